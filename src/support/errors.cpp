@@ -1,0 +1,61 @@
+#include "support/errors.h"
+
+#include <cstdlib>
+#include <stdexcept>
+
+namespace tovk {
+
+thread_local constinit BXExceptionFrame* exceptionFrames = nullptr;
+
+uintptr_t BXCxxExceptionFrameHandler(BXExceptionFrame*, BXErrorCode code, uint32_t extra) {
+  throw _BXExceptionInfo{code, extra};
+}
+
+_BXExceptionInfo currentError() noexcept {
+  try {
+    throw;
+  } catch (const _BXExceptionInfo& error) {
+    return error;
+  } catch (const std::bad_alloc&) {
+    return {err::outOfMemory, 0};
+  } catch (const std::length_error&) {
+    return {err::outOfMemory, 0};
+  } catch (...) {
+    return {err::internal, 0};
+  }
+}
+
+void handToClient(_BXExceptionInfo error) {
+  while (BXExceptionFrame* frame = exceptionFrames) {
+    if (frame->handler == &BXCxxExceptionFrameHandler) throw error;
+    exceptionFrames = frame->previous;
+    frame->code = error.code;
+    frame->extra = error.extra;
+    if (!frame->handler) longjmp(frame->jump, 1);
+    frame->handler(frame, error.code, error.extra);
+  }
+  std::exit(1);
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+void BXPushExceptionFrame(BXExceptionFrame* frame, BXExceptionHandler handler) {
+  frame->previous = exceptionFrames;
+  frame->handler = handler;
+  exceptionFrames = frame;
+}
+
+void BXPopExceptionFrame() {
+  if (exceptionFrames) exceptionFrames = exceptionFrames->previous;
+}
+
+BXExceptionFrame** BXGetExceptionFrameListHead() { return &exceptionFrames; }
+
+void BXRaise(BXErrorCode code) { BXRaiseEx(code, 0); }
+
+void BXRaiseEx(BXErrorCode code, uint32_t extra) {
+  if (insideLibrary()) throw _BXExceptionInfo{code, extra};
+  handToClient({code, extra});
+}

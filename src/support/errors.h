@@ -1,0 +1,107 @@
+/* Errors, inside the library and at its edge.
+ *
+ * Inside, an error is a C++ exception: BXRaise throws _BXExceptionInfo, and stacks unwind as in any C++
+ * program. Clients see frames instead: a jump for programs in C, a callback for plug-ins. The two meet in
+ * `edge`, through which every exported function that can fail runs its body:
+ *
+ *     PDPage PDDocAcquirePage(PDDoc doc, int32_t number) {
+ *       return edge([&] { return pages(doc).acquire(number); });
+ *     }
+ *
+ * When the innermost frame is a client's, `edge` puts up a guard, lets the exception clear our own stack, and
+ * only then hands the code to the client's frame: no jump ever crosses a destructor. Called from inside the
+ * library it costs one comparison.
+ *
+ * What follows from it: code that wants to go on after an error uses `attempt`; destructors do not raise;
+ * callbacks that run under C libraries let no exception through.
+ */
+#pragma once
+
+#include <new>
+#include <type_traits>
+#include <utility>
+
+#include "support/error_codes.h"
+#include "tovk/bx.h"
+
+/* What the library throws. */
+struct _BXExceptionInfo {
+  BXErrorCode code;
+  uint32_t extra;
+};
+
+namespace tovk {
+
+/* The handler that marks a frame of our own: errors go past it as exceptions. */
+uintptr_t BXCxxExceptionFrameHandler(BXExceptionFrame* frame, BXErrorCode code, uint32_t extra);
+
+extern thread_local constinit BXExceptionFrame* exceptionFrames;
+
+inline bool insideLibrary() {
+  return exceptionFrames != nullptr && exceptionFrames->handler == &BXCxxExceptionFrameHandler;
+}
+
+/* While it lives, errors below it are exceptions. At its end the chain is as it was, whatever a callback
+ * left on it. */
+class BXExceptionFrameGuard {
+ public:
+  BXExceptionFrameGuard() : saved_(exceptionFrames) {
+    frame_.previous = saved_;
+    frame_.handler = &BXCxxExceptionFrameHandler;
+    exceptionFrames = reinterpret_cast<BXExceptionFrame*>(&frame_);
+  }
+  ~BXExceptionFrameGuard() { exceptionFrames = saved_; }
+  BXExceptionFrameGuard(const BXExceptionFrameGuard&) = delete;
+  BXExceptionFrameGuard& operator=(const BXExceptionFrameGuard&) = delete;
+
+ private:
+  struct Head { /* the frame without its jump buffer, which a guard never uses */
+    BXExceptionFrame* previous;
+    BXExceptionHandler handler;
+    uint32_t extra = 0;
+    BXErrorCode code = 0;
+  };
+  Head frame_;
+  BXExceptionFrame* saved_;
+};
+
+/* The code for the exception being handled; called from a catch clause. */
+_BXExceptionInfo currentError() noexcept;
+
+/* Gives an error to the client's innermost frame. */
+[[noreturn]] void handToClient(_BXExceptionInfo error);
+
+template <class F>
+auto edge(F&& body) -> std::invoke_result_t<F&> {
+  if (insideLibrary()) return body();
+  _BXExceptionInfo error;
+  {
+    BXExceptionFrameGuard guard;
+    try {
+      return body();
+    } catch (...) {
+      error = currentError();
+    }
+  }
+  handToClient(error);
+}
+
+/* Runs `body` and answers the code of the error that ended it, or 0. */
+template <class F>
+BXErrorCode attempt(F&& body) noexcept {
+  BXExceptionFrameGuard guard;
+  try {
+    body();
+    return 0;
+  } catch (...) {
+    return currentError().code;
+  }
+}
+
+/* Raises `code` unless `condition` holds. */
+inline void require(bool condition, BXErrorCode code = err::badParameter) {
+  if (!condition) [[unlikely]]
+    BXRaise(code);
+}
+
+}  // namespace tovk

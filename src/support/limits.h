@@ -1,0 +1,16 @@
+/* What the library is willing to do for a file from a stranger. Each limit lies far above what sound files
+ * need; they only keep broken and hostile ones from taking all time or memory. */
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace tovk::limits {
+
+inline constexpr int nesting = 256;         /* arrays and dictionaries inside each other */
+inline constexpr int filterChain = 32;      /* filters of one stream */
+inline constexpr int progressiveScans = 1000;
+inline constexpr int64_t bitmapBytes = 0x7FFFFFFD;   /* one decoded bitmap */
+inline constexpr uint32_t objectNumber = 0x7FFFFF;   /* the highest object number */
+
+}  // namespace tovk::limits

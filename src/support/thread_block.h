@@ -1,0 +1,87 @@
+/* All state of the library lives in one block per thread, made when the library starts there. Every subsystem
+ * keeps its own record and has a typed pointer here, so that no subsystem's header shows in another's. A
+ * subsystem makes its record in its start step and releases it in its stop step (frame/startup.cpp). */
+#pragma once
+
+#include <cstdint>
+
+#include "tovk/bx.h"
+
+struct TOVKInitRec;
+
+namespace tovk {
+
+/* One line for each owner; its record is defined in its own folder. */
+struct MemoryState;
+struct AtomState;
+struct ContainerState;
+struct ErrorTextState;
+struct NumberState;
+struct NotificationState;
+struct HftState;
+struct ExtensionState;
+struct WarningState;
+struct ServiceState;
+struct TavState;
+struct FileState;
+struct PushedDataState;
+struct TextState;
+struct CabinetState;
+struct EvaluationState;
+struct FilterState;
+struct KelState;
+struct PDState;
+struct SaveState;
+struct FontState;
+struct GraphicsState;
+struct ContentState;
+struct TextAccessState;
+struct InteractiveState;
+struct PrintState;
+
+struct BXThreadBlock {
+  uint32_t serial;      /* unique for every block of the process, from 1 */
+  uint32_t number;      /* unique among living blocks; numbers given back are used again */
+  BXThreadBlock* next;  /* the process-wide list */
+  int32_t startCount;   /* how often the library was started on this thread */
+
+  MemoryState* memory;
+  AtomState* atoms;
+  ContainerState* containers;
+  ErrorTextState* errorTexts;
+  NumberState* numbers;
+  NotificationState* notifications;
+  HftState* hft;
+  ExtensionState* extensions;
+  WarningState* warnings;
+  ServiceState* services;
+  TavState* tav;
+  FileState* files;
+  PushedDataState* pushedData;
+  TextState* text;
+  CabinetState* cabinets;
+  EvaluationState* evaluation;
+  FilterState* filters;
+  KelState* kel;
+  PDState* pd;
+  SaveState* save;
+  FontState* fonts;
+  GraphicsState* graphics;
+  ContentState* content;
+  TextAccessState* textAccess;
+  InteractiveState* interactive;
+  PrintState* print;
+};
+
+extern thread_local constinit BXThreadBlock* threadBlock;
+
+/* The calling thread's block. The library must have been started on this thread. */
+inline BXThreadBlock& block() { return *threadBlock; }
+
+BXErrorCode BXThreadGlobalsInit();
+BXErrorCode BXThreadGlobalsTerm();
+BXErrorCode BXThreadBlockCreate();
+BXErrorCode BXThreadBlockDestroy();
+inline bool BXThreadBlockExists() { return threadBlock != nullptr; }
+
+}  // namespace tovk
