@@ -32,6 +32,7 @@
 
 typedef uint32_t BXAtom;      /* a number for an interned name; 0 is the empty name */
 typedef int32_t BXFixed;      /* a 16.16 fixed-point number */
+typedef uint16_t BXBool;      /* 0 or 1, where the interface has a 16-bit boolean */
 typedef uint32_t BXErrorCode; /* severity << 28 | system << 16 | code; 0 is no error */
 
 /* ---- Errors ---- */
