@@ -35,6 +35,12 @@ typedef int32_t BXFixed;      /* a 16.16 fixed-point number */
 typedef uint16_t BXBool;      /* 0 or 1, where the interface has a 16-bit boolean */
 typedef uint32_t BXErrorCode; /* severity << 28 | system << 16 | code; 0 is no error */
 
+typedef struct BXStmRec* BXStm;           /* a byte stream */
+typedef struct BXFileRec* BXFile;         /* an open file */
+typedef struct BXFileSysRec* BXFileSys;   /* NULL: the default file system */
+typedef struct BXPathNameRec* BXPathName; /* a path of one file system */
+typedef struct BXTextRec* BXText;         /* a Unicode text */
+
 /* ---- Errors ---- */
 
 typedef struct BXExceptionFrame BXExceptionFrame;
