@@ -35,8 +35,12 @@ typedef int32_t BXFixed;      /* a 16.16 fixed-point number */
 typedef uint16_t BXBool;      /* 0 or 1, where the interface has a 16-bit boolean */
 typedef uint32_t BXErrorCode; /* severity << 28 | system << 16 | code; 0 is no error */
 
-typedef struct _t_BXTextRec* BXText; /* a text that people read, whatever its encoding */
-typedef struct _t_BXCabinet* BXCab;  /* named, typed values */
+typedef struct BXStmRec* BXStm;           /* a byte stream */
+typedef struct BXFileRec* BXFile;         /* an open file */
+typedef struct BXFileSysRec* BXFileSys;   /* NULL: the default file system */
+typedef struct BXPathNameRec* BXPathName; /* a path of one file system */
+typedef struct BXTextRec* BXText;         /* a text that people read */
+typedef struct BXCabRec* BXCab;           /* named, typed values */
 
 /* ---- Errors ---- */
 
@@ -300,5 +304,16 @@ typedef struct BXCabEntryRec {
 } BXCabEntryRec;
 
 TOVK_API BXCab BXCabFromEntryList(const BXCabEntryRec* entries);
+
+/* A path of a file system, kept in a form that outlives the session. The cabinet takes the path name; the
+ * getters' results belong to the caller, and are both NULL when there are none. */
+TOVK_API void BXCabPutPathName(BXCab cabinet, const char* key, BXFileSys fileSys, BXPathName path);
+TOVK_API void BXCabGetPathNameCopy(BXCab cabinet, const char* key, BXFileSys* fileSys, BXPathName* path);
+TOVK_API void BXCabDetachPathName(BXCab cabinet, const char* key, BXFileSys* fileSys, BXPathName* path);
+
+/* A cabinet as text. Pointers and 64-bit integers have no form there and are left out. The reader answers
+ * NULL for anything malformed. */
+TOVK_API void BXCabWriteToStream(BXCab cabinet, BXStm stream);
+TOVK_API BXCab BXCabReadFromStream(BXStm stream);
 
 #endif

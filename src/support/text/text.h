@@ -13,7 +13,7 @@ struct TextDestroyer {
   void operator()(BXText text) const { BXTextDestroy(text); }
 };
 /* A text that goes away with its scope. */
-using TextHolder = std::unique_ptr<_t_BXTextRec, TextDestroyer>;
+using TextHolder = std::unique_ptr<BXTextRec, TextDestroyer>;
 
 /* The characters, in the machine's byte order; valid until the text changes. */
 std::u16string_view textUnits(BXText text);
@@ -39,7 +39,7 @@ class BXTextObj {
   }
 
  private:
-  std::shared_ptr<_t_BXTextRec> text_;
+  std::shared_ptr<BXTextRec> text_;
 };
 
 }  // namespace tovk
