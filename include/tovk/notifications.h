@@ -8,7 +8,7 @@
 #ifndef TOVK_NOTIFICATIONS_H
 #define TOVK_NOTIFICATIONS_H
 
-#include "tovk/bx.h"
+#include "tovk/pd.h"
 
 #define TOVK_NOTIFICATION(selector, name, ...) kBXNotify##name = selector,
 enum {
@@ -16,7 +16,8 @@ enum {
 };
 #undef TOVK_NOTIFICATION
 
-#define TOVK_NOTIFICATION(selector, name, ...) typedef void (*BXNotify##name##Proc)(__VA_ARGS__ void* clientData);
+#define TOVK_NOTIFICATION(selector, name, ...) \
+  typedef void (*BXNotify##name##Proc)(__VA_ARGS__ void* clientData);
 #include "tovk/notifications.def"
 #undef TOVK_NOTIFICATION
 

@@ -1,5 +1,5 @@
-/* Whoever keeps something for plug-ins (file systems, notifications) hears here when one of them goes away, and
- * drops what it keeps. The procedure registered last is called first. */
+/* Whoever keeps something for plug-ins (file systems, notifications) hears here when one of them goes away,
+ * and drops what it keeps. The procedure registered last is called first. */
 #pragma once
 
 #include "tovk/bx.h"

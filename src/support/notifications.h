@@ -1,13 +1,13 @@
 /* Notifications: procedures that want to hear when something happens, and the one way of telling them.
  *
- * Every event has a number and an exact procedure type, listed once in tovk/notifications.def. The layer that makes
- * it happen calls the event by name:
+ * Every event has a number and an exact procedure type, listed once in tovk/notifications.def. The layer that
+ * makes it happen calls the event by name:
  *
  *     BXNotifyDocDidOpen(doc);
  *
- * Procedures are called on the same thread, lowest priority first; among equals the one registered last. What a
- * procedure raises is dropped, so a broadcast never fails. A procedure may register, unregister and broadcast
- * while it is being called. */
+ * Procedures are called on the same thread, lowest priority first; among equals the one registered last. What
+ * a procedure raises is dropped, so a broadcast never fails. A procedure may register, unregister and
+ * broadcast while it is being called. */
 #pragma once
 
 #include <functional>

@@ -9,7 +9,9 @@ CTAVError::CTAVError(std::string message, std::string component, int32_t id)
 
 CTAVError CTAVError::core(int32_t id) { return CTAVError("The operation failed.", "", id); }
 
-const char* CTAVError::what() const noexcept { return record_ ? record_->message.c_str() : "Invalid CTAVError"; }
+const char* CTAVError::what() const noexcept {
+  return record_ ? record_->message.c_str() : "Invalid CTAVError";
+}
 const char* CTAVError::component() const { return record_ ? record_->component.c_str() : ""; }
 int32_t CTAVError::id() const { return record_ ? record_->id : 0; }
 
@@ -31,6 +33,8 @@ void TAVLatchError(CTAVError error) {
 
 bool TAVErrorIsLatched() { return threadBlock && threadBlock->tav && threadBlock->tav->pending; }
 
-CTAVError TAVTakePendingError() { return TAVErrorIsLatched() ? std::exchange(block().tav->pending, {}) : CTAVError(); }
+CTAVError TAVTakePendingError() {
+  return TAVErrorIsLatched() ? std::exchange(block().tav->pending, {}) : CTAVError();
+}
 
 }  // namespace tovk

@@ -1,7 +1,7 @@
 /* Errors of the sibling libraries. Their methods answer one; the empty error means success.
  *
- * The library does not look at each answer. It latches them: the first stays pending on the thread until somebody
- * takes it, usually after a run of calls. */
+ * The library does not look at each answer. It latches them: the first stays pending on the thread until
+ * somebody takes it, usually after a run of calls. */
 #pragma once
 
 #include <exception>

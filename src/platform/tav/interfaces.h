@@ -1,6 +1,6 @@
-/* The sibling libraries (graphics, colour, fonts, JPEG 2000, XMP) answer by name: an interface is a named set of
- * methods, and a layer registers the procedures that stand behind them. Callers ask for an interface and call
- * through its typed members. So a client can put a library of its own in a layer's place.
+/* The sibling libraries (graphics, colour, fonts, JPEG 2000, XMP) answer by name: an interface is a named set
+ * of methods, and a layer registers the procedures that stand behind them. Callers ask for an interface and
+ * call through its typed members. So a client can put a library of its own in a layer's place.
  *
  * An interface is declared once, as a list of methods: name, name of the procedure, result, arguments.
  *
@@ -9,7 +9,8 @@
  *       METHOD(GetDimIn, "QELFunctionGetDimInProc", int32_t, QELFunction*)
  *     TAV_INTERFACE(QELFunctionInterface, QEL_FUNCTION_METHODS)
  *
- * The layer fills it in and registers it when it starts; a method left out raises "not implemented" when called:
+ * The layer fills it in and registers it when it starts; a method left out raises "not implemented" when
+ * called:
  *
  *     TAVRegister(QELFunctionInterface{.GetType = functionType, .GetDimIn = functionInputs});
  *
@@ -32,10 +33,10 @@ struct TAVMethod {
   const char* procedure;
 };
 
-#define TAV_INTERFACE(Interface, METHODS)                    \
-  struct Interface {                                         \
-    METHODS(TAV_MEMBER)                                      \
-    static constexpr const char* interfaceName = #Interface; \
+#define TAV_INTERFACE(Interface, METHODS)                                \
+  struct Interface {                                                     \
+    METHODS(TAV_MEMBER)                                                  \
+    static constexpr const char* interfaceName = #Interface;             \
     static constexpr ::tovk::TAVMethod methods[] = {METHODS(TAV_NAMES)}; \
   };
 #define TAV_MEMBER(method, procedure, result, ...) result (*method)(__VA_ARGS__) = nullptr;
@@ -71,7 +72,8 @@ void TAVSetClientGetter(TAVGetter getter);
 
 /* ---- Asking ---- */
 
-/* Looks a procedure up: at the client's library when there is one, then at our layers. Null when nobody has it. */
+/* Looks a procedure up: at the client's library when there is one, then at our layers. Null when nobody has
+ * it. */
 BXProcedure TAVGetProcedure(const char* interfaceName, const char* method, const char* procedure);
 
 /* Never 0, and another number whenever an interface came, went or was replaced. */
@@ -88,7 +90,8 @@ const Interface* TAVGet() {
   const uint32_t now = TAVGetRegistrationStamp();
   if (stamp.load(std::memory_order_acquire) == now) [[likely]]
     return &table;
-  if (!TAVAcquireProcTable(Interface::methods, std::size(Interface::methods), Interface::interfaceName, &table))
+  if (!TAVAcquireProcTable(Interface::methods, std::size(Interface::methods), Interface::interfaceName,
+                           &table))
     return nullptr;
   stamp.store(now, std::memory_order_release);
   return &table;

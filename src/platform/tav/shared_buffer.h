@@ -1,5 +1,5 @@
-/* Bytes that several owners hold: a block of its own, or memory of the caller, who hears when the last owner lets
- * go. Address and size stay the same for the life of the buffer. */
+/* Bytes that several owners hold: a block of its own, or memory of the caller, who hears when the last owner
+ * lets go. Address and size stay the same for the life of the buffer. */
 #pragma once
 
 #include <cstddef>

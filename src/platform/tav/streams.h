@@ -1,5 +1,5 @@
-/* Streams and data stores between the library and its sibling libraries, and the progress of long work. Each is a
- * class to derive from. */
+/* Streams and data stores between the library and its sibling libraries, and the progress of long work. Each
+ * is a class to derive from. */
 #pragma once
 
 #include "platform/tav/error.h"

@@ -1,6 +1,6 @@
-/* Interned strings of the sibling libraries: dictionary keys, colorant names, instance keys. Two atoms of the same
- * text hand out the same pointer, which lives as long as one of them, so they are compared by pointer. They serve
- * the whole process. */
+/* Interned strings of the sibling libraries: dictionary keys, colorant names, instance keys. Two atoms of the
+ * same text hand out the same pointer, which lives as long as one of them, so they are compared by pointer.
+ * They serve the whole process. */
 #pragma once
 
 #include <utility>
