@@ -463,6 +463,43 @@ TOVK_API BXErrorCode BXFileSysRemoveFolder(BXFileSys fileSys, BXPathName path);
 
 /* ---- Streams ---- */
 
+/* ---- Streams ----
+ *
+ * Functions of an open stream do not raise: a short count or -1 tells of the end or of an error. */
+
+/* Fills a buffer and answers how many bytes it placed there; 0 or -1 at the end. */
+typedef int32_t (*BXStmReadProc)(void* buffer, int32_t size, void* clientData);
+/* Takes data and answers how many bytes; fewer than offered are an error. */
+typedef int32_t (*BXStmWriteProc)(const void* data, int32_t count, void* clientData);
+typedef void (*BXStmDestroyProc)(void* clientData);
+typedef void (*BXStmSeekProc)(int64_t position, void* clientData);
+typedef int64_t (*BXStmLengthProc)(void* clientData);
+
+typedef struct BXProcStmRdExRec {
+  size_t size; /* of the fields that are set */
+  BXStmReadProc read;
+  BXStmDestroyProc destroy; /* or NULL; when the stream goes */
+  BXStmSeekProc seek;       /* or NULL */
+  BXStmLengthProc length;   /* for seeks from the end */
+  uint32_t bufferSize;      /* 0 is 65,536 */
+} BXProcStmRdExRec;
+
+/* Over a file, which stays open; writing starts at its end. A buffer size of 0 is 4,096. */
+TOVK_API BXStm BXFileStmRdOpen(BXFile file, uint16_t bufferSize);
+TOVK_API BXStm BXFileStmWrOpen(BXFile file, uint16_t bufferSize);
+/* Over a block of memory, which must outlive the stream. */
+TOVK_API BXStm BXMemStmRdOpen(const void* data, size_t length);
+TOVK_API BXStm BXProcStmRdOpen(BXStmReadProc read, void* clientData);
+TOVK_API BXStm BXProcStmRdOpenEx(const BXProcStmRdExRec* procedures, void* clientData);
+TOVK_API BXStm BXProcStmWrOpen(BXStmWriteProc write, BXStmDestroyProc destroy, void* clientData);
+
+/* Answer the number of whole items. */
+TOVK_API int32_t BXStmRead(void* destination, int32_t itemSize, int32_t itemCount, BXStm stream);
+TOVK_API int32_t BXStmWrite(const void* source, int32_t itemSize, int32_t itemCount, BXStm stream);
+/* Writes out what is buffered, or reads to the end. Answer 0, or -1 after an error. */
+TOVK_API int32_t BXStmFlush(BXStm stream);
+TOVK_API int32_t BXStmClose(BXStm stream);
+
 /* ---- Text ----
  *
  * A BXText holds UTF-16 and, beside it or in its place, bytes in one host encoding; each form is made from
