@@ -70,9 +70,45 @@ TOVK_API char* BXGetErrorString(BXErrorCode code, char* buffer, int32_t size);
 TOVK_API void BXSetErrorStringProc(BXErrorStringProc procedure);
 TOVK_API BXErrorCode BXRegisterErrorString(int32_t severity, const char* text);
 
-/* ---- Memory ---- */
+/* ---- Memory ----
+ *
+ * Blocks of the calling thread's heap, aligned to 16 bytes. They are freed on the thread that made them, and
+ * none outlives its last TOVKTerm. */
 
-/* ---- Names ---- */
+TOVK_API void* BXmalloc(size_t size); /* NULL when there is no memory */
+TOVK_API void* BXrealloc(void* pointer, size_t size);
+TOVK_API void BXfree(void* pointer);
+
+/* Lets the library's caches go until `target` bytes are available or nothing is left to drop. Answers the
+ * bytes gained. */
+TOVK_API size_t BXPurgeMemory(size_t target);
+
+/* ---- Names ----
+ *
+ * An atom is the number of an interned string. Those of the names that the library knows are the same on
+ * every thread; others belong to the thread that made them. */
+
+#define BXAtomNull ((BXAtom)0xFFFFFFFF) /* no atom */
+
+TOVK_API BXAtom BXAtomFromString(const char* text);
+TOVK_API BXBool BXAtomExistsForString(const char* text, BXAtom* atom); /* makes none; `atom` may be NULL */
+TOVK_API const char* BXAtomGetString(BXAtom atom);                     /* NULL for a number not given yet */
+TOVK_API BXAtom BXAtomGetCount(void);
+
+/* ---- UUIDs ---- */
+
+typedef struct BXUUID {
+  uint32_t data1;
+  uint16_t data2;
+  uint16_t data3;
+  uint8_t data4[8];
+} BXUUID;
+
+TOVK_API void BXUUIDToCString(char* buffer, const BXUUID* uuid); /* writes 36 characters and a zero */
+TOVK_API BXBool BXUUIDFromCString(BXUUID* uuid, const char* text);
+TOVK_API BXBool BXUUIDGenFromHash(BXUUID* uuid, const uint8_t* hash); /* of 16 bytes */
+TOVK_API void BXUUIDGenFromName(BXUUID* uuid, const BXUUID* nameSpace, const void* name, size_t length);
+TOVK_API BXBool BXUUIDGenUnique(BXUUID* uuid);
 
 /* ---- Strings and numbers ---- */
 
