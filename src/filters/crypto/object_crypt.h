@@ -1,0 +1,87 @@
+/* How the strings and streams of an encrypted document are enciphered.
+ *
+ * Each object has a key of its own, made from the document's key (or that of a crypt filter) and the object's
+ * number and generation. What stands here knows keys, numbers and bytes, but no documents: a document keeps a
+ * KelDocCryptKey for its own security and another for the one that its next save applies. */
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string>
+
+namespace tovk {
+
+/* The cipher of a crypt filter; documents without crypt filters use RC4. */
+enum KelCryptMethod : int32_t {
+  kKelCryptRC4 = 2,
+  kKelCryptAESZeroIV = 5, /* only for files that use it already: equal texts give equal ciphers */
+  kKelCryptAES = 6,       /* 16 random bytes before the data */
+};
+
+/* Up to 16 bytes of key, wiped when they go. An empty key means that nothing is enciphered. */
+class KelCryptKey {
+ public:
+  KelCryptKey() = default;
+  explicit KelCryptKey(std::span<const uint8_t> bytes); /* takes the first 16 */
+  KelCryptKey(const KelCryptKey&) = default;
+  KelCryptKey& operator=(const KelCryptKey&) = default;
+  ~KelCryptKey();
+
+  const uint8_t* data() const { return bytes_; }
+  size_t size() const { return size_; }
+  bool empty() const { return size_ == 0; }
+  operator std::span<const uint8_t>() const { return {bytes_, size_}; }
+
+ private:
+  uint8_t bytes_[16] = {};
+  size_t size_ = 0;
+};
+
+/* Keys that stay in memory are held masked. Masks or unmasks in place; the mask is drawn once per process. */
+void KelCryptMaskKey(uint8_t* bytes, size_t size);
+
+/* The key of a document, held masked, with its crypt version:
+ * 0 not encrypted, 1 RC4 with 5 bytes, 2 RC4 with up to 16 bytes, 4 keys belong to crypt filters. */
+class KelDocCryptKey {
+ public:
+  /* Keeps as many bytes as the version allows. */
+  void set(uint32_t version, std::span<const uint8_t> key);
+  void clear() { set(0, {}); }
+  ~KelDocCryptKey() { clear(); }
+
+  uint32_t version = 0;
+  bool empty() const { return size_ == 0; }
+  KelCryptKey key() const;
+
+ private:
+  uint8_t masked_[16] = {};
+  size_t size_ = 0;
+};
+
+/* The object whose strings or stream are meant. On a save that numbers anew: its new number, generation 0. */
+struct KelCryptObject {
+  uint32_t number;
+  uint32_t generation;
+};
+
+/* The object's own key. `derivation` is the crypt version, or the word that a crypt filter brings: 0 uses the
+ * key as it is; 4 and above add the salt that AES wants. 3 is unpublished and raises. */
+KelCryptKey KelObjDerivePerObjectKey(const KelCryptKey& key, uint32_t derivation, KelCryptObject object);
+
+/* The key for an object under the document's own key: empty unless the version is 1 or 2. */
+KelCryptKey KelDocCryptObjectKey(const KelDocCryptKey& key, KelCryptObject object);
+
+/* Whole strings. An empty key leaves the text as it is. Deciphering forgives broken data and gives what there
+ * is; enciphering gives all or raises. */
+std::string KelEncryptString(std::span<const uint8_t> text, const KelCryptKey& key, int32_t method);
+std::string KelDecryptString(std::span<const uint8_t> text, const KelCryptKey& key, int32_t method);
+
+/* RC4 over a buffer; source and destination may be the same. The checked form refuses a key that is longer
+ * than the crypt version allows. */
+void KelRC4CryptBuffer(const uint8_t* source, size_t size, uint8_t* destination,
+                       std::span<const uint8_t> key);
+void KelRC4CryptDataChecked(const uint8_t* source, size_t size, uint8_t* destination,
+                            std::span<const uint8_t> key, uint32_t version);
+
+}  // namespace tovk

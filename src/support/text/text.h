@@ -1,0 +1,45 @@
+/* Text objects, as the rest of the library uses them beside the exported functions. */
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string_view>
+
+#include "tovk/bx.h"
+
+namespace tovk {
+
+struct TextDestroyer {
+  void operator()(BXText text) const { BXTextDestroy(text); }
+};
+/* A text that goes away with its scope. */
+using TextHolder = std::unique_ptr<BXTextRec, TextDestroyer>;
+
+/* The characters, in the machine's byte order; valid until the text changes. */
+std::u16string_view textUnits(BXText text);
+BXText textFromUnits(std::u16string_view units);
+
+/* Writes the text into a buffer, cut to its size and always terminated. */
+void BXTextCopyEncodedToBuffer(BXText text, uint32_t encoding, char* buffer, int32_t size);
+
+/* Hand a zero-terminated UTF-16 buffer of the library's heap from and to a text. Lengths are in bytes. */
+char16_t* BXTextDetachUnicode(BXText text, int32_t* length);
+void BXTextAttachUnicode(BXText text, char16_t* buffer, int32_t length);
+
+/* Shares one text between copies of the holder, and copies it before the first write. */
+class BXTextObj {
+ public:
+  BXTextObj() : text_(BXTextNew(), TextDestroyer()) {}
+
+  BXText GetText() const { return text_.get(); }
+  /* The text for changing: no other holder sees it. */
+  BXText MakeUnique() {
+    if (text_.use_count() > 1) text_.reset(BXTextDup(text_.get()), TextDestroyer());
+    return text_.get();
+  }
+
+ private:
+  std::shared_ptr<BXTextRec> text_;
+};
+
+}  // namespace tovk

@@ -1,0 +1,36 @@
+/* Bytes in tests: from text, from a file of data/, and from and to hexadecimal digits. */
+#pragma once
+
+#include <cstdint>
+#include <cstdlib>
+#include <fstream>
+#include <iterator>
+#include <string>
+#include <string_view>
+#include <vector>
+
+using Bytes = std::vector<uint8_t>;
+
+inline Bytes bytesOf(std::string_view text) { return {text.begin(), text.end()}; }
+
+inline Bytes unhex(std::string_view digits) {
+  Bytes bytes;
+  std::string clean;
+  for (char c : digits)
+    if (c != ' ' && c != '\n') clean += c;
+  for (size_t i = 0; i + 1 < clean.size(); i += 2)
+    bytes.push_back(static_cast<uint8_t>(std::strtol(clean.substr(i, 2).c_str(), nullptr, 16)));
+  return bytes;
+}
+
+inline std::string hex(const Bytes& bytes) {
+  std::string text;
+  for (uint8_t byte : bytes)
+    for (int digit : {byte >> 4, byte & 15}) text += "0123456789abcdef"[digit];
+  return text;
+}
+
+inline Bytes readFile(const std::string& name) {
+  std::ifstream file("data/" + name, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
