@@ -1,6 +1,7 @@
-/* What four halftoned inks look like, by Neugebauer's equations: the mean of the sixteen ways in which full dots can
- * overlap, each weighted with the area it takes. Dots grow in print, most in the middle tones. The way back, from
- * a colour to inks, is found by iteration, with black taking the place of gray made of three inks. */
+/* What four halftoned inks look like, by Neugebauer's equations: the mean of the sixteen ways in which full
+ * dots can overlap, each weighted with the area it takes. Dots grow in print, most in the middle tones. The
+ * way back, from a colour to inks, is found by iteration, with black taking the place of gray made of three
+ * inks. */
 #include "platform/colour/press.h"
 
 #include <lcms2.h>
@@ -14,11 +15,12 @@ namespace {
 
 using Inks = std::array<double, 4>;
 
-/* Solid inks on coated paper under D50, as the printing standards give them. Bits: cyan 1, magenta 2, yellow 4,
- * black 8. */
-constexpr cmsCIELab solids[16] = {
-    {95, 0, -2},   {55, -37, -50}, {48, 74, -3}, {24, 17, -46}, {89, -5, 93}, {50, -66, 26}, {47, 68, 48}, {23, 0, 0},
-    {16, 0, 0},    {12, -3, -5},   {12, 5, 0},   {9, 1, -5},    {15, 0, 4},   {10, -3, 2},   {11, 4, 3},   {8, 0, 0}};
+/* Solid inks on coated paper under D50, as the printing standards give them. Bits: cyan 1, magenta 2, yellow
+ * 4, black 8. */
+constexpr cmsCIELab solids[16] = {{95, 0, -2},  {55, -37, -50}, {48, 74, -3}, {24, 17, -46},
+                                  {89, -5, 93}, {50, -66, 26},  {47, 68, 48}, {23, 0, 0},
+                                  {16, 0, 0},   {12, -3, -5},   {12, 5, 0},   {9, 1, -5},
+                                  {15, 0, 4},   {10, -3, 2},    {11, 4, 3},   {8, 0, 0}};
 constexpr double growth[4] = {0.14, 0.14, 0.14, 0.17}; /* of a half-tone dot */
 
 class Press {
@@ -118,15 +120,16 @@ cmsInt32Number labToInks(const cmsUInt16Number in[], cmsUInt16Number out[], void
   return 1;
 }
 
-bool writeTable(cmsHPROFILE profile, cmsTagSignature tag, int grid, int inputs, int outputs, cmsSAMPLER16 sample,
-                Press& press) {
+bool writeTable(cmsHPROFILE profile, cmsTagSignature tag, int grid, int inputs, int outputs,
+                cmsSAMPLER16 sample, Press& press) {
   cmsPipeline* pipeline = cmsPipelineAlloc(nullptr, inputs, outputs);
   cmsStage* table = cmsStageAllocCLut16bit(nullptr, grid, inputs, outputs, nullptr);
-  const bool done = pipeline && table && cmsStageSampleCLut16bit(table, sample, &press, 0) &&
-                    cmsPipelineInsertStage(pipeline, cmsAT_END, cmsStageAllocToneCurves(nullptr, inputs, nullptr)) &&
-                    cmsPipelineInsertStage(pipeline, cmsAT_END, table) &&
-                    cmsPipelineInsertStage(pipeline, cmsAT_END, cmsStageAllocToneCurves(nullptr, outputs, nullptr)) &&
-                    cmsWriteTag(profile, tag, pipeline);
+  const bool done =
+      pipeline && table && cmsStageSampleCLut16bit(table, sample, &press, 0) &&
+      cmsPipelineInsertStage(pipeline, cmsAT_END, cmsStageAllocToneCurves(nullptr, inputs, nullptr)) &&
+      cmsPipelineInsertStage(pipeline, cmsAT_END, table) &&
+      cmsPipelineInsertStage(pipeline, cmsAT_END, cmsStageAllocToneCurves(nullptr, outputs, nullptr)) &&
+      cmsWriteTag(profile, tag, pipeline);
   if (pipeline) cmsPipelineFree(pipeline);
   return done;
 }

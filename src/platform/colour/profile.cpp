@@ -11,17 +11,24 @@ namespace {
 
 std::optional<Space> spaceOf(cmsHPROFILE profile) {
   switch (cmsGetColorSpace(profile)) {
-    case cmsSigGrayData: return Space::gray;
-    case cmsSigRgbData: return Space::rgb;
-    case cmsSigCmykData: return Space::cmyk;
-    case cmsSigLabData: return Space::lab;
-    default: return std::nullopt;
+    case cmsSigGrayData:
+      return Space::gray;
+    case cmsSigRgbData:
+      return Space::rgb;
+    case cmsSigCmykData:
+      return Space::cmyk;
+    case cmsSigLabData:
+      return Space::lab;
+    default:
+      return std::nullopt;
   }
 }
 
 cmsCIEXYZ xyz(const float* v) { return {v[0], v[1], v[2]}; }
 
-bool isWhite(const float* v) { return v[0] > 0 && v[1] > 0 && v[2] > 0 && v[0] < 10 && v[1] < 10 && v[2] < 10; }
+bool isWhite(const float* v) {
+  return v[0] > 0 && v[1] > 0 && v[2] > 0 && v[0] < 10 && v[1] < 10 && v[2] < 10;
+}
 
 class Curve {
  public:
@@ -53,6 +60,12 @@ cmsHPROFILE grayProfile(cmsToneCurve* curve) { return cmsCreateGrayProfile(cmsD5
 
 }  // namespace
 
+template <class Parts>
+ProfileRef Profile::withParts(ProfileRef profile, const Parts& parts) {
+  if (profile) profile->parts_ = parts;
+  return profile;
+}
+
 Profile::~Profile() { cmsCloseProfile(handle_); }
 
 ProfileRef Profile::fromIcc(std::span<const uint8_t> data) {
@@ -73,7 +86,7 @@ ProfileRef Profile::fromIcc(std::span<const uint8_t> data) {
 
 ProfileRef Profile::make(const CalGray& parts) {
   if (!isWhite(parts.white) || !isGamma(parts.gamma)) return {};
-  return adopt(grayProfile(Curve(parts.gamma).get()));
+  return withParts(adopt(grayProfile(Curve(parts.gamma).get())), parts);
 }
 
 /* The standard's primaries count from its own white; profiles count from D50. */
@@ -102,12 +115,12 @@ ProfileRef Profile::make(const CalRgb& parts) {
     cmsCloseProfile(handle);
     return {};
   }
-  return adopt(handle);
+  return withParts(adopt(handle), parts);
 }
 
 ProfileRef Profile::make(const CalLab& parts) {
   if (!isWhite(parts.white)) return {};
-  return adopt(cmsCreateLab4Profile(nullptr));
+  return withParts(adopt(cmsCreateLab4Profile(nullptr)), parts);
 }
 
 const ProfileRef& Profile::sRgb() {
@@ -133,10 +146,14 @@ const ProfileRef& Profile::press() {
 
 const ProfileRef& Profile::standard(Space space) {
   switch (space) {
-    case Space::gray: return sGray();
-    case Space::rgb: return sRgb();
-    case Space::cmyk: return press();
-    default: return lab();
+    case Space::gray:
+      return sGray();
+    case Space::rgb:
+      return sRgb();
+    case Space::cmyk:
+      return press();
+    default:
+      return lab();
   }
 }
 

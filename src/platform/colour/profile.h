@@ -3,6 +3,7 @@
 
 #include <span>
 #include <string>
+#include <variant>
 #include <vector>
 
 #include "platform/tav/object.h"
@@ -20,7 +21,8 @@ struct CalGray {
   float white[3], black[3], gamma;
 };
 struct CalRgb {
-  float white[3], black[3], matrix[9], gamma[3]; /* the matrix holds X Y Z of red, then of green and of blue */
+  float white[3], black[3], matrix[9],
+      gamma[3]; /* the matrix holds X Y Z of red, then of green and of blue */
 };
 struct CalLab {
   float white[3], black[3], range[4]; /* of a and b */
@@ -49,6 +51,8 @@ class Profile : public TAVObject {
   /* Whether colours can be converted into it, too. */
   bool isOutput() const;
   bool equals(const Profile& other) const { return this == &other || data() == other.data(); }
+  /* What a calibrated profile was made from. */
+  const std::variant<std::monostate, CalGray, CalRgb, CalLab>& parts() const { return parts_; }
 
   void* handle() const { return handle_; }
 
@@ -56,9 +60,13 @@ class Profile : public TAVObject {
       : handle_(handle), space_(space), data_(std::move(data)) {}
 
  private:
+  template <class Parts>
+  static TAVRef<Profile> withParts(TAVRef<Profile> profile, const Parts& parts);
+
   void* const handle_; /* the engine's */
   const Space space_;
   mutable std::vector<uint8_t> data_;
+  std::variant<std::monostate, CalGray, CalRgb, CalLab> parts_;
 };
 
 using ProfileRef = TAVRef<Profile>;

@@ -23,10 +23,14 @@ thread_local bool compensation = true;
 cmsUInt32Number formatOf(Space space, Depth depth) {
   const int bytes = depth == Depth::bits8 ? 1 : 2;
   switch (space) {
-    case Space::gray: return COLORSPACE_SH(PT_GRAY) | CHANNELS_SH(1) | BYTES_SH(bytes);
-    case Space::rgb: return COLORSPACE_SH(PT_RGB) | CHANNELS_SH(3) | BYTES_SH(bytes);
-    case Space::cmyk: return COLORSPACE_SH(PT_CMYK) | CHANNELS_SH(4) | BYTES_SH(bytes);
-    default: return COLORSPACE_SH(PT_Lab) | CHANNELS_SH(3) | BYTES_SH(bytes);
+    case Space::gray:
+      return COLORSPACE_SH(PT_GRAY) | CHANNELS_SH(1) | BYTES_SH(bytes);
+    case Space::rgb:
+      return COLORSPACE_SH(PT_RGB) | CHANNELS_SH(3) | BYTES_SH(bytes);
+    case Space::cmyk:
+      return COLORSPACE_SH(PT_CMYK) | CHANNELS_SH(4) | BYTES_SH(bytes);
+    default:
+      return COLORSPACE_SH(PT_Lab) | CHANNELS_SH(3) | BYTES_SH(bytes);
   }
 }
 
@@ -40,15 +44,18 @@ Transform::~Transform() { cmsDeleteTransform(handle_); }
 TransformRef Transform::get(const ProfileRef& from, const ProfileRef& to, Intent intent, Depth depth) {
   if (!from || !to) return {};
   const auto found = std::find_if(kept.begin(), kept.end(), [&](const Kept& k) {
-    return k.from == from && k.to == to && k.intent == intent && k.depth == depth && k.compensation == compensation;
+    return k.from == from && k.to == to && k.intent == intent && k.depth == depth &&
+           k.compensation == compensation;
   });
   if (found != kept.end()) {
     kept.splice(kept.begin(), kept, found);
     return found->transform;
   }
-  const cmsUInt32Number flags = compensation && intent != Intent::absoluteColorimetric ? cmsFLAGS_BLACKPOINTCOMPENSATION : 0;
-  cmsHTRANSFORM handle = cmsCreateTransform(from->handle(), formatOf(from->space(), depth), to->handle(),
-                                            formatOf(to->space(), depth), static_cast<cmsUInt32Number>(intent), flags);
+  const cmsUInt32Number flags =
+      compensation && intent != Intent::absoluteColorimetric ? cmsFLAGS_BLACKPOINTCOMPENSATION : 0;
+  cmsHTRANSFORM handle =
+      cmsCreateTransform(from->handle(), formatOf(from->space(), depth), to->handle(),
+                         formatOf(to->space(), depth), static_cast<cmsUInt32Number>(intent), flags);
   if (!handle) return {};
   kept.push_front({from, to, intent, depth, compensation, TAVMake<Transform>(handle)});
   if (kept.size() > mostKept) kept.pop_back();

@@ -5,8 +5,8 @@
 
 namespace tovk::colour {
 
-/* How numbers lie in memory: packed, 8 or 16 bits each in the machine's order, ink growing with the number. Lab is
- * L from 0 to 100 and a and b from -128 on, over the whole range of the number. */
+/* How numbers lie in memory: packed, 8 or 16 bits each in the machine's order, ink growing with the number.
+ * Lab is L from 0 to 100 and a and b from -128 on, over the whole range of the number. */
 enum class Depth { bits8, bits16 };
 
 class Transform : public TAVObject {

@@ -12,7 +12,8 @@ class BitReader {
 
   /* The widths that samples and mesh data may have. */
   static bool isWidth(int bits) {
-    return bits == 1 || bits == 2 || bits == 4 || bits == 8 || bits == 12 || bits == 16 || bits == 24 || bits == 32;
+    return bits == 1 || bits == 2 || bits == 4 || bits == 8 || bits == 12 || bits == 16 || bits == 24 ||
+           bits == 32;
   }
 
   uint32_t read(int bits) {

@@ -57,7 +57,8 @@ TAVRef<SampledFunction> SampledFunction::make(std::vector<Interval> domain, std:
   const size_t m = domain.size(), n = range.size();
   if (m < 1 || m > mostComponents || n < 1 || n > mostComponents || parts.sizes.size() != m) return {};
   if (!ordered(domain) || !ordered(range) || !sound(parts.encode) || !sound(parts.decode)) return {};
-  if ((!parts.encode.empty() && parts.encode.size() != m) || (!parts.decode.empty() && parts.decode.size() != n))
+  if ((!parts.encode.empty() && parts.encode.size() != m) ||
+      (!parts.decode.empty() && parts.decode.size() != n))
     return {};
   if (!BitReader::isWidth(parts.samples.bits)) return {};
   size_t count = n;
@@ -83,8 +84,8 @@ SampledFunction::SampledFunction(std::vector<Interval> domain, std::vector<Inter
   }
 }
 
-/* Few inputs are interpolated between all corners around the point. With many of them the corners would be too
- * many, and the point's simplex, which has one corner more than there are inputs, does as well. */
+/* Few inputs are interpolated between all corners around the point. With many of them the corners would be
+ * too many, and the point's simplex, which has one corner more than there are inputs, does as well. */
 void SampledFunction::evaluate(const float* in, float* out) const {
   const int m = inputs(), n = outputs();
   size_t base = 0, step[mostComponents];
@@ -132,13 +133,14 @@ void SampledFunction::evaluate(const float* in, float* out) const {
 
 bool SampledFunction::sameParts(const Function& other) const {
   const auto& that = static_cast<const SampledFunction&>(other);
-  return parts.order == that.parts.order && parts.encode == that.parts.encode && parts.sizes == that.parts.sizes &&
-         table_ == that.table_;
+  return parts.order == that.parts.order && parts.encode == that.parts.encode &&
+         parts.sizes == that.parts.sizes && table_ == that.table_;
 }
 
 /* ---- Exponential ---- */
 
-TAVRef<ExponentialFunction> ExponentialFunction::make(Interval domain, std::vector<Interval> range, Parts parts) {
+TAVRef<ExponentialFunction> ExponentialFunction::make(Interval domain, std::vector<Interval> range,
+                                                      Parts parts) {
   const size_t n = parts.c0.size();
   if (n < 1 || n > mostComponents || parts.c1.size() != n || (!range.empty() && range.size() != n)) return {};
   if (!ordered({domain}) || !ordered(range)) return {};
@@ -146,7 +148,8 @@ TAVRef<ExponentialFunction> ExponentialFunction::make(Interval domain, std::vect
 }
 
 ExponentialFunction::ExponentialFunction(Interval domain, std::vector<Interval> range, Parts given)
-    : Function(exponential, {domain}, std::move(range), static_cast<int>(given.c0.size())), parts(std::move(given)) {}
+    : Function(exponential, {domain}, std::move(range), static_cast<int>(given.c0.size())),
+      parts(std::move(given)) {}
 
 void ExponentialFunction::evaluate(const float* in, float* out) const {
   float power = parts.exponent == 1 ? in[0] : std::pow(in[0], parts.exponent);
@@ -165,8 +168,10 @@ TAVRef<StitchingFunction> StitchingFunction::make(Interval domain, std::vector<I
   if (k < 1 || parts.bounds.size() + 1 != k || parts.encode.size() != k) return {};
   if (!ordered({domain}) || !ordered(range) || !sound(parts.encode)) return {};
   for (const FunctionRef& function : parts.functions) {
-    if (!function || function->inputs() != 1 || function->outputs() != parts.functions[0]->outputs()) return {};
-    if (function->type == stitching && static_cast<StitchingFunction&>(*function).depth() >= limits::functionDepth)
+    if (!function || function->inputs() != 1 || function->outputs() != parts.functions[0]->outputs())
+      return {};
+    if (function->type == stitching &&
+        static_cast<StitchingFunction&>(*function).depth() >= limits::functionDepth)
       return {};
   }
   if (!range.empty() && static_cast<int>(range.size()) != parts.functions[0]->outputs()) return {};
@@ -174,9 +179,11 @@ TAVRef<StitchingFunction> StitchingFunction::make(Interval domain, std::vector<I
 }
 
 StitchingFunction::StitchingFunction(Interval domain, std::vector<Interval> range, Parts given)
-    : Function(stitching, {domain}, std::move(range), given.functions[0]->outputs()), parts(std::move(given)) {
+    : Function(stitching, {domain}, std::move(range), given.functions[0]->outputs()),
+      parts(std::move(given)) {
   for (const FunctionRef& function : parts.functions)
-    if (function->type == stitching) depth_ = std::max(depth_, 1 + static_cast<StitchingFunction&>(*function).depth_);
+    if (function->type == stitching)
+      depth_ = std::max(depth_, 1 + static_cast<StitchingFunction&>(*function).depth_);
 }
 
 void StitchingFunction::evaluate(const float* in, float* out) const {
@@ -190,7 +197,8 @@ void StitchingFunction::evaluate(const float* in, float* out) const {
 bool StitchingFunction::sameParts(const Function& other) const {
   const Parts& that = static_cast<const StitchingFunction&>(other).parts;
   return parts.bounds == that.bounds && parts.encode == that.encode &&
-         std::equal(parts.functions.begin(), parts.functions.end(), that.functions.begin(), that.functions.end(),
+         std::equal(parts.functions.begin(), parts.functions.end(), that.functions.begin(),
+                    that.functions.end(),
                     [](const FunctionRef& a, const FunctionRef& b) { return a->equals(*b); });
 }
 

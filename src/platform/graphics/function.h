@@ -1,7 +1,7 @@
 /* Functions of numbers: tint transforms, shadings, transfer functions and spot functions are made of them.
  *
- * Each kind keeps the parts that it was made from, as its users gave them. Arguments are clipped to the domain and
- * results to the range. */
+ * Each kind keeps the parts that it was made from, as its users gave them. Arguments are clipped to the
+ * domain and results to the range. */
 #pragma once
 
 #include <array>
@@ -126,12 +126,50 @@ class CalculatorFunction : public Function {
     }
   };
   enum Operation {
-    opAbs, opAdd, opAnd, opAtan, opBitshift, opCeiling, opCopy, opCos, opCvi, opCvr,
-    opDiv, opDup, opEq, opExch, opExp, opFloor, opGe, opGt, opIdiv, opIf,
-    opIfelse, opIndex, opLe, opLt, opLn, opLog, opMod, opMul, opNe, opNeg,
-    opNot, opOr, opPop, opRoll, opRound, opSin, opSqrt, opSub, opTruncate, opXor, operations
+    opAbs,
+    opAdd,
+    opAnd,
+    opAtan,
+    opBitshift,
+    opCeiling,
+    opCopy,
+    opCos,
+    opCvi,
+    opCvr,
+    opDiv,
+    opDup,
+    opEq,
+    opExch,
+    opExp,
+    opFloor,
+    opGe,
+    opGt,
+    opIdiv,
+    opIf,
+    opIfelse,
+    opIndex,
+    opLe,
+    opLt,
+    opLn,
+    opLog,
+    opMod,
+    opMul,
+    opNe,
+    opNeg,
+    opNot,
+    opOr,
+    opPop,
+    opRoll,
+    opRound,
+    opSin,
+    opSqrt,
+    opSub,
+    opTruncate,
+    opXor,
+    operations
   };
-  static TAVRef<CalculatorFunction> make(std::vector<Interval> domain, std::vector<Interval> range, Program program);
+  static TAVRef<CalculatorFunction> make(std::vector<Interval> domain, std::vector<Interval> range,
+                                         Program program);
   const Program program;
 
   CalculatorFunction(std::vector<Interval> domain, std::vector<Interval> range, Program program);
@@ -151,7 +189,8 @@ class CalculatorFunction : public Function {
   std::vector<Instruction> code_;
 };
 
-/* The functions' results one after the other: one function for all, or one for each component. Answers how many. */
+/* The functions' results one after the other: one function for all, or one for each component. Answers how
+ * many. */
 int applyAll(const FunctionList& functions, const float* in, float* out);
 
 }  // namespace tovk::graphics

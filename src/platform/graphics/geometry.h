@@ -64,8 +64,8 @@ struct Matrix {
 
 /* First `m`, then `n`. */
 inline Matrix operator*(const Matrix& m, const Matrix& n) {
-  return {m.a * n.a + m.b * n.c,       m.a * n.b + m.b * n.d,       m.c * n.a + m.d * n.c,
-          m.c * n.b + m.d * n.d,       m.e * n.a + m.f * n.c + n.e, m.e * n.b + m.f * n.d + n.f};
+  return {m.a * n.a + m.b * n.c, m.a * n.b + m.b * n.d,       m.c * n.a + m.d * n.c,
+          m.c * n.b + m.d * n.d, m.e * n.a + m.f * n.c + n.e, m.e * n.b + m.f * n.d + n.f};
 }
 
 /* Pixels: (x, y) covers the square from (x, y) to (x + 1, y + 1). */
@@ -84,8 +84,12 @@ struct IntRect {
 /* Device coordinates stay within this distance of the origin, so that pixel arithmetic fits an int. */
 inline constexpr double farAway = 1 << 28;
 
-inline int pixelBelow(double v) { return v != v ? 0 : static_cast<int>(std::floor(std::clamp(v, -farAway, farAway))); }
-inline int pixelAbove(double v) { return v != v ? 0 : static_cast<int>(std::ceil(std::clamp(v, -farAway, farAway))); }
+inline int pixelBelow(double v) {
+  return v != v ? 0 : static_cast<int>(std::floor(std::clamp(v, -farAway, farAway)));
+}
+inline int pixelAbove(double v) {
+  return v != v ? 0 : static_cast<int>(std::ceil(std::clamp(v, -farAway, farAway)));
+}
 
 /* All pixels that a rectangle touches. */
 inline IntRect pixelsOf(const Rect& r) {

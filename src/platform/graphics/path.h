@@ -24,6 +24,8 @@ class Path {
     steps.insert(steps.end(), other.steps.begin(), other.steps.end());
     points.reserve(points.size() + other.points.size());
     for (Point p : other.points) points.push_back(matrix.map(p));
+    start_ = matrix.map(other.start_);
+    current_ = matrix.map(other.current_);
   }
 
   Point current() const { return current_; }

@@ -15,8 +15,8 @@ namespace {
 /* Nothing drawn lies beyond it, and arithmetic on such numbers stays exact to a thousandth of a pixel. */
 constexpr double horizon = 1e12;
 
-/* As many equal steps of the parameter as keep the chords within the tolerance (by the second differences, which
- * bound the curve's second derivative). */
+/* As many equal steps of the parameter as keep the chords within the tolerance (by the second differences,
+ * which bound the curve's second derivative). */
 int stepsOf(Point p0, Point p1, Point p2, Point p3, double tolerance) {
   const Point u = p0 - p1 * 2 + p2, v = p1 - p2 * 2 + p3;
   const double bend = std::sqrt(std::max(dot(u, u), dot(v, v)));

@@ -23,8 +23,8 @@ struct Polygons {
   Rect bounds() const;
 };
 
-/* Adds `path`, mapped by `matrix`, to `out`. The lines stay within `tolerance` of the curves. Points that are no
- * numbers are left out. */
+/* Adds `path`, mapped by `matrix`, to `out`. The lines stay within `tolerance` of the curves. Points that are
+ * no numbers are left out. */
 void flatten(const Path& path, const Matrix& matrix, double tolerance, Polygons& out);
 
 }  // namespace tovk::graphics

@@ -1,12 +1,13 @@
 #include "platform/graphics/rasterizer.h"
 
 #include <bit>
+#include <utility>
 
 namespace tovk::graphics {
 namespace {
 
-/* Both coordinates count 1/256 pixels. The area of a cell is height times twice the mean width, so that a full
- * pixel is 2^17. */
+/* Both coordinates count 1/256 pixels. The area of a cell is height times twice the mean width, so that a
+ * full pixel is 2^17. */
 constexpr int unit = 256;
 constexpr uint32_t fullPixel = 2 * unit * unit;
 
@@ -32,7 +33,8 @@ void Rasterizer::fill(const Polygons& polygons, bool evenOdd, const IntRect& cli
   width_ = box.width();
   stride_ = static_cast<size_t>(width_) + 2; /* an edge on the right border touches two cells beyond it */
   words_ = stride_ / 64 + 1;
-  const int band = static_cast<int>(std::clamp<size_t>(bandCells / stride_, 1, static_cast<size_t>(box.height())));
+  const int band =
+      static_cast<int>(std::clamp<size_t>(bandCells / stride_, 1, static_cast<size_t>(box.height())));
   if (cells_.size() < stride_ * band) cells_.resize(stride_ * band);
   if (touched_.size() < words_ * band) touched_.resize(words_ * band);
 
@@ -52,8 +54,8 @@ void Rasterizer::fill(const Polygons& polygons, bool evenOdd, const IntRect& cli
   }
 }
 
-/* Clips an edge to the band and hands it on row by row. What lies left of the band still counts for all pixels of
- * the row, so it runs along the left border; what lies right of it counts for none. */
+/* Clips an edge to the band and hands it on row by row. What lies left of the band still counts for all
+ * pixels of the row, so it runs along the left border; what lies right of it counts for none. */
 void Rasterizer::edge(Point from, Point to) {
   if (from.y == to.y) return;
   int sign = 1;
@@ -94,7 +96,8 @@ void Rasterizer::edge(Point from, Point to) {
   inside(start, to);
 }
 
-/* An edge within one row, from `from` to `to` in 1/256 pixels, spanning `height` (negative when it runs up). */
+/* An edge within one row, from `from` to `to` in 1/256 pixels, spanning `height` (negative when it runs up).
+ */
 void Rasterizer::rowEdge(int row, int from, int to, int height) {
   uint32_t* cells = cells_.data() + static_cast<size_t>(row) * stride_;
   uint64_t* touched = touched_.data() + static_cast<size_t>(row) * words_;

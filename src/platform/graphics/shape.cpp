@@ -9,7 +9,8 @@ IntRect Shape::bounds() const {
   for (int y = top(); y < bottom(); ++y) {
     const Row runs = row(y);
     if (runs.first == runs.last) continue;
-    box = {std::min(box.x0, runs.first->x), std::min(box.y0, y), std::max(box.x1, runs.last[-1].end()), y + 1};
+    box = {std::min(box.x0, runs.first->x), std::min(box.y0, y), std::max(box.x1, runs.last[-1].end()),
+           y + 1};
   }
   return box.x0 == INT_MAX ? IntRect{} : box;
 }
@@ -33,7 +34,8 @@ Shape intersection(const Shape& a, const Shape& b) {
   both.start(top);
   for (int y = top; y < bottom; ++y) {
     const Shape::Row clip = b.row(y);
-    eachRun(a.row(y), &clip, INT_MIN, INT_MAX, [&](int x, int end, int coverage) { both.add(x, end, coverage); });
+    eachRun(a.row(y), 0, &clip, INT_MIN, INT_MAX,
+            [&](int x, int end, int coverage) { both.add(x, end, coverage); });
     both.endRow();
   }
   return both;

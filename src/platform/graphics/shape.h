@@ -1,5 +1,5 @@
-/* An area of pixels with soft edges, as runs of equal coverage. Fills, strokes, glyphs and clips are all shapes:
- * the rasteriser makes them, and the compositor paints through them. */
+/* An area of pixels with soft edges, as runs of equal coverage. Fills, strokes, glyphs and clips are all
+ * shapes: the rasteriser makes them, and the compositor paints through them. */
 #pragma once
 
 #include <memory>
@@ -33,7 +33,8 @@ class Shape {
     ends_.clear();
   }
   void add(int x, int end, int coverage) {
-    for (; end - x > longestRun; x += longestRun) runs_.push_back({x, longestRun, static_cast<uint32_t>(coverage)});
+    for (; end - x > longestRun; x += longestRun)
+      runs_.push_back({x, longestRun, static_cast<uint32_t>(coverage)});
     runs_.push_back({x, static_cast<uint32_t>(end - x), static_cast<uint32_t>(coverage)});
   }
   void endRow() { ends_.push_back(static_cast<uint32_t>(runs_.size())); }
@@ -62,13 +63,13 @@ class Shape {
 /* Where both cover, their product. */
 Shape intersection(const Shape& a, const Shape& b);
 
-/* Calls f(x, end, coverage) for the part of `row` between `left` and `right`, coverage multiplied by that of
- * `clip`, if there is one. */
+/* Calls f(x, end, coverage) for the part of `row`, moved by `dx`, between `left` and `right`. Its coverage is
+ * multiplied by that of `clip`, if there is one. */
 template <class F>
-void eachRun(Shape::Row row, const Shape::Row* clip, int left, int right, F&& f) {
+void eachRun(Shape::Row row, int dx, const Shape::Row* clip, int left, int right, F&& f) {
   const Run* c = clip ? clip->first : nullptr;
   for (const Run& run : row) {
-    const int x = std::max(run.x, left), end = std::min(run.end(), right);
+    const int x = std::max(run.x + dx, left), end = std::min(run.end() + dx, right);
     if (x >= end) continue;
     if (!clip) {
       f(x, end, static_cast<int>(run.coverage));
@@ -76,7 +77,9 @@ void eachRun(Shape::Row row, const Shape::Row* clip, int left, int right, F&& f)
     }
     while (c != clip->last && c->end() <= x) ++c;
     for (const Run* k = c; k != clip->last && k->x < end; ++k) {
-      const int v = run.coverage == 255 ? k->coverage : k->coverage == 255 ? run.coverage : (run.coverage * k->coverage + 127) / 255;
+      const int v = run.coverage == 255  ? k->coverage
+                    : k->coverage == 255 ? run.coverage
+                                         : (run.coverage * k->coverage + 127) / 255;
       if (v) f(std::max(x, k->x), std::min(end, k->end()), v);
     }
   }

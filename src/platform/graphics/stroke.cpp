@@ -1,6 +1,7 @@
-/* A path is flattened in user space, cut into dashes, and each piece is outlined: along its left side, around its
- * end, back along its right side and around its start. The outline is made of pieces that all turn the same way,
- * so overlaps never leave holes. Only then is it mapped to device space, which lets pens be oval. */
+/* A path is flattened in user space, cut into dashes, and each piece is outlined: along its left side, around
+ * its end, back along its right side and around its start. The outline is made of pieces that all turn the
+ * same way, so overlaps never leave holes. Only then is it mapped to device space, which lets pens be oval.
+ */
 #include "platform/graphics/stroke.h"
 
 #include <numbers>
@@ -25,7 +26,7 @@ class Outliner {
       if (points_.empty() || !(points_.back() == points[i])) points_.push_back(points[i]);
     if (closed && points_.size() > 1 && points_.front() == points_.back()) points_.pop_back();
     if (points_.size() < 2) {
-      if (count > 1 || closed) dot();
+      if (count > 1 || closed) speck();
       return;
     }
     const size_t edges = points_.size() - (closed ? 0 : 1);
@@ -54,7 +55,7 @@ class Outliner {
   static Point leftOf(Point direction) { return {-direction.y, direction.x}; }
 
   /* A subpath without length: caps alone. */
-  void dot() {
+  void speck() {
     if (style_.cap == LineCap::butt) return;
     cap(points_[0], {-1, 0});
     cap(points_[0], {1, 0});
@@ -65,9 +66,15 @@ class Outliner {
   void cap(Point p, Point direction) {
     const Point side = leftOf(direction) * radius_, ahead = direction * radius_;
     switch (style_.cap) {
-      case LineCap::butt: emit(p + side), emit(p - side); break;
-      case LineCap::square: emit(p + side + ahead), emit(p - side + ahead); break;
-      case LineCap::round: emit(p + side), arc(p, side, -std::numbers::pi), emit(p - side); break;
+      case LineCap::butt:
+        emit(p + side), emit(p - side);
+        break;
+      case LineCap::square:
+        emit(p + side + ahead), emit(p - side + ahead);
+        break;
+      case LineCap::round:
+        emit(p + side), arc(p, side, -std::numbers::pi), emit(p - side);
+        break;
     }
   }
 
@@ -80,7 +87,8 @@ class Outliner {
     }
   }
 
-  /* The left side of a corner, met on the way from edge `before` to edge `after`; way is -1 going backwards. */
+  /* The left side of a corner, met on the way from edge `before` to edge `after`; way is -1 going backwards.
+   */
   void corner(Point p, size_t before, size_t after, double way) {
     const Point in = directions_[before] * way, out = directions_[after] * way;
     const Point sideIn = leftOf(in) * radius_, sideOut = leftOf(out) * radius_;
@@ -93,7 +101,8 @@ class Outliner {
       return emit(p + sideIn), emit(p), emit(p + sideOut);
     }
     const bool smooth = cosine > 0.97; /* inside a curve, mostly */
-    if (smooth || (style_.join == LineJoin::miter && 2 <= style_.miterLimit * style_.miterLimit * (1 + cosine)))
+    if (smooth ||
+        (style_.join == LineJoin::miter && 2 <= style_.miterLimit * style_.miterLimit * (1 + cosine)))
       return emit(p + tip);
     emit(p + sideIn);
     if (style_.join == LineJoin::round) arc(p, sideIn, -std::acos(std::clamp(cosine, -1.0, 1.0)));
@@ -130,7 +139,10 @@ std::pair<double, double> insideBox(Point p, Point q, const Rect& box) {
 class Dasher {
  public:
   Dasher(const LineStyle& style, double period, const Rect& visible, Outliner& outliner)
-      : dashes_(style.dashes), period_(period), phase_(std::fmod(style.phase, period)), visible_(visible),
+      : dashes_(style.dashes),
+        period_(period),
+        phase_(std::fmod(style.phase, period)),
+        visible_(visible),
         outliner_(outliner) {
     if (phase_ < 0) phase_ += period_;
   }
@@ -215,8 +227,10 @@ class Dasher {
 
   void finish() {
     if (piece_.size() > 1) {
-      if (whole_) first_ = piece_; /* it may have to be joined to the last one */
-      else outliner_.chain(piece_.data(), piece_.size(), false);
+      if (whole_)
+        first_ = piece_; /* it may have to be joined to the last one */
+      else
+        outliner_.chain(piece_.data(), piece_.size(), false);
     }
     whole_ = false;
     piece_.clear();
@@ -247,11 +261,12 @@ double periodOf(const LineStyle& style, double scale) {
 
 }  // namespace
 
-void stroke(const Path& path, const LineStyle& style, const Matrix& matrix, const IntRect& visible, double tolerance,
-            Polygons& out) {
+void stroke(const Path& path, const LineStyle& style, const Matrix& matrix, const IntRect& visible,
+            double tolerance, Polygons& out) {
   const std::optional<Matrix> back = matrix.inverse();
   const double scale = matrix.scale();
-  /* The thinnest line is a pixel wide, however the pixels lie in user space; so is any line on a flattened plane. */
+  /* The thinnest line is a pixel wide, however the pixels lie in user space; so is any line on a flattened
+   * plane. */
   const bool thinnest = !(style.width > 0) || !back;
   const double width = thinnest ? 1 : std::min(style.width, 1e12);
   const Matrix toDevice = thinnest ? Matrix{} : matrix;
@@ -276,8 +291,10 @@ void stroke(const Path& path, const LineStyle& style, const Matrix& matrix, cons
   uint32_t start = 0;
   for (const Polygons::Chain& chain : chains.chains) {
     const Point* points = chains.points.data() + start;
-    if (period > 0) dasher.chain(points, chain.end - start, chain.closed);
-    else outliner.chain(points, chain.end - start, chain.closed);
+    if (period > 0)
+      dasher.chain(points, chain.end - start, chain.closed);
+    else
+      outliner.chain(points, chain.end - start, chain.closed);
     start = chain.end;
   }
 }

@@ -17,9 +17,9 @@ struct LineStyle {
   double phase = 0;
 };
 
-/* Adds the outline of the stroked path to `out`, in device space. Dashes are only made where they can be seen,
- * near `visible`; those too fine to be told apart are drawn solid. */
-void stroke(const Path& path, const LineStyle& style, const Matrix& matrix, const IntRect& visible, double tolerance,
-            Polygons& out);
+/* Adds the outline of the stroked path to `out`, in device space. Dashes are only made where they can be
+ * seen, near `visible`; those too fine to be told apart are drawn solid. */
+void stroke(const Path& path, const LineStyle& style, const Matrix& matrix, const IntRect& visible,
+            double tolerance, Polygons& out);
 
 }  // namespace tovk::graphics
