@@ -4,7 +4,9 @@
  * reverse order; its own stop runs too, so a stop copes with a half-made state. */
 #include <mutex>
 
+#include "support/atoms.h"
 #include "support/errors.h"
+#include "support/memory.h"
 #include "support/thread_block.h"
 #include "tovk/tovk.h"
 
@@ -18,7 +20,8 @@ struct Step {
 };
 
 constexpr Step steps[] = {
-    {"end", [] {}, [] {}},
+    {"memory", BXHeapCreate, BXHeapDestroy},
+    {"atoms", BXAtomTableInit, BXAtomTableTerm},
 };
 constexpr int stepCount = sizeof steps / sizeof *steps;
 
