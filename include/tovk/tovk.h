@@ -7,6 +7,8 @@
 
 #include "tovk/bx.h"
 #include "tovk/kel.h"
+#include "tovk/notifications.h"
+#include "tovk/pd.h"
 
 /* Memory procedures of a client, called from any thread. `reallocate` and `available` may be NULL. */
 typedef struct BXMemProcs {

@@ -4,9 +4,12 @@
  * reverse order; its own stop runs too, so a stop copes with a half-made state. */
 #include <mutex>
 
+#include "platform/tav/error.h"
 #include "support/atoms.h"
 #include "support/errors.h"
+#include "support/extension_unload.h"
 #include "support/memory.h"
+#include "support/notifications.h"
 #include "support/thread_block.h"
 #include "tovk/tovk.h"
 
@@ -22,6 +25,9 @@ struct Step {
 constexpr Step steps[] = {
     {"memory", BXHeapCreate, BXHeapDestroy},
     {"atoms", BXAtomTableInit, BXAtomTableTerm},
+    {"sibling errors", TAVThreadInit, TAVThreadTerm},
+    {"extension unloading", extensionUnloadInit, extensionUnloadTerm},
+    {"notifications", BXNotificationTablesInit, BXNotificationTablesTerm},
 };
 constexpr int stepCount = sizeof steps / sizeof *steps;
 
