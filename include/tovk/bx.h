@@ -392,6 +392,10 @@ struct BXFileSysRec {
   BXErrorCode (*getEOF64)(BXMDFile handle, int64_t* end);
 
   BXErrorCode (*getNameForDisplay)(BXPathName path, BXText text);
+
+  /* Puts an open file into the place of `target` (which may be missing) in one step, with the target's access
+   * rights: wholly or not at all. The handle stays open. */
+  BXErrorCode (*replace)(BXMDFile handle, BXPathName path, BXPathName target);
 };
 
 TOVK_API BXFileSys BXGetDefaultFileSys(void);
@@ -504,7 +508,7 @@ TOVK_API BXBool BXFileGetMDFile(BXFile file, BXMDFile* handle, BXFileSys* fileSy
 TOVK_API BXBool BXFileFromMDFile(BXMDFile handle, BXFileSys fileSys, BXFile* file);
 
 /* Files that a client serves in pieces: the library asks for ranges, the client pushes the bytes. */
-TOVK_API void BXFileMReadRequest(BXFile file, BXFileRange* ranges, int32_t count);
+TOVK_API void BXFileMReadRequest(BXFile file, const BXFileRange* ranges, int32_t count);
 TOVK_API void BXFilePushData(BXFile file, const void* data, int32_t offset, int32_t length);
 TOVK_API void BXFileClearOutstandingMReads(BXFile file);
 TOVK_API BXBool BXFileHasOutstandingMReads(BXFile file);
@@ -544,8 +548,6 @@ TOVK_API void BXFileSysDestroyFolderIterator(BXFileSys fileSys, BXFolderIterator
 
 TOVK_API BXErrorCode BXFileSysCreateFolder(BXFileSys fileSys, BXPathName path, BXBool createParents);
 TOVK_API BXErrorCode BXFileSysRemoveFolder(BXFileSys fileSys, BXPathName path);
-
-/* ---- Streams ---- */
 
 /* ---- Streams ----
  *
