@@ -14,6 +14,7 @@ inline constexpr int savedStates = 10000;
 inline constexpr int64_t imageBytes = int64_t{1} << 32;
 inline constexpr int64_t groupBytes = int64_t{1} << 31; /* of all open groups; further ones draw directly */
 inline constexpr int replayDepth = 32;                  /* patterns and masks inside each other's cells */
-inline constexpr int64_t tiles = 1 << 18;               /* of one pattern fill that are drawn one by one */
+inline constexpr int64_t meshPixels = int64_t{1} << 30; /* painted for one mesh, one over the other */
+inline constexpr int64_t replayedCalls = 50000000; /* of patterns and masks on one port */
 
 }  // namespace tovk::graphics::limits

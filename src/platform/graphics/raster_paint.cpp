@@ -155,6 +155,7 @@ ShaderTarget RasterPort::shaderTarget(const Inks& inks, const Matrix& matrix, co
   target.smoothImages = options() & smoothImages;
   target.background = !withoutBackground_;
   target.depth = depth_;
+  target.replays = replays_;
   return target;
 }
 
