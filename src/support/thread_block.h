@@ -17,6 +17,7 @@ struct AtomState;
 struct ContainerState;
 struct ErrorTextState;
 struct NumberState;
+struct ExtensionUnloadState;
 struct NotificationState;
 struct HftState;
 struct ExtensionState;
@@ -50,6 +51,7 @@ struct BXThreadBlock {
   ContainerState* containers;
   ErrorTextState* errorTexts;
   NumberState* numbers;
+  ExtensionUnloadState* extensionUnload;
   NotificationState* notifications;
   HftState* hft;
   ExtensionState* extensions;
