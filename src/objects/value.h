@@ -12,6 +12,7 @@
 #include <bit>
 #include <cstdint>
 
+#include "objects/error_codes.h"
 #include "support/errors.h"
 #include "tovk/kel.h"
 
