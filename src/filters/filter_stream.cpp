@@ -3,12 +3,13 @@
 namespace tovk {
 
 size_t DecodeFilter::Pull(uint8_t* data, size_t room) {
+  require(!interrupted_, err::streamError);
+  interrupted_ = true;
   size_t count = Decode(data, room);
+  interrupted_ = false;
   if (count == 0 && source->broken) broken = true;
   return count;
 }
-
-size_t EncodeFilter::Push(const uint8_t* data, size_t count) { return Encode(data, count); }
 
 void EncodeFilter::Flush() {
   if (ended) return;
@@ -21,6 +22,7 @@ void EncodeFilter::Finish() {
   BufferOutIOStm::Flush();
   broken = true; /* until all is written */
   EncodeEnd(base, Pending());
+  offset = Tell();
   position = base;
   ended = true;
   if (finishTarget_) target->Finish();
