@@ -7,6 +7,7 @@
 #include "platform/tav/error.h"
 #include "support/errors.h"
 #include "support/extension_unload.h"
+#include "support/files/file_system.h"
 #include "support/notifications.h"
 #include "support/thread_block.h"
 #include "tovk/tovk.h"
@@ -23,6 +24,7 @@ struct Step {
 constexpr Step steps[] = {
     {"sibling errors", TAVThreadInit, TAVThreadTerm},
     {"extension unloading", extensionUnloadInit, extensionUnloadTerm},
+    {"files", BXFileStart, BXFileStop},
     {"notifications", BXNotificationTablesInit, BXNotificationTablesTerm},
 };
 constexpr int stepCount = sizeof steps / sizeof *steps;
