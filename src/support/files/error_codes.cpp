@@ -33,6 +33,7 @@ constexpr Meaning meanings[] = {
     {ESTALE, err::diskMissing},
     {EISDIR, err::fileOpenFailed},
     {ESPIPE, err::fileOpenFailed},
+    {EBADF, err::fileWrite}, /* it was opened to be read */
     {ENOMEM, err::outOfMemory},
     {EMFILE, 0x400D0004}, /* "Too many open files." */
     {ENFILE, 0x400D0004},
