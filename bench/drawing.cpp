@@ -1,16 +1,17 @@
-/* How fast the drawing layer paints, beside Cairo in the same run where that is installed. Times are in ms, for pages
- * of 1275 x 1650 pixels, the best of several runs. */
+/* How fast the drawing layer paints, beside Cairo in the same run where that is installed. Times are in ms,
+ * for pages of 1275 x 1650 pixels, the best of several runs. The last column tells how far the two pictures
+ * are apart: the mean difference, of 255, where either has ink. */
 #include <ft2build.h>
 #include FT_FREETYPE_H
 #include FT_OUTLINE_H
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <functional>
 #include <random>
 #include <vector>
 
+#include "measure.h"
 #include "platform/graphics/raster_port.h"
 #ifdef HAVE_CAIRO
 #include <cairo-ft.h>
@@ -46,7 +47,8 @@ std::vector<Shape3> curvedShapes(int count) {
       shape.path.curveTo(p, q, r);
     }
     shape.path.closePath();
-    shape.r = static_cast<float>(upTo(1)), shape.g = static_cast<float>(upTo(1)), shape.b = static_cast<float>(upTo(1));
+    shape.r = static_cast<float>(upTo(1)), shape.g = static_cast<float>(upTo(1)),
+    shape.b = static_cast<float>(upTo(1));
   }
   return shapes;
 }
@@ -59,7 +61,8 @@ std::vector<Shape3> pagePolygons(int count) {
       i ? shape.path.lineTo(p) : shape.path.moveTo(p);
     }
     shape.path.closePath();
-    shape.r = static_cast<float>(upTo(1)), shape.g = static_cast<float>(upTo(1)), shape.b = static_cast<float>(upTo(1));
+    shape.r = static_cast<float>(upTo(1)), shape.g = static_cast<float>(upTo(1)),
+    shape.b = static_cast<float>(upTo(1));
   }
   return shapes;
 }
@@ -69,7 +72,8 @@ std::vector<Shape3> longPath(int segments) {
   Point p{width / 2.0, height / 2.0};
   shape.path.moveTo(p);
   for (int i = 0; i < segments; ++i) {
-    p = {std::clamp(p.x + upTo(20) - 10, 0.0, double{width}), std::clamp(p.y + upTo(20) - 10, 0.0, double{height})};
+    p = {std::clamp(p.x + upTo(20) - 10, 0.0, double{width}),
+         std::clamp(p.y + upTo(20) - 10, 0.0, double{height})};
     shape.path.lineTo(p);
   }
   shape.path.closePath();
@@ -88,7 +92,9 @@ class FaceGlyphs : public GlyphSource {
       Path& path;
       double unit;
       Point last;
-      Point map(const FT_Vector* v) const { return {static_cast<double>(v->x) * unit, static_cast<double>(v->y) * -unit}; }
+      Point map(const FT_Vector* v) const {
+        return {static_cast<double>(v->x) * unit, static_cast<double>(v->y) * -unit};
+      }
     } sink{out, 1.0 / face_->units_per_EM, {}};
     FT_Outline_Funcs steps{};
     steps.move_to = [](const FT_Vector* to, void* user) {
@@ -140,28 +146,47 @@ TAVRef<RasterPort> page(ColorSpace::Family family, bool transparent) {
 void drawShapes(Port& port, const std::vector<Shape3>& shapes, double alpha) {
   port.SetAlpha(alpha, false);
   for (const Shape3& shape : shapes) {
-    port.SetColorServer(ConstantPaint::make(ColorSpace::device(ColorSpace::rgb), {shape.r, shape.g, shape.b}), Matrix{}, false);
+    port.SetColorServer(ConstantPaint::make(ColorSpace::device(ColorSpace::rgb), {shape.r, shape.g, shape.b}),
+                        Matrix{}, false);
     const Point* p = shape.path.points.data();
     for (Path::Step step : shape.path.steps) {
-      if (step == Path::move) port.MoveTo(*p++);
-      else if (step == Path::line) port.LineTo(*p++);
-      else if (step == Path::curve) port.CurveTo(p[0], p[1], p[2]), p += 3;
-      else port.ClosePath();
+      if (step == Path::move)
+        port.MoveTo(*p++);
+      else if (step == Path::line)
+        port.LineTo(*p++);
+      else if (step == Path::curve)
+        port.CurveTo(p[0], p[1], p[2]), p += 3;
+      else
+        port.ClosePath();
     }
     port.Fill();
   }
 }
 
 #ifdef HAVE_CAIRO
+std::unique_ptr<cairo_t, void (*)(cairo_t*)> cairoPage() {
+  cairo_surface_t* surface = cairo_image_surface_create(CAIRO_FORMAT_RGB24, width, height);
+  cairo_t* cairo = cairo_create(surface);
+  cairo_surface_destroy(surface);
+  cairo_set_source_rgb(cairo, 1, 1, 1);
+  cairo_paint(cairo);
+  cairo_set_source_rgb(cairo, 0, 0, 0);
+  return {cairo, cairo_destroy};
+}
+
 void drawShapes(cairo_t* cairo, const std::vector<Shape3>& shapes, double alpha) {
   for (const Shape3& shape : shapes) {
     cairo_set_source_rgba(cairo, shape.r, shape.g, shape.b, alpha);
     const Point* p = shape.path.points.data();
     for (Path::Step step : shape.path.steps) {
-      if (step == Path::move) cairo_move_to(cairo, p->x, p->y), ++p;
-      else if (step == Path::line) cairo_line_to(cairo, p->x, p->y), ++p;
-      else if (step == Path::curve) cairo_curve_to(cairo, p[0].x, p[0].y, p[1].x, p[1].y, p[2].x, p[2].y), p += 3;
-      else cairo_close_path(cairo);
+      if (step == Path::move)
+        cairo_move_to(cairo, p->x, p->y), ++p;
+      else if (step == Path::line)
+        cairo_line_to(cairo, p->x, p->y), ++p;
+      else if (step == Path::curve)
+        cairo_curve_to(cairo, p[0].x, p[0].y, p[1].x, p[1].y, p[2].x, p[2].y), p += 3;
+      else
+        cairo_close_path(cairo);
     }
     cairo_fill(cairo);
   }
@@ -170,16 +195,36 @@ void drawShapes(cairo_t* cairo, const std::vector<Shape3>& shapes, double alpha)
 
 /* ---- Measuring ---- */
 
-double milliseconds(const std::function<void()>& work) {
-  using Clock = std::chrono::steady_clock;
+/* The page is made beforehand, and only drawing counts. */
+template <class Prepare, class Work>
+double milliseconds(Prepare prepare, Work work) {
   double best = 1e9;
-  for (int i = 0; i < 5; ++i) {
-    const auto start = Clock::now();
-    work();
-    best = std::min(best, std::chrono::duration<double, std::milli>(Clock::now() - start).count());
+  for (int i = 0; i < 7; ++i) {
+    auto page = prepare();
+    best = std::min(best, secondsFor([&] { work(page); }, 1));
   }
-  return best;
+  return best * 1000;
 }
+
+#ifdef HAVE_CAIRO
+double difference(cairo_t* cairo, RasterPort& port) {
+  cairo_surface_t* surface = cairo_get_target(cairo);
+  cairo_surface_flush(surface);
+  const ImageRef ours = port.GetImage(0);
+  double sum = 0, inked = 0;
+  for (int y = 0; y < height; ++y) {
+    const uint8_t* theirs = cairo_image_surface_get_data(surface) +
+                            static_cast<ptrdiff_t>(y) * cairo_image_surface_get_stride(surface);
+    const uint8_t* own = ours->row(y);
+    for (int x = 0; x < width; ++x, theirs += 4, own += 3) {
+      if (own[0] + own[1] + own[2] + theirs[0] + theirs[1] + theirs[2] == 6 * 255) continue;
+      for (int c = 0; c < 3; ++c) sum += std::abs(own[c] - theirs[2 - c]);
+      inked += 3;
+    }
+  }
+  return sum / std::max(inked, 1.0);
+}
+#endif
 
 struct Row {
   const char* name;
@@ -190,6 +235,7 @@ struct Row {
 }  // namespace
 
 int main() {
+  const StartedLibrary started;
   FT_Library library;
   FT_Face face = nullptr;
   FT_Init_FreeType(&library);
@@ -212,11 +258,15 @@ int main() {
   if (face) {
     font = TAVMake<FaceGlyphs>(face);
     const FT_UInt first = FT_Get_Char_Index(face, 'A');
-    for (int i = 0; i < 100000; ++i) glyphs.push_back({first + static_cast<uint32_t>(upTo(58)), {upTo(width), upTo(height)}});
-    rows.insert(rows.begin(), {"100,000 glyphs of 12 pt", [&](Port& p) {
-                                 const TextRef text = TAVMake<Text>(font, Matrix{glyphSize, 0, 0, glyphSize, 0, 0}, glyphs);
-                                 p.Show({text}, Port::showFill, Matrix{});
-                               }, {}});
+    for (int i = 0; i < 100000; ++i)
+      glyphs.push_back({first + static_cast<uint32_t>(upTo(58)), {upTo(width), upTo(height)}});
+    rows.insert(rows.begin(),
+                {"100,000 glyphs of 12 pt",
+                 [&](Port& p) {
+                   const TextRef text = TAVMake<Text>(font, Matrix{glyphSize, 0, 0, glyphSize, 0, 0}, glyphs);
+                   p.Show({text}, Port::showFill, Matrix{});
+                 },
+                 {}});
 #ifdef HAVE_CAIRO
     rows[0].cairo = [&](void* c) {
       cairo_t* cairo = static_cast<cairo_t*>(c);
@@ -231,27 +281,30 @@ int main() {
 #endif
   }
 
-  std::printf("%-46s%12s%12s%12s%12s\n", "", "Cairo, RGB", "ours, RGB", "RGB+alpha", "CMYK+alpha");
+  std::printf("%-46s%12s%12s%12s%12s%12s\n", "", "Cairo, RGB", "ours, RGB", "RGB+alpha", "CMYK+alpha",
+              "difference");
   for (const Row& row : rows) {
     std::printf("%-46s", row.name);
     if (row.cairo) {
 #ifdef HAVE_CAIRO
-      std::printf("%12.0f", milliseconds([&] {
-        cairo_surface_t* surface = cairo_image_surface_create(CAIRO_FORMAT_RGB24, width, height);
-        cairo_t* cairo = cairo_create(surface);
-        cairo_set_source_rgb(cairo, 1, 1, 1);
-        cairo_paint(cairo);
-        cairo_set_source_rgb(cairo, 0, 0, 0);
-        row.cairo(cairo);
-        cairo_destroy(cairo);
-        cairo_surface_destroy(surface);
-      }));
+      std::printf("%12.0f", milliseconds(cairoPage, [&](auto& cairo) { row.cairo(cairo.get()); }));
 #endif
     } else {
       std::printf("%12s", "-");
     }
-    std::printf("%12.0f", milliseconds([&] { row.ours(*page(ColorSpace::rgb, false)); }));
-    std::printf("%12.0f", milliseconds([&] { row.ours(*page(ColorSpace::rgb, true)); }));
-    std::printf("%12.0f\n", milliseconds([&] { row.ours(*page(ColorSpace::cmyk, true)); }));
+    std::printf("%12.0f", milliseconds([] { return page(ColorSpace::rgb, false); },
+                                       [&](auto& port) { row.ours(*port); }));
+    std::printf("%12.0f", milliseconds([] { return page(ColorSpace::rgb, true); },
+                                       [&](auto& port) { row.ours(*port); }));
+    std::printf("%12.0f", milliseconds([] { return page(ColorSpace::cmyk, true); },
+                                       [&](auto& port) { row.ours(*port); }));
+#ifdef HAVE_CAIRO
+    const auto theirs = cairoPage();
+    row.cairo(theirs.get());
+    const TAVRef<RasterPort> own = page(ColorSpace::rgb, false);
+    row.ours(*own);
+    std::printf("%12.1f", difference(theirs.get(), *own));
+#endif
+    std::printf("\n");
   }
 }

@@ -149,8 +149,9 @@ void images(Port& port) {
   color(port, 0.7f, 0, 0.4f);
   port.DrawImage(Image::make(bits), {2, 0, 0, 2, 150, 80}, 1);
   /* One colour is left out; the other is indexed. */
-  Image::Parts keyed = image(ColorSpace::makeIndexed(rgb(), {255, 200, 0, 0, 0, 0, 0, 120, 255}, 3, 3), 6, 6, 8,
-                             [](int x, int y, int) { return (x + y) % 3; })->parts;
+  Image::Parts keyed = image(ColorSpace::makeIndexed(rgb(), {255, 200, 0, 0, 0, 0, 0, 120, 255}, 3, 3), 6, 6,
+                             8, [](int x, int y, int) { return (x + y) % 3; })
+                           ->parts;
   keyed.colorKey = {{1, 1}};
   place(port, Image::make(keyed), {30, 0, 0, 30, 5, 120});
 }
@@ -190,7 +191,8 @@ void blending(Port& port) {
   }
 }
 
-/* The sixteen-fold picture of groups: isolated or not, knockout or not, over a rainbow, circles multiplied. */
+/* The sixteen-fold picture of groups: isolated or not, knockout or not, over a rainbow, circles multiplied.
+ */
 void groups(Port& port) {
   for (int i = 0; i < 4; ++i) {
     const double x = i % 2 * 100, y = i / 2 * 100;
@@ -253,7 +255,8 @@ void masks(Port& port) {
 
 FunctionRef rainbow() {
   StitchingFunction::Parts parts;
-  parts.functions = {between({1, 0, 0}, {1, 1, 0}), between({1, 1, 0}, {0, 0.7f, 0.2f}), between({0, 0.7f, 0.2f}, {0, 0, 1})};
+  parts.functions = {between({1, 0, 0}, {1, 1, 0}), between({1, 1, 0}, {0, 0.7f, 0.2f}),
+                     between({0, 0.7f, 0.2f}, {0, 0, 1})};
   parts.bounds = {0.3f, 0.6f};
   parts.encode = {{0, 1}, {0, 1}, {0, 1}};
   return StitchingFunction::make({0, 1}, {}, parts);
@@ -284,7 +287,8 @@ void shadings(Port& port) {
   using Token = CalculatorFunction::Token;
   auto operation = [](int number) { return Token{Token::operation, number, 0, {}}; };
   /* x y becomes x, y, x * y. */
-  const CalculatorFunction::Program product = {Token{Token::integer, 2, 0, {}}, operation(CalculatorFunction::opCopy),
+  const CalculatorFunction::Program product = {Token{Token::integer, 2, 0, {}},
+                                               operation(CalculatorFunction::opCopy),
                                                operation(CalculatorFunction::opMul)};
   const FunctionRef place = CalculatorFunction::make({{0, 1}, {0, 1}}, {{0, 1}, {0, 1}, {0, 1}}, product);
   fill(5, 105, FunctionShading::make(shadingParts(place), {60, 20, -20, 60, 25, 5}, {0, 0, 1, 1}));
@@ -301,10 +305,11 @@ void shadings(Port& port) {
   };
   ShadingParts plain;
   plain.space = rgb();
-  mesh.data = bytes({0, 20, 20, 255, 0, 0, 0, 230, 60, 0, 255, 0, 0, 90, 230, 0, 0, 255, 1, 250, 250, 255, 255, 0});
+  mesh.data =
+      bytes({0, 20, 20, 255, 0, 0, 0, 230, 60, 0, 255, 0, 0, 90, 230, 0, 0, 255, 1, 250, 250, 255, 255, 0});
   fill(105, 105, MeshShading::make(plain, MeshShading::triangles, mesh));
-  mesh.data = bytes({0,   60, 60, 30,  110, 90, 150, 60,  200, 110, 240, 150, 160, 200, 200, 230, 150,
-                     170, 90, 200, 60, 150, 30, 110, 90, 255, 0,   0,   255, 255, 0,   0,   200, 0,   0, 0, 255});
+  mesh.data = bytes({0,   60, 60,  30, 110, 90, 150, 60, 200, 110, 240, 150, 160, 200, 200, 230, 150, 170, 90,
+                     200, 60, 150, 30, 110, 90, 255, 0,  0,   255, 255, 0,   0,   200, 0,   0,   0,   255});
   fill(205, 105, MeshShading::make(plain, MeshShading::coonsPatches, mesh));
 }
 
@@ -389,7 +394,9 @@ void text(Port& port) {
 
 void inks(Port& port) {
   const ColorSpaceRef cmyk = ColorSpace::device(ColorSpace::cmyk);
-  auto ink = [&](std::vector<float> values) { port.SetColorServer(ConstantPaint::make(cmyk, values), Matrix{}, false); };
+  auto ink = [&](std::vector<float> values) {
+    port.SetColorServer(ConstantPaint::make(cmyk, values), Matrix{}, false);
+  };
   for (int i = 0; i < 3; ++i) { /* knocked out, overprinted, overprinted with zeros left alone */
     port.GSave();
     port.Concat({1, 0, 0, 1, 5.0 + 65 * i, 5});
@@ -419,10 +426,10 @@ ColorSpaceRef orangeInk() {
 
 const std::vector<Scene>& scenes() {
   static const std::vector<Scene> all = {
-      {"strokes", 240, 215, strokes},   {"fills", 200, 200, fills},       {"clips", 200, 100, clips},
-      {"images", 200, 155, images},     {"blending", 205, 205, blending}, {"groups", 200, 200, groups},
-      {"masks", 200, 200, masks},       {"shadings", 300, 200, shadings}, {"patterns", 200, 100, patterns},
-      {"text", 200, 180, text},         {"inks", 200, 90, inks, true},
+      {"strokes", 240, 215, strokes}, {"fills", 200, 200, fills},       {"clips", 200, 100, clips},
+      {"images", 200, 155, images},   {"blending", 205, 205, blending}, {"groups", 200, 200, groups},
+      {"masks", 200, 200, masks},     {"shadings", 300, 200, shadings}, {"patterns", 200, 100, patterns},
+      {"text", 200, 180, text},       {"inks", 200, 90, inks, true},
   };
   return all;
 }

@@ -1,5 +1,5 @@
-/* Mesh shadings: all kinds become triangles with colours at their corners, painted once into a picture of the area
- * that will be seen. Patches are cut into a grid of small quadrangles first. */
+/* Mesh shadings: all kinds become triangles with colours at their corners, painted once into a picture of the
+ * area that will be seen. Patches are cut into a grid of small quadrangles first. */
 #include <cstring>
 
 #include "platform/graphics/bit_reader.h"
@@ -11,7 +11,7 @@ namespace tovk::graphics {
 namespace {
 
 struct Vertex {
-  Point at; /* on the surface */
+  Point at;                                /* on the surface */
   std::array<float, mostComponents> color; /* components, or the functions' parameter, from 0 to 1 */
 };
 
@@ -19,8 +19,10 @@ struct Vertex {
 class TrianglePainter {
  public:
   TrianglePainter(const MeshShading& paint, const ShaderTarget& target)
-      : components_(paint.parts.functions.empty() ? paint.space->colorComponents() : 1), inks_(target.inks.count()),
-        converter_(paint.space, target.inks, target.options), pixelsLeft_(limits::meshPixels) {
+      : components_(paint.parts.functions.empty() ? paint.space->colorComponents() : 1),
+        inks_(target.inks.count()),
+        converter_(paint.space, target.inks, target.options),
+        workLeft_(limits::meshWork) {
     if (!paint.parts.functions.empty()) ramp_.emplace(paint.parts, paint.source.colors[0], target);
     picture_.bounds = target.area;
     picture_.inks = target.inks;
@@ -30,15 +32,25 @@ class TrianglePainter {
   }
 
   int components() const { return components_; }
-  bool exhausted() const { return pixelsLeft_ <= 0; }
+  bool exhausted() const { return workLeft_ <= 0; }
+  /* Whether a box around these points lies in sight. */
+  bool sees(const Point* points, int count) const {
+    Rect box{points->x, points->y, points->x, points->y};
+    for (int i = 1; i < count; ++i)
+      box = {std::min(box.x0, points[i].x), std::min(box.y0, points[i].y), std::max(box.x1, points[i].x),
+             std::max(box.y1, points[i].y)};
+    return !(pixelsOf(box) & picture_.bounds).empty();
+  }
   Surface take() { return std::move(picture_); }
 
   void triangle(const Vertex& a, const Vertex& b, const Vertex& c) {
+    workLeft_ -= 32;
     const double area = cross(b.at - a.at, c.at - a.at);
     if (!(std::fabs(area) > 1e-12) || exhausted()) return;
     const IntRect& bounds = picture_.bounds;
     const double top = std::min({a.at.y, b.at.y, c.at.y}), bottom = std::max({a.at.y, b.at.y, c.at.y});
-    const int first = std::max(pixelAbove(top - 0.5), bounds.y0), last = std::min(pixelAbove(bottom - 0.5), bounds.y1);
+    const int first = std::max(pixelAbove(top - 0.5), bounds.y0),
+              last = std::min(pixelAbove(bottom - 0.5), bounds.y1);
     for (int y = first; y < last; ++y) {
       double left = farAway, right = -farAway;
       const Vertex* corners[] = {&a, &b, &c, &a};
@@ -50,7 +62,8 @@ class TrianglePainter {
         const double x = p.x + (q.x - p.x) * ((y + 0.5 - p.y) / (q.y - p.y));
         left = std::min(left, x), right = std::max(right, x);
       }
-      const int start = std::max(pixelAbove(left - 0.5), bounds.x0), end = std::min(pixelAbove(right - 0.5), bounds.x1);
+      const int start = std::max(pixelAbove(left - 0.5), bounds.x0),
+                end = std::min(pixelAbove(right - 0.5), bounds.x1);
       if (start < end) row(a, b, c, area, start, end, y);
     }
   }
@@ -58,7 +71,7 @@ class TrianglePainter {
  private:
   void row(const Vertex& a, const Vertex& b, const Vertex& c, double area, int x, int end, int y) {
     const int count = end - x;
-    pixelsLeft_ -= count + 4;
+    workLeft_ -= count + 4;
     /* The weights of b and c grow evenly along the row. */
     const Point p = Point{x + 0.5, y + 0.5} - a.at;
     const double ofB = cross(p, c.at - a.at) / area, ofC = cross(b.at - a.at, p) / area;
@@ -71,8 +84,10 @@ class TrianglePainter {
       double v = a.color[k] + ofB * toB + ofC * toC;
       const double step = stepB * toB + stepC * toC;
       for (int i = 0; i < count; ++i, v += step) {
-        if (ramp_) std::memcpy(colors + i * inks_, ramp_->at(v), inks_);
-        else values_[i * components_ + k] = static_cast<uint8_t>(std::clamp(v, 0.0, 1.0) * 255 + 0.5);
+        if (ramp_)
+          std::memcpy(colors + i * inks_, ramp_->at(v), inks_);
+        else
+          values_[i * components_ + k] = static_cast<uint8_t>(std::clamp(v, 0.0, 1.0) * 255 + 0.5);
       }
     }
     if (!ramp_) converter_.row(values_.data(), colors, count);
@@ -93,23 +108,29 @@ class TrianglePainter {
   const Converter converter_;
   std::optional<ColorRamp> ramp_;
   Surface picture_;
-  int64_t pixelsLeft_;
+  int64_t workLeft_;
   std::vector<uint8_t> values_;
 };
 
 class MeshReader {
  public:
   MeshReader(const MeshSource& source, int components, const Matrix& matrix)
-      : source_(source), components_(components), matrix_(matrix), bits_(source.data.data(), source.data.size()) {}
+      : source_(source),
+        components_(components),
+        matrix_(matrix),
+        bits_(source.data.data(), source.data.size()) {}
 
   bool has(int points, int colors, bool flag) const {
     return bits_.has(static_cast<size_t>(points) * 2 * source_.coordinateBits +
-                     static_cast<size_t>(colors) * components_ * source_.componentBits + (flag ? source_.flagBits : 0));
+                     static_cast<size_t>(colors) * components_ * source_.componentBits +
+                     (flag ? source_.flagBits : 0));
   }
   int flag() { return static_cast<int>(bits_.read(source_.flagBits) & 3); }
   Point point() {
     const double highest = std::ldexp(1.0, source_.coordinateBits) - 1;
-    auto value = [&](Interval to) { return to.low + bits_.read(source_.coordinateBits) * (double{to.high} - to.low) / highest; };
+    auto value = [&](Interval to) {
+      return to.low + bits_.read(source_.coordinateBits) * (double{to.high} - to.low) / highest;
+    };
     const double x = value(source_.x), y = value(source_.y);
     return matrix_.map(Point{x, y});
   }
@@ -119,8 +140,10 @@ class MeshReader {
     for (int c = 0; c < components_; ++c) {
       const double part = bits_.read(source_.componentBits) / highest;
       const Interval decode = source_.colors[c], range = space.rangeOf(c);
-      vertex.color[c] = static_cast<float>(
-          isParameter ? part : (decode.low + part * (decode.high - decode.low) - range.low) / (range.high - range.low));
+      vertex.color[c] =
+          static_cast<float>(isParameter ? part
+                                         : (decode.low + part * (decode.high - decode.low) - range.low) /
+                                               (range.high - range.low));
     }
   }
   void alignToByte() { bits_.alignToByte(); }
@@ -146,8 +169,9 @@ constexpr int spiral[16][2] = {{0, 0}, {0, 1}, {0, 2}, {0, 3}, {1, 3}, {2, 3}, {
 void fillInner(Point (&p)[4][4]) {
   auto inner = [&](int r, int c) {
     const int fr = r == 1 ? 0 : 3, or_ = 3 - fr, fc = c == 1 ? 0 : 3, oc = 3 - fc; /* near and far borders */
-    p[r][c] = (p[fr][fc] * -4 + (p[fr][c] + p[r][fc]) * 6 - (p[fr][oc] + p[or_][fc]) * 2 + (p[or_][c] + p[r][oc]) * 3 -
-               p[or_][oc]) * (1.0 / 9);
+    p[r][c] = (p[fr][fc] * -4 + (p[fr][c] + p[r][fc]) * 6 - (p[fr][oc] + p[or_][fc]) * 2 +
+               (p[or_][c] + p[r][oc]) * 3 - p[or_][oc]) *
+              (1.0 / 9);
   };
   for (int r : {1, 2})
     for (int c : {1, 2}) inner(r, c);
@@ -155,16 +179,18 @@ void fillInner(Point (&p)[4][4]) {
 
 Point onCurve(const Point* p, int stride, double t) {
   const double s = 1 - t;
-  return p[0] * (s * s * s) + p[stride] * (3 * s * s * t) + p[2 * stride] * (3 * s * t * t) + p[3 * stride] * (t * t * t);
+  return p[0] * (s * s * s) + p[stride] * (3 * s * s * t) + p[2 * stride] * (3 * s * t * t) +
+         p[3 * stride] * (t * t * t);
 }
 
 void paintPatch(const Patch& patch, TrianglePainter& painter) {
   double reach = 0;
   for (int i = 1; i < 16; ++i) {
-    const Point step = patch.points[spiral[i][0]][spiral[i][1]] - patch.points[spiral[i - 1][0]][spiral[i - 1][1]];
+    const Point step =
+        patch.points[spiral[i][0]][spiral[i][1]] - patch.points[spiral[i - 1][0]][spiral[i - 1][1]];
     reach = std::max(reach, length(step));
   }
-  if (!std::isfinite(reach)) return;
+  if (!std::isfinite(reach) || !painter.sees(&patch.points[0][0], 16)) return;
   const int cells = static_cast<int>(std::clamp(reach / 2, 4.0, 40.0));
   std::vector<Vertex> above(cells + 1), row(cells + 1);
   for (int i = 0; i <= cells; ++i) {
@@ -191,12 +217,15 @@ void paintPatch(const Patch& patch, TrianglePainter& painter) {
 }  // namespace
 
 TAVRef<MeshShading> MeshShading::make(ShadingParts parts, Kind kind, MeshSource source, int verticesPerRow) {
-  if (!parts.space || parts.space->family == ColorSpace::indexed || kind < triangles || kind > tensorPatches) return {};
+  if (!parts.space || parts.space->family == ColorSpace::indexed || kind < triangles || kind > tensorPatches)
+    return {};
   if (!parts.functions.empty() && !suits(parts, 1)) return {};
   const size_t n = parts.functions.empty() ? static_cast<size_t>(parts.space->colorComponents()) : 1;
-  if (source.colors.size() < n || !BitReader::isWidth(source.coordinateBits) || !BitReader::isWidth(source.componentBits))
+  if (source.colors.size() < n || !BitReader::isWidth(source.coordinateBits) ||
+      !BitReader::isWidth(source.componentBits))
     return {};
-  if (kind == lattice ? verticesPerRow < 2 : source.flagBits != 2 && source.flagBits != 4 && source.flagBits != 8)
+  if (kind == lattice ? verticesPerRow < 2
+                      : source.flagBits != 2 && source.flagBits != 4 && source.flagBits != 8)
     return {};
   return TAVMake<MeshShading>(std::move(parts), kind, std::move(source), verticesPerRow);
 }
@@ -218,9 +247,12 @@ std::unique_ptr<Shader> MeshShading::shader(const ShaderTarget& target) const {
     int known = 0;
     while (reader.has(1, 1, true) && !painter.exhausted()) {
       const int flag = reader.flag();
-      if (known < 3 || flag == 0) known %= 3; /* flags within a new triangle do not count */
-      else if (flag == 1) last[0] = last[1], last[1] = last[2], known = 2;
-      else last[1] = last[2], known = 2;
+      if (known < 3 || flag == 0)
+        known %= 3; /* flags within a new triangle do not count */
+      else if (flag == 1)
+        last[0] = last[1], last[1] = last[2], known = 2;
+      else
+        last[1] = last[2], known = 2;
       last[known++] = vertex();
       reader.alignToByte();
       if (known == 3) painter.triangle(last[0], last[1], last[2]);

@@ -28,14 +28,17 @@ void PictureShader::row(int x, int y, int count, uint8_t* colors, uint8_t* alpha
 
 /* Pixel for pixel. */
 void PictureShader::copied(int x, int y, int count, uint8_t* colors, uint8_t* alpha) const {
-  if (picture_.alpha) std::memcpy(alpha, picture_.at(picture_.alpha, x, y), count);
-  else std::memset(alpha, 255, count);
+  if (picture_.alpha)
+    std::memcpy(alpha, picture_.at(picture_.alpha, x, y), count);
+  else
+    std::memset(alpha, 255, count);
   const int inks = picture_.inks.count();
   int first = 0;
   for (const Plane& plane : picture_.colors) {
     const int n = plane.components;
     const uint8_t* from = picture_.at(plane, x, y);
-    if (n == inks) std::memcpy(colors, from, static_cast<size_t>(count) * n);
+    if (n == inks)
+      std::memcpy(colors, from, static_cast<size_t>(count) * n);
     else
       for (int i = 0; i < count; ++i) std::memcpy(colors + i * inks + first, from + i * n, n);
     first += n;
@@ -71,10 +74,8 @@ void PictureShader::mixed(Point from, int count, uint8_t* colors, uint8_t* alpha
   for (int i = 0; i < count; ++i, u += du, v += dv) {
     const int64_t px = u >> 16, py = v >> 16;
     const int fx = static_cast<int>(u >> 8 & 255), fy = static_cast<int>(v >> 8 & 255);
-    const int xs[2] = {column(px),
-                       column(px + 1)};
-    const int ys[2] = {line(py),
-                       line(py + 1)};
+    const int xs[2] = {column(px), column(px + 1)};
+    const int ys[2] = {line(py), line(py + 1)};
     uint32_t weights[4] = {static_cast<uint32_t>((256 - fx) * (256 - fy)),
                            static_cast<uint32_t>(fx * (256 - fy)), static_cast<uint32_t>((256 - fx) * fy),
                            static_cast<uint32_t>(fx * fy)};

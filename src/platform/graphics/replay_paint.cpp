@@ -51,8 +51,8 @@ uint64_t PatternPaint::namedInks(const ShaderTarget& target) const {
   return parts.underlying ? parts.underlying->namedInks(target) : ~uint64_t{0};
 }
 
-/* Few cells are drawn one by one, exactly where they belong. Where there would be many, or finer ones than pixels,
- * one cell is drawn with what its neighbours add to it, and repeated as a picture. */
+/* Few cells are drawn one by one, exactly where they belong. Where there would be many, or finer ones than
+ * pixels, one cell is drawn with what its neighbours add to it, and repeated as a picture. */
 std::unique_ptr<Shader> PatternPaint::shader(const ShaderTarget& target) const {
   const Matrix matrix = parts.matrix * target.matrix;
   const std::optional<Matrix> back = matrix.inverse();
@@ -62,26 +62,32 @@ std::unique_ptr<Shader> PatternPaint::shader(const ShaderTarget& target) const {
 
   auto draw = [&](Surface surface, const Matrix& to, int64_t x0, int64_t x1, int64_t y0, int64_t y1) {
     Replayer replayer(std::move(surface), target);
-    if (parts.flags & uncolored && parts.underlying) replayer.port().lockColor(parts.underlying, target.matrix);
+    if (parts.flags & uncolored && parts.underlying)
+      replayer.port().lockColor(parts.underlying, target.matrix);
     for (int64_t j = y0; j <= y1; ++j)
       for (int64_t i = x0; i <= x1; ++i)
-        replayer.play(*parts.cell, Matrix{1, 0, 0, 1, static_cast<double>(i) * xStep, static_cast<double>(j) * yStep} * to);
+        replayer.play(
+            *parts.cell,
+            Matrix{1, 0, 0, 1, static_cast<double>(i) * xStep, static_cast<double>(j) * yStep} * to);
     return replayer.take();
   };
 
   const Rect seen = back->map(Rect{static_cast<double>(target.area.x0), static_cast<double>(target.area.y0),
                                    static_cast<double>(target.area.x1), static_cast<double>(target.area.y1)});
   auto cellAt = [](double place) { return static_cast<int64_t>(std::clamp(place, -1e15, 1e15)); };
-  const int64_t x0 = cellAt(std::ceil((seen.x0 - box.x1) / xStep)), x1 = cellAt(std::floor((seen.x1 - box.x0) / xStep));
-  const int64_t y0 = cellAt(std::ceil((seen.y0 - box.y1) / yStep)), y1 = cellAt(std::floor((seen.y1 - box.y0) / yStep));
+  const int64_t x0 = cellAt(std::ceil((seen.x0 - box.x1) / xStep)),
+                x1 = cellAt(std::floor((seen.x1 - box.x0) / xStep));
+  const int64_t y0 = cellAt(std::ceil((seen.y0 - box.y1) / yStep)),
+                y1 = cellAt(std::floor((seen.y1 - box.y0) / yStep));
   const double cells = std::max(0.0, double(x1 - x0 + 1)) * std::max(0.0, double(y1 - y0 + 1));
   const double calls = cells * static_cast<double>(parts.cell->size() + 8);
-  const double width = std::hypot(matrix.a, matrix.b) * xStep, height = std::hypot(matrix.c, matrix.d) * yStep;
+  const double width = std::hypot(matrix.a, matrix.b) * xStep,
+               height = std::hypot(matrix.c, matrix.d) * yStep;
   if (cells == 0) return nullptr;
   if (calls < 200000 && width >= 1 && height >= 1) {
     if (!mayReplay(target, static_cast<int64_t>(calls))) return nullptr;
-    return std::make_unique<PictureShader>(draw(newSurface(target.area, target.inks, false), matrix, x0, x1, y0, y1),
-                                           Matrix{}, false);
+    return std::make_unique<PictureShader>(
+        draw(newSurface(target.area, target.inks, false), matrix, x0, x1, y0, y1), Matrix{}, false);
   }
 
   const int columns = static_cast<int>(std::clamp(std::ceil(width), 1.0, 4096.0));
@@ -89,10 +95,12 @@ std::unique_ptr<Shader> PatternPaint::shader(const ShaderTarget& target) const {
   auto neighbours = [](double reach) { return static_cast<int64_t>(std::clamp(std::ceil(reach), 0.0, 3.0)); };
   const int64_t before = neighbours(box.x1 / xStep - 1), after = neighbours(-box.x0 / xStep);
   const int64_t above = neighbours(box.y1 / yStep - 1), below = neighbours(-box.y0 / yStep);
-  if (!mayReplay(target, static_cast<int64_t>(parts.cell->size() + 8) * (before + after + 1) * (above + below + 1)))
+  if (!mayReplay(target,
+                 static_cast<int64_t>(parts.cell->size() + 8) * (before + after + 1) * (above + below + 1)))
     return nullptr;
   const Matrix toPicture{columns / xStep, 0, 0, rows / yStep, 0, 0};
-  Surface picture = draw(newSurface({0, 0, columns, rows}, target.inks, false), toPicture, -before, after, -above, below);
+  Surface picture =
+      draw(newSurface({0, 0, columns, rows}, target.inks, false), toPicture, -before, after, -above, below);
   return std::make_unique<PictureShader>(std::move(picture), *back * toPicture, target.smoothImages, true);
 }
 
@@ -100,7 +108,8 @@ std::unique_ptr<Shader> PatternPaint::shader(const ShaderTarget& target) const {
 
 TAVRef<SoftMaskPaint> SoftMaskPaint::make(Parts parts) {
   if (!parts.group || !parts.space || !parts.space->isProcess()) return {};
-  if (!parts.backdrop.empty() && static_cast<int>(parts.backdrop.size()) < parts.space->colorComponents()) return {};
+  if (!parts.backdrop.empty() && static_cast<int>(parts.backdrop.size()) < parts.space->colorComponents())
+    return {};
   if (parts.transfer && (parts.transfer->inputs() != 1 || parts.transfer->outputs() != 1)) return {};
   return TAVMake<SoftMaskPaint>(std::move(parts));
 }
@@ -108,7 +117,8 @@ TAVRef<SoftMaskPaint> SoftMaskPaint::make(Parts parts) {
 /* The gray that comes out is the opacity. */
 std::unique_ptr<Shader> SoftMaskPaint::shader(const ShaderTarget& target) const {
   if (target.area.empty() || !mayReplay(target, static_cast<int64_t>(parts.group->size()))) return nullptr;
-  const Inks inks{parts.space->family == ColorSpace::lab ? ColorSpace::device(ColorSpace::rgb) : parts.space, {}};
+  const Inks inks{parts.space->family == ColorSpace::lab ? ColorSpace::device(ColorSpace::rgb) : parts.space,
+                  {}};
   const IntRect& area = target.area;
   Surface surface = newSurface(area, inks, false);
   const int n = inks.count();
@@ -139,8 +149,10 @@ std::unique_ptr<Shader> SoftMaskPaint::shader(const ShaderTarget& target) const 
   }
   for (int y = area.y0; y < area.y1; ++y) {
     uint8_t* to = mask.at(mask.colors[0], area.x0, y);
-    if (parts.kind == alpha) std::memcpy(to, surface.at(surface.alpha, area.x0, y), area.width());
-    else toGray.row(surface.at(surface.colors[0], area.x0, y), to, area.width());
+    if (parts.kind == alpha)
+      std::memcpy(to, surface.at(surface.alpha, area.x0, y), area.width());
+    else
+      toGray.row(surface.at(surface.colors[0], area.x0, y), to, area.width());
     if (parts.transfer)
       for (int x = 0; x < area.width(); ++x) to[x] = table[to[x]];
   }

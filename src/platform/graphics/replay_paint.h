@@ -1,4 +1,5 @@
-/* Paints that are drawn themselves: the cells of tiling patterns, and soft masks made of transparency groups. */
+/* Paints that are drawn themselves: the cells of tiling patterns, and soft masks made of transparency groups.
+ */
 #pragma once
 
 #include "platform/graphics/display_list.h"

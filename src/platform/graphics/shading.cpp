@@ -60,7 +60,10 @@ class RampShader : public Shader {
  public:
   RampShader(const ShadingParts& parts, Interval domain, const Matrix& toShading, const ShaderTarget& target,
              Geometry geometry)
-      : toShading_(toShading), inks_(target.inks.count()), ramp_(parts, domain, target), around_(parts, target),
+      : toShading_(toShading),
+        inks_(target.inks.count()),
+        ramp_(parts, domain, target),
+        around_(parts, target),
         geometry_(geometry) {}
 
   void row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) override {
@@ -69,8 +72,10 @@ class RampShader : public Shader {
     for (int i = 0; i < count; ++i, p = p + step, colors += inks_) {
       const std::optional<double> part = around_.hides(p) ? std::nullopt : geometry_(p);
       alpha[i] = 255;
-      if (part) std::memcpy(colors, ramp_.at(*part), inks_);
-      else around_.paint(colors, inks_, alpha[i]);
+      if (part)
+        std::memcpy(colors, ramp_.at(*part), inks_);
+      else
+        around_.paint(colors, inks_, alpha[i]);
     }
   }
 
@@ -123,15 +128,16 @@ TAVRef<RadialShading> RadialShading::make(ShadingParts parts, const Circles& cir
   return TAVMake<RadialShading>(std::move(parts), circles);
 }
 
-/* The circles between the two lie one over the other, the later on top. A place takes the colour of the last one
- * whose border runs through it: the larger solution of |p - centre(s)| = radius(s) that counts. */
+/* The circles between the two lie one over the other, the later on top. A place takes the colour of the last
+ * one whose border runs through it: the larger solution of |p - centre(s)| = radius(s) that counts. */
 std::unique_ptr<Shader> RadialShading::shader(const ShaderTarget& target) const {
   const Circles k = circles;
   const Point way = k.end - k.start;
   const double growth = k.endRadius - k.startRadius, a = dot(way, way) - growth * growth;
   return rampShader(parts, circles.domain, target, [=](Point p) -> std::optional<double> {
     const Point from = p - k.start;
-    const double b = dot(from, way) + k.startRadius * growth, c = dot(from, from) - k.startRadius * k.startRadius;
+    const double b = dot(from, way) + k.startRadius * growth,
+                 c = dot(from, from) - k.startRadius * k.startRadius;
     double solutions[2];
     if (std::fabs(a) < 1e-9 * (dot(way, way) + growth * growth)) {
       solutions[0] = solutions[1] = c / (2 * b);
@@ -150,7 +156,8 @@ std::unique_ptr<Shader> RadialShading::shader(const ShaderTarget& target) const 
 
 /* ---- By function ---- */
 
-TAVRef<FunctionShading> FunctionShading::make(ShadingParts parts, const Matrix& fromDomain, const Rect& domain) {
+TAVRef<FunctionShading> FunctionShading::make(ShadingParts parts, const Matrix& fromDomain,
+                                              const Rect& domain) {
   if (!suits(parts, 2)) return {};
   return TAVMake<FunctionShading>(std::move(parts), fromDomain, domain);
 }
@@ -158,9 +165,14 @@ TAVRef<FunctionShading> FunctionShading::make(ShadingParts parts, const Matrix& 
 std::unique_ptr<Shader> FunctionShading::shader(const ShaderTarget& target) const {
   class ByPlace : public Shader {
    public:
-    ByPlace(const FunctionShading& paint, const Matrix& toShading, const Matrix& toDomain, const ShaderTarget& target)
-        : paint_(paint), toShading_(toShading), toDomain_(toDomain), inks_(target.inks.count()),
-          components_(paint.space->colorComponents()), converter_(paint.space, target.inks, target.options),
+    ByPlace(const FunctionShading& paint, const Matrix& toShading, const Matrix& toDomain,
+            const ShaderTarget& target)
+        : paint_(paint),
+          toShading_(toShading),
+          toDomain_(toDomain),
+          inks_(target.inks.count()),
+          components_(paint.space->colorComponents()),
+          converter_(paint.space, target.inks, target.options),
           around_(paint.parts, target) {}
 
     void row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) override {
@@ -168,7 +180,8 @@ std::unique_ptr<Shader> FunctionShading::shader(const ShaderTarget& target) cons
       const Rect& domain = paint_.domain;
       for (int i = 0; i < count; ++i) {
         const Point p = toShading_.map(Point{x + i + 0.5, y + 0.5}), q = toDomain_.map(p);
-        alpha[i] = !around_.hides(p) && q.x >= domain.x0 && q.x <= domain.x1 && q.y >= domain.y0 && q.y <= domain.y1;
+        alpha[i] =
+            !around_.hides(p) && q.x >= domain.x0 && q.x <= domain.x1 && q.y >= domain.y0 && q.y <= domain.y1;
         if (!alpha[i]) continue;
         const float in[2] = {static_cast<float>(q.x), static_cast<float>(q.y)};
         float color[mostComponents] = {};
@@ -181,8 +194,10 @@ std::unique_ptr<Shader> FunctionShading::shader(const ShaderTarget& target) cons
       }
       converter_.row(values_.data(), colors, count);
       for (int i = 0; i < count; ++i)
-        if (alpha[i]) alpha[i] = 255;
-        else around_.paint(colors + i * inks_, inks_, alpha[i]);
+        if (alpha[i])
+          alpha[i] = 255;
+        else
+          around_.paint(colors + i * inks_, inks_, alpha[i]);
     }
 
    private:
@@ -194,7 +209,8 @@ std::unique_ptr<Shader> FunctionShading::shader(const ShaderTarget& target) cons
     const Surroundings around_;
     std::vector<uint8_t> values_;
   };
-  const std::optional<Matrix> toShading = (parts.matrix * target.matrix).inverse(), toDomain = fromDomain.inverse();
+  const std::optional<Matrix> toShading = (parts.matrix * target.matrix).inverse(),
+                              toDomain = fromDomain.inverse();
   if (!toShading || !toDomain) return nullptr;
   return std::make_unique<ByPlace>(*this, *toShading, *toDomain, target);
 }

@@ -88,8 +88,10 @@ class MeshShading : public Shading {
   std::unique_ptr<Shader> shader(const ShaderTarget& target) const override;
 
   MeshShading(ShadingParts parts, Kind kind, MeshSource source, int verticesPerRow)
-      : Shading(kind == lattice ? latticeShading : meshShading, std::move(parts)), kind(kind),
-        source(std::move(source)), verticesPerRow(verticesPerRow) {}
+      : Shading(kind == lattice ? latticeShading : meshShading, std::move(parts)),
+        kind(kind),
+        source(std::move(source)),
+        verticesPerRow(verticesPerRow) {}
 };
 
 /* The colours along one parameter, in a surface's inks. */
