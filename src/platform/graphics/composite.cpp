@@ -51,7 +51,7 @@ void uniteRow(uint8_t* to, const uint8_t* with, int count) {
 /* How many bytes from the first on are like it. */
 int equalBytes(const uint8_t* bytes, int count) {
   if (std::memcmp(bytes, bytes + 1, count - 1) == 0) return count;
-  const uint64_t wanted = *bytes * 0x0101010101010101;
+  const uint64_t wanted = *bytes * uint64_t{0x0101010101010101};
   int i = 1;
   for (; i + 8 <= count; i += 8) {
     uint64_t eight;

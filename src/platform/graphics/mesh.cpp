@@ -23,7 +23,7 @@ class TrianglePainter {
         inks_(target.inks.count()),
         converter_(paint.space, target.inks, target.options),
         workLeft_(limits::meshWork) {
-    if (!paint.parts.functions.empty()) ramp_.emplace(paint.parts, paint.source.colors[0], target);
+    if (!paint.parts.functions.empty()) ramp_ = std::make_unique<ColorRamp>(paint.parts, paint.source.colors[0], target);
     picture_.bounds = target.area;
     picture_.inks = target.inks;
     picture_.colors = {picture_.newPlane(inks_)};
@@ -106,7 +106,7 @@ class TrianglePainter {
 
   const int components_, inks_;
   const Converter converter_;
-  std::optional<ColorRamp> ramp_;
+  std::unique_ptr<ColorRamp> ramp_; /* of shadings with functions */
   Surface picture_;
   int64_t workLeft_;
   std::vector<uint8_t> values_;
