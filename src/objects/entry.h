@@ -19,8 +19,8 @@ struct KelValueRec : BXAlloc {
   virtual ~KelValueRec() = default;
   virtual int64_t memorySize() const = 0;
   virtual void clear() {}                                /* lets go of the direct objects inside */
-  virtual void save(KelDoc doc, BXStmRec& target) const; /* to the temporary storage */
-  virtual void restore(KelDoc doc, BXStmRec& source);
+  virtual void save(BXStmRec& target) const; /* to the temporary storage */
+  virtual void restore(BXStmRec& source);
 };
 
 enum KelLoadState : uint8_t {
@@ -82,7 +82,7 @@ struct KelIndirectEntry : KelObjEntry {
   uint32_t collection;   /* index + 1 in the document's collections, 0 for none */
   uint32_t objStmNumber; /* the object stream that holds it in the file, 0 for none */
   uint32_t objStmIndex;
-  uint32_t modifiedStamp; /* the document's use stamp when it was last changed */
+  uint32_t modifiedStamp; /* the document's change stamp when it was last changed */
 };
 
 inline KelIndirectEntry* asIndirect(KelObjEntry* entry) { return static_cast<KelIndirectEntry*>(entry); }
@@ -126,19 +126,29 @@ void KelObjEntryLoad(KelObjEntry* entry);
 KelValueRec* KelObjEntryGetValue(KelObjEntry* entry);
 
 /* Gives the entry a new record, which it owns, and destroys the old one. */
-void KelObjEntrySetValueRec(KelObjEntry* entry, KelValueRec* record, KelInternalType type);
+void KelObjEntrySetValueRec(KelObjEntry* entry, std::unique_ptr<KelValueRec> record, KelInternalType type);
 /* Forgets a loaded value, which is then read again from the file. */
 void KelObjEntryDiscardValue(KelObjEntry* entry);
-/* After every change of a value: the saved copy is stale, and the objects around it are modified too. */
+/* After every change of a value: the saved copy is stale, and the object is modified. */
 void KelObjEntryMarkChanged(KelObjEntry* entry);
+/* Marks the object and those around it, up to the indirect one, which is then written by the next save. */
 void KelObjEntryMarkModified(KelObjEntry* entry);
 /* A new object of the document that owns `record`. */
-KelObj KelNewTableHeld(KelDoc doc, bool indirect, KelValueRec* record, KelInternalType type);
+KelObj KelNewTableHeld(KelDoc doc, bool indirect, std::unique_ptr<KelValueRec> record, KelInternalType type);
 
+/* ---- Leaving memory ---- */
+
+/* Strings, dictionaries and arrays can, unless they are locked or their bytes were handed out lately. */
+bool KelObjEntryCanLeaveMemory(const KelObjEntry* entry);
 void KelObjEntrySaveToTemp(KelObjEntry* entry);
-/* Moves the value out of memory; nothing happens to locked ones, numbers, names and streams. */
+/* Drops a saved value. The temporary storage must have been flushed (KelDocFlushTemp): the copy is all there is. */
+void KelObjEntryDropSaved(KelObjEntry* entry);
+/* All of that for one entry, if it can leave. */
 void KelObjEntryUnload(KelObjEntry* entry);
-/* As good as new: what the entry of a new object looks like. */
+
+/* ---- Single facts ---- */
+
+/* Back to what the entry of a new object looks like; its number and generation stay. */
 void KelObjEntryReset(KelObjEntry* entry);
 
 bool KelObjEntryInCollection(const KelObjEntry* entry);

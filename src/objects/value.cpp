@@ -31,26 +31,12 @@ bool isExpected(KelInternalType type, KelInternalType expected) {
   return expected == kelAny || known == KelType(expected);
 }
 
-/* The entry of an object that is there; null for a reference to nothing and for a value whose entry was given to
- * another object since. */
-KelObjEntry* findEntry(KelDoc doc, KelObj obj) {
-  KelObjEntry* entry;
-  if (obj.indirect) {
-    uint32_t number = obj.value & kelNumberMask;
-    if (number >= doc->indirect.size) return nullptr;
-    entry = KelDocGetLoadedEntry(doc, number);
-  } else {
-    entry = KelDocLookupDirect(doc, obj.value & kelNumberMask);
-  }
-  return entry->state == kelFree || entry->generation != obj.generation ? nullptr : entry;
-}
-
 KelObjView look(KelObj obj, bool load) {
   if (KelObjIsDirectScalar(obj)) return {KelInternalType(obj.type), obj, nullptr, nullptr};
   KelDoc doc = KelDocFromIndex(obj.value);
   require(doc, err::objectRefuses);
   if (!KelObjHasEntry(obj)) return {KelInternalType(obj.type), obj, doc, nullptr};
-  KelObjEntry* entry = findEntry(doc, obj);
+  KelObjEntry* entry = KelObjFindEntry(obj);
   if (!entry) return {kelNull, obj, doc, nullptr};
   if (!entry->isLoaded() && (load || entry->type == kelAny)) KelObjEntryLoad(entry);
   return {entry->type, obj, doc, entry};
