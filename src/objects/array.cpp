@@ -173,7 +173,8 @@ void KelArrayDestroyDirectAt(KelObj obj, const Vector<uint32_t>& indices) {
 
 void KelArrayCopyFixeds(KelObj obj, BXFixed* values, int32_t count) {
   OpenArray array(obj);
-  for (int32_t index = 0; index < count && array.has(index); ++index) values[index] = KelFixedValue(array.elements[index]);
+  for (int32_t index = 0; index < count && array.has(index); ++index)
+    values[index] = KelFixedValue(array.elements[index]);
 }
 
 }  // namespace tovk

@@ -6,8 +6,9 @@
 
 namespace tovk {
 
-/* An enumeration goes over the elements that the array held when it began. An element that is replaced meanwhile is
- * seen as it then is; before elements move, the views that look at them keep what they have not shown yet. */
+/* An enumeration goes over the elements that the array held when it began. An element that is replaced
+ * meanwhile is seen as it then is; before elements move, the views that look at them keep what they have not
+ * shown yet. */
 struct KelArrayView {
   size_t next = 0;
   Vector<KelObj> rest;

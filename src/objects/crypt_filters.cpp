@@ -81,7 +81,8 @@ void KelDocSetCryptFilterData(KelDoc doc, BXAtom name, const KelCryptFilterData*
 BXBool KelDocCryptFiltersChanged(KelDoc doc) {
   const KelCryptSet &current = doc->crypt.current, &next = doc->crypt.next;
   auto changed = [](BXAtom now, BXAtom then) { return then != BXAtomNull && then != now; };
-  if (changed(current.streamFilter, next.streamFilter) || changed(current.stringFilter, next.stringFilter)) return true;
+  if (changed(current.streamFilter, next.streamFilter) || changed(current.stringFilter, next.stringFilter))
+    return true;
   for (const auto& [name, filter] : current.filters) {
     auto other = next.filters.find(name);
     /* What a handler does itself may have changed in ways that it alone knows. */
@@ -98,8 +99,8 @@ void KelDocSetDefaultCryptFilter(KelDoc doc, BXAtom streamFilter, BXAtom stringF
   set.key.version = cryptVersion;
 }
 
-void KelDocGetDefaultCryptFilter(KelDoc doc, BXAtom* streamFilter, BXAtom* stringFilter, uint32_t* cryptVersion,
-                                 BXBool nextSave) {
+void KelDocGetDefaultCryptFilter(KelDoc doc, BXAtom* streamFilter, BXAtom* stringFilter,
+                                 uint32_t* cryptVersion, BXBool nextSave) {
   const KelCryptSet& set = cryptSet(doc, nextSave);
   if (streamFilter) *streamFilter = set.streamFilter;
   if (stringFilter) *stringFilter = set.stringFilter;
@@ -181,7 +182,8 @@ String KelDocDecryptString(KelDoc doc, std::string_view text) {
   BXAtom name = doc->crypt.current.stringFilter;
   if (!usesFilter(name)) return String(text);
   const KelCryptFilterData& filter = findFilter(doc->crypt.current, name);
-  if (filter.method) return String(KelDecryptString(bytesOf(text), KelCryptFilterGetDecryptKey(filter, doc), filter.method));
+  if (filter.method)
+    return String(KelDecryptString(bytesOf(text), KelCryptFilterGetDecryptKey(filter, doc), filter.method));
   require(doc->crypt.decryptString, err::noDecodeFilter);
   return callHandler(doc, doc->crypt.decryptString, name, text, readObject(doc));
 }

@@ -1,8 +1,8 @@
 /* How a document is encrypted: its key, the crypt filters of version 4, and what they do to single objects.
  *
- * Everything is kept twice: as the open file is encrypted, and as the next save is to encrypt it. The functions take
- * `nextSave` to choose. Which object is meant when a string or stream is enciphered says the document's
- * KelCryptScope (document.h). The ciphers are in filters/crypto. */
+ * Everything is kept twice: as the open file is encrypted, and as the next save is to encrypt it. The
+ * functions take `nextSave` to choose. Which object is meant when a string or stream is enciphered says the
+ * document's KelCryptScope (document.h). The ciphers are in filters/crypto. */
 #pragma once
 
 #include <string_view>
@@ -29,8 +29,8 @@ struct KelCryptSet {
   Map<BXAtom, KelCryptFilterData> filters;
 };
 
-/* The string procedures of a security handler whose filters have no method. They answer the length of the result;
- * without an output buffer, the room it needs. */
+/* The string procedures of a security handler whose filters have no method. They answer the length of the
+ * result; without an output buffer, the room it needs. */
 typedef int32_t (*KelStringCryptProc)(KelDoc doc, BXAtom filter, char* output, const char* input,
                                       int32_t outputSize, int32_t inputLength, uint16_t generation,
                                       uint32_t number);

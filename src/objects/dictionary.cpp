@@ -12,10 +12,10 @@ namespace {
 
 constexpr size_t indexFrom = 24; /* entries; fewer are looked through one by one */
 
-constexpr uint32_t bucketCounts[] = {53,       97,       193,      389,      769,       1543,      3079,
-                                     6151,     12289,    24593,    49157,    98317,     196613,    393241,
-                                     786433,   1572869,  3145739,  6291469,  12582917,  25165843,  50331653,
-                                     100663319, 201326611, 402653189, 805306457, 1610612741};
+constexpr uint32_t bucketCounts[] = {
+    53,       97,       193,      389,       769,       1543,      3079,      6151,      12289,
+    24593,    49157,    98317,    196613,    393241,    786433,    1572869,   3145739,   6291469,
+    12582917, 25165843, 50331653, 100663319, 201326611, 402653189, 805306457, 1610612741};
 
 }  // namespace
 
@@ -24,7 +24,8 @@ size_t KelDictValue::position(KelKey key) const {
     auto found = index_->find(key);
     return found == index_->end() ? items_.size() : found->second;
   }
-  auto found = std::find_if(items_.begin(), items_.end(), [=](const KelDictItem& item) { return item.key == key; });
+  auto found =
+      std::find_if(items_.begin(), items_.end(), [=](const KelDictItem& item) { return item.key == key; });
   return static_cast<size_t>(found - items_.begin());
 }
 
@@ -87,8 +88,8 @@ void KelDictValue::grow() {
   sorted_ = false;
 }
 
-/* A file's entries go through two dictionaries, the parser's and ours, which turns each bucket round twice. So the
- * few entries of a usual dictionary stand as in the file; many are really put into both. */
+/* A file's entries go through two dictionaries, the parser's and ours, which turns each bucket round twice.
+ * So the few entries of a usual dictionary stand as in the file; many are really put into both. */
 void KelDictValue::fill(Vector<KelDictItem> items) {
   if (items.size() > indexFrom) {
     KelDictValue parsed(doc_);
@@ -140,11 +141,16 @@ namespace {
 /* A dictionary, or a stream's, held in memory while it is worked on. */
 struct OpenDict {
   explicit OpenDict(KelObj obj)
-      : entry(find(obj)), lock(entry), items(*static_cast<KelDictValue*>(KelObjEntryGetValue(entry))), doc(entry->doc()) {}
+      : entry(find(obj)),
+        lock(entry),
+        items(*static_cast<KelDictValue*>(KelObjEntryGetValue(entry))),
+        doc(entry->doc()) {}
 
   static KelObjEntry* find(KelObj obj) {
     KelObjEntry* entry = KelObjResolve(obj, kelDictOrStream).entry;
-    return entry->type == kelStream ? KelObjGetEntry(static_cast<KelStreamRec*>(entry->record)->dictionary.value) : entry;
+    return entry->type == kelStream
+               ? KelObjGetEntry(static_cast<KelStreamRec*>(entry->record)->dictionary.value)
+               : entry;
   }
 
   KelObjEntry* entry;

@@ -3,7 +3,9 @@
 #include <charconv>
 
 #include "objects/lifetime.h"
-#include "support/streams/kinds.h"
+#include "objects/stream.h"
+#include "objects/strings.h"
+#include "support/strings.h"
 
 namespace tovk {
 
@@ -136,7 +138,7 @@ namespace {
 /* "1.7" and nothing else. */
 bool parseVersion(std::string_view text, KelVersion* version) {
   int16_t major, minor;
-  const char *end = text.data() + text.size();
+  const char* end = text.data() + text.size();
   auto number = [end](const char* from, int16_t& value) -> const char* {
     if (from == end || !isDigit(*from)) return nullptr;
     auto [after, error] = std::from_chars(from, end, value);
@@ -183,12 +185,13 @@ void KelDocSetIDFromObj(KelDoc doc, KelObj id) {
 /* ---- Encryption of what is being read or written ---- */
 
 bool KelDocDataIsPlain(KelDoc doc, bool plain, uint32_t idWord, BXStmRec& stream) {
-  if (plain || idWord == doc->encrypt.value) return true;
+  if (plain || KelObjIsNullValue(doc->encrypt) || idWord == doc->encrypt.value) return true;
   bool ownFile = doc->file && stream.GetFile() == doc->file;
   return &stream != doc->output.get() && !ownFile;
 }
 
-KelCryptScope::KelCryptScope(KelDoc doc, KelIndirectEntry* entry, bool plain) : doc_(doc), before_(doc->cryptContext) {
+KelCryptScope::KelCryptScope(KelDoc doc, KelIndirectEntry* entry, bool plain)
+    : doc_(doc), before_(doc->cryptContext) {
   doc->cryptContext = {entry, plain};
 }
 

@@ -132,7 +132,7 @@ struct KelState : BXAlloc {
   uint32_t nextSerial = 1;
   uint64_t useCounter = 0; /* stamps the blocks of the object tables */
   int64_t storageLimit = 0;
-  bool suspended = false;  /* look-ups leave no trace and nothing is purged */
+  bool suspended = false; /* look-ups leave no trace and nothing is purged */
   BXAtom inlineNames = 0; /* atoms up to this one are names everywhere; see names.h */
   Vector<uint32_t> atomHashes;
   KelTempFileProc tempFile = nullptr;

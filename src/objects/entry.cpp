@@ -1,7 +1,13 @@
 #include "objects/entry.h"
 
+#include <algorithm>
+
+#include "objects/array.h"
+#include "objects/dictionary.h"
 #include "objects/document.h"
 #include "objects/stream.h"
+#include "objects/strings.h"
+#include "support/limits.h"
 #include "support/strings.h"
 
 namespace tovk {
@@ -29,10 +35,14 @@ class LoadScope {
 
 KelValueRec* newRecord(KelDoc doc, KelInternalType type) {
   switch (type) {
-    case kelString: return new KelStringRec;
-    case kelDict: return new KelDictValue(doc);
-    case kelArray: return new KelArrayValue;
-    default: BXRaise(err::memoryManager);
+    case kelString:
+      return new KelStringRec;
+    case kelDict:
+      return new KelDictValue(doc);
+    case kelArray:
+      return new KelArrayValue;
+    default:
+      BXRaise(err::memoryManager);
   }
 }
 
@@ -84,9 +94,14 @@ void KelObjEntryLoad(KelObjEntry* entry) {
     if (entry->state == kelUnloaded) return restoreValue(entry);
     require(entry->isIndirect(), err::memoryManager);
     switch (entry->state) {
-      case kelNotRead: KelDocLoadEntry(entry->doc(), asIndirect(entry)); break;
-      case kelInObjStm: loadFromObjStm(asIndirect(entry)); break;
-      default: loadFromFile(asIndirect(entry));
+      case kelNotRead:
+        KelDocLoadEntry(entry->doc(), asIndirect(entry));
+        break;
+      case kelInObjStm:
+        loadFromObjStm(asIndirect(entry));
+        break;
+      default:
+        loadFromFile(asIndirect(entry));
     }
   }
 }
@@ -171,19 +186,21 @@ void KelObjEntryUnload(KelObjEntry* entry) {
 /* ---- Single facts ---- */
 
 void KelObjEntryReset(KelObjEntry* entry) {
-  KelObjEntry fresh = {};
+  KelDoc doc = entry->doc();
+  doc->acquired.erase(entry->id);
+  doc->weakKeys.erase(entry->id);
+  doc->weakIndices.erase(entry->id);
+
+  KelIndirectEntry fresh;
   fresh.id = entry->id;
   fresh.generation = entry->generation;
-  fresh.type = kelAny;
   fresh.flags = entry->flags & kelEntryIndirect;
-  entry->doc()->acquired.erase(entry->id);
-  if (!entry->isIndirect()) {
+  if (entry->isIndirect()) {
+    fresh.saveNumber = entry->saveNumber;
+    *asIndirect(entry) = fresh;
+  } else {
     *entry = fresh;
-    return;
   }
-  uint32_t saveNumber = entry->saveNumber;
-  *asIndirect(entry) = {fresh, kelNotWritten};
-  entry->saveNumber = saveNumber;
 }
 
 bool KelObjEntryInCollection(const KelObjEntry* entry) {
@@ -205,7 +222,9 @@ void KelObjEntrySetCompressible(KelObjEntry* entry, bool compressible) {
     entry->flags |= kelEntryNotCompressible;
 }
 
-bool KelObjEntryModifiedSince(const KelIndirectEntry* entry, uint32_t stamp) { return entry->modifiedStamp > stamp; }
+bool KelObjEntryModifiedSince(const KelIndirectEntry* entry, uint32_t stamp) {
+  return entry->modifiedStamp > stamp;
+}
 
 void KelObjUnload(KelObj obj) {
   if (KelObjEntry* entry = KelObjGetEntryIfPresent(obj)) KelObjEntryUnload(entry);

@@ -18,7 +18,7 @@ namespace tovk {
 struct KelValueRec : BXAlloc {
   virtual ~KelValueRec() = default;
   virtual int64_t memorySize() const = 0;
-  virtual void clear() {}                                /* lets go of the direct objects inside */
+  virtual void clear() {}                    /* lets go of the direct objects inside */
   virtual void save(BXStmRec& target) const; /* to the temporary storage */
   virtual void restore(BXStmRec& source);
 };
@@ -46,23 +46,23 @@ struct KelObjEntry {
   union {
     KelValueRec* record;
     int32_t integer;
-    int64_t integer64;
+    int64_t integer64 = 0;
     float real;
     uint32_t boolean;
-    uint32_t name; /* an atom, or for a long name its place in the document's names */
+    uint32_t name; /* a KelKey */
     uint32_t nextFree;
   };
-  uint64_t place;
-  uint32_t id; /* the id word */
+  uint64_t place = 0;
+  uint32_t id = 0; /* the id word */
   union {
-    uint32_t container;  /* direct: the id word of what holds it, 0 for nothing */
-    uint32_t saveNumber; /* indirect: the number in the file */
+    uint32_t container = 0; /* direct: the id word of what holds it, 0 for nothing */
+    uint32_t saveNumber;    /* indirect: the number in the file */
   };
-  uint16_t generation;
-  uint16_t locks;
-  KelInternalType type; /* kelAny until it is known */
-  KelLoadState state;
-  uint8_t flags;
+  uint16_t generation = 0;
+  uint16_t locks = 0;
+  KelInternalType type = kelAny; /* until it is known */
+  KelLoadState state = kelNotRead;
+  uint8_t flags = 0;
 
   bool isIndirect() const { return flags & kelEntryIndirect; }
   bool isLoaded() const { return state == kelSaved || state == kelLoaded; }
@@ -76,14 +76,17 @@ struct KelObjEntry {
 enum KelWrittenKind : uint8_t { kelWrittenTemporary, kelWrittenToInput, kelNotWritten };
 
 struct KelIndirectEntry : KelObjEntry {
-  KelWrittenKind writtenKind;
-  uint16_t saveGeneration;
-  uint64_t written;
-  uint32_t collection;   /* index + 1 in the document's collections, 0 for none */
-  uint32_t objStmNumber; /* the object stream that holds it in the file, 0 for none */
-  uint32_t objStmIndex;
-  uint32_t modifiedStamp; /* the document's change stamp when it was last changed */
+  KelWrittenKind writtenKind = kelNotWritten;
+  uint16_t saveGeneration = 0;
+  uint64_t written = 0;
+  uint32_t collection = 0;   /* index + 1 in the document's collections, 0 for none */
+  uint32_t objStmNumber = 0; /* the object stream that holds it in the file, 0 for none */
+  uint32_t objStmIndex = 0;
+  uint32_t modifiedStamp = 0; /* the document's change stamp when it was last changed */
 };
+
+/* Files have hundreds of thousands of objects. */
+static_assert(sizeof(KelObjEntry) == 32 && sizeof(KelIndirectEntry) <= 64);
 
 inline KelIndirectEntry* asIndirect(KelObjEntry* entry) { return static_cast<KelIndirectEntry*>(entry); }
 
@@ -141,7 +144,8 @@ KelObj KelNewTableHeld(KelDoc doc, bool indirect, std::unique_ptr<KelValueRec> r
 /* Strings, dictionaries and arrays can, unless they are locked or their bytes were handed out lately. */
 bool KelObjEntryCanLeaveMemory(const KelObjEntry* entry);
 void KelObjEntrySaveToTemp(KelObjEntry* entry);
-/* Drops a saved value. The temporary storage must have been flushed (KelDocFlushTemp): the copy is all there is. */
+/* Drops a saved value. The temporary storage must have been flushed (KelDocFlushTemp): the copy is all there
+ * is. */
 void KelObjEntryDropSaved(KelObjEntry* entry);
 /* All of that for one entry, if it can leave. */
 void KelObjEntryUnload(KelObjEntry* entry);

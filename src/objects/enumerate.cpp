@@ -9,7 +9,8 @@ namespace {
 bool enumerateDict(KelObj dict, KelObjEnumProc procedure, void* clientData) {
   KelDoc doc = KelObjGetDoc(dict);
   for (const KelDictItem& item : KelDictItems(dict))
-    if (!KelObjIsNull(item.value) && !procedure(KelNameFromKey(doc, item.key), item.value, clientData)) return false;
+    if (!KelObjIsNull(item.value) && !procedure(KelNameFromKey(doc, item.key), item.value, clientData))
+      return false;
   return true;
 }
 
@@ -48,10 +49,14 @@ BXBool KelObjEnum(KelObj obj, KelObjEnumProc procedure, void* clientData) {
     require(procedure, err::expectedProcedure);
     KelObjView view = KelObjResolve(obj, kelAny);
     switch (view.type) {
-      case kelDict: return enumerateDict(obj, procedure, clientData);
-      case kelArray: return enumerateArray(view.entry, procedure, clientData);
-      case kelStream: return procedure(KelStreamDict(obj), kelNullObj, clientData) != 0;
-      default: return true;
+      case kelDict:
+        return enumerateDict(obj, procedure, clientData);
+      case kelArray:
+        return enumerateArray(view.entry, procedure, clientData);
+      case kelStream:
+        return procedure(KelStreamDict(obj), kelNullObj, clientData) != 0;
+      default:
+        return true;
     }
   });
 }

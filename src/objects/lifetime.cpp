@@ -11,13 +11,14 @@ namespace tovk {
 
 namespace {
 
-/* A value without an entry, as the other document has it; a 64-bit integer gets an entry of its own. Anything else
- * cannot leave its document. */
+/* A value without an entry, as the other document has it; a 64-bit integer gets an entry of its own. Anything
+ * else cannot leave its document. */
 KelObj valueForDoc(KelObj value, KelDoc doc) {
   bool isName = !value.indirect && (value.type == kelName || value.type == kelLongName);
   if (isName) return KelNameFromKey(doc, KelKeyFromName(doc, value));
   if (KelObjIsDirectScalar(value)) return value;
-  if (!value.indirect && value.type == kelInteger64) return KelNewInteger64(doc, false, KelInteger64Value(value));
+  if (!value.indirect && value.type == kelInteger64)
+    return KelNewInteger64(doc, false, KelInteger64Value(value));
   require(KelDocFromIndex(value.value) == doc, err::hasContainer);
   return value;
 }
@@ -76,7 +77,8 @@ uint32_t timesAcquired(const KelObjEntry* entry) {
   return found == acquired.end() ? 0 : found->second;
 }
 
-/* What lies directly inside: the values of a dictionary, the elements of an array, the dictionary of a stream. */
+/* What lies directly inside: the values of a dictionary, the elements of an array, the dictionary of a
+ * stream. */
 Vector<KelObj> contents(const KelObjView& view) {
   Vector<KelObj> inside;
   if (view.type == kelArray) inside = static_cast<KelArrayValue*>(view.entry->record)->elements;
@@ -92,7 +94,8 @@ void KelObjEntryDestroy(KelObjEntry* entry) {
   if (entry->state == kelFree) return;
   KelDoc doc = entry->doc();
   require(!entry->locks && !timesAcquired(entry), err::objectRefuses);
-  if (KelObjEntryInCollection(entry)) doc->collections[asIndirect(entry)->collection - 1]->members.erase(entry->number());
+  if (KelObjEntryInCollection(entry))
+    doc->collections[asIndirect(entry)->collection - 1]->members.erase(entry->number());
   {
     KelObjEntryLock lock(entry);
     KelObjEntryMarkModified(entry);

@@ -28,7 +28,8 @@ struct Name {
 Name nameOf(KelObj obj) {
   KelObjView view = KelObjResolve(obj, kelName);
   if (view.entry) return {view.doc, view.entry->name};
-  return view.type == kelName ? Name{nullptr, obj.value} : Name{view.doc, (obj.value & kelNumberMask) | localBit};
+  return view.type == kelName ? Name{nullptr, obj.value}
+                              : Name{view.doc, (obj.value & kelNumberMask) | localBit};
 }
 
 std::string_view textOf(Name name) { return name.doc ? name.doc->names.text(name.key) : atomText(name.key); }
@@ -59,7 +60,9 @@ KelKey KelNames::add(std::string_view text) {
   return place | localBit;
 }
 
-KelKey KelNames::find(BXAtom atom) const { return atom <= kelState().inlineNames ? atom : find(atomText(atom)); }
+KelKey KelNames::find(BXAtom atom) const {
+  return atom <= kelState().inlineNames ? atom : find(atomText(atom));
+}
 KelKey KelNames::add(BXAtom atom) { return atom <= kelState().inlineNames ? atom : add(atomText(atom)); }
 
 std::string_view KelNames::text(KelKey key) const {

@@ -1,6 +1,7 @@
 #include "objects/object_table.h"
 
 #include "objects/document.h"
+#include "support/limits.h"
 
 namespace tovk {
 namespace {
@@ -15,11 +16,9 @@ void materialise(KelDoc doc, KelObjTable<Entry>& table, uint32_t index) {
   uint32_t number = index * table.perBlock;
   for (Entry& entry : entries) {
     entry.id = KelMakeIDWord(doc->slot, number, isIndirectTable<Entry>);
-    entry.type = kelAny;
     if constexpr (isIndirectTable<Entry>) {
       entry.flags = kelEntryIndirect;
       entry.saveNumber = number;
-      entry.writtenKind = kelNotWritten;
     }
     ++number;
   }
@@ -96,7 +95,9 @@ const uint8_t* lazyRecord(KelDoc doc, uint32_t number) {
 uint32_t KelDocIndirectSize(KelDoc doc) { return doc->indirect.size; }
 uint32_t KelDocDirectSize(KelDoc doc) { return doc->direct.size; }
 
-KelIndirectEntry* KelDocLookupIndirect(KelDoc doc, uint32_t number) { return lookup(doc, doc->indirect, number); }
+KelIndirectEntry* KelDocLookupIndirect(KelDoc doc, uint32_t number) {
+  return lookup(doc, doc->indirect, number);
+}
 KelObjEntry* KelDocLookupDirect(KelDoc doc, uint32_t index) { return lookup(doc, doc->direct, index); }
 
 KelObjEntry* KelObjGetEntry(uint32_t idWord) {

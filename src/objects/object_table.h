@@ -49,8 +49,8 @@ KelObjEntry* KelObjGetEntry(uint32_t idWord);
 KelIndirectEntry* KelDocGetLoadedEntry(KelDoc doc, uint32_t number);
 /* The entry that an object header of the file names; raises when the generation is another. */
 KelIndirectEntry* KelDocGetEntryChecked(KelDoc doc, uint32_t number, uint16_t generation);
-/* The entry of an object, not loaded yet. Null for a reference to nothing, and for a value whose place was given to
- * another object since. */
+/* The entry of an object, not loaded yet. Null for a reference to nothing, and for a value whose place was
+ * given to another object since. */
 KelObjEntry* KelObjFindEntry(KelObj obj);
 /* Null for what was never looked up, is free, or is of another generation; changes nothing. */
 KelObjEntry* KelObjGetEntryIfPresent(KelObj obj);

@@ -9,7 +9,8 @@ namespace {
 
 void openTemp(KelDoc doc) {
   if (doc->tempFile) return;
-  File file = File::Open(TempPathName(nullptr), kBXFileRead | kBXFileWrite | kBXFileCreate | kBXFileTemporary);
+  File file =
+      File::Open(TempPathName(nullptr), kBXFileRead | kBXFileWrite | kBXFileCreate | kBXFileTemporary);
   doc->tempWrite = BXFileWriteStmNew(file.Get(), 65536);
   doc->tempRead = BXFileReadStmNew(file.Get(), 4096);
   doc->tempFile = file;
@@ -35,7 +36,8 @@ Vector<UsedBlock> listUsedBlocks(KelDoc doc) {
   return used;
 }
 
-/* Moves values worth `wanted` bytes out of memory. They are dropped when all of them are known to be written. */
+/* Moves values worth `wanted` bytes out of memory. They are dropped when all of them are known to be written.
+ */
 int64_t purge(KelDoc doc, int64_t wanted) {
   Vector<KelObjEntry*> leaving;
   int64_t found = 0;

@@ -28,8 +28,8 @@ std::string_view KelStringValueAsView(KelObj obj) {
 }
 
 KelObj KelStringFromParsed(KelDoc doc, ObjValue value, KelObjEntry* target) {
-  auto record = std::make_unique<KelStringRec>(value.text());
-  KelDecryptString(doc, record->text);
+  auto record = std::make_unique<KelStringRec>();
+  record->text = KelDocDecryptString(doc, value.text());
   if (!target) target = KelDocNewEntry(doc, false);
   KelObjEntrySetValueRec(target, std::move(record), kelString);
   return KelObjFromEntry(target);
@@ -90,5 +90,6 @@ BXBool KelStringSetHexFlag(KelObj obj, BXBool hex) {
 }
 
 BXBool KelStringGetHexFlag(KelObj obj) {
-  return edge([&]() -> BXBool { return (KelObjResolve(obj, kelString).entry->flags & kelEntryHexString) != 0; });
+  return edge(
+      [&]() -> BXBool { return (KelObjResolve(obj, kelString).entry->flags & kelEntryHexString) != 0; });
 }
