@@ -18,7 +18,7 @@ class Copier {
   KelObj run(KelObj obj) {
     KelObj copy = obj.indirect ? copyOnce(obj) : make(obj);
     for (; !containers_.empty(); containers_.pop_front()) fill(containers_.front());
-    for (const Pair& stream : streams_) fillStream(stream);
+    for (const Stream& stream : streams_) fillStream(stream);
     return copy;
   }
 
@@ -43,9 +43,12 @@ class Copier {
   KelDoc target_;
 
  private:
-  struct Pair {
+  struct Container {
     KelObj source, copy;
-    KelObj dictionary = {}; /* of a stream's copy */
+    bool ofStream; /* whose Length is set with the data */
+  };
+  struct Stream {
+    KelObj source, copy, dictionary;
   };
 
   KelObj make(KelObj obj) {
@@ -66,12 +69,12 @@ class Copier {
         return KelNewString(target_, indirect, text.data(), static_cast<int32_t>(text.size()));
       }
       case kelDict:
-        return queue(obj, KelNewDict(target_, indirect, 0));
+        return queue(obj, KelNewDict(target_, indirect, 0), false);
       case kelArray:
-        return queue(obj, KelNewArray(target_, indirect, KelArrayLength(obj)));
+        return queue(obj, KelNewArray(target_, indirect, KelArrayLength(obj)), false);
       case kelStream: {
         KelObj copy = KelNewEmptyStream(target_);
-        streams_.push_back({obj, copy, queue(KelStreamDict(obj), KelNewDict(target_, false, 0))});
+        streams_.push_back({obj, copy, queue(KelStreamDict(obj), KelNewDict(target_, false, 0), true)});
         return copy;
       }
       default:
@@ -79,8 +82,8 @@ class Copier {
     }
   }
 
-  KelObj queue(KelObj source, KelObj copy) {
-    containers_.push_back({source, copy});
+  KelObj queue(KelObj source, KelObj copy, bool ofStream) {
+    containers_.push_back({source, copy, ofStream});
     return copy;
   }
 
@@ -88,33 +91,34 @@ class Copier {
     return child.indirect ? reference(child, place) : make(child);
   }
 
-  void fill(const Pair pair) {
+  void fill(const Container container) {
     int32_t index = 0;
-    if (KelObjGetType(pair.source) == KelTypeArray) {
-      for (int32_t length = KelArrayLength(pair.source); index < length; ++index) {
-        Place place = {pair.source, pair.copy, kelNullObj, index};
-        KelArrayPut(pair.copy, index, valueAt(KelArrayGet(pair.source, index), place));
+    if (KelObjGetType(container.source) == KelTypeArray) {
+      for (int32_t length = KelArrayLength(container.source); index < length; ++index) {
+        Place place = {container.source, container.copy, kelNullObj, index};
+        KelArrayPut(container.copy, index, valueAt(KelArrayGet(container.source, index), place));
       }
       return;
     }
-    KelDoc doc = KelObjGetDoc(pair.source);
-    for (const KelDictItem& item : KelDictItems(pair.source)) {
-      if (KelObjIsNull(item.value)) continue;
+    KelDoc doc = KelObjGetDoc(container.source);
+    for (const KelDictItem& item : KelDictItems(container.source)) {
+      if (KelObjIsNull(item.value) || (container.ofStream && item.key == atoms::Length)) continue;
       KelObj key = KelNameFromKey(doc, item.key);
-      KelDictPutKey(pair.copy, key, valueAt(item.value, {pair.source, pair.copy, key, index++}));
+      KelDictPutKey(container.copy, key,
+                    valueAt(item.value, {container.source, container.copy, key, index++}));
     }
   }
 
   /* The bytes as they are stored, deciphered. */
-  void fillStream(const Pair& stream) {
+  void fillStream(const Stream& stream) {
     IOStm data = KelStreamGetDataStm(stream.source, KelStmModeDecryptedOwnData);
     KelStreamSetDataInternal(stream.copy, data, -1, false, stream.dictionary, kelNullObj, -1,
                              KelStreamIsByReference(stream.source));
   }
 
   HashMap<uint32_t, KelObj> copies_; /* by the id word of the source */
-  std::deque<Pair, Allocator<Pair>> containers_;
-  Vector<Pair> streams_;
+  std::deque<Container, Allocator<Container>> containers_;
+  Vector<Stream> streams_;
 };
 
 /* References are all followed, or none: then the copy shares what they refer to, which another document

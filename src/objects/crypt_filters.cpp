@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "objects/document.h"
-#include "objects/lifetime.h"
+#include "objects/file_places.h"
 
 namespace tovk {
 namespace {
