@@ -11,15 +11,12 @@ namespace tovk {
 
 /* ---- The thread's documents ---- */
 
-void KelInit(KelTempFileProc tempFile, KelFileSpecProc fileSpec, int32_t maxStorage) {
-  require(tempFile && fileSpec, err::internal);
-  auto* state = new KelState;
-  block().kel = state;
-  state->tempFile = tempFile;
-  state->fileSpec = fileSpec;
-  state->storageLimit = std::max(maxStorage, 0x80000);
-  KelHashCommonNames(*state);
+void KelInit() {
+  block().kel = new KelState;
+  KelHashCommonNames(kelState());
 }
+
+void KelSetFileSpecProc(KelFileSpecProc procedure) { kelState().fileSpec = procedure; }
 
 void KelTerm() {
   if (!block().kel) return;

@@ -121,7 +121,6 @@ namespace tovk {
 
 /* ---- The thread's documents ---- */
 
-typedef BXPathName (*KelTempFileProc)(BXFileSys* fileSys, BXPathName* path);
 /* Finds the file that a file specification names; leaves the path null when it cannot. */
 typedef void (*KelFileSpecProc)(KelObj fileSpec, BXFileSys* fileSys, BXPathName* path);
 
@@ -131,11 +130,10 @@ struct KelState : BXAlloc {
   uint32_t openCount = 0;
   uint32_t nextSerial = 1;
   uint64_t useCounter = 0; /* stamps the blocks of the object tables */
-  int64_t storageLimit = 0;
+  int64_t storageLimit = 2 << 20; /* bytes of loaded values per document, roughly */
   bool suspended = false; /* look-ups leave no trace and nothing is purged */
   BXAtom inlineNames = 0; /* atoms up to this one are names everywhere; see names.h */
   Vector<uint32_t> atomHashes;
-  KelTempFileProc tempFile = nullptr;
   KelFileSpecProc fileSpec = nullptr;
   std::array<uint32_t, 16> recentStrings = {}; /* the id words of those whose bytes were handed out last */
   uint32_t recentString = 0;
@@ -143,8 +141,10 @@ struct KelState : BXAlloc {
 
 inline KelState& kelState() { return *block().kel; }
 
-void KelInit(KelTempFileProc tempFile, KelFileSpecProc fileSpec, int32_t maxStorage);
+void KelInit();
 void KelTerm();
+/* What streams with their data in another file ask; the document layer brings it. */
+void KelSetFileSpecProc(KelFileSpecProc procedure);
 
 /* While it lives, the thread's documents are neither stamped nor purged. */
 class KelSuspendScope {

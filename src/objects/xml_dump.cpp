@@ -217,7 +217,7 @@ BXBool XMLDumpObject(KelObj obj, BXBool repeated, BXStm stream, void* walker) {
   }
   StmWriteCString(out, " VAL=\"");
   if (type == KelTypeInteger) StmWriteInt64(out, KelInteger64Value(obj));
-  if (type == KelTypeReal) StmWriteShortestReal(out, KelFloatValue(obj));
+  if (type == KelTypeReal) StmWriteFloat(out, KelFloatValue(obj));
   if (type == KelTypeBoolean) StmWriteCString(out, KelBooleanValue(obj) ? "true" : "false");
   if (type == KelTypeName) writeNameText(out, KelNameGetString(obj));
   StmWriteCString(out, "\"/>\n");
