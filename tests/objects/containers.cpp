@@ -1,4 +1,4 @@
-#include "document.h"
+#include "test_doc.h"
 #include "objects/array.h"
 #include "objects/dictionary.h"
 #include "objects/lifetime.h"

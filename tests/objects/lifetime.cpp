@@ -1,6 +1,6 @@
 #include "objects/lifetime.h"
 
-#include "document.h"
+#include "test_doc.h"
 
 using namespace tovk;
 

@@ -1,4 +1,4 @@
-#include "document.h"
+#include "test_doc.h"
 
 using namespace tovk;
 
