@@ -9,6 +9,7 @@
 #include "support/atoms.h"
 #include "support/errors.h"
 #include "support/extension_unload.h"
+#include "support/files/file_system.h"
 #include "support/memory.h"
 #include "support/notifications.h"
 #include "support/thread_block.h"
@@ -29,6 +30,7 @@ constexpr Step steps[] = {
     {"objects", KelInit, KelTerm},
     {"sibling errors", TAVThreadInit, TAVThreadTerm},
     {"extension unloading", extensionUnloadInit, extensionUnloadTerm},
+    {"files", BXFileStart, BXFileStop},
     {"notifications", BXNotificationTablesInit, BXNotificationTablesTerm},
 };
 constexpr int stepCount = sizeof steps / sizeof *steps;
