@@ -1,6 +1,7 @@
 #include "test_doc.h"
 #include "objects/dictionary.h"
 #include "objects/strings.h"
+#include "support/limits.h"
 
 using namespace tovk;
 
@@ -41,7 +42,9 @@ TEST(Documents, VersionsInTheCatalog) {
     KelDictPut(doc.doc->root, atoms::Version, doc.name(each.text));
     KelVersion version;
     EXPECT_EQ(KelDocGetCatalogVersion(doc, &version), each.minor >= 0) << each.text;
-    if (each.minor >= 0) EXPECT_EQ(version, (KelVersion{1, 7}));
+    if (each.minor >= 0) {
+      EXPECT_EQ(version, (KelVersion{1, 7}));
+    }
   }
   KelDocSetMinorVersionAtLeast(doc, 4);
   EXPECT_EQ(KelDocGetMinorVersion(doc), 6);
