@@ -47,12 +47,11 @@ void unload(BXExtensionRec& extension) {
 template <class Step>
 void runStep(BXExtensionRec& extension, Phase phase, Step step) {
   const BXExtensionPhaseReporter& reporter = startRecord().plugInReporter;
-  const BXExtension before = HFTSetClient(&extension);
   const BXErrorCode error = attempt([&] {
+    HFTClientScope scope(&extension);
     if (reporter.before) reporter.before(&extension, phase, reporter.clientData);
     step();
   });
-  HFTSetClient(before);
   if (!error) return;
   if (reporter.failed) attempt([&] { reporter.failed(&extension, phase, error, reporter.clientData); });
   if (!extension.dead) unload(extension);

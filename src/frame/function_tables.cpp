@@ -1,6 +1,7 @@
 #include "frame/function_tables.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "support/atoms.h"
 #include "support/errors.h"
@@ -89,6 +90,13 @@ void disable(BXHFTServer server) {
   server->clientData = nullptr;
 }
 
+/* Whoever asks, what the provider builds is its own. */
+HFT ask(BXHFTServerRec& server, BXHFTProvideProc provide, uint32_t version) {
+  if (!provide) return nullptr;
+  HFTClientScope scope(server.owner);
+  return provide(&server, version, server.clientData);
+}
+
 BXHFTServer findServer(BXAtom name) {
   for (const auto& server : block().hft->servers)
     if (server->registered && server->name == name) return server.get();
@@ -148,12 +156,11 @@ BXHFTServer BXHFTServerNewEx(const char* name, BXHFTProvideProc provide, BXHFTDe
 }
 
 HFT BXHFTServerProvide(BXHFTServer server, uint32_t version) {
-  return server && server->provide ? server->provide(server, version, server->clientData) : nullptr;
+  return server ? ask(*server, server->provide, version) : nullptr;
 }
 
 HFT BXHFTServerProvideSecond(BXHFTServer server, uint32_t version) {
-  return server && server->provideSecond ? server->provideSecond(server, version, server->clientData)
-                                         : nullptr;
+  return server ? ask(*server, server->provideSecond, version) : nullptr;
 }
 
 HFT BXGetSecondHFTByNameAndVersion(BXAtom name, uint32_t version) {
@@ -165,7 +172,8 @@ void HFTDestroyServersOf(const void* clientData) {
     if (server->registered && server->clientData == clientData) BXHFTServerDestroy(server.get());
 }
 
-BXExtension HFTSetClient(BXExtension client) { return std::exchange(block().hft->client, client); }
+HFTClientScope::HFTClientScope(BXExtension client) : before_(std::exchange(block().hft->client, client)) {}
+HFTClientScope::~HFTClientScope() { block().hft->client = before_; }
 
 void HFTClientUnload(BXExtension client) {
   for (const auto& server : block().hft->servers) {

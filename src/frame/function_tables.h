@@ -80,9 +80,17 @@ HFT BXGetSecondHFTByNameAndVersion(BXAtom name, uint32_t version);
 /* Destroys the servers that were made with this client data. */
 void HFTDestroyServersOf(const void* clientData);
 
-/* Servers and replacements made from now on belong to this plug-in (null: to the library). Answers the one
- * before. */
-BXExtension HFTSetClient(BXExtension client);
+/* While it lives, servers and replacements that are made belong to this plug-in (null: to the library). */
+class HFTClientScope {
+ public:
+  explicit HFTClientScope(BXExtension client);
+  ~HFTClientScope();
+  HFTClientScope(const HFTClientScope&) = delete;
+  HFTClientScope& operator=(const HFTClientScope&) = delete;
+
+ private:
+  BXExtension before_;
+};
 
 /* Takes back what a plug-in replaced, and destroys what it served without calling into it again. */
 void HFTClientUnload(BXExtension client);
