@@ -16,9 +16,11 @@ const TableLine* endOf(const TableLine* table) {
 void build(BXHFTServer server, const TableLine* table, bool second) {
   const HFTDescriptor descriptor = {sizeof descriptor, table->number, table->tableVersion};
   HFT made = HFTNew(server, &descriptor);
-  for (const TableLine* line = table + 1; line != endOf(table); ++line)
-    if (BXProcedure procedure = second ? line->secondProcedure : line->procedure)
-      HFTReplaceEntryRaw(made, line->number, procedure, line->replaceable ? kHFTEntryReplaceable : 0);
+  for (const TableLine* line = table + 1; line != endOf(table); ++line) {
+    const BXProcedure procedure = second ? line->secondProcedure : line->procedure;
+    HFTReplaceEntryRaw(made, line->number, procedure ? procedure : HFTEntryStub,
+                       line->replaceable ? kHFTEntryReplaceable : 0);
+  }
 }
 
 /* The tables of a server are made together, that of the plug-ins first. */

@@ -1,4 +1,5 @@
-/* A client in plain C catches errors: in a jump frame, in the frames of plug-ins, and one inside the other. */
+/* A client in plain C catches errors: in a jump frame, in the frames of plug-ins, and one inside the other.
+ */
 #include <string.h>
 
 #include "check.h"
@@ -24,7 +25,7 @@ static void jumpFrames(void) {
   CHECK(*BXGetExceptionFrameListHead() == NULL);
 }
 
-static uintptr_t countAndReturn(void* count) { return (uintptr_t)++*(int*)count; }
+static uintptr_t countAndReturn(void* count) { return (uintptr_t)++ * (int*)count; }
 
 static void plugInFrames(void) {
   jmp_buf jump;
@@ -64,8 +65,12 @@ static void texts(void) {
     BXErrorCode code;
     const char* text;
   } cases[] = {
-      {0x40000002, "Out of memory."}, {0x20000002, "Out of memory."}, {0x400E0001, "Bad error code"},
-      {0x40130001, "Bad error code"}, {0x4000FFFF, ""},               {0x400B0007, "An unimplemented or obsolete function was called."},
+      {0x40000002, "Out of memory."},
+      {0x20000002, "Out of memory."},
+      {0x400E0001, "Bad error code"},
+      {0x40130001, "Bad error code"},
+      {0x4000FFFF, ""},
+      {0x400B0007, "An unimplemented or obsolete function was called."},
   };
   char buffer[100];
   for (size_t i = 0; i < sizeof cases / sizeof *cases; ++i)

@@ -1,4 +1,5 @@
-/* The usual beginning of a plug-in that links the library. The file defines PLUG_IN_NAME and `secondPhase`. */
+/* The usual beginning of a plug-in that links the library. The file defines PLUG_IN_NAME and `secondPhase`.
+ */
 #include "tovk/plugin.h"
 #include "tovk/tovk.h"
 
@@ -23,7 +24,8 @@ static BXBool setup(uint32_t version, BXExtensionSetupData* data) {
 #define PLUG_IN_VERSION kBXPlugInVersion
 #endif
 
-BXBool PlugInMain(uint32_t hostVersion, uint32_t* version, BXPlugInSetupProc* setupProc, const BXPlugInModule* module) {
+BXBool PlugInMain(uint32_t hostVersion, uint32_t* version, BXPlugInSetupProc* setupProc,
+                  const BXPlugInModule* module) {
   (void)hostVersion, (void)module;
   *version = PLUG_IN_VERSION;
   *setupProc = setup;

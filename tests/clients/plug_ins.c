@@ -76,7 +76,8 @@ int main(void) {
   CHECK(strcmp(steps,
                "tovkibpi.ppi 0\nfails.ppi 0\nmaker.ppi 0\nnamesake.ppi 0\nnamesake.ppi 0 failed: 400b0005\n"
                "old.ppi 0\nold.ppi 0 failed: 400b0003\nreplacer.ppi 0\n"
-               "maker.ppi 1\ntovkibpi.ppi 2\nfails.ppi 2\nfails.ppi 2 failed: 400b0004\nreplacer.ppi 2\n") == 0);
+               "maker.ppi 1\ntovkibpi.ppi 2\nfails.ppi 2\nfails.ppi 2 failed: 400b0004\nreplacer.ppi 2\n") ==
+        0);
   int all = 0, living = 0;
   BXEnumExtensions(count, &all, 0);
   BXEnumExtensions(count, &living, 1);

@@ -1,4 +1,5 @@
-/* The library starts and stops: on threads in any order, more than once on a thread, and with too little memory. */
+/* The library starts and stops: on threads in any order, more than once on a thread, and with too little
+ * memory. */
 #include <pthread.h>
 #include <string.h>
 
@@ -90,7 +91,8 @@ static void* run(void* argument) {
   for (int round = 0; round < 20; ++round) {
     CHECK(TOVKInit(&record) == 0);
     work(number);
-    if (round % 4 == number) pthread_barrier_wait(&together); /* the others are stopped, or started, or between */
+    if (round % 4 == number)
+      pthread_barrier_wait(&together); /* the others are stopped, or started, or between */
     work(number);
     TOVKTerm();
     CHECK(TOVKGetCoreHFT() == NULL);

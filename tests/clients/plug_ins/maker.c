@@ -10,7 +10,8 @@ static HFT provide(BXHFTServer server, uint32_t version, void* clientData) {
   if (version > 1) return NULL;
   if (!table) {
     table = ((HFT(*)(BXHFTServer, int32_t))support[8])(server, 2);
-    ((void (*)(HFT, int32_t, BXProcedure, uint32_t))support[10])(table, 1, (BXProcedure)twice, kHFTEntryReplaceable);
+    ((void (*)(HFT, int32_t, BXProcedure, uint32_t))support[10])(table, 1, (BXProcedure)twice,
+                                                                 kHFTEntryReplaceable);
   }
   return table;
 }
@@ -35,7 +36,8 @@ static BXBool setup(uint32_t version, BXExtensionSetupData* data) {
   return version == kBXPlugInVersion;
 }
 
-BXBool PlugInMain(uint32_t hostVersion, uint32_t* version, BXPlugInSetupProc* setupProc, const BXPlugInModule* module) {
+BXBool PlugInMain(uint32_t hostVersion, uint32_t* version, BXPlugInSetupProc* setupProc,
+                  const BXPlugInModule* module) {
   *version = kBXPlugInVersion;
   *setupProc = setup;
   return hostVersion == kBXPlugInVersion && module->module != NULL;
