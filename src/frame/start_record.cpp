@@ -4,19 +4,13 @@
 
 #include <cstdlib>
 
-#include "support/strings.h"
-#include "support/text/text.h"
+#include "support/text/utf.h"
 #include "support/thread_block.h"
 
 namespace tovk {
 namespace {
 
-String utf8(const char16_t* text) {
-  if (!text) return {};
-  TextHolder holder(BXTextFromUnicode(text, kBXTextUTF16));
-  Owned<char> bytes(static_cast<char*>(BXTextGetUnicodeCopy(holder.get(), kBXTextUTF8)));
-  return String(viewOf(bytes.get()));
-}
+String utf8(const char16_t* text) { return text ? utfConvert<String>(std::u16string_view(text)) : String(); }
 
 bool isFolder(const String& path) {
   struct stat status;

@@ -6,29 +6,12 @@
 #include <new>
 #include <utility>
 
+#include "support/text/utf.h"
+
 namespace tovk {
 namespace {
 
-/* What Expat hands out is well-formed UTF-8. */
-std::u16string utf16(std::string_view bytes) {
-  std::u16string units;
-  units.reserve(bytes.size());
-  for (size_t i = 0; i < bytes.size();) {
-    const auto lead = static_cast<uint8_t>(bytes[i]);
-    const int more = lead < 0x80 ? 0 : lead < 0xE0 ? 1 : lead < 0xF0 ? 2 : 3;
-    char32_t point = more ? lead & (0x3F >> more) : lead;
-    for (++i; const char byte : bytes.substr(i, static_cast<size_t>(more)))
-      point = point << 6 | (byte & 0x3F);
-    i += static_cast<size_t>(more);
-    if (point >= 0x10000) {
-      point -= 0x10000;
-      units += static_cast<char16_t>(0xD800 | point >> 10);
-      point = 0xDC00 | (point & 0x3FF);
-    }
-    units += static_cast<char16_t>(point);
-  }
-  return units;
-}
+std::u16string utf16(std::string_view bytes) { return utfConvert<std::u16string>(bytes); }
 
 }  // namespace
 
