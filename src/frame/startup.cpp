@@ -57,7 +57,7 @@ constexpr Step processSteps[] = {
 };
 
 constexpr Step steps[] = {
-    {"heap", BXHeapCreate, BXHeapDestroy},
+    {"memory", BXHeapCreate, BXHeapDestroy},
     {"plug-in frames", plugInFramesInit, plugInFramesTerm},
     {"sibling errors", TAVThreadInit, TAVThreadTerm},
     {"error texts", errorTextsInit, errorTextsTerm},
