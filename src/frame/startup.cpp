@@ -22,6 +22,7 @@
 #include "support/error_texts.h"
 #include "support/errors.h"
 #include "support/extension_unload.h"
+#include "support/files/file_system.h"
 #include "support/memory.h"
 #include "support/notifications.h"
 #include "support/plug_in_frames.h"
@@ -42,18 +43,26 @@ struct Step {
 const TOVKInitRec* given;
 const TOVKTAVContext* givenSiblings;
 
-bool plugInsAllowed() { return !(TOVKGetFlags() & kTOVKInitNoPlugIns); }
+void takeMemoryProcedures() {
+  if (given->memory) BXSetMemProcs(*given->memory);
+}
 
-constexpr auto nothing = [] {};
+void takeSiblings() { TAVSetClientGetter(givenSiblings ? givenSiblings->getter : nullptr); }
+
+void loadPlugIns() {
+  if (TOVKGetFlags() & kTOVKInitNoPlugIns) return;
+  serveTables(kWithPlugIns);
+  PlugInLoadAll();
+}
+
+void unloadPlugIns() {
+  PlugInUnloadAll();
+  withdrawTables(kWithPlugIns);
+}
 
 constexpr Step processSteps[] = {
-    {"memory procedures",
-     [] {
-       if (given->memory) BXSetMemProcs(*given->memory);
-     },
-     nothing},
-    {"client's siblings", [] { TAVSetClientGetter(givenSiblings ? givenSiblings->getter : nullptr); },
-     [] { TAVSetClientGetter(nullptr); }},
+    {"memory procedures", takeMemoryProcedures, [] {}},
+    {"client's siblings", takeSiblings, [] { TAVSetClientGetter(nullptr); }},
 };
 
 constexpr Step steps[] = {
@@ -68,18 +77,10 @@ constexpr Step steps[] = {
     {"function tables", HFTInit, HFTTerm},
     {"the library's tables", [] { serveTables(kAtStart); }, [] { withdrawTables(kAtStart); }},
     {"warnings", warningHandlersInit, warningHandlersTerm},
+    {"files", BXFileStart, BXFileStop},
     {"start record", [] { startRecordInit(*given, givenSiblings); }, startRecordTerm},
     {"notifications", BXNotificationTablesInit, BXNotificationTablesTerm},
-    {"plug-in tables",
-     [] {
-       if (plugInsAllowed()) serveTables(kWithPlugIns);
-     },
-     [] { withdrawTables(kWithPlugIns); }},
-    {"plug-ins",
-     [] {
-       if (plugInsAllowed()) PlugInLoadAll();
-     },
-     PlugInUnloadAll},
+    {"plug-ins", loadPlugIns, unloadPlugIns},
     {"private tables", [] { serveTables(kAfterPlugIns); }, [] { withdrawTables(kAfterPlugIns); }},
 };
 

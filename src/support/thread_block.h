@@ -27,7 +27,6 @@ struct StartRecord;
 struct ConfigurationState;
 struct TavState;
 struct FileState;
-struct PushedDataState;
 struct TextState;
 struct CabinetState;
 struct EvaluationState;
@@ -65,7 +64,6 @@ struct BXThreadBlock {
   ConfigurationState* configuration;
   TavState* tav;
   FileState* files;
-  PushedDataState* pushedData;
   TextState* text;
   CabinetState* cabinets;
   EvaluationState* evaluation;
