@@ -11,6 +11,7 @@
 #include "support/files/file_system.h"
 #include "support/memory.h"
 #include "support/notifications.h"
+#include "support/text/host_encodings.h"
 #include "support/thread_block.h"
 #include "tovk/tovk.h"
 
@@ -28,6 +29,7 @@ constexpr Step steps[] = {
     {"atoms", BXAtomTableInit, BXAtomTableTerm},
     {"sibling errors", TAVThreadInit, TAVThreadTerm},
     {"extension unloading", extensionUnloadInit, extensionUnloadTerm},
+    {"text", textStart, textStop},
     {"files", BXFileStart, BXFileStop},
     {"notifications", BXNotificationTablesInit, BXNotificationTablesTerm},
 };
