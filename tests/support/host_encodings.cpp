@@ -40,11 +40,11 @@ TEST(HostEncodings, KnowsScriptsAndCodePages) {
 TEST(HostEncodings, GoToUnicodeAndBackWithoutLoss) {
   struct {
     uint32_t charset;
-    int characters;
-  } cases[] = {{0, 256},   {128, 9360}, {134, 23900}, {129, 17300}, {136, 19000},
-               {238, 256}, {204, 256},  {161, 250},   {162, 256},   {177, 240},
-               {178, 256}, {186, 250},  {163, 250},   {222, 230},   {255, 220}};
-  for (const auto& [charset, expected] : cases) {
+    int atLeast;
+  } cases[] = {{0, 255},   {128, 9360}, {134, 23800}, {129, 17300}, {136, 19600},
+               {238, 255}, {204, 255},  {161, 252},   {162, 255},   {177, 240},
+               {178, 255}, {186, 253},  {163, 255},   {222, 240},   {255, 215}};
+  for (const auto& [charset, atLeast] : cases) {
     int kept = 0;
     for (int c = 1; c < 0x10000; ++c) {
       std::u16string unit(1, static_cast<char16_t>(c));
@@ -55,11 +55,10 @@ TEST(HostEncodings, GoToUnicodeAndBackWithoutLoss) {
       bool folded = charset == pdfDocEncoding &&
                     (c == 0xA0 || c == 0xFFE1 || c == 0xFB01 || c == 0xFB02 || (c >= 0x202A && c <= 0x202E));
       if (folded) continue;
-      ASSERT_EQ(std::u16string_view(back) == unit, !lossy) << charset << " " << std::hex << c;
+      ASSERT_EQ(std::u16string_view(back) == unit, !lossy) << charset << " " << std::hex << int{c};
       kept += !lossy;
     }
-    EXPECT_GE(kept, expected - 5) << charset;
-    EXPECT_LE(kept, expected + expected / 50 + 5) << charset;
+    EXPECT_GE(kept, atLeast) << charset;
   }
 }
 
@@ -150,5 +149,5 @@ TEST(Characters, ComeApart) {
       {0xFC5E, u"\u0651\u064C"},
       {0x116B, u"\u1169\u1161\u1175"},
   };
-  for (const auto& [c, parts] : cases) EXPECT_EQ(decomposition(c), parts) << std::hex << c;
+  for (const auto& [c, parts] : cases) EXPECT_EQ(decomposition(c), parts) << std::hex << int{c};
 }

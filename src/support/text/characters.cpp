@@ -20,8 +20,8 @@ struct CharacterPair {
 
 constexpr char16_t lastClassified = 0xFF5E;
 
-constexpr CharacterPair normalisationPairs[] = {{0xB5, 0x3BC},   {0x2206, 0x394}, {0x220A, 0x3B5},
-                                                {0x220F, 0x3A0}, {0x2211, 0x3A3}, {0x2126, 0x3A9}};
+constexpr CharacterPair normalisationPairs[] = {{0xB5, 0x3BC},   {0x2126, 0x3A9}, {0x2206, 0x394},
+                                                {0x220A, 0x3B5}, {0x220F, 0x3A0}, {0x2211, 0x3A3}};
 
 /* Where old Thai fonts keep their raised and shifted vowels and tone marks, from U+F700 on. */
 constexpr char16_t thaiPrivateUse[] = {0xE10, 0xE34, 0xE35, 0xE36, 0xE37, 0xE48, 0xE49, 0xE4A, 0xE4B,
