@@ -62,7 +62,7 @@ struct MachineFiles : testing::Test {
   /* What saving does. */
   static BXErrorCode save(BXFileSys fileSys, const PathName& target, const std::string& text) {
     return attempt([&] {
-      TempPathName path(fileSys, target);
+      TempPathName path(fileSys, PathName(target.Get(), fileSys));
       File file = File::Open(path, kBXFileWrite | kBXFileCreate);
       BXFileWrite(file.Get(), text.data(), static_cast<int32_t>(text.size()));
       BXErrorCode code = BXFileReplace(file.Get(), target.Get());
