@@ -77,11 +77,6 @@ auto change(Body&& body) {
   });
 }
 
-BXCabRec& valid(BXCab cabinet) {
-  require(cabinet != nullptr);
-  return *cabinet;
-}
-
 /* ---- Key paths ---- */
 
 std::string_view takeName(std::string_view& path) {
@@ -396,11 +391,7 @@ void BXCabPutCab(BXCab cabinet, const char* key, BXCab inner) {
 void BXCabPutPointerRaw(BXCab cabinet, const char* key, const char* typeName, void* pointer,
                         BXCabPointerDestroyProc destroy) {
   change([&] {
-    std::weak_ptr<PointerRecord>& known = block().cabinets->pointers[pointer];
-    SharedPointer shared = known.lock();
-    if (!shared)
-      known = shared = std::allocate_shared<PointerRecord>(Allocator<char>(), typeName, pointer, destroy);
-    put(cabinet, key, [&] { return Value(std::move(shared)); });
+    put(cabinet, key, [&] { return Value(share(typeName, pointer, destroy)); });
   });
 }
 
