@@ -390,9 +390,7 @@ void BXCabPutCab(BXCab cabinet, const char* key, BXCab inner) {
 
 void BXCabPutPointerRaw(BXCab cabinet, const char* key, const char* typeName, void* pointer,
                         BXCabPointerDestroyProc destroy) {
-  change([&] {
-    put(cabinet, key, [&] { return Value(share(typeName, pointer, destroy)); });
-  });
+  change([&] { put(cabinet, key, [&] { return Value(share(typeName, pointer, destroy)); }); });
 }
 
 /* ---- Gets ---- */

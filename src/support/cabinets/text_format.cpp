@@ -85,7 +85,7 @@ struct ValueWriter {
 
 bool hasForm(const Value& value) {
   if (const double* number = std::get_if<kBXCabDouble>(&value)) return std::isfinite(*number);
-  if (const AtomValue* atom = std::get_if<kBXCabAtom>(&value)) return BXAtomGetString(*atom) != nullptr;
+  if (const AtomValue* atom = std::get_if<kBXCabAtom>(&value)) return *atom < BXAtomGetCount();
   int type = typeOf(value);
   return type != kBXCabPointer && type != kBXCabInt64 && type != kBXCabUns64;
 }
