@@ -2,6 +2,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <charconv>
 #include <cstring>
 #include <vector>
@@ -51,17 +52,22 @@ void copyByBytes(const char* from, const char* to) {
 }
 
 void compareCopies() {
-  const char* from = "bench-streams-in.tmp";
-  const char* to = "bench-streams-out.tmp";
+  const char* from = "/dev/shm/bench-streams-in.tmp"; /* memory: a disk would be measured, not us */
+  const char* to = "/dev/shm/bench-streams-out.tmp";
   {
     IOStm made = BXFileWriteStmNew(openFile(from, kBXFileWrite | kBXFileCreate), 0, true);
     for (size_t i = 0; i < fileSize; ++i) made->PutByte(static_cast<uint8_t>(i * i));
     made->Finish();
   }
   double megabytes = fileSize / 1e6;
-  double plain = secondsFor([&] { copyPlain(from, to); });
-  compare("copy", megabytes, "MB", secondsFor([&] { copyStreams(from, to); }), "read, write", plain);
-  compare("copy byte by byte", megabytes, "MB", secondsFor([&] { copyByBytes(from, to); }), "read, write", plain);
+  double plain = 1e9, streams = 1e9, bytes = 1e9;
+  for (int round = 0; round < 12; ++round) { /* in turns, since the machine's mood changes */
+    plain = std::min(plain, secondsFor([&] { copyPlain(from, to); }, 1));
+    streams = std::min(streams, secondsFor([&] { copyStreams(from, to); }, 1));
+    bytes = std::min(bytes, secondsFor([&] { copyByBytes(from, to); }, 1));
+  }
+  compare("copy", megabytes, "MB", streams, "read, write", plain);
+  compare("copy byte by byte", megabytes, "MB", bytes, "read, write", plain);
   unlink(from);
   unlink(to);
 }
