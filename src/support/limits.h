@@ -7,10 +7,11 @@
 
 namespace tovk::limits {
 
-inline constexpr int nesting = 256;         /* arrays and dictionaries inside each other */
-inline constexpr int filterChain = 32;      /* filters of one stream */
+inline constexpr int nesting = 256;    /* arrays and dictionaries inside each other */
+inline constexpr int filterChain = 32; /* filters of one stream */
 inline constexpr int progressiveScans = 1000;
-inline constexpr int64_t bitmapBytes = 0x7FFFFFFD;   /* one decoded bitmap */
-inline constexpr uint32_t objectNumber = 0x7FFFFF;   /* the highest object number */
+inline constexpr uint32_t faxColumns = 0x20000;    /* pixels in a row */
+inline constexpr int64_t bitmapBytes = 0x7FFFFFFD; /* one decoded bitmap */
+inline constexpr uint32_t objectNumber = 0x7FFFFF; /* the highest object number */
 
 }  // namespace tovk::limits
