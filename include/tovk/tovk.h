@@ -7,6 +7,8 @@
 
 #include "tovk/bx.h"
 #include "tovk/kel.h"
+#include "tovk/notifications.h"
+#include "tovk/pd.h"
 
 /* Memory procedures of a client; the library uses the first and the third. */
 typedef struct BXMemProcs {

@@ -4,7 +4,10 @@
  * reverse order; its own stop runs too, so a stop copes with a half-made state. */
 #include <mutex>
 
+#include "platform/tav/error.h"
 #include "support/errors.h"
+#include "support/extension_unload.h"
+#include "support/notifications.h"
 #include "support/thread_block.h"
 #include "tovk/tovk.h"
 
@@ -18,7 +21,9 @@ struct Step {
 };
 
 constexpr Step steps[] = {
-    {"end", [] {}, [] {}},
+    {"sibling errors", TAVThreadInit, TAVThreadTerm},
+    {"extension unloading", extensionUnloadInit, extensionUnloadTerm},
+    {"notifications", BXNotificationTablesInit, BXNotificationTablesTerm},
 };
 constexpr int stepCount = sizeof steps / sizeof *steps;
 

@@ -17,6 +17,7 @@ struct AtomState;
 struct ContainerState;
 struct ErrorTextState;
 struct NumberState;
+struct ExtensionUnloadState;
 struct NotificationState;
 struct HftState;
 struct ExtensionState;
@@ -40,16 +41,17 @@ struct InteractiveState;
 struct PrintState;
 
 struct BXThreadBlock {
-  uint32_t serial;      /* unique for every block of the process, from 1 */
-  uint32_t number;      /* unique among living blocks; numbers given back are used again */
-  BXThreadBlock* next;  /* the process-wide list */
-  int32_t startCount;   /* how often the library was started on this thread */
+  uint32_t serial;     /* unique for every block of the process, from 1 */
+  uint32_t number;     /* unique among living blocks; numbers given back are used again */
+  BXThreadBlock* next; /* the process-wide list */
+  int32_t startCount;  /* how often the library was started on this thread */
 
   MemoryState* memory;
   AtomState* atoms;
   ContainerState* containers;
   ErrorTextState* errorTexts;
   NumberState* numbers;
+  ExtensionUnloadState* extensionUnload;
   NotificationState* notifications;
   HftState* hft;
   ExtensionState* extensions;

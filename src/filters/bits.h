@@ -1,0 +1,73 @@
+/* Bits through a stream, most significant bit first, as all filters of PDF order them. */
+#pragma once
+
+#include "support/streams/stream.h"
+
+namespace tovk {
+
+/* Reads ahead less than pushBack bytes; GiveBack returns the whole ones to the stream. */
+class BitReader {
+ public:
+  explicit BitReader(BXStmRec& source) : source_(source) {}
+
+  /* The next `count` bits (up to 32) without taking them. Behind the end of the data stand zeros. */
+  uint32_t Peek(int count) {
+    while (valid_ < count) Load();
+    return static_cast<uint32_t>(bits_ >> (valid_ - count)) & static_cast<uint32_t>((uint64_t{1} << count) - 1);
+  }
+  void Drop(int count) { valid_ -= count; }
+  uint32_t Take(int count) {
+    uint32_t value = Peek(count);
+    Drop(count);
+    return value;
+  }
+  void AlignToByte() { valid_ -= valid_ & 7; }
+
+  /* Whether bits behind the end of the data have been taken. */
+  bool PastEnd() const { return valid_ < padding_; }
+  /* Whether all bits of the data have been taken. */
+  bool AtEnd() {
+    Peek(1);
+    return valid_ <= padding_;
+  }
+  /* Leaves the source behind the byte that holds the last bit taken. */
+  void GiveBack() {
+    for (valid_ -= padding_; valid_ >= 8; valid_ -= 8) source_.Unget();
+    valid_ = padding_ = 0;
+  }
+
+ private:
+  void Load() {
+    int byte = source_.GetByte();
+    if (byte < 0) padding_ += 8;
+    bits_ = bits_ << 8 | (byte < 0 ? 0 : static_cast<uint64_t>(byte));
+    valid_ += 8;
+  }
+
+  BXStmRec& source_;
+  uint64_t bits_ = 0;
+  int valid_ = 0;   /* how many of the low bits are still to be taken */
+  int padding_ = 0; /* how many of them stand behind the end of the data */
+};
+
+class BitWriter {
+ public:
+  explicit BitWriter(BXStmRec& target) : target_(target) {}
+
+  /* Appends the low `count` bits (up to 32) of `value`. */
+  void Put(uint32_t value, int count) {
+    bits_ = bits_ << count | (value & ((uint64_t{1} << count) - 1));
+    for (valid_ += count; valid_ >= 8;) target_.PutByte(static_cast<uint8_t>(bits_ >> (valid_ -= 8)));
+  }
+  /* Fills the last byte with zeros. */
+  void AlignToByte() {
+    if (valid_) Put(0, 8 - valid_);
+  }
+
+ private:
+  BXStmRec& target_;
+  uint64_t bits_ = 0;
+  int valid_ = 0;
+};
+
+}  // namespace tovk

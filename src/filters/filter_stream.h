@@ -1,0 +1,49 @@
+/* The base of the stream filters. A decoder reads encoded data from its source and is read from itself; an encoder
+ * is written to, and writes to its target. A filter supplies one or two procedures and keeps its state in plain
+ * members. */
+#pragma once
+
+#include "support/streams/buffered.h"
+
+namespace tovk {
+
+class DecodeFilter : public BufferIOStm {
+ protected:
+  /* `size` is the room that Decode is given at least. */
+  explicit DecodeFilter(IOStm source, size_t size = usualBuffer) : BufferIOStm(size), source(std::move(source)) {}
+
+  /* Puts up to `room` decoded bytes at `data` and answers how many; 0 at the end. Damaged data: set `broken`,
+   * answer what could be decoded, and 0 from then on. Leaves the source right behind the encoded data, where that
+   * has an end mark. */
+  virtual size_t Decode(uint8_t* data, size_t room) = 0;
+
+  IOStm source;
+
+ private:
+  size_t Pull(uint8_t* data, size_t room) final;
+};
+
+class EncodeFilter : public BufferOutIOStm {
+ public:
+  /* Encodes what is left, writes the end mark, and finishes the target when this filter is to do so. */
+  void Finish() final;
+
+ protected:
+  explicit EncodeFilter(IOStm target, bool finishTarget, size_t size = usualBuffer)
+      : BufferOutIOStm(size), target(std::move(target)), finishTarget_(finishTarget) {}
+
+  /* Takes data and answers how much, as BufferOutIOStm::Push: a coder of rows takes whole rows. */
+  virtual size_t Encode(const uint8_t* data, size_t count) = 0;
+  /* Encodes the last bytes, those that Encode did not take, and writes the end mark. */
+  virtual void EncodeEnd(const uint8_t* data, size_t count) = 0;
+
+  IOStm target;
+
+ private:
+  size_t Push(const uint8_t* data, size_t count) final;
+  void Flush() final;
+
+  bool finishTarget_;
+};
+
+}  // namespace tovk

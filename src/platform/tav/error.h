@@ -1,0 +1,49 @@
+/* Errors of the sibling libraries. Their methods answer one; the empty error means success.
+ *
+ * The library does not look at each answer. It latches them: the first stays pending on the thread until
+ * somebody takes it, usually after a run of calls. */
+#pragma once
+
+#include <exception>
+#include <string>
+
+#include "platform/tav/object.h"
+
+namespace tovk {
+
+class CTAVError : public std::exception {
+ public:
+  CTAVError() = default;
+  explicit CTAVError(std::string message, std::string component = {}, int32_t id = 0);
+
+  /* A failure without a story: 0 for a write, a seek or an image that cannot be had, 3 for a stream that
+   * could not be opened. */
+  static CTAVError core(int32_t id);
+
+  explicit operator bool() const { return static_cast<bool>(record_); }
+  const char* what() const noexcept override;
+  const char* component() const;
+  int32_t id() const;
+
+ private:
+  struct Record : TAVObject {
+    Record(std::string message, std::string component, int32_t id)
+        : message(std::move(message)), component(std::move(component)), id(id) {}
+    const std::string message;
+    const std::string component;
+    const int32_t id;
+  };
+  TAVRef<Record> record_;
+};
+
+/* Keeps the error as the thread's pending one, unless it is empty or an earlier one waits. */
+void TAVLatchError(CTAVError error);
+bool TAVErrorIsLatched();
+/* The pending error, which is no longer pending then; empty when there is none. */
+CTAVError TAVTakePendingError();
+
+/* The thread's own part: made when the library starts on a thread, and released when it stops. */
+void TAVThreadInit();
+void TAVThreadTerm();
+
+}  // namespace tovk

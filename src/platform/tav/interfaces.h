@@ -1,0 +1,100 @@
+/* The sibling libraries (graphics, colour, fonts, JPEG 2000, XMP) answer by name: an interface is a named set
+ * of methods, and a layer registers the procedures that stand behind them. Callers ask for an interface and
+ * call through its typed members. So a client can put a library of its own in a layer's place.
+ *
+ * An interface is declared once, as a list of methods: name, name of the procedure, result, arguments.
+ *
+ *     #define QEL_FUNCTION_METHODS(METHOD)                                    \
+ *       METHOD(GetType, "QELFunctionGetTypeProc", int32_t, QELFunction*)      \
+ *       METHOD(GetDimIn, "QELFunctionGetDimInProc", int32_t, QELFunction*)
+ *     TAV_INTERFACE(QELFunctionInterface, QEL_FUNCTION_METHODS)
+ *
+ * The layer fills it in and registers it when it starts; a method left out raises "not implemented" when
+ * called:
+ *
+ *     TAVRegister(QELFunctionInterface{.GetType = functionType, .GetDimIn = functionInputs});
+ *
+ * Callers get it, or null when nobody answers it or a method is missing:
+ *
+ *     if (const auto* functions = TAVGet<QELFunctionInterface>()) functions->GetType(function);
+ */
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <cstring>
+
+#include "tovk/bx.h"
+
+namespace tovk {
+
+struct TAVMethod {
+  const char* method;
+  const char* procedure;
+};
+
+#define TAV_INTERFACE(Interface, METHODS)                                \
+  struct Interface {                                                     \
+    METHODS(TAV_MEMBER)                                                  \
+    static constexpr const char* interfaceName = #Interface;             \
+    static constexpr ::tovk::TAVMethod methods[] = {METHODS(TAV_NAMES)}; \
+  };
+#define TAV_MEMBER(method, procedure, result, ...) result (*method)(__VA_ARGS__) = nullptr;
+#define TAV_NAMES(method, procedure, ...) {#method, procedure},
+
+/* ---- Answering ---- */
+
+/* One procedure under its names. A null address stands for a method that nobody calls. */
+void TAVRegisterProcAddress(const char* interfaceName, const char* method, const char* procedure,
+                            BXProcedure address);
+void TAVUnregisterInterface(const char* interfaceName);
+
+template <class Interface>
+void TAVRegister(const Interface& implementation) {
+  static_assert(sizeof implementation == sizeof(BXProcedure) * std::size(Interface::methods));
+  const auto* slots = reinterpret_cast<const char*>(&implementation);
+  for (const TAVMethod& names : Interface::methods) {
+    BXProcedure address;
+    std::memcpy(&address, slots, sizeof address);
+    slots += sizeof address;
+    TAVRegisterProcAddress(Interface::interfaceName, names.method, names.procedure, address);
+  }
+}
+
+template <class Interface>
+void TAVUnregister() {
+  TAVUnregisterInterface(Interface::interfaceName);
+}
+
+/* A client's own libraries, which are asked before our layers. Null takes them away. */
+using TAVGetter = BXProcedure (*)(const char* interfaceName, const char* method, const char* procedure);
+void TAVSetClientGetter(TAVGetter getter);
+
+/* ---- Asking ---- */
+
+/* Looks a procedure up: at the client's library when there is one, then at our layers. Null when nobody has
+ * it. */
+BXProcedure TAVGetProcedure(const char* interfaceName, const char* method, const char* procedure);
+
+/* Never 0, and another number whenever an interface came, went or was replaced. */
+uint32_t TAVGetRegistrationStamp();
+
+/* Fills `slots` with the procedures of `methods`; false when one is missing. */
+bool TAVAcquireProcTable(const TAVMethod* methods, size_t count, const char* interfaceName, void* slots);
+
+/* The interface as it is answered now, or null. The address stays the same. */
+template <class Interface>
+const Interface* TAVGet() {
+  static Interface table;
+  static std::atomic<uint32_t> stamp;
+  const uint32_t now = TAVGetRegistrationStamp();
+  if (stamp.load(std::memory_order_acquire) == now) [[likely]]
+    return &table;
+  if (!TAVAcquireProcTable(Interface::methods, std::size(Interface::methods), Interface::interfaceName,
+                           &table))
+    return nullptr;
+  stamp.store(now, std::memory_order_release);
+  return &table;
+}
+
+}  // namespace tovk

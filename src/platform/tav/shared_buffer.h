@@ -1,0 +1,42 @@
+/* Bytes that several owners hold: a block of its own, or memory of the caller, who hears when the last owner
+ * lets go. Address and size stay the same for the life of the buffer. */
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "platform/tav/object.h"
+
+namespace tovk {
+
+class CTAVSharedBuff {
+ public:
+  using ReleaseProc = void (*)(void* data, void* word);
+
+  CTAVSharedBuff() = default;
+  /* A new block, all 0; empty when there is no memory. */
+  explicit CTAVSharedBuff(size_t size);
+  /* The caller's memory, without a copy. `release` runs with the last owner, and also when this fails. */
+  CTAVSharedBuff(void* data, size_t size, ReleaseProc release = nullptr, void* word = nullptr);
+
+  uint8_t* data() const { return bytes_ ? bytes_->data : nullptr; }
+  size_t size() const { return bytes_ ? bytes_->size : 0; }
+  explicit operator bool() const { return static_cast<bool>(bytes_); }
+  friend bool operator==(const CTAVSharedBuff&, const CTAVSharedBuff&) = default;
+
+ private:
+  struct Bytes : TAVObject {
+    Bytes(uint8_t* data, size_t size, ReleaseProc release, void* word)
+        : data(data), size(size), release(release), word(word) {}
+    ~Bytes() override {
+      if (release) release(data, word);
+    }
+    uint8_t* const data;
+    const size_t size;
+    void (*const release)(void*, void*);
+    void* const word;
+  };
+  TAVRef<Bytes> bytes_;
+};
+
+}  // namespace tovk

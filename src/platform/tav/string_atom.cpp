@@ -1,0 +1,43 @@
+#include "platform/tav/string_atom.h"
+
+#include <mutex>
+#include <string>
+#include <unordered_map>
+
+namespace tovk {
+namespace {
+
+struct Atoms {
+  std::mutex lock;
+  std::unordered_map<std::string, size_t> references; /* nodes do not move, and neither does a key's text */
+};
+
+Atoms& atoms() {
+  static auto* theAtoms = new Atoms; /* outlives every static atom */
+  return *theAtoms;
+}
+
+}  // namespace
+
+CTAVStringAtom::CTAVStringAtom(const char* text) {
+  if (!text) return;
+  std::lock_guard hold(atoms().lock);
+  auto found = atoms().references.try_emplace(text).first;
+  ++found->second;
+  text_ = found->first.c_str();
+}
+
+CTAVStringAtom::CTAVStringAtom(const CTAVStringAtom& other) noexcept : text_(other.text_) {
+  if (!text_) return;
+  std::lock_guard hold(atoms().lock);
+  ++atoms().references.find(text_)->second;
+}
+
+CTAVStringAtom::~CTAVStringAtom() {
+  if (!text_) return;
+  std::lock_guard hold(atoms().lock);
+  auto found = atoms().references.find(text_);
+  if (--found->second == 0) atoms().references.erase(found);
+}
+
+}  // namespace tovk

@@ -1,0 +1,31 @@
+/* Interned strings of the sibling libraries: dictionary keys, colorant names, instance keys. Two atoms of the
+ * same text hand out the same pointer, which lives as long as one of them, so they are compared by pointer.
+ * They serve the whole process. */
+#pragma once
+
+#include <utility>
+
+namespace tovk {
+
+class CTAVStringAtom {
+ public:
+  CTAVStringAtom() = default;
+  CTAVStringAtom(const char* text);
+  CTAVStringAtom(const CTAVStringAtom& other) noexcept;
+  CTAVStringAtom(CTAVStringAtom&& other) noexcept : text_(std::exchange(other.text_, nullptr)) {}
+  CTAVStringAtom& operator=(CTAVStringAtom other) noexcept {
+    std::swap(text_, other.text_);
+    return *this;
+  }
+  ~CTAVStringAtom();
+
+  /* Null for the empty atom. */
+  const char* text() const { return text_; }
+
+  friend bool operator==(const CTAVStringAtom&, const CTAVStringAtom&) = default;
+
+ private:
+  const char* text_ = nullptr;
+};
+
+}  // namespace tovk

@@ -1,0 +1,33 @@
+/* Names as numbers. The names that the library knows have constants here (atoms::Length); their texts stand
+ * in resources/atoms.def, where a constant's name is the text with `_` for what an identifier cannot have. */
+#pragma once
+
+#include <string_view>
+
+#include "tovk/bx.h"
+
+namespace tovk {
+
+namespace atoms {
+inline constexpr BXAtom empty = 0;
+#define ATOM(number, constant, text) inline constexpr BXAtom constant = number;
+#define RESERVED(number)
+#include "resources/atoms.def"
+#undef RESERVED
+#undef ATOM
+inline constexpr BXAtom last = 1640; /* the highest of them */
+}  // namespace atoms
+
+/* As BXAtomFromString, for text that need not end in a zero. It is cut at a zero inside. */
+BXAtom atomFromText(std::string_view text);
+
+/* The atom of a text if it has one, else BXAtomNull. */
+BXAtom findAtom(std::string_view text);
+
+/* The text of an atom; empty for a number not given yet. It ends in a zero and stays where it is. */
+std::string_view atomText(BXAtom atom);
+
+void BXAtomTableInit();
+void BXAtomTableTerm();
+
+}  // namespace tovk

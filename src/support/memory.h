@@ -1,0 +1,107 @@
+/* Memory of the calling thread, and the caches that give some back when it runs short.
+ *
+ * All of it comes from the thread's heap, which takes its own memory from the client's procedures. Objects
+ * and buffers are usually owned by standard containers with `Allocator` (Vector, String and their like below)
+ * or by `Owned`; classes that are made with `new` derive from BXAlloc. */
+#pragma once
+
+#include <cstddef>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "support/checked.h"
+#include "tovk/bx.h"
+
+struct BXMemProcs;
+
+namespace tovk {
+
+/* The plain allocators answer null when there is no memory, the others raise. */
+void* BXcalloc(size_t count, size_t size);
+void* BXmallocOrRaise(size_t size);
+void* BXreallocOrRaise(void* pointer, size_t size);
+void* BXcallocOrRaise(size_t count, size_t size);
+
+/* Classes whose objects live on the heap. */
+struct BXAlloc {
+  static void* operator new(size_t size) { return BXmallocOrRaise(size); }
+  static void* operator new(size_t, void* place) { return place; }
+  static void operator delete(void* pointer) { BXfree(pointer); }
+};
+
+/* What the library's standard containers allocate with. */
+template <class T>
+struct Allocator {
+  using value_type = T;
+  static_assert(alignof(T) <= 16);
+
+  Allocator() = default;
+  template <class U>
+  Allocator(const Allocator<U>&) {}
+
+  T* allocate(size_t count) { return static_cast<T*>(BXmallocOrRaise(checkedMul(count, sizeof(T)))); }
+  void deallocate(T* pointer, size_t) { BXfree(pointer); }
+
+  template <class U>
+  bool operator==(const Allocator<U>&) const {
+    return true;
+  }
+};
+
+template <class T>
+using Vector = std::vector<T, Allocator<T>>;
+using String = std::basic_string<char, std::char_traits<char>, Allocator<char>>;
+using String16 = std::basic_string<char16_t, std::char_traits<char16_t>, Allocator<char16_t>>;
+template <class K, class V, class Less = std::less<K>>
+using Map = std::map<K, V, Less, Allocator<std::pair<const K, V>>>;
+template <class K, class Less = std::less<K>>
+using Set = std::set<K, Less, Allocator<K>>;
+template <class K, class V, class Hash = std::hash<K>, class Equal = std::equal_to<K>>
+using HashMap = std::unordered_map<K, V, Hash, Equal, Allocator<std::pair<const K, V>>>;
+template <class K, class Hash = std::hash<K>, class Equal = std::equal_to<K>>
+using HashSet = std::unordered_set<K, Hash, Equal, Allocator<K>>;
+
+/* Owns a block that came from BXmalloc and its like. */
+struct Free {
+  void operator()(void* pointer) const { BXfree(pointer); }
+};
+template <class T>
+using Owned = std::unique_ptr<T, Free>;
+
+/* Clears a secret; the compiler may not leave it out. */
+void wipe(void* data, size_t size);
+
+/* ---- Caches that can give memory back ---- */
+
+/* Drops something worth about `amount` bytes; false when there is nothing left to drop. */
+using BXMemoryPurgeProc = BXBool (*)(size_t amount, void* clientData);
+
+void BXMemoryPurgeProcAdd(BXMemoryPurgeProc procedure, void* clientData, int32_t priority);
+void BXMemoryPurgeProcRemove(BXMemoryPurgeProc procedure, void* clientData);
+
+/* Asks one procedure after the other, the highest priority first, until one has dropped something. */
+bool BXMemoryPurgeRound(size_t amount);
+
+size_t BXGetAvailableMemory(); /* of the machine, as the client's procedure or the system tells */
+
+/* ---- Below the heap ---- */
+
+/* Sets the client's memory procedures for the whole process; only the first call counts. */
+BXErrorCode BXSetMemProcs(const BXMemProcs& procedures);
+
+/* Straight from the client's procedures: for what belongs to the process or outlives a thread's heap. Short
+ * of memory, caches are asked to drop something and the request is repeated. */
+void* BXClientMalloc(size_t size);
+void* BXClientCallocOrRaise(size_t count, size_t size);
+void BXClientFree(void* pointer);
+
+/* The thread's heap: made first, released last, with everything that is still in it. */
+void BXHeapCreate();
+void BXHeapDestroy();
+
+}  // namespace tovk

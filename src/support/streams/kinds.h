@@ -1,0 +1,36 @@
+/* The plain kinds of stream: over files, memory and client procedures. The filters are in filters/. */
+#pragma once
+
+#include <vector>
+
+#include "support/streams/stream.h"
+
+namespace tovk {
+
+/* Files. The stream closes the file at its end when it is told to. A file is written from its end on. Several
+ * streams may share a file: each keeps its own place. */
+IOStm BXFileReadStmNew(BXFile file, size_t bufferSize = 0, bool closeFile = false);
+IOStm BXFileWriteStmNew(BXFile file, size_t bufferSize = 0, bool closeFile = false);
+
+/* Memory. The block must outlive the stream. */
+IOStm BXMemReadStmNew(const void* data, size_t length);
+/* A block of fixed length to fill; more than fits is a write error. */
+IOStm BXMemWriteStmNew(void* data, size_t length);
+/* Memory that the stream owns, to read. */
+IOStm BXVectorReadStmNew(std::vector<uint8_t> data);
+/* Appends to a vector, which must outlive the stream. It is complete after Flush. */
+IOStm BXVectorWriteStmNew(std::vector<uint8_t>& data);
+/* Drops what is written and only counts it (Tell). */
+IOStm BXCountStmNew();
+
+/* Client procedures (see BXProcStmRdExRec in tovk/bx.h). */
+IOStm BXProcReadStmNew(const BXProcStmRdExRec& procedures, void* clientData);
+
+/* A client procedure that lends its own buffer.
+ * Reading: it is told how many bytes of its last buffer were used, and answers how many the next one holds; 0
+ * ends the data. Writing: it is told how many bytes stand in its buffer, and answers the room of the next. The
+ * first call finds *buffer null, the last one has `closing` set. A negative answer is an error. */
+typedef int32_t (*BXFilterStmProc)(uint8_t** buffer, int32_t count, uint16_t closing, void* clientData);
+BXStm BXFilterStmNew(BXFilterStmProc procedure, int32_t writes, void* clientData);
+
+}  // namespace tovk

@@ -1,0 +1,141 @@
+/* Byte streams. Files, memory, client procedures and filters are all read and written through them.
+ *
+ * One object, two views. The library holds a stream by an IOStm, and an operation that fails raises. Clients
+ * hold the same object as a BXStm, whose functions never raise but answer short counts (tovk/bx.h).
+ *
+ * The end of the data is no error. Nor is data that a decoder cannot make sense of: what stood before the fault
+ * is delivered, then the stream ends, and `broken` says so.
+ *
+ * A stream either reads or writes. Its bytes pass through one buffer, and single bytes cost a comparison; a kind
+ * of stream supplies what happens at the buffer's end (see buffered.h, which most kinds are built on). */
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "support/counted_pointer.h"
+#include "support/errors.h"
+#include "tovk/bx.h"
+
+namespace tovk {
+
+enum class SeekFrom { start = 1, current = 2, end = 3 };
+
+}  // namespace tovk
+
+struct BXStmRec {
+  using SeekFrom = tovk::SeekFrom;
+
+  /* ---- Reading ---- */
+
+  /* The next byte, or -1 at the end. */
+  int GetByte() { return position < readLimit || Refill() ? *position++ : -1; }
+  /* Fewer bytes than asked mean the end. */
+  virtual size_t Read(void* destination, size_t count);
+  /* Reads and drops. */
+  uint64_t Skip(uint64_t count);
+  /* Steps back over the last byte read. The last `pushBack` bytes can be taken back at any time. */
+  void Unget();
+  static constexpr size_t pushBack = 8;
+
+  /* What the buffer holds, after filling it when it is empty; at the end nothing. `Consume` takes it. */
+  size_t Peek(const uint8_t*& data);
+  void Consume(size_t count) { position += count; }
+
+  /* ---- Writing ---- */
+
+  void PutByte(uint8_t byte) {
+    if (position >= writeLimit) [[unlikely]]
+      Spill();
+    *position++ = byte;
+  }
+  virtual void Write(const void* source, size_t count);
+  /* Hands on what is buffered, down to the last stream. */
+  virtual void Flush() { Spill(); }
+  /* Ends the data: encoders write what is pending and their end mark. Before letting a written stream go, finish
+   * it: a stream that is dropped unfinished does so too, but cannot tell of an error. */
+  virtual void Finish() { Flush(); }
+
+  /* ---- Position ---- */
+
+  uint64_t Tell() const {
+    return writes ? offset + static_cast<uint64_t>(position - base) : offset - static_cast<uint64_t>(readLimit - position);
+  }
+  void Seek(int64_t distance, SeekFrom origin);
+  virtual void SeekTo(uint64_t target);
+  virtual bool CanSeek() const { return false; }
+  virtual uint64_t Length(); /* needs a stream that can seek */
+  virtual BXFile GetFile() { return nullptr; }
+
+  void AddReference() { ++references; }
+  void DropReference() noexcept;
+
+  virtual ~BXStmRec() = default;
+  BXStmRec(const BXStmRec&) = delete;
+  BXStmRec& operator=(const BXStmRec&) = delete;
+
+  bool writes = false;
+  bool ended = false;  /* reading: nothing follows the buffer; writing: finished */
+  bool broken = false; /* the data was damaged, or an error cut it off */
+
+ protected:
+  BXStmRec() = default;
+
+  /* Reading kinds put fresh data between position and readLimit, or answer false at the end. */
+  virtual bool Fill() { return false; }
+  /* Writing kinds take data from base on, and leave room between position and writeLimit. */
+  virtual void Overflow();
+
+  /* The buffer. Of the two limits, the one that the direction does not use stays null. */
+  uint8_t* base = nullptr;
+  uint8_t* position = nullptr;
+  uint8_t* readLimit = nullptr;
+  uint8_t* writeLimit = nullptr;
+  uint64_t offset = 0; /* where in the stream readLimit stands, or base of a writing stream */
+
+ private:
+  bool Refill();
+  void Spill();
+
+  int32_t references = 0;
+};
+
+namespace tovk {
+
+using BXIOStmRec = BXStmRec;
+using IOStm = CountedPointer<BXIOStmRec>;
+
+/* A stream as a client's handle. It holds a reference, which BXStmClose drops. */
+inline BXStm BXIOStmToStm(IOStm stream) { return stream.detach(); }
+
+/* The stream behind a client's handle. It takes over the handle, unless that stays open for the client. */
+inline IOStm BXStmToIOStm(BXStm stream, bool keepOpen) { return keepOpen ? IOStm(stream) : IOStm::adopt(stream); }
+
+template <class Stream, class... Arguments>
+CountedPointer<BXIOStmRec> makeStream(Arguments&&... arguments) {
+  return IOStm(new Stream(std::forward<Arguments>(arguments)...));
+}
+
+/* Copies up to `count` bytes, or to the end of the source. Without a destination the bytes are skipped. Answers
+ * how many there were. */
+uint64_t IOStmCopyBytes(uint64_t count, BXStmRec& source, BXStmRec* destination);
+inline constexpr uint64_t toTheEnd = UINT64_MAX;
+
+/* Sets a position for as long as it lives. */
+class IOStmPositionSaver {
+ public:
+  IOStmPositionSaver(IOStm stream, uint64_t position) : stream_(std::move(stream)), saved_(stream_->Tell()) {
+    stream_->SeekTo(position);
+  }
+  ~IOStmPositionSaver() {
+    attempt([&] { stream_->SeekTo(saved_); });
+  }
+  IOStmPositionSaver(const IOStmPositionSaver&) = delete;
+  IOStmPositionSaver& operator=(const IOStmPositionSaver&) = delete;
+
+ private:
+  IOStm stream_;
+  uint64_t saved_;
+};
+
+}  // namespace tovk

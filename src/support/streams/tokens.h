@@ -1,0 +1,64 @@
+/* The vocabulary of PDF and PostScript syntax: numbers, names, strings, comments. Every writer of the library
+ * emits its tokens through these. A failed write raises the stream's error. */
+#pragma once
+
+#include <cstdarg>
+#include <string_view>
+
+#include "support/streams/stream.h"
+
+namespace tovk {
+
+inline void StmWriteBytes(BXStmRec& stream, const void* bytes, size_t count) { stream.Write(bytes, count); }
+inline void StmWriteCString(BXStmRec& stream, std::string_view text) { stream.Write(text.data(), text.size()); }
+inline void StmWriteChar(BXStmRec& stream, char byte) { stream.PutByte(static_cast<uint8_t>(byte)); }
+inline void StmWriteSpace(BXStmRec& stream) { stream.PutByte(' '); }
+inline void StmWriteCR(BXStmRec& stream) { stream.PutByte('\r'); }
+inline void StmWriteCRLF(BXStmRec& stream) { stream.Write("\r\n", 2); }
+void StmWriteLine(BXStmRec& stream, std::string_view text); /* and CR LF */
+
+void StmWriteInt32(BXStmRec& stream, int32_t value);
+void StmWriteUns32(BXStmRec& stream, uint32_t value);
+void StmWriteInt64(BXStmRec& stream, int64_t value);
+void StmWriteUns64(BXStmRec& stream, uint64_t value);
+void StmWriteFixed(BXStmRec& stream, BXFixed value); /* at most 5 decimals */
+
+/* Six significant digits, always with a point and never with an exponent. A number that is not finite raises. */
+void StmWriteReal(BXStmRec& stream, double value);
+/* The shortest such text that reads back as the same float: for the objects of a document. */
+void StmWriteFloat(BXStmRec& stream, float value);
+
+void StmWriteAtom(BXStmRec& stream, BXAtom atom); /* the text as it is */
+
+/* A PDF name without its slash; bytes that may not stand in one are written as "#" and two digits. */
+void StmWriteName(BXStmRec& stream, std::string_view name);
+void StmWriteNameAtom(BXStmRec& stream, BXAtom name);
+
+/* A literal string in parentheses. `raw` leaves bytes outside ASCII as they are (CR and LF never). A line that
+ * has reached `lineLength` goes on after a backslash and CR. */
+void StmWriteLiteralString(BXStmRec& stream, std::string_view text, bool raw, int32_t lineLength);
+inline void StmWritePSLiteralString(BXStmRec& stream, std::string_view text, bool raw) {
+  StmWriteLiteralString(stream, text, raw, 72);
+}
+void StmWriteOctalEscape(BXStmRec& stream, uint8_t byte);
+void StmWriteHex(BXStmRec& stream, std::string_view bytes);
+void StmWriteHexString(BXStmRec& stream, std::string_view bytes); /* in angle brackets */
+
+/* A PostScript name and a space. What is no regular name goes out as a string that is converted ("cvn cvlit"),
+ * unless `plain` leaves the conversion out. */
+void StmWritePSName(BXStmRec& stream, std::string_view name, bool raw, bool plain);
+void StmWritePSNameAtom(BXStmRec& stream, BXAtom name, bool raw, bool plain);
+
+/* A text in a document structuring comment, continued on "%%+" lines. */
+void StmWriteDSCText(BXStmRec& stream, std::string_view text);
+
+/* Formats with directives for tokens:
+ *   %d %u  32 bits    %B %U  64 bits    %f  BXFixed    %F  double    %a  atom
+ *   %s  text as it is    %S  text as a literal string    %%  a percent sign
+ * A line feed in the format is written as CR LF. */
+void StmPrintf(BXStmRec& stream, const char* format, ...);
+/* The same, but %F writes a binary token: the byte 139 and the number as a float, low byte first. */
+void StmPrintfBinary(BXStmRec& stream, const char* format, ...);
+void StmPrintfV(BXStmRec& stream, bool binary, const char* format, va_list arguments);
+
+}  // namespace tovk

@@ -1,0 +1,64 @@
+/* Zero-terminated strings that may be null, ASCII characters whatever the locale, and searching in bytes.
+ *
+ * Code of our own prefers std::string_view; these are for texts that come from clients or go to them. */
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+
+#include "tovk/bx.h"
+
+namespace tovk {
+
+/* A null text counts as empty. */
+inline std::string_view viewOf(const char* text) {
+  return text ? std::string_view(text) : std::string_view();
+}
+inline size_t BXstrlen(const char* text) { return viewOf(text).size(); }
+
+/* Two nulls are equal; one null is not. */
+bool BXstrequal(const char* a, const char* b);
+
+/* Order as strcmp has it; a null first argument answers 0, a null second one 1. */
+int BXstrcmp(const char* a, const char* b);
+int BXstrncmp(const char* a, const char* b, size_t count);
+int BXstricmp(const char* a, const char* b);
+int BXstrnicmp(const char* a, const char* b, size_t count);
+int BXmemcmp(const void* a, const void* b, size_t count);
+
+/* Copy and append within a buffer of `size` bytes, always terminated. Nothing happens for a null argument. */
+void BXstrnzcpy(char* to, const char* from, size_t size);
+void BXstrlcat(char* to, const char* from, size_t size);
+
+const char* BXstrstr(const char* text, const char* part);
+
+char* BXstrdup(const char* text); /* null when out of memory */
+char* BXstrdupOrRaise(const char* text);
+
+/* Bounded formatting, terminated; answers the length of what was written. Integers and texts only: C formats
+ * real numbers by the host's locale. */
+int BXsnprintf(char* buffer, size_t size, const char* format, ...) __attribute__((format(printf, 3, 4)));
+
+/* The first and the last place of a pattern in a buffer, or null. */
+const uint8_t* BXMemSearch(const void* buffer, size_t length, const void* pattern, size_t patternLength);
+const uint8_t* BXMemSearchBackward(const void* buffer, size_t length, const void* pattern,
+                                   size_t patternLength);
+
+constexpr bool isSpace(int c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
+constexpr bool isDigit(int c) { return c >= '0' && c <= '9'; }
+constexpr bool isUpper(int c) { return c >= 'A' && c <= 'Z'; }
+constexpr bool isLower(int c) { return c >= 'a' && c <= 'z'; }
+constexpr bool isAlpha(int c) { return isUpper(c) || isLower(c); }
+constexpr bool isAlnum(int c) { return isAlpha(c) || isDigit(c); }
+constexpr int toLower(int c) { return isUpper(c) ? c + 32 : c; }
+constexpr int toUpper(int c) { return isLower(c) ? c - 32 : c; }
+
+/* The value of a hexadecimal digit, or -1. */
+constexpr int hexValue(int c) {
+  if (isDigit(c)) return c - '0';
+  int letter = toLower(c);
+  return letter >= 'a' && letter <= 'f' ? letter - 'a' + 10 : -1;
+}
+
+}  // namespace tovk
