@@ -4,6 +4,7 @@
 #include "filters/codecs/ccitt.h"
 #include "hex.h"
 #include "raises.h"
+#include "support/streams/kinds.h"
 
 using namespace tovk;
 
@@ -18,22 +19,24 @@ struct Decoded {
 };
 
 Decoded decode(const CCITTFormat& format, const Bytes& data) {
-  ByteSource source(data);
-  CCITTDecoder decoder(format, source);
+  IOStm source = BXMemReadStmNew(data.data(), data.size());
+  CCITTDecoder decoder(format, *source);
   Decoded result;
   Bytes row(format.rowBytes());
   while ((result.last = decoder.decodeRow(row.data())) == Result::row)
     result.rows.insert(result.rows.end(), row.begin(), row.end());
   decoder.giveBack();
-  result.unread = source.size();
+  result.unread = data.size() - source->Tell();
   return result;
 }
 
 Bytes encode(const CCITTFormat& format, const Bytes& rows) {
   Bytes data;
-  CCITTEncoder encoder(format, data);
+  IOStm target = BXVectorWriteStmNew(data);
+  CCITTEncoder encoder(format, *target);
   for (size_t at = 0; at < rows.size(); at += format.rowBytes()) encoder.encodeRow(rows.data() + at);
   encoder.finish();
+  target->Flush();
   return data;
 }
 
@@ -138,11 +141,13 @@ TEST(CCITT, DamagedRowsAreReplacedAsFarAsAllowed) {
   /* Rows of 8 pixels: 3 white and 5 black; one that cannot be read; 8 white; one that cannot be read. */
   const uint32_t sound = 0b1000'0011, broken = 0b0000'0000'11;
   Bytes data;
-  BitWriter bits(data);
-  auto row = [&](uint32_t code, int length) { bits.put(1, 12), bits.put(code, length); };
+  IOStm target = BXVectorWriteStmNew(data);
+  BitWriter bits(*target);
+  auto row = [&](uint32_t code, int length) { bits.Put(1, 12), bits.Put(code, length); };
   row(sound, 8), row(broken, 10), row(0b10011, 5), row(broken, 10);
-  for (int i = 0; i < 6; ++i) bits.put(1, 12);
-  bits.align();
+  for (int i = 0; i < 6; ++i) bits.Put(1, 12);
+  bits.AlignToByte();
+  target->Flush();
   CCITTFormat format = formatOf(0, 8);
   format.endOfLine = true;
   Decoded strict = decode(format, data);
@@ -160,13 +165,15 @@ TEST(CCITT, UncompressedPixels) {
   /* Two-dimensional: the extension, pixels 1 0 1 0000 0 1, and the exit with 2 white pixels and black next.
    */
   Bytes data;
-  BitWriter bits(data);
-  bits.put(0b1111, 10);
-  bits.put(0b1, 1), bits.put(0b01, 2), bits.put(0b000001, 6), bits.put(0b1, 1);
-  bits.put(0b0000000011, 10); /* 00 and then the colour */
-  bits.put(0b1, 1);           /* the run ends where the row does */
-  bits.put(0x1001, 24);
-  bits.align();
+  IOStm target = BXVectorWriteStmNew(data);
+  BitWriter bits(*target);
+  bits.Put(0b1111, 10);
+  bits.Put(0b1, 1), bits.Put(0b01, 2), bits.Put(0b000001, 6), bits.Put(0b1, 1);
+  bits.Put(0b0000000011, 10); /* 00 and then the colour */
+  bits.Put(0b1, 1);           /* the run ends where the row does */
+  bits.Put(0x1001, 24);
+  bits.AlignToByte();
+  target->Flush();
   CCITTFormat format = formatOf(-1, 16);
   EXPECT_EQ(decode(format, data).last, Result::damaged);
   format.uncompressed = true;

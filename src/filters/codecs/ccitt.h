@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "filters/codecs/bits.h"
+#include "filters/bits.h"
 
 namespace tovk {
 
@@ -32,7 +32,7 @@ using CCITTChanges = std::vector<uint32_t>;
 
 class CCITTDecoder {
  public:
-  CCITTDecoder(const CCITTFormat& format, ByteSource& source);
+  CCITTDecoder(const CCITTFormat& format, BXStmRec& source);
 
   enum class Result {
     row,     /* there is a row */
@@ -44,7 +44,7 @@ class CCITTDecoder {
   Result decodeRow(uint8_t* row);
 
   /* Returns what was read ahead to the source. */
-  void giveBack() { in_.giveBack(); }
+  void giveBack() { in_.GiveBack(); }
 
   /* Two-dimensional data inside other formats: skips a mark at the end, if there is one, and the rest of the
    * last byte. */
@@ -79,7 +79,7 @@ class CCITTDecoder {
 
 class CCITTEncoder {
  public:
-  CCITTEncoder(const CCITTFormat& format, std::vector<uint8_t>& out);
+  CCITTEncoder(const CCITTFormat& format, BXStmRec& target);
 
   /* Rows beyond the format's number are dropped. */
   void encodeRow(const uint8_t* row);

@@ -35,7 +35,7 @@ void setBits(uint8_t* row, uint32_t from, uint32_t to) {
 
 void CCITTFormat::check() const { require(columns >= 1 && columns <= limits::faxColumns, err::outOfRange); }
 
-CCITTDecoder::CCITTDecoder(const CCITTFormat& format, ByteSource& source)
+CCITTDecoder::CCITTDecoder(const CCITTFormat& format, BXStmRec& source)
     : format_(format), in_(source), reference_(4, format.columns) {
   format_.check();
 }
@@ -44,7 +44,7 @@ CCITTDecoder::Result CCITTDecoder::decodeRow(uint8_t* row) {
   if (ended_) return Result::end;
   bool allRows = format_.rows > 0 && rows_ >= format_.rows;
   if (allRows && !format_.endOfBlock) return Result::end;
-  if (format_.byteAlign && !format_.endOfLine) in_.align();
+  if (format_.byteAlign && !format_.endOfLine) in_.AlignToByte();
   Start start = startRow();
   if (start == Start::row && decodeCodes()) {
     damagedInARow_ = 0;
@@ -64,8 +64,8 @@ CCITTDecoder::Result CCITTDecoder::decodeRow(uint8_t* row) {
 /* Skips to behind the next mark. */
 CCITTDecoder::Start CCITTDecoder::findMark() {
   plain_ = false;
-  for (int zeros = 0; !in_.atEnd(); ++zeros) {
-    if (!in_.take(1)) continue;
+  for (int zeros = 0; !in_.AtEnd(); ++zeros) {
+    if (!in_.Take(1)) continue;
     if (zeros >= markLength - 1) return Start::row;
     zeros = -1;
   }
@@ -76,8 +76,8 @@ CCITTDecoder::Start CCITTDecoder::startRow() {
   if (damagedInARow_ > 0 || (format_.endOfLine && rows_ == 0)) {
     /* Whatever stands before the next mark is of no use, nor is a row that refers to a damaged one. */
     if (Start found = findMark(); found != Start::row) return damagedInARow_ > 0 ? Start::end : found;
-    if (damagedInARow_ > 0 && format_.k > 0 && in_.peek(1) == 0) return Start::damaged;
-  } else if (in_.peek(markLength - 1) != 0) {
+    if (damagedInARow_ > 0 && format_.k > 0 && in_.Peek(1) == 0) return Start::damaged;
+  } else if (in_.Peek(markLength - 1) != 0) {
     return format_.endOfLine ? Start::damaged : Start::row;
   } else if (Start found = findMark(); found != Start::row) {
     return found;
@@ -86,10 +86,10 @@ CCITTDecoder::Start CCITTDecoder::startRow() {
   int tag = format_.k > 0 ? 1 : 0;
   uint32_t another = tag ? 1u << (markLength + 1) | mark << 1 | 1 : mark;
   int marks = 1;
-  while (in_.peek(markLength + 2 * tag) == another) {
-    in_.skip(markLength + tag);
+  while (in_.Peek(markLength + 2 * tag) == another) {
+    in_.Drop(markLength + tag);
     if (!isEndOfBlock(++marks, false)) continue;
-    in_.skip(tag);
+    in_.Drop(tag);
     return Start::end;
   }
   if (marks == 1) return Start::row;
@@ -99,7 +99,7 @@ CCITTDecoder::Start CCITTDecoder::startRow() {
 bool CCITTDecoder::isEndOfBlock(int marks, bool last) {
   if (format_.k < 0 ? marks >= 2 : marks >= 6) return true;
   if (format_.k >= 0 && marks >= 3 && last && format_.damagedRowsAllowed > 0) return true;
-  return in_.atEnd() && (!format_.endOfBlock || format_.damagedRowsAllowed > 0);
+  return in_.AtEnd() && (!format_.endOfBlock || format_.damagedRowsAllowed > 0);
 }
 
 /* A damaged row can only be passed over where marks tell the next one. The first is replaced by the row
@@ -119,9 +119,9 @@ bool CCITTDecoder::replaceRow(uint8_t* row) {
 }
 
 void CCITTDecoder::finishBlock() {
-  if (in_.peek(2 * markLength) == (mark << markLength | mark)) in_.skip(2 * markLength);
-  in_.align();
-  in_.giveBack();
+  if (in_.Peek(2 * markLength) == (mark << markLength | mark)) in_.Drop(2 * markLength);
+  in_.AlignToByte();
+  in_.GiveBack();
 }
 
 /* ---- Rows ---- */
@@ -142,7 +142,7 @@ void CCITTDecoder::finishRow(uint8_t* row) {
 }
 
 bool CCITTDecoder::decodeCodes() {
-  bool twoDimensional = format_.k < 0 || (format_.k > 0 && in_.take(1) == 0);
+  bool twoDimensional = format_.k < 0 || (format_.k > 0 && in_.Take(1) == 0);
   changes_.clear();
   position_ = 0;
   black_ = false;
@@ -162,9 +162,9 @@ bool CCITTDecoder::extend(int64_t to, bool black) {
 int64_t CCITTDecoder::run(bool black) {
   int64_t length = 0;
   for (;;) {
-    auto [value, bits] = runLookups[black].entries[in_.peek(13)];
+    auto [value, bits] = runLookups[black].entries[in_.Peek(13)];
     if (bits == 0) return -1;
-    in_.skip(bits);
+    in_.Drop(bits);
     length += runLength(value);
     if (length > format_.columns) return -1;
     if (value < 64) return length;
@@ -181,7 +181,7 @@ bool CCITTDecoder::decodeOneDimensional() {
     if (length < 0 || !extend(position_ + length, black_)) return false;
     black_ = !black_;
   }
-  return !in_.overrun();
+  return !in_.PastEnd();
 }
 
 bool CCITTDecoder::decodeTwoDimensional() {
@@ -196,9 +196,9 @@ bool CCITTDecoder::decodeTwoDimensional() {
     bool atStart = position_ == 0 && !black_;
     while (reference_[above] <= position_ && reference_[above] < format_.columns && !atStart) above += 2;
 
-    auto [mode, bits] = modeLookup.entries[in_.peek(7)];
+    auto [mode, bits] = modeLookup.entries[in_.Peek(7)];
     if (bits == 0) return false;
-    in_.skip(bits);
+    in_.Drop(bits);
     if (mode == pass) {
       if (!extend(reference_[above + 1], black_)) return false;
     } else if (mode == horizontal) {
@@ -212,30 +212,30 @@ bool CCITTDecoder::decodeTwoDimensional() {
       black_ = !black_;
     }
   }
-  return !in_.overrun();
+  return !in_.PastEnd();
 }
 
 /* ---- Plain pixels ---- */
 
 bool CCITTDecoder::startUncompressed(int codeLength) {
-  if (!format_.uncompressed || in_.peek(codeLength) != uncompressedCode) return false;
-  in_.skip(codeLength);
+  if (!format_.uncompressed || in_.Peek(codeLength) != uncompressedCode) return false;
+  in_.Drop(codeLength);
   return plain_ = true;
 }
 
 /* Up to four white pixels and a black one; or five white ones; or up to four and the colour of the next run,
  * with which compression goes on. */
 bool CCITTDecoder::decodeUncompressed() {
-  int zeros = std::countl_zero(in_.peek(12) << 20 | 1u << 19);
+  int zeros = std::countl_zero(in_.Peek(12) << 20 | 1u << 19);
   if (zeros > 10) return false;
   if (zeros < 5) {
-    in_.skip(zeros + 1);
+    in_.Drop(zeros + 1);
     return extend(position_ + int64_t{zeros}, false) && extend(position_ + int64_t{1}, true);
   }
-  in_.skip(zeros + 1);
+  in_.Drop(zeros + 1);
   if (zeros == 5) return extend(position_ + int64_t{5}, false);
   plain_ = false;
-  black_ = in_.take(1);
+  black_ = in_.Take(1);
   return extend(position_ + int64_t{zeros - 6}, false);
 }
 

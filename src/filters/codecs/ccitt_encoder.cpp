@@ -36,16 +36,16 @@ void findChanges(const uint8_t* row, const CCITTFormat& format, CCITTChanges& ch
 
 }  // namespace
 
-CCITTEncoder::CCITTEncoder(const CCITTFormat& format, std::vector<uint8_t>& out)
-    : format_(format), out_(out), reference_(4, format.columns) {
+CCITTEncoder::CCITTEncoder(const CCITTFormat& format, BXStmRec& target)
+    : format_(format), out_(target), reference_(4, format.columns) {
   format_.check();
 }
 
 /* With alignment, marks end on whole bytes and rows without marks begin there. */
 void CCITTEncoder::fill() {
   if (!format_.byteAlign) return;
-  uint64_t bits = out_.bitsWritten() + (format_.endOfLine ? markLength : 0);
-  out_.put(0, static_cast<int>((8 - bits % 8) % 8));
+  int bits = out_.BitsPending() + (format_.endOfLine ? markLength : 0);
+  out_.Put(0, (8 - bits % 8) % 8);
 }
 
 void CCITTEncoder::encodeRow(const uint8_t* row) {
@@ -66,9 +66,9 @@ void CCITTEncoder::encodeRow(const uint8_t* row) {
     twoDimensionalRowsLeft_ = referring ? twoDimensionalRowsLeft_ - 1 : format_.k - 1;
   }
   fill();
-  if (format_.endOfLine) out_.put(mark, markLength);
-  if (format_.k > 0) out_.put(!referring, 1);
-  for (Code code : referring ? twoDimensional_ : oneDimensional_) out_.put(code.bits, code.length);
+  if (format_.endOfLine) out_.Put(mark, markLength);
+  if (format_.k > 0) out_.Put(!referring, 1);
+  for (Code code : referring ? twoDimensional_ : oneDimensional_) out_.Put(code.bits, code.length);
   std::swap(reference_, changes_);
 }
 
@@ -76,10 +76,10 @@ void CCITTEncoder::finish() {
   fill();
   if (format_.endOfBlock)
     for (int marks = format_.k < 0 ? 2 : 6; marks > 0; --marks) {
-      out_.put(mark, markLength);
-      if (format_.k > 0) out_.put(1, 1);
+      out_.Put(mark, markLength);
+      if (format_.k > 0) out_.Put(1, 1);
     }
-  out_.align();
+  out_.AlignToByte();
 }
 
 void CCITTEncoder::encodeRun(Codes& codes, uint32_t length, bool black) {
