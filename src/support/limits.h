@@ -9,6 +9,7 @@ namespace tovk::limits {
 
 inline constexpr int nesting = 256;    /* arrays and dictionaries inside each other */
 inline constexpr int filterChain = 32; /* filters of one stream */
+inline constexpr int64_t sampleRowBytes = 1 << 26; /* one row of an image, before it is predicted */
 inline constexpr int progressiveScans = 1000;
 inline constexpr uint32_t faxColumns = 0x20000;    /* pixels in a row */
 inline constexpr uint32_t jbig2Symbols = 1 << 20;     /* that one text region can choose from */

@@ -15,6 +15,7 @@
 
 #include "support/counted_pointer.h"
 #include "support/errors.h"
+#include "support/memory.h"
 #include "tovk/bx.h"
 
 namespace tovk {
@@ -23,7 +24,7 @@ enum class SeekFrom { start = 1, current = 2, end = 3 };
 
 }  // namespace tovk
 
-struct BXStmRec {
+struct BXStmRec : tovk::BXAlloc {
   using SeekFrom = tovk::SeekFrom;
 
   /* ---- Reading ---- */
@@ -46,12 +47,12 @@ struct BXStmRec {
 
   void PutByte(uint8_t byte) {
     if (position >= writeLimit) [[unlikely]]
-      Spill();
+      MakeRoom();
     *position++ = byte;
   }
   virtual void Write(const void* source, size_t count);
   /* Hands on what is buffered, down to the last stream. */
-  virtual void Flush() { Spill(); }
+  virtual void Flush();
   /* Ends the data: encoders write what is pending and their end mark. Before letting a written stream go, finish
    * it: a stream that is dropped unfinished does so too, but cannot tell of an error. */
   virtual void Finish() { Flush(); }
@@ -93,9 +94,14 @@ struct BXStmRec {
   uint8_t* writeLimit = nullptr;
   uint64_t offset = 0; /* where in the stream readLimit stands, or base of a writing stream */
 
+  /* Writes out what is buffered. */
+  void Spill();
+  /* Moves a reading stream to a place that is still in the buffer, or answers false. */
+  bool SeekInBuffer(uint64_t target);
+
  private:
   bool Refill();
-  void Spill();
+  void MakeRoom();
 
   int32_t references = 0;
 };
