@@ -75,7 +75,8 @@ struct BXThreadBlock {
   PrintState* print;
 };
 
-extern thread_local constinit BXThreadBlock* threadBlock;
+/* Read by every allocation and every name: the model saves a call each time. */
+extern thread_local constinit BXThreadBlock* threadBlock __attribute__((tls_model("initial-exec")));
 
 /* The calling thread's block. The library must have been started on this thread. */
 inline BXThreadBlock& block() { return *threadBlock; }
