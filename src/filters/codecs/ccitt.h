@@ -5,9 +5,9 @@
 #pragma once
 
 #include <cstdint>
-#include <vector>
 
 #include "filters/bits.h"
+#include "support/memory.h"
 
 namespace tovk {
 
@@ -28,7 +28,7 @@ struct CCITTFormat {
 };
 
 /* The positions of a row's changes, then a few times its width. */
-using CCITTChanges = std::vector<uint32_t>;
+using CCITTChanges = Vector<uint32_t>;
 
 class CCITTDecoder {
  public:
@@ -90,7 +90,7 @@ class CCITTEncoder {
     uint16_t bits;
     uint16_t length;
   };
-  using Codes = std::vector<Code>;
+  using Codes = Vector<Code>;
 
   void fill();
   void encodeRun(Codes& codes, uint32_t length, bool black);

@@ -6,13 +6,13 @@
 #include <cstdint>
 #include <optional>
 #include <span>
-#include <vector>
 
 #include "filters/codecs/jbig2/common.h"
+#include "support/memory.h"
 
 namespace tovk {
 
-using JBIG2Contexts = std::vector<uint8_t>;
+using JBIG2Contexts = Vector<uint8_t>;
 
 struct JBIG2MqState {
   uint16_t estimate; /* of the less probable bit */
@@ -68,7 +68,7 @@ class JBIG2MqDecoder {
 
 class JBIG2MqEncoder {
  public:
-  explicit JBIG2MqEncoder(std::vector<uint8_t>& out) : out_(out) {}
+  explicit JBIG2MqEncoder(Vector<uint8_t>& out) : out_(out) {}
 
   void encode(uint8_t& context, int bit);
   /* Ends the data with its marker. */
@@ -78,7 +78,7 @@ class JBIG2MqEncoder {
   void renormalise();
   void writeByte();
 
-  std::vector<uint8_t>& out_;
+  Vector<uint8_t>& out_;
   uint32_t code_ = 0, interval_ = 0x8000;
   int bitsLeft_ = 12;
   uint8_t byte_ = 0; /* waits for a carry */

@@ -5,22 +5,25 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
-#include <vector>
 
 #include "filters/codecs/jbig2/common.h"
+#include "support/memory.h"
 
 namespace tovk {
 
 struct JBIG2Bitmap {
   uint32_t width = 0, height = 0;
   size_t stride = 0;
-  std::vector<uint8_t> bytes;
+  Vector<uint8_t> bytes;
 
   uint8_t* row(size_t y) { return bytes.data() + y * stride; }
   const uint8_t* row(size_t y) const { return bytes.data() + y * stride; }
 };
 
 using JBIG2Symbol = std::shared_ptr<const JBIG2Bitmap>;
+inline JBIG2Symbol makeSymbol(JBIG2Bitmap&& bitmap) {
+  return std::allocate_shared<const JBIG2Bitmap>(Allocator<JBIG2Bitmap>(), std::move(bitmap));
+}
 
 enum class JBIG2Operator : uint8_t { or_, and_, xor_, xnor, replace };
 

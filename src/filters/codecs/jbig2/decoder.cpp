@@ -1,7 +1,6 @@
 #include "filters/codecs/jbig2/decoder.h"
 
 #include <algorithm>
-#include <unordered_map>
 
 #include "support/limits.h"
 
@@ -86,7 +85,7 @@ class Decoder {
   /* Segments refer only to earlier ones; the shared ones come first. So one walk forwards resolves the references,
    * one backwards finds out what is needed, and one forwards decodes it. */
   void resolveReferences() {
-    std::unordered_map<uint32_t, Segment*> earlier;
+    HashMap<uint32_t, Segment*> earlier;
     for (Segment* segment : order_) {
       for (uint32_t number : segment->references) {
         auto found = earlier.find(number);
@@ -143,14 +142,14 @@ class Decoder {
     switch (segment.type) {
       case Segment::symbolDictionary: decodeSymbolDictionary(segment); break;
       case Segment::patternDictionary: segment.patterns = JBIG2PatternDictDecode(budget_, segment.data); break;
-      case Segment::codeTable: segment.table = std::make_unique<JBIG2HuffTable>(JBIG2HuffTableRead(segment.data)); break;
+      case Segment::codeTable: segment.table = JBIG2HuffTableRead(segment.data); break;
       default:
         if (segment.isRegion()) decodeRegion(segment);
     }
   }
 
-  std::vector<JBIG2Symbol> symbolsOf(const Segment& segment) {
-    std::vector<JBIG2Symbol> symbols;
+  Vector<JBIG2Symbol> symbolsOf(const Segment& segment) {
+    Vector<JBIG2Symbol> symbols;
     for (const Segment* source : segment.sources) {
       budget_.spend(128 * source->symbols.symbols.size());
       symbols.insert(symbols.end(), source->symbols.symbols.begin(), source->symbols.symbols.end());
@@ -159,10 +158,10 @@ class Decoder {
     return symbols;
   }
 
-  static std::vector<const JBIG2HuffTable*> tablesOf(const Segment& segment) {
-    std::vector<const JBIG2HuffTable*> tables;
+  static Vector<const JBIG2HuffTable*> tablesOf(const Segment& segment) {
+    Vector<const JBIG2HuffTable*> tables;
     for (const Segment* source : segment.sources)
-      if (source->table) tables.push_back(source->table.get());
+      if (source->table) tables.push_back(&*source->table);
     return tables;
   }
 
@@ -199,7 +198,7 @@ class Decoder {
       }
     });
     if (segment.isIntermediate()) {
-      segment.region = std::make_unique<JBIG2Bitmap>(std::move(region));
+      segment.region = std::move(region);
     } else if (page_) {
       JBIG2Operator how = regionsChoose_ ? info.how : pageOperator_;
       if (segment.kind() == Segment::refinementRegion)
@@ -214,7 +213,7 @@ class Decoder {
     JBIG2GenericParameters parameters;
     parameters.pattern = flags >> 1 & 3;
     parameters.typical = flags >> 3 & 1;
-    for (int i = 0; i < JBIG2AdaptivePixels(parameters.pattern); ++i) parameters.adaptive[i] = {in.offset(), in.offset()};
+    for (size_t i = 0; i < JBIG2AdaptivePixels(parameters.pattern); ++i) parameters.adaptive[i] = {in.offset(), in.offset()};
     JBIG2MqDecoder decoder(in.rest());
     JBIG2Contexts contexts(JBIG2GenericContexts);
     JBIG2GenericDecode(decoder, contexts, parameters, region);
@@ -229,20 +228,19 @@ class Decoder {
     if (parameters.pattern == 0)
       for (JBIG2Offset& pixel : parameters.adaptive) pixel = {in.offset(), in.offset()};
     JBIG2Bitmap below;
-    const JBIG2Bitmap* reference = &below;
     if (segment.sources.empty()) {
       require(page_.has_value(), JBIG2Error::damaged);
       below = JBIG2BitmapExtract(budget_, *page_, info.x, info.y, info.width, info.height);
     } else {
-      reference = segment.sources[0]->region.get();
-      require(segment.sources.size() == 1 && reference && reference->width == info.width &&
-                  reference->height == info.height,
+      const std::optional<JBIG2Bitmap>& source = segment.sources[0]->region;
+      require(segment.sources.size() == 1 && source && source->width == info.width && source->height == info.height,
               JBIG2Error::damaged);
     }
+    const JBIG2Bitmap& reference = segment.sources.empty() ? below : *segment.sources[0]->region;
     budget_.spend(uint64_t{info.width} * info.height * 3); /* its pixels take longer */
     JBIG2MqDecoder decoder(in.rest());
     JBIG2Contexts contexts(JBIG2RefinementContexts);
-    JBIG2RefinementDecode(decoder, contexts, parameters, *reference, 0, 0, region);
+    JBIG2RefinementDecode(decoder, contexts, parameters, reference, 0, 0, region);
   }
 
   /* ---- Text ---- */
@@ -268,9 +266,9 @@ class Decoder {
       for (JBIG2Offset& pixel : parameters.refinement.adaptive) pixel = {in.offset(), in.offset()};
     parameters.instances = in.number(4);
 
-    std::vector<JBIG2Symbol> symbols = symbolsOf(segment);
+    Vector<JBIG2Symbol> symbols = symbolsOf(segment);
     JBIG2Contexts refinement(JBIG2RefinementContexts);
-    std::vector<bool> used(used_ ? symbols.size() : 0);
+    Vector<bool> used(used_ ? symbols.size() : 0);
     auto decode = [&](JBIG2TextSource& source) {
       JBIG2TextRegionDecode(budget_, source, parameters, symbols, region, used_ ? &used : nullptr);
     };
@@ -289,7 +287,7 @@ class Decoder {
     if (used_) noteUsed(segment, used);
   }
 
-  static JBIG2TextTables selectTables(uint32_t flags, std::vector<const JBIG2HuffTable*> custom) {
+  static JBIG2TextTables selectTables(uint32_t flags, Vector<const JBIG2HuffTable*> custom) {
     JBIG2HuffTableSelect select(std::move(custom));
     JBIG2TextTables tables{};
     tables.firstS = select(flags & 3, {6, 7});
@@ -308,7 +306,7 @@ class Decoder {
     uint8_t runLengths[35];
     for (uint8_t& length : runLengths) length = static_cast<uint8_t>(in.bits(4));
     JBIG2HuffTable runs = JBIG2HuffTableFromLengths(runLengths);
-    std::vector<uint8_t> lengths;
+    Vector<uint8_t> lengths;
     while (lengths.size() < count) {
       int32_t run = runs.decodeLine(in).low;
       size_t times = 1;
@@ -329,11 +327,11 @@ class Decoder {
     return JBIG2HuffTableFromLengths(lengths);
   }
 
-  void noteUsed(const Segment& segment, const std::vector<bool>& used) {
+  void noteUsed(const Segment& segment, const Vector<bool>& used) {
     auto next = used.begin();
     for (const Segment* source : segment.sources) {
       size_t count = source->symbols.symbols.size();
-      std::vector<bool>& flags = (*used_)[source->number];
+      Vector<bool>& flags = (*used_)[source->number];
       flags.resize(count);
       for (size_t i = 0; i < count; ++i, ++next) flags[i] = flags[i] || *next;
     }
@@ -341,7 +339,7 @@ class Decoder {
 
   JBIG2Budget budget_;
   JBIG2Segments globals_, own_;
-  std::vector<Segment*> order_;
+  Vector<Segment*> order_;
   std::optional<JBIG2Bitmap> page_;
   JBIG2Operator pageOperator_ = JBIG2Operator::or_;
   bool regionsChoose_ = false; /* how they are combined with the page */

@@ -2,13 +2,11 @@
  * several images share. Whole files with one page are read too. */
 #pragma once
 
-#include <map>
-#include <memory>
 #include <optional>
 #include <span>
-#include <vector>
 
 #include "filters/codecs/jbig2/dictionaries.h"
+#include "support/memory.h"
 
 namespace tovk {
 
@@ -32,19 +30,19 @@ struct JBIG2Segment {
   uint32_t number = 0;
   uint8_t type = 0;
   uint32_t page = 0; /* 0: shared */
-  std::vector<uint32_t> references;
+  Vector<uint32_t> references;
   std::span<const uint8_t> header, data;
   std::optional<uint32_t> rows; /* of a generic region that only tells its height behind its data */
 
   /* The segments that it refers to, and whether a region needs it. */
-  std::vector<JBIG2Segment*> sources;
+  Vector<JBIG2Segment*> sources;
   bool needed = false;
 
   /* What it was decoded to. */
   JBIG2SymbolDict symbols;
   JBIG2Patterns patterns;
-  std::unique_ptr<JBIG2HuffTable> table;
-  std::unique_ptr<JBIG2Bitmap> region;
+  std::optional<JBIG2HuffTable> table;
+  std::optional<JBIG2Bitmap> region;
 
   /* The type without telling apart intermediate and immediate regions. */
   int kind() const { return type < pageInformation ? type & ~3 : type; }
@@ -54,7 +52,7 @@ struct JBIG2Segment {
 
 /* Splits data into segments, as far as it goes. */
 struct JBIG2Segments {
-  std::vector<JBIG2Segment> list;
+  Vector<JBIG2Segment> list;
   JBIG2Error error = JBIG2Error::none;
 };
 JBIG2Segments JBIG2ParseSegments(std::span<const uint8_t> data);
@@ -69,7 +67,7 @@ JBIG2Image JBIG2DecodeToBitmap(std::span<const uint8_t> globals, std::span<const
 /* For whoever wants to shorten shared dictionaries: sets the flags of the symbols that the text regions of an image
  * use, for each dictionary among the globals by its segment number. False when the image cannot be told, for it has
  * dictionaries of its own or is damaged. */
-using JBIG2UsedSymbols = std::map<uint32_t, std::vector<bool>>;
+using JBIG2UsedSymbols = Map<uint32_t, Vector<bool>>;
 bool JBIG2MarkUsedSymbols(std::span<const uint8_t> globals, std::span<const uint8_t> data, JBIG2UsedSymbols& used);
 
 }  // namespace tovk

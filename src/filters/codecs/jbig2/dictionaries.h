@@ -3,9 +3,9 @@
 #pragma once
 
 #include <span>
-#include <vector>
 
 #include "filters/codecs/jbig2/regions.h"
+#include "support/memory.h"
 
 namespace tovk {
 
@@ -27,17 +27,17 @@ struct JBIG2SymbolDictHeader {
 };
 
 struct JBIG2SymbolDict {
-  std::vector<JBIG2Symbol> symbols;
+  Vector<JBIG2Symbol> symbols;
   std::shared_ptr<const JBIG2KeptContexts> contexts;
 };
 
 /* `input` are the symbols of the dictionaries that this one refers to, `tables` the code tables, `contexts` what the
  * last such dictionary left, or null. */
 JBIG2SymbolDict JBIG2SymbolDictDecode(JBIG2Budget& budget, std::span<const uint8_t> data,
-                                      std::vector<JBIG2Symbol> input, std::vector<const JBIG2HuffTable*> tables,
+                                      Vector<JBIG2Symbol> input, Vector<const JBIG2HuffTable*> tables,
                                       const JBIG2KeptContexts* contexts);
 
-using JBIG2Patterns = std::vector<JBIG2Bitmap>;
+using JBIG2Patterns = Vector<JBIG2Bitmap>;
 
 JBIG2Patterns JBIG2PatternDictDecode(JBIG2Budget& budget, std::span<const uint8_t> data);
 

@@ -14,22 +14,24 @@ struct Neighbour {
 
 /* The patterns, in reading order; the adaptive pixels stand where they are by default. */
 struct Pattern {
-  std::vector<Neighbour> pixels;
-  std::array<int, 4> adaptive; /* their places above */
-  int typicalContext;
+  size_t count;
+  Neighbour pixels[16];
+  std::array<size_t, 4> adaptive; /* their places among them */
+  size_t typicalContext;
 };
 
-const Pattern patterns[] = {
-    {{{-2, -2}, {-1, -2}, {0, -2}, {1, -2}, {2, -2}, {-3, -1}, {-2, -1}, {-1, -1}, {0, -1}, {1, -1}, {2, -1}, {3, -1},
+constexpr Pattern patterns[] = {
+    {16, {{-2, -2}, {-1, -2}, {0, -2}, {1, -2}, {2, -2}, {-3, -1}, {-2, -1}, {-1, -1}, {0, -1}, {1, -1}, {2, -1}, {3, -1},
       {-4, 0}, {-3, 0}, {-2, 0}, {-1, 0}},
      {11, 5, 4, 0},
      0x9B25},
-    {{{-1, -2}, {0, -2}, {1, -2}, {2, -2}, {-2, -1}, {-1, -1}, {0, -1}, {1, -1}, {2, -1}, {3, -1}, {-3, 0}, {-2, 0},
+    {13,
+     {{-1, -2}, {0, -2}, {1, -2}, {2, -2}, {-2, -1}, {-1, -1}, {0, -1}, {1, -1}, {2, -1}, {3, -1}, {-3, 0}, {-2, 0},
       {-1, 0}},
      {9},
      0x0795},
-    {{{-1, -2}, {0, -2}, {1, -2}, {-2, -1}, {-1, -1}, {0, -1}, {1, -1}, {2, -1}, {-2, 0}, {-1, 0}}, {7}, 0x00E5},
-    {{{-3, -1}, {-2, -1}, {-1, -1}, {0, -1}, {1, -1}, {2, -1}, {-4, 0}, {-3, 0}, {-2, 0}, {-1, 0}}, {5}, 0x0195}};
+    {10, {{-1, -2}, {0, -2}, {1, -2}, {-2, -1}, {-1, -1}, {0, -1}, {1, -1}, {2, -1}, {-2, 0}, {-1, 0}}, {7}, 0x00E5},
+    {10, {{-3, -1}, {-2, -1}, {-1, -1}, {0, -1}, {1, -1}, {2, -1}, {-4, 0}, {-3, 0}, {-2, 0}, {-1, 0}}, {5}, 0x0195}};
 
 /* Makes the contexts of one row after the other. Going one pixel to the right, most pixels of a context are those
  * beside them in the one before: a shift. Only the others are looked up. */
@@ -37,11 +39,11 @@ class ContextWalk {
  public:
   ContextWalk(const JBIG2GenericParameters& parameters, const JBIG2Bitmap& bitmap) : bitmap_(bitmap) {
     const Pattern& pattern = patterns[parameters.pattern];
-    pixels_ = pattern.pixels;
-    for (int i = 0; i < JBIG2AdaptivePixels(parameters.pattern); ++i) {
-      auto [x, y] = parameters.adaptive[static_cast<size_t>(i)];
+    pixels_.assign(pattern.pixels, pattern.pixels + pattern.count);
+    for (size_t i = 0; i < JBIG2AdaptivePixels(parameters.pattern); ++i) {
+      auto [x, y] = parameters.adaptive[i];
       require(y < 0 || (y == 0 && x < 0), JBIG2Error::damaged);
-      pixels_[static_cast<size_t>(pattern.adaptive[static_cast<size_t>(i)])] = {x, y};
+      pixels_[pattern.adaptive[i]] = {x, y};
     }
     const size_t count = pixels_.size();
     for (size_t i = 0; i < count; ++i) {
@@ -77,8 +79,8 @@ class ContextWalk {
     const uint8_t* row;
   };
   const JBIG2Bitmap& bitmap_;
-  std::vector<Neighbour> pixels_;
-  std::vector<Fetched> fetched_;
+  Vector<Neighbour> pixels_;
+  Vector<Fetched> fetched_;
   uint32_t shifted_ = 0, context_ = 0;
 };
 
@@ -91,7 +93,7 @@ void JBIG2GenericDecode(JBIG2MqDecoder& decoder, JBIG2Contexts& contexts, const 
   for (uint32_t y = 0; y < bitmap.height; ++y) {
     decoder.checkData();
     if (parameters.typical)
-      asAbove ^= decoder.decode(contexts[static_cast<size_t>(patterns[parameters.pattern].typicalContext)]);
+      asAbove ^= decoder.decode(contexts[patterns[parameters.pattern].typicalContext]);
     if (asAbove) {
       if (y > 0) std::memcpy(bitmap.row(y), bitmap.row(y - 1), bitmap.stride);
       continue;
@@ -114,7 +116,7 @@ void JBIG2GenericEncode(JBIG2MqEncoder& encoder, JBIG2Contexts& contexts, const 
       const uint8_t* row = bitmap.row(y);
       bool asAbove = y > 0 ? std::equal(row, row + bitmap.stride, bitmap.row(y - 1))
                            : std::all_of(row, row + bitmap.stride, [](uint8_t byte) { return byte == 0; });
-      encoder.encode(contexts[static_cast<size_t>(patterns[parameters.pattern].typicalContext)], asAbove != wasAsAbove);
+      encoder.encode(contexts[patterns[parameters.pattern].typicalContext], asAbove != wasAsAbove);
       wasAsAbove = asAbove;
       if (asAbove) continue;
     }

@@ -81,7 +81,7 @@ void JBIG2HalftoneDecode(JBIG2Budget& budget, JBIG2ByteReader& in, const JBIG2Pa
   parameters.adaptive[0] = {static_cast<int16_t>(parameters.pattern <= 1 ? 3 : 2), -1};
   if (skips) parameters.skip = &skip;
   PlaneDecoder planes(in, flags & 1, parameters);
-  std::vector<JBIG2Bitmap> bits;
+  Vector<JBIG2Bitmap> bits;
   for (int plane = JBIG2CodeLength(patterns.size()); plane > 0; --plane) {
     bits.push_back(JBIG2BitmapCreate(budget, columns, rows));
     planes.decode(bits.back());

@@ -97,7 +97,7 @@ JBIG2HuffTable JBIG2HuffTableRead(std::span<const uint8_t> data) {
   uint32_t flags = in.number(1);
   const int prefixBits = static_cast<int>(flags >> 1 & 7) + 1, rangeBits = static_cast<int>(flags >> 4 & 7) + 1;
   const int32_t low = static_cast<int32_t>(in.number(4)), high = static_cast<int32_t>(in.number(4));
-  std::vector<Line> lines;
+  Vector<Line> lines;
   auto prefix = [&] { return static_cast<uint8_t>(in.bits(prefixBits)); };
   int64_t next = low;
   while (next < high) {
@@ -113,7 +113,7 @@ JBIG2HuffTable JBIG2HuffTableRead(std::span<const uint8_t> data) {
 }
 
 JBIG2HuffTable JBIG2HuffTableFromLengths(std::span<const uint8_t> lengths) {
-  std::vector<Line> lines;
+  Vector<Line> lines;
   for (size_t i = 0; i < lengths.size(); ++i) lines.push_back({lengths[i], 0, static_cast<int32_t>(i)});
   return JBIG2HuffTable(lines);
 }

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "filters/codecs/jbig2/common.h"
+#include "support/memory.h"
 
 namespace tovk {
 
@@ -31,7 +32,7 @@ class JBIG2HuffTable {
   std::optional<int32_t> decode(JBIG2ByteReader& in) const;
 
  private:
-  std::vector<JBIG2HuffLine> lines_; /* in the order of their codes */
+  std::vector<JBIG2HuffLine> lines_; /* in the order of their codes; the standard's tables outlive a thread's heap */
   std::array<uint32_t, 33> counts_{};
 };
 
@@ -47,11 +48,11 @@ JBIG2HuffTable JBIG2HuffTableFromLengths(std::span<const uint8_t> lengths);
 /* Chooses tables as the flags of a segment ask: one of the standard's, or the next that the file brings. */
 class JBIG2HuffTableSelect {
  public:
-  explicit JBIG2HuffTableSelect(std::vector<const JBIG2HuffTable*> custom) : custom_(std::move(custom)) {}
+  explicit JBIG2HuffTableSelect(Vector<const JBIG2HuffTable*> custom) : custom_(std::move(custom)) {}
   const JBIG2HuffTable* operator()(uint32_t selector, std::initializer_list<int> standard);
 
  private:
-  std::vector<const JBIG2HuffTable*> custom_;
+  Vector<const JBIG2HuffTable*> custom_;
   size_t next_ = 0;
 };
 

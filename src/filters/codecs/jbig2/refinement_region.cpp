@@ -10,15 +10,21 @@ struct Neighbour {
 /* The pixels of the context, in reading order: first of the bitmap that is being made, then of the one it refines. The
  * adaptive pixels come first in both lists of pattern 0; pattern 1 has none. */
 struct Pattern {
-  std::vector<Neighbour> made, refined;
+  std::array<Neighbour, 4> made;
+  std::array<Neighbour, 9> refined;
+  size_t refinedCount;
   bool adaptive;
 };
 
-const Pattern patterns[] = {
-    {{{-1, -1}, {0, -1}, {1, -1}, {-1, 0}},
-     {{-1, -1}, {0, -1}, {1, -1}, {-1, 0}, {0, 0}, {1, 0}, {-1, 1}, {0, 1}, {1, 1}},
+constexpr Pattern patterns[] = {
+    {{{{-1, -1}, {0, -1}, {1, -1}, {-1, 0}}},
+     {{{-1, -1}, {0, -1}, {1, -1}, {-1, 0}, {0, 0}, {1, 0}, {-1, 1}, {0, 1}, {1, 1}}},
+     9,
      true},
-    {{{-1, -1}, {0, -1}, {1, -1}, {-1, 0}}, {{0, -1}, {-1, 0}, {0, 0}, {1, 0}, {0, 1}, {1, 1}}, false}};
+    {{{{-1, -1}, {0, -1}, {1, -1}, {-1, 0}}},
+     {{{0, -1}, {-1, 0}, {0, 0}, {1, 0}, {0, 1}, {1, 1}}},
+     6,
+     false}};
 
 /* The context in which only the refined pixel itself is black. */
 constexpr size_t typicalContexts[] = {1 << 4, 1 << 3};
@@ -57,7 +63,7 @@ void JBIG2RefinementDecode(JBIG2MqDecoder& decoder, JBIG2Contexts& contexts,
         size_t context = 0;
         for (auto [dx, dy] : pattern.made)
           context = context << 1 | JBIG2BitmapGetPixel(bitmap, int64_t{y} + dy, int64_t{x} + dx);
-        for (auto [dx, dy] : pattern.refined)
+        for (auto [dx, dy] : std::span(pattern.refined).first(pattern.refinedCount))
           context = context << 1 | JBIG2BitmapGetPixel(reference, referenceY + dy, referenceX + dx);
         black = decoder.decode(contexts[context]);
       }

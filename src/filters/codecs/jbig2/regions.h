@@ -4,11 +4,11 @@
 
 #include <array>
 #include <span>
-#include <vector>
 
 #include "filters/codecs/jbig2/arithmetic.h"
 #include "filters/codecs/jbig2/bitmap.h"
 #include "filters/codecs/jbig2/huffman.h"
+#include "support/memory.h"
 
 namespace tovk {
 
@@ -26,7 +26,7 @@ struct JBIG2GenericParameters {
 };
 
 inline constexpr int JBIG2GenericContexts = 1 << 16;
-constexpr int JBIG2AdaptivePixels(uint8_t pattern) { return pattern == 0 ? 4 : 1; }
+constexpr size_t JBIG2AdaptivePixels(uint8_t pattern) { return pattern == 0 ? 4 : 1; }
 
 void JBIG2GenericDecode(JBIG2MqDecoder& decoder, JBIG2Contexts& contexts, const JBIG2GenericParameters& parameters,
                         JBIG2Bitmap& bitmap);
@@ -66,7 +66,7 @@ struct JBIG2TextParameters {
 };
 
 /* Where the numbers of a text region come from: one of the two ways of coding. */
-class JBIG2TextSource {
+class JBIG2TextSource : public BXAlloc {
  public:
   virtual ~JBIG2TextSource() = default;
   /* Nothing means out of band; only distances within a strip (IADS) may be. */
@@ -121,7 +121,7 @@ class JBIG2TextHuffman : public JBIG2TextSource {
 /* With `used` nothing is drawn, and each symbol that occurs gets its flag set. */
 void JBIG2TextRegionDecode(JBIG2Budget& budget, JBIG2TextSource& source, const JBIG2TextParameters& parameters,
                            std::span<const JBIG2Symbol> symbols, JBIG2Bitmap& bitmap,
-                           std::vector<bool>* used = nullptr);
+                           Vector<bool>* used = nullptr);
 
 /* The bits that number `count` things. */
 int JBIG2CodeLength(uint64_t count);

@@ -44,7 +44,7 @@ size_t findLength(std::span<const uint8_t> data) {
   const bool mmr = data[flagsAt] & 1;
   const uint8_t pattern = data[flagsAt] >> 1 & 3;
   const std::array<uint8_t, 2> mark = mmr ? std::array<uint8_t, 2>{0, 0} : std::array<uint8_t, 2>{0xFF, 0xAC};
-  size_t start = flagsAt + 1 + (mmr ? 0 : 2 * static_cast<size_t>(JBIG2AdaptivePixels(pattern)));
+  size_t start = flagsAt + 1 + (mmr ? 0 : 2 * JBIG2AdaptivePixels(pattern));
   require(start <= data.size(), JBIG2Error::damaged);
   auto found = std::search(data.begin() + static_cast<ptrdiff_t>(start), data.end(), mark.begin(), mark.end());
   return static_cast<size_t>(found - data.begin()) + mark.size() + 4;

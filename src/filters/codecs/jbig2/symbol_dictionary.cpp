@@ -17,7 +17,7 @@ JBIG2SymbolDictHeader::JBIG2SymbolDictHeader(JBIG2ByteReader& in) {
   keepsContexts = (flags >> 9 & 1) && (!huffman || aggregates);
   if (!huffman) {
     generic.pattern = flags >> 10 & 3;
-    for (int i = 0; i < JBIG2AdaptivePixels(generic.pattern); ++i) generic.adaptive[i] = {in.offset(), in.offset()};
+    for (size_t i = 0; i < JBIG2AdaptivePixels(generic.pattern); ++i) generic.adaptive[i] = {in.offset(), in.offset()};
   }
   refinement.pattern = flags >> 12 & 1;
   if (aggregates && refinement.pattern == 0)
@@ -32,7 +32,7 @@ namespace {
 class SymbolDictDecoder {
  public:
   SymbolDictDecoder(JBIG2Budget& budget, JBIG2ByteReader& in, const JBIG2SymbolDictHeader& header,
-                    std::vector<JBIG2Symbol> input, std::vector<const JBIG2HuffTable*> tables,
+                    Vector<JBIG2Symbol> input, Vector<const JBIG2HuffTable*> tables,
                     const JBIG2KeptContexts* contexts)
       : budget_(budget),
         in_(in),
@@ -84,7 +84,7 @@ class SymbolDictDecoder {
   }
 
   void decodeHeightClass(uint32_t height) {
-    std::vector<uint32_t> widths; /* of symbols whose pixels follow all at once */
+    Vector<uint32_t> widths; /* of symbols whose pixels follow all at once */
     int64_t width = 0, allWidths = 0;
     while (std::optional<int32_t> more = integer(IADW, widths_)) {
       require(symbols_.size() + widths.size() < total_, JBIG2Error::tooManyEntries);
@@ -101,13 +101,13 @@ class SymbolDictDecoder {
         decodeAggregate(symbol);
       else
         JBIG2GenericDecode(*decoder_, kept_.generic, header_.generic, symbol);
-      symbols_.push_back(std::make_shared<const JBIG2Bitmap>(std::move(symbol)));
+      symbols_.push_back(makeSymbol(std::move(symbol)));
     }
     if (header_.huffman && !header_.aggregates) decodeCollective(static_cast<uint32_t>(allWidths), height, widths);
   }
 
   /* The symbols of a class side by side, plain or fax coded. */
-  void decodeCollective(uint32_t allWidths, uint32_t height, const std::vector<uint32_t>& widths) {
+  void decodeCollective(uint32_t allWidths, uint32_t height, const Vector<uint32_t>& widths) {
     int32_t size = inBand(sizes_->decode(in_));
     require(size >= 0, JBIG2Error::damaged);
     JBIG2Bitmap all = JBIG2BitmapCreate(budget_, allWidths, height);
@@ -121,7 +121,7 @@ class SymbolDictDecoder {
     uint32_t x = 0;
     for (uint32_t width : widths) {
       budget_.spend(64);
-      symbols_.push_back(std::make_shared<const JBIG2Bitmap>(JBIG2BitmapExtract(budget_, all, x, 0, width, height)));
+      symbols_.push_back(makeSymbol(JBIG2BitmapExtract(budget_, all, x, 0, width, height)));
       x += width;
     }
   }
@@ -156,8 +156,8 @@ class SymbolDictDecoder {
   }
 
   /* Runs of symbols that are left out and exported, in turn. */
-  std::vector<JBIG2Symbol> exported() {
-    std::vector<JBIG2Symbol> result;
+  Vector<JBIG2Symbol> exported() {
+    Vector<JBIG2Symbol> result;
     bool exports = false;
     size_t at = 0;
     for (int empty = 0; at < symbols_.size(); exports = !exports) {
@@ -175,7 +175,7 @@ class SymbolDictDecoder {
   JBIG2Budget& budget_;
   JBIG2ByteReader& in_;
   const JBIG2SymbolDictHeader& header_;
-  std::vector<JBIG2Symbol> symbols_;
+  Vector<JBIG2Symbol> symbols_;
   size_t inputs_;
   uint64_t total_;
   int codeLength_;
@@ -189,7 +189,7 @@ class SymbolDictDecoder {
 }  // namespace
 
 JBIG2SymbolDict JBIG2SymbolDictDecode(JBIG2Budget& budget, std::span<const uint8_t> data,
-                                      std::vector<JBIG2Symbol> input, std::vector<const JBIG2HuffTable*> tables,
+                                      Vector<JBIG2Symbol> input, Vector<const JBIG2HuffTable*> tables,
                                       const JBIG2KeptContexts* contexts) {
   JBIG2ByteReader in(data);
   JBIG2SymbolDictHeader header(in);

@@ -60,7 +60,7 @@ int64_t checked(int64_t position) {
 }  // namespace
 
 void JBIG2TextRegionDecode(JBIG2Budget& budget, JBIG2TextSource& source, const JBIG2TextParameters& parameters,
-                           std::span<const JBIG2Symbol> symbols, JBIG2Bitmap& bitmap, std::vector<bool>* used) {
+                           std::span<const JBIG2Symbol> symbols, JBIG2Bitmap& bitmap, Vector<bool>* used) {
   using Parameters = JBIG2TextParameters;
   const Parameters::Corner corner = parameters.corner;
   const bool transposed = parameters.transposed;
