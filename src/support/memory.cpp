@@ -21,7 +21,7 @@ struct MemoryState {
   };
 
   Heap heap;
-  Vector<Cache> caches; /* the highest priority first */
+  std::vector<Cache> caches; /* the highest priority first */
   bool purging = false;
 
   void forgetRemoved() {
@@ -114,11 +114,8 @@ void BXClientFree(void* pointer) {
 void BXHeapCreate() { block().memory = new MemoryState; }
 
 void BXHeapDestroy() {
-  MemoryState* memory = block().memory;
-  if (!memory) return;
-  memory->caches = {};
+  delete block().memory;
   block().memory = nullptr;
-  delete memory;
 }
 
 void* BXcalloc(size_t count, size_t size) {
