@@ -8,6 +8,7 @@
 #include "support/atoms.h"
 #include "support/errors.h"
 #include "support/extension_unload.h"
+#include "support/files/file_system.h"
 #include "support/memory.h"
 #include "support/notifications.h"
 #include "support/thread_block.h"
@@ -27,6 +28,7 @@ constexpr Step steps[] = {
     {"atoms", BXAtomTableInit, BXAtomTableTerm},
     {"sibling errors", TAVThreadInit, TAVThreadTerm},
     {"extension unloading", extensionUnloadInit, extensionUnloadTerm},
+    {"files", BXFileStart, BXFileStop},
     {"notifications", BXNotificationTablesInit, BXNotificationTablesTerm},
 };
 constexpr int stepCount = sizeof steps / sizeof *steps;

@@ -25,7 +25,6 @@ struct WarningState;
 struct ServiceState;
 struct TavState;
 struct FileState;
-struct PushedDataState;
 struct TextState;
 struct CabinetState;
 struct EvaluationState;
@@ -59,7 +58,6 @@ struct BXThreadBlock {
   ServiceState* services;
   TavState* tav;
   FileState* files;
-  PushedDataState* pushedData;
   TextState* text;
   CabinetState* cabinets;
   EvaluationState* evaluation;
