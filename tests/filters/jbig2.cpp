@@ -1,6 +1,8 @@
 /* JBIG2 against the test sequences of ITU-T T.88, Annex H, and through its own encoder. */
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "filters/codecs/jbig2/decoder.h"
 #include "hex.h"
 
@@ -33,8 +35,9 @@ TEST(JBIG2, ArithmeticCoderOnTheTestSequence) {
 }
 
 TEST(JBIG2, IntegersOfAllSizes) {
-  const std::optional<int32_t> values[] = {0,    3,    4,    -4,    19,   20,      83,        -84, 339,
-                                           340,  4435, 4436, -4436, 1000000, INT32_MAX, -INT32_MAX, std::nullopt};
+  const std::optional<int32_t> values[] = {0,     3,       4,         -4,         19,          20,
+                                           83,    -84,     339,       340,        4435,        4436,
+                                           -4436, 1000000, INT32_MAX, -INT32_MAX, std::nullopt};
   Bytes data;
   JBIG2MqEncoder encoder(data);
   JBIG2IntContexts contexts(0), sameContexts(0);
@@ -62,16 +65,21 @@ const char text[] =
     "................#....................\n"
     "................#....................\n";
 
+/* H.1: the first page in Huffman and fax coding, the second the same in arithmetic coding, the third with
+ * refined symbols. */
 TEST(JBIG2, DecodesThePagesOfTheStandard) {
   JBIG2Budget budget;
-  for (int page = 1; page <= 3; ++page) {
-    JBIG2Image image = JBIG2DecodeToBitmap({}, readFile("annex-h-" + std::to_string(page) + ".jb2"));
+  String pages[3];
+  for (int page = 0; page < 3; ++page) {
+    JBIG2Image image = JBIG2DecodeToBitmap({}, readFile("annex-h-" + std::to_string(page + 1) + ".jb2"));
     EXPECT_EQ(image.error, JBIG2Error::none) << page;
     ASSERT_TRUE(image.bitmap);
-    int64_t x = page == 3 ? 0 : 4, y = page == 3 ? 0 : 1;
+    int64_t x = page == 2 ? 0 : 4, y = page == 2 ? 0 : 1;
     EXPECT_EQ(draw(JBIG2BitmapExtract(budget, *image.bitmap, x, y, 37, 8)), text) << page;
-    if (page < 3) std::cout << draw(*image.bitmap);
+    pages[page] = draw(*image.bitmap);
   }
+  EXPECT_EQ(pages[0], pages[1]);
+  EXPECT_EQ(std::ranges::count(pages[0], '#'), 1027);
 }
 
 }  // namespace

@@ -28,7 +28,8 @@ JBIG2MqDecoder::JBIG2MqDecoder(std::span<const uint8_t> data)
   bitsLeft_ -= 7;
 }
 
-/* After a byte of ones, one bit of the next is left free for a carry. A greater next byte is a marker: the end. */
+/* After a byte of ones, one bit of the next is left free for a carry. A greater next byte is a marker: the
+ * end. */
 void JBIG2MqDecoder::readByte() {
   uint8_t current = next_ < end_ ? *next_ : 0xFF;
   uint8_t following = end_ - next_ > 1 ? next_[1] : 0xFF;
@@ -141,7 +142,8 @@ class Path {
 
 }  // namespace
 
-std::optional<int32_t> JBIG2IntDecode(JBIG2MqDecoder& decoder, JBIG2IntContexts& contexts, JBIG2Integer kind) {
+std::optional<int32_t> JBIG2IntDecode(JBIG2MqDecoder& decoder, JBIG2IntContexts& contexts,
+                                      JBIG2Integer kind) {
   decoder.checkData();
   Path path(contexts, kind);
   auto next = [&] { return path.step([&](uint8_t& context) { return decoder.decode(context); }); };

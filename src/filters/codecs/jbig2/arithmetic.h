@@ -51,8 +51,8 @@ class JBIG2MqDecoder {
     return bit;
   }
 
-  /* Whether far more was decoded than the data holds. Behind the end the decoder supplies ones, of which sound data
-   * needs only a few. */
+  /* Whether far more was decoded than the data holds. Behind the end the decoder supplies ones, of which
+   * sound data needs only a few. */
   bool exhausted() const { return madeUp_ > 8; }
   void checkData() const { require(!exhausted(), JBIG2Error::damaged); }
 
@@ -86,11 +86,28 @@ class JBIG2MqEncoder {
 };
 
 /* The kinds of integers, each with contexts of its own. */
-enum JBIG2Integer { IAAI, IADH, IADS, IADT, IADW, IAEX, IAFS, IAIT, IARDH, IARDW, IARDX, IARDY, IARI, integerKinds };
+enum JBIG2Integer {
+  IAAI,
+  IADH,
+  IADS,
+  IADT,
+  IADW,
+  IAEX,
+  IAFS,
+  IAIT,
+  IARDH,
+  IARDW,
+  IARDX,
+  IARDY,
+  IARI,
+  integerKinds
+};
 
 struct JBIG2IntContexts {
   explicit JBIG2IntContexts(int symbolCodeLength)
-      : integers(integerKinds * 512), symbols(size_t{1} << symbolCodeLength), symbolCodeLength(symbolCodeLength) {}
+      : integers(integerKinds * 512),
+        symbols(size_t{1} << symbolCodeLength),
+        symbolCodeLength(symbolCodeLength) {}
   JBIG2Contexts integers, symbols;
   int symbolCodeLength;
 };

@@ -29,8 +29,8 @@ void JBIG2BitmapClearPadding(JBIG2Bitmap& bitmap) {
     bitmap.row(y)[bitmap.stride - 1] &= static_cast<uint8_t>(0xFF00 >> bitmap.width % 8);
 }
 
-JBIG2Bitmap JBIG2BitmapExtract(JBIG2Budget& budget, const JBIG2Bitmap& source, int64_t x, int64_t y, uint32_t width,
-                               uint32_t height) {
+JBIG2Bitmap JBIG2BitmapExtract(JBIG2Budget& budget, const JBIG2Bitmap& source, int64_t x, int64_t y,
+                               uint32_t width, uint32_t height) {
   JBIG2Bitmap part = JBIG2BitmapCreate(budget, width, height);
   JBIG2BitmapCompose(part, source, -x, -y, JBIG2Operator::replace);
   return part;
@@ -40,11 +40,16 @@ namespace {
 
 uint8_t combine(uint8_t old, uint8_t pixels, JBIG2Operator how) {
   switch (how) {
-    case JBIG2Operator::or_: return old | pixels;
-    case JBIG2Operator::and_: return old & pixels;
-    case JBIG2Operator::xor_: return old ^ pixels;
-    case JBIG2Operator::xnor: return static_cast<uint8_t>(~(old ^ pixels));
-    case JBIG2Operator::replace: break;
+    case JBIG2Operator::or_:
+      return old | pixels;
+    case JBIG2Operator::and_:
+      return old & pixels;
+    case JBIG2Operator::xor_:
+      return old ^ pixels;
+    case JBIG2Operator::xnor:
+      return static_cast<uint8_t>(~(old ^ pixels));
+    case JBIG2Operator::replace:
+      break;
   }
   return pixels;
 }

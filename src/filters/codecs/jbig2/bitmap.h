@@ -1,5 +1,5 @@
-/* Bitmaps of the JBIG2 codec: rows from the top, eight pixels a byte, the leftmost in the highest bit; 1 is black.
- * The bits past the width are 0. */
+/* Bitmaps of the JBIG2 codec: rows from the top, eight pixels a byte, the leftmost in the highest bit; 1 is
+ * black. The bits past the width are 0. */
 #pragma once
 
 #include <cstddef>
@@ -44,8 +44,8 @@ void JBIG2BitmapInvertRows(JBIG2Bitmap& bitmap);
 void JBIG2BitmapClearPadding(JBIG2Bitmap& bitmap);
 
 /* A part of a bitmap; what lies outside is 0. */
-JBIG2Bitmap JBIG2BitmapExtract(JBIG2Budget& budget, const JBIG2Bitmap& source, int64_t x, int64_t y, uint32_t width,
-                               uint32_t height);
+JBIG2Bitmap JBIG2BitmapExtract(JBIG2Budget& budget, const JBIG2Bitmap& source, int64_t x, int64_t y,
+                               uint32_t width, uint32_t height);
 
 /* Combines the source into the destination, with its upper left corner at (x, y), which may lie anywhere. */
 void JBIG2BitmapCompose(JBIG2Bitmap& destination, const JBIG2Bitmap& source, int64_t x, int64_t y,

@@ -31,8 +31,8 @@ inline void require(bool condition, JBIG2Error error) {
   if (!condition) throw error;
 }
 
-/* The pixels that one image may cost, in memory and in time, whatever its few bytes ask for. A large sheet at a
- * high resolution needs a third of it. */
+/* The pixels that one image may cost, in memory and in time, whatever its few bytes ask for. A large sheet at
+ * a high resolution needs a third of it. */
 class JBIG2Budget {
  public:
   JBIG2Budget() = default;

@@ -82,8 +82,8 @@ class Decoder {
 
   /* ---- Order ---- */
 
-  /* Segments refer only to earlier ones; the shared ones come first. So one walk forwards resolves the references,
-   * one backwards finds out what is needed, and one forwards decodes it. */
+  /* Segments refer only to earlier ones; the shared ones come first. So one walk forwards resolves the
+   * references, one backwards finds out what is needed, and one forwards decodes it. */
   void resolveReferences() {
     HashMap<uint32_t, Segment*> earlier;
     for (Segment* segment : order_) {
@@ -140,9 +140,15 @@ class Decoder {
   void decodeSegment(Segment& segment) {
     for (const Segment* source : segment.sources) require(source, JBIG2Error::missingReference);
     switch (segment.type) {
-      case Segment::symbolDictionary: decodeSymbolDictionary(segment); break;
-      case Segment::patternDictionary: segment.patterns = JBIG2PatternDictDecode(budget_, segment.data); break;
-      case Segment::codeTable: segment.table = JBIG2HuffTableRead(segment.data); break;
+      case Segment::symbolDictionary:
+        decodeSymbolDictionary(segment);
+        break;
+      case Segment::patternDictionary:
+        segment.patterns = JBIG2PatternDictDecode(budget_, segment.data);
+        break;
+      case Segment::codeTable:
+        segment.table = JBIG2HuffTableRead(segment.data);
+        break;
       default:
         if (segment.isRegion()) decodeRegion(segment);
     }
@@ -188,13 +194,19 @@ class Decoder {
     JBIG2Bitmap region = JBIG2BitmapCreate(budget_, info.width, info.height);
     guarded([&] {
       switch (segment.kind()) {
-        case Segment::textRegion: decodeText(segment, in, region); break;
+        case Segment::textRegion:
+          decodeText(segment, in, region);
+          break;
         case Segment::halftoneRegion:
           require(segment.sources.size() == 1, JBIG2Error::wrongReference);
           JBIG2HalftoneDecode(budget_, in, segment.sources[0]->patterns, region);
           break;
-        case Segment::genericRegion: decodeGeneric(in, region); break;
-        case Segment::refinementRegion: decodeRefinement(segment, info, in, region); break;
+        case Segment::genericRegion:
+          decodeGeneric(in, region);
+          break;
+        case Segment::refinementRegion:
+          decodeRefinement(segment, info, in, region);
+          break;
       }
     });
     if (segment.isIntermediate()) {
@@ -213,14 +225,16 @@ class Decoder {
     JBIG2GenericParameters parameters;
     parameters.pattern = flags >> 1 & 3;
     parameters.typical = flags >> 3 & 1;
-    for (size_t i = 0; i < JBIG2AdaptivePixels(parameters.pattern); ++i) parameters.adaptive[i] = {in.offset(), in.offset()};
+    for (size_t i = 0; i < JBIG2AdaptivePixels(parameters.pattern); ++i)
+      parameters.adaptive[i] = {in.offset(), in.offset()};
     JBIG2MqDecoder decoder(in.rest());
     JBIG2Contexts contexts(JBIG2GenericContexts);
     JBIG2GenericDecode(decoder, contexts, parameters, region);
   }
 
   /* Refines an intermediate region, or what the page shows at its place. */
-  void decodeRefinement(const Segment& segment, const RegionInfo& info, JBIG2ByteReader& in, JBIG2Bitmap& region) {
+  void decodeRefinement(const Segment& segment, const RegionInfo& info, JBIG2ByteReader& in,
+                        JBIG2Bitmap& region) {
     uint32_t flags = in.number(1);
     JBIG2RefinementParameters parameters;
     parameters.pattern = flags & 1;
@@ -233,7 +247,8 @@ class Decoder {
       below = JBIG2BitmapExtract(budget_, *page_, info.x, info.y, info.width, info.height);
     } else {
       const std::optional<JBIG2Bitmap>& source = segment.sources[0]->region;
-      require(segment.sources.size() == 1 && source && source->width == info.width && source->height == info.height,
+      require(segment.sources.size() == 1 && source && source->width == info.width &&
+                  source->height == info.height,
               JBIG2Error::damaged);
     }
     const JBIG2Bitmap& reference = segment.sources.empty() ? below : *segment.sources[0]->region;
@@ -349,7 +364,8 @@ class Decoder {
 
 }  // namespace
 
-JBIG2Image JBIG2DecodeToBitmap(std::span<const uint8_t> globals, std::span<const uint8_t> data, JBIG2Budget budget) {
+JBIG2Image JBIG2DecodeToBitmap(std::span<const uint8_t> globals, std::span<const uint8_t> data,
+                               JBIG2Budget budget) {
   Decoder decoder(globals, data, budget);
   JBIG2Image image;
   image.bitmap = decoder.decodeFirstPage();
@@ -357,7 +373,8 @@ JBIG2Image JBIG2DecodeToBitmap(std::span<const uint8_t> globals, std::span<const
   return image;
 }
 
-bool JBIG2MarkUsedSymbols(std::span<const uint8_t> globals, std::span<const uint8_t> data, JBIG2UsedSymbols& used) {
+bool JBIG2MarkUsedSymbols(std::span<const uint8_t> globals, std::span<const uint8_t> data,
+                          JBIG2UsedSymbols& used) {
   return Decoder(globals, data, {}).markUsedSymbols(used);
 }
 

@@ -1,5 +1,5 @@
-/* JBIG2 images (ITU-T T.88), as PDF holds them: the segments of one page, and in a stream of their own those that
- * several images share. Whole files with one page are read too. */
+/* JBIG2 images (ITU-T T.88), as PDF holds them: the segments of one page, and in a stream of their own those
+ * that several images share. Whole files with one page are read too. */
 #pragma once
 
 #include <optional>
@@ -46,7 +46,9 @@ struct JBIG2Segment {
 
   /* The type without telling apart intermediate and immediate regions. */
   int kind() const { return type < pageInformation ? type & ~3 : type; }
-  bool isRegion() const { return type < pageInformation && type != symbolDictionary && type != patternDictionary; }
+  bool isRegion() const {
+    return type < pageInformation && type != symbolDictionary && type != patternDictionary;
+  }
   bool isIntermediate() const { return isRegion() && (type & 3) == 0; }
 };
 
@@ -64,10 +66,11 @@ struct JBIG2Image {
 JBIG2Image JBIG2DecodeToBitmap(std::span<const uint8_t> globals, std::span<const uint8_t> data,
                                JBIG2Budget budget = {});
 
-/* For whoever wants to shorten shared dictionaries: sets the flags of the symbols that the text regions of an image
- * use, for each dictionary among the globals by its segment number. False when the image cannot be told, for it has
- * dictionaries of its own or is damaged. */
+/* For whoever wants to shorten shared dictionaries: sets the flags of the symbols that the text regions of an
+ * image use, for each dictionary among the globals by its segment number. False when the image cannot be
+ * told, for it has dictionaries of its own or is damaged. */
 using JBIG2UsedSymbols = Map<uint32_t, Vector<bool>>;
-bool JBIG2MarkUsedSymbols(std::span<const uint8_t> globals, std::span<const uint8_t> data, JBIG2UsedSymbols& used);
+bool JBIG2MarkUsedSymbols(std::span<const uint8_t> globals, std::span<const uint8_t> data,
+                          JBIG2UsedSymbols& used);
 
 }  // namespace tovk

@@ -1,5 +1,5 @@
-/* The dictionaries of ITU-T T.88: symbols for text regions (6.5), patterns for halftone regions (6.7), and the
- * halftone regions themselves (6.6). */
+/* The dictionaries of ITU-T T.88: symbols for text regions (6.5), patterns for halftone regions (6.7), and
+ * the halftone regions themselves (6.6). */
 #pragma once
 
 #include <span>
@@ -31,8 +31,8 @@ struct JBIG2SymbolDict {
   std::shared_ptr<const JBIG2KeptContexts> contexts;
 };
 
-/* `input` are the symbols of the dictionaries that this one refers to, `tables` the code tables, `contexts` what the
- * last such dictionary left, or null. */
+/* `input` are the symbols of the dictionaries that this one refers to, `tables` the code tables, `contexts`
+ * what the last such dictionary left, or null. */
 JBIG2SymbolDict JBIG2SymbolDictDecode(JBIG2Budget& budget, std::span<const uint8_t> data,
                                       Vector<JBIG2Symbol> input, Vector<const JBIG2HuffTable*> tables,
                                       const JBIG2KeptContexts* contexts);
@@ -42,6 +42,7 @@ using JBIG2Patterns = Vector<JBIG2Bitmap>;
 JBIG2Patterns JBIG2PatternDictDecode(JBIG2Budget& budget, std::span<const uint8_t> data);
 
 /* The reader stands behind the region information. */
-void JBIG2HalftoneDecode(JBIG2Budget& budget, JBIG2ByteReader& in, const JBIG2Patterns& patterns, JBIG2Bitmap& bitmap);
+void JBIG2HalftoneDecode(JBIG2Budget& budget, JBIG2ByteReader& in, const JBIG2Patterns& patterns,
+                         JBIG2Bitmap& bitmap);
 
 }  // namespace tovk

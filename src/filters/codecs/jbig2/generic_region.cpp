@@ -21,20 +21,52 @@ struct Pattern {
 };
 
 constexpr Pattern patterns[] = {
-    {16, {{-2, -2}, {-1, -2}, {0, -2}, {1, -2}, {2, -2}, {-3, -1}, {-2, -1}, {-1, -1}, {0, -1}, {1, -1}, {2, -1}, {3, -1},
-      {-4, 0}, {-3, 0}, {-2, 0}, {-1, 0}},
+    {16,
+     {{-2, -2},
+      {-1, -2},
+      {0, -2},
+      {1, -2},
+      {2, -2},
+      {-3, -1},
+      {-2, -1},
+      {-1, -1},
+      {0, -1},
+      {1, -1},
+      {2, -1},
+      {3, -1},
+      {-4, 0},
+      {-3, 0},
+      {-2, 0},
+      {-1, 0}},
      {11, 5, 4, 0},
      0x9B25},
     {13,
-     {{-1, -2}, {0, -2}, {1, -2}, {2, -2}, {-2, -1}, {-1, -1}, {0, -1}, {1, -1}, {2, -1}, {3, -1}, {-3, 0}, {-2, 0},
+     {{-1, -2},
+      {0, -2},
+      {1, -2},
+      {2, -2},
+      {-2, -1},
+      {-1, -1},
+      {0, -1},
+      {1, -1},
+      {2, -1},
+      {3, -1},
+      {-3, 0},
+      {-2, 0},
       {-1, 0}},
      {9},
      0x0795},
-    {10, {{-1, -2}, {0, -2}, {1, -2}, {-2, -1}, {-1, -1}, {0, -1}, {1, -1}, {2, -1}, {-2, 0}, {-1, 0}}, {7}, 0x00E5},
-    {10, {{-3, -1}, {-2, -1}, {-1, -1}, {0, -1}, {1, -1}, {2, -1}, {-4, 0}, {-3, 0}, {-2, 0}, {-1, 0}}, {5}, 0x0195}};
+    {10,
+     {{-1, -2}, {0, -2}, {1, -2}, {-2, -1}, {-1, -1}, {0, -1}, {1, -1}, {2, -1}, {-2, 0}, {-1, 0}},
+     {7},
+     0x00E5},
+    {10,
+     {{-3, -1}, {-2, -1}, {-1, -1}, {0, -1}, {1, -1}, {2, -1}, {-4, 0}, {-3, 0}, {-2, 0}, {-1, 0}},
+     {5},
+     0x0195}};
 
-/* Makes the contexts of one row after the other. Going one pixel to the right, most pixels of a context are those
- * beside them in the one before: a shift. Only the others are looked up. */
+/* Makes the contexts of one row after the other. Going one pixel to the right, most pixels of a context are
+ * those beside them in the one before: a shift. Only the others are looked up. */
 class ContextWalk {
  public:
   ContextWalk(const JBIG2GenericParameters& parameters, const JBIG2Bitmap& bitmap) : bitmap_(bitmap) {
@@ -47,7 +79,8 @@ class ContextWalk {
     }
     const size_t count = pixels_.size();
     for (size_t i = 0; i < count; ++i) {
-      bool besideNext = i + 1 < count && pixels_[i + 1].y == pixels_[i].y && pixels_[i + 1].x == pixels_[i].x + 1;
+      bool besideNext =
+          i + 1 < count && pixels_[i + 1].y == pixels_[i].y && pixels_[i + 1].x == pixels_[i].x + 1;
       if (besideNext)
         shifted_ |= 1u << (count - 1 - i);
       else
@@ -68,7 +101,8 @@ class ContextWalk {
     context_ = context_ << 1 & shifted_;
     for (const Fetched& pixel : fetched_) {
       uint64_t at = static_cast<uint64_t>(x + pixel.x);
-      if (pixel.row && at < bitmap_.width) context_ |= (pixel.row[at / 8] >> (7 - at % 8) & 1u) << pixel.place;
+      if (pixel.row && at < bitmap_.width)
+        context_ |= (pixel.row[at / 8] >> (7 - at % 8) & 1u) << pixel.place;
     }
     return context_;
   }
@@ -86,14 +120,13 @@ class ContextWalk {
 
 }  // namespace
 
-void JBIG2GenericDecode(JBIG2MqDecoder& decoder, JBIG2Contexts& contexts, const JBIG2GenericParameters& parameters,
-                        JBIG2Bitmap& bitmap) {
+void JBIG2GenericDecode(JBIG2MqDecoder& decoder, JBIG2Contexts& contexts,
+                        const JBIG2GenericParameters& parameters, JBIG2Bitmap& bitmap) {
   ContextWalk walk(parameters, bitmap);
   bool asAbove = false;
   for (uint32_t y = 0; y < bitmap.height; ++y) {
     decoder.checkData();
-    if (parameters.typical)
-      asAbove ^= decoder.decode(contexts[patterns[parameters.pattern].typicalContext]);
+    if (parameters.typical) asAbove ^= decoder.decode(contexts[patterns[parameters.pattern].typicalContext]);
     if (asAbove) {
       if (y > 0) std::memcpy(bitmap.row(y), bitmap.row(y - 1), bitmap.stride);
       continue;
@@ -107,8 +140,8 @@ void JBIG2GenericDecode(JBIG2MqDecoder& decoder, JBIG2Contexts& contexts, const 
   }
 }
 
-void JBIG2GenericEncode(JBIG2MqEncoder& encoder, JBIG2Contexts& contexts, const JBIG2GenericParameters& parameters,
-                        const JBIG2Bitmap& bitmap) {
+void JBIG2GenericEncode(JBIG2MqEncoder& encoder, JBIG2Contexts& contexts,
+                        const JBIG2GenericParameters& parameters, const JBIG2Bitmap& bitmap) {
   ContextWalk walk(parameters, bitmap);
   bool wasAsAbove = false;
   for (uint32_t y = 0; y < bitmap.height; ++y) {

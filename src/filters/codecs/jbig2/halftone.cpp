@@ -50,7 +50,8 @@ JBIG2Patterns JBIG2PatternDictDecode(JBIG2Budget& budget, std::span<const uint8_
   return patterns;
 }
 
-void JBIG2HalftoneDecode(JBIG2Budget& budget, JBIG2ByteReader& in, const JBIG2Patterns& patterns, JBIG2Bitmap& bitmap) {
+void JBIG2HalftoneDecode(JBIG2Budget& budget, JBIG2ByteReader& in, const JBIG2Patterns& patterns,
+                         JBIG2Bitmap& bitmap) {
   const uint32_t flags = in.number(1);
   const bool skips = flags >> 3 & 1;
   const auto how = static_cast<JBIG2Operator>(flags >> 4 & 7);

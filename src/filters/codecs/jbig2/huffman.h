@@ -1,4 +1,5 @@
-/* Huffman tables of ITU-T T.88, Annex B: the fifteen of the standard, those that a file brings, and plain codes. */
+/* Huffman tables of ITU-T T.88, Annex B: the fifteen of the standard, those that a file brings, and plain
+ * codes. */
 #pragma once
 
 #include <array>
@@ -32,7 +33,8 @@ class JBIG2HuffTable {
   std::optional<int32_t> decode(JBIG2ByteReader& in) const;
 
  private:
-  std::vector<JBIG2HuffLine> lines_; /* in the order of their codes; the standard's tables outlive a thread's heap */
+  std::vector<JBIG2HuffLine>
+      lines_; /* in the order of their codes; the standard's tables outlive a thread's heap */
   std::array<uint32_t, 33> counts_{};
 };
 

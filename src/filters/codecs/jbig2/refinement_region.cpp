@@ -7,8 +7,8 @@ struct Neighbour {
   int16_t x, y;
 };
 
-/* The pixels of the context, in reading order: first of the bitmap that is being made, then of the one it refines. The
- * adaptive pixels come first in both lists of pattern 0; pattern 1 has none. */
+/* The pixels of the context, in reading order: first of the bitmap that is being made, then of the one it
+ * refines. The adaptive pixels come first in both lists of pattern 0; pattern 1 has none. */
 struct Pattern {
   std::array<Neighbour, 4> made;
   std::array<Neighbour, 9> refined;
@@ -41,8 +41,8 @@ bool isEven(const JBIG2Bitmap& reference, int64_t x, int64_t y) {
 }  // namespace
 
 void JBIG2RefinementDecode(JBIG2MqDecoder& decoder, JBIG2Contexts& contexts,
-                           const JBIG2RefinementParameters& parameters, const JBIG2Bitmap& reference, int64_t left,
-                           int64_t top, JBIG2Bitmap& bitmap) {
+                           const JBIG2RefinementParameters& parameters, const JBIG2Bitmap& reference,
+                           int64_t left, int64_t top, JBIG2Bitmap& bitmap) {
   Pattern pattern = patterns[parameters.pattern];
   if (pattern.adaptive) {
     auto [first, second] = parameters.adaptive;

@@ -1,5 +1,5 @@
-/* The decoding procedures of ITU-T T.88, clause 6. They draw into bitmaps that exist, so that what was decoded before
- * an error stands there. */
+/* The decoding procedures of ITU-T T.88, clause 6. They draw into bitmaps that exist, so that what was
+ * decoded before an error stands there. */
 #pragma once
 
 #include <array>
@@ -28,10 +28,10 @@ struct JBIG2GenericParameters {
 inline constexpr int JBIG2GenericContexts = 1 << 16;
 constexpr size_t JBIG2AdaptivePixels(uint8_t pattern) { return pattern == 0 ? 4 : 1; }
 
-void JBIG2GenericDecode(JBIG2MqDecoder& decoder, JBIG2Contexts& contexts, const JBIG2GenericParameters& parameters,
-                        JBIG2Bitmap& bitmap);
-void JBIG2GenericEncode(JBIG2MqEncoder& encoder, JBIG2Contexts& contexts, const JBIG2GenericParameters& parameters,
-                        const JBIG2Bitmap& bitmap);
+void JBIG2GenericDecode(JBIG2MqDecoder& decoder, JBIG2Contexts& contexts,
+                        const JBIG2GenericParameters& parameters, JBIG2Bitmap& bitmap);
+void JBIG2GenericEncode(JBIG2MqEncoder& encoder, JBIG2Contexts& contexts,
+                        const JBIG2GenericParameters& parameters, const JBIG2Bitmap& bitmap);
 
 /* Fax coding; leaves the reader behind the data. */
 void JBIG2MmrDecode(JBIG2ByteReader& in, JBIG2Bitmap& bitmap);
@@ -47,8 +47,8 @@ struct JBIG2RefinementParameters {
 inline constexpr int JBIG2RefinementContexts = 1 << 13;
 
 void JBIG2RefinementDecode(JBIG2MqDecoder& decoder, JBIG2Contexts& contexts,
-                           const JBIG2RefinementParameters& parameters, const JBIG2Bitmap& reference, int64_t x,
-                           int64_t y, JBIG2Bitmap& bitmap);
+                           const JBIG2RefinementParameters& parameters, const JBIG2Bitmap& reference,
+                           int64_t x, int64_t y, JBIG2Bitmap& bitmap);
 
 /* ---- Text regions (6.4) ---- */
 
@@ -74,15 +74,17 @@ class JBIG2TextSource : public BXAlloc {
   virtual uint32_t stripPosition(int bits) = 0;
   virtual uint32_t symbol() = 0;
   virtual bool refined() = 0;
-  virtual void refine(const JBIG2RefinementParameters& parameters, const JBIG2Bitmap& reference, int64_t x, int64_t y,
-                      JBIG2Bitmap& bitmap) = 0;
+  virtual void refine(const JBIG2RefinementParameters& parameters, const JBIG2Bitmap& reference, int64_t x,
+                      int64_t y, JBIG2Bitmap& bitmap) = 0;
 };
 
 class JBIG2TextArithmetic : public JBIG2TextSource {
  public:
   JBIG2TextArithmetic(JBIG2MqDecoder& decoder, JBIG2IntContexts& integers, JBIG2Contexts& refinement)
       : decoder_(decoder), integers_(integers), refinement_(refinement) {}
-  std::optional<int32_t> integer(JBIG2Integer kind) override { return JBIG2IntDecode(decoder_, integers_, kind); }
+  std::optional<int32_t> integer(JBIG2Integer kind) override {
+    return JBIG2IntDecode(decoder_, integers_, kind);
+  }
   uint32_t stripPosition(int bits) override;
   uint32_t symbol() override { return JBIG2SymbolIdDecode(decoder_, integers_); }
   bool refined() override { return integer(IARI).value_or(0) != 0; }
@@ -96,7 +98,8 @@ class JBIG2TextArithmetic : public JBIG2TextSource {
 };
 
 struct JBIG2TextTables {
-  const JBIG2HuffTable *firstS, *deltaS, *deltaT, *refinedWidth, *refinedHeight, *refinedX, *refinedY, *refinedSize;
+  const JBIG2HuffTable *firstS, *deltaS, *deltaT, *refinedWidth, *refinedHeight, *refinedX, *refinedY,
+      *refinedSize;
   const JBIG2HuffTable* symbols; /* or null: plain numbers of this many bits */
   int symbolCodeLength;
 };
@@ -119,9 +122,9 @@ class JBIG2TextHuffman : public JBIG2TextSource {
 };
 
 /* With `used` nothing is drawn, and each symbol that occurs gets its flag set. */
-void JBIG2TextRegionDecode(JBIG2Budget& budget, JBIG2TextSource& source, const JBIG2TextParameters& parameters,
-                           std::span<const JBIG2Symbol> symbols, JBIG2Bitmap& bitmap,
-                           Vector<bool>* used = nullptr);
+void JBIG2TextRegionDecode(JBIG2Budget& budget, JBIG2TextSource& source,
+                           const JBIG2TextParameters& parameters, std::span<const JBIG2Symbol> symbols,
+                           JBIG2Bitmap& bitmap, Vector<bool>* used = nullptr);
 
 /* The bits that number `count` things. */
 int JBIG2CodeLength(uint64_t count);

@@ -10,11 +10,13 @@ namespace {
 constexpr uint32_t unknownLength = 0xFFFFFFFF;
 
 bool isKnown(uint8_t type) {
-  constexpr uint8_t known[] = {0, 4, 6, 7, 16, 20, 22, 23, 36, 38, 39, 40, 42, 43, 48, 49, 50, 51, 52, 53, 62};
+  constexpr uint8_t known[] = {0,  4,  6,  7,  16, 20, 22, 23, 36, 38, 39,
+                               40, 42, 43, 48, 49, 50, 51, 52, 53, 62};
   return std::ranges::binary_search(known, type);
 }
 
-/* Skips the identification of a file, if there is one. Only files with one page, in order, can be an image. */
+/* Skips the identification of a file, if there is one. Only files with one page, in order, can be an image.
+ */
 void skipFileHeader(JBIG2ByteReader& in) {
   constexpr std::array<uint8_t, 8> identification = {0x97, 0x4A, 0x42, 0x32, 0x0D, 0x0A, 0x1A, 0x0A};
   std::span<const uint8_t> start = in.rest();
@@ -37,7 +39,8 @@ uint32_t referenceCount(JBIG2ByteReader& in) {
   return count;
 }
 
-/* The length of a generic region that does not state it: a mark ends it, and the number of its rows follows. */
+/* The length of a generic region that does not state it: a mark ends it, and the number of its rows follows.
+ */
 size_t findLength(std::span<const uint8_t> data) {
   constexpr size_t flagsAt = 17;
   require(data.size() > flagsAt, JBIG2Error::damaged);
@@ -46,7 +49,8 @@ size_t findLength(std::span<const uint8_t> data) {
   const std::array<uint8_t, 2> mark = mmr ? std::array<uint8_t, 2>{0, 0} : std::array<uint8_t, 2>{0xFF, 0xAC};
   size_t start = flagsAt + 1 + (mmr ? 0 : 2 * JBIG2AdaptivePixels(pattern));
   require(start <= data.size(), JBIG2Error::damaged);
-  auto found = std::search(data.begin() + static_cast<ptrdiff_t>(start), data.end(), mark.begin(), mark.end());
+  auto found =
+      std::search(data.begin() + static_cast<ptrdiff_t>(start), data.end(), mark.begin(), mark.end());
   return static_cast<size_t>(found - data.begin()) + mark.size() + 4;
 }
 

@@ -17,7 +17,8 @@ JBIG2SymbolDictHeader::JBIG2SymbolDictHeader(JBIG2ByteReader& in) {
   keepsContexts = (flags >> 9 & 1) && (!huffman || aggregates);
   if (!huffman) {
     generic.pattern = flags >> 10 & 3;
-    for (size_t i = 0; i < JBIG2AdaptivePixels(generic.pattern); ++i) generic.adaptive[i] = {in.offset(), in.offset()};
+    for (size_t i = 0; i < JBIG2AdaptivePixels(generic.pattern); ++i)
+      generic.adaptive[i] = {in.offset(), in.offset()};
   }
   refinement.pattern = flags >> 12 & 1;
   if (aggregates && refinement.pattern == 0)
@@ -28,7 +29,8 @@ JBIG2SymbolDictHeader::JBIG2SymbolDictHeader(JBIG2ByteReader& in) {
 
 namespace {
 
-/* Both ways of coding share the order of things: classes of one height, and in each the widths of its symbols. */
+/* Both ways of coding share the order of things: classes of one height, and in each the widths of its
+ * symbols. */
 class SymbolDictDecoder {
  public:
   SymbolDictDecoder(JBIG2Budget& budget, JBIG2ByteReader& in, const JBIG2SymbolDictHeader& header,
@@ -103,7 +105,8 @@ class SymbolDictDecoder {
         JBIG2GenericDecode(*decoder_, kept_.generic, header_.generic, symbol);
       symbols_.push_back(makeSymbol(std::move(symbol)));
     }
-    if (header_.huffman && !header_.aggregates) decodeCollective(static_cast<uint32_t>(allWidths), height, widths);
+    if (header_.huffman && !header_.aggregates)
+      decodeCollective(static_cast<uint32_t>(allWidths), height, widths);
   }
 
   /* The symbols of a class side by side, plain or fax coded. */
@@ -150,8 +153,9 @@ class SymbolDictDecoder {
       return;
     }
     const JBIG2HuffTable* distances = &JBIG2StdTable(15);
-    JBIG2TextTables tables = {&JBIG2StdTable(6), &JBIG2StdTable(8), &JBIG2StdTable(11), distances, distances,
-                              distances,         distances,         &JBIG2StdTable(1),  nullptr,   codeLength_};
+    JBIG2TextTables tables = {&JBIG2StdTable(6), &JBIG2StdTable(8), &JBIG2StdTable(11), distances,
+                              distances,         distances,         distances,          &JBIG2StdTable(1),
+                              nullptr,           codeLength_};
     text_ = std::make_unique<JBIG2TextHuffman>(in_, tables, kept_.refinement);
   }
 

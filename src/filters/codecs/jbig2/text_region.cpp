@@ -10,21 +10,29 @@ int JBIG2CodeLength(uint64_t count) { return count < 2 ? 0 : std::bit_width(coun
 
 uint32_t JBIG2TextArithmetic::stripPosition(int) { return static_cast<uint32_t>(integer(IAIT).value_or(0)); }
 
-void JBIG2TextArithmetic::refine(const JBIG2RefinementParameters& parameters, const JBIG2Bitmap& reference, int64_t x,
-                                 int64_t y, JBIG2Bitmap& bitmap) {
+void JBIG2TextArithmetic::refine(const JBIG2RefinementParameters& parameters, const JBIG2Bitmap& reference,
+                                 int64_t x, int64_t y, JBIG2Bitmap& bitmap) {
   JBIG2RefinementDecode(decoder_, refinement_, parameters, reference, x, y, bitmap);
 }
 
 std::optional<int32_t> JBIG2TextHuffman::integer(JBIG2Integer kind) {
   switch (kind) {
-    case IAFS: return tables_.firstS->decode(in_);
-    case IADS: return tables_.deltaS->decode(in_);
-    case IADT: return tables_.deltaT->decode(in_);
-    case IARDW: return tables_.refinedWidth->decode(in_);
-    case IARDH: return tables_.refinedHeight->decode(in_);
-    case IARDX: return tables_.refinedX->decode(in_);
-    case IARDY: return tables_.refinedY->decode(in_);
-    default: throw JBIG2Error::damaged;
+    case IAFS:
+      return tables_.firstS->decode(in_);
+    case IADS:
+      return tables_.deltaS->decode(in_);
+    case IADT:
+      return tables_.deltaT->decode(in_);
+    case IARDW:
+      return tables_.refinedWidth->decode(in_);
+    case IARDH:
+      return tables_.refinedHeight->decode(in_);
+    case IARDX:
+      return tables_.refinedX->decode(in_);
+    case IARDY:
+      return tables_.refinedY->decode(in_);
+    default:
+      throw JBIG2Error::damaged;
   }
 }
 
@@ -33,9 +41,10 @@ uint32_t JBIG2TextHuffman::symbol() {
   return static_cast<uint32_t>(tables_.symbols->decodeLine(in_).low);
 }
 
-/* Refinements are coded arithmetically among the Huffman codes, each in whole bytes whose number comes first. */
-void JBIG2TextHuffman::refine(const JBIG2RefinementParameters& parameters, const JBIG2Bitmap& reference, int64_t x,
-                              int64_t y, JBIG2Bitmap& bitmap) {
+/* Refinements are coded arithmetically among the Huffman codes, each in whole bytes whose number comes first.
+ */
+void JBIG2TextHuffman::refine(const JBIG2RefinementParameters& parameters, const JBIG2Bitmap& reference,
+                              int64_t x, int64_t y, JBIG2Bitmap& bitmap) {
   int32_t size = tables_.refinedSize->decode(in_).value_or(-1);
   require(size >= 0, JBIG2Error::damaged);
   JBIG2MqDecoder decoder(in_.block(static_cast<size_t>(size)));
@@ -59,14 +68,16 @@ int64_t checked(int64_t position) {
 
 }  // namespace
 
-void JBIG2TextRegionDecode(JBIG2Budget& budget, JBIG2TextSource& source, const JBIG2TextParameters& parameters,
-                           std::span<const JBIG2Symbol> symbols, JBIG2Bitmap& bitmap, Vector<bool>* used) {
+void JBIG2TextRegionDecode(JBIG2Budget& budget, JBIG2TextSource& source,
+                           const JBIG2TextParameters& parameters, std::span<const JBIG2Symbol> symbols,
+                           JBIG2Bitmap& bitmap, Vector<bool>* used) {
   using Parameters = JBIG2TextParameters;
   const Parameters::Corner corner = parameters.corner;
   const bool transposed = parameters.transposed;
   const bool right = corner == Parameters::topRight || corner == Parameters::bottomRight;
   const bool bottom = corner == Parameters::bottomLeft || corner == Parameters::bottomRight;
-  const bool cornerIsLast = transposed ? bottom : right; /* a symbol's corner lies at its end, along the line */
+  const bool cornerIsLast =
+      transposed ? bottom : right; /* a symbol's corner lies at its end, along the line */
   const int64_t strips = int64_t{1} << parameters.logStrips;
 
   /* "s" runs along the line of text, "t" across it. */
