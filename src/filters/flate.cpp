@@ -9,6 +9,7 @@ namespace tovk {
 namespace {
 
 constexpr size_t largestPiece = 1 << 30; /* zlib counts in 32 bits */
+constexpr size_t outputSize = 65536;     /* the more at a time, the less zlib copies into its window */
 
 /* zlib's state, in the thread's memory. */
 struct ZStream : z_stream {
@@ -33,7 +34,7 @@ void requireOpened(int result) {
 
 class FlateDecoder final : public DecodeFilter {
  public:
-  explicit FlateDecoder(IOStm source) : DecodeFilter(std::move(source)) { requireOpened(inflateInit(&inflate_)); }
+  explicit FlateDecoder(IOStm source) : DecodeFilter(std::move(source), outputSize) { requireOpened(inflateInit(&inflate_)); }
   ~FlateDecoder() override { inflateEnd(&inflate_); }
 
  private:

@@ -51,6 +51,10 @@ struct BXStmRec : tovk::BXAlloc {
     *position++ = byte;
   }
   virtual void Write(const void* source, size_t count);
+  /* Writes a short text that `print(first, last)` puts into the memory it is given; it answers the text's end. */
+  template <class Print>
+  void WriteText(Print print);
+  static constexpr size_t longestText = 64;
   /* Hands on what is buffered, down to the last stream. */
   virtual void Flush();
   /* Ends the data: encoders write what is pending and their end mark. Before letting a written stream go, finish
@@ -105,6 +109,17 @@ struct BXStmRec : tovk::BXAlloc {
 
   int32_t references = 0;
 };
+
+template <class Print>
+void BXStmRec::WriteText(Print print) {
+  if (writeLimit - position >= static_cast<ptrdiff_t>(longestText)) {
+    char* text = reinterpret_cast<char*>(position);
+    position = reinterpret_cast<uint8_t*>(print(text, text + longestText));
+  } else {
+    char text[longestText];
+    Write(text, static_cast<size_t>(print(text, text + longestText) - text));
+  }
+}
 
 namespace tovk {
 

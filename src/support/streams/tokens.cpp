@@ -17,8 +17,7 @@ constexpr char hexDigits[] = "0123456789ABCDEF";
 
 template <class Number>
 void writeInteger(BXStmRec& stream, Number value) {
-  char text[24];
-  stream.Write(text, static_cast<size_t>(std::to_chars(text, text + sizeof text, value).ptr - text));
+  stream.WriteText([value](char* first, char* last) { return std::to_chars(first, last, value).ptr; });
 }
 
 /* A byte that a name may have as it is. */
@@ -87,10 +86,13 @@ void StmWriteReal(BXStmRec& stream, double value) {
 void StmWriteFloat(BXStmRec& stream, float value) {
   require(std::isfinite(value), err::outOfRange);
   if (value == 0) value = 0; /* no sign */
-  char text[64];
-  char* end = std::to_chars(text, text + sizeof text, value, std::chars_format::fixed).ptr;
-  stream.Write(text, static_cast<size_t>(end - text));
-  if (!std::memchr(text, '.', static_cast<size_t>(end - text))) stream.Write(".0", 2);
+  stream.WriteText([value](char* first, char* last) {
+    char* end = std::to_chars(first, last, value, std::chars_format::fixed).ptr;
+    if (std::find(first, end, '.') != end) return end;
+    *end++ = '.';
+    *end++ = '0';
+    return end;
+  });
 }
 
 void StmWriteAtom(BXStmRec& stream, BXAtom atom) { StmWriteCString(stream, atomText(atom)); }
