@@ -16,6 +16,7 @@
 #include "frame/extensions.h"
 #include "frame/function_tables.h"
 #include "frame/start_record.h"
+#include "objects/document.h"
 #include "platform/tav/error.h"
 #include "platform/tav/interfaces.h"
 #include "support/atoms.h"
@@ -82,6 +83,7 @@ constexpr Step steps[] = {
     {"files", BXFileStart, BXFileStop},
     {"start record", [] { startRecordInit(*given, givenSiblings); }, startRecordTerm},
     {"notifications", BXNotificationTablesInit, BXNotificationTablesTerm},
+    {"objects", KelInit, KelTerm},
     {"plug-ins", loadPlugIns, unloadPlugIns},
     {"private tables", [] { serveTables(kAfterPlugIns); }, [] { withdrawTables(kAfterPlugIns); }},
 };
