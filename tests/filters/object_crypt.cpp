@@ -65,7 +65,8 @@ TEST_P(CryptMethod, StringsAndStreamsOfAnyLengthComeBack) {
     Bytes coded;
     IOStm target = BXVectorWriteStmNew(coded);
     IOStm encrypter = KelEncryptIOStmOpen(target, true, key, method);
-    for (size_t at = 0; at < length; at += 1000) encrypter->Write(text.data() + at, std::min<size_t>(1000, length - at));
+    for (size_t at = 0; at < length; at += 1000)
+      encrypter->Write(text.data() + at, std::min<size_t>(1000, length - at));
     encrypter->Finish();
     EXPECT_EQ(coded.size(), string.size());
     const size_t codedLength = coded.size();

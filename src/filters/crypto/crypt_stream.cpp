@@ -32,7 +32,9 @@ class RC4Decrypter final : public DecodeFilter {
 class AESDecrypter final : public DecodeFilter {
  public:
   AESDecrypter(IOStm source, uint64_t length, const KelCryptKey& key, bool drawnVector)
-      : DecodeFilter(std::move(source), piece + aesBlock), left_(length), cipher_(KelAESCipherNewZeroIV(key)) {
+      : DecodeFilter(std::move(source), piece + aesBlock),
+        left_(length),
+        cipher_(KelAESCipherNewZeroIV(key)) {
     if (drawnVector) ended_ = read(cipher_.firstVector, aesBlock) < aesBlock;
   }
 

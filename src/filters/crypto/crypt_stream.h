@@ -1,5 +1,5 @@
-/* The streams of an encrypted document, enciphered and deciphered on their way. An empty key leaves them as they
- * are. */
+/* The streams of an encrypted document, enciphered and deciphered on their way. An empty key leaves them as
+ * they are. */
 #pragma once
 
 #include "filters/crypto/object_crypt.h"

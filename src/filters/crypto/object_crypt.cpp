@@ -51,8 +51,8 @@ KelCryptKey KelObjDerivePerObjectKey(const KelCryptKey& key, uint32_t derivation
   if (derivation == 0 || key.empty()) return key;
   require(derivation != 3, err::notImplemented);
   const uint8_t numbers[] = {
-      static_cast<uint8_t>(object.number),     static_cast<uint8_t>(object.number >> 8),
-      static_cast<uint8_t>(object.number >> 16), static_cast<uint8_t>(object.generation),
+      static_cast<uint8_t>(object.number),          static_cast<uint8_t>(object.number >> 8),
+      static_cast<uint8_t>(object.number >> 16),    static_cast<uint8_t>(object.generation),
       static_cast<uint8_t>(object.generation >> 8),
   };
   MD5Context digest;
@@ -119,13 +119,14 @@ String KelDecryptString(std::span<const uint8_t> text, const KelCryptKey& key, i
   return result;
 }
 
-void KelRC4CryptBuffer(const uint8_t* source, size_t size, uint8_t* destination, std::span<const uint8_t> key) {
+void KelRC4CryptBuffer(const uint8_t* source, size_t size, uint8_t* destination,
+                       std::span<const uint8_t> key) {
   KelRC4State state = KelRC4New(key);
   KelRC4Crypt(state, source, destination, size);
 }
 
-void KelRC4CryptDataChecked(const uint8_t* source, size_t size, uint8_t* destination, std::span<const uint8_t> key,
-                            uint32_t version) {
+void KelRC4CryptDataChecked(const uint8_t* source, size_t size, uint8_t* destination,
+                            std::span<const uint8_t> key, uint32_t version) {
   require(key.size() <= longestKey(version));
   KelRC4CryptBuffer(source, size, destination, key);
 }
@@ -135,7 +136,9 @@ void KelRC4CryptDataChecked(const uint8_t* source, size_t size, uint8_t* destina
 using namespace tovk;
 
 int32_t KelDecryptGetMaxKeyBytes(int32_t cryptVersion) {
-  return cryptVersion < 1 || cryptVersion > 4 ? -1 : static_cast<int32_t>(longestKey(static_cast<uint32_t>(cryptVersion)));
+  return cryptVersion < 1 || cryptVersion > 4
+             ? -1
+             : static_cast<int32_t>(longestKey(static_cast<uint32_t>(cryptVersion)));
 }
 int32_t KelEncryptGetMaxKeyBytes(int32_t cryptVersion) { return KelDecryptGetMaxKeyBytes(cryptVersion); }
 
@@ -143,7 +146,8 @@ int32_t KelEncryptGetMaxKeyBytes(int32_t cryptVersion) { return KelDecryptGetMax
 void KelDecryptData(const void* source, int32_t length, void* target, const void* key, int32_t keyLength) {
   edge([&] {
     require(length >= 0 && keyLength > 0);
-    KelRC4CryptBuffer(static_cast<const uint8_t*>(source), static_cast<size_t>(length), static_cast<uint8_t*>(target),
+    KelRC4CryptBuffer(static_cast<const uint8_t*>(source), static_cast<size_t>(length),
+                      static_cast<uint8_t*>(target),
                       {static_cast<const uint8_t*>(key), static_cast<size_t>(std::min(keyLength, 5))});
   });
 }
