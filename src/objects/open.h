@@ -16,11 +16,14 @@ void KelDocOpen(KelDoc doc, const char* header, bool repair, uint64_t xrefOffset
 KelXRefSection* KelDocGetXrefSection(KelDoc doc, uint64_t offset);
 
 /* The group "startxref 123 %%EOF" where the stream stands, or null. */
-KelEOFRecord* KelDocReadEOFRecord(KelDoc doc, IOStm stream);
+KelEOFRecord* KelDocReadEOFRecord(KelDoc doc, BXStmRec& stream);
 
 /* Binds the document to the file that a save has written, whose newest section is at `offset`. */
 void KelDocLoadXrefSectionAt(KelDoc doc, uint64_t offset);
 void KelDocLoadXrefAtStoredPos(KelDoc doc);
+
+/* Makes the object table read the section's records when they are needed. */
+void KelDocInstallLazyXref(KelXRefSection& section);
 
 /* ---- The two kinds of section ---- */
 
