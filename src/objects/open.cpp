@@ -5,6 +5,7 @@
 #include "objects/parser.h"
 #include "support/atoms.h"
 #include "support/files/error_codes.h"
+#include "support/files/file.h"
 #include "support/limits.h"
 #include "support/numbers.h"
 #include "support/streams/kinds.h"
@@ -94,8 +95,8 @@ void fillTable(KelXRefSection& section) {
   section.Enumerate(sink);
 }
 
-/* A table may name a stream beside it, with the objects that it hides from old readers. They are delivered first,
- * since the table has them as free. */
+/* A table may name a stream beside it, with the objects that it hides from old readers. They are delivered
+ * first, since the table has them as free. */
 void fillFromHybrid(KelXRefSection& section) {
   ObjValue beside = section.trailer.value().Get("XRefStm");
   if (section.IsStream() || !beside.IsNotNull()) return;
@@ -116,7 +117,8 @@ void loadChain(KelXRefSection* section) {
   while (section) {
     require(seen.insert(section).second, err::badXrefStream);
     fillFromHybrid(*section);
-    bool isFirstPage = section == doc->firstPageSection; /* the rest of a linearized file is installed already */
+    bool isFirstPage =
+        section == doc->firstPageSection; /* the rest of a linearized file is installed already */
     KelXRefSection* previous = isFirstPage ? nullptr : previousSection(*section);
     if (!previous && !isFirstPage && section->subsections == 1 && section->firstNumber == 0) {
       return section->InstallAsTable();
@@ -127,14 +129,6 @@ void loadChain(KelXRefSection* section) {
 }
 
 /* ---- What the trailer says ---- */
-
-bool takeID(KelDoc doc, ObjValue id) {
-  if (id.Type() != kelArray || id.Count() < 2) return false;
-  ObjValue permanent = id.GetAt(0), changing = id.GetAt(1);
-  if (permanent.Type() != kelString || changing.Type() != kelString) return false;
-  KelDocSetIDStrings(doc, changing.AsString(), permanent.AsString());
-  return true;
-}
 
 void takeRoots(KelDoc doc, ObjValue trailer) {
   doc->encrypt = MakeKelObj(doc, trailer.Get("Encrypt"), *doc->input);
@@ -156,8 +150,8 @@ void takeNewest(KelDoc doc, KelXRefSection* section) {
   KelDocEnsureIndirectBlocks(doc, doc->trailerSize);
 }
 
-/* Whether the catalog and its page tree are where the table says: otherwise the table is wrong. Nothing is read
- * that lies in an object stream of an encrypted file, since there is no key yet. */
+/* Whether the catalog and its page tree are where the table says: otherwise the table is wrong. Nothing is
+ * read that lies in an object stream of an encrypted file, since there is no key yet. */
 void checkCatalog(KelDoc doc) {
   require(doc->root.indirect, err::needsRepair);
   bool encrypted = !KelObjIsNullValue(doc->encrypt);
@@ -179,7 +173,7 @@ void settleVersion(KelDoc doc, const Header& header) {
 void readNewestTrailer(KelDoc doc, const Header& header, KelXRefSection* section) {
   takeNewest(doc, section);
   ObjValue trailer = section->trailer.value(), id = trailer.Get("ID");
-  bool indirectID = id.IsNotNull() && !takeID(doc, id);
+  bool indirectID = id.IsNotNull() && !KelDocSetIDFromParsed(doc, id);
   require(!indirectID || !trailer.Get("Encrypt").IsNotNull(), err::illegalReference);
   takeRoots(doc, trailer);
   loadChain(section);
@@ -227,6 +221,14 @@ void repair(KelDoc doc, const Header& header) {
 }
 
 }  // namespace
+
+bool KelDocSetIDFromParsed(KelDoc doc, ObjValue id) {
+  if (id.Type() != kelArray || id.Count() < 2) return false;
+  ObjValue permanent = id.GetAt(0), changing = id.GetAt(1);
+  if (permanent.Type() != kelString || changing.Type() != kelString) return false;
+  KelDocSetIDStrings(doc, changing.AsString(), permanent.AsString());
+  return true;
+}
 
 void KelDocOpen(KelDoc doc, const char* header, bool mayRepair, uint64_t xrefOffset) {
   Header found = findHeader(doc, header ? header : usualHeader);

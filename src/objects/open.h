@@ -35,10 +35,18 @@ std::unique_ptr<KelXRefSection> KelXRefStreamSectionNew(KelDoc doc, uint64_t off
 std::unique_ptr<KelXRefSection> KelXRefTableSectionAt(KelDoc doc, uint64_t entries, uint64_t offset);
 std::unique_ptr<KelXRefSection> KelXRefStreamSectionAt(KelDoc doc, uint64_t offset);
 
+/* The data of a stream that was parsed and belongs to no object: plain, or compressed with Flate. */
+IOStm KelOpenParsedStream(KelDoc doc, const ObjTree& stream);
+
 /* Writes a table of objects, both lists in the order of the numbers they are saved under. The hidden ones lie
  * in object streams: old readers take them for free. */
 void KelWriteXrefTable(BXStmRec& output, const Vector<KelIndirectEntry*>& entries,
                        const Vector<KelIndirectEntry*>& hidden);
+
+/* ---- What a trailer says ---- */
+
+/* False unless it is an array of two strings. */
+bool KelDocSetIDFromParsed(KelDoc doc, ObjValue id);
 
 /* ---- Repair ---- */
 

@@ -1,5 +1,5 @@
-/* Cross-reference streams: the dictionary is the trailer, and the data holds records of big-endian fields, whose
- * widths W tells. Index lists the numbers that they are for. */
+/* Cross-reference streams: the dictionary is the trailer, and the data holds records of big-endian fields,
+ * whose widths W tells. Index lists the numbers that they are for. */
 #include <algorithm>
 
 #include "filters/filters.h"
@@ -31,7 +31,6 @@ class StreamSection final : public KelXRefSection {
 
   void readWidths();
   void readIndex();
-  IOStm openData();
   void decode();
 
   Vector<uint8_t> widths_;
@@ -86,42 +85,13 @@ void StreamSection::readIndex() {
   firstCount = parts_[0].count;
 }
 
-/* The records: plain, or compressed with the one filter that the format allows here. */
-IOStm StreamSection::openData() {
-  doc->input->SeekTo(trailer.dataOffset);
-  ObjValue dict = trailer.value(), filter = dict.Get("Filter"), params = dict.Get("DecodeParms");
-  if (!params.IsNotNull()) params = dict.Get("DP");
-  auto first = [](ObjValue value) {
-    if (value.Type() != kelArray) return value;
-    require(value.Count() <= 1, err::badXrefStream);
-    return value.Count() ? value.GetAt(0) : ObjValue();
-  };
-  filter = first(filter);
-  params = first(params);
-  if (!filter.IsNotNull()) return doc->input;
-  require(filter.Type() == kelName, err::badXrefStream);
-  require(filter.AsName() == "FlateDecode" || filter.AsName() == "Fl", err::badXrefStream);
-  PredictorParams predictor;
-  if (params.IsNotNull()) {
-    require(params.Type() == kelDict, err::badXrefStream);
-    auto read = [&](std::string_view key, int32_t& value) {
-      if (params.Get(key).IsNotNull()) value = params.Get(key).AsInt32();
-    };
-    read("Predictor", predictor.predictor);
-    read("Columns", predictor.columns);
-    read("Colors", predictor.colors);
-    read("BitsPerComponent", predictor.bitsPerComponent);
-  }
-  return FlateDecodeFilterNew(doc->input, predictor);
-}
-
 /* Takes the records into memory. When there are fewer than Index says, the rest do not exist. */
 void StreamSection::decode() {
   uint64_t count = 0;
   for (const Part& part : parts_) count += part.count;
   count = std::min<uint64_t>(count, limits::objectNumber + 1);
-  IOStm source = openData();
-  std::vector<uint8_t> records;
+  IOStm source = KelOpenParsedStream(doc, trailer);
+  Vector<uint8_t> records;
   for (uint64_t left = count * entryLength; left > 0;) {
     size_t size = records.size(), more = std::min<uint64_t>(left, std::max<size_t>(size, 0x10000));
     records.resize(size + more);
@@ -145,7 +115,8 @@ KelXRefEntry StreamSection::DecodeEntry(const uint8_t* record) const {
   uint64_t fields[3] = {1, 0, 0};
   for (int field = 0; field < 3; ++field) {
     if (widths_[static_cast<size_t>(field)] > 0) fields[field] = 0;
-    for (uint8_t n = 0; n < widths_[static_cast<size_t>(field)]; ++n) fields[field] = fields[field] << 8 | *record++;
+    for (uint8_t n = 0; n < widths_[static_cast<size_t>(field)]; ++n)
+      fields[field] = fields[field] << 8 | *record++;
   }
   return {fields[0], fields[1], fields[2]};
 }
@@ -177,6 +148,34 @@ std::unique_ptr<StreamSection> newSection(KelDoc doc, uint64_t offset, uint64_t 
 }
 
 }  // namespace
+
+IOStm KelOpenParsedStream(KelDoc doc, const ObjTree& stream) {
+  doc->input->SeekTo(stream.dataOffset);
+  ObjValue dict = stream.value(), filter = dict.Get("Filter"), params = dict.Get("DecodeParms");
+  if (!params.IsNotNull()) params = dict.Get("DP");
+  auto only = [](ObjValue value) { /* what stands alone may stand in an array, too */
+                                   if (value.Type() != kelArray) return value;
+                                   require(value.Count() <= 1, err::badXrefStream);
+                                   return value.Count() ? value.GetAt(0) : ObjValue();
+  };
+  filter = only(filter);
+  params = only(params);
+  if (!filter.IsNotNull()) return doc->input;
+  require(filter.Type() == kelName && (filter.AsName() == "FlateDecode" || filter.AsName() == "Fl"),
+          err::badXrefStream);
+  PredictorParams predictor;
+  if (params.IsNotNull()) {
+    require(params.Type() == kelDict, err::badXrefStream);
+    auto read = [&](std::string_view key, int32_t& value) {
+      if (params.Get(key).IsNotNull()) value = params.Get(key).AsInt32();
+    };
+    read("Predictor", predictor.predictor);
+    read("Columns", predictor.columns);
+    read("Colors", predictor.colors);
+    read("BitsPerComponent", predictor.bitsPerComponent);
+  }
+  return FlateDecodeFilterNew(doc->input, predictor);
+}
 
 std::unique_ptr<KelXRefSection> KelXRefStreamSectionNew(KelDoc doc, uint64_t offset, uint64_t firstToken) {
   auto section = newSection(doc, offset, firstToken);

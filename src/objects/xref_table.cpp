@@ -1,5 +1,6 @@
-/* Classic cross-reference tables: "xref", headers with a first number and a count, a record of usually 20 bytes for
- * each object, and "trailer" with a dictionary. Making a section reads the headers and steps over the records. */
+/* Classic cross-reference tables: "xref", headers with a first number and a count, a record of usually 20
+ * bytes for each object, and "trailer" with a dictionary. Making a section reads the headers and steps over
+ * the records. */
 #include <algorithm>
 
 #include "objects/document.h"
@@ -51,7 +52,8 @@ uint32_t TableSection::measureRecord(uint64_t position) {
   data->SeekTo(position);
   data->Skip(recordText);
   uint32_t ending = 0;
-  for (int c = data->GetByte(); ending < 3 && c >= 0 && classesOf(c) & kelWhiteSpace; c = data->GetByte()) ++ending;
+  for (int c = data->GetByte(); ending < 3 && c >= 0 && classesOf(c) & kelWhiteSpace; c = data->GetByte())
+    ++ending;
   return ending ? recordText + ending : 20;
 }
 
