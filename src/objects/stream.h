@@ -2,6 +2,7 @@
 #pragma once
 
 #include "objects/document.h"
+#include "objects/lifetime.h"
 
 namespace tovk {
 
@@ -15,7 +16,7 @@ struct KelStreamSource {
 
 struct KelStreamRec : KelValueRec {
   int64_t memorySize() const override { return 88; }
-  void clear() override; /* lets the dictionary go */
+  void clear() override { KelObjAdoptIntoContainer(&dictionary, kelNullObj, false); }
 
   uint64_t position = 0; /* of the first byte, as KelStreamPos reports it */
   uint64_t written = 0;  /* of the first byte, where the stream was last written */
@@ -35,6 +36,8 @@ void KelStreamSetDataInternal(KelObj stream, IOStm source, int64_t start, bool e
 bool KelStreamIsByReference(KelObj stream);
 bool KelStreamIsXRefStream(KelObj obj);
 bool KelStreamIsObjStm(KelObj obj);
+/* A stretch of a file; it shares the file and counts from `start`. `length` UINT64_MAX: to the file's end. */
+IOStm KelFileRangeStmNew(BXFile file, size_t bufferSize, uint64_t start, uint64_t length);
 IOStm KelStreamGetDataStm(KelObj stream, uint32_t mode);
 int32_t KelStreamReadData(KelObj stream, void* buffer, int32_t size); /* decoded, from the start */
 KelObj KelReadInlineImageDict(KelDoc doc, IOStm source);
