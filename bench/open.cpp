@@ -1,11 +1,11 @@
 /* Opening a large file of small objects, loading every one of them, and the memory that takes. With a path,
  * that file is measured instead. */
 #include <sys/resource.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <cstdio>
 #include <string>
-#include <vector>
 
 #include "measure.h"
 #include "objects/document.h"
@@ -21,6 +21,11 @@ constexpr int objects = 306000;
 std::string objectText(int number) {
   std::string page = std::to_string(3 + (number - 3) % pages) + " 0 R";
   if (number == 1) return "<< /Type /Catalog /Pages 2 0 R >>";
+  if (number == 2) {
+    std::string kids;
+    for (int page = 0; page < pages; ++page) kids += std::to_string(3 + page) + " 0 R ";
+    return "<< /Type /Pages /Count " + std::to_string(pages) + " /Kids [" + kids + "] >>";
+  }
   if (number < 3 + pages)
     return "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 612 792] /Resources << /Font << /F1 " +
            std::to_string(number + pages) + " 0 R >> >> >>";
@@ -36,26 +41,19 @@ std::string objectText(int number) {
 }
 
 void writeFile(const char* path) {
-  std::FILE* file = std::fopen(path, "wb");
-  if (!file) std::exit(2);
-  std::vector<long> offsets = {0};
-  std::fputs("%PDF-1.6\n", file);
+  std::string text = "%PDF-1.6\n", xref = "0000000000 65535 f \n";
   for (int number = 1; number <= objects; ++number) {
-    offsets.push_back(std::ftell(file));
-    std::string text = objectText(number);
-    if (number == 2) {
-      text = "<< /Type /Pages /Count " + std::to_string(pages) + " /Kids [";
-      for (int page = 0; page < pages; ++page) text += std::to_string(3 + page) + " 0 R ";
-      text += "] >>";
-    }
-    std::fprintf(file, "%d 0 obj\n%s\nendobj\n", number, text.c_str());
+    char record[21];
+    std::snprintf(record, sizeof record, "%010zu 00000 n \n", text.size());
+    xref += record;
+    text += std::to_string(number) + " 0 obj\n" + objectText(number) + "\nendobj\n";
   }
-  long xref = std::ftell(file);
-  std::fprintf(file, "xref\n0 %d\n0000000000 65535 f \n", objects + 1);
-  for (int number = 1; number <= objects; ++number)
-    std::fprintf(file, "%010ld 00000 n \n", offsets[static_cast<size_t>(number)]);
-  std::fprintf(file, "trailer\n<< /Size %d /Root 1 0 R >>\nstartxref\n%ld\n%%%%EOF\n", objects + 1, xref);
-  std::fclose(file);
+  std::string size = std::to_string(objects + 1), start = std::to_string(text.size());
+  text += "xref\n0 " + size + "\n" + xref + "trailer\n<< /Size " + size + " /Root 1 0 R >>\nstartxref\n" +
+          start + "\n%%EOF\n";
+  std::FILE* file = std::fopen(path, "wb");
+  if (!file || std::fwrite(text.data(), 1, text.size(), file) != text.size() || std::fclose(file))
+    std::exit(2);
 }
 
 long peakMemory() {
@@ -80,8 +78,15 @@ BXBool count(KelObj, KelObj, void* loaded) { return ++*static_cast<int*>(loaded)
 int main(int arguments, char** argument) {
   StartedLibrary library;
   const char* path = arguments > 1 ? argument[1] : "bench-open.pdf";
-  if (arguments < 2) writeFile(path);
-
+  if (arguments < 2) {
+    /* In a process of its own, so that its memory does not count. */
+    if (pid_t child = fork()) {
+      waitpid(child, nullptr, 0);
+    } else {
+      writeFile(path);
+      _exit(0);
+    }
+  }
   long before = peakMemory();
   KelDoc doc = nullptr;
   double opening = secondsFor([&] { doc = open(path); }, 1);

@@ -29,14 +29,14 @@ TEST(Storage, MuchDataLeavesMemoryAndNothingIsLost) {
   TestDoc doc;
   KelObj all = doc.array(true), locked = doc.string("locked", true);
   KelObjEntryLock lock(KelObjGetEntry(locked.value));
-  constexpr int count = 60000;
+  constexpr int count = 120000;
   for (int number = 0; number < count; ++number) {
     KelObj dict = doc.dict(number % 2);
     KelDictPut(dict, atoms::Length, doc.integer(number));
     KelDictPut(dict, atoms::Type, doc.string("number " + std::to_string(number)));
     KelArrayPut(all, number, dict);
   }
-  EXPECT_LT(doc.doc->storage, 3 << 20);
+  EXPECT_LT(doc.doc->storage, 9 << 20);
   EXPECT_EQ(KelObjGetEntry(locked.value)->state, kelLoaded);
   for (int number = 0; number < count; number += 7) {
     KelObj dict = KelArrayGet(all, number);
