@@ -12,6 +12,7 @@
 
 #include "objects/collection.h"
 #include "objects/crypt_filters.h"
+#include "objects/filters.h"
 #include "objects/names.h"
 #include "objects/object_table.h"
 #include "objects/xref_section.h"
@@ -135,6 +136,7 @@ struct KelState : BXAlloc {
   BXAtom inlineNames = 0;         /* atoms up to this one are names everywhere; see names.h */
   Vector<uint32_t> atomHashes;
   KelFileSpecProc fileSpec = nullptr;
+  Vector<KelFilterRec> filters; /* beside the standard ones */
   std::array<uint32_t, 16> recentStrings = {}; /* the id words of those whose bytes were handed out last */
   uint32_t recentString = 0;
 };

@@ -16,13 +16,17 @@ struct HeldFile {
   bool close;
 };
 
-int32_t pieceOf(size_t count) { return static_cast<int32_t>(std::min<size_t>(count, 1 << 30)); }
+int32_t pieceOf(uint64_t count) { return static_cast<int32_t>(std::min<uint64_t>(count, 1 << 30)); }
 
 class FileReadIOStm final : public BufferIOStm {
  public:
-  FileReadIOStm(BXFile file, size_t size, bool close) : BufferIOStm(size), held_(file, close) {}
+  FileReadIOStm(BXFile file, size_t size, bool close, uint64_t start, uint64_t length)
+      : BufferIOStm(size), held_(file, close), start_(start), length_(length) {}
   bool CanSeek() const override { return true; }
-  uint64_t Length() override { return static_cast<uint64_t>(BXFileGetEOF64(held_.file)); }
+  uint64_t Length() override {
+    uint64_t end = static_cast<uint64_t>(BXFileGetEOF64(held_.file));
+    return end > start_ ? std::min(end - start_, length_) : 0;
+  }
   BXFile GetFile() override { return held_.file; }
   void SeekTo(uint64_t target) override {
     if (!SeekInBuffer(target)) Restart(target);
@@ -30,11 +34,16 @@ class FileReadIOStm final : public BufferIOStm {
 
  private:
   size_t Pull(uint8_t* data, size_t room) override {
-    BXFileSetPos64(held_.file, static_cast<int64_t>(offset));
-    return static_cast<size_t>(BXFileRead(held_.file, data, pieceOf(room)));
+    if (offset >= length_) return 0;
+    uint64_t place = offset + start_;
+    if (place < offset || place > INT64_MAX) return 0; /* no file is that long */
+    BXFileSetPos64(held_.file, static_cast<int64_t>(place));
+    return static_cast<size_t>(BXFileRead(held_.file, data, pieceOf(std::min<uint64_t>(room, length_ - offset))));
   }
 
   HeldFile held_;
+  uint64_t start_;
+  uint64_t length_;
 };
 
 class FileWriteIOStm final : public BufferOutIOStm {
@@ -67,8 +76,8 @@ size_t orUsual(size_t bufferSize) { return bufferSize ? bufferSize : usualBuffer
 
 }  // namespace
 
-IOStm BXFileReadStmNew(BXFile file, size_t bufferSize, bool closeFile) {
-  return makeStream<FileReadIOStm>(file, orUsual(bufferSize), closeFile);
+IOStm BXFileReadStmNew(BXFile file, size_t bufferSize, bool closeFile, uint64_t start, uint64_t length) {
+  return makeStream<FileReadIOStm>(file, orUsual(bufferSize), closeFile, start, length);
 }
 
 IOStm BXFileWriteStmNew(BXFile file, size_t bufferSize, bool closeFile) {

@@ -5,9 +5,11 @@
 
 namespace tovk {
 
-/* Files. The stream closes the file at its end when it is told to. A file is written from its end on. Several
- * streams may share a file: each keeps its own place. */
-IOStm BXFileReadStmNew(BXFile file, size_t bufferSize = 0, bool closeFile = false);
+/* Files. The stream closes the file at its end when it is told to. Several streams may share a file: each keeps
+ * its own place. A stream may read only a stretch of the file, and counts from there. A file is written from its
+ * end on. */
+IOStm BXFileReadStmNew(BXFile file, size_t bufferSize = 0, bool closeFile = false, uint64_t start = 0,
+                       uint64_t length = toTheEnd);
 IOStm BXFileWriteStmNew(BXFile file, size_t bufferSize = 0, bool closeFile = false);
 
 /* Memory. The block must outlive the stream. */
