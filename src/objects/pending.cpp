@@ -31,9 +31,8 @@ PENDING bool KelStreamIsByReference(KelObj) { return false; }
 PENDING bool KelStreamIsObjStm(KelObj) { return false; }
 PENDING KelObj KelNewEmptyStream(KelDoc) { BXRaise(err::notImplemented); }
 
-PENDING KelObj MakeKelObj(KelDoc, ObjValue, BXStmRec&, KelObjEntry*) { BXRaise(err::notImplemented); }
+PENDING KelObj KelStreamFromParsed(KelDoc, ObjValue, BXStmRec&, KelObjEntry*) { BXRaise(err::notImplemented); }
 PENDING void KelObjStmLoadAll(KelObj) { BXRaise(err::notImplemented); }
-PENDING void KelObjEntryLoadFromFile(KelIndirectEntry*) { BXRaise(err::notImplemented); }
 
 }  // namespace tovk
 
