@@ -95,6 +95,7 @@ struct KelDocument {
   int64_t storage = 0;
   int64_t purgeFailedAt = 0; /* the storage at which a purge was in vain; 0 for none */
   bool tempFailed = false;   /* a write to the temporary storage failed */
+  bool copyingToTemp = false; /* the data of a stream is on its way there */
   uint32_t loading = 0;      /* objects being loaded, each for the sake of the one before */
   File tempFile;
   IOStm tempRead;

@@ -99,8 +99,10 @@ IOStm KelOpenFilterChain(KelDoc doc, KelObj filter, KelObj params, bool decode, 
   require(count <= limits::filterChain, err::tooComplex);
   for (int32_t index = 0; index < count; ++index) {
     BXAtom name = KelNameValue(list ? KelArrayGet(filter, index) : filter);
+    if (name == atoms::Crypt) continue; /* deciphering comes before decoding, enciphering after encoding */
     KelFilterOpener opener = KelFilterGetOpener(KelFilterLookup(name), decode);
-    stream = opener(doc, std::move(stream), paramsAt(params, index, count), index == 0 ? length : 0);
+    stream = opener(doc, std::move(stream), paramsAt(params, index, count), length);
+    length = 0; /* the other filters get what the first one makes */
   }
   return stream;
 }

@@ -23,18 +23,8 @@ PENDING std::string KelDecryptString(std::span<const uint8_t> text, const KelCry
   return {text.begin(), text.end()};
 }
 
-PENDING IOStm KelStreamGetDataStm(KelObj, uint32_t) { BXRaise(err::notImplemented); }
-PENDING void KelStreamSetDataInternal(KelObj, IOStm, int64_t, bool, KelObj, KelObj, int64_t, bool) {
-  BXRaise(err::notImplemented);
-}
-PENDING bool KelStreamIsByReference(KelObj) { return false; }
-PENDING bool KelStreamIsObjStm(KelObj) { return false; }
-PENDING KelObj KelNewEmptyStream(KelDoc) { BXRaise(err::notImplemented); }
 
-PENDING KelObj KelStreamFromParsed(KelDoc, ObjValue, BXStmRec&, KelObjEntry*) { BXRaise(err::notImplemented); }
 PENDING void KelObjStmLoadAll(KelObj) { BXRaise(err::notImplemented); }
 
 }  // namespace tovk
 
-PENDING KelObj KelStreamDict(KelObj) { BXRaise(tovk::err::notImplemented); }
-PENDING int64_t KelStreamLength64(KelObj) { BXRaise(tovk::err::notImplemented); }

@@ -14,6 +14,7 @@ struct HeldFile {
   }
   BXFile file;
   bool close;
+  File shared; /* keeps it open, when it has several owners */
 };
 
 int32_t pieceOf(uint64_t count) { return static_cast<int32_t>(std::min<uint64_t>(count, 1 << 30)); }
@@ -31,6 +32,7 @@ class FileReadIOStm final : public BufferIOStm {
   void SeekTo(uint64_t target) override {
     if (!SeekInBuffer(target)) Restart(target);
   }
+  void Share(File file) { held_.shared = std::move(file); }
 
  private:
   size_t Pull(uint8_t* data, size_t room) override {
@@ -80,8 +82,24 @@ IOStm BXFileReadStmNew(BXFile file, size_t bufferSize, bool closeFile, uint64_t 
   return makeStream<FileReadIOStm>(file, orUsual(bufferSize), closeFile, start, length);
 }
 
+IOStm BXFileReadStmNew(File file) {
+  auto* reader = new FileReadIOStm(file.Get(), usualBuffer, false, 0, toTheEnd);
+  IOStm stream(reader);
+  reader->Share(std::move(file));
+  return stream;
+}
+
 IOStm BXFileWriteStmNew(BXFile file, size_t bufferSize, bool closeFile) {
   return makeStream<FileWriteIOStm>(file, orUsual(bufferSize), closeFile);
+}
+
+ScratchStm::ScratchStm()
+    : file_(File::Open(TempPathName(BXGetRamFileSys()), kBXFileRead | kBXFileWrite | kBXFileCreate)),
+      target_(BXFileWriteStmNew(file_.Get(), 16384)) {}
+
+IOStm ScratchStm::Read() {
+  target_->Flush();
+  return BXFileReadStmNew(file_);
 }
 
 }  // namespace tovk
