@@ -228,17 +228,18 @@ class KelCryptSuspendGuard {
   KelCryptSet before_;
 };
 
-/* Around the reading of an object at a place of the input. Damaged ones may be read to the end of the file before
- * they raise; a file that makes too much of that is given up. */
+/* Around the reading of an object at a place of the input, or of an object stream. Damaged ones may be read to the end
+ * before they raise; a file that makes too much of that is given up. */
 class KelReadScope {
  public:
-  KelReadScope(KelDoc doc, uint64_t place);
+  KelReadScope(KelDoc doc, const BXStmRec& stream, uint64_t place);
   ~KelReadScope();
   KelReadScope(const KelReadScope&) = delete;
   KelReadScope& operator=(const KelReadScope&) = delete;
 
  private:
   KelDoc doc_;
+  const BXStmRec& stream_;
   uint64_t place_;
   int exceptions_;
 };
