@@ -115,6 +115,12 @@ TEST(Cabinets, ShareOnePointer) {
   BXCabPutPointerRaw(cab.get(), "b:c", "Thing", &object, [](void*) { BXRaise(0x40000007); });
   EXPECT_RAISE(0x40000007, BXCabRemove(cab.get(), "b"));
   EXPECT_EQ(BXCabNumEntries(cab.get()), 0);
+
+  /* A put that such an error stops leaves the new value with its owner. */
+  BXCabPutPointerRaw(cab.get(), "b", "Thing", &object, [](void*) { BXRaise(0x40000007); });
+  TextHolder text(BXTextNew());
+  EXPECT_RAISE(0x40000007, BXCabPutText(cab.get(), "b", text.get()));
+  EXPECT_EQ(BXCabGetText(cab.get(), "b"), nullptr);
 }
 
 TEST(Cabinets, OwnWhatIsPut) {
