@@ -263,3 +263,21 @@ TEST(Cabinets, AreReadOnlyWhenWellFormed) {
         "<</a#00 [/i 1]>>"s, "<</a [/c <</b [/i]>>]>>"s, "<</a [/c 1]>>"s, "<</a [/b maybe]>>"s, deep})
     EXPECT_FALSE(read(text)) << text.substr(0, 50);
 }
+
+TEST(Cabinets, KeepPaths) {
+  BXFileSys fileSys;
+  BXPathName path = BXPathFromPlatformPath("cabinets.cpp");
+  Owned<char> expected(BXFileSysDIPathFromPath(nullptr, path, nullptr));
+  CabHolder cab = newCab();
+  BXCabPutPathName(cab.get(), "file", nullptr, path);
+  CabHolder back = read(write(cab.get()));
+  for (BXCab from : {cab.get(), back.get()}) {
+    BXCabGetPathNameCopy(from, "file", &fileSys, &path);
+    ASSERT_TRUE(path);
+    Owned<char> text(BXFileSysDIPathFromPath(fileSys, path, nullptr));
+    EXPECT_STREQ(text.get(), expected.get());
+    BXFileSysReleasePathName(fileSys, path);
+  }
+  BXCabDetachPathName(cab.get(), "none", &fileSys, &path);
+  EXPECT_FALSE(path);
+}

@@ -181,8 +181,7 @@ const Operator* findOperator(const Token& token) {
 }  // namespace
 
 /* One expression at work. There is one at a time on a thread. */
-class EvaluationState {
- public:
+struct EvaluationState {
   EvaluationState(View units, BXCab root) : lexer_(units), root_(root) { block().evaluation = this; }
   ~EvaluationState() { block().evaluation = nullptr; }
   EvaluationState(const EvaluationState&) = delete;
