@@ -12,6 +12,7 @@
 
 #include "objects/collection.h"
 #include "objects/crypt_filters.h"
+#include "objects/file_scan.h"
 #include "objects/names.h"
 #include "objects/object_table.h"
 #include "objects/xref_section.h"
@@ -71,7 +72,8 @@ struct KelDocument {
   bool fullCompression = false;    /* the newest section is a stream */
   bool partialCompression = false; /* a table names a stream beside it */
   uint64_t noEndstreamFrom = UINT64_MAX; /* no stream that begins from here on has an end */
-  uint64_t readInVain = 0;               /* bytes: see KelReadScope */
+  std::optional<HashMap<uint32_t, KelLabel>> labels; /* see KelDocFindLabel */
+  uint64_t readInVain = 0;               /* bytes: see KelTryToRead */
 
   /* The section whose records are read one by one, and the part of it that is in memory. */
   struct Lazy {
@@ -225,20 +227,16 @@ class KelCryptSuspendGuard {
   KelCryptSet before_;
 };
 
-/* Around the reading of an object at a place of the input. Damaged ones may be read to the end of the file before
- * they raise; a file that makes too much of that is given up. */
-class KelReadScope {
- public:
-  KelReadScope(KelDoc doc, uint64_t place);
-  ~KelReadScope();
-  KelReadScope(const KelReadScope&) = delete;
-  KelReadScope& operator=(const KelReadScope&) = delete;
+/* What follows from an attempt to read at `place` of the input: true when it went well, false when the data is
+ * damaged. Errors of the file itself are raised. So is damage in the end, when it made the library read far too
+ * often: a broken object can look as if it went on to the end of the file. */
+bool KelDocForgive(KelDoc doc, uint64_t place, BXErrorCode code);
+inline constexpr uint64_t kelNotHere = UINT64_MAX; /* what was read is counted elsewhere */
 
- private:
-  KelDoc doc_;
-  uint64_t place_;
-  int exceptions_;
-};
+template <class F>
+bool KelTryToRead(KelDoc doc, uint64_t place, F&& read) {
+  return KelDocForgive(doc, place, attempt(read));
+}
 
 /* ---- Temporary storage: a file without a name, made when it is first needed ---- */
 

@@ -1,10 +1,7 @@
 /* Parsed values become objects of a document. */
-#include <exception>
-
 #include "objects/document.h"
 #include "objects/names.h"
 #include "objects/parser.h"
-#include "support/limits.h"
 
 namespace tovk {
 namespace {
@@ -90,22 +87,20 @@ void KelObjEntryLoadFromParser(KelIndirectEntry* entry, ObjParser& parser, bool 
   kelState().spareTree = std::move(tree);
 }
 
-KelReadScope::KelReadScope(KelDoc doc, uint64_t place)
-    : doc_(doc), place_(place), exceptions_(std::uncaught_exceptions()) {
-  require(doc->readInVain <= limits::readInVain || doc->readInVain <= 4 * doc->input->Length(),
-          err::cannotRepair);
-}
-
-KelReadScope::~KelReadScope() {
-  if (std::uncaught_exceptions() > exceptions_) doc_->readInVain += doc_->input->Tell() - place_;
-}
-
+/* A table can be wrong about single objects. Then the object's own label is looked for. */
 void KelObjEntryLoadFromFile(KelIndirectEntry* entry) {
   KelDoc doc = entry->doc();
-  KelReadScope scope(doc, entry->place);
-  ObjParser parser(doc->input, entry->place);
-  parser.noEndstreamFrom = &doc->noEndstreamFrom;
-  KelObjEntryLoadFromParser(entry, parser, false);
+  auto load = [&] {
+    ObjParser parser(doc->input, entry->place);
+    parser.noEndstreamFrom = &doc->noEndstreamFrom;
+    KelObjEntryLoadFromParser(entry, parser, false);
+  };
+  BXErrorCode code = attempt(load);
+  if (KelDocForgive(doc, entry->place, code)) return;
+  const KelLabel* label = doc->repaired ? nullptr : KelDocFindLabel(doc, entry->saveNumber);
+  require(label && label->offset != entry->place, code);
+  entry->place = label->offset;
+  load();
 }
 
 }  // namespace tovk
