@@ -19,13 +19,12 @@ KelObj referenceFromParsed(KelDoc doc, ObjValue value) {
 
 /* What fits into a value without an entry of its own. */
 KelObj scalarFromParsed(KelDoc doc, ObjValue value) {
-  const ObjNode& node = value.node();
   switch (value.Type()) {
     case kelInteger:
     case kelBoolean:
-      return {value.Type(), 0, 0, static_cast<uint32_t>(node.integer)};
+      return {value.Type(), 0, 0, static_cast<uint32_t>(value.node().integer)};
     case kelReal:
-      return {kelReal, 0, 0, std::bit_cast<uint32_t>(node.real)};
+      return {kelReal, 0, 0, std::bit_cast<uint32_t>(value.node().real)};
     case kelName:
       return KelNameFromKey(doc, doc->names.add(value.text()));
     default:
