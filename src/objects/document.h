@@ -235,16 +235,34 @@ class KelCryptSuspendGuard {
   KelCryptSet before_;
 };
 
-/* What follows from an attempt to read at `place` of the input: true when it went well, false when the data is
- * damaged. Errors of the file itself are raised. So is damage in the end, when it made the library read far too
- * often: a broken object can look as if it went on to the end of the file. */
-bool KelDocForgive(KelDoc doc, uint64_t place, BXErrorCode code);
-inline constexpr uint64_t kelNotHere = UINT64_MAX; /* what was read is counted elsewhere */
+/* Around the reading of an object at a place of the input, or of an object stream. Damaged ones may be read to
+ * the end before they raise; a file that makes too much of that is given up. */
+class KelReadScope {
+ public:
+  KelReadScope(KelDoc doc, const BXStmRec& stream, uint64_t place);
+  ~KelReadScope();
+  KelReadScope(const KelReadScope&) = delete;
+  KelReadScope& operator=(const KelReadScope&) = delete;
 
+ private:
+  KelDoc doc_;
+  const BXStmRec& stream_;
+  uint64_t place_;
+  int exceptions_;
+};
+
+/* Reads what may be damaged and answers the error, or 0. Errors of the file itself are raised. */
 template <class F>
-bool KelTryToRead(KelDoc doc, uint64_t place, F&& read) {
-  return KelDocForgive(doc, place, attempt(read));
+BXErrorCode KelTryToRead(KelDoc doc, uint64_t place, F&& read) {
+  BXErrorCode code = attempt([&] {
+    KelReadScope scope(doc, *doc->input, place);
+    read();
+  });
+  constexpr uint32_t files = 10; /* the system that file errors are of */
+  require((code >> 16 & 0xFF) != files, code);
+  return code;
 }
+inline constexpr uint64_t kelCountedElsewhere = UINT64_MAX; /* as `place`, around operations that do their own */
 
 /* ---- Temporary storage: a file without a name, made when it is first needed ---- */
 

@@ -8,8 +8,6 @@
 #include "objects/document.h"
 #include "objects/keyword_search.h"
 #include "objects/parser.h"
-#include "support/files/error_codes.h"
-#include "support/limits.h"
 
 namespace tovk {
 namespace {
@@ -58,7 +56,7 @@ KelFileScan Scanner::run() {
 uint64_t Scanner::readObject(const Keyword& label) {
   ObjParser parser(doc_->input, label.start);
   parser.noEndstreamFrom = &doc_->noEndstreamFrom;
-  bool readable = KelTryToRead(doc_, label.start, [&] { parser.ReadIndirectObject(tree_); });
+  bool readable = !KelTryToRead(doc_, label.start, [&] { parser.ReadIndirectObject(tree_); });
   KelLabel place = {label.start, label.generation};
   if (!readable) {
     found_.objects.emplace(label.number, place);
@@ -107,7 +105,7 @@ void Scanner::readTable(uint64_t place) {
   ObjParser parser(doc_->input, place);
   ObjParserToken first, count, offset, generation, kind;
   auto next = [&](ObjParserToken& token) {
-    return KelTryToRead(doc_, place, [&] { parser.NextToken(token); }) && token.type != kelTokenNone;
+    return !KelTryToRead(doc_, place, [&] { parser.NextToken(token); }) && token.type != kelTokenNone;
   };
   while (next(first) && first.isCount() && next(count) && count.isCount()) {
     for (int64_t n = 0; n < count.integer; ++n) {
@@ -124,17 +122,6 @@ void Scanner::readTable(uint64_t place) {
 }  // namespace
 
 KelFileScan KelScanFile(KelDoc doc) { return Scanner(doc).run(); }
-
-bool KelDocForgive(KelDoc doc, uint64_t place, BXErrorCode code) {
-  constexpr uint32_t fileErrors = err::fileError >> 16 & 0xFF;
-  if (code == 0) return true;
-  require((code >> 16 & 0xFF) != fileErrors, code);
-  uint64_t reached = doc->input->Tell();
-  if (reached > place) doc->readInVain += reached - place;
-  require(doc->readInVain <= limits::readInVain || doc->readInVain <= 4 * doc->input->Length(),
-          err::cannotRepair);
-  return false;
-}
 
 const KelLabel* KelDocFindLabel(KelDoc doc, uint32_t number) {
   if (!doc->labels) doc->labels = KelScanFile(doc).objects;

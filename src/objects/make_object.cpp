@@ -1,7 +1,10 @@
 /* Parsed values become objects of a document. */
+#include <exception>
+
 #include "objects/document.h"
 #include "objects/names.h"
 #include "objects/parser.h"
+#include "support/limits.h"
 
 namespace tovk {
 namespace {
@@ -86,6 +89,17 @@ void KelObjEntryLoadFromParser(KelIndirectEntry* entry, ObjParser& parser, bool 
   kelState().spareTree = std::move(tree);
 }
 
+KelReadScope::KelReadScope(KelDoc doc, const BXStmRec& stream, uint64_t place)
+    : doc_(doc), stream_(stream), place_(place), exceptions_(std::uncaught_exceptions()) {
+  require(doc->readInVain <= limits::readInVain || doc->readInVain <= 4 * doc->input->Length(),
+          err::cannotRepair);
+}
+
+KelReadScope::~KelReadScope() {
+  uint64_t reached = stream_.Tell();
+  if (std::uncaught_exceptions() > exceptions_ && reached > place_) doc_->readInVain += reached - place_;
+}
+
 /* A table can be wrong about single objects. Then the object's own label is looked for. */
 void KelObjEntryLoadFromFile(KelIndirectEntry* entry) {
   KelDoc doc = entry->doc();
@@ -94,8 +108,8 @@ void KelObjEntryLoadFromFile(KelIndirectEntry* entry) {
     parser.noEndstreamFrom = &doc->noEndstreamFrom;
     KelObjEntryLoadFromParser(entry, parser, false);
   };
-  BXErrorCode code = attempt(load);
-  if (KelDocForgive(doc, entry->place, code)) return;
+  BXErrorCode code = KelTryToRead(doc, entry->place, load);
+  if (!code) return;
   const KelLabel* label = doc->repaired ? nullptr : KelDocFindLabel(doc, entry->saveNumber);
   require(label && label->offset != entry->place, code);
   entry->place = label->offset;

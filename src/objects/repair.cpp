@@ -117,7 +117,7 @@ void Repair::indexXRefStream(uint64_t offset) {
 /* ---- Trailers ---- */
 
 bool Repair::readTrailer(KelFileScan::Trailer trailer) {
-  return KelTryToRead(doc_, trailer.offset, [&] {
+  return !KelTryToRead(doc_, trailer.offset, [&] {
     ObjParser parser(doc_->input, trailer.offset);
     trailer.isStream ? parser.ReadIndirectObject(tree_) : parser.ReadObject(tree_);
     require(tree_.root.type == kelDict || tree_.root.type == kelStream, err::parsedNoDict);
@@ -128,7 +128,7 @@ bool Repair::readTrailer(KelFileScan::Trailer trailer) {
 void Repair::takeID() {
   ObjValue id = tree_.value().Get("ID");
   if (!id.IsNotNull() || KelDocSetIDFromParsed(doc_, id)) return;
-  KelTryToRead(doc_, kelNotHere, [&] { KelDocSetIDFromObj(doc_, MakeKelObj(doc_, id, input_)); });
+  KelTryToRead(doc_, kelCountedElsewhere, [&] { KelDocSetIDFromObj(doc_, MakeKelObj(doc_, id, input_)); });
 }
 
 /* The last trailer that knows of an encryption: either all of a file is encrypted, or nothing. */
@@ -145,7 +145,7 @@ void Repair::takeEncryption() {
 /* A catalog is one by its Type or by its page tree. Of an encrypted file it may not be readable yet. */
 bool Repair::isCatalog(KelObj root) {
   bool is = false;
-  KelTryToRead(doc_, kelNotHere, [&] {
+  KelTryToRead(doc_, kelCountedElsewhere, [&] {
     if (!root.indirect) return;
     is = isEncrypted() && KelDocGetLoadedEntry(doc_, root.value & kelNumberMask)->state == kelInObjStm;
     if (is || KelObjGetType(root) != KelTypeDict) return;
