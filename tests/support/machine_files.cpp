@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "raises.h"
 #include "support/atoms.h"
@@ -11,7 +12,9 @@
 #include "support/files/file.h"
 #include "support/files/file_classes.h"
 #include "support/memory.h"
+#include "support/strings.h"
 #include "support/text/text.h"
+#include "tovk/tovk.h"
 
 using namespace tovk;
 namespace fs = std::filesystem;
@@ -62,7 +65,7 @@ struct MachineFiles : testing::Test {
   /* What saving does. */
   static BXErrorCode save(BXFileSys fileSys, const PathName& target, const std::string& text) {
     return attempt([&] {
-      TempPathName path(fileSys, target);
+      TempPathName path(fileSys, PathName(target.Get(), fileSys));
       File file = File::Open(path, kBXFileWrite | kBXFileCreate);
       BXFileWrite(file.Get(), text.data(), static_cast<int32_t>(text.size()));
       BXErrorCode code = BXFileReplace(file.Get(), target.Get());
@@ -179,6 +182,18 @@ TEST_F(MachineFiles, ManyReadersOrOneWriter) {
   EXPECT_EQ(openError(path, kBXFileRead), err::fileInUse);
 }
 
+TEST_F(MachineFiles, AThreadThatStopsLeavesNothingOpen) {
+  PathName path = make("a", "text");
+  std::thread([&] {
+    TOVKInitRec record = {.size = sizeof record, .flags = kTOVKInitNoPlugIns};
+    ASSERT_EQ(TOVKInit(&record), 0u);
+    BXFile file;
+    EXPECT_EQ(BXFileSysOpenFile(nullptr, named(folder / "a").Get(), kBXFileWrite, &file), 0u);
+    TOVKTerm();
+  }).join();
+  EXPECT_EQ(openError(path, kBXFileWrite), 0u);
+}
+
 TEST_F(MachineFiles, ReopenOnlyTheSameFile) {
   PathName path = make("a", "text");
   File file = File::Open(path, kBXFileRead);
@@ -199,7 +214,23 @@ TEST_F(MachineFiles, ReopenOnlyTheSameFile) {
   EXPECT_STREQ(text, "text!");
 }
 
-TEST_F(MachineFiles, OpenNothingThatCouldWait) {
+TEST_F(MachineFiles, OldCallsRefuseLargeFiles) {
+  PathName path = make("a", "");
+  fs::resize_file(folder / "a", int64_t{5} << 30);
+  BXFile file;
+  EXPECT_EQ(BXFileSysOpenFile(nullptr, path.Get(), kBXFileRead, &file), err::fileTooBig);
+  EXPECT_EQ(file, nullptr);
+  ASSERT_EQ(BXFileSysOpenFile64(nullptr, path.Get(), kBXFileWrite, &file), 0u) << "nothing was left open";
+  BXFileSetPos64(file, int64_t{4} << 30);
+  BXFileWrite(file, "x", 1);
+  EXPECT_EQ(BXFileGetPos64(file), (int64_t{4} << 30) + 1);
+  EXPECT_RAISE(err::fileTooBig, BXFileGetPos(file));
+  EXPECT_RAISE(err::fileTooBig, BXFileGetEOF(file));
+  EXPECT_EQ(BXFileClose(file), 0u);
+}
+
+TEST_F(MachineFiles, OpenNothingThatCouldWaitOrNeverEnd) {
+  EXPECT_EQ(openError(named("/dev/zero"), kBXFileRead), err::fileOpenFailed);
   ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
   EXPECT_EQ(openError(named(folder / "pipe"), kBXFileRead), err::fileOpenFailed);
   EXPECT_EQ(openError(named(folder), kBXFileRead), err::fileOpenFailed);
@@ -373,6 +404,30 @@ TEST_F(MachineFiles, PropertiesFillOnlyTheirRecord) {
   EXPECT_EQ(properties.type, -1);
   properties.size = sizeof properties + 1;
   EXPECT_EQ(BXFileSysGetItemProps(nullptr, path.Get(), &properties), err::badParameter);
+}
+
+TEST_F(MachineFiles, PropertiesFitInACabinet) {
+  PathName path = make("a", "12345");
+  std::unique_ptr<BXCabRec, void (*)(BXCab)> cab(BXCabNew(), BXCabDestroy);
+  EXPECT_EQ(BXFileSysGetItemPropsAsCab(nullptr, path.Get(), cab.get()), 0u);
+  BXFileSysItemPropsRec direct = {.size = sizeof direct}, back = direct;
+  EXPECT_EQ(BXFileSysGetItemProps(nullptr, path.Get(), &direct), 0u);
+  EXPECT_EQ(BXFileSysConvertCabToItemProps(&back, cab.get()), 0u);
+  EXPECT_EQ(memcmp(&direct, &back, sizeof direct), 0);
+
+  /* A cabinet with entries is asked for these. */
+  BXCabMakeEmpty(cab.get());
+  BXCabPutNull(cab.get(), "fileSize");
+  BXCabPutNull(cab.get(), "color");
+  direct.modDateKnown = false;
+  EXPECT_EQ(BXFileSysConvertItemPropsToCab(cab.get(), &direct), 0u);
+  EXPECT_EQ(BXCabNumEntries(cab.get()), 1);
+  EXPECT_EQ(BXCabGetUns(cab.get(), "fileSize", 0), 5u);
+
+  BXCabPutString(cab.get(), "modDate", BXstrdupOrRaise("yesterday"));
+  EXPECT_EQ(BXFileSysConvertCabToItemProps(&back, cab.get()), err::badParameter);
+  BXCabPutBool(cab.get(), "modDate", true);
+  EXPECT_EQ(BXFileSysConvertCabToItemProps(&back, cab.get()), err::badParameter);
 }
 
 TEST_F(MachineFiles, FoldersAreMadeWithTheirParents) {
