@@ -5,6 +5,7 @@
 #include "objects/lifetime.h"
 #include "objects/stream.h"
 #include "objects/strings.h"
+#include "support/streams/kinds.h"
 #include "support/strings.h"
 
 namespace tovk {
@@ -83,12 +84,14 @@ void KelDocReinit(KelDoc doc) {
 void KelDocSetFile(KelDoc doc, BXFile file) {
   require(file);
   if (file != doc->file) doc->headerOffset = 0;
-  doc->input = KelFileRangeStmNew(file, doc->blockSize, doc->headerOffset, UINT64_MAX);
+  doc->input = BXFileReadStmNew(file, doc->blockSize, false, doc->headerOffset);
   doc->file = file;
   doc->newestSection = doc->firstPageSection = nullptr;
   doc->lazy = {};
   doc->sections.clear();
   doc->eofRecords.clear();
+  doc->labels.reset();
+  doc->noEndstreamFrom = UINT64_MAX;
 }
 
 BXFile KelDocGetInputFile(KelDoc doc) { return doc->input ? doc->input->GetFile() : nullptr; }

@@ -12,6 +12,8 @@
 
 #include "objects/collection.h"
 #include "objects/crypt_filters.h"
+#include "objects/file_scan.h"
+#include "objects/filters.h"
 #include "objects/names.h"
 #include "objects/object_table.h"
 #include "objects/xref_section.h"
@@ -71,7 +73,8 @@ struct KelDocument {
   bool fullCompression = false;          /* the newest section is a stream */
   bool partialCompression = false;       /* a table names a stream beside it */
   uint64_t noEndstreamFrom = UINT64_MAX; /* no stream that begins from here on has an end */
-  uint64_t readInVain = 0;               /* bytes: see KelReadScope */
+  std::optional<HashMap<uint32_t, KelLabel>> labels; /* see KelDocFindLabel */
+  uint64_t readInVain = 0;               /* bytes: see KelTryToRead */
 
   /* The section whose records are read one by one, and the part of it that is in memory. */
   struct Lazy {
@@ -94,6 +97,7 @@ struct KelDocument {
   int64_t storage = 0;
   int64_t purgeFailedAt = 0; /* the storage at which a purge was in vain; 0 for none */
   bool tempFailed = false;   /* a write to the temporary storage failed */
+  bool copyingToTemp = false; /* the data of a stream is on its way there */
   uint32_t loading = 0;      /* objects being loaded, each for the sake of the one before */
   File tempFile;
   IOStm tempRead;
@@ -137,6 +141,7 @@ struct KelState : BXAlloc {
   BXAtom inlineNames = 0;         /* atoms up to this one are names everywhere; see names.h */
   Vector<uint32_t> atomHashes;
   KelFileSpecProc fileSpec = nullptr;
+  Vector<KelFilterRec> filters; /* beside the standard ones */
   struct RecentName {
     std::string_view text;
     BXAtom atom;
@@ -230,20 +235,34 @@ class KelCryptSuspendGuard {
   KelCryptSet before_;
 };
 
-/* Around the reading of an object at a place of the input. Damaged ones may be read to the end of the file
- * before they raise; a file that makes too much of that is given up. */
+/* Around the reading of an object at a place of the input, or of an object stream. Damaged ones may be read to
+ * the end before they raise; a file that makes too much of that is given up. */
 class KelReadScope {
  public:
-  KelReadScope(KelDoc doc, uint64_t place);
+  KelReadScope(KelDoc doc, const BXStmRec& stream, uint64_t place);
   ~KelReadScope();
   KelReadScope(const KelReadScope&) = delete;
   KelReadScope& operator=(const KelReadScope&) = delete;
 
  private:
   KelDoc doc_;
+  const BXStmRec& stream_;
   uint64_t place_;
   int exceptions_;
 };
+
+/* Reads what may be damaged and answers the error, or 0. Errors of the file itself are raised. */
+template <class F>
+BXErrorCode KelTryToRead(KelDoc doc, uint64_t place, F&& read) {
+  BXErrorCode code = attempt([&] {
+    KelReadScope scope(doc, *doc->input, place);
+    read();
+  });
+  constexpr uint32_t files = 10; /* the system that file errors are of */
+  require((code >> 16 & 0xFF) != files, code);
+  return code;
+}
+inline constexpr uint64_t kelCountedElsewhere = UINT64_MAX; /* as `place`, around operations that do their own */
 
 /* ---- Temporary storage: a file without a name, made when it is first needed ---- */
 
