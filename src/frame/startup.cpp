@@ -17,6 +17,7 @@
 #include "frame/function_tables.h"
 #include "frame/start_record.h"
 #include "objects/document.h"
+#include "platform/colour/engine.h"
 #include "platform/graphics/interfaces.h"
 #include "platform/tav/error.h"
 #include "platform/tav/interfaces.h"
@@ -68,6 +69,7 @@ constexpr Step processSteps[] = {
     {"memory procedures", takeMemoryProcedures, [] {}},
     {"client's siblings", takeSiblings, [] { TAVSetClientGetter(nullptr); }},
     {"graphics manager", QELRegister, QELUnregister},
+    {"colour engine", UMVRegister, UMVUnregister},
 };
 
 constexpr Step steps[] = {
