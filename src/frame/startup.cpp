@@ -18,6 +18,7 @@
 #include "frame/start_record.h"
 #include "objects/document.h"
 #include "platform/colour/engine.h"
+#include "platform/graphics/glyph_cache.h"
 #include "platform/graphics/interfaces.h"
 #include "platform/tav/error.h"
 #include "platform/tav/interfaces.h"
@@ -89,7 +90,9 @@ constexpr Step steps[] = {
     {"files", BXFileStart, BXFileStop},
     {"start record", [] { startRecordInit(*given, givenSiblings); }, startRecordTerm},
     {"notifications", BXNotificationTablesInit, BXNotificationTablesTerm},
+    {"colour transforms", colour::start, colour::stop},
     {"objects", KelInit, KelTerm},
+    {"glyph shapes", graphics::GlyphCache::start, graphics::GlyphCache::stop}, /* of fonts, which start above */
     {"plug-ins", loadPlugIns, unloadPlugIns},
     {"private tables", [] { serveTables(kAfterPlugIns); }, [] { withdrawTables(kAfterPlugIns); }},
 };

@@ -26,6 +26,8 @@ struct WarningState;
 struct StartRecord;
 struct ConfigurationState;
 struct TavState;
+struct ColourState;
+struct GlyphState;
 struct FileState;
 struct TextState;
 struct CabinetState;
@@ -62,6 +64,8 @@ struct BXThreadBlock {
   StartRecord* startRecord;
   ConfigurationState* configuration;
   TavState* tav;
+  ColourState* colour;
+  GlyphState* glyphs;
   FileState* files;
   TextState* text;
   CabinetState* cabinets;

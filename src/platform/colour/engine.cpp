@@ -203,17 +203,25 @@ void UMVRegister() {
       .MakeCalRGB = [](UMVProfile** made, const CalRgb* parts) { return safely([&] { return give(made, Profile::make(*parts)); }); },
       .MakeCalLab = [](UMVProfile** made, const CalLab* parts) { return safely([&] { return give(made, Profile::make(*parts)); }); },
       .ProfileSize = [](const UMVProfile* profile, uint32_t* size) {
-        return safely([&] { return *size = static_cast<uint32_t>(profile->data().size()), 0u; });
+        return safely([&] {
+          require(profile);
+          return *size = static_cast<uint32_t>(profile->data().size()), 0u;
+        });
       },
       .ProfileData = [](const UMVProfile* profile, void* buffer) {
-        return safely([&] { return std::memcpy(buffer, profile->data().data(), profile->data().size()), 0u; });
+        return safely([&] {
+          require(profile && buffer);
+          return std::memcpy(buffer, profile->data().data(), profile->data().size()), 0u;
+        });
       },
-      .ProfileOutputCapable = [](const UMVProfile* profile, uint32_t* capable) { return *capable = profile->isOutput(), 0u; },
+      .ProfileOutputCapable = [](const UMVProfile* profile, uint32_t* capable) {
+        return profile ? (*capable = profile->isOutput(), 0u) : umvGeneralError;
+      },
       .ProfileColorSpace = [](const UMVProfile* profile, uint32_t* code) {
         return profile ? (*code = codeOf(profile->space()), 0u) : umvGeneralError;
       },
       .ProfileDescription = [](const UMVProfile* profile, UMVString** text) {
-        return safely([&] { return give(text, TAVMake<UMVString>(profile->description())); });
+        return profile ? safely([&] { return give(text, TAVMake<UMVString>(profile->description())); }) : umvGeneralError;
       },
       .ProfilesMatch = [](const UMVProfile* a, const UMVProfile* b, uint32_t* same) {
         return safely([&] { return *same = a && b && a->equals(*b), 0u; });
@@ -229,7 +237,7 @@ void UMVRegister() {
       .ApplyTransform = [](const UMVTransform* transform, const void* from, void* to, uint32_t pixels, uint32_t fromFormat,
                            uint32_t toFormat) {
         return safely([&] {
-          if (!componentsOf(fromFormat, *transform->from) || !componentsOf(toFormat, *transform->to)) return umvGeneralError;
+          if (!transform || !componentsOf(fromFormat, *transform->from) || !componentsOf(toFormat, *transform->to)) return umvGeneralError;
           const TransformRef work = Transform::get(transform->from, transform->to, transform->intent, Depth::bits8);
           if (!work) return umvGeneralError;
           work->apply(from, to, pixels);
