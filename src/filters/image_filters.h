@@ -2,7 +2,10 @@
  * after the other, each from a new byte on; an encoder takes them so. */
 #pragma once
 
+#include <optional>
+
 #include "filters/codecs/ccitt.h"
+#include "filters/codecs/dct/encoder.h"
 #include "support/streams/stream.h"
 
 namespace tovk {
@@ -23,5 +26,21 @@ struct JBIG2EncodeParams {
 };
 /* What is written beyond the image is dropped. */
 IOStm JBIG2EncodeFilterNew(IOStm target, bool finishTarget, const JBIG2EncodeParams& params);
+
+/* ---- DCT (JPEG) ---- */
+
+struct DCTDecodeInfo {
+  uint32_t width, height, components;
+  DCTColour colour; /* as it is coded; what is read are grey, RGB or CMYK samples, or the components as they are */
+  bool progressive;
+};
+/* `colour` counts where the data itself does not say how its colours are coded; without it, three components are taken
+ * for differences. With `info` the header is read at once, and raises when it cannot be. */
+IOStm DCTDecodeFilterNew(IOStm source, std::optional<DCTColour> colour = {}, DCTDecodeInfo* info = nullptr);
+/* When rows are missing at the end, Finish raises. */
+IOStm DCTEncodeFilterNew(IOStm target, bool finishTarget, const DCTEncodeParams& params);
+
+/* Writes the same image as a baseline one, without loss. */
+void DCTTranscode(BXStmRec& source, BXStmRec& target);
 
 }  // namespace tovk

@@ -4,6 +4,7 @@
 #include "objects/error_codes.h"
 #include "objects/filter_params.h"
 #include "objects/filters.h"
+#include "objects/image_filter_openers.h"
 #include "support/atoms.h"
 
 namespace tovk {
@@ -72,10 +73,10 @@ constexpr StandardFilter standardFilters[] = {
     {{atoms::ASCII85Decode, open85Decoder, open85Encoder}, atoms::A85},
     {{atoms::LZWDecode, openLZWDecoder, openLZWEncoder}, atoms::LZW},
     {{atoms::RunLengthDecode, openRunLengthDecoder, openRunLengthEncoder}, atoms::RL},
-    {{atoms::CCITTFaxDecode, nullptr, nullptr}, atoms::CCF},
-    {{atoms::DCTDecode, nullptr, nullptr}, atoms::DCT},
+    {{atoms::CCITTFaxDecode, openFaxDecoder, openFaxEncoder}, atoms::CCF},
+    {{atoms::DCTDecode, openDCTDecoder, openDCTEncoder}, atoms::DCT},
     {{atoms::FlateDecode, openFlateDecoder, openFlateEncoder}, atoms::Fl},
-    {{atoms::JBIG2Decode, nullptr, nullptr}, atoms::empty},
+    {{atoms::JBIG2Decode, openJBIG2Decoder, openJBIG2Encoder}, atoms::empty},
     {{atoms::JPXDecode, nullptr, nullptr}, atoms::empty},
 };
 
