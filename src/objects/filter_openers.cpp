@@ -21,10 +21,18 @@ PredictorParams KelFilterParams::predictor(BXErrorCode code) const {
 
 namespace {
 
-IOStm openHexDecoder(KelDoc, IOStm stream, KelObj, uint64_t) { return ASCIIHexDecodeFilterNew(std::move(stream)); }
-IOStm openHexEncoder(KelDoc, IOStm stream, KelObj, uint64_t) { return ASCIIHexEncodeFilterNew(std::move(stream), true); }
-IOStm open85Decoder(KelDoc, IOStm stream, KelObj, uint64_t) { return ASCII85DecodeFilterNew(std::move(stream)); }
-IOStm open85Encoder(KelDoc, IOStm stream, KelObj, uint64_t) { return ASCII85EncodeFilterNew(std::move(stream), true); }
+IOStm openHexDecoder(KelDoc, IOStm stream, KelObj, uint64_t) {
+  return ASCIIHexDecodeFilterNew(std::move(stream));
+}
+IOStm openHexEncoder(KelDoc, IOStm stream, KelObj, uint64_t) {
+  return ASCIIHexEncodeFilterNew(std::move(stream), true);
+}
+IOStm open85Decoder(KelDoc, IOStm stream, KelObj, uint64_t) {
+  return ASCII85DecodeFilterNew(std::move(stream));
+}
+IOStm open85Encoder(KelDoc, IOStm stream, KelObj, uint64_t) {
+  return ASCII85EncodeFilterNew(std::move(stream), true);
+}
 
 IOStm openRunLengthDecoder(KelDoc, IOStm stream, KelObj, uint64_t) {
   return RunLengthDecodeFilterNew(std::move(stream));
@@ -77,7 +85,7 @@ constexpr StandardFilter standardFilters[] = {
     {{atoms::DCTDecode, openDCTDecoder, openDCTEncoder}, atoms::DCT},
     {{atoms::FlateDecode, openFlateDecoder, openFlateEncoder}, atoms::Fl},
     {{atoms::JBIG2Decode, openJBIG2Decoder, openJBIG2Encoder}, atoms::empty},
-    {{atoms::JPXDecode, nullptr, nullptr}, atoms::empty},
+    {{atoms::JPXDecode, openJPXDecoder, openJPXEncoder}, atoms::empty},
 };
 
 }  // namespace

@@ -4,8 +4,10 @@
 #include "objects/error_codes.h"
 #include "objects/filter_params.h"
 #include "objects/stream.h"
+#include "platform/jpx/encoder.h"
 #include "support/atoms.h"
 #include "support/checked.h"
+#include "support/streams/kinds.h"
 
 namespace tovk {
 
@@ -62,7 +64,8 @@ void readSamples(KelObj array, std::array<uint8_t, 4>& samples) {
   const int32_t length = KelArrayLength(array);
   require(length <= 4, err::dctParams);
   for (int32_t i = 0; i < length; ++i)
-    samples[static_cast<size_t>(i)] = checkedCast<uint8_t>(KelIntegerValue(KelArrayGet(array, i)), err::dctParams);
+    samples[static_cast<size_t>(i)] =
+        checkedCast<uint8_t>(KelIntegerValue(KelArrayGet(array, i)), err::dctParams);
 }
 
 }  // namespace
@@ -96,10 +99,12 @@ bool usesFilter(KelObj filter, BXAtom name) {
   return false;
 }
 
-/* The segments that several images share. They are never JBIG2 images themselves: such a stream could name itself. */
+/* The segments that several images share. They are never JBIG2 images themselves: such a stream could name
+ * itself. */
 IOStm openGlobals(KelObj globals) {
   if (KelObjGetType(globals) != KelTypeStream) return nullptr;
-  require(!usesFilter(KelDictGet(KelStreamDict(globals), atoms::Filter), atoms::JBIG2Decode), err::unknownFilter);
+  require(!usesFilter(KelDictGet(KelStreamDict(globals), atoms::Filter), atoms::JBIG2Decode),
+          err::unknownFilter);
   return KelStreamGetDataStm(globals, KelStmModeDecoded);
 }
 
@@ -118,6 +123,65 @@ IOStm openJBIG2Encoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
   encode.blackIs1 = params.boolean(atoms::InvertImage, false);
   encode.completeFile = params.boolean(atoms::CompleteJB2File, false);
   return JBIG2EncodeFilterNew(std::move(stream), true, encode);
+}
+
+/* ---- JPX ---- */
+
+namespace {
+
+std::vector<uint8_t> readAll(KelObj stream) {
+  Vector<uint8_t> data;
+  IOStm collected = BXVectorWriteStmNew(data);
+  IOStmCopyBytes(toTheEnd, *KelStreamGetDataStm(stream, KelStmModeDecoded), collected.get());
+  collected->Flush();
+  return {data.begin(), data.end()};
+}
+
+/* Each colour space is a dictionary: a number of the file format, or a stream with an ICC profile. The last
+ * one counts most. */
+std::vector<jpx::ColorSpec> colourSpaces(KelObj array, int components) {
+  std::vector<jpx::ColorSpec> specs;
+  if (!KelObjIsNull(array))
+    for (int32_t i = 0; i < KelArrayLength(array); ++i) {
+      KelObj method = KelDictGet(KelArrayGet(array, i), atoms::Method);
+      jpx::ColorSpec spec;
+      spec.precedence = i + 1;
+      if (KelObjGetType(method) == KelTypeStream) {
+        spec.method = jpx::ColorMethod::anyIcc;
+        spec.icc = readAll(method);
+      } else {
+        spec.space = checkedCast<uint8_t>(KelIntegerValue(method));
+      }
+      specs.push_back(std::move(spec));
+    }
+  if (specs.empty()) {
+    jpx::ColorSpec usual;
+    usual.space = components == 1 ? jpx::graySpace : components == 4 ? jpx::cmykSpace : jpx::sRgbSpace;
+    specs.push_back(usual);
+  }
+  return specs;
+}
+
+}  // namespace
+
+IOStm openJPXDecoder(KelDoc, IOStm stream, KelObj, uint64_t length) {
+  return JPXDecodeFilterNew(std::move(stream), length ? length : toTheEnd);
+}
+
+IOStm openJPXEncoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
+  KelFilterParams params(given);
+  jpx::EncoderOptions options;
+  options.width = params.integer(atoms::Width, 0);
+  options.height = params.integer(atoms::Height, 0);
+  options.components = params.integer(atoms::Colors, 1);
+  options.bits = params.integer(atoms::BitsPerComponent, 8);
+  options.tileWidth = params.integer(atoms::TileWidth, 0);
+  options.tileHeight = params.integer(atoms::TileHeight, 0);
+  options.quality = params.integer(atoms::Quality, options.quality);
+  options.lossless = params.boolean(atoms::EncodeLosslessly, false);
+  options.mixesComponents = params.boolean(atoms::ColorTransform, true);
+  options.header.colors = colourSpaces(params.get(atoms::ColorSpace), options.components);
+  return JPXEncodeFilterNew(std::move(stream), true, options);
 }
 
 }  // namespace tovk

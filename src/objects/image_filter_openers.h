@@ -11,5 +11,7 @@ IOStm openDCTDecoder(KelDoc doc, IOStm stream, KelObj params, uint64_t length);
 IOStm openDCTEncoder(KelDoc doc, IOStm stream, KelObj params, uint64_t length);
 IOStm openJBIG2Decoder(KelDoc doc, IOStm stream, KelObj params, uint64_t length);
 IOStm openJBIG2Encoder(KelDoc doc, IOStm stream, KelObj params, uint64_t length);
+IOStm openJPXDecoder(KelDoc doc, IOStm stream, KelObj params, uint64_t length);
+IOStm openJPXEncoder(KelDoc doc, IOStm stream, KelObj params, uint64_t length);
 
 }  // namespace tovk

@@ -34,7 +34,8 @@ const std::string picture = "\xF0\x0F\x3C\xC3\xAA\x55\xFF\x80"; /* 16 x 4 black 
 
 TEST(ImageFilters, ReadTheirParameters) {
   ImageDoc doc;
-  KelObj fax = doc.params({{"K", doc.integer(-1)}, {"Columns", doc.integer(16)}, {"BlackIs1", doc.boolean(true)}});
+  KelObj fax =
+      doc.params({{"K", doc.integer(-1)}, {"Columns", doc.integer(16)}, {"BlackIs1", doc.boolean(true)}});
   EXPECT_EQ(doc.through("CCITTFaxDecode", fax, fax, picture), picture);
   KelObj inverse = doc.params({{"K", doc.integer(-1)}, {"Columns", doc.integer(16)}});
   EXPECT_NE(doc.through("CCF", fax, inverse, picture), picture);
@@ -42,7 +43,21 @@ TEST(ImageFilters, ReadTheirParameters) {
   KelObj size = doc.params({{"Width", doc.integer(16)}, {"Height", doc.integer(4)}});
   EXPECT_EQ(doc.through("JBIG2Decode", size, kelNullObj, picture), picture);
 
-  KelObj grey = doc.params({{"Columns", doc.integer(8)}, {"Rows", doc.integer(8)}, {"Colors", doc.integer(1)}});
+  /* Two tiles that do not end on whole bytes, and samples with their high byte first. */
+  KelObj lossless = doc.params({{"Width", doc.integer(16)},
+                                {"Height", doc.integer(4)},
+                                {"BitsPerComponent", doc.integer(1)},
+                                {"TileWidth", doc.integer(9)},
+                                {"EncodeLosslessly", doc.boolean(true)}});
+  EXPECT_EQ(doc.through("JPXDecode", lossless, kelNullObj, picture), picture);
+  KelObj deep = doc.params({{"Width", doc.integer(2)},
+                            {"Height", doc.integer(2)},
+                            {"BitsPerComponent", doc.integer(16)},
+                            {"EncodeLosslessly", doc.boolean(true)}});
+  EXPECT_EQ(doc.through("JPXDecode", deep, kelNullObj, picture), picture);
+
+  KelObj grey =
+      doc.params({{"Columns", doc.integer(8)}, {"Rows", doc.integer(8)}, {"Colors", doc.integer(1)}});
   EXPECT_EQ(doc.through("DCTDecode", grey, kelNullObj, std::string(64, '\x80')), std::string(64, '\x80'));
 }
 

@@ -20,20 +20,42 @@ DCTRows::DCTRows(DCTDecoder& decoder, std::optional<DCTColour> given)
 
 namespace {
 
-struct Pixel {
-  uint8_t red, green, blue;
+/* ITU-R BT.601, with 16 fractional bits: what each difference adds to the colours. */
+struct ColourTables {
+  int16_t red[256], blue[256];
+  int32_t greenByRed[256], greenByBlue[256];
+  uint8_t clamped[3 * 256]; /* of a value from -256 to 511 */
 };
 
-uint8_t clamped(int32_t value) { return static_cast<uint8_t>(std::clamp(value, 0, 255)); }
-
-/* ITU-R BT.601, with 16 fractional bits. */
-Pixel toRGB(int32_t y, int32_t blueness, int32_t redness) {
+constexpr ColourTables makeTables() {
   constexpr int32_t half = 1 << 15;
-  blueness -= 128;
-  redness -= 128;
-  return {clamped(y + ((91881 * redness + half) >> 16)),
-          clamped(y + ((-22554 * blueness - 46802 * redness + half) >> 16)),
-          clamped(y + ((116130 * blueness + half) >> 16))};
+  ColourTables tables{};
+  for (int32_t i = 0; i < 256; ++i) {
+    tables.red[i] = static_cast<int16_t>((91881 * (i - 128) + half) >> 16);
+    tables.blue[i] = static_cast<int16_t>((116130 * (i - 128) + half) >> 16);
+    tables.greenByRed[i] = -46802 * (i - 128) + half;
+    tables.greenByBlue[i] = -22554 * (i - 128);
+    tables.clamped[256 + i] = static_cast<uint8_t>(i);
+    tables.clamped[512 + i] = 255;
+  }
+  return tables;
+}
+
+constexpr ColourTables tables = makeTables();
+
+/* Pixels of three colours, or of four with black behind them; `flip` turns RGB to CMY. */
+template <int Count>
+void toColours(const uint8_t* const* from, uint32_t width, uint8_t* out) {
+  constexpr uint8_t flip = Count == 4 ? 255 : 0;
+  const uint8_t *bright = from[0], *blue = from[1], *red = from[2], *black = from[3];
+  const uint8_t* clamped = tables.clamped + 256;
+  for (uint32_t x = 0; x < width; ++x, out += Count) {
+    const int y = bright[x], b = blue[x], r = red[x];
+    out[0] = clamped[y + tables.red[r]] ^ flip;
+    out[1] = clamped[y + ((tables.greenByBlue[b] + tables.greenByRed[r]) >> 16)] ^ flip;
+    out[2] = clamped[y + tables.blue[b]] ^ flip;
+    if (Count == 4) out[3] = black[x];
+  }
 }
 
 }  // namespace
@@ -56,20 +78,9 @@ bool DCTRows::next(uint8_t* out) {
     for (uint32_t x = 0; x < frame.width; ++x)
       for (size_t i = 0; i < count; ++i) *out++ = from[i][x];
   } else if (colour_ == DCTColour::ycc) {
-    for (uint32_t x = 0; x < frame.width; ++x, out += 3) {
-      Pixel pixel = toRGB(from[0][x], from[1][x], from[2][x]);
-      out[0] = pixel.red;
-      out[1] = pixel.green;
-      out[2] = pixel.blue;
-    }
+    toColours<3>(from, frame.width, out);
   } else {
-    for (uint32_t x = 0; x < frame.width; ++x, out += 4) {
-      Pixel pixel = toRGB(from[0][x], from[1][x], from[2][x]);
-      out[0] = static_cast<uint8_t>(255 - pixel.red);
-      out[1] = static_cast<uint8_t>(255 - pixel.green);
-      out[2] = static_cast<uint8_t>(255 - pixel.blue);
-      out[3] = from[3][x];
-    }
+    toColours<4>(from, frame.width, out);
   }
   return true;
 }

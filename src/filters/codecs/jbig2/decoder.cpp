@@ -380,7 +380,8 @@ JBIG2Image JBIG2DecodeToBitmap(std::span<const uint8_t> globals, std::span<const
   return image;
 }
 
-bool JBIG2MarkUsedSymbols(std::span<const uint8_t> globals, std::span<const uint8_t> data, JBIG2UsedSymbols& used) {
+bool JBIG2MarkUsedSymbols(std::span<const uint8_t> globals, std::span<const uint8_t> data,
+                          JBIG2UsedSymbols& used) {
   JBIG2Segments shared = JBIG2ParseSegments(globals), own = JBIG2ParseSegments(data);
   return Decoder(shared, own, {}).markUsedSymbols(used);
 }

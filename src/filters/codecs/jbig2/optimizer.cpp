@@ -10,7 +10,8 @@ namespace {
 using Segment = JBIG2Segment;
 using UsedSymbols = HashSet<const JBIG2Bitmap*>;
 
-/* A dictionary can be written again when it exports all symbols that it takes from others, and then all its own. */
+/* A dictionary can be written again when it exports all symbols that it takes from others, and then all its
+ * own. */
 std::optional<size_t> ownSymbols(const Segment& segment) {
   size_t taken = 0;
   for (const Segment* source : segment.sources) taken += source->symbols.symbols.size();
