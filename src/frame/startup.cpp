@@ -16,6 +16,7 @@
 #include "frame/extensions.h"
 #include "frame/function_tables.h"
 #include "frame/start_record.h"
+#include "objects/document.h"
 #include "platform/tav/error.h"
 #include "platform/tav/interfaces.h"
 #include "support/atoms.h"
@@ -26,6 +27,7 @@
 #include "support/memory.h"
 #include "support/notifications.h"
 #include "support/plug_in_frames.h"
+#include "support/text/host_encodings.h"
 #include "support/thread_block.h"
 #include "support/warnings.h"
 #include "tovk/tovk.h"
@@ -71,6 +73,7 @@ constexpr Step steps[] = {
     {"sibling errors", TAVThreadInit, TAVThreadTerm},
     {"error texts", errorTextsInit, errorTextsTerm},
     {"atoms", BXAtomTableInit, BXAtomTableTerm},
+    {"text", textStart, textStop},
     {"configuration", configurationInit, configurationTerm},
     {"extensions", BXExtensionMgrInit, BXExtensionMgrTerm},
     {"extension unloading", extensionUnloadInit, extensionUnloadTerm},
@@ -80,6 +83,7 @@ constexpr Step steps[] = {
     {"files", BXFileStart, BXFileStop},
     {"start record", [] { startRecordInit(*given, givenSiblings); }, startRecordTerm},
     {"notifications", BXNotificationTablesInit, BXNotificationTablesTerm},
+    {"objects", KelInit, KelTerm},
     {"plug-ins", loadPlugIns, unloadPlugIns},
     {"private tables", [] { serveTables(kAfterPlugIns); }, [] { withdrawTables(kAfterPlugIns); }},
 };
