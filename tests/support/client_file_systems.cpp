@@ -12,6 +12,8 @@
 #include "support/files/file_classes.h"
 #include "support/files/file_system.h"
 #include "support/files/open_file.h"
+#include "support/strings.h"
+#include "support/text/text.h"
 
 using namespace tovk;
 
@@ -121,6 +123,33 @@ TEST(ClientFileSystem, IsFoundByItsName) {
   EXPECT_EQ(BXFileGetFileSysByName(name), &second);
   forgetFileSystemsOf(nullptr);
   EXPECT_EQ(BXFileGetFileSysByName(name), nullptr);
+}
+
+TEST(ClientFileSystem, MayKnowPathsAsStringsOrAsTexts) {
+  BXFileSysRec strings = Small::record(), texts;
+  strings.size = sizeof strings;
+  texts = strings;
+  strings.diPathFromPath = [](BXPathName, BXPathName) {
+    return BXstrdupOrRaise("a/\xE9");
+  }; /* in the host's encoding */
+  strings.pathFromDIPath = [](const char* path, BXPathName) {
+    return strcmp(path, "a/\xE9") ? nullptr : Small::path();
+  };
+  texts.diPathFromPathEx = [](BXPathName, BXPathName, BXText text) -> BXErrorCode {
+    return BXTextSetUnicode(text, "a/\u00E9", kBXTextUTF8), 0;
+  };
+  texts.pathFromDIPathEx = [](BXText text, BXPathName) {
+    return textUnits(text) == u"a/\u00E9" ? Small::path() : nullptr;
+  };
+  for (BXFileSysRec* record : {&strings, &texts}) {
+    TextHolder text(BXTextNew());
+    EXPECT_EQ(BXFileSysDIPathFromPathEx(record, Small::path(), nullptr, text.get()), 0u);
+    EXPECT_EQ(textUnits(text.get()), u"a/\u00E9");
+    EXPECT_EQ(BXFileSysPathFromDIPathEx(record, text.get(), nullptr), Small::path());
+    Owned<char> string(BXFileSysDIPathFromPath(record, Small::path(), nullptr));
+    EXPECT_STREQ(string.get(), "a/\xE9");
+    EXPECT_EQ(BXFileSysPathFromDIPath(record, string.get(), nullptr), Small::path());
+  }
 }
 
 /* ---- Byte ranges ---- */

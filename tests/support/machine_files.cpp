@@ -11,6 +11,7 @@
 #include "support/files/file.h"
 #include "support/files/file_classes.h"
 #include "support/memory.h"
+#include "support/text/text.h"
 
 using namespace tovk;
 namespace fs = std::filesystem;
@@ -123,20 +124,45 @@ TEST_F(MachineFiles, DocumentsNameFilesBesideThem) {
                         {"/a/..x/b", "/a/c", "..x/b"},
                         {"/a/b", nullptr, "/a/b"}}) {
     PathName document = c.document ? named(c.document) : PathName();
-    EXPECT_EQ(take(BXGetDefaultFileSys()->diPathFromPath(named(c.path).Get(), document.Get())), c.text);
+    EXPECT_EQ(take(BXFileSysDIPathFromPath(nullptr, named(c.path).Get(), document.Get())), c.text);
     PathName back(BXFileSysCreatePathName(nullptr, atoms::DIPath, c.text, document.Get()), nullptr, false,
                   true);
     EXPECT_EQ(textOf(back), c.path);
   }
   PathName document = make("doc.pdf", ""), other = make("other.pdf", "");
   auto find = [&](const char* text) {
-    return textOf(
-        PathName(BXGetDefaultFileSys()->pathFromDIPath(text, document.Get()), nullptr, false, true));
+    return textOf(PathName(BXFileSysPathFromDIPath(nullptr, text, document.Get()), nullptr, false, true));
   };
   EXPECT_EQ(find("other.pdf"), textOf(other));
   EXPECT_EQ(find("missing.pdf"), "(null)");
   EXPECT_EQ(find("../../../../../../../.."), "/");
   EXPECT_EQ(find(""), "(null)");
+}
+
+std::string utf8(const TextHolder& text) {
+  return take(static_cast<char*>(BXTextGetUnicodeCopy(text.get(), kBXTextUTF8)));
+}
+
+TEST_F(MachineFiles, NamesAreTextsWithoutLoss) {
+  PathName path = make("\u043F\u0443\u0442\u044C \u4E2D.pdf", "");
+  TextHolder text(BXTextNew());
+  EXPECT_EQ(BXFileSysGetNameFromPathAsBXText(nullptr, path.Get(), text.get()), 0u);
+  EXPECT_EQ(utf8(text), "\u043F\u0443\u0442\u044C \u4E2D.pdf");
+  EXPECT_EQ(BXFileSysDisplayBXTextFromPath(nullptr, path.Get(), text.get()), 0u);
+  EXPECT_EQ(utf8(text), textOf(path));
+  EXPECT_EQ(BXFileSysDIPathFromPathEx(nullptr, path.Get(), path.Get(), text.get()), 0u);
+  EXPECT_EQ(
+      textOf(PathName(BXFileSysPathFromDIPathEx(nullptr, text.get(), path.Get()), nullptr, false, true)),
+      textOf(path));
+  PathName byText(
+      BXFileSysCreatePathName(nullptr, atoms::FolderPathNameWithBXText, folder.c_str(), text.get()), nullptr,
+      false, true);
+  EXPECT_EQ(textOf(byText), textOf(path));
+
+  PathName latin = make("caf\xE9.pdf", ""); /* a name that is no UTF-8 */
+  EXPECT_EQ(BXFileSysDIPathFromPathEx(nullptr, latin.Get(), nullptr, text.get()), err::fileError);
+  EXPECT_EQ(take(BXFileSysDIPathFromPath(nullptr, latin.Get(), latin.Get())), "caf\xE9.pdf");
+  EXPECT_EQ(BXFileSysGetNameFromPathAsBXText(nullptr, path.Get(), nullptr), 3u);
 }
 
 /* ---- Sharing ---- */

@@ -51,8 +51,12 @@ BXPathName createPathName(BXAtom type, const void* data, const void* second) {
       return BXPathFromPlatformPath(text);
     case atoms::FolderPathName:
       return join(text, viewOf(static_cast<const char*>(second)));
+    case atoms::FolderPathNameWithBXText:
+      return join(text, second ? utf8Of(second).get() : "");
     case atoms::DIPath:
       return resolve(text, document());
+    case atoms::DIPathWithBXText:
+      return resolve(utf8Of(data).get(), document());
     default:
       BXRaise(err::badParameter);
   }
