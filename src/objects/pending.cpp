@@ -14,11 +14,12 @@ PENDING void KelStreamSetDataInternal(KelObj, IOStm, int64_t, bool, KelObj, KelO
 }
 PENDING bool KelStreamIsByReference(KelObj) { return false; }
 PENDING bool KelStreamIsObjStm(KelObj) { return false; }
+PENDING bool KelStreamIsXRefStream(KelObj) { return false; }
 PENDING KelObj KelNewEmptyStream(KelDoc) { BXRaise(err::notImplemented); }
-PENDING IOStm KelFileRangeStmNew(BXFile, size_t, uint64_t, uint64_t) { BXRaise(err::notImplemented); }
-
-PENDING IOStm BXFileWriteStmNew(BXFile, size_t, bool) { BXRaise(err::notImplemented); }
-PENDING IOStm BXFileReadStmNew(BXFile, size_t, bool) { BXRaise(err::notImplemented); }
+PENDING IOStm KelFileRangeStmNew(BXFile file, size_t size, uint64_t start, uint64_t) {
+  require(start == 0, err::notImplemented);
+  return BXFileReadStmNew(file, size);
+}
 
 PENDING KelObj KelStreamFromParsed(KelDoc, ObjValue, BXStmRec&, KelObjEntry*) { BXRaise(err::notImplemented); }
 PENDING void KelObjStmLoadAll(KelObj) { BXRaise(err::notImplemented); }

@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "raises.h"
 #include "support/atoms.h"
@@ -13,6 +14,7 @@
 #include "support/memory.h"
 #include "support/strings.h"
 #include "support/text/text.h"
+#include "tovk/tovk.h"
 
 using namespace tovk;
 namespace fs = std::filesystem;
@@ -178,6 +180,18 @@ TEST_F(MachineFiles, ManyReadersOrOneWriter) {
   }
   File writer = File::Open(path, kBXFileWrite);
   EXPECT_EQ(openError(path, kBXFileRead), err::fileInUse);
+}
+
+TEST_F(MachineFiles, AThreadThatStopsLeavesNothingOpen) {
+  PathName path = make("a", "text");
+  std::thread([&] {
+    TOVKInitRec record = {.size = sizeof record, .flags = kTOVKInitNoPlugIns};
+    ASSERT_EQ(TOVKInit(&record), 0u);
+    BXFile file;
+    EXPECT_EQ(BXFileSysOpenFile(nullptr, named(folder / "a").Get(), kBXFileWrite, &file), 0u);
+    TOVKTerm();
+  }).join();
+  EXPECT_EQ(openError(path, kBXFileWrite), 0u);
 }
 
 TEST_F(MachineFiles, ReopenOnlyTheSameFile) {
