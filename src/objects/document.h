@@ -12,6 +12,7 @@
 
 #include "objects/collection.h"
 #include "objects/crypt_filters.h"
+#include "objects/filters.h"
 #include "objects/names.h"
 #include "objects/object_table.h"
 #include "objects/xref_section.h"
@@ -94,6 +95,7 @@ struct KelDocument {
   int64_t storage = 0;
   int64_t purgeFailedAt = 0; /* the storage at which a purge was in vain; 0 for none */
   bool tempFailed = false;   /* a write to the temporary storage failed */
+  bool copyingToTemp = false; /* the data of a stream is on its way there */
   uint32_t loading = 0;      /* objects being loaded, each for the sake of the one before */
   File tempFile;
   IOStm tempRead;
@@ -137,6 +139,7 @@ struct KelState : BXAlloc {
   BXAtom inlineNames = 0;         /* atoms up to this one are names everywhere; see names.h */
   Vector<uint32_t> atomHashes;
   KelFileSpecProc fileSpec = nullptr;
+  Vector<KelFilterRec> filters; /* beside the standard ones */
   struct RecentName {
     std::string_view text;
     BXAtom atom;
@@ -230,17 +233,18 @@ class KelCryptSuspendGuard {
   KelCryptSet before_;
 };
 
-/* Around the reading of an object at a place of the input. Damaged ones may be read to the end of the file
- * before they raise; a file that makes too much of that is given up. */
+/* Around the reading of an object at a place of the input, or of an object stream. Damaged ones may be read to
+ * the end before they raise; a file that makes too much of that is given up. */
 class KelReadScope {
  public:
-  KelReadScope(KelDoc doc, uint64_t place);
+  KelReadScope(KelDoc doc, const BXStmRec& stream, uint64_t place);
   ~KelReadScope();
   KelReadScope(const KelReadScope&) = delete;
   KelReadScope& operator=(const KelReadScope&) = delete;
 
  private:
   KelDoc doc_;
+  const BXStmRec& stream_;
   uint64_t place_;
   int exceptions_;
 };
