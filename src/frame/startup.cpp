@@ -17,6 +17,7 @@
 #include "frame/function_tables.h"
 #include "frame/start_record.h"
 #include "objects/document.h"
+#include "platform/graphics/interfaces.h"
 #include "platform/tav/error.h"
 #include "platform/tav/interfaces.h"
 #include "support/atoms.h"
@@ -66,6 +67,7 @@ void unloadPlugIns() {
 constexpr Step processSteps[] = {
     {"memory procedures", takeMemoryProcedures, [] {}},
     {"client's siblings", takeSiblings, [] { TAVSetClientGetter(nullptr); }},
+    {"graphics manager", QELRegister, QELUnregister},
 };
 
 constexpr Step steps[] = {
