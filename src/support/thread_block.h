@@ -26,8 +26,6 @@ struct WarningState;
 struct StartRecord;
 struct ConfigurationState;
 struct TavState;
-struct ColourState;
-struct GlyphState;
 struct FileState;
 struct TextState;
 struct CabinetState;
@@ -41,6 +39,8 @@ struct ContentState;
 struct TextAccessState;
 struct InteractiveState;
 struct PrintState;
+struct ColourState;
+struct GlyphState;
 
 struct BXThreadBlock {
   uint32_t serial;     /* unique for every block of the process, from 1 */
@@ -64,8 +64,6 @@ struct BXThreadBlock {
   StartRecord* startRecord;
   ConfigurationState* configuration;
   TavState* tav;
-  ColourState* colour;
-  GlyphState* glyphs;
   FileState* files;
   TextState* text;
   CabinetState* cabinets;
@@ -79,6 +77,8 @@ struct BXThreadBlock {
   TextAccessState* textAccess;
   InteractiveState* interactive;
   PrintState* print;
+  ColourState* colour;
+  GlyphState* glyphs;
 };
 
 /* Read by every allocation and every name: the model saves a call each time. */
