@@ -31,7 +31,7 @@ struct CabinetState;
 struct EvaluationState;
 struct FilterState;
 struct KelState;
-struct PDState;
+struct PDGlobals;
 struct SaveState;
 struct FontState;
 struct GraphicsState;
@@ -65,7 +65,7 @@ struct BXThreadBlock {
   EvaluationState* evaluation;
   FilterState* filters;
   KelState* kel;
-  PDState* pd;
+  PDGlobals* pd;
   SaveState* save;
   FontState* fonts;
   GraphicsState* graphics;

@@ -1,0 +1,55 @@
+#include "document/globals.h"
+
+#include "document/document.h"
+#include "document/standard_security.h"
+#include "objects/document.h"
+#include "support/text/text.h"
+
+namespace tovk {
+namespace {
+
+constexpr int64_t objectStorage = 2097152; /* object values that a document keeps in memory */
+constexpr int32_t documentCachePriority = 150;
+
+/* Page records that nobody holds give way when memory runs short. */
+BXBool purgeDocumentCaches(size_t, void*) {
+  bool any = false;
+  for (PDDoc doc : globals().documents) attempt([&] { any |= PDDocFlushPageCache(doc); });
+  return any;
+}
+
+BXPathName* noTemporaryFile = nullptr;
+
+}  // namespace
+
+PDGlobals& makeGlobals() {
+  if (!block().pd) block().pd = new PDGlobals;
+  return *block().pd;
+}
+
+void fillHostTables(PDGlobals& state) {
+  state.toHost.fill(0xFFFF);
+  state.fromHost.fill(0xFFFF);
+  for (int code = 0; code < 256; ++code) {
+    const char byte = static_cast<char>(code);
+    TextHolder text(BXTextFromSizedPDText(&byte, 1));
+    const char* host = BXTextGetEncoded(text.get(), state.hostEncoding);
+    bool counterpart = code == 0 || (host[0] && !host[1] && (host[0] != '?' || code == '?'));
+    if (!counterpart) continue;
+    state.toHost[code] = static_cast<uint8_t>(host[0]);
+    state.fromHost[static_cast<uint8_t>(host[0])] = static_cast<uint16_t>(code);
+  }
+}
+
+void PDLayerInit() {
+  makeGlobals();
+  KelInit(nullptr, nullptr, objectStorage);
+}
+
+void PDLayerTerm() {
+  PDDocCloseAll();
+  KelTerm();
+  delete std::exchange(block().pd, nullptr);
+}
+
+}  // namespace tovk
