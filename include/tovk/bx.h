@@ -392,6 +392,10 @@ struct BXFileSysRec {
   BXErrorCode (*getEOF64)(BXMDFile handle, int64_t* end);
 
   BXErrorCode (*getNameForDisplay)(BXPathName path, BXText text);
+
+  /* Puts an open file into the place of `target` (which may be missing) in one step, with the target's access
+   * rights: wholly or not at all. The handle stays open. */
+  BXErrorCode (*replace)(BXMDFile handle, BXPathName path, BXPathName target);
 };
 
 TOVK_API BXFileSys BXGetDefaultFileSys(void);
@@ -544,8 +548,6 @@ TOVK_API void BXFileSysDestroyFolderIterator(BXFileSys fileSys, BXFolderIterator
 
 TOVK_API BXErrorCode BXFileSysCreateFolder(BXFileSys fileSys, BXPathName path, BXBool createParents);
 TOVK_API BXErrorCode BXFileSysRemoveFolder(BXFileSys fileSys, BXPathName path);
-
-/* ---- Streams ---- */
 
 /* ---- Streams ----
  *

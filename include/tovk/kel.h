@@ -1,13 +1,14 @@
 /* The objects of a PDF document.
  *
- * A KelObj is an 8-byte value, copied freely and never owned. Numbers, booleans, nulls and most names are held
- * in the value itself; everything else names an entry of its document. An indirect object has a number of its
- * own; a direct one is held by exactly one dictionary, array or stream.
+ * A KelObj is an 8-byte value, copied freely and never owned. Numbers, booleans, nulls and most names are
+ * held in the value itself; everything else names an entry of its document. An indirect object has a number
+ * of its own; a direct one is held by exactly one dictionary, array or stream.
  *
  *     KelObj page = KelNewDict(doc, 1, 0);
  *     KelDictPut(page, BXAtomFromString("Type"), KelNewName(doc, 0, BXAtomFromString("Page")));
  *
- * Reading a value of the wrong type raises. A reference to an object that is gone reads as the null object. */
+ * Reading a value of the wrong type raises. A reference to an object that is gone reads as the null object.
+ */
 #ifndef TOVK_KEL_H
 #define TOVK_KEL_H
 
@@ -106,7 +107,7 @@ TOVK_API void KelDictSetXAPMetadata(KelObj dict, BXText metadata);
 
 TOVK_API KelObj KelNewArray(KelDoc doc, BXBool indirect, int32_t capacity);
 TOVK_API int32_t KelArrayLength(KelObj array);
-TOVK_API KelObj KelArrayGet(KelObj array, int32_t index); /* the null object out of range */
+TOVK_API KelObj KelArrayGet(KelObj array, int32_t index);             /* the null object out of range */
 TOVK_API void KelArrayPut(KelObj array, int32_t index, KelObj value); /* grows the array when needed */
 TOVK_API void KelArrayInsert(KelObj array, int32_t index, KelObj value);
 TOVK_API void KelArrayRemove(KelObj array, KelObj value); /* the first element equal to the value */
@@ -117,10 +118,10 @@ TOVK_API BXBool KelArrayIsWeakReference(KelObj array, int32_t index);
 /* ---- Streams ---- */
 
 enum {
-  KelStmModeRaw,              /* the bytes as they are stored */
-  KelStmModeDecrypted,        /* deciphered, still encoded by the stream's filters */
-  KelStmModeDecoded,          /* the data itself */
-  KelStmModeRawOwnData,       /* the same three, never from the external file that the stream may name */
+  KelStmModeRaw,        /* the bytes as they are stored */
+  KelStmModeDecrypted,  /* deciphered, still encoded by the stream's filters */
+  KelStmModeDecoded,    /* the data itself */
+  KelStmModeRawOwnData, /* the same three, never from the external file that the stream may name */
   KelStmModeDecryptedOwnData,
   KelStmModeDecodedOwnData
 };
@@ -180,13 +181,13 @@ TOVK_API void KelObjSetCompressibility(KelObj obj, BXBool compressible);
 
 /* ---- Documents ---- */
 
-enum { KelDocCreateInfo = 1 };           /* KelDocCreate: also an information dictionary */
-enum { KelDocOpenRepair = 1 };           /* KelDocOpenParams.flags: rebuild a damaged file */
+enum { KelDocCreateInfo = 1 }; /* KelDocCreate: also an information dictionary */
+enum { KelDocOpenRepair = 1 }; /* KelDocOpenParams.flags: rebuild a damaged file */
 
 typedef struct KelDocOpenParams {
-  size_t size;        /* sizeof(KelDocOpenParams) */
+  size_t size; /* sizeof(KelDocOpenParams) */
   uint32_t flags;
-  BXFileSys fileSys;  /* NULL: the default file system */
+  BXFileSys fileSys; /* NULL: the default file system */
   BXPathName path;
   const char* header; /* NULL: "%PDF-" */
   BXFile file;        /* an open file to read instead of the path; it stays open */
@@ -198,8 +199,8 @@ TOVK_API void KelDocClose(KelDoc doc);
 TOVK_API KelObj KelDocGetRoot(KelDoc doc);
 TOVK_API KelObj KelDocGetInfoDict(KelDoc doc);
 /* The two identifiers of the file; any pointer may be NULL. 0: the document has none. */
-TOVK_API BXBool KelDocGetID(KelDoc doc, const char** changing, const char** permanent, int32_t* changingLength,
-                            int32_t* permanentLength);
+TOVK_API BXBool KelDocGetID(KelDoc doc, const char** changing, const char** permanent,
+                            int32_t* changingLength, int32_t* permanentLength);
 TOVK_API void KelDocSetDirty(KelDoc doc, BXBool dirty);
 TOVK_API BXBool KelDocHasFullCompression(KelDoc doc);
 TOVK_API BXBool KelDocHasPartialCompression(KelDoc doc);
@@ -219,11 +220,11 @@ TOVK_API BXBool KelDocObjIsWithinRange64(KelObj obj, const int64_t* ranges, int3
 /* ---- Saving ---- */
 
 enum {
-  KelSaveFlagCollectGarbage = 0x0001,   /* leave out what nothing refers to; changes the document */
-  KelSaveFlagFull = 0x0002,             /* a whole new file; otherwise an update is appended */
-  KelSaveFlagAdopt = 0x0004,            /* go on with the written file */
-  KelSaveFlagHybrid = 0x0010,           /* object streams that older readers can do without */
-  KelSaveFlagKeepXref = 0x0020,         /* KelDocSaveToFile: write cross-reference data */
+  KelSaveFlagCollectGarbage = 0x0001, /* leave out what nothing refers to; changes the document */
+  KelSaveFlagFull = 0x0002,           /* a whole new file; otherwise an update is appended */
+  KelSaveFlagAdopt = 0x0004,          /* go on with the written file */
+  KelSaveFlagHybrid = 0x0010,         /* object streams that older readers can do without */
+  KelSaveFlagKeepXref = 0x0020,       /* KelDocSaveToFile: write cross-reference data */
   KelSaveFlagNoXref = 0x0040,
   KelSaveFlagForceIncremental = 0x0080, /* append even when the version changed */
   KelSaveFlagDecodeASCII85 = 0x0200,
@@ -234,9 +235,9 @@ enum {
 };
 
 typedef struct KelDocSaveParams {
-  size_t size;              /* sizeof(KelDocSaveParams) */
-  const char* header;       /* NULL: the header line of the document's version */
-  const void* cryptKey;     /* NULL: the file is not encrypted */
+  size_t size;          /* sizeof(KelDocSaveParams) */
+  const char* header;   /* NULL: the header line of the document's version */
+  const void* cryptKey; /* NULL: the file is not encrypted */
   uint32_t cryptKeyLength;
   const void* monitorProcs; /* a progress monitor's procedures, or NULL */
   void* monitorData;
@@ -251,8 +252,10 @@ TOVK_API void KelDocSaveWithParams(KelDoc doc, BXFile file, uint32_t flags, cons
 
 TOVK_API int32_t KelCryptGetVersion(void);
 /* RC4 with the first five bytes of the key; both are the same operation. */
-TOVK_API void KelEncryptData(const void* source, int32_t length, void* target, const void* key, int32_t keyLength);
-TOVK_API void KelDecryptData(const void* source, int32_t length, void* target, const void* key, int32_t keyLength);
+TOVK_API void KelEncryptData(const void* source, int32_t length, void* target, const void* key,
+                             int32_t keyLength);
+TOVK_API void KelDecryptData(const void* source, int32_t length, void* target, const void* key,
+                             int32_t keyLength);
 TOVK_API int32_t KelEncryptGetMaxKeyBytes(int32_t cryptVersion); /* -1: no such version */
 TOVK_API int32_t KelDecryptGetMaxKeyBytes(int32_t cryptVersion);
 

@@ -1,0 +1,34 @@
+/* Arrays. */
+#pragma once
+
+#include "objects/entry.h"
+#include "support/memory.h"
+
+namespace tovk {
+
+/* An enumeration goes over the elements that the array held when it began: before elements move, the views
+ * that are looking at them take a copy of what they have not shown yet. */
+struct KelArrayView {
+  size_t next = 0;
+  Vector<KelObj> copy;
+  bool copied = false;
+  KelArrayView* outer = nullptr;
+};
+
+struct KelArrayValue final : KelValueRec {
+  int64_t memorySize() const override { return 40 + 8 * static_cast<int64_t>(elements.capacity()); }
+  void clear() override;
+  void save(KelDoc doc, BXStmRec& target) const override;
+  void restore(KelDoc doc, BXStmRec& source) override;
+
+  Vector<KelObj> elements;
+  KelArrayView* view = nullptr;
+};
+
+int32_t KelArrayIndexOf(KelObj array, KelObj value); /* -1 for none */
+void KelArraySetLength(KelObj array, int32_t length);
+void KelArrayEnum(KelObj array, KelObjEnumProc procedure, void* clientData); /* see KelDictEnum */
+void KelArrayDestroyDirectAt(KelObj array, const Vector<uint32_t>& indices);
+void KelArrayCopyFixeds(KelObj array, BXFixed* values, int32_t count);
+
+}  // namespace tovk

@@ -1,0 +1,23 @@
+/* Collections: objects that a save stores together in compressed object streams. */
+#pragma once
+
+#include "objects/value.h"
+#include "support/memory.h"
+
+namespace tovk {
+
+struct KelObjCollectionRec {
+  Set<uint32_t> members;           /* object numbers */
+  Set<KelObj, KelObjLess> streams; /* the object streams that were written for it */
+  KelObj firstStream = {};
+  bool enumerating = false;
+};
+
+KelObjCollectionRec& KelObjCollectionGetRec(KelObjCollection collection);
+/* Notes that an object stream was written for the collection; other objects are ignored. */
+void KelObjCollectionAddStream(KelObjCollectionRec& collection, KelObj stream);
+void KelObjCollectionSetFirstStream(KelObjCollectionRec& collection, KelObj stream);
+/* Lets all members go and destroys the streams that were written. */
+void KelObjCollectionClear(KelDoc doc, KelObjCollectionRec& collection);
+
+}  // namespace tovk

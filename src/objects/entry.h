@@ -1,0 +1,162 @@
+/* An entry holds one object that does not fit into a KelObj: every numbered object, and the strings,
+ * dictionaries, arrays and 64-bit integers that lie inside others.
+ *
+ * Values are loaded on first use and may leave memory again: the object table writes strings, dictionaries
+ * and arrays to the document's temporary storage when too much is loaded, and reads them back when they are
+ * asked for. A lock keeps a value in memory while somebody works on it. */
+#pragma once
+
+#include <cstdint>
+
+#include "objects/value.h"
+#include "support/memory.h"
+
+namespace tovk {
+
+/* What an entry of a string, dictionary, array or stream points to. The sizes are what the document counts
+ * as storage, not what the allocator gives. */
+struct KelValueRec : BXAlloc {
+  virtual ~KelValueRec() = default;
+  virtual int64_t memorySize() const = 0;
+  virtual void clear() {}                                /* lets go of the direct objects inside */
+  virtual void save(KelDoc doc, BXStmRec& target) const; /* to the temporary storage */
+  virtual void restore(KelDoc doc, BXStmRec& source);
+};
+
+enum KelLoadState : uint8_t {
+  kelNotRead, /* the cross-reference data was not looked at yet */
+  kelFree,
+  kelAtOffset, /* in the file, at `place` */
+  kelInObjStm,
+  kelSaved, /* loaded, and a copy lies in the temporary storage at `place` */
+  kelLoaded,
+  kelUnloaded /* only in the temporary storage, at `place` */
+};
+
+enum KelEntryFlag : uint8_t {
+  kelEntryIndirect = 0x01,
+  kelEntryReportPosition = 0x04, /* the writer reports where it wrote the object */
+  kelEntryHexString = 0x08,
+  kelEntryModified = 0x10,
+  kelEntryNotCompressible = 0x20,
+  kelEntryLoading = 0x40 /* being read: whoever needs it meanwhile goes round in a circle */
+};
+
+struct KelObjEntry {
+  union {
+    KelValueRec* record;
+    int32_t integer;
+    int64_t integer64;
+    float real;
+    uint32_t boolean;
+    uint32_t name; /* an atom, or for a long name its place in the document's names */
+    uint32_t nextFree;
+  };
+  uint64_t place;
+  uint32_t id; /* the id word */
+  union {
+    uint32_t container;  /* direct: the id word of what holds it, 0 for nothing */
+    uint32_t saveNumber; /* indirect: the number in the file */
+  };
+  uint16_t generation;
+  uint16_t locks;
+  KelInternalType type; /* kelAny until it is known */
+  KelLoadState state;
+  uint8_t flags;
+
+  bool isIndirect() const { return flags & kelEntryIndirect; }
+  bool isLoaded() const { return state == kelSaved || state == kelLoaded; }
+  bool isModified() const { return flags & kelEntryModified; }
+  bool hasRecord() const { return type >= kelString && type <= kelStream; }
+  uint32_t number() const { return id & kelNumberMask; }
+  KelDoc doc() const { return KelDocFromIndex(id); }
+};
+
+/* Where the last save wrote an object. */
+enum KelWrittenKind : uint8_t { kelWrittenTemporary, kelWrittenToInput, kelNotWritten };
+
+struct KelIndirectEntry : KelObjEntry {
+  KelWrittenKind writtenKind;
+  uint16_t saveGeneration;
+  uint64_t written;
+  uint32_t collection;   /* index + 1 in the document's collections, 0 for none */
+  uint32_t objStmNumber; /* the object stream that holds it in the file, 0 for none */
+  uint32_t objStmIndex;
+  uint32_t modifiedStamp; /* the document's use stamp when it was last changed */
+};
+
+inline KelIndirectEntry* asIndirect(KelObjEntry* entry) { return static_cast<KelIndirectEntry*>(entry); }
+
+/* Keeps an entry's value in memory. */
+class KelObjEntryLock {
+ public:
+  explicit KelObjEntryLock(KelObjEntry* entry) : entry_(entry) {
+    if (entry_) ++entry_->locks;
+  }
+  ~KelObjEntryLock() {
+    if (entry_) --entry_->locks;
+  }
+  KelObjEntryLock(const KelObjEntryLock&) = delete;
+  KelObjEntryLock& operator=(const KelObjEntryLock&) = delete;
+
+ private:
+  KelObjEntry* entry_;
+};
+
+/* Counts in the document's storage by how much a record grows or shrinks while this lives. */
+class KelValueSizeTracker {
+ public:
+  KelValueSizeTracker(KelDoc doc, const KelValueRec& record)
+      : doc_(doc), record_(record), before_(record.memorySize()) {}
+  ~KelValueSizeTracker();
+  KelValueSizeTracker(const KelValueSizeTracker&) = delete;
+  KelValueSizeTracker& operator=(const KelValueSizeTracker&) = delete;
+
+ private:
+  KelDoc doc_;
+  const KelValueRec& record_;
+  int64_t before_;
+};
+
+KelObj KelObjFromEntry(const KelObjEntry* entry);
+
+/* Makes the value available; raises for a free entry. */
+void KelObjEntryLoad(KelObjEntry* entry);
+/* The record of a string, array or stream, loaded. */
+KelValueRec* KelObjEntryGetValue(KelObjEntry* entry);
+
+/* Gives the entry a new record, which it owns, and destroys the old one. */
+void KelObjEntrySetValueRec(KelObjEntry* entry, KelValueRec* record, KelInternalType type);
+/* Forgets a loaded value, which is then read again from the file. */
+void KelObjEntryDiscardValue(KelObjEntry* entry);
+/* After every change of a value: the saved copy is stale, and the objects around it are modified too. */
+void KelObjEntryMarkChanged(KelObjEntry* entry);
+void KelObjEntryMarkModified(KelObjEntry* entry);
+/* A new object of the document that owns `record`. */
+KelObj KelNewTableHeld(KelDoc doc, bool indirect, KelValueRec* record, KelInternalType type);
+
+void KelObjEntrySaveToTemp(KelObjEntry* entry);
+/* Moves the value out of memory; nothing happens to locked ones, numbers, names and streams. */
+void KelObjEntryUnload(KelObjEntry* entry);
+/* As good as new: what the entry of a new object looks like. */
+void KelObjEntryReset(KelObjEntry* entry);
+
+bool KelObjEntryInCollection(const KelObjEntry* entry);
+bool KelObjEntryInObjStm(const KelObjEntry* entry);
+bool KelObjEntryIsCompressible(const KelObjEntry* entry);
+void KelObjEntrySetCompressible(KelObjEntry* entry, bool compressible);
+bool KelObjEntryModifiedSince(const KelIndirectEntry* entry, uint32_t stamp);
+
+void KelObjUnload(KelObj obj);
+void KelObjSaveToTemp(KelObj obj);
+/* "/N12" or "D3": a name for the object in PostScript output. */
+void KelObjGetRefName(KelObj obj, char* buffer, bool slash);
+uint32_t KelObjGetSaveNumber(KelObj obj);
+uint16_t KelObjGetSaveGeneration(KelObj obj);
+KelObj KelDocGetObjBySaveNumber(KelDoc doc, uint32_t number);
+BXBool KelObjIsModified(KelObj obj);
+BXBool KelObjIsModifiedIndirect(KelObj obj);
+BXBool KelObjSetReportPosition(KelObj obj, BXBool on);
+BXBool KelDocGetObjCompressibility(KelDoc doc, uint32_t number);
+
+}  // namespace tovk

@@ -1,0 +1,37 @@
+/* How objects end. Nothing counts references: an object lives until it is destroyed or its document closes. A
+ * client acquires what must survive the library's own clean-up. */
+#pragma once
+
+#include "objects/value.h"
+
+namespace tovk {
+
+/* Keeps an object acquired. */
+class KelObjHolder {
+ public:
+  explicit KelObjHolder(KelObj obj);
+  KelObjHolder(const KelObjHolder& other) : KelObjHolder(other.obj_) {}
+  KelObjHolder& operator=(const KelObjHolder& other);
+  ~KelObjHolder();
+  KelObj Get() const { return obj_; }
+
+ private:
+  KelObj obj_;
+};
+
+void KelObjEntryDestroy(KelObjEntry* entry);
+/* With the direct objects inside, and the indirect ones that it refers to (but not what those refer to). */
+void KelObjDestroyDeep(KelObj obj);
+/* The direct objects inside, unless somebody has acquired them; with `destroy`, the object itself too. */
+void KelObjDestroyUnacquired(KelObj obj, bool destroy);
+/* Drops what is in memory, so that an indirect object is read again from the file. False when it is not
+ * there. */
+bool KelObjRevert(KelObj* obj);
+
+/* The dictionary, array or stream that holds a direct object; null for none. */
+KelObj KelObjGetContainer(KelObj obj);
+/* Ties a direct value to the container that will hold it, or sets it free when that is null. A value has one
+ * container: `strict` refuses even the same one again. */
+void KelObjAdoptIntoContainer(KelObj* value, KelObj container, bool strict);
+
+}  // namespace tovk

@@ -1,0 +1,53 @@
+/* The names that a document uses, beside the atoms of the library's start.
+ *
+ * Most names of most files are known when the library starts, and are atoms. Any other name gets a place in
+ * the list of the document that it was met in, and goes with that document; it becomes an atom only when
+ * somebody asks for its number. So a name has exactly one key in a document, and equal names are equal
+ * numbers: the atom, or its place with the top bit set. */
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <string_view>
+
+#include "objects/value.h"
+#include "support/memory.h"
+
+namespace tovk {
+
+using KelKey = uint32_t;
+
+inline constexpr KelKey kelNoKey = 0xFFFFFFFF;
+inline constexpr size_t kelLongestName = 127;
+
+class KelNames {
+ public:
+  KelKey add(std::string_view text);
+  KelKey find(std::string_view text) const; /* kelNoKey when the document has no such name */
+  KelKey add(BXAtom atom);
+  KelKey find(BXAtom atom) const;
+
+  std::string_view text(KelKey key) const;
+  BXAtom atom(KelKey key);         /* makes one when there is none */
+  uint32_t hash(KelKey key) const; /* orders the entries of a dictionary */
+
+ private:
+  struct LongName {
+    String text;
+    uint32_t hash;
+    BXAtom atom;
+  };
+  std::deque<LongName, Allocator<LongName>> list_; /* the texts stay where they are */
+  HashMap<std::string_view, uint32_t> places_;
+};
+
+/* A name as a direct value of the document, and the key of any name object in a document. */
+KelObj KelNameFromKey(KelDoc doc, KelKey key);
+KelKey KelKeyFromName(KelDoc doc, KelObj name);   /* adds it */
+KelKey KelFindKeyOfName(KelDoc doc, KelObj name); /* kelNoKey when the document has no such name */
+
+KelObj KelNewNameFromText(KelDoc doc, bool indirect, std::string_view text);
+/* The text of a name object, terminated; it stays as long as its document. */
+std::string_view KelNameGetString(KelObj obj);
+
+}  // namespace tovk

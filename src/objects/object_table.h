@@ -1,0 +1,91 @@
+/* The two tables of a document: the indirect objects by number, and the direct objects that need an entry.
+ *
+ * Entries come in blocks that are filled when one of their numbers is first looked up, and never move. The
+ * entries of a file's oldest cross-reference section are read one by one when they are needed. So opening a
+ * file costs no more than a list of empty blocks.
+ *
+ * The document counts the size of what is loaded. When it grows too large, the blocks that were not used for
+ * the longest time give up their values to the temporary storage. */
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <memory>
+
+#include "objects/entry.h"
+#include "support/memory.h"
+
+namespace tovk {
+
+template <class Entry>
+struct KelObjBlock {
+  uint32_t stamp = 0; /* of the last look-up */
+  std::unique_ptr<Entry[]> entries;
+};
+
+template <class Entry>
+struct KelObjTable {
+  uint32_t size = 0; /* one more than the highest number */
+  uint32_t perBlock = 0;
+  uint32_t cursors[2] = {}; /* how far a purge got, in use stamps: the gentle one, the full one */
+  Vector<KelObjBlock<Entry>> blocks;
+};
+
+/* ---- Finding entries ---- */
+
+KelIndirectEntry* KelDocLookupIndirect(KelDoc doc, uint32_t number); /* raises beyond the table */
+KelObjEntry* KelDocLookupDirect(KelDoc doc, uint32_t index);
+KelObjEntry* KelObjGetEntry(uint32_t idWord);
+/* The entry of a number, with its cross-reference data read. */
+KelIndirectEntry* KelDocGetLoadedEntry(KelDoc doc, uint32_t number);
+/* The entry that an object header of the file names; raises when the generation is another. */
+KelIndirectEntry* KelDocGetEntryChecked(KelDoc doc, uint32_t number, uint16_t generation);
+/* Null for what was never looked up, is free, or is of another generation; changes nothing. */
+KelObjEntry* KelObjGetEntryIfPresent(const KelObj* obj);
+KelObjEntry* KelObjGetEntryAny(KelObj obj);
+
+/* ---- Making them ---- */
+
+KelIndirectEntry* KelDocGetOrAddEntry(KelDoc doc, uint32_t number); /* the table grows to hold the number */
+KelObjEntry* KelDocNewEntry(KelDoc doc, bool indirect);
+/* Puts an entry on the list of free ones. `quiet` does not count as a change of the document. */
+void KelDocFreeEntry(KelDoc doc, KelObjEntry* entry, bool quiet);
+/* Makes room for `size` numbers, without any entries yet. */
+void KelDocEnsureIndirectBlocks(KelDoc doc, uint32_t size);
+
+/* ---- Numbers in the file ---- */
+
+/* The place in the table for a number that was read from the file. Everything read goes through this. */
+uint32_t KelDocTranslateObjNum(KelDoc doc, uint32_t number);
+
+struct KelSaveID {
+  uint32_t number;
+  uint16_t generation;
+};
+/* The number and generation under which a save writes the object. */
+KelSaveID KelObjGetSaveID(const KelIndirectEntry* entry);
+
+/* ---- Cross-reference data on demand ---- */
+
+/* Reads the record of an entry that no newer section has set. */
+void KelDocLoadEntry(KelDoc doc, KelIndirectEntry* entry);
+/* The same for all of the number's block, for walks over the table. */
+void KelDocLoadBlockXref(KelDoc doc, uint32_t number);
+
+/* ---- Storage ---- */
+
+void KelDocTouch(KelDoc doc);
+/* Counts bytes of loaded values, and purges when there are too many. */
+void KelDocAddStorage(KelDoc doc, int64_t delta);
+
+/* ---- Walks ---- */
+
+/* Every entry of the indirect table from `first` on, with its cross-reference data read. The procedure
+ * answers false to stop. */
+template <class F>
+void KelDocForEachIndirect(KelDoc doc, uint32_t first, F&& procedure);
+/* Every direct entry that is in use. */
+template <class F>
+void KelDocForEachDirect(KelDoc doc, F&& procedure);
+
+}  // namespace tovk

@@ -1,0 +1,97 @@
+/* What a KelObj says by itself, and how the rest is found.
+ *
+ * The first four bytes of a value are its type, whether it is indirect, and its generation. The last four
+ * are, for a direct number, boolean or name, the value; otherwise the id word: the document's slot in bits
+ * 24-31, bit 23 set for an indirect object, and in bits 0-22 the object's number (or, for a direct object,
+ * its place in the document's table of direct objects). A long name - one that is no atom of the library's
+ * start - holds its place in the document's list of names instead, and needs no entry of its own.
+ *
+ * Everything that reads an object goes through KelObjResolve, which loads it on first use. */
+#pragma once
+
+#include <bit>
+#include <cstdint>
+
+#include "objects/error_codes.h"
+#include "support/errors.h"
+#include "tovk/kel.h"
+
+namespace tovk {
+
+enum KelInternalType : uint8_t {
+  kelNull,
+  kelInteger,
+  kelReal,
+  kelBoolean,
+  kelName,
+  kelString,
+  kelDict,
+  kelArray,
+  kelStream,
+  kelInteger64, /* an integer that needs an entry */
+  kelLongName = 11,
+  kelDictOrStream = 14, /* only as an expected type */
+  kelAny = 15,          /* as an expected type; else: not known before the object is loaded */
+  kelReference = 15     /* of a parsed value */
+};
+
+struct KelObjEntry;
+
+inline constexpr uint32_t kelIndirectBit = 0x800000;
+inline constexpr uint32_t kelNumberMask = 0x7FFFFF;
+
+inline constexpr KelObj kelNullObj = {};
+
+inline bool KelObjIsNullValue(KelObj obj) { return std::bit_cast<uint64_t>(obj) == 0; }
+inline bool KelObjIsDirectScalar(KelObj obj) { return !obj.indirect && obj.type <= kelName; }
+/* A direct string, dictionary, array or 64-bit integer: it has an entry, and belongs to one container. */
+inline bool KelObjIsDirectTableHeld(KelObj obj) {
+  return !obj.indirect && obj.type > kelName && obj.type != kelLongName;
+}
+inline bool KelObjHasEntry(KelObj obj) { return obj.indirect || KelObjIsDirectTableHeld(obj); }
+inline bool sameBits(KelObj a, KelObj b) { return std::bit_cast<uint64_t>(a) == std::bit_cast<uint64_t>(b); }
+
+inline uint32_t KelMakeIDWord(uint32_t slot, uint32_t number, bool indirect) {
+  return slot << 24 | (indirect ? kelIndirectBit : 0) | number;
+}
+
+constexpr KelType publicType(KelInternalType type) {
+  return type == kelInteger64 ? KelTypeInteger : type == kelLongName ? KelTypeName : KelType(type);
+}
+
+/* A resolved object. `entry` is null for what has none, and for a reference to nothing (whose type is null).
+ */
+struct KelObjView {
+  KelInternalType type;
+  KelObj obj;
+  KelDoc doc;
+  KelObjEntry* entry;
+};
+
+/* The document in the slot that an id word names; null when it is closed. */
+KelDoc KelDocFromIndex(uint32_t idWord);
+
+/* Finds and loads an object, and raises unless it has the expected public type (kelAny, or kelDictOrStream).
+ * Without `load` it is only loaded when its type is not known yet. */
+KelObjView KelObjResolve(KelObj obj, KelInternalType expected, bool load = true);
+[[noreturn]] void KelRaiseWrongType(KelInternalType expected);
+
+KelInternalType KelObjGetInternalType(KelObj obj);
+inline bool KelObjIsNull(KelObj obj) { return KelObjGetType(obj) == KelTypeNull; }
+
+/* A strict order of the bare values, for sets and maps of objects. */
+int KelObjCompareValues(const KelObj* a, const KelObj* b);
+struct KelObjLess {
+  bool operator()(KelObj a, KelObj b) const {
+    return std::rotl(std::bit_cast<uint64_t>(a), 32) < std::rotl(std::bit_cast<uint64_t>(b), 32);
+  }
+};
+
+/* The hash and compare procedures for the support layer's hash tables with objects as keys. */
+uint16_t KelObjHashModulo(const void* obj, uint16_t keySize, uint16_t buckets);
+BXBool KelObjHashEqual(const void* a, const void* b, uint16_t keySize);
+
+/* Null for what is absent: a free object or a number beyond the table. */
+int32_t KelDocGetNumObjects(KelDoc doc);
+
+}  // namespace tovk

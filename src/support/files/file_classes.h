@@ -1,0 +1,123 @@
+/* Files and path names that several owners share: the last one to let go closes the file and releases the
+ * path, and removes a temporary file. */
+#pragma once
+
+#include <memory>
+
+#include "support/memory.h"
+#include "support/streams/stream.h"
+#include "tovk/bx.h"
+
+namespace tovk {
+
+struct PathNameRec : BXAlloc {
+  PathNameRec(BXPathName path, BXFileSys fileSys, bool removeAtEnd, bool adopt);
+  ~PathNameRec();
+  PathNameRec(const PathNameRec&) = delete;
+  PathNameRec& operator=(const PathNameRec&) = delete;
+
+  BXErrorCode Remove(); /* once; a failed removal may be tried again */
+
+  BXPathName path;
+  BXFileSys fileSys;
+  bool removeAtEnd;
+  bool removed = false;
+};
+
+/* A path name together with its file system; may be empty. */
+class PathName {
+ public:
+  PathName() = default;
+  /* `adopt` takes the path over, else it is copied. */
+  PathName(BXPathName path, BXFileSys fileSys, bool removeAtEnd = false, bool adopt = false);
+  explicit PathName(BXFile file, bool removeAtEnd = false);
+
+  BXPathName Get() const { return record_ ? record_->path : nullptr; }
+  BXFileSys GetFileSys() const { return record_ ? record_->fileSys : nullptr; }
+  BXErrorCode GetNameAsText(BXText text) const;
+  PathNameRec* operator->() const { return record_.get(); }
+  explicit operator bool() const { return record_ != nullptr; }
+
+ private:
+  std::shared_ptr<PathNameRec> record_;
+};
+
+/* A new temporary name near another path, whose file goes with the last owner. */
+class TempPathName : public PathName {
+ public:
+  explicit TempPathName(BXFileSys fileSys, const PathName& near = {});
+};
+
+struct FileRec : BXAlloc {
+  FileRec(BXFile file, bool closeAtEnd);
+  FileRec(PathName path, uint16_t mode, bool closeAtEnd, bool removeOnClose); /* opens it, or raises */
+  ~FileRec();
+  FileRec(const FileRec&) = delete;
+  FileRec& operator=(const FileRec&) = delete;
+
+  /* Whatever it answers, the file is closed. Close what was written explicitly: only this tells of errors. */
+  BXErrorCode Close();
+  BXErrorCode RenameTo(const PathName& newPath);
+
+  BXFile file = nullptr;
+  PathName path;
+  bool closeAtEnd;
+  bool removeOnClose = false;
+  bool open = false;
+};
+
+class File {
+ public:
+  File() = default;
+  File(BXFile file, bool closeAtEnd);
+  static File Open(const PathName& path, uint16_t mode, bool closeAtEnd = true, bool removeOnClose = false);
+
+  BXFile Get() const { return record_ && record_->open ? record_->file : nullptr; }
+  FileRec* operator->() const { return record_.get(); }
+  explicit operator bool() const { return record_ != nullptr; }
+
+ private:
+  std::shared_ptr<FileRec> record_;
+};
+
+/* A file and a stream over it, for reading (mode 1) or writing (mode 2). */
+class FileStm {
+ public:
+  FileStm() = default;
+  explicit FileStm(File file, uint16_t mode = kBXFileRead, size_t bufferSize = 0);
+
+  const IOStm& GetStm() const { return stream_; }
+
+ private:
+  File file_;
+  IOStm stream_; /* goes first */
+};
+
+/* While it lives, reads of a file do not wait for missing bytes, or do. */
+class BXFileModeScope {
+ public:
+  BXFileModeScope(BXFile file, bool noWait, bool active = true);
+  ~BXFileModeScope();
+  BXFileModeScope(const BXFileModeScope&) = delete;
+  BXFileModeScope& operator=(const BXFileModeScope&) = delete;
+
+ private:
+  BXFile file_;
+  bool active_;
+  bool saved_ = false;
+};
+
+/* Moves a stream somewhere, and back at the end. */
+class IOStmPositionScope {
+ public:
+  IOStmPositionScope(IOStm stream, uint64_t position);
+  ~IOStmPositionScope();
+  IOStmPositionScope(const IOStmPositionScope&) = delete;
+  IOStmPositionScope& operator=(const IOStmPositionScope&) = delete;
+
+ private:
+  IOStm stream_;
+  uint64_t saved_;
+};
+
+}  // namespace tovk

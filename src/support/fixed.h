@@ -1,0 +1,34 @@
+/* 16.16 fixed-point numbers, the unit of page geometry. The two extreme values stand for infinity: what does
+ * not fit saturates there. The exported half of these functions is declared in tovk/bx.h. */
+#pragma once
+
+#include <cstdint>
+
+#include "tovk/bx.h"
+
+namespace tovk {
+
+inline constexpr BXFixed fixedOne = 0x10000;
+inline constexpr BXFixed fixedMax = INT32_MAX;
+inline constexpr BXFixed fixedMin = INT32_MIN;
+
+/* A sum that wraps, as sums of coordinates do. */
+constexpr BXFixed fixedAdd(BXFixed a, BXFixed b) {
+  return static_cast<BXFixed>(static_cast<uint32_t>(a) + static_cast<uint32_t>(b));
+}
+constexpr BXFixed fixedSub(BXFixed a, BXFixed b) {
+  return static_cast<BXFixed>(static_cast<uint32_t>(a) - static_cast<uint32_t>(b));
+}
+
+/* The product that matrices use: exact where a factor is 1, -1 or a whole number. */
+BXFixed BXFixedMulFast(BXFixed a, BXFixed b);
+BXFixed BXFixedAddClamped(BXFixed a, BXFixed b);
+BXFixed BXFixedSqrt(BXFixed x); /* of its absolute value */
+BXFixed BXFixedHypot(BXFixed x, BXFixed y);
+BXFixed BXInt16RatioToFixed(int16_t a, int16_t b);
+
+constexpr double BXFixedToDouble(BXFixed x) { return x / 65536.0; }
+BXFixed BXFloatToFixed(
+    double number); /* FloatToBXFixed, but without losing precision to a float on the way */
+
+}  // namespace tovk
