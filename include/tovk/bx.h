@@ -508,7 +508,7 @@ TOVK_API BXBool BXFileGetMDFile(BXFile file, BXMDFile* handle, BXFileSys* fileSy
 TOVK_API BXBool BXFileFromMDFile(BXMDFile handle, BXFileSys fileSys, BXFile* file);
 
 /* Files that a client serves in pieces: the library asks for ranges, the client pushes the bytes. */
-TOVK_API void BXFileMReadRequest(BXFile file, BXFileRange* ranges, int32_t count);
+TOVK_API void BXFileMReadRequest(BXFile file, const BXFileRange* ranges, int32_t count);
 TOVK_API void BXFilePushData(BXFile file, const void* data, int32_t offset, int32_t length);
 TOVK_API void BXFileClearOutstandingMReads(BXFile file);
 TOVK_API BXBool BXFileHasOutstandingMReads(BXFile file);

@@ -1,0 +1,64 @@
+/* Files of the machine. The functions answer 0 or an errno value. Calls that a signal interrupts are
+ * repeated, and short reads and writes continued, so that nobody else has to think of them. */
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+
+namespace tovk::os {
+
+/* A descriptor that closes itself. Close it explicitly where an error of closing matters. */
+class Descriptor {
+ public:
+  Descriptor() = default;
+  explicit Descriptor(int number) : number_(number) {}
+  Descriptor(Descriptor&& other) noexcept : number_(other.release()) {}
+  Descriptor& operator=(Descriptor&& other) noexcept;
+  ~Descriptor() { close(); }
+
+  int get() const { return number_; }
+  int release();
+  int close();
+  explicit operator bool() const { return number_ >= 0; }
+
+ private:
+  int number_ = -1;
+};
+
+/* Opens without ever waiting. Only what has positions can be opened: no folder, no pipe. */
+int open(const char* path, int flags, Descriptor& file);
+
+/* `done` tells how far it came, also after an error. A read that comes short met the end. */
+int readAt(int file, void* buffer, size_t count, int64_t offset, size_t& done);
+int writeAt(int file, const void* data, size_t count, int64_t offset, size_t& done);
+int sizeOf(int file, int64_t& size);
+int resize(int file, int64_t size);
+
+/* Down to the disk: a file, or the names in a folder. */
+int sync(int file);
+int syncFolder(const char* folder);
+
+/* Against other opens of the same file, by anybody; EWOULDBLOCK when one is in the way. Where files cannot be
+ * locked, all goes well. */
+int lock(int file, bool exclusive);
+void unlock(int file);
+
+/* Whether two names or descriptors lead to one file. */
+bool isSame(int file, int other);
+bool isSame(int file, const char* path);
+
+/* Renames, but never onto something: EEXIST. */
+int renameToNew(const char* from, const char* to);
+/* The two files trade their names in one step; EINVAL where the file system cannot do that. */
+int exchange(const char* a, const char* b);
+
+/* A new file that only its owner can read, with a name that nobody can guess; the name stays. */
+int createTemporary(const std::string& folder, std::string& path, Descriptor& file);
+/* One without a name, which is gone when it is closed. */
+int createAnonymous(Descriptor& file);
+/* Where temporary files go, and a new folder there for this user alone. */
+std::string temporaryFolder();
+int createTemporaryFolder(std::string& folder);
+
+}  // namespace tovk::os

@@ -1,0 +1,24 @@
+/* The time of day, and how the machine's zone sees it. */
+#pragma once
+
+#include <cstdint>
+
+#include "tovk/bx.h"
+
+namespace tovk {
+
+int64_t currentSeconds(); /* since the start of 1970, UTC */
+
+/* Minutes east of UTC, daylight saving time included: at an instant, or now. */
+int32_t localOffsetAt(int64_t seconds);
+inline int32_t BXCurrentLocalOffset() { return localOffsetAt(currentSeconds()); }
+
+/* False for an instant that the record cannot hold. */
+bool BXSecsToLocalTimeRec(int64_t seconds, BXTimeRec* record);
+/* Now; in test mode always the same morning of 1999. */
+bool BXGetLocalTimeRec(BXTimeRec* record);
+
+/* Grows by one every 16 milliseconds, whatever happens to the clock on the wall. */
+uint32_t BXTickCount();
+
+}  // namespace tovk
