@@ -24,6 +24,9 @@ typedef KelObj PDAnnot;
 typedef KelObj PDBookmark;
 typedef KelObj PDThread;
 typedef KelObj PDFileSpec;
+typedef KelObj PDViewDest;
+typedef KelObj PDTrans;
+typedef struct PDThumbRec* PDThumb;
 typedef struct PDOCContextRec* PDOCContext; /* which optional content shows */
 
 /* ---- Opening, creating and closing ---- */
@@ -388,13 +391,90 @@ TOVK_API void PDDocRemoveNameTree(PDDoc doc, BXAtom name);
 
 /* ---- Files that documents name or hold ---- */
 
+/* Takes over the conversion between file specifications and paths for the file systems of a client. */
+typedef struct PDFileSpecHandlerRec {
+  uint32_t size; /* sizeof(PDFileSpecHandlerRec) */
+  KelObj (*newFromPath)(void* clientData, PDDoc doc, BXPathName path, BXPathName relativeTo);
+  BXPathName (*acquirePath)(void* clientData, PDFileSpec spec, BXPathName relativeTo);
+  void* reserved;
+  BXFileSys fileSys; /* of specifications that name this handler's file system */
+} PDFileSpecHandlerRec;
+
+TOVK_API void PDRegisterFileSpecHandler(BXFileSys fileSys, const PDFileSpecHandlerRec* handler, void* clientData);
+TOVK_API void PDRegisterFileSpecHandlerByName(BXAtom fileSysName, BXFileSys fileSys,
+                                              const PDFileSpecHandlerRec* handler, void* clientData);
+TOVK_API BXBool PDFileSpecIsValid(PDFileSpec spec);
+TOVK_API PDFileSpec PDFileSpecFromKelObj(KelObj obj);
+TOVK_API KelObj PDFileSpecGetKelObj(PDFileSpec spec);
+TOVK_API PDDoc PDFileSpecGetDoc(PDFileSpec spec);
+TOVK_API BXAtom PDFileSpecGetFileSysName(PDFileSpec spec);
+TOVK_API BXFileSys PDFileSpecGetFileSys(PDFileSpec spec); /* NULL: a file system that nobody registered */
+/* The path as the document has it. Answers its length; at most `size` - 1 bytes are copied. */
+TOVK_API int32_t PDFileSpecGetDIPath(PDFileSpec spec, char* buffer, int32_t size);
+TOVK_API BXPathName PDFileSpecAcquireBXPath(PDFileSpec spec, BXPathName relativeTo); /* release it; may be NULL */
+TOVK_API PDFileSpec PDFileSpecNewFromBXPath(PDDoc doc, BXFileSys fileSys, BXPathName path, BXPathName relativeTo);
+
 /* ---- Destinations ---- */
+
+#define kPDUnspecified ((BXFixed)INT32_MIN) /* a coordinate or zoom that stays as it is */
+
+/* A page and how to show it. Fit types are XYZ, Fit, FitH, FitV, FitR, FitB, FitBH and FitBV. */
+TOVK_API PDViewDest PDViewDestCreate(PDDoc doc, PDPage page, BXAtom fitType, const BXFixedRect* rect, BXFixed zoom);
+TOVK_API void PDViewDestDestroy(PDViewDest dest);
+TOVK_API BXBool PDViewDestIsValid(PDViewDest dest);
+TOVK_API PDViewDest PDViewDestFromKelObj(KelObj obj);
+TOVK_API KelObj PDViewDestGetKelObj(PDViewDest dest);
+TOVK_API void PDViewDestGetAttr(PDViewDest dest, int32_t* page, BXAtom* fitType, BXFixedRect* rect, BXFixed* zoom);
+/* What a named destination stands for; anything else is answered as it is. */
+TOVK_API KelObj PDViewDestResolve(KelObj dest, PDDoc doc);
+TOVK_API KelObj PDNameTreeLookup(KelObj tree, const char* key, int32_t length);
 
 /* ---- Page transitions ---- */
 
+TOVK_API BXBool PDTransIsValid(PDTrans trans);
+TOVK_API PDTrans PDTransNull(void);
+TOVK_API PDTrans PDTransFromKelObj(KelObj obj);
+TOVK_API KelObj PDTransGetKelObj(PDTrans trans);
+TOVK_API BXBool PDTransEqual(PDTrans a, PDTrans b);
+TOVK_API PDTrans PDTransNew(PDDoc doc, BXAtom style, BXFixed seconds);
+TOVK_API PDTrans PDTransNewFromKelDoc(KelDoc doc, BXAtom style, BXFixed seconds);
+TOVK_API BXAtom PDTransGetSubtype(PDTrans trans);
+TOVK_API BXFixed PDTransGetDuration(PDTrans trans);
+TOVK_API BXBool PDPageHasTransition(PDPage page);
+TOVK_API PDTrans PDPageGetTransition(PDPage page);
+TOVK_API void PDPageSetTransition(PDPage page, PDTrans trans);
+TOVK_API BXFixed PDPageGetDuration(PDPage page); /* how long it is shown, in seconds; -1: until somebody turns it */
+TOVK_API void PDPageSetDuration(PDPage page, BXFixed seconds);
+
 /* ---- Thumbnails ---- */
 
+TOVK_API PDThumb PDPageAcquireThumb(PDPage page); /* NULL when the page has none */
+TOVK_API void PDThumbRelease(PDThumb thumb);
+/* Its pixels, to be closed with BXStmClose. Any pointer may be NULL. */
+TOVK_API BXStm PDThumbGetImageData(PDThumb thumb, int32_t* height, int32_t* width, int32_t* bitsPerComponent,
+                                   BXAtom* colorSpace);
+/* The colours of an indexed thumbnail; NULL for any other. */
+TOVK_API BXStm PDThumbGetIndexedColorSpace(PDThumb thumb, int32_t* highest, BXAtom* base);
+
 /* ---- Tokens of page contents ---- */
+
+enum { kPDTokenNone = 0, kPDTokenInteger = 1, kPDTokenReal = 2, kPDTokenText = 4, kPDTokenString = 5 };
+
+typedef struct PDPageStmToken {
+  uint32_t size;
+  uint32_t type;
+  uint32_t flags; /* 1: a string in hexadecimal form */
+  int32_t value;  /* of a number; reals are BXFixed */
+  char text[256]; /* a name with its slash, an operator, a delimiter, or the bytes of a string */
+  uint32_t length;
+} PDPageStmToken;
+
+/* Given a string that does not fit the record. */
+typedef void (*PDPageStmStringProc)(const char* bytes, int32_t length, void* clientData);
+
+/* Reads the next token of page contents; flag 1 skips comments. Answers the bytes that it took. */
+TOVK_API int32_t PDPageStmGetToken(BXStm stream, uint32_t flags, PDPageStmStringProc overflow, void* clientData,
+                                   PDPageStmToken* token);
 
 /* ---- Documents that arrive in pieces ---- */
 

@@ -3,6 +3,7 @@
 
 #include <array>
 
+#include "document/file_specs.h"
 #include "document/preferences.h"
 #include "document/security.h"
 #include "support/memory.h"
@@ -23,6 +24,7 @@ struct PDGlobals {
   Vector<RegisteredCryptHandler> cryptHandlers;
   Vector<RegisteredPermHandler> permHandlers;
   const PDPermHandlerRec* usageRights = nullptr;
+  Vector<RegisteredFileSpecHandler> fileSpecHandlers;
 
   /* Getters that would swallow an error raise it; set while pages of a file are read that arrives in pieces. */
   bool raiseOriginalErrors = false;
