@@ -10,7 +10,7 @@
 #include "tovk/notifications.h"
 #include "tovk/pd.h"
 
-/* Memory procedures of a client; the library uses the first and the third. */
+/* Memory procedures of a client, called from any thread. `reallocate` and `available` may be NULL. */
 typedef struct BXMemProcs {
   void* (*allocate)(void* clientData, size_t size);
   void* (*reallocate)(void* clientData, void* pointer, size_t size);

@@ -1,6 +1,6 @@
 /* The base of the stream filters. A decoder reads encoded data from its source and is read from itself; an encoder
  * is written to, and writes to its target. A filter supplies one or two procedures and keeps its state in plain
- * members. */
+ * members. An error that passes through a filter (of a file, say) leaves it unusable. */
 #pragma once
 
 #include "support/streams/buffered.h"
@@ -12,8 +12,8 @@ class DecodeFilter : public BufferIOStm {
   /* `size` is the room that Decode is given at least. */
   explicit DecodeFilter(IOStm source, size_t size = usualBuffer) : BufferIOStm(size), source(std::move(source)) {}
 
-  /* Puts up to `room` decoded bytes at `data` and answers how many; 0 at the end. Damaged data: set `broken`,
-   * answer what could be decoded, and 0 from then on. Leaves the source right behind the encoded data, where that
+  /* Puts up to `room` decoded bytes at `data` and answers how many; 0 at the end, and then it is not called
+   * again. At damaged data, sets `broken` and ends. Leaves the source right behind the encoded data, where that
    * has an end mark. */
   virtual size_t Decode(uint8_t* data, size_t room) = 0;
 
@@ -21,15 +21,18 @@ class DecodeFilter : public BufferIOStm {
 
  private:
   size_t Pull(uint8_t* data, size_t room) final;
+
+  bool interrupted_ = false;
 };
 
 class EncodeFilter : public BufferOutIOStm {
  public:
   /* Encodes what is left, writes the end mark, and finishes the target when this filter is to do so. */
   void Finish() final;
+  void Flush() final;
 
  protected:
-  explicit EncodeFilter(IOStm target, bool finishTarget, size_t size = usualBuffer)
+  EncodeFilter(IOStm target, bool finishTarget, size_t size = usualBuffer)
       : BufferOutIOStm(size), target(std::move(target)), finishTarget_(finishTarget) {}
 
   /* Takes data and answers how much, as BufferOutIOStm::Push: a coder of rows takes whole rows. */
@@ -40,8 +43,7 @@ class EncodeFilter : public BufferOutIOStm {
   IOStm target;
 
  private:
-  size_t Push(const uint8_t* data, size_t count) final;
-  void Flush() final;
+  size_t Push(const uint8_t* data, size_t count) final { return Encode(data, count); }
 
   bool finishTarget_;
 };

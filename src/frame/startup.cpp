@@ -5,8 +5,11 @@
 #include <mutex>
 
 #include "platform/tav/error.h"
+#include "support/atoms.h"
 #include "support/errors.h"
 #include "support/extension_unload.h"
+#include "support/files/file_system.h"
+#include "support/memory.h"
 #include "support/notifications.h"
 #include "support/thread_block.h"
 #include "tovk/tovk.h"
@@ -21,8 +24,11 @@ struct Step {
 };
 
 constexpr Step steps[] = {
+    {"memory", BXHeapCreate, BXHeapDestroy},
+    {"atoms", BXAtomTableInit, BXAtomTableTerm},
     {"sibling errors", TAVThreadInit, TAVThreadTerm},
     {"extension unloading", extensionUnloadInit, extensionUnloadTerm},
+    {"files", BXFileStart, BXFileStop},
     {"notifications", BXNotificationTablesInit, BXNotificationTablesTerm},
 };
 constexpr int stepCount = sizeof steps / sizeof *steps;

@@ -1,9 +1,7 @@
-/* A hash table of plain records, for plug-ins and for code that hands tables to them. Keys and values have a
- * fixed size and are copied. Equal keys are not looked for: the newest is found. Code of our own uses
- * HashMap. */
+/* A hash table of plain records, for plug-ins and for code that shares tables with them. Keys and values have
+ * a fixed size and are copied; a value stays where it is. Code of our own uses HashMap. */
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 
 #include "tovk/bx.h"
@@ -13,15 +11,18 @@ namespace tovk {
 struct BXHashTable;
 
 using BXHashProc = uint32_t (*)(const void* key, uint32_t keySize, uint32_t bucketCount);
-using BXHashEqualProc = int32_t (*)(const void* key, const void* record, uint32_t keySize); /* 1 when equal */
+using BXHashEqualProc = int32_t (*)(const void* key, const void* stored,
+                                    uint32_t keySize); /* not 0 when equal */
 using BXHashEnumProc = BXBool (*)(void* clientData, const void* key, void* value);
 
-BXHashTable* BXHashTableNew(uint32_t bucketCount, uint32_t keySize, uint32_t valueSize, BXHashProc hash,
+/* Without procedures the bytes of the keys count. */
+BXHashTable* BXHashTableNew(uint16_t bucketCount, uint16_t keySize, uint16_t valueSize, BXHashProc hash,
                             BXHashEqualProc equal);
 void BXHashTableDispose(BXHashTable* table);
+
+/* Look the key up first: it may stand in the table twice, and then the first is found. */
 void BXHashTableInsert(BXHashTable* table, const void* key, const void* value);
 void* BXHashTableLookup(BXHashTable* table, const void* key); /* the stored value, or null */
-bool BXHashTableCopyValue(BXHashTable* table, const void* key, void* value);
 bool BXHashTableRemove(BXHashTable* table, const void* key);
 void BXHashTableEnum(BXHashTable* table, BXHashEnumProc procedure,
                      void* clientData); /* until it answers false */

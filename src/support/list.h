@@ -11,11 +11,10 @@ namespace tovk {
 using BXListEnumProc = BXBool (*)(uintptr_t item, void* clientData);
 using BXListCompareProc = int32_t (*)(uintptr_t a, uintptr_t b, void* clientData);
 
-struct BXListWalk;
-
 struct BXList : BXAlloc {
   Vector<uintptr_t> items;
-  BXListWalk* walks = nullptr;
+  Vector<size_t> walks; /* for every walk in progress the index of the item to visit next */
+  bool disposed = false;
 };
 
 BXList* BXListNew(int32_t capacity);

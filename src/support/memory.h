@@ -97,6 +97,7 @@ BXErrorCode BXSetMemProcs(const BXMemProcs& procedures);
 /* Straight from the client's procedures: for what belongs to the process or outlives a thread's heap. Short
  * of memory, caches are asked to drop something and the request is repeated. */
 void* BXClientMalloc(size_t size);
+void* BXClientRealloc(void* pointer, size_t oldSize, size_t size);
 void* BXClientCallocOrRaise(size_t count, size_t size);
 void BXClientFree(void* pointer);
 

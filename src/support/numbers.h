@@ -26,8 +26,7 @@ int32_t BXDoubleToInt32Rounded(double value);
 int64_t BXDoubleToInt64Rounded(double value);
 
 float BXCheckedFloat(double value);
-BXFixed BXCheckedInt32ToFixed(int32_t value);
-BXFixed BXCheckedInt64ToFixed(int64_t value);
+BXFixed BXCheckedIntToFixed(int64_t value);
 
 /* Rounds halves away from zero. 32768 exactly becomes the largest fixed number. */
 BXFixed BXFloatToFixedChecked(double value);

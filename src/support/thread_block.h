@@ -25,7 +25,6 @@ struct WarningState;
 struct ServiceState;
 struct TavState;
 struct FileState;
-struct PushedDataState;
 struct TextState;
 struct CabinetState;
 struct EvaluationState;
@@ -59,7 +58,6 @@ struct BXThreadBlock {
   ServiceState* services;
   TavState* tav;
   FileState* files;
-  PushedDataState* pushedData;
   TextState* text;
   CabinetState* cabinets;
   EvaluationState* evaluation;
@@ -75,7 +73,8 @@ struct BXThreadBlock {
   PrintState* print;
 };
 
-extern thread_local constinit BXThreadBlock* threadBlock;
+/* Read by every allocation and every name: the model saves a call each time. */
+extern thread_local constinit BXThreadBlock* threadBlock __attribute__((tls_model("initial-exec")));
 
 /* The calling thread's block. The library must have been started on this thread. */
 inline BXThreadBlock& block() { return *threadBlock; }

@@ -1,11 +1,10 @@
 /* A set of byte ranges of a file: what is wanted, asked for, or held already.
  *
  * No byte is in it twice: adding a range adds only the bytes that are missing, as ranges of their own. They
- * are counted and handed out in the order in which they were added; neighbours are not merged. */
+ * are handed out in the order in which they were added; neighbours are not merged. */
 #pragma once
 
 #include <cstdint>
-#include <list>
 
 #include "support/memory.h"
 #include "tovk/bx.h"
@@ -14,15 +13,13 @@ namespace tovk {
 
 struct ByteRange {
   int64_t offset;
-  int64_t length;
-  int64_t end() const { return offset + length; }
+  int64_t end;
+  uint64_t addition; /* which addition brought it in */
 };
 
 struct ByteRanges : BXAlloc {
-  using Order = std::list<ByteRange, Allocator<ByteRange>>;
-
-  Order order;
-  Map<int64_t, Order::iterator> byOffset;
+  Map<int64_t, ByteRange> byOffset;
+  uint64_t additions = 0;
   Vector<BXFileRange> array; /* what BXRangeListGetArray handed out last */
 };
 using BXRangeList = ByteRanges*;
@@ -37,9 +34,12 @@ void BXRangeListClear(BXRangeList list);
 
 int32_t BXRangeListCount(const ByteRanges* list);
 /* The ranges as a file system takes them (it knows only the first 2 GB). Valid until the next call. */
-BXFileRange* BXRangeListGetArray(BXRangeList list);
+const BXFileRange* BXRangeListGetArray(BXRangeList list);
 
 /* Adds to `result` what `wanted` has and `held` lacks. */
 void BXRangeListDifference(const ByteRanges* held, const ByteRanges* wanted, BXRangeList result);
+
+/* The parts of a range that are not in the set, in ascending order. */
+Vector<ByteRange> missingParts(const ByteRanges& set, int64_t offset, int64_t length);
 
 }  // namespace tovk

@@ -5,7 +5,6 @@
 #include <memory>
 
 #include "support/memory.h"
-#include "support/streams/stream.h"
 #include "tovk/bx.h"
 
 namespace tovk {
@@ -80,19 +79,6 @@ class File {
   std::shared_ptr<FileRec> record_;
 };
 
-/* A file and a stream over it, for reading (mode 1) or writing (mode 2). */
-class FileStm {
- public:
-  FileStm() = default;
-  explicit FileStm(File file, uint16_t mode = kBXFileRead, size_t bufferSize = 0);
-
-  const IOStm& GetStm() const { return stream_; }
-
- private:
-  File file_;
-  IOStm stream_; /* goes first */
-};
-
 /* While it lives, reads of a file do not wait for missing bytes, or do. */
 class BXFileModeScope {
  public:
@@ -105,19 +91,6 @@ class BXFileModeScope {
   BXFile file_;
   bool active_;
   bool saved_ = false;
-};
-
-/* Moves a stream somewhere, and back at the end. */
-class IOStmPositionScope {
- public:
-  IOStmPositionScope(IOStm stream, uint64_t position);
-  ~IOStmPositionScope();
-  IOStmPositionScope(const IOStmPositionScope&) = delete;
-  IOStmPositionScope& operator=(const IOStmPositionScope&) = delete;
-
- private:
-  IOStm stream_;
-  uint64_t saved_;
 };
 
 }  // namespace tovk

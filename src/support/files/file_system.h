@@ -1,13 +1,46 @@
-/* What the library itself asks of file systems, beside the exported functions of tovk/bx.h. */
+/* File systems as the library uses them, beside the exported functions of tovk/bx.h. */
 #pragma once
 
-#include "support/checked.h"
+#include "support/files/error_codes.h"
+#include "support/memory.h"
 #include "tovk/bx.h"
 
-/* Whether a file system's record reaches a procedure and holds it. */
-#define TOVK_FILE_SYS_HAS(fileSys, procedure) (TOVK_HAS_FIELD(fileSys, procedure) && (fileSys)->procedure)
-
 namespace tovk {
+
+/* A procedure of a file system; null when its record ends before it or leaves it out. */
+template <class Procedure>
+Procedure procedureOf(BXFileSys fileSys, Procedure BXFileSysRec::*slot) {
+  const Procedure& place = fileSys->*slot;
+  size_t end = reinterpret_cast<uintptr_t>(&place + 1) - reinterpret_cast<uintptr_t>(fileSys);
+  return fileSys->size >= end ? place : nullptr;
+}
+
+/* The same, for one that the caller cannot do without. */
+template <class Procedure>
+Procedure needProcedure(BXFileSys fileSys, Procedure BXFileSysRec::*slot) {
+  Procedure procedure = procedureOf(fileSys, slot);
+  require(procedure, err::notImplemented);
+  return procedure;
+}
+
+/* The older 32-bit procedures of a file system, made from its 64-bit ones. */
+template <BXErrorCode (*set)(BXMDFile, int64_t)>
+BXErrorCode setNarrow(BXMDFile handle, int32_t value) {
+  return set(handle, value);
+}
+template <BXErrorCode (*get)(BXMDFile, int64_t*)>
+BXErrorCode getNarrow(BXMDFile handle, int32_t* value) {
+  int64_t wide;
+  if (BXErrorCode code = get(handle, &wide)) return code;
+  if (!std::in_range<int32_t>(wide)) return err::fileTooBig;
+  *value = static_cast<int32_t>(wide);
+  return 0;
+}
+
+/* Whether a client set the size of its record. */
+inline bool isUsable(const BXFileSysItemPropsRec* properties) {
+  return properties && properties->size > 0 && properties->size <= sizeof *properties;
+}
 
 inline BXFileSys orDefault(BXFileSys fileSys) { return fileSys ? fileSys : BXGetDefaultFileSys(); }
 
@@ -19,7 +52,26 @@ BXPathName BXPathFromPlatformPathDefault(const char* path, BXFileSys* fileSys);
 /* Ends the memory file system of the process, with its files. */
 void BXRamFileSysTerm();
 
-/* The thread's open files, temporary folder and named file systems. */
+class PushedPages;
+
+struct NamedFileSys {
+  BXFileSys fileSys;
+  BXExtension owner;
+};
+
+/* What a thread keeps of files. */
+struct FileState : BXAlloc {
+  Vector<std::shared_ptr<BXFileRec>> open;
+  Vector<NamedFileSys> registered;
+  BXFileSys temporary = nullptr; /* null: the default one */
+  BXFileSys defaultTempFileSys = nullptr;
+  BXPathName defaultTempPath = nullptr; /* of defaultTempFileSys */
+  String temporaryFolder;               /* the machine's, once it was needed */
+  std::weak_ptr<PushedPages> pushedPages;
+};
+
+void forgetFileSystemsOf(BXExtension owner);
+
 void BXFileStart();
 void BXFileStop();
 

@@ -1,8 +1,6 @@
 /* The base of most kinds of stream: a buffer of its own, and one procedure to supply. */
 #pragma once
 
-#include <memory>
-
 #include "support/streams/stream.h"
 
 namespace tovk {
@@ -29,7 +27,7 @@ class BufferIOStm : public BXStmRec {
   void Keep(const uint8_t* end, size_t count);
 
   size_t size_;
-  std::unique_ptr<uint8_t[]> buffer_; /* `pushBack` bytes already read, then `size_` */
+  Owned<uint8_t> buffer_; /* `pushBack` bytes already read, then `size_` */
 };
 
 /* A stream to write to. */
@@ -50,7 +48,7 @@ class BufferOutIOStm : public BXStmRec {
   void Overflow() override;
 
   size_t size_;
-  std::unique_ptr<uint8_t[]> buffer_;
+  Owned<uint8_t> buffer_;
 };
 
 }  // namespace tovk

@@ -1,6 +1,6 @@
 /* The library's own printf and scanf, which no locale changes. Size letters do not widen: all integers have 32
- * bits, whatever C's long has. Use them where a format comes from outside or a caller relies on these rules;
- * tokens.h writes PDF and PostScript syntax. */
+ * bits, whatever C's long has. They serve the formats that clients bring and texts for printing; tokens.h writes
+ * PDF and PostScript syntax. */
 #pragma once
 
 #include <cstdarg>
@@ -9,17 +9,14 @@
 
 namespace tovk {
 
-/* Answers the number of characters written. "%^" drops the zeros at the end of a fraction. */
+/* As printf; answers the number of characters written. Real numbers have up to 17 digits, then zeros. "%^f"
+ * drops the zeros at the end of a fraction. */
 int32_t PDFormatEngine(BXStmRec& stream, const char* format, va_list arguments);
 int32_t FormatEngineStmPrintf(BXStmRec& stream, const char* format, ...);
 
-/* Answers the number of values stored. */
+/* As scanf; answers the number of values stored. A set ("%[^,]") has no ranges. No text is longer than 30,000
+ * characters, so give widths. */
 int32_t PDScanEngine(BXStmRec& stream, const char* format, va_list arguments);
 int32_t StmScanf(BXStmRec& stream, const char* format, ...);
-
-/* Decimal digits of a double: the value is 0.d1d2d3... * 10^decimalPoint. `BXecvt` gives n significant digits,
- * `BXfcvt` n digits after the point. The buffer is terminated, and never gets more than `size` bytes. */
-void BXecvt(char* buffer, int32_t size, double value, int32_t digits, int32_t* decimalPoint, int32_t* sign);
-void BXfcvt(char* buffer, int32_t size, double value, int32_t digits, int32_t* decimalPoint, int32_t* sign);
 
 }  // namespace tovk

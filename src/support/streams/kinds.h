@@ -1,8 +1,6 @@
 /* The plain kinds of stream: over files, memory and client procedures. The filters are in filters/. */
 #pragma once
 
-#include <vector>
-
 #include "support/streams/stream.h"
 
 namespace tovk {
@@ -17,9 +15,9 @@ IOStm BXMemReadStmNew(const void* data, size_t length);
 /* A block of fixed length to fill; more than fits is a write error. */
 IOStm BXMemWriteStmNew(void* data, size_t length);
 /* Memory that the stream owns, to read. */
-IOStm BXVectorReadStmNew(std::vector<uint8_t> data);
+IOStm BXVectorReadStmNew(Vector<uint8_t> data);
 /* Appends to a vector, which must outlive the stream. It is complete after Flush. */
-IOStm BXVectorWriteStmNew(std::vector<uint8_t>& data);
+IOStm BXVectorWriteStmNew(Vector<uint8_t>& data);
 /* Drops what is written and only counts it (Tell). */
 IOStm BXCountStmNew();
 

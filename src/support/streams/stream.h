@@ -15,6 +15,7 @@
 
 #include "support/counted_pointer.h"
 #include "support/errors.h"
+#include "support/memory.h"
 #include "tovk/bx.h"
 
 namespace tovk {
@@ -23,7 +24,7 @@ enum class SeekFrom { start = 1, current = 2, end = 3 };
 
 }  // namespace tovk
 
-struct BXStmRec {
+struct BXStmRec : tovk::BXAlloc {
   using SeekFrom = tovk::SeekFrom;
 
   /* ---- Reading ---- */
@@ -46,12 +47,16 @@ struct BXStmRec {
 
   void PutByte(uint8_t byte) {
     if (position >= writeLimit) [[unlikely]]
-      Spill();
+      MakeRoom();
     *position++ = byte;
   }
   virtual void Write(const void* source, size_t count);
+  /* Writes a short text that `print(first, last)` puts into the memory it is given; it answers the text's end. */
+  template <class Print>
+  void WriteText(Print print);
+  static constexpr size_t longestText = 64;
   /* Hands on what is buffered, down to the last stream. */
-  virtual void Flush() { Spill(); }
+  virtual void Flush();
   /* Ends the data: encoders write what is pending and their end mark. Before letting a written stream go, finish
    * it: a stream that is dropped unfinished does so too, but cannot tell of an error. */
   virtual void Finish() { Flush(); }
@@ -93,12 +98,28 @@ struct BXStmRec {
   uint8_t* writeLimit = nullptr;
   uint64_t offset = 0; /* where in the stream readLimit stands, or base of a writing stream */
 
+  /* Writes out what is buffered. */
+  void Spill();
+  /* Moves a reading stream to a place that is still in the buffer, or answers false. */
+  bool SeekInBuffer(uint64_t target);
+
  private:
   bool Refill();
-  void Spill();
+  void MakeRoom();
 
   int32_t references = 0;
 };
+
+template <class Print>
+void BXStmRec::WriteText(Print print) {
+  if (writeLimit - position >= static_cast<ptrdiff_t>(longestText)) {
+    char* text = reinterpret_cast<char*>(position);
+    position = reinterpret_cast<uint8_t*>(print(text, text + longestText));
+  } else {
+    char text[longestText];
+    Write(text, static_cast<size_t>(print(text, text + longestText) - text));
+  }
+}
 
 namespace tovk {
 

@@ -1,0 +1,41 @@
+/* The plain stream filters of PDF. A decoder is a stream to read, over a source of encoded data; an encoder is a
+ * stream to write, which finishes its target too when it is told to. The codecs for images are in codecs/. */
+#pragma once
+
+#include "support/streams/stream.h"
+
+namespace tovk {
+
+IOStm ASCIIHexDecodeFilterNew(IOStm source);
+IOStm ASCIIHexEncodeFilterNew(IOStm target, bool finishTarget, bool endMark = true);
+
+IOStm ASCII85DecodeFilterNew(IOStm source);
+IOStm ASCII85EncodeFilterNew(IOStm target, bool finishTarget, bool endMark = true);
+
+IOStm RunLengthDecodeFilterNew(IOStm source);
+/* Runs do not cross the rows of an image when their length is given. */
+IOStm RunLengthEncodeFilterNew(IOStm target, bool finishTarget, uint32_t rowLength = 0);
+
+/* How image samples were made easier to compress: 1 not at all, 2 by TIFF's rule, 10 to 15 by PNG's. */
+struct PredictorParams {
+  int32_t predictor = 1;
+  int32_t columns = 1;
+  int32_t colors = 1;
+  int32_t bitsPerComponent = 8;
+
+  /* Raises `code` unless the values are sound. */
+  void check(BXErrorCode code = err::badParameter) const;
+};
+
+IOStm FlateDecodeFilterNew(IOStm source, const PredictorParams& params = {});
+IOStm FlateEncodeFilterNew(IOStm target, bool finishTarget, const PredictorParams& params = {}, int32_t effort = 6);
+
+/* `earlyChange`: codes grow one code early, as they usually do. */
+IOStm LZWDecodeFilterNew(IOStm source, const PredictorParams& params = {}, bool earlyChange = true);
+IOStm LZWEncodeFilterNew(IOStm target, bool finishTarget, const PredictorParams& params = {}, bool earlyChange = true);
+
+/* The predictors as filters of their own, without a compression. */
+IOStm PredictorDecodeFilterNew(IOStm source, const PredictorParams& params);
+IOStm PredictorEncodeFilterNew(IOStm target, bool finishTarget, const PredictorParams& params);
+
+}  // namespace tovk

@@ -1,0 +1,170 @@
+/* LZW: codes of 9 to 12 bits stand for strings seen before. Each code read adds the string before it with one
+ * byte more to the table, until a Clear code starts afresh. */
+#include <algorithm>
+
+#include "filters/bits.h"
+#include "filters/filter_stream.h"
+#include "filters/filters.h"
+
+namespace tovk {
+namespace {
+
+constexpr int clearCode = 256;
+constexpr int endCode = 257;
+constexpr int firstCode = 258;
+constexpr int tableSize = 4096;
+constexpr int shortest = 9, widest = 12;
+
+class LZWDecoder final : public DecodeFilter {
+ public:
+  LZWDecoder(IOStm source, bool earlyChange)
+      : DecodeFilter(std::move(source), 2 * tableSize), bits_(*this->source), early_(earlyChange) {
+    for (int code = 0; code < clearCode; ++code) entries_[code] = {0, 1, static_cast<uint8_t>(code), static_cast<uint8_t>(code)};
+  }
+
+ private:
+  struct Entry {
+    uint16_t prefix;
+    uint16_t length;
+    uint8_t first;
+    uint8_t last;
+  };
+
+  /* No string is longer than the table. */
+  size_t Decode(uint8_t* data, size_t room) override {
+    size_t count = 0;
+    while (!over_ && count + tableSize <= room) {
+      int code = static_cast<int>(bits_.Take(width_));
+      if (bits_.PastEnd() || code > next_ || (code >= firstCode && previous_ < 0)) {
+        over_ = broken = true;
+      } else if (code == endCode) {
+        over_ = true;
+      } else if (code == clearCode) {
+        Clear();
+      } else {
+        count += DecodeString(code, data + count);
+      }
+    }
+    if (over_) bits_.GiveBack();
+    return count;
+  }
+
+  void Clear() {
+    next_ = firstCode;
+    width_ = shortest;
+    previous_ = -1;
+  }
+
+  size_t DecodeString(int code, uint8_t* data) {
+    if (previous_ >= 0) {
+      /* The code that is only now being added stands for the string before it and that one's first byte. */
+      Add(code == next_ ? entries_[previous_].first : entries_[code].first);
+    }
+    previous_ = code;
+    size_t length = entries_[code].length;
+    for (uint8_t* out = data + length; out > data; code = entries_[code].prefix) *--out = entries_[code].last;
+    return length;
+  }
+
+  void Add(uint8_t byte) {
+    if (next_ >= tableSize) return;
+    const Entry& prefix = entries_[previous_];
+    entries_[next_] = {static_cast<uint16_t>(previous_), static_cast<uint16_t>(prefix.length + 1), prefix.first, byte};
+    ++next_;
+    if (next_ + early_ >= 1 << width_ && width_ < widest) ++width_;
+  }
+
+  BitReader bits_;
+  int early_;
+  int width_ = shortest;
+  int next_ = firstCode; /* the code that the table gets next */
+  int previous_ = -1;
+  bool over_ = false;
+  Entry entries_[tableSize];
+};
+
+class LZWEncoder final : public EncodeFilter {
+ public:
+  LZWEncoder(IOStm target, bool finishTarget, bool earlyChange)
+      : EncodeFilter(std::move(target), finishTarget), bits_(*this->target), early_(earlyChange) {}
+
+ private:
+  static constexpr size_t slots = 8192;
+
+  size_t Encode(const uint8_t* data, size_t count) override {
+    if (count > 0 && prefix_ < 0) {
+      if (next_ == 0) Clear();
+      prefix_ = *data;
+      EncodeBytes(data + 1, count - 1);
+    } else {
+      EncodeBytes(data, count);
+    }
+    return count;
+  }
+
+  void EncodeBytes(const uint8_t* data, size_t count) {
+    for (const uint8_t* end = data + count; data < end; ++data) {
+      uint32_t string = static_cast<uint32_t>(prefix_) << 8 | *data;
+      size_t slot = Find(string);
+      if (codes_[slot]) {
+        prefix_ = codes_[slot];
+        continue;
+      }
+      strings_[slot] = string;
+      codes_[slot] = static_cast<uint16_t>(next_);
+      PutPrefix();
+      if (next_ == tableSize - 1) Clear();
+      prefix_ = *data;
+    }
+  }
+
+  void EncodeEnd(const uint8_t*, size_t) override {
+    if (prefix_ >= 0) PutPrefix();
+    bits_.Put(endCode, width_);
+    bits_.AlignToByte();
+  }
+
+  /* The reader adds its entry one code later, hence the comparison with what it has then. */
+  void PutPrefix() {
+    bits_.Put(static_cast<uint32_t>(prefix_), width_);
+    if (next_ + early_ >= 1 << width_ && width_ < widest) ++width_;
+    ++next_;
+  }
+
+  void Clear() {
+    bits_.Put(clearCode, width_);
+    std::fill_n(codes_, slots, uint16_t{0});
+    next_ = firstCode;
+    width_ = shortest;
+  }
+
+  /* The place of a string in the table, or an empty one for it. */
+  size_t Find(uint32_t string) const {
+    size_t slot = (string * 2654435761u) >> 19;
+    while (codes_[slot] && strings_[slot] != string) slot = (slot + 1) % slots;
+    return slot;
+  }
+
+  BitWriter bits_;
+  int early_;
+  int width_ = shortest;
+  int next_ = 0; /* 0 before the first data */
+  int prefix_ = -1;
+  uint32_t strings_[slots]; /* the code of the string without its last byte, and that byte */
+  uint16_t codes_[slots];   /* 0 is an empty place */
+};
+
+}  // namespace
+
+IOStm LZWDecodeFilterNew(IOStm source, const PredictorParams& params, bool earlyChange) {
+  params.check();
+  return PredictorDecodeFilterNew(makeStream<LZWDecoder>(std::move(source), earlyChange), params);
+}
+
+IOStm LZWEncodeFilterNew(IOStm target, bool finishTarget, const PredictorParams& params, bool earlyChange) {
+  params.check();
+  IOStm encoder = makeStream<LZWEncoder>(std::move(target), finishTarget, earlyChange);
+  return params.predictor < 2 ? encoder : PredictorEncodeFilterNew(std::move(encoder), true, params);
+}
+
+}  // namespace tovk

@@ -1,0 +1,47 @@
+/* Opening a file: the header, the last cross-reference section and the chain of older ones, and the scan that
+ * rebuilds the table of a damaged file. Objects are not read; the table learns where they are. */
+#pragma once
+
+#include "objects/document.h"
+#include "objects/xref_section.h"
+
+namespace tovk {
+
+/* Reads a document whose file is set. `header` is what the file begins with, null for "%PDF-"; a file with
+ * any other header is always scanned. `xrefOffset` names the newest section, 0 for the one that the file's
+ * end names. */
+void KelDocOpen(KelDoc doc, const char* header, bool repair, uint64_t xrefOffset);
+
+/* The section at an offset; each is read once. */
+KelXRefSection* KelDocGetXrefSection(KelDoc doc, uint64_t offset);
+
+/* The group "startxref 123 %%EOF" where the stream stands, or null. */
+KelEOFRecord* KelDocReadEOFRecord(KelDoc doc, IOStm stream);
+
+/* Binds the document to the file that a save has written, whose newest section is at `offset`. */
+void KelDocLoadXrefSectionAt(KelDoc doc, uint64_t offset);
+void KelDocLoadXrefAtStoredPos(KelDoc doc);
+
+/* ---- The two kinds of section ---- */
+
+std::unique_ptr<KelXRefSection> KelXRefTableSectionNew(KelDoc doc, uint64_t offset, uint64_t firstToken);
+std::unique_ptr<KelXRefSection> KelXRefStreamSectionNew(KelDoc doc, uint64_t offset, uint64_t firstToken);
+
+/* The main section of a linearized file, which covers object 0 up to the first-page section's Size and is not
+ * read before an object needs it. A table's records begin at `entries`. */
+std::unique_ptr<KelXRefSection> KelXRefTableSectionAt(KelDoc doc, uint64_t entries, uint64_t offset);
+std::unique_ptr<KelXRefSection> KelXRefStreamSectionAt(KelDoc doc, uint64_t offset);
+
+/* Writes a table of objects, both lists in the order of the numbers they are saved under. The hidden ones lie
+ * in object streams: old readers take them for free. */
+void KelWriteXrefTable(BXStmRec& output, const Vector<KelIndirectEntry*>& entries,
+                       const Vector<KelIndirectEntry*>& hidden);
+
+/* ---- Repair ---- */
+
+/* Finds the objects of a file by their labels. */
+void KelDocRepair(KelDoc doc);
+/* Links the free numbers in increasing order. */
+void KelRepairRebuildFreeList(KelDoc doc);
+
+}  // namespace tovk

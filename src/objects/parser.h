@@ -1,0 +1,45 @@
+/* Reads objects: from tokens to trees of values (parsed_value.h). Every failure raises. */
+#pragma once
+
+#include "objects/parsed_value.h"
+#include "objects/tokenizer.h"
+
+namespace tovk {
+
+struct ObjParserToken : KelToken {
+  uint64_t offset = 0; /* of its first byte */
+};
+
+class ObjParser {
+ public:
+  explicit ObjParser(IOStm stream) : stream_(std::move(stream)) {} /* from where the stream stands */
+  ObjParser(IOStm stream, uint64_t offset) : stream_(std::move(stream)) { stream_->SeekTo(offset); }
+
+  void NextToken(ObjParserToken& token, bool skipComments = true);
+  void UngetToken(ObjParserToken token); /* the last one comes back first */
+  uint64_t Tell() const;                 /* where the next token is looked for */
+  void Seek(uint64_t offset);
+
+  /* One object. With `references`, "5 0 R" is one too; inside arrays and dictionaries it always is. */
+  void ReadObject(ObjTree& tree, bool references = false);
+
+  /* An object with its label, "5 0 obj". A stream is read up to its first byte of data. When it does not say
+   * how long it is, the line with "endstream" tells. */
+  void ReadIndirectObject(ObjTree& tree);
+
+  BXStmRec& stream() const { return *stream_; }
+
+ private:
+  IOStm stream_;
+  Vector<ObjParserToken> returned_;
+  Vector<ObjNode> open_; /* what was read of the containers that are not closed yet */
+};
+
+/* ---- Lines, for what stands between tokens ---- */
+
+/* Whether the line begins with the keyword and has nothing but blanks behind it. Takes what it compares. */
+bool KelMatchKeywordLine(std::string_view keyword, BXStmRec& stream);
+/* To the first byte of the next line that is not empty; false at the end of the data. */
+bool KelSkipToNextLine(BXStmRec& stream);
+
+}  // namespace tovk

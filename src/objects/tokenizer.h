@@ -1,0 +1,56 @@
+/* Cuts PDF syntax into tokens: the objects of files, and the operators of page contents. */
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "support/memory.h"
+#include "support/streams/stream.h"
+
+namespace tovk {
+
+/* What a byte may be, and the end of the data (-1). */
+enum KelCharClass : uint8_t {
+  kelEndsToken = 0x01,
+  kelWhiteSpace = 0x02,
+  kelHexDigit = 0x04,
+  kelOctalDigit = 0x08,
+  kelEndsLine = 0x10,
+  kelIntegerPart = 0x20,
+  kelRealPart = 0x40,
+  kelDelimiter = 0x80
+};
+
+extern const std::array<uint8_t, 257> kelCharClasses;
+inline uint8_t classesOf(int c) { return kelCharClasses[static_cast<size_t>(c + 1)]; }
+
+enum KelTokenType : uint8_t {
+  kelTokenNone, /* the data ended */
+  kelTokenInteger = 1,
+  kelTokenWord = 4, /* keywords, names with their slash, delimiters, and comments that are not skipped */
+  kelTokenString = 5,
+  kelTokenInteger64 = 9, /* an integer that needs 64 bits */
+  kelTokenReal = 10
+};
+
+struct KelToken {
+  KelTokenType type = kelTokenNone;
+  bool hexadecimal = false; /* how a string was written */
+  union {
+    int64_t integer = 0;
+    double real;
+  };
+  String text; /* of words and strings, decoded */
+
+  bool is(std::string_view word) const { return type == kelTokenWord && text == word; }
+  bool isNumber() const {
+    return type == kelTokenInteger || type == kelTokenInteger64 || type == kelTokenReal;
+  }
+  bool isCount() const { return type == kelTokenInteger && integer >= 0; } /* a plain integer from 0 on */
+};
+
+/* Reads the next token and answers how many bytes of white space and comments stood before it. The
+ * white-space byte that ends a token is taken with it, except after "stream". */
+uint64_t KelReadToken(BXStmRec& stream, bool skipComments, KelToken& token);
+
+}  // namespace tovk

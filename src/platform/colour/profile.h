@@ -1,0 +1,74 @@
+/* Colour profiles: how the numbers of a device or of a calibrated space look. */
+#pragma once
+
+#include <span>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "platform/tav/object.h"
+
+namespace tovk::colour {
+
+enum class Space { gray, rgb, cmyk, lab };
+inline int channels(Space space) { return space == Space::gray ? 1 : space == Space::cmyk ? 4 : 3; }
+
+/* The numbers of the PDF standard. */
+enum class Intent { perceptual, relativeColorimetric, saturation, absoluteColorimetric };
+
+/* The parts of the calibrated spaces, white and black as CIE XYZ. */
+struct CalGray {
+  float white[3], black[3], gamma;
+};
+struct CalRgb {
+  float white[3], black[3], matrix[9],
+      gamma[3]; /* the matrix holds X Y Z of red, then of green and of blue */
+};
+struct CalLab {
+  float white[3], black[3], range[4]; /* of a and b */
+};
+
+class Profile : public TAVObject {
+ public:
+  /* Empty when the data is no profile that colours can be converted from. */
+  static TAVRef<Profile> fromIcc(std::span<const uint8_t> data);
+  static TAVRef<Profile> make(const CalGray& parts);
+  static TAVRef<Profile> make(const CalRgb& parts);
+  static TAVRef<Profile> make(const CalLab& parts);
+
+  /* Each of these is made once. */
+  static const TAVRef<Profile>& sRgb();
+  static const TAVRef<Profile>& sGray(); /* gray with the curve of sRGB */
+  static const TAVRef<Profile>& lab();
+  static const TAVRef<Profile>& press(); /* four inks on coated paper */
+  static const TAVRef<Profile>& standard(Space space);
+
+  ~Profile() override;
+
+  Space space() const { return space_; }
+  const std::vector<uint8_t>& data() const; /* as an ICC file */
+  std::string description() const;
+  /* Whether colours can be converted into it, too. */
+  bool isOutput() const;
+  bool equals(const Profile& other) const { return this == &other || data() == other.data(); }
+  /* What a calibrated profile was made from. */
+  const std::variant<std::monostate, CalGray, CalRgb, CalLab>& parts() const { return parts_; }
+
+  void* handle() const { return handle_; }
+
+  Profile(void* handle, Space space, std::vector<uint8_t> data = {})
+      : handle_(handle), space_(space), data_(std::move(data)) {}
+
+ private:
+  template <class Parts>
+  static TAVRef<Profile> withParts(TAVRef<Profile> profile, const Parts& parts);
+
+  void* const handle_; /* the engine's */
+  const Space space_;
+  mutable std::vector<uint8_t> data_;
+  std::variant<std::monostate, CalGray, CalRgb, CalLab> parts_;
+};
+
+using ProfileRef = TAVRef<Profile>;
+
+}  // namespace tovk::colour

@@ -1,0 +1,102 @@
+#include "platform/graphics/color_space.h"
+
+#include <algorithm>
+
+namespace tovk::graphics {
+
+ColorSpaceRef ColorSpace::device(Family family, uint32_t flags) {
+  if (family > cmyk) return {};
+  return TAVMake<ColorSpace>(family, flags);
+}
+
+ColorSpaceRef ColorSpace::calibrated(ProfileRef profile, uint32_t flags, std::vector<Interval> range) {
+  if (!profile) return {};
+  const auto family = static_cast<Family>(profile->space());
+  if (family == lab && range.empty()) range = {{0, 100}, {-100, 100}, {-100, 100}};
+  if (!range.empty() && static_cast<int>(range.size()) != colour::channels(profile->space())) return {};
+  ColorSpaceRef space = TAVMake<ColorSpace>(family, flags);
+  space->profile = std::move(profile);
+  space->range = std::move(range);
+  return space;
+}
+
+ColorSpaceRef ColorSpace::makeIndexed(ColorSpaceRef base, std::vector<uint8_t> table, int entries,
+                                      int bytesPerEntry) {
+  if (!base || base->family == indexed || entries < 1 || entries > 65536 ||
+      bytesPerEntry < base->colorComponents())
+    return {};
+  if (table.size() < static_cast<size_t>(entries) * bytesPerEntry) return {};
+  ColorSpaceRef space = TAVMake<ColorSpace>(indexed, 0u);
+  space->base = std::move(base);
+  space->table = std::move(table);
+  space->entries = entries;
+  space->bytesPerEntry = bytesPerEntry;
+  return space;
+}
+
+ColorSpaceRef ColorSpace::makeSeparation(CTAVStringAtom name, ColorSpaceRef alternate, FunctionRef tint,
+                                         bool isSpot, uint32_t flags) {
+  if (!alternate || !alternate->isProcess() || !tint || tint->inputs() != 1 ||
+      tint->outputs() < alternate->colorComponents())
+    return {};
+  ColorSpaceRef space = TAVMake<ColorSpace>(separation, flags);
+  space->colorants = {std::move(name)};
+  space->base = std::move(alternate);
+  space->tint = std::move(tint);
+  space->isSpot = isSpot;
+  return space;
+}
+
+ColorSpaceRef ColorSpace::makeDeviceN(std::vector<CTAVStringAtom> names, ColorSpaceRef alternate,
+                                      FunctionRef tint) {
+  if (names.empty() || names.size() > mostComponents || !alternate || !alternate->isProcess()) return {};
+  if (!tint || tint->inputs() != static_cast<int>(names.size()) ||
+      tint->outputs() < alternate->colorComponents())
+    return {};
+  ColorSpaceRef space = TAVMake<ColorSpace>(deviceN, 0u);
+  space->colorants = std::move(names);
+  space->base = std::move(alternate);
+  space->tint = std::move(tint);
+  return space;
+}
+
+int ColorSpace::colorComponents() const {
+  switch (family) {
+    case gray:
+    case indexed:
+    case separation:
+      return 1;
+    case rgb:
+    case lab:
+      return 3;
+    case cmyk:
+      return 4;
+    case deviceN:
+      return static_cast<int>(colorants.size());
+  }
+  return 0;
+}
+
+Interval ColorSpace::rangeOf(int component) const {
+  if (family == indexed) return {0, static_cast<float>(entries - 1)};
+  return range.empty() ? Interval{0, 1} : range[component];
+}
+
+std::vector<float> ColorSpace::initialColor() const {
+  std::vector<float> color(colorComponents(), family == separation || family == deviceN ? 1.0f : 0.0f);
+  if (family == cmyk) color[3] = 1;
+  for (size_t i = 0; i < color.size(); ++i)
+    color[i] = std::clamp(color[i], rangeOf(static_cast<int>(i)).low, rangeOf(static_cast<int>(i)).high);
+  return color;
+}
+
+bool ColorSpace::equals(const ColorSpace& other) const {
+  if (this == &other) return true;
+  auto same = [](const auto& a, const auto& b) { return a == b || (a && b && a->equals(*b)); };
+  return family == other.family && hasAlpha() == other.hasAlpha() && same(profile, other.profile) &&
+         range == other.range && same(base, other.base) && table == other.table && entries == other.entries &&
+         colorants == other.colorants && same(tint, other.tint) &&
+         same(undercolorRemoval, other.undercolorRemoval) && same(blackGeneration, other.blackGeneration);
+}
+
+}  // namespace tovk::graphics

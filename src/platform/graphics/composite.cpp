@@ -1,0 +1,243 @@
+#include "platform/graphics/composite.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "platform/graphics/blend.h"
+
+namespace tovk::graphics {
+namespace {
+
+constexpr int chunk = 256; /* pixels that are worked on at a time */
+
+int unite(int a, int b) { return a + b - times(a, b); }
+int mix(int from, int to, int part) {
+  const int v = from * (255 - part) + to * part + 128;
+  return (v + (v >> 8)) >> 8;
+}
+
+/* part * 255 / whole, for part <= whole, without a division. */
+constexpr std::array<uint32_t, 256> reciprocals = [] {
+  std::array<uint32_t, 256> table{};
+  for (uint32_t i = 1; i < 256; ++i) table[i] = (255 * 65536 + i / 2) / i;
+  return table;
+}();
+int share(int part, int whole) { return static_cast<int>((part * reciprocals[whole] + 32768) >> 16); }
+
+void uniteRow(uint8_t* to, const uint8_t* with, int count) {
+  for (int i = 0; i < count; ++i) to[i] = static_cast<uint8_t>(unite(to[i], with[i]));
+}
+
+bool allOpaque(const uint8_t* alpha, int count) {
+  for (; count >= 8; count -= 8, alpha += 8) {
+    uint64_t eight;
+    std::memcpy(&eight, alpha, 8);
+    if (eight != ~uint64_t{0}) return false;
+  }
+  while (count > 0)
+    if (alpha[--count] != 255) return false;
+  return true;
+}
+
+/* Colours of one plane in place of the part of `colors` (all inks) that belongs to it. */
+void pick(const uint8_t* colors, int inks, int first, int components, int count, uint8_t* out) {
+  for (int i = 0; i < count; ++i)
+    for (int c = 0; c < components; ++c) out[i * components + c] = colors[i * inks + first + c];
+}
+
+void mixRow(uint8_t* to, const uint8_t* colors, const uint8_t* parts, int components, int count) {
+  for (int i = 0; i < count; ++i, to += components, colors += components) {
+    const int part = parts[i];
+    if (part == 0) continue;
+    if (part == 255)
+      std::memcpy(to, colors, components);
+    else
+      for (int c = 0; c < components; ++c) to[c] = static_cast<uint8_t>(mix(to[c], colors[c], part));
+  }
+}
+
+/* In a knockout group every mark meets the backdrop alone: what stood there before goes by the mark's shape.
+ */
+struct KnockoutWeights {
+  float old, backdrop, paint;
+};
+
+void compositeKnockout(Surface& surface, const PaintRow& row, BlendMode blend, uint64_t keep) {
+  const Surface* base = surface.backdrop;
+  static constexpr uint8_t transparent[chunk] = {};
+  const uint8_t* under = !base ? transparent : base->alpha ? base->at(base->alpha, row.x, row.y) : nullptr;
+  uint8_t* alpha = surface.at(surface.alpha, row.x, row.y);
+  uint8_t* own = surface.ownAlpha ? surface.at(surface.ownAlpha, row.x, row.y) : alpha;
+  uint8_t opaque[chunk];
+  if (!under) std::memset(opaque, 255, sizeof opaque), under = opaque;
+
+  KnockoutWeights weights[chunk];
+  for (int i = 0; i < row.count; ++i) {
+    const float f = row.shape[i] / 255.0f, a = row.alpha[i] / 255.0f, a0 = under[i] / 255.0f;
+    const float before = alpha[i] / 255.0f, ownAfter = (1 - f) * (own[i] / 255.0f) + a;
+    const float after = a0 + ownAfter - a0 * ownAfter;
+    const float scale = after > 0 ? 1 / after : 0;
+    weights[i] = {(1 - f) * before * scale, (f - a) * a0 * scale, a * scale};
+    own[i] = static_cast<uint8_t>(std::min(ownAfter, 1.0f) * 255 + 0.5f);
+    alpha[i] = static_cast<uint8_t>(std::min(after, 1.0f) * 255 + 0.5f);
+  }
+  int first = 0;
+  for (size_t p = 0; p < surface.colors.size(); ++p) {
+    const Plane& plane = surface.colors[p];
+    const int n = plane.components;
+    uint8_t* to = surface.at(plane, row.x, row.y);
+    uint8_t paint[chunk * mostComponents], empty[chunk * mostComponents] = {};
+    pick(row.colors, surface.inks.count(), first, n, row.count, paint);
+    const uint8_t* below = base ? base->at(base->colors[p], row.x, row.y) : empty;
+    blendRow(blend, surface.subtractive(p), p > 0, n, below, under, paint, row.count);
+    for (int i = 0; i < row.count; ++i)
+      for (int c = 0; c < n; ++c) {
+        if (keep >> (first + c) & 1) continue;
+        const int k = i * n + c;
+        const float v = weights[i].old * to[k] + weights[i].backdrop * below[k] + weights[i].paint * paint[k];
+        to[k] = static_cast<uint8_t>(std::clamp(v + 0.5f, 0.0f, 255.0f));
+      }
+    first += n;
+  }
+}
+
+void compositeChunk(Surface& surface, const PaintRow& row, BlendMode blend, uint64_t keep) {
+  if (surface.shape) uniteRow(surface.at(surface.shape, row.x, row.y), row.shape, row.count);
+  if (surface.knockout) return compositeKnockout(surface, row, blend, keep);
+  if (surface.ownAlpha) uniteRow(surface.at(surface.ownAlpha, row.x, row.y), row.alpha, row.count);
+
+  /* How far each pixel's colour moves towards the paint: all the way where it had none. */
+  uint8_t parts[chunk], under[chunk];
+  const uint8_t* weights = row.alpha;
+  const uint8_t* backdropAlpha = nullptr;
+  if (surface.alpha) {
+    uint8_t* alpha = surface.at(surface.alpha, row.x, row.y);
+    if (!allOpaque(alpha, row.count)) {
+      std::memcpy(under, alpha, row.count);
+      backdropAlpha = under;
+      for (int i = 0; i < row.count; ++i) {
+        const int after = unite(alpha[i], row.alpha[i]);
+        parts[i] = static_cast<uint8_t>(share(row.alpha[i], after));
+        alpha[i] = static_cast<uint8_t>(after);
+      }
+      weights = parts;
+    }
+  }
+  const int inks = surface.inks.count();
+  int first = 0;
+  for (size_t p = 0; p < surface.colors.size(); ++p) {
+    const Plane& plane = surface.colors[p];
+    const int n = plane.components;
+    uint8_t* to = surface.at(plane, row.x, row.y);
+    const uint8_t* paint = row.colors;
+    uint8_t changed[chunk * mostComponents];
+    const uint64_t kept = keep >> first & ((uint64_t{1} << n) - 1);
+    if (inks != n || blend != BlendMode::normal || kept) {
+      pick(row.colors, inks, first, n, row.count, changed);
+      if (blend != BlendMode::normal)
+        blendRow(blend, surface.subtractive(p), p > 0, n, to, backdropAlpha, changed, row.count);
+      for (int c = 0; kept && c < n; ++c)
+        if (kept >> c & 1)
+          for (int i = 0; i < row.count; ++i) changed[i * n + c] = to[i * n + c];
+      paint = changed;
+    }
+    mixRow(to, paint, weights, n, row.count);
+    first += n;
+  }
+}
+
+}  // namespace
+
+void composite(Surface& surface, const PaintRow& row, BlendMode blend, uint64_t keep) {
+  const int inks = surface.inks.count();
+  for (int done = 0; done < row.count; done += chunk)
+    compositeChunk(surface,
+                   {row.x + done, row.y, std::min(chunk, row.count - done), row.colors + done * inks,
+                    row.shape + done, row.alpha + done},
+                   blend, keep);
+}
+
+SolidBrush::SolidBrush(Surface& surface, const uint8_t* color) : surface_(surface) {
+  patterns_.reserve(static_cast<size_t>(surface.inks.count()) * block);
+  for (const Plane& plane : surface.colors) {
+    for (int i = 0; i < block; ++i) patterns_.insert(patterns_.end(), color, color + plane.components);
+    color += plane.components;
+  }
+}
+
+void SolidBrush::paint(int x, int y, int count, int alpha) {
+  if (surface_.alpha && !allOpaque(surface_.at(surface_.alpha, x, y), count))
+    return overTransparent(x, y, count, alpha);
+  if (surface_.ownAlpha) {
+    uint8_t* own = surface_.at(surface_.ownAlpha, x, y);
+    for (int i = 0; i < count; ++i) own[i] = static_cast<uint8_t>(unite(own[i], alpha));
+  }
+  const uint8_t* pattern = patterns_.data();
+  for (const Plane& plane : surface_.colors) {
+    overOpaque(plane, pattern, surface_.at(plane, x, y), count, alpha);
+    pattern += block * plane.components;
+  }
+}
+
+void SolidBrush::overOpaque(const Plane& plane, const uint8_t* pattern, uint8_t* pixels, int count,
+                            int alpha) {
+  const int n = plane.components;
+  if (count < block / 2) {
+    for (int i = 0; i < count * n; ++i) pixels[i] = static_cast<uint8_t>(mix(pixels[i], pattern[i], alpha));
+    return;
+  }
+  if (alpha == 255) {
+    for (; count >= block; count -= block, pixels += block * n) std::memcpy(pixels, pattern, block * n);
+    std::memcpy(pixels, pattern, count * n);
+    return;
+  }
+  uint16_t paint[block * mostComponents];
+  const uint16_t rest = static_cast<uint16_t>(255 - alpha);
+  for (int i = 0; i < block * n; ++i) paint[i] = static_cast<uint16_t>(pattern[i] * alpha + 128);
+  for (; count >= block; count -= block)
+    for (int c = 0; c < n; ++c, pixels += block) {
+      const uint16_t* add = paint + c * block;
+      for (int i = 0; i < block; ++i) { /* sixteen bytes at once */
+        const uint16_t v = static_cast<uint16_t>(pixels[i] * rest + add[i]);
+        pixels[i] = static_cast<uint8_t>(static_cast<uint16_t>(v + (v >> 8)) >> 8);
+      }
+    }
+  for (int i = 0; i < count * n; ++i) {
+    const uint16_t v = static_cast<uint16_t>(pixels[i] * rest + paint[i]);
+    pixels[i] = static_cast<uint8_t>(static_cast<uint16_t>(v + (v >> 8)) >> 8);
+  }
+}
+
+void SolidBrush::overTransparent(int x, int y, int count, int alpha) {
+  uint8_t* under = surface_.at(surface_.alpha, x, y);
+  if (surface_.ownAlpha) {
+    uint8_t* own = surface_.at(surface_.ownAlpha, x, y);
+    for (int i = 0; i < count; ++i) own[i] = static_cast<uint8_t>(unite(own[i], alpha));
+  }
+  uint8_t parts[chunk];
+  while (count > 0) {
+    const int now = std::min(count, chunk);
+    if (alpha == 255) {
+      std::memset(under, 255, now);
+      std::memset(parts, 255, now);
+    } else {
+      for (int i = 0; i < now; ++i) {
+        const int after = unite(under[i], alpha);
+        parts[i] = static_cast<uint8_t>(share(alpha, after));
+        under[i] = static_cast<uint8_t>(after);
+      }
+    }
+    const uint8_t* color = patterns_.data();
+    for (const Plane& plane : surface_.colors) {
+      const int n = plane.components;
+      uint8_t* to = surface_.at(plane, x, y);
+      for (int i = 0; i < now; ++i, to += n)
+        for (int c = 0; c < n; ++c) to[c] = static_cast<uint8_t>(mix(to[c], color[c], parts[i]));
+      color += block * n;
+    }
+    x += now, under += now, count -= now;
+  }
+}
+
+}  // namespace tovk::graphics

@@ -1,0 +1,280 @@
+#include "platform/graphics/convert.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace tovk::graphics {
+namespace {
+
+uint8_t byteOf(float v) { return static_cast<uint8_t>(std::clamp(v, 0.0f, 1.0f) * 255 + 0.5f); }
+
+const ProfileRef& defaultProfile(ColorSpace::Family family, const ColorOptions& options) {
+  static const ProfileRef none;
+  switch (family) {
+    case ColorSpace::gray:
+      return options.gray;
+    case ColorSpace::rgb:
+      return options.rgb;
+    case ColorSpace::cmyk:
+      return options.cmyk;
+    default:
+      return none;
+  }
+}
+
+/* The index of an ink of a process space by its name, or -1. */
+int processInk(ColorSpace::Family family, std::string_view name) {
+  static constexpr std::string_view names[3][4] = {
+      {"Gray"}, {"Red", "Green", "Blue"}, {"Cyan", "Magenta", "Yellow", "Black"}};
+  if (family > ColorSpace::cmyk) return -1;
+  for (int i = 0; i < 4; ++i)
+    if (!names[family][i].empty() && names[family][i] == name) return i;
+  return -1;
+}
+
+uint64_t bits(int count) { return (uint64_t{1} << count) - 1; }
+
+}  // namespace
+
+/* ---- Process colours ---- */
+
+ProcessConverter::ProcessConverter(const ColorSpaceRef& from, const ColorSpaceRef& to,
+                                   const ColorOptions& options)
+    : from_(from),
+      to_(to),
+      inputs_(from->colorComponents()),
+      outputs_(to->colorComponents()),
+      undercolorRemoval_(from->undercolorRemoval ? from->undercolorRemoval : options.undercolorRemoval),
+      blackGeneration_(from->blackGeneration ? from->blackGeneration : options.blackGeneration) {
+  ProfileRef source = from->profile ? from->profile : defaultProfile(from->family, options);
+  ProfileRef target = to->profile ? to->profile : options.destination;
+  if (target && static_cast<ColorSpace::Family>(target->space()) != to->family) target = {};
+  const bool sameFamily = from->family == to->family;
+  /* Numbers that only one side explains mean the same on both, but for RGB, whose standard is known. */
+  if (sameFamily && ((!source && !to->profile) || (from->family != ColorSpace::rgb && !(source && target))))
+    copies_ = true;
+  if (!source && !target) return;
+  if (!source) source = sameFamily ? target : colour::Profile::standard(spaceOf(from->family));
+  if (!target) target = colour::Profile::standard(spaceOf(to->family));
+  if (sameFamily && source->equals(*target)) copies_ = true;
+  if (copies_) return;
+  exact_ = colour::Transform::get(source, target, options.intent, colour::Depth::bits16);
+  fast_ = colour::Transform::get(source, target, options.intent, colour::Depth::bits8);
+}
+
+void ProcessConverter::one(const float* in, uint8_t* out) const {
+  if (exact_) {
+    uint16_t encoded[4], converted[4];
+    for (int i = 0; i < inputs_; ++i) {
+      const Interval range = from_->rangeOf(i);
+      const float part = from_->family != ColorSpace::lab ? (in[i] - range.low) / (range.high - range.low)
+                         : i == 0                         ? in[0] / 100
+                                  : (std::clamp(in[i], range.low, range.high) + 128) / 255;
+      encoded[i] = static_cast<uint16_t>(std::clamp(part, 0.0f, 1.0f) * 65535 + 0.5f);
+    }
+    exact_->apply(encoded, converted, 1);
+    for (int i = 0; i < outputs_; ++i) out[i] = static_cast<uint8_t>((converted[i] + 128u) / 257);
+    return;
+  }
+  float from[4], to[4];
+  for (int i = 0; i < inputs_; ++i) {
+    const Interval range = from_->rangeOf(i);
+    from[i] = std::clamp((in[i] - range.low) / (range.high - range.low), 0.0f, 1.0f);
+    if (!(from[i] >= 0)) from[i] = 0;
+  }
+  if (copies_)
+    std::copy(from, from + inputs_, to);
+  else
+    formula(from, to);
+  for (int i = 0; i < outputs_; ++i) out[i] = byteOf(to[i]);
+}
+
+void ProcessConverter::formula(const float* in, float* out) const {
+  const ColorSpace::Family from = from_->family, to = to_->family;
+  auto grayOf = [](float r, float g, float b) { return 0.3f * r + 0.59f * g + 0.11f * b; };
+  auto toCmyk = [&](float r, float g, float b) {
+    const float c = 1 - r, m = 1 - g, y = 1 - b, k = std::min({c, m, y});
+    float black = k, removed = k;
+    if (blackGeneration_) blackGeneration_->apply(&k, &black);
+    if (undercolorRemoval_) undercolorRemoval_->apply(&k, &removed);
+    out[0] = c - removed, out[1] = m - removed, out[2] = y - removed, out[3] = black;
+  };
+  if (to == ColorSpace::gray) {
+    if (from == ColorSpace::gray)
+      out[0] = in[0];
+    else if (from == ColorSpace::cmyk)
+      out[0] = 1 - std::min(1.0f, grayOf(in[0], in[1], in[2]) + in[3]);
+    else
+      out[0] = grayOf(in[0], in[1], in[2]);
+  } else if (to == ColorSpace::cmyk) {
+    if (from == ColorSpace::gray)
+      out[0] = out[1] = out[2] = 0, out[3] = 1 - in[0];
+    else if (from == ColorSpace::cmyk)
+      std::copy(in, in + 4, out);
+    else
+      toCmyk(in[0], in[1], in[2]);
+  } else {
+    if (from == ColorSpace::gray)
+      out[0] = out[1] = out[2] = in[0];
+    else if (from == ColorSpace::cmyk)
+      for (int i = 0; i < 3; ++i) out[i] = 1 - std::min(1.0f, in[i] + in[3]);
+    else
+      std::copy(in, in + 3, out);
+  }
+}
+
+void ProcessConverter::row(const uint8_t* in, uint8_t* out, int count) const {
+  if (copies_) {
+    std::memcpy(out, in, static_cast<size_t>(count) * inputs_);
+    return;
+  }
+  if (fast_ && from_->range.empty()) return fast_->apply(in, out, count);
+  /* Neighbours are often alike. */
+  for (int i = 0; i < count; ++i, in += inputs_, out += outputs_) {
+    if (i && std::memcmp(in, in - inputs_, inputs_) == 0) {
+      std::memcpy(out, out - outputs_, outputs_);
+      continue;
+    }
+    float values[4];
+    for (int c = 0; c < inputs_; ++c) {
+      const Interval range = from_->rangeOf(c);
+      values[c] = range.low + in[c] / 255.0f * (range.high - range.low);
+    }
+    one(values, out);
+  }
+}
+
+/* ---- Everything else ---- */
+
+Converter::Converter(const ColorSpaceRef& from, const Inks& to, const ColorOptions& options)
+    : from_(from),
+      inputs_(from->colorComponents()),
+      inks_(to.count()),
+      process_(to.space->colorComponents()),
+      additive_(to.space->family <= ColorSpace::rgb) {
+  ColorSpaceRef meant = from->family == ColorSpace::indexed ? from->base : from;
+  named_ = bits(process_);
+  /* A surface of named inks takes colours of the same names as they are, and darkness from all others. */
+  ColorSpaceRef target = to.space;
+  if (!target->isProcess()) target = ColorSpace::device(ColorSpace::gray), darkens_ = true;
+
+  if (!meant->isProcess()) {
+    uint64_t named = 0;
+    size_t nameless = 0;
+    for (const CTAVStringAtom& colorant : meant->colorants) {
+      const std::string_view name = colorant.text() ? colorant.text() : "";
+      int ink = -1;
+      if (name == "None")
+        ++nameless;
+      else if (name == "All")
+        all_ = true;
+      else if (!to.space->isProcess()) {
+        const auto& own = to.space->colorants;
+        const auto found = std::find(own.begin(), own.end(), colorant);
+        if (found != own.end()) ink = static_cast<int>(found - own.begin());
+      } else {
+        const auto spot = std::find(to.spots.begin(), to.spots.end(), colorant);
+        ink = spot != to.spots.end() ? process_ + static_cast<int>(spot - to.spots.begin())
+                                     : processInk(to.space->family, name);
+      }
+      inkOf_.push_back(ink);
+      if (ink >= 0) named |= uint64_t{1} << ink;
+    }
+    invisible_ = nameless == meant->colorants.size();
+    const bool everyOne = std::count(inkOf_.begin(), inkOf_.end(), -1) == static_cast<ptrdiff_t>(nameless);
+    if (all_)
+      named_ = bits(inks_);
+    else if (everyOne)
+      named_ = named;
+    else
+      inkOf_.clear();
+    if (all_ || everyOne)
+      target = {};
+    else
+      meant = meant->base;
+  }
+  if (target) processes_.emplace_back(meant, target, options);
+}
+
+void Converter::one(const float* in, uint8_t* out) const {
+  const ColorSpace* space = from_.get();
+  float values[mostComponents];
+  if (space->family == ColorSpace::indexed) {
+    const int index = std::clamp(in[0] == in[0] ? static_cast<int>(std::clamp(in[0], 0.0f, 65535.0f)) : 0, 0,
+                                 space->entries - 1);
+    const uint8_t* entry = &space->table[static_cast<size_t>(index) * space->bytesPerEntry];
+    space = space->base.get();
+    for (int i = 0; i < space->colorComponents(); ++i) {
+      const Interval range = space->rangeOf(i);
+      values[i] = range.low + entry[i] / 255.0f * (range.high - range.low);
+    }
+    in = values;
+  }
+  std::memset(out, 0, inks_);
+  if (!processes_.empty()) {
+    float alternate[mostComponents];
+    if (!space->isProcess()) {
+      space->tint->apply(in, alternate);
+      in = alternate;
+    }
+    processes_[0].one(in, out);
+    if (darkens_) out[0] = static_cast<uint8_t>(255 - out[0]);
+    return;
+  }
+  auto put = [&](int ink, float tint) { out[ink] = byteOf(additive_ && ink < process_ ? 1 - tint : tint); };
+  if (additive_) std::memset(out, 255, process_);
+  if (all_)
+    for (int ink = 0; ink < inks_; ++ink) put(ink, in[0]);
+  else
+    for (size_t i = 0; i < inkOf_.size(); ++i)
+      if (inkOf_[i] >= 0) put(inkOf_[i], in[i]);
+}
+
+void Converter::fromBytes(const uint8_t* in, uint8_t* out) const {
+  float values[mostComponents];
+  for (int i = 0; i < inputs_; ++i) {
+    const Interval range = from_->rangeOf(i);
+    values[i] =
+        from_->family == ColorSpace::indexed ? in[i] : range.low + in[i] / 255.0f * (range.high - range.low);
+  }
+  one(values, out);
+}
+
+void Converter::row(const uint8_t* in, uint8_t* out, int count) const {
+  if (inputs_ == 1) {
+    if (table_.empty()) {
+      table_.resize(static_cast<size_t>(256) * inks_);
+      for (int v = 0; v < 256; ++v) {
+        const uint8_t byte = static_cast<uint8_t>(v);
+        fromBytes(&byte, &table_[static_cast<size_t>(v) * inks_]);
+      }
+    }
+    const uint8_t* table = table_.data();
+    if (inks_ == 1)
+      for (int i = 0; i < count; ++i) out[i] = table[in[i]];
+    else
+      for (int i = 0; i < count; ++i, out += inks_)
+        std::memcpy(out, table + static_cast<size_t>(in[i]) * inks_, inks_);
+    return;
+  }
+  const bool direct = from_->isProcess() && !darkens_;
+  if (direct && inks_ == process_) return processes_[0].row(in, out, count);
+  if (direct) {
+    uint8_t colors[256 * 4];
+    for (int done = 0; done < count; done += 256) {
+      const int now = std::min(256, count - done);
+      processes_[0].row(in + done * inputs_, colors, now);
+      std::memset(out, 0, static_cast<size_t>(now) * inks_);
+      for (int i = 0; i < now; ++i, out += inks_) std::memcpy(out, colors + i * process_, process_);
+    }
+    return;
+  }
+  for (int i = 0; i < count; ++i, in += inputs_, out += inks_)
+    if (i && std::memcmp(in, in - inputs_, inputs_) == 0)
+      std::memcpy(out, out - inks_, inks_);
+    else
+      fromBytes(in, out);
+}
+
+}  // namespace tovk::graphics

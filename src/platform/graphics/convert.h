@@ -1,0 +1,69 @@
+/* Colours of one space in the inks of a surface.
+ *
+ * Device colours convert by the formulas of the PDF standard, unless a profile speaks for one side: then the
+ * colour engine converts, and the other side takes the default profile of its family. Separations go to inks
+ * of their own where the surface has them, and through their tint function where it has not. */
+#pragma once
+
+#include "platform/colour/transform.h"
+#include "platform/graphics/surface.h"
+
+namespace tovk::graphics {
+
+struct ColorOptions {
+  ProfileRef gray, rgb, cmyk; /* for device colours; none: the formulas */
+  ProfileRef destination;     /* what the device colours of the surface mean */
+  colour::Intent intent = colour::Intent::relativeColorimetric;
+  FunctionRef undercolorRemoval, blackGeneration;
+  friend bool operator==(const ColorOptions&, const ColorOptions&) = default;
+};
+
+/* From one process family to another. */
+class ProcessConverter {
+ public:
+  ProcessConverter(const ColorSpaceRef& from, const ColorSpaceRef& to, const ColorOptions& options);
+
+  /* Numbers in the source's range; bytes over the target's. */
+  void one(const float* in, uint8_t* out) const;
+  void row(const uint8_t* in, uint8_t* out, int count) const;
+
+ private:
+  void formula(const float* in, float* out) const;
+
+  const ColorSpaceRef from_, to_;
+  const int inputs_, outputs_;
+  bool copies_ = false;
+  colour::TransformRef exact_, fast_;
+  FunctionRef undercolorRemoval_, blackGeneration_;
+};
+
+class Converter {
+ public:
+  Converter(const ColorSpaceRef& from, const Inks& to, const ColorOptions& options);
+
+  /* Numbers as PDF operators give them; all inks of the surface. */
+  void one(const float* in, uint8_t* out) const;
+  /* Pixels of a byte for each component, over its range (indexes as they are). */
+  void row(const uint8_t* in, uint8_t* out, int count) const;
+
+  /* The inks that the space speaks of, a bit each. Overprinting leaves the others alone. */
+  uint64_t named() const { return named_; }
+  /* Colours of inks called None mark nothing. */
+  bool invisible() const { return invisible_; }
+
+ private:
+  void fromBytes(const uint8_t* in, uint8_t* out) const;
+
+  const ColorSpaceRef from_;
+  const int inputs_, inks_, process_;
+  const bool additive_;
+  std::vector<int> inkOf_; /* where each colorant has an ink of its own; else empty */
+  bool all_ = false, invisible_ = false;
+  bool darkens_ = false; /* the surface's only ink takes what would be gray */
+  uint64_t named_ = 0;
+  std::vector<ProcessConverter> processes_; /* one, of the space itself or its base */
+  mutable std::vector<uint8_t>
+      table_; /* the results of all 256 values of a single component, once asked for */
+};
+
+}  // namespace tovk::graphics

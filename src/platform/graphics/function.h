@@ -1,0 +1,196 @@
+/* Functions of numbers: tint transforms, shadings, transfer functions and spot functions are made of them.
+ *
+ * Each kind keeps the parts that it was made from, as its users gave them. Arguments are clipped to the
+ * domain and results to the range. */
+#pragma once
+
+#include <array>
+#include <span>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "platform/tav/object.h"
+#include "platform/tav/shared_buffer.h"
+
+namespace tovk::graphics {
+
+inline constexpr int mostComponents = 32; /* of a colour, and inputs or outputs of a function */
+
+struct Interval {
+  float low = 0, high = 1;
+  friend bool operator==(const Interval&, const Interval&) = default;
+};
+
+class Function : public TAVObject {
+ public:
+  enum Type { sampled, exponential, stitching, calculator };
+
+  int inputs() const { return static_cast<int>(domain.size()); }
+  int outputs() const { return outputs_; }
+  /* `out` has room for all outputs. */
+  void apply(const float* in, float* out) const;
+  bool equals(const Function& other) const;
+
+  const Type type;
+  const std::vector<Interval> domain;
+  const std::vector<Interval> range; /* empty when none was given */
+
+ protected:
+  Function(Type type, std::vector<Interval> domain, std::vector<Interval> range, int outputs)
+      : type(type), domain(std::move(domain)), range(std::move(range)), outputs_(outputs) {}
+
+ private:
+  virtual void evaluate(const float* in, float* out) const = 0;
+  virtual bool sameParts(const Function& other) const = 0;
+  const int outputs_;
+};
+
+using FunctionRef = TAVRef<Function>;
+using FunctionList = std::vector<FunctionRef>;
+
+/* Packed samples without padding, the first input varying fastest. */
+struct Samples {
+  CTAVSharedBuff data;
+  int bits = 8;
+};
+
+class SampledFunction : public Function {
+ public:
+  struct Parts {
+    int order = 1;
+    std::vector<Interval> encode, decode; /* empty: as the sizes and the range say */
+    std::vector<int> sizes;
+    Samples samples;
+  };
+  /* Empty when the samples do not reach, or the parts do not fit each other. */
+  static TAVRef<SampledFunction> make(std::vector<Interval> domain, std::vector<Interval> range, Parts parts);
+  const Parts parts;
+
+  SampledFunction(std::vector<Interval> domain, std::vector<Interval> range, Parts parts);
+
+ private:
+  void evaluate(const float* in, float* out) const override;
+  bool sameParts(const Function& other) const override;
+  std::vector<float> table_; /* decoded samples */
+};
+
+class ExponentialFunction : public Function {
+ public:
+  struct Parts {
+    std::vector<float> c0, c1;
+    float exponent = 1;
+    friend bool operator==(const Parts&, const Parts&) = default;
+  };
+  static TAVRef<ExponentialFunction> make(Interval domain, std::vector<Interval> range, Parts parts);
+  const Parts parts;
+
+  ExponentialFunction(Interval domain, std::vector<Interval> range, Parts parts);
+
+ private:
+  void evaluate(const float* in, float* out) const override;
+  bool sameParts(const Function& other) const override;
+};
+
+class StitchingFunction : public Function {
+ public:
+  struct Parts {
+    FunctionList functions;
+    std::vector<float> bounds;
+    std::vector<Interval> encode;
+  };
+  static TAVRef<StitchingFunction> make(Interval domain, std::vector<Interval> range, Parts parts);
+  const Parts parts;
+
+  StitchingFunction(Interval domain, std::vector<Interval> range, Parts parts);
+  int depth() const { return depth_; }
+
+ private:
+  void evaluate(const float* in, float* out) const override;
+  bool sameParts(const Function& other) const override;
+  int depth_ = 1; /* of stitching functions inside each other */
+};
+
+class CalculatorFunction : public Function {
+ public:
+  struct Token;
+  using Program = std::vector<Token>;
+  struct Token {
+    enum Kind { integer, real, boolean, procedure, operation };
+    Kind kind = integer;
+    int32_t value = 0; /* a boolean as 0 or 1; the number of an operation */
+    float number = 0;  /* of a real */
+    Program program;   /* of a procedure */
+    friend bool operator==(const Token& a, const Token& b) {
+      return a.kind == b.kind && a.value == b.value && a.number == b.number && a.program == b.program;
+    }
+  };
+  enum Operation {
+    opAbs,
+    opAdd,
+    opAnd,
+    opAtan,
+    opBitshift,
+    opCeiling,
+    opCopy,
+    opCos,
+    opCvi,
+    opCvr,
+    opDiv,
+    opDup,
+    opEq,
+    opExch,
+    opExp,
+    opFloor,
+    opGe,
+    opGt,
+    opIdiv,
+    opIf,
+    opIfelse,
+    opIndex,
+    opLe,
+    opLt,
+    opLn,
+    opLog,
+    opMod,
+    opMul,
+    opNe,
+    opNeg,
+    opNot,
+    opOr,
+    opPop,
+    opRoll,
+    opRound,
+    opSin,
+    opSqrt,
+    opSub,
+    opTruncate,
+    opXor,
+    operations
+  };
+  static TAVRef<CalculatorFunction> make(std::vector<Interval> domain, std::vector<Interval> range,
+                                         Program program);
+  const Program program;
+
+  CalculatorFunction(std::vector<Interval> domain, std::vector<Interval> range, Program program);
+
+ private:
+  /* The program in one piece: procedures become jumps. */
+  struct Instruction {
+    int32_t code; /* an operation, or one of those below */
+    double number;
+    int32_t target;
+  };
+  static constexpr int32_t push = operations, pushBoolean = push + 1, jump = push + 2, jumpUnless = push + 3;
+  void flatten(const Program& program);
+
+  void evaluate(const float* in, float* out) const override;
+  bool sameParts(const Function& other) const override;
+  std::vector<Instruction> code_;
+};
+
+/* The functions' results one after the other: one function for all, or one for each component. Answers how
+ * many. */
+int applyAll(const FunctionList& functions, const float* in, float* out);
+
+}  // namespace tovk::graphics

@@ -1,0 +1,87 @@
+/* Images: blocks of samples with a colour space, in memory or made on demand by a producer. */
+#pragma once
+
+#include "platform/graphics/color_space.h"
+#include "platform/graphics/geometry.h"
+#include "platform/tav/error.h"
+#include "platform/tav/shared_buffer.h"
+
+namespace tovk::graphics {
+
+class Image;
+class ImageProducer;
+using ImageRef = TAVRef<Image>;
+using ImageList = std::vector<ImageRef>;
+
+class Image : public TAVObject {
+ public:
+  struct Parts {
+    ColorSpaceRef space;
+    IntRect bounds; /* row 0 is the top row */
+    int bitsPerPixel = 8;
+    CTAVSharedBuff buffer; /* none: the image makes its own */
+    int64_t rowBytes = 0;  /* 0: rows are packed to whole bytes */
+    std::vector<Interval>
+        decode; /* what the lowest and the highest sample mean; empty: the component's range */
+    std::vector<std::pair<uint8_t, uint8_t>>
+        colorKey;             /* pixels whose samples all lie within are not painted */
+    std::vector<float> matte; /* the colour that the pixels were mixed with, by their opacity */
+    CTAVContainer opi;
+    TAVRef<ImageProducer> producer; /* of the samples, in place of a buffer */
+  };
+
+  /* Empty when there is no such image: bounds that overflow, samples of an odd size, a short buffer. */
+  static ImageRef make(Parts parts);
+
+  const Parts parts;
+
+  int width() const { return parts.bounds.width(); }
+  int height() const { return parts.bounds.height(); }
+  int components() const { return parts.space->components(); }
+  int bitsPerComponent() const { return parts.bitsPerPixel / components(); }
+  bool isVirtual() const { return static_cast<bool>(parts.producer); }
+  uint8_t* row(int y) const { return parts.buffer.data() + (y - parts.bounds.y0) * parts.rowBytes; }
+
+  explicit Image(Parts parts) : parts(std::move(parts)) {}
+};
+
+struct ImageTile {
+  CTAVSharedBuff buffer;
+  IntRect bounds; /* in pixels of the image that the iterator belongs to */
+  int64_t rowBytes = 0;
+};
+
+/* Tiles in any size, from the top down; an empty buffer is the end. */
+class ImageIterator : public TAVObject {
+ public:
+  virtual CTAVError next(ImageTile& tile) = 0;
+};
+
+struct ImageRequest {
+  enum Flags { wholeRegion = 1, jpxTileRows = 2, sixteenBits = 4 };
+  uint32_t flags = wholeRegion;
+  IntRect region;                /* in image pixels; empty: all */
+  double scaleX = 1, scaleY = 1; /* how large the pixels will be drawn */
+};
+
+class ImageProducer : public TAVObject {
+ public:
+  /* Puts another image in the place of `image`, complete or with an iterator for its samples. When it answers
+   * a reduced picture, `covered` is set to the part of the image that it shows. */
+  virtual CTAVError makeIterator(ImageRef& image, const ImageRequest& request,
+                                 TAVRef<ImageIterator>& iterator, IntRect& covered) = 0;
+};
+
+/* An image with all its samples in memory: the image itself unless a producer feeds it. `covered` becomes the
+ * part of the image that it shows: its own bounds, unless the producer reduced it. Samples that the producer
+ * still owes are 0, and their rows count as `missing`. */
+ImageRef instantiate(const ImageRef& image, const ImageRequest& request, IntRect& covered,
+                     int* missing = nullptr);
+
+/* Samples of a row as bytes: scaled up to 255, or for indexes as they are. */
+void unpackSamples(const uint8_t* row, int first, int count, int bits, bool scale, uint8_t* out);
+
+/* A copy of another size, each pixel the mean of those it stands for. */
+ImageRef resample(const ImageRef& image, int width, int height);
+
+}  // namespace tovk::graphics

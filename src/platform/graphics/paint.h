@@ -1,0 +1,101 @@
+/* What marks are coloured with, and what masks them: constant colours, images, shadings, patterns.
+ *
+ * A paint keeps the parts that it was made from. To be painted it makes a shader for one surface, which
+ * answers the colours of rows of pixels. A mask is a paint too: its gray is the opacity. */
+#pragma once
+
+#include <memory>
+
+#include "platform/graphics/convert.h"
+#include "platform/graphics/image.h"
+
+namespace tovk::graphics {
+
+class Shader {
+ public:
+  virtual ~Shader() = default;
+  /* The colours of `count` pixels from (x, y) on, all inks of each, and their opacities. */
+  virtual void row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) = 0;
+  /* How much of each pixel from (x, y) on it covers at all; null for all of it. */
+  virtual const uint8_t* shape(int, int) const { return nullptr; }
+};
+
+struct ShaderTarget {
+  Inks inks;
+  Matrix matrix; /* from the paint's space to the surface */
+  IntRect area;  /* the pixels that will be asked for */
+  ColorOptions options;
+  bool smoothImages = true;
+  bool background = true; /* of shadings; fills by a shading alone have none */
+  int depth = 0;          /* of cells and groups being replayed inside each other */
+};
+
+class Paint : public TAVObject {
+ public:
+  /* The numbers that callers compare. */
+  enum Type {
+    constant = 0,
+    image = 1,
+    pattern = 3,
+    functionShading = 4,
+    axialShading = 5,
+    radialShading = 6,
+    meshShading = 7,
+    latticeShading = 8,
+    softMask = 9,
+    composite = 10
+  };
+  const Type type;
+  const ColorSpaceRef space; /* may be empty, for patterns */
+
+  /* Empty when there is nothing to see. */
+  virtual std::unique_ptr<Shader> shader(const ShaderTarget& target) const = 0;
+  /* The inks that the paint speaks of on such a surface; overprinting leaves the others alone. */
+  virtual uint64_t namedInks(const ShaderTarget& target) const;
+
+ protected:
+  Paint(Type type, ColorSpaceRef space) : type(type), space(std::move(space)) {}
+};
+
+using PaintRef = TAVRef<Paint>;
+
+class ConstantPaint : public Paint {
+ public:
+  /* One number for each component, and the opacity for spaces that have one. */
+  static TAVRef<ConstantPaint> make(ColorSpaceRef space, std::vector<float> values);
+  const std::vector<float> values;
+
+  float alpha() const { return space->hasAlpha() ? values.back() : 1; }
+  std::unique_ptr<Shader> shader(const ShaderTarget& target) const override;
+
+  ConstantPaint(ColorSpaceRef space, std::vector<float> values)
+      : Paint(constant, std::move(space)), values(std::move(values)) {}
+};
+
+class ImagePaint : public Paint {
+ public:
+  enum Flags { interpolate = 4, alphaIsShape = 8 };
+  static TAVRef<ImagePaint> make(ImageRef image, const Matrix& matrix, uint32_t flags);
+  const ImageRef picture;
+  const Matrix matrix; /* from samples to the paint's space */
+  const uint32_t flags;
+
+  std::unique_ptr<Shader> shader(const ShaderTarget& target) const override;
+
+  ImagePaint(ImageRef picture, const Matrix& matrix, uint32_t flags)
+      : Paint(image, picture->parts.space), picture(picture), matrix(matrix), flags(flags) {}
+};
+
+/* What a composite port has drawn: an image of process colours, then one for each spot ink. */
+class CompositePaint : public Paint {
+ public:
+  static TAVRef<CompositePaint> make(ImageList images);
+  const ImageList images;
+
+  std::unique_ptr<Shader> shader(const ShaderTarget& target) const override;
+
+  explicit CompositePaint(ImageList images)
+      : Paint(composite, images[0]->parts.space), images(std::move(images)) {}
+};
+
+}  // namespace tovk::graphics

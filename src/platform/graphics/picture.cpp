@@ -1,0 +1,89 @@
+#include "platform/graphics/picture.h"
+
+#include <cstring>
+
+namespace tovk::graphics {
+namespace {
+
+constexpr double fixedOne = 65536;
+
+/* A coordinate counted in 1/65536, far from overflow whatever the matrix. */
+int64_t fixed(double v) { return v == v ? static_cast<int64_t>(std::clamp(v, -1e9, 1e9) * fixedOne) : 0; }
+
+}  // namespace
+
+PictureShader::PictureShader(Surface picture, const Matrix& toPicture, bool smooth)
+    : picture_(std::move(picture)), toPicture_(toPicture), smooth_(smooth) {}
+
+void PictureShader::row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) {
+  const Point from = toPicture_.map(Point{x + 0.5, y + 0.5});
+  if (smooth_)
+    mixed(from, count, colors, alpha);
+  else
+    nearest(from, count, colors, alpha);
+}
+
+void PictureShader::nearest(Point from, int count, uint8_t* colors, uint8_t* alpha) const {
+  const IntRect& bounds = picture_.bounds;
+  int64_t u = fixed(from.x), v = fixed(from.y);
+  const int64_t du = fixed(toPicture_.a), dv = fixed(toPicture_.b);
+  const int inks = picture_.inks.count();
+  for (int i = 0; i < count; ++i, u += du, v += dv, colors += inks) {
+    const int px = static_cast<int>(std::clamp<int64_t>(u >> 16, bounds.x0, bounds.x1 - 1));
+    const int py = static_cast<int>(std::clamp<int64_t>(v >> 16, bounds.y0, bounds.y1 - 1));
+    uint8_t* to = colors;
+    for (const Plane& plane : picture_.colors) {
+      const uint8_t* pixel = picture_.at(plane, px, py);
+      if (plane.components == 3)
+        to[0] = pixel[0], to[1] = pixel[1], to[2] = pixel[2];
+      else if (plane.components == 1)
+        to[0] = pixel[0];
+      else
+        std::memcpy(to, pixel, plane.components);
+      to += plane.components;
+    }
+    alpha[i] = picture_.alpha ? *picture_.at(picture_.alpha, px, py) : 255;
+  }
+}
+
+/* Between the centres of four pixels, each counting by its nearness and its opacity. */
+void PictureShader::mixed(Point from, int count, uint8_t* colors, uint8_t* alpha) const {
+  const IntRect& bounds = picture_.bounds;
+  int64_t u = fixed(from.x - 0.5), v = fixed(from.y - 0.5);
+  const int64_t du = fixed(toPicture_.a), dv = fixed(toPicture_.b);
+  for (int i = 0; i < count; ++i, u += du, v += dv) {
+    const int64_t px = u >> 16, py = v >> 16;
+    const int fx = static_cast<int>(u >> 8 & 255), fy = static_cast<int>(v >> 8 & 255);
+    const int xs[2] = {static_cast<int>(std::clamp<int64_t>(px, bounds.x0, bounds.x1 - 1)),
+                       static_cast<int>(std::clamp<int64_t>(px + 1, bounds.x0, bounds.x1 - 1))};
+    const int ys[2] = {static_cast<int>(std::clamp<int64_t>(py, bounds.y0, bounds.y1 - 1)),
+                       static_cast<int>(std::clamp<int64_t>(py + 1, bounds.y0, bounds.y1 - 1))};
+    uint32_t weights[4] = {static_cast<uint32_t>((256 - fx) * (256 - fy)),
+                           static_cast<uint32_t>(fx * (256 - fy)), static_cast<uint32_t>((256 - fx) * fy),
+                           static_cast<uint32_t>(fx * fy)};
+    uint32_t total = 65536;
+    alpha[i] = 255;
+    if (picture_.alpha) {
+      uint32_t opacity = 0, sum = 0;
+      for (int k = 0; k < 4; ++k) {
+        const uint32_t a = *picture_.at(picture_.alpha, xs[k % 2], ys[k / 2]);
+        opacity += weights[k] * a;
+        weights[k] = weights[k] * a / 255;
+        sum += weights[k];
+      }
+      alpha[i] = static_cast<uint8_t>((opacity + 32768) >> 16);
+      total = std::max(sum, 1u);
+    }
+    for (const Plane& plane : picture_.colors) {
+      const uint8_t* corners[4];
+      for (int k = 0; k < 4; ++k) corners[k] = picture_.at(plane, xs[k % 2], ys[k / 2]);
+      for (int c = 0; c < plane.components; ++c) {
+        uint32_t sum = total / 2;
+        for (int k = 0; k < 4; ++k) sum += weights[k] * corners[k][c];
+        *colors++ = static_cast<uint8_t>(total == 65536 ? sum >> 16 : sum / total);
+      }
+    }
+  }
+}
+
+}  // namespace tovk::graphics

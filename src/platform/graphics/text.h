@@ -1,0 +1,37 @@
+/* Texts as ports take them: glyphs of one font, ready to be painted. The font layer makes them. */
+#pragma once
+
+#include "platform/graphics/path.h"
+#include "platform/tav/object.h"
+
+namespace tovk::graphics {
+
+class GlyphSource : public TAVObject {
+ public:
+  /* The outline in ems, y growing downward, to be filled by the non-zero rule. False when there is none. */
+  virtual bool outline(uint32_t glyph, Path& out) = 0;
+};
+
+struct Glyph {
+  uint32_t id;
+  Point origin; /* in user space */
+};
+
+class Text : public TAVObject {
+ public:
+  Text(TAVRef<GlyphSource> font, const Matrix& matrix, std::vector<Glyph> glyphs)
+      : font(std::move(font)), matrix(matrix), glyphs(std::move(glyphs)) {}
+
+  const TAVRef<GlyphSource> font; /* none: a text that only carries what is registered on it */
+  const Matrix matrix;            /* from ems to user space; its translation does not count */
+  const std::vector<Glyph> glyphs;
+
+  Matrix glyphMatrix(const Glyph& glyph) const {
+    return {matrix.a, matrix.b, matrix.c, matrix.d, glyph.origin.x, glyph.origin.y};
+  }
+};
+
+using TextRef = TAVRef<Text>;
+using TextList = std::vector<TextRef>;
+
+}  // namespace tovk::graphics

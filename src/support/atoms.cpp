@@ -1,0 +1,182 @@
+/* The table of names: texts by number, and an open-addressed index from texts to numbers.
+ *
+ * Names come from files, so the index is keyed with random bytes: nobody can choose names that collide. */
+#include "support/atoms.h"
+
+#include <cstring>
+
+#include "platform/os/random.h"
+#include "support/errors.h"
+#include "support/memory.h"
+#include "support/strings.h"
+#include "support/thread_block.h"
+
+namespace tovk {
+namespace {
+
+constexpr std::string_view knownNames[] = {
+    "",
+#define ATOM(number, constant, text) text,
+#define RESERVED(number) "reserved " #number,
+#include "resources/atoms.def"
+#undef RESERVED
+#undef ATOM
+};
+static_assert(std::size(knownNames) == atoms::last + 1);
+static_assert(knownNames[atoms::TagSuspect] == "TagSuspect");
+
+/* SipHash-1-3. */
+struct KeyedHash {
+  uint64_t key[2];
+
+  uint64_t operator()(std::string_view text) const {
+    uint64_t a = key[0] ^ 0x736f6d6570736575, b = key[1] ^ 0x646f72616e646f6d;
+    uint64_t c = key[0] ^ 0x6c7967656e657261, d = key[1] ^ 0x7465646279746573;
+    auto rotate = [](uint64_t& x, int n) { x = x << n | x >> (64 - n); };
+    auto round = [&] {
+      a += b, rotate(b, 13), b ^= a, rotate(a, 32);
+      c += d, rotate(d, 16), d ^= c;
+      a += d, rotate(d, 21), d ^= a;
+      c += b, rotate(b, 17), b ^= c, rotate(c, 32);
+    };
+    const char* next = text.data();
+    size_t left = text.size();
+    uint64_t word;
+    for (; left >= 8; next += 8, left -= 8) {
+      std::memcpy(&word, next, 8);
+      d ^= word, round(), a ^= word;
+    }
+    word = uint64_t{text.size()} << 56;
+    for (size_t n = 0; n < left; ++n) word |= uint64_t{static_cast<unsigned char>(next[n])} << 8 * n;
+    d ^= word, round(), a ^= word;
+    c ^= 0xFF;
+    round(), round(), round();
+    return a ^ b ^ c ^ d;
+  }
+};
+
+}  // namespace
+
+struct AtomState : BXAlloc {
+  struct Slot {
+    uint32_t hash;
+    BXAtom atom; /* 0 for an unused slot: the empty name is not looked up */
+  };
+
+  KeyedHash hash;
+  Vector<std::string_view> texts;
+  Vector<Slot> slots;   /* a power of two, at most half of them used */
+  char* room = nullptr; /* where the next text goes */
+  size_t roomSize = 0;
+  Vector<Owned<char>> rooms;
+
+  /* The slot that holds the text, or the unused one where it belongs. */
+  Slot* find(std::string_view text, uint32_t hashed) {
+    size_t mask = slots.size() - 1;
+    for (size_t n = hashed & mask;; n = (n + 1) & mask) {
+      Slot& slot = slots[n];
+      if (!slot.atom || (slot.hash == hashed && texts[slot.atom] == text)) return &slot;
+    }
+  }
+
+  void grow() {
+    Vector<Slot> old(slots.size() * 2);
+    old.swap(slots);
+    for (const Slot& slot : old) {
+      if (slot.atom) *find(texts[slot.atom], slot.hash) = slot;
+    }
+  }
+
+  /* Gives the next number to a text that is not there yet. */
+  BXAtom add(std::string_view text, uint32_t hashed) {
+    require(texts.size() < BXAtomNull, err::outOfMemory);
+    if (texts.size() * 2 > slots.size()) grow();
+    auto atom = static_cast<BXAtom>(texts.size());
+    texts.push_back(text);
+    *find(text, hashed) = {hashed, atom};
+    return atom;
+  }
+
+  /* A copy that stays where it is. */
+  std::string_view keep(std::string_view text) {
+    if (text.size() >= roomSize) {
+      size_t size = std::max<size_t>(text.size() + 1, 8000);
+      Owned<char> made(static_cast<char*>(BXmallocOrRaise(size)));
+      rooms.push_back(std::move(made));
+      room = rooms.back().get();
+      roomSize = size;
+    }
+    char* copy = room;
+    std::memcpy(copy, text.data(), text.size());
+    copy[text.size()] = 0;
+    room += text.size() + 1;
+    roomSize -= text.size() + 1;
+    return {copy, text.size()};
+  }
+};
+
+namespace {
+
+std::string_view upToZero(std::string_view text) { return text.substr(0, text.find('\0')); }
+
+}  // namespace
+
+BXAtom findAtom(std::string_view text) {
+  text = upToZero(text);
+  if (text.empty()) return atoms::empty;
+  AtomState& state = *block().atoms;
+  BXAtom atom = state.find(text, static_cast<uint32_t>(state.hash(text)))->atom;
+  return atom ? atom : BXAtomNull;
+}
+
+BXAtom atomFromText(std::string_view text) {
+  text = upToZero(text);
+  if (text.empty()) return atoms::empty;
+  AtomState& state = *block().atoms;
+  auto hash = static_cast<uint32_t>(state.hash(text));
+  AtomState::Slot* slot = state.find(text, hash);
+  return slot->atom ? slot->atom : state.add(state.keep(text), hash);
+}
+
+std::string_view atomText(BXAtom atom) {
+  auto& texts = block().atoms->texts;
+  return atom < texts.size() ? texts[atom] : std::string_view("");
+}
+
+void BXAtomTableInit() {
+  auto* state = new AtomState;
+  block().atoms = state;
+  KelCryptRandomBytes(&state->hash, sizeof state->hash);
+  state->slots.resize(8192);
+  state->texts.reserve(2 * std::size(knownNames));
+  state->texts.push_back("");
+  for (size_t n = 1; n < std::size(knownNames); ++n) {
+    state->add(knownNames[n], static_cast<uint32_t>(state->hash(knownNames[n])));
+  }
+}
+
+void BXAtomTableTerm() {
+  delete block().atoms;
+  block().atoms = nullptr;
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+BXAtom BXAtomFromString(const char* text) {
+  return edge([&] { return atomFromText(viewOf(text)); });
+}
+
+BXBool BXAtomExistsForString(const char* text, BXAtom* atom) {
+  BXAtom found = findAtom(viewOf(text));
+  if (atom) *atom = found;
+  return found != BXAtomNull;
+}
+
+const char* BXAtomGetString(BXAtom atom) {
+  if (atom == BXAtomNull) return "";
+  return atom < BXAtomGetCount() ? block().atoms->texts[atom].data() : nullptr;
+}
+
+BXAtom BXAtomGetCount() { return static_cast<BXAtom>(block().atoms->texts.size()); }

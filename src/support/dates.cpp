@@ -1,0 +1,448 @@
+/* Dates are instants: seconds since the start of 1970, with the zone in which they were given. Calendar
+ * fields are worked out when they are needed, in the Gregorian calendar extended both ways, without leap
+ * seconds. */
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <string_view>
+
+#include "support/clock.h"
+#include "support/memory.h"
+#include "support/strings.h"
+
+struct BXDateRec : tovk::BXAlloc {
+  int64_t seconds = 0;
+  int32_t offset = 0; /* minutes east of UTC */
+};
+
+struct BXTimeSpanRec : tovk::BXAlloc {
+  int64_t seconds = 0;
+};
+
+namespace tovk {
+namespace {
+
+constexpr int64_t minuteLength = 60, hourLength = 3600, dayLength = 86400;
+
+/* Months and days count from 0. */
+struct Fields {
+  int64_t year = 0;
+  int64_t month = 0, day = 0, hour = 0, minute = 0, second = 0;
+};
+
+int64_t wrappingAdd(int64_t a, int64_t b) {
+  return static_cast<int64_t>(static_cast<uint64_t>(a) + static_cast<uint64_t>(b));
+}
+int64_t wrappingSub(int64_t a, int64_t b) {
+  return static_cast<int64_t>(static_cast<uint64_t>(a) - static_cast<uint64_t>(b));
+}
+
+/* Quotients and remainders that go down, also below zero. */
+int64_t floorDiv(int64_t a, int64_t b) { return a / b - (a % b < 0); }
+int64_t floorMod(int64_t a, int64_t b) { return a - floorDiv(a, b) * b; }
+
+/* Years are counted from March, so that the leap day is the last of its year; 400 of them repeat exactly. */
+constexpr int64_t eraDays = 146097, daysTo1970 = 719468;
+
+/* Days from the start of 1970 to the first of a month. */
+int64_t daysToMonth(int64_t year, int64_t month) {
+  int64_t fromMarch = floorMod(month - 2, 12);
+  year += floorDiv(month, 12) - (fromMarch >= 10);
+  int64_t ofEra = floorMod(year, 400);
+  int64_t ofYear = (153 * fromMarch + 2) / 5;
+  return floorDiv(year, 400) * eraDays + ofEra * 365 + ofEra / 4 - ofEra / 100 + ofYear - daysTo1970;
+}
+
+int64_t monthLength(int64_t year, int64_t month) {
+  return daysToMonth(year, month + 1) - daysToMonth(year, month);
+}
+
+/* Fields beyond their range carry over. */
+int64_t secondsOf(const Fields& f) {
+  uint64_t days = static_cast<uint64_t>(daysToMonth(f.year, f.month) + f.day);
+  return wrappingAdd(static_cast<int64_t>(days * dayLength),
+                     f.hour * hourLength + f.minute * minuteLength + f.second);
+}
+
+Fields fieldsOf(int64_t seconds) {
+  int64_t days = floorDiv(seconds, dayLength) + daysTo1970;
+  int64_t ofDay = floorMod(seconds, dayLength);
+  int64_t ofEra = floorMod(days, eraDays);
+  int64_t year = (ofEra - ofEra / 1460 + ofEra / 36524 - ofEra / 146096) / 365;
+  int64_t ofYear = ofEra - (365 * year + year / 4 - year / 100);
+  int64_t fromMarch = (5 * ofYear + 2) / 153;
+  int64_t month = (fromMarch + 2) % 12;
+  year += floorDiv(days, eraDays) * 400 + (month < 2);
+  return {year,      month, ofYear - (153 * fromMarch + 2) / 5, ofDay / hourLength, ofDay / minuteLength % 60,
+          ofDay % 60};
+}
+
+Fields localFields(const BXDateRec& date) {
+  return fieldsOf(wrappingAdd(date.seconds, date.offset * minuteLength));
+}
+
+BXTimeRec recordOf(const Fields& f, int64_t seconds, int32_t offset) {
+  auto word = [](int64_t value) { return checkedCast<int16_t>(value); };
+  int64_t weekDay = floorMod(floorDiv(seconds, dayLength) + 4, 7); /* 1970 began on a Thursday */
+  return {word(f.year),  word(f.month + 1), word(f.day + 1), word(f.hour), word(f.minute), word(f.second), 0,
+          word(weekDay), word(offset / 30)};
+}
+
+int32_t compare(int64_t a, int64_t b) { return (a > b) - (a < b); }
+
+/* ---- Calendar spans ---- */
+
+int64_t timePart(const BXCalendarTimeSpan& span) {
+  return span.days * dayLength + span.hours * hourLength + span.minutes * minuteLength + span.seconds;
+}
+
+int64_t addMonths(int64_t seconds, int64_t months) {
+  Fields fields = fieldsOf(seconds);
+  fields.month += months;
+  return secondsOf(fields);
+}
+
+int64_t add(int64_t seconds, const BXCalendarTimeSpan& span) {
+  return wrappingAdd(addMonths(seconds, int64_t{span.years} * 12 + span.months), timePart(span));
+}
+
+/* Years stop at the year 0. */
+int64_t subtract(int64_t seconds, const BXCalendarTimeSpan& span) {
+  Fields fields = fieldsOf(seconds);
+  int64_t first = std::min<int64_t>(fields.year, 0);
+  fields.year = std::max(fields.year - span.years - span.months / 12, first);
+  fields.month -= span.months % 12;
+  if (fields.month < 0 && fields.year == first) fields.month += 12;
+  return wrappingSub(secondsOf(fields), timePart(span));
+}
+
+/* As many whole months as fit, and the rest: added to the earlier date, it gives the later one. */
+BXCalendarTimeSpan difference(int64_t a, int64_t b) {
+  auto [earlier, later] = std::minmax(a, b);
+  Fields from = fieldsOf(earlier), to = fieldsOf(later);
+  int64_t months = (to.year - from.year) * 12 + to.month - from.month;
+  while (addMonths(earlier, months) > later) --months;
+  int64_t rest = later - addMonths(earlier, months);
+  auto count = [](int64_t value) { return static_cast<uint32_t>(std::min<int64_t>(value, UINT32_MAX)); };
+  return {count(months / 12),
+          count(months % 12),
+          count(rest / dayLength),
+          count(rest / hourLength % 24),
+          count(rest / minuteLength % 60),
+          count(rest % 60)};
+}
+
+/* ---- Dates as text ---- */
+
+struct Style {
+  const char* fields;
+  const char* zone; /* sign, hours, minutes */
+};
+constexpr Style styles[] = {{},
+                            {"D:%04d%02d%02d%02d%02d%02d", "%c%02d'%02d'"},
+                            {"%04d.%02d.%02d %02d:%02d:%02d ", "%c%02d'%02d'"},
+                            {"%04d-%02d-%02d %02d:%02d:%02d ", "%c%02d'%02d'"},
+                            {"%02d%02d%02d%02d%02d%02d", "%c%02d%02d"},
+                            {"%04d%02d%02d%02d%02d%02d", "%c%02d%02d"}};
+
+/* Takes a text apart from the front. What does not match stays. */
+class DateReader {
+ public:
+  explicit DateReader(std::string_view text) : text_(text) {}
+
+  bool atEnd() const { return text_.empty(); }
+  bool atDigit() const { return !atEnd() && isDigit(text_[0]); }
+  bool skip(std::string_view token) {
+    if (!text_.starts_with(token)) return false;
+    text_.remove_prefix(token.size());
+    return true;
+  }
+  void skipDigits() {
+    while (atDigit()) text_.remove_prefix(1);
+  }
+  /* Exactly so many digits, from `least` to `most`; `value` becomes the distance from `least`. */
+  bool number(size_t digits, int64_t least, int64_t most, int64_t& value) {
+    int64_t read = 0;
+    if (text_.size() < digits) return false;
+    for (char c : text_.substr(0, digits)) {
+      if (!isDigit(c)) return false;
+      read = read * 10 + (c - '0');
+    }
+    if (read < least || read > most) return false;
+    text_.remove_prefix(digits);
+    value = read - least;
+    return true;
+  }
+
+ private:
+  std::string_view text_;
+};
+
+bool readMonth(DateReader& in, Fields& f) { return in.number(2, 1, 12, f.month); }
+bool readDay(DateReader& in, Fields& f) { return in.number(2, 1, monthLength(f.year, f.month), f.day); }
+bool readHour(DateReader& in, Fields& f) { return in.number(2, 0, 23, f.hour); }
+bool readMinute(DateReader& in, Fields& f) { return in.number(2, 0, 59, f.minute); }
+bool readSecond(DateReader& in, Fields& f) { return in.number(2, 0, 59, f.second); }
+
+/* The part of a zone after its sign. `mark` stands behind the hours and, in loose writing, may be left out
+ * with all that follows. */
+bool readZone(DateReader& in, std::string_view mark, int32_t& offset) {
+  bool west = in.skip("-");
+  if (!west && !in.skip("+")) return false;
+  int64_t hours = 0, minutes = 0;
+  if (!in.number(2, 0, 23, hours)) return false;
+  bool complete = in.skip(mark) && in.number(2, 0, 59, minutes);
+  if (!complete && (mark.empty() || !in.atEnd())) return false;
+  offset = static_cast<int32_t>(hours * 60 + minutes) * (west ? -1 : 1);
+  return true;
+}
+
+BXDateRec inZone(const Fields& fields, int32_t offset) {
+  BXDateRec date;
+  date.seconds = secondsOf(fields) - offset * minuteLength;
+  date.offset = offset;
+  return date;
+}
+
+/* Local time of the machine, as its zone was then. */
+BXDateRec inLocalTime(const Fields& fields) {
+  int64_t near = secondsOf(fields);
+  return inZone(fields, localOffsetAt(near - localOffsetAt(near) * minuteLength));
+}
+
+bool readPDFDate(DateReader in, BXDateRec& date) {
+  Fields f;
+  in.skip("D:");
+  if (!in.number(4, 0, 9999, f.year)) return false;
+  for (auto read : {readMonth, readDay, readHour, readMinute, readSecond}) {
+    if (!read(in, f)) break;
+  }
+  int32_t offset = 0;
+  if (in.atEnd()) {
+    date = inLocalTime(f);
+    return true;
+  }
+  if (in.skip("Z") ? !in.atEnd() && !in.skip("00") : !readZone(in, "'", offset)) return false;
+  date = inZone(f, offset);
+  return true;
+}
+
+bool readDisplayDate(DateReader in, BXDateRec& date) {
+  Fields f;
+  bool complete = in.number(4, 0, 9999, f.year) && in.skip(".") && readMonth(in, f) && in.skip(".") &&
+                  readDay(in, f) && in.skip(" ") && readHour(in, f) && in.skip(":") && readMinute(in, f) &&
+                  in.skip(":") && readSecond(in, f) && in.skip(" ");
+  if (!complete) return false;
+  int32_t offset = 0;
+  readZone(in, "'", offset);
+  date = inZone(f, offset);
+  return true;
+}
+
+bool readASN1Date(DateReader in, size_t yearDigits, BXDateRec& date) {
+  Fields f;
+  if (!in.number(yearDigits, 0, 9999, f.year)) return false;
+  if (yearDigits == 2) f.year += f.year < 50 ? 2000 : 1900;
+  if (!readMonth(in, f) || !readDay(in, f) || !readHour(in, f)) return false;
+  if (in.atDigit()) {
+    if (!readMinute(in, f)) return false;
+    if (in.atDigit()) {
+      if (!readSecond(in, f)) return false;
+      if (in.skip(".") || in.skip(",")) in.skipDigits();
+    }
+  }
+  int32_t offset = 0;
+  if (in.atEnd()) {
+    date = inLocalTime(f);
+    return true;
+  }
+  if (in.skip("Z") ? !in.atEnd() : !readZone(in, "", offset)) return false;
+  date = inZone(f, offset);
+  return true;
+}
+
+bool readDate(std::string_view text, int16_t format, BXDateRec& date) {
+  DateReader in(text);
+  switch (format) {
+    case kBXDatePDF:
+      return readPDFDate(in, date);
+    case kBXDateDots:
+      return readDisplayDate(in, date);
+    case kBXDateUTCTime:
+      return readASN1Date(in, 2, date);
+    case kBXDateGeneralizedTime:
+      return readASN1Date(in, 4, date);
+    default:
+      return false;
+  }
+}
+
+}  // namespace
+}  // namespace tovk
+
+using namespace tovk;
+
+/* ---- Dates ---- */
+
+BXDate BXDateNew() {
+  return edge([] { return new BXDateRec; });
+}
+BXDate BXDateDup(BXDate date) {
+  return edge([&] { return new BXDateRec(*date); });
+}
+void BXDateDestroy(BXDate date) { delete date; }
+void BXDateCopy(BXDate source, BXDate destination) { *destination = *source; }
+void BXDateClear(BXDate date) { *date = {}; }
+
+void BXDateSetToCurrentUTCTime(BXDate date) {
+  *date = {};
+  date->seconds = currentSeconds();
+}
+
+void BXDateSetToCurrentLocalTime(BXDate date) {
+  BXDateSetToCurrentUTCTime(date);
+  BXDateSetLocalTimeOffset(date);
+}
+
+void BXDateSetLocalTimeOffset(BXDate date) { date->offset = localOffsetAt(date->seconds); }
+
+void BXDateSetTimeFromRec(BXDate date, const BXTimeRec* record) {
+  constexpr int16_t noZone = -48;
+  edge([&] {
+    auto within = [](int64_t value, int64_t least, int64_t most) { return least <= value && value <= most; };
+    require(within(record->month, 1, 12) &&
+            within(record->date, 1, monthLength(record->year, record->month - 1)) &&
+            within(record->hour, 0, 23) && within(record->minute, 0, 59) && within(record->second, 0, 59));
+    if (record->gmtOffset != noZone) date->offset = record->gmtOffset * 30;
+    int32_t offset = record->gmtOffset == noZone ? 0 : date->offset;
+    Fields fields = {record->year, record->month - 1, record->date - 1,
+                     record->hour, record->minute,    record->second};
+    date->seconds = secondsOf(fields) - offset * minuteLength;
+  });
+}
+
+BXTimeRec BXDateGetUTCTime(BXDate date) {
+  return edge([&] { return recordOf(fieldsOf(date->seconds), date->seconds, 0); });
+}
+
+BXTimeRec BXDateGetLocalTime(BXDate date) {
+  return edge([&] {
+    int64_t local = wrappingAdd(date->seconds, date->offset * minuteLength);
+    return recordOf(fieldsOf(local), local, date->offset);
+  });
+}
+
+void BXDateSetTimeFromString(BXDate date, const char* text, int16_t format) {
+  edge([&] {
+    BXDateRec read;
+    bool good = readDate(viewOf(text), format, read);
+    *date = good ? read : BXDateRec{};
+    require(good);
+  });
+}
+
+char* BXDateGetTimeString(BXDate date, int16_t format) {
+  return edge([&] {
+    require(format >= kBXDatePDF && format <= kBXDateGeneralizedTime);
+    const Style& style = styles[format];
+    Fields f = localFields(*date);
+    require(f.year >= 0 && f.year <= 9999, err::outOfRange); /* no form has room for others */
+    if (format == kBXDateUTCTime) f.year %= 100;
+    auto number = [](int64_t value) { return static_cast<int>(value); };
+    char text[64];
+    int length = BXsnprintf(text, sizeof text, style.fields, number(f.year), number(f.month + 1),
+                            number(f.day + 1), number(f.hour), number(f.minute), number(f.second));
+    char* zone = text + length;
+    size_t room = sizeof text - static_cast<size_t>(length);
+    int minutes = std::abs(date->offset);
+    if (minutes == 0) {
+      BXsnprintf(zone, room, "Z");
+    } else {
+      BXsnprintf(zone, room, style.zone, date->offset < 0 ? '-' : '+', minutes / 60, minutes % 60);
+    }
+    return BXstrdupOrRaise(text);
+  });
+}
+
+int32_t BXDateCompare(BXDate a, BXDate b) { return compare(a->seconds, b->seconds); }
+void BXDateExactDiff(BXDate a, BXDate b, BXTimeSpan result) {
+  result->seconds = wrappingSub(a->seconds, b->seconds);
+}
+void BXDateCalendarDiff(BXDate a, BXDate b, BXCalendarTimeSpan* result) {
+  *result = difference(a->seconds, b->seconds);
+}
+void BXDateAddTimeSpan(BXDate date, BXTimeSpan span) {
+  date->seconds = wrappingAdd(date->seconds, span->seconds);
+}
+void BXDateSubtractTimeSpan(BXDate date, BXTimeSpan span) {
+  date->seconds = wrappingSub(date->seconds, span->seconds);
+}
+void BXDateAddCalendarTimeSpan(BXDate date, const BXCalendarTimeSpan* span) {
+  date->seconds = add(date->seconds, *span);
+}
+void BXDateSubtractCalendarTimeSpan(BXDate date, const BXCalendarTimeSpan* span) {
+  date->seconds = subtract(date->seconds, *span);
+}
+
+/* ---- Spans in seconds ---- */
+
+BXTimeSpan BXTimeSpanNew() {
+  return edge([] { return new BXTimeSpanRec; });
+}
+BXTimeSpan BXTimeSpanDup(BXTimeSpan span) {
+  return edge([&] { return new BXTimeSpanRec(*span); });
+}
+void BXTimeSpanDestroy(BXTimeSpan span) { delete span; }
+void BXTimeSpanCopy(BXTimeSpan source, BXTimeSpan destination) { *destination = *source; }
+void BXTimeSpanSet(BXTimeSpan span, int32_t high, uint32_t low) {
+  span->seconds = int64_t{high} * (int64_t{1} << 32) + low;
+}
+void BXTimeSpanSetFromBXInt32(BXTimeSpan span, int32_t seconds) { span->seconds = seconds; }
+
+void BXTimeSpanSetFromString(BXTimeSpan span, const char* text) {
+  edge([&] {
+    std::string_view digits = viewOf(text);
+    bool negative = digits.starts_with('-');
+    if (negative) digits.remove_prefix(1);
+    uint64_t value = 0;
+    for (char c : digits) {
+      require(isDigit(c));
+      value = value * 10 + static_cast<uint64_t>(c - '0');
+    }
+    span->seconds = static_cast<int64_t>(negative ? 0 - value : value);
+  });
+}
+
+int32_t BXTimeSpanGetBXInt32(BXTimeSpan span, BXBool* overflow) {
+  if (std::in_range<int32_t>(span->seconds)) return static_cast<int32_t>(span->seconds);
+  if (overflow) *overflow = true;
+  return 0;
+}
+
+void BXTimeSpanAdd(BXTimeSpan a, BXTimeSpan b, BXTimeSpan result) {
+  result->seconds = wrappingAdd(a->seconds, b->seconds);
+}
+void BXTimeSpanDiff(BXTimeSpan a, BXTimeSpan b, BXTimeSpan result) {
+  result->seconds = wrappingSub(a->seconds, b->seconds);
+}
+int32_t BXTimeSpanCompare(BXTimeSpan a, BXTimeSpan b) { return compare(a->seconds, b->seconds); }
+void BXTimeSpanNegate(BXTimeSpan span) { span->seconds = wrappingSub(0, span->seconds); }
+
+/* ---- Spans of the calendar ---- */
+
+int32_t BXCalendarTimeSpanCompare(const BXCalendarTimeSpan* a, const BXCalendarTimeSpan* b, BXDate base) {
+  int64_t start = base ? base->seconds : 0;
+  return compare(add(start, *a), add(start, *b));
+}
+
+void BXCalendarTimeSpanAddWithBase(const BXCalendarTimeSpan* a, const BXCalendarTimeSpan* b, BXDate base,
+                                   BXCalendarTimeSpan* result) {
+  int64_t start = base ? base->seconds : 0;
+  *result = difference(add(add(start, *a), *b), start);
+}
+
+void BXCalendarTimeSpanDiff(const BXCalendarTimeSpan* a, const BXCalendarTimeSpan* b, BXDate base,
+                            BXCalendarTimeSpan* result) {
+  int64_t start = base ? base->seconds : 0;
+  *result = difference(add(start, *a), add(start, *b));
+}

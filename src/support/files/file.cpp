@@ -1,0 +1,412 @@
+#include "support/files/file.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "support/extension_unload.h"
+#include "support/files/file_classes.h"
+#include "support/files/open_file.h"
+#include "support/thread_block.h"
+
+BXFileRec::~BXFileRec() {
+  if (path) tovk::attempt([&] { BXFileSysReleasePathName(fileSys, path); });
+}
+
+namespace tovk {
+namespace {
+
+using Files = Vector<std::shared_ptr<BXFileRec>>;
+
+Files::iterator placeOf(BXFile file) {
+  Files& files = block().files->open;
+  return std::find_if(files.begin(), files.end(), [&](const auto& open) { return open.get() == file; });
+}
+
+/* The result of a file system's procedure, raised when it is an error. */
+void check(BXErrorCode code) { require(code == 0, code); }
+
+BXErrorCode closeHandle(BXFileRec& file) {
+  BXErrorCode answer = 0;
+  file.closed = true;
+  BXErrorCode raised =
+      attempt([&] { answer = needProcedure(file.fileSys, &BXFileSysRec::close)(file.handle); });
+  return raised ? raised : answer;
+}
+
+using OpenProcedure = BXErrorCode (*)(BXPathName, uint16_t, BXMDFile*);
+
+OpenProcedure opener(BXFileSys fileSys) {
+  OpenProcedure open64 = procedureOf(fileSys, &BXFileSysRec::open64);
+  return open64 ? open64 : needProcedure(fileSys, &BXFileSysRec::open);
+}
+
+/* Begins to read or write anew, after the file was opened in this mode. */
+void restart(BXFileRec& file, uint16_t mode) {
+  file.closed = false;
+  file.position = 0;
+  file.mode = mode & ~kBXFileCreate;
+  file.pushed = isPushed(file) ? std::make_unique<PushedData>() : nullptr;
+}
+
+/* A file system may leave a handle anywhere after a rename. */
+BXErrorCode rewind(BXFileRec& file) {
+  file.position = -1;
+  return attempt([&] { BXFileSetPos64(&file, 0); });
+}
+
+BXErrorCode openWith(OpenProcedure open, BXFileSys fileSys, BXPathName path, uint16_t mode, int64_t limit,
+                     BXFile* result) {
+  *result = nullptr;
+  auto file = std::allocate_shared<BXFileRec>(Allocator<BXFileRec>());
+  file->fileSys = fileSys;
+  file->path = BXFileSysCopyPathName(fileSys, path);
+  Files& files = block().files->open;
+  files.reserve(files.size() + 1);
+  if (BXErrorCode code = open(path, mode, &file->handle)) return code;
+  files.push_back(file);
+  BXErrorCode code = attempt([&] {
+    restart(*file, mode);
+    if (file->pushed) check(fileSys->mreadRequest(file->handle, file.get(), nullptr, 0));
+    if (limit < INT64_MAX) require(BXFileGetEOF64(file.get()) <= limit, err::fileTooBig);
+  });
+  if (code) {
+    BXFileClose(file.get());
+  } else {
+    *result = file.get();
+  }
+  return code;
+}
+
+/* Where a file system cannot replace a file in one step: the old file is moved aside, and back when the new
+ * one cannot take its place. */
+BXErrorCode replaceByRenaming(BXFileRec& file, BXPathName target) {
+  BXFileSys fileSys = file.fileSys;
+  BXFile old;
+  BXErrorCode code = BXFileSysOpenFile64(fileSys, target, kBXFileRead, &old);
+  if (code == err::fileNotFound) return BXFileRename(&file, target);
+  if (code) return code;
+
+  PathName aside(BXFileSysGetTempPathName(fileSys, target), fileSys, false, true);
+  if (aside) {
+    BXFileSysRemove(fileSys, aside.Get()); /* some file systems make the file that they name */
+    code = BXFileRename(old, aside.Get());
+  } else {
+    code = err::noTemporaryName;
+  }
+  bool moved = code == 0;
+  if (moved) {
+    code = BXFileRename(&file, target);
+    if (code) BXFileRename(old, target);
+  }
+  BXFileClose(old);
+  if (moved && !code) BXFileSysRemove(fileSys, aside.Get());
+  return code;
+}
+
+/* Takes a path over and leaves the old one in its place. */
+BXErrorCode takePath(BXFileRec& file, PathName& path) {
+  std::swap(file.path, path->path);
+  return rewind(file);
+}
+
+void readBackPosition(BXFileRec& file) {
+  if (auto getPos64 = procedureOf(file.fileSys, &BXFileSysRec::getPos64)) {
+    check(getPos64(file.handle, &file.position));
+  } else {
+    int32_t position = 0;
+    check(needProcedure(file.fileSys, &BXFileSysRec::getPos)(file.handle, &position));
+    file.position = position;
+  }
+}
+
+}  // namespace
+
+BXFileRec* findFile(BXFile file) {
+  auto place = placeOf(file);
+  return place == block().files->open.end() || (*place)->closed ? nullptr : place->get();
+}
+
+BXFileRec& openFile(BXFile file) {
+  BXFileRec* found = findFile(file);
+  require(found, err::fileIO);
+  return *found;
+}
+
+std::shared_ptr<BXFileRec> holdFile(BXFile file) {
+  openFile(file);
+  return *placeOf(file);
+}
+
+BXErrorCode BXFileRename(BXFile file, BXPathName newPath) {
+  BXFileRec* open = findFile(file);
+  if (!open) return 1;
+  require(newPath);
+  auto rename = needProcedure(open->fileSys, &BXFileSysRec::rename);
+  PathName copy(newPath, open->fileSys);
+  if (BXErrorCode code = rename(&open->handle, open->path, newPath)) {
+    rewind(*open);
+    return code;
+  }
+  return takePath(*open, copy);
+}
+
+BXErrorCode BXFileReplace(BXFile file, BXPathName target) {
+  BXFileRec& open = openFile(file);
+  require(target);
+  if (BXErrorCode code = BXFileHardFlush(file)) return code;
+  auto replace = procedureOf(open.fileSys, &BXFileSysRec::replace);
+  if (!replace) return replaceByRenaming(open, target);
+  PathName copy(target, open.fileSys);
+  if (BXErrorCode code = replace(open.handle, open.path, target)) {
+    rewind(open);
+    return code;
+  }
+  open.mode = kBXFileRead;
+  return takePath(open, copy);
+}
+
+BXErrorCode BXFileCloseAndRemove(BXFile file) {
+  PathName path(file);
+  if (BXErrorCode code = BXFileClose(file)) return code;
+  return path ? path->Remove() : 0;
+}
+
+bool BXFileSysIsPathOpen(BXFileSys fileSys, BXPathName path) {
+  fileSys = orDefault(fileSys);
+  auto isSame = needProcedure(fileSys, &BXFileSysRec::isSameFile);
+  const Files& files = block().files->open;
+  return path && std::any_of(files.begin(), files.end(), [&](const auto& open) {
+           return open->fileSys == fileSys && !open->closed && open->path &&
+                  isSame(open->handle, open->path, path);
+         });
+}
+
+void BXFileStart() {
+  block().files = new FileState;
+  BXRegisterExtensionUnloadProc(forgetFileSystemsOf);
+}
+
+void BXFileStop() {
+  FileState* files = block().files;
+  if (!files) return;
+  while (!files->open.empty()) BXFileClose(files->open.back().get());
+  attempt([] { BXFileSysSetDefaultTempPath(nullptr, nullptr); });
+  if (!files->temporaryFolder.empty())
+    rmdir(files->temporaryFolder.c_str()); /* unless a client left files there */
+  delete files;
+  block().files = nullptr;
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+BXErrorCode BXFileSysOpenFile(BXFileSys fileSys, BXPathName path, uint16_t mode, BXFile* file) {
+  return edge([&] {
+    fileSys = orDefault(fileSys);
+    return openWith(needProcedure(fileSys, &BXFileSysRec::open), fileSys, path, mode, INT32_MAX, file);
+  });
+}
+
+BXErrorCode BXFileSysOpenFile64(BXFileSys fileSys, BXPathName path, uint16_t mode, BXFile* file) {
+  return edge([&] {
+    fileSys = orDefault(fileSys);
+    return openWith(opener(fileSys), fileSys, path, mode, INT64_MAX, file);
+  });
+}
+
+BXErrorCode BXFileClose(BXFile file) {
+  return edge([&]() -> BXErrorCode {
+    auto place = placeOf(file);
+    if (place == block().files->open.end()) return 1;
+    std::shared_ptr<BXFileRec> open = std::move(*place);
+    block().files->open.erase(place);
+    return open->closed ? 1 : closeHandle(*open);
+  });
+}
+
+BXErrorCode BXFileReopen(BXFile file, uint16_t mode) {
+  return edge([&]() -> BXErrorCode {
+    BXFileRec* open = findFile(file);
+    if (!open) return 1;
+    if (auto reopen = procedureOf(open->fileSys, &BXFileSysRec::reopen)) {
+      BXErrorCode code = 0;
+      BXMDFile handle = reopen(open->handle, mode, &code);
+      if (code) return code;
+      if (handle) {
+        open->handle = handle;
+        restart(*open, mode);
+        return 0;
+      }
+    }
+    OpenProcedure openProcedure = opener(open->fileSys);
+    if (BXErrorCode code = closeHandle(*open)) return code;
+    BXErrorCode code = openProcedure(open->path, mode, &open->handle);
+    if (!code) {
+      restart(*open, mode);
+    } else if (!openProcedure(open->path, open->mode, &open->handle)) {
+      restart(*open, open->mode);
+    }
+    return code;
+  });
+}
+
+int32_t BXFileRead(BXFile file, void* buffer, int32_t count) {
+  return edge([&] {
+    BXFileRec& open = openFile(file);
+    if (count < 1) return 0;
+    if (open.pushed) return readPushed(open, buffer, count);
+    BXErrorCode code = 0;
+    int32_t done = needProcedure(open.fileSys, &BXFileSysRec::read)(buffer, 1, count, open.handle, &code);
+    open.position += done;
+    check(code);
+    return done;
+  });
+}
+
+int32_t BXFileWrite(BXFile file, const void* buffer, int32_t count) {
+  return edge([&] {
+    BXFileRec& open = openFile(file);
+    if (count < 1) return 0;
+    BXErrorCode code = 0;
+    int32_t done = needProcedure(open.fileSys, &BXFileSysRec::write)(buffer, 1, count, open.handle, &code);
+    open.position += done;
+    check(code);
+    require(done == count, err::fileWrite);
+    return done;
+  });
+}
+
+void BXFileFlush(BXFile file) {
+  edge([&] {
+    BXFileRec& open = openFile(file);
+    check(needProcedure(open.fileSys, &BXFileSysRec::flush)(open.handle));
+    readBackPosition(open);
+  });
+}
+
+BXErrorCode BXFileHardFlush(BXFile file) {
+  return edge([&]() -> BXErrorCode {
+    BXFileRec* open = findFile(file);
+    auto hardFlush = open ? procedureOf(open->fileSys, &BXFileSysRec::hardFlush) : nullptr;
+    return hardFlush ? hardFlush(open->handle) : 0;
+  });
+}
+
+int32_t BXFileGetPos(BXFile file) {
+  return edge([&] { return checkedCast<int32_t>(openFile(file).position, err::fileTooBig); });
+}
+
+int64_t BXFileGetPos64(BXFile file) {
+  return edge([&] { return openFile(file).position; });
+}
+
+void BXFileSetPos(BXFile file, int32_t position) { BXFileSetPos64(file, position); }
+
+void BXFileSetPos64(BXFile file, int64_t position) {
+  edge([&] {
+    BXFileRec& open = openFile(file);
+    if (position == open.position) return;
+    require(position >= 0, err::fileIO);
+    if (auto setPos64 = procedureOf(open.fileSys, &BXFileSysRec::setPos64)) {
+      check(setPos64(open.handle, position));
+    } else {
+      auto setPos = needProcedure(open.fileSys, &BXFileSysRec::setPos);
+      check(setPos(open.handle, checkedCast<int32_t>(position, err::fileTooBig)));
+    }
+    open.position = position;
+  });
+}
+
+int32_t BXFileGetEOF(BXFile file) {
+  return edge([&] { return checkedCast<int32_t>(BXFileGetEOF64(file), err::fileTooBig); });
+}
+
+int64_t BXFileGetEOF64(BXFile file) {
+  return edge([&]() -> int64_t {
+    BXFileRec& open = openFile(file);
+    if (auto getEOF64 = procedureOf(open.fileSys, &BXFileSysRec::getEOF64)) {
+      int64_t end = 0;
+      check(getEOF64(open.handle, &end));
+      return end;
+    }
+    int32_t end = 0;
+    check(needProcedure(open.fileSys, &BXFileSysRec::getEOF)(open.handle, &end));
+    return end;
+  });
+}
+
+void BXFileSetEOF(BXFile file, int32_t end) { BXFileSetEOF64(file, end); }
+
+void BXFileSetEOF64(BXFile file, int64_t end) {
+  edge([&] {
+    BXFileRec& open = openFile(file);
+    require(end >= 0, err::fileIO);
+    if (auto setEOF64 = procedureOf(open.fileSys, &BXFileSysRec::setEOF64)) {
+      check(setEOF64(open.handle, end));
+    } else {
+      auto setEOF = needProcedure(open.fileSys, &BXFileSysRec::setEOF);
+      check(setEOF(open.handle, checkedCast<int32_t>(end, err::fileTooBig)));
+    }
+    open.pushed.reset();
+    readBackPosition(open);
+  });
+}
+
+BXBool BXFileCanSetEOF(BXFile file, int32_t end) {
+  return edge([&]() -> BXBool {
+    BXFileRec* open = findFile(file);
+    auto canSetEOF = open ? procedureOf(open->fileSys, &BXFileSysRec::canSetEOF) : nullptr;
+    return canSetEOF && canSetEOF(open->handle, end);
+  });
+}
+
+uint16_t BXFileGetOpenMode(BXFile file) {
+  BXFileRec* open = findFile(file);
+  return open ? open->mode : 0;
+}
+
+BXFileSys BXFileGetFileSys(BXFile file) {
+  BXFileRec* open = findFile(file);
+  return open ? open->fileSys : nullptr;
+}
+
+BXPathName BXFileAcquirePathName(BXFile file) {
+  return edge([&]() -> BXPathName {
+    BXFileRec* open = findFile(file);
+    return open ? BXFileSysCopyPathName(open->fileSys, open->path) : nullptr;
+  });
+}
+
+char* BXFileGetURL(BXFile file) {
+  return edge([&]() -> char* {
+    BXFileRec* open = findFile(file);
+    return open ? BXFileSysURLFromPath(open->fileSys, open->path) : nullptr;
+  });
+}
+
+BXBool BXFileIsSame(BXFile file, BXPathName path, BXFileSys fileSys) {
+  return edge([&]() -> BXBool {
+    BXFileRec* open = findFile(file);
+    if (!open || open->fileSys != orDefault(fileSys)) return false;
+    return needProcedure(open->fileSys, &BXFileSysRec::isSameFile)(open->handle, open->path, path);
+  });
+}
+
+BXBool BXFileGetMDFile(BXFile file, BXMDFile* handle, BXFileSys* fileSys) {
+  BXFileRec* open = findFile(file);
+  if (!open) return false;
+  if (handle) *handle = open->handle;
+  if (fileSys) *fileSys = open->fileSys;
+  return true;
+}
+
+BXBool BXFileFromMDFile(BXMDFile handle, BXFileSys fileSys, BXFile* file) {
+  for (const auto& open : block().files->open) {
+    if (open->closed || open->handle != handle || open->fileSys != orDefault(fileSys)) continue;
+    if (file) *file = open.get();
+    return true;
+  }
+  return false;
+}

@@ -1,0 +1,56 @@
+#include "support/atoms.h"
+#include "support/files/machine/machine.h"
+
+namespace tovk::machine {
+namespace {
+
+constexpr BXFileSysRec record = {
+    .size = sizeof(BXFileSysRec),
+    .open = open,
+    .close = close,
+    .flush = [](BXMDFile) -> BXErrorCode { return 0; }, /* nothing is kept back */
+    .setPos = setNarrow<setPos>,
+    .getPos = getNarrow<getPos>,
+    .setEOF = setNarrow<setEOF>,
+    .getEOF = getNarrow<getEOF>,
+    .read = read,
+    .write = write,
+    .remove = remove,
+    .rename = rename,
+    .isSameFile = isSameFile,
+    .getName = getName,
+    .getTempPathName = getTempPathName,
+    .copyPathName = copyPathName,
+    .diPathFromPath = diPathFromPath,
+    .pathFromDIPath = pathFromDIPath,
+    .disposePathName = disposePathName,
+    .getFileSysName = [] { return atoms::Unix; },
+    .getStorageFreeSpace = getStorageFreeSpace,
+    .createPathName = createPathName,
+    .getItemProps = getItemProps,
+    .firstFolderItem = firstFolderItem,
+    .nextFolderItem = nextFolderItem,
+    .destroyFolderIterator = destroyFolderIterator,
+    .urlFromPath = urlFromPath,
+    .acquireParent = acquireParent,
+    .createFolder = createFolder,
+    .removeFolder = removeFolder,
+    .displayStringFromPath = displayStringFromPath,
+    .reopen = reopen,
+    .hardFlush = hardFlush,
+    .acquirePlatformPath = acquirePlatformPath,
+    .releasePlatformPath = releasePlatformPath,
+    .canSetEOF = [](BXMDFile, int32_t) -> BXBool { return true; },
+    .getFilePosLimit = [](int64_t* limit) { *limit = INT64_MAX; },
+    .open64 = open,
+    .setPos64 = setPos,
+    .getPos64 = getPos,
+    .setEOF64 = setEOF,
+    .getEOF64 = getEOF,
+    .replace = replace,
+};
+
+}  // namespace
+}  // namespace tovk::machine
+
+BXFileSys BXGetDefaultFileSys() { return &tovk::machine::record; }

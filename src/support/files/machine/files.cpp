@@ -1,0 +1,137 @@
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "platform/os/file.h"
+#include "support/files/machine/machine.h"
+#include "support/files/machine/open_file.h"
+
+namespace tovk::machine {
+namespace {
+
+bool writes(uint16_t mode) { return mode & (kBXFileWrite | kBXFileCreate); }
+
+/* A file that nobody may write stays unwritten, also when the administrator asks. */
+bool isReadOnly(const char* path) {
+  struct stat facts;
+  return stat(path, &facts) == 0 && !(facts.st_mode & (S_IWUSR | S_IWGRP | S_IWOTH));
+}
+
+BXErrorCode codeFor(int error, uint16_t mode) {
+  return writes(mode) && (error == EACCES || error == EPERM) ? err::fileReadOnly : codeForErrno(error);
+}
+
+/* Moves bytes at the position, by readAt or writeAt. */
+template <class Move, class Buffer>
+int32_t move(Move move, Buffer* buffer, int32_t itemSize, int32_t count, BXMDFile handle,
+             BXErrorCode* error) {
+  OpenFile& open = OpenFile::of(handle);
+  size_t done = 0;
+  size_t wanted = checkedMul(static_cast<size_t>(itemSize), static_cast<size_t>(count));
+  *error = codeForErrno(move(open.file.get(), buffer, wanted, open.position, done));
+  open.position += static_cast<int64_t>(done);
+  return static_cast<int32_t>(done);
+}
+
+}  // namespace
+
+BXErrorCode open(BXPathName path, uint16_t mode, BXMDFile* handle) {
+  *handle = nullptr;
+  if (!path) return err::fileError;
+  if (!writes(mode) && !(mode & kBXFileRead)) return err::badParameter;
+  if (writes(mode) && isReadOnly(textOf(path))) return err::fileReadOnly;
+
+  auto made = std::make_unique<OpenFile>();
+  int flags = (writes(mode) ? O_RDWR : O_RDONLY) | (mode & kBXFileCreate ? O_CREAT : 0);
+  int error = os::open(textOf(path), flags, made->file);
+  if (!error) error = os::lock(made->file.get(), writes(mode));
+  /* Only now is it ours to empty. */
+  if (!error && mode & kBXFileCreate) error = os::resize(made->file.get(), 0);
+  if (error) return codeFor(error, mode);
+  if (mode & kBXFileSequential) posix_fadvise(made->file.get(), 0, 0, POSIX_FADV_SEQUENTIAL);
+  if (mode & kBXFileTemporary) unlink(textOf(path));
+  made->path = textOf(path);
+  made->mode = mode;
+  *handle = OpenFile::give(std::move(made));
+  return 0;
+}
+
+/* The file must still be the one that has the path: what is added to it shall not be lost. */
+BXMDFile reopen(BXMDFile handle, uint16_t mode, BXErrorCode* result) {
+  OpenFile& open = OpenFile::of(handle);
+  bool unnamed = open.mode & kBXFileTemporary;
+  std::string path = unnamed ? "/proc/self/fd/" + std::to_string(open.file.get()) : std::string(open.path);
+  os::Descriptor file;
+  if (writes(mode) && isReadOnly(path.c_str())) {
+    *result = err::fileReadOnly;
+    return nullptr;
+  }
+  int error = os::open(path.c_str(), writes(mode) ? O_RDWR : O_RDONLY, file);
+  if (!error && !os::isSame(open.file.get(), file.get())) error = ENOENT;
+  if (!error) {
+    os::unlock(open.file.get());
+    error = os::lock(file.get(), writes(mode));
+    if (error) os::lock(open.file.get(), writes(open.mode));
+  }
+  if (!error && mode & kBXFileCreate) error = os::resize(file.get(), 0);
+  if (!error) error = open.file.close();
+  *result = codeFor(error, mode);
+  if (error) return nullptr;
+  open.file = std::move(file);
+  open.position = 0;
+  open.mode = mode | (open.mode & kBXFileTemporary);
+  return handle;
+}
+
+BXErrorCode close(BXMDFile handle) {
+  std::unique_ptr<OpenFile> open(&OpenFile::of(handle));
+  return codeForErrno(open->file.close());
+}
+
+BXErrorCode hardFlush(BXMDFile handle) { return codeForErrno(os::sync(OpenFile::of(handle).file.get())); }
+
+int32_t read(void* buffer, int32_t itemSize, int32_t count, BXMDFile handle, BXErrorCode* error) {
+  return move(os::readAt, buffer, itemSize, count, handle, error);
+}
+
+int32_t write(const void* buffer, int32_t itemSize, int32_t count, BXMDFile handle, BXErrorCode* error) {
+  return move(os::writeAt, buffer, itemSize, count, handle, error);
+}
+
+BXErrorCode setPos(BXMDFile handle, int64_t position) {
+  if (position < 0) return err::fileError;
+  OpenFile::of(handle).position = position;
+  return 0;
+}
+
+BXErrorCode getPos(BXMDFile handle, int64_t* position) {
+  *position = OpenFile::of(handle).position;
+  return 0;
+}
+
+BXErrorCode setEOF(BXMDFile handle, int64_t end) {
+  OpenFile& open = OpenFile::of(handle);
+  if (BXErrorCode code = codeForErrno(os::resize(open.file.get(), end))) return code;
+  open.position = end;
+  return 0;
+}
+
+BXErrorCode getEOF(BXMDFile handle, int64_t* end) {
+  return codeForErrno(os::sizeOf(OpenFile::of(handle).file.get(), *end));
+}
+
+BXBool isSameFile(BXMDFile handle, BXPathName, BXPathName otherPath) {
+  return otherPath && os::isSame(OpenFile::of(handle).file.get(), textOf(otherPath));
+}
+
+BXErrorCode rename(BXMDFile* handle, BXPathName oldPath, BXPathName newPath) {
+  OpenFile& open = OpenFile::of(*handle);
+  String path = textOf(newPath);
+  if (int error = os::renameToNew(textOf(oldPath), path.c_str())) return codeForErrno(error);
+  open.path = std::move(path);
+  return 0;
+}
+
+}  // namespace tovk::machine

@@ -1,0 +1,74 @@
+/* The default file system: the machine's own files.
+ *
+ * A path name is a full path: UTF-8 bytes, slashes, no "." or "..". The paths in PDF documents have the same
+ * form, and need only be resolved against the document's folder.
+ *
+ * Who writes a file has it alone; readers share it. */
+#pragma once
+
+#include <filesystem>
+
+#include "support/files/file_system.h"
+#include "tovk/bx.h"
+
+namespace tovk::machine {
+
+using Path = std::filesystem::path;
+
+inline const char* textOf(BXPathName path) { return reinterpret_cast<const char*>(path); }
+BXPathName pathName(const Path& path);
+
+/* The path without links on its way. */
+Path realPath(BXPathName path);
+
+/* The procedures of the file system's record, by the file that holds them. */
+
+/* paths.cpp */
+BXPathName createPathName(BXAtom type, const void* data, const void* second);
+BXPathName copyPathName(BXPathName path);
+void disposePathName(BXPathName path);
+BXPathName acquireParent(BXPathName path);
+char* diPathFromPath(BXPathName path, BXPathName relativeTo);
+BXPathName pathFromDIPath(const char* text, BXPathName relativeTo);
+char* urlFromPath(BXPathName path);
+BXErrorCode getName(BXPathName path, char* buffer, int32_t size);
+char* displayStringFromPath(BXPathName path);
+BXErrorCode acquirePlatformPath(BXPathName path, BXAtom type, BXPlatformPath* result);
+void releasePlatformPath(BXPlatformPath path);
+
+/* texts.cpp */
+Owned<char> utf8Of(const void* text); /* of a BXText */
+BXErrorCode diPathFromPathEx(BXPathName path, BXPathName relativeTo, BXText text);
+BXPathName pathFromDIPathEx(BXText text, BXPathName relativeTo);
+BXErrorCode getNameAsText(BXPathName path, BXText text);
+BXErrorCode displayTextFromPath(BXPathName path, BXText text);
+
+/* files.cpp */
+BXErrorCode open(BXPathName path, uint16_t mode, BXMDFile* handle);
+BXMDFile reopen(BXMDFile handle, uint16_t mode, BXErrorCode* error);
+BXErrorCode close(BXMDFile handle);
+BXErrorCode hardFlush(BXMDFile handle);
+int32_t read(void* buffer, int32_t itemSize, int32_t count, BXMDFile handle, BXErrorCode* error);
+int32_t write(const void* buffer, int32_t itemSize, int32_t count, BXMDFile handle, BXErrorCode* error);
+BXErrorCode setPos(BXMDFile handle, int64_t position);
+BXErrorCode getPos(BXMDFile handle, int64_t* position);
+BXErrorCode setEOF(BXMDFile handle, int64_t end);
+BXErrorCode getEOF(BXMDFile handle, int64_t* end);
+BXBool isSameFile(BXMDFile handle, BXPathName openPath, BXPathName otherPath);
+BXErrorCode rename(BXMDFile* handle, BXPathName oldPath, BXPathName newPath);
+
+/* replace.cpp */
+BXErrorCode replace(BXMDFile handle, BXPathName path, BXPathName target);
+
+/* folders.cpp */
+BXErrorCode remove(BXPathName path);
+BXPathName getTempPathName(BXPathName near);
+uint32_t getStorageFreeSpace(BXPathName path);
+BXErrorCode getItemProps(BXPathName path, BXFileSysItemPropsRec* properties);
+BXFolderIterator firstFolderItem(BXPathName folder, BXFileSysItemPropsRec* properties, BXPathName* item);
+BXBool nextFolderItem(BXFolderIterator iterator, BXFileSysItemPropsRec* properties, BXPathName* item);
+void destroyFolderIterator(BXFolderIterator iterator);
+BXErrorCode createFolder(BXPathName path);
+BXErrorCode removeFolder(BXPathName path);
+
+}  // namespace tovk::machine

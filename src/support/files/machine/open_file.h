@@ -1,0 +1,22 @@
+/* What stands behind the handle of a file of the machine. */
+#pragma once
+
+#include <memory>
+
+#include "platform/os/file.h"
+#include "support/memory.h"
+#include "tovk/bx.h"
+
+namespace tovk::machine {
+
+struct OpenFile : BXAlloc {
+  os::Descriptor file;
+  int64_t position = 0;
+  String path;
+  uint16_t mode = 0;
+
+  static OpenFile& of(BXMDFile handle) { return *reinterpret_cast<OpenFile*>(handle); }
+  static BXMDFile give(std::unique_ptr<OpenFile> open) { return reinterpret_cast<BXMDFile>(open.release()); }
+};
+
+}  // namespace tovk::machine

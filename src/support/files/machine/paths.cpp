@@ -1,0 +1,127 @@
+#include <unistd.h>
+
+#include <cstring>
+
+#include "support/atoms.h"
+#include "support/files/machine/machine.h"
+#include "support/strings.h"
+
+namespace tovk::machine {
+namespace {
+
+BXPathName duplicate(const char* text) { return reinterpret_cast<BXPathName>(BXstrdupOrRaise(text)); }
+
+/* The full path of what a program or a user calls `text`. ".." is what the system takes it for, which behind
+ * a link is another folder than the text says. */
+Path fullPath(const Path& text) {
+  Path result;
+  for (const Path& part : std::filesystem::absolute(text)) {
+    result /= part;
+    if (part == "..") result = std::filesystem::weakly_canonical(result);
+  }
+  return result;
+}
+
+/* What a document calls `text`: a file beside it. Here ".." follows the text, links or not. */
+BXPathName resolve(const char* text, BXPathName document) {
+  return pathName((document ? Path(textOf(document)).parent_path() : std::filesystem::current_path()) / text);
+}
+
+BXPathName join(const char* folder, std::string_view name) {
+  std::string path = folder;
+  if (!name.empty()) path.append("/").append(name);
+  return BXPathFromPlatformPath(path.c_str());
+}
+
+}  // namespace
+
+BXPathName pathName(const Path& path) {
+  std::string text = path.lexically_normal();
+  while (text.size() > 1 && text.back() == '/') text.pop_back();
+  return duplicate(text.c_str());
+}
+
+Path realPath(BXPathName path) { return std::filesystem::weakly_canonical(textOf(path)); }
+
+BXPathName createPathName(BXAtom type, const void* data, const void* second) {
+  const char* text = static_cast<const char*>(data);
+  auto document = [&] { return static_cast<BXPathName>(const_cast<void*>(second)); };
+  switch (type) {
+    case atoms::Cstring:
+      return BXPathFromPlatformPath(text);
+    case atoms::FolderPathName:
+      return join(text, viewOf(static_cast<const char*>(second)));
+    case atoms::DIPath:
+      return resolve(text, document());
+    default:
+      BXRaise(err::badParameter);
+  }
+}
+
+BXPathName copyPathName(BXPathName path) { return path ? duplicate(textOf(path)) : nullptr; }
+void disposePathName(BXPathName path) { BXfree(path); }
+
+BXPathName acquireParent(BXPathName path) {
+  if (!path || !strcmp(textOf(path), "/")) return nullptr;
+  return pathName(Path(textOf(path)).parent_path());
+}
+
+char* diPathFromPath(BXPathName path, BXPathName relativeTo) {
+  if (!path || !relativeTo) return displayStringFromPath(path);
+  return BXstrdupOrRaise(
+      Path(textOf(path)).lexically_relative(Path(textOf(relativeTo)).parent_path()).c_str());
+}
+
+BXPathName pathFromDIPath(const char* text, BXPathName relativeTo) {
+  if (!text || !*text) return nullptr;
+  BXPathName path = resolve(text, relativeTo);
+  if (access(textOf(path), F_OK) == 0) return path;
+  disposePathName(path);
+  return nullptr;
+}
+
+char* urlFromPath(BXPathName path) {
+  if (!path) return nullptr;
+  constexpr char digits[] = "0123456789ABCDEF";
+  std::string url = "file://";
+  for (const char* at = textOf(path); *at; ++at) {
+    uint8_t byte = static_cast<uint8_t>(*at);
+    if (isAlnum(byte) || strchr("/-._~!$&'()*+,;=:@", byte)) {
+      url += *at;
+    } else {
+      url += {'%', digits[byte >> 4], digits[byte & 15]};
+    }
+  }
+  return BXstrdupOrRaise(url.c_str());
+}
+
+BXErrorCode getName(BXPathName path, char* buffer, int32_t size) {
+  if (!path || !buffer) return err::fileError;
+  std::string name = Path(textOf(path)).filename();
+  if (size < 1 || name.size() >= static_cast<size_t>(size)) return err::fileError;
+  memcpy(buffer, name.c_str(), name.size() + 1);
+  return 0;
+}
+
+char* displayStringFromPath(BXPathName path) { return path ? BXstrdupOrRaise(textOf(path)) : nullptr; }
+
+BXErrorCode acquirePlatformPath(BXPathName path, BXAtom type, BXPlatformPath* result) {
+  return attempt([&] {
+    Owned<char> text(displayStringFromPath(path));
+    *result = static_cast<BXPlatformPath>(BXmallocOrRaise(sizeof **result));
+    **result = {type, text.release()};
+  });
+}
+
+void releasePlatformPath(BXPlatformPath path) {
+  if (path) BXfree(path->data);
+  BXfree(path);
+}
+
+}  // namespace tovk::machine
+
+using namespace tovk;
+
+BXPathName BXPathFromPlatformPath(const char* path) {
+  return edge([&]() -> BXPathName { return path ? machine::pathName(machine::fullPath(path)) : nullptr; });
+}

@@ -1,0 +1,89 @@
+/* A finished file takes the place of an old one. The two trade names, so that the old file is there until the
+ * new one has its name for good, and comes back if that fails. */
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+
+#include "support/files/machine/machine.h"
+#include "support/files/machine/open_file.h"
+
+namespace tovk::machine {
+namespace {
+
+/* Whoever could read and write the old file can do so with the new one. Where its group cannot be kept,
+ * another group gets no more than everybody. */
+int copyRights(int from, int to) {
+  struct stat old;
+  if (fstat(from, &old) == -1) return errno;
+  mode_t mode = old.st_mode & 07777;
+  if (fchown(to, static_cast<uid_t>(-1), old.st_gid) == -1) mode = (mode & ~070u) | ((mode & 07) << 3);
+  if (fchown(to, old.st_uid, static_cast<gid_t>(-1)) == -1) mode &= ~06000u;
+  return fchmod(to, mode) == -1 ? errno : 0;
+}
+
+/* Opens the file to be replaced; a missing one is made, so that it has the rights that new files get here. */
+int openTarget(const char* path, bool& made, os::Descriptor& target) {
+  int error = os::open(path, O_RDONLY, target);
+  made = error == ENOENT;
+  if (made) return os::open(path, O_RDONLY | O_CREAT | O_EXCL, target);
+  if (error) return error;
+  struct stat facts;
+  if (fstat(target.get(), &facts) == -1) return errno;
+  if (!S_ISREG(facts.st_mode)) return ESPIPE;
+  bool writable =
+      facts.st_mode & (S_IWUSR | S_IWGRP | S_IWOTH) && faccessat(AT_FDCWD, path, W_OK, AT_EACCESS) == 0;
+  if (!writable) return EPERM;
+  return os::lock(target.get(), false); /* nobody is writing it */
+}
+
+/* From now on the new file can only be read, like any that was opened to be looked at. */
+int becomeReader(OpenFile& open, const char* path) {
+  os::Descriptor reader;
+  int error = os::open(path, O_RDONLY, reader);
+  if (error) return error;
+  error = open.file.close();
+  open.file = std::move(reader);
+  open.mode = kBXFileRead;
+  return error ? error : os::lock(open.file.get(), false);
+}
+
+int trade(const char* path, const char* target) {
+  std::string folder = Path(target).parent_path();
+  int error = os::exchange(path, target);
+  if (error == EINVAL) { /* not on this file system: the old file goes at once */
+    if (::rename(path, target) == -1) return errno;
+    return os::syncFolder(folder.c_str());
+  }
+  if (error) return error;
+  error = os::syncFolder(folder.c_str());
+  if (error) {
+    os::exchange(path, target);
+    return error;
+  }
+  unlink(path);
+  return 0;
+}
+
+}  // namespace
+
+BXErrorCode replace(BXMDFile handle, BXPathName path, BXPathName target) {
+  OpenFile& open = OpenFile::of(handle);
+  std::string place = realPath(target);
+  String newPath = textOf(target);
+  bool made = false;
+  os::Descriptor old;
+  int error = openTarget(place.c_str(), made, old);
+  if (!error) error = copyRights(old.get(), open.file.get());
+  if (!error) error = os::sync(open.file.get());
+  if (!error) error = becomeReader(open, textOf(path));
+  if (!error) error = trade(textOf(path), place.c_str());
+  if (error && made && old) unlink(place.c_str());
+  if (error == EPERM || error == EACCES) return err::fileReadOnly;
+  if (!error) open.path = std::move(newPath);
+  return codeForErrno(error);
+}
+
+}  // namespace tovk::machine

@@ -1,0 +1,106 @@
+#include "support/files/pushed_data.h"
+
+#include <algorithm>
+
+#include "support/files/file_system.h"
+#include "support/thread_block.h"
+
+namespace tovk {
+
+std::shared_ptr<PushedPages> PushedPages::ofThread() {
+  std::shared_ptr<PushedPages> pages = block().files->pushedPages.lock();
+  if (!pages) {
+    pages.reset(new PushedPages);
+    block().files->pushedPages = pages;
+  }
+  return pages;
+}
+
+PushedPages::PushedPages()
+    : path_(BXGetTempFileSys()),
+      file_(File::Open(path_, kBXFileRead | kBXFileWrite | kBXFileCreate, true, true)) {}
+
+int32_t PushedPages::acquire(PushedData* owner, int64_t page) {
+  auto isFree = [](const Slot& slot) { return !slot.owner; };
+  auto slot = std::find_if(slots_.begin(), slots_.end(), isFree);
+  if (slot == slots_.end() && grow()) slot = std::find_if(slots_.begin(), slots_.end(), isFree);
+  if (slot == slots_.end()) {
+    slot = std::min_element(slots_.begin(), slots_.end(),
+                            [](const Slot& a, const Slot& b) { return a.filled < b.filled; });
+    require(slot != slots_.end(), err::fileError);
+    slot->owner->drop(slot->page);
+  }
+  *slot = {owner, page, ++fillings_};
+  return static_cast<int32_t>(slot - slots_.begin());
+}
+
+void PushedPages::release(int32_t slot) { slots_[static_cast<size_t>(slot)].owner = nullptr; }
+
+/* By two million bytes, as long as twice that much room is left. */
+bool PushedPages::grow() {
+  constexpr int64_t step = 2048000 / pageSize;
+  int64_t room = BXFileSysGetStorageFreeSpace(path_.GetFileSys(), path_.Get()) / 2 / pageSize;
+  if (room < (slots_.empty() ? 1 : step)) return false;
+  size_t count = slots_.size() + static_cast<size_t>(std::min(room, step));
+  return attempt([&] {
+           BXFileSetEOF64(file_.Get(), static_cast<int64_t>(count) * pageSize);
+           slots_.resize(count);
+         }) == 0;
+}
+
+void PushedPages::write(int32_t slot, int64_t offset, const void* data, int32_t count) {
+  BXFileSetPos64(file_.Get(), slot * pageSize + offset);
+  BXFileWrite(file_.Get(), data, count);
+}
+
+void PushedPages::read(int32_t slot, int64_t offset, void* buffer, int32_t count) {
+  BXFileSetPos64(file_.Get(), slot * pageSize + offset);
+  require(BXFileRead(file_.Get(), buffer, count) == count, err::fileRead);
+}
+
+PushedData::~PushedData() {
+  for (const auto& [page, slot] : slots_) pages_->release(slot);
+}
+
+template <class F>
+void PushedData::eachPage(int64_t offset, int64_t length, F&& f) {
+  while (length > 0) {
+    int64_t inPage = offset % PushedPages::pageSize;
+    int64_t count = std::min(length, PushedPages::pageSize - inPage);
+    f(offset / PushedPages::pageSize, inPage, static_cast<int32_t>(count));
+    offset += count;
+    length -= count;
+  }
+}
+
+void PushedData::store(const void* data, int64_t offset, int64_t length) {
+  for (const ByteRange& part : missingParts(held, offset, length)) {
+    const char* from = static_cast<const char*>(data) + (part.offset - offset);
+    eachPage(part.offset, part.end - part.offset, [&](int64_t page, int64_t inPage, int32_t count) {
+      auto known = slots_.find(page);
+      if (known == slots_.end()) {
+        int32_t slot = pages_->acquire(this, page);
+        known = slots_.emplace(page, slot).first;
+      }
+      pages_->write(known->second, inPage, from, count);
+      BXRangeListAdd(&held, page * PushedPages::pageSize + inPage, count);
+      from += count;
+    });
+  }
+  BXRangeListRemove(&requested, offset, length);
+}
+
+void PushedData::copy(void* buffer, int64_t offset, int64_t length) {
+  char* to = static_cast<char*>(buffer);
+  eachPage(offset, length, [&](int64_t page, int64_t inPage, int32_t count) {
+    pages_->read(slots_.at(page), inPage, to, count);
+    to += count;
+  });
+}
+
+void PushedData::drop(int64_t page) {
+  BXRangeListRemove(&held, page * PushedPages::pageSize, PushedPages::pageSize);
+  slots_.erase(page);
+}
+
+}  // namespace tovk

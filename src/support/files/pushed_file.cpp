@@ -1,0 +1,217 @@
+/* Files that a client serves in pieces. The library asks the file system for ranges, the client pushes the
+ * bytes when they come, and reads wait for them, or report that they are not there yet.
+ *
+ * While a read waits, the client's procedures run, and may do anything to the file, closing it included. */
+#include <algorithm>
+#include <chrono>
+
+#include "support/files/file.h"
+#include "support/files/open_file.h"
+
+namespace tovk {
+namespace {
+
+constexpr int32_t patience = 300; /* seconds after the last request */
+
+int64_t now() {
+  return std::chrono::duration_cast<std::chrono::seconds>(std::chrono::steady_clock::now().time_since_epoch())
+      .count();
+}
+
+void restartClock(BXFileRec& file) {
+  file.lastRequest = now();
+  file.timeOut = patience;
+}
+
+bool timedOut(const BXFileRec& file) { return now() - file.lastRequest >= file.timeOut; }
+
+bool takesRequests(const BXFileRec& file) {
+  return procedureOf(file.fileSys, &BXFileSysRec::getFileFlags) &&
+         procedureOf(file.fileSys, &BXFileSysRec::yield) &&
+         procedureOf(file.fileSys, &BXFileSysRec::mreadRequest) &&
+         (file.fileSys->getFileFlags(file.handle) & kBXFileTakesRequests);
+}
+
+uint32_t modeFlags(BXFileRec& file) { return BXFileSetMode(&file, 0, 0); }
+
+/* After a client's procedure ran. */
+void requireStillPushed(BXFileRec& file) { require(findFile(&file) && file.pushed, err::fileIO); }
+
+void checkStopped(BXFileRec& file) {
+  if (needProcedure(file.fileSys, &BXFileSysRec::getStatus)(file.handle) & 1) file.stopped = true;
+}
+
+void yieldTo(BXFileRec& file) {
+  ++file.waiting;
+  BXErrorCode error = attempt([&] { needProcedure(file.fileSys, &BXFileSysRec::yield)(file.handle); });
+  --file.waiting;
+  require(!error, error);
+  requireStillPushed(file);
+}
+
+/* So that the next read asks again. */
+void forgetRequests(BXFileRec& file) { BXRangeListClear(&file.pushed->requested); }
+
+void checkPatience(BXFileRec& file) {
+  if (!timedOut(file)) return;
+  forgetRequests(file);
+  BXRaise(err::fileTimedOut);
+}
+
+/* Asks for what is neither held nor asked for already. */
+BXErrorCode request(BXFileRec& file, const ByteRanges& wanted) {
+  ByteRanges missing, news;
+  BXRangeListDifference(&file.pushed->held, &wanted, &missing);
+  BXRangeListDifference(&file.pushed->requested, &missing, &news);
+  int32_t count = BXRangeListCount(&news);
+  if (count == 0) return 0;
+  const BXFileRange* ranges = BXRangeListGetArray(&news);
+  for (int32_t i = 0; i < count; ++i)
+    BXRangeListAdd(&file.pushed->requested, ranges[i].offset, ranges[i].length);
+  restartClock(file);
+  BXErrorCode error = file.fileSys->mreadRequest(file.handle, &file, ranges, count);
+  requireStillPushed(file);
+  if (error) forgetRequests(file);
+  return error;
+}
+
+/* Waits until the bytes are there, or raises. */
+void waitFor(BXFileRec& file, int64_t offset, int32_t count) {
+  require(file.waiting == 0, err::fileBlocked);
+  while (!file.pushed->has(offset, count)) {
+    checkPatience(file);
+    checkStopped(file);
+    require(!file.stopped, err::fileStopped);
+    yieldTo(file);
+  }
+}
+
+/* Gives the source one chance to run, and reports the bytes as missing. */
+[[noreturn]] void reportNotReady(BXFileRec& file) {
+  checkStopped(file);
+  require(!file.stopped, err::fileStopped);
+  checkPatience(file);
+  if (!(modeFlags(file) & kBXFileNoYield)) yieldTo(file);
+  BXRaise(err::bytesNotReady);
+}
+
+}  // namespace
+
+bool isPushed(const BXFileRec& file) {
+  constexpr uint32_t both = kBXFileTakesRequests | kBXFilePushed;
+  return file.mode == kBXFileRead && takesRequests(file) &&
+         (file.fileSys->getFileFlags(file.handle) & both) == both;
+}
+
+int32_t readPushed(BXFileRec& file, void* buffer, int32_t count) {
+  std::shared_ptr<BXFileRec> hold = holdFile(&file);
+  checkStopped(file);
+  require(!file.stopped || (modeFlags(file) & kBXFileReadWhenStopped), err::fileStopped);
+
+  int64_t end = BXFileGetEOF64(&file); /* 0 while it is not known */
+  if (end != 0) {
+    if (file.position >= end) {
+      file.position = end;
+      return 0;
+    }
+    count = static_cast<int32_t>(std::min<int64_t>(count, end - file.position));
+  }
+  int64_t offset = file.position;
+  if (!file.pushed->has(offset, count)) {
+    require(!file.stopped, err::fileStopped);
+    constexpr uint32_t silent = kBXFileNoWait | kBXFileNoRequest;
+    require((modeFlags(file) & silent) != silent, err::bytesNotReady);
+    ByteRanges wanted;
+    BXRangeListAdd(&wanted, offset, count);
+    BXErrorCode error = request(file, wanted);
+    require(!error, error);
+    if (!file.pushed->has(offset, count)) {
+      if (modeFlags(file) & kBXFileNoWait) reportNotReady(file);
+      waitFor(file, offset, count);
+    }
+  }
+  file.pushed->copy(buffer, offset, count);
+  file.position = offset + count;
+  return count;
+}
+
+bool BXFileReadAheadAll(BXFile file) {
+  int64_t end = BXFileGetEOF64(file);
+  if (end == 0) return false;
+  BXFileRange all = {0, checkedCast<int32_t>(end, err::fileTooBig)};
+  BXFileMReadRequest(file, &all, 1);
+  return true;
+}
+
+uint32_t BXFileGetFlags(BXFile file) {
+  BXFileRec* found = findFile(file);
+  auto flags = found ? procedureOf(found->fileSys, &BXFileSysRec::getFileFlags) : nullptr;
+  return flags ? flags(found->handle) : 0;
+}
+
+uint32_t BXFileGetStatus(BXFile file) {
+  BXFileRec* found = findFile(file);
+  auto status = found ? procedureOf(found->fileSys, &BXFileSysRec::getStatus) : nullptr;
+  return status ? status(found->handle) : 0;
+}
+
+bool BXFileSetModeFlag4(BXFile file, bool on) {
+  return BXFileSetMode(file, on ? kBXFileNoWait : 0, kBXFileNoWait) & kBXFileNoWait;
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+void BXFileMReadRequest(BXFile file, const BXFileRange* ranges, int32_t count) {
+  edge([&] {
+    std::shared_ptr<BXFileRec> open = holdFile(file);
+    if (!takesRequests(*open) || open->stopped || (modeFlags(*open) & kBXFileNoReadAhead)) return;
+    BXErrorCode error;
+    if (open->pushed) {
+      int64_t end = BXFileGetEOF64(file);
+      ByteRanges wanted;
+      for (int32_t i = 0; i < count; ++i) {
+        int64_t length = ranges[i].length;
+        if (end != 0) length = std::min(length, end - ranges[i].offset);
+        BXRangeListAdd(&wanted, ranges[i].offset, length);
+      }
+      error = request(*open, wanted);
+    } else {
+      restartClock(*open);
+      error = open->fileSys->mreadRequest(open->handle, file, ranges, count);
+    }
+    require(!error, error);
+  });
+}
+
+void BXFilePushData(BXFile file, const void* data, int32_t offset, int32_t length) {
+  edge([&] {
+    BXFileRec& open = openFile(file);
+    if (!open.pushed) return;
+    open.pushed->store(data, offset, length);
+    restartClock(open);
+    if (auto arrived = procedureOf(open.fileSys, &BXFileSysRec::rangeArrived)) arrived(offset, length, 0);
+  });
+}
+
+void BXFileClearOutstandingMReads(BXFile file) {
+  edge([&] {
+    BXFileRec& open = openFile(file);
+    if (open.pushed) BXRangeListClear(&open.pushed->requested);
+    if (auto clear = procedureOf(open.fileSys, &BXFileSysRec::clearOutstandingMReads)) clear(open.handle);
+  });
+}
+
+BXBool BXFileHasOutstandingMReads(BXFile file) {
+  BXFileRec* open = findFile(file);
+  return open && open->pushed && BXRangeListCount(&open->pushed->requested) > 0 && !timedOut(*open);
+}
+
+uint32_t BXFileSetMode(BXFile file, uint32_t value, uint32_t mask) {
+  return edge([&]() -> uint32_t {
+    BXFileRec* open = findFile(file);
+    auto setMode = open ? procedureOf(open->fileSys, &BXFileSysRec::setMode) : nullptr;
+    return setMode ? setMode(open->handle, value, mask) : 0;
+  });
+}

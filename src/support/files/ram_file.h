@@ -1,0 +1,47 @@
+/* The contents of a file in memory. Bytes that were never written are zero.
+ *
+ * All such files of the process together may take so much memory; the one that would pass the limit moves to
+ * an anonymous file of the system, which keeps in memory what there is room for. */
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+
+#include "platform/os/file.h"
+
+namespace tovk {
+
+class RamFile {
+ public:
+  static std::atomic<int64_t> limit; /* in bytes; 0: none */
+
+  int64_t length();
+  size_t read(void* buffer, size_t count, int64_t offset);
+  void write(const void* data, size_t count, int64_t offset);
+  void setLength(int64_t length);
+
+ private:
+  /* Zeroed memory that belongs to the process, not to a thread. */
+  class Block {
+   public:
+    explicit Block(int64_t size = 0);
+    ~Block();
+    Block(const Block&) = delete;
+    Block& operator=(const Block&) = delete;
+    void swap(Block& other);
+
+    char* data = nullptr;
+    int64_t size = 0;
+  };
+
+  void makeRoom(int64_t size);
+  void moveToDisk();
+
+  std::recursive_mutex lock_; /* allocating may run purge procedures, which may come back here */
+  int64_t length_ = 0;
+  Block memory_;
+  os::Descriptor disk_; /* in place of the memory */
+};
+
+}  // namespace tovk

@@ -1,0 +1,220 @@
+#include "support/heap.h"
+
+#ifndef TOVK_SANITIZED
+
+#include <algorithm>
+#include <cstring>
+
+#include "support/memory.h"
+
+namespace tovk {
+
+/* A small block. Its payload begins where a free one keeps the link to the next. */
+struct Heap::Block {
+  Page* page;
+  Block* next;
+
+  void* payload() { return &next; }
+  static Block* of(void* payload) {
+    return reinterpret_cast<Block*>(static_cast<char*>(payload) - offsetof(Block, next));
+  }
+};
+
+struct alignas(16) Heap::Page {
+  Block* free;    /* given back */
+  uint32_t used;  /* blocks in use */
+  uint32_t fresh; /* where the part begins that was never used */
+  uint16_t stride;
+  uint8_t sizeClass;
+  bool full; /* whether it stands among the full pages */
+  Page* next;
+  Page* previous;
+
+  static constexpr uint32_t firstBlock() { return sizeof(Page) + 8; } /* which aligns the payloads */
+
+  void* take() {
+    Block* block = free;
+    free = block->next;
+    ++used;
+    return block->payload();
+  }
+};
+
+struct alignas(16) Heap::Large {
+  Large* next;
+  Large* previous;
+  size_t size;
+  Page* noPage;
+
+  void* payload() { return this + 1; }
+  static Large* of(void* payload) { return static_cast<Large*>(payload) - 1; }
+};
+
+/* Steps of 16 bytes up to 256, then eight for each doubling. */
+struct Heap::Sizes {
+  uint16_t stride[classCount] = {};
+  uint8_t classOf[largestStride / 16 + 1] = {}; /* by the stride that is needed, in units of 16 */
+
+  constexpr Sizes() {
+    size_t units = 0, step = 16, size = 32;
+    for (int n = 0; n < classCount; ++n, size += step) {
+      stride[n] = static_cast<uint16_t>(size);
+      for (; units * 16 <= size; ++units) classOf[units] = static_cast<uint8_t>(n);
+      if (size >= 256 && (size & (size - 1)) == 0) step = size / 8;
+    }
+  }
+};
+
+constexpr Heap::Sizes Heap::sizes;
+
+namespace {
+
+template <class Item>
+void link(Item*& head, Item* item) {
+  item->previous = nullptr;
+  item->next = head;
+  if (head) head->previous = item;
+  head = item;
+}
+
+template <class Item>
+void unlink(Item*& head, Item* item) {
+  if (item->next) item->next->previous = item->previous;
+  (item->previous ? item->previous->next : head) = item->next;
+}
+
+template <class Item>
+void releaseAll(Item* item) {
+  while (item) {
+    Item* next = item->next;
+    BXClientFree(item);
+    item = next;
+  }
+}
+
+}  // namespace
+
+Heap::~Heap() {
+  for (Page* pages : open_) releaseAll(pages);
+  releaseAll(full_);
+  releaseAll(large_);
+  BXClientFree(spare_);
+}
+
+void* Heap::allocate(size_t size) {
+  if (size > largestStride - sizeof(Page*)) return allocateLarge(size);
+  int sizeClass = sizes.classOf[(size + sizeof(Page*) + 15) / 16];
+  Page* page = open_[sizeClass];
+  return page && page->free ? page->take() : allocateSlowly(sizeClass);
+}
+
+/* The first page has nothing that was given back: use a fresh part of it, or turn to the next. */
+void* Heap::allocateSlowly(int sizeClass) {
+  Page*& first = open_[sizeClass];
+  while (first || openPage(sizeClass)) {
+    Page* page = first;
+    if (page->free) return page->take();
+    if (page->fresh + page->stride <= pageSize) {
+      auto* block = reinterpret_cast<Block*>(reinterpret_cast<char*>(page) + page->fresh);
+      page->fresh += page->stride;
+      ++page->used;
+      block->page = page;
+      return block->payload();
+    }
+    unlink(first, page);
+    link(full_, page);
+    page->full = true;
+  }
+  return nullptr;
+}
+
+bool Heap::openPage(int sizeClass) {
+  Page* page = spare_ ? spare_ : static_cast<Page*>(BXClientMalloc(pageSize));
+  if (!page) return false;
+  spare_ = nullptr;
+  *page = {};
+  page->fresh = Page::firstBlock();
+  page->stride = sizes.stride[sizeClass];
+  page->sizeClass = static_cast<uint8_t>(sizeClass);
+  link(open_[sizeClass], page);
+  return true;
+}
+
+void Heap::release(void* pointer) {
+  Block* block = Block::of(pointer);
+  Page* page = block->page;
+  if (!page) {
+    Large* large = Large::of(pointer);
+    unlink(large_, large);
+    BXClientFree(large);
+    return;
+  }
+  block->next = page->free;
+  page->free = block;
+  --page->used;
+  if (page->full || page->used == 0) reconsider(page);
+}
+
+/* A page that was full has room again, or one has become empty. The last page of a size stays. */
+void Heap::reconsider(Page* page) {
+  Page*& first = open_[page->sizeClass];
+  if (page->full) {
+    unlink(full_, page);
+    link(first, page);
+    page->full = false;
+  }
+  if (page->used > 0) return;
+  page->free = nullptr;
+  page->fresh = Page::firstBlock();
+  if (!page->next && !page->previous) return;
+  unlink(first, page);
+  if (spare_) {
+    BXClientFree(page);
+  } else {
+    spare_ = page;
+  }
+}
+
+void* Heap::reallocate(void* pointer, size_t size) {
+  if (!pointer) return allocate(size);
+  size_t room;
+  if (Page* page = Block::of(pointer)->page) {
+    room = page->stride - sizeof(Page*);
+    if (size <= room && size >= room / 2) return pointer;
+  } else {
+    if (size > largestStride) return reallocateLarge(Large::of(pointer), size);
+    room = Large::of(pointer)->size;
+  }
+  void* moved = allocate(size);
+  if (!moved) return nullptr;
+  std::memcpy(moved, pointer, std::min(room, size));
+  release(pointer);
+  return moved;
+}
+
+void* Heap::allocateLarge(size_t size) {
+  if (size > PTRDIFF_MAX - sizeof(Large)) return nullptr;
+  auto* block = static_cast<Large*>(BXClientMalloc(size + sizeof(Large)));
+  if (!block) return nullptr;
+  block->size = size;
+  block->noPage = nullptr;
+  link(large_, block);
+  return block->payload();
+}
+
+void* Heap::reallocateLarge(Large* block, size_t size) {
+  if (size > PTRDIFF_MAX - sizeof(Large)) return nullptr;
+  unlink(large_, block);
+  auto* moved =
+      static_cast<Large*>(BXClientRealloc(block, block->size + sizeof(Large), size + sizeof(Large)));
+  if (moved) {
+    block = moved;
+    block->size = size;
+  }
+  link(large_, block);
+  return moved ? moved->payload() : nullptr;
+}
+
+}  // namespace tovk
+
+#endif

@@ -1,0 +1,186 @@
+#include "support/memory.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <mutex>
+
+#include "support/heap.h"
+#include "support/limits.h"
+#include "support/thread_block.h"
+#include "tovk/tovk.h"
+
+namespace tovk {
+
+struct MemoryState {
+  struct Cache {
+    BXMemoryPurgeProc drop; /* null once it is removed */
+    void* clientData;
+    int32_t priority;
+  };
+
+  Heap heap;
+  std::vector<Cache> caches; /* the highest priority first */
+  bool purging = false;
+
+  void forgetRemoved() {
+    std::erase_if(caches, [](const Cache& cache) { return !cache.drop; });
+  }
+};
+
+namespace {
+
+/* What /proc/meminfo says the system can still give, swap included. */
+size_t availableMemory(void*) {
+  FILE* file = std::fopen("/proc/meminfo", "re");
+  if (!file) return 0;
+  unsigned long long sum = 0, kilobytes;
+  char line[128];
+  while (std::fgets(line, sizeof line, file)) {
+    if (std::sscanf(line, "MemAvailable: %llu", &kilobytes) == 1 ||
+        std::sscanf(line, "SwapFree: %llu", &kilobytes) == 1)
+      sum += kilobytes;
+  }
+  std::fclose(file);
+  return sum * 1024;
+}
+
+/* Set once, before any heap exists. No machine has the sizes that are refused, and sanitizers stop at them.
+ */
+BXMemProcs client = {
+    [](void*, size_t size) { return size >> 40 ? nullptr : std::malloc(size); },
+    [](void*, void* pointer, size_t size) { return size >> 40 ? nullptr : std::realloc(pointer, size); },
+    [](void*, void* pointer) { std::free(pointer); },
+    availableMemory,
+    nullptr,
+};
+
+/* Repeats a request as long as there are caches that give something back for it. */
+template <class Request>
+void* withPurging(Request request) {
+  void* result = request();
+  for (int round = 0; !result && round < limits::purgeRounds && BXMemoryPurgeRound(SIZE_MAX); ++round) {
+    result = request();
+  }
+  return result;
+}
+
+void* orRaise(void* pointer) {
+  require(pointer, err::outOfMemory);
+  return pointer;
+}
+
+}  // namespace
+
+/* ---- From the client ---- */
+
+BXErrorCode BXSetMemProcs(const BXMemProcs& procedures) {
+  static std::once_flag once;
+  BXErrorCode result = err::badParameter;
+  std::call_once(once, [&] {
+    client = procedures;
+    if (!client.available) client.available = availableMemory;
+    result = 0;
+  });
+  return result;
+}
+
+void* BXClientMalloc(size_t size) {
+  return withPurging([&] { return client.allocate(client.clientData, size); });
+}
+
+void* BXClientRealloc(void* pointer, size_t oldSize, size_t size) {
+  if (client.reallocate)
+    return withPurging([&] { return client.reallocate(client.clientData, pointer, size); });
+  void* moved = BXClientMalloc(size);
+  if (!moved) return nullptr;
+  std::memcpy(moved, pointer, std::min(oldSize, size));
+  BXClientFree(pointer);
+  return moved;
+}
+
+void* BXClientCallocOrRaise(size_t count, size_t size) {
+  size_t bytes = checkedMul(count, size);
+  return std::memset(orRaise(BXClientMalloc(bytes)), 0, bytes);
+}
+
+void BXClientFree(void* pointer) {
+  if (pointer) client.free(client.clientData, pointer);
+}
+
+/* ---- The heap ---- */
+
+void BXHeapCreate() { block().memory = new MemoryState; }
+
+void BXHeapDestroy() {
+  delete block().memory;
+  block().memory = nullptr;
+}
+
+void* BXcalloc(size_t count, size_t size) {
+  size_t bytes;
+  if (__builtin_mul_overflow(count, size, &bytes)) return nullptr;
+  void* result = BXmalloc(bytes);
+  return result ? std::memset(result, 0, bytes) : nullptr;
+}
+
+void* BXmallocOrRaise(size_t size) { return orRaise(block().memory->heap.allocate(size)); }
+void* BXreallocOrRaise(void* pointer, size_t size) { return orRaise(BXrealloc(pointer, size)); }
+void* BXcallocOrRaise(size_t count, size_t size) { return orRaise(BXcalloc(count, size)); }
+
+void wipe(void* data, size_t size) { explicit_bzero(data, size); }
+
+/* ---- Caches ---- */
+
+void BXMemoryPurgeProcAdd(BXMemoryPurgeProc procedure, void* clientData, int32_t priority) {
+  auto& caches = block().memory->caches;
+  auto place =
+      std::find_if(caches.begin(), caches.end(), [&](auto& cache) { return cache.priority < priority; });
+  caches.insert(place, {procedure, clientData, priority});
+}
+
+void BXMemoryPurgeProcRemove(BXMemoryPurgeProc procedure, void* clientData) {
+  MemoryState& memory = *block().memory;
+  for (auto& cache : memory.caches) {
+    if (cache.drop != procedure || cache.clientData != clientData) continue;
+    cache.drop = nullptr;
+    if (!memory.purging) memory.forgetRemoved();
+    return;
+  }
+}
+
+bool BXMemoryPurgeRound(size_t amount) {
+  if (!threadBlock || !threadBlock->memory || threadBlock->memory->purging) return false;
+  MemoryState& memory = *threadBlock->memory;
+  memory.purging = true;
+  BXBool dropped = false;
+  for (size_t n = 0; !dropped && n < memory.caches.size(); ++n) {
+    MemoryState::Cache cache = memory.caches[n];
+    if (cache.drop) attempt([&] { dropped = cache.drop(amount, cache.clientData); });
+  }
+  memory.purging = false;
+  memory.forgetRemoved();
+  return dropped;
+}
+
+size_t BXGetAvailableMemory() { return client.available(client.clientData); }
+
+}  // namespace tovk
+
+using namespace tovk;
+
+void* BXmalloc(size_t size) { return block().memory->heap.allocate(size); }
+void* BXrealloc(void* pointer, size_t size) { return block().memory->heap.reallocate(pointer, size); }
+void BXfree(void* pointer) {
+  if (pointer) block().memory->heap.release(pointer);
+}
+
+size_t BXPurgeMemory(size_t target) {
+  size_t before = BXGetAvailableMemory(), now = before;
+  for (int round = 0; now < target && round < limits::purgeRounds && BXMemoryPurgeRound(target - now);
+       ++round) {
+    now = BXGetAvailableMemory();
+  }
+  return now > before ? now - before : 0;
+}

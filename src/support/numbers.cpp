@@ -1,0 +1,49 @@
+#include "support/numbers.h"
+
+#include <cfloat>
+#include <cmath>
+
+#include "support/strings.h"
+
+namespace tovk {
+
+const char* BXParseInt32(const char* text, int32_t* value) {
+  auto skipSpace = [&] {
+    while (isSpace(*text)) ++text;
+  };
+  skipSpace();
+  bool negative = *text == '-';
+  if (negative || *text == '+') ++text;
+  skipSpace();
+  uint32_t sum = 0;
+  for (; isDigit(*text); ++text) sum = sum * 10 + static_cast<uint32_t>(*text - '0');
+  *value = static_cast<int32_t>(negative ? 0 - sum : sum);
+  return text;
+}
+
+int32_t BXDoubleToInt32Rounded(double value) {
+  require(value >= -2147483648.5 && value < 2147483647.5, err::outOfRange);
+  return saturate<int32_t>(std::round(value));
+}
+
+int64_t BXDoubleToInt64Rounded(double value) {
+  require(value >= -0x1p63 && value <= 0x1p63, err::outOfRange);
+  return saturate<int64_t>(std::round(value));
+}
+
+float BXCheckedFloat(double value) {
+  require(value >= -FLT_MAX && value <= FLT_MAX, err::outOfRange);
+  return static_cast<float>(value);
+}
+
+BXFixed BXCheckedIntToFixed(int64_t value) {
+  require(value >= -32768 && value <= 32767, err::outOfRange);
+  return static_cast<BXFixed>(value * 65536);
+}
+
+BXFixed BXFloatToFixedChecked(double value) {
+  require(value >= -32768 && value <= 32768, err::outOfRange);
+  return saturate<BXFixed>(std::round(value * 65536));
+}
+
+}  // namespace tovk

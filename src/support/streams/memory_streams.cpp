@@ -1,0 +1,87 @@
+#include "support/streams/buffered.h"
+#include "support/streams/kinds.h"
+
+namespace tovk {
+namespace {
+
+/* The block is the buffer, and holds all there is. */
+class MemReadIOStm : public BXStmRec {
+ public:
+  MemReadIOStm(const void* data, size_t length) {
+    base = position = static_cast<uint8_t*>(const_cast<void*>(data)); /* only read */
+    readLimit = base + length;
+    offset = length;
+  }
+  bool CanSeek() const override { return true; }
+  uint64_t Length() override { return offset; }
+  void SeekTo(uint64_t target) override { require(SeekInBuffer(target), err::streamError); }
+};
+
+struct OwnedBytes {
+  Vector<uint8_t> bytes;
+};
+class VectorReadStm final : OwnedBytes, public MemReadIOStm {
+ public:
+  explicit VectorReadStm(Vector<uint8_t> data)
+      : OwnedBytes{std::move(data)}, MemReadIOStm(bytes.data(), bytes.size()) {}
+};
+
+class MemWriteStm final : public BXStmRec {
+ public:
+  MemWriteStm(void* data, size_t length) {
+    writes = true;
+    base = position = static_cast<uint8_t*>(data);
+    writeLimit = base + length;
+  }
+  void Flush() override {}
+  bool CanSeek() const override { return true; }
+  uint64_t Length() override { return static_cast<uint64_t>(writeLimit - base); }
+  void SeekTo(uint64_t target) override {
+    require(target <= Length(), err::streamError);
+    position = base + target;
+  }
+
+ private:
+  void Overflow() override { BXRaise(err::writeError); }
+};
+
+class VectorWriteStm final : public BufferOutIOStm {
+ public:
+  explicit VectorWriteStm(Vector<uint8_t>& data) : data_(data) {}
+
+ private:
+  size_t Push(const uint8_t* data, size_t count) override {
+    data_.insert(data_.end(), data, data + count);
+    return count;
+  }
+
+  Vector<uint8_t>& data_;
+};
+
+class CountStm final : public BufferOutIOStm {
+  size_t Push(const uint8_t*, size_t count) override { return count; }
+};
+
+}  // namespace
+
+IOStm BXMemReadStmNew(const void* data, size_t length) {
+  require(data || length == 0);
+  return makeStream<MemReadIOStm>(data, length);
+}
+
+IOStm BXMemWriteStmNew(void* data, size_t length) {
+  require(data || length == 0);
+  return makeStream<MemWriteStm>(data, length);
+}
+
+IOStm BXVectorReadStmNew(Vector<uint8_t> data) { return makeStream<VectorReadStm>(std::move(data)); }
+
+IOStm BXVectorWriteStmNew(Vector<uint8_t>& data) { return makeStream<VectorWriteStm>(data); }
+
+IOStm BXCountStmNew() { return makeStream<CountStm>(); }
+
+}  // namespace tovk
+
+BXStm BXMemStmRdOpen(const void* data, size_t length) {
+  return tovk::edge([&] { return tovk::BXIOStmToStm(tovk::BXMemReadStmNew(data, length)); });
+}

@@ -1,0 +1,94 @@
+/* Each scene is compared with a stored picture. To look at them all, or to store new ones, name a folder:
+ *
+ *     TOVK_PICTURES=/tmp build/plain/tests/test-drawing --gtest_filter='Pictures*'
+ */
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "platform/graphics/display_list.h"
+#include "platform/graphics/raster_port.h"
+#include "png.h"
+#include "scenes.h"
+
+using namespace tovk;
+using namespace tovk::graphics;
+
+namespace {
+
+/* A part of a scene on paper. */
+Picture draw(const std::function<void(Port&)>& scene, const IntRect& part) {
+  Image::Parts parts;
+  parts.space = ColorSpace::device(ColorSpace::rgb);
+  parts.bounds = part;
+  parts.bitsPerPixel = 24;
+  const ImageRef image = Image::make(parts);
+  const TAVRef<RasterPort> port = RasterPort::make(image);
+  port->Erase();
+  scene(*port);
+  EXPECT_FALSE(port->GetTAVError()) << port->GetTAVError().what();
+  const uint8_t* pixels = image->parts.buffer.data();
+  return {part.width(), part.height(), 3, {pixels, pixels + image->parts.buffer.size()}};
+}
+
+/* The mean difference of all numbers, and the part of them that differ by more than a little. */
+struct Difference {
+  double mean = 0, visible = 0;
+};
+
+Difference compare(const Picture& a, const Picture& b) {
+  if (a.width != b.width || a.height != b.height || a.components != b.components) return {255, 1};
+  Difference difference;
+  for (size_t i = 0; i < a.pixels.size(); ++i) {
+    const int d = std::abs(a.pixels[i] - b.pixels[i]);
+    difference.mean += d;
+    difference.visible += d > 24;
+  }
+  const double count = static_cast<double>(a.pixels.size());
+  return {difference.mean / count, difference.visible / count};
+}
+
+class Pictures : public testing::TestWithParam<Scene> {};
+
+TEST_P(Pictures, LookAsStored) {
+  const Scene& scene = GetParam();
+  const Picture picture = draw(scene.draw, {0, 0, scene.width, scene.height});
+  if (const char* folder = std::getenv("TOVK_PICTURES")) {
+    writePng(std::string(folder) + "/" + scene.name + ".png", picture);
+    return;
+  }
+  const std::optional<Picture> stored = readPng("data/" + scene.name + ".png");
+  ASSERT_TRUE(stored);
+  const Difference difference = compare(picture, *stored);
+  EXPECT_LT(difference.mean, 0.5);
+  EXPECT_LT(difference.visible, 0.002);
+}
+
+TEST_P(Pictures, AreTheSameReplayedAndInTiles) {
+  const Scene& scene = GetParam();
+  const Picture whole = draw(scene.draw, {0, 0, scene.width, scene.height});
+  const TAVRef<DisplayListPort> list = TAVMake<DisplayListPort>();
+  scene.draw(*list);
+  auto replay = [&](Port& port) { list->Play(port); };
+  const Difference replayed = compare(whole, draw(replay, {0, 0, scene.width, scene.height}));
+  EXPECT_EQ(replayed.mean, 0);
+
+  Picture joined = whole;
+  constexpr int tile = 64;
+  for (int top = 0; top < scene.height; top += tile)
+    for (int left = 0; left < scene.width; left += tile) {
+      const IntRect box{left, top, std::min(left + tile, scene.width), std::min(top + tile, scene.height)};
+      const Picture part = draw(replay, box);
+      for (int y = 0; y < box.height(); ++y)
+        std::copy_n(&part.pixels[static_cast<size_t>(y) * box.width() * 3], box.width() * 3,
+                    &joined.pixels[(static_cast<size_t>(top + y) * scene.width + left) * 3]);
+    }
+  const Difference tiled = compare(whole, joined);
+  EXPECT_LT(tiled.mean, 0.1);
+  EXPECT_LT(tiled.visible, 0.0005);
+}
+
+INSTANTIATE_TEST_SUITE_P(Scenes, Pictures, testing::ValuesIn(scenes()),
+                         [](const auto& info) { return info.param.name; });
+
+}  // namespace
