@@ -4,6 +4,7 @@
  * reverse order; its own stop runs too, so a stop copes with a half-made state. */
 #include <mutex>
 
+#include "objects/document.h"
 #include "platform/tav/error.h"
 #include "support/atoms.h"
 #include "support/errors.h"
@@ -26,6 +27,7 @@ struct Step {
 constexpr Step steps[] = {
     {"memory", BXHeapCreate, BXHeapDestroy},
     {"atoms", BXAtomTableInit, BXAtomTableTerm},
+    {"objects", KelInit, KelTerm},
     {"sibling errors", TAVThreadInit, TAVThreadTerm},
     {"extension unloading", extensionUnloadInit, extensionUnloadTerm},
     {"files", BXFileStart, BXFileStop},

@@ -6,23 +6,25 @@
 
 namespace tovk {
 
-/* An enumeration goes over the elements that the array held when it began: before elements move, the views
- * that are looking at them take a copy of what they have not shown yet. */
+/* An enumeration goes over the elements that the array held when it began. An element that is replaced
+ * meanwhile is seen as it then is; before elements move, the views that look at them keep what they have not
+ * shown yet. */
 struct KelArrayView {
   size_t next = 0;
-  Vector<KelObj> copy;
-  bool copied = false;
+  Vector<KelObj> rest;
+  bool settled = false; /* `next` counts in `rest` */
   KelArrayView* outer = nullptr;
 };
 
 struct KelArrayValue final : KelValueRec {
   int64_t memorySize() const override { return 40 + 8 * static_cast<int64_t>(elements.capacity()); }
   void clear() override;
-  void save(KelDoc doc, BXStmRec& target) const override;
-  void restore(KelDoc doc, BXStmRec& source) override;
+  void save(BXStmRec& target) const override;
+  void restore(BXStmRec& source) override;
+  void settleViews(); /* called before elements move */
 
   Vector<KelObj> elements;
-  KelArrayView* view = nullptr;
+  KelArrayView* view = nullptr; /* the innermost enumeration */
 };
 
 int32_t KelArrayIndexOf(KelObj array, KelObj value); /* -1 for none */

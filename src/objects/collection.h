@@ -6,7 +6,7 @@
 
 namespace tovk {
 
-struct KelObjCollectionRec {
+struct KelObjCollectionRec : BXAlloc {
   Set<uint32_t> members;           /* object numbers */
   Set<KelObj, KelObjLess> streams; /* the object streams that were written for it */
   KelObj firstStream = {};

@@ -26,8 +26,8 @@ class KelDictValue final : public KelValueRec {
 
   int64_t memorySize() const override { return 32 + 8 * static_cast<int64_t>(items_.size()); }
   void clear() override;
-  void save(KelDoc doc, BXStmRec& target) const override;
-  void restore(KelDoc doc, BXStmRec& source) override;
+  void save(BXStmRec& target) const override;
+  void restore(BXStmRec& source) override;
 
   size_t size() const { return items_.size(); }
   KelObj* find(KelKey key);
@@ -35,11 +35,15 @@ class KelDictValue final : public KelValueRec {
   void remove(KelKey key);
   /* The entries in their order. Valid until the dictionary changes. */
   const Vector<KelDictItem>& items();
+  /* Encryption leaves the Contents of a signature alone. */
+  bool isSignature();
   /* Fills an empty dictionary with the entries of a file, in the order in which they stand there. */
   void fill(Vector<KelDictItem> items);
 
  private:
   size_t position(KelKey key) const;
+  void grow();
+  void makeIndex();
 
   KelDoc doc_;
   Vector<KelDictItem> items_;
@@ -51,6 +55,9 @@ class KelDictValue final : public KelValueRec {
 
 /* The record of a dictionary, or of a stream's dictionary. */
 KelDictValue& KelObjEntryGetDictValue(KelObjEntry* entry);
+
+/* A copy of the entries in their order, for walks during which the dictionary may change. */
+Vector<KelDictItem> KelDictItems(KelObj dict);
 
 bool KelDictGetIfNotNull(const KelObj* dict, BXAtom key, KelObj* value);
 bool KelDictGetKeyStringIfNotNull(const KelObj* dict, const char* key, KelObj* value);

@@ -15,6 +15,7 @@
 #include "objects/names.h"
 #include "objects/object_table.h"
 #include "objects/xref_section.h"
+#include "support/files/file_classes.h"
 #include "support/memory.h"
 #include "support/streams/stream.h"
 #include "support/thread_block.h"
@@ -30,15 +31,12 @@ struct KelVersion {
 /* Whose strings and streams are being read or written, and whether they are as they stand: see KelCryptScope.
  */
 struct KelCryptContext {
-  KelObjEntry* entry = nullptr;
+  KelIndirectEntry* entry = nullptr;
   bool plain = true;
 };
 
 struct KelDocument {
-  explicit KelDocument(uint32_t slot, bool smallBlocks);
-  ~KelDocument();
-  KelDocument(KelDocument&&) = default;
-  KelDocument& operator=(KelDocument&&) = default;
+  KelDocument(uint32_t slot, bool smallBlocks);
 
   uint32_t slot;
   uint32_t serial = 0;
@@ -53,12 +51,12 @@ struct KelDocument {
   String permanentID;
 
   bool changed = false;
-  uint32_t changedAt = 0; /* the tick when it was last changed; 0 when it is not */
+  uint32_t changeStamp = 1; /* what is changed now gets this stamp: see KelDocTouch */
 
   /* ---- The file ---- */
   BXFile file = nullptr;
-  std::shared_ptr<BXFileRec> ownedFile; /* closed with the document */
-  uint64_t headerOffset = 0;            /* every offset of the document counts from here */
+  File ownedFile;            /* closed with the document */
+  uint64_t headerOffset = 0; /* every offset of the document counts from here */
   IOStm input;
   uint32_t blockSize; /* 4,096, or 1,024 over files that ask for small reads */
 
@@ -92,10 +90,10 @@ struct KelDocument {
 
   /* ---- What is in memory, and the temporary storage ---- */
   int64_t storage = 0;
-  int64_t purgeFailedAt = -1; /* -1: no purge was in vain */
-  uint32_t lastUse = 0;
-  bool savingValue = false; /* a value is on its way to the temporary storage */
-  std::shared_ptr<BXFileRec> tempFile;
+  int64_t purgeFailedAt = 0; /* the storage at which a purge was in vain; 0 for none */
+  bool tempFailed = false;   /* a write to the temporary storage failed */
+  uint32_t loading = 0;      /* objects being loaded, each for the sake of the one before */
+  File tempFile;
   IOStm tempRead;
   IOStm tempWrite;
 
@@ -115,7 +113,7 @@ struct KelDocument {
 
 }  // namespace tovk
 
-struct KelDocRec final : tovk::KelDocument {
+struct KelDocRec final : tovk::KelDocument, tovk::BXAlloc {
   using KelDocument::KelDocument;
 };
 
@@ -123,30 +121,30 @@ namespace tovk {
 
 /* ---- The thread's documents ---- */
 
-typedef BXPathName (*KelTempFileProc)(BXFileSys* fileSys, BXPathName* path);
 /* Finds the file that a file specification names; leaves the path null when it cannot. */
 typedef void (*KelFileSpecProc)(KelObj fileSpec, BXFileSys* fileSys, BXPathName* path);
 
-struct KelState {
+struct KelState : BXAlloc {
   std::array<KelDoc, 256> slots = {};
   uint32_t cursor = 0;
   uint32_t openCount = 0;
   uint32_t nextSerial = 1;
-  uint32_t useCounter = 0;
-  int64_t storageLimit = 0;
+  uint64_t useCounter = 0; /* stamps the blocks of the object tables */
+  int64_t storageLimit = 2 << 20; /* bytes of loaded values per document, roughly */
   bool suspended = false; /* look-ups leave no trace and nothing is purged */
   BXAtom inlineNames = 0; /* atoms up to this one are names everywhere; see names.h */
   Vector<uint32_t> atomHashes;
-  KelTempFileProc tempFile = nullptr;
   KelFileSpecProc fileSpec = nullptr;
-  std::array<String, 8> recentStrings; /* what KelStringValue handed out stays a while */
+  std::array<uint32_t, 16> recentStrings = {}; /* the id words of those whose bytes were handed out last */
   uint32_t recentString = 0;
 };
 
 inline KelState& kelState() { return *block().kel; }
 
-void KelInit(KelTempFileProc tempFile, KelFileSpecProc fileSpec, int32_t maxStorage);
+void KelInit();
 void KelTerm();
+/* What streams with their data in another file ask; the document layer brings it. */
+void KelSetFileSpecProc(KelFileSpecProc procedure);
 
 /* While it lives, the thread's documents are neither stamped nor purged. */
 class KelSuspendScope {
@@ -201,7 +199,7 @@ bool KelDocDataIsPlain(KelDoc doc, bool plain, uint32_t idWord, BXStmRec& stream
 /* Names the object whose strings and streams are read or written, for as long as it lives. */
 class KelCryptScope {
  public:
-  KelCryptScope(KelDoc doc, KelObjEntry* entry, bool plain);
+  KelCryptScope(KelDoc doc, KelIndirectEntry* entry, bool plain);
   ~KelCryptScope();
   KelCryptScope(const KelCryptScope&) = delete;
   KelCryptScope& operator=(const KelCryptScope&) = delete;
@@ -227,8 +225,13 @@ class KelCryptSuspendGuard {
 /* ---- Temporary storage: a file without a name, made when it is first needed ---- */
 
 IOStm KelDocGetTempReadStm(KelDoc doc);
+/* Always stands at the end: whoever writes appends, and nobody seeks. */
 IOStm KelDocGetTempWriteStm(KelDoc doc);
+/* Appends a value and answers where it stands. */
+uint64_t KelDocWriteTemp(KelDoc doc, const KelValueRec& record);
+/* Makes sure of what was written. After an error no value of the document leaves memory any more. */
+void KelDocFlushTemp(KelDoc doc);
 BXFile KelDocGetTempFile(KelDoc doc);
-KelWrittenKind KelDocClassifyStm(KelDoc doc, BXStmRec* stream);
+KelWrittenKind KelDocClassifyStm(KelDoc doc, const BXStmRec* stream);
 
 }  // namespace tovk

@@ -18,9 +18,9 @@ namespace tovk {
 struct KelValueRec : BXAlloc {
   virtual ~KelValueRec() = default;
   virtual int64_t memorySize() const = 0;
-  virtual void clear() {}                                /* lets go of the direct objects inside */
-  virtual void save(KelDoc doc, BXStmRec& target) const; /* to the temporary storage */
-  virtual void restore(KelDoc doc, BXStmRec& source);
+  virtual void clear() {}                    /* lets go of the direct objects inside */
+  virtual void save(BXStmRec& target) const; /* to the temporary storage */
+  virtual void restore(BXStmRec& source);
 };
 
 enum KelLoadState : uint8_t {
@@ -46,23 +46,23 @@ struct KelObjEntry {
   union {
     KelValueRec* record;
     int32_t integer;
-    int64_t integer64;
+    int64_t integer64 = 0;
     float real;
     uint32_t boolean;
-    uint32_t name; /* an atom, or for a long name its place in the document's names */
+    uint32_t name; /* a KelKey */
     uint32_t nextFree;
   };
-  uint64_t place;
-  uint32_t id; /* the id word */
+  uint64_t place = 0;
+  uint32_t id = 0; /* the id word */
   union {
-    uint32_t container;  /* direct: the id word of what holds it, 0 for nothing */
-    uint32_t saveNumber; /* indirect: the number in the file */
+    uint32_t container = 0; /* direct: the id word of what holds it, 0 for nothing */
+    uint32_t saveNumber;    /* indirect: the number in the file */
   };
-  uint16_t generation;
-  uint16_t locks;
-  KelInternalType type; /* kelAny until it is known */
-  KelLoadState state;
-  uint8_t flags;
+  uint16_t generation = 0;
+  uint16_t locks = 0;
+  KelInternalType type = kelAny; /* until it is known */
+  KelLoadState state = kelNotRead;
+  uint8_t flags = 0;
 
   bool isIndirect() const { return flags & kelEntryIndirect; }
   bool isLoaded() const { return state == kelSaved || state == kelLoaded; }
@@ -76,14 +76,17 @@ struct KelObjEntry {
 enum KelWrittenKind : uint8_t { kelWrittenTemporary, kelWrittenToInput, kelNotWritten };
 
 struct KelIndirectEntry : KelObjEntry {
-  KelWrittenKind writtenKind;
-  uint16_t saveGeneration;
-  uint64_t written;
-  uint32_t collection;   /* index + 1 in the document's collections, 0 for none */
-  uint32_t objStmNumber; /* the object stream that holds it in the file, 0 for none */
-  uint32_t objStmIndex;
-  uint32_t modifiedStamp; /* the document's use stamp when it was last changed */
+  KelWrittenKind writtenKind = kelNotWritten;
+  uint16_t saveGeneration = 0;
+  uint64_t written = 0;
+  uint32_t collection = 0;   /* index + 1 in the document's collections, 0 for none */
+  uint32_t objStmNumber = 0; /* the object stream that holds it in the file, 0 for none */
+  uint32_t objStmIndex = 0;
+  uint32_t modifiedStamp = 0; /* the document's change stamp when it was last changed */
 };
+
+/* Files have hundreds of thousands of objects. */
+static_assert(sizeof(KelObjEntry) == 32 && sizeof(KelIndirectEntry) <= 64);
 
 inline KelIndirectEntry* asIndirect(KelObjEntry* entry) { return static_cast<KelIndirectEntry*>(entry); }
 
@@ -126,19 +129,30 @@ void KelObjEntryLoad(KelObjEntry* entry);
 KelValueRec* KelObjEntryGetValue(KelObjEntry* entry);
 
 /* Gives the entry a new record, which it owns, and destroys the old one. */
-void KelObjEntrySetValueRec(KelObjEntry* entry, KelValueRec* record, KelInternalType type);
+void KelObjEntrySetValueRec(KelObjEntry* entry, std::unique_ptr<KelValueRec> record, KelInternalType type);
 /* Forgets a loaded value, which is then read again from the file. */
 void KelObjEntryDiscardValue(KelObjEntry* entry);
-/* After every change of a value: the saved copy is stale, and the objects around it are modified too. */
+/* After every change of a value: the saved copy is stale, and the object is modified. */
 void KelObjEntryMarkChanged(KelObjEntry* entry);
+/* Marks the object and those around it, up to the indirect one, which is then written by the next save. */
 void KelObjEntryMarkModified(KelObjEntry* entry);
 /* A new object of the document that owns `record`. */
-KelObj KelNewTableHeld(KelDoc doc, bool indirect, KelValueRec* record, KelInternalType type);
+KelObj KelNewTableHeld(KelDoc doc, bool indirect, std::unique_ptr<KelValueRec> record, KelInternalType type);
 
+/* ---- Leaving memory ---- */
+
+/* Strings, dictionaries and arrays can, unless they are locked or their bytes were handed out lately. */
+bool KelObjEntryCanLeaveMemory(const KelObjEntry* entry);
 void KelObjEntrySaveToTemp(KelObjEntry* entry);
-/* Moves the value out of memory; nothing happens to locked ones, numbers, names and streams. */
+/* Drops a saved value. The temporary storage must have been flushed (KelDocFlushTemp): the copy is all there
+ * is. */
+void KelObjEntryDropSaved(KelObjEntry* entry);
+/* All of that for one entry, if it can leave. */
 void KelObjEntryUnload(KelObjEntry* entry);
-/* As good as new: what the entry of a new object looks like. */
+
+/* ---- Single facts ---- */
+
+/* Back to what the entry of a new object looks like; its number and generation stay. */
 void KelObjEntryReset(KelObjEntry* entry);
 
 bool KelObjEntryInCollection(const KelObjEntry* entry);

@@ -24,9 +24,6 @@ void KelObjEntryDestroy(KelObjEntry* entry);
 void KelObjDestroyDeep(KelObj obj);
 /* The direct objects inside, unless somebody has acquired them; with `destroy`, the object itself too. */
 void KelObjDestroyUnacquired(KelObj obj, bool destroy);
-/* Drops what is in memory, so that an indirect object is read again from the file. False when it is not
- * there. */
-bool KelObjRevert(KelObj* obj);
 
 /* The dictionary, array or stream that holds a direct object; null for none. */
 KelObj KelObjGetContainer(KelObj obj);

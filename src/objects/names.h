@@ -41,12 +41,16 @@ class KelNames {
   HashMap<std::string_view, uint32_t> places_;
 };
 
+struct KelState;
+/* Takes the atoms of the library's start as the names that every document knows. */
+void KelHashCommonNames(KelState& state);
+
 /* A name as a direct value of the document, and the key of any name object in a document. */
 KelObj KelNameFromKey(KelDoc doc, KelKey key);
 KelKey KelKeyFromName(KelDoc doc, KelObj name);   /* adds it */
 KelKey KelFindKeyOfName(KelDoc doc, KelObj name); /* kelNoKey when the document has no such name */
 
-KelObj KelNewNameFromText(KelDoc doc, bool indirect, std::string_view text);
+KelObj KelNewNameFromKey(KelDoc doc, bool indirect, KelKey key);
 /* The text of a name object, terminated; it stays as long as its document. */
 std::string_view KelNameGetString(KelObj obj);
 

@@ -19,20 +19,29 @@ namespace tovk {
 
 template <class Entry>
 struct KelObjBlock {
-  uint32_t stamp = 0; /* of the last look-up */
-  std::unique_ptr<Entry[]> entries;
+  KelObjBlock() = default;
+  KelObjBlock(KelObjBlock&&) = default;
+  KelObjBlock& operator=(KelObjBlock&&) = default;
+  ~KelObjBlock() {
+    for (Entry& entry : entries)
+      if (entry.hasRecord() && entry.isLoaded()) delete entry.record;
+  }
+
+  uint64_t stamp = 0; /* of the last look-up; 0 when nothing in it can leave memory */
+  Vector<Entry> entries;
 };
 
 template <class Entry>
 struct KelObjTable {
   uint32_t size = 0; /* one more than the highest number */
   uint32_t perBlock = 0;
-  uint32_t cursors[2] = {}; /* how far a purge got, in use stamps: the gentle one, the full one */
   Vector<KelObjBlock<Entry>> blocks;
 };
 
 /* ---- Finding entries ---- */
 
+uint32_t KelDocIndirectSize(KelDoc doc);
+uint32_t KelDocDirectSize(KelDoc doc);
 KelIndirectEntry* KelDocLookupIndirect(KelDoc doc, uint32_t number); /* raises beyond the table */
 KelObjEntry* KelDocLookupDirect(KelDoc doc, uint32_t index);
 KelObjEntry* KelObjGetEntry(uint32_t idWord);
@@ -40,9 +49,11 @@ KelObjEntry* KelObjGetEntry(uint32_t idWord);
 KelIndirectEntry* KelDocGetLoadedEntry(KelDoc doc, uint32_t number);
 /* The entry that an object header of the file names; raises when the generation is another. */
 KelIndirectEntry* KelDocGetEntryChecked(KelDoc doc, uint32_t number, uint16_t generation);
+/* The entry of an object, not loaded yet. Null for a reference to nothing, and for a value whose place was
+ * given to another object since. */
+KelObjEntry* KelObjFindEntry(KelObj obj);
 /* Null for what was never looked up, is free, or is of another generation; changes nothing. */
-KelObjEntry* KelObjGetEntryIfPresent(const KelObj* obj);
-KelObjEntry* KelObjGetEntryAny(KelObj obj);
+KelObjEntry* KelObjGetEntryIfPresent(KelObj obj);
 
 /* ---- Making them ---- */
 
@@ -69,23 +80,35 @@ KelSaveID KelObjGetSaveID(const KelIndirectEntry* entry);
 
 /* Reads the record of an entry that no newer section has set. */
 void KelDocLoadEntry(KelDoc doc, KelIndirectEntry* entry);
-/* The same for all of the number's block, for walks over the table. */
-void KelDocLoadBlockXref(KelDoc doc, uint32_t number);
 
 /* ---- Storage ---- */
 
-void KelDocTouch(KelDoc doc);
-/* Counts bytes of loaded values, and purges when there are too many. */
+/* Counts bytes of loaded values, and moves values out of memory when there are too many. */
 void KelDocAddStorage(KelDoc doc, int64_t delta);
 
-/* ---- Walks ---- */
+/* Separates changes: what was changed before has at most the stamp that this answers, what is changed later a
+ * higher one (KelObjEntryModifiedSince). */
+uint32_t KelDocTouch(KelDoc doc);
 
-/* Every entry of the indirect table from `first` on, with its cross-reference data read. The procedure
- * answers false to stop. */
+/* ---- Walks ----
+ * Over what is in the table at the beginning. The procedure gets an entry and answers false to stop. */
+
+/* The indirect objects from `first` on, free ones too, with their cross-reference data read. */
 template <class F>
-void KelDocForEachIndirect(KelDoc doc, uint32_t first, F&& procedure);
-/* Every direct entry that is in use. */
+bool KelDocForEachIndirect(KelDoc doc, uint32_t first, F&& procedure) {
+  for (uint32_t number = first, end = KelDocIndirectSize(doc); number < end; ++number)
+    if (!procedure(KelDocGetLoadedEntry(doc, number))) return false;
+  return true;
+}
+
+/* The direct objects that are in use. */
 template <class F>
-void KelDocForEachDirect(KelDoc doc, F&& procedure);
+bool KelDocForEachDirect(KelDoc doc, F&& procedure) {
+  for (uint32_t index = 1, end = KelDocDirectSize(doc); index < end; ++index) {
+    KelObjEntry* entry = KelDocLookupDirect(doc, index);
+    if (entry->state != kelFree && entry->state != kelNotRead && !procedure(entry)) return false;
+  }
+  return true;
+}
 
 }  // namespace tovk

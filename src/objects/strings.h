@@ -11,8 +11,8 @@ namespace tovk {
 struct KelStringRec final : KelValueRec {
   explicit KelStringRec(std::string_view bytes = {}) : text(bytes) {}
   int64_t memorySize() const override { return static_cast<int64_t>(text.size()) + 44; }
-  void save(KelDoc doc, BXStmRec& target) const override;
-  void restore(KelDoc doc, BXStmRec& source) override;
+  void save(BXStmRec& target) const override;
+  void restore(BXStmRec& source) override;
 
   String text;
 };

@@ -87,11 +87,10 @@ struct KelObjLess {
   }
 };
 
-/* The hash and compare procedures for the support layer's hash tables with objects as keys. */
-uint16_t KelObjHashModulo(const void* obj, uint16_t keySize, uint16_t buckets);
-BXBool KelObjHashEqual(const void* a, const void* b, uint16_t keySize);
+/* The hash and compare procedures for BXHashTableNew with objects as keys. */
+uint32_t KelObjHashModulo(const void* obj, uint32_t keySize, uint32_t buckets);
+int32_t KelObjHashEqual(const void* a, const void* b, uint32_t keySize);
 
-/* Null for what is absent: a free object or a number beyond the table. */
-int32_t KelDocGetNumObjects(KelDoc doc);
+int32_t KelDocGetNumObjects(KelDoc doc); /* one more than the highest number */
 
 }  // namespace tovk

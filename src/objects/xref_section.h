@@ -37,6 +37,19 @@ class KelXRefSink {
   bool deliver(uint32_t number, const KelXRefEntry& entry);
 };
 
+/* Fills the document's table. What a number got first stays, so newer sections go first. */
+class KelDocTableSink : public KelXRefSink {
+ public:
+  explicit KelDocTableSink(KelDoc doc) : doc_(doc) {}
+  bool InUse(uint32_t number, uint64_t offset, uint16_t generation) override;
+  bool Free(uint32_t number, uint32_t nextFree, uint16_t generation) override;
+  bool Compressed(uint32_t number, uint32_t objStmNumber, uint32_t index) override;
+  bool OtherType(uint32_t number, const KelXRefEntry& entry) override;
+
+ private:
+  KelDoc doc_;
+};
+
 struct KelEOFRecord {
   uint64_t position;  /* of the keyword startxref */
   uint64_t startxref; /* what it names */

@@ -8,6 +8,7 @@
 namespace tovk::limits {
 
 inline constexpr int nesting = 256;    /* arrays and dictionaries inside each other */
+inline constexpr uint32_t loading = 32;    /* objects that are loaded for the sake of one another */
 inline constexpr int filterChain = 32; /* filters of one stream */
 inline constexpr int64_t sampleRowBytes = 1 << 26; /* one row of an image, before it is predicted */
 inline constexpr int progressiveScans = 1000;

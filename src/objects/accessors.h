@@ -1,0 +1,93 @@
+/* Dictionaries and arrays read and written as plain values.
+ *
+ * A value is missing when the container is null, when it has none, or when what it has is gone; then the
+ * answer is 0
+ * (-1 for a name, a count or a length) and `found`, where given, says so. A value of the wrong type raises.
+ */
+#pragma once
+
+#include <string_view>
+
+#include "objects/value.h"
+#include "support/memory.h"
+#include "support/streams/stream.h"
+
+namespace tovk {
+
+/* ---- Reading ---- */
+
+KelObj KelDictGetWithFlag(KelObj dict, BXAtom key, bool* found);
+bool KelDictGetBool(KelObj dict, BXAtom key, bool* found = nullptr);
+int32_t KelDictGetInt(KelObj dict, BXAtom key, bool* found = nullptr);
+float KelDictGetFloat(KelObj dict, BXAtom key, bool* found = nullptr);
+BXAtom KelDictGetName(KelObj dict, BXAtom key, bool* found = nullptr);
+int32_t KelDictGetIntOrDefault(KelObj dict, BXAtom key, int32_t missing, bool* found = nullptr);
+float KelDictGetFloatOrDefault(KelObj dict, BXAtom key, float missing, bool* found = nullptr);
+BXAtom KelDictGetNameOrDefault(KelObj dict, BXAtom key, BXAtom missing, bool* found = nullptr);
+
+KelObj KelArrayGetWithFlag(KelObj array, int32_t index, bool* found);
+int32_t KelArrayGetInt(KelObj array, int32_t index, bool* found = nullptr);
+float KelArrayGetFloat(KelObj array, int32_t index, bool* found = nullptr);
+BXFixed KelArrayGetFixed(KelObj array, int32_t index, bool* found = nullptr);
+BXAtom KelArrayGetName(KelObj array, int32_t index, bool* found = nullptr);
+
+/* Fill a buffer with up to `count` elements and answer how many; without a buffer, the length of the array.
+ */
+int32_t KelArrayGetInts(KelObj array, int32_t* values, int32_t count);
+int32_t KelArrayGetFloats(KelObj array, float* values, int32_t count);
+int32_t KelArrayGetFixeds(KelObj array, BXFixed* values, int32_t count);
+int32_t KelArrayGetNames(KelObj array, BXAtom* values, int32_t count);
+int32_t KelDictGetFloats(KelObj dict, BXAtom key, float* values, int32_t count, bool* found = nullptr);
+int32_t KelDictGetFixeds(KelObj dict, BXAtom key, BXFixed* values, int32_t count, bool* found = nullptr);
+/* Always fills the buffer's beginning: from the array, or from the defaults when there is none. */
+int32_t KelDictGetFloatArray(KelObj dict, BXAtom key, float* values, int32_t count, const float* defaults,
+                             bool* found = nullptr);
+void KelArrayGetFloatsExact(int32_t count, float* values, KelObj array); /* raises for any other length */
+
+/* The bytes stay as those of KelStringValue. */
+int32_t KelDictGetStringBytes(KelObj dict, BXAtom key, char* buffer,
+                              int32_t size); /* answers the whole length */
+char* KelDictGetStringCopy(KelObj dict, BXAtom key,
+                           int32_t* length); /* terminated; null when empty or missing */
+const char* KelDictGetStringByName(KelObj dict, const char* key, int32_t* length);
+char* KelStringDupCString(KelObj string); /* up to the first zero byte, and as long as the string */
+
+/* A number brought into the range of a BXFixed. */
+BXFixed KelNumberToFixedClamped(KelObj number);
+int16_t KelIntegerValueInt16(KelObj integer);
+int32_t KelIntegerValuePositive(KelObj integer);
+
+/* Rectangles are arrays [left bottom right top]. */
+bool KelDictGetRect(KelObj dict, BXAtom key, BXFixedRect* rect);
+bool KelDictGetFixedMatrix(KelObj dict, BXAtom key, BXFixedMatrix* matrix);
+
+/* ---- Writing ----
+ * Everything that is made is direct. They answer whether it was stored. */
+
+/* The value as `target` can hold it: itself, or a copy with all that it refers to. */
+KelObj KelObjForDoc(KelDoc target, KelObj obj, bool* failed);
+bool KelDictPutCopy(KelObj dict, BXAtom key, KelObj value);
+bool KelArrayPutCopy(KelObj array, int32_t index, KelObj value);
+
+bool KelDictPutBool(KelDoc doc, KelObj dict, BXAtom key, bool value);
+bool KelDictPutInt(KelDoc doc, KelObj dict, BXAtom key, int32_t value);
+bool KelDictPutFloat(KelDoc doc, KelObj dict, BXAtom key, float value);
+void KelDictPutIntIfNonZero(KelObj dict, BXAtom key, int32_t value);
+bool KelArrayPutBool(KelDoc doc, KelObj array, int32_t index, bool value);
+bool KelArrayPutInt(KelDoc doc, KelObj array, int32_t index, int32_t value);
+bool KelArrayPutFloat(KelDoc doc, KelObj array, int32_t index, float value);
+bool KelArrayPutName(KelDoc doc, KelObj array, int32_t index, BXAtom value);
+
+bool KelArrayPutBools(KelDoc doc, KelObj array, const bool* values, int32_t count);
+bool KelArrayPutInts(KelDoc doc, KelObj array, const int32_t* values, int32_t count);
+bool KelArrayPutFloats(KelDoc doc, KelObj array, const float* values, int32_t count);
+bool KelArrayPutNames(KelDoc doc, KelObj array, const BXAtom* values, int32_t count);
+bool KelDictPutBoolArray(KelDoc doc, KelObj dict, BXAtom key, const bool* values, int32_t count);
+bool KelDictPutIntArray(KelDoc doc, KelObj dict, BXAtom key, const int32_t* values, int32_t count);
+bool KelDictPutFloatArray(KelDoc doc, KelObj dict, BXAtom key, const float* values, int32_t count);
+
+void KelDictPutRect(KelDoc doc, KelObj dict, BXAtom key, const BXFixedRect* rect);
+void KelDictPutStringByName(KelObj dict, const char* key, const char* bytes, int32_t length);
+KelObj KelNewNameOrNameArray(KelDoc doc, int32_t count, const BXAtom* names); /* one name stands alone */
+
+}  // namespace tovk

@@ -1,0 +1,160 @@
+#include "objects/collection.h"
+
+#include "objects/document.h"
+#include "objects/stream.h"
+
+namespace tovk {
+
+KelObjCollectionRec& KelObjCollectionGetRec(KelObjCollection collection) {
+  KelDoc doc = collection.valid ? kelState().slots[collection.document] : nullptr;
+  require(doc && collection.index < doc->collections.size(), err::expectedCompressed);
+  return *doc->collections[collection.index];
+}
+
+namespace {
+
+KelObjCollection handleOf(KelDoc doc, uint32_t index) {
+  return {0, 1, static_cast<uint8_t>(doc->slot), index};
+}
+
+KelIndirectEntry* memberEntry(KelObj obj) {
+  KelObjEntry* entry = KelObjResolve(obj, kelAny).entry;
+  require(entry && KelObjEntryInCollection(entry), err::expectedCompressed);
+  return asIndirect(entry);
+}
+
+void removeMember(KelIndirectEntry* entry) {
+  entry->doc()->collections[entry->collection - 1]->members.erase(entry->number());
+  entry->collection = 0;
+}
+
+/* Marks a collection as being walked, for as long as it lives. */
+class WalkScope {
+ public:
+  explicit WalkScope(KelObjCollectionRec& collection)
+      : collection_(collection), before_(collection.enumerating) {
+    collection.enumerating = true;
+  }
+  ~WalkScope() { collection_.enumerating = before_; }
+
+ private:
+  KelObjCollectionRec& collection_;
+  bool before_;
+};
+
+}  // namespace
+
+void KelObjCollectionAddStream(KelObjCollectionRec& collection, KelObj stream) {
+  if (!KelStreamIsObjStm(stream)) return;
+  collection.streams.insert(stream);
+  if (KelObjIsNullValue(collection.firstStream)) collection.firstStream = stream;
+}
+
+void KelObjCollectionSetFirstStream(KelObjCollectionRec& collection, KelObj stream) {
+  require(KelObjIsNullValue(collection.firstStream) && KelStreamIsObjStm(stream), err::objectRefuses);
+  collection.firstStream = stream;
+}
+
+void KelObjCollectionClear(KelDoc doc, KelObjCollectionRec& collection) {
+  require(!collection.enumerating, err::objectRefuses);
+  WalkScope scope(collection);
+  for (uint32_t number : collection.members) {
+    KelIndirectEntry* entry = KelDocGetLoadedEntry(doc, number);
+    entry->collection = 0;
+    entry->objStmNumber = 0;
+  }
+  collection.members.clear();
+  for (KelObj stream : std::exchange(collection.streams, {})) KelObjDestroy(stream);
+  collection.firstStream = kelNullObj;
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+KelObjCollection KelNewObjCollection(KelDoc doc) {
+  return edge([&] {
+    if (!doc) return KelObjCollection{};
+    doc->collections.push_back(std::make_unique<KelObjCollectionRec>());
+    return handleOf(doc, static_cast<uint32_t>(doc->collections.size() - 1));
+  });
+}
+
+BXBool KelObjCollectionIsNull(KelObjCollection collection) { return !collection.valid; }
+
+BXBool KelObjCollectionEqual(KelObjCollection a, KelObjCollection b) {
+  return a.valid == b.valid && a.document == b.document && a.index == b.index;
+}
+
+int32_t KelObjCollectionSize(KelObjCollection collection) {
+  return edge([&] {
+    return collection.valid ? static_cast<int32_t>(KelObjCollectionGetRec(collection).members.size()) : 0;
+  });
+}
+
+/* The procedure may take members out, and add some: those with a higher number than the one it got are met
+ * too. */
+BXBool KelObjCollectionEnum(KelObjCollection collection, KelObjEnumProc procedure, void* clientData) {
+  return edge([&]() -> BXBool {
+    if (!collection.valid) return true;
+    KelObjCollectionRec& record = KelObjCollectionGetRec(collection);
+    KelDoc doc = kelState().slots[collection.document];
+    WalkScope scope(record);
+    for (auto next = record.members.begin(); next != record.members.end();) {
+      uint32_t number = *next;
+      if (!procedure(KelDocGetObjByID(doc, static_cast<int32_t>(number)), kelNullObj, clientData))
+        return false;
+      next = record.members.upper_bound(number);
+    }
+    return true;
+  });
+}
+
+BXBool KelObjAddToCollection(KelObjCollection collection, KelObj obj) {
+  return edge([&]() -> BXBool {
+    if (!collection.valid || !obj.indirect) return false;
+    KelObjView view = KelObjResolve(obj, kelAny);
+    require(view.doc->slot == collection.document, err::objectRefuses2);
+    if (!view.entry || obj.generation != 0) return false;
+    KelIndirectEntry* entry = asIndirect(view.entry);
+    if (entry->collection) return entry->collection == collection.index + 1;
+    if (!KelObjEntryIsCompressible(entry)) return false;
+    KelObjCollectionGetRec(collection).members.insert(entry->number());
+    entry->collection = collection.index + 1;
+    return true;
+  });
+}
+
+void KelObjRemoveFromCollection(KelObj obj) {
+  edge([&] { removeMember(memberEntry(obj)); });
+}
+
+KelObjCollection KelObjGetCollection(KelObj obj) {
+  return edge([&] {
+    KelIndirectEntry* entry = memberEntry(obj);
+    return handleOf(entry->doc(), entry->collection - 1);
+  });
+}
+
+BXBool KelObjIsCompressed(KelObj obj) {
+  return edge([&]() -> BXBool {
+    KelObjEntry* entry = KelObjFindEntry(obj);
+    return entry && KelObjEntryInCollection(entry);
+  });
+}
+
+BXBool KelObjGetCompressibility(KelObj obj) {
+  return edge([&]() -> BXBool {
+    KelObjEntry* entry = KelObjResolve(obj, kelAny).entry;
+    return entry && KelObjEntryIsCompressible(entry);
+  });
+}
+
+void KelObjSetCompressibility(KelObj obj, BXBool compressible) {
+  edge([&] {
+    KelObjView view = KelObjResolve(obj, kelAny);
+    if (!obj.indirect || obj.generation || !view.entry || view.type == kelStream) return;
+    if (!compressible && KelObjEntryInCollection(view.entry)) removeMember(asIndirect(view.entry));
+    KelObjEntrySetCompressible(view.entry, compressible);
+  });
+}

@@ -1,0 +1,203 @@
+#include "objects/copy.h"
+
+#include <deque>
+
+#include "objects/dictionary.h"
+#include "objects/document.h"
+#include "objects/stream.h"
+#include "objects/strings.h"
+
+namespace tovk {
+namespace {
+
+class Copier {
+ public:
+  explicit Copier(KelDoc target) : target_(target) {}
+  virtual ~Copier() = default;
+
+  KelObj run(KelObj obj) {
+    KelObj copy = obj.indirect ? copyOnce(obj) : make(obj);
+    for (; !containers_.empty(); containers_.pop_front()) fill(containers_.front());
+    for (const Stream& stream : streams_) fillStream(stream);
+    return copy;
+  }
+
+ protected:
+  struct Place {
+    KelObj parent, parentCopy, key;
+    int32_t index;
+  };
+
+  virtual KelObj reference(KelObj child, const Place& place) = 0;
+  virtual void noteCopied(KelObj, KelObj) {}
+
+  KelObj copyOnce(KelObj source) {
+    auto known = copies_.find(source.value);
+    if (known != copies_.end()) return known->second;
+    KelObj copy = make(source);
+    copies_.emplace(source.value, copy);
+    noteCopied(source, copy);
+    return copy;
+  }
+
+  KelDoc target_;
+
+ private:
+  struct Container {
+    KelObj source, copy;
+    bool ofStream; /* whose Length is set with the data */
+  };
+  struct Stream {
+    KelObj source, copy, dictionary;
+  };
+
+  KelObj make(KelObj obj) {
+    bool indirect = obj.indirect;
+    switch (KelObjGetInternalType(obj)) {
+      case kelInteger:
+      case kelInteger64:
+        return KelNewInteger64(target_, indirect, KelInteger64Value(obj));
+      case kelReal:
+        return KelNewFloat(target_, indirect, KelFloatValue(obj));
+      case kelBoolean:
+        return KelNewBoolean(target_, indirect, KelBooleanValue(obj));
+      case kelName:
+      case kelLongName:
+        return KelNewNameFromKey(target_, indirect, KelKeyFromName(target_, obj));
+      case kelString: {
+        std::string_view text = KelStringValueAsView(obj);
+        return KelNewString(target_, indirect, text.data(), static_cast<int32_t>(text.size()));
+      }
+      case kelDict:
+        return queue(obj, KelNewDict(target_, indirect, 0), false);
+      case kelArray:
+        return queue(obj, KelNewArray(target_, indirect, KelArrayLength(obj)), false);
+      case kelStream: {
+        KelObj copy = KelNewEmptyStream(target_);
+        streams_.push_back({obj, copy, queue(KelStreamDict(obj), KelNewDict(target_, false, 0), true)});
+        return copy;
+      }
+      default:
+        return kelNullObj;
+    }
+  }
+
+  KelObj queue(KelObj source, KelObj copy, bool ofStream) {
+    containers_.push_back({source, copy, ofStream});
+    return copy;
+  }
+
+  KelObj valueAt(KelObj child, const Place& place) {
+    return child.indirect ? reference(child, place) : make(child);
+  }
+
+  void fill(const Container container) {
+    int32_t index = 0;
+    if (KelObjGetType(container.source) == KelTypeArray) {
+      for (int32_t length = KelArrayLength(container.source); index < length; ++index) {
+        Place place = {container.source, container.copy, kelNullObj, index};
+        KelArrayPut(container.copy, index, valueAt(KelArrayGet(container.source, index), place));
+      }
+      return;
+    }
+    KelDoc doc = KelObjGetDoc(container.source);
+    for (const KelDictItem& item : KelDictItems(container.source)) {
+      if (KelObjIsNull(item.value) || (container.ofStream && item.key == atoms::Length)) continue;
+      KelObj key = KelNameFromKey(doc, item.key);
+      KelDictPutKey(container.copy, key,
+                    valueAt(item.value, {container.source, container.copy, key, index++}));
+    }
+  }
+
+  /* The bytes as they are stored, deciphered. */
+  void fillStream(const Stream& stream) {
+    IOStm data = KelStreamGetDataStm(stream.source, KelStmModeDecryptedOwnData);
+    KelStreamSetDataInternal(stream.copy, data, -1, false, stream.dictionary, kelNullObj, -1,
+                             KelStreamIsByReference(stream.source));
+  }
+
+  HashMap<uint32_t, KelObj> copies_; /* by the id word of the source */
+  std::deque<Container, Allocator<Container>> containers_;
+  Vector<Stream> streams_;
+};
+
+/* References are all followed, or none: then the copy shares what they refer to, which another document
+ * cannot. */
+class PlainCopier final : public Copier {
+ public:
+  PlainCopier(KelDoc target, bool follow) : Copier(target), follow_(follow) {}
+
+ private:
+  KelObj reference(KelObj child, const Place&) override {
+    if (follow_) return copyOnce(child);
+    return KelObjGetDoc(child) == target_ ? child : kelNullObj;
+  }
+
+  bool follow_;
+};
+
+class AskingCopier final : public Copier {
+ public:
+  AskingCopier(KelDoc target, const KelCopyOptions& options, void* clientData)
+      : Copier(target), options_(options), clientData_(clientData) {}
+
+  /* Places are remembered until everything is copied. */
+  void tellRemembered() {
+    if (!options_.remembered) return;
+    for (const Place& place : remembered_)
+      options_.remembered(clientData_, place.parentCopy, place.parent, place.key, place.index);
+  }
+
+ private:
+  KelObj reference(KelObj child, const Place& place) override {
+    KelObj replacement = kelNullObj;
+    int32_t answer = kelCopyObject;
+    if (options_.decide)
+      answer =
+          options_.decide(clientData_, child, place.parent, place.key, place.index, target_, &replacement);
+    switch (answer) {
+      case kelCopyNull:
+        return kelNullObj;
+      case kelCopyRemember:
+        remembered_.push_back(place);
+        return replacement;
+      case kelCopyReplace:
+        return replacement;
+      default:
+        return copyOnce(child);
+    }
+  }
+
+  void noteCopied(KelObj source, KelObj copy) override {
+    if (options_.copied) options_.copied(clientData_, source, copy);
+  }
+
+  const KelCopyOptions options_;
+  void* clientData_;
+  Vector<Place> remembered_;
+};
+
+}  // namespace
+
+KelObj KelObjCopyToDoc(KelObj obj, KelDoc target, const KelCopyOptions* options, void* clientData) {
+  AskingCopier copier(target, options ? *options : KelCopyOptions{}, clientData);
+  KelObj copy = copier.run(obj);
+  copier.tellRemembered();
+  return copy;
+}
+
+KelObj KelObjCopyToDocSimple(KelObj obj, KelDoc target) {
+  KelCopyOptions options = {};
+  options.decide = [](void*, KelObj, KelObj, KelObj, int32_t, KelDoc, KelObj*) -> int32_t {
+    return kelCopyNull;
+  };
+  return KelObjCopyToDoc(obj, target, &options, nullptr);
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+KelObj KelObjCopy(KelObj obj, KelDoc target, BXBool copyReferences) {
+  return edge([&] { return KelObjIsDirectScalar(obj) ? obj : PlainCopier(target, copyReferences).run(obj); });
+}

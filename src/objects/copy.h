@@ -1,0 +1,32 @@
+/* Copying objects, with what they refer to, inside a document or into another one (KelObjCopy and its like).
+ *
+ * A copy is made empty and filled later, from a list of what is still to do. So references that lead round in
+ * a circle find the copy that is being filled, every object is copied once, and depth costs no stack. */
+#pragma once
+
+#include "objects/value.h"
+
+namespace tovk {
+
+/* What becomes of a reference in the copy. */
+enum KelCopyAnswer : int32_t {
+  kelCopyNull,     /* the null object */
+  kelCopyObject,   /* a copy of what it refers to */
+  kelCopyRemember, /* the replacement; `remembered` is called for its place */
+  kelCopyReplace   /* the replacement */
+};
+
+/* Procedures of who wants a say; each may be null. A place is a container with a key (of a dictionary) and an
+ * index: that of an array element, or the number of the dictionary entry. */
+struct KelCopyOptions {
+  int32_t (*decide)(void* clientData, KelObj child, KelObj parent, KelObj key, int32_t index, KelDoc target,
+                    KelObj* replacement);
+  void (*copied)(void* clientData, KelObj source, KelObj copy); /* each indirect object, still empty */
+  void (*remembered)(void* clientData, KelObj parentCopy, KelObj parent, KelObj key, int32_t index);
+};
+
+KelObj KelObjCopyToDoc(KelObj obj, KelDoc target, const KelCopyOptions* options, void* clientData);
+/* The object and what lies directly in it; references become null. */
+KelObj KelObjCopyToDocSimple(KelObj obj, KelDoc target);
+
+}  // namespace tovk

@@ -1,0 +1,347 @@
+#include "objects/dictionary.h"
+
+#include <algorithm>
+
+#include "objects/document.h"
+#include "objects/lifetime.h"
+#include "objects/parsed_value.h"
+#include "objects/stream.h"
+
+namespace tovk {
+namespace {
+
+constexpr size_t indexFrom = 24; /* entries; fewer are looked through one by one */
+
+constexpr uint32_t bucketCounts[] = {
+    53,       97,       193,      389,       769,       1543,      3079,      6151,      12289,
+    24593,    49157,    98317,    196613,    393241,    786433,    1572869,   3145739,   6291469,
+    12582917, 25165843, 50331653, 100663319, 201326611, 402653189, 805306457, 1610612741};
+
+}  // namespace
+
+size_t KelDictValue::position(KelKey key) const {
+  if (index_) {
+    auto found = index_->find(key);
+    return found == index_->end() ? items_.size() : found->second;
+  }
+  auto found =
+      std::find_if(items_.begin(), items_.end(), [=](const KelDictItem& item) { return item.key == key; });
+  return static_cast<size_t>(found - items_.begin());
+}
+
+KelObj* KelDictValue::find(KelKey key) {
+  size_t at = position(key);
+  return at < items_.size() ? &items_[at].value : nullptr;
+}
+
+void KelDictValue::put(KelKey key, KelObj value) {
+  if (KelObj* present = find(key)) {
+    *present = value;
+    return;
+  }
+  if (items_.size() == buckets_) grow();
+  items_.push_back({key, nextAge_++, value});
+  sorted_ = items_.size() == 1;
+  if (index_)
+    index_->emplace(key, static_cast<uint32_t>(items_.size() - 1));
+  else if (items_.size() > indexFrom)
+    makeIndex();
+}
+
+void KelDictValue::remove(KelKey key) {
+  size_t at = position(key);
+  if (at == items_.size()) return;
+  if (index_) {
+    index_->erase(key);
+    if (at + 1 < items_.size()) (*index_)[items_.back().key] = static_cast<uint32_t>(at);
+  }
+  items_[at] = items_.back();
+  items_.pop_back();
+  sorted_ = items_.size() <= 1;
+}
+
+void KelDictValue::makeIndex() {
+  index_ = std::make_unique<HashMap<KelKey, uint32_t>>();
+  index_->reserve(items_.size());
+  for (uint32_t at = 0; at < items_.size(); ++at) index_->emplace(items_[at].key, at);
+}
+
+const Vector<KelDictItem>& KelDictValue::items() {
+  if (sorted_) return items_;
+  const KelNames& names = doc_->names;
+  auto before = [&](const KelDictItem& a, const KelDictItem& b) {
+    uint32_t bucketA = names.hash(a.key) % buckets_, bucketB = names.hash(b.key) % buckets_;
+    return bucketA != bucketB ? bucketA < bucketB : a.age > b.age;
+  };
+  std::sort(items_.begin(), items_.end(), before);
+  sorted_ = true;
+  if (index_) makeIndex();
+  return items_;
+}
+
+/* The entries move to more buckets one after the other, each to the front of its new one. */
+void KelDictValue::grow() {
+  items();
+  buckets_ = *std::upper_bound(std::begin(bucketCounts), std::end(bucketCounts), buckets_);
+  nextAge_ = 0;
+  for (KelDictItem& item : items_) item.age = nextAge_++;
+  sorted_ = false;
+}
+
+/* A file's entries go through two dictionaries, the parser's and ours, which turns each bucket round twice.
+ * So the few entries of a usual dictionary stand as in the file; many are really put into both. */
+void KelDictValue::fill(Vector<KelDictItem> items) {
+  if (items.size() > indexFrom) {
+    KelDictValue parsed(doc_);
+    for (const KelDictItem& item : items) parsed.put(item.key, item.value);
+    for (const KelDictItem& item : parsed.items()) put(item.key, item.value);
+    return;
+  }
+  items_.reserve(items.size());
+  for (const KelDictItem& item : items) {
+    if (KelObj* present = find(item.key))
+      *present = item.value;
+    else
+      items_.push_back(item);
+  }
+  nextAge_ = static_cast<uint32_t>(items_.size());
+  for (uint32_t at = 0; at < nextAge_; ++at) items_[at].age = nextAge_ - 1 - at;
+  sorted_ = items_.size() <= 1;
+}
+
+bool KelDictValue::isSignature() { return find(doc_->names.find("ByteRange")); }
+
+void KelDictValue::clear() {
+  for (KelDictItem& item : items_) KelObjAdoptIntoContainer(&item.value, kelNullObj, false);
+  *this = KelDictValue(doc_);
+}
+
+void KelDictValue::save(BXStmRec& target) const {
+  uint32_t head[] = {static_cast<uint32_t>(items_.size()), buckets_, nextAge_, sorted_};
+  target.Write(head, sizeof head);
+  target.Write(items_.data(), items_.size() * sizeof(KelDictItem));
+}
+
+void KelDictValue::restore(BXStmRec& source) {
+  uint32_t head[4];
+  require(source.Read(head, sizeof head) == sizeof head, err::memoryManager);
+  items_.resize(head[0]);
+  buckets_ = head[1];
+  nextAge_ = head[2];
+  sorted_ = head[3];
+  size_t bytes = items_.size() * sizeof(KelDictItem);
+  require(source.Read(items_.data(), bytes) == bytes, err::memoryManager);
+  if (items_.size() > indexFrom) makeIndex();
+}
+
+/* ---- Dictionary objects ---- */
+
+namespace {
+
+/* A dictionary, or a stream's, held in memory while it is worked on. */
+struct OpenDict {
+  explicit OpenDict(KelObj obj)
+      : entry(find(obj)),
+        lock(entry),
+        items(*static_cast<KelDictValue*>(KelObjEntryGetValue(entry))),
+        doc(entry->doc()) {}
+
+  static KelObjEntry* find(KelObj obj) {
+    KelObjEntry* entry = KelObjResolve(obj, kelDictOrStream).entry;
+    return entry->type == kelStream
+               ? KelObjGetEntry(static_cast<KelStreamRec*>(entry->record)->dictionary.value)
+               : entry;
+  }
+
+  KelObjEntry* entry;
+  KelObjEntryLock lock;
+  KelDictValue& items;
+  KelDoc doc;
+};
+
+/* Keys come as atoms, as name objects and as texts. Only who puts something adds a name to the document. */
+KelKey findKey(KelDoc doc, BXAtom key) { return doc->names.find(key); }
+KelKey findKey(KelDoc doc, KelObj key) { return KelFindKeyOfName(doc, key); }
+KelKey findKey(KelDoc doc, const char* key) { return doc->names.find(std::string_view(key)); }
+KelKey addKey(KelDoc doc, BXAtom key) { return doc->names.add(key); }
+KelKey addKey(KelDoc doc, KelObj key) { return KelKeyFromName(doc, key); }
+KelKey addKey(KelDoc doc, const char* key) { return doc->names.add(std::string_view(key)); }
+
+template <class Key>
+KelObj get(KelObj obj, Key key) {
+  OpenDict dict(obj);
+  const KelObj* value = dict.items.find(findKey(dict.doc, key));
+  return value ? *value : kelNullObj;
+}
+
+void remove(OpenDict& dict, KelKey key) {
+  KelObj* value = dict.items.find(key);
+  if (!value) return;
+  KelObjAdoptIntoContainer(value, kelNullObj, false);
+  {
+    KelValueSizeTracker size(dict.doc, dict.items);
+    dict.items.remove(key);
+  }
+  KelObjEntryMarkChanged(dict.entry);
+}
+
+template <class Key>
+void remove(KelObj obj, Key key) {
+  OpenDict dict(obj);
+  remove(dict, findKey(dict.doc, key));
+}
+
+template <class Key>
+void put(KelObj obj, Key key, KelObj value) {
+  if (KelObjIsNullValue(value)) return remove(obj, key);
+  OpenDict dict(obj);
+  KelKey place = addKey(dict.doc, key);
+  KelObj* old = dict.items.find(place);
+  if (old && sameBits(*old, value)) return;
+  /* First the new value, which may be refused, then the old one. */
+  KelObjAdoptIntoContainer(&value, KelObjFromEntry(dict.entry), true);
+  if (old) KelObjAdoptIntoContainer(old, kelNullObj, false);
+  {
+    KelValueSizeTracker size(dict.doc, dict.items);
+    dict.items.put(place, value);
+  }
+  KelObjEntryMarkChanged(dict.entry);
+}
+
+template <class Key>
+bool isWeak(KelObj obj, Key key) {
+  OpenDict dict(obj);
+  auto marks = dict.doc->weakKeys.find(dict.entry->id);
+  return marks != dict.doc->weakKeys.end() && marks->second.count(findKey(dict.doc, key));
+}
+
+/* Signatures cover their dictionary's ByteRange, and their Contents are never enciphered. */
+bool isSignature(ObjValue dict) { return dict.Get("ByteRange").Type() == kelArray; }
+
+}  // namespace
+
+KelObj KelDictFromParsed(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEntry* target) {
+  if (!target) target = KelDocNewEntry(doc, false);
+  KelObj container = {kelDict, target->isIndirect(), target->generation, target->id};
+  Vector<KelDictItem> items;
+  items.reserve(value.pairs());
+  for (uint32_t pair = 0; pair < value.pairs(); ++pair) {
+    std::string_view key = value.keyAt(pair);
+    bool plain = key == "Contents" && isSignature(value);
+    KelCryptScope scope(doc, doc->cryptContext.entry, plain || doc->cryptContext.plain);
+    KelObj item = MakeKelObj(doc, value.valueAt(pair), source);
+    if (KelObjIsNullValue(item)) continue;
+    KelObjAdoptIntoContainer(&item, container, false);
+    items.push_back({doc->names.add(key), 0, item});
+  }
+  auto record = std::make_unique<KelDictValue>(doc);
+  record->fill(std::move(items));
+  KelObjEntrySetValueRec(target, std::move(record), kelDict);
+  return container;
+}
+
+bool KelDictGetIfNotNull(const KelObj* dict, BXAtom key, KelObj* value) {
+  *value = KelDictGet(*dict, key);
+  return !KelObjIsNull(*value);
+}
+
+bool KelDictGetKeyStringIfNotNull(const KelObj* dict, const char* key, KelObj* value) {
+  *value = KelDictGetKeyString(*dict, key);
+  return !KelObjIsNull(*value);
+}
+
+int32_t KelDictGetCount(KelObj dict) {
+  int32_t count = 0;
+  for (const KelDictItem& item : KelDictItems(dict)) count += !KelObjIsNull(item.value);
+  return count;
+}
+
+Vector<KelDictItem> KelDictItems(KelObj dict) { return OpenDict(dict).items.items(); }
+
+bool KelDictIsWeakReferenceKey(KelObj dict, KelObj key) { return isWeak(dict, key); }
+
+void KelDictEnum(KelObj obj, KelObjEnumProc procedure, void* clientData) {
+  OpenDict dict(obj);
+  auto marks = dict.doc->weakKeys.find(dict.entry->id);
+  Set<KelKey> weak = marks == dict.doc->weakKeys.end() ? Set<KelKey>() : marks->second;
+  for (const KelDictItem& item : KelDictItems(obj))
+    if (!weak.count(item.key)) procedure(item.value, kelNullObj, clientData);
+}
+
+void KelDictDestroyDirectKeys(KelObj obj, const Vector<KelKey>& keys) {
+  OpenDict dict(obj);
+  for (KelKey key : keys) {
+    const KelObj* present = dict.items.find(key);
+    if (!present || present->indirect) continue;
+    KelObj value = *present;
+    remove(dict, key);
+    KelObjDestroyUnacquired(value, true);
+  }
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+KelObj KelNewDict(KelDoc doc, BXBool indirect, int32_t) {
+  return edge([&] {
+    require(doc);
+    return KelNewTableHeld(doc, indirect, std::make_unique<KelDictValue>(doc), kelDict);
+  });
+}
+
+KelObj KelDictGet(KelObj dict, BXAtom key) {
+  return edge([&] { return get(dict, key); });
+}
+KelObj KelDictGetKey(KelObj dict, KelObj key) {
+  return edge([&] { return get(dict, key); });
+}
+KelObj KelDictGetKeyString(KelObj dict, const char* key) {
+  return edge([&] { return get(dict, key); });
+}
+
+BXBool KelDictKnown(KelObj dict, BXAtom key) {
+  return edge([&]() -> BXBool { return !KelObjIsNull(get(dict, key)); });
+}
+BXBool KelDictKnownKey(KelObj dict, KelObj key) {
+  return edge([&]() -> BXBool { return !KelObjIsNull(get(dict, key)); });
+}
+BXBool KelDictKnownKeyString(KelObj dict, const char* key) {
+  return edge([&]() -> BXBool { return !KelObjIsNull(get(dict, key)); });
+}
+
+void KelDictPut(KelObj dict, BXAtom key, KelObj value) {
+  edge([&] { put(dict, key, value); });
+}
+void KelDictPutKey(KelObj dict, KelObj key, KelObj value) {
+  edge([&] { put(dict, key, value); });
+}
+void KelDictPutKeyString(KelObj dict, const char* key, KelObj value) {
+  edge([&] { put(dict, key, value); });
+}
+
+void KelDictRemove(KelObj dict, BXAtom key) {
+  edge([&] { remove(dict, key); });
+}
+void KelDictRemoveKey(KelObj dict, KelObj key) {
+  edge([&] { remove(dict, key); });
+}
+void KelDictRemoveKeyString(KelObj dict, const char* key) {
+  edge([&] { remove(dict, key); });
+}
+
+void KelDictSetWeakReference(KelObj obj, const char* key, BXBool weak) {
+  edge([&] {
+    OpenDict dict(obj);
+    Set<KelKey>& keys = dict.doc->weakKeys[dict.entry->id];
+    KelKey place = addKey(dict.doc, key);
+    if (weak)
+      keys.insert(place);
+    else
+      keys.erase(place);
+  });
+}
+
+BXBool KelDictIsWeakReference(KelObj dict, const char* key) {
+  return edge([&]() -> BXBool { return isWeak(dict, key); });
+}

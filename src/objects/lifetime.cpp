@@ -1,0 +1,156 @@
+#include "objects/lifetime.h"
+
+#include "objects/array.h"
+#include "objects/dictionary.h"
+#include "objects/document.h"
+#include "objects/stream.h"
+
+namespace tovk {
+
+/* ---- Containers ---- */
+
+namespace {
+
+/* A value without an entry, as the other document has it; a 64-bit integer gets an entry of its own. Anything
+ * else cannot leave its document. */
+KelObj valueForDoc(KelObj value, KelDoc doc) {
+  bool isName = !value.indirect && (value.type == kelName || value.type == kelLongName);
+  if (isName) return KelNameFromKey(doc, KelKeyFromName(doc, value));
+  if (KelObjIsDirectScalar(value)) return value;
+  if (!value.indirect && value.type == kelInteger64)
+    return KelNewInteger64(doc, false, KelInteger64Value(value));
+  require(KelDocFromIndex(value.value) == doc, err::hasContainer);
+  return value;
+}
+
+/* Whether an object is the container, or holds it at some depth. */
+bool holds(uint32_t id, KelObjEntry* container) {
+  while (container->id != id) {
+    if (container->isIndirect() || !container->container) return false;
+    container = KelObjGetEntry(container->container);
+  }
+  return true;
+}
+
+}  // namespace
+
+void KelObjAdoptIntoContainer(KelObj* value, KelObj container, bool strict) {
+  if (!KelObjIsNullValue(container)) *value = valueForDoc(*value, KelDocFromIndex(container.value));
+  if (!KelObjIsDirectTableHeld(*value)) return;
+  KelObjEntry* entry = KelObjGetEntryIfPresent(*value);
+  if (!entry) return;
+  if (KelObjIsNullValue(container)) {
+    entry->container = 0;
+    return;
+  }
+  require(!entry->container || (!strict && entry->container == container.value), err::hasContainer);
+  require(!strict || !holds(entry->id, KelObjGetEntry(container.value)), err::hasContainer);
+  entry->container = container.value;
+}
+
+KelObj KelObjGetContainer(KelObj obj) {
+  KelObjEntry* entry = KelObjIsDirectTableHeld(obj) ? KelObjGetEntryIfPresent(obj) : nullptr;
+  return entry && entry->container ? KelObjFromEntry(KelObjGetEntry(entry->container)) : kelNullObj;
+}
+
+/* ---- Holding ---- */
+
+KelObjHolder::KelObjHolder(KelObj obj) : obj_(obj) { KelObjAcquire(obj); }
+
+KelObjHolder& KelObjHolder::operator=(const KelObjHolder& other) {
+  KelObjHolder copy(other);
+  std::swap(obj_, copy.obj_);
+  return *this;
+}
+
+KelObjHolder::~KelObjHolder() {
+  attempt([&] { KelObjRelease(obj_); });
+}
+
+/* ---- Destroying ---- */
+
+namespace {
+
+uint32_t timesAcquired(const KelObjEntry* entry) {
+  const auto& acquired = entry->doc()->acquired;
+  auto found = acquired.find(entry->id);
+  return found == acquired.end() ? 0 : found->second;
+}
+
+/* What lies directly inside: the values of a dictionary, the elements of an array, the dictionary of a
+ * stream. */
+Vector<KelObj> contents(const KelObjView& view) {
+  Vector<KelObj> inside;
+  if (view.type == kelArray) inside = static_cast<KelArrayValue*>(view.entry->record)->elements;
+  if (view.type == kelStream) inside.push_back(static_cast<KelStreamRec*>(view.entry->record)->dictionary);
+  if (view.type == kelDict)
+    for (const KelDictItem& item : KelDictItems(view.obj)) inside.push_back(item.value);
+  return inside;
+}
+
+}  // namespace
+
+void KelObjEntryDestroy(KelObjEntry* entry) {
+  if (entry->state == kelFree) return;
+  KelDoc doc = entry->doc();
+  require(!entry->locks && !timesAcquired(entry), err::objectRefuses);
+  if (KelObjEntryInCollection(entry))
+    doc->collections[asIndirect(entry)->collection - 1]->members.erase(entry->number());
+  {
+    KelObjEntryLock lock(entry);
+    KelObjEntryMarkModified(entry);
+    if (entry->state == kelUnloaded) KelObjEntryLoad(entry); /* to let go of what is inside */
+    KelObjEntryDiscardValue(entry);
+  }
+  KelObjEntryReset(entry);
+  if (entry->generation < 0xFFFF) ++entry->generation;
+  if (entry->isIndirect()) asIndirect(entry)->saveGeneration = entry->generation;
+  KelDocFreeEntry(doc, entry, false);
+  entry->flags |= kelEntryModified;
+}
+
+void KelObjDestroyDeep(KelObj obj) {
+  KelObjView view = KelObjResolve(obj, kelAny);
+  if (!view.entry) return;
+  for (KelObj inside : contents(view)) {
+    if (!inside.indirect)
+      KelObjDestroyDeep(inside);
+    else if (KelObjEntry* entry = KelObjGetEntryIfPresent(inside); entry && entry->state >= kelSaved)
+      KelObjEntryDestroy(entry);
+  }
+  KelObjDestroy(obj);
+}
+
+void KelObjDestroyUnacquired(KelObj obj, bool destroy) {
+  KelObjView view = KelObjResolve(obj, kelAny);
+  if (!view.entry || timesAcquired(view.entry)) return;
+  for (KelObj inside : contents(view))
+    if (KelObjIsDirectTableHeld(inside)) KelObjDestroyUnacquired(inside, true);
+  if (destroy) KelObjDestroy(obj);
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+void KelObjAcquire(KelObj obj) {
+  edge([&] {
+    if (KelObjHasEntry(obj)) ++KelObjGetEntry(obj.value)->doc()->acquired[obj.value];
+  });
+}
+
+void KelObjRelease(KelObj obj) {
+  edge([&] {
+    if (!KelObjHasEntry(obj)) return;
+    auto& acquired = KelObjGetEntry(obj.value)->doc()->acquired;
+    auto found = acquired.find(obj.value);
+    require(found != acquired.end(), err::alreadyReleased);
+    if (--found->second == 0) acquired.erase(found);
+  });
+}
+
+void KelObjDestroy(KelObj obj) {
+  edge([&] {
+    if (KelObjEntry* entry = KelObjFindEntry(obj)) KelObjEntryDestroy(entry);
+  });
+}

@@ -1,0 +1,215 @@
+#include "objects/object_table.h"
+
+#include "objects/document.h"
+#include "support/limits.h"
+
+namespace tovk {
+namespace {
+
+template <class Entry>
+constexpr bool isIndirectTable = std::is_same_v<Entry, KelIndirectEntry>;
+
+/* Gives a block its entries. The first entry of a table heads the list of free ones. */
+template <class Entry>
+void materialise(KelDoc doc, KelObjTable<Entry>& table, uint32_t index) {
+  Vector<Entry> entries(table.perBlock);
+  uint32_t number = index * table.perBlock;
+  for (Entry& entry : entries) {
+    entry.id = KelMakeIDWord(doc->slot, number, isIndirectTable<Entry>);
+    if constexpr (isIndirectTable<Entry>) {
+      entry.flags = kelEntryIndirect;
+      entry.saveNumber = number;
+    }
+    ++number;
+  }
+  if (index == 0) {
+    entries[0].state = kelFree;
+    entries[0].generation = 0xFFFF;
+    if constexpr (isIndirectTable<Entry>) entries[0].saveGeneration = 0xFFFF;
+  }
+  table.blocks[index].entries = std::move(entries);
+}
+
+template <class Entry>
+Entry* lookup(KelDoc doc, KelObjTable<Entry>& table, uint32_t number) {
+  require(number < table.size, err::badMasterIndex);
+  uint32_t index = number / table.perBlock;
+  KelObjBlock<Entry>& block = table.blocks[index];
+  KelState& state = kelState();
+  if (!state.suspended) block.stamp = ++state.useCounter;
+  if (block.entries.empty()) materialise(doc, table, index);
+  return &block.entries[number - index * table.perBlock];
+}
+
+template <class Entry>
+void grow(KelObjTable<Entry>& table, uint32_t size) {
+  require(size <= limits::objectNumber + 1, err::badMasterIndex);
+  if (size <= table.size) return;
+  size_t needed = (size - 1) / table.perBlock + 1;
+  if (needed > table.blocks.size()) {
+    if (needed > table.blocks.capacity()) table.blocks.reserve(std::max(needed, table.blocks.size() * 3 / 2));
+    table.blocks.resize(needed);
+  }
+  table.size = size;
+}
+
+template <class Entry>
+void pushFree(KelObjEntry* head, Entry* entry) {
+  entry->nextFree = head->nextFree;
+  head->nextFree = entry->number();
+}
+
+KelObjEntry* newDirectEntry(KelDoc doc) {
+  KelObjEntry* head = KelDocLookupDirect(doc, 0);
+  if (!head->nextFree) {
+    grow(doc->direct, doc->direct.size + 1);
+    return KelDocLookupDirect(doc, doc->direct.size - 1);
+  }
+  KelObjEntry* entry = KelDocLookupDirect(doc, head->nextFree);
+  head->nextFree = entry->nextFree;
+  entry->record = nullptr;
+  entry->state = kelNotRead;
+  return entry;
+}
+
+/* The bytes of a record of the section that is read on demand. */
+const uint8_t* lazyRecord(KelDoc doc, uint32_t number) {
+  KelDocument::Lazy& lazy = doc->lazy;
+  uint32_t length = lazy.section->entryLength;
+  uint64_t position = lazy.section->entries + uint64_t{number} * length;
+  if (position < lazy.start || position + length > lazy.end) {
+    uint32_t records = std::max(doc->blockSize / length, 1u);
+    lazy.window.resize(size_t{records} * length);
+    lazy.end = lazy.start = position - uint64_t{number % records} * length;
+    IOStmPositionSaver saver(lazy.section->data, lazy.start);
+    lazy.end += lazy.section->data->Read(lazy.window.data(), lazy.window.size());
+    require(position + length <= lazy.end, err::badXrefEntry);
+  }
+  return lazy.window.data() + (position - lazy.start);
+}
+
+}  // namespace
+
+/* ---- Finding entries ---- */
+
+uint32_t KelDocIndirectSize(KelDoc doc) { return doc->indirect.size; }
+uint32_t KelDocDirectSize(KelDoc doc) { return doc->direct.size; }
+
+KelIndirectEntry* KelDocLookupIndirect(KelDoc doc, uint32_t number) {
+  return lookup(doc, doc->indirect, number);
+}
+KelObjEntry* KelDocLookupDirect(KelDoc doc, uint32_t index) { return lookup(doc, doc->direct, index); }
+
+KelObjEntry* KelObjGetEntry(uint32_t idWord) {
+  KelDoc doc = KelDocFromIndex(idWord);
+  require(doc, err::objectRefuses);
+  uint32_t number = idWord & kelNumberMask;
+  return idWord & kelIndirectBit ? KelDocLookupIndirect(doc, number) : KelDocLookupDirect(doc, number);
+}
+
+KelIndirectEntry* KelDocGetLoadedEntry(KelDoc doc, uint32_t number) {
+  KelIndirectEntry* entry = KelDocLookupIndirect(doc, number);
+  if (entry->state == kelNotRead) KelDocLoadEntry(doc, entry);
+  return entry;
+}
+
+KelIndirectEntry* KelDocGetEntryChecked(KelDoc doc, uint32_t number, uint16_t generation) {
+  KelIndirectEntry* entry = KelDocGetLoadedEntry(doc, KelDocTranslateObjNum(doc, number));
+  require(entry->saveGeneration == generation, err::objectRefuses);
+  return entry;
+}
+
+KelObjEntry* KelObjFindEntry(KelObj obj) {
+  if (!KelObjHasEntry(obj)) return nullptr;
+  KelDoc doc = KelDocFromIndex(obj.value);
+  require(doc, err::objectRefuses);
+  uint32_t number = obj.value & kelNumberMask;
+  if (obj.indirect && number >= doc->indirect.size) return nullptr;
+  KelObjEntry* entry = obj.indirect ? KelDocGetLoadedEntry(doc, number) : KelDocLookupDirect(doc, number);
+  return entry->state == kelFree || entry->generation != obj.generation ? nullptr : entry;
+}
+
+KelObjEntry* KelObjGetEntryIfPresent(KelObj obj) {
+  if (!KelObjHasEntry(obj)) return nullptr;
+  KelDoc doc = KelDocFromIndex(obj.value);
+  uint32_t number = obj.value & kelNumberMask;
+  auto present = [&](auto& table) -> KelObjEntry* {
+    if (number >= table.size) return nullptr;
+    auto& entries = table.blocks[number / table.perBlock].entries;
+    return entries.empty() ? nullptr : &entries[number % table.perBlock];
+  };
+  if (!doc) return nullptr;
+  KelObjEntry* entry = obj.indirect ? present(doc->indirect) : present(doc->direct);
+  bool there = entry && entry->state != kelNotRead && entry->state != kelFree;
+  return there && entry->generation == obj.generation ? entry : nullptr;
+}
+
+/* ---- Making them ---- */
+
+KelIndirectEntry* KelDocGetOrAddEntry(KelDoc doc, uint32_t number) {
+  require(number <= limits::objectNumber, err::badMasterIndex);
+  KelDocEnsureIndirectBlocks(doc, number + 1);
+  return KelDocLookupIndirect(doc, number);
+}
+
+void KelDocEnsureIndirectBlocks(KelDoc doc, uint32_t size) {
+  grow(doc->indirect, size);
+  if (doc->fromFileNumber.empty()) return;
+  while (doc->fromFileNumber.size() < doc->indirect.size)
+    doc->fromFileNumber.push_back(static_cast<uint32_t>(doc->fromFileNumber.size()));
+}
+
+KelObjEntry* KelDocNewEntry(KelDoc doc, bool indirect) {
+  if (!indirect) return newDirectEntry(doc);
+  KelIndirectEntry* entry = KelDocGetOrAddEntry(doc, doc->indirect.size);
+  KelDocSetDirtyFlag(doc, true);
+  return entry;
+}
+
+void KelDocFreeEntry(KelDoc doc, KelObjEntry* entry, bool quiet) {
+  if (entry->state == kelFree) return;
+  KelObjEntryDiscardValue(entry);
+  entry->integer64 = 0;
+  KelObjEntry* head = entry->isIndirect() ? KelDocLookupIndirect(doc, 0) : KelDocLookupDirect(doc, 0);
+  if (!entry->isIndirect()) entry->container = 0;
+  entry->state = kelFree;
+  /* A direct entry whose generations are used up stays out of use: old values could be taken for its own. */
+  if (entry->isIndirect() || entry->generation < 0xFFFF) pushFree(head, entry);
+  if (!quiet) KelObjEntryMarkModified(head);
+}
+
+/* ---- Numbers in the file ---- */
+
+uint32_t KelDocTranslateObjNum(KelDoc doc, uint32_t number) {
+  require(number < doc->indirect.size, err::objectRefuses);
+  return doc->fromFileNumber.empty() ? number : doc->fromFileNumber[number];
+}
+
+KelSaveID KelObjGetSaveID(const KelIndirectEntry* entry) {
+  const auto& newNumbers = entry->doc()->newNumbers;
+  if (!newNumbers) return {entry->saveNumber, entry->saveGeneration};
+  auto found = newNumbers->find(entry->number());
+  return {found == newNumbers->end() ? 0 : found->second, 0};
+}
+
+/* ---- Cross-reference data on demand ---- */
+
+void KelDocLoadEntry(KelDoc doc, KelIndirectEntry* entry) {
+  KelDocument::Lazy& lazy = doc->lazy;
+  uint32_t number = entry->saveNumber;
+  if (number >= lazy.count) {
+    entry->type = kelNull;
+    entry->integer64 = 0;
+    entry->state = kelLoaded;
+    return;
+  }
+  if (!lazy.section->prepared) lazy.section->InstallAsTable();
+  KelObjEntryLock lock(entry);
+  KelXRefEntry record = lazy.section->DecodeEntry(lazyRecord(doc, number));
+  KelDocTableSink(doc).deliver(number, record);
+  require(entry->state != kelNotRead, err::badXrefEntry);
+}
+
+uint32_t KelDocTouch(KelDoc doc) { return doc->changeStamp++; }
+
+}  // namespace tovk

@@ -1,0 +1,64 @@
+#include "objects/opi.h"
+
+#include "objects/accessors.h"
+#include "objects/names.h"
+#include "objects/strings.h"
+
+namespace tovk {
+namespace {
+
+struct Version {
+  KelObj dict;
+  bool second;
+};
+
+Version versionOf(KelObj dict) {
+  KelObj type = KelDictGetKeyString(dict, "Type");
+  if (KelObjGetType(type) == KelTypeName && KelNameGetString(type) == "OPI") {
+    KelObj number = KelDictGetKeyString(dict, "Version");
+    return KelObjIsNull(number) ? Version{} : Version{dict, KelFloatValue(number) >= 2};
+  }
+  if (KelDictKnownKeyString(dict, "1.3")) return {KelDictGetKeyString(dict, "1.3"), false};
+  return {KelDictGetKeyString(dict, "2.0"), true};
+}
+
+String stringAt(KelObj dict, const char* key) {
+  KelObj string = KelDictGetKeyString(dict, key);
+  return KelObjIsNull(string) ? String() : String(KelStringValueAsView(string));
+}
+
+/* Pairs of a number and a string, or an array that begins with one. */
+void readTags(KelObj tags, KelOPI& opi) {
+  if (KelObjGetType(tags) != KelTypeArray) return;
+  for (int32_t index = 0;; index += 2) {
+    KelObj number = KelArrayGet(tags, index), value = KelArrayGet(tags, index + 1);
+    if (KelObjIsNull(number)) return;
+    bool isArray = KelObjGetType(value) == KelTypeArray;
+    if (isArray) value = KelArrayGet(value, 0);
+    if (KelObjGetType(value) == KelTypeString)
+      opi.tags.emplace_back(KelIntegerValue(number), KelStringValueAsView(value));
+    else if (!isArray)
+      return;
+  }
+}
+
+}  // namespace
+
+std::optional<KelOPI> KelReadOPIDict(KelObj dict) {
+  if (KelObjIsNull(dict)) return {};
+  Version version = versionOf(dict);
+  if (KelObjIsNull(version.dict)) return {};
+  KelObj file = KelDictGetKeyString(version.dict, "F");
+  if (KelObjIsNull(file)) return {};
+
+  KelOPI opi;
+  /* One bad entry leaves the others as they are. */
+  attempt([&] { opi.fileName = stringAt(KelObjGetType(file) == KelTypeString ? version.dict : file, "F"); });
+  attempt([&] { KelArrayGetFloats(KelDictGetKeyString(version.dict, "CropRect"), opi.cropRect, 4); });
+  attempt([&] { KelArrayGetFloats(KelDictGetKeyString(version.dict, "Size"), opi.bounds + 2, 2); });
+  attempt([&] { opi.id = stringAt(version.dict, version.second ? "MainImage" : "ID"); });
+  readTags(KelDictGetKeyString(version.dict, "Tags"), opi);
+  return opi;
+}
+
+}  // namespace tovk

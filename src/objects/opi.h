@@ -1,0 +1,25 @@
+/* OPI dictionaries (Open Prepress Interface, versions 1.3 and 2.0): the high-resolution image that a prepress
+ * system puts in the place of an image or form. */
+#pragma once
+
+#include <optional>
+#include <utility>
+
+#include "objects/value.h"
+#include "support/memory.h"
+
+namespace tovk {
+
+struct KelOPI {
+  String fileName;
+  String id;            /* ID of version 1.3, MainImage of version 2.0 */
+  float bounds[4] = {}; /* 0, 0, width, height; all 0 when the size is not given */
+  float cropRect[4] = {};
+  Vector<std::pair<int32_t, String>> tags; /* TIFF fields by number */
+};
+
+/* Takes a version dictionary, or the dictionary that an image or form has under OPI. Nothing without a file.
+ */
+std::optional<KelOPI> KelReadOPIDict(KelObj dict);
+
+}  // namespace tovk

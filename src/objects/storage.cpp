@@ -1,0 +1,128 @@
+/* The temporary storage of a document, and the values that go there when too much is loaded. */
+#include <algorithm>
+
+#include "objects/document.h"
+#include "support/streams/kinds.h"
+
+namespace tovk {
+namespace {
+
+void openTemp(KelDoc doc) {
+  if (doc->tempFile) return;
+  File file =
+      File::Open(TempPathName(nullptr), kBXFileRead | kBXFileWrite | kBXFileCreate | kBXFileTemporary);
+  doc->tempWrite = BXFileWriteStmNew(file.Get(), 65536);
+  doc->tempRead = BXFileReadStmNew(file.Get(), 4096);
+  doc->tempFile = file;
+}
+
+/* A block that was looked into since its values last left memory. */
+struct UsedBlock {
+  uint64_t stamp;
+  bool indirect;
+  uint32_t index;
+};
+
+/* Least recently used first. */
+Vector<UsedBlock> listUsedBlocks(KelDoc doc) {
+  Vector<UsedBlock> used;
+  auto add = [&](const auto& blocks, bool indirect) {
+    for (uint32_t index = 0; index < blocks.size(); ++index)
+      if (blocks[index].stamp) used.push_back({blocks[index].stamp, indirect, index});
+  };
+  add(doc->indirect.blocks, true);
+  add(doc->direct.blocks, false);
+  std::sort(used.begin(), used.end(), [](auto& a, auto& b) { return a.stamp < b.stamp; });
+  return used;
+}
+
+/* Moves values worth `wanted` bytes out of memory. They are dropped when all of them are known to be written.
+ */
+int64_t purge(KelDoc doc, int64_t wanted) {
+  Vector<KelObjEntry*> leaving;
+  int64_t found = 0;
+  auto save = [&](auto& block) {
+    for (KelObjEntry& entry : block.entries) {
+      if (!KelObjEntryCanLeaveMemory(&entry)) continue;
+      KelObjEntrySaveToTemp(&entry);
+      leaving.push_back(&entry);
+      found += entry.record->memorySize();
+    }
+    block.stamp = 0;
+  };
+  for (const UsedBlock& used : listUsedBlocks(doc)) {
+    if (found >= wanted) break;
+    if (used.indirect)
+      save(doc->indirect.blocks[used.index]);
+    else
+      save(doc->direct.blocks[used.index]);
+  }
+  if (!found) return 0;
+  KelDocFlushTemp(doc);
+  for (KelObjEntry* entry : leaving) KelObjEntryDropSaved(entry);
+  return found;
+}
+
+}  // namespace
+
+IOStm KelDocGetTempReadStm(KelDoc doc) {
+  openTemp(doc);
+  return doc->tempRead;
+}
+
+IOStm KelDocGetTempWriteStm(KelDoc doc) {
+  openTemp(doc);
+  return doc->tempWrite;
+}
+
+BXFile KelDocGetTempFile(KelDoc doc) {
+  openTemp(doc);
+  return doc->tempFile.Get();
+}
+
+uint64_t KelDocWriteTemp(KelDoc doc, const KelValueRec& record) {
+  IOStm target = KelDocGetTempWriteStm(doc);
+  uint64_t place = target->Tell();
+  require(!doc->tempFailed, err::objectWrite);
+  doc->tempFailed = true;
+  record.save(*target);
+  doc->tempFailed = false;
+  return place;
+}
+
+void KelDocFlushTemp(KelDoc doc) {
+  IOStm target = KelDocGetTempWriteStm(doc);
+  require(!doc->tempFailed, err::objectWrite);
+  doc->tempFailed = true;
+  target->Flush();
+  doc->tempFailed = false;
+}
+
+KelWrittenKind KelDocClassifyStm(KelDoc doc, const BXStmRec* stream) {
+  if (!stream) return kelNotWritten;
+  if (stream == doc->input.get()) return kelWrittenToInput;
+  bool temporary = stream == doc->tempRead.get() || stream == doc->tempWrite.get();
+  return temporary ? kelWrittenTemporary : kelNotWritten;
+}
+
+void KelDocAddStorage(KelDoc doc, int64_t delta) {
+  doc->storage = std::max<int64_t>(0, doc->storage + delta);
+  if (delta <= 0 || kelState().suspended || doc->tempFailed) return;
+  int64_t limit = kelState().storageLimit;
+  int64_t margin = std::min<int64_t>(limit / 2, 1 << 20);
+  if (doc->storage <= limit + margin / 2 || doc->storage <= doc->purgeFailedAt) return;
+
+  KelSuspendScope suspend;
+  int64_t freed = 0;
+  attempt([&] { freed = purge(doc, doc->storage - (limit - margin)); });
+  /* What is left cannot go. Looking again is worth while only when a good deal has come. */
+  doc->purgeFailedAt = freed ? 0 : doc->storage + margin / 4;
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+void KelSetMaxDocStorage(int32_t bytes) {
+  kelState().storageLimit = std::max<int64_t>(kelState().storageLimit, bytes);
+}

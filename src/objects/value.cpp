@@ -1,0 +1,260 @@
+#include "objects/value.h"
+
+#include <cstring>
+
+#include "objects/document.h"
+#include "support/numbers.h"
+
+namespace tovk {
+
+KelDoc KelDocFromIndex(uint32_t idWord) { return kelState().slots[idWord >> 24]; }
+
+void KelRaiseWrongType(KelInternalType expected) {
+  switch (expected) {
+    case kelNull:
+      BXRaise(err::expectedNull);
+    case kelBoolean:
+      BXRaise(err::expectedBoolean);
+    case kelName:
+      BXRaise(err::expectedName);
+    case kelString:
+      BXRaise(err::expectedString);
+    case kelDict:
+    case kelDictOrStream:
+      BXRaise(err::expectedDict);
+    case kelArray:
+      BXRaise(err::expectedArray);
+    case kelStream:
+      BXRaise(err::expectedStream);
+    default:
+      BXRaise(err::expectedNumber);
+  }
+}
+
+namespace {
+
+bool isExpected(KelInternalType type, KelInternalType expected) {
+  KelType known = publicType(type);
+  if (expected == kelDictOrStream) return known == KelTypeDict || known == KelTypeStream;
+  return expected == kelAny || known == KelType(expected);
+}
+
+KelObjView look(KelObj obj, bool load) {
+  if (KelObjIsDirectScalar(obj)) return {KelInternalType(obj.type), obj, nullptr, nullptr};
+  KelDoc doc = KelDocFromIndex(obj.value);
+  require(doc, err::objectRefuses);
+  if (!KelObjHasEntry(obj)) return {KelInternalType(obj.type), obj, doc, nullptr};
+  KelObjEntry* entry = KelObjFindEntry(obj);
+  if (!entry) return {kelNull, obj, doc, nullptr};
+  if (!entry->isLoaded() && (load || entry->type == kelAny)) KelObjEntryLoad(entry);
+  return {entry->type, obj, doc, entry};
+}
+
+struct Number {
+  bool isReal;
+  int64_t integer;
+  float real;
+};
+
+Number numberOf(KelObj obj) {
+  KelObjView view = KelObjResolve(obj, kelAny);
+  switch (view.type) {
+    case kelInteger:
+      return {false, view.entry ? view.entry->integer : static_cast<int32_t>(obj.value), 0};
+    case kelReal:
+      return {true, 0, view.entry ? view.entry->real : std::bit_cast<float>(obj.value)};
+    case kelInteger64:
+      return {false, view.entry->integer64, 0};
+    default:
+      KelRaiseWrongType(kelInteger);
+  }
+}
+
+/* A scalar in the value itself, or as a new object with a number of its own. */
+KelObj newScalar(KelDoc doc, bool indirect, KelInternalType type, uint32_t bits) {
+  if (!indirect) return {type, 0, 0, bits};
+  require(doc);
+  KelObjEntry* entry = KelDocNewEntry(doc, true);
+  entry->type = type;
+  entry->boolean = bits;
+  entry->state = kelLoaded;
+  entry->flags |= kelEntryModified;
+  return KelObjFromEntry(entry);
+}
+
+/* An atom that not every document knows counts as the long name that it is elsewhere. */
+KelInternalType comparedType(KelObj obj) {
+  KelInternalType type = KelObjGetInternalType(obj);
+  bool uncommon = type == kelName && !obj.indirect && obj.value > kelState().inlineNames;
+  return uncommon ? kelLongName : type;
+}
+
+template <class T>
+int order(T a, T b) {
+  return a < b ? -1 : a > b;
+}
+
+int compare(KelObj a, KelObj b) {
+  if (sameBits(a, b)) return 0;
+  KelInternalType type = comparedType(a);
+  if (int before = order(type, comparedType(b))) return before;
+  if (type == kelNull) return 0;
+  if (type == kelLongName) return order(KelNameGetString(a).compare(KelNameGetString(b)), 0);
+  if (type == kelInteger64) return order(KelInteger64Value(a), KelInteger64Value(b));
+  a.type = b.type = 0;
+  return order(std::bit_cast<uint64_t>(a), std::bit_cast<uint64_t>(b));
+}
+
+}  // namespace
+
+KelObjView KelObjResolve(KelObj obj, KelInternalType expected, bool load) {
+  KelObjView view = look(obj, load);
+  if (!isExpected(view.type, expected)) KelRaiseWrongType(expected);
+  return view;
+}
+
+KelInternalType KelObjGetInternalType(KelObj obj) { return look(obj, false).type; }
+
+int KelObjCompareValues(const KelObj* a, const KelObj* b) {
+  return KelObjLess()(*a, *b) ? -1 : KelObjLess()(*b, *a);
+}
+
+uint32_t KelObjHashModulo(const void* obj, uint32_t, uint32_t buckets) {
+  return KelObjHash(*static_cast<const KelObj*>(obj)) % buckets;
+}
+
+int32_t KelObjHashEqual(const void* a, const void* b, uint32_t) {
+  const KelObj &x = *static_cast<const KelObj*>(a), &y = *static_cast<const KelObj*>(b);
+  return KelObjHash(x) == KelObjHash(y) && KelObjEqual(x, y);
+}
+
+int32_t KelDocGetNumObjects(KelDoc doc) { return static_cast<int32_t>(doc->indirect.size); }
+
+}  // namespace tovk
+
+using namespace tovk;
+
+KelObj KelNewNull() { return kelNullObj; }
+
+KelObj KelNewInteger(KelDoc doc, BXBool indirect, int32_t value) {
+  return edge([&] { return newScalar(doc, indirect, kelInteger, static_cast<uint32_t>(value)); });
+}
+
+KelObj KelNewInteger64(KelDoc doc, BXBool indirect, int64_t value) {
+  if (std::in_range<int32_t>(value)) return KelNewInteger(doc, indirect, static_cast<int32_t>(value));
+  return edge([&] {
+    require(doc);
+    KelObjEntry* entry = KelDocNewEntry(doc, indirect);
+    entry->type = kelInteger64;
+    entry->integer64 = value;
+    entry->state = kelLoaded;
+    entry->flags |= kelEntryModified;
+    return KelObjFromEntry(entry);
+  });
+}
+
+KelObj KelNewBoolean(KelDoc doc, BXBool indirect, BXBool value) {
+  return edge([&] { return newScalar(doc, indirect, kelBoolean, value); });
+}
+
+KelObj KelNewFloat(KelDoc doc, BXBool indirect, float value) {
+  return edge([&] { return newScalar(doc, indirect, kelReal, std::bit_cast<uint32_t>(value)); });
+}
+
+KelObj KelNewFixed(KelDoc doc, BXBool indirect, BXFixed value) {
+  return KelNewFloat(doc, indirect, static_cast<float>(value / 65536.0));
+}
+
+KelType KelObjGetType(KelObj obj) {
+  return edge([&] { return publicType(KelObjGetInternalType(obj)); });
+}
+
+BXBool KelObjIsIndirect(KelObj obj) { return obj.indirect != 0; }
+
+int32_t KelObjGetID(KelObj obj) {
+  return edge([&] {
+    require(obj.indirect, err::objectRefuses);
+    return static_cast<int32_t>(obj.value & kelNumberMask);
+  });
+}
+
+uint16_t KelObjGetGeneration(KelObj obj) {
+  return edge([&] {
+    require(obj.indirect, err::objectRefuses);
+    return obj.generation;
+  });
+}
+
+KelDoc KelObjGetDoc(KelObj obj) {
+  return edge([&] {
+    require(!KelObjIsDirectScalar(obj), err::objectRefuses);
+    return KelDocFromIndex(obj.value);
+  });
+}
+
+KelObj KelDocGetObjByID(KelDoc doc, int32_t number) {
+  return edge([&] {
+    if (number < 0 || static_cast<uint32_t>(number) >= doc->indirect.size) return kelNullObj;
+    KelObjEntry* entry = KelDocGetLoadedEntry(doc, static_cast<uint32_t>(number));
+    return entry->state == kelFree ? kelNullObj : KelObjFromEntry(entry);
+  });
+}
+
+uint32_t KelObjHash(KelObj obj) { return obj.indirect ? obj.value ^ 0x100000 : obj.value; }
+
+int32_t KelObjCmp(KelObj a, KelObj b) {
+  return edge([&] { return compare(a, b); });
+}
+
+BXBool KelObjEqual(KelObj a, KelObj b) { return KelObjCmp(a, b) == 0; }
+
+BXBool KelBooleanValue(KelObj obj) {
+  return edge([&] {
+    KelObjView view = KelObjResolve(obj, kelBoolean);
+    return (view.entry ? view.entry->boolean : obj.value) != 0;
+  });
+}
+
+int32_t KelIntegerValue(KelObj obj) {
+  return edge([&] {
+    Number number = numberOf(obj);
+    return number.isReal ? BXDoubleToInt32Rounded(number.real) : checkedCast<int32_t>(number.integer);
+  });
+}
+
+int64_t KelInteger64Value(KelObj obj) {
+  return edge([&] {
+    Number number = numberOf(obj);
+    return number.isReal ? BXDoubleToInt64Rounded(number.real) : number.integer;
+  });
+}
+
+BXFixed KelFixedValue(KelObj obj) {
+  return edge([&] {
+    Number number = numberOf(obj);
+    return number.isReal ? BXFloatToFixedChecked(number.real) : BXCheckedIntToFixed(number.integer);
+  });
+}
+
+float KelFloatValue(KelObj obj) {
+  return edge([&] {
+    Number number = numberOf(obj);
+    return number.isReal ? number.real : static_cast<float>(number.integer);
+  });
+}
+
+BXBool KelNumberIsWithinBXFixedRange(KelObj obj) {
+  return edge([&]() -> BXBool {
+    Number number = numberOf(obj);
+    if (number.isReal) return number.real >= -32768 && number.real <= 32768;
+    return std::in_range<int16_t>(number.integer);
+  });
+}
+
+BXBool KelNumberIsWithinBXInt32Range(KelObj obj) {
+  return edge([&]() -> BXBool {
+    Number number = numberOf(obj);
+    if (number.isReal) return number.real >= -2147483648.0 && number.real <= 2147483647.0;
+    return std::in_range<int32_t>(number.integer);
+  });
+}

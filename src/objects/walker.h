@@ -1,0 +1,44 @@
+/* A walk over everything that can be reached from an object, and its XML form.
+ *
+ * The walker meets each object once. It calls the procedures of its lists, the one added last first, until
+ * one answers 1. Those that write the XML are there from the start, so a client's procedure can take their
+ * place. */
+#pragma once
+
+#include "objects/value.h"
+
+namespace tovk {
+
+struct KelObjWalkerRec;
+typedef KelObjWalkerRec* KelObjWalker;
+
+/* `repeated`: the object was met before, and its contents are not walked again. */
+typedef BXBool (*KelObjWalkerProc)(KelObj obj, BXBool repeated, BXStm stream, void* clientData);
+
+KelObjWalker KelObjWalkerNew();
+void KelObjWalkerDestroy(KelObjWalker walker);
+void KelObjWalkerSetStream(KelObjWalker walker, BXStm stream);
+BXStm KelObjWalkerGetStream(KelObjWalker walker);
+void KelObjWalkerWalk(KelObjWalker walker, KelObj obj);
+
+void KelObjWalkerAddStartProc(KelObjWalker walker, KelObjWalkerProc procedure,
+                              void* clientData); /* of a walk */
+void KelObjWalkerAddBeginProc(KelObjWalker walker, KelObjWalkerProc procedure,
+                              void* clientData); /* of a container */
+void KelObjWalkerAddEndProc(KelObjWalker walker, KelObjWalkerProc procedure, void* clientData);
+void KelObjWalkerAddLeafProc(KelObjWalker walker, KelObjWalkerProc procedure, void* clientData);
+void KelObjWalkerAddStreamDataProc(KelObjWalker walker, KelObjWalkerProc procedure, void* clientData);
+void KelObjWalkerAddFinishProc(KelObjWalker walker, KelObjWalkerProc procedure,
+                               void* clientData); /* of the walker */
+
+/* The way from the first object to the current one. Depth 0 is the beginning; the key is an atom, or the
+ * index of an array element, or -1. */
+int32_t KelObjWalkerGetDepth(KelObjWalker walker);
+int32_t KelObjWalkerGetPathKey(KelObjWalker walker, int32_t depth);
+KelObj KelObjWalkerGetPathContainer(KelObjWalker walker, int32_t depth);
+
+/* The catalog and the information dictionary, with all that they refer to. */
+void XMLDumpDocument(KelObjWalker walker, KelDoc doc);
+void XMLDumpAddProcs(KelObjWalker walker); /* of every new walker */
+
+}  // namespace tovk
