@@ -69,11 +69,41 @@ TOVK_API BXExceptionFrame** BXGetExceptionFrameListHead(void);
 TOVK_API void BXRaise(BXErrorCode code) __attribute__((noreturn));
 TOVK_API void BXRaiseEx(BXErrorCode code, uint32_t extra) __attribute__((noreturn));
 
+/* Frames of plug-ins: an error calls `callback` with the client data, usually RestorePlugInFrame with a jump buffer.
+ * The frame stays until it is popped, also after an error; each serves one. */
+typedef uintptr_t (*BRExceptionProc)(void* clientData);
+
+TOVK_API void BRPushExceptionFrame(void* clientData, BRExceptionProc callback);
+TOVK_API void BRPopExceptionFrame(void);
+TOVK_API BXErrorCode BRGetExceptionErrorCode(void); /* what the last error was */
+TOVK_API uintptr_t RestorePlugInFrame(void* jumpBuffer) __attribute__((noreturn));
+
+/* What an error says. The buffer always ends in a zero. */
 typedef char* (*BXErrorStringProc)(BXErrorCode code, char* buffer, int32_t size);
 
 TOVK_API char* BXGetErrorString(BXErrorCode code, char* buffer, int32_t size);
 TOVK_API void BXSetErrorStringProc(BXErrorStringProc procedure);
+/* An error code of the client's own, with its text. The severity is from 0 to 15. */
 TOVK_API BXErrorCode BXRegisterErrorString(int32_t severity, const char* text);
+
+/* ---- Warnings ---- */
+
+enum { /* what a handler can ask for */
+  kBXWarningFile = 2,      /* a damaged or odd file, while it is opened or saved */
+  kBXWarningDocument = 8,  /* document information, metadata, print replacements */
+  kBXWarningContent = 16,  /* page contents */
+  kBXWarningFont = 32
+};
+
+/* The four words and the record depend on the warning. */
+typedef void (*BXWarningProc)(uint32_t type, uintptr_t first, uintptr_t second, uintptr_t third, uintptr_t fourth,
+                              const void* information, void* clientData);
+
+/* A handler is a procedure with its client data. Registered again it keeps its first mask. */
+TOVK_API void BXRegisterWarningHandler(BXWarningProc procedure, uint32_t mask, void* clientData);
+TOVK_API void BXUnregisterWarningHandler(BXWarningProc procedure, void* clientData);
+TOVK_API void BXSetWarningHandlerMask(BXWarningProc procedure, uint32_t mask, void* clientData);
+TOVK_API uint32_t BXGetWarningHandlerMask(BXWarningProc procedure, void* clientData); /* 0: not registered */
 
 /* ---- Memory ----
  *
@@ -254,6 +284,11 @@ TOVK_API void BWExtensionMgrRegisterNotification(int32_t selector, BXExtension o
 TOVK_API void BWExtensionMgrUnregisterNotification(int32_t selector, BXExtension owner, BXProcedure procedure,
                                                    void* clientData);
 
+/* ---- Settings of the library ---- */
+
+/* The value, which may be a text; (uintptr_t)-1 when there is none. */
+TOVK_API uintptr_t BXGetConfiguration(BXAtom key);
+
 /* ---- Host function tables ---- */
 
 /* A numbered table of procedures that plug-ins call through: table[n] is selector n, from 1. Cast it to its type.
@@ -290,6 +325,19 @@ TOVK_API void HFTReplaceEntryEx(HFT table, int32_t selector, BXProcedure procedu
 TOVK_API void HFTUnreplaceEntry(HFT table, int32_t selector, BXProcedure procedure);
 /* The procedure that this one replaced, for a replacement that adds to it; NULL when there is none. */
 TOVK_API BXProcedure HFTGetReplacedEntry(HFT table, int32_t selector, BXProcedure procedure);
+
+/* ---- Plug-ins (their side is in tovk/plugin.h) ---- */
+
+typedef BXBool (*BXExtensionEnumProc)(BXExtension extension, void* clientData);
+
+/* Calls the procedure for one plug-in after the other until it answers false; answers that plug-in, else NULL. */
+TOVK_API BXExtension BXEnumExtensions(BXExtensionEnumProc procedure, void* clientData, BXBool onlyLiving);
+TOVK_API int32_t BXExtensionGetName(BXExtension extension, char* buffer, int32_t size); /* its file's name */
+TOVK_API BXAtom BXExtensionGetNameAtom(BXExtension extension);                          /* BXAtomNull: no name yet */
+
+/* A procedure as the library can call it, and its release. In this library that is the procedure itself. */
+TOVK_API BXProcedure BXCallbackCreate(BXExtension extension, BXProcedure procedure);
+TOVK_API void BXCallbackDestroy(BXProcedure callback);
 
 /* ---- File systems and path names ---- */
 

@@ -5,6 +5,8 @@
 #ifndef TOVK_TOVK_H
 #define TOVK_TOVK_H
 
+#include <pthread.h>
+
 #include "tovk/bx.h"
 #include "tovk/kel.h"
 #include "tovk/notifications.h"
@@ -18,6 +20,13 @@ typedef struct BXMemProcs {
   size_t (*available)(void* clientData);
   void* clientData;
 } BXMemProcs;
+
+/* Told about each step of each plug-in: 0 handshake, 1 to 3 the phases, 4 unloading. Both may be NULL. */
+typedef struct BXExtensionPhaseReporter {
+  void (*before)(BXExtension extension, int32_t phase, void* clientData);
+  void (*failed)(BXExtension extension, int32_t phase, BXErrorCode error, void* clientData);
+  void* clientData;
+} BXExtensionPhaseReporter;
 
 enum {
   kTOVKInitNoSystemFonts = 0x1, /* do not look for font and CMap folders */
@@ -33,16 +42,37 @@ typedef struct TOVKInitRec {
   int32_t folderCount;
   const BXMemProcs* memory;
   void* reserved;
-  const uintptr_t* plugInWords; /* three words that every plug-in is given */
+  const BXExtensionPhaseReporter* plugInReporter;
   const char16_t** secondFolders;
   const char16_t* fontPath;
   const char16_t* secondFontPath;
 } TOVKInitRec;
 
+/* Answers 0 or an error code. The record need not outlive the call. */
 TOVK_API BXErrorCode TOVKInit(TOVKInitRec* record);
 TOVK_API void TOVKTerm(void);
-TOVK_API uint32_t TOVKGetVersion(void);
-TOVK_API int32_t TOVKGetInitCount(void);
-TOVK_API uint32_t TOVKGetFlags(void);
+
+/* Libraries of the client's own for drawing, colour, fonts and the like, asked by name before those that come
+ * with this one. NULL: not there. */
+typedef struct TOVKTAVContext {
+  BXProcedure (*getter)(const char* interfaceName, const char* method, const char* procedure);
+  void* fontSet;
+} TOVKTAVContext;
+
+TOVK_API BXErrorCode TOVKInitFriends(TOVKInitRec* record, const TOVKTAVContext* siblings);
+TOVK_API void TOVKTermFriends(void);
+
+TOVK_API uint32_t TOVKGetVersion(void);  /* major version << 16 | minor << 8 | revision */
+TOVK_API int32_t TOVKGetInitCount(void); /* how often the library was started on this thread */
+TOVK_API uint32_t TOVKGetFlags(void);    /* those it was started with */
+TOVK_API HFT TOVKGetCoreHFT(void);
+
+/* A zeroed block of the client's own, until the next TOVKTerm of this thread. pthread_getspecific finds it
+ * under the key that is stored. NULL when there is no memory. */
+TOVK_API void* TOVKInitThreadLocalData(pthread_key_t* key, size_t size);
+
+TOVK_API uint32_t DebugThreadGetID(void); /* unique for every start on a thread */
+/* Three words that are always 0. */
+TOVK_API uint32_t* DebugThreadGetMemoryUsage(uintptr_t ignored, uint32_t usage[3]);
 
 #endif

@@ -1,6 +1,7 @@
 #include "document/catalog.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "document/document.h"
 #include "document/preferences.h"

@@ -143,7 +143,7 @@ void PDEnumDocs(PDDocEnumProc procedure, void* clientData) {
 uint32_t PDDocGetFlags(PDDoc doc) {
   return edge([&] {
     PDDocRec& it = checked(doc);
-    return it.flags | (KelDocIsDirty(it.kel) ? kPDDocModified : 0u);
+    return it.flags | (KelDocIsDirty(it.kel) ? uint32_t{kPDDocModified} : 0u);
   });
 }
 

@@ -12,7 +12,9 @@
 #include "document/page.h"
 #include "document/permissions.h"
 #include "document/security.h"
+#include "support/atoms.h"
 #include "support/memory.h"
+#include "support/text/text.h"
 #include "tovk/pd.h"
 
 namespace tovk {

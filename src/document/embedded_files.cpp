@@ -10,7 +10,6 @@
 #include "document/progress.h"
 #include "document/read_ahead.h"
 #include "objects/document.h"
-#include "support/dates.h"
 #include "support/files/error_codes.h"
 #include "support/md5.h"
 #include "support/streams/kinds.h"
@@ -177,7 +176,7 @@ struct Reported {
 };
 
 bool dateIn(PDFileSpec spec, const char* key, BXTimeRec* date) {
-  return parsePDFDate(stringOf(entry(entry(embeddedStream(spec), "Params"), key)), date);
+  return PDParseDateString(stringOf(entry(entry(embeddedStream(spec), "Params"), key)), date);
 }
 
 /* The type and creator that the file carries; 0 for what it does not say. */

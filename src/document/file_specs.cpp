@@ -8,7 +8,7 @@
 #include "document/document.h"
 #include "document/globals.h"
 #include "objects/document.h"
-#include "support/files/file_systems.h"
+#include "support/files/file_system.h"
 
 namespace tovk {
 namespace {
@@ -16,8 +16,6 @@ namespace {
 bool isSpec(KelObj obj) { return KelObjGetType(obj) == KelTypeString || KelObjGetType(obj) == KelTypeDict; }
 
 BXFileSys fileSysOf(PDDocRec& doc) { return doc.file ? BXFileGetFileSys(doc.file) : BXGetDefaultFileSys(); }
-
-BXFileSys orDefault(BXFileSys fileSys) { return fileSys ? fileSys : BXGetDefaultFileSys(); }
 
 const RegisteredFileSpecHandler* findHandler(BXFileSys fileSys, BXAtom name) {
   for (const auto& handler : globals().fileSpecHandlers) {
@@ -36,7 +34,7 @@ BXFileSys fileSysOfSpec(PDDocRec& doc, PDFileSpec spec) {
   BXFileSys own = fileSysOf(doc);
   BXAtom name = namedFileSys(spec);
   if (name == BXAtomNull) return own;
-  if (name == atoms::URL && own == BXGetDefaultFileSys()) return nullptr;
+  if (name == atomFromText("URL") && own == BXGetDefaultFileSys()) return nullptr;
   const RegisteredFileSpecHandler* handler = findHandler(own, name);
   if (!handler) return name == BXFileSysGetName(own) ? own : nullptr;
   return TOVK_HAS_FIELD(handler->record, fileSys) ? handler->record->fileSys : handler->fileSys;

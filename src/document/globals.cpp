@@ -8,7 +8,7 @@
 namespace tovk {
 namespace {
 
-constexpr int64_t objectStorage = 2097152; /* object values that a document keeps in memory */
+constexpr int32_t objectStorage = 2097152; /* object values that a document keeps in memory */
 constexpr int32_t documentCachePriority = 150;
 
 /* Page records that nobody holds give way when memory runs short. */
@@ -17,8 +17,6 @@ BXBool purgeDocumentCaches(size_t, void*) {
   for (PDDoc doc : globals().documents) attempt([&] { any |= PDDocFlushPageCache(doc); });
   return any;
 }
-
-BXPathName* noTemporaryFile = nullptr;
 
 }  // namespace
 
@@ -43,12 +41,15 @@ void fillHostTables(PDGlobals& state) {
 
 void PDLayerInit() {
   makeGlobals();
-  KelInit(nullptr, nullptr, objectStorage);
+  KelSetMaxDocStorage(objectStorage);
+  KelSetFileSpecProc(PDKelFileSpecProc);
+  BXMemoryPurgeProcAdd(purgeDocumentCaches, nullptr, documentCachePriority);
+  PDRegisterCryptHandler(PDMakeStdSecurityHandler(), "Standard");
 }
 
 void PDLayerTerm() {
   PDDocCloseAll();
-  KelTerm();
+  BXMemoryPurgeProcRemove(purgeDocumentCaches, nullptr);
   delete std::exchange(block().pd, nullptr);
 }
 

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "document/file_specs.h"
+#include "document/permissions.h"
 #include "document/preferences.h"
 #include "document/security.h"
 #include "support/memory.h"

@@ -7,6 +7,7 @@
 #include "document/globals.h"
 #include "support/checked.h"
 #include "support/text/host_encodings.h"
+#include "support/text/text.h"
 
 namespace tovk {
 namespace {
@@ -66,6 +67,18 @@ void PDFormatDateString(const BXTimeRec& time, char* buffer, size_t size) {
     int halfHours = std::abs(static_cast<int>(time.gmtOffset));
     snprintf(buffer, size, "%c%02d'%02d'", time.gmtOffset < 0 ? '-' : '+', halfHours / 2, halfHours % 2 * 30);
   }
+}
+
+bool PDParseDateString(std::string_view text, BXTimeRec* time) {
+  if (text.empty()) return false;
+  return !attempt([&] {
+    struct Destroy {
+      void operator()(BXDate date) const { BXDateDestroy(date); }
+    };
+    std::unique_ptr<BXDateRec, Destroy> date(BXDateNew());
+    BXDateSetTimeFromString(date.get(), String(text).c_str(), kBXDatePDF);
+    *time = BXDateGetLocalTime(date.get());
+  });
 }
 
 void PDGetVersionNumbers(uint16_t* major, uint16_t* rest) {

@@ -1,6 +1,8 @@
 /* Text of PDF files in the host's encoding, and small things about text and dates that several layers share. */
 #pragma once
 
+#include <string_view>
+
 #include "document/preferences.h"
 #include "tovk/pd.h"
 
@@ -11,6 +13,9 @@ int32_t PDXlateHostToPDFText(uint32_t encoding, const char* text, int32_t length
 
 /* "D:20050131120000+01'00'", never more than `size` bytes with the terminator. */
 void PDFormatDateString(const BXTimeRec& time, char* buffer, size_t size);
+
+/* Reads a date in that form, of which the end may be missing; false for any other text. */
+bool PDParseDateString(std::string_view text, BXTimeRec* time);
 
 void PDGetVersionNumbers(uint16_t* major, uint16_t* rest);
 

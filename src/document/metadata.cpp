@@ -8,7 +8,6 @@
 #include "document/xml_name.h"
 #include "objects/document.h"
 #include "platform/xmp/error_codes.h"
-#include "support/dates.h"
 #include "support/notifications.h"
 #include "support/streams/kinds.h"
 
@@ -83,7 +82,7 @@ void mirror(TXMPMeta& xmp, std::string_view key, std::string_view raw) {
     xmp.SetProperty(xmp::pdfx, escapeXMLName(key), escapeXMLText(utf8FromPDFText(raw)));
   } else if (!isDate(key)) {
     xmp.SetProperty(xmp::pdf, key, escapeXMLText(utf8FromPDFText(raw)));
-  } else if (BXTimeRec time; parsePDFDate(raw, &time)) {
+  } else if (BXTimeRec time; PDParseDateString(raw, &time)) {
     xmp.SetDate(xmp::pdf, key, toXMP(time));
     xmp.DeleteProperty(xmp::pdf, dateText(key));
   } else {
@@ -116,7 +115,7 @@ bool infoIsNewer(PDDocRec& doc, const TXMPMeta& xmp) {
   if (KelObjGetType(modified) == KelTypeNull) return false;
   require(KelObjGetType(modified) == KelTypeString, err::badMetadata);
   BXTimeRec time;
-  if (!parsePDFDate(stringValue(modified), &time)) return false;
+  if (!PDParseDateString(stringValue(modified), &time)) return false;
   auto stamped = xmp.GetDate(xmp::basic, "MetadataDate");
   return !stamped || secondsOf(time) > secondsOf(fromXMP(*stamped));
 }

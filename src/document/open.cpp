@@ -1,4 +1,6 @@
 /* Making documents: new ones, and those of files. */
+#include <algorithm>
+#include <cstring>
 #include <utility>
 
 #include "document/document.h"
@@ -7,10 +9,11 @@
 #include "objects/document.h"
 #include "objects/error_codes.h"
 #include "objects/open.h"
-#include "objects/update_file.h"
-#include "support/configuration.h"
+#include "support/files/file.h"
+#include "support/strings.h"
 #include "support/notifications.h"
 #include "support/streams/kinds.h"
+#include "tovk/tovk.h"
 
 namespace tovk {
 
@@ -56,7 +59,7 @@ void mergeUpdateFile(PDDocRec& doc) {
 
 /* A file whose objects cannot be read is damaged; whatever else went wrong keeps its name. */
 [[noreturn]] void raiseOpenError(BXErrorCode code) {
-  BXRaise(code == err::repairNeeded || code == err::repairFailed ? err::damaged : code);
+  BXRaise(code == err::needsRepair || code == err::cannotRepair ? err::damaged : code);
 }
 
 /* Reads the objects of doc.file, up to where the document's pages hang. */
@@ -129,7 +132,7 @@ PDDocOpenParams completed(const PDDocOpenParams* params) {
 /* The name and version of the product, as the Producer of a new document has them. */
 String producer() {
   uint32_t version = TOVKGetVersion();
-  String text(BXGetConfiguration("Product"));
+  String text(reinterpret_cast<const char*>(BXGetConfiguration(atoms::Product)));
   text += " " + toString(version >> 16) + "." + toString(version >> 8 & 0xFF);
   if (version & 0xFF) text += "." + toString(version & 0xFF);
   return text;

@@ -1,11 +1,11 @@
 /* The geometry of pages: boxes, rotation, size. */
 #include <algorithm>
+#include <cstring>
 
 #include "document/document.h"
 #include "document/page.h"
 #include "document/preferences.h"
 #include "objects/document.h"
-#include "support/geometry.h"
 #include "support/notifications.h"
 
 namespace tovk {

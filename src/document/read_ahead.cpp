@@ -2,7 +2,7 @@
 
 #include "document/document.h"
 #include "document/globals.h"
-#include "support/files/files.h"
+#include "support/files/file.h"
 
 namespace tovk {
 namespace {

@@ -1,5 +1,7 @@
 #include "document/security.h"
 
+#include <cstring>
+
 #include "document/document.h"
 #include "document/globals.h"
 #include "objects/accessors.h"
@@ -22,7 +24,7 @@ void freeSecurityData(PDDoc doc, SecuritySet& set) {
   if (auto release = handler ? TOVK_CRYPT_PROC(handler, freeSecurityData) : nullptr) {
     attempt([&] { release(doc, data); });
   } else {
-    wipe(data, BXmemSize(data));
+    wipe(data, *static_cast<const uint32_t*>(data)); /* it begins with its size */
     BXfree(data);
   }
 }
@@ -48,7 +50,7 @@ int32_t integerOr(KelObj dict, BXAtom key, int32_t other) {
 
 struct Method {
   BXAtom name;
-  uint32_t method;
+  int32_t method;
   uint32_t derivation; /* from 4 on, the keys of objects are salted for AES */
 };
 
@@ -67,13 +69,13 @@ const Method* findMethod(BXAtom name) {
 }
 
 /* The key of one crypt filter, from the handler. */
-KelHiddenKey filterKey(PDDocRec& doc, const PDCryptHandlerRec& handler, BXAtom filter) {
+void readFilterKey(PDDocRec& doc, const PDCryptHandlerRec& handler, BXAtom filter, KelDocCryptKey& target) {
   const PDCryptFilterProcs* procs = TOVK_CRYPT_PROC(&handler, cryptFilter);
-  if (!procs || !TOVK_HAS_FIELD(procs, getKey) || !procs->getKey) return {};
+  if (!procs || !TOVK_HAS_FIELD(procs, getKey) || !procs->getKey) return;
   const uint8_t* key = nullptr;
   int32_t length = procs->getKey(doc.kel, filter, &key);
   require(length >= 0 && length <= 16, err::keyTooLong);
-  return key ? KelHiddenKey({reinterpret_cast<const char*>(key), static_cast<size_t>(length)}) : KelHiddenKey();
+  if (key) target.set(4, {key, static_cast<size_t>(length)});
 }
 
 /* The filters of the encryption dictionary, as the open file uses them and the next save will. */
@@ -98,14 +100,16 @@ void readCryptFilters(PDDocRec& doc, const PDCryptHandlerRec& handler, KelObj en
       KelCryptFilterData data;
       data.method = method->method;
       data.derivation = method->derivation;
-      data.key = filterKey(doc, handler, entry.first);
+      readFilterKey(doc, handler, entry.first, data.key);
       KelDocSetCryptFilterData(doc.kel, entry.first, &data, false);
       KelDocSetCryptFilterData(doc.kel, entry.first, &data, true);
     }
   }
   KelDocSetDefaultCryptFilter(doc.kel, streams, strings, 4, false);
   KelDocSetDefaultCryptFilter(doc.kel, streams, strings, 4, true);
-  KelDocSetEmbeddedFileFilter(doc.kel, nameOr(encrypt, atoms::EFF, kelNoFilter));
+  BXAtom embedded = nameOr(encrypt, atoms::EFF, BXAtomNull);
+  KelDocSetEmbeddedFileFilter(doc.kel, embedded, false);
+  KelDocSetEmbeddedFileFilter(doc.kel, embedded, true);
 }
 
 /* Hands the document's key, and those of its filters, to the objects. */
@@ -240,7 +244,7 @@ uint32_t PDDocAuthorize(PDDoc doc, uint32_t wanted, const void* authData) {
     PDDocRec& it = checked(doc);
     const PDCryptHandlerRec* handler = handlerRecord(it.security.current.handler);
     if (!handler) return ~0u;
-    uint32_t mode = wanted & 3 ? wanted & 3 : kPDPermOpen;
+    uint32_t mode = wanted & 3 ? wanted & 3 : uint32_t{kPDPermOpen};
     uint32_t result = handler->authorize(doc, authData, mode);
     if (!(result & (kPDPermOpen | kPDPermOwner))) return result;
     it.security.permissionWord = result;
@@ -373,7 +377,7 @@ void PDDocSetNewCryptFilterData(PDDoc doc, BXAtom filter, const uint8_t* key, in
   edge([&] {
     require(length >= 0 && length <= 16 && (key || length == 0));
     changeFilter(doc, filter, [&](KelCryptFilterData& data) {
-      data.key = KelHiddenKey({reinterpret_cast<const char*>(key), static_cast<size_t>(length)});
+      data.key.set(4, {key, static_cast<size_t>(length)});
     });
   });
 }

@@ -423,9 +423,9 @@ void writeFilters(const Record& record, KelObj encrypt, DictWriter& write) {
 void settleFilters(PDDoc doc, const Record& record) {
   PermissionScope allowed(doc, kPDPermObjDocument, kPDPermOprSecure);
   KelCryptFilterData data;
-  data.method = static_cast<uint32_t>(record.cryptMethod);
+  data.method = record.cryptMethod;
   data.derivation = record.cryptMethod == kPDCryptRC4 ? 2 : 4;
-  data.key = KelHiddenKey({reinterpret_cast<const char*>(record.key.bytes.data()), static_cast<size_t>(record.keyLength)});
+  data.key.set(4, {record.key.bytes.data(), static_cast<size_t>(record.keyLength)});
   KelDocSetCryptFilterData(doc->kel, atoms::StdCF, &data, true);
   BXAtom used = record.embeddedFilesOnly ? atoms::Identity : atoms::StdCF;
   PDDocSetNewDefaultFilters(doc, used, used);

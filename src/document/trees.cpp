@@ -132,7 +132,7 @@ Path pathTo(KelObj root, const Key& key) {
   Visited visited;
   for (;;) {
     KelObj node = path.back().node;
-    require(isDict(node) && visited.first(node), err::syntax);
+    require(isDict(node) && visited.first(node), err::objectSyntax);
     KelObj kids = arrayIn(node, atoms::Kids);
     int32_t n = length(kids);
     if (n == 0) return path;
@@ -252,7 +252,7 @@ void remove(KelObj root, const Key& key) {
   Path path = pathTo(root, key);
   KelObj pairs = arrayIn(path.back().node, key.pairsName());
   int32_t i = pairFor(pairs, key);
-  require(i >= 0, err::syntax);
+  require(i >= 0, err::objectSyntax);
   KelArrayRemoveNth(pairs, 2 * i + 1);
   KelArrayRemoveNth(pairs, 2 * i);
   while (path.size() > 1 && pairCount(arrayIn(path.back().node, key.pairsName())) == 0 &&

@@ -1,18 +1,35 @@
 /* Start and stop of the library, and the one list of every subsystem's start and stop.
  *
- * Whoever lands a subsystem adds its line to `steps`. A step that raises is undone with all before it, in
- * reverse order; its own stop runs too, so a stop copes with a half-made state. */
+ * Whoever lands a subsystem adds its line to `steps`, at the place where everything that it needs stands
+ * above. The steps run in order when the library starts on a thread, and are undone in reverse when it stops
+ * there. A step that raises is undone with all before it; its own stop runs too, so a stop copes with a
+ * half-made state.
+ *
+ * What serves the whole process is in `processSteps`: the first thread to start runs them, the last to stop
+ * undoes them. */
 #include <mutex>
+#include <span>
 
+#include "document/globals.h"
+#include "frame/built_in_tables.h"
+#include "frame/client_data.h"
+#include "frame/configuration.h"
+#include "frame/extensions.h"
+#include "frame/function_tables.h"
+#include "frame/start_record.h"
 #include "objects/document.h"
 #include "platform/tav/error.h"
+#include "platform/tav/interfaces.h"
 #include "support/atoms.h"
+#include "support/error_texts.h"
 #include "support/errors.h"
 #include "support/extension_unload.h"
 #include "support/files/file_system.h"
 #include "support/memory.h"
 #include "support/notifications.h"
+#include "support/plug_in_frames.h"
 #include "support/thread_block.h"
+#include "support/warnings.h"
 #include "tovk/tovk.h"
 
 namespace tovk {
@@ -24,30 +41,90 @@ struct Step {
   void (*stop)();
 };
 
+/* What the client of the present start gave; only steps look at it. */
+const TOVKInitRec* given;
+const TOVKTAVContext* givenSiblings;
+
+void takeMemoryProcedures() {
+  if (given->memory) BXSetMemProcs(*given->memory);
+}
+
+void takeSiblings() { TAVSetClientGetter(givenSiblings ? givenSiblings->getter : nullptr); }
+
+void loadPlugIns() {
+  if (TOVKGetFlags() & kTOVKInitNoPlugIns) return;
+  serveTables(kWithPlugIns);
+  PlugInLoadAll();
+}
+
+void unloadPlugIns() {
+  PlugInUnloadAll();
+  withdrawTables(kWithPlugIns);
+}
+
+constexpr Step processSteps[] = {
+    {"memory procedures", takeMemoryProcedures, [] {}},
+    {"client's siblings", takeSiblings, [] { TAVSetClientGetter(nullptr); }},
+};
+
 constexpr Step steps[] = {
     {"memory", BXHeapCreate, BXHeapDestroy},
-    {"atoms", BXAtomTableInit, BXAtomTableTerm},
-    {"objects", KelInit, KelTerm},
+    {"plug-in frames", plugInFramesInit, plugInFramesTerm},
     {"sibling errors", TAVThreadInit, TAVThreadTerm},
+    {"error texts", errorTextsInit, errorTextsTerm},
+    {"atoms", BXAtomTableInit, BXAtomTableTerm},
+    {"configuration", configurationInit, configurationTerm},
+    {"extensions", BXExtensionMgrInit, BXExtensionMgrTerm},
     {"extension unloading", extensionUnloadInit, extensionUnloadTerm},
+    {"function tables", HFTInit, HFTTerm},
+    {"the library's tables", [] { serveTables(kAtStart); }, [] { withdrawTables(kAtStart); }},
+    {"warnings", warningHandlersInit, warningHandlersTerm},
     {"files", BXFileStart, BXFileStop},
+    {"start record", [] { startRecordInit(*given, givenSiblings); }, startRecordTerm},
     {"notifications", BXNotificationTablesInit, BXNotificationTablesTerm},
+    {"objects", KelInit, KelTerm},
+    {"documents", PDLayerInit, PDLayerTerm},
+    {"plug-ins", loadPlugIns, unloadPlugIns},
+    {"private tables", [] { serveTables(kAfterPlugIns); }, [] { withdrawTables(kAfterPlugIns); }},
 };
-constexpr int stepCount = sizeof steps / sizeof *steps;
 
+/* Guards everything here. Re-entrant, since steps and what they call may ask to start or stop the library. */
 std::recursive_mutex startLock;
+int startedThreads = 0;
+bool starting = false;
 
-void stopSteps(int count) {
-  while (count > 0) attempt(steps[--count].stop);
+void undo(std::span<const Step> list, size_t count) {
+  while (count > 0) attempt(list[--count].stop);
+}
+
+BXErrorCode run(std::span<const Step> list) {
+  size_t done = 0;
+  const BXErrorCode error = attempt([&] {
+    while (done < list.size()) list[done++].start();
+  });
+  if (error) undo(list, done);
+  return error;
 }
 
 BXErrorCode startThread() {
-  int done = 0;
-  BXErrorCode code = attempt([&] {
-    while (done < stepCount) steps[done++].start();
-  });
-  if (code) stopSteps(done);
-  return code;
+  BXErrorCode error = startedThreads == 0 ? run(processSteps) : 0;
+  if (error) return error;
+  error = BXThreadBlockCreate();
+  if (!error) {
+    block().startFlags = given->flags;
+    error = run(steps);
+  }
+  if (error) {
+    BXThreadBlockDestroy();
+    if (startedThreads == 0) undo(processSteps, std::size(processSteps));
+  }
+  return error;
+}
+
+void stopThread() {
+  undo(steps, std::size(steps));
+  BXThreadBlockDestroy();
+  if (--startedThreads == 0) undo(processSteps, std::size(processSteps));
 }
 
 }  // namespace
@@ -55,28 +132,41 @@ BXErrorCode startThread() {
 
 using namespace tovk;
 
-BXErrorCode TOVKInit(TOVKInitRec* record) {
+BXErrorCode TOVKInit(TOVKInitRec* record) { return TOVKInitFriends(record, nullptr); }
+
+BXErrorCode TOVKInitFriends(TOVKInitRec* record, const TOVKTAVContext* siblings) {
   if (!record || record->size < sizeof(TOVKInitRec) || record->size > 0x40000) return err::badParameter;
   std::lock_guard hold(startLock);
-  if (BXErrorCode code = BXThreadBlockCreate()) return code;
-  if (block().startCount == 0) {
-    if (BXErrorCode code = startThread()) {
-      BXThreadBlockDestroy();
-      return code;
-    }
+  if (starting) return err::internal; /* called by a plug-in or a notification of this very start */
+  starting = true;
+  given = record;
+  givenSiblings = siblings;
+  const bool first = TOVKGetInitCount() == 0;
+  const BXErrorCode error = first ? startThread() : 0;
+  if (!error) {
+    BXNotifyLibraryWillFinishInit();
+    BXNotifyLibraryDidInit();
+    startedThreads += first;
+    ++block().startCount;
   }
-  ++block().startCount;
-  return 0;
+  starting = false;
+  return error;
 }
 
-void TOVKTerm() {
-  if (!threadBlock) return;
+void TOVKTermFriends() {
+  if (TOVKGetInitCount() == 0) return;
   std::lock_guard hold(startLock);
-  if (--block().startCount > 0) return;
-  stopSteps(stepCount);
-  BXThreadBlockDestroy();
+  BXNotifyLibraryWillTerm();
+  clientDataFree();
+  if (--block().startCount == 0) stopThread();
 }
+
+void TOVKTerm() { TOVKTermFriends(); }
 
 uint32_t TOVKGetVersion() { return 0x70000; }
 int32_t TOVKGetInitCount() { return threadBlock ? threadBlock->startCount : 0; }
-uint32_t TOVKGetFlags() { return 0; }
+uint32_t TOVKGetFlags() { return threadBlock ? threadBlock->startFlags : 0; }
+
+HFT TOVKGetCoreHFT() {
+  return threadBlock ? BXGetHFTByNameAndVersion(BXAtomFromString("Core"), 0x50000) : nullptr;
+}

@@ -26,6 +26,7 @@ struct KelCryptSet {
   KelDocCryptKey key; /* with the crypt version */
   BXAtom streamFilter = BXAtomNull;
   BXAtom stringFilter = BXAtomNull;
+  BXAtom embeddedFileFilter = BXAtomNull; /* of streams that hold files; null: as other streams */
   Map<BXAtom, KelCryptFilterData> filters;
 };
 
@@ -51,6 +52,7 @@ void KelDocSetDefaultCryptFilter(KelDoc doc, BXAtom streamFilter, BXAtom stringF
                                  BXBool nextSave);
 void KelDocGetDefaultCryptFilter(KelDoc doc, BXAtom* streamFilter, BXAtom* stringFilter,
                                  uint32_t* cryptVersion, BXBool nextSave);
+void KelDocSetEmbeddedFileFilter(KelDoc doc, BXAtom filter, BXBool nextSave);
 BXBool KelDocUsesStringCryptFilter(KelDoc doc, BXBool nextSave);
 void KelDocCommitCryptFilters(KelDoc doc); /* after a save: the next set is the current one */
 void KelDocSetStringCryptProcs(KelDoc doc, KelStringCryptProc encrypt, KelStringCryptProc decrypt);

@@ -1,10 +1,12 @@
 #include "support/thread_block.h"
 
+#include <algorithm>
 #include <mutex>
 #include <new>
 #include <vector>
 
 #include "support/errors.h"
+#include "tovk/tovk.h"
 
 namespace tovk {
 
@@ -70,3 +72,9 @@ BXErrorCode BXThreadBlockDestroy() {
 }
 
 }  // namespace tovk
+
+using namespace tovk;
+
+uint32_t DebugThreadGetID() { return threadBlock ? threadBlock->serial : 0; }
+
+uint32_t* DebugThreadGetMemoryUsage(uintptr_t, uint32_t usage[3]) { return std::fill_n(usage, 3, 0u) - 3; }

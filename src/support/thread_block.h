@@ -16,13 +16,15 @@ struct MemoryState;
 struct AtomState;
 struct ContainerState;
 struct ErrorTextState;
+struct PlugInFrameState;
 struct NumberState;
 struct ExtensionUnloadState;
 struct NotificationState;
 struct HftState;
 struct ExtensionState;
 struct WarningState;
-struct ServiceState;
+struct StartRecord;
+struct ConfigurationState;
 struct TavState;
 struct FileState;
 struct TextState;
@@ -44,18 +46,22 @@ struct BXThreadBlock {
   uint32_t number;     /* unique among living blocks; numbers given back are used again */
   BXThreadBlock* next; /* the process-wide list */
   int32_t startCount;  /* how often the library was started on this thread */
+  uint32_t startFlags; /* and with which flags, the first time */
+  void* clientData;    /* TOVKInitThreadLocalData */
 
   MemoryState* memory;
   AtomState* atoms;
   ContainerState* containers;
   ErrorTextState* errorTexts;
+  PlugInFrameState* plugInFrames;
   NumberState* numbers;
   ExtensionUnloadState* extensionUnload;
   NotificationState* notifications;
   HftState* hft;
   ExtensionState* extensions;
   WarningState* warnings;
-  ServiceState* services;
+  StartRecord* startRecord;
+  ConfigurationState* configuration;
   TavState* tav;
   FileState* files;
   TextState* text;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "support/strings.h"
+
 namespace tovk {
 namespace {
 

@@ -1,0 +1,60 @@
+#include "frame/built_in_tables.h"
+
+#include "support/errors.h"
+#include "support/thread_block.h"
+
+namespace tovk {
+namespace {
+
+const TableLine* endOf(const TableLine* table) {
+  const TableLine* end = tableLines().data() + tableLines().size();
+  const TableLine* line = table + 1;
+  while (line != end && !line->server) ++line;
+  return line;
+}
+
+void build(BXHFTServer server, const TableLine* table, bool second) {
+  const HFTDescriptor descriptor = {sizeof descriptor, table->number, table->tableVersion};
+  HFT made = HFTNew(server, &descriptor);
+  for (const TableLine* line = table + 1; line != endOf(table); ++line) {
+    const BXProcedure procedure = second ? line->secondProcedure : line->procedure;
+    HFTReplaceEntryRaw(made, line->number, procedure ? procedure : HFTEntryStub,
+                       line->replaceable ? kHFTEntryReplaceable : 0);
+  }
+}
+
+/* The tables of a server are made together, that of the plug-ins first. */
+HFT provide(BXHFTServer server, uint32_t version, const TableLine* table, bool second) {
+  if (version < table->firstVersion || version > table->lastVersion) return nullptr;
+  if (server->tables.empty())
+    for (int i = 0; i < table->tables; ++i) build(server, table, i == 1);
+  return server->tables[second]->slots.data();
+}
+
+HFT provideFirst(BXHFTServer server, uint32_t version, void* table) {
+  return provide(server, version, static_cast<const TableLine*>(table), false);
+}
+
+HFT provideSecond(BXHFTServer server, uint32_t version, void* table) {
+  return provide(server, version, static_cast<const TableLine*>(table), true);
+}
+
+void destroy(BXHFTServer server, void*) {
+  while (!server->tables.empty()) HFTDestroy(server->tables.back()->slots.data());
+}
+
+}  // namespace
+
+void serveTables(TableTime time) {
+  for (const TableLine& line : tableLines())
+    if (line.server && line.time == time)
+      BXHFTServerNewEx(line.server, provideFirst, destroy, line.tables == 2 ? provideSecond : nullptr,
+                       nullptr, const_cast<TableLine*>(&line));
+}
+
+void withdrawTables(TableTime time) {
+  for (const TableLine& line : tableLines())
+    if (line.server && line.time == time) HFTDestroyServersOf(&line);
+}
+
+}  // namespace tovk

@@ -1,0 +1,188 @@
+#include "frame/extensions.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "frame/function_tables.h"
+#include "frame/start_record.h"
+#include "platform/os/module.h"
+#include "support/atoms.h"
+#include "support/errors.h"
+#include "support/extension_unload.h"
+#include "support/strings.h"
+#include "support/thread_block.h"
+#include "tovk/plugin.h"
+
+struct BXExtensionRec : tovk::BXAlloc {
+  tovk::String fileName;
+  std::unique_ptr<tovk::Module> module; /* none for the library itself */
+  BXAtom name = BXAtomNull;
+  bool dead = false;
+  BXExtensionHandshakeData handshake = {};
+};
+
+namespace tovk {
+
+struct ExtensionState : BXAlloc {
+  Vector<std::unique_ptr<BXExtensionRec>> all; /* the library itself first */
+};
+
+namespace {
+
+constexpr char folderName[] = "pdfplug_ins";
+constexpr char ending[] = ".ppi";
+constexpr char firstPlugIn[] = "tovkibpi.ppi"; /* starts before all others, and stops after them */
+
+enum Phase : int32_t { kHandshake, kFirstPhase, kSecondPhase, kThirdPhase, kUnload };
+
+void unload(BXExtensionRec& extension) {
+  if (extension.handshake.unload) attempt([&] { extension.handshake.unload(); });
+  extension.dead = true;
+  HFTClientUnload(&extension);
+  extensionUnloads(&extension);
+  extension.module.reset();
+}
+
+/* Runs one step of a plug-in, which owns what it makes meanwhile. A failure ends the plug-in. */
+template <class Step>
+void runStep(BXExtensionRec& extension, Phase phase, Step step) {
+  const BXExtensionPhaseReporter& reporter = startRecord().plugInReporter;
+  const BXErrorCode error = attempt([&] {
+    HFTClientScope scope(&extension);
+    if (reporter.before) reporter.before(&extension, phase, reporter.clientData);
+    step();
+  });
+  if (!error) return;
+  if (reporter.failed) attempt([&] { reporter.failed(&extension, phase, error, reporter.clientData); });
+  if (!extension.dead) unload(extension);
+}
+
+template <class Visit>
+void forLivingPlugIns(Visit visit) {
+  for (const auto& extension : block().extensions->all)
+    if (extension->module && !extension->dead) visit(*extension);
+}
+
+void checkName(BXAtom name) {
+  if (name == BXAtomNull) return;
+  forLivingPlugIns([&](const BXExtensionRec& other) { require(other.name != name, err::plugInNameTaken); });
+}
+
+void shakeHands(BXExtensionRec& extension) {
+  const auto plugInMain = reinterpret_cast<decltype(&PlugInMain)>(extension.module->procedure("PlugInMain"));
+  const BXPlugInModule module = {nullptr, extension.module->handle()};
+  uint32_t version = 0;
+  BXPlugInSetupProc setup = nullptr;
+  require(plugInMain(kBXPlugInVersion, &version, &setup, &module), err::plugInLoadFailed);
+  require(version == kBXPlugInVersion, err::plugInIncompatible);
+
+  BXExtensionSetupData setupData = {version, &extension, TOVKGetCoreHFT(), nullptr};
+  require(setup && setup(version, &setupData), err::plugInIncompatible);
+  require(setupData.handshake, err::plugInLoadFailed);
+
+  BXExtensionHandshakeData handshake = {version, atoms::Host, BXAtomNull, nullptr, nullptr, nullptr, nullptr};
+  require(setupData.handshake(version, &handshake), err::plugInIncompatible);
+  checkName(handshake.name);
+  extension.name = handshake.name;
+  extension.handshake = handshake;
+}
+
+void runPhase(BXExtensionRec& extension, Phase phase) {
+  BXBool (*const procedures[])(void) = {nullptr, extension.handshake.firstPhase,
+                                        extension.handshake.secondPhase, extension.handshake.thirdPhase};
+  if (procedures[phase])
+    runStep(extension, phase, [&] { require(procedures[phase](), err::plugInInitFailed); });
+}
+
+/* Files that cannot be loaded, or are no plug-ins, are passed over. */
+void loadFile(const std::filesystem::path& path) {
+  attempt([&] {
+    if (BXstricmp(path.extension().c_str(), ending) != 0) return;
+    std::unique_ptr<BXExtensionRec> extension(new BXExtensionRec);
+    extension->fileName = path.filename().native();
+    extension->module = std::make_unique<Module>(path.c_str());
+    if (extension->module->procedure("PlugInMain")) block().extensions->all.push_back(std::move(extension));
+  });
+}
+
+/* The files of the plug-in folder, and of the folders in it. */
+void loadFolder(const std::filesystem::path& folder, int depth) {
+  std::error_code error;
+  for (std::filesystem::directory_iterator item(folder, error), end; !error && item != end;
+       item.increment(error)) {
+    std::error_code unknown;
+    if (item->is_regular_file(unknown)) loadFile(item->path());
+    if (item->is_directory(unknown) && depth == 0) loadFolder(item->path(), depth + 1);
+  }
+}
+
+bool comesFirst(const BXExtensionRec& extension) {
+  return BXstricmp(extension.fileName.c_str(), firstPlugIn) == 0;
+}
+
+bool comesBefore(const std::unique_ptr<BXExtensionRec>& a, const std::unique_ptr<BXExtensionRec>& b) {
+  if (comesFirst(*a) != comesFirst(*b)) return comesFirst(*a);
+  return BXstricmp(a->fileName.c_str(), b->fileName.c_str()) < 0;
+}
+
+}  // namespace
+
+BXExtension BXGetCurrentExtension() { return block().extensions->all.front().get(); }
+
+void BXExtensionMgrInit() {
+  block().extensions = new ExtensionState;
+  std::unique_ptr<BXExtensionRec> host(new BXExtensionRec);
+  host->fileName = "Host";
+  block().extensions->all.push_back(std::move(host));
+}
+
+void BXExtensionMgrTerm() {
+  delete block().extensions;
+  block().extensions = nullptr;
+}
+
+void PlugInLoadAll() {
+  const String folder = executableFolder();
+  if (folder.empty()) return;
+  auto& all = block().extensions->all;
+  loadFolder(std::filesystem::path(folder) / folderName, 0);
+  std::stable_sort(all.begin() + 1, all.end(), comesBefore);
+
+  forLivingPlugIns([](BXExtensionRec& each) { runStep(each, kHandshake, [&] { shakeHands(each); }); });
+  for (Phase phase : {kFirstPhase, kSecondPhase, kThirdPhase})
+    forLivingPlugIns([&](BXExtensionRec& each) { runPhase(each, phase); });
+}
+
+void PlugInUnloadAll() {
+  for (bool last : {false, true})
+    forLivingPlugIns([&](BXExtensionRec& each) {
+      if (comesFirst(each) == last) runStep(each, kUnload, [&] { unload(each); });
+    });
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+BXExtension BXEnumExtensions(BXExtensionEnumProc procedure, void* clientData, BXBool onlyLiving) {
+  return edge([&]() -> BXExtension {
+    const auto& all = block().extensions->all;
+    for (size_t i = 1; i < all.size(); ++i) {
+      if (onlyLiving && all[i]->dead) continue;
+      if (!procedure(all[i].get(), clientData)) return all[i].get();
+    }
+    return nullptr;
+  });
+}
+
+int32_t BXExtensionGetName(BXExtension extension, char* buffer, int32_t size) {
+  if (!extension) return 0;
+  if (buffer && size > 0) BXstrnzcpy(buffer, extension->fileName.c_str(), static_cast<size_t>(size));
+  return static_cast<int32_t>(extension->fileName.size());
+}
+
+BXAtom BXExtensionGetNameAtom(BXExtension extension) { return extension ? extension->name : BXAtomNull; }
+
+BXProcedure BXCallbackCreate(BXExtension, BXProcedure procedure) { return procedure; }
+
+void BXCallbackDestroy(BXProcedure) {}

@@ -1,0 +1,275 @@
+#include "frame/function_tables.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "support/atoms.h"
+#include "support/errors.h"
+#include "support/thread_block.h"
+
+namespace tovk {
+
+struct HftState : BXAlloc {
+  Vector<std::unique_ptr<BXHFTServerRec>>
+      servers; /* in the order of their making, also those that are gone */
+  Vector<HFTTable> retired;
+  BXExtension client = nullptr;
+};
+
+namespace {
+
+HFTTableRecord* recordOf(HFT table) { return table ? reinterpret_cast<HFTTableRecord*>(table[0]) : nullptr; }
+
+/* The entry of a selector, or null when there is none. */
+HFTEntryRecord* entryOf(HFT table, int32_t selector) {
+  HFTTableRecord* record = recordOf(table);
+  if (!record || !record->valid || selector < 1 || selector > static_cast<int32_t>(record->entries.size()))
+    return nullptr;
+  return &record->entries[static_cast<size_t>(selector) - 1];
+}
+
+/* Every selector back to the stub, and nothing left of what it was. */
+void reset(HFTTableRecord& table) {
+  std::fill(table.slots.begin() + 1, table.slots.end(), HFTEntryStub);
+  table.entries.clear();
+  table.valid = false;
+}
+
+void install(HFT table, int32_t selector, BXProcedure procedure, BXExtension client, uint32_t flags) {
+  HFTEntryRecord* entry = entryOf(table, selector);
+  if (!entry) return;
+  entry->earlier.push_back({table[selector], entry->client, entry->flags});
+  entry->client = client;
+  entry->flags = flags;
+  table[selector] = procedure;
+}
+
+void uninstall(HFT table, int32_t selector, BXProcedure procedure) {
+  HFTEntryRecord* entry = entryOf(table, selector);
+  if (!entry || entry->earlier.empty()) return;
+  if (table[selector] == procedure) {
+    const HFTEarlierEntry& before = entry->earlier.back();
+    table[selector] = before.procedure;
+    entry->client = before.client;
+    entry->flags = before.flags;
+    entry->earlier.pop_back();
+    return;
+  }
+  const auto found = std::ranges::find(entry->earlier.rbegin(), entry->earlier.rend(), procedure,
+                                       &HFTEarlierEntry::procedure);
+  if (found != entry->earlier.rend()) entry->earlier.erase(std::next(found).base());
+}
+
+/* The table and its sibling, which change together. Either may be built by being asked for. */
+template <class Change>
+void inBothTables(HFT table, Change change) {
+  const HFTTableRecord& record = *recordOf(table);
+  const auto version = static_cast<uint32_t>(record.version);
+  HFT second = BXHFTServerProvideSecond(record.server, version);
+  if (second) change(second);
+  if (table != second) {
+    change(table);
+  } else if (HFT first = BXHFTServerProvide(record.server, version)) {
+    change(first);
+  }
+}
+
+void removeClient(HFTTableRecord& table, BXExtension client) {
+  for (size_t i = 0; i < table.entries.size(); ++i) {
+    HFTEntryRecord& entry = table.entries[i];
+    std::erase_if(entry.earlier, [&](const HFTEarlierEntry& earlier) { return earlier.client == client; });
+    if (entry.client == client)
+      uninstall(table.slots.data(), static_cast<int32_t>(i) + 1, table.slots[i + 1]);
+  }
+}
+
+void disable(BXHFTServer server) {
+  server->registered = false;
+  server->provide = server->provideSecond = nullptr;
+  server->destroy = server->destroySecond = nullptr;
+  server->clientData = nullptr;
+}
+
+/* Whoever asks, what the provider builds is its own. */
+HFT ask(BXHFTServerRec& server, BXHFTProvideProc provide, uint32_t version) {
+  if (!provide) return nullptr;
+  HFTClientScope scope(server.owner);
+  return provide(&server, version, server.clientData);
+}
+
+BXHFTServer findServer(BXAtom name) {
+  for (const auto& server : block().hft->servers)
+    if (server->registered && server->name == name) return server.get();
+  return nullptr;
+}
+
+}  // namespace
+
+void HFTInit() { block().hft = new HftState; }
+
+void HFTTerm() {
+  HftState* state = block().hft;
+  if (!state) return;
+  for (size_t i = 0; i < state->servers.size(); ++i)
+    attempt([&] { BXHFTServerDestroy(state->servers[i].get()); });
+  delete state;
+  block().hft = nullptr;
+}
+
+void HFTEntryStub() { BXRaise(err::selectorNotImplemented); }
+
+void HFTReplaceEntryRaw(HFT table, int32_t selector, BXProcedure procedure, uint32_t flags) {
+  install(table, selector, procedure, nullptr, flags);
+}
+
+bool HFTIsEntryPresent(HFT table, int32_t selector) {
+  return entryOf(table, selector) && table[selector] != nullptr;
+}
+
+bool HFTEntryIsReplaceable(HFT table, int32_t selector) {
+  const HFTEntryRecord* entry = entryOf(table, selector);
+  return entry && entry->flags & kHFTEntryReplaceable;
+}
+
+/* The first replacement is the library's own procedure, put in the place of the stub. */
+bool HFTEntryIsReplacedByClient(HFT table, int32_t selector) {
+  const HFTEntryRecord* entry = entryOf(table, selector);
+  return entry && entry->earlier.size() >= 2;
+}
+
+BXHFTServer BXHFTServerNewEx(const char* name, BXHFTProvideProc provide, BXHFTDestroyProc destroy,
+                             BXHFTProvideProc provideSecond, BXHFTDestroyProc destroySecond,
+                             void* clientData) {
+  HftState& state = *block().hft;
+  std::unique_ptr<BXHFTServerRec> server(new BXHFTServerRec{{},
+                                                            BXAtomFromString(name),
+                                                            provide,
+                                                            destroy,
+                                                            provideSecond,
+                                                            destroySecond,
+                                                            clientData,
+                                                            state.client,
+                                                            true,
+                                                            {}});
+  state.servers.push_back(std::move(server));
+  return state.servers.back().get();
+}
+
+HFT BXHFTServerProvide(BXHFTServer server, uint32_t version) {
+  return server ? ask(*server, server->provide, version) : nullptr;
+}
+
+HFT BXHFTServerProvideSecond(BXHFTServer server, uint32_t version) {
+  return server ? ask(*server, server->provideSecond, version) : nullptr;
+}
+
+HFT BXGetSecondHFTByNameAndVersion(BXAtom name, uint32_t version) {
+  return BXHFTServerProvideSecond(findServer(name), version);
+}
+
+void HFTDestroyServersOf(const void* clientData) {
+  for (const auto& server : block().hft->servers)
+    if (server->registered && server->clientData == clientData) BXHFTServerDestroy(server.get());
+}
+
+HFTClientScope::HFTClientScope(BXExtension client) : before_(std::exchange(block().hft->client, client)) {}
+HFTClientScope::~HFTClientScope() { block().hft->client = before_; }
+
+void HFTClientUnload(BXExtension client) {
+  for (const auto& server : block().hft->servers) {
+    const bool own = server->owner == client;
+    for (const HFTTable& table : server->tables) own ? reset(*table) : removeClient(*table, client);
+    if (own) disable(server.get());
+  }
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+BXHFTServer BXHFTServerNew(const char* name, BXHFTProvideProc provide, BXHFTDestroyProc destroy,
+                           void* clientData) {
+  return edge([&] { return BXHFTServerNewEx(name, provide, destroy, nullptr, nullptr, clientData); });
+}
+
+void BXHFTServerDestroy(BXHFTServer server) {
+  if (!server) return;
+  const BXHFTDestroyProc destroyers[] = {server->destroy, server->destroySecond};
+  void* clientData = server->clientData;
+  disable(server);
+  edge([&] {
+    for (BXHFTDestroyProc destroy : destroyers)
+      if (destroy) destroy(server, clientData);
+  });
+}
+
+HFT BXGetHFTByNameAndVersion(BXAtom name, uint32_t version) {
+  return edge([&] { return BXHFTServerProvide(findServer(name), version); });
+}
+
+HFT HFTNew(BXHFTServer server, const HFTDescriptor* descriptor) {
+  return edge([&] {
+    require(server && descriptor && descriptor->size >= sizeof(HFTDescriptor) &&
+            descriptor->selectorCount >= 0);
+    const auto count = static_cast<size_t>(descriptor->selectorCount);
+    HFTTable table(new HFTTableRecord{{}, server, descriptor->version, true, {}, {}});
+    table->entries.resize(count, {nullptr, kHFTEntryReplaceable, {}});
+    table->slots.resize(count + 1, HFTEntryStub);
+    table->slots[0] = reinterpret_cast<BXProcedure>(table.get());
+    server->tables.push_back(std::move(table));
+    return server->tables.back()->slots.data();
+  });
+}
+
+HFT HFTNewSimple(BXHFTServer server, int32_t selectorCount) {
+  const HFTDescriptor descriptor = {sizeof descriptor, selectorCount, -1};
+  return HFTNew(server, &descriptor);
+}
+
+void HFTDestroy(HFT table) {
+  if (!HFTIsValid(table)) return;
+  edge([&] {
+    HFTTableRecord* record = recordOf(table);
+    auto& tables = record->server->tables;
+    auto own = std::ranges::find(tables, record, &HFTTable::get);
+    block().hft->retired.push_back(std::move(*own));
+    tables.erase(own);
+    reset(*record);
+  });
+}
+
+BXBool HFTIsValid(HFT table) { return table && recordOf(table)->valid; }
+
+int32_t HFTGetVersion(HFT table) { return HFTIsValid(table) ? recordOf(table)->version : -1; }
+
+void HFTReplaceEntry(HFT table, int32_t selector, BXProcedure procedure, uint32_t flags) {
+  HFTReplaceEntryEx(table, selector, procedure, nullptr, flags);
+}
+
+/* What a plug-in replaces while it is being started is its own, whether it says so or not: it must go with
+ * it. */
+void HFTReplaceEntryEx(HFT table, int32_t selector, BXProcedure procedure, BXExtension client,
+                       uint32_t flags) {
+  if (!table) return;
+  edge([&] {
+    require(HFTEntryIsReplaceable(table, selector), err::selectorNotReplaceable);
+    if (!client) client = block().hft->client;
+    inBothTables(table, [&](HFT each) { install(each, selector, procedure, client, flags); });
+  });
+}
+
+void HFTUnreplaceEntry(HFT table, int32_t selector, BXProcedure procedure) {
+  if (!HFTIsValid(table)) return;
+  edge([&] { inBothTables(table, [&](HFT each) { uninstall(each, selector, procedure); }); });
+}
+
+BXProcedure HFTGetReplacedEntry(HFT table, int32_t selector, BXProcedure procedure) {
+  const HFTEntryRecord* entry = entryOf(table, selector);
+  if (!entry) return nullptr;
+  BXProcedure present = table[selector];
+  for (auto earlier = entry->earlier.rbegin(); earlier != entry->earlier.rend(); ++earlier) {
+    if (present == procedure) return earlier->procedure;
+    present = earlier->procedure;
+  }
+  return nullptr;
+}

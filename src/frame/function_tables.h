@@ -1,0 +1,101 @@
+/* Host function tables: numbered tables of procedures that plug-ins, and clients that link nothing, call
+ * through.
+ *
+ * A table belongs to a server, which answers by name and version. What callers hold is the array of
+ * procedures itself: a call is one load and a jump. A replaced procedure is kept, so that the replacement can
+ * call it, and comes back when the replacement goes.
+ *
+ * A server may keep two tables for each version, with the same selectors: plug-ins get the first, whose
+ * procedures may ask for permission, and the second holds the plain ones. Replacements go into both.
+ *
+ * A table that is destroyed stays in memory until the library stops, with every selector raising an error: a
+ * plug-in that kept it does no harm. */
+#pragma once
+
+#include <memory>
+
+#include "frame/error_codes.h"
+#include "support/memory.h"
+
+namespace tovk {
+
+struct HFTEarlierEntry {
+  BXProcedure procedure;
+  BXExtension client;
+  uint32_t flags;
+};
+
+struct HFTEntryRecord {
+  BXExtension client; /* who installed the present procedure; null for the library */
+  uint32_t flags;
+  Vector<HFTEarlierEntry> earlier; /* the latest last */
+};
+
+struct HFTTableRecord : BXAlloc {
+  BXHFTServer server;
+  int32_t version;
+  bool valid; /* until it is destroyed */
+  Vector<HFTEntryRecord> entries;
+  Vector<BXProcedure> slots; /* what callers hold: this record, then selector 1 and on */
+};
+using HFTTable = std::unique_ptr<HFTTableRecord>;
+
+}  // namespace tovk
+
+struct BXHFTServerRec : tovk::BXAlloc {
+  BXAtom name;
+  BXHFTProvideProc provide;
+  BXHFTDestroyProc destroy;
+  BXHFTProvideProc provideSecond;
+  BXHFTDestroyProc destroySecond;
+  void* clientData;
+  BXExtension owner; /* the plug-in that made it; null for the library */
+  bool registered;
+  tovk::Vector<tovk::HFTTable> tables;
+};
+
+namespace tovk {
+
+/* ---- Tables ---- */
+
+void HFTEntryStub(); /* what a selector without a procedure calls */
+
+/* Installs a procedure over the present one, without asking; for those who build a table. */
+void HFTReplaceEntryRaw(HFT table, int32_t selector, BXProcedure procedure, uint32_t flags);
+
+bool HFTIsEntryPresent(HFT table, int32_t selector);
+bool HFTEntryIsReplaceable(HFT table, int32_t selector);
+/* Whether somebody replaced the procedure that the table was built with. */
+bool HFTEntryIsReplacedByClient(HFT table, int32_t selector);
+
+/* ---- Servers ---- */
+
+BXHFTServer BXHFTServerNewEx(const char* name, BXHFTProvideProc provide, BXHFTDestroyProc destroy,
+                             BXHFTProvideProc provideSecond, BXHFTDestroyProc destroySecond,
+                             void* clientData);
+HFT BXHFTServerProvide(BXHFTServer server, uint32_t version);
+HFT BXHFTServerProvideSecond(BXHFTServer server, uint32_t version);
+HFT BXGetSecondHFTByNameAndVersion(BXAtom name, uint32_t version);
+
+/* Destroys the servers that were made with this client data. */
+void HFTDestroyServersOf(const void* clientData);
+
+/* While it lives, servers and replacements that are made belong to this plug-in (null: to the library). */
+class HFTClientScope {
+ public:
+  explicit HFTClientScope(BXExtension client);
+  ~HFTClientScope();
+  HFTClientScope(const HFTClientScope&) = delete;
+  HFTClientScope& operator=(const HFTClientScope&) = delete;
+
+ private:
+  BXExtension before_;
+};
+
+/* Takes back what a plug-in replaced, and destroys what it served without calling into it again. */
+void HFTClientUnload(BXExtension client);
+
+void HFTInit();
+void HFTTerm();
+
+}  // namespace tovk

@@ -1,0 +1,34 @@
+/* What the client asked for when it started the library on this thread, in copies of our own. Paths are
+ * UTF-8. */
+#pragma once
+
+#include "support/memory.h"
+#include "tovk/tovk.h"
+
+namespace tovk {
+
+/* A folder with fonts or CMap files. The second path is a client's word about the first, and usually empty.
+ */
+struct ResourceFolder {
+  String path;
+  String second;
+};
+
+struct StartRecord : BXAlloc {
+  Vector<ResourceFolder> folders; /* the client's, then the machine's */
+  String fontPath;
+  String secondFontPath;
+  BXExtensionPhaseReporter plugInReporter = {};
+  void* fontSet = nullptr; /* of the client's font library */
+};
+
+const StartRecord& startRecord();
+
+void startRecordInit(const TOVKInitRec& given, const TOVKTAVContext* siblings);
+void startRecordTerm();
+
+/* The folders of the machine: below TOVK_DATA_DIR of the environment, else below the data folder that the
+ * library was built with. */
+Vector<String> machineFolders();
+
+}  // namespace tovk

@@ -1,0 +1,35 @@
+/* No header of the interface may be included here: the functions are declared once more, all of one type and
+ * weak, so that the address of one that does not exist is null. */
+#include "frame/table_lines.h"
+
+#define TABLE(...)
+#define SELECTOR(number, name) extern "C" __attribute__((weak)) void name();
+#define REPLACEABLE(number, name) SELECTOR(number, name)
+#define CHECKED(number, checked, name) SELECTOR(number, checked) SELECTOR(number, name)
+#include "all_tables.inc"
+#undef TABLE
+#undef SELECTOR
+#undef REPLACEABLE
+#undef CHECKED
+
+namespace tovk {
+namespace {
+
+constexpr TableLine selector(int32_t number, void (*first)(), void (*second)(), bool replaceable) {
+  return {nullptr, 0, 0, 0, number, 0, kAtStart, first, second, replaceable};
+}
+
+#define TABLE(server, firstVersion, lastVersion, tableVersion, selectors, tables, time) \
+  {server, firstVersion, lastVersion, tableVersion, selectors, tables, time, nullptr, nullptr, false},
+#define SELECTOR(number, name) selector(number, name, name, false),
+#define REPLACEABLE(number, name) selector(number, name, name, true),
+#define CHECKED(number, checked, name) selector(number, checked, name, false),
+const TableLine lines[] = {
+#include "all_tables.inc"
+};
+
+}  // namespace
+
+std::span<const TableLine> tableLines() { return lines; }
+
+}  // namespace tovk

@@ -1,0 +1,48 @@
+/* Value objects: a small typed tree that tells a port about what is drawn (the document, the page, groups of
+ * optional content), or about the filters of image data. Values are shared, not copied; a port may ignore
+ * them all. */
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "platform/tav/error.h"
+
+namespace tovk {
+
+class VYSObject : public TAVObject {};
+using CVYSObject = TAVRef<VYSObject>;
+
+struct VYSNumber : VYSObject {
+  explicit VYSNumber(double value) : value(value) {}
+  const double value;
+};
+
+struct VYSString : VYSObject {
+  explicit VYSString(std::string value) : value(std::move(value)) {}
+  const std::string value;
+};
+
+struct VYSBinData : VYSObject {
+  VYSBinData(std::string typeName, std::vector<uint8_t> bytes)
+      : typeName(std::move(typeName)), bytes(std::move(bytes)) {}
+  const std::string typeName;
+  const std::vector<uint8_t> bytes;
+};
+
+struct VYSArray : VYSObject {
+  std::vector<CVYSObject> items;
+};
+
+struct VYSDict : VYSObject {
+  void Put(CTAVStringAtom key, CVYSObject value);
+  CVYSObject Get(const CTAVStringAtom& key) const; /* empty when it has none */
+
+  std::vector<std::pair<CTAVStringAtom, CVYSObject>> entries;
+};
+
+/* A value as an array or a dictionary. Of any other it is empty, with a latched error unless `quiet`. */
+TAVRef<VYSArray> asArray(const CVYSObject& value, bool quiet = false);
+TAVRef<VYSDict> asDict(const CVYSObject& value, bool quiet = false);
+
+}  // namespace tovk

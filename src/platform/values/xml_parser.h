@@ -1,0 +1,45 @@
+/* XML, element by element: a class to derive from, over the system's Expat.
+ *
+ * Names and text come as UTF-16, whatever the document is written in. A name in a namespace is the namespace
+ * followed directly by the local name. Handlers may raise: parsing stops there, and Parse raises the same
+ * error. Nothing outside the document is ever fetched, and entities cannot grow without end. */
+#pragma once
+
+#include <exception>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+struct XML_ParserStruct;
+
+namespace tovk {
+
+struct XMLAttribute {
+  std::u16string name, value;
+};
+
+class XMLParser {
+ public:
+  XMLParser();
+  virtual ~XMLParser();
+  XMLParser(const XMLParser&) = delete;
+  XMLParser& operator=(const XMLParser&) = delete;
+
+  /* The next bytes of the document. False when it is not well formed, now or before. */
+  bool Parse(std::string_view bytes, bool last);
+
+  int GetErrorCode() const; /* of Expat; 0 when there was no error */
+
+ protected:
+  virtual void startElement(std::u16string_view /*name*/, std::span<const XMLAttribute> /*attributes*/) {}
+  virtual void endElement(std::u16string_view /*name*/) {}
+  virtual void characterData(std::u16string_view /*text*/) {} /* a text may come in pieces */
+
+ private:
+  struct Callbacks;
+  XML_ParserStruct* parser_;
+  std::exception_ptr raised_;
+};
+
+}  // namespace tovk

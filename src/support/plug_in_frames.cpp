@@ -1,0 +1,82 @@
+/* Exception frames that belong to the library: a plug-in pushes its callback, and keeps no record of its own.
+ *
+ * Callbacks usually leave by a jump. So the frame is linked while its callback runs, and stays until the
+ * plug-in pops it; an error that comes up meanwhile goes to the frame outside. */
+#include <deque>
+
+#include "support/memory.h"
+#include "support/plug_in_frames.h"
+#include "support/thread_block.h"
+
+namespace tovk {
+
+struct PlugInFrame {
+  BXExceptionFrame frame; /* first, so that one address serves both */
+  void* clientData;
+  BRExceptionProc callback;
+  bool used;
+};
+
+struct PlugInFrameState : BXAlloc {
+  std::deque<PlugInFrame, Allocator<PlugInFrame>> frames; /* they do not move */
+  BXErrorCode lastCode = 0;
+};
+
+namespace {
+
+/* No object with a destructor may live here: the callback jumps over it. */
+uintptr_t callPlugIn(BXExceptionFrame* frame, BXErrorCode code, uint32_t) {
+  auto* own = reinterpret_cast<PlugInFrame*>(frame);
+  if (own->used) return 0;
+  own->used = true;
+  block().plugInFrames->lastCode = code;
+  exceptionFrames = frame;
+  own->callback(own->clientData);
+  exceptionFrames = frame->previous;
+  return 0;
+}
+
+bool linked(const PlugInFrame& wanted) {
+  const BXExceptionFrame* frame = exceptionFrames;
+  while (frame && frame != &wanted.frame) frame = frame->previous;
+  return frame != nullptr;
+}
+
+/* Frames that an error passed by, or whose owner returned without popping them. */
+void dropUnlinked(PlugInFrameState& state) {
+  while (!state.frames.empty() && !linked(state.frames.back())) state.frames.pop_back();
+}
+
+}  // namespace
+
+void plugInFramesInit() { block().plugInFrames = new PlugInFrameState; }
+
+void plugInFramesTerm() {
+  delete block().plugInFrames;
+  block().plugInFrames = nullptr;
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+void BRPushExceptionFrame(void* clientData, BRExceptionProc callback) {
+  edge([&] {
+    PlugInFrameState& state = *block().plugInFrames;
+    dropUnlinked(state);
+    state.frames.push_back({{}, clientData, callback, false});
+  });
+  BXPushExceptionFrame(&block().plugInFrames->frames.back().frame, callPlugIn);
+}
+
+void BRPopExceptionFrame() {
+  PlugInFrameState& state = *block().plugInFrames;
+  dropUnlinked(state);
+  if (state.frames.empty()) return;
+  exceptionFrames = state.frames.back().frame.previous;
+  state.frames.pop_back();
+}
+
+BXErrorCode BRGetExceptionErrorCode() { return block().plugInFrames->lastCode; }
+
+uintptr_t RestorePlugInFrame(void* jumpBuffer) { longjmp(*static_cast<jmp_buf*>(jumpBuffer), 1); }

@@ -1,0 +1,83 @@
+#include "support/warnings.h"
+
+#include <algorithm>
+#include <tuple>
+
+#include "support/errors.h"
+#include "support/memory.h"
+#include "support/thread_block.h"
+
+namespace tovk {
+
+struct WarningHandler {
+  BXWarningProc procedure;
+  void* clientData;
+  uint32_t mask;
+  auto key() const {
+    return std::pair(reinterpret_cast<uintptr_t>(procedure), reinterpret_cast<uintptr_t>(clientData));
+  }
+};
+
+/* In ascending order of procedure and client data; one handler for each pair. */
+struct WarningState : BXAlloc {
+  Vector<WarningHandler> handlers;
+
+  auto place(BXWarningProc procedure, void* clientData) {
+    const auto key = WarningHandler{procedure, clientData, 0}.key();
+    return std::ranges::lower_bound(handlers, key, {}, &WarningHandler::key);
+  }
+  WarningHandler* find(BXWarningProc procedure, void* clientData) {
+    auto found = place(procedure, clientData);
+    return found != handlers.end() && found->procedure == procedure && found->clientData == clientData
+               ? &*found
+               : nullptr;
+  }
+};
+
+void warningHandlersInit() { block().warnings = new WarningState; }
+
+void warningHandlersTerm() {
+  delete block().warnings;
+  block().warnings = nullptr;
+}
+
+bool BXWarningHandlersPresent() { return !block().warnings->handlers.empty(); }
+
+bool BXWarningHandlerWants(uint32_t type) {
+  return std::ranges::any_of(block().warnings->handlers,
+                             [&](const WarningHandler& handler) { return (handler.mask & type) != 0; });
+}
+
+void BXWarningDispatch(uint32_t type, uintptr_t first, uintptr_t second, uintptr_t third, uintptr_t fourth,
+                       const void* information) {
+  const auto handlers = block().warnings->handlers; /* a handler may register others, and unregister them */
+  for (const auto& [procedure, clientData, mask] : handlers)
+    if (mask & type && block().warnings->find(procedure, clientData))
+      procedure(type, first, second, third, fourth, information, clientData);
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+void BXRegisterWarningHandler(BXWarningProc procedure, uint32_t mask, void* clientData) {
+  edge([&] {
+    WarningState& state = *block().warnings;
+    if (!state.find(procedure, clientData))
+      state.handlers.insert(state.place(procedure, clientData), {procedure, clientData, mask});
+  });
+}
+
+void BXUnregisterWarningHandler(BXWarningProc procedure, void* clientData) {
+  WarningState& state = *block().warnings;
+  if (state.find(procedure, clientData)) state.handlers.erase(state.place(procedure, clientData));
+}
+
+void BXSetWarningHandlerMask(BXWarningProc procedure, uint32_t mask, void* clientData) {
+  if (WarningHandler* handler = block().warnings->find(procedure, clientData)) handler->mask = mask;
+}
+
+uint32_t BXGetWarningHandlerMask(BXWarningProc procedure, void* clientData) {
+  const WarningHandler* handler = block().warnings->find(procedure, clientData);
+  return handler ? handler->mask : 0;
+}

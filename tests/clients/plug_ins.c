@@ -1,0 +1,101 @@
+/* Plug-ins are found beside the program, start in order, build on each other, and are gone after the stop. */
+#include <dlfcn.h>
+#include <string.h>
+
+#include "check.h"
+#include "tovk/tovk.h"
+
+static char steps[2000];
+
+static void before(BXExtension extension, int32_t phase, void* clientData) {
+  (void)clientData;
+  char name[40], step[50];
+  BXExtensionGetName(extension, name, sizeof name);
+  snprintf(step, sizeof step, "%s %d\n", name, phase);
+  strcat(steps, step);
+}
+
+static void failed(BXExtension extension, int32_t phase, BXErrorCode error, void* clientData) {
+  (void)clientData;
+  char name[40], step[60];
+  BXExtensionGetName(extension, name, sizeof name);
+  snprintf(step, sizeof step, "%s %d failed: %x\n", name, phase, error);
+  strcat(steps, step);
+}
+
+static BXBool count(BXExtension extension, void* number) {
+  (void)extension;
+  ++*(int*)number;
+  return 1;
+}
+
+static int twice(int number) {
+  HFT numbers = BXGetHFTByNameAndVersion(BXAtomFromString("Numbers"), 1);
+  CHECK(numbers);
+  return ((int (*)(int))numbers[1])(number);
+}
+
+static BXErrorCode errorOf(HFT table, int32_t selector) {
+  BXExceptionFrame frame;
+  BXPushExceptionFrame(&frame, NULL);
+  if (_setjmp(frame.jump) == 0) {
+    table[selector]();
+    BXPopExceptionFrame();
+    return 0;
+  }
+  return frame.code;
+}
+
+static void tables(void) {
+  HFT support = BXGetHFTByNameAndVersion(BXAtomFromString("PellSupport"), 0x20000);
+  CHECK(support && HFTGetVersion(support) == 0x70000);
+  CHECK(support == BXGetHFTByNameAndVersion(BXAtomFromString("PellSupport"), 0x70000));
+  CHECK(!BXGetHFTByNameAndVersion(BXAtomFromString("PellSupport"), 0x70001));
+  CHECK(!BXGetHFTByNameAndVersion(BXAtomFromString("PellSupport"), 0xFFFFFFFF));
+  CHECK(support[10] == (BXProcedure)HFTReplaceEntry);
+
+  BXExceptionFrame frame;
+  BXPushExceptionFrame(&frame, NULL);
+  if (_setjmp(frame.jump) == 0) {
+    HFTReplaceEntry(support, 10, (BXProcedure)twice, 0);
+    CHECK(!"replaced");
+  }
+  CHECK(frame.code == 0x400B0006);
+  CHECK(errorOf(BXGetHFTByNameAndVersion(BXAtomFromString("TOVKPriv"), 0), 10) == 0x400B0007);
+}
+
+static void start(uint32_t flags) {
+  const BXExtensionPhaseReporter reporter = {before, failed, NULL};
+  TOVKInitRec record = {.size = sizeof record, .flags = flags, .plugInReporter = &reporter};
+  steps[0] = 0;
+  CHECK(TOVKInit(&record) == 0);
+}
+
+int main(void) {
+  start(0);
+  CHECK(strcmp(steps,
+               "tovkibpi.ppi 0\nfails.ppi 0\nmaker.ppi 0\nnamesake.ppi 0\nnamesake.ppi 0 failed: 400b0005\n"
+               "old.ppi 0\nold.ppi 0 failed: 400b0003\nreplacer.ppi 0\n"
+               "maker.ppi 1\ntovkibpi.ppi 2\nfails.ppi 2\nfails.ppi 2 failed: 400b0004\nreplacer.ppi 2\n") ==
+        0);
+  int all = 0, living = 0;
+  BXEnumExtensions(count, &all, 0);
+  BXEnumExtensions(count, &living, 1);
+  CHECK(all == 6 && living == 3);
+
+  /* "replacer" adds 1 to what "maker" answers. What "fails" put in between went with it. */
+  CHECK(twice(20) == 41);
+  tables();
+
+  steps[0] = 0;
+  HFT numbers = BXGetHFTByNameAndVersion(BXAtomFromString("Numbers"), 1);
+  CHECK(errorOf(numbers, 2) == 0x400B0007);
+  TOVKTerm();
+  CHECK(strcmp(steps, "maker.ppi 4\nreplacer.ppi 4\ntovkibpi.ppi 4\n") == 0);
+  CHECK(!dlopen("maker.ppi", RTLD_NOW | RTLD_NOLOAD));
+
+  start(kTOVKInitNoPlugIns);
+  CHECK(steps[0] == 0 && !BXGetHFTByNameAndVersion(BXAtomFromString("TovkLibrary"), 0));
+  TOVKTerm();
+  return 0;
+}

@@ -1,0 +1,118 @@
+/* The library starts and stops: on threads in any order, more than once on a thread, and with too little
+ * memory. */
+#include <pthread.h>
+#include <string.h>
+
+#include "check.h"
+#include "tovk/tovk.h"
+
+static TOVKInitRec record = {.size = sizeof record, .flags = kTOVKInitNoPlugIns};
+
+/* ---- Memory that runs out ---- */
+
+static long budget = -1; /* how many more blocks there are; -1: no end */
+static long blocks = 0;
+
+static void* allocate(void* clientData, size_t size) {
+  (void)clientData;
+  if (budget == 0) return NULL;
+  if (budget > 0) --budget;
+  void* block = malloc(size);
+  blocks += block != NULL;
+  return block;
+}
+
+static void release(void* clientData, void* block) {
+  (void)clientData;
+  blocks -= block != NULL;
+  free(block);
+}
+
+static void startsThatFail(void) {
+  static const BXMemProcs procedures = {.allocate = allocate, .free = release};
+  record.memory = &procedures;
+  long most = 0;
+  for (long granted = 0;; ++granted) {
+    budget = granted;
+    const BXErrorCode error = TOVKInit(&record);
+    budget = -1;
+    if (error == 0) break;
+    CHECK(error == 0x40000002);
+    CHECK(TOVKGetInitCount() == 0 && blocks == 0); /* all undone */
+    CHECK(++most < 100000);
+  }
+  TOVKTerm();
+  CHECK(blocks == 0);
+}
+
+/* ---- One thread ---- */
+
+static char told[8];
+static void tell(void* letter) { strncat(told, letter, 1); }
+
+static void startsInside(void) {
+  CHECK(TOVKGetVersion() == 0x70000 && TOVKGetInitCount() == 0);
+  TOVKTerm(); /* without a start: nothing */
+  TOVKInitRec broken = record;
+  broken.size = sizeof record - 1;
+  CHECK(TOVKInit(&broken) == 0x40000003 && TOVKInit(NULL) == 0x40000003);
+
+  CHECK(TOVKInit(&record) == 0);
+  BWExtensionMgrRegisterNotification(kBXNotifyLibraryWillFinishInit, NULL, (BXProcedure)tell, "f");
+  BWExtensionMgrRegisterNotification(kBXNotifyLibraryDidInit, NULL, (BXProcedure)tell, "i");
+  BWExtensionMgrRegisterNotification(kBXNotifyLibraryWillTerm, NULL, (BXProcedure)tell, "t");
+  CHECK(TOVKInit(&record) == 0 && TOVKGetInitCount() == 2);
+
+  pthread_key_t key;
+  char* data = TOVKInitThreadLocalData(&key, 100);
+  CHECK(data && data[99] == 0 && pthread_getspecific(key) == data);
+  TOVKTerm();
+  CHECK(TOVKGetInitCount() == 1 && pthread_getspecific(key) == NULL);
+  TOVKTerm();
+  CHECK(TOVKGetInitCount() == 0 && strcmp(told, "fitt") == 0);
+}
+
+/* ---- Several threads ---- */
+
+static pthread_barrier_t together;
+
+/* Each has its own names and its own tables, whatever the others do. */
+static void work(int number) {
+  char name[20];
+  snprintf(name, sizeof name, "thread %d", number);
+  const BXAtom atom = BXAtomFromString(name);
+  CHECK(strcmp(BXAtomGetString(atom), name) == 0);
+  CHECK(HFTGetVersion(TOVKGetCoreHFT()) == 0x50000);
+}
+
+static void* run(void* argument) {
+  const int number = *(int*)argument;
+  pthread_barrier_wait(&together);
+  for (int round = 0; round < 20; ++round) {
+    CHECK(TOVKInit(&record) == 0);
+    work(number);
+    if (round % 4 == number)
+      pthread_barrier_wait(&together); /* the others are stopped, or started, or between */
+    work(number);
+    TOVKTerm();
+    CHECK(TOVKGetCoreHFT() == NULL);
+  }
+  return NULL;
+}
+
+static void threads(void) {
+  int numbers[] = {0, 1, 2, 3};
+  pthread_t running[4];
+  pthread_barrier_init(&together, NULL, 4);
+  for (int i = 0; i < 4; ++i) CHECK(pthread_create(&running[i], NULL, run, &numbers[i]) == 0);
+  for (int i = 0; i < 4; ++i) pthread_join(running[i], NULL);
+  pthread_barrier_destroy(&together);
+}
+
+int main(void) {
+  startsThatFail();
+  startsInside();
+  threads();
+  CHECK(blocks == 0);
+  return 0;
+}
