@@ -165,8 +165,14 @@ PDDoc createDocument(uint32_t flags) {
 /* Whether two documents of the same file are protected alike, so that a key of one opens the other. */
 bool sameEncryption(KelDoc a, KelDoc b) {
   KelObj first = KelDocGetEncryptDict(a), second = KelDocGetEncryptDict(b);
-  if (KelObjGetType(first) != KelObjGetType(second)) return false;
-  return KelObjGetType(first) == KelTypeNull || KelObjTreesEqual(first, second);
+  if (KelObjGetType(first) != KelTypeDict || KelObjGetType(second) != KelTypeDict) {
+    return KelObjGetType(first) == KelObjGetType(second);
+  }
+  for (const char* key : {"Filter", "V", "R", "P", "Length", "O", "U"}) {
+    KelObj x = KelDictGetKeyString(first, key), y = KelDictGetKeyString(second, key);
+    if (KelObjGetType(x) != KelObjGetType(y) || KelObjCmp(x, y) != 0) return false;
+  }
+  return true;
 }
 
 /* The document read again goes into place; what was read of the old one goes. */

@@ -28,6 +28,7 @@
 #include "support/memory.h"
 #include "support/notifications.h"
 #include "support/plug_in_frames.h"
+#include "support/text/host_encodings.h"
 #include "support/thread_block.h"
 #include "support/warnings.h"
 #include "tovk/tovk.h"
@@ -73,6 +74,7 @@ constexpr Step steps[] = {
     {"sibling errors", TAVThreadInit, TAVThreadTerm},
     {"error texts", errorTextsInit, errorTextsTerm},
     {"atoms", BXAtomTableInit, BXAtomTableTerm},
+    {"text", textStart, textStop},
     {"configuration", configurationInit, configurationTerm},
     {"extensions", BXExtensionMgrInit, BXExtensionMgrTerm},
     {"extension unloading", extensionUnloadInit, extensionUnloadTerm},

@@ -134,7 +134,7 @@ namespace {
 
 /* "1.7" and nothing else. */
 bool parseVersion(std::string_view text, KelVersion* version) {
-  int16_t major, minor;
+  int16_t major = 0, minor = 0;
   const char* end = text.data() + text.size();
   auto number = [end](const char* from, int16_t& value) -> const char* {
     if (from == end || !isDigit(*from)) return nullptr;

@@ -129,10 +129,10 @@ struct KelState : BXAlloc {
   uint32_t cursor = 0;
   uint32_t openCount = 0;
   uint32_t nextSerial = 1;
-  uint64_t useCounter = 0; /* stamps the blocks of the object tables */
+  uint64_t useCounter = 0;        /* stamps the blocks of the object tables */
   int64_t storageLimit = 2 << 20; /* bytes of loaded values per document, roughly */
-  bool suspended = false; /* look-ups leave no trace and nothing is purged */
-  BXAtom inlineNames = 0; /* atoms up to this one are names everywhere; see names.h */
+  bool suspended = false;         /* look-ups leave no trace and nothing is purged */
+  BXAtom inlineNames = 0;         /* atoms up to this one are names everywhere; see names.h */
   Vector<uint32_t> atomHashes;
   KelFileSpecProc fileSpec = nullptr;
   std::array<uint32_t, 16> recentStrings = {}; /* the id words of those whose bytes were handed out last */

@@ -83,7 +83,7 @@ BXFile KelDocGetTempFile(KelDoc doc) {
 uint64_t KelDocWriteTemp(KelDoc doc, const KelValueRec& record) {
   IOStm target = KelDocGetTempWriteStm(doc);
   uint64_t place = target->Tell();
-  require(!doc->tempFailed, err::objectWrite);
+  require(!doc->tempFailed, err::writeError);
   doc->tempFailed = true;
   record.save(*target);
   doc->tempFailed = false;
@@ -92,7 +92,7 @@ uint64_t KelDocWriteTemp(KelDoc doc, const KelValueRec& record) {
 
 void KelDocFlushTemp(KelDoc doc) {
   IOStm target = KelDocGetTempWriteStm(doc);
-  require(!doc->tempFailed, err::objectWrite);
+  require(!doc->tempFailed, err::writeError);
   doc->tempFailed = true;
   target->Flush();
   doc->tempFailed = false;

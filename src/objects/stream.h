@@ -2,6 +2,7 @@
 #pragma once
 
 #include "objects/document.h"
+#include "objects/lifetime.h"
 
 namespace tovk {
 
@@ -15,7 +16,7 @@ struct KelStreamSource {
 
 struct KelStreamRec : KelValueRec {
   int64_t memorySize() const override { return 88; }
-  void clear() override; /* lets the dictionary go */
+  void clear() override { KelObjAdoptIntoContainer(&dictionary, kelNullObj, false); }
 
   uint64_t position = 0; /* of the first byte, as KelStreamPos reports it */
   uint64_t written = 0;  /* of the first byte, where the stream was last written */

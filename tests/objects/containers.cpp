@@ -1,7 +1,7 @@
-#include "test_doc.h"
 #include "objects/array.h"
 #include "objects/dictionary.h"
 #include "objects/lifetime.h"
+#include "test_doc.h"
 
 using namespace tovk;
 

@@ -28,6 +28,11 @@ PathName::PathName(BXPathName path, BXFileSys fileSys, bool removeAtEnd, bool ad
 PathName::PathName(BXFile file, bool removeAtEnd)
     : PathName(BXFileAcquirePathName(file), BXFileGetFileSys(file), removeAtEnd, true) {}
 
+BXErrorCode PathName::GetNameAsText(BXText text) const {
+  return record_ ? BXFileSysGetNameFromPathAsBXText(record_->fileSys, record_->path, text)
+                 : err::badParameter;
+}
+
 TempPathName::TempPathName(BXFileSys fileSys, const PathName& near)
     : PathName(BXFileSysGetTempPathName(fileSys, near.Get()), fileSys, true, true) {
   require(Get(), err::noTemporaryName);

@@ -4,7 +4,6 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
 #include <string_view>
 
 namespace tovk {
@@ -23,32 +22,36 @@ enum CodePageBit : uint32_t {
   kCodePage1256 = 0x400,  /* Arabic */
   kCodePage1257 = 0x800,  /* Baltic */
   kCodePage1258 = 0x1000, /* Vietnamese */
-  kCodePage874 = 0x2000,  /* Thai */
-  kCodePagesAll = 0x3FFF
+  kCodePage874 = 0x2000   /* Thai */
 };
 
-/* One code page. Bytes that it leaves undefined read as U+FFFD. */
-class CodePage {
- public:
-  /* The code page of a number; null for one that is not built in. */
-  static const CodePage* find(int32_t number);
+inline constexpr char16_t replacementCharacter = 0xFFFD; /* what undefined codes read as */
 
+using UpperHalf = char16_t[129];        /* the bytes from 0x80 */
+using DoubleBytes = char16_t[126][192]; /* lead bytes from 0x81, trail bytes from 0x40 */
+
+struct CodePage {
   int32_t number;
   uint32_t bit;
+  const UpperHalf& bytes;
+  const DoubleBytes* doubleBytes; /* null where every character is one byte */
 
   bool isLeadByte(uint8_t byte) const;
-  /* Takes one character off the front of `bytes`, which is not empty. */
-  char16_t decode(std::string_view& bytes) const;
-  /* The byte or the two bytes (the first one high) of a character; -1 when the code page lacks it. */
-  int32_t encode(char16_t c) const;
+  /* Takes one character off the front of `text`, which is not empty. */
+  char16_t decode(std::string_view& text) const;
+  /* The byte or the two bytes (the first one high) of a character; 0 when the code page lacks it. */
+  uint16_t encode(char16_t c) const;
 };
 
-/* Which code pages hold a character; false when none is known to. */
+/* The code page of a number; null for one that is not built in. */
+const CodePage* findCodePage(int32_t number);
+
+/* Which code pages hold a character; false when none does. */
 bool WinCodePointCodePages(char32_t codePoint, uint32_t* mask);
-/* How many leading units some single code page can hold, and the mask of those that can. */
-int32_t WinCodePageRunLength(const char16_t* text, int32_t length, uint32_t* mask, bool installedOnly);
+/* How many leading units one code page can hold, and the mask of those that can. Characters that no code page
+ * holds are passed over: they speak for none. */
+int32_t WinCodePageRunLength(std::u16string_view text, uint32_t* mask);
 /* The code page to prefer among those of a mask. */
 int32_t WinCodePageForScriptMask(uint32_t mask);
-inline uint32_t WinCodePageAvailability() { return kCodePagesAll; }
 
 }  // namespace tovk

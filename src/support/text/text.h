@@ -5,6 +5,7 @@
 #include <memory>
 #include <string_view>
 
+#include "support/memory.h"
 #include "tovk/bx.h"
 
 namespace tovk {
@@ -18,6 +19,7 @@ using TextHolder = std::unique_ptr<BXTextRec, TextDestroyer>;
 /* The characters, in the machine's byte order; valid until the text changes. */
 std::u16string_view textUnits(BXText text);
 BXText textFromUnits(std::u16string_view units);
+void setTextUnits(BXText text, String16 units);
 
 /* Writes the text into a buffer, cut to its size and always terminated. */
 void BXTextCopyEncodedToBuffer(BXText text, uint32_t encoding, char* buffer, int32_t size);
@@ -29,12 +31,12 @@ void BXTextAttachUnicode(BXText text, char16_t* buffer, int32_t length);
 /* Shares one text between copies of the holder, and copies it before the first write. */
 class BXTextObj {
  public:
-  BXTextObj() : text_(BXTextNew(), TextDestroyer()) {}
+  BXTextObj() : text_(BXTextNew(), TextDestroyer(), Allocator<char>()) {}
 
   BXText GetText() const { return text_.get(); }
   /* The text for changing: no other holder sees it. */
   BXText MakeUnique() {
-    if (text_.use_count() > 1) text_.reset(BXTextDup(text_.get()), TextDestroyer());
+    if (text_.use_count() > 1) text_.reset(BXTextDup(text_.get()), TextDestroyer(), Allocator<char>());
     return text_.get();
   }
 

@@ -40,13 +40,18 @@ constexpr BXFileSysRec record = {
     .hardFlush = hardFlush,
     .acquirePlatformPath = acquirePlatformPath,
     .releasePlatformPath = releasePlatformPath,
+    .getNameAsText = getNameAsText,
+    .displayTextFromPath = displayTextFromPath,
     .canSetEOF = [](BXMDFile, int32_t) -> BXBool { return true; },
+    .diPathFromPathEx = diPathFromPathEx,
+    .pathFromDIPathEx = pathFromDIPathEx,
     .getFilePosLimit = [](int64_t* limit) { *limit = INT64_MAX; },
     .open64 = open,
     .setPos64 = setPos,
     .getPos64 = getPos,
     .setEOF64 = setEOF,
     .getEOF64 = getEOF,
+    .getNameForDisplay = getNameAsText,
     .replace = replace,
 };
 

@@ -51,8 +51,12 @@ BXPathName createPathName(BXAtom type, const void* data, const void* second) {
       return BXPathFromPlatformPath(text);
     case atoms::FolderPathName:
       return join(text, viewOf(static_cast<const char*>(second)));
+    case atoms::FolderPathNameWithBXText:
+      return join(text, second ? utf8Of(second).get() : "");
     case atoms::DIPath:
       return resolve(text, document());
+    case atoms::DIPathWithBXText:
+      return resolve(utf8Of(data).get(), document());
     default:
       BXRaise(err::badParameter);
   }
@@ -120,8 +124,14 @@ void releasePlatformPath(BXPlatformPath path) {
 
 }  // namespace tovk::machine
 
-using namespace tovk;
+namespace tovk {
 
-BXPathName BXPathFromPlatformPath(const char* path) {
-  return edge([&]() -> BXPathName { return path ? machine::pathName(machine::fullPath(path)) : nullptr; });
+bool BXFileSysIsFileBeside(BXFileSys fileSys, BXPathName path, BXPathName other) {
+  if (orDefault(fileSys) != BXGetDefaultFileSys() || !path || !other) return false;
+  std::error_code failed;
+  const machine::Path file = machine::realPath(path), folder = machine::realPath(other).parent_path();
+  if (file.empty() || folder.empty() || !std::filesystem::is_regular_file(file, failed)) return false;
+  return std::mismatch(folder.begin(), folder.end(), file.begin(), file.end()).first == folder.end();
 }
+
+}  // namespace tovk

@@ -1,0 +1,40 @@
+/* Names and paths as texts, in which only UTF-8 loses nothing. */
+#include <cstring>
+
+#include "support/files/machine/machine.h"
+#include "support/text/text.h"
+
+namespace tovk::machine {
+namespace {
+
+BXErrorCode setText(BXText text, const char* bytes) {
+  return attempt([&] { BXTextSetUnicode(text, bytes, kBXTextUTF8); });
+}
+
+}  // namespace
+
+Owned<char> utf8Of(const void* text) {
+  return Owned<char>(
+      static_cast<char*>(BXTextGetUnicodeCopy(static_cast<BXText>(const_cast<void*>(text)), kBXTextUTF8)));
+}
+
+BXErrorCode diPathFromPathEx(BXPathName path, BXPathName relativeTo, BXText text) {
+  Owned<char> bytes(diPathFromPath(path, relativeTo));
+  /* A text that cannot be turned back would name another file. */
+  if (!bytes || !BXIsValidUTF8(bytes.get(), checkedCast<int32_t>(strlen(bytes.get())))) return err::fileError;
+  return setText(text, bytes.get());
+}
+
+BXPathName pathFromDIPathEx(BXText text, BXPathName relativeTo) {
+  return pathFromDIPath(utf8Of(text).get(), relativeTo);
+}
+
+BXErrorCode getNameAsText(BXPathName path, BXText text) {
+  return path && text ? setText(text, Path(textOf(path)).filename().c_str()) : err::badParameter;
+}
+
+BXErrorCode displayTextFromPath(BXPathName path, BXText text) {
+  return path && text ? setText(text, textOf(path)) : err::badParameter;
+}
+
+}  // namespace tovk::machine

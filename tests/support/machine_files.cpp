@@ -1,0 +1,389 @@
+/* The machine's own files: paths, folders, sharing, and replacing a file without ever losing it. */
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "raises.h"
+#include "support/atoms.h"
+#include "support/files/error_codes.h"
+#include "support/files/file.h"
+#include "support/files/file_classes.h"
+#include "support/memory.h"
+#include "support/text/text.h"
+
+using namespace tovk;
+namespace fs = std::filesystem;
+
+namespace {
+
+struct MachineFiles : testing::Test {
+  fs::path folder;
+
+  void SetUp() override {
+    std::string name = fs::temp_directory_path() / "filesXXXXXX";
+    ASSERT_TRUE(mkdtemp(name.data()));
+    folder = fs::canonical(name);
+  }
+  void TearDown() override { fs::remove_all(folder); }
+
+  static PathName named(const fs::path& path) {
+    return PathName(BXPathFromPlatformPath(path.c_str()), nullptr, false, true);
+  }
+
+  PathName make(const char* name, const std::string& text) {
+    std::ofstream(folder / name) << text;
+    return named(folder / name);
+  }
+
+  std::string contents(const char* name) {
+    std::ifstream in(folder / name);
+    return {std::istreambuf_iterator<char>(in), {}};
+  }
+
+  mode_t rights(const char* name) {
+    struct stat facts = {};
+    stat((folder / name).c_str(), &facts);
+    return facts.st_mode & 07777;
+  }
+
+  /* Names in the folder. */
+  std::set<std::string> names() {
+    std::set<std::string> all;
+    for (const auto& entry : fs::directory_iterator(folder)) all.insert(entry.path().filename());
+    return all;
+  }
+
+  static BXErrorCode openError(const PathName& path, uint16_t mode) {
+    return attempt([&] { File::Open(path, mode); });
+  }
+
+  /* What saving does. */
+  static BXErrorCode save(BXFileSys fileSys, const PathName& target, const std::string& text) {
+    return attempt([&] {
+      TempPathName path(fileSys, target);
+      File file = File::Open(path, kBXFileWrite | kBXFileCreate);
+      BXFileWrite(file.Get(), text.data(), static_cast<int32_t>(text.size()));
+      BXErrorCode code = BXFileReplace(file.Get(), target.Get());
+      require(!code, code);
+      path->removed = true;
+      code = file->Close();
+      require(!code, code);
+    });
+  }
+};
+
+/* ---- Paths ---- */
+
+std::string take(char* text) {
+  Owned<char> owned(text);
+  return text ? text : "(null)";
+}
+
+std::string textOf(const PathName& path) {
+  return path ? take(BXFileSysDisplayStringFromPath(nullptr, path.Get())) : "(null)";
+}
+
+TEST_F(MachineFiles, PathsAreFull) {
+  EXPECT_EQ(textOf(named("/a//b/./c/")), "/a/b/c");
+  EXPECT_EQ(textOf(named("x.pdf")), fs::current_path() / "x.pdf");
+  EXPECT_EQ(textOf(named("/nowhere/a/../b")), "/nowhere/b");
+  /* Behind a link, ".." is the folder that the system goes to. */
+  fs::create_directories(folder / "far/inner");
+  fs::create_directory_symlink(folder / "far/inner", folder / "link");
+  EXPECT_EQ(textOf(named(folder / "link/../x")), folder / "far/x");
+
+  auto parent = [](const char* path) {
+    return textOf(PathName(BXFileSysAcquireParent(nullptr, named(path).Get()), nullptr, false, true));
+  };
+  EXPECT_EQ(parent("/a/b.pdf"), "/a");
+  EXPECT_EQ(parent("/a"), "/");
+  EXPECT_EQ(parent("/"), "(null)");
+  auto joined = [](const char* folder, const char* name) {
+    return textOf(PathName(BXFileSysCreatePathName(nullptr, atoms::FolderPathName, folder, name), nullptr,
+                           false, true));
+  };
+  EXPECT_EQ(joined("/a/", "b"), "/a/b");
+  EXPECT_EQ(joined("/a", "/b"), "/a/b");
+  std::string deep = "/" + std::string(600, 'd') + "/" + std::string(600, 'e');
+  EXPECT_EQ(joined(deep.c_str(), "b"), deep + "/b") << "whole, however long";
+  EXPECT_RAISE(err::badParameter, BXFileSysCreatePathName(nullptr, atoms::Unix, "x", nullptr));
+  EXPECT_EQ(take(BXFileSysURLFromPath(nullptr, named("/My Files/a#1?%ä.pdf").Get())),
+            "file:///My%20Files/a%231%3F%25%C3%A4.pdf");
+}
+
+TEST_F(MachineFiles, DocumentsNameFilesBesideThem) {
+  struct Case {
+    const char *path, *document, *text;
+  };
+  for (const Case& c : {Case{"/a/b/x.pdf", "/a/c/y.pdf", "../b/x.pdf"},
+                        {"/a/b/x.pdf", "/a/b/z.pdf", "x.pdf"},
+                        {"/a/sub/x.pdf", "/a/y.pdf", "sub/x.pdf"},
+                        {"/a/x.pdf", "/a/x.pdf", "x.pdf"},
+                        {"/a/..x/b", "/a/c", "..x/b"},
+                        {"/a/b", nullptr, "/a/b"}}) {
+    PathName document = c.document ? named(c.document) : PathName();
+    EXPECT_EQ(take(BXFileSysDIPathFromPath(nullptr, named(c.path).Get(), document.Get())), c.text);
+    PathName back(BXFileSysCreatePathName(nullptr, atoms::DIPath, c.text, document.Get()), nullptr, false,
+                  true);
+    EXPECT_EQ(textOf(back), c.path);
+  }
+  PathName document = make("doc.pdf", ""), other = make("other.pdf", "");
+  auto find = [&](const char* text) {
+    return textOf(PathName(BXFileSysPathFromDIPath(nullptr, text, document.Get()), nullptr, false, true));
+  };
+  EXPECT_EQ(find("other.pdf"), textOf(other));
+  EXPECT_EQ(find("missing.pdf"), "(null)");
+  EXPECT_EQ(find("../../../../../../../.."), "/");
+  EXPECT_EQ(find(""), "(null)");
+}
+
+std::string utf8(const TextHolder& text) {
+  return take(static_cast<char*>(BXTextGetUnicodeCopy(text.get(), kBXTextUTF8)));
+}
+
+TEST_F(MachineFiles, NamesAreTextsWithoutLoss) {
+  PathName path = make("\u043F\u0443\u0442\u044C \u4E2D.pdf", "");
+  TextHolder text(BXTextNew());
+  EXPECT_EQ(BXFileSysGetNameFromPathAsBXText(nullptr, path.Get(), text.get()), 0u);
+  EXPECT_EQ(utf8(text), "\u043F\u0443\u0442\u044C \u4E2D.pdf");
+  EXPECT_EQ(BXFileSysDisplayBXTextFromPath(nullptr, path.Get(), text.get()), 0u);
+  EXPECT_EQ(utf8(text), textOf(path));
+  EXPECT_EQ(BXFileSysDIPathFromPathEx(nullptr, path.Get(), path.Get(), text.get()), 0u);
+  EXPECT_EQ(
+      textOf(PathName(BXFileSysPathFromDIPathEx(nullptr, text.get(), path.Get()), nullptr, false, true)),
+      textOf(path));
+  PathName byText(
+      BXFileSysCreatePathName(nullptr, atoms::FolderPathNameWithBXText, folder.c_str(), text.get()), nullptr,
+      false, true);
+  EXPECT_EQ(textOf(byText), textOf(path));
+
+  PathName latin = make("caf\xE9.pdf", ""); /* a name that is no UTF-8 */
+  EXPECT_EQ(BXFileSysDIPathFromPathEx(nullptr, latin.Get(), nullptr, text.get()), err::fileError);
+  EXPECT_EQ(take(BXFileSysDIPathFromPath(nullptr, latin.Get(), latin.Get())), "caf\xE9.pdf");
+  EXPECT_EQ(BXFileSysGetNameFromPathAsBXText(nullptr, path.Get(), nullptr), 3u);
+}
+
+/* ---- Sharing ---- */
+
+TEST_F(MachineFiles, ManyReadersOrOneWriter) {
+  PathName path = make("a", "text");
+  {
+    File reader = File::Open(path, kBXFileRead), second = File::Open(path, kBXFileRead);
+    EXPECT_EQ(openError(path, kBXFileWrite), err::fileInUse);
+    EXPECT_EQ(openError(path, kBXFileWrite | kBXFileCreate), err::fileInUse);
+    EXPECT_EQ(contents("a"), "text") << "not emptied before it was ours";
+  }
+  File writer = File::Open(path, kBXFileWrite);
+  EXPECT_EQ(openError(path, kBXFileRead), err::fileInUse);
+}
+
+TEST_F(MachineFiles, ReopenOnlyTheSameFile) {
+  PathName path = make("a", "text");
+  File file = File::Open(path, kBXFileRead);
+  EXPECT_EQ(BXFileReopen(file.Get(), kBXFileRead | kBXFileWrite), 0u);
+  BXFileSetPos(file.Get(), 4);
+  BXFileWrite(file.Get(), "!", 1);
+  EXPECT_EQ(BXFileReopen(file.Get(), kBXFileRead), 0u);
+
+  {
+    File other = File::Open(path, kBXFileRead);
+    EXPECT_EQ(BXFileReopen(file.Get(), kBXFileWrite), err::fileInUse);
+  }
+  fs::remove(folder / "a");
+  make("a", "of somebody else");
+  EXPECT_EQ(BXFileReopen(file.Get(), kBXFileWrite), err::fileNotFound);
+  char text[6] = "";
+  EXPECT_EQ(BXFileRead(file.Get(), text, 5), 5) << "still open as it was";
+  EXPECT_STREQ(text, "text!");
+}
+
+TEST_F(MachineFiles, OpenNothingThatCouldWait) {
+  ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
+  EXPECT_EQ(openError(named(folder / "pipe"), kBXFileRead), err::fileOpenFailed);
+  EXPECT_EQ(openError(named(folder), kBXFileRead), err::fileOpenFailed);
+  EXPECT_EQ(openError(named(folder / "x"), 0), err::badParameter);
+}
+
+TEST_F(MachineFiles, TemporaryFilesArePrivate) {
+  PathName target = make("target", "");
+  TempPathName beside(nullptr, target), anywhere(nullptr);
+  EXPECT_EQ(fs::path(textOf(beside)).parent_path(), folder);
+  for (const PathName& path : {PathName(beside), PathName(anywhere)}) {
+    struct stat facts;
+    ASSERT_EQ(stat(textOf(path).c_str(), &facts), 0);
+    EXPECT_EQ(facts.st_mode & 0777, 0600u);
+  }
+  EXPECT_EQ(fs::status(fs::path(textOf(anywhere)).parent_path()).permissions(), fs::perms::owner_all);
+
+  EXPECT_FALSE(BXFileSysSetDefaultTempPath(nullptr, named(folder / "no/such/folder").Get()));
+  EXPECT_TRUE(BXFileSysSetDefaultTempPath(nullptr, named(folder).Get()));
+  EXPECT_EQ(fs::path(textOf(TempPathName(nullptr))).parent_path(), folder);
+  EXPECT_TRUE(BXFileSysSetDefaultTempPath(nullptr, nullptr));
+}
+
+/* ---- Saving ---- */
+
+TEST_F(MachineFiles, ANewFileTakesOverRightsAndLinks) {
+  PathName target = make("target", "old");
+  chmod((folder / "target").c_str(), 0640);
+  fs::create_symlink("target", folder / "link");
+  EXPECT_EQ(save(nullptr, named(folder / "link"), "new"), 0u);
+  EXPECT_EQ(contents("target"), "new");
+  EXPECT_EQ(rights("target"), 0640u);
+  EXPECT_TRUE(fs::is_symlink(folder / "link"));
+
+  mode_t mask = umask(027);
+  EXPECT_EQ(save(nullptr, named(folder / "fresh"), "new"), 0u);
+  umask(mask);
+  EXPECT_EQ(contents("fresh"), "new");
+  EXPECT_EQ(rights("fresh"), 0640u);
+  EXPECT_EQ(names(), (std::set<std::string>{"target", "link", "fresh"}));
+}
+
+TEST_F(MachineFiles, AFileThatIsNotOursStaysAsItIs) {
+  PathName target = make("target", "old");
+  {
+    File writer = File::Open(target, kBXFileWrite);
+    EXPECT_EQ(save(nullptr, target, "new"), err::fileInUse);
+  }
+  chmod((folder / "target").c_str(), 0444);
+  EXPECT_EQ(save(nullptr, target, "new"), err::fileReadOnly);
+  EXPECT_EQ(openError(target, kBXFileWrite), err::fileReadOnly);
+  fs::create_directory(folder / "inner");
+  EXPECT_EQ(save(nullptr, named(folder / "inner"), "new"), err::fileOpenFailed);
+  EXPECT_EQ(contents("target"), "old");
+  EXPECT_EQ(names(), (std::set<std::string>{"target", "inner"}));
+}
+
+/* A client's file system: the machine's, but one of its procedures fails. */
+BXErrorCode fail(BXMDFile) { return err::diskFull; }
+
+TEST_F(MachineFiles, AFailedSaveLeavesTheOldFile) {
+  struct Fault {
+    const char* what;
+    void (*put)(BXFileSysRec& record);
+    BXErrorCode code;
+  };
+  const Fault faults[] = {
+      {"a write fails",
+       [](BXFileSysRec& r) {
+         r.write = [](const void*, int32_t, int32_t, BXMDFile, BXErrorCode* error) {
+           *error = err::diskFull;
+           return 0;
+         };
+       },
+       err::diskFull},
+      {"a write comes short",
+       [](BXFileSysRec& r) {
+         r.write = [](const void* data, int32_t, int32_t count, BXMDFile handle, BXErrorCode* error) {
+           return BXGetDefaultFileSys()->write(data, 1, count - 1, handle, error);
+         };
+       },
+       err::fileWrite},
+      {"the disk fails", [](BXFileSysRec& r) { r.hardFlush = fail; }, err::diskFull},
+      {"replacing fails",
+       [](BXFileSysRec& r) {
+         r.replace = [](BXMDFile, BXPathName, BXPathName) -> BXErrorCode { return err::fileBusy; };
+       },
+       err::fileBusy},
+      {"the new file cannot be renamed",
+       [](BXFileSysRec& r) {
+         r.replace = nullptr;
+         r.rename = [](BXMDFile* handle, BXPathName from, BXPathName to) -> BXErrorCode {
+           static int calls;
+           return ++calls == 2 ? err::fileBusy : BXGetDefaultFileSys()->rename(handle, from, to);
+         };
+       },
+       err::fileBusy},
+  };
+  PathName target = make("target", "old");
+  for (const Fault& fault : faults) {
+    static BXFileSysRec record;
+    record = *BXGetDefaultFileSys();
+    fault.put(record);
+    EXPECT_EQ(save(&record, target, "new"), fault.code) << fault.what;
+    EXPECT_EQ(contents("target"), "old") << fault.what;
+    EXPECT_EQ(names(), std::set<std::string>{"target"}) << fault.what;
+  }
+
+  static BXFileSysRec plain;
+  plain = *BXGetDefaultFileSys();
+  plain.replace = nullptr;
+  EXPECT_EQ(save(&plain, target, "new"), 0u);
+  EXPECT_EQ(contents("target"), "new");
+  EXPECT_EQ(names(), std::set<std::string>{"target"});
+}
+
+TEST_F(MachineFiles, AFailedCloseIsReportedOnce) {
+  static BXFileSysRec record;
+  record = *BXGetDefaultFileSys();
+  record.close = [](BXMDFile handle) {
+    BXGetDefaultFileSys()->close(handle);
+    return err::diskFull;
+  };
+  File file = File::Open(PathName(make("a", "").Get(), &record), kBXFileWrite);
+  EXPECT_EQ(file->Close(), err::diskFull);
+  EXPECT_EQ(file->Close(), 0u);
+}
+
+/* ---- Folders ---- */
+
+TEST_F(MachineFiles, FoldersListTheirItems) {
+  PathName here = named(folder);
+  EXPECT_EQ(BXFileSysFirstFolderItem(nullptr, here.Get(), nullptr, nullptr), nullptr);
+  make("a", "12345");
+  make(".b", "");
+  fs::create_directory(folder / "c");
+
+  std::map<std::string, std::tuple<int, int, uint32_t>> items;
+  BXFileSysItemPropsRec properties = {.size = sizeof properties};
+  BXPathName item;
+  BXFolderIterator iterator = BXFileSysFirstFolderItem(nullptr, here.Get(), &properties, &item);
+  ASSERT_TRUE(iterator);
+  do {
+    PathName path(item, nullptr, false, true);
+    items[textOf(path).substr(folder.native().size())] = {properties.type, properties.isHidden,
+                                                          properties.fileSize};
+    EXPECT_TRUE(properties.modDateKnown);
+  } while (BXFileSysNextFolderItem(nullptr, iterator, &properties, &item));
+  BXFileSysDestroyFolderIterator(nullptr, iterator);
+  EXPECT_EQ(items, (decltype(items){{"/a", {0, 0, 5}}, {"/.b", {0, 1, 0}}, {"/c", {1, 0, 0}}}));
+
+  EXPECT_RAISE(err::notAFolder,
+               BXFileSysFirstFolderItem(nullptr, named(folder / "a").Get(), nullptr, nullptr));
+  EXPECT_RAISE(err::fileNotFound,
+               BXFileSysFirstFolderItem(nullptr, named(folder / "x").Get(), nullptr, nullptr));
+}
+
+TEST_F(MachineFiles, PropertiesFillOnlyTheirRecord) {
+  PathName path = make("a", "12345");
+  BXFileSysItemPropsRec properties;
+  memset(&properties, 0x55, sizeof properties);
+  properties.size = offsetof(BXFileSysItemPropsRec, isHidden) + 1; /* half a field is none */
+  EXPECT_EQ(BXFileSysGetItemProps(nullptr, path.Get(), &properties), 0u);
+  EXPECT_EQ(properties.isThere, 1);
+  EXPECT_EQ(properties.type, 0);
+  EXPECT_EQ(properties.isReadOnly, 0x5555);
+
+  properties.size = sizeof properties;
+  EXPECT_EQ(BXFileSysGetItemProps(nullptr, named(folder / "x").Get(), &properties), 0u);
+  EXPECT_EQ(properties.isThere, 0);
+  EXPECT_EQ(properties.type, -1);
+  properties.size = sizeof properties + 1;
+  EXPECT_EQ(BXFileSysGetItemProps(nullptr, path.Get(), &properties), err::badParameter);
+}
+
+TEST_F(MachineFiles, FoldersAreMadeWithTheirParents) {
+  PathName inner = named(folder / "a/b/c");
+  EXPECT_EQ(BXFileSysCreateFolder(nullptr, inner.Get(), false), err::fileNotFound);
+  EXPECT_EQ(BXFileSysCreateFolder(nullptr, inner.Get(), true), 0u);
+  EXPECT_EQ(BXFileSysCreateFolder(nullptr, inner.Get(), false), 0u) << "it is there";
+  EXPECT_EQ(BXFileSysRemoveFolder(nullptr, named(folder / "a").Get()), err::fileBusy);
+  EXPECT_EQ(BXFileSysRemoveFolder(nullptr, inner.Get()), 0u);
+  make("file", "");
+  EXPECT_EQ(BXFileSysCreateFolder(nullptr, named(folder / "file/x").Get(), true), err::fileNotFound);
+}
+
+}  // namespace
