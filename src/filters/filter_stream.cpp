@@ -3,7 +3,7 @@
 namespace tovk {
 
 size_t DecodeFilter::Pull(uint8_t* data, size_t room) {
-  require(!interrupted_, err::streamError);
+  require(!interrupted_, err::fileIO);
   interrupted_ = true;
   size_t count = Decode(data, room);
   interrupted_ = false;

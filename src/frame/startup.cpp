@@ -22,6 +22,7 @@
 #include "platform/tav/interfaces.h"
 #include "support/atoms.h"
 #include "support/error_texts.h"
+#include "support/cabinets/cabinet.h"
 #include "support/errors.h"
 #include "support/extension_unload.h"
 #include "support/files/file_system.h"
@@ -75,6 +76,7 @@ constexpr Step steps[] = {
     {"error texts", errorTextsInit, errorTextsTerm},
     {"atoms", BXAtomTableInit, BXAtomTableTerm},
     {"text", textStart, textStop},
+    {"cabinets", cabinetsStart, cabinetsStop},
     {"configuration", configurationInit, configurationTerm},
     {"extensions", BXExtensionMgrInit, BXExtensionMgrTerm},
     {"extension unloading", extensionUnloadInit, extensionUnloadTerm},

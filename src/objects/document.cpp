@@ -183,8 +183,9 @@ void KelDocSetIDFromObj(KelDoc doc, KelObj id) {
 
 bool KelDocDataIsPlain(KelDoc doc, bool plain, uint32_t idWord, BXStmRec& stream) {
   if (plain || KelObjIsNullValue(doc->encrypt) || idWord == doc->encrypt.value) return true;
-  bool ownFile = doc->file && stream.GetFile() == doc->file;
-  return &stream != doc->output.get() && !ownFile;
+  if (&stream == doc->output.get()) return false;
+  BXFile file = stream.GetFile(), output = doc->output ? doc->output->GetFile() : nullptr;
+  return !file || (file != doc->file && file != output);
 }
 
 KelCryptScope::KelCryptScope(KelDoc doc, KelIndirectEntry* entry, bool plain)

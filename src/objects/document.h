@@ -70,6 +70,8 @@ struct KelDocument {
   bool repaired = false;
   bool fullCompression = false;    /* the newest section is a stream */
   bool partialCompression = false; /* a table names a stream beside it */
+  uint64_t noEndstreamFrom = UINT64_MAX; /* no stream that begins from here on has an end */
+  uint64_t readInVain = 0;               /* bytes: see KelReadScope */
 
   /* The section whose records are read one by one, and the part of it that is in memory. */
   struct Lazy {
@@ -137,6 +139,7 @@ struct KelState : BXAlloc {
   KelFileSpecProc fileSpec = nullptr;
   std::array<uint32_t, 16> recentStrings = {}; /* the id words of those whose bytes were handed out last */
   uint32_t recentString = 0;
+  std::unique_ptr<ObjTree> spareTree; /* of the object parsed last, used again for the next */
 };
 
 inline KelState& kelState() { return *block().kel; }
@@ -220,6 +223,21 @@ class KelCryptSuspendGuard {
  private:
   KelDoc doc_;
   KelCryptSet before_;
+};
+
+/* Around the reading of an object at a place of the input. Damaged ones may be read to the end of the file before
+ * they raise; a file that makes too much of that is given up. */
+class KelReadScope {
+ public:
+  KelReadScope(KelDoc doc, uint64_t place);
+  ~KelReadScope();
+  KelReadScope(const KelReadScope&) = delete;
+  KelReadScope& operator=(const KelReadScope&) = delete;
+
+ private:
+  KelDoc doc_;
+  uint64_t place_;
+  int exceptions_;
 };
 
 /* ---- Temporary storage: a file without a name, made when it is first needed ---- */

@@ -16,11 +16,14 @@ void KelDocOpen(KelDoc doc, const char* header, bool repair, uint64_t xrefOffset
 KelXRefSection* KelDocGetXrefSection(KelDoc doc, uint64_t offset);
 
 /* The group "startxref 123 %%EOF" where the stream stands, or null. */
-KelEOFRecord* KelDocReadEOFRecord(KelDoc doc, IOStm stream);
+KelEOFRecord* KelDocReadEOFRecord(KelDoc doc, BXStmRec& stream);
 
 /* Binds the document to the file that a save has written, whose newest section is at `offset`. */
 void KelDocLoadXrefSectionAt(KelDoc doc, uint64_t offset);
 void KelDocLoadXrefAtStoredPos(KelDoc doc);
+
+/* Makes the object table read the section's records when they are needed. */
+void KelDocInstallLazyXref(KelXRefSection& section);
 
 /* ---- The two kinds of section ---- */
 
@@ -32,10 +35,18 @@ std::unique_ptr<KelXRefSection> KelXRefStreamSectionNew(KelDoc doc, uint64_t off
 std::unique_ptr<KelXRefSection> KelXRefTableSectionAt(KelDoc doc, uint64_t entries, uint64_t offset);
 std::unique_ptr<KelXRefSection> KelXRefStreamSectionAt(KelDoc doc, uint64_t offset);
 
+/* The data of a stream that was parsed and belongs to no object: plain, or compressed with Flate. */
+IOStm KelOpenParsedStream(KelDoc doc, const ObjTree& stream);
+
 /* Writes a table of objects, both lists in the order of the numbers they are saved under. The hidden ones lie
  * in object streams: old readers take them for free. */
 void KelWriteXrefTable(BXStmRec& output, const Vector<KelIndirectEntry*>& entries,
                        const Vector<KelIndirectEntry*>& hidden);
+
+/* ---- What a trailer says ---- */
+
+/* False unless it is an array of two strings. */
+bool KelDocSetIDFromParsed(KelDoc doc, ObjValue id);
 
 /* ---- Repair ---- */
 

@@ -29,15 +29,21 @@ class ObjParser {
 
   BXStmRec& stream() const { return *stream_; }
 
+  /* Where a search for the end of a stream was in vain, so that no other begins behind it. */
+  uint64_t* noEndstreamFrom = nullptr;
+
  private:
+  void addLength(ObjTree& tree);
+
   IOStm stream_;
   Vector<ObjParserToken> returned_;
+  ObjParserToken token_;
   Vector<ObjNode> open_; /* what was read of the containers that are not closed yet */
 };
 
 /* ---- Lines, for what stands between tokens ---- */
 
-/* Whether the line begins with the keyword and has nothing but blanks behind it. Takes what it compares. */
+/* Whether the keyword stands here. Takes what is equal. */
 bool KelMatchKeywordLine(std::string_view keyword, BXStmRec& stream);
 /* To the first byte of the next line that is not empty; false at the end of the data. */
 bool KelSkipToNextLine(BXStmRec& stream);

@@ -34,9 +34,8 @@ PENDING IOStm KelFileRangeStmNew(BXFile, size_t, uint64_t, uint64_t) { BXRaise(e
 PENDING IOStm BXFileWriteStmNew(BXFile, size_t, bool) { BXRaise(err::notImplemented); }
 PENDING IOStm BXFileReadStmNew(BXFile, size_t, bool) { BXRaise(err::notImplemented); }
 
-PENDING KelObj MakeKelObj(KelDoc, ObjValue, BXStmRec&, KelObjEntry*) { BXRaise(err::notImplemented); }
+PENDING KelObj KelStreamFromParsed(KelDoc, ObjValue, BXStmRec&, KelObjEntry*) { BXRaise(err::notImplemented); }
 PENDING void KelObjStmLoadAll(KelObj) { BXRaise(err::notImplemented); }
-PENDING void KelObjEntryLoadFromFile(KelIndirectEntry*) { BXRaise(err::notImplemented); }
 
 }  // namespace tovk
 

@@ -13,6 +13,7 @@ inline constexpr int filterChain = 32; /* filters of one stream */
 inline constexpr int64_t sampleRowBytes = 1 << 26; /* one row of an image, before it is predicted */
 inline constexpr int progressiveScans = 1000;
 inline constexpr int64_t bitmapBytes = 0x7FFFFFFD; /* one decoded bitmap */
+inline constexpr uint64_t readInVain = 1 << 30;     /* bytes read for damaged objects */
 inline constexpr int purgeRounds = 1000;            /* how often caches are asked for one request */
 inline constexpr uint32_t objectNumber = 0x7FFFFF; /* the highest object number */
 

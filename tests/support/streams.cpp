@@ -5,6 +5,7 @@
 #include <string>
 
 #include "raises.h"
+#include "support/files/file_classes.h"
 #include "support/streams/kinds.h"
 #include "support/streams/unit_reader.h"
 
@@ -99,7 +100,7 @@ TEST(Streams, AClientsRecordIsReadAsFarAsItsSizeReaches) {
     EXPECT_EQ(BXStmRead(all.data(), 1000, 300, stream), 300);
     EXPECT_EQ(all, source.data);
     EXPECT_EQ(source.largestBuffer, c.buffer);
-    EXPECT_EQ(attempt([&] { stream->Seek(-5, SeekFrom::end); }), c.seeks ? 0 : err::streamError);
+    EXPECT_EQ(attempt([&] { stream->Seek(-5, SeekFrom::end); }), c.seeks ? 0 : err::fileIO);
     if (c.seeks) {
       EXPECT_EQ(stream->GetByte(), static_cast<uint8_t>(source.data[299995]));
     }
@@ -121,7 +122,7 @@ TEST(Streams, AFailingSourceIsAnErrorAndNoEnd) {
   char buffer[400];
   EXPECT_EQ(BXStmRead(buffer, 30, 10, stream), 3);
   EXPECT_TRUE(stream->broken);
-  EXPECT_RAISE(err::streamError, stream->GetByte());
+  EXPECT_RAISE(err::fileIO, stream->GetByte());
   EXPECT_EQ(BXStmFlush(stream), -1);
   EXPECT_EQ(BXStmClose(stream), 0);
 }
@@ -190,11 +191,11 @@ TEST(Streams, MemoryIsReadAndFilledInPlace) {
   EXPECT_EQ(stream->GetByte(), -1);
   stream->Unget();
   EXPECT_EQ(stream->GetByte(), static_cast<uint8_t>(data[37]));
-  EXPECT_RAISE(err::streamError, stream->SeekTo(39));
-  EXPECT_RAISE(err::streamError, stream->Seek(-39, SeekFrom::end));
+  EXPECT_RAISE(err::fileIO, stream->SeekTo(39));
+  EXPECT_RAISE(err::fileIO, stream->Seek(-39, SeekFrom::end));
   stream->Seek(-38, SeekFrom::current);
   EXPECT_EQ(stream->GetByte(), static_cast<uint8_t>(data[0]));
-  EXPECT_RAISE(err::streamError, stream->PutByte(1));
+  EXPECT_RAISE(err::fileIO, stream->PutByte(1));
   EXPECT_EQ(BXMemReadStmNew(nullptr, 0)->GetByte(), -1);
   EXPECT_RAISE(err::badParameter, BXMemReadStmNew(nullptr, 1));
 
@@ -202,7 +203,45 @@ TEST(Streams, MemoryIsReadAndFilledInPlace) {
   stream = BXMemWriteStmNew(block, 4);
   EXPECT_EQ(BXStmWrite("12345", 1, 5, stream.get()), 4);
   EXPECT_EQ(std::string(block, 4), "1234");
-  EXPECT_RAISE(err::streamError, stream->GetByte());
+  EXPECT_RAISE(err::fileIO, stream->GetByte());
+}
+
+TEST(Streams, FilesAreWrittenAtTheirEndAndReadFromAnywhere) {
+  std::string data = pattern(100000);
+  File file = File::Open(TempPathName(BXGetRamFileSys()), kBXFileRead | kBXFileWrite | kBXFileCreate);
+  BXStm out = BXFileStmWrOpen(file.Get(), 0);
+  EXPECT_EQ(BXStmWrite(data.data(), 1, 50000, out), 50000);
+  EXPECT_EQ(BXStmClose(out), 0);
+
+  IOStm writer = BXFileWriteStmNew(file.Get());
+  EXPECT_EQ(writer->Tell(), 50000u);
+  writer->Write(data.data() + 50000, 50000);
+  writer->SeekTo(7);
+  writer->PutByte('!');
+  writer->Flush();
+  EXPECT_EQ(writer->Tell(), 8u);
+  EXPECT_EQ(writer->Length(), 100000u);
+  data[7] = '!';
+
+  IOStm reader = BXFileReadStmNew(file.Get());
+  IOStm other = BXFileReadStmNew(file.Get()); /* each has its own place */
+  for (uint64_t at : {uint64_t{99999}, uint64_t{5}, uint64_t{8}, uint64_t{60000}}) {
+    reader->SeekTo(at);
+    other->Skip(1000);
+    EXPECT_EQ(reader->GetByte(), static_cast<uint8_t>(data[at]));
+    EXPECT_EQ(reader->Tell(), at + 1);
+  }
+  EXPECT_EQ(other->Tell(), 4000u);
+  EXPECT_EQ(other->GetByte(), static_cast<uint8_t>(data[4000]));
+  {
+    IOStmPositionSaver saver(reader, 0);
+    std::string all(data.size() + 1, 0);
+    EXPECT_EQ(reader->Read(all.data(), all.size()), data.size());
+    EXPECT_EQ(all.substr(0, data.size()), data);
+  }
+  EXPECT_EQ(reader->Tell(), 60001u);
+  reader->SeekTo(200000); /* behind the end there is nothing */
+  EXPECT_EQ(reader->GetByte(), -1);
 }
 
 TEST(Streams, CopyingStopsAtTheEndAndSkipsWithoutATarget) {

@@ -175,3 +175,30 @@ TEST(Text, SharesUntilItIsChanged) {
   EXPECT_EQ(units(first.GetText()), u"one");
   EXPECT_EQ(units(second.GetText()), u"two");
 }
+
+TEST(Text, IsFiltered) {
+  struct {
+    int16_t filter;
+    std::u16string text, expected;
+  } cases[] = {
+      {0, u"a\n", u"a\n"},
+      {1, u"a\r\nb\nc\rd", u"a\r\nb\r\nc\r\nd"},
+      {2, u"done: é %d", u"DONE: É %D"},
+      {3, u"Hello %s", u"Xxxxx %s"},
+      {3, u"100%%done %NAME% %-5.2lf %z", u"100%%xxxx %NAME% %-5.2lf %x"},
+      {4, u"done: %5.2f", u"DONE: %5.2f"},
+      {5, u"Save (&S)", u"Save "},
+      {5, u"&File && Edit & so on", u"File & Edit & so on"},
+      {6, u"\uFF21\uFF42", u"Ab"},
+      {7, u"a\r\nb\nc\rd", u"a b c d"},
+      {1000, u"the cat", u"zee cet"},
+      {1000, u"Hello %s", u"Hellu %s"},
+      {1000, u"A nation's division \U0001F600 $one$ one", u"A neshun's deefisiun \U0001F600 $one$ oone"},
+  };
+  for (const auto& [filter, original, expected] : cases) {
+    TextHolder changed = text(original);
+    BXTextFilter(changed.get(), filter);
+    EXPECT_EQ(units(changed.get()), expected);
+  }
+  EXPECT_RAISE(0x40000003, BXTextFilter(text(u"a").get(), 8));
+}

@@ -14,7 +14,7 @@ class MemReadIOStm : public BXStmRec {
   }
   bool CanSeek() const override { return true; }
   uint64_t Length() override { return offset; }
-  void SeekTo(uint64_t target) override { require(SeekInBuffer(target), err::streamError); }
+  void SeekTo(uint64_t target) override { require(SeekInBuffer(target), err::fileIO); }
 };
 
 struct OwnedBytes {
@@ -37,7 +37,7 @@ class MemWriteStm final : public BXStmRec {
   bool CanSeek() const override { return true; }
   uint64_t Length() override { return static_cast<uint64_t>(writeLimit - base); }
   void SeekTo(uint64_t target) override {
-    require(target <= Length(), err::streamError);
+    require(target <= Length(), err::fileIO);
     position = base + target;
   }
 

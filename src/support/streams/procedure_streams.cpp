@@ -20,14 +20,14 @@ class ProcReadIOStm final : public BufferIOStm {
   }
   bool CanSeek() const override { return procedures_.seek != nullptr; }
   uint64_t Length() override {
-    require(procedures_.length != nullptr, err::streamError);
+    require(procedures_.length != nullptr, err::fileIO);
     if (length_ < 0) length_ = procedures_.length(clientData_);
-    require(length_ >= 0, err::streamError);
+    require(length_ >= 0, err::fileIO);
     return static_cast<uint64_t>(length_);
   }
   void SeekTo(uint64_t target) override {
-    require(CanSeek(), err::streamError);
-    procedures_.seek(checkedCast<int64_t>(target, err::streamError), clientData_);
+    require(CanSeek(), err::fileIO);
+    procedures_.seek(checkedCast<int64_t>(target, err::fileIO), clientData_);
     Restart(target);
   }
 
@@ -35,7 +35,7 @@ class ProcReadIOStm final : public BufferIOStm {
   size_t Pull(uint8_t* data, size_t room) override {
     int32_t size = static_cast<int32_t>(std::min(room, piece_));
     int32_t got = procedures_.read(data, size, clientData_);
-    require(got <= size, err::streamError);
+    require(got <= size, err::fileIO);
     return static_cast<size_t>(std::max(got, 0));
   }
 
@@ -79,7 +79,7 @@ class LentReadStm final : public BufferIOStm {
       held_ = procedure_(&buffer_, used_, 0, clientData_);
       used_ = 0;
       over_ = held_ <= 0;
-      require(held_ >= 0, err::streamError);
+      require(held_ >= 0, err::fileIO);
     }
     if (over_) return 0;
     size_t count = std::min(room, static_cast<size_t>(held_ - used_));

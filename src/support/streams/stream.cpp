@@ -8,7 +8,7 @@
 using namespace tovk;
 
 bool BXStmRec::Refill() {
-  require(!writes, err::streamError);
+  require(!writes, err::fileIO);
   if (ended) return false;
   if (!Fill()) {
     ended = true;
@@ -52,14 +52,14 @@ uint64_t BXStmRec::Skip(uint64_t count) {
 }
 
 void BXStmRec::Unget() {
-  require(!writes && position > base, err::streamError);
+  require(!writes && position > base, err::fileIO);
   --position;
 }
 
-void BXStmRec::Overflow() { BXRaise(err::streamError); }
+void BXStmRec::Overflow() { BXRaise(err::fileIO); }
 
 void BXStmRec::Spill() {
-  require(writes && !ended && !broken, err::streamError);
+  require(writes && !ended && !broken, err::fileIO);
   broken = true; /* until the step has come to its end: what an error interrupts cannot go on */
   auto pending = position - base;
   Overflow();
@@ -91,8 +91,8 @@ void BXStmRec::Flush() {
 void BXStmRec::Seek(int64_t distance, SeekFrom origin) {
   uint64_t from = origin == SeekFrom::start ? 0 : origin == SeekFrom::current ? Tell() : Length();
   int64_t target;
-  require(!__builtin_add_overflow(checkedCast<int64_t>(from, err::streamError), distance, &target) && target >= 0,
-          err::streamError);
+  require(!__builtin_add_overflow(checkedCast<int64_t>(from, err::fileIO), distance, &target) && target >= 0,
+          err::fileIO);
   SeekTo(static_cast<uint64_t>(target));
 }
 
@@ -103,9 +103,9 @@ bool BXStmRec::SeekInBuffer(uint64_t target) {
   return true;
 }
 
-void BXStmRec::SeekTo(uint64_t) { BXRaise(err::streamError); }
+void BXStmRec::SeekTo(uint64_t) { BXRaise(err::fileIO); }
 
-uint64_t BXStmRec::Length() { BXRaise(err::streamError); }
+uint64_t BXStmRec::Length() { BXRaise(err::fileIO); }
 
 void BXStmRec::DropReference() noexcept {
   if (references == 1 && writes && !ended && !broken) attempt([&] { Finish(); });

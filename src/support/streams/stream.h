@@ -15,6 +15,7 @@
 
 #include "support/counted_pointer.h"
 #include "support/errors.h"
+#include "support/files/error_codes.h"
 #include "support/memory.h"
 #include "tovk/bx.h"
 

@@ -1,0 +1,111 @@
+/* Parsed values become objects of a document. */
+#include <exception>
+
+#include "objects/document.h"
+#include "objects/names.h"
+#include "objects/parser.h"
+#include "support/limits.h"
+
+namespace tovk {
+namespace {
+
+/* "5 0 R". What it refers to is not looked at before somebody asks. */
+KelObj referenceFromParsed(KelDoc doc, ObjValue value) {
+  uint32_t number = value.ObjectNumber();
+  if (number == 0 || number >= doc->indirect.size) return kelNullObj;
+  if (!doc->fromFileNumber.empty()) {
+    KelIndirectEntry* entry = KelDocGetLoadedEntry(doc, KelDocTranslateObjNum(doc, number));
+    return entry->saveGeneration == value.Generation() ? KelObjFromEntry(entry) : kelNullObj;
+  }
+  return {kelAny, true, value.Generation(), KelMakeIDWord(doc->slot, number, true)};
+}
+
+/* What fits into a value without an entry of its own. */
+KelObj scalarFromParsed(KelDoc doc, ObjValue value) {
+  const ObjNode& node = value.node();
+  switch (value.Type()) {
+    case kelInteger:
+    case kelBoolean:
+      return {value.Type(), 0, 0, static_cast<uint32_t>(node.integer)};
+    case kelReal:
+      return {kelReal, 0, 0, std::bit_cast<uint32_t>(node.real)};
+    case kelName:
+      return KelNameFromKey(doc, doc->names.add(value.text()));
+    default:
+      return kelNullObj;
+  }
+}
+
+/* Gives the entry of an indirect object a value that needs no record. */
+KelObj setScalar(KelObjEntry* entry, KelDoc doc, ObjValue value) {
+  KelObj scalar = scalarFromParsed(doc, value);
+  entry->integer64 = 0;
+  entry->type = static_cast<KelInternalType>(scalar.type);
+  if (value.Type() == kelInteger64) {
+    entry->type = kelInteger64;
+    entry->integer64 = value.node().integer;
+  } else if (value.Type() == kelName) {
+    entry->name = doc->names.add(value.text());
+  } else {
+    entry->integer = static_cast<int32_t>(scalar.value);
+  }
+  return KelObjFromEntry(entry);
+}
+
+}  // namespace
+
+KelObj MakeKelObj(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEntry* target) {
+  switch (value.Type()) {
+    case kelString:
+      return KelStringFromParsed(doc, value, target);
+    case kelDict:
+      return KelDictFromParsed(doc, value, source, target);
+    case kelArray:
+      return KelArrayFromParsed(doc, value, source, target);
+    case kelStream:
+      return KelStreamFromParsed(doc, value, source, target);
+    case kelReference:
+      require(!target, err::illegalReference);
+      return referenceFromParsed(doc, value);
+    case kelInteger64:
+      if (!target) return KelNewInteger64(doc, false, value.node().integer);
+      return setScalar(target, doc, value);
+    default:
+      return target ? setScalar(target, doc, value) : scalarFromParsed(doc, value);
+  }
+}
+
+void KelObjEntryLoadFromParser(KelIndirectEntry* entry, ObjParser& parser, bool bare) {
+  KelDoc doc = entry->doc();
+  std::unique_ptr<ObjTree> tree = std::move(kelState().spareTree);
+  if (!tree) tree = std::make_unique<ObjTree>();
+  if (bare) {
+    parser.ReadObject(*tree);
+  } else {
+    parser.ReadIndirectObject(*tree);
+    require(tree->number == entry->saveNumber && tree->generation == entry->saveGeneration, err::badLabel);
+  }
+  KelCryptScope scope(doc, entry, KelDocDataIsPlain(doc, false, entry->id, parser.stream()));
+  MakeKelObj(doc, tree->value(), parser.stream(), entry);
+  kelState().spareTree = std::move(tree);
+}
+
+KelReadScope::KelReadScope(KelDoc doc, uint64_t place)
+    : doc_(doc), place_(place), exceptions_(std::uncaught_exceptions()) {
+  require(doc->readInVain <= limits::readInVain || doc->readInVain <= 4 * doc->input->Length(),
+          err::cannotRepair);
+}
+
+KelReadScope::~KelReadScope() {
+  if (std::uncaught_exceptions() > exceptions_) doc_->readInVain += doc_->input->Tell() - place_;
+}
+
+void KelObjEntryLoadFromFile(KelIndirectEntry* entry) {
+  KelDoc doc = entry->doc();
+  KelReadScope scope(doc, entry->place);
+  ObjParser parser(doc->input, entry->place);
+  parser.noEndstreamFrom = &doc->noEndstreamFrom;
+  KelObjEntryLoadFromParser(entry, parser, false);
+}
+
+}  // namespace tovk

@@ -1,0 +1,496 @@
+/* The store: finding places by key paths, and the life of values.
+ *
+ * A put first finds its place, which may raise and leaves the value with the caller; from there on nothing
+ * fails. The old value goes last, when the cabinet is whole again, since a client's destroy procedure may
+ * look at it. An error of such a procedure is raised when all is done. */
+#include "support/cabinets/cabinet.h"
+
+#include <algorithm>
+#include <charconv>
+#include <utility>
+
+#include "support/cabinets/value.h"
+#include "support/checked.h"
+#include "support/errors.h"
+#include "support/limits.h"
+#include "support/strings.h"
+#include "support/thread_block.h"
+
+namespace tovk {
+
+struct CabinetState : BXAlloc {
+  HashMap<void*, std::weak_ptr<PointerRecord>> pointers;
+  BXErrorCode lateError = 0; /* of a client's destroy procedure */
+};
+
+void cabinetsStart() { block().cabinets = new CabinetState; }
+void cabinetsStop() {
+  delete block().cabinets;
+  block().cabinets = nullptr;
+}
+
+PointerRecord::PointerRecord(const char* typeName, void* pointer, BXCabPointerDestroyProc destroy)
+    : typeName(viewOf(typeName)), pointer(pointer), destroy(destroy) {}
+
+PointerRecord::~PointerRecord() {
+  CabinetState& state = *block().cabinets;
+  state.pointers.erase(pointer);
+  if (!destroy) return;
+  if (BXErrorCode error = attempt([&] { destroy(pointer); })) state.lateError = error;
+}
+
+/* Cabinets inside are taken out before their parent goes, so that deep ones need no deep stack. */
+void CabDestroyer::operator()(BXCab cabinet) const {
+  cabinet->parent = nullptr;
+  while (cabinet) {
+    BXCab next = cabinet->parent;
+    for (auto& [key, value] : cabinet->entries) {
+      CabHolder* holder = std::get_if<kBXCabCabinet>(&value);
+      if (!holder) continue;
+      (*holder)->parent = next;
+      next = holder->release();
+    }
+    delete cabinet;
+    cabinet = next;
+  }
+}
+
+namespace {
+
+/* Runs an exported function that may let go of values. */
+template <class Body>
+auto change(Body&& body) {
+  return edge([&] {
+    BXErrorCode& lateError = block().cabinets->lateError;
+    struct Outer {
+      BXErrorCode &place, saved;
+      ~Outer() { place = saved; }
+    } outer{lateError, std::exchange(lateError, 0)};
+    if constexpr (std::is_void_v<std::invoke_result_t<Body&>>) {
+      body();
+      if (lateError) BXRaise(lateError);
+    } else {
+      auto result = body();
+      if (lateError) BXRaise(lateError);
+      return result;
+    }
+  });
+}
+
+/* ---- Key paths ---- */
+
+std::string_view takeName(std::string_view& path) {
+  size_t colon = path.find(':');
+  std::string_view name = path.substr(0, colon);
+  path.remove_prefix(colon == path.npos ? path.size() : colon + 1);
+  return name;
+}
+
+bool isName(std::string_view name) {
+  bool characters =
+      std::all_of(name.begin(), name.end(), [](char c) { return isAlnum(c) || c == ' ' || c == '_'; });
+  return characters && !name.empty() && name.size() < 1024 && name.front() != ' ' && name.back() != ' ';
+}
+
+struct Place {
+  BXCab cabinet = nullptr; /* null: there is no such entry */
+  decltype(BXCabRec::entries)::iterator entry;
+};
+
+Place findPlace(BXCab cabinet, const char* key) {
+  if (!key) return {};
+  std::string_view path = key;
+  while (cabinet) {
+    auto entry = cabinet->entries.find(takeName(path));
+    if (entry == cabinet->entries.end()) return {};
+    if (path.empty()) return {cabinet, entry};
+    CabHolder* inner = std::get_if<kBXCabCabinet>(&entry->second);
+    cabinet = inner ? inner->get() : nullptr;
+  }
+  return {};
+}
+
+/* The first number from the count of entries on that is no key yet. */
+String freeName(const BXCabRec& cabinet) {
+  char digits[20];
+  for (size_t number = cabinet.entries.size();; ++number) {
+    std::string_view name(digits, std::to_chars(digits, std::end(digits), number).ptr - digits);
+    if (!cabinet.entries.count(name)) return String(name);
+  }
+}
+
+/* Refuses cabinets in cabinets that nest too deep, and one that would get into itself. */
+void checkNesting(BXCab cabinet, std::string_view path, BXCab inner) {
+  auto levels = std::count(path.begin(), path.end(), ':') + (inner ? inner->height : 0);
+  for (BXCab outer = cabinet; outer; outer = outer->parent, ++levels) require(outer != inner);
+  require(levels <= limits::nesting, err::tooComplex);
+}
+
+void adopt(BXCab parent, BXCab inner) {
+  inner->parent = parent;
+  for (int32_t height = inner->height + 1; parent; parent = parent->parent, ++height)
+    parent->height = std::max(parent->height, height);
+}
+
+/* The place for a put, made when it is missing. There is none when the path leads through another value than
+ * a cabinet. */
+Place makePlace(BXCab cabinet, const char* key) {
+  require(cabinet != nullptr);
+  BXCabValidateKey(key);
+  String appended = key ? String() : freeName(*cabinet);
+  std::string_view path = key ? std::string_view(key) : appended;
+  checkNesting(cabinet, path, nullptr);
+  while (true) {
+    auto [entry, fresh] = cabinet->entries.try_emplace(String(takeName(path)), makeValue<kBXCabNull>());
+    if (path.empty()) return {cabinet, entry};
+    if (fresh) {
+      entry->second = makeValue<kBXCabCabinet>(new BXCabRec);
+      adopt(cabinet, std::get<kBXCabCabinet>(entry->second).get());
+    }
+    CabHolder* inner = std::get_if<kBXCabCabinet>(&entry->second);
+    if (!inner) return {};
+    cabinet = inner->get();
+  }
+}
+
+/* ---- Values in and out ---- */
+
+/* Puts what `make` makes, which takes what it owns from the caller. Answers the value that gave way. */
+template <class Make>
+Value put(BXCab cabinet, const char* key, Make make) {
+  Place place = makePlace(cabinet, key);
+  Value value = make();
+  return place.cabinet ? std::exchange(place.entry->second, std::move(value)) : makeValue<kBXCabNull>();
+}
+
+template <int type, class... Scalar>
+void putScalar(BXCab cabinet, const char* key, Scalar... value) {
+  change([&] { put(cabinet, key, [&] { return makeValue<type>(value...); }); });
+}
+
+Value take(Place place) {
+  if (!place.cabinet) return makeValue<kBXCabNull>();
+  Value value = std::move(place.entry->second);
+  place.cabinet->entries.erase(place.entry);
+  return value;
+}
+
+/* What a put of a null value does. */
+void putNothing(BXCab cabinet, const char* key) {
+  require(cabinet && key);
+  BXCabValidateKey(key);
+  take(findPlace(cabinet, key));
+}
+
+Block* blockOf(Value& value) {
+  if (Block* string = std::get_if<kBXCabString>(&value)) return string;
+  return std::get_if<kBXCabBinary>(&value);
+}
+
+template <int type>
+void putBlock(BXCab cabinet, const char* key, void* data, int32_t length) {
+  require(length >= 0);
+  if (!data) return putNothing(cabinet, key);
+  Value old = put(cabinet, key, [&] { return makeValue<type>(data, length); });
+  Block* block = blockOf(old);
+  if (block && block->data.get() == data) block->data.release(); /* it is put where it stood */
+}
+
+void putCabinet(BXCab cabinet, const char* key, BXCab inner) {
+  if (!inner) return putNothing(cabinet, key);
+  CabHolder* there = findValueOf<kBXCabCabinet>(cabinet, key);
+  if (there && there->get() == inner) return;
+  require(!inner->parent);
+  checkNesting(cabinet, viewOf(key), inner);
+  Place place = makePlace(cabinet, key);
+  if (!place.cabinet) return;
+  Value old = std::exchange(place.entry->second, makeValue<kBXCabCabinet>(inner));
+  adopt(place.cabinet, inner);
+}
+
+/* The value under a key as a scalar of its own type, or the default. */
+template <int type, class Scalar>
+Scalar get(BXCab cabinet, const char* key, Scalar defaultValue) {
+  auto* value = findValueOf<type>(cabinet, key);
+  return value ? static_cast<Scalar>(*value) : defaultValue;
+}
+
+template <int type>
+auto* getObject(BXCab cabinet, const char* key) {
+  auto* value = findValueOf<type>(cabinet, key);
+  return value ? value->get() : nullptr;
+}
+
+template <int type>
+void* getBlock(BXCab cabinet, const char* key, int32_t* length) {
+  auto* block = findValueOf<type>(cabinet, key);
+  if (length) *length = block ? block->length : 0;
+  return block ? block->data.get() : nullptr;
+}
+
+/* Takes out the entry if its value has the type. */
+template <int type>
+Value detach(BXCab cabinet, const char* key) {
+  require(cabinet && key);
+  Place place = findPlace(cabinet, key);
+  return place.cabinet && typeOf(place.entry->second) == type ? take(place) : makeValue<kBXCabNull>();
+}
+
+/* The block of a value that goes to the caller; null when the value has another type. */
+template <int type>
+void* releaseBlock(Value value, int32_t* length) {
+  auto* block = std::get_if<type>(&value);
+  if (length) *length = block ? block->length : 0;
+  return block ? block->data.release() : nullptr;
+}
+
+Value copyOrNull(const Value* value) { return value ? copyValue(*value) : makeValue<kBXCabNull>(); }
+
+/* The record that all entries with this pointer share. */
+SharedPointer share(const char* typeName, void* pointer, BXCabPointerDestroyProc destroy) {
+  std::weak_ptr<PointerRecord>& known = block().cabinets->pointers[pointer];
+  SharedPointer shared = known.lock();
+  if (!shared)
+    known = shared = std::allocate_shared<PointerRecord>(Allocator<char>(), typeName, pointer, destroy);
+  return shared;
+}
+
+SharedPointer* findPointer(BXCab cabinet, const char* key, const char* typeName) {
+  SharedPointer* shared = findValueOf<kBXCabPointer>(cabinet, key);
+  return shared && (*shared)->typeName == viewOf(typeName) ? shared : nullptr;
+}
+
+}  // namespace
+
+void BXCabValidateKey(const char* key) {
+  if (!key) return;
+  std::string_view path = key;
+  require(path.empty() || path.back() != ':');
+  do require(isName(takeName(path)));
+  while (!path.empty());
+}
+
+Value* findValue(BXCab cabinet, const char* key) {
+  Place place = findPlace(cabinet, key);
+  return place.cabinet ? &place.entry->second : nullptr;
+}
+
+void putValue(BXCab cabinet, const char* key, Value value) {
+  change([&] {
+    CabHolder* inner = std::get_if<kBXCabCabinet>(&value);
+    if (!inner) return static_cast<void>(put(cabinet, key, [&] { return std::move(value); }));
+    putCabinet(cabinet, key, inner->get());
+    if ((*inner)->parent) inner->release();
+  });
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+/* ---- The cabinet itself ---- */
+
+BXCab BXCabNew() {
+  return edge([] { return new BXCabRec; });
+}
+
+void BXCabDestroy(BXCab cabinet) {
+  change([&] {
+    require(cabinet && !cabinet->parent);
+    CabDestroyer()(cabinet);
+  });
+}
+
+int32_t BXCabNumEntries(BXCab cabinet) {
+  return edge([&] {
+    require(cabinet != nullptr);
+    return static_cast<int32_t>(cabinet->entries.size());
+  });
+}
+
+BXBool BXCabKnown(BXCab cabinet, const char* key) { return BXCabGetType(cabinet, key) != kBXCabNone; }
+
+int16_t BXCabGetType(BXCab cabinet, const char* key) {
+  return edge([&] {
+    require(cabinet && key);
+    const Value* value = findValue(cabinet, key);
+    return value ? typeOf(*value) : int16_t{kBXCabNone};
+  });
+}
+
+void BXCabRemove(BXCab cabinet, const char* key) {
+  change([&] {
+    require(cabinet && key);
+    take(findPlace(cabinet, key));
+  });
+}
+
+void BXCabMakeEmpty(BXCab cabinet) {
+  change([&] {
+    require(cabinet != nullptr);
+    decltype(cabinet->entries) old;
+    old.swap(cabinet->entries);
+  });
+}
+
+void BXCabRename(BXCab cabinet, const char* oldName, const char* newName) {
+  change([&] {
+    require(cabinet && oldName && newName && isName(oldName) && isName(newName));
+    if (viewOf(oldName) == newName) return;
+    auto old = cabinet->entries.find(viewOf(oldName));
+    if (old == cabinet->entries.end()) return;
+    Place place = makePlace(cabinet, newName);
+    Value replaced = std::exchange(place.entry->second, std::move(old->second));
+    cabinet->entries.erase(old);
+  });
+}
+
+/* ---- Puts ---- */
+
+void BXCabPutBool(BXCab cabinet, const char* key, BXBool value) {
+  putScalar<kBXCabBool>(cabinet, key, value != 0);
+}
+void BXCabPutInt(BXCab cabinet, const char* key, int32_t value) { putScalar<kBXCabInt>(cabinet, key, value); }
+void BXCabPutUns(BXCab cabinet, const char* key, uint32_t value) {
+  putScalar<kBXCabUns>(cabinet, key, value);
+}
+void BXCabPutInt64(BXCab cabinet, const char* key, int64_t value) {
+  putScalar<kBXCabInt64>(cabinet, key, value);
+}
+void BXCabPutUns64(BXCab cabinet, const char* key, uint64_t value) {
+  putScalar<kBXCabUns64>(cabinet, key, value);
+}
+void BXCabPutAtom(BXCab cabinet, const char* key, BXAtom value) {
+  putScalar<kBXCabAtom>(cabinet, key, value);
+}
+void BXCabPutDouble(BXCab cabinet, const char* key, double value) {
+  putScalar<kBXCabDouble>(cabinet, key, value);
+}
+void BXCabPutNull(BXCab cabinet, const char* key) { putScalar<kBXCabNull>(cabinet, key); }
+
+void BXCabPutString(BXCab cabinet, const char* key, char* string) {
+  change([&] { putBlock<kBXCabString>(cabinet, key, string, checkedCast<int32_t>(BXstrlen(string))); });
+}
+
+void BXCabPutBinary(BXCab cabinet, const char* key, void* data, int32_t length) {
+  change([&] { putBlock<kBXCabBinary>(cabinet, key, data, length); });
+}
+
+void BXCabPutText(BXCab cabinet, const char* key, BXText text) {
+  change([&] {
+    if (!text) return putNothing(cabinet, key);
+    if (getObject<kBXCabText>(cabinet, key) == text) return;
+    put(cabinet, key, [&] { return makeValue<kBXCabText>(text); });
+  });
+}
+
+void BXCabPutCab(BXCab cabinet, const char* key, BXCab inner) {
+  change([&] { putCabinet(cabinet, key, inner); });
+}
+
+void BXCabPutPointerRaw(BXCab cabinet, const char* key, const char* typeName, void* pointer,
+                        BXCabPointerDestroyProc destroy) {
+  change([&] { put(cabinet, key, [&] { return Value(share(typeName, pointer, destroy)); }); });
+}
+
+/* ---- Gets ---- */
+
+BXBool BXCabGetBool(BXCab cabinet, const char* key, BXBool defaultValue) {
+  return get<kBXCabBool>(cabinet, key, defaultValue);
+}
+int32_t BXCabGetInt(BXCab cabinet, const char* key, int32_t defaultValue) {
+  return get<kBXCabInt>(cabinet, key, defaultValue);
+}
+uint32_t BXCabGetUns(BXCab cabinet, const char* key, uint32_t defaultValue) {
+  return get<kBXCabUns>(cabinet, key, defaultValue);
+}
+BXAtom BXCabGetAtom(BXCab cabinet, const char* key, BXAtom defaultValue) {
+  return get<kBXCabAtom>(cabinet, key, defaultValue);
+}
+
+/* Narrower numbers are read as wider ones. */
+int64_t BXCabGetInt64(BXCab cabinet, const char* key, int64_t defaultValue) {
+  return get<kBXCabInt64>(cabinet, key, get<kBXCabInt>(cabinet, key, defaultValue));
+}
+uint64_t BXCabGetUns64(BXCab cabinet, const char* key, uint64_t defaultValue) {
+  return get<kBXCabUns64>(cabinet, key, get<kBXCabUns>(cabinet, key, defaultValue));
+}
+double BXCabGetDouble(BXCab cabinet, const char* key, double defaultValue) {
+  double integer = get<kBXCabInt>(cabinet, key, get<kBXCabUns>(cabinet, key, defaultValue));
+  return get<kBXCabDouble>(cabinet, key, integer);
+}
+
+char* BXCabGetString(BXCab cabinet, const char* key) {
+  return static_cast<char*>(getBlock<kBXCabString>(cabinet, key, nullptr));
+}
+void* BXCabGetBinary(BXCab cabinet, const char* key, int32_t* length) {
+  return getBlock<kBXCabBinary>(cabinet, key, length);
+}
+BXText BXCabGetText(BXCab cabinet, const char* key) { return getObject<kBXCabText>(cabinet, key); }
+BXCab BXCabGetCab(BXCab cabinet, const char* key) { return getObject<kBXCabCabinet>(cabinet, key); }
+
+char* BXCabGetStringCopy(BXCab cabinet, const char* key) {
+  return edge([&] {
+    return static_cast<char*>(releaseBlock<kBXCabString>(copyOrNull(findValue(cabinet, key)), nullptr));
+  });
+}
+void* BXCabGetBinaryCopy(BXCab cabinet, const char* key, int32_t* length) {
+  return edge([&] { return releaseBlock<kBXCabBinary>(copyOrNull(findValue(cabinet, key)), length); });
+}
+
+void* BXCabGetPointerRaw(BXCab cabinet, const char* key, const char* typeName) {
+  SharedPointer* shared = findPointer(cabinet, key, typeName);
+  return shared ? (*shared)->pointer : nullptr;
+}
+const char* BXCabGetPointerType(BXCab cabinet, const char* key) {
+  PointerRecord* record = getObject<kBXCabPointer>(cabinet, key);
+  return record ? record->typeName.c_str() : nullptr;
+}
+BXCabPointerDestroyProc BXCabGetPointerDestroyProc(BXCab cabinet, const char* key) {
+  PointerRecord* record = getObject<kBXCabPointer>(cabinet, key);
+  return record ? record->destroy : nullptr;
+}
+
+/* ---- Detaching ---- */
+
+char* BXCabDetachString(BXCab cabinet, const char* key) {
+  return edge([&] {
+    return static_cast<char*>(releaseBlock<kBXCabString>(detach<kBXCabString>(cabinet, key), nullptr));
+  });
+}
+void* BXCabDetachBinary(BXCab cabinet, const char* key, int32_t* length) {
+  return edge([&] { return releaseBlock<kBXCabBinary>(detach<kBXCabBinary>(cabinet, key), length); });
+}
+
+BXText BXCabDetachText(BXCab cabinet, const char* key) {
+  return edge([&] {
+    Value value = detach<kBXCabText>(cabinet, key);
+    TextHolder* text = std::get_if<kBXCabText>(&value);
+    return text ? text->release() : nullptr;
+  });
+}
+
+BXCab BXCabDetachCab(BXCab cabinet, const char* key) {
+  return edge([&] {
+    Value value = detach<kBXCabCabinet>(cabinet, key);
+    CabHolder* inner = std::get_if<kBXCabCabinet>(&value);
+    if (!inner) return BXCab{};
+    (*inner)->parent = nullptr;
+    return inner->release();
+  });
+}
+
+void* BXCabDetachPointerRaw(BXCab cabinet, const char* key, const char* typeName, BXBool* last) {
+  return change([&]() -> void* {
+    if (last) *last = false;
+    require(cabinet && key);
+    SharedPointer* shared = findPointer(cabinet, key, typeName);
+    if (!shared) return nullptr;
+    bool only = shared->use_count() == 1;
+    if (last) *last = only;
+    if (only) (*shared)->destroy = nullptr; /* the pointer is the caller's now */
+    void* pointer = (*shared)->pointer;
+    take(findPlace(cabinet, key));
+    return pointer;
+  });
+}

@@ -1,0 +1,25 @@
+/* Cabinets, as the rest of the library uses them beside the exported functions. */
+#pragma once
+
+#include <memory>
+
+#include "support/memory.h"
+#include "tovk/bx.h"
+
+namespace tovk {
+
+struct CabDestroyer {
+  void operator()(BXCab cabinet) const;
+};
+/* A cabinet that goes away with its scope. */
+using CabHolder = std::unique_ptr<BXCabRec, CabDestroyer>;
+
+/* Raises for a key that a put does not take: each name of the path must have 1 to 1,023 letters, digits,
+ * spaces or
+ * "_", without a space at either end. */
+void BXCabValidateKey(const char* key);
+
+void cabinetsStart();
+void cabinetsStop();
+
+}  // namespace tovk

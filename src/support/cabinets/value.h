@@ -1,0 +1,83 @@
+/* What a cabinet keeps under a key. The place of an alternative in `Value` is its type's number (kBXCab...).
+ */
+#pragma once
+
+#include <string_view>
+#include <variant>
+
+#include "support/cabinets/cabinet.h"
+#include "support/text/text.h"
+
+namespace tovk {
+
+struct Block {
+  Block(void* data, int32_t length) : data(data), length(length) {}
+  Owned<void> data;
+  int32_t length;
+};
+struct Binary : Block {
+  using Block::Block;
+};
+
+struct AtomValue {
+  explicit AtomValue(BXAtom atom) : atom(atom) {}
+  operator BXAtom() const { return atom; }
+  BXAtom atom;
+};
+
+/* A client's pointer. All entries of a thread that hold the same pointer share one record; the client's
+ * procedure runs when the last of them lets go. */
+struct PointerRecord {
+  PointerRecord(const char* typeName, void* pointer, BXCabPointerDestroyProc destroy);
+  ~PointerRecord();
+  PointerRecord(const PointerRecord&) = delete;
+  PointerRecord& operator=(const PointerRecord&) = delete;
+
+  String typeName;
+  void* pointer;
+  BXCabPointerDestroyProc destroy;
+};
+using SharedPointer = std::shared_ptr<PointerRecord>;
+
+using Value = std::variant<bool, int32_t, AtomValue, double, Block, TextHolder, Binary, SharedPointer,
+                           CabHolder, std::monostate, uint32_t, int64_t, uint64_t>;
+
+template <int type, class... Arguments>
+Value makeValue(Arguments&&... arguments) {
+  return Value(std::in_place_index<type>, std::forward<Arguments>(arguments)...);
+}
+inline int16_t typeOf(const Value& value) { return static_cast<int16_t>(value.index()); }
+
+/* Numbers come first, by their value; the other names follow in the order of their bytes. */
+struct KeyOrder {
+  using is_transparent = void;
+  bool operator()(std::string_view a, std::string_view b) const;
+};
+
+}  // namespace tovk
+
+struct BXCabRec : tovk::BXAlloc {
+  BXCab parent = nullptr; /* the cabinet that this one is a value of */
+  int32_t height = 1;     /* levels of cabinets, itself included; may be too large after some went */
+  tovk::Map<tovk::String, tovk::Value, tovk::KeyOrder> entries;
+};
+
+namespace tovk {
+
+bool valuesEqual(const Value& a, const Value& b);
+Value copyValue(const Value& value);
+
+/* Puts a value; it is lost when the path leads through another value than a cabinet. */
+void putValue(BXCab cabinet, const char* key, Value value);
+
+/* The value that a key path leads to, or null. */
+Value* findValue(BXCab cabinet, const char* key);
+
+/* The value of one type, or null. */
+template <int type>
+auto* findValueOf(BXCab cabinet, const char* key) {
+  Value* value = findValue(cabinet, key);
+  return value ? std::get_if<type>(value) : nullptr;
+}
+
+}  // namespace tovk

@@ -1,0 +1,155 @@
+#include "objects/parser.h"
+
+#include <gtest/gtest.h>
+
+#include "objects/error_codes.h"
+#include "raises.h"
+#include "support/limits.h"
+#include "support/streams/kinds.h"
+
+using namespace tovk;
+using namespace std::literals;
+
+namespace {
+
+std::string describe(ObjValue value) {
+  switch (value.Type()) {
+    case kelNull:
+      return "null";
+    case kelInteger:
+    case kelInteger64:
+      return std::to_string(value.AsInt64());
+    case kelReal:
+      return std::to_string(value.AsReal());
+    case kelBoolean:
+      return value.AsBool() ? "true" : "false";
+    case kelName:
+      return "/" + std::string(value.AsName());
+    case kelString:
+      return "(" + std::string(value.AsString()) + ")";
+    case kelReference:
+      return std::to_string(value.ObjectNumber()) + "," + std::to_string(value.Generation()) + "R";
+    case kelArray: {
+      std::string text = "[";
+      for (uint32_t n = 0; n < value.Count(); ++n) text += (n ? " " : "") + describe(value.GetAt(n));
+      return text + "]";
+    }
+    default: {
+      std::string text = "<";
+      for (uint32_t n = 0; n < value.pairs(); ++n) {
+        text += "/" + std::string(value.keyAt(n)) + " " + describe(value.valueAt(n));
+      }
+      return text + ">";
+    }
+  }
+}
+
+ObjParser parserOf(std::string_view text) { return ObjParser(BXMemReadStmNew(text.data(), text.size())); }
+
+std::string read(std::string_view text, bool references = false) {
+  ObjTree tree;
+  parserOf(text).ReadObject(tree, references);
+  return describe(tree.value());
+}
+
+ObjTree readIndirect(std::string_view text) {
+  ObjTree tree;
+  parserOf(text).ReadIndirectObject(tree);
+  return tree;
+}
+
+}  // namespace
+
+TEST(Parser, Objects) {
+  const struct {
+    std::string_view text, value;
+  } cases[] = {
+      {"[1 2 R 3]", "[1,2R 3]"},
+      {"[1 2 3 R 4 5]", "[1 2,3R 4 5]"},
+      {"[[(a)[]]<</K[/N null true]>>-4]", "[[(a) []] </K [/N null true]> -4]"},
+      {"<</A 1 0 R/B 2/C/D/E(x)/F 3>>", "</A 1,0R/B 2/C /D/E (x)/F 3>"},
+      {"<</A null/B 1/C<</D 5 0 R>>>>", "</B 1/C </D 5,0R>>"},
+      {"9999999999", "9999999999"},
+      {"1 0 R", "1"},
+  };
+  for (auto& item : cases) EXPECT_EQ(read(item.text), item.value) << item.text;
+  EXPECT_EQ(read("1 0 R", true), "1,0R");
+  EXPECT_EQ(read("1 0 x", true), "1");
+  ObjTree tree;
+  parserOf("<</A null/B 1/B 2/B null>>"sv).ReadObject(tree);
+  EXPECT_EQ(tree.value().Get("B").AsInt32(), 2);
+  EXPECT_FALSE(tree.value().Get("A").IsNotNull());
+}
+
+TEST(Parser, PutsBackWhatItReadAhead) {
+  ObjParser parser = parserOf("1 0 x 7"sv);
+  ObjTree tree;
+  parser.ReadObject(tree, true);
+  EXPECT_EQ(parser.Tell(), 2u);
+  ObjParserToken token;
+  for (const char* expected : {"0", "x", "7"}) {
+    parser.NextToken(token);
+    EXPECT_TRUE(token.type == kelTokenInteger ? std::to_string(token.integer) == expected
+                                              : token.is(expected));
+  }
+}
+
+TEST(Parser, RaisesWhatIsNoObject) {
+  const struct {
+    std::string text;
+    BXErrorCode code;
+  } cases[] = {
+      {"", err::endOfFile},
+      {"[1", err::endOfFile},
+      {"]", err::unknownObjectName},
+      {"R", err::unknownObjectName},
+      {"[-1 0 R]", err::unknownObjectName},
+      {"[1 0 R 0 R]", err::unknownObjectName},
+      {"[ >>", err::unknownObjectName},
+      {"<</A>>", err::unknownObjectName},
+      {"<<1 2>>", err::badDictKey},
+      {"<</A 1 2/B 3>>", err::badDictKey},
+      {"<</A 1 2 3>>", err::badDictKey},
+      {"<</A 1 0 R 2>>", err::badDictKey},
+      {"<</A 1/B null 0 R>>", err::badDictKey},
+      {"<</A(x)<<>>>>", err::badDictKey},
+      {std::string(1000000, '['), err::tooComplex},
+      {"1" + std::string(50, '0') + ".0", err::outOfRange},
+  };
+  for (auto& item : cases) EXPECT_RAISE(item.code, read(item.text)) << item.text.substr(0, 30);
+}
+
+TEST(Parser, IndirectObjects) {
+  ObjTree tree = readIndirect(" 5 7 obj [6 0 R] endobj");
+  EXPECT_EQ(tree.number, 5u);
+  EXPECT_EQ(tree.generation, 7u);
+  EXPECT_EQ(describe(tree.value()), "[6,0R]");
+  /* Without "endobj" a dictionary ends where the next object begins. */
+  ObjParser parser = parserOf("5 0 obj<</A 1>>6 0 obj 2 endobj"sv);
+  parser.ReadIndirectObject(tree);
+  parser.ReadIndirectObject(tree);
+  EXPECT_EQ(tree.number, 6u);
+  for (const char* text :
+       {"0 0 obj 1 endobj", "1 65536 obj 1 endobj", "1 0 object 1 endobj", "5 0 obj 1 2 endobj"}) {
+    EXPECT_RAISE(err::badLabel, readIndirect(text)) << text;
+  }
+}
+
+TEST(Parser, Streams) {
+  ObjTree tree = readIndirect("1 0 obj<</Length 9 0 R>>stream \t\r\ndata");
+  EXPECT_EQ(tree.value().Type(), kelStream);
+  EXPECT_EQ(tree.dataOffset, 34u);
+  for (const char* text : {"1 0 obj<<>>stream x", "1 0 obj<<>>stream<"}) {
+    EXPECT_RAISE(err::noLineAfterStream, readIndirect(text));
+  }
+  /* Without a Length the line with "endstream" ends the data. */
+  tree = readIndirect("1 0 obj<</K/V/D<</Length 3>>>>stream\nabc\nendstreams\nendstream\nendobj");
+  EXPECT_EQ(tree.value().Get("Length").AsInt32(), 15);
+  EXPECT_EQ(tree.value().Get("K").AsName(), "V");
+  uint64_t limit = UINT64_MAX;
+  auto text = "1 0 obj<<>>stream\nabc"sv;
+  ObjParser parser = parserOf(text);
+  parser.noEndstreamFrom = &limit;
+  EXPECT_RAISE(err::cannotRepair, parser.ReadIndirectObject(tree));
+  EXPECT_EQ(limit, 18u);
+}
