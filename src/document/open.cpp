@@ -30,6 +30,7 @@ void readCatalog(PDDocRec& doc) {
 
 namespace {
 
+
 /* Frees a record whose making fails. */
 struct Teardown {
   void operator()(PDDoc doc) const { tearDown(doc); }
@@ -48,6 +49,8 @@ PDDoc findOpenDocument(BXFileSys fileSys, BXPathName path) {
   }
   return nullptr;
 }
+
+void KelDocReadUpdateFile(KelDoc, IOStm) {}
 
 void mergeUpdateFile(PDDocRec& doc) {
   BXFile file = nullptr;

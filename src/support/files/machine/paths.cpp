@@ -11,20 +11,38 @@ namespace {
 
 BXPathName duplicate(const char* text) { return reinterpret_cast<BXPathName>(BXstrdupOrRaise(text)); }
 
+/* The standard library's functions throw what is not ours. */
+Path orRaise(Path path, const std::error_code& error) {
+  require(!error, codeForErrno(error.value()));
+  return path;
+}
+
+Path currentFolder() {
+  std::error_code error;
+  Path path = std::filesystem::current_path(error);
+  return orRaise(std::move(path), error);
+}
+
+Path physical(const Path& path) {
+  std::error_code error;
+  Path result = std::filesystem::weakly_canonical(path, error);
+  return orRaise(std::move(result), error);
+}
+
 /* The full path of what a program or a user calls `text`. ".." is what the system takes it for, which behind
  * a link is another folder than the text says. */
 Path fullPath(const Path& text) {
   Path result;
-  for (const Path& part : std::filesystem::absolute(text)) {
+  for (const Path& part : text.is_absolute() ? text : currentFolder() / text) {
     result /= part;
-    if (part == "..") result = std::filesystem::weakly_canonical(result);
+    if (part == "..") result = physical(result);
   }
   return result;
 }
 
 /* What a document calls `text`: a file beside it. Here ".." follows the text, links or not. */
 BXPathName resolve(const char* text, BXPathName document) {
-  return pathName((document ? Path(textOf(document)).parent_path() : std::filesystem::current_path()) / text);
+  return pathName((document ? Path(textOf(document)).parent_path() : currentFolder()) / text);
 }
 
 BXPathName join(const char* folder, std::string_view name) {
@@ -41,7 +59,7 @@ BXPathName pathName(const Path& path) {
   return duplicate(text.c_str());
 }
 
-Path realPath(BXPathName path) { return std::filesystem::weakly_canonical(textOf(path)); }
+Path realPath(BXPathName path) { return physical(textOf(path)); }
 
 BXPathName createPathName(BXAtom type, const void* data, const void* second) {
   const char* text = static_cast<const char*>(data);
@@ -135,3 +153,9 @@ bool BXFileSysIsFileBeside(BXFileSys fileSys, BXPathName path, BXPathName other)
 }
 
 }  // namespace tovk
+
+using namespace tovk;
+
+BXPathName BXPathFromPlatformPath(const char* path) {
+  return edge([&]() -> BXPathName { return path ? machine::pathName(machine::fullPath(path)) : nullptr; });
+}
