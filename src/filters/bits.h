@@ -59,6 +59,8 @@ class BitWriter {
     bits_ = bits_ << count | (value & ((uint64_t{1} << count) - 1));
     for (valid_ += count; valid_ >= 8;) target_.PutByte(static_cast<uint8_t>(bits_ >> (valid_ -= 8)));
   }
+  /* The bits of an unfinished byte. */
+  int BitsPending() const { return valid_; }
   /* Fills the last byte with zeros. */
   void AlignToByte() {
     if (valid_) Put(0, 8 - valid_);

@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 
 #include <string>
-#include <vector>
 
 #include "filters/crypto/aes.h"
 #include "filters/crypto/rc4.h"

@@ -35,8 +35,8 @@ struct Decoded {
   bool operator==(const Decoded&) const = default;
 };
 std::ostream& operator<<(std::ostream& out, const Decoded& decoded) {
-  return out << decoded.data.size() << " bytes: " << decoded.data.substr(0, 40) << (decoded.broken ? " broken" : "")
-             << " rest: " << decoded.rest;
+  return out << decoded.data.size() << " bytes: " << decoded.data.substr(0, 40)
+             << (decoded.broken ? " broken" : "") << " rest: " << decoded.rest;
 }
 
 std::string all(BXStmRec& stream, size_t piece = 1000) {
@@ -61,17 +61,20 @@ std::string samples(size_t length) { /* runs, repeated strings and noise */
   while (data.size() < length) {
     seed = seed * 1664525 + 1013904223;
     size_t count = seed >> 24;
-    if (seed & 0x10000) data.append(count, static_cast<char>(seed >> 8));
-    else if (seed & 0x20000) data.append(data, data.size() / 2, count);
-    else for (size_t i = 0; i < count / 4; ++i) data += static_cast<char>(seed = seed * 69069 + 1, seed >> 24);
+    if (seed & 0x10000)
+      data.append(count, static_cast<char>(seed >> 8));
+    else if (seed & 0x20000)
+      data.append(data, data.size() / 2, count);
+    else
+      for (size_t i = 0; i < count / 4; ++i) data += static_cast<char>(seed = seed * 69069 + 1, seed >> 24);
   }
   data.resize(length);
   return data;
 }
 
 TEST(Filters, EveryEncoderIsReadBack) {
-  PredictorParams tiff{2, 37, 3, 4}, tiff16{2, 11, 3, 16}, tiff8{2, 100, 1, 8}, png{12, 5, 3, 8}, sub{15, 9, 4, 16},
-      paeth{14, 33, 1, 1}, average{13, 700, 3, 8};
+  PredictorParams tiff{2, 37, 3, 4}, tiff16{2, 11, 3, 16}, tiff8{2, 100, 1, 8}, png{12, 5, 3, 8},
+      sub{15, 9, 4, 16}, paeth{14, 33, 1, 1}, average{13, 700, 3, 8};
   struct {
     const char* name;
     Encoder encode;
@@ -80,24 +83,35 @@ TEST(Filters, EveryEncoderIsReadBack) {
       {"hex", [](IOStm t) { return ASCIIHexEncodeFilterNew(t, false); }, ASCIIHexDecodeFilterNew},
       {"85", [](IOStm t) { return ASCII85EncodeFilterNew(t, false); }, ASCII85DecodeFilterNew},
       {"runs", [](IOStm t) { return RunLengthEncodeFilterNew(t, false); }, RunLengthDecodeFilterNew},
-      {"rows of runs", [](IOStm t) { return RunLengthEncodeFilterNew(t, false, 10); }, RunLengthDecodeFilterNew},
-      {"flate", [](IOStm t) { return FlateEncodeFilterNew(t, false); }, [](IOStm s) { return FlateDecodeFilterNew(s); }},
-      {"lzw", [](IOStm t) { return LZWEncodeFilterNew(t, false); }, [](IOStm s) { return LZWDecodeFilterNew(s); }},
+      {"rows of runs", [](IOStm t) { return RunLengthEncodeFilterNew(t, false, 10); },
+       RunLengthDecodeFilterNew},
+      {"flate", [](IOStm t) { return FlateEncodeFilterNew(t, false); },
+       [](IOStm s) { return FlateDecodeFilterNew(s); }},
+      {"lzw", [](IOStm t) { return LZWEncodeFilterNew(t, false); },
+       [](IOStm s) { return LZWDecodeFilterNew(s); }},
       {"late lzw", [](IOStm t) { return LZWEncodeFilterNew(t, false, {}, false); },
        [](IOStm s) { return LZWDecodeFilterNew(s, {}, false); }},
-      {"lzw tiff", [&](IOStm t) { return LZWEncodeFilterNew(t, false, tiff); }, [&](IOStm s) { return LZWDecodeFilterNew(s, tiff); }},
-      {"tiff 16", [&](IOStm t) { return FlateEncodeFilterNew(t, false, tiff16); }, [&](IOStm s) { return FlateDecodeFilterNew(s, tiff16); }},
-      {"tiff 8", [&](IOStm t) { return FlateEncodeFilterNew(t, false, tiff8); }, [&](IOStm s) { return FlateDecodeFilterNew(s, tiff8); }},
-      {"png", [&](IOStm t) { return FlateEncodeFilterNew(t, false, png); }, [&](IOStm s) { return FlateDecodeFilterNew(s, png); }},
-      {"sub", [&](IOStm t) { return FlateEncodeFilterNew(t, false, sub); }, [&](IOStm s) { return FlateDecodeFilterNew(s, sub); }},
-      {"paeth", [&](IOStm t) { return FlateEncodeFilterNew(t, false, paeth); }, [&](IOStm s) { return FlateDecodeFilterNew(s, paeth); }},
-      {"average", [&](IOStm t) { return FlateEncodeFilterNew(t, false, average); }, [&](IOStm s) { return FlateDecodeFilterNew(s, average); }},
+      {"lzw tiff", [&](IOStm t) { return LZWEncodeFilterNew(t, false, tiff); },
+       [&](IOStm s) { return LZWDecodeFilterNew(s, tiff); }},
+      {"tiff 16", [&](IOStm t) { return FlateEncodeFilterNew(t, false, tiff16); },
+       [&](IOStm s) { return FlateDecodeFilterNew(s, tiff16); }},
+      {"tiff 8", [&](IOStm t) { return FlateEncodeFilterNew(t, false, tiff8); },
+       [&](IOStm s) { return FlateDecodeFilterNew(s, tiff8); }},
+      {"png", [&](IOStm t) { return FlateEncodeFilterNew(t, false, png); },
+       [&](IOStm s) { return FlateDecodeFilterNew(s, png); }},
+      {"sub", [&](IOStm t) { return FlateEncodeFilterNew(t, false, sub); },
+       [&](IOStm s) { return FlateDecodeFilterNew(s, sub); }},
+      {"paeth", [&](IOStm t) { return FlateEncodeFilterNew(t, false, paeth); },
+       [&](IOStm s) { return FlateDecodeFilterNew(s, paeth); }},
+      {"average", [&](IOStm t) { return FlateEncodeFilterNew(t, false, average); },
+       [&](IOStm s) { return FlateDecodeFilterNew(s, average); }},
   };
   for (auto& filter : filters) {
     for (size_t length : {0, 1, 2, 3, 4, 5, 1023, 4097, 200001}) {
       std::string data = samples(length);
       std::string code = encoded(data, filter.encode);
-      EXPECT_EQ(decoded(code + "rest", filter.decode), (Decoded{data, false, "rest"})) << filter.name << ' ' << length;
+      EXPECT_EQ(decoded(code + "rest", filter.decode), (Decoded{data, false, "rest"}))
+          << filter.name << ' ' << length;
       EXPECT_EQ(decoded(encoded(data, filter.encode, 1000), filter.decode, 70001).data, data) << filter.name;
     }
   }
@@ -114,9 +128,14 @@ TEST(Filters, EncodersWriteWhatTheStandardsSay) {
   EXPECT_EQ(encoded(std::string(2, 0), ascii85), "!!!~>");
   EXPECT_EQ(encoded("Man is distinguished", ascii85), "9jqo^BlbD-BleB1DJ+*+F(f,q~>");
   EXPECT_EQ(encoded("", lzw), "\x80\x80");
-  EXPECT_EQ(encoded("-----A---B", lzw), "\x80\x0B\x60\x50\x22\x0C\x0C\x85\x01"); /* the example of ISO 32000 */
-  EXPECT_EQ(encoded(std::string(20, 'x'), [](IOStm t) { return RunLengthEncodeFilterNew(t, false, 10); }), "\xF7x\xF7x\x80");
-  EXPECT_EQ(encoded("abcdef", [](IOStm t) { return PredictorEncodeFilterNew(t, false, {15, 3, 1, 8}); }),
+  EXPECT_EQ(encoded("-----A---B", lzw),
+            "\x80\x0B\x60\x50\x22\x0C\x0C\x85\x01"); /* the example of ISO 32000 */
+  EXPECT_EQ(encoded(std::string(20, 'x'), [](IOStm t) { return RunLengthEncodeFilterNew(t, false, 10); }),
+            "\xF7x\xF7x\x80");
+  EXPECT_EQ(encoded("abcdef",
+                    [](IOStm t) {
+                      return PredictorEncodeFilterNew(t, false, {15, 3, 1, 8});
+                    }),
             "\1a\1\1\1d\1\1");
 }
 
@@ -156,7 +175,8 @@ TEST(Filters, DamagedDataGivesWhatStoodBeforeTheDamage) {
   EXPECT_GT(cut.data.size(), 10000u);
   EXPECT_EQ(cut.data, data.substr(0, cut.data.size()));
   /* A stream over a broken one is broken too. */
-  EXPECT_TRUE(decoded(code.substr(0, 999), [&](IOStm s) { return ASCIIHexDecodeFilterNew(flate(s)); }).broken);
+  EXPECT_TRUE(
+      decoded(code.substr(0, 999), [&](IOStm s) { return ASCIIHexDecodeFilterNew(flate(s)); }).broken);
 }
 
 TEST(Filters, PredictorsFollowTheirStandards) {
@@ -165,14 +185,16 @@ TEST(Filters, PredictorsFollowTheirStandards) {
   };
   using namespace std::string_literals;
   EXPECT_EQ(predicted("\x12\x34", {2, 4, 1, 4}).data, "\x13\x6A");
-  EXPECT_EQ(predicted("\x12\x34\x12\x34", {2, 3, 1, 4}).data, "\x13\x64\x13\x64"); /* the last half byte is no sample */
+  EXPECT_EQ(predicted("\x12\x34\x12\x34", {2, 3, 1, 4}).data,
+            "\x13\x64\x13\x64"); /* the last half byte is no sample */
   EXPECT_EQ(predicted("\0\xFF\0\x01"s, {2, 2, 1, 16}).data, "\0\xFF\1\0"s);
   /* A row for each rule: none, sub, up, average, Paeth. */
   EXPECT_EQ(predicted("\0\1\2\3\1\1\1\1\2\1\1\1\3\1\1\1\4\1\1\1"s, {10, 3, 1, 8}).data,
             "\1\2\3\1\2\3\2\3\4\2\3\4\3\4\5"s);
   EXPECT_EQ(predicted("\0\1\2\5\1\2"s, {15, 2, 1, 8}), (Decoded{"\1\2", true, "\1\2"}));
   EXPECT_EQ(predicted("\0\1\2\1\1"s, {15, 2, 1, 8}), (Decoded{"\1\2\1", false, ""}));
-  for (PredictorParams bad : {PredictorParams{3, 1, 1, 8}, {12, 0, 1, 8}, {12, 1, 1, 12}, {12, INT32_MAX, INT32_MAX, 16}}) {
+  for (PredictorParams bad :
+       {PredictorParams{3, 1, 1, 8}, {12, 0, 1, 8}, {12, 1, 1, 12}, {12, INT32_MAX, INT32_MAX, 16}}) {
     EXPECT_RAISE(err::badParameter, FlateDecodeFilterNew(BXMemReadStmNew("", 0), bad));
   }
 }
@@ -180,7 +202,8 @@ TEST(Filters, PredictorsFollowTheirStandards) {
 TEST(Filters, AnEncoderReportsAFullTarget) {
   char small[100];
   std::string data = samples(100000);
-  for (auto make : {+[](IOStm t) { return FlateEncodeFilterNew(t, true); }, +[](IOStm t) { return LZWEncodeFilterNew(t, true); },
+  for (auto make : {+[](IOStm t) { return FlateEncodeFilterNew(t, true); },
+                    +[](IOStm t) { return LZWEncodeFilterNew(t, true); },
                     +[](IOStm t) { return ASCII85EncodeFilterNew(t, true); }}) {
     BXStm stream = BXIOStmToStm(make(BXMemWriteStmNew(small, sizeof small)));
     BXStmWrite(data.data(), 1, static_cast<int32_t>(data.size()), stream);

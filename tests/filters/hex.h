@@ -7,9 +7,10 @@
 #include <iterator>
 #include <string>
 #include <string_view>
-#include <vector>
 
-using Bytes = std::vector<uint8_t>;
+#include "support/memory.h"
+
+using Bytes = tovk::Vector<uint8_t>;
 
 inline Bytes bytesOf(std::string_view text) { return {text.begin(), text.end()}; }
 
@@ -32,5 +33,5 @@ inline std::string hex(const Bytes& bytes) {
 
 inline Bytes readFile(const std::string& name) {
   std::ifstream file("data/" + name, std::ios::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
+  return Bytes(std::istreambuf_iterator<char>(file), {});
 }

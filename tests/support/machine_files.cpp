@@ -11,6 +11,7 @@
 #include "support/files/file.h"
 #include "support/files/file_classes.h"
 #include "support/memory.h"
+#include "support/strings.h"
 #include "support/text/text.h"
 
 using namespace tovk;
@@ -62,7 +63,7 @@ struct MachineFiles : testing::Test {
   /* What saving does. */
   static BXErrorCode save(BXFileSys fileSys, const PathName& target, const std::string& text) {
     return attempt([&] {
-      TempPathName path(fileSys, target);
+      TempPathName path(fileSys, PathName(target.Get(), fileSys));
       File file = File::Open(path, kBXFileWrite | kBXFileCreate);
       BXFileWrite(file.Get(), text.data(), static_cast<int32_t>(text.size()));
       BXErrorCode code = BXFileReplace(file.Get(), target.Get());
@@ -373,6 +374,30 @@ TEST_F(MachineFiles, PropertiesFillOnlyTheirRecord) {
   EXPECT_EQ(properties.type, -1);
   properties.size = sizeof properties + 1;
   EXPECT_EQ(BXFileSysGetItemProps(nullptr, path.Get(), &properties), err::badParameter);
+}
+
+TEST_F(MachineFiles, PropertiesFitInACabinet) {
+  PathName path = make("a", "12345");
+  std::unique_ptr<BXCabRec, void (*)(BXCab)> cab(BXCabNew(), BXCabDestroy);
+  EXPECT_EQ(BXFileSysGetItemPropsAsCab(nullptr, path.Get(), cab.get()), 0u);
+  BXFileSysItemPropsRec direct = {.size = sizeof direct}, back = direct;
+  EXPECT_EQ(BXFileSysGetItemProps(nullptr, path.Get(), &direct), 0u);
+  EXPECT_EQ(BXFileSysConvertCabToItemProps(&back, cab.get()), 0u);
+  EXPECT_EQ(memcmp(&direct, &back, sizeof direct), 0);
+
+  /* A cabinet with entries is asked for these. */
+  BXCabMakeEmpty(cab.get());
+  BXCabPutNull(cab.get(), "fileSize");
+  BXCabPutNull(cab.get(), "color");
+  direct.modDateKnown = false;
+  EXPECT_EQ(BXFileSysConvertItemPropsToCab(cab.get(), &direct), 0u);
+  EXPECT_EQ(BXCabNumEntries(cab.get()), 1);
+  EXPECT_EQ(BXCabGetUns(cab.get(), "fileSize", 0), 5u);
+
+  BXCabPutString(cab.get(), "modDate", BXstrdupOrRaise("yesterday"));
+  EXPECT_EQ(BXFileSysConvertCabToItemProps(&back, cab.get()), err::badParameter);
+  BXCabPutBool(cab.get(), "modDate", true);
+  EXPECT_EQ(BXFileSysConvertCabToItemProps(&back, cab.get()), err::badParameter);
 }
 
 TEST_F(MachineFiles, FoldersAreMadeWithTheirParents) {

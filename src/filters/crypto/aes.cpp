@@ -1,13 +1,12 @@
 #include "filters/crypto/aes.h"
 
-#include <string.h>
-
 #include <algorithm>
 #include <array>
 #include <bit>
 
 #include "platform/os/random.h"
 #include "support/errors.h"
+#include "support/memory.h"
 
 #if defined(__x86_64__)
 #include <immintrin.h>
@@ -211,7 +210,7 @@ AESKey::AESKey(std::span<const uint8_t> key, bool portable) : instructions_(!por
   }
 }
 
-AESKey::~AESKey() { explicit_bzero(this, sizeof *this); }
+AESKey::~AESKey() { wipe(this, sizeof *this); }
 
 void AESKey::encrypt(uint8_t* vector, const uint8_t* input, uint8_t* output, size_t blocks) const {
   (instructions_ ? encryptFast : encryptPlainly)(encryptKeys_, vector, input, output, blocks);

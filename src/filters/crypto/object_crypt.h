@@ -8,7 +8,8 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
-#include <string>
+
+#include "support/memory.h"
 
 namespace tovk {
 
@@ -74,8 +75,8 @@ KelCryptKey KelDocCryptObjectKey(const KelDocCryptKey& key, KelCryptObject objec
 
 /* Whole strings. An empty key leaves the text as it is. Deciphering forgives broken data and gives what there
  * is; enciphering gives all or raises. */
-std::string KelEncryptString(std::span<const uint8_t> text, const KelCryptKey& key, int32_t method);
-std::string KelDecryptString(std::span<const uint8_t> text, const KelCryptKey& key, int32_t method);
+String KelEncryptString(std::span<const uint8_t> text, const KelCryptKey& key, int32_t method);
+String KelDecryptString(std::span<const uint8_t> text, const KelCryptKey& key, int32_t method);
 
 /* RC4 over a buffer; source and destination may be the same. The checked form refuses a key that is longer
  * than the crypt version allows. */

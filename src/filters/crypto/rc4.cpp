@@ -1,15 +1,14 @@
 #include "filters/crypto/rc4.h"
 
-#include <string.h>
-
 #include <algorithm>
 #include <numeric>
 
 #include "support/errors.h"
+#include "support/memory.h"
 
 namespace tovk {
 
-KelRC4State::~KelRC4State() { explicit_bzero(this, sizeof *this); }
+KelRC4State::~KelRC4State() { wipe(this, sizeof *this); }
 
 KelRC4State KelRC4New(std::span<const uint8_t> key) {
   require(!key.empty());

@@ -110,6 +110,12 @@ BXErrorCode takePath(BXFileRec& file, PathName& path) {
   return rewind(file);
 }
 
+/* What a file system says that it moved. */
+int32_t checkMoved(int32_t done, int32_t count, BXErrorCode code) {
+  require(0 <= done && done <= count, code);
+  return done;
+}
+
 void readBackPosition(BXFileRec& file) {
   if (auto getPos64 = procedureOf(file.fileSys, &BXFileSysRec::getPos64)) {
     check(getPos64(file.handle, &file.position));
@@ -182,8 +188,12 @@ bool BXFileSysIsPathOpen(BXFileSys fileSys, BXPathName path) {
          });
 }
 
+/* Threads of the process that use files. The frame starts and stops one thread at a time. */
+int threads = 0;
+
 void BXFileStart() {
   block().files = new FileState;
+  ++threads;
   BXRegisterExtensionUnloadProc(forgetFileSystemsOf);
 }
 
@@ -196,6 +206,7 @@ void BXFileStop() {
     rmdir(files->temporaryFolder.c_str()); /* unless a client left files there */
   delete files;
   block().files = nullptr;
+  if (--threads == 0) BXRamFileSysTerm();
 }
 
 }  // namespace tovk
@@ -259,7 +270,7 @@ int32_t BXFileRead(BXFile file, void* buffer, int32_t count) {
     if (open.pushed) return readPushed(open, buffer, count);
     BXErrorCode code = 0;
     int32_t done = needProcedure(open.fileSys, &BXFileSysRec::read)(buffer, 1, count, open.handle, &code);
-    open.position += done;
+    open.position += checkMoved(done, count, err::fileRead);
     check(code);
     return done;
   });
@@ -271,7 +282,7 @@ int32_t BXFileWrite(BXFile file, const void* buffer, int32_t count) {
     if (count < 1) return 0;
     BXErrorCode code = 0;
     int32_t done = needProcedure(open.fileSys, &BXFileSysRec::write)(buffer, 1, count, open.handle, &code);
-    open.position += done;
+    open.position += checkMoved(done, count, err::fileWrite);
     check(code);
     require(done == count, err::fileWrite);
     return done;

@@ -34,7 +34,9 @@ BXErrorCode PathName::GetNameAsText(BXText text) const {
 }
 
 TempPathName::TempPathName(BXFileSys fileSys, const PathName& near)
-    : PathName(BXFileSysGetTempPathName(fileSys, near.Get()), fileSys, true, true) {
+    : PathName(
+          BXFileSysGetTempPathName(fileSys, near.GetFileSys() == orDefault(fileSys) ? near.Get() : nullptr),
+          fileSys, true, true) {
   require(Get(), err::noTemporaryName);
 }
 

@@ -27,7 +27,7 @@ BXErrorCode BXFileSysGetNameFromPathAsBXText(BXFileSys fileSys, BXPathName path,
     auto getName = procedureOf(fileSys, &BXFileSysRec::getName);
     if (!getName) return err::notImplemented;
     char name[4096] = "";
-    BXErrorCode code = getName(path, name, sizeof name);
+    BXErrorCode code = getName(path, name, sizeof name - 1);
     return code ? code : setHostText(text, name);
   });
 }

@@ -21,30 +21,32 @@ PushedPages::PushedPages()
       file_(File::Open(path_, kBXFileRead | kBXFileWrite | kBXFileCreate, true, true)) {}
 
 int32_t PushedPages::acquire(PushedData* owner, int64_t page) {
-  auto isFree = [](const Slot& slot) { return !slot.owner; };
-  auto slot = std::find_if(slots_.begin(), slots_.end(), isFree);
-  if (slot == slots_.end() && grow()) slot = std::find_if(slots_.begin(), slots_.end(), isFree);
-  if (slot == slots_.end()) {
-    slot = std::min_element(slots_.begin(), slots_.end(),
-                            [](const Slot& a, const Slot& b) { return a.filled < b.filled; });
-    require(slot != slots_.end(), err::fileError);
-    slot->owner->drop(slot->page);
+  if (free_.empty() && !grow()) {
+    auto oldest = std::min_element(slots_.begin(), slots_.end(),
+                                   [](const Slot& a, const Slot& b) { return a.filled < b.filled; });
+    require(oldest != slots_.end(), err::fileError);
+    oldest->owner->drop(oldest->page);
   }
-  *slot = {owner, page, ++fillings_};
-  return static_cast<int32_t>(slot - slots_.begin());
+  int32_t slot = free_.back();
+  free_.pop_back();
+  slots_[static_cast<size_t>(slot)] = {owner, page, ++fillings_};
+  return slot;
 }
 
-void PushedPages::release(int32_t slot) { slots_[static_cast<size_t>(slot)].owner = nullptr; }
+void PushedPages::release(int32_t slot) { free_.push_back(slot); }
 
 /* By two million bytes, as long as twice that much room is left. */
 bool PushedPages::grow() {
   constexpr int64_t step = 2048000 / pageSize;
   int64_t room = BXFileSysGetStorageFreeSpace(path_.GetFileSys(), path_.Get()) / 2 / pageSize;
   if (room < (slots_.empty() ? 1 : step)) return false;
-  size_t count = slots_.size() + static_cast<size_t>(std::min(room, step));
+  int32_t old = static_cast<int32_t>(slots_.size());
+  int32_t count = old + static_cast<int32_t>(std::min(room, step));
   return attempt([&] {
-           BXFileSetEOF64(file_.Get(), static_cast<int64_t>(count) * pageSize);
-           slots_.resize(count);
+           BXFileSetEOF64(file_.Get(), count * pageSize);
+           slots_.resize(static_cast<size_t>(count));
+           free_.reserve(slots_.size()); /* so that giving back never fails */
+           for (int32_t slot = count; slot > old;) free_.push_back(--slot);
          }) == 0;
 }
 
@@ -100,7 +102,9 @@ void PushedData::copy(void* buffer, int64_t offset, int64_t length) {
 
 void PushedData::drop(int64_t page) {
   BXRangeListRemove(&held, page * PushedPages::pageSize, PushedPages::pageSize);
-  slots_.erase(page);
+  auto slot = slots_.find(page);
+  pages_->release(slot->second);
+  slots_.erase(slot);
 }
 
 }  // namespace tovk

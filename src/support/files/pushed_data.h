@@ -26,7 +26,7 @@ class PushedPages : public BXAlloc {
 
  private:
   struct Slot {
-    PushedData* owner = nullptr; /* null: free */
+    PushedData* owner = nullptr;
     int64_t page = 0;
     uint64_t filled = 0;
   };
@@ -37,6 +37,7 @@ class PushedPages : public BXAlloc {
   TempPathName path_;
   File file_;
   Vector<Slot> slots_;
+  Vector<int32_t> free_;
   uint64_t fillings_ = 0;
 };
 

@@ -37,7 +37,7 @@ BXErrorCode acquirePlatformPath(BXPathName path, BXAtom type, BXPlatformPath* re
 void releasePlatformPath(BXPlatformPath path);
 
 /* texts.cpp */
-Owned<char> utf8Of(const void* text); /* of a BXText */
+Owned<char> utf8Of(const void* argument); /* a BXText */
 BXErrorCode diPathFromPathEx(BXPathName path, BXPathName relativeTo, BXText text);
 BXPathName pathFromDIPathEx(BXText text, BXPathName relativeTo);
 BXErrorCode getNameAsText(BXPathName path, BXText text);

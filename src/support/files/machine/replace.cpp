@@ -18,10 +18,11 @@ namespace {
 int copyRights(int from, int to) {
   struct stat old;
   if (fstat(from, &old) == -1) return errno;
-  mode_t mode = old.st_mode & 07777;
+  mode_t mode = old.st_mode & 0777;
   if (fchown(to, static_cast<uid_t>(-1), old.st_gid) == -1) mode = (mode & ~070u) | ((mode & 07) << 3);
-  if (fchown(to, old.st_uid, static_cast<gid_t>(-1)) == -1) mode &= ~06000u;
-  return fchmod(to, mode) == -1 ? errno : 0;
+  if (fchmod(to, mode) == -1) return errno;
+  /* Only the administrator can give a file to somebody else. */
+  return fchown(to, old.st_uid, static_cast<gid_t>(-1)) == -1 && errno != EPERM ? errno : 0;
 }
 
 /* Opens the file to be replaced; a missing one is made, so that it has the rights that new files get here. */

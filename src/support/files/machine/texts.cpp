@@ -13,9 +13,10 @@ BXErrorCode setText(BXText text, const char* bytes) {
 
 }  // namespace
 
-Owned<char> utf8Of(const void* text) {
-  return Owned<char>(
-      static_cast<char*>(BXTextGetUnicodeCopy(static_cast<BXText>(const_cast<void*>(text)), kBXTextUTF8)));
+Owned<char> utf8Of(const void* argument) {
+  BXText text = static_cast<BXText>(const_cast<void*>(argument));
+  require(textUnits(text).find(u'\0') == std::u16string_view::npos); /* a path would end there */
+  return Owned<char>(static_cast<char*>(BXTextGetUnicodeCopy(text, kBXTextUTF8)));
 }
 
 BXErrorCode diPathFromPathEx(BXPathName path, BXPathName relativeTo, BXText text) {

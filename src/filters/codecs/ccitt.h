@@ -1,0 +1,108 @@
+/* Fax coding of black and white rows, by ITU-T T.4 (Group 3) and T.6 (Group 4).
+ *
+ * A row is held as its changes: the positions where the colour changes, starting from white. Both directions
+ * keep the row before, which two-dimensional coding refers to. */
+#pragma once
+
+#include <cstdint>
+
+#include "filters/bits.h"
+#include "support/memory.h"
+
+namespace tovk {
+
+struct CCITTFormat {
+  int32_t k = 0; /* below 0: two-dimensional; 0: one-dimensional; above: mixed, a tag bit before each row */
+  uint32_t columns = 1728;
+  uint32_t rows = 0; /* 0: as many as there are */
+  uint32_t damagedRowsAllowed = 0;
+  bool endOfLine = false; /* a mark before each row */
+  bool byteAlign = false; /* rows, or their marks' ends, lie on whole bytes */
+  bool endOfBlock = true; /* a mark after the last row */
+  bool blackIs1 = false;
+  bool uncompressed = false; /* rows may hold stretches of plain pixels */
+
+  /* Raises unless a row of that many columns can be had. */
+  void check() const;
+  size_t rowBytes() const { return (columns + 7) / 8; }
+};
+
+/* The positions of a row's changes, then a few times its width. */
+using CCITTChanges = Vector<uint32_t>;
+
+class CCITTDecoder {
+ public:
+  CCITTDecoder(const CCITTFormat& format, BXStmRec& source);
+
+  enum class Result {
+    row,     /* there is a row */
+    end,     /* the data ended as it should */
+    damaged, /* it did not, or cannot be read any further */
+  };
+
+  /* Writes the next row; bits past its width are 0. Damaged rows are replaced as far as the format allows. */
+  Result decodeRow(uint8_t* row);
+
+  /* Returns what was read ahead to the source. */
+  void giveBack() { in_.GiveBack(); }
+
+  /* Two-dimensional data inside other formats: skips a mark at the end, if there is one, and the rest of the
+   * last byte. */
+  void finishBlock();
+
+ private:
+  enum class Start { row, end, damaged };
+
+  Start startRow();
+  Start findMark();
+  bool isEndOfBlock(int marks, bool last);
+  bool decodeCodes();
+  bool decodeTwoDimensional();
+  bool decodeOneDimensional();
+  bool decodeUncompressed();
+  bool startUncompressed(int codeLength);
+  int64_t run(bool black);
+  bool extend(int64_t to, bool black);
+  void finishRow(uint8_t* row);
+  bool replaceRow(uint8_t* row);
+
+  CCITTFormat format_;
+  BitReader in_;
+  CCITTChanges reference_, changes_;
+  uint32_t position_ = 0; /* how far the row is decoded */
+  bool black_ = false;    /* the colour of the next run */
+  bool plain_ = false;    /* inside uncompressed pixels */
+  bool markFound_ = false;
+  bool ended_ = false;
+  uint32_t rows_ = 0, damagedRows_ = 0, damagedInARow_ = 0;
+};
+
+class CCITTEncoder {
+ public:
+  CCITTEncoder(const CCITTFormat& format, BXStmRec& target);
+
+  /* Rows beyond the format's number are dropped. */
+  void encodeRow(const uint8_t* row);
+  void finish();
+
+ private:
+  struct Code {
+    uint16_t bits;
+    uint16_t length;
+  };
+  using Codes = Vector<Code>;
+
+  void fill();
+  void encodeRun(Codes& codes, uint32_t length, bool black);
+  void encodeOneDimensional(Codes& codes);
+  void encodeTwoDimensional(Codes& codes);
+
+  CCITTFormat format_;
+  BitWriter out_;
+  CCITTChanges reference_, changes_;
+  Codes oneDimensional_, twoDimensional_;
+  uint32_t rows_ = 0;
+  int32_t twoDimensionalRowsLeft_ = 0;
+};
+
+}  // namespace tovk

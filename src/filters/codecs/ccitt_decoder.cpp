@@ -1,0 +1,242 @@
+#include <algorithm>
+#include <bit>
+
+#include "filters/codecs/ccitt.h"
+#include "filters/codecs/ccitt_codes.h"
+#include "support/errors.h"
+#include "support/limits.h"
+
+namespace tovk {
+
+using namespace ccitt;
+
+namespace {
+
+constexpr Lookup<13> runLookups[] = {Lookup<13>(whiteRuns), Lookup<13>(blackRuns)};
+constexpr Lookup<7> modeLookup(modes);
+
+/* Uncompressed pixels begin with these codes, in rows of one and of two dimensions. */
+constexpr uint32_t uncompressedCode = 0b1111;
+constexpr int uncompressedLength[] = {12, 10};
+
+void setBits(uint8_t* row, uint32_t from, uint32_t to) {
+  if (from >= to) return;
+  uint8_t first = static_cast<uint8_t>(0xFF >> (from % 8)), last = static_cast<uint8_t>(0xFF00 >> (to % 8));
+  if (from / 8 == to / 8) {
+    row[from / 8] |= first & last;
+    return;
+  }
+  row[from / 8] |= first;
+  std::fill(row + from / 8 + 1, row + to / 8, uint8_t{0xFF});
+  if (to % 8) row[to / 8] |= last;
+}
+
+}  // namespace
+
+void CCITTFormat::check() const { require(columns >= 1 && columns <= limits::faxColumns, err::outOfRange); }
+
+CCITTDecoder::CCITTDecoder(const CCITTFormat& format, BXStmRec& source)
+    : format_(format), in_(source), reference_(4, format.columns) {
+  format_.check();
+}
+
+CCITTDecoder::Result CCITTDecoder::decodeRow(uint8_t* row) {
+  if (ended_) return Result::end;
+  bool allRows = format_.rows > 0 && rows_ >= format_.rows;
+  if (allRows && !format_.endOfBlock) return Result::end;
+  if (format_.byteAlign && !format_.endOfLine) in_.AlignToByte();
+  Start start = startRow();
+  if (start == Start::row && decodeCodes()) {
+    damagedInARow_ = 0;
+    finishRow(row);
+  } else if (start == Start::end || allRows) { /* what follows the last row may be anything */
+    ended_ = true;
+    return Result::end;
+  } else if (!replaceRow(row)) {
+    return Result::damaged;
+  }
+  ++rows_;
+  return Result::row;
+}
+
+/* ---- Between rows ---- */
+
+/* Skips to behind the next mark. */
+CCITTDecoder::Start CCITTDecoder::findMark() {
+  plain_ = false;
+  for (int zeros = 0; !in_.AtEnd(); ++zeros) {
+    if (!in_.Take(1)) continue;
+    if (zeros >= markLength - 1) return Start::row;
+    zeros = -1;
+  }
+  return isEndOfBlock(0, true) ? Start::end : Start::damaged;
+}
+
+CCITTDecoder::Start CCITTDecoder::startRow() {
+  if (damagedInARow_ > 0 || (format_.endOfLine && rows_ == 0)) {
+    /* Whatever stands before the next mark is of no use, nor is a row that refers to a damaged one. */
+    if (Start found = findMark(); found != Start::row) return damagedInARow_ > 0 ? Start::end : found;
+    if (damagedInARow_ > 0 && format_.k > 0 && in_.Peek(1) == 0) return Start::damaged;
+  } else if (in_.Peek(markLength - 1) != 0) {
+    return format_.endOfLine ? Start::damaged : Start::row;
+  } else if (Start found = findMark(); found != Start::row) {
+    return found;
+  }
+  /* Several marks in a row end the data. Each has a tag bit of 1 in mixed coding. */
+  int tag = format_.k > 0 ? 1 : 0;
+  uint32_t another = tag ? 1u << (markLength + 1) | mark << 1 | 1 : mark;
+  int marks = 1;
+  while (in_.Peek(markLength + 2 * tag) == another) {
+    in_.Drop(markLength + tag);
+    if (!isEndOfBlock(++marks, false)) continue;
+    in_.Drop(tag);
+    return Start::end;
+  }
+  if (marks == 1) return Start::row;
+  return isEndOfBlock(marks, true) ? Start::end : Start::damaged;
+}
+
+bool CCITTDecoder::isEndOfBlock(int marks, bool last) {
+  if (format_.k < 0 ? marks >= 2 : marks >= 6) return true;
+  if (format_.k >= 0 && marks >= 3 && last && format_.damagedRowsAllowed > 0) return true;
+  return in_.AtEnd() && (!format_.endOfBlock || format_.damagedRowsAllowed > 0);
+}
+
+/* A damaged row can only be passed over where marks tell the next one. The first is replaced by the row
+ * before it, the ones that follow at once by white rows. */
+bool CCITTDecoder::replaceRow(uint8_t* row) {
+  ++damagedInARow_;
+  if (++damagedRows_ > format_.damagedRowsAllowed || format_.k < 0 || !format_.endOfLine) {
+    ended_ = true;
+    return false;
+  }
+  CCITTChanges kept = reference_;
+  changes_.clear();
+  if (damagedInARow_ == 1) changes_ = kept;
+  finishRow(row);
+  reference_ = std::move(kept);
+  return true;
+}
+
+void CCITTDecoder::finishBlock() {
+  if (in_.Peek(2 * markLength) == (mark << markLength | mark)) in_.Drop(2 * markLength);
+  in_.AlignToByte();
+  in_.GiveBack();
+}
+
+/* ---- Rows ---- */
+
+/* Makes the row's changes the new reference, and writes them as bits. */
+void CCITTDecoder::finishRow(uint8_t* row) {
+  changes_.insert(changes_.end(), 4, format_.columns);
+  std::fill_n(row, format_.rowBytes(), uint8_t{0});
+  bool ones = !format_.blackIs1;
+  uint32_t from = 0;
+  for (uint32_t to : changes_) {
+    if (ones) setBits(row, from, to);
+    ones = !ones;
+    from = to;
+    if (to == format_.columns) break;
+  }
+  std::swap(reference_, changes_);
+}
+
+bool CCITTDecoder::decodeCodes() {
+  bool twoDimensional = format_.k < 0 || (format_.k > 0 && in_.Take(1) == 0);
+  changes_.clear();
+  position_ = 0;
+  black_ = false;
+  return twoDimensional ? decodeTwoDimensional() : decodeOneDimensional();
+}
+
+/* Draws the row on to `to`, which must lie inside it. */
+bool CCITTDecoder::extend(int64_t to, bool black) {
+  if (to < position_ || to > format_.columns) return false;
+  if (to == position_) return true;
+  if ((changes_.size() & 1) != black) changes_.push_back(position_);
+  position_ = static_cast<uint32_t>(to);
+  return true;
+}
+
+/* The length of the next run, or -1. No run is longer than a row. */
+int64_t CCITTDecoder::run(bool black) {
+  int64_t length = 0;
+  for (;;) {
+    auto [value, bits] = runLookups[black].entries[in_.Peek(13)];
+    if (bits == 0) return -1;
+    in_.Drop(bits);
+    length += runLength(value);
+    if (length > format_.columns) return -1;
+    if (value < 64) return length;
+  }
+}
+
+bool CCITTDecoder::decodeOneDimensional() {
+  while (position_ < format_.columns) {
+    if (plain_ || startUncompressed(uncompressedLength[0])) {
+      if (!decodeUncompressed()) return false;
+      continue;
+    }
+    int64_t length = run(black_);
+    if (length < 0 || !extend(position_ + length, black_)) return false;
+    black_ = !black_;
+  }
+  return !in_.PastEnd();
+}
+
+bool CCITTDecoder::decodeTwoDimensional() {
+  size_t above = 0; /* the reference's first change to the other colour behind the position */
+  while (position_ < format_.columns) {
+    if (plain_ || startUncompressed(uncompressedLength[1])) {
+      if (!decodeUncompressed()) return false;
+      above = 0;
+      continue;
+    }
+    if ((above & 1) != black_) above += above > 0 ? -1 : 1;
+    bool atStart = position_ == 0 && !black_;
+    while (reference_[above] <= position_ && reference_[above] < format_.columns && !atStart) above += 2;
+
+    auto [mode, bits] = modeLookup.entries[in_.Peek(7)];
+    if (bits == 0) return false;
+    in_.Drop(bits);
+    if (mode == pass) {
+      if (!extend(reference_[above + 1], black_)) return false;
+    } else if (mode == horizontal) {
+      for (bool black : {black_, !black_}) {
+        int64_t length = run(black);
+        if (length < 0 || !extend(position_ + length, black)) return false;
+      }
+    } else {
+      int64_t change = int64_t{reference_[above]} + mode - vertical0;
+      if ((change == position_ && !atStart) || !extend(change, black_)) return false;
+      black_ = !black_;
+    }
+  }
+  return !in_.PastEnd();
+}
+
+/* ---- Plain pixels ---- */
+
+bool CCITTDecoder::startUncompressed(int codeLength) {
+  if (!format_.uncompressed || in_.Peek(codeLength) != uncompressedCode) return false;
+  in_.Drop(codeLength);
+  return plain_ = true;
+}
+
+/* Up to four white pixels and a black one; or five white ones; or up to four and the colour of the next run,
+ * with which compression goes on. */
+bool CCITTDecoder::decodeUncompressed() {
+  int zeros = std::countl_zero(in_.Peek(12) << 20 | 1u << 19);
+  if (zeros > 10) return false;
+  if (zeros < 5) {
+    in_.Drop(zeros + 1);
+    return extend(position_ + int64_t{zeros}, false) && extend(position_ + int64_t{1}, true);
+  }
+  in_.Drop(zeros + 1);
+  if (zeros == 5) return extend(position_ + int64_t{5}, false);
+  plain_ = false;
+  black_ = in_.Take(1);
+  return extend(position_ + int64_t{zeros - 6}, false);
+}
+
+}  // namespace tovk

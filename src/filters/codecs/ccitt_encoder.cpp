@@ -1,0 +1,130 @@
+#include <bit>
+#include <cstdlib>
+#include <numeric>
+
+#include "filters/codecs/ccitt.h"
+#include "filters/codecs/ccitt_codes.h"
+
+namespace tovk {
+
+using namespace ccitt;
+
+namespace {
+
+constexpr int mostPasses = 5; /* where the row above has more changes to pass, two runs are shorter */
+
+/* Eight bytes are looked at at once: a bit that differs from the one before it is a change. */
+void findChanges(const uint8_t* row, const CCITTFormat& format, CCITTChanges& changes) {
+  changes.clear();
+  const uint64_t flip = format.blackIs1 ? 0 : ~uint64_t{0};
+  const size_t size = format.rowBytes();
+  uint64_t before = 0;
+  for (size_t at = 0; at < size; at += 8) {
+    uint64_t pixels = 0;
+    for (size_t i = 0; i < 8; ++i) pixels = pixels << 8 | (at + i < size ? row[at + i] : 0);
+    pixels ^= flip;
+    for (uint64_t edges = pixels ^ (pixels >> 1 | before << 63); edges;) {
+      int bit = std::countl_zero(edges);
+      edges &= ~(uint64_t{1} << (63 - bit));
+      uint32_t position = static_cast<uint32_t>(at * 8) + static_cast<uint32_t>(bit);
+      if (position < format.columns) changes.push_back(position);
+    }
+    before = pixels & 1;
+  }
+  changes.insert(changes.end(), 4, format.columns);
+}
+
+}  // namespace
+
+CCITTEncoder::CCITTEncoder(const CCITTFormat& format, BXStmRec& target)
+    : format_(format), out_(target), reference_(4, format.columns) {
+  format_.check();
+}
+
+/* With alignment, marks end on whole bytes and rows without marks begin there. */
+void CCITTEncoder::fill() {
+  if (!format_.byteAlign) return;
+  int bits = out_.BitsPending() + (format_.endOfLine ? markLength : 0);
+  out_.Put(0, (8 - bits % 8) % 8);
+}
+
+void CCITTEncoder::encodeRow(const uint8_t* row) {
+  if (format_.rows > 0 && rows_ >= format_.rows) return;
+  ++rows_;
+  findChanges(row, format_, changes_);
+  oneDimensional_.clear();
+  twoDimensional_.clear();
+  if (format_.k >= 0) encodeOneDimensional(oneDimensional_);
+  bool referring = format_.k < 0 || twoDimensionalRowsLeft_ > 0;
+  if (referring) encodeTwoDimensional(twoDimensional_);
+  if (format_.k > 0) {
+    auto bits = [](const Codes& codes) {
+      return std::accumulate(codes.begin(), codes.end(), uint64_t{0},
+                             [](uint64_t sum, Code c) { return sum + c.length; });
+    };
+    referring = referring && bits(twoDimensional_) < bits(oneDimensional_);
+    twoDimensionalRowsLeft_ = referring ? twoDimensionalRowsLeft_ - 1 : format_.k - 1;
+  }
+  fill();
+  if (format_.endOfLine) out_.Put(mark, markLength);
+  if (format_.k > 0) out_.Put(!referring, 1);
+  for (Code code : referring ? twoDimensional_ : oneDimensional_) out_.Put(code.bits, code.length);
+  std::swap(reference_, changes_);
+}
+
+void CCITTEncoder::finish() {
+  fill();
+  if (format_.endOfBlock)
+    for (int marks = format_.k < 0 ? 2 : 6; marks > 0; --marks) {
+      out_.Put(mark, markLength);
+      if (format_.k > 0) out_.Put(1, 1);
+    }
+  out_.AlignToByte();
+}
+
+void CCITTEncoder::encodeRun(Codes& codes, uint32_t length, bool black) {
+  auto put = [&](size_t entry) {
+    std::string_view code = (black ? blackRuns : whiteRuns)[entry];
+    codes.push_back({static_cast<uint16_t>(bitsOf(code)), static_cast<uint16_t>(code.size())});
+  };
+  for (; length > 2560; length -= 2560) put(63 + 2560 / 64);
+  if (length >= 64) put(63 + length / 64);
+  put(length % 64);
+}
+
+void CCITTEncoder::encodeOneDimensional(Codes& codes) {
+  uint32_t position = 0;
+  for (size_t i = 0; position < format_.columns; position = changes_[i++])
+    encodeRun(codes, changes_[i] - position, i & 1);
+}
+
+void CCITTEncoder::encodeTwoDimensional(Codes& codes) {
+  auto put = [&](int mode) {
+    codes.push_back({static_cast<uint16_t>(bitsOf(modes[mode])), static_cast<uint16_t>(modes[mode].size())});
+  };
+  uint32_t position = 0;
+  size_t next = 0,
+         above = 0; /* the next change here, and the first of the same kind behind the position above */
+  while (position < format_.columns) {
+    if ((above & 1) != (next & 1)) above += above > 0 ? -1 : 1;
+    bool atStart = position == 0 && next == 0;
+    while (reference_[above] <= position && reference_[above] < format_.columns && !atStart) above += 2;
+
+    int passes = 0;
+    for (; reference_[above + 1] < changes_[next]; above += 2) ++passes;
+    int64_t distance = int64_t{changes_[next]} - reference_[above];
+    if (std::abs(distance) > 3 || passes > mostPasses) {
+      put(horizontal);
+      encodeRun(codes, changes_[next] - position, next & 1);
+      encodeRun(codes, changes_[next + 1] - changes_[next], !(next & 1));
+      position = changes_[next + 1];
+      next += 2;
+    } else {
+      while (passes-- > 0) put(pass);
+      put(vertical0 + static_cast<int>(distance));
+      position = changes_[next++];
+    }
+  }
+}
+
+}  // namespace tovk

@@ -1,0 +1,121 @@
+/* The arithmetic coder of ITU-T T.88, Annex E, and the integers of Annex A.
+ *
+ * A context is a byte: the state of its estimate, and the more probable bit in the lowest place. */
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "filters/codecs/jbig2/common.h"
+#include "support/memory.h"
+
+namespace tovk {
+
+using JBIG2Contexts = Vector<uint8_t>;
+
+struct JBIG2MqState {
+  uint16_t estimate; /* of the less probable bit */
+  uint8_t afterMore, afterLess;
+  bool exchange;
+};
+extern const JBIG2MqState JBIG2MqStates[47];
+
+class JBIG2MqDecoder {
+ public:
+  explicit JBIG2MqDecoder(std::span<const uint8_t> data);
+
+  int decode(uint8_t& context) {
+    const JBIG2MqState& state = JBIG2MqStates[context >> 1];
+    interval_ -= state.estimate;
+    bool lessProbable;
+    if (code_ >> 16 < state.estimate) {
+      lessProbable = interval_ >= state.estimate;
+      interval_ = state.estimate;
+    } else {
+      code_ -= uint32_t{state.estimate} << 16;
+      if (interval_ & 0x8000) return context & 1;
+      lessProbable = interval_ < state.estimate;
+    }
+    int bit = (context & 1) ^ lessProbable;
+    if (lessProbable)
+      context = static_cast<uint8_t>(state.afterLess << 1 | ((context & 1) ^ state.exchange));
+    else
+      context = static_cast<uint8_t>(state.afterMore << 1 | (context & 1));
+    do {
+      if (bitsLeft_ == 0) readByte();
+      interval_ <<= 1;
+      code_ <<= 1;
+      --bitsLeft_;
+    } while (!(interval_ & 0x8000));
+    return bit;
+  }
+
+  /* Whether far more was decoded than the data holds. Behind the end the decoder supplies ones, of which
+   * sound data needs only a few. */
+  bool exhausted() const { return madeUp_ > 8; }
+  void checkData() const { require(!exhausted(), JBIG2Error::damaged); }
+
+ private:
+  void readByte();
+
+  const uint8_t* next_;
+  const uint8_t* end_;
+  uint32_t code_ = 0, interval_ = 0x8000;
+  int bitsLeft_ = 0;
+  uint32_t madeUp_ = 0;
+};
+
+class JBIG2MqEncoder {
+ public:
+  explicit JBIG2MqEncoder(Vector<uint8_t>& out) : out_(out) {}
+
+  void encode(uint8_t& context, int bit);
+  /* Ends the data with its marker. */
+  void finish();
+
+ private:
+  void renormalise();
+  void writeByte();
+
+  Vector<uint8_t>& out_;
+  uint32_t code_ = 0, interval_ = 0x8000;
+  int bitsLeft_ = 12;
+  uint8_t byte_ = 0; /* waits for a carry */
+  bool any_ = false;
+};
+
+/* The kinds of integers, each with contexts of its own. */
+enum JBIG2Integer {
+  IAAI,
+  IADH,
+  IADS,
+  IADT,
+  IADW,
+  IAEX,
+  IAFS,
+  IAIT,
+  IARDH,
+  IARDW,
+  IARDX,
+  IARDY,
+  IARI,
+  integerKinds
+};
+
+struct JBIG2IntContexts {
+  explicit JBIG2IntContexts(int symbolCodeLength)
+      : integers(integerKinds * 512),
+        symbols(size_t{1} << symbolCodeLength),
+        symbolCodeLength(symbolCodeLength) {}
+  JBIG2Contexts integers, symbols;
+  int symbolCodeLength;
+};
+
+/* Nothing means out of band: the end of a list. */
+std::optional<int32_t> JBIG2IntDecode(JBIG2MqDecoder& decoder, JBIG2IntContexts& contexts, JBIG2Integer kind);
+uint32_t JBIG2SymbolIdDecode(JBIG2MqDecoder& decoder, JBIG2IntContexts& contexts);
+void JBIG2IntEncode(JBIG2MqEncoder& encoder, JBIG2IntContexts& contexts, JBIG2Integer kind,
+                    std::optional<int32_t> value);
+
+}  // namespace tovk

@@ -1,0 +1,82 @@
+#include "filters/codecs/jbig2/bitmap.h"
+
+#include <algorithm>
+
+#include "support/limits.h"
+
+namespace tovk {
+
+JBIG2Bitmap JBIG2BitmapCreate(JBIG2Budget& budget, uint32_t width, uint32_t height, bool fill) {
+  uint64_t stride = (uint64_t{width} + 7) / 8;
+  budget.spend(stride * 8 * height);
+  JBIG2Bitmap bitmap;
+  bitmap.width = width;
+  bitmap.height = height;
+  bitmap.stride = stride;
+  bitmap.bytes.resize(stride * height, fill ? 0xFF : 0);
+  if (fill) JBIG2BitmapClearPadding(bitmap);
+  return bitmap;
+}
+
+void JBIG2BitmapInvertRows(JBIG2Bitmap& bitmap) {
+  for (uint8_t& byte : bitmap.bytes) byte = static_cast<uint8_t>(~byte);
+  JBIG2BitmapClearPadding(bitmap);
+}
+
+void JBIG2BitmapClearPadding(JBIG2Bitmap& bitmap) {
+  if (bitmap.width % 8 == 0) return;
+  for (size_t y = 0; y < bitmap.height; ++y)
+    bitmap.row(y)[bitmap.stride - 1] &= static_cast<uint8_t>(0xFF00 >> bitmap.width % 8);
+}
+
+JBIG2Bitmap JBIG2BitmapExtract(JBIG2Budget& budget, const JBIG2Bitmap& source, int64_t x, int64_t y,
+                               uint32_t width, uint32_t height) {
+  JBIG2Bitmap part = JBIG2BitmapCreate(budget, width, height);
+  JBIG2BitmapCompose(part, source, -x, -y, JBIG2Operator::replace);
+  return part;
+}
+
+namespace {
+
+uint8_t combine(uint8_t old, uint8_t pixels, JBIG2Operator how) {
+  switch (how) {
+    case JBIG2Operator::or_:
+      return old | pixels;
+    case JBIG2Operator::and_:
+      return old & pixels;
+    case JBIG2Operator::xor_:
+      return old ^ pixels;
+    case JBIG2Operator::xnor:
+      return static_cast<uint8_t>(~(old ^ pixels));
+    case JBIG2Operator::replace:
+      break;
+  }
+  return pixels;
+}
+
+}  // namespace
+
+void JBIG2BitmapCompose(JBIG2Bitmap& destination, const JBIG2Bitmap& source, int64_t x, int64_t y,
+                        JBIG2Operator how) {
+  int64_t left = std::max<int64_t>(x, 0), right = std::min<int64_t>(x + source.width, destination.width);
+  int64_t top = std::max<int64_t>(y, 0), bottom = std::min<int64_t>(y + source.height, destination.height);
+  if (left >= right) return;
+  const int shift = static_cast<int>(-x & 7);
+  for (int64_t at = top; at < bottom; ++at) {
+    const uint8_t* from = source.row(static_cast<size_t>(at - y));
+    uint8_t* to = destination.row(static_cast<size_t>(at));
+    auto sourceByte = [&](int64_t i) -> unsigned {
+      return i >= 0 && i < static_cast<int64_t>(source.stride) ? from[i] : 0;
+    };
+    for (int64_t byte = left / 8; byte <= (right - 1) / 8; ++byte) {
+      int64_t first = (byte * 8 - x - shift) / 8; /* the source byte with this byte's first pixel */
+      uint8_t pixels = static_cast<uint8_t>((sourceByte(first) << 8 | sourceByte(first + 1)) >> (8 - shift));
+      uint8_t mask = 0xFF;
+      if (byte == left / 8) mask &= static_cast<uint8_t>(0xFF >> left % 8);
+      if (byte == (right - 1) / 8) mask &= static_cast<uint8_t>(0xFF00 >> ((right - 1) % 8 + 1));
+      to[byte] = static_cast<uint8_t>((to[byte] & ~mask) | (combine(to[byte], pixels, how) & mask));
+    }
+  }
+}
+
+}  // namespace tovk

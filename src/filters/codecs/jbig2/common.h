@@ -1,0 +1,84 @@
+/* What all parts of the JBIG2 codec (ITU-T T.88) share: its errors, the limit on its work, and the reader of
+ * segment data. */
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "filters/bits.h"
+#include "support/streams/kinds.h"
+
+namespace tovk {
+
+/* Thrown inside the codec; its outer functions answer it. */
+enum class JBIG2Error {
+  none = 0,
+  noMemory = 3, /* or a segment of a kind that the standard does not have */
+  badFileHeader = 4,
+  missingReference = 5,
+  wrongReference = 6,
+  badReferenceCount = 7,
+  lengthMissing = 8,
+  tooManyEntries = 9,
+  noContexts = 11,
+  heightMissing = 12,
+  missingTable = 13,
+  emptyPattern = 14,
+  damaged = 15, /* the data ends early, contradicts itself, or asks for too much */
+};
+
+inline void require(bool condition, JBIG2Error error) {
+  if (!condition) throw error;
+}
+
+/* The pixels that one image may cost, in memory and in time, whatever its few bytes ask for. A large sheet at
+ * a high resolution needs a third of it. */
+class JBIG2Budget {
+ public:
+  JBIG2Budget() = default;
+  explicit JBIG2Budget(uint64_t pixels) : left_(pixels) {}
+  void spend(uint64_t pixels) {
+    require(pixels <= left_, JBIG2Error::damaged);
+    left_ -= pixels;
+  }
+
+ private:
+  uint64_t left_ = uint64_t{1} << 31;
+};
+
+/* Reads a segment's data, and refuses to go past its end. */
+class JBIG2ByteReader {
+ public:
+  explicit JBIG2ByteReader(std::span<const uint8_t> data)
+      : data_(data), stream_(BXMemReadStmNew(data.data(), data.size())), bits_(*stream_) {}
+
+  /* Up to 32 bits, or up to 4 bytes as one number. */
+  uint32_t bits(int count) {
+    uint32_t value = bits_.Take(count);
+    require(!bits_.PastEnd(), JBIG2Error::damaged);
+    return value;
+  }
+  uint32_t number(int bytes) { return bits(8 * bytes); }
+  int8_t offset() { return static_cast<int8_t>(bits(8)); }
+
+  /* What follows the last byte that was begun. */
+  std::span<const uint8_t> rest() { return data_.subspan(stream().Tell()); }
+  std::span<const uint8_t> block(size_t size) {
+    std::span<const uint8_t> all = rest();
+    require(size <= all.size(), JBIG2Error::damaged);
+    stream_->Skip(size);
+    return all.first(size);
+  }
+  /* The same place as a stream, for other codecs to read on from. */
+  BXStmRec& stream() {
+    bits_.GiveBack();
+    return *stream_;
+  }
+
+ private:
+  std::span<const uint8_t> data_;
+  IOStm stream_;
+  BitReader bits_;
+};
+
+}  // namespace tovk

@@ -1,0 +1,381 @@
+#include "filters/codecs/jbig2/decoder.h"
+
+#include <algorithm>
+
+#include "support/limits.h"
+
+namespace tovk {
+namespace {
+
+using Segment = JBIG2Segment;
+
+struct RegionInfo {
+  uint32_t width, height;
+  int32_t x, y;
+  JBIG2Operator how;
+};
+
+RegionInfo readRegionInfo(JBIG2ByteReader& in) {
+  RegionInfo info;
+  info.width = in.number(4);
+  info.height = in.number(4);
+  info.x = static_cast<int32_t>(in.number(4));
+  info.y = static_cast<int32_t>(in.number(4));
+  info.how = static_cast<JBIG2Operator>(in.number(1) & 7);
+  require(info.how <= JBIG2Operator::replace, JBIG2Error::damaged);
+  return info;
+}
+
+class Decoder {
+ public:
+  Decoder(std::span<const uint8_t> globals, std::span<const uint8_t> data, JBIG2Budget budget)
+      : budget_(budget), globals_(JBIG2ParseSegments(globals)), own_(JBIG2ParseSegments(data)) {
+    note(globals_.error);
+    note(own_.error);
+    for (JBIG2Segments* segments : {&globals_, &own_})
+      for (Segment& segment : segments->list) order_.push_back(&segment);
+    resolveReferences();
+  }
+
+  std::optional<JBIG2Bitmap> decodeFirstPage() {
+    auto info = std::ranges::find(own_.list, Segment::pageInformation, &Segment::type);
+    if (info == own_.list.end()) {
+      note(JBIG2Error::damaged);
+      return std::nullopt;
+    }
+    guarded([&] { startPage(*info); });
+    if (!page_) return std::nullopt;
+    markNeeded([&](const Segment& segment) { return segment.isRegion() && segment.page == info->page; });
+    decodeNeeded();
+    return std::move(page_);
+  }
+
+  bool markUsedSymbols(JBIG2UsedSymbols& used) {
+    for (const Segment& segment : own_.list)
+      if (segment.type == Segment::symbolDictionary) return false;
+    used_ = &used;
+    markNeeded([](const Segment& segment) { return segment.kind() == Segment::textRegion; });
+    decodeNeeded();
+    return error_ == JBIG2Error::none;
+  }
+
+  JBIG2Error error() const { return error_; }
+
+ private:
+  void note(JBIG2Error error) {
+    if (error_ == JBIG2Error::none) error_ = error;
+  }
+
+  /* What fails is noted, and the rest of the page goes on. */
+  template <class F>
+  void guarded(F&& body) {
+    try {
+      body();
+    } catch (JBIG2Error error) {
+      note(error);
+    } catch (const std::bad_alloc&) {
+      note(JBIG2Error::noMemory);
+    } catch (const _BXExceptionInfo&) {
+      note(JBIG2Error::damaged);
+    }
+  }
+
+  /* ---- Order ---- */
+
+  /* Segments refer only to earlier ones; the shared ones come first. So one walk forwards resolves the
+   * references, one backwards finds out what is needed, and one forwards decodes it. */
+  void resolveReferences() {
+    HashMap<uint32_t, Segment*> earlier;
+    for (Segment* segment : order_) {
+      for (uint32_t number : segment->references) {
+        auto found = earlier.find(number);
+        segment->sources.push_back(found == earlier.end() ? nullptr : found->second);
+      }
+      earlier.emplace(segment->number, segment);
+    }
+  }
+
+  template <class Predicate>
+  void markNeeded(Predicate isWanted) {
+    for (auto segment = order_.rbegin(); segment != order_.rend(); ++segment) {
+      if (isWanted(**segment)) (*segment)->needed = true;
+      if ((*segment)->needed)
+        for (Segment* source : (*segment)->sources)
+          if (source) source->needed = true;
+    }
+  }
+
+  void decodeNeeded() {
+    for (Segment* segment : order_)
+      if (segment->needed) guarded([&] { decodeSegment(*segment); });
+  }
+
+  /* ---- Pages ---- */
+
+  void startPage(const Segment& segment) {
+    JBIG2ByteReader in(segment.data);
+    uint32_t width = in.number(4), height = in.number(4);
+    in.block(8); /* the resolution */
+    uint32_t flags = in.number(1), striping = in.number(2);
+    if (height == 0xFFFFFFFF) {
+      require(striping >> 15, JBIG2Error::heightMissing);
+      height = stripedHeight(segment.page);
+    }
+    pageOperator_ = static_cast<JBIG2Operator>(flags >> 3 & 3);
+    regionsChoose_ = flags >> 6 & 1;
+    page_ = JBIG2BitmapCreate(budget_, width, height, flags >> 2 & 1);
+  }
+
+  uint32_t stripedHeight(uint32_t page) {
+    std::optional<uint32_t> height;
+    for (const Segment& segment : own_.list)
+      if (segment.type == Segment::endOfStripe && segment.page == page)
+        height = JBIG2ByteReader(segment.data).number(4) + 1;
+    require(height.has_value(), JBIG2Error::damaged);
+    return *height;
+  }
+
+  /* ---- Segments ---- */
+
+  void decodeSegment(Segment& segment) {
+    for (const Segment* source : segment.sources) require(source, JBIG2Error::missingReference);
+    switch (segment.type) {
+      case Segment::symbolDictionary:
+        decodeSymbolDictionary(segment);
+        break;
+      case Segment::patternDictionary:
+        segment.patterns = JBIG2PatternDictDecode(budget_, segment.data);
+        break;
+      case Segment::codeTable:
+        segment.table = JBIG2HuffTableRead(segment.data);
+        break;
+      default:
+        if (segment.isRegion()) decodeRegion(segment);
+    }
+  }
+
+  Vector<JBIG2Symbol> symbolsOf(const Segment& segment) {
+    Vector<JBIG2Symbol> symbols;
+    for (const Segment* source : segment.sources) {
+      budget_.spend(128 * source->symbols.symbols.size());
+      symbols.insert(symbols.end(), source->symbols.symbols.begin(), source->symbols.symbols.end());
+    }
+    require(symbols.size() <= limits::jbig2Symbols, JBIG2Error::damaged);
+    return symbols;
+  }
+
+  static Vector<const JBIG2HuffTable*> tablesOf(const Segment& segment) {
+    Vector<const JBIG2HuffTable*> tables;
+    for (const Segment* source : segment.sources)
+      if (source->table) tables.push_back(&*source->table);
+    return tables;
+  }
+
+  static void checkSources(const Segment& segment) {
+    for (const Segment* source : segment.sources)
+      require(source->type == Segment::symbolDictionary || source->type == Segment::codeTable,
+              JBIG2Error::wrongReference);
+  }
+
+  void decodeSymbolDictionary(Segment& segment) {
+    checkSources(segment);
+    const JBIG2KeptContexts* contexts = nullptr;
+    for (const Segment* source : segment.sources)
+      if (source->symbols.contexts) contexts = source->symbols.contexts.get();
+    segment.symbols =
+        JBIG2SymbolDictDecode(budget_, segment.data, symbolsOf(segment), tablesOf(segment), contexts);
+  }
+
+  /* A region that fails half-way is placed as far as it came. */
+  void decodeRegion(Segment& segment) {
+    JBIG2ByteReader in(segment.data);
+    RegionInfo info = readRegionInfo(in);
+    if (segment.rows) info.height = std::min(info.height, *segment.rows);
+    JBIG2Bitmap region = JBIG2BitmapCreate(budget_, info.width, info.height);
+    guarded([&] {
+      switch (segment.kind()) {
+        case Segment::textRegion:
+          decodeText(segment, in, region);
+          break;
+        case Segment::halftoneRegion:
+          require(segment.sources.size() == 1, JBIG2Error::wrongReference);
+          JBIG2HalftoneDecode(budget_, in, segment.sources[0]->patterns, region);
+          break;
+        case Segment::genericRegion:
+          decodeGeneric(in, region);
+          break;
+        case Segment::refinementRegion:
+          decodeRefinement(segment, info, in, region);
+          break;
+      }
+    });
+    if (segment.isIntermediate()) {
+      segment.region = std::move(region);
+    } else if (page_) {
+      JBIG2Operator how = regionsChoose_ ? info.how : pageOperator_;
+      if (segment.kind() == Segment::refinementRegion)
+        how = segment.sources.empty() ? JBIG2Operator::replace : info.how;
+      JBIG2BitmapCompose(*page_, region, info.x, info.y, how);
+    }
+  }
+
+  void decodeGeneric(JBIG2ByteReader& in, JBIG2Bitmap& region) {
+    uint32_t flags = in.number(1);
+    if (flags & 1) return JBIG2MmrDecode(in, region);
+    JBIG2GenericParameters parameters;
+    parameters.pattern = flags >> 1 & 3;
+    parameters.typical = flags >> 3 & 1;
+    for (size_t i = 0; i < JBIG2AdaptivePixels(parameters.pattern); ++i)
+      parameters.adaptive[i] = {in.offset(), in.offset()};
+    JBIG2MqDecoder decoder(in.rest());
+    JBIG2Contexts contexts(JBIG2GenericContexts);
+    JBIG2GenericDecode(decoder, contexts, parameters, region);
+  }
+
+  /* Refines an intermediate region, or what the page shows at its place. */
+  void decodeRefinement(const Segment& segment, const RegionInfo& info, JBIG2ByteReader& in,
+                        JBIG2Bitmap& region) {
+    uint32_t flags = in.number(1);
+    JBIG2RefinementParameters parameters;
+    parameters.pattern = flags & 1;
+    parameters.typical = flags >> 1 & 1;
+    if (parameters.pattern == 0)
+      for (JBIG2Offset& pixel : parameters.adaptive) pixel = {in.offset(), in.offset()};
+    JBIG2Bitmap below;
+    if (segment.sources.empty()) {
+      require(page_.has_value(), JBIG2Error::damaged);
+      below = JBIG2BitmapExtract(budget_, *page_, info.x, info.y, info.width, info.height);
+    } else {
+      const std::optional<JBIG2Bitmap>& source = segment.sources[0]->region;
+      require(segment.sources.size() == 1 && source && source->width == info.width &&
+                  source->height == info.height,
+              JBIG2Error::damaged);
+    }
+    const JBIG2Bitmap& reference = segment.sources.empty() ? below : *segment.sources[0]->region;
+    budget_.spend(uint64_t{info.width} * info.height * 3); /* its pixels take longer */
+    JBIG2MqDecoder decoder(in.rest());
+    JBIG2Contexts contexts(JBIG2RefinementContexts);
+    JBIG2RefinementDecode(decoder, contexts, parameters, reference, 0, 0, region);
+  }
+
+  /* ---- Text ---- */
+
+  void decodeText(const Segment& segment, JBIG2ByteReader& in, JBIG2Bitmap& region) {
+    checkSources(segment);
+    uint32_t flags = in.number(2);
+    const bool huffman = flags & 1;
+    JBIG2TextParameters parameters;
+    parameters.refines = flags >> 1 & 1;
+    parameters.logStrips = flags >> 2 & 3;
+    parameters.corner = static_cast<JBIG2TextParameters::Corner>(flags >> 4 & 3);
+    parameters.transposed = flags >> 6 & 1;
+    parameters.how = static_cast<JBIG2Operator>(flags >> 7 & 3);
+    parameters.spacing = static_cast<int32_t>(flags << 17) >> 27; /* five bits with a sign */
+    parameters.refinement.pattern = flags >> 15 & 1;
+    if (flags >> 9 & 1) {
+      std::ranges::fill(region.bytes, uint8_t{0xFF});
+      JBIG2BitmapClearPadding(region);
+    }
+    uint32_t tableFlags = huffman ? in.number(2) : 0;
+    if (parameters.refines && parameters.refinement.pattern == 0)
+      for (JBIG2Offset& pixel : parameters.refinement.adaptive) pixel = {in.offset(), in.offset()};
+    parameters.instances = in.number(4);
+
+    Vector<JBIG2Symbol> symbols = symbolsOf(segment);
+    JBIG2Contexts refinement(JBIG2RefinementContexts);
+    Vector<bool> used(used_ ? symbols.size() : 0);
+    auto decode = [&](JBIG2TextSource& source) {
+      JBIG2TextRegionDecode(budget_, source, parameters, symbols, region, used_ ? &used : nullptr);
+    };
+    if (huffman) {
+      JBIG2TextTables tables = selectTables(tableFlags, tablesOf(segment));
+      JBIG2HuffTable symbolCodes = readSymbolCodes(in, symbols.size());
+      tables.symbols = &symbolCodes;
+      JBIG2TextHuffman source(in, tables, refinement);
+      decode(source);
+    } else {
+      JBIG2MqDecoder decoder(in.rest());
+      JBIG2IntContexts integers(JBIG2CodeLength(symbols.size()));
+      JBIG2TextArithmetic source(decoder, integers, refinement);
+      decode(source);
+    }
+    if (used_) noteUsed(segment, used);
+  }
+
+  static JBIG2TextTables selectTables(uint32_t flags, Vector<const JBIG2HuffTable*> custom) {
+    JBIG2HuffTableSelect select(std::move(custom));
+    JBIG2TextTables tables{};
+    tables.firstS = select(flags & 3, {6, 7});
+    tables.deltaS = select(flags >> 2 & 3, {8, 9, 10});
+    tables.deltaT = select(flags >> 4 & 3, {11, 12, 13});
+    tables.refinedWidth = select(flags >> 6 & 3, {14, 15});
+    tables.refinedHeight = select(flags >> 8 & 3, {14, 15});
+    tables.refinedX = select(flags >> 10 & 3, {14, 15});
+    tables.refinedY = select(flags >> 12 & 3, {14, 15});
+    tables.refinedSize = select(flags >> 14 & 1, {1});
+    return tables;
+  }
+
+  /* The lengths of the symbols' codes, themselves coded: 0 to 31 are lengths, the others repeat. */
+  static JBIG2HuffTable readSymbolCodes(JBIG2ByteReader& in, size_t count) {
+    uint8_t runLengths[35];
+    for (uint8_t& length : runLengths) length = static_cast<uint8_t>(in.bits(4));
+    JBIG2HuffTable runs = JBIG2HuffTableFromLengths(runLengths);
+    Vector<uint8_t> lengths;
+    while (lengths.size() < count) {
+      int32_t run = runs.decodeLine(in).low;
+      size_t times = 1;
+      uint8_t length = 0;
+      if (run < 32) {
+        length = static_cast<uint8_t>(run);
+      } else if (run == 32) {
+        require(!lengths.empty(), JBIG2Error::damaged);
+        length = lengths.back();
+        times = 3 + in.bits(2);
+      } else {
+        times = run == 33 ? 3 + in.bits(3) : 11 + in.bits(7);
+      }
+      require(times <= count - lengths.size(), JBIG2Error::damaged);
+      lengths.insert(lengths.end(), times, length);
+    }
+    in.rest(); /* goes to the next byte */
+    return JBIG2HuffTableFromLengths(lengths);
+  }
+
+  void noteUsed(const Segment& segment, const Vector<bool>& used) {
+    auto next = used.begin();
+    for (const Segment* source : segment.sources) {
+      size_t count = source->symbols.symbols.size();
+      Vector<bool>& flags = (*used_)[source->number];
+      flags.resize(count);
+      for (size_t i = 0; i < count; ++i, ++next) flags[i] = flags[i] || *next;
+    }
+  }
+
+  JBIG2Budget budget_;
+  JBIG2Segments globals_, own_;
+  Vector<Segment*> order_;
+  std::optional<JBIG2Bitmap> page_;
+  JBIG2Operator pageOperator_ = JBIG2Operator::or_;
+  bool regionsChoose_ = false; /* how they are combined with the page */
+  JBIG2UsedSymbols* used_ = nullptr;
+  JBIG2Error error_ = JBIG2Error::none;
+};
+
+}  // namespace
+
+JBIG2Image JBIG2DecodeToBitmap(std::span<const uint8_t> globals, std::span<const uint8_t> data,
+                               JBIG2Budget budget) {
+  Decoder decoder(globals, data, budget);
+  JBIG2Image image;
+  image.bitmap = decoder.decodeFirstPage();
+  image.error = decoder.error();
+  return image;
+}
+
+bool JBIG2MarkUsedSymbols(std::span<const uint8_t> globals, std::span<const uint8_t> data,
+                          JBIG2UsedSymbols& used) {
+  return Decoder(globals, data, {}).markUsedSymbols(used);
+}
+
+}  // namespace tovk

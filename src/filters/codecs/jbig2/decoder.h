@@ -1,0 +1,76 @@
+/* JBIG2 images (ITU-T T.88), as PDF holds them: the segments of one page, and in a stream of their own those
+ * that several images share. Whole files with one page are read too. */
+#pragma once
+
+#include <optional>
+#include <span>
+
+#include "filters/codecs/jbig2/dictionaries.h"
+#include "support/memory.h"
+
+namespace tovk {
+
+struct JBIG2Segment {
+  enum Type : uint8_t {
+    symbolDictionary = 0,
+    textRegion = 4, /* intermediate; immediate and immediate lossless ones are 6 and 7, and so on */
+    patternDictionary = 16,
+    halftoneRegion = 20,
+    genericRegion = 36,
+    refinementRegion = 40,
+    pageInformation = 48,
+    endOfPage = 49,
+    endOfStripe = 50,
+    endOfFile = 51,
+    profiles = 52,
+    codeTable = 53,
+    extension = 62,
+  };
+
+  uint32_t number = 0;
+  uint8_t type = 0;
+  uint32_t page = 0; /* 0: shared */
+  Vector<uint32_t> references;
+  std::span<const uint8_t> header, data;
+  std::optional<uint32_t> rows; /* of a generic region that only tells its height behind its data */
+
+  /* The segments that it refers to, and whether a region needs it. */
+  Vector<JBIG2Segment*> sources;
+  bool needed = false;
+
+  /* What it was decoded to. */
+  JBIG2SymbolDict symbols;
+  JBIG2Patterns patterns;
+  std::optional<JBIG2HuffTable> table;
+  std::optional<JBIG2Bitmap> region;
+
+  /* The type without telling apart intermediate and immediate regions. */
+  int kind() const { return type < pageInformation ? type & ~3 : type; }
+  bool isRegion() const {
+    return type < pageInformation && type != symbolDictionary && type != patternDictionary;
+  }
+  bool isIntermediate() const { return isRegion() && (type & 3) == 0; }
+};
+
+/* Splits data into segments, as far as it goes. */
+struct JBIG2Segments {
+  Vector<JBIG2Segment> list;
+  JBIG2Error error = JBIG2Error::none;
+};
+JBIG2Segments JBIG2ParseSegments(std::span<const uint8_t> data);
+
+struct JBIG2Image {
+  std::optional<JBIG2Bitmap> bitmap; /* the first page, as far as it could be decoded; 1 is black */
+  JBIG2Error error = JBIG2Error::none;
+};
+JBIG2Image JBIG2DecodeToBitmap(std::span<const uint8_t> globals, std::span<const uint8_t> data,
+                               JBIG2Budget budget = {});
+
+/* For whoever wants to shorten shared dictionaries: sets the flags of the symbols that the text regions of an
+ * image use, for each dictionary among the globals by its segment number. False when the image cannot be
+ * told, for it has dictionaries of its own or is damaged. */
+using JBIG2UsedSymbols = Map<uint32_t, Vector<bool>>;
+bool JBIG2MarkUsedSymbols(std::span<const uint8_t> globals, std::span<const uint8_t> data,
+                          JBIG2UsedSymbols& used);
+
+}  // namespace tovk

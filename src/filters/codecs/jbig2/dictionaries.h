@@ -1,0 +1,48 @@
+/* The dictionaries of ITU-T T.88: symbols for text regions (6.5), patterns for halftone regions (6.7), and
+ * the halftone regions themselves (6.6). */
+#pragma once
+
+#include <span>
+
+#include "filters/codecs/jbig2/regions.h"
+#include "support/memory.h"
+
+namespace tovk {
+
+/* Contexts that one dictionary may leave for the next. */
+struct JBIG2KeptContexts {
+  JBIG2Contexts generic, refinement;
+};
+
+/* The head of a symbol dictionary segment. */
+struct JBIG2SymbolDictHeader {
+  explicit JBIG2SymbolDictHeader(JBIG2ByteReader& in);
+
+  bool huffman, aggregates;
+  uint8_t heightTable, widthTable, sizeTable, instancesTable;
+  bool takesContexts, keepsContexts;
+  JBIG2GenericParameters generic;
+  JBIG2RefinementParameters refinement;
+  uint32_t exported, added;
+};
+
+struct JBIG2SymbolDict {
+  Vector<JBIG2Symbol> symbols;
+  std::shared_ptr<const JBIG2KeptContexts> contexts;
+};
+
+/* `input` are the symbols of the dictionaries that this one refers to, `tables` the code tables, `contexts`
+ * what the last such dictionary left, or null. */
+JBIG2SymbolDict JBIG2SymbolDictDecode(JBIG2Budget& budget, std::span<const uint8_t> data,
+                                      Vector<JBIG2Symbol> input, Vector<const JBIG2HuffTable*> tables,
+                                      const JBIG2KeptContexts* contexts);
+
+using JBIG2Patterns = Vector<JBIG2Bitmap>;
+
+JBIG2Patterns JBIG2PatternDictDecode(JBIG2Budget& budget, std::span<const uint8_t> data);
+
+/* The reader stands behind the region information. */
+void JBIG2HalftoneDecode(JBIG2Budget& budget, JBIG2ByteReader& in, const JBIG2Patterns& patterns,
+                         JBIG2Bitmap& bitmap);
+
+}  // namespace tovk

@@ -1,0 +1,176 @@
+#include <algorithm>
+#include <cstring>
+
+#include "filters/codecs/ccitt.h"
+#include "filters/codecs/jbig2/regions.h"
+
+namespace tovk {
+namespace {
+
+/* A pixel's context is made of pixels around it that are known already. */
+struct Neighbour {
+  int x, y;
+};
+
+/* The patterns, in reading order; the adaptive pixels stand where they are by default. */
+struct Pattern {
+  size_t count;
+  Neighbour pixels[16];
+  std::array<size_t, 4> adaptive; /* their places among them */
+  size_t typicalContext;
+};
+
+constexpr Pattern patterns[] = {
+    {16,
+     {{-2, -2},
+      {-1, -2},
+      {0, -2},
+      {1, -2},
+      {2, -2},
+      {-3, -1},
+      {-2, -1},
+      {-1, -1},
+      {0, -1},
+      {1, -1},
+      {2, -1},
+      {3, -1},
+      {-4, 0},
+      {-3, 0},
+      {-2, 0},
+      {-1, 0}},
+     {11, 5, 4, 0},
+     0x9B25},
+    {13,
+     {{-1, -2},
+      {0, -2},
+      {1, -2},
+      {2, -2},
+      {-2, -1},
+      {-1, -1},
+      {0, -1},
+      {1, -1},
+      {2, -1},
+      {3, -1},
+      {-3, 0},
+      {-2, 0},
+      {-1, 0}},
+     {9},
+     0x0795},
+    {10,
+     {{-1, -2}, {0, -2}, {1, -2}, {-2, -1}, {-1, -1}, {0, -1}, {1, -1}, {2, -1}, {-2, 0}, {-1, 0}},
+     {7},
+     0x00E5},
+    {10,
+     {{-3, -1}, {-2, -1}, {-1, -1}, {0, -1}, {1, -1}, {2, -1}, {-4, 0}, {-3, 0}, {-2, 0}, {-1, 0}},
+     {5},
+     0x0195}};
+
+/* Makes the contexts of one row after the other. Going one pixel to the right, most pixels of a context are
+ * those beside them in the one before: a shift. Only the others are looked up. */
+class ContextWalk {
+ public:
+  ContextWalk(const JBIG2GenericParameters& parameters, const JBIG2Bitmap& bitmap) : bitmap_(bitmap) {
+    const Pattern& pattern = patterns[parameters.pattern];
+    pixels_.assign(pattern.pixels, pattern.pixels + pattern.count);
+    for (size_t i = 0; i < JBIG2AdaptivePixels(parameters.pattern); ++i) {
+      auto [x, y] = parameters.adaptive[i];
+      require(y < 0 || (y == 0 && x < 0), JBIG2Error::damaged);
+      pixels_[pattern.adaptive[i]] = {x, y};
+    }
+    const size_t count = pixels_.size();
+    for (size_t i = 0; i < count; ++i) {
+      bool besideNext =
+          i + 1 < count && pixels_[i + 1].y == pixels_[i].y && pixels_[i + 1].x == pixels_[i].x + 1;
+      if (besideNext)
+        shifted_ |= 1u << (count - 1 - i);
+      else
+        fetched_.push_back({pixels_[i].x, pixels_[i].y, static_cast<int>(count - 1 - i), nullptr});
+    }
+  }
+
+  void startRow(int64_t y) {
+    context_ = 0;
+    for (size_t i = 0; i < pixels_.size(); ++i)
+      context_ = context_ << 1 | JBIG2BitmapGetPixel(bitmap_, y + pixels_[i].y, pixels_[i].x - 1);
+    for (Fetched& pixel : fetched_)
+      pixel.row = y + pixel.y >= 0 ? bitmap_.row(static_cast<size_t>(y + pixel.y)) : nullptr;
+  }
+
+  /* The context of the row's next pixel, which is at x. */
+  uint32_t next(int64_t x) {
+    context_ = context_ << 1 & shifted_;
+    for (const Fetched& pixel : fetched_) {
+      uint64_t at = static_cast<uint64_t>(x + pixel.x);
+      if (pixel.row && at < bitmap_.width)
+        context_ |= (pixel.row[at / 8] >> (7 - at % 8) & 1u) << pixel.place;
+    }
+    return context_;
+  }
+
+ private:
+  struct Fetched {
+    int x, y, place;
+    const uint8_t* row;
+  };
+  const JBIG2Bitmap& bitmap_;
+  Vector<Neighbour> pixels_;
+  Vector<Fetched> fetched_;
+  uint32_t shifted_ = 0, context_ = 0;
+};
+
+}  // namespace
+
+void JBIG2GenericDecode(JBIG2MqDecoder& decoder, JBIG2Contexts& contexts,
+                        const JBIG2GenericParameters& parameters, JBIG2Bitmap& bitmap) {
+  ContextWalk walk(parameters, bitmap);
+  bool asAbove = false;
+  for (uint32_t y = 0; y < bitmap.height; ++y) {
+    decoder.checkData();
+    if (parameters.typical) asAbove ^= decoder.decode(contexts[patterns[parameters.pattern].typicalContext]);
+    if (asAbove) {
+      if (y > 0) std::memcpy(bitmap.row(y), bitmap.row(y - 1), bitmap.stride);
+      continue;
+    }
+    walk.startRow(y);
+    for (uint32_t x = 0; x < bitmap.width; ++x) {
+      uint32_t context = walk.next(x);
+      if (parameters.skip && JBIG2BitmapGetPixel(*parameters.skip, y, x)) continue;
+      if (decoder.decode(contexts[context])) JBIG2BitmapSetPixel(bitmap, y, x);
+    }
+  }
+}
+
+void JBIG2GenericEncode(JBIG2MqEncoder& encoder, JBIG2Contexts& contexts,
+                        const JBIG2GenericParameters& parameters, const JBIG2Bitmap& bitmap) {
+  ContextWalk walk(parameters, bitmap);
+  bool wasAsAbove = false;
+  for (uint32_t y = 0; y < bitmap.height; ++y) {
+    if (parameters.typical) {
+      const uint8_t* row = bitmap.row(y);
+      bool asAbove = y > 0 ? std::equal(row, row + bitmap.stride, bitmap.row(y - 1))
+                           : std::all_of(row, row + bitmap.stride, [](uint8_t byte) { return byte == 0; });
+      encoder.encode(contexts[patterns[parameters.pattern].typicalContext], asAbove != wasAsAbove);
+      wasAsAbove = asAbove;
+      if (asAbove) continue;
+    }
+    walk.startRow(y);
+    for (uint32_t x = 0; x < bitmap.width; ++x)
+      encoder.encode(contexts[walk.next(x)], JBIG2BitmapGetPixel(bitmap, y, x));
+  }
+}
+
+void JBIG2MmrDecode(JBIG2ByteReader& in, JBIG2Bitmap& bitmap) {
+  if (bitmap.width == 0 || bitmap.height == 0) return;
+  CCITTFormat format;
+  format.k = -1;
+  format.columns = bitmap.width;
+  format.rows = bitmap.height;
+  format.endOfBlock = false;
+  format.blackIs1 = true;
+  CCITTDecoder decoder(format, in.stream());
+  for (uint32_t y = 0; y < bitmap.height; ++y)
+    require(decoder.decodeRow(bitmap.row(y)) == CCITTDecoder::Result::row, JBIG2Error::damaged);
+  decoder.finishBlock();
+}
+
+}  // namespace tovk

@@ -1,0 +1,105 @@
+#include <algorithm>
+#include <optional>
+
+#include "filters/codecs/jbig2/dictionaries.h"
+
+namespace tovk {
+namespace {
+
+/* Bitmaps that follow one another in the same data, all in one coding. */
+class PlaneDecoder {
+ public:
+  PlaneDecoder(JBIG2ByteReader& in, bool mmr, const JBIG2GenericParameters& parameters)
+      : in_(in), parameters_(parameters) {
+    if (mmr) return;
+    decoder_.emplace(in.rest());
+    contexts_.resize(JBIG2GenericContexts);
+  }
+  void decode(JBIG2Bitmap& bitmap) {
+    if (decoder_)
+      JBIG2GenericDecode(*decoder_, contexts_, parameters_, bitmap);
+    else
+      JBIG2MmrDecode(in_, bitmap);
+  }
+
+ private:
+  JBIG2ByteReader& in_;
+  JBIG2GenericParameters parameters_;
+  std::optional<JBIG2MqDecoder> decoder_;
+  JBIG2Contexts contexts_;
+};
+
+}  // namespace
+
+JBIG2Patterns JBIG2PatternDictDecode(JBIG2Budget& budget, std::span<const uint8_t> data) {
+  JBIG2ByteReader in(data);
+  const uint32_t flags = in.number(1), width = in.number(1), height = in.number(1);
+  const uint64_t count = uint64_t{in.number(4)} + 1;
+  require(width > 0 && height > 0, JBIG2Error::emptyPattern);
+  require(count * width <= INT32_MAX, JBIG2Error::damaged);
+  JBIG2GenericParameters parameters;
+  parameters.pattern = flags >> 1 & 3;
+  parameters.adaptive[0] = {static_cast<int16_t>(-static_cast<int>(width)), 0};
+  JBIG2Bitmap all = JBIG2BitmapCreate(budget, static_cast<uint32_t>(count * width), height);
+  PlaneDecoder(in, flags & 1, parameters).decode(all);
+  JBIG2Patterns patterns;
+  for (uint64_t i = 0; i < count; ++i) {
+    budget.spend(64);
+    patterns.push_back(JBIG2BitmapExtract(budget, all, static_cast<int64_t>(i * width), 0, width, height));
+  }
+  return patterns;
+}
+
+void JBIG2HalftoneDecode(JBIG2Budget& budget, JBIG2ByteReader& in, const JBIG2Patterns& patterns,
+                         JBIG2Bitmap& bitmap) {
+  const uint32_t flags = in.number(1);
+  const bool skips = flags >> 3 & 1;
+  const auto how = static_cast<JBIG2Operator>(flags >> 4 & 7);
+  require(how <= JBIG2Operator::replace && !patterns.empty(), JBIG2Error::damaged);
+  if (flags >> 7) bitmap.bytes.assign(bitmap.bytes.size(), 0xFF), JBIG2BitmapClearPadding(bitmap);
+  const uint32_t columns = in.number(4), rows = in.number(4);
+  const int64_t left = static_cast<int32_t>(in.number(4)), top = static_cast<int32_t>(in.number(4));
+  const int64_t stepX = in.number(2), stepY = in.number(2);
+  const uint32_t width = patterns[0].width, height = patterns[0].height;
+  auto cellX = [&](int64_t row, int64_t column) { return (left + row * stepY + column * stepX) >> 8; };
+  auto cellY = [&](int64_t row, int64_t column) { return (top + row * stepX - column * stepY) >> 8; };
+
+  /* Cells that lie wholly outside need no pattern. */
+  JBIG2Bitmap skip;
+  if (skips) {
+    skip = JBIG2BitmapCreate(budget, columns, rows);
+    for (uint32_t row = 0; row < rows; ++row)
+      for (uint32_t column = 0; column < columns; ++column) {
+        int64_t x = cellX(row, column), y = cellY(row, column);
+        if (x + width <= 0 || x >= bitmap.width || y + height <= 0 || y >= bitmap.height)
+          JBIG2BitmapSetPixel(skip, row, column);
+      }
+  }
+
+  /* The gray values, one bit of all of them after the other from the highest on, in Gray code. */
+  JBIG2GenericParameters parameters;
+  parameters.pattern = flags >> 1 & 3;
+  parameters.adaptive[0] = {static_cast<int16_t>(parameters.pattern <= 1 ? 3 : 2), -1};
+  if (skips) parameters.skip = &skip;
+  PlaneDecoder planes(in, flags & 1, parameters);
+  Vector<JBIG2Bitmap> bits;
+  for (int plane = JBIG2CodeLength(patterns.size()); plane > 0; --plane) {
+    bits.push_back(JBIG2BitmapCreate(budget, columns, rows));
+    planes.decode(bits.back());
+    if (bits.size() > 1) JBIG2BitmapCompose(bits.back(), bits[bits.size() - 2], 0, 0, JBIG2Operator::xor_);
+  }
+
+  budget.spend(uint64_t{columns} * rows);
+  for (uint32_t row = 0; row < rows; ++row)
+    for (uint32_t column = 0; column < columns; ++column) {
+      size_t gray = 0;
+      for (const JBIG2Bitmap& plane : bits) gray = gray << 1 | JBIG2BitmapGetPixel(plane, row, column);
+      gray = std::min(gray, patterns.size() - 1);
+      int64_t x = cellX(row, column), y = cellY(row, column);
+      if (x + width <= 0 || x >= bitmap.width || y + height <= 0 || y >= bitmap.height) continue;
+      budget.spend(uint64_t{width} * height / 8);
+      JBIG2BitmapCompose(bitmap, patterns[gray], x, y, how);
+    }
+}
+
+}  // namespace tovk

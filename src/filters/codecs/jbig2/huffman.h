@@ -1,0 +1,61 @@
+/* Huffman tables of ITU-T T.88, Annex B: the fifteen of the standard, those that a file brings, and plain
+ * codes. */
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "filters/codecs/jbig2/common.h"
+#include "support/memory.h"
+
+namespace tovk {
+
+/* A line stands for the values from `low` on, told apart by `rangeLength` bits behind the code. */
+struct JBIG2HuffLine {
+  enum Kind : uint8_t { range, below /* from `low` downwards */, outOfBand };
+  uint8_t prefixLength; /* 0: the line has no code */
+  uint8_t rangeLength;
+  int32_t low;
+  Kind kind = range;
+};
+
+/* Codes are looked up by their length, so that a long one costs no more memory than a short one. */
+class JBIG2HuffTable {
+ public:
+  explicit JBIG2HuffTable(std::span<const JBIG2HuffLine> lines);
+
+  /* The line whose code comes next. */
+  const JBIG2HuffLine& decodeLine(JBIG2ByteReader& in) const;
+  /* A value, or nothing: out of band. */
+  std::optional<int32_t> decode(JBIG2ByteReader& in) const;
+
+ private:
+  std::vector<JBIG2HuffLine>
+      lines_; /* in the order of their codes; the standard's tables outlive a thread's heap */
+  std::array<uint32_t, 33> counts_{};
+};
+
+/* Tables B.1 to B.15. */
+const JBIG2HuffTable& JBIG2StdTable(int number);
+
+/* The table of a code table segment. */
+JBIG2HuffTable JBIG2HuffTableRead(std::span<const uint8_t> data);
+
+/* Codes for the numbers from 0 on, given by their lengths. */
+JBIG2HuffTable JBIG2HuffTableFromLengths(std::span<const uint8_t> lengths);
+
+/* Chooses tables as the flags of a segment ask: one of the standard's, or the next that the file brings. */
+class JBIG2HuffTableSelect {
+ public:
+  explicit JBIG2HuffTableSelect(Vector<const JBIG2HuffTable*> custom) : custom_(std::move(custom)) {}
+  const JBIG2HuffTable* operator()(uint32_t selector, std::initializer_list<int> standard);
+
+ private:
+  Vector<const JBIG2HuffTable*> custom_;
+  size_t next_ = 0;
+};
+
+}  // namespace tovk

@@ -1,0 +1,75 @@
+#include "filters/codecs/jbig2/regions.h"
+
+namespace tovk {
+namespace {
+
+struct Neighbour {
+  int16_t x, y;
+};
+
+/* The pixels of the context, in reading order: first of the bitmap that is being made, then of the one it
+ * refines. The adaptive pixels come first in both lists of pattern 0; pattern 1 has none. */
+struct Pattern {
+  std::array<Neighbour, 4> made;
+  std::array<Neighbour, 9> refined;
+  size_t refinedCount;
+  bool adaptive;
+};
+
+constexpr Pattern patterns[] = {
+    {{{{-1, -1}, {0, -1}, {1, -1}, {-1, 0}}},
+     {{{-1, -1}, {0, -1}, {1, -1}, {-1, 0}, {0, 0}, {1, 0}, {-1, 1}, {0, 1}, {1, 1}}},
+     9,
+     true},
+    {{{{-1, -1}, {0, -1}, {1, -1}, {-1, 0}}},
+     {{{0, -1}, {-1, 0}, {0, 0}, {1, 0}, {0, 1}, {1, 1}}},
+     6,
+     false}};
+
+/* The context in which only the refined pixel itself is black. */
+constexpr size_t typicalContexts[] = {1 << 4, 1 << 3};
+
+/* Whether the refined pixel and all around it have one colour. */
+bool isEven(const JBIG2Bitmap& reference, int64_t x, int64_t y) {
+  bool colour = JBIG2BitmapGetPixel(reference, y, x);
+  for (int dy = -1; dy <= 1; ++dy)
+    for (int dx = -1; dx <= 1; ++dx)
+      if (JBIG2BitmapGetPixel(reference, y + dy, x + dx) != colour) return false;
+  return true;
+}
+
+}  // namespace
+
+void JBIG2RefinementDecode(JBIG2MqDecoder& decoder, JBIG2Contexts& contexts,
+                           const JBIG2RefinementParameters& parameters, const JBIG2Bitmap& reference,
+                           int64_t left, int64_t top, JBIG2Bitmap& bitmap) {
+  Pattern pattern = patterns[parameters.pattern];
+  if (pattern.adaptive) {
+    auto [first, second] = parameters.adaptive;
+    require(first.y < 0 || (first.y == 0 && first.x < 0), JBIG2Error::damaged);
+    pattern.made[0] = {first.x, first.y};
+    pattern.refined[0] = {second.x, second.y};
+  }
+  bool typical = false;
+  for (uint32_t y = 0; y < bitmap.height; ++y) {
+    decoder.checkData();
+    if (parameters.typical) typical ^= decoder.decode(contexts[typicalContexts[parameters.pattern]]);
+    for (uint32_t x = 0; x < bitmap.width; ++x) {
+      const int64_t referenceX = x - left, referenceY = y - top;
+      bool black;
+      if (typical && isEven(reference, referenceX, referenceY)) {
+        black = JBIG2BitmapGetPixel(reference, referenceY, referenceX);
+      } else {
+        size_t context = 0;
+        for (auto [dx, dy] : pattern.made)
+          context = context << 1 | JBIG2BitmapGetPixel(bitmap, int64_t{y} + dy, int64_t{x} + dx);
+        for (auto [dx, dy] : std::span(pattern.refined).first(pattern.refinedCount))
+          context = context << 1 | JBIG2BitmapGetPixel(reference, referenceY + dy, referenceX + dx);
+        black = decoder.decode(contexts[context]);
+      }
+      if (black) JBIG2BitmapSetPixel(bitmap, y, x);
+    }
+  }
+}
+
+}  // namespace tovk

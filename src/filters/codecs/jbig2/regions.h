@@ -1,0 +1,132 @@
+/* The decoding procedures of ITU-T T.88, clause 6. They draw into bitmaps that exist, so that what was
+ * decoded before an error stands there. */
+#pragma once
+
+#include <array>
+#include <span>
+
+#include "filters/codecs/jbig2/arithmetic.h"
+#include "filters/codecs/jbig2/bitmap.h"
+#include "filters/codecs/jbig2/huffman.h"
+#include "support/memory.h"
+
+namespace tovk {
+
+struct JBIG2Offset {
+  int16_t x, y;
+};
+
+/* ---- Generic regions (6.2) ---- */
+
+struct JBIG2GenericParameters {
+  uint8_t pattern = 0; /* GBTEMPLATE: which neighbours make the context */
+  bool typical = false;
+  std::array<JBIG2Offset, 4> adaptive = {{{3, -1}, {-3, -1}, {2, -2}, {-2, -2}}};
+  const JBIG2Bitmap* skip = nullptr;
+};
+
+inline constexpr int JBIG2GenericContexts = 1 << 16;
+constexpr size_t JBIG2AdaptivePixels(uint8_t pattern) { return pattern == 0 ? 4 : 1; }
+
+void JBIG2GenericDecode(JBIG2MqDecoder& decoder, JBIG2Contexts& contexts,
+                        const JBIG2GenericParameters& parameters, JBIG2Bitmap& bitmap);
+void JBIG2GenericEncode(JBIG2MqEncoder& encoder, JBIG2Contexts& contexts,
+                        const JBIG2GenericParameters& parameters, const JBIG2Bitmap& bitmap);
+
+/* Fax coding; leaves the reader behind the data. */
+void JBIG2MmrDecode(JBIG2ByteReader& in, JBIG2Bitmap& bitmap);
+
+/* ---- Refinement regions (6.3) ---- */
+
+struct JBIG2RefinementParameters {
+  uint8_t pattern = 0; /* GRTEMPLATE */
+  bool typical = false;
+  std::array<JBIG2Offset, 2> adaptive = {{{-1, -1}, {-1, -1}}};
+};
+
+inline constexpr int JBIG2RefinementContexts = 1 << 13;
+
+void JBIG2RefinementDecode(JBIG2MqDecoder& decoder, JBIG2Contexts& contexts,
+                           const JBIG2RefinementParameters& parameters, const JBIG2Bitmap& reference,
+                           int64_t x, int64_t y, JBIG2Bitmap& bitmap);
+
+/* ---- Text regions (6.4) ---- */
+
+struct JBIG2TextParameters {
+  enum Corner : uint8_t { bottomLeft, topLeft, bottomRight, topRight };
+
+  bool refines = false;
+  uint8_t logStrips = 0;
+  Corner corner = topLeft;
+  bool transposed = false;
+  JBIG2Operator how = JBIG2Operator::or_;
+  int32_t spacing = 0;
+  uint32_t instances = 0;
+  JBIG2RefinementParameters refinement;
+};
+
+/* Where the numbers of a text region come from: one of the two ways of coding. */
+class JBIG2TextSource : public BXAlloc {
+ public:
+  virtual ~JBIG2TextSource() = default;
+  /* Nothing means out of band; only distances within a strip (IADS) may be. */
+  virtual std::optional<int32_t> integer(JBIG2Integer kind) = 0;
+  virtual uint32_t stripPosition(int bits) = 0;
+  virtual uint32_t symbol() = 0;
+  virtual bool refined() = 0;
+  virtual void refine(const JBIG2RefinementParameters& parameters, const JBIG2Bitmap& reference, int64_t x,
+                      int64_t y, JBIG2Bitmap& bitmap) = 0;
+};
+
+class JBIG2TextArithmetic : public JBIG2TextSource {
+ public:
+  JBIG2TextArithmetic(JBIG2MqDecoder& decoder, JBIG2IntContexts& integers, JBIG2Contexts& refinement)
+      : decoder_(decoder), integers_(integers), refinement_(refinement) {}
+  std::optional<int32_t> integer(JBIG2Integer kind) override {
+    return JBIG2IntDecode(decoder_, integers_, kind);
+  }
+  uint32_t stripPosition(int bits) override;
+  uint32_t symbol() override { return JBIG2SymbolIdDecode(decoder_, integers_); }
+  bool refined() override { return integer(IARI).value_or(0) != 0; }
+  void refine(const JBIG2RefinementParameters& parameters, const JBIG2Bitmap& reference, int64_t x, int64_t y,
+              JBIG2Bitmap& bitmap) override;
+
+ private:
+  JBIG2MqDecoder& decoder_;
+  JBIG2IntContexts& integers_;
+  JBIG2Contexts& refinement_;
+};
+
+struct JBIG2TextTables {
+  const JBIG2HuffTable *firstS, *deltaS, *deltaT, *refinedWidth, *refinedHeight, *refinedX, *refinedY,
+      *refinedSize;
+  const JBIG2HuffTable* symbols; /* or null: plain numbers of this many bits */
+  int symbolCodeLength;
+};
+
+class JBIG2TextHuffman : public JBIG2TextSource {
+ public:
+  JBIG2TextHuffman(JBIG2ByteReader& in, const JBIG2TextTables& tables, JBIG2Contexts& refinement)
+      : in_(in), tables_(tables), refinement_(refinement) {}
+  std::optional<int32_t> integer(JBIG2Integer kind) override;
+  uint32_t stripPosition(int bits) override { return in_.bits(bits); }
+  uint32_t symbol() override;
+  bool refined() override { return in_.bits(1); }
+  void refine(const JBIG2RefinementParameters& parameters, const JBIG2Bitmap& reference, int64_t x, int64_t y,
+              JBIG2Bitmap& bitmap) override;
+
+ private:
+  JBIG2ByteReader& in_;
+  JBIG2TextTables tables_;
+  JBIG2Contexts& refinement_;
+};
+
+/* With `used` nothing is drawn, and each symbol that occurs gets its flag set. */
+void JBIG2TextRegionDecode(JBIG2Budget& budget, JBIG2TextSource& source,
+                           const JBIG2TextParameters& parameters, std::span<const JBIG2Symbol> symbols,
+                           JBIG2Bitmap& bitmap, Vector<bool>* used = nullptr);
+
+/* The bits that number `count` things. */
+int JBIG2CodeLength(uint64_t count);
+
+}  // namespace tovk

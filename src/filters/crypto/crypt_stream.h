@@ -1,0 +1,16 @@
+/* The streams of an encrypted document, enciphered and deciphered on their way. An empty key leaves them as
+ * they are. */
+#pragma once
+
+#include "filters/crypto/object_crypt.h"
+#include "support/streams/stream.h"
+
+namespace tovk {
+
+/* Reads up to `length` bytes of the source; `toTheEnd` reads all. */
+IOStm KelDecryptIOStmOpen(IOStm source, uint64_t length, const KelCryptKey& key, int32_t method);
+
+/* Finishing it writes the last block, and finishes the target when told to. */
+IOStm KelEncryptIOStmOpen(IOStm target, bool finishTarget, const KelCryptKey& key, int32_t method);
+
+}  // namespace tovk

@@ -1,0 +1,164 @@
+/* Item properties as a cabinet, an entry for each field. */
+#include <algorithm>
+#include <cstring>
+
+#include "support/files/file_system.h"
+#include "support/strings.h"
+
+namespace tovk {
+namespace {
+
+enum class Kind { flag, small, number, positive, date };
+
+struct Field {
+  const char* key;
+  Kind kind;
+  size_t offset; /* of a date: of the flag before it that says whether it is known */
+};
+
+#define FIELD(name, kind) \
+  { #name, Kind::kind, offsetof(BXFileSysItemPropsRec, name) }
+constexpr Field fields[] = {
+    FIELD(isThere, flag),
+    FIELD(type, small),
+    FIELD(isHidden, flag),
+    FIELD(isReadOnly, flag),
+    {"creationDate", Kind::date, offsetof(BXFileSysItemPropsRec, creationDateKnown)},
+    {"modDate", Kind::date, offsetof(BXFileSysItemPropsRec, modDateKnown)},
+    FIELD(fileSize, positive),
+    FIELD(fileSizeHigh, positive),
+    FIELD(folderSize, number),
+    FIELD(creatorCode, positive),
+    FIELD(typeCode, positive),
+};
+#undef FIELD
+
+struct Date {
+  BXBool known;
+  BXTimeRec time;
+};
+
+/* A field of a full record, by its type. */
+template <class T>
+T& at(BXFileSysItemPropsRec& properties, const Field& field) {
+  return *reinterpret_cast<T*>(reinterpret_cast<char*>(&properties) + field.offset);
+}
+
+struct DateHolder {
+  BXDate date = BXDateNew();
+  ~DateHolder() { BXDateDestroy(date); }
+};
+
+Date readDate(BXCab cab, const char* key) {
+  Date result = {};
+  if (!BXCabKnown(cab, key)) return result;
+  const char* text = BXCabGetString(cab, key);
+  require(text);
+  DateHolder holder;
+  BXDateSetTimeFromString(holder.date, text, kBXDatePDF);
+  result.time = BXDateGetLocalTime(holder.date);
+  result.known = true;
+  return result;
+}
+
+void putDate(BXCab cab, const char* key, const Date& value) {
+  if (!value.known) return;
+  DateHolder holder;
+  BXDateSetTimeFromRec(holder.date, &value.time);
+  BXCabPutString(cab, key, BXDateGetTimeString(holder.date, kBXDatePDF));
+}
+
+void read(BXFileSysItemPropsRec& to, const Field& field, BXCab cab) {
+  switch (field.kind) {
+    case Kind::flag:
+      at<BXBool>(to, field) = BXCabGetBool(cab, field.key, false);
+      break;
+    case Kind::small:
+      at<int16_t>(to, field) = static_cast<int16_t>(BXCabGetInt(cab, field.key, -1));
+      break;
+    case Kind::number:
+      at<int32_t>(to, field) = BXCabGetInt(cab, field.key, 0);
+      break;
+    case Kind::positive:
+      at<uint32_t>(to, field) = BXCabGetUns(cab, field.key, 0);
+      break;
+    case Kind::date:
+      at<Date>(to, field) = readDate(cab, field.key);
+      break;
+  }
+}
+
+void put(BXCab cab, const Field& field, BXFileSysItemPropsRec& from) {
+  switch (field.kind) {
+    case Kind::flag:
+      BXCabPutBool(cab, field.key, at<BXBool>(from, field));
+      break;
+    case Kind::small:
+      BXCabPutInt(cab, field.key, at<int16_t>(from, field));
+      break;
+    case Kind::number:
+      BXCabPutInt(cab, field.key, at<int32_t>(from, field));
+      break;
+    case Kind::positive:
+      BXCabPutUns(cab, field.key, at<uint32_t>(from, field));
+      break;
+    case Kind::date:
+      putDate(cab, field.key, at<Date>(from, field));
+      break;
+  }
+}
+
+Vector<String> keysOf(BXCab cab) {
+  Vector<String> keys;
+  auto add = [](BXCab, const char* key, int16_t, void* clientData) -> BXBool {
+    static_cast<Vector<String>*>(clientData)->push_back(key);
+    return true;
+  };
+  BXConstCabEnum(cab, add, &keys);
+  return keys;
+}
+
+}  // namespace
+}  // namespace tovk
+
+using namespace tovk;
+
+BXErrorCode BXFileSysConvertCabToItemProps(BXFileSysItemPropsRec* properties, BXCab cab) {
+  if (!isUsable(properties)) return err::badParameter;
+  BXFileSysItemPropsRec all = {.size = properties->size};
+  BXErrorCode code = attempt([&] {
+    for (const Field& field : fields) read(all, field, cab);
+  });
+  memcpy(properties, &all, properties->size);
+  return code;
+}
+
+BXErrorCode BXFileSysConvertItemPropsToCab(BXCab cab, const BXFileSysItemPropsRec* properties) {
+  if (!isUsable(properties)) return err::badParameter;
+  return attempt([&] {
+    BXFileSysItemPropsRec all = {};
+    memcpy(&all, properties, properties->size);
+    if (BXCabNumEntries(cab) == 0) {
+      for (const Field& field : fields) put(cab, field, all);
+      return;
+    }
+    /* A cabinet with entries tells by its keys what is wanted. */
+    for (const String& key : keysOf(cab)) {
+      BXCabRemove(cab, key.c_str());
+      auto field =
+          std::find_if(std::begin(fields), std::end(fields), [&](const Field& f) { return key == f.key; });
+      if (field != std::end(fields)) put(cab, *field, all);
+    }
+  });
+}
+
+BXErrorCode BXFileSysGetItemPropsAsCab(BXFileSys fileSys, BXPathName path, BXCab cab) {
+  return edge([&]() -> BXErrorCode {
+    if (auto getAsCab = procedureOf(orDefault(fileSys), &BXFileSysRec::getItemPropsAsCab))
+      return getAsCab(path, cab);
+    BXFileSysItemPropsRec properties = {.size = sizeof properties};
+    BXErrorCode code = BXFileSysGetItemProps(fileSys, path, &properties);
+    if (code && code != err::fileNotFound) return code;
+    return BXFileSysConvertItemPropsToCab(cab, &properties);
+  });
+}
