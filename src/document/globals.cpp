@@ -44,11 +44,13 @@ void PDLayerInit() {
   KelSetMaxDocStorage(objectStorage);
   KelSetFileSpecProc(PDKelFileSpecProc);
   BXMemoryPurgeProcAdd(purgeDocumentCaches, nullptr, documentCachePriority);
+  registerCryptFilter();
   PDRegisterCryptHandler(PDMakeStdSecurityHandler(), "Standard");
 }
 
 void PDLayerTerm() {
   PDDocCloseAll();
+  unregisterCryptFilter();
   BXMemoryPurgeProcRemove(purgeDocumentCaches, nullptr);
   delete std::exchange(block().pd, nullptr);
 }

@@ -5,6 +5,7 @@
 #include "objects/lifetime.h"
 #include "objects/stream.h"
 #include "objects/strings.h"
+#include "support/streams/kinds.h"
 #include "support/strings.h"
 
 namespace tovk {
@@ -83,7 +84,7 @@ void KelDocReinit(KelDoc doc) {
 void KelDocSetFile(KelDoc doc, BXFile file) {
   require(file);
   if (file != doc->file) doc->headerOffset = 0;
-  doc->input = KelFileRangeStmNew(file, doc->blockSize, doc->headerOffset, UINT64_MAX);
+  doc->input = BXFileReadStmNew(file, doc->blockSize, false, doc->headerOffset);
   doc->file = file;
   doc->newestSection = doc->firstPageSection = nullptr;
   doc->lazy = {};

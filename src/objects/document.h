@@ -12,6 +12,7 @@
 
 #include "objects/collection.h"
 #include "objects/crypt_filters.h"
+#include "objects/filters.h"
 #include "objects/names.h"
 #include "objects/object_table.h"
 #include "objects/xref_section.h"
@@ -94,6 +95,7 @@ struct KelDocument {
   int64_t storage = 0;
   int64_t purgeFailedAt = 0; /* the storage at which a purge was in vain; 0 for none */
   bool tempFailed = false;   /* a write to the temporary storage failed */
+  bool copyingToTemp = false; /* the data of a stream is on its way there */
   uint32_t loading = 0;      /* objects being loaded, each for the sake of the one before */
   File tempFile;
   IOStm tempRead;
@@ -137,6 +139,7 @@ struct KelState : BXAlloc {
   BXAtom inlineNames = 0;         /* atoms up to this one are names everywhere; see names.h */
   Vector<uint32_t> atomHashes;
   KelFileSpecProc fileSpec = nullptr;
+  Vector<KelFilterRec> filters; /* beside the standard ones */
   std::array<uint32_t, 16> recentStrings = {}; /* the id words of those whose bytes were handed out last */
   uint32_t recentString = 0;
   std::unique_ptr<ObjTree> spareTree; /* of the object parsed last, used again for the next */

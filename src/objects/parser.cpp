@@ -222,17 +222,9 @@ void ObjParser::ReadIndirectObject(ObjTree& tree) {
   if (!tree.value().Get("Length").IsNotNull()) addLength(tree);
 }
 
-/* The data ends where a line begins with "endstream". */
 void ObjParser::addLength(ObjTree& tree) {
-  require(!noEndstreamFrom || tree.dataOffset < *noEndstreamFrom, err::cannotRepair);
-  uint64_t end = tree.dataOffset;
-  while (!KelMatchKeywordLine("endstream", *stream_)) {
-    if (!KelSkipToNextLine(*stream_)) {
-      if (noEndstreamFrom) *noEndstreamFrom = tree.dataOffset;
-      BXRaise(err::cannotRepair);
-    }
-    end = stream_->Tell();
-  }
+  uint64_t end = 0;
+  require(KelFindEndstream(*stream_, tree.dataOffset, noEndstreamFrom, &end), err::cannotRepair);
   /* The pairs of the outermost dictionary are the last ones of the tree. */
   constexpr std::string_view key = "Length";
   ObjNode name = {kelName, 0, key.size(), {}}, length = {kelInteger64, 0, 0, {}};
@@ -255,6 +247,20 @@ bool KelMatchKeywordLine(std::string_view keyword, BXStmRec& stream) {
   int c = stream.GetByte();
   if (c >= 0) stream.Unget();
   return classesOf(c) & kelEndsToken;
+}
+
+bool KelFindEndstream(BXStmRec& stream, uint64_t start, uint64_t* noneFrom, uint64_t* end) {
+  if (noneFrom && start >= *noneFrom) return false;
+  stream.SeekTo(start);
+  *end = start;
+  while (!KelMatchKeywordLine("endstream", stream)) {
+    if (!KelSkipToNextLine(stream)) {
+      if (noneFrom) *noneFrom = start;
+      return false;
+    }
+    *end = stream.Tell();
+  }
+  return true;
 }
 
 bool KelSkipToNextLine(BXStmRec& stream) {

@@ -47,5 +47,8 @@ class ObjParser {
 bool KelMatchKeywordLine(std::string_view keyword, BXStmRec& stream);
 /* To the first byte of the next line that is not empty; false at the end of the data. */
 bool KelSkipToNextLine(BXStmRec& stream);
+/* Finds the end of stream data that begins at `start`: where a line begins with "endstream". False when there is
+ * none; `noneFrom`, if given, remembers that. */
+bool KelFindEndstream(BXStmRec& stream, uint64_t start, uint64_t* noneFrom, uint64_t* end);
 
 }  // namespace tovk

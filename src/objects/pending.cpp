@@ -8,22 +8,23 @@
 
 namespace tovk {
 
-PENDING IOStm KelStreamGetDataStm(KelObj, uint32_t) { BXRaise(err::notImplemented); }
-PENDING void KelStreamSetDataInternal(KelObj, IOStm, int64_t, bool, KelObj, KelObj, int64_t, bool) {
-  BXRaise(err::notImplemented);
+PENDING void KelDocCryptKey::set(uint32_t newVersion, std::span<const uint8_t> key) {
+  require(key.empty(), err::notImplemented);
+  version = newVersion;
 }
-PENDING bool KelStreamIsByReference(KelObj) { return false; }
-PENDING bool KelStreamIsObjStm(KelObj) { return false; }
-PENDING KelObj KelNewEmptyStream(KelDoc) { BXRaise(err::notImplemented); }
-PENDING IOStm KelFileRangeStmNew(BXFile, size_t, uint64_t, uint64_t) { BXRaise(err::notImplemented); }
+PENDING KelCryptKey KelDocCryptKey::key() const { return {}; }
+PENDING KelCryptKey::~KelCryptKey() {}
+PENDING KelCryptKey KelObjDerivePerObjectKey(const KelCryptKey&, uint32_t, KelCryptObject) { return {}; }
+PENDING KelCryptKey KelDocCryptObjectKey(const KelDocCryptKey&, KelCryptObject) { return {}; }
+PENDING std::string KelEncryptString(std::span<const uint8_t> text, const KelCryptKey&, int32_t) {
+  return {text.begin(), text.end()};
+}
+PENDING std::string KelDecryptString(std::span<const uint8_t> text, const KelCryptKey&, int32_t) {
+  return {text.begin(), text.end()};
+}
 
-PENDING IOStm BXFileWriteStmNew(BXFile, size_t, bool) { BXRaise(err::notImplemented); }
-PENDING IOStm BXFileReadStmNew(BXFile, size_t, bool) { BXRaise(err::notImplemented); }
 
-PENDING KelObj KelStreamFromParsed(KelDoc, ObjValue, BXStmRec&, KelObjEntry*) { BXRaise(err::notImplemented); }
 PENDING void KelObjStmLoadAll(KelObj) { BXRaise(err::notImplemented); }
 
 }  // namespace tovk
 
-PENDING KelObj KelStreamDict(KelObj) { BXRaise(tovk::err::notImplemented); }
-PENDING int64_t KelStreamLength64(KelObj) { BXRaise(tovk::err::notImplemented); }

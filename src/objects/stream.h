@@ -36,8 +36,6 @@ void KelStreamSetDataInternal(KelObj stream, IOStm source, int64_t start, bool e
 bool KelStreamIsByReference(KelObj stream);
 bool KelStreamIsXRefStream(KelObj obj);
 bool KelStreamIsObjStm(KelObj obj);
-/* A stretch of a file; it shares the file and counts from `start`. `length` UINT64_MAX: to the file's end. */
-IOStm KelFileRangeStmNew(BXFile file, size_t bufferSize, uint64_t start, uint64_t length);
 IOStm KelStreamGetDataStm(KelObj stream, uint32_t mode);
 int32_t KelStreamReadData(KelObj stream, void* buffer, int32_t size); /* decoded, from the start */
 KelObj KelReadInlineImageDict(KelDoc doc, IOStm source);

@@ -30,7 +30,6 @@ struct FileState;
 struct TextState;
 struct CabinetState;
 struct EvaluationState;
-struct FilterState;
 struct KelState;
 struct PDGlobals;
 struct SaveState;
@@ -67,7 +66,6 @@ struct BXThreadBlock {
   TextState* text;
   CabinetState* cabinets;
   EvaluationState* evaluation;
-  FilterState* filters;
   KelState* kel;
   PDGlobals* pd;
   SaveState* save;

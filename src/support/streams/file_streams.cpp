@@ -14,27 +14,38 @@ struct HeldFile {
   }
   BXFile file;
   bool close;
+  File shared; /* keeps it open, when it has several owners */
 };
 
-int32_t pieceOf(size_t count) { return static_cast<int32_t>(std::min<size_t>(count, 1 << 30)); }
+int32_t pieceOf(uint64_t count) { return static_cast<int32_t>(std::min<uint64_t>(count, 1 << 30)); }
 
 class FileReadIOStm final : public BufferIOStm {
  public:
-  FileReadIOStm(BXFile file, size_t size, bool close) : BufferIOStm(size), held_(file, close) {}
+  FileReadIOStm(BXFile file, size_t size, bool close, uint64_t start, uint64_t length)
+      : BufferIOStm(size), held_(file, close), start_(start), length_(length) {}
   bool CanSeek() const override { return true; }
-  uint64_t Length() override { return static_cast<uint64_t>(BXFileGetEOF64(held_.file)); }
+  uint64_t Length() override {
+    uint64_t end = static_cast<uint64_t>(BXFileGetEOF64(held_.file));
+    return end > start_ ? std::min(end - start_, length_) : 0;
+  }
   BXFile GetFile() override { return held_.file; }
   void SeekTo(uint64_t target) override {
     if (!SeekInBuffer(target)) Restart(target);
   }
+  void Share(File file) { held_.shared = std::move(file); }
 
  private:
   size_t Pull(uint8_t* data, size_t room) override {
-    BXFileSetPos64(held_.file, static_cast<int64_t>(offset));
-    return static_cast<size_t>(BXFileRead(held_.file, data, pieceOf(room)));
+    if (offset >= length_) return 0;
+    uint64_t place = offset + start_;
+    if (place < offset || place > INT64_MAX) return 0; /* no file is that long */
+    BXFileSetPos64(held_.file, static_cast<int64_t>(place));
+    return static_cast<size_t>(BXFileRead(held_.file, data, pieceOf(std::min<uint64_t>(room, length_ - offset))));
   }
 
   HeldFile held_;
+  uint64_t start_;
+  uint64_t length_;
 };
 
 class FileWriteIOStm final : public BufferOutIOStm {
@@ -67,12 +78,28 @@ size_t orUsual(size_t bufferSize) { return bufferSize ? bufferSize : usualBuffer
 
 }  // namespace
 
-IOStm BXFileReadStmNew(BXFile file, size_t bufferSize, bool closeFile) {
-  return makeStream<FileReadIOStm>(file, orUsual(bufferSize), closeFile);
+IOStm BXFileReadStmNew(BXFile file, size_t bufferSize, bool closeFile, uint64_t start, uint64_t length) {
+  return makeStream<FileReadIOStm>(file, orUsual(bufferSize), closeFile, start, length);
+}
+
+IOStm BXFileReadStmNew(File file) {
+  auto* reader = new FileReadIOStm(file.Get(), usualBuffer, false, 0, toTheEnd);
+  IOStm stream(reader);
+  reader->Share(std::move(file));
+  return stream;
 }
 
 IOStm BXFileWriteStmNew(BXFile file, size_t bufferSize, bool closeFile) {
   return makeStream<FileWriteIOStm>(file, orUsual(bufferSize), closeFile);
+}
+
+ScratchStm::ScratchStm()
+    : file_(File::Open(TempPathName(BXGetRamFileSys()), kBXFileRead | kBXFileWrite | kBXFileCreate)),
+      target_(BXFileWriteStmNew(file_.Get(), 16384)) {}
+
+IOStm ScratchStm::Read() {
+  target_->Flush();
+  return BXFileReadStmNew(file_);
 }
 
 }  // namespace tovk

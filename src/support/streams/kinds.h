@@ -1,14 +1,31 @@
 /* The plain kinds of stream: over files, memory and client procedures. The filters are in filters/. */
 #pragma once
 
+#include "support/files/file_classes.h"
 #include "support/streams/stream.h"
 
 namespace tovk {
 
-/* Files. The stream closes the file at its end when it is told to. A file is written from its end on. Several
- * streams may share a file: each keeps its own place. */
-IOStm BXFileReadStmNew(BXFile file, size_t bufferSize = 0, bool closeFile = false);
+/* Files. The stream closes the file at its end when it is told to. Several streams may share a file: each keeps
+ * its own place. A stream may read only a stretch of the file, and counts from there. A file is written from its
+ * end on. */
+IOStm BXFileReadStmNew(BXFile file, size_t bufferSize = 0, bool closeFile = false, uint64_t start = 0,
+                       uint64_t length = toTheEnd);
+IOStm BXFileReadStmNew(File file); /* which it shares */
 IOStm BXFileWriteStmNew(BXFile file, size_t bufferSize = 0, bool closeFile = false);
+
+/* Room for data that is written once and then read, and gone when nobody reads it any more. */
+class ScratchStm {
+ public:
+  ScratchStm();
+  const IOStm& Target() const { return target_; }
+  /* What was written, from its start. */
+  IOStm Read();
+
+ private:
+  File file_;
+  IOStm target_;
+};
 
 /* Memory. The block must outlive the stream. */
 IOStm BXMemReadStmNew(const void* data, size_t length);

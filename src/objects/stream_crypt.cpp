@@ -1,0 +1,87 @@
+#include "objects/stream_crypt.h"
+
+#include "filters/crypto/crypt_stream.h"
+#include "objects/filters.h"
+#include "objects/names.h"
+#include "support/atoms.h"
+
+namespace tovk {
+namespace {
+
+/* The parameters of a Crypt filter say which one it is. */
+BXAtom nameIn(KelObj params) {
+  KelObj name = KelObjGetType(params) == KelTypeDict ? KelDictGet(params, atoms::Name) : kelNullObj;
+  return KelObjGetType(name) == KelTypeName ? KelNameValue(name) : atoms::Identity;
+}
+
+bool isName(KelObj obj, BXAtom name) { return KelObjGetType(obj) == KelTypeName && KelNameValue(obj) == name; }
+
+BXAtom filterFor(KelDoc doc, KelObj dict, bool nextSave) {
+  BXAtom own = KelStreamCryptFilterName(dict);
+  if (own != BXAtomNull) return own;
+  KelObj type = KelDictGet(dict, atoms::Type);
+  if (KelObjGetType(type) == KelTypeName && KelNameGetString(type) == "EmbeddedFile" &&
+      KelObjGetType(doc->encrypt) == KelTypeDict) {
+    KelObj forFiles = KelDictGet(doc->encrypt, atoms::EFF);
+    if (KelObjGetType(forFiles) == KelTypeName) return KelNameValue(forFiles);
+  }
+  return (nextSave ? doc->crypt.next : doc->crypt.current).streamFilter;
+}
+
+/* The filter's data; none for what leaves everything as it is. */
+std::optional<KelCryptFilterData> dataOf(KelDoc doc, BXAtom name, bool nextSave) {
+  if (name == BXAtomNull || name == atoms::Identity) return std::nullopt;
+  KelCryptFilterData data;
+  require(KelDocGetCryptFilterData(doc, name, &data, nextSave), err::unknownFilter);
+  return data;
+}
+
+/* A filter without a method of ours is the security handler's. */
+IOStm openHandlersFilter(KelDoc doc, BXAtom name, IOStm stream, bool decode) {
+  bool changed = std::exchange(doc->cryptChanged, false);
+  BXErrorCode code = attempt([&] {
+    KelFilterOpener opener = KelFilterGetOpener(KelFilterLookup(atoms::Crypt), decode);
+    stream = opener(doc, std::move(stream), KelNewName(doc, false, name), 0);
+  });
+  doc->cryptChanged = changed;
+  require(!code, code);
+  return stream;
+}
+
+}  // namespace
+
+BXAtom KelStreamCryptFilterName(KelObj dict) {
+  KelObj filter = KelDictGet(dict, atoms::Filter);
+  KelObj params = KelDictGet(dict, atoms::DecodeParms);
+  if (isName(filter, atoms::Crypt)) return nameIn(params);
+  if (KelObjGetType(filter) != KelTypeArray) return BXAtomNull;
+  bool list = KelObjGetType(params) == KelTypeArray;
+  for (int32_t index = 0; index < KelArrayLength(filter); ++index) {
+    if (isName(KelArrayGet(filter, index), atoms::Crypt)) return nameIn(list ? KelArrayGet(params, index) : params);
+  }
+  return BXAtomNull;
+}
+
+IOStm KelStreamDecipher(KelDoc doc, KelObj dict, IOStm source) {
+  KelCryptKey key = KelObjMakeDecryptKey(doc);
+  if (!key.empty()) return KelDecryptIOStmOpen(std::move(source), toTheEnd, key, kKelCryptRC4);
+  BXAtom name = filterFor(doc, dict, false);
+  auto filter = dataOf(doc, name, false);
+  if (!filter) return source;
+  if (filter->method <= 0) return openHandlersFilter(doc, name, std::move(source), true);
+  return KelDecryptIOStmOpen(std::move(source), toTheEnd, KelCryptFilterGetDecryptKey(*filter, doc), filter->method);
+}
+
+IOStm KelStreamEncipher(KelDoc doc, KelObj dict, IOStm target, bool nextSave) {
+  KelCryptKey key = KelObjMakeEncryptKey(doc, nextSave);
+  if (!key.empty()) return KelEncryptIOStmOpen(std::move(target), true, key, kKelCryptRC4);
+  BXAtom name = filterFor(doc, dict, nextSave);
+  auto filter = dataOf(doc, name, nextSave);
+  if (!filter) return target;
+  if (filter->method <= 0) return openHandlersFilter(doc, name, std::move(target), false);
+  key = KelCryptFilterGetEncryptKey(*filter, doc);
+  require(!key.empty(), err::unknownFilter);
+  return KelEncryptIOStmOpen(std::move(target), true, key, filter->method);
+}
+
+}  // namespace tovk
