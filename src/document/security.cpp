@@ -107,9 +107,6 @@ void readCryptFilters(PDDocRec& doc, const PDCryptHandlerRec& handler, KelObj en
   }
   KelDocSetDefaultCryptFilter(doc.kel, streams, strings, 4, false);
   KelDocSetDefaultCryptFilter(doc.kel, streams, strings, 4, true);
-  BXAtom embedded = nameOr(encrypt, atoms::EFF, BXAtomNull);
-  KelDocSetEmbeddedFileFilter(doc.kel, embedded, false);
-  KelDocSetEmbeddedFileFilter(doc.kel, embedded, true);
 }
 
 /* Hands the document's key, and those of its filters, to the objects. */

@@ -26,7 +26,6 @@ struct KelCryptSet {
   KelDocCryptKey key; /* with the crypt version */
   BXAtom streamFilter = BXAtomNull;
   BXAtom stringFilter = BXAtomNull;
-  BXAtom embeddedFileFilter = BXAtomNull; /* of streams that hold files; null: as other streams */
   Map<BXAtom, KelCryptFilterData> filters;
 };
 
@@ -52,7 +51,6 @@ void KelDocSetDefaultCryptFilter(KelDoc doc, BXAtom streamFilter, BXAtom stringF
                                  BXBool nextSave);
 void KelDocGetDefaultCryptFilter(KelDoc doc, BXAtom* streamFilter, BXAtom* stringFilter,
                                  uint32_t* cryptVersion, BXBool nextSave);
-void KelDocSetEmbeddedFileFilter(KelDoc doc, BXAtom filter, BXBool nextSave);
 BXBool KelDocUsesStringCryptFilter(KelDoc doc, BXBool nextSave);
 void KelDocCommitCryptFilters(KelDoc doc); /* after a save: the next set is the current one */
 void KelDocSetStringCryptProcs(KelDoc doc, KelStringCryptProc encrypt, KelStringCryptProc decrypt);
