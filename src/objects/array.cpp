@@ -130,16 +130,15 @@ uint32_t indexOf(const OpenArray& array, KelObj element) {
 
 KelObj KelArrayFromParsed(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEntry* target) {
   if (!target) target = KelDocNewEntry(doc, false);
-  KelObj container = {kelArray, target->isIndirect(), target->generation, target->id};
   auto record = std::make_unique<KelArrayValue>();
   record->elements.reserve(value.Count());
   for (uint32_t index = 0; index < value.Count(); ++index) {
     KelObj element = MakeKelObj(doc, value.GetAt(index), source);
-    KelObjAdoptIntoContainer(&element, container, false);
+    KelObjSetContainer(element, target);
     record->elements.push_back(element);
   }
   KelObjEntrySetValueRec(target, std::move(record), kelArray);
-  return container;
+  return KelObjFromEntry(target);
 }
 
 int32_t KelArrayIndexOf(KelObj obj, KelObj value) {

@@ -46,6 +46,7 @@ class WalkScope {
 
 void KelObjCollectionAddStream(KelObjCollectionRec& collection, KelObj stream) {
   if (!KelStreamIsObjStm(stream)) return;
+  static_cast<KelStreamRec*>(KelObjGetEntry(stream.value)->record)->inCollection = true;
   collection.streams.insert(stream);
   if (KelObjIsNullValue(collection.firstStream)) collection.firstStream = stream;
 }

@@ -97,14 +97,16 @@ void KelDictValue::fill(Vector<KelDictItem> items) {
     for (const KelDictItem& item : parsed.items()) put(item.key, item.value);
     return;
   }
-  items_.reserve(items.size());
-  for (const KelDictItem& item : items) {
-    if (KelObj* present = find(item.key))
-      *present = item.value;
-    else
-      items_.push_back(item);
+  items_ = std::move(items);
+  size_t count = 0;
+  for (size_t at = 0; at < items_.size(); ++at) {
+    KelDictItem item = items_[at];
+    size_t known = 0;
+    while (known < count && items_[known].key != item.key) ++known;
+    items_[known == count ? count++ : known] = item;
   }
-  nextAge_ = static_cast<uint32_t>(items_.size());
+  items_.resize(count);
+  nextAge_ = static_cast<uint32_t>(count);
   for (uint32_t at = 0; at < nextAge_; ++at) items_[at].age = nextAge_ - 1 - at;
   sorted_ = items_.size() <= 1;
 }
@@ -215,29 +217,30 @@ bool isWeak(KelObj obj, Key key) {
   return marks != dict.doc->weakKeys.end() && marks->second.count(findKey(dict.doc, key));
 }
 
-/* Signatures cover their dictionary's ByteRange, and their Contents are never enciphered. */
-bool isSignature(ObjValue dict) { return dict.Get("ByteRange").Type() == kelArray; }
+/* The value of a pair. Signatures cover a ByteRange of the file, and their Contents are never enciphered. */
+KelObj valueFromParsed(KelDoc doc, ObjValue dict, uint32_t pair, BXStmRec& source) {
+  if (dict.keyAt(pair) != "Contents" || dict.Get("ByteRange").Type() != kelArray)
+    return MakeKelObj(doc, dict.valueAt(pair), source);
+  KelCryptScope plain(doc, doc->cryptContext.entry, true);
+  return MakeKelObj(doc, dict.valueAt(pair), source);
+}
 
 }  // namespace
 
 KelObj KelDictFromParsed(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEntry* target) {
   if (!target) target = KelDocNewEntry(doc, false);
-  KelObj container = {kelDict, target->isIndirect(), target->generation, target->id};
   Vector<KelDictItem> items;
   items.reserve(value.pairs());
   for (uint32_t pair = 0; pair < value.pairs(); ++pair) {
-    std::string_view key = value.keyAt(pair);
-    bool plain = key == "Contents" && isSignature(value);
-    KelCryptScope scope(doc, doc->cryptContext.entry, plain || doc->cryptContext.plain);
-    KelObj item = MakeKelObj(doc, value.valueAt(pair), source);
+    KelObj item = valueFromParsed(doc, value, pair, source);
     if (KelObjIsNullValue(item)) continue;
-    KelObjAdoptIntoContainer(&item, container, false);
-    items.push_back({doc->names.add(key), 0, item});
+    KelObjSetContainer(item, target);
+    items.push_back({doc->names.add(value.keyAt(pair)), 0, item});
   }
   auto record = std::make_unique<KelDictValue>(doc);
   record->fill(std::move(items));
   KelObjEntrySetValueRec(target, std::move(record), kelDict);
-  return container;
+  return KelObjFromEntry(target);
 }
 
 bool KelDictGetIfNotNull(const KelObj* dict, BXAtom key, KelObj* value) {

@@ -69,8 +69,8 @@ struct KelDocument {
   uint64_t newestPosition = 0;
   uint32_t trailerSize = 0;
   bool repaired = false;
-  bool fullCompression = false;    /* the newest section is a stream */
-  bool partialCompression = false; /* a table names a stream beside it */
+  bool fullCompression = false;          /* the newest section is a stream */
+  bool partialCompression = false;       /* a table names a stream beside it */
   uint64_t noEndstreamFrom = UINT64_MAX; /* no stream that begins from here on has an end */
   uint64_t readInVain = 0;               /* bytes: see KelReadScope */
 
@@ -134,13 +134,18 @@ struct KelState : BXAlloc {
   uint32_t openCount = 0;
   uint32_t nextSerial = 1;
   uint64_t useCounter = 0;        /* stamps the blocks of the object tables */
-  int64_t storageLimit = 2 << 20; /* bytes of loaded values per document, roughly */
+  int64_t storageLimit = 8 << 20; /* bytes of loaded values per document, roughly */
   bool suspended = false;         /* look-ups leave no trace and nothing is purged */
   BXAtom inlineNames = 0;         /* atoms up to this one are names everywhere; see names.h */
   Vector<uint32_t> atomHashes;
   KelFileSpecProc fileSpec = nullptr;
   Vector<KelFilterRec> filters; /* beside the standard ones */
-  std::array<uint32_t, 16> recentStrings = {}; /* the id words of those whose bytes were handed out last */
+  struct RecentName {
+    std::string_view text;
+    BXAtom atom;
+  };
+  std::array<RecentName, 256> recentNames = {}; /* see names.cpp */
+  std::array<uint32_t, 16> recentStrings = {};  /* the id words of those whose bytes were handed out last */
   uint32_t recentString = 0;
   std::unique_ptr<ObjTree> spareTree; /* of the object parsed last, used again for the next */
 };
@@ -228,17 +233,18 @@ class KelCryptSuspendGuard {
   KelCryptSet before_;
 };
 
-/* Around the reading of an object at a place of the input. Damaged ones may be read to the end of the file before
- * they raise; a file that makes too much of that is given up. */
+/* Around the reading of an object at a place of the input, or of an object stream. Damaged ones may be read to
+ * the end before they raise; a file that makes too much of that is given up. */
 class KelReadScope {
  public:
-  KelReadScope(KelDoc doc, uint64_t place);
+  KelReadScope(KelDoc doc, const BXStmRec& stream, uint64_t place);
   ~KelReadScope();
   KelReadScope(const KelReadScope&) = delete;
   KelReadScope& operator=(const KelReadScope&) = delete;
 
  private:
   KelDoc doc_;
+  const BXStmRec& stream_;
   uint64_t place_;
   int exceptions_;
 };

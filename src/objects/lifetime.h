@@ -2,7 +2,7 @@
  * client acquires what must survive the library's own clean-up. */
 #pragma once
 
-#include "objects/value.h"
+#include "objects/object_table.h"
 
 namespace tovk {
 
@@ -27,6 +27,10 @@ void KelObjDestroyUnacquired(KelObj obj, bool destroy);
 
 /* The dictionary, array or stream that holds a direct object; null for none. */
 KelObj KelObjGetContainer(KelObj obj);
+/* For a value that was just made for its container. */
+inline void KelObjSetContainer(KelObj value, const KelObjEntry* container) {
+  if (KelObjIsDirectTableHeld(value)) KelObjGetEntry(value.value)->container = container->id;
+}
 /* Ties a direct value to the container that will hold it, or sets it free when that is null. A value has one
  * container: `strict` refuses even the same one again. */
 void KelObjAdoptIntoContainer(KelObj* value, KelObj container, bool strict);

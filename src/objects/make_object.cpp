@@ -90,19 +90,19 @@ void KelObjEntryLoadFromParser(KelIndirectEntry* entry, ObjParser& parser, bool 
   kelState().spareTree = std::move(tree);
 }
 
-KelReadScope::KelReadScope(KelDoc doc, uint64_t place)
-    : doc_(doc), place_(place), exceptions_(std::uncaught_exceptions()) {
+KelReadScope::KelReadScope(KelDoc doc, const BXStmRec& stream, uint64_t place)
+    : doc_(doc), stream_(stream), place_(place), exceptions_(std::uncaught_exceptions()) {
   require(doc->readInVain <= limits::readInVain || doc->readInVain <= 4 * doc->input->Length(),
           err::cannotRepair);
 }
 
 KelReadScope::~KelReadScope() {
-  if (std::uncaught_exceptions() > exceptions_) doc_->readInVain += doc_->input->Tell() - place_;
+  if (std::uncaught_exceptions() > exceptions_) doc_->readInVain += stream_.Tell() - place_;
 }
 
 void KelObjEntryLoadFromFile(KelIndirectEntry* entry) {
   KelDoc doc = entry->doc();
-  KelReadScope scope(doc, entry->place);
+  KelReadScope scope(doc, *doc->input, entry->place);
   ObjParser parser(doc->input, entry->place);
   parser.noEndstreamFrom = &doc->noEndstreamFrom;
   KelObjEntryLoadFromParser(entry, parser, false);

@@ -42,8 +42,20 @@ void KelHashCommonNames(KelState& state) {
   for (BXAtom atom = 0; atom <= state.inlineNames; ++atom) state.atomHashes[atom] = orderHash(atomText(atom));
 }
 
-KelKey KelNames::find(std::string_view text) const {
+/* The same few names come again and again; the atoms found last are kept where a look is cheap. */
+static BXAtom findCommonName(KelState& state, std::string_view text) {
+  if (text.empty()) return atoms::empty;
+  size_t place =
+      (text.size() * 5 + static_cast<uint8_t>(text.front()) * 3 + static_cast<uint8_t>(text.back())) % 256;
+  KelState::RecentName& recent = state.recentNames[place];
+  if (recent.text == text) return recent.atom;
   BXAtom atom = findAtom(text);
+  if (atom <= state.inlineNames) recent = {atomText(atom), atom};
+  return atom;
+}
+
+KelKey KelNames::find(std::string_view text) const {
+  BXAtom atom = findCommonName(kelState(), text);
   if (atom <= kelState().inlineNames) return atom;
   auto place = places_.find(text);
   return place == places_.end() ? kelNoKey : place->second | localBit;

@@ -57,23 +57,6 @@ void linkIfSame(KelXRefSection& section, KelEOFRecord& record) {
   }
 }
 
-/* The section that the last "startxref" of the file names. */
-KelXRefSection* findLastSection(KelDoc doc) {
-  uint64_t length = doc->input->Length();
-  require(length >= 12, err::noStartxref);
-  char end[1024];
-  uint64_t start = length - std::min<uint64_t>(length, sizeof end);
-  doc->input->SeekTo(start);
-  std::string_view text(end, doc->input->Read(end, sizeof end));
-  size_t mark = text.rfind("%%EOF");
-  size_t keyword = mark == text.npos ? mark : text.rfind("startxref", mark);
-  require(keyword != text.npos, err::needsRepair);
-  doc->input->SeekTo(start + keyword);
-  KelEOFRecord* record = KelDocReadEOFRecord(doc, *doc->input);
-  require(record && record->startxref < length, err::needsRepair);
-  return KelDocGetXrefSection(doc, record->startxref);
-}
-
 /* ---- The chain of sections ---- */
 
 /* Fills the table from a section, and makes room for numbers beyond the Size of the trailer. */
@@ -204,7 +187,7 @@ void loadXref(KelDoc doc, const Header& header, uint64_t xrefOffset) {
   if (!section && xrefOffset) section = KelDocGetXrefSection(doc, xrefOffset);
   if (!section) {
     require(doc->input->Length() >= 12, err::noStartxref);
-    orNeedsRepair([&] { section = findLastSection(doc); });
+    orNeedsRepair([&] { section = KelDocFindLastXrefSection(doc); });
   }
   orNeedsRepair([&] { readNewestTrailer(doc, header, section); });
 }
@@ -228,6 +211,26 @@ bool KelDocSetIDFromParsed(KelDoc doc, ObjValue id) {
   if (permanent.Type() != kelString || changing.Type() != kelString) return false;
   KelDocSetIDStrings(doc, changing.AsString(), permanent.AsString());
   return true;
+}
+
+KelEOFRecord* KelDocFindLastEOFRecord(KelDoc doc) {
+  uint64_t length = doc->input->Length();
+  require(length >= 12, err::noStartxref);
+  char end[1024];
+  uint64_t start = length - std::min<uint64_t>(length, sizeof end);
+  doc->input->SeekTo(start);
+  std::string_view text(end, doc->input->Read(end, sizeof end));
+  size_t mark = text.rfind("%%EOF");
+  size_t keyword = mark == text.npos ? mark : text.rfind("startxref", mark);
+  require(keyword != text.npos, err::needsRepair);
+  doc->input->SeekTo(start + keyword);
+  KelEOFRecord* record = KelDocReadEOFRecord(doc, *doc->input);
+  require(record && record->startxref < length, err::needsRepair);
+  return record;
+}
+
+KelXRefSection* KelDocFindLastXrefSection(KelDoc doc) {
+  return KelDocGetXrefSection(doc, KelDocFindLastEOFRecord(doc)->startxref);
 }
 
 void KelDocOpen(KelDoc doc, const char* header, bool mayRepair, uint64_t xrefOffset) {

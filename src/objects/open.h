@@ -18,6 +18,10 @@ KelXRefSection* KelDocGetXrefSection(KelDoc doc, uint64_t offset);
 /* The group "startxref 123 %%EOF" where the stream stands, or null. */
 KelEOFRecord* KelDocReadEOFRecord(KelDoc doc, BXStmRec& stream);
 
+/* The last group of the file, and the section that it names; raise when there is none. */
+KelEOFRecord* KelDocFindLastEOFRecord(KelDoc doc);
+KelXRefSection* KelDocFindLastXrefSection(KelDoc doc);
+
 /* Binds the document to the file that a save has written, whose newest section is at `offset`. */
 void KelDocLoadXrefSectionAt(KelDoc doc, uint64_t offset);
 void KelDocLoadXrefAtStoredPos(KelDoc doc);

@@ -27,7 +27,7 @@ class Repair {
   template <class F>
   bool succeeds(uint64_t offset, F&& read) {
     BXErrorCode code = attempt([&] {
-      KelReadScope scope(doc_, offset);
+      KelReadScope scope(doc_, *doc_->input, offset);
       read();
     });
     if (code == err::bytesNotReady || code == err::fileStopped || code == err::outOfMemory) BXRaise(code);

@@ -36,30 +36,38 @@ Vector<UsedBlock> listUsedBlocks(KelDoc doc) {
   return used;
 }
 
+template <class F>
+void forEachEntry(KelDoc doc, const UsedBlock& used, F&& procedure) {
+  auto walk = [&](auto& block) {
+    for (KelObjEntry& entry : block.entries) procedure(&entry);
+    block.stamp = 0;
+  };
+  if (used.indirect)
+    walk(doc->indirect.blocks[used.index]);
+  else
+    walk(doc->direct.blocks[used.index]);
+}
+
 /* Moves values worth `wanted` bytes out of memory. They are dropped when all of them are known to be written.
  */
 int64_t purge(KelDoc doc, int64_t wanted) {
-  Vector<KelObjEntry*> leaving;
+  Vector<UsedBlock> blocks = listUsedBlocks(doc);
   int64_t found = 0;
-  auto save = [&](auto& block) {
-    for (KelObjEntry& entry : block.entries) {
-      if (!KelObjEntryCanLeaveMemory(&entry)) continue;
-      KelObjEntrySaveToTemp(&entry);
-      leaving.push_back(&entry);
-      found += entry.record->memorySize();
-    }
-    block.stamp = 0;
-  };
-  for (const UsedBlock& used : listUsedBlocks(doc)) {
-    if (found >= wanted) break;
-    if (used.indirect)
-      save(doc->indirect.blocks[used.index]);
-    else
-      save(doc->direct.blocks[used.index]);
+  size_t count = 0;
+  while (count < blocks.size() && found < wanted) {
+    forEachEntry(doc, blocks[count++], [&](KelObjEntry* entry) {
+      if (!KelObjEntryCanLeaveMemory(entry)) return;
+      KelObjEntrySaveToTemp(entry);
+      found += entry->record->memorySize();
+    });
   }
   if (!found) return 0;
   KelDocFlushTemp(doc);
-  for (KelObjEntry* entry : leaving) KelObjEntryDropSaved(entry);
+  for (size_t n = 0; n < count; ++n) {
+    forEachEntry(doc, blocks[n], [](KelObjEntry* entry) {
+      if (entry->state == kelSaved && KelObjEntryCanLeaveMemory(entry)) KelObjEntryDropSaved(entry);
+    });
+  }
   return found;
 }
 

@@ -24,6 +24,7 @@ struct KelStreamRec : KelValueRec {
   KelObj dictionary = {};
   KelObj encodeParams = {};
   bool isObjStm = false;
+  bool inCollection = false;   /* an object stream that was written for a collection */
   bool encodeOnOutput = false; /* the source is not encoded yet */
   bool byReference = false;
 };
@@ -39,6 +40,8 @@ bool KelStreamIsObjStm(KelObj obj);
 IOStm KelStreamGetDataStm(KelObj stream, uint32_t mode);
 int32_t KelStreamReadData(KelObj stream, void* buffer, int32_t size); /* decoded, from the start */
 KelObj KelReadInlineImageDict(KelDoc doc, IOStm source);
-KelObj KelNewObjStm(KelDoc doc);
+KelObj KelNewObjStm(KelDoc doc); /* empty, for a save to fill */
+/* Loads every object that lies in an object stream and is not loaded yet. */
+void KelObjStmLoadAll(KelObj stream);
 
 }  // namespace tovk

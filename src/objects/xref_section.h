@@ -88,7 +88,5 @@ class KelXRefSection {
 class ObjParser;
 void KelObjEntryLoadFromParser(KelIndirectEntry* entry, ObjParser& parser, bool bare); /* make_object.cpp */
 void KelObjEntryLoadFromFile(KelIndirectEntry* entry); /* at entry->place of the document's input */
-/* Loads what an object stream holds (object_stream.cpp). */
-void KelObjStmLoadAll(KelObj objStm);
 
 }  // namespace tovk

@@ -16,16 +16,31 @@ using namespace tovk::graphics;
 
 namespace {
 
-/* A part of a scene on paper. */
-Picture draw(const std::function<void(Port&)>& scene, const IntRect& part) {
+ImageRef blank(ColorSpaceRef space, const IntRect& bounds) {
   Image::Parts parts;
-  parts.space = ColorSpace::device(ColorSpace::rgb);
-  parts.bounds = part;
-  parts.bitsPerPixel = 24;
-  const ImageRef image = Image::make(parts);
+  parts.bitsPerPixel = 8 * space->components();
+  parts.space = std::move(space);
+  parts.bounds = bounds;
+  return Image::make(parts);
+}
+
+/* A part of a scene on paper. */
+Picture draw(const std::function<void(Port&)>& scene, const IntRect& part, bool inks) {
+  const ImageRef image = blank(ColorSpace::device(ColorSpace::rgb), part);
   const TAVRef<RasterPort> port = RasterPort::make(image);
   port->Erase();
-  scene(*port);
+  if (inks) {
+    const ImageList plates = {blank(ColorSpace::device(ColorSpace::cmyk), part), blank(orangeInk(), part)};
+    const ImageRef mask = blank(ColorSpace::device(ColorSpace::gray), part);
+    const TAVRef<RasterPort> composite = RasterPort::makeComposite(plates, mask);
+    scene(*composite);
+    EXPECT_FALSE(composite->GetTAVError());
+    port->SetAlphaServer(ImagePaint::make(mask, Matrix{}, 0), Matrix{}, false);
+    port->SetColorServer(CompositePaint::make(plates), Matrix{}, false);
+    port->Rectangle(part.x0, part.y0, part.x1, part.y1), port->Fill();
+  } else {
+    scene(*port);
+  }
   EXPECT_FALSE(port->GetTAVError()) << port->GetTAVError().what();
   const uint8_t* pixels = image->parts.buffer.data();
   return {part.width(), part.height(), 3, {pixels, pixels + image->parts.buffer.size()}};
@@ -52,7 +67,7 @@ class Pictures : public testing::TestWithParam<Scene> {};
 
 TEST_P(Pictures, LookAsStored) {
   const Scene& scene = GetParam();
-  const Picture picture = draw(scene.draw, {0, 0, scene.width, scene.height});
+  const Picture picture = draw(scene.draw, {0, 0, scene.width, scene.height}, scene.inks);
   if (const char* folder = std::getenv("TOVK_PICTURES")) {
     writePng(std::string(folder) + "/" + scene.name + ".png", picture);
     return;
@@ -66,11 +81,11 @@ TEST_P(Pictures, LookAsStored) {
 
 TEST_P(Pictures, AreTheSameReplayedAndInTiles) {
   const Scene& scene = GetParam();
-  const Picture whole = draw(scene.draw, {0, 0, scene.width, scene.height});
+  const Picture whole = draw(scene.draw, {0, 0, scene.width, scene.height}, scene.inks);
   const TAVRef<DisplayListPort> list = TAVMake<DisplayListPort>();
   scene.draw(*list);
   auto replay = [&](Port& port) { list->Play(port); };
-  const Difference replayed = compare(whole, draw(replay, {0, 0, scene.width, scene.height}));
+  const Difference replayed = compare(whole, draw(replay, {0, 0, scene.width, scene.height}, scene.inks));
   EXPECT_EQ(replayed.mean, 0);
 
   Picture joined = whole;
@@ -78,7 +93,7 @@ TEST_P(Pictures, AreTheSameReplayedAndInTiles) {
   for (int top = 0; top < scene.height; top += tile)
     for (int left = 0; left < scene.width; left += tile) {
       const IntRect box{left, top, std::min(left + tile, scene.width), std::min(top + tile, scene.height)};
-      const Picture part = draw(replay, box);
+      const Picture part = draw(replay, box, scene.inks);
       for (int y = 0; y < box.height(); ++y)
         std::copy_n(&part.pixels[static_cast<size_t>(y) * box.width() * 3], box.width() * 3,
                     &joined.pixels[(static_cast<size_t>(top + y) * scene.width + left) * 3]);

@@ -115,6 +115,12 @@ TEST(Cabinets, ShareOnePointer) {
   BXCabPutPointerRaw(cab.get(), "b:c", "Thing", &object, [](void*) { BXRaise(0x40000007); });
   EXPECT_RAISE(0x40000007, BXCabRemove(cab.get(), "b"));
   EXPECT_EQ(BXCabNumEntries(cab.get()), 0);
+
+  /* A put that such an error stops leaves the new value with its owner. */
+  BXCabPutPointerRaw(cab.get(), "b", "Thing", &object, [](void*) { BXRaise(0x40000007); });
+  TextHolder text(BXTextNew());
+  EXPECT_RAISE(0x40000007, BXCabPutText(cab.get(), "b", text.get()));
+  EXPECT_EQ(BXCabGetText(cab.get(), "b"), nullptr);
 }
 
 TEST(Cabinets, OwnWhatIsPut) {
@@ -256,4 +262,22 @@ TEST(Cabinets, AreReadOnlyWhenWellFormed) {
         "<</a [/d 1]>>"s, "<</a-b [/i 1]>>"s, "<</a [/q 1]>>"s, "<</a [/s (x]>>"s, "<</a [/s <4x>]>>"s,
         "<</a#00 [/i 1]>>"s, "<</a [/c <</b [/i]>>]>>"s, "<</a [/c 1]>>"s, "<</a [/b maybe]>>"s, deep})
     EXPECT_FALSE(read(text)) << text.substr(0, 50);
+}
+
+TEST(Cabinets, KeepPaths) {
+  BXFileSys fileSys;
+  BXPathName path = BXPathFromPlatformPath("cabinets.cpp");
+  Owned<char> expected(BXFileSysDIPathFromPath(nullptr, path, nullptr));
+  CabHolder cab = newCab();
+  BXCabPutPathName(cab.get(), "file", nullptr, path);
+  CabHolder back = read(write(cab.get()));
+  for (BXCab from : {cab.get(), back.get()}) {
+    BXCabGetPathNameCopy(from, "file", &fileSys, &path);
+    ASSERT_TRUE(path);
+    Owned<char> text(BXFileSysDIPathFromPath(fileSys, path, nullptr));
+    EXPECT_STREQ(text.get(), expected.get());
+    BXFileSysReleasePathName(fileSys, path);
+  }
+  BXCabDetachPathName(cab.get(), "none", &fileSys, &path);
+  EXPECT_FALSE(path);
 }

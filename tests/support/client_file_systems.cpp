@@ -65,17 +65,18 @@ struct Small {
 TEST(ClientFileSystem, NeedsOnlyTheBasicProcedures) {
   BXFileSysRec record = Small::record();
   record.getPos = nullptr;
+  record.getEOF = nullptr;
   record.yield = [](BXMDFile) { FAIL() << "lies beyond the record's size"; };
   Small::text.clear();
   BXFile file;
-  ASSERT_EQ(BXFileSysOpenFile64(&record, Small::path(), kBXFileWrite, &file), 0u);
+  ASSERT_EQ(BXFileSysOpenFile(&record, Small::path(), kBXFileWrite, &file), 0u);
   BXFileWrite(file, "0123456789", 10);
   BXFileSetPos64(file, 3);
   char found[4] = "";
   EXPECT_EQ(BXFileRead(file, found, 3), 3);
   EXPECT_STREQ(found, "345");
   EXPECT_EQ(BXFileGetPos(file), 6);
-  EXPECT_EQ(BXFileGetEOF64(file), 10);
+  EXPECT_RAISE(err::notImplemented, BXFileGetEOF64(file));
   EXPECT_RAISE(err::fileTooBig, BXFileSetPos64(file, int64_t{1} << 31));
   EXPECT_RAISE(err::notImplemented, BXFileSetEOF(file, 3));
   EXPECT_EQ(BXFileHardFlush(file), 0u);

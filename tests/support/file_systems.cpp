@@ -5,6 +5,7 @@
 #include "support/files/error_codes.h"
 #include "support/files/file.h"
 #include "support/files/file_classes.h"
+#include "support/files/file_stm.h"
 
 using namespace tovk;
 
@@ -54,6 +55,12 @@ TEST_P(FileSystems, ReadWhatWasWritten) {
   EXPECT_EQ(rest(file.Get()), "6789");
   EXPECT_EQ(file->Close(), 0u);
   EXPECT_EQ(contents(path), "0123ab6789");
+}
+
+TEST_P(FileSystems, CreateFiles) {
+  TempPathName path = fileWith("text");
+  EXPECT_EQ(File::Open(path, kBXFileWrite | kBXFileCreate)->Close(), 0u);
+  EXPECT_EQ(contents(path), fileSys == BXGetRamFileSys() ? "text" : "") << "a file in memory is kept";
 }
 
 TEST_P(FileSystems, BytesNeverWrittenAreZero) {
@@ -154,6 +161,20 @@ TEST_P(FileSystems, TellTheLastPartOfAPath) {
   EXPECT_STREQ(name, "report.pdf");
   EXPECT_EQ(BXFileSysGetNameFromPath(fileSys, path.Get(), name, 10), err::fileError)
       << "a part would be another name";
+}
+
+TEST_P(FileSystems, AreReadAndWrittenThroughStreams) {
+  TempPathName path(fileSys);
+  {
+    FileStm writer(File::Open(path, kBXFileWrite | kBXFileCreate), kBXFileWrite);
+    writer.GetStm()->Write("one two", 7);
+    writer.GetStm()->Finish();
+  }
+  FileStm reader(File::Open(path, kBXFileRead));
+  char text[8] = "";
+  EXPECT_EQ(reader.GetStm()->Read(text, 8), 7u);
+  EXPECT_STREQ(text, "one two");
+  EXPECT_RAISE(err::badParameter, FileStm(File::Open(path, kBXFileRead), 3));
 }
 
 TEST_P(FileSystems, CopyToEachOther) {

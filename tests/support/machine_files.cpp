@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "raises.h"
 #include "support/atoms.h"
@@ -13,6 +14,7 @@
 #include "support/memory.h"
 #include "support/strings.h"
 #include "support/text/text.h"
+#include "tovk/tovk.h"
 
 using namespace tovk;
 namespace fs = std::filesystem;
@@ -180,6 +182,18 @@ TEST_F(MachineFiles, ManyReadersOrOneWriter) {
   EXPECT_EQ(openError(path, kBXFileRead), err::fileInUse);
 }
 
+TEST_F(MachineFiles, AThreadThatStopsLeavesNothingOpen) {
+  PathName path = make("a", "text");
+  std::thread([&] {
+    TOVKInitRec record = {.size = sizeof record, .flags = kTOVKInitNoPlugIns};
+    ASSERT_EQ(TOVKInit(&record), 0u);
+    BXFile file;
+    EXPECT_EQ(BXFileSysOpenFile(nullptr, named(folder / "a").Get(), kBXFileWrite, &file), 0u);
+    TOVKTerm();
+  }).join();
+  EXPECT_EQ(openError(path, kBXFileWrite), 0u);
+}
+
 TEST_F(MachineFiles, ReopenOnlyTheSameFile) {
   PathName path = make("a", "text");
   File file = File::Open(path, kBXFileRead);
@@ -200,7 +214,23 @@ TEST_F(MachineFiles, ReopenOnlyTheSameFile) {
   EXPECT_STREQ(text, "text!");
 }
 
-TEST_F(MachineFiles, OpenNothingThatCouldWait) {
+TEST_F(MachineFiles, OldCallsRefuseLargeFiles) {
+  PathName path = make("a", "");
+  fs::resize_file(folder / "a", int64_t{5} << 30);
+  BXFile file;
+  EXPECT_EQ(BXFileSysOpenFile(nullptr, path.Get(), kBXFileRead, &file), err::fileTooBig);
+  EXPECT_EQ(file, nullptr);
+  ASSERT_EQ(BXFileSysOpenFile64(nullptr, path.Get(), kBXFileWrite, &file), 0u) << "nothing was left open";
+  BXFileSetPos64(file, int64_t{4} << 30);
+  BXFileWrite(file, "x", 1);
+  EXPECT_EQ(BXFileGetPos64(file), (int64_t{4} << 30) + 1);
+  EXPECT_RAISE(err::fileTooBig, BXFileGetPos(file));
+  EXPECT_RAISE(err::fileTooBig, BXFileGetEOF(file));
+  EXPECT_EQ(BXFileClose(file), 0u);
+}
+
+TEST_F(MachineFiles, OpenNothingThatCouldWaitOrNeverEnd) {
+  EXPECT_EQ(openError(named("/dev/zero"), kBXFileRead), err::fileOpenFailed);
   ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
   EXPECT_EQ(openError(named(folder / "pipe"), kBXFileRead), err::fileOpenFailed);
   EXPECT_EQ(openError(named(folder), kBXFileRead), err::fileOpenFailed);

@@ -17,6 +17,25 @@ int mix(int from, int to, int part) {
   return (v + (v >> 8)) >> 8;
 }
 
+/* The same for `blocks` times sixteen bytes, with as many at once as the processor takes. `to` starts again
+ * after `period` bytes. */
+__attribute__((target_clones("avx2", "default"))) void mixBlocks(uint8_t* from, const uint8_t* to, int period,
+                                                                 int blocks, int part) {
+  using Bytes = uint8_t __attribute__((vector_size(16)));
+  using Words = uint16_t __attribute__((vector_size(32)));
+  for (int at = 0; blocks > 0; --blocks, from += 16) {
+    Bytes a, b;
+    std::memcpy(&a, from, sizeof a);
+    std::memcpy(&b, to + at, sizeof b);
+    Words v = __builtin_convertvector(a, Words) * static_cast<uint16_t>(255 - part) +
+              __builtin_convertvector(b, Words) * static_cast<uint16_t>(part) + uint16_t{128};
+    v = (v + (v >> 8)) >> 8;
+    a = __builtin_convertvector(v, Bytes);
+    std::memcpy(from, &a, sizeof a);
+    if ((at += 16) == period) at = 0;
+  }
+}
+
 /* part * 255 / whole, for part <= whole, without a division. */
 constexpr std::array<uint32_t, 256> reciprocals = [] {
   std::array<uint32_t, 256> table{};
@@ -29,15 +48,18 @@ void uniteRow(uint8_t* to, const uint8_t* with, int count) {
   for (int i = 0; i < count; ++i) to[i] = static_cast<uint8_t>(unite(to[i], with[i]));
 }
 
-bool allOpaque(const uint8_t* alpha, int count) {
-  for (; count >= 8; count -= 8, alpha += 8) {
+/* How many bytes from the first on are like it. */
+int equalBytes(const uint8_t* bytes, int count) {
+  if (std::memcmp(bytes, bytes + 1, count - 1) == 0) return count;
+  const uint64_t wanted = *bytes * uint64_t{0x0101010101010101};
+  int i = 1;
+  for (; i + 8 <= count; i += 8) {
     uint64_t eight;
-    std::memcpy(&eight, alpha, 8);
-    if (eight != ~uint64_t{0}) return false;
+    std::memcpy(&eight, bytes + i, 8);
+    if (eight != wanted) break;
   }
-  while (count > 0)
-    if (alpha[--count] != 255) return false;
-  return true;
+  while (i < count && bytes[i] == *bytes) ++i;
+  return i;
 }
 
 /* Colours of one plane in place of the part of `colors` (all inks) that belongs to it. */
@@ -113,7 +135,7 @@ void compositeChunk(Surface& surface, const PaintRow& row, BlendMode blend, uint
   const uint8_t* backdropAlpha = nullptr;
   if (surface.alpha) {
     uint8_t* alpha = surface.at(surface.alpha, row.x, row.y);
-    if (!allOpaque(alpha, row.count)) {
+    if (*alpha != 255 || equalBytes(alpha, row.count) != row.count) {
       std::memcpy(under, alpha, row.count);
       backdropAlpha = under;
       for (int i = 0; i < row.count; ++i) {
@@ -159,84 +181,52 @@ void composite(Surface& surface, const PaintRow& row, BlendMode blend, uint64_t 
 }
 
 SolidBrush::SolidBrush(Surface& surface, const uint8_t* color) : surface_(surface) {
-  patterns_.reserve(static_cast<size_t>(surface.inks.count()) * block);
   for (const Plane& plane : surface.colors) {
-    for (int i = 0; i < block; ++i) patterns_.insert(patterns_.end(), color, color + plane.components);
+    Layer& layer = layers_.emplace_back();
+    layer.components = plane.components;
+    for (int i = 0; i < block; ++i) std::memcpy(layer.color + i * plane.components, color, plane.components);
     color += plane.components;
   }
 }
 
-void SolidBrush::paint(int x, int y, int count, int alpha) {
-  if (surface_.alpha && !allOpaque(surface_.at(surface_.alpha, x, y), count))
-    return overTransparent(x, y, count, alpha);
-  if (surface_.ownAlpha) {
-    uint8_t* own = surface_.at(surface_.ownAlpha, x, y);
-    for (int i = 0; i < count; ++i) own[i] = static_cast<uint8_t>(unite(own[i], alpha));
-  }
-  const uint8_t* pattern = patterns_.data();
-  for (const Plane& plane : surface_.colors) {
-    overOpaque(plane, pattern, surface_.at(plane, x, y), count, alpha);
-    pattern += block * plane.components;
-  }
+void SolidBrush::moveTo(int y) {
+  for (size_t i = 0; i < layers_.size(); ++i) layers_[i].row = surface_.at(surface_.colors[i], 0, y);
+  if (surface_.alpha) alpha_ = surface_.at(surface_.alpha, 0, y);
+  if (surface_.ownAlpha) ownAlpha_ = surface_.at(surface_.ownAlpha, 0, y);
 }
 
-void SolidBrush::overOpaque(const Plane& plane, const uint8_t* pattern, uint8_t* pixels, int count,
-                            int alpha) {
-  const int n = plane.components;
-  if (count < block / 2) {
-    for (int i = 0; i < count * n; ++i) pixels[i] = static_cast<uint8_t>(mix(pixels[i], pattern[i], alpha));
-    return;
-  }
-  if (alpha == 255) {
-    for (; count >= block; count -= block, pixels += block * n) std::memcpy(pixels, pattern, block * n);
-    std::memcpy(pixels, pattern, count * n);
-    return;
-  }
-  uint16_t paint[block * mostComponents];
-  const uint16_t rest = static_cast<uint16_t>(255 - alpha);
-  for (int i = 0; i < block * n; ++i) paint[i] = static_cast<uint16_t>(pattern[i] * alpha + 128);
-  for (; count >= block; count -= block)
-    for (int c = 0; c < n; ++c, pixels += block) {
-      const uint16_t* add = paint + c * block;
-      for (int i = 0; i < block; ++i) { /* sixteen bytes at once */
-        const uint16_t v = static_cast<uint16_t>(pixels[i] * rest + add[i]);
-        pixels[i] = static_cast<uint8_t>(static_cast<uint16_t>(v + (v >> 8)) >> 8);
-      }
-    }
-  for (int i = 0; i < count * n; ++i) {
-    const uint16_t v = static_cast<uint16_t>(pixels[i] * rest + paint[i]);
-    pixels[i] = static_cast<uint8_t>(static_cast<uint16_t>(v + (v >> 8)) >> 8);
-  }
-}
-
-void SolidBrush::overTransparent(int x, int y, int count, int alpha) {
-  uint8_t* under = surface_.at(surface_.alpha, x, y);
-  if (surface_.ownAlpha) {
-    uint8_t* own = surface_.at(surface_.ownAlpha, x, y);
-    for (int i = 0; i < count; ++i) own[i] = static_cast<uint8_t>(unite(own[i], alpha));
-  }
-  uint8_t parts[chunk];
+/* Where neighbours are equally opaque, which is nearly everywhere, their colours all move by the same part.
+ */
+void SolidBrush::paint(int x, int count, int alpha) {
+  for (int i = 0; ownAlpha_ && i < count; ++i)
+    ownAlpha_[x + i] = static_cast<uint8_t>(unite(ownAlpha_[x + i], alpha));
+  if (!alpha_) return mixAlike(x, count, alpha);
   while (count > 0) {
-    const int now = std::min(count, chunk);
-    if (alpha == 255) {
-      std::memset(under, 255, now);
-      std::memset(parts, 255, now);
-    } else {
-      for (int i = 0; i < now; ++i) {
-        const int after = unite(under[i], alpha);
-        parts[i] = static_cast<uint8_t>(share(alpha, after));
-        under[i] = static_cast<uint8_t>(after);
-      }
+    uint8_t* under = alpha_ + x;
+    const int before = *under, alike = count == 1 ? 1 : equalBytes(under, count);
+    int part = alpha;
+    if (before != 255) {
+      const int after = unite(before, alpha);
+      part = share(alpha, after);
+      std::memset(under, after, alike);
     }
-    const uint8_t* color = patterns_.data();
-    for (const Plane& plane : surface_.colors) {
-      const int n = plane.components;
-      uint8_t* to = surface_.at(plane, x, y);
-      for (int i = 0; i < now; ++i, to += n)
-        for (int c = 0; c < n; ++c) to[c] = static_cast<uint8_t>(mix(to[c], color[c], parts[i]));
-      color += block * n;
+    mixAlike(x, alike, part);
+    x += alike, count -= alike;
+  }
+}
+
+inline void SolidBrush::mixAlike(int x, int count, int part) {
+  for (const Layer& layer : layers_) {
+    const int n = layer.components;
+    uint8_t* pixels = layer.row + static_cast<ptrdiff_t>(x) * n;
+    const uint8_t* color = layer.color;
+    int bytes = count * n;
+    if (bytes >= 16) {
+      const int blocks = bytes / 16;
+      mixBlocks(pixels, color, block * n, blocks, part);
+      pixels += blocks * 16, color += blocks * 16 % (block * n), bytes %= 16;
     }
-    x += now, under += now, count -= now;
+    for (int i = 0; i < bytes; ++i) pixels[i] = static_cast<uint8_t>(mix(pixels[i], color[i], part));
   }
 }
 

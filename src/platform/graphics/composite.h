@@ -45,20 +45,28 @@ void composite(Surface& surface, const PaintRow& row, BlendMode blend, uint64_t 
 class SolidBrush {
  public:
   /* Whether a surface can be painted this way. */
-  static bool suits(const Surface& surface) { return !surface.knockout && !surface.shape; }
+  static bool suits(const Surface& surface) {
+    return !surface.knockout && !surface.shape && surface.inks.space->colorComponents() <= 4;
+  }
 
   SolidBrush(Surface& surface, const uint8_t* color);
-  /* The run must lie within the surface. */
-  void paint(int x, int y, int count, int alpha);
+  /* The row that the next runs lie in; they must lie within the surface. */
+  void moveTo(int y);
+  void paint(int x, int count, int alpha);
 
  private:
   static constexpr int block = 16; /* pixels */
+  struct Layer {
+    uint8_t* row; /* of pixel 0, which may lie outside */
+    int components;
+    uint8_t color[block * 4]; /* for a block of pixels */
+  };
 
-  void overOpaque(const Plane& plane, const uint8_t* pattern, uint8_t* pixels, int count, int alpha);
-  void overTransparent(int x, int y, int count, int alpha);
+  void mixAlike(int x, int count, int part);
 
   Surface& surface_;
-  std::vector<uint8_t> patterns_; /* for each plane, its components for a block of pixels */
+  std::vector<Layer> layers_; /* one for each plane */
+  uint8_t *alpha_ = nullptr, *ownAlpha_ = nullptr;
 };
 
 }  // namespace tovk::graphics

@@ -75,6 +75,11 @@ struct IntRect {
   int width() const { return x1 - x0; }
   int height() const { return y1 - y0; }
   bool contains(const IntRect& r) const { return x0 <= r.x0 && y0 <= r.y0 && x1 >= r.x1 && y1 >= r.y1; }
+  /* The smallest that holds both. */
+  friend IntRect operator|(const IntRect& r, const IntRect& s) {
+    if (r.empty() || s.empty()) return r.empty() ? s : r;
+    return {std::min(r.x0, s.x0), std::min(r.y0, s.y0), std::max(r.x1, s.x1), std::max(r.y1, s.y1)};
+  }
   friend IntRect operator&(const IntRect& r, const IntRect& s) {
     return {std::max(r.x0, s.x0), std::max(r.y0, s.y0), std::min(r.x1, s.x1), std::min(r.y1, s.y1)};
   }

@@ -215,9 +215,10 @@ std::unique_ptr<Shader> ImagePaint::shader(const ShaderTarget& target) const {
   region.y0 -= (region.y0 - bounds.y0) % fy;
   const Matrix toPicture = toSource * Matrix{1, 0, 0, 1, -double(region.x0), -double(region.y0)} *
                            Matrix{1.0 / fx, 0, 0, 1.0 / fy, 0, 0};
-  const bool shrinks = sx * rx > 1.01 || sy * ry > 1.01;
-  const bool turned = !toSamples->axisParallel();
-  const bool smooth = (flags & interpolate) || (target.smoothImages && (shrinks || turned));
+  /* Neighbours are mixed unless samples are pixels, or so large that they are meant to be seen. */
+  const double x = sx * rx, y = sy * ry, most = std::max(x, y), least = std::min(x, y);
+  const bool exact = toSamples->axisParallel() && std::fabs(x - 1) < 0.01 && std::fabs(y - 1) < 0.01;
+  const bool smooth = (flags & interpolate) || (target.smoothImages && !exact && (most > 1 || least > 0.3));
   return std::make_unique<PictureShader>(convertRegion(*source, region, fx, fy, bounds.y1 - missing, target),
                                          toPicture, smooth);
 }

@@ -12,8 +12,11 @@ inline constexpr int functionDepth = 32; /* stitching functions and calculator p
 inline constexpr size_t calculatorSteps = 1 << 16;
 inline constexpr int savedStates = 10000;
 inline constexpr int64_t imageBytes = int64_t{1} << 32;
-inline constexpr int64_t groupBytes = int64_t{1} << 31; /* of all open groups; further ones draw directly */
+inline constexpr int64_t groupBytes = int64_t{1} << 29; /* of all open groups; further ones draw directly */
+inline constexpr size_t groups = 100;                   /* inside each other; likewise */
 inline constexpr int replayDepth = 32;                  /* patterns and masks inside each other's cells */
-inline constexpr int64_t tiles = 1 << 18;               /* of one pattern fill that are drawn one by one */
+inline constexpr int64_t meshWork = int64_t{1}
+                                    << 28; /* pixels painted for one mesh, and as much for its triangles */
+inline constexpr int64_t replayedCalls = 50000000; /* of patterns and masks on one port */
 
 }  // namespace tovk::graphics::limits

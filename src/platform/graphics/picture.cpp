@@ -12,10 +12,13 @@ int64_t fixed(double v) { return v == v ? static_cast<int64_t>(std::clamp(v, -1e
 
 }  // namespace
 
-PictureShader::PictureShader(Surface picture, const Matrix& toPicture, bool smooth)
-    : picture_(std::move(picture)), toPicture_(toPicture), smooth_(smooth) {}
+PictureShader::PictureShader(Surface picture, const Matrix& toPicture, bool smooth, bool repeats)
+    : picture_(std::move(picture)), toPicture_(toPicture), smooth_(smooth), repeats_(repeats) {}
 
 void PictureShader::row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) {
+  const IntRect& bounds = picture_.bounds;
+  if (toPicture_ == Matrix{} && y >= bounds.y0 && y < bounds.y1 && x >= bounds.x0 && x + count <= bounds.x1)
+    return copied(x, y, count, colors, alpha);
   const Point from = toPicture_.map(Point{x + 0.5, y + 0.5});
   if (smooth_)
     mixed(from, count, colors, alpha);
@@ -23,14 +26,32 @@ void PictureShader::row(int x, int y, int count, uint8_t* colors, uint8_t* alpha
     nearest(from, count, colors, alpha);
 }
 
+/* Pixel for pixel. */
+void PictureShader::copied(int x, int y, int count, uint8_t* colors, uint8_t* alpha) const {
+  if (picture_.alpha)
+    std::memcpy(alpha, picture_.at(picture_.alpha, x, y), count);
+  else
+    std::memset(alpha, 255, count);
+  const int inks = picture_.inks.count();
+  int first = 0;
+  for (const Plane& plane : picture_.colors) {
+    const int n = plane.components;
+    const uint8_t* from = picture_.at(plane, x, y);
+    if (n == inks)
+      std::memcpy(colors, from, static_cast<size_t>(count) * n);
+    else
+      for (int i = 0; i < count; ++i) std::memcpy(colors + i * inks + first, from + i * n, n);
+    first += n;
+  }
+}
+
 void PictureShader::nearest(Point from, int count, uint8_t* colors, uint8_t* alpha) const {
-  const IntRect& bounds = picture_.bounds;
   int64_t u = fixed(from.x), v = fixed(from.y);
   const int64_t du = fixed(toPicture_.a), dv = fixed(toPicture_.b);
   const int inks = picture_.inks.count();
   for (int i = 0; i < count; ++i, u += du, v += dv, colors += inks) {
-    const int px = static_cast<int>(std::clamp<int64_t>(u >> 16, bounds.x0, bounds.x1 - 1));
-    const int py = static_cast<int>(std::clamp<int64_t>(v >> 16, bounds.y0, bounds.y1 - 1));
+    const int px = column(u >> 16);
+    const int py = line(v >> 16);
     uint8_t* to = colors;
     for (const Plane& plane : picture_.colors) {
       const uint8_t* pixel = picture_.at(plane, px, py);
@@ -48,16 +69,13 @@ void PictureShader::nearest(Point from, int count, uint8_t* colors, uint8_t* alp
 
 /* Between the centres of four pixels, each counting by its nearness and its opacity. */
 void PictureShader::mixed(Point from, int count, uint8_t* colors, uint8_t* alpha) const {
-  const IntRect& bounds = picture_.bounds;
   int64_t u = fixed(from.x - 0.5), v = fixed(from.y - 0.5);
   const int64_t du = fixed(toPicture_.a), dv = fixed(toPicture_.b);
   for (int i = 0; i < count; ++i, u += du, v += dv) {
     const int64_t px = u >> 16, py = v >> 16;
     const int fx = static_cast<int>(u >> 8 & 255), fy = static_cast<int>(v >> 8 & 255);
-    const int xs[2] = {static_cast<int>(std::clamp<int64_t>(px, bounds.x0, bounds.x1 - 1)),
-                       static_cast<int>(std::clamp<int64_t>(px + 1, bounds.x0, bounds.x1 - 1))};
-    const int ys[2] = {static_cast<int>(std::clamp<int64_t>(py, bounds.y0, bounds.y1 - 1)),
-                       static_cast<int>(std::clamp<int64_t>(py + 1, bounds.y0, bounds.y1 - 1))};
+    const int xs[2] = {column(px), column(px + 1)};
+    const int ys[2] = {line(py), line(py + 1)};
     uint32_t weights[4] = {static_cast<uint32_t>((256 - fx) * (256 - fy)),
                            static_cast<uint32_t>(fx * (256 - fy)), static_cast<uint32_t>((256 - fx) * fy),
                            static_cast<uint32_t>(fx * fy)};

@@ -155,6 +155,7 @@ ShaderTarget RasterPort::shaderTarget(const Inks& inks, const Matrix& matrix, co
   target.smoothImages = options() & smoothImages;
   target.background = !withoutBackground_;
   target.depth = depth_;
+  target.replays = replays_;
   return target;
 }
 
@@ -211,14 +212,20 @@ Shader* RasterPort::maskShader(const IntRect& area) {
 
 void RasterPort::paint(const Shape& shape, int dx, int dy) {
   const ClipArea clip = state().clip;
-  const IntRect area = clip.box & target().bounds;
+  Surface& to = target();
+  const IntRect area = clip.box & to.bounds;
   const int top = std::max(shape.top() + dy, area.y0), bottom = std::min(shape.bottom() + dy, area.y1);
   if (shape.empty() || area.empty() || top >= bottom) return;
   prepareBrush(shape, dx, dy, area);
-  if (brush_->alpha == 0 && !target().shape && !target().knockout) return;
+  if (brush_->alpha == 0 && !to.shape && !to.knockout) return;
   if (!brush_->solid && !brush_->shader && brush_->color.empty()) return;
   if (state().mask && !maskShader(area)) return;
   coverage_.resize(std::max(coverage_.size(), static_cast<size_t>(area.width())));
+  if (!groups_.empty()) {
+    const IntRect marked = shape.bounds();
+    to.painted =
+        to.painted | (IntRect{marked.x0 + dx, marked.y0 + dy, marked.x1 + dx, marked.y1 + dy} & area);
+  }
 
   for (int y = top; y < bottom; ++y) {
     Shape::Row clipRow{};
@@ -226,9 +233,10 @@ void RasterPort::paint(const Shape& shape, int dx, int dy) {
     const Shape::Row* within = clip.shape ? &clipRow : nullptr;
     if (brush_->solid) {
       SolidBrush& solid = *brush_->solid;
+      solid.moveTo(y);
       const int alpha = brush_->alpha;
       eachRun(shape.row(y - dy), dx, within, area.x0, area.x1, [&](int x, int end, int coverage) {
-        solid.paint(x, y, end - x, alpha == 255 ? coverage : times(coverage, alpha));
+        solid.paint(x, end - x, alpha == 255 ? coverage : times(coverage, alpha));
       });
       continue;
     }
@@ -290,7 +298,8 @@ void RasterPort::StartTransparencyGroup(const Rect& bounds, ColorSpaceRef space,
         !isolated && !knockout && !parent.knockout && s.alpha == 1 && !s.mask && s.blend == BlendMode::normal;
     auto group = std::make_unique<Group>();
     const int64_t bytes = box.empty() ? 0 : int64_t{box.width()} * box.height() * (parent.inks.count() + 3);
-    group->direct = plain || box.empty() || groupBytes_ + bytes > limits::groupBytes;
+    group->direct =
+        plain || box.empty() || groups_.size() >= limits::groups || groupBytes_ + bytes > limits::groupBytes;
     if (!group->direct) {
       Inks inks = parent.inks;
       if (isolated && space && space->family <= ColorSpace::cmyk) inks.space = std::move(space);
@@ -320,7 +329,7 @@ void RasterPort::EndTransparencyGroup() {
     brush_->isGroup = true;
     brush_->alpha = byteOf(state().alpha);
     brush_->shader = std::make_unique<GroupShader>(group->surface, target().inks, colorOptions());
-    paint(boxShape(group->surface.bounds));
+    paint(boxShape(group->surface.painted));
   });
   brush_.reset();
 }

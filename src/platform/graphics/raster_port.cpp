@@ -78,7 +78,10 @@ TAVRef<RasterPort> RasterPort::makeComposite(ImageList images, ImageRef mask) {
   return port;
 }
 
-RasterPort::RasterPort(Surface surface, int depth) : base_(std::move(surface)), depth_(depth) {
+RasterPort::RasterPort(Surface surface, int depth, std::shared_ptr<int64_t> replays)
+    : base_(std::move(surface)),
+      depth_(depth),
+      replays_(replays ? std::move(replays) : std::make_shared<int64_t>(limits::replayedCalls)) {
   changed().clip.box = base_.bounds;
 }
 

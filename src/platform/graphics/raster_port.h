@@ -18,7 +18,7 @@ class RasterPort : public StatePort {
   /* Paints on all images at once, each taking its own ink, and keeps the opacity in the mask. */
   static TAVRef<RasterPort> makeComposite(ImageList images, ImageRef mask);
   /* Over a surface that outlives the port. `depth` counts the replays that it stands in. */
-  explicit RasterPort(Surface surface, int depth = 0);
+  explicit RasterPort(Surface surface, int depth = 0, std::shared_ptr<int64_t> replays = nullptr);
   ~RasterPort() override;
 
   Type GetPortType() const override { return raster; }
@@ -50,7 +50,7 @@ class RasterPort : public StatePort {
   bool InStroke(const IntRect& box) { return touches(box, false, true); }
 
   /* For shaders that replay into a port of their own. */
-  const Surface& surface() const { return base_; }
+  Surface takeSurface() { return std::move(base_); }
   void setColorOptions(const ColorOptions& options) { givenOptions_ = options; }
   /* All marks take this colour, whatever colours are set: cells that only bring shapes. */
   void lockColor(PaintRef paint, const Matrix& matrix);
@@ -90,6 +90,7 @@ class RasterPort : public StatePort {
   Surface base_;
   ImageList images_;
   const int depth_;
+  const std::shared_ptr<int64_t> replays_; /* shared with the ports of patterns and masks */
   std::vector<std::unique_ptr<Group>> groups_;
   int64_t groupBytes_ = 0;
   ProfileRef destination_;

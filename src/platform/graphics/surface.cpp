@@ -10,8 +10,11 @@ namespace tovk::graphics {
 Plane Surface::newPlane(int components) {
   const int64_t rowBytes = static_cast<int64_t>(bounds.width()) * components;
   require(bounds.empty() || rowBytes <= limits::imageBytes / bounds.height(), err::outOfMemory);
-  memory_.emplace_back(bounds.empty() ? 0 : static_cast<size_t>(rowBytes) * bounds.height());
-  return {memory_.back().data(), static_cast<ptrdiff_t>(rowBytes), components};
+  /* Large pieces come from the system, which only clears what is used. */
+  const size_t size = bounds.empty() ? 1 : static_cast<size_t>(rowBytes) * bounds.height();
+  memory_.emplace_back(static_cast<uint8_t*>(std::calloc(size, 1)));
+  require(memory_.back() != nullptr, err::outOfMemory);
+  return {memory_.back().get(), static_cast<ptrdiff_t>(rowBytes), components};
 }
 
 Surface newSurface(const IntRect& bounds, const Inks& inks, bool withShape) {

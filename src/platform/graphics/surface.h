@@ -6,6 +6,9 @@
  */
 #pragma once
 
+#include <cstdlib>
+#include <memory>
+
 #include "platform/graphics/color_space.h"
 #include "platform/graphics/geometry.h"
 
@@ -39,6 +42,7 @@ struct Surface {
   bool knockout = false;
   Plane ownAlpha; /* without the backdrop's; none: `alpha` is its own */
   Plane shape;
+  IntRect painted; /* a box around everything that marks touched */
 
   Surface() = default;
   Surface(Surface&&) = default;
@@ -59,7 +63,10 @@ struct Surface {
   Plane newPlane(int components);
 
  private:
-  std::vector<std::vector<uint8_t>> memory_;
+  struct Free {
+    void operator()(uint8_t* memory) const { std::free(memory); }
+  };
+  std::vector<std::unique_ptr<uint8_t, Free>> memory_;
 };
 
 /* A transparent surface of its own memory, with a plane for the shape when asked. */

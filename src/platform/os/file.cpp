@@ -53,7 +53,7 @@ int open(const char* path, int flags, Descriptor& file) {
   struct stat facts;
   if (fstat(number, &facts) == -1) return errno;
   if (S_ISDIR(facts.st_mode)) return EISDIR;
-  if (S_ISFIFO(facts.st_mode) || S_ISSOCK(facts.st_mode)) return ESPIPE;
+  if (!S_ISREG(facts.st_mode) && !S_ISBLK(facts.st_mode)) return ESPIPE;
   file = std::move(opened);
   return 0;
 }

@@ -26,7 +26,8 @@ class Descriptor {
   int number_ = -1;
 };
 
-/* Opens without ever waiting. Only what has positions can be opened: no folder, no pipe. */
+/* Opens without ever waiting. Only what has positions and an end can be opened: no folder, no pipe, and not
+ * one of the devices that deliver for ever. */
 int open(const char* path, int flags, Descriptor& file);
 
 /* `done` tells how far it came, also after an error. A read that comes short met the end. */

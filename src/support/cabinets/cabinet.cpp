@@ -1,8 +1,8 @@
 /* The store: finding places by key paths, and the life of values.
  *
- * A put first finds its place, which may raise and leaves the value with the caller; from there on nothing
- * fails. The old value goes last, when the cabinet is whole again, since a client's destroy procedure may
- * look at it. An error of such a procedure is raised when all is done. */
+ * Whatever can fail in a put comes first and leaves the value with the caller; then the cabinet takes it.
+ * Values go when the cabinet is whole again, since a client's destroy procedure may look at it. An error of
+ * such a procedure is raised when all is done. */
 #include "support/cabinets/cabinet.h"
 
 #include <algorithm>
@@ -79,10 +79,11 @@ auto change(Body&& body) {
 
 /* ---- Key paths ---- */
 
+/* Takes the first name off a path; after the last one the path is null. */
 std::string_view takeName(std::string_view& path) {
   size_t colon = path.find(':');
   std::string_view name = path.substr(0, colon);
-  path.remove_prefix(colon == path.npos ? path.size() : colon + 1);
+  path = colon == path.npos ? std::string_view() : path.substr(colon + 1);
   return name;
 }
 
@@ -103,7 +104,7 @@ Place findPlace(BXCab cabinet, const char* key) {
   while (cabinet) {
     auto entry = cabinet->entries.find(takeName(path));
     if (entry == cabinet->entries.end()) return {};
-    if (path.empty()) return {cabinet, entry};
+    if (!path.data()) return {cabinet, entry};
     CabHolder* inner = std::get_if<kBXCabCabinet>(&entry->second);
     cabinet = inner ? inner->get() : nullptr;
   }
@@ -132,6 +133,15 @@ void adopt(BXCab parent, BXCab inner) {
     parent->height = std::max(parent->height, height);
 }
 
+/* Lets go of an old value that a client's procedure may end. */
+void releaseOld(BXCab cabinet, const char* key) {
+  Place place = findPlace(cabinet, key);
+  int type = place.cabinet ? typeOf(place.entry->second) : int{kBXCabNone};
+  if (type != kBXCabPointer && type != kBXCabCabinet) return;
+  { Value old = std::exchange(place.entry->second, makeValue<kBXCabNull>()); }
+  if (BXErrorCode error = block().cabinets->lateError) BXRaise(error);
+}
+
 /* The place for a put, made when it is missing. There is none when the path leads through another value than
  * a cabinet. */
 Place makePlace(BXCab cabinet, const char* key) {
@@ -142,7 +152,7 @@ Place makePlace(BXCab cabinet, const char* key) {
   checkNesting(cabinet, path, nullptr);
   while (true) {
     auto [entry, fresh] = cabinet->entries.try_emplace(String(takeName(path)), makeValue<kBXCabNull>());
-    if (path.empty()) return {cabinet, entry};
+    if (!path.data()) return {cabinet, entry};
     if (fresh) {
       entry->second = makeValue<kBXCabCabinet>(new BXCabRec);
       adopt(cabinet, std::get<kBXCabCabinet>(entry->second).get());
@@ -158,6 +168,7 @@ Place makePlace(BXCab cabinet, const char* key) {
 /* Puts what `make` makes, which takes what it owns from the caller. Answers the value that gave way. */
 template <class Make>
 Value put(BXCab cabinet, const char* key, Make make) {
+  releaseOld(cabinet, key);
   Place place = makePlace(cabinet, key);
   Value value = make();
   return place.cabinet ? std::exchange(place.entry->second, std::move(value)) : makeValue<kBXCabNull>();
@@ -202,9 +213,10 @@ void putCabinet(BXCab cabinet, const char* key, BXCab inner) {
   if (there && there->get() == inner) return;
   require(!inner->parent);
   checkNesting(cabinet, viewOf(key), inner);
+  releaseOld(cabinet, key);
   Place place = makePlace(cabinet, key);
   if (!place.cabinet) return;
-  Value old = std::exchange(place.entry->second, makeValue<kBXCabCabinet>(inner));
+  place.entry->second = makeValue<kBXCabCabinet>(inner);
   adopt(place.cabinet, inner);
 }
 
@@ -246,12 +258,17 @@ void* releaseBlock(Value value, int32_t* length) {
 
 Value copyOrNull(const Value* value) { return value ? copyValue(*value) : makeValue<kBXCabNull>(); }
 
-/* The record that all entries with this pointer share. */
+/* The record that all entries with this pointer share; null when there is none yet. */
+SharedPointer findShared(void* pointer) {
+  const auto& pointers = block().cabinets->pointers;
+  auto known = pointers.find(pointer);
+  return known == pointers.end() ? nullptr : known->second.lock();
+}
+
 SharedPointer share(const char* typeName, void* pointer, BXCabPointerDestroyProc destroy) {
-  std::weak_ptr<PointerRecord>& known = block().cabinets->pointers[pointer];
-  SharedPointer shared = known.lock();
-  if (!shared)
-    known = shared = std::allocate_shared<PointerRecord>(Allocator<char>(), typeName, pointer, destroy);
+  SharedPointer shared = std::allocate_shared<PointerRecord>(Allocator<char>(), typeName, pointer, nullptr);
+  block().cabinets->pointers[pointer] = shared;
+  shared->destroy = destroy;
   return shared;
 }
 
@@ -263,11 +280,8 @@ SharedPointer* findPointer(BXCab cabinet, const char* key, const char* typeName)
 }  // namespace
 
 void BXCabValidateKey(const char* key) {
-  if (!key) return;
-  std::string_view path = key;
-  require(path.empty() || path.back() != ':');
-  do require(isName(takeName(path)));
-  while (!path.empty());
+  std::string_view path = key ? std::string_view(key) : std::string_view();
+  while (path.data()) require(isName(takeName(path)));
 }
 
 Value* findValue(BXCab cabinet, const char* key) {
@@ -390,7 +404,10 @@ void BXCabPutCab(BXCab cabinet, const char* key, BXCab inner) {
 
 void BXCabPutPointerRaw(BXCab cabinet, const char* key, const char* typeName, void* pointer,
                         BXCabPointerDestroyProc destroy) {
-  change([&] { put(cabinet, key, [&] { return Value(share(typeName, pointer, destroy)); }); });
+  change([&] {
+    SharedPointer known = findShared(pointer); /* held, since the old value may be the last that has it */
+    put(cabinet, key, [&] { return Value(known ? known : share(typeName, pointer, destroy)); });
+  });
 }
 
 /* ---- Gets ---- */

@@ -68,7 +68,8 @@ BXErrorCode openWith(OpenProcedure open, BXFileSys fileSys, BXPathName path, uin
   BXErrorCode code = attempt([&] {
     restart(*file, mode);
     if (file->pushed) check(fileSys->mreadRequest(file->handle, file.get(), nullptr, 0));
-    if (limit < INT64_MAX) require(BXFileGetEOF64(file.get()) <= limit, err::fileTooBig);
+    bool mayBeLarger = procedureOf(fileSys, &BXFileSysRec::getEOF64);
+    if (mayBeLarger) require(BXFileGetEOF64(file.get()) <= limit, err::fileTooBig);
   });
   if (code) {
     BXFileClose(file.get());

@@ -18,8 +18,6 @@ struct CharacterPair {
 #include "resources/character_classes.inc"
 #include "resources/characters.inc"
 
-constexpr char16_t lastClassified = 0xFF5E;
-
 constexpr CharacterPair normalisationPairs[] = {{0xB5, 0x3BC},   {0x2126, 0x3A9}, {0x2206, 0x394},
                                                 {0x220A, 0x3B5}, {0x220F, 0x3A0}, {0x2211, 0x3A3}};
 

@@ -76,13 +76,14 @@ BXMDFile reopen(BXMDFile handle, uint16_t mode, BXErrorCode* result) {
     if (error) os::lock(open.file.get(), writes(open.mode));
   }
   if (!error && mode & kBXFileCreate) error = os::resize(file.get(), 0);
-  if (!error) error = open.file.close();
+  if (!error) {
+    error = open.file.close(); /* what was written before may fail only now */
+    open.file = std::move(file);
+    open.position = 0;
+    open.mode = mode | (open.mode & kBXFileTemporary);
+  }
   *result = codeFor(error, mode);
-  if (error) return nullptr;
-  open.file = std::move(file);
-  open.position = 0;
-  open.mode = mode | (open.mode & kBXFileTemporary);
-  return handle;
+  return error ? nullptr : handle;
 }
 
 BXErrorCode close(BXMDFile handle) {

@@ -54,18 +54,19 @@ int becomeReader(OpenFile& open, const char* path) {
 int trade(const char* path, const char* target) {
   std::string folder = Path(target).parent_path();
   int error = os::exchange(path, target);
-  if (error == EINVAL) { /* not on this file system: the old file goes at once */
+  if (error == EINVAL) { /* not on this file system: the old file goes at once, and there is no way back */
     if (::rename(path, target) == -1) return errno;
-    return os::syncFolder(folder.c_str());
+    os::syncFolder(folder.c_str());
+    return 0;
   }
   if (error) return error;
   error = os::syncFolder(folder.c_str());
   if (error) {
     os::exchange(path, target);
-    return error;
+  } else {
+    unlink(path);
   }
-  unlink(path);
-  return 0;
+  return error;
 }
 
 }  // namespace

@@ -1,0 +1,94 @@
+/* Paths in cabinets. Such a value is a cabinet of its own: the path as text, which outlives the session, and
+ * beside it the path name that the file system made. */
+#include <utility>
+
+#include "support/atoms.h"
+#include "support/cabinets/value.h"
+#include "support/errors.h"
+#include "support/files/file_system.h"
+
+namespace tovk {
+namespace {
+
+constexpr char bundleType[] = "PathNameBundle";
+
+struct Bundle : BXAlloc {
+  BXFileSys fileSys;
+  BXPathName path;
+};
+
+void BXCabPathNameBundleDestroy(void* pointer) {
+  std::unique_ptr<Bundle> bundle(static_cast<Bundle*>(pointer));
+  if (BXFileSysIsRegistered(bundle->fileSys)) BXFileSysReleasePathName(bundle->fileSys, bundle->path);
+}
+
+/* The cabinet takes the path name, unless this raises. */
+void putBundle(BXCab value, BXFileSys fileSys, BXPathName path) {
+  auto bundle = std::make_unique<Bundle>();
+  bundle->fileSys = fileSys;
+  bundle->path = path;
+  BXCabPutPointerRaw(value, "Bundle", bundleType, bundle.get(), BXCabPathNameBundleDestroy);
+  bundle.release();
+}
+
+/* The path name from the text beside it. */
+BXPathName pathFromText(BXCab value, BXFileSys fileSys) {
+  if (BXText text = BXCabGetText(value, "DIText")) return BXFileSysPathFromDIPathEx(fileSys, text, nullptr);
+  const char* text = BXCabGetString(value, "DI");
+  return text ? BXFileSysPathFromDIPath(fileSys, text, nullptr) : nullptr;
+}
+
+/* Answers what the cabinet holds, not copies. */
+Bundle BXCabGetPathName(BXCab cabinet, const char* key) {
+  BXCab value = BXCabGetCab(cabinet, key);
+  Bundle none{{}, nullptr, nullptr};
+  if (!value) return none;
+  auto* bundle = static_cast<Bundle*>(BXCabGetPointerRaw(value, "Bundle", bundleType));
+  if (bundle && BXFileSysIsRegistered(bundle->fileSys)) return *bundle;
+  BXAtom name = BXCabGetAtom(value, "FS", BXAtomNull);
+  BXFileSys fileSys = name == BXAtomNull ? nullptr : BXFileGetFileSysByName(name);
+  BXPathName path = fileSys ? pathFromText(value, fileSys) : nullptr;
+  if (!path) return none;
+  putBundle(value, fileSys, path);
+  return {{}, fileSys, path};
+}
+
+}  // namespace
+}  // namespace tovk
+
+using namespace tovk;
+
+void BXCabPutPathName(BXCab cabinet, const char* key, BXFileSys fileSys, BXPathName path) {
+  edge([&] {
+    if (!path) return BXCabPutCab(cabinet, key, nullptr);
+    require(cabinet != nullptr);
+    BXCabValidateKey(key);
+    fileSys = orDefault(fileSys);
+    CabHolder value(BXCabNew());
+    BXCabPutAtom(value.get(), "FS", BXFileSysGetName(fileSys));
+    if (char* text = BXFileSysDIPathFromPath(fileSys, path, nullptr)) BXCabPutString(value.get(), "DI", text);
+    TextHolder text(BXTextNew());
+    if (BXFileSysDIPathFromPathEx(fileSys, path, nullptr, text.get()) == 0)
+      BXCabPutText(value.get(), "DIText", text.release());
+    putBundle(value.get(), fileSys, path);
+    putValue(cabinet, key, Value(std::move(value)));
+  });
+}
+
+void BXCabGetPathNameCopy(BXCab cabinet, const char* key, BXFileSys* fileSys, BXPathName* path) {
+  edge([&] {
+    *fileSys = nullptr;
+    *path = nullptr;
+    Bundle found = BXCabGetPathName(cabinet, key);
+    if (!found.path) return;
+    *path = BXFileSysCopyPathName(found.fileSys, found.path);
+    *fileSys = found.fileSys;
+  });
+}
+
+void BXCabDetachPathName(BXCab cabinet, const char* key, BXFileSys* fileSys, BXPathName* path) {
+  edge([&] {
+    BXCabGetPathNameCopy(cabinet, key, fileSys, path);
+    BXCabRemove(cabinet, key);
+  });
+}
