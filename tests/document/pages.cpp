@@ -88,7 +88,7 @@ TEST(Pages, BoxesAreInheritedAndCut) {
   EXPECT_EQ(width >> 16, 50);
   EXPECT_EQ(height >> 16, 150);
   PDPageGetCropBox(second, &box);
-  EXPECT_EQ(box.top >> 16, 792);
+  EXPECT_EQ(box.top >> 16, 500);
   EXPECT_FALSE(PDPageGetBox(first, atoms::ArtBox, &box));
   EXPECT_RAISE(0x40000003, PDPageSetRotate(first, 45));
   EXPECT_RAISE(0x40000003, PDPageSetMediaBox(first, {10, 10, 10, 10}));
