@@ -10,6 +10,7 @@
 #include <mutex>
 #include <span>
 
+#include "document/globals.h"
 #include "frame/built_in_tables.h"
 #include "frame/client_data.h"
 #include "frame/configuration.h"
@@ -92,6 +93,7 @@ constexpr Step steps[] = {
     {"notifications", BXNotificationTablesInit, BXNotificationTablesTerm},
     {"colour transforms", colour::start, colour::stop},
     {"objects", KelInit, KelTerm},
+    {"documents", PDLayerInit, PDLayerTerm},
     {"glyph shapes", graphics::GlyphCache::start, graphics::GlyphCache::stop}, /* of fonts, which start above */
     {"plug-ins", loadPlugIns, unloadPlugIns},
     {"private tables", [] { serveTables(kAfterPlugIns); }, [] { withdrawTables(kAfterPlugIns); }},
