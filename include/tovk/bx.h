@@ -326,6 +326,8 @@ TOVK_API void HFTUnreplaceEntry(HFT table, int32_t selector, BXProcedure procedu
 /* The procedure that this one replaced, for a replacement that adds to it; NULL when there is none. */
 TOVK_API BXProcedure HFTGetReplacedEntry(HFT table, int32_t selector, BXProcedure procedure);
 
+TOVK_API int32_t BXCodeClass(int32_t code); /* 1 for 6, -1 for the others from 2 to 14, else 0 */
+
 /* ---- Plug-ins (their side is in tovk/plugin.h) ---- */
 
 typedef BXBool (*BXExtensionEnumProc)(BXExtension extension, void* clientData);
@@ -863,5 +865,22 @@ TOVK_API void BXCabDetachPathName(BXCab cabinet, const char* key, BXFileSys* fil
  * NULL for anything malformed. */
 TOVK_API void BXCabWriteToStream(BXCab cabinet, BXStm stream);
 TOVK_API BXCab BXCabReadFromStream(BXStm stream);
+
+/* ---- Progress of long operations ---- */
+
+/* Any procedure may be NULL, but values and texts are only reported when all of them are there. */
+typedef struct BXProgressMonitorProcs {
+  size_t size; /* sizeof(BXProgressMonitorProcs) */
+  void (*beginOperation)(void* clientData);
+  void (*endOperation)(void* clientData);
+  void (*setDuration)(int32_t duration, void* clientData);
+  void (*setCurrValue)(int32_t value, void* clientData);
+  int32_t (*getDuration)(void* clientData);
+  int32_t (*getCurrValue)(void* clientData);
+  void (*setText)(BXText text, void* clientData);
+} BXProgressMonitorProcs;
+
+/* Asked now and then; a true answer ends the operation. */
+typedef BXBool (*BXCancelProc)(void* clientData);
 
 #endif

@@ -10,6 +10,8 @@
 #include <mutex>
 #include <span>
 
+#include "document/globals.h"
+#include "fonts/state.h"
 #include "frame/built_in_tables.h"
 #include "frame/client_data.h"
 #include "frame/configuration.h"
@@ -21,8 +23,8 @@
 #include "platform/tav/error.h"
 #include "platform/tav/interfaces.h"
 #include "support/atoms.h"
-#include "support/error_texts.h"
 #include "support/cabinets/cabinet.h"
+#include "support/error_texts.h"
 #include "support/errors.h"
 #include "support/extension_unload.h"
 #include "support/files/file_system.h"
@@ -88,6 +90,8 @@ constexpr Step steps[] = {
     {"start record", [] { startRecordInit(*given, givenSiblings); }, startRecordTerm},
     {"notifications", BXNotificationTablesInit, BXNotificationTablesTerm},
     {"objects", KelInit, KelTerm},
+    {"documents", PDLayerInit, PDLayerTerm},
+    {"fonts", fontsStart, fontsStop},
     {"plug-ins", loadPlugIns, unloadPlugIns},
     {"private tables", [] { serveTables(kAfterPlugIns); }, [] { withdrawTables(kAfterPlugIns); }},
 };
@@ -95,7 +99,7 @@ constexpr Step steps[] = {
 /* Guards everything here. Re-entrant, since steps and what they call may ask to start or stop the library. */
 std::recursive_mutex startLock;
 int startedThreads = 0;
-bool starting = false;
+bool busy = false; /* starting, or telling of the end: what is called meanwhile can neither start nor stop */
 
 void undo(std::span<const Step> list, size_t count) {
   while (count > 0) attempt(list[--count].stop);
@@ -141,8 +145,8 @@ BXErrorCode TOVKInit(TOVKInitRec* record) { return TOVKInitFriends(record, nullp
 BXErrorCode TOVKInitFriends(TOVKInitRec* record, const TOVKTAVContext* siblings) {
   if (!record || record->size < sizeof(TOVKInitRec) || record->size > 0x40000) return err::badParameter;
   std::lock_guard hold(startLock);
-  if (starting) return err::internal; /* called by a plug-in or a notification of this very start */
-  starting = true;
+  if (busy) return err::internal;
+  busy = true;
   given = record;
   givenSiblings = siblings;
   const bool first = TOVKGetInitCount() == 0;
@@ -153,14 +157,17 @@ BXErrorCode TOVKInitFriends(TOVKInitRec* record, const TOVKTAVContext* siblings)
     startedThreads += first;
     ++block().startCount;
   }
-  starting = false;
+  busy = false;
   return error;
 }
 
 void TOVKTermFriends() {
   if (TOVKGetInitCount() == 0) return;
   std::lock_guard hold(startLock);
+  if (busy) return;
+  busy = true;
   BXNotifyLibraryWillTerm();
+  busy = false;
   clientDataFree();
   if (--block().startCount == 0) stopThread();
 }

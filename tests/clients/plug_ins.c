@@ -1,6 +1,7 @@
 /* Plug-ins are found beside the program, start in order, build on each other, and are gone after the stop. */
 #include <dlfcn.h>
 #include <string.h>
+#include <unistd.h>
 
 #include "check.h"
 #include "tovk/tovk.h"
@@ -71,7 +72,48 @@ static void start(uint32_t flags) {
   CHECK(TOVKInit(&record) == 0);
 }
 
+static int isLoaded(void) {
+  char path[1000];
+  const ssize_t length = readlink("/proc/self/exe", path, sizeof path - 50);
+  CHECK(length > 0);
+  path[length] = 0;
+  strcpy(strrchr(path, '/'), "/pdfplug_ins/maker.ppi");
+  void* module = dlopen(path, RTLD_NOW | RTLD_NOLOAD);
+  if (module) dlclose(module);
+  return module != NULL;
+}
+
+/* Whatever the library cannot have memory for, it leaves no plug-in behind. */
+static long budget = -1;
+
+static void* allocate(void* clientData, size_t size) {
+  (void)clientData;
+  if (budget == 0) return NULL;
+  if (budget > 0) --budget;
+  return malloc(size);
+}
+
+static void release(void* clientData, void* block) {
+  (void)clientData;
+  free(block);
+}
+
+static void startsThatFail(void) {
+  static const BXMemProcs procedures = {.allocate = allocate, .free = release};
+  TOVKInitRec record = {.size = sizeof record, .memory = &procedures};
+  for (long granted = 0;; ++granted) {
+    budget = granted;
+    const BXErrorCode error = TOVKInit(&record);
+    const long left = budget;
+    budget = -1;
+    if (!error) TOVKTerm();
+    CHECK(!isLoaded());
+    if (left > 0) break;
+  }
+}
+
 int main(void) {
+  startsThatFail();
   start(0);
   CHECK(strcmp(steps,
                "tovkibpi.ppi 0\nfails.ppi 0\nmaker.ppi 0\nnamesake.ppi 0\nnamesake.ppi 0 failed: 400b0005\n"
@@ -81,7 +123,7 @@ int main(void) {
   int all = 0, living = 0;
   BXEnumExtensions(count, &all, 0);
   BXEnumExtensions(count, &living, 1);
-  CHECK(all == 6 && living == 3);
+  CHECK(all == 6 && living == 3 && isLoaded());
 
   /* "replacer" adds 1 to what "maker" answers. What "fails" put in between went with it. */
   CHECK(twice(20) == 41);
@@ -92,7 +134,7 @@ int main(void) {
   CHECK(errorOf(numbers, 2) == 0x400B0007);
   TOVKTerm();
   CHECK(strcmp(steps, "maker.ppi 4\nreplacer.ppi 4\ntovkibpi.ppi 4\n") == 0);
-  CHECK(!dlopen("maker.ppi", RTLD_NOW | RTLD_NOLOAD));
+  CHECK(!isLoaded());
 
   start(kTOVKInitNoPlugIns);
   CHECK(steps[0] == 0 && !BXGetHFTByNameAndVersion(BXAtomFromString("TovkLibrary"), 0));
