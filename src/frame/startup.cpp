@@ -11,6 +11,7 @@
 #include <span>
 
 #include "document/globals.h"
+#include "fonts/state.h"
 #include "frame/built_in_tables.h"
 #include "frame/client_data.h"
 #include "frame/configuration.h"
@@ -90,6 +91,7 @@ constexpr Step steps[] = {
     {"notifications", BXNotificationTablesInit, BXNotificationTablesTerm},
     {"objects", KelInit, KelTerm},
     {"documents", PDLayerInit, PDLayerTerm},
+    {"fonts", fontsStart, fontsStop},
     {"plug-ins", loadPlugIns, unloadPlugIns},
     {"private tables", [] { serveTables(kAfterPlugIns); }, [] { withdrawTables(kAfterPlugIns); }},
 };
