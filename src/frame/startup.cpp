@@ -12,6 +12,7 @@
 
 #include "document/document.h"
 #include "document/globals.h"
+#include "fonts/state.h"
 #include "frame/built_in_tables.h"
 #include "frame/client_data.h"
 #include "frame/configuration.h"
@@ -92,6 +93,7 @@ constexpr Step steps[] = {
     {"no temporary files on disk while starting", [] { BXSetTempFileSys(BXGetRamFileSys()); }, [] {}},
     {"objects", KelInit, KelTerm},
     {"documents", PDLayerInit, PDLayerTerm},
+    {"fonts", fontsStart, fontsStop},
     {"plug-ins", loadPlugIns, unloadPlugIns},
     {"open documents, which may need plug-ins to close", [] {}, PDDocCloseAll},
     {"private tables", [] { serveTables(kAfterPlugIns); }, [] { withdrawTables(kAfterPlugIns); }},
