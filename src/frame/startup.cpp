@@ -21,6 +21,7 @@
 #include "platform/graphics/interfaces.h"
 #include "platform/tav/error.h"
 #include "platform/tav/interfaces.h"
+#include "save/linearized/start.h"
 #include "support/atoms.h"
 #include "support/cabinets/cabinet.h"
 #include "support/error_texts.h"
@@ -90,6 +91,7 @@ constexpr Step steps[] = {
     {"notifications", BXNotificationTablesInit, BXNotificationTablesTerm},
     {"objects", KelInit, KelTerm},
     {"documents", PDLayerInit, PDLayerTerm},
+    {"linearized files", useLinearizedReader, [] {}},
     {"plug-ins", loadPlugIns, unloadPlugIns},
     {"private tables", [] { serveTables(kAfterPlugIns); }, [] { withdrawTables(kAfterPlugIns); }},
 };
