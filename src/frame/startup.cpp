@@ -23,6 +23,7 @@
 #include "platform/graphics/interfaces.h"
 #include "platform/tav/error.h"
 #include "platform/tav/interfaces.h"
+#include "save/linearized/start.h"
 #include "support/atoms.h"
 #include "support/cabinets/cabinet.h"
 #include "support/error_texts.h"
@@ -93,6 +94,7 @@ constexpr Step steps[] = {
     {"no temporary files on disk while starting", [] { BXSetTempFileSys(BXGetRamFileSys()); }, [] {}},
     {"objects", KelInit, KelTerm},
     {"documents", PDLayerInit, PDLayerTerm},
+    {"linearized files", useLinearizedReader, [] {}},
     {"fonts", fontsStart, fontsStop},
     {"plug-ins", loadPlugIns, unloadPlugIns},
     {"open documents, which may need plug-ins to close", [] {}, PDDocCloseAll},
