@@ -57,15 +57,17 @@ Bytes imageOf(int symbol) {
 const std::string image =
     "/Type/XObject/Subtype/Image/Width 32/Height 32/BitsPerComponent "
     "1/Filter/JBIG2Decode/DecodeParms<</JBIG2Globals 7 0 R>>";
-const std::map<int, std::string> objects = {
-    {1, "<</Type/Catalog/Pages 2 0 R>>"},
-    {2, "<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 99 99]>>"},
-    {3, "<</Type/Page/Parent 2 0 R/Resources<</XObject<</I 5 0 R>>>>>>"},
-    {4, "<</Type/Page/Parent 2 0 R/Resources<</XObject<</I 6 0 R>>>>>>"},
-    {5, stream(image, imageOf(0))},
-    {6, stream(image, imageOf(1))},
-    {7, stream("", sharedSymbols())},
-};
+std::map<int, std::string> objects() {
+  return {
+      {1, "<</Type/Catalog/Pages 2 0 R>>"},
+      {2, "<</Type/Pages/Count 2/Kids[3 0 R 4 0 R]/MediaBox[0 0 99 99]>>"},
+      {3, "<</Type/Page/Parent 2 0 R/Resources<</XObject<</I 5 0 R>>>>>>"},
+      {4, "<</Type/Page/Parent 2 0 R/Resources<</XObject<</I 6 0 R>>>>>>"},
+      {5, stream(image, imageOf(0))},
+      {6, stream(image, imageOf(1))},
+      {7, stream("", sharedSymbols())},
+  };
+}
 
 KelObj globalsOf(KelObj stream) {
   return KelDictGet(KelDictGet(KelStreamDict(stream), atoms::DecodeParms), atoms::JBIG2Globals);
@@ -78,7 +80,7 @@ std::string pixels(KelObj stream) {
 }
 
 TEST(JBIG2Dictionaries, DeletingPagesShortensThem) {
-  TestDoc doc(objects);
+  TestDoc doc(objects());
   KelObj kept = KelDocGetObjByID(PDDocGetKelDoc(doc), 5);
   const std::string before = pixels(kept);
   EXPECT_EQ(before.size(), 128u);
@@ -90,7 +92,7 @@ TEST(JBIG2Dictionaries, DeletingPagesShortensThem) {
 }
 
 TEST(JBIG2Dictionaries, SavesHandleMarkedImagesOnly) {
-  TestDoc doc(objects);
+  TestDoc doc(objects());
   KelDoc kel = PDDocGetKelDoc(doc);
   KelObj first = KelDocGetObjByID(kel, 5);
   PDDocOptimizeJBIG2Dictionaries(doc, nullptr, nullptr, nullptr, nullptr);
