@@ -1,70 +1,109 @@
-/* Says what the library finds in a PDF file: its pages, its information dictionary and its objects. */
+/* Shows what a PDF file says about itself.
+ *
+ *     inspect [--password P] [--repair] [--pages] FILE
+ */
 #include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
 
 #include "tovk/tovk.h"
 
-static KelObj get(KelObj dict, const char* key) {
-  return KelObjGetType(dict) == KelTypeDict ? KelDictGetKeyString(dict, key) : KelNewNull();
+typedef struct Options {
+  const char* file;
+  const char* password;
+  bool repair;
+  bool pages;
+} Options;
+
+static int usage(void) {
+  fprintf(stderr, "usage: inspect [--password P] [--repair] [--pages] FILE\n");
+  return 2;
 }
 
-static void printText(const char* label, KelObj string) {
-  if (KelObjGetType(string) != KelTypeString) return;
-  int32_t length;
-  const char* bytes = KelStringValue(string, &length);
-  BXText text = BXTextFromSizedPDText(bytes, length);
+static bool readOptions(int count, char** arguments, Options* options) {
+  for (int i = 1; i < count; ++i) {
+    const char* argument = arguments[i];
+    if (!strcmp(argument, "--password") && i + 1 < count) {
+      options->password = arguments[++i];
+    } else if (!strcmp(argument, "--repair")) {
+      options->repair = true;
+    } else if (!strcmp(argument, "--pages")) {
+      options->pages = true;
+    } else if (argument[0] == '-' || options->file) {
+      return false;
+    } else {
+      options->file = argument;
+    }
+  }
+  return options->file != NULL;
+}
+
+/* The library asks for a password when a document does not open without one. */
+static BXBool authorize(PDDoc doc, void* clientData) {
+  const Options* options = clientData;
+  if (!options->password) return false;
+  return (PDDocAuthorize(doc, kPDPermOpen | kPDPermOwner, options->password) & (kPDPermOpen | kPDPermOwner)) != 0;
+}
+
+static void printInfo(PDDoc doc, const char* label, const char* key) {
+  int32_t length = PDDocGetInfo(doc, key, NULL, 0);
+  if (length <= 0) return;
+  char* value = BXmalloc((size_t)length + 1);
+  if (!value) return;
+  PDDocGetInfo(doc, key, value, length + 1);
+  BXText text = BXTextFromSizedPDText(value, length);
   char* utf8 = BXTextGetUnicodeCopy(text, kBXTextUTF8);
-  printf("%-10s %s\n", label, utf8);
+  printf("%s: %s\n", label, utf8);
   BXfree(utf8);
   BXTextDestroy(text);
+  BXfree(value);
 }
 
-static BXBool count(KelObj object, KelObj unused, void* counts) {
-  (void)unused;
-  ++((int*)counts)[KelObjGetType(object)];
-  return 1;
-}
-
-static void inspect(KelDoc doc) {
-  KelObj pages = get(KelDocGetRoot(doc), "Pages");
-  if (KelObjGetType(get(pages, "Count")) == KelTypeInteger)
-    printf("%-10s %d\n", "Pages", KelIntegerValue(get(pages, "Count")));
-
-  static const char* const entries[] = {"Title", "Author", "Subject", "Creator", "Producer"};
-  KelObj info = KelDocGetInfoDict(doc);
-  for (size_t i = 0; i < sizeof entries / sizeof *entries; ++i) printText(entries[i], get(info, entries[i]));
-
-  int counts[KelTypeStream + 1] = {0};
-  int all = 0;
-  KelDocEnumIndirect(doc, count, counts);
-  for (int type = 0; type <= KelTypeStream; ++type) all += counts[type];
-  printf("%-10s %d: %d dictionaries, %d streams, %d arrays, %d others\n", "Objects", all, counts[KelTypeDict],
-         counts[KelTypeStream], counts[KelTypeArray],
-         all - counts[KelTypeDict] - counts[KelTypeStream] - counts[KelTypeArray]);
-}
-
-int main(int argumentCount, char** arguments) {
-  if (argumentCount != 2) {
-    fprintf(stderr, "usage: inspect FILE\n");
-    return 2;
+static void printPages(PDDoc doc) {
+  for (int32_t i = 0, count = PDDocGetNumPages(doc); i < count; ++i) {
+    PDPage page = PDDocAcquirePage(doc, i);
+    BXFixedRect box;
+    PDPageGetCropBox(page, &box);
+    printf("page %d: %g %g %g %g %d\n", i + 1, BXFixedToFloat(box.left), BXFixedToFloat(box.bottom),
+           BXFixedToFloat(box.right), BXFixedToFloat(box.top), PDPageGetRotate(page));
+    PDPageRelease(page);
   }
-  TOVKInitRec record = {.size = sizeof record};
-  if (TOVKInit(&record)) return 2;
+}
 
+static void inspect(Options* options) {
+  BXPathName path = BXPathFromPlatformPath(options->file);
+  PDDoc doc = PDDocOpenEx(path, NULL, authorize, options, options->repair);
+  uint16_t major, minor;
+  PDDocGetVersion(doc, &major, &minor);
+  printf("version: %d.%d\n", major, minor);
+  printf("pages: %d\n", PDDocGetNumPages(doc));
+  printf("encrypted: %s\n", PDDocGetCryptHandler(doc) == BXAtomNull ? "no" : "yes");
+  printInfo(doc, "title", "Title");
+  printInfo(doc, "author", "Author");
+  printInfo(doc, "producer", "Producer");
+  if (options->pages) printPages(doc);
+  PDDocClose(doc);
+  BXFileSysReleasePathName(NULL, path);
+}
+
+int main(int count, char** arguments) {
+  Options options = {0};
+  if (!readOptions(count, arguments, &options)) return usage();
+
+  TOVKInitRec start = {.size = sizeof start};
+  if (TOVKInit(&start)) {
+    fprintf(stderr, "The library does not start.\n");
+    return 1;
+  }
   int result = 0;
   BXExceptionFrame frame;
   BXPushExceptionFrame(&frame, NULL);
   if (_setjmp(frame.jump) == 0) {
-    KelDocOpenParams params = {.size = sizeof params, .flags = KelDocOpenRepair};
-    params.path = BXPathFromPlatformPath(arguments[1]);
-    KelDoc doc = KelDocOpenWithParams(&params);
-    printf("%-10s %s\n", "File", arguments[1]);
-    inspect(doc);
-    KelDocClose(doc);
-    BXFileSysReleasePathName(NULL, params.path);
+    inspect(&options);
     BXPopExceptionFrame();
   } else {
-    char text[200];
-    fprintf(stderr, "%s: %s\n", arguments[1], BXGetErrorString(frame.code, text, sizeof text));
+    char message[256];
+    fprintf(stderr, "%s: %s\n", options.file, BXGetErrorString(frame.code, message, sizeof message));
     result = 1;
   }
   TOVKTerm();

@@ -866,4 +866,21 @@ TOVK_API void BXCabDetachPathName(BXCab cabinet, const char* key, BXFileSys* fil
 TOVK_API void BXCabWriteToStream(BXCab cabinet, BXStm stream);
 TOVK_API BXCab BXCabReadFromStream(BXStm stream);
 
+/* ---- Progress of long operations ---- */
+
+/* Any procedure may be NULL, but values and texts are only reported when all of them are there. */
+typedef struct BXProgressMonitorProcs {
+  size_t size; /* sizeof(BXProgressMonitorProcs) */
+  void (*beginOperation)(void* clientData);
+  void (*endOperation)(void* clientData);
+  void (*setDuration)(int32_t duration, void* clientData);
+  void (*setCurrValue)(int32_t value, void* clientData);
+  int32_t (*getDuration)(void* clientData);
+  int32_t (*getCurrValue)(void* clientData);
+  void (*setText)(BXText text, void* clientData);
+} BXProgressMonitorProcs;
+
+/* Asked now and then; a true answer ends the operation. */
+typedef BXBool (*BXCancelProc)(void* clientData);
+
 #endif

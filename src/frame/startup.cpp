@@ -10,6 +10,7 @@
 #include <mutex>
 #include <span>
 
+#include "document/globals.h"
 #include "frame/built_in_tables.h"
 #include "frame/client_data.h"
 #include "frame/configuration.h"
@@ -88,6 +89,7 @@ constexpr Step steps[] = {
     {"start record", [] { startRecordInit(*given, givenSiblings); }, startRecordTerm},
     {"notifications", BXNotificationTablesInit, BXNotificationTablesTerm},
     {"objects", KelInit, KelTerm},
+    {"documents", PDLayerInit, PDLayerTerm},
     {"plug-ins", loadPlugIns, unloadPlugIns},
     {"private tables", [] { serveTables(kAfterPlugIns); }, [] { withdrawTables(kAfterPlugIns); }},
 };

@@ -38,13 +38,14 @@ struct BXAlloc {
 template <class T>
 struct Allocator {
   using value_type = T;
-  static_assert(alignof(T) <= 16);
-
   Allocator() = default;
   template <class U>
   Allocator(const Allocator<U>&) {}
 
-  T* allocate(size_t count) { return static_cast<T*>(BXmallocOrRaise(checkedMul(count, sizeof(T)))); }
+  T* allocate(size_t count) {
+    static_assert(alignof(T) <= 16);
+    return static_cast<T*>(BXmallocOrRaise(checkedMul(count, sizeof(T))));
+  }
   void deallocate(T* pointer, size_t) { BXfree(pointer); }
 
   template <class U>

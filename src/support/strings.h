@@ -5,8 +5,10 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <charconv>
 #include <string_view>
 
+#include "support/memory.h"
 #include "tovk/bx.h"
 
 namespace tovk {
@@ -53,6 +55,13 @@ constexpr bool isAlpha(int c) { return isUpper(c) || isLower(c); }
 constexpr bool isAlnum(int c) { return isAlpha(c) || isDigit(c); }
 constexpr int toLower(int c) { return isUpper(c) ? c + 32 : c; }
 constexpr int toUpper(int c) { return isLower(c) ? c - 32 : c; }
+
+/* An integer in decimal digits. */
+template <std::integral T>
+String toString(T number) {
+  char digits[24];
+  return String(digits, std::to_chars(digits, digits + sizeof digits, number).ptr);
+}
 
 /* The value of a hexadecimal digit, or -1. */
 constexpr int hexValue(int c) {

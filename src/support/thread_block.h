@@ -31,7 +31,7 @@ struct TextState;
 struct CabinetState;
 struct EvaluationState;
 struct KelState;
-struct PDState;
+struct PDGlobals;
 struct SaveState;
 struct FontState;
 struct GraphicsState;
@@ -67,7 +67,7 @@ struct BXThreadBlock {
   CabinetState* cabinets;
   EvaluationState* evaluation;
   KelState* kel;
-  PDState* pd;
+  PDGlobals* pd;
   SaveState* save;
   FontState* fonts;
   GraphicsState* graphics;

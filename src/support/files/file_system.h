@@ -47,6 +47,9 @@ inline BXFileSys orDefault(BXFileSys fileSys) { return fileSys ? fileSys : BXGet
 BXAtom BXFileSysGetName(BXFileSys fileSys);
 bool BXFileSysIsRegistered(BXFileSys fileSys);
 bool BXFileSysIsPathOpen(BXFileSys fileSys, BXPathName path); /* on this thread */
+/* Whether a path leads to a regular file in the folder of another one, or below it, links resolved. Only the
+ * machine's own file system can tell; for any other the answer is no. */
+bool BXFileSysIsFileBeside(BXFileSys fileSys, BXPathName path, BXPathName other);
 BXPathName BXPathFromPlatformPathDefault(const char* path, BXFileSys* fileSys);
 
 /* Ends the memory file system of the process, with its files. */

@@ -142,6 +142,18 @@ void releasePlatformPath(BXPlatformPath path) {
 
 }  // namespace tovk::machine
 
+namespace tovk {
+
+bool BXFileSysIsFileBeside(BXFileSys fileSys, BXPathName path, BXPathName other) {
+  if (orDefault(fileSys) != BXGetDefaultFileSys() || !path || !other) return false;
+  std::error_code failed;
+  const machine::Path file = machine::realPath(path), folder = machine::realPath(other).parent_path();
+  if (file.empty() || folder.empty() || !std::filesystem::is_regular_file(file, failed)) return false;
+  return std::mismatch(folder.begin(), folder.end(), file.begin(), file.end()).first == folder.end();
+}
+
+}  // namespace tovk
+
 using namespace tovk;
 
 BXPathName BXPathFromPlatformPath(const char* path) {

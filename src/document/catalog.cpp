@@ -1,0 +1,180 @@
+#include "document/catalog.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "document/document.h"
+#include "document/preferences.h"
+#include "objects/document.h"
+
+namespace tovk {
+namespace {
+
+struct Named {
+  int32_t code;
+  BXAtom name;
+};
+
+constexpr Named pageModes[] = {
+    {kPDPageModeUseNone, atoms::UseNone},       {kPDPageModeUseThumbs, atoms::UseThumbs},
+    {kPDPageModeUseOutlines, atoms::UseOutlines}, {kPDPageModeFullScreen, atoms::FullScreen},
+    {kPDPageModeUseOC, atoms::UseOC},           {kPDPageModeUseAttachments, atoms::UseAttachments},
+};
+
+constexpr Named pageLayouts[] = {
+    {kPDLayoutSinglePage, atoms::SinglePage},         {kPDLayoutOneColumn, atoms::OneColumn},
+    {kPDLayoutTwoColumnLeft, atoms::TwoColumnLeft},   {kPDLayoutTwoColumnRight, atoms::TwoColumnRight},
+    {kPDLayoutTwoPageLeft, atoms::TwoPageLeft},       {kPDLayoutTwoPageRight, atoms::TwoPageRight},
+};
+
+template <size_t n>
+int32_t codeOf(const Named (&table)[n], KelObj value) {
+  if (KelObjGetType(value) != KelTypeName) return 0;
+  for (const Named& entry : table) {
+    if (entry.name == KelNameValue(value)) return entry.code;
+  }
+  return 0;
+}
+
+template <size_t n>
+void putCode(const Named (&table)[n], KelObj dict, BXAtom key, int32_t code) {
+  if (code == 0) {
+    KelDictRemove(dict, key);
+    return;
+  }
+  auto entry = std::find_if(std::begin(table), std::end(table), [&](const Named& named) { return named.code == code; });
+  require(entry != std::end(table));
+  KelDictPut(dict, key, KelNewName(KelObjGetDoc(dict), false, entry->name));
+}
+
+KelObj viewerPreferences(PDDocRec& doc) {
+  KelObj dict = KelDictGet(doc.catalog, atoms::ViewerPreferences);
+  return KelObjGetType(dict) == KelTypeDict ? dict : KelNewNull();
+}
+
+KelObj viewerPreferencesToChange(PDDocRec& doc) {
+  if (KelObjGetType(viewerPreferences(doc)) != KelTypeDict) {
+    KelDictPut(doc.catalog, atoms::ViewerPreferences, KelNewDict(doc.kel, false, 0));
+  }
+  return viewerPreferences(doc);
+}
+
+PDDocRec& changeable(PDDoc doc) {
+  PDDocRec& it = checked(doc);
+  PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprModify);
+  return it;
+}
+
+bool isFullScreen(PDDocRec& doc) { return codeOf(pageModes, KelDictGet(doc.catalog, atoms::PageMode)) == kPDPageModeFullScreen; }
+
+void setFullScreen(PDDocRec& doc, bool on) {
+  if (on == isFullScreen(doc)) return;
+  if (on) {
+    int32_t mode = codeOf(pageModes, KelDictGet(doc.catalog, atoms::PageMode));
+    putCode(pageModes, viewerPreferencesToChange(doc), atoms::NonFullScreenPageMode, mode);
+    putCode(pageModes, doc.catalog, atoms::PageMode, kPDPageModeFullScreen);
+  } else {
+    KelObj preferences = viewerPreferencesToChange(doc);
+    putCode(pageModes, doc.catalog, atoms::PageMode,
+            codeOf(pageModes, KelDictGet(preferences, atoms::NonFullScreenPageMode)));
+    KelDictRemove(preferences, atoms::NonFullScreenPageMode);
+  }
+}
+
+}  // namespace
+
+bool PDDocIsTagged(PDDoc doc) {
+  PDDocRec& it = checked(doc);
+  if (KelObjGetType(KelDictGet(it.catalog, atoms::StructTreeRoot)) != KelTypeDict) return false;
+  KelObj markInfo = KelDictGet(it.catalog, atoms::MarkInfo);
+  if (KelObjGetType(markInfo) != KelTypeDict) return false;
+  KelObj marked = KelDictGet(markInfo, atoms::Marked);
+  return KelObjGetType(marked) == KelTypeBoolean && KelBooleanValue(marked);
+}
+
+bool PDDocIsLeftToRight(PDDoc doc) {
+  if (preferences().readingDirection) return preferences().readingDirection == 1;
+  KelObj dict = viewerPreferences(checked(doc));
+  if (KelObjGetType(dict) != KelTypeDict) return true;
+  KelObj direction = KelDictGet(dict, atoms::Direction);
+  return KelObjGetType(direction) != KelTypeName || KelNameValue(direction) != atoms::R2L;
+}
+
+KelObj PDDocNewIndirectDict(PDDoc doc) { return KelNewDict(checked(doc).kel, true, 0); }
+
+}  // namespace tovk
+
+using namespace tovk;
+
+void PDDocGetVersion(PDDoc doc, uint16_t* major, uint16_t* minor) {
+  edge([&] { KelDocGetVersion(checked(doc).kel, major, minor); });
+}
+
+int32_t PDDocGetID(PDDoc doc, int32_t which, uint8_t* buffer, int32_t size) {
+  return edge([&]() -> int32_t {
+    PDDocRec& it = checked(doc);
+    require(which == 0 || which == 1);
+    const char *changing, *permanent;
+    int32_t changingLength, permanentLength;
+    if (!KelDocGetID(it.kel, &changing, &permanent, &changingLength, &permanentLength)) return 0;
+    int32_t length = std::min(which == 0 ? permanentLength : changingLength, std::max(0, size));
+    if (buffer && length > 0) memcpy(buffer, which == 0 ? permanent : changing, static_cast<size_t>(length));
+    return length;
+  });
+}
+
+int32_t PDDocGetPageMode(PDDoc doc) {
+  return edge([&]() -> int32_t {
+    PDDocRec& it = checked(doc);
+    if (!isFullScreen(it)) return codeOf(pageModes, KelDictGet(it.catalog, atoms::PageMode));
+    KelObj preferences = viewerPreferences(it);
+    if (KelObjGetType(preferences) != KelTypeDict) return 0;
+    return codeOf(pageModes, KelDictGet(preferences, atoms::NonFullScreenPageMode));
+  });
+}
+
+void PDDocSetPageMode(PDDoc doc, int32_t mode) {
+  edge([&] {
+    PDDocRec& it = changeable(doc);
+    if (mode == kPDPageModeFullScreen) {
+      setFullScreen(it, true);
+    } else if (isFullScreen(it)) {
+      putCode(pageModes, viewerPreferencesToChange(it), atoms::NonFullScreenPageMode, mode);
+    } else {
+      putCode(pageModes, it.catalog, atoms::PageMode, mode);
+    }
+  });
+}
+
+BXBool PDDocGetFullScreen(PDDoc doc) {
+  return edge([&] { return BXBool{isFullScreen(checked(doc))}; });
+}
+
+void PDDocSetFullScreen(PDDoc doc, BXBool on) {
+  edge([&] { setFullScreen(changeable(doc), on != 0); });
+}
+
+int32_t PDDocGetPageLayout(PDDoc doc) {
+  return edge([&] { return codeOf(pageLayouts, KelDictGet(checked(doc).catalog, atoms::PageLayout)); });
+}
+
+void PDDocSetPageLayout(PDDoc doc, int32_t layout) {
+  edge([&] { putCode(pageLayouts, changeable(doc).catalog, atoms::PageLayout, layout); });
+}
+
+KelObj PDDocGetOpenAction(PDDoc doc) {
+  return edge([&] { return KelDictGet(checked(doc).catalog, atoms::OpenAction); });
+}
+
+void PDDocSetOpenAction(PDDoc doc, KelObj action) {
+  edge([&] {
+    PDDocRec& it = changeable(doc);
+    if (KelObjGetType(action) == KelTypeNull) {
+      if (KelDictKnown(it.catalog, atoms::OpenAction)) KelDictRemove(it.catalog, atoms::OpenAction);
+    } else {
+      KelDictPut(it.catalog, atoms::OpenAction, action);
+    }
+  });
+}
+
+void PDDocRemoveOpenAction(PDDoc doc) { PDDocSetOpenAction(doc, KelNewNull()); }

@@ -1,0 +1,12 @@
+/* What the catalog says about a document as a whole, for the layers above. */
+#pragma once
+
+#include "tovk/pd.h"
+
+namespace tovk {
+
+bool PDDocIsTagged(PDDoc doc);
+bool PDDocIsLeftToRight(PDDoc doc);
+KelObj PDDocNewIndirectDict(PDDoc doc);
+
+}  // namespace tovk

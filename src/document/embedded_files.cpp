@@ -1,0 +1,364 @@
+#include "document/embedded_files.h"
+
+#include <algorithm>
+#include <cstring>
+#include <strings.h>
+
+#include "document/document.h"
+#include "document/host_text.h"
+#include "document/metadata.h"
+#include "document/progress.h"
+#include "document/read_ahead.h"
+#include "objects/document.h"
+#include "support/files/error_codes.h"
+#include "support/md5.h"
+#include "support/streams/kinds.h"
+
+namespace tovk {
+namespace {
+
+constexpr int32_t reportEvery = 16384; /* bytes between two reports to a progress monitor */
+
+constexpr uint32_t code(const char* letters) {
+  return static_cast<uint32_t>(letters[0]) << 24 | static_cast<uint32_t>(letters[1]) << 16 |
+         static_cast<uint32_t>(letters[2]) << 8 | static_cast<uint32_t>(letters[3]);
+}
+
+struct FileType {
+  const char* extension;
+  uint32_t type, creator;
+  const char* mimeType;
+};
+
+constexpr FileType fileTypes[] = {
+#define TYPE(extension, type, creator, mime) {extension, code(type), code(creator), mime},
+#include "document/mime_types.def"
+#undef TYPE
+};
+
+template <class F>
+const FileType* findType(F matches) {
+  auto found = std::find_if(std::begin(fileTypes), std::end(fileTypes), matches);
+  return found == std::end(fileTypes) ? nullptr : &*found;
+}
+
+const FileType* typeOfExtension(std::string_view extension) {
+  return findType([&](const FileType& type) {
+    return extension.size() == strlen(type.extension) && !strncasecmp(extension.data(), type.extension, extension.size());
+  });
+}
+
+/* What follows the last point of a name; empty when there is none. */
+std::string_view extensionOf(std::string_view name) {
+  size_t point = name.rfind('.');
+  return point == std::string_view::npos || name.find('/', point) != std::string_view::npos ? "" : name.substr(point + 1);
+}
+
+KelObj entry(KelObj dict, const char* key) {
+  return KelObjGetType(dict) == KelTypeDict || KelObjGetType(dict) == KelTypeStream ? KelDictGetKeyString(dict, key)
+                                                                                    : KelNewNull();
+}
+
+KelObj embeddedStream(PDFileSpec spec) {
+  KelObj stream = entry(entry(spec, "EF"), "F");
+  return KelObjGetType(stream) == KelTypeStream ? stream : KelNewNull();
+}
+
+KelObj requiredStream(PDFileSpec spec) {
+  KelObj stream = embeddedStream(spec);
+  require(KelObjGetType(stream) == KelTypeStream);
+  return stream;
+}
+
+String stringOf(KelObj obj) {
+  if (KelObjGetType(obj) != KelTypeString) return {};
+  int32_t length;
+  const char* bytes = KelStringValue(obj, &length);
+  return String(bytes, static_cast<size_t>(length));
+}
+
+char* copyOf(std::string_view text) {
+  char* copy = static_cast<char*>(BXmallocOrRaise(text.size() + 1));
+  memcpy(copy, text.data(), text.size());
+  copy[text.size()] = 0;
+  return copy;
+}
+
+/* ---- Making ---- */
+
+void checkFilters(const AttachmentFilters& filters) {
+  if (!filters.names) return;
+  KelType type = KelObjGetType(filters.decodeParams);
+  require(filters.count > 0);
+  require(type == KelTypeNull || (type == KelTypeDict && filters.count == 1) ||
+          (type == KelTypeArray && KelArrayLength(filters.decodeParams) == filters.count));
+}
+
+KelObj streamAttributes(KelDoc doc, const AttachmentFilters& filters) {
+  KelObj attributes = KelNewDict(doc, false, 3);
+  KelDictPut(attributes, atoms::Type, KelNewNameFromString(doc, false, "EmbeddedFile"));
+  if (!filters.names) return attributes;
+  KelObj names = KelNewName(doc, false, filters.names[0]);
+  if (filters.count > 1) {
+    names = KelNewArray(doc, false, filters.count);
+    for (int32_t i = 0; i < filters.count; ++i) KelArrayPut(names, i, KelNewName(doc, false, filters.names[i]));
+  }
+  KelDictPut(attributes, atoms::Filter, names);
+  if (KelObjGetType(filters.decodeParams) != KelTypeNull) KelDictPut(attributes, atoms::DecodeParms, filters.decodeParams);
+  return attributes;
+}
+
+void putDate(KelObj dict, const char* key, const BXTimeRec& date, size_t room) {
+  char text[64];
+  PDFormatDateString(date, text, room);
+  KelDictPutKeyString(dict, key, KelNewString(KelObjGetDoc(dict), false, text, static_cast<int32_t>(strlen(text))));
+}
+
+/* The digest and length of the data, for whoever extracts it. */
+void writeParams(KelObj stream, const AttachmentProgress& progress) {
+  KelDoc doc = KelObjGetDoc(stream);
+  IOStm data = BXStmToIOStm(KelStreamOpenStm(stream, KelStmModeDecodedOwnData), false);
+  MD5Context md5;
+  MD5Init(&md5);
+  int64_t size = 0;
+  uint8_t buffer[reportEvery];
+  while (size_t count = data->Read(buffer, sizeof buffer)) {
+    MD5Update(&md5, buffer, count);
+    size += static_cast<int64_t>(count);
+    PDProgressMonitorSetCurrValue(progress.monitor, saturate<int32_t>(static_cast<double>(size)), progress.clientData);
+  }
+  MD5Final(&md5);
+  KelObj digest = KelNewString(doc, false, reinterpret_cast<const char*>(md5.digest), sizeof md5.digest);
+  KelStringSetHexFlag(digest, true);
+  KelObj params = entry(stream, "Params");
+  if (KelObjGetType(params) != KelTypeDict) {
+    params = KelNewDict(doc, false, 2);
+    KelDictPutKeyString(stream, "Params", params);
+  }
+  KelDictPutKeyString(params, "CheckSum", digest);
+  KelDictPutKeyString(params, "Size", KelNewInteger64(doc, false, size));
+  KelDictPutKeyString(stream, "DL", KelNewInteger64(doc, false, size));
+}
+
+PDFileSpec newSpec(KelDoc doc, KelObj stream, std::string_view name) {
+  KelObj spec = KelNewDict(doc, true, 3), files = KelNewDict(doc, false, 1);
+  KelDictPut(spec, atoms::Type, KelNewName(doc, false, atoms::Filespec));
+  KelDictPut(spec, atoms::F, KelNewString(doc, false, name.data(), checkedCast<int32_t>(name.size())));
+  KelDictPut(files, atoms::F, stream);
+  KelDictPut(spec, atoms::EF, files);
+  return spec;
+}
+
+void putMIMEType(KelObj stream, const char* mimeType) {
+  if (mimeType) KelDictPut(stream, atoms::Subtype, KelNewNameFromString(KelObjGetDoc(stream), false, mimeType));
+}
+
+KelObj newStream(KelDoc doc, BXStm source, const AttachmentFilters& filters, const AttachmentProgress& progress) {
+  KelObj stream = KelNewStream64(doc, true, source, -1, true, streamAttributes(doc, filters), KelNewNull(), -1, false);
+  writeParams(stream, progress);
+  return stream;
+}
+
+/* Tells the monitor of the operation's begin and end. */
+struct Reported {
+  Reported(const AttachmentProgress& progress, int64_t duration) : progress(progress) {
+    PDProgressMonitorBegin(progress.monitor, progress.clientData);
+    PDProgressMonitorSetDuration(progress.monitor, saturate<int32_t>(static_cast<double>(duration)), progress.clientData);
+    const BXProgressMonitorProcs* monitor = progress.monitor;
+    if (progress.text && monitor && TOVK_HAS_FIELD(monitor, setText) && monitor->setText) {
+      monitor->setText(progress.text, progress.clientData);
+    }
+  }
+  ~Reported() {
+    attempt([&] { PDProgressMonitorEnd(progress.monitor, progress.clientData); });
+  }
+  const AttachmentProgress& progress;
+};
+
+bool dateIn(PDFileSpec spec, const char* key, BXTimeRec* date) {
+  return PDParseDateString(stringOf(entry(entry(embeddedStream(spec), "Params"), key)), date);
+}
+
+/* The type and creator that the file carries; 0 for what it does not say. */
+void ownTypeCreator(PDFileSpec spec, uint32_t* type, uint32_t* creator) {
+  KelObj mac = entry(entry(embeddedStream(spec), "Params"), "Mac");
+  if (KelObjGetType(mac) != KelTypeDict) mac = entry(spec, "Mac");
+  auto read = [&](const char* key) -> uint32_t {
+    KelObj value = entry(mac, key);
+    if (KelObjGetType(value) == KelTypeInteger) return static_cast<uint32_t>(KelInteger64Value(value));
+    String text = stringOf(value);
+    return text.size() == 4 ? code(text.data()) : 0;
+  };
+  *type = read("Subtype") ? read("Subtype") : read("Type");
+  *creator = read("Creator");
+}
+
+const FileType* typeOfCodes(uint32_t type, uint32_t creator) {
+  if (!type && !creator) return nullptr;
+  return findType([&](const FileType& known) {
+    return (!type || known.type == type) && (!creator || known.creator == creator);
+  });
+}
+
+const char* subtypeOf(PDFileSpec spec) {
+  KelObj subtype = entry(embeddedStream(spec), "Subtype");
+  return KelObjGetType(subtype) == KelTypeName ? atomText(KelNameValue(subtype)).data() : nullptr;
+}
+
+const FileType* typeOfSubtype(PDFileSpec spec) {
+  const char* subtype = subtypeOf(spec);
+  return subtype ? findType([&](const FileType& type) { return !strcmp(type.mimeType, subtype); }) : nullptr;
+}
+
+}  // namespace
+
+PDFileSpec PDFileAttachmentNewFromFile(KelDoc doc, BXFile file, const AttachmentFilters& filters,
+                                       const AttachmentProgress& progress) {
+  checkFilters(filters);
+  Reported reported(progress, 2 * BXFileGetEOF64(file));
+  KelObj stream = newStream(doc, BXFileReadStmNew(file, 0).get(), filters, progress);
+
+  BXFileSys fileSys = BXFileGetFileSys(file);
+  BXPathName path = BXFileAcquirePathName(file);
+  String name;
+  BXErrorCode code = attempt([&] {
+    TextHolder text(BXTextNew());
+    require(!BXFileSysGetNameFromPathAsBXText(fileSys, path, text.get()));
+    int32_t length = 0;
+    Owned<char> bytes(BXTextGetPDTextCopy(text.get(), &length));
+    name.assign(bytes.get(), static_cast<size_t>(length));
+    BXFileSysItemPropsRec properties = {};
+    properties.size = sizeof properties;
+    if (!BXFileSysGetItemProps(fileSys, path, &properties)) {
+      KelObj params = entry(stream, "Params");
+      if (properties.creationDateKnown) putDate(params, "CreationDate", properties.creationDate, 28);
+      if (properties.modDateKnown) putDate(params, "ModDate", properties.modDate, 28);
+    }
+  });
+  BXFileSysReleasePathName(fileSys, path);
+  if (code) BXRaise(code);
+  const FileType* type = typeOfExtension(extensionOf(name));
+  putMIMEType(stream, type ? type->mimeType : nullptr);
+  return newSpec(doc, stream, name);
+}
+
+PDFileSpec PDFileAttachmentNewFromStream(KelDoc doc, BXStm data, const char* fileName, const char* mimeType,
+                                         const BXTimeRec* created, const BXTimeRec* modified,
+                                         const AttachmentFilters& filters, const AttachmentProgress& progress) {
+  checkFilters(filters);
+  require(fileName);
+  Reported reported(progress, -1);
+  KelObj stream = newStream(doc, data, filters, progress);
+  putMIMEType(stream, mimeType);
+  KelObj params = entry(stream, "Params");
+  constexpr size_t withoutZone = 17;
+  if (created) putDate(params, "CreationDate", *created, withoutZone);
+  if (modified) putDate(params, "ModDate", *modified, withoutZone);
+  return newSpec(doc, stream, fileName);
+}
+
+bool PDFileAttachmentIsAccessible(PDFileSpec spec) {
+  KelObj stream = embeddedStream(spec);
+  KelObj filters = entry(stream, "Filter");
+  if (KelObjGetType(filters) != KelTypeArray) return true;
+  for (int32_t i = 0, n = KelArrayLength(filters); i < n; ++i) {
+    KelObj filter = KelArrayGet(filters, i);
+    if (KelObjGetType(filter) != KelTypeName || KelNameValue(filter) != atoms::Crypt) continue;
+    KelObj params = entry(stream, "DecodeParms");
+    if (KelObjGetType(params) == KelTypeArray) params = KelArrayGet(params, i);
+    KelObj name = entry(params, "Name");
+    BXAtom crypt = KelObjGetType(name) == KelTypeName ? KelNameValue(name) : BXAtom{atoms::Identity};
+    if (!PDCryptAuthorizeFilterAccess(PDDocFromKelDoc(KelObjGetDoc(stream)), crypt)) return false;
+  }
+  return true;
+}
+
+BXStm PDFileAttachmentOpenStm(PDFileSpec spec) {
+  KelObj stream = requiredStream(spec);
+  PDDocReadAheadEmbeddedFile(PDDocFromKelDoc(KelObjGetDoc(stream)), stream);
+  return KelStreamOpenStm(stream, KelStmModeDecodedOwnData);
+}
+
+void PDFileAttachmentSaveToFile(PDFileSpec spec, BXFile file) {
+  require(PDFileAttachmentIsAccessible(spec), err::notAuthorized);
+  IOStm data = BXStmToIOStm(PDFileAttachmentOpenStm(spec), false);
+  uint8_t buffer[reportEvery];
+  while (size_t count = data->Read(buffer, sizeof buffer)) {
+    require(BXFileWrite(file, buffer, static_cast<int32_t>(count)) == static_cast<int32_t>(count), err::fileWrite);
+  }
+}
+
+char* PDFileAttachmentGetFileName(PDFileSpec spec) {
+  KelObj name = entry(spec, "F");
+  return KelObjGetType(name) == KelTypeString ? copyOf(stringOf(name)) : nullptr;
+}
+
+BXText PDFileAttachmentGetFileNameText(PDFileSpec spec) {
+  String name = stringOf(entry(spec, "F"));
+  return BXTextFromSizedPDText(name.data(), static_cast<int32_t>(name.size()));
+}
+
+char* PDFileAttachmentGetMIMEType(PDFileSpec spec) {
+  if (const char* subtype = subtypeOf(spec)) return copyOf(subtype);
+  uint32_t macType, creator;
+  ownTypeCreator(spec, &macType, &creator);
+  const FileType* type = typeOfCodes(macType, creator);
+  if (!type) type = typeOfExtension(extensionOf(stringOf(entry(spec, "F"))));
+  return type ? copyOf(type->mimeType) : nullptr;
+}
+
+char* PDFileAttachmentGetExtension(PDFileSpec spec, bool* nameHasNone) {
+  String name = stringOf(entry(spec, "F"));
+  std::string_view own = extensionOf(name);
+  *nameHasNone = own.empty();
+  if (!own.empty()) return copyOf("." + String(own));
+  uint32_t macType, creator;
+  ownTypeCreator(spec, &macType, &creator);
+  const FileType* type = typeOfSubtype(spec);
+  if (!type) type = typeOfCodes(macType, creator);
+  return type ? copyOf(String(".") + type->extension) : nullptr;
+}
+
+void PDFileAttachmentGetMacTypeCreator(PDFileSpec spec, uint32_t* type, uint32_t* creator, BXBool* derived) {
+  ownTypeCreator(spec, type, creator);
+  *derived = !*type && !*creator;
+  if (!*derived) return;
+  const FileType* known = typeOfSubtype(spec);
+  if (!known) known = typeOfExtension(extensionOf(stringOf(entry(spec, "F"))));
+  if (!known) return;
+  *type = known->type;
+  *creator = known->creator;
+}
+
+int64_t PDFileAttachmentGetSize(PDFileSpec spec) {
+  KelObj size = entry(entry(embeddedStream(spec), "Params"), "Size");
+  return KelObjGetType(size) == KelTypeInteger ? KelInteger64Value(size) : 0;
+}
+
+bool PDFileAttachmentGetCreationDate(PDFileSpec spec, BXTimeRec* date) { return dateIn(spec, "CreationDate", date); }
+bool PDFileAttachmentGetModDate(PDFileSpec spec, BXTimeRec* date) { return dateIn(spec, "ModDate", date); }
+
+KelObj PDFileSpecIsEmbeddable(KelObj spec) {
+  if (KelObjGetType(spec) == KelTypeString) return spec;
+  require(KelObjGetType(spec) == KelTypeDict);
+  KelObj type = entry(spec, "Type");
+  if (KelObjGetType(type) == KelTypeName) {
+    std::string_view name = atomText(KelNameValue(type));
+    require(name == "F" || name == "Filespec" || name == "FileSpec");
+  }
+  for (const char* key : {"F", "Mac", "DOS", "Unix"}) {
+    if (KelDictKnownKeyString(spec, key)) return spec;
+  }
+  BXRaise(err::badParameter);
+}
+
+bool PDFileSpecHasEmbeddedStream(KelObj spec) {
+  return KelObjIsIndirect(entry(entry(spec, "EF"), "F")) != 0;
+}
+
+PDFileSpec PDFileAttachmentFindByName(PDDoc doc, std::string_view name) {
+  KelObj found = PDNameTreeLookup(PDDocGetNameTree(doc, atoms::EmbeddedFiles), name.data(), static_cast<int32_t>(name.size()));
+  return KelObjGetType(found) == KelTypeNull ? found : PDFileSpecIsEmbeddable(found);
+}
+
+}  // namespace tovk

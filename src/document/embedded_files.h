@@ -1,0 +1,50 @@
+/* Files inside a document: streams that a file specification holds under EF. */
+#pragma once
+
+#include "support/memory.h"
+#include "tovk/pd.h"
+
+namespace tovk {
+
+/* How the data of a new embedded file is encoded. */
+struct AttachmentFilters {
+  const BXAtom* names = nullptr;
+  int32_t count = 0;
+  KelObj decodeParams = {}; /* the null object, a dictionary for one filter, or an array with one for each */
+};
+
+struct AttachmentProgress {
+  const BXProgressMonitorProcs* monitor = nullptr;
+  BXText text = nullptr;
+  void* clientData = nullptr;
+};
+
+PDFileSpec PDFileAttachmentNewFromFile(KelDoc doc, BXFile file, const AttachmentFilters& filters,
+                                       const AttachmentProgress& progress);
+PDFileSpec PDFileAttachmentNewFromStream(KelDoc doc, BXStm data, const char* fileName, const char* mimeType,
+                                         const BXTimeRec* created, const BXTimeRec* modified,
+                                         const AttachmentFilters& filters, const AttachmentProgress& progress);
+
+/* False when the file is enciphered by a filter that the document's reader may not use. */
+bool PDFileAttachmentIsAccessible(PDFileSpec spec);
+BXStm PDFileAttachmentOpenStm(PDFileSpec spec);
+void PDFileAttachmentSaveToFile(PDFileSpec spec, BXFile file);
+
+/* Texts are freed with BXfree, or destroyed; null when there is none. */
+char* PDFileAttachmentGetFileName(PDFileSpec spec);
+BXText PDFileAttachmentGetFileNameText(PDFileSpec spec);
+char* PDFileAttachmentGetMIMEType(PDFileSpec spec);
+char* PDFileAttachmentGetExtension(PDFileSpec spec, bool* nameHasNone);
+void PDFileAttachmentGetMacTypeCreator(PDFileSpec spec, uint32_t* type, uint32_t* creator, BXBool* derived);
+int64_t PDFileAttachmentGetSize(PDFileSpec spec);
+bool PDFileAttachmentGetCreationDate(PDFileSpec spec, BXTimeRec* date);
+bool PDFileAttachmentGetModDate(PDFileSpec spec, BXTimeRec* date);
+
+/* The object itself if a file may be embedded under it; raises for any other. */
+KelObj PDFileSpecIsEmbeddable(KelObj spec);
+bool PDFileSpecHasEmbeddedStream(KelObj spec);
+
+/* A file of the document's EmbeddedFiles; the null object when there is none of that name. */
+PDFileSpec PDFileAttachmentFindByName(PDDoc doc, std::string_view name);
+
+}  // namespace tovk

@@ -1,0 +1,194 @@
+/* File specifications name files outside the document, by a path in the form that all systems share, or files inside
+ * it (embedded_files.cpp). */
+#include "document/file_specs.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "document/document.h"
+#include "document/globals.h"
+#include "objects/document.h"
+#include "support/files/file_system.h"
+
+namespace tovk {
+namespace {
+
+bool isSpec(KelObj obj) { return KelObjGetType(obj) == KelTypeString || KelObjGetType(obj) == KelTypeDict; }
+
+BXFileSys fileSysOf(PDDocRec& doc) { return doc.file ? BXFileGetFileSys(doc.file) : BXGetDefaultFileSys(); }
+
+const RegisteredFileSpecHandler* findHandler(BXFileSys fileSys, BXAtom name) {
+  for (const auto& handler : globals().fileSpecHandlers) {
+    if (handler.fileSys == fileSys && handler.name == name) return &handler;
+  }
+  return nullptr;
+}
+
+/* The FS entry, or BXAtomNull. */
+BXAtom namedFileSys(PDFileSpec spec) {
+  KelObj name = KelObjGetType(spec) == KelTypeDict ? KelDictGet(spec, atoms::FS) : KelNewNull();
+  return KelObjGetType(name) == KelTypeName ? KelNameValue(name) : BXAtomNull;
+}
+
+BXFileSys fileSysOfSpec(PDDocRec& doc, PDFileSpec spec) {
+  BXFileSys own = fileSysOf(doc);
+  BXAtom name = namedFileSys(spec);
+  if (name == BXAtomNull) return own;
+  if (name == atomFromText("URL") && own == BXGetDefaultFileSys()) return nullptr;
+  const RegisteredFileSpecHandler* handler = findHandler(own, name);
+  if (!handler) return name == BXFileSysGetName(own) ? own : nullptr;
+  return TOVK_HAS_FIELD(handler->record, fileSys) ? handler->record->fileSys : handler->fileSys;
+}
+
+/* The string that holds the path; the null object when there is none. */
+KelObj pathString(PDDocRec& doc, PDFileSpec spec) {
+  if (KelObjGetType(spec) == KelTypeString) return spec;
+  KelObj path = KelNewNull();
+  if (namedFileSys(spec) == BXAtomNull) path = KelDictGet(spec, BXFileSysGetName(fileSysOf(doc)));
+  if (KelObjGetType(path) != KelTypeString) path = KelDictGet(spec, atoms::F);
+  return KelObjGetType(path) == KelTypeString ? path : KelNewNull();
+}
+
+/* File names are text in a PDF file, and UTF-8 in paths. */
+TextHolder pathText(PDDocRec& doc, PDFileSpec spec) {
+  KelObj string = pathString(doc, spec);
+  if (KelObjGetType(string) != KelTypeString) return nullptr;
+  int32_t length;
+  const char* bytes = KelStringValue(string, &length);
+  bool isUTF8 = std::any_of(bytes, bytes + length, [](char c) { return static_cast<uint8_t>(c) >= 0x80; }) &&
+                BXIsValidUTF8(bytes, length);
+  return TextHolder(isUTF8 ? BXTextFromSizedUnicode(bytes, kBXTextUTF8, length) : BXTextFromSizedPDText(bytes, length));
+}
+
+BXPathName acquirePath(PDDocRec& doc, PDFileSpec spec, BXPathName relativeTo) {
+  BXFileSys fileSys = fileSysOfSpec(doc, spec);
+  const RegisteredFileSpecHandler* handler = findHandler(fileSysOf(doc), PDFileSpecGetFileSysName(spec));
+  if (!handler && fileSys) handler = findHandler(fileSys, BXFileSysGetName(fileSys));
+  if (handler && TOVK_HAS_FIELD(handler->record, acquirePath) && handler->record->acquirePath) {
+    return handler->record->acquirePath(handler->clientData, spec, relativeTo);
+  }
+  TextHolder text = pathText(doc, spec);
+  return text && fileSys ? BXFileSysPathFromDIPathEx(fileSys, text.get(), relativeTo) : nullptr;
+}
+
+PDFileSpec newFromPath(PDDocRec& doc, BXFileSys fileSys, BXPathName path, BXPathName relativeTo) {
+  fileSys = orDefault(fileSys);
+  BXAtom name = BXFileSysGetName(fileSys);
+  const RegisteredFileSpecHandler* handler = findHandler(fileSysOf(doc), name);
+  if (!handler) handler = findHandler(fileSys, name);
+  if (handler && TOVK_HAS_FIELD(handler->record, newFromPath) && handler->record->newFromPath) {
+    return handler->record->newFromPath(handler->clientData, &doc, path, relativeTo);
+  }
+  TextHolder text(BXTextNew());
+  if (BXFileSysDIPathFromPathEx(fileSys, path, relativeTo, text.get())) return KelNewNull();
+  int32_t length = 0;
+  Owned<char> bytes(BXTextGetPDTextCopy(text.get(), &length));
+  PDFileSpec spec = PDFileSpecNewKelObjFromString(&doc, {bytes.get(), static_cast<size_t>(length)});
+  if (fileSys != fileSysOf(doc)) KelDictPut(spec, atoms::FS, KelNewName(doc.kel, false, name));
+  return spec;
+}
+
+}  // namespace
+
+PDFileSpec PDFileSpecNewKelObjFromString(PDDoc doc, std::string_view path) {
+  KelObj spec = KelNewDict(doc->kel, true, 2);
+  KelDictPut(spec, atoms::Type, KelNewName(doc->kel, false, atoms::Filespec));
+  KelDictPut(spec, atoms::F, KelNewString(doc->kel, false, path.data(), checkedCast<int32_t>(path.size())));
+  return spec;
+}
+
+void PDKelFileSpecProc(KelObj spec, BXFileSys* fileSys, BXPathName* path) {
+  *path = nullptr;
+  attempt([&] {
+    PDDocRec& doc = *PDDocFromKelDoc(KelObjGetDoc(spec));
+    if (!doc.file || !isSpec(spec)) return;
+    BXFileSys own = fileSysOf(doc);
+    if (fileSysOfSpec(doc, spec) != own) return;
+    BXPathName documentPath = BXFileAcquirePathName(doc.file);
+    BXPathName found = nullptr;
+    attempt([&] { found = acquirePath(doc, spec, documentPath); });
+    if (found && BXFileSysIsFileBeside(own, found, documentPath)) {
+      *fileSys = own;
+      *path = std::exchange(found, nullptr);
+    }
+    if (found) BXFileSysReleasePathName(own, found);
+    BXFileSysReleasePathName(own, documentPath);
+  });
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+void PDRegisterFileSpecHandlerByName(BXAtom name, BXFileSys fileSys, const PDFileSpecHandlerRec* handler,
+                                     void* clientData) {
+  edge([&] {
+    require(handler && handler->size >= 4 && handler->size <= 65535);
+    fileSys = orDefault(fileSys);
+    RegisteredFileSpecHandler entry = {name, fileSys, handler, clientData};
+    if (auto* known = const_cast<RegisteredFileSpecHandler*>(findHandler(fileSys, name))) {
+      *known = entry;
+    } else {
+      globals().fileSpecHandlers.push_back(entry);
+    }
+  });
+}
+
+void PDRegisterFileSpecHandler(BXFileSys fileSys, const PDFileSpecHandlerRec* handler, void* clientData) {
+  edge([&] { PDRegisterFileSpecHandlerByName(BXFileSysGetName(orDefault(fileSys)), fileSys, handler, clientData); });
+}
+
+BXBool PDFileSpecIsValid(PDFileSpec spec) {
+  return edge([&] { return BXBool{isSpec(spec)}; });
+}
+
+PDFileSpec PDFileSpecFromKelObj(KelObj obj) {
+  return edge([&] {
+    require(isSpec(obj), err::badFileSpec);
+    return obj;
+  });
+}
+
+KelObj PDFileSpecGetKelObj(PDFileSpec spec) { return PDFileSpecFromKelObj(spec); }
+
+PDDoc PDFileSpecGetDoc(PDFileSpec spec) {
+  return edge([&] { return PDDocFromKelDoc(KelObjGetDoc(PDFileSpecFromKelObj(spec))); });
+}
+
+BXAtom PDFileSpecGetFileSysName(PDFileSpec spec) {
+  return edge([&] {
+    BXAtom name = namedFileSys(spec);
+    return name != BXAtomNull ? name : BXFileSysGetName(fileSysOf(*PDFileSpecGetDoc(spec)));
+  });
+}
+
+BXFileSys PDFileSpecGetFileSys(PDFileSpec spec) {
+  return edge([&] { return fileSysOfSpec(*PDFileSpecGetDoc(spec), spec); });
+}
+
+int32_t PDFileSpecGetDIPath(PDFileSpec spec, char* buffer, int32_t size) {
+  return edge([&]() -> int32_t {
+    KelObj string = pathString(*PDFileSpecGetDoc(spec), spec);
+    if (KelObjGetType(string) != KelTypeString) return 0;
+    int32_t length;
+    const char* bytes = KelStringValue(string, &length);
+    if (buffer && size > 0) {
+      int32_t copied = std::min(length, size - 1);
+      memcpy(buffer, bytes, static_cast<size_t>(copied));
+      buffer[copied] = 0;
+    }
+    return length;
+  });
+}
+
+BXPathName PDFileSpecAcquireBXPath(PDFileSpec spec, BXPathName relativeTo) {
+  return edge([&] { return acquirePath(*PDFileSpecGetDoc(spec), spec, relativeTo); });
+}
+
+PDFileSpec PDFileSpecNewFromBXPath(PDDoc doc, BXFileSys fileSys, BXPathName path, BXPathName relativeTo) {
+  return edge([&] {
+    PDDocRec& it = checked(doc);
+    PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprModify);
+    return newFromPath(it, fileSys, path, relativeTo);
+  });
+}

@@ -1,0 +1,60 @@
+#include "document/globals.h"
+
+#include "document/document.h"
+#include "document/standard_security.h"
+#include "objects/document.h"
+#include "support/text/host_encodings.h"
+#include "support/text/text.h"
+
+namespace tovk {
+namespace {
+
+constexpr int32_t objectStorage = 2097152; /* object values that a document keeps in memory */
+constexpr int32_t documentCachePriority = 150;
+
+/* Page records that nobody holds give way when memory runs short. */
+BXBool purgeDocumentCaches(size_t, void*) {
+  bool any = false;
+  for (PDDoc doc : globals().documents) attempt([&] { any |= PDDocFlushPageCache(doc); });
+  return any;
+}
+
+}  // namespace
+
+PDGlobals& makeGlobals() {
+  if (!block().pd) block().pd = new PDGlobals;
+  return *block().pd;
+}
+
+void fillHostTables(PDGlobals& state) {
+  state.toHost.fill(0xFFFF);
+  state.fromHost.fill(0xFFFF);
+  for (int code = 0; code < 256; ++code) {
+    const char byte = static_cast<char>(code);
+    char16_t unit;
+    char host[4];
+    int32_t status = kConverted;
+    if (BXPDFDocToUCS2BE(&byte, 1, &unit, sizeof unit) != sizeof unit) continue;
+    if (BXUCS2ToHostEncoding(state.hostEncoding, &unit, sizeof unit, host, sizeof host, &status) != 1 || status != kConverted) continue;
+    state.toHost[code] = static_cast<uint8_t>(host[0]);
+    state.fromHost[static_cast<uint8_t>(host[0])] = static_cast<uint16_t>(code);
+  }
+}
+
+void PDLayerInit() {
+  makeGlobals();
+  KelSetMaxDocStorage(objectStorage);
+  KelSetFileSpecProc(PDKelFileSpecProc);
+  BXMemoryPurgeProcAdd(purgeDocumentCaches, nullptr, documentCachePriority);
+  registerCryptFilter();
+  PDRegisterCryptHandler(PDMakeStdSecurityHandler(), "Standard");
+}
+
+void PDLayerTerm() {
+  PDDocCloseAll();
+  unregisterCryptFilter();
+  BXMemoryPurgeProcRemove(purgeDocumentCaches, nullptr);
+  delete std::exchange(block().pd, nullptr);
+}
+
+}  // namespace tovk

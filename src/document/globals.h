@@ -1,0 +1,51 @@
+/* What the document layer keeps for a thread. */
+#pragma once
+
+#include <array>
+
+#include "document/file_specs.h"
+#include "document/permissions.h"
+#include "document/preferences.h"
+#include "document/security.h"
+#include "support/memory.h"
+#include "support/thread_block.h"
+#include "tovk/pd.h"
+
+namespace tovk {
+
+struct PDGlobals {
+  uint32_t hostEncoding = 0;
+  std::array<uint8_t, 256> trailingBytes = {}; /* after each lead byte of the host encoding */
+  std::array<uint16_t, 256> toHost = {};       /* from PDFDocEncoding; 0xFFFF: no counterpart */
+  std::array<uint16_t, 256> fromHost = {};
+
+  Vector<PDDoc> documents;
+  uint32_t lastSerial = 0;
+
+  Vector<RegisteredCryptHandler> cryptHandlers;
+  Vector<RegisteredPermHandler> permHandlers;
+  const PDPermHandlerRec* usageRights = nullptr;
+  Vector<RegisteredFileSpecHandler> fileSpecHandlers;
+
+  /* Getters that would swallow an error raise it; set while pages of a file are read that arrives in pieces. */
+  bool raiseOriginalErrors = false;
+  bool pageWalk = false;
+  bool threadMerge = false;
+
+  PDPreferences preferences;
+};
+
+/* Null on a thread without the document layer. */
+inline PDGlobals* PDGetGlobals() { return threadBlock ? threadBlock->pd : nullptr; }
+inline PDGlobals& globals() { return *block().pd; }
+
+inline bool PDGetRaiseOriginalErrors() { return PDGetGlobals() && globals().raiseOriginalErrors; }
+
+/* Makes the thread's record when it has none yet. */
+PDGlobals& makeGlobals();
+void fillHostTables(PDGlobals& state);
+
+void PDLayerInit();
+void PDLayerTerm();
+
+}  // namespace tovk

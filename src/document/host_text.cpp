@@ -1,0 +1,192 @@
+#include "document/host_text.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+
+#include "document/globals.h"
+#include "support/checked.h"
+#include "support/text/host_encodings.h"
+#include "support/text/text.h"
+
+namespace tovk {
+namespace {
+
+/* Copies what fits; the answer is the whole length. */
+int32_t give(const char* text, int32_t length, char* result, int32_t size) {
+  if (result && size > 0) memcpy(result, text, static_cast<size_t>(std::min(length, size)));
+  return length;
+}
+
+int32_t toPDFText(const TextHolder& text, bool unicode, char* result, int32_t size) {
+  int32_t length = 0;
+  Owned<char> encoded(BXTextGetPDTextCopy(text.get(), &length));
+  bool isUnicode = length >= 2 && static_cast<uint8_t>(encoded.get()[0]) == 0xFE && static_cast<uint8_t>(encoded.get()[1]) == 0xFF;
+  if (!unicode || isUnicode) return give(encoded.get(), length, result, size);
+  std::u16string_view units = textUnits(text.get());
+  String bytes("\xFE\xFF", 2);
+  for (char16_t unit : units) {
+    bytes += static_cast<char>(unit >> 8);
+    bytes += static_cast<char>(unit);
+  }
+  return give(bytes.data(), static_cast<int32_t>(bytes.size()), result, size);
+}
+
+/* One byte for another; what has no counterpart becomes a space. */
+void translate(const std::array<uint16_t, 256>& table, const char* text, char* result, int32_t length) {
+  for (int32_t i = 0; i < length; ++i) {
+    uint16_t code = table[static_cast<uint8_t>(text[i])];
+    result[i] = static_cast<char>(code == 0xFFFF ? ' ' : code);
+  }
+}
+
+constexpr int32_t one = 1 << 16;
+constexpr int componentCount[] = {1, 3, 4};
+
+bool isKnownSpace(int16_t space) { return space >= 0 && space <= 2; }
+
+}  // namespace
+
+int32_t PDXlateHostToPDFText(uint32_t encoding, const char* text, int32_t length, char* result, int32_t size) {
+  TextHolder holder(BXTextFromSizedEncoded(text, std::max(0, length), encoding));
+  bool multiByte = false;
+  for (int lead = 0x80; lead < 0x100 && !multiByte; ++lead) multiByte = BXHostMBLen(encoding, static_cast<uint8_t>(lead)) > 0;
+  return toPDFText(holder, multiByte, result, size);
+}
+
+void PDFormatDateString(const BXTimeRec& time, char* buffer, size_t size) {
+  if (size == 0) return;
+  int length = snprintf(buffer, size, "D:%04d%02d%02d%02d%02d%02d", time.year, time.month, time.date, time.hour,
+                        time.minute, time.second);
+  if (length < 0 || static_cast<size_t>(length) >= size || time.gmtOffset < -47) return;
+  buffer += length;
+  size -= static_cast<size_t>(length);
+  if (time.gmtOffset == 0) {
+    snprintf(buffer, size, "Z");
+  } else {
+    int halfHours = std::abs(static_cast<int>(time.gmtOffset));
+    snprintf(buffer, size, "%c%02d'%02d'", time.gmtOffset < 0 ? '-' : '+', halfHours / 2, halfHours % 2 * 30);
+  }
+}
+
+bool PDParseDateString(std::string_view text, BXTimeRec* time) {
+  if (text.empty()) return false;
+  return !attempt([&] {
+    struct Destroy {
+      void operator()(BXDate date) const { BXDateDestroy(date); }
+    };
+    std::unique_ptr<BXDateRec, Destroy> date(BXDateNew());
+    BXDateSetTimeFromString(date.get(), String(text).c_str(), kBXDatePDF);
+    *time = BXDateGetLocalTime(date.get());
+  });
+}
+
+void PDGetVersionNumbers(uint16_t* major, uint16_t* rest) {
+  *major = 7;
+  *rest = 0;
+}
+
+int32_t PDDictCopyStringValue(KelObj dict, const char* key, char* buffer, int32_t size) {
+  KelObj string = KelDictGetKeyString(dict, key);
+  if (KelObjGetType(string) != KelTypeString) return 0;
+  int32_t length;
+  const char* bytes = KelStringValue(string, &length);
+  if (!buffer) return length;
+  if (size <= 0) return 0;
+  length = std::min(length, size - 1);
+  memcpy(buffer, bytes, static_cast<size_t>(length));
+  buffer[length] = 0;
+  return length;
+}
+
+bool PDColorValueNearlyEqual(const PDColorValueRec& a, const PDColorValueRec& b, BXFixed tolerance) {
+  require(a.space == b.space && isKnownSpace(a.space));
+  for (int i = 0; i < componentCount[a.space]; ++i) {
+    if (std::abs(int64_t{a.components[i]} - b.components[i]) > tolerance) return false;
+  }
+  return true;
+}
+
+void PDColorValueConvert(PDColorValueRec& color, int16_t space) {
+  require(isKnownSpace(color.space) && isKnownSpace(space));
+  if (color.space == space) return;
+  double rgb[3];
+  const BXFixed* c = color.components;
+  for (int i = 0; i < 3; ++i) {
+    rgb[i] = color.space == 0 ? c[0] : color.space == 1 ? c[i] : one - std::min<int64_t>(one, int64_t{c[i]} + c[3]);
+  }
+  color.space = space;
+  BXFixed* to = color.components;
+  if (space == 0) {
+    to[0] = saturate<BXFixed>(0.30 * rgb[0] + 0.59 * rgb[1] + 0.11 * rgb[2] + 0.5);
+  } else if (space == 1) {
+    for (int i = 0; i < 3; ++i) to[i] = saturate<BXFixed>(rgb[i]);
+  } else {
+    double black = one - std::max({rgb[0], rgb[1], rgb[2]});
+    for (int i = 0; i < 3; ++i) to[i] = saturate<BXFixed>(one - rgb[i] - black);
+    to[3] = saturate<BXFixed>(black);
+  }
+}
+
+int32_t PDColorValuePack(const PDColorValueRec& color) {
+  if (!isKnownSpace(color.space)) return -1;
+  uint32_t packed = 0;
+  for (int i = 0; i < componentCount[color.space]; ++i) {
+    int64_t byte = std::clamp<int64_t>((int64_t{color.components[i]} * 255 + one / 2) / one, 0, 255);
+    packed = packed << 8 | static_cast<uint32_t>(byte);
+  }
+  return static_cast<int32_t>(packed);
+}
+
+void PDColorValueUnpack(uint32_t packed, PDColorValueRec& color, int16_t space) {
+  require(isKnownSpace(space));
+  color.space = space;
+  for (int i = componentCount[space]; i-- > 0; packed >>= 8) {
+    color.components[i] = static_cast<BXFixed>((packed & 0xFF) * one / 255);
+  }
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+void PDSetHostEncoding(uint32_t charset, int32_t) {
+  edge([&] {
+    PDGlobals& state = makeGlobals();
+    state.hostEncoding = charset;
+    setHostEncoding(charset);
+    for (int byte = 0; byte < 256; ++byte) {
+      state.trailingBytes[byte] = static_cast<uint8_t>(BXHostMBLen(charset, static_cast<uint8_t>(byte)));
+    }
+    fillHostTables(state);
+  });
+}
+
+uint32_t PDGetHostEncoding() { return PDGetGlobals() ? globals().hostEncoding : 0; }
+
+int32_t PDHostMBLen(const char* text) {
+  return PDGetGlobals() ? globals().trailingBytes[static_cast<uint8_t>(*text)] : 0;
+}
+
+void PDXlateToHost(const char* text, char* result, int32_t length) {
+  edge([&] { translate(globals().toHost, text, result, length); });
+}
+
+void PDXlateToPDFDocEnc(const char* text, char* result, int32_t length) {
+  edge([&] { translate(globals().fromHost, text, result, length); });
+}
+
+int32_t PDXlateToExtHost(const char* text, int32_t length, char* result, int32_t size) {
+  return edge([&] {
+    TextHolder holder(BXTextFromSizedPDText(text, std::max(0, length)));
+    const char* encoded = BXTextGetEncoded(holder.get(), PDGetHostEncoding());
+    return give(encoded, static_cast<int32_t>(strlen(encoded)), result, size);
+  });
+}
+
+int32_t PDXlateToExtPDFDocEnc(const char* text, int32_t length, BXBool unicode, char* result, int32_t size) {
+  return edge([&] {
+    TextHolder holder(BXTextFromSizedEncoded(text, std::max(0, length), PDGetHostEncoding()));
+    return toPDFText(holder, unicode != 0, result, size);
+  });
+}

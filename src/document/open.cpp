@@ -1,0 +1,268 @@
+/* Making documents: new ones, and those of files. */
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "document/document.h"
+#include "document/globals.h"
+#include "document/read_ahead.h"
+#include "objects/document.h"
+#include "objects/error_codes.h"
+#include "objects/open.h"
+#include "objects/revisions.h"
+#include "support/files/file.h"
+#include "support/strings.h"
+#include "support/notifications.h"
+#include "support/streams/kinds.h"
+#include "tovk/tovk.h"
+
+namespace tovk {
+
+void readCatalog(PDDocRec& doc) {
+  doc.catalog = KelDocGetRoot(doc.kel);
+  require(KelObjGetType(doc.catalog) == KelTypeDict, err::noPages);
+  doc.pagesRoot = KelDictGet(doc.catalog, atoms::Pages);
+  require(KelObjGetType(doc.pagesRoot) == KelTypeDict, err::noPages);
+  uint16_t major, minor;
+  KelDocGetVersion(doc.kel, &major, &minor);
+  if (major > 1) doc.flags |= kPDDocNewerMajorVersion;
+  doc.pageCount = -1;
+}
+
+namespace {
+
+
+/* Frees a record whose making fails. */
+struct Teardown {
+  void operator()(PDDoc doc) const { tearDown(doc); }
+};
+using NewDocument = std::unique_ptr<PDDocRec, Teardown>;
+
+void announce(PDDocRec& doc) {
+  doc.announced = true;
+  BXNotifyDocDidOpen(&doc);
+  applyPermHandlers(doc);
+}
+
+PDDoc findOpenDocument(BXFileSys fileSys, BXPathName path) {
+  for (PDDoc doc : globals().documents) {
+    if (doc->file && !doc->closing && BXFileIsSame(doc->file, path, fileSys)) return doc;
+  }
+  return nullptr;
+}
+
+void mergeUpdateFile(PDDocRec& doc) {
+  BXFile file = nullptr;
+  if (BXFileSysOpenFile64(doc.updateFileSys, doc.updatePath, kBXFileRead, &file)) return; /* there is none yet */
+  BXErrorCode code = attempt([&] { KelDocReadUpdateFile(doc.kel, BXFileReadStmNew(file, 0).get()); });
+  BXFileClose(file);
+  if (code) BXRaise(code);
+}
+
+/* A file whose objects cannot be read is damaged; whatever else went wrong keeps its name. */
+[[noreturn]] void raiseOpenError(BXErrorCode code) {
+  BXRaise(code == err::needsRepair || code == err::cannotRepair ? err::damaged : code);
+}
+
+/* Reads the objects of doc.file, up to where the document's pages hang. */
+void readFile(PDDocRec& doc, bool repair, PDAuthProc authorize, void* clientData) {
+  uint64_t firstSection = startReadingAhead(doc);
+  KelDocOpen(doc.kel, nullptr, repair, firstSection);
+  PDDocSetupSecurityOnOpen(&doc, authorize, clientData);
+  bool updated = false;
+  if (doc.updatePath) {
+    KelDocSetDirty(doc.kel, false);
+    mergeUpdateFile(doc);
+    updated = KelDocIsDirty(doc.kel);
+  }
+  readCatalog(doc);
+  KelDocSetDirty(doc.kel, updated);
+}
+
+KelDoc objectsOfFile(BXFile file) {
+  BXMDFile handle;
+  BXFileSys fileSys;
+  bool inPieces = BXFileGetMDFile(file, &handle, &fileSys) && (BXFileGetFlags(file) & (kBXFileSlow | kBXFileServedInPieces));
+  KelDoc kel = KelDocNew(inPieces);
+  KelDocSetFile(kel, file);
+  return kel;
+}
+
+PDDoc openDocument(const PDDocOpenParams& params) {
+  require(params.path || params.file);
+  closeUnreferenced();
+  if (!params.file) {
+    if (PDDoc open = findOpenDocument(params.fileSys, params.path)) {
+      ++open->references;
+      return open;
+    }
+  }
+  BXFile file = params.file;
+  if (!file) {
+    if (BXErrorCode code = BXFileSysOpenFile64(params.fileSys, params.path, kBXFileRead, &file)) BXRaise(code);
+  }
+  NewDocument doc;
+  BXErrorCode code = attempt([&] {
+    doc.reset(newDocument());
+    doc->file = file;
+    doc->ownsFile = !params.file;
+    doc->kel = objectsOfFile(file);
+    KelDocSetPDDoc(doc->kel, doc.get());
+    if (params.updatePath) {
+      doc->updateFileSys = params.updateFileSys;
+      doc->updatePath = BXFileSysCopyPathName(params.updateFileSys, params.updatePath);
+    }
+    readFile(*doc, params.flags & kPDDocOpenRepair, params.authorize, params.clientData);
+  });
+  if (code) {
+    if (!doc && !params.file) BXFileClose(file);
+    doc.reset();
+    raiseOpenError(code);
+  }
+  announce(*doc);
+  return doc.release();
+}
+
+/* What the record reaches; the rest counts as 0. */
+PDDocOpenParams completed(const PDDocOpenParams* params) {
+  require(params && TOVK_HAS_FIELD(params, path));
+  PDDocOpenParams all = {};
+  memcpy(&all, params, std::min(params->size, sizeof all));
+  return all;
+}
+
+/* The name and version of the product, as the Producer of a new document has them. */
+String producer() {
+  uint32_t version = TOVKGetVersion();
+  String text(reinterpret_cast<const char*>(BXGetConfiguration(atoms::Product)));
+  text += " " + toString(version >> 16) + "." + toString(version >> 8 & 0xFF);
+  if (version & 0xFF) text += "." + toString(version & 0xFF);
+  return text;
+}
+
+PDDoc createDocument(uint32_t flags) {
+  closeUnreferenced();
+  NewDocument doc(newDocument());
+  doc->creationFlags = flags;
+  doc->kel = KelDocCreate(KelDocCreateInfo);
+  KelDocSetPDDoc(doc->kel, doc.get());
+  doc->catalog = KelDocGetRoot(doc->kel);
+  KelDictPut(doc->catalog, atoms::Type, KelNewName(doc->kel, false, atoms::Catalog));
+
+  doc->pagesRoot = KelNewDict(doc->kel, true, 0);
+  KelDictPut(doc->pagesRoot, atoms::Type, KelNewName(doc->kel, false, atoms::Pages));
+  KelDictPut(doc->pagesRoot, atoms::Kids, KelNewArray(doc->kel, false, 0));
+  KelDictPut(doc->pagesRoot, atoms::Count, KelNewInteger(doc->kel, false, 0));
+  KelDictPut(doc->catalog, atoms::Pages, doc->pagesRoot);
+  doc->pageCount = 0;
+
+  String name = producer();
+  KelDictPutKeyString(KelDocGetInfoDict(doc->kel), "Producer",
+                      KelNewString(doc->kel, false, name.data(), static_cast<int32_t>(name.size())));
+  KelDocSetDirty(doc->kel, false);
+  announce(*doc);
+  return doc.release();
+}
+
+/* Whether two documents of the same file are protected alike, so that a key of one opens the other. */
+bool sameEncryption(KelDoc a, KelDoc b) {
+  KelObj first = KelDocGetEncryptDict(a), second = KelDocGetEncryptDict(b);
+  if (KelObjGetType(first) != KelTypeDict || KelObjGetType(second) != KelTypeDict) {
+    return KelObjGetType(first) == KelObjGetType(second);
+  }
+  for (const char* key : {"Filter", "V", "R", "P", "Length", "O", "U"}) {
+    KelObj x = KelDictGetKeyString(first, key), y = KelDictGetKeyString(second, key);
+    if (KelObjGetType(x) != KelObjGetType(y) || KelObjCmp(x, y) != 0) return false;
+  }
+  return true;
+}
+
+/* The document read again goes into place; what was read of the old one goes. */
+void exchange(PDDocRec& doc, PDDocRec& fresh) {
+  PDDocFreePageRecords(&doc);
+  doc.parts.clear();
+  std::swap(doc.kel, fresh.kel);
+  std::swap(doc.linearized, fresh.linearized);
+  std::swap(doc.flags, fresh.flags);
+  KelDocSetPDDoc(doc.kel, &doc);
+  KelDocSetPDDoc(fresh.kel, &fresh);
+  readCatalog(doc);
+}
+
+void syncDocument(PDDocRec& doc) {
+  require(doc.file && !KelDocIsDirty(doc.kel) && !doc.saving);
+  NewDocument fresh(newDocument());
+  fresh->file = doc.file;
+  fresh->kel = objectsOfFile(doc.file);
+  KelDocSetPDDoc(fresh->kel, fresh.get());
+  uint64_t firstSection = startReadingAhead(*fresh);
+  BXErrorCode code = attempt([&] { KelDocOpen(fresh->kel, nullptr, KelDocWasRepaired(doc.kel), firstSection); });
+  if (code) raiseOpenError(code);
+  if (sameEncryption(doc.kel, fresh->kel)) {
+    fresh->kel->crypt = doc.kel->crypt;
+  } else {
+    PDDocSetupSecurityOnOpen(fresh.get(), nullptr, nullptr);
+    std::swap(doc.security, fresh->security);
+  }
+  if (doc.updatePath) {
+    fresh->updateFileSys = doc.updateFileSys;
+    fresh->updatePath = BXFileSysCopyPathName(doc.updateFileSys, doc.updatePath);
+    mergeUpdateFile(*fresh);
+  }
+  readCatalog(*fresh);
+  exchange(doc, *fresh);
+  BXNotifyDocDidOpen(&doc);
+}
+
+}  // namespace
+}  // namespace tovk
+
+using namespace tovk;
+
+PDDoc PDDocCreate() { return PDDocCreateWithParams(nullptr); }
+
+PDDoc PDDocCreateWithParams(const PDDocCreateParams* params) {
+  return edge([&] {
+    require(!params || TOVK_HAS_FIELD(params, flags));
+    return createDocument(params ? params->flags : 0);
+  });
+}
+
+PDDoc PDDocOpenWithParams(const PDDocOpenParams* params) {
+  return edge([&] { return openDocument(completed(params)); });
+}
+
+PDDoc PDDocOpenEx(BXPathName path, BXFileSys fileSys, PDAuthProc authorize, void* clientData, BXBool repair) {
+  return edge([&] {
+    PDDocOpenParams params = {};
+    params.flags = repair ? kPDDocOpenRepair : 0;
+    params.fileSys = fileSys;
+    params.path = path;
+    params.authorize = authorize;
+    params.clientData = clientData;
+    return openDocument(params);
+  });
+}
+
+PDDoc PDDocOpen(BXPathName path, BXFileSys fileSys, PDAuthProc authorize, BXBool repair) {
+  return PDDocOpenEx(path, fileSys, authorize, nullptr, repair);
+}
+
+PDDoc PDDocOpenFromBXFileEx(BXFile file, PDAuthProc authorize, void* clientData, BXBool repair) {
+  return edge([&] {
+    PDDocOpenParams params = {};
+    params.flags = repair ? kPDDocOpenRepair : 0;
+    params.file = file;
+    params.authorize = authorize;
+    params.clientData = clientData;
+    return openDocument(params);
+  });
+}
+
+PDDoc PDDocOpenFromBXFile(BXFile file, PDAuthProc authorize, BXBool repair) {
+  return PDDocOpenFromBXFileEx(file, authorize, nullptr, repair);
+}
+
+void PDDocSync(PDDoc doc) {
+  edge([&] { syncDocument(checked(doc)); });
+}

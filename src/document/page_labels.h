@@ -1,0 +1,12 @@
+/* Page labels follow their pages when pages come, go and move. */
+#pragma once
+
+#include "tovk/pd.h"
+
+namespace tovk {
+
+void PDDocShiftPageLabelsForInsert(PDDoc doc, int32_t after, int32_t count);
+void PDDocShiftPageLabelsForDelete(PDDoc doc, int32_t first, int32_t count);
+void PDDocMovePageLabels(PDDoc doc, int32_t page, int32_t moveAfter);
+
+}  // namespace tovk

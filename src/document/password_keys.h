@@ -1,0 +1,47 @@
+/* How keys come from passwords in encrypted PDF files (ISO 32000-1, 7.6.3). Plain values in, plain values out. */
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+#include "support/memory.h"
+
+namespace tovk {
+
+using PaddedPassword = std::array<uint8_t, 32>;
+
+/* Cut or filled up to 32 bytes. */
+PaddedPassword padPassword(std::string_view password);
+
+struct DocumentKey {
+  std::array<uint8_t, 16> bytes = {};
+  ~DocumentKey() { wipe(bytes.data(), bytes.size()); }
+};
+
+/* What an encryption dictionary says about its passwords. */
+struct PasswordEntries {
+  int32_t revision = 3; /* 2 to 4 */
+  int32_t keyLength = 16;
+  std::array<uint8_t, 32> ownerEntry = {}; /* O */
+  std::array<uint8_t, 32> userEntry = {};  /* U */
+  uint32_t permissions = 0;                /* P */
+  bool encryptMetadata = true;
+  String fileID;
+
+  DocumentKey makeKey(const PaddedPassword& user) const;
+  void setOwnerEntry(const PaddedPassword& owner, const PaddedPassword& user);
+  void setUserEntry(const DocumentKey& key);
+
+  /* The document's key if this is its user password. */
+  std::optional<DocumentKey> tryUser(const PaddedPassword& user) const;
+  /* The user password that the owner password unlocks, if it is one. */
+  std::optional<PaddedPassword> tryOwner(const PaddedPassword& owner) const;
+
+ private:
+  std::array<uint8_t, 32> expectedUserEntry(const DocumentKey& key) const;
+  DocumentKey makeOwnerKey(const PaddedPassword& owner) const;
+};
+
+}  // namespace tovk

@@ -1,0 +1,53 @@
+/* What a protected document allows. Every operation that one may forbid asks PDDocPermRequest, which asks the
+ * security handler, then the permission handlers that the document names, then the thread's usage rights. */
+#pragma once
+
+#include "support/memory.h"
+#include "tovk/pd.h"
+
+namespace tovk {
+
+struct RegisteredPermHandler {
+  BXAtom name;
+  const PDPermHandlerRec* record; /* the client's */
+};
+
+struct DocumentPermissions {
+  struct Grant {
+    int32_t object, operation, count;
+  };
+  Vector<Grant> grants;                     /* for the duration of a PermissionScope */
+  Vector<const PDPermHandlerRec*> handlers; /* applied to the document, in this order */
+  Vector<BXAtom> appliedNames;
+  Vector<const PDPermHandlerRec*> answering;
+  bool announced = false;
+};
+
+/* Raises unless the document allows the operation. */
+void PDDocRequirePerm(PDDoc doc, int32_t object, int32_t operation);
+
+/* Allows an operation for as long as it lives. */
+class PermissionScope {
+ public:
+  PermissionScope(PDDoc doc, int32_t object, int32_t operation);
+  ~PermissionScope();
+  PermissionScope(const PermissionScope&) = delete;
+  PermissionScope& operator=(const PermissionScope&) = delete;
+
+ private:
+  PDDoc doc_;
+  int32_t object_, operation_;
+};
+
+/* What a permission word says about an operation: one of the results of PDDocPermRequest. */
+int32_t judgePermission(uint32_t permissionWord, int32_t revision, int32_t object, int32_t operation);
+bool permissionPairIsValid(int32_t object, int32_t operation);
+
+/* Registers a handler under the name by which documents call it. */
+void PDRegisterPermHandler(const char* name, const PDPermHandlerRec* handler);
+void PDRegisterUsageRightsHandler(const PDPermHandlerRec* handler); /* one for each thread */
+
+void applyPermHandlers(PDDocRec& doc);
+void releasePermissions(PDDocRec& doc);
+
+}  // namespace tovk

@@ -1,0 +1,124 @@
+#include "document/preferences.h"
+
+#include "document/document.h"
+#include "document/globals.h"
+#include "support/notifications.h"
+
+namespace tovk {
+
+const PDPreferences& preferences() {
+  static const PDPreferences defaults;
+  PDGlobals* state = PDGetGlobals();
+  return state ? state->preferences : defaults;
+}
+
+namespace {
+
+template <class T, class V>
+void set(T PDPreferences::*member, V value) {
+  if (PDGlobals* state = PDGetGlobals()) state->preferences.*member = static_cast<T>(value);
+}
+
+uint8_t familyBit(int32_t family) { return family == 1 || family == 3 || family == 4 ? 1 << family : 0; }
+
+}  // namespace
+
+uint16_t PDPrefGetDDR() { return preferences().deviceDependentRendering; }
+uint16_t PDPrefGetSecondDrawOption() { return preferences().secondDrawOption; }
+BXBool PDPrefGetDontDrawAnnot(BXAtom subtype) { return preferences().annotsNotDrawn.count(subtype) != 0; }
+BXBool PDPrefGetDrawPlacedAppearance() { return preferences().drawPlacedAppearance; }
+BXBool PDPrefGetRaiseContentErrors() { return preferences().raiseContentErrors; }
+float PDPrefGetBlendingGamma() { return preferences().blendingGamma; }
+BXBool PDPrefGetLargeImages() { return preferences().largeImages; }
+BXBool PDPrefGetUseLocalFonts() { return preferences().useLocalFonts; }
+BXBool PDPrefGetUsePageLabels() { return preferences().usePageLabels; }
+uint16_t PDPrefGetOverprintPrinting() { return preferences().overprintPrinting; }
+void PDPrefSetOverprintPrinting(uint16_t on) { set(&PDPreferences::overprintPrinting, on); }
+uint16_t PDPrintGetTrappingSetting() { return preferences().trapping; }
+
+BXBool PDPrefGetSuppressICCSpaces(int32_t family) { return (preferences().suppressICCSpaces & familyBit(family)) != 0; }
+
+void PDPrefSetSuppressICCSpaces(int32_t family, BXBool on) {
+  uint8_t bits = preferences().suppressICCSpaces;
+  set(&PDPreferences::suppressICCSpaces, on ? bits | familyBit(family) : bits & ~familyBit(family));
+}
+
+BXBool PDPrefGetUseDefaultWorkingSpace(int32_t family) {
+  return (preferences().useDefaultWorkingSpace & familyBit(family)) != 0;
+}
+
+BXBool PDPrefGetReplaceColors(uint16_t* optionA, uint16_t* optionB, PDColorValueRec* colorA, PDColorValueRec* colorB) {
+  const auto& replaced = preferences().replaced;
+  if (!replaced.on) return false;
+  *optionA = replaced.optionA;
+  *optionB = replaced.optionB;
+  *colorA = replaced.page;
+  *colorB = replaced.foreground;
+  return true;
+}
+
+BXBool PDPrefGetDocColors(uint16_t* options, PDColorValueRec* page, PDColorValueRec* foreground) {
+  uint16_t ignored;
+  return PDPrefGetReplaceColors(options, &ignored, page, foreground);
+}
+
+void PDPrefSetPageArea(int32_t area, BXAtom box) {
+  require(box == atoms::MediaBox || box == atoms::CropBox || box == atoms::BleedBox || box == atoms::TrimBox ||
+          box == atoms::ArtBox);
+  PDGlobals* state = PDGetGlobals();
+  if (!state) return;
+  BXAtom& current = area == 0 ? state->preferences.viewBox : state->preferences.clipBox;
+  if (current == box) return;
+  current = box;
+  const Vector<PDDoc> documents = state->documents;
+  for (PDDoc doc : documents) {
+    attempt([&] {
+      int32_t pages = PDDocGetNumPages(doc);
+      if (pages > 0) BXNotifyPageAreaDidChange(doc, 1u << area, 0, pages - 1);
+    });
+  }
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+uint16_t PDPrefGetGreekLevel() { return preferences().greekLevel; }
+void PDPrefSetGreekLevel(uint16_t level) { set(&PDPreferences::greekLevel, level); }
+uint16_t PDPrefGetAntialiasLevel() { return preferences().antialiasLevel; }
+void PDPrefSetAntialiasLevel(uint16_t level) { set(&PDPreferences::antialiasLevel, level); }
+float PDPrefGetAnnotZoomFactor() { return preferences().annotZoomFactor; }
+void PDPrefSetAnnotZoomFactor(float factor) { set(&PDPreferences::annotZoomFactor, factor); }
+void PDPrefSetUseLocalFonts(BXBool on) { set(&PDPreferences::useLocalFonts, on != 0); }
+
+void PDPrefSetDontDrawAnnot(BXAtom subtype, BXBool on) {
+  edge([&] {
+    PDGlobals* state = PDGetGlobals();
+    if (!state) return;
+    if (on) {
+      state->preferences.annotsNotDrawn.insert(subtype);
+    } else {
+      state->preferences.annotsNotDrawn.erase(subtype);
+    }
+  });
+}
+
+BXBool PDPrefGet(BXAtom key, void** value) {
+  return edge([&]() -> BXBool {
+    if (key != atomFromText("BlendingColorSpace")) return false;
+    if (value) *value = preferences().blendingColorSpace;
+    return true;
+  });
+}
+
+BXBool PDPrefSet(BXAtom key, void* value) {
+  return edge([&]() -> BXBool {
+    if (key != atomFromText("BlendingColorSpace")) return false;
+    set(&PDPreferences::blendingColorSpace, value);
+    return true;
+  });
+}
+
+void PDFreeMemory(size_t bytes) {
+  edge([&] { BXPurgeMemory(bytes); });
+}

@@ -1,0 +1,78 @@
+/* Settings of a thread that drawing, printing, fonts and text read. Clients change most of them through the PDPref
+ * functions; the rest is set by the layers themselves. */
+#pragma once
+
+#include "support/atoms.h"
+#include "support/memory.h"
+#include "tovk/pd.h"
+
+namespace tovk {
+
+/* A colour of an annotation, a bookmark or rich text: 0 gray, 1 RGB, 2 CMYK. */
+struct PDColorValueRec {
+  int16_t space = 0;
+  BXFixed components[4] = {};
+};
+
+struct PDPreferences {
+  uint16_t greekLevel = 0;
+  uint16_t antialiasLevel = 0;
+  bool deviceDependentRendering = false;
+  bool secondDrawOption = false;
+  float annotZoomFactor = 1.0f;
+  Set<BXAtom> annotsNotDrawn;
+  bool drawPlacedAppearance = false;
+  bool raiseContentErrors = false;
+
+  struct ReplacedColors {
+    bool on = false;
+    uint16_t optionA = 0, optionB = 0;
+    PDColorValueRec page, foreground;
+  } replaced;
+
+  void* blendingColorSpace = nullptr;
+  float blendingGamma = 1.0f;
+  bool largeImages = true;
+  uint8_t suppressICCSpaces = 0;       /* a bit for each family: 1 gray, 3 RGB, 4 CMYK */
+  uint8_t useDefaultWorkingSpace = 0;  /* the same */
+  bool useLocalFonts = true;
+  bool usePageLabels = true;
+  uint16_t serifPreference = 0;        /* 1 removes the Serif flag of fonts, 2 adds it */
+  uint16_t overprintPrinting = 0;
+  uint16_t trapping = 0;
+  bool spotToProcess = false;
+  bool annotSequenceNumbers = false;
+  uint16_t readingDirection = 0;       /* 1 left to right, 2 right to left, 0 as the document says */
+  BXAtom viewBox = atoms::CropBox;
+  BXAtom clipBox = atoms::CropBox;
+  bool keepFileMode = false;
+  bool readFirstPageAhead = true;
+};
+
+/* The thread's settings, or those that stand for a thread without the document layer. */
+const PDPreferences& preferences();
+
+uint16_t PDPrefGetDDR();
+uint16_t PDPrefGetSecondDrawOption();
+BXBool PDPrefGetDontDrawAnnot(BXAtom subtype);
+BXBool PDPrefGetDrawPlacedAppearance();
+BXBool PDPrefGetRaiseContentErrors();
+BXBool PDPrefGetReplaceColors(uint16_t* optionA, uint16_t* optionB, PDColorValueRec* colorA, PDColorValueRec* colorB);
+BXBool PDPrefGetDocColors(uint16_t* options, PDColorValueRec* page, PDColorValueRec* foreground);
+float PDPrefGetBlendingGamma();
+BXBool PDPrefGetLargeImages();
+BXBool PDPrefGetSuppressICCSpaces(int32_t family);
+void PDPrefSetSuppressICCSpaces(int32_t family, BXBool on);
+BXBool PDPrefGetUseDefaultWorkingSpace(int32_t family);
+BXBool PDPrefGetUseLocalFonts();
+BXBool PDPrefGetUsePageLabels();
+uint16_t PDPrefGetOverprintPrinting();
+void PDPrefSetOverprintPrinting(uint16_t on);
+inline uint16_t PDPrintGetOverprintSetting() { return PDPrefGetOverprintPrinting(); }
+uint16_t PDPrintGetTrappingSetting();
+
+/* Which box of a page counts as its viewing area (0) or its clipping area (1). Listeners hear of every open
+ * document's pages. */
+void PDPrefSetPageArea(int32_t area, BXAtom box);
+
+}  // namespace tovk

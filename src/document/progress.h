@@ -1,0 +1,36 @@
+/* Telling a client's progress monitor, which may be null or stop early. */
+#pragma once
+
+#include "support/errors.h"
+#include "support/checked.h"
+
+namespace tovk {
+
+void PDProgressMonitorBegin(const BXProgressMonitorProcs* monitor, void* clientData);
+void PDProgressMonitorEnd(const BXProgressMonitorProcs* monitor, void* clientData);
+void PDProgressMonitorSetDuration(const BXProgressMonitorProcs* monitor, int32_t value, void* clientData);
+void PDProgressMonitorSetCurrValue(const BXProgressMonitorProcs* monitor, int32_t value, void* clientData);
+void PDProgressMonitorSetErrorText(const BXProgressMonitorProcs* monitor, BXErrorCode code, void* clientData);
+
+/* An operation of known length, from its begin to its end. */
+class ProgressScope {
+ public:
+  ProgressScope(const BXProgressMonitorProcs* monitor, void* clientData, int32_t duration)
+      : monitor_(monitor), clientData_(clientData) {
+    PDProgressMonitorBegin(monitor, clientData);
+    PDProgressMonitorSetDuration(monitor, duration, clientData);
+  }
+  ~ProgressScope() {
+    attempt([&] { PDProgressMonitorEnd(monitor_, clientData_); });
+  }
+  ProgressScope(const ProgressScope&) = delete;
+  ProgressScope& operator=(const ProgressScope&) = delete;
+
+  void step(int32_t value) { PDProgressMonitorSetCurrValue(monitor_, value, clientData_); }
+
+ private:
+  const BXProgressMonitorProcs* monitor_;
+  void* clientData_;
+};
+
+}  // namespace tovk

@@ -1,0 +1,86 @@
+#include "document/read_ahead.h"
+
+#include "document/document.h"
+#include "document/globals.h"
+#include "support/files/file.h"
+
+namespace tovk {
+namespace {
+
+constinit MakeLinFileRec makeReader = nullptr;
+constexpr uint32_t readsInPieces = 0x1000; /* a mode of files that a client serves */
+
+template <class F>
+void whenInPieces(PDDoc doc, F ask) {
+  if (PDDocCanReadAhead(doc)) ask(*std::shared_ptr<PDLinFileRec>(doc->linearized));
+}
+
+}  // namespace
+
+void setLinearizedReader(MakeLinFileRec make) { makeReader = make; }
+
+uint64_t startReadingAhead(PDDocRec& doc) {
+  if (!makeReader) return 0;
+  doc.linearized = makeReader(&doc);
+  if (!doc.linearized) return 0;
+  if (doc.linearized->IsLinearized()) doc.flags |= kPDDocLinearized;
+  return doc.linearized->GetFirstXrefOffset();
+}
+
+bool PDDocCanReadAhead(PDDoc doc) {
+  PDDocRec& it = checked(doc);
+  return it.file && it.linearized && it.linearized->IsActive() &&
+         ((BXFileGetFlags(it.file) & (kBXFileSlow | kBXFileServedInPieces)) || (BXFileSetMode(it.file, 0, 0) & readsInPieces));
+}
+
+void PDDocReleaseLinFileRec(PDDoc doc) { checked(doc).linearized.reset(); }
+
+int32_t readAheadPageCount(PDDoc doc) { return PDDocCanReadAhead(doc) ? doc->linearized->GetNumPages() : -1; }
+
+KelObj readAheadPageObj(PDDoc doc, int32_t index) {
+  return PDDocCanReadAhead(doc) ? doc->linearized->GetPageObj(index) : KelNewNull();
+}
+
+int32_t readAheadPageIndex(PDDoc doc, KelObj page) {
+  return PDDocCanReadAhead(doc) ? doc->linearized->GetPageNumOfObj(page) : -1;
+}
+
+void PDDocReadAheadBookmarks(PDDoc doc) {
+  whenInPieces(doc, [](PDLinFileRec& reader) { reader.ReadAheadOutlines(); });
+}
+
+void PDDocReadAheadDests(PDDoc doc) {
+  whenInPieces(doc, [](PDLinFileRec& reader) { reader.ReadAheadNamedDests(); });
+}
+
+void PDDocReadAheadInfoDict(PDDoc doc) {
+  whenInPieces(doc, [](PDLinFileRec& reader) { reader.ReadAheadInfoDict(); });
+}
+
+void PDDocReadAheadObject(KelObj obj) {
+  whenInPieces(PDDocFromKelDoc(KelObjGetDoc(obj)), [&](PDLinFileRec& reader) { reader.ReadAheadPageOfObj(obj); });
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+void PDDocReadAhead(PDDoc doc, uint32_t flags) {
+  edge([&] { whenInPieces(doc, [&](PDLinFileRec& reader) { reader.ReadAhead(flags); }); });
+}
+
+void PDDocReadAheadPages(PDDoc doc, int32_t first, int32_t count) {
+  edge([&] { whenInPieces(doc, [&](PDLinFileRec& reader) { reader.ReadAheadPages(first, count); }); });
+}
+
+void PDDocReadAheadEmbeddedFile(PDDoc doc, KelObj stream) {
+  edge([&] { whenInPieces(doc, [&](PDLinFileRec& reader) { reader.ReadAheadEmbeddedFile(stream); }); });
+}
+
+void PDDocRequestEntireFile(PDDoc doc) {
+  edge([&] {
+    if (BXFile file = checked(doc).file) BXFileReadAheadAll(file);
+  });
+}
+
+void PDDocRequestPages(PDDoc doc, int32_t, int32_t) { PDDocRequestEntireFile(doc); }

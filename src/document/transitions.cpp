@@ -1,0 +1,121 @@
+/* What a page looks like when it comes into view, and how long it stays. */
+#include "document/document.h"
+#include "document/globals.h"
+#include "objects/document.h"
+
+namespace tovk {
+namespace {
+
+constexpr BXFixed oneSecond = 1 << 16;
+constexpr BXFixed untilTurned = -oneSecond;
+
+bool isTransition(KelObj obj) { return KelObjGetType(obj) == KelTypeDict && KelDictKnown(obj, atoms::S); }
+
+BXFixed secondsIn(KelObj number, BXFixed other) {
+  KelType type = KelObjGetType(number);
+  if (type != KelTypeInteger && type != KelTypeReal) return other;
+  return saturate<BXFixed>(static_cast<double>(KelFloatValue(number)) * 65536);
+}
+
+/* Answers `other` when the page cannot be read, unless errors are wanted as they are. */
+template <class T, class F>
+T readOr(T other, F read) {
+  T result = other;
+  BXErrorCode code = attempt([&] { result = read(); });
+  if (!code) return result;
+  if (PDGetRaiseOriginalErrors()) BXRaise(code);
+  return other;
+}
+
+}  // namespace
+}  // namespace tovk
+
+using namespace tovk;
+
+BXBool PDTransIsValid(PDTrans trans) {
+  return edge([&] { return BXBool{isTransition(trans)}; });
+}
+
+PDTrans PDTransNull() { return KelNewNull(); }
+
+PDTrans PDTransFromKelObj(KelObj obj) {
+  return edge([&] {
+    require(isTransition(obj), err::noPages);
+    return obj;
+  });
+}
+
+KelObj PDTransGetKelObj(PDTrans trans) {
+  return edge([&] { return isTransition(trans) ? trans : KelNewNull(); });
+}
+
+BXBool PDTransEqual(PDTrans a, PDTrans b) {
+  return edge([&]() -> BXBool {
+    if (KelObjGetType(a) == KelTypeNull && KelObjGetType(b) == KelTypeNull) return true;
+    return isTransition(a) && isTransition(b) && KelObjEqual(a, b);
+  });
+}
+
+PDTrans PDTransNewFromKelDoc(KelDoc doc, BXAtom style, BXFixed seconds) {
+  return edge([&] {
+    KelObj trans = KelNewDict(doc, true, 2);
+    KelDictPut(trans, atoms::S, KelNewName(doc, false, style));
+    if (seconds != oneSecond) KelDictPut(trans, atoms::D, KelNewFixed(doc, false, seconds));
+    return trans;
+  });
+}
+
+PDTrans PDTransNew(PDDoc doc, BXAtom style, BXFixed seconds) {
+  return edge([&] { return PDTransNewFromKelDoc(checked(doc).kel, style, seconds); });
+}
+
+BXAtom PDTransGetSubtype(PDTrans trans) {
+  return edge([&] {
+    return readOr(BXAtomFromString("Unknown"), [&] { return KelNameValue(KelDictGet(trans, atoms::S)); });
+  });
+}
+
+BXFixed PDTransGetDuration(PDTrans trans) {
+  return edge([&] { return secondsIn(KelDictGet(trans, atoms::D), oneSecond); });
+}
+
+BXBool PDPageHasTransition(PDPage page) {
+  return edge([&] {
+    return readOr(BXBool{0}, [&]() -> BXBool { return KelDictKnown(checked(page).page, atoms::Trans); });
+  });
+}
+
+PDTrans PDPageGetTransition(PDPage page) {
+  return edge([&] {
+    return readOr(KelNewNull(), [&] {
+      KelObj trans = KelDictGet(checked(page).page, atoms::Trans);
+      return KelObjGetType(trans) == KelTypeNull ? trans : PDTransFromKelObj(trans);
+    });
+  });
+}
+
+void PDPageSetTransition(PDPage page, PDTrans trans) {
+  edge([&] {
+    PDPageRec& record = checked(page);
+    if (PDTransEqual(trans, PDPageGetTransition(page))) return;
+    KelDictPut(record.page, atoms::Trans, isTransition(trans) ? trans : KelNewNull());
+  });
+}
+
+BXFixed PDPageGetDuration(PDPage page) {
+  return edge([&] {
+    return readOr(untilTurned, [&] { return secondsIn(KelDictGet(checked(page).page, atoms::Dur), untilTurned); });
+  });
+}
+
+void PDPageSetDuration(PDPage page, BXFixed seconds) {
+  edge([&] {
+    PDPageRec& record = checked(page);
+    if (seconds == PDPageGetDuration(page)) return;
+    if (seconds == untilTurned) {
+      KelDictRemove(record.page, atoms::Dur);
+    } else {
+      KelDictPut(record.page, atoms::Dur, KelNewFixed(record.doc->kel, false, seconds));
+    }
+  });
+}

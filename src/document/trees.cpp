@@ -1,0 +1,422 @@
+#include "document/trees.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "document/document.h"
+#include "objects/error_codes.h"
+#include "support/notifications.h"
+
+namespace tovk {
+namespace {
+
+constexpr int32_t fullNode = 64; /* pairs of a leaf, or kids of a node, that are cut in two when there are more */
+
+/* A key of either kind: the bytes of a string, or an integer. */
+struct Key {
+  bool isName = false;
+  int64_t number = 0;
+  String name;
+
+  explicit Key(int64_t value) : number(value) {}
+  Key(const char* bytes, int32_t length) : isName(true), name(bytes, std::max(0, length)) {}
+  explicit Key(KelObj obj) {
+    if (KelObjGetType(obj) == KelTypeInteger) {
+      number = KelInteger64Value(obj);
+    } else {
+      int32_t length;
+      const char* bytes = KelStringValue(obj, &length);
+      isName = true;
+      name.assign(bytes, static_cast<size_t>(length));
+    }
+  }
+  auto operator<=>(const Key& other) const {
+    return isName ? std::string_view(name) <=> std::string_view(other.name) : number <=> other.number;
+  }
+  bool operator==(const Key& other) const { return (*this <=> other) == 0; }
+  BXAtom pairsName() const { return isName ? atoms::Names : atoms::Nums; }
+  bool fits(KelObj obj) const { return KelObjGetType(obj) == (isName ? KelTypeString : KelTypeInteger); }
+};
+
+bool isDict(KelObj obj) { return KelObjGetType(obj) == KelTypeDict; }
+
+KelObj arrayIn(KelObj node, BXAtom key) {
+  KelObj array = KelDictGet(node, key);
+  return KelObjGetType(array) == KelTypeArray ? array : KelNewNull();
+}
+
+int32_t length(KelObj array) { return KelObjGetType(array) == KelTypeArray ? KelArrayLength(array) : 0; }
+int32_t pairCount(KelObj pairs) { return length(pairs) / 2; }
+
+/* Nodes that were expanded already; a tree may lead back to itself. */
+class Visited {
+ public:
+  bool first(KelObj node) { return !KelObjIsIndirect(node) || seen_.insert(KelObjGetID(node)).second; }
+
+ private:
+  HashSet<int32_t> seen_;
+};
+
+enum class Side { below, inside, above, unknown };
+
+Side limitsSide(KelObj node, const Key& key) {
+  KelObj limits = isDict(node) ? arrayIn(node, atoms::Limits) : KelNewNull();
+  if (length(limits) < 2 || !key.fits(KelArrayGet(limits, 0)) || !key.fits(KelArrayGet(limits, 1))) return Side::unknown;
+  Key low(KelArrayGet(limits, 0)), high(KelArrayGet(limits, 1));
+  if (high < low) return Side::unknown;
+  return key < low ? Side::below : high < key ? Side::above : Side::inside;
+}
+
+/* The kid whose limits hold the key, or -1; -2 when a kid has no usable limits, and all must be tried. */
+int32_t kidFor(KelObj kids, const Key& key) {
+  int32_t low = 0, high = length(kids) - 1;
+  while (low <= high) {
+    int32_t middle = low + (high - low) / 2;
+    switch (limitsSide(KelArrayGet(kids, middle), key)) {
+      case Side::below: high = middle - 1; break;
+      case Side::above: low = middle + 1; break;
+      case Side::inside: return middle;
+      case Side::unknown: return -2;
+    }
+  }
+  return -1;
+}
+
+/* The position of a key's pair in a leaf, or -1. Walked from its start, so that unsorted leaves answer too. */
+int32_t pairFor(KelObj pairs, const Key& key) {
+  for (int32_t i = 0; i < pairCount(pairs); ++i) {
+    KelObj candidate = KelArrayGet(pairs, 2 * i);
+    if (key.fits(candidate) && Key(candidate) == key) return i;
+  }
+  return -1;
+}
+
+bool lookUp(KelObj root, const Key& key, KelObj* value) {
+  Vector<KelObj> stack = {root};
+  Visited visited;
+  while (!stack.empty()) {
+    KelObj node = stack.back();
+    stack.pop_back();
+    if (!isDict(node) || !visited.first(node)) continue;
+    KelObj pairs = arrayIn(node, key.pairsName());
+    if (int32_t i = pairFor(pairs, key); i >= 0) {
+      if (value) *value = KelArrayGet(pairs, 2 * i + 1);
+      return true;
+    }
+    KelObj kids = arrayIn(node, atoms::Kids);
+    int32_t kid = kidFor(kids, key);
+    if (kid >= 0) {
+      stack.push_back(KelArrayGet(kids, kid));
+    } else if (kid == -2) {
+      for (int32_t i = length(kids); i-- > 0;) {
+        Side side = limitsSide(KelArrayGet(kids, i), key);
+        if (side == Side::inside || side == Side::unknown) stack.push_back(KelArrayGet(kids, i));
+      }
+    }
+  }
+  return false;
+}
+
+/* ---- Changing ---- */
+
+/* From the root to a leaf, each with its place among the kids of the one above. */
+struct Step {
+  KelObj node;
+  int32_t index;
+};
+using Path = Vector<Step>;
+
+/* Where a key's pair is, or belongs. */
+Path pathTo(KelObj root, const Key& key) {
+  Path path = {{root, 0}};
+  Visited visited;
+  for (;;) {
+    KelObj node = path.back().node;
+    require(isDict(node) && visited.first(node), err::objectSyntax);
+    KelObj kids = arrayIn(node, atoms::Kids);
+    int32_t n = length(kids);
+    if (n == 0) return path;
+    int32_t chosen = 0;
+    for (int32_t i = 0; i < n; ++i) {
+      Side side = limitsSide(KelArrayGet(kids, i), key);
+      if (side == Side::inside) {
+        chosen = i;
+        break;
+      }
+      if (side == Side::above) chosen = i;
+    }
+    path.push_back({KelArrayGet(kids, chosen), chosen});
+  }
+}
+
+/* The first or last key below a node; the null object when there is none. */
+KelObj endKey(KelObj node, BXAtom pairsName, bool last) {
+  Visited visited;
+  while (isDict(node) && visited.first(node)) {
+    KelObj pairs = arrayIn(node, pairsName);
+    if (int32_t n = pairCount(pairs)) return KelArrayGet(pairs, last ? 2 * n - 2 : 0);
+    KelObj limits = arrayIn(node, atoms::Limits);
+    if (length(limits) >= 2) return KelArrayGet(limits, last ? 1 : 0);
+    KelObj kids = arrayIn(node, atoms::Kids);
+    if (length(kids) == 0) break;
+    node = KelArrayGet(kids, last ? length(kids) - 1 : 0);
+  }
+  return KelNewNull();
+}
+
+KelObj copyOfKey(KelObj key, KelDoc doc) { return KelObjIsIndirect(key) ? key : KelObjCopy(key, doc, false); }
+
+void writeLimits(KelObj node, BXAtom pairsName) {
+  KelDictRemove(node, atoms::Limits);
+  KelObj first = endKey(node, pairsName, false), last = endKey(node, pairsName, true);
+  if (KelObjGetType(first) == KelTypeNull) return;
+  KelDoc doc = KelObjGetDoc(node);
+  KelObj limits = KelNewArray(doc, false, 2);
+  KelArrayPut(limits, 0, copyOfKey(first, doc));
+  KelArrayPut(limits, 1, copyOfKey(last, doc));
+  KelDictPut(node, atoms::Limits, limits);
+}
+
+/* Elements from `first` on move to a new node of the same kind. */
+KelObj splitOff(KelObj node, BXAtom arrayName, int32_t first) {
+  KelDoc doc = KelObjGetDoc(node);
+  KelObj from = arrayIn(node, arrayName);
+  KelObj fresh = KelNewDict(doc, true, 0), to = KelNewArray(doc, false, 0);
+  KelDictPut(fresh, arrayName, to);
+  Vector<KelObj> moved;
+  for (int32_t i = first, n = length(from); i < n; ++i) moved.push_back(KelArrayGet(from, i));
+  for (int32_t i = length(from); i-- > first;) KelArrayRemoveNth(from, i);
+  for (KelObj element : moved) KelArrayInsert(to, length(to), element);
+  return fresh;
+}
+
+/* Cuts a node that has grown too large, and those above it that get too large by that. */
+void splitFull(Path& path, BXAtom pairsName) {
+  for (size_t level = path.size(); level-- > 0;) {
+    KelObj node = path[level].node;
+    bool isLeaf = length(arrayIn(node, atoms::Kids)) == 0;
+    BXAtom name = isLeaf ? pairsName : atoms::Kids;
+    int32_t unit = isLeaf ? 2 : 1, count = length(arrayIn(node, name)) / unit;
+    if (count <= fullNode) return;
+    KelObj later = splitOff(node, name, count / 2 * unit);
+    writeLimits(later, pairsName);
+    if (level > 0) {
+      KelArrayInsert(arrayIn(path[level - 1].node, atoms::Kids), path[level].index + 1, later);
+      continue;
+    }
+    /* The root keeps its place and gets two kids. */
+    KelObj earlier = splitOff(node, name, 0);
+    writeLimits(earlier, pairsName);
+    KelDictRemove(node, name);
+    KelObj kids = KelNewArray(KelObjGetDoc(node), false, 2);
+    KelArrayPut(kids, 0, earlier);
+    KelArrayPut(kids, 1, later);
+    KelDictPut(node, atoms::Kids, kids);
+  }
+}
+
+void writeLimitsAlong(const Path& path, BXAtom pairsName) {
+  for (size_t level = path.size(); level-- > 1;) {
+    if (isDict(path[level].node)) writeLimits(path[level].node, pairsName);
+  }
+}
+
+void put(KelObj root, const Key& key, KelObj keyObj, KelObj value) {
+  require(isDict(root));
+  Path path = pathTo(root, key);
+  KelObj leaf = path.back().node;
+  KelObj pairs = arrayIn(leaf, key.pairsName());
+  if (KelObjGetType(pairs) == KelTypeNull) {
+    KelDictRemove(leaf, atoms::Kids);
+    KelDictPut(leaf, key.pairsName(), KelNewArray(KelObjGetDoc(root), false, 2));
+    pairs = arrayIn(leaf, key.pairsName());
+  }
+  if (int32_t i = pairFor(pairs, key); i >= 0) {
+    KelArrayPut(pairs, 2 * i + 1, value);
+    return;
+  }
+  int32_t place = 0;
+  while (place < pairCount(pairs) && key.fits(KelArrayGet(pairs, 2 * place)) && Key(KelArrayGet(pairs, 2 * place)) < key) {
+    ++place;
+  }
+  KelArrayInsert(pairs, 2 * place, keyObj);
+  KelArrayInsert(pairs, 2 * place + 1, value);
+  writeLimitsAlong(path, key.pairsName());
+  splitFull(path, key.pairsName());
+  writeLimitsAlong(path, key.pairsName());
+}
+
+void remove(KelObj root, const Key& key) {
+  require(isDict(root));
+  if (!lookUp(root, key, nullptr)) return;
+  Path path = pathTo(root, key);
+  KelObj pairs = arrayIn(path.back().node, key.pairsName());
+  int32_t i = pairFor(pairs, key);
+  require(i >= 0, err::objectSyntax);
+  KelArrayRemoveNth(pairs, 2 * i + 1);
+  KelArrayRemoveNth(pairs, 2 * i);
+  while (path.size() > 1 && pairCount(arrayIn(path.back().node, key.pairsName())) == 0 &&
+         length(arrayIn(path.back().node, atoms::Kids)) == 0) {
+    int32_t index = path.back().index;
+    path.pop_back();
+    KelArrayRemoveNth(arrayIn(path.back().node, atoms::Kids), index);
+  }
+  writeLimitsAlong(path, key.pairsName());
+}
+
+}  // namespace
+
+bool PDTreeLookup(KelObj tree, KelObj key, KelObj* value) { return isDict(tree) && lookUp(tree, Key(key), value); }
+void PDTreePut(KelObj tree, KelObj key, KelObj value) { put(tree, Key(key), key, value); }
+void PDTreeRemove(KelObj tree, KelObj key) { remove(tree, Key(key)); }
+
+bool PDTreeEnum(KelObj tree, PDTreeEnumProc procedure, void* clientData) {
+  Vector<KelObj> stack = {tree};
+  Visited visited;
+  while (!stack.empty()) {
+    KelObj node = stack.back();
+    stack.pop_back();
+    if (!isDict(node) || !visited.first(node)) continue;
+    for (BXAtom name : {atoms::Names, atoms::Nums}) {
+      KelObj pairs = arrayIn(node, name);
+      for (int32_t i = 0; i < pairCount(pairs); ++i) {
+        if (!procedure(KelArrayGet(pairs, 2 * i), KelArrayGet(pairs, 2 * i + 1), clientData)) return false;
+      }
+    }
+    KelObj kids = arrayIn(node, atoms::Kids);
+    for (int32_t i = length(kids); i-- > 0;) stack.push_back(KelArrayGet(kids, i));
+  }
+  return true;
+}
+
+namespace {
+
+/* The Names dictionary of the catalog; the null object when there is none. */
+KelObj namesDict(PDDocRec& doc) {
+  KelObj names = KelDictGet(doc.catalog, atoms::Names);
+  return isDict(names) ? names : KelNewNull();
+}
+
+/* Tells listeners about a name, with a string that lives as long as the broadcast. */
+template <class F>
+void withKeyObject(KelObj tree, const char* key, int32_t length, F tell) {
+  KelObj string = KelNewString(KelObjGetDoc(tree), false, key, length);
+  tell(string);
+  KelObjDestroy(string);
+}
+
+}  // namespace
+}  // namespace tovk
+
+using namespace tovk;
+
+/* ---- Name trees ---- */
+
+PDNameTree PDNameTreeNew(PDDoc doc) {
+  return edge([&] { return KelNewDict(checked(doc).kel, true, 0); });
+}
+
+PDNameTree PDNameTreeFromKelObj(KelObj obj) { return obj; }
+KelObj PDNameTreeGetKelObj(PDNameTree tree) { return tree; }
+
+BXBool PDNameTreeIsValid(PDNameTree tree) {
+  return edge([&] { return BXBool{isDict(tree)}; });
+}
+
+BXBool PDNameTreeEqual(PDNameTree a, PDNameTree b) { return KelObjEqual(a, b); }
+
+BXBool PDNameTreeGet(PDNameTree tree, const char* key, int32_t length, KelObj* value) {
+  return edge([&] { return BXBool{isDict(tree) && lookUp(tree, Key(key, length), value)}; });
+}
+
+void PDNameTreePut(PDNameTree tree, KelObj key, KelObj value) {
+  edge([&] {
+    int32_t length;
+    const char* bytes = KelStringValue(key, &length);
+    put(tree, Key(bytes, length), key, value);
+    BXNotifyNameTreeNameAdded(tree, key, value);
+  });
+}
+
+void PDNameTreeRemove(PDNameTree tree, const char* key, int32_t length) {
+  edge([&] {
+    require(isDict(tree));
+    if (!lookUp(tree, Key(key, length), nullptr)) return;
+    withKeyObject(tree, key, length, [&](KelObj name) {
+      BXNotifyNameTreeRemove(tree, name);
+      remove(tree, Key(key, length));
+      BXNotifyNameTreeNameRemoved(tree, name);
+    });
+  });
+}
+
+BXBool PDNameTreeEnum(PDNameTree tree, PDTreeEnumProc procedure, void* clientData) {
+  return edge([&] { return BXBool{PDTreeEnum(tree, procedure, clientData)}; });
+}
+
+void PDNameTreeNotifyNameAdded(PDNameTree tree, KelObj key, KelObj value) {
+  edge([&] { BXNotifyNameTreeNameAdded(tree, key, value); });
+}
+
+void PDNameTreeNotifyNameRemoved(PDNameTree tree, KelObj key) {
+  edge([&] { BXNotifyNameTreeNameRemoved(tree, key); });
+}
+
+PDNameTree PDDocGetNameTree(PDDoc doc, BXAtom name) {
+  return edge([&] {
+    KelObj names = namesDict(checked(doc));
+    return isDict(names) ? KelDictGet(names, name) : KelNewNull();
+  });
+}
+
+PDNameTree PDDocCreateNameTree(PDDoc doc, BXAtom name) {
+  return edge([&] {
+    PDDocRec& it = checked(doc);
+    KelObj tree = PDDocGetNameTree(doc, name);
+    if (isDict(tree)) return tree;
+    if (!isDict(namesDict(it))) KelDictPut(it.catalog, atoms::Names, KelNewDict(it.kel, true, 0));
+    tree = PDNameTreeNew(doc);
+    KelDictPut(namesDict(it), name, tree);
+    return tree;
+  });
+}
+
+void PDDocRemoveNameTree(PDDoc doc, BXAtom name) {
+  edge([&] {
+    KelObj names = namesDict(checked(doc));
+    if (isDict(names)) KelDictRemove(names, name);
+  });
+}
+
+/* ---- Number trees ---- */
+
+PDNumTree PDNumTreeNew(PDDoc doc) { return PDNameTreeNew(doc); }
+PDNumTree PDNumTreeFromKelObj(KelObj obj) { return obj; }
+KelObj PDNumTreeGetKelObj(PDNumTree tree) { return tree; }
+BXBool PDNumTreeIsValid(PDNumTree tree) { return PDNameTreeIsValid(tree); }
+BXBool PDNumTreeEqual(PDNumTree a, PDNumTree b) { return KelObjEqual(a, b); }
+
+BXBool PDNumTreeGet(PDNumTree tree, int32_t key, KelObj* value) {
+  return edge([&] { return BXBool{isDict(tree) && lookUp(tree, Key(key), value)}; });
+}
+
+void PDNumTreePut(PDNumTree tree, int32_t key, KelObj value) {
+  edge([&] {
+    require(isDict(tree));
+    put(tree, Key(key), KelNewInteger(KelObjGetDoc(tree), false, key), value);
+    BXNotifyNumTreeNumAdded(tree, key, value);
+  });
+}
+
+void PDNumTreeRemove(PDNumTree tree, int32_t key) {
+  edge([&] {
+    require(isDict(tree));
+    if (!lookUp(tree, Key(key), nullptr)) return;
+    remove(tree, Key(key));
+    BXNotifyNumTreeNumRemoved(tree, key);
+  });
+}
+
+BXBool PDNumTreeEnum(PDNumTree tree, PDTreeEnumProc procedure, void* clientData) {
+  return PDNameTreeEnum(tree, procedure, clientData);
+}

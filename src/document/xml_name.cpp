@@ -1,0 +1,101 @@
+#include "document/xml_name.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "support/text/text.h"
+
+namespace tovk {
+namespace {
+
+constexpr char16_t escapeMark = 0x2182;
+
+struct Range {
+  char16_t first, last;
+};
+
+constexpr Range starts[] = {
+#define NAME_START(first, last) {first, last},
+#define NAME_PART(first, last)
+#include "resources/xml_names.inc"
+#undef NAME_PART
+#undef NAME_START
+};
+
+constexpr Range parts[] = {
+#define NAME_START(first, last)
+#define NAME_PART(first, last) {first, last},
+#include "resources/xml_names.inc"
+#undef NAME_PART
+#undef NAME_START
+};
+
+template <size_t n>
+bool isIn(const Range (&ranges)[n], char16_t unit) {
+  auto next = std::upper_bound(std::begin(ranges), std::end(ranges), unit,
+                               [](char16_t value, const Range& range) { return value < range.first; });
+  return next != std::begin(ranges) && unit <= std::prev(next)->last;
+}
+
+String16 toUnits(std::string_view text) {
+  TextHolder holder(BXTextFromSizedUnicode(text.data(), kBXTextUTF8, static_cast<int32_t>(text.size())));
+  return String16(textUnits(holder.get()));
+}
+
+String toUTF8(const String16& units) {
+  TextHolder holder(textFromUnits(units));
+  Owned<char> bytes(static_cast<char*>(BXTextGetUnicodeCopy(holder.get(), kBXTextUTF8)));
+  return bytes.get();
+}
+
+template <class F>
+String escape(std::string_view text, F isAllowed) {
+  String16 out;
+  for (char16_t unit : toUnits(text)) {
+    if (unit != escapeMark && isAllowed(unit, out.empty())) {
+      out += unit;
+      continue;
+    }
+    out += escapeMark;
+    for (int shift = 12; shift >= 0; shift -= 4) out += u"0123456789ABCDEF"[unit >> shift & 15];
+  }
+  return toUTF8(out);
+}
+
+int hexDigit(char16_t unit) {
+  if (unit >= '0' && unit <= '9') return unit - '0';
+  char16_t lower = unit | 32;
+  return lower >= 'a' && lower <= 'f' ? lower - 'a' + 10 : -1;
+}
+
+}  // namespace
+
+String escapeXMLName(std::string_view text) {
+  return escape(text, [](char16_t unit, bool first) { return first ? isIn(starts, unit) : isIn(parts, unit); });
+}
+
+String escapeXMLText(std::string_view text) {
+  return escape(text, [](char16_t unit, bool) {
+    return (unit >= 0x20 || unit == '\t' || unit == '\n' || unit == '\r') && unit < 0xFFFE;
+  });
+}
+
+String unescapeXML(std::string_view text) {
+  String16 units = toUnits(text), out;
+  for (size_t i = 0; i < units.size(); ++i) {
+    if (units[i] != escapeMark) {
+      out += units[i];
+      continue;
+    }
+    char16_t value = 0;
+    for (int digit = 0; digit < 4; ++digit) {
+      int number = ++i < units.size() ? hexDigit(units[i]) : -1;
+      if (number < 0) return String(text);
+      value = static_cast<char16_t>(value << 4 | number);
+    }
+    out += value;
+  }
+  return toUTF8(out);
+}
+
+}  // namespace tovk

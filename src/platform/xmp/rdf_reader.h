@@ -1,0 +1,11 @@
+/* Reads the properties of an RDF packet. */
+#pragma once
+
+#include "platform/xmp/xmp.h"
+
+namespace tovk {
+
+/* Raises for text that has no RDF in it, or a document type declaration, whose entities could expand without end. */
+Vector<XMPNode> readRDF(std::string_view packet, Map<String, String>& prefixes);
+
+}  // namespace tovk

@@ -1,0 +1,345 @@
+#include "platform/xmp/xmp.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "platform/xmp/error_codes.h"
+#include "platform/xmp/rdf_reader.h"
+#include "platform/xmp/rdf_writer.h"
+
+namespace tovk {
+namespace {
+
+constexpr std::pair<std::string_view, std::string_view> standardPrefixes[] = {
+    {xmp::pdf, "pdf"},           {xmp::pdfx, "pdfx"},      {xmp::basic, "xmp"},
+    {xmp::mediaManagement, "xmpMM"}, {xmp::dublinCore, "dc"},  {"http://ns.adobe.com/xap/1.0/rights/", "xmpRights"},
+    {"http://ns.adobe.com/xap/1.0/sType/ResourceRef#", "stRef"},
+};
+
+constexpr std::string_view resourceRef = "http://ns.adobe.com/xap/1.0/sType/ResourceRef#";
+
+struct Alias {
+  std::string_view name; /* in the pdf schema */
+  std::string_view schema, actual;
+  XMPKind kind;
+};
+
+constexpr Alias aliases[] = {
+    {"Title", xmp::dublinCore, "title", XMPKind::alternative},
+    {"Author", xmp::dublinCore, "creator", XMPKind::sequence},
+    {"Subject", xmp::dublinCore, "description", XMPKind::alternative},
+    {"Creator", xmp::basic, "CreatorTool", XMPKind::simple},
+    {"CreationDate", xmp::basic, "CreateDate", XMPKind::simple},
+    {"ModDate", xmp::basic, "ModifyDate", XMPKind::simple},
+};
+
+const Alias* findAlias(std::string_view schema, std::string_view name) {
+  if (schema != xmp::pdf) return nullptr;
+  for (const Alias& alias : aliases) {
+    if (alias.name == name) return &alias;
+  }
+  return nullptr;
+}
+
+/* One step of a path: the name of a field, or the place of an item, counted from 1. */
+struct Step {
+  std::string_view name;
+  size_t item = 0;
+};
+
+/* "prefix:name[2]/prefix:field"; prefixes say nothing that the schema does not. */
+Vector<Step> parsePath(std::string_view path) {
+  Vector<Step> steps;
+  while (!path.empty()) {
+    if (path[0] == '[') {
+      size_t end = path.find(']');
+      require(end != std::string_view::npos);
+      std::string_view inside = path.substr(1, end - 1);
+      Step step;
+      if (inside == "last()") {
+        step.item = SIZE_MAX;
+      } else {
+        auto read = std::from_chars(inside.data(), inside.data() + inside.size(), step.item);
+        require(read.ec == std::errc() && read.ptr == inside.data() + inside.size() && step.item > 0);
+      }
+      steps.push_back(step);
+      path.remove_prefix(end + 1);
+    } else {
+      if (path[0] == '/') path.remove_prefix(1);
+      std::string_view name = path.substr(0, path.find_first_of("/["));
+      path.remove_prefix(name.size());
+      size_t colon = name.find(':');
+      steps.push_back({colon == std::string_view::npos ? name : name.substr(colon + 1)});
+    }
+  }
+  require(!steps.empty() && !steps[0].name.empty());
+  return steps;
+}
+
+XMPNode* findNamed(Vector<XMPNode>& nodes, std::string_view schema, std::string_view name) {
+  for (XMPNode& node : nodes) {
+    if (node.name == name && (schema.empty() || node.schema == schema)) return &node;
+  }
+  return nullptr;
+}
+
+/* The item that stands for an array: of texts in several languages the default one, else the first. */
+const XMPNode* representative(const XMPNode& node) {
+  const XMPNode* chosen = &node;
+  while (chosen->isArray()) {
+    if (chosen->children.empty()) return nullptr;
+    const XMPNode* item = &chosen->children[0];
+    for (const XMPNode& candidate : chosen->children) {
+      const XMPNode* language = candidate.qualifier(xmp::xml, "lang");
+      if (language && language->value == "x-default") item = &candidate;
+    }
+    chosen = item;
+  }
+  return chosen;
+}
+
+XMPNode languageItem(std::string_view value) {
+  XMPNode item, language;
+  item.value = value;
+  language.schema = xmp::xml;
+  language.name = "lang";
+  language.value = "x-default";
+  item.qualifiers.push_back(language);
+  return item;
+}
+
+/* ---- Dates: YYYY-MM-DDThh:mm:ss.sTZD, from the end of which parts may be missing ---- */
+
+bool readNumber(std::string_view& text, size_t digits, int32_t* value) {
+  if (text.size() < digits) return false;
+  auto read = std::from_chars(text.data(), text.data() + digits, *value);
+  if (read.ec != std::errc() || read.ptr != text.data() + digits || *value < 0) return false;
+  text.remove_prefix(digits);
+  return true;
+}
+
+bool skip(std::string_view& text, char c) {
+  if (text.empty() || text[0] != c) return false;
+  text.remove_prefix(1);
+  return true;
+}
+
+std::optional<XMPDateTime> parseDate(std::string_view text) {
+  XMPDateTime date;
+  if (!readNumber(text, 4, &date.year)) return std::nullopt;
+  if (skip(text, '-') && (!readNumber(text, 2, &date.month) || date.month > 12)) return std::nullopt;
+  if (skip(text, '-') && (!readNumber(text, 2, &date.day) || date.day > 31)) return std::nullopt;
+  if (skip(text, 'T')) {
+    if (!readNumber(text, 2, &date.hour) || !skip(text, ':') || !readNumber(text, 2, &date.minute)) return std::nullopt;
+    if (skip(text, ':') && !readNumber(text, 2, &date.second)) return std::nullopt;
+    if (skip(text, '.')) {
+      int32_t unit = 100000;
+      while (!text.empty() && text[0] >= '0' && text[0] <= '9') {
+        date.microsecond += (text[0] - '0') * unit;
+        unit /= 10;
+        text.remove_prefix(1);
+      }
+    }
+    if (skip(text, 'Z')) return text.empty() ? std::optional(date) : std::nullopt;
+    date.zoneSign = skip(text, '+') ? 1 : skip(text, '-') ? -1 : 0;
+    if (date.zoneSign && (!readNumber(text, 2, &date.zoneHour) || (skip(text, ':'), !readNumber(text, 2, &date.zoneMinute)))) {
+      return std::nullopt;
+    }
+  }
+  return text.empty() ? std::optional(date) : std::nullopt;
+}
+
+String formatDate(const XMPDateTime& date) {
+  char buffer[64];
+  int length = snprintf(buffer, sizeof buffer, "%04d-%02d-%02dT%02d:%02d:%02d", date.year % 10000, date.month % 100,
+                        date.day % 100, date.hour % 100, date.minute % 100, date.second % 100);
+  if (date.microsecond > 0) length += snprintf(buffer + length, sizeof buffer - static_cast<size_t>(length), ".%06d", date.microsecond % 1000000);
+  if (date.zoneSign) {
+    snprintf(buffer + length, sizeof buffer - static_cast<size_t>(length), "%c%02d:%02d", date.zoneSign < 0 ? '-' : '+',
+             date.zoneHour % 100, date.zoneMinute % 100);
+  } else {
+    snprintf(buffer + length, sizeof buffer - static_cast<size_t>(length), "Z");
+  }
+  return buffer;
+}
+
+}  // namespace
+
+const XMPNode* XMPNode::qualifier(std::string_view wantedSchema, std::string_view wantedName) const {
+  for (const XMPNode& node : qualifiers) {
+    if (node.schema == wantedSchema && node.name == wantedName) return &node;
+  }
+  return nullptr;
+}
+
+TXMPMeta::TXMPMeta() {
+  for (const auto& entry : standardPrefixes) prefixes_.emplace(entry.first, entry.second);
+}
+
+TXMPMeta::TXMPMeta(std::string_view packet) : TXMPMeta() { properties_ = readRDF(packet, prefixes_); }
+
+void TXMPMeta::RegisterNamespace(std::string_view schema, std::string_view prefix) {
+  prefixes_.try_emplace(String(schema), prefix);
+}
+
+const XMPNode* TXMPMeta::Find(std::string_view schema, std::string_view path) const {
+  Vector<Step> steps = parsePath(path);
+  if (const Alias* alias = findAlias(schema, steps[0].name)) {
+    schema = alias->schema;
+    steps[0].name = alias->actual;
+  }
+  auto& top = const_cast<Vector<XMPNode>&>(properties_);
+  const XMPNode* node = findNamed(top, schema, steps[0].name);
+  for (size_t i = 1; node && i < steps.size(); ++i) {
+    auto& children = const_cast<Vector<XMPNode>&>(node->children);
+    if (steps[i].item) {
+      size_t index = std::min(steps[i].item, children.size());
+      node = node->isArray() && index > 0 && (steps[i].item == SIZE_MAX || index == steps[i].item) ? &children[index - 1] : nullptr;
+    } else {
+      node = findNamed(children, "", steps[i].name);
+    }
+  }
+  return node;
+}
+
+XMPNode& TXMPMeta::Make(std::string_view schema, std::string_view path) {
+  if (const XMPNode* known = Find(schema, path)) return const_cast<XMPNode&>(*known);
+  Vector<Step> steps = parsePath(path);
+  auto add = [&](Vector<XMPNode>& nodes, std::string_view name) -> XMPNode& {
+    if (XMPNode* known = findNamed(nodes, schema, name)) return *known;
+    XMPNode& fresh = nodes.emplace_back();
+    fresh.schema = schema;
+    fresh.name = name;
+    return fresh;
+  };
+  XMPNode* node = &add(properties_, steps[0].name);
+  for (size_t i = 1; i < steps.size(); ++i) {
+    if (steps[i].item) {
+      if (!node->isArray()) *node = {node->schema, node->name, {}, XMPKind::sequence, false, {}, {}};
+      size_t count = node->children.size();
+      require(steps[i].item == SIZE_MAX || steps[i].item <= count + 1);
+      if (steps[i].item == count + 1 || count == 0) node->children.emplace_back();
+      node = &node->children[std::min(steps[i].item, node->children.size()) - 1];
+    } else {
+      node->kind = XMPKind::structure;
+      node = &add(node->children, steps[i].name);
+    }
+  }
+  return *node;
+}
+
+std::optional<String> TXMPMeta::GetProperty(std::string_view schema, std::string_view path) const {
+  const XMPNode* node = Find(schema, path);
+  if (node) node = representative(*node);
+  if (!node || node->kind != XMPKind::simple) return std::nullopt;
+  return node->value;
+}
+
+void TXMPMeta::SetProperty(std::string_view schema, std::string_view path, std::string_view value) {
+  const Alias* alias = findAlias(schema, path);
+  XMPNode& node = alias ? Make(alias->schema, alias->actual) : Make(schema, path);
+  XMPKind kind = alias ? alias->kind : XMPKind::simple;
+  if (kind == XMPKind::simple || !node.isArray()) {
+    node = {node.schema, node.name, {}, kind, false, {}, {}};
+  }
+  if (kind == XMPKind::simple) {
+    node.value = value;
+  } else if (node.children.empty()) {
+    node.children.push_back(kind == XMPKind::alternative ? languageItem(value) : XMPNode{{}, {}, String(value)});
+  } else {
+    const_cast<XMPNode*>(representative(node))->value = value;
+  }
+}
+
+std::optional<XMPDateTime> TXMPMeta::GetDate(std::string_view schema, std::string_view path) const {
+  auto text = GetProperty(schema, path);
+  return text ? parseDate(*text) : std::nullopt;
+}
+
+void TXMPMeta::SetDate(std::string_view schema, std::string_view path, const XMPDateTime& date) {
+  SetProperty(schema, path, formatDate(date));
+}
+
+void TXMPMeta::DeleteProperty(std::string_view schema, std::string_view path) {
+  if (const Alias* alias = findAlias(schema, path)) {
+    schema = alias->schema;
+    path = alias->actual;
+  }
+  auto gone = [&](const XMPNode& node) { return node.schema == schema && node.name == path; };
+  properties_.erase(std::remove_if(properties_.begin(), properties_.end(), gone), properties_.end());
+}
+
+Vector<String> TXMPMeta::GetItems(std::string_view schema, std::string_view name) const {
+  Vector<String> items;
+  const XMPNode* node = Find(schema, name);
+  if (!node) return items;
+  if (!node->isArray()) {
+    items.push_back(node->value);
+  } else {
+    for (const XMPNode& item : node->children) items.push_back(item.value);
+  }
+  return items;
+}
+
+void TXMPMeta::SeparateArrayItems(std::string_view schema, std::string_view name, std::string_view text) {
+  XMPNode array = {String(schema), String(name), {}, XMPKind::bag, false, {}, {}};
+  String item;
+  bool quoted = false, wasQuoted = false;
+  auto finish = [&] {
+    if (!wasQuoted) {
+      while (!item.empty() && item.back() == ' ') item.pop_back();
+    }
+    if (!item.empty()) array.children.push_back({{}, {}, item});
+    item.clear();
+    wasQuoted = false;
+  };
+  for (size_t i = 0; i < text.size(); ++i) {
+    char c = text[i];
+    if (c == '"') {
+      if (quoted && i + 1 < text.size() && text[i + 1] == '"') {
+        item += text[++i];
+      } else {
+        quoted = !quoted;
+        wasQuoted = true;
+      }
+    } else if (!quoted && (c == ',' || c == ';')) {
+      finish();
+    } else if (quoted || c != ' ' || !item.empty()) {
+      item += c;
+    }
+  }
+  finish();
+  DeleteProperty(schema, name);
+  properties_.push_back(std::move(array));
+}
+
+Vector<String> TXMPMeta::GetNames(std::string_view schema) const {
+  Vector<String> names;
+  for (const XMPNode& node : properties_) {
+    if (node.schema == schema && !findAlias(schema, node.name)) names.push_back(node.name);
+  }
+  if (schema == xmp::pdf) {
+    for (const Alias& alias : aliases) {
+      if (Find(alias.schema, alias.actual)) names.push_back(String(alias.name));
+    }
+  }
+  return names;
+}
+
+void TXMPMeta::InitializeDerivedDocument(std::string_view format, const TXMPMeta& source) {
+  SetProperty(xmp::dublinCore, "format", format);
+  XMPNode from = {String(xmp::mediaManagement), "DerivedFrom", {}, XMPKind::structure, false, {}, {}};
+  for (const char* name : {"InstanceID", "DocumentID"}) {
+    if (auto id = source.GetProperty(xmp::mediaManagement, name)) {
+      from.children.push_back({String(resourceRef), name[0] == 'I' ? "instanceID" : "documentID", *id});
+    }
+  }
+  DeleteProperty(xmp::mediaManagement, "DerivedFrom");
+  if (!from.children.empty()) properties_.push_back(std::move(from));
+}
+
+String TXMPMeta::Serialize(XMPForm form, int32_t padding) const {
+  return writeRDF(properties_, prefixes_, form, padding);
+}
+
+}  // namespace tovk

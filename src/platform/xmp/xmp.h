@@ -1,0 +1,91 @@
+/* XMP metadata (ISO 16684-1): a small reader and writer of RDF packets over a tree of properties.
+ *
+ * A schema is named by its namespace, a property by its name there, or by a path: "name[2]", "name/field". What the
+ * library does not know stays in the tree and is written again.
+ *
+ * The information dictionary of PDF files has names of its own for some common properties. They are aliases here: the
+ * pdf schema's Title is the default-language title of Dublin Core, and so on. */
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+#include "support/memory.h"
+
+namespace tovk {
+
+namespace xmp {
+inline constexpr std::string_view pdf = "http://ns.adobe.com/pdf/1.3/";
+inline constexpr std::string_view pdfx = "http://ns.adobe.com/pdfx/1.3/"; /* keys of a document's own */
+inline constexpr std::string_view basic = "http://ns.adobe.com/xap/1.0/";
+inline constexpr std::string_view mediaManagement = "http://ns.adobe.com/xap/1.0/mm/";
+inline constexpr std::string_view dublinCore = "http://purl.org/dc/elements/1.1/";
+inline constexpr std::string_view rdf = "http://www.w3.org/1999/02/22-rdf-syntax-ns#";
+inline constexpr std::string_view xml = "http://www.w3.org/XML/1998/namespace";
+}  // namespace xmp
+
+/* Parts that a date leaves out are 0. */
+struct XMPDateTime {
+  int32_t year = 0, month = 0, day = 0, hour = 0, minute = 0, second = 0;
+  int32_t zoneSign = 0, zoneHour = 0, zoneMinute = 0;
+  int32_t microsecond = 0;
+};
+
+enum class XMPKind : uint8_t { simple, structure, bag, sequence, alternative };
+
+struct XMPNode {
+  String schema; /* empty for an item of an array */
+  String name;
+  String value;
+  XMPKind kind = XMPKind::simple;
+  bool isReference = false;   /* the value is a URI */
+  Vector<XMPNode> children;   /* fields, or items */
+  Vector<XMPNode> qualifiers; /* the language of a text, for one */
+
+  bool isArray() const { return kind >= XMPKind::bag; }
+  const XMPNode* qualifier(std::string_view schema, std::string_view name) const;
+};
+
+enum class XMPForm {
+  packet,         /* with room for changes in place */
+  readOnlyPacket,
+  text            /* without the packet's frame */
+};
+
+class TXMPMeta {
+ public:
+  TXMPMeta();
+  /* Raises for text that is no XMP packet. */
+  explicit TXMPMeta(std::string_view packet);
+
+  void RegisterNamespace(std::string_view schema, std::string_view prefix);
+
+  /* A text in several languages gives the default one, an array its first item. */
+  std::optional<String> GetProperty(std::string_view schema, std::string_view path) const;
+  void SetProperty(std::string_view schema, std::string_view path, std::string_view value);
+  std::optional<XMPDateTime> GetDate(std::string_view schema, std::string_view path) const;
+  void SetDate(std::string_view schema, std::string_view path, const XMPDateTime& date);
+  void DeleteProperty(std::string_view schema, std::string_view path);
+
+  /* The items of an array, or a simple property as the only one. */
+  Vector<String> GetItems(std::string_view schema, std::string_view name) const;
+  /* An array of the parts of a text: split at commas and semicolons outside quotes. */
+  void SeparateArrayItems(std::string_view schema, std::string_view name, std::string_view text);
+
+  /* The names of a schema's properties, those of its aliases among them. */
+  Vector<String> GetNames(std::string_view schema) const;
+
+  /* Makes this the metadata of a new document, made from another one. */
+  void InitializeDerivedDocument(std::string_view format, const TXMPMeta& source);
+
+  String Serialize(XMPForm form, int32_t padding = 0) const;
+
+ private:
+  const XMPNode* Find(std::string_view schema, std::string_view path) const;
+  XMPNode& Make(std::string_view schema, std::string_view path);
+
+  Vector<XMPNode> properties_;
+  Map<String, String> prefixes_; /* by namespace */
+};
+
+}  // namespace tovk

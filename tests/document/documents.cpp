@@ -1,0 +1,129 @@
+#include <cstring>
+
+#include "document/host_text.h"
+#include "document/metadata.h"
+#include "pdf.h"
+#include "platform/xmp/xmp.h"
+#include "raises.h"
+
+using namespace tovk;
+
+namespace {
+
+const std::map<int, std::string> small = {{1, "<</Type/Catalog/Pages 2 0 R>>"}, {2, "<</Type/Pages/Kids[]/Count 0>>"}};
+
+std::string info(PDDoc doc, const char* key) {
+  char text[200];
+  return std::string(text, static_cast<size_t>(PDDocGetInfo(doc, key, text, sizeof text)));
+}
+
+TEST(Documents, CloseWithTheLastReference) {
+  PDDoc doc = PDDocCreate();
+  PDDocAcquire(doc);
+  PDDocClose(doc);
+  EXPECT_EQ(PDDocGetNumPages(doc), 0);
+  PDDocClose(doc);
+  EXPECT_RAISE(0x40000003, PDDocGetNumPages(doc));
+}
+
+TEST(Documents, APageOutlivesTheClientsDocument) {
+  PDDoc doc = newDocWithPages(1);
+  PDPage page = PDDocAcquirePage(doc, 0);
+  PDDocClose(doc);
+  EXPECT_EQ(PDPageGetNumber(page), 0);
+  PDPageRelease(page);
+  PDDocClose(PDDocCreate()); /* the next to open or close ends what nobody holds */
+  EXPECT_RAISE(0x40000003, PDPageGetNumber(page));
+}
+
+TEST(Documents, WithoutPagesDoNotOpen) {
+  MemoryFile noPages(makePDF({{1, "<</Type/Catalog/Pages[]>>"}}));
+  EXPECT_RAISE(0x4003001D, PDDocOpenFromBXFile(noPages, nullptr, false));
+  EXPECT_RAISE(0x20030004, PDDocOpenFromBXFile(noPages, nullptr, true));
+  MemoryFile noise("not a document at all");
+  EXPECT_NE(attempt([&] { PDDocOpenFromBXFile(noise, nullptr, true); }), 0u);
+}
+
+TEST(Documents, FullScreenKeepsTheOtherMode) {
+  TestDoc doc(small);
+  PDDocSetPageMode(doc, kPDPageModeUseOutlines);
+  PDDocSetFullScreen(doc, true);
+  EXPECT_TRUE(PDDocGetFullScreen(doc));
+  EXPECT_EQ(PDDocGetPageMode(doc), kPDPageModeUseOutlines);
+  PDDocSetFullScreen(doc, false);
+  EXPECT_EQ(KelNameValue(KelDictGet(KelDocGetRoot(PDDocGetKelDoc(doc)), atoms::PageMode)), atoms::UseOutlines);
+  EXPECT_RAISE(0x40000003, PDDocSetPageMode(doc, 5));
+}
+
+TEST(Metadata, InformationAndXMPStayInStep) {
+  PDDoc doc = PDDocCreate();
+  PDDocSetInfo(doc, "Title", "A <title> & more", 16);
+  PDDocSetInfo(doc, "Custom Key", "value", 5);
+  PDDocSetInfo(doc, "CreationDate", "D:20040102030405+01'30'", 23);
+  TXMPMeta& xmp = *PDDocGetXMPMetaCache(doc);
+  EXPECT_EQ(*xmp.GetProperty(xmp::dublinCore, "title"), "A <title> & more");
+  EXPECT_EQ(*xmp.GetProperty(xmp::basic, "CreateDate"), "2004-01-02T03:04:05+01:30");
+
+  TextHolder text(PDDocGetXAPMetadata(doc));
+  TXMPMeta read(utf8FromText(text.get()));
+  EXPECT_EQ(*read.GetProperty(xmp::dublinCore, "title"), "A <title> & more");
+  read.SetProperty(xmp::pdf, "Title", "Another");
+  TextHolder changed(textFromUTF8(read.Serialize(XMPForm::packet)));
+  PDDocSetXAPMetadata(doc, changed.get());
+  EXPECT_EQ(info(doc, "Title"), "Another");
+  EXPECT_EQ(info(doc, "Custom Key"), "value");
+  EXPECT_EQ(info(doc, "CreationDate"), "D:20040102030405+01'30'");
+
+  TextHolder broken(BXTextFromPDText("<no xmp"));
+  EXPECT_RAISE(0x40120000, PDDocSetXAPMetadata(doc, broken.get()));
+  EXPECT_EQ(info(doc, "Title"), "Another");
+  PDDocClose(doc);
+}
+
+TEST(Metadata, APacketThatExpandsEntitiesIsRefused) {
+  const char bomb[] =
+      "<!DOCTYPE x [<!ENTITY a \"aaaaaaaaaa\"><!ENTITY b \"&a;&a;&a;&a;&a;&a;\">]>"
+      "<rdf:RDF xmlns:rdf=\"http://www.w3.org/1999/02/22-rdf-syntax-ns#\"/>";
+  EXPECT_RAISE(0x40120000, TXMPMeta(bomb));
+  std::string deep;
+  for (int i = 0; i < 100000; ++i) deep += "<a>";
+  EXPECT_RAISE(0x40120000, TXMPMeta(deep));
+}
+
+TEST(Metadata, WhatTheLibraryDoesNotKnowIsKept) {
+  const char packet[] =
+      "<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'>"
+      "<rdf:Description rdf:about='' xmlns:my='urn:mine' my:simple='one'>"
+      "<my:list><rdf:Bag><rdf:li>x</rdf:li><rdf:li xml:lang='de'>y</rdf:li></rdf:Bag></my:list>"
+      "<my:record rdf:parseType='Resource'><my:field>z</my:field></my:record>"
+      "<my:link rdf:resource='urn:there'/></rdf:Description></rdf:RDF></x:xmpmeta>";
+  TXMPMeta again(TXMPMeta(packet).Serialize(XMPForm::packet, 100));
+  EXPECT_EQ(*again.GetProperty("urn:mine", "my:simple"), "one");
+  EXPECT_EQ(*again.GetProperty("urn:mine", "list[2]"), "y");
+  EXPECT_EQ(*again.GetProperty("urn:mine", "record/field"), "z");
+  EXPECT_EQ(*again.GetProperty("urn:mine", "link"), "urn:there");
+}
+
+TEST(HostText, DatesNeverOutgrowTheirBuffer) {
+  BXTimeRec time = {2005, 1, 31, 12, 0, 0, 0, 0, 11};
+  char text[28];
+  PDFormatDateString(time, text, sizeof text);
+  EXPECT_STREQ(text, "D:20050131120000+05'30'");
+  BXTimeRec read;
+  EXPECT_TRUE(PDParseDateString(text, &read));
+  EXPECT_EQ(read.gmtOffset, 11);
+  memset(&time, 0x80, sizeof time);
+  PDFormatDateString(time, text, sizeof text);
+  EXPECT_LT(strlen(text), sizeof text);
+}
+
+TEST(HostText, GoesToPDFTextAndBack) {
+  char text[64];
+  int32_t length = PDXlateToExtPDFDocEnc("caf\xE9", 4, false, text, sizeof text);
+  EXPECT_EQ(std::string(text, static_cast<size_t>(length)), "caf\xE9");
+  length = PDXlateToExtPDFDocEnc("ab", 2, true, text, sizeof text);
+  EXPECT_EQ(std::string(text, static_cast<size_t>(length)), std::string("\xFE\xFF\0a\0b", 6));
+  EXPECT_EQ(PDXlateToExtHost(text, length, nullptr, 0), 2);
+}
+
+}  // namespace

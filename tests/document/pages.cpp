@@ -1,0 +1,124 @@
+#include "objects/object_table.h"
+#include "document/page_tree.h"
+#include "pdf.h"
+#include "raises.h"
+#include "support/notifications.h"
+
+using namespace tovk;
+
+namespace {
+
+const char catalog[] = "<</Type/Catalog/Pages 2 0 R>>";
+
+std::vector<int> heights(PDDoc doc) {
+  std::vector<int> all;
+  for (int i = 0; i < PDDocGetNumPages(doc); ++i) all.push_back(pageHeight(doc, i));
+  return all;
+}
+
+TEST(Pages, KeepTheirOrderThroughInsertionsAndDeletions) {
+  PDDoc doc = newDocWithPages(60);
+  std::vector<int> expected;
+  for (int i = 1; i <= 60; ++i) expected.push_back(i);
+  EXPECT_EQ(heights(doc), expected);
+
+  PDPageRelease(PDDocCreatePage(doc, 29, {0, 500 << 16, 100 << 16, 0}));
+  expected.insert(expected.begin() + 30, 500);
+  PDDocDeletePages(doc, 5, 9, nullptr, nullptr);
+  expected.erase(expected.begin() + 5, expected.begin() + 10);
+  EXPECT_EQ(heights(doc), expected);
+  PDDocDeletePages(doc, kPDAllPages, 0, nullptr, nullptr);
+  EXPECT_EQ(PDDocGetNumPages(doc), 0);
+  PDDocClose(doc);
+}
+
+TEST(Pages, AHandleFollowsItsPage) {
+  PDDoc doc = newDocWithPages(5);
+  PDPage held = PDDocAcquirePage(doc, 3), gone = PDDocAcquirePage(doc, 0);
+  PDDocDeletePages(doc, 0, 0, nullptr, nullptr);
+  EXPECT_EQ(PDPageGetNumber(held), 2);
+  EXPECT_RAISE(0x40000003, PDPageGetNumber(gone));
+  PDPageRelease(gone);
+  EXPECT_RAISE(0x40000005, PDPageRelease(gone));
+  PDPageRelease(held);
+  PDDocClose(doc);
+  EXPECT_RAISE(0x40000003, PDPageGetNumber(held));
+}
+
+struct TreeCase {
+  const char* what;
+  std::map<int, std::string> objects;
+  int pages;
+};
+
+TEST(Pages, AreFoundInTreesThatAreWrong) {
+  const std::string page = "<</Type/Page/Parent 2 0 R/MediaBox[0 0 10 10]>>";
+  const TreeCase cases[] = {
+      {"a count far too high", {{1, catalog}, {2, "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 1000000>>"}, {3, page}, {4, page}, {5, page}}, 3},
+      {"no count", {{1, catalog}, {2, "<</Type/Pages/Kids[3 0 R 4 0 R]>>"}, {3, page}, {4, page}}, 2},
+      {"a node that is its own kid", {{1, catalog}, {2, "<</Type/Pages/Kids[3 0 R 2 0 R]/Count 2>>"}, {3, page}}, 1},
+      {"a node that stands there twice",
+       {{1, catalog}, {2, "<</Type/Pages/Kids[4 0 R 4 0 R]/Count 2>>"}, {3, page}, {4, "<</Type/Pages/Parent 2 0 R/Kids[3 0 R]/Count 1>>"}}, 2},
+      {"a parent that leads back", {{1, catalog}, {2, "<</Type/Pages/Parent 2 0 R/Kids[3 0 R]/Count 1>>"}, {3, page}}, 1},
+      {"one page twice", {{1, catalog}, {2, "<</Type/Pages/Kids[3 0 R 3 0 R]/Count 2>>"}, {3, page}}, 2},
+  };
+  for (const TreeCase& test : cases) {
+    SCOPED_TRACE(test.what);
+    TestDoc doc(test.objects);
+    EXPECT_EQ(PDDocGetNumPages(doc), test.pages);
+    for (int i = 0; i < PDDocGetNumPages(doc); ++i) EXPECT_EQ(pageHeight(doc, i), 10);
+    EXPECT_FALSE(PDDocGetFlags(doc) & kPDDocModified);
+  }
+}
+
+TEST(Pages, BoxesAreInheritedAndCut) {
+  TestDoc doc({{1, catalog},
+               {2, "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/Rotate -90/MediaBox[200 100 0 0]>>"},
+               {3, "<</Type/Page/Parent 2 0 R/CropBox[50 50 500 500]>>"},
+               {4, "<</Type/Page/Parent 2 0 R/CropBox[300 300 500 500]/MediaBox[0 0 (text) 5]>>"}});
+  AcquiredPDPage first(doc, 0), second(doc, 1);
+  BXFixedRect box;
+  PDPageGetCropBox(first, &box);
+  EXPECT_EQ(box.left >> 16, 50);
+  EXPECT_EQ(box.right >> 16, 200);
+  EXPECT_EQ(box.top >> 16, 100);
+  EXPECT_EQ(PDPageGetRotate(first), 270);
+  BXFixed width, height;
+  PDPageGetSize(first, &width, &height);
+  EXPECT_EQ(width >> 16, 50);
+  EXPECT_EQ(height >> 16, 150);
+  PDPageGetCropBox(second, &box);
+  EXPECT_EQ(box.top >> 16, 500);
+  EXPECT_FALSE(PDPageGetBox(first, atoms::ArtBox, &box));
+  EXPECT_RAISE(0x40000003, PDPageSetRotate(first, 45));
+  EXPECT_RAISE(0x40000003, PDPageSetMediaBox(first, {10, 10, 10, 10}));
+}
+
+TEST(Pages, LastPageOfALargeTreeLoadsNoOther) {
+  std::map<int, std::string> objects = {{1, catalog}};
+  std::string kids;
+  for (int i = 3; i < 3003; ++i) {
+    kids += std::to_string(i) + " 0 R ";
+    objects[i] = "<</Type/Page/Parent 2 0 R/MediaBox[0 0 10 " + std::to_string(i) + "]>>";
+  }
+  objects[2] = "<</Type/Pages/Count 3000/Kids[" + kids + "]>>";
+  TestDoc doc(objects);
+  EXPECT_EQ(pageHeight(doc, 2999), 3002);
+  EXPECT_FALSE(KelDocLookupIndirect(PDDocGetKelDoc(doc), 1500)->isLoaded());
+}
+
+TEST(Pages, AddedResourcesLeaveOtherPagesAlone) {
+  TestDoc doc({{1, catalog},
+               {2, "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/Resources<</Font<</F1 5 0 R>>>>>>"},
+               {3, "<</Type/Page/Parent 2 0 R>>"},
+               {4, "<</Type/Page/Parent 2 0 R>>"},
+               {5, "<</Type/Font>>"}});
+  AcquiredPDPage first(doc, 0), second(doc, 1);
+  PDPageAddKelResource(first, "Font", "F2", KelDictGet(KelDictGet(PDPageGetKelResources(first), atoms::Font), atomFromText("F1")));
+  KelObj own = KelDictGet(PDPageGetKelResources(first), atoms::Font);
+  EXPECT_TRUE(KelDictKnownKeyString(own, "F1"));
+  EXPECT_TRUE(KelDictKnownKeyString(own, "F2"));
+  EXPECT_FALSE(KelDictKnownKeyString(KelDictGet(PDPageGetKelResources(second), atoms::Font), "F2"));
+}
+
+}  // namespace
