@@ -10,7 +10,9 @@
 #include <mutex>
 #include <span>
 
+#include "document/document.h"
 #include "document/globals.h"
+#include "fonts/state.h"
 #include "frame/built_in_tables.h"
 #include "frame/client_data.h"
 #include "frame/configuration.h"
@@ -21,6 +23,7 @@
 #include "platform/graphics/interfaces.h"
 #include "platform/tav/error.h"
 #include "platform/tav/interfaces.h"
+#include "save/linearized/start.h"
 #include "support/atoms.h"
 #include "support/cabinets/cabinet.h"
 #include "support/error_texts.h"
@@ -88,10 +91,15 @@ constexpr Step steps[] = {
     {"files", BXFileStart, BXFileStop},
     {"start record", [] { startRecordInit(*given, givenSiblings); }, startRecordTerm},
     {"notifications", BXNotificationTablesInit, BXNotificationTablesTerm},
+    {"no temporary files on disk while starting", [] { BXSetTempFileSys(BXGetRamFileSys()); }, [] {}},
     {"objects", KelInit, KelTerm},
     {"documents", PDLayerInit, PDLayerTerm},
+    {"linearized files", useLinearizedReader, [] {}},
+    {"fonts", fontsStart, fontsStop},
     {"plug-ins", loadPlugIns, unloadPlugIns},
+    {"open documents, which may need plug-ins to close", [] {}, PDDocCloseAll},
     {"private tables", [] { serveTables(kAfterPlugIns); }, [] { withdrawTables(kAfterPlugIns); }},
+    {"temporary files", [] { BXSetTempFileSys(BXGetDefaultFileSys()); }, [] {}},
 };
 
 /* Guards everything here. Re-entrant, since steps and what they call may ask to start or stop the library. */

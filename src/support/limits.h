@@ -20,6 +20,8 @@ inline constexpr int64_t bitmapBytes = 0x7FFFFFFD;          /* one decoded bitma
 inline constexpr uint64_t readInVain = 1 << 30;             /* bytes read for damaged objects */
 inline constexpr int purgeRounds = 1000;                    /* how often caches are asked for one request */
 inline constexpr uint32_t objectNumber = 0x7FFFFF;          /* the highest object number */
+inline constexpr size_t cmapRanges = 1 << 20;               /* of one CMap, after large ones are split */
+inline constexpr size_t codeSpaceRanges = 1000;
 inline constexpr size_t evaluatedText = 1 << 22;            /* units in a value that an expression computes */
 
 }  // namespace tovk::limits

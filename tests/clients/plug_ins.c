@@ -24,6 +24,11 @@ static void failed(BXExtension extension, int32_t phase, BXErrorCode error, void
   strcat(steps, step);
 }
 
+static void closed(PDDoc doc, void* clientData) {
+  (void)doc, (void)clientData;
+  strcat(steps, "closed\n");
+}
+
 static BXBool count(BXExtension extension, void* number) {
   (void)extension;
   ++*(int*)number;
@@ -54,6 +59,20 @@ static void tables(void) {
   CHECK(!BXGetHFTByNameAndVersion(BXAtomFromString("PellSupport"), 0x70001));
   CHECK(!BXGetHFTByNameAndVersion(BXAtomFromString("PellSupport"), 0xFFFFFFFF));
   CHECK(support[10] == (BXProcedure)HFTReplaceEntry);
+
+  /* These have a function for every selector. One would be unset that has another name in the library. */
+  static const struct {
+    const char* server;
+    int32_t selectors;
+  } complete[] = {{"Core", 14}, {"PellSupport", 119}, {"BXExtra", 146}, {"BXExternalWarningHandler", 4}};
+  const BXProcedure unset = BXGetHFTByNameAndVersion(BXAtomFromString("TOVKPriv"), 0)[10];
+  for (size_t i = 0; i < sizeof complete / sizeof *complete; ++i) {
+    HFT table = BXGetHFTByNameAndVersion(BXAtomFromString(complete[i].server), 0);
+    for (int32_t selector = 1; selector <= complete[i].selectors; ++selector) {
+      if (table[selector] == unset) fprintf(stderr, "%s %d is unset\n", complete[i].server, selector);
+      CHECK(table[selector] != unset);
+    }
+  }
 
   BXExceptionFrame frame;
   BXPushExceptionFrame(&frame, NULL);
@@ -129,11 +148,14 @@ int main(void) {
   CHECK(twice(20) == 41);
   tables();
 
+  /* A document that is left open is closed while the plug-ins are still there. */
+  PDDocCreate();
+  BWExtensionMgrRegisterNotification(kBXNotifyDocDidClose, NULL, (BXProcedure)closed, NULL);
   steps[0] = 0;
   HFT numbers = BXGetHFTByNameAndVersion(BXAtomFromString("Numbers"), 1);
   CHECK(errorOf(numbers, 2) == 0x400B0007);
   TOVKTerm();
-  CHECK(strcmp(steps, "maker.ppi 4\nreplacer.ppi 4\ntovkibpi.ppi 4\n") == 0);
+  CHECK(strcmp(steps, "closed\nmaker.ppi 4\nreplacer.ppi 4\ntovkibpi.ppi 4\n") == 0);
   CHECK(!isLoaded());
 
   start(kTOVKInitNoPlugIns);

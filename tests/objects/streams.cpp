@@ -161,6 +161,16 @@ TEST(KelStreams, TheLengthInAFileIsOnlyBelievedWhenTheFileIsSound) {
   EXPECT_EQ(dataInFile("/Length 99999", "an endstream\nendstreams\nend", true), "an endstream\nendstreams\nend\n");
 }
 
+TEST(KelStreams, WithoutAnyEndTheLengthIsAllThereIs) {
+  TestFile file;
+  file.add("<</Type/Catalog/Pages 2 0 R>>").add("<</Type/Pages/Kids[]/Count 0>>").add("<</Length 5>>\nstream\nabcde");
+  OpenedText opened(file.text + "trailer\n<</Root 1 0 R>>\n");
+  ASSERT_TRUE(KelDocWasRepaired(opened.doc));
+  char data[9] = {};
+  EXPECT_EQ(KelStreamReadData(KelDocGetObjByID(opened.doc, 3), data, 8), 5);
+  EXPECT_STREQ(data, "abcde");
+}
+
 /* ---- Encryption ---- */
 
 enum Cipher { rc4, aes };
