@@ -47,7 +47,8 @@ struct KelDocument {
   KelVersion fileVersion; /* 0.0 when it was not read from a file */
   KelObj root = {};
   KelObj info = {};
-  KelObj encrypt = {};
+  KelObj encrypt = {};    /* the encryption dictionary of the file that is read */
+  KelObj newEncrypt = {}; /* and of the one that a save writes */
   String changingID;
   String permanentID;
 
@@ -112,7 +113,8 @@ struct KelDocument {
   bool cryptChanged = false;       /* the save encrypts otherwise than the file */
   Vector<uint32_t> fromFileNumber; /* of a renumbered document: the table's number for each in the file */
   std::optional<HashMap<uint32_t, uint32_t>> newNumbers; /* while a save renumbers */
-  uint32_t savedAt = 0;                                  /* the use stamp of the last save */
+  uint32_t savedAt = 0;      /* the use stamp of the last save */
+  uint64_t newestUpdate = 0; /* where the newest section of its update file stands */
 };
 
 }  // namespace tovk
