@@ -643,18 +643,19 @@ TOVK_API int32_t BXStmClose(BXStm stream);
  * A host encoding is a character-set number (0 Western, 128 Japanese, 129 Korean, 134 and 136 Chinese, ...);
  * 255 is PDFDocEncoding. A script is one of the numbers that BXScriptToHostEncoding knows. */
 
-enum { /* the forms in which Unicode text comes and goes */
-       kBXTextUTF16BE = 0,
-       kBXTextUTF16 = 1, /* in the machine's byte order */
-       kBXTextUTF8 = 2,
-       kBXTextUTF32BE = 3,
-       kBXTextUTF32 = 4
+/* The forms in which Unicode text comes and goes. */
+enum {
+  kBXTextUTF16BE = 0,
+  kBXTextUTF16 = 1, /* in the machine's byte order */
+  kBXTextUTF8 = 2,
+  kBXTextUTF32BE = 3,
+  kBXTextUTF32 = 4
 };
 
 TOVK_API uint32_t BXScriptToHostEncoding(int32_t script);
 TOVK_API int32_t BXScriptFromHostEncoding(uint32_t encoding); /* -1: the encoding belongs to no script */
-TOVK_API int32_t BXHostMBLen(uint32_t encoding,
-                             uint8_t byte); /* 1 when the byte begins a two-byte character */
+/* 1 when the byte begins a two-byte character, else 0. */
+TOVK_API int32_t BXHostMBLen(uint32_t encoding, uint8_t byte);
 TOVK_API BXBool BXIsValidUTF8(const char* bytes, int32_t length);
 
 TOVK_API BXText BXTextNew(void);
@@ -704,8 +705,7 @@ TOVK_API void BXTextSetCountry(BXText text, uint16_t country);
 TOVK_API uint32_t BXTextGetBestEncoding(BXText text, uint32_t preferred);
 TOVK_API int32_t BXTextGetBestScript(BXText text, int32_t preferred);
 
-/* Negative, 0 or positive. BXTextCmp orders as the user's language does; both answer 0 only for equal texts.
- */
+/* Negative, 0 or positive; 0 only for equal texts. BXTextCmp orders as the user's language does. */
 TOVK_API int32_t BXTextCmp(BXText a, BXText b);
 TOVK_API int32_t BXTextCaseSensitiveCmp(BXText a, BXText b);
 
@@ -715,16 +715,17 @@ TOVK_API void BXTextReplace(BXText text, BXText target, BXText replacement); /* 
 TOVK_API void BXTextReplaceASCII(BXText text, const char* target, BXText replacement);
 TOVK_API void BXTextReplaceBadChars(BXText text, const char* badCharacters, char replacement);
 
-enum { /* what BXTextFilter can do */
-       kBXTextFilterNone = 0,
-       kBXTextFilterLineEnds = 1, /* every line end becomes CR LF */
-       kBXTextFilterUpperCase = 2,
-       kBXTextFilterMaskLetters = 3,      /* letters become X and x, placeholders stay */
-       kBXTextFilterUpperCaseFormat = 4,  /* upper case, placeholders stay */
-       kBXTextFilterMnemonics = 5,        /* the marks of menu shortcuts go */
-       kBXTextFilterNarrow = 6,           /* fullwidth forms become ASCII */
-       kBXTextFilterOneLine = 7,          /* every line end becomes a space */
-       kBXTextFilterPseudoLanguage = 1000 /* a mock translation that stays readable */
+/* What BXTextFilter can do. */
+enum {
+  kBXTextFilterNone = 0,
+  kBXTextFilterLineEnds = 1, /* every line end becomes CR LF */
+  kBXTextFilterUpperCase = 2,
+  kBXTextFilterMaskLetters = 3,      /* letters become X and x, placeholders stay */
+  kBXTextFilterUpperCaseFormat = 4,  /* upper case, placeholders stay */
+  kBXTextFilterMnemonics = 5,        /* the marks of menu shortcuts go */
+  kBXTextFilterNarrow = 6,           /* fullwidth forms become ASCII */
+  kBXTextFilterOneLine = 7,          /* every line end becomes a space */
+  kBXTextFilterPseudoLanguage = 1000 /* a mock translation that stays readable */
 };
 
 TOVK_API void BXTextFilter(BXText text, int16_t filter);
@@ -739,29 +740,33 @@ typedef BXText (*BXTextEvalProc)(BXCab arguments);
 /* ---- Cabinets ----
  *
  * A key is a name of letters, digits, spaces and "_", or a path of names joined by ":" that leads through
- * cabinets in cabinets. A put under a NULL key appends under the next free number. Strings, binaries, texts
- * and cabinets that are put belong to the cabinet from then on, even if they found no place in it; a NULL one
- * removes the key. Getters answer the default (or NULL) when there is no such entry of that type. */
+ * cabinets in cabinets. A put under a NULL key appends under the next free number. A put whose path
+ * leads through another value than a cabinet stores nothing.
+ *
+ * Strings, binaries, texts and cabinets that are put belong to the cabinet from then on, unless the put raises.
+ * When nothing was stored, a cabinet stays the caller's and the others are freed. A NULL one removes the key.
+ * Getters answer the default (or NULL) when there is no such entry of that type. */
 
-enum { /* types of values */
-       kBXCabNone = -1,
-       kBXCabBool = 0,
-       kBXCabInt = 1,
-       kBXCabAtom = 2,
-       kBXCabDouble = 3,
-       kBXCabString = 4,
-       kBXCabText = 5,
-       kBXCabBinary = 6,
-       kBXCabPointer = 7,
-       kBXCabCabinet = 8,
-       kBXCabNull = 9,
-       kBXCabUns = 10,
-       kBXCabInt64 = 11,
-       kBXCabUns64 = 12
+/* Types of values. */
+enum {
+  kBXCabNone = -1,
+  kBXCabBool = 0,
+  kBXCabInt = 1,
+  kBXCabAtom = 2,
+  kBXCabDouble = 3,
+  kBXCabString = 4,
+  kBXCabText = 5,
+  kBXCabBinary = 6,
+  kBXCabPointer = 7,
+  kBXCabCabinet = 8,
+  kBXCabNull = 9,
+  kBXCabUns = 10,
+  kBXCabInt64 = 11,
+  kBXCabUns64 = 12
 };
 
-typedef BXBool (*BXCabEnumProc)(BXCab cabinet, const char* key, int16_t type,
-                                void* clientData); /* true: go on */
+/* Answers whether to go on. */
+typedef BXBool (*BXCabEnumProc)(BXCab cabinet, const char* key, int16_t type, void* clientData);
 typedef void (*BXCabPointerDestroyProc)(void* pointer);
 
 TOVK_API BXCab BXCabNew(void);
@@ -826,14 +831,14 @@ TOVK_API BXBool BXCabEqual(BXCab a, BXCab b);
 TOVK_API BXBool BXCabValueEqual(BXCab a, const char* keyA, BXCab b, const char* keyB);
 
 enum {                            /* what BXCabMunge does to the destination */
-       kBXCabRemoveKnown = 0,     /* remove the keys that the source has */
-       kBXCabRemoveUnknown = 1,   /* remove the keys that the source lacks */
-       kBXCabRemoveEqual = 2,     /* remove what equals the source's value */
-       kBXCabRemoveDifferent = 3, /* remove what differs from the source's value */
-       kBXCabCopyAll = 4,
-       kBXCabCopyKnown = 5,   /* copy what the destination has already */
-       kBXCabCopyUnknown = 6, /* copy what the destination lacks */
-       kBXCabRemoveNull = 7   /* remove the keys whose source value is null */
+  kBXCabRemoveKnown = 0,     /* remove the keys that the source has */
+  kBXCabRemoveUnknown = 1,   /* remove the keys that the source lacks */
+  kBXCabRemoveEqual = 2,     /* remove what equals the source's value */
+  kBXCabRemoveDifferent = 3, /* remove what differs from the source's value */
+  kBXCabCopyAll = 4,
+  kBXCabCopyKnown = 5,   /* copy what the destination has already */
+  kBXCabCopyUnknown = 6, /* copy what the destination lacks */
+  kBXCabRemoveNull = 7   /* remove the keys whose source value is null */
 };
 
 TOVK_API void BXCabMunge(BXCab destination, BXCab source, int32_t mode);

@@ -167,6 +167,11 @@ HFT BXGetSecondHFTByNameAndVersion(BXAtom name, uint32_t version) {
   return BXHFTServerProvideSecond(findServer(name), version);
 }
 
+HFT HFTGetIfBuilt(BXAtom name) {
+  BXHFTServer server = findServer(name);
+  return server && !server->tables.empty() ? server->tables[0]->slots.data() : nullptr;
+}
+
 void HFTDestroyServersOf(const void* clientData) {
   for (const auto& server : block().hft->servers)
     if (server->registered && server->clientData == clientData) BXHFTServerDestroy(server.get());

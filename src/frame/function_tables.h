@@ -76,6 +76,8 @@ BXHFTServer BXHFTServerNewEx(const char* name, BXHFTProvideProc provide, BXHFTDe
 HFT BXHFTServerProvide(BXHFTServer server, uint32_t version);
 HFT BXHFTServerProvideSecond(BXHFTServer server, uint32_t version);
 HFT BXGetSecondHFTByNameAndVersion(BXAtom name, uint32_t version);
+/* The table that plug-ins got from a server; null when nobody has asked for one yet. */
+HFT HFTGetIfBuilt(BXAtom server);
 
 /* Destroys the servers that were made with this client data. */
 void HFTDestroyServersOf(const void* clientData);

@@ -18,6 +18,7 @@
 #include "frame/function_tables.h"
 #include "frame/start_record.h"
 #include "objects/document.h"
+#include "platform/graphics/interfaces.h"
 #include "platform/tav/error.h"
 #include "platform/tav/interfaces.h"
 #include "support/atoms.h"
@@ -67,6 +68,7 @@ void unloadPlugIns() {
 constexpr Step processSteps[] = {
     {"memory procedures", takeMemoryProcedures, [] {}},
     {"client's siblings", takeSiblings, [] { TAVSetClientGetter(nullptr); }},
+    {"graphics manager", QELRegister, QELUnregister},
 };
 
 constexpr Step steps[] = {

@@ -145,8 +145,15 @@ void KelDocSetCryptKey(KelDoc doc, uint32_t cryptVersion, const void* key, uint3
 void KelDocSetNewCryptKey(KelDoc doc, uint32_t cryptVersion, const void* key, uint32_t keyLength) {
   KelDocSetCryptKey(doc, cryptVersion, key, keyLength);
   bool changed = doc->changed;
-  KelObj root = doc->root;
-  if (KelObjRevert(&root)) KelDocSetRoot(doc, root);
+  Vector<KelObj> read;
+  for (const auto& block : doc->indirect.blocks)
+    for (const KelIndirectEntry& entry : block.entries)
+      if (entry.state >= kelSaved && !entry.isModified() && entry.id != doc->encrypt.value)
+        read.push_back(KelObjFromEntry(&entry));
+  for (KelObj obj : read) {
+    bool isRoot = obj.value == doc->root.value;
+    if (KelObjRevert(&obj) && isRoot) doc->root = obj;
+  }
   KelDocSetDirtyFlag(doc, changed);
 }
 
@@ -181,13 +188,13 @@ KelCryptKey KelCryptFilterGetEncryptKey(const KelCryptFilterData& filter, KelDoc
 String KelDocDecryptString(KelDoc doc, std::string_view text) {
   if (doc->cryptContext.plain || !doc->cryptContext.entry) return String(text);
   if (!KelDocUsesStringCryptFilter(doc, false))
-    return String(KelDecryptString(bytesOf(text), KelObjMakeDecryptKey(doc), kKelCryptRC4));
+    return KelDecryptString(bytesOf(text), KelObjMakeDecryptKey(doc), kKelCryptRC4);
 
   BXAtom name = doc->crypt.current.stringFilter;
   if (!usesFilter(name)) return String(text);
   const KelCryptFilterData& filter = findFilter(doc->crypt.current, name);
   if (filter.method)
-    return String(KelDecryptString(bytesOf(text), KelCryptFilterGetDecryptKey(filter, doc), filter.method));
+    return KelDecryptString(bytesOf(text), KelCryptFilterGetDecryptKey(filter, doc), filter.method);
   require(doc->crypt.decryptString, err::noDecodeFilter);
   return callHandler(doc, doc->crypt.decryptString, name, text, readObject(doc));
 }
@@ -195,7 +202,7 @@ String KelDocDecryptString(KelDoc doc, std::string_view text) {
 String KelDocEncryptString(KelDoc doc, std::string_view text, bool nextSave) {
   if (doc->cryptContext.plain) return String(text);
   if (!KelDocUsesStringCryptFilter(doc, nextSave))
-    return String(KelEncryptString(bytesOf(text), KelObjMakeEncryptKey(doc, nextSave), kKelCryptRC4));
+    return KelEncryptString(bytesOf(text), KelObjMakeEncryptKey(doc, nextSave), kKelCryptRC4);
 
   const KelCryptSet& set = cryptSet(doc, nextSave);
   if (!usesFilter(set.stringFilter)) return String(text);
@@ -204,7 +211,7 @@ String KelDocEncryptString(KelDoc doc, std::string_view text, bool nextSave) {
     KelCryptKey key = KelCryptFilterGetEncryptKey(filter, doc);
     /* Only the encryption dictionary stays readable; a filter without a key must not write secrets. */
     require(!key.empty() || isWrittenPlain(doc, doc->cryptContext.entry), err::unknownFilter);
-    return String(KelEncryptString(bytesOf(text), key, filter.method));
+    return KelEncryptString(bytesOf(text), key, filter.method);
   }
   require(doc->crypt.encryptString, err::noEncodeFilter);
   return callHandler(doc, doc->crypt.encryptString, set.stringFilter, text, writtenObject(doc));

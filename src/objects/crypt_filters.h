@@ -58,7 +58,7 @@ void KelDocSetStringCryptProcs(KelDoc doc, KelStringCryptProc encrypt, KelString
 /* ---- The document's key ---- */
 
 void KelDocSetCryptKey(KelDoc doc, uint32_t cryptVersion, const void* key, uint32_t keyLength);
-/* The same, and reads the catalog again, which was read without the key. */
+/* The same, and forgets what was read without the key; it is read again when it is needed. */
 void KelDocSetNewCryptKey(KelDoc doc, uint32_t cryptVersion, const void* key, uint32_t keyLength);
 bool KelDocHasCryptKey(KelDoc doc);
 

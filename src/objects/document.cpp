@@ -90,6 +90,8 @@ void KelDocSetFile(KelDoc doc, BXFile file) {
   doc->lazy = {};
   doc->sections.clear();
   doc->eofRecords.clear();
+  doc->labels.reset();
+  doc->noEndstreamFrom = UINT64_MAX;
 }
 
 BXFile KelDocGetInputFile(KelDoc doc) { return doc->input ? doc->input->GetFile() : nullptr; }

@@ -12,6 +12,7 @@
 
 #include "objects/collection.h"
 #include "objects/crypt_filters.h"
+#include "objects/file_scan.h"
 #include "objects/filters.h"
 #include "objects/names.h"
 #include "objects/object_table.h"
@@ -73,7 +74,8 @@ struct KelDocument {
   bool fullCompression = false;          /* the newest section is a stream */
   bool partialCompression = false;       /* a table names a stream beside it */
   uint64_t noEndstreamFrom = UINT64_MAX; /* no stream that begins from here on has an end */
-  uint64_t readInVain = 0;               /* bytes: see KelReadScope */
+  std::optional<HashMap<uint32_t, KelLabel>> labels; /* see KelDocFindLabel */
+  uint64_t readInVain = 0;               /* bytes: see KelTryToRead */
 
   /* The section whose records are read one by one, and the part of it that is in memory. */
   struct Lazy {
@@ -250,6 +252,19 @@ class KelReadScope {
   uint64_t place_;
   int exceptions_;
 };
+
+/* Reads what may be damaged and answers the error, or 0. Errors of the file itself are raised. */
+template <class F>
+BXErrorCode KelTryToRead(KelDoc doc, uint64_t place, F&& read) {
+  BXErrorCode code = attempt([&] {
+    KelReadScope scope(doc, *doc->input, place);
+    read();
+  });
+  constexpr uint32_t files = 10; /* the system that file errors are of */
+  require((code >> 16 & 0xFF) != files, code);
+  return code;
+}
+inline constexpr uint64_t kelCountedElsewhere = UINT64_MAX; /* as `place`, around operations that do their own */
 
 /* ---- Temporary storage: a file without a name, made when it is first needed ---- */
 

@@ -64,12 +64,6 @@ class RebindSink final : public KelXRefSink {
   Vector<uint8_t> seen_;
 };
 
-/* Newest first, until the sink stops it. */
-void enumerateSections(KelDoc doc, KelXRefSink& sink) {
-  for (KelXRefSection* section = doc->newestSection; section; section = section->previous)
-    if (!section->Enumerate(sink)) return;
-}
-
 template <class T>
 bool isWithin(KelObj obj, const T* ranges, int32_t count) {
   require(ranges && count >= 0 && count % 2 == 0);
@@ -96,7 +90,14 @@ bool isWithin(KelObj obj, const T* ranges, int32_t count) {
 std::optional<KelFilePlace> KelDocFindInFile(KelDoc doc, const KelIndirectEntry* entry) {
   if (entry->state == kelAtOffset) return KelFilePlace{entry->place};
   FindSink sink(entry);
-  attempt([&] { enumerateSections(doc, sink); });
+  attempt([&] {
+    for (KelXRefSection* section = doc->newestSection; section && !sink.found; section = section->previous) {
+      if (section != doc->lazy.section)
+        section->Enumerate(sink);
+      else if (entry->saveNumber < doc->lazy.count)
+        sink.deliver(entry->saveNumber, KelDocReadLazyEntry(doc, entry->saveNumber));
+    }
+  });
   return sink.found;
 }
 
@@ -121,7 +122,8 @@ bool KelObjRevert(KelObj* obj) {
 
 void KelDocRebindStreams(KelDoc doc) {
   RebindSink sink(doc);
-  enumerateSections(doc, sink);
+  for (KelXRefSection* section = doc->newestSection; section; section = section->previous)
+    section->Enumerate(sink);
 }
 
 void KelDocLoadCompressedAndClearCollections(KelDoc doc) {

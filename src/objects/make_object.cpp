@@ -22,13 +22,12 @@ KelObj referenceFromParsed(KelDoc doc, ObjValue value) {
 
 /* What fits into a value without an entry of its own. */
 KelObj scalarFromParsed(KelDoc doc, ObjValue value) {
-  const ObjNode& node = value.node();
   switch (value.Type()) {
     case kelInteger:
     case kelBoolean:
-      return {value.Type(), 0, 0, static_cast<uint32_t>(node.integer)};
+      return {value.Type(), 0, 0, static_cast<uint32_t>(value.node().integer)};
     case kelReal:
-      return {kelReal, 0, 0, std::bit_cast<uint32_t>(node.real)};
+      return {kelReal, 0, 0, std::bit_cast<uint32_t>(value.node().real)};
     case kelName:
       return KelNameFromKey(doc, doc->names.add(value.text()));
     default:
@@ -97,15 +96,24 @@ KelReadScope::KelReadScope(KelDoc doc, const BXStmRec& stream, uint64_t place)
 }
 
 KelReadScope::~KelReadScope() {
-  if (std::uncaught_exceptions() > exceptions_) doc_->readInVain += stream_.Tell() - place_;
+  uint64_t reached = stream_.Tell();
+  if (std::uncaught_exceptions() > exceptions_ && reached > place_) doc_->readInVain += reached - place_;
 }
 
+/* A table can be wrong about single objects. Then the object's own label is looked for. */
 void KelObjEntryLoadFromFile(KelIndirectEntry* entry) {
   KelDoc doc = entry->doc();
-  KelReadScope scope(doc, *doc->input, entry->place);
-  ObjParser parser(doc->input, entry->place);
-  parser.noEndstreamFrom = &doc->noEndstreamFrom;
-  KelObjEntryLoadFromParser(entry, parser, false);
+  auto load = [&] {
+    ObjParser parser(doc->input, entry->place);
+    parser.noEndstreamFrom = &doc->noEndstreamFrom;
+    KelObjEntryLoadFromParser(entry, parser, false);
+  };
+  BXErrorCode code = KelTryToRead(doc, entry->place, load);
+  if (!code) return;
+  const KelLabel* label = doc->repaired ? nullptr : KelDocFindLabel(doc, entry->saveNumber);
+  require(label && label->offset != entry->place, code);
+  entry->place = label->offset;
+  load();
 }
 
 }  // namespace tovk

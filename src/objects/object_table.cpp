@@ -195,19 +195,21 @@ KelSaveID KelObjGetSaveID(const KelIndirectEntry* entry) {
 
 /* ---- Cross-reference data on demand ---- */
 
+KelXRefEntry KelDocReadLazyEntry(KelDoc doc, uint32_t number) {
+  KelXRefSection* section = doc->lazy.section;
+  if (!section->prepared) section->InstallAsTable();
+  return section->DecodeEntry(lazyRecord(doc, number));
+}
+
 void KelDocLoadEntry(KelDoc doc, KelIndirectEntry* entry) {
-  KelDocument::Lazy& lazy = doc->lazy;
   uint32_t number = entry->saveNumber;
-  if (number >= lazy.count) {
+  if (number >= doc->lazy.count) {
     entry->type = kelNull;
     entry->integer64 = 0;
     entry->state = kelLoaded;
     return;
   }
-  if (!lazy.section->prepared) lazy.section->InstallAsTable();
-  KelObjEntryLock lock(entry);
-  KelXRefEntry record = lazy.section->DecodeEntry(lazyRecord(doc, number));
-  KelDocTableSink(doc).deliver(number, record);
+  KelDocTableSink(doc).deliver(number, KelDocReadLazyEntry(doc, number));
   require(entry->state != kelNotRead, err::badXrefEntry);
 }
 

@@ -80,6 +80,8 @@ KelSaveID KelObjGetSaveID(const KelIndirectEntry* entry);
 
 /* Reads the record of an entry that no newer section has set. */
 void KelDocLoadEntry(KelDoc doc, KelIndirectEntry* entry);
+/* What the section that is read on demand says of a number in the file; it must list it. */
+struct KelXRefEntry KelDocReadLazyEntry(KelDoc doc, uint32_t number);
 
 /* ---- Storage ---- */
 

@@ -19,9 +19,10 @@ constexpr std::string_view usualHeader = "%PDF-";
 /* ---- The header ---- */
 
 struct Header {
-  uint64_t offset;
+  uint64_t offset = 0;
   KelVersion version;
-  bool usual;
+  bool usual = false; /* the one of a PDF file, no other that a client asked for */
+  bool complete = false;
 };
 
 /* The header may stand behind some junk. A version that makes no sense counts as 1.6. */
@@ -30,18 +31,20 @@ Header findHeader(KelDoc doc, std::string_view wanted) {
   doc->input->SeekTo(0);
   size_t size = doc->input->Read(start, sizeof start - 1);
   start[size] = 0;
+  Header header;
+  header.usual = wanted == usualHeader;
+  if (header.usual) header.version = {1, 6};
   size_t place = std::string_view(start, size).find(wanted);
-  require(place != std::string_view::npos, err::noHeader);
-  Header header = {place, {}, wanted == usualHeader};
-  const KelVersion unknown = header.usual ? KelVersion{1, 6} : KelVersion();
+  if (place == std::string_view::npos) return header;
+  header.offset = place;
   int32_t major, minor;
   const char* point = BXParseInt32(start + place + wanted.size(), &major);
-  header.version = unknown;
-  if (major < 1 || major > 0x7FFF) return header;
-  require(*point == '.', err::noHeader);
+  bool isVersion = major >= 1 && major <= 0x7FFF;
+  header.complete = !isVersion || *point == '.';
+  if (!isVersion || !header.complete) return header;
   BXParseInt32(point + 1, &minor);
-  if (minor < 0 || minor > 0x7FFF) return header;
-  header.version = {static_cast<uint16_t>(major), static_cast<uint16_t>(minor)};
+  if (minor >= 0 && minor <= 0x7FFF)
+    header.version = {static_cast<uint16_t>(major), static_cast<uint16_t>(minor)};
   return header;
 }
 
@@ -233,13 +236,16 @@ KelXRefSection* KelDocFindLastXrefSection(KelDoc doc) {
   return KelDocGetXrefSection(doc, KelDocFindLastEOFRecord(doc)->startxref);
 }
 
+/* A file without a sound header may still be one: when a repair is allowed, only its contents decide. */
 void KelDocOpen(KelDoc doc, const char* header, bool mayRepair, uint64_t xrefOffset) {
   Header found = findHeader(doc, header ? header : usualHeader);
+  mayRepair = mayRepair && found.usual;
+  require(found.complete || mayRepair, err::noHeader);
   BXErrorCode code = attempt([&] { loadXref(doc, found, xrefOffset); });
   if (!code) return;
   KelDocReinit(doc);
-  if (code != err::needsRepair || !mayRepair || !found.usual) BXRaise(code);
-  repair(doc, found);
+  if (code == err::needsRepair && mayRepair) code = attempt([&] { repair(doc, found); });
+  if (code) BXRaise(code == err::cannotRepair && !found.complete ? err::noHeader : code);
 }
 
 KelXRefSection* KelDocGetXrefSection(KelDoc doc, uint64_t offset) {

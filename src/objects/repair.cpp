@@ -1,17 +1,14 @@
-/* Repair: a file whose cross-reference data is of no use still has its objects, each behind a label "5 0
- * obj".
+/* Repair: rebuilds the table and the trailer of a file whose cross-reference data is of no use.
  *
- * One pass finds the labels. Objects are read as they are met, which tells where their streams end: what
- * looks like a label inside a stream is none. When a number is defined again the later object counts, unless
- * it cannot be read. Then the object streams say what else there is, and the last trailer that leads to a
- * catalog says what the document is; without one, any catalog will do. */
+ * The labels in the file say where the objects are, and the object streams what else there is. The last
+ * trailer that leads to a catalog says what the document is; without one, any catalog will do. */
 #include <algorithm>
 
-#include "objects/keyword_search.h"
+#include "objects/document.h"
+#include "objects/file_scan.h"
 #include "objects/open.h"
 #include "objects/parser.h"
 #include "support/atoms.h"
-#include "support/files/error_codes.h"
 #include "support/limits.h"
 
 namespace tovk {
@@ -19,152 +16,67 @@ namespace {
 
 class Repair {
  public:
-  explicit Repair(KelDoc doc) : doc_(doc), input_(*doc->input), search_(input_), length_(input_.Length()) {}
+  explicit Repair(KelDoc doc) : doc_(doc), input_(*doc->input), found_(KelScanFile(doc)) {}
   void run();
 
  private:
-  /* Damage is passed over; an error of the file itself is not. */
-  template <class F>
-  bool succeeds(uint64_t offset, F&& read) {
-    BXErrorCode code = attempt([&] {
-      KelReadScope scope(doc_, *doc_->input, offset);
-      read();
-    });
-    if (code == err::bytesNotReady || code == err::fileStopped || code == err::outOfMemory) BXRaise(code);
-    return code == 0;
-  }
+  bool isEncrypted() const { return !KelObjIsNullValue(doc_->encrypt); }
 
-  uint64_t readObject(const Keyword& label);
-  uint64_t endOfStream(const ObjTree& stream);
-  void readTable(uint64_t offset);
-
+  void placeObjects();
   void placeCompressed(uint32_t number, uint32_t objStmNumber, uint32_t index);
   void indexObjStm(uint32_t number);
   void indexXRefStream(uint64_t offset);
 
-  struct Trailer {
-    uint64_t offset;
-    bool isStream;
-  };
-  bool readTrailer(Trailer trailer);
+  bool readTrailer(KelFileScan::Trailer trailer);
   void takeID();
   void takeEncryption();
-  void takeRoot();
   bool isCatalog(KelObj root);
+  bool takeRoot();
+  bool findRoot();
+  void takeTrailer();
 
   KelDoc doc_;
   BXStmRec& input_;
-  KeywordSearch search_;
-  uint64_t length_;
+  KelFileScan found_;
   ObjTree tree_;
-  Vector<Trailer> trailers_;
-  Vector<uint32_t> objStms_;
-  Vector<uint32_t> catalogs_;
 };
 
 void Repair::run() {
   doc_->lazy = {};
-  for (Keyword keyword = search_.next(0); keyword.kind != Keyword::none;
-       keyword = search_.next(keyword.end)) {
-    switch (keyword.kind) {
-      case Keyword::label:
-        keyword.end = readObject(keyword);
-        break;
-      case Keyword::trailer:
-        trailers_.push_back({keyword.end, false});
-        break;
-      case Keyword::table:
-        readTable(keyword.end);
-        break;
-      default: /* the data of an object whose dictionary cannot be read */
-        keyword.end = std::max(keyword.end, search_.findEnd("endstream", keyword.end));
-    }
-  }
+  placeObjects();
   takeEncryption();
-  for (uint32_t number : objStms_) {
-    if (KelObjIsNullValue(doc_->encrypt)) succeeds(0, [&] { indexObjStm(number); });
+  if (isEncrypted()) {
+    for (auto& trailer : found_.trailers) {
+      if (trailer.isStream) KelTryToRead(doc_, trailer.offset, [&] { indexXRefStream(trailer.offset); });
+    }
+  } else {
+    for (uint32_t number : found_.objStms)
+      KelTryToRead(doc_, found_.objects[number].offset, [&] { indexObjStm(number); });
   }
-  takeRoot();
+  if (!takeRoot() && !findRoot()) takeTrailer();
   doc_->trailerSize = doc_->indirect.size;
   KelRepairRebuildFreeList(doc_);
 }
 
-/* Answers where to go on. */
-uint64_t Repair::readObject(const Keyword& label) {
-  ObjParser parser(doc_->input, label.start);
-  parser.noEndstreamFrom = &doc_->noEndstreamFrom;
-  bool readable = succeeds(label.start, [&] { parser.ReadIndirectObject(tree_); });
-  KelIndirectEntry* entry = KelDocGetOrAddEntry(doc_, label.number);
-  if (!readable && entry->state == kelAtOffset) return label.end;
-  entry->generation = entry->saveGeneration = label.generation;
-  entry->place = label.start;
-  entry->type = kelAny;
-  entry->state = kelAtOffset;
-  if (!readable) return label.end;
-  if (tree_.root.type != kelDict && tree_.root.type != kelStream) return parser.Tell();
-  ObjValue type = tree_.value().Get("Type");
-  std::string_view name = type.Type() == kelName ? type.AsName() : "";
-  if (tree_.root.type == kelDict) {
-    if (name == "Catalog") catalogs_.push_back(label.number);
-    return parser.Tell();
-  }
-  if (name == "ObjStm") objStms_.push_back(label.number);
-  if (name == "XRef") trailers_.push_back({label.start, true});
-  return endOfStream(tree_);
-}
+/* ---- Objects ---- */
 
-/* The end of a stream's data, and "endstream" with it. A Length is believed when the word stands there. */
-uint64_t Repair::endOfStream(const ObjTree& stream) {
-  ObjValue length = stream.value().Get("Length");
-  if ((length.Type() == kelInteger || length.Type() == kelInteger64) && length.AsInt64() >= 0) {
-    uint64_t size = length.AsUInt64();
-    if (rangeFits(stream.dataOffset, size, length_)) {
-      char text[16] = {};
-      input_.SeekTo(stream.dataOffset + size);
-      std::string_view after(text, input_.Read(text, sizeof text));
-      size_t word = after.find("endstream");
-      if (word != after.npos) return stream.dataOffset + size + word + 9;
-    }
-  }
-  if (stream.dataOffset >= doc_->noEndstreamFrom) return stream.dataOffset;
-  uint64_t end = search_.findEnd("endstream", stream.dataOffset);
-  if (!end) doc_->noEndstreamFrom = stream.dataOffset;
-  return end ? end : stream.dataOffset;
-}
-
-/* A table frees the objects that an update deleted: such a record has the object's next generation. All else
- * that a table says, the labels say better. */
-void Repair::readTable(uint64_t offset) {
-  ObjParser parser(doc_->input, offset);
-  ObjParserToken first, count, place, generation, kind;
-  auto next = [&](ObjParserToken& token) { return succeeds(offset, [&] { parser.NextToken(token); }); };
-  while (next(first) && first.isCount() && next(count) && count.isCount()) {
-    for (int64_t n = 0; n < count.integer; ++n) {
-      bool complete =
-          next(place) && place.isNumber() && next(generation) && generation.isCount() && next(kind);
-      bool free = complete && kind.is("f");
-      if (!free && !(complete && kind.is("n"))) return;
-      int64_t number = first.integer + n;
-      if (!free || number == 0 || number >= doc_->indirect.size) continue;
-      KelIndirectEntry* entry = KelDocLookupIndirect(doc_, static_cast<uint32_t>(number));
-      if (entry->state == kelAtOffset && generation.integer == entry->generation + 1) {
-        entry->generation = entry->saveGeneration = static_cast<uint16_t>(generation.integer);
-        KelDocFreeEntry(doc_, entry, true);
-      }
-    }
+void Repair::placeObjects() {
+  for (auto& [number, label] : found_.objects) {
+    KelIndirectEntry* entry = KelDocGetOrAddEntry(doc_, number);
+    entry->generation = entry->saveGeneration = label.generation;
+    entry->place = label.offset;
+    entry->state = kelAtOffset;
   }
 }
 
 /* An object of a stream counts unless its number was defined behind that stream. */
 void Repair::placeCompressed(uint32_t number, uint32_t objStmNumber, uint32_t index) {
-  if (number == 0 || number > limits::objectNumber || objStmNumber >= doc_->indirect.size) return;
-  const KelIndirectEntry* objStm = KelDocLookupIndirect(doc_, objStmNumber);
-  if (objStm->state != kelAtOffset) return;
+  auto objStm = found_.objects.find(objStmNumber), object = found_.objects.find(number);
+  if (number == 0 || number > limits::objectNumber || objStm == found_.objects.end()) return;
+  uint64_t place = objStm->second.offset;
+  if (object != found_.objects.end() && object->second.offset >= place) return;
   KelIndirectEntry* entry = KelDocGetOrAddEntry(doc_, number);
-  uint64_t defined = entry->state == kelInObjStm   ? KelDocLookupIndirect(doc_, entry->objStmNumber)->place
-                     : entry->state == kelAtOffset ? entry->place
-                                                   : 0;
-  if (defined > objStm->place || entry == objStm) return;
+  if (entry->state == kelInObjStm && found_.objects[entry->objStmNumber].offset > place) return;
   entry->generation = entry->saveGeneration = 0;
   entry->objStmNumber = objStmNumber;
   entry->objStmIndex = index;
@@ -173,7 +85,7 @@ void Repair::placeCompressed(uint32_t number, uint32_t objStmNumber, uint32_t in
 
 /* The pairs of number and offset at the beginning of an object stream. */
 void Repair::indexObjStm(uint32_t number) {
-  ObjParser(doc_->input, KelDocLookupIndirect(doc_, number)->place).ReadIndirectObject(tree_);
+  ObjParser(doc_->input, found_.objects[number].offset).ReadIndirectObject(tree_);
   uint32_t count = tree_.value().Get("N").AsUInt32();
   ObjParser pairs(KelOpenParsedStream(doc_, tree_));
   ObjParserToken object, offset;
@@ -185,7 +97,7 @@ void Repair::indexObjStm(uint32_t number) {
   }
 }
 
-/* Where the records of compressed objects lie in the clear, although the objects do not. */
+/* In an encrypted file the object streams cannot be read yet, but the records of their objects can. */
 void Repair::indexXRefStream(uint64_t offset) {
   class Sink final : public KelXRefSink {
    public:
@@ -204,59 +116,84 @@ void Repair::indexXRefStream(uint64_t offset) {
 
 /* ---- Trailers ---- */
 
-bool Repair::readTrailer(Trailer trailer) {
-  return succeeds(trailer.offset, [&] {
+bool Repair::readTrailer(KelFileScan::Trailer trailer) {
+  return !KelTryToRead(doc_, trailer.offset, [&] {
     ObjParser parser(doc_->input, trailer.offset);
     trailer.isStream ? parser.ReadIndirectObject(tree_) : parser.ReadObject(tree_);
     require(tree_.root.type == kelDict || tree_.root.type == kelStream, err::parsedNoDict);
   });
 }
 
-/* What follows from the ID in a trailer: an array of two strings, as it should be, or a reference to one. */
+/* The ID should be an array of two strings; a reference to one is accepted. */
 void Repair::takeID() {
   ObjValue id = tree_.value().Get("ID");
   if (!id.IsNotNull() || KelDocSetIDFromParsed(doc_, id)) return;
-  succeeds(0, [&] { KelDocSetIDFromObj(doc_, MakeKelObj(doc_, id, input_)); });
+  KelTryToRead(doc_, kelCountedElsewhere, [&] { KelDocSetIDFromObj(doc_, MakeKelObj(doc_, id, input_)); });
 }
 
 /* The last trailer that knows of an encryption: either all of a file is encrypted, or nothing. */
 void Repair::takeEncryption() {
-  auto encrypted = [&](Trailer trailer) {
+  auto encrypted = [&](auto& trailer) {
     return readTrailer(trailer) && tree_.value().Get("Encrypt").IsNotNull();
   };
-  if (std::find_if(trailers_.rbegin(), trailers_.rend(), encrypted) == trailers_.rend()) return;
+  auto& trailers = found_.trailers;
+  if (std::find_if(trailers.rbegin(), trailers.rend(), encrypted) == trailers.rend()) return;
   doc_->encrypt = MakeKelObj(doc_, tree_.value().Get("Encrypt"), input_);
   takeID();
-  for (Trailer trailer : trailers_) {
-    if (trailer.isStream) succeeds(trailer.offset, [&] { indexXRefStream(trailer.offset); });
-  }
 }
 
+/* A catalog is one by its Type or by its page tree. Of an encrypted file it may not be readable yet. */
 bool Repair::isCatalog(KelObj root) {
   bool is = false;
-  succeeds(0, [&] {
+  KelTryToRead(doc_, kelCountedElsewhere, [&] {
     if (!root.indirect) return;
-    bool encrypted = !KelObjIsNullValue(doc_->encrypt);
-    is = encrypted && KelDocGetLoadedEntry(doc_, root.value & kelNumberMask)->state == kelInObjStm;
+    is = isEncrypted() && KelDocGetLoadedEntry(doc_, root.value & kelNumberMask)->state == kelInObjStm;
     if (is || KelObjGetType(root) != KelTypeDict) return;
     KelObj type = KelDictGet(root, atoms::Type);
-    is = KelObjIsNull(type) || (KelObjGetType(type) == KelTypeName && KelNameValue(type) == atoms::Catalog);
+    is = (KelObjGetType(type) == KelTypeName && KelNameValue(type) == atoms::Catalog) ||
+         KelObjGetType(KelDictGet(root, atoms::Pages)) == KelTypeDict;
   });
   return is;
 }
 
-void Repair::takeRoot() {
-  for (size_t n = trailers_.size(); n-- > 0;) {
-    if (!readTrailer(trailers_[n])) continue;
+/* Takes what belongs together from the last trailer whose Root is a catalog. */
+bool Repair::takeRoot() {
+  for (auto trailer = found_.trailers.rbegin(); trailer != found_.trailers.rend(); ++trailer) {
+    if (!readTrailer(*trailer)) continue;
     KelObj root = MakeKelObj(doc_, tree_.value().Get("Root"), input_);
     if (!isCatalog(root)) continue;
     doc_->root = root;
     doc_->info = MakeKelObj(doc_, tree_.value().Get("Info"), input_);
-    if (KelObjIsNullValue(doc_->encrypt)) takeID();
-    return;
+    if (!isEncrypted()) takeID();
+    return true;
   }
-  require(!catalogs_.empty(), err::cannotRepair);
-  doc_->root = KelObjFromEntry(KelDocLookupIndirect(doc_, catalogs_.back()));
+  return false;
+}
+
+/* Files of other kinds have no catalog, but a trailer all the same. */
+void Repair::takeTrailer() {
+  auto readable = [&](auto& trailer) { return readTrailer(trailer); };
+  auto& trailers = found_.trailers;
+  require(std::find_if(trailers.rbegin(), trailers.rend(), readable) != trailers.rend(), err::cannotRepair);
+  doc_->root = MakeKelObj(doc_, tree_.value().Get("Root"), input_);
+  doc_->info = MakeKelObj(doc_, tree_.value().Get("Info"), input_);
+}
+
+/* For a file that has lost its trailer. */
+bool Repair::findRoot() {
+  if (!found_.catalogs.empty()) {
+    doc_->root = KelObjFromEntry(KelDocLookupIndirect(doc_, found_.catalogs.back()));
+    return true;
+  }
+  Set<uint32_t> unreadable;
+  return !isEncrypted() && !KelDocForEachIndirect(doc_, 1, [&](KelIndirectEntry* entry) {
+    if (entry->state != kelInObjStm || unreadable.count(entry->objStmNumber)) return true;
+    doc_->root = KelObjFromEntry(entry);
+    if (isCatalog(doc_->root)) return false;
+    if (!entry->isLoaded()) unreadable.insert(entry->objStmNumber);
+    doc_->root = kelNullObj;
+    return true;
+  });
 }
 
 }  // namespace
@@ -268,11 +205,10 @@ void KelRepairRebuildFreeList(KelDoc doc) {
   KelIndirectEntry* first = KelDocLookupIndirect(doc, 0);
   first->state = kelFree;
   first->flags |= kelEntryModified;
-  first->nextFree = 0;
   uint32_t next = 0;
-  auto& table = doc->indirect;
-  for (size_t block = table.blocks.size(); block-- > 0;) {
-    auto& entries = table.blocks[block].entries;
+  auto& blocks = doc->indirect.blocks;
+  for (size_t block = blocks.size(); block-- > 0;) {
+    auto& entries = blocks[block].entries;
     for (size_t n = entries.size(); n-- > 0;) {
       KelIndirectEntry& entry = entries[n];
       if (&entry == first || entry.state != kelFree) continue;

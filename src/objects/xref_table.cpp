@@ -34,6 +34,7 @@ class TableSection final : public KelXRefSection {
 
   uint64_t skipSpace();
   uint32_t measureRecord(uint64_t position);
+  bool beginsWithObject0(uint64_t position);
 
   Vector<Part> parts_;
 };
@@ -57,6 +58,15 @@ uint32_t TableSection::measureRecord(uint64_t position) {
   return ending ? recordText + ending : 20;
 }
 
+/* Its record is like no other: free, and never to be used again. */
+bool TableSection::beginsWithObject0(uint64_t position) {
+  Vector<uint8_t> record(entryLength);
+  data->SeekTo(position);
+  if (data->Read(record.data(), entryLength) < entryLength) return false;
+  KelXRefEntry entry = DecodeEntry(record.data());
+  return entry.type == 0 && entry.third == 0xFFFF;
+}
+
 void TableSection::readLayout() {
   ObjParser parser(data, firstToken);
   ObjParserToken first, count;
@@ -67,6 +77,9 @@ void TableSection::readLayout() {
     require(first.isCount() && count.isCount(), err::badXrefHeader);
     uint64_t position = skipSpace();
     if (parts_.empty() && count.integer > 0) entryLength = measureRecord(position);
+    /* Some producers count from 1, and begin with object 0 all the same. */
+    if (parts_.empty() && first.integer == 1 && count.integer > 0 && beginsWithObject0(position))
+      first.integer = 0;
     addPart(static_cast<uint32_t>(first.integer), static_cast<uint32_t>(count.integer), position);
     parser.Seek(position + uint64_t{entryLength} * static_cast<uint64_t>(count.integer));
   }

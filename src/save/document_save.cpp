@@ -1,6 +1,7 @@
 #include "save/document_save.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstring>
 
 #include "document/document.h"
@@ -174,7 +175,7 @@ void DocumentSave::renewIdentifiers(Kind kind) {
   MD5Context digest;
   MD5Init(&digest);
   auto add = [&](const void* bytes, size_t size) { MD5Update(&digest, bytes, size); };
-  int64_t time = BXGetTimeOfDayMicroseconds(), length = doc_.file ? BXFileGetEOF64(doc_.file) : 0;
+  int64_t time = std::chrono::system_clock::now().time_since_epoch().count(), length = doc_.file ? BXFileGetEOF64(doc_.file) : 0;
   add(&time, sizeof time);
   add(&length, sizeof length);
   add(&doc_.serial, sizeof doc_.serial);
@@ -300,7 +301,7 @@ PDDocSaveParamsRec completed(const PDDocSaveParamsRec* params) {
 /* The procedure that a plug-in may have put into the table that plug-ins get, or the library's own. */
 template <class Procedure>
 Procedure* replaceable(int32_t selector, Procedure* own) {
-  HFT table = HFTFirstTable("PDModel");
+  HFT table = HFTGetIfBuilt(BXAtomFromString("PDModel"));
   return table && HFTIsEntryPresent(table, selector) ? reinterpret_cast<Procedure*>(table[selector]) : own;
 }
 

@@ -32,18 +32,18 @@ void KelFullSaver::Save() {
     return numbers;
   };
   if (request_.flags & KelSaveFlagNoXref) {
-    WriteTrailer({false, true, 0, 0});
+    KelWriteTrailer(output_, doc_, 0, kelNoPrevious, 0);
     return StmWriteLine(*output_, "%%EOF");
   }
   if (hybrid) return WriteHybridEnd(allNumbers(), stream, 0);
   xrefOffset = output_->Tell();
   if (groups.empty() && xrefOffset < tableLimit) {
     WriteXrefTable(allNumbers());
-    WriteTrailer({});
+    WriteTrailer(0);
   } else {
     WriteXrefStream(allNumbers(), 0);
   }
-  WriteStartXref();
+  KelWriteStartXref(*output_, xrefOffset);
 }
 
 /* Notes what is in memory already, and what nobody needs. */

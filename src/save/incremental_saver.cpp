@@ -101,9 +101,9 @@ void KelIncrementalSaver::Save() {
     WriteXrefStream(numbers, previous);
   } else {
     WriteXrefTable(numbers);
-    WriteTrailer({true, true, previous, 0});
+    WriteTrailer(previous);
   }
-  WriteStartXref();
+  KelWriteStartXref(*output_, xrefOffset);
 }
 
 /* An update file is read beside its document, which stays as it is. */
@@ -119,8 +119,8 @@ void KelIncrementalSaverEx::Save() {
   xrefOffset = output_->Tell();
   WriteXrefTable(numbers);
   bool chain = request_.flags & KelSaveFlagChainUpdates;
-  WriteTrailer({true, true, chain ? doc_->newestUpdate : 0, 0});
-  WriteStartXref();
+  WriteTrailer(chain ? doc_->newestUpdate : 0);
+  KelWriteStartXref(*output_, xrefOffset);
 }
 
 }  // namespace tovk

@@ -80,14 +80,7 @@ class KelSaver {
 
   void WriteXrefTable(const Vector<uint32_t>& numbers);
   void WriteXrefStream(Vector<uint32_t> numbers, uint64_t previous);
-  struct Trailer {
-    bool size = true;
-    bool infoAndID = true;
-    uint64_t previous = 0;
-    uint64_t besideTable = 0; /* a cross-reference stream that completes the table */
-  };
-  void WriteTrailer(const Trailer& trailer);
-  void WriteStartXref();
+  void WriteTrailer(uint64_t previous);
   /* The end of a hybrid file: a table that older readers understand, and an empty one that names the stream beside. */
   void WriteHybridEnd(const Vector<uint32_t>& numbers, uint64_t stream, uint64_t previous);
 
@@ -100,7 +93,7 @@ class KelSaver {
  private:
   void forgetUnlessLoaded(KelIndirectEntry* entry, KelLoadState before, uint64_t place);
   uint32_t writeObjectStream(const KelSaveGroup& group, size_t first, size_t last, uint32_t base);
-  void writeTrailerEntries(KelObjWriter& writer, bool infoAndID);
+  void writeHybridTrailer(uint64_t previous, uint64_t beside, bool infoAndID);
   void linkFree(const Vector<uint32_t>& numbers);
 };
 

@@ -123,7 +123,7 @@ void KelSaver::WriteXrefStream(Vector<uint32_t> numbers, uint64_t previous) {
   KelObjWriter writer(BXVectorWriteStmNew(text));
   StmPrintf(*writer.target, "/Type/XRef/Size %U", uint64_t{places.size()});
   if (previous) StmPrintf(*writer.target, "/Prev %U", previous);
-  writeTrailerEntries(writer, true);
+  KelWriteTrailerEntries(writer, doc_, true, false);
   StmPrintf(*writer.target, "/DecodeParms<</Predictor 12/Columns %d>>/Filter/FlateDecode", columns);
   if (numbers[0] != 0 || numbers.size() != numbers.back() + size_t{1}) {
     StmWriteCString(*writer.target, "/Index[");
@@ -138,47 +138,28 @@ void KelSaver::WriteXrefStream(Vector<uint32_t> numbers, uint64_t previous) {
   WriteOwnStream(own, {reinterpret_cast<const char*>(text.data()), text.size()}, data.Read());
 }
 
-void KelSaver::writeTrailerEntries(KelObjWriter& writer, bool infoAndID) {
-  KelCryptScope plain(doc_, nullptr, true);
-  auto write = [&](BXAtom key, KelObj value) {
-    if (KelObjGetType(value) != KelTypeDict) return;
-    KelWriteKey(writer, key);
-    KelWriteObjRef(writer, value);
-  };
-  write(atoms::Root, doc_->root);
-  write(atoms::Encrypt, doc_->newEncrypt);
-  if (!infoAndID) return;
-  write(atoms::Info, doc_->info);
-  if (doc_->permanentID.empty() && doc_->changingID.empty()) return;
-  KelWriteKey(writer, atoms::ID);
-  StmWriteChar(*writer.target, '[');
-  StmWriteHexString(*writer.target, doc_->permanentID);
-  StmWriteHexString(*writer.target, doc_->changingID);
-  StmWriteChar(*writer.target, ']');
-  writer.separate = false;
+void KelSaver::WriteTrailer(uint64_t previous) {
+  KelWriteTrailer(output_, doc_, places.size(), previous ? kelPreviousOffset : kelNoPrevious, previous);
 }
 
-void KelSaver::WriteTrailer(const Trailer& trailer) {
-  StmPrintf(*output_, "trailer\n<<");
-  if (trailer.size) StmPrintf(*output_, "/Size %U", uint64_t{places.size()});
-  if (trailer.previous) StmPrintf(*output_, "/Prev %U", trailer.previous);
-  if (trailer.besideTable) StmPrintf(*output_, "/XRefStm %U", trailer.besideTable);
+void KelSaver::writeHybridTrailer(uint64_t previous, uint64_t beside, bool infoAndID) {
   KelObjWriter writer(output_);
-  writeTrailerEntries(writer, trailer.infoAndID);
+  StmPrintf(*output_, "trailer\n<</Size %U", uint64_t{places.size()});
+  if (previous) StmPrintf(*output_, "/Prev %U", previous);
+  if (beside) StmPrintf(*output_, "/XRefStm %U", beside);
+  KelWriteTrailerEntries(writer, doc_, infoAndID, false);
   StmWriteLine(*output_, ">>");
 }
-
-void KelSaver::WriteStartXref() { StmPrintf(*output_, "startxref\n%U\n%%%%EOF\n", xrefOffset); }
 
 void KelSaver::WriteHybridEnd(const Vector<uint32_t>& numbers, uint64_t stream, uint64_t previous) {
   uint64_t table = output_->Tell();
   WriteXrefTable(numbers);
-  WriteTrailer({true, previous != 0, previous, 0});
+  writeHybridTrailer(previous, 0, previous != 0);
   xrefOffset = output_->Tell();
   require(xrefOffset < tableLimit, err::fileTooBig);
   StmPrintf(*output_, "xref\n0 0\n");
-  WriteTrailer({true, true, table, stream});
-  WriteStartXref();
+  writeHybridTrailer(table, stream, true);
+  KelWriteStartXref(*output_, xrefOffset);
 }
 
 }  // namespace tovk

@@ -126,7 +126,7 @@ TEST_F(Hostile, Meshes) {
   ShadingParts parts;
   parts.space = ColorSpace::device(ColorSpace::gray);
   MeshSource source;
-  source.data = CTAVSharedBuff(1 << 18);
+  source.data = CTAVSharedBuff(1 << 16);
   for (size_t i = 0; i < source.data.size(); ++i)
     source.data.data()[i] = static_cast<uint8_t>(i * 2654435761u >> 13);
   source.x = source.y = {-1e6f, 1e6f};

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "filters/codecs/jbig2/decoder.h"
+#include "filters/codecs/jbig2/encoder.h"
 #include "hex.h"
 
 using namespace tovk;
@@ -80,6 +81,107 @@ TEST(JBIG2, DecodesThePagesOfTheStandard) {
   }
   EXPECT_EQ(pages[0], pages[1]);
   EXPECT_EQ(std::ranges::count(pages[0], '#'), 1027);
+}
+
+/* A picture, and a part of it that is 201 pixels wide. */
+JBIG2Bitmap picture() {
+  Bytes file = readFile("fax.pbm");
+  JBIG2Budget budget;
+  JBIG2Bitmap bitmap = JBIG2BitmapCreate(budget, 201, 90);
+  std::copy(file.end() - static_cast<ptrdiff_t>(bitmap.bytes.size()), file.end(), bitmap.bytes.begin());
+  return bitmap;
+}
+
+TEST(JBIG2, DecodesWhatItEncodes) {
+  for (bool inFile : {false, true}) {
+    Bytes data;
+    if (inFile) JBIG2EncoderWriteFileHeader(data);
+    JBIG2EncoderEncodePage(data, picture(), inFile);
+    JBIG2Image image = JBIG2DecodeToBitmap({}, data);
+    EXPECT_EQ(image.error, JBIG2Error::none);
+    EXPECT_EQ(draw(*image.bitmap), draw(picture()));
+  }
+}
+
+TEST(JBIG2, ACutStreamGivesItsRowsAndSaysSo) {
+  Bytes data;
+  JBIG2EncoderEncodePage(data, picture(), false);
+  String whole = draw(picture());
+  for (size_t length : {data.size() - 20, data.size() / 2}) {
+    JBIG2Image image = JBIG2DecodeToBitmap({}, std::span(data).first(length));
+    EXPECT_EQ(image.error, JBIG2Error::damaged);
+    ASSERT_TRUE(image.bitmap);
+    String part = draw(*image.bitmap);
+    size_t same = static_cast<size_t>(std::ranges::mismatch(part, whole).in1 - part.begin());
+    EXPECT_GT(same, whole.size() / 5);
+    EXPECT_EQ(part.substr(part.size() - 202), String(201, '.') + '\n'); /* and no noise after them */
+  }
+}
+
+/* Two symbols that a text region uses, and one that none does. */
+TEST(JBIG2, SharedDictionaries) {
+  JBIG2Budget budget;
+  JBIG2Bitmap all = picture();
+  Vector<JBIG2Symbol> symbols;
+  for (int i = 0; i < 3; ++i)
+    symbols.push_back(
+        makeSymbol(JBIG2BitmapExtract(budget, all, 5 + 12 * i, 8, 12, static_cast<uint32_t>(21 - 3 * i))));
+  Bytes globals, data;
+  JBIG2WriteSegment(globals, 7, JBIG2Segment::symbolDictionary, {}, 0, JBIG2SymbolDictEncode(symbols, 3));
+
+  const uint32_t dictionary[] = {7};
+  Bytes page = unhex("00000018 00000015 00000000 00000000 01 0000"),
+        text = unhex("00000018 00000015 00000000 00000000 00");
+  text.insert(text.end(), {0x00, 0x10, 0, 0, 0, 2}); /* arithmetic, corner at the top left, two symbols */
+  JBIG2MqEncoder encoder(text);
+  JBIG2IntContexts integers(2);
+  auto symbol = [&](uint32_t id) {
+    for (uint32_t path = 1, i = 2; i-- > 0;) {
+      encoder.encode(integers.symbols[path], id >> i & 1);
+      path = path << 1 | (id >> i & 1);
+    }
+  };
+  JBIG2IntEncode(encoder, integers, IADT, 0);
+  JBIG2IntEncode(encoder, integers, IADT, 0);
+  JBIG2IntEncode(encoder, integers, IAFS, 0);
+  symbol(0);
+  JBIG2IntEncode(encoder, integers, IADS, 1);
+  symbol(2);
+  JBIG2IntEncode(encoder, integers, IADS, std::nullopt);
+  encoder.finish();
+  JBIG2WriteSegment(data, 8, JBIG2Segment::pageInformation, {}, 1, page);
+  JBIG2WriteSegment(data, 9, JBIG2Segment::textRegion | 2, dictionary, 1, text);
+
+  JBIG2Image image = JBIG2DecodeToBitmap(globals, data);
+  EXPECT_EQ(image.error, JBIG2Error::none);
+  JBIG2Bitmap expected = JBIG2BitmapCreate(budget, 24, 21);
+  JBIG2BitmapCompose(expected, *symbols[0], 0, 0, JBIG2Operator::or_);
+  JBIG2BitmapCompose(expected, *symbols[2], 12, 0, JBIG2Operator::or_);
+  EXPECT_EQ(draw(*image.bitmap), draw(expected));
+
+  JBIG2UsedSymbols used;
+  EXPECT_TRUE(JBIG2MarkUsedSymbols(globals, data, used));
+  EXPECT_EQ(used[7], (Vector<bool>{true, false, true}));
+
+  EXPECT_EQ(JBIG2DecodeToBitmap({}, data).error, JBIG2Error::missingReference);
+}
+
+TEST(JBIG2, StructureThatCannotBe) {
+  struct Case {
+    const char* data;
+    JBIG2Error error;
+  } cases[] = {
+      {"", JBIG2Error::damaged},                                     /* no page */
+      {"974A42320D0A1A00 01", JBIG2Error::badFileHeader},            /* a broken identification */
+      {"974A42320D0A1A0A 00 00000001", JBIG2Error::damaged},         /* segments in no order */
+      {"00000000 01 00 01 00000000", JBIG2Error::noMemory},          /* type 1 */
+      {"00000000 30 A0 01 00000000", JBIG2Error::badReferenceCount}, /* 5 references in the short form */
+      {"00000000 30 00 01 FFFFFFFF", JBIG2Error::lengthMissing},     /* a page without length */
+      {"00000000 30 00 01 00000013 00000010 FFFFFFFF 00000000 00000000 00 0000", JBIG2Error::heightMissing},
+      {"00000000 30 00 01 00000013 00000010 FFFFFFFF 00000000 00000000 00 8000", JBIG2Error::damaged},
+      {"00000000 30 00 01 00000013 FFFFFFFF FFFFFFF0 00000000 00000000 00 0000", JBIG2Error::damaged},
+  };
+  for (auto& [data, error] : cases) EXPECT_EQ(JBIG2DecodeToBitmap({}, unhex(data)).error, error) << data;
 }
 
 }  // namespace

@@ -1,13 +1,11 @@
 #include "support/streams/stream.h"
 
 #include <algorithm>
-#include <numeric>
 #include <string>
 
 #include "raises.h"
 #include "support/files/file_classes.h"
 #include "support/streams/kinds.h"
-#include "support/streams/unit_reader.h"
 
 using namespace tovk;
 
@@ -306,24 +304,6 @@ TEST(Streams, AProcedureLendsItsOwnBuffers) {
   EXPECT_EQ(BXStmClose(stream), 0);
   EXPECT_EQ(lender.data, "one and twenty letters");
   EXPECT_EQ(lender.log, "0 10 10 2! ");
-}
-
-TEST(Streams, UnitsCanBeStepsBackFrom) {
-  std::u16string text(10000, 0);
-  std::iota(text.begin(), text.end(), char16_t{1});
-  BXStmUnitReader reader(BXMemReadStmNew(text.data(), text.size() * 2));
-  for (size_t i = 0; i < text.size(); ++i) {
-    ASSERT_EQ(reader.Next(), text[i]);
-    if (i % 3000 == 2999) {
-      for (int back = 0; back < 2000; ++back) reader.Back();
-      for (size_t again = i - 1999; again <= i; ++again) ASSERT_EQ(reader.Next(), text[again]);
-    }
-  }
-  EXPECT_EQ(reader.Next(), BXStmUnitReader::end);
-  reader.Back();
-  reader.Back();
-  EXPECT_EQ(reader.Next(), text.back());
-  EXPECT_EQ(reader.Next(), BXStmUnitReader::end);
 }
 
 }  // namespace

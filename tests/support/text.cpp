@@ -111,9 +111,9 @@ TEST(Text, KeepsItsCharactersWhateverEncodingIsAskedFor) {
   TextHolder text(BXTextFromEncoded("\x93\xFA\x96\x7B", 128)); /* Japanese */
   EXPECT_EQ(units(text.get()), u"日本");
   EXPECT_STREQ(BXTextGetEncoded(text.get(), 0), "..");
+  EXPECT_EQ(BXTextGetBestScript(text.get(), 0), 1);
   EXPECT_FALSE(BXTextIsEmpty(text.get()));
   EXPECT_STREQ(BXTextGetEncoded(text.get(), 128), "\x93\xFA\x96\x7B");
-  EXPECT_EQ(BXTextGetBestScript(TextHolder(BXTextDup(text.get())).get(), 0), 1);
 
   /* A text may be set to a part of itself. */
   BXTextSetEncoded(text.get(), BXTextGetEncoded(text.get(), 128) + 2, 128);

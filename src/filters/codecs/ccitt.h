@@ -72,7 +72,6 @@ class CCITTDecoder {
   uint32_t position_ = 0; /* how far the row is decoded */
   bool black_ = false;    /* the colour of the next run */
   bool plain_ = false;    /* inside uncompressed pixels */
-  bool markFound_ = false;
   bool ended_ = false;
   uint32_t rows_ = 0, damagedRows_ = 0, damagedInARow_ = 0;
 };

@@ -65,43 +65,45 @@ constexpr Tables tables = makeTables();
 using State = std::array<uint32_t, 4>;
 
 State load(const uint8_t* bytes) {
-  State s;
-  for (int c = 0; c < 4; ++c)
-    s[c] = uint32_t{bytes[4 * c]} | uint32_t{bytes[4 * c + 1]} << 8 | uint32_t{bytes[4 * c + 2]} << 16 |
+  auto column = [&](int c) {
+    return uint32_t{bytes[4 * c]} | uint32_t{bytes[4 * c + 1]} << 8 | uint32_t{bytes[4 * c + 2]} << 16 |
            uint32_t{bytes[4 * c + 3]} << 24;
-  return s;
+  };
+  return {column(0), column(1), column(2), column(3)};
 }
 
 void store(const State& s, uint8_t* bytes) {
-  for (int i = 0; i < 16; ++i) bytes[i] = static_cast<uint8_t>(s[i / 4] >> (8 * (i % 4)));
+  for (uint32_t column : s)
+    for (int row = 0; row < 4; ++row) *bytes++ = static_cast<uint8_t>(column >> (8 * row));
 }
 
-/* The rows of the state move by `shift` columns from row to row: 1 when encrypting, 3 when decrypting. */
+State operator^(const State& a, const State& b) {
+  return {a[0] ^ b[0], a[1] ^ b[1], a[2] ^ b[2], a[3] ^ b[3]};
+}
+
+/* The rows of the state move by `Shift` columns from row to row: 1 when encrypting, 3 when decrypting. */
+template <int Shift>
 State cryptBlock(State s, const uint8_t* keys, const std::array<uint32_t, 256>& mix,
-                 const std::array<uint8_t, 256>& box, int shift) {
-  auto byte = [&](int column, int row) { return s[(column + row * shift) & 3] >> (8 * row) & 0xFF; };
-  State key = load(keys), next;
-  for (int c = 0; c < 4; ++c) s[c] ^= key[c];
-  for (int round = 1; round < rounds; ++round) {
-    key = load(keys + round * aesBlock);
-    for (int c = 0; c < 4; ++c)
-      next[c] = key[c] ^ mix[byte(c, 0)] ^ std::rotl(mix[byte(c, 1)], 8) ^ std::rotl(mix[byte(c, 2)], 16) ^
-                std::rotl(mix[byte(c, 3)], 24);
-    s = next;
-  }
-  key = load(keys + rounds * aesBlock);
-  for (int c = 0; c < 4; ++c)
-    next[c] = key[c] ^ (uint32_t{box[byte(c, 0)]} | uint32_t{box[byte(c, 1)]} << 8 |
-                        uint32_t{box[byte(c, 2)]} << 16 | uint32_t{box[byte(c, 3)]} << 24);
-  return next;
+                 const std::array<uint8_t, 256>& box) {
+  auto byte = [&](int column, int row) { return s[(column + row * Shift) & 3] >> (8 * row) & 0xFF; };
+  auto mixed = [&](int c) {
+    return mix[byte(c, 0)] ^ std::rotl(mix[byte(c, 1)], 8) ^ std::rotl(mix[byte(c, 2)], 16) ^
+           std::rotl(mix[byte(c, 3)], 24);
+  };
+  auto replaced = [&](int c) {
+    return uint32_t{box[byte(c, 0)]} | uint32_t{box[byte(c, 1)]} << 8 | uint32_t{box[byte(c, 2)]} << 16 |
+           uint32_t{box[byte(c, 3)]} << 24;
+  };
+  s = s ^ load(keys);
+  for (int round = 1; round < rounds; ++round)
+    s = State{mixed(0), mixed(1), mixed(2), mixed(3)} ^ load(keys + round * aesBlock);
+  return State{replaced(0), replaced(1), replaced(2), replaced(3)} ^ load(keys + rounds * aesBlock);
 }
 
 void encryptPlainly(const uint8_t* keys, uint8_t* vector, const uint8_t* in, uint8_t* out, size_t blocks) {
   State chain = load(vector);
   for (; blocks > 0; --blocks, in += aesBlock, out += aesBlock) {
-    State s = load(in);
-    for (int c = 0; c < 4; ++c) s[c] ^= chain[c];
-    chain = cryptBlock(s, keys, tables.mix, tables.box, 1);
+    chain = cryptBlock<1>(load(in) ^ chain, keys, tables.mix, tables.box);
     store(chain, out);
   }
   store(chain, vector);
@@ -111,10 +113,8 @@ void decryptPlainly(const uint8_t* keys, uint8_t* vector, const uint8_t* in, uin
   State chain = load(vector);
   for (; blocks > 0; --blocks, in += aesBlock, out += aesBlock) {
     State cipher = load(in);
-    State s = cryptBlock(cipher, keys, tables.inverseMix, tables.inverseBox, 3);
-    for (int c = 0; c < 4; ++c) s[c] ^= chain[c];
+    store(cryptBlock<3>(cipher, keys, tables.inverseMix, tables.inverseBox) ^ chain, out);
     chain = cipher;
-    store(s, out);
   }
   store(chain, vector);
 }

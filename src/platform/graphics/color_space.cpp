@@ -9,6 +9,13 @@ ColorSpaceRef ColorSpace::device(Family family, uint32_t flags) {
   return TAVMake<ColorSpace>(family, flags);
 }
 
+ColorSpaceRef ColorSpace::deviceRgbWithBlack(FunctionRef undercolorRemoval, FunctionRef blackGeneration) {
+  ColorSpaceRef space = device(rgb);
+  space->undercolorRemoval = std::move(undercolorRemoval);
+  space->blackGeneration = std::move(blackGeneration);
+  return space;
+}
+
 ColorSpaceRef ColorSpace::calibrated(ProfileRef profile, uint32_t flags, std::vector<Interval> range) {
   if (!profile) return {};
   const auto family = static_cast<Family>(profile->space());
@@ -57,6 +64,47 @@ ColorSpaceRef ColorSpace::makeDeviceN(std::vector<CTAVStringAtom> names, ColorSp
   space->colorants = std::move(names);
   space->base = std::move(alternate);
   space->tint = std::move(tint);
+  return space;
+}
+
+namespace {
+
+/* No colour at all: paper. */
+std::vector<float> paper(const ColorSpace& space) {
+  std::vector<float> color(space.colorComponents(), space.family == ColorSpace::cmyk ? 0.0f : 1.0f);
+  if (space.family == ColorSpace::lab) color = {100, 0, 0};
+  return color;
+}
+
+}  // namespace
+
+ColorSpaceRef ColorSpace::makeSeparationOfColor(CTAVStringAtom name, ColorSpaceRef alternate,
+                                                std::vector<float> fullInk, bool isSpot, uint32_t flags) {
+  if (!alternate || !alternate->isProcess() || fullInk.size() < static_cast<size_t>(alternate->colorComponents())) return {};
+  fullInk.resize(alternate->colorComponents());
+  const FunctionRef tint = ExponentialFunction::make({0, 1}, {}, {paper(*alternate), fullInk, 1});
+  ColorSpaceRef space = makeSeparation(std::move(name), std::move(alternate), tint, isSpot, flags);
+  if (space) space->fullInk = std::move(fullInk);
+  return space;
+}
+
+ColorSpaceRef ColorSpace::makeProcessInk(ColorSpaceRef process, int component) {
+  static constexpr const char* names[3][4] = {{"Gray"}, {"Red", "Green", "Blue"}, {"Cyan", "Magenta", "Yellow", "Black"}};
+  if (!process || process->family > cmyk || component < 0 || component >= process->colorComponents()) return {};
+  std::vector<float> full = paper(*process);
+  full[component] = 1 - full[component];
+  return makeSeparationOfColor(names[process->family][component], process, std::move(full), false);
+}
+
+ColorSpaceRef ColorSpace::makeNChannel(std::vector<ColorSpaceRef> inks) {
+  if (inks.empty() || inks.size() > mostComponents) return {};
+  ColorSpaceRef space = TAVMake<ColorSpace>(deviceN, 0u);
+  for (const ColorSpaceRef& ink : inks) {
+    if (!ink || ink->family != separation) return {};
+    space->colorants.push_back(ink->colorants[0]);
+  }
+  space->base = inks[0]->base;
+  space->channels = std::move(inks);
   return space;
 }
 

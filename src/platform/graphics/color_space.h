@@ -20,6 +20,8 @@ class ColorSpace : public TAVObject {
   /* A device space, or with a profile one that is calibrated. Lab takes the range of a and b. */
   static ColorSpaceRef device(Family family, uint32_t flags = 0);
   static ColorSpaceRef calibrated(ProfileRef profile, uint32_t flags = 0, std::vector<Interval> range = {});
+  /* RGB that brings functions of its own for the way to four inks; either may be empty. */
+  static ColorSpaceRef deviceRgbWithBlack(FunctionRef undercolorRemoval, FunctionRef blackGeneration);
   /* Empty when the parts do not fit each other, as are the others. */
   static ColorSpaceRef makeIndexed(ColorSpaceRef base, std::vector<uint8_t> table, int entries,
                                    int bytesPerEntry);
@@ -27,6 +29,14 @@ class ColorSpace : public TAVObject {
                                       bool isSpot, uint32_t flags = 0);
   static ColorSpaceRef makeDeviceN(std::vector<CTAVStringAtom> names, ColorSpaceRef alternate,
                                    FunctionRef tint);
+
+  /* The same by the colour of the full ink, in place of a function. */
+  static ColorSpaceRef makeSeparationOfColor(CTAVStringAtom name, ColorSpaceRef alternate,
+                                             std::vector<float> fullInk, bool isSpot, uint32_t flags = 0);
+  /* One ink of a process space by itself. */
+  static ColorSpaceRef makeProcessInk(ColorSpaceRef process, int component);
+  /* A DeviceN space whose inks each have a space of their own, of one component. */
+  static ColorSpaceRef makeNChannel(std::vector<ColorSpaceRef> inks);
 
   const Family family;
   const uint32_t flags; /* bit 0: pixels carry an opacity; bit 1: overprint mode 1 */
@@ -42,6 +52,8 @@ class ColorSpace : public TAVObject {
   std::vector<CTAVStringAtom> colorants; /* of Separation and DeviceN */
   FunctionRef tint;                      /* from them to the alternate */
   bool isSpot = false;
+  std::vector<float> fullInk;         /* the colour that the tint function was made from, if it was */
+  std::vector<ColorSpaceRef> channels; /* the inks' own spaces, in place of a tint function */
 
   FunctionRef undercolorRemoval, blackGeneration; /* of an RGB space that brings its own */
 

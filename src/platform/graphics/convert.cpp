@@ -63,7 +63,7 @@ ProcessConverter::ProcessConverter(const ColorSpaceRef& from, const ColorSpaceRe
   fast_ = colour::Transform::get(source, target, options.intent, colour::Depth::bits8);
 }
 
-void ProcessConverter::one(const float* in, uint8_t* out) const {
+void ProcessConverter::one(const float* in, float* out) const {
   if (exact_) {
     uint16_t encoded[4], converted[4];
     for (int i = 0; i < inputs_; ++i) {
@@ -74,20 +74,18 @@ void ProcessConverter::one(const float* in, uint8_t* out) const {
       encoded[i] = static_cast<uint16_t>(std::clamp(part, 0.0f, 1.0f) * 65535 + 0.5f);
     }
     exact_->apply(encoded, converted, 1);
-    for (int i = 0; i < outputs_; ++i) out[i] = static_cast<uint8_t>((converted[i] + 128u) / 257);
+    for (int i = 0; i < outputs_; ++i) out[i] = static_cast<float>(converted[i]) / 65535;
     return;
   }
-  float from[4], to[4];
+  float from[4];
   for (int i = 0; i < inputs_; ++i) {
     const Interval range = from_->rangeOf(i);
     from[i] = std::clamp((in[i] - range.low) / (range.high - range.low), 0.0f, 1.0f);
     if (!(from[i] >= 0)) from[i] = 0;
   }
-  if (copies_)
-    std::copy(from, from + inputs_, to);
-  else
-    formula(from, to);
-  for (int i = 0; i < outputs_; ++i) out[i] = byteOf(to[i]);
+  if (copies_) std::copy(from, from + inputs_, out);
+  else formula(from, out);
+  for (int i = 0; i < outputs_; ++i) out[i] = std::clamp(out[i], 0.0f, 1.0f);
 }
 
 void ProcessConverter::formula(const float* in, float* out) const {
@@ -141,7 +139,9 @@ void ProcessConverter::row(const uint8_t* in, uint8_t* out, int count) const {
       const Interval range = from_->rangeOf(c);
       values[c] = range.low + in[c] / 255.0f * (range.high - range.low);
     }
-    one(values, out);
+    float parts[4];
+    one(values, parts);
+    for (int c = 0; c < outputs_; ++c) out[c] = byteOf(parts[c]);
   }
 }
 
@@ -194,15 +194,24 @@ Converter::Converter(const ColorSpaceRef& from, const Inks& to, const ColorOptio
     else
       meant = meant->base;
   }
-  if (target) processes_.emplace_back(meant, target, options);
+  if (target && from->family == ColorSpace::deviceN && !from->channels.empty())
+    for (const ColorSpaceRef& channel : from->channels) channels_.emplace_back(channel, to, options);
+  else if (target)
+    processes_.emplace_back(meant, target, options);
 }
 
 void Converter::one(const float* in, uint8_t* out) const {
+  float parts[2 * mostComponents];
+  exact(in, parts);
+  for (int ink = 0; ink < inks_; ++ink) out[ink] = byteOf(parts[ink]);
+}
+
+void Converter::exact(const float* in, float* out) const {
   const ColorSpace* space = from_.get();
   float values[mostComponents];
   if (space->family == ColorSpace::indexed) {
-    const int index = std::clamp(in[0] == in[0] ? static_cast<int>(std::clamp(in[0], 0.0f, 65535.0f)) : 0, 0,
-                                 space->entries - 1);
+    const float place = in[0] > 0 ? std::min(in[0], 65535.0f) : 0;
+    const int index = std::min(static_cast<int>(place), space->entries - 1);
     const uint8_t* entry = &space->table[static_cast<size_t>(index) * space->bytesPerEntry];
     space = space->base.get();
     for (int i = 0; i < space->colorComponents(); ++i) {
@@ -211,7 +220,17 @@ void Converter::one(const float* in, uint8_t* out) const {
     }
     in = values;
   }
-  std::memset(out, 0, inks_);
+  const auto isLight = [&](int ink) { return additive_ && ink < process_; };
+  for (int ink = 0; ink < inks_; ++ink) out[ink] = isLight(ink) ? 1.0f : 0.0f; /* paper */
+  if (!channels_.empty()) {
+    float layer[2 * mostComponents];
+    for (size_t i = 0; i < channels_.size(); ++i) {
+      channels_[i].exact(in + i, layer);
+      for (int ink = 0; ink < inks_; ++ink)
+        out[ink] = isLight(ink) ? out[ink] * layer[ink] : 1 - (1 - out[ink]) * (1 - layer[ink]);
+    }
+    return;
+  }
   if (!processes_.empty()) {
     float alternate[mostComponents];
     if (!space->isProcess()) {
@@ -219,11 +238,13 @@ void Converter::one(const float* in, uint8_t* out) const {
       in = alternate;
     }
     processes_[0].one(in, out);
-    if (darkens_) out[0] = static_cast<uint8_t>(255 - out[0]);
+    if (darkens_) out[0] = 1 - out[0];
     return;
   }
-  auto put = [&](int ink, float tint) { out[ink] = byteOf(additive_ && ink < process_ ? 1 - tint : tint); };
-  if (additive_) std::memset(out, 255, process_);
+  auto put = [&](int ink, float tint) {
+    const float part = tint > 0 ? std::min(tint, 1.0f) : 0;
+    out[ink] = isLight(ink) ? 1 - part : part;
+  };
   if (all_)
     for (int ink = 0; ink < inks_; ++ink) put(ink, in[0]);
   else
@@ -275,6 +296,19 @@ void Converter::row(const uint8_t* in, uint8_t* out, int count) const {
       std::memcpy(out, out - inks_, inks_);
     else
       fromBytes(in, out);
+}
+
+std::vector<float> convertColor(const ColorSpaceRef& from, const ColorSpaceRef& to, const std::vector<float>& color,
+                                const ColorOptions& options) {
+  if (color.size() < static_cast<size_t>(from->colorComponents())) return {};
+  std::vector<float> out(to->colorComponents());
+  Converter(from, Inks{to, {}}, options).exact(color.data(), out.data());
+  for (size_t i = 0; i < out.size(); ++i) {
+    /* Lab numbers of the colour engine have a range of their own. */
+    const Interval range = to->family != ColorSpace::lab ? to->rangeOf(static_cast<int>(i)) : i ? Interval{-128, 127} : Interval{0, 100};
+    out[i] = range.low + out[i] * (range.high - range.low);
+  }
+  return out;
 }
 
 }  // namespace tovk::graphics

@@ -23,8 +23,8 @@ class ProcessConverter {
  public:
   ProcessConverter(const ColorSpaceRef& from, const ColorSpaceRef& to, const ColorOptions& options);
 
-  /* Numbers in the source's range; bytes over the target's. */
-  void one(const float* in, uint8_t* out) const;
+  /* Numbers in the source's range become parts of the target's, 0 to 1. */
+  void one(const float* in, float* out) const;
   void row(const uint8_t* in, uint8_t* out, int count) const;
 
  private:
@@ -41,7 +41,9 @@ class Converter {
  public:
   Converter(const ColorSpaceRef& from, const Inks& to, const ColorOptions& options);
 
-  /* Numbers as PDF operators give them; all inks of the surface. */
+  /* Numbers as PDF operators give them become all inks of the surface: as parts of their ranges, 0 to 1, or as bytes
+   * over them. */
+  void exact(const float* in, float* out) const;
   void one(const float* in, uint8_t* out) const;
   /* Pixels of a byte for each component, over its range (indexes as they are). */
   void row(const uint8_t* in, uint8_t* out, int count) const;
@@ -61,9 +63,14 @@ class Converter {
   bool all_ = false, invisible_ = false;
   bool darkens_ = false; /* the surface's only ink takes what would be gray */
   uint64_t named_ = 0;
+  std::vector<Converter> channels_;          /* of inks that each have a space, mixed by dimming each other */
   std::vector<ProcessConverter> processes_; /* one, of the space itself or its base */
   mutable std::vector<uint8_t>
       table_; /* the results of all 256 values of a single component, once asked for */
 };
+
+/* A colour of one space in the numbers of another. */
+std::vector<float> convertColor(const ColorSpaceRef& from, const ColorSpaceRef& to, const std::vector<float>& color,
+                                const ColorOptions& options);
 
 }  // namespace tovk::graphics

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/graphics/color_space.h"
-#include "platform/graphics/geometry.h"
+#include "platform/graphics/halftone.h"
 #include "platform/tav/error.h"
 #include "platform/tav/shared_buffer.h"
 
@@ -26,7 +26,7 @@ class Image : public TAVObject {
     std::vector<std::pair<uint8_t, uint8_t>>
         colorKey;             /* pixels whose samples all lie within are not painted */
     std::vector<float> matte; /* the colour that the pixels were mixed with, by their opacity */
-    CTAVContainer opi;
+    TAVRef<OpiRecord> opi;
     TAVRef<ImageProducer> producer; /* of the samples, in place of a buffer */
   };
 

@@ -7,6 +7,7 @@
 #pragma once
 
 #include "platform/graphics/composite.h"
+#include "platform/graphics/halftone.h"
 #include "platform/graphics/paint.h"
 #include "platform/graphics/stroke.h"
 #include "platform/graphics/text.h"
@@ -14,8 +15,8 @@
 
 namespace tovk::graphics {
 
-class Halftone;
-using HalftoneRef = TAVRef<TAVObject>;
+
+
 
 /* What says how colours convert, as callers hand it around: names with objects or flags. */
 class Dictionary : public TAVObject {

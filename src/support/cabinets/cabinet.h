@@ -19,6 +19,9 @@ using CabHolder = std::unique_ptr<BXCabRec, CabDestroyer>;
  * "_", without a space at either end. */
 void BXCabValidateKey(const char* key);
 
+/* As BXCabGetPathNameCopy, but the path name stays the cabinet's. */
+void BXCabGetPathName(BXCab cabinet, const char* key, BXFileSys* fileSys, BXPathName* path);
+
 void cabinetsStart();
 void cabinetsStop();
 

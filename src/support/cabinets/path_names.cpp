@@ -23,12 +23,12 @@ void BXCabPathNameBundleDestroy(void* pointer) {
 }
 
 /* The cabinet takes the path name, unless this raises. */
-void putBundle(BXCab value, BXFileSys fileSys, BXPathName path) {
+Bundle* putBundle(BXCab value, BXFileSys fileSys, BXPathName path) {
   auto bundle = std::make_unique<Bundle>();
   bundle->fileSys = fileSys;
   bundle->path = path;
   BXCabPutPointerRaw(value, "Bundle", bundleType, bundle.get(), BXCabPathNameBundleDestroy);
-  bundle.release();
+  return bundle.release();
 }
 
 /* The path name from the text beside it. */
@@ -38,22 +38,24 @@ BXPathName pathFromText(BXCab value, BXFileSys fileSys) {
   return text ? BXFileSysPathFromDIPath(fileSys, text, nullptr) : nullptr;
 }
 
-/* Answers what the cabinet holds, not copies. */
-Bundle BXCabGetPathName(BXCab cabinet, const char* key) {
+}  // namespace
+
+void BXCabGetPathName(BXCab cabinet, const char* key, BXFileSys* fileSys, BXPathName* path) {
+  *fileSys = nullptr;
+  *path = nullptr;
   BXCab value = BXCabGetCab(cabinet, key);
-  Bundle none{{}, nullptr, nullptr};
-  if (!value) return none;
   auto* bundle = static_cast<Bundle*>(BXCabGetPointerRaw(value, "Bundle", bundleType));
-  if (bundle && BXFileSysIsRegistered(bundle->fileSys)) return *bundle;
-  BXAtom name = BXCabGetAtom(value, "FS", BXAtomNull);
-  BXFileSys fileSys = name == BXAtomNull ? nullptr : BXFileGetFileSysByName(name);
-  BXPathName path = fileSys ? pathFromText(value, fileSys) : nullptr;
-  if (!path) return none;
-  putBundle(value, fileSys, path);
-  return {{}, fileSys, path};
+  if (!bundle || !BXFileSysIsRegistered(bundle->fileSys)) {
+    BXAtom name = BXCabGetAtom(value, "FS", BXAtomNull);
+    BXFileSys named = name == BXAtomNull ? nullptr : BXFileGetFileSysByName(name);
+    BXPathName made = named ? pathFromText(value, named) : nullptr;
+    if (!made) return;
+    bundle = putBundle(value, named, made);
+  }
+  *fileSys = bundle->fileSys;
+  *path = bundle->path;
 }
 
-}  // namespace
 }  // namespace tovk
 
 using namespace tovk;
@@ -77,12 +79,8 @@ void BXCabPutPathName(BXCab cabinet, const char* key, BXFileSys fileSys, BXPathN
 
 void BXCabGetPathNameCopy(BXCab cabinet, const char* key, BXFileSys* fileSys, BXPathName* path) {
   edge([&] {
-    *fileSys = nullptr;
-    *path = nullptr;
-    Bundle found = BXCabGetPathName(cabinet, key);
-    if (!found.path) return;
-    *path = BXFileSysCopyPathName(found.fileSys, found.path);
-    *fileSys = found.fileSys;
+    BXCabGetPathName(cabinet, key, fileSys, path);
+    if (*path) *path = BXFileSysCopyPathName(*fileSys, *path);
   });
 }
 

@@ -166,7 +166,8 @@ bool BXBytesPortable(std::string_view bytes, uint32_t from, uint32_t to) {
 }
 
 uint32_t bestEncoding(BXTextRec& text, uint32_t preferred) {
-  if (text.bytes) return BXBytesPortable(*text.bytes, text.encoding, preferred) ? preferred : text.encoding;
+  if (text.bytes && !text.units)
+    return BXBytesPortable(*text.bytes, text.encoding, preferred) ? preferred : text.encoding;
   const String16& units = text.getUnits();
   return units.empty() ? BXScriptToHostEncoding(0) : BXUCS2BestCharset(units, preferred);
 }

@@ -6,6 +6,7 @@
 #include <span>
 
 #include "filters/bits.h"
+#include "support/limits.h"
 #include "support/streams/kinds.h"
 
 namespace tovk {
@@ -43,7 +44,7 @@ class JBIG2Budget {
   }
 
  private:
-  uint64_t left_ = uint64_t{1} << 31;
+  uint64_t left_ = limits::bitmapPixels;
 };
 
 /* Reads a segment's data, and refuses to go past its end. */

@@ -1,0 +1,118 @@
+#include "filters/codecs/jbig2/encoder.h"
+
+#include "filters/codecs/jbig2/decoder.h"
+#include "support/checked.h"
+
+namespace tovk {
+namespace {
+
+void writeNumber(Vector<uint8_t>& out, uint32_t value, int bytes) {
+  while (bytes-- > 0) out.push_back(static_cast<uint8_t>(value >> (8 * bytes)));
+}
+
+void writeAdaptivePixels(Vector<uint8_t>& out, const JBIG2GenericParameters& parameters) {
+  for (JBIG2Offset pixel : parameters.adaptive) {
+    out.push_back(static_cast<uint8_t>(pixel.x));
+    out.push_back(static_cast<uint8_t>(pixel.y));
+  }
+}
+
+Vector<uint8_t> pageInformation(const JBIG2Bitmap& bitmap) {
+  constexpr uint8_t lossless = 1;
+  Vector<uint8_t> data;
+  writeNumber(data, bitmap.width, 4);
+  writeNumber(data, bitmap.height, 4);
+  writeNumber(data, 0, 4); /* no resolution */
+  writeNumber(data, 0, 4);
+  data.push_back(lossless);
+  writeNumber(data, 0, 2); /* no stripes */
+  return data;
+}
+
+Vector<uint8_t> genericRegion(const JBIG2Bitmap& bitmap) {
+  JBIG2GenericParameters parameters;
+  parameters.typical = true;
+  Vector<uint8_t> data;
+  writeNumber(data, bitmap.width, 4);
+  writeNumber(data, bitmap.height, 4);
+  writeNumber(data, 0, 4);
+  writeNumber(data, 0, 4);
+  data.push_back(static_cast<uint8_t>(JBIG2Operator::or_));
+  data.push_back(static_cast<uint8_t>(parameters.pattern << 1 | parameters.typical << 3));
+  writeAdaptivePixels(data, parameters);
+  JBIG2MqEncoder encoder(data);
+  JBIG2Contexts contexts(JBIG2GenericContexts);
+  JBIG2GenericEncode(encoder, contexts, parameters, bitmap);
+  encoder.finish();
+  return data;
+}
+
+}  // namespace
+
+void JBIG2WriteSegment(Vector<uint8_t>& out, uint32_t number, uint8_t type,
+                       std::span<const uint32_t> references, uint32_t page, std::span<const uint8_t> data) {
+  const int numberSize = number <= 256 ? 1 : number <= 65536 ? 2 : 4;
+  writeNumber(out, number, 4);
+  out.push_back(static_cast<uint8_t>(type | (page > 255 ? 0x40 : 0)));
+  if (references.size() <= 4) {
+    out.push_back(static_cast<uint8_t>(references.size() << 5));
+  } else {
+    writeNumber(out, 7u << 29 | static_cast<uint32_t>(references.size()), 4);
+    out.insert(out.end(), (references.size() + 8) / 8, 0);
+  }
+  for (uint32_t reference : references) writeNumber(out, reference, numberSize);
+  writeNumber(out, page, page > 255 ? 4 : 1);
+  writeNumber(out, checkedCast<uint32_t>(data.size()), 4);
+  out.insert(out.end(), data.begin(), data.end());
+}
+
+void JBIG2EncoderWriteFileHeader(Vector<uint8_t>& out) {
+  constexpr uint8_t inOrder = 1, pagesNotCounted = 2;
+  out.insert(out.end(), {0x97, 0x4A, 0x42, 0x32, 0x0D, 0x0A, 0x1A, 0x0A, inOrder | pagesNotCounted});
+}
+
+void JBIG2EncoderEncodePage(Vector<uint8_t>& out, const JBIG2Bitmap& bitmap, bool inFile) {
+  constexpr uint8_t immediateLossless = 3;
+  JBIG2WriteSegment(out, 0, JBIG2Segment::pageInformation, {}, 1, pageInformation(bitmap));
+  JBIG2WriteSegment(out, 1, JBIG2Segment::genericRegion | immediateLossless, {}, 1, genericRegion(bitmap));
+  if (!inFile) return;
+  JBIG2WriteSegment(out, 2, JBIG2Segment::endOfPage, {}, 1, {});
+  JBIG2WriteSegment(out, 3, JBIG2Segment::endOfFile, {}, 0, {});
+}
+
+Vector<uint8_t> JBIG2SymbolDictEncode(std::span<const JBIG2Symbol> symbols, size_t added) {
+  require(added <= symbols.size(), err::badParameter);
+  const JBIG2GenericParameters parameters;
+  Vector<uint8_t> data;
+  writeNumber(data, 0, 2); /* arithmetic coding, no refinement, pattern 0 */
+  writeAdaptivePixels(data, parameters);
+  writeNumber(data, checkedCast<uint32_t>(symbols.size()), 4);
+  writeNumber(data, checkedCast<uint32_t>(added), 4);
+
+  JBIG2MqEncoder encoder(data);
+  JBIG2Contexts contexts(JBIG2GenericContexts);
+  JBIG2IntContexts integers(0);
+  auto put = [&](JBIG2Integer kind, std::optional<int64_t> value) {
+    JBIG2IntEncode(encoder, integers, kind,
+                   value ? std::optional(checkedCast<int32_t>(*value)) : std::nullopt);
+  };
+  /* A class of symbols of one height begins at each change of height, which may fall. */
+  std::span<const JBIG2Symbol> own = symbols.last(added);
+  int64_t height = 0;
+  for (size_t i = 0; i < own.size();) {
+    put(IADH, own[i]->height - height);
+    height = own[i]->height;
+    for (int64_t width = 0; i < own.size() && own[i]->height == height; ++i) {
+      put(IADW, own[i]->width - width);
+      width = own[i]->width;
+      JBIG2GenericEncode(encoder, contexts, parameters, *own[i]);
+    }
+    put(IADW, std::nullopt);
+  }
+  put(IAEX, 0);
+  put(IAEX, static_cast<int64_t>(symbols.size()));
+  encoder.finish();
+  return data;
+}
+
+}  // namespace tovk

@@ -1,0 +1,24 @@
+/* Writes JBIG2 data (ITU-T T.88): pages, each as one generic region without loss, and symbol dictionaries. */
+#pragma once
+
+#include <span>
+
+#include "filters/codecs/jbig2/bitmap.h"
+
+namespace tovk {
+
+/* The start of a file whose number of pages is not given. Images in PDF have none. */
+void JBIG2EncoderWriteFileHeader(Vector<uint8_t>& out);
+
+/* Appends the segments of page 1, and in a file those that end it. */
+void JBIG2EncoderEncodePage(Vector<uint8_t>& out, const JBIG2Bitmap& bitmap, bool inFile);
+
+/* The data of a symbol dictionary that exports `symbols`, the last `added` of which it defines itself; the
+ * others come from dictionaries that it refers to. Their order stays, since text regions count on it. */
+Vector<uint8_t> JBIG2SymbolDictEncode(std::span<const JBIG2Symbol> symbols, size_t added);
+
+/* A segment's head and data. Numbers up to 256 are kept in one byte. */
+void JBIG2WriteSegment(Vector<uint8_t>& out, uint32_t number, uint8_t type,
+                       std::span<const uint32_t> references, uint32_t page, std::span<const uint8_t> data);
+
+}  // namespace tovk

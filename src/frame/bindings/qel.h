@@ -1,0 +1,69 @@
+/* The graphics manager, as the library's other parts use it.
+ *
+ * Objects are made by the functions below, which answer an empty holder when that is refused. A holder owns one
+ * reference, and the object's methods are reached through it: `port->Fill()`, `space->colorComponents()`. */
+#pragma once
+
+#include "frame/bindings/sibling_call.h"
+#include "platform/graphics/interfaces.h"
+
+namespace tovk {
+
+/* ---- Holders ---- */
+
+using CQELColorProfile = colour::ProfileRef;
+using CQELColorSpace = qel::ColorSpaceRef;
+using CQELFunction = qel::FunctionRef;
+using CQELFunctionList = qel::FunctionList;
+using CQELHalftone = qel::HalftoneRef;
+using CQELImage = qel::ImageRef;
+using CQELImageList = qel::ImageList;
+using CQELPaint = qel::PaintRef;
+using CQELDictionary = qel::DictionaryRef;
+using CQELOPI = TAVRef<qel::OpiRecord>;
+using CQELPort = qel::PortRef;
+using CQELGStatePort = TAVRef<qel::StatePort>;
+using CQELDisplayListPort = TAVRef<qel::DisplayListPort>;
+using CQELRasterPort = TAVRef<qel::RasterPort>;
+using CQELFlatteningPort = TAVRef<qel::FlatteningPort>;
+using CQELFlatteningPortManager = TAVRef<qel::FlatteningPortManager>;
+using CQELFlatSettings = qel::FlatSettingsRef;
+
+/* A port as one of its kinds; empty when it is none. */
+template <class Kind>
+TAVRef<Kind> QELPortAs(const CQELPort& port) {
+  return TAVRef<Kind>(dynamic_cast<Kind*>(port.get()));
+}
+
+/* ---- Makers ---- */
+
+#define QEL_MAKER(method, ...) inline constexpr SiblingCall<&QEL_INTERFACE::method> QEL##method;
+
+#define QEL_INTERFACE QELNewColorProfileInterface
+QEL_NEW_COLOR_PROFILE(QEL_MAKER)
+#undef QEL_INTERFACE
+#define QEL_INTERFACE QELNewColorSpaceInterface
+QEL_NEW_COLOR_SPACE(QEL_MAKER)
+#undef QEL_INTERFACE
+#define QEL_INTERFACE QELNewFunctionInterface
+QEL_NEW_FUNCTION(QEL_MAKER)
+#undef QEL_INTERFACE
+#define QEL_INTERFACE QELNewImageInterface
+QEL_NEW_IMAGE(QEL_MAKER)
+#undef QEL_INTERFACE
+#define QEL_INTERFACE QELNewPaintInterface
+QEL_NEW_PAINT(QEL_MAKER)
+#undef QEL_INTERFACE
+#define QEL_INTERFACE QELNewRasterPortInterface
+QEL_NEW_RASTER_PORT(QEL_MAKER)
+#undef QEL_INTERFACE
+#define QEL_INTERFACE QELFlatteningPortInterface
+QEL_FLATTENING_PORT(QEL_MAKER)
+#undef QEL_INTERFACE
+#undef QEL_MAKER
+
+inline constexpr SiblingCall<&QELNewGStatePortInterface::NewPort> QELNewGStatePort;
+inline constexpr SiblingCall<&QELDisplayListPortInterface::NewPort> QELNewDisplayListPort;
+inline constexpr SiblingCall<&QELMultiPlexPortInterface::NullPort> QELNewNullPort;
+
+}  // namespace tovk

@@ -1,0 +1,132 @@
+/* One pass finds the labels. Objects are read as they are met, which tells where their streams end: what
+ * looks like a label inside a stream is none. When a number is defined again the later object counts, unless
+ * it cannot be read. */
+#include "objects/file_scan.h"
+
+#include <algorithm>
+
+#include "objects/document.h"
+#include "objects/keyword_search.h"
+#include "objects/parser.h"
+
+namespace tovk {
+namespace {
+
+class Scanner {
+ public:
+  explicit Scanner(KelDoc doc) : doc_(doc), input_(*doc->input), search_(input_), length_(input_.Length()) {}
+  KelFileScan run();
+
+ private:
+  uint64_t readObject(const Keyword& label);
+  void note(uint32_t number);
+  uint64_t endOfStream();
+  uint64_t findEndstream(uint64_t place);
+  void readTable(uint64_t place);
+
+  KelDoc doc_;
+  BXStmRec& input_;
+  KeywordSearch search_;
+  uint64_t length_;
+  ObjTree tree_;
+  KelFileScan found_;
+};
+
+KelFileScan Scanner::run() {
+  for (Keyword keyword = search_.next(0); keyword.kind != Keyword::none;
+       keyword = search_.next(keyword.end)) {
+    switch (keyword.kind) {
+      case Keyword::label:
+        keyword.end = readObject(keyword);
+        break;
+      case Keyword::trailer:
+        found_.trailers.push_back({keyword.end, false});
+        break;
+      case Keyword::table:
+        readTable(keyword.end);
+        break;
+      default: /* the data of an object whose dictionary cannot be read */
+        keyword.end = findEndstream(keyword.end);
+    }
+  }
+  return std::move(found_);
+}
+
+/* Answers where to go on. */
+uint64_t Scanner::readObject(const Keyword& label) {
+  ObjParser parser(doc_->input, label.start);
+  parser.noEndstreamFrom = &doc_->noEndstreamFrom;
+  bool readable = !KelTryToRead(doc_, label.start, [&] { parser.ReadIndirectObject(tree_); });
+  KelLabel place = {label.start, label.generation};
+  if (!readable) {
+    found_.objects.emplace(label.number, place);
+    return label.end;
+  }
+  found_.objects[label.number] = place;
+  note(label.number);
+  return tree_.root.type == kelStream ? endOfStream() : parser.Tell();
+}
+
+void Scanner::note(uint32_t number) {
+  if (tree_.root.type != kelDict && tree_.root.type != kelStream) return;
+  ObjValue type = tree_.value().Get("Type");
+  std::string_view name = type.Type() == kelName ? type.AsName() : "";
+  if (name == "Catalog") found_.catalogs.push_back(number);
+  if (tree_.root.type != kelStream) return;
+  if (name == "ObjStm") found_.objStms.push_back(number);
+  if (name == "XRef") found_.trailers.push_back({tree_.offset, true});
+}
+
+/* A Length is believed when "endstream" stands behind the data. */
+uint64_t Scanner::endOfStream() {
+  ObjValue length = tree_.value().Get("Length");
+  bool isLength = (length.Type() == kelInteger || length.Type() == kelInteger64) && length.AsInt64() >= 0;
+  if (isLength && rangeFits(tree_.dataOffset, length.AsUInt64(), length_)) {
+    char text[16];
+    input_.SeekTo(tree_.dataOffset + length.AsUInt64());
+    std::string_view after(text, input_.Read(text, sizeof text));
+    size_t word = after.find("endstream");
+    if (word != after.npos) return tree_.dataOffset + length.AsUInt64() + word;
+  }
+  return findEndstream(tree_.dataOffset);
+}
+
+/* Where there is no such word any more, what follows is searched for labels. */
+uint64_t Scanner::findEndstream(uint64_t place) {
+  if (place >= doc_->noEndstreamFrom) return place;
+  uint64_t end = search_.findEnd("endstream", place);
+  if (!end) doc_->noEndstreamFrom = place;
+  return std::max(end, place);
+}
+
+/* A table frees the objects that an update deleted: such a record has the object's next generation. All else
+ * that a table says, the labels say better. */
+void Scanner::readTable(uint64_t place) {
+  ObjParser parser(doc_->input, place);
+  ObjParserToken first, count, offset, generation, kind;
+  auto next = [&](ObjParserToken& token) {
+    return !KelTryToRead(doc_, place, [&] { parser.NextToken(token); }) && token.type != kelTokenNone;
+  };
+  while (next(first) && first.isCount() && next(count) && count.isCount()) {
+    for (int64_t n = 0; n < count.integer; ++n) {
+      if (!next(offset) || !offset.isNumber() || !next(generation) || !generation.isCount() || !next(kind))
+        return;
+      if (!kind.is("f") && !kind.is("n")) return;
+      auto object = found_.objects.find(static_cast<uint32_t>(first.integer + n));
+      bool isNext = object != found_.objects.end() && generation.integer == object->second.generation + 1;
+      if (kind.is("f") && isNext) found_.objects.erase(object);
+    }
+  }
+}
+
+}  // namespace
+
+KelFileScan KelScanFile(KelDoc doc) { return Scanner(doc).run(); }
+
+const KelLabel* KelDocFindLabel(KelDoc doc, uint32_t number) {
+  if (!doc->labels) doc->labels = KelScanFile(doc).objects;
+  auto label = doc->labels->find(number);
+  return label == doc->labels->end() ? nullptr : &label->second;
+}
+
+}  // namespace tovk

@@ -1,0 +1,34 @@
+/* What a file holds, whatever its cross-reference data says: every object has a label, "5 0 obj". */
+#pragma once
+
+#include <cstdint>
+
+#include "objects/value.h"
+#include "support/memory.h"
+
+namespace tovk {
+
+struct KelLabel {
+  uint64_t offset;
+  uint16_t generation;
+};
+
+struct KelFileScan {
+  struct Trailer {
+    uint64_t offset; /* of its dictionary, or of the cross-reference stream whose dictionary it is */
+    bool isStream;
+  };
+
+  HashMap<uint32_t, KelLabel> objects; /* by number; the last one of a number */
+  Vector<Trailer> trailers;            /* in the order of the file */
+  Vector<uint32_t> objStms;
+  Vector<uint32_t> catalogs;
+};
+
+KelFileScan KelScanFile(KelDoc doc);
+
+/* Where an object is that the cross-reference data has in a wrong place; null when it is nowhere. The file is
+ * scanned once. */
+const KelLabel* KelDocFindLabel(KelDoc doc, uint32_t number);
+
+}  // namespace tovk

@@ -1,0 +1,66 @@
+/* Writes objects: in PDF syntax for a save, and as PostScript values for printing. */
+#pragma once
+
+#include <initializer_list>
+
+#include "objects/document.h"
+
+namespace tovk {
+
+/* Who wants to know where a save wrote the changed objects. One of the procedures is set, or none. */
+struct KelSaveWriteNotifier {
+  void (*proc64)(KelObj obj, uint64_t offset, uint64_t length, void* clientData) = nullptr;
+  void (*proc32)(KelObj obj, uint32_t offset, uint32_t length, void* clientData) = nullptr;
+  void* clientData = nullptr;
+
+  void report(KelObj obj, uint64_t offset, uint64_t length) const;
+};
+
+/* An output, and whether what was written last needs a space before the next word or number. */
+struct KelObjWriter {
+  explicit KelObjWriter(IOStm target, const KelSaveWriteNotifier* notifier = nullptr)
+      : target(std::move(target)), notifier(notifier) {}
+
+  IOStm target;
+  const KelSaveWriteNotifier* notifier;
+  bool separate = false;
+  int depth = 0; /* of direct objects inside each other */
+};
+
+/* An indirect object with its label and "endobj", or its value alone. Notes in its entry where it went. Strings and
+ * streams are enciphered as the output asks for. */
+void KelWriteObject(KelObjWriter& writer, KelObj obj, bool withLabel);
+/* A value as it stands in a container: "5 0 R", or a direct object itself. */
+void KelWriteObjRef(KelObjWriter& writer, KelObj obj);
+
+void KelWriterWriteToken(KelObjWriter& writer, std::string_view word);
+void KelWriterWriteInt(KelObjWriter& writer, int64_t value);
+/* The keys and values of a dictionary, but for these keys. */
+void KelWriteDictEntries(KelObjWriter& writer, KelObj dict, std::initializer_list<BXAtom> except = {});
+/* A key that the writer adds itself. */
+void KelWriteKey(KelObjWriter& writer, BXAtom key);
+
+/* ---- The end of a cross-reference section ---- */
+
+enum KelPreviousMode { kelNoPrevious, kelNoPreviousNorRoot, kelPreviousPlaceholder, kelPreviousOffset };
+
+/* `size` is one more than the highest number in the file; without it nothing tells of an earlier section either. */
+void KelWriteTrailer(const IOStm& target, KelDoc doc, size_t size, KelPreviousMode mode, uint64_t previous);
+void KelWriteTrailerEntries(KelObjWriter& writer, KelDoc doc, bool withInfoAndID, bool withoutRoot);
+void KelWriteStartXref(BXStmRec& target, uint64_t offset);
+
+/* ---- PostScript ---- */
+
+/* `binary` leaves the bytes of strings as they are. References are followed. */
+void KelWriteDirectObject(KelObj obj, BXStmRec& target, int32_t languageLevel, bool binary);
+
+/* ---- Streams (stream_output.cpp) ---- */
+
+/* The dictionary and the data, which the options of a save may change on the way. */
+void KelStreamWriteBody(KelObjWriter& writer, KelObj stream);
+/* The decoded data as a PostScript string. */
+void KelStreamWriteAsString(KelObj stream, BXStmRec& target, int32_t languageLevel);
+/* Where the first byte of data was written last. */
+uint64_t KelStreamWrittenPos(KelObj stream);
+
+}  // namespace tovk

@@ -1,0 +1,67 @@
+#include "platform/graphics/interfaces.h"
+
+namespace tovk {
+
+using namespace graphics;
+
+void QELRegister() {
+  using colour::Profile;
+  TAVRegister(QELNewColorProfileInterface{
+      .NewGrayProfile = Profile::make,
+      .NewRGBProfile = Profile::make,
+      .NewLabProfile = Profile::make,
+      .NewICCProfileFromData = Profile::fromIcc,
+  });
+  TAVRegister(QELNewColorSpaceInterface{
+      .NewBaseColorSpace = ColorSpace::device,
+      .NewUcrBgColorSpace = ColorSpace::deviceRgbWithBlack,
+      .NewCalColorSpace = ColorSpace::calibrated,
+      .NewSeparationColorSpace = ColorSpace::makeSeparationOfColor,
+      .NewSeparation2ColorSpace = ColorSpace::makeSeparation,
+      .NewSeparation3ColorSpace = ColorSpace::makeProcessInk,
+      .NewDeviceNColorSpace = ColorSpace::makeDeviceN,
+      .NewNChannelColorSpace = ColorSpace::makeNChannel,
+      .NewIndexedColorSpace = ColorSpace::makeIndexed,
+  });
+  TAVRegister(QELNewFunctionInterface{
+      .NewSampledFunction = SampledFunction::make,
+      .NewInterpFunction = ExponentialFunction::make,
+      .NewStitchFunction = StitchingFunction::make,
+      .NewPCFunction = CalculatorFunction::make,
+  });
+  TAVRegister(QELNewImageInterface{.NewImage = Image::make});
+  TAVRegister(QELNewPaintInterface{
+      .NewConstantServer = ConstantPaint::make,
+      .NewImageServer = ImagePaint::make,
+      .NewAxialShadingServer = AxialShading::make,
+      .NewRadialShadingServer = RadialShading::make,
+      .NewFunctionShadingServer = FunctionShading::make,
+      .NewMeshShadingServer = MeshShading::make,
+      .NewPatternServer = PatternPaint::make,
+      .NewSoftMaskServer = SoftMaskPaint::make,
+      .NewCompositeServer = CompositePaint::make,
+  });
+  TAVRegister(QELNewRasterPortInterface{
+      .NewImagePort = RasterPort::make,
+      .NewCompositePort = RasterPort::makeComposite,
+  });
+  TAVRegister(QELNewGStatePortInterface{.NewPort = [] { return TAVMake<StatePort>(); }});
+  TAVRegister(QELDisplayListPortInterface{.NewPort = [] { return TAVMake<DisplayListPort>(); }});
+  TAVRegister(QELMultiPlexPortInterface{.NullPort = [] { return TAVMake<Port>(); }});
+  TAVRegister(QELFlatteningPortInterface{.NewFlatPort = FlatteningPort::make});
+}
+
+void QELUnregister() {
+  TAVUnregister<QELNewColorProfileInterface>();
+  TAVUnregister<QELNewColorSpaceInterface>();
+  TAVUnregister<QELNewFunctionInterface>();
+  TAVUnregister<QELNewImageInterface>();
+  TAVUnregister<QELNewPaintInterface>();
+  TAVUnregister<QELNewRasterPortInterface>();
+  TAVUnregister<QELNewGStatePortInterface>();
+  TAVUnregister<QELDisplayListPortInterface>();
+  TAVUnregister<QELMultiPlexPortInterface>();
+  TAVUnregister<QELFlatteningPortInterface>();
+}
+
+}  // namespace tovk

@@ -1,0 +1,217 @@
+#include "platform/jpx/decoder.h"
+
+#include <openjpeg.h>
+
+#include <algorithm>
+#include <cstring>
+#include <exception>
+
+#include "support/errors.h"
+
+namespace tovk::jpx {
+namespace {
+
+constexpr int mostComponents = 64;
+constexpr int64_t mostTilePixels = int64_t{1} << 28;
+constexpr int64_t mostTiles = 65535;
+
+int ceilDivide(int64_t v, int64_t by) { return static_cast<int>((v + by - 1) / by); }
+
+Box reduced(const Box& box, int times) {
+  const int64_t unit = int64_t{1} << times;
+  return {ceilDivide(box.x0, unit), ceilDivide(box.y0, unit), ceilDivide(box.x1, unit),
+          ceilDivide(box.y1, unit)};
+}
+
+}  // namespace
+
+/* The code stream for the codec. No exception may cross the codec's own frames: it is kept, and raised again
+ * when the codec has given up. */
+struct Decoder::Stream {
+  Source& source;
+  int64_t start, end, at = 0;
+  std::exception_ptr failure;
+  opj_stream_t* handle;
+
+  Stream(Source& source, int64_t start, int64_t end) : source(source), start(start), end(end) {
+    handle = opj_stream_create(OPJ_J2K_STREAM_CHUNK_SIZE, OPJ_TRUE);
+    require(handle != nullptr, err::outOfMemory);
+    opj_stream_set_user_data(handle, this, nullptr);
+    opj_stream_set_user_data_length(handle, static_cast<OPJ_UINT64>(end - start));
+    opj_stream_set_read_function(handle, [](void* buffer, OPJ_SIZE_T count, void* user) -> OPJ_SIZE_T {
+      Stream& s = *static_cast<Stream*>(user);
+      if (s.failure) return static_cast<OPJ_SIZE_T>(-1);
+      try {
+        const int64_t most = std::min<int64_t>(static_cast<int64_t>(count), s.end - s.start - s.at);
+        const size_t read = most > 0 ? s.source.read(s.start + s.at, buffer, static_cast<size_t>(most)) : 0;
+        s.at += static_cast<int64_t>(read);
+        return read ? read : static_cast<OPJ_SIZE_T>(-1);
+      } catch (...) {
+        s.failure = std::current_exception();
+        return static_cast<OPJ_SIZE_T>(-1);
+      }
+    });
+    opj_stream_set_skip_function(handle, [](OPJ_OFF_T count, void* user) -> OPJ_OFF_T {
+      Stream& s = *static_cast<Stream*>(user);
+      if (count < 0 && -count > s.at) return -1;
+      s.at += count;
+      return count;
+    });
+    opj_stream_set_seek_function(handle, [](OPJ_OFF_T position, void* user) -> OPJ_BOOL {
+      static_cast<Stream*>(user)->at = position;
+      return position >= 0;
+    });
+  }
+  ~Stream() { opj_stream_destroy(handle); }
+
+  /* Raises when a call of the codec did not succeed. */
+  void check(bool succeeded) {
+    if (failure) std::rethrow_exception(failure);
+    require(succeeded, err::badParameter);
+  }
+};
+
+struct Decoder::Codec {
+  opj_codec_t* codec = opj_create_decompress(OPJ_CODEC_J2K);
+  opj_image_t* image = nullptr;
+  ~Codec() {
+    if (image) opj_image_destroy(image);
+    if (codec) opj_destroy_codec(codec);
+  }
+};
+
+Decoder::Decoder(std::unique_ptr<Source> source, int64_t length)
+    : source_(std::move(source)), length_(length) {
+  header_ = readHeader(*source_, length);
+  open();
+
+  const opj_image_t& image = *codec_->image;
+  opj_codestream_info_v2_t* info = opj_get_cstr_info(codec_->codec);
+  require(info != nullptr, err::outOfMemory);
+  const int64_t tiles = int64_t{info->tw} * info->th;
+  tilesWide_ = static_cast<int>(std::min<int64_t>(info->tw, INT32_MAX));
+  tilesHigh_ = static_cast<int>(std::min<int64_t>(info->th, INT32_MAX));
+  mixesComponents_ = info->m_default_tile_info.mct != 0;
+  levels_ = 33;
+  for (uint32_t i = 0; i < info->nbcomps; ++i)
+    levels_ = std::min(levels_, static_cast<int>(info->m_default_tile_info.tccp_info[i].numresolutions));
+  const int64_t x = info->tx0, y = info->ty0, width = info->tdx, height = info->tdy;
+  opj_destroy_cstr_info(&info);
+
+  require(image.numcomps >= 1 && image.numcomps <= mostComponents && levels_ >= 1 && tiles <= mostTiles,
+          err::tooComplex);
+  require(image.x1 <= INT32_MAX && image.y1 <= INT32_MAX && width <= UINT32_MAX && height <= UINT32_MAX,
+          err::tooComplex);
+  image_ = {static_cast<int>(image.x0), static_cast<int>(image.y0), static_cast<int>(image.x1),
+            static_cast<int>(image.y1)};
+  const int64_t across = std::min<int64_t>(width, image_.width()),
+                down = std::min<int64_t>(height, image_.height());
+  require(across > 0 && down > 0 && across * down * image.numcomps <= mostTilePixels, err::tooComplex);
+  tileX_ = static_cast<int>(x), tileY_ = static_cast<int>(y);
+  tileWidth_ = static_cast<int>(std::min<int64_t>(width, INT32_MAX));
+  tileHeight_ = static_cast<int>(std::min<int64_t>(height, INT32_MAX));
+  for (uint32_t i = 0; i < image.numcomps; ++i) {
+    require(image.comps[i].prec >= 1 && image.comps[i].prec <= 31, err::tooComplex);
+    depths_.push_back(static_cast<int>(image.comps[i].prec));
+    signed_.push_back(image.comps[i].sgnd != 0);
+  }
+
+  /* Which components hold what. */
+  std::vector<std::pair<int, int>> ordered;
+  const int count = static_cast<int>(image.numcomps);
+  if (header_.palette || header_.channels.empty()) {
+    for (int i = 0; i < (header_.palette ? 1 : count); ++i) colors_.push_back(i);
+    return;
+  }
+  for (const Channel& channel : header_.channels) {
+    if (channel.number >= count) continue;
+    if (channel.type == Channel::color) ordered.emplace_back(channel.association, channel.number);
+    if ((channel.type == Channel::opacity || channel.type == Channel::premultipliedOpacity) &&
+        channel.association == 0) {
+      opacity_ = channel.number;
+      premultiplied_ = channel.type == Channel::premultipliedOpacity;
+    }
+  }
+  std::sort(ordered.begin(), ordered.end());
+  for (const auto& [association, number] : ordered) colors_.push_back(number);
+  if (colors_.empty()) colors_.push_back(0);
+}
+
+Decoder::~Decoder() = default;
+
+/* A codec that is ready for tiles. */
+void Decoder::open() {
+  codec_.reset(); /* first: it may still look at the stream */
+  stream_ = std::make_unique<Stream>(*source_, header_.codeStream, length_ > 0 ? length_ : INT64_MAX);
+  codec_ = std::make_unique<Codec>();
+  require(codec_->codec != nullptr, err::outOfMemory);
+  opj_dparameters_t parameters;
+  opj_set_default_decoder_parameters(&parameters);
+  stream_->check(opj_setup_decoder(codec_->codec, &parameters));
+  opj_decoder_set_strict_mode(codec_->codec, OPJ_FALSE); /* what is there of a truncated picture is shown */
+  stream_->check(opj_read_header(stream_->handle, codec_->codec, &codec_->image));
+}
+
+Box Decoder::imageBox(int level) const { return reduced(image_, levels_ - std::clamp(level, 1, levels_)); }
+
+Box Decoder::tileBox(int column, int row, int level) const {
+  auto edge = [](int64_t start, int64_t size, int64_t index, int low, int high) {
+    return static_cast<int>(std::clamp<int64_t>(start + size * index, low, high));
+  };
+  const Box tile{edge(tileX_, tileWidth_, column, image_.x0, image_.x1),
+                 edge(tileY_, tileHeight_, row, image_.y0, image_.y1),
+                 edge(tileX_, tileWidth_, column + 1, image_.x0, image_.x1),
+                 edge(tileY_, tileHeight_, row + 1, image_.y0, image_.y1)};
+  return reduced(tile, levels_ - std::clamp(level, 1, levels_));
+}
+
+std::vector<uint8_t> Decoder::decodeTile(int column, int row, int level, int bits,
+                                         std::span<const int> components) {
+  require(column >= 0 && column < tilesWide_ && row >= 0 && row < tilesHigh_, err::outOfRange);
+  level = std::clamp(level, 1, levels_);
+  const Box box = tileBox(column, row, level);
+  const size_t n = components.size(), rowBytes = (static_cast<size_t>(box.width()) * n * bits + 7) / 8;
+  std::vector<uint8_t> out(rowBytes * box.height());
+  if (out.empty()) return out;
+
+  opj_image_t* image = codec_->image;
+  stream_->check(opj_set_decoded_resolution_factor(codec_->codec, static_cast<OPJ_UINT32>(levels_ - level)));
+  stream_->check(opj_get_decoded_tile(codec_->codec, stream_->handle, image,
+                                      static_cast<OPJ_UINT32>(column + row * tilesWide_)));
+
+  const int highest = (1 << bits) - 1;
+  for (size_t k = 0; k < n; ++k) {
+    const opj_image_comp_t& component = image->comps[components[k]];
+    require(component.data != nullptr && component.w > 0 && component.h > 0, err::badParameter);
+    const int depth = depths_[components[k]];
+    const int64_t most = (int64_t{1} << depth) - 1,
+                  offset = signed_[components[k]] ? int64_t{1} << (depth - 1) : 0;
+    const bool scales = !header_.palette && most != highest;
+    for (int y = 0; y < box.height(); ++y) {
+      /* A component may have fewer samples than the picture has pixels. */
+      const int64_t sy =
+          component.h == static_cast<OPJ_UINT32>(box.height()) ? y : int64_t{y} * component.h / box.height();
+      const OPJ_INT32* samples = component.data + sy * component.w;
+      uint8_t* to = out.data() + static_cast<size_t>(y) * rowBytes;
+      for (int x = 0; x < box.width(); ++x) {
+        const int64_t sx =
+            component.w == static_cast<OPJ_UINT32>(box.width()) ? x : int64_t{x} * component.w / box.width();
+        int64_t value = std::clamp<int64_t>(samples[sx] + offset, 0, most);
+        if (scales) value = (value * highest + most / 2) / most;
+        value = std::min<int64_t>(value, highest);
+        const size_t at = static_cast<size_t>(x) * n + k;
+        if (bits == 8) {
+          to[at] = static_cast<uint8_t>(value);
+        } else if (bits == 16) {
+          const uint16_t sample = static_cast<uint16_t>(value);
+          std::memcpy(to + 2 * at, &sample, 2);
+        } else {
+          to[at * bits / 8] = static_cast<uint8_t>(to[at * bits / 8] | value << (8 - bits - at * bits % 8));
+        }
+      }
+    }
+  }
+  return out;
+}
+
+}  // namespace tovk::jpx

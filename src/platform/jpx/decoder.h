@@ -1,0 +1,64 @@
+/* Reads JPEG 2000 pictures, a tile at a time, at any of their sizes.
+ *
+ * Levels count up to levels(), the full size; each lower one is half as large. Whatever the source raises
+ * ends the call with the same error; the decoder cannot be used after it. */
+#pragma once
+
+#include <memory>
+#include <span>
+
+#include "platform/jpx/header.h"
+
+namespace tovk::jpx {
+
+struct Box {
+  int x0 = 0, y0 = 0, x1 = 0, y1 = 0;
+  int width() const { return x1 - x0; }
+  int height() const { return y1 - y0; }
+};
+
+class Decoder {
+ public:
+  /* Reads the header; raises when that is not sound, or the picture beyond all limits. */
+  explicit Decoder(std::unique_ptr<Source> source, int64_t length = 0);
+  ~Decoder();
+
+  const Header& header() const { return header_; }
+  const std::vector<int>& depths() const { return depths_; } /* of each component */
+  bool mixesComponents() const { return mixesComponents_; }  /* by the code stream's colour transform */
+  int levels() const { return levels_; }
+  int tilesWide() const { return tilesWide_; }
+  int tilesHigh() const { return tilesHigh_; }
+  Box imageBox(int level) const;
+  Box tileBox(int column, int row, int level) const;
+
+  /* The components that hold colours, in the order of the colours. A palette's index counts as one. */
+  const std::vector<int>& colorComponents() const { return colors_; }
+  /* The component with the opacity of the whole picture, and whether colours are multiplied by it. */
+  std::optional<int> opacityComponent() const { return opacity_; }
+  bool premultiplied() const { return premultiplied_; }
+
+  /* Samples of a tile, interleaved by pixel in rows of whole bytes: `bits` each, 1, 2, 4, 8 or 16, scaled to
+   * that range unless they are indexes. Those of 16 bits are in the machine's order. */
+  std::vector<uint8_t> decodeTile(int column, int row, int level, int bits, std::span<const int> components);
+
+ private:
+  struct Stream;
+  struct Codec;
+  void open();
+
+  const std::unique_ptr<Source> source_;
+  const int64_t length_;
+  Header header_;
+  std::unique_ptr<Stream> stream_;
+  std::unique_ptr<Codec> codec_;
+  std::vector<int> depths_, colors_;
+  std::vector<bool> signed_;
+  std::optional<int> opacity_;
+  bool premultiplied_ = false, mixesComponents_ = false;
+  int levels_ = 1, tilesWide_ = 0, tilesHigh_ = 0;
+  Box image_;
+  int tileX_ = 0, tileY_ = 0, tileWidth_ = 0, tileHeight_ = 0;
+};
+
+}  // namespace tovk::jpx

@@ -1,0 +1,145 @@
+#include "platform/jpx/encoder.h"
+
+#include <openjpeg.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "support/errors.h"
+
+namespace tovk::jpx {
+
+/* The codec, and the code stream that grows in memory. */
+struct Encoder::Codec {
+  std::vector<uint8_t> data;
+  size_t at = 0;
+  bool outOfMemory = false;
+  opj_codec_t* codec = opj_create_compress(OPJ_CODEC_J2K);
+  opj_stream_t* stream = opj_stream_create(OPJ_J2K_STREAM_CHUNK_SIZE, OPJ_FALSE);
+  opj_image_t* image = nullptr;
+
+  Codec() {
+    require(codec && stream, err::outOfMemory);
+    opj_stream_set_user_data(stream, this, nullptr);
+    opj_stream_set_write_function(stream, [](void* buffer, OPJ_SIZE_T count, void* user) -> OPJ_SIZE_T {
+      Codec& c = *static_cast<Codec*>(user);
+      try {
+        if (c.data.size() < c.at + count) c.data.resize(c.at + count);
+      } catch (...) {
+        c.outOfMemory = true;
+        return static_cast<OPJ_SIZE_T>(-1);
+      }
+      std::memcpy(c.data.data() + c.at, buffer, count);
+      c.at += count;
+      return count;
+    });
+    opj_stream_set_skip_function(stream, [](OPJ_OFF_T count, void* user) -> OPJ_OFF_T {
+      static_cast<Codec*>(user)->at += static_cast<size_t>(count);
+      return count;
+    });
+    opj_stream_set_seek_function(stream, [](OPJ_OFF_T position, void* user) -> OPJ_BOOL {
+      static_cast<Codec*>(user)->at = static_cast<size_t>(position);
+      return OPJ_TRUE;
+    });
+  }
+  ~Codec() {
+    if (image) opj_image_destroy(image);
+    if (stream) opj_stream_destroy(stream);
+    if (codec) opj_destroy_codec(codec);
+  }
+  void check(bool succeeded) { require(succeeded, outOfMemory ? err::outOfMemory : err::badParameter); }
+};
+
+Encoder::Encoder(const EncoderOptions& options) : options_(options) {
+  const EncoderOptions& o = options_;
+  require(o.width > 0 && o.height > 0 && o.components > 0 && o.components <= 64 && o.bits >= 1 &&
+          o.bits <= 16);
+  const int tileWidth = o.tileWidth > 0 ? std::min(o.tileWidth, o.width) : o.width;
+  const int tileHeight = o.tileHeight > 0 ? std::min(o.tileHeight, o.height) : o.height;
+  tilesWide_ = (o.width + tileWidth - 1) / tileWidth, tilesHigh_ = (o.height + tileHeight - 1) / tileHeight;
+  require(int64_t{tilesWide_} * tilesHigh_ <= 65535, err::tooComplex);
+
+  opj_cparameters_t parameters;
+  opj_set_default_encoder_parameters(&parameters);
+  parameters.tile_size_on = OPJ_TRUE;
+  parameters.cp_tdx = tileWidth, parameters.cp_tdy = tileHeight;
+  parameters.tcp_numlayers = 1;
+  parameters.irreversible = !o.lossless;
+  parameters.tcp_mct = o.components == 3 && o.mixesComponents;
+  const int smallest = std::min(tileWidth, tileHeight);
+  int levels = 1;
+  while (levels < std::clamp(o.levels, 1, 33) && smallest >> levels > 0) ++levels;
+  parameters.numresolution = levels;
+  if (o.lossless) {
+    parameters.cp_disto_alloc = 1;
+  } else if (o.bitsPerPixel > 0) {
+    parameters.cp_disto_alloc = 1;
+    parameters.tcp_rates[0] = static_cast<float>(std::max(1.0, o.components * o.bits / o.bitsPerPixel));
+  } else {
+    parameters.cp_fixed_quality = 1; /* as noise in decibels */
+    parameters.tcp_distoratio[0] = static_cast<float>(25 + std::clamp(o.quality, 1, 100) * 0.3);
+  }
+
+  std::vector<opj_image_cmptparm_t> parts(o.components);
+  for (opj_image_cmptparm_t& part : parts) {
+    part = {};
+    part.dx = part.dy = 1;
+    part.w = static_cast<OPJ_UINT32>(o.width), part.h = static_cast<OPJ_UINT32>(o.height);
+    part.prec = static_cast<OPJ_UINT32>(o.bits);
+  }
+  codec_ = std::make_unique<Codec>();
+  codec_->image = opj_image_tile_create(static_cast<OPJ_UINT32>(o.components), parts.data(),
+                                        o.components >= 3 ? OPJ_CLRSPC_SRGB : OPJ_CLRSPC_GRAY);
+  require(codec_->image != nullptr, err::outOfMemory);
+  codec_->image->x1 = static_cast<OPJ_UINT32>(o.width), codec_->image->y1 = static_cast<OPJ_UINT32>(o.height);
+  codec_->check(opj_setup_encoder(codec_->codec, &parameters, codec_->image));
+  codec_->check(opj_start_compress(codec_->codec, codec_->image, codec_->stream));
+}
+
+Encoder::~Encoder() = default;
+
+Box Encoder::tileBox(int column, int row) const {
+  const int width = options_.tileWidth > 0 ? std::min(options_.tileWidth, options_.width) : options_.width;
+  const int height =
+      options_.tileHeight > 0 ? std::min(options_.tileHeight, options_.height) : options_.height;
+  return {column * width, row * height, std::min((column + 1) * width, options_.width),
+          std::min((row + 1) * height, options_.height)};
+}
+
+/* The codec takes the components one after the other, a sample in one or two bytes. */
+void Encoder::compressTile(std::span<const uint8_t> samples) {
+  require(next_ < tilesWide_ * tilesHigh_, err::outOfRange);
+  const Box box = tileBox(next_ % tilesWide_, next_ / tilesWide_);
+  const int n = options_.components, bits = options_.bits, sampleBytes = bits > 8 ? 2 : 1;
+  const int stored = bits > 8 ? 16 : bits > 4 ? 8 : bits > 2 ? 4 : bits;
+  const size_t rowBytes = (static_cast<size_t>(box.width()) * n * stored + 7) / 8;
+  require(samples.size() >= rowBytes * box.height());
+  std::vector<uint8_t> planes(static_cast<size_t>(box.width()) * box.height() * n * sampleBytes);
+  uint8_t* to = planes.data();
+  for (int c = 0; c < n; ++c)
+    for (int y = 0; y < box.height(); ++y) {
+      const uint8_t* row = samples.data() + static_cast<size_t>(y) * rowBytes;
+      for (int x = 0; x < box.width(); ++x, to += sampleBytes) {
+        const size_t at = static_cast<size_t>(x) * n + c;
+        if (stored == 16)
+          std::memcpy(to, row + 2 * at, 2);
+        else
+          *to = static_cast<uint8_t>(row[at * stored / 8] >> (8 - stored - at * stored % 8) &
+                                     ((1 << stored) - 1));
+      }
+    }
+  codec_->check(opj_write_tile(codec_->codec, static_cast<OPJ_UINT32>(next_), planes.data(),
+                               static_cast<OPJ_UINT32>(planes.size()), codec_->stream));
+  ++next_;
+}
+
+std::vector<uint8_t> Encoder::finish() {
+  require(next_ == tilesWide_ * tilesHigh_);
+  codec_->check(opj_end_compress(codec_->codec, codec_->stream));
+  std::vector<uint8_t> file = writeHeader(options_.header, options_.width, options_.height,
+                                          std::vector<int>(options_.components, options_.bits));
+  file.insert(file.end(), codec_->data.begin(), codec_->data.end());
+  return file;
+}
+
+}  // namespace tovk::jpx

@@ -1,0 +1,44 @@
+/* Writes JPEG 2000 pictures, tile by tile. */
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <span>
+
+#include "platform/jpx/decoder.h"
+
+namespace tovk::jpx {
+
+struct EncoderOptions {
+  int width = 0, height = 0, components = 1, bits = 8; /* 1 to 16 bits a sample */
+  int tileWidth = 0, tileHeight = 0;                   /* 0: one tile */
+  bool lossless = false;
+  int quality = 100;           /* 1 to 100, when lossy */
+  double bitsPerPixel = 0;     /* in place of the quality */
+  bool mixesComponents = true; /* the colour transform, of three components */
+  int levels = 6;
+  Header header; /* colours, palette, channels and resolution */
+};
+
+class Encoder {
+ public:
+  explicit Encoder(const EncoderOptions& options);
+  ~Encoder();
+
+  int tilesWide() const { return tilesWide_; }
+  int tilesHigh() const { return tilesHigh_; }
+  Box tileBox(int column, int row) const;
+
+  /* Tiles come in order, row by row, as Decoder::decodeTile gives them. */
+  void compressTile(std::span<const uint8_t> samples);
+  /* The whole file, once all tiles are in. */
+  std::vector<uint8_t> finish();
+
+ private:
+  struct Codec;
+  const EncoderOptions options_;
+  int tilesWide_, tilesHigh_, next_ = 0;
+  std::unique_ptr<Codec> codec_;
+};
+
+}  // namespace tovk::jpx

@@ -1,0 +1,84 @@
+/* What a JP2 file says about its picture, around the code stream: colours, palette, channels, resolution. */
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace tovk::jpx {
+
+/* Bytes that can be read in any order. */
+class Source {
+ public:
+  virtual ~Source() = default;
+  /* How many bytes it read; 0 is the end. May raise, and whatever it raises reaches the one who asked. */
+  virtual size_t read(int64_t position, void* buffer, size_t count) = 0;
+};
+
+class MemorySource : public Source {
+ public:
+  explicit MemorySource(std::vector<uint8_t> data) : data_(std::move(data)) {}
+  size_t read(int64_t position, void* buffer, size_t count) override;
+
+ private:
+  const std::vector<uint8_t> data_;
+};
+
+/* The numbers of the file format. */
+enum class ColorMethod { enumerated = 1, restrictedIcc = 2, anyIcc = 3, vendor = 4 };
+enum EnumeratedSpace {
+  cmykSpace = 12,
+  labSpace = 14,
+  sRgbSpace = 16,
+  graySpace = 17,
+  sYccSpace = 18,
+  jabSpace = 19,
+  esRgbSpace = 20,
+  rommRgbSpace = 21,
+  esYccSpace = 24
+};
+
+struct ColorSpec {
+  ColorMethod method = ColorMethod::enumerated;
+  int precedence = 0;
+  int approximation = 0;
+  uint32_t space = 0;       /* enumerated */
+  std::vector<uint8_t> icc; /* of the two ICC methods */
+  /* Of Lab and Jab: range and offset of each component, and the illuminant as a four-character code or, with
+   * "CT" in the high half, a colour temperature. */
+  std::optional<std::array<uint32_t, 7>> lab;
+};
+
+struct Palette {
+  int entries = 0;
+  std::vector<int> depths;                    /* of each column */
+  std::vector<std::vector<uint16_t>> columns; /* deeper values keep their high bits */
+};
+
+struct Channel {
+  enum Type { color = 0, opacity = 1, premultipliedOpacity = 2, unspecified = 65535 };
+  int number = 0; /* the component or palette column that holds it */
+  Type type = color;
+  int association = 0; /* 0 the whole picture; else the number of a colour */
+};
+
+struct Header {
+  std::vector<ColorSpec> colors; /* in the order of the file; none in a bare code stream */
+  std::optional<Palette> palette;
+  std::vector<Channel> channels;                   /* none: each component is a colour */
+  std::optional<std::array<double, 2>> resolution; /* pixels to the metre, across and down */
+  int64_t codeStream = 0;                          /* where it begins */
+
+  /* The one that readers should follow: of the highest precedence, the first among equals. */
+  const ColorSpec* bestColor() const;
+};
+
+/* Raises when there is no code stream. `length` ends the file earlier than its source; 0 does not. */
+Header readHeader(Source& source, int64_t length = 0);
+
+/* The file up to the beginning of its code stream, which must be all that follows. */
+std::vector<uint8_t> writeHeader(const Header& header, int width, int height, const std::vector<int>& depths);
+
+}  // namespace tovk::jpx

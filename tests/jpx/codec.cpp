@@ -1,0 +1,165 @@
+#include <gtest/gtest.h>
+
+#include <numeric>
+#include <random>
+
+#include "platform/jpx/encoder.h"
+#include "raises.h"
+
+using namespace tovk;
+using namespace tovk::jpx;
+
+namespace {
+
+/* Something that is smooth here and rough there, as bytes of a tile. */
+std::vector<uint8_t> samplesOf(const Box& box, int components, int bits) {
+  std::vector<uint8_t> out;
+  for (int y = box.y0; y < box.y1; ++y) {
+    std::vector<uint8_t> row((static_cast<size_t>(box.width()) * components * bits + 7) / 8);
+    for (int x = box.x0; x < box.x1; ++x)
+      for (int c = 0; c < components; ++c) {
+        const int value = (x * 13 + y * 7 * (c + 1) + x * y) & ((1 << bits) - 1);
+        const size_t at = static_cast<size_t>(x - box.x0) * components + c;
+        if (bits == 16)
+          row[2 * at] = static_cast<uint8_t>(value), row[2 * at + 1] = static_cast<uint8_t>(value >> 8);
+        else
+          row[at * bits / 8] |= static_cast<uint8_t>(value << (8 - bits - at * bits % 8));
+      }
+    out.insert(out.end(), row.begin(), row.end());
+  }
+  return out;
+}
+
+std::vector<uint8_t> encode(const EncoderOptions& options) {
+  Encoder encoder(options);
+  for (int row = 0; row < encoder.tilesHigh(); ++row)
+    for (int column = 0; column < encoder.tilesWide(); ++column)
+      encoder.compressTile(samplesOf(encoder.tileBox(column, row), options.components, options.bits));
+  return encoder.finish();
+}
+
+std::unique_ptr<Source> source(std::vector<uint8_t> data) {
+  return std::make_unique<MemorySource>(std::move(data));
+}
+
+TEST(Jpx, ComesBackAsItWas) {
+  const struct {
+    int components, bits, width, height, tile;
+  } cases[] = {{1, 8, 50, 40, 0}, {3, 8, 70, 33, 32}, {4, 8, 20, 20, 0},
+               {1, 1, 37, 9, 0},  {1, 4, 33, 5, 16},  {3, 16, 21, 17, 0}};
+  for (const auto& c : cases) {
+    EncoderOptions options;
+    options.width = c.width, options.height = c.height, options.components = c.components,
+    options.bits = c.bits;
+    options.tileWidth = options.tileHeight = c.tile;
+    options.lossless = true;
+    Decoder decoder(source(encode(options)));
+    EXPECT_EQ(decoder.depths(), std::vector<int>(c.components, c.bits));
+    std::vector<int> all(c.components);
+    std::iota(all.begin(), all.end(), 0);
+    /* Last tiles first. */
+    for (int row = decoder.tilesHigh(); row-- > 0;)
+      for (int column = decoder.tilesWide(); column-- > 0;) {
+        const Box box = decoder.tileBox(column, row, decoder.levels());
+        EXPECT_EQ(decoder.decodeTile(column, row, decoder.levels(), c.bits, all),
+                  samplesOf(box, c.components, c.bits))
+            << c.components << " of " << c.bits << " bits, tile " << column << ", " << row;
+      }
+  }
+}
+
+TEST(Jpx, GivesSmallerPicturesAndOtherDepths) {
+  EncoderOptions options;
+  options.width = 100, options.height = 61;
+  options.quality = 90;
+  Decoder decoder(source(encode(options)));
+  ASSERT_EQ(decoder.levels(), 6);
+  const Box small = decoder.imageBox(4);
+  EXPECT_EQ(small.width(), 25);
+  EXPECT_EQ(small.height(), 16);
+  const int first[] = {0};
+  EXPECT_EQ(decoder.decodeTile(0, 0, 4, 8, first).size(), 25u * 16);
+  EXPECT_EQ(decoder.decodeTile(0, 0, 6, 8, first).size(), 100u * 61); /* and back to full size */
+  EXPECT_EQ(decoder.decodeTile(0, 0, 1, 1, first).size(), 2u * 1);
+  EXPECT_EQ(decoder.imageBox(0).width(), decoder.imageBox(1).width());
+}
+
+TEST(Jpx, KeepsWhatTheFileSays) {
+  EncoderOptions options;
+  options.width = options.height = 8;
+  options.lossless = true;
+  Header& header = options.header;
+  ColorSpec icc;
+  icc.method = ColorMethod::restrictedIcc, icc.precedence = 1, icc.icc = {1, 2, 3};
+  ColorSpec lab;
+  lab.space = labSpace, lab.precedence = 3, lab.lab = {100, 0, 170, 128, 200, 96, 0x00443635};
+  ColorSpec other = lab;
+  other.space = sRgbSpace, other.lab.reset();
+  header.colors = {icc, lab, other};
+  header.palette = Palette{300, {8, 12}, {std::vector<uint16_t>(300, 7), std::vector<uint16_t>(300, 4000)}};
+  header.resolution = {11811.0, 2834.65};
+
+  const Decoder decoder(source(encode(options)));
+  const Header& read = decoder.header();
+  ASSERT_EQ(read.colors.size(), 3u);
+  EXPECT_EQ(read.colors[0].icc, icc.icc);
+  EXPECT_EQ(read.colors[1].lab, lab.lab);
+  EXPECT_EQ(read.bestColor(), &read.colors[1]); /* the first of two */
+  ASSERT_TRUE(read.palette);
+  EXPECT_EQ(read.palette->columns, header.palette->columns);
+  EXPECT_EQ(decoder.colorComponents(), std::vector<int>{0});
+  EXPECT_NEAR((*read.resolution)[0], 11811, 1);
+  EXPECT_NEAR((*read.resolution)[1], 2834.65, 0.2);
+}
+
+TEST(Jpx, FindsColoursAndOpacity) {
+  EncoderOptions options;
+  options.width = options.height = 8, options.components = 4;
+  options.header.channels = {{0, Channel::premultipliedOpacity, 0},
+                             {1, Channel::color, 3},
+                             {2, Channel::color, 1},
+                             {3, Channel::color, 2}};
+  const Decoder decoder(source(encode(options)));
+  EXPECT_EQ(decoder.colorComponents(), (std::vector<int>{2, 3, 1}));
+  EXPECT_EQ(decoder.opacityComponent(), 0);
+  EXPECT_TRUE(decoder.premultiplied());
+}
+
+TEST(Jpx, RefusesWhatIsBroken) {
+  EncoderOptions options;
+  options.width = 60, options.height = 60, options.components = 3;
+  const std::vector<uint8_t> sound = encode(options);
+  EXPECT_RAISE(err::badParameter, Decoder(source({})));
+  EXPECT_RAISE(err::badParameter, Decoder(source(std::vector<uint8_t>(1000, 9))));
+  EXPECT_RAISE(err::badParameter, Decoder(source({sound.begin(), sound.begin() + 100})));
+  /* Bytes that flip anywhere end in an error or in a picture. */
+  std::mt19937 random(3);
+  const int all[] = {0, 1, 2};
+  for (int i = 0; i < 300; ++i) {
+    std::vector<uint8_t> broken = sound;
+    for (int k = 0; k < 3; ++k)
+      broken[random() % (i % 2 ? 250 : broken.size())] = static_cast<uint8_t>(random());
+    attempt([&] {
+      Decoder decoder(source(broken));
+      if (decoder.depths().size() == 3 && decoder.imageBox(decoder.levels()).width() < 5000)
+        decoder.decodeTile(0, 0, 3, 8, all);
+    });
+  }
+}
+
+/* A document that is still arriving raises while it is read. */
+TEST(Jpx, PassesErrorsOfTheSourceOn) {
+  struct Arriving : MemorySource {
+    using MemorySource::MemorySource;
+    size_t read(int64_t position, void* buffer, size_t count) override {
+      require(position + static_cast<int64_t>(count) < 700, 0x400A0013);
+      return MemorySource::read(position, buffer, count);
+    }
+  };
+  EncoderOptions options;
+  options.width = options.height = 200;
+  const std::vector<uint8_t> sound = encode(options);
+  EXPECT_RAISE(0x400A0013, Decoder(std::make_unique<Arriving>(sound)).decodeTile(0, 0, 6, 8, std::array{0}));
+}
+
+}  // namespace

@@ -1,0 +1,171 @@
+#include "objects/open.h"
+
+#include <gtest/gtest.h>
+#include <zlib.h>
+
+#include "raises.h"
+#include "support/atoms.h"
+#include "test_file.h"
+
+using namespace tovk;
+
+namespace {
+
+/* A catalog, its page tree and the integer 30. */
+TestFile sample() {
+  return TestFile().add("<</Type/Catalog/Pages 2 0 R>>").add("<</Kids[]/Count 0>>").add("30");
+}
+
+std::string finished(TestFile file, const std::string& trailer = "/Root 1 0 R") {
+  file.end(trailer);
+  return file.text;
+}
+
+BXErrorCode openCode(const std::string& text, bool repair) {
+  return attempt([&] { OpenedText(text, repair); });
+}
+
+std::string replaced(std::string text, const std::string& from, const std::string& to) {
+  size_t place = text.rfind(from);
+  EXPECT_NE(place, text.npos) << from;
+  return text.replace(place, from.size(), to);
+}
+
+bool isSound(const OpenedText& file) {
+  return !KelDocWasRepaired(file.doc) && KelObjGetType(KelDocGetRoot(file.doc)) == KelTypeDict;
+}
+
+std::string versionOf(const std::string& text) {
+  OpenedText file(text);
+  uint16_t major, minor;
+  KelDocGetVersion(file.doc, &major, &minor);
+  return std::to_string(major) + "." + std::to_string(minor);
+}
+
+std::string deflated(const std::string& data) {
+  std::string out(compressBound(data.size()), 0);
+  uLongf size = out.size();
+  compress(reinterpret_cast<Bytef*>(out.data()), &size, reinterpret_cast<const Bytef*>(data.data()),
+           data.size());
+  return out.substr(0, size);
+}
+
+std::string streamOf(const std::string& dict, const std::string& data) {
+  return "<<" + dict + "/Length " + std::to_string(data.size()) + ">>stream\n" + data + "\nendstream";
+}
+
+/* Records with the widths [1 2 1]. */
+std::string record(int type, size_t second, int third) {
+  return {static_cast<char>(type), static_cast<char>(second >> 8), static_cast<char>(second),
+          static_cast<char>(third)};
+}
+
+}  // namespace
+
+TEST(Open, ReadsObjectsOnDemand) {
+  OpenedText file(finished(sample()));
+  EXPECT_TRUE(isSound(file));
+  EXPECT_EQ(file.integer(3), 30);
+  EXPECT_EQ(KelDocGetNumObjects(file.doc), 4);
+}
+
+TEST(Open, TheNewestSectionWins) {
+  TestFile file = sample();
+  size_t first = file.end("/Root 1 0 R/Old true");
+  file.add("31", 3).add("40");
+  file.end("/Root 1 0 R/Prev " + std::to_string(first), 3);
+  OpenedText opened(file.text);
+  EXPECT_TRUE(isSound(opened));
+  EXPECT_EQ(opened.integer(3), 31);
+  EXPECT_EQ(opened.integer(4), 40);
+}
+
+TEST(Open, HeadersAndVersions) {
+  const std::string text = finished(sample());
+  EXPECT_EQ(versionOf(text), "1.4");
+  EXPECT_EQ(versionOf(replaced(text, "%PDF-1.4", "%PDF-0.9")), "1.6");
+  EXPECT_EQ(versionOf(std::string(200, ' ') + "junk\n" + text), "1.4"); /* offsets count from the header */
+  EXPECT_TRUE(isSound(OpenedText(std::string(200, ' ') + "junk\n" + text)));
+  EXPECT_EQ(versionOf(finished(TestFile().add("<</Version/1.7/Pages 2 0 R>>").add("<<>>"))), "1.7");
+  EXPECT_EQ(openCode(replaced(text, "%PDF-1.4", "%PDF-14 "), false), err::noHeader);
+  EXPECT_EQ(versionOf(replaced(text, "%PDF-1.4", "%PDF-14 ")), "1.6");
+  EXPECT_EQ(openCode("GIF89a, and more than twelve bytes", true), err::noHeader);
+  EXPECT_EQ(openCode("%PDF-1.4", true), err::noStartxref);
+}
+
+/* What the table has wrong is found all the same, by a repair or without one. */
+TEST(Open, DamagedFiles) {
+  const std::string text = finished(sample());
+  char offsetOf3[11];
+  std::snprintf(offsetOf3, sizeof offsetOf3, "%010zu", text.find("3 0 obj"));
+  const struct {
+    const char* what;
+    std::string text;
+    bool needsRepair;
+  } cases[] = {
+      {"junk behind", text + std::string(900, 'x'), false},
+      {"much junk behind", text + std::string(1100, 'x'), true},
+      {"startxref elsewhere", replaced(text, "startxref\n1", "startxref\n0"), true},
+      {"records of 19 bytes",
+       replaced(replaced(replaced(replaced(text, " \n000", "\n000"), " \n000", "\n000"), " \n000", "\n000"),
+                " \ntrailer", "\ntrailer"),
+       false},
+      {"no Root", replaced(text, "/Root", "/Toor"), true},
+      {"catalog elsewhere", replaced(text, "0000000009", "0000000011"), false},
+      {"one object elsewhere", replaced(text, offsetOf3, "0000000091"), false},
+      {"no trailer", text.substr(0, text.find("xref")), true},
+      {"Size too small", replaced(text, "/Size 4", "/Size 2"), false},
+      {"first number 1", replaced(text, "0 4\n", "1 4\n"), false},
+      {"loop", replaced(text, "/Root", "/Prev " + std::to_string(text.find("xref")) + "/Root"), true},
+  };
+  for (auto& item : cases) {
+    EXPECT_EQ(openCode(item.text, false), item.needsRepair ? err::needsRepair : 0) << item.what;
+    OpenedText file(item.text);
+    EXPECT_EQ(bool(KelDocWasRepaired(file.doc)), item.needsRepair) << item.what;
+    EXPECT_EQ(KelObjGetType(KelDocGetRoot(file.doc)), KelTypeDict) << item.what;
+    EXPECT_EQ(file.integer(3), 30) << item.what;
+  }
+}
+
+TEST(Open, CrossReferenceStreams) {
+  for (bool compressed : {false, true}) {
+    for (bool inPieces : {false, true}) {
+      TestFile file = sample();
+      std::string data = record(0, 0, 255);
+      for (size_t offset : file.offsets) data += record(1, offset, 0);
+      data += record(1, file.text.size(), 0);
+      if (compressed) data = deflated(data);
+      file.add(streamOf("/Type/XRef/Size 5/W[1 2 1]/Root 1 0 R" +
+                            std::string(compressed ? "/Filter[/FlateDecode]" : "") +
+                            (inPieces ? "/Index[0 2 2 3]" : ""),
+                        data));
+      file.text += "startxref\n" + std::to_string(file.offsets.back()) + "\n%%EOF";
+      OpenedText opened(file.text, false);
+      EXPECT_EQ(opened.integer(3), 30);
+      EXPECT_TRUE(KelDocHasFullCompression(opened.doc));
+      EXPECT_EQ(versionOf(file.text), "1.5");
+    }
+  }
+}
+
+TEST(Repair, TakesTheLastDefinitions) {
+  TestFile file = sample();
+  file.end("/Root 1 0 R/Info 3 0 R");
+  file.text = replaced(file.text, "startxref", "somewhere");
+  file.add("31", 3).add("(40").add("50");
+  file.text += "9 0 obj\n<</Length 30>>\nstream\n1 0 obj\n(not an object)\nendobj\nendstream\nendobj\n";
+  file.text += "xref\n5 1\n0000000000 00001 f \ntrailer\n<</Size 6>>\n";
+  OpenedText opened(file.text);
+  EXPECT_TRUE(KelDocWasRepaired(opened.doc));
+  EXPECT_EQ(KelObjGetType(KelDocGetRoot(opened.doc)), KelTypeDict);
+  EXPECT_EQ(KelIntegerValue(KelDocGetInfoDict(opened.doc)), 31);
+  EXPECT_EQ(opened.integer(5), -1); /* deleted later on */
+  EXPECT_RAISE(err::unterminatedString, opened.integer(4));
+}
+
+TEST(Repair, OtherKindsOfFile) {
+  std::string text = "%ODD-1.2\n1 0 obj\n<</Data 7>>\nendobj\ntrailer\n<</Root 1 0 R>>\n";
+  OpenedText file(text, false, "%ODD-");
+  EXPECT_TRUE(KelDocWasRepaired(file.doc));
+  EXPECT_EQ(KelIntegerValue(KelDictGetKeyString(KelDocGetRoot(file.doc), "Data")), 7);
+}

@@ -1,0 +1,175 @@
+#include "objects/revisions.h"
+
+#include "objects/stream.h"
+#include "objects/strings.h"
+#include "support/streams/kinds.h"
+#include "test_doc.h"
+#include "test_file.h"
+
+using namespace tovk;
+
+namespace {
+
+/* A file of three revisions. The second changes object 4 and adds 6, the third frees 5. */
+struct ThreeRevisions {
+  explicit ThreeRevisions(const std::string& junk = "", const std::string& lineEnd = "\n")
+      : lineEnd(lineEnd) {
+    file.add("<</Type/Catalog/Pages 2 0 R>>")
+        .add("<</Type/Pages/Kids[]/Count 0>>")
+        .add("<</Length 3>>\nstream\nabc\nendstream");
+    file.add("10").add("20");
+    size_t first = file.end("/Root 1 0 R");
+    finish();
+    file.add("11", 4).add("<</A(text)>>");
+    size_t second = table({4, 6}, "n", first);
+    finish();
+    table({5}, "f", second);
+    finish();
+    text = junk + file.text;
+  }
+
+  size_t table(std::vector<size_t> numbers, const char* kind, size_t previous) {
+    size_t place = file.text.size();
+    file.text += "xref\n";
+    for (size_t number : numbers) {
+      char record[64];
+      std::snprintf(record, sizeof record, "%zu 1\n%010zu %05d %s \n", number,
+                    *kind == 'n' ? file.offsets[number - 1] : 0, *kind == 'n' ? 0 : 1, kind);
+      file.text += record;
+    }
+    file.text += "trailer\n<</Size 7/Root 1 0 R/Prev " + std::to_string(previous) + ">>\nstartxref\n" +
+                 std::to_string(place) + "\n%%EOF\n";
+    return place;
+  }
+
+  void finish() {
+    file.text.pop_back();
+    file.text += lineEnd;
+    ends.push_back(file.text.size());
+  }
+
+  std::string lineEnd;
+  TestFile file;
+  std::vector<size_t> ends;
+  std::string text;
+};
+
+std::string contentsOfFile(BXFile file) {
+  std::string text(static_cast<size_t>(BXFileGetEOF64(file)), 0);
+  BXFileSetPos64(file, 0);
+  BXFileRead(file, text.data(), static_cast<int32_t>(text.size()));
+  return text;
+}
+
+BXBool collectEnds(KelDoc, uint64_t end, void* ends) {
+  static_cast<std::vector<size_t>*>(ends)->push_back(end);
+  return true;
+}
+
+TEST(Revisions, EndsAreListedNewestFirst) {
+  ThreeRevisions file;
+  OpenedText opened(file.text, false);
+  std::vector<size_t> ends;
+  EXPECT_TRUE(KelDocEnumEOFs64(opened.doc, collectEnds, &ends));
+  EXPECT_EQ(ends, (std::vector<size_t>{file.ends[2], file.ends[1], file.ends[0]}));
+  EXPECT_RAISE(err::badParameter, KelDocEnumEOFs64(opened.doc, nullptr, nullptr));
+}
+
+std::string numbersOf(const KelObjIDItem* items, uint32_t count) {
+  std::string text;
+  for (uint32_t item = 0; item < count; ++item) text += std::to_string(items[item].number) + " ";
+  return text;
+}
+
+TEST(Revisions, ChangesSinceThem) {
+  ThreeRevisions file;
+  OpenedText opened(file.text, false);
+  KelNewInteger(opened.doc, true, 1); /* object 7 */
+  KelDictPut(KelDocGetRoot(opened.doc), atoms::Lang, KelNewInteger(nullptr, false, 1));
+  struct {
+    size_t revision;
+    const char *added, *changed, *removed;
+  } const cases[] = {{0, "7 6 ", "1 4 ", "5 "}, {1, "7 ", "1 ", "5 "}, {2, "7 ", "1 ", ""}};
+  for (const auto& each : cases) {
+    KelRevisionChanges changes = {};
+    changes.revisionEnd = file.ends[each.revision];
+    KelDocGetRevisionChanges(opened.doc, &changes);
+    EXPECT_EQ(numbersOf(changes.added, changes.addedCount), each.added) << each.revision;
+    EXPECT_EQ(numbersOf(changes.changed, changes.changedCount), each.changed) << each.revision;
+    EXPECT_EQ(numbersOf(changes.removed, changes.removedCount), each.removed) << each.revision;
+    BXfree(changes.added);
+    BXfree(changes.changed);
+    BXfree(changes.removed);
+  }
+}
+
+TEST(Revisions, ACutKeepsWhatIsNeededAndCanBeUndone) {
+  for (const char* lineEnd : {"\n", "\r\n", "\r"}) {
+    ThreeRevisions file("some junk\n", lineEnd);
+    OpenedText opened(file.text, false);
+    BXFile own = opened.doc->file;
+    size_t kept = 10 + file.ends[0];
+    {
+      KelRevisionCut cut(opened.doc, own, 2);
+      ASSERT_TRUE(cut.done());
+      EXPECT_EQ(contentsOfFile(own), file.text.substr(0, kept));
+      EXPECT_EQ(opened.integer(4), 11);
+    }
+    EXPECT_EQ(contentsOfFile(own), file.text);
+    {
+      KelRevisionCut cut(opened.doc, own, 2);
+      cut.commit();
+    }
+    EXPECT_EQ(contentsOfFile(own), file.text.substr(0, kept));
+    EXPECT_EQ(opened.integer(4), 11);
+    EXPECT_EQ(opened.integer(5), -1);
+    EXPECT_EQ(KelStringValueAsView(KelDictGetKeyString(KelDocGetObjByID(opened.doc, 6), "A")), "text");
+    KelRevisionCut none(opened.doc, own, 1);
+    EXPECT_FALSE(none.done());
+  }
+}
+
+/* ---- Update files ---- */
+
+/* Object 4 becomes 12, 5 a stream, and 7 is new. */
+std::string updateText(const std::string& trailer, const std::string& header = "%PDFUpdate-1.6\n") {
+  TestFile update;
+  update.text = header;
+  update.offsets = {0, 0, 0};
+  update.add("12").add("<</Length 3>>\nstream\nxyz\nendstream").add("13").add("14");
+  update.end(trailer, 4);
+  return update.text;
+}
+
+bool merge(KelDoc doc, const std::string& update) {
+  IOStm stream = BXMemReadStmNew(update.data(), update.size());
+  return KelDocReadUpdateFile(doc, stream.get());
+}
+
+TEST(UpdateFile, TakesThePlaceOfObjects) {
+  ThreeRevisions file;
+  OpenedText opened(file.text, false);
+  EXPECT_TRUE(merge(opened.doc, updateText("/Root 1 0 R")));
+  EXPECT_EQ(opened.integer(4), 12);
+  EXPECT_EQ(opened.integer(7), 14);
+  EXPECT_TRUE(KelDocIsDirty(opened.doc));
+  KelObj stream = KelDocGetObjByID(opened.doc, 5);
+  ASSERT_EQ(KelObjGetType(stream), KelTypeStream);
+  char data[4] = {};
+  EXPECT_EQ(KelStreamReadData(stream, data, 4), 3);
+  EXPECT_STREQ(data, "xyz");
+}
+
+TEST(UpdateFile, IsRefusedWhenItIsNone) {
+  ThreeRevisions file;
+  OpenedText opened(file.text, false);
+  for (const std::string& wrong : {std::string("%PDFUpdate"), std::string("%PDFUpdate-1.6 and no more"),
+                                   updateText("/Root 1 0 R", "%PDFUpdate-1.5\n")})
+    EXPECT_FALSE(merge(opened.doc, wrong));
+  /* A trailer without a catalog must not take the document's. */
+  EXPECT_RAISE(err::cannotRepair, merge(opened.doc, updateText("")));
+  EXPECT_EQ(KelObjGetType(KelDocGetRoot(opened.doc)), KelTypeDict);
+  EXPECT_EQ(opened.integer(4), 11);
+}
+
+}  // namespace
