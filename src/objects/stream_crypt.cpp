@@ -41,7 +41,7 @@ std::optional<KelCryptFilterData> dataOf(KelDoc doc, BXAtom name, bool nextSave)
 
 /* A filter without a method of ours is the security handler's. */
 IOStm openHandlersFilter(KelDoc doc, BXAtom name, IOStm stream, bool decode) {
-  bool changed = std::exchange(doc->cryptChanged, false);
+  bool changed = std::exchange(doc->cryptChanged, !decode && doc->cryptChanged);
   BXErrorCode code = attempt([&] {
     KelFilterOpener opener = KelFilterGetOpener(KelFilterLookup(atoms::Crypt), decode);
     stream = opener(doc, std::move(stream), KelNewName(doc, false, name), 0);

@@ -14,6 +14,7 @@
 namespace tovk {
 
 void KelSaveWriteNotifier::report(KelObj obj, uint64_t offset, uint64_t length) const {
+  offset -= start;
   obj.type = static_cast<uint8_t>(KelObjGetType(obj));
   if (proc64) {
     proc64(obj, offset, length, clientData);

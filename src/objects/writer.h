@@ -12,6 +12,7 @@ struct KelSaveWriteNotifier {
   void (*proc64)(KelObj obj, uint64_t offset, uint64_t length, void* clientData) = nullptr;
   void (*proc32)(KelObj obj, uint32_t offset, uint32_t length, void* clientData) = nullptr;
   void* clientData = nullptr;
+  uint64_t start = 0; /* in the output, from where the offsets count */
 
   void report(KelObj obj, uint64_t offset, uint64_t length) const;
 };

@@ -27,7 +27,6 @@ void forEachKnownEntry(KelDoc doc, F&& procedure) {
 bool isInMemory(const KelIndirectEntry* entry) { return entry->isLoaded() || entry->state == kelUnloaded; }
 
 void lookUpAgain(KelIndirectEntry* entry) {
-  entry->doc()->acquired.erase(entry->id);
   KelObjEntryForget(entry, kelNotRead, 0);
   require(!isInMemory(entry), err::documentInvalid);
   entry->state = kelNotRead;
@@ -42,8 +41,10 @@ void moveEntry(KelIndirectEntry* entry, const KelSavedPlace& place) {
     case KelSavedPlace::free: /* left behind */
       if (isInMemory(entry) && entry->type == kelNull) return;
       entry->doc()->acquired.erase(entry->id);
+      KelObjEntryForget(entry, kelNotRead, 0); /* with what lies inside */
       return KelObjEntryDestroy(entry);
     case KelSavedPlace::ownStream:
+      entry->doc()->acquired.erase(entry->id);
       return lookUpAgain(entry);
     default:
       if (!isInMemory(entry)) return lookUpAgain(entry);

@@ -55,13 +55,15 @@ class KelObjStmBuilder {
 
 }  // namespace
 
-KelSaver::KelSaver(KelDoc doc, IOStm output, const KelSaveRequest& request)
+KelSaver::KelSaver(KelDoc doc, IOStm output, uint64_t start, const KelSaveRequest& request)
     : places(doc->indirect.size),
       version(doc->version),
       doc_(doc),
       output_(output),
+      notifier_(request.notifier),
       request_(request),
-      writer_(output, &request.notifier) {
+      writer_(output, &notifier_) {
+  notifier_.start = start;
   places[0].generation = 0xFFFF;
 }
 
@@ -89,7 +91,7 @@ void KelSaver::WriteObject(KelIndirectEntry* entry) {
   KelObjView view = KelObjResolve(KelObjFromEntry(entry), kelAny);
   bool skip = view.type == kelNull || (view.type == kelStream && isOwnStream(view.obj));
   if (!skip) {
-    uint64_t start = output_->Tell();
+    uint64_t start = Here();
     KelWriteObject(writer_, view.obj, true);
     KelSavedPlace& place = places[id.number];
     place.where = start;
@@ -125,7 +127,7 @@ uint32_t KelSaver::NewStreamNumber() {
 
 void KelSaver::WriteOwnStream(uint32_t number, std::string_view entries, IOStm data) {
   KelSavedPlace& place = places[number];
-  place.where = output_->Tell();
+  place.where = Here();
   place.generation = 0;
   place.kind = KelSavedPlace::ownStream;
   uint64_t length = data->Length();

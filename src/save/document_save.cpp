@@ -10,7 +10,9 @@
 #include "document/read_ahead.h"
 #include "frame/function_tables.h"
 #include "objects/accessors.h"
+#include "objects/dictionary.h"
 #include "objects/error_codes.h"
+#include "objects/lifetime.h"
 #include "save/compressor.h"
 #include "save/error_codes.h"
 #include "save/new_file.h"
@@ -123,7 +125,7 @@ void DocumentSave::run() {
   if (kind == whole) protect();
   BXErrorCode code = attempt([&] { write(kind); });
   bool adopted = !code && kind != updateFile && adopts_;
-  if (kind == whole && !adopted && KelObjHasEntry(request_.encrypt)) attempt([&] { KelObjDestroyDeep(request_.encrypt); });
+  if (kind == whole && !adopted && KelObjHasEntry(request_.encrypt)) attempt([&] { KelObjDestroyUnacquired(request_.encrypt, true); });
   if (code) BXRaise(code);
   if (adopted) trial.keep();
 }
@@ -210,7 +212,7 @@ void DocumentSave::protect() {
     takeKey(*handler, encrypt);
   });
   if (!code) return;
-  attempt([&] { KelObjDestroyDeep(encrypt); });
+  attempt([&] { KelObjDestroyUnacquired(encrypt, true); });
   BXRaise(code);
 }
 

@@ -22,7 +22,7 @@ void KelFullSaver::Save() {
   WriteHeader();
   for (const KelSaveGroup& group : all) WriteObjectStreams(group);
   bool hybrid = request_.flags & KelSaveFlagHybrid && !groups.empty();
-  uint64_t stream = output_->Tell();
+  uint64_t stream = Here();
   if (hybrid) WriteXrefStream(CompressedNumbers(), 0);
   writeRest();
 
@@ -36,7 +36,7 @@ void KelFullSaver::Save() {
     return StmWriteLine(*output_, "%%EOF");
   }
   if (hybrid) return WriteHybridEnd(allNumbers(), stream, 0);
-  xrefOffset = output_->Tell();
+  xrefOffset = Here();
   if (groups.empty() && xrefOffset < tableLimit) {
     WriteXrefTable(allNumbers());
     WriteTrailer(0);

@@ -88,7 +88,7 @@ void KelIncrementalSaver::Save() {
     KelObj base = doc_->collections[item.first - 1]->firstStream;
     WriteObjectStreams(item.second, KelObjIsNullValue(base) ? 0 : KelObjGetSaveNumber(base));
   }
-  uint64_t stream = output_->Tell();
+  uint64_t stream = Here();
   bool hybrid = !doc_->fullCompression && !groups.empty();
   if (hybrid) WriteXrefStream(CompressedNumbers(), 0);
 
@@ -96,7 +96,7 @@ void KelIncrementalSaver::Save() {
   numbers.insert(numbers.end(), compressed.begin(), compressed.end());
   std::sort(numbers.begin(), numbers.end());
   if (hybrid) return WriteHybridEnd(numbers, stream, previous);
-  xrefOffset = output_->Tell();
+  xrefOffset = Here();
   if (doc_->fullCompression) {
     WriteXrefStream(numbers, previous);
   } else {
@@ -116,7 +116,7 @@ void KelIncrementalSaverEx::Save() {
   if (changed.empty()) return;
   WriteHeader();
   Vector<uint32_t> numbers = WriteChanged(changed);
-  xrefOffset = output_->Tell();
+  xrefOffset = Here();
   WriteXrefTable(numbers);
   bool chain = request_.flags & KelSaveFlagChainUpdates;
   WriteTrailer(chain ? doc_->newestUpdate : 0);

@@ -129,9 +129,9 @@ void checkEncryptDict(KelObj encrypt) {
 }
 
 std::unique_ptr<KelSaver> makeSaver(KelDoc doc, const IOStm& output, const KelSaveRequest& request) {
-  if (request.flags & KelSaveFlagFull) return std::make_unique<KelFullSaver>(doc, output, request);
-  if (request.flags & KelSaveFlagUpdateFile) return std::make_unique<KelIncrementalSaverEx>(doc, output, request);
-  return std::make_unique<KelIncrementalSaver>(doc, output, request);
+  if (request.flags & KelSaveFlagFull) return std::make_unique<KelFullSaver>(doc, output, 0, request);
+  if (request.flags & KelSaveFlagUpdateFile) return std::make_unique<KelIncrementalSaverEx>(doc, output, 0, request);
+  return std::make_unique<KelIncrementalSaver>(doc, output, doc->headerOffset, request);
 }
 
 bool adoptsFile(const KelSaveRequest& request) {
@@ -156,14 +156,14 @@ void KelDocSaveFull(KelDoc doc, BXFile file, const KelSaveRequest& request) {
   bool full = request.flags & KelSaveFlagFull, update = !full && request.flags & KelSaveFlagUpdateFile;
   require(doc && file && !doc->output && (!full || file != doc->file));
   bool adopts = adoptsFile(request);
+  doc->cryptChanged = KelDocNeedsFullSave(doc, request.key, true);
   KelSaveKeyScope encryption(doc, request, full);
   checkEncryptDict(doc->newEncrypt);
   if (doc->version.major == 0) doc->version = {1, 6};
-  if (!full) doc->cryptChanged = KelDocNeedsFullSave(doc, request.key, true);
   KelRevisionCut cut(doc, file, full || update ? 0 : request.revisions);
   CatalogVersionScope version(doc, request.flags, request.header);
 
-  IOStm output = BXFileWriteStmNew(file, 1 << 16, false, full || update ? 0 : doc->headerOffset);
+  IOStm output = BXFileWriteStmNew(file, 1 << 16);
   std::unique_ptr<KelSaver> saver;
   {
     OutputScope scope(doc, output, request.flags);

@@ -49,7 +49,8 @@ struct KelSavedPlace {
 
 class KelSaver {
  public:
-  KelSaver(KelDoc doc, IOStm output, const KelSaveRequest& request);
+  /* Positions in the file count from `start`, where its header is. */
+  KelSaver(KelDoc doc, IOStm output, uint64_t start, const KelSaveRequest& request);
   virtual ~KelSaver() = default;
   KelSaver(const KelSaver&) = delete;
   KelSaver& operator=(const KelSaver&) = delete;
@@ -84,8 +85,11 @@ class KelSaver {
   /* The end of a hybrid file: a table that older readers understand, and an empty one that names the stream beside. */
   void WriteHybridEnd(const Vector<uint32_t>& numbers, uint64_t stream, uint64_t previous);
 
+  uint64_t Here() const { return output_->Tell() - notifier_.start; }
+
   KelDoc doc_;
   IOStm output_;
+  KelSaveWriteNotifier notifier_;
   const KelSaveRequest& request_;
   KelObjWriter writer_;
   Vector<uint32_t> spareNumbers_; /* for new streams, before the table grows */

@@ -98,7 +98,7 @@ void KelSaver::WriteXrefStream(Vector<uint32_t> numbers, uint64_t previous) {
   uint32_t own = NewStreamNumber();
   auto position = std::lower_bound(numbers.begin(), numbers.end(), own);
   if (position == numbers.end() || *position != own) numbers.insert(position, own);
-  places[own] = {output_->Tell(), 0, 0, KelSavedPlace::ownStream, false};
+  places[own] = {Here(), 0, 0, KelSavedPlace::ownStream, false};
   linkFree(numbers);
 
   uint64_t second = 0, third = 0;
@@ -152,10 +152,10 @@ void KelSaver::writeHybridTrailer(uint64_t previous, uint64_t beside, bool infoA
 }
 
 void KelSaver::WriteHybridEnd(const Vector<uint32_t>& numbers, uint64_t stream, uint64_t previous) {
-  uint64_t table = output_->Tell();
+  uint64_t table = Here();
   WriteXrefTable(numbers);
   writeHybridTrailer(previous, 0, previous != 0);
-  xrefOffset = output_->Tell();
+  xrefOffset = Here();
   require(xrefOffset < tableLimit, err::fileTooBig);
   StmPrintf(*output_, "xref\n0 0\n");
   writeHybridTrailer(table, stream, true);

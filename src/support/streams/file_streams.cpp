@@ -50,12 +50,11 @@ class FileReadIOStm final : public BufferIOStm {
 
 class FileWriteIOStm final : public BufferOutIOStm {
  public:
-  FileWriteIOStm(BXFile file, size_t size, bool close, uint64_t start)
-      : BufferOutIOStm(size), held_(file, close), start_(start) {
-    offset = end();
+  FileWriteIOStm(BXFile file, size_t size, bool close) : BufferOutIOStm(size), held_(file, close) {
+    offset = static_cast<uint64_t>(BXFileGetEOF64(file));
   }
   bool CanSeek() const override { return true; }
-  uint64_t Length() override { return std::max(Tell(), end()); }
+  uint64_t Length() override { return std::max(Tell(), static_cast<uint64_t>(BXFileGetEOF64(held_.file))); }
   BXFile GetFile() override { return held_.file; }
   void SeekTo(uint64_t target) override {
     BufferOutIOStm::Flush();
@@ -68,16 +67,11 @@ class FileWriteIOStm final : public BufferOutIOStm {
 
  private:
   size_t Push(const uint8_t* data, size_t count) override {
-    BXFileSetPos64(held_.file, static_cast<int64_t>(offset + start_));
+    BXFileSetPos64(held_.file, static_cast<int64_t>(offset));
     return static_cast<size_t>(BXFileWrite(held_.file, data, pieceOf(count)));
-  }
-  uint64_t end() const {
-    uint64_t length = static_cast<uint64_t>(BXFileGetEOF64(held_.file));
-    return length > start_ ? length - start_ : 0;
   }
 
   HeldFile held_;
-  uint64_t start_;
 };
 
 size_t orUsual(size_t bufferSize) { return bufferSize ? bufferSize : usualBuffer; }
@@ -95,8 +89,8 @@ IOStm BXFileReadStmNew(File file) {
   return stream;
 }
 
-IOStm BXFileWriteStmNew(BXFile file, size_t bufferSize, bool closeFile, uint64_t start) {
-  return makeStream<FileWriteIOStm>(file, orUsual(bufferSize), closeFile, start);
+IOStm BXFileWriteStmNew(BXFile file, size_t bufferSize, bool closeFile) {
+  return makeStream<FileWriteIOStm>(file, orUsual(bufferSize), closeFile);
 }
 
 ScratchStm::ScratchStm()
