@@ -326,6 +326,8 @@ TOVK_API void HFTUnreplaceEntry(HFT table, int32_t selector, BXProcedure procedu
 /* The procedure that this one replaced, for a replacement that adds to it; NULL when there is none. */
 TOVK_API BXProcedure HFTGetReplacedEntry(HFT table, int32_t selector, BXProcedure procedure);
 
+TOVK_API int32_t BXCodeClass(int32_t code); /* 1 for 6, -1 for the others from 2 to 14, else 0 */
+
 /* ---- Plug-ins (their side is in tovk/plugin.h) ---- */
 
 typedef BXBool (*BXExtensionEnumProc)(BXExtension extension, void* clientData);

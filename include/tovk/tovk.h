@@ -53,7 +53,7 @@ TOVK_API BXErrorCode TOVKInit(TOVKInitRec* record);
 TOVK_API void TOVKTerm(void);
 
 /* Libraries of the client's own for drawing, colour, fonts and the like, asked by name before those that come
- * with this one. NULL: not there. */
+ * with this one. NULL: not there. The first thread to start names them for all. */
 typedef struct TOVKTAVContext {
   BXProcedure (*getter)(const char* interfaceName, const char* method, const char* procedure);
   void* fontSet;

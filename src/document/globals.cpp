@@ -3,6 +3,7 @@
 #include "document/document.h"
 #include "document/standard_security.h"
 #include "objects/document.h"
+#include "support/text/host_encodings.h"
 #include "support/text/text.h"
 
 namespace tovk {
@@ -30,10 +31,11 @@ void fillHostTables(PDGlobals& state) {
   state.fromHost.fill(0xFFFF);
   for (int code = 0; code < 256; ++code) {
     const char byte = static_cast<char>(code);
-    TextHolder text(BXTextFromSizedPDText(&byte, 1));
-    const char* host = BXTextGetEncoded(text.get(), state.hostEncoding);
-    bool counterpart = code == 0 || (host[0] && !host[1] && (host[0] != '?' || code == '?'));
-    if (!counterpart) continue;
+    char16_t unit;
+    char host[4];
+    int32_t status = kConverted;
+    if (BXPDFDocToUCS2BE(&byte, 1, &unit, sizeof unit) != sizeof unit) continue;
+    if (BXUCS2ToHostEncoding(state.hostEncoding, &unit, sizeof unit, host, sizeof host, &status) != 1 || status != kConverted) continue;
     state.toHost[code] = static_cast<uint8_t>(host[0]);
     state.fromHost[static_cast<uint8_t>(host[0])] = static_cast<uint16_t>(code);
   }

@@ -154,6 +154,7 @@ void PDSetHostEncoding(uint32_t charset, int32_t) {
   edge([&] {
     PDGlobals& state = makeGlobals();
     state.hostEncoding = charset;
+    setHostEncoding(charset);
     for (int byte = 0; byte < 256; ++byte) {
       state.trailingBytes[byte] = static_cast<uint8_t>(BXHostMBLen(charset, static_cast<uint8_t>(byte)));
     }

@@ -9,6 +9,7 @@
 #include "objects/document.h"
 #include "objects/error_codes.h"
 #include "objects/open.h"
+#include "objects/revisions.h"
 #include "support/files/file.h"
 #include "support/strings.h"
 #include "support/notifications.h"
@@ -50,12 +51,10 @@ PDDoc findOpenDocument(BXFileSys fileSys, BXPathName path) {
   return nullptr;
 }
 
-void KelDocReadUpdateFile(KelDoc, IOStm) {}
-
 void mergeUpdateFile(PDDocRec& doc) {
   BXFile file = nullptr;
   if (BXFileSysOpenFile64(doc.updateFileSys, doc.updatePath, kBXFileRead, &file)) return; /* there is none yet */
-  BXErrorCode code = attempt([&] { KelDocReadUpdateFile(doc.kel, BXFileReadStmNew(file, 0)); });
+  BXErrorCode code = attempt([&] { KelDocReadUpdateFile(doc.kel, BXFileReadStmNew(file, 0).get()); });
   BXFileClose(file);
   if (code) BXRaise(code);
 }

@@ -109,7 +109,7 @@ void PDDocCheckPageRange(PDDoc doc, int32_t* first, int32_t* last, int32_t* coun
 }
 
 void PDPageRecordLoadBoxes(PDPageRec& record) {
-  record.mediaBox = record.cropBox = {0, 0, 612 << 16, 792 << 16};
+  record.mediaBox = record.cropBox = {0, 792 << 16, 612 << 16, 0};
   record.rotation = 0;
   attempt([&] {
     record.mediaBox = pageBox(record.page, atoms::MediaBox);

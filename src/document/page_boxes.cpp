@@ -11,7 +11,7 @@
 namespace tovk {
 namespace {
 
-constexpr BXFixedRect letter = {0, 0, 612 << 16, 792 << 16};
+constexpr BXFixedRect letter = {0, 792 << 16, 612 << 16, 0};
 
 struct Box {
   BXAtom name;

@@ -67,7 +67,7 @@ void decipher(uint8_t* data, size_t size, const DocumentKey& key, int32_t keyLen
 PaddedPassword padPassword(std::string_view password) {
   PaddedPassword padded = padding;
   size_t length = std::min(password.size(), padded.size());
-  memcpy(padded.data(), password.data(), length);
+  std::copy_n(password.data(), length, padded.begin());
   memcpy(padded.data() + length, padding.data(), padded.size() - length);
   return padded;
 }

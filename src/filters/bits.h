@@ -13,7 +13,8 @@ class BitReader {
   /* The next `count` bits (up to 32) without taking them. Behind the end of the data stand zeros. */
   uint32_t Peek(int count) {
     while (valid_ < count) Load();
-    return static_cast<uint32_t>(bits_ >> (valid_ - count)) & static_cast<uint32_t>((uint64_t{1} << count) - 1);
+    return static_cast<uint32_t>(bits_ >> (valid_ - count)) &
+           static_cast<uint32_t>((uint64_t{1} << count) - 1);
   }
   void Drop(int count) { valid_ -= count; }
   uint32_t Take(int count) {

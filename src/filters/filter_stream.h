@@ -1,6 +1,6 @@
-/* The base of the stream filters. A decoder reads encoded data from its source and is read from itself; an encoder
- * is written to, and writes to its target. A filter supplies one or two procedures and keeps its state in plain
- * members. An error that passes through a filter (of a file, say) leaves it unusable. */
+/* The base of the stream filters. A decoder reads encoded data from its source and is read from itself; an
+ * encoder is written to, and writes to its target. A filter supplies one or two procedures and keeps its
+ * state in plain members. An error that passes through a filter (of a file, say) leaves it unusable. */
 #pragma once
 
 #include "support/streams/buffered.h"
@@ -10,11 +10,12 @@ namespace tovk {
 class DecodeFilter : public BufferIOStm {
  protected:
   /* `size` is the room that Decode is given at least. */
-  explicit DecodeFilter(IOStm source, size_t size = usualBuffer) : BufferIOStm(size), source(std::move(source)) {}
+  explicit DecodeFilter(IOStm source, size_t size = usualBuffer)
+      : BufferIOStm(size), source(std::move(source)) {}
 
   /* Puts up to `room` decoded bytes at `data` and answers how many; 0 at the end, and then it is not called
-   * again. At damaged data, sets `broken` and ends. Leaves the source right behind the encoded data, where that
-   * has an end mark. */
+   * again. At damaged data, sets `broken` and ends. Leaves the source right behind the encoded data, where
+   * that has an end mark. */
   virtual size_t Decode(uint8_t* data, size_t room) = 0;
 
   IOStm source;

@@ -1,5 +1,6 @@
-/* The plain stream filters of PDF. A decoder is a stream to read, over a source of encoded data; an encoder is a
- * stream to write, which finishes its target too when it is told to. The codecs for images are in codecs/. */
+/* The plain stream filters of PDF. A decoder is a stream to read, over a source of encoded data; an encoder
+ * is a stream to write, which finishes its target too when it is told to. The codecs for images are in
+ * codecs/. */
 #pragma once
 
 #include "support/streams/stream.h"
@@ -28,11 +29,13 @@ struct PredictorParams {
 };
 
 IOStm FlateDecodeFilterNew(IOStm source, const PredictorParams& params = {});
-IOStm FlateEncodeFilterNew(IOStm target, bool finishTarget, const PredictorParams& params = {}, int32_t effort = 6);
+IOStm FlateEncodeFilterNew(IOStm target, bool finishTarget, const PredictorParams& params = {},
+                           int32_t effort = 6);
 
 /* `earlyChange`: codes grow one code early, as they usually do. */
 IOStm LZWDecodeFilterNew(IOStm source, const PredictorParams& params = {}, bool earlyChange = true);
-IOStm LZWEncodeFilterNew(IOStm target, bool finishTarget, const PredictorParams& params = {}, bool earlyChange = true);
+IOStm LZWEncodeFilterNew(IOStm target, bool finishTarget, const PredictorParams& params = {},
+                         bool earlyChange = true);
 
 /* The predictors as filters of their own, without a compression. */
 IOStm PredictorDecodeFilterNew(IOStm source, const PredictorParams& params);

@@ -34,7 +34,9 @@ void requireOpened(int result) {
 
 class FlateDecoder final : public DecodeFilter {
  public:
-  explicit FlateDecoder(IOStm source) : DecodeFilter(std::move(source), outputSize) { requireOpened(inflateInit(&inflate_)); }
+  explicit FlateDecoder(IOStm source) : DecodeFilter(std::move(source), outputSize) {
+    requireOpened(inflateInit(&inflate_));
+  }
   ~FlateDecoder() override { inflateEnd(&inflate_); }
 
  private:
@@ -61,7 +63,8 @@ class FlateDecoder final : public DecodeFilter {
 
 class FlateEncoder final : public EncodeFilter {
  public:
-  FlateEncoder(IOStm target, bool finishTarget, int32_t effort) : EncodeFilter(std::move(target), finishTarget) {
+  FlateEncoder(IOStm target, bool finishTarget, int32_t effort)
+      : EncodeFilter(std::move(target), finishTarget) {
     requireOpened(deflateInit(&deflate_, effort));
   }
   ~FlateEncoder() override { deflateEnd(&deflate_); }

@@ -2,10 +2,17 @@
  * after the other, each from a new byte on; an encoder takes them so. */
 #pragma once
 
+#include <optional>
+
 #include "filters/codecs/ccitt.h"
+#include "filters/codecs/dct/encoder.h"
 #include "support/streams/stream.h"
 
 namespace tovk {
+
+namespace jpx {
+struct EncoderOptions;
+}
 
 IOStm CCITTFaxDecodeFilterNew(IOStm source, const CCITTFormat& format);
 /* An unfinished last row is left out, and Finish raises. */
@@ -23,5 +30,30 @@ struct JBIG2EncodeParams {
 };
 /* What is written beyond the image is dropped. */
 IOStm JBIG2EncodeFilterNew(IOStm target, bool finishTarget, const JBIG2EncodeParams& params);
+
+/* ---- DCT (JPEG) ---- */
+
+struct DCTDecodeInfo {
+  uint32_t width, height, components;
+  DCTColour
+      colour; /* as it is coded; what is read are grey, RGB or CMYK samples, or the components as they are */
+  bool progressive;
+};
+/* `colour` counts where the data itself does not say how its colours are coded; without it, three components
+ * are taken for differences. With `info` the header is read at once, and raises when it cannot be. */
+IOStm DCTDecodeFilterNew(IOStm source, std::optional<DCTColour> colour = {}, DCTDecodeInfo* info = nullptr);
+/* When rows are missing at the end, Finish raises. */
+IOStm DCTEncodeFilterNew(IOStm target, bool finishTarget, const DCTEncodeParams& params);
+
+/* Writes the same image as a baseline one, without loss. */
+void DCTTranscode(BXStmRec& source, BXStmRec& target);
+
+/* ---- JPX (JPEG 2000) ---- */
+
+/* Delivers the components that hold colours, or a palette's indexes, of 1, 2, 4, 8 or 16 bits, the high byte
+ * first. */
+IOStm JPXDecodeFilterNew(IOStm source, uint64_t length);
+/* Takes samples of such a size. */
+IOStm JPXEncodeFilterNew(IOStm target, bool finishTarget, const jpx::EncoderOptions& options);
 
 }  // namespace tovk

@@ -19,7 +19,8 @@ class LZWDecoder final : public DecodeFilter {
  public:
   LZWDecoder(IOStm source, bool earlyChange)
       : DecodeFilter(std::move(source), 2 * tableSize), bits_(*this->source), early_(earlyChange) {
-    for (int code = 0; code < clearCode; ++code) entries_[code] = {0, 1, static_cast<uint8_t>(code), static_cast<uint8_t>(code)};
+    for (int code = 0; code < clearCode; ++code)
+      entries_[code] = {0, 1, static_cast<uint8_t>(code), static_cast<uint8_t>(code)};
   }
 
  private:
@@ -69,7 +70,8 @@ class LZWDecoder final : public DecodeFilter {
   void Add(uint8_t byte) {
     if (next_ >= tableSize) return;
     const Entry& prefix = entries_[previous_];
-    entries_[next_] = {static_cast<uint16_t>(previous_), static_cast<uint16_t>(prefix.length + 1), prefix.first, byte};
+    entries_[next_] = {static_cast<uint16_t>(previous_), static_cast<uint16_t>(prefix.length + 1),
+                       prefix.first, byte};
     ++next_;
     if (next_ + early_ >= 1 << width_ && width_ < widest) ++width_;
   }

@@ -1,5 +1,5 @@
-/* Predictors. They work on whole rows of samples: each sample is stored as its difference from what its neighbours
- * let expect. PNG's kinds put a byte before each row that tells its rule. */
+/* Predictors. They work on whole rows of samples: each sample is stored as its difference from what its
+ * neighbours let expect. PNG's kinds put a byte before each row that tells its rule. */
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -43,7 +43,8 @@ void eachSmallSample(uint8_t* row, size_t bytes, const RowShape& shape, Step ste
 
 void decodeTiffRow(uint8_t* row, size_t bytes, const RowShape& shape, Vector<uint8_t>& before) {
   if (shape.bits == 8) {
-    for (size_t i = shape.colors; i < bytes; ++i) row[i] = static_cast<uint8_t>(row[i] + row[i - shape.colors]);
+    for (size_t i = shape.colors; i < bytes; ++i)
+      row[i] = static_cast<uint8_t>(row[i] + row[i - shape.colors]);
   } else if (shape.bits == 16) {
     for (size_t i = 2 * shape.colors; i + 1 < bytes; i += 2) {
       const uint8_t* left = row + i - 2 * shape.colors;
@@ -84,13 +85,14 @@ void encodeTiffRow(uint8_t* row, size_t bytes, const RowShape& shape, Vector<uin
 enum PngRule { none, sub, up, average, paeth };
 
 uint8_t paethOf(int left, int above, int corner) {
-  int toLeft = std::abs(above - corner), toAbove = std::abs(left - corner), toCorner = std::abs(left + above - 2 * corner);
+  int toLeft = std::abs(above - corner), toAbove = std::abs(left - corner),
+      toCorner = std::abs(left + above - 2 * corner);
   if (toLeft <= toAbove && toLeft <= toCorner) return static_cast<uint8_t>(left);
   return static_cast<uint8_t>(toAbove <= toCorner ? above : corner);
 }
 
-/* Calls step(i, prediction) for each byte of a row. `row` holds what the prediction looks at: when decoding, the
- * bytes that step has already made. */
+/* Calls step(i, prediction) for each byte of a row. `row` holds what the prediction looks at: when decoding,
+ * the bytes that step has already made. */
 template <class Step>
 void predictPng(int rule, const uint8_t* row, const uint8_t* above, size_t bytes, size_t pixel, Step step) {
   size_t first = std::min(bytes, pixel); /* these have no left neighbour */
@@ -120,7 +122,9 @@ void predictPng(int rule, const uint8_t* row, const uint8_t* above, size_t bytes
 class PredictorDecoder final : public DecodeFilter {
  public:
   PredictorDecoder(IOStm source, const PredictorParams& params)
-      : DecodeFilter(std::move(source), RowShape(params).bytes), png_(params.predictor >= 10), shape_(params) {
+      : DecodeFilter(std::move(source), RowShape(params).bytes),
+        png_(params.predictor >= 10),
+        shape_(params) {
     if (png_) above_.resize(shape_.bytes);
   }
 

@@ -54,7 +54,24 @@ void serveTables(TableTime time) {
 
 void withdrawTables(TableTime time) {
   for (const TableLine& line : tableLines())
-    if (line.server && line.time == time) HFTDestroyServersOf(&line);
+    if (line.server && line.time == time) BXHFTServerDestroy(HFTServerOf(&line));
+}
+
+HFT builtTable(std::string_view name) {
+  for (const TableLine& line : tableLines()) {
+    if (!line.server || line.server != name) continue;
+    const BXHFTServer server = HFTServerOf(&line);
+    return server && !server->tables.empty() ? server->tables[0]->slots.data() : nullptr;
+  }
+  return nullptr;
 }
 
 }  // namespace tovk
+
+/* Functions that are only there for their places in the tables. */
+
+extern "C" void HFTDoNothing() {}
+extern "C" BXBool HFTAnswerTrue() { return true; }
+extern "C" int32_t HFTAnswerNone() { return -1; }
+
+int32_t BXCodeClass(int32_t code) { return code == 6 ? 1 : code >= 2 && code <= 14 ? -1 : 0; }

@@ -167,14 +167,10 @@ HFT BXGetSecondHFTByNameAndVersion(BXAtom name, uint32_t version) {
   return BXHFTServerProvideSecond(findServer(name), version);
 }
 
-HFT HFTGetIfBuilt(BXAtom name) {
-  BXHFTServer server = findServer(name);
-  return server && !server->tables.empty() ? server->tables[0]->slots.data() : nullptr;
-}
-
-void HFTDestroyServersOf(const void* clientData) {
+BXHFTServer HFTServerOf(const void* clientData) {
   for (const auto& server : block().hft->servers)
-    if (server->registered && server->clientData == clientData) BXHFTServerDestroy(server.get());
+    if (server->registered && server->clientData == clientData) return server.get();
+  return nullptr;
 }
 
 HFTClientScope::HFTClientScope(BXExtension client) : before_(std::exchange(block().hft->client, client)) {}

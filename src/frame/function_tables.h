@@ -76,11 +76,9 @@ BXHFTServer BXHFTServerNewEx(const char* name, BXHFTProvideProc provide, BXHFTDe
 HFT BXHFTServerProvide(BXHFTServer server, uint32_t version);
 HFT BXHFTServerProvideSecond(BXHFTServer server, uint32_t version);
 HFT BXGetSecondHFTByNameAndVersion(BXAtom name, uint32_t version);
-/* The table that plug-ins got from a server; null when nobody has asked for one yet. */
-HFT HFTGetIfBuilt(BXAtom server);
 
-/* Destroys the servers that were made with this client data. */
-void HFTDestroyServersOf(const void* clientData);
+/* The registered server that was made with this client data, or null. */
+BXHFTServer HFTServerOf(const void* clientData);
 
 /* While it lives, servers and replacements that are made belong to this plug-in (null: to the library). */
 class HFTClientScope {

@@ -4,13 +4,13 @@
 
 #include <cstdlib>
 
-#include "support/text/utf.h"
+#include "support/text/unicode.h"
 #include "support/thread_block.h"
 
 namespace tovk {
 namespace {
 
-String utf8(const char16_t* text) { return text ? utfConvert<String>(std::u16string_view(text)) : String(); }
+String utf8(const char16_t* text) { return text ? writeUnicode(text, kBXTextUTF8) : String(); }
 
 bool isFolder(const String& path) {
   struct stat status;

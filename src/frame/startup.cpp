@@ -10,7 +10,9 @@
 #include <mutex>
 #include <span>
 
+#include "document/document.h"
 #include "document/globals.h"
+#include "fonts/state.h"
 #include "frame/built_in_tables.h"
 #include "frame/client_data.h"
 #include "frame/configuration.h"
@@ -21,9 +23,10 @@
 #include "platform/graphics/interfaces.h"
 #include "platform/tav/error.h"
 #include "platform/tav/interfaces.h"
+#include "save/linearized/start.h"
 #include "support/atoms.h"
-#include "support/error_texts.h"
 #include "support/cabinets/cabinet.h"
+#include "support/error_texts.h"
 #include "support/errors.h"
 #include "support/extension_unload.h"
 #include "support/files/file_system.h"
@@ -88,16 +91,21 @@ constexpr Step steps[] = {
     {"files", BXFileStart, BXFileStop},
     {"start record", [] { startRecordInit(*given, givenSiblings); }, startRecordTerm},
     {"notifications", BXNotificationTablesInit, BXNotificationTablesTerm},
+    {"no temporary files on disk while starting", [] { BXSetTempFileSys(BXGetRamFileSys()); }, [] {}},
     {"objects", KelInit, KelTerm},
     {"documents", PDLayerInit, PDLayerTerm},
+    {"linearized files", useLinearizedReader, [] {}},
+    {"fonts", fontsStart, fontsStop},
     {"plug-ins", loadPlugIns, unloadPlugIns},
+    {"open documents, which may need plug-ins to close", [] {}, PDDocCloseAll},
     {"private tables", [] { serveTables(kAfterPlugIns); }, [] { withdrawTables(kAfterPlugIns); }},
+    {"temporary files", [] { BXSetTempFileSys(BXGetDefaultFileSys()); }, [] {}},
 };
 
 /* Guards everything here. Re-entrant, since steps and what they call may ask to start or stop the library. */
 std::recursive_mutex startLock;
 int startedThreads = 0;
-bool starting = false;
+bool busy = false; /* starting, or telling of the end: what is called meanwhile can neither start nor stop */
 
 void undo(std::span<const Step> list, size_t count) {
   while (count > 0) attempt(list[--count].stop);
@@ -143,8 +151,8 @@ BXErrorCode TOVKInit(TOVKInitRec* record) { return TOVKInitFriends(record, nullp
 BXErrorCode TOVKInitFriends(TOVKInitRec* record, const TOVKTAVContext* siblings) {
   if (!record || record->size < sizeof(TOVKInitRec) || record->size > 0x40000) return err::badParameter;
   std::lock_guard hold(startLock);
-  if (starting) return err::internal; /* called by a plug-in or a notification of this very start */
-  starting = true;
+  if (busy) return err::internal;
+  busy = true;
   given = record;
   givenSiblings = siblings;
   const bool first = TOVKGetInitCount() == 0;
@@ -155,14 +163,17 @@ BXErrorCode TOVKInitFriends(TOVKInitRec* record, const TOVKTAVContext* siblings)
     startedThreads += first;
     ++block().startCount;
   }
-  starting = false;
+  busy = false;
   return error;
 }
 
 void TOVKTermFriends() {
   if (TOVKGetInitCount() == 0) return;
   std::lock_guard hold(startLock);
+  if (busy) return;
+  busy = true;
   BXNotifyLibraryWillTerm();
+  busy = false;
   clientDataFree();
   if (--block().startCount == 0) stopThread();
 }

@@ -1,5 +1,6 @@
 /* No header of the interface may be included here: the functions are declared once more, all of one type and
- * weak, so that the address of one that does not exist is null. */
+ * weak, so that the address of one that does not exist is null. (So would be the address of one that only a
+ * table names, were the library linked from an archive.) */
 #include "frame/table_lines.h"
 
 #define TABLE(...)

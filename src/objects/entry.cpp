@@ -61,8 +61,9 @@ void restoreValue(KelObjEntry* entry) {
 
 void loadFromObjStm(KelIndirectEntry* entry) {
   LoadScope scope(entry);
-  KelObjStmLoadAll(KelDocGetObjByID(entry->doc(), static_cast<int32_t>(entry->objStmNumber)));
-  require(entry->isLoaded(), err::badXrefStream);
+  BXErrorCode code = attempt(
+      [&] { KelObjStmLoadAll(KelDocGetObjByID(entry->doc(), static_cast<int32_t>(entry->objStmNumber))); });
+  require(entry->isLoaded(), code ? code : err::badXrefStream);
 }
 
 void loadFromFile(KelIndirectEntry* entry) {

@@ -4,6 +4,7 @@
 #include "objects/error_codes.h"
 #include "objects/filter_params.h"
 #include "objects/filters.h"
+#include "objects/image_filter_openers.h"
 #include "support/atoms.h"
 
 namespace tovk {
@@ -20,10 +21,18 @@ PredictorParams KelFilterParams::predictor(BXErrorCode code) const {
 
 namespace {
 
-IOStm openHexDecoder(KelDoc, IOStm stream, KelObj, uint64_t) { return ASCIIHexDecodeFilterNew(std::move(stream)); }
-IOStm openHexEncoder(KelDoc, IOStm stream, KelObj, uint64_t) { return ASCIIHexEncodeFilterNew(std::move(stream), true); }
-IOStm open85Decoder(KelDoc, IOStm stream, KelObj, uint64_t) { return ASCII85DecodeFilterNew(std::move(stream)); }
-IOStm open85Encoder(KelDoc, IOStm stream, KelObj, uint64_t) { return ASCII85EncodeFilterNew(std::move(stream), true); }
+IOStm openHexDecoder(KelDoc, IOStm stream, KelObj, uint64_t) {
+  return ASCIIHexDecodeFilterNew(std::move(stream));
+}
+IOStm openHexEncoder(KelDoc, IOStm stream, KelObj, uint64_t) {
+  return ASCIIHexEncodeFilterNew(std::move(stream), true);
+}
+IOStm open85Decoder(KelDoc, IOStm stream, KelObj, uint64_t) {
+  return ASCII85DecodeFilterNew(std::move(stream));
+}
+IOStm open85Encoder(KelDoc, IOStm stream, KelObj, uint64_t) {
+  return ASCII85EncodeFilterNew(std::move(stream), true);
+}
 
 IOStm openRunLengthDecoder(KelDoc, IOStm stream, KelObj, uint64_t) {
   return RunLengthDecodeFilterNew(std::move(stream));
@@ -72,11 +81,11 @@ constexpr StandardFilter standardFilters[] = {
     {{atoms::ASCII85Decode, open85Decoder, open85Encoder}, atoms::A85},
     {{atoms::LZWDecode, openLZWDecoder, openLZWEncoder}, atoms::LZW},
     {{atoms::RunLengthDecode, openRunLengthDecoder, openRunLengthEncoder}, atoms::RL},
-    {{atoms::CCITTFaxDecode, nullptr, nullptr}, atoms::CCF},
-    {{atoms::DCTDecode, nullptr, nullptr}, atoms::DCT},
+    {{atoms::CCITTFaxDecode, openFaxDecoder, openFaxEncoder}, atoms::CCF},
+    {{atoms::DCTDecode, openDCTDecoder, openDCTEncoder}, atoms::DCT},
     {{atoms::FlateDecode, openFlateDecoder, openFlateEncoder}, atoms::Fl},
-    {{atoms::JBIG2Decode, nullptr, nullptr}, atoms::empty},
-    {{atoms::JPXDecode, nullptr, nullptr}, atoms::empty},
+    {{atoms::JBIG2Decode, openJBIG2Decoder, openJBIG2Encoder}, atoms::empty},
+    {{atoms::JPXDecode, openJPXDecoder, openJPXEncoder}, atoms::empty},
 };
 
 }  // namespace

@@ -185,3 +185,6 @@ void KelObjDestroy(KelObj obj) {
     if (KelObjEntry* entry = KelObjFindEntry(obj)) KelObjEntryDestroy(entry);
   });
 }
+
+/* Values stay as they are through every save; programs that ask for more get what they have. */
+void KelObjRefreshAfterLinearizedSave(KelObj*) {}

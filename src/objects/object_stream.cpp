@@ -68,6 +68,12 @@ KelIndirectEntry* waitingEntry(KelDoc doc, const Member& member, uint32_t stream
   return entry->state == kelInObjStm && entry->objStmNumber == streamNumber ? entry : nullptr;
 }
 
+void skipTo(BXStmRec& data, uint64_t place) {
+  uint64_t before = data.Tell();
+  require(place >= before, err::badXrefStream);
+  require(data.Skip(place - before) == place - before, err::endOfFile);
+}
+
 }  // namespace
 
 void KelObjStmLoadAll(KelObj stream) {
@@ -79,16 +85,19 @@ void KelObjStmLoadAll(KelObj stream) {
   IOStm data = KelStreamGetDataStm(stream, KelStmModeDecodedOwnData);
   KelReadScope scope(view.doc, *data, 0);
   ObjParser parser(data);
+  BXErrorCode failure = 0;
   for (const Member& member : readMembers(parser, record.dictionary)) {
     KelIndirectEntry* entry = waitingEntry(view.doc, member, view.entry->number());
     if (!entry) continue;
-    uint64_t place = parser.Tell();
-    require(member.place >= place, err::badXrefStream);
-    require(data->Skip(member.place - place) == member.place - place, err::endOfFile);
-    KelObjEntryLoadFromParser(entry, parser, true);
-    entry->state = kelLoaded;
-    KelObjAddToCollection(collection, KelObjFromEntry(entry));
+    BXErrorCode code = attempt([&] {
+      skipTo(*data, member.place);
+      KelObjEntryLoadFromParser(entry, parser, true);
+      entry->state = kelLoaded;
+      KelObjAddToCollection(collection, KelObjFromEntry(entry));
+    });
+    if (!failure) failure = code; /* the others may be sound */
   }
+  require(!failure, failure);
 }
 
 }  // namespace tovk

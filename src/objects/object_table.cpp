@@ -76,6 +76,7 @@ KelObjEntry* newDirectEntry(KelDoc doc) {
 const uint8_t* lazyRecord(KelDoc doc, uint32_t number) {
   KelDocument::Lazy& lazy = doc->lazy;
   uint32_t length = lazy.section->entryLength;
+  require(length > 0, err::badXrefEntry);
   uint64_t position = lazy.section->entries + uint64_t{number} * length;
   if (position < lazy.start || position + length > lazy.end) {
     uint32_t records = std::max(doc->blockSize / length, 1u);

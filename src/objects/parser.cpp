@@ -48,12 +48,14 @@ class TreeBuilder {
 
   /* Takes the next token; true when it completes the object. */
   bool take(const KelToken& token) {
-    if (token.type == kelTokenWord && token.text[0] != '/') {
-      if (token.text == "<<") return open(kelDict);
-      if (token.text == "[") return open(kelArray);
-      if (token.text == ">>") return close(kelDict);
-      if (token.text == "]") return close(kelArray);
-      if (token.text == "R") return joinReference();
+    std::string_view text = token.text;
+    if (token.type == kelTokenWord && text.size() <= 2) {
+      bool two = text.size() == 2;
+      if (text[0] == '<' && two) return open(kelDict);
+      if (text[0] == '>' && two) return close(kelDict);
+      if (text[0] == '[') return open(kelArray);
+      if (text[0] == ']') return close(kelArray);
+      if (text[0] == 'R' && !two) return joinReference();
     }
     return add(scalar(token));
   }

@@ -16,20 +16,24 @@ KelStreamRec& recordOf(KelObj stream) {
 
 /* ---- Streams of a file ---- */
 
-/* In a repaired document not even the length is believed. */
+/* In a repaired document the length is only believed when "endstream" follows, or is nowhere. */
 int64_t checkedLength(KelDoc doc, KelObj dict, BXStmRec& source, uint64_t start) {
   KelObj stated = KelDictGet(dict, atoms::Length);
   if (!doc->repaired) return KelInteger64Value(stated);
-  if (KelObjGetType(stated) == KelTypeInteger && KelInteger64Value(stated) >= 0) {
-    int64_t length = KelInteger64Value(stated);
+  int64_t length = KelObjGetType(stated) == KelTypeInteger ? KelInteger64Value(stated) : -1;
+  bool fits = length >= 0 && rangeFits(start, static_cast<uint64_t>(length), source.Length());
+  if (fits) {
     KelToken token;
     source.SeekTo(start + static_cast<uint64_t>(length));
     bool read = !attempt([&] { KelReadToken(source, true, token); });
     if (read && (token.is("endstream") || token.is("endobj"))) return length;
   }
   uint64_t end;
-  require(KelFindEndstream(source, start, &doc->noEndstreamFrom, &end), err::noEndstream);
-  int64_t length = static_cast<int64_t>(end - start);
+  if (!KelFindEndstream(source, start, &doc->noEndstreamFrom, &end)) {
+    require(fits, err::noEndstream);
+    return length;
+  }
+  length = static_cast<int64_t>(end - start);
   KelDictPut(dict, atoms::Length, KelNewInteger64(doc, false, length));
   KelDocSetDirtyFlag(doc, true);
   return length;

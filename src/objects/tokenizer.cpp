@@ -30,10 +30,10 @@ constexpr auto makeCharClasses() {
   return classes;
 }
 
-/* Passes white space and comments; true when a token begins. */
-bool skipSpace(BXStmRec& stream, bool skipComments, uint64_t& passed) {
+/* Passes white space and comments. Answers how much of the stream's buffer begins with the token, 0 at the
+ * end. */
+size_t skipSpace(BXStmRec& stream, bool skipComments, uint64_t& passed, const uint8_t*& data) {
   bool comment = false;
-  const uint8_t* data;
   while (size_t size = stream.Peek(data)) {
     for (size_t n = 0; n < size; ++n) {
       uint8_t classes = classesOf(data[n]);
@@ -42,12 +42,13 @@ bool skipSpace(BXStmRec& stream, bool skipComments, uint64_t& passed) {
       if (comment || classes & kelWhiteSpace) continue;
       stream.Consume(n);
       passed += n;
-      return true;
+      data += n;
+      return size - n;
     }
     stream.Consume(size);
     passed += size;
   }
-  return false;
+  return 0;
 }
 
 /* ---- Numbers ---- */
@@ -87,19 +88,18 @@ double decimal(std::string_view text) {
 }
 
 void setReal(KelToken& token, std::string_view text) {
-  size_t start = 0;
-  if (text[0] == '+') start = 1;
+  auto digitsEnd = [&](size_t place) {
+    while (place < text.size() && isDigit(text[place])) ++place;
+    return place;
+  };
+  size_t start = text[0] == '+';
   while (text[0] == '-' && text[start] == '-') ++start;
-  size_t point = std::min(text.find_first_not_of("0123456789", start), text.size());
-  size_t end = point;
-  if (point < text.size() && text[point] == '.') {
-    end = std::min(text.find_first_not_of("0123456789", point + 1), text.size());
-  }
+  while (text[start] == '0') ++start; /* there is a point, which ends this */
+  size_t point = digitsEnd(start), end = text[point] == '.' ? digitsEnd(point + 1) : point;
   /* Some producers put a sign behind the fraction. */
   require(end == text.size() || (text[end] == '-' && end > point), err::unknownToken);
-  size_t first = std::min(text.find_first_not_of('0', start), end);
-  require(point < first || point - first <= 308, err::unknownToken);
-  double value = decimal(text.substr(first, end - first));
+  require(point - start <= 308, err::unknownToken);
+  double value = decimal(text.substr(start, end - start));
   token.type = kelTokenReal;
   token.real = text[0] == '-' ? -value : value;
 }
@@ -137,9 +137,7 @@ void setRegular(KelToken& token, std::string_view text, uint8_t classes) {
 
 /* Everything up to a byte that ends a token. Usually that lies in the stream's buffer; otherwise the parts
  * are gathered in the token's text. */
-void readRegular(BXStmRec& stream, KelToken& token) {
-  const uint8_t* data;
-  size_t size = stream.Peek(data);
+void readRegular(BXStmRec& stream, KelToken& token, const uint8_t* data, size_t size) {
   uint8_t classes = kelIntegerPart | kelRealPart;
   const bool comment = data[0] == '%';
   for (size_t n = 1;; n = 0) {
@@ -250,16 +248,18 @@ uint64_t KelReadToken(BXStmRec& stream, bool skipComments, KelToken& token) {
   token.hexadecimal = false;
   token.text.clear();
   uint64_t passed = 0;
-  if (!skipSpace(stream, skipComments, passed)) return passed;
-  int c = stream.GetByte();
+  const uint8_t* data;
+  size_t size = skipSpace(stream, skipComments, passed, data);
+  if (size == 0) return passed;
+  int c = *data;
+  if (!(classesOf(c) & kelDelimiter)) {
+    readRegular(stream, token, data, size);
+    return passed;
+  }
+  stream.Consume(1);
   if (c == '(') {
     token.type = kelTokenString;
     readLiteralString(stream, token.text);
-    return passed;
-  }
-  if (!(classesOf(c) & kelDelimiter)) {
-    stream.Unget();
-    readRegular(stream, token);
     return passed;
   }
   int next = stream.GetByte();

@@ -8,7 +8,7 @@
 #include "document/host_text.h"
 #include "document/metadata.h"
 #include "document/read_ahead.h"
-#include "frame/function_tables.h"
+#include "frame/built_in_tables.h"
 #include "objects/accessors.h"
 #include "objects/dictionary.h"
 #include "objects/error_codes.h"
@@ -303,7 +303,7 @@ PDDocSaveParamsRec completed(const PDDocSaveParamsRec* params) {
 /* The procedure that a plug-in may have put into the table that plug-ins get, or the library's own. */
 template <class Procedure>
 Procedure* replaceable(int32_t selector, Procedure* own) {
-  HFT table = HFTGetIfBuilt(BXAtomFromString("PDModel"));
+  HFT table = builtTable("PDModel");
   return table && HFTIsEntryPresent(table, selector) ? reinterpret_cast<Procedure*>(table[selector]) : own;
 }
 

@@ -2,6 +2,8 @@
 
 #include "support/memory.h"
 #include "support/strings.h"
+#include "support/text/host_encodings.h"
+#include "support/text/text.h"
 #include "support/thread_block.h"
 
 namespace tovk {
@@ -56,6 +58,18 @@ char* TOVKErrorToString(BXErrorCode code, char* buffer, int32_t size) {
 const char* BXLookupRegisteredErrorString(uint32_t index) {
   const ErrorTextState* state = threadBlock ? threadBlock->errorTexts : nullptr;
   return state && index < state->registered.size() ? state->registered[index].c_str() : nullptr;
+}
+
+void BXRaiseWithText(int32_t severity, BXText text) {
+  BXErrorCode code = 0;
+  {
+    TextHolder holder(text);
+    String bytes = BXTextGetEncoded(text, hostEncoding());
+    BXErrorCode& known = block().errorTexts->raised[{severity, bytes}];
+    if (!known) known = BXRegisterErrorString(severity, bytes.c_str());
+    code = known;
+  }
+  BXRaise(code);
 }
 
 }  // namespace tovk

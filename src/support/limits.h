@@ -12,6 +12,7 @@ inline constexpr uint32_t loading = 32;            /* objects that are loaded fo
 inline constexpr int filterChain = 32;             /* filters of one stream */
 inline constexpr int64_t sampleRowBytes = 1 << 26; /* one row of an image, before it is predicted */
 inline constexpr int progressiveScans = 1000;
+inline constexpr uint64_t dctBlocks = 1 << 29;              /* visited in all scans of one JPEG image */
 inline constexpr uint32_t faxColumns = 0x20000;             /* pixels in a row */
 inline constexpr uint64_t bitmapPixels = uint64_t{1} << 31; /* of one black and white image */
 inline constexpr uint32_t jbig2Symbols = 1 << 20;           /* that one text region can choose from */
@@ -19,6 +20,8 @@ inline constexpr int64_t bitmapBytes = 0x7FFFFFFD;          /* one decoded bitma
 inline constexpr uint64_t readInVain = 1 << 30;             /* bytes read for damaged objects */
 inline constexpr int purgeRounds = 1000;                    /* how often caches are asked for one request */
 inline constexpr uint32_t objectNumber = 0x7FFFFF;          /* the highest object number */
+inline constexpr size_t cmapRanges = 1 << 20;               /* of one CMap, after large ones are split */
+inline constexpr size_t codeSpaceRanges = 1000;
 inline constexpr size_t evaluatedText = 1 << 22;            /* units in a value that an expression computes */
 
 }  // namespace tovk::limits

@@ -13,9 +13,13 @@ static BXBool handshake(uint32_t version, BXExtensionHandshakeData* data) {
   return 1;
 }
 
+/* Would be called after the start, even if the plug-in failed and is gone. */
+static void hearOfTheStart(void* clientData) { (void)clientData; }
+
 static BXBool setup(uint32_t version, BXExtensionSetupData* data) {
   (void)version;
   self = data->extension;
+  BWExtensionMgrRegisterNotification(kBXNotifyLibraryDidInit, self, (BXProcedure)hearOfTheStart, NULL);
   data->handshake = handshake;
   return 1;
 }

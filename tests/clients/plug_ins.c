@@ -1,6 +1,7 @@
 /* Plug-ins are found beside the program, start in order, build on each other, and are gone after the stop. */
 #include <dlfcn.h>
 #include <string.h>
+#include <unistd.h>
 
 #include "check.h"
 #include "tovk/tovk.h"
@@ -21,6 +22,11 @@ static void failed(BXExtension extension, int32_t phase, BXErrorCode error, void
   BXExtensionGetName(extension, name, sizeof name);
   snprintf(step, sizeof step, "%s %d failed: %x\n", name, phase, error);
   strcat(steps, step);
+}
+
+static void closed(PDDoc doc, void* clientData) {
+  (void)doc, (void)clientData;
+  strcat(steps, "closed\n");
 }
 
 static BXBool count(BXExtension extension, void* number) {
@@ -54,6 +60,20 @@ static void tables(void) {
   CHECK(!BXGetHFTByNameAndVersion(BXAtomFromString("PellSupport"), 0xFFFFFFFF));
   CHECK(support[10] == (BXProcedure)HFTReplaceEntry);
 
+  /* These have a function for every selector. One would be unset that has another name in the library. */
+  static const struct {
+    const char* server;
+    int32_t selectors;
+  } complete[] = {{"Core", 14}, {"PellSupport", 119}, {"BXExtra", 146}, {"BXExternalWarningHandler", 4}};
+  const BXProcedure unset = BXGetHFTByNameAndVersion(BXAtomFromString("TOVKPriv"), 0)[10];
+  for (size_t i = 0; i < sizeof complete / sizeof *complete; ++i) {
+    HFT table = BXGetHFTByNameAndVersion(BXAtomFromString(complete[i].server), 0);
+    for (int32_t selector = 1; selector <= complete[i].selectors; ++selector) {
+      if (table[selector] == unset) fprintf(stderr, "%s %d is unset\n", complete[i].server, selector);
+      CHECK(table[selector] != unset);
+    }
+  }
+
   BXExceptionFrame frame;
   BXPushExceptionFrame(&frame, NULL);
   if (_setjmp(frame.jump) == 0) {
@@ -71,7 +91,48 @@ static void start(uint32_t flags) {
   CHECK(TOVKInit(&record) == 0);
 }
 
+static int isLoaded(void) {
+  char path[1000];
+  const ssize_t length = readlink("/proc/self/exe", path, sizeof path - 50);
+  CHECK(length > 0);
+  path[length] = 0;
+  strcpy(strrchr(path, '/'), "/pdfplug_ins/maker.ppi");
+  void* module = dlopen(path, RTLD_NOW | RTLD_NOLOAD);
+  if (module) dlclose(module);
+  return module != NULL;
+}
+
+/* Whatever the library cannot have memory for, it leaves no plug-in behind. */
+static long budget = -1;
+
+static void* allocate(void* clientData, size_t size) {
+  (void)clientData;
+  if (budget == 0) return NULL;
+  if (budget > 0) --budget;
+  return malloc(size);
+}
+
+static void release(void* clientData, void* block) {
+  (void)clientData;
+  free(block);
+}
+
+static void startsThatFail(void) {
+  static const BXMemProcs procedures = {.allocate = allocate, .free = release};
+  TOVKInitRec record = {.size = sizeof record, .memory = &procedures};
+  for (long granted = 0;; ++granted) {
+    budget = granted;
+    const BXErrorCode error = TOVKInit(&record);
+    const long left = budget;
+    budget = -1;
+    if (!error) TOVKTerm();
+    CHECK(!isLoaded());
+    if (left > 0) break;
+  }
+}
+
 int main(void) {
+  startsThatFail();
   start(0);
   CHECK(strcmp(steps,
                "tovkibpi.ppi 0\nfails.ppi 0\nmaker.ppi 0\nnamesake.ppi 0\nnamesake.ppi 0 failed: 400b0005\n"
@@ -81,18 +142,21 @@ int main(void) {
   int all = 0, living = 0;
   BXEnumExtensions(count, &all, 0);
   BXEnumExtensions(count, &living, 1);
-  CHECK(all == 6 && living == 3);
+  CHECK(all == 6 && living == 3 && isLoaded());
 
   /* "replacer" adds 1 to what "maker" answers. What "fails" put in between went with it. */
   CHECK(twice(20) == 41);
   tables();
 
+  /* A document that is left open is closed while the plug-ins are still there. */
+  PDDocCreate();
+  BWExtensionMgrRegisterNotification(kBXNotifyDocDidClose, NULL, (BXProcedure)closed, NULL);
   steps[0] = 0;
   HFT numbers = BXGetHFTByNameAndVersion(BXAtomFromString("Numbers"), 1);
   CHECK(errorOf(numbers, 2) == 0x400B0007);
   TOVKTerm();
-  CHECK(strcmp(steps, "maker.ppi 4\nreplacer.ppi 4\ntovkibpi.ppi 4\n") == 0);
-  CHECK(!dlopen("maker.ppi", RTLD_NOW | RTLD_NOLOAD));
+  CHECK(strcmp(steps, "closed\nmaker.ppi 4\nreplacer.ppi 4\ntovkibpi.ppi 4\n") == 0);
+  CHECK(!isLoaded());
 
   start(kTOVKInitNoPlugIns);
   CHECK(steps[0] == 0 && !BXGetHFTByNameAndVersion(BXAtomFromString("TovkLibrary"), 0));

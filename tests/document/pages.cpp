@@ -58,7 +58,7 @@ TEST(Pages, AreFoundInTreesThatAreWrong) {
       {"no count", {{1, catalog}, {2, "<</Type/Pages/Kids[3 0 R 4 0 R]>>"}, {3, page}, {4, page}}, 2},
       {"a node that is its own kid", {{1, catalog}, {2, "<</Type/Pages/Kids[3 0 R 2 0 R]/Count 2>>"}, {3, page}}, 1},
       {"a node that stands there twice",
-       {{1, catalog}, {2, "<</Type/Pages/Kids[4 0 R 4 0 R]/Count 2>>"}, {3, page}, {4, "<</Type/Pages/Parent 2 0 R/Kids[3 0 R]/Count 1>>"}}, 1},
+       {{1, catalog}, {2, "<</Type/Pages/Kids[4 0 R 4 0 R]/Count 2>>"}, {3, page}, {4, "<</Type/Pages/Parent 2 0 R/Kids[3 0 R]/Count 1>>"}}, 2},
       {"a parent that leads back", {{1, catalog}, {2, "<</Type/Pages/Parent 2 0 R/Kids[3 0 R]/Count 1>>"}, {3, page}}, 1},
       {"one page twice", {{1, catalog}, {2, "<</Type/Pages/Kids[3 0 R 3 0 R]/Count 2>>"}, {3, page}}, 2},
   };
@@ -75,7 +75,7 @@ TEST(Pages, BoxesAreInheritedAndCut) {
   TestDoc doc({{1, catalog},
                {2, "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/Rotate -90/MediaBox[200 100 0 0]>>"},
                {3, "<</Type/Page/Parent 2 0 R/CropBox[50 50 500 500]>>"},
-               {4, "<</Type/Page/Parent 2 0 R/CropBox[300 300 500 500]/MediaBox[0 0 nonsense]>>"}});
+               {4, "<</Type/Page/Parent 2 0 R/CropBox[300 300 500 500]/MediaBox[0 0 (text) 5]>>"}});
   AcquiredPDPage first(doc, 0), second(doc, 1);
   BXFixedRect box;
   PDPageGetCropBox(first, &box);
@@ -88,7 +88,7 @@ TEST(Pages, BoxesAreInheritedAndCut) {
   EXPECT_EQ(width >> 16, 50);
   EXPECT_EQ(height >> 16, 150);
   PDPageGetCropBox(second, &box);
-  EXPECT_EQ(box.top >> 16, 792);
+  EXPECT_EQ(box.top >> 16, 500);
   EXPECT_FALSE(PDPageGetBox(first, atoms::ArtBox, &box));
   EXPECT_RAISE(0x40000003, PDPageSetRotate(first, 45));
   EXPECT_RAISE(0x40000003, PDPageSetMediaBox(first, {10, 10, 10, 10}));

@@ -5,6 +5,7 @@
 
 #include "filters/codecs/jbig2/decoder.h"
 #include "filters/codecs/jbig2/encoder.h"
+#include "filters/codecs/jbig2/optimizer.h"
 #include "hex.h"
 
 using namespace tovk;
@@ -164,6 +165,15 @@ TEST(JBIG2, SharedDictionaries) {
   EXPECT_EQ(used[7], (Vector<bool>{true, false, true}));
 
   EXPECT_EQ(JBIG2DecodeToBitmap({}, data).error, JBIG2Error::missingReference);
+
+  /* Without the symbol that nothing uses, the image stays as it is. */
+  const Vector<uint8_t> images[] = {data};
+  std::optional<Bytes> shorter = JBIG2OptOptimizeGroup(globals, images);
+  ASSERT_TRUE(shorter);
+  EXPECT_LT(shorter->size(), globals.size());
+  EXPECT_EQ(draw(*JBIG2DecodeToBitmap(*shorter, data).bitmap), draw(expected));
+  const Vector<uint8_t> withOwn[] = {data, globals};
+  EXPECT_FALSE(JBIG2OptOptimizeGroup(globals, withOwn));
 }
 
 TEST(JBIG2, StructureThatCannotBe) {

@@ -84,7 +84,9 @@ TEST_F(FunctionTables, AreStillThereWhenTheyAreGone) {
 
 TEST(FunctionTableServers, OfOneNameAnswerInTheOrderOfTheirMaking) {
   static HFT tables[2];
-  const BXHFTProvideProc provide = [](BXHFTServer, uint32_t, void* table) { return *static_cast<HFT*>(table); };
+  const BXHFTProvideProc provide = [](BXHFTServer, uint32_t, void* table) {
+    return *static_cast<HFT*>(table);
+  };
   BXHFTServer servers[2];
   for (int i = 0; i < 2; ++i) {
     servers[i] = BXHFTServerNew("Twins", provide, nullptr, &tables[i]);

@@ -1,8 +1,13 @@
 #include "objects/stream.h"
 
+#include <filesystem>
+#include <fstream>
+
 #include "objects/filters.h"
+#include "objects/writer.h"
 #include "support/streams/kinds.h"
 #include "test_doc.h"
+#include "test_file.h"
 
 using namespace tovk;
 
@@ -124,6 +129,191 @@ TEST(KelStreams, ChangingTheDataKeepsOrReplacesTheDictionary) {
   KelStreamSetDataInternal(stream, doc.memory("plain"), 0, true, kelNullObj, kelNullObj, -1, false);
   EXPECT_EQ(storedData(stream), "plain");
   doc.stream("x", dict);
+}
+
+/* The data of object 3 in a file, or "error" with the code. */
+std::string dataInFile(const std::string& dict, const std::string& data, bool damaged, const std::string& four = "5") {
+  TestFile file;
+  file.add("<</Type/Catalog/Pages 2 0 R>>").add("<</Kids[]/Count 0>>");
+  file.add("<<" + dict + ">>stream\n" + data + "\nendstream").add(four);
+  size_t table = file.end("/Root 1 0 R");
+  if (damaged) file.text.replace(table, 4, "xxxx");
+  OpenedText opened(file.text);
+  EXPECT_EQ(KelDocWasRepaired(opened.doc) != 0, damaged);
+  std::string found;
+  BXErrorCode code = attempt([&] {
+    KelObj stream = KelDocGetObjByID(opened.doc, 3);
+    found = decodedData(stream);
+    EXPECT_EQ(KelStreamLength(stream), static_cast<int32_t>(found.size()));
+  });
+  char text[20];
+  std::snprintf(text, sizeof text, "error %x", code);
+  return code ? text : found;
+}
+
+TEST(KelStreams, TheLengthInAFileIsOnlyBelievedWhenTheFileIsSound) {
+  EXPECT_EQ(dataInFile("/Length 5", "abcdefgh", false), "abcde");
+  EXPECT_EQ(dataInFile("/Length 4 0 R", "abcdefgh", false), "abcde");
+  EXPECT_EQ(dataInFile("/Length 3 0 R", "abcdefgh", false), "error 40000004"); /* its own length */
+  EXPECT_EQ(dataInFile("/Length -1", "abcdefgh", false), "error 4000000c");
+  EXPECT_EQ(dataInFile("/Length 5", "abcdefgh", true), "abcdefgh\n");
+  EXPECT_EQ(dataInFile("/Length 8", "abcdefgh", true), "abcdefgh");
+  EXPECT_EQ(dataInFile("/Length 99999", "an endstream\nendstreams\nend", true), "an endstream\nendstreams\nend\n");
+}
+
+TEST(KelStreams, WithoutAnyEndTheLengthIsAllThereIs) {
+  TestFile file;
+  file.add("<</Type/Catalog/Pages 2 0 R>>").add("<</Type/Pages/Kids[]/Count 0>>").add("<</Length 5>>\nstream\nabcde");
+  OpenedText opened(file.text + "trailer\n<</Root 1 0 R>>\n");
+  ASSERT_TRUE(KelDocWasRepaired(opened.doc));
+  char data[9] = {};
+  EXPECT_EQ(KelStreamReadData(KelDocGetObjByID(opened.doc, 3), data, 8), 5);
+  EXPECT_STREQ(data, "abcde");
+}
+
+/* ---- Encryption ---- */
+
+enum Cipher { rc4, aes };
+
+/* Gives a document an encryption for what is read (or for the next save). */
+void encrypt(KelDoc doc, Cipher cipher, bool nextSave) {
+  const uint8_t key[17] = "0123456789abcdef";
+  KelCryptSet& set = nextSave ? doc->crypt.next : doc->crypt.current;
+  if (cipher == rc4) return set.key.set(2, {key, 16});
+  KelCryptFilterData filter;
+  filter.method = kKelCryptAES;
+  filter.derivation = 4;
+  filter.key.set(4, {key, 16});
+  BXAtom name = BXAtomFromString("StdCF"), forFiles = BXAtomFromString("Files");
+  KelDocSetCryptFilterData(doc, name, &filter, nextSave);
+  filter.key.set(4, {key + 3, 13});
+  KelDocSetCryptFilterData(doc, forFiles, &filter, nextSave);
+  KelDocSetDefaultCryptFilter(doc, name, name, 4, nextSave);
+}
+
+TEST(KelStreams, EncryptedDataIsDecipheredOnTheWay) {
+  struct {
+    Cipher cipher;
+    const char* key;
+    const char* value;
+    bool plain;
+  } cases[] = {{rc4, "X", "X", false}, {aes, "X", "X", false}, {aes, "Type", "EmbeddedFile", false},
+               {aes, "Filter", "Crypt", true}, {rc4, "Type", "XRef", true}};
+  for (auto& c : cases) {
+    StreamDoc source;
+    KelObj made = source.stream(text), encryptDict = source.dict(true);
+    KelDictPutKeyString(made, c.key, source.name(c.value));
+    KelDictPutKeyString(made, "Text", source.string("a secret"));
+    KelDictPutKeyString(encryptDict, "EFF", source.name("Files"));
+    KelDocSetEncryptDict(source, encryptDict);
+    encrypt(source, c.cipher, true);
+    Vector<uint8_t> bytes;
+    source.doc->output = BXVectorWriteStmNew(bytes);
+    KelObjWriter writer(source.doc->output);
+    KelWriteObject(writer, made, false);
+    source.doc->output->Finish();
+    std::string body(bytes.begin(), bytes.end());
+    EXPECT_EQ(body.find(text) != body.npos, c.plain) << c.value;
+    EXPECT_EQ(body.find("a secret") != body.npos, c.plain && c.cipher == rc4);
+    source.doc->output = nullptr;
+
+    TestFile file;
+    file.add("<</Type/Catalog/Pages 1 0 R>>").add(body, static_cast<size_t>(KelObjGetID(made)));
+    file.add("<</EFF/Files>>", static_cast<size_t>(KelObjGetID(encryptDict)));
+    file.end("/Root 1 0 R");
+    OpenedText opened(file.text, false);
+    KelDocSetEncryptDict(opened.doc, KelDocGetObjByID(opened.doc, KelObjGetID(encryptDict)));
+    encrypt(opened.doc, c.cipher, false);
+    KelObj read = KelDocGetObjByID(opened.doc, KelObjGetID(made));
+    EXPECT_EQ(decodedData(read), text);
+    EXPECT_EQ(storedData(read) == text, c.plain);
+    EXPECT_STREQ(KelStringValue(KelDictGetKeyString(read, "Text"), nullptr), "a secret");
+  }
+}
+
+/* ---- Data in other files ---- */
+
+namespace fs = std::filesystem;
+
+fs::path folder;
+
+/* A file specification is a string with a path. */
+void findFile(KelObj fileSpec, BXFileSys* fileSys, BXPathName* path) {
+  *fileSys = BXGetDefaultFileSys();
+  std::string_view name = KelStringValue(fileSpec, nullptr);
+  if (name != "nowhere") *path = BXPathFromPlatformPath((folder / name).c_str());
+}
+
+TEST(KelStreams, ADocumentReadsOnlyFilesBesideIt) {
+  char name[] = "/tmp/streams-XXXXXX";
+  folder = mkdtemp(name);
+  fs::create_directories(folder / "documents/data");
+  for (const char* file : {"secret", "documents/beside", "documents/data/below"}) std::ofstream(folder / file) << "data of " << file;
+  fs::create_symlink(folder / "secret", folder / "documents/link");
+  TestFile file;
+  file.add("<</Type/Catalog/Pages 1 0 R>>").end("/Root 1 0 R");
+  std::ofstream(folder / "documents/doc.pdf") << file.text;
+
+  KelSetFileSpecProc(findFile);
+  BXPathName path = BXPathFromPlatformPath((folder / "documents/doc.pdf").c_str());
+  KelDocOpenParams params = {};
+  params.size = sizeof params;
+  params.path = path;
+  KelDoc doc = KelDocOpenWithParams(&params);
+  auto dataOf = [](KelDoc doc, const char* name) {
+    KelObj stream = KelNewStreamInternal(doc, BXMemReadStmNew("own", 3), 0, false, kelNullObj, kelNullObj, -1, false);
+    KelDictPutKeyString(stream, "F", KelNewString(doc, false, name, static_cast<int32_t>(strlen(name))));
+    EXPECT_EQ(all(KelStreamGetDataStm(stream, KelStmModeDecodedOwnData)), "own");
+    return decodedData(stream);
+  };
+  EXPECT_EQ(dataOf(doc, "documents/beside"), "data of documents/beside");
+  EXPECT_EQ(dataOf(doc, "documents/data/../data/below"), "data of documents/data/below");
+  for (const char* forbidden : {"secret", "documents/../secret", "documents/link", "documents/data", "documents/missing"}) {
+    EXPECT_EQ(dataOf(doc, forbidden), "") << forbidden;
+  }
+  EXPECT_RAISE(err::fileNotFound, dataOf(doc, "nowhere"));
+  EXPECT_EQ(dataOf(TestDoc(), "documents/beside"), ""); /* a new document lies nowhere */
+  KelSetFileSpecProc(nullptr);
+  KelDocClose(doc);
+  BXFileSysReleasePathName(nullptr, path);
+  fs::remove_all(folder);
+}
+
+/* The integers 5 to 7, which lie in the object stream 3 of a file. */
+std::string compressedIntegers(const std::string& list, const std::string& objects, const std::string& places = "012") {
+  TestFile file;
+  file.add("<</Type/Catalog/Pages 2 0 R>>").add("<</Kids[]/Count 0>>");
+  file.add("<</Type/ObjStm/N 3/First " + std::to_string(list.size()) + "/Length " +
+           std::to_string(list.size() + objects.size()) + ">>stream\n" + list + objects + "\nendstream");
+  std::string records(4, 0);
+  auto record = [&](int type, size_t second, int third) {
+    for (size_t byte : {size_t(type), second >> 8, second & 255, size_t(third)}) records += static_cast<char>(byte);
+  };
+  for (size_t offset : file.offsets) record(1, offset, 0);
+  size_t table = file.text.size();
+  record(1, table, 0);
+  for (char place : places) record(2, 3, place - '0');
+  file.add("<</Type/XRef/Size 8/W[1 2 1]/Root 1 0 R/Length " + std::to_string(records.size()) + ">>stream\n" + records +
+           "\nendstream");
+  file.text += "startxref\n" + std::to_string(table) + "\n%%EOF";
+  OpenedText opened(file.text, false);
+  std::string text;
+  for (int32_t number : {6, 5, 7}) {
+    int32_t value = 0;
+    BXErrorCode code = attempt([&] { value = opened.integer(number); });
+    text += code ? "error " : std::to_string(value) + " ";
+  }
+  EXPECT_TRUE(text.find("error") != text.npos || KelObjIsCompressed(KelDocGetObjByID(opened.doc, 5)));
+  return text;
+}
+
+TEST(KelStreams, ObjectStreamsAreLoadedWhole) {
+  EXPECT_EQ(compressedIntegers("5 0 6 3 7 6 ", "50 60 70"), "60 50 70 ");
+  EXPECT_EQ(compressedIntegers("7 6 5 0 6 3 ", "50 60 70", "120"), "60 50 70 "); /* in another order */
+  EXPECT_EQ(compressedIntegers("5 0 6 3 7 99 ", "50 60 70"), "60 50 error ");
+  EXPECT_EQ(compressedIntegers("5 0 6 /x 7 6 ", "50 60 70"), "error error error ");
+  EXPECT_EQ(compressedIntegers("5 0 6 -3 7 6 ", "50 60 70"), "error error error ");
+  EXPECT_EQ(compressedIntegers("5 0 9999999 3 7 6 ", "50 60 70"), "error 50 70 ");
 }
 
 TEST(KelStreams, ContentsMayBeSeveralStreams) {

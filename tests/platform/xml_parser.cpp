@@ -9,8 +9,9 @@ namespace {
 /* Writes down what it hears. */
 struct Scribe : XMLParser {
   void startElement(std::u16string_view name, std::span<const XMLAttribute> attributes) override {
-    heard += u"<" + std::u16string(name);
-    for (const XMLAttribute& each : attributes) heard += u" " + each.name + u"=" + each.value;
+    heard.append(u"<").append(name);
+    for (const XMLAttribute& each : attributes)
+      heard.append(u" ").append(each.name).append(u"=").append(each.value);
     heard += u">";
     if (name == u"raise") BXRaise(err::tooComplex);
   }

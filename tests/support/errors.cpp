@@ -1,8 +1,11 @@
 #include "support/errors.h"
 
+#include <thread>
 #include <vector>
 
 #include "raises.h"
+#include "support/error_texts.h"
+#include "tovk/tovk.h"
 
 using namespace tovk;
 
@@ -40,6 +43,33 @@ TEST(Errors, ExceptionsOfTheStandardLibraryBecomeCodes) {
   EXPECT_EQ(attempt([] { throw std::bad_alloc(); }), err::outOfMemory);
   EXPECT_EQ(attempt([] { std::vector<int>().at(3); }), err::internal);
   EXPECT_EQ(attempt([] {}), 0u);
+}
+
+/* The same text has the same code, and nothing of it is left behind. */
+TEST(Errors, CanCarryATextOfTheirOwn) {
+  auto raised = [](int32_t severity, const char* text) {
+    return attempt([&] { BXRaiseWithText(severity, BXTextFromEncoded(text, 0)); });
+  };
+  const BXErrorCode first = raised(4, "No paper."), second = raised(4, "No ink.");
+  EXPECT_EQ(second, first + 1);
+  EXPECT_EQ(raised(4, "No paper."), first);
+  EXPECT_EQ(raised(2, "No paper."), (first & 0x0FFFFFFF) + 2 + 0x20000000);
+  char buffer[20];
+  EXPECT_STREQ(BXGetErrorString(first, buffer, sizeof buffer), "No paper.");
+}
+
+/* On a thread of its own, whose texts run out. */
+TEST(Errors, RegisteredTextsNeverSpeakForEachOther) {
+  std::thread([] {
+    TOVKInitRec record = {};
+    record.size = sizeof record;
+    record.flags = kTOVKInitNoPlugIns;
+    ASSERT_EQ(TOVKInit(&record), 0u);
+    BXErrorCode code = 0;
+    while ((code & 0xFFFF) != 0xFFFF) code = BXRegisterErrorString(4, "x");
+    EXPECT_RAISE(err::tooComplex, BXRegisterErrorString(4, "one too many"));
+    TOVKTerm();
+  }).join();
 }
 
 }  // namespace

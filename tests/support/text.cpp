@@ -125,6 +125,9 @@ TEST(Text, KeepsItsCharactersWhateverEncodingIsAskedFor) {
   BXTextSetEncoded(text.get(), "abcdef", 0);
   BXTextCopyEncodedToBuffer(text.get(), 0, buffer, sizeof buffer);
   EXPECT_STREQ(buffer, "abc");
+  BXTextSetUnicode(text.get(), u"日本", kBXTextUTF16);
+  BXTextCopyEncodedToBuffer(text.get(), 128, buffer, sizeof buffer);
+  EXPECT_STREQ(buffer, "\x93\xFA"); /* no half of the second */
 }
 
 TEST(Text, Compares) {

@@ -6,12 +6,12 @@
 #include <new>
 #include <utility>
 
-#include "support/text/utf.h"
+#include "support/text/unicode.h"
 
 namespace tovk {
 namespace {
 
-std::u16string utf16(std::string_view bytes) { return utfConvert<std::u16string>(bytes); }
+String16 utf16(std::string_view bytes) { return readUnicode(bytes, kBXTextUTF8); }
 
 }  // namespace
 
@@ -31,7 +31,7 @@ struct XMLParser::Callbacks {
 
   static void start(void* self, const char* name, const char** attributes) {
     guarded(self, [&](XMLParser& parser) {
-      std::vector<XMLAttribute> list;
+      Vector<XMLAttribute> list;
       for (; *attributes; attributes += 2) list.push_back({utf16(attributes[0]), utf16(attributes[1])});
       parser.startElement(utf16(name), list);
     });

@@ -7,16 +7,16 @@
 
 #include <exception>
 #include <span>
-#include <string>
 #include <string_view>
-#include <vector>
+
+#include "support/memory.h"
 
 struct XML_ParserStruct;
 
 namespace tovk {
 
 struct XMLAttribute {
-  std::u16string name, value;
+  String16 name, value;
 };
 
 class XMLParser {

@@ -214,8 +214,12 @@ void BXTextCopyEncodedToBuffer(BXText text, uint32_t encoding, char* buffer, int
   BXTextRec& source = valid(text);
   if (!buffer || size <= 0) return;
   bool ready = source.bytes && source.encoding == encoding;
-  BXstrnzcpy(buffer, ready ? source.bytes->c_str() : toHostEncoding(encoding, source.getUnits()).c_str(),
-             static_cast<size_t>(size));
+  String bytes = ready ? *source.bytes : toHostEncoding(encoding, source.getUnits());
+  size_t room = static_cast<size_t>(size) - 1, fits = 0;
+  /* No half characters: whoever steps over one would step over the terminator. */
+  for (size_t next = 0; next <= std::min(room, bytes.size()); next += 1 + BXHostMBLen(encoding, bytes[next]))
+    fits = next;
+  BXstrnzcpy(buffer, bytes.c_str(), fits + 1);
 }
 
 char16_t* BXTextDetachUnicode(BXText text, int32_t* length) {

@@ -8,7 +8,7 @@ namespace tovk {
 
 JBIG2Bitmap JBIG2BitmapCreate(JBIG2Budget& budget, uint32_t width, uint32_t height, bool fill) {
   uint64_t stride = (uint64_t{width} + 7) / 8;
-  budget.spend(stride * 8 * height);
+  budget.spend((stride + 1) * 8 * height); /* rows without pixels take time too */
   JBIG2Bitmap bitmap;
   bitmap.width = width;
   bitmap.height = height;

@@ -28,8 +28,8 @@ RegionInfo readRegionInfo(JBIG2ByteReader& in) {
 
 class Decoder {
  public:
-  Decoder(std::span<const uint8_t> globals, std::span<const uint8_t> data, JBIG2Budget budget)
-      : budget_(budget), globals_(JBIG2ParseSegments(globals)), own_(JBIG2ParseSegments(data)) {
+  Decoder(JBIG2Segments& globals, JBIG2Segments& own, JBIG2Budget budget)
+      : budget_(budget), globals_(globals), own_(own) {
     note(globals_.error);
     note(own_.error);
     for (JBIG2Segments* segments : {&globals_, &own_})
@@ -55,6 +55,12 @@ class Decoder {
       if (segment.type == Segment::symbolDictionary) return false;
     used_ = &used;
     markNeeded([](const Segment& segment) { return segment.kind() == Segment::textRegion; });
+    decodeNeeded();
+    return error_ == JBIG2Error::none;
+  }
+
+  bool decodeDictionaries() {
+    markNeeded([](const Segment& segment) { return segment.type == Segment::symbolDictionary; });
     decodeNeeded();
     return error_ == JBIG2Error::none;
   }
@@ -353,7 +359,7 @@ class Decoder {
   }
 
   JBIG2Budget budget_;
-  JBIG2Segments globals_, own_;
+  JBIG2Segments &globals_, &own_;
   Vector<Segment*> order_;
   std::optional<JBIG2Bitmap> page_;
   JBIG2Operator pageOperator_ = JBIG2Operator::or_;
@@ -366,7 +372,8 @@ class Decoder {
 
 JBIG2Image JBIG2DecodeToBitmap(std::span<const uint8_t> globals, std::span<const uint8_t> data,
                                JBIG2Budget budget) {
-  Decoder decoder(globals, data, budget);
+  JBIG2Segments shared = JBIG2ParseSegments(globals), own = JBIG2ParseSegments(data);
+  Decoder decoder(shared, own, budget);
   JBIG2Image image;
   image.bitmap = decoder.decodeFirstPage();
   image.error = decoder.error();
@@ -375,7 +382,13 @@ JBIG2Image JBIG2DecodeToBitmap(std::span<const uint8_t> globals, std::span<const
 
 bool JBIG2MarkUsedSymbols(std::span<const uint8_t> globals, std::span<const uint8_t> data,
                           JBIG2UsedSymbols& used) {
-  return Decoder(globals, data, {}).markUsedSymbols(used);
+  JBIG2Segments shared = JBIG2ParseSegments(globals), own = JBIG2ParseSegments(data);
+  return Decoder(shared, own, {}).markUsedSymbols(used);
+}
+
+bool JBIG2DecodeDictionaries(JBIG2Segments& segments) {
+  JBIG2Segments none;
+  return Decoder(segments, none, {}).decodeDictionaries();
 }
 
 }  // namespace tovk

@@ -73,4 +73,7 @@ using JBIG2UsedSymbols = Map<uint32_t, Vector<bool>>;
 bool JBIG2MarkUsedSymbols(std::span<const uint8_t> globals, std::span<const uint8_t> data,
                           JBIG2UsedSymbols& used);
 
+/* Decodes all symbol dictionaries among the segments, and answers whether that went well. */
+bool JBIG2DecodeDictionaries(JBIG2Segments& segments);
+
 }  // namespace tovk

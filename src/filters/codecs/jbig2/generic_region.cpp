@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cstring>
 
 #include "filters/codecs/ccitt.h"
 #include "filters/codecs/jbig2/regions.h"
@@ -128,7 +127,7 @@ void JBIG2GenericDecode(JBIG2MqDecoder& decoder, JBIG2Contexts& contexts,
     decoder.checkData();
     if (parameters.typical) asAbove ^= decoder.decode(contexts[patterns[parameters.pattern].typicalContext]);
     if (asAbove) {
-      if (y > 0) std::memcpy(bitmap.row(y), bitmap.row(y - 1), bitmap.stride);
+      if (y > 0) std::copy_n(bitmap.row(y - 1), bitmap.stride, bitmap.row(y));
       continue;
     }
     walk.startRow(y);

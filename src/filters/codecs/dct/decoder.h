@@ -1,0 +1,92 @@
+/* Decodes JPEG images (ITU-T T.81): baseline, extended and progressive, with Huffman codes and 8 bits a
+ * sample.
+ *
+ * Rows come out as they are decoded, unless the scans of a file each hold only a part of what makes a sample:
+ * then all coefficients are collected first. */
+#pragma once
+
+#include <optional>
+
+#include "filters/codecs/dct/entropy.h"
+#include "filters/codecs/dct/frame.h"
+
+namespace tovk {
+
+class DCTDecoder {
+ public:
+  explicit DCTDecoder(BXStmRec& source) : source_(source), bits_(source) {}
+
+  /* Reads up to the first scan. */
+  void readHeader();
+
+  /* Of these, colour is what the file says, if it does. */
+  DCTFrame frame;
+  std::array<DCTQuantTable, 4> quantTables{};
+  std::optional<DCTColour> colour;
+
+  /* Decodes the next unit row. False when there is none, or an error ended the data; then `error` tells. A
+   * file's last marker is read with its last row. */
+  bool decodeUnitRow();
+  std::optional<DCTError> error;
+
+  /* Reads all coefficients into the frame, to be coded anew. */
+  void decodeCoefficients();
+
+  /* The samples of the last unit row, and of the two before it: line `y` of a component. */
+  const uint8_t* line(size_t component, uint32_t y) const;
+
+ private:
+  struct Scan {
+    struct Part {
+      DCTComponent* component;
+      const DCTDecodeTable *dc, *ac;
+      int32_t before; /* the first coefficient of the block before */
+    };
+    Vector<Part> parts;
+    int first = 0, last = 63; /* coefficients, in the file's order */
+    int high = 0, low = 0;    /* bits decoded before, and bits still to come */
+  };
+  using BlockDecoder = void (DCTDecoder::*)(Scan::Part&, int16_t* block);
+
+  bool readSegments();
+  uint32_t readMarker();
+  void readSegment(uint32_t marker);
+  void readFrame(uint32_t marker, const Vector<uint8_t>& data);
+  void readQuantTables(const Vector<uint8_t>& data);
+  void readHuffmanTables(const Vector<uint8_t>& data);
+  void readColour(const Vector<uint8_t>& data);
+  void readScan(const Vector<uint8_t>& data);
+
+  bool isWhole() const;
+  void decodeAllScans();
+  void decodeScan();
+  void decodeUnits(uint32_t row, BlockDecoder decode);
+  void decodeOwnBlocks(BlockDecoder decode);
+  BlockDecoder blockDecoder() const;
+  void startRestartInterval();
+  void checkRestart();
+
+  void decodeSequential(Scan::Part& part, int16_t* block);
+  void decodeFirstDC(Scan::Part& part, int16_t* block);
+  void refineDC(Scan::Part& part, int16_t* block);
+  void decodeFirstAC(Scan::Part& part, int16_t* block);
+  void refineAC(Scan::Part& part, int16_t* block);
+
+  bool hasCoefficients(uint32_t row);
+  void transformUnitRow(uint32_t row);
+
+  BXStmRec& source_;
+  DCTBitReader bits_;
+  std::array<std::optional<DCTDecodeTable>, 4> dcTables_, acTables_;
+  std::array<std::optional<DCTQuantTable>, 4> usedTables_; /* by component, as its first scan found them */
+  Scan scan_;
+  uint32_t restartInterval_ = 0, unitsToRestart_ = 0;
+  uint32_t bandsToSkip_ = 0; /* blocks without further coefficients, in progressive scans */
+  bool buffered_ = false;
+  bool ended_ = false; /* the file's last marker was read */
+  uint32_t row_ = 0;
+  uint64_t blocksVisited_ = 0;
+  Vector<Vector<uint8_t>> samples_;
+};
+
+}  // namespace tovk

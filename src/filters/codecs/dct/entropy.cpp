@@ -1,0 +1,155 @@
+#include "filters/codecs/dct/entropy.h"
+
+#include <algorithm>
+#include <numeric>
+
+namespace tovk {
+
+size_t DCTHuffmanSpec::size() const { return std::accumulate(counts.begin(), counts.end(), size_t{0}); }
+
+namespace {
+
+/* Codes are given out in order, and one step up in length doubles the next. */
+template <class F>
+void forEachCode(const DCTHuffmanSpec& spec, F&& use) {
+  uint32_t code = 0;
+  size_t place = 0;
+  for (int length = 1; length <= 16; ++length, code <<= 1)
+    for (int i = 0; i < spec.counts[static_cast<size_t>(length - 1)]; ++i, ++code, ++place) {
+      require(code < 1u << length && place < 256, DCTError::badSegment);
+      use(code, length, spec.values[place], place);
+    }
+}
+
+}  // namespace
+
+/* ---- Reading ---- */
+
+void DCTBitReader::fill() {
+  while (held_ <= 56) {
+    int byte = atMarker_ ? -1 : source_.GetByte();
+    if (byte == 0xFF) {
+      int next = source_.GetByte();
+      while (next == 0xFF) next = source_.GetByte();
+      if (next != 0) { /* back to the marker */
+        if (next > 0) source_.Unget();
+        if (next > 0) source_.Unget();
+        byte = -1;
+      }
+    }
+    if (byte < 0) {
+      atMarker_ = true;
+      madeUp_ += 8;
+      byte = 0;
+    }
+    bits_ |= static_cast<uint64_t>(byte) << (56 - held_);
+    held_ += 8;
+  }
+}
+
+void DCTBitReader::finish() {
+  while (!atMarker_) {
+    held_ = 0;
+    bits_ = 0;
+    fill();
+  }
+  bits_ = 0;
+  held_ = madeUp_ = 0;
+  atMarker_ = false;
+}
+
+DCTDecodeTable::DCTDecodeTable(const DCTHuffmanSpec& spec) : values_(spec.values) {
+  forEachCode(spec, [&](uint32_t code, int length, uint8_t value, size_t place) {
+    limits_[static_cast<size_t>(length)] = (code + 1) << (16 - length);
+    offsets_[static_cast<size_t>(length)] = static_cast<int32_t>(place) - static_cast<int32_t>(code);
+    if (length > quick) return;
+    std::fill_n(short_.begin() + (code << (quick - length)), 1 << (quick - length),
+                Entry{value, static_cast<uint8_t>(length)});
+  });
+}
+
+uint8_t DCTDecodeTable::decodeLong(DCTBitReader& in, uint32_t bits) const {
+  for (size_t length = quick + 1; length <= 16; ++length)
+    if (bits < limits_[length]) {
+      in.skip(static_cast<int>(length));
+      return values_[static_cast<size_t>(static_cast<int32_t>(bits >> (16 - length)) + offsets_[length]) &
+                     255];
+    }
+  throw DCTError::badCode;
+}
+
+/* ---- Writing ---- */
+
+DCTEncodeTable::DCTEncodeTable(const DCTHuffmanSpec& spec) {
+  forEachCode(spec, [&](uint32_t code, int length, uint8_t value, size_t) {
+    codes[value] = static_cast<uint16_t>(code);
+    lengths[value] = static_cast<uint8_t>(length);
+  });
+}
+
+/* ITU-T T.81, K.2: the two rarest groups are merged until one is left, and each merger makes the codes of
+ * both groups longer by one bit. A 257th value keeps the code of ones free. */
+DCTHuffmanSpec DCTOptimalTable(std::span<const uint32_t, 256> counts) {
+  constexpr size_t reserved = 256;
+  std::array<uint64_t, 257> weights{};
+  std::copy(counts.begin(), counts.end(), weights.begin());
+  weights[reserved] = 1;
+  std::array<int, 257> lengths{}, groups{}; /* a group's values carry the same number */
+  std::iota(groups.begin(), groups.end(), 0);
+  for (;;) {
+    int first = -1, second = -1; /* the rarest, and of equal ones the last */
+    for (int i = 0; i <= static_cast<int>(reserved); ++i) {
+      if (weights[static_cast<size_t>(i)] == 0) continue;
+      auto rarer = [&](int than) {
+        return than < 0 || weights[static_cast<size_t>(i)] <= weights[static_cast<size_t>(than)];
+      };
+      if (rarer(first)) {
+        second = first;
+        first = i;
+      } else if (rarer(second)) {
+        second = i;
+      }
+    }
+    if (second < 0) break;
+    weights[static_cast<size_t>(first)] += weights[static_cast<size_t>(second)];
+    weights[static_cast<size_t>(second)] = 0;
+    for (size_t i = 0; i <= reserved; ++i) {
+      if (groups[i] == second) groups[i] = first;
+      if (groups[i] == first) ++lengths[i];
+    }
+  }
+
+  std::array<int, 258> ofLength{};
+  for (int length : lengths) ++ofLength[static_cast<size_t>(length)];
+  ofLength[0] = 0;
+  /* Two codes that are too long are replaced by one a bit shorter, and by a shorter one that is split in two.
+   */
+  for (size_t length = 257; length > 16; --length)
+    while (ofLength[length] > 0) {
+      size_t shorter = length - 2;
+      while (ofLength[shorter] == 0) --shorter;
+      ofLength[length] -= 2;
+      ofLength[length - 1] += 1;
+      ofLength[shorter + 1] += 2;
+      ofLength[shorter] -= 1;
+    }
+  for (size_t length = 16; length > 0; --length)
+    if (ofLength[length] > 0) { /* the reserved code is one of the longest */
+      --ofLength[length];
+      break;
+    }
+
+  DCTHuffmanSpec spec;
+  for (size_t length = 1; length <= 16; ++length)
+    spec.counts[length - 1] = static_cast<uint8_t>(ofLength[length]);
+  std::array<uint16_t, 256> order;
+  std::iota(order.begin(), order.end(), uint16_t{0});
+  std::stable_sort(order.begin(), order.end(),
+                   [&](uint16_t a, uint16_t b) { return lengths[a] < lengths[b]; });
+  size_t place = 0;
+  for (uint16_t value : order)
+    if (lengths[value] > 0) spec.values[place++] = static_cast<uint8_t>(value);
+  return spec;
+}
+
+}  // namespace tovk

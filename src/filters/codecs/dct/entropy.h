@@ -1,0 +1,127 @@
+/* The Huffman coded bits of a scan, both ways. A byte of ones is followed by a zero byte, or else it begins a
+ * marker. */
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+
+#include "filters/codecs/dct/frame.h"
+#include "support/streams/stream.h"
+
+namespace tovk {
+
+/* A table as files hold it: how many codes there are of each length from 1 to 16, and what they stand for. */
+struct DCTHuffmanSpec {
+  std::array<uint8_t, 16> counts{};
+  std::array<uint8_t, 256> values{};
+
+  size_t size() const;
+  bool empty() const { return size() == 0; }
+};
+
+class DCTBitReader {
+ public:
+  explicit DCTBitReader(BXStmRec& source) : source_(source) {}
+
+  /* The next `count` bits, up to 16, which stay. Zeros stand behind the data. */
+  uint32_t peek(int count) {
+    if (held_ < count) fill();
+    return static_cast<uint32_t>(bits_ >> (64 - count));
+  }
+  void skip(int count) {
+    bits_ <<= count;
+    held_ -= count;
+  }
+  uint32_t take(int count) {
+    if (count == 0) return 0;
+    uint32_t value = peek(count);
+    skip(count);
+    return value;
+  }
+
+  /* A number of `size` bits: the lower half of the range stands for negative ones. */
+  int32_t number(int size) {
+    int32_t value = static_cast<int32_t>(take(size));
+    return size > 0 && value < 1 << (size - 1) ? value - (1 << size) + 1 : value;
+  }
+
+  /* Whether more was taken than there is. */
+  bool overrun() const { return held_ < madeUp_; }
+
+  /* Drops what is left before the next marker, at which the source then stands. */
+  void finish();
+
+ private:
+  void fill();
+
+  BXStmRec& source_;
+  uint64_t bits_ = 0; /* from the highest on */
+  int held_ = 0;
+  int madeUp_ = 0;
+  bool atMarker_ = false;
+};
+
+/* Decoding: most codes are short and found at once, the others by their length. */
+class DCTDecodeTable {
+ public:
+  explicit DCTDecodeTable(const DCTHuffmanSpec& spec);
+
+  uint8_t decode(DCTBitReader& in) const {
+    uint32_t bits = in.peek(16);
+    Entry entry = short_[bits >> (16 - quick)];
+    if (entry.length > 0) {
+      in.skip(entry.length);
+      return entry.value;
+    }
+    return decodeLong(in, bits);
+  }
+
+ private:
+  static constexpr int quick = 9;
+  struct Entry {
+    uint8_t value, length;
+  };
+  uint8_t decodeLong(DCTBitReader& in, uint32_t bits) const;
+
+  std::array<Entry, 1 << quick> short_{};
+  std::array<uint32_t, 17> limits_{}; /* above all codes of a length, as 16 bits */
+  std::array<int32_t, 17> offsets_{}; /* from a code to the place of its value */
+  std::array<uint8_t, 256> values_{};
+};
+
+class DCTBitWriter {
+ public:
+  explicit DCTBitWriter(BXStmRec& target) : target_(target) {}
+
+  void put(uint32_t bits, int count) {
+    bits_ = bits_ << count | bits;
+    for (held_ += count; held_ >= 8;) {
+      uint8_t byte = static_cast<uint8_t>(bits_ >> (held_ -= 8));
+      target_.PutByte(byte);
+      if (byte == 0xFF) target_.PutByte(0);
+    }
+  }
+  /* Fills the last byte with ones. */
+  void finish() {
+    if (held_ > 0) put((1u << (8 - held_)) - 1, 8 - held_);
+  }
+
+ private:
+  BXStmRec& target_;
+  uint64_t bits_ = 0;
+  int held_ = 0;
+};
+
+struct DCTEncodeTable {
+  explicit DCTEncodeTable(const DCTHuffmanSpec& spec);
+  void put(DCTBitWriter& out, uint8_t value) const { out.put(codes[value], lengths[value]); }
+
+  std::array<uint16_t, 256> codes{};
+  std::array<uint8_t, 256> lengths{};
+};
+
+/* The best table for values that occur this often; none has more than 16 bits. */
+DCTHuffmanSpec DCTOptimalTable(std::span<const uint32_t, 256> counts);
+
+}  // namespace tovk

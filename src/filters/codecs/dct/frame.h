@@ -1,0 +1,92 @@
+/* What the DCT codec (JPEG, ITU-T T.81) knows of an image: its components, their blocks and coefficients, and
+ * the tables. Decoder and encoder share it. */
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "support/memory.h"
+
+namespace tovk {
+
+/* Thrown inside the codec. Its outer functions answer or raise. */
+enum class DCTError {
+  notJPEG,      /* no image begins */
+  unsupported,  /* lossless, arithmetic or differential coding, or samples of more than 8 bits */
+  badSegment,   /* a segment whose values cannot be */
+  missingTable, /* data before the frame or a table that it needs */
+  badCode,      /* bits that stand for nothing */
+  truncated,    /* the data ends early, or a marker stands in it */
+  tooBig,
+};
+
+inline void require(bool condition, DCTError error) {
+  if (!condition) throw error;
+}
+
+enum DCTMarker : uint8_t {
+  SOF0 = 0xC0, /* baseline */
+  SOF1 = 0xC1, /* extended */
+  SOF2 = 0xC2, /* progressive */
+  DHT = 0xC4,
+  DAC = 0xCC,
+  RST0 = 0xD0,
+  RST7 = 0xD7,
+  SOI = 0xD8,
+  EOI = 0xD9,
+  SOS = 0xDA,
+  DQT = 0xDB,
+  DRI = 0xDD,
+  APP0 = 0xE0,
+  APP14 = 0xEE,
+  COM = 0xFE,
+};
+
+/* How the colours are coded: as they are, or as brightness and two differences, with black beside them for
+ * CMYK. */
+enum class DCTColour : uint8_t { plain, ycc, ycck };
+
+/* Where the coefficients of a file's order belong in a block. */
+inline constexpr std::array<uint8_t, 64> DCTNaturalOrder = {
+    0,  1,  8,  16, 9,  2,  3,  10, 17, 24, 32, 25, 18, 11, 4,  5,  12, 19, 26, 33, 40, 48,
+    41, 34, 27, 20, 13, 6,  7,  14, 21, 28, 35, 42, 49, 56, 57, 50, 43, 36, 29, 22, 15, 23,
+    30, 37, 44, 51, 58, 59, 52, 45, 38, 31, 39, 46, 53, 60, 61, 54, 47, 55, 62, 63};
+
+using DCTQuantTable = std::array<uint16_t, 64>; /* in natural order */
+
+struct DCTComponent {
+  uint8_t id = 0;
+  uint8_t h = 1, v = 1; /* its share of samples, beside the other components */
+  uint8_t quantTable = 0;
+
+  uint32_t width = 0, height = 0;          /* in samples */
+  uint32_t blocksWide = 0, blocksHigh = 0; /* with those that only fill up the last units */
+
+  /* One row of blocks, 64 coefficients each in natural order. A row takes memory once it is written to. */
+  int16_t* writeRow(uint32_t y) {
+    if (coefficients.size() <= y) coefficients.resize(y + 1);
+    if (coefficients[y].empty()) coefficients[y].resize(size_t{blocksWide} * 64);
+    return coefficients[y].data();
+  }
+  /* Null: all are 0. */
+  int16_t* row(uint32_t y) {
+    return y < coefficients.size() && !coefficients[y].empty() ? coefficients[y].data() : nullptr;
+  }
+  Vector<Vector<int16_t>> coefficients;
+};
+
+struct DCTFrame {
+  DCTMarker process = SOF0;
+  uint32_t width = 0, height = 0;
+  uint8_t hMost = 1, vMost = 1;
+  /* A unit holds the blocks of all components for one piece of the image. */
+  uint32_t unitsWide = 0, unitsHigh = 0;
+  Vector<DCTComponent> components;
+
+  size_t rowBytes() const { return size_t{width} * components.size(); }
+
+  /* Works out everything from the size and the shares. */
+  void layOut();
+};
+
+}  // namespace tovk

@@ -1,0 +1,32 @@
+/* Rows of pixels from the components of a JPEG image: brings all to one size, and turns their colours back.
+ */
+#pragma once
+
+#include "filters/codecs/dct/decoder.h"
+
+namespace tovk {
+
+class DCTRows {
+ public:
+  /* `given` counts where the file itself does not say how its colours are coded. The header must have been
+   * read. */
+  DCTRows(DCTDecoder& decoder, std::optional<DCTColour> given);
+
+  /* Writes the next row, its components interleaved. False at the end; the decoder's `error` tells why. */
+  bool next(uint8_t* row);
+
+  static DCTColour colourOf(const DCTDecoder& decoder, std::optional<DCTColour> given);
+
+ private:
+  const uint8_t* widen(size_t component, uint32_t y);
+  void blendLines(const DCTComponent& component, size_t index, uint32_t y);
+
+  DCTDecoder& decoder_;
+  DCTColour colour_;
+  uint32_t row_ = 0;
+  uint32_t unitRows_ = 0; /* decoded so far */
+  Vector<int16_t> blended_;
+  Vector<uint8_t> wide_[4];
+};
+
+}  // namespace tovk

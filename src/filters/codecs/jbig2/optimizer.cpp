@@ -1,0 +1,65 @@
+#include "filters/codecs/jbig2/optimizer.h"
+
+#include "filters/codecs/jbig2/decoder.h"
+#include "filters/codecs/jbig2/encoder.h"
+
+namespace tovk {
+
+namespace {
+
+using Segment = JBIG2Segment;
+using UsedSymbols = HashSet<const JBIG2Bitmap*>;
+
+/* A dictionary can be written again when it exports all symbols that it takes from others, and then all its
+ * own. */
+std::optional<size_t> ownSymbols(const Segment& segment) {
+  size_t taken = 0;
+  for (const Segment* source : segment.sources) taken += source->symbols.symbols.size();
+  JBIG2ByteReader in(segment.data);
+  const size_t added = JBIG2SymbolDictHeader(in).added;
+  if (taken + added != segment.symbols.symbols.size()) return std::nullopt;
+  return added;
+}
+
+Vector<JBIG2Symbol> withoutUnused(const Segment& segment, const UsedSymbols& used) {
+  JBIG2Budget budget;
+  JBIG2Bitmap pixel = JBIG2BitmapCreate(budget, 1, 1, true);
+  const JBIG2Symbol unused = makeSymbol(std::move(pixel));
+  Vector<JBIG2Symbol> symbols = segment.symbols.symbols;
+  for (JBIG2Symbol& symbol : symbols)
+    if (!used.contains(symbol.get())) symbol = unused;
+  return symbols;
+}
+
+}  // namespace
+
+std::optional<Vector<uint8_t>> JBIG2OptOptimizeGroup(std::span<const uint8_t> globals,
+                                                     std::span<const Vector<uint8_t>> images) {
+  JBIG2UsedSymbols flags;
+  for (const Vector<uint8_t>& image : images)
+    if (!JBIG2MarkUsedSymbols(globals, image, flags)) return std::nullopt;
+
+  JBIG2Segments segments = JBIG2ParseSegments(globals);
+  if (segments.error != JBIG2Error::none || !JBIG2DecodeDictionaries(segments)) return std::nullopt;
+  /* A dictionary may hand on the symbols of another: both then hold the same ones. */
+  UsedSymbols used;
+  for (const Segment& segment : segments.list) {
+    const auto marked = flags.find(segment.number);
+    if (marked == flags.end()) continue;
+    for (size_t i = 0; i < segment.symbols.symbols.size(); ++i)
+      if (marked->second[i]) used.insert(segment.symbols.symbols[i].get());
+  }
+
+  Vector<uint8_t> result;
+  for (const Segment& segment : segments.list) {
+    if (segment.type == Segment::profiles || segment.type == Segment::extension) continue;
+    if (segment.type != Segment::symbolDictionary) return std::nullopt;
+    std::optional<size_t> own = ownSymbols(segment);
+    if (!own) return std::nullopt;
+    JBIG2WriteSegment(result, segment.number, segment.type, segment.references, segment.page,
+                      JBIG2SymbolDictEncode(withoutUnused(segment, used), *own));
+  }
+  return result;
+}
+
+}  // namespace tovk

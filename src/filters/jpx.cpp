@@ -1,0 +1,161 @@
+#include <algorithm>
+#include <array>
+
+#include "filters/filter_stream.h"
+#include "filters/image_filters.h"
+#include "platform/jpx/encoder.h"
+#include "support/streams/kinds.h"
+
+namespace tovk {
+namespace {
+
+/* Appends bits to a row of bytes that are 0 behind `used` bits. */
+void appendBits(uint8_t* row, size_t& used, const uint8_t* from, size_t count) {
+  const size_t shift = used % 8;
+  uint8_t* out = row + used / 8;
+  for (size_t bit = 0; bit < count; bit += 8, ++from, ++out) {
+    const uint8_t byte = static_cast<uint8_t>(count - bit < 8 ? *from & 0xFF00 >> (count - bit) : *from);
+    out[0] |= static_cast<uint8_t>(byte >> shift);
+    if (shift > 0) out[1] |= static_cast<uint8_t>(byte << (8 - shift));
+  }
+  used += count;
+}
+
+/* Samples of 16 bits are in the machine's order there, and have their high byte first here. */
+void swapBytes(std::vector<uint8_t>& samples) {
+  for (size_t i = 0; i + 1 < samples.size(); i += 2) std::swap(samples[i], samples[i + 1]);
+}
+
+class JPXDecoder final : public DecodeFilter {
+ public:
+  JPXDecoder(IOStm source, uint64_t length) : DecodeFilter(std::move(source)), length_(length) {}
+
+ private:
+  size_t Decode(uint8_t* data, size_t room) override {
+    if (delivered_ == band_.size() && !decodeBand()) return 0;
+    const size_t count = std::min(room, band_.size() - delivered_);
+    std::copy_n(band_.data() + delivered_, count, data);
+    delivered_ += count;
+    return count;
+  }
+
+  /* The rows that the next row of tiles covers. False at the end. */
+  bool decodeBand() {
+    if (broken) return false;
+    if (attempt([&] { nextBand(); })) {
+      broken = true;
+      return false;
+    }
+    return !band_.empty();
+  }
+
+  void nextBand() {
+    if (!decoder_) open();
+    band_.clear();
+    delivered_ = 0;
+    if (tileRow_ >= decoder_->tilesHigh()) return;
+    const int level = decoder_->levels();
+    const std::vector<int>& components = decoder_->colorComponents();
+    const size_t pixelBits = static_cast<size_t>(bits_) * components.size();
+    const size_t stride = (static_cast<size_t>(decoder_->imageBox(level).width()) * pixelBits + 7) / 8;
+    const size_t rows = static_cast<size_t>(decoder_->tileBox(0, tileRow_, level).height());
+    band_.resize(rows * stride + 1);
+    size_t before = 0; /* bits of the tiles to the left */
+    for (int column = 0; column < decoder_->tilesWide(); ++column) {
+      std::vector<uint8_t> tile = decoder_->decodeTile(column, tileRow_, level, bits_, components);
+      if (bits_ == 16) swapBytes(tile);
+      const size_t wide = static_cast<size_t>(decoder_->tileBox(column, tileRow_, level).width()) * pixelBits;
+      for (size_t row = 0; row < rows; ++row) {
+        size_t used = before;
+        appendBits(band_.data() + row * stride, used, tile.data() + row * ((wide + 7) / 8), wide);
+      }
+      before += wide;
+    }
+    band_.resize(rows * stride);
+    ++tileRow_;
+  }
+
+  void open() {
+    Vector<uint8_t> data;
+    IOStm collected = BXVectorWriteStmNew(data);
+    IOStmCopyBytes(length_, *source, collected.get());
+    collected->Flush();
+    decoder_ = std::make_unique<jpx::Decoder>(
+        std::make_unique<jpx::MemorySource>(std::vector<uint8_t>(data.begin(), data.end())));
+    const int deepest = std::ranges::max(decoder_->depths());
+    bits_ = deepest > 8 ? 16 : deepest == 8 ? 8 : deepest >= 4 ? 4 : deepest >= 2 ? 2 : 1;
+  }
+
+  uint64_t length_;
+  std::unique_ptr<jpx::Decoder> decoder_;
+  int bits_ = 8;
+  int tileRow_ = 0;
+  Vector<uint8_t> band_;
+  size_t delivered_ = 0;
+};
+
+/* Collects the whole image, and compresses it at the end. */
+class JPXEncoder final : public EncodeFilter {
+ public:
+  JPXEncoder(IOStm target, bool finishTarget, const jpx::EncoderOptions& options)
+      : EncodeFilter(std::move(target), finishTarget), options_(options), encoder_(options) {
+    pixelBits_ = static_cast<size_t>(options.bits) * static_cast<size_t>(options.components);
+    stride_ = (static_cast<size_t>(options.width) * pixelBits_ + 7) / 8;
+  }
+
+ private:
+  size_t Encode(const uint8_t* data, size_t count) override {
+    const size_t all = stride_ * static_cast<size_t>(options_.height);
+    image_.insert(image_.end(), data, data + std::min(count, all - image_.size()));
+    return count;
+  }
+
+  void EncodeEnd(const uint8_t* data, size_t count) override {
+    Encode(data, count);
+    const size_t all = stride_ * static_cast<size_t>(options_.height);
+    const bool complete = image_.size() == all;
+    image_.resize(all);
+    for (int row = 0; row < encoder_.tilesHigh(); ++row)
+      for (int column = 0; column < encoder_.tilesWide(); ++column)
+        encoder_.compressTile(cutTile(encoder_.tileBox(column, row)));
+    std::vector<uint8_t> file = encoder_.finish();
+    target->Write(file.data(), file.size());
+    require(complete, err::writeError);
+  }
+
+  std::vector<uint8_t> cutTile(const jpx::Box& box) {
+    const size_t wide = static_cast<size_t>(box.width()) * pixelBits_, tileStride = (wide + 7) / 8;
+    std::vector<uint8_t> tile(tileStride * static_cast<size_t>(box.height()));
+    for (int y = 0; y < box.height(); ++y) {
+      const uint8_t* row = image_.data() + static_cast<size_t>(box.y0 + y) * stride_;
+      uint8_t* out = tile.data() + static_cast<size_t>(y) * tileStride;
+      for (size_t bit = 0, from = static_cast<size_t>(box.x0) * pixelBits_; bit < wide;
+           bit += 8, from += 8, ++out) {
+        const unsigned next = from / 8 + 1 < stride_ ? row[from / 8 + 1] : 0;
+        *out = static_cast<uint8_t>((row[from / 8] << 8 | next) >> (8 - from % 8));
+      }
+    }
+    if (options_.bits == 16) swapBytes(tile);
+    return tile;
+  }
+
+  jpx::EncoderOptions options_;
+  jpx::Encoder encoder_;
+  size_t pixelBits_, stride_;
+  Vector<uint8_t> image_;
+};
+
+}  // namespace
+
+IOStm JPXDecodeFilterNew(IOStm source, uint64_t length) {
+  return makeStream<JPXDecoder>(std::move(source), length);
+}
+
+IOStm JPXEncodeFilterNew(IOStm target, bool finishTarget, const jpx::EncoderOptions& options) {
+  require(options.width > 0 && options.height > 0 && options.components > 0);
+  require(options.bits == 16 || options.bits == 8 || options.bits == 4 || options.bits == 2 ||
+          options.bits == 1);
+  return makeStream<JPXEncoder>(std::move(target), finishTarget, options);
+}
+
+}  // namespace tovk

@@ -1,0 +1,150 @@
+#include "fonts/cmaps/builder.h"
+
+#include <algorithm>
+#include <queue>
+
+#include "fonts/error_codes.h"
+#include "support/limits.h"
+
+namespace tovk {
+namespace {
+
+/* The bits below a code of this length, and the distance between two of them. */
+constexpr uint32_t below(uint8_t length) { return static_cast<uint32_t>((uint64_t{1} << (32 - 8 * length)) - 1); }
+constexpr uint64_t step(uint8_t length) { return uint64_t{below(length)} + 1; }
+
+uint8_t byteAt(uint32_t code, int index) { return static_cast<uint8_t>(code >> (24 - 8 * index)); }
+
+/* A part of a range, in whole codes; nothing when none is left. */
+void addPart(Vector<CMapRange>& parts, CMapRange range, uint64_t low, uint64_t high) {
+  const uint64_t width = step(range.length);
+  low = (low + width - 1) / width * width;
+  high = (high + 1) / width * width;
+  if (low >= high) return;
+  const auto skipped = static_cast<uint32_t>((low - range.low) / width);
+  if (range.kind == CMapKind::longText) range.size = static_cast<uint8_t>(range.size + skipped);
+  else if (range.kind != CMapKind::undefined) range.value += skipped;
+  range.low = static_cast<uint32_t>(low);
+  range.high = static_cast<uint32_t>(high - 1);
+  parts.push_back(range);
+}
+
+/* Sorts the ranges, and cuts out of each what a later one defines again: a sweep over all codes, in which the latest
+ * of the ranges that have been entered and not left yet is the one that counts. */
+Vector<CMapRange> withoutOverlaps(const Vector<CMapRange>& ranges) {
+  auto ordered = [](const CMapRange& a, const CMapRange& b) { return a.high < b.low; };
+  if (std::adjacent_find(ranges.begin(), ranges.end(), [&](auto& a, auto& b) { return !ordered(a, b); }) == ranges.end())
+    return ranges;
+
+  Vector<uint32_t> byLow(ranges.size());
+  for (uint32_t i = 0; i < byLow.size(); ++i) byLow[i] = i;
+  std::stable_sort(byLow.begin(), byLow.end(), [&](uint32_t a, uint32_t b) { return ranges[a].low < ranges[b].low; });
+
+  Vector<CMapRange> result;
+  std::priority_queue<uint32_t, Vector<uint32_t>> entered; /* the latest definition first */
+  size_t next = 0;
+  for (uint64_t at = 0; next < byLow.size() || !entered.empty();) {
+    while (!entered.empty() && ranges[entered.top()].high < at) entered.pop();
+    if (entered.empty()) {
+      if (next == byLow.size()) break;
+      at = std::max<uint64_t>(at, ranges[byLow[next]].low);
+    }
+    while (next < byLow.size() && ranges[byLow[next]].low <= at) entered.push(byLow[next++]);
+    const uint32_t top = entered.top();
+    if (ranges[top].high < at) continue;
+    /* It counts until it ends or a later one begins. */
+    uint64_t end = uint64_t{ranges[top].high} + 1;
+    while (next < byLow.size() && ranges[byLow[next]].low < end) {
+      if (byLow[next] > top) {
+        end = ranges[byLow[next]].low;
+        break;
+      }
+      entered.push(byLow[next++]);
+    }
+    addPart(result, ranges[top], at, end - 1);
+    at = end;
+  }
+  return result;
+}
+
+}  // namespace
+
+void CMapBuilder::Append(Vector<CMapRange>& ranges, const CMapRange& range) {
+  require(ranges.size() < limits::cmapRanges, err::badCMap);
+  ranges.push_back(range);
+}
+
+void CMapBuilder::AddRange(uint32_t low, uint32_t high, uint8_t length, uint32_t value, uint8_t size, CMapKind kind) {
+  require(length >= 1 && length <= 4 && size <= 4, err::badCMap);
+  low <<= 32 - 8 * length;
+  high <<= 32 - 8 * length;
+  for (int i = 0; i < length; ++i) require(byteAt(low, i) <= byteAt(high, i), err::badCMap);
+
+  /* Trailing bytes that take every value make the codes follow each other without a gap, and so does the byte before
+   * them; the bytes further up are counted through. */
+  int run = length - 1;
+  while (run > 0 && byteAt(low, run) == 0 && byteAt(high, run) == 0xFF) --run;
+  const uint32_t runMask = run == 0 ? 0xFFFFFFFF : below(static_cast<uint8_t>(run));
+  const uint32_t runLow = low & runMask, runHigh = (high & runMask) | below(length);
+  const uint32_t perRun = static_cast<uint32_t>((uint64_t{runHigh} - runLow + 1) / step(length));
+  auto& ranges = kind == CMapKind::undefined ? made_.undefined : made_.mappings;
+  for (uint32_t upper = low & ~runMask;;) {
+    Append(ranges, {upper | runLow, upper | runHigh, value, length, size, font_, kind});
+    if (kind != CMapKind::undefined) value += perRun;
+    int byte = run - 1;
+    for (; byte >= 0; --byte) { /* the next combination of the upper bytes */
+      const uint32_t one = uint32_t{1} << (24 - 8 * byte);
+      if (byteAt(upper, byte) < byteAt(high, byte)) {
+        upper += one;
+        break;
+      }
+      upper = (upper & ~(one * 0xFF)) | (low & (one * 0xFF));
+    }
+    if (byte < 0) return;
+  }
+}
+
+void CMapBuilder::AddStringRange(uint32_t low, uint32_t high, uint8_t length, std::string_view text) {
+  require(length >= 1 && length <= 4 && !text.empty() && text.size() <= 0xFF, err::badCMap);
+  require(low <= high && low >> 8 == high >> 8, err::badCMap);
+  const int shift = 32 - 8 * length;
+  Append(made_.mappings, {low << shift, high << shift | below(length), static_cast<uint32_t>(made_.longTexts.size()), length,
+                          0, font_, CMapKind::longText});
+  made_.longTexts.emplace_back(text);
+}
+
+void CMapBuilder::AddCodeSpace(uint32_t low, uint32_t high, uint8_t length) {
+  require(length >= 1 && length <= 4 && made_.codeSpace.size() < limits::codeSpaceRanges, err::badCMap);
+  const int shift = 32 - 8 * length;
+  Append(made_.codeSpace, {low << shift, high << shift | below(length), 0, length, 0, 0, CMapKind::undefined});
+}
+
+void CMapBuilder::Import(const PDCMap& cmap) {
+  const auto texts = static_cast<uint32_t>(made_.longTexts.size());
+  made_.longTexts.insert(made_.longTexts.end(), cmap.longTexts.begin(), cmap.longTexts.end());
+  for (CMapRange range : cmap.mappings) {
+    range.font = font_;
+    if (range.kind == CMapKind::longText) range.value += texts;
+    Append(made_.mappings, range);
+  }
+  for (CMapRange range : cmap.undefined) {
+    range.font = font_;
+    Append(made_.undefined, range);
+  }
+  require(made_.codeSpace.size() + cmap.codeSpace.size() <= limits::codeSpaceRanges, err::badCMap);
+  made_.codeSpace.insert(made_.codeSpace.end(), cmap.codeSpace.begin(), cmap.codeSpace.end());
+}
+
+std::shared_ptr<PDCMap> CMapBuilder::Finish() {
+  made_.mappings = withoutOverlaps(made_.mappings);
+  made_.undefined = withoutOverlaps(made_.undefined);
+  if (!made_.codeSpace.empty()) {
+    auto [low, high] = std::minmax_element(made_.codeSpace.begin(), made_.codeSpace.end(),
+                                           [](auto& a, auto& b) { return a.length < b.length; });
+    made_.shortest = low->length;
+    made_.longest = high->length;
+  }
+  return std::allocate_shared<PDCMap>(Allocator<PDCMap>(), std::move(made_));
+}
+
+}  // namespace tovk

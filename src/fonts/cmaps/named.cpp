@@ -1,0 +1,119 @@
+#include "fonts/cmaps/named.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+
+#include "fonts/cmaps/builder.h"
+#include "fonts/cmaps/parser.h"
+#include "fonts/error_codes.h"
+#include "fonts/state.h"
+#include "frame/start_record.h"
+#include "support/streams/kinds.h"
+#include "support/thread_block.h"
+
+namespace tovk {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr int deepestFolder = 4;
+
+/* Fonts lie in the same folders, and there are many. */
+bool isFontFile(const fs::path& path) {
+  static constexpr std::string_view endings[] = {".ttf", ".ttc", ".otf", ".otc", ".pfb", ".pfa", ".pfm", ".afm", ".t1", ".gz"};
+  return std::find(std::begin(endings), std::end(endings), path.extension().string()) != std::end(endings);
+}
+
+/* The name that a file declares in its first bytes; empty when it is no CMap. */
+std::string_view declaredName(std::string_view head) {
+  constexpr std::string_view key = "/CMapName";
+  const size_t at = head.find(key);
+  if (at == head.npos) return {};
+  const size_t slash = head.find('/', at + key.size());
+  if (slash == head.npos) return {};
+  head.remove_prefix(slash + 1);
+  return head.substr(0, std::min<size_t>(head.find_first_of(" \t\r\n"), 99));
+}
+
+void registerFile(const fs::path& path) {
+  char head[4000];
+  std::ifstream file(path, std::ios::binary);
+  file.read(head, sizeof head);
+  const std::string_view name = declaredName({head, static_cast<size_t>(file.gcount())});
+  if (!name.empty()) block().fonts->cmapFiles.try_emplace(String(name), path.string());
+}
+
+void scanFolder(const fs::path& folder) {
+  std::error_code error;
+  Vector<fs::path> files;
+  for (fs::recursive_directory_iterator it(folder, fs::directory_options::skip_permission_denied, error), end; !error && it != end;
+       it.increment(error)) {
+    if (it.depth() >= deepestFolder) it.disable_recursion_pending();
+    std::error_code ignored;
+    if (it->is_regular_file(ignored) && !isFontFile(it->path())) files.push_back(it->path());
+  }
+  std::sort(files.begin(), files.end()); /* so that every run finds the same file first */
+  for (const fs::path& path : files) registerFile(path);
+}
+
+std::shared_ptr<const PDCMap> makeIdentity(std::string_view name) {
+  CMapBuilder builder;
+  builder.AddCodeSpace(0, 0xFFFF, 2);
+  builder.AddRange(0, 0xFFFF, 2, 0, 2, CMapKind::cid);
+  std::shared_ptr<PDCMap> made = builder.Finish();
+  made->name = name;
+  made->registry = "Adobe";
+  made->ordering = "Identity";
+  made->vertical = name.back() == 'V' || name.back() == 'v';
+  return made;
+}
+
+bool isIdentity(std::string_view name) {
+  constexpr std::string_view prefix = "identity-";
+  return name.size() > prefix.size() &&
+         std::equal(prefix.begin(), prefix.end(), name.begin(), [](char a, char b) { return a == (b | 0x20); });
+}
+
+}  // namespace
+
+Vector<uint8_t> CMapFileRead(std::string_view name) {
+  FontState& state = *block().fonts;
+  if (!state.cmapFoldersScanned) {
+    state.cmapFoldersScanned = true;
+    for (const ResourceFolder& folder : startRecord().folders) scanFolder(folder.path);
+  }
+  const auto found = state.cmapFiles.find(String(name));
+  if (found == state.cmapFiles.end()) return {};
+  std::ifstream file(found->second.c_str(), std::ios::binary | std::ios::ate);
+  const std::streamoff size = file.tellg();
+  if (size <= 0) return {};
+  Vector<uint8_t> data(static_cast<size_t>(size));
+  file.seekg(0);
+  file.read(reinterpret_cast<char*>(data.data()), size);
+  return file.gcount() == size ? data : Vector<uint8_t>();
+}
+
+void CMapFileCacheFree() {
+  FontState& state = *block().fonts;
+  state.cmapFoldersScanned = false;
+  state.cmapFiles.clear();
+  state.cmaps.clear();
+}
+
+std::shared_ptr<const PDCMap> PDCMapAcquireByName(std::string_view name) {
+  auto& known = block().fonts->cmaps;
+  auto [entry, isNew] = known.try_emplace(String(name)); /* empty while it loads: a CMap cannot build on itself */
+  if (isNew && isIdentity(name)) {
+    entry->second = makeIdentity(name);
+  } else if (isNew) {
+    const Vector<uint8_t> data = CMapFileRead(name);
+    attempt([&] {
+      if (!data.empty()) entry->second = CMapParse(*BXMemReadStmNew(data.data(), data.size()));
+    });
+  }
+  require(entry->second != nullptr, err::noCMap);
+  return entry->second;
+}
+
+}  // namespace tovk

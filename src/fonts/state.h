@@ -1,0 +1,17 @@
+/* What a thread keeps of fonts. */
+#pragma once
+
+#include "fonts/cmaps/cmap.h"
+
+namespace tovk {
+
+struct FontState : BXAlloc {
+  bool cmapFoldersScanned = false;
+  Map<String, String> cmapFiles;                    /* the name that a file declares, and its path */
+  Map<String, std::shared_ptr<const PDCMap>> cmaps; /* by name; null for one that cannot be had */
+};
+
+void fontsStart();
+void fontsStop();
+
+}  // namespace tovk

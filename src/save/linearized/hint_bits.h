@@ -1,0 +1,86 @@
+/* Numbers packed bit by bit, the highest bit first, as hint tables have them. Each array begins and ends at a
+ * whole byte. What the packer writes the reader reads. */
+#pragma once
+
+#include <bit>
+#include <span>
+
+#include "objects/error_codes.h"
+#include "support/memory.h"
+#include "support/streams/stream.h"
+
+namespace tovk {
+
+/* The bits that the largest of some numbers needs. */
+constexpr uint32_t bitsFor(uint32_t largest) { return static_cast<uint32_t>(std::bit_width(largest)); }
+
+class HintPacker {
+ public:
+  void word32(uint32_t value) { number(value, 32); }
+  void word16(uint32_t value) { number(value, 16); }
+  /* An array of one number after the other, `width` bits each. */
+  template <class Numbers>
+  void array(const Numbers& numbers, uint32_t width) {
+    for (uint32_t value : numbers) number(value, width);
+    align();
+  }
+  void number(uint32_t value, uint32_t width) {
+    for (uint32_t bit = width; bit-- > 0;) {
+      if (free_ == 0) {
+        bytes_.push_back(0);
+        free_ = 8;
+      }
+      --free_;
+      bytes_.back() = static_cast<uint8_t>(bytes_.back() | (value >> bit & 1) << free_);
+    }
+  }
+  void align() { free_ = 0; }
+  const Vector<uint8_t>& bytes() const { return bytes_; }
+
+ private:
+  Vector<uint8_t> bytes_;
+  uint32_t free_ = 0; /* bits left in the last byte */
+};
+
+/* Every number that is missing, or too large to be true, raises. */
+class HintReader {
+ public:
+  explicit HintReader(BXStmRec& source) : source_(source) {}
+
+  uint32_t word32() { return read(4); }
+  uint32_t word16() { return read(2); }
+  /* The width of an array's numbers. */
+  uint32_t width() {
+    uint32_t bits = word16();
+    require(bits <= 32, err::badHintData);
+    return bits;
+  }
+
+  Vector<uint32_t> array(uint32_t count, uint32_t width) {
+    Vector<uint32_t> numbers(count);
+    if (width == 0) return numbers;
+    Vector<uint8_t> bytes(static_cast<size_t>((uint64_t{count} * width + 7) / 8));
+    require(source_.Read(bytes.data(), bytes.size()) == bytes.size(), err::badHintData);
+    uint64_t bit = 0;
+    for (uint32_t& number : numbers) {
+      for (uint32_t i = 0; i < width; ++i, ++bit)
+        number = number << 1 | (bytes[bit / 8] >> (7 - bit % 8) & 1);
+    }
+    return numbers;
+  }
+
+ private:
+  uint32_t read(int bytes) {
+    uint32_t value = 0;
+    while (bytes-- > 0) {
+      int byte = source_.GetByte();
+      require(byte >= 0, err::badHintData);
+      value = value << 8 | static_cast<uint32_t>(byte);
+    }
+    return value;
+  }
+
+  BXStmRec& source_;
+};
+
+}  // namespace tovk

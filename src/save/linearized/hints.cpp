@@ -1,0 +1,229 @@
+#include "save/linearized/hints.h"
+
+#include <algorithm>
+
+#include "save/linearized/hint_bits.h"
+#include "support/atoms.h"
+
+namespace tovk {
+namespace {
+
+/* Tables come in a fixed order; the dictionary has a key for each that is there. */
+bool hasTable(KelObj dict, const char* key) {
+  KelObj value = KelDictGetKeyString(dict, key);
+  if (KelObjGetType(value) == KelTypeNull) return false;
+  require(KelObjGetType(value) == KelTypeInteger && KelInteger64Value(value) > 0, err::badHintData);
+  return true;
+}
+
+uint32_t sum(uint64_t a, uint64_t b) {
+  require(a + b <= UINT32_MAX, err::badHintData);
+  return static_cast<uint32_t>(a + b);
+}
+
+class TableReader {
+ public:
+  TableReader(BXStmRec& data, const LinearizationParams& params, uint32_t objectCount)
+      : read_(data), params_(params), objectCount_(objectCount) {}
+
+  void pages(Hints& hints) {
+    const uint32_t leastObjects = read_.word32();
+    const uint32_t location = place();
+    const uint32_t objectBits = read_.width();
+    const uint32_t leastLength = read_.word32();
+    const uint32_t lengthBits = read_.width();
+    read_.word32(); /* where contents begin, at least */
+    const uint32_t contentOffsetBits = read_.width();
+    read_.word32(); /* their least length */
+    const uint32_t contentLengthBits = read_.width();
+    const uint32_t countBits = read_.width();
+    groupBits_ = read_.width();
+    const uint32_t numeratorBits = read_.width();
+    read_.word16(); /* the denominator */
+
+    const uint32_t n = count(params_.pageCount);
+    hints.pages.resize(n);
+    const Vector<uint32_t> objects = read_.array(n, objectBits), lengths = read_.array(n, lengthBits);
+    for (uint32_t i = 0; i < n; ++i) {
+      HintedPage& page = hints.pages[i];
+      page.objects = sum(objects[i], leastObjects);
+      page.length = sum(lengths[i], leastLength);
+      page.offset = i == 0 ? location : sum(hints.pages[i - 1].offset, hints.pages[i - 1].length);
+      page.firstObj = i == 0   ? params_.firstPageObj
+                      : i == 1 ? 1
+                               : sum(hints.pages[i - 1].firstObj, hints.pages[i - 1].objects);
+    }
+    uint64_t references = 0;
+    const Vector<uint32_t> counts = read_.array(n, countBits);
+    for (uint32_t each : counts) references += count(each);
+    const uint32_t total = boundedTotal(references, n);
+    const Vector<uint32_t> groups = read_.array(total, groupBits_),
+                           numerators = read_.array(total, numeratorBits);
+    for (uint32_t i = 0, next = 0; i < n; ++i) {
+      for (uint32_t k = 0; k < counts[i]; ++k, ++next)
+        hints.pages[i].shared.push_back({groups[next], numerators[next]});
+    }
+    read_.array(n, contentOffsetBits);
+    read_.array(n, contentLengthBits ? contentLengthBits : lengthBits);
+  }
+
+  void sharedGroups(Hints& hints, bool tablesFollow) {
+    const uint32_t firstObj = read_.word32();
+    const uint32_t location = place();
+    const uint32_t onFirstPage = read_.word32();
+    const uint32_t total = count(read_.word32());
+    require(onFirstPage <= total, err::badHintData);
+    const uint32_t objectBits = read_.width();
+    const uint32_t leastLength = read_.word32();
+    const uint32_t lengthBits = read_.width();
+    const Vector<uint32_t> lengths = read_.array(total, lengthBits);
+    hints.groups.resize(total);
+    for (uint32_t i = 0; i < total; ++i) {
+      SharedGroup& group = hints.groups[i];
+      group.length = sum(lengths[i], leastLength);
+      group.obj = i < onFirstPage ? sum(params_.firstPageObj, i) : sum(firstObj, i - onFirstPage);
+      if (i == 0) {
+        group.offset = onFirstPage || hints.pages.empty()
+                           ? (hints.pages.empty() ? location : hints.pages[0].offset)
+                           : location;
+      } else {
+        group.offset =
+            i == onFirstPage ? location : sum(hints.groups[i - 1].offset, hints.groups[i - 1].length);
+      }
+    }
+    if (tablesFollow) {
+      read_.array(total, 1); /* no group has a signature */
+      read_.array(total, objectBits);
+    }
+    for (const HintedPage& page : hints.pages) {
+      for (const SharedReference& reference : page.shared) checkGroup(reference.group, hints);
+    }
+  }
+
+  HintedObjects objects() {
+    HintedObjects found;
+    found.firstObj = read_.word32();
+    found.offset = place();
+    found.objects = read_.word32();
+    found.length = read_.word32();
+    require(found.firstObj && found.objects && found.length, err::badHintData);
+    return found;
+  }
+
+  HintedObjects objectsWithShared(const Hints& hints) {
+    HintedObjects found = objects();
+    const uint32_t n = count(read_.word32());
+    found.shared = read_.array(n, read_.width());
+    for (uint32_t group : found.shared) checkGroup(group, hints);
+    return found;
+  }
+
+  void thumbs(Hints& hints) {
+    uint32_t obj = read_.word32();
+    uint32_t offset = place();
+    const uint32_t n = count(read_.word32());
+    require(obj && n, err::badHintData);
+    const uint32_t skipBits = read_.width();
+    const uint32_t leastLength = read_.word32();
+    const uint32_t lengthBits = read_.width();
+    const uint32_t leastObjects = read_.word32();
+    const uint32_t objectBits = read_.width();
+    for (int unused = 0; unused < 4; ++unused) read_.word32(); /* the objects that thumbnails share */
+    const Vector<uint32_t> skips = read_.array(n, skipBits), objects = read_.array(n, objectBits),
+                           lengths = read_.array(n, lengthBits);
+    hints.thumbs.resize(hints.pages.size());
+    uint64_t page = 0;
+    for (uint32_t i = 0; i < n; ++i, ++page) {
+      page += skips[i];
+      require(page < hints.thumbs.size(), err::badHintData);
+      hints.thumbs[static_cast<size_t>(page)] = {obj, offset};
+      offset = sum(offset, sum(lengths[i], leastLength));
+      obj = sum(obj, sum(objects[i], leastObjects));
+    }
+  }
+
+  void embeddedFiles(Hints& hints) {
+    const uint32_t first = read_.word32();
+    uint32_t offset = place();
+    const uint32_t n = count(read_.word32());
+    require(first && n, err::badHintData);
+    const uint32_t objBits = read_.width(), objectBits = read_.width(), lengthBits = read_.width(),
+                   sharedBits = read_.width();
+    const Vector<uint32_t> objs = read_.array(n, objBits), objects = read_.array(n, objectBits),
+                           lengths = read_.array(n, lengthBits), counts = read_.array(n, sharedBits);
+    uint64_t references = 0;
+    for (uint32_t each : counts) references += count(each);
+    const Vector<uint32_t> groups = read_.array(boundedTotal(references, n), groupBits_);
+    for (uint32_t i = 0, next = 0; i < n; ++i) {
+      HintedObjects file = {objs[i], objects[i], offset, lengths[i], {}};
+      for (uint32_t k = 0; k < counts[i]; ++k, ++next) {
+        checkGroup(groups[next], hints);
+        file.shared.push_back(groups[next]);
+      }
+      offset = sum(offset, lengths[i]);
+      hints.embeddedFiles.push_back(std::move(file));
+    }
+  }
+
+ private:
+  /* Places are counted as if the hint stream were not there. */
+  uint32_t place() { return sum(read_.word32(), params_.hintLength); }
+
+  uint32_t count(uint32_t value) const {
+    require(value <= objectCount_, err::badHintData);
+    return value;
+  }
+
+  /* References that take no room in the stream could be claimed without end. */
+  uint32_t boundedTotal(uint64_t references, uint32_t users) const {
+    constexpr uint64_t most = 16 << 20;
+    require(references <= std::min<uint64_t>(most, uint64_t{users} * objectCount_), err::badHintData);
+    return static_cast<uint32_t>(references);
+  }
+
+  static void checkGroup(uint32_t group, const Hints& hints) {
+    require(group < hints.groups.size(), err::badHintData);
+  }
+
+  HintReader read_;
+  const LinearizationParams& params_;
+  const uint32_t objectCount_;
+  uint32_t groupBits_ = 0;
+};
+
+}  // namespace
+
+int32_t Hints::pageOf(uint32_t obj) const {
+  if (pages.empty()) return -1;
+  if (obj >= pages[0].firstObj) return 0;
+  auto next =
+      std::upper_bound(pages.begin() + 1, pages.end(), obj,
+                       [](uint32_t number, const HintedPage& page) { return number < page.firstObj; });
+  if (next == pages.begin() + 1) return -1;
+  const HintedPage& page = *--next;
+  return obj - page.firstObj < page.objects ? static_cast<int32_t>(next - pages.begin()) : -1;
+}
+
+Hints readHints(KelObj dict, BXStmRec& data, const LinearizationParams& params, uint32_t objectCount) {
+  require(hasTable(dict, "S"), err::badHintData);
+  constexpr const char* keys[] = {"T", "O", "A", "V", "E", "L", "C", "R", "B", "I"};
+  const bool tablesFollow =
+      std::any_of(std::begin(keys), std::end(keys), [&](const char* key) { return hasTable(dict, key); });
+  Hints hints;
+  TableReader read(data, params, objectCount);
+  read.pages(hints);
+  read.sharedGroups(hints, tablesFollow);
+  if (hasTable(dict, "T")) read.thumbs(hints);
+  if (hasTable(dict, "O")) hints.outlines = read.objects();
+  if (hasTable(dict, "A")) hints.articles = read.objects();
+  if (hasTable(dict, "V")) hints.form = read.objectsWithShared(hints);
+  if (hasTable(dict, "E")) hints.namedDests = read.objects();
+  if (hasTable(dict, "L")) hints.pageLabels = read.objects();
+  if (hasTable(dict, "C")) hints.structure = read.objectsWithShared(hints);
+  if (hasTable(dict, "R")) hints.renditions = read.objectsWithShared(hints);
+  if (hasTable(dict, "B")) read.embeddedFiles(hints);
+  if (hasTable(dict, "I")) hints.info = read.objects();
+  return hints;
+}
+
+}  // namespace tovk

@@ -1,0 +1,153 @@
+/* Destinations, transitions, file specifications, embedded files, thumbnails and page tokens. */
+#include <cstring>
+
+#include "document/destinations.h"
+#include "document/embedded_files.h"
+#include "document/thumbnails.h"
+#include "pdf.h"
+#include "raises.h"
+
+using namespace tovk;
+
+namespace {
+
+constexpr BXFixed one = 1 << 16;
+
+TEST(Destinations, FollowThePagesRotation) {
+  struct Case {
+    int rotation;
+    BXAtom type;
+    int left, top; /* as they are read back; -1: unspecified */
+  };
+  const Case cases[] = {
+      {0, atoms::XYZ, 100, 700},  {90, atoms::XYZ, 100, 500}, {180, atoms::XYZ, 300, 500}, {270, atoms::XYZ, 300, 700},
+      {0, atoms::FitH, -1, 700},  {90, atoms::FitH, -1, 100}, {180, atoms::FitV, 300, -1}, {270, atoms::FitV, 700, -1},
+  };
+  const BXFixedRect rect = {100 * one, 700 * one, 300 * one, 500 * one};
+  PDDoc doc = newDocWithPages(2);
+  AcquiredPDPage page(doc, 1);
+  for (const Case& test : cases) {
+    PDPageSetRotate(page, test.rotation);
+    PDViewDest dest = PDViewDestCreate(doc, page, test.type, &rect, kPDUnspecified);
+    BXFixedRect read;
+    BXFixed zoom;
+    BXAtom type;
+    int32_t index;
+    PDViewDestGetAttr(dest, &index, &type, &read, &zoom);
+    EXPECT_EQ(index, 1);
+    EXPECT_EQ(type, test.type);
+    EXPECT_EQ(read.left, test.left < 0 ? kPDUnspecified : test.left * one);
+    EXPECT_EQ(read.top, test.top < 0 ? kPDUnspecified : test.top * one);
+    EXPECT_EQ(zoom, kPDUnspecified);
+  }
+  EXPECT_RAISE(0x2003002E, PDViewDestCreate(doc, page, atoms::Page, &rect, 0));
+  page.Release();
+  PDDocClose(doc);
+}
+
+TEST(Destinations, AreFoundByName) {
+  TestDoc doc({{1, "<</Pages 2 0 R/Dests<</old<</D[3 0 R/Fit]>>>>/Names<</Dests<</Names[<FEFF00FC>[3 0 R/FitB](x)5]>>>>>>"},
+               {2, "<</Kids[3 0 R]/Count 1>>"},
+               {3, "<</Type/Page/Parent 2 0 R>>"}});
+  KelDoc kel = PDDocGetKelDoc(doc);
+  EXPECT_EQ(PDViewDestGetValidPageNum(PDViewDestResolve(KelNewNameFromString(kel, false, "old"), doc), doc), 0);
+  EXPECT_EQ(PDViewDestGetValidPageNum(PDViewDestResolve(KelNewString(kel, false, "\xFC", 1), doc), doc), 0);
+  EXPECT_EQ(KelObjGetType(PDViewDestResolve(KelNewString(kel, false, "none", 4), doc)), KelTypeNull);
+}
+
+TEST(Transitions, KeepWhatIsSetAndForgiveTheRest) {
+  PDDoc doc = newDocWithPages(1);
+  AcquiredPDPage page(doc, 0);
+  EXPECT_EQ(PDPageGetDuration(page), -one);
+  PDPageSetDuration(page, 5 * one);
+  PDPageSetTransition(page, PDTransNew(doc, atomFromText("Wipe"), 2 * one));
+  EXPECT_EQ(PDTransGetDuration(PDPageGetTransition(page)), 2 * one);
+  EXPECT_EQ(atomText(PDTransGetSubtype(PDPageGetTransition(page))), "Wipe");
+  PDPageSetTransition(page, PDTransNull());
+  EXPECT_FALSE(PDPageHasTransition(page));
+  KelDictPut(PDPageGetKelObj(page), atoms::Trans, KelNewDict(PDDocGetKelDoc(doc), false, 0));
+  EXPECT_FALSE(PDTransIsValid(PDPageGetTransition(page)));
+  page.Release();
+  PDDocClose(doc);
+}
+
+TEST(EmbeddedFiles, ComeOutAsTheyWentIn) {
+  PDDoc doc = PDDocCreate();
+  const char data[] = "some text, some text, some text";
+  const BXTimeRec created = {2004, 5, 6, 7, 8, 9, 0, 0, 0};
+  BXAtom flate = atoms::FlateDecode;
+  AttachmentFilters filters;
+  filters.names = &flate;
+  filters.count = 1;
+  BXStm source = BXMemStmRdOpen(data, sizeof data);
+  PDFileSpec spec =
+      PDFileAttachmentNewFromStream(PDDocGetKelDoc(doc), source, "report.TXT", nullptr, &created, nullptr, filters, {});
+  BXStmClose(source);
+  EXPECT_EQ(PDFileAttachmentGetSize(spec), int64_t{sizeof data});
+  Owned<char> mime(PDFileAttachmentGetMIMEType(spec));
+  EXPECT_STREQ(mime.get(), "text/plain");
+  BXTimeRec read = {};
+  EXPECT_TRUE(PDFileAttachmentGetCreationDate(spec, &read));
+  EXPECT_EQ(read.minute, 8);
+  char back[100];
+  BXStm stream = PDFileAttachmentOpenStm(spec);
+  EXPECT_EQ(BXStmRead(back, 1, sizeof back, stream), int32_t{sizeof data});
+  BXStmClose(stream);
+  EXPECT_STREQ(back, data);
+  filters.count = 0;
+  EXPECT_RAISE(0x40000003, PDFileAttachmentNewFromStream(PDDocGetKelDoc(doc), nullptr, "x", nullptr, nullptr, nullptr, filters, {}));
+  PDDocClose(doc);
+}
+
+TEST(Thumbnails, AreStoredAndReadAgain) {
+  PDDoc doc = newDocWithPages(1);
+  AcquiredPDPage page(doc, 0);
+  EXPECT_EQ(PDPageAcquireThumb(page), nullptr);
+  ThumbColors colors;
+  colors.base = atoms::DeviceRGB;
+  colors.components = 3;
+  colors.lookup.assign(100 * 3, 7); /* as many colours as it takes, no power of two */
+  ThumbBitmap bitmap;
+  bitmap.width = 3;
+  bitmap.height = 2;
+  bitmap.rowBytes = 3;
+  bitmap.pixels = {1, 2, 3, 4, 5, 6};
+  PDThumbStore(page, colors, bitmap);
+  PDThumb thumb = PDPageAcquireThumb(page);
+  ASSERT_NE(thumb, nullptr);
+  EXPECT_EQ(PDPageAcquireThumb(page), thumb);
+  int32_t width, highest;
+  uint8_t pixels[10];
+  BXStm data = PDThumbGetImageData(thumb, nullptr, &width, nullptr, nullptr);
+  EXPECT_EQ(BXStmRead(pixels, 1, sizeof pixels, data), 6);
+  BXStmClose(data);
+  EXPECT_EQ(pixels[5], 6);
+  EXPECT_EQ(width, 3);
+  BXStm palette = PDThumbGetIndexedColorSpace(thumb, &highest, nullptr);
+  EXPECT_EQ(highest, 99);
+  BXStmClose(palette);
+  PDThumbRelease(thumb);
+  PDThumbRelease(thumb);
+  EXPECT_RAISE(0x40000005, PDThumbRelease(thumb));
+  page.Release();
+  PDDocClose(doc);
+}
+
+TEST(PageTokens, ComeOneByOne) {
+  const std::string contents = "q 0.5 /Name <41> (" + std::string(300, 'x') + ") Tj";
+  BXStm stream = BXMemStmRdOpen(contents.data(), contents.size());
+  PDPageStmToken token;
+  std::string seen;
+  int32_t taken = 0;
+  auto longString = [](const char*, int32_t length, void* data) { *static_cast<std::string*>(data) += "long" + std::to_string(length) + " "; };
+  do {
+    taken += PDPageStmGetToken(stream, 1, longString, &seen, &token);
+    if (token.type == kPDTokenReal) seen += std::to_string(token.value) + " ";
+    if (token.type >= kPDTokenText && token.length) seen += std::string(token.text, token.length) + " ";
+  } while (token.type != kPDTokenNone);
+  BXStmClose(stream);
+  EXPECT_EQ(seen, "q 32768 /Name A long300 Tj ");
+  EXPECT_EQ(taken, static_cast<int32_t>(contents.size()));
+}
+
+}  // namespace

@@ -1,0 +1,99 @@
+#include "fonts/cmaps/builder.h"
+#include "fonts/cmaps/named.h"
+#include "fonts/cmaps/parser.h"
+#include "fonts/error_codes.h"
+#include "raises.h"
+#include "support/streams/kinds.h"
+
+using namespace tovk;
+
+namespace {
+
+std::shared_ptr<const PDCMap> parse(std::string_view text) { return CMapParse(*BXMemReadStmNew(text.data(), text.size())); }
+
+/* Every code of a string as "kind:value/length". */
+std::string decode(const PDCMap& cmap, std::string_view text) {
+  std::string all;
+  for (CMapCode code; CMapDecodeNext(cmap, text, code);) {
+    all += std::to_string(static_cast<int>(code.kind)) + ":";
+    if (code.kind == CMapKind::longText) all += code.text;
+    else all += std::to_string(code.value);
+    all += "/" + std::to_string(code.length) + " ";
+  }
+  return all;
+}
+
+TEST(CMaps, MapCodesOfSeveralLengths) {
+  const auto cmap = parse(
+      "/CIDSystemInfo 3 dict dup begin /Registry (Adobe) def /Ordering (Japan1) def /Supplement 2 def end def "
+      "/CMapName /Mixed-V def /WMode 1 def "
+      "2 begincodespacerange <00> <80> <8140> <9FFC> endcodespacerange "
+      "1 beginnotdefrange <00> <1f> 231 endnotdefrange "
+      "2 begincidrange <20> <7e> 231 <8140> <82fc> 633 endcidrange 1 begincidchar <80> 97 endcidchar endcmap");
+  EXPECT_EQ(cmap->name, "Mixed-V");
+  EXPECT_EQ(cmap->ordering, "Japan1");
+  EXPECT_EQ(cmap->supplement, 2);
+  EXPECT_TRUE(cmap->vertical);
+  EXPECT_EQ(decode(*cmap, "A\x80\x81\x40\x82\x40\x05"), "1:264/1 1:97/1 1:633/2 1:822/2 2:231/1 ");
+  EXPECT_EQ(decode(*cmap, "\x84\x40\x84\x20"), "2:0/2 2:0/2 ");
+  EXPECT_EQ(decode(*cmap, "\x81"), "2:0/2 "); /* cut off */
+  std::string_view text = "\x81\x41";
+  EXPECT_EQ(CMapCodeLength(*cmap, text), 2u);
+  char out[2] = {0, 0};
+  EXPECT_EQ(CMapMapNext(*cmap, text, out, 1), 2);
+  EXPECT_EQ(out[0], 0);
+  text = "\x81\x41";
+  EXPECT_EQ(CMapMapNext(*cmap, text, out, 2), 2);
+  EXPECT_EQ(out[0] << 8 | static_cast<uint8_t>(out[1]), 634);
+  EXPECT_EQ(CMapMapNext(*cmap, text, out, 2), -1);
+}
+
+TEST(CMaps, LaterRangesCount) {
+  const auto cmap = parse(
+      "1 begincodespacerange <0000> <ffff> endcodespacerange "
+      "3 begincidrange <0010> <0040> 100 <0020> <0022> 500 <0021> <0021> 900 endcidrange "
+      "1 begincidrange <003f> <0050> 700 endcidrange endcmap");
+  EXPECT_EQ(decode(*cmap, std::string_view("\0\x1f\0\x20\0\x21\0\x22\0\x23\0\x3e\0\x3f\0\x50\0\x51", 18)),
+            "1:115/2 1:500/2 1:900/2 1:502/2 1:119/2 1:146/2 1:700/2 1:717/2 2:0/2 ");
+
+  /* A code that is only partly defined again goes as a whole. */
+  const auto mixed = parse("2 begincidrange <00> <ff> 1 <8140> <81fc> 1000 endcidrange endcmap");
+  EXPECT_EQ(decode(*mixed, "\x80\x81\x40\x82"), "1:129/1 1:1000/2 1:131/1 ");
+}
+
+TEST(CMaps, MapToTexts) {
+  const auto cmap = parse(
+      "1 begincodespacerange <00> <ff> endcodespacerange 2 beginbfchar <41> <0061> <45> <> endbfchar "
+      "3 beginbfrange <50> <52> <0066006600690041> <60> <61> [<0031> <003200330034>] <51> <51> <0020> endbfrange endcmap");
+  std::string_view codes = "AEPR\x60\x61";
+  std::string text;
+  char out[16];
+  for (int32_t size; (size = CMapMapNext(*cmap, codes, out, sizeof out)) >= 0;) text.append(out, static_cast<size_t>(size)) += '|';
+  EXPECT_EQ(text, std::string("\0a||\0f\0f\0i\0A|\0f\0f\0i\0C|\0""1|\0""2\0""3\0""4|", 32));
+}
+
+TEST(CMaps, RefuseWhatMakesNoSense) {
+  for (const char* text : {
+           "1 begincidrange <8240> <81fc> 1 endcidrange",                  /* backwards */
+           "1 begincidrange <0041> <42> 1 endcidrange",                    /* lengths */
+           "1 begincidrange <01000000> <fefefefe> 1 endcidrange",          /* 16 million blocks */
+           "1 beginbfrange <0041> <0141> <004100420043> endbfrange",       /* a text over several blocks */
+           "1 beginbfrange <41> <41> [<0041> <0042>] endbfrange",          /* too many */
+           "1 begincidchar <41> 5 endbfchar", "1 begincidchar <4142434445> 5 endcidchar", "endcidrange", "300 usefont"}) {
+    EXPECT_RAISE(err::badCMap, parse(text)) << text;
+  }
+  EXPECT_RAISE(err::badCMap, parse("1 beginbfchar <41> <" + std::string(512, '0') + "> endbfchar"));
+  EXPECT_RAISE(err::noCMap, parse("/No-Such-CMap usecmap"));
+}
+
+TEST(CMaps, AreFoundByName) {
+  EXPECT_EQ(decode(*PDCMapAcquireByName("identity-H"), "\x12\x34"), "1:4660/2 ");
+  EXPECT_TRUE(PDCMapAcquireByName("Identity-V")->vertical);
+  EXPECT_RAISE(err::noCMap, PDCMapAcquireByName("Nowhere-H"));
+  if (CMapFileRead("90ms-RKSJ-V").empty()) GTEST_SKIP() << "no CMap files are installed";
+  /* The vertical one builds on the horizontal one. */
+  EXPECT_EQ(decode(*PDCMapAcquireByName("90ms-RKSJ-H"), "A\x81\x41"), "1:264/1 1:634/2 ");
+  EXPECT_EQ(decode(*PDCMapAcquireByName("90ms-RKSJ-V"), "A\x81\x41\x88\x9f"), "1:264/1 1:7887/2 1:1125/2 ");
+}
+
+}  // namespace
