@@ -48,8 +48,7 @@ struct KelDocument {
   KelVersion fileVersion; /* 0.0 when it was not read from a file */
   KelObj root = {};
   KelObj info = {};
-  KelObj encrypt = {};    /* the encryption dictionary of the file that is read */
-  KelObj newEncrypt = {}; /* and of the one that a save writes */
+  KelObj encrypt = {};
   String changingID;
   String permanentID;
 
@@ -117,6 +116,7 @@ struct KelDocument {
   std::optional<HashMap<uint32_t, uint32_t>> newNumbers; /* while a save renumbers */
   uint32_t savedAt = 0;      /* the use stamp of the last save */
   uint64_t newestUpdate = 0; /* where the newest section of its update file stands */
+  KelObj newEncrypt = {};    /* the encryption dictionary of the file that the save writes */
 };
 
 }  // namespace tovk
