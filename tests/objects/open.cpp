@@ -5,6 +5,8 @@
 
 #include "raises.h"
 #include "support/atoms.h"
+#include "support/streams/kinds.h"
+#include "test_doc.h"
 #include "test_file.h"
 
 using namespace tovk;
