@@ -185,7 +185,8 @@ void KelDocSetIDFromObj(KelDoc doc, KelObj id) {
 /* ---- Encryption of what is being read or written ---- */
 
 bool KelDocDataIsPlain(KelDoc doc, bool plain, uint32_t idWord, BXStmRec& stream) {
-  if (plain || KelObjIsNullValue(doc->encrypt) || idWord == doc->encrypt.value) return true;
+  KelObj encrypt = &stream == doc->output.get() ? doc->newEncrypt : doc->encrypt;
+  if (plain || KelObjIsNullValue(encrypt) || (encrypt.indirect && idWord == encrypt.value)) return true;
   if (&stream == doc->output.get()) return false;
   BXFile file = stream.GetFile(), output = doc->output ? doc->output->GetFile() : nullptr;
   return !file || (file != doc->file && file != output);

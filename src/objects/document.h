@@ -115,7 +115,9 @@ struct KelDocument {
   bool cryptChanged = false;       /* the save encrypts otherwise than the file */
   Vector<uint32_t> fromFileNumber; /* of a renumbered document: the table's number for each in the file */
   std::optional<HashMap<uint32_t, uint32_t>> newNumbers; /* while a save renumbers */
-  uint32_t savedAt = 0;                                  /* the use stamp of the last save */
+  uint32_t savedAt = 0;      /* the use stamp of the last save */
+  uint64_t newestUpdate = 0; /* where the newest section of its update file stands */
+  KelObj newEncrypt = {};    /* the encryption dictionary of the file that the save writes */
 };
 
 }  // namespace tovk
