@@ -60,7 +60,7 @@ struct KelDocument {
   File ownedFile;            /* closed with the document */
   uint64_t headerOffset = 0; /* every offset of the document counts from here */
   IOStm input;
-  uint32_t blockSize; /* 4,096, or 1,024 over files that ask for small reads */
+  uint32_t blockSize; /* how much is read at a time: less over files that ask for small reads */
 
   /* ---- Where its objects are ---- */
   Map<uint64_t, std::unique_ptr<KelXRefSection>> sections; /* by the position of the first token */
@@ -87,6 +87,7 @@ struct KelDocument {
   /* ---- Its objects ---- */
   KelObjTable<KelIndirectEntry> indirect;
   KelObjTable<KelObjEntry> direct;
+  uint32_t freeDirect = 0; /* the place that was given up last; the next one stands in its entry */
   KelNames names;
   Vector<std::unique_ptr<KelObjCollectionRec>> collections;
   HashMap<uint32_t, uint32_t> acquired;     /* by id word */
@@ -114,7 +115,9 @@ struct KelDocument {
   bool cryptChanged = false;       /* the save encrypts otherwise than the file */
   Vector<uint32_t> fromFileNumber; /* of a renumbered document: the table's number for each in the file */
   std::optional<HashMap<uint32_t, uint32_t>> newNumbers; /* while a save renumbers */
-  uint32_t savedAt = 0;                                  /* the use stamp of the last save */
+  uint32_t savedAt = 0;      /* the use stamp of the last save */
+  uint64_t newestUpdate = 0; /* where the newest section of its update file stands */
+  KelObj newEncrypt = {};    /* the encryption dictionary of the file that the save writes */
 };
 
 }  // namespace tovk
@@ -142,11 +145,6 @@ struct KelState : BXAlloc {
   Vector<uint32_t> atomHashes;
   KelFileSpecProc fileSpec = nullptr;
   Vector<KelFilterRec> filters; /* beside the standard ones */
-  struct RecentName {
-    std::string_view text;
-    BXAtom atom;
-  };
-  std::array<RecentName, 256> recentNames = {}; /* see names.cpp */
   std::array<uint32_t, 16> recentStrings = {};  /* the id words of those whose bytes were handed out last */
   uint32_t recentString = 0;
   std::unique_ptr<ObjTree> spareTree; /* of the object parsed last, used again for the next */
