@@ -116,6 +116,8 @@ struct KelDocument {
   Vector<uint32_t> fromFileNumber; /* of a renumbered document: the table's number for each in the file */
   std::optional<HashMap<uint32_t, uint32_t>> newNumbers; /* while a save renumbers */
   uint32_t savedAt = 0;                                  /* the use stamp of the last save */
+
+  uint64_t xrefRecords = 0; /* bytes read of cross-reference streams: see limits::xrefRecords */
 };
 
 }  // namespace tovk
