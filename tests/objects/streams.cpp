@@ -205,6 +205,7 @@ TEST(KelStreams, EncryptedDataIsDecipheredOnTheWay) {
     KelDictPutKeyString(made, c.key, source.name(c.value));
     KelDictPutKeyString(made, "Text", source.string("a secret"));
     KelDictPutKeyString(encryptDict, "EFF", source.name("Files"));
+    KelDocSetEncryptDict(source, encryptDict);
     source.doc->newEncrypt = encryptDict;
     encrypt(source, c.cipher, true);
     Vector<uint8_t> bytes;
