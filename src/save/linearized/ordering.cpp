@@ -1,0 +1,39 @@
+#include "save/linearized/ordering.h"
+
+#include "save/error_codes.h"
+#include "save/linearized/classifier.h"
+
+namespace tovk {
+
+LinOrdering::LinOrdering(uint32_t pageCount, Mode mode) : mode(mode), document(false) {
+  const bool all = mode == allCompressed;
+  for (uint32_t page = 0; page < std::max(pageCount, 1u); ++page) pages.push_back(std::make_unique<LinPageCollection>(all));
+  for (int index = 0; index < collectionCount; ++index) {
+    bool compressible = index == structure ? mode != plain : all && index != thumbnails;
+    categories.push_back(std::make_unique<LinCollection>(compressible));
+  }
+}
+
+Vector<LinSORefRec>* LinOrdering::referencesOf(LinCategory category) {
+  switch (category) {
+    case LinCategory::form: return &formReferences;
+    case LinCategory::structure: return &structureReferences;
+    case LinCategory::rendition: return &renditionReferences;
+    case LinCategory::mediaClip: return &mediaClipReferences;
+    default: return nullptr;
+  }
+}
+
+std::unique_ptr<LinOrdering> PDDocComputeLinearization(PDDocRec& doc, uint32_t compression, KelObj encrypt,
+                                                       BXProgressMonitorC& monitor) {
+  auto mode = compression & kPDSaveCompressStructure ? LinOrdering::structureCompressed
+              : compression & kPDSaveCompressAll     ? LinOrdering::allCompressed
+                                                     : LinOrdering::plain;
+  auto ordering = std::make_unique<LinOrdering>(static_cast<uint32_t>(PDDocGetNumPages(&doc)), mode);
+  ProgressMonitorScope scope(monitor);
+  monitor.ReportError(err::linearizing);
+  PDLinStateRec(doc, *ordering, encrypt, compression, monitor).LinRun();
+  return ordering;
+}
+
+}  // namespace tovk
