@@ -10,8 +10,8 @@
 namespace tovk {
 
 struct HftState : BXAlloc {
-  Vector<std::unique_ptr<BXHFTServerRec>>
-      servers; /* in the order of their making, also those that are gone */
+  /* In the order of their making, also those that are gone. */
+  Vector<std::unique_ptr<BXHFTServerRec>> servers;
   Vector<HFTTable> retired;
   BXExtension client = nullptr;
 };

@@ -96,6 +96,16 @@ const uint8_t* lazyRecord(KelDoc doc, uint32_t number) {
 uint32_t KelDocIndirectSize(KelDoc doc) { return doc->indirect.size; }
 uint32_t KelDocDirectSize(KelDoc doc) { return doc->direct.size; }
 
+uint32_t KelDocSkipUnused(KelDoc doc, uint32_t number) {
+  const auto& table = doc->indirect;
+  while (number < table.size && number >= doc->lazy.count) {
+    uint32_t block = number / table.perBlock;
+    if (!table.blocks[block].entries.empty()) break;
+    number = (block + 1) * table.perBlock;
+  }
+  return number;
+}
+
 KelIndirectEntry* KelDocLookupIndirect(KelDoc doc, uint32_t number) {
   return lookup(doc, doc->indirect, number);
 }

@@ -95,10 +95,16 @@ uint32_t KelDocTouch(KelDoc doc);
 /* ---- Walks ----
  * Over what is in the table at the beginning. The procedure gets an entry and answers false to stop. */
 
+/* The first number from `number` on that may stand for something. A file can name one very high number, and
+ * nothing lies below it. */
+uint32_t KelDocSkipUnused(KelDoc doc, uint32_t number);
+
 /* The indirect objects from `first` on, free ones too, with their cross-reference data read. */
 template <class F>
 bool KelDocForEachIndirect(KelDoc doc, uint32_t first, F&& procedure) {
-  for (uint32_t number = first, end = KelDocIndirectSize(doc); number < end; ++number)
+  uint32_t end = KelDocIndirectSize(doc);
+  for (uint32_t number = KelDocSkipUnused(doc, first); number < end;
+       number = KelDocSkipUnused(doc, number + 1))
     if (!procedure(KelDocGetLoadedEntry(doc, number))) return false;
   return true;
 }

@@ -1,14 +1,13 @@
 #include "support/extension_unload.h"
 
-#include <vector>
-
 #include "support/errors.h"
+#include "support/memory.h"
 #include "support/thread_block.h"
 
 namespace tovk {
 
-struct ExtensionUnloadState {
-  std::vector<void (*)(BXExtension)> procedures;
+struct ExtensionUnloadState : BXAlloc {
+  Vector<void (*)(BXExtension)> procedures;
 };
 
 void extensionUnloadInit() { block().extensionUnload = new ExtensionUnloadState; }

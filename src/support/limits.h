@@ -17,11 +17,14 @@ inline constexpr uint32_t faxColumns = 0x20000;             /* pixels in a row *
 inline constexpr uint64_t bitmapPixels = uint64_t{1} << 31; /* of one black and white image */
 inline constexpr uint32_t jbig2Symbols = 1 << 20;           /* that one text region can choose from */
 inline constexpr int64_t bitmapBytes = 0x7FFFFFFD;          /* one decoded bitmap */
-inline constexpr uint64_t readInVain = 1 << 30;             /* bytes read for damaged objects */
+inline constexpr uint64_t readInVain = 1 << 28;             /* bytes read for damaged objects */
 inline constexpr int purgeRounds = 1000;                    /* how often caches are asked for one request */
 inline constexpr uint32_t objectNumber = 0x7FFFFF;          /* the highest object number */
 inline constexpr size_t cmapRanges = 1 << 20;               /* of one CMap, after large ones are split */
 inline constexpr size_t codeSpaceRanges = 1000;
+inline constexpr int charstringNesting = 32;                /* subroutines inside each other */
+inline constexpr uint32_t charstringOperators = 1 << 17;    /* that one glyph executes */
+inline constexpr uint64_t fontOperators = 1 << 27;          /* and all glyphs of a font */
 inline constexpr size_t evaluatedText = 1 << 22;            /* units in a value that an expression computes */
 
 }  // namespace tovk::limits

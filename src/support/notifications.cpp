@@ -4,19 +4,22 @@
 #include <list>
 
 #include "support/extension_unload.h"
+#include "support/memory.h"
 #include "support/thread_block.h"
 
 namespace tovk {
 
 constexpr int32_t selectorCount = 128;
 
-struct NotificationState {
-  std::array<std::list<BXNotificationNode>, selectorCount> lists;
+using NotificationList = std::list<BXNotificationNode, Allocator<BXNotificationNode>>;
+
+struct NotificationState : BXAlloc {
+  std::array<NotificationList, selectorCount> lists;
 };
 
 namespace {
 
-std::list<BXNotificationNode>& listOf(int32_t selector) {
+NotificationList& listOf(int32_t selector) {
   require(selector >= 0 && selector < selectorCount);
   return block().notifications->lists[static_cast<size_t>(selector)];
 }

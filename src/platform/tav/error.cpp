@@ -1,5 +1,6 @@
 #include "platform/tav/error.h"
 
+#include "support/memory.h"
 #include "support/thread_block.h"
 
 namespace tovk {
@@ -15,7 +16,7 @@ const char* CTAVError::what() const noexcept {
 const char* CTAVError::component() const { return record_ ? record_->component.c_str() : ""; }
 int32_t CTAVError::id() const { return record_ ? record_->id : 0; }
 
-struct TavState {
+struct TavState : BXAlloc {
   CTAVError pending;
 };
 

@@ -1,0 +1,53 @@
+/* A font as plain records: what the CFF reader finds, and what the CFF writer makes a font of. The fields have the
+ * names that the keys have in CFF dictionaries. An empty text or array stands for an absent one. */
+#pragma once
+
+#include "fonts/bytes.h"
+
+namespace tovk {
+
+struct FontPrivateDict {
+  Vector<double> BlueValues, OtherBlues, FamilyBlues, FamilyOtherBlues; /* pairs of bottom and top */
+  double BlueScale = 0.039625, BlueShift = 7, BlueFuzz = 1;
+  double StdHW = -1, StdVW = -1; /* -1: absent */
+  Vector<double> StemSnapH, StemSnapV;
+  double ForceBold = 0, LanguageGroup = 0, ExpansionFactor = 0.06, initialRandomSeed = 0;
+
+  bool operator==(const FontPrivateDict&) const = default;
+};
+
+/* Fonts with CIDs can have several of these, and each glyph belongs to one; others have exactly one. */
+struct FontFDDict {
+  String FontName;
+  double PaintType = 0;
+  Vector<double> FontMatrix; /* empty: thousandths of an em */
+  FontPrivateDict Private;
+
+  bool operator==(const FontFDDict&) const = default;
+};
+
+struct FontTopDict {
+  bool cidKeyed = false;
+  String name; /* that the font is called by */
+  String Registry, Ordering;
+  double Supplement = 0;
+  String version, Notice, Copyright, FullName, FamilyName, Weight, PostScript, BaseFontName;
+  double isFixedPitch = 0, ItalicAngle = 0, UnderlinePosition = -100, UnderlineThickness = 50;
+  double UniqueID = -1, StrokeWidth = 0;
+  Vector<double> FontBBox, XUID, BaseFontBlend;
+  Vector<double> FontMatrix; /* of fonts with CIDs, in front of the matrices of their parts */
+  double CIDFontVersion = 0, CIDFontRevision = 0, CIDCount = 8720, UIDBase = -1;
+  int32_t FSType = -1;       /* permissions, as the OS/2 table has them; -1: unknown */
+  int32_t OrigFontType = -1; /* 0 Type 1, 1 CID, 2 TrueType, 3 OCF */
+  Vector<FontFDDict> FDArray;
+};
+
+struct FontGlyphInfo {
+  std::string_view name;  /* of glyphs without a CID */
+  Vector<uint8_t> codes;  /* that show it, in the font's own encoding */
+  uint16_t CID = 0;
+  uint8_t FD = 0;         /* place in FDArray */
+  ByteSpan charstring;
+};
+
+}  // namespace tovk

@@ -1,0 +1,74 @@
+/* The dictionaries of CFF fonts. One list for each kind says which operator stands for which field of the records in
+ * description.h; reading and writing both go by it. */
+#pragma once
+
+#include <functional>
+#include <variant>
+
+#include "fonts/cff/description.h"
+
+namespace tovk {
+
+/* Operators with two bytes, the first being 12, count from 0x0C00 on. */
+enum CffOperator : uint16_t {
+  cffCharset = 15, cffEncodingOp = 16, cffCharStrings = 17, cffPrivate = 18, cffSubrs = 19, cffDefaultWidthX = 20,
+  cffNominalWidthX = 21, cffPaintType = 0x0C05, cffCharstringType = 0x0C06, cffFontMatrix = 0x0C07, cffLenIV = 0x0C10,
+  cffSyntheticBase = 0x0C14, cffPostScript = 0x0C15, cffMultipleMaster = 0x0C18, cffROS = 0x0C1E, cffCIDFontType = 0x0C21,
+  cffFDArray = 0x0C24, cffFDSelect = 0x0C25, cffFontName = 0x0C26, cffChameleon = 0x0C27
+};
+
+template <class Record>
+struct CffField {
+  uint16_t op;
+  std::variant<double Record::*, String Record::*, Vector<double> Record::*> place;
+  uint8_t most = 1;     /* operands */
+  bool deltas = false;  /* each but the first is written as its distance from the one before */
+  bool embedded = true; /* fonts inside documents keep it */
+};
+
+inline const CffField<FontTopDict> cffTopFields[] = {
+    {0, &FontTopDict::version, 1, false, false},
+    {1, &FontTopDict::Notice},
+    {0x0C00, &FontTopDict::Copyright, 1, false, false}, /* kept where there is no Notice */
+    {2, &FontTopDict::FullName, 1, false, false},
+    {3, &FontTopDict::FamilyName, 1, false, false},
+    {4, &FontTopDict::Weight},
+    {0x0C01, &FontTopDict::isFixedPitch, 1, false, false},
+    {0x0C02, &FontTopDict::ItalicAngle},
+    {0x0C03, &FontTopDict::UnderlinePosition, 1, false, false},
+    {0x0C04, &FontTopDict::UnderlineThickness, 1, false, false},
+    {cffPostScript, &FontTopDict::PostScript},
+    {0x0C16, &FontTopDict::BaseFontName},
+    {0x0C17, &FontTopDict::BaseFontBlend, 15, true},
+    {5, &FontTopDict::FontBBox, 4},
+    {13, &FontTopDict::UniqueID},
+    {0x0C08, &FontTopDict::StrokeWidth},
+    {0x0C1F, &FontTopDict::CIDFontVersion},
+    {0x0C20, &FontTopDict::CIDFontRevision},
+    {0x0C22, &FontTopDict::CIDCount},
+    {0x0C23, &FontTopDict::UIDBase},
+    {14, &FontTopDict::XUID, 16},
+};
+
+inline const CffField<FontPrivateDict> cffPrivateFields[] = {
+    {6, &FontPrivateDict::BlueValues, 14, true},
+    {7, &FontPrivateDict::OtherBlues, 10, true},
+    {8, &FontPrivateDict::FamilyBlues, 14, true},
+    {9, &FontPrivateDict::FamilyOtherBlues, 10, true},
+    {0x0C09, &FontPrivateDict::BlueScale},
+    {0x0C0A, &FontPrivateDict::BlueShift},
+    {0x0C0B, &FontPrivateDict::BlueFuzz},
+    {10, &FontPrivateDict::StdHW},
+    {11, &FontPrivateDict::StdVW},
+    {0x0C0C, &FontPrivateDict::StemSnapH, 12, true},
+    {0x0C0D, &FontPrivateDict::StemSnapV, 12, true},
+    {0x0C0E, &FontPrivateDict::ForceBold},
+    {0x0C11, &FontPrivateDict::LanguageGroup},
+    {0x0C12, &FontPrivateDict::ExpansionFactor},
+    {0x0C13, &FontPrivateDict::initialRandomSeed},
+};
+
+/* Calls `entry(op, operands)` for each entry of a dictionary. */
+void cffReadDict(ByteSpan dict, const std::function<void(uint16_t op, const Vector<double>& operands)>& entry);
+
+}  // namespace tovk

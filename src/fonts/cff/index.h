@@ -1,0 +1,41 @@
+/* The lists of CFF files. Nothing is copied: an element is looked up, and checked, when it is asked for. */
+#pragma once
+
+#include "fonts/bytes.h"
+
+namespace tovk {
+
+class CffIndex {
+ public:
+  CffIndex() = default;
+  /* Reads the list that begins at the reader, and leaves the reader behind its end. */
+  explicit CffIndex(ByteReader& reader) : count_(reader.U16()) {
+    if (count_ == 0) return;
+    offsetSize_ = reader.U8();
+    require(offsetSize_ >= 1 && offsetSize_ <= 4, err::badFontProgram);
+    offsets_ = reader.Bytes((count_ + 1) * offsetSize_);
+    require(Offset(0) == 1 && Offset(count_) >= 1, err::badFontProgram);
+    data_ = reader.Bytes(Offset(count_) - 1);
+  }
+
+  size_t size() const { return count_; }
+  ByteSpan operator[](size_t i) const {
+    require(i < count_, err::badFontProgram);
+    const uint32_t begin = Offset(i), end = Offset(i + 1);
+    require(begin >= 1 && begin <= end, err::badFontProgram);
+    return bytesAt(data_, begin - 1, end - begin);
+  }
+  std::string_view Text(size_t i) const {
+    const ByteSpan bytes = (*this)[i];
+    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+  }
+
+ private:
+  uint32_t Offset(size_t i) const { return ByteReader(offsets_, i * offsetSize_).Number(offsetSize_); }
+
+  size_t count_ = 0;
+  uint8_t offsetSize_ = 0;
+  ByteSpan offsets_, data_;
+};
+
+}  // namespace tovk

@@ -1,0 +1,336 @@
+#include "fonts/cff/reader.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+
+#include "fonts/cff/dict.h"
+#include "fonts/cff/standard.h"
+#include "fonts/sfnt/reader.h"
+#include "support/limits.h"
+
+namespace tovk {
+namespace {
+
+void check(bool condition) { require(condition, err::badFontProgram); }
+
+/* A flag other than 0 and 1 counts as 0. */
+void mendFlag(double& flag) {
+  if (flag != 1) flag = 0;
+}
+
+class CffReader {
+ public:
+  explicit CffReader(ByteSpan data) : font_(new CffFont), data_(data) {}
+
+  std::unique_ptr<CffFont> Read() {
+    if (SfntRead::Recognises(data_)) Unwrap();
+    ByteReader reader(data_);
+    check(reader.U8() == 1);
+    reader.Skip(1);
+    reader.Seek(reader.U8());
+    const CffIndex names(reader), topDicts(reader);
+    strings_ = CffIndex(reader);
+    globalSubrs_ = CffIndex(reader);
+    check(names.size() == 1);
+    top_.name = names.Text(0);
+    ReadTop(topDicts[0]);
+    ReadCharStrings();
+    ReadCharset();
+    if (top_.cidKeyed) ReadFDSelect();
+    else ReadEncoding();
+    return std::move(font_);
+  }
+
+ private:
+  /* Takes the CFF table out of an OpenType font, and its permissions. */
+  void Unwrap() {
+    const SfntRead sfnt(data_);
+    check(sfnt.version() == sfntTag("OTTO"));
+    if (const ByteSpan os2 = sfnt.Table(sfntTag("OS/2")); !os2.empty()) top_.FSType = u16At(os2, 8);
+    const ByteSpan sing = sfnt.Table(sfntTag("SING"));
+    if (!sing.empty() && !sfnt.Find(sfntTag("name"))) top_.FSType = u16At(sing, 6);
+    data_ = sfnt.Table(sfntTag("CFF "));
+  }
+
+  std::string_view Text(double number) const {
+    const auto id = saturate<uint16_t>(number);
+    return id < cffStandardStrings ? cffStandardString(id) : strings_.Text(id - cffStandardStrings);
+  }
+
+  /* ---- Dictionaries ---- */
+
+  template <class Record, size_t count>
+  bool Store(const CffField<Record> (&fields)[count], Record& record, uint16_t op, const Vector<double>& operands) {
+    auto field = std::find_if(std::begin(fields), std::end(fields), [&](const auto& f) { return f.op == op; });
+    if (field == std::end(fields)) return false;
+    check(!operands.empty());
+    if (auto* number = std::get_if<double Record::*>(&field->place)) {
+      record.**number = operands[0];
+    } else if (auto* text = std::get_if<String Record::*>(&field->place)) {
+      record.**text = Text(operands[0]);
+    } else {
+      check(operands.size() <= field->most);
+      Vector<double>& values = record.*std::get<Vector<double> Record::*>(field->place);
+      values = operands;
+      for (size_t i = 1; field->deltas && i < values.size(); ++i) values[i] += values[i - 1];
+    }
+    return true;
+  }
+
+  void ReadTop(ByteSpan dict) {
+    FontFDDict only;
+    cffReadDict(dict, [&](uint16_t op, const Vector<double>& operands) {
+      if (Store(cffTopFields, top_, op, operands)) return;
+      switch (op) {
+        case cffROS:
+          check(operands.size() >= 3);
+          top_.cidKeyed = true;
+          top_.Registry = Text(operands[0]);
+          top_.Ordering = Text(operands[1]);
+          top_.Supplement = operands[2];
+          break;
+        case cffFontMatrix: TakeMatrix(top_.FontMatrix, operands); break;
+        case cffCIDFontType: check(!operands.empty() && operands[0] == 0); break;
+        case cffCharset: charset_ = Place(operands); break;
+        case cffEncodingOp: encoding_ = Place(operands); break;
+        case cffCharStrings: charStrings_ = Place(operands); break;
+        case cffFDArray: fdArray_ = Place(operands); break;
+        case cffFDSelect: fdSelect_ = Place(operands); break;
+        default: TakeFontEntry(only, op, operands);
+      }
+    });
+    mendFlag(top_.isFixedPitch);
+    TakePostScript();
+    if (!top_.cidKeyed) {
+      only.FontName = top_.name;
+      only.FontMatrix = std::move(top_.FontMatrix);
+      top_.FontMatrix.clear();
+      AddFont(std::move(only));
+      return;
+    }
+    check(fdArray_ != 0);
+    ByteReader reader(data_, fdArray_);
+    const CffIndex dicts(reader);
+    check(dicts.size() >= 1 && dicts.size() <= 256);
+    for (size_t i = 0; i < dicts.size(); ++i) {
+      FontFDDict fd;
+      private_ = {};
+      cffReadDict(dicts[i], [&](uint16_t op, const Vector<double>& operands) {
+        if (op == cffFontMatrix) TakeMatrix(fd.FontMatrix, operands);
+        else TakeFontEntry(fd, op, operands);
+      });
+      AddFont(std::move(fd));
+    }
+  }
+
+  void TakeFontEntry(FontFDDict& fd, uint16_t op, const Vector<double>& operands) {
+    auto first = [&] { return check(!operands.empty()), operands[0]; };
+    switch (op) {
+      case cffPaintType: fd.PaintType = first(); break;
+      case cffFontName: fd.FontName = Text(first()); break;
+      case cffCharstringType: check(first() == 2); break;
+      case cffPrivate:
+        check(operands.size() >= 2);
+        private_ = bytesAt(data_, saturate<uint32_t>(operands[1]), saturate<uint32_t>(operands[0]));
+        privateSeen_ = true;
+        break;
+      case cffSyntheticBase: case cffMultipleMaster: case cffChameleon: check(false);
+      default: break; /* reserved, or of no use any more */
+    }
+  }
+
+  static void TakeMatrix(Vector<double>& matrix, const Vector<double>& operands) {
+    check(operands.size() >= 6);
+    if (operands[0] == 0.001 && operands[1] == 0 && operands[2] == 0 && operands[3] == 0.001 && operands[4] == 0 && operands[5] == 0) return;
+    check(std::any_of(operands.begin(), operands.begin() + 4, [](double v) { return v != 0; }));
+    matrix.assign(operands.begin(), operands.begin() + 6);
+  }
+
+  uint32_t Place(const Vector<double>& operands) const {
+    check(!operands.empty() && operands[0] >= 0);
+    return saturate<uint32_t>(operands[0]);
+  }
+
+  /* A font dictionary is complete with its private one and the subroutines. */
+  void AddFont(FontFDDict fd) {
+    check(std::exchange(privateSeen_, false));
+    T2ParseParams& program = font_->programs.emplace_back();
+    program.globalSubrs = globalSubrs_;
+    cffReadDict(private_, [&](uint16_t op, const Vector<double>& operands) {
+      if (Store(cffPrivateFields, fd.Private, op, operands)) return;
+      if (op == cffSubrs) {
+        ByteReader reader(data_, static_cast<size_t>(private_.data() - data_.data()) + Place(operands));
+        program.localSubrs = CffIndex(reader);
+      } else if (op == cffDefaultWidthX || op == cffNominalWidthX) {
+        check(!operands.empty());
+        (op == cffDefaultWidthX ? program.defaultWidth : program.nominalWidth) = operands[0];
+      } else if (op == cffLenIV) {
+        check(operands.size() == 1 && operands[0] == -1);
+      }
+    });
+    mendFlag(fd.Private.ForceBold);
+    mendFlag(fd.Private.LanguageGroup);
+    program.countersAsGiven = fd.Private.LanguageGroup == 1;
+    top_.FDArray.push_back(std::move(fd));
+  }
+
+  /* Two settings travel in the font's PostScript text. An OS/2 table knows the permissions better. */
+  void TakePostScript() {
+    String& text = top_.PostScript;
+    if (const String value = TakeSetting(text, "/FSType"); !value.empty()) {
+      uint32_t type = 0;
+      const auto [end, error] = std::from_chars(value.data(), value.data() + value.size(), type);
+      check(error == std::errc() && end == value.data() + value.size() && type <= 0xFFFF);
+      if (top_.FSType == -1) top_.FSType = static_cast<int32_t>(type);
+    }
+    if (const String value = TakeSetting(text, "/OrigFontType"); !value.empty()) {
+      constexpr std::string_view types[] = {"/Type1", "/CID", "/TrueType", "/OCF"};
+      const auto* found = std::find(std::begin(types), std::end(types), value);
+      check(found != std::end(types));
+      top_.OrigFontType = static_cast<int32_t>(found - types);
+    }
+    if (text.find_first_not_of(" \t\r\n\f") == text.npos) text.clear();
+  }
+
+  /* Cuts "KEY VALUE def" out of the text and answers the value. */
+  static String TakeSetting(String& text, std::string_view key) {
+    constexpr const char* space = " \t\r\n\f";
+    const size_t at = text.find(key);
+    if (at == text.npos) return {};
+    const size_t value = text.find_first_not_of(space, at + key.size());
+    const size_t valueEnd = text.find_first_of(space, value);
+    const size_t def = text.find_first_not_of(space, valueEnd);
+    check(def != text.npos && text.compare(def, 3, "def") == 0);
+    String taken = text.substr(value, valueEnd - value);
+    text.erase(at, def + 3 - at);
+    return taken;
+  }
+
+  /* ---- Glyphs ---- */
+
+  void ReadCharStrings() {
+    check(charStrings_ != 0);
+    ByteReader reader(data_, charStrings_);
+    const CffIndex charStrings(reader);
+    check(charStrings.size() > 0);
+    font_->glyphs.resize(charStrings.size());
+    for (size_t i = 0; i < charStrings.size(); ++i) {
+      font_->glyphs[i].charstring = charStrings[i];
+      check(!charStrings[i].empty());
+    }
+  }
+
+  /* What names each glyph: its CID, or the number of a string. */
+  void ReadCharset() {
+    const size_t count = font_->glyphs.size();
+    ids_.assign(count, 0);
+    if (charset_ <= 2) {
+      for (size_t i = 0; i < count; ++i) ids_[i] = cffCharsetString(static_cast<int>(charset_), i).value_or(0);
+    } else {
+      ByteReader reader(data_, charset_);
+      const uint8_t format = reader.U8();
+      check(format <= 2);
+      for (size_t glyph = 1; glyph < count;) {
+        uint16_t id = reader.U16();
+        size_t run = 1 + (format == 0 ? 0 : reader.Number(format));
+        for (; run > 0 && glyph < count; --run) ids_[glyph++] = id++;
+      }
+    }
+    for (size_t i = 0; i < count; ++i) {
+      if (top_.cidKeyed) font_->glyphs[i].CID = ids_[i];
+      else font_->glyphs[i].name = Text(ids_[i]);
+    }
+    if (top_.cidKeyed) return;
+    const auto& standard = cffEncoding(0);
+    Vector<uint16_t> glyphOf(cffStandardStrings);
+    for (size_t i = 0; i < count; ++i)
+      if (ids_[i] < cffStandardStrings) glyphOf[ids_[i]] = static_cast<uint16_t>(i);
+    for (size_t code = 0; code < 256; ++code)
+      if (standard[code] != 0) font_->standardGlyphs[code] = glyphOf[standard[code]];
+  }
+
+  void ReadEncoding() {
+    Vector<FontGlyphInfo>& glyphs = font_->glyphs;
+    if (encoding_ <= 1) {
+      const auto& encoding = cffEncoding(static_cast<int>(encoding_));
+      std::array<uint8_t, cffStandardStrings> codeOf{};
+      for (size_t code = 0; code < 256; ++code)
+        if (encoding[code] != 0) codeOf[encoding[code]] = static_cast<uint8_t>(code);
+      for (size_t i = 0; i < glyphs.size(); ++i)
+        if (ids_[i] < cffStandardStrings && codeOf[ids_[i]] != 0) glyphs[i].codes.push_back(codeOf[ids_[i]]);
+      return;
+    }
+    ByteReader reader(data_, encoding_);
+    const uint8_t format = reader.U8();
+    check((format & 0x7F) <= 1);
+    size_t glyph = 1;
+    for (uint8_t entries = reader.U8(); entries > 0; --entries) {
+      uint8_t code = reader.U8();
+      size_t run = 1 + ((format & 0x7F) == 0 ? 0 : reader.U8());
+      for (; run > 0 && glyph < glyphs.size(); --run) glyphs[glyph++].codes.push_back(code++);
+    }
+    if (!(format & 0x80)) return;
+    for (uint8_t entries = reader.U8(); entries > 0; --entries) {
+      const uint8_t code = reader.U8();
+      const auto found = std::find(ids_.begin(), ids_.end(), reader.U16());
+      check(found != ids_.end());
+      glyphs[static_cast<size_t>(found - ids_.begin())].codes.push_back(code);
+    }
+  }
+
+  void ReadFDSelect() {
+    Vector<FontGlyphInfo>& glyphs = font_->glyphs;
+    check(fdSelect_ != 0);
+    ByteReader reader(data_, fdSelect_);
+    const uint8_t format = reader.U8();
+    check(format == 0 || format == 3);
+    if (format == 0) {
+      for (FontGlyphInfo& glyph : glyphs) glyph.FD = reader.U8();
+    } else {
+      const uint16_t ranges = reader.U16();
+      size_t first = reader.U16();
+      for (uint16_t i = 0; i < ranges; ++i) {
+        const uint8_t fd = reader.U8();
+        const size_t next = reader.U16();
+        for (; first < std::min(next, glyphs.size()); ++first) glyphs[first].FD = fd;
+        first = next;
+      }
+    }
+    for (const FontGlyphInfo& glyph : glyphs) check(glyph.FD < top_.FDArray.size());
+  }
+
+  std::unique_ptr<CffFont> font_;
+  FontTopDict& top_ = font_->top;
+  ByteSpan data_;
+  CffIndex strings_, globalSubrs_;
+  uint32_t charset_ = 0, encoding_ = 0, charStrings_ = 0, fdArray_ = 0, fdSelect_ = 0;
+  ByteSpan private_;
+  bool privateSeen_ = false;
+  Vector<uint16_t> ids_;
+};
+
+}  // namespace
+
+std::unique_ptr<CffFont> CffRead(ByteSpan data) { return CffReader(data).Read(); }
+
+void CffReadIterateGlyphs(const CffFont& font, GlyphCallbacks& glyphs, bool drawAccented) {
+  Vector<T2ParseParams> programs = font.programs;
+  for (T2ParseParams& program : programs) {
+    if (!drawAccented) break;
+    program.component = [&font](uint8_t code) {
+      const uint16_t glyph = font.standardGlyphs[code];
+      return glyph == 0 ? ByteSpan() : font.glyphs[glyph].charstring;
+    };
+  }
+  uint64_t operators = 0;
+  for (const FontGlyphInfo& glyph : font.glyphs) {
+    const GlyphCallbacks::Wish wish = glyphs.Begin(glyph);
+    if (wish == GlyphCallbacks::nothing) continue;
+    operators += T2ParseGlyph(glyph.charstring, programs[glyph.FD], glyphs, wish == GlyphCallbacks::widthOnly);
+    check(operators <= limits::fontOperators);
+    glyphs.End();
+  }
+}
+
+}  // namespace tovk

@@ -1,0 +1,40 @@
+#include "fonts/sfnt/reader.h"
+
+#include <algorithm>
+
+namespace tovk {
+
+bool SfntRead::Recognises(ByteSpan data) {
+  if (data.size() < 12) return false;
+  constexpr uint32_t versions[] = {0x00010000, sfntTag("OTTO"), sfntTag("true"), sfntTag("typ1"), sfntTag("ttcf")};
+  return std::find(std::begin(versions), std::end(versions), u32At(data, 0)) != std::end(versions);
+}
+
+SfntRead::SfntRead(ByteSpan data, uint32_t font) : data_(data) {
+  require(Recognises(data), err::badFontProgram);
+  ByteReader reader(data);
+  if (u32At(data, 0) == sfntTag("ttcf")) {
+    require(font < u32At(data, 8), err::badFontProgram);
+    reader.Seek(u32At(data, 12 + size_t{4} * font));
+  }
+  version_ = reader.U32();
+  const uint16_t count = reader.U16();
+  reader.Skip(6);
+  require(reader.Left() / 16 >= count, err::badFontProgram);
+  for (uint16_t i = 0; i < count; ++i) {
+    SfntTableEntry& entry = tables_.emplace_back();
+    for (uint32_t* field : {&entry.tag, &entry.checksum, &entry.offset, &entry.length}) *field = reader.U32();
+  }
+}
+
+const SfntTableEntry* SfntRead::Find(uint32_t tag) const {
+  auto found = std::find_if(tables_.begin(), tables_.end(), [&](const SfntTableEntry& entry) { return entry.tag == tag; });
+  return found == tables_.end() ? nullptr : &*found;
+}
+
+ByteSpan SfntRead::Table(uint32_t tag) const {
+  const SfntTableEntry* entry = Find(tag);
+  return entry ? bytesAt(data_, entry->offset, entry->length) : ByteSpan();
+}
+
+}  // namespace tovk
