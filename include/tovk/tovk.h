@@ -7,6 +7,7 @@
 
 #include <pthread.h>
 
+#include "tovk/br.h"
 #include "tovk/bx.h"
 #include "tovk/kel.h"
 #include "tovk/notifications.h"

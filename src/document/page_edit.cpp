@@ -1,5 +1,6 @@
 /* Creating and deleting pages. */
 #include "document/document.h"
+#include "document/jbig2_dictionaries.h"
 #include "document/page_labels.h"
 #include "document/page_tree.h"
 #include "document/progress.h"
@@ -76,6 +77,7 @@ void deletePages(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitor
   PDDocCheckPageRange(doc, &first, &last, &count);
   BXNotifyDocWillDeletePages(doc, first, last);
   BXNotifyDocWillChangePages(doc, kPDPagesDeleted, first, last);
+  const Vector<int32_t> sharedSymbols = PDDocJBIG2DictionariesOnDeletePages(doc, first, last);
   int32_t removed = 0;
   BXErrorCode code = attempt([&] {
     ProgressScope progress(monitor, clientData, last - first + 1);
@@ -91,6 +93,7 @@ void deletePages(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitor
     if (!code) code = labels;
   }
   PDDocRenumberPageRecords(doc);
+  if (!code && !sharedSymbols.empty()) PDDocOptimizeJBIG2DictionariesForPages(doc, &sharedSymbols, 0, 0, true);
   BXNotifyDocDidDeletePages(doc, first, last, code);
   BXNotifyDocDidChangePages(doc, kPDPagesDeleted, first, last, code);
   if (code) BXRaise(code);

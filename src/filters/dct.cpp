@@ -3,6 +3,7 @@
 #include "filters/codecs/dct/rows.h"
 #include "filters/filter_stream.h"
 #include "filters/image_filters.h"
+#include "support/streams/kinds.h"
 
 namespace tovk {
 namespace {
@@ -116,6 +117,14 @@ void DCTTranscode(BXStmRec& source, BXStmRec& target) {
     decoder.decodeCoefficients();
     DCTWriteImage(target, decoder.frame, decoder.quantTables, decoder.colour);
   });
+}
+
+IOStm DCTTranscodeThroughTempFile(IOStm source) {
+  Vector<uint8_t> image;
+  IOStm target = BXVectorWriteStmNew(image);
+  require(!attempt([&] { DCTTranscode(*source, *target); }), err::fileIO);
+  target->Flush();
+  return BXVectorReadStmNew(std::move(image));
 }
 
 }  // namespace tovk

@@ -47,6 +47,8 @@ IOStm DCTEncodeFilterNew(IOStm target, bool finishTarget, const DCTEncodeParams&
 
 /* Writes the same image as a baseline one, without loss. */
 void DCTTranscode(BXStmRec& source, BXStmRec& target);
+/* The same, to read: for printers that know no others. */
+IOStm DCTTranscodeThroughTempFile(IOStm source);
 
 /* ---- JPX (JPEG 2000) ---- */
 

@@ -20,6 +20,8 @@
 #include "frame/function_tables.h"
 #include "frame/start_record.h"
 #include "objects/document.h"
+#include "platform/colour/engine.h"
+#include "platform/graphics/glyph_cache.h"
 #include "platform/graphics/interfaces.h"
 #include "platform/tav/error.h"
 #include "platform/tav/interfaces.h"
@@ -72,6 +74,7 @@ constexpr Step processSteps[] = {
     {"memory procedures", takeMemoryProcedures, [] {}},
     {"client's siblings", takeSiblings, [] { TAVSetClientGetter(nullptr); }},
     {"graphics manager", QELRegister, QELUnregister},
+    {"colour engine", UMVRegister, UMVUnregister},
 };
 
 constexpr Step steps[] = {
@@ -91,11 +94,13 @@ constexpr Step steps[] = {
     {"files", BXFileStart, BXFileStop},
     {"start record", [] { startRecordInit(*given, givenSiblings); }, startRecordTerm},
     {"notifications", BXNotificationTablesInit, BXNotificationTablesTerm},
+    {"colour transforms", colour::start, colour::stop},
     {"no temporary files on disk while starting", [] { BXSetTempFileSys(BXGetRamFileSys()); }, [] {}},
     {"objects", KelInit, KelTerm},
     {"documents", PDLayerInit, PDLayerTerm},
     {"linearized files", useLinearizedReader, [] {}},
     {"fonts", fontsStart, fontsStop},
+    {"glyph shapes", graphics::GlyphCache::start, graphics::GlyphCache::stop}, /* of the fonts above */
     {"plug-ins", loadPlugIns, unloadPlugIns},
     {"open documents, which may need plug-ins to close", [] {}, PDDocCloseAll},
     {"private tables", [] { serveTables(kAfterPlugIns); }, [] { withdrawTables(kAfterPlugIns); }},

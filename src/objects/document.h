@@ -48,8 +48,7 @@ struct KelDocument {
   KelVersion fileVersion; /* 0.0 when it was not read from a file */
   KelObj root = {};
   KelObj info = {};
-  KelObj encrypt = {};    /* the encryption dictionary of the file that is read */
-  KelObj newEncrypt = {}; /* and of the one that a save writes */
+  KelObj encrypt = {};
   String changingID;
   String permanentID;
 
@@ -88,6 +87,7 @@ struct KelDocument {
   /* ---- Its objects ---- */
   KelObjTable<KelIndirectEntry> indirect;
   KelObjTable<KelObjEntry> direct;
+  uint32_t freeDirect = 0; /* the place that was given up last; the next one stands in its entry */
   KelNames names;
   Vector<std::unique_ptr<KelObjCollectionRec>> collections;
   HashMap<uint32_t, uint32_t> acquired;     /* by id word */
@@ -117,6 +117,7 @@ struct KelDocument {
   std::optional<HashMap<uint32_t, uint32_t>> newNumbers; /* while a save renumbers */
   uint32_t savedAt = 0;      /* the use stamp of the last save */
   uint64_t newestUpdate = 0; /* where the newest section of its update file stands */
+  KelObj newEncrypt = {};    /* the encryption dictionary of the file that the save writes */
 };
 
 }  // namespace tovk
@@ -144,11 +145,6 @@ struct KelState : BXAlloc {
   Vector<uint32_t> atomHashes;
   KelFileSpecProc fileSpec = nullptr;
   Vector<KelFilterRec> filters; /* beside the standard ones */
-  struct RecentName {
-    std::string_view text;
-    BXAtom atom;
-  };
-  std::array<RecentName, 256> recentNames = {}; /* see names.cpp */
   std::array<uint32_t, 16> recentStrings = {};  /* the id words of those whose bytes were handed out last */
   uint32_t recentString = 0;
   std::unique_ptr<ObjTree> spareTree; /* of the object parsed last, used again for the next */

@@ -42,34 +42,36 @@ void KelHashCommonNames(KelState& state) {
   for (BXAtom atom = 0; atom <= state.inlineNames; ++atom) state.atomHashes[atom] = orderHash(atomText(atom));
 }
 
-/* The same few names come again and again; the atoms found last are kept where a look is cheap. */
-static BXAtom findCommonName(KelState& state, std::string_view text) {
-  if (text.empty()) return atoms::empty;
-  size_t place =
-      (text.size() * 5 + static_cast<uint8_t>(text.front()) * 3 + static_cast<uint8_t>(text.back())) % 256;
-  KelState::RecentName& recent = state.recentNames[place];
-  if (recent.text == text) return recent.atom;
-  BXAtom atom = findAtom(text);
-  if (atom <= state.inlineNames) recent = {atomText(atom), atom};
-  return atom;
+/* Where a name is kept while it is in use: some of its bytes decide. */
+static size_t recentPlace(std::string_view text) {
+  auto byte = [&](size_t at) { return static_cast<uint32_t>(static_cast<uint8_t>(text[at])); };
+  size_t size = text.size();
+  uint32_t some = byte(0) | byte(size / 2) << 8 | byte(size - 1) << 16 | static_cast<uint32_t>(size) << 24;
+  return some * 0x9E3779B1u >> 24;
 }
 
 KelKey KelNames::find(std::string_view text) const {
-  BXAtom atom = findCommonName(kelState(), text);
+  BXAtom atom = findAtom(text);
   if (atom <= kelState().inlineNames) return atom;
   auto place = places_.find(text);
   return place == places_.end() ? kelNoKey : place->second | localBit;
 }
 
 KelKey KelNames::add(std::string_view text) {
+  if (text.empty()) return atoms::empty;
   require(text.size() <= kelLongestName, err::tokenTooLong);
+  Recent& recent = recent_[recentPlace(text)];
+  if (recent.text == text) return recent.key;
   KelKey key = find(text);
-  if (key != kelNoKey) return key;
-  require(list_.size() <= kelNumberMask, err::tooComplex);
-  auto place = static_cast<uint32_t>(list_.size());
-  list_.push_back({String(text), orderHash(text), BXAtomNull});
-  places_.emplace(list_.back().text, place);
-  return place | localBit;
+  if (key == kelNoKey) {
+    require(list_.size() <= kelNumberMask, err::tooComplex);
+    auto place = static_cast<uint32_t>(list_.size());
+    list_.push_back({String(text), orderHash(text), BXAtomNull});
+    places_.emplace(list_.back().text, place);
+    key = place | localBit;
+  }
+  recent = {this->text(key), key};
+  return key;
 }
 
 KelKey KelNames::find(BXAtom atom) const {

@@ -6,6 +6,7 @@
  * numbers: the atom, or its place with the top bit set. */
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <deque>
 #include <string_view>
@@ -37,8 +38,15 @@ class KelNames {
     uint32_t hash;
     BXAtom atom;
   };
+  /* The same few names come again and again: those added last, where a look is cheap. */
+  struct Recent {
+    std::string_view text;
+    KelKey key;
+  };
+
   std::deque<LongName, Allocator<LongName>> list_; /* the texts stay where they are */
   HashMap<std::string_view, uint32_t> places_;
+  std::array<Recent, 256> recent_ = {};
 };
 
 struct KelState;

@@ -9,7 +9,7 @@ namespace {
 template <class Entry>
 constexpr bool isIndirectTable = std::is_same_v<Entry, KelIndirectEntry>;
 
-/* Gives a block its entries. The first entry of a table heads the list of free ones. */
+/* Gives a block its entries. Object 0 is always free, and heads the list of free numbers. */
 template <class Entry>
 void materialise(KelDoc doc, KelObjTable<Entry>& table, uint32_t index) {
   Vector<Entry> entries(table.perBlock);
@@ -53,20 +53,13 @@ void grow(KelObjTable<Entry>& table, uint32_t size) {
   table.size = size;
 }
 
-template <class Entry>
-void pushFree(KelObjEntry* head, Entry* entry) {
-  entry->nextFree = head->nextFree;
-  head->nextFree = entry->number();
-}
-
 KelObjEntry* newDirectEntry(KelDoc doc) {
-  KelObjEntry* head = KelDocLookupDirect(doc, 0);
-  if (!head->nextFree) {
+  if (!doc->freeDirect) {
     grow(doc->direct, doc->direct.size + 1);
     return KelDocLookupDirect(doc, doc->direct.size - 1);
   }
-  KelObjEntry* entry = KelDocLookupDirect(doc, head->nextFree);
-  head->nextFree = entry->nextFree;
+  KelObjEntry* entry = KelDocLookupDirect(doc, doc->freeDirect);
+  doc->freeDirect = entry->nextFree;
   entry->record = nullptr;
   entry->state = kelNotRead;
   return entry;
@@ -182,11 +175,15 @@ void KelDocFreeEntry(KelDoc doc, KelObjEntry* entry, bool quiet) {
   if (entry->state == kelFree) return;
   KelObjEntryDiscardValue(entry);
   entry->integer64 = 0;
-  KelObjEntry* head = entry->isIndirect() ? KelDocLookupIndirect(doc, 0) : KelDocLookupDirect(doc, 0);
-  if (!entry->isIndirect()) entry->container = 0;
   entry->state = kelFree;
-  /* A direct entry whose generations are used up stays out of use: old values could be taken for its own. */
-  if (entry->isIndirect() || entry->generation < 0xFFFF) pushFree(head, entry);
+  if (!entry->isIndirect()) {
+    entry->container = 0;
+    /* When its generations are used up, old values could be taken for those of a new object. */
+    if (entry->generation < 0xFFFF) entry->nextFree = std::exchange(doc->freeDirect, entry->number());
+    return;
+  }
+  KelObjEntry* head = KelDocLookupIndirect(doc, 0);
+  entry->nextFree = std::exchange(head->nextFree, entry->number());
   if (!quiet) KelObjEntryMarkModified(head);
 }
 

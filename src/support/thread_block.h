@@ -39,6 +39,8 @@ struct ContentState;
 struct TextAccessState;
 struct InteractiveState;
 struct PrintState;
+struct ColourState;
+struct GlyphState;
 
 struct BXThreadBlock {
   uint32_t serial;     /* unique for every block of the process, from 1 */
@@ -75,6 +77,8 @@ struct BXThreadBlock {
   TextAccessState* textAccess;
   InteractiveState* interactive;
   PrintState* print;
+  ColourState* colour;
+  GlyphState* glyphs;
 };
 
 /* Read by every allocation and every name: the model saves a call each time. */

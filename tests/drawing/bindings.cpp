@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "frame/bindings/umv.h"
+
 using namespace tovk;
 
 namespace {
@@ -32,6 +34,92 @@ TEST(GraphicsBindings, AnswerNothingWhenRefusedOrMissing) {
   QELRegister();
   EXPECT_TRUE(QELNewBaseColorSpace(qel::ColorSpace::gray, 0));
   EXPECT_FALSE(TAVErrorIsLatched());
+}
+
+template <class T>
+class Out {
+ public:
+  ~Out() {
+    if (object_) object_->Release();
+  }
+  operator T**() { return &object_; }
+  T* get() const { return object_; }
+
+ private:
+  T* object_ = nullptr;
+};
+
+TEST(ColourEngine, FindsProfilesAndConverts) {
+  Out<UMVString> name;
+  ASSERT_EQ(UMVMakeString(name, "U.S. Web Coated (SWOP) v2"), 0u);
+  Out<UMVProfile> cmyk, rgb;
+  ASSERT_EQ(UMVProfileFromDescription(cmyk, name.get()), 0u);
+  ASSERT_EQ(UMVMainMonitorProfile(rgb), 0u);
+  uint32_t answer = 0;
+  EXPECT_EQ(UMVProfileColorSpace(cmyk.get(), &answer), 0u);
+  EXPECT_EQ(answer, 0x434D594Bu);
+  Out<UMVTransform> transform;
+  ASSERT_EQ(UMVMakeColorTransform(transform, cmyk.get(), rgb.get(), 1), 0u);
+  const uint8_t ink[4] = {0, 0, 0, 0};
+  uint8_t light[3];
+  EXPECT_EQ(UMVApplyTransform(transform.get(), ink, light, 1, fourCharacters("cmyw"), fourCharacters("rgb ")), 0u);
+  EXPECT_GT(light[1], 250);
+  EXPECT_EQ(UMVApplyTransform(transform.get(), ink, light, 1, fourCharacters("g8k0"), fourCharacters("rgb ")), umvGeneralError);
+
+  uint32_t length = 0;
+  ASSERT_EQ(UMVExtractCSA(cmyk.get(), 1, nullptr, &length, 0), 0u);
+  std::string text(length, ' ');
+  EXPECT_EQ(UMVExtractCSA(cmyk.get(), 1, text.data(), &length, length), 0u);
+  EXPECT_NE(text.find("/CIEBasedDEFG"), text.npos);
+}
+
+/* The spaces of JPEG 2000 pictures, against colours that are known. */
+TEST(ColourEngine, KnowsThePicturesSpaces) {
+  Out<UMVProfile> rgb;
+  ASSERT_EQ(UMVProfileFromCode(rgb, fourCharacters("sRGB")), 0u);
+  const struct {
+    const char* code;
+    uint8_t in[3], out[3];
+  } cases[] = {{"sYC8", {76, 85, 255}, {255, 0, 0}}, {"sYC8", {128, 128, 128}, {128, 128, 128}}, {"esRG", {223, 96, 96}, {255, 0, 0}}};
+  for (const auto& c : cases) {
+    Out<UMVProfile> from;
+    ASSERT_EQ(UMVProfileFromCode(from, fourCharacters({c.code[0], c.code[1], c.code[2], c.code[3], 0})), 0u) << c.code;
+    Out<UMVTransform> transform;
+    ASSERT_EQ(UMVMakeColorTransform(transform, from.get(), rgb.get(), 1), 0u);
+    uint8_t out[3];
+    ASSERT_EQ(UMVApplyTransform(transform.get(), c.in, out, 1, fourCharacters("abc "), fourCharacters("rgb ")), 0u);
+    for (int i = 0; i < 3; ++i) EXPECT_NEAR(out[i], c.out[i], 12) << c.code;
+  }
+  Out<UMVProfile> lab;
+  const uint8_t depths[] = {8, 8, 8};
+  const uint32_t parameters[] = {100, 0, 170, 128, 200, 96, 0x00443530};
+  ASSERT_EQ(UMVProfileFromJPXLabParams(lab, depths, parameters), 0u);
+  Out<UMVTransform> transform;
+  ASSERT_EQ(UMVMakeColorTransform(transform, lab.get(), rgb.get(), 1), 0u);
+  const uint8_t gray[] = {137, 128, 96}; /* L 53.7 */
+  uint8_t out[3];
+  ASSERT_EQ(UMVApplyTransform(transform.get(), gray, out, 1, fourCharacters("abc "), fourCharacters("rgb ")), 0u);
+  for (int v : out) EXPECT_NEAR(v, 128, 4);
+}
+
+TEST(ColourEngine, KeepsSettings) {
+  Out<UMVSettings> settings;
+  ASSERT_EQ(UMVMakeSettings(settings, fourCharacters("AsCs")), 0u);
+  const uint32_t key = static_cast<uint32_t>(UMVWorkingSpaceCode(1));
+  uint32_t number = 7;
+  Out<UMVString> text;
+  EXPECT_NE(UMVGetSettingsUnsigned32(settings.get(), key, &number), 0u);
+  EXPECT_EQ(UMVSetSettingsUnsigned32(settings.get(), key, 5), 0u);
+  EXPECT_EQ(UMVGetSettingsUnsigned32(settings.get(), key, &number), 0u);
+  EXPECT_EQ(number, 5u);
+  EXPECT_NE(UMVGetSettingsString(settings.get(), key, text), 0u);
+  EXPECT_EQ(UMVWorkingSpaceCode(3), -1);
+
+  UMVUnregister();
+  EXPECT_FALSE(UMVAvailable());
+  EXPECT_EQ(UMVSetSettingsUnsigned32(settings.get(), key, 9), umvGeneralError);
+  UMVRegister();
+  EXPECT_TRUE(UMVAvailable());
 }
 
 }  // namespace

@@ -117,14 +117,13 @@ TEST(DCT, AnUnfinishedImageRaises) {
 }
 
 TEST(DCT, TranscodesWithoutLoss) {
-  Bytes progressive = readFile("dct-422-progressive.jpg"), baseline;
-  IOStm target = BXVectorWriteStmNew(baseline);
-  DCTTranscode(*BXMemReadStmNew(progressive.data(), progressive.size()), *target);
-  target->Flush();
+  Bytes progressive = readFile("dct-422-progressive.jpg");
+  Bytes baseline = readAll(DCTTranscodeThroughTempFile(BXMemReadStmNew(progressive.data(), progressive.size())));
   DCTDecodeInfo info;
   DCTDecodeFilterNew(BXMemReadStmNew(baseline.data(), baseline.size()), {}, &info);
   EXPECT_FALSE(info.progressive);
   EXPECT_EQ(decode(baseline), decode(progressive));
+  EXPECT_RAISE(err::fileIO, DCTTranscodeThroughTempFile(BXMemReadStmNew("no", 2)));
 }
 
 }  // namespace

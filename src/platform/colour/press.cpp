@@ -10,6 +10,8 @@
 #include <array>
 #include <cmath>
 
+#include "platform/colour/table_profile.h"
+
 namespace tovk::colour {
 namespace {
 
@@ -104,56 +106,20 @@ class Press {
   std::array<cmsCIEXYZ, 16> xyz_;
 };
 
-cmsInt32Number inksToLab(const cmsUInt16Number in[], cmsUInt16Number out[], void* press) {
-  Inks inks;
-  for (int i = 0; i < 4; ++i) inks[i] = in[i] / 65535.0;
-  const cmsCIELab lab = static_cast<Press*>(press)->look(inks);
-  cmsFloat2LabEncoded(out, &lab);
-  return 1;
-}
-
-cmsInt32Number labToInks(const cmsUInt16Number in[], cmsUInt16Number out[], void* press) {
-  cmsCIELab lab;
-  cmsLabEncoded2Float(&lab, in);
-  const Inks inks = static_cast<Press*>(press)->inksFor(lab);
-  for (int i = 0; i < 4; ++i) out[i] = static_cast<cmsUInt16Number>(inks[i] * 65535 + 0.5);
-  return 1;
-}
-
-bool writeTable(cmsHPROFILE profile, cmsTagSignature tag, int grid, int inputs, int outputs,
-                cmsSAMPLER16 sample, Press& press) {
-  cmsPipeline* pipeline = cmsPipelineAlloc(nullptr, inputs, outputs);
-  cmsStage* table = cmsStageAllocCLut16bit(nullptr, grid, inputs, outputs, nullptr);
-  const bool done =
-      pipeline && table && cmsStageSampleCLut16bit(table, sample, &press, 0) &&
-      cmsPipelineInsertStage(pipeline, cmsAT_END, cmsStageAllocToneCurves(nullptr, inputs, nullptr)) &&
-      cmsPipelineInsertStage(pipeline, cmsAT_END, table) &&
-      cmsPipelineInsertStage(pipeline, cmsAT_END, cmsStageAllocToneCurves(nullptr, outputs, nullptr)) &&
-      cmsWriteTag(profile, tag, pipeline);
-  if (pipeline) cmsPipelineFree(pipeline);
-  return done;
-}
-
 }  // namespace
 
-void* makePressProfile() {
-  cmsHPROFILE profile = cmsCreateProfilePlaceholder(nullptr);
-  if (!profile) return nullptr;
-  cmsSetProfileVersion(profile, 4.3);
-  cmsSetDeviceClass(profile, cmsSigOutputClass);
-  cmsSetColorSpace(profile, cmsSigCmykData);
-  cmsSetPCS(profile, cmsSigLabData);
-  cmsMLU* text = cmsMLUalloc(nullptr, 1);
-  cmsMLUsetASCII(text, "en", "US", "Coated paper, four inks");
-  cmsWriteTag(profile, cmsSigProfileDescriptionTag, text);
-  cmsMLUfree(text);
-  cmsWriteTag(profile, cmsSigMediaWhitePointTag, cmsD50_XYZ());
-  Press press;
-  if (writeTable(profile, cmsSigAToB0Tag, 9, 4, 3, inksToLab, press) &&
-      writeTable(profile, cmsSigBToA0Tag, 17, 3, 4, labToInks, press))
-    return profile;
-  cmsCloseProfile(profile);
-  return nullptr;
+ProfileRef makePressProfile() {
+  const Press press;
+  return makeTableProfile(
+      Space::cmyk, "Coated paper, four inks",
+      [&](const double* parts) {
+        const cmsCIELab lab = press.look({parts[0], parts[1], parts[2], parts[3]});
+        return Lab{lab.L, lab.a, lab.b};
+      },
+      [&](const Lab& color, double* parts) {
+        const Inks inks = press.inksFor({color.L, color.a, color.b});
+        std::copy(inks.begin(), inks.end(), parts);
+      });
 }
 
 }  // namespace tovk::colour

@@ -140,7 +140,7 @@ const ProfileRef& Profile::lab() {
 }
 
 const ProfileRef& Profile::press() {
-  static const ProfileRef profile = adopt(makePressProfile());
+  static const ProfileRef profile = makePressProfile();
   return profile;
 }
 

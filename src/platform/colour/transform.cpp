@@ -4,6 +4,9 @@
 
 #include <algorithm>
 #include <list>
+#include <utility>
+
+#include "support/thread_block.h"
 
 namespace tovk::colour {
 namespace {
@@ -17,8 +20,6 @@ struct Kept {
 };
 
 constexpr size_t mostKept = 32;
-thread_local std::list<Kept> kept; /* the latest first */
-thread_local bool compensation = true;
 
 cmsUInt32Number formatOf(Space space, Depth depth) {
   const int bytes = depth == Depth::bits8 ? 1 : 2;
@@ -35,29 +36,42 @@ cmsUInt32Number formatOf(Space space, Depth depth) {
 }
 
 }  // namespace
+}  // namespace tovk::colour
 
-bool blackPointCompensation() { return compensation; }
-void setBlackPointCompensation(bool on) { compensation = on; }
+struct tovk::ColourState {
+  std::list<colour::Kept> kept; /* the latest first */
+  bool compensation = true;
+};
+
+namespace tovk::colour {
+
+void start() { block().colour = new ColourState; }
+void stop() { delete std::exchange(block().colour, nullptr); }
+
+bool blackPointCompensation() { return block().colour->compensation; }
+void setBlackPointCompensation(bool on) { block().colour->compensation = on; }
 
 Transform::~Transform() { cmsDeleteTransform(handle_); }
 
 TransformRef Transform::get(const ProfileRef& from, const ProfileRef& to, Intent intent, Depth depth) {
   if (!from || !to) return {};
+  auto& [kept, compensation] = *block().colour;
+  const bool compensates = compensation; /* lambdas of older compilers take no parts of structures */
   const auto found = std::find_if(kept.begin(), kept.end(), [&](const Kept& k) {
     return k.from == from && k.to == to && k.intent == intent && k.depth == depth &&
-           k.compensation == compensation;
+           k.compensation == compensates;
   });
   if (found != kept.end()) {
     kept.splice(kept.begin(), kept, found);
     return found->transform;
   }
   const cmsUInt32Number flags =
-      compensation && intent != Intent::absoluteColorimetric ? cmsFLAGS_BLACKPOINTCOMPENSATION : 0;
+      compensates && intent != Intent::absoluteColorimetric ? cmsFLAGS_BLACKPOINTCOMPENSATION : 0;
   cmsHTRANSFORM handle =
       cmsCreateTransform(from->handle(), formatOf(from->space(), depth), to->handle(),
                          formatOf(to->space(), depth), static_cast<cmsUInt32Number>(intent), flags);
   if (!handle) return {};
-  kept.push_front({from, to, intent, depth, compensation, TAVMake<Transform>(handle)});
+  kept.push_front({from, to, intent, depth, compensates, TAVMake<Transform>(handle)});
   if (kept.size() > mostKept) kept.pop_back();
   return kept.front().transform;
 }

@@ -25,6 +25,10 @@ class Transform : public TAVObject {
 
 using TransformRef = TAVRef<Transform>;
 
+/* The thread's own part: made when the library starts on a thread, and released when it stops. */
+void start();
+void stop();
+
 /* Whether dark ends are matched, too; the thread's setting. */
 bool blackPointCompensation();
 void setBlackPointCompensation(bool on);

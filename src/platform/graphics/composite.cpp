@@ -17,10 +17,8 @@ int mix(int from, int to, int part) {
   return (v + (v >> 8)) >> 8;
 }
 
-/* The same for `blocks` times sixteen bytes, with as many at once as the processor takes. `to` starts again
- * after `period` bytes. */
-__attribute__((target_clones("avx2", "default"))) void mixBlocks(uint8_t* from, const uint8_t* to, int period,
-                                                                 int blocks, int part) {
+/* The same for `blocks` times sixteen bytes at once. `to` starts again after `period` bytes. */
+void mixBlocks(uint8_t* from, const uint8_t* to, int period, int blocks, int part) {
   using Bytes = uint8_t __attribute__((vector_size(16)));
   using Words = uint16_t __attribute__((vector_size(32)));
   for (int at = 0; blocks > 0; --blocks, from += 16) {

@@ -52,7 +52,7 @@ ProcessConverter::ProcessConverter(const ColorSpaceRef& from, const ColorSpaceRe
   if (target && static_cast<ColorSpace::Family>(target->space()) != to->family) target = {};
   const bool sameFamily = from->family == to->family;
   /* Numbers that only one side explains mean the same on both, but for RGB, whose standard is known. */
-  if (sameFamily && ((!source && !to->profile) || (from->family != ColorSpace::rgb && !(source && target))))
+  if (sameFamily && (options.keepsNumbers || (!source && !to->profile) || (from->family != ColorSpace::rgb && !(source && target))))
     copies_ = true;
   if (!source && !target) return;
   if (!source) source = sameFamily ? target : colour::Profile::standard(spaceOf(from->family));

@@ -15,6 +15,7 @@ struct ColorOptions {
   ProfileRef destination;     /* what the device colours of the surface mean */
   colour::Intent intent = colour::Intent::relativeColorimetric;
   FunctionRef undercolorRemoval, blackGeneration;
+  bool keepsNumbers = false; /* within one family, whatever the profiles say */
   friend bool operator==(const ColorOptions&, const ColorOptions&) = default;
 };
 

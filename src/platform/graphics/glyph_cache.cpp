@@ -1,6 +1,13 @@
 #include "platform/graphics/glyph_cache.h"
 
 #include <bit>
+#include <utility>
+
+#include "support/thread_block.h"
+
+struct tovk::GlyphState {
+  graphics::GlyphCache cache;
+};
 
 namespace tovk::graphics {
 namespace {
@@ -11,10 +18,9 @@ constexpr int phases = 4;
 
 }  // namespace
 
-GlyphCache& GlyphCache::get() {
-  thread_local GlyphCache cache;
-  return cache;
-}
+GlyphCache& GlyphCache::get() { return block().glyphs->cache; }
+void GlyphCache::start() { block().glyphs = new GlyphState; }
+void GlyphCache::stop() { delete std::exchange(block().glyphs, nullptr); }
 
 size_t GlyphCache::Hash::operator()(const Key& key) const {
   uint64_t hash = std::bit_cast<uintptr_t>(key.font);

@@ -11,8 +11,10 @@ namespace tovk::graphics {
 
 class GlyphCache {
  public:
-  /* The thread's own. */
+  /* The thread's own, from the start of the library there until its stop. */
   static GlyphCache& get();
+  static void start();
+  static void stop();
 
   struct Placed {
     const Shape* shape = nullptr; /* counts until the next call; none: nothing to see, or too large to keep */

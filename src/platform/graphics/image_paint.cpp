@@ -219,8 +219,11 @@ std::unique_ptr<Shader> ImagePaint::shader(const ShaderTarget& target) const {
   const double x = sx * rx, y = sy * ry, most = std::max(x, y), least = std::min(x, y);
   const bool exact = toSamples->axisParallel() && std::fabs(x - 1) < 0.01 && std::fabs(y - 1) < 0.01;
   const bool smooth = (flags & interpolate) || (target.smoothImages && !exact && (most > 1 || least > 0.3));
-  return std::make_unique<PictureShader>(convertRegion(*source, region, fx, fy, bounds.y1 - missing, target),
-                                         toPicture, smooth);
+  auto shader = std::make_unique<PictureShader>(convertRegion(*source, region, fx, fy, bounds.y1 - missing, target),
+                                                toPicture, smooth);
+  const Matrix fromSource = toSource.inverse().value_or(Matrix{}) * toPicture;
+  shader->endAt(fromSource.map(Rect{double(bounds.x0), double(bounds.y0), double(bounds.x1), double(bounds.y1)}));
+  return shader;
 }
 
 /* ---- Composites ---- */
@@ -280,6 +283,20 @@ std::unique_ptr<Shader> CompositePaint::shader(const ShaderTarget& target) const
     std::vector<uint8_t> layer_;
   };
   return std::make_unique<Layers>(*this, target);
+}
+
+ImageRef CompositePaint::ConvertCompositeToProcess() const {
+  if (images.size() == 1) return images[0];
+  Image::Parts parts = images[0]->parts;
+  parts.buffer = {};
+  parts.rowBytes = 0;
+  const ImageRef mixed = Image::make(parts);
+  const std::unique_ptr<Shader> layers = mixed ? shader({{parts.space, {}}, {}, parts.bounds, {}}) : nullptr;
+  if (!layers) return {};
+  std::vector<uint8_t> alpha(mixed->width());
+  for (int y = parts.bounds.y0; y < parts.bounds.y1; ++y)
+    layers->row(parts.bounds.x0, y, mixed->width(), mixed->row(y), alpha.data());
+  return mixed;
 }
 
 }  // namespace tovk::graphics

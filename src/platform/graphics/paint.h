@@ -94,6 +94,8 @@ class CompositePaint : public Paint {
   const ImageList images;
 
   std::unique_ptr<Shader> shader(const ShaderTarget& target) const override;
+  /* One image of the process colours, with the spot inks mixed in. */
+  ImageRef ConvertCompositeToProcess() const;
 
   explicit CompositePaint(ImageList images)
       : Paint(composite, images[0]->parts.space), images(std::move(images)) {}

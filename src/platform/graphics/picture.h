@@ -11,6 +11,8 @@ class PictureShader : public Shader {
   /* `toPicture` maps surface pixels to pixels of the picture. Beyond its borders the picture starts
    * again, or goes on as its last pixels are. `smooth` mixes neighbours. */
   PictureShader(Surface picture, const Matrix& toPicture, bool smooth, bool repeats = false);
+  /* Leaves out what lies further beyond these bounds, in pixels of the surface, than a soft edge does. */
+  void endAt(const Rect& bounds) { ends_ = bounds; }
   void row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) override;
 
  private:
@@ -23,12 +25,14 @@ class PictureShader : public Shader {
     return static_cast<int>(low + (at < 0 ? at + size : at));
   }
   void copied(int x, int y, int count, uint8_t* colors, uint8_t* alpha) const;
+  void cutOff(Point from, int count, uint8_t* alpha) const;
   void nearest(Point from, int count, uint8_t* colors, uint8_t* alpha) const;
   void mixed(Point from, int count, uint8_t* colors, uint8_t* alpha) const;
 
   const Surface picture_;
   const Matrix toPicture_;
   const bool smooth_, repeats_;
+  std::optional<Rect> ends_; /* in the picture */
 };
 
 }  // namespace tovk::graphics

@@ -56,6 +56,9 @@ class Port : public Dictionary {
   virtual void GRestore() {}
   /* First the argument, then the matrix as it was. */
   virtual void Concat(const Matrix&) {}
+  void Translate(double x, double y) { Concat({1, 0, 0, 1, x, y}); }
+  void Scale(double x, double y) { Concat({x, 0, 0, y, 0, 0}); }
+  void Rotate(double degrees);
 
   virtual void NewPath() {}
   virtual void MoveTo(Point) {}

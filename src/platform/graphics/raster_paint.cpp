@@ -153,6 +153,7 @@ ColorOptions RasterPort::colorOptions() const {
 ShaderTarget RasterPort::shaderTarget(const Inks& inks, const Matrix& matrix, const IntRect& area) const {
   ShaderTarget target{inks, matrix, area, colorOptions()};
   target.smoothImages = options() & smoothImages;
+  target.options.keepsNumbers = copiesColors_;
   target.background = !withoutBackground_;
   target.depth = depth_;
   target.replays = replays_;
@@ -161,16 +162,11 @@ ShaderTarget RasterPort::shaderTarget(const Inks& inks, const Matrix& matrix, co
 
 /* ---- Painting ---- */
 
-void RasterPort::prepareBrush(const Shape& shape, int dx, int dy, const IntRect& area) {
-  if (brush_ && (brush_->isGroup || !brush_->color.empty())) return;
+/* Paints and masks are made ready for the mark alone at first, and for all that is in sight when more marks come. */
+void RasterPort::prepareBrush(const IntRect& mark, const IntRect& sight) {
+  if (brush_ && (brush_->isGroup || !brush_->color.empty() || brush_->area.contains(mark))) return;
   const DrawingState& s = state();
-  IntRect needed = area;
-  if (s.color && s.color->type != Paint::constant) {
-    const IntRect b = shape.bounds();
-    needed = IntRect{b.x0 + dx, b.y0 + dy, b.x1 + dx, b.y1 + dy} & area;
-    if (brush_ && brush_->area.contains(needed)) return;
-    if (brush_) needed = area; /* many small marks of one paint */
-  }
+  const IntRect needed = brush_ ? sight : mark;
   brush_ = std::make_unique<Brush>();
   brush_->area = needed;
   brush_->alpha = byteOf(s.alpha);
@@ -200,12 +196,13 @@ void RasterPort::prepareBrush(const Shape& shape, int dx, int dy, const IntRect&
     brush_->solid.emplace(to, color.data());
 }
 
-Shader* RasterPort::maskShader(const IntRect& area) {
+Shader* RasterPort::maskShader(const IntRect& mark, const IntRect& sight) {
   const DrawingState& s = state();
-  if (!s.mask) return nullptr;
-  if (!mask_ || mask_->paint != s.mask || !(mask_->matrix == s.maskMatrix) || !mask_->area.contains(area)) {
-    mask_ = std::make_unique<Mask>(Mask{s.mask, s.maskMatrix, nullptr, area});
-    mask_->shader = s.mask->shader(shaderTarget(grayInks(), s.maskMatrix, area));
+  const bool same = mask_ && mask_->paint == s.mask && mask_->matrix == s.maskMatrix;
+  if (!same || !mask_->area.contains(mark)) {
+    const IntRect needed = same ? sight : mark;
+    mask_ = std::make_unique<Mask>(Mask{s.mask, s.maskMatrix, nullptr, needed});
+    mask_->shader = s.mask->shader(shaderTarget(grayInks(), s.maskMatrix, needed));
   }
   return mask_->shader.get();
 }
@@ -216,16 +213,16 @@ void RasterPort::paint(const Shape& shape, int dx, int dy) {
   const IntRect area = clip.box & to.bounds;
   const int top = std::max(shape.top() + dy, area.y0), bottom = std::min(shape.bottom() + dy, area.y1);
   if (shape.empty() || area.empty() || top >= bottom) return;
-  prepareBrush(shape, dx, dy, area);
-  if (brush_->alpha == 0 && !to.shape && !to.knockout) return;
-  if (!brush_->solid && !brush_->shader && brush_->color.empty()) return;
-  if (state().mask && !maskShader(area)) return;
-  coverage_.resize(std::max(coverage_.size(), static_cast<size_t>(area.width())));
-  if (!groups_.empty()) {
-    const IntRect marked = shape.bounds();
-    to.painted =
-        to.painted | (IntRect{marked.x0 + dx, marked.y0 + dy, marked.x1 + dx, marked.y1 + dy} & area);
+  if (!brush_ || !brush_->solid || !groups_.empty()) {
+    const IntRect b = shape.bounds(), mark = IntRect{b.x0 + dx, b.y0 + dy, b.x1 + dx, b.y1 + dy} & area;
+    if (mark.empty()) return;
+    prepareBrush(mark, area);
+    if (brush_->alpha == 0 && !to.shape && !to.knockout) return;
+    if (!brush_->solid && !brush_->shader && brush_->color.empty()) return;
+    if (state().mask && !maskShader(mark, area)) return;
+    to.painted = to.painted | mark;
   }
+  coverage_.resize(std::max(coverage_.size(), static_cast<size_t>(area.width())));
 
   for (int y = top; y < bottom; ++y) {
     Shape::Row clipRow{};

@@ -116,9 +116,10 @@ void RasterPort::Erase() {
     std::memset(base_.at(base_.alpha, base_.bounds.x0, y), 0, base_.bounds.width());
 }
 
-void RasterPort::SetDstProfile(ProfileRef profile) {
+bool RasterPort::SetDstProfile(ProfileRef profile) {
   recolored();
   destination_ = std::move(profile);
+  return static_cast<bool>(destination_);
 }
 
 void RasterPort::SourceCopy() {
@@ -131,8 +132,8 @@ void RasterPort::SourceCopy() {
 
 /* ---- Paths ---- */
 
-void RasterPort::harden(Shape& shape) const {
-  if (options() & smoothLines) return;
+void RasterPort::harden(Shape& shape, uint32_t smoothing) const {
+  if (options() & smoothing) return;
   /* Something thinner than a pixel must not vanish. */
   bool any = false;
   for (int y = shape.top(); y < shape.bottom() && !any; ++y)
@@ -299,6 +300,7 @@ void RasterPort::Show(const TextList& texts, uint32_t mode, const Matrix& matrix
       polygons_.clear();
       flatten(outlines, s.matrix, toleranceOf(0), polygons_);
       rasterizer_.fill(polygons_, false, s.clip.box, shape_);
+      harden(shape_, smoothText);
       paint(shape_);
     }
     if (mode & showStroke) {

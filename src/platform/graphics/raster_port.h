@@ -25,7 +25,8 @@ class RasterPort : public StatePort {
   ImageRef GetImage(size_t index); /* in order; empty past the last */
   /* Paper: white, or no ink and no coverage where there is opacity. */
   void Erase();
-  void SetDstProfile(ProfileRef profile);
+  /* What device colours of the image mean; whether it was taken. */
+  bool SetDstProfile(ProfileRef profile);
   /* Fills as Fill does, but takes colours of the surface's family as they are. */
   void SourceCopy();
   /* Brings an image that is not painted in place, one of single bits, up to date. */
@@ -72,7 +73,7 @@ class RasterPort : public StatePort {
   void pathShape(bool evenOdd, const IntRect& area);
   void strokeShape(const Path& path, const IntRect& area);
   /* Without smoothing a pixel is painted or not. */
-  void harden(Shape& shape) const;
+  void harden(Shape& shape, uint32_t smoothing = smoothLines) const;
   void fillPath(bool evenOdd);
   void clipPath(bool evenOdd);
   void clipTo(Shape shape);
@@ -84,8 +85,8 @@ class RasterPort : public StatePort {
   /* Paints a shape, moved by whole pixels, with the current colour. */
   void paint(const Shape& shape, int dx = 0, int dy = 0);
   void paintPixels(int x, int y, int count);
-  void prepareBrush(const Shape& shape, int dx, int dy, const IntRect& area);
-  Shader* maskShader(const IntRect& area);
+  void prepareBrush(const IntRect& mark, const IntRect& sight);
+  Shader* maskShader(const IntRect& mark, const IntRect& sight);
 
   Surface base_;
   ImageList images_;

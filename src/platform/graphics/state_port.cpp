@@ -1,5 +1,7 @@
 #include "platform/graphics/state_port.h"
 
+#include <numbers>
+
 #include "platform/graphics/limits.h"
 
 namespace tovk::graphics {
@@ -28,6 +30,11 @@ void Dictionary::copyFrom(const Dictionary& other) {
 CTAVError Port::errorOf(BXErrorCode code) {
   return CTAVError(code == err::outOfMemory ? "Out of memory." : "A drawing error occurred.", "QEL",
                    static_cast<int32_t>(code));
+}
+
+void Port::Rotate(double degrees) {
+  const double angle = degrees * std::numbers::pi / 180, c = std::cos(angle), s = std::sin(angle);
+  Concat({c, s, -s, c, 0, 0});
 }
 
 /* ---- The state ---- */

@@ -1,0 +1,94 @@
+/* Colour management: profiles, the conversion of pixels between them, and colour settings.
+ *
+ * Nothing here raises. Each call answers 0 or an error of four characters, "gen " when there is no colour engine.
+ * What a call makes is the caller's, and goes back through the BRUnReference call of its kind. Arguments named
+ * `reserved` are 0. */
+#ifndef TOVK_BR_H
+#define TOVK_BR_H
+
+#include "tovk/bx.h"
+
+typedef struct BRProfileRec* BRProfile;
+typedef struct BRProfileListRec* BRProfileList;
+typedef struct BRTransformRec* BRTransform;
+typedef struct BRStringRec* BRString;
+typedef struct BRSettingsRec* BRSettings;
+typedef struct BRPresetListRec* BRPresetList;
+typedef uint32_t BRError;
+
+/* ---- Engines and installed profiles ---- */
+
+TOVK_API BRError BREngineCount(uint32_t* count);
+TOVK_API BRError BREngineInfo(uint32_t index, BRString* name);
+TOVK_API BRError BRSetEngine(uint32_t engine, uint32_t module);
+
+TOVK_API BRError BRMakeProfileList(BRProfileList* list);
+TOVK_API BRError BRProfileListCount(BRProfileList list, uint32_t* count);
+TOVK_API BRError BRProfileListItemDescription(BRProfileList list, uint32_t index, BRString* description);
+TOVK_API BRError BRProfileListItemCode(BRProfileList list, uint32_t index, uint32_t* code); /* 0 for most */
+TOVK_API BRError BRUnReferenceProfileList(BRProfileList list);
+
+/* ---- Profiles ---- */
+
+/* White and black points are CIE XYZ. */
+typedef struct BRCalGray {
+  float white[3], black[3], gamma;
+} BRCalGray;
+typedef struct BRCalRGB {
+  float white[3], black[3], matrix[9], gamma[3]; /* X Y Z of red, of green, of blue */
+} BRCalRGB;
+typedef struct BRCalLab {
+  float white[3], black[3], range[4]; /* lowest and highest a, lowest and highest b */
+} BRCalLab;
+
+TOVK_API BRError BRProfileFromDescription(BRProfile* profile, BRString description);
+TOVK_API BRError BRProfileFromCode(BRProfile* profile, uint32_t code);
+TOVK_API BRError BRMonitorProfile(BRProfile* profile, uint32_t display);
+TOVK_API BRError BRMakeBufferProfile(BRProfile* profile, const void* iccData, uint32_t length);
+TOVK_API BRError BRMakeCalGray(BRProfile* profile, const BRCalGray* parts, uint32_t reserved, uint32_t reserved2);
+TOVK_API BRError BRMakeCalRGB(BRProfile* profile, const BRCalRGB* parts, uint32_t reserved, uint32_t reserved2);
+TOVK_API BRError BRMakeCalLab(BRProfile* profile, const BRCalLab* parts, uint32_t reserved, uint32_t reserved2);
+
+TOVK_API BRError BRProfileColorSpace(BRProfile profile, uint32_t* code); /* 'GRAY', 'RGB ', 'CMYK' or 'Lab ' */
+TOVK_API BRError BRProfileDescription(BRProfile profile, BRString* description);
+TOVK_API BRError BRProfileSize(BRProfile profile, uint32_t* bytes);
+TOVK_API BRError BRProfileData(BRProfile profile, void* buffer);
+TOVK_API BRError BRProfilesMatch(BRProfile a, BRProfile b, BXBool* same);
+TOVK_API BRError BRUnReferenceProfile(BRProfile profile);
+
+/* ---- Pixels ---- */
+
+/* Intents: 0 perceptual, 1 relative colorimetric, 2 saturation, 3 absolute colorimetric. */
+TOVK_API BRError BRMakeColorTransform(BRTransform* transform, BRProfile source, BRProfile destination, uint32_t intent);
+/* Packed pixels of 8 bits a component. Layouts: 'rgb ', 'g8k0' gray, 'cmyw' four inks, 'lab ', and 'abc ' for whatever
+ * the profile has. */
+TOVK_API BRError BRApplyTransform(BRTransform transform, const void* source, void* destination, uint32_t pixels,
+                                  uint32_t sourceLayout, uint32_t destinationLayout);
+TOVK_API BRError BRUnReferenceTransform(BRTransform transform);
+
+/* ---- Strings ---- */
+
+TOVK_API BRError BRMakeString(BRString* string, const char* text, uint32_t reserved);
+/* Sizes count characters, the zero at the end included. */
+TOVK_API BRError BRStringASCII(BRString string, char* buffer, uint32_t reserved, uint32_t size);
+TOVK_API BRError BRStringUnicode(BRString string, char16_t* buffer, uint32_t reserved, uint32_t size);
+TOVK_API BRError BRStringLocalized(BRString string, char* buffer, uint32_t reserved, uint32_t size);
+TOVK_API BRError BRUnReferenceString(BRString string);
+
+/* ---- Settings ---- */
+
+TOVK_API BRError BRMakeSettings(BRSettings* settings, uint32_t kind);
+TOVK_API BRError BRLoadSettings(BRSettings* settings, const char* path);
+TOVK_API BRError BRGetSettingsProfile(BRSettings settings, uint32_t key, BRProfile* profile);
+TOVK_API BRError BRGetSettingsString(BRSettings settings, uint32_t key, BRString* string);
+TOVK_API BRError BRGetSettingsUnsigned32(BRSettings settings, uint32_t key, uint32_t* value);
+TOVK_API BRError BRUnReferenceSettings(BRSettings settings);
+
+/* Files of settings that came with the machine: there are none. */
+TOVK_API BRError BRMakePresetList(BRPresetList* list);
+TOVK_API BRError BRPresetListCount(BRPresetList list, uint32_t* count);
+TOVK_API BRError BRPresetListItemFile(BRPresetList list, uint32_t index, BRString* path);
+TOVK_API BRError BRPresetFileToName(const char* path, BRString* name);
+TOVK_API BRError BRUnReferencePresetList(BRPresetList list);
+
+#endif

@@ -1,0 +1,177 @@
+#include "document/jbig2_dictionaries.h"
+
+#include <algorithm>
+
+#include "document/document.h"
+#include "document/error_codes.h"
+#include "document/page.h"
+#include "document/progress.h"
+#include "filters/codecs/jbig2/optimizer.h"
+#include "objects/stream.h"
+#include "support/atoms.h"
+#include "support/streams/kinds.h"
+
+namespace tovk {
+
+namespace {
+
+constexpr int32_t largeStream = 300000;
+
+BXAtom postponed() { return BXAtomFromString("ZMRA_JBIG2Unoptimized"); }
+
+struct SharedImage {
+  KelObj image;
+  KelObj params; /* the dictionary that names the shared stream */
+  KelObj globals;
+};
+
+/* Whether an object is an image whose only filter is JBIG2, with segments in a shared stream. */
+bool sharesSegments(KelObj image, SharedImage& found) {
+  if (KelObjGetType(image) != KelTypeStream) return false;
+  auto only = [](KelObj value) { /* the one element of an array */
+                                 return KelObjGetType(value) == KelTypeArray && KelArrayLength(value) == 1
+                                            ? KelArrayGet(value, 0)
+                                            : value;
+  };
+  KelObj dict = KelStreamDict(image);
+  KelObj subtype = KelDictGet(dict, atoms::Subtype), filter = only(KelDictGet(dict, atoms::Filter));
+  KelObj params = only(KelDictGet(dict, atoms::DecodeParms));
+  if (KelObjGetType(subtype) != KelTypeName || KelNameValue(subtype) != atoms::Image) return false;
+  if (KelObjGetType(filter) != KelTypeName || KelNameValue(filter) != atoms::JBIG2Decode) return false;
+  if (KelObjGetType(params) != KelTypeDict) return false;
+  found = {image, params, KelDictGet(params, atoms::JBIG2Globals)};
+  return KelObjGetType(found.globals) == KelTypeStream && KelObjIsIndirect(found.globals);
+}
+
+/* Calls `use` with the images of a range of pages, and `step` before each page. Documents without any are
+ * found out after the first `look` pages. A page that cannot be read has none. */
+template <class Step, class Use>
+void forEachImage(PDDoc doc, int32_t first, int32_t last, int32_t look, Step step, Use use) {
+  bool found = false;
+  auto visit = [&](KelObj value) {
+    SharedImage image;
+    if (!sharesSegments(value, image)) return;
+    found = true;
+    use(image);
+  };
+  for (int32_t index = first; index <= last && (found || index - first < look); ++index) {
+    step(index);
+    attempt([&] {
+      AcquiredPDPage page(doc, index);
+      PDPageEnumResourcesInternal(
+          page, atoms::XObject,
+          [](KelObj, KelObj value, void* data) -> BXBool {
+            (*static_cast<decltype(visit)*>(data))(value);
+            return true;
+          },
+          &visit);
+    });
+  }
+}
+
+constexpr auto noStep = [](int32_t) {};
+
+Vector<uint8_t> readAll(KelObj stream, uint32_t mode) {
+  Vector<uint8_t> data;
+  IOStm collected = BXVectorWriteStmNew(data);
+  IOStmCopyBytes(toTheEnd, *KelStreamGetDataStm(stream, mode), collected.get());
+  collected->Flush();
+  return data;
+}
+
+/* Images by the number of the stream that they share. */
+class Groups {
+ public:
+  void add(const SharedImage& image) {
+    Vector<SharedImage>& group = groups_[KelObjGetID(image.globals)];
+    auto same = [&](const SharedImage& other) { return KelObjEqual(other.image, image.image); };
+    if (std::ranges::none_of(group, same)) group.push_back(image);
+  }
+
+  size_t size() const { return groups_.size(); }
+
+  /* Calls `step` before each group. */
+  template <class Step>
+  void optimize(PDDoc doc, Step step) {
+    for (auto& [number, group] : groups_) {
+      step();
+      attempt([&] { shorten(PDDocGetKelDoc(doc), group); });
+    }
+  }
+
+ private:
+  static void shorten(KelDoc doc, const Vector<SharedImage>& group) {
+    Vector<Vector<uint8_t>> images;
+    for (const SharedImage& image : group) images.push_back(readAll(image.image, KelStmModeDecrypted));
+    const Vector<uint8_t> globals = readAll(group[0].globals, KelStmModeDecoded);
+    std::optional<Vector<uint8_t>> shorter = JBIG2OptOptimizeGroup(globals, images);
+    if (!shorter || shorter->size() >= globals.size()) return;
+    KelObj stream = KelNewStreamInternal(doc, BXVectorReadStmNew(std::move(*shorter)), 0, false, kelNullObj,
+                                         kelNullObj, -1, false);
+    for (const SharedImage& image : group) KelDictPut(image.params, atoms::JBIG2Globals, stream);
+  }
+
+  Map<int32_t, Vector<SharedImage>> groups_;
+};
+
+struct DocHold {
+  explicit DocHold(PDDoc doc) : doc(doc) { PDDocAcquire(doc); }
+  ~DocHold() {
+    attempt([&] { PDDocClose(doc); });
+  }
+  PDDoc doc;
+};
+
+}  // namespace
+
+void PDDocOptimizeJBIG2Dictionaries(PDDoc doc, const BXProgressMonitorProcs* monitor, void* monitorData,
+                                    BXCancelProc cancel, void* cancelData) {
+  if (!doc) return;
+  const int32_t pages = PDDocGetNumPages(doc);
+  ProgressScope progress(monitor, monitorData, 2 * pages);
+  auto checkCancel = [&] { require(!cancel || !cancel(cancelData), err::optimizingCancelled); };
+  Groups groups;
+  const BXAtom mark = postponed();
+  auto step = [&](int32_t value) {
+    checkCancel();
+    progress.step(value);
+  };
+  forEachImage(doc, 0, pages - 1, 100, step, [&](const SharedImage& image) {
+    KelObj dict = KelStreamDict(image.image), marked = KelDictGet(dict, mark);
+    if (KelObjGetType(marked) != KelTypeBoolean || !KelBooleanValue(marked)) return;
+    KelDictPut(dict, mark, KelNewBoolean(PDDocGetKelDoc(doc), false, false));
+    groups.add(image);
+  });
+  int32_t done = 0;
+  groups.optimize(doc, [&] { step(pages + done++ * pages / static_cast<int32_t>(groups.size())); });
+}
+
+void PDDocOptimizeJBIG2DictionariesForPages(PDDoc doc, const Vector<int32_t>* only, int32_t first,
+                                            int32_t last, bool wholeDocument) {
+  if (!doc) return;
+  const int32_t pages = PDDocGetNumPages(doc);
+  if (wholeDocument) first = 0, last = pages - 1;
+  require(wholeDocument || (first >= 0 && first <= last && last < pages));
+  DocHold hold(doc);
+  Groups groups;
+  forEachImage(doc, first, last, 100, noStep, [&](const SharedImage& image) {
+    if (only && std::ranges::find(*only, KelObjGetID(image.globals)) == only->end()) return;
+    if (KelStreamLength(image.globals) > largeStream)
+      KelDictPut(KelStreamDict(image.image), postponed(), KelNewBoolean(PDDocGetKelDoc(doc), false, true));
+    else
+      groups.add(image);
+  });
+  groups.optimize(doc, [] {});
+}
+
+Vector<int32_t> PDDocJBIG2DictionariesOnDeletePages(PDDoc doc, int32_t first, int32_t last) {
+  DocHold hold(doc);
+  Vector<int32_t> numbers;
+  forEachImage(doc, first, last, 1000, noStep, [&](const SharedImage& image) {
+    int32_t number = KelObjGetID(image.globals);
+    if (std::ranges::find(numbers, number) == numbers.end()) numbers.push_back(number);
+  });
+  return numbers;
+}
+
+}  // namespace tovk

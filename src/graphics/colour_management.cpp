@@ -1,0 +1,142 @@
+/* The colour engine for clients. Most calls go to it as they come. */
+#include <bit>
+
+#include "frame/bindings/umv.h"
+#include "tovk/br.h"
+
+namespace tovk {
+namespace {
+
+/* A client's handle is the engine's object. */
+template <class T, class Handle>
+T* as(Handle* handle) {
+  return reinterpret_cast<T*>(handle);
+}
+
+BRError release(void* handle) {
+  if (!handle || !UMVAvailable()) return umvGeneralError;
+  static_cast<TAVObject*>(handle)->Release();
+  return 0;
+}
+
+const UMVProfileList::Item* itemOf(BRProfileList list, uint32_t index) {
+  const auto* profiles = as<UMVProfileList>(list);
+  return profiles && index < profiles->items.size() ? &profiles->items[index] : nullptr;
+}
+
+/* There are no presets, but a list of them. */
+struct PresetList : TAVObject {};
+
+}  // namespace
+}  // namespace tovk
+
+using namespace tovk;
+
+BRError BREngineCount(uint32_t* count) { return UMVEngineCount(count); }
+BRError BREngineInfo(uint32_t index, BRString* name) { return UMVEngineInfo(index, as<UMVString*>(name)); }
+BRError BRSetEngine(uint32_t engine, uint32_t module) { return UMVSetEngine(engine, module); }
+
+BRError BRMakeProfileList(BRProfileList* list) { return UMVMakeProfileList(as<UMVProfileList*>(list)); }
+BRError BRProfileListCount(BRProfileList list, uint32_t* count) {
+  if (!list) return umvGeneralError;
+  *count = static_cast<uint32_t>(as<UMVProfileList>(list)->items.size());
+  return 0;
+}
+BRError BRProfileListItemDescription(BRProfileList list, uint32_t index, BRString* description) {
+  const auto* item = itemOf(list, index);
+  return item ? UMVMakeString(as<UMVString*>(description), item->description.c_str()) : umvGeneralError;
+}
+BRError BRProfileListItemCode(BRProfileList list, uint32_t index, uint32_t* code) {
+  const auto* item = itemOf(list, index);
+  if (!item) return umvGeneralError;
+  *code = item->code;
+  return 0;
+}
+
+BRError BRProfileFromDescription(BRProfile* profile, BRString description) {
+  return UMVProfileFromDescription(as<UMVProfile*>(profile), as<UMVString>(description));
+}
+BRError BRProfileFromCode(BRProfile* profile, uint32_t code) { return UMVProfileFromCode(as<UMVProfile*>(profile), code); }
+BRError BRMonitorProfile(BRProfile* profile, uint32_t) { return UMVMainMonitorProfile(as<UMVProfile*>(profile)); }
+BRError BRMakeBufferProfile(BRProfile* profile, const void* iccData, uint32_t length) {
+  return UMVMakeBufferProfile(as<UMVProfile*>(profile), iccData, length);
+}
+BRError BRMakeCalGray(BRProfile* profile, const BRCalGray* given, uint32_t, uint32_t) {
+  const auto parts = std::bit_cast<colour::CalGray>(*given);
+  return UMVMakeCalGray(as<UMVProfile*>(profile), &parts);
+}
+BRError BRMakeCalRGB(BRProfile* profile, const BRCalRGB* given, uint32_t, uint32_t) {
+  const auto parts = std::bit_cast<colour::CalRgb>(*given);
+  return UMVMakeCalRGB(as<UMVProfile*>(profile), &parts);
+}
+BRError BRMakeCalLab(BRProfile* profile, const BRCalLab* given, uint32_t, uint32_t) {
+  const auto parts = std::bit_cast<colour::CalLab>(*given);
+  return UMVMakeCalLab(as<UMVProfile*>(profile), &parts);
+}
+
+BRError BRProfileColorSpace(BRProfile profile, uint32_t* code) { return UMVProfileColorSpace(as<UMVProfile>(profile), code); }
+BRError BRProfileDescription(BRProfile profile, BRString* description) {
+  return UMVProfileDescription(as<UMVProfile>(profile), as<UMVString*>(description));
+}
+BRError BRProfileSize(BRProfile profile, uint32_t* bytes) { return UMVProfileSize(as<UMVProfile>(profile), bytes); }
+BRError BRProfileData(BRProfile profile, void* buffer) { return UMVProfileData(as<UMVProfile>(profile), buffer); }
+BRError BRProfilesMatch(BRProfile a, BRProfile b, BXBool* same) {
+  uint32_t answer = 0;
+  const BRError error = UMVProfilesMatch(as<UMVProfile>(a), as<UMVProfile>(b), &answer);
+  *same = answer == 1;
+  return error;
+}
+
+BRError BRMakeColorTransform(BRTransform* transform, BRProfile source, BRProfile destination, uint32_t intent) {
+  return UMVMakeColorTransform(as<UMVTransform*>(transform), as<UMVProfile>(source), as<UMVProfile>(destination), intent);
+}
+BRError BRApplyTransform(BRTransform transform, const void* source, void* destination, uint32_t pixels,
+                         uint32_t sourceLayout, uint32_t destinationLayout) {
+  return UMVApplyTransform(as<UMVTransform>(transform), source, destination, pixels, sourceLayout, destinationLayout);
+}
+
+BRError BRMakeString(BRString* string, const char* text, uint32_t) { return UMVMakeString(as<UMVString*>(string), text); }
+BRError BRStringASCII(BRString string, char* buffer, uint32_t, uint32_t size) {
+  return UMVStringASCII(as<UMVString>(string), buffer, size);
+}
+BRError BRStringUnicode(BRString string, char16_t* buffer, uint32_t, uint32_t size) {
+  return UMVStringUnicode(as<UMVString>(string), buffer, size);
+}
+BRError BRStringLocalized(BRString string, char* buffer, uint32_t, uint32_t size) {
+  return UMVStringASCII(as<UMVString>(string), buffer, size);
+}
+
+BRError BRMakeSettings(BRSettings* settings, uint32_t kind) { return UMVMakeSettings(as<UMVSettings*>(settings), kind); }
+BRError BRLoadSettings(BRSettings*, const char*) { return umvGeneralError; }
+BRError BRGetSettingsProfile(BRSettings settings, uint32_t key, BRProfile* profile) {
+  return UMVGetSettingsProfile(as<UMVSettings>(settings), key, as<UMVProfile*>(profile));
+}
+BRError BRGetSettingsString(BRSettings settings, uint32_t key, BRString* string) {
+  return UMVGetSettingsString(as<UMVSettings>(settings), key, as<UMVString*>(string));
+}
+BRError BRGetSettingsUnsigned32(BRSettings settings, uint32_t key, uint32_t* value) {
+  return UMVGetSettingsUnsigned32(as<UMVSettings>(settings), key, value);
+}
+
+BRError BRMakePresetList(BRPresetList* list) {
+  if (!UMVAvailable()) return umvGeneralError;
+  auto* made = new (std::nothrow) PresetList;
+  if (!made) return umvGeneralError;
+  made->AddRef();
+  *list = as<BRPresetListRec>(made);
+  return 0;
+}
+BRError BRPresetListCount(BRPresetList list, uint32_t* count) {
+  if (!list) return umvGeneralError;
+  *count = 0;
+  return 0;
+}
+BRError BRPresetListItemFile(BRPresetList, uint32_t, BRString*) { return umvGeneralError; }
+BRError BRPresetFileToName(const char*, BRString*) { return umvGeneralError; }
+
+BRError BRUnReferenceProfileList(BRProfileList list) { return release(list); }
+BRError BRUnReferenceProfile(BRProfile profile) { return release(profile); }
+BRError BRUnReferenceTransform(BRTransform transform) { return release(transform); }
+BRError BRUnReferenceString(BRString string) { return release(string); }
+BRError BRUnReferenceSettings(BRSettings settings) { return release(settings); }
+BRError BRUnReferencePresetList(BRPresetList list) { return release(list); }

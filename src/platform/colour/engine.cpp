@@ -1,0 +1,293 @@
+#include "platform/colour/engine.h"
+
+#include <lcms2.h>
+
+#include <cstring>
+
+#include "platform/colour/built_in.h"
+#include "support/errors.h"
+
+namespace tovk {
+namespace {
+
+using namespace colour;
+
+constexpr uint32_t absent = fourCharacters("none");
+
+/* Hands an object out with a reference of the receiver's; an error when there is none. */
+template <class T>
+uint32_t give(T** out, const TAVRef<T>& object) {
+  if (!out || !object) return umvGeneralError;
+  object->AddRef();
+  *out = object.get();
+  return 0;
+}
+
+/* Runs a method; nothing is raised to those who look up by name. */
+template <class F>
+uint32_t safely(F&& work) {
+  uint32_t result = umvGeneralError;
+  return attempt([&] { result = work(); }) ? umvGeneralError : result;
+}
+
+template <class T>
+uint32_t find(const std::map<uint32_t, T>& in, uint32_t key, T& out) {
+  const auto found = in.find(key);
+  if (found == in.end()) return absent;
+  out = found->second;
+  return 0;
+}
+
+/* A key has one value, of one type. */
+template <class T>
+uint32_t store(UMVSettings* settings, std::map<uint32_t, T> UMVSettings::* where, uint32_t key, T value) {
+  if (!settings) return umvGeneralError;
+  return safely([&] {
+    settings->profiles.erase(key), settings->strings.erase(key), settings->numbers.erase(key);
+    (settings->*where)[key] = std::move(value);
+    return 0;
+  });
+}
+
+uint32_t codeOf(Space space) {
+  switch (space) {
+    case Space::gray: return fourCharacters("GRAY");
+    case Space::rgb: return fourCharacters("RGB ");
+    case Space::cmyk: return fourCharacters("CMYK");
+    default: return fourCharacters("Lab ");
+  }
+}
+
+/* Components of a pixel in a format, 0 for one that is not known. "abc " is whatever the profile has. */
+int componentsOf(uint32_t format, const Profile& profile) {
+  const int own = channels(profile.space());
+  if (format == fourCharacters("abc ")) return own;
+  const int wanted = format == fourCharacters("g8k0") ? 1 : format == fourCharacters("cmyw") ? 4
+                     : format == fourCharacters("rgb ") || format == fourCharacters("lab ") ? 3 : 0;
+  return wanted == own ? wanted : 0;
+}
+
+uint32_t makeTransform(UMVTransform** made, const ProfileRef& from, const ProfileRef& to, Intent intent) {
+  if (!from || !to || !Transform::get(from, to, intent, Depth::bits16)) return umvGeneralError;
+  const TAVRef<UMVTransform> transform = TAVMake<UMVTransform>();
+  transform->from = from, transform->to = to, transform->intent = intent;
+  return give(made, transform);
+}
+
+uint32_t applyGeneral(const UMVTransform* transform, const UMVSampleLayout* from, const UMVSampleLayout* to, uint32_t pixels) {
+  if (!transform) return umvGeneralError;
+  const uint32_t inputs = static_cast<uint32_t>(channels(transform->from->space()));
+  const uint32_t outputs = static_cast<uint32_t>(channels(transform->to->space()));
+  if (from->components < inputs || to->components < outputs) return umvGeneralError;
+  const TransformRef work = Transform::get(transform->from, transform->to, transform->intent, Depth::bits16);
+  if (!work) return umvGeneralError;
+  constexpr uint32_t chunk = 256;
+  uint16_t in[chunk * 4], out[chunk * 4];
+  auto sample = [](const UMVSampleLayout::Channel& channel, uint32_t pixel) {
+    return static_cast<char*>(channel.base) + static_cast<ptrdiff_t>(pixel) * channel.stride;
+  };
+  for (uint32_t done = 0; done < pixels; done += chunk) {
+    const uint32_t now = std::min(chunk, pixels - done);
+    for (uint32_t i = 0; i < now; ++i)
+      for (uint32_t c = 0; c < inputs; ++c) std::memcpy(&in[i * inputs + c], sample(from->channels[c], done + i), 2);
+    work->apply(in, out, now);
+    for (uint32_t i = 0; i < now; ++i)
+      for (uint32_t c = 0; c < outputs; ++c) std::memcpy(sample(to->channels[c], done + i), &out[i * outputs + c], 2);
+  }
+  return 0;
+}
+
+uint32_t convertDepth(const UMVTransform* transform, const uint16_t* from, uint8_t* to, uint32_t pixels) {
+  if (!transform) return umvGeneralError;
+  const TransformRef work = Transform::get(transform->from, transform->to, transform->intent, Depth::bits16);
+  if (!work) return umvGeneralError;
+  const int inputs = channels(transform->from->space()), outputs = channels(transform->to->space());
+  constexpr uint32_t chunk = 256;
+  uint16_t out[chunk * 4];
+  for (uint32_t done = 0; done < pixels; done += chunk) {
+    const uint32_t now = std::min(chunk, pixels - done);
+    work->apply(from + static_cast<size_t>(done) * inputs, out, now);
+    for (uint32_t i = 0; i < now * outputs; ++i) *to++ = static_cast<uint8_t>((out[i] + 128u) / 257);
+  }
+  return 0;
+}
+
+uint32_t extractCsa(const UMVProfile* profile, uint32_t intent, char* buffer, uint32_t* count, uint32_t size) {
+  if (!profile || !count) return umvGeneralError;
+  *count = cmsGetPostScriptCSA(nullptr, profile->handle(), intent, 0, buffer, buffer ? size : 0);
+  return *count ? 0 : umvGeneralError;
+}
+
+/* What a baseline reader of JPEG 2000 can take: gray by a curve, RGB by curves and primaries. */
+uint32_t restrictJpeg2000(UMVProfile* profile, UMVProfile** restricted, uint32_t* isRestricted) {
+  if (!profile || !isRestricted) return umvGeneralError;
+  *isRestricted = cmsIsMatrixShaper(profile->handle()) != 0;
+  if (*isRestricted) return 0;
+  return give(restricted, profile->space() == Space::gray ? Profile::sGray() : Profile::sRgb());
+}
+
+uint32_t codeOfSpace(uint32_t space) {
+  if (space == fourCharacters("sGry")) return fourCharacters("sGra");
+  if (space == fourCharacters("sYCC")) return fourCharacters("sYC8");
+  if (space == fourCharacters("esYC")) return fourCharacters("esY8");
+  return space;
+}
+
+/* Text as far as it fits, always ended by a zero. */
+uint32_t copyText(const UMVString* string, char* buffer, uint32_t size) {
+  if (!string || !buffer || size == 0) return umvGeneralError;
+  const size_t length = std::min<size_t>(string->text.size(), size - 1);
+  std::memcpy(buffer, string->text.data(), length);
+  buffer[length] = 0;
+  return 0;
+}
+
+/* Descriptions are ASCII, and clients' texts Latin-1 or UTF-8: what is no sound UTF-8 stands for itself. */
+uint32_t copyUnicode(const UMVString* string, char16_t* buffer, uint32_t size) {
+  if (!string || !buffer || size == 0) return umvGeneralError;
+  const std::string& text = string->text;
+  uint32_t out = 0;
+  for (size_t i = 0; i < text.size() && out + 1 < size; ++i) {
+    const uint8_t first = static_cast<uint8_t>(text[i]);
+    auto follows = [&](size_t k) { return i + k < text.size() && (static_cast<uint8_t>(text[i + k]) & 0xC0) == 0x80; };
+    auto bits = [&](size_t k) { return static_cast<uint8_t>(text[i + k]) & 0x3F; };
+    if (first >= 0xC2 && first < 0xE0 && follows(1)) {
+      buffer[out++] = static_cast<char16_t>((first & 0x1F) << 6 | bits(1)), i += 1;
+    } else if (first >= 0xE0 && first < 0xF0 && follows(1) && follows(2)) {
+      buffer[out++] = static_cast<char16_t>((first & 0x0F) << 12 | bits(1) << 6 | bits(2)), i += 2;
+    } else {
+      buffer[out++] = first;
+    }
+  }
+  buffer[out] = 0;
+  return 0;
+}
+
+}  // namespace
+
+void UMVRegister() {
+  constexpr uint32_t compensation = fourCharacters("kptc");
+  TAVRegister(UMVInterface2{
+      .GetOption = [](uint32_t code, uint32_t* value) {
+        if (code != compensation) return absent;
+        *value = blackPointCompensation();
+        return 0u;
+      },
+      .SetOption = [](uint32_t code, uint32_t value) {
+        if (code != compensation) return absent;
+        setBlackPointCompensation(value != 0);
+        return 0u;
+      },
+      .EngineCount = [](uint32_t* count) { return *count = 1, 0u; },
+      .EngineInfo = [](uint32_t index, UMVString** name) {
+        return index ? absent : safely([&] { return give(name, TAVMake<UMVString>("Built-in colour engine")); });
+      },
+      .SetEngine = [](uint32_t, uint32_t) { return 0u; },
+      .MakeProfileList = [](UMVProfileList** list) {
+        return safely([&] {
+          const TAVRef<UMVProfileList> made = TAVMake<UMVProfileList>();
+          for (const BuiltIn& entry : builtIns)
+            if (entry.description) made->items.push_back({entry.description, entry.code});
+          return give(list, made);
+        });
+      },
+      .ProfileFromDescription = [](UMVProfile** made, const UMVString* text) {
+        return text ? safely([&] { return give(made, builtInByDescription(text->text)); }) : umvGeneralError;
+      },
+      .ProfileFromCode = [](UMVProfile** made, uint32_t code) { return safely([&] { return give(made, builtInByCode(code)); }); },
+      .MainMonitorProfile = [](UMVProfile** made) { return safely([&] { return give(made, Profile::sRgb()); }); },
+      .MakeBufferProfile = [](UMVProfile** made, const void* data, uint32_t length) {
+        return safely([&] { return give(made, Profile::fromIcc({static_cast<const uint8_t*>(data), length})); });
+      },
+      .MakeCalGray = [](UMVProfile** made, const CalGray* parts) { return safely([&] { return give(made, Profile::make(*parts)); }); },
+      .MakeCalRGB = [](UMVProfile** made, const CalRgb* parts) { return safely([&] { return give(made, Profile::make(*parts)); }); },
+      .MakeCalLab = [](UMVProfile** made, const CalLab* parts) { return safely([&] { return give(made, Profile::make(*parts)); }); },
+      .ProfileSize = [](const UMVProfile* profile, uint32_t* size) {
+        return safely([&] {
+          require(profile);
+          return *size = static_cast<uint32_t>(profile->data().size()), 0u;
+        });
+      },
+      .ProfileData = [](const UMVProfile* profile, void* buffer) {
+        return safely([&] {
+          require(profile && buffer);
+          return std::memcpy(buffer, profile->data().data(), profile->data().size()), 0u;
+        });
+      },
+      .ProfileOutputCapable = [](const UMVProfile* profile, uint32_t* capable) {
+        return profile ? (*capable = profile->isOutput(), 0u) : umvGeneralError;
+      },
+      .ProfileColorSpace = [](const UMVProfile* profile, uint32_t* code) {
+        return profile ? (*code = codeOf(profile->space()), 0u) : umvGeneralError;
+      },
+      .ProfileDescription = [](const UMVProfile* profile, UMVString** text) {
+        return profile ? safely([&] { return give(text, TAVMake<UMVString>(profile->description())); }) : umvGeneralError;
+      },
+      .ProfilesMatch = [](const UMVProfile* a, const UMVProfile* b, uint32_t* same) {
+        return safely([&] { return *same = a && b && a->equals(*b), 0u; });
+      },
+      .ExtractCSA = extractCsa,
+      .RestrictJPEG2000 = restrictJpeg2000,
+      .ProfileFromJPXLabParams = [](UMVProfile** made, const uint8_t* depths, const uint32_t* parameters) {
+        return safely([&] { return give(made, makePictureLab(depths, parameters)); });
+      },
+      .MakeColorTransform = [](UMVTransform** made, UMVProfile* from, UMVProfile* to, uint32_t intent) {
+        return safely([&] { return makeTransform(made, from, to, static_cast<Intent>(std::min(intent, 3u))); });
+      },
+      .ApplyTransform = [](const UMVTransform* transform, const void* from, void* to, uint32_t pixels, uint32_t fromFormat,
+                           uint32_t toFormat) {
+        return safely([&] {
+          if (!transform || !componentsOf(fromFormat, *transform->from) || !componentsOf(toFormat, *transform->to)) return umvGeneralError;
+          const TransformRef work = Transform::get(transform->from, transform->to, transform->intent, Depth::bits8);
+          if (!work) return umvGeneralError;
+          work->apply(from, to, pixels);
+          return 0u;
+        });
+      },
+      .ApplyGeneral = applyGeneral,
+      .MakeString = [](UMVString** made, const char* text) {
+        return safely([&] { return give(made, TAVMake<UMVString>(text ? text : "")); });
+      },
+      .StringASCII = copyText,
+      .StringUnicode = copyUnicode,
+      .MakeSettings = [](UMVSettings** made, uint32_t) { return safely([&] { return give(made, TAVMake<UMVSettings>()); }); },
+      .GetSettingsProfile = [](const UMVSettings* settings, uint32_t key, UMVProfile** value) {
+        ProfileRef profile;
+        const uint32_t error = settings ? find(settings->profiles, key, profile) : umvGeneralError;
+        return error ? error : give(value, profile);
+      },
+      .SetSettingsProfile = [](UMVSettings* settings, uint32_t key, UMVProfile* value) {
+        return store(settings, &UMVSettings::profiles, key, ProfileRef(value));
+      },
+      .GetSettingsString = [](const UMVSettings* settings, uint32_t key, UMVString** value) {
+        TAVRef<UMVString> string;
+        const uint32_t error = settings ? find(settings->strings, key, string) : umvGeneralError;
+        return error ? error : give(value, string);
+      },
+      .SetSettingsString = [](UMVSettings* settings, uint32_t key, UMVString* value) {
+        return store(settings, &UMVSettings::strings, key, TAVRef<UMVString>(value));
+      },
+      .GetSettingsUnsigned32 = [](const UMVSettings* settings, uint32_t key, uint32_t* value) {
+        return settings ? find(settings->numbers, key, *value) : umvGeneralError;
+      },
+      .SetSettingsUnsigned32 = [](UMVSettings* settings, uint32_t key, uint32_t value) {
+        return store(settings, &UMVSettings::numbers, key, value);
+      },
+  });
+  TAVRegister(UMVBitDepthConverterInterface{
+      .NewColorSpaceConverter = [](uint32_t space, UMVProfile* to, UMVTransform** made) {
+        return safely([&] { return makeTransform(made, builtInByCode(codeOfSpace(space)), to, Intent::relativeColorimetric); });
+      },
+      .NewProfileConverter = [](UMVProfile* from, UMVProfile* to, UMVTransform** made) {
+        return safely([&] { return makeTransform(made, from, to, Intent::relativeColorimetric); });
+      },
+      .Convert = convertDepth,
+  });
+}
+
+void UMVUnregister() {
+  TAVUnregister<UMVInterface2>();
+  TAVUnregister<UMVBitDepthConverterInterface>();
+}
+
+}  // namespace tovk

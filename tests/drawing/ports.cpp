@@ -1,0 +1,275 @@
+#include <gtest/gtest.h>
+
+#include "platform/graphics/flattener.h"
+#include "platform/graphics/raster_port.h"
+
+using namespace tovk;
+using namespace tovk::graphics;
+
+namespace {
+
+ColorSpaceRef device(ColorSpace::Family family) { return ColorSpace::device(family); }
+
+ImageRef blank(ColorSpaceRef space, int width, int height, int bits = 8) {
+  return Image::make({.space = space, .bounds = {0, 0, width, height}, .bitsPerPixel = bits * space->components()});
+}
+
+TAVRef<RasterPort> paper(const ImageRef& image) {
+  const TAVRef<RasterPort> port = RasterPort::make(image);
+  if (port) port->Erase();
+  return port;
+}
+
+void color(Port& port, ColorSpaceRef space, std::vector<float> values) {
+  port.SetColorServer(ConstantPaint::make(std::move(space), std::move(values)), Matrix{}, false);
+}
+
+TEST(Ports, PaintEveryKindOfImage) {
+  const ColorSpaceRef gray = device(ColorSpace::gray), cmyk = device(ColorSpace::cmyk);
+  const FunctionRef tint = ExponentialFunction::make({0, 1}, {}, {{1}, {0}, 1});
+  const ColorSpaceRef ink = ColorSpace::makeSeparation("Silver", gray, tint, true);
+
+  const ImageRef bits = blank(gray, 12, 2, 1);
+  const TAVRef<RasterPort> port = paper(bits);
+  color(*port, gray, {0});
+  port->Rectangle(4, 0, 9, 1), port->Fill();
+  port->Flush();
+  EXPECT_EQ(bits->row(0)[0], 0xF0);
+  EXPECT_EQ(bits->row(0)[1], 0x70); /* nothing stands behind the last pixel */
+  EXPECT_EQ(bits->row(1)[0], 0xFF);
+
+  const ImageRef row = blank(ink, 3, 1);
+  color(*paper(row), gray, {0});
+  const TAVRef<RasterPort> single = paper(row);
+  color(*single, ink, {0.5f});
+  single->Rectangle(0, 0, 1, 1), single->Fill();
+  color(*single, gray, {0.25f});
+  single->Rectangle(1, 0, 2, 1), single->Fill();
+  EXPECT_EQ(std::vector<uint8_t>(row->row(0), row->row(0) + 3), (std::vector<uint8_t>{128, 191, 0}));
+
+  const ImageRef four = blank(cmyk, 1, 1);
+  const TAVRef<RasterPort> press = paper(four);
+  color(*press, device(ColorSpace::rgb), {1, 1, 0});
+  press->Rectangle(0, 0, 1, 1), press->Fill();
+  EXPECT_EQ(std::vector<uint8_t>(four->row(0), four->row(0) + 4), (std::vector<uint8_t>{0, 0, 255, 0}));
+
+  EXPECT_FALSE(RasterPort::make({}));
+  EXPECT_FALSE(RasterPort::make(blank(gray, 2, 2, 16)));
+  EXPECT_FALSE(RasterPort::make(blank(gray, 2, 2, 4)));
+}
+
+TEST(Ports, TellWhetherPaintingTouches) {
+  const TAVRef<RasterPort> port = paper(blank(device(ColorSpace::gray), 100, 100));
+  auto ring = [&] { port->Rectangle(10, 10, 50, 50), port->Rectangle(20, 20, 40, 40); };
+  ring();
+  EXPECT_TRUE(port->InFill({30, 30, 31, 31}));
+  ring();
+  EXPECT_FALSE(port->InEOFill({30, 30, 31, 31}));
+  port->SetLineWidth(2);
+  port->Rectangle(10, 10, 50, 50);
+  EXPECT_TRUE(port->InStroke({9, 30, 10, 31}));
+  port->Rectangle(10, 10, 50, 50);
+  EXPECT_FALSE(port->InStroke({30, 30, 31, 31}));
+  EXPECT_FALSE(port->InFill({0, 0, 100, 100})); /* the path went with the question */
+  EXPECT_EQ(port->GetImage(0)->row(10)[10], 255);
+}
+
+TEST(Ports, KeepStatesThatBelongTogether) {
+  const TAVRef<StatePort> port = TAVMake<StatePort>();
+  port->Concat({2, 0, 0, 3, 5, 7});
+  port->GSave();
+  port->Concat({1, 0, 0, 1, 10, 10});
+  EXPECT_EQ(port->state().matrix, (Matrix{2, 0, 0, 3, 25, 37}));
+  port->StartTransparencyGroup({0, 0, 9, 9}, {}, true, false);
+  port->SetAlpha(0.5, false);
+  port->GSave();
+  port->GRestore(), port->GRestore(), port->GRestore(); /* only the group's own */
+  EXPECT_EQ(port->state().alpha, 0.5);
+  port->EndTransparencyGroup();
+  EXPECT_EQ(port->state().alpha, 1);
+  port->GRestore(), port->GRestore();
+  EXPECT_EQ(port->state().matrix, (Matrix{2, 0, 0, 3, 5, 7}));
+  /* A path stays on the device when the matrix changes. */
+  port->MoveTo({1, 1});
+  port->SetMatrix({});
+  EXPECT_EQ(port->state().path.points[0], (Point{7, 10}));
+}
+
+TEST(Ports, ReplayListsWithoutTouchingTheTarget) {
+  const TAVRef<DisplayListPort> list = TAVMake<DisplayListPort>();
+  list->GRestore(), list->EndTransparencyGroup();
+  list->MoveTo({0, 0});
+  list->GSave();
+  list->StartTransparencyGroup({0, 0, 9, 9}, {}, false, false);
+  list->GSave(), list->GSave();
+  list->Concat({5, 0, 0, 5, 0, 0});
+  const TAVRef<StatePort> target = TAVMake<StatePort>();
+  target->SetMatrix({1, 0, 0, 1, 3, 3});
+  target->GSave();
+  target->SetMatrix({1, 0, 0, 1, 4, 4});
+  list->Play(*target);
+  EXPECT_EQ(target->state().matrix.e, 4);
+  EXPECT_EQ(target->state().matrix.a, 1);
+  target->GRestore();
+  EXPECT_EQ(target->state().matrix.e, 3);
+}
+
+TEST(Ports, NullPortTakesEveryCall) {
+  const TAVRef<DisplayListPort> list = TAVMake<DisplayListPort>();
+  list->Rectangle(0, 0, 1, 1), list->Fill(), list->Show({}, 1, {}), list->TextClip({});
+  Port null;
+  list->Play(null);
+  EXPECT_EQ(null.GetPortType(), Port::null);
+  EXPECT_FALSE(null.GetTAVError());
+}
+
+/* ---- Images made on demand ---- */
+
+/* Rows of 1, 2, 3 and so on, three at a time, in tiles of odd sizes; or the picture at half its size. */
+class Rows : public ImageProducer {
+ public:
+  explicit Rows(int available, bool reduces = false) : available_(available), reduces_(reduces) {}
+  CTAVError makeIterator(ImageRef& image, const ImageRequest&, TAVRef<ImageIterator>& iterator, IntRect& covered) override {
+    if (reduces_) {
+      covered = image->parts.bounds;
+      Image::Parts parts = image->parts;
+      parts.producer = {};
+      parts.bounds = {0, 0, parts.bounds.x1 / 2, parts.bounds.y1 / 2};
+      image = Image::make(parts);
+      std::fill_n(image->parts.buffer.data(), image->parts.buffer.size(), uint8_t{99});
+      return {};
+    }
+    iterator = TAVMake<Iterator>(image->width(), available_);
+    return {};
+  }
+
+ private:
+  struct Iterator : ImageIterator {
+    Iterator(int width, int available) : width(width), available(available) {}
+    CTAVError next(ImageTile& tile) override {
+      if (y >= available) return {};
+      const int left = second ? width / 2 : 0, right = second ? width : width / 2, rows = std::min(3, available - y);
+      tile.bounds = {left, y, right, y + rows};
+      tile.rowBytes = right - left + 2;
+      tile.buffer = CTAVSharedBuff(static_cast<size_t>(tile.rowBytes) * rows);
+      for (int row = 0; row < rows; ++row)
+        std::fill_n(tile.buffer.data() + row * tile.rowBytes, right - left, static_cast<uint8_t>(y + row + 1));
+      if (second) y += rows;
+      second = !second;
+      return {};
+    }
+    const int width, available;
+    int y = 0;
+    bool second = false;
+  };
+  const int available_;
+  const bool reduces_;
+};
+
+TEST(Images, ComeFromProducers) {
+  Image::Parts parts{.space = device(ColorSpace::gray), .bounds = {0, 0, 7, 10}};
+  parts.producer = TAVMake<Rows>(10);
+  IntRect covered;
+  const ImageRef whole = instantiate(Image::make(parts), {}, covered);
+  ASSERT_TRUE(whole);
+  EXPECT_FALSE(whole->isVirtual());
+  for (int y = 0; y < 10; ++y)
+    for (int x = 0; x < 7; ++x) EXPECT_EQ(whole->row(y)[x], y + 1);
+
+  /* What is not there yet is not painted. */
+  parts.producer = TAVMake<Rows>(4);
+  const ImageRef page = blank(device(ColorSpace::gray), 7, 10);
+  const TAVRef<RasterPort> port = paper(page);
+  port->DrawImage(Image::make(parts), {}, 0);
+  EXPECT_EQ(page->row(3)[6], 4);
+  EXPECT_EQ(page->row(4)[0], 255);
+
+  parts.producer = TAVMake<Rows>(0, true);
+  paper(page)->DrawImage(Image::make(parts), {}, 0);
+  EXPECT_EQ(page->row(0)[0], 99);
+  EXPECT_EQ(page->row(9)[6], 99);
+}
+
+TEST(Images, ResampleByMeans) {
+  const ImageRef image = blank(device(ColorSpace::gray), 4, 4);
+  for (int y = 0; y < 4; ++y)
+    for (int x = 0; x < 4; ++x) image->row(y)[x] = static_cast<uint8_t>(10 * x + 40 * y);
+  const ImageRef half = resample(image, 2, 2);
+  EXPECT_EQ(half->row(0)[0], 25);
+  EXPECT_EQ(half->row(1)[1], 125);
+  EXPECT_FALSE(resample(image, 0, 2));
+}
+
+/* Opacity comes first, and the colours were mixed with the matte by it. */
+TEST(Images, GetTheirMatteTakenOut) {
+  Image::Parts parts{.space = device(ColorSpace::gray), .bounds = {0, 0, 2, 1}};
+  parts.space = ColorSpace::device(ColorSpace::gray, 1);
+  parts.bitsPerPixel = 16;
+  parts.matte = {1};
+  const ImageRef image = Image::make(parts);
+  /* Black by half over white; and fully opaque. */
+  const uint8_t samples[] = {128, 127, 255, 77};
+  std::copy_n(samples, 4, image->row(0));
+  const ImageRef page = blank(device(ColorSpace::rgb), 2, 1);
+  const TAVRef<RasterPort> port = paper(page);
+  port->DrawImage(image, {}, 0);
+  EXPECT_NEAR(page->row(0)[0], 127, 1); /* as it was over white */
+  EXPECT_EQ(page->row(0)[3], 77);
+}
+
+/* ---- Flattening ---- */
+
+/* Keeps the pictures that a printer would get. */
+class Printer : public Port {
+ public:
+  Type GetPortType() const override { return postScript; }
+  void SetOverPrint(bool on) override { overprints.push_back(on); }
+  void DrawImage(ImageRef image, const Matrix& matrix, uint32_t) override {
+    images.push_back(std::move(image));
+    matrices.push_back(matrix);
+  }
+  ImageList images;
+  std::vector<Matrix> matrices;
+  std::vector<bool> overprints;
+};
+
+TEST(Flattener, SendsPicturesOfItsInks) {
+  const ColorSpaceRef cmyk = device(ColorSpace::cmyk);
+  const FunctionRef tint = ExponentialFunction::make({0, 1}, {}, {{0, 0, 0, 0}, {0, 0.5f, 1, 0}, 1});
+  const ColorSpaceRef orange = ColorSpace::makeSeparation("Orange", cmyk, tint, true);
+  const FlatSettingsRef settings = TAVMake<FlatSettings>();
+  settings->resolution = 144;
+  const TAVRef<FlatteningPort> port = FlatteningPort::make(settings, cmyk, {0, 0, 10, 10});
+  ASSERT_TRUE(port);
+  port->DefineSpotColorPlate(orange);
+  EXPECT_TRUE(port->IsSpotColorCs(*orange));
+  port->SetAlpha(0.5, false);
+  color(*port, cmyk, {1, 0, 0, 0});
+  port->Rectangle(0, 0, 5, 10), port->Fill();
+  color(*port, orange, {1});
+  port->Rectangle(5, 0, 10, 10), port->Fill();
+
+  Printer printer;
+  EXPECT_TRUE(port->ShowPageB(printer, nullptr));
+  ASSERT_EQ(printer.images.size(), 2u);
+  EXPECT_EQ(printer.images[0]->width(), 20);
+  EXPECT_EQ(printer.images[0]->row(5)[0], 128);
+  EXPECT_EQ(printer.images[1]->row(5)[0], 0);
+  EXPECT_EQ(printer.images[1]->row(5)[15], 128);
+  EXPECT_EQ(printer.overprints, (std::vector<bool>{false, true}));
+  EXPECT_EQ(printer.matrices[0].a, 0.5);
+
+  struct Impatient : TAVProgress {
+    bool Update(float, uintptr_t, uintptr_t) override { return false; }
+  } impatient;
+  EXPECT_FALSE(port->ShowPageB(printer, &impatient));
+  EXPECT_FALSE(FlatteningPort::make(settings, orange, {0, 0, 10, 10}));
+
+  FlatteningPortManager tiles(settings, cmyk, {0, 0, 30, 20}, 3, 2);
+  int count = 0;
+  do ++count;
+  while (tiles.GetFlatteningPortForCurrentTile() && tiles.NextTile());
+  EXPECT_EQ(count, 6);
+}
+
+}  // namespace
