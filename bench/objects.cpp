@@ -1,4 +1,4 @@
-/* Makes a file of many small objects, opens it and loads them all. With a path, that file is measured
+/* Makes a file of many small objects, opens it, loads them all and writes them. With a path, that file is measured
  * instead. */
 #include <sys/resource.h>
 
@@ -7,6 +7,7 @@
 #include "large_file.h"
 #include "measure.h"
 #include "objects/document.h"
+#include "objects/writer.h"
 #include "support/files/file_classes.h"
 
 using namespace tovk;
@@ -39,11 +40,22 @@ void measure(const PathName& path) {
         });
       },
       1);
+  IOStm target = BXCountStmNew();
+  double writing = secondsFor(
+      [&] {
+        KelObjWriter writer(target);
+        KelDocForEachIndirect(doc, 1, [&](KelIndirectEntry* entry) {
+          if (entry->state != kelFree) attempt([&] { KelWriteObject(writer, KelObjFromEntry(entry), true); });
+          return true;
+        });
+      },
+      1);
   double size = static_cast<double>(BXFileGetEOF64(doc->file)) / 1e6;
   std::printf("%.0f MB, %d objects, %d of them dictionaries\n", size, count, dictionaries);
   std::printf("opened in %.2f ms\n", opening * 1e3);
   std::printf("loaded in %.3f s: %.0f objects a second, %.0f MB a second\n", loading, count / loading,
               size / loading);
+  std::printf("written in %.3f s: %.0f objects a second\n", writing, count / writing);
   std::printf("peak memory %.0f MB, %.0f MB of it before\n", peakMB(), before);
   KelDocClose(doc);
 }
