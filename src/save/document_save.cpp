@@ -240,7 +240,7 @@ void DocumentSave::writeWhole() {
   request_.flags = KelSaveFlagFull | KelSaveFlagCollectGarbage | (adopts_ ? KelSaveFlagAdopt : 0);
   for (const auto& item : options) request_.flags |= params_.optimizations & item.option ? item.flag : 0;
   if (compresses && !all) request_.flags |= KelSaveFlagHybrid;
-  const bool linearizes = params_.flags & kPDSaveLinearized;
+  const bool linearizes = params_.flags & kPDSaveLinearized && PDDocGetNumPages(&doc_) > 0;
   if (linearizes) {
     linearization_ = PDDocComputeLinearization(doc_, params_.compression, request_.encrypt, monitor_);
     request_.linearization = linearization_.get();

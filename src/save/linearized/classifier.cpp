@@ -61,6 +61,7 @@ bool PDLinStateRec::visit(KelObj obj) {
 
 LinCollection& PDLinStateRec::collectionFor(const ObjInfoRec& record) {
   auto onPage = [&](LinOrdering::Index elsewhere) -> LinCollection& {
+    if (inDocumentPass_) return ordering_.document;
     return record.firstPageEligible ? *ordering_.pages[record.page] : ordering_.at(elsewhere);
   };
   switch (record.category) {
@@ -130,6 +131,10 @@ void PDLinStateRec::LinClassify(KelObj obj, LinCategory category) {
     return LinWalkEmbeddedFiles(obj);
   }
   if (record.category == LinCategory::embeddedFile || !record.inPagePass) return;
+  if (record.collection == &ordering_.document && record.category != LinCategory::document && !inDocumentPass_ &&
+      inPagePass_ && page_ == 0) {
+    return move(number, ordering_.firstPage()); /* what the document has first is counted with the page that uses it */
+  }
   const bool otherPage = inPagePass_ && record.page != page_;
   if (otherPage && isUsedByPages(record.category)) {
     if (!record.shared) LinAddPageRef(number, record.page);

@@ -75,6 +75,7 @@ class PDLinStateRec {
 
   LinCategory category_ = LinCategory::page;
   bool inPagePass_ = false;
+  bool inDocumentPass_ = false;
   bool inAlternates_ = false;
   uint32_t page_ = 0;
   uint32_t structureRoot_ = 0;

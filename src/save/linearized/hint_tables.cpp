@@ -70,9 +70,10 @@ class Writer {
       objects.push_back(count(*page));
       lengths.push_back(length(*page));
       if (isFirst && ordering_.outlinesFirst) lengths.back() += length(at(LinOrdering::outlines));
-      references.push_back(static_cast<uint32_t>(page->references.size()));
+      references.push_back(isFirst ? 0 : static_cast<uint32_t>(page->references.size())); /* it has them all itself */
       for (const LinSORefRec& reference : page->references) {
-        identifiers.push_back(isFirst ? 0 : groupOf(reference.unit));
+        if (isFirst) break;
+        identifiers.push_back(groupOf(reference.unit));
         numerators.push_back(reference.position);
       }
     }

@@ -95,7 +95,7 @@ void KelLinearizedSaver::Save() {
 }
 
 void KelLinearizedSaver::takeNumbers() {
-  places.assign(ordering_.hintStream + size_t{1}, {});
+  places.assign(ordering_.size, {});
   places[0].generation = 0xFFFF;
   lengths_.resize(places.size());
   doc_->newNumbers.emplace();
@@ -168,7 +168,7 @@ bool KelLinearizedSaver::makeFront(Front& front) {
                                ? mainXref
                                : mainXref + String("xref\r\n0 \r\n").size() + toString(firstNumber_).size();
   const uint64_t length = mainXref + front.mainXref.size();
-  require(length <= UINT32_MAX, err::fileTooBig);
+  require(length <= INT32_MAX, err::fileTooBig); /* readers take no larger one as linearized */
   const LinPageCollection& page = *ordering_.pages[0];
   ScratchStm text;
   Vector<uint8_t> bytes;
@@ -189,13 +189,13 @@ bool KelLinearizedSaver::makeFront(Front& front) {
 
 void KelLinearizedSaver::movePart(const LinPart& part, uint64_t from, uint64_t to) {
   for (uint32_t number = part.first; number < part.compressed; ++number)
-    if (number != ordering_.dictionary) places[number].where += to - from;
+    if (!isFront(number)) places[number].where += to - from;
 }
 
 void KelLinearizedSaver::writeHintStream(uint64_t start) {
   LinPositions positions = {Vector<uint32_t>(places.size()), lengths_};
-  for (uint32_t number = 1; number < ordering_.hintStream; ++number) {
-    if (places[number].kind != KelSavedPlace::atOffset) continue;
+  for (uint32_t number = 1; number < places.size(); ++number) {
+    if (places[number].kind != KelSavedPlace::atOffset || isFront(number)) continue;
     uint64_t offset = start + (number < firstNumber_ ? firstLength_ : 0) + places[number].where;
     positions.offsets[number] = checkedCast<uint32_t>(offset, err::fileTooBig);
   }

@@ -34,6 +34,8 @@ class KelLinearizedSaver final : public KelSaver {
   void writeHintStream(uint64_t start);
   void writeMainXref(uint64_t firstXref);
   void writeFirstXref(uint64_t mainXref);
+  /* Stands in front of the parts, and not in one. */
+  bool isFront(uint32_t number) const { return number == ordering_.dictionary || number == ordering_.hintStream; }
   void movePart(const LinPart& part, uint64_t from, uint64_t to);
   void tellPositions() const;
 

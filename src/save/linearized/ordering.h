@@ -91,9 +91,8 @@ struct LinObjectStreamRec {
 
 struct LinPart {
   Vector<LinCollection*> collections;
-  uint32_t first = 0;      /* its numbers: objects and streams, */
-  uint32_t compressed = 0; /* from here on what lies in object streams, */
-  uint32_t end = 0;        /* up to here */
+  uint32_t first = 0;      /* its numbers: what is written for itself, */
+  uint32_t compressed = 0; /* and from here on what lies in object streams */
   uint32_t xrefStream = 0; /* its number; 0 for none */
 };
 
@@ -138,8 +137,9 @@ struct LinOrdering {
   LinPart firstPart, mainPart;
   Vector<LinObjectStreamRec> objectStreams;
   Vector<uint32_t> numbers;    /* by unit; 0: not in the file */
-  uint32_t dictionary = 0; /* the number of the linearization dictionary, */
-  uint32_t hintStream = 0; /* and the highest of all */
+  uint32_t dictionary = 0; /* the numbers of the linearization dictionary */
+  uint32_t hintStream = 0; /* and of the hint stream */
+  uint32_t size = 0;       /* one more than the highest */
 };
 
 /* Decides what goes where. `encrypt` is the encryption dictionary of the new file. This puts the document in order for

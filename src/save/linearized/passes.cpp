@@ -31,7 +31,9 @@ void PDLinStateRec::classifyAndWalk(KelObj obj, LinCategory category) {
 void PDLinStateRec::LinRun() {
   const uint32_t pages = static_cast<uint32_t>(PDDocGetNumPages(&doc_));
   inPagePass_ = true;
+  inDocumentPass_ = true;
   LinWalkDocument();
+  inDocumentPass_ = false;
   for (page_ = 0; page_ < pages; ++page_) LinWalkPage(page_);
   inPagePass_ = false;
   page_ = 0;

@@ -35,10 +35,8 @@ class Placement {
     ordering_.numbers.resize(ordering_.records.size() + ordering_.objectStreams.size());
     bool all = ordering_.mode == LinOrdering::allCompressed;
     number(ordering_.mainPart, all);
-    ordering_.dictionary = next_++;
     number(ordering_.firstPart, all || !ordering_.objectStreams.empty());
-    ordering_.firstPart.first = ordering_.dictionary;
-    ordering_.hintStream = next_;
+    ordering_.size = next_;
   }
 
  private:
@@ -102,6 +100,7 @@ class Placement {
       if (collection == &page && done.insert(unit).second) page.order.push_back(unit);
     };
     auto isContent = [&](uint32_t obj) { return ordering_.records[obj].category == LinCategory::firstPageContent; };
+    append(page.page); /* readers know its number alone */
     auto plain = page.plain.begin();
     for (; plain != page.plain.end() && !isContent(*plain); ++plain) append(*plain);
     auto reference = page.references.begin();
@@ -116,15 +115,16 @@ class Placement {
 
   void number(LinPart& part, bool withXrefStream) {
     part.first = next_;
+    if (&part == &ordering_.firstPart) ordering_.dictionary = next_++;
     for (LinCollection* collection : part.collections) {
       collection->first = next_;
       for (LinUnit unit : collection->order) ordering_.numbers[unit] = next_++;
     }
+    if (&part == &ordering_.firstPart) ordering_.hintStream = next_++;
     if (withXrefStream) part.xrefStream = next_++;
     part.compressed = next_;
     for (const LinCollection* collection : part.collections)
       for (uint32_t obj : collection->compressed) ordering_.numbers[obj] = next_++;
-    part.end = next_;
   }
 
   KelDoc doc_;
