@@ -240,13 +240,10 @@ void DocumentSave::writeWhole() {
   request_.flags = KelSaveFlagFull | KelSaveFlagCollectGarbage | (adopts_ ? KelSaveFlagAdopt : 0);
   for (const auto& item : options) request_.flags |= params_.optimizations & item.option ? item.flag : 0;
   if (compresses && !all) request_.flags |= KelSaveFlagHybrid;
-  const bool linearizes = params_.flags & kPDSaveLinearized && PDDocGetNumPages(&doc_) > 0;
-  if (linearizes) {
+  if (params_.flags & kPDSaveLinearized)
     linearization_ = PDDocComputeLinearization(doc_, params_.compression, request_.encrypt, monitor_);
-    request_.linearization = linearization_.get();
-  } else if (compresses) {
-    groups_ = Compressor(doc_).Run(all);
-  }
+  request_.linearization = linearization_.get();
+  if (compresses && !linearization_) groups_ = Compressor(doc_).Run(all);
   request_.groups = &groups_;
 
   KelVersion wanted = params_.major ? KelVersion{params_.major, params_.minor} : kel_->version;
@@ -259,7 +256,7 @@ void DocumentSave::writeWhole() {
   goOnWith(file);
   commitSecurity(doc_);
   doc_.flags &= ~uint32_t{kPDDocLinearized};
-  if (linearizes) doc_.flags |= kPDDocLinearized;
+  if (linearization_) doc_.flags |= kPDDocLinearized;
 }
 
 /* Earlier revisions are cut off a copy, which then takes the place of the file. */

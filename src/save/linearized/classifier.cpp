@@ -153,15 +153,6 @@ void PDLinStateRec::LinClassify(KelObj obj, LinCategory category) {
   share(number);
 }
 
-void PDLinStateRec::LinMarkShared(KelObj obj) {
-  uint32_t number = obj.value & kelNumberMask;
-  if (!obj.indirect || number >= ordering_.records.size() || !ordering_.records[number].collection) return;
-  const ObjInfoRec& record = ordering_.records[number];
-  if (!record.inPagePass || !isUsedByPages(record.category)) return;
-  share(number);
-  if (inPagePass_) LinAddPageRef(number, page_);
-}
-
 /* ---- Walks ---- */
 
 bool PDLinStateRec::LinFollow(KelObj value) {
@@ -204,7 +195,7 @@ void PDLinStateRec::noteFollowed(KelObj obj, bool complete) {
   if (complete && number < ordering_.records.size()) ordering_.records[number].followed = true;
 }
 
-void PDLinStateRec::LinWalkResources(KelObj root, Visitor visitor) {
+void PDLinStateRec::LinWalkResources(KelObj root) {
   LinWalkScope scope(*this);
   if (!KelObjHasEntry(root) || (root.indirect && !visit(root))) return;
   struct Level {
@@ -228,13 +219,13 @@ void PDLinStateRec::LinWalkResources(KelObj root, Visitor visitor) {
       if (!obj.indirect || visit(obj)) {
         enter(obj);
       } else {
-        (this->*visitor)(obj);
+        LinClassify(obj, category_);
       }
     } else {
       KelObj obj = level.obj;
       levels.pop_back();
       if (levels.empty()) break;
-      (this->*visitor)(obj);
+      LinClassify(obj, category_);
       if (obj.indirect) noteFollowed(obj, true);
     }
   }
@@ -246,15 +237,9 @@ void PDLinStateRec::walkAlternates(KelObj image) {
   KelObj alternates = KelDictGet(image, atoms::Alternates);
   if (KelObjGetType(alternates) != KelTypeArray) return;
   inAlternates_ = true;
-  classifyAsCurrent(alternates);
-  LinWalkResources(alternates, &PDLinStateRec::classifyAsCurrent);
+  LinClassify(alternates, category_);
+  LinWalkResources(alternates);
   inAlternates_ = false;
-}
-
-void PDLinStateRec::LinWalkShared(KelObj holder, BXAtom key) {
-  KelObj value = KelDictGet(holder, key);
-  LinMarkShared(value);
-  LinWalkResources(value, &PDLinStateRec::LinMarkShared);
 }
 
 /* An embedded file is a collection of its own, so that a reader can fetch it alone. */
@@ -268,7 +253,7 @@ void PDLinStateRec::LinWalkEmbeddedFiles(KelObj obj) {
     ordering_.embeddedFiles.push_back(std::make_unique<LinCollection>(false));
     LinCategory before = std::exchange(category_, LinCategory::embeddedFile);
     LinNewRecord(file.value & kelNumberMask, category_);
-    LinWalkResources(file, &PDLinStateRec::classifyAsCurrent);
+    LinWalkResources(file);
     category_ = before;
   }
 }

@@ -19,8 +19,6 @@ class PDLinStateRec {
   void LinRun();
 
  private:
-  using Visitor = void (PDLinStateRec::*)(KelObj obj);
-
   /* ---- classifier.cpp ---- */
 
   void LinClassify(KelObj obj, LinCategory category);
@@ -30,10 +28,7 @@ class PDLinStateRec {
   void LinWalk(KelObj root, LinCategory category, BXAtom except = BXAtomNull);
   bool LinFollow(KelObj value);
   /* The same after what lies below it, whoever else has met it before. */
-  void LinWalkResources(KelObj root, Visitor visitor);
-  void LinWalkShared(KelObj holder, BXAtom key);
-  void LinMarkShared(KelObj obj);
-  void classifyAsCurrent(KelObj obj) { LinClassify(obj, category_); }
+  void LinWalkResources(KelObj root);
   void walkAlternates(KelObj image);
   void fileRest();
   void noteFollowed(KelObj obj, bool complete);

@@ -69,7 +69,10 @@ class Writer {
       const bool isFirst = page == ordering_.pages[0];
       objects.push_back(count(*page));
       lengths.push_back(length(*page));
-      if (isFirst && ordering_.outlinesFirst) lengths.back() += length(at(LinOrdering::outlines));
+      if (isFirst && ordering_.outlinesFirst) { /* in view with the page */
+        objects.back() += count(at(LinOrdering::outlines));
+        lengths.back() += length(at(LinOrdering::outlines));
+      }
       references.push_back(isFirst ? 0 : static_cast<uint32_t>(page->references.size())); /* it has them all itself */
       for (const LinSORefRec& reference : page->references) {
         if (isFirst) break;

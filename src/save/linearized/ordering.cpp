@@ -1,5 +1,6 @@
 #include "save/linearized/ordering.h"
 
+#include "document/page_tree.h"
 #include "save/error_codes.h"
 #include "save/linearized/classifier.h"
 
@@ -24,8 +25,23 @@ Vector<LinSORefRec>* LinOrdering::referencesOf(LinCategory category) {
   }
 }
 
+namespace {
+
+/* Hint tables need to know where each page is. */
+bool hasAllPages(PDDocRec& doc) {
+  const int32_t count = PDDocGetNumPages(&doc);
+  if (count == 0 || PDPageTreeIsLeaf(doc.pagesRoot)) return false;
+  BXErrorCode code = attempt([&] {
+    for (int32_t page = 0; page < count; ++page) require(PDPageTreeFindPageObj(doc.pagesRoot, page).indirect);
+  });
+  return !code;
+}
+
+}  // namespace
+
 std::unique_ptr<LinOrdering> PDDocComputeLinearization(PDDocRec& doc, uint32_t compression, KelObj encrypt,
                                                        BXProgressMonitorC& monitor) {
+  if (!hasAllPages(doc)) return nullptr;
   auto mode = compression & kPDSaveCompressStructure ? LinOrdering::structureCompressed
               : compression & kPDSaveCompressAll     ? LinOrdering::allCompressed
                                                      : LinOrdering::plain;

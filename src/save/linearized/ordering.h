@@ -143,7 +143,8 @@ struct LinOrdering {
 };
 
 /* Decides what goes where. `encrypt` is the encryption dictionary of the new file. This puts the document in order for
- * it: pages get the attributes that they inherit, and a long first page is cut into pieces. */
+ * it: pages get the attributes that they inherit, and a long first page is cut into pieces. Null for a document that lacks
+ * pages, which is saved like any other. */
 std::unique_ptr<LinOrdering> PDDocComputeLinearization(PDDocRec& doc, uint32_t compression, KelObj encrypt,
                                                        BXProgressMonitorC& monitor);
 

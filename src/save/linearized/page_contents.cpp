@@ -51,7 +51,7 @@ void PDLinStateRec::LinSplitFirstPageContent(KelObj page, KelObj contents) {
   const uint64_t length = IOStmCopyBytes(toTheEnd, *content, nullptr);
   if (length < splitFrom) {
     LinClassify(contents, LinCategory::firstPageContent);
-    return LinWalkResources(contents, &PDLinStateRec::classifyAsCurrent);
+    return LinWalkResources(contents);
   }
   const Vector<uint64_t> ends = findCuts(*KelContentsOpenStm(contents), length);
   BXAtom filter = !(compression_ & kPDSaveNoLZW) && usesLZW(contents) ? atoms::LZWDecode : atoms::FlateDecode;

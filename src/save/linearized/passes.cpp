@@ -169,13 +169,6 @@ void PDLinStateRec::LinWalkPage(uint32_t index) {
   LinClassify(page, LinCategory::page);
   ordering_.pages[index]->page = page.value & kelNumberMask;
 
-  KelObj thumb = KelDictGet(page, atoms::Thumb);
-  if (KelObjGetType(thumb) == KelTypeStream) {
-    LinClassify(thumb, LinCategory::thumbnail);
-    category_ = LinCategory::thumbnail;
-    LinWalkResources(thumb, &PDLinStateRec::classifyAsCurrent);
-    category_ = LinCategory::page;
-  }
   KelObj annots = KelDictGet(page, atoms::Annots);
   LinWalkAppearances(annots);
   LinWalkAnnots(KelDictGet(page, atoms::B), BXAtomNull);
@@ -186,14 +179,19 @@ void PDLinStateRec::LinWalkPage(uint32_t index) {
     LinSplitFirstPageContent(page, contents);
   } else {
     LinClassify(contents, LinCategory::page);
-    LinWalkResources(contents, &PDLinStateRec::classifyAsCurrent);
+    LinWalkResources(contents);
   }
-  LinWalkResources(resources, &PDLinStateRec::classifyAsCurrent);
-  if (KelObjGetType(resources) == KelTypeDict) {
-    LinWalkShared(resources, atoms::Font);
-    LinWalkShared(resources, atoms::ColorSpace);
-  }
+  LinWalkResources(resources);
   LinWalkAnnots(annots, atoms::Parent); /* a field is not part of the page that shows it */
+
+  /* What a thumbnail shares with its page belongs to the page. */
+  KelObj thumb = KelDictGet(page, atoms::Thumb);
+  if (KelObjGetType(thumb) == KelTypeStream) {
+    LinClassify(thumb, LinCategory::thumbnail);
+    category_ = LinCategory::thumbnail;
+    LinWalkResources(thumb);
+    category_ = LinCategory::page;
+  }
   LinWalk(page, LinCategory::page);
 }
 
@@ -205,7 +203,6 @@ void PDLinStateRec::LinWalkAppearances(KelObj annots) {
     LinClassify(annot, LinCategory::page);
     if (KelObjGetType(annot) != KelTypeDict) continue;
     classifyAndWalk(KelDictGet(annot, atoms::AP), LinCategory::appearance);
-    LinWalkShared(annot, atoms::AP);
   }
 }
 
