@@ -60,7 +60,7 @@ struct KelDocument {
   File ownedFile;            /* closed with the document */
   uint64_t headerOffset = 0; /* every offset of the document counts from here */
   IOStm input;
-  uint32_t blockSize; /* 4,096, or 1,024 over files that ask for small reads */
+  uint32_t blockSize; /* how much is read at a time: less over files that ask for small reads */
 
   /* ---- Where its objects are ---- */
   Map<uint64_t, std::unique_ptr<KelXRefSection>> sections; /* by the position of the first token */
