@@ -1,74 +1,18 @@
-/* Makes a file of many small objects, opens it and loads them all. With a path, that file is measured
+/* Makes a file of many small objects, opens it, loads them all and writes them. With a path, that file is measured
  * instead. */
 #include <sys/resource.h>
 
 #include <string>
 
+#include "large_file.h"
 #include "measure.h"
 #include "objects/document.h"
+#include "objects/writer.h"
 #include "support/files/file_classes.h"
-#include "support/streams/kinds.h"
 
 using namespace tovk;
 
 namespace {
-
-constexpr int pages = 3000, marksPerPage = 100;
-
-class Writer {
- public:
-  explicit Writer(BXFile file) : out_(BXFileWriteStmNew(file, 1 << 16)) { write("%PDF-1.4\n"); }
-
-  void add(const std::string& body) {
-    offsets_.push_back(out_->Tell());
-    write(std::to_string(offsets_.size()) + " 0 obj\n" + body + "\nendobj\n");
-  }
-
-  void finish() {
-    uint64_t place = out_->Tell();
-    write("xref\n0 " + std::to_string(offsets_.size() + 1) + "\n0000000000 65535 f \n");
-    char record[24];
-    for (uint64_t offset : offsets_) {
-      std::snprintf(record, sizeof record, "%010llu 00000 n \n", static_cast<unsigned long long>(offset));
-      write(record);
-    }
-    write("trailer\n<</Root 1 0 R/Size " + std::to_string(offsets_.size() + 1) + ">>\nstartxref\n" +
-          std::to_string(place) + "\n%%EOF\n");
-    out_->Finish();
-  }
-
- private:
-  void write(std::string_view text) { out_->Write(text.data(), text.size()); }
-
-  IOStm out_;
-  std::vector<uint64_t> offsets_;
-};
-
-std::string reference(int number) { return std::to_string(number) + " 0 R"; }
-
-void makeFile(BXFile file) {
-  Writer writer(file);
-  std::string kids, content;
-  constexpr int perPage = marksPerPage + 2;
-  for (int page = 0; page < pages; ++page) kids += reference(3 + page * perPage) + " ";
-  for (int line = 0; line < 20; ++line) content += "BT /F1 12 Tf 72 700 Td (A line of text) Tj ET\n";
-  writer.add("<</Type/Catalog/Pages 2 0 R>>");
-  writer.add("<</Type/Pages/Count " + std::to_string(pages) + "/Kids[" + kids + "]>>");
-  for (int page = 0; page < pages; ++page) {
-    int number = 3 + page * perPage;
-    writer.add("<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Resources<</ProcSet[/PDF/Text]>>/Contents " +
-               reference(number + 1) + ">>");
-    writer.add("<</Length " + std::to_string(content.size()) + ">>\nstream\n" + content + "\nendstream");
-    for (int mark = 0; mark < marksPerPage; ++mark) {
-      std::string x = std::to_string(mark) + ".25", y = std::to_string(mark * 7 % 700) + ".5";
-      writer.add("<</Type/StructElem/S/Span/P " + reference(2) + "/Pg " + reference(number) + "/K[" +
-                 std::to_string(mark) + "]/Lang(en-US)/A<</O/Layout/BBox[" + x + " " + y + " 540 " + y +
-                 "]/Placement/Inline/WritingMode/LrTb>>/ActualText(word number " + std::to_string(mark) +
-                 ")>>");
-    }
-  }
-  writer.finish();
-}
 
 double peakMB() {
   rusage usage;
@@ -96,11 +40,22 @@ void measure(const PathName& path) {
         });
       },
       1);
+  IOStm target = BXCountStmNew();
+  double writing = secondsFor(
+      [&] {
+        KelObjWriter writer(target);
+        KelDocForEachIndirect(doc, 1, [&](KelIndirectEntry* entry) {
+          if (entry->state != kelFree) attempt([&] { KelWriteObject(writer, KelObjFromEntry(entry), true); });
+          return true;
+        });
+      },
+      1);
   double size = static_cast<double>(BXFileGetEOF64(doc->file)) / 1e6;
   std::printf("%.0f MB, %d objects, %d of them dictionaries\n", size, count, dictionaries);
   std::printf("opened in %.2f ms\n", opening * 1e3);
   std::printf("loaded in %.3f s: %.0f objects a second, %.0f MB a second\n", loading, count / loading,
               size / loading);
+  std::printf("written in %.3f s: %.0f objects a second\n", writing, count / writing);
   std::printf("peak memory %.0f MB, %.0f MB of it before\n", peakMB(), before);
   KelDocClose(doc);
 }
@@ -114,6 +69,6 @@ int main(int count, char** arguments) {
     return 0;
   }
   TempPathName path(BXGetDefaultFileSys());
-  makeFile(File::Open(path, kBXFileRead | kBXFileWrite | kBXFileCreate).Get());
+  makeLargeFile(File::Open(path, kBXFileRead | kBXFileWrite | kBXFileCreate).Get());
   measure(path);
 }

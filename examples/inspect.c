@@ -1,6 +1,8 @@
-/* Shows what a PDF file says about itself.
+/* Shows what a PDF file says about itself, and saves it as another one.
  *
  *     inspect [--password P] [--repair] [--pages] FILE
+ *             [--save OUT [--incremental] [--compress] [--linearize]
+ *              [--new-password USER OWNER] [--title TEXT]]
  */
 #include <stdio.h>
 #include <stdlib.h>
@@ -13,10 +15,19 @@ typedef struct Options {
   const char* password;
   bool repair;
   bool pages;
+  const char* save;
+  bool incremental; /* a copy of the file with the changes behind it */
+  bool compress;
+  bool linearize; /* for reading over a network */
+  const char* userPassword;
+  const char* ownerPassword;
+  const char* title;
 } Options;
 
 static int usage(void) {
-  fprintf(stderr, "usage: inspect [--password P] [--repair] [--pages] FILE\n");
+  fprintf(stderr, "usage: inspect [--password P] [--repair] [--pages] FILE\n"
+                  "               [--save OUT [--incremental] [--compress] [--linearize]\n"
+                  "                [--new-password USER OWNER] [--title TEXT]]\n");
   return 2;
 }
 
@@ -29,6 +40,19 @@ static bool readOptions(int count, char** arguments, Options* options) {
       options->repair = true;
     } else if (!strcmp(argument, "--pages")) {
       options->pages = true;
+    } else if (!strcmp(argument, "--save") && i + 1 < count) {
+      options->save = arguments[++i];
+    } else if (!strcmp(argument, "--incremental")) {
+      options->incremental = true;
+    } else if (!strcmp(argument, "--compress")) {
+      options->compress = true;
+    } else if (!strcmp(argument, "--linearize")) {
+      options->linearize = true;
+    } else if (!strcmp(argument, "--new-password") && i + 2 < count) {
+      options->userPassword = arguments[++i];
+      options->ownerPassword = arguments[++i];
+    } else if (!strcmp(argument, "--title") && i + 1 < count) {
+      options->title = arguments[++i];
     } else if (argument[0] == '-' || options->file) {
       return false;
     } else {
@@ -70,6 +94,44 @@ static void printPages(PDDoc doc) {
   }
 }
 
+/* Texts in PDF files are in an encoding of their own. */
+static void setTitle(PDDoc doc, const char* title) {
+  BXText text = BXTextFromUnicode(title, kBXTextUTF8);
+  int32_t length = 0;
+  char* value = BXTextGetPDTextCopy(text, &length);
+  PDDocSetInfo(doc, "Title", value, length);
+  BXfree(value);
+  BXTextDestroy(text);
+}
+
+static void setPasswords(PDDoc doc, const char* user, const char* owner) {
+  PDDocSetNewCryptHandler(doc, BXAtomFromString("Standard"));
+  StdSecData* data = PDDocNewSecurityData(doc);
+  data->newUserPassword = data->hasUserPassword = 1;
+  data->newOwnerPassword = data->hasOwnerPassword = 1;
+  snprintf(data->userPassword, sizeof data->userPassword, "%s", user);
+  snprintf(data->ownerPassword, sizeof data->ownerPassword, "%s", owner);
+  PDDocSetNewSecurityData(doc, data);
+}
+
+static void save(PDDoc doc, const Options* options) {
+  BXPathName path = BXPathFromPlatformPath(options->save);
+  PDDoc target = doc;
+  if (options->incremental) {
+    PDDocCopyToFile(doc, path, NULL, NULL, NULL);
+    target = PDDocOpenEx(path, NULL, authorize, (void*)options, options->repair);
+  }
+  if (options->title) setTitle(target, options->title);
+  if (options->userPassword) setPasswords(target, options->userPassword, options->ownerPassword);
+  PDDocSaveParamsRec params = {.size = sizeof params};
+  params.flags = options->incremental ? 0 : options->linearize ? kPDSaveLinearized : kPDSaveFull;
+  params.path = options->incremental ? NULL : path;
+  params.compression = options->compress ? kPDSaveCompressAll : 0;
+  PDDocSaveWithParams(target, &params);
+  if (target != doc) PDDocClose(target);
+  BXFileSysReleasePathName(NULL, path);
+}
+
 static void inspect(Options* options) {
   BXPathName path = BXPathFromPlatformPath(options->file);
   PDDoc doc = PDDocOpenEx(path, NULL, authorize, options, options->repair);
@@ -82,6 +144,7 @@ static void inspect(Options* options) {
   printInfo(doc, "author", "Author");
   printInfo(doc, "producer", "Producer");
   if (options->pages) printPages(doc);
+  if (options->save) save(doc, options);
   PDDocClose(doc);
   BXFileSysReleasePathName(NULL, path);
 }

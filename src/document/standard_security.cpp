@@ -375,10 +375,8 @@ class DictWriter {
   void string(const char* key, const void* bytes, int32_t size) {
     KelObj old = KelDictGetKeyString(dict_, key);
     int32_t length = 0;
-    if (KelObjGetType(old) == KelTypeString && !memcmp(KelStringValue(old, &length), bytes, static_cast<size_t>(std::min(size, length))) &&
-        length == size) {
-      return;
-    }
+    const char* present = KelObjGetType(old) == KelTypeString ? KelStringValue(old, &length) : nullptr;
+    if (present && length == size && !memcmp(present, bytes, static_cast<size_t>(size))) return;
     KelDictPutKeyString(dict_, key, KelNewString(doc_, false, static_cast<const char*>(bytes), size));
   }
   void name(BXAtom key, BXAtom value) {

@@ -14,9 +14,13 @@ bool sameKey(const KelCryptKey& a, const KelCryptKey& b) {
   return a.size() == b.size() && std::memcmp(a.data(), b.data(), a.size()) == 0;
 }
 
-/* The object that the document's scope names. The strings of the encryption dictionary itself are plain. */
-bool isEncryptDict(KelDoc doc, const KelObjEntry* entry) {
-  return doc->encrypt.indirect && entry->id == doc->encrypt.value;
+/* The strings of the encryption dictionary itself are plain. */
+bool isEncryptDict(KelObj encrypt, const KelObjEntry* entry) {
+  return encrypt.indirect && entry->id == encrypt.value;
+}
+bool isReadPlain(KelDoc doc, const KelObjEntry* entry) { return isEncryptDict(doc->encrypt, entry); }
+bool isWrittenPlain(KelDoc doc, const KelObjEntry* entry) {
+  return isEncryptDict(doc->output ? doc->newEncrypt : doc->encrypt, entry);
 }
 
 std::span<const uint8_t> bytesOf(std::string_view text) {
@@ -159,25 +163,25 @@ bool KelDocHasCryptKey(KelDoc doc) { return !doc->crypt.current.key.empty(); }
 
 KelCryptKey KelObjMakeDecryptKey(KelDoc doc) {
   KelObjEntry* entry = doc->cryptContext.entry;
-  if (!entry || isEncryptDict(doc, entry)) return {};
+  if (!entry || isReadPlain(doc, entry)) return {};
   return KelDocCryptObjectKey(doc->crypt.current.key, readObject(doc));
 }
 
 KelCryptKey KelObjMakeEncryptKey(KelDoc doc, bool nextSave) {
   KelCryptObject object = writtenObject(doc);
-  if (isEncryptDict(doc, doc->cryptContext.entry)) return {};
+  if (isWrittenPlain(doc, doc->cryptContext.entry)) return {};
   return KelDocCryptObjectKey(cryptSet(doc, nextSave).key, object);
 }
 
 KelCryptKey KelCryptFilterGetDecryptKey(const KelCryptFilterData& filter, KelDoc doc) {
   KelObjEntry* entry = doc->cryptContext.entry;
-  if (!entry || isEncryptDict(doc, entry) || !filter.method || filter.key.empty()) return {};
+  if (!entry || isReadPlain(doc, entry) || !filter.method || filter.key.empty()) return {};
   return KelObjDerivePerObjectKey(filter.key.key(), filter.derivation, readObject(doc));
 }
 
 KelCryptKey KelCryptFilterGetEncryptKey(const KelCryptFilterData& filter, KelDoc doc) {
   KelCryptObject object = writtenObject(doc);
-  if (isEncryptDict(doc, doc->cryptContext.entry) || !filter.method || filter.key.empty()) return {};
+  if (isWrittenPlain(doc, doc->cryptContext.entry) || !filter.method || filter.key.empty()) return {};
   return KelObjDerivePerObjectKey(filter.key.key(), filter.derivation, object);
 }
 
@@ -206,7 +210,7 @@ String KelDocEncryptString(KelDoc doc, std::string_view text, bool nextSave) {
   if (filter.method) {
     KelCryptKey key = KelCryptFilterGetEncryptKey(filter, doc);
     /* Only the encryption dictionary stays readable; a filter without a key must not write secrets. */
-    require(!key.empty() || isEncryptDict(doc, doc->cryptContext.entry), err::unknownFilter);
+    require(!key.empty() || isWrittenPlain(doc, doc->cryptContext.entry), err::unknownFilter);
     return KelEncryptString(bytesOf(text), key, filter.method);
   }
   require(doc->crypt.encryptString, err::noEncodeFilter);

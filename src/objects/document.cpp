@@ -28,7 +28,7 @@ void KelTerm() {
 
 /* ---- Making documents ---- */
 
-KelDocument::KelDocument(uint32_t slot, bool smallBlocks) : slot(slot), blockSize(smallBlocks ? 1024 : 4096) {
+KelDocument::KelDocument(uint32_t slot, bool smallBlocks) : slot(slot), blockSize(smallBlocks ? 1024 : 16384) {
   indirect.perBlock = smallBlocks ? 8 : 34;
   direct.perBlock = smallBlocks ? 10 : 42;
   for (KelCryptSet* set : {&crypt.current, &crypt.next}) set->streamFilter = set->stringFilter = BXAtomNull;
@@ -185,7 +185,8 @@ void KelDocSetIDFromObj(KelDoc doc, KelObj id) {
 /* ---- Encryption of what is being read or written ---- */
 
 bool KelDocDataIsPlain(KelDoc doc, bool plain, uint32_t idWord, BXStmRec& stream) {
-  if (plain || KelObjIsNullValue(doc->encrypt) || idWord == doc->encrypt.value) return true;
+  KelObj encrypt = &stream == doc->output.get() ? doc->newEncrypt : doc->encrypt;
+  if (plain || KelObjIsNullValue(encrypt) || (encrypt.indirect && idWord == encrypt.value)) return true;
   if (&stream == doc->output.get()) return false;
   BXFile file = stream.GetFile(), output = doc->output ? doc->output->GetFile() : nullptr;
   return !file || (file != doc->file && file != output);

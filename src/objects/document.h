@@ -60,7 +60,7 @@ struct KelDocument {
   File ownedFile;            /* closed with the document */
   uint64_t headerOffset = 0; /* every offset of the document counts from here */
   IOStm input;
-  uint32_t blockSize; /* 4,096, or 1,024 over files that ask for small reads */
+  uint32_t blockSize; /* how much is read at a time: less over files that ask for small reads */
 
   /* ---- Where its objects are ---- */
   Map<uint64_t, std::unique_ptr<KelXRefSection>> sections; /* by the position of the first token */
@@ -115,7 +115,9 @@ struct KelDocument {
   bool cryptChanged = false;       /* the save encrypts otherwise than the file */
   Vector<uint32_t> fromFileNumber; /* of a renumbered document: the table's number for each in the file */
   std::optional<HashMap<uint32_t, uint32_t>> newNumbers; /* while a save renumbers */
-  uint32_t savedAt = 0;                                  /* the use stamp of the last save */
+  uint32_t savedAt = 0;      /* the use stamp of the last save */
+  uint64_t newestUpdate = 0; /* where the newest section of its update file stands */
+  KelObj newEncrypt = {};    /* the encryption dictionary of the file that the save writes */
 
   uint64_t xrefRecords = 0; /* bytes read of cross-reference streams: see limits::xrefRecords */
 };

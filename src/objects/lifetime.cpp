@@ -90,6 +90,36 @@ Vector<KelObj> contents(const KelObjView& view) {
 
 }  // namespace
 
+namespace {
+
+/* No deeper than objects may be nested. */
+void destroyInside(KelObjEntry* entry) {
+  if (!entry->hasRecord()) return;
+  KelObjEntryGetValue(entry);
+  Vector<KelObj> inside = contents({entry->type, KelObjFromEntry(entry), entry->doc(), entry});
+  entry->record->clear();
+  for (KelObj obj : inside) {
+    KelObjEntry* held = KelObjIsDirectTableHeld(obj) ? KelObjGetEntryIfPresent(obj) : nullptr;
+    if (!held) continue;
+    destroyInside(held);
+    KelObjEntryDestroy(held);
+  }
+}
+
+}  // namespace
+
+void KelObjEntryForget(KelIndirectEntry* entry, KelLoadState state, uint64_t place) {
+  if (entry->locks || !entry->isLoaded() || timesAcquired(entry)) return;
+  destroyInside(entry);
+  KelObjEntryDiscardValue(entry);
+  if (entry->collection) entry->doc()->collections[entry->collection - 1]->members.erase(entry->number());
+  entry->collection = 0;
+  entry->integer64 = 0;
+  entry->type = kelAny;
+  entry->state = state;
+  entry->place = place;
+}
+
 void KelObjEntryDestroy(KelObjEntry* entry) {
   if (entry->state == kelFree) return;
   KelDoc doc = entry->doc();
@@ -107,6 +137,7 @@ void KelObjEntryDestroy(KelObjEntry* entry) {
   if (entry->isIndirect()) asIndirect(entry)->saveGeneration = entry->generation;
   KelDocFreeEntry(doc, entry, false);
   entry->flags |= kelEntryModified;
+  if (entry->isIndirect()) asIndirect(entry)->modifiedStamp = doc->changeStamp;
 }
 
 void KelObjDestroyDeep(KelObj obj) {

@@ -166,6 +166,7 @@ void KelDocEnsureIndirectBlocks(KelDoc doc, uint32_t size) {
 KelObjEntry* KelDocNewEntry(KelDoc doc, bool indirect) {
   if (!indirect) return newDirectEntry(doc);
   KelIndirectEntry* entry = KelDocGetOrAddEntry(doc, doc->indirect.size);
+  entry->modifiedStamp = doc->changeStamp;
   KelDocSetDirtyFlag(doc, true);
   return entry;
 }

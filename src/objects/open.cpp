@@ -165,7 +165,7 @@ void readNewestTrailer(KelDoc doc, const Header& header, KelXRefSection* section
   loadChain(section);
   checkCatalog(doc);
   settleVersion(doc, header);
-  if (section->IsStream()) doc->version = std::max(doc->version, KelVersion{1, 5});
+  if (section->IsStream()) doc->version = doc->fileVersion = std::max(doc->version, KelVersion{1, 5});
   if (indirectID) KelDocSetIDFromObj(doc, MakeKelObj(doc, id, *doc->input));
 }
 

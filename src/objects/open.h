@@ -42,11 +42,6 @@ std::unique_ptr<KelXRefSection> KelXRefStreamSectionAt(KelDoc doc, uint64_t offs
 /* The data of a stream that was parsed and belongs to no object: plain, or compressed with Flate. */
 IOStm KelOpenParsedStream(KelDoc doc, const ObjTree& stream);
 
-/* Writes a table of objects, both lists in the order of the numbers they are saved under. The hidden ones lie
- * in object streams: old readers take them for free. */
-void KelWriteXrefTable(BXStmRec& output, const Vector<KelIndirectEntry*>& entries,
-                       const Vector<KelIndirectEntry*>& hidden);
-
 /* ---- What a trailer says ---- */
 
 /* False unless it is an array of two strings. */

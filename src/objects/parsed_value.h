@@ -32,7 +32,8 @@ class ObjValue;
 
 struct ObjTree {
   Vector<ObjNode> nodes;
-  Vector<char> text;
+  String text;
+  Vector<ObjNode> open; /* while it is read: what belongs to containers that are not closed yet */
   ObjNode root = {};   /* a stream counts the pairs of its dictionary */
   uint32_t number = 0; /* from the label "5 0 obj", else 0 */
   uint16_t generation = 0;

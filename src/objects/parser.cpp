@@ -44,7 +44,7 @@ ObjNode reference(const ObjNode& number, const ObjNode& generation) {
 
 class TreeBuilder {
  public:
-  TreeBuilder(ObjTree& tree, Vector<ObjNode>& stack) : tree_(tree), stack_(stack) { stack_.clear(); }
+  explicit TreeBuilder(ObjTree& tree) : tree_(tree), stack_(tree.open) { stack_.clear(); }
 
   /* Takes the next token; true when it completes the object. */
   bool take(const KelToken& token) {
@@ -160,7 +160,7 @@ class TreeBuilder {
   ObjNode textNode(KelInternalType type, std::string_view text) {
     ObjNode node = {type, 0, checkedCast<uint32_t>(text.size()), {}};
     node.start = tree_.text.size();
-    tree_.text.insert(tree_.text.end(), text.begin(), text.end());
+    tree_.text.append(text);
     return node;
   }
 
@@ -182,7 +182,7 @@ void skipLineEnd(BXStmRec& stream) {
 
 void ObjParser::ReadObject(ObjTree& tree, bool references) {
   tree.clear();
-  TreeBuilder builder(tree, open_);
+  TreeBuilder builder(tree);
   NextToken(token_);
   tree.offset = token_.offset;
   while (!builder.take(token_)) NextToken(token_);
@@ -232,7 +232,7 @@ void ObjParser::addLength(ObjTree& tree) {
   ObjNode name = {kelName, 0, key.size(), {}}, length = {kelInteger64, 0, 0, {}};
   name.start = tree.text.size();
   length.integer = static_cast<int64_t>(end - tree.dataOffset);
-  tree.text.insert(tree.text.end(), key.begin(), key.end());
+  tree.text.append(key);
   tree.nodes.insert(tree.nodes.end(), {name, length});
   ++tree.root.count;
 }

@@ -38,7 +38,6 @@ class ObjParser {
   IOStm stream_;
   Vector<ObjParserToken> returned_;
   ObjParserToken token_;
-  Vector<ObjNode> open_; /* what was read of the containers that are not closed yet */
 };
 
 /* ---- Lines, for what stands between tokens ---- */

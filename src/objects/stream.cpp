@@ -25,7 +25,8 @@ int64_t checkedLength(KelDoc doc, KelObj dict, BXStmRec& source, uint64_t start)
   if (fits) {
     KelToken token;
     source.SeekTo(start + static_cast<uint64_t>(length));
-    if (attempt([&] { KelReadToken(source, true, token); }) == 0 && token.is("endstream")) return length;
+    bool read = !attempt([&] { KelReadToken(source, true, token); });
+    if (read && (token.is("endstream") || token.is("endobj"))) return length;
   }
   uint64_t end;
   if (!KelFindEndstream(source, start, &doc->noEndstreamFrom, &end)) {

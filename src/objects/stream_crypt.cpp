@@ -17,15 +17,18 @@ BXAtom nameIn(KelObj params) {
 bool isName(KelObj obj, BXAtom name) { return KelObjGetType(obj) == KelTypeName && KelNameValue(obj) == name; }
 
 BXAtom filterFor(KelDoc doc, KelObj dict, bool nextSave) {
+  BXAtom usual = (nextSave ? doc->crypt.next : doc->crypt.current).streamFilter;
+  if (KelObjIsNullValue(dict)) return usual; /* a stream that a save makes */
   BXAtom own = KelStreamCryptFilterName(dict);
   if (own != BXAtomNull) return own;
   KelObj type = KelDictGet(dict, atoms::Type);
+  KelObj encrypt = nextSave ? doc->newEncrypt : doc->encrypt;
   if (KelObjGetType(type) == KelTypeName && KelNameGetString(type) == "EmbeddedFile" &&
-      KelObjGetType(doc->encrypt) == KelTypeDict) {
-    KelObj forFiles = KelDictGet(doc->encrypt, atoms::EFF);
+      KelObjGetType(encrypt) == KelTypeDict) {
+    KelObj forFiles = KelDictGet(encrypt, atoms::EFF);
     if (KelObjGetType(forFiles) == KelTypeName) return KelNameValue(forFiles);
   }
-  return (nextSave ? doc->crypt.next : doc->crypt.current).streamFilter;
+  return usual;
 }
 
 /* The filter's data; none for what leaves everything as it is. */
@@ -38,7 +41,7 @@ std::optional<KelCryptFilterData> dataOf(KelDoc doc, BXAtom name, bool nextSave)
 
 /* A filter without a method of ours is the security handler's. */
 IOStm openHandlersFilter(KelDoc doc, BXAtom name, IOStm stream, bool decode) {
-  bool changed = std::exchange(doc->cryptChanged, false);
+  bool changed = std::exchange(doc->cryptChanged, !decode && doc->cryptChanged);
   BXErrorCode code = attempt([&] {
     KelFilterOpener opener = KelFilterGetOpener(KelFilterLookup(atoms::Crypt), decode);
     stream = opener(doc, std::move(stream), KelNewName(doc, false, name), 0);

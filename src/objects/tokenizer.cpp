@@ -108,9 +108,7 @@ void setReal(KelToken& token, std::string_view text) {
 
 /* Turns "#41" into the byte that it stands for. */
 void decodeName(String& name) {
-  size_t from = name.find('#');
-  if (from == name.npos) return;
-  size_t to = from;
+  size_t from = name.find('#'), to = from;
   while (from < name.size()) {
     int high = -1, low = -1;
     if (name[from] == '#' && from + 2 < name.size()) {
@@ -129,9 +127,9 @@ void setRegular(KelToken& token, std::string_view text, uint8_t classes) {
   if (classes & kelIntegerPart) return setInteger(token, text);
   if (classes & kelRealPart) return setReal(token, text);
   token.type = kelTokenWord;
+  bool isName = text[0] == '/', isEscaped = isName && text.find('#') != text.npos;
   if (text.data() != token.text.data()) token.text.assign(text);
-  bool isName = text[0] == '/';
-  if (isName) decodeName(token.text);
+  if (isEscaped) decodeName(token.text);
   require(token.text.size() - isName <= kelLongestName, err::tokenTooLong);
 }
 
@@ -142,8 +140,10 @@ void readRegular(BXStmRec& stream, KelToken& token, const uint8_t* data, size_t 
   const bool comment = data[0] == '%';
   for (size_t n = 1;; n = 0) {
     if (token.text.empty()) classes &= classesOf(data[0]);
-    while (n < size && (!(classesOf(data[n]) & kelEndsToken) || (comment && data[n] == '%'))) {
-      classes &= classesOf(data[n++]);
+    for (; n < size; ++n) {
+      uint8_t next = classesOf(data[n]);
+      if (next & kelEndsToken && !(comment && data[n] == '%')) break;
+      classes &= next;
     }
     std::string_view part(reinterpret_cast<const char*>(data), n);
     bool complete = n < size;

@@ -14,6 +14,7 @@
 namespace tovk {
 
 void KelSaveWriteNotifier::report(KelObj obj, uint64_t offset, uint64_t length) const {
+  offset -= start;
   obj.type = static_cast<uint8_t>(KelObjGetType(obj));
   if (proc64) {
     proc64(obj, offset, length, clientData);
@@ -186,17 +187,17 @@ void KelWriteDictEntries(KelObjWriter& writer, KelObj dict, std::initializer_lis
 
 /* ---- The end of a cross-reference section ---- */
 
-void KelWriteTrailer(const IOStm& target, KelDoc doc, bool withSize, KelPreviousMode mode, uint64_t previous) {
+void KelWriteTrailer(const IOStm& target, KelDoc doc, size_t size, KelPreviousMode mode, uint64_t previous) {
   KelObjWriter writer(target);
   StmWriteLine(*target, "trailer");
   writeBracket(writer, "<<");
-  if (withSize) {
+  if (size) {
     KelWriteKey(writer, atoms::Size);
-    KelWriterWriteInt(writer, doc->indirect.size);
+    KelWriterWriteInt(writer, static_cast<int64_t>(size));
   }
   KelWriteTrailerEntries(writer, doc, true, mode == kelNoPreviousNorRoot);
-  if (withSize && mode == kelPreviousPlaceholder) StmWriteCString(*target, "/Prev           ");
-  if (withSize && mode == kelPreviousOffset) StmPrintf(*target, "/Prev %U ", previous);
+  if (size && mode == kelPreviousPlaceholder) StmWriteCString(*target, "/Prev           ");
+  if (size && mode == kelPreviousOffset) StmPrintf(*target, "/Prev %U ", previous);
   StmWriteLine(*target, ">>");
 }
 
@@ -207,7 +208,8 @@ void KelWriteTrailerEntries(KelObjWriter& writer, KelDoc doc, bool withInfoAndID
     KelWriteObjRef(writer, value);
   };
   if (!withoutRoot) write(atoms::Root, doc->root);
-  if (KelObjGetType(doc->encrypt) == KelTypeDict) write(atoms::Encrypt, doc->encrypt);
+  KelObj encrypt = doc->output ? doc->newEncrypt : doc->encrypt;
+  if (KelObjGetType(encrypt) == KelTypeDict) write(atoms::Encrypt, encrypt);
   if (!withInfoAndID || withoutRoot) return;
   if (KelObjGetType(doc->info) == KelTypeDict) write(atoms::Info, doc->info);
   if (doc->permanentID.empty() && doc->changingID.empty()) return;

@@ -12,6 +12,7 @@ struct KelSaveWriteNotifier {
   void (*proc64)(KelObj obj, uint64_t offset, uint64_t length, void* clientData) = nullptr;
   void (*proc32)(KelObj obj, uint32_t offset, uint32_t length, void* clientData) = nullptr;
   void* clientData = nullptr;
+  uint64_t start = 0; /* in the output, from where the offsets count */
 
   void report(KelObj obj, uint64_t offset, uint64_t length) const;
 };
@@ -44,7 +45,8 @@ void KelWriteKey(KelObjWriter& writer, BXAtom key);
 
 enum KelPreviousMode { kelNoPrevious, kelNoPreviousNorRoot, kelPreviousPlaceholder, kelPreviousOffset };
 
-void KelWriteTrailer(const IOStm& target, KelDoc doc, bool withSize, KelPreviousMode mode, uint64_t previous);
+/* `size` is one more than the highest number in the file; without it nothing tells of an earlier section either. */
+void KelWriteTrailer(const IOStm& target, KelDoc doc, size_t size, KelPreviousMode mode, uint64_t previous);
 void KelWriteTrailerEntries(KelObjWriter& writer, KelDoc doc, bool withInfoAndID, bool withoutRoot);
 void KelWriteStartXref(BXStmRec& target, uint64_t offset);
 

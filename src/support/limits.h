@@ -25,6 +25,7 @@ inline constexpr uint32_t objectNumber = 0x7FFFFF;          /* the highest objec
 inline constexpr size_t metadataBytes = 1 << 26;            /* of one XMP packet */
 inline constexpr size_t cmapRanges = 1 << 20;               /* of one CMap, after large ones are split */
 inline constexpr size_t codeSpaceRanges = 1000;
+inline constexpr uint64_t fontProgram = 1 << 28;            /* bytes of one embedded font */
 inline constexpr int charstringNesting = 32;                /* subroutines inside each other */
 inline constexpr uint32_t charstringOperators = 1 << 17;    /* that one glyph executes */
 inline constexpr uint64_t fontOperators = 1 << 27;          /* and all glyphs of a font */

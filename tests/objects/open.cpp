@@ -5,8 +5,6 @@
 
 #include "raises.h"
 #include "support/atoms.h"
-#include "support/streams/kinds.h"
-#include "test_doc.h"
 #include "test_file.h"
 
 using namespace tovk;
@@ -214,24 +212,4 @@ TEST(Repair, OtherKindsOfFile) {
   OpenedText file(text, false, "%ODD-");
   EXPECT_TRUE(KelDocWasRepaired(file.doc));
   EXPECT_EQ(KelIntegerValue(KelDictGetKeyString(KelDocGetRoot(file.doc), "Data")), 7);
-}
-
-TEST(Open, TablesAreWrittenInRuns) {
-  TestDoc doc;
-  for (int n = 1; n <= 5; ++n) doc.integer(n, true);
-  Vector<KelIndirectEntry*> entries, hidden;
-  for (uint32_t number : {0, 1, 3, 5}) entries.push_back(KelDocLookupIndirect(doc, number));
-  for (uint32_t number : {2, 4}) hidden.push_back(KelDocLookupIndirect(doc, number));
-  for (KelIndirectEntry* entry : entries) entry->written = 12345678901 + entry->number();
-  KelDocFreeEntry(doc, entries[2], true);
-  entries.erase(entries.begin() + 1);
-  Vector<uint8_t> out;
-  IOStm stream = BXVectorWriteStmNew(out);
-  KelWriteXrefTable(*stream, entries, hidden);
-  stream->Flush();
-  EXPECT_EQ(
-      std::string(out.begin(), out.end()),
-      "xref\r\n"
-      "0 1\r\n0000000003 65535 f\r\n"
-      "2 4\r\n0000000000 65535 f\r\n0000000000 00000 f\r\n0000000002 65535 f\r\n2345678906 00000 n\r\n");
 }

@@ -88,7 +88,7 @@ TEST(Writer, TellsWhereChangedObjectsWent) {
 TEST(Writer, Trailers) {
   TestDoc doc;
   auto trailer = [&](bool withSize, KelPreviousMode mode) {
-    return output([&](IOStm target) { KelWriteTrailer(target, doc, withSize, mode, 77); });
+    return output([&](IOStm target) { KelWriteTrailer(target, doc, withSize ? 2 : 0, mode, 77); });
   };
   EXPECT_EQ(trailer(true, kelNoPrevious), "trailer|<</Size 2/Root 1 0 R>>|");
   KelDocSetIDStrings(doc, "\1", "\2");

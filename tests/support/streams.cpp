@@ -221,6 +221,13 @@ TEST(Streams, FilesAreWrittenAtTheirEndAndReadFromAnywhere) {
   EXPECT_EQ(writer->Length(), 100000u);
   data[7] = '!';
 
+  IOStm fromThere = BXFileWriteStmNew(file.Get(), 0, false, 40000); /* positions count from there */
+  EXPECT_EQ(fromThere->Tell(), 60000u);
+  fromThere->SeekTo(20000);
+  fromThere->PutByte('?');
+  fromThere->Finish();
+  data[60000] = '?';
+
   IOStm reader = BXFileReadStmNew(file.Get());
   IOStm other = BXFileReadStmNew(file.Get()); /* each has its own place */
   for (uint64_t at : {uint64_t{99999}, uint64_t{5}, uint64_t{8}, uint64_t{60000}}) {

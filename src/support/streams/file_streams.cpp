@@ -50,11 +50,12 @@ class FileReadIOStm final : public BufferIOStm {
 
 class FileWriteIOStm final : public BufferOutIOStm {
  public:
-  FileWriteIOStm(BXFile file, size_t size, bool close) : BufferOutIOStm(size), held_(file, close) {
-    offset = static_cast<uint64_t>(BXFileGetEOF64(file));
+  FileWriteIOStm(BXFile file, size_t size, bool close, uint64_t start)
+      : BufferOutIOStm(size), held_(file, close), start_(start) {
+    offset = EndOfFile();
   }
   bool CanSeek() const override { return true; }
-  uint64_t Length() override { return std::max(Tell(), static_cast<uint64_t>(BXFileGetEOF64(held_.file))); }
+  uint64_t Length() override { return std::max(Tell(), EndOfFile()); }
   BXFile GetFile() override { return held_.file; }
   void SeekTo(uint64_t target) override {
     BufferOutIOStm::Flush();
@@ -66,12 +67,17 @@ class FileWriteIOStm final : public BufferOutIOStm {
   }
 
  private:
+  uint64_t EndOfFile() const {
+    uint64_t end = static_cast<uint64_t>(BXFileGetEOF64(held_.file));
+    return end > start_ ? end - start_ : 0;
+  }
   size_t Push(const uint8_t* data, size_t count) override {
-    BXFileSetPos64(held_.file, static_cast<int64_t>(offset));
+    BXFileSetPos64(held_.file, static_cast<int64_t>(start_ + offset));
     return static_cast<size_t>(BXFileWrite(held_.file, data, pieceOf(count)));
   }
 
   HeldFile held_;
+  uint64_t start_;
 };
 
 size_t orUsual(size_t bufferSize) { return bufferSize ? bufferSize : usualBuffer; }
@@ -89,8 +95,8 @@ IOStm BXFileReadStmNew(File file) {
   return stream;
 }
 
-IOStm BXFileWriteStmNew(BXFile file, size_t bufferSize, bool closeFile) {
-  return makeStream<FileWriteIOStm>(file, orUsual(bufferSize), closeFile);
+IOStm BXFileWriteStmNew(BXFile file, size_t bufferSize, bool closeFile, uint64_t start) {
+  return makeStream<FileWriteIOStm>(file, orUsual(bufferSize), closeFile, start);
 }
 
 ScratchStm::ScratchStm()

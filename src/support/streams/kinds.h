@@ -8,11 +8,11 @@ namespace tovk {
 
 /* Files. The stream closes the file at its end when it is told to. Several streams may share a file: each keeps
  * its own place. A stream may read only a stretch of the file, and counts from there. A file is written from its
- * end on. */
+ * end on, and positions in that stream too may count from another place than the file's start. */
 IOStm BXFileReadStmNew(BXFile file, size_t bufferSize = 0, bool closeFile = false, uint64_t start = 0,
                        uint64_t length = toTheEnd);
 IOStm BXFileReadStmNew(File file); /* which it shares */
-IOStm BXFileWriteStmNew(BXFile file, size_t bufferSize = 0, bool closeFile = false);
+IOStm BXFileWriteStmNew(BXFile file, size_t bufferSize = 0, bool closeFile = false, uint64_t start = 0);
 
 /* Room for data that is written once and then read, and gone when nobody reads it any more. */
 class ScratchStm {

@@ -1,0 +1,76 @@
+#include "fonts/cff/merge.h"
+
+#include <algorithm>
+
+#include "fonts/cff/writer.h"
+
+namespace tovk {
+namespace {
+
+/* A name without the six capitals and the plus sign that mark a subset. */
+std::string_view withoutTag(std::string_view name) {
+  const bool tagged = name.size() >= 7 && name[6] == '+' && std::all_of(name.begin(), name.begin() + 6, [](char c) { return c >= 'A' && c <= 'Z'; });
+  return tagged ? name.substr(7) : name;
+}
+
+FontTopDict renamed(FontTopDict top, std::string_view name) {
+  if (name.empty()) return top;
+  top.name = name;
+  if (!top.BaseFontName.empty()) top.BaseFontName = withoutTag(name);
+  return top;
+}
+
+class Subset : public CffWrite {
+ public:
+  Subset(const CffFont& font, const Vector<uint16_t>& glyphs, bool cidKeyed)
+      : CffWrite(cidKeyed), font_(font), glyphs_(glyphs) {}
+
+  Wish Begin(const FontGlyphInfo& info) override {
+    const bool byCID = font_.top.cidKeyed && !font_.wrapped;
+    const uint16_t number = byCID ? info.CID : static_cast<uint16_t>(&info - font_.glyphs.data());
+    if (number != 0 && !std::binary_search(glyphs_.begin(), glyphs_.end(), number)) return nothing;
+    info_ = info;
+    info_.CID = number;
+    return CffWrite::Begin(info_);
+  }
+
+ private:
+  const CffFont& font_;
+  const Vector<uint16_t>& glyphs_;
+  FontGlyphInfo info_;
+};
+
+}  // namespace
+
+bool CffSameFont(const FontTopDict& a, const FontTopDict& b) {
+  auto agree = [](const String& x, const String& y) { return x.empty() || y.empty() || x == y; };
+  if (a.cidKeyed != b.cidKeyed || a.FSType != b.FSType || a.isFixedPitch != b.isFixedPitch || a.ItalicAngle != b.ItalicAngle ||
+      a.StrokeWidth != b.StrokeWidth)
+    return false;
+  return !a.cidKeyed || (agree(a.Registry, b.Registry) && agree(a.Ordering, b.Ordering) && a.FontMatrix == b.FontMatrix);
+}
+
+Vector<uint8_t> CffMerge(const CffFont& first, const CffFont& second, std::string_view newName) {
+  require(CffSameFont(first.top, second.top), err::badFontProgram);
+  CffWrite writer(first.top.cidKeyed);
+  for (const CffFont* font : {&first, &second}) {
+    writer.MergeFDs(font->top.FDArray);
+    CffReadIterateGlyphs(*font, writer, false);
+  }
+  return writer.Write(renamed(first.top, newName));
+}
+
+Vector<uint8_t> CffSubset(const CffFont& font, const Vector<uint16_t>& glyphs, bool cidKeyed, std::string_view newName) {
+  Subset writer(font, glyphs, cidKeyed);
+  writer.MergeFDs(font.top.FDArray);
+  CffReadIterateGlyphs(font, writer, true); /* so that no accented glyph misses its parts */
+  FontTopDict top = renamed(font.top, newName);
+  if (cidKeyed) {
+    top.Registry = "Adobe";
+    top.Ordering = "Identity";
+    top.Supplement = 0;
+  }
+  return writer.Write(std::move(top));
+}
+
+}  // namespace tovk

@@ -1,0 +1,228 @@
+#include "fonts/cff/tables.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+
+#include "fonts/cff/charstring_writer.h"
+#include "fonts/cff/dict.h"
+#include "fonts/cff/standard.h"
+
+namespace tovk {
+
+uint16_t CffStrings::Id(const String& text) {
+  if (auto standard = cffStandardStringId(text)) return *standard;
+  const size_t next = cffStandardStrings + custom_.size();
+  const auto [entry, isNew] = ids_.try_emplace(text, static_cast<uint16_t>(next));
+  if (isNew) {
+    require(next < 65000, err::badFontProgram);
+    custom_.push_back({reinterpret_cast<const uint8_t*>(entry->first.data()), entry->first.size()});
+  }
+  return entry->second;
+}
+
+void writeCffIndex(ByteWriter& out, const Vector<ByteSpan>& elements) {
+  require(elements.size() <= 0xFFFF, err::badFontProgram);
+  out.U16(static_cast<uint32_t>(elements.size()));
+  if (elements.empty()) return;
+  size_t end = 1;
+  for (ByteSpan element : elements) end += element.size();
+  require(end <= 0xFFFFFFFF, err::badFontProgram);
+  const uint8_t size = end < 0x100 ? 1 : end < 0x10000 ? 2 : end < 0x1000000 ? 3 : 4;
+  out.U8(size);
+  uint32_t offset = 1;
+  out.Number(size, offset);
+  for (ByteSpan element : elements) out.Number(size, offset += static_cast<uint32_t>(element.size()));
+  for (ByteSpan element : elements) out.Bytes(element);
+}
+
+/* ---- Charset, encoding, FDSelect ---- */
+
+void writeCharset(ByteWriter& out, const Vector<uint16_t>& ids) {
+  struct Run {
+    uint16_t first, more;
+  };
+  Vector<Run> runs;
+  for (uint16_t id : ids) {
+    if (!runs.empty() && runs.back().first + runs.back().more + 1 == id) ++runs.back().more;
+    else runs.push_back({id, 0});
+  }
+  if (2 * ids.size() <= 4 * runs.size()) {
+    out.U8(0);
+    for (uint16_t id : ids) out.U16(id);
+    return;
+  }
+  const bool isShort = std::all_of(runs.begin(), runs.end(), [](const Run& run) { return run.more <= 0xFF; });
+  out.U8(isShort ? 1 : 2);
+  for (const Run& run : runs) {
+    out.U16(run.first);
+    out.Number(isShort ? 1 : 2, run.more);
+  }
+}
+
+void writeEncoding(ByteWriter& out, const Vector<const Vector<uint8_t>*>& codes, const Vector<uint16_t>& ids) {
+  size_t encoded = 0, more = 0;
+  for (const auto* list : codes) {
+    encoded += !list->empty();
+    if (list->size() > 1) more += list->size() - 1;
+  }
+  require(encoded <= 0xFF && more <= 0xFF, err::badFontProgram);
+  out.U8(more ? 0x80 : 0);
+  out.U8(static_cast<uint32_t>(encoded));
+  for (size_t i = 0; i < encoded; ++i) out.U8(codes[i]->front());
+  if (!more) return;
+  out.U8(static_cast<uint32_t>(more));
+  for (size_t i = 0; i < encoded; ++i) {
+    for (size_t k = 1; k < codes[i]->size(); ++k) {
+      out.U8((*codes[i])[k]);
+      out.U16(ids[i]);
+    }
+  }
+}
+
+void writeFDSelect(ByteWriter& out, const Vector<uint8_t>& fds) {
+  size_t ranges = 1;
+  for (size_t i = 1; i < fds.size(); ++i) ranges += fds[i] != fds[i - 1];
+  if (fds.size() + 1 <= 3 * ranges + 5) {
+    out.U8(0);
+    return out.Bytes(fds);
+  }
+  out.U8(3);
+  out.U16(static_cast<uint32_t>(ranges));
+  for (size_t i = 0; i < fds.size(); ++i) {
+    if (i > 0 && fds[i] == fds[i - 1]) continue;
+    out.U16(static_cast<uint32_t>(i));
+    out.U8(fds[i]);
+  }
+  out.U16(static_cast<uint32_t>(fds.size()));
+}
+
+/* ---- Dictionaries ---- */
+
+namespace {
+
+void writeOperator(ByteWriter& out, uint16_t op) { out.Number(op >= 0x0C00 ? 2 : 1, op); }
+
+/* As text, four bits for each character. */
+void writeReal(ByteWriter& out, double value) {
+  char text[40];
+  const char* end = std::to_chars(text, text + sizeof text, value).ptr;
+  const char* c = text;
+  if (end - c > 1 && c[0] == '0' && c[1] == '.') ++c;
+  Vector<uint8_t> nibbles;
+  for (; c != end; ++c) {
+    if (*c == '+') continue;
+    if (*c == 'e') {
+      nibbles.push_back(c[1] == '-' ? 12 : 11);
+      c += c[1] == '-';
+    } else {
+      nibbles.push_back(static_cast<uint8_t>(*c == '.' ? 10 : *c == '-' ? 14 : *c - '0'));
+    }
+  }
+  nibbles.resize(nibbles.size() + 2 - nibbles.size() % 2, 15);
+  out.U8(30);
+  for (size_t i = 0; i < nibbles.size(); i += 2) out.U8(static_cast<uint32_t>(nibbles[i] << 4 | nibbles[i + 1]));
+}
+
+void writeDictNumber(ByteWriter& out, double value) {
+  const auto whole = saturate<int32_t>(value);
+  if (whole != value) return writeReal(out, value);
+  if (whole >= -32767 && whole <= 32767) return writeCharstringNumber(out, value);
+  out.U8(29);
+  out.U32(static_cast<uint32_t>(whole));
+}
+
+void writeDictText(ByteWriter& out, uint16_t op, const String& text, CffStrings& strings) {
+  if (text.empty()) return;
+  writeDictNumber(out, strings.Id(text));
+  writeOperator(out, op);
+}
+
+/* Writes the fields of a record that differ from those of a fresh one. */
+template <class Record, size_t count>
+void writeFields(ByteWriter& out, const CffField<Record> (&fields)[count], const Record& record, CffStrings& strings) {
+  static const Record fresh;
+  for (const CffField<Record>& field : fields) {
+    if (!field.embedded) continue;
+    if (auto* number = std::get_if<double Record::*>(&field.place)) {
+      if (record.**number != fresh.**number) writeDictEntry(out, field.op, {record.**number});
+    } else if (auto* text = std::get_if<String Record::*>(&field.place)) {
+      writeDictText(out, field.op, record.**text, strings);
+    } else if (const auto& values = record.*std::get<Vector<double> Record::*>(field.place); !values.empty()) {
+      writeDictEntry(out, field.op, values, field.deltas);
+    }
+  }
+}
+
+}  // namespace
+
+void writeDictEntry(ByteWriter& out, uint16_t op, const Vector<double>& operands, bool deltas) {
+  for (size_t i = 0; i < operands.size(); ++i) writeDictNumber(out, deltas && i > 0 ? operands[i] - operands[i - 1] : operands[i]);
+  writeOperator(out, op);
+}
+
+void writeDictOffset(ByteWriter& out, uint16_t op, std::initializer_list<size_t> offsets) {
+  for (size_t offset : offsets) {
+    out.U8(29);
+    out.U32(checkedCast<uint32_t>(offset, err::badFontProgram));
+  }
+  writeOperator(out, op);
+}
+
+void writeTopDict(ByteWriter& out, const FontTopDict& top, CffStrings& strings) {
+  if (top.cidKeyed) {
+    writeDictNumber(out, strings.Id(top.Registry));
+    writeDictNumber(out, strings.Id(top.Ordering));
+    writeDictEntry(out, cffROS, {top.Supplement});
+  }
+  if (top.Notice.empty()) writeDictText(out, 0x0C00, top.Copyright, strings);
+  writeFields(out, cffTopFields, top, strings);
+  if (!top.FontMatrix.empty()) writeDictEntry(out, cffFontMatrix, top.FontMatrix);
+}
+
+void writeFontDict(ByteWriter& out, const FontFDDict& fd, CffStrings& strings) {
+  writeDictText(out, cffFontName, fd.FontName, strings);
+  if (fd.PaintType != 0) writeDictEntry(out, cffPaintType, {fd.PaintType});
+  if (!fd.FontMatrix.empty()) writeDictEntry(out, cffFontMatrix, fd.FontMatrix);
+}
+
+void writePrivateDict(ByteWriter& out, const FontPrivateDict& dict) {
+  CffStrings none;
+  writeFields(out, cffPrivateFields, dict, none);
+}
+
+/* ---- Widths ---- */
+
+CffWidths chooseWidths(Vector<double> widths) {
+  struct Kind {
+    double width;
+    size_t count;
+  };
+  Vector<Kind> kinds;
+  std::sort(widths.begin(), widths.end());
+  for (double width : widths) {
+    if (!kinds.empty() && kinds.back().width == width) ++kinds.back().count;
+    else kinds.push_back({width, 1});
+  }
+  if (kinds.empty()) return {};
+  std::stable_sort(kinds.begin(), kinds.end(), [](const Kind& a, const Kind& b) { return a.count > b.count; });
+  if (kinds.size() == 1) return {kinds[0].width, 0};
+
+  auto size = [](double v) { return v != std::trunc(v) ? 5 : std::fabs(v) <= 107 ? 1 : std::fabs(v) <= 1131 ? 2 : 3; };
+  CffWidths best;
+  size_t bestCost = SIZE_MAX;
+  const size_t candidates = std::min<size_t>(kinds.size(), 500); /* the commonest widths */
+  for (size_t i = 0; i < candidates; ++i) {
+    const double nominal = kinds[i].width + 107; /* from that width on, 215 take one byte */
+    size_t cost = 0, saved = 0, standard = 0;
+    for (size_t k = 0; k < kinds.size(); ++k) {
+      const size_t all = static_cast<size_t>(size(kinds[k].width - nominal)) * kinds[k].count;
+      cost += all;
+      if (all > saved) saved = all, standard = k;
+    }
+    if (cost - saved < bestCost) bestCost = cost - saved, best = {kinds[standard].width, nominal};
+  }
+  return best;
+}
+
+}  // namespace tovk

@@ -1,0 +1,50 @@
+#include "fonts/font_programs.h"
+
+#include "fonts/cff/merge.h"
+#include "fonts/sfnt/truetype.h"
+#include "support/limits.h"
+#include "support/streams/kinds.h"
+
+namespace tovk {
+namespace {
+
+Vector<uint8_t> bytesOf(BXStmRec& stream) {
+  Vector<uint8_t> data;
+  const IOStm target = BXVectorWriteStmNew(data);
+  const uint64_t count = IOStmCopyBytes(limits::fontProgram, stream, target.get());
+  target->Finish();
+  require(count < limits::fontProgram, err::badFontProgram);
+  return data;
+}
+
+template <class Merge>
+IOStm merged(BXStmRec& first, BXStmRec& second, Merge merge) {
+  Vector<uint8_t> result;
+  const BXErrorCode error = attempt([&] { result = merge(bytesOf(first), bytesOf(second)); });
+  return error ? IOStm() : BXVectorReadStmNew(std::move(result));
+}
+
+}  // namespace
+
+IOStm MergeCFFFontPrograms(BXStmRec& first, BXStmRec& second, std::string_view newName) {
+  return merged(first, second, [&](const auto& a, const auto& b) { return CffMerge(*CffRead(a), *CffRead(b), newName); });
+}
+
+IOStm MergeTrueTypeFontPrograms(BXStmRec& first, BXStmRec& second, std::string_view newName) {
+  return merged(first, second, [&](const auto& a, const auto& b) { return TrueTypeMerge(SfntRead(a), SfntRead(b), newName); });
+}
+
+bool WriteRenamedTrueTypeStream(BXStmRec& program, std::string_view newName, const char* path) {
+  PathName place;
+  const BXErrorCode error = attempt([&] {
+    const Vector<uint8_t> font = TrueTypeRename(SfntRead(bytesOf(program)), newName);
+    place = PathName(BXPathFromPlatformPath(path), BXGetDefaultFileSys(), false, true);
+    const File file = File::Open(place, kBXFileRead | kBXFileWrite | kBXFileCreate);
+    const auto size = checkedCast<int32_t>(font.size());
+    require(BXFileWrite(file.Get(), font.data(), size) == size && file->Close() == 0, err::writeError);
+  });
+  if (error && place) place->Remove();
+  return !error;
+}
+
+}  // namespace tovk

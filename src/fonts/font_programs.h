@@ -1,0 +1,16 @@
+/* Embedded font programs as streams. */
+#pragma once
+
+#include "support/streams/stream.h"
+
+namespace tovk {
+
+/* Two subsets of one font as a single program, under a new name when one is given. An empty stream when they do not go
+ * together: then both have to stay. */
+IOStm MergeCFFFontPrograms(BXStmRec& first, BXStmRec& second, std::string_view newName = {});
+IOStm MergeTrueTypeFontPrograms(BXStmRec& first, BXStmRec& second, std::string_view newName = {});
+
+/* Writes a TrueType program into a file under another name; false when that does not work, and then there is no file. */
+bool WriteRenamedTrueTypeStream(BXStmRec& program, std::string_view newName, const char* path);
+
+}  // namespace tovk

@@ -1,0 +1,67 @@
+#include "fonts/sfnt/name_table.h"
+
+#include <algorithm>
+#include <tuple>
+
+namespace tovk {
+namespace {
+
+enum Kind : uint16_t { copyright = 0, family = 1, style = 2, uniqueId = 3, fullName = 4, postScriptName = 6, trademark = 7 };
+constexpr uint16_t english = 0x409;
+
+String wide(std::string_view text) {
+  String result;
+  for (char c : text) (result += '\0') += c;
+  return result;
+}
+
+}  // namespace
+
+NameRecords readNames(ByteSpan table) {
+  NameRecords names;
+  if (table.size() < 6) return names;
+  ByteReader reader(table, 2);
+  const uint16_t count = reader.U16(), texts = reader.U16();
+  for (uint16_t i = 0; i < count; ++i) {
+    NameRecord& record = names.emplace_back();
+    for (uint16_t* field : {&record.platform, &record.encoding, &record.language, &record.kind}) *field = reader.U16();
+    const size_t length = reader.U16(), offset = size_t{texts} + reader.U16();
+    if (rangeFits(offset, length, table.size())) record.text.assign(reinterpret_cast<const char*>(table.data()) + offset, length);
+  }
+  return names;
+}
+
+Vector<uint8_t> writeNames(const NameRecords& names) {
+  ByteWriter out;
+  String texts;
+  const size_t head = 6 + 12 * names.size();
+  out.U16(0);
+  out.U16(static_cast<uint32_t>(names.size()));
+  out.U16(checkedCast<uint16_t>(head, err::badFontProgram));
+  for (const NameRecord& record : names) {
+    for (uint16_t field : {record.platform, record.encoding, record.language, record.kind}) out.U16(field);
+    out.U16(checkedCast<uint16_t>(record.text.size(), err::badFontProgram));
+    out.U16(checkedCast<uint16_t>(texts.size(), err::badFontProgram));
+    texts += record.text;
+  }
+  out.Text(texts);
+  return std::move(out.data);
+}
+
+NameRecords renamed(const NameRecords& names, std::string_view name, bool forSymbols) {
+  NameRecords result;
+  for (const NameRecord& record : names)
+    if ((record.kind == copyright || record.kind == trademark) && (record.platform != 1 || record.language == 0)) result.push_back(record);
+  for (uint16_t kind : {uniqueId, fullName, postScriptName}) {
+    result.push_back({1, 0, 0, kind, String(name)});
+    result.push_back({3, static_cast<uint16_t>(!forSymbols), english, kind, wide(name)});
+  }
+  result.push_back({3, static_cast<uint16_t>(!forSymbols), english, family, wide(name.substr(0, name.find('-')))});
+  result.push_back({3, static_cast<uint16_t>(!forSymbols), english, style, wide("Regular")});
+  std::stable_sort(result.begin(), result.end(), [](const NameRecord& a, const NameRecord& b) {
+    return std::tie(a.platform, a.encoding, a.language, a.kind) < std::tie(b.platform, b.encoding, b.language, b.kind);
+  });
+  return result;
+}
+
+}  // namespace tovk

@@ -1,0 +1,21 @@
+/* The name table: what a font is called, its copyright and the like, in several languages. */
+#pragma once
+
+#include "fonts/bytes.h"
+
+namespace tovk {
+
+struct NameRecord {
+  uint16_t platform, encoding, language, kind;
+  String text; /* bytes, as the platform has them */
+};
+using NameRecords = Vector<NameRecord>;
+
+/* A record whose text lies outside the table is empty. */
+NameRecords readNames(ByteSpan table);
+Vector<uint8_t> writeNames(const NameRecords& names);
+
+/* The records for a font under a new name: of the old ones only copyright and trademark stay. */
+NameRecords renamed(const NameRecords& names, std::string_view name, bool forSymbols);
+
+}  // namespace tovk

@@ -1,0 +1,192 @@
+#include "fonts/sfnt/truetype.h"
+
+#include <algorithm>
+
+#include "fonts/sfnt/cmap_table.h"
+#include "fonts/sfnt/name_table.h"
+
+namespace tovk {
+namespace {
+
+constexpr uint32_t cmap = sfntTag("cmap"), glyf = sfntTag("glyf"), loca = sfntTag("loca"), name = sfntTag("name"),
+                   head = sfntTag("head"), maxp = sfntTag("maxp");
+
+void check(bool condition) { require(condition, err::badFontProgram); }
+bool equal(ByteSpan a, ByteSpan b) { return std::equal(a.begin(), a.end(), b.begin(), b.end()); }
+Vector<uint8_t> copyOf(ByteSpan data) { return {data.begin(), data.end()}; }
+
+void checkKind(const SfntRead& font) { check(font.version() == 0x00010000 || font.version() == sfntTag("true")); }
+
+/* ---- Glyphs ---- */
+
+class Glyphs {
+ public:
+  explicit Glyphs(const SfntRead& font)
+      : data_(font.Table(glyf)), offsets_(font.Table(loca)), count_(u16At(font.Table(maxp), 4)), wide_(u16At(font.Table(head), 50) == 1) {
+    check(offsets_.size() >= (count_ + 1) * (wide_ ? 4 : 2));
+  }
+  size_t size() const { return count_; }
+  bool wide() const { return wide_; }
+  ByteSpan operator[](size_t glyph) const {
+    const size_t begin = Offset(glyph), end = Offset(glyph + 1);
+    check(begin <= end);
+    return bytesAt(data_, begin, end - begin);
+  }
+
+ private:
+  size_t Offset(size_t i) const { return wide_ ? u32At(offsets_, 4 * i) : size_t{2} * u16At(offsets_, 2 * i); }
+
+  ByteSpan data_, offsets_;
+  size_t count_;
+  bool wide_;
+};
+
+/* Writes glyf and loca together. */
+class GlyphTables {
+ public:
+  explicit GlyphTables(bool wide) : wide_(wide) { AddOffset(); }
+  void Add(ByteSpan glyph) {
+    glyf_.Bytes(glyph);
+    if (glyf_.data.size() % 2) glyf_.U8(0);
+    AddOffset();
+  }
+  void MoveTo(SfntTables& tables) {
+    if (glyf_.data.empty()) glyf_.U32(0); /* some readers miss an empty table */
+    tables[glyf] = std::move(glyf_.data);
+    tables[loca] = std::move(loca_.data);
+  }
+
+ private:
+  void AddOffset() {
+    const size_t offset = glyf_.data.size();
+    check(offset <= (wide_ ? 0xFFFFFFFF : 2 * 0xFFFF));
+    wide_ ? loca_.U32(static_cast<uint32_t>(offset)) : loca_.U16(static_cast<uint32_t>(offset / 2));
+  }
+
+  const bool wide_;
+  ByteWriter glyf_, loca_;
+};
+
+/* The numbers of the glyphs that a composite glyph is made of. */
+Vector<uint16_t> partsOf(ByteSpan glyph) {
+  Vector<uint16_t> parts;
+  if (glyph.size() < 10 || static_cast<int16_t>(u16At(glyph, 0)) >= 0) return parts;
+  ByteReader reader(glyph, 10);
+  for (uint16_t flags = 0x20; flags & 0x20;) { /* more follow */
+    flags = reader.U16();
+    parts.push_back(reader.U16());
+    reader.Skip((flags & 0x01 ? 4 : 2) + (flags & 0x08 ? 2 : flags & 0x40 ? 4 : flags & 0x80 ? 8 : 0));
+  }
+  return parts;
+}
+
+/* ---- Merging ---- */
+
+/* Whether all other tables say the same, so that either font's can stand in the merged one. */
+bool sameTables(const SfntRead& first, const SfntRead& second) {
+  constexpr uint32_t needed[] = {sfntTag("cvt "), sfntTag("fpgm"), head, sfntTag("hhea"), sfntTag("hmtx"), maxp, sfntTag("prep"), sfntTag("OS/2")};
+  for (const SfntTableEntry& entry : first.tables()) {
+    if (entry.tag == cmap || entry.tag == glyf || entry.tag == loca || entry.tag == name) continue;
+    ByteSpan a = first.Table(entry.tag), b = second.Table(entry.tag);
+    if (!second.Find(entry.tag)) {
+      if (std::find(std::begin(needed), std::end(needed), entry.tag) != std::end(needed)) return false;
+      continue;
+    }
+    if (entry.tag == head) { /* without the revision and the checksum */
+      check(a.size() >= 54 && b.size() >= 54);
+      a = a.subspan(12), b = b.subspan(12);
+    }
+    if (!equal(a, b)) return false;
+  }
+  return true;
+}
+
+/* Adds codes; a code must not mean two glyphs. */
+void merge(CodeMap& into, const CodeMap& from) {
+  for (const auto& [code, glyph] : from) check(into.try_emplace(code, glyph).first->second == glyph);
+}
+
+Vector<uint8_t> mergeCmaps(ByteSpan first, ByteSpan second) {
+  if (second.empty() || equal(first, second)) return copyOf(first);
+  if (first.empty()) return copyOf(second);
+  CmapTable merged = readCmap(first);
+  const CmapTable other = readCmap(second);
+  auto agree = [](int a, int b) { return a < 0 || b < 0 || a == b; };
+  check(!merged.hasBothWindows && !other.hasBothWindows);
+  check(agree(merged.macintoshFormat, other.macintoshFormat) && agree(merged.windowsEncoding, other.windowsEncoding));
+  merge(merged.macintosh, other.macintosh);
+  merge(merged.windows, other.windows);
+  merge(merged.unicode, other.unicode);
+  merged.macintoshFormat = std::max(merged.macintoshFormat, other.macintoshFormat);
+  merged.windowsEncoding = std::max(merged.windowsEncoding, other.windowsEncoding);
+  merged.hasUnicode |= other.hasUnicode;
+  return writeCmap(merged);
+}
+
+void mergeGlyphs(SfntTables& tables, const SfntRead& first, const SfntRead& second) {
+  const Glyphs a(first), b(second);
+  GlyphTables merged(a.wide());
+  for (size_t i = 0; i < a.size(); ++i) {
+    const ByteSpan glyph = a[i], other = b[i];
+    check(glyph.empty() || other.empty() || equal(glyph, other));
+    merged.Add(glyph.empty() ? other : glyph);
+  }
+  merged.MoveTo(tables);
+}
+
+void rename(SfntTables& tables, std::string_view newName, bool forSymbols) {
+  tables[name] = writeNames(renamed(readNames(tables[name]), newName, forSymbols));
+}
+
+}  // namespace
+
+Vector<uint8_t> TrueTypeMerge(const SfntRead& first, const SfntRead& second, std::string_view newName) {
+  checkKind(first);
+  checkKind(second);
+  check(sameTables(first, second));
+  SfntTables tables;
+  for (const SfntRead* font : {&first, &second})
+    for (const SfntTableEntry& entry : font->tables())
+      if (entry.length > 0) tables.try_emplace(entry.tag, copyOf(font->Table(entry.tag)));
+  mergeGlyphs(tables, first, second);
+  if (tables.contains(cmap)) tables[cmap] = mergeCmaps(first.Table(cmap), second.Table(cmap));
+  if (!newName.empty()) rename(tables, newName, readCmap(tables[cmap]).windowsEncoding == 0);
+  else if (readNames(second.Table(name)).size() > readNames(first.Table(name)).size()) tables[name] = copyOf(second.Table(name));
+  return SfntWrite(first.version(), std::move(tables));
+}
+
+Vector<uint8_t> TrueTypeRename(const SfntRead& font, std::string_view newName) {
+  checkKind(font);
+  check(font.Table(head).size() >= 54);
+  const CmapTable codes = readCmap(font.Table(cmap));
+  check(!codes.windows.empty() && (codes.windowsEncoding == 1 || codes.windows.begin()->first >= 0xF000));
+  SfntTables tables;
+  for (const SfntTableEntry& entry : font.tables()) tables.try_emplace(entry.tag, copyOf(font.Table(entry.tag)));
+  rename(tables, newName, codes.windowsEncoding == 0);
+  return SfntWrite(font.version(), std::move(tables));
+}
+
+Vector<uint8_t> TrueTypeSubset(const SfntRead& font, const Vector<uint16_t>& glyphs) {
+  checkKind(font);
+  const Glyphs all(font);
+  Vector<bool> wanted(all.size());
+  Vector<uint16_t> waiting = glyphs;
+  waiting.push_back(0);
+  while (!waiting.empty()) {
+    const uint16_t glyph = waiting.back();
+    waiting.pop_back();
+    if (glyph >= all.size() || wanted[glyph]) continue;
+    wanted[glyph] = true;
+    const Vector<uint16_t> parts = partsOf(all[glyph]);
+    waiting.insert(waiting.end(), parts.begin(), parts.end());
+  }
+  SfntTables tables;
+  for (uint32_t tag : {cmap, sfntTag("cvt "), sfntTag("fpgm"), head, sfntTag("hhea"), sfntTag("hmtx"), maxp, sfntTag("prep"), sfntTag("OS/2")})
+    if (font.Find(tag)) tables[tag] = copyOf(font.Table(tag));
+  GlyphTables kept(all.wide());
+  for (size_t i = 0; i < all.size(); ++i) kept.Add(wanted[i] ? all[i] : ByteSpan());
+  kept.MoveTo(tables);
+  return SfntWrite(font.version(), std::move(tables));
+}
+
+}  // namespace tovk

@@ -1,0 +1,51 @@
+#include "fonts/sfnt/writer.h"
+
+#include <bit>
+
+namespace tovk {
+namespace {
+
+constexpr size_t padded(size_t length) { return (length + 3) / 4 * 4; }
+
+/* The sum of all 32-bit words; what is missing from the last one counts as 0. */
+uint32_t sumOf(ByteSpan data) {
+  uint32_t sum = 0;
+  for (size_t i = 0; i < data.size(); ++i) sum += uint32_t{data[i]} << (24 - 8 * (i % 4));
+  return sum;
+}
+
+}  // namespace
+
+Vector<uint8_t> SfntWrite(uint32_t version, SfntTables tables) {
+  const auto head = tables.find(sfntTag("head"));
+  const bool adjusted = head != tables.end() && head->second.size() >= 12;
+  if (adjusted) std::fill_n(head->second.begin() + 8, 4, uint8_t{0}); /* makes the sum of the whole font a fixed number */
+
+  const auto count = checkedCast<uint16_t>(tables.size(), err::badFontProgram);
+  const int selector = std::bit_width(std::max<unsigned>(count, 1)) - 1;
+  const auto range = static_cast<uint16_t>(16 << selector);
+  ByteWriter out;
+  out.U32(version);
+  out.U16(count);
+  out.U16(range);
+  out.U16(static_cast<uint32_t>(selector));
+  out.U16(static_cast<uint32_t>(16 * count - range));
+  size_t offset = 12 + size_t{16} * count, headOffset = 0;
+  for (const auto& [tag, data] : tables) {
+    if (tag == sfntTag("head")) headOffset = offset;
+    out.U32(tag);
+    out.U32(sumOf(data));
+    out.U32(checkedCast<uint32_t>(offset, err::badFontProgram));
+    out.U32(checkedCast<uint32_t>(data.size(), err::badFontProgram));
+    offset += padded(data.size());
+  }
+  out.data.reserve(offset);
+  for (const auto& [tag, data] : tables) {
+    out.Bytes(data);
+    out.data.resize(padded(out.data.size()));
+  }
+  if (adjusted) out.Patch(headOffset + 8, 4, 0xB1B0AFBA - sumOf(out.data));
+  return std::move(out.data);
+}
+
+}  // namespace tovk

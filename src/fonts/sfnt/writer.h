@@ -1,0 +1,13 @@
+/* Puts tables together into a TrueType or OpenType font. */
+#pragma once
+
+#include "fonts/sfnt/reader.h"
+
+namespace tovk {
+
+/* The tables by their tags. They are written in that order, with every checksum. */
+using SfntTables = Map<uint32_t, Vector<uint8_t>>;
+
+Vector<uint8_t> SfntWrite(uint32_t version, SfntTables tables);
+
+}  // namespace tovk

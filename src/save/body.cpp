@@ -1,0 +1,212 @@
+/* The body of a file: the header, the objects, and the streams that hold several of them. */
+#include "filters/filters.h"
+#include "objects/lifetime.h"
+#include "objects/stream.h"
+#include "objects/stream_crypt.h"
+#include "save/saver.h"
+#include "support/limits.h"
+#include "support/strings.h"
+#include "support/streams/kinds.h"
+#include "support/streams/tokens.h"
+
+namespace tovk {
+namespace {
+
+constexpr size_t objectStreamMembers = 200;
+constexpr std::string_view binaryMark = "\r%\xE2\xE3\xCF\xD3\r\n"; /* tells transfer programs that this is no text */
+
+bool isOwnStream(KelObj obj) { return KelStreamIsObjStm(obj) || KelStreamIsXRefStream(obj); }
+
+/* Collects the members of one object stream. */
+class KelObjStmBuilder {
+ public:
+  explicit KelObjStmBuilder(KelDoc doc) : doc_(doc), writer_(members_.Target()) {}
+
+  void WriteOffsetPair(uint32_t number, KelObj obj) {
+    KelInternalType type = KelObjGetInternalType(obj);
+    bool space = writer_.separate && (type < kelName || type == kelInteger64);
+    StmPrintf(*index_.Target(), "%u %U ", number, members_.Target()->Tell() + space);
+    bool before = std::exchange(doc_->inObjStm, true);
+    BXErrorCode code = attempt([&] { KelWriteObject(writer_, obj, false); });
+    doc_->inObjStm = before;
+    if (code) BXRaise(code);
+  }
+
+  uint64_t First() const { return index_.Target()->Tell(); }
+
+  /* The list and what it lists, encoded. */
+  IOStm Finish() {
+    ScratchStm result;
+    IOStm encoder = FlateEncodeFilterNew(result.Target(), true, {}, 9);
+    for (ScratchStm* part : {&index_, &members_}) {
+      uint64_t length = part->Target()->Tell();
+      require(IOStmCopyBytes(toTheEnd, *part->Read(), encoder.get()) == length, err::writeError);
+    }
+    encoder->Finish();
+    return result.Read();
+  }
+
+ private:
+  KelDoc doc_;
+  ScratchStm index_;
+  ScratchStm members_;
+  KelObjWriter writer_;
+};
+
+}  // namespace
+
+KelSaver::KelSaver(KelDoc doc, IOStm output, uint64_t start, const KelSaveRequest& request)
+    : places(doc->indirect.size),
+      version(doc->version),
+      doc_(doc),
+      output_(output),
+      notifier_(request.notifier),
+      request_(request),
+      writer_(output, &notifier_) {
+  notifier_.start = start;
+  places[0].generation = 0xFFFF;
+}
+
+void KelSaver::WriteHeader() {
+  if (request_.header && *request_.header) {
+    StmWriteCString(*output_, request_.header);
+  } else {
+    if (request_.version.major) {
+      version = request_.version;
+    } else if (version.major == 1) {
+      version.minor = std::max<uint16_t>(version.minor, doc_->changed ? 6 : 2);
+    }
+    StmPrintf(*output_, "%%PDF-%d.%d", version.major, version.minor);
+  }
+  StmWriteCString(*output_, binaryMark);
+}
+
+/* ---- Single objects ---- */
+
+void KelSaver::WriteObject(KelIndirectEntry* entry) {
+  KelSaveID id = KelObjGetSaveID(entry);
+  if (places[id.number].kind != KelSavedPlace::free) return;
+  KelLoadState before = entry->state;
+  uint64_t source = entry->place;
+  KelObjView view = KelObjResolve(KelObjFromEntry(entry), kelAny);
+  bool skip = view.type == kelNull || (view.type == kelStream && isOwnStream(view.obj));
+  if (!skip) {
+    uint64_t start = Here();
+    KelWriteObject(writer_, view.obj, true);
+    KelSavedPlace& place = places[id.number];
+    place.where = start;
+    place.generation = id.generation;
+    place.kind = KelSavedPlace::atOffset;
+  }
+  forgetUnlessLoaded(entry, before, source);
+  request_.monitor->IncrementValue();
+}
+
+/* What was only read to be written need not stay. */
+void KelSaver::forgetUnlessLoaded(KelIndirectEntry* entry, KelLoadState before, uint64_t place) {
+  if (places[KelObjGetSaveID(entry).number].loaded || entry->isModified()) return;
+  if (before == kelAtOffset) {
+    KelObjEntryForget(entry, kelAtOffset, place);
+  } else if (entry->objStmNumber) {
+    KelObjEntryForget(entry, kelInObjStm, 0);
+  }
+}
+
+/* ---- Streams that the saver makes ---- */
+
+uint32_t KelSaver::NewStreamNumber() {
+  if (!spareNumbers_.empty()) {
+    uint32_t number = spareNumbers_.back();
+    spareNumbers_.pop_back();
+    return number;
+  }
+  require(places.size() <= limits::objectNumber, err::badMasterIndex);
+  places.emplace_back();
+  return static_cast<uint32_t>(places.size() - 1);
+}
+
+void KelSaver::WriteOwnStream(uint32_t number, std::string_view entries, IOStm data) {
+  KelSavedPlace& place = places[number];
+  place.where = Here();
+  place.generation = 0;
+  place.kind = KelSavedPlace::ownStream;
+  uint64_t length = data->Length();
+  StmPrintf(*output_, "%u 0 obj<<", number);
+  StmWriteCString(*output_, entries);
+  StmPrintf(*output_, "/Length %U>>stream\n", length);
+  require(IOStmCopyBytes(length, *data, output_.get()) == length, err::writeError);
+  StmWriteCString(*output_, "\r\nendstream\rendobj\r");
+}
+
+Vector<uint32_t> KelSaver::CompressedNumbers() const {
+  Vector<uint32_t> numbers;
+  for (uint32_t number = 0; number < places.size(); ++number) {
+    KelSavedPlace::Kind kind = places[number].kind;
+    if (kind == KelSavedPlace::ownStream || kind == KelSavedPlace::inObjStm) numbers.push_back(number);
+  }
+  return numbers;
+}
+
+void KelSaver::WriteObjectStreams(const KelSaveGroup& group, uint32_t base) {
+  KelSaveGroup members = {{}, group.collection};
+  for (uint32_t number : group.members) {
+    KelIndirectEntry* entry = KelDocGetLoadedEntry(doc_, number);
+    if (entry->state == kelFree || places[entry->saveNumber].kind != KelSavedPlace::free) continue;
+    KelObjView view = KelObjResolve(KelObjFromEntry(entry), kelAny);
+    bool isEncrypt = doc_->newEncrypt.indirect && doc_->newEncrypt.value == entry->id;
+    if (view.type != kelStream && view.type != kelNull && !entry->saveGeneration && !isEncrypt)
+      members.members.push_back(number);
+  }
+  for (size_t first = 0; first < members.members.size(); first += objectStreamMembers) {
+    size_t last = std::min(first + objectStreamMembers, members.members.size());
+    uint32_t stream = NewStreamNumber();
+    WriteObjectStream(stream, std::span(members.members).subspan(first, last - first), base);
+    if (!base) base = stream;
+  }
+  if (!members.members.empty()) groups.push_back(std::move(members));
+}
+
+void KelSaver::WriteObjectStream(uint32_t stream, std::span<const uint32_t> members, uint32_t base) {
+  KelObjStmBuilder builder(doc_);
+  for (uint32_t index = 0; index < members.size(); ++index) {
+    KelIndirectEntry* entry = KelDocGetLoadedEntry(doc_, members[index]);
+    KelLoadState before = entry->state;
+    uint64_t source = entry->place;
+    KelSaveID id = KelObjGetSaveID(entry);
+    KelObjView view = KelObjResolve(KelObjFromEntry(entry), kelAny);
+    builder.WriteOffsetPair(id.number, view.obj);
+    KelSavedPlace& place = places[id.number];
+    place.where = stream;
+    place.index = index;
+    place.generation = 0;
+    place.kind = KelSavedPlace::inObjStm;
+    forgetUnlessLoaded(entry, before, source);
+    request_.monitor->IncrementValue();
+  }
+  String entries = "/Type/ObjStm/N " + toString(members.size()) + "/First " + toString(builder.First());
+  if (base) entries += "/Extends " + toString(base) + " 0 R";
+  WriteOwnStream(stream, entries + "/Filter/FlateDecode", Encipher(stream, builder.Finish()));
+}
+
+IOStm KelSaver::Encipher(uint32_t number, IOStm data) {
+  if (KelObjIsNullValue(doc_->newEncrypt)) return data;
+  KelIndirectEntry entry;
+  entry.id = KelMakeIDWord(doc_->slot, number, true);
+  entry.saveNumber = number;
+  auto newNumbers = std::exchange(doc_->newNumbers, std::nullopt); /* they are for objects of the document */
+  IOStm result = data;
+  BXErrorCode code = attempt([&] {
+    KelCryptScope scope(doc_, &entry, false);
+    ScratchStm enciphered;
+    IOStm cipher = KelStreamEncipher(doc_, kelNullObj, enciphered.Target(), true);
+    if (cipher == enciphered.Target()) return;
+    IOStmCopyBytes(toTheEnd, *data, cipher.get());
+    cipher->Finish();
+    result = enciphered.Read();
+  });
+  doc_->newNumbers = std::move(newNumbers);
+  if (code) BXRaise(code);
+  return result;
+}
+
+}  // namespace tovk

@@ -1,0 +1,66 @@
+#include "save/compressor.h"
+
+#include "document/page_tree.h"
+#include "objects/array.h"
+#include "objects/dictionary.h"
+#include "objects/stream.h"
+
+namespace tovk {
+
+Compressor::Compressor(PDDocRec& doc) : doc_(doc), visited_(doc.kel->indirect.size) {}
+
+/* Pages and the structure tree are blocked at first: much leads to them, and they get groups of their own. */
+Vector<KelSaveGroup> Compressor::Run(bool everything) {
+  KelSaveGroup document, pages, resources, structure, others;
+  KelObj structureRoot = KelDictGet(doc_.catalog, atoms::StructTreeRoot);
+  if (structureRoot.indirect) visit(structureRoot.value & kelNumberMask);
+  addPages(pages, resources);
+  follow(doc_.catalog, document);
+  if (structureRoot.indirect) {
+    visited_[structureRoot.value & kelNumberMask] = 0;
+    follow(structureRoot, structure);
+  }
+  if (!everything) return {structure};
+  KelDocForEachIndirect(doc_.kel, 1, [&](KelIndirectEntry* entry) {
+    if (entry->state != kelFree && visit(entry->number())) others.members.push_back(entry->number());
+    return true;
+  });
+  return {document, pages, resources, structure, others};
+}
+
+void Compressor::addPages(KelSaveGroup& pages, KelSaveGroup& resources) {
+  Vector<KelObj> all;
+  for (int32_t index = 0, count = PDDocGetNumPages(&doc_); index < count; ++index) {
+    KelObj page = {};
+    attempt([&] { page = PDPageTreeFindPageObj(doc_.pagesRoot, index); }); /* damaged trees lack some */
+    if (page.indirect && visit(page.value & kelNumberMask)) all.push_back(page);
+  }
+  for (KelObj page : all) {
+    pages.members.push_back(page.value & kelNumberMask);
+    follow(KelDictGet(page, atoms::Annots), pages);
+    follow(KelDictGet(page, atoms::Resources), resources);
+  }
+}
+
+/* Adds an object with everything that it leads to, as far as nobody has come there before. */
+void Compressor::follow(KelObj start, KelSaveGroup& group) {
+  Vector<KelObj> open = {start};
+  auto push = [](KelObj value, KelObj, void* stack) -> BXBool {
+    if (KelObjHasEntry(value)) static_cast<Vector<KelObj>*>(stack)->push_back(value);
+    return true;
+  };
+  while (!open.empty()) {
+    KelObj obj = open.back();
+    open.pop_back();
+    if (obj.indirect) {
+      if (!KelObjFindEntry(obj) || !visit(obj.value & kelNumberMask)) continue;
+      group.members.push_back(obj.value & kelNumberMask);
+    }
+    KelType type = KelObjGetType(obj);
+    if (type == KelTypeDict) KelDictEnum(obj, push, &open);
+    if (type == KelTypeArray) KelArrayEnum(obj, push, &open);
+    if (type == KelTypeStream) KelDictEnum(KelStreamDict(obj), push, &open);
+  }
+}
+
+}  // namespace tovk

@@ -1,0 +1,384 @@
+#include "save/document_save.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstring>
+
+#include "document/document.h"
+#include "document/host_text.h"
+#include "document/metadata.h"
+#include "document/read_ahead.h"
+#include "frame/built_in_tables.h"
+#include "objects/accessors.h"
+#include "objects/dictionary.h"
+#include "objects/error_codes.h"
+#include "objects/lifetime.h"
+#include "save/compressor.h"
+#include "save/error_codes.h"
+#include "save/linearized/ordering.h"
+#include "save/new_file.h"
+#include "save/save.h"
+#include "support/clock.h"
+#include "support/files/file.h"
+#include "support/md5.h"
+#include "support/notifications.h"
+#include "support/streams/kinds.h"
+
+namespace tovk {
+namespace {
+
+constexpr KelVersion oldest = {1, 3}, newest = {1, 6}, withObjectStreams = {1, 5};
+constexpr const char* updateHeader = "%PDFUpdate-1.6";
+
+/* While it lives, the document is neither closed nor saved again. */
+class SavingScope {
+ public:
+  explicit SavingScope(PDDocRec& doc) : doc_(doc) {
+    require(!doc.saving && !doc.closing);
+    doc.saving = true;
+  }
+  ~SavingScope() { doc_.saving = false; }
+  SavingScope(const SavingScope&) = delete;
+  SavingScope& operator=(const SavingScope&) = delete;
+
+ private:
+  PDDocRec& doc_;
+};
+
+class DocumentSave {
+ public:
+  DocumentSave(PDDocRec& doc, const PDDocSaveParamsRec& params)
+      : doc_(doc),
+        kel_(doc.kel),
+        params_(params),
+        monitor_(params.monitor, params.monitorData, params.cancel, params.cancelData, err::saveCancelled) {
+    request_.monitor = &monitor_;
+    request_.notifier.proc32 = params.written;
+    request_.notifier.clientData = params.writtenData;
+  }
+
+  void run();
+
+ private:
+  enum Kind { whole, update, updateFile };
+
+  void findTarget();
+  Kind chooseKind();
+  void describe(Kind kind);
+  void renewIdentifiers(Kind kind);
+  void protect();
+  void write(Kind kind);
+  void writeWhole();
+  void writeUpdateWithoutRevisions();
+  void writeUpdateFile();
+  void goOnWith(NewFile& file);
+
+  const RegisteredCryptHandler* nextHandler() const {
+    const RegisteredCryptHandler* handler = findCryptHandler(doc_.security.next.handler);
+    require(handler || doc_.security.next.handler == BXAtomNull);
+    return handler;
+  }
+  void takeKey(const RegisteredCryptHandler& handler, KelObj encrypt) {
+    HandlerKey key(&doc_, *handler.record, KelDictGetIntOrDefault(encrypt, atoms::V, 0));
+    request_.key.set(static_cast<uint32_t>(key.version), {key.bytes, static_cast<size_t>(key.length)});
+  }
+
+  PDDocRec& doc_;
+  KelDoc kel_;
+  const PDDocSaveParamsRec& params_;
+  BXProgressMonitorC monitor_;
+  KelSaveRequest request_;
+  PathName target_;
+  bool isOwnFile_ = false;
+  bool adopts_ = false;
+  Vector<KelSaveGroup> groups_;
+  std::unique_ptr<LinOrdering> linearization_;
+};
+
+/* What a save sets before it writes, and takes back unless the document goes on with the file. */
+class TrialScope {
+ public:
+  explicit TrialScope(KelDoc doc)
+      : doc_(doc), changing_(doc->changingID), permanent_(doc->permanentID), crypt_(doc->crypt.next) {}
+  ~TrialScope() {
+    if (kept_) return;
+    KelDocSetIDStrings(doc_, changing_, permanent_);
+    doc_->crypt.next = crypt_;
+  }
+  TrialScope(const TrialScope&) = delete;
+  TrialScope& operator=(const TrialScope&) = delete;
+
+  void keep() { kept_ = true; }
+
+ private:
+  KelDoc doc_;
+  String changing_, permanent_;
+  KelCryptSet crypt_;
+  bool kept_ = false;
+};
+
+void DocumentSave::run() {
+  findTarget();
+  Kind kind = chooseKind();
+  TrialScope trial(kel_);
+  if (params_.offerPositions) params_.offerPositions(KelObjSetReportPosition, params_.offerData);
+  describe(kind);
+  renewIdentifiers(kind);
+  if (kind == whole) protect();
+  BXErrorCode code = attempt([&] { write(kind); });
+  bool adopted = !code && kind != updateFile && adopts_;
+  if (kind == whole && !adopted && KelObjHasEntry(request_.encrypt)) attempt([&] { KelObjDestroyUnacquired(request_.encrypt, true); });
+  if (code) BXRaise(code);
+  if (adopted) trial.keep();
+}
+
+void DocumentSave::findTarget() {
+  isOwnFile_ = !params_.path || (doc_.file && BXFileIsSame(doc_.file, params_.path, params_.fileSys));
+  require(doc_.file || !isOwnFile_);
+  target_ = isOwnFile_ ? PathName(doc_.file) : PathName(params_.path, params_.fileSys);
+  adopts_ = isOwnFile_ || params_.flags & kPDSaveAdopt;
+}
+
+/* The document's own file gets an update, if that can say everything. */
+DocumentSave::Kind DocumentSave::chooseKind() {
+  if (params_.flags & kPDSaveUpdateFile) {
+    require(!isOwnFile_);
+    return updateFile;
+  }
+  const auto& security = doc_.security;
+  bool newSecurity = security.next.handler != security.current.handler || security.next.data != security.current.data;
+  if (!isOwnFile_ || params_.flags & (kPDSaveFull | kPDSaveLinearized) || newSecurity) return whole;
+  if (const RegisteredCryptHandler* handler = nextHandler()) takeKey(*handler, kel_->encrypt);
+  bool keep = params_.flags & kPDSaveKeepIncremental;
+  bool otherVersion = params_.major && KelVersion{params_.major, params_.minor} != kel_->fileVersion;
+  return KelDocNeedsFullSave(kel_, request_.key, keep) || (otherVersion && !keep) ? whole : update;
+}
+
+/* The information and the metadata say when this state was saved. What is wrong with them does not stop a save. */
+void DocumentSave::describe(Kind kind) {
+  if (kind == updateFile || doc_.creationFlags & kPDDocCreateNoMetadata) return;
+  BXTimeRec now;
+  char text[64];
+  if (!BXGetLocalTimeRec(&now)) return;
+  PDFormatDateString(now, text, sizeof text);
+  attempt([&] { PDDocSetInfoString(&doc_, "ModDate", text); });
+  attempt([&] { PDDocSetXMPMetadataDate(&doc_, now); });
+  const RegisteredCryptHandler* handler = nextHandler();
+  auto encryptsMetadata = handler ? TOVK_CRYPT_PROC(handler->record, encryptsMetadata) : nullptr;
+  MetadataOptions options;
+  options.packet = !params_.plainMetadata;
+  options.padding = params_.metadataPadding;
+  options.inClear = encryptsMetadata && !encryptsMetadata(&doc_);
+  attempt([&] { PDDocSyncXMPForSave(&doc_, options); });
+}
+
+/* The first identifier stays for ever: keys depend on it. The second one tells the saved states apart. */
+void DocumentSave::renewIdentifiers(Kind kind) {
+  bool hasNone = kel_->permanentID.empty();
+  if (kind == updateFile || (hasNone && kind == update && KelDocIsEncrypted(kel_))) return;
+  MD5Context digest;
+  MD5Init(&digest);
+  auto add = [&](const void* bytes, size_t size) { MD5Update(&digest, bytes, size); };
+  int64_t time = std::chrono::system_clock::now().time_since_epoch().count(), length = doc_.file ? BXFileGetEOF64(doc_.file) : 0;
+  add(&time, sizeof time);
+  add(&length, sizeof length);
+  add(&doc_.serial, sizeof doc_.serial);
+  add(kel_->changingID.data(), kel_->changingID.size());
+  for (const char* key : {"Title", "Author", "Producer", "ModDate"}) {
+    char value[256];
+    int32_t size = 0;
+    attempt([&] { size = PDDocGetInfo(&doc_, key, value, sizeof value); });
+    add(value, static_cast<size_t>(size));
+  }
+  MD5Final(&digest);
+  std::string_view fresh(reinterpret_cast<const char*>(digest.digest), 16);
+  const String permanent = hasNone ? String(fresh) : kel_->permanentID;
+  KelDocSetIDStrings(kel_, fresh, permanent);
+}
+
+/* A whole file gets an encryption dictionary of its own, so that the old one serves the open document until it is
+ * needed no more. */
+void DocumentSave::protect() {
+  request_.key.clear();
+  const RegisteredCryptHandler* handler = nextHandler();
+  if (!handler) return;
+  KelObj encrypt = request_.encrypt = KelNewDict(kel_, true, 0);
+  BXErrorCode code = attempt([&] {
+    KelObj old = kel_->encrypt;
+    if (doc_.security.current.handler == handler->name && KelObjGetType(old) == KelTypeDict) {
+      for (const KelDictItem& item : KelDictItems(old))
+        KelDictPutKey(encrypt, KelNameFromKey(kel_, item.key), KelObjCopy(item.value, kel_, false));
+    }
+    KelDictPut(encrypt, atoms::Filter, KelNewName(kel_, false, handler->name));
+    if (auto fill = TOVK_CRYPT_PROC(handler->record, fillEncryptDict)) fill(&doc_, encrypt);
+    takeKey(*handler, encrypt);
+  });
+  if (!code) return;
+  attempt([&] { KelObjDestroyUnacquired(encrypt, true); });
+  BXRaise(code);
+}
+
+void DocumentSave::write(Kind kind) {
+  if (kind == whole) return writeWhole();
+  if (kind == updateFile) return writeUpdateFile();
+  request_.flags = KelSaveFlagAdopt | (params_.flags & kPDSaveKeepIncremental ? KelSaveFlagForceIncremental : 0);
+  request_.revisions = params_.revisions;
+  if (params_.revisions) return writeUpdateWithoutRevisions();
+  KelDocAppendUpdate(kel_, request_);
+}
+
+void DocumentSave::writeWhole() {
+  const bool compresses = params_.compression & (kPDSaveCompressAll | kPDSaveCompressStructure);
+  const bool all = params_.compression & kPDSaveCompressAll;
+  struct {
+    uint32_t option;
+    uint32_t flag;
+  } const options[] = {{kPDSaveHybrid, KelSaveFlagHybrid},
+                       {kPDSaveDecodeASCII85, KelSaveFlagDecodeASCII85},
+                       {kPDSaveCompressStreams, KelSaveFlagCompressStreams},
+                       {kPDSaveReencodeLZW, KelSaveFlagReencodeLZW}};
+  request_.flags = KelSaveFlagFull | KelSaveFlagCollectGarbage | (adopts_ ? KelSaveFlagAdopt : 0);
+  for (const auto& item : options) request_.flags |= params_.optimizations & item.option ? item.flag : 0;
+  if (compresses && !all) request_.flags |= KelSaveFlagHybrid;
+  if (params_.flags & kPDSaveLinearized)
+    linearization_ = PDDocComputeLinearization(doc_, params_.compression, request_.encrypt, monitor_);
+  request_.linearization = linearization_.get();
+  if (compresses && !linearization_) groups_ = Compressor(doc_).Run(all);
+  request_.groups = &groups_;
+
+  KelVersion wanted = params_.major ? KelVersion{params_.major, params_.minor} : kel_->version;
+  request_.version = std::clamp(wanted, compresses ? withObjectStreams : oldest, newest);
+
+  NewFile file(target_);
+  request_.finish = [&] { file.TakePlace(); };
+  KelDocSaveFull(kel_, file.Get(), request_);
+  if (!adopts_) return;
+  goOnWith(file);
+  commitSecurity(doc_);
+  doc_.flags &= ~uint32_t{kPDDocLinearized};
+  if (linearization_) doc_.flags |= kPDDocLinearized;
+}
+
+/* Earlier revisions are cut off a copy, which then takes the place of the file. */
+void DocumentSave::writeUpdateWithoutRevisions() {
+  NewFile file(target_);
+  IOStm source = BXFileReadStmNew(doc_.file), copy = BXFileWriteStmNew(file.Get());
+  IOStmCopyBytes(toTheEnd, *source, copy.get());
+  copy->Finish();
+  request_.finish = [&] { file.TakePlace(); };
+  KelDocSaveFull(kel_, file.Get(), request_);
+  goOnWith(file);
+}
+
+void DocumentSave::goOnWith(NewFile& file) {
+  doc_.linearized.reset();
+  BXFile old = std::exchange(doc_.file, file.Release());
+  if (std::exchange(doc_.ownsFile, true)) BXFileClose(old);
+}
+
+/* Each save adds a section to the update file; a new one takes the place of none. */
+void DocumentSave::writeUpdateFile() {
+  BXFile file = nullptr;
+  BXFileSys fileSys = target_.GetFileSys();
+  bool exists = !BXFileSysOpenFile64(fileSys, target_.Get(), kBXFileRead | kBXFileWrite, &file);
+  if (!exists) {
+    BXErrorCode code =
+        BXFileSysOpenFile64(fileSys, target_.Get(), kBXFileRead | kBXFileWrite | kBXFileCreate, &file);
+    require(!code, code);
+  }
+  int64_t length = BXFileGetEOF64(file);
+  request_.flags = KelSaveFlagUpdateFile | KelSaveFlagForceIncremental | (exists ? KelSaveFlagChainUpdates : 0);
+  request_.header = updateHeader;
+  BXErrorCode code = attempt([&] {
+    KelDocSaveFull(kel_, file, request_);
+    BXErrorCode flushed = BXFileHardFlush(file);
+    require(!flushed, flushed);
+  });
+  if (code) attempt([&] { BXFileSetEOF64(file, length); });
+  BXErrorCode closed = code && !exists ? BXFileCloseAndRemove(file) : BXFileClose(file);
+  require(!code && !closed, code ? code : closed);
+}
+
+PDDocSaveParamsRec completed(const PDDocSaveParamsRec* params) {
+  require(params && TOVK_HAS_FIELD(params, optimizations) && params->size <= 0x40000);
+  PDDocSaveParamsRec all = {};
+  memcpy(&all, params, std::min<size_t>(params->size, sizeof all));
+  return all;
+}
+
+/* The procedure that a plug-in may have put into the table that plug-ins get, or the library's own. */
+template <class Procedure>
+Procedure* replaceable(int32_t selector, Procedure* own) {
+  HFT table = builtTable("PDModel");
+  return table && HFTIsEntryPresent(table, selector) ? reinterpret_cast<Procedure*>(table[selector]) : own;
+}
+
+}  // namespace
+
+void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec& params) {
+  PDDocRec& it = checked(doc);
+  PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprFullSave);
+  SavingScope scope(it);
+  BXNotifyDocSaveBegin(doc);
+  BXNotifyDocWillSave(doc);
+  PDDocSaveParamsRec shown = params;
+  BXNotifyDocWillSaveEx(doc, &shown);
+  BXErrorCode code = attempt([&] { DocumentSave(it, params).run(); });
+  BXNotifyDocDidSave(doc, code);
+  if (code) BXRaise(code);
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+void PDDocSaveWithParamsImpl(PDDoc doc, const PDDocSaveParamsRec* params) {
+  edge([&] { PDDocSaveCore(doc, completed(params)); });
+}
+
+void PDDocSaveImpl(PDDoc doc, uint32_t flags, BXPathName path, BXFileSys fileSys, const BXProgressMonitorProcs* monitor,
+                   void* monitorData) {
+  PDDocSaveParamsRec params = {};
+  params.size = sizeof params;
+  params.flags = flags;
+  params.path = path;
+  params.fileSys = fileSys;
+  params.monitor = monitor;
+  params.monitorData = monitorData;
+  PDDocSaveWithParamsImpl(doc, &params);
+}
+
+void PDDocSave(PDDoc doc, uint32_t flags, BXPathName path, BXFileSys fileSys, const BXProgressMonitorProcs* monitor,
+               void* monitorData) {
+  edge([&] { replaceable(70, PDDocSaveImpl)(doc, flags, path, fileSys, monitor, monitorData); });
+}
+
+void PDDocSaveWithParams(PDDoc doc, const PDDocSaveParamsRec* params) {
+  edge([&] {
+    completed(params);
+    replaceable(297, PDDocSaveWithParamsImpl)(doc, params);
+  });
+}
+
+void PDDocCopyToFile(PDDoc doc, BXPathName path, BXFileSys fileSys, const BXProgressMonitorProcs* monitor,
+                     void* monitorData) {
+  edge([&] {
+    PDDocRec& it = checked(doc);
+    require(it.file && path);
+    if (BXFileIsSame(it.file, path, fileSys)) return;
+    BXProgressMonitorC progress(monitor, monitorData, nullptr, nullptr, err::saveCancelled);
+    ProgressMonitorScope scope(progress);
+    NewFile file(PathName(path, fileSys));
+    IOStm source = BXFileReadStmNew(it.file), copy = BXFileWriteStmNew(file.Get(), 1 << 16);
+    uint64_t left = source->Length();
+    constexpr uint64_t piece = 1 << 20;
+    progress.SetDuration(checkedCast<int32_t>(left / piece + 1));
+    for (; left; progress.IncrementValue()) {
+      uint64_t size = std::min(left, piece);
+      require(IOStmCopyBytes(size, *source, copy.get()) == size, err::fileRead);
+      left -= size;
+    }
+    copy->Finish();
+    file.TakePlace();
+  });
+}

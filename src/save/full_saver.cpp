@@ -1,0 +1,107 @@
+/* A whole file: what can be reached from the document's roots, in the order of the numbers.
+ *
+ * Objects that belong together are put into object streams in front. Then the cross-reference data is a stream, or, in
+ * a hybrid file, a table for older readers with a stream beside it. */
+#include <algorithm>
+#include <numeric>
+
+#include "save/saver.h"
+#include "support/streams/tokens.h"
+
+namespace tovk {
+namespace {
+
+constexpr uint64_t tableLimit = 10'000'000'000;
+
+}  // namespace
+
+void KelFullSaver::Save() {
+  survey();
+  const Vector<KelSaveGroup> own = request_.groups ? Vector<KelSaveGroup>() : documentGroups();
+  const Vector<KelSaveGroup>& all = request_.groups ? *request_.groups : own;
+  WriteHeader();
+  for (const KelSaveGroup& group : all) WriteObjectStreams(group);
+  bool hybrid = request_.flags & KelSaveFlagHybrid && !groups.empty();
+  uint64_t stream = Here();
+  if (hybrid) WriteXrefStream(CompressedNumbers(), 0);
+  writeRest();
+
+  auto allNumbers = [&] {
+    Vector<uint32_t> numbers(places.size());
+    std::iota(numbers.begin(), numbers.end(), 0u);
+    return numbers;
+  };
+  if (request_.flags & KelSaveFlagNoXref) {
+    KelWriteTrailer(output_, doc_, 0, kelNoPrevious, 0);
+    return StmWriteLine(*output_, "%%EOF");
+  }
+  if (hybrid) return WriteHybridEnd(allNumbers(), stream, 0);
+  xrefOffset = Here();
+  if (groups.empty() && xrefOffset < tableLimit) {
+    WriteXrefTable(allNumbers());
+    WriteTrailer(0);
+  } else {
+    WriteXrefStream(allNumbers(), 0);
+  }
+  KelWriteStartXref(*output_, xrefOffset);
+}
+
+/* Notes what is in memory already, and what nobody needs. */
+void KelFullSaver::survey() {
+  Vector<uint32_t> oldStreams;
+  KelDocForEachIndirect(doc_, 1, [&](KelIndirectEntry* entry) {
+    KelSavedPlace& place = places[entry->saveNumber];
+    place.generation = entry->saveGeneration;
+    place.loaded = entry->isLoaded() || entry->state == kelUnloaded;
+    if (entry->objStmNumber) oldStreams.push_back(entry->objStmNumber);
+    return true;
+  });
+  for (const auto& item : doc_->sections) {
+    uint32_t number = item.second->IsStream() ? item.second->trailer.number : 0;
+    if (number && number < doc_->indirect.size) oldStreams.push_back(KelDocTranslateObjNum(doc_, number));
+  }
+  if (!(request_.flags & KelSaveFlagCollectGarbage)) return;
+  reachable_ = KelDocFindReachable(doc_, doc_->newEncrypt, *request_.monitor);
+  /* The numbers of the file's own streams serve the new ones, so that a document does not grow with every save. */
+  std::sort(oldStreams.rbegin(), oldStreams.rend());
+  oldStreams.erase(std::unique(oldStreams.begin(), oldStreams.end()), oldStreams.end());
+  for (uint32_t number : oldStreams) {
+    KelIndirectEntry* entry = KelDocGetLoadedEntry(doc_, number);
+    if (!reachable_[number] && !entry->saveGeneration && entry->state != kelFree)
+      spareNumbers_.push_back(entry->saveNumber);
+  }
+  /* What stays behind is free, for an object of the next generation. */
+  KelDocForEachIndirect(doc_, 1, [&](KelIndirectEntry* entry) {
+    if (!reachable_[entry->number()] && entry->state != kelFree && entry->saveGeneration < 0xFFFF)
+      ++places[entry->saveNumber].generation;
+    return true;
+  });
+}
+
+/* Its collections, and the object streams of its file that nobody has looked into yet. */
+Vector<KelSaveGroup> KelFullSaver::documentGroups() const {
+  Map<uint64_t, KelSaveGroup> groups;
+  KelDocForEachIndirect(doc_, 1, [&](KelIndirectEntry* entry) {
+    bool inFile = entry->state == kelInObjStm;
+    if (!entry->collection && !inFile) return true;
+    if (!reachable_.empty() && !reachable_[entry->number()]) return true;
+    uint64_t key = entry->collection ? entry->collection : uint64_t{entry->objStmNumber} << 32;
+    KelSaveGroup& group = groups[key];
+    group.collection = entry->collection;
+    group.members.push_back(entry->number());
+    return true;
+  });
+  Vector<KelSaveGroup> list;
+  for (auto& item : groups) list.push_back(std::move(item.second));
+  return list;
+}
+
+void KelFullSaver::writeRest() {
+  for (uint32_t number = 1, end = doc_->indirect.size; number < end; ++number) {
+    KelIndirectEntry* entry = KelDocGetLoadedEntry(doc_, KelDocTranslateObjNum(doc_, number));
+    if (entry->state == kelFree) continue;
+    if (reachable_.empty() || reachable_[entry->number()]) WriteObject(entry);
+  }
+}
+
+}  // namespace tovk

@@ -1,0 +1,126 @@
+/* An update: the objects that changed, and a cross-reference section that names the one before. Everything else stays
+ * where it is in the file. */
+#include <algorithm>
+
+#include "objects/collection.h"
+#include "objects/error_codes.h"
+#include "save/saver.h"
+#include "support/atoms.h"
+#include "support/streams/tokens.h"
+
+namespace tovk {
+namespace {
+
+void refuseUnlessPossible(KelDoc doc, uint32_t flags) {
+  bool otherVersion = doc->version != doc->fileVersion && !(flags & KelSaveFlagForceIncremental);
+  require(!doc->cryptChanged && !doc->repaired && !otherVersion, err::needsFullSave);
+}
+
+/* Calls procedure(entry) for everything that was looked up at some time: nothing else can have changed. */
+template <class F>
+void forEachKnownEntry(KelDoc doc, F&& procedure) {
+  for (auto& block : doc->indirect.blocks) {
+    for (KelIndirectEntry& entry : block.entries)
+      if (entry.state != kelNotRead && entry.number() < doc->indirect.size) procedure(&entry);
+  }
+}
+
+/* The changed objects: those to write as they are, and the members of collections. */
+struct Changes {
+  Vector<KelIndirectEntry*> single;
+  Map<uint32_t, KelSaveGroup> collected;
+};
+
+/* Whether an object stream of the collection holds the object. */
+bool isInItsCollection(const KelDocument& doc, const KelIndirectEntry* entry) {
+  for (KelObj stream : doc.collections[entry->collection - 1]->streams)
+    if ((stream.value & kelNumberMask) == entry->objStmNumber) return true;
+  return false;
+}
+
+/* What was put into a collection, moved to another one or taken out goes to its new place without being changed. */
+bool hasMoved(const KelDocument& doc, const KelIndirectEntry* entry) {
+  if (!entry->isLoaded() && entry->state != kelUnloaded) return false;
+  if (!entry->objStmNumber) return entry->collection != 0;
+  return !entry->collection || !isInItsCollection(doc, entry);
+}
+
+Changes findChanges(KelDoc doc) {
+  Changes changes;
+  bool compresses = doc->fullCompression || doc->partialCompression;
+  forEachKnownEntry(doc, [&](KelIndirectEntry* entry) {
+    if (!entry->number() || (!entry->isModified() && !(compresses && hasMoved(*doc, entry)))) return;
+    if (compresses && entry->collection && entry->state != kelFree) {
+      KelSaveGroup& group = changes.collected[entry->collection];
+      group.collection = entry->collection;
+      group.members.push_back(entry->number());
+    } else {
+      changes.single.push_back(entry);
+    }
+  });
+  return changes;
+}
+
+}  // namespace
+
+/* Writes objects that changed, and answers their numbers; with free ones, object 0 leads their chain. */
+Vector<uint32_t> KelSaver::WriteChanged(const Vector<KelIndirectEntry*>& entries) {
+  Vector<uint32_t> numbers;
+  bool anyFree = false;
+  for (KelIndirectEntry* entry : entries) {
+    places[entry->saveNumber].loaded = true;
+    places[entry->saveNumber].generation = entry->saveGeneration;
+    if (entry->state != kelFree) WriteObject(entry);
+    anyFree |= places[entry->saveNumber].kind == KelSavedPlace::free;
+    numbers.push_back(entry->saveNumber);
+  }
+  if (anyFree) numbers.push_back(0);
+  std::sort(numbers.begin(), numbers.end());
+  return numbers;
+}
+
+void KelIncrementalSaver::Save() {
+  refuseUnlessPossible(doc_, request_.flags);
+  uint64_t previous = doc_->newestPosition;
+  Changes changes = findChanges(doc_);
+  for (const auto& item : changes.collected) {
+    for (uint32_t number : item.second.members) places[KelDocLookupIndirect(doc_, number)->saveNumber].loaded = true;
+    KelObj base = doc_->collections[item.first - 1]->firstStream;
+    WriteObjectStreams(item.second, KelObjIsNullValue(base) ? 0 : KelObjGetSaveNumber(base));
+  }
+  uint64_t stream = Here();
+  bool hybrid = !doc_->fullCompression && !groups.empty();
+  if (hybrid) WriteXrefStream(CompressedNumbers(), 0);
+
+  Vector<uint32_t> numbers = WriteChanged(changes.single), compressed = CompressedNumbers();
+  numbers.insert(numbers.end(), compressed.begin(), compressed.end());
+  std::sort(numbers.begin(), numbers.end());
+  if (hybrid) return WriteHybridEnd(numbers, stream, previous);
+  xrefOffset = Here();
+  if (doc_->fullCompression) {
+    WriteXrefStream(numbers, previous);
+  } else {
+    WriteXrefTable(numbers);
+    WriteTrailer(previous);
+  }
+  KelWriteStartXref(*output_, xrefOffset);
+}
+
+/* An update file is read beside its document, which stays as it is. */
+void KelIncrementalSaverEx::Save() {
+  refuseUnlessPossible(doc_, request_.flags);
+  Vector<KelIndirectEntry*> changed;
+  forEachKnownEntry(doc_, [&](KelIndirectEntry* entry) {
+    if (entry->number() && entry->isModified() && KelObjEntryModifiedSince(entry, doc_->savedAt)) changed.push_back(entry);
+  });
+  if (changed.empty()) return;
+  WriteHeader();
+  Vector<uint32_t> numbers = WriteChanged(changed);
+  xrefOffset = Here();
+  WriteXrefTable(numbers);
+  bool chain = request_.flags & KelSaveFlagChainUpdates;
+  WriteTrailer(chain ? doc_->newestUpdate : 0);
+  KelWriteStartXref(*output_, xrefOffset);
+}
+
+}  // namespace tovk

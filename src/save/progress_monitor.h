@@ -1,0 +1,59 @@
+/* Tells a client how far a long operation is, and raises when the client has had enough.
+ *
+ * Values and texts are only reported to a record that has all procedures for them, and values only when they have
+ * moved by at least 1/200 of the whole. The cancel procedure is asked at every step all the same. */
+#pragma once
+
+#include "support/errors.h"
+#include "tovk/bx.h"
+
+namespace tovk {
+
+class BXProgressMonitorC {
+ public:
+  BXProgressMonitorC(const BXProgressMonitorProcs* procedures, void* clientData, BXCancelProc cancel, void* cancelData,
+                     BXErrorCode cancelCode);
+  virtual ~BXProgressMonitorC();
+  BXProgressMonitorC(const BXProgressMonitorC&) = delete;
+  BXProgressMonitorC& operator=(const BXProgressMonitorC&) = delete;
+
+  void BeginOperation();
+  void EndOperation();
+  void SetDuration(int32_t duration);
+  int32_t GetDuration() const { return duration_; }
+  void SetCurrValue(int32_t value);
+  int32_t GetCurrValue() const { return value_; }
+  void IncrementValue() { SetCurrValue(++steps_); }
+  bool IsCancelled() const;
+  /* Shows the text of a code. */
+  void ReportError(BXErrorCode code);
+
+ private:
+  const BXProgressMonitorProcs* procedures_;
+  void* clientData_;
+  BXCancelProc cancel_;
+  void* cancelData_;
+  BXErrorCode cancelCode_;
+  bool reports_;
+  bool running_ = false;
+  int32_t duration_ = 0;
+  int32_t value_ = 0;
+  int32_t reported_ = 0;
+  int32_t steps_ = 0;
+};
+
+/* An operation, from its begin to its end. */
+class ProgressMonitorScope {
+ public:
+  explicit ProgressMonitorScope(BXProgressMonitorC& monitor) : monitor_(monitor) { monitor.BeginOperation(); }
+  ~ProgressMonitorScope() {
+    attempt([&] { monitor_.EndOperation(); });
+  }
+  ProgressMonitorScope(const ProgressMonitorScope&) = delete;
+  ProgressMonitorScope& operator=(const ProgressMonitorScope&) = delete;
+
+ private:
+  BXProgressMonitorC& monitor_;
+};
+
+}  // namespace tovk

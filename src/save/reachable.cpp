@@ -1,0 +1,109 @@
+/* Finds what a whole file must hold.
+ *
+ * Most objects of a large file are not in memory, and need not come there: their text is parsed, and the references in
+ * it are all that counts. Objects are looked at in rounds, each in the order of the numbers, so that the file is read
+ * from front to back as far as it goes. */
+#include <algorithm>
+
+#include "objects/array.h"
+#include "objects/dictionary.h"
+#include "objects/parser.h"
+#include "objects/stream.h"
+#include "save/error_codes.h"
+#include "save/saver.h"
+
+namespace tovk {
+namespace {
+
+class Search {
+ public:
+  Search(KelDoc doc, BXProgressMonitorC& monitor) : doc_(doc), monitor_(monitor), marks_(doc->indirect.size) {}
+
+  void add(KelObj obj) {
+    if (obj.indirect) {
+      if (KelObjEntry* entry = KelObjFindEntry(obj)) mark(entry->number());
+    } else if (KelObjIsDirectTableHeld(obj)) {
+      inside_.push_back(obj);
+    }
+  }
+
+  void run() {
+    for (followInside(); !next_.empty();) {
+      Vector<uint32_t> round = std::exchange(next_, {});
+      std::sort(round.begin(), round.end());
+      for (uint32_t number : round) {
+        look(KelDocGetLoadedEntry(doc_, number));
+        monitor_.IncrementValue();
+      }
+    }
+  }
+
+  Vector<uint8_t> result() { return std::move(marks_); }
+
+ private:
+  void mark(uint32_t number) {
+    if (number < marks_.size() && !std::exchange(marks_[number], uint8_t{1})) next_.push_back(number);
+  }
+
+  void look(KelIndirectEntry* entry) {
+    if (entry->state == kelAtOffset) return lookInFile(entry);
+    lookInside(KelObjFromEntry(entry));
+    followInside();
+  }
+
+  void lookInFile(KelIndirectEntry* entry) {
+    KelReadScope scope(doc_, *doc_->input, entry->place);
+    ObjParser parser(doc_->input, entry->place);
+    parser.noEndstreamFrom = &doc_->noEndstreamFrom;
+    parser.ReadIndirectObject(tree_);
+    for (const ObjNode& node : tree_.nodes) {
+      if (node.type != kelReference || node.count == 0 || node.count >= doc_->indirect.size) continue;
+      KelIndirectEntry* target = KelDocGetLoadedEntry(doc_, KelDocTranslateObjNum(doc_, node.count));
+      if (target->state != kelFree && target->saveGeneration == node.generation) mark(target->number());
+    }
+  }
+
+  void lookInside(KelObj obj) {
+    KelObjView view = KelObjResolve(obj, kelAny);
+    auto take = [](KelObj value, KelObj, void* search) -> BXBool {
+      static_cast<Search*>(search)->add(value);
+      return true;
+    };
+    if (view.type == kelDict) KelDictEnum(obj, take, this);
+    if (view.type == kelArray) KelArrayEnum(obj, take, this);
+    if (view.type == kelStream) add(KelStreamDict(obj));
+  }
+
+  /* Direct objects, however deep they lie. */
+  void followInside() {
+    while (!inside_.empty()) {
+      KelObj obj = inside_.back();
+      inside_.pop_back();
+      lookInside(obj);
+    }
+  }
+
+  KelDoc doc_;
+  BXProgressMonitorC& monitor_;
+  Vector<uint8_t> marks_;
+  Vector<uint32_t> next_;
+  Vector<KelObj> inside_;
+  ObjTree tree_;
+};
+
+}  // namespace
+
+Vector<uint8_t> KelDocFindReachable(KelDoc doc, KelObj encrypt, BXProgressMonitorC& monitor) {
+  ProgressMonitorScope scope(monitor);
+  monitor.SetDuration(static_cast<int32_t>(doc->indirect.size));
+  monitor.ReportError(err::removingUnused);
+  Search search(doc, monitor);
+  for (KelObj root : {doc->root, doc->info, encrypt}) search.add(root);
+  Vector<uint32_t> held;
+  for (const auto& item : doc->acquired) held.push_back(item.first);
+  for (uint32_t id : held) search.add(KelObjFromEntry(KelObjGetEntry(id)));
+  search.run();
+  return search.result();
+}
+
+}  // namespace tovk

@@ -1,0 +1,301 @@
+#include "save/save.h"
+
+#include <cstring>
+
+#include "objects/accessors.h"
+#include "objects/open.h"
+#include "objects/revisions.h"
+#include "save/error_codes.h"
+#include "save/linearized/linearized_saver.h"
+#include "save/new_file.h"
+#include "support/atoms.h"
+#include "support/files/error_codes.h"
+#include "support/streams/kinds.h"
+#include "support/warnings.h"
+
+namespace tovk {
+namespace {
+
+/* What the document tells its writer while a save runs. */
+class OutputScope {
+ public:
+  OutputScope(KelDoc doc, IOStm output, uint32_t flags)
+      : doc_(doc), output_(std::exchange(doc->output, std::move(output))), flags_(std::exchange(doc->saveFlags, flags)) {}
+  ~OutputScope() {
+    doc_->output = std::move(output_);
+    doc_->saveFlags = flags_;
+  }
+  OutputScope(const OutputScope&) = delete;
+  OutputScope& operator=(const OutputScope&) = delete;
+
+ private:
+  KelDoc doc_;
+  IOStm output_;
+  uint32_t flags_;
+};
+
+/* How the written file is encrypted. An update is encrypted like the rest of its file. */
+class KelSaveKeyScope {
+ public:
+  KelSaveKeyScope(KelDoc doc, const KelSaveRequest& request, bool full) : doc_(doc), before_(doc->crypt.next) {
+    doc->newEncrypt = full ? request.encrypt : doc->encrypt;
+    doc->crypt.next = full ? forWholeFile(request) : doc->crypt.current;
+  }
+  ~KelSaveKeyScope() {
+    doc_->newEncrypt = kelNullObj;
+    doc_->crypt.next = std::move(before_);
+  }
+  KelSaveKeyScope(const KelSaveKeyScope&) = delete;
+  KelSaveKeyScope& operator=(const KelSaveKeyScope&) = delete;
+
+  /* The document goes on with the file: its encryption is the present one, and that of the next save. */
+  void adopt() { before_ = doc_->crypt.current = doc_->crypt.next; }
+
+ private:
+  KelCryptSet forWholeFile(const KelSaveRequest& request) const {
+    KelCryptSet set;
+    set.streamFilter = set.stringFilter = atoms::Identity;
+    if (request.key.version >= 4) {
+      set = doc_->crypt.current;
+      auto take = [](BXAtom& filter, BXAtom next) { filter = next == BXAtomNull ? filter : next; };
+      take(set.streamFilter, before_.streamFilter);
+      take(set.stringFilter, before_.stringFilter);
+      for (const auto& [name, filter] : before_.filters) set.filters[name] = filter;
+    }
+    set.key = request.key;
+    return set;
+  }
+
+  KelDoc doc_;
+  KelCryptSet before_;
+};
+
+/* A save that gives out new numbers does so for itself, unless the document goes on with its file. */
+class NewNumbersScope {
+ public:
+  explicit NewNumbersScope(KelDoc doc) : doc_(doc) {}
+  ~NewNumbersScope() { doc_->newNumbers.reset(); }
+  NewNumbersScope(const NewNumbersScope&) = delete;
+  NewNumbersScope& operator=(const NewNumbersScope&) = delete;
+
+ private:
+  KelDoc doc_;
+};
+
+/* The header of a whole file says the version, so the catalog need not. An update cannot change the header. */
+class CatalogVersionScope {
+ public:
+  CatalogVersionScope(KelDoc doc, uint32_t flags, const char* header) : doc_(doc), changed_(doc->changed) {
+    KelVersion stated;
+    bool full = flags & KelSaveFlagFull;
+    bool known = KelDictKnown(doc->root, atoms::Version);
+    bool hasOtherHeader = header && std::strstr(header, "%FDF-");
+    bool differs = KelDocGetCatalogVersion(doc, &stated) && stated != doc->version;
+    if (known && full && !hasOtherHeader) {
+      remember();
+      KelDictRemove(doc->root, atoms::Version);
+    } else if (known ? differs : !full && flags & KelSaveFlagForceIncremental && doc->version != doc->fileVersion) {
+      remember();
+      KelDocSetCatalogVersion(doc);
+    }
+  }
+  ~CatalogVersionScope() {
+    if (remembered_) attempt([&] { restore(); });
+  }
+  CatalogVersionScope(const CatalogVersionScope&) = delete;
+  CatalogVersionScope& operator=(const CatalogVersionScope&) = delete;
+
+  void keep() { remembered_ = false; }
+
+ private:
+  KelIndirectEntry* catalog() const { return asIndirect(KelObjGetEntry(doc_->root.value)); }
+
+  void remember() {
+    KelObj version = KelDictGet(doc_->root, atoms::Version);
+    if (KelObjGetType(version) == KelTypeName) version_ = KelNameValue(version);
+    modified_ = catalog()->isModified();
+    remembered_ = true;
+  }
+
+  void restore() {
+    if (version_ != BXAtomNull) {
+      KelDictPut(doc_->root, atoms::Version, KelNewName(doc_, false, version_));
+    } else {
+      KelDictRemove(doc_->root, atoms::Version);
+    }
+    if (!modified_) catalog()->flags &= ~kelEntryModified;
+    doc_->changed = changed_;
+  }
+
+  KelDoc doc_;
+  bool changed_;
+  bool modified_ = false;
+  bool remembered_ = false;
+  BXAtom version_ = BXAtomNull;
+};
+
+/* A dictionary that promises more than its version can keep makes a file that nobody opens. */
+void checkEncryptDict(KelObj encrypt) {
+  if (KelObjGetType(encrypt) != KelTypeDict) return;
+  int32_t version = KelDictGetIntOrDefault(encrypt, atoms::V, 0), length = KelDictGetIntOrDefault(encrypt, atoms::Length, 40);
+  require(version <= 1 || version == 4 || length / 8 <= KelDecryptGetMaxKeyBytes(version), err::internal);
+}
+
+std::unique_ptr<KelSaver> makeSaver(KelDoc doc, const IOStm& output, const KelSaveRequest& request) {
+  if (request.linearization) return std::make_unique<KelLinearizedSaver>(doc, output, request);
+  if (request.flags & KelSaveFlagFull) return std::make_unique<KelFullSaver>(doc, output, 0, request);
+  if (request.flags & KelSaveFlagUpdateFile) return std::make_unique<KelIncrementalSaverEx>(doc, output, 0, request);
+  return std::make_unique<KelIncrementalSaver>(doc, output, doc->headerOffset, request);
+}
+
+bool adoptsFile(const KelSaveRequest& request) {
+  if (request.flags & (KelSaveFlagUpdateFile | KelSaveFlagNoXref)) return false;
+  bool freely = !(request.flags & (KelSaveFlagFull | KelSaveFlagForceIncremental));
+  return freely || request.flags & KelSaveFlagAdopt;
+}
+
+void write(KelSaver& saver, KelDoc doc, BXStmRec& output, BXProgressMonitorC& monitor) {
+  uint32_t objects = doc->indirect.size;
+  ProgressMonitorScope scope(monitor);
+  monitor.SetDuration(static_cast<int32_t>(objects));
+  monitor.ReportError(err::savingFile);
+  saver.Save();
+  output.Finish();
+  require(doc->indirect.size == objects, err::objectRefuses); /* somebody made objects that were not written */
+}
+
+}  // namespace
+
+void KelDocSaveFull(KelDoc doc, BXFile file, const KelSaveRequest& request) {
+  bool full = request.flags & KelSaveFlagFull, update = !full && request.flags & KelSaveFlagUpdateFile;
+  require(doc && file && !doc->output && (!full || file != doc->file));
+  bool adopts = adoptsFile(request);
+  doc->cryptChanged = KelDocNeedsFullSave(doc, request.key, true);
+  KelSaveKeyScope encryption(doc, request, full);
+  checkEncryptDict(doc->newEncrypt);
+  if (doc->version.major == 0) doc->version = {1, 6};
+  KelRevisionCut cut(doc, file, full || update ? 0 : request.revisions);
+  CatalogVersionScope version(doc, request.flags, request.header);
+  NewNumbersScope numbers(doc);
+
+  IOStm output = BXFileWriteStmNew(file, 1 << 16);
+  std::unique_ptr<KelSaver> saver;
+  {
+    OutputScope scope(doc, output, request.flags);
+    saver = makeSaver(doc, output, request);
+    write(*saver, doc, *output, *request.monitor);
+    if (request.finish) request.finish();
+  }
+  cut.commit();
+  if (adopts) {
+    version.keep();
+    encryption.adopt();
+    uint32_t flags = std::exchange(doc->saveFlags, request.flags);
+    BXErrorCode code = attempt([&] { KelDocAdoptSave(doc, *saver, file, full); });
+    doc->saveFlags = flags;
+    require(!code, err::documentInvalid);
+  }
+  if (update && saver->xrefOffset) doc->newestUpdate = saver->xrefOffset;
+  doc->savedAt = KelDocTouch(doc);
+}
+
+void KelDocAppendUpdate(KelDoc doc, KelSaveRequest& request) {
+  BXFile file = doc->file;
+  require(file);
+  BXErrorCode code = BXFileReopen(file, kBXFileRead | kBXFileWrite);
+  require(!code, code);
+  int64_t length = BXFileGetEOF64(file);
+  request.finish = [file] {
+    BXErrorCode code = BXFileHardFlush(file);
+    require(!code, code);
+  };
+  code = attempt([&] { KelDocSaveFull(doc, file, request); });
+  if (code && code != err::documentInvalid) attempt([&] { BXFileSetEOF64(file, length); });
+  BXErrorCode reopened = BXFileReopen(file, kBXFileRead);
+  require(!code && !reopened, code ? code : reopened);
+}
+
+bool KelDocNeedsFullSave(KelDoc doc, const KelDocCryptKey& key, bool otherVersionAllowed) {
+  const KelDocCryptKey& current = doc->crypt.current.key;
+  KelCryptKey wanted = key.key(), present = current.key();
+  bool sameKey = wanted.size() == present.size() && !std::memcmp(wanted.data(), present.data(), wanted.size());
+  if (doc->repaired || !sameKey || (!wanted.empty() && key.version != current.version)) return true;
+  return KelDocCryptFiltersChanged(doc) || (doc->version != doc->fileVersion && !otherVersionAllowed);
+}
+
+/* ---- For clients of the objects ---- */
+
+namespace {
+
+KelDocSaveParams completed(const KelDocSaveParams* params) {
+  KelDocSaveParams all = {};
+  if (params) {
+    require(params->size >= sizeof params->size && params->size <= 0x10000);
+    std::memcpy(&all, params, std::min(params->size, sizeof all));
+  }
+  if (!all.cryptVersion) all.cryptVersion = 1;
+  return all;
+}
+
+KelDocCryptKey keyOf(KelDoc doc, const KelDocSaveParams& params) {
+  KelDocCryptKey key;
+  if (!params.cryptKey || !params.cryptKeyLength) return key;
+  uint32_t length = params.cryptKeyLength;
+  if (params.cryptVersion >= 2) {
+    require(static_cast<int64_t>(length) <= KelDecryptGetMaxKeyBytes(params.cryptVersion));
+  } else if (length > 5) {
+    length = 5;
+    if (BXWarningHandlerWants(kBXWarningFile))
+      BXWarningDispatch(kBXWarningFile, 4, reinterpret_cast<uintptr_t>(doc), 0, 0, nullptr);
+  }
+  key.set(static_cast<uint32_t>(params.cryptVersion), {static_cast<const uint8_t*>(params.cryptKey), length});
+  return key;
+}
+
+/* A whole file for the place of one that holds something already. */
+void replaceFile(KelDoc doc, const PathName& target, KelSaveRequest& request) {
+  NewFile file(target);
+  request.finish = [&] { file.TakePlace(); };
+  BXErrorCode code = attempt([&] { KelDocSaveFull(doc, file.Get(), request); });
+  if (doc->file == file.Get()) doc->ownedFile = File(file.Release(), true);
+  if (code) BXRaise(code);
+}
+
+void saveObjects(KelDoc doc, BXFile file, uint32_t flags, const KelDocSaveParams* given) {
+  require(doc);
+  KelDocSaveParams params = completed(given);
+  BXProgressMonitorC monitor(static_cast<const BXProgressMonitorProcs*>(params.monitorProcs), params.monitorData, nullptr,
+                             nullptr, err::userCanceled);
+  KelSaveRequest request;
+  request.flags = flags;
+  request.header = params.header;
+  request.monitor = &monitor;
+  request.key = params.cryptKey ? keyOf(doc, params) : KelDocCryptKey();
+  if (!request.key.empty()) request.encrypt = doc->encrypt;
+  if (!(flags & KelSaveFlagFull)) {
+    if (!params.cryptKey) request.key = doc->crypt.current.key;
+    if (!file || file == doc->file) return KelDocAppendUpdate(doc, request);
+    bool isCopy = flags & KelSaveFlagUpdateFile || (doc->file && BXFileGetEOF64(file) == BXFileGetEOF64(doc->file));
+    require(isCopy, err::needsFullSave); /* an update means nothing without the bytes before it */
+    return KelDocSaveFull(doc, file, request);
+  }
+  bool isOwn = !file || file == doc->file;
+  if (isOwn) request.flags |= KelSaveFlagAdopt;
+  if (!isOwn && BXFileGetEOF64(file) == 0) return KelDocSaveFull(doc, file, request);
+  require(file || doc->file);
+  replaceFile(doc, PathName(isOwn ? doc->file : file), request);
+}
+
+}  // namespace
+}  // namespace tovk
+
+using namespace tovk;
+
+void KelDocSaveWithParams(KelDoc doc, BXFile file, uint32_t flags, const KelDocSaveParams* params) {
+  edge([&] { saveObjects(doc, file, flags, params); });
+}
+
+void KelDocSaveToFile(KelDoc doc, BXFile file, uint32_t flags, const KelDocSaveParams* params) {
+  if (!(flags & KelSaveFlagKeepXref)) flags |= KelSaveFlagNoXref;
+  KelDocSaveWithParams(doc, file, flags, params);
+}

@@ -1,0 +1,147 @@
+/* Writes the objects of a document into a file: a whole new one, or an update behind the document's own.
+ *
+ * A saver notes in a table of its own where everything went, and leaves the document as it is. Only when the file is
+ * complete and stands in its place, the document takes the table over (adopt.cpp).
+ *
+ * Who does what: body.cpp writes objects and object streams; xref_output.cpp the cross-reference data behind them;
+ * full_saver.cpp and incremental_saver.cpp decide what is written, and save.cpp runs the whole. */
+#pragma once
+
+#include <functional>
+#include <span>
+
+#include "objects/writer.h"
+#include "save/progress_monitor.h"
+
+namespace tovk {
+
+struct LinOrdering;
+
+/* Objects that share object streams, by their numbers. */
+struct KelSaveGroup {
+  Vector<uint32_t> members;
+  uint32_t collection = 0; /* index + 1 of the document's collection that they are from */
+};
+
+struct KelSaveRequest {
+  uint32_t flags = 0;           /* KelSaveFlag... */
+  KelVersion version;           /* for the header of a whole file; 0.0: the document's */
+  const char* header = nullptr; /* instead of "%PDF-" and the version */
+
+  /* How a whole file is encrypted; an update is always like the file that it belongs to. */
+  KelObj encrypt = {};
+  KelDocCryptKey key;
+
+  const Vector<KelSaveGroup>* groups = nullptr; /* for a whole file; null: as the document has them */
+  uint32_t revisions = 0;                       /* an update takes the place of so many earlier ones */
+  BXProgressMonitorC* monitor = nullptr;        /* required */
+  KelSaveWriteNotifier notifier;
+  LinOrdering* linearization = nullptr;         /* for a whole file that can be read over a network */
+  /* Called when everything is written, before the document goes on with the file: brings it to its place. */
+  std::function<void()> finish;
+};
+
+struct KelSavedPlace {
+  enum Kind : uint8_t { free, atOffset, inObjStm, ownStream /* an object stream or cross-reference stream */ };
+
+  uint64_t where = 0; /* the offset, the object stream's number, or the next free number */
+  uint32_t index = 0; /* in the object stream */
+  uint16_t generation = 0;
+  Kind kind = free;
+  bool loaded = false; /* the object was in memory before the save */
+};
+
+class KelSaver {
+ public:
+  /* Positions in the file count from `start`, where its header is. */
+  KelSaver(KelDoc doc, IOStm output, uint64_t start, const KelSaveRequest& request);
+  virtual ~KelSaver() = default;
+  KelSaver(const KelSaver&) = delete;
+  KelSaver& operator=(const KelSaver&) = delete;
+
+  virtual void Save() = 0;
+  const KelSaveRequest& request() const { return request_; }
+
+  Vector<KelSavedPlace> places; /* by the number in the file */
+  Vector<KelSaveGroup> groups;  /* what was written into object streams */
+  uint64_t xrefOffset = 0;      /* 0: none was written */
+  KelVersion version;
+
+ protected:
+  /* ---- body.cpp ---- */
+
+  void WriteHeader();
+  /* Writes an object unless this save did so already. */
+  void WriteObject(KelIndirectEntry* entry);
+  /* `base`: an object stream of the file that the new ones extend. */
+  void WriteObjectStreams(const KelSaveGroup& group, uint32_t base = 0);
+  /* The streams made so far, and what they hold. */
+  Vector<uint32_t> CompressedNumbers() const;
+  Vector<uint32_t> WriteChanged(const Vector<KelIndirectEntry*>& entries); /* incremental_saver.cpp */
+  /* Writes one under this number. `base` is the first stream of its group, which the later ones extend. */
+  void WriteObjectStream(uint32_t stream, std::span<const uint32_t> members, uint32_t base);
+  uint32_t NewStreamNumber();
+  void WriteOwnStream(uint32_t number, std::string_view entries, IOStm data);
+  /* The data of a stream of the saver's own, as it stands in the file. */
+  IOStm Encipher(uint32_t number, IOStm data);
+
+  /* ---- xref_output.cpp: the numbers are in the file, and rise ---- */
+
+  void WriteXrefTable(const Vector<uint32_t>& numbers);
+  void WriteXrefStream(Vector<uint32_t> numbers, uint64_t previous);
+  /* Under this number, which is one of them. `size` is one more than the highest in the file so far. */
+  void WriteXrefStreamAs(uint32_t own, const Vector<uint32_t>& numbers, size_t size, uint64_t previous, bool withRoot);
+  void WriteTrailer(uint64_t previous);
+  /* The end of a hybrid file: a table that older readers understand, and an empty one that names the stream beside. */
+  void WriteHybridEnd(const Vector<uint32_t>& numbers, uint64_t stream, uint64_t previous);
+  void WriteHybridTrailer(uint64_t previous, uint64_t beside, bool infoAndID);
+
+  uint64_t Here() const { return output_->Tell() - notifier_.start; }
+
+  KelDoc doc_;
+  IOStm output_;
+  KelSaveWriteNotifier notifier_;
+  const KelSaveRequest& request_;
+  KelObjWriter writer_;
+  Vector<uint32_t> spareNumbers_; /* for new streams, before the table grows */
+
+ private:
+  void forgetUnlessLoaded(KelIndirectEntry* entry, KelLoadState before, uint64_t place);
+  void linkFree(const Vector<uint32_t>& numbers);
+};
+
+/* A whole file. */
+class KelFullSaver final : public KelSaver {
+ public:
+  using KelSaver::KelSaver;
+  void Save() override;
+
+ private:
+  void survey();
+  Vector<KelSaveGroup> documentGroups() const;
+  void writeRest();
+
+  Vector<uint8_t> reachable_; /* by the number in the document; empty: everything stays */
+};
+
+/* The changes, behind the document's own file. */
+class KelIncrementalSaver final : public KelSaver {
+ public:
+  using KelSaver::KelSaver;
+  void Save() override;
+};
+
+/* The changes since the last save, in a file of their own. */
+class KelIncrementalSaverEx final : public KelSaver {
+ public:
+  using KelSaver::KelSaver;
+  void Save() override;
+};
+
+/* Marks by number what can be reached from the catalog, the information, `encrypt`, and what clients hold. */
+Vector<uint8_t> KelDocFindReachable(KelDoc doc, KelObj encrypt, BXProgressMonitorC& monitor);
+
+/* The document goes on with the file that was saved. `file` may be its own. */
+void KelDocAdoptSave(KelDoc doc, KelSaver& saver, BXFile file, bool full);
+
+}  // namespace tovk

@@ -1,0 +1,170 @@
+/* What stands behind the objects: cross-reference tables and streams, and trailers. */
+#include <algorithm>
+#include <charconv>
+
+#include "filters/filters.h"
+#include "save/saver.h"
+#include "support/atoms.h"
+#include "support/files/error_codes.h"
+#include "support/strings.h"
+#include "support/streams/kinds.h"
+#include "support/streams/tokens.h"
+
+namespace tovk {
+namespace {
+
+constexpr uint64_t tableLimit = 10'000'000'000; /* a table has ten digits for an offset */
+
+/* "0000012345 00000 n" and a line end. */
+void writeRow(BXStmRec& output, uint64_t where, uint32_t generation, char kind) {
+  char row[] = "0000000000 00000 n\r\n";
+  auto put = [](char* last, uint64_t value) {
+    for (; value; value /= 10) *last-- = static_cast<char>('0' + value % 10);
+  };
+  put(row + 9, where);
+  put(row + 15, generation);
+  row[17] = kind;
+  output.Write(row, 20);
+}
+
+size_t endOfRun(const Vector<uint32_t>& numbers, size_t first) {
+  size_t end = first + 1;
+  while (end < numbers.size() && numbers[end] == numbers[end - 1] + 1) ++end;
+  return end;
+}
+
+uint32_t bytesFor(uint64_t value) {
+  uint32_t bytes = 0;
+  for (; value; value >>= 8) ++bytes;
+  return bytes;
+}
+
+/* The three fields of a cross-reference stream. */
+struct Fields {
+  uint64_t type, second, third;
+};
+
+Fields fieldsOf(uint32_t number, const KelSavedPlace& place) {
+  switch (place.kind) {
+    case KelSavedPlace::free:
+      return {0, place.where, number ? place.generation : 0u};
+    case KelSavedPlace::inObjStm:
+      return {2, place.where, place.index};
+    default:
+      return {1, place.where, place.generation};
+  }
+}
+
+void writeField(BXStmRec& output, uint64_t value, uint32_t width) {
+  while (width-- > 0) output.PutByte(static_cast<uint8_t>(value >> 8 * width));
+}
+
+}  // namespace
+
+/* Each free number names the next one, and the last the first: object 0. */
+void KelSaver::linkFree(const Vector<uint32_t>& numbers) {
+  uint32_t next = 0;
+  for (size_t n = numbers.size(); n-- > 0;) {
+    KelSavedPlace& place = places[numbers[n]];
+    if (place.kind != KelSavedPlace::free) continue;
+    place.where = next;
+    next = numbers[n];
+  }
+}
+
+void KelSaver::WriteXrefTable(const Vector<uint32_t>& numbers) {
+  linkFree(numbers);
+  StmWriteLine(*output_, "xref");
+  if (numbers.empty()) StmWriteLine(*output_, "0 0");
+  uint32_t hidden = 0; /* what older readers cannot read is free for them, in a chain of its own */
+  for (size_t first = 0; first < numbers.size();) {
+    size_t end = endOfRun(numbers, first);
+    StmPrintf(*output_, "%u %U\n", numbers[first], uint64_t{end - first});
+    for (; first < end; ++first) {
+      const KelSavedPlace& place = places[numbers[first]];
+      if (place.kind == KelSavedPlace::free) {
+        writeRow(*output_, place.where, place.generation, 'f');
+      } else if (place.kind == KelSavedPlace::atOffset) {
+        require(place.where < tableLimit, err::fileTooBig);
+        writeRow(*output_, place.where, place.generation, 'n');
+      } else {
+        writeRow(*output_, std::exchange(hidden, numbers[first]), 0xFFFF, 'f');
+      }
+    }
+  }
+}
+
+void KelSaver::WriteXrefStream(Vector<uint32_t> numbers, uint64_t previous) {
+  uint32_t own = NewStreamNumber();
+  auto position = std::lower_bound(numbers.begin(), numbers.end(), own);
+  if (position == numbers.end() || *position != own) numbers.insert(position, own);
+  WriteXrefStreamAs(own, numbers, places.size(), previous, true);
+}
+
+void KelSaver::WriteXrefStreamAs(uint32_t own, const Vector<uint32_t>& numbers, size_t size, uint64_t previous,
+                                 bool withRoot) {
+  places[own] = {Here(), 0, 0, KelSavedPlace::ownStream, false};
+  linkFree(numbers);
+
+  uint64_t second = 0, third = 0;
+  for (uint32_t number : numbers) {
+    Fields fields = fieldsOf(number, places[number]);
+    second = std::max(second, fields.second);
+    third = std::max(third, fields.third);
+  }
+  uint32_t widths[] = {bytesFor(second), bytesFor(third)};
+  int32_t columns = static_cast<int32_t>(1 + widths[0] + widths[1]);
+  ScratchStm data;
+  IOStm encoder = FlateEncodeFilterNew(data.Target(), true, {12, columns}, 9);
+  for (uint32_t number : numbers) {
+    Fields fields = fieldsOf(number, places[number]);
+    encoder->PutByte(static_cast<uint8_t>(fields.type));
+    writeField(*encoder, fields.second, widths[0]);
+    writeField(*encoder, fields.third, widths[1]);
+  }
+  encoder->Finish();
+
+  Vector<uint8_t> text;
+  KelObjWriter writer(BXVectorWriteStmNew(text));
+  StmPrintf(*writer.target, "/Type/XRef/Size %U", uint64_t{size});
+  if (previous) StmPrintf(*writer.target, "/Prev %U", previous);
+  KelWriteTrailerEntries(writer, doc_, true, !withRoot);
+  StmPrintf(*writer.target, "/DecodeParms<</Predictor 12/Columns %d>>/Filter/FlateDecode", columns);
+  if (numbers[0] != 0 || numbers.size() != numbers.back() + size_t{1}) {
+    StmWriteCString(*writer.target, "/Index[");
+    for (size_t first = 0, end; first < numbers.size(); first = end) {
+      end = endOfRun(numbers, first);
+      StmPrintf(*writer.target, "%s%u %U", first ? " " : "", numbers[first], uint64_t{end - first});
+    }
+    StmWriteChar(*writer.target, ']');
+  }
+  StmPrintf(*writer.target, "/W[1 %u %u]", widths[0], widths[1]);
+  writer.target->Flush();
+  WriteOwnStream(own, {reinterpret_cast<const char*>(text.data()), text.size()}, data.Read());
+}
+
+void KelSaver::WriteTrailer(uint64_t previous) {
+  KelWriteTrailer(output_, doc_, places.size(), previous ? kelPreviousOffset : kelNoPrevious, previous);
+}
+
+void KelSaver::WriteHybridTrailer(uint64_t previous, uint64_t beside, bool infoAndID) {
+  KelObjWriter writer(output_);
+  StmPrintf(*output_, "trailer\n<</Size %U", uint64_t{places.size()});
+  if (previous) StmPrintf(*output_, "/Prev %U", previous);
+  if (beside) StmPrintf(*output_, "/XRefStm %U", beside);
+  KelWriteTrailerEntries(writer, doc_, infoAndID, false);
+  StmWriteLine(*output_, ">>");
+}
+
+void KelSaver::WriteHybridEnd(const Vector<uint32_t>& numbers, uint64_t stream, uint64_t previous) {
+  uint64_t table = Here();
+  WriteXrefTable(numbers);
+  WriteHybridTrailer(previous, 0, previous != 0);
+  xrefOffset = Here();
+  require(xrefOffset < tableLimit, err::fileTooBig);
+  StmPrintf(*output_, "xref\n0 0\n");
+  WriteHybridTrailer(table, stream, true);
+  KelWriteStartXref(*output_, xrefOffset);
+}
+
+}  // namespace tovk

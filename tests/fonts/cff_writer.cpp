@@ -1,0 +1,120 @@
+#include "fonts/cff/merge.h"
+#include "fonts/cff/writer.h"
+#include "fonts/font_programs.h"
+#include "raises.h"
+#include "support/streams/kinds.h"
+
+using namespace tovk;
+
+namespace {
+
+/* Draws a triangle, the larger the higher the number, between two stems that count in turn. */
+void draw(GlyphCallbacks& out, const FontGlyphInfo& info, double size, double width) {
+  out.Begin(info);
+  out.Width(width);
+  out.Stem(0, 0, 20);
+  out.Move({10, 0});
+  out.Line({10 + size, 0});
+  out.Stem(stemNewHints | stemVertical, 40, 50.5);
+  out.Curve({20 + size, 10}, {20, size}, {10, size});
+  out.End();
+}
+
+struct Letter {
+  const char* name;
+  int code;
+  double size, width;
+};
+
+Vector<uint8_t> makeFont(const std::vector<Letter>& letters, FontTopDict top = {}) {
+  top.FDArray.resize(1);
+  top.FDArray[0].Private.BlueValues = {-15, 0, 500, 515.5};
+  top.name = "ABCDEF+Test";
+  top.FSType = 4;
+  CffWrite writer(false);
+  writer.MergeFDs(top.FDArray);
+  for (const Letter& letter : letters) {
+    FontGlyphInfo info;
+    info.name = letter.name;
+    if (letter.code >= 0) info.codes = {static_cast<uint8_t>(letter.code)};
+    draw(writer, info, letter.size, letter.width);
+  }
+  return writer.Write(std::move(top));
+}
+
+/* What a font says of its glyphs: "name code width points". */
+struct Summary : GlyphCallbacks {
+  std::map<std::string, std::string> glyphs;
+  std::string* now = nullptr;
+  Wish Begin(const FontGlyphInfo& info) override {
+    now = &glyphs[info.name.empty() ? std::to_string(info.CID) : std::string(info.name)];
+    for (uint8_t code : info.codes) *now += std::to_string(code) + ' ';
+    return outline;
+  }
+  void put(double v) { *now += std::to_string(v).substr(0, 5) + ' '; }
+  void Width(double w) override { put(w); }
+  void Line(GlyphPoint p) override { put(p.x); }
+  void Stem(uint8_t flags, double a, double b) override { *now += std::to_string(flags) + ':', put(a), put(b); }
+};
+
+std::map<std::string, std::string> summary(const Vector<uint8_t>& font) {
+  Summary all;
+  CffReadIterateGlyphs(*CffRead(font), all, true);
+  return all.glyphs;
+}
+
+const Letter notdef{".notdef", -1, 5, 250}, a{"A", 65, 100, 600}, b{"B", 66, 200, 600}, odd{"odd.alt", 200, 300, 611};
+
+TEST(CffFonts, ComeBackAsWritten) {
+  const Vector<uint8_t> font = makeFont({odd, b, notdef, a});
+  const auto read = CffRead(font);
+  EXPECT_EQ(read->top.name, "ABCDEF+Test");
+  EXPECT_EQ(read->top.FSType, 4);
+  EXPECT_EQ(read->top.PostScript, "");
+  EXPECT_EQ(read->top.FDArray[0].Private.BlueValues, (Vector<double>{-15, 0, 500, 515.5}));
+  EXPECT_EQ(summary(font), (std::map<std::string, std::string>{{".notdef", "250.0 0:0.000 20.00 15.00 9:40.00 50.50 "},
+                                                               {"A", "65 600.0 0:0.000 20.00 110.0 9:40.00 50.50 "},
+                                                               {"B", "66 600.0 0:0.000 20.00 210.0 9:40.00 50.50 "},
+                                                               {"odd.alt", "200 611.0 0:0.000 20.00 310.0 9:40.00 50.50 "}}));
+  EXPECT_RAISE(err::badFontProgram, makeFont({a, b}));
+  /* Wherever a byte is wrong or the end is missing, it is read or refused. */
+  for (size_t i = 0; i < font.size(); ++i) {
+    Vector<uint8_t> damaged = font;
+    damaged[i] ^= 0xFF;
+    for (const Vector<uint8_t>& data : {damaged, Vector<uint8_t>(font.begin(), font.begin() + static_cast<ptrdiff_t>(i))}) {
+      const BXErrorCode error = attempt([&] { summary(data); });
+      EXPECT_TRUE(error == 0 || error == err::badFontProgram) << i;
+    }
+  }
+}
+
+TEST(CffFonts, SubsetsBecomeOneFont) {
+  const Vector<uint8_t> first = makeFont({notdef, a}), second = makeFont({notdef, a, b, odd});
+  auto merge = [&](const Vector<uint8_t>& x, const Vector<uint8_t>& y) {
+    return MergeCFFFontPrograms(*BXMemReadStmNew(x.data(), x.size()), *BXMemReadStmNew(y.data(), y.size()), "GHIJKL+Both");
+  };
+  const IOStm merged = merge(first, second);
+  ASSERT_TRUE(merged);
+  Vector<uint8_t> data(merged->Length());
+  merged->Read(data.data(), data.size());
+  EXPECT_EQ(summary(data), summary(second));
+  EXPECT_EQ(CffRead(data)->top.name, "GHIJKL+Both");
+
+  EXPECT_FALSE(merge(first, makeFont({notdef, {"A", 65, 101, 600}})));               /* another outline */
+  EXPECT_FALSE(merge(first, makeFont({notdef, {"B", 65, 100, 600}})));               /* its code means B */
+  FontTopDict slanted;
+  slanted.ItalicAngle = -12;
+  EXPECT_FALSE(merge(first, makeFont({notdef, b}, slanted)));
+  /* A glyph can have a code in either font. */
+  EXPECT_TRUE(merge(first, makeFont({notdef, {"A", 1, 100, 600}})));
+}
+
+TEST(CffFonts, GlyphsKeepTheirNumbersAsCIDs) {
+  const Vector<uint8_t> font = makeFont({notdef, a, b, odd});
+  const Vector<uint8_t> subset = CffSubset(*CffRead(font), {2}, true, "XXXXXX+Sub");
+  EXPECT_TRUE(CffRead(subset)->top.cidKeyed);
+  EXPECT_EQ(summary(subset), (std::map<std::string, std::string>{{"0", "250.0 0:0.000 20.00 15.00 9:40.00 50.50 "},
+                                                                 {"2", "600.0 0:0.000 20.00 210.0 9:40.00 50.50 "}}));
+}
+
+}  // namespace

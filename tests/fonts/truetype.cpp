@@ -1,0 +1,127 @@
+#include "fonts/sfnt/truetype.h"
+
+#include "fonts/sfnt/cmap_table.h"
+#include "fonts/sfnt/name_table.h"
+#include "raises.h"
+
+using namespace tovk;
+
+namespace {
+
+Vector<uint8_t> words(std::initializer_list<uint32_t> values) {
+  ByteWriter out;
+  for (uint32_t value : values) out.U16(value);
+  return std::move(out.data);
+}
+
+struct Parts {
+  std::vector<std::string> glyphs; /* bytes; an empty one has no outline */
+  CodeMap codes;
+  bool symbols = false;
+};
+
+Vector<uint8_t> makeFont(const Parts& parts) {
+  SfntTables tables;
+  tables[sfntTag("head")] = Vector<uint8_t>(54);
+  tables[sfntTag("head")][9] = static_cast<uint8_t>(parts.glyphs.size()); /* an old checksum */
+  tables[sfntTag("maxp")] = words({1, 0, static_cast<uint32_t>(parts.glyphs.size())});
+  Vector<uint8_t>& loca = tables[sfntTag("loca")] = words({0});
+  Vector<uint8_t>& glyf = tables[sfntTag("glyf")];
+  for (const std::string& glyph : parts.glyphs) {
+    glyf.insert(glyf.end(), glyph.begin(), glyph.end());
+    const Vector<uint8_t> offset = words({static_cast<uint32_t>(glyf.size() / 2)});
+    loca.insert(loca.end(), offset.begin(), offset.end());
+  }
+  CmapTable cmap;
+  cmap.windowsEncoding = parts.symbols ? 0 : 1;
+  cmap.windows = parts.codes;
+  cmap.macintoshFormat = 0;
+  tables[sfntTag("cmap")] = writeCmap(cmap);
+  tables[sfntTag("name")] = writeNames({{1, 0, 0, 0, "(c)"}, {3, 1, 0x409, 4, "old"}});
+  return SfntWrite(0x00010000, std::move(tables));
+}
+
+std::string glyphOf(const Vector<uint8_t>& font, size_t glyph) {
+  const SfntRead sfnt(font);
+  const ByteSpan loca = sfnt.Table(sfntTag("loca")), glyf = sfnt.Table(sfntTag("glyf"));
+  const size_t begin = 2 * u16At(loca, 2 * glyph), end = 2 * u16At(loca, 2 * glyph + 2);
+  return {glyf.begin() + static_cast<ptrdiff_t>(begin), glyf.begin() + static_cast<ptrdiff_t>(end)};
+}
+
+TEST(Sfnt, FilesAddUp) {
+  const Vector<uint8_t> font = makeFont({{"ab", "cdef"}, {{65, 1}}});
+  uint32_t sum = 0;
+  for (size_t i = 0; i < font.size(); i += 4) sum += u32At(font, i);
+  EXPECT_EQ(sum, 0xB1B0AFBA);
+  const SfntRead sfnt(font);
+  EXPECT_EQ(u16At(font, 6), 64); /* six tables: search range, selector, rest */
+  EXPECT_EQ(u16At(font, 8), 2);
+  EXPECT_EQ(u16At(font, 10), 32);
+  EXPECT_EQ(sfnt.Table(sfntTag("glyf")).size(), 6u);
+  EXPECT_FALSE(sfnt.Find(sfntTag("post")));
+
+  for (size_t cut = 0; cut < font.size(); ++cut) {
+    const BXErrorCode error = attempt([&] { TrueTypeSubset(SfntRead(ByteSpan(font).first(cut)), {1}); });
+    EXPECT_EQ(error, cut < sfnt.Find(sfntTag("maxp"))->offset + 6 ? err::badFontProgram : 0) << cut; /* names do not matter */
+  }
+}
+
+TEST(Sfnt, CodesComeBack) {
+  CmapTable cmap;
+  cmap.hasUnicode = true;
+  for (uint16_t code : {0x20, 0x21, 0x22, 0x30, 0xFFFE}) cmap.unicode[code] = static_cast<uint16_t>(code * 7);
+  cmap.unicode[0x31] = static_cast<uint16_t>(0x30 * 7 + 1);
+  cmap.macintoshFormat = 6;
+  cmap.macintosh = {{40, 300}, {45, 2}};
+  const CmapTable read = readCmap(writeCmap(cmap));
+  EXPECT_EQ(read.unicode, cmap.unicode);
+  EXPECT_EQ(read.macintosh, cmap.macintosh);
+  EXPECT_EQ(read.windowsEncoding, -1);
+
+  /* Too many segments for the format's 16-bit length. */
+  cmap.unicode.clear();
+  for (uint32_t code = 0; code < 0xFF00; code += 7) cmap.unicode[static_cast<uint16_t>(code)] = 1;
+  EXPECT_RAISE(err::badFontProgram, writeCmap(cmap));
+  /* Segments that go back. */
+  EXPECT_RAISE(err::badFontProgram, readCmap(words({0, 1, 3, 1, 0, 12, 4, 40, 0, 6, 0, 0, 0, 50, 40, 0xFFFF, 0, 40, 30, 0xFFFF, 0, 0, 1, 0, 0, 0})));
+}
+
+TEST(TrueType, SubsetsBecomeOneFont) {
+  const Vector<uint8_t> a = makeFont({{"..", "aaaa", "", "cc"}, {{65, 1}, {67, 3}}});
+  const Vector<uint8_t> b = makeFont({{"..", "", "bbbb", "cc"}, {{66, 2}, {67, 3}}});
+  const Vector<uint8_t> merged = TrueTypeMerge(SfntRead(a), SfntRead(b));
+  EXPECT_EQ(glyphOf(merged, 1), "aaaa");
+  EXPECT_EQ(glyphOf(merged, 2), "bbbb");
+  EXPECT_EQ(glyphOf(merged, 3), "cc");
+  EXPECT_EQ(readCmap(SfntRead(merged).Table(sfntTag("cmap"))).windows, (CodeMap{{65, 1}, {66, 2}, {67, 3}}));
+
+  for (const Parts& other : {Parts{{"..", "AAAA", "", "cc"}, {{65, 1}}}, /* another outline */
+                             Parts{{"..", "aaaa", "", "cc"}, {{65, 3}}}, /* another meaning */
+                             Parts{{"..", "aaaa", "", "cc"}, {{65, 1}}, true}, Parts{{"..", "aaaa"}, {{65, 1}}}})
+    EXPECT_RAISE(err::badFontProgram, TrueTypeMerge(SfntRead(a), SfntRead(makeFont(other))));
+
+  /* Two halves that together are too long for short offsets. */
+  const std::string half(70000, 'x');
+  EXPECT_RAISE(err::badFontProgram, TrueTypeMerge(SfntRead(makeFont({{half, ""}, {}})), SfntRead(makeFont({{"", half}, {}}))));
+}
+
+TEST(TrueType, FontsGetNewNames) {
+  const Vector<uint8_t> font = makeFont({{"..", "aa"}, {{65, 1}}});
+  const Vector<uint8_t> renamed = TrueTypeRename(SfntRead(font), "New-Bold");
+  std::map<int, std::string> windows;
+  for (const NameRecord& record : readNames(SfntRead(renamed).Table(sfntTag("name"))))
+    if (record.platform == 3) windows[record.kind] = record.text;
+  EXPECT_EQ(windows[1], std::string("\0N\0e\0w", 6));
+  EXPECT_EQ(windows[4], std::string("\0N\0e\0w\0-\0B\0o\0l\0d", 16));
+  EXPECT_EQ(readNames(SfntRead(renamed).Table(sfntTag("name")))[0].text, "(c)");
+  EXPECT_RAISE(err::badFontProgram, TrueTypeRename(SfntRead(makeFont({{"..", "aa"}, {{65, 1}}, true})), "New"));
+}
+
+TEST(TrueType, SubsetsKeepWhatGlyphsAreMadeOf) {
+  std::string composite = std::string("\xff\xff\0\0\0\0\0\0\0\0", 10) + std::string("\0\x20\0\1\0\0", 6) + std::string("\0\0\0\2\0\0", 6);
+  const Vector<uint8_t> subset = TrueTypeSubset(SfntRead(makeFont({{"..", "aa", "bb", "cc", composite}, {}})), {4});
+  EXPECT_EQ(glyphOf(subset, 0) + glyphOf(subset, 1) + glyphOf(subset, 2) + glyphOf(subset, 3), "..aabb");
+  EXPECT_EQ(glyphOf(subset, 4), composite);
+}
+
+}  // namespace

@@ -1,0 +1,259 @@
+/* Documents are saved, opened again and compared, through every kind of save and several in a row. */
+#include "objects/collection.h"
+#include "save_test.h"
+
+using namespace tovk;
+
+namespace {
+
+struct Form {
+  const char* name;
+  uint32_t compression;
+  uint32_t optimizations;
+  bool keepsStreams; /* with object streams */
+};
+
+constexpr Form forms[] = {
+    {"plain", 0, 0, false},
+    {"compressed", kPDSaveCompressAll, 0, true},
+    {"hybrid", kPDSaveCompressAll, kPDSaveHybrid, true},
+    {"streams", 0, kPDSaveCompressStreams | kPDSaveDecodeASCII85 | kPDSaveReencodeLZW, false},
+};
+
+/* What a reader of the file sees. A copy is opened: the file itself may be open, and would give that document again. */
+std::string contentsOf(const std::string& path, const char* password = nullptr) {
+  Folder folder;
+  std::string copy = folder / "copy.pdf";
+  writeBytes(copy, bytesOf(path));
+  return describe(OpenDoc(copy, password).kel());
+}
+
+void expectSame(const std::string& path, const std::string& expected, const char* password = nullptr) {
+  EXPECT_TRUE(contentsOf(path, password) == expected) << path;
+}
+
+/* The document goes on with a file of each form, and changes: its updates are appended, and hold everything. */
+TEST(Save, EveryFormCanBeSavedAgain) {
+  for (const Form& form : forms) {
+    SCOPED_TRACE(form.name);
+    Folder folder;
+    std::string path = folder / "saved.pdf", copy = folder / "copy.pdf";
+    OpenDoc doc(newSample());
+    std::string before = describe(doc.kel()), whenCopied;
+    save(doc, path, kPDSaveFull | kPDSaveAdopt, form.compression, form.optimizations);
+    EXPECT_EQ(describe(doc.kel()), before) << "the open document";
+    EXPECT_EQ(bytesOf(path).find("nobody wants me"), std::string::npos);
+    EXPECT_EQ(bytesOf(path).find("/ObjStm") != std::string::npos, form.keepsStreams);
+    expectSame(path, before);
+    EXPECT_FALSE(PDDocGetFlags(doc) & kPDDocModified);
+
+    for (int round = 0; round < 3; ++round) {
+      std::string old = bytesOf(path);
+      changeSample(doc, round % 3, round == 1 ? "changed once more" : "changed");
+      if (round == 1) { /* a copy between two updates takes nothing away */
+        save(doc, copy);
+        whenCopied = describe(doc.kel());
+      }
+      save(doc, "", 0);
+      std::string now = bytesOf(path);
+      EXPECT_EQ(now.compare(0, old.size(), old), 0) << "an update keeps the old bytes";
+      EXPECT_LT(now.size() - old.size(), 8000u);
+      expectSame(path, describe(doc.kel()));
+    }
+    EXPECT_NE(describe(doc.kel()), before);
+    expectSame(copy, whenCopied);
+    save(doc, "", kPDSaveFull);
+    expectSame(path, describe(doc.kel()));
+    EXPECT_EQ(folder.files(), 2u) << "no temporary file stays";
+  }
+}
+
+/* The same with a document that was opened, so that most objects are not in memory. */
+TEST(Save, WhatWasNeverLookedAtStays) {
+  Folder folder;
+  std::string path = folder / "file.pdf", copy = folder / "copy.pdf";
+  for (const Form& form : forms) {
+    SCOPED_TRACE(form.name);
+    {
+      OpenDoc doc(newSample(250));
+      save(doc, path, kPDSaveFull, form.compression, form.optimizations);
+    }
+    std::string before = describe(OpenDoc(path).kel()), changed;
+    {
+      OpenDoc doc(path);
+      changeSample(doc, 1, "changed");
+      save(doc, copy, kPDSaveFull, kPDSaveCompressAll);
+      save(doc, "", 0);
+      changeSample(doc, 2, "changed");
+      save(doc, "", 0);
+      changed = describe(doc.kel());
+    }
+    EXPECT_NE(before, changed);
+    expectSame(path, changed);
+    {
+      OpenDoc doc(path);
+      save(doc, "", kPDSaveFull);
+      EXPECT_EQ(describe(doc.kel()), changed);
+      changeSample(doc, 200, "changed");
+      save(doc, "", 0);
+      changed = describe(doc.kel());
+    }
+    expectSame(path, changed);
+  }
+}
+
+/* Objects that a client puts together stay so, in updates too; a file without object streams gets none for them. */
+TEST(Save, CollectionsOfClients) {
+  Folder folder;
+  std::string path = folder / "file.pdf";
+  KelDoc doc = KelDocCreate(0);
+  KelObjCollection collection = KelNewObjCollection(doc);
+  KelObj list = KelNewArray(doc, true, 0);
+  KelDictPutKeyString(KelDocGetRoot(doc), "List", list);
+  for (int32_t n = 0; n < 450; ++n) {
+    KelObj item = KelNewInteger(doc, true, n);
+    KelArrayPut(list, n, item);
+    EXPECT_TRUE(KelObjAddToCollection(collection, item));
+  }
+  File file = File::Open(PathName(Path(path), nullptr), kBXFileRead | kBXFileWrite | kBXFileCreate);
+  KelDocSaveWithParams(doc, file.Get(), KelSaveFlagFull | KelSaveFlagAdopt, nullptr);
+  std::string text = bytesOf(path);
+  auto count = [&](std::string_view part) {
+    int found = 0;
+    for (size_t at = text.find(part); at != std::string::npos; at = text.find(part, at + 1)) ++found;
+    return found;
+  };
+  EXPECT_EQ(count("/N 200"), 2);
+  EXPECT_EQ(count("/N 50"), 1);
+  EXPECT_EQ(count("/Extends"), 2);
+
+  KelArrayPut(list, 5, KelNewInteger(doc, true, 77));
+  EXPECT_TRUE(KelObjAddToCollection(collection, KelArrayGet(list, 5)));
+  KelObjRemoveFromCollection(KelArrayGet(list, 6));
+  KelDocSaveWithParams(doc, nullptr, 0, nullptr);
+  std::string expected = describe(doc);
+  KelDocClose(doc);
+
+  KelDocOpenParams params = {};
+  params.size = sizeof params;
+  Path name(path);
+  params.path = name;
+  doc = KelDocOpenWithParams(&params);
+  EXPECT_EQ(describe(doc), expected);
+  EXPECT_EQ(KelIntegerValue(KelArrayGet(KelDictGetKeyString(KelDocGetRoot(doc), "List"), 5)), 77);
+  KelDocClose(doc);
+}
+
+TEST(Save, VersionsAndIdentifiers) {
+  Folder folder;
+  std::string path = folder / "file.pdf", text = "%PDF-1.7\n1 0 obj<</Type/Catalog/Pages 2 0 R/Version/1.7>>endobj\n"
+                     "2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj\n3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>endobj\n";
+  std::string xref = "xref\n0 4\n0000000000 65535 f \n";
+  for (int number = 1; number < 4; ++number) {
+    char row[24];
+    snprintf(row, sizeof row, "%010zu 00000 n \n", text.find(std::to_string(number) + " 0 obj"));
+    xref += row;
+  }
+  writeBytes(path, text + xref + "trailer<</Size 4/Root 1 0 R>>\nstartxref\n" + std::to_string(text.size()) + "\n%%EOF\n");
+  OpenDoc doc(path);
+  save(doc, "", 0);
+  String changing, permanent, newChanging, newPermanent;
+  ASSERT_TRUE(KelDocCopyIDStrings(doc.kel(), &changing, &permanent));
+  save(doc, folder / "copy.pdf");
+  EXPECT_EQ(bytesOf(folder / "copy.pdf").substr(0, 8), "%PDF-1.6");
+  EXPECT_EQ(bytesOf(folder / "copy.pdf").find("/Version"), std::string::npos);
+  EXPECT_TRUE(KelDictKnown(KelDocGetRoot(doc.kel()), atoms::Version)) << "only the copy does without";
+  ASSERT_TRUE(KelDocCopyIDStrings(doc.kel(), &newChanging, &newPermanent));
+  EXPECT_EQ(newChanging, changing) << "the identifier of the copy is not the document's";
+  save(doc, "", 0);
+  ASSERT_TRUE(KelDocCopyIDStrings(doc.kel(), &newChanging, &newPermanent));
+  EXPECT_EQ(newPermanent, permanent);
+  EXPECT_NE(newChanging, changing);
+}
+
+/* ---- Encryption ---- */
+
+void protect(PDDoc doc, const char* user, const char* owner, int revision, int keyLength) {
+  PDDocSetNewCryptHandler(doc, BXAtomFromString("Standard"));
+  auto* data = static_cast<StdSecData*>(PDDocNewSecurityData(doc));
+  data->newUserPassword = data->hasUserPassword = data->newOwnerPassword = data->hasOwnerPassword = 1;
+  strcpy(data->userPassword, user);
+  strcpy(data->ownerPassword, owner);
+  data->revision = revision;
+  data->keyLength = keyLength;
+  PDDocSetNewSecurityData(doc, data);
+}
+
+TEST(Save, EncryptedFilesOpenAfterEveryKindOfSave) {
+  struct {
+    int revision, keyLength;
+  } const kinds[] = {{2, 5}, {3, 16}, {4, 16}};
+  for (auto kind : kinds) {
+    for (const Form& form : forms) {
+      SCOPED_TRACE(std::string(form.name) + " " + std::to_string(kind.revision));
+      Folder folder;
+      std::string path = folder / "file.pdf", plain = folder / "plain.pdf";
+      OpenDoc doc(newSample());
+      save(doc, plain, kPDSaveFull | kPDSaveAdopt);
+      protect(doc, "user", "owner", kind.revision, kind.keyLength);
+      std::string before = describe(doc.kel());
+      save(doc, path, kPDSaveFull | kPDSaveAdopt, form.compression, form.optimizations);
+      EXPECT_EQ(bytesOf(path).find("a \\(note"), std::string::npos);
+      EXPECT_EQ(describe(doc.kel()), before);
+      expectSame(plain, before);
+      EXPECT_RAISE(err::passwordNeeded, contentsOf(path, "wrong"));
+      expectSame(path, before, "user");
+
+      std::string old = bytesOf(path);
+      changeSample(doc, 0, "a secret");
+      save(doc, "", 0);
+      EXPECT_EQ(bytesOf(path).compare(0, old.size(), old), 0);
+      EXPECT_EQ(bytesOf(path).find("a secret"), std::string::npos);
+      std::string changed = describe(doc.kel());
+      expectSame(path, changed, "owner");
+      doc.close();
+
+      OpenDoc again(path, "owner");
+      save(again, "", 0);
+      save(again, "", kPDSaveFull);
+      EXPECT_EQ(describe(again.kel()), changed);
+      expectSame(path, changed, "user");
+      protect(again, "other", "others", kind.revision, kind.keyLength);
+      save(again, "", kPDSaveFull, kPDSaveCompressAll);
+      EXPECT_RAISE(err::passwordNeeded, contentsOf(path, "user"));
+      expectSame(path, changed, "other");
+      PDDocSetNewCryptHandler(again, BXAtomNull);
+      save(again, folder / "copy.pdf");
+      expectSame(folder / "copy.pdf", changed);
+      EXPECT_EQ(describe(again.kel()), changed) << "the document is still the encrypted one";
+      changeSample(again, 1, "an update is not possible now");
+      save(again, "", 0);
+      expectSame(path, describe(again.kel()));
+    }
+  }
+}
+
+/* The key is made from the identifier: a file that has none keeps having none. */
+TEST(Save, AnUpdateOfAnEncryptedFileAddsNoIdentifier) {
+  Folder folder;
+  OpenDoc doc(newSample());
+  protect(doc, "user", "owner", 3, 16);
+  save(doc, folder / "file.pdf", kPDSaveFull | kPDSaveAdopt);
+  KelDocSetIDStrings(doc.kel(), "", "");
+  size_t old = bytesOf(folder / "file.pdf").size();
+  changeSample(doc, 0, "changed");
+  save(doc, "", 0);
+  EXPECT_EQ(bytesOf(folder / "file.pdf").find("/ID[", old), std::string::npos);
+}
+
+TEST(Save, CopiesTheFileAsItIs) {
+  Folder folder;
+  OpenDoc doc(newSample());
+  EXPECT_RAISE(err::badParameter, PDDocCopyToFile(doc, Path(folder / "copy.pdf"), nullptr, nullptr, nullptr));
+  save(doc, folder / "file.pdf", kPDSaveFull | kPDSaveAdopt);
+  changeSample(doc, 0, "not in the copy");
+  PDDocCopyToFile(doc, Path(folder / "copy.pdf"), nullptr, nullptr, nullptr);
+  EXPECT_EQ(bytesOf(folder / "copy.pdf"), bytesOf(folder / "file.pdf"));
+}
+
+}  // namespace
