@@ -125,7 +125,8 @@ Decoder::Decoder(std::unique_ptr<Source> source, int64_t length)
   }
   for (const Channel& channel : header_.channels) {
     if (channel.number >= count) continue;
-    if (channel.type == Channel::color) ordered.emplace_back(channel.association, channel.number);
+    if (channel.type == Channel::color && ordered.size() < image.numcomps)
+      ordered.emplace_back(channel.association, channel.number);
     if ((channel.type == Channel::opacity || channel.type == Channel::premultipliedOpacity) &&
         channel.association == 0) {
       opacity_ = channel.number;
