@@ -1,7 +1,8 @@
 /* Shows what a PDF file says about itself, and saves it as another one.
  *
  *     inspect [--password P] [--repair] [--pages] FILE
- *             [--save OUT [--incremental] [--compress] [--new-password USER OWNER] [--title TEXT]]
+ *             [--save OUT [--incremental] [--compress] [--linearize]
+ *              [--new-password USER OWNER] [--title TEXT]]
  */
 #include <stdio.h>
 #include <stdlib.h>
@@ -17,6 +18,7 @@ typedef struct Options {
   const char* save;
   bool incremental; /* a copy of the file with the changes behind it */
   bool compress;
+  bool linearize; /* for reading over a network */
   const char* userPassword;
   const char* ownerPassword;
   const char* title;
@@ -24,7 +26,8 @@ typedef struct Options {
 
 static int usage(void) {
   fprintf(stderr, "usage: inspect [--password P] [--repair] [--pages] FILE\n"
-                  "               [--save OUT [--incremental] [--compress] [--new-password USER OWNER] [--title TEXT]]\n");
+                  "               [--save OUT [--incremental] [--compress] [--linearize]\n"
+                  "                [--new-password USER OWNER] [--title TEXT]]\n");
   return 2;
 }
 
@@ -43,6 +46,8 @@ static bool readOptions(int count, char** arguments, Options* options) {
       options->incremental = true;
     } else if (!strcmp(argument, "--compress")) {
       options->compress = true;
+    } else if (!strcmp(argument, "--linearize")) {
+      options->linearize = true;
     } else if (!strcmp(argument, "--new-password") && i + 2 < count) {
       options->userPassword = arguments[++i];
       options->ownerPassword = arguments[++i];
@@ -126,7 +131,7 @@ static void save(PDDoc doc, const Options* options) {
   if (options->title) setTitle(target, options->title);
   if (options->userPassword) setPasswords(target, options->userPassword, options->ownerPassword);
   PDDocSaveParamsRec params = {.size = sizeof params};
-  params.flags = options->incremental ? 0 : kPDSaveFull;
+  params.flags = options->incremental ? 0 : options->linearize ? kPDSaveLinearized : kPDSaveFull;
   params.path = options->incremental ? NULL : path;
   params.compression = options->compress ? kPDSaveCompressAll : 0;
   PDDocSaveWithParams(target, &params);
