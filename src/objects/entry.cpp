@@ -49,10 +49,8 @@ KelValueRec* newRecord(KelDoc doc, KelInternalType type) {
 void restoreValue(KelObjEntry* entry) {
   KelDoc doc = entry->doc();
   std::unique_ptr<KelValueRec> record(newRecord(doc, entry->type));
-  {
-    IOStmPositionSaver position(KelDocGetTempReadStm(doc), entry->place);
-    record->restore(*doc->tempRead);
-  }
+  KelDocGetTempReadStm(doc)->SeekTo(entry->place); /* what is needed next often lies next, and is buffered */
+  record->restore(*doc->tempRead);
   entry->record = record.release();
   entry->state = kelSaved;
   KelObjEntryLock lock(entry);
