@@ -1,7 +1,8 @@
 /* Shows what a PDF file says about itself, and saves it as another one.
  *
  *     inspect [--password P] [--repair] [--pages] FILE
- *             [--save OUT [--incremental] [--compress] [--new-password USER OWNER] [--title TEXT]]
+ *             [--save OUT [--incremental] [--compress] [--linearize]
+ *              [--new-password USER OWNER] [--title TEXT]]
  */
 #include <stdio.h>
 #include <stdlib.h>
@@ -17,6 +18,7 @@ typedef struct Options {
   const char* save;
   bool incremental; /* a copy of the file with the changes behind it */
   bool compress;
+  bool linearize; /* for reading over a network */
   const char* userPassword;
   const char* ownerPassword;
   const char* title;
@@ -24,7 +26,8 @@ typedef struct Options {
 
 static int usage(void) {
   fprintf(stderr, "usage: inspect [--password P] [--repair] [--pages] FILE\n"
-                  "               [--save OUT [--incremental] [--compress] [--new-password USER OWNER] [--title TEXT]]\n");
+                  "               [--save OUT [--incremental] [--compress] [--linearize]\n"
+                  "                [--new-password USER OWNER] [--title TEXT]]\n");
   return 2;
 }
 
@@ -43,6 +46,8 @@ static bool readOptions(int count, char** arguments, Options* options) {
       options->incremental = true;
     } else if (!strcmp(argument, "--compress")) {
       options->compress = true;
+    } else if (!strcmp(argument, "--linearize")) {
+      options->linearize = true;
     } else if (!strcmp(argument, "--new-password") && i + 2 < count) {
       options->userPassword = arguments[++i];
       options->ownerPassword = arguments[++i];
@@ -62,6 +67,13 @@ static BXBool authorize(PDDoc doc, void* clientData) {
   const Options* options = clientData;
   if (!options->password) return false;
   return (PDDocAuthorize(doc, kPDPermOpen | kPDPermOwner, options->password) & (kPDPermOpen | kPDPermOwner)) != 0;
+}
+
+/* A password may also lift restrictions of a document that opens without one. */
+static PDDoc openDocument(BXPathName path, const Options* options) {
+  PDDoc doc = PDDocOpenEx(path, NULL, authorize, (void*)options, options->repair);
+  if (options->password) PDDocAuthorize(doc, kPDPermOwner, options->password);
+  return doc;
 }
 
 static void printInfo(PDDoc doc, const char* label, const char* key) {
@@ -114,12 +126,12 @@ static void save(PDDoc doc, const Options* options) {
   PDDoc target = doc;
   if (options->incremental) {
     PDDocCopyToFile(doc, path, NULL, NULL, NULL);
-    target = PDDocOpenEx(path, NULL, authorize, (void*)options, options->repair);
+    target = openDocument(path, options);
   }
   if (options->title) setTitle(target, options->title);
   if (options->userPassword) setPasswords(target, options->userPassword, options->ownerPassword);
   PDDocSaveParamsRec params = {.size = sizeof params};
-  params.flags = options->incremental ? 0 : kPDSaveFull;
+  params.flags = options->incremental ? 0 : options->linearize ? kPDSaveLinearized : kPDSaveFull;
   params.path = options->incremental ? NULL : path;
   params.compression = options->compress ? kPDSaveCompressAll : 0;
   PDDocSaveWithParams(target, &params);
@@ -129,7 +141,7 @@ static void save(PDDoc doc, const Options* options) {
 
 static void inspect(Options* options) {
   BXPathName path = BXPathFromPlatformPath(options->file);
-  PDDoc doc = PDDocOpenEx(path, NULL, authorize, options, options->repair);
+  PDDoc doc = openDocument(path, options);
   uint16_t major, minor;
   PDDocGetVersion(doc, &major, &minor);
   printf("version: %d.%d\n", major, minor);

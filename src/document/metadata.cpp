@@ -8,6 +8,7 @@
 #include "document/xml_name.h"
 #include "objects/document.h"
 #include "platform/xmp/error_codes.h"
+#include "support/limits.h"
 #include "support/notifications.h"
 #include "support/streams/kinds.h"
 
@@ -289,8 +290,10 @@ String readStream(KelObj stream) {
   String data;
   BXStm source = KelStreamOpenStm(stream, KelStmModeDecodedOwnData);
   char buffer[4096];
-  for (int32_t count; (count = BXStmRead(buffer, 1, sizeof buffer, source)) > 0;) data.append(buffer, static_cast<size_t>(count));
+  for (int32_t count; (count = BXStmRead(buffer, 1, sizeof buffer, source)) > 0 && data.size() <= limits::metadataBytes;)
+    data.append(buffer, static_cast<size_t>(count));
   BXStmClose(source);
+  require(data.size() <= limits::metadataBytes, err::badMetadata);
   return data;
 }
 

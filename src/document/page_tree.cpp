@@ -78,14 +78,31 @@ int32_t PDPageTreeNodeCount(KelObj node) {
   return saturate<int32_t>(static_cast<double>(KelInteger64Value(count)));
 }
 
+/* Takes kids out of a node, in one go: a file may name one kid a million times. */
+static void removeKids(KelObj kids, const Vector<int32_t>& places) {
+  if (places.empty()) return;
+  Vector<KelObj> behind; /* those that stay, from the last on */
+  size_t left = places.size();
+  for (int32_t i = length(kids); i-- > places.front();) {
+    if (left > 0 && places[left - 1] == i) {
+      --left;
+    } else {
+      behind.push_back(KelArrayGet(kids, i));
+    }
+    KelArrayRemoveNth(kids, i);
+  }
+  for (size_t i = behind.size(); i-- > 0;) KelArrayInsert(kids, length(kids), behind[i]);
+}
+
 void PDPageTreeRecount(KelObj root) {
   if (PDPageTreeIsLeaf(root)) return;
   struct Open {
     KelObj node;
     int32_t next;
     int32_t pages;
+    Vector<int32_t> repeated; /* kids that stand somewhere else too */
   };
-  Vector<Open> path = {{root, 0, 0}};
+  Vector<Open> path = {{root, 0, 0, {}}};
   HashSet<int32_t> seen;
   if (KelObjIsIndirect(root)) seen.insert(KelObjGetID(root));
   auto nameType = [](KelObj node, BXAtom type) {
@@ -97,6 +114,7 @@ void PDPageTreeRecount(KelObj root) {
     Open& top = path.back();
     KelObj kids = kidsOf(top.node);
     if (top.next >= length(kids)) {
+      removeKids(kids, top.repeated);
       nameType(top.node, atoms::Pages);
       setInteger(top.node, atoms::Count, top.pages);
       int32_t pages = top.pages;
@@ -113,11 +131,11 @@ void PDPageTreeRecount(KelObj root) {
       ++top.next;
       ++top.pages;
     } else if (KelObjIsIndirect(kid) && !seen.insert(KelObjGetID(kid)).second) {
-      KelArrayRemoveNth(kids, top.next);
+      top.repeated.push_back(top.next++);
     } else {
       setParent(kid, top.node);
       ++top.next;
-      path.push_back({kid, 0, 0});
+      path.push_back({kid, 0, 0, {}});
     }
   }
 }

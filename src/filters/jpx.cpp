@@ -4,6 +4,8 @@
 #include "filters/filter_stream.h"
 #include "filters/image_filters.h"
 #include "platform/jpx/encoder.h"
+#include "support/checked.h"
+#include "support/limits.h"
 #include "support/streams/kinds.h"
 
 namespace tovk {
@@ -59,6 +61,7 @@ class JPXDecoder final : public DecodeFilter {
     const size_t pixelBits = static_cast<size_t>(bits_) * components.size();
     const size_t stride = (static_cast<size_t>(decoder_->imageBox(level).width()) * pixelBits + 7) / 8;
     const size_t rows = static_cast<size_t>(decoder_->tileBox(0, tileRow_, level).height());
+    require(checkedMul(rows, stride) <= static_cast<size_t>(limits::bitmapBytes), err::outOfMemory);
     band_.resize(rows * stride + 1);
     size_t before = 0; /* bits of the tiles to the left */
     for (int column = 0; column < decoder_->tilesWide(); ++column) {

@@ -12,6 +12,7 @@
 
 #include "document/document.h"
 #include "document/globals.h"
+#include "fonts/embedding.h"
 #include "fonts/state.h"
 #include "frame/built_in_tables.h"
 #include "frame/client_data.h"
@@ -22,6 +23,7 @@
 #include "objects/document.h"
 #include "platform/colour/engine.h"
 #include "platform/graphics/glyph_cache.h"
+#include "platform/fonts/interfaces.h"
 #include "platform/graphics/interfaces.h"
 #include "platform/tav/error.h"
 #include "platform/tav/interfaces.h"
@@ -74,6 +76,8 @@ constexpr Step processSteps[] = {
     {"memory procedures", takeMemoryProcedures, [] {}},
     {"client's siblings", takeSiblings, [] { TAVSetClientGetter(nullptr); }},
     {"graphics manager", QELRegister, QELUnregister},
+    {"font technology", GVRegister, GVUnregister},
+    {"CMaps for fonts", serveCMaps, withdrawCMaps},
     {"colour engine", UMVRegister, UMVUnregister},
 };
 

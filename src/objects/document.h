@@ -118,6 +118,8 @@ struct KelDocument {
   uint32_t savedAt = 0;      /* the use stamp of the last save */
   uint64_t newestUpdate = 0; /* where the newest section of its update file stands */
   KelObj newEncrypt = {};    /* the encryption dictionary of the file that the save writes */
+
+  uint64_t xrefRecords = 0; /* bytes read of cross-reference streams: see limits::xrefRecords */
 };
 
 }  // namespace tovk

@@ -8,6 +8,7 @@
 #include "objects/parser.h"
 #include "objects/stream.h"
 #include "support/atoms.h"
+#include "support/limits.h"
 
 namespace tovk {
 namespace {
@@ -30,7 +31,7 @@ uint64_t readCount(ObjParser& parser) {
 Vector<Member> readMembers(ObjParser& parser, KelObj dict) {
   int32_t count = KelIntegerValue(KelDictGet(dict, atoms::N));
   int32_t first = KelIntegerValue(KelDictGet(dict, atoms::First));
-  require(count >= 0 && first >= 0, err::badXrefStream);
+  require(count >= 0 && static_cast<uint32_t>(count) <= limits::objectNumber && first >= 0, err::badXrefStream);
   Vector<Member> members;
   for (uint32_t index = 0; index < static_cast<uint32_t>(count); ++index) {
     uint64_t number = readCount(parser);
@@ -86,6 +87,7 @@ void KelObjStmLoadAll(KelObj stream) {
   KelReadScope scope(view.doc, *data, 0);
   ObjParser parser(data);
   BXErrorCode failure = 0;
+  bool loaded = false;
   for (const Member& member : readMembers(parser, record.dictionary)) {
     KelIndirectEntry* entry = waitingEntry(view.doc, member, view.entry->number());
     if (!entry) continue;
@@ -95,9 +97,11 @@ void KelObjStmLoadAll(KelObj stream) {
       entry->state = kelLoaded;
       KelObjAddToCollection(collection, KelObjFromEntry(entry));
     });
+    loaded |= code == 0;
     if (!failure) failure = code; /* the others may be sound */
   }
   require(!failure, failure);
+  require(loaded, err::badXrefStream); /* whoever asked will ask again, in vain */
 }
 
 }  // namespace tovk

@@ -254,6 +254,7 @@ KelXRefSection* KelDocGetXrefSection(KelDoc doc, uint64_t offset) {
   parser.NextToken(token);
   auto known = doc->sections.find(token.offset);
   if (known != doc->sections.end()) return known->second.get();
+  require(doc->sections.size() < limits::xrefSections, err::badXrefStream);
   bool isTable = token.is("xref");
   require(isTable || (token.isCount() && token.integer > 0), err::noXref);
   auto make = isTable ? KelXRefTableSectionNew : KelXRefStreamSectionNew;

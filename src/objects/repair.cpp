@@ -39,6 +39,7 @@ class Repair {
   BXStmRec& input_;
   KelFileScan found_;
   ObjTree tree_;
+  uint32_t pairsLeft_ = limits::objectNumber; /* in object streams, which may share their data */
 };
 
 void Repair::run() {
@@ -89,7 +90,7 @@ void Repair::indexObjStm(uint32_t number) {
   uint32_t count = tree_.value().Get("N").AsUInt32();
   ObjParser pairs(KelOpenParsedStream(doc_, tree_));
   ObjParserToken object, offset;
-  for (uint32_t index = 0; index < count; ++index) {
+  for (uint32_t index = 0; index < count && pairsLeft_ > 0; ++index, --pairsLeft_) {
     pairs.NextToken(object);
     pairs.NextToken(offset);
     if (!object.isCount() || !offset.isCount()) return;

@@ -97,6 +97,8 @@ void StreamSection::decode() {
     records.resize(size + more);
     size_t got = source->Read(records.data() + size, more);
     records.resize(size + got);
+    doc->xrefRecords += got; /* sections may share their data, or unpack to much more than they are */
+    require(doc->xrefRecords <= limits::xrefRecords, err::badXrefStream);
     if (got < more) break;
     left -= more;
   }

@@ -114,7 +114,34 @@ void restoreCollections(KelDoc doc, const KelSaver& saver) {
   }
 }
 
+/* From now on the numbers in the file are those that the save gave out. The document's own stay as they are. What the
+ * file has beside its objects gets new places at the end, and what is left behind gets numbers that no file has. */
+void takeNewNumbers(KelDoc doc, Vector<KelSavedPlace>& places) {
+  const auto numbers = *std::exchange(doc->newNumbers, std::nullopt);
+  const uint32_t before = doc->indirect.size;
+  const uint32_t inFile = static_cast<uint32_t>(places.size());
+  const uint32_t beside = inFile - 1 - static_cast<uint32_t>(numbers.size());
+  doc->fromFileNumber.clear();
+  KelDocEnsureIndirectBlocks(doc, before + beside);
+  Vector<uint32_t> table(doc->indirect.size);
+  for (const auto& [number, fileNumber] : numbers) table[fileNumber] = number;
+  uint32_t next = before;
+  for (uint32_t fileNumber = 1; fileNumber < inFile; ++fileNumber)
+    if (!table[fileNumber]) table[fileNumber] = next++;
+  uint32_t spare = inFile;
+  for (uint32_t number = 1; number < before; ++number)
+    if (!numbers.count(number)) table[spare++] = number;
+  places.resize(table.size());
+  for (uint32_t fileNumber = 0; fileNumber < table.size(); ++fileNumber) {
+    KelIndirectEntry* entry = KelDocLookupIndirect(doc, table[fileNumber]);
+    entry->saveNumber = fileNumber;
+    if (fileNumber) entry->saveGeneration = 0;
+  }
+  doc->fromFileNumber = std::move(table);
+}
+
 void leaveOldFile(KelDoc doc, KelSaver& saver) {
+  if (doc->newNumbers) takeNewNumbers(doc, saver.places);
   forEachKnownEntry(doc, [&](KelIndirectEntry* entry) {
     if (entry->state == kelFree || entry->state == kelNotRead) return;
     entry->collection = 0;

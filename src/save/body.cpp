@@ -104,7 +104,7 @@ void KelSaver::WriteObject(KelIndirectEntry* entry) {
 
 /* What was only read to be written need not stay. */
 void KelSaver::forgetUnlessLoaded(KelIndirectEntry* entry, KelLoadState before, uint64_t place) {
-  if (places[entry->saveNumber].loaded || entry->isModified()) return;
+  if (places[KelObjGetSaveID(entry).number].loaded || entry->isModified()) return;
   if (before == kelAtOffset) {
     KelObjEntryForget(entry, kelAtOffset, place);
   } else if (entry->objStmNumber) {
@@ -159,18 +159,17 @@ void KelSaver::WriteObjectStreams(const KelSaveGroup& group, uint32_t base) {
   }
   for (size_t first = 0; first < members.members.size(); first += objectStreamMembers) {
     size_t last = std::min(first + objectStreamMembers, members.members.size());
-    uint32_t stream = writeObjectStream(members, first, last, base);
+    uint32_t stream = NewStreamNumber();
+    WriteObjectStream(stream, std::span(members.members).subspan(first, last - first), base);
     if (!base) base = stream;
   }
   if (!members.members.empty()) groups.push_back(std::move(members));
 }
 
-/* `base` is the first stream of the group, which the later ones extend. */
-uint32_t KelSaver::writeObjectStream(const KelSaveGroup& group, size_t first, size_t last, uint32_t base) {
-  uint32_t stream = NewStreamNumber();
+void KelSaver::WriteObjectStream(uint32_t stream, std::span<const uint32_t> members, uint32_t base) {
   KelObjStmBuilder builder(doc_);
-  for (size_t n = first; n < last; ++n) {
-    KelIndirectEntry* entry = KelDocGetLoadedEntry(doc_, group.members[n]);
+  for (uint32_t index = 0; index < members.size(); ++index) {
+    KelIndirectEntry* entry = KelDocGetLoadedEntry(doc_, members[index]);
     KelLoadState before = entry->state;
     uint64_t source = entry->place;
     KelSaveID id = KelObjGetSaveID(entry);
@@ -178,30 +177,36 @@ uint32_t KelSaver::writeObjectStream(const KelSaveGroup& group, size_t first, si
     builder.WriteOffsetPair(id.number, view.obj);
     KelSavedPlace& place = places[id.number];
     place.where = stream;
-    place.index = static_cast<uint32_t>(n - first);
+    place.index = index;
     place.generation = 0;
     place.kind = KelSavedPlace::inObjStm;
     forgetUnlessLoaded(entry, before, source);
     request_.monitor->IncrementValue();
   }
-  IOStm data = builder.Finish();
-  if (!KelObjIsNullValue(doc_->newEncrypt)) {
-    KelIndirectEntry entry;
-    entry.id = KelMakeIDWord(doc_->slot, stream, true);
-    entry.saveNumber = stream;
+  String entries = "/Type/ObjStm/N " + toString(members.size()) + "/First " + toString(builder.First());
+  if (base) entries += "/Extends " + toString(base) + " 0 R";
+  WriteOwnStream(stream, entries + "/Filter/FlateDecode", Encipher(stream, builder.Finish()));
+}
+
+IOStm KelSaver::Encipher(uint32_t number, IOStm data) {
+  if (KelObjIsNullValue(doc_->newEncrypt)) return data;
+  KelIndirectEntry entry;
+  entry.id = KelMakeIDWord(doc_->slot, number, true);
+  entry.saveNumber = number;
+  auto newNumbers = std::exchange(doc_->newNumbers, std::nullopt); /* they are for objects of the document */
+  IOStm result = data;
+  BXErrorCode code = attempt([&] {
     KelCryptScope scope(doc_, &entry, false);
     ScratchStm enciphered;
     IOStm cipher = KelStreamEncipher(doc_, kelNullObj, enciphered.Target(), true);
-    if (cipher != enciphered.Target()) {
-      IOStmCopyBytes(toTheEnd, *data, cipher.get());
-      cipher->Finish();
-      data = enciphered.Read();
-    }
-  }
-  String entries = "/Type/ObjStm/N " + toString(last - first) + "/First " + toString(builder.First());
-  if (base) entries += "/Extends " + toString(base) + " 0 R";
-  WriteOwnStream(stream, entries + "/Filter/FlateDecode", data);
-  return stream;
+    if (cipher == enciphered.Target()) return;
+    IOStmCopyBytes(toTheEnd, *data, cipher.get());
+    cipher->Finish();
+    result = enciphered.Read();
+  });
+  doc_->newNumbers = std::move(newNumbers);
+  if (code) BXRaise(code);
+  return result;
 }
 
 }  // namespace tovk

@@ -15,6 +15,7 @@
 #include "objects/lifetime.h"
 #include "save/compressor.h"
 #include "save/error_codes.h"
+#include "save/linearized/ordering.h"
 #include "save/new_file.h"
 #include "save/save.h"
 #include "support/clock.h"
@@ -91,6 +92,7 @@ class DocumentSave {
   bool isOwnFile_ = false;
   bool adopts_ = false;
   Vector<KelSaveGroup> groups_;
+  std::unique_ptr<LinOrdering> linearization_;
 };
 
 /* What a save sets before it writes, and takes back unless the document goes on with the file. */
@@ -238,7 +240,10 @@ void DocumentSave::writeWhole() {
   request_.flags = KelSaveFlagFull | KelSaveFlagCollectGarbage | (adopts_ ? KelSaveFlagAdopt : 0);
   for (const auto& item : options) request_.flags |= params_.optimizations & item.option ? item.flag : 0;
   if (compresses && !all) request_.flags |= KelSaveFlagHybrid;
-  if (compresses) groups_ = Compressor(doc_).Run(all);
+  if (params_.flags & kPDSaveLinearized)
+    linearization_ = PDDocComputeLinearization(doc_, params_.compression, request_.encrypt, monitor_);
+  request_.linearization = linearization_.get();
+  if (compresses && !linearization_) groups_ = Compressor(doc_).Run(all);
   request_.groups = &groups_;
 
   KelVersion wanted = params_.major ? KelVersion{params_.major, params_.minor} : kel_->version;
@@ -251,6 +256,7 @@ void DocumentSave::writeWhole() {
   goOnWith(file);
   commitSecurity(doc_);
   doc_.flags &= ~uint32_t{kPDDocLinearized};
+  if (linearization_) doc_.flags |= kPDDocLinearized;
 }
 
 /* Earlier revisions are cut off a copy, which then takes the place of the file. */

@@ -6,6 +6,7 @@
 #include "objects/open.h"
 #include "objects/revisions.h"
 #include "save/error_codes.h"
+#include "save/linearized/linearized_saver.h"
 #include "save/new_file.h"
 #include "support/atoms.h"
 #include "support/files/error_codes.h"
@@ -69,6 +70,18 @@ class KelSaveKeyScope {
   KelCryptSet before_;
 };
 
+/* A save that gives out new numbers does so for itself, unless the document goes on with its file. */
+class NewNumbersScope {
+ public:
+  explicit NewNumbersScope(KelDoc doc) : doc_(doc) {}
+  ~NewNumbersScope() { doc_->newNumbers.reset(); }
+  NewNumbersScope(const NewNumbersScope&) = delete;
+  NewNumbersScope& operator=(const NewNumbersScope&) = delete;
+
+ private:
+  KelDoc doc_;
+};
+
 /* The header of a whole file says the version, so the catalog need not. An update cannot change the header. */
 class CatalogVersionScope {
  public:
@@ -129,6 +142,7 @@ void checkEncryptDict(KelObj encrypt) {
 }
 
 std::unique_ptr<KelSaver> makeSaver(KelDoc doc, const IOStm& output, const KelSaveRequest& request) {
+  if (request.linearization) return std::make_unique<KelLinearizedSaver>(doc, output, request);
   if (request.flags & KelSaveFlagFull) return std::make_unique<KelFullSaver>(doc, output, 0, request);
   if (request.flags & KelSaveFlagUpdateFile) return std::make_unique<KelIncrementalSaverEx>(doc, output, 0, request);
   return std::make_unique<KelIncrementalSaver>(doc, output, doc->headerOffset, request);
@@ -162,6 +176,7 @@ void KelDocSaveFull(KelDoc doc, BXFile file, const KelSaveRequest& request) {
   if (doc->version.major == 0) doc->version = {1, 6};
   KelRevisionCut cut(doc, file, full || update ? 0 : request.revisions);
   CatalogVersionScope version(doc, request.flags, request.header);
+  NewNumbersScope numbers(doc);
 
   IOStm output = BXFileWriteStmNew(file, 1 << 16);
   std::unique_ptr<KelSaver> saver;

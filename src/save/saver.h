@@ -8,11 +8,14 @@
 #pragma once
 
 #include <functional>
+#include <span>
 
 #include "objects/writer.h"
 #include "save/progress_monitor.h"
 
 namespace tovk {
+
+struct LinOrdering;
 
 /* Objects that share object streams, by their numbers. */
 struct KelSaveGroup {
@@ -33,6 +36,7 @@ struct KelSaveRequest {
   uint32_t revisions = 0;                       /* an update takes the place of so many earlier ones */
   BXProgressMonitorC* monitor = nullptr;        /* required */
   KelSaveWriteNotifier notifier;
+  LinOrdering* linearization = nullptr;         /* for a whole file that can be read over a network */
   /* Called when everything is written, before the document goes on with the file: brings it to its place. */
   std::function<void()> finish;
 };
@@ -74,16 +78,23 @@ class KelSaver {
   /* The streams made so far, and what they hold. */
   Vector<uint32_t> CompressedNumbers() const;
   Vector<uint32_t> WriteChanged(const Vector<KelIndirectEntry*>& entries); /* incremental_saver.cpp */
+  /* Writes one under this number. `base` is the first stream of its group, which the later ones extend. */
+  void WriteObjectStream(uint32_t stream, std::span<const uint32_t> members, uint32_t base);
   uint32_t NewStreamNumber();
   void WriteOwnStream(uint32_t number, std::string_view entries, IOStm data);
+  /* The data of a stream of the saver's own, as it stands in the file. */
+  IOStm Encipher(uint32_t number, IOStm data);
 
   /* ---- xref_output.cpp: the numbers are in the file, and rise ---- */
 
   void WriteXrefTable(const Vector<uint32_t>& numbers);
   void WriteXrefStream(Vector<uint32_t> numbers, uint64_t previous);
+  /* Under this number, which is one of them. `size` is one more than the highest in the file so far. */
+  void WriteXrefStreamAs(uint32_t own, const Vector<uint32_t>& numbers, size_t size, uint64_t previous, bool withRoot);
   void WriteTrailer(uint64_t previous);
   /* The end of a hybrid file: a table that older readers understand, and an empty one that names the stream beside. */
   void WriteHybridEnd(const Vector<uint32_t>& numbers, uint64_t stream, uint64_t previous);
+  void WriteHybridTrailer(uint64_t previous, uint64_t beside, bool infoAndID);
 
   uint64_t Here() const { return output_->Tell() - notifier_.start; }
 
@@ -96,8 +107,6 @@ class KelSaver {
 
  private:
   void forgetUnlessLoaded(KelIndirectEntry* entry, KelLoadState before, uint64_t place);
-  uint32_t writeObjectStream(const KelSaveGroup& group, size_t first, size_t last, uint32_t base);
-  void writeHybridTrailer(uint64_t previous, uint64_t beside, bool infoAndID);
   void linkFree(const Vector<uint32_t>& numbers);
 };
 

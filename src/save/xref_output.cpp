@@ -98,6 +98,11 @@ void KelSaver::WriteXrefStream(Vector<uint32_t> numbers, uint64_t previous) {
   uint32_t own = NewStreamNumber();
   auto position = std::lower_bound(numbers.begin(), numbers.end(), own);
   if (position == numbers.end() || *position != own) numbers.insert(position, own);
+  WriteXrefStreamAs(own, numbers, places.size(), previous, true);
+}
+
+void KelSaver::WriteXrefStreamAs(uint32_t own, const Vector<uint32_t>& numbers, size_t size, uint64_t previous,
+                                 bool withRoot) {
   places[own] = {Here(), 0, 0, KelSavedPlace::ownStream, false};
   linkFree(numbers);
 
@@ -121,9 +126,9 @@ void KelSaver::WriteXrefStream(Vector<uint32_t> numbers, uint64_t previous) {
 
   Vector<uint8_t> text;
   KelObjWriter writer(BXVectorWriteStmNew(text));
-  StmPrintf(*writer.target, "/Type/XRef/Size %U", uint64_t{places.size()});
+  StmPrintf(*writer.target, "/Type/XRef/Size %U", uint64_t{size});
   if (previous) StmPrintf(*writer.target, "/Prev %U", previous);
-  KelWriteTrailerEntries(writer, doc_, true, false);
+  KelWriteTrailerEntries(writer, doc_, true, !withRoot);
   StmPrintf(*writer.target, "/DecodeParms<</Predictor 12/Columns %d>>/Filter/FlateDecode", columns);
   if (numbers[0] != 0 || numbers.size() != numbers.back() + size_t{1}) {
     StmWriteCString(*writer.target, "/Index[");
@@ -142,7 +147,7 @@ void KelSaver::WriteTrailer(uint64_t previous) {
   KelWriteTrailer(output_, doc_, places.size(), previous ? kelPreviousOffset : kelNoPrevious, previous);
 }
 
-void KelSaver::writeHybridTrailer(uint64_t previous, uint64_t beside, bool infoAndID) {
+void KelSaver::WriteHybridTrailer(uint64_t previous, uint64_t beside, bool infoAndID) {
   KelObjWriter writer(output_);
   StmPrintf(*output_, "trailer\n<</Size %U", uint64_t{places.size()});
   if (previous) StmPrintf(*output_, "/Prev %U", previous);
@@ -154,11 +159,11 @@ void KelSaver::writeHybridTrailer(uint64_t previous, uint64_t beside, bool infoA
 void KelSaver::WriteHybridEnd(const Vector<uint32_t>& numbers, uint64_t stream, uint64_t previous) {
   uint64_t table = Here();
   WriteXrefTable(numbers);
-  writeHybridTrailer(previous, 0, previous != 0);
+  WriteHybridTrailer(previous, 0, previous != 0);
   xrefOffset = Here();
   require(xrefOffset < tableLimit, err::fileTooBig);
   StmPrintf(*output_, "xref\n0 0\n");
-  writeHybridTrailer(table, stream, true);
+  WriteHybridTrailer(table, stream, true);
   KelWriteStartXref(*output_, xrefOffset);
 }
 

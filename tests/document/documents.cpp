@@ -90,6 +90,27 @@ TEST(Metadata, APacketThatExpandsEntitiesIsRefused) {
   EXPECT_RAISE(0x40120000, TXMPMeta(deep));
 }
 
+std::string packetWith(const std::string& properties) {
+  return "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description rdf:about=''>" +
+         properties + "</rdf:Description></rdf:RDF>";
+}
+
+TEST(Metadata, ATitleMayHoldAnArrayOfNothing) {
+  TXMPMeta xmp(packetWith("<dc:title xmlns:dc='http://purl.org/dc/elements/1.1/'>"
+                          "<rdf:Alt><rdf:li><rdf:Alt/></rdf:li></rdf:Alt></dc:title>"));
+  EXPECT_FALSE(xmp.GetProperty(xmp::pdf, "Title"));
+  xmp.SetProperty(xmp::pdf, "Title", "New");
+  EXPECT_EQ(*xmp.GetProperty(xmp::pdf, "Title"), "New");
+}
+
+/* Takes minutes when every namespace looks for a free prefix from the beginning. */
+TEST(Metadata, ManyNamespacesMayShareAPrefix) {
+  std::string properties;
+  for (int i = 0; i < 50000; ++i) properties += "<a:b xmlns:a='urn:" + std::to_string(i) + "'>v</a:b>";
+  TXMPMeta again(TXMPMeta(packetWith(properties)).Serialize(XMPForm::text));
+  EXPECT_EQ(*again.GetProperty("urn:49999", "b"), "v");
+}
+
 TEST(Metadata, WhatTheLibraryDoesNotKnowIsKept) {
   const char packet[] =
       "<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'>"

@@ -71,6 +71,18 @@ TEST(Pages, AreFoundInTreesThatAreWrong) {
   }
 }
 
+/* Takes minutes when the repeated nodes are taken out one by one. */
+TEST(Pages, ANodeMayStandThereVeryOften) {
+  std::string kids = "3 0 R ";
+  for (int i = 0; i < 500000; ++i) kids += "4 0 R ";
+  kids += "5 0 R";
+  const std::string page = "<</Type/Page/MediaBox[0 0 10 10]>>";
+  TestDoc doc({{1, catalog}, {2, "<</Type/Pages/Kids[" + kids + "]/Count 7>>"}, {3, page}, {4, "<</Kids[6 0 R]/Count 1>>"},
+               {5, page}, {6, page}});
+  EXPECT_EQ(PDDocGetNumPages(doc), 3);
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(pageHeight(doc, i), 10);
+}
+
 TEST(Pages, BoxesAreInheritedAndCut) {
   TestDoc doc({{1, catalog},
                {2, "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/Rotate -90/MediaBox[200 100 0 0]>>"},

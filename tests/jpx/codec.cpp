@@ -125,6 +125,14 @@ TEST(Jpx, FindsColoursAndOpacity) {
   EXPECT_TRUE(decoder.premultiplied());
 }
 
+TEST(Jpx, AComponentIsOneColour) {
+  EncoderOptions options;
+  options.width = options.height = 8, options.components = 1;
+  options.header.channels.assign(60000, {0, Channel::color, 1});
+  const Decoder decoder(source(encode(options)));
+  EXPECT_EQ(decoder.colorComponents(), std::vector<int>{0});
+}
+
 TEST(Jpx, RefusesWhatIsBroken) {
   EncoderOptions options;
   options.width = 60, options.height = 60, options.components = 3;

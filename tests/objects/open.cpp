@@ -5,8 +5,6 @@
 
 #include "raises.h"
 #include "support/atoms.h"
-#include "support/streams/kinds.h"
-#include "test_doc.h"
 #include "test_file.h"
 
 using namespace tovk;
@@ -148,6 +146,50 @@ TEST(Open, CrossReferenceStreams) {
       EXPECT_EQ(versionOf(file.text), "1.5");
     }
   }
+}
+
+/* Each section's data reaches to the end of the file: together they would take far more than it has. */
+TEST(Open, ManySectionsMayNotShareTheirData) {
+  TestFile file = sample();
+  size_t previous = 0;
+  std::string widths;
+  for (int n = 0; n < 14; ++n) widths += " 255";
+  for (int n = 0; n < 80; ++n) {
+    size_t place = file.text.size();
+    file.text += "9 0 obj <</Type/XRef/Size 8388608/W[1 2" + widths + "]/Prev " + std::to_string(previous) + ">>stream\n";
+    previous = place;
+  }
+  file.text += std::string(4 << 20, '\0') + "\n";
+  file.end("/Root 1 0 R/Prev " + std::to_string(previous));
+  EXPECT_EQ(openCode(file.text, false), err::needsRepair);
+}
+
+/* What is not in its object stream is looked for there every time. That counts as reading in vain. */
+TEST(Open, ObjectsThatAreNotInTheirStream) {
+  TestFile file = sample();
+  std::string pairs;
+  for (int n = 0; n < 1000; ++n) pairs += "0 0 ";
+  file.add(streamOf("/Type/ObjStm/N 1000/First " + std::to_string(pairs.size()), pairs));
+  std::string data = record(0, 0, 255);
+  for (size_t offset : file.offsets) data += record(1, offset, 0);
+  data += record(1, file.text.size(), 0) + record(2, 4, 0);
+  file.add(streamOf("/Type/XRef/Size 7/W[1 2 1]/Root 1 0 R", data));
+  file.text += "startxref\n" + std::to_string(file.offsets.back()) + "\n%%EOF";
+  OpenedText opened(file.text, false);
+  for (size_t n = 1; n < 4; ++n) {
+    EXPECT_RAISE(err::badXrefStream, opened.integer(6));
+    EXPECT_GE(opened.doc->readInVain, n * pairs.size());
+  }
+}
+
+/* Takes minutes when every stream's list may be as long as the rest of the file. */
+TEST(Repair, ObjectStreamsMayNotShareTheirLists) {
+  std::string text = "%PDF-1.5\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj 2 0 obj<<>>endobj\n";
+  for (int n = 3; n < 5000; ++n)
+    text += "%" + std::to_string(n) + " 0 obj<</Type/ObjStm/N 9999999/Length 1>>stream\n";
+  for (int n = 0; n < 300000; ++n) text += "7 0 ";
+  OpenedText opened(text);
+  EXPECT_EQ(KelObjGetType(KelDocGetRoot(opened.doc)), KelTypeDict);
 }
 
 TEST(Repair, TakesTheLastDefinitions) {

@@ -206,6 +206,7 @@ TEST(KelStreams, EncryptedDataIsDecipheredOnTheWay) {
     KelDictPutKeyString(made, "Text", source.string("a secret"));
     KelDictPutKeyString(encryptDict, "EFF", source.name("Files"));
     KelDocSetEncryptDict(source, encryptDict);
+    source.doc->newEncrypt = encryptDict;
     encrypt(source, c.cipher, true);
     Vector<uint8_t> bytes;
     source.doc->output = BXVectorWriteStmNew(bytes);

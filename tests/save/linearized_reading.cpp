@@ -56,6 +56,17 @@ TEST(LinearizedReading, AFileWithAnUpdateIsReadAsAnyOther) {
   PDDocClose(doc);
 }
 
+/* The main section that the first one names takes no other's place. */
+TEST(LinearizedReading, AFirstSectionThatNamesItselfIsNotFollowed) {
+  ServedFile served("data/linearized.pdf");
+  std::string self = std::to_string(served.bytes.find("\nxref") + 1);
+  served.bytes.replace(served.bytes.find("/Prev ") + 6, 5, self + std::string(5 - self.size(), ' '));
+  PDDoc doc = PDDocOpenFromBXFile(served.file, nullptr, true);
+  EXPECT_FALSE(PDDocCanReadAhead(doc));
+  EXPECT_EQ(pageHeight(doc, 59), 60);
+  PDDocClose(doc);
+}
+
 TEST(Hints, WhatIsPackedIsReadAgain) {
   HintPacker packer;
   const Vector<uint32_t> numbers = {0, 5, 7, 1, 6};

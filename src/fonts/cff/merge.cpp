@@ -26,7 +26,8 @@ class Subset : public CffWrite {
       : CffWrite(cidKeyed), font_(font), glyphs_(glyphs) {}
 
   Wish Begin(const FontGlyphInfo& info) override {
-    const auto number = static_cast<uint16_t>(&info - font_.glyphs.data());
+    const bool byCID = font_.top.cidKeyed && !font_.wrapped;
+    const uint16_t number = byCID ? info.CID : static_cast<uint16_t>(&info - font_.glyphs.data());
     if (number != 0 && !std::binary_search(glyphs_.begin(), glyphs_.end(), number)) return nothing;
     info_ = info;
     info_.CID = number;

@@ -103,17 +103,18 @@ void CMapFileCacheFree() {
 
 std::shared_ptr<const PDCMap> PDCMapAcquireByName(std::string_view name) {
   auto& known = block().fonts->cmaps;
-  auto [entry, isNew] = known.try_emplace(String(name)); /* empty while it loads: a CMap cannot build on itself */
-  if (isNew && isIdentity(name)) {
-    entry->second = makeIdentity(name);
-  } else if (isNew) {
+  const auto entry = known.try_emplace(String(name)); /* empty while it loads: a CMap cannot build on itself */
+  std::shared_ptr<const PDCMap>& cmap = entry.first->second;
+  if (entry.second && isIdentity(name)) {
+    cmap = makeIdentity(name);
+  } else if (entry.second) {
     const Vector<uint8_t> data = CMapFileRead(name);
     attempt([&] {
-      if (!data.empty()) entry->second = CMapParse(*BXMemReadStmNew(data.data(), data.size()));
+      if (!data.empty()) cmap = CMapParse(*BXMemReadStmNew(data.data(), data.size()));
     });
   }
-  require(entry->second != nullptr, err::noCMap);
-  return entry->second;
+  require(cmap != nullptr, err::noCMap);
+  return cmap;
 }
 
 }  // namespace tovk

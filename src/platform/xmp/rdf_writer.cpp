@@ -34,7 +34,7 @@ class Writer {
     auto known = prefixes_.find(schema);
     if (known != prefixes_.end()) return known->second;
     String prefix = wanted.empty() ? "ns" : wanted;
-    for (int n = 1; !taken_.insert(prefix).second; ++n) prefix = "ns" + toString(n);
+    while (!taken_.insert(prefix).second) prefix = "ns" + toString(++numbered_);
     return prefixes_[schema] = prefix;
   }
 
@@ -118,6 +118,7 @@ class Writer {
   Map<String, String> prefixes_;
   Set<String> taken_ = {"rdf", "xml", "x"};
   Set<String> used_;
+  int numbered_ = 0; /* prefixes of our own */
 };
 
 }  // namespace

@@ -244,10 +244,10 @@ void TXMPMeta::SetProperty(std::string_view schema, std::string_view path, std::
   }
   if (kind == XMPKind::simple) {
     node.value = value;
-  } else if (node.children.empty()) {
-    node.children.push_back(kind == XMPKind::alternative ? languageItem(value) : XMPNode{{}, {}, String(value)});
-  } else {
-    const_cast<XMPNode*>(representative(node))->value = value;
+  } else if (const XMPNode* shown = representative(node)) {
+    const_cast<XMPNode*>(shown)->value = value;
+  } else { /* it holds nothing, or only arrays of nothing */
+    node.children.assign(1, kind == XMPKind::alternative ? languageItem(value) : XMPNode{{}, {}, String(value)});
   }
 }
 

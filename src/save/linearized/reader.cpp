@@ -51,8 +51,10 @@ class Reader final : public PDLinFileRec {
   explicit Reader(PDDocRec& doc) : kel_(doc.kel), file_(doc.file) {
     BXMemoryPurgeProcAdd(purge, this, purgePriority);
     const BXErrorCode code = attempt([&] { start(); });
-    if (code) linearized_ = active_ = false;
-    if (!active_) kel_->firstPageSection = nullptr;
+    if (code) {
+      linearized_ = active_ = false;
+      KelDocReinit(kel_); /* half of the sections may be there */
+    }
     if (code == err::fileStopped) {
       BXMemoryPurgeProcRemove(purge, this);
       BXRaise(code);
@@ -203,9 +205,9 @@ class Reader final : public PDLinFileRec {
     add(ranges, static_cast<int64_t>(first->IsStream() ? previous : params_.mainXref) - block, 4 * block);
     ranges.request(file_);
     first->previous = main.get();
-    auto& place = kel_->sections[previous];
-    place = std::move(main);
-    place->InstallAsTable();
+    const auto placed = kel_->sections.emplace(previous, std::move(main));
+    require(placed.second, err::badXrefStream);
+    placed.first->second->InstallAsTable();
     kel_->newestSection = first;
     firstSection_ = offset;
     firstPageBound_ = first->firstNumber;

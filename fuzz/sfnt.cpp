@@ -1,0 +1,13 @@
+/* TrueType fonts, merged with themselves, renamed and cut down. */
+#include "decode.h"
+#include "fonts/sfnt/truetype.h"
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  using namespace tovk;
+  startLibrary();
+  const ByteSpan font(data, size);
+  attempt([&] { TrueTypeMerge(SfntRead(font), SfntRead(font), "Name"); });
+  attempt([&] { TrueTypeRename(SfntRead(font), "New-Name"); });
+  attempt([&] { TrueTypeSubset(SfntRead(font), {1, 2}); });
+  return 0;
+}

@@ -1,0 +1,96 @@
+#include "fonts/embedding.h"
+
+#include <cmath>
+#include <numeric>
+
+#include "fonts/cff/merge.h"
+#include "fonts/cff/writer.h"
+#include "fonts/cmaps/named.h"
+#include "fonts/sfnt/truetype.h"
+#include "platform/fonts/encoding.h"
+
+namespace tovk {
+namespace {
+
+class NamedCMap : public gv::CMap {
+ public:
+  explicit NamedCMap(std::shared_ptr<const PDCMap> cmap) : cmap_(std::move(cmap)) {}
+
+  Code next(std::string_view text) const override {
+    CMapCode code;
+    const size_t before = text.size();
+    if (!CMapDecodeNext(*cmap_, text, code)) return {};
+    return {code.value, code.kind == CMapKind::text, before - text.size()};
+  }
+  std::string GetName() const override { return std::string(cmap_->name); }
+  gv::CharacterCollection GetROS() const override {
+    return {std::string(cmap_->registry), std::string(cmap_->ordering), cmap_->supplement};
+  }
+  bool GetWritingDirection() const override { return cmap_->vertical; }
+
+ private:
+  std::shared_ptr<const PDCMap> cmap_;
+};
+
+gv::CMapRef findCMap(std::string_view name) {
+  std::shared_ptr<const PDCMap> cmap;
+  attempt([&] { cmap = PDCMapAcquireByName(name); });
+  return cmap ? gv::CMapRef(TAVMake<NamedCMap>(std::move(cmap))) : gv::CMapRef();
+}
+
+/* A Type 1 font is drawn anew, in thousandths of an em. */
+Vector<uint8_t> convertOutlines(gv::Font& font, bool cidKeyed, const Vector<uint16_t>& glyphs, std::string_view name) {
+  FontTopDict top;
+  top.name = name.empty() ? String(font.GetFontName()) : String(name);
+  top.FDArray.resize(1);
+  top.FDArray[0].FontName = top.name;
+  top.Registry = "Adobe";
+  top.Ordering = "Identity";
+  CffWrite writer(cidKeyed);
+  writer.MergeFDs(top.FDArray);
+  for (uint16_t number : glyphs) {
+    const std::string glyphName = font.glyphName(number);
+    FontGlyphInfo info;
+    info.CID = number;
+    info.name = glyphName;
+    writer.Begin(info);
+    writer.Width(std::round(font.width(number) * 1000));
+    graphics::Path path;
+    font.outline(number, path);
+    const gv::Point* p = path.points.data();
+    auto next = [&] { return GlyphPoint{std::round(p->x * 1000), std::round((p++)->y * -1000)}; };
+    for (graphics::Path::Step step : path.steps) {
+      if (step == graphics::Path::move) writer.Move(next());
+      if (step == graphics::Path::line) writer.Line(next());
+      if (step != graphics::Path::curve) continue;
+      const GlyphPoint a = next(), b = next();
+      writer.Curve(a, b, next());
+    }
+    writer.End();
+  }
+  return writer.Write(std::move(top));
+}
+
+}  // namespace
+
+void serveCMaps() { gv::GVSetCMapFinder(findCMap); }
+void withdrawCMaps() { gv::GVSetCMapFinder(nullptr); }
+
+Vector<uint8_t> GVFontDictStreamForPDF(gv::Font& font, bool cidKeyed, const Vector<uint16_t>& glyphs, std::string_view subsetName) {
+  require(font.GetPermissions() & gv::mayBeEmbedded, err::badFontProgram);
+  Vector<uint16_t> wanted = glyphs;
+  if (subsetName.empty()) {
+    wanted.resize(std::min<uint32_t>(font.GetNumGlyphs(), 0xFFFF));
+    std::iota(wanted.begin(), wanted.end(), uint16_t{0});
+  } else if (wanted.empty() || wanted[0] != 0) {
+    wanted.insert(wanted.begin(), 0);
+  }
+  const ByteSpan program = font.program();
+  const auto number = static_cast<uint32_t>(font.programIndex());
+  if (font.GetFontTechnology() == gv::technologyTrueType)
+    return TrueTypeSubset(SfntRead(program, number), wanted);
+  if (font.IsCFF()) return CffSubset(*CffRead(program, number), wanted, cidKeyed, subsetName);
+  return convertOutlines(font, cidKeyed, wanted, subsetName);
+}
+
+}  // namespace tovk

@@ -1,0 +1,19 @@
+/* What the font layer and the font formats do for each other: named CMaps for the layer, and the layer's fonts written
+ * for PDF files. */
+#pragma once
+
+#include "fonts/bytes.h"
+#include "platform/fonts/font.h"
+
+namespace tovk {
+
+/* A program for FontFile2 (TrueType) or FontFile3 (bare CFF). With a subset name it has only the listed glyphs, which are
+ * sorted, and what those are made of. Glyphs keep their numbers: in a font with CIDs as their CIDs. Raises badFontProgram
+ * when the font cannot be written. */
+Vector<uint8_t> GVFontDictStreamForPDF(gv::Font& font, bool cidKeyed, const Vector<uint16_t>& glyphs, std::string_view subsetName);
+
+/* CMaps for the layer. */
+void serveCMaps();
+void withdrawCMaps();
+
+}  // namespace tovk

@@ -1,0 +1,31 @@
+/* The font technology layer, as the library's other parts use it.
+ *
+ * Objects are made by the functions below, which answer an empty holder when that is refused. A holder owns one
+ * reference, and the object's methods are reached through it: `font->GetFontName()`. */
+#pragma once
+
+#include "frame/bindings/sibling_call.h"
+#include "platform/fonts/interfaces.h"
+
+namespace tovk {
+
+using CGVFontDict = gv::FontRef;
+using CGVEncoding = gv::EncodingRef;
+using CGVCMap = gv::CMapRef;
+using CGVFontSet = TAVRef<gv::FontSet>;
+using CGVFontInstance = gv::FontInstanceRef;
+using CGVText = graphics::TextRef;
+
+inline constexpr SiblingCall<&GVFontDictInterface::NewFont> GVFontDictNewFont;
+inline constexpr SiblingCall<&GVFontDictInterface::NewCopiedFont> GVFontDictNewCopiedFont;
+inline constexpr SiblingCall<&GVEncodingInterface::NewFromPreDefEncoding> GVEncodingNewFromPreDefEncoding;
+inline constexpr SiblingCall<&GVEncodingInterface::NewFromGVCMap> GVEncodingNewFromGVCMap;
+inline constexpr SiblingCall<&GVEncodingInterface::NewFromGlyphNames> GVEncodingNewFromGlyphNames;
+inline constexpr SiblingCall<&GVEncodingInterface::NewFromCodePage> GVEncodingNewFromCodePage;
+inline constexpr SiblingCall<&GVEncodingInterface::NewFromcmap> GVEncodingNewFromcmap;
+inline constexpr SiblingCall<&GVFontSetInterface::NewProc> GVFontSetNew;
+inline constexpr SiblingCall<&GVFontInstanceInterface::NewFontInstance> GVNewFontInstance;
+inline constexpr SiblingCall<&GVNewTextInterface::NewText> GVNewText;
+inline constexpr SiblingCall<&GVNewTextInterface::NewCPText> GVNewCPText;
+
+}  // namespace tovk

@@ -1,0 +1,48 @@
+/* Fonts by name. A set holds the fonts that were added to it, and finds those in its folders; these are opened when they
+ * are asked for. Names must match exactly: nobody gets a font that merely comes near. Only the fourteen standard fonts of
+ * PDF have stand-ins with their metrics, which are listed under the standard names. */
+#pragma once
+
+#include <map>
+
+#include "platform/fonts/encoding.h"
+
+namespace tovk::gv {
+
+class FontSet : public TAVObject {
+ public:
+  static TAVRef<FontSet> make() { return TAVMake<FontSet>(); }
+
+  void AddDirectories(const std::vector<std::string>& folders); /* and all below them */
+  void Sync(); /* reads the folders again */
+  void AddFont(const FontRef& font);
+  void RemoveFont(const FontRef& font);
+
+  /* By the PostScript name. A name can end in that of a CMap, which is then told: "Font-Identity-H". */
+  FontRef FindFontSimple(std::string_view name, std::string* cmapName = nullptr, std::optional<Technology> technology = {});
+  /* One of the family that has the script. */
+  FontRef FindFont(std::string_view family, std::optional<WritingScript> script);
+  FontRef FindFontByID(std::string_view id);
+  CMapRef FindCMap(std::string_view name) { return GVFindCMap(name); }
+
+  /* All fonts, family by family, always in the same order. */
+  struct Family {
+    std::string name;
+    std::vector<std::string> fonts; /* their PostScript names */
+  };
+  std::vector<Family> families() const;
+
+ private:
+  struct Entry {
+    std::string family, path;
+    int index = 0;
+    FontRef font = {}; /* once it was opened */
+  };
+  void addStandardFonts();
+  FontRef open(const std::string& name, Entry& entry);
+
+  std::vector<std::string> folders_;
+  std::map<std::string, Entry, std::less<>> entries_; /* by PostScript name; the first one wins */
+};
+
+}  // namespace tovk::gv

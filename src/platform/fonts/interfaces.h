@@ -1,0 +1,43 @@
+/* The ways to make objects of the font layer, as they are looked up by name. What can be done with an object comes with
+ * its class. Everything answers an empty reference when it refuses. */
+#pragma once
+
+#include "platform/fonts/font_instance.h"
+#include "platform/fonts/font_set.h"
+#include "platform/tav/interfaces.h"
+
+namespace tovk {
+
+
+#define GV_FONT_DICT(METHOD)                                                                                     \
+  METHOD(NewFont, "GVFontDictNewFontProc", gv::FontRef, TAVRef<TAVDataStore>, const gv::FontValues&)              \
+  METHOD(NewCopiedFont, "GVFontDictNewCopiedFontProc", gv::FontRef, const gv::FontRef&, const gv::FontValues&)
+TAV_INTERFACE(GVFontDictInterface, GV_FONT_DICT)
+
+#define GV_ENCODING(METHOD)                                                                                      \
+  METHOD(NewFromPreDefEncoding, "GVEncodingNewFromPreDefEncodingProc", gv::EncodingRef, int)                      \
+  METHOD(NewFromGVCMap, "GVEncodingNewFromGVCMapProc", gv::EncodingRef, const gv::CMapRef&)                       \
+  METHOD(NewFromGlyphNames, "GVEncodingNewFromGlyphNamesProc", gv::EncodingRef, const gv::GlyphNames&)            \
+  METHOD(NewFromCodePage, "GVEncodingNewFromCodePageProc", gv::EncodingRef, int)                                  \
+  METHOD(NewFromcmap, "GVEncodingNewFromcmapProc", gv::EncodingRef, uint16_t, uint16_t)
+TAV_INTERFACE(GVEncodingInterface, GV_ENCODING)
+
+#define GV_FONT_SET(METHOD) METHOD(NewProc, "GVFontSetNewProc", TAVRef<gv::FontSet>)
+TAV_INTERFACE(GVFontSetInterface, GV_FONT_SET)
+
+#define GV_FONT_INSTANCE(METHOD)                                                                                 \
+  METHOD(NewFontInstance, "GVFontInstanceNewFontInstanceProcV2", gv::FontInstanceRef, const gv::FontRef&,         \
+         const gv::Matrix&, bool, const gv::EncodingRef&)
+TAV_INTERFACE(GVFontInstanceInterface, GV_FONT_INSTANCE)
+
+#define GV_NEW_TEXT(METHOD)                                                                                      \
+  METHOD(NewText, "GVNewTextProcV3", graphics::TextRef, const gv::FontRef&, const gv::Matrix&,                    \
+         std::vector<graphics::Glyph>)                                                                           \
+  METHOD(NewCPText, "GVNewTextCPProcV2", graphics::TextRef, const gv::FontRef&, const gv::Matrix&, std::string_view, \
+         gv::Point, const gv::EncodingRef&)
+TAV_INTERFACE(GVNewTextInterface, GV_NEW_TEXT)
+
+void GVRegister();
+void GVUnregister();
+
+}  // namespace tovk

@@ -1,0 +1,211 @@
+#include "save/linearized/hint_tables.h"
+
+#include <algorithm>
+
+#include "save/linearized/hint_bits.h"
+#include "support/strings.h"
+
+namespace tovk {
+namespace {
+
+constexpr uint32_t numeratorBits = 4, denominator = 8;
+
+using Numbers = Vector<uint32_t>;
+
+uint32_t largest(const Numbers& numbers) { return numbers.empty() ? 0 : *std::max_element(numbers.begin(), numbers.end()); }
+uint32_t smallest(const Numbers& numbers) { return numbers.empty() ? 0 : *std::min_element(numbers.begin(), numbers.end()); }
+
+/* Numbers that are written as what they have above the smallest. */
+struct Packed {
+  explicit Packed(Numbers numbers) : least(smallest(numbers)), values(std::move(numbers)) {
+    for (uint32_t& value : values) value -= least;
+    width = bitsFor(largest(values));
+  }
+  uint32_t least, width = 0;
+  Numbers values;
+};
+
+class Writer {
+ public:
+  Writer(const LinOrdering& ordering, const LinPositions& positions) : ordering_(ordering), positions_(positions) {
+    const auto& shared = *ordering.categories[LinOrdering::sharedObjects];
+    for (const LinCollection* collection : {static_cast<const LinCollection*>(ordering.pages[0].get()), &shared})
+      for (LinUnit unit : collection->order) groups_.push_back(ordering.numbers[unit]);
+    for (uint32_t group = 0; group < groups_.size(); ++group) groupOf_[groups_[group]] = group;
+  }
+
+  LinHintData run() {
+    pages();
+    beginTable("S");
+    sharedObjects();
+    thumbnails();
+    generic("O", LinOrdering::outlines);
+    generic("A", LinOrdering::threads);
+    extended("V", LinOrdering::forms, ordering_.formReferences);
+    generic("E", LinOrdering::dests);
+    generic("L", LinOrdering::pageLabels);
+    extended("C", LinOrdering::structure, ordering_.structureReferences);
+    extended("R", LinOrdering::renditions, ordering_.renditionReferences);
+    embeddedFiles();
+    generic("I", LinOrdering::info);
+    return {packer_.bytes(), keys_};
+  }
+
+ private:
+  void beginTable(const char* key) { keys_ += "/" + String(key) + " " + toString(packer_.bytes().size()); }
+
+  const LinCollection& at(LinOrdering::Index index) const { return *ordering_.categories[static_cast<size_t>(index)]; }
+  static uint32_t count(const LinCollection& collection) { return static_cast<uint32_t>(collection.order.size()); }
+  static uint32_t length(const LinCollection& collection) { return static_cast<uint32_t>(collection.length); }
+  uint32_t offset(const LinCollection& collection) const { return positions_.offsets[collection.first]; }
+  uint32_t groupOf(LinUnit unit) const {
+    auto found = groupOf_.find(ordering_.numbers[unit]);
+    return found == groupOf_.end() ? 1 : found->second;
+  }
+
+  void pages() {
+    Numbers objects, lengths, references, identifiers, numerators;
+    for (const auto& page : ordering_.pages) {
+      const bool isFirst = page == ordering_.pages[0];
+      objects.push_back(count(*page));
+      lengths.push_back(length(*page));
+      if (isFirst && ordering_.outlinesFirst) { /* in view with the page */
+        objects.back() += count(at(LinOrdering::outlines));
+        lengths.back() += length(at(LinOrdering::outlines));
+      }
+      references.push_back(isFirst ? 0 : static_cast<uint32_t>(page->references.size())); /* it has them all itself */
+      for (const LinSORefRec& reference : page->references) {
+        if (isFirst) break;
+        identifiers.push_back(groupOf(reference.unit));
+        numerators.push_back(reference.position);
+      }
+    }
+    const Packed packedObjects(objects), packedLengths(lengths);
+    const uint32_t referenceBits = bitsFor(largest(references)), identifierBits = bitsFor(largest(identifiers));
+    packer_.word32(packedObjects.least);
+    packer_.word32(offset(*ordering_.pages[0]));
+    packer_.word16(packedObjects.width);
+    packer_.word32(packedLengths.least);
+    packer_.word16(packedLengths.width);
+    packer_.word32(0); /* readers do without knowing where in a page its contents are: */
+    packer_.word16(0);
+    packer_.word32(0); /* as long as the whole page */
+    packer_.word16(packedLengths.width);
+    packer_.word16(referenceBits);
+    packer_.word16(identifierBits);
+    packer_.word16(numeratorBits);
+    packer_.word16(denominator);
+    packer_.array(packedObjects.values, packedObjects.width);
+    packer_.array(packedLengths.values, packedLengths.width);
+    packer_.array(references, referenceBits);
+    packer_.array(identifiers, identifierBits);
+    packer_.array(numerators, numeratorBits);
+    packer_.array(packedLengths.values, packedLengths.width);
+  }
+
+  void sharedObjects() {
+    const LinCollection& shared = at(LinOrdering::sharedObjects);
+    Numbers lengths;
+    for (uint32_t number : groups_) lengths.push_back(positions_.lengths[number]);
+    const Packed packed(lengths);
+    packer_.word32(shared.first);
+    packer_.word32(offset(shared));
+    packer_.word32(count(*ordering_.pages[0]));
+    packer_.word32(static_cast<uint32_t>(groups_.size()));
+    packer_.word16(0); /* each group is one object */
+    packer_.word32(packed.least);
+    packer_.word16(packed.width);
+    packer_.array(packed.values, packed.width);
+    packer_.array(Numbers(groups_.size()), 1); /* and none has a signature */
+  }
+
+  void thumbnails() {
+    const LinCollection& thumbnails = at(LinOrdering::thumbnails);
+    const LinCollection& shared = at(LinOrdering::sharedThumbnails);
+    if (!thumbnails.first) return;
+    beginTable("T");
+    Map<uint32_t, std::pair<uint32_t, uint32_t>> pages; /* objects, and their bytes */
+    for (LinUnit unit : thumbnails.order) {
+      auto& [objects, bytes] = pages[ordering_.records[unit].page];
+      ++objects;
+      bytes += positions_.lengths[ordering_.numbers[unit]];
+    }
+    Numbers without, objects, lengths;
+    uint32_t next = 0;
+    for (const auto& [page, sizes] : pages) {
+      without.push_back(page - next);
+      next = page + 1;
+      objects.push_back(sizes.first);
+      lengths.push_back(sizes.second);
+    }
+    const Packed packedObjects(objects), packedLengths(lengths);
+    const uint32_t withoutBits = bitsFor(largest(without));
+    packer_.word32(thumbnails.first);
+    packer_.word32(offset(thumbnails));
+    packer_.word32(static_cast<uint32_t>(pages.size()));
+    packer_.word16(withoutBits);
+    packer_.word32(packedLengths.least);
+    packer_.word16(packedLengths.width);
+    packer_.word32(packedObjects.least);
+    packer_.word16(packedObjects.width);
+    for (uint32_t value : {shared.first, offset(shared), count(shared), length(shared)}) packer_.word32(value);
+    packer_.array(without, withoutBits);
+    packer_.array(packedObjects.values, packedObjects.width);
+    packer_.array(packedLengths.values, packedLengths.width);
+  }
+
+  void fields(const LinCollection& collection) {
+    for (uint32_t value : {collection.first, offset(collection), count(collection), length(collection)})
+      packer_.word32(value);
+  }
+
+  void generic(const char* key, LinOrdering::Index index) {
+    if (!at(index).first) return;
+    beginTable(key);
+    fields(at(index));
+  }
+
+  void extended(const char* key, LinOrdering::Index index, const Vector<LinSORefRec>& references) {
+    if (!at(index).first) return;
+    beginTable(key);
+    fields(at(index));
+    Numbers identifiers;
+    for (const LinSORefRec& reference : references) identifiers.push_back(groupOf(reference.unit));
+    const uint32_t bits = bitsFor(largest(identifiers));
+    packer_.word32(static_cast<uint32_t>(identifiers.size()));
+    packer_.word16(bits);
+    packer_.array(identifiers, bits);
+  }
+
+  void embeddedFiles() {
+    if (ordering_.embeddedFiles.empty() || !ordering_.embeddedFiles[0]->first) return;
+    beginTable("B");
+    Numbers streams, objects, lengths;
+    for (const auto& file : ordering_.embeddedFiles) {
+      streams.push_back(file->first);
+      objects.push_back(count(*file));
+      lengths.push_back(length(*file));
+    }
+    packer_.word32(streams[0]);
+    packer_.word32(positions_.offsets[streams[0]]);
+    packer_.word32(static_cast<uint32_t>(streams.size()));
+    for (const Numbers* numbers : {&streams, &objects, &lengths}) packer_.word16(bitsFor(largest(*numbers)));
+    packer_.word16(0); /* no shared objects */
+    for (const Numbers* numbers : {&streams, &objects, &lengths}) packer_.array(*numbers, bitsFor(largest(*numbers)));
+  }
+
+  const LinOrdering& ordering_;
+  const LinPositions& positions_;
+  HintPacker packer_;
+  String keys_;
+  Numbers groups_; /* the shared objects, by their numbers in the file */
+  HashMap<uint32_t, uint32_t> groupOf_;
+};
+
+}  // namespace
+
+LinHintData LinHintTables(const LinOrdering& ordering, const LinPositions& positions) {
+  return Writer(ordering, positions).run();
+}
+
+}  // namespace tovk

@@ -1,0 +1,51 @@
+/* Writes a whole file whose first page can be shown while the rest is still on its way.
+ *
+ * The dictionary and the cross-reference data in front tell of what comes behind them, whose places depend on how long
+ * those two are. So the objects are written into temporary files, and the front is made anew until it fits. */
+#pragma once
+
+#include "save/linearized/hint_tables.h"
+#include "save/saver.h"
+#include "support/streams/kinds.h"
+
+namespace tovk {
+
+class KelLinearizedSaver final : public KelSaver {
+ public:
+  KelLinearizedSaver(KelDoc doc, IOStm output, const KelSaveRequest& request);
+  void Save() override;
+
+ private:
+  class PieceScope;
+  /* What is made anew until it fits. */
+  struct Front {
+    size_t dictionarySpace = 100, xrefSpace;
+    String dictionary;
+    Vector<uint8_t> firstXref, hints, mainXref;
+  };
+
+  void takeNumbers();
+  uint64_t writePart(LinPart& part, ScratchStm& section);
+  void writeHybridStream();
+  bool makeFront(Front& front);
+  /* What `write` writes, for a place in the file that begins at `offset`. */
+  template <class F>
+  Vector<uint8_t> makePiece(uint64_t offset, F&& write);
+  void writeHintStream(uint64_t start);
+  void writeMainXref(uint64_t firstXref);
+  void writeFirstXref(uint64_t mainXref);
+  /* Stands in front of the parts, and not in one. */
+  bool isFront(uint32_t number) const { return number == ordering_.dictionary || number == ordering_.hintStream; }
+  void movePart(const LinPart& part, uint64_t from, uint64_t to);
+  void tellPositions() const;
+
+  LinOrdering& ordering_;
+  const uint32_t firstNumber_;                /* of the first part; the main part has the lower ones */
+  uint64_t head_ = 0;                         /* behind the header */
+  uint64_t firstLength_ = 0, mainLength_ = 0; /* of the two parts */
+  uint64_t firstStart_ = 0, mainStart_ = 0;   /* where they begin in the file, as the places have it now */
+  uint32_t hybridStream_ = 0;                 /* its number; 0 for none */
+  Vector<uint32_t> lengths_;                  /* of the objects, by number */
+};
+
+}  // namespace tovk

@@ -1,0 +1,197 @@
+/* The contents of pages: the first page is cut into streams that can be shown as they arrive, and of the others it is
+ * found out how far in they use what they share. */
+#include <algorithm>
+
+#include "objects/dictionary.h"
+#include "objects/filters.h"
+#include "objects/parser.h"
+#include "objects/stream.h"
+#include "save/linearized/classifier.h"
+#include "support/atoms.h"
+#include "support/streams/kinds.h"
+
+namespace tovk {
+namespace {
+
+constexpr uint64_t splitFrom = 8192;
+constexpr size_t mostPieces = 8;
+
+bool usesLZW(KelObj contents) {
+  if (KelObjGetType(contents) == KelTypeArray) contents = KelArrayGet(contents, 0);
+  if (KelObjGetType(contents) != KelTypeStream) return false;
+  KelObj filter = KelDictGet(contents, atoms::Filter);
+  auto isLZW = [](KelObj obj) { return KelObjGetType(obj) == KelTypeName && KelNameValue(obj) == atoms::LZWDecode; };
+  if (KelObjGetType(filter) != KelTypeArray) return isLZW(filter);
+  for (int32_t n = 0; n < KelArrayLength(filter); ++n)
+    if (isLZW(KelArrayGet(filter, n))) return true;
+  return false;
+}
+
+/* Where to cut: behind an operator, at about every eighth. The data of an inline image could look like operators, so
+ * everything from the first one on stays in one piece. */
+Vector<uint64_t> findCuts(BXStmRec& content, uint64_t length) {
+  Vector<uint64_t> ends;
+  uint64_t start = 0;
+  for (KelToken token; ends.size() + 1 < mostPieces;) {
+    KelReadToken(content, true, token);
+    if (token.type == kelTokenNone || token.is("BI")) break;
+    uint64_t here = content.Tell();
+    if (token.type != kelTokenWord || here < start + length / mostPieces) continue;
+    ends.push_back(start = here);
+  }
+  if (start < length) ends.push_back(length);
+  return ends;
+}
+
+}  // namespace
+
+void PDLinStateRec::LinSplitFirstPageContent(KelObj page, KelObj contents) {
+  if (KelObjIsNull(contents)) return;
+  IOStm content = KelContentsOpenStm(contents);
+  const uint64_t length = IOStmCopyBytes(toTheEnd, *content, nullptr);
+  if (length < splitFrom) {
+    LinClassify(contents, LinCategory::firstPageContent);
+    return LinWalkResources(contents);
+  }
+  const Vector<uint64_t> ends = findCuts(*KelContentsOpenStm(contents), length);
+  BXAtom filter = !(compression_ & kPDSaveNoLZW) && usesLZW(contents) ? atoms::LZWDecode : atoms::FlateDecode;
+  content = KelContentsOpenStm(contents);
+  KelObj pieces = KelNewArray(kel_, false, 0);
+  uint64_t start = 0;
+  for (uint64_t end : ends) {
+    Vector<uint8_t> bytes(static_cast<size_t>(end - start) + 1, ' ');
+    bytes.resize(content->Read(bytes.data(), bytes.size() - 1) + 1);
+    bytes.back() = ' '; /* whoever joins the pieces must not join two words */
+    start = end;
+    KelObj attributes = KelNewDict(kel_, false, 0);
+    KelDictPut(attributes, atoms::Filter, KelNewName(kel_, false, filter));
+    int64_t size = static_cast<int64_t>(bytes.size());
+    IOStm source = BXVectorReadStmNew(std::move(bytes));
+    KelObj piece = KelNewStream64(kel_, true, source.get(), 0, true, attributes, kelNullObj, size, false);
+    KelArrayPut(pieces, KelArrayLength(pieces), piece);
+    LinClassify(piece, LinCategory::firstPageContent);
+  }
+  KelDictPut(page, atoms::Contents, pieces);
+}
+
+/* ---- Where shared objects are used ---- */
+
+namespace {
+
+enum ResourceKind : uint8_t { font, xObject, colorSpace, extGState, properties, pattern, shading };
+
+struct Resource {
+  ResourceKind kind;
+  KelObj obj;
+};
+
+/* Whether the operator takes a resource of that kind. */
+bool uses(const KelToken& token, ResourceKind kind) {
+  switch (kind) {
+    case font: return token.is("Tf");
+    case xObject: return token.is("Do");
+    case colorSpace: return token.is("cs") || token.is("CS");
+    case extGState: return token.is("gs");
+    case properties: return token.is("BDC") || token.is("DP");
+    case pattern: return token.is("scn") || token.is("SCN");
+    case shading: return token.is("sh");
+  }
+  return false;
+}
+
+struct Use {
+  Resource resource;
+  uint64_t offset;
+};
+
+/* Finds the first use of each resource by its name, which leaves the map then. The data of inline images could name
+ * anything, so the search ends with the first one. */
+Vector<Use> findUses(const IOStm& content, Map<std::string_view, Resource>& wanted) {
+  Vector<Use> found;
+  ObjParser parser(content);
+  ObjTree tree;
+  for (ObjParserToken name, next; !wanted.empty();) {
+    parser.NextToken(name);
+    if (name.type == kelTokenNone || name.is("BI")) break;
+    if (name.is("<<") || name.is("[")) {
+      parser.UngetToken(name);
+      parser.ReadObject(tree);
+      continue;
+    }
+    if (name.type != kelTokenWord || name.text.empty() || name.text[0] != '/') continue;
+    auto resource = wanted.find(std::string_view(name.text).substr(1));
+    if (resource == wanted.end()) continue;
+    parser.NextToken(next);
+    if (resource->second.kind == font && next.isNumber()) parser.NextToken(next);
+    if (!uses(next, resource->second.kind)) {
+      parser.UngetToken(next);
+      continue;
+    }
+    found.push_back({resource->second, name.offset});
+    wanted.erase(resource);
+  }
+  return found;
+}
+
+}  // namespace
+
+void PDLinStateRec::LinScanPage(LinPageCollection& page) {
+  if (!page.page || page.references.empty()) return;
+  HashMap<uint32_t, uint8_t*> positions;
+  for (LinSORefRec& reference : page.references) positions[reference.unit] = &reference.position;
+  /* Gives a position to an object, and to what it needs. */
+  auto place = [&](KelObj obj, uint8_t position) {
+    for (Vector<KelObj> open = {obj}; !open.empty();) {
+      KelObj next = open.back();
+      open.pop_back();
+      auto found = positions.find(next.value & kelNumberMask);
+      if (!next.indirect || found == positions.end()) continue;
+      *found->second = position;
+      positions.erase(found);
+      KelLinEnumStrong(next, [&](KelKey, KelObj value) {
+        if (value.indirect) open.push_back(value);
+      });
+    }
+  };
+  KelObj dict = KelObjFromEntry(KelDocGetLoadedEntry(kel_, page.page));
+  KelObj resources = KelDictGet(dict, atoms::Resources), contents = KelDictGet(dict, atoms::Contents);
+  if (KelObjGetType(resources) != KelTypeDict) return;
+  auto placeAlone = [&](KelObj obj) {
+    auto found = positions.find(obj.value & kelNumberMask);
+    if (obj.indirect && found != positions.end()) *found->second = 0;
+  };
+  placeAlone(resources);
+  placeAlone(contents);
+  constexpr struct {
+    BXAtom key;
+    ResourceKind kind;
+  } kinds[] = {{atoms::Font, font},           {atoms::XObject, xObject},       {atoms::ColorSpace, colorSpace},
+               {atoms::ExtGState, extGState}, {atoms::Properties, properties}, {atoms::Pattern, pattern},
+               {atoms::Shading, shading}};
+  Map<std::string_view, Resource> wanted;
+  for (const auto& item : kinds) {
+    KelObj dictionary = KelDictGet(resources, item.key);
+    if (KelObjGetType(dictionary) != KelTypeDict) continue;
+    placeAlone(dictionary);
+    KelLinEnumStrong(dictionary, [&](KelKey key, KelObj value) {
+      if (value.indirect && positions.count(value.value & kelNumberMask))
+        wanted[kel_->names.text(key)] = {item.kind, value};
+    });
+  }
+  if (wanted.empty() || KelObjIsNull(contents)) return;
+  IOStm content = KelContentsOpenStm(contents);
+  Vector<Use> found;
+  /* Contents that nobody can read to the end are a matter of who shows the page. */
+  attempt([&] { found = findUses(content, wanted); });
+  const uint64_t length = content->Tell() + IOStmCopyBytes(toTheEnd, *content, nullptr);
+  /* What an image or a form shares with something else is needed as early as that. */
+  std::stable_partition(found.begin(), found.end(), [](const Use& use) { return use.resource.kind != xObject; });
+  for (const Use& use : found) {
+    uint64_t position = use.resource.kind == xObject ? 7 : length < 7 ? 0 : use.offset / (length / 7);
+    place(use.resource.obj, static_cast<uint8_t>(position));
+  }
+  for (const auto& item : wanted)
+    if (item.second.kind == colorSpace) place(item.second.obj, 0);
+}
+
+}  // namespace tovk

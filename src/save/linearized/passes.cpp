@@ -1,0 +1,244 @@
+/* In which order the classification looks at a document, and as what. */
+#include "document/page_tree.h"
+#include "objects/accessors.h"
+#include "objects/dictionary.h"
+#include "objects/document.h"
+#include "objects/lifetime.h"
+#include "save/linearized/classifier.h"
+#include "support/atoms.h"
+
+namespace tovk {
+
+PDLinStateRec::PDLinStateRec(PDDocRec& doc, LinOrdering& ordering, KelObj encrypt, uint32_t compression,
+                             BXProgressMonitorC& monitor)
+    : doc_(doc), kel_(doc.kel), ordering_(ordering), encrypt_(encrypt), compression_(compression), monitor_(monitor) {
+  ordering.records.resize(kel_->indirect.size);
+  ordering.outlinesFirst = PDDocGetPageMode(&doc) == kPDPageModeUseOutlines;
+  objectPhase_ = 4 * static_cast<int32_t>(kel_->indirect.size);
+  allPhases_ = objectPhase_ + 8 * PDDocGetNumPages(&doc);
+  monitor.SetDuration(allPhases_);
+}
+
+void PDLinStateRec::step(int32_t weight, int32_t limit) {
+  monitor_.SetCurrValue(std::min(monitor_.GetCurrValue() + weight, limit));
+}
+
+void PDLinStateRec::classifyAndWalk(KelObj obj, LinCategory category) {
+  LinClassify(obj, category);
+  LinWalk(obj, category);
+}
+
+void PDLinStateRec::LinRun() {
+  const uint32_t pages = static_cast<uint32_t>(PDDocGetNumPages(&doc_));
+  inPagePass_ = true;
+  inDocumentPass_ = true;
+  LinWalkDocument();
+  inDocumentPass_ = false;
+  for (page_ = 0; page_ < pages; ++page_) {
+    LinWalkPage(page_);
+    forgetRead();
+  }
+  inPagePass_ = false;
+  page_ = 0;
+
+  KelObj catalog = doc_.catalog, names = KelDictGet(catalog, atoms::Names);
+  bool hasNames = KelObjGetType(names) == KelTypeDict;
+  classifyAndWalk(KelDictGet(catalog, atoms::Outlines), LinCategory::outline);
+  LinWalk(KelDictGet(catalog, atoms::AcroForm), LinCategory::form);
+  LinWalk(KelDictGet(catalog, atoms::StructTreeRoot), LinCategory::structure);
+  if (hasNames) {
+    classifyAndWalk(KelDictGet(names, atoms::Renditions), LinCategory::rendition);
+    classifyAndWalk(KelDictGet(names, atoms::MediaClips), LinCategory::mediaClip);
+  }
+  classifyAndWalk(KelDictGet(hasNames ? names : catalog, atoms::Dests), LinCategory::dest);
+  LinWalk(names, LinCategory::page);
+  classifyAndWalk(KelDictGet(catalog, atoms::PageLabels), LinCategory::pageLabel);
+  LinWalk(catalog, LinCategory::page);
+  classifyAndWalk(kel_->info, LinCategory::page);
+  fileRest();
+  LinSequence();
+  monitor_.SetCurrValue(objectPhase_);
+  for (uint32_t page = 0; page < pages; ++page) {
+    LinScanPage(*ordering_.pages[page]);
+    step(8, allPhases_);
+  }
+}
+
+/* What a reader needs before the first page. */
+void PDLinStateRec::LinWalkDocument() {
+  LinNormalizePageTree();
+  KelObj catalog = doc_.catalog, openAction = KelDictGet(catalog, atoms::OpenAction);
+  LinClassify(encrypt_, LinCategory::document);
+  LinClassify(catalog, LinCategory::document);
+  if (openAction.indirect) classifyAndWalk(openAction, LinCategory::document);
+  LinWalkThreads(KelDictGet(catalog, atoms::Threads));
+  LinClassify(KelDictGet(catalog, atoms::AcroForm), LinCategory::page);
+  KelObj structure = KelDictGet(catalog, atoms::StructTreeRoot);
+  if (structure.indirect) {
+    LinClassify(structure, LinCategory::structure);
+    structureRoot_ = structure.value & kelNumberMask;
+  }
+  classifyAndWalk(KelDictGet(catalog, atoms::MarkInfo), LinCategory::page);
+  KelObj names = KelDictGet(catalog, atoms::Names);
+  if (names.indirect && KelObjGetType(names) == KelTypeDict) {
+    LinClassify(names, LinCategory::page);
+    classifyAndWalk(KelDictGet(names, atoms::JavaScript), LinCategory::page);
+  }
+  classifyAndWalk(KelDictGet(catalog, atoms::ViewerPreferences), LinCategory::page);
+  classifyAndWalk(KelDictGet(catalog, atoms::OCProperties), LinCategory::page);
+  LinClassify(kel_->info, LinCategory::info);
+}
+
+namespace {
+
+constexpr BXAtom inherited[] = {atoms::MediaBox, atoms::CropBox, atoms::Resources, atoms::Rotate};
+
+void setType(KelObj node, BXAtom type) {
+  KelObj present = KelDictGet(node, atoms::Type);
+  if (KelObjGetType(present) != KelTypeName || KelNameValue(present) != type)
+    KelDictPut(node, atoms::Type, KelNewName(KelObjGetDoc(node), false, type));
+}
+
+}  // namespace
+
+/* A reader of the first page has none of the nodes above it, so each page gets what it inherits. */
+void PDLinStateRec::LinNormalizePageTree() {
+  KelObj root = KelDictGet(doc_.catalog, atoms::Pages);
+  if (KelObjGetType(root) != KelTypeDict) return;
+  LinWalkScope scope(*this);
+  struct Node {
+    KelObj obj;
+    std::array<KelObj, 4> values;
+  };
+  Vector<KelObj> above;
+  for (Vector<Node> open = {{root, {}}}; !open.empty();) {
+    Node node = open.back();
+    open.pop_back();
+    if (KelObjGetType(node.obj) != KelTypeDict || (node.obj.indirect && !visit(node.obj))) continue;
+    KelObj kids = KelDictGet(node.obj, atoms::Kids);
+    bool isPage = KelObjGetType(kids) != KelTypeArray;
+    setType(node.obj, isPage ? atoms::Page : atoms::Pages);
+    for (size_t n = 0; n < 4; ++n) {
+      KelObj own = KelDictGet(node.obj, inherited[n]);
+      if (!KelObjIsNull(own)) {
+        node.values[n] = own;
+      } else if (isPage && !KelObjIsNull(node.values[n])) {
+        KelDictPut(node.obj, inherited[n], KelObjCopy(node.values[n], kel_, false));
+      }
+    }
+    if (isPage) {
+      addMissingAttributes(node.obj);
+      continue;
+    }
+    above.push_back(node.obj);
+    for (KelObj obj : {node.obj, kids, KelDictGet(node.obj, atoms::Count)}) LinClassify(obj, LinCategory::pageTree);
+    for (int32_t n = KelArrayLength(kids); n-- > 0;) open.push_back({KelArrayGet(kids, n), node.values});
+  }
+  for (KelObj node : above) {
+    for (BXAtom key : inherited) {
+      KelObj value = KelDictGet(node, key);
+      if (KelObjIsNull(value)) continue;
+      KelDictRemove(node, key);
+      if (KelObjIsDirectTableHeld(value)) KelObjDestroyUnacquired(value, true);
+    }
+  }
+}
+
+/* What a page has when nobody says otherwise: the size of a letter, and nothing to draw with. */
+void PDLinStateRec::addMissingAttributes(KelObj page) {
+  if (KelObjIsNull(KelDictGet(page, atoms::MediaBox))) {
+    const BXFixedRect letter = {0, 792 << 16, 612 << 16, 0};
+    KelDictPutRect(kel_, page, atoms::MediaBox, &letter);
+  }
+  if (KelObjIsNull(KelDictGet(page, atoms::CropBox)))
+    KelDictPut(page, atoms::CropBox, KelObjCopy(KelDictGet(page, atoms::MediaBox), kel_, false));
+  if (KelObjIsNull(KelDictGet(page, atoms::Resources))) KelDictPut(page, atoms::Resources, KelNewDict(kel_, false, 0));
+  if (KelObjIsNull(KelDictGet(page, atoms::Rotate))) KelDictPut(page, atoms::Rotate, KelNewInteger(kel_, false, 0));
+}
+
+void PDLinStateRec::LinWalkThreads(KelObj threads) {
+  LinClassify(threads, LinCategory::thread);
+  if (KelObjGetType(threads) != KelTypeArray) return;
+  for (int32_t n = 0; n < KelArrayLength(threads); ++n) {
+    KelObj thread = KelArrayGet(threads, n);
+    LinClassify(thread, LinCategory::thread);
+    if (KelObjGetType(thread) == KelTypeDict) classifyAndWalk(KelDictGet(thread, atoms::I), LinCategory::threadInfo);
+  }
+}
+
+void PDLinStateRec::LinWalkPage(uint32_t index) {
+  KelObj page = PDPageTreeFindPageObj(doc_.pagesRoot, static_cast<int32_t>(index));
+  if (KelObjGetType(page) != KelTypeDict) return;
+  LinClassify(page, LinCategory::page);
+  ordering_.pages[index]->page = page.value & kelNumberMask;
+
+  KelObj annots = KelDictGet(page, atoms::Annots);
+  LinWalkAppearances(annots);
+  LinWalkAnnots(KelDictGet(page, atoms::B), BXAtomNull);
+
+  KelObj resources = KelDictGet(page, atoms::Resources), contents = KelDictGet(page, atoms::Contents);
+  LinClassify(resources, LinCategory::page);
+  if (index == 0 && !PDPageLastAnnotIsTrapNet(AcquiredPDPage(&doc_, 0))) {
+    LinSplitFirstPageContent(page, contents);
+  } else {
+    LinClassify(contents, LinCategory::page);
+    LinWalkResources(contents);
+  }
+  LinWalkResources(resources);
+  LinWalkAnnots(annots, atoms::Parent); /* a field is not part of the page that shows it */
+
+  /* What a thumbnail shares with its page belongs to the page. */
+  KelObj thumb = KelDictGet(page, atoms::Thumb);
+  if (KelObjGetType(thumb) == KelTypeStream) {
+    LinClassify(thumb, LinCategory::thumbnail);
+    category_ = LinCategory::thumbnail;
+    LinWalkResources(thumb);
+    category_ = LinCategory::page;
+  }
+  LinWalk(page, LinCategory::page);
+}
+
+void PDLinStateRec::LinWalkAppearances(KelObj annots) {
+  if (KelObjGetType(annots) != KelTypeArray) return;
+  LinClassify(annots, LinCategory::page);
+  for (int32_t n = 0; n < KelArrayLength(annots); ++n) {
+    KelObj annot = KelArrayGet(annots, n);
+    LinClassify(annot, LinCategory::page);
+    if (KelObjGetType(annot) != KelTypeDict) continue;
+    classifyAndWalk(KelDictGet(annot, atoms::AP), LinCategory::appearance);
+  }
+}
+
+void PDLinStateRec::LinWalkAnnots(KelObj annots, BXAtom except) {
+  if (KelObjGetType(annots) != KelTypeArray) return;
+  LinClassify(annots, LinCategory::page);
+  for (int32_t n = 0; n < KelArrayLength(annots); ++n) {
+    KelObj annot = KelArrayGet(annots, n);
+    LinClassify(annot, LinCategory::page);
+    LinWalk(annot, LinCategory::page, except);
+  }
+}
+
+/* The collections in the order in which they stand in the file. */
+void PDLinStateRec::LinSequence() {
+  auto add = [](LinPart& part, LinCollection& collection) {
+    bool isEmpty = std::all_of(collection.objects.begin(), collection.objects.end(), [](uint32_t obj) { return obj == 0; });
+    if (!isEmpty) part.collections.push_back(&collection);
+  };
+  LinPart &first = ordering_.firstPart, &main = ordering_.mainPart;
+  auto addAll = [&](std::initializer_list<LinOrdering::Index> indices) {
+    for (LinOrdering::Index index : indices) add(main, ordering_.at(index));
+  };
+  add(first, ordering_.document);
+  add(first, ordering_.firstPage());
+  if (ordering_.outlinesFirst) add(first, ordering_.at(LinOrdering::outlines));
+  for (size_t page = 1; page < ordering_.pages.size(); ++page) add(main, *ordering_.pages[page]);
+  addAll({LinOrdering::sharedObjects});
+  if (!ordering_.outlinesFirst) addAll({LinOrdering::outlines});
+  addAll({LinOrdering::threads, LinOrdering::forms, LinOrdering::structure, LinOrdering::renditions,
+          LinOrdering::mediaClips, LinOrdering::thumbnails, LinOrdering::sharedThumbnails});
+  for (auto& file : ordering_.embeddedFiles) add(main, *file);
+  addAll({LinOrdering::dests, LinOrdering::pageLabels, LinOrdering::other, LinOrdering::info});
+}
+
+}  // namespace tovk

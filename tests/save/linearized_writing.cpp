@@ -1,0 +1,193 @@
+/* Documents saved for reading over a network. */
+#include "document/read_ahead.h"
+#include "objects/filters.h"
+#include "save/error_codes.h"
+#include "save/linearized/start.h"
+#include "save_test.h"
+#include "served_file.h"
+
+using namespace tovk;
+
+namespace {
+
+const uint32_t compressions[] = {0, kPDSaveCompressStructure, kPDSaveCompressAll};
+
+/* The sample with outlines, a structure tree, thumbnails, an image on two pages and a long first page. */
+PDDoc newRichSample() {
+  PDDoc doc = newSample(12);
+  KelDoc kel = doc->kel;
+  auto text = [&](const char* value) { return KelNewString(kel, false, value, static_cast<int32_t>(strlen(value))); };
+  auto stream = [&](const std::string& bytes) {
+    IOStm source = BXMemReadStmNew(bytes.data(), bytes.size());
+    return KelNewStream64(kel, true, source.get(), 0, true, kelNullObj, kelNullObj, static_cast<int64_t>(bytes.size()), false);
+  };
+  KelObj outlines = KelNewDict(kel, true, 0), outline = KelNewDict(kel, true, 0);
+  KelDictPutKeyString(outline, "Title", text("one"));
+  KelDictPutKeyString(outline, "Parent", outlines);
+  KelDictPutKeyString(outlines, "First", outline);
+  KelDictPut(doc->catalog, atoms::Outlines, outlines);
+  KelObj structure = KelNewDict(kel, true, 0), kids = KelNewArray(kel, true, 0), image = stream("an image");
+  KelDictPutKeyString(structure, "K", kids);
+  for (int n = 0; n < 250; ++n) {
+    KelObj element = KelNewDict(kel, true, 0);
+    KelDictPutKeyString(element, "S", KelNewNameFromString(kel, false, "P"));
+    KelDictPutKeyString(element, "P", structure);
+    KelArrayPut(kids, n, element);
+  }
+  KelDictPut(doc->catalog, atoms::StructTreeRoot, structure);
+  for (int page : {3, 7}) {
+    KelObj resources = KelDictGet(PDDocGetPageObjByNum(doc, page), atoms::Resources), images = KelNewDict(kel, false, 0);
+    KelDictPutKeyString(images, "Im", image);
+    KelDictPut(resources, atoms::XObject, images);
+    KelDictPut(PDDocGetPageObjByNum(doc, page), atoms::Thumb, stream("thumb " + std::to_string(page)));
+  }
+  std::string words;
+  while (words.size() < 20000) words += "BT /F1 9 Tf (a line) Tj ET\n";
+  KelDictPut(PDDocGetPageObjByNum(doc, 0), atoms::Contents, stream(words));
+  return doc;
+}
+
+/* What the pages show, however their contents are cut. */
+std::string contentsOf(PDDoc doc) {
+  std::string all;
+  for (int32_t page = 0; page < PDDocGetNumPages(doc); ++page) {
+    IOStm stream = KelContentsOpenStm(KelDictGet(PDDocGetPageObjByNum(doc, page), atoms::Contents));
+    for (int c = stream->GetByte(); c >= 0; c = stream->GetByte())
+      if (c != ' ' && c != '\n') all += static_cast<char>(c);
+  }
+  return all;
+}
+
+TEST(LinearizedWriting, SavedFilesAreReadPageByPage) {
+  Folder folder;
+  OpenDoc doc(newRichSample());
+  const std::string contents = contentsOf(doc);
+  for (uint32_t compression : compressions) {
+    SCOPED_TRACE(compression);
+    save(doc, folder / "out.pdf", kPDSaveLinearized, compression);
+    const std::string whole = describe(doc.kel()); /* the document was put in order on the way */
+    ServedFile served((folder / "out.pdf").c_str());
+    OpenDoc read(PDDocOpenFromBXFile(served.file, nullptr, false));
+    EXPECT_TRUE(PDDocGetFlags(read) & kPDDocLinearized);
+    ASSERT_TRUE(PDDocCanReadAhead(read));
+    EXPECT_EQ(KelArrayLength(KelDictGet(PDDocGetPageObjByNum(read, 0), atoms::Contents)), 8);
+    served.requests = served.unplanned = 0;
+    PDDocGetPageObjByNum(read, 7);
+    EXPECT_LE(served.requests, 4);
+    EXPECT_LE(served.unplanned, 2);
+    EXPECT_EQ(contentsOf(read), contents);
+    EXPECT_EQ(describe(read.kel()), whole);
+  }
+}
+
+/* The dictionary at the head and the hint stream say where things are; the file must agree. */
+TEST(LinearizedWriting, HintsNameTheObjects) {
+  Folder folder;
+  OpenDoc doc(newRichSample());
+  for (uint32_t compression : compressions) {
+    SCOPED_TRACE(compression);
+    save(doc, folder / "out.pdf", kPDSaveLinearized, compression);
+    const std::string bytes = bytesOf(folder / "out.pdf");
+    auto start = readLinearizationDict(bytes, static_cast<uint32_t>(bytes.size()));
+    ASSERT_TRUE(start);
+    EXPECT_EQ(start->params.length, bytes.size());
+    EXPECT_EQ(start->params.pageCount, 12u);
+    OpenDoc read(folder / "out.pdf");
+    KelObj stream = KelDocGetObjByID(read.kel(), std::atoi(bytes.c_str() + start->params.hintOffset));
+    Hints hints = readHints(KelStreamDict(stream), *KelStreamGetDataStm(stream, KelStmModeDecoded), start->params,
+                            static_cast<uint32_t>(KelDocGetNumObjects(read.kel())));
+    auto expectObj = [&](uint32_t number, uint32_t offset) {
+      std::string label = std::to_string(number) + " 0 obj";
+      EXPECT_EQ(bytes.substr(offset, label.size()), label);
+    };
+    for (size_t page = 0; page < 12; ++page) {
+      KelObj obj = PDDocGetPageObjByNum(read, static_cast<int32_t>(page));
+      EXPECT_EQ(hints.pages[page].firstObj, static_cast<uint32_t>(KelObjGetID(obj)));
+      expectObj(hints.pages[page].firstObj, hints.pages[page].offset);
+    }
+    for (const SharedGroup& group : hints.groups) expectObj(group.obj, group.offset);
+    for (size_t page : {3, 7}) expectObj(hints.thumbs[page].obj, hints.thumbs[page].offset);
+    ASSERT_TRUE(hints.outlines && hints.structure);
+    expectObj(hints.outlines->firstObj, hints.outlines->offset);
+    expectObj(hints.structure->firstObj, hints.structure->offset);
+    EXPECT_EQ(hints.structure->objects, compression ? 3u : 252u); /* 100 objects to a stream */
+  }
+}
+
+TEST(LinearizedWriting, TheDocumentGoesOnWithItsNewFile) {
+  for (uint32_t compression : compressions) {
+    SCOPED_TRACE(compression);
+    Folder folder;
+    OpenDoc doc(newRichSample());
+    KelObj held = PDDocGetPageObjByNum(doc, 5);
+    save(doc, folder / "out.pdf", kPDSaveLinearized | kPDSaveAdopt, compression);
+    EXPECT_EQ(contentsOf(doc), contentsOf(OpenDoc(folder / "out.pdf")));
+    EXPECT_TRUE(KelObjEqual(held, PDDocGetPageObjByNum(doc, 5)));
+    changeSample(doc, 5, "changed");
+    save(doc, "", 0); /* an update behind it */
+    changeSample(doc, 6, "and again");
+    save(doc, "", kPDSaveLinearized, compression);
+    OpenDoc read(folder / "out.pdf");
+    EXPECT_EQ(describe(read.kel()), describe(doc.kel()));
+    EXPECT_NE(describe(read.kel()).find("(changed)"), std::string::npos);
+  }
+}
+
+TEST(LinearizedWriting, ACancelLeavesTheDocumentWhole) {
+  Folder folder;
+  OpenDoc doc(newRichSample());
+  save(doc, folder / "first.pdf", kPDSaveLinearized);
+  const std::string before = describe(doc.kel());
+  int asked = 0, cancelAt = 0;
+  struct Count {
+    int* asked;
+    int* at;
+  } count = {&asked, &cancelAt};
+  Path target(folder / "out.pdf");
+  PDDocSaveParamsRec params = {};
+  params.size = sizeof params;
+  params.flags = kPDSaveLinearized;
+  params.path = target;
+  params.cancelData = &count;
+  params.cancel = [](void* data) -> BXBool {
+    auto& c = *static_cast<Count*>(data);
+    return ++*c.asked == *c.at;
+  };
+  PDDocSaveWithParams(doc, &params);
+  const int all = asked;
+  std::filesystem::remove(folder / "out.pdf");
+  for (int part = 1; part <= 4; ++part) {
+    asked = 0;
+    cancelAt = all * part / 5;
+    EXPECT_RAISE(err::saveCancelled, PDDocSaveWithParams(doc, &params));
+    EXPECT_EQ(folder.files(), 1u);
+    EXPECT_EQ(contentsOf(doc), contentsOf(OpenDoc(folder / "first.pdf")));
+  }
+  cancelAt = 0;
+  PDDocSaveWithParams(doc, &params);
+  EXPECT_EQ(contentsOf(doc), contentsOf(OpenDoc(folder / "out.pdf")));
+}
+
+/* Hostile files have graphs in which the ways multiply. */
+TEST(LinearizedWriting, SharedBranchesAreWalkedOnce) {
+  Folder folder;
+  OpenDoc doc(newSample(2));
+  KelDoc kel = doc.kel();
+  KelObj below = KelNewDict(kel, true, 0);
+  for (int level = 0; level < 60; ++level) {
+    KelObj above = KelNewDict(kel, true, 0), other = KelNewDict(kel, true, 0);
+    KelDictPutKeyString(other, "A", below);
+    KelDictPutKeyString(above, "A", below);
+    KelDictPutKeyString(above, "B", other);
+    below = above;
+  }
+  for (int page : {0, 1}) {
+    KelObj resources = KelDictGet(PDDocGetPageObjByNum(doc, page), atoms::Resources), states = KelNewDict(kel, false, 0);
+    KelDictPutKeyString(states, "G", below);
+    KelDictPut(resources, atoms::ExtGState, states);
+  }
+  save(doc, folder / "out.pdf", kPDSaveLinearized);
+  EXPECT_EQ(describe(OpenDoc(folder / "out.pdf").kel()), describe(kel));
+}
+
+}  // namespace
