@@ -86,9 +86,10 @@ Vector<uint8_t> GVFontDictStreamForPDF(gv::Font& font, bool cidKeyed, const Vect
     wanted.insert(wanted.begin(), 0);
   }
   const ByteSpan program = font.program();
+  const auto number = static_cast<uint32_t>(font.programIndex());
   if (font.GetFontTechnology() == gv::technologyTrueType)
-    return TrueTypeSubset(SfntRead(program, static_cast<uint32_t>(font.programIndex())), wanted);
-  if (font.IsCFF()) return CffSubset(*CffRead(program), wanted, cidKeyed, subsetName);
+    return TrueTypeSubset(SfntRead(program, number), wanted);
+  if (font.IsCFF()) return CffSubset(*CffRead(program, number), wanted, cidKeyed, subsetName);
   return convertOutlines(font, cidKeyed, wanted, subsetName);
 }
 

@@ -64,7 +64,9 @@ TEST(FontLayer, FontsAreMeasuredAndDrawn) {
   gv::Path path;
   ASSERT_TRUE(font->outline(glyph, path));
   EXPECT_NEAR(path.points[2].y, -0.3, 1e-9); /* downward */
-  EXPECT_EQ(instance->font->glyphOfCharacter(0xC1), 3u);
+  EXPECT_EQ(font->glyphOfCharacter(0xC1), 3u);
+  EXPECT_EQ(font->characterOfGlyph(3), 0xC1u);
+  EXPECT_EQ(font->characterOfGlyph(0), 0u);
 
   EXPECT_FALSE(gv::Font::fromBytes({1, 0, 4, 1, 2, 3}, {}));
   EXPECT_EQ(GVFontDictNewCopiedFont(font, {"Other", {}, false})->GetFontName(), "Other");
@@ -113,6 +115,10 @@ TEST(FontLayer, FoldersAreSearched) {
   EXPECT_EQ(font->glyphOfName("A"), font->glyphOfCharacter('A'));
   EXPECT_EQ(set->FindFontByID(font->GetFontID()), font);
   EXPECT_FALSE(set->families().empty());
+  const CGVFontDict standard = set->FindFontSimple("Helvetica-Bold");
+  ASSERT_TRUE(standard);
+  EXPECT_EQ(standard->GetFontName(), "Helvetica-Bold");
+  EXPECT_EQ(set->FindFontByID(standard->GetFontID()), standard);
 }
 
 }  // namespace

@@ -21,7 +21,7 @@ void mendFlag(double& flag) {
 
 class CffReader {
  public:
-  explicit CffReader(ByteSpan data) : font_(new CffFont), data_(data) {}
+  CffReader(ByteSpan data, uint32_t number) : font_(new CffFont), data_(data), number_(number) {}
 
   std::unique_ptr<CffFont> Read() {
     if (SfntRead::Recognises(data_)) Unwrap();
@@ -45,7 +45,7 @@ class CffReader {
  private:
   /* Takes the CFF table out of an OpenType font, and its permissions. */
   void Unwrap() {
-    const SfntRead sfnt(data_);
+    const SfntRead sfnt(data_, number_);
     check(sfnt.version() == sfntTag("OTTO"));
     font_->wrapped = true;
     if (const ByteSpan os2 = sfnt.Table(sfntTag("OS/2")); !os2.empty()) top_.FSType = u16At(os2, 8);
@@ -304,6 +304,7 @@ class CffReader {
   std::unique_ptr<CffFont> font_;
   FontTopDict& top_ = font_->top;
   ByteSpan data_;
+  const uint32_t number_;
   CffIndex strings_, globalSubrs_;
   uint32_t charset_ = 0, encoding_ = 0, charStrings_ = 0, fdArray_ = 0, fdSelect_ = 0;
   ByteSpan private_;
@@ -313,7 +314,7 @@ class CffReader {
 
 }  // namespace
 
-std::unique_ptr<CffFont> CffRead(ByteSpan data) { return CffReader(data).Read(); }
+std::unique_ptr<CffFont> CffRead(ByteSpan data, uint32_t font) { return CffReader(data, font).Read(); }
 
 void CffReadIterateGlyphs(const CffFont& font, GlyphCallbacks& glyphs, bool drawAccented) {
   Vector<T2ParseParams> programs = font.programs;

@@ -61,4 +61,14 @@ uint32_t Face::glyphOfCID(uint32_t cid) {
   return found == glyphsOfCIDs_.end() ? 0 : found->second;
 }
 
+char32_t Face::characterOfGlyph(uint32_t glyph) {
+  if (charactersOfGlyphs_.empty() && FT_Select_Charmap(face_, FT_ENCODING_UNICODE) == 0) {
+    FT_UInt shown = 0;
+    for (FT_ULong character = FT_Get_First_Char(face_, &shown); shown != 0; character = FT_Get_Next_Char(face_, character, &shown))
+      charactersOfGlyphs_.try_emplace(shown, static_cast<char32_t>(character));
+  }
+  const auto found = charactersOfGlyphs_.find(glyph);
+  return found == charactersOfGlyphs_.end() ? 0 : found->second;
+}
+
 }  // namespace tovk::gv

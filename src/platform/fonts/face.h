@@ -26,6 +26,7 @@ class Face {
   /* Leaves the glyph in the face's slot, in font units. */
   bool load(uint32_t glyph) const;
   uint32_t glyphOfCID(uint32_t cid);
+  char32_t characterOfGlyph(uint32_t glyph);
 
   std::vector<uint8_t> program;
   std::string path;
@@ -34,7 +35,9 @@ class Face {
  private:
   FT_Library library_ = nullptr;
   FT_Face face_ = nullptr;
-  std::unordered_map<uint32_t, uint32_t> glyphsOfCIDs_; /* made when it is first needed */
+  /* Made when they are first needed. */
+  std::unordered_map<uint32_t, uint32_t> glyphsOfCIDs_;
+  std::unordered_map<uint32_t, char32_t> charactersOfGlyphs_;
 };
 
 }  // namespace tovk::gv

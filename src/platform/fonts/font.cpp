@@ -7,6 +7,7 @@
 #include "support/text/code_pages.h"
 #include "support/text/glyph_names.h"
 
+#include FT_ADVANCES_H
 #include FT_CID_H
 #include FT_FONT_FORMATS_H
 #include FT_OUTLINE_H
@@ -117,7 +118,7 @@ std::string Font::GetFontID() const {
   if (face_->path.empty()) return {};
   std::error_code error;
   const auto changed = std::filesystem::last_write_time(face_->path, error).time_since_epoch().count();
-  return face_->path + '#' + std::to_string(face_->index) + '@' + std::to_string(error ? 0 : changed);
+  return GetFontName() + '|' + face_->path + '#' + std::to_string(face_->index) + '@' + std::to_string(error ? 0 : changed);
 }
 
 /* ---- Kind ---- */
@@ -250,10 +251,14 @@ uint32_t Font::glyphOfName(std::string_view name) const {
   return FT_HAS_GLYPH_NAMES(face_->get()) ? FT_Get_Name_Index(face_->get(), std::string(name).c_str()) : 0;
 }
 
+char32_t Font::characterOfGlyph(uint32_t glyph) const { return face_->characterOfGlyph(glyph); }
+
 uint32_t Font::glyphOfCID(uint32_t cid) const { return face_->glyphOfCID(cid); }
 
 double Font::width(uint32_t glyph) const {
-  return face_->load(glyph) ? static_cast<double>((*face_)->glyph->metrics.horiAdvance) / (*face_)->units_per_EM : 0;
+  FT_Fixed advance = 0;
+  if (FT_Get_Advance(face_->get(), glyph, FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING, &advance)) return 0;
+  return static_cast<double>(advance) / (*face_)->units_per_EM;
 }
 
 Rect Font::box(uint32_t glyph) const {

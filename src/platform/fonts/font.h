@@ -97,6 +97,9 @@ class Font : public graphics::GlyphSource {
   uint32_t glyphOfCode(uint16_t platform, uint16_t encoding, uint32_t code) const;
   uint32_t glyphOfCID(uint32_t cid) const;
 
+  /* The way back: the lowest character that a glyph shows, or 0. */
+  char32_t characterOfGlyph(uint32_t glyph) const;
+
   double width(uint32_t glyph) const;
   Rect box(uint32_t glyph) const;
   bool outline(uint32_t glyph, Path& out) override;

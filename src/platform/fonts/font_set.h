@@ -1,5 +1,6 @@
 /* Fonts by name. A set holds the fonts that were added to it, and finds those in its folders; these are opened when they
- * are asked for. Names must match exactly: nobody gets a font that merely comes near. */
+ * are asked for. Names must match exactly: nobody gets a font that merely comes near. Only the fourteen standard fonts of
+ * PDF have stand-ins with their metrics, which are listed under the standard names. */
 #pragma once
 
 #include <map>
@@ -35,9 +36,10 @@ class FontSet : public TAVObject {
   struct Entry {
     std::string family, path;
     int index = 0;
-    FontRef font; /* once it was opened */
+    FontRef font = {}; /* once it was opened */
   };
-  FontRef open(Entry& entry);
+  void addStandardFonts();
+  FontRef open(const std::string& name, Entry& entry);
 
   std::vector<std::string> folders_;
   std::map<std::string, Entry, std::less<>> entries_; /* by PostScript name; the first one wins */
