@@ -207,9 +207,7 @@ std::unique_ptr<Shader> ImagePaint::shader(const ShaderTarget& target) const {
   IntRect region = margins(pixelsOf(toSource.map(area)), 2, 2) & bounds;
   if (region.empty()) region = bounds;
 
-  auto factor = [](double samples) {
-    return static_cast<int>(std::clamp(std::floor(samples + 0.01), 1.0, 1e6));
-  };
+  auto factor = [](double samples) { return std::clamp(pixelBelow(samples + 0.01), 1, 1000000); };
   const int fx = factor(sx * rx), fy = factor(sy * ry);
   region.x0 -= (region.x0 - bounds.x0) % fx; /* the same samples go together whatever part is drawn */
   region.y0 -= (region.y0 - bounds.y0) % fy;

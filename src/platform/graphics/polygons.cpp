@@ -12,9 +12,6 @@ Rect Polygons::bounds() const {
 
 namespace {
 
-/* Nothing drawn lies beyond it, and arithmetic on such numbers stays exact to a thousandth of a pixel. */
-constexpr double horizon = 1e12;
-
 /* As many equal steps of the parameter as keep the chords within the tolerance (by the second differences,
  * which bound the curve's second derivative). */
 int stepsOf(Point p0, Point p1, Point p2, Point p3, double tolerance) {
@@ -49,8 +46,7 @@ void flatten(const Path& path, const Matrix& matrix, double tolerance, Polygons&
     bool sound = true;
     for (int i = 0; i < count; ++i) {
       to[i] = matrix.map(*p++);
-      sound &= to[i].x == to[i].x && to[i].y == to[i].y;
-      to[i] = {std::clamp(to[i].x, -horizon, horizon), std::clamp(to[i].y, -horizon, horizon)};
+      sound &= bringNear(to[i]);
     }
     if (!sound) continue;
     switch (step) {

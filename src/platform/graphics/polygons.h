@@ -7,6 +7,15 @@
 
 namespace tovk::graphics {
 
+/* Brings a point within reach: nothing drawn lies so far out, and there arithmetic stays exact to a thousandth of a
+ * pixel. False for what is no point. */
+inline bool bringNear(Point& p) {
+  constexpr double horizon = 1e12;
+  if (!(p.x == p.x && p.y == p.y)) return false;
+  p = {std::clamp(p.x, -horizon, horizon), std::clamp(p.y, -horizon, horizon)};
+  return true;
+}
+
 struct Polygons {
   struct Chain {
     uint32_t end; /* one past its last point */

@@ -62,7 +62,8 @@ void Rasterizer::edge(Point from, Point to) {
   if (from.y > to.y) std::swap(from, to), sign = -1;
   if (to.y <= 0 || from.y >= height_) return;
   if (from.x >= width_ && to.x >= width_) return;
-  const double slope = (to.x - from.x) / (to.y - from.y);
+  constexpr double steepest = 1e18; /* so that nothing times nothing is nothing */
+  const double slope = std::clamp((to.x - from.x) / (to.y - from.y), -steepest, steepest);
   if (from.y < 0) from = {from.x - from.y * slope, 0};
   if (to.y > height_) to = {to.x + (height_ - to.y) * slope, static_cast<double>(height_)};
 

@@ -10,17 +10,23 @@ namespace tovk::graphics {
 namespace {
 
 constexpr double finestPeriod = 0.1; /* of a dash pattern, in pixels */
-constexpr int mostDashes = 1 << 20;  /* of one stroke */
+constexpr double mostDashes = 20000;   /* of one line */
+constexpr size_t mostPoints = 1 << 23; /* of the outlines of one stroke */
+constexpr double finestArc = 0.01;     /* the least turn between two points of it */
 
 class Outliner {
  public:
   Outliner(const LineStyle& style, double width, const Matrix& matrix, double tolerance, Polygons& out)
       : style_(style), radius_(width / 2), matrix_(matrix), out_(out) {
     const double sagitta = std::clamp(tolerance / std::max(radius_, 1e-9), 1e-6, 0.5);
-    arcStep_ = 2 * std::acos(1 - sagitta);
+    arcStep_ = std::max(2 * std::acos(1 - sagitta), finestArc);
   }
 
+  /* Whether there are so many outlines that no more are made. */
+  bool full() const { return out_.points.size() > mostPoints; }
+
   void chain(const Point* points, size_t count, bool closed) {
+    if (full()) return;
     points_.clear();
     for (size_t i = 0; i < count; ++i)
       if (points_.empty() || !(points_.back() == points[i])) points_.push_back(points[i]);
@@ -51,7 +57,10 @@ class Outliner {
   }
 
  private:
-  void emit(Point p) { out_.points.push_back(matrix_.map(p)); }
+  void emit(Point p) {
+    p = matrix_.map(p);
+    if (bringNear(p)) out_.points.push_back(p);
+  }
   static Point leftOf(Point direction) { return {-direction.y, direction.x}; }
 
   /* A subpath without length: caps alone. */
@@ -118,31 +127,14 @@ class Outliner {
   std::vector<double> lengths_;
 };
 
-/* Where along the line from p to q it runs through the box: from first to second, in parts of the line. */
-std::pair<double, double> insideBox(Point p, Point q, const Rect& box) {
-  double first = 0, last = 1;
-  auto clip = [&](double from, double to, double low, double high) {
-    const double way = to - from;
-    if (way == 0) {
-      if (from < low || from > high) last = -1;
-      return;
-    }
-    const double a = (low - from) / way, b = (high - from) / way;
-    first = std::max(first, std::min(a, b));
-    last = std::min(last, std::max(a, b));
-  };
-  clip(p.x, q.x, box.x0, box.x1);
-  clip(p.y, q.y, box.y0, box.y1);
-  return {first, last};
-}
-
 class Dasher {
  public:
-  Dasher(const LineStyle& style, double period, const Rect& visible, Outliner& outliner)
+  Dasher(const LineStyle& style, double period, const Rect& visible, double reach, Outliner& outliner)
       : dashes_(style.dashes),
         period_(period),
         phase_(std::fmod(style.phase, period)),
         visible_(visible),
+        reach_(reach),
         outliner_(outliner) {
     if (phase_ < 0) phase_ += period_;
   }
@@ -187,22 +179,42 @@ class Dasher {
     left_ = dashes_[index_ % dashes_.size()];
   }
 
+  /* How far along a line from p it can be seen, and until where; nowhere: the second is the smaller. */
+  std::pair<double, double> inSight(Point p, Point direction) const {
+    double first = 1e300, last = -1e300, left = 1e300, right = -1e300;
+    for (Point corner : {Point{visible_.x0, visible_.y0}, Point{visible_.x1, visible_.y0},
+                         Point{visible_.x0, visible_.y1}, Point{visible_.x1, visible_.y1}}) {
+      const double along = dot(corner - p, direction), aside = cross(direction, corner - p);
+      first = std::min(first, along), last = std::max(last, along);
+      left = std::min(left, aside), right = std::max(right, aside);
+    }
+    if (!(left <= reach_ && right >= -reach_)) return {0, -1};
+    return {first - reach_, last + reach_};
+  }
+
   void line(Point p, Point q) {
     const double total = length(q - p);
     if (total == 0) return;
     const Point direction = (q - p) * (1 / total);
-    auto [from, to] = insideBox(p, q, visible_);
+    auto [from, to] = inSight(p, direction);
+    from = std::max(from, 0.0), to = std::min(to, total);
+    if (!(from < to)) from = to = total;
     double at = 0;
-    if (!(from < to)) from = to = 1;
-    if (from * total > 2 * period_) {
+    if (from > 2 * period_) {
       /* Out of sight: only the state matters. The dash under way ends somewhere out there. */
       finish();
-      advance(from * total);
-      at = from * total;
+      advance(from);
+      at = from;
       if (on()) piece_.push_back(p + direction * at);
     }
-    const double end = to * total > total - 2 * period_ ? total : to * total;
-    while (at + left_ <= end && made_ < mostDashes) {
+    const double end = to > total - 2 * period_ ? total : to;
+    if ((end - at) / period_ > mostDashes) { /* too fine to be told apart */
+      const Point solid[] = {p + direction * at, p + direction * end};
+      outliner_.chain(solid, 2, false);
+      finish();
+      at = end, left_ = 0;
+    }
+    while (at + left_ <= end && !outliner_.full()) {
       at += left_;
       const Point here = p + direction * at;
       if (on()) {
@@ -211,7 +223,6 @@ class Dasher {
         if (piece_.size() == 1 || (piece_.size() == 2 && piece_[0] == here))
           piece_ = {here - direction * (1e-6 * period_), here};
         finish();
-        ++made_;
       }
       next();
       if (on()) piece_.push_back(here);
@@ -240,10 +251,10 @@ class Dasher {
   const double period_;
   double phase_;
   const Rect visible_;
+  const double reach_; /* of a line's marks beyond the line itself */
   Outliner& outliner_;
   size_t index_ = 0; /* counts twice through a pattern of odd length */
   double left_ = 0;  /* of the present dash or gap */
-  int made_ = 0;
   bool whole_ = true; /* nothing has ended since the start of the chain */
   std::vector<Point> piece_, first_;
 };
@@ -284,9 +295,8 @@ void stroke(const Path& path, const LineStyle& style, const Matrix& matrix, cons
   Rect box{static_cast<double>(visible.x0), static_cast<double>(visible.y0), static_cast<double>(visible.x1),
            static_cast<double>(visible.y1)};
   if (!thinnest) box = back->map(box);
-  const double reach = width * std::max(1.0, style.miterLimit);
-  box = {box.x0 - reach, box.y0 - reach, box.x1 + reach, box.y1 + reach};
-  Dasher dasher(dashed, period > 0 ? period : 1, box, outliner);
+  const double reach = width / 2 * std::clamp(style.miterLimit, 1.5, 10.0);
+  Dasher dasher(dashed, period > 0 ? period : 1, box, reach, outliner);
 
   uint32_t start = 0;
   for (const Polygons::Chain& chain : chains.chains) {

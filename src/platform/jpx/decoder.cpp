@@ -34,7 +34,7 @@ struct Decoder::Stream {
   opj_stream_t* handle;
 
   Stream(Source& source, int64_t start, int64_t end) : source(source), start(start), end(end) {
-    handle = opj_stream_create(OPJ_J2K_STREAM_CHUNK_SIZE, OPJ_TRUE);
+    handle = opj_stream_create(1 << 16, OPJ_TRUE);
     require(handle != nullptr, err::outOfMemory);
     opj_stream_set_user_data(handle, this, nullptr);
     opj_stream_set_user_data_length(handle, static_cast<OPJ_UINT64>(end - start));
@@ -175,6 +175,9 @@ std::vector<uint8_t> Decoder::decodeTile(int column, int row, int level, int bit
   std::vector<uint8_t> out(rowBytes * box.height());
   if (out.empty()) return out;
 
+  /* Broken pictures can confuse a codec that has decoded before; a new one is cheap. */
+  if (used_) open();
+  used_ = true;
   opj_image_t* image = codec_->image;
   stream_->check(opj_set_decoded_resolution_factor(codec_->codec, static_cast<OPJ_UINT32>(levels_ - level)));
   stream_->check(opj_get_decoded_tile(codec_->codec, stream_->handle, image,

@@ -52,6 +52,7 @@ class Decoder {
   Header header_;
   std::unique_ptr<Stream> stream_;
   std::unique_ptr<Codec> codec_;
+  bool used_ = false; /* the codec has decoded a tile */
   std::vector<int> depths_, colors_;
   std::vector<bool> signed_;
   std::optional<int> opacity_;

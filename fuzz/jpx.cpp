@@ -1,0 +1,18 @@
+/* JPEG 2000 pictures: the header, and the first tiles at the smallest and the largest size. */
+#include "decode.h"
+#include "platform/jpx/decoder.h"
+
+using namespace tovk;
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  startLibrary();
+  attempt([&] {
+    jpx::Decoder decoder(std::make_unique<jpx::MemorySource>(std::vector<uint8_t>(data, data + size)));
+    const jpx::Box box = decoder.imageBox(decoder.levels());
+    if (int64_t{box.width()} * box.height() > 1 << 20) return;
+    for (int level : {1, decoder.levels()})
+      for (int column = 0; column < std::min(decoder.tilesWide(), 3); ++column)
+        decoder.decodeTile(column, 0, level, 8, decoder.colorComponents());
+  });
+  return 0;
+}
