@@ -7,6 +7,7 @@
 #include "large_file.h"
 #include "measure.h"
 #include "objects/document.h"
+#include "tovk/pd.h"
 
 using namespace tovk;
 
@@ -49,6 +50,13 @@ void rewrite(const char* path) {
   KelDocClose(doc);
 }
 
+void saveDocument(const char* path, uint32_t flags) {
+  PathName from = pathOf(path), to = pathOf(target);
+  PDDoc doc = PDDocOpenEx(from.Get(), nullptr, nullptr, nullptr, false);
+  PDDocSave(doc, flags, to.Get(), nullptr, nullptr, nullptr);
+  PDDocClose(doc);
+}
+
 }  // namespace
 
 int main(int arguments, char** argument) {
@@ -62,6 +70,9 @@ int main(int arguments, char** argument) {
     double copying = secondsFor([&] { copy(path); }, 3);
     std::printf("opened and saved in %.3f s: %.1f times the %.3f s that a copy takes\n", saving, saving / copying, copying);
     std::printf("peak memory %ld MB\n", usage.ru_maxrss / 1024);
+    double whole = secondsFor([&] { saveDocument(path, kPDSaveFull); }, 3);
+    double linearized = secondsFor([&] { saveDocument(path, kPDSaveLinearized); }, 3);
+    std::printf("linearized in %.3f s: %.2f times the %.3f s of a full save\n", linearized, linearized / whole, whole);
   });
   if (code) std::printf("failed: %08x\n", code);
   if (arguments < 2) unlink(source);

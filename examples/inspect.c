@@ -69,6 +69,13 @@ static BXBool authorize(PDDoc doc, void* clientData) {
   return (PDDocAuthorize(doc, kPDPermOpen | kPDPermOwner, options->password) & (kPDPermOpen | kPDPermOwner)) != 0;
 }
 
+/* A password may also lift restrictions of a document that opens without one. */
+static PDDoc openDocument(BXPathName path, const Options* options) {
+  PDDoc doc = PDDocOpenEx(path, NULL, authorize, (void*)options, options->repair);
+  if (options->password) PDDocAuthorize(doc, kPDPermOwner, options->password);
+  return doc;
+}
+
 static void printInfo(PDDoc doc, const char* label, const char* key) {
   int32_t length = PDDocGetInfo(doc, key, NULL, 0);
   if (length <= 0) return;
@@ -119,7 +126,7 @@ static void save(PDDoc doc, const Options* options) {
   PDDoc target = doc;
   if (options->incremental) {
     PDDocCopyToFile(doc, path, NULL, NULL, NULL);
-    target = PDDocOpenEx(path, NULL, authorize, (void*)options, options->repair);
+    target = openDocument(path, options);
   }
   if (options->title) setTitle(target, options->title);
   if (options->userPassword) setPasswords(target, options->userPassword, options->ownerPassword);
@@ -134,7 +141,7 @@ static void save(PDDoc doc, const Options* options) {
 
 static void inspect(Options* options) {
   BXPathName path = BXPathFromPlatformPath(options->file);
-  PDDoc doc = PDDocOpenEx(path, NULL, authorize, options, options->repair);
+  PDDoc doc = openDocument(path, options);
   uint16_t major, minor;
   PDDocGetVersion(doc, &major, &minor);
   printf("version: %d.%d\n", major, minor);

@@ -41,11 +41,14 @@ TEST(DCT, DecodesLikeOthers) {
 TEST(DCT, ACutImageGivesItsRowsAndSaysSo) {
   for (std::string name : images) {
     Bytes jpeg = readFile(name + ".jpg"), whole = readFile(name + ".raw");
-    jpeg.resize(jpeg.size() * 5 / 6);
+    jpeg.resize(jpeg.size() * 2 / 3);
     bool broken = false;
     Bytes part = decode(jpeg, &broken);
     EXPECT_TRUE(broken) << name;
-    EXPECT_GT(part.size(), 0u) << name;
+    ASSERT_GT(part.size(), 0u) << name;
+    if (name.find("progressive") == std::string::npos) {
+      EXPECT_TRUE(std::equal(part.begin(), part.begin() + 24, whole.begin())) << name;
+    }
     EXPECT_LE(part.size(), whole.size()) << name;
   }
   bool broken = false;

@@ -256,4 +256,55 @@ TEST(Save, CopiesTheFileAsItIs) {
   EXPECT_EQ(bytesOf(folder / "copy.pdf"), bytesOf(folder / "file.pdf"));
 }
 
+/* ---- Update files ---- */
+
+TEST(Save, UpdateFilesAreReadBesideTheirDocument) {
+  Folder folder;
+  std::string path = folder / "file.pdf", changes = folder / "changes";
+  {
+    OpenDoc doc(newSample());
+    save(doc, path);
+  }
+  std::string bytes = bytesOf(path), expected;
+  OpenDoc doc(path);
+  save(doc, changes, kPDSaveUpdateFile);
+  EXPECT_EQ(bytesOf(changes), "") << "nothing has changed";
+  for (int page = 0; page < 3; ++page) {
+    changeSample(doc, page, "changed");
+    save(doc, changes, kPDSaveUpdateFile);
+  }
+  expected = describe(doc.kel());
+  EXPECT_EQ(bytesOf(path), bytes);
+  doc.close();
+
+  Path documentPath(path), changesPath(changes);
+  PDDocOpenParams params = {};
+  params.size = sizeof params;
+  params.path = documentPath;
+  params.updatePath = changesPath;
+  EXPECT_TRUE(describe(OpenDoc(PDDocOpenWithParams(&params)).kel()) == expected);
+}
+
+/* ---- The text of a file ---- */
+
+TEST(Save, ClassicFilesToTheByte) {
+  Folder folder;
+  KelDoc doc = KelDocCreate(0);
+  KelObj gone = KelNewInteger(doc, true, 1), number = KelNewInteger(doc, true, 5);
+  KelDictPutKeyString(KelDocGetRoot(doc), "Five", number);
+  KelObjDestroy(gone);
+  auto written = [&](const char* name, uint32_t flags) {
+    File file = File::Open(PathName(Path(folder / name), nullptr), kBXFileRead | kBXFileWrite | kBXFileCreate);
+    KelDocSaveToFile(doc, file.Get(), flags, nullptr);
+    return bytesOf(folder / name);
+  };
+  std::string body = "%PDF-1.6\r%\xE2\xE3\xCF\xD3\r\n1 0 obj<</Five 3 0 R>>\rendobj\r3 0 obj 5\rendobj\r";
+  std::string start = std::to_string(body.size());
+  EXPECT_EQ(written("whole", KelSaveFlagFull | KelSaveFlagKeepXref),
+            body + "xref\r\n0 4\r\n0000000002 65535 f\r\n0000000016 00000 n\r\n0000000000 00001 f\r\n0000000046 00000 n\r\n"
+                   "trailer\r\n<</Size 4/Root 1 0 R>>\r\nstartxref\r\n" + start + "\r\n%%EOF\r\n");
+  EXPECT_EQ(written("without", KelSaveFlagFull), body + "trailer\r\n<</Root 1 0 R>>\r\n%%EOF\r\n");
+  KelDocClose(doc);
+}
+
 }  // namespace

@@ -190,4 +190,30 @@ TEST(LinearizedWriting, SharedBranchesAreWalkedOnce) {
   EXPECT_EQ(describe(OpenDoc(folder / "out.pdf").kel()), describe(kel));
 }
 
+/* Each file leads to the next one, and each description to itself. */
+TEST(LinearizedWriting, EmbeddedFilesMayLieDeepInsideEachOther) {
+  constexpr int depth = 20000;
+  Folder folder;
+  OpenDoc doc(newSample(1));
+  KelDoc kel = doc.kel();
+  KelObj inner = kelNullObj;
+  for (int n = 0; n < depth; ++n) {
+    KelObj attributes = KelNewDict(kel, false, 0), files = KelNewDict(kel, false, 0), spec = KelNewDict(kel, true, 0);
+    if (n) KelDictPutKeyString(attributes, "Inner", inner);
+    IOStm source = BXMemReadStmNew("x", 1);
+    KelDictPutKeyString(spec, "Again", spec);
+    KelDictPut(files, atoms::F, KelNewStream64(kel, true, source.get(), 0, true, attributes, kelNullObj, 1, false));
+    KelDictPut(spec, atoms::Type, KelNewName(kel, false, atoms::Filespec));
+    KelDictPut(spec, atoms::EF, files);
+    inner = spec;
+  }
+  KelDictPutKeyString(static_cast<PDDoc>(doc)->catalog, "Outer", inner);
+  save(doc, folder / "out.pdf", kPDSaveLinearized);
+  OpenDoc read(folder / "out.pdf");
+  int found = 0;
+  for (KelObj spec = KelDictGetKeyString(KelDocGetRoot(read.kel()), "Outer"); KelObjGetType(spec) == KelTypeDict; ++found)
+    spec = KelDictGetKeyString(KelDictGet(KelDictGet(spec, atoms::EF), atoms::F), "Inner");
+  EXPECT_EQ(found, depth);
+}
+
 }  // namespace

@@ -245,8 +245,9 @@ TEST(Streams, FilesAreWrittenAtTheirEndAndReadFromAnywhere) {
     EXPECT_EQ(all.substr(0, data.size()), data);
   }
   EXPECT_EQ(reader->Tell(), 60001u);
-  reader->SeekTo(200000); /* behind the end there is nothing */
+  reader->SeekTo(200000); /* behind the end there is nothing, and looking makes nothing */
   EXPECT_EQ(reader->GetByte(), -1);
+  EXPECT_EQ(reader->Length(), 100000u);
 }
 
 TEST(Streams, CopyingStopsAtTheEndAndSkipsWithoutATarget) {

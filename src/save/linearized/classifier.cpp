@@ -4,6 +4,7 @@
 
 #include "objects/array.h"
 #include "objects/dictionary.h"
+#include "objects/lifetime.h"
 #include "objects/stream.h"
 #include "support/atoms.h"
 
@@ -121,7 +122,21 @@ void PDLinStateRec::share(uint32_t number) {
   if (record.collection != &ordering_.firstPage() && record.collection != &shared) move(number, shared);
 }
 
+void PDLinStateRec::noteRead(KelObj obj) {
+  uint32_t number = obj.value & kelNumberMask;
+  if (number >= kel_->indirect.size) return;
+  KelIndirectEntry* entry = KelDocGetLoadedEntry(kel_, number);
+  if (entry->state == kelAtOffset) read_.push_back({entry, entry->place});
+}
+
+void PDLinStateRec::forgetRead() {
+  for (const Read& read : read_)
+    if (!read.entry->isModified()) KelObjEntryForget(read.entry, kelAtOffset, read.place);
+  read_.clear();
+}
+
 void PDLinStateRec::LinClassify(KelObj obj, LinCategory category) {
+  if (obj.indirect) noteRead(obj);
   if (!obj.indirect || KelObjIsNull(obj) || isOfTheOldFile(obj)) return;
   const uint32_t number = obj.value & kelNumberMask;
   if (number >= ordering_.records.size()) ordering_.records.resize(kel_->indirect.size);
@@ -158,6 +173,7 @@ void PDLinStateRec::LinClassify(KelObj obj, LinCategory category) {
 bool PDLinStateRec::LinFollow(KelObj value) {
   if (!KelObjHasEntry(value)) return false;
   if (!value.indirect) return true;
+  noteRead(value);
   if (KelObjGetType(value) == KelTypeDict && hasType(value, {atoms::Page})) return false;
   uint32_t number = value.value & kelNumberMask;
   bool isKnown = number < ordering_.records.size() && ordering_.records[number].collection;
@@ -242,8 +258,9 @@ void PDLinStateRec::walkAlternates(KelObj image) {
   inAlternates_ = false;
 }
 
-/* An embedded file is a collection of its own, so that a reader can fetch it alone. */
+/* An embedded file is a collection of its own, so that a reader can fetch it alone. What is embedded in it comes along. */
 void PDLinStateRec::LinWalkEmbeddedFiles(KelObj obj) {
+  if (category_ == LinCategory::embeddedFile) return;
   if (KelObjGetType(obj) != KelTypeDict || !hasType(obj, {atoms::Filespec, atoms::FileSpec, atoms::F})) return;
   KelObj files = KelDictGet(obj, atoms::EF);
   if (KelObjGetType(files) != KelTypeDict) return;
@@ -263,7 +280,11 @@ void PDLinStateRec::LinWalkEmbeddedFiles(KelObj obj) {
 void PDLinStateRec::fileRest() {
   for (uint32_t number = 1; number < ordering_.records.size(); ++number) {
     const ObjInfoRec& record = ordering_.records[number];
-    if (record.collection && !record.followed) LinWalk(KelObjFromEntry(KelDocGetLoadedEntry(kel_, number)), LinCategory::page);
+    if (!record.collection || record.followed) continue;
+    KelObj obj = KelObjFromEntry(KelDocGetLoadedEntry(kel_, number));
+    noteRead(obj);
+    LinWalk(obj, LinCategory::page);
+    forgetRead();
   }
 }
 

@@ -7,6 +7,7 @@
 
 #include <functional>
 
+#include "objects/entry.h"
 #include "objects/names.h"
 #include "save/linearized/ordering.h"
 
@@ -32,6 +33,9 @@ class PDLinStateRec {
   void walkAlternates(KelObj image);
   void fileRest();
   void noteFollowed(KelObj obj, bool complete);
+  /* What is only read to be classified need not stay in memory. */
+  void noteRead(KelObj obj);
+  void forgetRead();
 
   LinCollection& collectionFor(const ObjInfoRec& record);
   void move(uint32_t number, LinCollection& target);
@@ -68,6 +72,11 @@ class PDLinStateRec {
   BXProgressMonitorC& monitor_;
   int32_t objectPhase_ = 0, allPhases_ = 0; /* where the phases of the progress end */
 
+  struct Read {
+    KelIndirectEntry* entry;
+    uint64_t place;
+  };
+  Vector<Read> read_;
   LinCategory category_ = LinCategory::page;
   bool inPagePass_ = false;
   bool inDocumentPass_ = false;

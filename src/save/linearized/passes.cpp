@@ -34,7 +34,10 @@ void PDLinStateRec::LinRun() {
   inDocumentPass_ = true;
   LinWalkDocument();
   inDocumentPass_ = false;
-  for (page_ = 0; page_ < pages; ++page_) LinWalkPage(page_);
+  for (page_ = 0; page_ < pages; ++page_) {
+    LinWalkPage(page_);
+    forgetRead();
+  }
   inPagePass_ = false;
   page_ = 0;
 

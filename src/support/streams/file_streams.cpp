@@ -38,7 +38,8 @@ class FileReadIOStm final : public BufferIOStm {
   size_t Pull(uint8_t* data, size_t room) override {
     if (offset >= length_) return 0;
     uint64_t place = offset + start_;
-    if (place < offset || place > INT64_MAX) return 0; /* no file is that long */
+    /* Some file systems cannot stand behind the end, or make the file longer. */
+    if (place < offset || place >= static_cast<uint64_t>(BXFileGetEOF64(held_.file))) return 0;
     BXFileSetPos64(held_.file, static_cast<int64_t>(place));
     return static_cast<size_t>(BXFileRead(held_.file, data, pieceOf(std::min<uint64_t>(room, length_ - offset))));
   }
