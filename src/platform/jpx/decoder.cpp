@@ -13,7 +13,8 @@ namespace {
 
 constexpr int mostComponents = 64;
 constexpr int64_t mostTilePixels = int64_t{1} << 28;
-constexpr int64_t mostTiles = 65535;
+constexpr int64_t mostTiles = 1 << 14;     /* the codec keeps some kilobytes for each */
+constexpr int64_t mostTileParts = 1 << 16; /* tiles times components */
 
 int ceilDivide(int64_t v, int64_t by) { return static_cast<int>((v + by - 1) / by); }
 
@@ -21,6 +22,53 @@ Box reduced(const Box& box, int times) {
   const int64_t unit = int64_t{1} << times;
   return {ceilDivide(box.x0, unit), ceilDivide(box.y0, unit), ceilDivide(box.x1, unit),
           ceilDivide(box.y1, unit)};
+}
+
+/* Looks at the sizes that a code stream begins with before the codec makes room for them. */
+void checkSizes(Source& source, int64_t start) {
+  uint8_t data[42] = {};
+  for (size_t done = 0; done < sizeof data;) {
+    const size_t read = source.read(start + static_cast<int64_t>(done), data + done, sizeof data - done);
+    require(read > 0, err::badParameter);
+    done += read;
+  }
+  auto number = [&](int at, int bytes) {
+    int64_t v = 0;
+    for (int i = 0; i < bytes; ++i) v = v << 8 | data[at + i];
+    return v;
+  };
+  require(number(0, 4) == 0xFF4FFF51, err::badParameter);
+  const int64_t width = number(8, 4), height = number(12, 4), tileWidth = number(24, 4),
+                tileHeight = number(28, 4);
+  const int64_t tileX = number(32, 4), tileY = number(36, 4), components = number(40, 2);
+  require(tileWidth > 0 && tileHeight > 0 && width > tileX && height > tileY, err::badParameter);
+  const int64_t across = (width - tileX + tileWidth - 1) / tileWidth,
+                down = (height - tileY + tileHeight - 1) / tileHeight;
+  require(across <= mostTiles && down <= mostTiles && across * down <= mostTiles, err::tooComplex);
+  require(components <= mostComponents && across * down * components <= mostTileParts, err::tooComplex);
+}
+
+/* Where the data ends, at `most` at the latest. The codec believes lengths in the code stream as far as that,
+ * and makes room for them. */
+int64_t endOf(Source& source, int64_t start, int64_t most) {
+  /* What is still to come counts as there. */
+  auto there = [&](int64_t position) {
+    uint8_t byte;
+    size_t read = 1;
+    attempt([&] { read = source.read(position, &byte, 1); });
+    return read == 1;
+  };
+  int64_t low = start, step = 4096; /* all before `low` is there */
+  while (low + step < most && there(low + step - 1)) low += step, step *= 2;
+  int64_t high = std::min(low + step, most);
+  while (low < high) {
+    const int64_t middle = low + (high - low) / 2;
+    if (there(middle))
+      low = middle + 1;
+    else
+      high = middle;
+  }
+  return low;
 }
 
 }  // namespace
@@ -80,17 +128,17 @@ struct Decoder::Codec {
   }
 };
 
-Decoder::Decoder(std::unique_ptr<Source> source, int64_t length)
-    : source_(std::move(source)), length_(length) {
+Decoder::Decoder(std::unique_ptr<Source> source, int64_t length) : source_(std::move(source)) {
   header_ = readHeader(*source_, length);
+  checkSizes(*source_, header_.codeStream);
+  end_ = endOf(*source_, header_.codeStream, length > 0 ? length : int64_t{1} << 40);
   open();
 
   const opj_image_t& image = *codec_->image;
   opj_codestream_info_v2_t* info = opj_get_cstr_info(codec_->codec);
   require(info != nullptr, err::outOfMemory);
-  const int64_t tiles = int64_t{info->tw} * info->th;
-  tilesWide_ = static_cast<int>(std::min<int64_t>(info->tw, INT32_MAX));
-  tilesHigh_ = static_cast<int>(std::min<int64_t>(info->th, INT32_MAX));
+  tilesWide_ = static_cast<int>(info->tw);
+  tilesHigh_ = static_cast<int>(info->th);
   mixesComponents_ = info->m_default_tile_info.mct != 0;
   levels_ = 33;
   for (uint32_t i = 0; i < info->nbcomps; ++i)
@@ -98,8 +146,7 @@ Decoder::Decoder(std::unique_ptr<Source> source, int64_t length)
   const int64_t x = info->tx0, y = info->ty0, width = info->tdx, height = info->tdy;
   opj_destroy_cstr_info(&info);
 
-  require(image.numcomps >= 1 && image.numcomps <= mostComponents && levels_ >= 1 && tiles <= mostTiles,
-          err::tooComplex);
+  require(image.numcomps >= 1 && levels_ >= 1, err::badParameter);
   require(image.x1 <= INT32_MAX && image.y1 <= INT32_MAX && width <= UINT32_MAX && height <= UINT32_MAX,
           err::tooComplex);
   image_ = {static_cast<int>(image.x0), static_cast<int>(image.y0), static_cast<int>(image.x1),
@@ -143,13 +190,13 @@ Decoder::~Decoder() = default;
 /* A codec that is ready for tiles. */
 void Decoder::open() {
   codec_.reset(); /* first: it may still look at the stream */
-  stream_ = std::make_unique<Stream>(*source_, header_.codeStream, length_ > 0 ? length_ : INT64_MAX);
+  stream_ = std::make_unique<Stream>(*source_, header_.codeStream, end_);
   codec_ = std::make_unique<Codec>();
   require(codec_->codec != nullptr, err::outOfMemory);
   opj_dparameters_t parameters;
   opj_set_default_decoder_parameters(&parameters);
+  /* Strictly: asked to make do with truncated data, the codec reads beyond it. */
   stream_->check(opj_setup_decoder(codec_->codec, &parameters));
-  opj_decoder_set_strict_mode(codec_->codec, OPJ_FALSE); /* what is there of a truncated picture is shown */
   stream_->check(opj_read_header(stream_->handle, codec_->codec, &codec_->image));
 }
 
@@ -175,9 +222,6 @@ std::vector<uint8_t> Decoder::decodeTile(int column, int row, int level, int bit
   std::vector<uint8_t> out(rowBytes * box.height());
   if (out.empty()) return out;
 
-  /* Broken pictures can confuse a codec that has decoded before; a new one is cheap. */
-  if (used_) open();
-  used_ = true;
   opj_image_t* image = codec_->image;
   stream_->check(opj_set_decoded_resolution_factor(codec_->codec, static_cast<OPJ_UINT32>(levels_ - level)));
   stream_->check(opj_get_decoded_tile(codec_->codec, stream_->handle, image,

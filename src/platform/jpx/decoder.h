@@ -48,11 +48,10 @@ class Decoder {
   void open();
 
   const std::unique_ptr<Source> source_;
-  const int64_t length_;
+  int64_t end_ = 0; /* of the data */
   Header header_;
   std::unique_ptr<Stream> stream_;
   std::unique_ptr<Codec> codec_;
-  bool used_ = false; /* the codec has decoded a tile */
   std::vector<int> depths_, colors_;
   std::vector<bool> signed_;
   std::optional<int> opacity_;
