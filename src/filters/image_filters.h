@@ -54,8 +54,8 @@ IOStm DCTTranscodeThroughTempFile(IOStm source);
 
 /* Delivers the components that hold colours, or a palette's indexes, of 1, 2, 4, 8 or 16 bits, the high byte
  * first. */
-IOStm JPXDecodeFilterNew(IOStm source, uint64_t length);
+IOStm JPEG2000DecodeFilterNew(IOStm source, uint64_t length);
 /* Takes samples of such a size. */
-IOStm JPXEncodeFilterNew(IOStm target, bool finishTarget, const jpx::EncoderOptions& options);
+IOStm JPEG2000EncodeFilterNew(IOStm target, bool finishTarget, const jpx::EncoderOptions& options);
 
 }  // namespace tovk

@@ -150,11 +150,11 @@ class JPXEncoder final : public EncodeFilter {
 
 }  // namespace
 
-IOStm JPXDecodeFilterNew(IOStm source, uint64_t length) {
+IOStm JPEG2000DecodeFilterNew(IOStm source, uint64_t length) {
   return makeStream<JPXDecoder>(std::move(source), length);
 }
 
-IOStm JPXEncodeFilterNew(IOStm target, bool finishTarget, const jpx::EncoderOptions& options) {
+IOStm JPEG2000EncodeFilterNew(IOStm target, bool finishTarget, const jpx::EncoderOptions& options) {
   require(options.width > 0 && options.height > 0 && options.components > 0);
   require(options.bits == 16 || options.bits == 8 || options.bits == 4 || options.bits == 2 ||
           options.bits == 1);

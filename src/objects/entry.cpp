@@ -49,10 +49,9 @@ KelValueRec* newRecord(KelDoc doc, KelInternalType type) {
 void restoreValue(KelObjEntry* entry) {
   KelDoc doc = entry->doc();
   std::unique_ptr<KelValueRec> record(newRecord(doc, entry->type));
-  {
-    IOStmPositionSaver position(KelDocGetTempReadStm(doc), entry->place);
-    record->restore(*doc->tempRead);
-  }
+  IOStm saved = KelDocGetTempReadStm(doc); /* stays where it is: the next value often lies right behind */
+  saved->SeekTo(entry->place);
+  record->restore(*saved);
   entry->record = record.release();
   entry->state = kelSaved;
   KelObjEntryLock lock(entry);

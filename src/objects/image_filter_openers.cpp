@@ -165,7 +165,7 @@ std::vector<jpx::ColorSpec> colourSpaces(KelObj array, int components) {
 }  // namespace
 
 IOStm openJPXDecoder(KelDoc, IOStm stream, KelObj, uint64_t length) {
-  return JPXDecodeFilterNew(std::move(stream), length ? length : toTheEnd);
+  return JPEG2000DecodeFilterNew(std::move(stream), length ? length : toTheEnd);
 }
 
 IOStm openJPXEncoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
@@ -181,7 +181,7 @@ IOStm openJPXEncoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
   options.lossless = params.boolean(atoms::EncodeLosslessly, false);
   options.mixesComponents = params.boolean(atoms::ColorTransform, true);
   options.header.colors = colourSpaces(params.get(atoms::ColorSpace), options.components);
-  return JPXEncodeFilterNew(std::move(stream), true, options);
+  return JPEG2000EncodeFilterNew(std::move(stream), true, options);
 }
 
 }  // namespace tovk

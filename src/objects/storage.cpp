@@ -12,7 +12,7 @@ void openTemp(KelDoc doc) {
   File file =
       File::Open(TempPathName(nullptr), kBXFileRead | kBXFileWrite | kBXFileCreate | kBXFileTemporary);
   doc->tempWrite = BXFileWriteStmNew(file.Get(), 65536);
-  doc->tempRead = BXFileReadStmNew(file.Get(), 4096);
+  doc->tempRead = BXFileReadStmNew(file.Get(), 1 << 16); /* what was used together lies within such a piece */
   doc->tempFile = file;
 }
 

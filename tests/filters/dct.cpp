@@ -41,15 +41,29 @@ TEST(DCT, DecodesLikeOthers) {
 TEST(DCT, ACutImageGivesItsRowsAndSaysSo) {
   for (std::string name : images) {
     Bytes jpeg = readFile(name + ".jpg"), whole = readFile(name + ".raw");
-    jpeg.resize(jpeg.size() * 5 / 6);
+    jpeg.resize(jpeg.size() * 2 / 3);
     bool broken = false;
     Bytes part = decode(jpeg, &broken);
     EXPECT_TRUE(broken) << name;
-    EXPECT_GT(part.size(), 0u) << name;
+    ASSERT_GT(part.size(), 0u) << name;
+    if (name.find("progressive") == std::string::npos) {
+      EXPECT_TRUE(std::equal(part.begin(), part.begin() + 24, whole.begin())) << name;
+    }
     EXPECT_LE(part.size(), whole.size()) << name;
   }
   bool broken = false;
   EXPECT_TRUE(decode(Bytes(100, 7), &broken).empty() && broken);
+}
+
+TEST(DCT, AScanNamesEachComponentOnce) {
+  Bytes jpeg = readFile("dct-420.jpg");
+  const Bytes start = {0xFF, 0xDA, 0, 12, 3};
+  auto scan = std::search(jpeg.begin(), jpeg.end(), start.begin(), start.end());
+  ASSERT_NE(scan, jpeg.end());
+  scan[9] = scan[7]; /* the third is the second again */
+  jpeg.resize(jpeg.size() * 2 / 3);
+  bool broken = false;
+  EXPECT_TRUE(decode(jpeg, &broken).empty() && broken);
 }
 
 TEST(DCT, TellsOfTheHeader) {

@@ -88,6 +88,32 @@ TEST(CffFonts, ComeBackAsWritten) {
   }
 }
 
+/* All glyphs of a small font can have the same long name. */
+TEST(CffFonts, SharedNamesAreCounted) {
+  constexpr uint32_t length = 1 << 20;
+  auto make = [](uint32_t glyphs) {
+    const uint32_t charStrings = 30 + 11 + length + 2, charset = charStrings + 3 + 4 * (glyphs + 1) + glyphs;
+    ByteWriter out;
+    for (uint8_t byte : {1, 0, 4, 4, 0, 1, 1, 1, 2, int{'A'}, 0, 1, 1, 1, 16}) out.U8(byte);
+    out.U8(29), out.U32(charset), out.U8(15);
+    out.U8(29), out.U32(charStrings), out.U8(17);
+    out.U8(139), out.U8(139), out.U8(18); /* an empty private dictionary */
+    out.U16(1), out.U8(4), out.U32(1), out.U32(1 + length);
+    out.data.resize(out.data.size() + length, 'n');
+    out.U16(0);
+    EXPECT_EQ(out.data.size(), charStrings);
+    out.U16(glyphs), out.U8(4);
+    for (uint32_t i = 0; i <= glyphs; ++i) out.U32(1 + i);
+    out.data.resize(out.data.size() + glyphs, 14);
+    EXPECT_EQ(out.data.size(), charset);
+    out.U8(0);
+    for (uint32_t i = 1; i < glyphs; ++i) out.U16(391);
+    return std::move(out.data);
+  };
+  EXPECT_EQ(CffRead(make(3))->glyphs[2].name.size(), length);
+  EXPECT_RAISE(err::badFontProgram, CffRead(make(1000)));
+}
+
 TEST(CffFonts, SubsetsBecomeOneFont) {
   const Vector<uint8_t> first = makeFont({notdef, a}), second = makeFont({notdef, a, b, odd});
   auto merge = [&](const Vector<uint8_t>& x, const Vector<uint8_t>& y) {

@@ -83,7 +83,7 @@ TEST(CMaps, RefuseWhatMakesNoSense) {
     EXPECT_RAISE(err::badCMap, parse(text)) << text;
   }
   EXPECT_RAISE(err::badCMap, parse("1 beginbfchar <41> <" + std::string(512, '0') + "> endbfchar"));
-  EXPECT_RAISE(err::noCMap, parse("/No-Such-CMap usecmap"));
+  EXPECT_RAISE(err::badCMap, parse("/No-Such-CMap usecmap"));
 }
 
 TEST(CMaps, AreFoundByName) {

@@ -86,6 +86,29 @@ TEST(Sfnt, CodesComeBack) {
   EXPECT_RAISE(err::badFontProgram, readCmap(words({0, 1, 3, 1, 0, 12, 4, 40, 0, 6, 0, 0, 0, 50, 40, 0xFFFF, 0, 40, 30, 0xFFFF, 0, 0, 1, 0, 0, 0})));
 }
 
+/* Small fonts whose parts share their bytes, so that a copy of each part would take all memory. */
+TEST(Sfnt, PartsThatShareBytesAreCounted) {
+  ByteWriter font;
+  for (uint32_t word : {1u, 0u, 400u, 0u, 0u, 0u}) font.U16(word);
+  for (uint32_t tag = 0; tag < 400; ++tag)
+    for (uint32_t field : {tag, 0u, 0u, 1u << 20}) font.U32(field);
+  font.data.resize(1 << 20);
+  EXPECT_RAISE(err::badFontProgram, SfntRead(font.data));
+
+  ByteWriter names;
+  for (uint32_t word : {0u, 1000u, 0u}) names.U16(word);
+  for (int i = 0; i < 1000; ++i)
+    for (uint32_t word : {3u, 1u, 0x409u, 4u, 60000u, 0u}) names.U16(word);
+  names.data.resize(60000);
+  EXPECT_RAISE(err::badFontProgram, readNames(names.data));
+
+  ByteWriter codes; /* each table has a meaning for every code */
+  codes.U16(0), codes.U16(1000);
+  for (int i = 0; i < 1000; ++i) codes.U16(3), codes.U16(1), codes.U32(4 + 8 * 1000);
+  for (uint32_t word : {4u, 24u, 0u, 2u, 0u, 0u, 0u, 0xFFFEu, 0u, 0u, 1u, 0u}) codes.U16(word);
+  EXPECT_RAISE(err::badFontProgram, readCmap(codes.data));
+}
+
 TEST(TrueType, SubsetsBecomeOneFont) {
   const Vector<uint8_t> a = makeFont({{"..", "aaaa", "", "cc"}, {{65, 1}, {67, 3}}});
   const Vector<uint8_t> b = makeFont({{"..", "", "bbbb", "cc"}, {{66, 2}, {67, 3}}});

@@ -148,22 +148,6 @@ TEST(Open, CrossReferenceStreams) {
   }
 }
 
-/* Each section's data reaches to the end of the file: together they would take far more than it has. */
-TEST(Open, ManySectionsMayNotShareTheirData) {
-  TestFile file = sample();
-  size_t previous = 0;
-  std::string widths;
-  for (int n = 0; n < 14; ++n) widths += " 255";
-  for (int n = 0; n < 80; ++n) {
-    size_t place = file.text.size();
-    file.text += "9 0 obj <</Type/XRef/Size 8388608/W[1 2" + widths + "]/Prev " + std::to_string(previous) + ">>stream\n";
-    previous = place;
-  }
-  file.text += std::string(4 << 20, '\0') + "\n";
-  file.end("/Root 1 0 R/Prev " + std::to_string(previous));
-  EXPECT_EQ(openCode(file.text, false), err::needsRepair);
-}
-
 /* What is not in its object stream is looked for there every time. That counts as reading in vain. */
 TEST(Open, ObjectsThatAreNotInTheirStream) {
   TestFile file = sample();

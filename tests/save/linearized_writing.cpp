@@ -1,5 +1,6 @@
 /* Documents saved for reading over a network. */
 #include "document/read_ahead.h"
+#include "objects/accessors.h"
 #include "objects/filters.h"
 #include "save/error_codes.h"
 #include "save/linearized/start.h"
@@ -188,6 +189,54 @@ TEST(LinearizedWriting, SharedBranchesAreWalkedOnce) {
   }
   save(doc, folder / "out.pdf", kPDSaveLinearized);
   EXPECT_EQ(describe(OpenDoc(folder / "out.pdf").kel()), describe(kel));
+}
+
+/* Each file leads to the next one, and each description to itself. */
+TEST(LinearizedWriting, EmbeddedFilesMayLieDeepInsideEachOther) {
+  constexpr int depth = 20000;
+  Folder folder;
+  OpenDoc doc(newSample(1));
+  KelDoc kel = doc.kel();
+  KelObj inner = kelNullObj;
+  for (int n = 0; n < depth; ++n) {
+    KelObj attributes = KelNewDict(kel, false, 0), files = KelNewDict(kel, false, 0), spec = KelNewDict(kel, true, 0);
+    if (n) KelDictPutKeyString(attributes, "Inner", inner);
+    IOStm source = BXMemReadStmNew("x", 1);
+    KelDictPutKeyString(spec, "Again", spec);
+    KelDictPut(files, atoms::F, KelNewStream64(kel, true, source.get(), 0, true, attributes, kelNullObj, 1, false));
+    KelDictPut(spec, atoms::Type, KelNewName(kel, false, atoms::Filespec));
+    KelDictPut(spec, atoms::EF, files);
+    inner = spec;
+  }
+  KelDictPutKeyString(static_cast<PDDoc>(doc)->catalog, "Outer", inner);
+  save(doc, folder / "out.pdf", kPDSaveLinearized);
+  OpenDoc read(folder / "out.pdf");
+  int found = 0;
+  for (KelObj spec = KelDictGetKeyString(KelDocGetRoot(read.kel()), "Outer"); KelObjGetType(spec) == KelTypeDict; ++found)
+    spec = KelDictGetKeyString(KelDictGet(KelDictGet(spec, atoms::EF), atoms::F), "Inner");
+  EXPECT_EQ(found, depth);
+}
+
+/* A copy of it for each page would make a small file fill the memory. */
+TEST(LinearizedWriting, PagesShareWhatTheyInherit) {
+  for (bool indirect : {false, true}) {
+    SCOPED_TRACE(indirect);
+    Folder folder;
+    OpenDoc doc(newSample(3));
+    KelObj root = KelDictGet(static_cast<PDDoc>(doc)->catalog, atoms::Pages), resources = KelNewDict(doc.kel(), indirect, 0);
+    KelDictPutKeyString(resources, "Mark", KelNewInteger(doc.kel(), false, 7));
+    KelDictPut(root, atoms::Resources, resources);
+    for (int page = 0; page < 3; ++page) KelDictRemove(PDDocGetPageObjByNum(doc, page), atoms::Resources);
+    save(doc, folder / "out.pdf", kPDSaveLinearized);
+    OpenDoc read(folder / "out.pdf");
+    KelObj first = KelDictGet(PDDocGetPageObjByNum(read, 0), atoms::Resources);
+    EXPECT_EQ(KelDictGetIntOrDefault(first, BXAtomFromString("Mark"), 0), 7);
+    for (int page : {1, 2}) {
+      KelObj other = KelDictGet(PDDocGetPageObjByNum(read, page), atoms::Resources);
+      ASSERT_TRUE(KelObjIsIndirect(other));
+      EXPECT_EQ(KelObjGetID(other), KelObjGetID(first));
+    }
+  }
 }
 
 }  // namespace

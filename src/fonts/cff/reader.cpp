@@ -54,9 +54,12 @@ class CffReader {
     data_ = sfnt.Table(sfntTag("CFF "));
   }
 
-  std::string_view Text(double number) const {
+  /* Everything may name the same string, and everything gets a copy. */
+  std::string_view Text(double number) {
     const auto id = saturate<uint16_t>(number);
-    return id < cffStandardStrings ? cffStandardString(id) : strings_.Text(id - cffStandardStrings);
+    const std::string_view text = id < cffStandardStrings ? cffStandardString(id) : strings_.Text(id - cffStandardStrings);
+    check((textBytes_ += text.size()) <= limits::fontTexts);
+    return text;
   }
 
   /* ---- Dictionaries ---- */
@@ -306,6 +309,7 @@ class CffReader {
   ByteSpan data_;
   const uint32_t number_;
   CffIndex strings_, globalSubrs_;
+  uint64_t textBytes_ = 0;
   uint32_t charset_ = 0, encoding_ = 0, charStrings_ = 0, fdArray_ = 0, fdSelect_ = 0;
   ByteSpan private_;
   bool privateSeen_ = false;

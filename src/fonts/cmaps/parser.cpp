@@ -27,7 +27,10 @@ class CMapParser {
         continue;
       }
       if (token_.is("usecmap")) {
-        builder_.Import(*PDCMapAcquireByName(std::string_view(name.text).substr(name.text.starts_with('/'))));
+        std::shared_ptr<const PDCMap> base;
+        attempt([&] { base = PDCMapAcquireByName(std::string_view(name.text).substr(name.text.starts_with('/'))); });
+        require(base != nullptr, err::badCMap);
+        builder_.Import(*base);
       } else if (token_.is("usefont")) {
         require(integer <= 0xFF, err::badCMap);
         builder_.SetFont(static_cast<uint8_t>(integer));

@@ -6,7 +6,7 @@
 
 namespace tovk {
 
-/* Raises badCMap for what is no sound CMap, and noCMap when it builds on one that cannot be had. */
+/* Raises badCMap for what is no sound CMap, or builds on one that cannot be had. */
 std::shared_ptr<const PDCMap> CMapParse(BXStmRec& stream);
 
 }  // namespace tovk

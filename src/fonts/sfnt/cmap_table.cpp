@@ -2,6 +2,8 @@
 
 #include <bit>
 
+#include "support/limits.h"
+
 namespace tovk {
 namespace {
 
@@ -107,7 +109,9 @@ CmapTable readCmap(ByteSpan table) {
   if (table.size() < 5) return cmap;
   ByteReader reader(table);
   check(reader.U16() == 0);
-  for (uint16_t left = reader.U16(); left > 0; --left) {
+  uint16_t left = reader.U16();
+  check(left <= limits::fontCmaps);
+  for (; left > 0; --left) {
     const uint16_t platform = reader.U16(), encoding = reader.U16();
     const uint32_t offset = reader.U32();
     const uint16_t format = u16At(table, offset);

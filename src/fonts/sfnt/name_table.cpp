@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <tuple>
 
+#include "support/limits.h"
+
 namespace tovk {
 namespace {
 
@@ -22,10 +24,12 @@ NameRecords readNames(ByteSpan table) {
   if (table.size() < 6) return names;
   ByteReader reader(table, 2);
   const uint16_t count = reader.U16(), texts = reader.U16();
+  uint64_t bytes = 0; /* records may share their texts */
   for (uint16_t i = 0; i < count; ++i) {
     NameRecord& record = names.emplace_back();
     for (uint16_t* field : {&record.platform, &record.encoding, &record.language, &record.kind}) *field = reader.U16();
     const size_t length = reader.U16(), offset = size_t{texts} + reader.U16();
+    require((bytes += length) <= limits::fontTexts, err::badFontProgram);
     if (rangeFits(offset, length, table.size())) record.text.assign(reinterpret_cast<const char*>(table.data()) + offset, length);
   }
   return names;

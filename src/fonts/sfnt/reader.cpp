@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "support/limits.h"
+
 namespace tovk {
 
 bool SfntRead::Recognises(ByteSpan data) {
@@ -21,10 +23,13 @@ SfntRead::SfntRead(ByteSpan data, uint32_t font) : data_(data) {
   const uint16_t count = reader.U16();
   reader.Skip(6);
   require(reader.Left() / 16 >= count, err::badFontProgram);
+  uint64_t bytes = 0; /* tables that lie over each other would make a copy much larger than the font */
   for (uint16_t i = 0; i < count; ++i) {
     SfntTableEntry& entry = tables_.emplace_back();
     for (uint32_t* field : {&entry.tag, &entry.checksum, &entry.offset, &entry.length}) *field = reader.U32();
+    bytes += std::min<uint64_t>(entry.length, data.size());
   }
+  require(bytes <= limits::fontProgram, err::badFontProgram);
 }
 
 const SfntTableEntry* SfntRead::Find(uint32_t tag) const {

@@ -258,8 +258,9 @@ void PDLinStateRec::walkAlternates(KelObj image) {
   inAlternates_ = false;
 }
 
-/* An embedded file is a collection of its own, so that a reader can fetch it alone. */
+/* An embedded file is a collection of its own, so that a reader can fetch it alone. What is embedded in it comes along. */
 void PDLinStateRec::LinWalkEmbeddedFiles(KelObj obj) {
+  if (category_ == LinCategory::embeddedFile) return;
   if (KelObjGetType(obj) != KelTypeDict || !hasType(obj, {atoms::Filespec, atoms::FileSpec, atoms::F})) return;
   KelObj files = KelDictGet(obj, atoms::EF);
   if (KelObjGetType(files) != KelTypeDict) return;

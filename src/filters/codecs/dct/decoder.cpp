@@ -156,6 +156,8 @@ void DCTDecoder::readScan(const Vector<uint8_t>& data) {
   for (size_t i = 0; i < count; ++i) {
     auto component = std::ranges::find(frame.components, data[1 + 2 * i], &DCTComponent::id);
     require(component != frame.components.end(), DCTError::badSegment);
+    /* A scan that named one twice would seem to hold the whole image, and leave another without its table. */
+    require(std::ranges::find(scan.parts, &*component, &Scan::Part::component) == scan.parts.end(), DCTError::badSegment);
     const size_t dc = data[2 + 2 * i] >> 4, ac = data[2 + 2 * i] & 15;
     require(dc < 4 && ac < 4, DCTError::badSegment);
     const bool needsDC = scan.first == 0 && scan.high == 0, needsAC = scan.last > 0;
@@ -182,7 +184,6 @@ void DCTDecoder::startRestartInterval() {
 
 /* Before each unit. Restart markers count through eight numbers, which are not compared. */
 void DCTDecoder::checkRestart() {
-  require(!bits_.overrun(), DCTError::truncated);
   if (restartInterval_ == 0) return;
   if (unitsToRestart_ == 0) {
     bits_.finish();
@@ -206,6 +207,7 @@ DCTDecoder::BlockDecoder DCTDecoder::blockDecoder() const {
 
 /* One row of units, each with the blocks of all components in the scan. */
 void DCTDecoder::decodeUnits(uint32_t row, BlockDecoder decode) {
+  soundUnits_ = 0;
   for (uint32_t unit = 0; unit < frame.unitsWide; ++unit) {
     checkRestart();
     for (Scan::Part& part : scan_.parts) {
@@ -215,6 +217,8 @@ void DCTDecoder::decodeUnits(uint32_t row, BlockDecoder decode) {
         for (uint32_t x = 0; x < component.h; ++x) (this->*decode)(part, blocks + 64 * x);
       }
     }
+    require(!bits_.overrun(), DCTError::truncated);
+    ++soundUnits_;
   }
 }
 
@@ -229,6 +233,7 @@ void DCTDecoder::decodeOwnBlocks(BlockDecoder decode) {
     for (uint32_t x = 0; x < wide; ++x) {
       checkRestart();
       (this->*decode)(part, blocks + size_t{x} * 64);
+      require(!bits_.overrun(), DCTError::truncated);
     }
   }
 }
@@ -245,7 +250,6 @@ void DCTDecoder::decodeScan() {
   } else {
     for (uint32_t row = 0; row < frame.unitsHigh; ++row) decodeUnits(row, decode);
   }
-  require(!bits_.overrun(), DCTError::truncated);
   bits_.finish();
 }
 
@@ -366,14 +370,14 @@ bool DCTDecoder::decodeUnitRow() {
   if (!buffered_) {
     try {
       decodeUnits(0, blockDecoder());
-      require(!bits_.overrun(), DCTError::truncated);
     } catch (DCTError caught) {
       error = caught;
-      return false;
+      if (soundUnits_ == 0) return false;
+      fillUnitRow();
     }
   }
   transformUnitRow(row_++);
-  if (row_ == frame.unitsHigh && !buffered_) {
+  if (row_ == frame.unitsHigh && !buffered_ && !error) {
     /* Further scans could only say the same again. */
     try {
       bits_.finish();
@@ -382,6 +386,18 @@ bool DCTDecoder::decodeUnitRow() {
     }
   }
   return true;
+}
+
+/* Where the data ends within a row, its last colour goes on. */
+void DCTDecoder::fillUnitRow() {
+  for (DCTComponent& component : frame.components)
+    for (uint32_t y = 0; y < component.v; ++y) {
+      int16_t* row = component.writeRow(y);
+      const size_t first = size_t{soundUnits_} * component.h;
+      const int16_t colour = row[(first - 1) * 64];
+      std::fill(row + first * 64, row + size_t{component.blocksWide} * 64, int16_t{0});
+      for (size_t x = first; x < component.blocksWide; ++x) row[x * 64] = colour;
+    }
 }
 
 bool DCTDecoder::hasCoefficients(uint32_t row) {

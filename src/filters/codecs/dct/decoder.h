@@ -72,6 +72,7 @@ class DCTDecoder {
   void decodeFirstAC(Scan::Part& part, int16_t* block);
   void refineAC(Scan::Part& part, int16_t* block);
 
+  void fillUnitRow();
   bool hasCoefficients(uint32_t row);
   void transformUnitRow(uint32_t row);
 
@@ -85,6 +86,7 @@ class DCTDecoder {
   bool buffered_ = false;
   bool ended_ = false; /* the file's last marker was read */
   uint32_t row_ = 0;
+  uint32_t soundUnits_ = 0; /* decoded in the last row */
   uint64_t blocksVisited_ = 0;
   Vector<Vector<uint8_t>> samples_;
 };

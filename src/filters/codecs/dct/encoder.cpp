@@ -322,9 +322,10 @@ void DCTEncoder::takePixels(const uint8_t* row, uint32_t y) {
     std::fill(out[i] + frame_.width, out[i] + stride, out[i][frame_.width - 1]);
 }
 
-/* Each sample is the mean of the pixels that it stands for. */
-void DCTEncoder::downsample(size_t index, Vector<uint8_t>& samples) const {
+/* Each sample is the mean of the pixels that it stands for. Where that is one, the pixels are the samples. */
+const Vector<uint8_t>& DCTEncoder::downsample(size_t index, Vector<uint8_t>& samples) const {
   const DCTComponent& component = frame_.components[index];
+  if (component.h == frame_.hMost && component.v == frame_.vMost) return pixels_[index];
   const uint32_t wide = component.blocksWide * 8, high = component.v * 8u;
   const size_t stride = size_t{frame_.unitsWide} * frame_.hMost * 8;
   samples.resize(size_t{wide} * high);
@@ -340,16 +341,17 @@ void DCTEncoder::downsample(size_t index, Vector<uint8_t>& samples) const {
       *out++ = static_cast<uint8_t>((sum + area / 2) / area);
     }
   }
+  return samples;
 }
 
 void DCTEncoder::finishUnitRow() {
   const uint32_t unitRow = (rows_ - 1) / (8u * frame_.vMost), kept = params_.optimize ? unitRow : 0;
-  Vector<uint8_t> samples;
+  Vector<uint8_t> space;
   for (size_t i = 0; i < frame_.components.size(); ++i) {
     DCTComponent& component = frame_.components[i];
     const Quantizer& quantizer = quantizers_[component.quantTable];
     const size_t stride = size_t{component.blocksWide} * 8;
-    downsample(i, samples);
+    const Vector<uint8_t>& samples = downsample(i, space);
     for (uint32_t y = 0; y < component.v; ++y) {
       int16_t* block = component.writeRow(kept * component.v + y);
       for (uint32_t x = 0; x < component.blocksWide; ++x, block += 64) {

@@ -41,7 +41,7 @@ class DCTEncoder {
   Quantizer makeQuantizer(bool brightness) const;
   void takePixels(const uint8_t* row, uint32_t y);
   void finishUnitRow();
-  void downsample(size_t component, Vector<uint8_t>& samples) const;
+  const Vector<uint8_t>& downsample(size_t component, Vector<uint8_t>& samples) const;
 
   BXStmRec& target_;
   DCTEncodeParams params_;
