@@ -56,8 +56,12 @@ BRError BRProfileListItemCode(BRProfileList list, uint32_t index, uint32_t* code
 BRError BRProfileFromDescription(BRProfile* profile, BRString description) {
   return UMVProfileFromDescription(as<UMVProfile*>(profile), as<UMVString>(description));
 }
-BRError BRProfileFromCode(BRProfile* profile, uint32_t code) { return UMVProfileFromCode(as<UMVProfile*>(profile), code); }
-BRError BRMonitorProfile(BRProfile* profile, uint32_t) { return UMVMainMonitorProfile(as<UMVProfile*>(profile)); }
+BRError BRProfileFromCode(BRProfile* profile, uint32_t code) {
+  return UMVProfileFromCode(as<UMVProfile*>(profile), code);
+}
+BRError BRMonitorProfile(BRProfile* profile, uint32_t) {
+  return UMVMainMonitorProfile(as<UMVProfile*>(profile));
+}
 BRError BRMakeBufferProfile(BRProfile* profile, const void* iccData, uint32_t length) {
   return UMVMakeBufferProfile(as<UMVProfile*>(profile), iccData, length);
 }
@@ -74,12 +78,18 @@ BRError BRMakeCalLab(BRProfile* profile, const BRCalLab* given, uint32_t, uint32
   return UMVMakeCalLab(as<UMVProfile*>(profile), &parts);
 }
 
-BRError BRProfileColorSpace(BRProfile profile, uint32_t* code) { return UMVProfileColorSpace(as<UMVProfile>(profile), code); }
+BRError BRProfileColorSpace(BRProfile profile, uint32_t* code) {
+  return UMVProfileColorSpace(as<UMVProfile>(profile), code);
+}
 BRError BRProfileDescription(BRProfile profile, BRString* description) {
   return UMVProfileDescription(as<UMVProfile>(profile), as<UMVString*>(description));
 }
-BRError BRProfileSize(BRProfile profile, uint32_t* bytes) { return UMVProfileSize(as<UMVProfile>(profile), bytes); }
-BRError BRProfileData(BRProfile profile, void* buffer) { return UMVProfileData(as<UMVProfile>(profile), buffer); }
+BRError BRProfileSize(BRProfile profile, uint32_t* bytes) {
+  return UMVProfileSize(as<UMVProfile>(profile), bytes);
+}
+BRError BRProfileData(BRProfile profile, void* buffer) {
+  return UMVProfileData(as<UMVProfile>(profile), buffer);
+}
 BRError BRProfilesMatch(BRProfile a, BRProfile b, BXBool* same) {
   uint32_t answer = 0;
   const BRError error = UMVProfilesMatch(as<UMVProfile>(a), as<UMVProfile>(b), &answer);
@@ -87,15 +97,20 @@ BRError BRProfilesMatch(BRProfile a, BRProfile b, BXBool* same) {
   return error;
 }
 
-BRError BRMakeColorTransform(BRTransform* transform, BRProfile source, BRProfile destination, uint32_t intent) {
-  return UMVMakeColorTransform(as<UMVTransform*>(transform), as<UMVProfile>(source), as<UMVProfile>(destination), intent);
+BRError BRMakeColorTransform(BRTransform* transform, BRProfile source, BRProfile destination,
+                             uint32_t intent) {
+  return UMVMakeColorTransform(as<UMVTransform*>(transform), as<UMVProfile>(source),
+                               as<UMVProfile>(destination), intent);
 }
 BRError BRApplyTransform(BRTransform transform, const void* source, void* destination, uint32_t pixels,
                          uint32_t sourceLayout, uint32_t destinationLayout) {
-  return UMVApplyTransform(as<UMVTransform>(transform), source, destination, pixels, sourceLayout, destinationLayout);
+  return UMVApplyTransform(as<UMVTransform>(transform), source, destination, pixels, sourceLayout,
+                           destinationLayout);
 }
 
-BRError BRMakeString(BRString* string, const char* text, uint32_t) { return UMVMakeString(as<UMVString*>(string), text); }
+BRError BRMakeString(BRString* string, const char* text, uint32_t) {
+  return UMVMakeString(as<UMVString*>(string), text);
+}
 BRError BRStringASCII(BRString string, char* buffer, uint32_t, uint32_t size) {
   return UMVStringASCII(as<UMVString>(string), buffer, size);
 }
@@ -106,7 +121,9 @@ BRError BRStringLocalized(BRString string, char* buffer, uint32_t, uint32_t size
   return UMVStringASCII(as<UMVString>(string), buffer, size);
 }
 
-BRError BRMakeSettings(BRSettings* settings, uint32_t kind) { return UMVMakeSettings(as<UMVSettings*>(settings), kind); }
+BRError BRMakeSettings(BRSettings* settings, uint32_t kind) {
+  return UMVMakeSettings(as<UMVSettings*>(settings), kind);
+}
 BRError BRLoadSettings(BRSettings*, const char*) { return umvGeneralError; }
 BRError BRGetSettingsProfile(BRSettings settings, uint32_t key, BRProfile* profile) {
   return UMVGetSettingsProfile(as<UMVSettings>(settings), key, as<UMVProfile*>(profile));

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "frame/bindings/umv.h"
+#include "tovk/br.h"
 
 using namespace tovk;
 
@@ -62,9 +63,11 @@ TEST(ColourEngine, FindsProfilesAndConverts) {
   ASSERT_EQ(UMVMakeColorTransform(transform, cmyk.get(), rgb.get(), 1), 0u);
   const uint8_t ink[4] = {0, 0, 0, 0};
   uint8_t light[3];
-  EXPECT_EQ(UMVApplyTransform(transform.get(), ink, light, 1, fourCharacters("cmyw"), fourCharacters("rgb ")), 0u);
+  EXPECT_EQ(UMVApplyTransform(transform.get(), ink, light, 1, fourCharacters("cmyw"), fourCharacters("rgb ")),
+            0u);
   EXPECT_GT(light[1], 250);
-  EXPECT_EQ(UMVApplyTransform(transform.get(), ink, light, 1, fourCharacters("g8k0"), fourCharacters("rgb ")), umvGeneralError);
+  EXPECT_EQ(UMVApplyTransform(transform.get(), ink, light, 1, fourCharacters("g8k0"), fourCharacters("rgb ")),
+            umvGeneralError);
 
   uint32_t length = 0;
   ASSERT_EQ(UMVExtractCSA(cmyk.get(), 1, nullptr, &length, 0), 0u);
@@ -80,14 +83,18 @@ TEST(ColourEngine, KnowsThePicturesSpaces) {
   const struct {
     const char* code;
     uint8_t in[3], out[3];
-  } cases[] = {{"sYC8", {76, 85, 255}, {255, 0, 0}}, {"sYC8", {128, 128, 128}, {128, 128, 128}}, {"esRG", {223, 96, 96}, {255, 0, 0}}};
+  } cases[] = {{"sYC8", {76, 85, 255}, {255, 0, 0}},
+               {"sYC8", {128, 128, 128}, {128, 128, 128}},
+               {"esRG", {223, 96, 96}, {255, 0, 0}}};
   for (const auto& c : cases) {
     Out<UMVProfile> from;
-    ASSERT_EQ(UMVProfileFromCode(from, fourCharacters({c.code[0], c.code[1], c.code[2], c.code[3], 0})), 0u) << c.code;
+    ASSERT_EQ(UMVProfileFromCode(from, fourCharacters({c.code[0], c.code[1], c.code[2], c.code[3], 0})), 0u)
+        << c.code;
     Out<UMVTransform> transform;
     ASSERT_EQ(UMVMakeColorTransform(transform, from.get(), rgb.get(), 1), 0u);
     uint8_t out[3];
-    ASSERT_EQ(UMVApplyTransform(transform.get(), c.in, out, 1, fourCharacters("abc "), fourCharacters("rgb ")), 0u);
+    ASSERT_EQ(
+        UMVApplyTransform(transform.get(), c.in, out, 1, fourCharacters("abc "), fourCharacters("rgb ")), 0u);
     for (int i = 0; i < 3; ++i) EXPECT_NEAR(out[i], c.out[i], 12) << c.code;
   }
   Out<UMVProfile> lab;
@@ -98,7 +105,8 @@ TEST(ColourEngine, KnowsThePicturesSpaces) {
   ASSERT_EQ(UMVMakeColorTransform(transform, lab.get(), rgb.get(), 1), 0u);
   const uint8_t gray[] = {137, 128, 96}; /* L 53.7 */
   uint8_t out[3];
-  ASSERT_EQ(UMVApplyTransform(transform.get(), gray, out, 1, fourCharacters("abc "), fourCharacters("rgb ")), 0u);
+  ASSERT_EQ(UMVApplyTransform(transform.get(), gray, out, 1, fourCharacters("abc "), fourCharacters("rgb ")),
+            0u);
   for (int v : out) EXPECT_NEAR(v, 128, 4);
 }
 
@@ -120,6 +128,38 @@ TEST(ColourEngine, KeepsSettings) {
   EXPECT_EQ(UMVSetSettingsUnsigned32(settings.get(), key, 9), umvGeneralError);
   UMVRegister();
   EXPECT_TRUE(UMVAvailable());
+}
+
+TEST(ColourEngine, ServesClients) {
+  BRProfileList list = nullptr;
+  uint32_t count = 0, code = 0;
+  ASSERT_EQ(BRMakeProfileList(&list), 0u);
+  ASSERT_EQ(BRProfileListCount(list, &count), 0u);
+  ASSERT_GT(count, 0u);
+  EXPECT_EQ(BRProfileListItemCode(list, count, &code), umvGeneralError);
+  BRString name = nullptr;
+  ASSERT_EQ(BRProfileListItemDescription(list, 0, &name), 0u);
+  BRProfile found = nullptr, copy = nullptr;
+  ASSERT_EQ(BRProfileFromDescription(&found, name), 0u);
+
+  /* A profile that is read from its own data is the same. */
+  uint32_t size = 0;
+  ASSERT_EQ(BRProfileSize(found, &size), 0u);
+  std::vector<uint8_t> data(size);
+  ASSERT_EQ(BRProfileData(found, data.data()), 0u);
+  ASSERT_EQ(BRMakeBufferProfile(&copy, data.data(), size), 0u);
+  BXBool same = 0;
+  EXPECT_EQ(BRProfilesMatch(found, copy, &same), 0u);
+  EXPECT_EQ(same, 1);
+  EXPECT_NE(BRMakeBufferProfile(&copy, data.data(), 100), 0u);
+
+  char16_t text[5];
+  EXPECT_EQ(BRStringUnicode(name, text, 0, 5), 0u);
+  EXPECT_EQ(std::u16string(text), u"sRGB");
+  EXPECT_EQ(BRProfileSize(nullptr, &size), umvGeneralError);
+  EXPECT_EQ(BRUnReferenceString(nullptr), umvGeneralError);
+  BRUnReferenceProfile(copy), BRUnReferenceProfile(found), BRUnReferenceString(name),
+      BRUnReferenceProfileList(list);
 }
 
 }  // namespace

@@ -42,7 +42,8 @@ TEST(Functions, TakeManyInputs) {
   parts.sizes.assign(30, 1);
   for (int i = 0; i < 6; ++i) parts.sizes[i] = 2;
   std::vector<uint8_t> bytes(64);
-  for (int i = 0; i < 64; ++i) bytes[i] = static_cast<uint8_t>(__builtin_popcount(i) * 40); /* 40 for each input */
+  for (int i = 0; i < 64; ++i)
+    bytes[i] = static_cast<uint8_t>(__builtin_popcount(i) * 40); /* 40 for each input */
   parts.samples = samples(bytes, 8);
   const FunctionRef sum = SampledFunction::make(std::vector<Interval>(30), {{0, 255}}, parts);
   ASSERT_TRUE(sum);
@@ -69,9 +70,10 @@ using Program = CalculatorFunction::Program;
 /* A program as text, with the names of the operators in the order of their numbers. */
 Program program(const std::string& text, size_t& at) {
   static const std::vector<std::string> names = {
-      "abs", "add", "and", "atan", "bitshift", "ceiling", "copy", "cos", "cvi", "cvr", "div", "dup", "eq", "exch",
-      "exp", "floor", "ge", "gt", "idiv", "if", "ifelse", "index", "le", "lt", "ln", "log", "mod", "mul", "ne", "neg",
-      "not", "or", "pop", "roll", "round", "sin", "sqrt", "sub", "truncate", "xor"};
+      "abs",    "add",   "and", "atan", "bitshift", "ceiling", "copy", "cos", "cvi",      "cvr",
+      "div",    "dup",   "eq",  "exch", "exp",      "floor",   "ge",   "gt",  "idiv",     "if",
+      "ifelse", "index", "le",  "lt",   "ln",       "log",     "mod",  "mul", "ne",       "neg",
+      "not",    "or",    "pop", "roll", "round",    "sin",     "sqrt", "sub", "truncate", "xor"};
   Program made;
   while (at < text.size()) {
     const size_t end = std::min(text.find(' ', at), text.size());
@@ -81,10 +83,14 @@ Program program(const std::string& text, size_t& at) {
     Token token;
     if (const auto name = std::find(names.begin(), names.end(), word); name != names.end())
       token.kind = Token::operation, token.value = static_cast<int32_t>(name - names.begin());
-    else if (word == "{") token.kind = Token::procedure, token.program = program(text, at);
-    else if (word == "true" || word == "false") token.kind = Token::boolean, token.value = word == "true";
-    else if (word.find('.') != word.npos) token.kind = Token::real, token.number = std::stof(word);
-    else token.value = std::stoi(word);
+    else if (word == "{")
+      token.kind = Token::procedure, token.program = program(text, at);
+    else if (word == "true" || word == "false")
+      token.kind = Token::boolean, token.value = word == "true";
+    else if (word.find('.') != word.npos)
+      token.kind = Token::real, token.number = std::stof(word);
+    else
+      token.value = std::stoi(word);
     made.push_back(token);
   }
   return made;
@@ -119,8 +125,8 @@ TEST(Functions, Calculate) {
   };
   for (const auto& c : cases) {
     size_t at = 0;
-    const FunctionRef function = CalculatorFunction::make(std::vector<Interval>(c.in.size(), {-100, 100}), {{-100, 100}},
-                                                          program(c.text, at));
+    const FunctionRef function = CalculatorFunction::make(std::vector<Interval>(c.in.size(), {-100, 100}),
+                                                          {{-100, 100}}, program(c.text, at));
     ASSERT_TRUE(function) << c.text;
     EXPECT_NEAR(apply(function, c.in)[0], c.out, 1e-4) << c.text;
   }

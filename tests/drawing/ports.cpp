@@ -11,7 +11,8 @@ namespace {
 ColorSpaceRef device(ColorSpace::Family family) { return ColorSpace::device(family); }
 
 ImageRef blank(ColorSpaceRef space, int width, int height, int bits = 8) {
-  return Image::make({.space = space, .bounds = {0, 0, width, height}, .bitsPerPixel = bits * space->components()});
+  return Image::make(
+      {.space = space, .bounds = {0, 0, width, height}, .bitsPerPixel = bits * space->components()});
 }
 
 TAVRef<RasterPort> paper(const ImageRef& image) {
@@ -129,7 +130,8 @@ TEST(Ports, NullPortTakesEveryCall) {
 class Rows : public ImageProducer {
  public:
   explicit Rows(int available, bool reduces = false) : available_(available), reduces_(reduces) {}
-  CTAVError makeIterator(ImageRef& image, const ImageRequest&, TAVRef<ImageIterator>& iterator, IntRect& covered) override {
+  CTAVError makeIterator(ImageRef& image, const ImageRequest&, TAVRef<ImageIterator>& iterator,
+                         IntRect& covered) override {
     if (reduces_) {
       covered = image->parts.bounds;
       Image::Parts parts = image->parts;
@@ -148,12 +150,14 @@ class Rows : public ImageProducer {
     Iterator(int width, int available) : width(width), available(available) {}
     CTAVError next(ImageTile& tile) override {
       if (y >= available) return {};
-      const int left = second ? width / 2 : 0, right = second ? width : width / 2, rows = std::min(3, available - y);
+      const int left = second ? width / 2 : 0, right = second ? width : width / 2,
+                rows = std::min(3, available - y);
       tile.bounds = {left, y, right, y + rows};
       tile.rowBytes = right - left + 2;
       tile.buffer = CTAVSharedBuff(static_cast<size_t>(tile.rowBytes) * rows);
       for (int row = 0; row < rows; ++row)
-        std::fill_n(tile.buffer.data() + row * tile.rowBytes, right - left, static_cast<uint8_t>(y + row + 1));
+        std::fill_n(tile.buffer.data() + row * tile.rowBytes, right - left,
+                    static_cast<uint8_t>(y + row + 1));
       if (second) y += rows;
       second = !second;
       return {};

@@ -1,7 +1,7 @@
 /* The font technology layer, as the library's other parts use it.
  *
- * Objects are made by the functions below, which answer an empty holder when that is refused. A holder owns one
- * reference, and the object's methods are reached through it: `font->GetFontName()`. */
+ * Objects are made by the functions below, which answer an empty holder when that is refused. A holder owns
+ * one reference, and the object's methods are reached through it: `font->GetFontName()`. */
 #pragma once
 
 #include "frame/bindings/sibling_call.h"

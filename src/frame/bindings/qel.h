@@ -1,7 +1,21 @@
 /* The graphics manager, as the library's other parts use it.
  *
- * Objects are made by the functions below, which answer an empty holder when that is refused. A holder owns one
- * reference, and the object's methods are reached through it: `port->Fill()`, `space->colorComponents()`. */
+ * Objects are made by the functions below, which answer an empty holder when that is refused. A holder owns
+ * one reference, and everything else is reached through it: `port->Fill()`, `space->family`. Lists are
+ * vectors; what callers supply (producers, iterators) or fill in (settings, records, halftones) are classes.
+ *
+ * Ports have the graphics manager's own names for their methods. What its other objects answer are members:
+ *
+ * - GetFamily: family. GetBaseCs: base. GetProfile: profile. GetRange: rangeOf. GetTintTransform: tint.
+ * - GetAltColors: fullInk. GetDeviceNColorant: colorants. GetSeparationIsSpotColor: isSpot.
+ * - GetIndexedTable: table. GetIndexedNumEntries: entries. GetUCR: undercolorRemoval. GetBG: blackGeneration.
+ * - NumColorComponents: colorComponents. NumComponents: components. ColorSpaceEqual, FunctionEqual: equals.
+ * - ConvertOneColor: qel::convertColor. ConvertColors: qel::Converter::row.
+ * - GetCalData and all that functions, images and paints were made from: parts. GetICCProfileData: data.
+ * - GetICCProfile: the profile itself, for one class serves the graphics manager and the colour engine.
+ * - GetDimIn and GetDimOut: inputs, outputs. ApplyFunction: apply.
+ * - PeekBaseAddr: row. InstantiateImage and Resample: qel::instantiate, qel::resample.
+ * - GetMatrix and the other questions about a port's state: drawingState(). */
 #pragma once
 
 #include "frame/bindings/sibling_call.h"

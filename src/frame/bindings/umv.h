@@ -1,5 +1,5 @@
-/* The colour engine, as the library's other parts use it. Each call answers the engine's result, or "gen " when there
- * is no engine. */
+/* The colour engine, as the library's other parts use it. Each call answers the engine's result, or "gen "
+ * when there is no engine. */
 #pragma once
 
 #include "platform/colour/engine.h"

@@ -24,7 +24,8 @@ double linear(double v) {
 Lab labOf(double red, double green, double blue) {
   const double r = linear(red), g = linear(green), b = linear(blue);
   /* The primaries under D50. */
-  const cmsCIEXYZ xyz{0.4360747 * r + 0.3850649 * g + 0.1430804 * b, 0.2225045 * r + 0.7168786 * g + 0.0606169 * b,
+  const cmsCIEXYZ xyz{0.4360747 * r + 0.3850649 * g + 0.1430804 * b,
+                      0.2225045 * r + 0.7168786 * g + 0.0606169 * b,
                       0.0139322 * r + 0.0971045 * g + 0.7141733 * b};
   cmsCIELab lab;
   cmsXYZ2Lab(nullptr, &lab, &xyz);
@@ -39,22 +40,28 @@ Lab labOfYcc(double y, double blueness, double redness) {
 }
 
 ProfileRef extendedRgb() {
-  return makeTableProfile(Space::rgb, "e-sRGB", [](const double* p) { return labOf(extended(p[0]), extended(p[1]), extended(p[2])); });
+  return makeTableProfile(Space::rgb, "e-sRGB", [](const double* p) {
+    return labOf(extended(p[0]), extended(p[1]), extended(p[2]));
+  });
 }
 ProfileRef ycc() {
-  return makeTableProfile(Space::rgb, "sYCC", [](const double* p) { return labOfYcc(p[0], p[1] - 0.5, p[2] - 0.5); });
+  return makeTableProfile(Space::rgb, "sYCC",
+                          [](const double* p) { return labOfYcc(p[0], p[1] - 0.5, p[2] - 0.5); });
 }
 ProfileRef extendedYcc() {
-  return makeTableProfile(Space::rgb, "e-sYCC",
-                          [](const double* p) { return labOfYcc(extended(p[0]), (p[1] - 0.5) / 0.498, (p[2] - 0.5) / 0.498); });
+  return makeTableProfile(Space::rgb, "e-sYCC", [](const double* p) {
+    return labOfYcc(extended(p[0]), (p[1] - 0.5) / 0.498, (p[2] - 0.5) / 0.498);
+  });
 }
 
 /* ---- Others ---- */
 
 ProfileRef rommRgb() {
   const float gamma = 1.8f;
-  return Profile::make(CalRgb{{0.9642f, 1, 0.8249f}, {0, 0, 0},
-                              {0.7977f, 0.2880f, 0, 0.1352f, 0.7119f, 0, 0.0313f, 0.0001f, 0.8249f}, {gamma, gamma, gamma}});
+  return Profile::make(CalRgb{{0.9642f, 1, 0.8249f},
+                              {0, 0, 0},
+                              {0.7977f, 0.2880f, 0, 0.1352f, 0.7119f, 0, 0.0313f, 0.0001f, 0.8249f},
+                              {gamma, gamma, gamma}});
 }
 ProfileRef gray22() { return Profile::make(CalGray{{0.9642f, 1, 0.8249f}, {0, 0, 0}, 2.2f}); }
 

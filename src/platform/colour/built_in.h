@@ -16,8 +16,8 @@ extern const std::span<const BuiltIn> builtIns;
 ProfileRef builtInByCode(uint32_t code);
 ProfileRef builtInByDescription(std::string_view description);
 
-/* Three numbers of a picture that stand for Lab: each component's depth in bits, then the range and offset of L, a
- * and b. */
+/* Three numbers of a picture that stand for Lab: each component's depth in bits, then the range and offset of
+ * L, a and b. */
 ProfileRef makePictureLab(const uint8_t* depths, const uint32_t* rangesAndOffsets);
 
 }  // namespace tovk::colour

@@ -40,7 +40,7 @@ uint32_t find(const std::map<uint32_t, T>& in, uint32_t key, T& out) {
 
 /* A key has one value, of one type. */
 template <class T>
-uint32_t store(UMVSettings* settings, std::map<uint32_t, T> UMVSettings::* where, uint32_t key, T value) {
+uint32_t store(UMVSettings* settings, std::map<uint32_t, T> UMVSettings::*where, uint32_t key, T value) {
   if (!settings) return umvGeneralError;
   return safely([&] {
     settings->profiles.erase(key), settings->strings.erase(key), settings->numbers.erase(key);
@@ -51,10 +51,14 @@ uint32_t store(UMVSettings* settings, std::map<uint32_t, T> UMVSettings::* where
 
 uint32_t codeOf(Space space) {
   switch (space) {
-    case Space::gray: return fourCharacters("GRAY");
-    case Space::rgb: return fourCharacters("RGB ");
-    case Space::cmyk: return fourCharacters("CMYK");
-    default: return fourCharacters("Lab ");
+    case Space::gray:
+      return fourCharacters("GRAY");
+    case Space::rgb:
+      return fourCharacters("RGB ");
+    case Space::cmyk:
+      return fourCharacters("CMYK");
+    default:
+      return fourCharacters("Lab ");
   }
 }
 
@@ -62,8 +66,10 @@ uint32_t codeOf(Space space) {
 int componentsOf(uint32_t format, const Profile& profile) {
   const int own = channels(profile.space());
   if (format == fourCharacters("abc ")) return own;
-  const int wanted = format == fourCharacters("g8k0") ? 1 : format == fourCharacters("cmyw") ? 4
-                     : format == fourCharacters("rgb ") || format == fourCharacters("lab ") ? 3 : 0;
+  const int wanted = format == fourCharacters("g8k0")                                       ? 1
+                     : format == fourCharacters("cmyw")                                     ? 4
+                     : format == fourCharacters("rgb ") || format == fourCharacters("lab ") ? 3
+                                                                                            : 0;
   return wanted == own ? wanted : 0;
 }
 
@@ -74,7 +80,8 @@ uint32_t makeTransform(UMVTransform** made, const ProfileRef& from, const Profil
   return give(made, transform);
 }
 
-uint32_t applyGeneral(const UMVTransform* transform, const UMVSampleLayout* from, const UMVSampleLayout* to, uint32_t pixels) {
+uint32_t applyGeneral(const UMVTransform* transform, const UMVSampleLayout* from, const UMVSampleLayout* to,
+                      uint32_t pixels) {
   if (!transform) return umvGeneralError;
   const uint32_t inputs = static_cast<uint32_t>(channels(transform->from->space()));
   const uint32_t outputs = static_cast<uint32_t>(channels(transform->to->space()));
@@ -89,10 +96,12 @@ uint32_t applyGeneral(const UMVTransform* transform, const UMVSampleLayout* from
   for (uint32_t done = 0; done < pixels; done += chunk) {
     const uint32_t now = std::min(chunk, pixels - done);
     for (uint32_t i = 0; i < now; ++i)
-      for (uint32_t c = 0; c < inputs; ++c) std::memcpy(&in[i * inputs + c], sample(from->channels[c], done + i), 2);
+      for (uint32_t c = 0; c < inputs; ++c)
+        std::memcpy(&in[i * inputs + c], sample(from->channels[c], done + i), 2);
     work->apply(in, out, now);
     for (uint32_t i = 0; i < now; ++i)
-      for (uint32_t c = 0; c < outputs; ++c) std::memcpy(sample(to->channels[c], done + i), &out[i * outputs + c], 2);
+      for (uint32_t c = 0; c < outputs; ++c)
+        std::memcpy(sample(to->channels[c], done + i), &out[i * outputs + c], 2);
   }
   return 0;
 }
@@ -112,7 +121,8 @@ uint32_t convertDepth(const UMVTransform* transform, const uint16_t* from, uint8
   return 0;
 }
 
-uint32_t extractCsa(const UMVProfile* profile, uint32_t intent, char* buffer, uint32_t* count, uint32_t size) {
+uint32_t extractCsa(const UMVProfile* profile, uint32_t intent, char* buffer, uint32_t* count,
+                    uint32_t size) {
   if (!profile || !count) return umvGeneralError;
   *count = cmsGetPostScriptCSA(nullptr, profile->handle(), intent, 0, buffer, buffer ? size : 0);
   return *count ? 0 : umvGeneralError;
@@ -149,7 +159,9 @@ uint32_t copyUnicode(const UMVString* string, char16_t* buffer, uint32_t size) {
   uint32_t out = 0;
   for (size_t i = 0; i < text.size() && out + 1 < size; ++i) {
     const uint8_t first = static_cast<uint8_t>(text[i]);
-    auto follows = [&](size_t k) { return i + k < text.size() && (static_cast<uint8_t>(text[i + k]) & 0xC0) == 0x80; };
+    auto follows = [&](size_t k) {
+      return i + k < text.size() && (static_cast<uint8_t>(text[i + k]) & 0xC0) == 0x80;
+    };
     auto bits = [&](size_t k) { return static_cast<uint8_t>(text[i + k]) & 0x3F; };
     if (first >= 0xC2 && first < 0xE0 && follows(1)) {
       buffer[out++] = static_cast<char16_t>((first & 0x1F) << 6 | bits(1)), i += 1;
@@ -168,119 +180,168 @@ uint32_t copyUnicode(const UMVString* string, char16_t* buffer, uint32_t size) {
 void UMVRegister() {
   constexpr uint32_t compensation = fourCharacters("kptc");
   TAVRegister(UMVInterface2{
-      .GetOption = [](uint32_t code, uint32_t* value) {
-        if (code != compensation) return absent;
-        *value = blackPointCompensation();
-        return 0u;
-      },
-      .SetOption = [](uint32_t code, uint32_t value) {
-        if (code != compensation) return absent;
-        setBlackPointCompensation(value != 0);
-        return 0u;
-      },
+      .GetOption =
+          [](uint32_t code, uint32_t* value) {
+            if (code != compensation) return absent;
+            *value = blackPointCompensation();
+            return 0u;
+          },
+      .SetOption =
+          [](uint32_t code, uint32_t value) {
+            if (code != compensation) return absent;
+            setBlackPointCompensation(value != 0);
+            return 0u;
+          },
       .EngineCount = [](uint32_t* count) { return *count = 1, 0u; },
-      .EngineInfo = [](uint32_t index, UMVString** name) {
-        return index ? absent : safely([&] { return give(name, TAVMake<UMVString>("Built-in colour engine")); });
-      },
+      .EngineInfo =
+          [](uint32_t index, UMVString** name) {
+            return index ? absent
+                         : safely([&] { return give(name, TAVMake<UMVString>("Built-in colour engine")); });
+          },
       .SetEngine = [](uint32_t, uint32_t) { return 0u; },
-      .MakeProfileList = [](UMVProfileList** list) {
-        return safely([&] {
-          const TAVRef<UMVProfileList> made = TAVMake<UMVProfileList>();
-          for (const BuiltIn& entry : builtIns)
-            if (entry.description) made->items.push_back({entry.description, entry.code});
-          return give(list, made);
-        });
-      },
-      .ProfileFromDescription = [](UMVProfile** made, const UMVString* text) {
-        return text ? safely([&] { return give(made, builtInByDescription(text->text)); }) : umvGeneralError;
-      },
-      .ProfileFromCode = [](UMVProfile** made, uint32_t code) { return safely([&] { return give(made, builtInByCode(code)); }); },
-      .MainMonitorProfile = [](UMVProfile** made) { return safely([&] { return give(made, Profile::sRgb()); }); },
-      .MakeBufferProfile = [](UMVProfile** made, const void* data, uint32_t length) {
-        return safely([&] { return give(made, Profile::fromIcc({static_cast<const uint8_t*>(data), length})); });
-      },
-      .MakeCalGray = [](UMVProfile** made, const CalGray* parts) { return safely([&] { return give(made, Profile::make(*parts)); }); },
-      .MakeCalRGB = [](UMVProfile** made, const CalRgb* parts) { return safely([&] { return give(made, Profile::make(*parts)); }); },
-      .MakeCalLab = [](UMVProfile** made, const CalLab* parts) { return safely([&] { return give(made, Profile::make(*parts)); }); },
-      .ProfileSize = [](const UMVProfile* profile, uint32_t* size) {
-        return safely([&] {
-          require(profile);
-          return *size = static_cast<uint32_t>(profile->data().size()), 0u;
-        });
-      },
-      .ProfileData = [](const UMVProfile* profile, void* buffer) {
-        return safely([&] {
-          require(profile && buffer);
-          return std::memcpy(buffer, profile->data().data(), profile->data().size()), 0u;
-        });
-      },
-      .ProfileOutputCapable = [](const UMVProfile* profile, uint32_t* capable) {
-        return profile ? (*capable = profile->isOutput(), 0u) : umvGeneralError;
-      },
-      .ProfileColorSpace = [](const UMVProfile* profile, uint32_t* code) {
-        return profile ? (*code = codeOf(profile->space()), 0u) : umvGeneralError;
-      },
-      .ProfileDescription = [](const UMVProfile* profile, UMVString** text) {
-        return profile ? safely([&] { return give(text, TAVMake<UMVString>(profile->description())); }) : umvGeneralError;
-      },
-      .ProfilesMatch = [](const UMVProfile* a, const UMVProfile* b, uint32_t* same) {
-        return safely([&] { return *same = a && b && a->equals(*b), 0u; });
-      },
+      .MakeProfileList =
+          [](UMVProfileList** list) {
+            return safely([&] {
+              const TAVRef<UMVProfileList> made = TAVMake<UMVProfileList>();
+              for (const BuiltIn& entry : builtIns)
+                if (entry.description) made->items.push_back({entry.description, entry.code});
+              return give(list, made);
+            });
+          },
+      .ProfileFromDescription =
+          [](UMVProfile** made, const UMVString* text) {
+            return text ? safely([&] { return give(made, builtInByDescription(text->text)); })
+                        : umvGeneralError;
+          },
+      .ProfileFromCode =
+          [](UMVProfile** made, uint32_t code) {
+            return safely([&] { return give(made, builtInByCode(code)); });
+          },
+      .MainMonitorProfile =
+          [](UMVProfile** made) { return safely([&] { return give(made, Profile::sRgb()); }); },
+      .MakeBufferProfile =
+          [](UMVProfile** made, const void* data, uint32_t length) {
+            return safely([&] {
+              return give(made, Profile::fromIcc({static_cast<const uint8_t*>(data), length}));
+            });
+          },
+      .MakeCalGray =
+          [](UMVProfile** made, const CalGray* parts) {
+            return safely([&] { return give(made, Profile::make(*parts)); });
+          },
+      .MakeCalRGB =
+          [](UMVProfile** made, const CalRgb* parts) {
+            return safely([&] { return give(made, Profile::make(*parts)); });
+          },
+      .MakeCalLab =
+          [](UMVProfile** made, const CalLab* parts) {
+            return safely([&] { return give(made, Profile::make(*parts)); });
+          },
+      .ProfileSize =
+          [](const UMVProfile* profile, uint32_t* size) {
+            return safely([&] {
+              require(profile);
+              return *size = static_cast<uint32_t>(profile->data().size()), 0u;
+            });
+          },
+      .ProfileData =
+          [](const UMVProfile* profile, void* buffer) {
+            return safely([&] {
+              require(profile && buffer);
+              return std::memcpy(buffer, profile->data().data(), profile->data().size()), 0u;
+            });
+          },
+      .ProfileOutputCapable =
+          [](const UMVProfile* profile, uint32_t* capable) {
+            return profile ? (*capable = profile->isOutput(), 0u) : umvGeneralError;
+          },
+      .ProfileColorSpace =
+          [](const UMVProfile* profile, uint32_t* code) {
+            return profile ? (*code = codeOf(profile->space()), 0u) : umvGeneralError;
+          },
+      .ProfileDescription =
+          [](const UMVProfile* profile, UMVString** text) {
+            return profile ? safely([&] { return give(text, TAVMake<UMVString>(profile->description())); })
+                           : umvGeneralError;
+          },
+      .ProfilesMatch =
+          [](const UMVProfile* a, const UMVProfile* b, uint32_t* same) {
+            return safely([&] { return *same = a && b && a->equals(*b), 0u; });
+          },
       .ExtractCSA = extractCsa,
       .RestrictJPEG2000 = restrictJpeg2000,
-      .ProfileFromJPXLabParams = [](UMVProfile** made, const uint8_t* depths, const uint32_t* parameters) {
-        return safely([&] { return give(made, makePictureLab(depths, parameters)); });
-      },
-      .MakeColorTransform = [](UMVTransform** made, UMVProfile* from, UMVProfile* to, uint32_t intent) {
-        return safely([&] { return makeTransform(made, from, to, static_cast<Intent>(std::min(intent, 3u))); });
-      },
-      .ApplyTransform = [](const UMVTransform* transform, const void* from, void* to, uint32_t pixels, uint32_t fromFormat,
-                           uint32_t toFormat) {
-        return safely([&] {
-          if (!transform || !componentsOf(fromFormat, *transform->from) || !componentsOf(toFormat, *transform->to)) return umvGeneralError;
-          const TransformRef work = Transform::get(transform->from, transform->to, transform->intent, Depth::bits8);
-          if (!work) return umvGeneralError;
-          work->apply(from, to, pixels);
-          return 0u;
-        });
-      },
+      .ProfileFromJPXLabParams =
+          [](UMVProfile** made, const uint8_t* depths, const uint32_t* parameters) {
+            return safely([&] { return give(made, makePictureLab(depths, parameters)); });
+          },
+      .MakeColorTransform =
+          [](UMVTransform** made, UMVProfile* from, UMVProfile* to, uint32_t intent) {
+            return safely(
+                [&] { return makeTransform(made, from, to, static_cast<Intent>(std::min(intent, 3u))); });
+          },
+      .ApplyTransform =
+          [](const UMVTransform* transform, const void* from, void* to, uint32_t pixels, uint32_t fromFormat,
+             uint32_t toFormat) {
+            return safely([&] {
+              if (!transform || !componentsOf(fromFormat, *transform->from) ||
+                  !componentsOf(toFormat, *transform->to))
+                return umvGeneralError;
+              const TransformRef work =
+                  Transform::get(transform->from, transform->to, transform->intent, Depth::bits8);
+              if (!work) return umvGeneralError;
+              work->apply(from, to, pixels);
+              return 0u;
+            });
+          },
       .ApplyGeneral = applyGeneral,
-      .MakeString = [](UMVString** made, const char* text) {
-        return safely([&] { return give(made, TAVMake<UMVString>(text ? text : "")); });
-      },
+      .MakeString =
+          [](UMVString** made, const char* text) {
+            return safely([&] { return give(made, TAVMake<UMVString>(text ? text : "")); });
+          },
       .StringASCII = copyText,
       .StringUnicode = copyUnicode,
-      .MakeSettings = [](UMVSettings** made, uint32_t) { return safely([&] { return give(made, TAVMake<UMVSettings>()); }); },
-      .GetSettingsProfile = [](const UMVSettings* settings, uint32_t key, UMVProfile** value) {
-        ProfileRef profile;
-        const uint32_t error = settings ? find(settings->profiles, key, profile) : umvGeneralError;
-        return error ? error : give(value, profile);
-      },
-      .SetSettingsProfile = [](UMVSettings* settings, uint32_t key, UMVProfile* value) {
-        return store(settings, &UMVSettings::profiles, key, ProfileRef(value));
-      },
-      .GetSettingsString = [](const UMVSettings* settings, uint32_t key, UMVString** value) {
-        TAVRef<UMVString> string;
-        const uint32_t error = settings ? find(settings->strings, key, string) : umvGeneralError;
-        return error ? error : give(value, string);
-      },
-      .SetSettingsString = [](UMVSettings* settings, uint32_t key, UMVString* value) {
-        return store(settings, &UMVSettings::strings, key, TAVRef<UMVString>(value));
-      },
-      .GetSettingsUnsigned32 = [](const UMVSettings* settings, uint32_t key, uint32_t* value) {
-        return settings ? find(settings->numbers, key, *value) : umvGeneralError;
-      },
-      .SetSettingsUnsigned32 = [](UMVSettings* settings, uint32_t key, uint32_t value) {
-        return store(settings, &UMVSettings::numbers, key, value);
-      },
+      .MakeSettings = [](UMVSettings** made,
+                         uint32_t) { return safely([&] { return give(made, TAVMake<UMVSettings>()); }); },
+      .GetSettingsProfile =
+          [](const UMVSettings* settings, uint32_t key, UMVProfile** value) {
+            ProfileRef profile;
+            const uint32_t error = settings ? find(settings->profiles, key, profile) : umvGeneralError;
+            return error ? error : give(value, profile);
+          },
+      .SetSettingsProfile =
+          [](UMVSettings* settings, uint32_t key, UMVProfile* value) {
+            return store(settings, &UMVSettings::profiles, key, ProfileRef(value));
+          },
+      .GetSettingsString =
+          [](const UMVSettings* settings, uint32_t key, UMVString** value) {
+            TAVRef<UMVString> string;
+            const uint32_t error = settings ? find(settings->strings, key, string) : umvGeneralError;
+            return error ? error : give(value, string);
+          },
+      .SetSettingsString =
+          [](UMVSettings* settings, uint32_t key, UMVString* value) {
+            return store(settings, &UMVSettings::strings, key, TAVRef<UMVString>(value));
+          },
+      .GetSettingsUnsigned32 =
+          [](const UMVSettings* settings, uint32_t key, uint32_t* value) {
+            return settings ? find(settings->numbers, key, *value) : umvGeneralError;
+          },
+      .SetSettingsUnsigned32 =
+          [](UMVSettings* settings, uint32_t key, uint32_t value) {
+            return store(settings, &UMVSettings::numbers, key, value);
+          },
   });
   TAVRegister(UMVBitDepthConverterInterface{
-      .NewColorSpaceConverter = [](uint32_t space, UMVProfile* to, UMVTransform** made) {
-        return safely([&] { return makeTransform(made, builtInByCode(codeOfSpace(space)), to, Intent::relativeColorimetric); });
-      },
-      .NewProfileConverter = [](UMVProfile* from, UMVProfile* to, UMVTransform** made) {
-        return safely([&] { return makeTransform(made, from, to, Intent::relativeColorimetric); });
-      },
+      .NewColorSpaceConverter =
+          [](uint32_t space, UMVProfile* to, UMVTransform** made) {
+            return safely([&] {
+              return makeTransform(made, builtInByCode(codeOfSpace(space)), to, Intent::relativeColorimetric);
+            });
+          },
+      .NewProfileConverter =
+          [](UMVProfile* from, UMVProfile* to, UMVTransform** made) {
+            return safely([&] { return makeTransform(made, from, to, Intent::relativeColorimetric); });
+          },
       .Convert = convertDepth,
   });
 }

@@ -1,7 +1,7 @@
 /* The colour engine as it is looked up by name: profiles, transforms, and a small store of colour settings.
  *
- * Every method answers 0 or an error of four characters; new objects come back through the first argument with a
- * reference that is the caller's. What nobody asks for is left out. */
+ * Every method answers 0 or an error of four characters; new objects come back through the first argument
+ * with a reference that is the caller's. What nobody asks for is left out. */
 #pragma once
 
 #include <map>
@@ -55,57 +55,68 @@ struct UMVSampleLayout {
   Channel channels[mostChannels];
 };
 
-#define UMV_METHODS(METHOD)                                                                                        \
-  METHOD(GetOption, "UMV_GetOptionProc2", uint32_t, uint32_t code, uint32_t* value)                                \
-  METHOD(SetOption, "UMV_SetOptionProc2", uint32_t, uint32_t code, uint32_t value)                                 \
-  METHOD(EngineCount, "UMV_EngineCountProc2", uint32_t, uint32_t* count)                                           \
-  METHOD(EngineInfo, "UMV_EngineInfoProc2", uint32_t, uint32_t index, UMVString** name)                            \
-  METHOD(SetEngine, "UMV_SetEngineProc2", uint32_t, uint32_t engine, uint32_t module)                              \
-  METHOD(MakeProfileList, "UMV_MakeProfileListProc2", uint32_t, UMVProfileList** list)                             \
-  METHOD(ProfileFromDescription, "UMV_ProfileFromDescriptionProc2", uint32_t, UMVProfile** made, const UMVString*) \
-  METHOD(ProfileFromCode, "UMV_ProfileFromCodeProc2", uint32_t, UMVProfile** made, uint32_t code)                  \
-  METHOD(MainMonitorProfile, "UMV_MainMonitorProfileProc2", uint32_t, UMVProfile** made)                           \
-  METHOD(MakeBufferProfile, "UMV_MakeBufferProfileProc2", uint32_t, UMVProfile** made, const void* data, uint32_t length) \
-  METHOD(MakeCalGray, "UMV_MakeCalGrayProc2", uint32_t, UMVProfile** made, const colour::CalGray*)                 \
-  METHOD(MakeCalRGB, "UMV_MakeCalRGBProc2", uint32_t, UMVProfile** made, const colour::CalRgb*)                    \
-  METHOD(MakeCalLab, "UMV_MakeCalLabProc2", uint32_t, UMVProfile** made, const colour::CalLab*)                    \
-  METHOD(ProfileSize, "UMV_ProfileSizeProc2", uint32_t, const UMVProfile*, uint32_t* size)                         \
-  METHOD(ProfileData, "UMV_ProfileDataProc2", uint32_t, const UMVProfile*, void* buffer)                           \
-  METHOD(ProfileOutputCapable, "UMV_ProfileOutputCapableProc2", uint32_t, const UMVProfile*, uint32_t* capable)    \
-  METHOD(ProfileColorSpace, "UMV_ProfileColorSpaceProc2", uint32_t, const UMVProfile*, uint32_t* code)             \
-  METHOD(ProfileDescription, "UMV_ProfileDescriptionProc2", uint32_t, const UMVProfile*, UMVString** text)         \
-  METHOD(ProfilesMatch, "UMV_ProfilesMatchProc2", uint32_t, const UMVProfile*, const UMVProfile*, uint32_t* same)  \
-  METHOD(ExtractCSA, "UMV_ExtractCSAProc2", uint32_t, const UMVProfile*, uint32_t intent, char* buffer,            \
-         uint32_t* count, uint32_t size)                                                                           \
-  METHOD(RestrictJPEG2000, "UMV_RestrictJPEG2000Proc2", uint32_t, UMVProfile*, UMVProfile** restricted, uint32_t* isRestricted) \
-  METHOD(ProfileFromJPXLabParams, "UMV_ProfileFromJPXLabParamsProc2", uint32_t, UMVProfile** made,                 \
-         const uint8_t* depths, const uint32_t* rangesAndIlluminant)                                               \
-  METHOD(MakeColorTransform, "UMV_MakeColorTransformProc2", uint32_t, UMVTransform** made, UMVProfile* from, UMVProfile* to, \
-         uint32_t intent)                                                                                          \
-  METHOD(ApplyTransform, "UMV_ApplyTransformProc2", uint32_t, const UMVTransform*, const void* from, void* to,     \
-         uint32_t pixels, uint32_t fromFormat, uint32_t toFormat)                                                  \
-  METHOD(ApplyGeneral, "UMV_ApplyGeneralProc2", uint32_t, const UMVTransform*, const UMVSampleLayout* from,        \
-         const UMVSampleLayout* to, uint32_t pixels)                                                               \
-  METHOD(MakeString, "UMV_MakeStringProc2", uint32_t, UMVString** made, const char* text)                          \
-  METHOD(StringASCII, "UMV_StringASCIIProc2", uint32_t, const UMVString*, char* buffer, uint32_t size)             \
-  METHOD(StringUnicode, "UMV_StringUnicodeProc2", uint32_t, const UMVString*, char16_t* buffer, uint32_t size)     \
-  METHOD(MakeSettings, "UMV_MakeSettingsProc2", uint32_t, UMVSettings** made, uint32_t kind)                       \
-  METHOD(GetSettingsProfile, "UMV_GetSettingsProfileProc2", uint32_t, const UMVSettings*, uint32_t key, UMVProfile**) \
-  METHOD(SetSettingsProfile, "UMV_SetSettingsProfileProc2", uint32_t, UMVSettings*, uint32_t key, UMVProfile*)     \
-  METHOD(GetSettingsString, "UMV_GetSettingsStringProc2", uint32_t, const UMVSettings*, uint32_t key, UMVString**) \
-  METHOD(SetSettingsString, "UMV_SetSettingsStringProc2", uint32_t, UMVSettings*, uint32_t key, UMVString*)        \
-  METHOD(GetSettingsUnsigned32, "UMV_GetSettingsUnsigned32Proc2", uint32_t, const UMVSettings*, uint32_t key, uint32_t*) \
-  METHOD(SetSettingsUnsigned32, "UMV_SetSettingsUnsigned32Proc2", uint32_t, UMVSettings*, uint32_t key, uint32_t)
+#define UMV_METHODS(METHOD)                                                                                  \
+  METHOD(GetOption, "UMV_GetOptionProc2", uint32_t, uint32_t code, uint32_t* value)                          \
+  METHOD(SetOption, "UMV_SetOptionProc2", uint32_t, uint32_t code, uint32_t value)                           \
+  METHOD(EngineCount, "UMV_EngineCountProc2", uint32_t, uint32_t* count)                                     \
+  METHOD(EngineInfo, "UMV_EngineInfoProc2", uint32_t, uint32_t index, UMVString** name)                      \
+  METHOD(SetEngine, "UMV_SetEngineProc2", uint32_t, uint32_t engine, uint32_t module)                        \
+  METHOD(MakeProfileList, "UMV_MakeProfileListProc2", uint32_t, UMVProfileList** list)                       \
+  METHOD(ProfileFromDescription, "UMV_ProfileFromDescriptionProc2", uint32_t, UMVProfile** made,             \
+         const UMVString*)                                                                                   \
+  METHOD(ProfileFromCode, "UMV_ProfileFromCodeProc2", uint32_t, UMVProfile** made, uint32_t code)            \
+  METHOD(MainMonitorProfile, "UMV_MainMonitorProfileProc2", uint32_t, UMVProfile** made)                     \
+  METHOD(MakeBufferProfile, "UMV_MakeBufferProfileProc2", uint32_t, UMVProfile** made, const void* data,     \
+         uint32_t length)                                                                                    \
+  METHOD(MakeCalGray, "UMV_MakeCalGrayProc2", uint32_t, UMVProfile** made, const colour::CalGray*)           \
+  METHOD(MakeCalRGB, "UMV_MakeCalRGBProc2", uint32_t, UMVProfile** made, const colour::CalRgb*)              \
+  METHOD(MakeCalLab, "UMV_MakeCalLabProc2", uint32_t, UMVProfile** made, const colour::CalLab*)              \
+  METHOD(ProfileSize, "UMV_ProfileSizeProc2", uint32_t, const UMVProfile*, uint32_t* size)                   \
+  METHOD(ProfileData, "UMV_ProfileDataProc2", uint32_t, const UMVProfile*, void* buffer)                     \
+  METHOD(ProfileOutputCapable, "UMV_ProfileOutputCapableProc2", uint32_t, const UMVProfile*,                 \
+         uint32_t* capable)                                                                                  \
+  METHOD(ProfileColorSpace, "UMV_ProfileColorSpaceProc2", uint32_t, const UMVProfile*, uint32_t* code)       \
+  METHOD(ProfileDescription, "UMV_ProfileDescriptionProc2", uint32_t, const UMVProfile*, UMVString** text)   \
+  METHOD(ProfilesMatch, "UMV_ProfilesMatchProc2", uint32_t, const UMVProfile*, const UMVProfile*,            \
+         uint32_t* same)                                                                                     \
+  METHOD(ExtractCSA, "UMV_ExtractCSAProc2", uint32_t, const UMVProfile*, uint32_t intent, char* buffer,      \
+         uint32_t* count, uint32_t size)                                                                     \
+  METHOD(RestrictJPEG2000, "UMV_RestrictJPEG2000Proc2", uint32_t, UMVProfile*, UMVProfile** restricted,      \
+         uint32_t* isRestricted)                                                                             \
+  METHOD(ProfileFromJPXLabParams, "UMV_ProfileFromJPXLabParamsProc2", uint32_t, UMVProfile** made,           \
+         const uint8_t* depths, const uint32_t* rangesAndIlluminant)                                         \
+  METHOD(MakeColorTransform, "UMV_MakeColorTransformProc2", uint32_t, UMVTransform** made, UMVProfile* from, \
+         UMVProfile* to, uint32_t intent)                                                                    \
+  METHOD(ApplyTransform, "UMV_ApplyTransformProc2", uint32_t, const UMVTransform*, const void* from,         \
+         void* to, uint32_t pixels, uint32_t fromFormat, uint32_t toFormat)                                  \
+  METHOD(ApplyGeneral, "UMV_ApplyGeneralProc2", uint32_t, const UMVTransform*, const UMVSampleLayout* from,  \
+         const UMVSampleLayout* to, uint32_t pixels)                                                         \
+  METHOD(MakeString, "UMV_MakeStringProc2", uint32_t, UMVString** made, const char* text)                    \
+  METHOD(StringASCII, "UMV_StringASCIIProc2", uint32_t, const UMVString*, char* buffer, uint32_t size)       \
+  METHOD(StringUnicode, "UMV_StringUnicodeProc2", uint32_t, const UMVString*, char16_t* buffer,              \
+         uint32_t size)                                                                                      \
+  METHOD(MakeSettings, "UMV_MakeSettingsProc2", uint32_t, UMVSettings** made, uint32_t kind)                 \
+  METHOD(GetSettingsProfile, "UMV_GetSettingsProfileProc2", uint32_t, const UMVSettings*, uint32_t key,      \
+         UMVProfile**)                                                                                       \
+  METHOD(SetSettingsProfile, "UMV_SetSettingsProfileProc2", uint32_t, UMVSettings*, uint32_t key,            \
+         UMVProfile*)                                                                                        \
+  METHOD(GetSettingsString, "UMV_GetSettingsStringProc2", uint32_t, const UMVSettings*, uint32_t key,        \
+         UMVString**)                                                                                        \
+  METHOD(SetSettingsString, "UMV_SetSettingsStringProc2", uint32_t, UMVSettings*, uint32_t key, UMVString*)  \
+  METHOD(GetSettingsUnsigned32, "UMV_GetSettingsUnsigned32Proc2", uint32_t, const UMVSettings*,              \
+         uint32_t key, uint32_t*)                                                                            \
+  METHOD(SetSettingsUnsigned32, "UMV_SetSettingsUnsigned32Proc2", uint32_t, UMVSettings*, uint32_t key,      \
+         uint32_t)
 TAV_INTERFACE(UMVInterface2, UMV_METHODS)
 
 /* 16-bit samples, filling their range and in the machine's order, to 8-bit samples of another profile. */
-#define UMV_BIT_DEPTH_METHODS(METHOD)                                                                               \
-  METHOD(NewColorSpaceConverter, "UMVNewBitDepthConverterColorSpaceProc", uint32_t, uint32_t space, UMVProfile* to, \
-         UMVTransform** made)                                                                                       \
-  METHOD(NewProfileConverter, "UMVNewBitDepthConverterProfileProc", uint32_t, UMVProfile* from, UMVProfile* to,     \
-         UMVTransform** made)                                                                                       \
-  METHOD(Convert, "UMVBitDepthConverterConvertProc", uint32_t, const UMVTransform*, const uint16_t* from, uint8_t* to, \
-         uint32_t pixels)
+#define UMV_BIT_DEPTH_METHODS(METHOD)                                                                     \
+  METHOD(NewColorSpaceConverter, "UMVNewBitDepthConverterColorSpaceProc", uint32_t, uint32_t space,       \
+         UMVProfile* to, UMVTransform** made)                                                             \
+  METHOD(NewProfileConverter, "UMVNewBitDepthConverterProfileProc", uint32_t, UMVProfile* from,           \
+         UMVProfile* to, UMVTransform** made)                                                             \
+  METHOD(Convert, "UMVBitDepthConverterConvertProc", uint32_t, const UMVTransform*, const uint16_t* from, \
+         uint8_t* to, uint32_t pixels)
 TAV_INTERFACE(UMVBitDepthConverterInterface, UMV_BIT_DEPTH_METHODS)
 
 /* Answers for both, from the start of the process until its end. */

@@ -158,13 +158,12 @@ const ProfileRef& Profile::standard(Space space) {
 }
 
 const std::vector<uint8_t>& Profile::data() const {
-  if (data_.empty()) {
+  std::call_once(saved_, [this] {
     cmsUInt32Number size = 0;
-    if (cmsSaveProfileToMem(handle_, nullptr, &size)) {
-      data_.resize(size);
-      if (!cmsSaveProfileToMem(handle_, data_.data(), &size)) data_.clear();
-    }
-  }
+    if (!data_.empty() || !cmsSaveProfileToMem(handle_, nullptr, &size)) return;
+    data_.resize(size);
+    if (!cmsSaveProfileToMem(handle_, data_.data(), &size)) data_.clear();
+  });
   return data_;
 }
 

@@ -1,6 +1,7 @@
 /* Colour profiles: how the numbers of a device or of a calibrated space look. */
 #pragma once
 
+#include <mutex>
 #include <span>
 #include <string>
 #include <variant>
@@ -65,6 +66,7 @@ class Profile : public TAVObject {
 
   void* const handle_; /* the engine's */
   const Space space_;
+  mutable std::once_flag saved_; /* profiles serve all threads */
   mutable std::vector<uint8_t> data_;
   std::variant<std::monostate, CalGray, CalRgb, CalLab> parts_;
 };

@@ -11,7 +11,8 @@ cmsInt32Number sampleToLab(const cmsUInt16Number in[], cmsUInt16Number out[], vo
   double parts[4];
   for (int i = 0; i < 4; ++i) parts[i] = in[i] / 65535.0;
   const Lab lab = (*static_cast<const ToLab*>(user))(parts);
-  const cmsCIELab color{std::clamp(lab.L, 0.0, 100.0), std::clamp(lab.a, -128.0, 127.0), std::clamp(lab.b, -128.0, 127.0)};
+  const cmsCIELab color{std::clamp(lab.L, 0.0, 100.0), std::clamp(lab.a, -128.0, 127.0),
+                        std::clamp(lab.b, -128.0, 127.0)};
   cmsFloat2LabEncoded(out, &color);
   return 1;
 }
@@ -21,17 +22,19 @@ cmsInt32Number sampleFromLab(const cmsUInt16Number in[], cmsUInt16Number out[], 
   cmsLabEncoded2Float(&color, in);
   double parts[4] = {};
   (*static_cast<const FromLab*>(user))({color.L, color.a, color.b}, parts);
-  for (int i = 0; i < 4; ++i) out[i] = static_cast<cmsUInt16Number>(std::clamp(parts[i], 0.0, 1.0) * 65535 + 0.5);
+  for (int i = 0; i < 4; ++i)
+    out[i] = static_cast<cmsUInt16Number>(std::clamp(parts[i], 0.0, 1.0) * 65535 + 0.5);
   return 1;
 }
 
-bool writeTable(cmsHPROFILE profile, cmsTagSignature tag, int grid, int inputs, int outputs, cmsSAMPLER16 sample,
-                const void* procedure) {
+bool writeTable(cmsHPROFILE profile, cmsTagSignature tag, int grid, int inputs, int outputs,
+                cmsSAMPLER16 sample, const void* procedure) {
   cmsPipeline* pipeline = cmsPipelineAlloc(nullptr, inputs, outputs);
   cmsStage* table = cmsStageAllocCLut16bit(nullptr, grid, inputs, outputs, nullptr);
   bool done = pipeline && table && cmsStageSampleCLut16bit(table, sample, const_cast<void*>(procedure), 0);
   /* Files want curves around a table. */
-  done = done && cmsPipelineInsertStage(pipeline, cmsAT_END, cmsStageAllocToneCurves(nullptr, inputs, nullptr)) &&
+  done = done &&
+         cmsPipelineInsertStage(pipeline, cmsAT_END, cmsStageAllocToneCurves(nullptr, inputs, nullptr)) &&
          cmsPipelineInsertStage(pipeline, cmsAT_END, table) &&
          cmsPipelineInsertStage(pipeline, cmsAT_END, cmsStageAllocToneCurves(nullptr, outputs, nullptr)) &&
          cmsWriteTag(profile, tag, pipeline);
@@ -41,7 +44,8 @@ bool writeTable(cmsHPROFILE profile, cmsTagSignature tag, int grid, int inputs, 
 
 }  // namespace
 
-ProfileRef makeTableProfile(Space space, const char* description, const ToLab& toLab, const FromLab& fromLab) {
+ProfileRef makeTableProfile(Space space, const char* description, const ToLab& toLab,
+                            const FromLab& fromLab) {
   cmsHPROFILE handle = cmsCreateProfilePlaceholder(nullptr);
   if (!handle) return {};
   const ProfileRef profile = TAVMake<Profile>(handle, space);

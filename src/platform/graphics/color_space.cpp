@@ -80,7 +80,9 @@ std::vector<float> paper(const ColorSpace& space) {
 
 ColorSpaceRef ColorSpace::makeSeparationOfColor(CTAVStringAtom name, ColorSpaceRef alternate,
                                                 std::vector<float> fullInk, bool isSpot, uint32_t flags) {
-  if (!alternate || !alternate->isProcess() || fullInk.size() < static_cast<size_t>(alternate->colorComponents())) return {};
+  if (!alternate || !alternate->isProcess() ||
+      fullInk.size() < static_cast<size_t>(alternate->colorComponents()))
+    return {};
   fullInk.resize(alternate->colorComponents());
   const FunctionRef tint = ExponentialFunction::make({0, 1}, {}, {paper(*alternate), fullInk, 1});
   ColorSpaceRef space = makeSeparation(std::move(name), std::move(alternate), tint, isSpot, flags);
@@ -89,8 +91,10 @@ ColorSpaceRef ColorSpace::makeSeparationOfColor(CTAVStringAtom name, ColorSpaceR
 }
 
 ColorSpaceRef ColorSpace::makeProcessInk(ColorSpaceRef process, int component) {
-  static constexpr const char* names[3][4] = {{"Gray"}, {"Red", "Green", "Blue"}, {"Cyan", "Magenta", "Yellow", "Black"}};
-  if (!process || process->family > cmyk || component < 0 || component >= process->colorComponents()) return {};
+  static constexpr const char* names[3][4] = {
+      {"Gray"}, {"Red", "Green", "Blue"}, {"Cyan", "Magenta", "Yellow", "Black"}};
+  if (!process || process->family > cmyk || component < 0 || component >= process->colorComponents())
+    return {};
   std::vector<float> full = paper(*process);
   full[component] = 1 - full[component];
   return makeSeparationOfColor(names[process->family][component], process, std::move(full), false);

@@ -52,7 +52,7 @@ class ColorSpace : public TAVObject {
   std::vector<CTAVStringAtom> colorants; /* of Separation and DeviceN */
   FunctionRef tint;                      /* from them to the alternate */
   bool isSpot = false;
-  std::vector<float> fullInk;         /* the colour that the tint function was made from, if it was */
+  std::vector<float> fullInk;          /* the colour that the tint function was made from, if it was */
   std::vector<ColorSpaceRef> channels; /* the inks' own spaces, in place of a tint function */
 
   FunctionRef undercolorRemoval, blackGeneration; /* of an RGB space that brings its own */

@@ -52,7 +52,8 @@ ProcessConverter::ProcessConverter(const ColorSpaceRef& from, const ColorSpaceRe
   if (target && static_cast<ColorSpace::Family>(target->space()) != to->family) target = {};
   const bool sameFamily = from->family == to->family;
   /* Numbers that only one side explains mean the same on both, but for RGB, whose standard is known. */
-  if (sameFamily && (options.keepsNumbers || (!source && !to->profile) || (from->family != ColorSpace::rgb && !(source && target))))
+  if (sameFamily && (options.keepsNumbers || (!source && !to->profile) ||
+                     (from->family != ColorSpace::rgb && !(source && target))))
     copies_ = true;
   if (!source && !target) return;
   if (!source) source = sameFamily ? target : colour::Profile::standard(spaceOf(from->family));
@@ -83,8 +84,10 @@ void ProcessConverter::one(const float* in, float* out) const {
     from[i] = std::clamp((in[i] - range.low) / (range.high - range.low), 0.0f, 1.0f);
     if (!(from[i] >= 0)) from[i] = 0;
   }
-  if (copies_) std::copy(from, from + inputs_, out);
-  else formula(from, out);
+  if (copies_)
+    std::copy(from, from + inputs_, out);
+  else
+    formula(from, out);
   for (int i = 0; i < outputs_; ++i) out[i] = std::clamp(out[i], 0.0f, 1.0f);
 }
 
@@ -298,14 +301,16 @@ void Converter::row(const uint8_t* in, uint8_t* out, int count) const {
       fromBytes(in, out);
 }
 
-std::vector<float> convertColor(const ColorSpaceRef& from, const ColorSpaceRef& to, const std::vector<float>& color,
-                                const ColorOptions& options) {
+std::vector<float> convertColor(const ColorSpaceRef& from, const ColorSpaceRef& to,
+                                const std::vector<float>& color, const ColorOptions& options) {
   if (color.size() < static_cast<size_t>(from->colorComponents())) return {};
   std::vector<float> out(to->colorComponents());
   Converter(from, Inks{to, {}}, options).exact(color.data(), out.data());
   for (size_t i = 0; i < out.size(); ++i) {
     /* Lab numbers of the colour engine have a range of their own. */
-    const Interval range = to->family != ColorSpace::lab ? to->rangeOf(static_cast<int>(i)) : i ? Interval{-128, 127} : Interval{0, 100};
+    const Interval range = to->family != ColorSpace::lab ? to->rangeOf(static_cast<int>(i))
+                           : i                           ? Interval{-128, 127}
+                                                         : Interval{0, 100};
     out[i] = range.low + out[i] * (range.high - range.low);
   }
   return out;

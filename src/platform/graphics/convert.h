@@ -42,8 +42,8 @@ class Converter {
  public:
   Converter(const ColorSpaceRef& from, const Inks& to, const ColorOptions& options);
 
-  /* Numbers as PDF operators give them become all inks of the surface: as parts of their ranges, 0 to 1, or as bytes
-   * over them. */
+  /* Numbers as PDF operators give them become all inks of the surface: as parts of their ranges, 0 to 1, or
+   * as bytes over them. */
   void exact(const float* in, float* out) const;
   void one(const float* in, uint8_t* out) const;
   /* Pixels of a byte for each component, over its range (indexes as they are). */
@@ -64,14 +64,14 @@ class Converter {
   bool all_ = false, invisible_ = false;
   bool darkens_ = false; /* the surface's only ink takes what would be gray */
   uint64_t named_ = 0;
-  std::vector<Converter> channels_;          /* of inks that each have a space, mixed by dimming each other */
+  std::vector<Converter> channels_;         /* of inks that each have a space, mixed by dimming each other */
   std::vector<ProcessConverter> processes_; /* one, of the space itself or its base */
   mutable std::vector<uint8_t>
       table_; /* the results of all 256 values of a single component, once asked for */
 };
 
 /* A colour of one space in the numbers of another. */
-std::vector<float> convertColor(const ColorSpaceRef& from, const ColorSpaceRef& to, const std::vector<float>& color,
-                                const ColorOptions& options);
+std::vector<float> convertColor(const ColorSpaceRef& from, const ColorSpaceRef& to,
+                                const std::vector<float>& color, const ColorOptions& options);
 
 }  // namespace tovk::graphics

@@ -30,8 +30,11 @@ void fade(const Image& image, const Image& mask) {
 
 }  // namespace
 
-TAVRef<FlatteningPort> FlatteningPort::make(FlatSettingsRef settings, ColorSpaceRef compositeSpace, const Rect& bounds) {
-  if (!settings || !compositeSpace || compositeSpace->family > ColorSpace::cmyk || bounds.normalised().empty()) return {};
+TAVRef<FlatteningPort> FlatteningPort::make(FlatSettingsRef settings, ColorSpaceRef compositeSpace,
+                                            const Rect& bounds) {
+  if (!settings || !compositeSpace || compositeSpace->family > ColorSpace::cmyk ||
+      bounds.normalised().empty())
+    return {};
   return TAVMake<FlatteningPort>(std::move(settings), std::move(compositeSpace), bounds.normalised());
 }
 
@@ -42,15 +45,20 @@ void FlatteningPort::DefineSpotColorPlate(ColorSpaceRef ink) {
 
 bool FlatteningPort::IsSpotColorCs(const ColorSpace& space) {
   return space.family == ColorSpace::separation &&
-         std::any_of(spots_.begin(), spots_.end(), [&](const auto& spot) { return spot->colorants == space.colorants; });
+         std::any_of(spots_.begin(), spots_.end(),
+                     [&](const auto& spot) { return spot->colorants == space.colorants; });
 }
 
 bool FlatteningPort::ShowPageB(Port& target, TAVProgress* progress) {
   const double scale = std::clamp(settings_->resolution, 36.0f, 2400.0f) / 72;
-  const IntRect page = pixelsOf({bounds_.x0 * scale, bounds_.y0 * scale, bounds_.x1 * scale, bounds_.y1 * scale});
-  const int64_t rowBytes = int64_t{page.width()} * (space_->colorComponents() + 1 + static_cast<int>(spots_.size()));
-  const int64_t bytes = settings_->maxImageSize > 0 ? std::min(settings_->maxImageSize, stripBytes) : stripBytes;
-  const int height = static_cast<int>(std::clamp<int64_t>(bytes / std::max<int64_t>(rowBytes, 1), 1, page.height()));
+  const IntRect page =
+      pixelsOf({bounds_.x0 * scale, bounds_.y0 * scale, bounds_.x1 * scale, bounds_.y1 * scale});
+  const int64_t rowBytes =
+      int64_t{page.width()} * (space_->colorComponents() + 1 + static_cast<int>(spots_.size()));
+  const int64_t bytes =
+      settings_->maxImageSize > 0 ? std::min(settings_->maxImageSize, stripBytes) : stripBytes;
+  const int height =
+      static_cast<int>(std::clamp<int64_t>(bytes / std::max<int64_t>(rowBytes, 1), 1, page.height()));
   for (int top = page.y0; top < page.y1; top += height) {
     if (!sendStrip(target, {page.x0, top, page.x1, std::min(top + height, page.y1)}, scale)) return false;
     const float done = static_cast<float>(top + height - page.y0) / static_cast<float>(page.height());

@@ -1,5 +1,5 @@
-/* Pages with transparency for targets that know none, such as printers: the page is recorded, drawn into pixels, and
- * sent on as pictures of its inks. */
+/* Pages with transparency for targets that know none, such as printers: the page is recorded, drawn into
+ * pixels, and sent on as pictures of its inks. */
 #pragma once
 
 #include "platform/graphics/display_list.h"
@@ -9,7 +9,7 @@ namespace tovk::graphics {
 
 struct FlatSettings : TAVObject {
   uint32_t options = 0;
-  float resolution = 300; /* of the pictures, in dots to the inch */
+  float resolution = 300;   /* of the pictures, in dots to the inch */
   int64_t maxImageSize = 0; /* bytes of one picture; 0 for no limit of the caller's */
   int32_t adaptiveThreshold = 0;
   bool usesComplexRegions = false;
@@ -19,14 +19,16 @@ using FlatSettingsRef = TAVRef<FlatSettings>;
 class FlatteningPort : public DisplayListPort {
  public:
   /* `bounds` in the page's units, of 1/72 inch. Empty unless the space has process colours. */
-  static TAVRef<FlatteningPort> make(FlatSettingsRef settings, ColorSpaceRef compositeSpace, const Rect& bounds);
+  static TAVRef<FlatteningPort> make(FlatSettingsRef settings, ColorSpaceRef compositeSpace,
+                                     const Rect& bounds);
 
   const ColorSpaceRef& GetCompositeColorSpace() const { return space_; }
   /* An ink that is printed by itself. */
   void DefineSpotColorPlate(ColorSpaceRef ink);
   bool IsSpotColorCs(const ColorSpace& space) override;
 
-  /* Sends the flattened page; false when it cannot be drawn, the target fails, or `progress` asks for an end. */
+  /* Sends the flattened page; false when it cannot be drawn, the target fails, or `progress` asks for an end.
+   */
   bool ShowPageB(Port& target, TAVProgress* progress);
 
   FlatteningPort(FlatSettingsRef settings, ColorSpaceRef space, const Rect& bounds)
@@ -44,9 +46,13 @@ class FlatteningPort : public DisplayListPort {
 /* Gives out flattening ports for the tiles of a page, row by row. */
 class FlatteningPortManager : public TAVObject {
  public:
-  FlatteningPortManager(FlatSettingsRef settings, ColorSpaceRef compositeSpace, const Rect& bounds, int columns, int rows)
-      : settings_(std::move(settings)), space_(std::move(compositeSpace)), bounds_(bounds),
-        columns_(std::clamp(columns, 1, 1000)), rows_(std::clamp(rows, 1, 1000)) {}
+  FlatteningPortManager(FlatSettingsRef settings, ColorSpaceRef compositeSpace, const Rect& bounds,
+                        int columns, int rows)
+      : settings_(std::move(settings)),
+        space_(std::move(compositeSpace)),
+        bounds_(bounds),
+        columns_(std::clamp(columns, 1, 1000)),
+        rows_(std::clamp(rows, 1, 1000)) {}
 
   TAVRef<FlatteningPort> GetFlatteningPortForCurrentTile() const;
   /* False when there is none. */

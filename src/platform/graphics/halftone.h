@@ -1,4 +1,5 @@
-/* Halftones and records of picture servers. Nothing here is drawn with: printers get these back as they were given. */
+/* Halftones and records of picture servers. Nothing here is drawn with: printers get these back as they were
+ * given. */
 #pragma once
 
 #include "platform/graphics/function.h"

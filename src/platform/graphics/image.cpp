@@ -21,7 +21,9 @@ ImageRef Image::make(Parts parts) {
   const int64_t packed = (width * parts.bitsPerPixel + 7) / 8;
   if (parts.rowBytes == 0) parts.rowBytes = packed;
   if (parts.rowBytes < packed) return {};
-  const auto fits = [&](size_t given) { return given == 0 || given >= static_cast<size_t>(parts.space->colorComponents()); };
+  const auto fits = [&](size_t given) {
+    return given == 0 || given >= static_cast<size_t>(parts.space->colorComponents());
+  };
   if (!fits(parts.decode.size()) || !fits(parts.colorKey.size()) || !fits(parts.matte.size())) return {};
   if (!parts.producer) {
     if (height > limits::imageBytes / parts.rowBytes) return {};

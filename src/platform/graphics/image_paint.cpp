@@ -217,10 +217,11 @@ std::unique_ptr<Shader> ImagePaint::shader(const ShaderTarget& target) const {
   const double x = sx * rx, y = sy * ry, most = std::max(x, y), least = std::min(x, y);
   const bool exact = toSamples->axisParallel() && std::fabs(x - 1) < 0.01 && std::fabs(y - 1) < 0.01;
   const bool smooth = (flags & interpolate) || (target.smoothImages && !exact && (most > 1 || least > 0.3));
-  auto shader = std::make_unique<PictureShader>(convertRegion(*source, region, fx, fy, bounds.y1 - missing, target),
-                                                toPicture, smooth);
+  auto shader = std::make_unique<PictureShader>(
+      convertRegion(*source, region, fx, fy, bounds.y1 - missing, target), toPicture, smooth);
   const Matrix fromSource = toSource.inverse().value_or(Matrix{}) * toPicture;
-  shader->endAt(fromSource.map(Rect{double(bounds.x0), double(bounds.y0), double(bounds.x1), double(bounds.y1)}));
+  shader->endAt(
+      fromSource.map(Rect{double(bounds.x0), double(bounds.y0), double(bounds.x1), double(bounds.y1)}));
   return shader;
 }
 

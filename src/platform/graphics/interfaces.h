@@ -1,5 +1,5 @@
-/* The ways to make objects of the drawing layer, as they are looked up by name. What can be done with an object comes
- * with its class. Everything answers an empty reference when it refuses. */
+/* The ways to make objects of the drawing layer, as they are looked up by name. What can be done with an
+ * object comes with its class. Everything answers an empty reference when it refuses. */
 #pragma once
 
 #include "platform/graphics/flattener.h"
@@ -12,65 +12,70 @@ namespace tovk {
 
 namespace qel = graphics;
 
-#define QEL_NEW_COLOR_PROFILE(METHOD)                                                                             \
-  METHOD(NewGrayProfile, "QELNewColorProfileGrayProcV7", colour::ProfileRef, const colour::CalGray&)              \
-  METHOD(NewRGBProfile, "QELNewColorProfileRGBProcV7", colour::ProfileRef, const colour::CalRgb&)                 \
-  METHOD(NewLabProfile, "QELNewColorProfileLabProcV7", colour::ProfileRef, const colour::CalLab&)                 \
-  METHOD(NewICCProfileFromData, "QELNewColorProfileICCProfileFromDataProcV7", colour::ProfileRef,                 \
+#define QEL_NEW_COLOR_PROFILE(METHOD)                                                                \
+  METHOD(NewGrayProfile, "QELNewColorProfileGrayProcV7", colour::ProfileRef, const colour::CalGray&) \
+  METHOD(NewRGBProfile, "QELNewColorProfileRGBProcV7", colour::ProfileRef, const colour::CalRgb&)    \
+  METHOD(NewLabProfile, "QELNewColorProfileLabProcV7", colour::ProfileRef, const colour::CalLab&)    \
+  METHOD(NewICCProfileFromData, "QELNewColorProfileICCProfileFromDataProcV7", colour::ProfileRef,    \
          std::span<const uint8_t>)
 TAV_INTERFACE(QELNewColorProfileInterface, QEL_NEW_COLOR_PROFILE)
 
-#define QEL_NEW_COLOR_SPACE(METHOD)                                                                               \
-  METHOD(NewBaseColorSpace, "QELNewColorSpaceBaseProcV5", qel::ColorSpaceRef, qel::ColorSpace::Family, uint32_t)  \
-  METHOD(NewUcrBgColorSpace, "QELNewColorSpaceUcrBgProcV3", qel::ColorSpaceRef, qel::FunctionRef, qel::FunctionRef) \
-  METHOD(NewCalColorSpace, "QELNewColorSpaceCalProcV5", qel::ColorSpaceRef, colour::ProfileRef, uint32_t,         \
-         std::vector<qel::Interval>)                                                                              \
-  METHOD(NewSeparationColorSpace, "QELNewColorSpaceSeparationProcV5", qel::ColorSpaceRef, CTAVStringAtom,         \
-         qel::ColorSpaceRef, std::vector<float>, bool, uint32_t)                                                  \
-  METHOD(NewSeparation2ColorSpace, "QELNewColorSpaceSeparation2ProcV5", qel::ColorSpaceRef, CTAVStringAtom,       \
-         qel::ColorSpaceRef, qel::FunctionRef, bool, uint32_t)                                                    \
-  METHOD(NewSeparation3ColorSpace, "QELNewColorSpaceSeparation3ProcV4", qel::ColorSpaceRef, qel::ColorSpaceRef, int) \
-  METHOD(NewDeviceNColorSpace, "QELNewColorSpaceDeviceNProcV5", qel::ColorSpaceRef, std::vector<CTAVStringAtom>,  \
-         qel::ColorSpaceRef, qel::FunctionRef)                                                                    \
-  METHOD(NewNChannelColorSpace, "QELNewColorSpaceNChannelProcV2", qel::ColorSpaceRef, std::vector<qel::ColorSpaceRef>) \
-  METHOD(NewIndexedColorSpace, "QELNewColorSpaceIndexedProcV5", qel::ColorSpaceRef, qel::ColorSpaceRef,           \
+#define QEL_NEW_COLOR_SPACE(METHOD)                                                                         \
+  METHOD(NewBaseColorSpace, "QELNewColorSpaceBaseProcV5", qel::ColorSpaceRef, qel::ColorSpace::Family,      \
+         uint32_t)                                                                                          \
+  METHOD(NewUcrBgColorSpace, "QELNewColorSpaceUcrBgProcV3", qel::ColorSpaceRef, qel::FunctionRef,           \
+         qel::FunctionRef)                                                                                  \
+  METHOD(NewCalColorSpace, "QELNewColorSpaceCalProcV5", qel::ColorSpaceRef, colour::ProfileRef, uint32_t,   \
+         std::vector<qel::Interval>)                                                                        \
+  METHOD(NewSeparationColorSpace, "QELNewColorSpaceSeparationProcV5", qel::ColorSpaceRef, CTAVStringAtom,   \
+         qel::ColorSpaceRef, std::vector<float>, bool, uint32_t)                                            \
+  METHOD(NewSeparation2ColorSpace, "QELNewColorSpaceSeparation2ProcV5", qel::ColorSpaceRef, CTAVStringAtom, \
+         qel::ColorSpaceRef, qel::FunctionRef, bool, uint32_t)                                              \
+  METHOD(NewSeparation3ColorSpace, "QELNewColorSpaceSeparation3ProcV4", qel::ColorSpaceRef,                 \
+         qel::ColorSpaceRef, int)                                                                           \
+  METHOD(NewDeviceNColorSpace, "QELNewColorSpaceDeviceNProcV5", qel::ColorSpaceRef,                         \
+         std::vector<CTAVStringAtom>, qel::ColorSpaceRef, qel::FunctionRef)                                 \
+  METHOD(NewNChannelColorSpace, "QELNewColorSpaceNChannelProcV2", qel::ColorSpaceRef,                       \
+         std::vector<qel::ColorSpaceRef>)                                                                   \
+  METHOD(NewIndexedColorSpace, "QELNewColorSpaceIndexedProcV5", qel::ColorSpaceRef, qel::ColorSpaceRef,     \
          std::vector<uint8_t>, int, int)
 TAV_INTERFACE(QELNewColorSpaceInterface, QEL_NEW_COLOR_SPACE)
 
-#define QEL_NEW_FUNCTION(METHOD)                                                                                  \
-  METHOD(NewSampledFunction, "QELNewSampledFunctionProcV3", TAVRef<qel::SampledFunction>,                         \
-         std::vector<qel::Interval>, std::vector<qel::Interval>, qel::SampledFunction::Parts)                     \
-  METHOD(NewInterpFunction, "QELNewInterpFunctionProcV3", TAVRef<qel::ExponentialFunction>, qel::Interval,        \
-         std::vector<qel::Interval>, qel::ExponentialFunction::Parts)                                             \
-  METHOD(NewStitchFunction, "QELNewStitchFunctionProcV3", TAVRef<qel::StitchingFunction>, qel::Interval,          \
-         std::vector<qel::Interval>, qel::StitchingFunction::Parts)                                               \
-  METHOD(NewPCFunction, "QELNewPCFunctionProcV3", TAVRef<qel::CalculatorFunction>, std::vector<qel::Interval>,    \
-         std::vector<qel::Interval>, qel::CalculatorFunction::Program)
+#define QEL_NEW_FUNCTION(METHOD)                                                                           \
+  METHOD(NewSampledFunction, "QELNewSampledFunctionProcV3", TAVRef<qel::SampledFunction>,                  \
+         std::vector<qel::Interval>, std::vector<qel::Interval>, qel::SampledFunction::Parts)              \
+  METHOD(NewInterpFunction, "QELNewInterpFunctionProcV3", TAVRef<qel::ExponentialFunction>, qel::Interval, \
+         std::vector<qel::Interval>, qel::ExponentialFunction::Parts)                                      \
+  METHOD(NewStitchFunction, "QELNewStitchFunctionProcV3", TAVRef<qel::StitchingFunction>, qel::Interval,   \
+         std::vector<qel::Interval>, qel::StitchingFunction::Parts)                                        \
+  METHOD(NewPCFunction, "QELNewPCFunctionProcV3", TAVRef<qel::CalculatorFunction>,                         \
+         std::vector<qel::Interval>, std::vector<qel::Interval>, qel::CalculatorFunction::Program)
 TAV_INTERFACE(QELNewFunctionInterface, QEL_NEW_FUNCTION)
 
 #define QEL_NEW_IMAGE(METHOD) METHOD(NewImage, "QELNewImageProcV6", qel::ImageRef, qel::Image::Parts)
 TAV_INTERFACE(QELNewImageInterface, QEL_NEW_IMAGE)
 
-#define QEL_NEW_PAINT(METHOD)                                                                                     \
-  METHOD(NewConstantServer, "QELNewConstantServerProcV3", TAVRef<qel::ConstantPaint>, qel::ColorSpaceRef,         \
-         std::vector<float>)                                                                                      \
-  METHOD(NewImageServer, "QELNewImageServerProcV3", TAVRef<qel::ImagePaint>, qel::ImageRef, const qel::Matrix&,   \
-         uint32_t)                                                                                                \
-  METHOD(NewAxialShadingServer, "QELNewAxialShadingServerProcV3", TAVRef<qel::AxialShading>, qel::ShadingParts,   \
-         const qel::AxialShading::Axis&)                                                                          \
-  METHOD(NewRadialShadingServer, "QELNewRadialShadingServerProcV3", TAVRef<qel::RadialShading>, qel::ShadingParts, \
-         const qel::RadialShading::Circles&)                                                                      \
-  METHOD(NewFunctionShadingServer, "QELNewFunctionShadingServerProcV3", TAVRef<qel::FunctionShading>,             \
-         qel::ShadingParts, const qel::Matrix&, const qel::Rect&)                                                 \
-  METHOD(NewMeshShadingServer, "QELNewMeshShadingServerProcV4", TAVRef<qel::MeshShading>, qel::ShadingParts,      \
-         qel::MeshShading::Kind, qel::MeshSource, int)                                                            \
-  METHOD(NewPatternServer, "QELNewPatternServerProcV7", TAVRef<qel::PatternPaint>, qel::PatternPaint::Parts)      \
-  METHOD(NewSoftMaskServer, "QELNewSoftMaskServerProcV2", TAVRef<qel::SoftMaskPaint>, qel::SoftMaskPaint::Parts)  \
+#define QEL_NEW_PAINT(METHOD)                                                                                \
+  METHOD(NewConstantServer, "QELNewConstantServerProcV3", TAVRef<qel::ConstantPaint>, qel::ColorSpaceRef,    \
+         std::vector<float>)                                                                                 \
+  METHOD(NewImageServer, "QELNewImageServerProcV3", TAVRef<qel::ImagePaint>, qel::ImageRef,                  \
+         const qel::Matrix&, uint32_t)                                                                       \
+  METHOD(NewAxialShadingServer, "QELNewAxialShadingServerProcV3", TAVRef<qel::AxialShading>,                 \
+         qel::ShadingParts, const qel::AxialShading::Axis&)                                                  \
+  METHOD(NewRadialShadingServer, "QELNewRadialShadingServerProcV3", TAVRef<qel::RadialShading>,              \
+         qel::ShadingParts, const qel::RadialShading::Circles&)                                              \
+  METHOD(NewFunctionShadingServer, "QELNewFunctionShadingServerProcV3", TAVRef<qel::FunctionShading>,        \
+         qel::ShadingParts, const qel::Matrix&, const qel::Rect&)                                            \
+  METHOD(NewMeshShadingServer, "QELNewMeshShadingServerProcV4", TAVRef<qel::MeshShading>, qel::ShadingParts, \
+         qel::MeshShading::Kind, qel::MeshSource, int)                                                       \
+  METHOD(NewPatternServer, "QELNewPatternServerProcV7", TAVRef<qel::PatternPaint>, qel::PatternPaint::Parts) \
+  METHOD(NewSoftMaskServer, "QELNewSoftMaskServerProcV2", TAVRef<qel::SoftMaskPaint>,                        \
+         qel::SoftMaskPaint::Parts)                                                                          \
   METHOD(NewCompositeServer, "QELNewCompositeServerProcV4", TAVRef<qel::CompositePaint>, qel::ImageList)
 TAV_INTERFACE(QELNewPaintInterface, QEL_NEW_PAINT)
 
-#define QEL_NEW_RASTER_PORT(METHOD)                                                                    \
-  METHOD(NewImagePort, "QELRasterPortNewImagePortV3Proc", TAVRef<qel::RasterPort>, qel::ImageRef)      \
+#define QEL_NEW_RASTER_PORT(METHOD)                                                                        \
+  METHOD(NewImagePort, "QELRasterPortNewImagePortV3Proc", TAVRef<qel::RasterPort>, qel::ImageRef)          \
   METHOD(NewCompositePort, "QELRasterPortNewCompositePortV4Proc", TAVRef<qel::RasterPort>, qel::ImageList, \
          qel::ImageRef)
 TAV_INTERFACE(QELNewRasterPortInterface, QEL_NEW_RASTER_PORT)
@@ -78,14 +83,15 @@ TAV_INTERFACE(QELNewRasterPortInterface, QEL_NEW_RASTER_PORT)
 #define QEL_NEW_GSTATE_PORT(METHOD) METHOD(NewPort, "QELNewGStatePortProc", TAVRef<qel::StatePort>)
 TAV_INTERFACE(QELNewGStatePortInterface, QEL_NEW_GSTATE_PORT)
 
-#define QEL_DISPLAY_LIST_PORT(METHOD) METHOD(NewPort, "QELDisplayListPortNewPortProcV7", TAVRef<qel::DisplayListPort>)
+#define QEL_DISPLAY_LIST_PORT(METHOD) \
+  METHOD(NewPort, "QELDisplayListPortNewPortProcV7", TAVRef<qel::DisplayListPort>)
 TAV_INTERFACE(QELDisplayListPortInterface, QEL_DISPLAY_LIST_PORT)
 
 #define QEL_MULTIPLEX_PORT(METHOD) METHOD(NullPort, "QELMultiPlexPortNullPortV2Proc", qel::PortRef)
 TAV_INTERFACE(QELMultiPlexPortInterface, QEL_MULTIPLEX_PORT)
 
-#define QEL_FLATTENING_PORT(METHOD)                                                                            \
-  METHOD(NewFlatPort, "QELFlatteningPortNewPortProc", TAVRef<qel::FlatteningPort>, qel::FlatSettingsRef,       \
+#define QEL_FLATTENING_PORT(METHOD)                                                                      \
+  METHOD(NewFlatPort, "QELFlatteningPortNewPortProc", TAVRef<qel::FlatteningPort>, qel::FlatSettingsRef, \
          qel::ColorSpaceRef, const qel::Rect&)
 TAV_INTERFACE(QELFlatteningPortInterface, QEL_FLATTENING_PORT)
 

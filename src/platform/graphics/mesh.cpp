@@ -23,7 +23,8 @@ class TrianglePainter {
         inks_(target.inks.count()),
         converter_(paint.space, target.inks, target.options),
         workLeft_(limits::meshWork) {
-    if (!paint.parts.functions.empty()) ramp_ = std::make_unique<ColorRamp>(paint.parts, paint.source.colors[0], target);
+    if (!paint.parts.functions.empty())
+      ramp_ = std::make_unique<ColorRamp>(paint.parts, paint.source.colors[0], target);
     picture_.bounds = target.area;
     picture_.inks = target.inks;
     picture_.colors = {picture_.newPlane(inks_)};

@@ -20,15 +20,18 @@ void PictureShader::row(int x, int y, int count, uint8_t* colors, uint8_t* alpha
   if (toPicture_ == Matrix{} && y >= bounds.y0 && y < bounds.y1 && x >= bounds.x0 && x + count <= bounds.x1)
     return copied(x, y, count, colors, alpha);
   const Point from = toPicture_.map(Point{x + 0.5, y + 0.5});
-  if (smooth_) mixed(from, count, colors, alpha);
-  else nearest(from, count, colors, alpha);
+  if (smooth_)
+    mixed(from, count, colors, alpha);
+  else
+    nearest(from, count, colors, alpha);
   if (ends_) cutOff(from, count, alpha);
 }
 
 void PictureShader::cutOff(Point at, int count, uint8_t* alpha) const {
   const Point step{toPicture_.a, toPicture_.b};
   /* A pixel that the border runs through may have its centre outside. */
-  const double x = std::fabs(toPicture_.a) + std::fabs(toPicture_.c), y = std::fabs(toPicture_.b) + std::fabs(toPicture_.d);
+  const double x = std::fabs(toPicture_.a) + std::fabs(toPicture_.c),
+               y = std::fabs(toPicture_.b) + std::fabs(toPicture_.d);
   const Rect seen{ends_->x0 - x, ends_->y0 - y, ends_->x1 + x, ends_->y1 + y};
   for (int i = 0; i < count; ++i, at = at + step)
     if (!(at.x >= seen.x0 && at.x <= seen.x1 && at.y >= seen.y0 && at.y <= seen.y1)) alpha[i] = 0;

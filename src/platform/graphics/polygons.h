@@ -7,8 +7,8 @@
 
 namespace tovk::graphics {
 
-/* Brings a point within reach: nothing drawn lies so far out, and there arithmetic stays exact to a thousandth of a
- * pixel. False for what is no point. */
+/* Brings a point within reach: nothing drawn lies so far out, and there arithmetic stays exact to a
+ * thousandth of a pixel. False for what is no point. */
 inline bool bringNear(Point& p) {
   constexpr double horizon = 1e12;
   if (!(p.x == p.x && p.y == p.y)) return false;

@@ -15,9 +15,6 @@
 
 namespace tovk::graphics {
 
-
-
-
 /* What says how colours convert, as callers hand it around: names with objects or flags. */
 class Dictionary : public TAVObject {
  public:

@@ -162,7 +162,8 @@ ShaderTarget RasterPort::shaderTarget(const Inks& inks, const Matrix& matrix, co
 
 /* ---- Painting ---- */
 
-/* Paints and masks are made ready for the mark alone at first, and for all that is in sight when more marks come. */
+/* Paints and masks are made ready for the mark alone at first, and for all that is in sight when more marks
+ * come. */
 void RasterPort::prepareBrush(const IntRect& mark, const IntRect& sight) {
   if (brush_ && (brush_->isGroup || !brush_->color.empty() || brush_->area.contains(mark))) return;
   const DrawingState& s = state();

@@ -117,7 +117,8 @@ TAVRef<SoftMaskPaint> SoftMaskPaint::make(Parts parts) {
 /* The gray that comes out is the opacity. */
 std::unique_ptr<Shader> SoftMaskPaint::shader(const ShaderTarget& target) const {
   if (target.inks.count() != 1 || target.area.empty() ||
-      !mayReplay(target, static_cast<int64_t>(parts.group->size()))) return nullptr;
+      !mayReplay(target, static_cast<int64_t>(parts.group->size())))
+    return nullptr;
   const Inks inks{parts.space->family == ColorSpace::lab ? ColorSpace::device(ColorSpace::rgb) : parts.space,
                   {}};
   const IntRect& area = target.area;

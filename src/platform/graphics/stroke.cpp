@@ -9,7 +9,7 @@
 namespace tovk::graphics {
 namespace {
 
-constexpr double finestPeriod = 0.1; /* of a dash pattern, in pixels */
+constexpr double finestPeriod = 0.1;   /* of a dash pattern, in pixels */
 constexpr double mostDashes = 20000;   /* of one line */
 constexpr size_t mostPoints = 1 << 23; /* of the outlines of one stroke */
 constexpr double finestArc = 0.01;     /* the least turn between two points of it */
@@ -253,8 +253,8 @@ class Dasher {
   const Rect visible_;
   const double reach_; /* of a line's marks beyond the line itself */
   Outliner& outliner_;
-  size_t index_ = 0; /* counts twice through a pattern of odd length */
-  double left_ = 0;  /* of the present dash or gap */
+  size_t index_ = 0;  /* counts twice through a pattern of odd length */
+  double left_ = 0;   /* of the present dash or gap */
   bool whole_ = true; /* nothing has ended since the start of the chain */
   std::vector<Point> piece_, first_;
 };
