@@ -89,6 +89,7 @@ TOVK_API BXErrorCode BXRegisterErrorString(int32_t severity, const char* text);
 /* ---- Warnings ---- */
 
 enum { /* what a handler can ask for */
+  kBXWarningHeader = 1,    /* a file's header names no version that there is */
   kBXWarningFile = 2,      /* a damaged or odd file, while it is opened or saved */
   kBXWarningDocument = 8,  /* document information, metadata, print replacements */
   kBXWarningContent = 16,  /* page contents */

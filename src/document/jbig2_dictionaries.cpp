@@ -93,9 +93,9 @@ class Groups {
   /* Calls `step` before each group. */
   template <class Step>
   void optimize(PDDoc doc, Step step) {
-    for (auto& [number, group] : groups_) {
+    for (const auto& group : groups_) {
       step();
-      attempt([&] { shorten(PDDocGetKelDoc(doc), group); });
+      attempt([&] { shorten(PDDocGetKelDoc(doc), group.second); });
     }
   }
 

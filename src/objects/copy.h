@@ -25,7 +25,8 @@ struct KelCopyOptions {
   void (*remembered)(void* clientData, KelObj parentCopy, KelObj parent, KelObj key, int32_t index);
 };
 
-KelObj KelObjCopyToDoc(KelObj obj, KelDoc target, const KelCopyOptions* options, void* clientData);
+/* Plug-ins reach it through a table, so it has C linkage. */
+extern "C" KelObj KelObjCopyToDoc(KelObj obj, KelDoc target, const KelCopyOptions* options, void* clientData);
 /* The object and what lies directly in it; references become null. */
 KelObj KelObjCopyToDocSimple(KelObj obj, KelDoc target);
 

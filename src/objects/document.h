@@ -182,7 +182,6 @@ BXFile KelDocGetInputFile(KelDoc doc);
 
 void KelDocSetRoot(KelDoc doc, KelObj root);
 void KelDocSetInfoDict(KelDoc doc, KelObj info);
-KelObj KelDocGetEncryptDict(KelDoc doc);
 void KelDocSetEncryptDict(KelDoc doc, KelObj encrypt);
 void* KelDocGetPDDoc(KelDoc doc);
 void KelDocSetPDDoc(KelDoc doc, void* pdDoc);
@@ -191,10 +190,15 @@ BXBool KelDocWasRepaired(KelDoc doc);
 BXBool KelDocIsDirty(KelDoc doc);
 void KelDocSetDirtyFlag(KelDoc doc, bool dirty);
 
+/* Plug-ins reach these through a table, so they have C linkage. */
+extern "C" {
+KelObj KelDocGetEncryptDict(KelDoc doc);
 void KelDocGetVersion(KelDoc doc, uint16_t* major, uint16_t* minor);
+void KelDocSetMinorVersionAtLeast(KelDoc doc, int16_t minor);
+}
+
 int16_t KelDocGetMinorVersion(KelDoc doc);
 void KelDocSetVersion(KelDoc doc, int16_t major, int16_t minor);
-void KelDocSetMinorVersionAtLeast(KelDoc doc, int16_t minor);
 bool KelDocGetCatalogVersion(KelDoc doc, KelVersion* version);
 void KelDocSetCatalogVersion(KelDoc doc);
 

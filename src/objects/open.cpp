@@ -10,6 +10,7 @@
 #include "support/numbers.h"
 #include "support/streams/kinds.h"
 #include "support/strings.h"
+#include "support/warnings.h"
 
 namespace tovk {
 namespace {
@@ -24,6 +25,15 @@ struct Header {
   bool usual = false; /* the one of a PDF file, no other that a client asked for */
   bool complete = false;
 };
+
+/* Tells of a version that is out of all range: 5 of a major, 6 of a minor one. */
+void warnOfVersion(KelDoc doc, uint32_t code) {
+  const struct {
+    uintptr_t kind;
+    BXFile file;
+  } source = {2, doc->file};
+  if (BXWarningHandlersPresent()) BXWarningDispatch(kBXWarningHeader, code, 0, 0, 0, &source);
+}
 
 /* The header may stand behind some junk. A version that makes no sense counts as 1.6. */
 Header findHeader(KelDoc doc, std::string_view wanted) {
@@ -41,10 +51,14 @@ Header findHeader(KelDoc doc, std::string_view wanted) {
   const char* point = BXParseInt32(start + place + wanted.size(), &major);
   bool isVersion = major >= 1 && major <= 0x7FFF;
   header.complete = !isVersion || *point == '.';
+  if (!isVersion) warnOfVersion(doc, 5);
   if (!isVersion || !header.complete) return header;
   BXParseInt32(point + 1, &minor);
-  if (minor >= 0 && minor <= 0x7FFF)
+  if (minor < 0 || minor > 0x7FFF) {
+    warnOfVersion(doc, 6);
+  } else {
     header.version = {static_cast<uint16_t>(major), static_cast<uint16_t>(minor)};
+  }
   return header;
 }
 

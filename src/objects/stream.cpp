@@ -16,22 +16,27 @@ KelStreamRec& recordOf(KelObj stream) {
 
 /* ---- Streams of a file ---- */
 
-/* In a repaired document the length is only believed when "endstream" follows, or is nowhere. */
+bool isEndOfStream(BXStmRec& source, uint64_t place) {
+  char text[32];
+  source.SeekTo(place);
+  std::string_view after(text, source.Read(text, sizeof text));
+  after.remove_prefix(std::min(after.find_first_not_of(std::string_view("\0\t\n\f\r ", 6)), after.size()));
+  return after.starts_with("endstream") || after.starts_with("endobj");
+}
+
+/* In a repaired document the length is only believed when "endstream" follows, or is nowhere. What was cut
+ * off goes on to the end of the file. */
 int64_t checkedLength(KelDoc doc, KelObj dict, BXStmRec& source, uint64_t start) {
   KelObj stated = KelDictGet(dict, atoms::Length);
   if (!doc->repaired) return KelInteger64Value(stated);
   int64_t length = KelObjGetType(stated) == KelTypeInteger ? KelInteger64Value(stated) : -1;
-  bool fits = length >= 0 && rangeFits(start, static_cast<uint64_t>(length), source.Length());
-  if (fits) {
-    KelToken token;
-    source.SeekTo(start + static_cast<uint64_t>(length));
-    bool read = !attempt([&] { KelReadToken(source, true, token); });
-    if (read && (token.is("endstream") || token.is("endobj"))) return length;
-  }
-  uint64_t end;
+  uint64_t fileEnd = source.Length(), end;
+  bool fits = length >= 0 && rangeFits(start, static_cast<uint64_t>(length), fileEnd);
+  if (fits && isEndOfStream(source, start + static_cast<uint64_t>(length))) return length;
   if (!KelFindEndstream(source, start, &doc->noEndstreamFrom, &end)) {
-    require(fits, err::noEndstream);
-    return length;
+    if (fits) return length;
+    require(start <= fileEnd, err::noEndstream);
+    end = fileEnd;
   }
   length = static_cast<int64_t>(end - start);
   KelDictPut(dict, atoms::Length, KelNewInteger64(doc, false, length));

@@ -91,6 +91,7 @@ struct KelObjLess {
 uint32_t KelObjHashModulo(const void* obj, uint32_t keySize, uint32_t buckets);
 int32_t KelObjHashEqual(const void* a, const void* b, uint32_t keySize);
 
-int32_t KelDocGetNumObjects(KelDoc doc); /* one more than the highest number */
+/* One more than the highest number. Plug-ins reach it through a table, so it has C linkage. */
+extern "C" int32_t KelDocGetNumObjects(KelDoc doc);
 
 }  // namespace tovk

@@ -9,6 +9,9 @@
 
 namespace tovk {
 
+/* Plug-ins reach all this through a table, so it has C linkage. */
+extern "C" {
+
 struct KelObjWalkerRec;
 typedef KelObjWalkerRec* KelObjWalker;
 
@@ -39,6 +42,9 @@ KelObj KelObjWalkerGetPathContainer(KelObjWalker walker, int32_t depth);
 
 /* The catalog and the information dictionary, with all that they refer to. */
 void XMLDumpDocument(KelObjWalker walker, KelDoc doc);
+
+}  // extern "C"
+
 void XMLDumpAddProcs(KelObjWalker walker); /* of every new walker */
 
 }  // namespace tovk

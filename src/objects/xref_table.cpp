@@ -7,11 +7,22 @@
 #include "objects/open.h"
 #include "objects/parser.h"
 #include "support/strings.h"
+#include "support/warnings.h"
 
 namespace tovk {
 namespace {
 
 constexpr uint32_t recordText = 18; /* "0000000016 00000 n", and then a line end */
+
+/* What is wrong with a table, but can be understood. */
+enum Oddity : uint32_t { negativeOffset = 1, countsFromOne = 2, noEntries = 3 };
+
+void warn(KelDoc doc, Oddity oddity) {
+  constexpr uint32_t source[] = {1, 0};
+  if (BXWarningHandlersPresent()) {
+    BXWarningDispatch(kBXWarningFile, oddity, reinterpret_cast<uintptr_t>(doc), 0, 0, source);
+  }
+}
 
 class TableSection final : public KelXRefSection {
  public:
@@ -78,12 +89,17 @@ void TableSection::readLayout() {
     uint64_t position = skipSpace();
     if (parts_.empty() && count.integer > 0) entryLength = measureRecord(position);
     /* Some producers count from 1, and begin with object 0 all the same. */
-    if (parts_.empty() && first.integer == 1 && count.integer > 0 && beginsWithObject0(position))
+    if (parts_.empty() && first.integer == 1 && count.integer > 0 && beginsWithObject0(position)) {
+      warn(doc, countsFromOne);
       first.integer = 0;
+    }
     addPart(static_cast<uint32_t>(first.integer), static_cast<uint32_t>(count.integer), position);
     parser.Seek(position + uint64_t{entryLength} * static_cast<uint64_t>(count.integer));
   }
-  if (parts_.empty()) entries = first.offset;
+  if (parts_.empty()) {
+    warn(doc, noEntries);
+    entries = first.offset;
+  }
   parser.ReadObject(trailer);
   KelDocReadEOFRecord(doc, *data);
 }
@@ -133,7 +149,10 @@ KelXRefEntry TableSection::DecodeEntry(const uint8_t* record) const {
   bool negative = *text == '-';
   uint64_t second = number(text + negative, 10 - negative), third = number(text + 11, 5);
   require(text[10] == ' ' && text[16] == ' ' && (text[17] == 'f' || text[17] == 'n'), err::badXrefEntry);
-  if (negative) return {0, 0, 0xFFFF};
+  if (negative) {
+    warn(doc, negativeOffset);
+    return {0, 0, 0xFFFF};
+  }
   return {text[17] == 'n', second, third};
 }
 

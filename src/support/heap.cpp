@@ -21,12 +21,12 @@ struct Heap::Block {
 };
 
 struct alignas(16) Heap::Page {
-  Block* free;    /* given back */
-  uint32_t used;  /* blocks in use */
-  uint32_t fresh; /* where the part begins that was never used */
+  Block* free;           /* given back */
+  uint32_t used;         /* blocks in use */
+  uint32_t fresh;        /* where the part begins that was never used */
+  uint32_t reconsiderAt; /* so many blocks in use: the page belongs in another list */
   uint16_t stride;
   uint8_t sizeClass;
-  bool full; /* whether it stands among the full pages */
   Page* next;
   Page* previous;
 
@@ -121,9 +121,10 @@ void* Heap::allocateSlowly(int sizeClass) {
       block->page = page;
       return block->payload();
     }
+    /* It comes back when there is some room again, not for each block. */
     unlink(first, page);
     link(full_, page);
-    page->full = true;
+    page->reconsiderAt = page->used - std::max(page->used / 8, 1u);
   }
   return nullptr;
 }
@@ -151,19 +152,17 @@ void Heap::release(void* pointer) {
   }
   block->next = page->free;
   page->free = block;
-  --page->used;
-  if (page->full || page->used == 0) reconsider(page);
+  if (--page->used == page->reconsiderAt) reconsider(page);
 }
 
-/* A page that was full has room again, or one has become empty. The last page of a size stays. */
+/* A page that was full has room again, or an open one has become empty. The last page of a size stays. */
 void Heap::reconsider(Page* page) {
   Page*& first = open_[page->sizeClass];
-  if (page->full) {
+  if (page->reconsiderAt > 0) {
+    page->reconsiderAt = 0;
     unlink(full_, page);
-    link(first, page);
-    page->full = false;
+    return link(first, page);
   }
-  if (page->used > 0) return;
   page->free = nullptr;
   page->fresh = Page::firstBlock();
   if (!page->next && !page->previous) return;

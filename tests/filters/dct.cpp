@@ -55,6 +55,17 @@ TEST(DCT, ACutImageGivesItsRowsAndSaysSo) {
   EXPECT_TRUE(decode(Bytes(100, 7), &broken).empty() && broken);
 }
 
+TEST(DCT, AScanNamesEachComponentOnce) {
+  Bytes jpeg = readFile("dct-420.jpg");
+  const Bytes start = {0xFF, 0xDA, 0, 12, 3};
+  auto scan = std::search(jpeg.begin(), jpeg.end(), start.begin(), start.end());
+  ASSERT_NE(scan, jpeg.end());
+  scan[9] = scan[7]; /* the third is the second again */
+  jpeg.resize(jpeg.size() * 2 / 3);
+  bool broken = false;
+  EXPECT_TRUE(decode(jpeg, &broken).empty() && broken);
+}
+
 TEST(DCT, TellsOfTheHeader) {
   Bytes jpeg = readFile("dct-422-progressive.jpg");
   DCTDecodeInfo info;

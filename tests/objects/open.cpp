@@ -127,6 +127,20 @@ TEST(Open, DamagedFiles) {
   }
 }
 
+TEST(Open, OddFilesAreWorthAWarning) {
+  std::string heard;
+  auto hear = [](uint32_t type, uintptr_t code, uintptr_t, uintptr_t, uintptr_t, const void*, void* all) {
+    *static_cast<std::string*>(all) += std::to_string(type) + ":" + std::to_string(code) + " ";
+  };
+  BXRegisterWarningHandler(hear, ~0u, &heard);
+  const std::string text = finished(sample());
+  OpenedText{replaced(text, "%PDF-1.4", "%PDF-0.9")};
+  OpenedText{replaced(text, "%PDF-1.4\n", "%PDF-1.-4")};
+  OpenedText{replaced(text, "0 4\n", "1 4\n")};
+  BXUnregisterWarningHandler(hear, &heard);
+  EXPECT_EQ(heard, "1:5 1:6 2:2 ");
+}
+
 TEST(Open, CrossReferenceStreams) {
   for (bool compressed : {false, true}) {
     for (bool inPieces : {false, true}) {

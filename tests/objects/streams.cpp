@@ -164,11 +164,13 @@ TEST(KelStreams, TheLengthInAFileIsOnlyBelievedWhenTheFileIsSound) {
 TEST(KelStreams, WithoutAnyEndTheLengthIsAllThereIs) {
   TestFile file;
   file.add("<</Type/Catalog/Pages 2 0 R>>").add("<</Type/Pages/Kids[]/Count 0>>").add("<</Length 5>>\nstream\nabcde");
-  OpenedText opened(file.text + "trailer\n<</Root 1 0 R>>\n");
+  OpenedText opened(file.text + "trailer\n<</Root 1 0 R>>\n4 0 obj\n<</Length 99>>\nstream\ncut of");
   ASSERT_TRUE(KelDocWasRepaired(opened.doc));
   char data[9] = {};
   EXPECT_EQ(KelStreamReadData(KelDocGetObjByID(opened.doc, 3), data, 8), 5);
   EXPECT_STREQ(data, "abcde");
+  EXPECT_EQ(KelStreamReadData(KelDocGetObjByID(opened.doc, 4), data, 8), 6);
+  EXPECT_STREQ(data, "cut of");
 }
 
 /* ---- Encryption ---- */

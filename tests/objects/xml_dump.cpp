@@ -78,4 +78,12 @@ TEST(XMLDump, LongChains) {
   EXPECT_GT(dump(doc).size(), 1000000u);
 }
 
+TEST(XMLDump, IsWithinReachOfPlugIns) {
+  HFT table = BXGetHFTByNameAndVersion(BXAtomFromString("CoreTool"), 0);
+  ASSERT_TRUE(table);
+  EXPECT_EQ(table[51], reinterpret_cast<BXProcedure>(XMLDumpDocument));
+  EXPECT_EQ(table[52], reinterpret_cast<BXProcedure>(KelObjWalkerNew));
+  EXPECT_EQ(table[61], reinterpret_cast<BXProcedure>(KelObjWalkerAddFinishProc));
+}
+
 }  // namespace

@@ -1,5 +1,6 @@
 /* Documents saved for reading over a network. */
 #include "document/read_ahead.h"
+#include "objects/accessors.h"
 #include "objects/filters.h"
 #include "save/error_codes.h"
 #include "save/linearized/start.h"
@@ -214,6 +215,28 @@ TEST(LinearizedWriting, EmbeddedFilesMayLieDeepInsideEachOther) {
   for (KelObj spec = KelDictGetKeyString(KelDocGetRoot(read.kel()), "Outer"); KelObjGetType(spec) == KelTypeDict; ++found)
     spec = KelDictGetKeyString(KelDictGet(KelDictGet(spec, atoms::EF), atoms::F), "Inner");
   EXPECT_EQ(found, depth);
+}
+
+/* A copy of it for each page would make a small file fill the memory. */
+TEST(LinearizedWriting, PagesShareWhatTheyInherit) {
+  for (bool indirect : {false, true}) {
+    SCOPED_TRACE(indirect);
+    Folder folder;
+    OpenDoc doc(newSample(3));
+    KelObj root = KelDictGet(static_cast<PDDoc>(doc)->catalog, atoms::Pages), resources = KelNewDict(doc.kel(), indirect, 0);
+    KelDictPutKeyString(resources, "Mark", KelNewInteger(doc.kel(), false, 7));
+    KelDictPut(root, atoms::Resources, resources);
+    for (int page = 0; page < 3; ++page) KelDictRemove(PDDocGetPageObjByNum(doc, page), atoms::Resources);
+    save(doc, folder / "out.pdf", kPDSaveLinearized);
+    OpenDoc read(folder / "out.pdf");
+    KelObj first = KelDictGet(PDDocGetPageObjByNum(read, 0), atoms::Resources);
+    EXPECT_EQ(KelDictGetIntOrDefault(first, BXAtomFromString("Mark"), 0), 7);
+    for (int page : {1, 2}) {
+      KelObj other = KelDictGet(PDDocGetPageObjByNum(read, page), atoms::Resources);
+      ASSERT_TRUE(KelObjIsIndirect(other));
+      EXPECT_EQ(KelObjGetID(other), KelObjGetID(first));
+    }
+  }
 }
 
 }  // namespace

@@ -99,6 +99,17 @@ void setType(KelObj node, BXAtom type) {
     KelDictPut(node, atoms::Type, KelNewName(KelObjGetDoc(node), false, type));
 }
 
+/* For another place in the document. Objects of their own are shared: a copy for each page could take all memory. */
+KelObj again(KelDoc doc, KelObj value) { return value.indirect ? value : KelObjCopy(value, doc, false); }
+
+/* What the pages below a node get from it: a dictionary becomes an object of its own. */
+KelObj heritable(KelDoc doc, KelObj value) {
+  if (value.indirect || KelObjGetType(value) != KelTypeDict) return value;
+  KelObj shared = KelNewDict(doc, true, 0);
+  for (const KelDictItem& item : KelDictItems(value)) KelDictPutKey(shared, KelNameFromKey(doc, item.key), again(doc, item.value));
+  return shared;
+}
+
 }  // namespace
 
 /* A reader of the first page has none of the nodes above it, so each page gets what it inherits. */
@@ -121,9 +132,9 @@ void PDLinStateRec::LinNormalizePageTree() {
     for (size_t n = 0; n < 4; ++n) {
       KelObj own = KelDictGet(node.obj, inherited[n]);
       if (!KelObjIsNull(own)) {
-        node.values[n] = own;
+        node.values[n] = isPage ? own : heritable(kel_, own);
       } else if (isPage && !KelObjIsNull(node.values[n])) {
-        KelDictPut(node.obj, inherited[n], KelObjCopy(node.values[n], kel_, false));
+        KelDictPut(node.obj, inherited[n], again(kel_, node.values[n]));
       }
     }
     if (isPage) {
@@ -151,7 +162,7 @@ void PDLinStateRec::addMissingAttributes(KelObj page) {
     KelDictPutRect(kel_, page, atoms::MediaBox, &letter);
   }
   if (KelObjIsNull(KelDictGet(page, atoms::CropBox)))
-    KelDictPut(page, atoms::CropBox, KelObjCopy(KelDictGet(page, atoms::MediaBox), kel_, false));
+    KelDictPut(page, atoms::CropBox, again(kel_, KelDictGet(page, atoms::MediaBox)));
   if (KelObjIsNull(KelDictGet(page, atoms::Resources))) KelDictPut(page, atoms::Resources, KelNewDict(kel_, false, 0));
   if (KelObjIsNull(KelDictGet(page, atoms::Rotate))) KelDictPut(page, atoms::Rotate, KelNewInteger(kel_, false, 0));
 }

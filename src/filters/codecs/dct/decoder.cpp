@@ -156,6 +156,8 @@ void DCTDecoder::readScan(const Vector<uint8_t>& data) {
   for (size_t i = 0; i < count; ++i) {
     auto component = std::ranges::find(frame.components, data[1 + 2 * i], &DCTComponent::id);
     require(component != frame.components.end(), DCTError::badSegment);
+    /* A scan that named one twice would seem to hold the whole image, and leave another without its table. */
+    require(std::ranges::find(scan.parts, &*component, &Scan::Part::component) == scan.parts.end(), DCTError::badSegment);
     const size_t dc = data[2 + 2 * i] >> 4, ac = data[2 + 2 * i] & 15;
     require(dc < 4 && ac < 4, DCTError::badSegment);
     const bool needsDC = scan.first == 0 && scan.high == 0, needsAC = scan.last > 0;
