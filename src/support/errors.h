@@ -35,7 +35,7 @@ namespace tovk {
 /* The handler that marks a frame of our own: errors go past it as exceptions. */
 uintptr_t BXCxxExceptionFrameHandler(BXExceptionFrame* frame, BXErrorCode code, uint32_t extra);
 
-extern thread_local constinit BXExceptionFrame* exceptionFrames;
+extern thread_local constinit BXExceptionFrame* exceptionFrames __attribute__((tls_model("initial-exec")));
 
 inline bool insideLibrary() {
   return exceptionFrames != nullptr && exceptionFrames->handler == &BXCxxExceptionFrameHandler;
