@@ -22,7 +22,8 @@ void readCatalog(PDDocRec& doc) {
   doc.catalog = KelDocGetRoot(doc.kel);
   require(KelObjGetType(doc.catalog) == KelTypeDict, err::noPages);
   doc.pagesRoot = KelDictGet(doc.catalog, atoms::Pages);
-  require(KelObjGetType(doc.pagesRoot) == KelTypeDict, err::noPages);
+  /* While a file arrives, its first page can be shown before the page tree is there. */
+  require(PDDocCanReadAhead(&doc) ? doc.pagesRoot.indirect : KelObjGetType(doc.pagesRoot) == KelTypeDict, err::noPages);
   uint16_t major, minor;
   KelDocGetVersion(doc.kel, &major, &minor);
   if (major > 1) doc.flags |= kPDDocNewerMajorVersion;

@@ -157,6 +157,7 @@ void checkCatalog(KelDoc doc) {
   bool encrypted = !KelObjIsNullValue(doc->encrypt);
   if (encrypted && KelDocGetLoadedEntry(doc, doc->root.value & kelNumberMask)->state == kelInObjStm) return;
   require(KelObjGetType(doc->root) == KelTypeDict, err::needsRepair);
+  if (doc->firstPageSection) return; /* the page tree may still be on its way */
   KelObj pages = KelDictGet(doc->root, atoms::Pages);
   require(encrypted || KelObjIsNullValue(pages) || KelObjGetType(pages) == KelTypeDict, err::needsRepair);
 }

@@ -81,6 +81,18 @@ TEST(LinearizedWriting, SavedFilesAreReadPageByPage) {
   }
 }
 
+TEST(LinearizedWriting, AFirstPageDoesNotWaitForTheOthers) {
+  Folder folder;
+  save(OpenDoc(newSample(1000)), folder / "out.pdf", kPDSaveLinearized);
+  ServedFile served((folder / "out.pdf").c_str());
+  OpenDoc read(PDDocOpenFromBXFile(served.file, nullptr, false));
+  for (int page : {0, 500}) {
+    EXPECT_EQ(KelObjGetType(KelDictGet(PDDocGetPageObjByNum(read, page), atoms::Contents)), KelTypeStream);
+    EXPECT_LE(served.requests + served.unplanned, 6);
+    served.requests = served.unplanned = 0;
+  }
+}
+
 /* The dictionary at the head and the hint stream say where things are; the file must agree. */
 TEST(LinearizedWriting, HintsNameTheObjects) {
   Folder folder;
