@@ -91,4 +91,30 @@ TOVK_API BRError BRPresetListItemFile(BRPresetList list, uint32_t index, BRStrin
 TOVK_API BRError BRPresetFileToName(const char* path, BRString* name);
 TOVK_API BRError BRUnReferencePresetList(BRPresetList list);
 
+/* ---- An engine of the client's own ----
+ *
+ * TOVKInitFriends (tovk/tovk.h) offers the methods of the colour engine, under the interface name "UMVInterface2". The
+ * method behind a function here has its name without the BR, and its type: "ApplyTransform" is called as
+ * BRApplyTransform is.
+ *
+ * What the library draws goes through four of them: "MakeColorTransform", "ApplyTransform", "ApplyGeneral" and
+ * "UnReferenceTransform". A client that makes transforms of its own replaces all four. Its transforms are asked for again
+ * and again, so it keeps what is costly to make. The profiles that it is given are the library's; BRProfileData says what
+ * is in them. */
+
+typedef struct BRSampleChannel {
+  void* base;       /* of the first pixel */
+  ptrdiff_t stride; /* bytes from one pixel to the next */
+} BRSampleChannel;
+
+/* Where the 16-bit samples of each component lie. They fill their range. */
+typedef struct BRSampleLayout {
+  uint32_t components;
+  BRSampleChannel channels[64];
+} BRSampleLayout;
+
+/* "ApplyGeneral" */
+typedef BRError (*BRApplyGeneralProc)(BRTransform transform, const BRSampleLayout* source,
+                                      const BRSampleLayout* destination, uint32_t pixels);
+
 #endif
