@@ -13,6 +13,20 @@ T* as(Handle* handle) {
   return reinterpret_cast<T*>(handle);
 }
 
+/* Clients in C replace these methods, and know them by the types of the functions. */
+template <class... Ours, class... Clients>
+constexpr bool alike(uint32_t (*UMVInterface2::*)(Ours...), BRError (*)(Clients...)) {
+  if constexpr (sizeof...(Ours) != sizeof...(Clients))
+    return false;
+  else
+    return ((std::is_pointer_v<Ours> == std::is_pointer_v<Clients> && sizeof(Ours) == sizeof(Clients)) &&
+            ...);
+}
+static_assert(alike(&UMVInterface2::MakeColorTransform, &BRMakeColorTransform));
+static_assert(alike(&UMVInterface2::ApplyTransform, &BRApplyTransform));
+static_assert(alike(&UMVInterface2::ApplyGeneral, BRApplyGeneralProc()));
+static_assert(alike(&UMVInterface2::UnReferenceTransform, &BRUnReferenceTransform));
+
 /* There are no presets, but a list of them. */
 struct PresetList : TAVObject {};
 

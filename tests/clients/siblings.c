@@ -1,5 +1,5 @@
-/* A client in C puts procedures of its own in the place of the colour engine's, and still reaches those that it
- * replaced. */
+/* A client in C puts procedures of its own in the place of the colour engine's, and still reaches those that
+ * it replaced. */
 #include <string.h>
 
 #include "check.h"

@@ -1,6 +1,5 @@
-/* The colour engine as it is looked up by name: profiles, transforms, and a small store of colour settings. Clients
- * may put their own methods in the place of these. The types of those that tovk/br.h names are the same there, but for
- * the names of the handles.
+/* The colour engine as it is looked up by name: profiles, transforms, and a small store of colour settings.
+ * Clients may put their own methods in the place of some of these (tovk/br.h).
  *
  * Every method answers 0 or an error of four characters; new objects come back through the first argument
  * with a reference that is the caller's. What nobody asks for is left out. */
