@@ -81,6 +81,10 @@ void Scanner::note(uint32_t number) {
   if (name == "Catalog") found_.catalogs.push_back(number);
   if (isEncryptDict(tree_.value())) found_.encryptDicts.push_back(number);
   if (tree_.root.type != kelStream) return;
+  ObjValue filter = tree_.value().Get("Filter");
+  if (filter.Type() == kelArray && filter.Count() > 0) filter = filter.GetAt(0);
+  if (found_.deflated.size() < 8 && name != "XRef" && filter.Type() == kelName && filter.AsName() == "FlateDecode")
+    found_.deflated.push_back(tree_.dataOffset);
   if (name == "ObjStm") found_.objStms.push_back(number);
   if (name == "XRef") found_.trailers.push_back({tree_.offset, true});
 }

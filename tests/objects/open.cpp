@@ -261,6 +261,9 @@ TEST(Repair, TakesTheLastDefinitions) {
 TEST(Repair, FindsOutAboutAnEncryption) {
   const std::string standard = "<</Filter/Standard/V 2/R 3/P -4/O(owner)/U(user)>>";
   const std::string other = "<</Filter/Other/V 4/CF<<>>>>", none = "<</Filter/FlateDecode/V 2>>";
+  auto twoStreams = [](const std::string& data) {
+    return streamOf("/Filter/FlateDecode", data) + "\nendobj\n8 0 obj\n" + streamOf("/Filter[/FlateDecode]", data);
+  };
   const std::string reference = "/Encrypt 7 0 R", trailer = "trailer\n<</Root 1 0 R/ID[(first)(second)]";
   const struct {
     const char* what;
@@ -277,6 +280,8 @@ TEST(Repair, FindsOutAboutAnEncryption) {
       {"no trailer", other, "", 0, true, false},
       {"an old dictionary", standard, trailer + ">>", 0, false, true},
       {"no encryption", none, "", 0, false, false},
+      {"no encryption, with streams", twoStreams(deflated("text")), "", 0, false, false},
+      {"nothing but data that makes no sense", twoStreams("1234"), "", err::cannotRepair, true, false},
   };
   for (auto& item : cases) {
     SCOPED_TRACE(item.what);
