@@ -38,6 +38,9 @@ struct DCTDecodeInfo {
   DCTColour
       colour; /* as it is coded; what is read are grey, RGB or CMYK samples, or the components as they are */
   bool progressive;
+  std::array<uint8_t, 4> h{}, v{}; /* the shares of samples that the components have */
+  float coarseness = 0;            /* as the encoder was probably told */
+  DCTNotes notes;
 };
 /* `colour` counts where the data itself does not say how its colours are coded; without it, three components
  * are taken for differences. With `info` the header is read at once, and raises when it cannot be. */
