@@ -151,11 +151,12 @@ void DCTTranscode(BXStmRec& source, BXStmRec& target) {
 }
 
 IOStm DCTTranscodeThroughTempFile(IOStm source) {
-  Vector<uint8_t> image;
-  IOStm target = BXVectorWriteStmNew(image);
-  require(!attempt([&] { DCTTranscode(*source, *target); }), err::fileIO);
-  target->Flush();
-  return BXVectorReadStmNew(std::move(image));
+  File file = File::Open(TempPathName(BXGetTempFileSys()), kBXFileRead | kBXFileWrite | kBXFileCreate);
+  IOStm target = BXFileWriteStmNew(file.Get());
+  const BXErrorCode error = attempt([&] { DCTTranscode(*source, *target); });
+  if (error) BXRaise(error == err::badParameter ? err::fileIO : error);
+  target->Finish();
+  return BXFileReadStmNew(file);
 }
 
 }  // namespace tovk
