@@ -6,9 +6,11 @@
 
 namespace tovk {
 
+extern "C" {
 BXStm ASCII85DecodeStmOpenDefault(BXStm source, uint16_t close);
 BXStm FlateDecodeStmOpenDefault(BXStm source, uint16_t close);
 BXStm FlateEncodeStmOpenDefault(BXStm target, uint16_t close);
 BXStm LZWEncodeStmOpenDefault(BXStm target, uint16_t close);
+}
 
 }  // namespace tovk

@@ -127,4 +127,8 @@ IOStm DCTTranscodeThroughTempFile(IOStm source) {
   return BXVectorReadStmNew(std::move(image));
 }
 
+BXStm DCTTranscodeThroughTempFile(BXStm source) {
+  return edge([&] { return BXIOStmToStm(DCTTranscodeThroughTempFile(BXStmToIOStm(source, true))); });
+}
+
 }  // namespace tovk
