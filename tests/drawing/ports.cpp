@@ -61,17 +61,20 @@ TEST(Ports, PaintEveryKindOfImage) {
 
 TEST(Ports, TellWhetherPaintingTouches) {
   const TAVRef<RasterPort> port = paper(blank(device(ColorSpace::gray), 100, 100));
-  auto ring = [&] { port->Rectangle(10, 10, 50, 50), port->Rectangle(20, 20, 40, 40); };
-  ring();
-  EXPECT_TRUE(port->InFill({30, 30, 31, 31}));
-  ring();
-  EXPECT_FALSE(port->InEOFill({30, 30, 31, 31}));
   port->SetLineWidth(2);
-  port->Rectangle(10, 10, 50, 50);
-  EXPECT_TRUE(port->InStroke({9, 30, 10, 31}));
-  port->Rectangle(10, 10, 50, 50);
-  EXPECT_FALSE(port->InStroke({30, 30, 31, 31}));
-  EXPECT_FALSE(port->InFill({0, 0, 100, 100})); /* the path went with the question */
+  port->Rectangle(10, 10, 50, 50), port->Rectangle(20, 20, 40, 40);
+  /* One path, asked in every way. */
+  const IntRect hole{30, 30, 31, 31}, border{9, 30, 10, 31};
+  EXPECT_FALSE(port->InStroke(hole));
+  EXPECT_TRUE(port->InFill(hole));
+  EXPECT_FALSE(port->InEOFill(hole));
+  EXPECT_TRUE(port->InStroke(border));
+  EXPECT_FALSE(port->InFill(border));
+  port->NewPath();
+  port->Rectangle(60, 0, 100, 100), port->Clip(); /* nothing is painted outside the clip */
+  port->NewPath();
+  port->Rectangle(0, 0, 50, 50);
+  EXPECT_FALSE(port->InFill(hole));
   EXPECT_EQ(port->GetImage(0)->row(10)[10], 255);
 }
 
@@ -202,6 +205,42 @@ TEST(Images, ResampleByMeans) {
   EXPECT_EQ(half->row(0)[0], 25);
   EXPECT_EQ(half->row(1)[1], 125);
   EXPECT_FALSE(resample(image, 0, 2));
+}
+
+TEST(Images, ResampleDeepSamples) {
+  const ImageRef image = blank(device(ColorSpace::gray), 2, 1, 16);
+  const uint8_t samples[] = {0x12, 0x34, 0x12, 0x38};
+  std::copy_n(samples, 4, image->row(0));
+  const ImageRef one = resample(image, 1, 1, true);
+  EXPECT_EQ(one->row(0)[0] << 8 | one->row(0)[1], 0x1236);
+  EXPECT_EQ(resample(image, 1, 1)->row(0)[0], 0x12);
+}
+
+/* A preview of separations leaves inks out by the way their images decode. */
+TEST(Images, CompositesHideInks) {
+  const ColorSpaceRef cmyk = device(ColorSpace::cmyk);
+  const FunctionRef tint = ExponentialFunction::make({0, 1}, {}, {{0, 0, 0, 0}, {0, 0, 1, 0}, 1});
+  const ColorSpaceRef gold = ColorSpace::makeSeparation("Gold", cmyk, tint, true);
+  auto plate = [](const ColorSpaceRef& space, std::vector<Interval> decode, std::vector<uint8_t> samples) {
+    const ImageRef made = Image::make({.space = space,
+                                       .bounds = {0, 0, 1, 1},
+                                       .bitsPerPixel = 8 * space->components(),
+                                       .decode = std::move(decode)});
+    std::copy(samples.begin(), samples.end(), made->row(0));
+    return made;
+  };
+  const std::vector<Interval> onlyMagenta = {{0, 0}, {0, 1}, {0, 0}, {0, 0}};
+  for (const bool showsGold : {true, false}) {
+    const auto paint = CompositePaint::make(
+        {plate(cmyk, onlyMagenta, {200, 100, 50, 25}),
+         plate(gold, showsGold ? std::vector<Interval>{} : std::vector<Interval>{{0, 0}}, {255})});
+    const ImageRef four = blank(cmyk, 1, 1);
+    const TAVRef<RasterPort> port = paper(four);
+    port->SetColorServer(paint, {}, false);
+    port->Rectangle(0, 0, 1, 1), port->Fill();
+    EXPECT_EQ(std::vector<uint8_t>(four->row(0), four->row(0) + 4),
+              (std::vector<uint8_t>{0, 100, static_cast<uint8_t>(showsGold ? 255 : 0), 0}));
+  }
 }
 
 /* Opacity comes first, and the colours were mixed with the matte by it. */
