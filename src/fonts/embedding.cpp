@@ -6,8 +6,9 @@
 #include "fonts/cff/merge.h"
 #include "fonts/cff/writer.h"
 #include "fonts/cmaps/named.h"
+#include "fonts/postscript/generator.h"
 #include "fonts/sfnt/truetype.h"
-#include "platform/fonts/encoding.h"
+#include "platform/fonts/interfaces.h"
 
 namespace tovk {
 namespace {
@@ -20,7 +21,7 @@ class NamedCMap : public gv::CMap {
     CMapCode code;
     const size_t before = text.size();
     if (!CMapDecodeNext(*cmap_, text, code)) return {};
-    return {code.value, code.kind == CMapKind::text, before - text.size()};
+    return {code.value, code.kind == CMapKind::text ? code.size : uint8_t{0}, code.font, before - text.size()};
   }
   std::string GetName() const override { return std::string(cmap_->name); }
   gv::CharacterCollection GetROS() const override {
@@ -73,8 +74,14 @@ Vector<uint8_t> convertOutlines(gv::Font& font, bool cidKeyed, const Vector<uint
 
 }  // namespace
 
-void serveCMaps() { gv::GVSetCMapFinder(findCMap); }
-void withdrawCMaps() { gv::GVSetCMapFinder(nullptr); }
+void serveFontLayer() {
+  gv::GVSetCMapFinder(findCMap);
+  TAVRegister(GVPSFontGeneratorInterface{.NewPSFontGenerator = NewPSFontGenerator});
+}
+void leaveFontLayer() {
+  TAVUnregister<GVPSFontGeneratorInterface>();
+  gv::GVSetCMapFinder(nullptr);
+}
 
 Vector<uint8_t> GVFontDictStreamForPDF(gv::Font& font, bool cidKeyed, const Vector<uint16_t>& glyphs, std::string_view subsetName) {
   require(font.GetPermissions() & gv::mayBeEmbedded, err::badFontProgram);

@@ -1,5 +1,5 @@
-/* What the font layer and the font formats do for each other: named CMaps for the layer, and the layer's fonts written
- * for PDF files. */
+/* What the font layer and the font formats do for each other: named CMaps and PostScript fonts for the layer, and the
+ * layer's fonts written for PDF files. */
 #pragma once
 
 #include "fonts/bytes.h"
@@ -12,8 +12,8 @@ namespace tovk {
  * when the font cannot be written. */
 Vector<uint8_t> GVFontDictStreamForPDF(gv::Font& font, bool cidKeyed, const Vector<uint16_t>& glyphs, std::string_view subsetName);
 
-/* CMaps for the layer. */
-void serveCMaps();
-void withdrawCMaps();
+/* CMaps and PostScript fonts for the layer. */
+void serveFontLayer();
+void leaveFontLayer();
 
 }  // namespace tovk

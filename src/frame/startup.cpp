@@ -77,7 +77,7 @@ constexpr Step processSteps[] = {
     {"client's siblings", takeSiblings, [] { TAVSetClientGetter(nullptr); }},
     {"graphics manager", QELRegister, QELUnregister},
     {"font technology", GVRegister, GVUnregister},
-    {"CMaps for fonts", serveCMaps, withdrawCMaps},
+    {"font formats", serveFontLayer, leaveFontLayer},
     {"colour engine", UMVRegister, UMVUnregister},
 };
 

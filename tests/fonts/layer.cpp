@@ -53,14 +53,14 @@ TEST(FontLayer, FontsAreMeasuredAndDrawn) {
 
   gv::GlyphNames names;
   names[1] = "B";
-  const CGVFontInstance instance = GVNewFontInstance(font, {1000, 0, 0, 1000, 0, 0}, false, GVEncodingNewFromGlyphNames(names));
+  const CGVFontInstance instance = GVNewFontInstance(font, {1000, 0, 0, 1000, 0, 0}, false, GVEncodingNewFromGlyphNames(names, false), {});
   size_t length;
   const uint32_t glyph = instance->GetGlyphID("\1", length);
   EXPECT_EQ(length, 1u);
   EXPECT_EQ(font->glyphName(glyph), "B");
   EXPECT_EQ(instance->GetGlyphID("\2", length), 0u);
   EXPECT_NEAR(instance->GetWidth(glyph), 350, 1e-6);
-  EXPECT_NEAR(instance->GetBBox(glyph).y1, 300, 1e-6);
+  EXPECT_NEAR(instance->GetBBox(glyph).y0, -300, 1e-6);
   gv::Path path;
   ASSERT_TRUE(font->outline(glyph, path));
   EXPECT_NEAR(path.points[2].y, -0.3, 1e-9); /* downward */
@@ -69,7 +69,7 @@ TEST(FontLayer, FontsAreMeasuredAndDrawn) {
   EXPECT_EQ(font->characterOfGlyph(0), 0u);
 
   EXPECT_FALSE(gv::Font::fromBytes({1, 0, 4, 1, 2, 3}, {}));
-  EXPECT_EQ(GVFontDictNewCopiedFont(font, {"Other", {}, false})->GetFontName(), "Other");
+  EXPECT_EQ(GVFontDictNewCopiedFont(font, {"Other"})->GetFontName(), "Other");
 }
 
 TEST(FontLayer, FontsAreWrittenForPdf) {

@@ -1,12 +1,18 @@
 #include "platform/fonts/face.h"
 
+#include <algorithm>
 #include <cstdlib>
+#include <fstream>
 
 #include FT_CID_H
 #include FT_MODULE_H
+#include FT_TRUETYPE_TABLES_H
+#include FT_TRUETYPE_TAGS_H
 
 namespace tovk::gv {
 namespace {
+
+constexpr FT_ULong largestTable = 1 << 24;
 
 FT_MemoryRec_ memory = {nullptr, [](FT_Memory, long size) { return std::malloc(static_cast<size_t>(size)); },
                         [](FT_Memory, void* block) { std::free(block); },
@@ -29,17 +35,37 @@ FT_Library threadLibrary() {
 
 }  // namespace
 
-std::shared_ptr<Face> Face::open(std::vector<uint8_t> program, int index, std::string path) {
-  FT_Library library = threadLibrary();
-  if (!library || program.empty()) return nullptr;
+std::shared_ptr<Face> Face::open(std::vector<uint8_t> program, int index) {
   auto face = std::make_shared<Face>();
-  face->program = std::move(program);
-  face->path = std::move(path);
+  if (!threadLibrary() || program.empty()) return nullptr;
+  face->program_ = std::move(program);
   face->index = index;
-  if (FT_New_Memory_Face(library, face->program.data(), static_cast<FT_Long>(face->program.size()), index, &face->face_)) return nullptr;
-  FT_Reference_Library(face->library_ = library);
-  if (!FT_IS_SCALABLE(face->face_) || face->face_->units_per_EM == 0) return nullptr;
-  return face;
+  const auto size = static_cast<FT_Long>(face->program_.size());
+  return FT_New_Memory_Face(threadLibrary(), face->program_.data(), size, index, &face->face_) ? nullptr : checked(std::move(face));
+}
+
+std::shared_ptr<Face> Face::openFile(const std::string& path, int index) {
+  auto face = std::make_shared<Face>();
+  face->path = path;
+  face->index = index;
+  return !threadLibrary() || FT_New_Face(threadLibrary(), path.c_str(), index, &face->face_) ? nullptr : checked(std::move(face));
+}
+
+std::shared_ptr<Face> Face::checked(std::shared_ptr<Face> face) {
+  FT_Reference_Library(face->library_ = threadLibrary());
+  return FT_IS_SCALABLE(face->face_) && face->face_->units_per_EM != 0 ? face : nullptr;
+}
+
+const std::vector<uint8_t>& Face::program() {
+  if (program_.empty() && !path.empty()) {
+    std::ifstream file(path, std::ios::binary | std::ios::ate);
+    const std::streamoff size = file.tellg();
+    if (size <= 0 || size > std::streamoff{largestProgram}) return program_;
+    program_.resize(static_cast<size_t>(size));
+    file.seekg(0);
+    if (!file.read(reinterpret_cast<char*>(program_.data()), size)) program_.clear();
+  }
+  return program_;
 }
 
 Face::~Face() {
@@ -59,6 +85,27 @@ uint32_t Face::glyphOfCID(uint32_t cid) {
   }
   const auto found = glyphsOfCIDs_.find(cid);
   return found == glyphsOfCIDs_.end() ? 0 : found->second;
+}
+
+const Layout& Face::layout() {
+  if (!layout_) {
+    std::vector<uint8_t> table;
+    FT_ULong size = 0;
+    if (FT_Load_Sfnt_Table(face_, TTAG_GSUB, 0, nullptr, &size) == 0 && size <= largestTable) {
+      table.resize(size);
+      if (FT_Load_Sfnt_Table(face_, TTAG_GSUB, 0, table.data(), &size)) table.clear();
+    }
+    layout_.emplace(table);
+  }
+  return *layout_;
+}
+
+uint32_t Face::glyphCount() {
+  if (glyphCount_ > 0) return glyphCount_;
+  glyphCount_ = static_cast<uint32_t>(face_->num_glyphs);
+  for (FT_UInt glyph = 0, cid = 0; numbersAreCIDs() && glyph < static_cast<FT_UInt>(face_->num_glyphs); ++glyph)
+    if (FT_Get_CID_From_Glyph_Index(face_, glyph, &cid) == 0) glyphCount_ = std::max(glyphCount_, cid + 1);
+  return glyphCount_;
 }
 
 char32_t Face::characterOfGlyph(uint32_t glyph) {

@@ -5,16 +5,22 @@
 #include FT_FREETYPE_H
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <vector>
 
+#include "platform/fonts/layout.h"
+
 namespace tovk::gv {
+
+inline constexpr size_t largestProgram = 1 << 28;
 
 class Face {
  public:
   /* Null when this is no font that can be read. */
-  static std::shared_ptr<Face> open(std::vector<uint8_t> program, int index = 0, std::string path = {});
+  static std::shared_ptr<Face> open(std::vector<uint8_t> program, int index = 0);
+  static std::shared_ptr<Face> openFile(const std::string& path, int index);
   Face() = default;
   ~Face();
   Face(const Face&) = delete;
@@ -26,18 +32,31 @@ class Face {
   /* Leaves the glyph in the face's slot, in font units. */
   bool load(uint32_t glyph) const;
   uint32_t glyphOfCID(uint32_t cid);
+  /* Above all numbers of glyphs, which in a bare font with CIDs have gaps. */
+  uint32_t glyphCount();
   char32_t characterOfGlyph(uint32_t glyph);
+  const Layout& layout();
 
-  std::vector<uint8_t> program;
+  /* The whole program; that of a file is read when it is first needed. */
+  const std::vector<uint8_t>& program();
+
   std::string path;
   int index = 0;
+  bool redesigned = false; /* drawn between its masters, otherwise than the program says */
 
  private:
+  static std::shared_ptr<Face> checked(std::shared_ptr<Face> face);
+
+  std::vector<uint8_t> program_;
   FT_Library library_ = nullptr;
   FT_Face face_ = nullptr;
+  bool numbersAreCIDs() const { return FT_IS_CID_KEYED(face_) && !FT_IS_SFNT(face_); }
+
   /* Made when they are first needed. */
+  uint32_t glyphCount_ = 0;
   std::unordered_map<uint32_t, uint32_t> glyphsOfCIDs_;
   std::unordered_map<uint32_t, char32_t> charactersOfGlyphs_;
+  std::optional<Layout> layout_;
 };
 
 }  // namespace tovk::gv
