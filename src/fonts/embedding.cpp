@@ -87,17 +87,17 @@ Vector<uint8_t> GVFontDictStreamForPDF(gv::Font& font, bool cidKeyed, const Vect
   require(font.GetPermissions() & gv::mayBeEmbedded, err::badFontProgram);
   Vector<uint16_t> wanted = glyphs;
   if (subsetName.empty()) {
-    wanted.resize(std::min<uint32_t>(font.GetNumGlyphs(), 0xFFFF));
+    wanted.resize(std::min<uint32_t>(font.GetNumGlyphs(), 0x10000));
     std::iota(wanted.begin(), wanted.end(), uint16_t{0});
   } else if (wanted.empty() || wanted[0] != 0) {
     wanted.insert(wanted.begin(), 0);
   }
   const ByteSpan program = font.program();
   const auto number = static_cast<uint32_t>(font.programIndex());
-  if (font.GetFontTechnology() == gv::technologyTrueType)
+  if (!program.empty() && font.GetFontTechnology() == gv::technologyTrueType)
     return TrueTypeSubset(SfntRead(program, number), wanted);
-  if (font.IsCFF()) return CffSubset(*CffRead(program, number), wanted, cidKeyed, subsetName);
-  return convertOutlines(font, cidKeyed, wanted, subsetName);
+  if (!program.empty() && font.IsCFF()) return CffSubset(*CffRead(program, number), wanted, cidKeyed, subsetName);
+  return convertOutlines(font, cidKeyed || font.GetFontTechnology() == gv::technologyCID, wanted, subsetName);
 }
 
 }  // namespace tovk

@@ -41,7 +41,7 @@ Text hexadecimal(ByteSpan bytes) {
 /* Names come out of fonts, and may hold anything. */
 Text name(std::string_view text) {
   const bool plain = std::all_of(text.begin(), text.end(), [](char c) { return c > ' ' && c <= '~' && !std::strchr("()<>[]{}/%", c); });
-  if (plain && !text.empty()) return "/" + Text(text);
+  if (plain && !text.empty()) return "/" + Text(text) + " ";
   return hexadecimal({reinterpret_cast<const uint8_t*>(text.data()), text.size()}) + "cvn ";
 }
 
@@ -58,8 +58,9 @@ class Outlines {
   size_t size() const { return glyphs_.size(); }
   Vector<uint16_t> parts(uint32_t glyph) const { return partsOfGlyph(glyphs_[glyph]); }
 
-  /* Width and bearing stand before the outline. */
-  Vector<uint8_t> data(uint32_t glyph) const {
+  /* With metrics, width and bearing stand before the outline. */
+  Vector<uint8_t> data(uint32_t glyph, bool withMetrics) const {
+    if (!withMetrics) return {glyphs_[glyph].begin(), glyphs_[glyph].end()};
     const size_t last = std::min<size_t>(glyph, metricsCount_ - 1u);
     ByteWriter out;
     out.U16(u16At(metrics_, 4 * last));
@@ -69,8 +70,9 @@ class Outlines {
   }
 
   /* All other tables, in strings that begin with a table where they can. */
-  Text strings() const {
+  Text strings(bool withMetrics) const {
     SfntTables tables;
+    if (withMetrics) tables[sfntTag("hmtx")] = {metrics_.begin(), metrics_.end()};
     for (uint32_t tag : {sfntTag("cvt "), sfntTag("fpgm"), sfntTag("head"), sfntTag("hhea"), sfntTag("maxp"), sfntTag("prep")})
       if (const ByteSpan table = sfnt_.Table(tag); !table.empty()) tables[tag] = {table.begin(), table.end()};
     const Vector<uint8_t> font = SfntWrite(0x00010000, std::move(tables));
@@ -118,7 +120,8 @@ class Generator : public gv::PSFontGenerator {
       if (!begun_) text += cidKeyed_ ? cidFont() : simpleFont();
       begun_ = true;
       if (wanted.all)
-        for (uint32_t glyph = 0; glyph < font_->GetNumGlyphs(); ++glyph) add(glyph, font_->glyphName(glyph), wanted);
+        for (uint32_t glyph = 0; glyph < font_->GetNumGlyphs(); ++glyph)
+          if (font_->hasGlyph(glyph)) add(glyph, font_->glyphName(glyph), wanted);
       for (size_t i = 0; i < wanted.glyphs.size(); ++i)
         add(wanted.glyphs[i], i < wanted.names.size() ? wanted.names[i] : font_->glyphName(wanted.glyphs[i]), wanted);
       text += filled("GlyphDirectory", directory_) + filled("CharStrings", charStrings_);
@@ -141,7 +144,7 @@ class Generator : public gv::PSFontGenerator {
   Text string(ByteSpan bytes) {
     size_ += bytes.size() + 16;
     if (!options_.binary) return hexadecimal(bytes);
-    return "currentfile " + std::to_string(bytes.size()) + " string readstring " + Text(bytes.begin(), bytes.end()) + " pop ";
+    return " currentfile " + std::to_string(bytes.size()) + " string readstring " + Text(bytes.begin(), bytes.end()) + " pop ";
   }
 
   Vector<uint8_t> charstring(uint32_t glyph) {
@@ -154,7 +157,7 @@ class Generator : public gv::PSFontGenerator {
 
   /* What both kinds of fonts with TrueType outlines have. A box of zeros leaves it open how large glyphs are. */
   Text trueTypeParts() const {
-    return matrix(1) + "/MetricsCount 2 def/GlyphDirectory 256 dict def/sfnts" + outlines_->strings() + "def\n";
+    return matrix(1) + "/GlyphDirectory 256 dict def/sfnts" + outlines_->strings(!cidKeyed_) + "def\n";
   }
 
   Text simpleFont() {
@@ -162,7 +165,7 @@ class Generator : public gv::PSFontGenerator {
                 "/Encoding 256 array 0 1 255{1 index exch/.notdef put}for def/CharStrings " + std::to_string(std::min(font_->GetNumGlyphs(), 0xFFFFu) + 257) + " dict def\n";
     if (outlines_) text += "/FontType 42 def" + trueTypeParts();
     else text += "/FontType 1 def" + matrix(1.0 / unitsPerEm()) + "/Private 8 dict dup begin/BlueValues[]def/MinFeature{16 16}def/password 5839 def end def\n";
-    text += outlines_ ? "CharStrings/.notdef 0 put GlyphDirectory 0" + string(outlines_->data(0)) + "put\n"
+    text += outlines_ ? "CharStrings/.notdef 0 put GlyphDirectory 0" + string(outlines_->data(0, cidKeyed_)) + "put\n"
                       : "CharStrings/.notdef" + string(charstring(0)) + "put\n";
     return text + name(font_->GetFontName()) + "currentdict end definefont pop\n";
   }
@@ -172,12 +175,12 @@ class Generator : public gv::PSFontGenerator {
     Text text = "20 dict begin/CIDFontName" + name(fontName) + "def/PaintType 0 def/FontBBox[0 0 0 0]def/CIDCount 65536 def/GDBytes 2 def\n"
                 "/CIDSystemInfo 3 dict dup begin/Registry(Adobe)def/Ordering(Identity)def/Supplement 0 def end def\n";
     if (outlines_)
-      text += "/CIDFontType 2 def/CIDMap 0 def/Encoding 256 array def/CharStrings 1 dict dup/.notdef 0 put def" + trueTypeParts();
+      text += "/CIDFontType 2 def/CIDMap 0 def/Encoding 256 array def/CharStrings 1 dict dup/.notdef 0 put def/MetricsCount 2 def" + trueTypeParts();
     else
       text += "/CIDFontType 0 def/FDBytes 0 def/CIDMapOffset 0 def" + matrix(1) + "/GlyphDirectory 256 dict def/FDArray[8 dict begin/FontName" + name(fontName) +
               "def/FontType 1 def/PaintType 0 def" + matrix(1.0 / unitsPerEm()) +
               "/Private 12 dict dup begin/BlueValues[]def/MinFeature{16 16}def/password 5839 def/SubrMapOffset 0 def/SDBytes 0 def/SubrCount 0 def end def currentdict end]def\n";
-    text += "GlyphDirectory 0" + string(outlines_ ? outlines_->data(0) : charstring(0)) + "put\n";
+    text += "GlyphDirectory 0" + string(outlines_ ? outlines_->data(0, cidKeyed_) : charstring(0)) + "put\n";
     return text + name(fontName) + "currentdict end/CIDFont defineresource pop\n" + name(fontName + "-Identity-H") + "/Identity-H[" + name(fontName) +
            "/CIDFont findresource]composefont pop\n";
   }
@@ -188,7 +191,7 @@ class Generator : public gv::PSFontGenerator {
     if (outlines_ || cidKeyed_) addToDirectory(glyph);
     if (cidKeyed_) return;
     if (glyphName != ".notdef" && names_.insert(glyphName).second)
-      charStrings_ += name(glyphName) + (outlines_ ? " " + std::to_string(glyph) : string(charstring(glyph))) + "def\n";
+      charStrings_ += name(glyphName) + (outlines_ ? std::to_string(glyph) + " " : string(charstring(glyph))) + "def\n";
     const auto& codes = wanted.codes ? *wanted.codes : ownCodes_;
     for (size_t code = 0; code < 256 && glyph != 0; ++code)
       if (codes[code] == glyph) encoding_ += "dup " + std::to_string(code) + name(glyphName) + "put\n";
@@ -199,7 +202,7 @@ class Generator : public gv::PSFontGenerator {
       const uint32_t glyph = waiting.back();
       waiting.pop_back();
       if (glyph == 0 || (outlines_ && glyph >= outlines_->size()) || !glyphs_.insert(glyph).second) continue;
-      directory_ += std::to_string(glyph) + string(outlines_ ? outlines_->data(glyph) : charstring(glyph)) + "def\n";
+      directory_ += std::to_string(glyph) + string(outlines_ ? outlines_->data(glyph, cidKeyed_) : charstring(glyph)) + "def\n";
       if (!outlines_) continue;
       for (uint16_t part : outlines_->parts(glyph)) waiting.push_back(part);
     }

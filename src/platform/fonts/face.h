@@ -29,10 +29,14 @@ class Face {
   FT_Face operator->() const { return face_; }
   FT_Face get() const { return face_; }
 
+  /* Glyphs of fonts with CIDs are numbered by those, also where FreeType has an index of its own. */
+  FT_UInt indexOf(uint32_t glyph);
+  uint32_t numberOf(FT_UInt index) const;
+  bool has(uint32_t glyph);
+
   /* Leaves the glyph in the face's slot, in font units. */
-  bool load(uint32_t glyph) const;
-  uint32_t glyphOfCID(uint32_t cid);
-  /* Above all numbers of glyphs, which in a bare font with CIDs have gaps. */
+  bool load(uint32_t glyph);
+  /* Above all numbers of glyphs, which have gaps in fonts with CIDs. */
   uint32_t glyphCount();
   char32_t characterOfGlyph(uint32_t glyph);
   const Layout& layout();
@@ -42,6 +46,7 @@ class Face {
 
   std::string path;
   int index = 0;
+  bool isCIDKeyed = false;
   bool redesigned = false; /* drawn between its masters, otherwise than the program says */
 
  private:
@@ -50,11 +55,13 @@ class Face {
   std::vector<uint8_t> program_;
   FT_Library library_ = nullptr;
   FT_Face face_ = nullptr;
-  bool numbersAreCIDs() const { return FT_IS_CID_KEYED(face_) && !FT_IS_SFNT(face_); }
+  bool hasOwnIndex() const { return isCIDKeyed && FT_IS_SFNT(face_); }
+  uint32_t cidOf(FT_UInt index) const;
+  const std::unordered_map<uint32_t, FT_UInt>& indices();
 
   /* Made when they are first needed. */
   uint32_t glyphCount_ = 0;
-  std::unordered_map<uint32_t, uint32_t> glyphsOfCIDs_;
+  std::unordered_map<uint32_t, FT_UInt> indices_; /* by CID */
   std::unordered_map<uint32_t, char32_t> charactersOfGlyphs_;
   std::optional<Layout> layout_;
 };

@@ -128,7 +128,7 @@ std::string FaceFont::GetFontID() const {
 
 Technology FaceFont::GetFontTechnology() const {
   if (isTrueType(*face_)) return technologyTrueType;
-  return FT_IS_CID_KEYED(face_->get()) ? technologyCID : technologyType1;
+  return face_->isCIDKeyed ? technologyCID : technologyType1;
 }
 FontType FaceFont::GetFontType() const {
   const Technology technology = GetFontTechnology();
@@ -238,6 +238,8 @@ int FaceFont::GetUnitsPerEm() const { return (*face_)->units_per_EM; }
 
 uint32_t FaceFont::GetNumGlyphs() const { return face_->glyphCount(); }
 
+bool FaceFont::hasGlyph(uint32_t glyph) const { return face_->has(glyph); }
+
 std::vector<AvailableCmap> FaceFont::cmaps() const {
   std::vector<AvailableCmap> all;
   for (FT_Int i = 0; i < (*face_)->num_charmaps; ++i) {
@@ -267,13 +269,14 @@ uint32_t FaceFont::glyphOfCode(uint16_t platform, uint16_t encoding, uint32_t co
     FT_CharMap map = (*face_)->charmaps[i];
     if (map->platform_id != platform || map->encoding_id != encoding || FT_Set_Charmap(face_->get(), map)) continue;
     const FT_UInt glyph = FT_Get_Char_Index(face_->get(), code);
-    return glyph == 0 && platform == 3 && encoding == 0 && code < 0x100 ? FT_Get_Char_Index(face_->get(), 0xF000 + code) : glyph;
+    if (glyph == 0 && platform == 3 && encoding == 0 && code < 0x100) return FT_Get_Char_Index(face_->get(), 0xF000 + code);
+    return face_->numberOf(glyph);
   }
   return 0;
 }
 
 uint32_t FaceFont::glyphOfCharacter(char32_t character) const {
-  return FT_Select_Charmap(face_->get(), FT_ENCODING_UNICODE) ? 0 : FT_Get_Char_Index(face_->get(), character);
+  return FT_Select_Charmap(face_->get(), FT_ENCODING_UNICODE) ? 0 : face_->numberOf(FT_Get_Char_Index(face_->get(), character));
 }
 
 /* A TrueType font knows characters better than names: the cmap for Unicode first, then the one of the Macintosh, then
@@ -294,11 +297,11 @@ uint32_t FaceFont::glyphOfName(std::string_view name, bool ownNamesFirst) const 
 
 char32_t FaceFont::characterOfGlyph(uint32_t glyph) const { return face_->characterOfGlyph(glyph); }
 
-uint32_t FaceFont::glyphOfCID(uint32_t cid) const { return face_->glyphOfCID(cid); }
+uint32_t FaceFont::glyphOfCID(uint32_t cid) const { return cid; }
 
 double FaceFont::width(uint32_t glyph) const {
   FT_Fixed advance = 0;
-  if (FT_Get_Advance(face_->get(), glyph, FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING, &advance)) return 0;
+  if (FT_Get_Advance(face_->get(), face_->indexOf(glyph), FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING, &advance)) return 0;
   return static_cast<double>(advance) / (*face_)->units_per_EM;
 }
 
@@ -314,6 +317,7 @@ Rect FaceFont::box(uint32_t glyph) const {
 Point FaceFont::verticalOrigin(uint32_t glyph) const {
   if (!FT_HAS_VERTICAL(face_->get()) || !face_->load(glyph)) return Font::verticalOrigin(glyph);
   const FT_Glyph_Metrics& metrics = (*face_)->glyph->metrics;
+  if (metrics.height == 0) return Font::verticalOrigin(glyph);
   const double em = (*face_)->units_per_EM;
   return {static_cast<double>(metrics.horiBearingX - metrics.vertBearingX) / em,
           -static_cast<double>(metrics.horiBearingY + metrics.vertBearingY) / em};

@@ -30,6 +30,7 @@ class FaceFont : public Font {
   int GetUnitsPerEm() const override;
 
   uint32_t GetNumGlyphs() const override;
+  bool hasGlyph(uint32_t glyph) const override;
   std::vector<AvailableCmap> cmaps() const override;
   std::string GetNthDefaultT1EncGlyphName(uint8_t code) const override;
   std::string glyphName(uint32_t glyph) const override;

@@ -3,8 +3,7 @@
  *
  * A font is one face, or a composite of several. It stays the same object as long as anyone holds it, and a copy under
  * another name is another font over the same face. A program that cannot be read makes no font. Glyphs are numbered as in
- * the font program; in a bare CFF font with CIDs they are the CIDs, and in a composite the upper 16 bits tell the
- * component. Lengths are in ems; y grows downward in all boxes, as it does in outlines. A font belongs to the thread that
+ * the font program; in a font with CIDs they are the CIDs, and in a composite the upper 16 bits tell the component. Lengths are in ems; y grows downward in all boxes, as it does in outlines. A font belongs to the thread that
  * made it. */
 #pragma once
 
@@ -108,6 +107,7 @@ class Font : public graphics::GlyphSource {
 
   /* ---- Glyphs ---- */
   virtual uint32_t GetNumGlyphs() const = 0;
+  virtual bool hasGlyph(uint32_t glyph) const { return glyph < GetNumGlyphs(); }
   uint32_t GetNotdefGlyphID() const { return 0; }
   virtual std::vector<AvailableCmap> cmaps() const { return {}; }
   bool hasCmap(uint16_t platform, uint16_t encoding) const;

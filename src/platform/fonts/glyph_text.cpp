@@ -1,6 +1,5 @@
 #include "platform/fonts/glyph_text.h"
 
-#include "platform/fonts/layout.h"
 
 namespace tovk::gv {
 

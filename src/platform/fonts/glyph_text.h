@@ -4,6 +4,7 @@
 #include <unordered_map>
 
 #include "platform/fonts/encoding.h"
+#include "platform/fonts/layout.h"
 
 namespace tovk::gv {
 

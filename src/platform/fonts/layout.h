@@ -28,6 +28,13 @@ class Layout {
   uint16_t replaced(std::string_view feature, uint16_t glyph) const;
   /* The glyphs and all that features make of them, sorted. */
   std::vector<uint16_t> reachable(std::span<const uint16_t> glyphs) const;
+  /* For fonts whose glyphs have other numbers than the table. */
+  template <class Number>
+  void renumber(Number number) {
+    for (Substitution& s : substitutions_)
+      for (Glyphs* glyphs : {&s.from, &s.to})
+        for (char16_t& glyph : *glyphs) glyph = number(glyph);
+  }
   const std::vector<Substitution>& substitutions() const { return substitutions_; }
 
  private:
