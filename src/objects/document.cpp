@@ -76,6 +76,7 @@ void KelDocReinit(KelDoc doc) {
   fresh.headerOffset = doc->headerOffset;
   fresh.input = doc->input;
   fresh.repaired = doc->repaired;
+  fresh.mayRepair = doc->mayRepair;
   KelSuspendScope suspend;
   std::swap(static_cast<KelDocument&>(*doc), fresh);
 }

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "support/checked.h"
+#include "support/streams/kinds.h"
 
 using namespace tovk;
 
@@ -130,6 +131,12 @@ uint64_t withoutRaising(BXStm stream, F body) {
   uint64_t before = stream->Tell();
   if (attempt(body) != 0) stream->broken = true;
   return stream->Tell() - before;
+}
+
+int32_t BXStmGetByte(BXStm stream) {
+  int32_t byte = -1;
+  if (stream) withoutRaising(stream, [&] { byte = stream->GetByte(); });
+  return byte;
 }
 
 }  // namespace tovk
