@@ -54,22 +54,25 @@ const PDPreferences& preferences();
 
 uint16_t PDPrefGetDDR();
 uint16_t PDPrefGetSecondDrawOption();
-BXBool PDPrefGetDontDrawAnnot(BXAtom subtype);
 BXBool PDPrefGetDrawPlacedAppearance();
 BXBool PDPrefGetRaiseContentErrors();
 BXBool PDPrefGetReplaceColors(uint16_t* optionA, uint16_t* optionB, PDColorValueRec* colorA, PDColorValueRec* colorB);
 BXBool PDPrefGetDocColors(uint16_t* options, PDColorValueRec* page, PDColorValueRec* foreground);
 float PDPrefGetBlendingGamma();
 BXBool PDPrefGetLargeImages();
-BXBool PDPrefGetSuppressICCSpaces(int32_t family);
-void PDPrefSetSuppressICCSpaces(int32_t family, BXBool on);
 BXBool PDPrefGetUseDefaultWorkingSpace(int32_t family);
-BXBool PDPrefGetUseLocalFonts();
-BXBool PDPrefGetUsePageLabels();
 uint16_t PDPrefGetOverprintPrinting();
 void PDPrefSetOverprintPrinting(uint16_t on);
 inline uint16_t PDPrintGetOverprintSetting() { return PDPrefGetOverprintPrinting(); }
 uint16_t PDPrintGetTrappingSetting();
+
+extern "C" { /* plug-ins reach these through tables */
+BXBool PDPrefGetDontDrawAnnot(BXAtom subtype);
+BXBool PDPrefGetSuppressICCSpaces(int32_t family);
+void PDPrefSetSuppressICCSpaces(int32_t family, BXBool on);
+BXBool PDPrefGetUseLocalFonts();
+BXBool PDPrefGetUsePageLabels();
+}
 
 /* Which box of a page counts as its viewing area (0) or its clipping area (1). Listeners hear of every open
  * document's pages. */

@@ -313,9 +313,7 @@ Procedure* replaceable(int32_t selector, Procedure* own) {
   return table && HFTIsEntryPresent(table, selector) ? reinterpret_cast<Procedure*>(table[selector]) : own;
 }
 
-}  // namespace
-
-void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec& params) {
+void save(PDDoc doc, const PDDocSaveParamsRec& params) {
   PDDocRec& it = checked(doc);
   PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprFullSave);
   SavingScope scope(it);
@@ -328,13 +326,17 @@ void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec& params) {
   if (code) BXRaise(code);
 }
 
+}  // namespace
+
+void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec* params) {
+  edge([&] { save(doc, completed(params)); });
+}
+
 }  // namespace tovk
 
 using namespace tovk;
 
-void PDDocSaveWithParamsImpl(PDDoc doc, const PDDocSaveParamsRec* params) {
-  edge([&] { PDDocSaveCore(doc, completed(params)); });
-}
+void PDDocSaveWithParamsImpl(PDDoc doc, const PDDocSaveParamsRec* params) { PDDocSaveCore(doc, params); }
 
 void PDDocSaveImpl(PDDoc doc, uint32_t flags, BXPathName path, BXFileSys fileSys, const BXProgressMonitorProcs* monitor,
                    void* monitorData) {

@@ -6,6 +6,7 @@
 
 namespace tovk {
 
-void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec& params);
+/* What all saves come down to. Plug-ins reach it through a table. */
+extern "C" void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec* params);
 
 }  // namespace tovk
