@@ -5,7 +5,7 @@
 
 namespace tovk {
 
-extern "C" BXBool PDDocIsTagged(PDDoc doc); /* plug-ins reach it through a table */
+extern "C" BXBool PDDocIsTagged(PDDoc doc);
 bool PDDocIsLeftToRight(PDDoc doc);
 KelObj PDDocNewIndirectDict(PDDoc doc);
 

@@ -52,6 +52,15 @@ struct PDPreferences {
 /* The thread's settings, or those that stand for a thread without the document layer. */
 const PDPreferences& preferences();
 
+/* Plug-ins reach these through a table, so they have C linkage. */
+extern "C" {
+BXBool PDPrefGetDontDrawAnnot(BXAtom subtype);
+BXBool PDPrefGetSuppressICCSpaces(int32_t family);
+void PDPrefSetSuppressICCSpaces(int32_t family, BXBool on);
+BXBool PDPrefGetUseLocalFonts();
+BXBool PDPrefGetUsePageLabels();
+}
+
 uint16_t PDPrefGetDDR();
 uint16_t PDPrefGetSecondDrawOption();
 BXBool PDPrefGetDrawPlacedAppearance();
@@ -65,14 +74,6 @@ uint16_t PDPrefGetOverprintPrinting();
 void PDPrefSetOverprintPrinting(uint16_t on);
 inline uint16_t PDPrintGetOverprintSetting() { return PDPrefGetOverprintPrinting(); }
 uint16_t PDPrintGetTrappingSetting();
-
-extern "C" { /* plug-ins reach these through tables */
-BXBool PDPrefGetDontDrawAnnot(BXAtom subtype);
-BXBool PDPrefGetSuppressICCSpaces(int32_t family);
-void PDPrefSetSuppressICCSpaces(int32_t family, BXBool on);
-BXBool PDPrefGetUseLocalFonts();
-BXBool PDPrefGetUsePageLabels();
-}
 
 /* Which box of a page counts as its viewing area (0) or its clipping area (1). Listeners hear of every open
  * document's pages. */

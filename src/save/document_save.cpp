@@ -313,7 +313,9 @@ Procedure* replaceable(int32_t selector, Procedure* own) {
   return table && HFTIsEntryPresent(table, selector) ? reinterpret_cast<Procedure*>(table[selector]) : own;
 }
 
-void save(PDDoc doc, const PDDocSaveParamsRec& params) {
+}  // namespace
+
+void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec& params) {
   PDDocRec& it = checked(doc);
   PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprFullSave);
   SavingScope scope(it);
@@ -326,10 +328,8 @@ void save(PDDoc doc, const PDDocSaveParamsRec& params) {
   if (code) BXRaise(code);
 }
 
-}  // namespace
-
 void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec* params) {
-  edge([&] { save(doc, completed(params)); });
+  edge([&] { PDDocSaveCore(doc, completed(params)); });
 }
 
 }  // namespace tovk

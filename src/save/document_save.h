@@ -6,7 +6,7 @@
 
 namespace tovk {
 
-/* What all saves come down to. Plug-ins reach it through a table. */
-extern "C" void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec* params);
+void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec& params);
+extern "C" void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec* params); /* for plug-ins; it may stop early */
 
 }  // namespace tovk

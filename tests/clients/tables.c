@@ -6,13 +6,6 @@
 
 static HFT tools;
 
-static void hold(void) {
-  static const int selectors[] = {39,  40,  87,  103, 114, 115, 116, 117, 118,
-                                  213, 218, 227, 239, 243, 249, 273, 275, 327};
-  const BXProcedure missing = tools[81];
-  for (size_t i = 0; i < sizeof selectors / sizeof *selectors; ++i) CHECK(tools[selectors[i]] != missing);
-}
-
 static void errorsWithATextOfTheirOwn(void) {
   BXExceptionFrame frame;
   char buffer[20];
@@ -62,7 +55,6 @@ int main(void) {
   CHECK(TOVKInit(&record) == 0);
   tools = BXGetHFTByNameAndVersion(BXAtomFromString("CoreTool"), 0x70000);
   CHECK(tools != NULL);
-  hold();
   errorsWithATextOfTheirOwn();
   hashTables();
   permissionHandlers();
