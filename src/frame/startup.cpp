@@ -85,7 +85,7 @@ constexpr Step processSteps[] = {
     {"memory procedures", takeMemoryProcedures, [] {}},
     {"graphics manager", QELRegister, QELUnregister},
     {"font technology", GVRegister, GVUnregister},
-    {"CMaps for fonts", serveCMaps, withdrawCMaps},
+    {"font formats", serveFontLayer, leaveFontLayer},
     {"colour engine", UMVRegister, UMVUnregister},
     {"what the client puts in their places", takeSiblings, [] {}},
 };

@@ -19,12 +19,6 @@ bool BXStmRec::Refill() {
   return true;
 }
 
-size_t BXStmRec::Peek(const uint8_t*& data) {
-  if (position >= readLimit && !Refill()) return 0;
-  data = position;
-  return static_cast<size_t>(readLimit - position);
-}
-
 size_t BXStmRec::Read(void* destination, size_t count) {
   auto* out = static_cast<uint8_t*>(destination);
   size_t left = count;
