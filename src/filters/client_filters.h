@@ -68,7 +68,7 @@ struct JPXEncodeRec {
   uint32_t quality;      /* 1 to 100 */
   uint32_t bitsPerPixel; /* in place of the quality, unless 0 */
   uint32_t tileWidth, tileHeight;
-  uint32_t resProgressionSize; /* a wish that this encoder has no use for */
+  uint32_t resProgressionSize; /* how long the smallest size of the picture may be, in pixels; 0: as usual */
   uint16_t resolutionUnit; /* 1 inch, 2 centimetre, else unknown */
   uint16_t xResolution, yResolution;
   uint32_t colorSpecCount; /* at least one; the last one counts most */

@@ -75,7 +75,6 @@ BXHFTServer BXHFTServerNewEx(const char* name, BXHFTProvideProc provide, BXHFTDe
                              void* clientData);
 HFT BXHFTServerProvide(BXHFTServer server, uint32_t version);
 HFT BXHFTServerProvideSecond(BXHFTServer server, uint32_t version);
-/* Plug-ins reach this through a table, so it has C linkage. */
 extern "C" HFT BXGetSecondHFTByNameAndVersion(BXAtom name, uint32_t version);
 
 /* The registered server that was made with this client data, or null. */

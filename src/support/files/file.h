@@ -18,8 +18,7 @@ BXErrorCode BXFileCloseAndRemove(BXFile file);
  * old file is moved aside for the moment between two renames. */
 BXErrorCode BXFileReplace(BXFile file, BXPathName target);
 
-/* What the file system reports, or 0. Plug-ins reach it through a table, so it has C linkage. */
-extern "C" uint32_t BXFileGetFlags(BXFile file);
+extern "C" uint32_t BXFileGetFlags(BXFile file); /* what the file system reports, or 0 */
 uint32_t BXFileGetStatus(BXFile file);
 bool BXFileReadAheadAll(BXFile file); /* asks for the whole file; false when there is nothing to ask for */
 bool BXFileSetModeFlag4(BXFile file, bool on); /* whether reads do not wait; answers what it was */
