@@ -25,7 +25,8 @@ struct Target {
     return BXProcStmWrOpen(
         [](const void* data, int32_t count, void* self) {
           auto* bytes = static_cast<const uint8_t*>(data);
-          static_cast<Target*>(self)->data.insert(static_cast<Target*>(self)->data.end(), bytes, bytes + count);
+          static_cast<Target*>(self)->data.insert(static_cast<Target*>(self)->data.end(), bytes,
+                                                  bytes + count);
           return count;
         },
         [](void* self) { ++static_cast<Target*>(self)->closed; }, this);
@@ -162,7 +163,8 @@ TEST(ClientFilters, JPEG2000) {
   BXStm decoder = openDecoder(source, true, &decode, &info);
   ASSERT_TRUE(decoder);
   EXPECT_EQ(info.size, sizeof info);
-  EXPECT_TRUE(info.width == 5 && info.height == 3 && info.channels == 2 && info.sampleBits == 8 && info.filled == 1);
+  EXPECT_TRUE(info.width == 5 && info.height == 3 && info.channels == 2 && info.sampleBits == 8 &&
+              info.filled == 1);
   EXPECT_NEAR(info.xResolution, 254, 0.1);
   EXPECT_NEAR(info.yResolution, 127, 0.1);
   EXPECT_EQ(info.colorMethod, 2);
@@ -177,6 +179,10 @@ TEST(ClientFilters, JPEG2000) {
   source = BXMemStmRdOpen("no picture", 10);
   EXPECT_EQ(openDecoder(source, true, &decode, &info), nullptr);
   EXPECT_EQ(BXStmClose(source), 0); /* it is still the client's */
+
+  source = BXProcStmRdOpen([](void*, int32_t, void*) -> int32_t { BXRaise(err::bytesNotReady); }, nullptr);
+  EXPECT_RAISE(err::bytesNotReady, openDecoder(source, true, &decode, &info));
+  BXStmClose(source);
 }
 
 }  // namespace
