@@ -1,6 +1,7 @@
 /* Mesh shadings: all kinds become triangles with colours at their corners, painted once into a picture of the
  * area that will be seen. Patches are cut into a grid of small quadrangles first. */
 #include <bit>
+#include <climits>
 #include <cstring>
 
 #include "platform/graphics/bit_reader.h"
@@ -58,9 +59,10 @@ class TrianglePainter {
   void triangle(const Vertex& a, const Vertex& b, const Vertex& c) {
     workLeft_ -= 32;
     const double area = cross(b.at - a.at, c.at - a.at);
-    if (!(std::fabs(area) > 1e-12) || exhausted()) return;
+    const Point corners[] = {a.at, b.at, c.at};
+    if (!(std::fabs(area) > 1e-12) || exhausted() || !sees(corners, 3)) return;
     eachSpan(a.at, b.at, c.at, 1, [&](int y, int start, int end) { row(a, b, c, area, start, end, y); });
-    if (smooth_) eachSpan(a.at, b.at, c.at, parts, [&](int y, int start, int end) { cover(y, start, end); });
+    if (smooth_) cover(a.at, b.at, c.at);
   }
 
  private:
@@ -74,15 +76,21 @@ class TrianglePainter {
     const double top = std::min({a.y, b.y, c.y}), bottom = std::max({a.y, b.y, c.y});
     const int first = std::max(pixelAbove(top - 0.5), in.y0 * scale),
               last = std::min(pixelAbove(bottom - 0.5), in.y1 * scale);
+    workLeft_ -= 4 * std::max(last - first, 0);
+    struct Edge {
+      Point from, to; /* from the upper end, so that both triangles of an edge agree on it */
+      double slope;
+    };
+    auto edge = [](Point p, Point q) {
+      if (p.y > q.y) std::swap(p, q);
+      return Edge{p, q, p.y < q.y ? (q.x - p.x) / (q.y - p.y) : 0};
+    };
+    const Edge edges[] = {edge(a, b), edge(b, c), edge(c, a)};
     for (int y = first; y < last; ++y) {
       double left = farAway, right = -farAway;
-      const Point corners[] = {a, b, c, a};
-      for (int i = 0; i < 3; ++i) {
-        /* From the upper end, so that both triangles of an edge agree on it. */
-        Point p = corners[i], q = corners[i + 1];
-        if (p.y > q.y) std::swap(p, q);
-        if (!(p.y <= y + 0.5 && q.y > y + 0.5)) continue;
-        const double x = p.x + (q.x - p.x) * ((y + 0.5 - p.y) / (q.y - p.y));
+      for (const Edge& e : edges) {
+        if (!(e.from.y <= y + 0.5 && e.to.y > y + 0.5)) continue;
+        const double x = e.from.x + e.slope * (y + 0.5 - e.from.y);
         left = std::min(left, x), right = std::max(right, x);
       }
       const int start = std::max(pixelAbove(left - 0.5), in.x0 * scale),
@@ -91,21 +99,52 @@ class TrianglePainter {
     }
   }
 
-  /* Notes a span of places: four bits for each row of a pixel's sixteen. */
-  void cover(int y, int start, int end) {
-    const IntRect& in = picture_.bounds;
-    const int x0 = start - in.x0 * parts, x1 = end - in.x0 * parts, line = y - in.y0 * parts;
-    uint16_t* pixels = &covered_[static_cast<size_t>(line / parts) * in.width()];
-    const int shift = line % parts * parts, first = x0 / parts, last = (x1 - 1) / parts;
-    const int fromFirst = 15 << x0 % parts & 15, toLast = 15 >> (parts - 1 - (x1 - 1) % parts);
-    workLeft_ -= (last - first) / 8;
-    if (first == last) {
-      pixels[first] = static_cast<uint16_t>(pixels[first] | (fromFirst & toLast) << shift);
-      return;
+  struct Span {
+    int start = 0, end = 0;
+    /* The places of one pixel, a bit each. */
+    int within(int x) const {
+      const int from = std::clamp(start - x * parts, 0, parts), to = std::clamp(end - x * parts, 0, parts);
+      return from < to ? (1 << to) - (1 << from) : 0;
     }
-    pixels[first] = static_cast<uint16_t>(pixels[first] | fromFirst << shift);
-    for (int x = first + 1; x < last; ++x) pixels[x] = static_cast<uint16_t>(pixels[x] | 15 << shift);
-    pixels[last] = static_cast<uint16_t>(pixels[last] | toLast << shift);
+  };
+
+  /* Notes the places within a triangle. */
+  void cover(Point a, Point b, Point c) {
+    Span spans[parts];
+    int line = INT_MIN;
+    eachSpan(a, b, c, parts, [&](int y, int start, int end) {
+      const int pixels = y >> 2;
+      if (pixels != line && line != INT_MIN) coverLine(line, spans);
+      line = pixels;
+      spans[y & 3] = {start, end};
+    });
+    if (line != INT_MIN) coverLine(line, spans);
+  }
+
+  void coverLine(int y, Span (&spans)[parts]) {
+    const IntRect& in = picture_.bounds;
+    int left = in.x1, right = in.x0, fullFrom = in.x0, fullTo = in.x1;
+    for (const Span& span : spans) {
+      fullFrom = std::max(fullFrom, (span.start + parts - 1) >> 2), fullTo = std::min(fullTo, span.end >> 2);
+      if (span.start == span.end)
+        fullTo = in.x0;
+      else
+        left = std::min(left, span.start >> 2), right = std::max(right, (span.end + parts - 1) >> 2);
+    }
+    uint16_t* pixels = &covered_[static_cast<size_t>(y - in.y0) * in.width()];
+    auto borders = [&](int from, int to) {
+      for (int x = from; x < to; ++x)
+        for (int i = 0; i < parts; ++i)
+          pixels[x - in.x0] = static_cast<uint16_t>(pixels[x - in.x0] | spans[i].within(x) << i * parts);
+    };
+    if (fullFrom < fullTo) {
+      borders(left, fullFrom);
+      std::memset(pixels + fullFrom - in.x0, 255, sizeof *pixels * (fullTo - fullFrom));
+      borders(fullTo, right);
+    } else {
+      borders(left, right);
+    }
+    for (Span& span : spans) span = {};
   }
 
   /* A pixel whose centre lies outside takes the colour of a neighbour. */
@@ -121,7 +160,8 @@ class TrianglePainter {
         for (int v = near.y0; v < near.y1 && !alpha; ++v)
           for (int u = near.x0; u < near.x1 && !alpha; ++u)
             if (*picture_.at(picture_.alpha, u, v) == 255) {
-              std::memcpy(picture_.at(picture_.colors[0], x, y), picture_.at(picture_.colors[0], u, v), inks_);
+              std::memcpy(picture_.at(picture_.colors[0], x, y), picture_.at(picture_.colors[0], u, v),
+                          inks_);
               alpha = borrowed;
             }
       }
