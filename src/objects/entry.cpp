@@ -66,10 +66,13 @@ bool isDamage(BXErrorCode code) {
   return (code >> 16 & 0xFF) == syntax || std::find(std::begin(others), std::end(others), code) != std::end(others);
 }
 
-/* Whoever lets a file be repaired gets along without what is damaged beyond reading: it is null, like an object
- * that the file does not have. */
-void giveUp(KelIndirectEntry* entry, BXErrorCode code) {
+/* Whoever lets a file be repaired gets what can be read of a damaged object. Where that is nothing, it is null, like
+ * an object that the file does not have. */
+void repairObject(KelIndirectEntry* entry, BXErrorCode code) {
   require(entry->doc()->mayRepair && isDamage(code), code);
+  if (entry->state == kelAtOffset) code = attempt([&] { KelObjEntryLoadWhatMakesSense(entry); });
+  if (!code) return;
+  require(isDamage(code), code);
   KelObjEntryDiscardValue(entry);
   entry->type = kelNull;
   entry->integer64 = 0;
@@ -80,13 +83,13 @@ void loadFromObjStm(KelIndirectEntry* entry) {
   LoadScope scope(entry);
   BXErrorCode code = attempt(
       [&] { KelObjStmLoadAll(KelDocGetObjByID(entry->doc(), static_cast<int32_t>(entry->objStmNumber))); });
-  if (!entry->isLoaded()) giveUp(entry, code ? code : err::badXrefStream);
+  if (!entry->isLoaded()) repairObject(entry, code ? code : err::badXrefStream);
 }
 
 void loadFromFile(KelIndirectEntry* entry) {
   LoadScope scope(entry);
   BXErrorCode code = attempt([&] { KelObjEntryLoadFromFile(entry); });
-  if (code) giveUp(entry, code);
+  if (code) repairObject(entry, code);
   entry->state = kelLoaded;
 }
 
