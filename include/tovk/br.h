@@ -1,8 +1,8 @@
 /* Colour management: profiles, the conversion of pixels between them, and colour settings.
  *
- * Nothing here raises. Each call answers 0 or an error of four characters, "gen " when there is no colour engine.
- * What a call makes is the caller's, and goes back through the BRUnReference call of its kind. Arguments named
- * `reserved` are 0. */
+ * Nothing here raises. Each call answers 0 or an error of four characters, "gen " when there is no colour
+ * engine. What a call makes is the caller's, and goes back through the BRUnReference call of its kind.
+ * Arguments named `reserved` are 0. */
 #ifndef TOVK_BR_H
 #define TOVK_BR_H
 
@@ -45,11 +45,15 @@ TOVK_API BRError BRProfileFromDescription(BRProfile* profile, BRString descripti
 TOVK_API BRError BRProfileFromCode(BRProfile* profile, uint32_t code);
 TOVK_API BRError BRMonitorProfile(BRProfile* profile, uint32_t display);
 TOVK_API BRError BRMakeBufferProfile(BRProfile* profile, const void* iccData, uint32_t length);
-TOVK_API BRError BRMakeCalGray(BRProfile* profile, const BRCalGray* parts, uint32_t reserved, uint32_t reserved2);
-TOVK_API BRError BRMakeCalRGB(BRProfile* profile, const BRCalRGB* parts, uint32_t reserved, uint32_t reserved2);
-TOVK_API BRError BRMakeCalLab(BRProfile* profile, const BRCalLab* parts, uint32_t reserved, uint32_t reserved2);
+TOVK_API BRError BRMakeCalGray(BRProfile* profile, const BRCalGray* parts, uint32_t reserved,
+                               uint32_t reserved2);
+TOVK_API BRError BRMakeCalRGB(BRProfile* profile, const BRCalRGB* parts, uint32_t reserved,
+                              uint32_t reserved2);
+TOVK_API BRError BRMakeCalLab(BRProfile* profile, const BRCalLab* parts, uint32_t reserved,
+                              uint32_t reserved2);
 
-TOVK_API BRError BRProfileColorSpace(BRProfile profile, uint32_t* code); /* 'GRAY', 'RGB ', 'CMYK' or 'Lab ' */
+TOVK_API BRError BRProfileColorSpace(BRProfile profile,
+                                     uint32_t* code); /* 'GRAY', 'RGB ', 'CMYK' or 'Lab ' */
 TOVK_API BRError BRProfileDescription(BRProfile profile, BRString* description);
 TOVK_API BRError BRProfileSize(BRProfile profile, uint32_t* bytes);
 TOVK_API BRError BRProfileData(BRProfile profile, void* buffer);
@@ -59,11 +63,12 @@ TOVK_API BRError BRUnReferenceProfile(BRProfile profile);
 /* ---- Pixels ---- */
 
 /* Intents: 0 perceptual, 1 relative colorimetric, 2 saturation, 3 absolute colorimetric. */
-TOVK_API BRError BRMakeColorTransform(BRTransform* transform, BRProfile source, BRProfile destination, uint32_t intent);
-/* Packed pixels of 8 bits a component. Layouts: 'rgb ', 'g8k0' gray, 'cmyw' four inks, 'lab ', and 'abc ' for whatever
- * the profile has. */
-TOVK_API BRError BRApplyTransform(BRTransform transform, const void* source, void* destination, uint32_t pixels,
-                                  uint32_t sourceLayout, uint32_t destinationLayout);
+TOVK_API BRError BRMakeColorTransform(BRTransform* transform, BRProfile source, BRProfile destination,
+                                      uint32_t intent);
+/* Packed pixels of 8 bits a component. Layouts: 'rgb ', 'g8k0' gray, 'cmyw' four inks, 'lab ', and 'abc ' for
+ * whatever the profile has. */
+TOVK_API BRError BRApplyTransform(BRTransform transform, const void* source, void* destination,
+                                  uint32_t pixels, uint32_t sourceLayout, uint32_t destinationLayout);
 TOVK_API BRError BRUnReferenceTransform(BRTransform transform);
 
 /* ---- Strings ---- */
@@ -90,5 +95,32 @@ TOVK_API BRError BRPresetListCount(BRPresetList list, uint32_t* count);
 TOVK_API BRError BRPresetListItemFile(BRPresetList list, uint32_t index, BRString* path);
 TOVK_API BRError BRPresetFileToName(const char* path, BRString* name);
 TOVK_API BRError BRUnReferencePresetList(BRPresetList list);
+
+/* ---- An engine of the client's own ----
+ *
+ * TOVKInitFriends (tovk/tovk.h) offers the methods of the colour engine, under the interface name
+ * "UMVInterface2". All pixels, also those that the library draws, go through four of them:
+ *
+ * - "MakeColorTransform", "ApplyTransform" and "UnReferenceTransform", of the types of the functions above;
+ * - "ApplyGeneral", a BRApplyGeneralProc.
+ *
+ * A client can add to what one of them does. If it makes transforms of its own, it replaces all four. They
+ * are asked for again and again, so it keeps what is costly to make. The profiles that it is given are the
+ * library's; BRProfileData says what is in them. */
+
+typedef struct BRSampleChannel {
+  void* base;       /* of the first pixel */
+  ptrdiff_t stride; /* bytes from one pixel to the next */
+} BRSampleChannel;
+
+/* Where the 16-bit samples of each component lie. They fill their range. */
+typedef struct BRSampleLayout {
+  uint32_t components;
+  BRSampleChannel channels[64];
+} BRSampleLayout;
+
+/* "ApplyGeneral" */
+typedef BRError (*BRApplyGeneralProc)(BRTransform transform, const BRSampleLayout* source,
+                                      const BRSampleLayout* destination, uint32_t pixels);
 
 #endif

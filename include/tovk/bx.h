@@ -46,13 +46,13 @@ typedef const struct BXFileSysRec* BXFileSys; /* NULL: the default file system *
 typedef struct BXPathNameRec* BXPathName; /* a path of one file system */
 typedef struct BXTextRec* BXText;         /* a text that people read */
 typedef struct BXCabRec* BXCab;           /* named, typed values */
-typedef struct BXExtensionRec* BXExtension; /* a plug-in, or the library itself */
 
 /* ---- Errors ---- */
 
 typedef struct BXExceptionFrame BXExceptionFrame;
 
-/* Called with an error that reached its frame. When it returns, the error goes on to the next frame. */
+/* Called with an error that reached its frame. When it returns, the error goes on to the next frame. When it leaves by
+ * a jump or an exception, its frame is still there to be popped. */
 typedef uintptr_t (*BXExceptionHandler)(BXExceptionFrame* frame, BXErrorCode code, uint32_t extra);
 
 struct BXExceptionFrame {
@@ -145,8 +145,6 @@ TOVK_API BXBool BXUUIDFromCString(BXUUID* uuid, const char* text);
 TOVK_API BXBool BXUUIDGenFromHash(BXUUID* uuid, const uint8_t* hash); /* of 16 bytes */
 TOVK_API void BXUUIDGenFromName(BXUUID* uuid, const BXUUID* nameSpace, const void* name, size_t length);
 TOVK_API BXBool BXUUIDGenUnique(BXUUID* uuid);
-
-/* ---- Strings and numbers ---- */
 
 /* ---- Fixed-point geometry ---- */
 

@@ -38,7 +38,7 @@ enum {
 typedef struct TOVKInitRec {
   size_t size; /* sizeof(TOVKInitRec) */
   uint32_t flags;
-  void* resourceModule;
+  void* resourceModule;     /* ignored: the texts of errors are built in */
   const char16_t** folders; /* font and CMap folders */
   int32_t folderCount;
   const BXMemProcs* memory;
@@ -53,11 +53,18 @@ typedef struct TOVKInitRec {
 TOVK_API BXErrorCode TOVKInit(TOVKInitRec* record);
 TOVK_API void TOVKTerm(void);
 
-/* Libraries of the client's own for drawing, colour, fonts and the like, asked by name before those that come
- * with this one. NULL: not there. The first thread to start names them for all. */
+/* What the library does with the help of its engines for colour, drawing and fonts goes through procedures
+ * that are known by name. A client can put its own in their place, and can call those that were there.
+ *
+ * When the first thread starts, the getter is given each of them in turn (NULL: nobody needs it yet). It
+ * answers what is to be called from then on by all threads, or NULL for no change.
+ *
+ * The colour engine speaks C: tovk/br.h says how. The others hand out C++ objects of this very build, and are
+ * of use only to programs that are built together with it. */
 typedef struct TOVKTAVContext {
-  BXProcedure (*getter)(const char* interfaceName, const char* method, const char* procedure);
-  void* fontSet;
+  BXProcedure (*getter)(const char* interfaceName, const char* method, const char* procedure,
+                        BXProcedure present, void* clientData);
+  void* clientData;
 } TOVKTAVContext;
 
 TOVK_API BXErrorCode TOVKInitFriends(TOVKInitRec* record, const TOVKTAVContext* siblings);

@@ -24,6 +24,7 @@ void readCatalog(PDDocRec& doc) {
   doc.pagesRoot = KelDictGet(doc.catalog, atoms::Pages);
   /* While a file arrives, its first page can be shown before the page tree is there. */
   require(PDDocCanReadAhead(&doc) ? doc.pagesRoot.indirect : KelObjGetType(doc.pagesRoot) == KelTypeDict, err::noPages);
+  if (KelDocIsEncrypted(doc.kel)) KelDocTakeCatalogVersion(doc.kel); /* now that there is a key */
   uint16_t major, minor;
   KelDocGetVersion(doc.kel, &major, &minor);
   if (major > 1) doc.flags |= kPDDocNewerMajorVersion;
@@ -197,7 +198,7 @@ void syncDocument(PDDocRec& doc) {
   fresh->kel = objectsOfFile(doc.file);
   KelDocSetPDDoc(fresh->kel, fresh.get());
   uint64_t firstSection = startReadingAhead(*fresh);
-  BXErrorCode code = attempt([&] { KelDocOpen(fresh->kel, nullptr, KelDocWasRepaired(doc.kel), firstSection); });
+  BXErrorCode code = attempt([&] { KelDocOpen(fresh->kel, nullptr, doc.kel->mayRepair, firstSection); });
   if (code) raiseOpenError(code);
   if (sameEncryption(doc.kel, fresh->kel)) {
     fresh->kel->crypt = doc.kel->crypt;

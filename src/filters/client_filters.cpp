@@ -1,16 +1,9 @@
 #include "filters/client_filters.h"
 
+#include "filters/client_records.h"
 #include "filters/filters.h"
 
 namespace tovk {
-namespace {
-
-template <class Make>
-BXStm openOver(BXStm stream, uint16_t close, Make make) {
-  return stream ? edge([&] { return BXIOStmToStm(make(BXStmToIOStm(stream, !close))); }) : nullptr;
-}
-
-}  // namespace
 
 BXStm ASCII85DecodeStmOpenDefault(BXStm source, uint16_t close) {
   return openOver(source, close, ASCII85DecodeFilterNew);

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "filters/codecs/dct/file_writer.h"
 #include "filters/codecs/dct/rows.h"
 #include "filters/filter_stream.h"
 #include "filters/image_filters.h"
@@ -7,6 +8,27 @@
 
 namespace tovk {
 namespace {
+
+/* The coarseness that an encoder was probably asked for. Ours shows in the finest waves, which have the same
+ * quantizer in most of its tables; others scale the standard's table, as the first quantizer tells. */
+float coarsenessOf(const DCTQuantTable& table) {
+  struct Known {
+    int quantizer;
+    float coarseness;
+  };
+  constexpr Known byLast[] = {{20, 0.25f}, {1, 0},     {3, 0.025f}, {8, 0.075f}, {12, 0.15f},
+                              {31, 0.4f},  {39, 0.5f}, {50, 0.65f}, {59, 0.76f}};
+  constexpr Known byFirst[] = {{16, 1}, {18, 1.3f}, {20, 1.5f}, {27, 2.4f}, {32, 3}};
+  const int first = table.front(), last = table.back();
+  if (last < 64) {
+    for (const Known& known : byLast)
+      if (known.quantizer == last) return known.coarseness;
+    return static_cast<float>(last > 11 ? (4 * last + 1) / 3 : last) * 0.009708738f;
+  }
+  for (const Known& known : byFirst)
+    if (known.quantizer == first) return known.coarseness;
+  return first < 16 ? static_cast<float>(first) * 0.0625f : static_cast<float>(first - 8) * 0.125f;
+}
 
 class DCTDecodeStream final : public DecodeFilter {
  public:
@@ -29,8 +51,15 @@ class DCTDecodeStream final : public DecodeFilter {
 
   DCTDecodeInfo info() const {
     const DCTFrame& frame = decoder_.frame;
-    return {frame.width, frame.height, static_cast<uint32_t>(frame.components.size()),
-            DCTRows::colourOf(decoder_, colour_), frame.process == SOF2};
+    DCTDecodeInfo info{frame.width, frame.height, static_cast<uint32_t>(frame.components.size()),
+                       DCTRows::colourOf(decoder_, colour_), frame.process == SOF2};
+    for (size_t i = 0; i < frame.components.size(); ++i) {
+      info.h[i] = frame.components[i].h;
+      info.v[i] = frame.components[i].v;
+    }
+    info.coarseness = coarsenessOf(decoder_.quantTables[0]);
+    info.notes = decoder_.notes;
+    return info;
   }
 
  private:
@@ -115,16 +144,19 @@ void DCTTranscode(BXStmRec& source, BXStmRec& target) {
     DCTDecoder decoder(source);
     decoder.readHeader();
     decoder.decodeCoefficients();
-    DCTWriteImage(target, decoder.frame, decoder.quantTables, decoder.colour);
+    const DCTColour colour = DCTRows::colourOf(decoder, {});
+    DCTAssignTables(decoder.frame, colour, 1);
+    DCTWriteFile(target, decoder.frame, decoder.quantTables, colour, {});
   });
 }
 
 IOStm DCTTranscodeThroughTempFile(IOStm source) {
-  Vector<uint8_t> image;
-  IOStm target = BXVectorWriteStmNew(image);
-  require(!attempt([&] { DCTTranscode(*source, *target); }), err::fileIO);
-  target->Flush();
-  return BXVectorReadStmNew(std::move(image));
+  File file = File::Open(TempPathName(BXGetTempFileSys()), kBXFileRead | kBXFileWrite | kBXFileCreate);
+  IOStm target = BXFileWriteStmNew(file.Get());
+  const BXErrorCode error = attempt([&] { DCTTranscode(*source, *target); });
+  if (error) BXRaise(error == err::badParameter ? err::fileIO : error);
+  target->Finish();
+  return BXFileReadStmNew(file);
 }
 
 }  // namespace tovk

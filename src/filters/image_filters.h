@@ -11,8 +11,9 @@
 namespace tovk {
 
 namespace jpx {
+class Decoder;
 struct EncoderOptions;
-}
+}  // namespace jpx
 
 IOStm CCITTFaxDecodeFilterNew(IOStm source, const CCITTFormat& format);
 /* An unfinished last row is left out, and Finish raises. */
@@ -38,6 +39,9 @@ struct DCTDecodeInfo {
   DCTColour
       colour; /* as it is coded; what is read are grey, RGB or CMYK samples, or the components as they are */
   bool progressive;
+  std::array<uint8_t, 4> h{}, v{}; /* the shares of samples that the components have */
+  float coarseness = 0;            /* as the encoder was probably told */
+  DCTNotes notes;
 };
 /* `colour` counts where the data itself does not say how its colours are coded; without it, three components
  * are taken for differences. With `info` the header is read at once, and raises when it cannot be. */
@@ -52,9 +56,13 @@ IOStm DCTTranscodeThroughTempFile(IOStm source);
 
 /* ---- JPX (JPEG 2000) ---- */
 
+struct JPXDecodeInfo {
+  const jpx::Decoder* decoder; /* as long as the stream lives */
+  int bits;                    /* of the samples that are read */
+};
 /* Delivers the components that hold colours, or a palette's indexes, of 1, 2, 4, 8 or 16 bits, the high byte
- * first. */
-IOStm JPEG2000DecodeFilterNew(IOStm source, uint64_t length);
+ * first. With `info` the header is read at once, and raises when it cannot be. */
+IOStm JPEG2000DecodeFilterNew(IOStm source, uint64_t length, JPXDecodeInfo* info = nullptr);
 /* Takes samples of such a size. */
 IOStm JPEG2000EncodeFilterNew(IOStm target, bool finishTarget, const jpx::EncoderOptions& options);
 

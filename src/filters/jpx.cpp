@@ -32,6 +32,11 @@ class JPXDecoder final : public DecodeFilter {
  public:
   JPXDecoder(IOStm source, uint64_t length) : DecodeFilter(std::move(source)), length_(length) {}
 
+  JPXDecodeInfo info() {
+    open();
+    return {decoder_.get(), bits_};
+  }
+
  private:
   size_t Decode(uint8_t* data, size_t room) override {
     if (delivered_ == band_.size() && !decodeBand()) return 0;
@@ -150,8 +155,11 @@ class JPXEncoder final : public EncodeFilter {
 
 }  // namespace
 
-IOStm JPEG2000DecodeFilterNew(IOStm source, uint64_t length) {
-  return makeStream<JPXDecoder>(std::move(source), length);
+IOStm JPEG2000DecodeFilterNew(IOStm source, uint64_t length, JPXDecodeInfo* info) {
+  auto* decoder = new JPXDecoder(std::move(source), length);
+  IOStm stream(decoder);
+  if (info) *info = decoder->info();
+  return stream;
 }
 
 IOStm JPEG2000EncodeFilterNew(IOStm target, bool finishTarget, const jpx::EncoderOptions& options) {

@@ -6,8 +6,9 @@
 #include "fonts/cff/merge.h"
 #include "fonts/cff/writer.h"
 #include "fonts/cmaps/named.h"
+#include "fonts/postscript/generator.h"
 #include "fonts/sfnt/truetype.h"
-#include "platform/fonts/encoding.h"
+#include "platform/fonts/interfaces.h"
 
 namespace tovk {
 namespace {
@@ -20,7 +21,7 @@ class NamedCMap : public gv::CMap {
     CMapCode code;
     const size_t before = text.size();
     if (!CMapDecodeNext(*cmap_, text, code)) return {};
-    return {code.value, code.kind == CMapKind::text, before - text.size()};
+    return {code.value, code.kind == CMapKind::text ? code.size : uint8_t{0}, code.font, before - text.size()};
   }
   std::string GetName() const override { return std::string(cmap_->name); }
   gv::CharacterCollection GetROS() const override {
@@ -73,24 +74,30 @@ Vector<uint8_t> convertOutlines(gv::Font& font, bool cidKeyed, const Vector<uint
 
 }  // namespace
 
-void serveCMaps() { gv::GVSetCMapFinder(findCMap); }
-void withdrawCMaps() { gv::GVSetCMapFinder(nullptr); }
+void serveFontLayer() {
+  gv::GVSetCMapFinder(findCMap);
+  TAVRegister(GVPSFontGeneratorInterface{.NewPSFontGenerator = NewPSFontGenerator});
+}
+void leaveFontLayer() {
+  TAVUnregister<GVPSFontGeneratorInterface>();
+  gv::GVSetCMapFinder(nullptr);
+}
 
 Vector<uint8_t> GVFontDictStreamForPDF(gv::Font& font, bool cidKeyed, const Vector<uint16_t>& glyphs, std::string_view subsetName) {
   require(font.GetPermissions() & gv::mayBeEmbedded, err::badFontProgram);
   Vector<uint16_t> wanted = glyphs;
   if (subsetName.empty()) {
-    wanted.resize(std::min<uint32_t>(font.GetNumGlyphs(), 0xFFFF));
+    wanted.resize(std::min<uint32_t>(font.GetNumGlyphs(), 0x10000));
     std::iota(wanted.begin(), wanted.end(), uint16_t{0});
   } else if (wanted.empty() || wanted[0] != 0) {
     wanted.insert(wanted.begin(), 0);
   }
   const ByteSpan program = font.program();
   const auto number = static_cast<uint32_t>(font.programIndex());
-  if (font.GetFontTechnology() == gv::technologyTrueType)
+  if (!program.empty() && font.GetFontTechnology() == gv::technologyTrueType)
     return TrueTypeSubset(SfntRead(program, number), wanted);
-  if (font.IsCFF()) return CffSubset(*CffRead(program, number), wanted, cidKeyed, subsetName);
-  return convertOutlines(font, cidKeyed, wanted, subsetName);
+  if (!program.empty() && font.IsCFF()) return CffSubset(*CffRead(program, number), wanted, cidKeyed, subsetName);
+  return convertOutlines(font, cidKeyed || font.GetFontTechnology() == gv::technologyCID, wanted, subsetName);
 }
 
 }  // namespace tovk

@@ -2,6 +2,9 @@
 
 #include <pthread.h>
 
+#include <optional>
+#include <utility>
+
 #include "support/memory.h"
 #include "support/thread_block.h"
 #include "tovk/tovk.h"
@@ -9,11 +12,11 @@
 namespace tovk {
 namespace {
 
-pthread_key_t slot() {
-  static const pthread_key_t key = [] {
-    pthread_key_t made = 0;
-    pthread_key_create(&made, nullptr);
-    return made;
+/* The one key for all threads; none when the process has used them up. */
+const std::optional<pthread_key_t>& slot() {
+  static const std::optional<pthread_key_t> key = [] {
+    pthread_key_t made;
+    return pthread_key_create(&made, nullptr) ? std::nullopt : std::optional(made);
   }();
   return key;
 }
@@ -21,9 +24,9 @@ pthread_key_t slot() {
 }  // namespace
 
 void clientDataFree() {
-  BXfree(block().clientData);
-  block().clientData = nullptr;
-  pthread_setspecific(slot(), nullptr);
+  if (!block().clientData) return;
+  BXfree(std::exchange(block().clientData, nullptr));
+  pthread_setspecific(*slot(), nullptr);
 }
 
 }  // namespace tovk
@@ -31,11 +34,11 @@ void clientDataFree() {
 using namespace tovk;
 
 void* TOVKInitThreadLocalData(pthread_key_t* key, size_t size) {
-  void* data = BXcalloc(size, 1);
+  void* data = threadBlock && slot() ? BXcalloc(size, 1) : nullptr;
   if (!data) return nullptr;
   clientDataFree();
   block().clientData = data;
-  pthread_setspecific(slot(), data);
-  *key = slot();
+  pthread_setspecific(*slot(), data);
+  *key = *slot();
   return data;
 }

@@ -48,8 +48,8 @@ template <class Step>
 void runStep(BXExtensionRec& extension, Phase phase, Step step) {
   const BXExtensionPhaseReporter& reporter = startRecord().plugInReporter;
   const BXErrorCode error = attempt([&] {
-    HFTClientScope scope(&extension);
     if (reporter.before) reporter.before(&extension, phase, reporter.clientData);
+    HFTClientScope scope(&extension);
     step();
   });
   if (!error) return;
@@ -181,7 +181,9 @@ int32_t BXExtensionGetName(BXExtension extension, char* buffer, int32_t size) {
   return static_cast<int32_t>(extension->fileName.size());
 }
 
-BXAtom BXExtensionGetNameAtom(BXExtension extension) { return extension ? extension->name : BXAtomNull; }
+BXAtom BXExtensionGetNameAtom(BXExtension extension) {
+  return extension && extension->name ? extension->name : BXAtomNull;
+}
 
 BXProcedure BXCallbackCreate(BXExtension, BXProcedure procedure) { return procedure; }
 

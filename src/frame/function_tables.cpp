@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "support/atoms.h"
+#include "support/checked.h"
 #include "support/errors.h"
 #include "support/thread_block.h"
 
@@ -210,8 +211,7 @@ HFT BXGetHFTByNameAndVersion(BXAtom name, uint32_t version) {
 
 HFT HFTNew(BXHFTServer server, const HFTDescriptor* descriptor) {
   return edge([&] {
-    require(server && descriptor && descriptor->size >= sizeof(HFTDescriptor) &&
-            descriptor->selectorCount >= 0);
+    require(server && descriptor && TOVK_HAS_FIELD(descriptor, version) && descriptor->selectorCount >= 0);
     const auto count = static_cast<size_t>(descriptor->selectorCount);
     HFTTable table(new HFTTableRecord{{}, server, descriptor->version, true, {}, {}});
     table->entries.resize(count, {nullptr, kHFTEntryReplaceable, {}});

@@ -21,17 +21,17 @@ bool isFolder(const String& path) {
 
 const StartRecord& startRecord() { return *block().startRecord; }
 
-void startRecordInit(const TOVKInitRec& given, const TOVKTAVContext* siblings) {
+void startRecordInit(const TOVKInitRec& given) {
   StartRecord& record = *(block().startRecord = new StartRecord);
   for (int32_t i = 0; given.folders && i < given.folderCount; ++i)
-    record.folders.push_back(
-        {utf8(given.folders[i]), utf8(given.secondFolders ? given.secondFolders[i] : nullptr)});
+    if (given.folders[i] && *given.folders[i])
+      record.folders.push_back(
+          {utf8(given.folders[i]), utf8(given.secondFolders ? given.secondFolders[i] : nullptr)});
   if (!(given.flags & kTOVKInitNoSystemFonts))
     for (String& folder : machineFolders()) record.folders.push_back({std::move(folder), {}});
   record.fontPath = utf8(given.fontPath);
   record.secondFontPath = utf8(given.secondFontPath);
   if (given.plugInReporter) record.plugInReporter = *given.plugInReporter;
-  if (siblings) record.fontSet = siblings->fontSet;
 }
 
 void startRecordTerm() {

@@ -19,12 +19,11 @@ struct StartRecord : BXAlloc {
   String fontPath;
   String secondFontPath;
   BXExtensionPhaseReporter plugInReporter = {};
-  void* fontSet = nullptr; /* of the client's font library */
 };
 
 const StartRecord& startRecord();
 
-void startRecordInit(const TOVKInitRec& given, const TOVKTAVContext* siblings);
+void startRecordInit(const TOVKInitRec& given);
 void startRecordTerm();
 
 /* The folders of the machine: below TOVK_DATA_DIR of the environment, else below the data folder that the

@@ -22,14 +22,15 @@
 #include "frame/start_record.h"
 #include "objects/document.h"
 #include "platform/colour/engine.h"
-#include "platform/graphics/glyph_cache.h"
 #include "platform/fonts/interfaces.h"
+#include "platform/graphics/glyph_cache.h"
 #include "platform/graphics/interfaces.h"
 #include "platform/tav/error.h"
 #include "platform/tav/interfaces.h"
 #include "save/linearized/start.h"
 #include "support/atoms.h"
 #include "support/cabinets/cabinet.h"
+#include "support/checked.h"
 #include "support/error_texts.h"
 #include "support/errors.h"
 #include "support/extension_unload.h"
@@ -55,11 +56,19 @@ struct Step {
 const TOVKInitRec* given;
 const TOVKTAVContext* givenSiblings;
 
+/* The first clients knew these fields. Newer ones may send more, which does not concern us. */
+bool isComplete(const TOVKInitRec* record) {
+  return record && TOVK_HAS_FIELD(record, secondFontPath) && record->size <= 0x40000 &&
+         (!record->memory || (record->memory->allocate && record->memory->free));
+}
+
 void takeMemoryProcedures() {
   if (given->memory) BXSetMemProcs(*given->memory);
 }
 
-void takeSiblings() { TAVSetClientGetter(givenSiblings ? givenSiblings->getter : nullptr); }
+void takeSiblings() {
+  if (givenSiblings && givenSiblings->getter) TAVOffer(givenSiblings->getter, givenSiblings->clientData);
+}
 
 void loadPlugIns() {
   if (TOVKGetFlags() & kTOVKInitNoPlugIns) return;
@@ -74,11 +83,11 @@ void unloadPlugIns() {
 
 constexpr Step processSteps[] = {
     {"memory procedures", takeMemoryProcedures, [] {}},
-    {"client's siblings", takeSiblings, [] { TAVSetClientGetter(nullptr); }},
     {"graphics manager", QELRegister, QELUnregister},
     {"font technology", GVRegister, GVUnregister},
-    {"CMaps for fonts", serveCMaps, withdrawCMaps},
+    {"font formats", serveFontLayer, leaveFontLayer},
     {"colour engine", UMVRegister, UMVUnregister},
+    {"what the client puts in their places", takeSiblings, [] {}},
 };
 
 constexpr Step steps[] = {
@@ -96,7 +105,7 @@ constexpr Step steps[] = {
     {"the library's tables", [] { serveTables(kAtStart); }, [] { withdrawTables(kAtStart); }},
     {"warnings", warningHandlersInit, warningHandlersTerm},
     {"files", BXFileStart, BXFileStop},
-    {"start record", [] { startRecordInit(*given, givenSiblings); }, startRecordTerm},
+    {"start record", [] { startRecordInit(*given); }, startRecordTerm},
     {"notifications", BXNotificationTablesInit, BXNotificationTablesTerm},
     {"colour transforms", colour::start, colour::stop},
     {"no temporary files on disk while starting", [] { BXSetTempFileSys(BXGetRamFileSys()); }, [] {}},
@@ -158,7 +167,7 @@ using namespace tovk;
 BXErrorCode TOVKInit(TOVKInitRec* record) { return TOVKInitFriends(record, nullptr); }
 
 BXErrorCode TOVKInitFriends(TOVKInitRec* record, const TOVKTAVContext* siblings) {
-  if (!record || record->size < sizeof(TOVKInitRec) || record->size > 0x40000) return err::badParameter;
+  if (!isComplete(record)) return err::badParameter;
   std::lock_guard hold(startLock);
   if (busy) return err::internal;
   busy = true;

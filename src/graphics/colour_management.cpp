@@ -1,5 +1,5 @@
 /* The colour engine for clients. Most calls go to it as they come. */
-#include <bit>
+#include <new>
 
 #include "frame/bindings/umv.h"
 #include "tovk/br.h"
@@ -13,16 +13,19 @@ T* as(Handle* handle) {
   return reinterpret_cast<T*>(handle);
 }
 
-BRError release(void* handle) {
-  if (!handle || !UMVAvailable()) return umvGeneralError;
-  static_cast<TAVObject*>(handle)->Release();
-  return 0;
+/* Clients in C replace these methods, and know them by the types of the functions. */
+template <class... Ours, class... Clients>
+constexpr bool alike(uint32_t (*UMVInterface2::*)(Ours...), BRError (*)(Clients...)) {
+  if constexpr (sizeof...(Ours) != sizeof...(Clients))
+    return false;
+  else
+    return ((std::is_pointer_v<Ours> == std::is_pointer_v<Clients> && sizeof(Ours) == sizeof(Clients)) &&
+            ...);
 }
-
-const UMVProfileList::Item* itemOf(BRProfileList list, uint32_t index) {
-  const auto* profiles = as<UMVProfileList>(list);
-  return profiles && index < profiles->items.size() ? &profiles->items[index] : nullptr;
-}
+static_assert(alike(&UMVInterface2::MakeColorTransform, &BRMakeColorTransform));
+static_assert(alike(&UMVInterface2::ApplyTransform, &BRApplyTransform));
+static_assert(alike(&UMVInterface2::ApplyGeneral, BRApplyGeneralProc()));
+static_assert(alike(&UMVInterface2::UnReferenceTransform, &BRUnReferenceTransform));
 
 /* There are no presets, but a list of them. */
 struct PresetList : TAVObject {};
@@ -38,19 +41,13 @@ BRError BRSetEngine(uint32_t engine, uint32_t module) { return UMVSetEngine(engi
 
 BRError BRMakeProfileList(BRProfileList* list) { return UMVMakeProfileList(as<UMVProfileList*>(list)); }
 BRError BRProfileListCount(BRProfileList list, uint32_t* count) {
-  if (!list) return umvGeneralError;
-  *count = static_cast<uint32_t>(as<UMVProfileList>(list)->items.size());
-  return 0;
+  return UMVProfileListCount(as<UMVProfileList>(list), count);
 }
 BRError BRProfileListItemDescription(BRProfileList list, uint32_t index, BRString* description) {
-  const auto* item = itemOf(list, index);
-  return item ? UMVMakeString(as<UMVString*>(description), item->description.c_str()) : umvGeneralError;
+  return UMVProfileListItemDescription(as<UMVProfileList>(list), index, as<UMVString*>(description));
 }
 BRError BRProfileListItemCode(BRProfileList list, uint32_t index, uint32_t* code) {
-  const auto* item = itemOf(list, index);
-  if (!item) return umvGeneralError;
-  *code = item->code;
-  return 0;
+  return UMVProfileListItemCode(as<UMVProfileList>(list), index, code);
 }
 
 BRError BRProfileFromDescription(BRProfile* profile, BRString description) {
@@ -65,17 +62,14 @@ BRError BRMonitorProfile(BRProfile* profile, uint32_t) {
 BRError BRMakeBufferProfile(BRProfile* profile, const void* iccData, uint32_t length) {
   return UMVMakeBufferProfile(as<UMVProfile*>(profile), iccData, length);
 }
-BRError BRMakeCalGray(BRProfile* profile, const BRCalGray* given, uint32_t, uint32_t) {
-  const auto parts = std::bit_cast<colour::CalGray>(*given);
-  return UMVMakeCalGray(as<UMVProfile*>(profile), &parts);
+BRError BRMakeCalGray(BRProfile* profile, const BRCalGray* parts, uint32_t reserved, uint32_t reserved2) {
+  return UMVMakeCalGray(as<UMVProfile*>(profile), parts, reserved, reserved2);
 }
-BRError BRMakeCalRGB(BRProfile* profile, const BRCalRGB* given, uint32_t, uint32_t) {
-  const auto parts = std::bit_cast<colour::CalRgb>(*given);
-  return UMVMakeCalRGB(as<UMVProfile*>(profile), &parts);
+BRError BRMakeCalRGB(BRProfile* profile, const BRCalRGB* parts, uint32_t reserved, uint32_t reserved2) {
+  return UMVMakeCalRGB(as<UMVProfile*>(profile), parts, reserved, reserved2);
 }
-BRError BRMakeCalLab(BRProfile* profile, const BRCalLab* given, uint32_t, uint32_t) {
-  const auto parts = std::bit_cast<colour::CalLab>(*given);
-  return UMVMakeCalLab(as<UMVProfile*>(profile), &parts);
+BRError BRMakeCalLab(BRProfile* profile, const BRCalLab* parts, uint32_t reserved, uint32_t reserved2) {
+  return UMVMakeCalLab(as<UMVProfile*>(profile), parts, reserved, reserved2);
 }
 
 BRError BRProfileColorSpace(BRProfile profile, uint32_t* code) {
@@ -108,17 +102,17 @@ BRError BRApplyTransform(BRTransform transform, const void* source, void* destin
                            destinationLayout);
 }
 
-BRError BRMakeString(BRString* string, const char* text, uint32_t) {
-  return UMVMakeString(as<UMVString*>(string), text);
+BRError BRMakeString(BRString* string, const char* text, uint32_t reserved) {
+  return UMVMakeString(as<UMVString*>(string), text, reserved);
 }
-BRError BRStringASCII(BRString string, char* buffer, uint32_t, uint32_t size) {
-  return UMVStringASCII(as<UMVString>(string), buffer, size);
+BRError BRStringASCII(BRString string, char* buffer, uint32_t reserved, uint32_t size) {
+  return UMVStringASCII(as<UMVString>(string), buffer, reserved, size);
 }
-BRError BRStringUnicode(BRString string, char16_t* buffer, uint32_t, uint32_t size) {
-  return UMVStringUnicode(as<UMVString>(string), buffer, size);
+BRError BRStringUnicode(BRString string, char16_t* buffer, uint32_t reserved, uint32_t size) {
+  return UMVStringUnicode(as<UMVString>(string), buffer, reserved, size);
 }
-BRError BRStringLocalized(BRString string, char* buffer, uint32_t, uint32_t size) {
-  return UMVStringASCII(as<UMVString>(string), buffer, size);
+BRError BRStringLocalized(BRString string, char* buffer, uint32_t reserved, uint32_t size) {
+  return UMVStringASCII(as<UMVString>(string), buffer, reserved, size);
 }
 
 BRError BRMakeSettings(BRSettings* settings, uint32_t kind) {
@@ -151,9 +145,20 @@ BRError BRPresetListCount(BRPresetList list, uint32_t* count) {
 BRError BRPresetListItemFile(BRPresetList, uint32_t, BRString*) { return umvGeneralError; }
 BRError BRPresetFileToName(const char*, BRString*) { return umvGeneralError; }
 
-BRError BRUnReferenceProfileList(BRProfileList list) { return release(list); }
-BRError BRUnReferenceProfile(BRProfile profile) { return release(profile); }
-BRError BRUnReferenceTransform(BRTransform transform) { return release(transform); }
-BRError BRUnReferenceString(BRString string) { return release(string); }
-BRError BRUnReferenceSettings(BRSettings settings) { return release(settings); }
-BRError BRUnReferencePresetList(BRPresetList list) { return release(list); }
+BRError BRUnReferencePresetList(BRPresetList list) {
+  if (!list) return umvGeneralError;
+  as<PresetList>(list)->Release();
+  return 0;
+}
+
+BRError BRUnReferenceProfileList(BRProfileList list) {
+  return UMVUnReferenceProfileList(as<UMVProfileList>(list));
+}
+BRError BRUnReferenceProfile(BRProfile profile) { return UMVUnReferenceProfile(as<UMVProfile>(profile)); }
+BRError BRUnReferenceTransform(BRTransform transform) {
+  return UMVUnReferenceTransform(as<UMVTransform>(transform));
+}
+BRError BRUnReferenceString(BRString string) { return UMVUnReferenceString(as<UMVString>(string)); }
+BRError BRUnReferenceSettings(BRSettings settings) {
+  return UMVUnReferenceSettings(as<UMVSettings>(settings));
+}

@@ -28,9 +28,8 @@ void KelTerm() {
 
 /* ---- Making documents ---- */
 
-KelDocument::KelDocument(uint32_t slot, bool smallBlocks) : slot(slot), blockSize(smallBlocks ? 1024 : 16384) {
-  indirect.perBlock = smallBlocks ? 8 : 34;
-  direct.perBlock = smallBlocks ? 10 : 42;
+KelDocument::KelDocument(uint32_t slot, bool smallBlocks)
+    : slot(slot), blockSize(smallBlocks ? 1024 : 16384) {
   for (KelCryptSet* set : {&crypt.current, &crypt.next}) set->streamFilter = set->stringFilter = BXAtomNull;
   crypt.current.streamFilter = crypt.current.stringFilter = atoms::Identity;
 }
@@ -77,6 +76,7 @@ void KelDocReinit(KelDoc doc) {
   fresh.headerOffset = doc->headerOffset;
   fresh.input = doc->input;
   fresh.repaired = doc->repaired;
+  fresh.mayRepair = doc->mayRepair;
   KelSuspendScope suspend;
   std::swap(static_cast<KelDocument&>(*doc), fresh);
 }

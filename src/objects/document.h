@@ -72,6 +72,7 @@ struct KelDocument {
   bool repaired = false;
   bool fullCompression = false;          /* the newest section is a stream */
   bool partialCompression = false;       /* a table names a stream beside it */
+  bool mayRepair = false;                /* the client takes what a repair makes of the file */
   uint64_t noEndstreamFrom = UINT64_MAX; /* no stream that begins from here on has an end */
   std::optional<HashMap<uint32_t, KelLabel>> labels; /* see KelDocFindLabel */
   uint64_t readInVain = 0;               /* bytes: see KelTryToRead */

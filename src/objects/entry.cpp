@@ -58,16 +58,34 @@ void restoreValue(KelObjEntry* entry) {
   KelDocAddStorage(doc, entry->record->memorySize());
 }
 
+/* Whether an error is the fault of the object: of its syntax, its structure or its numbers. */
+bool isDamage(BXErrorCode code) {
+  constexpr uint32_t objects = 1, syntax = 2; /* the systems that such errors are of */
+  uint32_t system = code >> 16 & 0xFF;
+  return system == objects || system == syntax || code == err::outOfRange;
+}
+
+/* Whoever lets a file be repaired gets along without what is damaged beyond reading: it is null, like an object
+ * that the file does not have. */
+void giveUp(KelIndirectEntry* entry, BXErrorCode code) {
+  require(entry->doc()->mayRepair && isDamage(code), code);
+  KelObjEntryDiscardValue(entry);
+  entry->type = kelNull;
+  entry->integer64 = 0;
+  entry->state = kelLoaded;
+}
+
 void loadFromObjStm(KelIndirectEntry* entry) {
   LoadScope scope(entry);
   BXErrorCode code = attempt(
       [&] { KelObjStmLoadAll(KelDocGetObjByID(entry->doc(), static_cast<int32_t>(entry->objStmNumber))); });
-  require(entry->isLoaded(), code ? code : err::badXrefStream);
+  if (!entry->isLoaded()) giveUp(entry, code ? code : err::badXrefStream);
 }
 
 void loadFromFile(KelIndirectEntry* entry) {
   LoadScope scope(entry);
-  KelObjEntryLoadFromFile(entry);
+  BXErrorCode code = attempt([&] { KelObjEntryLoadFromFile(entry); });
+  if (code) giveUp(entry, code);
   entry->state = kelLoaded;
 }
 

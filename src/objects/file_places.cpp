@@ -89,6 +89,11 @@ bool isWithin(KelObj obj, const T* ranges, int32_t count) {
 
 std::optional<KelFilePlace> KelDocFindInFile(KelDoc doc, const KelIndirectEntry* entry) {
   if (entry->state == kelAtOffset) return KelFilePlace{entry->place};
+  if (doc->repaired) { /* no section is worth asking */
+    if (entry->objStmNumber) return KelFilePlace{0, entry->objStmNumber, entry->objStmIndex};
+    const KelLabel* label = KelDocFindLabel(doc, entry->saveNumber);
+    return label ? std::optional(KelFilePlace{label->offset}) : std::nullopt;
+  }
   FindSink sink(entry);
   attempt([&] {
     for (KelXRefSection* section = doc->newestSection; section && !sink.found; section = section->previous) {

@@ -67,11 +67,19 @@ uint64_t Scanner::readObject(const Keyword& label) {
   return tree_.root.type == kelStream ? endOfStream() : parser.Tell();
 }
 
+/* An encryption dictionary has no Type, but keys that no other has together. */
+bool isEncryptDict(ObjValue dict) {
+  if (dict.Type() != kelDict || dict.Get("Filter").Type() != kelName || dict.Get("V").Type() != kelInteger) return false;
+  bool hasPasswords = dict.Get("O").Type() == kelString && dict.Get("U").Type() == kelString;
+  return hasPasswords || dict.Get("CF").Type() == kelDict || dict.Get("Recipients").Type() == kelArray;
+}
+
 void Scanner::note(uint32_t number) {
   if (tree_.root.type != kelDict && tree_.root.type != kelStream) return;
   ObjValue type = tree_.value().Get("Type");
   std::string_view name = type.Type() == kelName ? type.AsName() : "";
   if (name == "Catalog") found_.catalogs.push_back(number);
+  if (isEncryptDict(tree_.value())) found_.encryptDicts.push_back(number);
   if (tree_.root.type != kelStream) return;
   if (name == "ObjStm") found_.objStms.push_back(number);
   if (name == "XRef") found_.trailers.push_back({tree_.offset, true});

@@ -23,6 +23,7 @@ struct KelFileScan {
   Vector<Trailer> trailers;            /* in the order of the file */
   Vector<uint32_t> objStms;
   Vector<uint32_t> catalogs;
+  Vector<uint32_t> encryptDicts;
 };
 
 KelFileScan KelScanFile(KelDoc doc);

@@ -74,16 +74,20 @@ KelObj MakeKelObj(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEntry* tar
   }
 }
 
+namespace {
+
+void readLabelled(const KelIndirectEntry* entry, ObjParser& parser, ObjTree& tree) {
+  parser.ReadIndirectObject(tree);
+  require(tree.number == entry->saveNumber && tree.generation == entry->saveGeneration, err::badLabel);
+}
+
+}  // namespace
+
 void KelObjEntryLoadFromParser(KelIndirectEntry* entry, ObjParser& parser, bool bare) {
   KelDoc doc = entry->doc();
   std::unique_ptr<ObjTree> tree = std::move(kelState().spareTree);
   if (!tree) tree = std::make_unique<ObjTree>();
-  if (bare) {
-    parser.ReadObject(*tree);
-  } else {
-    parser.ReadIndirectObject(*tree);
-    require(tree->number == entry->saveNumber && tree->generation == entry->saveGeneration, err::badLabel);
-  }
+  bare ? parser.ReadObject(*tree) : readLabelled(entry, parser, *tree);
   KelCryptScope scope(doc, entry, KelDocDataIsPlain(doc, false, entry->id, parser.stream()));
   MakeKelObj(doc, tree->value(), parser.stream(), entry);
   kelState().spareTree = std::move(tree);
@@ -92,7 +96,7 @@ void KelObjEntryLoadFromParser(KelIndirectEntry* entry, ObjParser& parser, bool 
 KelReadScope::KelReadScope(KelDoc doc, const BXStmRec& stream, uint64_t place)
     : doc_(doc), stream_(stream), place_(place), exceptions_(std::uncaught_exceptions()) {
   require(doc->readInVain <= limits::readInVain || doc->readInVain <= 4 * doc->input->Length(),
-          err::cannotRepair);
+          err::tooComplex);
 }
 
 KelReadScope::~KelReadScope() {
@@ -100,20 +104,34 @@ KelReadScope::~KelReadScope() {
   if (std::uncaught_exceptions() > exceptions_ && reached > place_) doc_->readInVain += reached - place_;
 }
 
-/* A table can be wrong about single objects. Then the object's own label is looked for. */
-void KelObjEntryLoadFromFile(KelIndirectEntry* entry) {
+namespace {
+
+/* Calls read(parser) where the object stands. A table can be wrong about single objects: then the object's own
+ * label is looked for. */
+template <class F>
+void readInFile(KelIndirectEntry* entry, F&& read) {
   KelDoc doc = entry->doc();
-  auto load = [&] {
+  auto readHere = [&] {
     ObjParser parser(doc->input, entry->place);
     parser.noEndstreamFrom = &doc->noEndstreamFrom;
-    KelObjEntryLoadFromParser(entry, parser, false);
+    read(parser);
   };
-  BXErrorCode code = KelTryToRead(doc, entry->place, load);
+  BXErrorCode code = KelTryToRead(doc, entry->place, readHere);
   if (!code) return;
   const KelLabel* label = doc->repaired ? nullptr : KelDocFindLabel(doc, entry->saveNumber);
   require(label && label->offset != entry->place, code);
   entry->place = label->offset;
-  load();
+  readHere();
+}
+
+}  // namespace
+
+void KelObjEntryLoadFromFile(KelIndirectEntry* entry) {
+  readInFile(entry, [&](ObjParser& parser) { KelObjEntryLoadFromParser(entry, parser, false); });
+}
+
+void KelObjEntryParse(KelIndirectEntry* entry, ObjTree& tree) {
+  readInFile(entry, [&](ObjParser& parser) { readLabelled(entry, parser, tree); });
 }
 
 }  // namespace tovk

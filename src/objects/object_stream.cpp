@@ -62,11 +62,15 @@ KelObjCollection collectionFor(KelDoc doc, KelObj stream, const KelStreamRec& re
   return found;
 }
 
-/* The entry of a member that is still to be loaded from here; null for any other. */
-KelIndirectEntry* waitingEntry(KelDoc doc, const Member& member, uint32_t streamNumber) {
+/* The entry of a member that is still to be loaded from here; null for any other. Where a number is listed more than
+ * once, the entry says which place in the list counts. */
+KelIndirectEntry* waitingEntry(KelDoc doc, const Vector<uint32_t>& list, const Member& member, uint32_t streamNumber) {
   if (member.number == 0 || member.number >= doc->indirect.size) return nullptr;
   KelIndirectEntry* entry = KelDocGetLoadedEntry(doc, KelDocTranslateObjNum(doc, member.number));
-  return entry->state == kelInObjStm && entry->objStmNumber == streamNumber ? entry : nullptr;
+  if (entry->state != kelInObjStm || entry->objStmNumber != streamNumber) return nullptr;
+  uint32_t index = entry->objStmIndex;
+  bool otherCounts = index != member.index && index < list.size() && list[index] == member.number;
+  return otherCounts ? nullptr : entry;
 }
 
 void skipTo(BXStmRec& data, uint64_t place) {
@@ -88,8 +92,11 @@ void KelObjStmLoadAll(KelObj stream) {
   ObjParser parser(data);
   BXErrorCode failure = 0;
   bool loaded = false;
-  for (const Member& member : readMembers(parser, record.dictionary)) {
-    KelIndirectEntry* entry = waitingEntry(view.doc, member, view.entry->number());
+  const Vector<Member> members = readMembers(parser, record.dictionary);
+  Vector<uint32_t> list(members.size());
+  for (const Member& member : members) list[member.index] = member.number;
+  for (const Member& member : members) {
+    KelIndirectEntry* entry = waitingEntry(view.doc, list, member, view.entry->number());
     if (!entry) continue;
     BXErrorCode code = attempt([&] {
       skipTo(*data, member.place);

@@ -34,7 +34,7 @@ struct KelObjBlock {
 template <class Entry>
 struct KelObjTable {
   uint32_t size = 0; /* one more than the highest number */
-  uint32_t perBlock = 0;
+  static constexpr uint32_t perBlock = 32;
   Vector<KelObjBlock<Entry>> blocks;
 };
 

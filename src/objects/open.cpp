@@ -162,13 +162,11 @@ void checkCatalog(KelDoc doc) {
   require(encrypted || KelObjIsNullValue(pages) || KelObjGetType(pages) == KelTypeDict, err::needsRepair);
 }
 
-/* The later one of the versions that the header and the catalog state. */
 void settleVersion(KelDoc doc, const Header& header) {
-  KelVersion version = header.version, fromCatalog;
-  bool unread = !KelObjIsNullValue(doc->encrypt) && doc->root.indirect &&
-                KelDocGetLoadedEntry(doc, doc->root.value & kelNumberMask)->state == kelInObjStm;
-  if (!unread && KelDocGetCatalogVersion(doc, &fromCatalog)) version = std::max(version, fromCatalog);
-  doc->version = doc->fileVersion = version;
+  doc->version = doc->fileVersion = header.version;
+  bool unreadable = !KelObjIsNullValue(doc->encrypt) && doc->root.indirect &&
+                    KelDocGetLoadedEntry(doc, doc->root.value & kelNumberMask)->state == kelInObjStm;
+  if (!unreadable) KelDocTakeCatalogVersion(doc);
 }
 
 void readNewestTrailer(KelDoc doc, const Header& header, KelXRefSection* section) {
@@ -180,7 +178,7 @@ void readNewestTrailer(KelDoc doc, const Header& header, KelXRefSection* section
   loadChain(section);
   checkCatalog(doc);
   settleVersion(doc, header);
-  if (section->IsStream()) doc->version = doc->fileVersion = std::max(doc->version, KelVersion{1, 5});
+  if (section->IsStream()) doc->version = std::max(doc->version, KelVersion{1, 5}); /* whatever the file says */
   if (indirectID) KelDocSetIDFromObj(doc, MakeKelObj(doc, id, *doc->input));
 }
 
@@ -198,7 +196,7 @@ void loadXref(KelDoc doc, const Header& header, uint64_t xrefOffset) {
   }
   if (!header.usual) {
     doc->version = doc->fileVersion = header.version;
-    doc->repaired = true;
+    doc->repaired = doc->mayRepair = true;
     return KelDocRepair(doc);
   }
   KelXRefSection* section = doc->newestSection;
@@ -231,6 +229,13 @@ bool KelDocSetIDFromParsed(KelDoc doc, ObjValue id) {
   return true;
 }
 
+void KelDocTakeCatalogVersion(KelDoc doc) {
+  KelVersion stated;
+  if (!KelDocGetCatalogVersion(doc, &stated)) return;
+  doc->fileVersion = std::max(doc->fileVersion, stated);
+  doc->version = std::max(doc->version, stated);
+}
+
 KelEOFRecord* KelDocFindLastEOFRecord(KelDoc doc) {
   uint64_t length = doc->input->Length();
   require(length >= 12, err::noStartxref);
@@ -255,6 +260,7 @@ KelXRefSection* KelDocFindLastXrefSection(KelDoc doc) {
 void KelDocOpen(KelDoc doc, const char* header, bool mayRepair, uint64_t xrefOffset) {
   Header found = findHeader(doc, header ? header : usualHeader);
   mayRepair = mayRepair && found.usual;
+  doc->mayRepair = mayRepair;
   require(found.complete || mayRepair, err::noHeader);
   BXErrorCode code = attempt([&] { loadXref(doc, found, xrefOffset); });
   if (!code) return;

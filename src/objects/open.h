@@ -44,6 +44,9 @@ IOStm KelOpenParsedStream(KelDoc doc, const ObjTree& stream);
 
 /* ---- What a trailer says ---- */
 
+/* The catalog may state a later version than the header. In an encrypted file it may be readable only with the key. */
+void KelDocTakeCatalogVersion(KelDoc doc);
+
 /* False unless it is an array of two strings. */
 bool KelDocSetIDFromParsed(KelDoc doc, ObjValue id);
 

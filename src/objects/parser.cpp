@@ -185,7 +185,12 @@ void ObjParser::ReadObject(ObjTree& tree, bool references) {
   TreeBuilder builder(tree);
   NextToken(token_);
   tree.offset = token_.offset;
-  while (!builder.take(token_)) NextToken(token_);
+  while (!builder.take(token_)) {
+    if (returned_.empty())
+      KelReadToken(*stream_, true, token_); /* nobody asks where it stands */
+    else
+      NextToken(token_);
+  }
   if (!references || !isCount(tree.root)) return;
   ObjParserToken generation, keyword;
   NextToken(generation);

@@ -10,6 +10,7 @@
 #include "objects/parser.h"
 #include "support/atoms.h"
 #include "support/limits.h"
+#include "support/streams/kinds.h"
 
 namespace tovk {
 namespace {
@@ -28,6 +29,7 @@ class Repair {
   void indexXRefStream(uint64_t offset);
 
   bool readTrailer(KelFileScan::Trailer trailer);
+  bool readBrokenTrailer(uint64_t offset);
   void takeID();
   void takeEncryption();
   bool isCatalog(KelObj root);
@@ -55,6 +57,7 @@ void Repair::run() {
       KelTryToRead(doc_, found_.objects[number].offset, [&] { indexObjStm(number); });
   }
   if (!takeRoot() && !findRoot()) takeTrailer();
+  if (isEncrypted()) doc_->labels = std::move(found_.objects); /* what was read so far is read again with the key */
   doc_->trailerSize = doc_->indirect.size;
   KelRepairRebuildFreeList(doc_);
 }
@@ -118,11 +121,34 @@ void Repair::indexXRefStream(uint64_t offset) {
 /* ---- Trailers ---- */
 
 bool Repair::readTrailer(KelFileScan::Trailer trailer) {
-  return !KelTryToRead(doc_, trailer.offset, [&] {
+  BXErrorCode code = KelTryToRead(doc_, trailer.offset, [&] {
     ObjParser parser(doc_->input, trailer.offset);
     trailer.isStream ? parser.ReadIndirectObject(tree_) : parser.ReadObject(tree_);
     require(tree_.root.type == kelDict || tree_.root.type == kelStream, err::parsedNoDict);
   });
+  return !code || (!trailer.isStream && readBrokenTrailer(trailer.offset));
+}
+
+/* A dictionary that breaks off holds what stands before the break. */
+bool Repair::readBrokenTrailer(uint64_t offset) {
+  constexpr uint64_t longest = 0x10000;
+  uint64_t end = offset;
+  KelTryToRead(doc_, offset, [&] {
+    ObjParser parser(doc_->input, offset);
+    ObjParserToken token;
+    parser.NextToken(token);
+    require(token.is("<<"), err::parsedNoDict);
+    for (parser.NextToken(token); token.text.starts_with('/'); parser.NextToken(token)) {
+      parser.ReadObject(tree_, true);
+      end = parser.Tell();
+    }
+  });
+  if (end == offset || end - offset > longest) return false;
+  String text(static_cast<size_t>(end - offset), ' ');
+  input_.SeekTo(offset);
+  input_.Read(text.data(), text.size());
+  text += ">>";
+  return !attempt([&] { ObjParser(BXMemReadStmNew(text.data(), text.size())).ReadObject(tree_); });
 }
 
 /* The ID should be an array of two strings; a reference to one is accepted. */
@@ -132,15 +158,28 @@ void Repair::takeID() {
   KelTryToRead(doc_, kelCountedElsewhere, [&] { KelDocSetIDFromObj(doc_, MakeKelObj(doc_, id, input_)); });
 }
 
-/* The last trailer that knows of an encryption: either all of a file is encrypted, or nothing. */
+/* The last trailer that knows of an encryption: either all of a file is encrypted, or nothing. When no trailer is
+ * left, or its reference leads nowhere, the encryption dictionary is known by its looks. Without it, or without the
+ * identifier that the standard keys are made with, nobody can read the file. */
 void Repair::takeEncryption() {
+  bool anyTrailer = false;
   auto encrypted = [&](auto& trailer) {
-    return readTrailer(trailer) && tree_.value().Get("Encrypt").IsNotNull();
+    if (!readTrailer(trailer)) return false;
+    anyTrailer |= tree_.value().Get("Root").IsNotNull();
+    return tree_.value().Get("Encrypt").IsNotNull();
   };
   auto& trailers = found_.trailers;
-  if (std::find_if(trailers.rbegin(), trailers.rend(), encrypted) == trailers.rend()) return;
-  doc_->encrypt = MakeKelObj(doc_, tree_.value().Get("Encrypt"), input_);
-  takeID();
+  bool known = std::find_if(trailers.rbegin(), trailers.rend(), encrypted) != trailers.rend();
+  if (known) {
+    takeID();
+    doc_->encrypt = MakeKelObj(doc_, tree_.value().Get("Encrypt"), input_);
+    if (KelObjGetType(doc_->encrypt) == KelTypeDict) return;
+  }
+  if (!known && (anyTrailer || found_.encryptDicts.empty())) return;
+  require(!found_.encryptDicts.empty(), err::cannotRepair);
+  doc_->encrypt = KelObjFromEntry(KelDocLookupIndirect(doc_, found_.encryptDicts.back()));
+  KelObj handler = KelDictGet(doc_->encrypt, atoms::Filter);
+  require(!doc_->permanentID.empty() || KelNameGetString(handler) != "Standard", err::cannotRepair);
 }
 
 /* A catalog is one by its Type or by its page tree. Of an encrypted file it may not be readable yet. */

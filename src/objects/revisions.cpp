@@ -114,15 +114,15 @@ class KeepSink final : public KelXRefSink {
 
   void keep(uint32_t number, uint16_t generation) {
     KelIndirectEntry* entry = entryOf(number);
-    if (!entry || entry->state == kelFree || entry->saveGeneration != generation || entry->isModified())
-      return;
+    if (!entry || entry->state == kelFree || entry->saveGeneration != generation) return;
     KelObjEntryLoad(entry);
     KelObj obj = KelObjFromEntry(entry);
     if (KelStreamIsObjStm(obj) || KelStreamIsXRefStream(obj)) {
       spent.push_back(obj);
       return;
     }
-    if (entry->type == kelStream) {
+    /* The data of a stream whose dictionary was changed is in the file, too. */
+    if (entry->type == kelStream && static_cast<KelStreamRec*>(entry->record)->source.file == doc_->file) {
       IOStm data = KelStreamGetDataStm(obj, KelStmModeDecryptedOwnData);
       KelStreamSetDataInternal(obj, data, -1, false, KelStreamDict(obj), kelNullObj, -1, false);
     }

@@ -25,11 +25,12 @@ bool isEndOfStream(BXStmRec& source, uint64_t place) {
 }
 
 /* In a repaired document the length is only believed when "endstream" follows, or is nowhere. What was cut
- * off goes on to the end of the file. */
+ * off goes on to the end of the file. Where a repair is allowed, so is one of a length that can be none. */
 int64_t checkedLength(KelDoc doc, KelObj dict, BXStmRec& source, uint64_t start) {
   KelObj stated = KelDictGet(dict, atoms::Length);
-  if (!doc->repaired) return KelInteger64Value(stated);
+  if (!doc->mayRepair) return KelInteger64Value(stated);
   int64_t length = KelObjGetType(stated) == KelTypeInteger ? KelInteger64Value(stated) : -1;
+  if (!doc->repaired && length >= 0) return length;
   uint64_t fileEnd = source.Length(), end;
   bool fits = length >= 0 && rangeFits(start, static_cast<uint64_t>(length), fileEnd);
   if (fits && isEndOfStream(source, start + static_cast<uint64_t>(length))) return length;

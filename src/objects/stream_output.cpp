@@ -31,6 +31,7 @@ struct OutData {
 
 Vector<NamedFilter> filtersOf(KelObj dict) {
   KelObj names = KelDictGet(dict, atoms::Filter), params = KelDictGet(dict, atoms::DecodeParms);
+  if (KelObjIsNull(params)) params = KelDictGet(dict, atoms::DP);
   bool listed = KelObjGetType(params) == KelTypeArray;
   if (KelObjGetType(names) == KelTypeName) return {{names, listed ? KelArrayGet(params, 0) : params}};
   Vector<NamedFilter> filters;
@@ -192,7 +193,7 @@ void KelStreamWriteBody(KelObjWriter& writer, KelObj stream) {
 
   StmWriteCString(target, "<<");
   writer.separate = false;
-  KelWriteDictEntries(writer, record.dictionary, {atoms::Length, atoms::Filter, atoms::DecodeParms});
+  KelWriteDictEntries(writer, record.dictionary, {atoms::Length, atoms::Filter, atoms::DecodeParms, atoms::DP});
   writeFilters(writer, out.filters, atoms::Filter, &NamedFilter::name);
   writeFilters(writer, out.filters, atoms::DecodeParms, &NamedFilter::params);
   uint64_t length = out.data->Length();

@@ -35,6 +35,7 @@ constexpr auto makeCharClasses() {
 size_t skipSpace(BXStmRec& stream, bool skipComments, uint64_t& passed, const uint8_t*& data) {
   bool comment = false;
   while (size_t size = stream.Peek(data)) {
+    if (!comment && *data > ' ' && *data != '%') return size;
     for (size_t n = 0; n < size; ++n) {
       uint8_t classes = classesOf(data[n]);
       if (comment && !(classes & kelEndsLine)) continue;
@@ -123,14 +124,18 @@ void decodeName(String& name) {
   name.resize(to);
 }
 
-void setRegular(KelToken& token, std::string_view text, uint8_t classes) {
-  if (classes & kelIntegerPart) return setInteger(token, text);
-  if (classes & kelRealPart) return setReal(token, text);
+void setWord(KelToken& token, std::string_view text) {
   token.type = kelTokenWord;
   bool isName = text[0] == '/', isEscaped = isName && text.find('#') != text.npos;
   if (text.data() != token.text.data()) token.text.assign(text);
   if (isEscaped) decodeName(token.text);
   require(token.text.size() - isName <= kelLongestName, err::tokenTooLong);
+}
+
+void setRegular(KelToken& token, std::string_view text, uint8_t classes) {
+  if (classes & kelIntegerPart) return setInteger(token, text);
+  if (classes & kelRealPart) return setReal(token, text);
+  setWord(token, text);
 }
 
 /* Everything up to a byte that ends a token. Usually that lies in the stream's buffer; otherwise the parts

@@ -139,6 +139,7 @@ bool StreamSection::Enumerate(KelXRefSink& sink) {
 
 void StreamSection::InstallAsTable() {
   if (!prepared) read();
+  require(subsections == 1 && firstNumber == 0, err::noXref);
   KelDocInstallLazyXref(*this);
 }
 

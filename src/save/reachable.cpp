@@ -51,11 +51,9 @@ class Search {
     followInside();
   }
 
+  /* What cannot be read is loaded, which settles what becomes of it. */
   void lookInFile(KelIndirectEntry* entry) {
-    KelReadScope scope(doc_, *doc_->input, entry->place);
-    ObjParser parser(doc_->input, entry->place);
-    parser.noEndstreamFrom = &doc_->noEndstreamFrom;
-    parser.ReadIndirectObject(tree_);
+    if (attempt([&] { KelObjEntryParse(entry, tree_); })) return lookInside(KelObjFromEntry(entry));
     for (const ObjNode& node : tree_.nodes) {
       if (node.type != kelReference || node.count == 0 || node.count >= doc_->indirect.size) continue;
       KelIndirectEntry* target = KelDocGetLoadedEntry(doc_, KelDocTranslateObjNum(doc_, node.count));

@@ -41,7 +41,7 @@ bool BXSecsToLocalTimeRec(int64_t seconds, BXTimeRec* record) {
   return true;
 }
 
-bool BXGetLocalTimeRec(BXTimeRec* record) {
+BXBool BXGetLocalTimeRec(BXTimeRec* record) {
   bool testing = TOVKGetFlags() & kTOVKInitTestMode;
   return BXSecsToLocalTimeRec(testing ? testMorning : currentSeconds(), record);
 }

@@ -61,15 +61,13 @@ const char* BXLookupRegisteredErrorString(uint32_t index) {
 }
 
 void BXRaiseWithText(int32_t severity, BXText text) {
-  BXErrorCode code = 0;
-  {
+  BXRaise(edge([&] {
     TextHolder holder(text);
     String bytes = BXTextGetEncoded(text, hostEncoding());
     BXErrorCode& known = block().errorTexts->raised[{severity, bytes}];
     if (!known) known = BXRegisterErrorString(severity, bytes.c_str());
-    code = known;
-  }
-  BXRaise(code);
+    return known;
+  }));
 }
 
 }  // namespace tovk

@@ -13,8 +13,9 @@ char* TOVKErrorToString(BXErrorCode code, char* buffer, int32_t size);
 /* Null for an index that no text was registered under. */
 const char* BXLookupRegisteredErrorString(uint32_t index);
 
-/* Raises an error that says `text`, which goes. The same text raises the same code. */
-[[noreturn]] void BXRaiseWithText(int32_t severity, BXText text);
+/* Raises an error that says `text`, which goes. The same text raises the same code. Plug-ins reach it through
+ * a table, so it has C linkage. */
+extern "C" [[noreturn]] void BXRaiseWithText(int32_t severity, BXText text);
 
 void errorTextsInit();
 void errorTextsTerm();

@@ -28,11 +28,16 @@ _BXExceptionInfo currentError() noexcept {
 void handToClient(_BXExceptionInfo error) {
   while (BXExceptionFrame* frame = exceptionFrames) {
     if (frame->handler == &BXCxxExceptionFrameHandler) throw error;
-    exceptionFrames = frame->previous;
-    frame->code = error.code;
-    frame->extra = error.extra;
-    if (!frame->handler) longjmp(frame->jump, 1);
+    BXExceptionFrame* const previous = frame->previous;
+    if (!frame->handler) {
+      exceptionFrames = previous;
+      frame->code = error.code;
+      frame->extra = error.extra;
+      longjmp(frame->jump, 1);
+    }
+    /* It may leave by a jump or an exception: the frame is still its owner's to pop. */
     frame->handler(frame, error.code, error.extra);
+    exceptionFrames = previous;
   }
   std::exit(1);
 }

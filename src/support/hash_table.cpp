@@ -48,14 +48,16 @@ struct BXHashTable : BXAlloc {
 
 BXHashTable* BXHashTableNew(uint16_t bucketCount, uint16_t keySize, uint16_t valueSize, BXHashProc hash,
                             BXHashEqualProc equal) {
-  require(bucketCount > 0);
-  auto table = std::make_unique<BXHashTable>();
-  table->buckets.resize(bucketCount);
-  table->keySize = keySize;
-  table->valueSize = valueSize;
-  table->hash = hash ? hash : hashBytes;
-  table->equal = equal ? equal : equalBytes;
-  return table.release();
+  return edge([&] {
+    require(bucketCount > 0);
+    auto table = std::make_unique<BXHashTable>();
+    table->buckets.resize(bucketCount);
+    table->keySize = keySize;
+    table->valueSize = valueSize;
+    table->hash = hash ? hash : hashBytes;
+    table->equal = equal ? equal : equalBytes;
+    return table.release();
+  });
 }
 
 void BXHashTableDispose(BXHashTable* table) {
@@ -85,7 +87,7 @@ void* BXHashTableLookup(BXHashTable* table, const void* key) {
   return node ? table->valueOf(node) : nullptr;
 }
 
-bool BXHashTableRemove(BXHashTable* table, const void* key) {
+BXBool BXHashTableRemove(BXHashTable* table, const void* key) {
   Node** link = table->find(key);
   Node* node = *link;
   if (!node) return false;

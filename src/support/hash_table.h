@@ -1,5 +1,5 @@
-/* A hash table of plain records, for plug-ins and for code that shares tables with them. Keys and values have
- * a fixed size and are copied; a value stays where it is. Code of our own uses HashMap. */
+/* A hash table of plain records, for plug-ins, which reach these functions through a table of theirs. Keys
+ * and values have a fixed size and are copied; a value stays where it is. Code of our own uses HashMap. */
 #pragma once
 
 #include <cstdint>
@@ -15,6 +15,8 @@ using BXHashEqualProc = int32_t (*)(const void* key, const void* stored,
                                     uint32_t keySize); /* not 0 when equal */
 using BXHashEnumProc = BXBool (*)(void* clientData, const void* key, void* value);
 
+extern "C" {
+
 /* Without procedures the bytes of the keys count. */
 BXHashTable* BXHashTableNew(uint16_t bucketCount, uint16_t keySize, uint16_t valueSize, BXHashProc hash,
                             BXHashEqualProc equal);
@@ -23,8 +25,10 @@ void BXHashTableDispose(BXHashTable* table);
 /* Look the key up first: it may stand in the table twice, and then the first is found. */
 void BXHashTableInsert(BXHashTable* table, const void* key, const void* value);
 void* BXHashTableLookup(BXHashTable* table, const void* key); /* the stored value, or null */
-bool BXHashTableRemove(BXHashTable* table, const void* key);
+BXBool BXHashTableRemove(BXHashTable* table, const void* key);
 void BXHashTableEnum(BXHashTable* table, BXHashEnumProc procedure,
                      void* clientData); /* until it answers false */
+
+}  // extern "C"
 
 }  // namespace tovk

@@ -35,6 +35,7 @@ struct alignas(16) Heap::Page {
   void* take() {
     Block* block = free;
     free = block->next;
+    __builtin_prefetch(free, 1); /* for the next who takes one: what was given back may have left the cache */
     ++used;
     return block->payload();
   }

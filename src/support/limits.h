@@ -13,6 +13,7 @@ inline constexpr int filterChain = 32;             /* filters of one stream */
 inline constexpr int64_t sampleRowBytes = 1 << 26; /* one row of an image, before it is predicted */
 inline constexpr int progressiveScans = 1000;
 inline constexpr uint64_t dctBlocks = 1 << 29;              /* visited in all scans of one JPEG image */
+inline constexpr uint64_t dctBlocksKept = 1 << 24;          /* of one JPEG image, 128 bytes each, for all its scans */
 inline constexpr uint32_t faxColumns = 0x20000;             /* pixels in a row */
 inline constexpr uint64_t bitmapPixels = uint64_t{1} << 31; /* of one black and white image */
 inline constexpr uint32_t jbig2Symbols = 1 << 20;           /* that one text region can choose from */

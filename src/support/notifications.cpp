@@ -38,10 +38,12 @@ void BXNotificationTablesTerm() {
 
 void BXNotificationRegister(int32_t selector, BXExtension owner, BXProcedure procedure, void* clientData,
                             int32_t priority) {
-  auto& list = listOf(selector);
-  auto place = list.begin();
-  while (place != list.end() && place->priority < priority) ++place;
-  list.insert(place, {procedure, owner, clientData, priority, 0, false});
+  edge([&] {
+    auto& list = listOf(selector);
+    auto place = list.begin();
+    while (place != list.end() && place->priority < priority) ++place;
+    list.insert(place, {procedure, owner, clientData, priority, 0, false});
+  });
 }
 
 /* A node that some broadcast is calling only gets its mark: that broadcast takes it out. */
@@ -74,7 +76,7 @@ using namespace tovk;
 
 void BWExtensionMgrRegisterNotification(int32_t selector, BXExtension owner, BXProcedure procedure,
                                         void* clientData) {
-  edge([&] { BXNotificationRegister(selector, owner, procedure, clientData, 0); });
+  BXNotificationRegister(selector, owner, procedure, clientData, 0);
 }
 
 void BWExtensionMgrUnregisterNotification(int32_t selector, BXExtension owner, BXProcedure procedure,

@@ -1,5 +1,8 @@
 #include "support/numbers.h"
 
+#include <locale.h>
+#include <stdlib.h>
+
 #include <cfloat>
 #include <cmath>
 
@@ -19,6 +22,14 @@ const char* BXParseInt32(const char* text, int32_t* value) {
   for (; isDigit(*text); ++text) sum = sum * 10 + static_cast<uint32_t>(*text - '0');
   *value = static_cast<int32_t>(negative ? 0 - sum : sum);
   return text;
+}
+
+double BXatofChecked(std::string_view text) {
+  static const locale_t plainC = newlocale(LC_ALL_MASK, "C", nullptr);
+  while (!text.empty() && isSpace(text[0])) text.remove_prefix(1);
+  /* C also reads hexadecimal numbers, and words such as "nan": not here. */
+  text = text.substr(0, text.find_first_not_of("0123456789.+-eE"));
+  return strtod_l(String(text).c_str(), nullptr, plainC);
 }
 
 int32_t BXDoubleToInt32Rounded(double value) {

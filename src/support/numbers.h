@@ -4,6 +4,7 @@
 
 #include <concepts>
 #include <cstdint>
+#include <string_view>
 
 #include "support/checked.h"
 #include "tovk/bx.h"
@@ -12,6 +13,10 @@ namespace tovk {
 
 /* Reads white space, a sign, white space and digits; the value wraps. Answers the place after the number. */
 const char* BXParseInt32(const char* text, int32_t* value);
+
+/* The longest decimal number in front, after white space, whatever the host's locale; 0 when there is none. What is
+ * too large is infinite. */
+double BXatofChecked(std::string_view text);
 
 /* The whole part of a real number. NaN does not fit anywhere. */
 template <std::integral To>

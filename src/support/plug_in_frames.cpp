@@ -30,9 +30,7 @@ uintptr_t callPlugIn(BXExceptionFrame* frame, BXErrorCode code, uint32_t) {
   if (own->used) return 0;
   own->used = true;
   block().plugInFrames->lastCode = code;
-  exceptionFrames = frame;
   own->callback(own->clientData);
-  exceptionFrames = frame->previous;
   return 0;
 }
 

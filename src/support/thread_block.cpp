@@ -29,13 +29,6 @@ Registry& registry() {
 
 }  // namespace
 
-BXErrorCode BXThreadGlobalsInit() {
-  registry();
-  return 0;
-}
-
-BXErrorCode BXThreadGlobalsTerm() { return 0; }
-
 BXErrorCode BXThreadBlockCreate() {
   if (threadBlock) return 0;
   auto* made = new (std::nothrow) BXThreadBlock{};

@@ -87,8 +87,6 @@ extern thread_local constinit BXThreadBlock* threadBlock __attribute__((tls_mode
 /* The calling thread's block. The library must have been started on this thread. */
 inline BXThreadBlock& block() { return *threadBlock; }
 
-BXErrorCode BXThreadGlobalsInit();
-BXErrorCode BXThreadGlobalsTerm();
 BXErrorCode BXThreadBlockCreate();
 BXErrorCode BXThreadBlockDestroy();
 inline bool BXThreadBlockExists() { return threadBlock != nullptr; }

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cstring>
+
 #include "frame/bindings/umv.h"
 #include "tovk/br.h"
 
@@ -52,7 +55,7 @@ class Out {
 
 TEST(ColourEngine, FindsProfilesAndConverts) {
   Out<UMVString> name;
-  ASSERT_EQ(UMVMakeString(name, "U.S. Web Coated (SWOP) v2"), 0u);
+  ASSERT_EQ(UMVMakeString(name, "U.S. Web Coated (SWOP) v2", 0), 0u);
   Out<UMVProfile> cmyk, rgb;
   ASSERT_EQ(UMVProfileFromDescription(cmyk, name.get()), 0u);
   ASSERT_EQ(UMVMainMonitorProfile(rgb), 0u);
@@ -160,6 +163,51 @@ TEST(ColourEngine, ServesClients) {
   EXPECT_EQ(BRUnReferenceString(nullptr), umvGeneralError);
   BRUnReferenceProfile(copy), BRUnReferenceProfile(found), BRUnReferenceString(name),
       BRUnReferenceProfileList(list);
+}
+
+/* An engine of a client's own, which knows one colour. */
+int transforms = 0;
+uint32_t makeNothing(UMVTransform** made, UMVProfile*, UMVProfile*, uint32_t) {
+  return ++transforms, *made = nullptr, 0u;
+}
+uint32_t applySame(const UMVTransform*, const void*, void* to, uint32_t pixels, uint32_t, uint32_t layout) {
+  return std::memset(to, 51, pixels * (layout == fourCharacters("cmyw") ? 4 : 3)), 0u;
+}
+uint32_t applySameGeneral(const UMVTransform*, const BRSampleLayout*, const BRSampleLayout* to, uint32_t) {
+  for (uint32_t i = 0; i < to->components; ++i) *static_cast<uint16_t*>(to->channels[i].base) = 13107;
+  return 0;
+}
+uint32_t releaseNothing(UMVTransform*) { return --transforms, 0u; }
+
+BXProcedure replaceTransforms(const char*, const char* method, const char*, BXProcedure, void*) {
+  const std::pair<std::string_view, BXProcedure> own[] = {
+      {"MakeColorTransform", reinterpret_cast<BXProcedure>(makeNothing)},
+      {"ApplyTransform", reinterpret_cast<BXProcedure>(applySame)},
+      {"ApplyGeneral", reinterpret_cast<BXProcedure>(applySameGeneral)},
+      {"UnReferenceTransform", reinterpret_cast<BXProcedure>(releaseNothing)}};
+  for (const auto& [name, procedure] : own)
+    if (name == method) return procedure;
+  return nullptr;
+}
+
+TEST(ColourEngine, OfAClientServesDrawingToo) {
+  TAVOffer(replaceTransforms, nullptr);
+  const CQELColorSpace rgb = QELNewBaseColorSpace(qel::ColorSpace::rgb, 0);
+  {
+    const qel::Converter converter(rgb, {QELNewBaseColorSpace(qel::ColorSpace::cmyk, 0), {}},
+                                   {.rgb = colour::Profile::sRgb()});
+    EXPECT_EQ(transforms, 1);
+    const uint8_t pixels[6] = {0, 0, 0, 255, 255, 255};
+    uint8_t inks[8] = {};
+    converter.row(pixels, inks, 2);
+    EXPECT_EQ(std::count(inks, inks + 8, 51), 8);
+    const float white[3] = {1, 1, 1};
+    uint8_t one[4] = {};
+    converter.one(white, one);
+    EXPECT_EQ(std::count(one, one + 4, 51), 4);
+  }
+  EXPECT_EQ(transforms, 0);
+  UMVUnregister(), UMVRegister();
 }
 
 }  // namespace

@@ -6,7 +6,7 @@
 
 #include <cstdlib>
 
-#include "platform/graphics/display_list.h"
+#include "platform/graphics/flattener.h"
 #include "platform/graphics/raster_port.h"
 #include "png.h"
 #include "scenes.h"
@@ -101,6 +101,24 @@ TEST_P(Pictures, AreTheSameReplayedAndInTiles) {
   const Difference tiled = compare(whole, joined);
   EXPECT_LT(tiled.mean, 0.1);
   EXPECT_LT(tiled.visible, 0.0005);
+}
+
+TEST_P(Pictures, AreTheSameFlattened) {
+  const Scene& scene = GetParam();
+  const IntRect page{0, 0, scene.width, scene.height};
+  const FlatSettingsRef settings = TAVMake<FlatSettings>();
+  settings->resolution = 72;
+  auto flattened = [&](Port& target) {
+    const ColorSpaceRef space = ColorSpace::device(scene.inks ? ColorSpace::cmyk : ColorSpace::rgb);
+    const TAVRef<FlatteningPort> port =
+        FlatteningPort::make(settings, space, {0, 0, double(scene.width), double(scene.height)});
+    if (scene.inks) port->DefineSpotColorPlate(orangeInk());
+    scene.draw(*port);
+    EXPECT_TRUE(port->ShowPageB(target, nullptr));
+  };
+  const Difference difference = compare(draw(scene.draw, page, scene.inks), draw(flattened, page, false));
+  EXPECT_LT(difference.mean, 0.1);
+  EXPECT_LT(difference.visible, 0.0005);
 }
 
 INSTANTIATE_TEST_SUITE_P(Scenes, Pictures, testing::ValuesIn(scenes()),

@@ -61,17 +61,20 @@ TEST(Ports, PaintEveryKindOfImage) {
 
 TEST(Ports, TellWhetherPaintingTouches) {
   const TAVRef<RasterPort> port = paper(blank(device(ColorSpace::gray), 100, 100));
-  auto ring = [&] { port->Rectangle(10, 10, 50, 50), port->Rectangle(20, 20, 40, 40); };
-  ring();
-  EXPECT_TRUE(port->InFill({30, 30, 31, 31}));
-  ring();
-  EXPECT_FALSE(port->InEOFill({30, 30, 31, 31}));
   port->SetLineWidth(2);
-  port->Rectangle(10, 10, 50, 50);
-  EXPECT_TRUE(port->InStroke({9, 30, 10, 31}));
-  port->Rectangle(10, 10, 50, 50);
-  EXPECT_FALSE(port->InStroke({30, 30, 31, 31}));
-  EXPECT_FALSE(port->InFill({0, 0, 100, 100})); /* the path went with the question */
+  port->Rectangle(10, 10, 50, 50), port->Rectangle(20, 20, 40, 40);
+  /* One path, asked in every way. */
+  const IntRect hole{30, 30, 31, 31}, border{9, 30, 10, 31};
+  EXPECT_FALSE(port->InStroke(hole));
+  EXPECT_TRUE(port->InFill(hole));
+  EXPECT_FALSE(port->InEOFill(hole));
+  EXPECT_TRUE(port->InStroke(border));
+  EXPECT_FALSE(port->InFill(border));
+  port->NewPath();
+  port->Rectangle(60, 0, 100, 100), port->Clip(); /* nothing is painted outside the clip */
+  port->NewPath();
+  port->Rectangle(0, 0, 50, 50);
+  EXPECT_FALSE(port->InFill(hole));
   EXPECT_EQ(port->GetImage(0)->row(10)[10], 255);
 }
 
@@ -204,6 +207,42 @@ TEST(Images, ResampleByMeans) {
   EXPECT_FALSE(resample(image, 0, 2));
 }
 
+TEST(Images, ResampleDeepSamples) {
+  const ImageRef image = blank(device(ColorSpace::gray), 2, 1, 16);
+  const uint8_t samples[] = {0x12, 0x34, 0x12, 0x38};
+  std::copy_n(samples, 4, image->row(0));
+  const ImageRef one = resample(image, 1, 1, true);
+  EXPECT_EQ(one->row(0)[0] << 8 | one->row(0)[1], 0x1236);
+  EXPECT_EQ(resample(image, 1, 1)->row(0)[0], 0x12);
+}
+
+/* A preview of separations leaves inks out by the way their images decode. */
+TEST(Images, CompositesHideInks) {
+  const ColorSpaceRef cmyk = device(ColorSpace::cmyk);
+  const FunctionRef tint = ExponentialFunction::make({0, 1}, {}, {{0, 0, 0, 0}, {0, 0, 1, 0}, 1});
+  const ColorSpaceRef gold = ColorSpace::makeSeparation("Gold", cmyk, tint, true);
+  auto plate = [](const ColorSpaceRef& space, std::vector<Interval> decode, std::vector<uint8_t> samples) {
+    const ImageRef made = Image::make({.space = space,
+                                       .bounds = {0, 0, 1, 1},
+                                       .bitsPerPixel = 8 * space->components(),
+                                       .decode = std::move(decode)});
+    std::copy(samples.begin(), samples.end(), made->row(0));
+    return made;
+  };
+  const std::vector<Interval> onlyMagenta = {{0, 0}, {0, 1}, {0, 0}, {0, 0}};
+  for (const bool showsGold : {true, false}) {
+    const auto paint = CompositePaint::make(
+        {plate(cmyk, onlyMagenta, {200, 100, 50, 25}),
+         plate(gold, showsGold ? std::vector<Interval>{} : std::vector<Interval>{{0, 0}}, {255})});
+    const ImageRef four = blank(cmyk, 1, 1);
+    const TAVRef<RasterPort> port = paper(four);
+    port->SetColorServer(paint, {}, false);
+    port->Rectangle(0, 0, 1, 1), port->Fill();
+    EXPECT_EQ(std::vector<uint8_t>(four->row(0), four->row(0) + 4),
+              (std::vector<uint8_t>{0, 100, static_cast<uint8_t>(showsGold ? 255 : 0), 0}));
+  }
+}
+
 /* Opacity comes first, and the colours were mixed with the matte by it. */
 TEST(Images, GetTheirMatteTakenOut) {
   Image::Parts parts{.space = device(ColorSpace::gray), .bounds = {0, 0, 2, 1}};
@@ -223,57 +262,129 @@ TEST(Images, GetTheirMatteTakenOut) {
 
 /* ---- Flattening ---- */
 
-/* Keeps the pictures that a printer would get. */
-class Printer : public Port {
+/* Keeps what a printer would get. */
+class Printer : public StatePort {
  public:
   Type GetPortType() const override { return postScript; }
-  void SetOverPrint(bool on) override { overprints.push_back(on); }
-  void DrawImage(ImageRef image, const Matrix& matrix, uint32_t) override {
-    images.push_back(std::move(image));
-    matrices.push_back(matrix);
+  void Fill() override {
+    marks.push_back(state().color);
+    matrices.push_back(state().matrix);
+    StatePort::Fill();
   }
-  ImageList images;
+  void SetAlpha(double, bool) override { ADD_FAILURE(); }
+  void SetBlendingMode(BlendMode) override { ADD_FAILURE(); }
+  void StartTransparencyGroup(const Rect&, ColorSpaceRef, bool, bool) override { ADD_FAILURE(); }
+  std::vector<PaintRef> marks;
   std::vector<Matrix> matrices;
-  std::vector<bool> overprints;
 };
 
-TEST(Flattener, SendsPicturesOfItsInks) {
-  const ColorSpaceRef cmyk = device(ColorSpace::cmyk);
+ColorSpaceRef orange() {
   const FunctionRef tint = ExponentialFunction::make({0, 1}, {}, {{0, 0, 0, 0}, {0, 0.5f, 1, 0}, 1});
-  const ColorSpaceRef orange = ColorSpace::makeSeparation("Orange", cmyk, tint, true);
+  return ColorSpace::makeSeparation("Orange", device(ColorSpace::cmyk), tint, true);
+}
+
+TEST(Flattener, SendsPicturesOfItsInks) {
+  const ColorSpaceRef cmyk = device(ColorSpace::cmyk), spot = orange();
   const FlatSettingsRef settings = TAVMake<FlatSettings>();
   settings->resolution = 144;
   const TAVRef<FlatteningPort> port = FlatteningPort::make(settings, cmyk, {0, 0, 10, 10});
   ASSERT_TRUE(port);
-  port->DefineSpotColorPlate(orange);
-  EXPECT_TRUE(port->IsSpotColorCs(*orange));
+  port->DefineSpotColorPlate(spot);
+  EXPECT_TRUE(port->IsSpotColorCs(*spot));
   port->SetAlpha(0.5, false);
   color(*port, cmyk, {1, 0, 0, 0});
   port->Rectangle(0, 0, 5, 10), port->Fill();
-  color(*port, orange, {1});
+  color(*port, spot, {1});
   port->Rectangle(5, 0, 10, 10), port->Fill();
 
   Printer printer;
   EXPECT_TRUE(port->ShowPageB(printer, nullptr));
-  ASSERT_EQ(printer.images.size(), 2u);
-  EXPECT_EQ(printer.images[0]->width(), 20);
-  EXPECT_EQ(printer.images[0]->row(5)[0], 128);
-  EXPECT_EQ(printer.images[1]->row(5)[0], 0);
-  EXPECT_EQ(printer.images[1]->row(5)[15], 128);
-  EXPECT_EQ(printer.overprints, (std::vector<bool>{false, true}));
+  ASSERT_EQ(printer.marks.size(), 1u);
+  const auto* picture = dynamic_cast<const CompositePaint*>(printer.marks[0].get());
+  ASSERT_TRUE(picture);
+  ASSERT_EQ(picture->images.size(), 2u);
+  EXPECT_EQ(picture->images[0]->width(), 20);
+  EXPECT_EQ(picture->images[0]->row(5)[0], 128);
+  EXPECT_EQ(picture->images[1]->row(5)[0], 0);
+  EXPECT_EQ(picture->images[1]->row(5)[15], 128);
+  EXPECT_EQ(picture->GetPaintServerFromComposite(1)->space->family, ColorSpace::separation);
   EXPECT_EQ(printer.matrices[0].a, 0.5);
 
   struct Impatient : TAVProgress {
     bool Update(float, uintptr_t, uintptr_t) override { return false; }
   } impatient;
   EXPECT_FALSE(port->ShowPageB(printer, &impatient));
-  EXPECT_FALSE(FlatteningPort::make(settings, orange, {0, 0, 10, 10}));
+  EXPECT_FALSE(FlatteningPort::make(settings, spot, {0, 0, 10, 10}));
 
   FlatteningPortManager tiles(settings, cmyk, {0, 0, 30, 20}, 3, 2);
   int count = 0;
   do ++count;
   while (tiles.GetFlatteningPortForCurrentTile() && tiles.NextTile());
   EXPECT_EQ(count, 6);
+}
+
+TEST(Flattener, LeavesOpaqueMarksAsTheyAre) {
+  const ColorSpaceRef cmyk = device(ColorSpace::cmyk), rgb = device(ColorSpace::rgb), spot = orange();
+  const FlatSettingsRef settings = TAVMake<FlatSettings>();
+  settings->resolution = 72;
+  const TAVRef<FlatteningPort> port = FlatteningPort::make(settings, cmyk, {0, 0, 800, 800});
+  port->DefineSpotColorPlate(spot);
+  auto box = [&](ColorSpaceRef space, std::vector<float> ink, double x, double y, double size) {
+    color(*port, std::move(space), std::move(ink));
+    port->Rectangle(x, y, x + size, y + size), port->Fill();
+  };
+  port->StartTransparencyGroup({0, 0, 800, 800}, rgb, true, false);
+  box(rgb, {1, 0, 0}, 0, 0, 300); /* under the glass: stays, and shows in the picture as well */
+  port->GSave();
+  port->SetAlpha(0.5, false);
+  box(rgb, {0, 0, 0}, 100, 100, 50);
+  port->GRestore();
+  box(spot, {0.5f}, 110, 110, 10); /* on top */
+  port->SetOverPrint(true);
+  box(cmyk, {0, 0, 0, 1}, 600, 600, 50);  /* over paper, where overprinting changes nothing */
+  box(cmyk, {1, 0, 0, 0}, 620, 620, 100); /* and over ink */
+  port->EndTransparencyGroup();
+
+  Printer printer;
+  EXPECT_TRUE(port->ShowPageB(printer, nullptr));
+  std::vector<Paint::Type> types;
+  for (const PaintRef& mark : printer.marks) types.push_back(mark->type);
+  EXPECT_EQ(types, (std::vector{Paint::constant, Paint::constant, Paint::composite, Paint::composite,
+                                Paint::constant}));
+  auto values = [&](size_t i) { return dynamic_cast<const ConstantPaint&>(*printer.marks[i]).values; };
+  EXPECT_EQ(values(0), (std::vector<float>{0, 1, 1, 0}));
+  EXPECT_EQ(printer.marks[4]->space, spot);
+  const auto& glass = dynamic_cast<const CompositePaint&>(*printer.marks[2]).images[0];
+  EXPECT_LT(glass->width(), 60);
+  EXPECT_EQ(glass->row(125)[4 * (125 - glass->parts.bounds.x0) + 1], 127); /* half of the red */
+
+  printer.marks.clear();
+  settings->options = FlatSettings::allPictures;
+  EXPECT_TRUE(port->ShowPageB(printer, nullptr));
+  EXPECT_EQ(printer.marks.size(), 1u);
+}
+
+/* What went into a picture goes along with it. */
+TEST(Flattener, TellsTrappersWhatItPainted) {
+  struct Events : FlattenerEvents {
+    TAVRef<DisplayListPort> NewTrappingDataPort(int, Paint& picture) override {
+      pictures.push_back(&picture);
+      return list = TAVMake<DisplayListPort>();
+    }
+    std::vector<Paint*> pictures;
+    TAVRef<DisplayListPort> list;
+  } events;
+  const FlatSettingsRef settings = TAVMake<FlatSettings>();
+  settings->events = &events;
+  const TAVRef<FlatteningPort> port =
+      FlatteningPort::make(settings, device(ColorSpace::cmyk), {0, 0, 90, 90});
+  port->SetAlpha(0.5, false);
+  port->Rectangle(0, 0, 9, 9), port->Fill();
+  Printer printer;
+  EXPECT_TRUE(port->ShowPageB(printer, nullptr));
+  ASSERT_EQ(events.pictures.size(), 1u);
+  EXPECT_EQ(events.pictures[0], printer.marks[0].get());
+  EXPECT_GT(events.list->size(), 0u);
 }
 
 }  // namespace

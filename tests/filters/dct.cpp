@@ -121,6 +121,141 @@ TEST(DCT, WhatItEncodesIsCloseToTheOriginal) {
   EXPECT_LT(sizes[2], sizes[0]);
 }
 
+Bytes encode(const Bytes& pixels, const DCTEncodeParams& params) {
+  Bytes jpeg;
+  IOStm encoder = DCTEncodeFilterNew(BXVectorWriteStmNew(jpeg), true, params);
+  encoder->Write(pixels.data(), pixels.size());
+  encoder->Finish();
+  return jpeg;
+}
+
+DCTEncodeParams paramsFor(uint32_t components) {
+  DCTEncodeParams params;
+  params.width = 50;
+  params.height = 37;
+  params.components = components;
+  params.coarseness = 0.2f;
+  return params;
+}
+
+/* However the coefficients are spread over scans, they are the same. */
+TEST(DCT, EachKindOfFileHoldsTheSameImage) {
+  const struct {
+    const char* image;
+    uint8_t components, h, v;
+  } images[] = {{"dct-grey.raw", 1, 1, 1},
+                {"dct-440.raw", 3, 2, 1},
+                {"dct-440.raw", 3, 4, 4},
+                {"dct-ycck.raw", 4, 1, 2}};
+  for (auto& image : images) {
+    const Bytes pixels = readFile(image.image);
+    DCTEncodeParams params = paramsFor(image.components);
+    params.h[0] = image.h;
+    params.v[0] = image.v;
+    const Bytes plain = decode(encode(pixels, params));
+    EXPECT_LT(meanError(plain, pixels), 8) << image.image;
+    for (int progression = 0; progression <= 4; ++progression)
+      for (int optimize = 0; optimize <= 2; ++optimize)
+        for (bool restarts : {false, true}) {
+          params.progression = progression;
+          params.optimize = optimize;
+          params.restarts = restarts;
+          bool broken;
+          EXPECT_EQ(decode(encode(pixels, params), &broken), plain)
+              << image.image << " " << progression << optimize << restarts;
+          EXPECT_FALSE(broken);
+        }
+  }
+}
+
+TEST(DCT, CarriesNotes) {
+  DCTEncodeParams params = paramsFor(3);
+  params.progression = 2;
+  params.coarseness = 0.76f;
+  params.notes.density = DCTDensity{1, 300, 200};
+  params.notes.comment = bytesOf("a comment");
+  params.notes.caption = bytesOf("a caption");
+  params.notes.creator = 0x1234;
+  const Bytes jpeg = encode(readFile("dct-440.raw"), params);
+  DCTDecodeInfo info;
+  DCTDecodeFilterNew(BXMemReadStmNew(jpeg.data(), jpeg.size()), {}, &info);
+  EXPECT_EQ(info.notes.density->unit, 1);
+  EXPECT_EQ(info.notes.density->x, 300);
+  EXPECT_EQ(info.notes.density->y, 200);
+  EXPECT_EQ(info.notes.comment, params.notes.comment);
+  EXPECT_EQ(info.notes.caption, params.notes.caption);
+  EXPECT_EQ(info.notes.creator, 0x1234);
+  EXPECT_EQ(info.coarseness, 0.76f);
+  /* Each end that is told is one: what stands before it makes an image, and the last is the file's. */
+  ASSERT_EQ(info.notes.scanEnds.size(), 3u);
+  for (size_t i = 0; i < 3; ++i) {
+    const DCTNotes::ScanEnd end = info.notes.scanEnds[i];
+    EXPECT_EQ(end.scan, 3 * (i + 1));
+    Bytes part(jpeg.begin(), jpeg.begin() + end.offset);
+    part.insert(part.end(), {0xFF, 0xD9});
+    bool broken;
+    EXPECT_EQ(decode(part, &broken).size(), 50u * 37 * 3);
+    EXPECT_FALSE(broken);
+    EXPECT_EQ(part == jpeg, i == 2);
+  }
+
+  const struct {
+    const char* what;
+    void (*spoil)(DCTEncodeParams&);
+  } bad[] = {{"unit",
+              [](DCTEncodeParams& p) {
+                p.notes.density = DCTDensity{3, 1, 1};
+              }},
+             {"comment", [](DCTEncodeParams& p) { p.notes.comment.resize(65534); }},
+             {"caption", [](DCTEncodeParams& p) { p.notes.caption.resize(32768); }},
+             {"coarseness", [](DCTEncodeParams& p) { p.coarseness = -1; }},
+             {"progression", [](DCTEncodeParams& p) { p.progression = 5; }}};
+  for (auto& test : bad) {
+    DCTEncodeParams spoilt = paramsFor(3);
+    test.spoil(spoilt);
+    Bytes none;
+    EXPECT_RAISE(err::badParameter, DCTEncodeFilterNew(BXVectorWriteStmNew(none), true, spoilt)) << test.what;
+  }
+}
+
+/* Damage reaches no further than the next restart marker, even if a marker is lost with it. */
+TEST(DCT, GoesOnAtTheNextRestartMarker) {
+  DCTEncodeParams params = paramsFor(3);
+  params.restarts = true; /* one after each 8 rows */
+  const Bytes sound = encode(readFile("dct-440.raw"), params), image = decode(sound);
+  auto marker = [&](uint8_t number) {
+    const Bytes code = {0xFF, static_cast<uint8_t>(0xD0 + number)};
+    return std::search(sound.begin(), sound.end(), code.begin(), code.end()) - sound.begin();
+  };
+  const ptrdiff_t first = marker(0), second = marker(1), third = marker(2);
+  const struct {
+    const char* what;
+    ptrdiff_t from, to;      /* cut out */
+    size_t lostFrom, lostTo; /* rows */
+  } cases[] = {{"half of a row", first + 20, second, 8, 16},
+               {"a marker too", first + 20, second + 20, 8, 24},
+               {"two markers", first - 20, third - 20, 0, 24}};
+  for (auto& test : cases) {
+    Bytes damaged = sound;
+    damaged.erase(damaged.begin() + test.from, damaged.begin() + test.to);
+    bool broken;
+    const Bytes result = decode(damaged, &broken);
+    EXPECT_TRUE(broken) << test.what;
+    ASSERT_EQ(result.size(), image.size()) << test.what;
+    constexpr size_t row = 50 * 3;
+    EXPECT_TRUE(std::equal(image.begin(), image.begin() + test.lostFrom * row, result.begin())) << test.what;
+    EXPECT_TRUE(
+        std::equal(image.begin() + test.lostTo * row, image.end(), result.begin() + test.lostTo * row))
+        << test.what;
+  }
+  /* Sound data does not need their numbers, which some writers get wrong. */
+  Bytes uncounted = sound;
+  uncounted[static_cast<size_t>(second) + 1] = uncounted[static_cast<size_t>(third) + 1] = 0xD0;
+  bool broken;
+  EXPECT_EQ(decode(uncounted, &broken), image);
+  EXPECT_FALSE(broken);
+}
+
 TEST(DCT, AnUnfinishedImageRaises) {
   DCTEncodeParams params;
   params.width = params.height = params.components = 1;
@@ -132,7 +267,8 @@ TEST(DCT, AnUnfinishedImageRaises) {
 
 TEST(DCT, TranscodesWithoutLoss) {
   Bytes progressive = readFile("dct-422-progressive.jpg");
-  Bytes baseline = readAll(DCTTranscodeThroughTempFile(BXMemReadStmNew(progressive.data(), progressive.size())));
+  Bytes baseline =
+      readAll(DCTTranscodeThroughTempFile(BXMemReadStmNew(progressive.data(), progressive.size())));
   DCTDecodeInfo info;
   DCTDecodeFilterNew(BXMemReadStmNew(baseline.data(), baseline.size()), {}, &info);
   EXPECT_FALSE(info.progressive);

@@ -1,5 +1,6 @@
 #include "fonts/cmaps/builder.h"
 #include "fonts/cmaps/named.h"
+#include "fonts/cmaps/pair.h"
 #include "fonts/cmaps/parser.h"
 #include "fonts/error_codes.h"
 #include "raises.h"
@@ -94,6 +95,45 @@ TEST(CMaps, AreFoundByName) {
   /* The vertical one builds on the horizontal one. */
   EXPECT_EQ(decode(*PDCMapAcquireByName("90ms-RKSJ-H"), "A\x81\x41"), "1:264/1 1:634/2 ");
   EXPECT_EQ(decode(*PDCMapAcquireByName("90ms-RKSJ-V"), "A\x81\x41\x88\x9f"), "1:264/1 1:7887/2 1:1125/2 ");
+}
+
+TEST(CMaps, TranslateInPairs) {
+  const auto toCID = parse(
+      "2 begincodespacerange <00> <80> <8140> <9FFC> endcodespacerange "
+      "2 begincidrange <20> <7e> 1 <8140> <817e> 633 endcidrange endcmap");
+  const auto toText = parse(
+      "1 begincodespacerange <0000> <ffff> endcodespacerange "
+      "2 beginbfchar <0022> <0041> <0279> <0066006600690020> endbfchar endcmap");
+  Owned<BXCMapPair> pair(BXCMapPairNew());
+  char out[12];
+  int32_t status;
+  EXPECT_EQ(BXCMapPairTranslate(pair.get(), "A", 1, out, sizeof out, &status), 0); /* there is nothing in it yet */
+  EXPECT_EQ(status, kPairBadCode);
+
+  pair->first = toCID.get();
+  struct {
+    const PDCMap* second;
+    std::string_view text;
+    int32_t size, answer;
+    std::string_view expected;
+    int32_t status;
+  } cases[] = {
+      {nullptr, "A\x81\x40", 4, 4, {"\0\x22\x02\x79", 4}, kPairTranslated},
+      {nullptr, "A\x07\x81\x40", 3, -4, {"\0\x22\x02", 3}, kPairTranslated}, /* 7 stands for nothing */
+      {nullptr, "A\x81", 4, 0, "", kPairBadCode},
+      {toText.get(), "A\x81\x40", 10, 10, {"\0A\0f\0f\0i\0 ", 10}, kPairTranslated},
+      {toText.get(), "", 10, 0, "", kPairTranslated},
+  };
+  for (const auto& test : cases) {
+    pair->second = test.second;
+    const int32_t length = static_cast<int32_t>(test.text.size());
+    std::fill(out, out + sizeof out, '-');
+    EXPECT_EQ(BXCMapPairTranslate(pair.get(), test.text.data(), length, out, test.size, &status), test.answer);
+    EXPECT_EQ(status, test.status);
+    EXPECT_EQ(std::string_view(out, test.expected.size()), test.expected);
+    EXPECT_EQ(out[test.expected.size()], '-');
+    EXPECT_EQ(BXCMapPairTranslate(pair.get(), test.text.data(), length, nullptr, 0, nullptr), std::abs(test.answer));
+  }
 }
 
 }  // namespace

@@ -1,39 +1,14 @@
 #include "fonts/cff/merge.h"
-#include "fonts/cff/writer.h"
 #include "fonts/embedding.h"
+#include "fonts/sfnt/writer.h"
 #include "frame/bindings/gv.h"
 #include "raises.h"
+#include "small_font.h"
 #include "support/text/glyph_names.h"
 
 using namespace tovk;
 
 namespace {
-
-/* Squares of growing size, named after letters. */
-std::vector<uint8_t> makeFont(bool cidKeyed = false) {
-  FontTopDict top;
-  top.name = "Squares";
-  top.Registry = "Adobe";
-  top.Ordering = "Identity";
-  top.FDArray.resize(1);
-  CffWrite writer(cidKeyed);
-  writer.MergeFDs(top.FDArray);
-  const char* names[] = {".notdef", "A", "B", "Aacute"};
-  for (uint16_t i = 0; i < 4; ++i) {
-    FontGlyphInfo info;
-    info.name = names[i];
-    info.CID = static_cast<uint16_t>(10 * i);
-    if (i > 0) info.codes = {static_cast<uint8_t>('a' + i)};
-    const double size = 100.0 * (i + 1);
-    writer.Begin(info);
-    writer.Width(size + 50);
-    for (GlyphPoint p : {GlyphPoint{0, 0}, GlyphPoint{size, 0}, GlyphPoint{size, size}, GlyphPoint{0, size}})
-      p.x == 0 && p.y == 0 ? writer.Move(p) : writer.Line(p);
-    writer.End();
-  }
-  const Vector<uint8_t> data = writer.Write(top);
-  return {data.begin(), data.end()};
-}
 
 TEST(FontLayer, GlyphNamesAreCharacters) {
   EXPECT_EQ(unicodeOfGlyphName("Aacute"), 0xC1u);
@@ -53,14 +28,14 @@ TEST(FontLayer, FontsAreMeasuredAndDrawn) {
 
   gv::GlyphNames names;
   names[1] = "B";
-  const CGVFontInstance instance = GVNewFontInstance(font, {1000, 0, 0, 1000, 0, 0}, false, GVEncodingNewFromGlyphNames(names));
+  const CGVFontInstance instance = GVNewFontInstance(font, {1000, 0, 0, 1000, 0, 0}, false, GVEncodingNewFromGlyphNames(names, false), {});
   size_t length;
   const uint32_t glyph = instance->GetGlyphID("\1", length);
   EXPECT_EQ(length, 1u);
   EXPECT_EQ(font->glyphName(glyph), "B");
   EXPECT_EQ(instance->GetGlyphID("\2", length), 0u);
   EXPECT_NEAR(instance->GetWidth(glyph), 350, 1e-6);
-  EXPECT_NEAR(instance->GetBBox(glyph).y1, 300, 1e-6);
+  EXPECT_NEAR(instance->GetBBox(glyph).y0, -300, 1e-6);
   gv::Path path;
   ASSERT_TRUE(font->outline(glyph, path));
   EXPECT_NEAR(path.points[2].y, -0.3, 1e-9); /* downward */
@@ -69,7 +44,7 @@ TEST(FontLayer, FontsAreMeasuredAndDrawn) {
   EXPECT_EQ(font->characterOfGlyph(0), 0u);
 
   EXPECT_FALSE(gv::Font::fromBytes({1, 0, 4, 1, 2, 3}, {}));
-  EXPECT_EQ(GVFontDictNewCopiedFont(font, {"Other", {}, false})->GetFontName(), "Other");
+  EXPECT_EQ(GVFontDictNewCopiedFont(font, {"Other"})->GetFontName(), "Other");
 }
 
 TEST(FontLayer, FontsAreWrittenForPdf) {
@@ -83,6 +58,42 @@ TEST(FontLayer, FontsAreWrittenForPdf) {
   EXPECT_EQ(withCIDs->GetFontTechnology(), gv::technologyCID);
   EXPECT_NEAR(withCIDs->width(20), 0.35, 1e-9);
   EXPECT_EQ(CffRead(GVFontDictStreamForPDF(*withCIDs, true, {20}, "X"))->glyphs[1].CID, 20);
+}
+
+/* The same outline as before, at the same number, whatever it is wrapped in. */
+TEST(FontLayer, OpenTypeFontsKeepTheirGlyphs) {
+  for (bool cidKeyed : {false, true}) {
+    const std::vector<uint8_t> bare = makeFont(cidKeyed);
+    ByteWriter head, maxp, hhea, hmtx;
+    for (uint32_t word : {0x00010000u, 0u, 0u, 0x5F0F3CF5u, 1000u}) head.U32(word); /* flags, units */
+    head.data.resize(54);
+    maxp.U32(0x00005000);
+    maxp.U16(4);
+    hhea.U32(0x00010000);
+    hhea.data.resize(34);
+    hhea.U16(4);
+    for (uint32_t width : {150u, 250u, 350u, 450u}) hmtx.U32(width << 16);
+    const Vector<uint8_t> wrapped = SfntWrite(sfntTag("OTTO"), {{sfntTag("CFF "), {bare.begin(), bare.end()}},
+                                                                {sfntTag("head"), head.data},
+                                                                {sfntTag("maxp"), maxp.data},
+                                                                {sfntTag("hhea"), hhea.data},
+                                                                {sfntTag("hmtx"), hmtx.data}});
+    const CGVFontDict font = gv::Font::fromBytes({wrapped.begin(), wrapped.end()}, {});
+    ASSERT_TRUE(font);
+    EXPECT_EQ(font->GetFontType(), cidKeyed ? gv::typeOpenTypeCID : gv::typeOpenType);
+    const uint16_t glyph = cidKeyed ? 20 : 2, other = cidKeyed ? 30 : 3;
+    EXPECT_EQ(font->GetNumGlyphs(), cidKeyed ? 31u : 4u);
+    EXPECT_NEAR(font->width(glyph), 0.35, 1e-9);
+    EXPECT_NEAR(font->box(glyph).x1, 0.3, 1e-9);
+
+    const Vector<uint8_t> subset = GVFontDictStreamOTForPDF(*font, {glyph});
+    const CGVFontDict again = gv::Font::fromBytes({subset.begin(), subset.end()}, {});
+    ASSERT_TRUE(again);
+    EXPECT_NEAR(again->box(glyph).x1, 0.3, 1e-9);
+    EXPECT_EQ(again->box(other).x1, 0);
+    EXPECT_EQ(CffRead(GVFontDictStreamForPDF(*font, cidKeyed, {glyph}, "X"))->glyphs.size(), 2u);
+  }
+  EXPECT_RAISE(err::badFontProgram, GVFontDictStreamOTForPDF(*gv::Font::fromBytes(makeFont(), {}), {}));
 }
 
 TEST(FontLayer, SetsFindExactNames) {

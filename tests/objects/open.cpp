@@ -127,6 +127,57 @@ TEST(Open, DamagedFiles) {
   }
 }
 
+/* Without leave to repair, one that cannot be read is an error; with it, the others are all there is. */
+TEST(Open, DamagedObjects) {
+  TestFile file = sample();
+  file.add("<</A[1 2>>").add("50");
+  std::string text = finished(file), numbers;
+  auto note = [](KelObj obj, KelObj, void* all) -> BXBool {
+    *static_cast<std::string*>(all) += std::to_string(KelObjGetID(obj)) + " ";
+    return true;
+  };
+  OpenedText strict(text, false), lenient(text);
+  EXPECT_RAISE(err::unknownObjectName, KelObjGetType(KelDocGetObjByID(strict.doc, 4)));
+  EXPECT_RAISE(err::unknownObjectName, KelDocEnumIndirect(strict.doc, note, &numbers));
+  EXPECT_EQ(std::exchange(numbers, ""), "1 2 3 ");
+  EXPECT_TRUE(KelDocEnumIndirect(lenient.doc, note, &numbers));
+  EXPECT_EQ(numbers, "1 2 3 5 ");
+  EXPECT_FALSE(KelDocWasRepaired(lenient.doc) || KelDocIsDirty(lenient.doc));
+}
+
+/* Both kinds are read record by record, without a look at the section's beginning. */
+TEST(Open, TheMainSectionOfALinearizedFile) {
+  const struct {
+    const char* index;
+    bool table, sound;
+  } cases[] = {{"", true, true}, {"", false, true}, {"/Index[0 4]", false, true}, {"/Index[0 2 2 2]", false, false},
+               {"/Index[1 3]", false, false}};
+  for (auto& [index, table, sound] : cases) {
+    SCOPED_TRACE(index);
+    TestFile file = sample();
+    size_t first = file.text.size();
+    file.text += "xref\n4 1\n0000000009 00000 n \ntrailer\n<</Size 4/Root 1 0 R/Prev 0>>\n";
+    size_t main = file.text.size(), entries = 0;
+    if (table) {
+      file.end("/Root 1 0 R");
+      entries = file.text.find("0 4\n", main) + 4;
+    } else {
+      std::string data = record(0, 0, 255);
+      for (size_t offset : file.offsets) data += record(1, offset, 0);
+      file.add(streamOf("/Type/XRef/Size 4/W[1 2 1]/Root 1 0 R" + std::string(index), data), 9);
+    }
+    OpenedText opened(finished(sample())), text(file.text + "trailer\n<</Root 1 0 R>>");
+    KelDocSetFile(opened.doc, text.doc->file);
+    KelDocReinit(opened.doc);
+    opened.doc->firstPageSection = KelDocGetXrefSection(opened.doc, first);
+    std::unique_ptr<KelXRefSection> section = table ? KelXRefTableSectionAt(opened.doc, entries, main)
+                                                    : KelXRefStreamSectionAt(opened.doc, main);
+    BXErrorCode code = attempt([&section] { section->InstallAsTable(); });
+    EXPECT_EQ(code, sound ? 0 : err::noXref);
+    EXPECT_EQ(sound ? opened.integer(3) : 30, 30);
+  }
+}
+
 TEST(Open, OddFilesAreWorthAWarning) {
   std::string heard;
   auto hear = [](uint32_t type, uintptr_t code, uintptr_t, uintptr_t, uintptr_t, const void*, void* all) {
@@ -158,6 +209,7 @@ TEST(Open, CrossReferenceStreams) {
       EXPECT_EQ(opened.integer(3), 30);
       EXPECT_TRUE(KelDocHasFullCompression(opened.doc));
       EXPECT_EQ(versionOf(file.text), "1.5");
+      EXPECT_EQ(opened.doc->fileVersion, (KelVersion{1, 4})); /* an update has to say more */
     }
   }
 }
@@ -202,7 +254,39 @@ TEST(Repair, TakesTheLastDefinitions) {
   EXPECT_EQ(KelObjGetType(KelDocGetRoot(opened.doc)), KelTypeDict);
   EXPECT_EQ(KelIntegerValue(KelDocGetInfoDict(opened.doc)), 31);
   EXPECT_EQ(opened.integer(5), -1); /* deleted later on */
-  EXPECT_RAISE(err::unterminatedString, opened.integer(4));
+  EXPECT_EQ(opened.integer(4), -1); /* it never ends */
+}
+
+/* Object 7 is the encryption dictionary, and the only other thing that tells of it is the trailer. */
+TEST(Repair, FindsOutAboutAnEncryption) {
+  const std::string standard = "<</Filter/Standard/V 2/R 3/P -4/O(owner)/U(user)>>";
+  const std::string other = "<</Filter/Other/V 4/CF<<>>>>", none = "<</Filter/FlateDecode/V 2>>";
+  const std::string reference = "/Encrypt 7 0 R", trailer = "trailer\n<</Root 1 0 R/ID[(first)(second)]";
+  const struct {
+    const char* what;
+    std::string dict, trailer;
+    BXErrorCode code;
+    bool encrypted, hasID;
+  } cases[] = {
+      {"all is there", standard, trailer + reference + ">>", 0, true, true},
+      {"the trailer breaks off", standard, trailer + reference + "/Info [", 0, true, true},
+      {"the reference is wrong", standard, trailer + "/Encrypt 9 0 R>>", 0, true, true},
+      {"the reference leads nowhere", none, trailer + "/Encrypt 9 0 R>>", err::cannotRepair, true, true},
+      {"the trailer breaks off before", other, trailer + "/Enc", 0, false, true},
+      {"no trailer, no identifier, no key", standard, "", err::cannotRepair, true, false},
+      {"no trailer", other, "", 0, true, false},
+      {"an old dictionary", standard, trailer + ">>", 0, false, true},
+      {"no encryption", none, "", 0, false, false},
+  };
+  for (auto& item : cases) {
+    SCOPED_TRACE(item.what);
+    std::string text = sample().add(item.dict, 7).text + item.trailer;
+    EXPECT_EQ(openCode(text, true), item.code);
+    if (item.code) continue;
+    OpenedText opened(text);
+    EXPECT_EQ(KelObjGetType(KelDocGetEncryptDict(opened.doc)) == KelTypeDict, item.encrypted);
+    EXPECT_EQ(KelDocGetID(opened.doc, nullptr, nullptr, nullptr, nullptr) != 0, item.hasID);
+  }
 }
 
 TEST(Repair, OtherKindsOfFile) {

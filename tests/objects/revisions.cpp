@@ -129,6 +129,22 @@ TEST(Revisions, ACutKeepsWhatIsNeededAndCanBeUndone) {
   }
 }
 
+/* What was changed in memory may still have its data in the part of the file that goes. */
+TEST(Revisions, ACutKeepsTheDataOfChangedStreams) {
+  TestFile file;
+  file.add("<</Type/Catalog/Pages 2 0 R>>").add("<</Type/Pages/Kids[]/Count 0>>");
+  size_t first = file.end("/Root 1 0 R");
+  file.add("<</Length 3>>\nstream\nabc\nendstream");
+  file.end("/Root 1 0 R/Prev " + std::to_string(first), 3);
+  OpenedText opened(file.text, false);
+  KelObj stream = KelDocGetObjByID(opened.doc, 3);
+  KelDictPut(stream, atoms::Lang, KelNewInteger(nullptr, false, 1));
+  KelRevisionCut(opened.doc, opened.doc->file, 1).commit();
+  char data[4] = {};
+  EXPECT_EQ(KelStreamReadData(stream, data, 4), 3);
+  EXPECT_STREQ(data, "abc");
+}
+
 /* ---- Update files ---- */
 
 /* Object 4 becomes 12, 5 a stream, and 7 is new. */

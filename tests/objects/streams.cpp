@@ -138,7 +138,7 @@ std::string dataInFile(const std::string& dict, const std::string& data, bool da
   file.add("<<" + dict + ">>stream\n" + data + "\nendstream").add(four);
   size_t table = file.end("/Root 1 0 R");
   if (damaged) file.text.replace(table, 4, "xxxx");
-  OpenedText opened(file.text);
+  OpenedText opened(file.text, damaged);
   EXPECT_EQ(KelDocWasRepaired(opened.doc) != 0, damaged);
   std::string found;
   BXErrorCode code = attempt([&] {

@@ -15,7 +15,10 @@ TAV_INTERFACE(TestNumberInterface, TEST_NUMBER_METHODS)
 int twice(int number) { return 2 * number; }
 int clientsTwice(int number) { return 20 * number; }
 
-BXProcedure clientsGetter(const char*, const char* method, const char*) {
+BXProcedure replaceTwice(const char* interfaceName, const char* method, const char*, BXProcedure present,
+                         void* offered) {
+  if (std::string_view(interfaceName) != "TestNumberInterface") return nullptr;
+  *static_cast<std::string*>(offered) += std::string(method) + (present ? " " : "? ");
   return std::string_view(method) == "Twice" ? reinterpret_cast<BXProcedure>(clientsTwice) : nullptr;
 }
 
@@ -27,10 +30,11 @@ TEST(Interfaces, AreAnsweredByNameAndCanBeReplaced) {
   EXPECT_EQ(numbers->Twice(4), 8);
   EXPECT_RAISE(err::notImplemented, numbers->Half(4));
 
-  TAVSetClientGetter(clientsGetter); /* has one of the two methods; ours stands in for the other */
+  std::string offered;
+  TAVOffer(replaceTwice, &offered);
+  EXPECT_EQ(offered, "Half? Twice ");
   EXPECT_EQ(TAVGet<TestNumberInterface>()->Twice(4), 80);
-  TAVSetClientGetter(nullptr);
-  EXPECT_EQ(TAVGet<TestNumberInterface>()->Twice(4), 8);
+  EXPECT_RAISE(err::notImplemented, numbers->Half(4));
 
   TAVUnregister<TestNumberInterface>();
   EXPECT_EQ(TAVGet<TestNumberInterface>(), nullptr);

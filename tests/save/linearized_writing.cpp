@@ -17,10 +17,13 @@ const uint32_t compressions[] = {0, kPDSaveCompressStructure, kPDSaveCompressAll
 PDDoc newRichSample() {
   PDDoc doc = newSample(12);
   KelDoc kel = doc->kel;
-  auto text = [&](const char* value) { return KelNewString(kel, false, value, static_cast<int32_t>(strlen(value))); };
+  auto text = [&](const char* value) {
+    return KelNewString(kel, false, value, static_cast<int32_t>(strlen(value)));
+  };
   auto stream = [&](const std::string& bytes) {
     IOStm source = BXMemReadStmNew(bytes.data(), bytes.size());
-    return KelNewStream64(kel, true, source.get(), 0, true, kelNullObj, kelNullObj, static_cast<int64_t>(bytes.size()), false);
+    return KelNewStream64(kel, true, source.get(), 0, true, kelNullObj, kelNullObj,
+                          static_cast<int64_t>(bytes.size()), false);
   };
   KelObj outlines = KelNewDict(kel, true, 0), outline = KelNewDict(kel, true, 0);
   KelDictPutKeyString(outline, "Title", text("one"));
@@ -37,7 +40,8 @@ PDDoc newRichSample() {
   }
   KelDictPut(doc->catalog, atoms::StructTreeRoot, structure);
   for (int page : {3, 7}) {
-    KelObj resources = KelDictGet(PDDocGetPageObjByNum(doc, page), atoms::Resources), images = KelNewDict(kel, false, 0);
+    KelObj resources = KelDictGet(PDDocGetPageObjByNum(doc, page), atoms::Resources),
+           images = KelNewDict(kel, false, 0);
     KelDictPutKeyString(images, "Im", image);
     KelDictPut(resources, atoms::XObject, images);
     KelDictPut(PDDocGetPageObjByNum(doc, page), atoms::Thumb, stream("thumb " + std::to_string(page)));
@@ -107,8 +111,8 @@ TEST(LinearizedWriting, HintsNameTheObjects) {
     EXPECT_EQ(start->params.pageCount, 12u);
     OpenDoc read(folder / "out.pdf");
     KelObj stream = KelDocGetObjByID(read.kel(), std::atoi(bytes.c_str() + start->params.hintOffset));
-    Hints hints = readHints(KelStreamDict(stream), *KelStreamGetDataStm(stream, KelStmModeDecoded), start->params,
-                            static_cast<uint32_t>(KelDocGetNumObjects(read.kel())));
+    Hints hints = readHints(KelStreamDict(stream), *KelStreamGetDataStm(stream, KelStmModeDecoded),
+                            start->params, static_cast<uint32_t>(KelDocGetNumObjects(read.kel())));
     auto expectObj = [&](uint32_t number, uint32_t offset) {
       std::string label = std::to_string(number) + " 0 obj";
       EXPECT_EQ(bytes.substr(offset, label.size()), label);
@@ -195,7 +199,8 @@ TEST(LinearizedWriting, SharedBranchesAreWalkedOnce) {
     below = above;
   }
   for (int page : {0, 1}) {
-    KelObj resources = KelDictGet(PDDocGetPageObjByNum(doc, page), atoms::Resources), states = KelNewDict(kel, false, 0);
+    KelObj resources = KelDictGet(PDDocGetPageObjByNum(doc, page), atoms::Resources),
+           states = KelNewDict(kel, false, 0);
     KelDictPutKeyString(states, "G", below);
     KelDictPut(resources, atoms::ExtGState, states);
   }
@@ -211,11 +216,13 @@ TEST(LinearizedWriting, EmbeddedFilesMayLieDeepInsideEachOther) {
   KelDoc kel = doc.kel();
   KelObj inner = kelNullObj;
   for (int n = 0; n < depth; ++n) {
-    KelObj attributes = KelNewDict(kel, false, 0), files = KelNewDict(kel, false, 0), spec = KelNewDict(kel, true, 0);
+    KelObj attributes = KelNewDict(kel, false, 0), files = KelNewDict(kel, false, 0),
+           spec = KelNewDict(kel, true, 0);
     if (n) KelDictPutKeyString(attributes, "Inner", inner);
     IOStm source = BXMemReadStmNew("x", 1);
     KelDictPutKeyString(spec, "Again", spec);
-    KelDictPut(files, atoms::F, KelNewStream64(kel, true, source.get(), 0, true, attributes, kelNullObj, 1, false));
+    KelDictPut(files, atoms::F,
+               KelNewStream64(kel, true, source.get(), 0, true, attributes, kelNullObj, 1, false));
     KelDictPut(spec, atoms::Type, KelNewName(kel, false, atoms::Filespec));
     KelDictPut(spec, atoms::EF, files);
     inner = spec;
@@ -224,7 +231,8 @@ TEST(LinearizedWriting, EmbeddedFilesMayLieDeepInsideEachOther) {
   save(doc, folder / "out.pdf", kPDSaveLinearized);
   OpenDoc read(folder / "out.pdf");
   int found = 0;
-  for (KelObj spec = KelDictGetKeyString(KelDocGetRoot(read.kel()), "Outer"); KelObjGetType(spec) == KelTypeDict; ++found)
+  for (KelObj spec = KelDictGetKeyString(KelDocGetRoot(read.kel()), "Outer");
+       KelObjGetType(spec) == KelTypeDict; ++found)
     spec = KelDictGetKeyString(KelDictGet(KelDictGet(spec, atoms::EF), atoms::F), "Inner");
   EXPECT_EQ(found, depth);
 }
@@ -235,7 +243,8 @@ TEST(LinearizedWriting, PagesShareWhatTheyInherit) {
     SCOPED_TRACE(indirect);
     Folder folder;
     OpenDoc doc(newSample(3));
-    KelObj root = KelDictGet(static_cast<PDDoc>(doc)->catalog, atoms::Pages), resources = KelNewDict(doc.kel(), indirect, 0);
+    KelObj root = KelDictGet(static_cast<PDDoc>(doc)->catalog, atoms::Pages),
+           resources = KelNewDict(doc.kel(), indirect, 0);
     KelDictPutKeyString(resources, "Mark", KelNewInteger(doc.kel(), false, 7));
     KelDictPut(root, atoms::Resources, resources);
     for (int page = 0; page < 3; ++page) KelDictRemove(PDDocGetPageObjByNum(doc, page), atoms::Resources);
@@ -249,6 +258,87 @@ TEST(LinearizedWriting, PagesShareWhatTheyInherit) {
       EXPECT_EQ(KelObjGetID(other), KelObjGetID(first));
     }
   }
+}
+
+/* Links, bookmarks and the open action lose a page that is gone, and nothing else. */
+TEST(LinearizedWriting, ActionsToPagesThatAreGoneAreLeftOut) {
+  Folder folder;
+  OpenDoc doc(newSample(3));
+  KelDoc kel = doc.kel();
+  KelObj gone = KelNewDict(kel, true, 0);
+  KelDictPut(gone, atoms::Type, KelNewName(kel, false, atoms::Page));
+  auto to = [&](KelObj page) {
+    KelObj dest = KelNewArray(kel, false, 0);
+    KelArrayPut(dest, 0, page);
+    KelArrayPut(dest, 1, KelNewNameFromString(kel, false, "Fit"));
+    return dest;
+  };
+  auto goTo = [&](KelObj dest) {
+    KelObj action = KelNewDict(kel, true, 0);
+    KelDictPut(action, atoms::S, KelNewName(kel, false, atoms::GoTo));
+    KelDictPut(action, atoms::D, dest);
+    return action;
+  };
+  struct Case {
+    BXAtom key;
+    KelObj value;
+    bool stays;
+  } cases[] = {{atoms::Dest, to(gone), false},
+               {atoms::A, goTo(to(gone)), false},
+               {atoms::A, goTo(to(KelNewNull())), false},
+               {atoms::Dest, to(PDDocGetPageObjByNum(doc, 2)), true},
+               {atoms::A, goTo(to(PDDocGetPageObjByNum(doc, 1))), true},
+               {atoms::Dest, to(KelNewInteger(kel, false, 1)), true},
+               {atoms::A, goTo(KelNewNameFromString(kel, false, "chapter")), true}};
+  KelObj outlines = KelNewDict(kel, true, 0), annots = KelNewArray(kel, false, 0), above = outlines;
+  for (const Case& it : cases) {
+    KelObj link = KelNewDict(kel, true, 0), bookmark = KelNewDict(kel, true, 0);
+    KelDictPut(link, atoms::Subtype, KelNewName(kel, false, atoms::Link));
+    KelDictPut(link, it.key, it.value);
+    KelArrayPut(annots, KelArrayLength(annots), link);
+    KelDictPut(bookmark, it.key, KelObjCopy(it.value, kel, false));
+    KelDictPutKeyString(above, "First", bookmark);
+    above = bookmark;
+  }
+  KelDictPut(KelDocGetRoot(kel), atoms::Outlines, outlines);
+  KelDictPut(KelDocGetRoot(kel), atoms::OpenAction, to(gone));
+  KelDictPut(PDDocGetPageObjByNum(doc, 0), atoms::Annots, annots);
+  save(doc, folder / "out.pdf", kPDSaveLinearized);
+
+  OpenDoc read(folder / "out.pdf");
+  EXPECT_FALSE(KelDictKnown(KelDocGetRoot(read.kel()), atoms::OpenAction));
+  annots = KelDictGet(PDDocGetPageObjByNum(read, 0), atoms::Annots);
+  above = KelDictGet(KelDocGetRoot(read.kel()), atoms::Outlines);
+  for (int32_t n = 0; n < static_cast<int32_t>(std::size(cases)); ++n) {
+    SCOPED_TRACE(n);
+    EXPECT_EQ(KelDictKnown(KelArrayGet(annots, n), cases[n].key), cases[n].stays);
+    above = KelDictGetKeyString(above, "First");
+    EXPECT_EQ(KelDictKnown(above, cases[n].key), cases[n].stays);
+  }
+}
+
+/* A file without what each save gives anew: its identifiers, and the time. */
+std::string lastingBytesOf(const std::string& path) {
+  std::string bytes = bytesOf(path);
+  constexpr struct {
+    const char* before;
+    size_t length;
+  } changing[] = {{"/ID[", 68}, {"uuid:", 36}, {"(D:", 14}, {"Date>", 19}};
+  for (const auto& it : changing)
+    for (size_t at = 0; (at = bytes.find(it.before, at)) != bytes.npos;)
+      bytes.replace(at += strlen(it.before), it.length, it.length, '*');
+  return bytes;
+}
+
+TEST(LinearizedWriting, EqualInputGivesEqualFiles) {
+  Folder folder;
+  std::string files[2];
+  for (std::string& file : files) {
+    OpenDoc doc(newRichSample());
+    save(doc, folder / "out.pdf", kPDSaveLinearized);
+    file = lastingBytesOf(folder / "out.pdf");
+  }
+  EXPECT_EQ(files[0], files[1]);
 }
 
 }  // namespace

@@ -213,6 +213,8 @@ TEST(Cabinets, AreWrittenAsText) {
   BXCabPutInt(cab.get(), "sub:x", 5);
   BXCabPutInt64(cab.get(), "wide", 1);
   EXPECT_EQ(write(cab.get()), "<</name [/s (Ab)]\n/on [/b true]\n/sub [/c <<\t/x [/i 5]\n>>]\n>>");
+  char small[20];
+  EXPECT_RAISE(0x400A0008, BXCabWriteToStream(cab.get(), BXMemWriteStmNew(small, sizeof small).get()));
 }
 
 TEST(Cabinets, ReadBackEqualWhateverTheyHold) {

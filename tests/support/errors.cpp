@@ -39,6 +39,28 @@ TEST(Errors, AClientFrameGetsTheCodeAfterEveryDestructor) {
   EXPECT_EQ(exceptionFrames, outer);
 }
 
+/* A handler that leaves by a jump, here to `resume`, finds its frame where it was. */
+jmp_buf resume;
+uintptr_t leave(BXExceptionFrame*, BXErrorCode code, uint32_t) { longjmp(resume, static_cast<int>(code & 0xFF)); }
+
+TEST(Errors, AHandlersFrameStaysUntilItIsPopped) {
+  BXExceptionFrame* outer = exceptionFrames;
+  BXExceptionFrame frame;
+  BXPushExceptionFrame(&frame, leave);
+  static int round;
+  for (round = 1; round <= 2; ++round) {
+    if (const int code = setjmp(resume)) {
+      EXPECT_EQ(code, 3);
+    } else {
+      edge([] { BXRaise(err::badParameter); });
+      FAIL();
+    }
+    ASSERT_EQ(exceptionFrames, &frame);
+  }
+  BXPopExceptionFrame();
+  EXPECT_EQ(exceptionFrames, outer);
+}
+
 TEST(Errors, ExceptionsOfTheStandardLibraryBecomeCodes) {
   EXPECT_EQ(attempt([] { throw std::bad_alloc(); }), err::outOfMemory);
   EXPECT_EQ(attempt([] { std::vector<int>().at(3); }), err::internal);

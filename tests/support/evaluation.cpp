@@ -42,6 +42,7 @@ TEST(Evaluation, FillsTemplates) {
       {u"Total: %a * 2%", u"Total: 6"},
       {u"%a / 4% %a mod 2% %-a% %~a% %+'4x'%", u"0.75 1 -3 -4 4"},
       {u"%1234567 + 0%", u"1.23457e+06"},
+      {u"%'nancy' + 1% %'infinite' + 1% %'0x10' + 0% %' \t-.5e1cm' * 2%", u"1 1 0 -10"},
       {u"%b . 'z'%%c->d%%c['d']%%s%", u"xzyycafé"},
       {u"%a == 3%%a < 10%%'abc' lt 'abd'%%t%%!t%", u"11110"},
       {u"%a ? 'yes' : 'no'%%0 ? 'yes' : 0 ? 'no' : 'or'%", u"yesor"},

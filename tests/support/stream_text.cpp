@@ -84,7 +84,7 @@ template <class... Arguments>
 std::string formatted(const char* format, Arguments... arguments) {
   return written([&](BXStmRec& s) {
     auto before = s.Tell();
-    int32_t count = FormatEngineStmPrintf(s, format, arguments...);
+    int32_t count = FormatEngineStmPrintf(&s, format, arguments...);
     EXPECT_EQ(s.Tell() - before, static_cast<uint64_t>(count));
   });
 }
@@ -142,6 +142,8 @@ TEST(Formats, Input) {
   EXPECT_EQ(d, -1500);
   EXPECT_EQ(f, 2.5f);
   EXPECT_EQ(text[0], 'x');
+  EXPECT_EQ(scanned("1e999", "%lf", &d), 1);
+  EXPECT_EQ(d, INFINITY);
   uint16_t half = 0;
   EXPECT_EQ(scanned("ffee7", "%04hx%d", &half, &a), 2);
   EXPECT_EQ(half, 0xFFEE);

@@ -36,6 +36,7 @@ TEST(Text, ReadsTextStringsOfFiles) {
       {"\xFE\xFF\0\x1B\x65n\0\x1B\0H\0i"s, u"Hi", 0x656E},
       {"\xFE\xFF\0\x1B\x65nUS\0\x1B\0H"s, u"H", 0x656E, 0x5553},
       {"\xFF\xFEH\0i\0"s, u"Hi"},
+      {"\xFF\xFE\x1B\0ne\x1B\0H\0"s, u"H", 0x656E},
       {"\xFE\xFF\xD8\x3D\xDE\0\0!\0"s, u"\U0001F600!"}, /* an odd byte at the end */
       {"\xFE\xFF\xD8\x3D\0A"s, u"A"},
       {"\xFE", u"\u00FE"},

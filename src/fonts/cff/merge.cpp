@@ -26,8 +26,7 @@ class Subset : public CffWrite {
       : CffWrite(cidKeyed), font_(font), glyphs_(glyphs) {}
 
   Wish Begin(const FontGlyphInfo& info) override {
-    const bool byCID = font_.top.cidKeyed && !font_.wrapped;
-    const uint16_t number = byCID ? info.CID : static_cast<uint16_t>(&info - font_.glyphs.data());
+    const uint16_t number = font_.top.cidKeyed ? info.CID : static_cast<uint16_t>(&info - font_.glyphs.data());
     if (number != 0 && !std::binary_search(glyphs_.begin(), glyphs_.end(), number)) return nothing;
     info_ = info;
     info_.CID = number;
@@ -61,11 +60,12 @@ Vector<uint8_t> CffMerge(const CffFont& first, const CffFont& second, std::strin
 }
 
 Vector<uint8_t> CffSubset(const CffFont& font, const Vector<uint16_t>& glyphs, bool cidKeyed, std::string_view newName) {
+  cidKeyed |= font.top.cidKeyed;
   Subset writer(font, glyphs, cidKeyed);
   writer.MergeFDs(font.top.FDArray);
   CffReadIterateGlyphs(font, writer, true); /* so that no accented glyph misses its parts */
   FontTopDict top = renamed(font.top, newName);
-  if (cidKeyed) {
+  if (cidKeyed && !font.top.cidKeyed) {
     top.Registry = "Adobe";
     top.Ordering = "Identity";
     top.Supplement = 0;

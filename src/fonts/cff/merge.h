@@ -14,8 +14,8 @@ bool CffSameFont(const FontTopDict& a, const FontTopDict& b);
  * go together. */
 Vector<uint8_t> CffMerge(const CffFont& first, const CffFont& second, std::string_view newName = {});
 
-/* A font with the listed glyphs, which are sorted, and the one for missing characters. In a font with CIDs each glyph
- * has its old number as its CID; else it keeps its name. Glyphs of a bare font with CIDs are numbered by those. */
+/* A font with the listed glyphs, which are sorted, and the one for missing characters. Glyphs of a font with CIDs are
+ * numbered by those, and keep them. Others keep their names, or get CIDs for them: their old numbers. */
 Vector<uint8_t> CffSubset(const CffFont& font, const Vector<uint16_t>& glyphs, bool cidKeyed, std::string_view newName = {});
 
 }  // namespace tovk

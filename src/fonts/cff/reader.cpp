@@ -47,7 +47,6 @@ class CffReader {
   void Unwrap() {
     const SfntRead sfnt(data_, number_);
     check(sfnt.version() == sfntTag("OTTO"));
-    font_->wrapped = true;
     if (const ByteSpan os2 = sfnt.Table(sfntTag("OS/2")); !os2.empty()) top_.FSType = u16At(os2, 8);
     const ByteSpan sing = sfnt.Table(sfntTag("SING"));
     if (!sing.empty() && !sfnt.Find(sfntTag("name"))) top_.FSType = u16At(sing, 6);

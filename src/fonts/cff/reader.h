@@ -9,7 +9,6 @@ namespace tovk {
 struct CffFont : BXAlloc {
   FontTopDict top;
   Vector<FontGlyphInfo> glyphs;
-  bool wrapped = false; /* in an OpenType font */
   Vector<T2ParseParams> programs; /* one for each font dictionary */
   std::array<uint16_t, 256> standardGlyphs{}; /* by their codes in the standard encoding; 0 for none */
 };

@@ -7,8 +7,8 @@
 #include "fonts/cmaps/builder.h"
 #include "fonts/cmaps/parser.h"
 #include "fonts/error_codes.h"
+#include "fonts/font_sets.h"
 #include "fonts/state.h"
-#include "frame/start_record.h"
 #include "support/streams/kinds.h"
 #include "support/thread_block.h"
 
@@ -81,7 +81,7 @@ Vector<uint8_t> CMapFileRead(std::string_view name) {
   FontState& state = *block().fonts;
   if (!state.cmapFoldersScanned) {
     state.cmapFoldersScanned = true;
-    for (const ResourceFolder& folder : startRecord().folders) scanFolder(folder.path);
+    for (const String& folder : FontResourceFolders()) scanFolder(folder);
   }
   const auto found = state.cmapFiles.find(String(name));
   if (found == state.cmapFiles.end()) return {};

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "fonts/sfnt/cmap_table.h"
+#include "fonts/sfnt/glyphs.h"
 #include "fonts/sfnt/name_table.h"
 
 namespace tovk {
@@ -18,28 +19,6 @@ Vector<uint8_t> copyOf(ByteSpan data) { return {data.begin(), data.end()}; }
 void checkKind(const SfntRead& font) { check(font.version() == 0x00010000 || font.version() == sfntTag("true")); }
 
 /* ---- Glyphs ---- */
-
-class Glyphs {
- public:
-  explicit Glyphs(const SfntRead& font)
-      : data_(font.Table(glyf)), offsets_(font.Table(loca)), count_(u16At(font.Table(maxp), 4)), wide_(u16At(font.Table(head), 50) == 1) {
-    check(offsets_.size() >= (count_ + 1) * (wide_ ? 4 : 2));
-  }
-  size_t size() const { return count_; }
-  bool wide() const { return wide_; }
-  ByteSpan operator[](size_t glyph) const {
-    const size_t begin = Offset(glyph), end = Offset(glyph + 1);
-    check(begin <= end);
-    return bytesAt(data_, begin, end - begin);
-  }
-
- private:
-  size_t Offset(size_t i) const { return wide_ ? u32At(offsets_, 4 * i) : size_t{2} * u16At(offsets_, 2 * i); }
-
-  ByteSpan data_, offsets_;
-  size_t count_;
-  bool wide_;
-};
 
 /* Writes glyf and loca together. */
 class GlyphTables {
@@ -66,19 +45,6 @@ class GlyphTables {
   const bool wide_;
   ByteWriter glyf_, loca_;
 };
-
-/* The numbers of the glyphs that a composite glyph is made of. */
-Vector<uint16_t> partsOf(ByteSpan glyph) {
-  Vector<uint16_t> parts;
-  if (glyph.size() < 10 || static_cast<int16_t>(u16At(glyph, 0)) >= 0) return parts;
-  ByteReader reader(glyph, 10);
-  for (uint16_t flags = 0x20; flags & 0x20;) { /* more follow */
-    flags = reader.U16();
-    parts.push_back(reader.U16());
-    reader.Skip((flags & 0x01 ? 4 : 2) + (flags & 0x08 ? 2 : flags & 0x40 ? 4 : flags & 0x80 ? 8 : 0));
-  }
-  return parts;
-}
 
 /* ---- Merging ---- */
 
@@ -124,7 +90,7 @@ Vector<uint8_t> mergeCmaps(ByteSpan first, ByteSpan second) {
 }
 
 void mergeGlyphs(SfntTables& tables, const SfntRead& first, const SfntRead& second) {
-  const Glyphs a(first), b(second);
+  const TrueTypeGlyphs a(first), b(second);
   GlyphTables merged(a.wide());
   for (size_t i = 0; i < a.size(); ++i) {
     const ByteSpan glyph = a[i], other = b[i];
@@ -168,18 +134,10 @@ Vector<uint8_t> TrueTypeRename(const SfntRead& font, std::string_view newName) {
 
 Vector<uint8_t> TrueTypeSubset(const SfntRead& font, const Vector<uint16_t>& glyphs) {
   checkKind(font);
-  const Glyphs all(font);
-  Vector<bool> wanted(all.size());
-  Vector<uint16_t> waiting = glyphs;
-  waiting.push_back(0);
-  while (!waiting.empty()) {
-    const uint16_t glyph = waiting.back();
-    waiting.pop_back();
-    if (glyph >= all.size() || wanted[glyph]) continue;
-    wanted[glyph] = true;
-    const Vector<uint16_t> parts = partsOf(all[glyph]);
-    waiting.insert(waiting.end(), parts.begin(), parts.end());
-  }
+  const TrueTypeGlyphs all(font);
+  Vector<uint16_t> wished = glyphs;
+  wished.push_back(0);
+  const Vector<bool> wanted = withParts(all, std::move(wished));
   SfntTables tables;
   for (uint32_t tag : {cmap, sfntTag("cvt "), sfntTag("fpgm"), head, sfntTag("hhea"), sfntTag("hmtx"), maxp, sfntTag("prep"), sfntTag("OS/2")})
     if (font.Find(tag)) tables[tag] = copyOf(font.Table(tag));

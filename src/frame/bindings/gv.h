@@ -15,8 +15,12 @@ using CGVCMap = gv::CMapRef;
 using CGVFontSet = TAVRef<gv::FontSet>;
 using CGVFontInstance = gv::FontInstanceRef;
 using CGVText = graphics::TextRef;
+using CGVTranslator = TAVRef<gv::Translator>;
+using CGVPSFontGenerator = gv::PSFontGeneratorRef;
 
 inline constexpr SiblingCall<&GVFontDictInterface::NewFont> GVFontDictNewFont;
+inline constexpr SiblingCall<&GVFontDictInterface::NewFauxFont> GVFontDictNewFauxFont;
+inline constexpr SiblingCall<&GVFontDictInterface::NewCompositeFont> GVFontDictNewCompositeFont;
 inline constexpr SiblingCall<&GVFontDictInterface::NewCopiedFont> GVFontDictNewCopiedFont;
 inline constexpr SiblingCall<&GVEncodingInterface::NewFromPreDefEncoding> GVEncodingNewFromPreDefEncoding;
 inline constexpr SiblingCall<&GVEncodingInterface::NewFromGVCMap> GVEncodingNewFromGVCMap;
@@ -25,7 +29,16 @@ inline constexpr SiblingCall<&GVEncodingInterface::NewFromCodePage> GVEncodingNe
 inline constexpr SiblingCall<&GVEncodingInterface::NewFromcmap> GVEncodingNewFromcmap;
 inline constexpr SiblingCall<&GVFontSetInterface::NewProc> GVFontSetNew;
 inline constexpr SiblingCall<&GVFontInstanceInterface::NewFontInstance> GVNewFontInstance;
+inline constexpr SiblingCall<&GVTranslatorInterface::NewTranslator> GVNewTranslator;
+inline constexpr SiblingCall<&GVPSFontGeneratorInterface::NewPSFontGenerator> GVNewPSFontGenerator;
 inline constexpr SiblingCall<&GVNewTextInterface::NewText> GVNewText;
 inline constexpr SiblingCall<&GVNewTextInterface::NewCPText> GVNewCPText;
+
+/* A font with several masters, by the name of an instance: "Face_400_600_". */
+struct MMInstance {
+  CGVFontDict font;
+  std::vector<float> designVector; /* empty for an installed instance, which is a font of its own */
+};
+MMInstance GVFindFontWithMMInstance(const CGVFontSet& fonts, std::string_view name);
 
 }  // namespace tovk

@@ -2,6 +2,7 @@
 
 #include <lcms2.h>
 
+#include <bit>
 #include <cstring>
 
 #include "platform/colour/built_in.h"
@@ -62,35 +63,41 @@ uint32_t codeOf(Space space) {
   }
 }
 
-/* Components of a pixel in a format, 0 for one that is not known. "abc " is whatever the profile has. */
-int componentsOf(uint32_t format, const Profile& profile) {
-  const int own = channels(profile.space());
-  if (format == fourCharacters("abc ")) return own;
-  const int wanted = format == fourCharacters("g8k0")                                       ? 1
-                     : format == fourCharacters("cmyw")                                     ? 4
-                     : format == fourCharacters("rgb ") || format == fourCharacters("lab ") ? 3
-                                                                                            : 0;
-  return wanted == own ? wanted : 0;
+/* Takes one reference back. */
+uint32_t release(TAVObject* object) {
+  if (!object) return umvGeneralError;
+  object->Release();
+  return 0;
+}
+
+const UMVProfileList::Item* itemOf(const UMVProfileList* list, uint32_t index) {
+  return list && index < list->items.size() ? &list->items[index] : nullptr;
+}
+
+/* Whether pixels of this space can lie so. "abc " is whatever the profile has. */
+bool fits(uint32_t layout, Space space) {
+  if (layout == fourCharacters("abc ") || layout == umvLayoutOf(space)) return true;
+  return channels(space) == 3 && (layout == fourCharacters("rgb ") || layout == fourCharacters("lab "));
 }
 
 uint32_t makeTransform(UMVTransform** made, const ProfileRef& from, const ProfileRef& to, Intent intent) {
-  if (!from || !to || !Transform::get(from, to, intent, Depth::bits16)) return umvGeneralError;
+  if (!from || !to) return umvGeneralError;
   const TAVRef<UMVTransform> transform = TAVMake<UMVTransform>();
-  transform->from = from, transform->to = to, transform->intent = intent;
-  return give(made, transform);
+  transform->from = from->space(), transform->to = to->space();
+  transform->bits8 = Transform::get(from, to, intent, Depth::bits8);
+  transform->bits16 = Transform::get(from, to, intent, Depth::bits16);
+  return transform->bits8 && transform->bits16 ? give(made, transform) : umvGeneralError;
 }
 
-uint32_t applyGeneral(const UMVTransform* transform, const UMVSampleLayout* from, const UMVSampleLayout* to,
+uint32_t applyGeneral(const UMVTransform* transform, const BRSampleLayout* from, const BRSampleLayout* to,
                       uint32_t pixels) {
   if (!transform) return umvGeneralError;
-  const uint32_t inputs = static_cast<uint32_t>(channels(transform->from->space()));
-  const uint32_t outputs = static_cast<uint32_t>(channels(transform->to->space()));
+  const uint32_t inputs = static_cast<uint32_t>(channels(transform->from));
+  const uint32_t outputs = static_cast<uint32_t>(channels(transform->to));
   if (from->components < inputs || to->components < outputs) return umvGeneralError;
-  const TransformRef work = Transform::get(transform->from, transform->to, transform->intent, Depth::bits16);
-  if (!work) return umvGeneralError;
   constexpr uint32_t chunk = 256;
   uint16_t in[chunk * 4], out[chunk * 4];
-  auto sample = [](const UMVSampleLayout::Channel& channel, uint32_t pixel) {
+  auto sample = [](const BRSampleChannel& channel, uint32_t pixel) {
     return static_cast<char*>(channel.base) + static_cast<ptrdiff_t>(pixel) * channel.stride;
   };
   for (uint32_t done = 0; done < pixels; done += chunk) {
@@ -98,7 +105,7 @@ uint32_t applyGeneral(const UMVTransform* transform, const UMVSampleLayout* from
     for (uint32_t i = 0; i < now; ++i)
       for (uint32_t c = 0; c < inputs; ++c)
         std::memcpy(&in[i * inputs + c], sample(from->channels[c], done + i), 2);
-    work->apply(in, out, now);
+    transform->bits16->apply(in, out, now);
     for (uint32_t i = 0; i < now; ++i)
       for (uint32_t c = 0; c < outputs; ++c)
         std::memcpy(sample(to->channels[c], done + i), &out[i * outputs + c], 2);
@@ -108,14 +115,12 @@ uint32_t applyGeneral(const UMVTransform* transform, const UMVSampleLayout* from
 
 uint32_t convertDepth(const UMVTransform* transform, const uint16_t* from, uint8_t* to, uint32_t pixels) {
   if (!transform) return umvGeneralError;
-  const TransformRef work = Transform::get(transform->from, transform->to, transform->intent, Depth::bits16);
-  if (!work) return umvGeneralError;
-  const int inputs = channels(transform->from->space()), outputs = channels(transform->to->space());
+  const int inputs = channels(transform->from), outputs = channels(transform->to);
   constexpr uint32_t chunk = 256;
   uint16_t out[chunk * 4];
   for (uint32_t done = 0; done < pixels; done += chunk) {
     const uint32_t now = std::min(chunk, pixels - done);
-    work->apply(from + static_cast<size_t>(done) * inputs, out, now);
+    transform->bits16->apply(from + static_cast<size_t>(done) * inputs, out, now);
     for (uint32_t i = 0; i < now * outputs; ++i) *to++ = static_cast<uint8_t>((out[i] + 128u) / 257);
   }
   return 0;
@@ -144,7 +149,7 @@ uint32_t codeOfSpace(uint32_t space) {
 }
 
 /* Text as far as it fits, always ended by a zero. */
-uint32_t copyText(const UMVString* string, char* buffer, uint32_t size) {
+uint32_t copyText(const UMVString* string, char* buffer, uint32_t, uint32_t size) {
   if (!string || !buffer || size == 0) return umvGeneralError;
   const size_t length = std::min<size_t>(string->text.size(), size - 1);
   std::memcpy(buffer, string->text.data(), length);
@@ -153,7 +158,7 @@ uint32_t copyText(const UMVString* string, char* buffer, uint32_t size) {
 }
 
 /* Descriptions are ASCII, and clients' texts Latin-1 or UTF-8: what is no sound UTF-8 stands for itself. */
-uint32_t copyUnicode(const UMVString* string, char16_t* buffer, uint32_t size) {
+uint32_t copyUnicode(const UMVString* string, char16_t* buffer, uint32_t, uint32_t size) {
   if (!string || !buffer || size == 0) return umvGeneralError;
   const std::string& text = string->text;
   uint32_t out = 0;
@@ -208,6 +213,22 @@ void UMVRegister() {
               return give(list, made);
             });
           },
+      .ProfileListCount =
+          [](const UMVProfileList* list, uint32_t* count) {
+            return list ? (*count = static_cast<uint32_t>(list->items.size()), 0u) : umvGeneralError;
+          },
+      .ProfileListItemDescription =
+          [](const UMVProfileList* list, uint32_t index, UMVString** description) {
+            const auto* item = itemOf(list, index);
+            return item ? safely([&] { return give(description, TAVMake<UMVString>(item->description)); })
+                        : umvGeneralError;
+          },
+      .ProfileListItemCode =
+          [](const UMVProfileList* list, uint32_t index, uint32_t* code) {
+            const auto* item = itemOf(list, index);
+            return item ? (*code = item->code, 0u) : umvGeneralError;
+          },
+      .UnReferenceProfileList = [](UMVProfileList* list) { return release(list); },
       .ProfileFromDescription =
           [](UMVProfile** made, const UMVString* text) {
             return text ? safely([&] { return give(made, builtInByDescription(text->text)); })
@@ -226,16 +247,16 @@ void UMVRegister() {
             });
           },
       .MakeCalGray =
-          [](UMVProfile** made, const CalGray* parts) {
-            return safely([&] { return give(made, Profile::make(*parts)); });
+          [](UMVProfile** made, const BRCalGray* parts, uint32_t, uint32_t) {
+            return safely([&] { return give(made, Profile::make(std::bit_cast<CalGray>(*parts))); });
           },
       .MakeCalRGB =
-          [](UMVProfile** made, const CalRgb* parts) {
-            return safely([&] { return give(made, Profile::make(*parts)); });
+          [](UMVProfile** made, const BRCalRGB* parts, uint32_t, uint32_t) {
+            return safely([&] { return give(made, Profile::make(std::bit_cast<CalRgb>(*parts))); });
           },
       .MakeCalLab =
-          [](UMVProfile** made, const CalLab* parts) {
-            return safely([&] { return give(made, Profile::make(*parts)); });
+          [](UMVProfile** made, const BRCalLab* parts, uint32_t, uint32_t) {
+            return safely([&] { return give(made, Profile::make(std::bit_cast<CalLab>(*parts))); });
           },
       .ProfileSize =
           [](const UMVProfile* profile, uint32_t* size) {
@@ -268,6 +289,7 @@ void UMVRegister() {
           [](const UMVProfile* a, const UMVProfile* b, uint32_t* same) {
             return safely([&] { return *same = a && b && a->equals(*b), 0u; });
           },
+      .UnReferenceProfile = [](UMVProfile* profile) { return release(profile); },
       .ExtractCSA = extractCsa,
       .RestrictJPEG2000 = restrictJpeg2000,
       .ProfileFromJPXLabParams =
@@ -282,24 +304,20 @@ void UMVRegister() {
       .ApplyTransform =
           [](const UMVTransform* transform, const void* from, void* to, uint32_t pixels, uint32_t fromFormat,
              uint32_t toFormat) {
-            return safely([&] {
-              if (!transform || !componentsOf(fromFormat, *transform->from) ||
-                  !componentsOf(toFormat, *transform->to))
-                return umvGeneralError;
-              const TransformRef work =
-                  Transform::get(transform->from, transform->to, transform->intent, Depth::bits8);
-              if (!work) return umvGeneralError;
-              work->apply(from, to, pixels);
-              return 0u;
-            });
+            if (!transform || !fits(fromFormat, transform->from) || !fits(toFormat, transform->to))
+              return umvGeneralError;
+            transform->bits8->apply(from, to, pixels);
+            return 0u;
           },
       .ApplyGeneral = applyGeneral,
+      .UnReferenceTransform = [](UMVTransform* transform) { return release(transform); },
       .MakeString =
-          [](UMVString** made, const char* text) {
+          [](UMVString** made, const char* text, uint32_t) {
             return safely([&] { return give(made, TAVMake<UMVString>(text ? text : "")); });
           },
       .StringASCII = copyText,
       .StringUnicode = copyUnicode,
+      .UnReferenceString = [](UMVString* string) { return release(string); },
       .MakeSettings = [](UMVSettings** made,
                          uint32_t) { return safely([&] { return give(made, TAVMake<UMVSettings>()); }); },
       .GetSettingsProfile =
@@ -330,6 +348,7 @@ void UMVRegister() {
           [](UMVSettings* settings, uint32_t key, uint32_t value) {
             return store(settings, &UMVSettings::numbers, key, value);
           },
+      .UnReferenceSettings = [](UMVSettings* settings) { return release(settings); },
   });
   TAVRegister(UMVBitDepthConverterInterface{
       .NewColorSpaceConverter =

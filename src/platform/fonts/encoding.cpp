@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "support/text/code_pages.h"
+#include "support/text/host_encodings.h"
 
 namespace tovk::gv {
 namespace {
@@ -14,72 +15,118 @@ uint8_t takeByte(std::string_view text, size_t& length) {
   return text.empty() ? uint8_t{0} : static_cast<uint8_t>(text[0]);
 }
 
+uint32_t unitAt(std::string_view text, size_t at) {
+  return static_cast<uint32_t>(static_cast<uint8_t>(text[at]) << 8 | static_cast<uint8_t>(text[at + 1]));
+}
+
+char32_t takeUTF16(std::string_view text, size_t& length) {
+  length = std::min<size_t>(text.size(), 2);
+  if (length < 2) return 0;
+  const uint32_t first = unitAt(text, 0);
+  if (first >> 10 != 0xD800 >> 10 || text.size() < 4 || unitAt(text, 2) >> 10 != 0xDC00 >> 10) return first;
+  length = 4;
+  return 0x10000 + ((first & 0x3FF) << 10 | (unitAt(text, 2) & 0x3FF));
+}
+
+std::string bytesOf(uint32_t value, size_t size) {
+  std::string bytes;
+  while (size-- > 0) bytes += static_cast<char>(value >> 8 * size);
+  return bytes;
+}
+
+/* ---- Glyphs by their names, or straight from a cmap ---- */
+
 struct NameEncoding : Encoding {
-  explicit NameEncoding(const GlyphNames& names) : names(names) {}
+  NameEncoding(const GlyphNames& names, bool ownNamesFirst) : names(names), ownNamesFirst(ownNamesFirst) {}
   uint32_t glyph(const Font& font, std::string_view text, size_t& length) const override {
     const std::string& name = names[takeByte(text, length)];
-    return length == 0 || name.empty() ? 0 : font.glyphOfName(name);
+    return length == 0 || name.empty() ? 0 : font.glyphOfName(name, ownNamesFirst);
   }
   std::string GetNthName(uint8_t code) const override { return names[code]; }
   const GlyphNames names;
+  const bool ownNamesFirst;
 };
 
 struct CmapEncoding : Encoding {
   CmapEncoding(uint16_t platform, uint16_t encoding) : platform(platform), encoding(encoding) {}
+  bool isUnicode() const { return platform == 0 || (platform == 3 && (encoding == 1 || encoding == 10)); }
   uint32_t glyph(const Font& font, std::string_view text, size_t& length) const override {
-    const uint8_t code = takeByte(text, length);
+    const uint32_t code = isUnicode() ? takeUTF16(text, length) : takeByte(text, length);
     return length == 0 ? 0 : font.glyphOfCode(platform, encoding, code);
   }
+  bool suits(const Font& font) const override { return font.hasCmap(platform, encoding); }
   std::pair<uint16_t, uint16_t> GetSFNTEncoding() const override { return {platform, encoding}; }
   const uint16_t platform, encoding;
 };
 
-struct CMapEncoding : Encoding {
-  explicit CMapEncoding(const CMapRef& cmap) : cmap(cmap) {}
+/* ---- Characters ---- */
+
+struct TextEncoding : Encoding {
+  explicit TextEncoding(int predefined) : predefined(predefined) {}
   uint32_t glyph(const Font& font, std::string_view text, size_t& length) const override {
-    const CMap::Code code = cmap->next(text);
-    length = code.length;
-    return length == 0 ? 0 : code.isCharacter ? font.glyphOfCharacter(code.value) : font.glyphOfCID(code.value);
+    const char32_t c = character(text, length);
+    return c == 0 ? 0 : font.glyphOfCharacter(c);
   }
-  CMapRef GetCMap() const override { return cmap; }
-  const CMapRef cmap;
+  int GetWhichPreDefined() const override { return predefined; }
+  const int predefined;
 };
 
-struct UnicodeEncoding : Encoding {
-  explicit UnicodeEncoding(int number) : number(number) {}
-  uint32_t glyph(const Font& font, std::string_view text, size_t& length) const override {
-    auto unit = [&](size_t at) { return static_cast<uint32_t>(static_cast<uint8_t>(text[at]) << 8 | static_cast<uint8_t>(text[at + 1])); };
-    length = std::min<size_t>(text.size(), 2);
-    if (length < 2) return 0;
-    uint32_t character = unit(0);
-    if (character >> 10 == 0xD800 >> 10 && text.size() >= 4 && unit(2) >> 10 == 0xDC00 >> 10) {
-      character = 0x10000 + ((character & 0x3FF) << 10 | (unit(2) & 0x3FF));
-      length = 4;
-    }
-    return font.glyphOfCharacter(character);
+struct UnicodeEncoding : TextEncoding {
+  using TextEncoding::TextEncoding;
+  char32_t character(std::string_view text, size_t& length) const override { return takeUTF16(text, length); }
+  std::string code(char32_t c) const override {
+    return c < 0x10000 ? bytesOf(c, 2) : bytesOf(0xD7C0 + (c >> 10), 2) + bytesOf(0xDC00 | (c & 0x3FF), 2);
   }
-  int GetWhichPreDefined() const override { return number; }
-  const int number;
 };
 
-struct CodePageEncoding : Encoding {
-  CodePageEncoding(const CodePage& page, int number) : page(page), number(number) {}
-  uint32_t glyph(const Font& font, std::string_view text, size_t& length) const override {
+struct CodePageEncoding : TextEncoding {
+  CodePageEncoding(const CodePage& page, int predefined) : TextEncoding(predefined), page(page) {}
+  char32_t character(std::string_view text, size_t& length) const override {
     length = 0;
     if (text.empty()) return 0;
     std::string_view rest = text;
-    const char16_t character = page.decode(rest);
+    const char16_t c = page.decode(rest);
     length = text.size() - rest.size();
-    return font.glyphOfCharacter(character);
+    return c == replacementCharacter ? 0 : c;
   }
-  int GetWhichPreDefined() const override { return number; }
+  std::string code(char32_t c) const override {
+    const uint16_t found = c < 0x10000 ? page.encode(static_cast<char16_t>(c)) : uint16_t{0};
+    return found == 0 ? std::string() : bytesOf(found, found > 0xFF ? 2 : 1);
+  }
   const CodePage& page;
-  const int number;
 };
 
-/* The names that a Type 1 font gives to its codes itself. */
-struct OwnEncoding : Encoding {
+/* ---- CMaps ---- */
+
+uint32_t glyphOfText(const Font& font, const CMap::Code& code) {
+  size_t length;
+  const char32_t c = code.textSize == 1 ? code.value : takeUTF16(bytesOf(code.value, code.textSize), length);
+  return c == 0 ? 0 : font.glyphOfCharacter(c);
+}
+
+struct CMapEncoding : Encoding {
+  explicit CMapEncoding(const CMapRef& cmap) : cmap(cmap), characters(charactersOfCIDs(cmap->GetROS())) {}
   uint32_t glyph(const Font& font, std::string_view text, size_t& length) const override {
+    const CMap::Code code = cmap->next(text);
+    length = code.length;
+    return length == 0 ? 0 : code.textSize > 0 ? glyphOfText(font, code) : glyphForCID(font, code.value, characters);
+  }
+  CMapRef GetCMap() const override { return cmap; }
+
+  const CMapRef cmap, characters;
+};
+
+/* ---- What a font does on its own ---- */
+
+const CodePage& hostPage() {
+  const CodePage* page = findCodePage(hostCodePage());
+  return page ? *page : *findCodePage(1252);
+}
+
+struct OwnEncoding : CodePageEncoding {
+  OwnEncoding() : CodePageEncoding(hostPage(), 1) {}
+  uint32_t glyph(const Font& font, std::string_view text, size_t& length) const override {
+    if (!font.WasEmbedded() && font.UsesStandardEncoding()) return CodePageEncoding::glyph(font, text, length);
     const uint8_t code = takeByte(text, length);
     if (length == 0) return 0;
     if (font.GetFontTechnology() != technologyTrueType) {
@@ -101,21 +148,34 @@ CMapRef GVFindCMap(std::string_view name) {
   return find ? find(name) : CMapRef();
 }
 
-EncodingRef Encoding::fromGlyphNames(const GlyphNames& names) { return TAVMake<NameEncoding>(names); }
+CMapRef charactersOfCIDs(const CharacterCollection& collection) {
+  if (collection.ordering.empty() || collection.ordering == "Identity") return {};
+  return GVFindCMap(collection.registry + '-' + collection.ordering + "-UCS2");
+}
+
+uint32_t glyphForCID(const Font& font, uint32_t cid, const CMapRef& characters) {
+  const Technology technology = font.GetFontTechnology();
+  if (!characters || technology == technologyCID || technology == technologyComposite) return font.glyphOfCID(cid);
+  return cid > 0xFFFF ? 0 : glyphOfText(font, characters->next(bytesOf(cid, 2)));
+}
+
+EncodingRef Encoding::fromGlyphNames(const GlyphNames& names, bool ownNamesFirst) { return TAVMake<NameEncoding>(names, ownNamesFirst); }
 EncodingRef Encoding::fromCmap(uint16_t platform, uint16_t encoding) { return TAVMake<CmapEncoding>(platform, encoding); }
 EncodingRef Encoding::fromCMap(const CMapRef& cmap) { return cmap ? EncodingRef(TAVMake<CMapEncoding>(cmap)) : EncodingRef(); }
 
 EncodingRef Encoding::fromPredefined(int number) {
   if (number == 0) return TAVMake<OwnEncoding>();
-  if (number == 9 || number == 12 || number == 13) return TAVMake<UnicodeEncoding>(number);
-  if (number == 2 || number == 3) return TAVMake<CodePageEncoding>(*findCodePage(1252), number);
+  if (number == 9 || number == 12 || number == 13) return TAVMake<UnicodeEncoding>(number + 1);
+  if (number == 2 || number == 3) return TAVMake<CodePageEncoding>(hostPage(), number + 1);
   return {};
 }
 
 EncodingRef Encoding::fromCodePage(int number) {
   if (number == -999 || number == 99999) return fromCmap(3, 0);
   if (number == -10000) return fromCmap(1, 0);
-  const CodePage* page = findCodePage(number);
+  /* What the Macintosh has for these scripts differs from Windows in a few signs only. */
+  constexpr int32_t macintosh[] = {932, 936, 949, 950};
+  const CodePage* page = findCodePage(number >= -9999 && number <= -9996 ? macintosh[number + 9999] : number);
   return page ? EncodingRef(TAVMake<CodePageEncoding>(*page, 0)) : EncodingRef();
 }
 

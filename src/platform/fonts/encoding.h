@@ -11,9 +11,10 @@ namespace tovk::gv {
 class CMap : public TAVObject {
  public:
   struct Code {
-    uint32_t value = 0; /* a CID, or a character where `isCharacter` */
-    bool isCharacter = false;
-    size_t length = 0;
+    uint32_t value = 0; /* a CID, or a text of up to four bytes */
+    uint8_t textSize = 0; /* 0 for a CID */
+    uint8_t font = 0;   /* in CMaps that choose between fonts */
+    size_t length = 0;  /* how many bytes the code took */
   };
   virtual Code next(std::string_view text) const = 0; /* length 0 at the end */
   virtual std::string GetName() const = 0;
@@ -26,6 +27,10 @@ using CMapFinder = CMapRef (*)(std::string_view name);
 void GVSetCMapFinder(CMapFinder finder);
 CMapRef GVFindCMap(std::string_view name);
 
+/* The CMap that tells the characters of a collection's CIDs, for fonts that have none; empty where there is none. */
+CMapRef charactersOfCIDs(const CharacterCollection& collection);
+uint32_t glyphForCID(const Font& font, uint32_t cid, const CMapRef& characters);
+
 using GlyphNames = std::array<std::string, 256>;
 
 class Encoding;
@@ -33,18 +38,27 @@ using EncodingRef = TAVRef<Encoding>;
 
 class Encoding : public TAVObject {
  public:
-  static EncodingRef fromGlyphNames(const GlyphNames& names);
+  /* In a TrueType font names stand for characters, unless its own names shall count first. */
+  static EncodingRef fromGlyphNames(const GlyphNames& names, bool ownNamesFirst);
+  /* One-byte codes for symbols and the Macintosh, UTF-16 for Unicode. */
   static EncodingRef fromCmap(uint16_t platform, uint16_t encoding);
+  /* Where a font has no CIDs, they are taken for the characters that they stand for. */
   static EncodingRef fromCMap(const CMapRef& cmap);
-  /* 0 a font's own, 2 and 3 the host's, 9, 12 and 13 UTF-16. */
+  /* 0 is the host's for installed text fonts, and the font's own for others; 2 and 3 are the host's, 9, 12 and 13 are
+   * UTF-16 with the high byte first. */
   static EncodingRef fromPredefined(int number);
   static EncodingRef fromCodePage(int number);
 
   /* The glyph for the first code, and how many bytes that took: none at the end of the text. */
   virtual uint32_t glyph(const Font& font, std::string_view text, size_t& length) const = 0;
+  virtual bool suits(const Font&) const { return true; }
+
+  /* Of encodings for text: the first character of it, and the code of a character; nothing where there is none. */
+  virtual char32_t character(std::string_view, size_t& length) const { return length = 0, 0; }
+  virtual std::string code(char32_t) const { return {}; }
 
   virtual std::string GetNthName(uint8_t) const { return {}; }
-  virtual int GetWhichPreDefined() const { return 0; }
+  virtual int GetWhichPreDefined() const { return 0; } /* 1 more than the number of a predefined one */
   virtual CMapRef GetCMap() const { return {}; }
   virtual std::pair<uint16_t, uint16_t> GetSFNTEncoding() const { return {3, 1}; } /* platform and encoding */
 };

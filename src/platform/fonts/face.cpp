@@ -1,12 +1,18 @@
 #include "platform/fonts/face.h"
 
+#include <algorithm>
 #include <cstdlib>
+#include <fstream>
 
 #include FT_CID_H
 #include FT_MODULE_H
+#include FT_TRUETYPE_TABLES_H
+#include FT_TRUETYPE_TAGS_H
 
 namespace tovk::gv {
 namespace {
+
+constexpr FT_ULong largestTable = 1 << 24;
 
 FT_MemoryRec_ memory = {nullptr, [](FT_Memory, long size) { return std::malloc(static_cast<size_t>(size)); },
                         [](FT_Memory, void* block) { std::free(block); },
@@ -29,17 +35,39 @@ FT_Library threadLibrary() {
 
 }  // namespace
 
-std::shared_ptr<Face> Face::open(std::vector<uint8_t> program, int index, std::string path) {
-  FT_Library library = threadLibrary();
-  if (!library || program.empty()) return nullptr;
+std::shared_ptr<Face> Face::open(std::vector<uint8_t> program, int index) {
   auto face = std::make_shared<Face>();
-  face->program = std::move(program);
-  face->path = std::move(path);
+  if (!threadLibrary() || program.empty()) return nullptr;
+  face->program_ = std::move(program);
   face->index = index;
-  if (FT_New_Memory_Face(library, face->program.data(), static_cast<FT_Long>(face->program.size()), index, &face->face_)) return nullptr;
-  FT_Reference_Library(face->library_ = library);
-  if (!FT_IS_SCALABLE(face->face_) || face->face_->units_per_EM == 0) return nullptr;
-  return face;
+  const auto size = static_cast<FT_Long>(face->program_.size());
+  return FT_New_Memory_Face(threadLibrary(), face->program_.data(), size, index, &face->face_) ? nullptr : checked(std::move(face));
+}
+
+std::shared_ptr<Face> Face::openFile(const std::string& path, int index) {
+  auto face = std::make_shared<Face>();
+  face->path = path;
+  face->index = index;
+  return !threadLibrary() || FT_New_Face(threadLibrary(), path.c_str(), index, &face->face_) ? nullptr : checked(std::move(face));
+}
+
+std::shared_ptr<Face> Face::checked(std::shared_ptr<Face> face) {
+  FT_Reference_Library(face->library_ = threadLibrary());
+  FT_Bool inside = 0; /* an OpenType font */
+  face->isCIDKeyed = FT_IS_CID_KEYED(face->face_) || (FT_Get_CID_Is_Internally_CID_Keyed(face->face_, &inside) == 0 && inside);
+  return FT_IS_SCALABLE(face->face_) && face->face_->units_per_EM != 0 ? face : nullptr;
+}
+
+const std::vector<uint8_t>& Face::program() {
+  if (program_.empty() && !path.empty()) {
+    std::ifstream file(path, std::ios::binary | std::ios::ate);
+    const std::streamoff size = file.tellg();
+    if (size <= 0 || size > std::streamoff{largestProgram}) return program_;
+    program_.resize(static_cast<size_t>(size));
+    file.seekg(0);
+    if (!file.read(reinterpret_cast<char*>(program_.data()), size)) program_.clear();
+  }
+  return program_;
 }
 
 Face::~Face() {
@@ -47,25 +75,56 @@ Face::~Face() {
   if (library_) FT_Done_Library(library_);
 }
 
-bool Face::load(uint32_t glyph) const { return FT_Load_Glyph(face_, glyph, FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING) == 0; }
+uint32_t Face::cidOf(FT_UInt index) const {
+  FT_UInt cid = 0;
+  return FT_Get_CID_From_Glyph_Index(face_, index, &cid) ? 0 : cid;
+}
 
-uint32_t Face::glyphOfCID(uint32_t cid) {
-  if (!FT_IS_CID_KEYED(face_) || !FT_IS_SFNT(face_)) return cid;
-  if (glyphsOfCIDs_.empty()) {
-    for (FT_Long glyph = 0; glyph < face_->num_glyphs; ++glyph) {
-      FT_UInt id = 0;
-      if (FT_Get_CID_From_Glyph_Index(face_, static_cast<FT_UInt>(glyph), &id) == 0) glyphsOfCIDs_.try_emplace(id, static_cast<uint32_t>(glyph));
+const std::unordered_map<uint32_t, FT_UInt>& Face::indices() {
+  if (indices_.empty())
+    for (FT_Long index = 0; index < face_->num_glyphs; ++index) indices_.try_emplace(cidOf(static_cast<FT_UInt>(index)), static_cast<FT_UInt>(index));
+  return indices_;
+}
+
+FT_UInt Face::indexOf(uint32_t glyph) {
+  if (!hasOwnIndex()) return glyph;
+  const auto found = indices().find(glyph);
+  return found == indices().end() ? 0 : found->second;
+}
+uint32_t Face::numberOf(FT_UInt index) const { return hasOwnIndex() ? cidOf(index) : index; }
+bool Face::has(uint32_t glyph) {
+  return isCIDKeyed ? indices().contains(glyph) : glyph < static_cast<uint32_t>(face_->num_glyphs);
+}
+
+bool Face::load(uint32_t glyph) { return FT_Load_Glyph(face_, indexOf(glyph), FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING) == 0; }
+
+const Layout& Face::layout() {
+  if (!layout_) {
+    std::vector<uint8_t> table;
+    FT_ULong size = 0;
+    if (FT_Load_Sfnt_Table(face_, TTAG_GSUB, 0, nullptr, &size) == 0 && size <= largestTable) {
+      table.resize(size);
+      if (FT_Load_Sfnt_Table(face_, TTAG_GSUB, 0, table.data(), &size)) table.clear();
     }
+    layout_.emplace(table);
+    if (hasOwnIndex()) layout_->renumber([this](uint16_t index) { return static_cast<uint16_t>(numberOf(index)); });
   }
-  const auto found = glyphsOfCIDs_.find(cid);
-  return found == glyphsOfCIDs_.end() ? 0 : found->second;
+  return *layout_;
+}
+
+uint32_t Face::glyphCount() {
+  if (glyphCount_ > 0) return glyphCount_;
+  glyphCount_ = static_cast<uint32_t>(face_->num_glyphs);
+  if (isCIDKeyed)
+    for (const auto& [cid, index] : indices()) glyphCount_ = std::max(glyphCount_, cid + 1);
+  return glyphCount_;
 }
 
 char32_t Face::characterOfGlyph(uint32_t glyph) {
   if (charactersOfGlyphs_.empty() && FT_Select_Charmap(face_, FT_ENCODING_UNICODE) == 0) {
     FT_UInt shown = 0;
     for (FT_ULong character = FT_Get_First_Char(face_, &shown); shown != 0; character = FT_Get_Next_Char(face_, character, &shown))
-      charactersOfGlyphs_.try_emplace(shown, static_cast<char32_t>(character));
+      charactersOfGlyphs_.try_emplace(numberOf(shown), static_cast<char32_t>(character));
   }
   const auto found = charactersOfGlyphs_.find(glyph);
   return found == charactersOfGlyphs_.end() ? 0 : found->second;

@@ -5,16 +5,22 @@
 #include FT_FREETYPE_H
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <vector>
 
+#include "platform/fonts/layout.h"
+
 namespace tovk::gv {
+
+inline constexpr size_t largestProgram = 1 << 28;
 
 class Face {
  public:
   /* Null when this is no font that can be read. */
-  static std::shared_ptr<Face> open(std::vector<uint8_t> program, int index = 0, std::string path = {});
+  static std::shared_ptr<Face> open(std::vector<uint8_t> program, int index = 0);
+  static std::shared_ptr<Face> openFile(const std::string& path, int index);
   Face() = default;
   ~Face();
   Face(const Face&) = delete;
@@ -23,21 +29,41 @@ class Face {
   FT_Face operator->() const { return face_; }
   FT_Face get() const { return face_; }
 
-  /* Leaves the glyph in the face's slot, in font units. */
-  bool load(uint32_t glyph) const;
-  uint32_t glyphOfCID(uint32_t cid);
-  char32_t characterOfGlyph(uint32_t glyph);
+  /* Glyphs of fonts with CIDs are numbered by those, also where FreeType has an index of its own. */
+  FT_UInt indexOf(uint32_t glyph);
+  uint32_t numberOf(FT_UInt index) const;
+  bool has(uint32_t glyph);
 
-  std::vector<uint8_t> program;
+  /* Leaves the glyph in the face's slot, in font units. */
+  bool load(uint32_t glyph);
+  /* Above all numbers of glyphs, which have gaps in fonts with CIDs. */
+  uint32_t glyphCount();
+  char32_t characterOfGlyph(uint32_t glyph);
+  const Layout& layout();
+
+  /* The whole program; that of a file is read when it is first needed. */
+  const std::vector<uint8_t>& program();
+
   std::string path;
   int index = 0;
+  bool isCIDKeyed = false;
+  bool redesigned = false; /* drawn between its masters, otherwise than the program says */
 
  private:
+  static std::shared_ptr<Face> checked(std::shared_ptr<Face> face);
+
+  std::vector<uint8_t> program_;
   FT_Library library_ = nullptr;
   FT_Face face_ = nullptr;
+  bool hasOwnIndex() const { return isCIDKeyed && FT_IS_SFNT(face_); }
+  uint32_t cidOf(FT_UInt index) const;
+  const std::unordered_map<uint32_t, FT_UInt>& indices();
+
   /* Made when they are first needed. */
-  std::unordered_map<uint32_t, uint32_t> glyphsOfCIDs_;
+  uint32_t glyphCount_ = 0;
+  std::unordered_map<uint32_t, FT_UInt> indices_; /* by CID */
   std::unordered_map<uint32_t, char32_t> charactersOfGlyphs_;
+  std::optional<Layout> layout_;
 };
 
 }  // namespace tovk::gv

@@ -1,285 +1,42 @@
 #include "platform/fonts/font.h"
 
-#include <filesystem>
-#include <fstream>
+#include <algorithm>
 
-#include "platform/fonts/face.h"
-#include "support/text/code_pages.h"
-#include "support/text/glyph_names.h"
-
-#include FT_ADVANCES_H
-#include FT_CID_H
-#include FT_FONT_FORMATS_H
-#include FT_OUTLINE_H
-#include FT_SFNT_NAMES_H
-#include FT_TRUETYPE_IDS_H
-#include FT_TRUETYPE_TABLES_H
-#include FT_TYPE1_TABLES_H
+#include "platform/fonts/encoding.h"
+#include "platform/fonts/layout.h"
 
 namespace tovk::gv {
-namespace {
 
-constexpr size_t largestProgram = 1 << 28;
-
-std::string orEmpty(const char* text) { return text ? text : ""; }
-
-const TT_OS2* os2Of(FT_Face face) {
-  const auto* table = static_cast<const TT_OS2*>(FT_Get_Sfnt_Table(face, FT_SFNT_OS2));
-  return table && table->version != 0xFFFF ? table : nullptr;
+FontRef Font::copy(const FontRef& font, const FontValues& values) {
+  if (!font) return {};
+  FontValues all = font->values_;
+  if (!values.fontName.empty()) all.fontName = values.fontName;
+  if (values.writingScript) all.writingScript = values.writingScript;
+  if (values.fontDesc) all.fontDesc = values.fontDesc;
+  all.wasEmbedded |= values.wasEmbedded;
+  return font->copied(std::move(all));
 }
 
-/* Outlines come with y growing upward, in font units. */
-struct Drawing {
-  Path& path;
-  double scale;
-  Point at;
-  bool open = false;
-
-  Point place(const FT_Vector* p) const { return {static_cast<double>(p->x) * scale, -static_cast<double>(p->y) * scale}; }
-  void close() {
-    if (open) path.closePath();
-    open = false;
-  }
-  static int move(const FT_Vector* to, void* self) {
-    auto& drawing = *static_cast<Drawing*>(self);
-    drawing.close();
-    drawing.path.moveTo(drawing.at = drawing.place(to));
-    drawing.open = true;
-    return 0;
-  }
-  static int line(const FT_Vector* to, void* self) {
-    auto& drawing = *static_cast<Drawing*>(self);
-    drawing.path.lineTo(drawing.at = drawing.place(to));
-    return 0;
-  }
-  static int conic(const FT_Vector* control, const FT_Vector* to, void* self) {
-    auto& drawing = *static_cast<Drawing*>(self);
-    const Point c = drawing.place(control), end = drawing.place(to);
-    drawing.path.curveTo(drawing.at + (c - drawing.at) * (2.0 / 3), end + (c - end) * (2.0 / 3), end);
-    drawing.at = end;
-    return 0;
-  }
-  static int cubic(const FT_Vector* a, const FT_Vector* b, const FT_Vector* to, void* self) {
-    auto& drawing = *static_cast<Drawing*>(self);
-    drawing.path.curveTo(drawing.place(a), drawing.place(b), drawing.at = drawing.place(to));
-    return 0;
-  }
-};
-
-}  // namespace
-
-/* ---- Making ---- */
-
-Font::Font(std::shared_ptr<Face> face, FontValues values) : face_(std::move(face)), values_(std::move(values)) {}
-
-FontRef Font::fromBytes(std::vector<uint8_t> program, const FontValues& values) {
-  auto face = Face::open(std::move(program));
-  return face ? TAVMake<Font>(std::move(face), values) : FontRef();
+bool Font::UsesStandardEncoding() const {
+  constexpr std::string_view letters[] = {"A", "Z", "a", "z", "zero", "ampersand", "parenleft"};
+  return std::all_of(std::begin(letters), std::end(letters), [&](std::string_view name) { return glyphOfName(name) != 0; });
 }
 
-FontRef Font::fromData(TAVRef<TAVDataStore> program, const FontValues& values) {
-  std::vector<uint8_t> bytes;
-  for (TAVDataStore::Block block; program && !program->GetBlock(static_cast<int64_t>(bytes.size()), block) && block.size > 0;) {
-    if (bytes.size() + block.size > largestProgram) return {};
-    bytes.insert(bytes.end(), block.data, block.data + block.size);
-  }
-  return fromBytes(std::move(bytes), values);
+bool Font::HasPropRoman() const {
+  return GetWritingScript() != scriptOther && width(glyphOfCharacter('i')) != width(glyphOfCharacter('W'));
 }
 
-FontRef Font::fromFile(const std::string& path, int index) {
-  std::ifstream file(path, std::ios::binary | std::ios::ate);
-  const std::streamoff size = file.tellg();
-  if (size <= 0 || static_cast<size_t>(size) > largestProgram) return {};
-  std::vector<uint8_t> bytes(static_cast<size_t>(size));
-  file.seekg(0);
-  if (!file.read(reinterpret_cast<char*>(bytes.data()), size)) return {};
-  auto face = Face::open(std::move(bytes), index, path);
-  return face ? TAVMake<Font>(std::move(face), FontValues()) : FontRef();
+bool Font::hasCmap(uint16_t platform, uint16_t encoding) const {
+  const std::vector<AvailableCmap> all = cmaps();
+  return std::any_of(all.begin(), all.end(), [&](const AvailableCmap& map) { return map.platform == platform && map.encoding == encoding; });
 }
 
-FontRef Font::copy(const FontRef& font, const FontValues& values) { return font ? TAVMake<Font>(font->face_, values) : FontRef(); }
-
-/* ---- Names ---- */
-
-std::string Font::GetFontName() const {
-  return values_.fontName.empty() ? orEmpty(FT_Get_Postscript_Name(face_->get())) : values_.fontName;
+const Layout& Font::layout() const {
+  static const Layout none;
+  return none;
 }
-std::string Font::GetFamilyName() const { return orEmpty((*face_)->family_name); }
-std::string Font::GetStyleName() const { return orEmpty((*face_)->style_name); }
+bool Font::HasFeature(std::string_view tag) const { return layout().has(tag); }
 
-std::string Font::GetFullName() const {
-  PS_FontInfoRec info;
-  if (FT_Get_PS_Font_Info(face_->get(), &info) == 0 && info.full_name) return info.full_name;
-  const std::string family = GetFamilyName(), style = GetStyleName();
-  return style.empty() || style == "Regular" ? family : family + " " + style;
-}
-
-std::string Font::GetFontID() const {
-  if (face_->path.empty()) return {};
-  std::error_code error;
-  const auto changed = std::filesystem::last_write_time(face_->path, error).time_since_epoch().count();
-  return GetFontName() + '|' + face_->path + '#' + std::to_string(face_->index) + '@' + std::to_string(error ? 0 : changed);
-}
-
-/* ---- Kind ---- */
-
-Technology Font::GetFontTechnology() const {
-  if (std::string_view(FT_Get_Font_Format(face_->get())) == "TrueType") return technologyTrueType;
-  return FT_IS_CID_KEYED(face_->get()) ? technologyCID : technologyType1;
-}
-bool Font::IsCFF() const { return std::string_view(FT_Get_Font_Format(face_->get())) == "CFF"; }
-bool Font::HasOutlines() const { return FT_IS_SCALABLE(face_->get()); }
-
-uint32_t Font::GetPermissions() const {
-  const uint16_t type = FT_Get_FSType_Flags(face_->get());
-  if ((type & 0xF) == FT_FSTYPE_RESTRICTED_LICENSE_EMBEDDING || type & FT_FSTYPE_BITMAP_EMBEDDING_ONLY) return 0;
-  return mayStandIn | mayBeEmbedded | isFree;
-}
-
-std::optional<CharacterCollection> Font::GetROS() const {
-  const char *registry = nullptr, *ordering = nullptr;
-  FT_Int supplement = 0;
-  if (FT_Get_CID_Registry_Ordering_Supplement(face_->get(), &registry, &ordering, &supplement) || !registry) return std::nullopt;
-  return CharacterCollection{registry, orEmpty(ordering), supplement};
-}
-
-WritingScript Font::GetWritingScript() const {
-  if (values_.writingScript) return static_cast<WritingScript>(*values_.writingScript);
-  if (const auto ros = GetROS()) {
-    if (ros->ordering == "Japan1") return scriptJapanese;
-    if (ros->ordering == "CNS1") return scriptTraditionalChinese;
-    if (ros->ordering == "Korea1") return scriptKorean;
-    if (ros->ordering == "GB1") return scriptSimplifiedChinese;
-  }
-  /* A font that covers one such code page was made for it. */
-  const TT_OS2* os2 = os2Of(face_->get());
-  const auto pages = os2 && os2->version >= 1 ? os2->ulCodePageRange1 >> 17 & 0xF : 0;
-  return pages == 1 ? scriptJapanese : pages == 2 ? scriptSimplifiedChinese : pages == 4 ? scriptKorean : pages == 8 ? scriptTraditionalChinese : scriptOther;
-}
-
-int Font::GetStyle() const {
-  const auto flags = (*face_)->style_flags;
-  return (flags & FT_STYLE_FLAG_ITALIC ? 1 : 0) | (flags & FT_STYLE_FLAG_BOLD ? 2 : 0);
-}
-int Font::GetWeightClass() const {
-  const TT_OS2* os2 = os2Of(face_->get());
-  return os2 && os2->usWeightClass ? os2->usWeightClass : GetStyle() & 2 ? 700 : 400;
-}
-
-FontDesc Font::GetFontDesc() const {
-  FontDesc desc;
-  const double em = (*face_)->units_per_EM;
-  const int weight = GetWeightClass();
-  desc.stemWidth = 50 + (weight / 65.0) * (weight / 65.0); /* no font tells it; this comes close for text fonts */
-  auto height = [&](char32_t letter) { return -box(glyphOfCharacter(letter)).y0 * 1000; };
-  const TT_OS2* os2 = os2Of(face_->get());
-  const bool tells = os2 && os2->version >= 2;
-  desc.capHeight = tells && os2->sCapHeight ? os2->sCapHeight * 1000 / em : height('H');
-  desc.xHeight = tells && os2->sxHeight ? os2->sxHeight * 1000 / em : height('x');
-  if (const auto* post = static_cast<const TT_Postscript*>(FT_Get_Sfnt_Table(face_->get(), FT_SFNT_POST)))
-    desc.italicAngle = static_cast<double>(post->italicAngle) / 65536;
-  else if (PS_FontInfoRec info; FT_Get_PS_Font_Info(face_->get(), &info) == 0)
-    desc.italicAngle = static_cast<double>(info.italic_angle);
-  const int family = os2 ? os2->sFamilyClass >> 8 : 0;
-  desc.flags = (FT_IS_FIXED_WIDTH(face_->get()) ? 1 : 0) | (family >= 1 && family <= 7 ? 2 : 0) | (family == 10 ? 8 : 0) |
-               (glyphOfCharacter('A') != 0 ? 32 : 4) | (desc.italicAngle != 0 || GetStyle() & 1 ? 64 : 0);
-  return desc;
-}
-
-Rect Font::GetFontBBox() const {
-  const FT_BBox& box = (*face_)->bbox;
-  const double em = (*face_)->units_per_EM;
-  return {static_cast<double>(box.xMin) / em, -static_cast<double>(box.yMax) / em, static_cast<double>(box.xMax) / em,
-          -static_cast<double>(box.yMin) / em};
-}
-
-/* ---- Glyphs ---- */
-
-uint32_t Font::GetNumGlyphs() const { return static_cast<uint32_t>((*face_)->num_glyphs); }
-
-std::vector<AvailableCmap> Font::cmaps() const {
-  std::vector<AvailableCmap> all;
-  for (FT_Int i = 0; i < (*face_)->num_charmaps; ++i) {
-    FT_CharMap map = (*face_)->charmaps[i];
-    const FT_Long format = FT_Get_CMap_Format(map);
-    if (format >= 0) all.push_back({map->platform_id, map->encoding_id, static_cast<uint16_t>(format), static_cast<uint32_t>(FT_Get_CMap_Language_ID(map))});
-  }
-  return all;
-}
-
-std::string Font::glyphName(uint32_t glyph) const {
-  char name[128];
-  return FT_HAS_GLYPH_NAMES(face_->get()) && FT_Get_Glyph_Name(face_->get(), glyph, name, sizeof name) == 0 ? name : "";
-}
-
-std::string Font::GetNthDefaultT1EncGlyphName(uint8_t code) const {
-  for (FT_Encoding encoding : {FT_ENCODING_ADOBE_CUSTOM, FT_ENCODING_ADOBE_STANDARD, FT_ENCODING_ADOBE_EXPERT}) {
-    if (FT_Select_Charmap(face_->get(), encoding)) continue;
-    const FT_UInt glyph = FT_Get_Char_Index(face_->get(), code);
-    return glyph ? glyphName(glyph) : "";
-  }
-  return {};
-}
-
-uint32_t Font::glyphOfCode(uint16_t platform, uint16_t encoding, uint32_t code) const {
-  for (FT_Int i = 0; i < (*face_)->num_charmaps; ++i) {
-    FT_CharMap map = (*face_)->charmaps[i];
-    if (map->platform_id != platform || map->encoding_id != encoding || FT_Set_Charmap(face_->get(), map)) continue;
-    const FT_UInt glyph = FT_Get_Char_Index(face_->get(), code);
-    return glyph == 0 && platform == 3 && encoding == 0 && code < 0x100 ? FT_Get_Char_Index(face_->get(), 0xF000 + code) : glyph;
-  }
-  return 0;
-}
-
-uint32_t Font::glyphOfCharacter(char32_t character) const {
-  return FT_Select_Charmap(face_->get(), FT_ENCODING_UNICODE) ? 0 : FT_Get_Char_Index(face_->get(), character);
-}
-
-/* A TrueType font knows characters better than names: the cmap for Unicode first, then the one of the Macintosh, then
- * the names that it may have. */
-uint32_t Font::glyphOfName(std::string_view name) const {
-  if (GetFontTechnology() == technologyTrueType) {
-    const char32_t character = unicodeOfGlyphName(name);
-    if (character) {
-      if (const uint32_t glyph = glyphOfCode(3, 1, character)) return glyph;
-      const CodePage* macintosh = findCodePage(10000);
-      const uint16_t code = character < 0x80 ? static_cast<uint16_t>(character) : macintosh && character < 0x10000 ? macintosh->encode(static_cast<char16_t>(character)) : 0;
-      if (code)
-        if (const uint32_t glyph = glyphOfCode(1, 0, code)) return glyph;
-    }
-  }
-  return FT_HAS_GLYPH_NAMES(face_->get()) ? FT_Get_Name_Index(face_->get(), std::string(name).c_str()) : 0;
-}
-
-char32_t Font::characterOfGlyph(uint32_t glyph) const { return face_->characterOfGlyph(glyph); }
-
-uint32_t Font::glyphOfCID(uint32_t cid) const { return face_->glyphOfCID(cid); }
-
-double Font::width(uint32_t glyph) const {
-  FT_Fixed advance = 0;
-  if (FT_Get_Advance(face_->get(), glyph, FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING, &advance)) return 0;
-  return static_cast<double>(advance) / (*face_)->units_per_EM;
-}
-
-Rect Font::box(uint32_t glyph) const {
-  if (!face_->load(glyph)) return {};
-  FT_BBox box;
-  FT_Outline_Get_CBox(&(*face_)->glyph->outline, &box);
-  const double em = (*face_)->units_per_EM;
-  return {static_cast<double>(box.xMin) / em, -static_cast<double>(box.yMax) / em, static_cast<double>(box.xMax) / em,
-          -static_cast<double>(box.yMin) / em};
-}
-
-bool Font::outline(uint32_t glyph, Path& out) {
-  if (!face_->load(glyph) || (*face_)->glyph->format != FT_GLYPH_FORMAT_OUTLINE) return false;
-  static constexpr FT_Outline_Funcs functions = {Drawing::move, Drawing::line, Drawing::conic, Drawing::cubic, 0, 0};
-  Drawing drawing{out, 1.0 / (*face_)->units_per_EM, {}};
-  const bool drawn = FT_Outline_Decompose(&(*face_)->glyph->outline, &functions, &drawing) == 0;
-  drawing.close();
-  return drawn;
-}
-
-std::span<const uint8_t> Font::program() const { return face_->program; }
-int Font::programIndex() const { return face_->index; }
+EncodingRef Font::ownEncoding() const { return Encoding::fromPredefined(0); }
 
 }  // namespace tovk::gv

@@ -1,10 +1,10 @@
 /* The font technology layer: fonts, encodings, and what comes of both. It stands on FreeType; the objects are made
  * through the interfaces in interfaces.h.
  *
- * A font is one face. It stays the same object as long as anyone holds it, and a copy under another name is another
- * font over the same face. A program that cannot be read makes no font. Glyphs are numbered as in the font program; in a
- * bare CFF font with CIDs they are the CIDs. Lengths are in ems; boxes of fonts have y growing downward, as outlines do.
- * A font belongs to the thread that made it. */
+ * A font is one face, or a composite of several. It stays the same object as long as anyone holds it, and a copy under
+ * another name is another font over the same face. A program that cannot be read makes no font. Glyphs are numbered as in
+ * the font program; in a font with CIDs they are the CIDs, and in a composite the upper 16 bits tell the component. Lengths are in ems; y grows downward in all boxes, as it does in outlines. A font belongs to the thread that
+ * made it. */
 #pragma once
 
 #include <memory>
@@ -23,17 +23,19 @@ using graphics::Path;
 using graphics::Point;
 using graphics::Rect;
 
-/* What is wished of a new font. */
-struct FontValues {
-  std::string fontName; /* empty: the program's own */
-  std::optional<int> writingScript;
-  bool wasEmbedded = false;
-};
-
 /* As in the font descriptors of PDF. */
 struct FontDesc {
   uint32_t flags = 0;
   double stemWidth = 0, capHeight = 0, xHeight = 0, italicAngle = 0;
+};
+enum FontFlags : uint32_t { fixedPitch = 0x1, serif = 0x2, symbolic = 0x4, script = 0x8, nonsymbolic = 0x20, italic = 0x40 };
+
+/* What is wished of a new font. */
+struct FontValues {
+  std::string fontName; /* empty: the program's own */
+  std::optional<int> writingScript;
+  std::optional<FontDesc> fontDesc;
+  bool wasEmbedded = false;
 };
 
 struct AvailableCmap {
@@ -46,11 +48,22 @@ struct CharacterCollection {
   int supplement = 0;
 };
 
-enum Technology { technologyType1 = 0, technologyTrueType = 1, technologyCID = 2 };
+enum Technology { technologyType1 = 0, technologyTrueType = 1, technologyCID = 2, technologyOCF = 3, technologyComposite = 4 };
+/* The last three can be embedded as OpenType, a composite not at all. */
+enum FontType { typeType1 = 0, typeTrueType = 1, typeCID = 2, typeComposite = 4, typeOpenType = 5, typeOpenTypeCID = 6, typeOpenTypeTrueType = 7 };
 enum Permission : uint32_t { mayStandIn = 2, mayBeEmbedded = 4, isFree = 8 };
 enum WritingScript { scriptOther = 0, scriptJapanese = 1, scriptTraditionalChinese = 2, scriptKorean = 3, scriptSimplifiedChinese = 25 };
 
+struct FontCodePage {
+  int32_t codePage; /* Windows numbers; -999 for symbols, -10000 for Mac Roman */
+  uint32_t flags;   /* 2: the one that the font's names are in */
+  WritingScript script;
+};
+inline constexpr uint32_t namesCodePage = 2;
+
 class Face;
+class Layout;
+class Encoding;
 class Font;
 using FontRef = TAVRef<Font>;
 
@@ -59,58 +72,90 @@ class Font : public graphics::GlyphSource {
   static FontRef fromData(TAVRef<TAVDataStore> program, const FontValues& values);
   static FontRef fromBytes(std::vector<uint8_t> program, const FontValues& values);
   static FontRef fromFile(const std::string& path, int index);
+  /* What `values` leave open stays as it is. */
   static FontRef copy(const FontRef& font, const FontValues& values);
 
-  explicit Font(std::shared_ptr<Face> face, FontValues values);
+  explicit Font(FontValues values) : values_(std::move(values)) {}
 
   /* ---- Names ---- */
-  std::string GetFontName() const; /* for PostScript */
-  std::string GetFamilyName() const;
-  std::string GetStyleName() const;
-  std::string GetFullName() const;
+  virtual std::string GetFontName() const { return values_.fontName; } /* for PostScript */
+  virtual std::string GetFamilyName() const { return GetFontName(); }
+  virtual std::string GetStyleName() const { return {}; }
+  virtual std::string GetFullName() const { return GetFontName(); }
   /* Finds the font again in a later run; empty for a font without a file. */
-  std::string GetFontID() const;
+  virtual std::string GetFontID() const { return {}; }
 
   /* ---- Kind ---- */
-  Technology GetFontTechnology() const;
-  bool IsCFF() const;
-  bool HasOutlines() const;
+  virtual Technology GetFontTechnology() const = 0;
+  virtual FontType GetFontType() const = 0;
+  virtual bool IsCFF() const { return false; }
+  virtual bool HasOutlines() const { return true; }
   bool WasEmbedded() const { return values_.wasEmbedded; }
-  uint32_t GetPermissions() const;
-  WritingScript GetWritingScript() const;
-  std::optional<CharacterCollection> GetROS() const;
-  int GetWeightClass() const;
-  int GetStyle() const; /* 1 italic, 2 bold, 3 both */
-  FontDesc GetFontDesc() const;
-  Rect GetFontBBox() const;
+  virtual uint32_t GetPermissions() const = 0;
+  virtual WritingScript GetWritingScript() const { return static_cast<WritingScript>(values_.writingScript.value_or(scriptOther)); }
+  virtual std::vector<FontCodePage> codePages() const { return {}; }
+  virtual std::optional<CharacterCollection> GetROS() const { return std::nullopt; }
+  virtual int GetWeightClass() const { return 400; }
+  virtual int GetStyle() const { return 0; } /* 1 italic, 2 bold, 3 both */
+  virtual FontDesc GetFontDesc() const { return values_.fontDesc.value_or(FontDesc()); }
+  virtual Rect GetFontBBox() const = 0;
+  virtual int GetUnitsPerEm() const { return 1000; }
+  /* Whether it has the letters of Latin text, under their usual names. */
+  bool UsesStandardEncoding() const;
+  /* A font for Chinese, Japanese or Korean whose Latin letters have widths of their own. */
+  bool HasPropRoman() const;
 
   /* ---- Glyphs ---- */
-  uint32_t GetNumGlyphs() const;
+  virtual uint32_t GetNumGlyphs() const = 0;
+  virtual bool hasGlyph(uint32_t glyph) const { return glyph < GetNumGlyphs(); }
   uint32_t GetNotdefGlyphID() const { return 0; }
-  std::vector<AvailableCmap> cmaps() const;
+  virtual std::vector<AvailableCmap> cmaps() const { return {}; }
+  bool hasCmap(uint16_t platform, uint16_t encoding) const;
   /* The name that the font's own encoding has for a code; empty for none. */
-  std::string GetNthDefaultT1EncGlyphName(uint8_t code) const;
-  std::string glyphName(uint32_t glyph) const;
+  virtual std::string GetNthDefaultT1EncGlyphName(uint8_t) const { return {}; }
+  virtual std::string glyphName(uint32_t) const { return {}; }
 
-  uint32_t glyphOfName(std::string_view name) const;
-  uint32_t glyphOfCharacter(char32_t character) const;
-  uint32_t glyphOfCode(uint16_t platform, uint16_t encoding, uint32_t code) const;
-  uint32_t glyphOfCID(uint32_t cid) const;
+  /* In a TrueType font a name stands for a character first, unless its own names shall count before. */
+  virtual uint32_t glyphOfName(std::string_view name, bool ownNamesFirst = false) const = 0;
+  virtual uint32_t glyphOfCharacter(char32_t character) const = 0;
+  virtual uint32_t glyphOfCode(uint16_t platform, uint16_t encoding, uint32_t code) const = 0;
+  virtual uint32_t glyphOfCID(uint32_t cid) const = 0;
 
   /* The way back: the lowest character that a glyph shows, or 0. */
-  char32_t characterOfGlyph(uint32_t glyph) const;
+  virtual char32_t characterOfGlyph(uint32_t glyph) const = 0;
 
-  double width(uint32_t glyph) const;
-  Rect box(uint32_t glyph) const;
-  bool outline(uint32_t glyph, Path& out) override;
+  virtual double width(uint32_t glyph) const = 0;
+  virtual Rect box(uint32_t glyph) const = 0;
+  /* Where the glyph's origin for vertical writing lies. */
+  virtual Point verticalOrigin(uint32_t glyph) const { return {width(glyph) / 2, -0.88}; }
 
-  /* The whole program, and which of its fonts this is. */
-  std::span<const uint8_t> program() const;
-  int programIndex() const;
+  /* Glyphs that stand in for others: vertical forms, small capitals, ligatures. */
+  virtual const Layout& layout() const;
+  bool HasFeature(std::string_view tag) const;
 
- private:
-  std::shared_ptr<Face> face_;
-  FontValues values_;
+  /* ---- Multiple masters ---- */
+  virtual uint32_t GetNumDesignAxes() const { return 0; }
+  virtual std::vector<float> GetDefaultDesignVector() const { return {}; }
+  /* The same font with other coordinates; empty for a font without axes. */
+  virtual FontRef withDesign(std::span<const float>) const { return {}; }
+
+  /* ---- Composites ---- */
+  struct Component;
+  virtual std::span<const Component> components() const { return {}; }
+  /* How the font reads text that comes without an encoding. */
+  virtual TAVRef<Encoding> ownEncoding() const;
+
+  /* The whole program, and which of its fonts this is. Empty when glyphs look otherwise than there: then only their
+   * outlines can be written. */
+  virtual std::span<const uint8_t> program() const { return {}; }
+  virtual int programIndex() const { return 0; }
+
+  virtual std::shared_ptr<Face> face() const { return nullptr; }
+
+ protected:
+  virtual FontRef copied(FontValues values) const = 0;
+
+  const FontValues values_;
 };
 
 }  // namespace tovk::gv

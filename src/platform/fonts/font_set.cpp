@@ -41,29 +41,26 @@ constexpr StandIns standIns[] = {
 void FontSet::addStandardFonts() {
   for (const StandIns& font : standIns) {
     for (const char* standIn : font.fonts) {
-      const auto found = entries_.find(standIn);
+      auto found = entries_.find({standIn, false});
+      if (found == entries_.end()) found = entries_.find({standIn, true});
       if (found == entries_.end() || found->second.path.empty()) continue;
-      entries_.try_emplace(font.standard, Entry{font.family, found->second.path, found->second.index});
+      entries_.try_emplace({font.standard, found->first.trueType}, Entry{font.family, found->second.path, found->second.index});
       break;
     }
   }
 }
 
 void FontSet::AddDirectories(const std::vector<std::string>& folders) {
-  folders_.insert(folders_.end(), folders.begin(), folders.end());
+  for (const std::string& folder : folders)
+    if (std::find(folders_.begin(), folders_.end(), folder) == folders_.end()) folders_.push_back(folder);
   Sync();
 }
 
 /* Fontconfig reads the fonts' heads, and remembers them for the next time. */
 void FontSet::Sync() {
-  std::erase_if(entries_, [](const auto& entry) { return !entry.second.path.empty(); });
   FcConfig* config = FcInitLoadConfig();
   if (!config) return;
-  struct Found {
-    std::string name;
-    Entry entry;
-  };
-  std::vector<Found> found;
+  std::vector<std::pair<Key, Entry>> found;
   for (const std::string& folder : folders_) FcConfigAppFontAddDir(config, reinterpret_cast<const FcChar8*>(folder.c_str()));
   const FcFontSet* fonts = FcConfigGetFonts(config, FcSetApplication);
   for (int i = 0; fonts && i < fonts->nfont; ++i) {
@@ -72,71 +69,90 @@ void FontSet::Sync() {
     FcBool scalable = FcFalse;
     FcPatternGetInteger(pattern, FC_INDEX, 0, &index);
     FcPatternGetBool(pattern, FC_SCALABLE, 0, &scalable);
-    if (scalable && index <= 0xFFFF) /* above are instances of variable fonts */
-      found.push_back({textOf(pattern, FC_POSTSCRIPT_NAME), {textOf(pattern, FC_FAMILY), textOf(pattern, FC_FILE), index}});
+    Entry entry{textOf(pattern, FC_FAMILY), textOf(pattern, FC_FILE), index};
+    Key key{textOf(pattern, FC_POSTSCRIPT_NAME), textOf(pattern, FC_FONTFORMAT) == "TrueType"};
+    const bool isInstance = index > 0xFFFF; /* of a variable font */
+    if (scalable && !isInstance && !key.name.empty() && !entry.path.empty()) found.emplace_back(std::move(key), std::move(entry));
   }
   FcConfigDestroy(config);
-  std::sort(found.begin(), found.end(), [](const Found& a, const Found& b) {
-    return std::tie(a.entry.path, a.entry.index) < std::tie(b.entry.path, b.entry.index);
+  std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) {
+    return std::tie(a.second.path, a.second.index) < std::tie(b.second.path, b.second.index);
   });
-  for (Found& font : found)
-    if (!font.name.empty() && !font.entry.path.empty()) entries_.try_emplace(std::move(font.name), std::move(font.entry));
+
+  Entries before;
+  before.swap(entries_);
+  for (auto& [key, entry] : before)
+    if (entry.path.empty()) entries_.emplace(key, entry);
+  for (auto& [key, entry] : found) entries_.try_emplace(std::move(key), std::move(entry));
   addStandardFonts();
+  for (auto& [key, entry] : entries_) {
+    const auto old = before.find(key);
+    if (old != before.end() && old->second.path == entry.path && old->second.index == entry.index) entry.font = old->second.font;
+  }
 }
 
 void FontSet::AddFont(const FontRef& font) {
-  if (font) entries_.insert_or_assign(font->GetFontName(), Entry{font->GetFamilyName(), {}, 0, font});
+  if (font) entries_.insert_or_assign({font->GetFontName(), font->GetFontTechnology() == technologyTrueType}, Entry{font->GetFamilyName(), {}, 0, font});
 }
 
 void FontSet::RemoveFont(const FontRef& font) {
   std::erase_if(entries_, [&](const auto& entry) { return font && entry.second.font == font; });
 }
 
-FontRef FontSet::open(const std::string& name, Entry& entry) {
+FontRef FontSet::open(const Key& key, Entry& entry) {
   if (!entry.font) {
     entry.font = Font::fromFile(entry.path, entry.index);
-    if (entry.font && entry.font->GetFontName() != name) entry.font = Font::copy(entry.font, {name});
+    if (entry.font && entry.font->GetFontName() != key.name) entry.font = Font::copy(entry.font, {key.name});
   }
   return entry.font;
 }
 
+FontRef FontSet::find(std::string_view name, std::optional<Technology> technology) {
+  for (bool trueType : {false, true}) {
+    const auto entry = entries_.find({std::string(name), trueType});
+    if (entry == entries_.end() || (technology && trueType != (*technology == technologyTrueType))) continue;
+    const FontRef font = open(entry->first, entry->second);
+    if (font && (!technology || font->GetFontTechnology() == *technology)) return font;
+  }
+  return {};
+}
+
 FontRef FontSet::FindFontSimple(std::string_view name, std::string* cmapName, std::optional<Technology> technology) {
   if (cmapName) cmapName->clear();
-  auto accepted = [&](const FontRef& font) { return font && (!technology || font->GetFontTechnology() == *technology); };
-  if (auto entry = entries_.find(name); entry != entries_.end()) {
-    const FontRef font = open(entry->first, entry->second);
-    return accepted(font) ? font : FontRef();
-  }
+  if (const FontRef font = find(name, technology)) return font;
   for (size_t dash = name.find('-'); dash != name.npos; dash = name.find('-', dash + 1)) {
-    auto entry = entries_.find(name.substr(0, dash));
-    if (entry == entries_.end() || !FindCMap(name.substr(dash + 1))) continue;
-    const FontRef font = open(entry->first, entry->second);
-    if (!accepted(font)) continue;
-    if (cmapName) *cmapName = name.substr(dash + 1);
+    const std::string_view cmap = name.substr(dash + 1);
+    const FontRef font = find(name.substr(0, dash), technology);
+    if (!font || !FindCMap(cmap)) continue;
+    if (cmapName) *cmapName = cmap;
     return font;
   }
   return {};
 }
 
 FontRef FontSet::FindFont(std::string_view family, std::optional<WritingScript> script) {
-  for (auto& [name, entry] : entries_) {
+  for (auto& [key, entry] : entries_) {
     if (entry.family != family) continue;
-    const FontRef font = open(name, entry);
+    const FontRef font = open(key, entry);
     if (font && (!script || font->GetWritingScript() == *script)) return font;
   }
   return {};
 }
 
 FontRef FontSet::FindFontByID(std::string_view id) {
-  const auto entry = entries_.find(id.substr(0, id.find('|')));
-  if (entry == entries_.end()) return {};
-  const FontRef font = open(entry->first, entry->second);
-  return font && font->GetFontID() == id ? font : FontRef();
+  const std::string name(id.substr(0, id.find('|')));
+  for (bool trueType : {false, true}) {
+    const auto entry = entries_.find({name, trueType});
+    const FontRef font = entry == entries_.end() ? FontRef() : open(entry->first, entry->second);
+    if (font && font->GetFontID() == id) return font;
+  }
+  return {};
 }
 
-std::vector<FontSet::Family> FontSet::families() const {
-  std::map<std::string, std::vector<std::string>> byFamily;
-  for (const auto& [name, entry] : entries_) byFamily[entry.family].push_back(name);
+std::vector<FontSet::Family> FontSet::families() {
+  std::map<std::string, std::vector<FontRef>> byFamily;
+  for (auto& [key, entry] : entries_)
+    if (FontRef font = open(key, entry)) byFamily[entry.family].push_back(std::move(font));
   std::vector<Family> all;
   for (auto& [family, fonts] : byFamily) all.push_back({family, std::move(fonts)});
   return all;

@@ -1,6 +1,9 @@
 /* Fonts by name. A set holds the fonts that were added to it, and finds those in its folders; these are opened when they
  * are asked for. Names must match exactly: nobody gets a font that merely comes near. Only the fourteen standard fonts of
- * PDF have stand-ins with their metrics, which are listed under the standard names. */
+ * PDF have stand-ins with their metrics, which are listed under the standard names.
+ *
+ * A TrueType font and a PostScript font can share a name; of others the first one counts, in the order in which they were
+ * added or, from folders, of their paths. */
 #pragma once
 
 #include <map>
@@ -14,7 +17,7 @@ class FontSet : public TAVObject {
   static TAVRef<FontSet> make() { return TAVMake<FontSet>(); }
 
   void AddDirectories(const std::vector<std::string>& folders); /* and all below them */
-  void Sync(); /* reads the folders again */
+  void Sync(); /* reads the folders again; fonts that are still there stay the same objects */
   void AddFont(const FontRef& font);
   void RemoveFont(const FontRef& font);
 
@@ -28,21 +31,29 @@ class FontSet : public TAVObject {
   /* All fonts, family by family, always in the same order. */
   struct Family {
     std::string name;
-    std::vector<std::string> fonts; /* their PostScript names */
+    std::vector<FontRef> fonts;
   };
-  std::vector<Family> families() const;
+  std::vector<Family> families();
 
  private:
+  struct Key {
+    std::string name;
+    bool trueType;
+    auto operator<=>(const Key&) const = default;
+  };
   struct Entry {
-    std::string family, path;
+    std::string family, path = {};
     int index = 0;
     FontRef font = {}; /* once it was opened */
   };
+  using Entries = std::map<Key, Entry>;
+
   void addStandardFonts();
-  FontRef open(const std::string& name, Entry& entry);
+  FontRef open(const Key& key, Entry& entry);
+  FontRef find(std::string_view name, std::optional<Technology> technology);
 
   std::vector<std::string> folders_;
-  std::map<std::string, Entry, std::less<>> entries_; /* by PostScript name; the first one wins */
+  Entries entries_;
 };
 
 }  // namespace tovk::gv

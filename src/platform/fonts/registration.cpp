@@ -5,7 +5,12 @@ namespace tovk {
 using namespace gv;
 
 void GVRegister() {
-  TAVRegister(GVFontDictInterface{.NewFont = Font::fromData, .NewCopiedFont = Font::copy});
+  TAVRegister(GVFontDictInterface{
+      .NewFont = Font::fromData,
+      .NewFauxFont = makeFauxFont,
+      .NewCompositeFont = makeCompositeFont,
+      .NewCopiedFont = Font::copy,
+  });
   TAVRegister(GVEncodingInterface{
       .NewFromPreDefEncoding = Encoding::fromPredefined,
       .NewFromGVCMap = Encoding::fromCMap,
@@ -15,6 +20,7 @@ void GVRegister() {
   });
   TAVRegister(GVFontSetInterface{.NewProc = FontSet::make});
   TAVRegister(GVFontInstanceInterface{.NewFontInstance = FontInstance::make});
+  TAVRegister(GVTranslatorInterface{.NewTranslator = Translator::make});
   TAVRegister(GVNewTextInterface{.NewText = makeText, .NewCPText = makeTextLine});
 }
 
@@ -23,6 +29,7 @@ void GVUnregister() {
   TAVUnregister<GVEncodingInterface>();
   TAVUnregister<GVFontSetInterface>();
   TAVUnregister<GVFontInstanceInterface>();
+  TAVUnregister<GVTranslatorInterface>();
   TAVUnregister<GVNewTextInterface>();
 }
 

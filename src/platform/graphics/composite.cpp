@@ -17,21 +17,43 @@ int mix(int from, int to, int part) {
   return (v + (v >> 8)) >> 8;
 }
 
-/* The same for `blocks` times sixteen bytes at once. `to` starts again after `period` bytes. */
-void mixBlocks(uint8_t* from, const uint8_t* to, int period, int blocks, int part) {
-  using Bytes = uint8_t __attribute__((vector_size(16)));
-  using Words = uint16_t __attribute__((vector_size(32)));
-  for (int at = 0; blocks > 0; --blocks, from += 16) {
-    Bytes a, b;
-    std::memcpy(&a, from, sizeof a);
-    std::memcpy(&b, to + at, sizeof b);
-    Words v = __builtin_convertvector(a, Words) * static_cast<uint16_t>(255 - part) +
-              __builtin_convertvector(b, Words) * static_cast<uint16_t>(part) + uint16_t{128};
-    v = (v + (v >> 8)) >> 8;
-    a = __builtin_convertvector(v, Bytes);
-    std::memcpy(from, &a, sizeof a);
-    if ((at += 16) == period) at = 0;
+/* ---- The same for sixteen bytes at once ---- */
+
+using Bytes = uint8_t __attribute__((vector_size(16)));
+using Words = uint16_t __attribute__((vector_size(32)));
+
+Bytes bytesAt(const uint8_t* from) {
+  Bytes bytes;
+  std::memcpy(&bytes, from, sizeof bytes);
+  return bytes;
+}
+void mixVector(uint8_t* from, const Words& share, int part) {
+  Words v = __builtin_convertvector(bytesAt(from), Words) * static_cast<uint16_t>(255 - part) + share;
+  v = (v + (v >> 8)) >> 8;
+  const Bytes bytes = __builtin_convertvector(v, Bytes);
+  std::memcpy(from, &bytes, sizeof bytes);
+}
+/* What the colour adds. */
+void getShare(const uint8_t* to, int part, Words& share) {
+  share = __builtin_convertvector(bytesAt(to), Words) * static_cast<uint16_t>(part) + uint16_t{128};
+}
+
+/* Sixteen pixels of one colour are as many vectors as there are components, again and again. */
+template <int components>
+void mixBlocks(uint8_t* from, const uint8_t* to, int blocks, int part) {
+  Words shares[components];
+  for (int i = 0; i < components; ++i) getShare(to + 16 * i, part, shares[i]);
+  for (; blocks > 0; --blocks)
+    for (int i = 0; i < components; ++i, from += 16) mixVector(from, shares[i], part);
+}
+
+void mixBytes(uint8_t* from, const uint8_t* to, int count, int part) {
+  for (; count >= 16; from += 16, to += 16, count -= 16) {
+    Words share;
+    getShare(to, part, share);
+    mixVector(from, share, part);
   }
+  for (int i = 0; i < count; ++i) from[i] = static_cast<uint8_t>(mix(from[i], to[i], part));
 }
 
 /* part * 255 / whole, for part <= whole, without a division. */
@@ -48,13 +70,12 @@ void uniteRow(uint8_t* to, const uint8_t* with, int count) {
 
 /* How many bytes from the first on are like it. */
 int equalBytes(const uint8_t* bytes, int count) {
-  if (std::memcmp(bytes, bytes + 1, count - 1) == 0) return count;
   const uint64_t wanted = *bytes * uint64_t{0x0101010101010101};
   int i = 1;
-  for (; i + 8 <= count; i += 8) {
-    uint64_t eight;
-    std::memcpy(&eight, bytes + i, 8);
-    if (eight != wanted) break;
+  for (; i + 32 <= count; i += 32) {
+    uint64_t some[4];
+    std::memcpy(some, bytes + i, sizeof some);
+    if ((some[0] ^ wanted) | (some[1] ^ wanted) | (some[2] ^ wanted) | (some[3] ^ wanted)) break;
   }
   while (i < count && bytes[i] == *bytes) ++i;
   return i;
@@ -217,14 +238,15 @@ inline void SolidBrush::mixAlike(int x, int count, int part) {
   for (const Layer& layer : layers_) {
     const int n = layer.components;
     uint8_t* pixels = layer.row + static_cast<ptrdiff_t>(x) * n;
-    const uint8_t* color = layer.color;
     int bytes = count * n;
-    if (bytes >= 16) {
-      const int blocks = bytes / 16;
-      mixBlocks(pixels, color, block * n, blocks, part);
-      pixels += blocks * 16, color += blocks * 16 % (block * n), bytes %= 16;
+    if (count >= block) {
+      const int blocks = count / block;
+      static constexpr void (*mixers[])(uint8_t*, const uint8_t*, int, int) = {mixBlocks<1>, mixBlocks<2>,
+                                                                               mixBlocks<3>, mixBlocks<4>};
+      mixers[n - 1](pixels, layer.color, blocks, part);
+      pixels += blocks * block * n, bytes -= blocks * block * n;
     }
-    for (int i = 0; i < bytes; ++i) pixels[i] = static_cast<uint8_t>(mix(pixels[i], color[i], part));
+    mixBytes(pixels, layer.color, bytes, part);
   }
 }
 

@@ -37,6 +37,41 @@ uint64_t bits(int count) { return (uint64_t{1} << count) - 1; }
 
 }  // namespace
 
+/* ---- The colour engine ---- */
+
+TAVRef<EngineTransform> EngineTransform::make(const ProfileRef& from, const ProfileRef& to,
+                                              colour::Intent intent) {
+  const UMVInterface2* engine = TAVGet<UMVInterface2>();
+  if (!engine) return {};
+  const TAVRef<EngineTransform> made = TAVMake<EngineTransform>();
+  made->from_ = from->space(), made->to_ = to->space();
+  if (engine->MakeColorTransform(&made->transform_, from.get(), to.get(), static_cast<uint32_t>(intent)))
+    return {};
+  made->engine_ = engine;
+  return made;
+}
+
+EngineTransform::~EngineTransform() {
+  if (engine_) engine_->UnReferenceTransform(transform_);
+}
+
+void EngineTransform::one(uint16_t* in, uint16_t* out) const {
+  auto layout = [](uint16_t* samples, colour::Space space, BRSampleLayout& layout) {
+    layout.components = static_cast<uint32_t>(colour::channels(space));
+    for (uint32_t i = 0; i < layout.components; ++i) layout.channels[i] = {samples + i, 8};
+  };
+  BRSampleLayout source, destination;
+  layout(in, from_, source), layout(out, to_, destination);
+  if (engine_->ApplyGeneral(transform_, &source, &destination, 1))
+    std::fill_n(out, destination.components, uint16_t{0});
+}
+
+void EngineTransform::row(const uint8_t* in, uint8_t* out, int count) const {
+  if (engine_->ApplyTransform(transform_, in, out, static_cast<uint32_t>(count), umvLayoutOf(from_),
+                              umvLayoutOf(to_)))
+    std::memset(out, 0, static_cast<size_t>(count) * colour::channels(to_));
+}
+
 /* ---- Process colours ---- */
 
 ProcessConverter::ProcessConverter(const ColorSpaceRef& from, const ColorSpaceRef& to,
@@ -60,12 +95,11 @@ ProcessConverter::ProcessConverter(const ColorSpaceRef& from, const ColorSpaceRe
   if (!target) target = colour::Profile::standard(spaceOf(to->family));
   if (sameFamily && source->equals(*target)) copies_ = true;
   if (copies_) return;
-  exact_ = colour::Transform::get(source, target, options.intent, colour::Depth::bits16);
-  fast_ = colour::Transform::get(source, target, options.intent, colour::Depth::bits8);
+  transform_ = EngineTransform::make(source, target, options.intent);
 }
 
 void ProcessConverter::one(const float* in, float* out) const {
-  if (exact_) {
+  if (transform_) {
     uint16_t encoded[4], converted[4];
     for (int i = 0; i < inputs_; ++i) {
       const Interval range = from_->rangeOf(i);
@@ -74,7 +108,7 @@ void ProcessConverter::one(const float* in, float* out) const {
                                   : (std::clamp(in[i], range.low, range.high) + 128) / 255;
       encoded[i] = static_cast<uint16_t>(std::clamp(part, 0.0f, 1.0f) * 65535 + 0.5f);
     }
-    exact_->apply(encoded, converted, 1);
+    transform_->one(encoded, converted);
     for (int i = 0; i < outputs_; ++i) out[i] = static_cast<float>(converted[i]) / 65535;
     return;
   }
@@ -130,7 +164,7 @@ void ProcessConverter::row(const uint8_t* in, uint8_t* out, int count) const {
     std::memcpy(out, in, static_cast<size_t>(count) * inputs_);
     return;
   }
-  if (fast_ && from_->range.empty()) return fast_->apply(in, out, count);
+  if (transform_ && from_->range.empty()) return transform_->row(in, out, count);
   /* Neighbours are often alike. */
   for (int i = 0; i < count; ++i, in += inputs_, out += outputs_) {
     if (i && std::memcmp(in, in - inputs_, inputs_) == 0) {

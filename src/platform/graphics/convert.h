@@ -5,7 +5,7 @@
  * of their own where the surface has them, and through their tint function where it has not. */
 #pragma once
 
-#include "platform/colour/transform.h"
+#include "platform/colour/engine.h"
 #include "platform/graphics/surface.h"
 
 namespace tovk::graphics {
@@ -17,6 +17,23 @@ struct ColorOptions {
   FunctionRef undercolorRemoval, blackGeneration;
   bool keepsNumbers = false; /* within one family, whatever the profiles say */
   friend bool operator==(const ColorOptions&, const ColorOptions&) = default;
+};
+
+/* A transform of whoever answers for the colour engine, which may be a client. */
+class EngineTransform : public TAVObject {
+ public:
+  /* Empty when the engine refuses, or there is none. */
+  static TAVRef<EngineTransform> make(const ProfileRef& from, const ProfileRef& to, colour::Intent intent);
+  ~EngineTransform() override;
+
+  /* One colour, each number over its whole range. */
+  void one(uint16_t* in, uint16_t* out) const;
+  void row(const uint8_t* in, uint8_t* out, int count) const;
+
+ private:
+  const UMVInterface2* engine_ = nullptr;
+  UMVTransform* transform_ = nullptr;
+  colour::Space from_, to_;
 };
 
 /* From one process family to another. */
@@ -34,7 +51,7 @@ class ProcessConverter {
   const ColorSpaceRef from_, to_;
   const int inputs_, outputs_;
   bool copies_ = false;
-  colour::TransformRef exact_, fast_;
+  TAVRef<EngineTransform> transform_;
   FunctionRef undercolorRemoval_, blackGeneration_;
 };
 

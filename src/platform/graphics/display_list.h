@@ -15,6 +15,8 @@ class DisplayListPort : public Port {
   void Play(Port& target) const;
   size_t size() const { return calls_.size(); }
 
+  Type GetPortType() const override { return recording; }
+
   const DrawingState* drawingState() const override { return state_.drawingState(); }
   void SetMatrix(const Matrix& matrix) override;
 

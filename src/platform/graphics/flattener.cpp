@@ -5,7 +5,7 @@
 namespace tovk::graphics {
 namespace {
 
-constexpr int64_t stripBytes = 32 << 20;
+constexpr int64_t pictureBytes = 32 << 20;
 
 ImageRef blank(ColorSpaceRef space, const IntRect& bounds) {
   Image::Parts parts;
@@ -49,40 +49,74 @@ bool FlatteningPort::IsSpotColorCs(const ColorSpace& space) {
                      [&](const auto& spot) { return spot->colorants == space.colorants; });
 }
 
+namespace {
+
+/* Puts a layer on the target, whose state stays as it was. */
+bool play(const TAVRef<DisplayListPort>& layer, Port& target) {
+  if (!layer) return true;
+  target.GSave();
+  layer->Play(target);
+  target.GRestore();
+  return !target.GetTAVError();
+}
+
+}  // namespace
+
 bool FlatteningPort::ShowPageB(Port& target, TAVProgress* progress) {
+  if (GetTAVError()) return false;
   const double scale = std::clamp(settings_->resolution, 36.0f, 2400.0f) / 72;
   const IntRect page =
       pixelsOf({bounds_.x0 * scale, bounds_.y0 * scale, bounds_.x1 * scale, bounds_.y1 * scale});
-  const int64_t rowBytes =
-      int64_t{page.width()} * (space_->colorComponents() + 1 + static_cast<int>(spots_.size()));
-  const int64_t bytes =
-      settings_->maxImageSize > 0 ? std::min(settings_->maxImageSize, stripBytes) : stripBytes;
-  const int height =
-      static_cast<int>(std::clamp<int64_t>(bytes / std::max<int64_t>(rowBytes, 1), 1, page.height()));
-  for (int top = page.y0; top < page.y1; top += height) {
-    if (!sendStrip(target, {page.x0, top, page.x1, std::min(top + height, page.y1)}, scale)) return false;
-    const float done = static_cast<float>(top + height - page.y0) / static_cast<float>(page.height());
-    if (progress && !progress->Update(std::min(done, 1.0f), 0, 0)) return false;
+  PageLayers layers;
+  if (settings_->options & FlatSettings::allPictures) {
+    layers.pictured = this;
+    layers.pictures = {page};
+  } else {
+    layers = sortMarks(*this, page, scale, space_, spots_);
   }
-  return true;
+  if (!play(layers.below, target)) return false;
+
+  const int inks = space_->colorComponents() + 1 + static_cast<int>(spots_.size());
+  const int64_t bytes =
+      settings_->maxImageSize > 0 ? std::min(settings_->maxImageSize, pictureBytes) : pictureBytes;
+  double done = 0, all = 0;
+  for (const IntRect& picture : layers.pictures) all += double(picture.width()) * picture.height();
+  for (const IntRect& picture : layers.pictures) {
+    const int height =
+        static_cast<int>(std::clamp<int64_t>(bytes / (int64_t{picture.width()} * inks), 1, picture.height()));
+    for (int top = picture.y0; top < picture.y1; top += height) {
+      const IntRect strip{picture.x0, top, picture.x1, std::min(top + height, picture.y1)};
+      if (!sendPicture(target, layers, strip, scale)) return false;
+      done += double(strip.width()) * strip.height();
+      if (progress && !progress->Update(static_cast<float>(done / all), 0, 0)) return false;
+    }
+  }
+  return play(layers.above, target);
 }
 
-bool FlatteningPort::sendStrip(Port& target, const IntRect& strip, double scale) const {
-  ImageList plates = {blank(space_, strip)};
-  for (const ColorSpaceRef& spot : spots_) plates.push_back(blank(spot, strip));
-  const ImageRef mask = blank(ColorSpace::device(ColorSpace::gray), strip);
+bool FlatteningPort::sendPicture(Port& target, const PageLayers& layers, const IntRect& box,
+                                 double scale) const {
+  ImageList plates = {blank(space_, box)};
+  for (const ColorSpaceRef& spot : spots_) plates.push_back(blank(spot, box));
+  const ImageRef mask = blank(ColorSpace::device(ColorSpace::gray), box);
   const TAVRef<RasterPort> port = RasterPort::makeComposite(plates, mask);
   if (!port) return false;
   port->SetMatrix({scale, 0, 0, scale, 0, 0});
-  Play(*port);
+  layers.pictured->Play(*port);
   if (port->GetTAVError()) return false;
+  for (const ImageRef& plate : plates) fade(*plate, *mask);
 
+  PaintRef picture = CompositePaint::make(plates);
+  if (plates.size() == 1) picture = ImagePaint::make(plates[0], {}, 0);
+  if (settings_->events)
+    if (const TAVRef<DisplayListPort> trapping = settings_->events->NewTrappingDataPort(0, *picture))
+      layers.picturedIn(box)->Play(*trapping);
   target.GSave();
-  for (const ImageRef& plate : plates) {
-    fade(*plate, *mask);
-    target.SetOverPrint(plate != plates[0]); /* each ink leaves the others alone */
-    target.DrawImage(plate, {1 / scale, 0, 0, 1 / scale, 0, 0}, 0);
-  }
+  target.Concat({1 / scale, 0, 0, 1 / scale, 0, 0});
+  target.SetColorServer(picture, {}, false);
+  target.NewPath();
+  target.Rectangle(box.x0, box.y0, box.x1, box.y1);
+  target.Fill();
   target.GRestore();
   return !target.GetTAVError();
 }

@@ -1,18 +1,28 @@
-/* Pages with transparency for targets that know none, such as printers: the page is recorded, drawn into
- * pixels, and sent on as pictures of its inks. */
+/* Pages with transparency for targets that know none, such as printers. The page is recorded. Opaque texts
+ * and paths are sent on as they are; everything else becomes pictures of the page's inks. */
 #pragma once
 
-#include "platform/graphics/display_list.h"
+#include "platform/graphics/page_marks.h"
 #include "platform/tav/streams.h"
 
 namespace tovk::graphics {
 
+/* For printers that trap: they want to know what went into a picture. */
+class FlattenerEvents {
+ public:
+  virtual ~FlattenerEvents() = default;
+  /* A list for the marks that `picture` shows, attached to that paint; empty when nobody asks. */
+  virtual TAVRef<DisplayListPort> NewTrappingDataPort(int state, Paint& picture) = 0;
+};
+
 struct FlatSettings : TAVObject {
+  enum Options { allPictures = 0x40 }; /* nothing but pixels */
   uint32_t options = 0;
   float resolution = 300;   /* of the pictures, in dots to the inch */
   int64_t maxImageSize = 0; /* bytes of one picture; 0 for no limit of the caller's */
   int32_t adaptiveThreshold = 0;
   bool usesComplexRegions = false;
+  FlattenerEvents* events = nullptr; /* outlives the settings */
 };
 using FlatSettingsRef = TAVRef<FlatSettings>;
 
@@ -35,7 +45,7 @@ class FlatteningPort : public DisplayListPort {
       : settings_(std::move(settings)), space_(std::move(space)), bounds_(bounds) {}
 
  private:
-  bool sendStrip(Port& target, const IntRect& strip, double scale) const;
+  bool sendPicture(Port& target, const PageLayers& layers, const IntRect& box, double scale) const;
 
   const FlatSettingsRef settings_;
   const ColorSpaceRef space_;

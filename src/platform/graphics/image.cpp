@@ -95,26 +95,45 @@ void unpackSamples(const uint8_t* row, int first, int count, int bits, bool scal
   }
 }
 
-ImageRef resample(const ImageRef& image, int width, int height) {
+namespace {
+
+/* Samples of a row over 16 bits, or indexes as they are. */
+void widenSamples(const Image& image, int y, std::vector<uint8_t>& bytes, std::vector<uint16_t>& out) {
+  const uint8_t* row = image.row(y);
+  const bool isIndexed = image.parts.space->family == ColorSpace::indexed;
+  const int bits = image.bitsPerComponent(), count = static_cast<int>(out.size());
+  if (bits == 16) {
+    for (int i = 0; i < count; ++i) out[i] = static_cast<uint16_t>(row[2 * i] << 8 | row[2 * i + 1]);
+    return;
+  }
+  unpackSamples(row, 0, count, bits, !isIndexed, bytes.data());
+  for (int i = 0; i < count; ++i) out[i] = static_cast<uint16_t>(isIndexed ? bytes[i] : bytes[i] * 257);
+}
+
+}  // namespace
+
+ImageRef resample(const ImageRef& image, int width, int height, bool sixteenBits) {
+  if (width < 1 || height < 1) return {};
   IntRect covered;
   ImageRequest request;
   request.scaleX = static_cast<double>(width) / image->width();
   request.scaleY = static_cast<double>(height) / image->height();
+  if (sixteenBits) request.flags |= ImageRequest::sixteenBits;
   const ImageRef source = instantiate(image, request, covered);
-  if (!source || width < 1 || height < 1) return {};
-  const int n = source->components(), bits = source->bitsPerComponent(), from = source->width();
+  if (!source) return {};
+  const int n = source->components(), from = source->width();
   const bool isIndexed = source->parts.space->family == ColorSpace::indexed;
 
   Image::Parts parts = source->parts;
   parts.bounds = {0, 0, width, height};
-  parts.bitsPerPixel = isIndexed && bits < 8 ? source->parts.bitsPerPixel : 8 * n;
+  parts.bitsPerPixel = isIndexed ? source->parts.bitsPerPixel : (sixteenBits ? 16 : 8) * n;
   parts.buffer = {};
   parts.rowBytes = 0;
   const ImageRef result = Image::make(parts);
   if (!result) return {};
-  const int mask = (1 << result->bitsPerComponent()) - 1;
 
-  std::vector<uint8_t> samples(static_cast<size_t>(from) * n);
+  std::vector<uint8_t> bytes(static_cast<size_t>(from) * n);
+  std::vector<uint16_t> samples(bytes.size());
   std::vector<uint64_t> sums(static_cast<size_t>(width) * n), weights(width);
   for (int y = 0; y < height; ++y) {
     const int top = static_cast<int>(int64_t{y} * source->height() / height);
@@ -123,8 +142,7 @@ ImageRef resample(const ImageRef& image, int width, int height) {
     std::fill(weights.begin(), weights.end(), 0);
     /* Indexes have no mean: the first one stands for all. */
     for (int row = top; row < (isIndexed ? top + 1 : bottom); ++row) {
-      unpackSamples(source->row(source->parts.bounds.y0 + row), 0, from * n, bits, !isIndexed,
-                    samples.data());
+      widenSamples(*source, source->parts.bounds.y0 + row, bytes, samples);
       for (int x = 0; x < width; ++x) {
         const int left = static_cast<int>(int64_t{x} * from / width);
         const int right =
@@ -135,13 +153,15 @@ ImageRef resample(const ImageRef& image, int width, int height) {
       }
     }
     uint8_t* out = result->row(y);
-    const int outBits = result->bitsPerComponent();
+    const int bits = result->bitsPerComponent();
     for (int i = 0; i < width * n; ++i) {
       const uint64_t value = (sums[i] + weights[i / n] / 2) / weights[i / n];
-      if (outBits == 8)
-        out[i] = static_cast<uint8_t>(value);
+      if (bits == 16)
+        out[2 * i] = static_cast<uint8_t>(value >> 8), out[2 * i + 1] = static_cast<uint8_t>(value);
+      else if (!isIndexed)
+        out[i] = static_cast<uint8_t>((value + 128) / 257);
       else
-        out[i * outBits / 8] |= static_cast<uint8_t>((value & mask) << (8 - outBits - i * outBits % 8));
+        out[i * bits / 8] |= static_cast<uint8_t>(value << (8 - bits - i * bits % 8));
     }
   }
   return result;

@@ -81,7 +81,7 @@ ImageRef instantiate(const ImageRef& image, const ImageRequest& request, IntRect
 /* Samples of a row as bytes: scaled up to 255, or for indexes as they are. */
 void unpackSamples(const uint8_t* row, int first, int count, int bits, bool scale, uint8_t* out);
 
-/* A copy of another size, each pixel the mean of those it stands for. */
-ImageRef resample(const ImageRef& image, int width, int height);
+/* A copy of another size, each pixel the mean of those it stands for. Its samples have 8 bits, or 16. */
+ImageRef resample(const ImageRef& image, int width, int height, bool sixteenBits = false);
 
 }  // namespace tovk::graphics

@@ -10,14 +10,12 @@ namespace {
 /* Converts rows of samples: decode, colour key, matte, colour space. */
 class SampleReader {
  public:
-  SampleReader(const Image& image, const IntRect& region, const ShaderTarget& target)
+  SampleReader(const Image& image, const ShaderTarget& target)
       : image_(image),
-        region_(region),
         n_(image.parts.space->colorComponents()),
         all_(image.components()),
         isIndexed_(image.parts.space->family == ColorSpace::indexed),
         converter_(image.parts.space, target.inks, target.options) {
-    samples_.resize(static_cast<size_t>(region.width()) * all_);
     bool plain = true;
     for (int c = 0; c < n_ && !image.parts.decode.empty(); ++c)
       plain &= !isIndexed_ && image.parts.decode[c] == image.parts.space->rangeOf(c);
@@ -32,11 +30,11 @@ class SampleReader {
   bool averagesSamples() const { return !isIndexed_ && !transparent(); }
   int components() const { return n_; }
 
-  /* Samples of row `y` as bytes over the components' ranges; the opacities when there are any. */
-  const uint8_t* read(int y, uint8_t* alpha) {
-    const int count = region_.width();
-    unpackSamples(image_.row(y), (region_.x0 - image_.parts.bounds.x0) * all_, count * all_,
-                  image_.bitsPerComponent(), !isIndexed_, samples_.data());
+  /* Samples from (x, y) on as bytes over the components' ranges; the opacities when there are any. */
+  const uint8_t* read(int x, int y, int count, uint8_t* alpha) {
+    samples_.resize(std::max(samples_.size(), static_cast<size_t>(count) * all_));
+    unpackSamples(image_.row(y), (x - image_.parts.bounds.x0) * all_, count * all_, image_.bitsPerComponent(),
+                  !isIndexed_, samples_.data());
     if (alpha) std::memset(alpha, 255, count);
     if (!image_.parts.colorKey.empty()) keyOut(alpha, count);
     if (all_ > n_) splitAlpha(alpha, count);
@@ -98,7 +96,6 @@ class SampleReader {
   }
 
   const Image& image_;
-  const IntRect region_;
   const int n_, all_;
   const bool isIndexed_;
   const Converter converter_;
@@ -109,7 +106,7 @@ class SampleReader {
  * missing. */
 Surface convertRegion(const Image& image, const IntRect& region, int fx, int fy, int end,
                       const ShaderTarget& target) {
-  SampleReader reader(image, region, target);
+  SampleReader reader(image, target);
   const int width = (region.width() + fx - 1) / fx, height = (region.height() + fy - 1) / fy;
   const int inks = target.inks.count();
   Surface picture;
@@ -130,13 +127,13 @@ Surface convertRegion(const Image& image, const IntRect& region, int fx, int fy,
     const int top = region.y0 + row * fy, bottom = std::min({top + fy, region.y1, end});
     if (top >= bottom) break;
     if (fx == 1 && fy == 1) {
-      reader.convert(reader.read(top, outAlpha), out, width);
+      reader.convert(reader.read(region.x0, top, width, outAlpha), out, width);
       continue;
     }
     std::fill(sums.begin(), sums.end(), 0);
     std::fill(weights.begin(), weights.end(), 0);
     for (int y = top; y < bottom; ++y) {
-      const uint8_t* from = reader.read(y, alpha.data());
+      const uint8_t* from = reader.read(region.x0, y, region.width(), alpha.data());
       if (!early) reader.convert(from, converted.data(), region.width()), from = converted.data();
       for (int x = 0, i = 0; x < width; ++x) {
         for (const int last = std::min((x + 1) * fx, region.width()); i < last; ++i, from += m) {
@@ -237,36 +234,28 @@ TAVRef<CompositePaint> CompositePaint::make(ImageList images) {
 }
 
 std::unique_ptr<Shader> CompositePaint::shader(const ShaderTarget& target) const {
-  /* The pixels of a composite are those of the surface that it goes to. Inks that the surface lacks are mixed
-   * into its process colours, each dimming what it lies on. */
+  /* Pixel for pixel. Inks that the surface lacks are mixed into its process colours, each dimming what it lies
+   * on. */
   class Layers : public Shader {
    public:
     Layers(const CompositePaint& paint, const ShaderTarget& target)
-        : paint_(paint),
+        : bounds_(paint.images[0]->parts.bounds),
           inks_(target.inks.count()),
           subtractive_(target.inks.space->family > ColorSpace::rgb) {
-      for (const ImageRef& image : paint.images)
-        converters_.emplace_back(image->parts.space, target.inks, target.options);
+      for (const ImageRef& image : paint.images) readers_.emplace_back(*image, target);
     }
     void row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) override {
-      const IntRect& bounds = paint_.images[0]->parts.bounds;
       std::memset(alpha, 0, count);
       std::memset(colors, 0, static_cast<size_t>(count) * inks_);
-      const int first = std::max(x, bounds.x0), last = std::min(x + count, bounds.x1);
-      if (y < bounds.y0 || y >= bounds.y1 || first >= last) return;
+      const int first = std::max(x, bounds_.x0), last = std::min(x + count, bounds_.x1);
+      if (y < bounds_.y0 || y >= bounds_.y1 || first >= last) return;
       std::memset(alpha + first - x, 255, last - first);
       colors += static_cast<size_t>(first - x) * inks_;
       const int width = last - first;
-      for (size_t i = 0; i < paint_.images.size(); ++i) {
-        const Image& image = *paint_.images[i];
-        const uint8_t* samples =
-            image.row(y) + static_cast<ptrdiff_t>(first - bounds.x0) * image.components();
-        if (i == 0) {
-          converters_[0].row(samples, colors, width);
-          continue;
-        }
-        layer_.resize(static_cast<size_t>(width) * inks_);
-        converters_[i].row(samples, layer_.data(), width);
+      readers_[0].convert(readers_[0].read(first, y, width, nullptr), colors, width);
+      layer_.resize(static_cast<size_t>(width) * inks_);
+      for (size_t i = 1; i < readers_.size(); ++i) {
+        readers_[i].convert(readers_[i].read(first, y, width, nullptr), layer_.data(), width);
         for (size_t k = 0; k < layer_.size(); ++k)
           colors[k] = static_cast<uint8_t>(subtractive_ ? 255 - times(255 - colors[k], 255 - layer_[k])
                                                         : times(colors[k], layer_[k]));
@@ -275,13 +264,15 @@ std::unique_ptr<Shader> CompositePaint::shader(const ShaderTarget& target) const
 
    private:
     static int times(int a, int b) { return (a * b + 127) / 255; }
-    const CompositePaint& paint_;
+    const IntRect bounds_;
     const int inks_;
     const bool subtractive_;
-    std::vector<Converter> converters_;
+    std::vector<SampleReader> readers_;
     std::vector<uint8_t> layer_;
   };
-  return std::make_unique<Layers>(*this, target);
+  if (target.matrix == Matrix{}) return std::make_unique<Layers>(*this, target);
+  const ImageRef mixed = ConvertCompositeToProcess();
+  return mixed ? ImagePaint::make(mixed, {}, 0)->shader(target) : nullptr;
 }
 
 ImageRef CompositePaint::ConvertCompositeToProcess() const {
@@ -289,6 +280,7 @@ ImageRef CompositePaint::ConvertCompositeToProcess() const {
   Image::Parts parts = images[0]->parts;
   parts.buffer = {};
   parts.rowBytes = 0;
+  parts.decode = {};
   const ImageRef mixed = Image::make(parts);
   const std::unique_ptr<Shader> layers = mixed ? shader({{parts.space, {}}, {}, parts.bounds, {}}) : nullptr;
   if (!layers) return {};

@@ -74,8 +74,12 @@ TAV_INTERFACE(QELNewImageInterface, QEL_NEW_IMAGE)
   METHOD(NewCompositeServer, "QELNewCompositeServerProcV4", TAVRef<qel::CompositePaint>, qel::ImageList)
 TAV_INTERFACE(QELNewPaintInterface, QEL_NEW_PAINT)
 
+/* Windows and device contexts belong to a window system. There is none here, so that our layer answers
+ * nothing for them; a client's library may. Memory is painted on through an image. */
 #define QEL_NEW_RASTER_PORT(METHOD)                                                                        \
   METHOD(NewImagePort, "QELRasterPortNewImagePortV3Proc", TAVRef<qel::RasterPort>, qel::ImageRef)          \
+  METHOD(NewWindowPort, "QELRasterPortNewWindowPortV3Proc", TAVRef<qel::RasterPort>, void* window)         \
+  METHOD(NewBitmapPort, "QELRasterPortNewBitmapPortV3Proc", TAVRef<qel::RasterPort>, void* deviceContext)  \
   METHOD(NewCompositePort, "QELRasterPortNewCompositePortV4Proc", TAVRef<qel::RasterPort>, qel::ImageList, \
          qel::ImageRef)
 TAV_INTERFACE(QELNewRasterPortInterface, QEL_NEW_RASTER_PORT)

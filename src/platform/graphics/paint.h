@@ -87,13 +87,18 @@ class ImagePaint : public Paint {
       : Paint(image, picture->parts.space), picture(picture), matrix(matrix), flags(flags) {}
 };
 
-/* What a composite port has drawn: an image of process colours, then one for each spot ink. */
+/* What a composite port has drawn: an image of process colours, then one for each spot ink. An ink whose image
+ * decodes to nothing does not show. */
 class CompositePaint : public Paint {
  public:
   static TAVRef<CompositePaint> make(ImageList images);
   const ImageList images;
 
   std::unique_ptr<Shader> shader(const ShaderTarget& target) const override;
+  /* Each image as a paint of its own, to be painted one over the other. */
+  PaintRef GetPaintServerFromComposite(size_t index) const {
+    return index < images.size() ? ImagePaint::make(images[index], {}, 0) : TAVRef<ImagePaint>{};
+  }
   /* One image of the process colours, with the spot inks mixed in. */
   ImageRef ConvertCompositeToProcess() const;
 

@@ -35,7 +35,9 @@ struct DrawingState;
 
 class Port : public Dictionary {
  public:
-  enum Type { raster = 0, postScript = 1, unicodeText = 3, null = 4, plainPrinter = 5 };
+  /* Who draws looks at these. A null port gets no marks, and one for recording gets all that some other port
+   * may want to know, such as the characters of a text. */
+  enum Type { raster = 0, postScript = 1, recording = 3, null = 4, plainPrinter = 5 };
 
   virtual Type GetPortType() const { return null; }
   const CTAVError& GetTAVError() const { return error_; }

@@ -131,22 +131,8 @@ Surface& RasterPort::target() {
 
 ColorOptions RasterPort::colorOptions() const {
   ColorOptions options = givenOptions_;
-  const DrawingState& s = state();
   if (destination_) options.destination = destination_;
-  if (s.intent) options.intent = *s.intent;
-  if (s.undercolorRemoval) options.undercolorRemoval = *s.undercolorRemoval;
-  if (s.blackGeneration) options.blackGeneration = *s.blackGeneration;
-  if (s.colorOptions) {
-    static const CTAVStringAtom gray = "QELCCODefaultGrayProfile", rgb = "QELCCODefaultRGBProfile",
-                                cmyk = "QELCCODefaultCMYKProfile";
-    auto profile = [&](const CTAVStringAtom& key, ProfileRef& to) {
-      if (const auto* entry = s.colorOptions->get(key))
-        to = dynamic_cast<colour::Profile*>(entry->object.get());
-    };
-    profile(gray, options.gray);
-    profile(rgb, options.rgb);
-    profile(cmyk, options.cmyk);
-  }
+  takeColorOptions(state(), options);
   return options;
 }
 

@@ -60,7 +60,7 @@ TAVRef<RasterPort> RasterPort::makeComposite(ImageList images, ImageRef mask) {
   surface.bounds = images[0]->parts.bounds;
   surface.inks.space = images[0]->parts.space;
   for (const ImageRef& image : images) {
-    if (!image || image->isVirtual() || image->bitsPerComponent() != 8 ||
+    if (!image || image->isVirtual() || image->parts.space->hasAlpha() || image->bitsPerComponent() != 8 ||
         !(image->parts.bounds == surface.bounds))
       return {};
     surface.colors.push_back(planeOf(*image));
@@ -241,13 +241,13 @@ void RasterPort::clipTo(Shape shape) {
 bool RasterPort::touches(const IntRect& box, bool evenOdd, bool stroked) {
   bool any = false;
   keepError([&] {
+    const ClipArea& clip = state().clip;
     if (stroked)
-      strokeShape(state().path, box);
+      strokeShape(state().path, box & clip.box);
     else
-      pathShape(evenOdd, box);
-    any = !shape_.empty();
+      pathShape(evenOdd, box & clip.box);
+    any = !(clip.shape ? intersection(shape_, *clip.shape) : shape_).empty();
   });
-  NewPath();
   return any;
 }
 

@@ -45,7 +45,7 @@ class RasterPort : public StatePort {
   void TextClip(const TextList& texts) override;
   bool IsSpotColorCs(const ColorSpace& space) override;
 
-  /* Whether painting the path would touch a pixel of the box. Nothing is painted, and the path is cleared. */
+  /* Whether painting the path would touch a pixel of the box. Nothing is painted, and the path stays. */
   bool InFill(const IntRect& box) { return touches(box, false, false); }
   bool InEOFill(const IntRect& box) { return touches(box, true, false); }
   bool InStroke(const IntRect& box) { return touches(box, false, true); }

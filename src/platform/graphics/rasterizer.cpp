@@ -11,7 +11,8 @@ namespace {
 constexpr int unit = 256;
 constexpr uint32_t fullPixel = 2 * unit * unit;
 
-constexpr size_t bandCells = 1 << 21;
+/* Cells that are filled at a time. A band of few stays in the cache; but all edges are looked at for each. */
+constexpr size_t leastBandCells = 1 << 16, mostBandCells = 1 << 21;
 
 int coverageOf(uint32_t sum, bool evenOdd) {
   const int32_t winding = static_cast<int32_t>(sum);
@@ -33,6 +34,7 @@ void Rasterizer::fill(const Polygons& polygons, bool evenOdd, const IntRect& cli
   width_ = box.width();
   stride_ = static_cast<size_t>(width_) + 2; /* an edge on the right border touches two cells beyond it */
   words_ = stride_ / 64 + 1;
+  const size_t bandCells = std::clamp(polygons.points.size() * 64, leastBandCells, mostBandCells);
   const int band =
       static_cast<int>(std::clamp<size_t>(bandCells / stride_, 1, static_cast<size_t>(box.height())));
   if (cells_.size() < stride_ * band) cells_.resize(stride_ * band);

@@ -43,6 +43,8 @@ void QELRegister() {
   });
   TAVRegister(QELNewRasterPortInterface{
       .NewImagePort = RasterPort::make,
+      .NewWindowPort = [](void*) { return TAVRef<RasterPort>(); },
+      .NewBitmapPort = [](void*) { return TAVRef<RasterPort>(); },
       .NewCompositePort = RasterPort::makeComposite,
   });
   TAVRegister(QELNewGStatePortInterface{.NewPort = [] { return TAVMake<StatePort>(); }});

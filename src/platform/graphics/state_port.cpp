@@ -39,6 +39,22 @@ void Port::Rotate(double degrees) {
 
 /* ---- The state ---- */
 
+void takeColorOptions(const DrawingState& s, ColorOptions& options) {
+  if (s.intent) options.intent = *s.intent;
+  if (s.undercolorRemoval) options.undercolorRemoval = *s.undercolorRemoval;
+  if (s.blackGeneration) options.blackGeneration = *s.blackGeneration;
+  if (!s.colorOptions) return;
+  static const CTAVStringAtom gray = "QELCCODefaultGrayProfile", rgb = "QELCCODefaultRGBProfile",
+                              cmyk = "QELCCODefaultCMYKProfile";
+  auto profile = [&](const CTAVStringAtom& key, ProfileRef& to) {
+    if (const auto* entry = s.colorOptions->get(key))
+      to = dynamic_cast<colour::Profile*>(entry->object.get());
+  };
+  profile(gray, options.gray);
+  profile(rgb, options.rgb);
+  profile(cmyk, options.cmyk);
+}
+
 void StatePort::SetMatrix(const Matrix& matrix) {
   DrawingState& state = changed();
   if (matrix == state.matrix) return;

@@ -39,6 +39,9 @@ struct DrawingState {
   FunctionList transfer;
 };
 
+/* What the state says about converting colours replaces what the options say. */
+void takeColorOptions(const DrawingState& state, ColorOptions& options);
+
 class StatePort : public Port {
  public:
   StatePort() { states_.emplace_back(); }

@@ -22,7 +22,6 @@ struct Registry {
   std::mutex lock;
   std::vector<Entry> entries; /* in the order of their names */
   std::atomic<uint32_t> stamp = 1;
-  std::atomic<TAVGetter> client = nullptr;
 
   void changed() {
     if (++stamp == 0) ++stamp;
@@ -59,15 +58,21 @@ void TAVUnregisterInterface(const char* interfaceName) {
   all.changed();
 }
 
-void TAVSetClientGetter(TAVGetter getter) {
-  registry().client = getter;
-  registry().changed();
+void TAVOffer(TAVReplaceProc replace, void* clientData) {
+  Registry& all = registry();
+  std::unique_lock hold(all.lock);
+  const std::vector<Entry> offered = all.entries;
+  hold.unlock(); /* the client may ask for procedures itself */
+  for (const Entry& entry : offered) {
+    const char* const names[] = {entry.interfaceName.data(), entry.method.data(), entry.procedure.data()};
+    const BXProcedure present = entry.address == notAnswered ? nullptr : entry.address;
+    if (BXProcedure address = replace(names[0], names[1], names[2], present, clientData))
+      TAVRegisterProcAddress(names[0], names[1], names[2], address);
+  }
 }
 
 BXProcedure TAVGetProcedure(const char* interfaceName, const char* method, const char* procedure) {
   Registry& all = registry();
-  if (TAVGetter client = all.client)
-    if (BXProcedure address = client(interfaceName, method, procedure)) return address;
   const Entry wanted{interfaceName, method, procedure, nullptr};
   std::lock_guard hold(all.lock);
   auto place = std::ranges::lower_bound(all.entries, wanted.key(), {}, &Entry::key);

@@ -1,6 +1,6 @@
 /* The sibling libraries (graphics, colour, fonts, JPEG 2000, XMP) answer by name: an interface is a named set
  * of methods, and a layer registers the procedures that stand behind them. Callers ask for an interface and
- * call through its typed members. So a client can put a library of its own in a layer's place.
+ * call through its typed members. So a client can put procedures of its own in a layer's place.
  *
  * An interface is declared once, as a list of methods: name, name of the procedure, result, arguments.
  *
@@ -66,14 +66,15 @@ void TAVUnregister() {
   TAVUnregisterInterface(Interface::interfaceName);
 }
 
-/* A client's own libraries, which are asked before our layers. Null takes them away. */
-using TAVGetter = BXProcedure (*)(const char* interfaceName, const char* method, const char* procedure);
-void TAVSetClientGetter(TAVGetter getter);
+/* Offers each procedure that is registered now to a client, which answers what is to be called in its place:
+ * its own, or null to leave things as they are. A method that nobody answers is offered as null. */
+using TAVReplaceProc = BXProcedure (*)(const char* interfaceName, const char* method, const char* procedure,
+                                       BXProcedure present, void* clientData);
+void TAVOffer(TAVReplaceProc replace, void* clientData);
 
 /* ---- Asking ---- */
 
-/* Looks a procedure up: at the client's library when there is one, then at our layers. Null when nobody has
- * it. */
+/* Null when nobody has it. */
 BXProcedure TAVGetProcedure(const char* interfaceName, const char* method, const char* procedure);
 
 /* Never 0, and another number whenever an interface came, went or was replaced. */

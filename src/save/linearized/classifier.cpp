@@ -13,14 +13,16 @@ namespace {
 
 bool hasType(KelObj dict, std::initializer_list<BXAtom> types) {
   KelObj type = KelDictGet(dict, atoms::Type);
-  return KelObjGetType(type) == KelTypeName && std::find(types.begin(), types.end(), KelNameValue(type)) != types.end();
+  return KelObjGetType(type) == KelTypeName &&
+         std::find(types.begin(), types.end(), KelNameValue(type)) != types.end();
 }
 
 /* What the file as such consists of is made anew. */
 bool isOfTheOldFile(KelObj obj) { return KelStreamIsObjStm(obj) || KelStreamIsXRefStream(obj); }
 
 bool isUsedByPages(LinCategory category) {
-  return category == LinCategory::page || category == LinCategory::appearance || category == LinCategory::firstPageContent;
+  return category == LinCategory::page || category == LinCategory::appearance ||
+         category == LinCategory::firstPageContent;
 }
 
 }  // namespace
@@ -33,7 +35,8 @@ void KelLinEnumStrong(KelObj obj, const std::function<void(KelKey key, KelObj va
   KelObjView view = KelObjResolve(obj, kelAny);
   auto marksOf = [&](auto& marks) {
     auto found = marks.find(view.entry->id);
-    return found == marks.end() ? typename std::remove_reference_t<decltype(marks)>::mapped_type() : found->second;
+    return found == marks.end() ? typename std::remove_reference_t<decltype(marks)>::mapped_type()
+                                : found->second;
   };
   if (view.type == kelDict) {
     auto weak = marksOf(view.doc->weakKeys);
@@ -67,22 +70,38 @@ LinCollection& PDLinStateRec::collectionFor(const ObjInfoRec& record) {
   };
   switch (record.category) {
     case LinCategory::page:
-    case LinCategory::appearance: return onPage(LinOrdering::other);
-    case LinCategory::firstPageContent: return ordering_.firstPage();
-    case LinCategory::pageTree: return ordering_.at(LinOrdering::other);
-    case LinCategory::thumbnail: return ordering_.at(LinOrdering::thumbnails);
-    case LinCategory::threadInfo: return ordering_.at(LinOrdering::threads);
-    case LinCategory::thread: return onPage(LinOrdering::threads);
-    case LinCategory::outline: return ordering_.at(LinOrdering::outlines);
-    case LinCategory::form: return ordering_.at(LinOrdering::forms);
-    case LinCategory::structure: return ordering_.at(LinOrdering::structure);
-    case LinCategory::dest: return ordering_.at(LinOrdering::dests);
-    case LinCategory::pageLabel: return ordering_.at(LinOrdering::pageLabels);
-    case LinCategory::rendition: return ordering_.at(LinOrdering::renditions);
-    case LinCategory::mediaClip: return ordering_.at(LinOrdering::mediaClips);
-    case LinCategory::embeddedFile: return *ordering_.embeddedFiles.back();
-    case LinCategory::document: return ordering_.document;
-    case LinCategory::info: return ordering_.at(LinOrdering::info);
+    case LinCategory::appearance:
+      return onPage(LinOrdering::other);
+    case LinCategory::firstPageContent:
+      return ordering_.firstPage();
+    case LinCategory::pageTree:
+      return ordering_.at(LinOrdering::other);
+    case LinCategory::thumbnail:
+      return ordering_.at(LinOrdering::thumbnails);
+    case LinCategory::threadInfo:
+      return ordering_.at(LinOrdering::threads);
+    case LinCategory::thread:
+      return onPage(LinOrdering::threads);
+    case LinCategory::outline:
+      return ordering_.at(LinOrdering::outlines);
+    case LinCategory::form:
+      return ordering_.at(LinOrdering::forms);
+    case LinCategory::structure:
+      return ordering_.at(LinOrdering::structure);
+    case LinCategory::dest:
+      return ordering_.at(LinOrdering::dests);
+    case LinCategory::pageLabel:
+      return ordering_.at(LinOrdering::pageLabels);
+    case LinCategory::rendition:
+      return ordering_.at(LinOrdering::renditions);
+    case LinCategory::mediaClip:
+      return ordering_.at(LinOrdering::mediaClips);
+    case LinCategory::embeddedFile:
+      return *ordering_.embeddedFiles.back();
+    case LinCategory::document:
+      return ordering_.document;
+    case LinCategory::info:
+      return ordering_.at(LinOrdering::info);
   }
   return ordering_.at(LinOrdering::other);
 }
@@ -101,8 +120,9 @@ void PDLinStateRec::LinNewRecord(uint32_t number, LinCategory category) {
   record.category = category;
   record.inPagePass = inPagePass_;
   record.page = page_;
-  bool suits = category == LinCategory::page || category == LinCategory::thread || category == LinCategory::outline ||
-               category == LinCategory::appearance || category == LinCategory::document;
+  bool suits = category == LinCategory::page || category == LinCategory::thread ||
+               category == LinCategory::outline || category == LinCategory::appearance ||
+               category == LinCategory::document;
   record.firstPageEligible = inPagePass_ && !inAlternates_ && suits;
   move(number, collectionFor(record));
 }
@@ -146,9 +166,11 @@ void PDLinStateRec::LinClassify(KelObj obj, LinCategory category) {
     return LinWalkEmbeddedFiles(obj);
   }
   if (record.category == LinCategory::embeddedFile || !record.inPagePass) return;
-  if (record.collection == &ordering_.document && record.category != LinCategory::document && !inDocumentPass_ &&
-      inPagePass_ && page_ == 0) {
-    return move(number, ordering_.firstPage()); /* what the document has first is counted with the page that uses it */
+  if (record.collection == &ordering_.document && record.category != LinCategory::document &&
+      !inDocumentPass_ && inPagePass_ && page_ == 0) {
+    return move(
+        number,
+        ordering_.firstPage()); /* what the document has first is counted with the page that uses it */
   }
   const bool otherPage = inPagePass_ && record.page != page_;
   if (otherPage && isUsedByPages(record.category)) {
@@ -175,6 +197,7 @@ bool PDLinStateRec::LinFollow(KelObj value) {
   if (!value.indirect) return true;
   noteRead(value);
   if (KelObjGetType(value) == KelTypeDict && hasType(value, {atoms::Page})) return false;
+  if (category_ == LinCategory::outline) LinCheckGoToAction(value);
   uint32_t number = value.value & kelNumberMask;
   bool isKnown = number < ordering_.records.size() && ordering_.records[number].collection;
   bool always = category_ == LinCategory::appearance || ordering_.referencesOf(category_);
@@ -258,15 +281,18 @@ void PDLinStateRec::walkAlternates(KelObj image) {
   inAlternates_ = false;
 }
 
-/* An embedded file is a collection of its own, so that a reader can fetch it alone. What is embedded in it comes along. */
+/* An embedded file is a collection of its own, so that a reader can fetch it alone. What is embedded in it
+ * comes along. */
 void PDLinStateRec::LinWalkEmbeddedFiles(KelObj obj) {
   if (category_ == LinCategory::embeddedFile) return;
-  if (KelObjGetType(obj) != KelTypeDict || !hasType(obj, {atoms::Filespec, atoms::FileSpec, atoms::F})) return;
+  if (KelObjGetType(obj) != KelTypeDict || !hasType(obj, {atoms::Filespec, atoms::FileSpec, atoms::F}))
+    return;
   KelObj files = KelDictGet(obj, atoms::EF);
   if (KelObjGetType(files) != KelTypeDict) return;
   for (BXAtom key : {atoms::F, atoms::Mac, atoms::DOS, atoms::Unix}) {
     KelObj file = KelDictGet(files, key);
-    if (KelObjGetType(file) != KelTypeStream || ordering_.records[file.value & kelNumberMask].collection) continue;
+    if (KelObjGetType(file) != KelTypeStream || ordering_.records[file.value & kelNumberMask].collection)
+      continue;
     ordering_.embeddedFiles.push_back(std::make_unique<LinCollection>(false));
     LinCategory before = std::exchange(category_, LinCategory::embeddedFile);
     LinNewRecord(file.value & kelNumberMask, category_);
@@ -275,8 +301,8 @@ void PDLinStateRec::LinWalkEmbeddedFiles(KelObj obj) {
   }
 }
 
-/* The passes know the ways through a document that matter for its readers. What can only be reached by others must be in
- * the file too. */
+/* The passes know the ways through a document that matter for its readers. What can only be reached by others
+ * must be in the file too. */
 void PDLinStateRec::fileRest() {
   for (uint32_t number = 1; number < ordering_.records.size(); ++number) {
     const ObjInfoRec& record = ordering_.records[number];

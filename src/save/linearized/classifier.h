@@ -1,8 +1,9 @@
-/* Files the objects of a document in the collections of a linearized file, in the order in which they are met.
+/* Files the objects of a document in the collections of a linearized file, in the order in which they are
+ * met.
  *
- * The passes (passes.cpp) go over the pages in their order and then over the features of the document. What one page
- * uses is filed with it; what a second one uses too moves to the shared objects, and both pages note that they refer
- * to it. */
+ * The passes (passes.cpp) go over the pages in their order and then over the features of the document. What
+ * one page uses is filed with it; what a second one uses too moves to the shared objects, and both pages note
+ * that they refer to it. */
 #pragma once
 
 #include <functional>
@@ -15,7 +16,8 @@ namespace tovk {
 
 class PDLinStateRec {
  public:
-  PDLinStateRec(PDDocRec& doc, LinOrdering& ordering, KelObj encrypt, uint32_t compression, BXProgressMonitorC& monitor);
+  PDLinStateRec(PDDocRec& doc, LinOrdering& ordering, KelObj encrypt, uint32_t compression,
+                BXProgressMonitorC& monitor);
 
   void LinRun();
 
@@ -25,7 +27,8 @@ class PDLinStateRec {
   void LinClassify(KelObj obj, LinCategory category);
   void LinNewRecord(uint32_t number, LinCategory category);
   void LinWalkEmbeddedFiles(KelObj obj);
-  /* Classifies what an object leads to, each before what lies below it. `except`: a key of the object to leave out. */
+  /* Classifies what an object leads to, each before what lies below it. `except`: a key of the object to
+   * leave out. */
   void LinWalk(KelObj root, LinCategory category, BXAtom except = BXAtomNull);
   bool LinFollow(KelObj value);
   /* The same after what lies below it, whoever else has met it before. */
@@ -40,7 +43,9 @@ class PDLinStateRec {
   LinCollection& collectionFor(const ObjInfoRec& record);
   void move(uint32_t number, LinCollection& target);
   void share(uint32_t number);
-  void LinAddPageRef(uint32_t number, uint32_t page) { LinAddRef(ordering_.pages[page]->references, number, 8); }
+  void LinAddPageRef(uint32_t number, uint32_t page) {
+    LinAddRef(ordering_.pages[page]->references, number, 8);
+  }
   void LinAddRef(Vector<LinSORefRec>& list, uint32_t number, uint8_t position);
   bool visit(KelObj obj);
 
@@ -53,6 +58,8 @@ class PDLinStateRec {
   void LinWalkAppearances(KelObj annots);
   void LinWalkAnnots(KelObj annots, BXAtom except);
   void addMissingAttributes(KelObj page);
+  void LinCheckGoToAction(KelObj holder);
+  bool leadsNowhere(KelObj action);
   void classifyAndWalk(KelObj obj, LinCategory category);
   void LinSequence();
 
@@ -83,6 +90,7 @@ class PDLinStateRec {
   bool inAlternates_ = false;
   uint32_t page_ = 0;
   uint32_t structureRoot_ = 0;
+  HashSet<uint32_t> pages_;  /* the numbers of all pages in the tree */
   Vector<uint32_t> visited_; /* by number: the walk that came there last */
   uint32_t walk_ = 0;
   int walks_ = 0; /* inside each other; they are one */
@@ -102,8 +110,8 @@ class LinWalkScope {
   PDLinStateRec& state_;
 };
 
-/* What an object holds: calls take(key, value), but for weak references, which keep nothing in a file, and the length
- * of a stream, which a save writes anew. Elements of arrays have no key. */
+/* What an object holds: calls take(key, value), but for weak references, which keep nothing in a file, and
+ * the length of a stream, which a save writes anew. Elements of arrays have no key. */
 void KelLinEnumStrong(KelObj obj, const std::function<void(KelKey key, KelObj value)>& take);
 
 bool LinIsPageTreeNode(KelObj obj);

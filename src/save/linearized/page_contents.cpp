@@ -1,5 +1,5 @@
-/* The contents of pages: the first page is cut into streams that can be shown as they arrive, and of the others it is
- * found out how far in they use what they share. */
+/* The contents of pages: the first page is cut into streams that can be shown as they arrive, and of the
+ * others it is found out how far in they use what they share. */
 #include <algorithm>
 
 #include "objects/dictionary.h"
@@ -20,15 +20,17 @@ bool usesLZW(KelObj contents) {
   if (KelObjGetType(contents) == KelTypeArray) contents = KelArrayGet(contents, 0);
   if (KelObjGetType(contents) != KelTypeStream) return false;
   KelObj filter = KelDictGet(contents, atoms::Filter);
-  auto isLZW = [](KelObj obj) { return KelObjGetType(obj) == KelTypeName && KelNameValue(obj) == atoms::LZWDecode; };
+  auto isLZW = [](KelObj obj) {
+    return KelObjGetType(obj) == KelTypeName && KelNameValue(obj) == atoms::LZWDecode;
+  };
   if (KelObjGetType(filter) != KelTypeArray) return isLZW(filter);
   for (int32_t n = 0; n < KelArrayLength(filter); ++n)
     if (isLZW(KelArrayGet(filter, n))) return true;
   return false;
 }
 
-/* Where to cut: behind an operator, at about every eighth. The data of an inline image could look like operators, so
- * everything from the first one on stays in one piece. */
+/* Where to cut: behind an operator, at about every eighth. The data of an inline image could look like
+ * operators, so everything from the first one on stays in one piece. */
 Vector<uint64_t> findCuts(BXStmRec& content, uint64_t length) {
   Vector<uint64_t> ends;
   uint64_t start = 0;
@@ -49,7 +51,7 @@ void PDLinStateRec::LinSplitFirstPageContent(KelObj page, KelObj contents) {
   if (KelObjIsNull(contents)) return;
   IOStm content = KelContentsOpenStm(contents);
   const uint64_t length = IOStmCopyBytes(toTheEnd, *content, nullptr);
-  if (length < splitFrom) {
+  if (length < splitFrom || content->broken) { /* damaged data stays as it is: somebody may read more of it */
     LinClassify(contents, LinCategory::firstPageContent);
     return LinWalkResources(contents);
   }
@@ -88,13 +90,20 @@ struct Resource {
 /* Whether the operator takes a resource of that kind. */
 bool uses(const KelToken& token, ResourceKind kind) {
   switch (kind) {
-    case font: return token.is("Tf");
-    case xObject: return token.is("Do");
-    case colorSpace: return token.is("cs") || token.is("CS");
-    case extGState: return token.is("gs");
-    case properties: return token.is("BDC") || token.is("DP");
-    case pattern: return token.is("scn") || token.is("SCN");
-    case shading: return token.is("sh");
+    case font:
+      return token.is("Tf");
+    case xObject:
+      return token.is("Do");
+    case colorSpace:
+      return token.is("cs") || token.is("CS");
+    case extGState:
+      return token.is("gs");
+    case properties:
+      return token.is("BDC") || token.is("DP");
+    case pattern:
+      return token.is("scn") || token.is("SCN");
+    case shading:
+      return token.is("sh");
   }
   return false;
 }
@@ -104,8 +113,8 @@ struct Use {
   uint64_t offset;
 };
 
-/* Finds the first use of each resource by its name, which leaves the map then. The data of inline images could name
- * anything, so the search ends with the first one. */
+/* Finds the first use of each resource by its name, which leaves the map then. The data of inline images
+ * could name anything, so the search ends with the first one. */
 Vector<Use> findUses(const IOStm& content, Map<std::string_view, Resource>& wanted) {
   Vector<Use> found;
   ObjParser parser(content);
@@ -162,12 +171,20 @@ void PDLinStateRec::LinScanPage(LinPageCollection& page) {
   };
   placeAlone(resources);
   placeAlone(contents);
+  KelObj annots = KelDictGet(dict, atoms::Annots);
+  for (int32_t n = 0; KelObjGetType(annots) == KelTypeArray && n < KelArrayLength(annots); ++n) {
+    KelObj annot = KelArrayGet(annots, n);
+    if (!annot.indirect || !positions.count(annot.value & kelNumberMask)) continue;
+    placeAlone(annot);
+    KelLinEnumStrong(KelDictGet(annot, atoms::AP), [&](KelKey, KelObj value) { place(value, 0); });
+  }
   constexpr struct {
     BXAtom key;
     ResourceKind kind;
-  } kinds[] = {{atoms::Font, font},           {atoms::XObject, xObject},       {atoms::ColorSpace, colorSpace},
-               {atoms::ExtGState, extGState}, {atoms::Properties, properties}, {atoms::Pattern, pattern},
-               {atoms::Shading, shading}};
+  } kinds[] = {
+      {atoms::Font, font},           {atoms::XObject, xObject},       {atoms::ColorSpace, colorSpace},
+      {atoms::ExtGState, extGState}, {atoms::Properties, properties}, {atoms::Pattern, pattern},
+      {atoms::Shading, shading}};
   Map<std::string_view, Resource> wanted;
   for (const auto& item : kinds) {
     KelObj dictionary = KelDictGet(resources, item.key);
@@ -185,13 +202,14 @@ void PDLinStateRec::LinScanPage(LinPageCollection& page) {
   attempt([&] { found = findUses(content, wanted); });
   const uint64_t length = content->Tell() + IOStmCopyBytes(toTheEnd, *content, nullptr);
   /* What an image or a form shares with something else is needed as early as that. */
-  std::stable_partition(found.begin(), found.end(), [](const Use& use) { return use.resource.kind != xObject; });
+  std::stable_partition(found.begin(), found.end(),
+                        [](const Use& use) { return use.resource.kind != xObject; });
+  for (const auto& item : wanted)
+    if (item.second.kind == colorSpace) place(item.second.obj, 0);
   for (const Use& use : found) {
     uint64_t position = use.resource.kind == xObject ? 7 : length < 7 ? 0 : use.offset / (length / 7);
     place(use.resource.obj, static_cast<uint8_t>(position));
   }
-  for (const auto& item : wanted)
-    if (item.second.kind == colorSpace) place(item.second.obj, 0);
 }
 
 }  // namespace tovk

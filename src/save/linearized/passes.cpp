@@ -11,7 +11,12 @@ namespace tovk {
 
 PDLinStateRec::PDLinStateRec(PDDocRec& doc, LinOrdering& ordering, KelObj encrypt, uint32_t compression,
                              BXProgressMonitorC& monitor)
-    : doc_(doc), kel_(doc.kel), ordering_(ordering), encrypt_(encrypt), compression_(compression), monitor_(monitor) {
+    : doc_(doc),
+      kel_(doc.kel),
+      ordering_(ordering),
+      encrypt_(encrypt),
+      compression_(compression),
+      monitor_(monitor) {
   ordering.records.resize(kel_->indirect.size);
   ordering.outlinesFirst = PDDocGetPageMode(&doc) == kPDPageModeUseOutlines;
   objectPhase_ = 4 * static_cast<int32_t>(kel_->indirect.size);
@@ -67,7 +72,9 @@ void PDLinStateRec::LinRun() {
 /* What a reader needs before the first page. */
 void PDLinStateRec::LinWalkDocument() {
   LinNormalizePageTree();
-  KelObj catalog = doc_.catalog, openAction = KelDictGet(catalog, atoms::OpenAction);
+  KelObj catalog = doc_.catalog;
+  LinCheckGoToAction(catalog);
+  KelObj openAction = KelDictGet(catalog, atoms::OpenAction);
   LinClassify(encrypt_, LinCategory::document);
   LinClassify(catalog, LinCategory::document);
   if (openAction.indirect) classifyAndWalk(openAction, LinCategory::document);
@@ -99,14 +106,16 @@ void setType(KelObj node, BXAtom type) {
     KelDictPut(node, atoms::Type, KelNewName(KelObjGetDoc(node), false, type));
 }
 
-/* For another place in the document. Objects of their own are shared: a copy for each page could take all memory. */
+/* For another place in the document. Objects of their own are shared: a copy for each page could take all
+ * memory. */
 KelObj again(KelDoc doc, KelObj value) { return value.indirect ? value : KelObjCopy(value, doc, false); }
 
 /* What the pages below a node get from it: a dictionary becomes an object of its own. */
 KelObj heritable(KelDoc doc, KelObj value) {
   if (value.indirect || KelObjGetType(value) != KelTypeDict) return value;
   KelObj shared = KelNewDict(doc, true, 0);
-  for (const KelDictItem& item : KelDictItems(value)) KelDictPutKey(shared, KelNameFromKey(doc, item.key), again(doc, item.value));
+  for (const KelDictItem& item : KelDictItems(value))
+    KelDictPutKey(shared, KelNameFromKey(doc, item.key), again(doc, item.value));
   return shared;
 }
 
@@ -138,11 +147,13 @@ void PDLinStateRec::LinNormalizePageTree() {
       }
     }
     if (isPage) {
+      if (node.obj.indirect) pages_.insert(node.obj.value & kelNumberMask);
       addMissingAttributes(node.obj);
       continue;
     }
     above.push_back(node.obj);
-    for (KelObj obj : {node.obj, kids, KelDictGet(node.obj, atoms::Count)}) LinClassify(obj, LinCategory::pageTree);
+    for (KelObj obj : {node.obj, kids, KelDictGet(node.obj, atoms::Count)})
+      LinClassify(obj, LinCategory::pageTree);
     for (int32_t n = KelArrayLength(kids); n-- > 0;) open.push_back({KelArrayGet(kids, n), node.values});
   }
   for (KelObj node : above) {
@@ -163,8 +174,10 @@ void PDLinStateRec::addMissingAttributes(KelObj page) {
   }
   if (KelObjIsNull(KelDictGet(page, atoms::CropBox)))
     KelDictPut(page, atoms::CropBox, again(kel_, KelDictGet(page, atoms::MediaBox)));
-  if (KelObjIsNull(KelDictGet(page, atoms::Resources))) KelDictPut(page, atoms::Resources, KelNewDict(kel_, false, 0));
-  if (KelObjIsNull(KelDictGet(page, atoms::Rotate))) KelDictPut(page, atoms::Rotate, KelNewInteger(kel_, false, 0));
+  if (KelObjIsNull(KelDictGet(page, atoms::Resources)))
+    KelDictPut(page, atoms::Resources, KelNewDict(kel_, false, 0));
+  if (KelObjIsNull(KelDictGet(page, atoms::Rotate)))
+    KelDictPut(page, atoms::Rotate, KelNewInteger(kel_, false, 0));
 }
 
 void PDLinStateRec::LinWalkThreads(KelObj threads) {
@@ -173,7 +186,8 @@ void PDLinStateRec::LinWalkThreads(KelObj threads) {
   for (int32_t n = 0; n < KelArrayLength(threads); ++n) {
     KelObj thread = KelArrayGet(threads, n);
     LinClassify(thread, LinCategory::thread);
-    if (KelObjGetType(thread) == KelTypeDict) classifyAndWalk(KelDictGet(thread, atoms::I), LinCategory::threadInfo);
+    if (KelObjGetType(thread) == KelTypeDict)
+      classifyAndWalk(KelDictGet(thread, atoms::I), LinCategory::threadInfo);
   }
 }
 
@@ -217,6 +231,33 @@ void PDLinStateRec::LinWalkAppearances(KelObj annots) {
     LinClassify(annot, LinCategory::page);
     if (KelObjGetType(annot) != KelTypeDict) continue;
     classifyAndWalk(KelDictGet(annot, atoms::AP), LinCategory::appearance);
+    KelObj kind = KelDictGet(annot, atoms::Subtype);
+    if (KelObjGetType(kind) == KelTypeName && KelNameValue(kind) == atoms::Link) LinCheckGoToAction(annot);
+  }
+}
+
+/* Whether a destination, or the action that goes there, names a page that the document no longer has. */
+bool PDLinStateRec::leadsNowhere(KelObj action) {
+  if (KelObjGetType(action) == KelTypeDict) {
+    KelObj kind = KelDictGet(action, atoms::S);
+    if (KelObjGetType(kind) != KelTypeName || KelNameValue(kind) != atoms::GoTo) return false;
+    if (KelDictKnown(action, atoms::Next)) return false; /* it does more than that */
+    action = KelDictGet(action, atoms::D);
+  }
+  if (KelObjGetType(action) != KelTypeArray || KelArrayLength(action) == 0) return false;
+  KelObj page = KelArrayGet(action, 0);
+  if (KelObjGetType(page) == KelTypeInteger) return false; /* pages may go by their index, too */
+  return !page.indirect || !pages_.count(page.value & kelNumberMask);
+}
+
+/* The catalog, a link or a bookmark loses an action that is known to lead nowhere. What can't be read stays.
+ */
+void PDLinStateRec::LinCheckGoToAction(KelObj holder) {
+  if (KelObjGetType(holder) != KelTypeDict) return;
+  for (BXAtom key : {atoms::OpenAction, atoms::A, atoms::Dest}) {
+    bool dead = false;
+    attempt([&] { dead = leadsNowhere(KelDictGet(holder, key)); });
+    if (dead) KelDictRemove(holder, key);
   }
 }
 
@@ -233,7 +274,8 @@ void PDLinStateRec::LinWalkAnnots(KelObj annots, BXAtom except) {
 /* The collections in the order in which they stand in the file. */
 void PDLinStateRec::LinSequence() {
   auto add = [](LinPart& part, LinCollection& collection) {
-    bool isEmpty = std::all_of(collection.objects.begin(), collection.objects.end(), [](uint32_t obj) { return obj == 0; });
+    bool isEmpty = std::all_of(collection.objects.begin(), collection.objects.end(),
+                               [](uint32_t obj) { return obj == 0; });
     if (!isEmpty) part.collections.push_back(&collection);
   };
   LinPart &first = ordering_.firstPart, &main = ordering_.mainPart;

@@ -151,11 +151,13 @@ Place makePlace(BXCab cabinet, const char* key) {
   std::string_view path = key ? std::string_view(key) : appended;
   checkNesting(cabinet, path, nullptr);
   while (true) {
-    auto [entry, fresh] = cabinet->entries.try_emplace(String(takeName(path)), makeValue<kBXCabNull>());
-    if (!path.data()) return {cabinet, entry};
-    if (fresh) {
-      entry->second = makeValue<kBXCabCabinet>(new BXCabRec);
-      adopt(cabinet, std::get<kBXCabCabinet>(entry->second).get());
+    String name(takeName(path));
+    if (!path.data()) return {cabinet, cabinet->entries.try_emplace(name, makeValue<kBXCabNull>()).first};
+    auto entry = cabinet->entries.find(name);
+    if (entry == cabinet->entries.end()) {
+      CabHolder made(new BXCabRec);
+      adopt(cabinet, made.get());
+      entry = cabinet->entries.emplace(name, Value(std::move(made))).first;
     }
     CabHolder* inner = std::get_if<kBXCabCabinet>(&entry->second);
     if (!inner) return {};

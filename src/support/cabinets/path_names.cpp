@@ -41,19 +41,21 @@ BXPathName pathFromText(BXCab value, BXFileSys fileSys) {
 }  // namespace
 
 void BXCabGetPathName(BXCab cabinet, const char* key, BXFileSys* fileSys, BXPathName* path) {
-  *fileSys = nullptr;
-  *path = nullptr;
-  BXCab value = BXCabGetCab(cabinet, key);
-  auto* bundle = static_cast<Bundle*>(BXCabGetPointerRaw(value, "Bundle", bundleType));
-  if (!bundle || !BXFileSysIsRegistered(bundle->fileSys)) {
-    BXAtom name = BXCabGetAtom(value, "FS", BXAtomNull);
-    BXFileSys named = name == BXAtomNull ? nullptr : BXFileGetFileSysByName(name);
-    BXPathName made = named ? pathFromText(value, named) : nullptr;
-    if (!made) return;
-    bundle = putBundle(value, named, made);
-  }
-  *fileSys = bundle->fileSys;
-  *path = bundle->path;
+  edge([&] {
+    *fileSys = nullptr;
+    *path = nullptr;
+    BXCab value = BXCabGetCab(cabinet, key);
+    auto* bundle = static_cast<Bundle*>(BXCabGetPointerRaw(value, "Bundle", bundleType));
+    if (!bundle || !BXFileSysIsRegistered(bundle->fileSys)) {
+      BXAtom name = BXCabGetAtom(value, "FS", BXAtomNull);
+      BXFileSys named = name == BXAtomNull ? nullptr : BXFileGetFileSysByName(name);
+      BXPathName made = named ? pathFromText(value, named) : nullptr;
+      if (!made) return;
+      bundle = putBundle(value, named, made);
+    }
+    *fileSys = bundle->fileSys;
+    *path = bundle->path;
+  });
 }
 
 }  // namespace tovk

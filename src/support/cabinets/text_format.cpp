@@ -345,7 +345,7 @@ using namespace tovk;
 void BXCabWriteToStream(BXCab cabinet, BXStm stream) {
   edge([&] {
     require(cabinet && stream);
-    BXCabWriteDict(*stream, *cabinet, 0);
+    require(!attempt([&] { BXCabWriteDict(*stream, *cabinet, 0); }), err::fileWrite);
   });
 }
 

@@ -35,8 +35,8 @@ constexpr Meaning meanings[] = {
     {ESPIPE, err::fileOpenFailed},
     {EBADF, err::fileWrite}, /* it was opened to be read */
     {ENOMEM, err::outOfMemory},
-    {EMFILE, 0x400D0004}, /* "Too many open files." */
-    {ENFILE, 0x400D0004},
+    {EMFILE, err::systemTooManyFiles},
+    {ENFILE, err::systemTooManyFiles},
 };
 
 }  // namespace

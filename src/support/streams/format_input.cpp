@@ -1,6 +1,7 @@
 #include <charconv>
 #include <cstring>
 
+#include "support/numbers.h"
 #include "support/streams/format.h"
 #include "support/strings.h"
 
@@ -119,8 +120,7 @@ bool ScanField(BXStmRec& stream, const ScanDirective& directive, void* destinati
   NumberText number = readNumber(stream, directive.width, static_cast<int>(base), real, ended);
   if (!destination || number.length == 0) return false;
   if (real) {
-    double value = 0;
-    std::from_chars(number.text, number.text + number.length, value);
+    double value = BXatofChecked({number.text, static_cast<size_t>(number.length)});
     if (number.negative) value = -value;
     if (directive.size == 2) *static_cast<double*>(destination) = value;
     else *static_cast<float*>(destination) = static_cast<float>(value);

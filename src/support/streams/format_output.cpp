@@ -224,12 +224,13 @@ int32_t PDFormatEngine(BXStmRec& stream, const char* format, va_list given) {
   return written;
 }
 
-int32_t FormatEngineStmPrintf(BXStmRec& stream, const char* format, ...) {
+int32_t FormatEngineStmPrintf(BXStm stream, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  int32_t written = PDFormatEngine(stream, format, arguments);
+  int32_t written = 0;
+  if (attempt([&] { written = PDFormatEngine(*stream, format, arguments); })) stream->broken = true;
   va_end(arguments);
-  return written;
+  return stream->broken ? -1 : written;
 }
 
 }  // namespace tovk

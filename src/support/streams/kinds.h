@@ -46,6 +46,12 @@ IOStm BXProcReadStmNew(const BXProcStmRdExRec& procedures, void* clientData);
  * ends the data. Writing: it is told how many bytes stand in its buffer, and answers the room of the next. The
  * first call finds *buffer null, the last one has `closing` set. A negative answer is an error. */
 typedef int32_t (*BXFilterStmProc)(uint8_t** buffer, int32_t count, uint16_t closing, void* clientData);
+
+/* Plug-ins reach these through a table, so they have C linkage. */
+extern "C" {
 BXStm BXFilterStmNew(BXFilterStmProc procedure, int32_t writes, void* clientData);
+BXStm BXBufferStmRecNew(); /* as BXCountStmNew; null when there is no memory */
+int32_t BXStmGetByte(BXStm stream); /* the next byte; -1 at the end or after an error */
+}
 
 }  // namespace tovk

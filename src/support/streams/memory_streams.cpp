@@ -80,6 +80,12 @@ IOStm BXVectorWriteStmNew(Vector<uint8_t>& data) { return makeStream<VectorWrite
 
 IOStm BXCountStmNew() { return makeStream<CountStm>(); }
 
+BXStm BXBufferStmRecNew() {
+  IOStm stream;
+  attempt([&] { stream = BXCountStmNew(); });
+  return BXIOStmToStm(std::move(stream));
+}
+
 }  // namespace tovk
 
 BXStm BXMemStmRdOpen(const void* data, size_t length) {

@@ -136,9 +136,11 @@ IOStm BXProcReadStmNew(const BXProcStmRdExRec& given, void* clientData) {
 }
 
 BXStm BXFilterStmNew(BXFilterStmProc procedure, int32_t writes, void* clientData) {
-  require(procedure != nullptr);
-  return BXIOStmToStm(writes ? makeStream<LentWriteStm>(procedure, clientData)
-                             : makeStream<LentReadStm>(procedure, clientData));
+  return edge([&] {
+    require(procedure != nullptr);
+    return BXIOStmToStm(writes ? makeStream<LentWriteStm>(procedure, clientData)
+                               : makeStream<LentReadStm>(procedure, clientData));
+  });
 }
 
 }  // namespace tovk

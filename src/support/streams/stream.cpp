@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "support/checked.h"
+#include "support/streams/kinds.h"
 
 using namespace tovk;
 
@@ -16,12 +17,6 @@ bool BXStmRec::Refill() {
   }
   offset += static_cast<size_t>(readLimit - position);
   return true;
-}
-
-size_t BXStmRec::Peek(const uint8_t*& data) {
-  if (position >= readLimit && !Refill()) return 0;
-  data = position;
-  return static_cast<size_t>(readLimit - position);
 }
 
 size_t BXStmRec::Read(void* destination, size_t count) {
@@ -136,6 +131,12 @@ uint64_t withoutRaising(BXStm stream, F body) {
   uint64_t before = stream->Tell();
   if (attempt(body) != 0) stream->broken = true;
   return stream->Tell() - before;
+}
+
+int32_t BXStmGetByte(BXStm stream) {
+  int32_t byte = -1;
+  if (stream) withoutRaising(stream, [&] { byte = stream->GetByte(); });
+  return byte;
 }
 
 }  // namespace tovk

@@ -3,11 +3,12 @@
  * One object, two views. The library holds a stream by an IOStm, and an operation that fails raises. Clients
  * hold the same object as a BXStm, whose functions never raise but answer short counts (tovk/bx.h).
  *
- * The end of the data is no error. Nor is data that a decoder cannot make sense of: what stood before the fault
- * is delivered, then the stream ends, and `broken` says so.
+ * The end of the data is no error. Nor is data that a decoder cannot make sense of: what stood before the
+ * fault is delivered, then the stream ends, and `broken` says so.
  *
- * A stream either reads or writes. Its bytes pass through one buffer, and single bytes cost a comparison; a kind
- * of stream supplies what happens at the buffer's end (see buffered.h, which most kinds are built on). */
+ * A stream either reads or writes. Its bytes pass through one buffer, and single bytes cost a comparison; a
+ * kind of stream supplies what happens at the buffer's end (see buffered.h, which most kinds are built on).
+ */
 #pragma once
 
 #include <cstddef>
@@ -41,7 +42,11 @@ struct BXStmRec : tovk::BXAlloc {
   static constexpr size_t pushBack = 8;
 
   /* What the buffer holds, after filling it when it is empty; at the end nothing. `Consume` takes it. */
-  size_t Peek(const uint8_t*& data);
+  size_t Peek(const uint8_t*& data) {
+    if (position >= readLimit && !Refill()) return 0;
+    data = position;
+    return static_cast<size_t>(readLimit - position);
+  }
   void Consume(size_t count) { position += count; }
 
   /* ---- Writing ---- */
@@ -52,20 +57,22 @@ struct BXStmRec : tovk::BXAlloc {
     *position++ = byte;
   }
   virtual void Write(const void* source, size_t count);
-  /* Writes a short text that `print(first, last)` puts into the memory it is given; it answers the text's end. */
+  /* Writes a short text that `print(first, last)` puts into the memory it is given; it answers the text's
+   * end. */
   template <class Print>
   void WriteText(Print print);
   static constexpr size_t longestText = 64;
   /* Hands on what is buffered, down to the last stream. */
   virtual void Flush();
-  /* Ends the data: encoders write what is pending and their end mark. Before letting a written stream go, finish
-   * it: a stream that is dropped unfinished does so too, but cannot tell of an error. */
+  /* Ends the data: encoders write what is pending and their end mark. Before letting a written stream go,
+   * finish it: a stream that is dropped unfinished does so too, but cannot tell of an error. */
   virtual void Finish() { Flush(); }
 
   /* ---- Position ---- */
 
   uint64_t Tell() const {
-    return writes ? offset + static_cast<uint64_t>(position - base) : offset - static_cast<uint64_t>(readLimit - position);
+    return writes ? offset + static_cast<uint64_t>(position - base)
+                  : offset - static_cast<uint64_t>(readLimit - position);
   }
   void Seek(int64_t distance, SeekFrom origin);
   virtual void SeekTo(uint64_t target);
@@ -131,15 +138,17 @@ using IOStm = CountedPointer<BXIOStmRec>;
 inline BXStm BXIOStmToStm(IOStm stream) { return stream.detach(); }
 
 /* The stream behind a client's handle. It takes over the handle, unless that stays open for the client. */
-inline IOStm BXStmToIOStm(BXStm stream, bool keepOpen) { return keepOpen ? IOStm(stream) : IOStm::adopt(stream); }
+inline IOStm BXStmToIOStm(BXStm stream, bool keepOpen) {
+  return keepOpen ? IOStm(stream) : IOStm::adopt(stream);
+}
 
 template <class Stream, class... Arguments>
 CountedPointer<BXIOStmRec> makeStream(Arguments&&... arguments) {
   return IOStm(new Stream(std::forward<Arguments>(arguments)...));
 }
 
-/* Copies up to `count` bytes, or to the end of the source. Without a destination the bytes are skipped. Answers
- * how many there were. */
+/* Copies up to `count` bytes, or to the end of the source. Without a destination the bytes are skipped.
+ * Answers how many there were. */
 uint64_t IOStmCopyBytes(uint64_t count, BXStmRec& source, BXStmRec* destination);
 inline constexpr uint64_t toTheEnd = UINT64_MAX;
 

@@ -40,8 +40,12 @@ enum CharClass : uint32_t {
 uint32_t BXUnicodeCharClass(char16_t c);
 uint32_t BXUCS2BECharClass(char16_t c); /* the older, smaller set of bits, up to kCharWordDelimiter */
 
+/* Plug-ins reach these through a table, so they have C linkage. */
+extern "C" {
 char16_t BXUnicodeToUpperBE(char16_t c);
 char16_t* BXUCS2BEStrToUpper(char16_t* string);
+const char16_t* BXUnicodeDecomposeBE(char16_t c); /* as below */
+}
 
 /* These answer false when the character has no such partner. */
 bool BXUnicodeNormalizeChar(char16_t c, char16_t* out); /* Greek letters for their symbols */
@@ -50,7 +54,6 @@ bool BXUnicodePrivateUseMap(char16_t context, char16_t c, char16_t* out); /* Tha
 
 /* The decomposition, big-endian and ended by a zero unit, or null. */
 const char16_t* BXUnicodeDecompose(char16_t c);
-const char16_t* BXUnicodeDecomposeBE(char16_t c);
 
 constexpr char16_t swapUnit(char16_t unit) { return static_cast<char16_t>(unit << 8 | unit >> 8); }
 

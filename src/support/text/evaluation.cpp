@@ -6,9 +6,6 @@
  *
  * The parser computes as it reads. What is no expression stays in the text as it is; assignments that it made
  * on the way stay too. */
-#include <locale.h>
-#include <stdlib.h>
-
 #include <algorithm>
 #include <charconv>
 #include <cmath>
@@ -17,6 +14,7 @@
 #include "support/checked.h"
 #include "support/errors.h"
 #include "support/limits.h"
+#include "support/numbers.h"
 #include "support/strings.h"
 #include "support/text/host_encodings.h"
 #include "support/text/text.h"
@@ -116,12 +114,9 @@ EvalValue plainValue(String16 text) {
   return {EvalValue::plain, std::move(text), {}};
 }
 
-/* The longest number at the front, as C reads it whatever the host's locale; 0 when there is none. */
 double number(View text) {
-  static const locale_t plainC = newlocale(LC_ALL_MASK, "C", nullptr);
   constexpr size_t longest = 1000;
-  text.remove_prefix(static_cast<size_t>(std::find_if_not(text.begin(), text.end(), isSpace) - text.begin()));
-  return strtod_l(toHostEncoding(0, text.substr(0, longest)).c_str(), nullptr, plainC);
+  return BXatofChecked(toHostEncoding(0, text.substr(0, longest)));
 }
 bool truth(View text) { return number(text) != 0; }
 int32_t integer(View text) { return saturate<int32_t>(number(text)); }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string>
 
+#include "support/errors.h"
 #include "support/strings.h"
 #include "support/text/characters.h"
 #include "support/text/code_pages.h"
@@ -102,6 +103,8 @@ int32_t BXCharsetToCodePage(uint32_t charset) {
   return encoding ? encoding->codePage : hostCodePage();
 }
 
+BXBool BXHostEncodingIsUsable(uint32_t) { return true; }
+
 uint32_t BXCodePageToCharset(int32_t codePage) {
   const HostEncoding* encoding = findEncoding(&HostEncoding::codePage, codePage);
   return encoding ? encoding->charset : 0;
@@ -135,20 +138,24 @@ String16 fromHostEncoding(uint32_t charset, std::string_view bytes) {
 
 int32_t BXUCS2ToHostEncoding(uint32_t charset, const char16_t* units, int32_t length, char* out,
                              int32_t outSize, int32_t* status) {
-  bool lossy = false;
-  int32_t needed = deliver(toHostEncoding(charset, fromBigEndian(units, length), &lossy), out, outSize);
-  bool whole = needed == 0 || (out && needed <= outSize);
-  setStatus(status, !whole ? kConvertedInPart : lossy ? kConvertedLossy : kConverted);
-  return needed;
+  return edge([&] {
+    bool lossy = false;
+    int32_t needed = deliver(toHostEncoding(charset, fromBigEndian(units, length), &lossy), out, outSize);
+    bool whole = needed == 0 || (out && needed <= outSize);
+    setStatus(status, !whole ? kConvertedInPart : lossy ? kConvertedLossy : kConverted);
+    return needed;
+  });
 }
 
 int32_t BXHostEncodingToUCS2(uint32_t charset, const char* bytes, int32_t length, char16_t* out,
                              int32_t outSize, int32_t* status) {
-  std::string_view text(bytes, bytes ? std::max(length, 0) : 0);
-  int32_t needed = deliver(bigEndian(fromHostEncoding(charset, text)), out, outSize);
-  bool whole = needed == 0 || (out && needed <= outSize);
-  setStatus(status, whole ? kConverted : kConvertedInPart);
-  return needed;
+  return edge([&] {
+    std::string_view text(bytes, bytes ? std::max(length, 0) : 0);
+    int32_t needed = deliver(bigEndian(fromHostEncoding(charset, text)), out, outSize);
+    bool whole = needed == 0 || (out && needed <= outSize);
+    setStatus(status, whole ? kConverted : kConvertedInPart);
+    return needed;
+  });
 }
 
 int32_t BXPDFDocToUCS2BE(const char* bytes, int32_t length, char16_t* out, int32_t outSize) {
@@ -174,9 +181,11 @@ uint32_t BXUCS2BEBestCharset(const char16_t* units, int32_t length, uint32_t pre
 }
 
 uint32_t BXUCS2GuessCharset(const char16_t* units, int32_t length) {
-  uint32_t mask;
-  WinCodePageRunLength(fromBigEndian(units, length), &mask);
-  return BXCodePageToCharset(WinCodePageForScriptMask(mask));
+  return edge([&] {
+    uint32_t mask;
+    WinCodePageRunLength(fromBigEndian(units, length), &mask);
+    return BXCodePageToCharset(WinCodePageForScriptMask(mask));
+  });
 }
 
 const char* BXOrderingToHostCMapName(const char* ordering) {

@@ -19,9 +19,7 @@ uint32_t hostEncoding();
 void setHostEncoding(uint32_t charset);
 int32_t hostCodePage();
 
-int32_t BXCharsetToCodePage(uint32_t charset);
 uint32_t BXCodePageToCharset(int32_t codePage);
-inline bool BXHostEncodingIsUsable(uint32_t) { return true; } /* all code pages are built in */
 
 /* Characters that the encoding lacks become "." (in PDFDocEncoding the byte 0x95, or their simpler parts) and
  * set `lossy`; codes that it leaves undefined become U+FFFD. */
@@ -39,25 +37,36 @@ enum ConversionStatus : int32_t {
   kConvertedLossy = 3   /* characters were replaced */
 };
 
-int32_t BXUCS2ToHostEncoding(uint32_t charset, const char16_t* units, int32_t length, char* out,
-                             int32_t outSize, int32_t* status);
-int32_t BXHostEncodingToUCS2(uint32_t charset, const char* bytes, int32_t length, char16_t* out,
-                             int32_t outSize, int32_t* status);
 int32_t BXPDFDocToUCS2BE(const char* bytes, int32_t length, char16_t* out, int32_t outSize);
 int32_t BXUCS2BEToPDFDoc(const char16_t* units, int32_t length, char* out, int32_t outSize, bool* lossy);
 
 /* The host encoding that holds a text best: the preferred one when it can. */
 uint32_t BXUCS2BestCharset(std::u16string_view text, uint32_t preferred);
 uint32_t BXUCS2BEBestCharset(const char16_t* units, int32_t length, uint32_t preferred);
-uint32_t BXUCS2GuessCharset(const char16_t* units, int32_t length);
 
 /* The host's side of a standard character collection, by its ordering ("Japan1", ...). */
 const char* BXOrderingToHostCMapName(const char* ordering); /* null when there is none */
 int32_t BXOrderingToCodePage(const char* ordering);
 
 /* Zero-terminated UTF-16 of either byte order. */
-int32_t BXUCS2Length(const char16_t* string);                             /* 0 for null */
+int32_t BXUCS2Length(const char16_t* string); /* 0 for null */
+
+/* ---- Plug-ins reach these through a table, so they have C linkage. ---- */
+
+extern "C" {
+
+int32_t BXCharsetToCodePage(uint32_t charset);
+BXBool BXHostEncodingIsUsable(uint32_t charset); /* all are: the code pages are built in */
+
+int32_t BXUCS2ToHostEncoding(uint32_t charset, const char16_t* units, int32_t length, char* out,
+                             int32_t outSize, int32_t* status);
+int32_t BXHostEncodingToUCS2(uint32_t charset, const char* bytes, int32_t length, char16_t* out,
+                             int32_t outSize, int32_t* status);
+uint32_t BXUCS2GuessCharset(const char16_t* units, int32_t length);
+
 const char16_t* BXUCS2Find(const char16_t* text, const char16_t* target); /* null when it does not occur */
+
+}  // extern "C"
 
 void textStart();
 void textStop();

@@ -97,7 +97,12 @@ uint16_t takeLetters(std::string_view& bytes) {
 }
 
 void readPDText(BXTextRec& text, std::string_view bytes) {
-  if (take(bytes, littleEndianMark)) return text.setUnits(readUnicode(bytes, kBXTextUTF16));
+  String swapped;
+  if (bytes.starts_with(littleEndianMark)) {
+    swapped = bytes;
+    for (size_t i = 0; i + 1 < swapped.size(); i += 2) std::swap(swapped[i], swapped[i + 1]);
+    bytes = swapped;
+  }
   if (!take(bytes, bigEndianMark)) return text.setUnits(fromPDFDocEncoding(bytes));
   if (take(bytes, escapeUnit)) {
     text.language = takeLetters(bytes);

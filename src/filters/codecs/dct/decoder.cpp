@@ -12,6 +12,7 @@ namespace {
 constexpr uint32_t kept =
     3; /* unit rows whose samples are kept: the one above and the one below are needed too */
 constexpr uint32_t endOfData = 0x100;
+constexpr uint64_t mostUnitsLost = 1 << 16; /* beyond as many as were sound */
 
 uint32_t number16(const Vector<uint8_t>& data, size_t at) { return uint32_t{data[at]} << 8 | data[at + 1]; }
 
@@ -52,7 +53,10 @@ bool DCTDecoder::readSegments() {
 }
 
 void DCTDecoder::readSegment(uint32_t marker) {
-  if (marker >= RST0 && marker <= RST7) return;
+  if (marker >= RST0 && marker <= RST7) {
+    bits_.finish(); /* data without a scan */
+    return;
+  }
   require(marker != SOI, DCTError::badSegment);
   int high = source_.GetByte(), low = source_.GetByte();
   require(high >= 0 && low >= 0, DCTError::truncated);
@@ -71,6 +75,9 @@ void DCTDecoder::readSegment(uint32_t marker) {
       return readQuantTables(data);
     case APP14:
       return readColour(data);
+    case APP0:
+    case COM:
+      return readNotes(marker, data);
     case SOS:
       return readScan(data);
     case DRI:
@@ -131,11 +138,43 @@ void DCTDecoder::readHuffmanTables(const Vector<uint8_t>& data) {
   }
 }
 
-/* The colour transform of ITU-T T.872: an identifier, a version, two words of flags, and the transform. */
+void DCTDecoder::readNotes(uint32_t marker, const Vector<uint8_t>& data) {
+  constexpr uint8_t jfif[] = {'J', 'F', 'I', 'F', 0};
+  if (marker == COM) {
+    if (notes.comment.empty()) notes.comment = data;
+  } else if (data.size() >= 14 && std::equal(std::begin(jfif), std::end(jfif), data.begin())) {
+    notes.density = {data[7], static_cast<uint16_t>(number16(data, 8)),
+                     static_cast<uint16_t>(number16(data, 10))};
+  }
+}
+
+/* The colour transform of ITU-T T.872: an identifier, a version, two words of flags, and the transform.
+ * Blocks of other things may follow. */
 void DCTDecoder::readColour(const Vector<uint8_t>& data) {
   constexpr uint8_t identifier[] = {0x41, 0x64, 0x6F, 0x62, 0x65};
   if (data.size() < 12 || !std::equal(std::begin(identifier), std::end(identifier), data.begin())) return;
-  if (data[11] <= 2) colour = static_cast<DCTColour>(data[11]);
+  const bool leavesColour = number16(data, 7) & 0x0400; /* to whoever reads the file */
+  if (data[11] <= 2 && !leavesColour) colour = static_cast<DCTColour>(data[11]);
+
+  for (size_t at = 12; data.size() - at >= 4;) {
+    const uint8_t type = data[at++];
+    if (type <= DCTNotes::lastBlockWithoutData) continue;
+    const size_t length = number16(data, at);
+    at += 2;
+    if (length > data.size() - at) return;
+    const auto start = data.begin() + static_cast<ptrdiff_t>(at);
+    if (type == DCTNotes::captionBlock) notes.caption.assign(start, start + static_cast<ptrdiff_t>(length));
+    if (type == DCTNotes::creatorBlock && length == 2)
+      notes.creator = static_cast<uint16_t>(number16(data, at));
+    if (type == DCTNotes::scansBlock && length > 0 && 5u * data[at] < length) {
+      const size_t count = data[at], offsets = at + 1 + count;
+      notes.scanEnds.clear();
+      for (size_t i = 0; i < count; ++i)
+        notes.scanEnds.push_back(
+            {data[at + 1 + i], number16(data, offsets + 4 * i) << 16 | number16(data, offsets + 4 * i + 2)});
+    }
+    at += length;
+  }
 }
 
 void DCTDecoder::readScan(const Vector<uint8_t>& data) {
@@ -157,7 +196,8 @@ void DCTDecoder::readScan(const Vector<uint8_t>& data) {
     auto component = std::ranges::find(frame.components, data[1 + 2 * i], &DCTComponent::id);
     require(component != frame.components.end(), DCTError::badSegment);
     /* A scan that named one twice would seem to hold the whole image, and leave another without its table. */
-    require(std::ranges::find(scan.parts, &*component, &Scan::Part::component) == scan.parts.end(), DCTError::badSegment);
+    require(std::ranges::find(scan.parts, &*component, &Scan::Part::component) == scan.parts.end(),
+            DCTError::badSegment);
     const size_t dc = data[2 + 2 * i] >> 4, ac = data[2 + 2 * i] & 15;
     require(dc < 4 && ac < 4, DCTError::badSegment);
     const bool needsDC = scan.first == 0 && scan.high == 0, needsAC = scan.last > 0;
@@ -168,10 +208,13 @@ void DCTDecoder::readScan(const Vector<uint8_t>& data) {
       require((*usedTables_[index])[0] > 0, DCTError::missingTable);
     }
     scan.parts.push_back(
-        {&*component, needsDC ? &*dcTables_[dc] : nullptr, needsAC ? &*acTables_[ac] : nullptr, 0});
+        {&*component, needsDC ? &*dcTables_[dc] : nullptr, needsAC ? &*acTables_[ac] : nullptr, 0, 0});
   }
   scan_ = std::move(scan);
   startRestartInterval();
+  nextRestart_ = 0;
+  lostUnits_ = 0;
+  scanOver_ = false;
 }
 
 /* ---- Scans ---- */
@@ -182,16 +225,53 @@ void DCTDecoder::startRestartInterval() {
   unitsToRestart_ = restartInterval_;
 }
 
-/* Before each unit. Restart markers count through eight numbers, which are not compared. */
-void DCTDecoder::checkRestart() {
-  if (restartInterval_ == 0) return;
-  if (unitsToRestart_ == 0) {
-    bits_.finish();
-    uint32_t marker = readMarker();
-    require(marker >= RST0 && marker <= RST7, DCTError::truncated);
-    startRestartInterval();
+/* Whether there is data for the next unit. */
+bool DCTDecoder::startUnit() {
+  if (lostUnits_ == 0 && restartInterval_ > 0 && unitsToRestart_ == 0) restart(true);
+  if (lostUnits_ > 0) {
+    --lostUnits_;
+    return false;
   }
-  --unitsToRestart_;
+  if (restartInterval_ > 0) --unitsToRestart_;
+  return true;
+}
+
+/* Whether the unit was sound. */
+bool DCTDecoder::endUnit() {
+  if (bits_.failed()) [[unlikely]] {
+    restart(false);
+    return false;
+  }
+  for (Scan::Part& part : scan_.parts) part.sound = part.before;
+  ++soundUnits_;
+  return true;
+}
+
+/* Goes on at the next restart marker. These count through eight numbers, which tell how much is lost when the
+ * data before was not sound; otherwise they are not compared, since some writers do not count. */
+void DCTDecoder::restart(bool sound) {
+  sound = bits_.finish() && sound;
+  uint32_t marker = readMarker(), ahead = 0;
+  if (!sound)
+    for (;; marker = readMarker()) {
+      ahead = (marker - RST0 - nextRestart_) & 7;
+      if (marker < RST0 || marker > RST7 || ahead < 6) break;
+      bits_.finish(); /* this one was there before */
+    }
+  lostUnits_ = unitsToRestart_ + uint64_t{ahead} * restartInterval_;
+  unitsLost_ += lostUnits_;
+  if (!sound && !error) error = DCTError::badCode;
+  /* A file of markers alone must not make a large image. */
+  const bool hopeless = unitsLost_ > soundUnits_ + mostUnitsLost;
+  if (marker >= RST0 && marker <= RST7 && restartInterval_ > 0 && !hopeless) {
+    nextRestart_ = marker - RST0 + 1;
+    startRestartInterval();
+    return;
+  }
+  if (marker != endOfData) source_.Unget(), source_.Unget();
+  if (!error) error = DCTError::truncated;
+  lostUnits_ = UINT64_MAX;
+  scanOver_ = cutOff_ = true;
 }
 
 /* Whether one scan holds the whole image. */
@@ -207,18 +287,21 @@ DCTDecoder::BlockDecoder DCTDecoder::blockDecoder() const {
 
 /* One row of units, each with the blocks of all components in the scan. */
 void DCTDecoder::decodeUnits(uint32_t row, BlockDecoder decode) {
-  soundUnits_ = 0;
   for (uint32_t unit = 0; unit < frame.unitsWide; ++unit) {
-    checkRestart();
-    for (Scan::Part& part : scan_.parts) {
-      const DCTComponent& component = *part.component;
-      for (uint32_t y = 0; y < component.v; ++y) {
-        int16_t* blocks = part.component->writeRow(row * component.v + y) + size_t{unit} * component.h * 64;
-        for (uint32_t x = 0; x < component.h; ++x) (this->*decode)(part, blocks + 64 * x);
+    auto eachBlock = [&](BlockDecoder use) {
+      for (Scan::Part& part : scan_.parts) {
+        DCTComponent& component = *part.component;
+        for (uint32_t y = 0; y < component.v; ++y) {
+          int16_t* blocks = component.writeRow(row * component.v + y) + size_t{unit} * component.h * 64;
+          for (uint32_t x = 0; x < component.h; ++x) (this->*use)(part, blocks + 64 * x);
+        }
       }
+    };
+    if (startUnit()) {
+      eachBlock(decode);
+      if (endUnit()) continue;
     }
-    require(!bits_.overrun(), DCTError::truncated);
-    ++soundUnits_;
+    eachBlock(&DCTDecoder::loseBlock);
   }
 }
 
@@ -226,14 +309,16 @@ void DCTDecoder::decodeUnits(uint32_t row, BlockDecoder decode) {
 void DCTDecoder::decodeOwnBlocks(BlockDecoder decode) {
   Scan::Part& part = scan_.parts[0];
   const uint32_t wide = (part.component->width + 7) / 8, high = (part.component->height + 7) / 8;
-  for (uint32_t y = 0; y < high; ++y) {
+  for (uint32_t y = 0; y < high && !scanOver_; ++y) {
     /* A row that has no first coefficients yet gets no others: blocks without any cost next to no bits. */
-    int16_t* blocks = scan_.first == 0 ? part.component->writeRow(y) : part.component->row(y);
-    require(blocks, DCTError::badSegment);
-    for (uint32_t x = 0; x < wide; ++x) {
-      checkRestart();
-      (this->*decode)(part, blocks + size_t{x} * 64);
-      require(!bits_.overrun(), DCTError::truncated);
+    int16_t* block = scan_.first == 0 ? part.component->writeRow(y) : part.component->row(y);
+    require(block, DCTError::badSegment);
+    for (uint32_t x = 0; x < wide; ++x, block += 64) {
+      if (startUnit()) {
+        (this->*decode)(part, block);
+        if (endUnit()) continue;
+      }
+      loseBlock(part, block);
     }
   }
 }
@@ -248,36 +333,56 @@ void DCTDecoder::decodeScan() {
   if (scan_.parts.size() == 1 && frame.components.size() > 1) {
     decodeOwnBlocks(decode);
   } else {
-    for (uint32_t row = 0; row < frame.unitsHigh; ++row) decodeUnits(row, decode);
+    for (uint32_t row = 0; row < frame.unitsHigh && !scanOver_; ++row) decodeUnits(row, decode);
   }
-  bits_.finish();
 }
 
 /* What was decoded before an error still makes an image. */
 void DCTDecoder::decodeAllScans() {
   buffered_ = true;
   try {
+    uint64_t blocks = 0;
+    for (const DCTComponent& component : frame.components)
+      blocks += uint64_t{component.blocksWide} * component.blocksHigh;
+    require(blocks <= limits::dctBlocksKept, DCTError::tooBig);
     int scans = 0;
     do {
       require(++scans <= limits::progressiveScans, DCTError::tooBig);
-      decodeScan();
+      /* Bits that refine are spread by what earlier scans have left. */
+      if (!cutOff_ || scan_.high == 0 || scan_.first == 0) decodeScan();
+      bits_.finish();
     } while (readSegments());
     require(ended_, DCTError::truncated); /* scans may be missing */
   } catch (DCTError caught) {
-    error = caught;
+    if (!error) error = caught;
   }
 }
 
 void DCTDecoder::decodeCoefficients() {
   decodeAllScans();
   if (error) throw *error;
+  constexpr DCTQuantTable ones = [] {
+    DCTQuantTable table{};
+    for (uint16_t& value : table) value = 1;
+    return table;
+  }();
+  for (size_t i = 0; i < frame.components.size(); ++i) {
+    quantTables[i] = usedTables_[i].value_or(ones);
+    const auto same = std::ranges::find(quantTables, quantTables[i]);
+    frame.components[i].quantTable = static_cast<uint8_t>(same - quantTables.begin());
+  }
 }
 
 /* ---- Blocks ---- */
 
+/* The first coefficient of a block is told as a difference. Broken ones may not fit, and wrap. */
+inline void DCTDecoder::readFirst(Scan::Part& part) {
+  part.before = static_cast<int16_t>(part.before + bits_.number(part.dc->decode(bits_) & 15));
+}
+
 void DCTDecoder::decodeSequential(Scan::Part& part, int16_t* block) {
   std::fill_n(block, 64, int16_t{0});
-  part.before += bits_.number(part.dc->decode(bits_) & 15);
+  readFirst(part);
   block[0] = static_cast<int16_t>(part.before);
   for (size_t at = 1; at < 64; ++at) {
     const uint8_t code = part.ac->decode(bits_);
@@ -294,7 +399,7 @@ void DCTDecoder::decodeSequential(Scan::Part& part, int16_t* block) {
 }
 
 void DCTDecoder::decodeFirstDC(Scan::Part& part, int16_t* block) {
-  part.before += bits_.number(part.dc->decode(bits_) & 15);
+  readFirst(part);
   block[0] = static_cast<int16_t>(static_cast<uint32_t>(part.before) << scan_.low);
 }
 
@@ -358,6 +463,13 @@ void DCTDecoder::refineAC(Scan::Part& part, int16_t* block) {
   }
 }
 
+/* A lost block goes on with the last sound colour, where a scan brings that. */
+void DCTDecoder::loseBlock(Scan::Part& part, int16_t* block) {
+  if (scan_.first > 0 || scan_.high > 0) return;
+  if (frame.process != SOF2) std::fill_n(block, 64, int16_t{0});
+  block[0] = static_cast<int16_t>(static_cast<uint32_t>(part.sound) << scan_.low);
+}
+
 /* ---- Samples ---- */
 
 bool DCTDecoder::decodeUnitRow() {
@@ -366,18 +478,16 @@ bool DCTDecoder::decodeUnitRow() {
       samples_.emplace_back(size_t{kept} * component.v * 8 * component.blocksWide * 8);
     if (!isWhole()) decodeAllScans();
   }
-  if (row_ >= frame.unitsHigh || (error && !(buffered_ && hasCoefficients(row_)))) return false;
-  if (!buffered_) {
-    try {
-      decodeUnits(0, blockDecoder());
-    } catch (DCTError caught) {
-      error = caught;
-      if (soundUnits_ == 0) return false;
-      fillUnitRow();
-    }
+  if (row_ >= frame.unitsHigh) return false;
+  if (buffered_) {
+    if (error && !hasCoefficients(row_)) return false;
+  } else {
+    const uint64_t soundBefore = soundUnits_;
+    if (!scanOver_) decodeUnits(0, blockDecoder());
+    if (scanOver_ && soundUnits_ == soundBefore) return false;
   }
   transformUnitRow(row_++);
-  if (row_ == frame.unitsHigh && !buffered_ && !error) {
+  if (row_ == frame.unitsHigh && !buffered_ && !scanOver_) {
     /* Further scans could only say the same again. */
     try {
       bits_.finish();
@@ -386,18 +496,6 @@ bool DCTDecoder::decodeUnitRow() {
     }
   }
   return true;
-}
-
-/* Where the data ends within a row, its last colour goes on. */
-void DCTDecoder::fillUnitRow() {
-  for (DCTComponent& component : frame.components)
-    for (uint32_t y = 0; y < component.v; ++y) {
-      int16_t* row = component.writeRow(y);
-      const size_t first = size_t{soundUnits_} * component.h;
-      const int16_t colour = row[(first - 1) * 64];
-      std::fill(row + first * 64, row + size_t{component.blocksWide} * 64, int16_t{0});
-      for (size_t x = first; x < component.blocksWide; ++x) row[x * 64] = colour;
-    }
 }
 
 bool DCTDecoder::hasCoefficients(uint32_t row) {

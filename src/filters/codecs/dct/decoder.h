@@ -2,12 +2,16 @@
  * sample.
  *
  * Rows come out as they are decoded, unless the scans of a file each hold only a part of what makes a sample:
- * then all coefficients are collected first. */
+ * then all coefficients are collected first.
+ *
+ * Where the data is damaged, decoding goes on at the next restart marker, and what is lost before it takes
+ * the last sound colour. Without such a marker the scan ends there. */
 #pragma once
 
 #include <optional>
 
 #include "filters/codecs/dct/entropy.h"
+#include "filters/codecs/dct/file_options.h"
 #include "filters/codecs/dct/frame.h"
 
 namespace tovk {
@@ -23,13 +27,14 @@ class DCTDecoder {
   DCTFrame frame;
   std::array<DCTQuantTable, 4> quantTables{};
   std::optional<DCTColour> colour;
+  DCTNotes notes;
 
-  /* Decodes the next unit row. False when there is none, or an error ended the data; then `error` tells. A
-   * file's last marker is read with its last row. */
+  /* Decodes the next unit row. False when there is none, or damage ended the data. A file's last marker is
+   * read with its last row. */
   bool decodeUnitRow();
-  std::optional<DCTError> error;
+  std::optional<DCTError> error; /* the first one, which may have been overcome */
 
-  /* Reads all coefficients into the frame, to be coded anew. */
+  /* Reads all coefficients into the frame, to be coded anew, and the tables that they belong to. */
   void decodeCoefficients();
 
   /* The samples of the last unit row, and of the two before it: line `y` of a component. */
@@ -41,6 +46,7 @@ class DCTDecoder {
       DCTComponent* component;
       const DCTDecodeTable *dc, *ac;
       int32_t before; /* the first coefficient of the block before */
+      int32_t sound;  /* and of the last block that was sound */
     };
     Vector<Part> parts;
     int first = 0, last = 63; /* coefficients, in the file's order */
@@ -55,6 +61,7 @@ class DCTDecoder {
   void readQuantTables(const Vector<uint8_t>& data);
   void readHuffmanTables(const Vector<uint8_t>& data);
   void readColour(const Vector<uint8_t>& data);
+  void readNotes(uint32_t marker, const Vector<uint8_t>& data);
   void readScan(const Vector<uint8_t>& data);
 
   bool isWhole() const;
@@ -63,16 +70,19 @@ class DCTDecoder {
   void decodeUnits(uint32_t row, BlockDecoder decode);
   void decodeOwnBlocks(BlockDecoder decode);
   BlockDecoder blockDecoder() const;
+  bool startUnit();
+  bool endUnit();
   void startRestartInterval();
-  void checkRestart();
+  void restart(bool sound);
 
+  void readFirst(Scan::Part& part);
   void decodeSequential(Scan::Part& part, int16_t* block);
   void decodeFirstDC(Scan::Part& part, int16_t* block);
   void refineDC(Scan::Part& part, int16_t* block);
   void decodeFirstAC(Scan::Part& part, int16_t* block);
   void refineAC(Scan::Part& part, int16_t* block);
+  void loseBlock(Scan::Part& part, int16_t* block);
 
-  void fillUnitRow();
   bool hasCoefficients(uint32_t row);
   void transformUnitRow(uint32_t row);
 
@@ -81,12 +91,15 @@ class DCTDecoder {
   std::array<std::optional<DCTDecodeTable>, 4> dcTables_, acTables_;
   std::array<std::optional<DCTQuantTable>, 4> usedTables_; /* by component, as its first scan found them */
   Scan scan_;
-  uint32_t restartInterval_ = 0, unitsToRestart_ = 0;
-  uint32_t bandsToSkip_ = 0; /* blocks without further coefficients, in progressive scans */
+  uint32_t restartInterval_ = 0, unitsToRestart_ = 0, nextRestart_ = 0;
+  uint64_t lostUnits_ = 0;                  /* still to come, before the data goes on */
+  bool scanOver_ = false;                   /* no data is left for the scan */
+  bool cutOff_ = false;                     /* some scan was over too early */
+  uint64_t soundUnits_ = 0, unitsLost_ = 0; /* in all */
+  uint32_t bandsToSkip_ = 0;                /* blocks without further coefficients, in progressive scans */
   bool buffered_ = false;
   bool ended_ = false; /* the file's last marker was read */
   uint32_t row_ = 0;
-  uint32_t soundUnits_ = 0; /* decoded in the last row */
   uint64_t blocksVisited_ = 0;
   Vector<Vector<uint8_t>> samples_;
 };

@@ -1,27 +1,25 @@
-/* Writes JPEG images (ITU-T T.81) with one scan of Huffman codes. */
+/* Makes JPEG images (ITU-T T.81) of pixels. Sequential ones are written while the rows come, unless they are
+ * to have the best codes; others are kept until the end. */
 #pragma once
 
 #include <array>
 #include <memory>
-#include <optional>
 
-#include "filters/codecs/dct/entropy.h"
+#include "filters/codecs/dct/file_options.h"
 #include "filters/codecs/dct/frame.h"
+#include "support/streams/stream.h"
 
 namespace tovk {
 
-struct DCTEncodeParams {
+struct DCTEncodeParams : DCTFileOptions {
   uint32_t width = 0, height = 0;
   uint32_t components = 0;
   float coarseness = 0.76f; /* QFactor: 1 gives tables of medium quality, less is finer */
-  std::array<uint8_t, 4> h = {1, 1, 1, 1}, v = {1, 1, 1, 1};
+  std::array<uint8_t, 4> h = {1, 1, 1, 1}, v = {1, 1, 1, 1}; /* all 1 when the first one is 0 */
   DCTColour colour = DCTColour::ycc; /* for four components the same as ycck; for fewer than three plain */
-  bool optimize = false; /* the best codes for this image, which is kept in memory until its end */
 };
 
-/* A whole image from its coefficients, in codes made for it. The tables stand in natural order. */
-void DCTWriteImage(BXStmRec& target, DCTFrame& frame, const std::array<DCTQuantTable, 4>& tables,
-                   std::optional<DCTColour> colour);
+class DCTRowWriter;
 
 class DCTEncoder {
  public:
@@ -34,11 +32,7 @@ class DCTEncoder {
   bool finish();
 
  private:
-  /* Coefficients below half a threshold become 0; the others are divided more finely. */
-  struct Quantizer {
-    DCTQuantTable divisors, thresholds;
-  };
-  Quantizer makeQuantizer(bool brightness) const;
+  void makeQuantizer(size_t number);
   void takePixels(const uint8_t* row, uint32_t y);
   void finishUnitRow();
   const Vector<uint8_t>& downsample(size_t component, Vector<uint8_t>& samples) const;
@@ -46,11 +40,10 @@ class DCTEncoder {
   BXStmRec& target_;
   DCTEncodeParams params_;
   DCTFrame frame_;
-  Quantizer quantizers_[2]{};
-  DCTBitWriter bits_;
-  struct Coder;
-  std::unique_ptr<Coder> coder_;
-  std::array<int32_t, 4> before_{};
+  /* Coefficients below half a threshold become 0; the others are divided more finely. The first tables are
+   * for brightness, the second ones for differences. */
+  std::array<DCTQuantTable, 4> divisors_{}, thresholds_{};
+  std::unique_ptr<DCTRowWriter> rowWriter_;
   std::array<Vector<uint8_t>, 4> pixels_; /* of one unit row, each component at the full size */
   uint32_t rows_ = 0;
 };

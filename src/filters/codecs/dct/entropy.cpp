@@ -47,7 +47,9 @@ void DCTBitReader::fill() {
   }
 }
 
-void DCTBitReader::finish() {
+bool DCTBitReader::finish() {
+  fill();
+  const bool clean = held_ - madeUp_ < 8;
   while (!atMarker_) {
     held_ = 0;
     bits_ = 0;
@@ -55,7 +57,8 @@ void DCTBitReader::finish() {
   }
   bits_ = 0;
   held_ = madeUp_ = 0;
-  atMarker_ = false;
+  atMarker_ = bad_ = false;
+  return clean;
 }
 
 DCTDecodeTable::DCTDecodeTable(const DCTHuffmanSpec& spec) : values_(spec.values) {
@@ -75,7 +78,8 @@ uint8_t DCTDecodeTable::decodeLong(DCTBitReader& in, uint32_t bits) const {
       return values_[static_cast<size_t>(static_cast<int32_t>(bits >> (16 - length)) + offsets_[length]) &
                      255];
     }
-  throw DCTError::badCode;
+  in.fail();
+  return 0;
 }
 
 /* ---- Writing ---- */

@@ -46,11 +46,13 @@ class DCTBitReader {
     return size > 0 && value < 1 << (size - 1) ? value - (1 << size) + 1 : value;
   }
 
-  /* Whether more was taken than there is. */
-  bool overrun() const { return held_ < madeUp_; }
+  /* Whether more was taken than there is, or bits that stand for nothing. */
+  bool failed() const { return bad_ || held_ < madeUp_; }
+  void fail() { bad_ = true; }
 
-  /* Drops what is left before the next marker, at which the source then stands. */
-  void finish();
+  /* Drops what is left before the next marker, at which the source then stands. False when that was more than
+   * the end of a byte. */
+  bool finish();
 
  private:
   void fill();
@@ -60,9 +62,11 @@ class DCTBitReader {
   int held_ = 0;
   int madeUp_ = 0;
   bool atMarker_ = false;
+  bool bad_ = false;
 };
 
-/* Decoding: most codes are short and found at once, the others by their length. */
+/* Decoding: most codes are short and found at once, the others by their length. Bits that are no code read as
+ * 0, and make the reader fail. */
 class DCTDecodeTable {
  public:
   explicit DCTDecodeTable(const DCTHuffmanSpec& spec);

@@ -58,6 +58,7 @@ struct DCTComponent {
   uint8_t id = 0;
   uint8_t h = 1, v = 1; /* its share of samples, beside the other components */
   uint8_t quantTable = 0;
+  uint8_t codeTable = 0; /* the pair of Huffman tables it is written with */
 
   uint32_t width = 0, height = 0;          /* in samples */
   uint32_t blocksWide = 0, blocksHigh = 0; /* with those that only fill up the last units */

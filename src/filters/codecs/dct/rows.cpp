@@ -87,13 +87,14 @@ bool DCTRows::next(uint8_t* out) {
 
 /* One line of a component at the full width. A sample that stands for two pixels lies between them, so that
  * each of them takes a quarter of the next sample on its side; with half as many lines too, the same holds
- * downwards. Components of other sizes just repeat their samples. */
+ * downwards. Components of other sizes just repeat the sample that a pixel's middle lies in. */
 const uint8_t* DCTRows::widen(size_t index, uint32_t y) {
   const DCTFrame& frame = decoder_.frame;
   const DCTComponent& component = frame.components[index];
   const bool halfWide = component.h * 2 == frame.hMost, halfHigh = component.v * 2 == frame.vMost;
   const bool fullWide = component.h == frame.hMost, fullHigh = component.v == frame.vMost;
-  const uint32_t line = y * component.v / frame.vMost;
+  const uint32_t line =
+      ((2 * y + 1) * component.v - 1) / (2 * frame.vMost); /* at the height of the row's middle */
   if (fullWide && fullHigh) return decoder_.line(index, line);
   uint8_t* out = wide_[index].data();
   const uint32_t last = component.width - 1;
@@ -118,7 +119,12 @@ const uint8_t* DCTRows::widen(size_t index, uint32_t y) {
     for (uint32_t x = 0; x <= last; ++x) out[x] = static_cast<uint8_t>((blended_[x] + 1 + (y & 1)) >> 2);
   } else {
     const uint8_t* in = decoder_.line(index, line);
-    for (uint32_t x = 0; x < frame.width; ++x) out[x] = in[x * component.h / frame.hMost];
+    const uint32_t sample = 2 * frame.hMost;
+    for (uint32_t x = 0, middle = component.h; x < frame.width; ++x, middle += 2 * component.h) {
+      const uint32_t at = middle / sample;
+      const bool between = middle % sample == 0; /* two samples, as the second of three pixels */
+      out[x] = static_cast<uint8_t>(between ? (in[at - 1] + in[at] + 1) >> 1 : in[at]);
+    }
   }
   return out;
 }

@@ -1,0 +1,226 @@
+/* Turns the coefficients of one scan into Huffman codes, and the bits that follow each. Where these go is the
+ * business of `Out`: a counter, to find the best codes, or a writer.
+ *
+ * Tables are numbered by pairs: 2 n for first coefficients, 2 n + 1 for the others. */
+#pragma once
+
+#include <bit>
+#include <cstdlib>
+
+#include "filters/codecs/dct/entropy.h"
+#include "filters/codecs/dct/scans.h"
+
+namespace tovk {
+
+/* How often each code of each table is needed. */
+struct DCTCodeCounter {
+  void code(size_t table, int value, uint32_t, int) { ++counts[table][static_cast<size_t>(value)]; }
+  void bits(uint32_t, int) {}
+  void restart(uint32_t) {}
+
+  std::array<std::array<uint32_t, 256>, 8> counts{};
+};
+
+struct DCTCodeWriter {
+  DCTCodeWriter(BXStmRec& target, const std::array<DCTHuffmanSpec, 8>& specs) : target(target), out(target) {
+    for (const DCTHuffmanSpec& spec : specs) tables.emplace_back(spec);
+  }
+  void code(size_t table, int value, uint32_t extra, int size) {
+    tables[table].put(out, static_cast<uint8_t>(value));
+    if (size > 0) out.put(extra, size);
+  }
+  void bits(uint32_t value, int size) { out.put(value, size); }
+  void restart(uint32_t number) {
+    out.finish();
+    target.PutByte(0xFF);
+    target.PutByte(static_cast<uint8_t>(RST0 + number % 8));
+  }
+
+  BXStmRec& target;
+  DCTBitWriter out;
+  Vector<DCTEncodeTable> tables;
+};
+
+template <class Out>
+class DCTScanCoder {
+ public:
+  /* With an interval, a restart marker comes after every so many units. */
+  DCTScanCoder(DCTFrame& frame, const DCTScan& scan, uint32_t interval, Out& out)
+      : frame_(frame), scan_(scan), interval_(interval), out_(out), coder_(coderFor(frame, scan)) {}
+
+  void codeAll() {
+    if (scan_.components.size() == 1 && frame_.components.size() > 1) {
+      codeOwnBlocks();
+    } else {
+      for (uint32_t row = 0; row < frame_.unitsHigh; ++row) codeUnits(row);
+    }
+    endBands();
+  }
+
+  /* One row of units, which holds the blocks of all components in the scan. */
+  void codeUnits(uint32_t row) {
+    for (uint32_t unit = 0; unit < frame_.unitsWide; ++unit) {
+      startUnit();
+      for (size_t i : scan_.components) {
+        DCTComponent& component = frame_.components[i];
+        for (uint32_t y = 0; y < component.v; ++y) {
+          const int16_t* blocks = component.row(row * component.v + y);
+          for (uint32_t x = 0; x < component.h; ++x)
+            (this->*coder_)(i, blocks ? blocks + (size_t{unit} * component.h + x) * 64 : empty);
+        }
+      }
+    }
+  }
+
+ private:
+  using BlockCoder = void (DCTScanCoder::*)(size_t component, const int16_t* block);
+  static constexpr int16_t empty[64] = {};
+  static constexpr uint32_t mostBands = 0x7FFF;
+
+  static BlockCoder coderFor(const DCTFrame& frame, const DCTScan& scan) {
+    if (frame.process != SOF2) return &DCTScanCoder::codeBlock;
+    if (scan.first == 0) return scan.high == 0 ? &DCTScanCoder::codeFirst : &DCTScanCoder::refineFirst;
+    return scan.high == 0 ? &DCTScanCoder::codeBand : &DCTScanCoder::refineBand;
+  }
+
+  /* Alone, a component has no blocks but those with samples. */
+  void codeOwnBlocks() {
+    const size_t i = scan_.components[0];
+    DCTComponent& component = frame_.components[i];
+    for (uint32_t y = 0; y < (component.height + 7) / 8; ++y) {
+      const int16_t* blocks = component.row(y);
+      for (uint32_t x = 0; x < (component.width + 7) / 8; ++x) {
+        startUnit();
+        (this->*coder_)(i, blocks ? blocks + size_t{x} * 64 : empty);
+      }
+    }
+  }
+
+  void startUnit() {
+    if (interval_ > 0 && units_ == interval_) {
+      endBands();
+      out_.restart(restarts_++);
+      before_ = {};
+      units_ = 0;
+    }
+    ++units_;
+  }
+
+  size_t tableFor(size_t component, bool others) const {
+    return 2 * size_t{frame_.components[component].codeTable} + others;
+  }
+
+  /* A code says how many bits the value has, and after how many zeros it comes. */
+  void putValue(size_t table, int zeros, int32_t value) {
+    const int size = std::bit_width(static_cast<uint32_t>(std::abs(value)));
+    require(size < 16, DCTError::badCode);
+    out_.code(table, zeros << 4 | size,
+              static_cast<uint32_t>(value < 0 ? value - 1 : value) & ((1u << size) - 1), size);
+  }
+
+  void putFirst(size_t component, int32_t value) {
+    putValue(tableFor(component, false), 0, value - before_[component]);
+    before_[component] = value;
+  }
+
+  void codeBlock(size_t component, const int16_t* block) {
+    putFirst(component, block[0]);
+    const size_t table = tableFor(component, true);
+    int zeros = 0;
+    for (size_t at = 1; at < 64; ++at) {
+      const int32_t value = block[DCTNaturalOrder[at]];
+      if (value == 0) {
+        ++zeros;
+        continue;
+      }
+      for (; zeros > 15; zeros -= 16) out_.code(table, 0xF0, 0, 0);
+      putValue(table, zeros, value);
+      zeros = 0;
+    }
+    if (zeros > 0) out_.code(table, 0, 0, 0);
+  }
+
+  /* ---- Progressive ---- */
+
+  void codeFirst(size_t component, const int16_t* block) { putFirst(component, block[0] >> scan_.low); }
+
+  void refineFirst(size_t, const int16_t* block) { out_.bits(block[0] >> scan_.low & 1, 1); }
+
+  void codeBand(size_t component, const int16_t* block) {
+    bandTable_ = tableFor(component, true);
+    int zeros = 0;
+    for (size_t at = scan_.first; at <= scan_.last; ++at) {
+      const int32_t whole = block[DCTNaturalOrder[at]], size = std::abs(whole) >> scan_.low;
+      if (size == 0) {
+        ++zeros;
+        continue;
+      }
+      endBands();
+      for (; zeros > 15; zeros -= 16) out_.code(bandTable_, 0xF0, 0, 0);
+      putValue(bandTable_, zeros, whole < 0 ? -size : size);
+      zeros = 0;
+    }
+    if (zeros > 0 && ++bands_ == mostBands) endBands();
+  }
+
+  /* A coefficient that had a value before gets one more bit, which follows the next code. New ones are 1 or
+   * -1. */
+  void refineBand(size_t component, const int16_t* block) {
+    bandTable_ = tableFor(component, true);
+    auto sizeAt = [&](size_t at) { return std::abs(int32_t{block[DCTNaturalOrder[at]]}) >> scan_.low; };
+    size_t newest = 0;
+    for (size_t at = scan_.first; at <= scan_.last; ++at)
+      if (sizeAt(at) == 1) newest = at;
+    int zeros = 0;
+    auto put = [&](int value, uint32_t extra, int size) {
+      endBands();
+      out_.code(bandTable_, value, extra, size);
+      putBits(refinements_);
+    };
+    for (size_t at = scan_.first; at <= scan_.last; ++at) {
+      const int32_t size = sizeAt(at);
+      if (size == 0) {
+        ++zeros;
+        continue;
+      }
+      for (; zeros > 15 && at <= newest; zeros -= 16) put(0xF0, 0, 0);
+      if (size > 1) {
+        refinements_.push_back(size & 1);
+      } else {
+        put(zeros << 4 | 1, block[DCTNaturalOrder[at]] > 0, 1);
+        zeros = 0;
+      }
+    }
+    if (zeros == 0 && refinements_.empty()) return;
+    bandRefinements_.insert(bandRefinements_.end(), refinements_.begin(), refinements_.end());
+    refinements_.clear();
+    if (++bands_ == mostBands) endBands();
+  }
+
+  /* Blocks that have nothing more in this band are counted, and told of together. */
+  void endBands() {
+    if (bands_ == 0) return;
+    const int size = std::bit_width(bands_) - 1;
+    out_.code(bandTable_, size << 4, bands_ & ((1u << size) - 1), size);
+    bands_ = 0;
+    putBits(bandRefinements_);
+  }
+
+  void putBits(Vector<uint8_t>& bits) {
+    for (uint8_t bit : bits) out_.bits(bit, 1);
+    bits.clear();
+  }
+
+  DCTFrame& frame_;
+  const DCTScan& scan_;
+  const uint32_t interval_;
+  Out& out_;
+  const BlockCoder coder_;
+  std::array<int32_t, 4> before_{};
+  uint32_t units_ = 0, restarts_ = 0;
+  uint32_t bands_ = 0;
+  size_t bandTable_ = 0;
+  Vector<uint8_t> refinements_, bandRefinements_; /* single bits that follow the next code, or end of bands */
+};
+
+}  // namespace tovk

@@ -1,0 +1,33 @@
+/* Strings converted through one CMap, or through two in turn: from a font's codes to the host's, say. */
+#pragma once
+
+#include "fonts/cmaps/cmap.h"
+#include "tovk/bx.h"
+
+namespace tovk {
+
+/* The CMaps belong to others. A client frees the record with BXfree. */
+struct BXCMapPair {
+  const PDCMap* first;
+  const PDCMap* second; /* or null */
+};
+
+enum PairStatus : int32_t {
+  kPairTranslated = 0,
+  kPairNoMemory = 4,
+  kPairBadCode = 5 /* a code was cut off */
+};
+
+/* Plug-ins reach these through a table, so they have C linkage. */
+extern "C" {
+
+BXCMapPair* BXCMapPairNew(); /* empty */
+
+/* Answers the length of the whole result in bytes, negated when the buffer is too small for it. CIDs are written as two
+ * bytes, and nothing for codes without a meaning. */
+int32_t BXCMapPairTranslate(const BXCMapPair* pair, const char* bytes, int32_t length, char* out, int32_t outSize,
+                            int32_t* status);
+
+}  // extern "C"
+
+}  // namespace tovk

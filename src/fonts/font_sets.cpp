@@ -1,0 +1,39 @@
+#include "fonts/font_sets.h"
+
+#include <filesystem>
+
+#include "fonts/state.h"
+#include "frame/bindings/gv.h"
+#include "frame/start_record.h"
+#include "support/thread_block.h"
+
+namespace tovk {
+
+Vector<String> FontResourceFolders() {
+  Vector<String> folders;
+  std::error_code ignored;
+  const std::filesystem::path here = std::filesystem::current_path(ignored);
+  for (const char* name : {"Font", "CIDFont", "CMap"})
+    if (!here.empty() && std::filesystem::is_directory(here / name, ignored)) folders.push_back(String((here / name).string()));
+  for (const ResourceFolder& folder : startRecord().folders) folders.push_back(folder.path);
+  return folders;
+}
+
+CGVFontSet PDGetGVFontSet() {
+  CGVFontSet& fonts = block().fonts->installed;
+  if (fonts) return fonts;
+  fonts = static_cast<gv::FontSet*>(startRecord().fontSet);
+  if (fonts) return fonts;
+  fonts = GVFontSetNew();
+  const Vector<String> folders = FontResourceFolders();
+  if (fonts) fonts->AddDirectories({folders.begin(), folders.end()});
+  return fonts;
+}
+
+CGVFontSet PDGetGVEmbeddedFontSet() {
+  CGVFontSet& fonts = block().fonts->embedded;
+  if (!fonts) fonts = GVFontSetNew();
+  return fonts;
+}
+
+}  // namespace tovk

@@ -1,0 +1,17 @@
+/* The thread's fonts, by name: those that are installed, and those that came in documents. */
+#pragma once
+
+#include "platform/fonts/font_set.h"
+#include "support/memory.h"
+
+namespace tovk {
+
+/* The client's own, when it brought a font library; else ours, whose folders are read when it is first asked for. */
+TAVRef<gv::FontSet> PDGetGVFontSet();
+TAVRef<gv::FontSet> PDGetGVEmbeddedFontSet();
+
+/* Where fonts and CMaps lie: "Font", "CIDFont" and "CMap" in the current directory, the folders that the client named when
+ * it started the library, and those of the machine. */
+Vector<String> FontResourceFolders();
+
+}  // namespace tovk

@@ -1,0 +1,17 @@
+/* A substitute with exactly the widths of the font that is missing: the standard font that comes closest, with its glyphs
+ * stretched or narrowed. It counts as a Type 1 font. */
+#pragma once
+
+#include "platform/fonts/font_set.h"
+
+namespace tovk::gv {
+
+struct FauxValues {
+  std::array<int16_t, 256> widths = {}; /* thousandths of an em; 0 for codes that nobody uses */
+  EncodingRef encoding;
+};
+
+/* Looks for the standard fonts in the set; empty when it has none. */
+FontRef makeFauxFont(const FontDesc& style, const FauxValues& faux, const TAVRef<FontSet>& fonts, const FontValues& values);
+
+}  // namespace tovk::gv

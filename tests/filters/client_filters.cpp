@@ -1,0 +1,128 @@
+/* Filters as plug-ins open them. */
+#include "filters/client_filters.h"
+
+#include <string>
+
+#include "hex.h"
+#include "raises.h"
+#include "support/atoms.h"
+#include "support/streams/kinds.h"
+
+using namespace tovk;
+
+namespace {
+
+template <class F>
+F* service(int32_t selector) {
+  return reinterpret_cast<F*>(BXGetHFTByNameAndVersion(BXAtomFromString("CoreTool"), 0)[selector]);
+}
+
+/* A client's target, which knows when it is closed. */
+struct Target {
+  Bytes data;
+  int closed = 0;
+  BXStm open() {
+    return BXProcStmWrOpen(
+        [](const void* data, int32_t count, void* self) {
+          auto* bytes = static_cast<const uint8_t*>(data);
+          static_cast<Target*>(self)->data.insert(static_cast<Target*>(self)->data.end(), bytes, bytes + count);
+          return count;
+        },
+        [](void* self) { ++static_cast<Target*>(self)->closed; }, this);
+  }
+};
+
+std::string readAll(BXStm stream) {
+  std::string text(2000, 0);
+  text.resize(static_cast<size_t>(BXStmRead(text.data(), 1, 2000, stream)));
+  return text;
+}
+
+TEST(ClientFilters, CloseWhatIsUnderThemWhenTold) {
+  const std::string text(1000, 'x');
+  for (uint16_t close : {0, 1}) {
+    for (int32_t selector : {135, 136}) { /* Flate, LZW */
+      Target target;
+      BXStm under = target.open();
+      BXStm encoder = service<decltype(FlateEncodeStmOpenDefault)>(selector)(under, close);
+      ASSERT_TRUE(encoder);
+      EXPECT_EQ(BXStmWrite(text.data(), 1, 1000, encoder), 1000);
+      EXPECT_EQ(BXStmClose(encoder), 0);
+      EXPECT_EQ(target.closed, close);
+      if (!close) {
+        EXPECT_EQ(BXStmWrite("more", 1, 4, under), 4);
+        BXStmClose(under);
+        EXPECT_EQ(target.data.back(), 'e');
+      }
+      EXPECT_EQ(target.closed, 1);
+      if (selector == 136) continue;
+      BXStm source = BXMemStmRdOpen(target.data.data(), target.data.size());
+      BXStm decoder = service<decltype(FlateDecodeStmOpenDefault)>(205)(source, true);
+      EXPECT_EQ(readAll(decoder), text);
+      BXStmClose(decoder);
+    }
+  }
+  BXStm decoder = service<decltype(ASCII85DecodeStmOpenDefault)>(134)(BXMemStmRdOpen("87cURDZ~>", 9), true);
+  EXPECT_EQ(readAll(decoder), "Hello");
+  BXStmClose(decoder);
+  EXPECT_EQ(service<decltype(ASCII85DecodeStmOpenDefault)>(134)(nullptr, true), nullptr);
+}
+
+TEST(ClientFilters, JPEG2000) {
+  auto* openEncoder = service<decltype(JPXEncodeStmOpen)>(99);
+  auto* openDecoder = service<decltype(JPXDecodeStmOpen)>(101);
+
+  const uint8_t red[] = {0, 255, 10, 20}, green[] = {1, 2, 3, 4};
+  const JPXPaletteRec palette = {4, 2, {7, 7}, {red, green}};
+  const char profile[] = "no real profile, but nobody looks";
+  const JPXColorSpecRec colors[] = {{2, 0, sizeof profile, profile, {}, 0, 0, 0}};
+  JPXEncodeRec params = {};
+  params.lossless = true;
+  params.width = 5, params.height = 3, params.colors = 1, params.bitsPerComponent = 8;
+  params.resolutionUnit = 2, params.xResolution = 100, params.yResolution = 50;
+  params.colorSpecs = colors;
+  params.palette = &palette;
+
+  Target target;
+  BXStm under = target.open();
+  for (uint32_t size : {0u, static_cast<uint32_t>(sizeof params) + 1, static_cast<uint32_t>(sizeof params)}) {
+    params.size = size; /* the last one is sound, but there are no colours */
+    EXPECT_EQ(openEncoder(under, true, &params), nullptr);
+  }
+  EXPECT_EQ(target.closed, 0);
+  params.colorSpecCount = 1;
+  BXStm encoder = openEncoder(under, true, &params);
+  ASSERT_TRUE(encoder);
+  const std::string pixels("\0\1\2\3\0\3\2\1\0\3\1\1\1\1\2", 15);
+  EXPECT_EQ(BXStmWrite(pixels.data(), 15, 1, encoder), 1);
+  EXPECT_EQ(BXStmClose(encoder), 0);
+  EXPECT_EQ(target.closed, 1);
+
+  BXStm source = BXMemStmRdOpen(target.data.data(), target.data.size());
+  JPXDecodeInfoRec info = {};
+  info.size = sizeof info + 1;
+  EXPECT_EQ(openDecoder(source, true, nullptr, &info), nullptr);
+  EXPECT_EQ(info.width, 0u);
+  info.size = sizeof info;
+  const JPXDecodeRec decode = {sizeof decode, 0};
+  BXStm decoder = openDecoder(source, true, &decode, &info);
+  ASSERT_TRUE(decoder);
+  EXPECT_EQ(info.size, sizeof info);
+  EXPECT_TRUE(info.width == 5 && info.height == 3 && info.channels == 2 && info.sampleBits == 8 && info.filled == 1);
+  EXPECT_NEAR(info.xResolution, 254, 0.1);
+  EXPECT_NEAR(info.yResolution, 127, 0.1);
+  EXPECT_EQ(info.colorMethod, 2);
+  Owned<void> profileOut(info.profile), paletteOut(info.palette);
+  ASSERT_EQ(info.profileSize, sizeof profile);
+  EXPECT_STREQ(static_cast<char*>(info.profile), profile);
+  ASSERT_EQ(info.paletteEntries, 4u);
+  EXPECT_EQ(std::string(static_cast<char*>(info.palette), 8), std::string("\0\xFF\x0A\x14\1\2\3\4", 8));
+  EXPECT_EQ(readAll(decoder), pixels);
+  BXStmClose(decoder);
+
+  source = BXMemStmRdOpen("no picture", 10);
+  EXPECT_EQ(openDecoder(source, true, &decode, &info), nullptr);
+  EXPECT_EQ(BXStmClose(source), 0); /* it is still the client's */
+}
+
+}  // namespace
