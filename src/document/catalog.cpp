@@ -83,13 +83,15 @@ void setFullScreen(PDDocRec& doc, bool on) {
 
 }  // namespace
 
-bool PDDocIsTagged(PDDoc doc) {
-  PDDocRec& it = checked(doc);
-  if (KelObjGetType(KelDictGet(it.catalog, atoms::StructTreeRoot)) != KelTypeDict) return false;
-  KelObj markInfo = KelDictGet(it.catalog, atoms::MarkInfo);
-  if (KelObjGetType(markInfo) != KelTypeDict) return false;
-  KelObj marked = KelDictGet(markInfo, atoms::Marked);
-  return KelObjGetType(marked) == KelTypeBoolean && KelBooleanValue(marked);
+BXBool PDDocIsTagged(PDDoc doc) {
+  return edge([&] {
+    PDDocRec& it = checked(doc);
+    if (KelObjGetType(KelDictGet(it.catalog, atoms::StructTreeRoot)) != KelTypeDict) return false;
+    KelObj markInfo = KelDictGet(it.catalog, atoms::MarkInfo);
+    if (KelObjGetType(markInfo) != KelTypeDict) return false;
+    KelObj marked = KelDictGet(markInfo, atoms::Marked);
+    return KelObjGetType(marked) == KelTypeBoolean && KelBooleanValue(marked);
+  });
 }
 
 bool PDDocIsLeftToRight(PDDoc doc) {

@@ -5,7 +5,7 @@
 
 namespace tovk {
 
-bool PDDocIsTagged(PDDoc doc);
+extern "C" BXBool PDDocIsTagged(PDDoc doc);
 bool PDDocIsLeftToRight(PDDoc doc);
 KelObj PDDocNewIndirectDict(PDDoc doc);
 

@@ -81,6 +81,10 @@ bool PDParseDateString(std::string_view text, BXTimeRec* time) {
   });
 }
 
+BXBool PDParseDateString(const char* text, BXTimeRec* time) {
+  return text && PDParseDateString(std::string_view(text), time);
+}
+
 void PDGetVersionNumbers(uint16_t* major, uint16_t* rest) {
   *major = 7;
   *rest = 0;

@@ -16,6 +16,7 @@ void PDFormatDateString(const BXTimeRec& time, char* buffer, size_t size);
 
 /* Reads a date in that form, of which the end may be missing; false for any other text. */
 bool PDParseDateString(std::string_view text, BXTimeRec* time);
+extern "C" BXBool PDParseDateString(const char* text, BXTimeRec* time); /* for plug-ins */
 
 void PDGetVersionNumbers(uint16_t* major, uint16_t* rest);
 

@@ -78,7 +78,7 @@ bool PDPageHasInheritedAttr(KelObj page, BXAtom key);
 /* One of the five boxes as the PDF standard has it: normalised, inherited or defaulted, and cut to the media box. */
 BXFixedRect pageBox(KelObj page, BXAtom name);
 /* The viewing area (0) or the clipping area (1), as the preferences choose them. */
-void PDPageGetViewBox(PDPage page, int32_t area, BXFixedRect* box);
+extern "C" void PDPageGetViewBox(PDPage page, int32_t area, BXFixedRect* box);
 void setAllRotations(PDDoc doc, int32_t degrees);
 BXAtom pageTabOrder(PDPage page); /* BXAtomNull when the page does not say */
 void setPageTabOrder(PDPage page, BXAtom order);

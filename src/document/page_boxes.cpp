@@ -123,7 +123,9 @@ BXFixedRect pageBox(KelObj page, BXAtom name) {
 }
 
 void PDPageGetViewBox(PDPage page, int32_t area, BXFixedRect* box) {
-  *box = pageBox(checked(page).page, area == 0 ? preferences().viewBox : preferences().clipBox);
+  edge([&] {
+    *box = pageBox(checked(page).page, area == 0 ? preferences().viewBox : preferences().clipBox);
+  });
 }
 
 void setAllRotations(PDDoc doc, int32_t degrees) {

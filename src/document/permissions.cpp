@@ -155,12 +155,14 @@ void releasePermissions(PDDocRec& doc) {
 }
 
 void PDRegisterPermHandler(const char* name, const PDPermHandlerRec* handler) {
-  require(name && *name && handler && TOVK_HAS_FIELD(handler, request) && handler->request);
-  BXAtom atom = BXAtomFromString(name);
-  for (const auto& known : globals().permHandlers) require(known.name != atom, err::nameInUse);
-  globals().permHandlers.push_back({atom, handler});
-  const Vector<PDDoc> documents = globals().documents;
-  for (PDDoc doc : documents) attempt([&] { applyPermHandlers(*doc); });
+  edge([&] {
+    require(name && *name && handler && TOVK_HAS_FIELD(handler, request) && handler->request);
+    BXAtom atom = BXAtomFromString(name);
+    for (const auto& known : globals().permHandlers) require(known.name != atom, err::nameInUse);
+    globals().permHandlers.push_back({atom, handler});
+    const Vector<PDDoc> documents = globals().documents;
+    for (PDDoc doc : documents) attempt([&] { applyPermHandlers(*doc); });
+  });
 }
 
 void PDRegisterUsageRightsHandler(const PDPermHandlerRec* handler) {

@@ -44,8 +44,8 @@ int32_t judgePermission(uint32_t permissionWord, int32_t revision, int32_t objec
 bool permissionPairIsValid(int32_t object, int32_t operation);
 
 /* Registers a handler under the name by which documents call it. */
-void PDRegisterPermHandler(const char* name, const PDPermHandlerRec* handler);
-void PDRegisterUsageRightsHandler(const PDPermHandlerRec* handler); /* one for each thread */
+extern "C" void PDRegisterPermHandler(const char* name, const PDPermHandlerRec* handler);
+extern "C" void PDRegisterUsageRightsHandler(const PDPermHandlerRec* handler); /* one for each thread */
 
 void applyPermHandlers(PDDocRec& doc);
 void releasePermissions(PDDocRec& doc);

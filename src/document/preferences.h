@@ -52,20 +52,24 @@ struct PDPreferences {
 /* The thread's settings, or those that stand for a thread without the document layer. */
 const PDPreferences& preferences();
 
+/* Plug-ins reach these through a table, so they have C linkage. */
+extern "C" {
+BXBool PDPrefGetDontDrawAnnot(BXAtom subtype);
+BXBool PDPrefGetSuppressICCSpaces(int32_t family);
+void PDPrefSetSuppressICCSpaces(int32_t family, BXBool on);
+BXBool PDPrefGetUseLocalFonts();
+BXBool PDPrefGetUsePageLabels();
+}
+
 uint16_t PDPrefGetDDR();
 uint16_t PDPrefGetSecondDrawOption();
-BXBool PDPrefGetDontDrawAnnot(BXAtom subtype);
 BXBool PDPrefGetDrawPlacedAppearance();
 BXBool PDPrefGetRaiseContentErrors();
 BXBool PDPrefGetReplaceColors(uint16_t* optionA, uint16_t* optionB, PDColorValueRec* colorA, PDColorValueRec* colorB);
 BXBool PDPrefGetDocColors(uint16_t* options, PDColorValueRec* page, PDColorValueRec* foreground);
 float PDPrefGetBlendingGamma();
 BXBool PDPrefGetLargeImages();
-BXBool PDPrefGetSuppressICCSpaces(int32_t family);
-void PDPrefSetSuppressICCSpaces(int32_t family, BXBool on);
 BXBool PDPrefGetUseDefaultWorkingSpace(int32_t family);
-BXBool PDPrefGetUseLocalFonts();
-BXBool PDPrefGetUsePageLabels();
 uint16_t PDPrefGetOverprintPrinting();
 void PDPrefSetOverprintPrinting(uint16_t on);
 inline uint16_t PDPrintGetOverprintSetting() { return PDPrefGetOverprintPrinting(); }

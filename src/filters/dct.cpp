@@ -159,4 +159,8 @@ IOStm DCTTranscodeThroughTempFile(IOStm source) {
   return BXFileReadStmNew(file);
 }
 
+BXStm DCTTranscodeThroughTempFile(BXStm source) {
+  return edge([&] { return BXIOStmToStm(DCTTranscodeThroughTempFile(BXStmToIOStm(source, true))); });
+}
+
 }  // namespace tovk

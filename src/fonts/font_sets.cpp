@@ -22,8 +22,6 @@ Vector<String> FontResourceFolders() {
 CGVFontSet PDGetGVFontSet() {
   CGVFontSet& fonts = block().fonts->installed;
   if (fonts) return fonts;
-  fonts = static_cast<gv::FontSet*>(startRecord().fontSet);
-  if (fonts) return fonts;
   fonts = GVFontSetNew();
   const Vector<String> folders = FontResourceFolders();
   if (fonts) fonts->AddDirectories({folders.begin(), folders.end()});

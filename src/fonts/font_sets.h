@@ -6,7 +6,7 @@
 
 namespace tovk {
 
-/* The client's own, when it brought a font library; else ours, whose folders are read when it is first asked for. */
+/* Its folders are read when it is first asked for. */
 TAVRef<gv::FontSet> PDGetGVFontSet();
 TAVRef<gv::FontSet> PDGetGVEmbeddedFontSet();
 

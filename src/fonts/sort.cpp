@@ -23,14 +23,15 @@ void QSortIfUnsorted(void* base, size_t count, size_t size, RecordCompare compar
 const void* BSearchRecords(const void* key, const void* base, size_t count, size_t size, RecordCompare compare) {
   const auto* records = static_cast<const char*>(base);
   while (count > 0) {
-    const char* middle = records + count / 2 * size;
+    const size_t before = (count - 1) / 2;
+    const char* middle = records + before * size;
     const int16_t order = compare(key, middle);
     if (order == 0) return middle;
     if (order > 0) {
       records = middle + size;
-      count -= count / 2 + 1;
+      count -= before + 1;
     } else {
-      count /= 2;
+      count = before;
     }
   }
   return nullptr;

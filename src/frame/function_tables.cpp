@@ -165,7 +165,7 @@ HFT BXHFTServerProvideSecond(BXHFTServer server, uint32_t version) {
 }
 
 HFT BXGetSecondHFTByNameAndVersion(BXAtom name, uint32_t version) {
-  return BXHFTServerProvideSecond(findServer(name), version);
+  return edge([&] { return BXHFTServerProvideSecond(findServer(name), version); });
 }
 
 BXHFTServer HFTServerOf(const void* clientData) {

@@ -75,7 +75,7 @@ BXHFTServer BXHFTServerNewEx(const char* name, BXHFTProvideProc provide, BXHFTDe
                              void* clientData);
 HFT BXHFTServerProvide(BXHFTServer server, uint32_t version);
 HFT BXHFTServerProvideSecond(BXHFTServer server, uint32_t version);
-HFT BXGetSecondHFTByNameAndVersion(BXAtom name, uint32_t version);
+extern "C" HFT BXGetSecondHFTByNameAndVersion(BXAtom name, uint32_t version);
 
 /* The registered server that was made with this client data, or null. */
 BXHFTServer HFTServerOf(const void* clientData);

@@ -328,13 +328,15 @@ void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec& params) {
   if (code) BXRaise(code);
 }
 
+void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec* params) {
+  edge([&] { PDDocSaveCore(doc, completed(params)); });
+}
+
 }  // namespace tovk
 
 using namespace tovk;
 
-void PDDocSaveWithParamsImpl(PDDoc doc, const PDDocSaveParamsRec* params) {
-  edge([&] { PDDocSaveCore(doc, completed(params)); });
-}
+void PDDocSaveWithParamsImpl(PDDoc doc, const PDDocSaveParamsRec* params) { PDDocSaveCore(doc, params); }
 
 void PDDocSaveImpl(PDDoc doc, uint32_t flags, BXPathName path, BXFileSys fileSys, const BXProgressMonitorProcs* monitor,
                    void* monitorData) {

@@ -7,5 +7,6 @@
 namespace tovk {
 
 void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec& params);
+extern "C" void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec* params); /* for plug-ins; it may stop early */
 
 }  // namespace tovk

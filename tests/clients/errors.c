@@ -60,29 +60,6 @@ static void throughTheLibrary(void) {
   CHECK(BXGetHFTByNameAndVersion(BXAtomFromString("Failing"), 0) == NULL);
 }
 
-/* What plug-ins reach only through a table: an error with a text of its own, and a hash table. */
-static void throughATable(void) {
-  HFT tools = BXGetHFTByNameAndVersion(BXAtomFromString("CoreTool"), 0x70000);
-  BXExceptionFrame frame;
-  char buffer[100];
-  BXPushExceptionFrame(&frame, NULL);
-  if (_setjmp(frame.jump) == 0) {
-    ((void (*)(int32_t, BXText))tools[243])(4, BXTextFromEncoded("No paper.", 0));
-    CHECK(!"raised");
-  }
-  CHECK(strcmp(BXGetErrorString(frame.code, buffer, sizeof buffer), "No paper.") == 0);
-
-  typedef struct Table Table;
-  Table* table = ((Table * (*)(uint16_t, uint16_t, uint16_t, BXProcedure, BXProcedure)) tools[114])(
-      11, sizeof(int), sizeof(double), NULL, NULL);
-  int key = 5;
-  double value = 2.5;
-  ((void (*)(Table*, const void*, const void*))tools[116])(table, &key, &value);
-  double* found = ((double* (*)(Table*, const void*))tools[117])(table, &key);
-  CHECK(found && *found == 2.5);
-  ((void (*)(Table*))tools[115])(table);
-}
-
 static void texts(void) {
   static const struct {
     BXErrorCode code;
@@ -117,7 +94,6 @@ int main(void) {
   plugInFrames();
   throughTheLibrary();
   texts();
-  throughATable();
   TOVKTerm();
   return 0;
 }

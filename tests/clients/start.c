@@ -45,6 +45,49 @@ static void startsThatFail(void) {
   CHECK(blocks == 0);
 }
 
+/* ---- Odd records ---- */
+
+/* What a client of a later version sends is longer, and what it does not know of is empty. */
+static void records(void) {
+  static const BXMemProcs half = {.allocate = allocate};
+  static const char16_t* const folders[] = {NULL, u"", u"/nowhere"};
+  struct {
+    TOVKInitRec record;
+    char more[100];
+  } later = {.record = {.size = sizeof later,
+                        .flags = kTOVKInitNoPlugIns,
+                        .folders = (const char16_t**)folders,
+                        .folderCount = 3}};
+  memset(later.more, 0xFF, sizeof later.more);
+  CHECK(TOVKInit(&later.record) == 0);
+  TOVKTerm();
+
+  const TOVKInitRec broken[] = {
+      {.size = sizeof record - 1}, {.size = 0x40001}, {.size = 0}, {.size = sizeof record, .memory = &half}};
+  for (size_t i = 0; i < sizeof broken / sizeof *broken; ++i) {
+    TOVKInitRec each = broken[i];
+    CHECK(TOVKInit(&each) == 0x40000003);
+  }
+  CHECK(TOVKInit(NULL) == 0x40000003 && TOVKGetInitCount() == 0);
+}
+
+/* ---- Starts from inside a stop ---- */
+
+static BXErrorCode answer;
+static void startAgain(BXHFTServer server, void* clientData) {
+  (void)server, (void)clientData;
+  answer = TOVKInit(&record);
+}
+
+static void startsWhileStopping(void) {
+  CHECK(TOVKInit(&record) == 0);
+  BXHFTServerNew("Late", NULL, startAgain, NULL);
+  TOVKTerm();
+  CHECK(answer == 0x40000001 && TOVKGetInitCount() == 0);
+  CHECK(TOVKInit(&record) == 0);
+  TOVKTerm();
+}
+
 /* ---- One thread ---- */
 
 static char told[8];
@@ -53,9 +96,8 @@ static void tell(void* letter) { strncat(told, letter, 1); }
 static void startsInside(void) {
   CHECK(TOVKGetVersion() == 0x70000 && TOVKGetInitCount() == 0);
   TOVKTerm(); /* without a start: nothing */
-  TOVKInitRec broken = record;
-  broken.size = sizeof record - 1;
-  CHECK(TOVKInit(&broken) == 0x40000003 && TOVKInit(NULL) == 0x40000003);
+  pthread_key_t key;
+  CHECK(TOVKInitThreadLocalData(&key, 100) == NULL);
 
   CHECK(TOVKInit(&record) == 0);
   BWExtensionMgrRegisterNotification(kBXNotifyLibraryWillFinishInit, NULL, (BXProcedure)tell, "f");
@@ -63,7 +105,6 @@ static void startsInside(void) {
   BWExtensionMgrRegisterNotification(kBXNotifyLibraryWillTerm, NULL, (BXProcedure)tell, "t");
   CHECK(TOVKInit(&record) == 0 && TOVKGetInitCount() == 2);
 
-  pthread_key_t key;
   char* data = TOVKInitThreadLocalData(&key, 100);
   CHECK(data && data[99] == 0 && pthread_getspecific(key) == data);
   TOVKTerm();
@@ -111,6 +152,8 @@ static void threads(void) {
 
 int main(void) {
   startsThatFail();
+  records();
+  startsWhileStopping();
   startsInside();
   threads();
   CHECK(blocks == 0);

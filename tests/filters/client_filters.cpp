@@ -25,7 +25,8 @@ struct Target {
     return BXProcStmWrOpen(
         [](const void* data, int32_t count, void* self) {
           auto* bytes = static_cast<const uint8_t*>(data);
-          static_cast<Target*>(self)->data.insert(static_cast<Target*>(self)->data.end(), bytes, bytes + count);
+          static_cast<Target*>(self)->data.insert(static_cast<Target*>(self)->data.end(), bytes,
+                                                  bytes + count);
           return count;
         },
         [](void* self) { ++static_cast<Target*>(self)->closed; }, this);
@@ -68,6 +69,60 @@ TEST(ClientFilters, CloseWhatIsUnderThemWhenTold) {
   EXPECT_EQ(service<decltype(ASCII85DecodeStmOpenDefault)>(134)(nullptr, true), nullptr);
 }
 
+TEST(ClientFilters, DCT) {
+  auto* openEncoder = service<decltype(DCTEncodeStmOpen)>(98);
+  auto* openDecoder = service<decltype(DCTDecodeStmOpen)>(100);
+  DCTEncodeRec params = {};
+  params.columns = 16, params.rows = 8, params.colors = 3;
+  params.qFactor = 0.25f;
+  params.colorTransform = 1;
+  params.hasDensity = 1, params.densityUnit = 1, params.xDensity = 300, params.yDensity = 150;
+  params.progressive = 1;
+  const std::string pixels(16 * 8 * 3, '\x60');
+
+  Target target;
+  BXStm under = target.open();
+  for (uint32_t size : {0u, static_cast<uint32_t>(sizeof params) + 1, 6u}) { /* there must be rows */
+    params.size = size;
+    EXPECT_EQ(openEncoder(under, true, &params), nullptr);
+  }
+  EXPECT_EQ(target.closed, 0);
+  params.size = sizeof params;
+  BXStm encoder = openEncoder(under, true, &params);
+  ASSERT_TRUE(encoder);
+  EXPECT_EQ(BXStmWrite(pixels.data(), 16 * 3, 8, encoder), 8);
+  EXPECT_EQ(BXStmClose(encoder), 0);
+  EXPECT_EQ(target.closed, 1);
+
+  BXStm source = BXMemStmRdOpen(target.data.data(), target.data.size());
+  DCTDecodeInfoRec info = {};
+  info.size = sizeof info + 1;
+  EXPECT_EQ(openDecoder(source, true, nullptr, &info), nullptr);
+  EXPECT_EQ(info.width, 0u);
+  info.size = offsetof(DCTDecodeInfoRec, yDensity); /* an older client's */
+  info.yDensity = 77;
+  const DCTDecodeRec decode = {sizeof decode, 0};
+  BXStm decoder = openDecoder(source, true, &decode, &info);
+  ASSERT_TRUE(decoder);
+  EXPECT_EQ(info.size, offsetof(DCTDecodeInfoRec, yDensity));
+  EXPECT_TRUE(info.width == 16 && info.height == 8 && info.components == 3 && info.colorTransform == 1);
+  EXPECT_FLOAT_EQ(info.qFactor, 0.25f);
+  EXPECT_TRUE(info.hasDensity == 1 && info.densityUnit == 1 && info.xDensity == 300 && info.yDensity == 77);
+  const std::string decoded = readAll(decoder);
+  EXPECT_EQ(decoded.size(), pixels.size());
+  EXPECT_NEAR(decoded[0], pixels[0], 2);
+  BXStmClose(decoder);
+
+  auto* transcode = service<BXStm(BXStm)>(13);
+  source = BXMemStmRdOpen(target.data.data(), target.data.size());
+  BXStm baseline = transcode(source);
+  info.size = sizeof info;
+  decoder = openDecoder(baseline, true, &decode, &info);
+  EXPECT_EQ(readAll(decoder), decoded);
+  BXStmClose(decoder);
+  BXStmClose(source);
+}
+
 TEST(ClientFilters, JPEG2000) {
   auto* openEncoder = service<decltype(JPXEncodeStmOpen)>(99);
   auto* openDecoder = service<decltype(JPXDecodeStmOpen)>(101);
@@ -108,7 +163,8 @@ TEST(ClientFilters, JPEG2000) {
   BXStm decoder = openDecoder(source, true, &decode, &info);
   ASSERT_TRUE(decoder);
   EXPECT_EQ(info.size, sizeof info);
-  EXPECT_TRUE(info.width == 5 && info.height == 3 && info.channels == 2 && info.sampleBits == 8 && info.filled == 1);
+  EXPECT_TRUE(info.width == 5 && info.height == 3 && info.channels == 2 && info.sampleBits == 8 &&
+              info.filled == 1);
   EXPECT_NEAR(info.xResolution, 254, 0.1);
   EXPECT_NEAR(info.yResolution, 127, 0.1);
   EXPECT_EQ(info.colorMethod, 2);
@@ -123,6 +179,10 @@ TEST(ClientFilters, JPEG2000) {
   source = BXMemStmRdOpen("no picture", 10);
   EXPECT_EQ(openDecoder(source, true, &decode, &info), nullptr);
   EXPECT_EQ(BXStmClose(source), 0); /* it is still the client's */
+
+  source = BXProcStmRdOpen([](void*, int32_t, void*) -> int32_t { BXRaise(err::bytesNotReady); }, nullptr);
+  EXPECT_RAISE(err::bytesNotReady, openDecoder(source, true, &decode, &info));
+  BXStmClose(source);
 }
 
 }  // namespace

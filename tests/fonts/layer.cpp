@@ -112,6 +112,9 @@ TEST(FontLayer, SetsFindExactNames) {
   size_t length;
   EXPECT_EQ(GVEncodingNewFromGVCMap(found)->glyph(*font, std::string_view("\0\x14", 2), length), 20u);
   EXPECT_FALSE(set->FindCMap("Nowhere"));
+  set->AddFont(font);
+  set->RemoveFont(font);
+  EXPECT_EQ(set->FindFontSimple("Squares"), font); /* it was there twice */
   set->RemoveFont(font);
   EXPECT_FALSE(set->FindFontSimple("Squares"));
 }
@@ -126,6 +129,10 @@ TEST(FontLayer, FoldersAreSearched) {
   EXPECT_EQ(font->glyphOfName("A"), font->glyphOfCharacter('A'));
   EXPECT_EQ(set->FindFontByID(font->GetFontID()), font);
   EXPECT_FALSE(set->families().empty());
+  set->AddFont(font);
+  set->RemoveFont(font);
+  set->Sync();
+  EXPECT_EQ(set->FindFontSimple("DejaVuSans"), font); /* the same object, as long as it is held */
   const CGVFontDict standard = set->FindFontSimple("Helvetica-Bold");
   ASSERT_TRUE(standard);
   EXPECT_EQ(standard->GetFontName(), "Helvetica-Bold");

@@ -20,6 +20,7 @@ SfntRead::SfntRead(ByteSpan data, uint32_t font) : data_(data) {
     reader.Seek(u32At(data, 12 + size_t{4} * font));
   }
   version_ = reader.U32();
+  require(version_ != sfntTag("ttcf") && Recognises(data.subspan(reader.Tell() - 4)), err::badFontProgram);
   const uint16_t count = reader.U16();
   reader.Skip(6);
   require(reader.Left() / 16 >= count, err::badFontProgram);

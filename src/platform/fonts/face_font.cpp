@@ -90,9 +90,11 @@ FontRef Font::fromBytes(std::vector<uint8_t> program, const FontValues& values) 
 
 FontRef Font::fromData(TAVRef<TAVDataStore> program, const FontValues& values) {
   std::vector<uint8_t> bytes;
-  for (TAVDataStore::Block block; program && !program->GetBlock(static_cast<int64_t>(bytes.size()), block) && block.size > 0;) {
-    if (bytes.size() + block.size > largestProgram) return {};
+  for (bool more = static_cast<bool>(program); more;) {
+    TAVDataStore::Block block;
+    if (program->GetBlock(static_cast<int64_t>(bytes.size()), block) || bytes.size() + block.size > largestProgram) return {};
     bytes.insert(bytes.end(), block.data, block.data + block.size);
+    more = block.size > 0;
   }
   return fromBytes(std::move(bytes), values);
 }
@@ -269,8 +271,10 @@ uint32_t FaceFont::glyphOfCode(uint16_t platform, uint16_t encoding, uint32_t co
     FT_CharMap map = (*face_)->charmaps[i];
     if (map->platform_id != platform || map->encoding_id != encoding || FT_Set_Charmap(face_->get(), map)) continue;
     const FT_UInt glyph = FT_Get_Char_Index(face_->get(), code);
-    if (glyph == 0 && platform == 3 && encoding == 0 && code < 0x100) return FT_Get_Char_Index(face_->get(), 0xF000 + code);
-    return face_->numberOf(glyph);
+    if (glyph != 0 || platform != 3 || encoding != 0 || code > 0xFF) return face_->numberOf(glyph);
+    for (uint32_t symbols : {0xF000, 0xF100, 0xF200})
+      if (const FT_UInt symbol = FT_Get_Char_Index(face_->get(), symbols + code)) return symbol;
+    return 0;
   }
   return 0;
 }

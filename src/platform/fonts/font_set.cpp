@@ -43,7 +43,7 @@ void FontSet::addStandardFonts() {
     for (const char* standIn : font.fonts) {
       auto found = entries_.find({standIn, false});
       if (found == entries_.end()) found = entries_.find({standIn, true});
-      if (found == entries_.end() || found->second.path.empty()) continue;
+      if (found == entries_.end()) continue;
       entries_.try_emplace({font.standard, found->first.trueType}, Entry{font.family, found->second.path, found->second.index});
       break;
     }
@@ -81,8 +81,6 @@ void FontSet::Sync() {
 
   Entries before;
   before.swap(entries_);
-  for (auto& [key, entry] : before)
-    if (entry.path.empty()) entries_.emplace(key, entry);
   for (auto& [key, entry] : found) entries_.try_emplace(std::move(key), std::move(entry));
   addStandardFonts();
   for (auto& [key, entry] : entries_) {
@@ -92,11 +90,13 @@ void FontSet::Sync() {
 }
 
 void FontSet::AddFont(const FontRef& font) {
-  if (font) entries_.insert_or_assign({font->GetFontName(), font->GetFontTechnology() == technologyTrueType}, Entry{font->GetFamilyName(), {}, 0, font});
+  if (font) added_.emplace(Key{font->GetFontName(), font->GetFontTechnology() == technologyTrueType}, font);
 }
 
+/* Once: a font that was added twice is still there. */
 void FontSet::RemoveFont(const FontRef& font) {
-  std::erase_if(entries_, [&](const auto& entry) { return font && entry.second.font == font; });
+  const auto found = std::find_if(added_.begin(), added_.end(), [&](const auto& entry) { return entry.second == font; });
+  if (found != added_.end()) added_.erase(found);
 }
 
 FontRef FontSet::open(const Key& key, Entry& entry) {
@@ -108,11 +108,16 @@ FontRef FontSet::open(const Key& key, Entry& entry) {
 }
 
 FontRef FontSet::find(std::string_view name, std::optional<Technology> technology) {
+  auto suits = [&](const FontRef& font) { return font && (!technology || font->GetFontTechnology() == *technology); };
   for (bool trueType : {false, true}) {
-    const auto entry = entries_.find({std::string(name), trueType});
-    if (entry == entries_.end() || (technology && trueType != (*technology == technologyTrueType))) continue;
-    const FontRef font = open(entry->first, entry->second);
-    if (font && (!technology || font->GetFontTechnology() == *technology)) return font;
+    if (technology && trueType != (*technology == technologyTrueType)) continue;
+    const Key key{std::string(name), trueType};
+    const auto [first, end] = added_.equal_range(key);
+    for (auto last = end; last != first;)
+      if (--last; suits(last->second)) return last->second;
+    const auto entry = entries_.find(key);
+    if (entry == entries_.end()) continue;
+    if (const FontRef font = open(key, entry->second); suits(font)) return font;
   }
   return {};
 }
@@ -131,6 +136,8 @@ FontRef FontSet::FindFontSimple(std::string_view name, std::string* cmapName, st
 }
 
 FontRef FontSet::FindFont(std::string_view family, std::optional<WritingScript> script) {
+  for (const auto& [key, font] : added_)
+    if (font->GetFamilyName() == family && (!script || font->GetWritingScript() == *script)) return font;
   for (auto& [key, entry] : entries_) {
     if (entry.family != family) continue;
     const FontRef font = open(key, entry);
@@ -151,6 +158,7 @@ FontRef FontSet::FindFontByID(std::string_view id) {
 
 std::vector<FontSet::Family> FontSet::families() {
   std::map<std::string, std::vector<FontRef>> byFamily;
+  for (auto& [key, font] : added_) byFamily[font->GetFamilyName()].push_back(font);
   for (auto& [key, entry] : entries_)
     if (FontRef font = open(key, entry)) byFamily[entry.family].push_back(std::move(font));
   std::vector<Family> all;

@@ -2,8 +2,8 @@
  * are asked for. Names must match exactly: nobody gets a font that merely comes near. Only the fourteen standard fonts of
  * PDF have stand-ins with their metrics, which are listed under the standard names.
  *
- * A TrueType font and a PostScript font can share a name; of others the first one counts, in the order in which they were
- * added or, from folders, of their paths. */
+ * A TrueType font and a PostScript font can share a name. Else the font that was added last counts, and of those in folders
+ * the one whose path comes first. */
 #pragma once
 
 #include <map>
@@ -42,7 +42,7 @@ class FontSet : public TAVObject {
     auto operator<=>(const Key&) const = default;
   };
   struct Entry {
-    std::string family, path = {};
+    std::string family, path;
     int index = 0;
     FontRef font = {}; /* once it was opened */
   };
@@ -53,7 +53,8 @@ class FontSet : public TAVObject {
   FontRef find(std::string_view name, std::optional<Technology> technology);
 
   std::vector<std::string> folders_;
-  Entries entries_;
+  Entries entries_; /* from the folders */
+  std::multimap<Key, FontRef> added_;
 };
 
 }  // namespace tovk::gv

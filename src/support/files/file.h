@@ -18,7 +18,7 @@ BXErrorCode BXFileCloseAndRemove(BXFile file);
  * old file is moved aside for the moment between two renames. */
 BXErrorCode BXFileReplace(BXFile file, BXPathName target);
 
-uint32_t BXFileGetFlags(BXFile file); /* what the file system reports, or 0 */
+extern "C" uint32_t BXFileGetFlags(BXFile file); /* what the file system reports, or 0 */
 uint32_t BXFileGetStatus(BXFile file);
 bool BXFileReadAheadAll(BXFile file); /* asks for the whole file; false when there is nothing to ask for */
 bool BXFileSetModeFlag4(BXFile file, bool on); /* whether reads do not wait; answers what it was */
