@@ -16,11 +16,10 @@ BXAtom nameIn(KelObj params) {
 
 bool isName(KelObj obj, BXAtom name) { return KelObjGetType(obj) == KelTypeName && KelNameValue(obj) == name; }
 
-/* Whether a stream may name the filter in a file with this encryption dictionary. */
-bool hasFilter(KelObj encrypt, BXAtom name) {
-  if (KelObjGetType(encrypt) != KelTypeDict) return false;
-  KelObj version = KelDictGet(encrypt, atoms::V), filters = KelDictGet(encrypt, atoms::CF);
-  if (KelObjGetType(version) != KelTypeInteger || KelInteger64Value(version) < 4) return false;
+/* Whether a stream may name the filter in the file that is written. */
+bool isWritten(KelDoc doc, BXAtom name) {
+  if (doc->crypt.next.key.version < 4 || KelObjGetType(doc->newEncrypt) != KelTypeDict) return false;
+  KelObj filters = KelDictGet(doc->newEncrypt, atoms::CF);
   return name == atoms::Identity || (KelObjGetType(filters) == KelTypeDict && KelDictKnown(filters, name));
 }
 
@@ -50,7 +49,7 @@ BXAtom KelStreamCryptFilter(KelDoc doc, KelObj dict, bool nextSave) {
   BXAtom usual = (nextSave ? doc->crypt.next : doc->crypt.current).streamFilter;
   if (KelObjIsNullValue(dict)) return usual; /* a stream that a save makes */
   BXAtom own = KelStreamCryptFilterName(dict);
-  if (own != BXAtomNull && (!nextSave || hasFilter(doc->newEncrypt, own))) return own;
+  if (own != BXAtomNull && (!nextSave || isWritten(doc, own))) return own;
   KelObj encrypt = nextSave ? doc->newEncrypt : doc->encrypt;
   if (KelStreamIsEmbeddedFile(dict) && KelObjGetType(encrypt) == KelTypeDict) {
     KelObj forFiles = KelDictGet(encrypt, atoms::EFF);
