@@ -41,8 +41,8 @@ JPXDecodeInfoRec describe(const jpx::Decoder& decoder, int bits) {
     info.xResolution = static_cast<float>((*header.resolution)[0] / inchesPerMetre);
     info.yResolution = static_cast<float>((*header.resolution)[1] / inchesPerMetre);
   }
-  info.channels =
-      static_cast<uint32_t>(header.palette ? header.palette->columns.size() : decoder.colorComponents().size());
+  info.channels = static_cast<uint32_t>(header.palette ? header.palette->columns.size()
+                                                       : decoder.colorComponents().size());
   info.colorTransform = decoder.mixesComponents();
   info.sampleBits = static_cast<uint8_t>(bits);
   if (const jpx::ColorSpec* color = header.bestColor()) {
@@ -73,9 +73,6 @@ void addBlocks(const jpx::Header& header, const JPXDecodeInfoRec& given, JPXDeco
 /* ---- Encoding ---- */
 
 jpx::ColorSpec colorSpecOf(const JPXColorSpecRec& given) {
-  constexpr uint32_t illuminants[] = {0x00443530, 0x00443635, 0x00443735, 0x00005341,
-                                      0x00005343, 0x00004632, 0x00004637, 0x00463131};
-  constexpr uint32_t temperatureMark = 0x43540000;
   jpx::ColorSpec spec;
   require(given.method >= 1 && given.method <= 3);
   if (given.method == 3) spec.method = jpx::ColorMethod::vendor;
@@ -90,27 +87,18 @@ jpx::ColorSpec colorSpecOf(const JPXColorSpecRec& given) {
   if (spec.space == jpx::labSpace || spec.space == jpx::jabSpace) {
     spec.lab.emplace();
     std::copy(std::begin(given.range), std::end(given.range), spec.lab->begin());
-    require(!given.hasIlluminant || given.illuminant < std::size(illuminants));
-    spec.lab->back() = given.hasIlluminant ? illuminants[given.illuminant] : temperatureMark | given.temperature;
+    require(!given.hasIlluminant || given.illuminant < std::size(jpx::illuminants));
+    spec.lab->back() =
+        given.hasIlluminant ? jpx::illuminants[given.illuminant] : jpx::temperatureMark | given.temperature;
   }
   return spec;
 }
 
-/* In the client's order, each counting more than the one before. Readers that know no profiles get a plain colour
- * space besides. */
 std::vector<jpx::ColorSpec> colorSpecsOf(const JPXEncodeRec& given) {
   require(given.colorSpecs && given.colorSpecCount > 0 && given.colorSpecCount < 100);
   std::vector<jpx::ColorSpec> specs;
   for (uint32_t i = 0; i < given.colorSpecCount; ++i) specs.push_back(colorSpecOf(given.colorSpecs[i]));
-  const bool plain = std::any_of(specs.begin(), specs.end(), [](const jpx::ColorSpec& spec) {
-    return spec.method == jpx::ColorMethod::enumerated;
-  });
-  if (!plain && (given.colors == 1 || given.colors == 3)) {
-    jpx::ColorSpec usual;
-    usual.space = given.colors == 1 ? jpx::graySpace : jpx::sRgbSpace;
-    specs.insert(specs.begin(), usual);
-  }
-  for (size_t i = 0; i < specs.size(); ++i) specs[i].precedence = static_cast<int>(i + 1);
+  jpx::completeColors(specs, static_cast<int>(given.palette ? given.palette->columns : given.colors));
   return specs;
 }
 
@@ -143,6 +131,7 @@ jpx::EncoderOptions optionsOf(const JPXEncodeRec& given) {
   options.bitsPerPixel = given.bitsPerPixel;
   options.lossless = given.lossless != 0;
   options.mixesComponents = given.colorTransform != 0;
+  options.smallestSize = saturate<int>(given.resProgressionSize);
   options.header.colors = colorSpecsOf(given);
   if (given.palette) options.header.palette = paletteOf(*given.palette);
   if (given.resolutionUnit == 1 || given.resolutionUnit == 2) {

@@ -1,9 +1,13 @@
 #include "objects/image_filter_openers.h"
 
+#include <algorithm>
+
 #include "filters/image_filters.h"
 #include "objects/error_codes.h"
 #include "objects/filter_params.h"
+#include "objects/names.h"
 #include "objects/stream.h"
+#include "objects/strings.h"
 #include "platform/jpx/encoder.h"
 #include "support/atoms.h"
 #include "support/checked.h"
@@ -137,29 +141,71 @@ std::vector<uint8_t> readAll(KelObj stream) {
   return {data.begin(), data.end()};
 }
 
+/* A name, or else a colour temperature. */
+uint32_t illuminant(KelObj value) {
+  if (KelObjGetType(value) != KelTypeName)
+    return jpx::temperatureMark | checkedCast<uint32_t>(checkedCast<int16_t>(KelIntegerValue(value)));
+  uint32_t code = 0;
+  for (char character : KelNameGetString(value)) code = code << 8 | static_cast<uint8_t>(character);
+  return std::ranges::count(jpx::illuminants, code) ? code : 0;
+}
+
+/* What Lab colours mean. Without a range, a and b reach as far as the file format has it for this depth. */
+void readLab(KelObj dict, int bits, jpx::ColorSpec& spec) {
+  KelObj range = KelDictGet(dict, atoms::Range), light = KelDictGet(dict, atoms::Illuminant);
+  if (KelObjIsNull(range) && KelObjIsNull(light)) return;
+  require(bits >= 1 && bits <= 16);
+  const uint32_t middle = 1u << (bits - 1);
+  spec.lab = {100, 0, 170, middle, 200, middle / 4 * 3, jpx::illuminants[0]};
+  if (!KelObjIsNull(range)) {
+    require(KelArrayLength(range) == 6, err::objectRefuses);
+    for (int32_t i = 0; i < 6; ++i)
+      (*spec.lab)[static_cast<size_t>(i)] = static_cast<uint32_t>(KelIntegerValue(KelArrayGet(range, i)));
+  }
+  if (!KelObjIsNull(light)) spec.lab->back() = illuminant(light);
+}
+
 /* Each colour space is a dictionary: a number of the file format, or a stream with an ICC profile. The last
  * one counts most. */
-std::vector<jpx::ColorSpec> colourSpaces(KelObj array, int components) {
+std::vector<jpx::ColorSpec> colourSpaces(KelObj array, int bits) {
   std::vector<jpx::ColorSpec> specs;
-  if (!KelObjIsNull(array))
+  if (!KelObjIsNull(array)) {
+    require(KelObjGetType(array) == KelTypeArray, err::objectRefuses);
     for (int32_t i = 0; i < KelArrayLength(array); ++i) {
-      KelObj method = KelDictGet(KelArrayGet(array, i), atoms::Method);
+      KelObj dict = KelArrayGet(array, i), method = KelDictGet(dict, atoms::Method);
       jpx::ColorSpec spec;
-      spec.precedence = i + 1;
       if (KelObjGetType(method) == KelTypeStream) {
         spec.method = jpx::ColorMethod::anyIcc;
         spec.icc = readAll(method);
       } else {
         spec.space = checkedCast<uint8_t>(KelIntegerValue(method));
+        if (spec.space == jpx::labSpace || spec.space == jpx::jabSpace) readLab(dict, bits, spec);
       }
       specs.push_back(std::move(spec));
     }
-  if (specs.empty()) {
-    jpx::ColorSpec usual;
-    usual.space = components == 1 ? jpx::graySpace : components == 4 ? jpx::cmykSpace : jpx::sRgbSpace;
-    specs.push_back(usual);
   }
   return specs;
+}
+
+/* The number of entries, the bits of their values, and a string with the values of each colour. */
+jpx::Palette palette(KelObj array) {
+  require(KelObjGetType(array) == KelTypeArray, err::objectRefuses);
+  const int32_t columns = KelArrayLength(array) - 2;
+  require(columns >= 1 && columns <= 10, err::objectRefuses);
+  jpx::Palette palette;
+  palette.entries = KelIntegerValue(KelArrayGet(array, 0));
+  const int32_t bits = KelIntegerValue(KelArrayGet(array, 1));
+  require(palette.entries >= 1 && palette.entries <= 1024 && bits >= 1 && bits <= 16, err::objectRefuses);
+  const size_t bytes = bits > 8 ? 2 : 1, count = static_cast<size_t>(palette.entries);
+  for (int32_t i = 0; i < columns; ++i) {
+    const std::string_view values = KelStringValueAsView(KelArrayGet(array, i + 2));
+    require(values.size() >= count * bytes, err::objectRefuses);
+    std::vector<uint16_t>& column = palette.columns.emplace_back(count);
+    for (size_t at = 0; at < count * bytes; ++at)
+      column[at / bytes] = static_cast<uint16_t>(column[at / bytes] << 8 | static_cast<uint8_t>(values[at]));
+    palette.depths.push_back(bits);
+  }
+  return palette;
 }
 
 }  // namespace
@@ -180,7 +226,15 @@ IOStm openJPXEncoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
   options.quality = params.integer(atoms::Quality, options.quality);
   options.lossless = params.boolean(atoms::EncodeLosslessly, false);
   options.mixesComponents = params.boolean(atoms::ColorTransform, true);
-  options.header.colors = colourSpaces(params.get(atoms::ColorSpace), options.components);
+  options.smallestSize = params.integer(atoms::ResProgressionSize, 0);
+  int channels = options.components;
+  if (KelObj colours = params.get(atoms::Palette); !KelObjIsNull(colours)) {
+    require(channels == 1, err::objectRefuses); /* the samples are its indexes */
+    options.header.palette = palette(colours);
+    channels = static_cast<int>(options.header.palette->columns.size());
+  }
+  options.header.colors = colourSpaces(params.get(atoms::ColorSpace), options.bits);
+  jpx::completeColors(options.header.colors, channels);
   return JPEG2000EncodeFilterNew(std::move(stream), true, options);
 }
 

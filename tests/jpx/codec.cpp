@@ -3,6 +3,7 @@
 #include <numeric>
 #include <random>
 
+#include "platform/colour/profile.h"
 #include "platform/jpx/encoder.h"
 #include "raises.h"
 
@@ -110,6 +111,62 @@ TEST(Jpx, KeepsWhatTheFileSays) {
   EXPECT_EQ(decoder.colorComponents(), std::vector<int>{0});
   EXPECT_NEAR((*read.resolution)[0], 11811, 1);
   EXPECT_NEAR((*read.resolution)[1], 2834.65, 0.2);
+}
+
+TEST(Jpx, CompletesColours) {
+  auto specOf = [](ColorMethod method, std::vector<uint8_t> icc = {}) {
+    ColorSpec spec;
+    spec.method = method, spec.icc = std::move(icc),
+    spec.space = method == ColorMethod::enumerated ? rommRgbSpace : 0;
+    return spec;
+  };
+  const std::vector<uint8_t> simple = colour::Profile::sRgb()->data(),
+                             tables = colour::Profile::press()->data();
+  using Methods = std::vector<ColorMethod>;
+  const struct {
+    const char* what;
+    std::vector<ColorSpec> given;
+    int channels;
+    Methods methods;
+    uint32_t firstSpace;
+  } cases[] = {
+      {"nothing", {}, 3, {ColorMethod::enumerated}, sRgbSpace},
+      {"nothing for four", {}, 4, {ColorMethod::enumerated}, cmykSpace},
+      {"a simple profile",
+       {specOf(ColorMethod::anyIcc, simple)},
+       3,
+       {ColorMethod::enumerated, ColorMethod::restrictedIcc},
+       sRgbSpace},
+      {"one with tables", {specOf(ColorMethod::anyIcc, tables)}, 4, {ColorMethod::anyIcc}, 0},
+      {"a space and a profile",
+       {specOf(ColorMethod::enumerated), specOf(ColorMethod::anyIcc, simple)},
+       3,
+       {ColorMethod::enumerated, ColorMethod::restrictedIcc},
+       rommRgbSpace},
+  };
+  for (const auto& test : cases) {
+    std::vector<ColorSpec> colors = test.given;
+    completeColors(colors, test.channels);
+    Methods methods;
+    for (const ColorSpec& spec : colors) methods.push_back(spec.method);
+    EXPECT_EQ(methods, test.methods) << test.what;
+    EXPECT_EQ(colors[0].space, test.firstSpace) << test.what;
+    EXPECT_EQ(colors.back().precedence, static_cast<int>(colors.size())) << test.what;
+  }
+}
+
+TEST(Jpx, MakesItsSmallestSizeAsWanted) {
+  const struct {
+    int wanted, levels, width;
+  } cases[] = {{0, 6, 32}, {1000, 1, 1000}, {999, 2, 500}, {125, 4, 125}, {1, 8, 8}}; /* 200 pixels high */
+  for (const auto& test : cases) {
+    EncoderOptions options;
+    options.width = 1000, options.height = 200;
+    options.smallestSize = test.wanted;
+    const Decoder decoder(source(encode(options)));
+    EXPECT_EQ(decoder.levels(), test.levels) << test.wanted;
+    EXPECT_EQ(decoder.imageBox(1).width(), test.width) << test.wanted;
+  }
 }
 
 TEST(Jpx, FindsColoursAndOpacity) {

@@ -1,6 +1,7 @@
 /* Images in streams, coded as their dictionaries say. */
 #include "objects/filters.h"
 #include "objects/stream.h"
+#include "platform/jpx/header.h"
 #include "support/streams/kinds.h"
 #include "test_doc.h"
 
@@ -59,6 +60,60 @@ TEST(ImageFilters, ReadTheirParameters) {
   KelObj grey =
       doc.params({{"Columns", doc.integer(8)}, {"Rows", doc.integer(8)}, {"Colors", doc.integer(1)}});
   EXPECT_EQ(doc.through("DCTDecode", grey, kelNullObj, std::string(64, '\x80')), std::string(64, '\x80'));
+}
+
+jpx::Header headerOf(ImageDoc& doc, KelObj params) {
+  Vector<uint8_t> coded;
+  IOStm encoder =
+      KelOpenFilterChain(doc, doc.name("JPXDecode"), params, false, BXVectorWriteStmNew(coded), 0);
+  encoder->Write("\0\1\2\3\0\0\0\0\0\0\0\0", 12);
+  encoder->Finish();
+  jpx::MemorySource source(std::vector<uint8_t>(coded.begin(), coded.end()));
+  return jpx::readHeader(source);
+}
+
+TEST(ImageFilters, JPXKeepsPalettesAndLabColours) {
+  ImageDoc doc;
+  auto indexed = [&](int colors, int entries) {
+    KelObj palette = doc.integers({entries, 12});
+    KelArrayPut(palette, 2, doc.string({"\0\1\x0F\xFF", 4}));
+    KelArrayPut(palette, 3, doc.string({"\0\2\0\3", 4}));
+    return doc.params({{"Width", doc.integer(4)},
+                       {"Height", doc.integer(1)},
+                       {"Colors", doc.integer(colors)},
+                       {"Palette", palette}});
+  };
+  const jpx::Header header = headerOf(doc, indexed(1, 2));
+  ASSERT_TRUE(header.palette);
+  EXPECT_EQ(header.palette->depths, (std::vector<int>{12, 12}));
+  EXPECT_EQ(header.palette->columns, (std::vector<std::vector<uint16_t>>{{1, 0xFFF}, {2, 3}}));
+  EXPECT_RAISE(err::objectRefuses, headerOf(doc, indexed(3, 2)));
+  EXPECT_RAISE(err::objectRefuses, headerOf(doc, indexed(1, 3))); /* more entries than there are */
+
+  using Lab = std::optional<std::array<uint32_t, 7>>;
+  const struct {
+    KelObj range, illuminant;
+    Lab lab;
+  } cases[] = {
+      {kelNullObj, kelNullObj, Lab({100, 0, 170, 128, 200, 96, 0x00443530})},
+      {doc.integers({90, 1, 180, 2, 210, 3}), doc.name("D65"), Lab({90, 1, 180, 2, 210, 3, 0x00443635})},
+      {kelNullObj, doc.name("F11"), Lab({100, 0, 170, 128, 200, 96, 0x00463131})},
+      {kelNullObj, doc.name("D93"), Lab({100, 0, 170, 128, 200, 96, 0})},
+      {kelNullObj, doc.integer(9300), Lab({100, 0, 170, 128, 200, 96, 0x43540000 + 9300})},
+  };
+  for (auto& test : cases) {
+    KelObj space = doc.params({{"Method", doc.integer(14)}});
+    if (!KelObjIsNull(test.range)) KelDictPut(space, atoms::Range, test.range);
+    if (!KelObjIsNull(test.illuminant)) KelDictPut(space, atoms::Illuminant, test.illuminant);
+    KelObj spaces = doc.array();
+    KelArrayPut(spaces, 0, space);
+    const jpx::Header read = headerOf(doc, doc.params({{"Width", doc.integer(4)},
+                                                       {"Height", doc.integer(1)},
+                                                       {"Colors", doc.integer(3)},
+                                                       {"ColorSpace", spaces}}));
+    ASSERT_EQ(read.colors.size(), 1u);
+    EXPECT_EQ(read.colors[0].lab, test.lab);
+  }
 }
 
 TEST(ImageFilters, RefuseWhatCannotBe) {

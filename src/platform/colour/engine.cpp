@@ -136,7 +136,7 @@ uint32_t extractCsa(const UMVProfile* profile, uint32_t intent, char* buffer, ui
 /* What a baseline reader of JPEG 2000 can take: gray by a curve, RGB by curves and primaries. */
 uint32_t restrictJpeg2000(UMVProfile* profile, UMVProfile** restricted, uint32_t* isRestricted) {
   if (!profile || !isRestricted) return umvGeneralError;
-  *isRestricted = cmsIsMatrixShaper(profile->handle()) != 0;
+  *isRestricted = profile->isSimple();
   if (*isRestricted) return 0;
   return give(restricted, profile->space() == Space::gray ? Profile::sGray() : Profile::sRgb());
 }

@@ -180,4 +180,6 @@ bool Profile::isOutput() const {
   return cmsIsIntentSupported(handle_, INTENT_RELATIVE_COLORIMETRIC, LCMS_USED_AS_OUTPUT);
 }
 
+bool Profile::isSimple() const { return cmsIsMatrixShaper(handle_) != 0; }
+
 }  // namespace tovk::colour

@@ -51,6 +51,8 @@ class Profile : public TAVObject {
   std::string description() const;
   /* Whether colours can be converted into it, too. */
   bool isOutput() const;
+  /* Whether it is a matrix and curves, or one curve for gray, and no tables. */
+  bool isSimple() const;
   bool equals(const Profile& other) const { return this == &other || data() == other.data(); }
   /* What a calibrated profile was made from. */
   const std::variant<std::monostate, CalGray, CalRgb, CalLab>& parts() const { return parts_; }

@@ -66,9 +66,12 @@ Encoder::Encoder(const EncoderOptions& options) : options_(options) {
   parameters.tcp_numlayers = 1;
   parameters.irreversible = !o.lossless;
   parameters.tcp_mct = o.components == 3 && o.mixesComponents;
+  int wanted = o.levels;
+  if (o.smallestSize > 0)
+    for (wanted = 1; (std::max(o.width, o.height) - 1) >> (wanted - 1) >= o.smallestSize;) ++wanted;
   const int smallest = std::min(tileWidth, tileHeight);
   int levels = 1;
-  while (levels < std::clamp(o.levels, 1, 33) && smallest >> levels > 0) ++levels;
+  while (levels < std::clamp(wanted, 1, 33) && smallest >> levels > 0) ++levels;
   parameters.numresolution = levels;
   if (o.lossless) {
     parameters.cp_disto_alloc = 1;

@@ -17,6 +17,8 @@ struct EncoderOptions {
   double bitsPerPixel = 0;     /* in place of the quality */
   bool mixesComponents = true; /* the colour transform, of three components */
   int levels = 6;
+  int smallestSize =
+      0;         /* in place of the levels: the picture's smallest size is at most so many pixels long */
   Header header; /* colours, palette, channels and resolution */
 };
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "platform/colour/profile.h"
 #include "support/errors.h"
 
 namespace tovk::jpx {
@@ -48,8 +49,9 @@ void readColor(Reader box, Header& header) {
     if (spec.space == labSpace || spec.space == jabSpace) {
       /* Without parameters: L from 0 to 100, a from -85 to 85, b from -75 to 125, of 8 bits under D50. */
       spec.lab = {100, 0, 170, 128, 200, 96, 0x00443530};
-      if (box.left() >= 28)
-        for (uint32_t& value : *spec.lab) value = box.number(4);
+      const size_t values = spec.space == labSpace ? 7 : 6; /* Jab has no illuminant */
+      if (box.left() >= 4 * values)
+        for (size_t i = 0; i < values; ++i) (*spec.lab)[i] = box.number(4);
     }
   } else {
     spec.icc = box.rest();
@@ -225,7 +227,7 @@ void writeColor(Writer& out, const ColorSpec& spec) {
     out.number(static_cast<uint32_t>(spec.approximation), 1);
     if (spec.method == ColorMethod::enumerated) out.number(spec.space, 4);
     if (spec.lab)
-      for (uint32_t value : *spec.lab) out.number(value, 4);
+      for (size_t i = 0; i < (spec.space == labSpace ? 7 : 6); ++i) out.number((*spec.lab)[i], 4);
     out.data.insert(out.data.end(), spec.icc.begin(), spec.icc.end());
   });
 }
@@ -264,6 +266,21 @@ void writeResolution(Writer& out, const std::array<double, 2>& resolution) {
 }
 
 }  // namespace
+
+void completeColors(std::vector<ColorSpec>& colors, int channels) {
+  for (ColorSpec& spec : colors)
+    if (spec.method == ColorMethod::anyIcc) {
+      const colour::ProfileRef profile = colour::Profile::fromIcc(spec.icc);
+      if (profile && profile->isSimple()) spec.method = ColorMethod::restrictedIcc;
+    }
+  const bool plain = std::ranges::count(colors, ColorMethod::enumerated, &ColorSpec::method) > 0;
+  if (!plain && (channels == 1 || channels == 3 || colors.empty())) {
+    ColorSpec usual;
+    usual.space = channels == 1 ? graySpace : channels == 4 ? cmykSpace : sRgbSpace;
+    colors.insert(colors.begin(), usual);
+  }
+  for (size_t i = 0; i < colors.size(); ++i) colors[i].precedence = static_cast<int>(i + 1);
+}
 
 std::vector<uint8_t> writeHeader(const Header& header, int width, int height,
                                  const std::vector<int>& depths) {

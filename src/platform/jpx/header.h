@@ -51,6 +51,13 @@ struct ColorSpec {
   std::optional<std::array<uint32_t, 7>> lab;
 };
 
+/* Illuminants that have a name, in the order of the numbers that parameters give them: D50, D65, D75, SA, SC,
+ * F2, F7, F11. The codes are the names' characters. */
+inline constexpr uint32_t illuminants[] = {0x00443530, 0x00443635, 0x00443735, 0x00005341,
+                                           0x00005343, 0x00004632, 0x00004637, 0x00463131};
+/* Marks a colour temperature, which stands in the low half. */
+inline constexpr uint32_t temperatureMark = 0x43540000;
+
 struct Palette {
   int entries = 0;
   std::vector<int> depths;                    /* of each column */
@@ -77,6 +84,11 @@ struct Header {
 
 /* Raises when there is no code stream. `length` ends the file earlier than its source; 0 does not. */
 Header readHeader(Source& source, int64_t length = 0);
+
+/* Completes the colours that a file is to have, of which each counts more than the one before: readers that
+ * know no profiles, or only simple ones, learn what they can use. `channels` are those of the picture, or of
+ * its palette. */
+void completeColors(std::vector<ColorSpec>& colors, int channels);
 
 /* The file up to the beginning of its code stream, which must be all that follows. */
 std::vector<uint8_t> writeHeader(const Header& header, int width, int height, const std::vector<int>& depths);
