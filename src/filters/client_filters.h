@@ -1,8 +1,8 @@
-/* Single filters over the streams of plug-ins, who reach them through a function table: hence the C linkage. With
- * `close`, closing the filter closes the stream under it too.
+/* Single filters over the streams of plug-ins, who reach them through a function table: hence the C linkage.
+ * With `close`, closing the filter closes the stream under it too.
  *
- * They answer null when a filter cannot be made, and leave the stream alone then. Records begin with their size; one
- * that is 0 or larger than the record is refused. */
+ * They answer null when a filter cannot be made, and the stream stays the client's then. Records begin with
+ * their size; one that is 0 or larger than the record is refused. */
 #pragma once
 
 #include "tovk/bx.h"
@@ -49,8 +49,8 @@ struct DCTEncodeRec {
 BXStm DCTDecodeStmOpen(BXStm source, uint16_t close, const DCTDecodeRec* params, DCTDecodeInfoRec* info);
 BXStm DCTEncodeStmOpen(BXStm target, uint16_t close, const DCTEncodeRec* params);
 
-/* Reads the same image as a baseline one, for printers that know no others. The source stays open. Raises when there is
- * no sound image. */
+/* Reads the same image as a baseline one, for printers that know no others. The source stays open. Raises
+ * when there is no sound image. */
 BXStm DCTTranscodeThroughTempFile(BXStm source);
 
 /* ---- JPEG 2000 ---- */
@@ -106,7 +106,7 @@ struct JPXEncodeRec {
   uint32_t bitsPerPixel; /* in place of the quality, unless 0 */
   uint32_t tileWidth, tileHeight;
   uint32_t resProgressionSize; /* how long the smallest size of the picture may be, in pixels; 0: as usual */
-  uint16_t resolutionUnit; /* 1 inch, 2 centimetre, else unknown */
+  uint16_t resolutionUnit;     /* 1 inch, 2 centimetre, else unknown */
   uint16_t xResolution, yResolution;
   uint32_t colorSpecCount; /* at least one; the last one counts most */
   const JPXColorSpecRec* colorSpecs;
