@@ -168,6 +168,33 @@ TEST(DCT, EachKindOfFileHoldsTheSameImage) {
   }
 }
 
+/* The first two quantizers and the last, of brightness and of differences. */
+TEST(DCT, QuantizersFollowSizeAndCoarseness) {
+  const struct {
+    uint32_t width, height;
+    uint8_t samples;
+    float coarseness;
+    std::array<int, 3> brightness, differences;
+  } cases[] = {{500, 400, 2, 1, {16, 11, 64}, {17, 13, 57}},
+               {500, 400, 2, 2, {24, 22, 77}, {26, 28, 77}},
+               {1000, 500, 1, 0.76f, {12, 8, 59}, {13, 17, 64}},
+               {1000, 500, 1, 1.5f, {20, 17, 71}, {21, 41, 71}}};
+  for (auto& test : cases) {
+    DCTEncodeParams params = paramsFor(3);
+    params.width = test.width;
+    params.height = test.height;
+    params.h[0] = params.v[0] = test.samples;
+    params.coarseness = test.coarseness;
+    const Bytes jpeg = encode(Bytes(size_t{test.width} * test.height * 3, 99), params);
+    const Bytes start = {0xFF, 0xDB, 0, 67, 0};
+    const uint8_t* table = &*std::search(jpeg.begin(), jpeg.end(), start.begin(), start.end()) + start.size();
+    using Three = std::array<int, 3>;
+    EXPECT_EQ((Three{table[0], table[1], table[63]}), test.brightness) << test.coarseness;
+    table += 64 + start.size();
+    EXPECT_EQ((Three{table[0], table[1], table[63]}), test.differences) << test.coarseness;
+  }
+}
+
 TEST(DCT, CarriesNotes) {
   DCTEncodeParams params = paramsFor(3);
   params.progression = 2;
