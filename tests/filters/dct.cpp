@@ -168,6 +168,28 @@ TEST(DCT, EachKindOfFileHoldsTheSameImage) {
   }
 }
 
+/* The file's word on its colours counts more than the reader's, unless it leaves them to the reader. */
+TEST(DCT, KnowsWhoseWordCounts) {
+  Bytes jpeg = encode(readFile("dct-440.raw"), paramsFor(3));
+  const Bytes start = {0xFF, 0xEE, 0, 14};
+  const size_t segment =
+      static_cast<size_t>(std::search(jpeg.begin(), jpeg.end(), start.begin(), start.end()) - jpeg.begin());
+  ASSERT_LT(segment, jpeg.size());
+  uint8_t &flags = jpeg[segment + 11], &transform = jpeg[segment + 15];
+  auto read = [&](std::optional<DCTColour> given) {
+    return readAll(DCTDecodeFilterNew(BXMemReadStmNew(jpeg.data(), jpeg.size()), given));
+  };
+  const Bytes converted = read({});
+  transform = 0;
+  const Bytes plain = read(DCTColour::ycc);
+  EXPECT_NE(plain, converted);
+  transform = 1;
+  EXPECT_EQ(read(DCTColour::plain), converted);
+  flags |= 0x04;
+  EXPECT_EQ(read(DCTColour::plain), plain);
+  EXPECT_EQ(read({}), converted);
+}
+
 /* The first two quantizers and the last, of brightness and of differences. */
 TEST(DCT, QuantizersFollowSizeAndCoarseness) {
   const struct {
