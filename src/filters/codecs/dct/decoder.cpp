@@ -146,7 +146,7 @@ void DCTDecoder::decodeAllScans() {
     int scans = 0;
     do {
       require(++scans <= limits::progressiveScans, DCTError::tooBig);
-      /* Bits that refine are spread by what earlier scans have left. */
+      /* Where the bits of a refinement belong depends on all that came before. */
       if (!cutOff_ || scan_.high == 0 || scan_.first == 0) decodeScan();
       bits_.finish();
     } while (readSegments());
