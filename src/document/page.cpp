@@ -57,15 +57,16 @@ PDPage acquire(PDDocRec& doc, int32_t index) {
   for (const auto& known : doc.pages.records) {
     if (known->index == index && KelObjEqual(known->page, page)) record = known.get();
   }
-  if (!record) {
-    record = &recordToUse(doc);
+  const bool isNew = !record;
+  if (isNew) record = &recordToUse(doc);
+  ++record->holders; /* first: records that nobody holds give way when memory runs short */
+  if (isNew) {
     record->index = index;
     record->page = page;
     record->contentStamp = 0;
     record->pendingChanges = 0;
     PDPageRecordLoadBoxes(*record);
   }
-  ++record->holders;
   record->lastUse = ++doc.pages.useCounter;
   PDDocAddRef(&doc);
   return record;

@@ -14,7 +14,8 @@ BXStm FlateDecodeStmOpenDefault(BXStm source, uint16_t close) {
 }
 
 BXStm FlateEncodeStmOpenDefault(BXStm target, uint16_t close) {
-  return openOver(target, close, [&](IOStm stream) { return FlateEncodeFilterNew(std::move(stream), close); });
+  return openOver(target, close,
+                  [&](IOStm stream) { return FlateEncodeFilterNew(std::move(stream), close); });
 }
 
 BXStm LZWEncodeStmOpenDefault(BXStm target, uint16_t close) {

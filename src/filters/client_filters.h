@@ -1,8 +1,8 @@
-/* Single filters over the streams of plug-ins, who reach them through a function table: hence the C linkage. With
- * `close`, closing the filter closes the stream under it too.
+/* Single filters over the streams of plug-ins, who reach them through a function table: hence the C linkage.
+ * With `close`, closing the filter closes the stream under it too.
  *
- * They answer null when a filter cannot be made, and leave the stream alone then. Records begin with their size; one
- * that is 0 or larger than the record is refused. */
+ * They answer null when a filter cannot be made, and the stream stays the client's then. Records begin with
+ * their size; one that is 0 or larger than the record is refused. */
 #pragma once
 
 #include "tovk/bx.h"
@@ -15,6 +15,43 @@ BXStm ASCII85DecodeStmOpenDefault(BXStm source, uint16_t close);
 BXStm FlateDecodeStmOpenDefault(BXStm source, uint16_t close);
 BXStm FlateEncodeStmOpenDefault(BXStm target, uint16_t close);
 BXStm LZWEncodeStmOpenDefault(BXStm target, uint16_t close);
+
+/* ---- DCT (JPEG) ---- */
+
+struct DCTDecodeRec {
+  uint32_t size;
+  uint16_t upsampling; /* a wish for speed or smoothness that this decoder has no use for */
+};
+
+struct DCTDecodeInfoRec {
+  uint32_t size;
+  uint32_t width, height, components;
+  float qFactor;           /* as the encoder was probably told */
+  uint32_t colorTransform; /* 0 as they are, 1 brightness and two differences, 2 the same with black */
+  uint16_t hasDensity;     /* the others are 0 without it */
+  uint16_t densityUnit;    /* 0 only proportions, 1 inch, 2 centimetre */
+  uint16_t xDensity, yDensity;
+};
+
+struct DCTEncodeRec {
+  uint32_t size;
+  uint16_t columns, rows;
+  uint8_t colors;
+  float qFactor;                     /* 1 gives medium quality, less is finer */
+  uint16_t hSamples[4], vSamples[4]; /* all 1 when the first one is 0 */
+  uint8_t colorTransform;
+  uint16_t hasDensity; /* else the file says none */
+  uint16_t densityUnit, xDensity, yDensity;
+  uint8_t progressive;
+  uint16_t progression; /* 1 to 4: the order of its scans */
+};
+
+BXStm DCTDecodeStmOpen(BXStm source, uint16_t close, const DCTDecodeRec* params, DCTDecodeInfoRec* info);
+BXStm DCTEncodeStmOpen(BXStm target, uint16_t close, const DCTEncodeRec* params);
+
+/* Reads the same image as a baseline one, for printers that know no others. The source stays open. Raises
+ * when there is no sound image. */
+BXStm DCTTranscodeThroughTempFile(BXStm source);
 
 /* ---- JPEG 2000 ---- */
 
@@ -69,7 +106,7 @@ struct JPXEncodeRec {
   uint32_t bitsPerPixel; /* in place of the quality, unless 0 */
   uint32_t tileWidth, tileHeight;
   uint32_t resProgressionSize; /* how long the smallest size of the picture may be, in pixels; 0: as usual */
-  uint16_t resolutionUnit; /* 1 inch, 2 centimetre, else unknown */
+  uint16_t resolutionUnit;     /* 1 inch, 2 centimetre, else unknown */
   uint16_t xResolution, yResolution;
   uint32_t colorSpecCount; /* at least one; the last one counts most */
   const JPXColorSpecRec* colorSpecs;

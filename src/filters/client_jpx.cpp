@@ -41,8 +41,8 @@ JPXDecodeInfoRec describe(const jpx::Decoder& decoder, int bits) {
     info.xResolution = static_cast<float>((*header.resolution)[0] / inchesPerMetre);
     info.yResolution = static_cast<float>((*header.resolution)[1] / inchesPerMetre);
   }
-  info.channels =
-      static_cast<uint32_t>(header.palette ? header.palette->columns.size() : decoder.colorComponents().size());
+  info.channels = static_cast<uint32_t>(header.palette ? header.palette->columns.size()
+                                                       : decoder.colorComponents().size());
   info.colorTransform = decoder.mixesComponents();
   info.sampleBits = static_cast<uint8_t>(bits);
   if (const jpx::ColorSpec* color = header.bestColor()) {

@@ -8,11 +8,13 @@
 
 namespace tovk {
 
-/* With `close` the filter takes the client's handle over, but only once it is made. */
+/* With `close` the filter takes the client's handle over, but only once it is made. A client whose data has
+ * not arrived is told so, and may try again. */
 template <class Make>
 BXStm openOver(BXStm stream, uint16_t close, Make make) {
   IOStm filter;
-  if (stream) attempt([&] { filter = make(IOStm(stream)); });
+  const BXErrorCode error = stream ? attempt([&] { filter = make(IOStm(stream)); }) : 0;
+  if (error == err::bytesNotReady) edge([&] { BXRaise(error); });
   if (filter && close) stream->DropReference();
   return BXIOStmToStm(std::move(filter));
 }

@@ -53,7 +53,6 @@ IOStm DCTEncodeFilterNew(IOStm target, bool finishTarget, const DCTEncodeParams&
 void DCTTranscode(BXStmRec& source, BXStmRec& target);
 /* The same, to read: for printers that know no others. */
 IOStm DCTTranscodeThroughTempFile(IOStm source);
-extern "C" BXStm DCTTranscodeThroughTempFile(BXStm source); /* for plug-ins; the source stays open */
 
 /* ---- JPX (JPEG 2000) ---- */
 

@@ -123,7 +123,7 @@ constexpr Step steps[] = {
 /* Guards everything here. Re-entrant, since steps and what they call may ask to start or stop the library. */
 std::recursive_mutex startLock;
 int startedThreads = 0;
-bool busy = false; /* starting, or telling of the end: what is called meanwhile can neither start nor stop */
+bool busy = false; /* starting or stopping: what is called meanwhile can do neither */
 
 void undo(std::span<const Step> list, size_t count) {
   while (count > 0) attempt(list[--count].stop);
@@ -191,9 +191,9 @@ void TOVKTermFriends() {
   if (busy) return;
   busy = true;
   BXNotifyLibraryWillTerm();
-  busy = false;
   clientDataFree();
   if (--block().startCount == 0) stopThread();
+  busy = false;
 }
 
 void TOVKTerm() { TOVKTermFriends(); }

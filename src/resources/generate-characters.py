@@ -35,9 +35,9 @@ early = {c for c, age in ages.items() if age in ("1.1", "2.0", "2.1")}
 
 upper = {}
 for lower, capital in perl_property("Simple_Uppercase_Mapping").items():
-    if 0xFF <= lower <= 0x24E9 and int(capital) > 0xFE and ages[lower] == ages[int(capital)] == "1.1":
+    if 0xFF <= lower <= 0x24E9 and ages[lower] == ages[int(capital)] == "1.1":
         upper[lower] = int(capital)
-for c in (0x1DD, 0x3C2, 0x1FBE):  # turned e, final sigma, a mark that is no letter of its own
+for c in (0x1DD, 0x345, 0x3C2, 0x1FBE):  # turned e, final sigma, marks that are no letters of their own
     upper.pop(c, None)
 upper[0x258] = 0x18E
 

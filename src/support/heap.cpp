@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "support/memory.h"
 
@@ -130,10 +131,12 @@ void* Heap::allocateSlowly(int sizeClass) {
   return nullptr;
 }
 
+/* Short of memory, caches drop what they can on the way, and that may make room right here. */
 bool Heap::openPage(int sizeClass) {
-  Page* page = spare_ ? spare_ : static_cast<Page*>(BXClientMalloc(pageSize));
-  if (!page) return false;
-  spare_ = nullptr;
+  Page* page = std::exchange(spare_, nullptr);
+  if (!page) page = static_cast<Page*>(BXClientMalloc(pageSize));
+  if (!page) page = std::exchange(spare_, nullptr);
+  if (!page) return open_[sizeClass] != nullptr;
   *page = {};
   page->fresh = Page::firstBlock();
   page->stride = sizes.stride[sizeClass];

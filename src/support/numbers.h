@@ -14,8 +14,8 @@ namespace tovk {
 /* Reads white space, a sign, white space and digits; the value wraps. Answers the place after the number. */
 const char* BXParseInt32(const char* text, int32_t* value);
 
-/* The longest decimal number in front, after white space, whatever the host's locale; 0 when there is none. What is
- * too large is infinite. */
+/* The longest decimal number in front, after white space, whatever the host's locale; 0 when there is none.
+ * What is too large is infinite. */
 double BXatofChecked(std::string_view text);
 
 /* The whole part of a real number. NaN does not fit anywhere. */

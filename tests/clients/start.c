@@ -71,6 +71,23 @@ static void records(void) {
   CHECK(TOVKInit(NULL) == 0x40000003 && TOVKGetInitCount() == 0);
 }
 
+/* ---- Starts from inside a stop ---- */
+
+static BXErrorCode answer;
+static void startAgain(BXHFTServer server, void* clientData) {
+  (void)server, (void)clientData;
+  answer = TOVKInit(&record);
+}
+
+static void startsWhileStopping(void) {
+  CHECK(TOVKInit(&record) == 0);
+  BXHFTServerNew("Late", NULL, startAgain, NULL);
+  TOVKTerm();
+  CHECK(answer == 0x40000001 && TOVKGetInitCount() == 0);
+  CHECK(TOVKInit(&record) == 0);
+  TOVKTerm();
+}
+
 /* ---- One thread ---- */
 
 static char told[8];
@@ -136,6 +153,7 @@ static void threads(void) {
 int main(void) {
   startsThatFail();
   records();
+  startsWhileStopping();
   startsInside();
   threads();
   CHECK(blocks == 0);

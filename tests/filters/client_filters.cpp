@@ -12,9 +12,12 @@ using namespace tovk;
 
 namespace {
 
+/* The function, which must stand in its place in the table. */
 template <class F>
-F* service(int32_t selector) {
-  return reinterpret_cast<F*>(BXGetHFTByNameAndVersion(BXAtomFromString("CoreTool"), 0)[selector]);
+F* service(int32_t selector, F* function) {
+  EXPECT_EQ(BXGetHFTByNameAndVersion(BXAtomFromString("CoreTool"), 0)[selector],
+            reinterpret_cast<BXProcedure>(function));
+  return function;
 }
 
 /* A client's target, which knows when it is closed. */
@@ -25,7 +28,8 @@ struct Target {
     return BXProcStmWrOpen(
         [](const void* data, int32_t count, void* self) {
           auto* bytes = static_cast<const uint8_t*>(data);
-          static_cast<Target*>(self)->data.insert(static_cast<Target*>(self)->data.end(), bytes, bytes + count);
+          static_cast<Target*>(self)->data.insert(static_cast<Target*>(self)->data.end(), bytes,
+                                                  bytes + count);
           return count;
         },
         [](void* self) { ++static_cast<Target*>(self)->closed; }, this);
@@ -41,10 +45,11 @@ std::string readAll(BXStm stream) {
 TEST(ClientFilters, CloseWhatIsUnderThemWhenTold) {
   const std::string text(1000, 'x');
   for (uint16_t close : {0, 1}) {
-    for (int32_t selector : {135, 136}) { /* Flate, LZW */
+    for (bool flate : {true, false}) {
       Target target;
       BXStm under = target.open();
-      BXStm encoder = service<decltype(FlateEncodeStmOpenDefault)>(selector)(under, close);
+      BXStm encoder = (flate ? service(135, FlateEncodeStmOpenDefault)
+                             : service(136, LZWEncodeStmOpenDefault))(under, close);
       ASSERT_TRUE(encoder);
       EXPECT_EQ(BXStmWrite(text.data(), 1, 1000, encoder), 1000);
       EXPECT_EQ(BXStmClose(encoder), 0);
@@ -55,22 +60,76 @@ TEST(ClientFilters, CloseWhatIsUnderThemWhenTold) {
         EXPECT_EQ(target.data.back(), 'e');
       }
       EXPECT_EQ(target.closed, 1);
-      if (selector == 136) continue;
+      if (!flate) continue;
       BXStm source = BXMemStmRdOpen(target.data.data(), target.data.size());
-      BXStm decoder = service<decltype(FlateDecodeStmOpenDefault)>(205)(source, true);
+      BXStm decoder = service(205, FlateDecodeStmOpenDefault)(source, true);
       EXPECT_EQ(readAll(decoder), text);
       BXStmClose(decoder);
     }
   }
-  BXStm decoder = service<decltype(ASCII85DecodeStmOpenDefault)>(134)(BXMemStmRdOpen("87cURDZ~>", 9), true);
+  BXStm decoder = service(134, ASCII85DecodeStmOpenDefault)(BXMemStmRdOpen("87cURDZ~>", 9), true);
   EXPECT_EQ(readAll(decoder), "Hello");
   BXStmClose(decoder);
-  EXPECT_EQ(service<decltype(ASCII85DecodeStmOpenDefault)>(134)(nullptr, true), nullptr);
+  EXPECT_EQ(service(134, ASCII85DecodeStmOpenDefault)(nullptr, true), nullptr);
+}
+
+TEST(ClientFilters, DCT) {
+  auto* openEncoder = service(98, DCTEncodeStmOpen);
+  auto* openDecoder = service(100, DCTDecodeStmOpen);
+  DCTEncodeRec params = {};
+  params.columns = 16, params.rows = 8, params.colors = 3;
+  params.qFactor = 0.25f;
+  params.colorTransform = 1;
+  params.hasDensity = 1, params.densityUnit = 1, params.xDensity = 300, params.yDensity = 150;
+  params.progressive = 1;
+  const std::string pixels(16 * 8 * 3, '\x60');
+
+  Target target;
+  BXStm under = target.open();
+  for (uint32_t size : {0u, static_cast<uint32_t>(sizeof params) + 1, 6u}) { /* there must be rows */
+    params.size = size;
+    EXPECT_EQ(openEncoder(under, true, &params), nullptr);
+  }
+  EXPECT_EQ(target.closed, 0);
+  params.size = sizeof params;
+  BXStm encoder = openEncoder(under, true, &params);
+  ASSERT_TRUE(encoder);
+  EXPECT_EQ(BXStmWrite(pixels.data(), 16 * 3, 8, encoder), 8);
+  EXPECT_EQ(BXStmClose(encoder), 0);
+  EXPECT_EQ(target.closed, 1);
+
+  BXStm source = BXMemStmRdOpen(target.data.data(), target.data.size());
+  DCTDecodeInfoRec info = {};
+  info.size = sizeof info + 1;
+  EXPECT_EQ(openDecoder(source, true, nullptr, &info), nullptr);
+  EXPECT_EQ(info.width, 0u);
+  info.size = offsetof(DCTDecodeInfoRec, yDensity); /* an older client's */
+  info.yDensity = 77;
+  const DCTDecodeRec decode = {sizeof decode, 0};
+  BXStm decoder = openDecoder(source, true, &decode, &info);
+  ASSERT_TRUE(decoder);
+  EXPECT_EQ(info.size, offsetof(DCTDecodeInfoRec, yDensity));
+  EXPECT_TRUE(info.width == 16 && info.height == 8 && info.components == 3 && info.colorTransform == 1);
+  EXPECT_FLOAT_EQ(info.qFactor, 0.25f);
+  EXPECT_TRUE(info.hasDensity == 1 && info.densityUnit == 1 && info.xDensity == 300 && info.yDensity == 77);
+  const std::string decoded = readAll(decoder);
+  EXPECT_EQ(decoded.size(), pixels.size());
+  EXPECT_NEAR(decoded[0], pixels[0], 2);
+  BXStmClose(decoder);
+
+  auto* transcode = service<BXStm(BXStm)>(13, DCTTranscodeThroughTempFile);
+  source = BXMemStmRdOpen(target.data.data(), target.data.size());
+  BXStm baseline = transcode(source);
+  info.size = sizeof info;
+  decoder = openDecoder(baseline, true, &decode, &info);
+  EXPECT_EQ(readAll(decoder), decoded);
+  BXStmClose(decoder);
+  BXStmClose(source);
 }
 
 TEST(ClientFilters, JPEG2000) {
-  auto* openEncoder = service<decltype(JPXEncodeStmOpen)>(99);
-  auto* openDecoder = service<decltype(JPXDecodeStmOpen)>(101);
+  auto* openEncoder = service(99, JPXEncodeStmOpen);
+  auto* openDecoder = service(101, JPXDecodeStmOpen);
 
   const uint8_t red[] = {0, 255, 10, 20}, green[] = {1, 2, 3, 4};
   const JPXPaletteRec palette = {4, 2, {7, 7}, {red, green}};
@@ -108,7 +167,8 @@ TEST(ClientFilters, JPEG2000) {
   BXStm decoder = openDecoder(source, true, &decode, &info);
   ASSERT_TRUE(decoder);
   EXPECT_EQ(info.size, sizeof info);
-  EXPECT_TRUE(info.width == 5 && info.height == 3 && info.channels == 2 && info.sampleBits == 8 && info.filled == 1);
+  EXPECT_TRUE(info.width == 5 && info.height == 3 && info.channels == 2 && info.sampleBits == 8 &&
+              info.filled == 1);
   EXPECT_NEAR(info.xResolution, 254, 0.1);
   EXPECT_NEAR(info.yResolution, 127, 0.1);
   EXPECT_EQ(info.colorMethod, 2);
@@ -123,6 +183,10 @@ TEST(ClientFilters, JPEG2000) {
   source = BXMemStmRdOpen("no picture", 10);
   EXPECT_EQ(openDecoder(source, true, &decode, &info), nullptr);
   EXPECT_EQ(BXStmClose(source), 0); /* it is still the client's */
+
+  source = BXProcStmRdOpen([](void*, int32_t, void*) -> int32_t { BXRaise(err::bytesNotReady); }, nullptr);
+  EXPECT_RAISE(err::bytesNotReady, openDecoder(source, true, &decode, &info));
+  BXStmClose(source);
 }
 
 }  // namespace

@@ -104,6 +104,9 @@ TEST(BuiltInTables, OfTwoKindsChangeTogether) {
   const BXAtom name = BXAtomFromString("PDModel");
   HFT first = BXGetHFTByNameAndVersion(name, 0), second = BXGetSecondHFTByNameAndVersion(name, 0x70000);
   ASSERT_TRUE(first && second && first != second);
+  constexpr int32_t getSecond = 218; /* how plug-ins come by it */
+  const BXProcedure get = BXGetHFTByNameAndVersion(BXAtomFromString("CoreTool"), 0)[getSecond];
+  EXPECT_EQ(reinterpret_cast<HFT (*)(BXAtom, uint32_t)>(get)(name, 0x70000), second);
   constexpr int32_t save = 70;
   ASSERT_TRUE(HFTEntryIsReplaceable(first, save) && !HFTEntryIsReplaceable(first, save + 1));
   const BXProcedure before = first[save];

@@ -116,9 +116,10 @@ TEST(Characters, HavePartners) {
   EXPECT_EQ(toUpper(u'ā'), u'Ā');
   EXPECT_EQ(toUpper(u'α'), u'Α');
   EXPECT_EQ(toUpper(0xE9), 0xC9);
+  EXPECT_EQ(toUpper(0x131), u'I');
   EXPECT_EQ(toUpper(0xF7), 0xF7);
   EXPECT_EQ(toUpper(0xFF41), 0xFF21);
-  for (char16_t c : {0x100, 0x3C2, 0x4E00, 0x24EA}) EXPECT_EQ(toUpper(c), c);
+  for (char16_t c : {0x100, 0x345, 0x3C2, 0x4E00, 0x24EA}) EXPECT_EQ(toUpper(c), c);
 
   char16_t partner;
   EXPECT_TRUE(BXUnicodeMirrorChar(u'(', &partner) && partner == u')');

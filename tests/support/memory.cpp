@@ -2,9 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <climits>
+#include <cstdlib>
 #include <cstring>
+#include <thread>
 
 #include "raises.h"
+#include "tovk/tovk.h"
 
 using namespace tovk;
 
@@ -106,3 +111,65 @@ TEST(Memory, CachesAreAskedByPriorityUntilOneGives) {
   BXMemoryPurgeProcRemove(cache<'c', true>, nullptr);
   EXPECT_FALSE(BXMemoryPurgeRound(100));
 }
+
+#ifndef TOVK_SANITIZED /* there the heap is the system's */
+
+namespace {
+
+std::atomic<int> blocksOfTheClient;
+std::atomic<int> blocksLeft;
+int blocksGained; /* by the client, when the cache drops something */
+
+void* allocateFromClient(void*, size_t size) {
+  if (blocksLeft == 0) return nullptr;
+  --blocksLeft;
+  ++blocksOfTheClient;
+  return std::malloc(size);
+}
+
+void freeForClient(void*, void* pointer) {
+  --blocksOfTheClient;
+  std::free(pointer);
+}
+
+BXBool drop(size_t, void* data) {
+  auto& blocks = *static_cast<std::vector<void*>*>(data);
+  if (blocks.empty()) return false;
+  for (void* block : blocks) BXfree(block);
+  blocks.clear();
+  blocksLeft += blocksGained;
+  return true;
+}
+
+}  // namespace
+
+/* What caches drop serves the request for which they dropped it, and no page is lost on the way. */
+TEST(Memory, RoomThatCachesMakeIsUsed) {
+  ASSERT_EQ(BXSetMemProcs({allocateFromClient, nullptr, freeForClient, nullptr, nullptr}), 0u);
+  std::thread([] {
+    blocksLeft = INT_MAX / 2;
+    const int before = blocksOfTheClient;
+    TOVKInitRec record = {};
+    record.size = sizeof record;
+    record.flags = kTOVKInitNoPlugIns;
+    ASSERT_EQ(TOVKInit(&record), 0u);
+    std::vector<void*> cached;
+    BXMemoryPurgeProcAdd(drop, &cached, 0);
+    for (blocksGained = 0; blocksGained < 3; ++blocksGained) {
+      for (int n = 0; n < 200; ++n) cached.push_back(BXmalloc(3000));
+      blocksLeft = 0;
+      std::vector<void*> held;
+      while (!cached.empty()) {
+        held.push_back(BXmalloc(5000));
+        ASSERT_TRUE(held.back()) << blocksGained;
+      }
+      for (void* block : held) BXfree(block);
+      blocksLeft = INT_MAX / 2;
+    }
+    BXMemoryPurgeProcRemove(drop, &cached);
+    TOVKTerm();
+    EXPECT_EQ(blocksOfTheClient, before);
+  }).join();
+}
+
+#endif

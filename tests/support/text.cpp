@@ -40,6 +40,7 @@ TEST(Text, ReadsTextStringsOfFiles) {
       {"\xFE\xFF\xD8\x3D\xDE\0\0!\0"s, u"\U0001F600!"}, /* an odd byte at the end */
       {"\xFE\xFF\xD8\x3D\0A"s, u"A"},
       {"\xFE", u"\u00FE"},
+      {"\xEF\xBB\xBF\xC3\xA9", u"\u00E9"},
   };
   for (const auto& [bytes, expected, language, country] : cases) {
     TextHolder text = fromPD(bytes);

@@ -28,8 +28,8 @@ BXCMapPair* BXCMapPairNew() {
   return edge([] { return new (BXmallocOrRaise(sizeof(BXCMapPair))) BXCMapPair{}; });
 }
 
-int32_t BXCMapPairTranslate(const BXCMapPair* pair, const char* bytes, int32_t length, char* out, int32_t outSize,
-                            int32_t* status) {
+int32_t BXCMapPairTranslate(const BXCMapPair* pair, const char* bytes, int32_t length, char* out,
+                            int32_t outSize, int32_t* status) {
   std::optional<String> result;
   int32_t needed = 0;
   const BXErrorCode error = attempt([&] {

@@ -23,10 +23,10 @@ extern "C" {
 
 BXCMapPair* BXCMapPairNew(); /* empty */
 
-/* Answers the length of the whole result in bytes, negated when the buffer is too small for it. CIDs are written as two
- * bytes, and nothing for codes without a meaning. */
-int32_t BXCMapPairTranslate(const BXCMapPair* pair, const char* bytes, int32_t length, char* out, int32_t outSize,
-                            int32_t* status);
+/* Answers the length of the whole result in bytes, negated when the buffer is too small for it. CIDs are
+ * written as two bytes, and nothing for codes without a meaning. */
+int32_t BXCMapPairTranslate(const BXCMapPair* pair, const char* bytes, int32_t length, char* out,
+                            int32_t outSize, int32_t* status);
 
 }  // extern "C"
 

@@ -305,7 +305,10 @@ uint32_t FaceFont::glyphOfCID(uint32_t cid) const { return cid; }
 
 double FaceFont::width(uint32_t glyph) const {
   FT_Fixed advance = 0;
-  if (FT_Get_Advance(face_->get(), face_->indexOf(glyph), FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING, &advance)) return 0;
+  if (FT_HAS_MULTIPLE_MASTERS(face_->get()) && !FT_IS_SFNT(face_->get())) /* the quick way does not know about masters */
+    advance = face_->load(glyph) ? (*face_)->glyph->metrics.horiAdvance : 0;
+  else if (FT_Get_Advance(face_->get(), face_->indexOf(glyph), FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING, &advance))
+    return 0;
   return static_cast<double>(advance) / (*face_)->units_per_EM;
 }
 

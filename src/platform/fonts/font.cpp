@@ -22,6 +22,11 @@ bool Font::UsesStandardEncoding() const {
   return std::all_of(std::begin(letters), std::end(letters), [&](std::string_view name) { return glyphOfName(name) != 0; });
 }
 
+bool Font::hasScript(WritingScript script) const {
+  const std::vector<FontCodePage> pages = codePages();
+  return GetWritingScript() == script || std::any_of(pages.begin(), pages.end(), [&](const FontCodePage& page) { return page.script == script; });
+}
+
 bool Font::HasPropRoman() const {
   return GetWritingScript() != scriptOther && width(glyphOfCharacter('i')) != width(glyphOfCharacter('W'));
 }

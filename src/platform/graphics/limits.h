@@ -16,7 +16,7 @@ inline constexpr int64_t groupBytes = int64_t{1} << 29; /* of all open groups; f
 inline constexpr size_t groups = 100;                   /* inside each other; likewise */
 inline constexpr int replayDepth = 32;                  /* patterns and masks inside each other's cells */
 inline constexpr int64_t meshWork = int64_t{1}
-                                    << 28; /* pixels painted for one mesh, and as much for its triangles */
+                                    << 27; /* pixels painted for one mesh, and as much for its triangles */
 inline constexpr int64_t replayedCalls = 50000000; /* of patterns and masks on one port */
 
 }  // namespace tovk::graphics::limits

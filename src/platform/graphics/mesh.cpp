@@ -1,5 +1,7 @@
 /* Mesh shadings: all kinds become triangles with colours at their corners, painted once into a picture of the
  * area that will be seen. Patches are cut into a grid of small quadrangles first. */
+#include <bit>
+#include <climits>
 #include <cstring>
 
 #include "platform/graphics/bit_reader.h"
@@ -15,11 +17,13 @@ struct Vertex {
   std::array<float, mostComponents> color; /* components, or the functions' parameter, from 0 to 1 */
 };
 
-/* Fills triangles: a pixel belongs to the one that its centre lies in, so neighbours leave no seam. */
+/* Fills triangles: a pixel takes the colour of the one that its centre lies in, so neighbours leave no seam.
+ * How much the whole mesh covers of a pixel is told by sixteen places within it. */
 class TrianglePainter {
  public:
   TrianglePainter(const MeshShading& paint, const ShaderTarget& target)
-      : components_(paint.parts.functions.empty() ? paint.space->colorComponents() : 1),
+      : smooth_(target.smoothEdges),
+        components_(paint.parts.functions.empty() ? paint.space->colorComponents() : 1),
         inks_(target.inks.count()),
         converter_(paint.space, target.inks, target.options),
         workLeft_(limits::meshWork) {
@@ -29,7 +33,11 @@ class TrianglePainter {
     picture_.inks = target.inks;
     picture_.colors = {picture_.newPlane(inks_)};
     picture_.alpha = picture_.newPlane(1);
-    if (!paint.parts.background.empty() && target.background) fillBackground(paint.parts.background);
+    if (smooth_) covered_.resize(static_cast<size_t>(target.area.width()) * target.area.height());
+    if (!paint.parts.background.empty() && target.background) {
+      background_.resize(inks_);
+      converter_.one(paint.parts.background.data(), background_.data());
+    }
   }
 
   int components() const { return components_; }
@@ -42,34 +50,143 @@ class TrianglePainter {
              std::max(box.y1, points[i].y)};
     return !(pixelsOf(box) & picture_.bounds).empty();
   }
-  Surface take() { return std::move(picture_); }
+  Surface take() {
+    if (smooth_) smoothEdges();
+    if (!background_.empty()) putBackgroundUnder();
+    return std::move(picture_);
+  }
 
   void triangle(const Vertex& a, const Vertex& b, const Vertex& c) {
     workLeft_ -= 32;
     const double area = cross(b.at - a.at, c.at - a.at);
-    if (!(std::fabs(area) > 1e-12) || exhausted()) return;
-    const IntRect& bounds = picture_.bounds;
-    const double top = std::min({a.at.y, b.at.y, c.at.y}), bottom = std::max({a.at.y, b.at.y, c.at.y});
-    const int first = std::max(pixelAbove(top - 0.5), bounds.y0),
-              last = std::min(pixelAbove(bottom - 0.5), bounds.y1);
-    for (int y = first; y < last; ++y) {
-      double left = farAway, right = -farAway;
-      const Vertex* corners[] = {&a, &b, &c, &a};
-      for (int i = 0; i < 3; ++i) {
-        /* From the upper end, so that both triangles of an edge agree on it. */
-        Point p = corners[i]->at, q = corners[i + 1]->at;
-        if (p.y > q.y) std::swap(p, q);
-        if (!(p.y <= y + 0.5 && q.y > y + 0.5)) continue;
-        const double x = p.x + (q.x - p.x) * ((y + 0.5 - p.y) / (q.y - p.y));
-        left = std::min(left, x), right = std::max(right, x);
-      }
-      const int start = std::max(pixelAbove(left - 0.5), bounds.x0),
-                end = std::min(pixelAbove(right - 0.5), bounds.x1);
-      if (start < end) row(a, b, c, area, start, end, y);
-    }
+    const Point corners[] = {a.at, b.at, c.at};
+    if (!(std::fabs(area) > 1e-12) || exhausted() || !sees(corners, 3)) return;
+    eachSpan(a.at, b.at, c.at, 1, [&](int y, int start, int end) { row(a, b, c, area, start, end, y); });
+    if (smooth_) cover(a.at, b.at, c.at);
   }
 
  private:
+  static constexpr int parts = 4; /* of a pixel, across and down */
+
+  /* Calls f(y, start, end) for the cells whose centres lie within, `scale` of them to a pixel. */
+  template <class F>
+  void eachSpan(Point a, Point b, Point c, int scale, F&& f) {
+    a = a * scale, b = b * scale, c = c * scale;
+    const IntRect& in = picture_.bounds;
+    const double top = std::min({a.y, b.y, c.y}), bottom = std::max({a.y, b.y, c.y});
+    const int first = std::max(pixelAbove(top - 0.5), in.y0 * scale),
+              last = std::min(pixelAbove(bottom - 0.5), in.y1 * scale);
+    workLeft_ -= 4 * std::max(last - first, 0);
+    struct Edge {
+      Point from, to; /* from the upper end, so that both triangles of an edge agree on it */
+      double slope;
+    };
+    auto edge = [](Point p, Point q) {
+      if (p.y > q.y) std::swap(p, q);
+      return Edge{p, q, p.y < q.y ? (q.x - p.x) / (q.y - p.y) : 0};
+    };
+    const Edge edges[] = {edge(a, b), edge(b, c), edge(c, a)};
+    for (int y = first; y < last; ++y) {
+      double left = farAway, right = -farAway;
+      for (const Edge& e : edges) {
+        if (!(e.from.y <= y + 0.5 && e.to.y > y + 0.5)) continue;
+        const double x = e.from.x + e.slope * (y + 0.5 - e.from.y);
+        left = std::min(left, x), right = std::max(right, x);
+      }
+      const int start = std::max(pixelAbove(left - 0.5), in.x0 * scale),
+                end = std::min(pixelAbove(right - 0.5), in.x1 * scale);
+      if (start < end) f(y, start, end);
+    }
+  }
+
+  struct Span {
+    int start = 0, end = 0;
+    /* The places of one pixel, a bit each. */
+    int within(int x) const {
+      const int from = std::clamp(start - x * parts, 0, parts), to = std::clamp(end - x * parts, 0, parts);
+      return from < to ? (1 << to) - (1 << from) : 0;
+    }
+  };
+
+  /* Notes the places within a triangle. */
+  void cover(Point a, Point b, Point c) {
+    Span spans[parts];
+    int line = INT_MIN;
+    eachSpan(a, b, c, parts, [&](int y, int start, int end) {
+      const int pixels = y >> 2;
+      if (pixels != line && line != INT_MIN) coverLine(line, spans);
+      line = pixels;
+      spans[y & 3] = {start, end};
+    });
+    if (line != INT_MIN) coverLine(line, spans);
+  }
+
+  void coverLine(int y, Span (&spans)[parts]) {
+    const IntRect& in = picture_.bounds;
+    int left = in.x1, right = in.x0, fullFrom = in.x0, fullTo = in.x1;
+    for (const Span& span : spans) {
+      fullFrom = std::max(fullFrom, (span.start + parts - 1) >> 2), fullTo = std::min(fullTo, span.end >> 2);
+      if (span.start == span.end)
+        fullTo = in.x0;
+      else
+        left = std::min(left, span.start >> 2), right = std::max(right, (span.end + parts - 1) >> 2);
+    }
+    uint16_t* pixels = &covered_[static_cast<size_t>(y - in.y0) * in.width()];
+    auto borders = [&](int from, int to) {
+      for (int x = from; x < to; ++x)
+        for (int i = 0; i < parts; ++i)
+          pixels[x - in.x0] = static_cast<uint16_t>(pixels[x - in.x0] | spans[i].within(x) << i * parts);
+    };
+    if (fullFrom < fullTo) {
+      borders(left, fullFrom);
+      std::memset(pixels + fullFrom - in.x0, 255, sizeof *pixels * (fullTo - fullFrom));
+      borders(fullTo, right);
+    } else {
+      borders(left, right);
+    }
+    for (Span& span : spans) span = {};
+  }
+
+  /* A pixel whose centre lies outside takes the colour of a neighbour. */
+  void smoothEdges() {
+    const IntRect& in = picture_.bounds;
+    const uint16_t* covered = covered_.data();
+    constexpr uint8_t borrowed = 1;
+    for (int y = in.y0; y < in.y1; ++y)
+      for (int x = in.x0; x < in.x1; ++x, ++covered) {
+        uint8_t& alpha = *picture_.at(picture_.alpha, x, y);
+        if (!*covered || alpha) continue;
+        const IntRect near = IntRect{x - 1, y - 1, x + 2, y + 2} & in;
+        for (int v = near.y0; v < near.y1 && !alpha; ++v)
+          for (int u = near.x0; u < near.x1 && !alpha; ++u)
+            if (*picture_.at(picture_.alpha, u, v) == 255) {
+              std::memcpy(picture_.at(picture_.colors[0], x, y), picture_.at(picture_.colors[0], u, v),
+                          inks_);
+              alpha = borrowed;
+            }
+      }
+    covered = covered_.data();
+    for (int y = in.y0; y < in.y1; ++y) {
+      uint8_t* alpha = picture_.at(picture_.alpha, in.x0, y);
+      for (int x = 0; x < in.width(); ++x, ++covered)
+        if (alpha[x]) alpha[x] = static_cast<uint8_t>(std::popcount(*covered) * 255 / (parts * parts));
+    }
+  }
+
+  void putBackgroundUnder() {
+    const IntRect& in = picture_.bounds;
+    for (int y = in.y0; y < in.y1; ++y) {
+      uint8_t *color = picture_.at(picture_.colors[0], in.x0, y),
+              *alpha = picture_.at(picture_.alpha, in.x0, y);
+      for (int x = 0; x < in.width(); ++x, color += inks_) {
+        for (int ink = 0; ink < inks_ && alpha[x] != 255; ++ink)
+          color[ink] =
+              static_cast<uint8_t>((color[ink] * alpha[x] + background_[ink] * (255 - alpha[x]) + 127) / 255);
+        alpha[x] = 255;
+      }
+    }
+  }
+
   void row(const Vertex& a, const Vertex& b, const Vertex& c, double area, int x, int end, int y) {
     const int count = end - x;
     workLeft_ -= count + 4;
@@ -94,20 +211,12 @@ class TrianglePainter {
     if (!ramp_) converter_.row(values_.data(), colors, count);
   }
 
-  void fillBackground(const std::vector<float>& color) {
-    std::vector<uint8_t> pixel(inks_);
-    converter_.one(color.data(), pixel.data());
-    const IntRect& bounds = picture_.bounds;
-    for (int y = bounds.y0; y < bounds.y1; ++y) {
-      uint8_t* to = picture_.at(picture_.colors[0], bounds.x0, y);
-      for (int x = 0; x < bounds.width(); ++x, to += inks_) std::memcpy(to, pixel.data(), inks_);
-      std::memset(picture_.at(picture_.alpha, bounds.x0, y), 255, bounds.width());
-    }
-  }
-
+  const bool smooth_;
   const int components_, inks_;
   const Converter converter_;
   std::unique_ptr<ColorRamp> ramp_; /* of shadings with functions */
+  std::vector<uint8_t> background_;
+  std::vector<uint16_t> covered_; /* of each pixel */
   Surface picture_;
   int64_t workLeft_;
   std::vector<uint8_t> values_;

@@ -26,6 +26,7 @@ struct ShaderTarget {
   IntRect area;  /* the pixels that will be asked for */
   ColorOptions options;
   bool smoothImages = true;
+  bool smoothEdges = true; /* of shadings */
   bool background = true;           /* of shadings; fills by a shading alone have none */
   std::shared_ptr<int64_t> replays; /* calls that patterns and masks may still make */
   int depth = 0;                    /* of cells and groups being replayed inside each other */

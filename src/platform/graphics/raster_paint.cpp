@@ -139,6 +139,7 @@ ColorOptions RasterPort::colorOptions() const {
 ShaderTarget RasterPort::shaderTarget(const Inks& inks, const Matrix& matrix, const IntRect& area) const {
   ShaderTarget target{inks, matrix, area, colorOptions()};
   target.smoothImages = options() & smoothImages;
+  target.smoothEdges = options() & smoothLines;
   target.options.keepsNumbers = copiesColors_;
   target.background = !withoutBackground_;
   target.depth = depth_;

@@ -1,5 +1,6 @@
 #include "platform/graphics/shading.h"
 
+#include <climits>
 #include <cstring>
 
 namespace tovk::graphics {
@@ -28,62 +29,124 @@ ColorRamp::ColorRamp(const ShadingParts& parts, Interval domain, const ShaderTar
 
 namespace {
 
-/* What lies around a shading, and its box. */
-class Surroundings {
+/* A shading that has a colour at some places and none at others: outside its box, or beyond its ends. Pixels
+ * that the border runs through take the mean of sixteen places. */
+class PlaceShader : public Shader {
  public:
-  Surroundings(const ShadingParts& parts, const ShaderTarget& target) : box_(parts.box) {
-    if (parts.background.empty() || !target.background) return;
-    background_.resize(target.inks.count());
-    Converter(parts.space, target.inks, target.options).one(parts.background.data(), background_.data());
+  PlaceShader(const ShadingParts& parts, const Matrix& toShading, const ShaderTarget& target)
+      : inks_(target.inks.count()),
+        toShading_(toShading),
+        box_(parts.box),
+        smooth_(target.smoothEdges),
+        background_(parts.background.empty() || !target.background ? 0 : inks_) {
+    if (!background_.empty())
+      Converter(parts.space, target.inks, target.options).one(parts.background.data(), background_.data());
   }
+
+  void row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) final {
+    paintCentres(x, y, count, colors, alpha);
+    for (int i = 0; i < count; ++i)
+      if (!alpha[i]) surround(colors + i * inks_, alpha[i]);
+    if (!smooth_) return;
+    findCorners(x, y, count);
+    for (int i = 0; i < count; ++i) {
+      const int corners = upper_[i] + upper_[i + 1] + lower_[i] + lower_[i + 1];
+      if (corners % 4) paintEdge(x + i, y, colors + i * inks_, alpha[i]);
+    }
+  }
+
+ protected:
+  /* The colours at the centres of pixels; the opacity is 0 where there is none, and 255 elsewhere. */
+  virtual void paintCentres(int x, int y, int count, uint8_t* colors, uint8_t* alpha) = 0;
+  /* Both take places of the shading. */
+  virtual bool hasColor(Point p) const = 0;
+  virtual void colorAt(Point p, uint8_t* color) const = 0;
+
+  Point placeOf(double x, double y) const { return toShading_.map(Point{x, y}); }
+  Point step() const { return {toShading_.a, toShading_.b}; }
   bool hides(Point p) const {
     return box_ && (p.x < box_->x0 || p.x > box_->x1 || p.y < box_->y0 || p.y > box_->y1);
   }
-  void paint(uint8_t* color, size_t inks, uint8_t& alpha) const {
+  const int inks_;
+
+ private:
+  bool covers(Point p) const { return !hides(p) && hasColor(p); }
+
+  void surround(uint8_t* color, uint8_t& alpha) const {
     if (background_.empty()) {
-      std::memset(color, 0, inks);
+      std::memset(color, 0, inks_);
       alpha = 0;
     } else {
-      std::memcpy(color, background_.data(), inks);
+      std::memcpy(color, background_.data(), inks_);
       alpha = 255;
     }
   }
 
- private:
+  /* Rows come from the top down, mostly, and share their corners with the one before. */
+  void findCorners(int x, int y, int count) {
+    auto find = [&](int line, std::vector<uint8_t>& covered) {
+      covered.resize(static_cast<size_t>(count) + 1);
+      Point p = placeOf(x, line);
+      for (uint8_t& corner : covered) corner = covers(p), p = p + step();
+    };
+    if (x == cornersX_ && y == cornersY_ && lower_.size() == static_cast<size_t>(count) + 1)
+      upper_.swap(lower_);
+    else
+      find(y, upper_);
+    find(y + 1, lower_);
+    cornersX_ = x, cornersY_ = y + 1;
+  }
+
+  void paintEdge(int x, int y, uint8_t* color, uint8_t& alpha) const {
+    uint8_t sample[mostComponents * 2];
+    int sums[mostComponents * 2] = {}, covered = 0;
+    for (int i = 0; i < 16; ++i) {
+      const Point p = placeOf(x + (i % 4 + 0.5) / 4, y + (i / 4 + 0.5) / 4);
+      if (covers(p))
+        colorAt(p, sample), ++covered;
+      else if (!background_.empty())
+        std::memcpy(sample, background_.data(), inks_);
+      else
+        continue;
+      for (int ink = 0; ink < inks_; ++ink) sums[ink] += sample[ink];
+    }
+    const int counted = background_.empty() ? covered : 16;
+    for (int ink = 0; counted && ink < inks_; ++ink)
+      color[ink] = static_cast<uint8_t>((sums[ink] + counted / 2) / counted);
+    alpha = static_cast<uint8_t>(counted * 255 / 16);
+  }
+
+  const Matrix toShading_;
   const std::optional<Rect> box_;
+  const bool smooth_;
   std::vector<uint8_t> background_;
+  std::vector<uint8_t> upper_, lower_; /* whether it covers the corners of the row's pixels */
+  int cornersX_ = INT_MIN, cornersY_ = INT_MIN;
 };
 
 /* A shading whose places have one parameter; `Geometry` answers it as a part of the domain, or nothing. */
 template <class Geometry>
-class RampShader : public Shader {
+class RampShader : public PlaceShader {
  public:
   RampShader(const ShadingParts& parts, Interval domain, const Matrix& toShading, const ShaderTarget& target,
              Geometry geometry)
-      : toShading_(toShading),
-        inks_(target.inks.count()),
-        ramp_(parts, domain, target),
-        around_(parts, target),
-        geometry_(geometry) {}
-
-  void row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) override {
-    Point p = toShading_.map(Point{x + 0.5, y + 0.5});
-    const Point step{toShading_.a, toShading_.b};
-    for (int i = 0; i < count; ++i, p = p + step, colors += inks_) {
-      const std::optional<double> part = around_.hides(p) ? std::nullopt : geometry_(p);
-      alpha[i] = 255;
-      if (part)
-        std::memcpy(colors, ramp_.at(*part), inks_);
-      else
-        around_.paint(colors, inks_, alpha[i]);
-    }
-  }
+      : PlaceShader(parts, toShading, target), ramp_(parts, domain, target), geometry_(geometry) {}
 
  private:
-  const Matrix toShading_;
-  const size_t inks_;
+  void paintCentres(int x, int y, int count, uint8_t* colors, uint8_t* alpha) override {
+    Point p = placeOf(x + 0.5, y + 0.5);
+    for (int i = 0; i < count; ++i, p = p + step(), colors += inks_) {
+      const std::optional<double> part = hides(p) ? std::nullopt : geometry_(p);
+      alpha[i] = part ? 255 : 0;
+      if (part) std::memcpy(colors, ramp_.at(*part), inks_);
+    }
+  }
+  bool hasColor(Point p) const override { return geometry_(p).has_value(); }
+  void colorAt(Point p, uint8_t* color) const override {
+    std::memcpy(color, ramp_.at(geometry_(p).value_or(0)), inks_);
+  }
+
   const ColorRamp ramp_;
-  const Surroundings around_;
   const Geometry geometry_;
 };
 
@@ -163,29 +226,25 @@ TAVRef<FunctionShading> FunctionShading::make(ShadingParts parts, const Matrix& 
 }
 
 std::unique_ptr<Shader> FunctionShading::shader(const ShaderTarget& target) const {
-  class ByPlace : public Shader {
+  class ByPlace : public PlaceShader {
    public:
     ByPlace(const FunctionShading& paint, const Matrix& toShading, const Matrix& toDomain,
             const ShaderTarget& target)
-        : paint_(paint),
-          toShading_(toShading),
+        : PlaceShader(paint.parts, toShading, target),
+          paint_(paint),
           toDomain_(toDomain),
-          inks_(target.inks.count()),
           components_(paint.space->colorComponents()),
-          converter_(paint.space, target.inks, target.options),
-          around_(paint.parts, target) {}
+          converter_(paint.space, target.inks, target.options) {}
 
-    void row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) override {
+   private:
+    void paintCentres(int x, int y, int count, uint8_t* colors, uint8_t* alpha) override {
       values_.resize(static_cast<size_t>(count) * components_);
-      const Rect& domain = paint_.domain;
       for (int i = 0; i < count; ++i) {
-        const Point p = toShading_.map(Point{x + i + 0.5, y + 0.5}), q = toDomain_.map(p);
-        alpha[i] =
-            !around_.hides(p) && q.x >= domain.x0 && q.x <= domain.x1 && q.y >= domain.y0 && q.y <= domain.y1;
+        const Point p = placeOf(x + i + 0.5, y + 0.5);
+        alpha[i] = !hides(p) && hasColor(p) ? 255 : 0;
         if (!alpha[i]) continue;
-        const float in[2] = {static_cast<float>(q.x), static_cast<float>(q.y)};
         float color[mostComponents] = {};
-        applyAll(paint_.parts.functions, in, color);
+        calculate(p, color);
         for (int c = 0; c < components_; ++c) {
           const Interval range = paint_.space->rangeOf(c);
           const float part = (color[c] - range.low) / (range.high - range.low);
@@ -193,20 +252,27 @@ std::unique_ptr<Shader> FunctionShading::shader(const ShaderTarget& target) cons
         }
       }
       converter_.row(values_.data(), colors, count);
-      for (int i = 0; i < count; ++i)
-        if (alpha[i])
-          alpha[i] = 255;
-        else
-          around_.paint(colors + i * inks_, inks_, alpha[i]);
+    }
+    bool hasColor(Point p) const override {
+      const Rect& domain = paint_.domain;
+      const Point q = toDomain_.map(p);
+      return q.x >= domain.x0 && q.x <= domain.x1 && q.y >= domain.y0 && q.y <= domain.y1;
+    }
+    void colorAt(Point p, uint8_t* out) const override {
+      float color[mostComponents] = {};
+      calculate(p, color);
+      converter_.one(color, out);
+    }
+    void calculate(Point p, float* color) const {
+      const Point q = toDomain_.map(p);
+      const float in[2] = {static_cast<float>(q.x), static_cast<float>(q.y)};
+      applyAll(paint_.parts.functions, in, color);
     }
 
-   private:
     const FunctionShading& paint_;
-    const Matrix toShading_, toDomain_;
-    const size_t inks_;
+    const Matrix toDomain_;
     const int components_;
     const Converter converter_;
-    const Surroundings around_;
     std::vector<uint8_t> values_;
   };
   const std::optional<Matrix> toShading = (parts.matrix * target.matrix).inverse(),

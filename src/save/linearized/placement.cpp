@@ -21,9 +21,9 @@ class Placement {
     for (LinPart* part : {&ordering_.firstPart, &ordering_.mainPart})
       for (LinCollection* collection : part->collections) arrange(*collection);
     for (auto& page : ordering_.pages) {
-      convert(page->references);
       std::stable_sort(page->references.begin(), page->references.end(),
                        [](const LinSORefRec& a, const LinSORefRec& b) { return a.position < b.position; });
+      convert(page->references); /* an object stream is needed as early as the first object in it */
     }
     for (Vector<LinSORefRec>* list : {&ordering_.formReferences, &ordering_.structureReferences,
                                       &ordering_.renditionReferences, &ordering_.mediaClipReferences})

@@ -50,7 +50,8 @@ ScanDirective readDirective(const char*& format) {
     directive.size = 2;
   }
   if (directive.conversion == '[') BuildScanSet(format, directive.stops);
-  if (directive.conversion == 's') directive.stops[' '] = directive.stops['\t'] = directive.stops['\n'] = true;
+  if (directive.conversion == 's')
+    for (int blank : {' ', '\t', '\n'}) directive.stops[blank] = true;
   return directive;
 }
 

@@ -103,6 +103,7 @@ void readPDText(BXTextRec& text, std::string_view bytes) {
     for (size_t i = 0; i + 1 < swapped.size(); i += 2) std::swap(swapped[i], swapped[i + 1]);
     bytes = swapped;
   }
+  if (take(bytes, utf8Mark)) return text.setUnits(readUnicode(bytes, kBXTextUTF8)); /* of newer files */
   if (!take(bytes, bigEndianMark)) return text.setUnits(fromPDFDocEncoding(bytes));
   if (take(bytes, escapeUnit)) {
     text.language = takeLetters(bytes);

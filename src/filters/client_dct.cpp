@@ -1,0 +1,73 @@
+/* JPEG for plug-ins: between their records and those of the codec. */
+#include <algorithm>
+#include <iterator>
+
+#include "filters/client_filters.h"
+#include "filters/client_records.h"
+#include "filters/image_filters.h"
+
+namespace tovk {
+namespace {
+
+DCTDecodeInfoRec recordOf(const DCTDecodeInfo& info) {
+  DCTDecodeInfoRec record = {};
+  record.width = info.width;
+  record.height = info.height;
+  record.components = info.components;
+  record.qFactor = info.coarseness;
+  record.colorTransform = static_cast<uint32_t>(info.colour);
+  if (const auto& density = info.notes.density) {
+    record.hasDensity = 1;
+    record.densityUnit = density->unit;
+    record.xDensity = density->x;
+    record.yDensity = density->y;
+  }
+  return record;
+}
+
+DCTEncodeParams paramsOf(const DCTEncodeRec& record) {
+  require(record.colorTransform <= 2 && record.densityUnit <= 2);
+  DCTEncodeParams params;
+  params.width = record.columns;
+  params.height = record.rows;
+  params.components = record.colors;
+  params.coarseness = record.qFactor;
+  std::transform(std::begin(record.hSamples), std::end(record.hSamples), params.h.begin(),
+                 [](uint16_t samples) { return static_cast<uint8_t>(samples); });
+  std::transform(std::begin(record.vSamples), std::end(record.vSamples), params.v.begin(),
+                 [](uint16_t samples) { return static_cast<uint8_t>(samples); });
+  params.colour = static_cast<DCTColour>(record.colorTransform);
+  if (record.hasDensity)
+    params.notes.density = {static_cast<uint8_t>(record.densityUnit), record.xDensity, record.yDensity};
+  if (record.progressive) params.progression = std::max<int>(record.progression, 1);
+  return params;
+}
+
+}  // namespace
+
+BXStm DCTDecodeStmOpen(BXStm source, uint16_t close, const DCTDecodeRec* params, DCTDecodeInfoRec* info) {
+  if ((params && !hasSoundSize(params)) || (info && !hasSoundSize(info))) return nullptr;
+  return openOver(source, close, [&](IOStm stream) {
+    DCTDecodeInfo found;
+    IOStm filter = DCTDecodeFilterNew(std::move(stream), {}, info ? &found : nullptr);
+    if (info) writeRecord(info, recordOf(found));
+    return filter;
+  });
+}
+
+BXStm DCTEncodeStmOpen(BXStm target, uint16_t close, const DCTEncodeRec* given) {
+  const auto params = readRecord(given);
+  if (!params) return nullptr;
+  return openOver(target, close, [&](IOStm stream) {
+    return DCTEncodeFilterNew(std::move(stream), close, paramsOf(*params));
+  });
+}
+
+BXStm DCTTranscodeThroughTempFile(BXStm source) {
+  return edge([&] {
+    require(source != nullptr);
+    return BXIOStmToStm(DCTTranscodeThroughTempFile(IOStm(source)));
+  });
+}
+
+}  // namespace tovk
