@@ -157,6 +157,9 @@ class Font : public graphics::GlyphSource {
   virtual FontRef copied(FontValues values) const = 0;
 
   const FontValues values_;
+
+ private:
+  mutable std::optional<bool> standard_; /* UsesStandardEncoding, once it is known */
 };
 
 }  // namespace tovk::gv
