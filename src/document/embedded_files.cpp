@@ -4,14 +4,19 @@
 #include <cstring>
 #include <strings.h>
 
+#include "document/destinations.h"
 #include "document/document.h"
+#include "document/file_specs.h"
 #include "document/host_text.h"
 #include "document/metadata.h"
 #include "document/progress.h"
 #include "document/read_ahead.h"
+#include "objects/crypt_filters.h"
 #include "objects/document.h"
+#include "objects/stream_crypt.h"
 #include "support/files/error_codes.h"
 #include "support/md5.h"
+#include "support/streams/buffered.h"
 #include "support/streams/kinds.h"
 
 namespace tovk {
@@ -84,7 +89,48 @@ char* copyOf(std::string_view text) {
   return copy;
 }
 
+bool mayUse(KelDoc doc, BXAtom cryptFilter) {
+  bool isPlain = cryptFilter == BXAtomNull || cryptFilter == atoms::Identity;
+  return isPlain || PDCryptAuthorizeFilterAccess(PDDocFromKelDoc(doc), cryptFilter);
+}
+
 /* ---- Making ---- */
+
+/* A new file is enciphered like the others, so its maker must have their key; and the next save may not mean to use
+ * another method for them than the file does. */
+void checkCryptFilter(KelDoc kel) {
+  KelObj name = entry(KelDocGetEncryptDict(kel), "EFF");
+  if (KelObjGetType(name) != KelTypeName || KelNameValue(name) == atoms::Identity) return;
+  PDDoc doc = PDDocFromKelDoc(kel);
+  if (PDDocGetCryptHandler(doc) != PDDocGetNewCryptHandler(doc)) return;
+  BXAtom filter = KelNameValue(name);
+  KelCryptFilterData now, next;
+  bool changes = KelDocGetCryptFilterData(kel, filter, &now, false) && KelDocGetCryptFilterData(kel, filter, &next, true) &&
+                 now.method != next.method;
+  require(mayUse(kel, filter) && !changes, err::notAuthorized);
+}
+
+/* Reads another stream, and tells the monitor how far; `before` was read already. */
+class ReportedStm final : public BufferIOStm {
+ public:
+  ReportedStm(IOStm inner, const AttachmentProgress& progress, int64_t before)
+      : inner_(std::move(inner)), progress_(progress), read_(before), reported_(before) {}
+
+ private:
+  size_t Pull(uint8_t* data, size_t room) override {
+    size_t count = inner_->Read(data, room);
+    read_ += static_cast<int64_t>(count);
+    if (read_ - reported_ >= reportEvery) {
+      PDProgressMonitorSetCurrValue(progress_.monitor, saturate<int32_t>(static_cast<double>(read_)), progress_.clientData);
+      reported_ = read_;
+    }
+    return count;
+  }
+
+  IOStm inner_;
+  const AttachmentProgress& progress_;
+  int64_t read_, reported_;
+};
 
 void checkFilters(const AttachmentFilters& filters) {
   if (!filters.names) return;
@@ -115,9 +161,9 @@ void putDate(KelObj dict, const char* key, const BXTimeRec& date, size_t room) {
 }
 
 /* The digest and length of the data, for whoever extracts it. */
-void writeParams(KelObj stream, const AttachmentProgress& progress) {
+void writeParams(KelObj stream, const AttachmentProgress& progress, int64_t alreadyRead) {
   KelDoc doc = KelObjGetDoc(stream);
-  IOStm data = BXStmToIOStm(KelStreamOpenStm(stream, KelStmModeDecodedOwnData), false);
+  IOStm data = makeStream<ReportedStm>(BXStmToIOStm(KelStreamOpenStm(stream, KelStmModeDecodedOwnData), false), progress, alreadyRead);
   MD5Context md5;
   MD5Init(&md5);
   int64_t size = 0;
@@ -125,7 +171,6 @@ void writeParams(KelObj stream, const AttachmentProgress& progress) {
   while (size_t count = data->Read(buffer, sizeof buffer)) {
     MD5Update(&md5, buffer, count);
     size += static_cast<int64_t>(count);
-    PDProgressMonitorSetCurrValue(progress.monitor, saturate<int32_t>(static_cast<double>(size)), progress.clientData);
   }
   MD5Final(&md5);
   KelObj digest = KelNewString(doc, false, reinterpret_cast<const char*>(md5.digest), sizeof md5.digest);
@@ -154,8 +199,10 @@ void putMIMEType(KelObj stream, const char* mimeType) {
 }
 
 KelObj newStream(KelDoc doc, BXStm source, const AttachmentFilters& filters, const AttachmentProgress& progress) {
-  KelObj stream = KelNewStream64(doc, true, source, -1, true, streamAttributes(doc, filters), KelNewNull(), -1, false);
-  writeParams(stream, progress);
+  checkCryptFilter(doc);
+  IOStm reported = makeStream<ReportedStm>(BXStmToIOStm(source, true), progress, 0);
+  KelObj stream = KelNewStream64(doc, true, reported.get(), -1, true, streamAttributes(doc, filters), KelNewNull(), -1, false);
+  writeParams(stream, progress, static_cast<int64_t>(reported->Tell()));
   return stream;
 }
 
@@ -254,23 +301,15 @@ PDFileSpec PDFileAttachmentNewFromStream(KelDoc doc, BXStm data, const char* fil
   constexpr size_t withoutZone = 17;
   if (created) putDate(params, "CreationDate", *created, withoutZone);
   if (modified) putDate(params, "ModDate", *modified, withoutZone);
-  return newSpec(doc, stream, fileName);
+  bool isUTF8 = BXIsValidUTF8(fileName, checkedCast<int32_t>(strlen(fileName)));
+  return newSpec(doc, stream, isUTF8 ? pdfTextFromUTF8(fileName) : String(fileName));
 }
 
 bool PDFileAttachmentIsAccessible(PDFileSpec spec) {
   KelObj stream = embeddedStream(spec);
-  KelObj filters = entry(stream, "Filter");
-  if (KelObjGetType(filters) != KelTypeArray) return true;
-  for (int32_t i = 0, n = KelArrayLength(filters); i < n; ++i) {
-    KelObj filter = KelArrayGet(filters, i);
-    if (KelObjGetType(filter) != KelTypeName || KelNameValue(filter) != atoms::Crypt) continue;
-    KelObj params = entry(stream, "DecodeParms");
-    if (KelObjGetType(params) == KelTypeArray) params = KelArrayGet(params, i);
-    KelObj name = entry(params, "Name");
-    BXAtom crypt = KelObjGetType(name) == KelTypeName ? KelNameValue(name) : BXAtom{atoms::Identity};
-    if (!PDCryptAuthorizeFilterAccess(PDDocFromKelDoc(KelObjGetDoc(stream)), crypt)) return false;
-  }
-  return true;
+  if (KelObjGetType(stream) != KelTypeStream) return true;
+  KelDoc doc = KelObjGetDoc(stream);
+  return mayUse(doc, KelStreamCryptFilter(doc, stream, false));
 }
 
 BXStm PDFileAttachmentOpenStm(PDFileSpec spec) {
@@ -290,12 +329,11 @@ void PDFileAttachmentSaveToFile(PDFileSpec spec, BXFile file) {
 
 char* PDFileAttachmentGetFileName(PDFileSpec spec) {
   KelObj name = entry(spec, "F");
-  return KelObjGetType(name) == KelTypeString ? copyOf(stringOf(name)) : nullptr;
+  return KelObjGetType(name) == KelTypeString ? copyOf(utf8FromText(fileNameText(stringOf(name)).get())) : nullptr;
 }
 
 BXText PDFileAttachmentGetFileNameText(PDFileSpec spec) {
-  String name = stringOf(entry(spec, "F"));
-  return BXTextFromSizedPDText(name.data(), static_cast<int32_t>(name.size()));
+  return fileNameText(stringOf(entry(spec, "F"))).release();
 }
 
 char* PDFileAttachmentGetMIMEType(PDFileSpec spec) {
@@ -356,8 +394,38 @@ bool PDFileSpecHasEmbeddedStream(KelObj spec) {
   return KelObjIsIndirect(entry(entry(spec, "EF"), "F")) != 0;
 }
 
-PDFileSpec PDFileAttachmentFindByName(PDDoc doc, std::string_view name) {
-  KelObj found = PDNameTreeLookup(PDDocGetNameTree(doc, atoms::EmbeddedFiles), name.data(), static_cast<int32_t>(name.size()));
+static int32_t pageOf(PDDoc doc, const CPDFileAttachmentOpenParams& target) {
+  if (target.pageName.empty()) return target.pageIndex;
+  KelObj name = KelNewString(PDDocGetKelDoc(doc), false, target.pageName.data(), checkedCast<int32_t>(target.pageName.size()));
+  int32_t page = -1;
+  attempt([&] { page = PDViewDestGetValidPageNum(PDViewDestResolve(name, doc), doc); });
+  KelObjDestroy(name);
+  return page;
+}
+
+/* The file of one of the page's attachments. */
+static KelObj attachedTo(KelObj page, const CPDFileAttachmentOpenParams& target) {
+  KelObj annotations = entry(page, "Annots");
+  int32_t index = 0;
+  for (int32_t i = 0, n = KelObjGetType(annotations) == KelTypeArray ? KelArrayLength(annotations) : 0; i < n; ++i) {
+    KelObj annotation = KelArrayGet(annotations, i), subtype = entry(annotation, "Subtype");
+    if (KelObjGetType(subtype) != KelTypeName || KelNameValue(subtype) != atoms::FileAttachment) continue;
+    bool found = target.annotationName.empty() ? index == target.annotationIndex
+                                               : stringOf(entry(annotation, "NM")) == target.annotationName;
+    if (found) return entry(annotation, "FS");
+    ++index;
+  }
+  return KelNewNull();
+}
+
+PDFileSpec PDFileAttachmentFindTarget(PDDoc doc, const CPDFileAttachmentOpenParams& target) {
+  KelObj found = KelNewNull();
+  if (!target.fileName.empty()) {
+    found = PDNameTreeLookup(PDDocGetNameTree(doc, atoms::EmbeddedFiles), target.fileName.data(),
+                             checkedCast<int32_t>(target.fileName.size()));
+  } else if (int32_t page = pageOf(doc, target); page >= 0 && page < PDDocGetNumPages(doc)) {
+    found = attachedTo(PDDocGetPageObjByNum(doc, page), target);
+  }
   return KelObjGetType(found) == KelTypeNull ? found : PDFileSpecIsEmbeddable(found);
 }
 

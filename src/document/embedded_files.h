@@ -30,7 +30,7 @@ bool PDFileAttachmentIsAccessible(PDFileSpec spec);
 BXStm PDFileAttachmentOpenStm(PDFileSpec spec);
 void PDFileAttachmentSaveToFile(PDFileSpec spec, BXFile file);
 
-/* Texts are freed with BXfree, or destroyed; null when there is none. */
+/* Texts are freed with BXfree, or destroyed; null when there is none. File names are UTF-8. */
 char* PDFileAttachmentGetFileName(PDFileSpec spec);
 BXText PDFileAttachmentGetFileNameText(PDFileSpec spec);
 char* PDFileAttachmentGetMIMEType(PDFileSpec spec);
@@ -44,7 +44,17 @@ bool PDFileAttachmentGetModDate(PDFileSpec spec, BXTimeRec* date);
 KelObj PDFileSpecIsEmbeddable(KelObj spec);
 bool PDFileSpecHasEmbeddedStream(KelObj spec);
 
-/* A file of the document's EmbeddedFiles; the null object when there is none of that name. */
-PDFileSpec PDFileAttachmentFindByName(PDDoc doc, std::string_view name);
+/* Where the target of a go-to-embedded action lies: among the document's embedded files, by name, or in a file
+ * attachment on one of its pages. Pages and attachments are given by number or, when that is set, by name. */
+struct CPDFileAttachmentOpenParams {
+  String fileName;
+  int32_t pageIndex = -1;
+  String pageName; /* a named destination */
+  int32_t annotationIndex = -1; /* among the page's file attachments */
+  String annotationName;
+};
+
+/* The null object when there is no such file. */
+PDFileSpec PDFileAttachmentFindTarget(PDDoc doc, const CPDFileAttachmentOpenParams& target);
 
 }  // namespace tovk

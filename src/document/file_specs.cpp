@@ -55,9 +55,7 @@ TextHolder pathText(PDDocRec& doc, PDFileSpec spec) {
   if (KelObjGetType(string) != KelTypeString) return nullptr;
   int32_t length;
   const char* bytes = KelStringValue(string, &length);
-  bool isUTF8 = std::any_of(bytes, bytes + length, [](char c) { return static_cast<uint8_t>(c) >= 0x80; }) &&
-                BXIsValidUTF8(bytes, length);
-  return TextHolder(isUTF8 ? BXTextFromSizedUnicode(bytes, kBXTextUTF8, length) : BXTextFromSizedPDText(bytes, length));
+  return fileNameText({bytes, static_cast<size_t>(length)});
 }
 
 BXPathName acquirePath(PDDocRec& doc, PDFileSpec spec, BXPathName relativeTo) {
@@ -89,6 +87,14 @@ PDFileSpec newFromPath(PDDocRec& doc, BXFileSys fileSys, BXPathName path, BXPath
 }
 
 }  // namespace
+
+TextHolder fileNameText(std::string_view bytes) {
+  int32_t length = checkedCast<int32_t>(bytes.size());
+  bool isUTF8 = std::any_of(bytes.begin(), bytes.end(), [](char c) { return static_cast<uint8_t>(c) >= 0x80; }) &&
+                BXIsValidUTF8(bytes.data(), length);
+  return TextHolder(isUTF8 ? BXTextFromSizedUnicode(bytes.data(), kBXTextUTF8, length)
+                           : BXTextFromSizedPDText(bytes.data(), length));
+}
 
 PDFileSpec PDFileSpecNewKelObjFromString(PDDoc doc, std::string_view path) {
   KelObj spec = KelNewDict(doc->kel, true, 2);

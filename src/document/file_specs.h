@@ -2,6 +2,7 @@
 #pragma once
 
 #include "support/memory.h"
+#include "support/text/text.h"
 #include "tovk/pd.h"
 
 namespace tovk {
@@ -12,6 +13,9 @@ struct RegisteredFileSpecHandler {
   const PDFileSpecHandlerRec* record; /* the client's */
   void* clientData;
 };
+
+/* A file name as a specification has it: text, or UTF-8, which some writers put there. */
+TextHolder fileNameText(std::string_view bytes);
 
 PDFileSpec PDFileSpecNewKelObjFromString(PDDoc doc, std::string_view path);
 

@@ -5,12 +5,13 @@
 
 #include "document/host_text.h"
 #include "document/read_ahead.h"
-#include "document/xml_name.h"
 #include "objects/document.h"
 #include "platform/xmp/error_codes.h"
+#include "platform/xmp/xml_name.h"
 #include "support/limits.h"
 #include "support/notifications.h"
 #include "support/streams/kinds.h"
+#include "support/warnings.h"
 
 namespace tovk {
 namespace {
@@ -20,6 +21,7 @@ constexpr int32_t usualPadding = 2048;
 /* The document's XMP, once it was asked for. */
 struct Metadata : DocumentPart {
   std::unique_ptr<TXMPMeta> xmp;
+  KelObj written = {}; /* the Metadata stream that the last save made */
 };
 
 Metadata& metadataOf(PDDocRec& doc) {
@@ -34,8 +36,15 @@ bool isStandard(std::string_view key) {
   return std::find(std::begin(standardKeys), std::end(standardKeys), key) != std::end(standardKeys);
 }
 bool isDate(std::string_view key) { return key == "CreationDate" || key == "ModDate"; }
-/* Where a date goes that does not parse. */
-String dateText(std::string_view key) { return String(key) + "--Text"; }
+/* Where a date goes that does not parse: "CreationDate--Text". */
+constexpr std::string_view asText = "--Text";
+String dateText(std::string_view key) { return String(key).append(asText); }
+/* And back: empty for any other name. */
+std::string_view dateOfText(std::string_view name) {
+  if (!name.ends_with(asText)) return {};
+  name.remove_suffix(asText.size());
+  return isDate(name) ? name : std::string_view();
+}
 
 std::string_view stringValue(KelObj obj) {
   int32_t length;
@@ -88,25 +97,38 @@ void mirror(TXMPMeta& xmp, std::string_view key, std::string_view raw) {
     xmp.DeleteProperty(xmp::pdf, dateText(key));
   } else {
     xmp.SetProperty(xmp::pdf, dateText(key), escapeXMLText(utf8FromPDFText(raw)));
+    xmp.DeleteProperty(xmp::pdf, key);
   }
 }
 
+constexpr uintptr_t informationOfNoUse = 4; /* to warning handlers */
+
+/* An entry that XMP cannot say is left out, and does not keep the others from it. */
 void copyInfoToXMP(PDDocRec& doc, TXMPMeta& xmp) {
   KelObj info = infoDict(doc);
   if (KelObjGetType(info) != KelTypeDict) return;
+  struct Target {
+    PDDocRec& doc;
+    KelObj info;
+    TXMPMeta& xmp;
+  } target = {doc, info, xmp};
   KelObjEnum(
       info,
       [](KelObj key, KelObj value, void* data) -> BXBool {
+        auto& to = *static_cast<Target*>(data);
         String name(atomText(KelNameValue(key)));
-        auto& to = *static_cast<TXMPMeta*>(data);
-        if (KelObjGetType(value) == KelTypeString) {
-          mirror(to, name, String(stringValue(value)));
-        } else if (KelObjGetType(value) == KelTypeName && name == "Trapped") {
-          to.SetProperty(xmp::pdf, name, atomText(KelNameValue(value)));
+        KelType type = KelObjGetType(value);
+        if (type == KelTypeString) {
+          attempt([&] { mirror(to.xmp, name, String(stringValue(value))); });
+        } else if (type == KelTypeName && name == "Trapped") {
+          attempt([&] { to.xmp.SetProperty(xmp::pdf, name, escapeXMLText(atomText(KelNameValue(value)))); });
+        } else if (type != KelTypeNull && BXWarningHandlerWants(kBXWarningDocument)) {
+          BXWarningDispatch(kBXWarningDocument, informationOfNoUse, reinterpret_cast<uintptr_t>(to.doc.kel),
+                            KelObjIsIndirect(to.info) ? static_cast<uintptr_t>(KelObjGetID(to.info)) : 0, 0, nullptr);
         }
         return true;
       },
-      &xmp);
+      &target);
 }
 
 /* Whether the information dictionary was changed after the XMP was. */
@@ -141,17 +163,22 @@ std::optional<String> infoFromXMP(const TXMPMeta& xmp, std::string_view key) {
 
 void copyPropertyToInfo(PDDocRec& doc, const TXMPMeta& xmp, std::string_view schema, const String& name) {
   String key = unescapeXML(name);
+  /* A key of the standard's that strayed among a document's own does not hide the true one. */
+  if (schema == xmp::pdfx && isStandard(key) && xmp.GetProperty(xmp::pdf, key)) return;
   if (key == "Trapped") {
     String value = unescapeXML(xmp.GetProperty(schema, name).value_or(""));
     if (!value.empty()) KelDictPutKeyString(PDDocGetOrCreateInfoDict(&doc), "Trapped", KelNewNameFromString(doc.kel, false, value.c_str()));
-  } else if (schema == xmp::pdf && isDate(key)) {
+  } else if (isDate(key)) {
     if (auto text = xmp.GetProperty(xmp::pdf, dateText(key))) {
       putInfo(doc, key, unescapeXML(*text));
-    } else if (auto date = xmp.GetDate(xmp::pdf, key)) {
+    } else if (auto date = xmp.GetDate(schema, name)) {
       putInfo(doc, key, pdfDate(*date));
     }
   } else if (auto value = xmp.GetProperty(schema, name)) {
-    putInfo(doc, key, unescapeXML(*value));
+    String text = unescapeXML(*value);
+    putInfo(doc, key, text);
+    std::string_view date = schema == xmp::pdf ? dateOfText(key) : std::string_view();
+    if (!date.empty()) putInfo(doc, String(date), text);
   }
 }
 
@@ -174,6 +201,7 @@ void setNewID(TXMPMeta& xmp, const char* name) {
   xmp.SetProperty(xmp::mediaManagement, name, text);
 }
 
+/* Another object may share the stream of the file, so only one that an earlier save made is destroyed. */
 void writeMetadataStream(PDDocRec& doc, const TXMPMeta& xmp, const MetadataOptions& options) {
   String packet = xmp.Serialize(options.packet ? XMPForm::packet : XMPForm::readOnlyPacket,
                                 options.packet ? (options.padding > 0 ? options.padding : usualPadding) : 0);
@@ -190,7 +218,8 @@ void writeMetadataStream(PDDocRec& doc, const TXMPMeta& xmp, const MetadataOptio
                                  static_cast<int64_t>(packet.size()), false);
   KelObj old = KelDictGet(doc.catalog, atoms::Metadata);
   KelDictPut(doc.catalog, atoms::Metadata, stream);
-  if (KelObjGetType(old) == KelTypeStream) KelObjDestroy(old);
+  KelObj written = std::exchange(metadataOf(doc).written, stream);
+  if (KelObjGetType(old) == KelTypeStream && KelObjEqual(old, written)) KelObjDestroy(old);
 }
 
 void parseInto(Metadata& metadata, BXText text) { metadata.xmp = std::make_unique<TXMPMeta>(utf8FromText(text)); }
@@ -214,21 +243,26 @@ TXMPMeta* PDDocGetXMPMetaCache(PDDoc doc) {
   KelObj stream = KelDictGet(doc->catalog, atoms::Metadata);
   if (KelObjGetType(stream) == KelTypeNull) {
     metadata.xmp = std::make_unique<TXMPMeta>();
-    copyInfoToXMP(*doc, *metadata.xmp);
+    attempt([&] { copyInfoToXMP(*doc, *metadata.xmp); });
     return metadata.xmp.get();
   }
   require(KelObjGetType(stream) == KelTypeStream, err::badMetadata);
   attempt([&] {
-    auto xmp = std::make_unique<TXMPMeta>(readStream(stream));
-    if (infoIsNewer(*doc, *xmp)) copyInfoToXMP(*doc, *xmp);
-    metadata.xmp = std::move(xmp);
+    metadata.xmp = std::make_unique<TXMPMeta>(readStream(stream));
+    if (infoIsNewer(*doc, *metadata.xmp)) copyInfoToXMP(*doc, *metadata.xmp);
   });
   return metadata.xmp.get();
 }
 
-void PDDocSetInfoString(PDDoc doc, const char* key, std::string_view value) {
+/* The same for callers that do without: null also when what stands there is no packet at all. */
+static TXMPMeta* xmpIfReadable(PDDoc doc) {
   TXMPMeta* xmp = nullptr;
   attempt([&] { xmp = PDDocGetXMPMetaCache(doc); });
+  return xmp;
+}
+
+void PDDocSetInfoString(PDDoc doc, const char* key, std::string_view value) {
+  TXMPMeta* xmp = xmpIfReadable(doc);
   KelObj info = PDDocGetOrCreateInfoDict(doc);
   if (value.empty()) {
     auto other = xmp ? infoFromXMP(*xmp, key) : std::nullopt;
@@ -344,17 +378,16 @@ BXAtom PDDocGetTrapped(PDDoc doc) {
 void PDDocSetTrapped(PDDoc doc, BXAtom trapped) {
   edge([&] {
     PDDocRec& it = checked(doc);
-    TXMPMeta* xmp = PDDocGetXMPMetaCache(doc);
+    TXMPMeta* xmp = xmpIfReadable(doc);
     KelDictPutKeyString(PDDocGetOrCreateInfoDict(doc), "Trapped", KelNewName(it.kel, false, trapped));
-    if (xmp) xmp->SetProperty(xmp::pdf, "Trapped", atomText(trapped));
+    if (xmp) xmp->SetProperty(xmp::pdf, "Trapped", escapeXMLText(atomText(trapped)));
   });
 }
 
 BXText PDDocGetXAPMetadata(PDDoc doc) {
   return edge([&] {
     checked(doc);
-    TXMPMeta* xmp = nullptr;
-    attempt([&] { xmp = PDDocGetXMPMetaCache(doc); });
+    TXMPMeta* xmp = xmpIfReadable(doc);
     return xmp ? textFromUTF8(xmp->Serialize(XMPForm::packet)) : BXTextNew();
   });
 }
@@ -379,7 +412,7 @@ BXText PDDocGetXAPMetadataProperty(PDDoc doc, BXText nameSpace, BXText path) {
     attempt([&] {
       if (TXMPMeta* xmp = PDDocGetXMPMetaCache(doc)) value = xmp->GetProperty(utf8FromText(nameSpace), utf8FromText(path));
     });
-    return value ? textFromUTF8(*value) : BXTextNew();
+    return value ? textFromUTF8(unescapeXML(*value)) : BXTextNew();
   });
 }
 
@@ -390,7 +423,7 @@ void PDDocSetXAPMetadataProperty(PDDoc doc, BXText nameSpace, BXText prefix, BXT
     TXMPMeta* xmp = PDDocGetXMPMetaCache(doc);
     require(xmp, err::notXMP);
     xmp->RegisterNamespace(utf8FromText(nameSpace), utf8FromText(prefix));
-    xmp->SetProperty(utf8FromText(nameSpace), utf8FromText(path), utf8FromText(value));
+    xmp->SetProperty(utf8FromText(nameSpace), utf8FromText(path), escapeXMLText(utf8FromText(value)));
     copyXMPToInfo(it, *xmp);
     KelDocSetDirty(it.kel, true);
     TextHolder all(textFromUTF8(xmp->Serialize(XMPForm::packet)));

@@ -20,6 +20,7 @@ constexpr int32_t v1 = 1, v2 = 2, v4 = 4;
 struct Record : StdSecData {
   PasswordEntries entries;
   DocumentKey key;
+  bool hasKey = false; /* a password was accepted, or set */
   int32_t version = v2;
   uint32_t granted = 0; /* the result of the last successful authentication */
 
@@ -202,7 +203,11 @@ uint32_t authorizeLegacy(Record& record, std::string_view password, uint32_t mod
 /* Which of the wanted roles the password proves. Nothing is stored of a password that proves none. */
 uint32_t authorize(Record& record, const char* given, uint32_t mode) {
   std::string_view password = given ? std::string_view(given, strnlen(given, 256)) : std::string_view();
-  if (record.legacy.is) return authorizeLegacy(record, password, mode);
+  if (record.legacy.is) {
+    uint32_t legacyResult = authorizeLegacy(record, password, mode);
+    record.hasKey |= legacyResult != 0;
+    return legacyResult;
+  }
   const PasswordEntries& entries = record.entries;
   uint32_t result = 0;
   if (mode != kPDPermOwner) {
@@ -227,6 +232,7 @@ uint32_t authorize(Record& record, const char* given, uint32_t mode) {
     }
   }
   if (!result) return 0;
+  record.hasKey = true;
   record.permissions = entries.permissions & ~0x8003u;
   return result | record.permissions;
 }
@@ -330,8 +336,9 @@ void StdSecValidateSecurityData(PDDoc doc, void* data) {
   updateEntries(record);
   record.entries.setOwnerEntry(stored(record.ownerPassword), stored(record.userPassword));
   record.key = record.entries.makeKey(stored(record.userPassword));
+  record.hasKey = true;
   record.entries.setUserEntry(record.key);
-  record.granted = record.entries.permissions & ~0x8003u;
+  record.granted = (record.entries.permissions & ~0x8003u) | kPDPermOpen;
 }
 
 BXBool StdSecCopySecurityData(PDDoc doc, void*, void** copy) {
@@ -421,9 +428,9 @@ void writeFilters(const Record& record, KelObj encrypt, DictWriter& write) {
 void settleFilters(PDDoc doc, const Record& record) {
   PermissionScope allowed(doc, kPDPermObjDocument, kPDPermOprSecure);
   KelCryptFilterData data;
-  data.method = record.cryptMethod;
-  data.derivation = record.cryptMethod == kPDCryptRC4 ? 2 : 4;
-  data.key.set(4, {record.key.bytes.data(), static_cast<size_t>(record.keyLength)});
+  data.method = record.cryptMethod ? record.cryptMethod : kPDCryptRC4;
+  data.derivation = data.method == kPDCryptRC4 ? 2 : 4;
+  if (record.hasKey) data.key.set(4, {record.key.bytes.data(), static_cast<size_t>(record.keyLength)});
   KelDocSetCryptFilterData(doc->kel, atoms::StdCF, &data, true);
   BXAtom used = record.embeddedFilesOnly ? atoms::Identity : atoms::StdCF;
   PDDocSetNewDefaultFilters(doc, used, used);
@@ -445,9 +452,11 @@ void StdSecFillEncryptDict(PDDoc doc, KelObj encrypt) {
     return;
   }
   for (BXAtom old : {atoms::Owner, atoms::User, atoms::Perms}) write.remove(old);
-  record->entries.fileID = fileID(doc);
-  record->key = record->entries.makeKey(stored(record->userPassword));
-  record->entries.setUserEntry(record->key);
+  if (record->hasKey) { /* else the passwords stay as they were read */
+    record->entries.fileID = fileID(doc);
+    record->key = record->entries.makeKey(stored(record->userPassword));
+    record->entries.setUserEntry(record->key);
+  }
   write.integer("R", record->revision);
   write.string("O", record->entries.ownerEntry.data(), 32);
   write.string("U", record->entries.userEntry.data(), 32);
@@ -513,15 +522,18 @@ bool StdSecEncryptsMetadata(PDDoc doc) {
 
 /* ---- The one crypt filter of the handler ---- */
 
+/* A document whose embedded files alone are enciphered opens without a password; its files do not. */
 bool StdSecAuthorizeFilterAccess(KelDoc kel, BXAtom filter) {
-  return filter == atoms::StdCF &&
-         PDDocPermRequest(PDDocFromKelDoc(kel), kPDPermObjDocument, kPDPermOprOpen, nullptr) == kPDPermGranted;
+  PDDoc doc = PDDocFromKelDoc(kel);
+  const Record* record = currentRecord(doc) ? currentRecord(doc) : nextRecord(doc);
+  return filter == atoms::StdCF && record && record->hasKey &&
+         PDDocPermRequest(doc, kPDPermObjDocument, kPDPermOprOpen, nullptr) == kPDPermGranted;
 }
 
 int32_t StdSecGetFilterKey(KelDoc kel, BXAtom filter, const uint8_t** key) {
   PDDoc doc = PDDocFromKelDoc(kel);
   const Record* record = nextRecord(doc) ? nextRecord(doc) : currentRecord(doc);
-  if (filter != atoms::StdCF || !record) return 0;
+  if (filter != atoms::StdCF || !record || !record->hasKey) return 0;
   *key = record->key.bytes.data();
   return record->keyLength;
 }

@@ -159,8 +159,4 @@ IOStm DCTTranscodeThroughTempFile(IOStm source) {
   return BXFileReadStmNew(file);
 }
 
-BXStm DCTTranscodeThroughTempFile(BXStm source) {
-  return edge([&] { return BXIOStmToStm(DCTTranscodeThroughTempFile(BXStmToIOStm(source, true))); });
-}
-
 }  // namespace tovk

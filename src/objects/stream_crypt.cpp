@@ -16,19 +16,11 @@ BXAtom nameIn(KelObj params) {
 
 bool isName(KelObj obj, BXAtom name) { return KelObjGetType(obj) == KelTypeName && KelNameValue(obj) == name; }
 
-BXAtom filterFor(KelDoc doc, KelObj dict, bool nextSave) {
-  BXAtom usual = (nextSave ? doc->crypt.next : doc->crypt.current).streamFilter;
-  if (KelObjIsNullValue(dict)) return usual; /* a stream that a save makes */
-  BXAtom own = KelStreamCryptFilterName(dict);
-  if (own != BXAtomNull) return own;
-  KelObj type = KelDictGet(dict, atoms::Type);
-  KelObj encrypt = nextSave ? doc->newEncrypt : doc->encrypt;
-  if (KelObjGetType(type) == KelTypeName && KelNameGetString(type) == "EmbeddedFile" &&
-      KelObjGetType(encrypt) == KelTypeDict) {
-    KelObj forFiles = KelDictGet(encrypt, atoms::EFF);
-    if (KelObjGetType(forFiles) == KelTypeName) return KelNameValue(forFiles);
-  }
-  return usual;
+/* Whether a stream may name the filter in the file that is written. */
+bool isWritten(KelDoc doc, BXAtom name) {
+  if (doc->crypt.next.key.version < 4 || KelObjGetType(doc->newEncrypt) != KelTypeDict) return false;
+  KelObj filters = KelDictGet(doc->newEncrypt, atoms::CF);
+  return name == atoms::Identity || (KelObjGetType(filters) == KelTypeDict && KelDictKnown(filters, name));
 }
 
 /* The filter's data; none for what leaves everything as it is. */
@@ -53,6 +45,24 @@ IOStm openHandlersFilter(KelDoc doc, BXAtom name, IOStm stream, bool decode) {
 
 }  // namespace
 
+BXAtom KelStreamCryptFilter(KelDoc doc, KelObj dict, bool nextSave) {
+  BXAtom usual = (nextSave ? doc->crypt.next : doc->crypt.current).streamFilter;
+  if (KelObjIsNullValue(dict)) return usual; /* a stream that a save makes */
+  BXAtom own = KelStreamCryptFilterName(dict);
+  if (own != BXAtomNull && (!nextSave || isWritten(doc, own))) return own;
+  KelObj encrypt = nextSave ? doc->newEncrypt : doc->encrypt;
+  if (KelStreamIsEmbeddedFile(dict) && KelObjGetType(encrypt) == KelTypeDict) {
+    KelObj forFiles = KelDictGet(encrypt, atoms::EFF);
+    if (KelObjGetType(forFiles) == KelTypeName) return KelNameValue(forFiles);
+  }
+  return usual;
+}
+
+bool KelStreamIsEmbeddedFile(KelObj dict) {
+  KelObj type = KelDictGet(dict, atoms::Type);
+  return KelObjGetType(type) == KelTypeName && KelNameGetString(type) == "EmbeddedFile";
+}
+
 BXAtom KelStreamCryptFilterName(KelObj dict) {
   KelObj filter = KelDictGet(dict, atoms::Filter);
   KelObj params = KelDictGet(dict, atoms::DecodeParms);
@@ -68,17 +78,18 @@ BXAtom KelStreamCryptFilterName(KelObj dict) {
 IOStm KelStreamDecipher(KelDoc doc, KelObj dict, IOStm source) {
   KelCryptKey key = KelObjMakeDecryptKey(doc);
   if (!key.empty()) return KelDecryptIOStmOpen(std::move(source), toTheEnd, key, kKelCryptRC4);
-  BXAtom name = filterFor(doc, dict, false);
+  BXAtom name = KelStreamCryptFilter(doc, dict, false);
   auto filter = dataOf(doc, name, false);
   if (!filter) return source;
   if (filter->method <= 0) return openHandlersFilter(doc, name, std::move(source), true);
+  require(!filter->key.empty(), err::notAuthorized);
   return KelDecryptIOStmOpen(std::move(source), toTheEnd, KelCryptFilterGetDecryptKey(*filter, doc), filter->method);
 }
 
 IOStm KelStreamEncipher(KelDoc doc, KelObj dict, IOStm target, bool nextSave) {
   KelCryptKey key = KelObjMakeEncryptKey(doc, nextSave);
   if (!key.empty()) return KelEncryptIOStmOpen(std::move(target), true, key, kKelCryptRC4);
-  BXAtom name = filterFor(doc, dict, nextSave);
+  BXAtom name = KelStreamCryptFilter(doc, dict, nextSave);
   auto filter = dataOf(doc, name, nextSave);
   if (!filter) return target;
   if (filter->method <= 0) return openHandlersFilter(doc, name, std::move(target), false);

@@ -1,6 +1,9 @@
 /* Streams on their way out of a document. A save may ask for other filters: then the data is changed in a scratch
  * file, and the dictionary is written with other values for the keys about the data. What the document holds stays
  * as it is. Data that cannot be decoded without loss is written as it was. */
+#include <algorithm>
+#include <optional>
+
 #include "filters/filters.h"
 #include "objects/filters.h"
 #include "objects/stream.h"
@@ -104,6 +107,43 @@ void KelStreamApplySaveOptions(KelDoc doc, KelObj dict, OutData& out) {
   if (doc->saveFlags & KelSaveFlagReencodeLZW) replaceLZW(doc, out);
 }
 
+/* Takes the crypt filter out of a stream's filters while its data changes, and puts the right one back: a file says at
+ * the stream how it is enciphered where that is not as for the others, and readers know embedded files by that alone. */
+class CryptFilterScope {
+ public:
+  CryptFilterScope(KelDoc doc, KelObj dict, Vector<NamedFilter>& filters) : doc_(doc), dict_(dict), filters_(filters) {
+    auto isCrypt = [](const NamedFilter& filter) { return isFilter(filter, atoms::Crypt); };
+    auto own = std::find_if(filters.begin(), filters.end(), isCrypt);
+    if (own == filters.end()) return;
+    own_ = *own;
+    filters.erase(std::remove_if(own, filters.end(), isCrypt), filters.end());
+  }
+  ~CryptFilterScope() {
+    if (!KelObjIsNull(params_)) attempt([&] { KelObjDestroy(params_); });
+  }
+  CryptFilterScope(const CryptFilterScope&) = delete;
+  CryptFilterScope& operator=(const CryptFilterScope&) = delete;
+
+  void putBack() {
+    BXAtom used = KelStreamCryptFilter(doc_, dict_, true);
+    if (used == doc_->crypt.next.streamFilter) return;
+    if (!own_ || KelStreamCryptFilterName(dict_) != used) {
+      params_ = KelNewDict(doc_, false, 2);
+      KelDictPut(params_, atoms::Type, KelNewNameFromString(doc_, false, "CryptFilterDecodeParms"));
+      KelDictPut(params_, atoms::Name, KelNewName(doc_, false, used));
+      own_ = {KelNewName(doc_, false, atoms::Crypt), params_};
+    }
+    filters_.insert(filters_.begin(), *own_);
+  }
+
+ private:
+  KelDoc doc_;
+  KelObj dict_;
+  Vector<NamedFilter>& filters_;
+  std::optional<NamedFilter> own_;
+  KelObj params_ = kelNullObj;
+};
+
 void KelStreamEncryptOut(KelDoc doc, KelObj dict, OutData& out, bool saving) {
   if (doc->cryptContext.plain) return;
   ScratchStm scratch;
@@ -143,7 +183,12 @@ void KelStreamWriteBody(KelObjWriter& writer, KelObj stream) {
   BXStmRec& target = *writer.target;
   bool saving = writer.target == view.doc->output;
   OutData out = {measured(KelStreamGetDataStm(stream, KelStmModeDecryptedOwnData)), filtersOf(record.dictionary)};
-  if (saving) KelStreamApplySaveOptions(view.doc, record.dictionary, out);
+  std::optional<CryptFilterScope> crypt;
+  if (saving) {
+    crypt.emplace(view.doc, record.dictionary, out.filters);
+    KelStreamApplySaveOptions(view.doc, record.dictionary, out);
+    crypt->putBack();
+  }
   KelStreamEncryptOut(view.doc, record.dictionary, out, saving);
 
   StmWriteCString(target, "<<");

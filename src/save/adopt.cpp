@@ -8,6 +8,7 @@
 #include "objects/open.h"
 #include "objects/parser.h"
 #include "objects/stream.h"
+#include "objects/stream_crypt.h"
 #include "save/saver.h"
 #include "support/atoms.h"
 
@@ -76,7 +77,8 @@ void moveStream(KelIndirectEntry* entry, uint64_t offset, ObjTree& tree) {
     }
   };
   take(atoms::Length);
-  if (!(doc->saveFlags & filterFlags)) return;
+  bool ownCrypt = KelStreamCryptFilterName(record.dictionary) != BXAtomNull || KelStreamIsEmbeddedFile(record.dictionary);
+  if (!(doc->saveFlags & filterFlags) && !ownCrypt) return;
   take(atoms::Filter);
   take(atoms::DecodeParms);
 }

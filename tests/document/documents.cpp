@@ -103,6 +103,60 @@ TEST(Metadata, ATitleMayHoldAnArrayOfNothing) {
   EXPECT_EQ(*xmp.GetProperty(xmp::pdf, "Title"), "New");
 }
 
+TEST(Metadata, EntriesThatXMPCannotSayKeepNoOthersFromIt) {
+  TestDoc doc({{1, "<</Type/Catalog/Pages 2 0 R>>"},
+               {2, "<</Type/Pages/Kids[]/Count 0>>"},
+               {3, "<</Odd/Name/Number 5/ (no key)/Trapped/True/CreationDate(long ago)/A#20b(\\001 and \\376)/Last(l)>>"}},
+              "/Info 3 0 R");
+  TextHolder all(PDDocGetXAPMetadata(doc));
+  TXMPMeta read(utf8FromText(all.get()));
+  EXPECT_EQ(*read.GetProperty(xmp::pdf, "Trapped"), "True");
+  EXPECT_EQ(*read.GetProperty(xmp::pdf, "CreationDate--Text"), "long ago");
+  EXPECT_EQ(*read.GetProperty(xmp::pdfx, "Last"), "l");
+  PDDocSetXAPMetadata(doc, all.get()); /* and all of it comes back */
+  EXPECT_EQ(info(doc, "CreationDate"), "long ago");
+  EXPECT_EQ(info(doc, "A b"), "\001 and \xFE");
+  EXPECT_EQ(atomText(PDDocGetTrapped(doc)), "True");
+}
+
+TEST(Metadata, TheLastDateStands) {
+  PDDoc doc = PDDocCreate();
+  for (const char* date : {"D:20040102030405Z", "some day", "D:20050102030405Z"}) {
+    PDDocSetInfo(doc, "CreationDate", date, static_cast<int32_t>(strlen(date)));
+    PDDocSetXMPMetadataDate(doc, {2050, 1, 1});
+    EXPECT_EQ(info(doc, "CreationDate"), date);
+    PDDocSyncXMPForSave(doc, {});
+    EXPECT_EQ(info(doc, "CreationDate"), date);
+  }
+  PDDocClose(doc);
+}
+
+TEST(Metadata, WhatClientsSetCanBeReadAgain) {
+  PDDoc doc = PDDocCreate();
+  auto set = [&](const char* schema, const char* prefix, const char* path, const char* value) {
+    TextHolder a(textFromUTF8(schema)), b(textFromUTF8(prefix)), c(textFromUTF8(path)), d(textFromUTF8(value));
+    PDDocSetXAPMetadataProperty(doc, a.get(), b.get(), c.get(), d.get());
+    TextHolder read(PDDocGetXAPMetadataProperty(doc, a.get(), c.get()));
+    EXPECT_EQ(utf8FromText(read.get()), value);
+  };
+  set("urn:mine", "my:", "record/field", "<\001 \xE2\x86\x82>");
+  for (const char* path : {"a b", "a><b", "1", "record/x y"}) EXPECT_RAISE(0x40000003, set("urn:mine", "my", path, "v"));
+  EXPECT_RAISE(0x40000003, set("urn:other", "p q", "a", "v"));
+  EXPECT_RAISE(0x40000003, set("", "p", "a", "v"));
+  TextHolder all(PDDocGetXAPMetadata(doc));
+  PDDocSetXAPMetadata(doc, all.get());
+  PDDocClose(doc);
+}
+
+/* Takes a minute when each key looks through those before it. */
+TEST(Metadata, InformationMayHaveManyKeys) {
+  std::string entries;
+  for (int i = 0; i < 30000; ++i) entries += "/K" + std::to_string(i) + "(v)";
+  TestDoc doc({{1, "<</Type/Catalog/Pages 2 0 R>>"}, {2, "<</Type/Pages/Kids[]/Count 0>>"}, {3, "<<" + entries + ">>"}}, "/Info 3 0 R");
+  PDDocSyncXMPForSave(doc, {});
+  EXPECT_EQ(info(doc, "K29999"), "v");
+}
+
 /* Takes minutes when every namespace looks for a free prefix from the beginning. */
 TEST(Metadata, ManyNamespacesMayShareAPrefix) {
   std::string properties;

@@ -99,6 +99,62 @@ TEST(EmbeddedFiles, ComeOutAsTheyWentIn) {
   PDDocClose(doc);
 }
 
+TEST(EmbeddedFiles, TellHowFarTheyAre) {
+  struct Seen {
+    int32_t duration = 0, last = 0, reports = 0;
+    bool ended = false;
+  } seen;
+  BXProgressMonitorProcs monitor = {};
+  monitor.size = sizeof monitor;
+  monitor.endOperation = [](void* data) { static_cast<Seen*>(data)->ended = true; };
+  monitor.setDuration = [](int32_t value, void* data) { static_cast<Seen*>(data)->duration = value; };
+  monitor.setCurrValue = [](int32_t value, void* data) {
+    Seen& seen = *static_cast<Seen*>(data);
+    EXPECT_GT(value, seen.last);
+    seen.last = value;
+    ++seen.reports;
+  };
+  AttachmentProgress progress;
+  progress.monitor = &monitor;
+  progress.clientData = &seen;
+  MemoryFile file(std::string(100 << 10, 'x'));
+  PDDoc doc = PDDocCreate();
+  PDFileAttachmentNewFromFile(PDDocGetKelDoc(doc), file, {}, progress);
+  EXPECT_EQ(seen.duration, 200 << 10);
+  EXPECT_GT(seen.last, seen.duration - 16384 - 4096);
+  EXPECT_LT(seen.reports, 14);
+  EXPECT_TRUE(seen.ended);
+  PDDocClose(doc);
+}
+
+TEST(EmbeddedFiles, AreFoundAsTargets) {
+  TestDoc doc({{1, "<</Pages 2 0 R/Dests<</here[3 0 R/Fit]>>/Names<</EmbeddedFiles<</Names[(\374)6 0 R(x)5]>>/Dests<</Names[(there)[3 0 R/Fit]]>>>>>>"},
+               {2, "<</Kids[3 0 R]/Count 1>>"},
+               {3, "<</Type/Page/Parent 2 0 R/Annots[<</Subtype/Link>>4 0 R 5 0 R]>>"},
+               {4, "<</Subtype/FileAttachment/NM(first)/FS 6 0 R>>"},
+               {5, "<</Subtype/FileAttachment/NM(second)/FS 7 0 R>>"},
+               {6, "<</Type/Filespec/F(\374.txt)>>"},
+               {7, "<</Type/Filespec/F(seven)>>"}});
+  struct Case {
+    CPDFileAttachmentOpenParams target;
+    const char* file; /* null: there is none */
+  };
+  const Case cases[] = {
+      {{"\xFC"}, "\xC3\xBC.txt"}, {{"none"}, nullptr},
+      {{"", 0, "", 1}, "seven"},    {{"", 0, "", 2}, nullptr},
+      {{"", 1, "", 0}, nullptr},    {{"", -1, "there", -1, "first"}, "\xC3\xBC.txt"},
+      {{}, nullptr},
+  };
+  for (const Case& test : cases) {
+    PDFileSpec found = PDFileAttachmentFindTarget(doc, test.target);
+    EXPECT_EQ(KelObjGetType(found) != KelTypeNull, test.file != nullptr);
+    if (!test.file) continue;
+    Owned<char> name(PDFileAttachmentGetFileName(found));
+    EXPECT_STREQ(name.get(), test.file);
+  }
+  EXPECT_RAISE(0x40000003, PDFileAttachmentFindTarget(doc, {"x"}));
+}
+
 TEST(Thumbnails, AreStoredAndReadAgain) {
   PDDoc doc = newDocWithPages(1);
   AcquiredPDPage page(doc, 0);

@@ -233,6 +233,24 @@ TEST(Save, EncryptedFilesOpenAfterEveryKindOfSave) {
   }
 }
 
+TEST(Save, MetadataMayStayInClear) {
+  Folder folder;
+  std::string path = folder / "file.pdf";
+  OpenDoc doc(newSample());
+  PDDocSetInfo(doc, "Title", "for everybody", 13);
+  protect(doc, "user", "owner", 4, 16);
+  auto data = *static_cast<StdSecData*>(PDDocGetNewSecurityData(doc));
+  EXPECT_EQ(data.encryptMetadata, 1);
+  data.encryptMetadata = 0;
+  PDDocSetNewSecurityData(doc, &data);
+  save(doc, path);
+  EXPECT_NE(bytesOf(path).find("for everybody</"), std::string::npos);
+  EXPECT_EQ(bytesOf(path).find("(page 0)"), std::string::npos);
+  OpenDoc again(path, "user");
+  TextHolder text(KelDictGetXAPMetadata(KelDocGetRoot(again.kel())));
+  EXPECT_FALSE(BXTextIsEmpty(text.get()));
+}
+
 /* The key is made from the identifier: a file that has none keeps having none. */
 TEST(Save, AnUpdateOfAnEncryptedFileAddsNoIdentifier) {
   Folder folder;

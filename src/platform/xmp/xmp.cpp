@@ -6,6 +6,7 @@
 #include "platform/xmp/error_codes.h"
 #include "platform/xmp/rdf_reader.h"
 #include "platform/xmp/rdf_writer.h"
+#include "platform/xmp/xml_name.h"
 
 namespace tovk {
 namespace {
@@ -76,12 +77,20 @@ Vector<Step> parsePath(std::string_view path) {
   return steps;
 }
 
-XMPNode* findNamed(Vector<XMPNode>& nodes, std::string_view schema, std::string_view name) {
-  for (XMPNode& node : nodes) {
-    if (node.name == name && (schema.empty() || node.schema == schema)) return &node;
+XMPNode* findField(Vector<XMPNode>& fields, std::string_view name) {
+  for (XMPNode& field : fields) {
+    if (field.name == name) return &field;
   }
   return nullptr;
 }
+
+/* Whether properties of a client may have it. */
+bool isNamespace(std::string_view schema) {
+  return !schema.empty() && schema != xmp::rdf && schema != xmp::xml && escapeXMLText(schema) == schema;
+}
+
+/* No name has a line end. */
+String placeKey(std::string_view schema, std::string_view name) { return String(schema) + '\n' + String(name); }
 
 /* The item that stands for an array: of texts in several languages the default one, else the first. */
 const XMPNode* representative(const XMPNode& node) {
@@ -176,10 +185,25 @@ TXMPMeta::TXMPMeta() {
   for (const auto& entry : standardPrefixes) prefixes_.emplace(entry.first, entry.second);
 }
 
-TXMPMeta::TXMPMeta(std::string_view packet) : TXMPMeta() { properties_ = readRDF(packet, prefixes_); }
+TXMPMeta::TXMPMeta(std::string_view packet) : TXMPMeta() {
+  for (XMPNode& property : readRDF(packet, prefixes_)) Add(std::move(property));
+}
 
 void TXMPMeta::RegisterNamespace(std::string_view schema, std::string_view prefix) {
+  if (!prefix.empty() && prefix.back() == ':') prefix.remove_suffix(1);
+  require(isNamespace(schema) && isXMLName(prefix));
   prefixes_.try_emplace(String(schema), prefix);
+}
+
+/* Of two with one name, the first is found. */
+void TXMPMeta::Add(XMPNode property) {
+  places_.try_emplace(placeKey(property.schema, property.name), properties_.size());
+  properties_.push_back(std::move(property));
+}
+
+const XMPNode* TXMPMeta::FindTop(std::string_view schema, std::string_view name) const {
+  auto place = places_.find(placeKey(schema, name));
+  return place == places_.end() ? nullptr : &properties_[place->second];
 }
 
 const XMPNode* TXMPMeta::Find(std::string_view schema, std::string_view path) const {
@@ -188,15 +212,14 @@ const XMPNode* TXMPMeta::Find(std::string_view schema, std::string_view path) co
     schema = alias->schema;
     steps[0].name = alias->actual;
   }
-  auto& top = const_cast<Vector<XMPNode>&>(properties_);
-  const XMPNode* node = findNamed(top, schema, steps[0].name);
+  const XMPNode* node = FindTop(schema, steps[0].name);
   for (size_t i = 1; node && i < steps.size(); ++i) {
     auto& children = const_cast<Vector<XMPNode>&>(node->children);
     if (steps[i].item) {
       size_t index = std::min(steps[i].item, children.size());
       node = node->isArray() && index > 0 && (steps[i].item == SIZE_MAX || index == steps[i].item) ? &children[index - 1] : nullptr;
     } else {
-      node = findNamed(children, "", steps[i].name);
+      node = findField(children, steps[i].name);
     }
   }
   return node;
@@ -205,14 +228,11 @@ const XMPNode* TXMPMeta::Find(std::string_view schema, std::string_view path) co
 XMPNode& TXMPMeta::Make(std::string_view schema, std::string_view path) {
   if (const XMPNode* known = Find(schema, path)) return const_cast<XMPNode&>(*known);
   Vector<Step> steps = parsePath(path);
-  auto add = [&](Vector<XMPNode>& nodes, std::string_view name) -> XMPNode& {
-    if (XMPNode* known = findNamed(nodes, schema, name)) return *known;
-    XMPNode& fresh = nodes.emplace_back();
-    fresh.schema = schema;
-    fresh.name = name;
-    return fresh;
-  };
-  XMPNode* node = &add(properties_, steps[0].name);
+  /* What is written must be read again. */
+  for (const Step& step : steps) require(step.item || isXMLName(step.name));
+  require(prefixes_.count(String(schema)) || isNamespace(schema));
+  if (!FindTop(schema, steps[0].name)) Add({String(schema), String(steps[0].name)});
+  XMPNode* node = const_cast<XMPNode*>(FindTop(schema, steps[0].name));
   for (size_t i = 1; i < steps.size(); ++i) {
     if (steps[i].item) {
       if (!node->isArray()) *node = {node->schema, node->name, {}, XMPKind::sequence, false, {}, {}};
@@ -221,8 +241,11 @@ XMPNode& TXMPMeta::Make(std::string_view schema, std::string_view path) {
       if (steps[i].item == count + 1 || count == 0) node->children.emplace_back();
       node = &node->children[std::min(steps[i].item, node->children.size()) - 1];
     } else {
+      require(!node->isArray());
       node->kind = XMPKind::structure;
-      node = &add(node->children, steps[i].name);
+      XMPNode* field = findField(node->children, steps[i].name);
+      if (!field) field = &node->children.emplace_back(XMPNode{String(schema), String(steps[i].name)});
+      node = field;
     }
   }
   return *node;
@@ -265,8 +288,12 @@ void TXMPMeta::DeleteProperty(std::string_view schema, std::string_view path) {
     schema = alias->schema;
     path = alias->actual;
   }
-  auto gone = [&](const XMPNode& node) { return node.schema == schema && node.name == path; };
-  properties_.erase(std::remove_if(properties_.begin(), properties_.end(), gone), properties_.end());
+  if (!FindTop(schema, path)) return;
+  Vector<XMPNode> all = std::exchange(properties_, {});
+  places_.clear();
+  for (XMPNode& node : all) {
+    if (node.schema != schema || node.name != path) Add(std::move(node));
+  }
 }
 
 Vector<String> TXMPMeta::GetItems(std::string_view schema, std::string_view name) const {
@@ -310,7 +337,7 @@ void TXMPMeta::SeparateArrayItems(std::string_view schema, std::string_view name
   }
   finish();
   DeleteProperty(schema, name);
-  properties_.push_back(std::move(array));
+  Add(std::move(array));
 }
 
 Vector<String> TXMPMeta::GetNames(std::string_view schema) const {
@@ -335,7 +362,7 @@ void TXMPMeta::InitializeDerivedDocument(std::string_view format, const TXMPMeta
     }
   }
   DeleteProperty(xmp::mediaManagement, "DerivedFrom");
-  if (!from.children.empty()) properties_.push_back(std::move(from));
+  if (!from.children.empty()) Add(std::move(from));
 }
 
 String TXMPMeta::Serialize(XMPForm form, int32_t padding) const {

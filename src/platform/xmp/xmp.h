@@ -58,6 +58,7 @@ class TXMPMeta {
   /* Raises for text that is no XMP packet. */
   explicit TXMPMeta(std::string_view packet);
 
+  /* The prefix may end with its colon. */
   void RegisterNamespace(std::string_view schema, std::string_view prefix);
 
   /* A text in several languages gives the default one, an array its first item. */
@@ -81,10 +82,13 @@ class TXMPMeta {
   String Serialize(XMPForm form, int32_t padding = 0) const;
 
  private:
+  const XMPNode* FindTop(std::string_view schema, std::string_view name) const;
   const XMPNode* Find(std::string_view schema, std::string_view path) const;
   XMPNode& Make(std::string_view schema, std::string_view path);
+  void Add(XMPNode property);
 
-  Vector<XMPNode> properties_;
+  Vector<XMPNode> properties_;   /* in the order of the packet */
+  Map<String, size_t> places_;   /* where each stands there, by namespace and name */
   Map<String, String> prefixes_; /* by namespace */
 };
 

@@ -9,9 +9,12 @@
 namespace tovk {
 
 String escapeXMLName(std::string_view text);
-/* For values: only the escape character itself, and the control characters that XML forbids. */
+/* For values: only the escape character itself, and what XML forbids: control characters, halves of characters. */
 String escapeXMLText(std::string_view text);
 /* A text with a broken escape comes back as it is. */
 String unescapeXML(std::string_view text);
+
+/* Whether XML takes it as a name without a prefix. */
+bool isXMLName(std::string_view text);
 
 }  // namespace tovk

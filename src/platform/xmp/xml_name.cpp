@@ -1,4 +1,4 @@
-#include "document/xml_name.h"
+#include "platform/xmp/xml_name.h"
 
 #include <algorithm>
 #include <iterator>
@@ -37,6 +37,8 @@ bool isIn(const Range (&ranges)[n], char16_t unit) {
   return next != std::begin(ranges) && unit <= std::prev(next)->last;
 }
 
+bool isNamePart(char16_t unit, bool first) { return first ? isIn(starts, unit) : isIn(parts, unit); }
+
 String16 toUnits(std::string_view text) {
   TextHolder holder(BXTextFromSizedUnicode(text.data(), kBXTextUTF8, static_cast<int32_t>(text.size())));
   return String16(textUnits(holder.get()));
@@ -48,11 +50,19 @@ String toUTF8(const String16& units) {
   return bytes.get();
 }
 
+/* Whether the unit is one half of a character whose other half is missing. */
+bool isLoneHalf(const String16& units, size_t i) {
+  auto isHalf = [&](size_t place, char16_t first) { return place < units.size() && (units[place] & 0xFC00) == first; };
+  return (isHalf(i, 0xD800) && !isHalf(i + 1, 0xDC00)) || (isHalf(i, 0xDC00) && (i == 0 || !isHalf(i - 1, 0xD800)));
+}
+
 template <class F>
 String escape(std::string_view text, F isAllowed) {
+  const String16 units = toUnits(text);
   String16 out;
-  for (char16_t unit : toUnits(text)) {
-    if (unit != escapeMark && isAllowed(unit, out.empty())) {
+  for (size_t i = 0; i < units.size(); ++i) {
+    char16_t unit = units[i];
+    if (unit != escapeMark && isAllowed(unit, out.empty()) && !isLoneHalf(units, i)) {
       out += unit;
       continue;
     }
@@ -71,7 +81,7 @@ int hexDigit(char16_t unit) {
 }  // namespace
 
 String escapeXMLName(std::string_view text) {
-  return escape(text, [](char16_t unit, bool first) { return first ? isIn(starts, unit) : isIn(parts, unit); });
+  return escape(text, isNamePart);
 }
 
 String escapeXMLText(std::string_view text) {
@@ -96,6 +106,12 @@ String unescapeXML(std::string_view text) {
     out += value;
   }
   return toUTF8(out);
+}
+
+bool isXMLName(std::string_view text) {
+  const String16 units = toUnits(text);
+  return !units.empty() && isNamePart(units[0], true) &&
+         std::all_of(units.begin() + 1, units.end(), [](char16_t unit) { return isNamePart(unit, false); });
 }
 
 }  // namespace tovk
