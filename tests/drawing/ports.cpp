@@ -293,11 +293,13 @@ class Printer : public StatePort {
     matrices.push_back(state().matrix);
     StatePort::Fill();
   }
+  void DrawImage(ImageRef image, const Matrix&, uint32_t) override { images.push_back(std::move(image)); }
   void SetAlpha(double, bool) override { ADD_FAILURE(); }
   void SetBlendingMode(BlendMode) override { ADD_FAILURE(); }
   void StartTransparencyGroup(const Rect&, ColorSpaceRef, bool, bool) override { ADD_FAILURE(); }
   std::vector<PaintRef> marks;
   std::vector<Matrix> matrices;
+  ImageList images;
 };
 
 ColorSpaceRef orange() {
@@ -379,6 +381,20 @@ TEST(Flattener, LeavesOpaqueMarksAsTheyAre) {
   const auto& glass = dynamic_cast<const CompositePaint&>(*printer.marks[2]).images[0];
   EXPECT_LT(glass->width(), 60);
   EXPECT_EQ(glass->row(125)[4 * (125 - glass->parts.bounds.x0) + 1], 127); /* half of the red */
+
+  /* Images stay whole: as they are, or pixels altogether. */
+  const ImageRef image = blank(rgb, 100, 100);
+  for (const bool covered : {false, true}) {
+    const TAVRef<FlatteningPort> other = FlatteningPort::make(settings, cmyk, {0, 0, 800, 800});
+    other->DrawImage(image, {}, 0);
+    other->SetAlpha(0.5, false);
+    const double x = covered ? 50 : 300;
+    other->Rectangle(x, x, x + 10, x + 10), other->Fill();
+    Printer press;
+    EXPECT_TRUE(other->ShowPageB(press, nullptr));
+    EXPECT_EQ(press.images, covered ? ImageList() : ImageList{image});
+    EXPECT_EQ(press.marks.size(), 1u);
+  }
 
   printer.marks.clear();
   settings->options = FlatSettings::allPictures;
