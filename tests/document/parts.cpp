@@ -183,8 +183,11 @@ TEST(Thumbnails, AreStoredAndReadAgain) {
   EXPECT_EQ(highest, 99);
   BXStmClose(palette);
   PDThumbRelease(thumb);
+  EXPECT_FALSE(BXMemoryPurgeRound(1));
   PDThumbRelease(thumb);
   EXPECT_RAISE(0x40000005, PDThumbRelease(thumb));
+  EXPECT_TRUE(BXMemoryPurgeRound(1)); /* nobody holds it now */
+  EXPECT_RAISE(0x40000003, PDThumbRelease(thumb));
   page.Release();
   PDDocClose(doc);
 }
