@@ -1,4 +1,4 @@
-/* Glyphs drawn from a CFF font against FreeType, and CMaps read in a second.
+/* Glyphs drawn from a CFF font, and through the font layer, against FreeType; and CMaps read in a second.
  * Takes fonts as arguments, or uses one that is usually installed. */
 #include <ft2build.h>
 #include FT_FREETYPE_H
@@ -10,6 +10,7 @@
 #include "fonts/cmaps/named.h"
 #include "fonts/cmaps/parser.h"
 #include "measure.h"
+#include "platform/fonts/font.h"
 #include "support/streams/kinds.h"
 
 using namespace tovk;
@@ -37,6 +38,15 @@ void measureOutlines(const char* path) {
       FT_Load_Glyph(face, static_cast<FT_UInt>(glyph), FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING);
   });
   compare("outlines", static_cast<double>(font->glyphs.size()), "glyphs", ours, "FreeType", theirs);
+
+  const gv::FontRef layer = gv::Font::fromFile(path, 0);
+  const double throughLayer = secondsFor([&] {
+    for (uint32_t glyph = 0; glyph < layer->GetNumGlyphs(); ++glyph) {
+      gv::Path outline;
+      layer->outline(glyph, outline);
+    }
+  });
+  compare("outlines through the layer", static_cast<double>(font->glyphs.size()), "glyphs", throughLayer, "FreeType", theirs);
   FT_Done_FreeType(library);
 }
 

@@ -12,9 +12,12 @@ using namespace tovk;
 
 namespace {
 
+/* The function, which must stand in its place in the table. */
 template <class F>
-F* service(int32_t selector) {
-  return reinterpret_cast<F*>(BXGetHFTByNameAndVersion(BXAtomFromString("CoreTool"), 0)[selector]);
+F* service(int32_t selector, F* function) {
+  EXPECT_EQ(BXGetHFTByNameAndVersion(BXAtomFromString("CoreTool"), 0)[selector],
+            reinterpret_cast<BXProcedure>(function));
+  return function;
 }
 
 /* A client's target, which knows when it is closed. */
@@ -42,10 +45,11 @@ std::string readAll(BXStm stream) {
 TEST(ClientFilters, CloseWhatIsUnderThemWhenTold) {
   const std::string text(1000, 'x');
   for (uint16_t close : {0, 1}) {
-    for (int32_t selector : {135, 136}) { /* Flate, LZW */
+    for (bool flate : {true, false}) {
       Target target;
       BXStm under = target.open();
-      BXStm encoder = service<decltype(FlateEncodeStmOpenDefault)>(selector)(under, close);
+      BXStm encoder = (flate ? service(135, FlateEncodeStmOpenDefault)
+                             : service(136, LZWEncodeStmOpenDefault))(under, close);
       ASSERT_TRUE(encoder);
       EXPECT_EQ(BXStmWrite(text.data(), 1, 1000, encoder), 1000);
       EXPECT_EQ(BXStmClose(encoder), 0);
@@ -56,22 +60,22 @@ TEST(ClientFilters, CloseWhatIsUnderThemWhenTold) {
         EXPECT_EQ(target.data.back(), 'e');
       }
       EXPECT_EQ(target.closed, 1);
-      if (selector == 136) continue;
+      if (!flate) continue;
       BXStm source = BXMemStmRdOpen(target.data.data(), target.data.size());
-      BXStm decoder = service<decltype(FlateDecodeStmOpenDefault)>(205)(source, true);
+      BXStm decoder = service(205, FlateDecodeStmOpenDefault)(source, true);
       EXPECT_EQ(readAll(decoder), text);
       BXStmClose(decoder);
     }
   }
-  BXStm decoder = service<decltype(ASCII85DecodeStmOpenDefault)>(134)(BXMemStmRdOpen("87cURDZ~>", 9), true);
+  BXStm decoder = service(134, ASCII85DecodeStmOpenDefault)(BXMemStmRdOpen("87cURDZ~>", 9), true);
   EXPECT_EQ(readAll(decoder), "Hello");
   BXStmClose(decoder);
-  EXPECT_EQ(service<decltype(ASCII85DecodeStmOpenDefault)>(134)(nullptr, true), nullptr);
+  EXPECT_EQ(service(134, ASCII85DecodeStmOpenDefault)(nullptr, true), nullptr);
 }
 
 TEST(ClientFilters, DCT) {
-  auto* openEncoder = service<decltype(DCTEncodeStmOpen)>(98);
-  auto* openDecoder = service<decltype(DCTDecodeStmOpen)>(100);
+  auto* openEncoder = service(98, DCTEncodeStmOpen);
+  auto* openDecoder = service(100, DCTDecodeStmOpen);
   DCTEncodeRec params = {};
   params.columns = 16, params.rows = 8, params.colors = 3;
   params.qFactor = 0.25f;
@@ -113,7 +117,7 @@ TEST(ClientFilters, DCT) {
   EXPECT_NEAR(decoded[0], pixels[0], 2);
   BXStmClose(decoder);
 
-  auto* transcode = service<BXStm(BXStm)>(13);
+  auto* transcode = service<BXStm(BXStm)>(13, DCTTranscodeThroughTempFile);
   source = BXMemStmRdOpen(target.data.data(), target.data.size());
   BXStm baseline = transcode(source);
   info.size = sizeof info;
@@ -124,8 +128,8 @@ TEST(ClientFilters, DCT) {
 }
 
 TEST(ClientFilters, JPEG2000) {
-  auto* openEncoder = service<decltype(JPXEncodeStmOpen)>(99);
-  auto* openDecoder = service<decltype(JPXDecodeStmOpen)>(101);
+  auto* openEncoder = service(99, JPXEncodeStmOpen);
+  auto* openDecoder = service(101, JPXDecodeStmOpen);
 
   const uint8_t red[] = {0, 255, 10, 20}, green[] = {1, 2, 3, 4};
   const JPXPaletteRec palette = {4, 2, {7, 7}, {red, green}};

@@ -79,6 +79,27 @@ TEST(PostScriptFonts, GlyphsAreWrittenOnce) {
   EXPECT_TRUE(TAVTakePendingError());
 }
 
+TEST(PostScriptFonts, TrueTypeOutlinesStay) {
+  CmapTable codes;
+  codes.macintoshFormat = 0;
+  codes.macintosh = {{'A', 2}};
+  const CGVFontDict font = gv::Font::fromBytes(makeTrueType(codes), {"True"});
+  ASSERT_TRUE(font);
+  EXPECT_NEAR(font->box(2).y0, -0.5, 1e-9);
+  for (bool cidKeyed : {false, true}) {
+    const auto job = TAVMake<Job>();
+    GVNewPSFontGenerator(font, {job, false, cidKeyed, true})->DownloadIncr({false, std::array{2u}});
+    EXPECT_EQ(job->count(cidKeyed ? "/CIDFontType 2 " : "/FontType 42 "), 1);
+    EXPECT_EQ(job->count(cidKeyed ? "\n2<02580000FFFF" : "\n2<FFFF"), 1); /* with its width in front */
+    EXPECT_EQ(job->count(cidKeyed ? "\n1<025800000001" : "\n1<0001"), 1); /* which it is made of */
+    EXPECT_EQ(job->count("dup 65/g2 put"), cidKeyed ? 0 : 1);
+    EXPECT_EQ(job->count("/FontType 1 "), 0);
+  }
+  const auto job = TAVMake<Job>();
+  GVNewPSFontGenerator(font, {job})->DownloadIncr({false, std::array{2u}});
+  EXPECT_EQ(job->count("/FontType 1 "), 1);
+}
+
 TEST(PostScriptFonts, FontsWithCIDs) {
   const auto job = TAVMake<Job>();
   const CGVPSFontGenerator generator = GVNewPSFontGenerator(gv::Font::fromBytes(makeFont(true), {}), {job});

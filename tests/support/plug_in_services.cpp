@@ -1,6 +1,7 @@
 /* What plug-ins reach through the table of inner services, called as they call it. */
 #include "raises.h"
 #include "support/files/file_classes.h"
+#include "support/streams/format.h"
 #include "support/streams/kinds.h"
 #include "support/text/characters.h"
 #include "support/text/host_encodings.h"
@@ -9,31 +10,34 @@ using namespace tovk;
 
 namespace {
 
+/* The function, which must stand in its place in the table. */
 template <class F>
-F* service(int32_t selector) {
-  return reinterpret_cast<F*>(BXGetHFTByNameAndVersion(BXAtomFromString("CoreTool"), 0)[selector]);
+F* service(int32_t selector, F* function) {
+  EXPECT_EQ(BXGetHFTByNameAndVersion(BXAtomFromString("CoreTool"), 0)[selector],
+            reinterpret_cast<BXProcedure>(function));
+  return function;
 }
 
 TEST(PlugInServices, ConvertText) {
   char16_t units[8];
   char bytes[8];
   int32_t status;
-  EXPECT_EQ(service<decltype(BXHostEncodingToUCS2)>(3)(128, "\x82\xA0z", 3, units, sizeof units, &status), 4);
-  EXPECT_EQ(service<decltype(BXUCS2Find)>(9)(units, units + 1), units + 1);
-  EXPECT_EQ(service<decltype(BXUCS2GuessCharset)>(59)(units, 4), 128u);
-  EXPECT_EQ(service<decltype(BXUCS2BEStrToUpper)>(11)(units)[1], swapUnit(u'Z'));
-  EXPECT_EQ(service<decltype(BXUCS2ToHostEncoding)>(4)(128, units, 4, bytes, sizeof bytes, &status), 3);
+  EXPECT_EQ(service(3, BXHostEncodingToUCS2)(128, "\x82\xA0z", 3, units, sizeof units, &status), 4);
+  EXPECT_EQ(service(9, BXUCS2Find)(units, units + 1), units + 1);
+  EXPECT_EQ(service(59, BXUCS2GuessCharset)(units, 4), 128u);
+  EXPECT_EQ(service(11, BXUCS2BEStrToUpper)(units)[1], swapUnit(u'Z'));
+  EXPECT_EQ(service(4, BXUCS2ToHostEncoding)(128, units, 4, bytes, sizeof bytes, &status), 3);
   EXPECT_STREQ(bytes, "\x82\xA0Z");
-  EXPECT_EQ(service<decltype(BXUnicodeToUpperBE)>(10)(swapUnit(u'a')), swapUnit(u'A'));
-  EXPECT_EQ(*service<decltype(BXUnicodeDecomposeBE)>(12)(swapUnit(0xE9)), swapUnit(u'e'));
-  EXPECT_EQ(service<decltype(BXCharsetToCodePage)>(109)(204), 1251);
-  EXPECT_TRUE(service<decltype(BXHostEncodingIsUsable)>(84)(128));
+  EXPECT_EQ(service(10, BXUnicodeToUpperBE)(swapUnit(u'a')), swapUnit(u'A'));
+  EXPECT_EQ(*service(12, BXUnicodeDecomposeBE)(swapUnit(0xE9)), swapUnit(u'e'));
+  EXPECT_EQ(service(109, BXCharsetToCodePage)(204), 1251);
+  EXPECT_TRUE(service(84, BXHostEncodingIsUsable)(128));
 }
 
 TEST(PlugInServices, FormatIntoStreams) {
-  auto* print = service<int32_t(BXStm, const char*, ...)>(120);
-  auto* getByte = service<decltype(BXStmGetByte)>(123);
-  BXStm counter = service<decltype(BXBufferStmRecNew)>(137)();
+  auto* print = service(120, FormatEngineStmPrintf);
+  auto* getByte = service(123, BXStmGetByte);
+  BXStm counter = service(137, BXBufferStmRecNew)();
   EXPECT_EQ(print(counter, "%05d", 42), 5);
   EXPECT_EQ(getByte(counter), -1); /* it cannot be read, and that is an error */
   EXPECT_EQ(print(counter, "%d", 42), -1);
@@ -48,7 +52,7 @@ TEST(PlugInServices, FormatIntoStreams) {
   EXPECT_EQ(getByte(text), -1);
   EXPECT_EQ(BXStmFlush(text), 0);
   BXStmClose(text);
-  EXPECT_RAISE(err::badParameter, service<decltype(BXFilterStmNew)>(119)(nullptr, 0, nullptr));
+  EXPECT_RAISE(err::badParameter, service(119, BXFilterStmNew)(nullptr, 0, nullptr));
 }
 
 }  // namespace

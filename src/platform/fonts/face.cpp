@@ -120,6 +120,16 @@ uint32_t Face::glyphCount() {
   return glyphCount_;
 }
 
+uint32_t Face::glyphOfName(std::string_view name) {
+  if (!FT_HAS_GLYPH_NAMES(face_)) return 0;
+  char text[128];
+  if (glyphsOfNames_.empty())
+    for (FT_Long glyph = 0; glyph < face_->num_glyphs; ++glyph)
+      if (FT_Get_Glyph_Name(face_, static_cast<FT_UInt>(glyph), text, sizeof text) == 0) glyphsOfNames_.try_emplace(text, static_cast<uint32_t>(glyph));
+  const auto found = glyphsOfNames_.find(name);
+  return found == glyphsOfNames_.end() ? 0 : found->second;
+}
+
 char32_t Face::characterOfGlyph(uint32_t glyph) {
   if (charactersOfGlyphs_.empty() && FT_Select_Charmap(face_, FT_ENCODING_UNICODE) == 0) {
     FT_UInt shown = 0;

@@ -286,17 +286,16 @@ uint32_t FaceFont::glyphOfCharacter(char32_t character) const {
 /* A TrueType font knows characters better than names: the cmap for Unicode first, then the one of the Macintosh, then
  * the names that it may have. */
 uint32_t FaceFont::glyphOfName(std::string_view name, bool ownNamesFirst) const {
-  const std::string text(name); /* FreeType wants an end */
-  const uint32_t named = FT_HAS_GLYPH_NAMES(face_->get()) ? FT_Get_Name_Index(face_->get(), text.c_str()) : 0;
-  if (named && ownNamesFirst) return named;
-  if (!isTrueType(*face_) && FT_HAS_GLYPH_NAMES(face_->get())) return named;
+  const bool hasNames = FT_HAS_GLYPH_NAMES(face_->get());
+  if (hasNames && (ownNamesFirst || !isTrueType(*face_)))
+    if (const uint32_t glyph = face_->glyphOfName(name); glyph != 0 || !isTrueType(*face_)) return glyph;
   const char32_t character = unicodeOfGlyphName(name);
-  if (character == 0) return named;
   for (char32_t same : {character, twinOf(character)})
     if (const uint32_t glyph = same ? glyphOfCode(3, 1, same) : 0) return glyph;
   if (const uint8_t code = macRomanCode(character))
     if (const uint32_t glyph = glyphOfCode(1, 0, code)) return glyph;
-  return named ? named : glyphOfCharacter(character);
+  const uint32_t named = face_->glyphOfName(name);
+  return named || character == 0 ? named : glyphOfCharacter(character);
 }
 
 char32_t FaceFont::characterOfGlyph(uint32_t glyph) const { return face_->characterOfGlyph(glyph); }
@@ -305,7 +304,10 @@ uint32_t FaceFont::glyphOfCID(uint32_t cid) const { return cid; }
 
 double FaceFont::width(uint32_t glyph) const {
   FT_Fixed advance = 0;
-  if (FT_Get_Advance(face_->get(), face_->indexOf(glyph), FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING, &advance)) return 0;
+  if (FT_HAS_MULTIPLE_MASTERS(face_->get()) && !FT_IS_SFNT(face_->get())) /* the quick way does not know about masters */
+    advance = face_->load(glyph) ? (*face_)->glyph->metrics.horiAdvance : 0;
+  else if (FT_Get_Advance(face_->get(), face_->indexOf(glyph), FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING, &advance))
+    return 0;
   return static_cast<double>(advance) / (*face_)->units_per_EM;
 }
 

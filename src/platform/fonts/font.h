@@ -94,6 +94,7 @@ class Font : public graphics::GlyphSource {
   virtual uint32_t GetPermissions() const = 0;
   virtual WritingScript GetWritingScript() const { return static_cast<WritingScript>(values_.writingScript.value_or(scriptOther)); }
   virtual std::vector<FontCodePage> codePages() const { return {}; }
+  bool hasScript(WritingScript script) const; /* whether it is made for it, or has its characters besides */
   virtual std::optional<CharacterCollection> GetROS() const { return std::nullopt; }
   virtual int GetWeightClass() const { return 400; }
   virtual int GetStyle() const { return 0; } /* 1 italic, 2 bold, 3 both */
@@ -156,6 +157,9 @@ class Font : public graphics::GlyphSource {
   virtual FontRef copied(FontValues values) const = 0;
 
   const FontValues values_;
+
+ private:
+  mutable std::optional<bool> standard_; /* UsesStandardEncoding, once it is known */
 };
 
 }  // namespace tovk::gv

@@ -137,11 +137,11 @@ FontRef FontSet::FindFontSimple(std::string_view name, std::string* cmapName, st
 
 FontRef FontSet::FindFont(std::string_view family, std::optional<WritingScript> script) {
   for (const auto& [key, font] : added_)
-    if (font->GetFamilyName() == family && (!script || font->GetWritingScript() == *script)) return font;
+    if (font->GetFamilyName() == family && (!script || font->hasScript(*script))) return font;
   for (auto& [key, entry] : entries_) {
     if (entry.family != family) continue;
     const FontRef font = open(key, entry);
-    if (font && (!script || font->GetWritingScript() == *script)) return font;
+    if (font && (!script || font->hasScript(*script))) return font;
   }
   return {};
 }

@@ -27,10 +27,10 @@ void Translator::collectCodes() {
 
 std::string Translator::TranslateGlyphID(uint32_t glyph) {
   if (!font) return {};
-  if (encoding->GetWhichPreDefined() > 1) { /* text; the first is the font's own, whatever that is */
-    const char32_t character = font->characterOfGlyph(glyph);
-    return character == 0 ? std::string() : encoding->code(character);
-  }
+  const bool isOwn = encoding->GetWhichPreDefined() == 1; /* whatever the font has */
+  const char32_t character = isOwn ? 0 : font->characterOfGlyph(glyph);
+  if (const std::string code = character == 0 ? "" : encoding->code(character); !code.empty()) return code;
+  if (encoding->GetWhichPreDefined() > 1) return {};
   if (codes_.empty()) collectCodes();
   const auto found = codes_.find(glyph);
   return found == codes_.end() ? std::string() : found->second;

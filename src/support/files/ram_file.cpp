@@ -17,7 +17,7 @@ void checkSystem(int error) {
 
 }  // namespace
 
-std::atomic<int64_t> RamFile::limit = 4 << 20;
+std::atomic<int64_t> RamFile::limit = usualLimit;
 
 RamFile::Block::Block(int64_t size) : size(size) {
   if (size > 0) data = static_cast<char*>(BXClientCallocOrRaise(1, static_cast<size_t>(size)));

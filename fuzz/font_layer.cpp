@@ -1,0 +1,42 @@
+/* A font program from a document: measured, drawn, and written for PDF and PostScript. */
+#include "decode.h"
+#include "fonts/embedding.h"
+#include "frame/bindings/gv.h"
+
+using namespace tovk;
+
+namespace {
+
+struct Nowhere : TAVSimpleStream {
+  CTAVError Read(size_t&, void*, size_t) override { return {}; }
+  CTAVError Write(const void*, size_t) override { return {}; }
+};
+
+}  // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  startLibrary();
+  const CGVFontDict font = gv::Font::fromBytes({data, data + size}, {{}, {}, {}, true});
+  if (!font) return 0;
+  font->GetFontDesc();
+  font->codePages();
+  font->GetPermissions();
+  font->HasPropRoman();
+  font->GetDefaultDesignVector();
+  font->withDesign(std::vector<float>(font->GetNumDesignAxes(), 500));
+  font->layout().reachable(std::array<uint16_t, 3>{1, 2, 3});
+  gv::accessPaths(font, 1);
+  for (const CGVEncoding& encoding : {GVEncodingNewFromPreDefEncoding(0), GVEncodingNewFromPreDefEncoding(12), GVEncodingNewFromcmap(1, 0)}) {
+    const CGVFontInstance instance = GVNewFontInstance(font, {}, true, encoding, {});
+    if (!instance) continue;
+    for (uint32_t glyph : instance->GetGlyphIDs("AB\xE9 \x01")) instance->GetBBox(glyph);
+  }
+  for (bool cidKeyed : {false, true}) {
+    attempt([&] { GVFontDictStreamForPDF(*font, cidKeyed, {1, 2, 3}, "Name"); });
+    for (bool keepTrueType : {false, true})
+      if (const CGVPSFontGenerator generator = GVNewPSFontGenerator(font, {TAVMake<Nowhere>(), false, cidKeyed, keepTrueType}))
+        generator->DownloadIncr({false, std::array<uint32_t, 4>{1, 2, 3, 0x10000}});
+  }
+  attempt([&] { GVFontDictStreamOTForPDF(*font, {1, 2}); });
+  return 0;
+}
