@@ -49,7 +49,7 @@ IOStm DCTDecodeFilterNew(IOStm source, std::optional<DCTColour> colour = {}, DCT
 /* When rows are missing at the end, Finish raises. */
 IOStm DCTEncodeFilterNew(IOStm target, bool finishTarget, const DCTEncodeParams& params);
 
-/* Writes the same image as a baseline one, without loss. */
+/* Writes the same image as a sequential one, without loss. */
 void DCTTranscode(BXStmRec& source, BXStmRec& target);
 /* The same, to read: for printers that know no others. */
 IOStm DCTTranscodeThroughTempFile(IOStm source);

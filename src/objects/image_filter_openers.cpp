@@ -58,7 +58,9 @@ namespace {
 std::optional<DCTColour> colourTransform(const KelFilterParams& params) {
   KelObj value = params.get(atoms::ColorTransform);
   if (KelObjIsNull(value)) return std::nullopt;
-  int32_t transform = KelIntegerValue(value);
+  constexpr int32_t notGiven = -1, asItIs = 0x3FFF; /* both leave it to the data */
+  const int32_t transform = KelIntegerValue(value);
+  if (transform == notGiven || transform == asItIs) return std::nullopt;
   require(transform >= 0 && transform <= 2, err::dctParams);
   return static_cast<DCTColour>(transform);
 }
