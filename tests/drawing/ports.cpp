@@ -59,6 +59,28 @@ TEST(Ports, PaintEveryKindOfImage) {
   EXPECT_FALSE(RasterPort::make(blank(gray, 2, 2, 4)));
 }
 
+/* Each plate gets its own ink of whatever is drawn. */
+TEST(Ports, PaintPlatesOfSingleInks) {
+  const ColorSpaceRef cmyk = device(ColorSpace::cmyk);
+  const FunctionRef tint = ExponentialFunction::make({0, 1}, {}, {{0, 0, 0, 0}, {0, 0, 1, 0}, 1});
+  const ColorSpaceRef gold = ColorSpace::makeSeparation("Gold", cmyk, tint, true);
+  const ImageList plates = {blank(ColorSpace::makeProcessInk(cmyk, 3), 2, 1), blank(gold, 2, 1),
+                            blank(ColorSpace::makeProcessInk(cmyk, 1), 2, 1)};
+  const TAVRef<RasterPort> port = RasterPort::makeComposite(plates, {});
+  ASSERT_TRUE(port);
+  color(*port, cmyk, {1, 0.2f, 1, 0.4f});
+  port->Rectangle(0, 0, 1, 1), port->Fill();
+  color(*port, gold, {0.6f});
+  port->Rectangle(1, 0, 2, 1), port->Fill();
+  port->Flush();
+  const uint8_t wanted[3][2] = {{102, 0}, {0, 153}, {51, 0}};
+  for (int i = 0; i < 3; ++i)
+    for (int x = 0; x < 2; ++x) EXPECT_EQ(plates[i]->row(0)[x], wanted[i][x]) << i << ", " << x;
+
+  const ColorSpaceRef withAlpha = ColorSpace::device(ColorSpace::gray, 1);
+  EXPECT_FALSE(RasterPort::makeComposite({blank(withAlpha, 2, 1)}, {}));
+}
+
 TEST(Ports, TellWhetherPaintingTouches) {
   const TAVRef<RasterPort> port = paper(blank(device(ColorSpace::gray), 100, 100));
   port->SetLineWidth(2);

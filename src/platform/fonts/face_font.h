@@ -7,7 +7,8 @@ namespace tovk::gv {
 
 class FaceFont : public Font {
  public:
-  explicit FaceFont(std::shared_ptr<Face> face, FontValues values) : Font(std::move(values)), face_(std::move(face)) {}
+  explicit FaceFont(std::shared_ptr<Face> face, FontValues values)
+      : Font(std::move(values)), face_(std::move(face)) {}
 
   std::string GetFontName() const override;
   std::string GetFamilyName() const override;

@@ -11,7 +11,8 @@ namespace {
 
 std::string textOf(FcPattern* pattern, const char* key) {
   FcChar8* text = nullptr;
-  return FcPatternGetString(pattern, key, 0, &text) == FcResultMatch ? reinterpret_cast<const char*>(text) : "";
+  return FcPatternGetString(pattern, key, 0, &text) == FcResultMatch ? reinterpret_cast<const char*>(text)
+                                                                     : "";
 }
 
 struct StandIns {
@@ -23,15 +24,21 @@ constexpr StandIns standIns[] = {
     {"Courier", "Courier", {"NimbusMonoPS-Regular", "LiberationMono", "DejaVuSansMono"}},
     {"Courier-Bold", "Courier", {"NimbusMonoPS-Bold", "LiberationMono-Bold", "DejaVuSansMono-Bold"}},
     {"Courier-Oblique", "Courier", {"NimbusMonoPS-Italic", "LiberationMono-Italic", "DejaVuSansMono"}},
-    {"Courier-BoldOblique", "Courier", {"NimbusMonoPS-BoldItalic", "LiberationMono-BoldItalic", "DejaVuSansMono-Bold"}},
+    {"Courier-BoldOblique",
+     "Courier",
+     {"NimbusMonoPS-BoldItalic", "LiberationMono-BoldItalic", "DejaVuSansMono-Bold"}},
     {"Helvetica", "Helvetica", {"NimbusSans-Regular", "LiberationSans", "DejaVuSans"}},
     {"Helvetica-Bold", "Helvetica", {"NimbusSans-Bold", "LiberationSans-Bold", "DejaVuSans-Bold"}},
     {"Helvetica-Oblique", "Helvetica", {"NimbusSans-Italic", "LiberationSans-Italic", "DejaVuSans"}},
-    {"Helvetica-BoldOblique", "Helvetica", {"NimbusSans-BoldItalic", "LiberationSans-BoldItalic", "DejaVuSans-Bold"}},
+    {"Helvetica-BoldOblique",
+     "Helvetica",
+     {"NimbusSans-BoldItalic", "LiberationSans-BoldItalic", "DejaVuSans-Bold"}},
     {"Times-Roman", "Times", {"NimbusRoman-Regular", "LiberationSerif", "DejaVuSerif"}},
     {"Times-Bold", "Times", {"NimbusRoman-Bold", "LiberationSerif-Bold", "DejaVuSerif-Bold"}},
     {"Times-Italic", "Times", {"NimbusRoman-Italic", "LiberationSerif-Italic", "DejaVuSerif"}},
-    {"Times-BoldItalic", "Times", {"NimbusRoman-BoldItalic", "LiberationSerif-BoldItalic", "DejaVuSerif-Bold"}},
+    {"Times-BoldItalic",
+     "Times",
+     {"NimbusRoman-BoldItalic", "LiberationSerif-BoldItalic", "DejaVuSerif-Bold"}},
     {"Symbol", "Symbol", {"StandardSymbolsPS", "DejaVuSans", "DejaVuSans"}},
     {"ZapfDingbats", "ZapfDingbats", {"D050000L", "DejaVuSans", "DejaVuSans"}},
 };
@@ -44,7 +51,8 @@ void FontSet::addStandardFonts() {
       auto found = entries_.find({standIn, false});
       if (found == entries_.end()) found = entries_.find({standIn, true});
       if (found == entries_.end()) continue;
-      entries_.try_emplace({font.standard, found->first.trueType}, Entry{font.family, found->second.path, found->second.index});
+      entries_.try_emplace({font.standard, found->first.trueType},
+                           Entry{font.family, found->second.path, found->second.index});
       break;
     }
   }
@@ -61,7 +69,8 @@ void FontSet::Sync() {
   FcConfig* config = FcInitLoadConfig();
   if (!config) return;
   std::vector<std::pair<Key, Entry>> found;
-  for (const std::string& folder : folders_) FcConfigAppFontAddDir(config, reinterpret_cast<const FcChar8*>(folder.c_str()));
+  for (const std::string& folder : folders_)
+    FcConfigAppFontAddDir(config, reinterpret_cast<const FcChar8*>(folder.c_str()));
   const FcFontSet* fonts = FcConfigGetFonts(config, FcSetApplication);
   for (int i = 0; fonts && i < fonts->nfont; ++i) {
     FcPattern* pattern = fonts->fonts[i];
@@ -72,7 +81,8 @@ void FontSet::Sync() {
     Entry entry{textOf(pattern, FC_FAMILY), textOf(pattern, FC_FILE), index};
     Key key{textOf(pattern, FC_POSTSCRIPT_NAME), textOf(pattern, FC_FONTFORMAT) == "TrueType"};
     const bool isInstance = index > 0xFFFF; /* of a variable font */
-    if (scalable && !isInstance && !key.name.empty() && !entry.path.empty()) found.emplace_back(std::move(key), std::move(entry));
+    if (scalable && !isInstance && !key.name.empty() && !entry.path.empty())
+      found.emplace_back(std::move(key), std::move(entry));
   }
   FcConfigDestroy(config);
   std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) {
@@ -85,7 +95,8 @@ void FontSet::Sync() {
   addStandardFonts();
   for (auto& [key, entry] : entries_) {
     const auto old = before.find(key);
-    if (old != before.end() && old->second.path == entry.path && old->second.index == entry.index) entry.font = old->second.font;
+    if (old != before.end() && old->second.path == entry.path && old->second.index == entry.index)
+      entry.font = old->second.font;
   }
 }
 
@@ -95,7 +106,8 @@ void FontSet::AddFont(const FontRef& font) {
 
 /* Once: a font that was added twice is still there. */
 void FontSet::RemoveFont(const FontRef& font) {
-  const auto found = std::find_if(added_.begin(), added_.end(), [&](const auto& entry) { return entry.second == font; });
+  const auto found =
+      std::find_if(added_.begin(), added_.end(), [&](const auto& entry) { return entry.second == font; });
   if (found != added_.end()) added_.erase(found);
 }
 
@@ -108,7 +120,9 @@ FontRef FontSet::open(const Key& key, Entry& entry) {
 }
 
 FontRef FontSet::find(std::string_view name, std::optional<Technology> technology) {
-  auto suits = [&](const FontRef& font) { return font && (!technology || font->GetFontTechnology() == *technology); };
+  auto suits = [&](const FontRef& font) {
+    return font && (!technology || font->GetFontTechnology() == *technology);
+  };
   for (bool trueType : {false, true}) {
     if (technology && trueType != (*technology == technologyTrueType)) continue;
     const Key key{std::string(name), trueType};
@@ -122,7 +136,8 @@ FontRef FontSet::find(std::string_view name, std::optional<Technology> technolog
   return {};
 }
 
-FontRef FontSet::FindFontSimple(std::string_view name, std::string* cmapName, std::optional<Technology> technology) {
+FontRef FontSet::FindFontSimple(std::string_view name, std::string* cmapName,
+                                std::optional<Technology> technology) {
   if (cmapName) cmapName->clear();
   if (const FontRef font = find(name, technology)) return font;
   for (size_t dash = name.find('-'); dash != name.npos; dash = name.find('-', dash + 1)) {
