@@ -23,7 +23,8 @@ std::string attachmentOf(PDDoc doc) {
 PDDoc newDocWithFile() {
   PDDoc doc = newSample(1);
   BXStm source = BXMemStmRdOpen(secret, sizeof secret - 1);
-  PDFileSpec spec = PDFileAttachmentNewFromStream(doc->kel, source, "file.txt", nullptr, nullptr, nullptr, {}, {});
+  PDFileSpec spec = PDFileAttachmentNewFromStream(doc->kel, source, "file.txt", nullptr, nullptr, nullptr, nullptr, 0, KelNewNull(),
+                                                  nullptr, nullptr, nullptr);
   BXStmClose(source);
   KelDictPutKeyString(KelDocGetRoot(doc->kel), "File", spec);
   return doc;
