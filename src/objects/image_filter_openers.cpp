@@ -31,8 +31,10 @@ CCITTFormat faxFormat(const KelFilterParams& params) {
   CCITTFormat format;
   format.k = params.integer(atoms::K, format.k);
   format.columns = count(params, atoms::Columns, 1728);
-  format.rows = count(params, atoms::Rows, 0);
-  format.damagedRowsAllowed = count(params, atoms::DamagedRowsBeforeError, 0);
+  /* Below 0 they say as much as 0. */
+  format.rows = static_cast<uint32_t>(std::max(params.integer(atoms::Rows, 0), 0));
+  format.damagedRowsAllowed =
+      static_cast<uint32_t>(std::max(params.integer(atoms::DamagedRowsBeforeError, 0), 0));
   format.endOfLine = params.boolean(atoms::EndOfLine, format.endOfLine);
   format.byteAlign = params.boolean(atoms::EncodedByteAlign, format.byteAlign);
   format.endOfBlock = params.boolean(atoms::EndOfBlock, format.endOfBlock);

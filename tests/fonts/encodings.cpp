@@ -7,7 +7,8 @@ using namespace tovk;
 
 namespace {
 
-uint32_t glyphOf(const CGVFontDict& font, const CGVEncoding& encoding, std::string_view text, size_t expectedLength) {
+uint32_t glyphOf(const CGVFontDict& font, const CGVEncoding& encoding, std::string_view text,
+                 size_t expectedLength) {
   const CGVFontInstance instance = GVNewFontInstance(font, {}, false, encoding, {});
   size_t length = 0;
   const uint32_t glyph = instance ? instance->GetGlyphID(text, length) : 0xFFFF;
@@ -42,7 +43,8 @@ TEST(FontEncodings, CmapOfSymbols) {
   codes.windows = {{0xF041, 1}, {0xF142, 2}};
   const CGVFontDict font = trueType(codes);
   ASSERT_TRUE(font);
-  for (const CGVEncoding& encoding : {GVEncodingNewFromcmap(3, 0), GVEncodingNewFromPreDefEncoding(0), GVEncodingNewFromCodePage(-999)}) {
+  for (const CGVEncoding& encoding :
+       {GVEncodingNewFromcmap(3, 0), GVEncodingNewFromPreDefEncoding(0), GVEncodingNewFromCodePage(-999)}) {
     EXPECT_EQ(glyphOf(font, encoding, "A", 1), 1u);
     EXPECT_EQ(glyphOf(font, encoding, "B", 1), 2u);
   }
@@ -64,7 +66,8 @@ TEST(FontEncodings, CmapOfUnicode) {
   const CGVTranslator japanese = GVNewTranslator(GVEncodingNewFromCodePage(932), font);
   EXPECT_EQ(japanese->TranslateGlyphID(2), "\x8A\xBF");
   EXPECT_EQ(japanese->TranslateGlyphID(0), "");
-  EXPECT_EQ(japanese->TranslateEncoding(GVEncodingNewFromPreDefEncoding(13), {"\0a\x6F\x22", 4}), "a\x8A\xBF");
+  EXPECT_EQ(japanese->TranslateEncoding(GVEncodingNewFromPreDefEncoding(13), {"\0a\x6F\x22", 4}),
+            "a\x8A\xBF");
   EXPECT_EQ(GVNewTranslator(GVEncodingNewFromPreDefEncoding(12), font)->TranslateGlyphID(1), "\x03\xA9");
 
   /* Codes that mean CIDs, which this font does not know: their characters do as well. */

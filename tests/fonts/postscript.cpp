@@ -38,11 +38,11 @@ TEST(PostScriptFonts, Type1Charstrings) {
     byte ^= static_cast<uint8_t>(key >> 8);
     key = static_cast<uint16_t>((cipher + key) * 52845u + 22719u);
   }
-  const Vector<uint8_t> expected = {0,   0,   0,   0,              /* without a meaning */
-                                    139, 248, 136, 13,             /* 0 500 hsbw */
-                                    239, 139, 21,                  /* 100 0 rmoveto */
-                                    139, 249, 80,  5,              /* 0 700 rlineto */
-                                    239, 139, 239, 251, 92,        /* 100 0 100 -200 ... */
+  const Vector<uint8_t> expected = {0,   0,   0,   0,                     /* without a meaning */
+                                    139, 248, 136, 13,                    /* 0 500 hsbw */
+                                    239, 139, 21,                         /* 100 0 rmoveto */
+                                    139, 249, 80,  5,                     /* 0 700 rlineto */
+                                    239, 139, 239, 251, 92,               /* 100 0 100 -200 ... */
                                     255, 0,   0,   6,   164, 252, 136, 8, /* 1700 -500 rrcurveto */
                                     9,   14};
   EXPECT_EQ(data, expected);

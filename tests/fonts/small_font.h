@@ -43,7 +43,8 @@ inline std::vector<uint8_t> makeTrueType(const CmapTable& codes) {
     return std::move(out.data);
   };
   SfntTables tables;
-  tables[sfntTag("head")] = words({1, 0, 1, 0, 0, 0, 0x5F0F, 0x3CF5, 0, 1000, 0, 0, 0, 0, 0, 0, 0, 0, 0, 500, 500, 0, 8, 2, 0, 0, 0});
+  tables[sfntTag("head")] = words(
+      {1, 0, 1, 0, 0, 0, 0x5F0F, 0x3CF5, 0, 1000, 0, 0, 0, 0, 0, 0, 0, 0, 0, 500, 500, 0, 8, 2, 0, 0, 0});
   tables[sfntTag("hhea")] = words({1, 0, 800, -200, 0, 600, 0, 0, 500, 1, 0, 0, 0, 0, 0, 0, 0, 1});
   tables[sfntTag("hmtx")] = words({600, 0, 0, 0});
   tables[sfntTag("maxp")] = words({1, 0, 3, 3, 1, 3, 1, 1, 0, 0, 0, 0, 0, 0, 1, 1});
@@ -55,7 +56,8 @@ inline std::vector<uint8_t> makeTrueType(const CmapTable& codes) {
   const Vector<uint8_t> composite = words({-1, 0, 0, 500, 500, 2, 1, 0});
   Vector<uint8_t>& glyf = tables[sfntTag("glyf")] = triangle.data;
   glyf.insert(glyf.end(), composite.begin(), composite.end());
-  tables[sfntTag("loca")] = words({0, 0, static_cast<int>(triangle.data.size() / 2), static_cast<int>(glyf.size() / 2)});
+  tables[sfntTag("loca")] =
+      words({0, 0, static_cast<int>(triangle.data.size() / 2), static_cast<int>(glyf.size() / 2)});
   tables[sfntTag("cmap")] = writeCmap(codes);
   const Vector<uint8_t> font = SfntWrite(0x00010000, std::move(tables));
   return {font.begin(), font.end()};

@@ -1,6 +1,5 @@
 #include "platform/fonts/glyph_text.h"
 
-
 namespace tovk::gv {
 
 TAVRef<Translator> Translator::make(const EncodingRef& encoding, const FontRef& font) {
@@ -19,7 +18,8 @@ void Translator::collectCodes() {
     for (int second = 0; length == 2 && second < 256; ++second) {
       code[1] = static_cast<char>(second);
       size_t taken;
-      if (const uint32_t shown = encoding->glyph(*font, code, taken); shown != 0 && taken == 2) codes_.try_emplace(shown, code);
+      if (const uint32_t shown = encoding->glyph(*font, code, taken); shown != 0 && taken == 2)
+        codes_.try_emplace(shown, code);
     }
   }
   codes_.try_emplace(0);
