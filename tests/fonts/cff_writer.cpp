@@ -186,6 +186,27 @@ TEST(CffFonts, FontDictionariesMayLookAlike) {
   EXPECT_EQ(read->top.FDArray[read->glyphs[1].FD].Private.StdHW, 50);
 }
 
+/* Only the last of several moves counts, whatever directions they have. */
+TEST(CffFonts, MovesGoWhereTheyShould) {
+  struct Points : GlyphCallbacks {
+    std::vector<double> all;
+    void Move(GlyphPoint p) override { all.insert(all.end(), {p.x, p.y}); }
+    void Line(GlyphPoint p) override { all.insert(all.end(), {p.x, p.y}); }
+  };
+  struct Writer : CharstringWriter {
+    Vector<uint8_t> made;
+    void Store(const FontGlyphInfo&, double, Vector<uint8_t> charstring) override { made = std::move(charstring); }
+  } writer;
+  const FontGlyphInfo info;
+  writer.Begin(info);
+  for (GlyphPoint p : {GlyphPoint{5, 0}, {5, 7}, {9, 11}, {9, 12}, {20, 12}, {30, 40}}) writer.Move(p);
+  writer.Line({31, 42});
+  writer.End();
+  Points points;
+  T2ParseGlyph(writer.made, {}, points);
+  EXPECT_EQ(points.all, (std::vector<double>{30, 40, 31, 42}));
+}
+
 TEST(CffFonts, TakeAllTheyCan) {
   /* Every code has a glyph, and one glyph has more stems than a charstring can have. */
   CffWrite writer(false);

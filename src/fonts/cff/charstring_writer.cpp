@@ -93,7 +93,8 @@ void CharstringWriter::WriteNow(uint16_t op, std::initializer_list<double> opera
 
 void CharstringWriter::Move(GlyphPoint to) {
   if (isMove(pending_)) { /* the last one led nowhere */
-    for (double operand : operands_) (pending_ == vmoveto || &operand != operands_.data() ? at_.y : at_.x) -= operand;
+    if (pending_ != vmoveto) at_.x -= operands_.front();
+    if (pending_ != hmoveto) at_.y -= operands_.back();
     operands_.clear();
     pending_ = 0;
   }
