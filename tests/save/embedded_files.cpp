@@ -99,6 +99,7 @@ TEST(EmbeddedFiles, FollowTheEncryptionOfTheFile) {
     save(doc, path, kPDSaveFull | kPDSaveAdopt);
     EXPECT_EQ(attachmentOf(doc), secret);
     EXPECT_EQ(bytesOf(path).find(secret) == std::string::npos, step.revision != 0);
+    EXPECT_EQ(PDDocPermRequest(doc, kPDPermObjDocument, kPDPermOprOpen, nullptr), 0);
     OpenDoc copy(folder / "copy.pdf", "key");
     PDDocAuthorize(copy, kPDPermOpen, "key");
     EXPECT_EQ(attachmentOf(copy), secret);
