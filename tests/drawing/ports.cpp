@@ -2,6 +2,7 @@
 
 #include "platform/graphics/flattener.h"
 #include "platform/graphics/raster_port.h"
+#include "platform/graphics/replay_paint.h"
 
 using namespace tovk;
 using namespace tovk::graphics;
@@ -293,11 +294,13 @@ class Printer : public StatePort {
     matrices.push_back(state().matrix);
     StatePort::Fill();
   }
+  void DrawImage(ImageRef image, const Matrix&, uint32_t) override { images.push_back(std::move(image)); }
   void SetAlpha(double, bool) override { ADD_FAILURE(); }
   void SetBlendingMode(BlendMode) override { ADD_FAILURE(); }
   void StartTransparencyGroup(const Rect&, ColorSpaceRef, bool, bool) override { ADD_FAILURE(); }
   std::vector<PaintRef> marks;
   std::vector<Matrix> matrices;
+  ImageList images;
 };
 
 ColorSpaceRef orange() {
@@ -379,6 +382,35 @@ TEST(Flattener, LeavesOpaqueMarksAsTheyAre) {
   const auto& glass = dynamic_cast<const CompositePaint&>(*printer.marks[2]).images[0];
   EXPECT_LT(glass->width(), 60);
   EXPECT_EQ(glass->row(125)[4 * (125 - glass->parts.bounds.x0) + 1], 127); /* half of the red */
+
+  /* Images stay whole: as they are, or pixels altogether. */
+  const ImageRef image = blank(rgb, 100, 100);
+  for (const bool covered : {false, true}) {
+    const TAVRef<FlatteningPort> other = FlatteningPort::make(settings, cmyk, {0, 0, 800, 800});
+    other->DrawImage(image, {}, 0);
+    other->SetAlpha(0.5, false);
+    const double x = covered ? 50 : 300;
+    other->Rectangle(x, x, x + 10, x + 10), other->Fill();
+    Printer press;
+    EXPECT_TRUE(other->ShowPageB(press, nullptr));
+    EXPECT_EQ(press.images, covered ? ImageList() : ImageList{image});
+    EXPECT_EQ(press.marks.size(), 1u);
+  }
+
+  /* A pattern is as opaque as its cell. */
+  for (const double alpha : {1.0, 0.5}) {
+    const TAVRef<FlatteningPort> other = FlatteningPort::make(settings, cmyk, {0, 0, 800, 800});
+    const TAVRef<DisplayListPort> cell = TAVMake<DisplayListPort>();
+    cell->SetAlpha(alpha, false);
+    cell->Rectangle(0, 0, 3, 3), cell->Fill();
+    other->SetColorServer(PatternPaint::make({.cell = cell, .box = {0, 0, 5, 5}, .xStep = 5, .yStep = 5}), {},
+                          false);
+    other->Rectangle(0, 0, 90, 90), other->Fill();
+    Printer press;
+    EXPECT_TRUE(other->ShowPageB(press, nullptr));
+    ASSERT_EQ(press.marks.size(), 1u);
+    EXPECT_EQ(press.marks[0]->type, alpha == 1 ? Paint::pattern : Paint::image);
+  }
 
   printer.marks.clear();
   settings->options = FlatSettings::allPictures;

@@ -52,7 +52,9 @@ TEST(KelStreams, KeepTheirDataAsTheyGotIt) {
   EXPECT_EQ(decodedData(stream), text.substr(2));
   KelStreamSetData(stream, source, -1, true, kelNullObj, kelNullObj, 5);
   EXPECT_EQ(decodedData(stream), text.substr(0, 5));
-  EXPECT_RAISE(err::sourceTooShort, KelStreamSetData(stream, source, 70, true, kelNullObj, kelNullObj, 50));
+  KelObj dict = doc.filtered({"FlateDecode"});
+  EXPECT_RAISE(err::sourceTooShort, KelStreamSetData(stream, source, 70, true, dict, kelNullObj, 50));
+  EXPECT_TRUE(KelObjIsNull(KelObjGetContainer(dict))); /* it can still be used */
   EXPECT_EQ(decodedData(stream), text.substr(0, 5));
   BXStmClose(source);
   EXPECT_RAISE(err::expectedIndirect, KelNewStream(doc, false, nullptr, 0, false, kelNullObj, kelNullObj, 0));

@@ -1,7 +1,9 @@
 #include "platform/fonts/face_font.h"
 
 #include <algorithm>
+#include <cmath>
 #include <filesystem>
+#include <numbers>
 
 #include "platform/fonts/face.h"
 #include "platform/fonts/layout.h"
@@ -259,13 +261,27 @@ int FaceFont::GetWeightClass() const {
   return os2 && os2->usWeightClass ? os2->usWeightClass : GetStyle() & 2 ? 700 : 400;
 }
 
+/* By the class or the PANOSE numbers. Fonts without either tell by their I, which is a mere stem without
+ * serifs. */
+bool FaceFont::hasSerifs(const FontDesc& desc) const {
+  if (const TT_OS2* os2 = os2Of(face_->get())) {
+    const int family = os2->sFamilyClass >> 8, style = os2->panose[0] == 2 ? os2->panose[1] : 0;
+    if (family != 0) return family <= 7;
+    if (style >= 2) return style <= 10;
+  }
+  const double slant = std::tan(std::clamp(std::fabs(desc.italicAngle), 0.0, 45.0) * std::numbers::pi / 180);
+  return box(glyphOfCharacter('I')).width() * 1000 - desc.capHeight * slant > 2 * desc.stemWidth;
+}
+
 FontDesc FaceFont::GetFontDesc() const {
   if (values_.fontDesc) return *values_.fontDesc;
   FontDesc desc;
   const double em = (*face_)->units_per_EM;
-  const int weight = GetWeightClass();
+  const double weight = GetWeightClass() / 65.0;
+  PS_PrivateRec hints;
+  const bool tellsStem = FT_Get_PS_Font_Private(face_->get(), &hints) == 0 && hints.standard_height[0] > 0;
   desc.stemWidth =
-      50 + (weight / 65.0) * (weight / 65.0); /* no font tells it; this comes close for text fonts */
+      tellsStem ? hints.standard_height[0] : 50 + weight * weight; /* close enough for text fonts */
   auto height = [&](char32_t letter) { return -box(glyphOfCharacter(letter)).y0 * 1000; };
   const TT_OS2* os2 = os2Of(face_->get());
   const bool tells = os2 && os2->version >= 2;
@@ -275,10 +291,12 @@ FontDesc FaceFont::GetFontDesc() const {
     desc.italicAngle = static_cast<double>(post->italicAngle) / 65536;
   else if (PS_FontInfoRec info; FT_Get_PS_Font_Info(face_->get(), &info) == 0)
     desc.italicAngle = static_cast<double>(info.italic_angle);
-  const int family = os2 ? os2->sFamilyClass >> 8 : 0;
-  desc.flags = (FT_IS_FIXED_WIDTH(face_->get()) ? 1 : 0) | (family >= 1 && family <= 7 ? 2 : 0) |
-               (family == 10 ? 8 : 0) | (glyphOfCharacter('A') != 0 ? 32 : 4) |
-               (desc.italicAngle != 0 || GetStyle() & 1 ? 64 : 0);
+  const bool isText = glyphOfCharacter('A') != 0;
+  if (FT_IS_FIXED_WIDTH(face_->get())) desc.flags |= fixedPitch;
+  if (isText && hasSerifs(desc)) desc.flags |= serif;
+  if (os2 && os2->sFamilyClass >> 8 == 10) desc.flags |= script;
+  desc.flags |= isText ? nonsymbolic : symbolic;
+  if (desc.italicAngle != 0 || GetStyle() & 1) desc.flags |= italic;
   return desc;
 }
 

@@ -59,6 +59,9 @@ class FaceFont : public Font {
   FontRef copied(FontValues values) const override { return TAVMake<FaceFont>(face_, std::move(values)); }
 
   const std::shared_ptr<Face> face_;
+
+ private:
+  bool hasSerifs(const FontDesc& desc) const;
 };
 
 }  // namespace tovk::gv

@@ -18,6 +18,8 @@ std::string textOf(FcPattern* pattern, const char* key) {
 struct StandIns {
   const char *standard, *family;
   std::array<const char*, 3> fonts; /* the best first; the last ones are wider, but nearly always there */
+  /* Only the Type 1 font knows the codes of symbols, where there is one besides the OpenType font. */
+  bool forSymbols = false;
 };
 
 constexpr StandIns standIns[] = {
@@ -39,9 +41,51 @@ constexpr StandIns standIns[] = {
     {"Times-BoldItalic",
      "Times",
      {"NimbusRoman-BoldItalic", "LiberationSerif-BoldItalic", "DejaVuSerif-Bold"}},
-    {"Symbol", "Symbol", {"StandardSymbolsPS", "DejaVuSans", "DejaVuSans"}},
-    {"ZapfDingbats", "ZapfDingbats", {"D050000L", "DejaVuSans", "DejaVuSans"}},
+    {"Symbol", "Symbol", {"StandardSymbolsPS", "DejaVuSans", "DejaVuSans"}, true},
+    {"ZapfDingbats", "ZapfDingbats", {"D050000L", "DejaVuSans", "DejaVuSans"}, true},
 };
+
+struct Found {
+  size_t folder;
+  std::string path;
+  int index;
+  std::string name, family, format;
+
+  bool isOld() const { return format == "Type 1"; }
+};
+
+/* Fontconfig reads the fonts' heads, and remembers them for the next time. Fonts of earlier folders come
+ * first, and among those OpenType fonts before the same fonts in older formats. */
+std::vector<Found> fontsIn(const std::vector<std::string>& folders) {
+  std::vector<Found> found;
+  FcConfig* config = FcInitLoadConfig();
+  if (!config) return found;
+  for (const std::string& folder : folders)
+    FcConfigAppFontAddDir(config, reinterpret_cast<const FcChar8*>(folder.c_str()));
+  const FcFontSet* fonts = FcConfigGetFonts(config, FcSetApplication);
+  for (int i = 0; fonts && i < fonts->nfont; ++i) {
+    FcPattern* pattern = fonts->fonts[i];
+    Found font = {0,
+                  textOf(pattern, FC_FILE),
+                  0,
+                  textOf(pattern, FC_POSTSCRIPT_NAME),
+                  textOf(pattern, FC_FAMILY),
+                  textOf(pattern, FC_FONTFORMAT)};
+    FcBool scalable = FcFalse;
+    FcPatternGetInteger(pattern, FC_INDEX, 0, &font.index);
+    FcPatternGetBool(pattern, FC_SCALABLE, 0, &scalable);
+    const bool isInstance = font.index > 0xFFFF; /* of a variable font */
+    if (!scalable || isInstance || font.name.empty() || font.path.empty()) continue;
+    while (font.folder < folders.size() && !font.path.starts_with(folders[font.folder])) ++font.folder;
+    found.push_back(std::move(font));
+  }
+  FcConfigDestroy(config);
+  std::sort(found.begin(), found.end(), [](const Found& a, const Found& b) {
+    return std::tuple(a.folder, a.isOld(), std::string_view(a.path), a.index) <
+           std::tuple(b.folder, b.isOld(), std::string_view(b.path), b.index);
+  });
+  return found;
+}
 
 }  // namespace
 
@@ -51,8 +95,9 @@ void FontSet::addStandardFonts() {
       auto found = entries_.find({standIn, false});
       if (found == entries_.end()) found = entries_.find({standIn, true});
       if (found == entries_.end()) continue;
-      entries_.try_emplace({font.standard, found->first.trueType},
-                           Entry{font.family, found->second.path, found->second.index});
+      Entry entry{font.family, found->second.path, found->second.index};
+      if (font.forSymbols && !found->second.olderPath.empty()) entry.path = found->second.olderPath;
+      entries_.try_emplace({font.standard, found->first.trueType}, entry);
       break;
     }
   }
@@ -64,34 +109,14 @@ void FontSet::AddDirectories(const std::vector<std::string>& folders) {
   Sync();
 }
 
-/* Fontconfig reads the fonts' heads, and remembers them for the next time. */
 void FontSet::Sync() {
-  FcConfig* config = FcInitLoadConfig();
-  if (!config) return;
-  std::vector<std::pair<Key, Entry>> found;
-  for (const std::string& folder : folders_)
-    FcConfigAppFontAddDir(config, reinterpret_cast<const FcChar8*>(folder.c_str()));
-  const FcFontSet* fonts = FcConfigGetFonts(config, FcSetApplication);
-  for (int i = 0; fonts && i < fonts->nfont; ++i) {
-    FcPattern* pattern = fonts->fonts[i];
-    int index = 0;
-    FcBool scalable = FcFalse;
-    FcPatternGetInteger(pattern, FC_INDEX, 0, &index);
-    FcPatternGetBool(pattern, FC_SCALABLE, 0, &scalable);
-    Entry entry{textOf(pattern, FC_FAMILY), textOf(pattern, FC_FILE), index};
-    Key key{textOf(pattern, FC_POSTSCRIPT_NAME), textOf(pattern, FC_FONTFORMAT) == "TrueType"};
-    const bool isInstance = index > 0xFFFF; /* of a variable font */
-    if (scalable && !isInstance && !key.name.empty() && !entry.path.empty())
-      found.emplace_back(std::move(key), std::move(entry));
-  }
-  FcConfigDestroy(config);
-  std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) {
-    return std::tie(a.second.path, a.second.index) < std::tie(b.second.path, b.second.index);
-  });
-
   Entries before;
   before.swap(entries_);
-  for (auto& [key, entry] : found) entries_.try_emplace(std::move(key), std::move(entry));
+  for (const Found& font : fontsIn(folders_)) {
+    const auto [entry, isNew] = entries_.try_emplace({font.name, font.format == "TrueType"},
+                                                     Entry{font.family, font.path, font.index});
+    if (!isNew && font.isOld() && entry->second.olderPath.empty()) entry->second.olderPath = font.path;
+  }
   addStandardFonts();
   for (auto& [key, entry] : entries_) {
     const auto old = before.find(key);

@@ -4,7 +4,7 @@
  * names.
  *
  * A TrueType font and a PostScript font can share a name. Else the font that was added last counts, and of
- * those in folders the one whose path comes first. */
+ * those in folders the one whose folder was named first. */
 #pragma once
 
 #include <map>
@@ -46,7 +46,8 @@ class FontSet : public TAVObject {
   struct Entry {
     std::string family, path;
     int index = 0;
-    FontRef font = {}; /* once it was opened */
+    FontRef font = {};          /* once it was opened */
+    std::string olderPath = {}; /* of the same font in an older format */
   };
   using Entries = std::map<Key, Entry>;
 
