@@ -77,7 +77,7 @@ TEST(ClientFileSystem, NeedsOnlyTheBasicProcedures) {
   EXPECT_STREQ(found, "345");
   EXPECT_EQ(BXFileGetPos(file), 6);
   EXPECT_RAISE(err::notImplemented, BXFileGetEOF64(file));
-  EXPECT_RAISE(err::fileTooBig, BXFileSetPos64(file, int64_t{1} << 31));
+  EXPECT_RAISE(err::fileIO, BXFileSetPos64(file, int64_t{1} << 31));
   EXPECT_RAISE(err::notImplemented, BXFileSetEOF(file, 3));
   EXPECT_EQ(BXFileHardFlush(file), 0u);
   EXPECT_EQ(BXFileSysURLFromPath(&record, Small::path()), nullptr);
@@ -124,6 +124,25 @@ TEST(ClientFileSystem, IsFoundByItsName) {
   EXPECT_EQ(BXFileGetFileSysByName(name), &second);
   forgetFileSystemsOf(nullptr);
   EXPECT_EQ(BXFileGetFileSysByName(name), nullptr);
+}
+
+TEST(ClientFileSystem, IsNotCalledAfterItsPlugInWent) {
+  static BXFileSysRec record;
+  record = Small::record();
+  record.size = sizeof record;
+  record.getTempPathName = [](BXPathName) { return Small::path(); };
+  record.remove = [](BXPathName) -> BXErrorCode { return 0; };
+  BXExtension owner = reinterpret_cast<BXExtension>(&record);
+  ASSERT_TRUE(BXFileRegisterFileSys(owner, &record));
+  EXPECT_TRUE(BXFileSysSetDefaultTempPath(&record, Small::path()));
+  BXSetTempFileSys(&record);
+  BXFile file;
+  ASSERT_EQ(BXFileSysOpenFile(&record, Small::path(), kBXFileRead, &file), 0u);
+  forgetFileSystemsOf(owner);
+  EXPECT_EQ(Small::open, 0);
+  EXPECT_EQ(BXFileClose(file), 1u);
+  EXPECT_EQ(BXGetTempFileSys(), BXGetDefaultFileSys());
+  EXPECT_EQ(BXFileSysGetDefaultTempPath(), nullptr);
 }
 
 TEST(ClientFileSystem, MayKnowPathsAsStringsOrAsTexts) {
@@ -221,7 +240,7 @@ struct PushedFile : testing::Test {
     record.yield = [](BXMDFile) { source(); };
     record.mreadRequest = [](BXMDFile, BXFile, const BXFileRange* ranges, int32_t count) -> BXErrorCode {
       for (int32_t i = 0; i < count; ++i) requests.emplace_back(ranges[i].offset, ranges[i].length);
-      return 0;
+      return ranges ? 0 : err::fileIO; /* of the first call, which only names the file, nobody minds */
     };
     ASSERT_EQ(BXFileSysOpenFile(&record, Small::path(), kBXFileRead, &file), 0u);
   }

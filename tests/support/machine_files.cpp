@@ -226,6 +226,7 @@ TEST_F(MachineFiles, OldCallsRefuseLargeFiles) {
   EXPECT_EQ(BXFileGetPos64(file), (int64_t{4} << 30) + 1);
   EXPECT_RAISE(err::fileTooBig, BXFileGetPos(file));
   EXPECT_RAISE(err::fileTooBig, BXFileGetEOF(file));
+  EXPECT_TRUE(BXFileReadAheadAll(file)) << "which does nothing for it, and no harm";
   EXPECT_EQ(BXFileClose(file), 0u);
 }
 
@@ -302,7 +303,7 @@ TEST_F(MachineFiles, AFailedSaveLeavesTheOldFile) {
        [](BXFileSysRec& r) {
          r.write = [](const void*, int32_t, int32_t, BXMDFile, BXErrorCode* error) {
            *error = err::diskFull;
-           return 0;
+           return -1;
          };
        },
        err::diskFull},
@@ -399,6 +400,10 @@ TEST_F(MachineFiles, PropertiesFillOnlyTheirRecord) {
   EXPECT_EQ(properties.isReadOnly, 0x5555);
 
   properties.size = sizeof properties;
+  fs::last_write_time(folder / "a", fs::file_time_type(std::chrono::milliseconds(-250)));
+  EXPECT_EQ(BXFileSysGetItemProps(nullptr, path.Get(), &properties), 0u);
+  EXPECT_EQ(properties.modDate.second, 59);
+  EXPECT_EQ(properties.modDate.millisecond, 750);
   EXPECT_EQ(BXFileSysGetItemProps(nullptr, named(folder / "x").Get(), &properties), 0u);
   EXPECT_EQ(properties.isThere, 0);
   EXPECT_EQ(properties.type, -1);
@@ -412,6 +417,7 @@ TEST_F(MachineFiles, PropertiesFitInACabinet) {
   EXPECT_EQ(BXFileSysGetItemPropsAsCab(nullptr, path.Get(), cab.get()), 0u);
   BXFileSysItemPropsRec direct = {.size = sizeof direct}, back = direct;
   EXPECT_EQ(BXFileSysGetItemProps(nullptr, path.Get(), &direct), 0u);
+  direct.creationDate.millisecond = direct.modDate.millisecond = 0; /* dates in PDF documents know none */
   EXPECT_EQ(BXFileSysConvertCabToItemProps(&back, cab.get()), 0u);
   EXPECT_EQ(memcmp(&direct, &back, sizeof direct), 0);
 
@@ -439,6 +445,10 @@ TEST_F(MachineFiles, FoldersAreMadeWithTheirParents) {
   EXPECT_EQ(BXFileSysRemoveFolder(nullptr, inner.Get()), 0u);
   make("file", "");
   EXPECT_EQ(BXFileSysCreateFolder(nullptr, named(folder / "file/x").Get(), true), err::fileNotFound);
+  std::string endless = folder / "y";
+  for (int i = 0; i < 100000; ++i) endless += "/y";
+  EXPECT_EQ(BXFileSysCreateFolder(nullptr, named(endless).Get(), true), err::fileError);
+  EXPECT_EQ(names(), (std::set<std::string>{"a", "file"})) << "no part of it was made";
 }
 
 }  // namespace

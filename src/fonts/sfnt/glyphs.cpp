@@ -10,7 +10,9 @@ TrueTypeGlyphs::TrueTypeGlyphs(const SfntRead& font)
   require(offsets_.size() >= (count_ + 1) * (wide_ ? 4 : 2), err::badFontProgram);
 }
 
-size_t TrueTypeGlyphs::Offset(size_t i) const { return wide_ ? u32At(offsets_, 4 * i) : size_t{2} * u16At(offsets_, 2 * i); }
+size_t TrueTypeGlyphs::Offset(size_t i) const {
+  return wide_ ? u32At(offsets_, 4 * i) : size_t{2} * u16At(offsets_, 2 * i);
+}
 
 ByteSpan TrueTypeGlyphs::operator[](size_t glyph) const {
   const size_t begin = Offset(glyph), end = Offset(glyph + 1);

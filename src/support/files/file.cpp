@@ -42,11 +42,16 @@ OpenProcedure opener(BXFileSys fileSys) {
 }
 
 /* Begins to read or write anew, after the file was opened in this mode. */
-void restart(BXFileRec& file, uint16_t mode) {
+BXErrorCode restart(BXFileRec& file, uint16_t mode) {
   file.closed = false;
   file.position = 0;
-  file.mode = mode & ~kBXFileCreate;
-  file.pushed = isPushed(file) ? std::make_unique<PushedData>() : nullptr;
+  file.mode = mode;
+  file.pushed.reset();
+  BXErrorCode code = attempt([&] {
+    if (isPushed(file)) file.pushed = std::make_unique<PushedData>();
+  });
+  file.mode &= ~kBXFileCreate; /* done */
+  return code;
 }
 
 /* A file system may leave a handle anywhere after a rename. */
@@ -66,8 +71,9 @@ BXErrorCode openWith(OpenProcedure open, BXFileSys fileSys, BXPathName path, uin
   if (BXErrorCode code = open(path, mode, &file->handle)) return code;
   files.push_back(file);
   BXErrorCode code = attempt([&] {
-    restart(*file, mode);
-    if (file->pushed) check(fileSys->mreadRequest(file->handle, file.get(), nullptr, 0));
+    check(restart(*file, mode));
+    /* Tells the file system which file to push to; there is nothing yet that could fail. */
+    if (file->pushed) fileSys->mreadRequest(file->handle, file.get(), nullptr, 0);
     bool mayBeLarger = procedureOf(fileSys, &BXFileSysRec::getEOF64);
     if (mayBeLarger) require(BXFileGetEOF64(file.get()) <= limit, err::fileTooBig);
   });
@@ -111,10 +117,12 @@ BXErrorCode takePath(BXFileRec& file, PathName& path) {
   return rewind(file);
 }
 
-/* What a file system says that it moved. */
-int32_t checkMoved(int32_t done, int32_t count, BXErrorCode code) {
-  require(0 <= done && done <= count, code);
-  return done;
+/* Moves the position by what a file system says that it did, and raises its error. */
+void advance(BXFileRec& file, int32_t done, int32_t count, BXErrorCode code, BXErrorCode otherwise) {
+  bool possible = 0 <= done && done <= count;
+  if (possible) file.position += done;
+  check(code);
+  require(possible, otherwise);
 }
 
 void readBackPosition(BXFileRec& file) {
@@ -192,6 +200,14 @@ bool BXFileSysIsPathOpen(BXFileSys fileSys, BXPathName path) {
          });
 }
 
+void closeFilesOn(BXFileSys fileSys) {
+  Vector<BXFile> left;
+  for (const auto& open : block().files->open) {
+    if (!fileSys || open->fileSys == fileSys) left.push_back(open.get());
+  }
+  for (BXFile file : left) BXFileClose(file);
+}
+
 /* Threads of the process that use files. The frame starts and stops one thread at a time. */
 int threads = 0;
 
@@ -204,7 +220,7 @@ void BXFileStart() {
 void BXFileStop() {
   FileState* files = block().files;
   if (!files) return;
-  while (!files->open.empty()) BXFileClose(files->open.back().get());
+  closeFilesOn(nullptr);
   attempt([] { BXFileSysSetDefaultTempPath(nullptr, nullptr); });
   if (!files->temporaryFolder.empty())
     rmdir(files->temporaryFolder.c_str()); /* unless a client left files there */
@@ -251,15 +267,14 @@ BXErrorCode BXFileReopen(BXFile file, uint16_t mode) {
       if (code) return code;
       if (handle) {
         open->handle = handle;
-        restart(*open, mode);
-        return 0;
+        return restart(*open, mode);
       }
     }
     OpenProcedure openProcedure = opener(open->fileSys);
     BXErrorCode closed = closeHandle(*open); /* what was written before may fail only now */
     BXErrorCode code = openProcedure(open->path, mode, &open->handle);
     if (!code) {
-      restart(*open, mode);
+      code = restart(*open, mode);
     } else if (!openProcedure(open->path, open->mode, &open->handle)) {
       restart(*open, open->mode);
     }
@@ -274,8 +289,7 @@ int32_t BXFileRead(BXFile file, void* buffer, int32_t count) {
     if (open.pushed) return readPushed(open, buffer, count);
     BXErrorCode code = 0;
     int32_t done = needProcedure(open.fileSys, &BXFileSysRec::read)(buffer, 1, count, open.handle, &code);
-    open.position += checkMoved(done, count, err::fileRead);
-    check(code);
+    advance(open, done, count, code, err::fileRead);
     return done;
   });
 }
@@ -286,8 +300,7 @@ int32_t BXFileWrite(BXFile file, const void* buffer, int32_t count) {
     if (count < 1) return 0;
     BXErrorCode code = 0;
     int32_t done = needProcedure(open.fileSys, &BXFileSysRec::write)(buffer, 1, count, open.handle, &code);
-    open.position += checkMoved(done, count, err::fileWrite);
-    check(code);
+    advance(open, done, count, code, err::fileWrite);
     require(done == count, err::fileWrite);
     return done;
   });
@@ -328,7 +341,7 @@ void BXFileSetPos64(BXFile file, int64_t position) {
       check(setPos64(open.handle, position));
     } else {
       auto setPos = needProcedure(open.fileSys, &BXFileSysRec::setPos);
-      check(setPos(open.handle, checkedCast<int32_t>(position, err::fileTooBig)));
+      check(setPos(open.handle, checkedCast<int32_t>(position, err::fileIO)));
     }
     open.position = position;
   });
@@ -348,7 +361,7 @@ int64_t BXFileGetEOF64(BXFile file) {
     }
     int32_t end = 0;
     check(needProcedure(open.fileSys, &BXFileSysRec::getEOF)(open.handle, &end));
-    return end;
+    return static_cast<uint32_t>(end);
   });
 }
 
@@ -362,7 +375,7 @@ void BXFileSetEOF64(BXFile file, int64_t end) {
       check(setEOF64(open.handle, end));
     } else {
       auto setEOF = needProcedure(open.fileSys, &BXFileSysRec::setEOF);
-      check(setEOF(open.handle, checkedCast<int32_t>(end, err::fileTooBig)));
+      check(setEOF(open.handle, checkedCast<int32_t>(end, err::fileIO)));
     }
     open.pushed.reset();
     readBackPosition(open);

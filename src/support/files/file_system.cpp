@@ -25,7 +25,8 @@ Result callOr(Result absent, BXFileSys fileSys, Result (*BXFileSysRec::*slot)(Pa
 
 /* A copy of a file on another file system, under a temporary name there. */
 BXPathName copyTo(BXFileSys target, BXFileSys fileSys, BXPathName path) {
-  TempPathName copy(target);
+  PathName copy(BXFileSysGetTempPathName(target, nullptr), target, true, true);
+  require(copy.Get(), err::fileError);
   File from = File::Open(PathName(path, fileSys), kBXFileRead | kBXFileSequential);
   File to = File::Open(copy, kBXFileWrite | kBXFileCreate);
   Vector<char> buffer(65536);
@@ -34,8 +35,9 @@ BXPathName copyTo(BXFileSys target, BXFileSys fileSys, BXPathName path) {
   }
   BXErrorCode code = to->Close();
   require(!code, code);
+  BXPathName result = BXFileSysCopyPathName(target, copy.Get());
   copy->removeAtEnd = false;
-  return BXFileSysCopyPathName(target, copy.Get());
+  return result;
 }
 
 }  // namespace
@@ -78,7 +80,9 @@ BXPathName BXFileSysAcquireFileSysPath(BXFileSys fileSys, BXPathName path, BXFil
     target = orDefault(target);
     if (fileSys == target) return BXFileSysCopyPathName(fileSys, path);
     BXPathName found = callOr(BXPathName{}, fileSys, &BXFileSysRec::acquireFileSysPath, path, target);
-    return found ? found : copyTo(target, fileSys, path);
+    if (!found) found = copyTo(target, fileSys, path);
+    require(found, err::internal);
+    return found;
   });
 }
 
@@ -127,6 +131,7 @@ BXBool BXFileSysSetDefaultTempPath(BXFileSys fileSys, BXPathName path) {
       BXErrorCode code = attempt([&] {
         TempPathName probe(fileSys, PathName(path, fileSys));
         File file = File::Open(probe, kBXFileRead | kBXFileWrite | kBXFileCreate);
+        require(file->Close() == 0 && probe->Remove() == 0);
         copy = BXFileSysCopyPathName(fileSys, path);
       });
       if (code || !copy) return false;

@@ -73,7 +73,9 @@ struct FileState : BXAlloc {
   std::weak_ptr<PushedPages> pushedPages;
 };
 
+/* Of a plug-in that goes away: nothing may call it any more. */
 void forgetFileSystemsOf(BXExtension owner);
+void closeFilesOn(BXFileSys fileSys); /* what this thread left open there; null: anywhere */
 
 void BXFileStart();
 void BXFileStop();

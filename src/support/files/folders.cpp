@@ -26,13 +26,22 @@ void prepare(BXFileSysItemPropsRec* properties, BXPathName* item) {
   if (item) *item = nullptr;
 }
 
+/* From the top down. */
 BXErrorCode createParents(BXFileSys fileSys, BXPathName path) {
-  PathName parent(BXFileSysAcquireParent(fileSys, path), fileSys, false, true);
-  if (!parent) return 0;
-  BXFileSysItemPropsRec properties = {.size = sizeof properties};
-  if (BXErrorCode code = BXFileSysGetItemProps(fileSys, parent.Get(), &properties)) return code;
-  if (!properties.isThere) return BXFileSysCreateFolder(fileSys, parent.Get(), true);
-  return properties.type == typeFolder ? 0 : err::fileNotFound;
+  Vector<PathName> missing;
+  for (BXPathName below = path;; below = missing.back().Get()) {
+    PathName parent(BXFileSysAcquireParent(fileSys, below), fileSys, false, true);
+    if (!parent) break;
+    BXFileSysItemPropsRec properties = {.size = sizeof properties};
+    if (BXErrorCode code = BXFileSysGetItemProps(fileSys, parent.Get(), &properties)) return code;
+    if (properties.isThere && properties.type != typeFolder) return err::fileNotFound;
+    if (properties.isThere) break;
+    missing.push_back(std::move(parent));
+  }
+  for (; !missing.empty(); missing.pop_back()) {
+    if (BXErrorCode code = BXFileSysCreateFolder(fileSys, missing.back().Get(), false)) return code;
+  }
+  return 0;
 }
 
 }  // namespace

@@ -20,7 +20,15 @@ bool BXFileSysIsRegistered(BXFileSys fileSys) {
 }
 
 void forgetFileSystemsOf(BXExtension owner) {
+  FileState& state = *block().files;
+  const Vector<NamedFileSys> all = registered();
   std::erase_if(registered(), [&](const NamedFileSys& named) { return named.owner == owner; });
+  for (const auto& [fileSys, its] : all) {
+    if (its != owner || fileSys == BXGetRamFileSys()) continue; /* that one stays, whoever gave it a name */
+    closeFilesOn(fileSys);
+    if (state.temporary == fileSys) state.temporary = nullptr;
+    if (state.defaultTempFileSys == fileSys) BXFileSysSetDefaultTempPath(nullptr, nullptr);
+  }
 }
 
 }  // namespace tovk

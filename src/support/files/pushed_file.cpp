@@ -39,6 +39,7 @@ void requireStillPushed(BXFileRec& file) { require(findFile(&file) && file.pushe
 
 void checkStopped(BXFileRec& file) {
   if (needProcedure(file.fileSys, &BXFileSysRec::getStatus)(file.handle) & 1) file.stopped = true;
+  requireStillPushed(file);
 }
 
 void yieldTo(BXFileRec& file) {
@@ -138,7 +139,8 @@ int32_t readPushed(BXFileRec& file, void* buffer, int32_t count) {
 bool BXFileReadAheadAll(BXFile file) {
   int64_t end = BXFileGetEOF64(file);
   if (end == 0) return false;
-  BXFileRange all = {0, checkedCast<int32_t>(end, err::fileTooBig)};
+  int64_t reach = std::min<int64_t>(end, INT32_MAX); /* of a request */
+  BXFileRange all = {0, static_cast<int32_t>(reach)};
   BXFileMReadRequest(file, &all, 1);
   return true;
 }

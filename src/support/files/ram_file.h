@@ -14,6 +14,7 @@ namespace tovk {
 
 class RamFile {
  public:
+  static constexpr int64_t usualLimit = 4 << 20;
   static std::atomic<int64_t> limit; /* in bytes; 0: none */
 
   int64_t length();

@@ -207,6 +207,7 @@ constexpr BXFileSysRec record = {
 void BXRamFileSysTerm() {
   std::lock_guard hold(table().lock);
   table().files.clear();
+  RamFile::limit = RamFile::usualLimit;
 }
 
 }  // namespace tovk

@@ -109,13 +109,22 @@ void BXStmRec::DropReference() noexcept {
 
 namespace tovk {
 
+/* As much as there is, down to a size that still makes sense. */
+static Owned<uint8_t> AllocCopyBuffer(size_t& size) {
+  constexpr size_t smallest = 4096;
+  void* buffer = BXmalloc(size);
+  for (; !buffer && size >= smallest; buffer = BXmalloc(size)) size /= 2;
+  require(buffer != nullptr, err::outOfMemory);
+  return Owned<uint8_t>(static_cast<uint8_t*>(buffer));
+}
+
 uint64_t IOStmCopyBytes(uint64_t count, BXStmRec& source, BXStmRec* destination) {
   if (!destination) return source.Skip(count);
-  constexpr size_t largest = 102400;
-  Owned<uint8_t> buffer(static_cast<uint8_t*>(BXmallocOrRaise(std::min<uint64_t>(count, largest))));
+  size_t size = static_cast<size_t>(std::clamp<uint64_t>(count, 1, 102400));
+  const Owned<uint8_t> buffer = AllocCopyBuffer(size);
   uint64_t total = 0;
   while (total < count) {
-    size_t wanted = static_cast<size_t>(std::min<uint64_t>(count - total, largest));
+    size_t wanted = static_cast<size_t>(std::min<uint64_t>(count - total, size));
     size_t got = source.Read(buffer.get(), wanted);
     destination->Write(buffer.get(), got);
     total += got;

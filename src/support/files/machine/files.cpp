@@ -79,7 +79,7 @@ BXMDFile reopen(BXMDFile handle, uint16_t mode, BXErrorCode* result) {
   if (!error) {
     error = open.file.close(); /* what was written before may fail only now */
     open.file = std::move(file);
-    open.position = 0;
+    if (!error) open.position = 0;
     open.mode = mode | (open.mode & kBXFileTemporary);
   }
   *result = codeFor(error, mode);

@@ -6,6 +6,8 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <climits>
+#include <cstring>
 #include <string_view>
 
 #include "platform/os/file.h"
@@ -18,8 +20,10 @@ namespace {
 
 int errorOf(int result) { return result == -1 ? errno : 0; }
 
-BXBool dateOf(const struct statx_timestamp& time, BXTimeRec* record) {
-  return BXSecsToLocalTimeRec(time.tv_sec, record);
+bool dateOf(const struct statx_timestamp& time, BXTimeRec* record) {
+  if (!BXSecsToLocalTimeRec(time.tv_sec, record)) return false;
+  record->millisecond = static_cast<int16_t>(time.tv_nsec / 1000000);
+  return true;
 }
 
 /* Sets a field that the record is long enough for. */
@@ -107,7 +111,9 @@ uint32_t getStorageFreeSpace(BXPathName path) {
 }
 
 BXErrorCode getItemProps(BXPathName path, BXFileSysItemPropsRec* properties) {
-  if (path) describe(textOf(path), properties);
+  if (!path) return 0;
+  if (strlen(textOf(path)) >= PATH_MAX) return codeForErrno(ENAMETOOLONG); /* nothing can be there */
+  describe(textOf(path), properties);
   return 0;
 }
 
