@@ -2,6 +2,7 @@
 #include <limits>
 
 #include "decode.h"
+#include "platform/graphics/flattener.h"
 #include "platform/graphics/raster_port.h"
 #include "platform/graphics/replay_paint.h"
 #include "platform/graphics/shading.h"
@@ -211,12 +212,23 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   Bytes bytes(data, size);
   constexpr int side = 64;
   TAVRef<RasterPort> port;
-  if (bytes.next() % 2)
+  const int kind = bytes.next();
+  if (kind % 2)
     port = RasterPort::make(blank(ColorSpace::device(ColorSpace::rgb), side));
   else
     port = RasterPort::makeComposite({blank(ColorSpace::device(ColorSpace::cmyk), side), blank(ink(), side)},
                                      blank(ColorSpace::device(ColorSpace::gray), side));
   port->Erase();
-  while (bytes.more()) draw(*port, bytes, 0);
+  if (kind % 4 < 2) {
+    while (bytes.more()) draw(*port, bytes, 0);
+    return 0;
+  }
+  const FlatSettingsRef settings = TAVMake<FlatSettings>();
+  settings->resolution = 72;
+  const TAVRef<FlatteningPort> page =
+      FlatteningPort::make(settings, ColorSpace::device(ColorSpace::cmyk), {0, 0, side, side});
+  page->DefineSpotColorPlate(ink());
+  while (bytes.more()) draw(*page, bytes, 0);
+  page->ShowPageB(*port, nullptr);
   return 0;
 }

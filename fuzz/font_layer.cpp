@@ -26,7 +26,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   font->withDesign(std::vector<float>(font->GetNumDesignAxes(), 500));
   font->layout().reachable(std::array<uint16_t, 3>{1, 2, 3});
   gv::accessPaths(font, 1);
-  for (const CGVEncoding& encoding : {GVEncodingNewFromPreDefEncoding(0), GVEncodingNewFromPreDefEncoding(12), GVEncodingNewFromcmap(1, 0)}) {
+  for (const CGVEncoding& encoding : {GVEncodingNewFromPreDefEncoding(0), GVEncodingNewFromPreDefEncoding(12),
+                                      GVEncodingNewFromcmap(1, 0)}) {
     const CGVFontInstance instance = GVNewFontInstance(font, {}, true, encoding, {});
     if (!instance) continue;
     for (uint32_t glyph : instance->GetGlyphIDs("AB\xE9 \x01")) instance->GetBBox(glyph);
@@ -34,7 +35,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   for (bool cidKeyed : {false, true}) {
     attempt([&] { GVFontDictStreamForPDF(*font, cidKeyed, {1, 2, 3}, "Name"); });
     for (bool keepTrueType : {false, true})
-      if (const CGVPSFontGenerator generator = GVNewPSFontGenerator(font, {TAVMake<Nowhere>(), false, cidKeyed, keepTrueType}))
+      if (const CGVPSFontGenerator generator =
+              GVNewPSFontGenerator(font, {TAVMake<Nowhere>(), false, cidKeyed, keepTrueType}))
         generator->DownloadIncr({false, std::array<uint32_t, 4>{1, 2, 3, 0x10000}});
   }
   attempt([&] { GVFontDictStreamOTForPDF(*font, {1, 2}); });

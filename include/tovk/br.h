@@ -57,6 +57,8 @@ TOVK_API BRError BRProfileColorSpace(BRProfile profile,
 TOVK_API BRError BRProfileDescription(BRProfile profile, BRString* description);
 TOVK_API BRError BRProfileSize(BRProfile profile, uint32_t* bytes);
 TOVK_API BRError BRProfileData(BRProfile profile, void* buffer);
+/* What device colours are taken to mean: 0 gray, 1 RGB, 2 CMYK. */
+TOVK_API BRError BRGetWorkingSpaceProfile(int32_t selector, BRProfile* profile);
 TOVK_API BRError BRProfilesMatch(BRProfile a, BRProfile b, BXBool* same);
 TOVK_API BRError BRUnReferenceProfile(BRProfile profile);
 

@@ -22,6 +22,19 @@
 namespace tovk {
 namespace {
 
+/* How the data of a new embedded file is encoded. */
+struct AttachmentFilters {
+  const BXAtom* names;
+  int32_t count;
+  KelObj decodeParams; /* the null object, a dictionary for one filter, or an array with one for each */
+};
+
+struct AttachmentProgress {
+  const BXProgressMonitorProcs* monitor;
+  BXText text;
+  void* clientData;
+};
+
 constexpr int32_t reportEvery = 16384; /* bytes between two reports to a progress monitor */
 
 constexpr uint32_t code(const char* letters) {
@@ -259,8 +272,7 @@ const FileType* typeOfSubtype(PDFileSpec spec) {
 
 }  // namespace
 
-PDFileSpec PDFileAttachmentNewFromFile(KelDoc doc, BXFile file, const AttachmentFilters& filters,
-                                       const AttachmentProgress& progress) {
+static PDFileSpec newFromFile(KelDoc doc, BXFile file, const AttachmentFilters& filters, const AttachmentProgress& progress) {
   checkFilters(filters);
   Reported reported(progress, 2 * BXFileGetEOF64(file));
   KelObj stream = newStream(doc, BXFileReadStmNew(file, 0).get(), filters, progress);
@@ -289,109 +301,149 @@ PDFileSpec PDFileAttachmentNewFromFile(KelDoc doc, BXFile file, const Attachment
   return newSpec(doc, stream, name);
 }
 
+PDFileSpec PDFileAttachmentNewFromFile(KelDoc doc, BXFile file, const BXAtom* filters, int32_t filterCount,
+                                       KelObj decodeParams, const BXProgressMonitorProcs* monitor, BXText text,
+                                       void* clientData) {
+  return edge([&] {
+    require(doc && file);
+    return newFromFile(doc, file, {filters, filterCount, decodeParams}, {monitor, text, clientData});
+  });
+}
+
 PDFileSpec PDFileAttachmentNewFromStream(KelDoc doc, BXStm data, const char* fileName, const char* mimeType,
-                                         const BXTimeRec* created, const BXTimeRec* modified,
-                                         const AttachmentFilters& filters, const AttachmentProgress& progress) {
-  checkFilters(filters);
-  require(fileName);
-  Reported reported(progress, -1);
-  KelObj stream = newStream(doc, data, filters, progress);
-  putMIMEType(stream, mimeType);
-  KelObj params = entry(stream, "Params");
-  constexpr size_t withoutZone = 17;
-  if (created) putDate(params, "CreationDate", *created, withoutZone);
-  if (modified) putDate(params, "ModDate", *modified, withoutZone);
-  bool isUTF8 = BXIsValidUTF8(fileName, checkedCast<int32_t>(strlen(fileName)));
-  return newSpec(doc, stream, isUTF8 ? pdfTextFromUTF8(fileName) : String(fileName));
+                                         const BXTimeRec* created, const BXTimeRec* modified, const BXAtom* filters,
+                                         int32_t filterCount, KelObj decodeParams,
+                                         const BXProgressMonitorProcs* monitor, BXText text, void* clientData) {
+  return edge([&] {
+    const AttachmentFilters encoding = {filters, filterCount, decodeParams};
+    const AttachmentProgress progress = {monitor, text, clientData};
+    checkFilters(encoding);
+    require(doc && data && fileName);
+    Reported reported(progress, -1);
+    KelObj stream = newStream(doc, data, encoding, progress);
+    putMIMEType(stream, mimeType);
+    KelObj params = entry(stream, "Params");
+    constexpr size_t withoutZone = 17;
+    if (created) putDate(params, "CreationDate", *created, withoutZone);
+    if (modified) putDate(params, "ModDate", *modified, withoutZone);
+    bool isUTF8 = BXIsValidUTF8(fileName, checkedCast<int32_t>(strlen(fileName)));
+    return newSpec(doc, stream, isUTF8 ? pdfTextFromUTF8(fileName) : String(fileName));
+  });
 }
 
 bool PDFileAttachmentIsAccessible(PDFileSpec spec) {
-  KelObj stream = embeddedStream(spec);
-  if (KelObjGetType(stream) != KelTypeStream) return true;
-  KelDoc doc = KelObjGetDoc(stream);
-  return mayUse(doc, KelStreamCryptFilter(doc, stream, false));
+  return edge([&]() -> bool {
+    KelObj stream = embeddedStream(spec);
+    if (KelObjGetType(stream) != KelTypeStream) return true;
+    KelDoc doc = KelObjGetDoc(stream);
+    return mayUse(doc, KelStreamCryptFilter(doc, stream, false));
+  });
 }
 
 BXStm PDFileAttachmentOpenStm(PDFileSpec spec) {
-  KelObj stream = requiredStream(spec);
-  PDDocReadAheadEmbeddedFile(PDDocFromKelDoc(KelObjGetDoc(stream)), stream);
-  return KelStreamOpenStm(stream, KelStmModeDecodedOwnData);
+  return edge([&]() -> BXStm {
+    KelObj stream = requiredStream(spec);
+    PDDocReadAheadEmbeddedFile(PDDocFromKelDoc(KelObjGetDoc(stream)), stream);
+    return KelStreamOpenStm(stream, KelStmModeDecodedOwnData);
+  });
 }
 
 void PDFileAttachmentSaveToFile(PDFileSpec spec, BXFile file) {
-  require(PDFileAttachmentIsAccessible(spec), err::notAuthorized);
-  IOStm data = BXStmToIOStm(PDFileAttachmentOpenStm(spec), false);
-  uint8_t buffer[reportEvery];
-  while (size_t count = data->Read(buffer, sizeof buffer)) {
-    require(BXFileWrite(file, buffer, static_cast<int32_t>(count)) == static_cast<int32_t>(count), err::fileWrite);
-  }
+  edge([&] {
+    require(PDFileAttachmentIsAccessible(spec), err::notAuthorized);
+    IOStm data = BXStmToIOStm(PDFileAttachmentOpenStm(spec), false);
+    uint8_t buffer[reportEvery];
+    while (size_t count = data->Read(buffer, sizeof buffer)) {
+      require(BXFileWrite(file, buffer, static_cast<int32_t>(count)) == static_cast<int32_t>(count), err::fileWrite);
+    }
+  });
 }
 
 char* PDFileAttachmentGetFileName(PDFileSpec spec) {
-  KelObj name = entry(spec, "F");
-  return KelObjGetType(name) == KelTypeString ? copyOf(utf8FromText(fileNameText(stringOf(name)).get())) : nullptr;
+  return edge([&]() -> char* {
+    KelObj name = entry(spec, "F");
+    return KelObjGetType(name) == KelTypeString ? copyOf(utf8FromText(fileNameText(stringOf(name)).get())) : nullptr;
+  });
 }
 
 BXText PDFileAttachmentGetFileNameText(PDFileSpec spec) {
-  return fileNameText(stringOf(entry(spec, "F"))).release();
+  return edge([&]() -> BXText {
+    return fileNameText(stringOf(entry(spec, "F"))).release();
+  });
 }
 
 char* PDFileAttachmentGetMIMEType(PDFileSpec spec) {
-  if (const char* subtype = subtypeOf(spec)) return copyOf(subtype);
-  uint32_t macType, creator;
-  ownTypeCreator(spec, &macType, &creator);
-  const FileType* type = typeOfCodes(macType, creator);
-  if (!type) type = typeOfExtension(extensionOf(stringOf(entry(spec, "F"))));
-  return type ? copyOf(type->mimeType) : nullptr;
+  return edge([&]() -> char* {
+    if (const char* subtype = subtypeOf(spec)) return copyOf(subtype);
+    uint32_t macType, creator;
+    ownTypeCreator(spec, &macType, &creator);
+    const FileType* type = typeOfCodes(macType, creator);
+    if (!type) type = typeOfExtension(extensionOf(stringOf(entry(spec, "F"))));
+    return type ? copyOf(type->mimeType) : nullptr;
+  });
 }
 
 char* PDFileAttachmentGetExtension(PDFileSpec spec, bool* nameHasNone) {
-  String name = stringOf(entry(spec, "F"));
-  std::string_view own = extensionOf(name);
-  *nameHasNone = own.empty();
-  if (!own.empty()) return copyOf("." + String(own));
-  uint32_t macType, creator;
-  ownTypeCreator(spec, &macType, &creator);
-  const FileType* type = typeOfSubtype(spec);
-  if (!type) type = typeOfCodes(macType, creator);
-  return type ? copyOf(String(".") + type->extension) : nullptr;
+  return edge([&]() -> char* {
+    String name = stringOf(entry(spec, "F"));
+    std::string_view own = extensionOf(name);
+    *nameHasNone = own.empty();
+    if (!own.empty()) return copyOf("." + String(own));
+    uint32_t macType, creator;
+    ownTypeCreator(spec, &macType, &creator);
+    const FileType* type = typeOfSubtype(spec);
+    if (!type) type = typeOfCodes(macType, creator);
+    return type ? copyOf(String(".") + type->extension) : nullptr;
+  });
 }
 
 void PDFileAttachmentGetMacTypeCreator(PDFileSpec spec, uint32_t* type, uint32_t* creator, BXBool* derived) {
-  ownTypeCreator(spec, type, creator);
-  *derived = !*type && !*creator;
-  if (!*derived) return;
-  const FileType* known = typeOfSubtype(spec);
-  if (!known) known = typeOfExtension(extensionOf(stringOf(entry(spec, "F"))));
-  if (!known) return;
-  *type = known->type;
-  *creator = known->creator;
+  edge([&] {
+    ownTypeCreator(spec, type, creator);
+    *derived = !*type && !*creator;
+    if (!*derived) return;
+    const FileType* known = typeOfSubtype(spec);
+    if (!known) known = typeOfExtension(extensionOf(stringOf(entry(spec, "F"))));
+    if (!known) return;
+    *type = known->type;
+    *creator = known->creator;
+  });
 }
 
 int64_t PDFileAttachmentGetSize(PDFileSpec spec) {
-  KelObj size = entry(entry(embeddedStream(spec), "Params"), "Size");
-  return KelObjGetType(size) == KelTypeInteger ? KelInteger64Value(size) : 0;
+  return edge([&]() -> int64_t {
+    KelObj size = entry(entry(embeddedStream(spec), "Params"), "Size");
+    return KelObjGetType(size) == KelTypeInteger ? KelInteger64Value(size) : 0;
+  });
 }
 
-bool PDFileAttachmentGetCreationDate(PDFileSpec spec, BXTimeRec* date) { return dateIn(spec, "CreationDate", date); }
-bool PDFileAttachmentGetModDate(PDFileSpec spec, BXTimeRec* date) { return dateIn(spec, "ModDate", date); }
+bool PDFileAttachmentGetCreationDate(PDFileSpec spec, BXTimeRec* date) {
+  return edge([&] { return dateIn(spec, "CreationDate", date); });
+}
+bool PDFileAttachmentGetModDate(PDFileSpec spec, BXTimeRec* date) {
+  return edge([&] { return dateIn(spec, "ModDate", date); });
+}
 
 KelObj PDFileSpecIsEmbeddable(KelObj spec) {
-  if (KelObjGetType(spec) == KelTypeString) return spec;
-  require(KelObjGetType(spec) == KelTypeDict);
-  KelObj type = entry(spec, "Type");
-  if (KelObjGetType(type) == KelTypeName) {
-    std::string_view name = atomText(KelNameValue(type));
-    require(name == "F" || name == "Filespec" || name == "FileSpec");
-  }
-  for (const char* key : {"F", "Mac", "DOS", "Unix"}) {
-    if (KelDictKnownKeyString(spec, key)) return spec;
-  }
-  BXRaise(err::badParameter);
+  return edge([&]() -> KelObj {
+    if (KelObjGetType(spec) == KelTypeString) return spec;
+    require(KelObjGetType(spec) == KelTypeDict);
+    KelObj type = entry(spec, "Type");
+    if (KelObjGetType(type) == KelTypeName) {
+      std::string_view name = atomText(KelNameValue(type));
+      require(name == "F" || name == "Filespec" || name == "FileSpec");
+    }
+    for (const char* key : {"F", "Mac", "DOS", "Unix"}) {
+      if (KelDictKnownKeyString(spec, key)) return spec;
+    }
+    BXRaise(err::badParameter);
+  });
 }
 
 bool PDFileSpecHasEmbeddedStream(KelObj spec) {
-  return KelObjIsIndirect(entry(entry(spec, "EF"), "F")) != 0;
+  return edge([&]() -> bool {
+    return KelObjIsIndirect(entry(entry(spec, "EF"), "F")) != 0;
+  });
 }
 
 static int32_t pageOf(PDDoc doc, const CPDFileAttachmentOpenParams& target) {
@@ -419,14 +471,16 @@ static KelObj attachedTo(KelObj page, const CPDFileAttachmentOpenParams& target)
 }
 
 PDFileSpec PDFileAttachmentFindTarget(PDDoc doc, const CPDFileAttachmentOpenParams& target) {
-  KelObj found = KelNewNull();
-  if (!target.fileName.empty()) {
-    found = PDNameTreeLookup(PDDocGetNameTree(doc, atoms::EmbeddedFiles), target.fileName.data(),
-                             checkedCast<int32_t>(target.fileName.size()));
-  } else if (int32_t page = pageOf(doc, target); page >= 0 && page < PDDocGetNumPages(doc)) {
-    found = attachedTo(PDDocGetPageObjByNum(doc, page), target);
-  }
-  return KelObjGetType(found) == KelTypeNull ? found : PDFileSpecIsEmbeddable(found);
+  return edge([&]() -> PDFileSpec {
+    KelObj found = KelNewNull();
+    if (!target.fileName.empty()) {
+      found = PDNameTreeLookup(PDDocGetNameTree(doc, atoms::EmbeddedFiles), target.fileName.data(),
+                               checkedCast<int32_t>(target.fileName.size()));
+    } else if (int32_t page = pageOf(doc, target); page >= 0 && page < PDDocGetNumPages(doc)) {
+      found = attachedTo(PDDocGetPageObjByNum(doc, page), target);
+    }
+    return KelObjGetType(found) == KelTypeNull ? found : PDFileSpecIsEmbeddable(found);
+  });
 }
 
 }  // namespace tovk

@@ -6,24 +6,27 @@
 
 namespace tovk {
 
-/* How the data of a new embedded file is encoded. */
-struct AttachmentFilters {
-  const BXAtom* names = nullptr;
-  int32_t count = 0;
-  KelObj decodeParams = {}; /* the null object, a dictionary for one filter, or an array with one for each */
+/* Where the target of a go-to-embedded action lies: among the document's embedded files, by name, or in a file
+ * attachment on one of its pages. Pages and attachments are given by number or, when that is set, by name. */
+struct CPDFileAttachmentOpenParams {
+  String fileName;
+  int32_t pageIndex = -1;
+  String pageName; /* a named destination */
+  int32_t annotationIndex = -1; /* among the page's file attachments */
+  String annotationName;
 };
 
-struct AttachmentProgress {
-  const BXProgressMonitorProcs* monitor = nullptr;
-  BXText text = nullptr;
-  void* clientData = nullptr;
-};
+extern "C" { /* for plug-ins */
 
-PDFileSpec PDFileAttachmentNewFromFile(KelDoc doc, BXFile file, const AttachmentFilters& filters,
-                                       const AttachmentProgress& progress);
+/* The decoding parameters are the null object, a dictionary for one filter, or an array with one for each. Filters and
+ * all about progress may be null. */
+PDFileSpec PDFileAttachmentNewFromFile(KelDoc doc, BXFile file, const BXAtom* filters, int32_t filterCount,
+                                       KelObj decodeParams, const BXProgressMonitorProcs* monitor, BXText text,
+                                       void* clientData);
 PDFileSpec PDFileAttachmentNewFromStream(KelDoc doc, BXStm data, const char* fileName, const char* mimeType,
-                                         const BXTimeRec* created, const BXTimeRec* modified,
-                                         const AttachmentFilters& filters, const AttachmentProgress& progress);
+                                         const BXTimeRec* created, const BXTimeRec* modified, const BXAtom* filters,
+                                         int32_t filterCount, KelObj decodeParams,
+                                         const BXProgressMonitorProcs* monitor, BXText text, void* clientData);
 
 /* False when the file is enciphered by a filter that the document's reader may not use. */
 bool PDFileAttachmentIsAccessible(PDFileSpec spec);
@@ -44,17 +47,9 @@ bool PDFileAttachmentGetModDate(PDFileSpec spec, BXTimeRec* date);
 KelObj PDFileSpecIsEmbeddable(KelObj spec);
 bool PDFileSpecHasEmbeddedStream(KelObj spec);
 
-/* Where the target of a go-to-embedded action lies: among the document's embedded files, by name, or in a file
- * attachment on one of its pages. Pages and attachments are given by number or, when that is set, by name. */
-struct CPDFileAttachmentOpenParams {
-  String fileName;
-  int32_t pageIndex = -1;
-  String pageName; /* a named destination */
-  int32_t annotationIndex = -1; /* among the page's file attachments */
-  String annotationName;
-};
-
 /* The null object when there is no such file. */
 PDFileSpec PDFileAttachmentFindTarget(PDDoc doc, const CPDFileAttachmentOpenParams& target);
+
+}  // extern "C"
 
 }  // namespace tovk

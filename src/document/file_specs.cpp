@@ -63,10 +63,15 @@ BXPathName acquirePath(PDDocRec& doc, PDFileSpec spec, BXPathName relativeTo) {
   const RegisteredFileSpecHandler* handler = findHandler(fileSysOf(doc), PDFileSpecGetFileSysName(spec));
   if (!handler && fileSys) handler = findHandler(fileSys, BXFileSysGetName(fileSys));
   if (handler && TOVK_HAS_FIELD(handler->record, acquirePath) && handler->record->acquirePath) {
-    return handler->record->acquirePath(handler->clientData, spec, relativeTo);
+    BXPathName path = handler->record->acquirePath(handler->clientData, spec, relativeTo);
+    if (path) return path;
   }
-  TextHolder text = pathText(doc, spec);
-  return text && fileSys ? BXFileSysPathFromDIPathEx(fileSys, text.get(), relativeTo) : nullptr;
+  BXPathName path = nullptr; /* also for a name that the file system cannot read */
+  attempt([&] {
+    TextHolder text = pathText(doc, spec);
+    if (text && fileSys) path = BXFileSysPathFromDIPathEx(fileSys, text.get(), relativeTo);
+  });
+  return path;
 }
 
 PDFileSpec newFromPath(PDDocRec& doc, BXFileSys fileSys, BXPathName path, BXPathName relativeTo) {

@@ -2,6 +2,7 @@
 
 #include "document/document.h"
 #include "document/standard_security.h"
+#include "document/thumbnails.h"
 #include "objects/document.h"
 #include "support/text/host_encodings.h"
 #include "support/text/text.h"
@@ -12,11 +13,16 @@ namespace {
 constexpr int32_t objectStorage = 2097152; /* object values that a document keeps in memory */
 constexpr int32_t documentCachePriority = 150;
 
-/* Page records that nobody holds give way when memory runs short. */
+/* Page records and thumbnails that nobody holds give way when memory runs short: those of one document at a time, since
+ * this is asked again while it is not enough. */
 BXBool purgeDocumentCaches(size_t, void*) {
-  bool any = false;
-  for (PDDoc doc : globals().documents) attempt([&] { any |= PDDocFlushPageCache(doc); });
-  return any;
+  for (PDDoc doc : globals().documents) {
+    bool any = false;
+    attempt([&] { any = PDDocFlushPageCache(doc); });
+    attempt([&] { any |= PDDocFlushThumbCache(doc); });
+    if (any) return true;
+  }
+  return false;
 }
 
 }  // namespace

@@ -126,7 +126,7 @@ void PDPageTreeRecount(KelObj root) {
     if (PDPageTreeIsLeaf(kid)) {
       if (isDict(kid)) {
         nameType(kid, atoms::Page);
-        if (!isDict(KelDictGet(kid, atoms::Parent))) setParent(kid, top.node);
+        if (!KelObjIsIndirect(kid) || seen.insert(KelObjGetID(kid)).second) setParent(kid, top.node);
       }
       ++top.next;
       ++top.pages;
@@ -156,17 +156,17 @@ namespace {
 
 /* The page at an index, by the counts; raises when they contradict the tree. */
 PageSpot findByIndex(KelObj root, int32_t index) {
-  KelObj node = root, parent = {};
-  int32_t position = 0;
+  KelObj node = root;
+  PageSpot spot;
   HashSet<int32_t> seen;
   while (!PDPageTreeIsLeaf(node)) {
     require(!KelObjIsIndirect(node) || seen.insert(KelObjGetID(node)).second, err::badPageTree);
     KelObj kids = kidsOf(node);
+    spot.nodes.push_back(node);
     if (isFlat(kids, PDPageTreeNodeCount(node))) {
       require(index < length(kids), err::badPageTree);
-      parent = node;
-      position = std::exchange(index, 0);
-      node = KelArrayGet(kids, position);
+      spot.position = std::exchange(index, 0);
+      node = KelArrayGet(kids, spot.position);
       require(PDPageTreeNodeCount(node) == 1, err::badPageTree);
       continue;
     }
@@ -176,8 +176,7 @@ PageSpot findByIndex(KelObj root, int32_t index) {
       int32_t below = PDPageTreeNodeCount(kid);
       require(below >= 0, err::badPageTree);
       if (index < below) {
-        parent = node;
-        position = i;
+        spot.position = i;
         node = kid;
         break;
       }
@@ -186,20 +185,25 @@ PageSpot findByIndex(KelObj root, int32_t index) {
     require(i < n, err::badPageTree);
   }
   require(index == 0, err::badPageTree);
-  return {node, parent, position};
+  spot.page = node;
+  return spot;
 }
 
 }  // namespace
+
+/* A document whose tree is put in order does not count as changed. */
+static void putInOrder(PDDocRec& doc, KelObj root) {
+  BXBool changed = KelDocIsDirty(doc.kel);
+  PDPageTreeRecount(root);
+  KelDocSetDirty(doc.kel, changed);
+  doc.pageCount = PDPageTreeNodeCount(root);
+}
 
 PageSpot PDPageTreeFindByIndex(KelObj root, int32_t index) {
   PageSpot spot;
   BXErrorCode code = attempt([&] { spot = findByIndex(root, index); });
   if (code == err::badPageTree) {
-    PDDoc doc = PDDocFromKelDoc(KelObjGetDoc(root));
-    BXBool changed = KelDocIsDirty(doc->kel);
-    PDPageTreeRecount(root);
-    KelDocSetDirty(doc->kel, changed);
-    doc->pageCount = PDPageTreeNodeCount(root);
+    putInOrder(*PDDocFromKelDoc(KelObjGetDoc(root)), root);
     spot = findByIndex(root, index);
   } else if (code) {
     BXRaise(code);
@@ -220,6 +224,34 @@ KelObj PDPageTreeFindPageObj(KelObj root, int32_t index) {
   return page;
 }
 
+namespace {
+
+/* The pages before this one, from its Parent up to the root; -1 when it does not hang there. */
+int32_t countPagesBefore(KelObj page, KelObj root) {
+  int64_t before = 0;
+  KelObj node = page;
+  HashSet<int32_t> seen;
+  while (!same(node, root)) {
+    KelObj parent = KelDictGet(node, atoms::Parent);
+    if (!isDict(parent)) return -1;
+    require(!KelObjIsIndirect(parent) || seen.insert(KelObjGetID(parent)).second, err::badPageTree);
+    KelObj kids = kidsOf(parent);
+    bool flat = isFlat(kids, PDPageTreeNodeCount(parent));
+    int32_t i = 0, n = length(kids);
+    for (; i < n && !same(KelArrayGet(kids, i), node); ++i) before += flat ? 1 : PDPageTreeNodeCount(KelArrayGet(kids, i));
+    require(i < n && before <= INT32_MAX, err::badPageTree);
+    node = parent;
+  }
+  return static_cast<int32_t>(before);
+}
+
+/* Whether the Parent entries of a document's pages were put right. */
+struct ParentsChecked : DocumentPart {
+  bool done = false;
+};
+
+}  // namespace
+
 int32_t PDPageNumFromKelObjInternal(KelObj page) {
   if (!isDict(page)) return -1;
   PDDoc doc = PDDocFromKelDoc(KelObjGetDoc(page));
@@ -227,21 +259,19 @@ int32_t PDPageNumFromKelObjInternal(KelObj page) {
     int32_t index = readAheadPageIndex(doc, page);
     if (index >= 0) return index;
   }
-  int64_t before = 0;
-  KelObj node = page;
-  KelObj parent = KelDictGet(node, atoms::Parent);
-  if (!isDict(parent)) return -1;
-  HashSet<int32_t> seen;
-  for (; isDict(parent); node = parent, parent = KelDictGet(node, atoms::Parent)) {
-    require(!KelObjIsIndirect(parent) || seen.insert(KelObjGetID(parent)).second, err::badPageTree);
-    KelObj kids = kidsOf(parent);
-    bool flat = isFlat(kids, PDPageTreeNodeCount(parent));
-    int32_t i = 0, n = length(kids);
-    for (; i < n && !same(KelArrayGet(kids, i), node); ++i) before += flat ? 1 : PDPageTreeNodeCount(KelArrayGet(kids, i));
-    require(i < n && before <= INT32_MAX, err::badPageTree);
+  int32_t index = -1;
+  BXErrorCode code = attempt([&] { index = countPagesBefore(page, doc->pagesRoot); });
+  if (index >= 0) return index;
+  require(!code || code == err::badPageTree, code);
+  static const char key = 0;
+  bool& checked = documentPart<ParentsChecked>(*doc, &key).done;
+  if (checked) {
+    require(!code, code);
+    return -1;
   }
-  /* Only what hangs on the document's own root is one of its pages. */
-  return same(node, doc->pagesRoot) ? static_cast<int32_t>(before) : -1;
+  putInOrder(*doc, doc->pagesRoot);
+  checked = true;
+  return countPagesBefore(page, doc->pagesRoot);
 }
 
 /* ---- Changing the tree ---- */
@@ -293,8 +323,8 @@ struct Place {
 };
 
 /* A full root gets two kids and stays; any other node gives its later kids to a new one behind it. */
-Place splitFullNode(Place place, int32_t target, KelDoc doc) {
-  KelObj node = place.node, parent = KelDictGet(node, atoms::Parent);
+Place splitFullNode(Place place, KelObj parent, int32_t target, KelDoc doc) {
+  KelObj node = place.node;
   int32_t n = length(kidsOf(node));
   if (n < fullNode) return place;
   KelObj later = moveKids(node, kept, n, doc);
@@ -322,8 +352,10 @@ void PDPageTreeInsertPage(KelDoc doc, KelObj root, KelObj page, int32_t insertAf
   int32_t total = PDPageTreeCountWithRepair(root);
   int32_t target = insertAfter < 0 ? 0 : insertAfter < total ? insertAfter + 1 : total;
   Place place = {root, 0, total};
+  Vector<KelObj> path;
   for (;;) {
-    place = splitFullNode(place, target, doc);
+    place = splitFullNode(place, path.empty() ? KelNewNull() : path.back(), target, doc);
+    path.push_back(place.node);
     KelObj kids = kidsOf(place.node);
     if (KelObjGetType(kids) != KelTypeArray) {
       KelDictPut(place.node, atoms::Kids, KelNewArray(doc, false, 1));
@@ -343,27 +375,23 @@ void PDPageTreeInsertPage(KelDoc doc, KelObj root, KelObj page, int32_t insertAf
     place = {kid, i, start + PDPageTreeNodeCount(kid)};
   }
   setParent(page, place.node);
-  for (KelObj node = place.node; isDict(node); node = KelDictGet(node, atoms::Parent)) {
-    setInteger(node, atoms::Count, PDPageTreeNodeCount(node) + 1);
-  }
+  for (KelObj node : path) setInteger(node, atoms::Count, PDPageTreeNodeCount(node) + 1);
 }
 
 void PDPageTreeRemove(const PageSpot& spot) {
-  KelObj node = spot.node;
   int32_t position = spot.position;
-  while (isDict(node)) {
-    KelObj parent = KelDictGet(node, atoms::Parent);
+  for (size_t depth = spot.nodes.size(); depth-- > 0;) {
+    KelObj node = spot.nodes[depth];
     if (position >= 0) KelArrayRemoveNth(kidsOf(node), position);
     int32_t count = std::max(0, PDPageTreeNodeCount(node) - 1);
     setInteger(node, atoms::Count, count);
     position = -1;
-    if (count == 0 && isDict(parent)) { /* an empty node goes too, but never the root */
-      KelObj siblings = kidsOf(parent);
+    if (count == 0 && depth > 0) { /* an empty node goes too, but never the root */
+      KelObj siblings = kidsOf(spot.nodes[depth - 1]);
       for (int32_t i = length(siblings); i-- > 0;) {
         if (same(KelArrayGet(siblings, i), node)) position = i;
       }
     }
-    node = parent;
   }
 }
 

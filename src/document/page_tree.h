@@ -18,10 +18,10 @@ void PDPageTreeRecount(KelObj root);
 /* The number of pages, after putting a tree in order that contradicts itself. */
 int32_t PDPageTreeCountWithRepair(KelObj root);
 
-/* Where a page stands: in the Kids of `node`, at `position`. */
+/* Where a page stands: in the Kids of the last node, at `position`. The Parent entries of a file may say otherwise. */
 struct PageSpot {
   KelObj page = {};
-  KelObj node = {};
+  Vector<KelObj> nodes; /* from the root down */
   int32_t position = 0;
 };
 

@@ -151,7 +151,8 @@ void rc4(uint8_t* data, size_t size, const uint8_t* key, size_t keyLength) {
   KelRC4Crypt(state, data, data, size);
 }
 
-/* The permission word of a legacy file: enciphered, behind a check value and a marker. */
+/* The permission word of a legacy file: enciphered, behind a check value and a marker. The oldest ones have the word
+ * alone; they are saved in the other form. */
 uint32_t legacyPermissions(Record& record) {
   auto& legacy = record.legacy;
   const size_t keyLength = static_cast<size_t>(record.keyLength);
@@ -159,6 +160,10 @@ uint32_t legacyPermissions(Record& record) {
     uint8_t word[4];
     for (int i = 0; i < 4; ++i) word[i] = static_cast<uint8_t>(legacy.permissionInteger >> 8 * i);
     rc4(word, sizeof word, record.key.bytes.data(), keyLength);
+    const uint32_t sum = uint32_t{word[0]} + word[1] + word[2] + word[3];
+    legacy.permissions = {static_cast<uint8_t>(sum), static_cast<uint8_t>(sum >> 8), 0, 0, word[0], word[1], word[2], word[3]};
+    rc4(legacy.permissions.data(), legacy.permissions.size(), record.key.bytes.data(), keyLength);
+    legacy.revision = 1;
     return word[0] | word[1] << 8 | word[2] << 16 | static_cast<uint32_t>(word[3]) << 24;
   }
   std::array<uint8_t, 8> block = legacy.permissions;
@@ -444,11 +449,7 @@ void StdSecFillEncryptDict(PDDoc doc, KelObj encrypt) {
     write.integer("R", record->legacy.revision);
     write.string("Owner", record->legacy.owner.data(), 32);
     write.string("User", record->legacy.user.data(), 32);
-    if (record->legacy.revision == 0) {
-      write.integer("Perms", record->legacy.permissionInteger);
-    } else {
-      write.string("Perms", record->legacy.permissions.data(), 8);
-    }
+    write.string("Perms", record->legacy.permissions.data(), 8);
     return;
   }
   for (BXAtom old : {atoms::Owner, atoms::User, atoms::Perms}) write.remove(old);

@@ -16,6 +16,7 @@ constexpr int64_t largestThumb = 64 << 20; /* bytes */
 struct ThumbCache : DocumentPart {
   Vector<std::unique_ptr<PDThumbRec>> thumbs;
   bool unusable = false; /* one could not be read */
+  bool changing = false;
 };
 
 ThumbCache& cacheOf(PDDocRec& doc) {
@@ -103,15 +104,16 @@ void load(PDThumbRec& thumb, KelObj stream) {
   thumb.bitmap = readBitmap(stream, thumb.colors.bitsPerPixel());
 }
 
-/* Keeps a record in the cache while it is loaded, which may make the caches give memory back. */
-struct Hold {
-  explicit Hold(PDThumbRec& thumb) : thumb(thumb) { ++thumb.holders; }
-  ~Hold() { --thumb.holders; }
-  PDThumbRec& thumb;
+/* While a thumbnail is loaded, which may make the caches give memory back, this one stays as it is. */
+struct ChangeScope {
+  explicit ChangeScope(ThumbCache& cache) : cache(cache) { cache.changing = true; }
+  ~ChangeScope() { cache.changing = false; }
+  ThumbCache& cache;
 };
 
 PDThumbRec* findOrLoad(PDPageRec& page, KelObj stream) {
   ThumbCache& cache = cacheOf(*page.doc);
+  ChangeScope scope(cache);
   PDThumbRec* thumb = nullptr;
   for (const auto& known : cache.thumbs) {
     if (KelObjEqual(known->page, page.page)) thumb = known.get();
@@ -124,7 +126,6 @@ PDThumbRec* findOrLoad(PDPageRec& page, KelObj stream) {
     thumb->doc = page.doc;
     thumb->page = page.page;
   }
-  Hold hold(*thumb);
   load(*thumb, stream);
   return thumb;
 }
@@ -224,6 +225,8 @@ bool PDDocTrimThumbCache(PDDoc doc, size_t maximum) {
   }
   return any;
 }
+
+bool PDDocFlushThumbCache(PDDoc doc) { return !cacheOf(*doc).changing && PDDocTrimThumbCache(doc, 0); }
 
 void PDDocRetryThumbs(PDDoc doc) { cacheOf(checked(doc)).unusable = false; }
 

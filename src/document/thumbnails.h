@@ -43,6 +43,9 @@ void PDThumbStore(PDPage page, const ThumbColors& colors, const ThumbBitmap& bit
 /* Frees decoded thumbnails that nobody holds, the oldest last, until at most `maximum` are left. */
 bool PDDocTrimThumbCache(PDDoc doc, size_t maximum);
 
+/* All that nobody holds. Memory that runs short while one is loaded leaves the cache alone. */
+bool PDDocFlushThumbCache(PDDoc doc);
+
 /* After new thumbnails were made: those of a document that could not be read are tried again. */
 void PDDocRetryThumbs(PDDoc doc);
 

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "filters/filter_stream.h"
 #include "filters/filters.h"
 #include "support/strings.h"
@@ -17,7 +19,7 @@ class ASCIIHexDecoder final : public DecodeFilter {
     while (!over_ && count < room) {
       int high = NextDigit();
       int low = high < 0 ? -1 : NextDigit();
-      if (high >= 0) data[count++] = static_cast<uint8_t>(high << 4 | (low < 0 ? 0 : low));
+      if (high >= 0 && !broken) data[count++] = static_cast<uint8_t>(high << 4 | std::max(low, 0));
     }
     return count;
   }

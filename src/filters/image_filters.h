@@ -28,6 +28,7 @@ struct JBIG2EncodeParams {
   uint32_t height = 0;
   bool blackIs1 = false;
   bool completeFile = false; /* not for PDF, which leaves out what surrounds the page */
+  bool halftones = true;     /* looks for them, and codes them shorter */
 };
 /* What is written beyond the image is dropped. */
 IOStm JBIG2EncodeFilterNew(IOStm target, bool finishTarget, const JBIG2EncodeParams& params);
@@ -49,7 +50,7 @@ IOStm DCTDecodeFilterNew(IOStm source, std::optional<DCTColour> colour = {}, DCT
 /* When rows are missing at the end, Finish raises. */
 IOStm DCTEncodeFilterNew(IOStm target, bool finishTarget, const DCTEncodeParams& params);
 
-/* Writes the same image as a baseline one, without loss. */
+/* Writes the same image as a sequential one, without loss. */
 void DCTTranscode(BXStmRec& source, BXStmRec& target);
 /* The same, to read: for printers that know no others. */
 IOStm DCTTranscodeThroughTempFile(IOStm source);

@@ -24,13 +24,14 @@ class JBIG2Decoder final : public DecodeFilter {
     std::transform(pixels_.data() + delivered_, pixels_.data() + delivered_ + count, data,
                    [](uint8_t byte) { return static_cast<uint8_t>(~byte); });
     delivered_ += count;
+    if (count == 0) pixels_ = {};
     return count;
   }
 
   void decodeImage() {
     decoded_ = true;
     Vector<uint8_t> shared, own;
-    if (globals_) readAll(*globals_, toTheEnd, shared);
+    if (globals_) readAll(*globals_, limits::filterInput, shared);
     globals_ = nullptr;
     readAll(*source, length_, own);
     JBIG2Image image = JBIG2DecodeToBitmap(shared, own);
@@ -76,7 +77,7 @@ class JBIG2Encoder final : public EncodeFilter {
     JBIG2BitmapClearPadding(bitmap_);
     Vector<uint8_t> encoded;
     if (params_.completeFile) JBIG2EncoderWriteFileHeader(encoded);
-    JBIG2EncoderEncodePage(encoded, bitmap_, params_.completeFile);
+    JBIG2EncoderEncodePage(encoded, bitmap_, params_.completeFile, params_.halftones);
     target->Write(encoded.data(), encoded.size());
   }
 

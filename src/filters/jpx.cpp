@@ -70,7 +70,11 @@ class JPXDecoder final : public DecodeFilter {
     band_.resize(rows * stride + 1);
     size_t before = 0; /* bits of the tiles to the left */
     for (int column = 0; column < decoder_->tilesWide(); ++column) {
-      std::vector<uint8_t> tile = decoder_->decodeTile(column, tileRow_, level, bits_, components);
+      std::vector<uint8_t> tile;
+      const BXErrorCode error =
+          attempt([&] { tile = decoder_->decodeTile(column, tileRow_, level, bits_, components); });
+      if (error && column == 0) BXRaise(error);
+      if (error) break; /* the data may end here; what came before it counts */
       if (bits_ == 16) swapBytes(tile);
       const size_t wide = static_cast<size_t>(decoder_->tileBox(column, tileRow_, level).width()) * pixelBits;
       for (size_t row = 0; row < rows; ++row) {

@@ -21,7 +21,8 @@ class NamedCMap : public gv::CMap {
     CMapCode code;
     const size_t before = text.size();
     if (!CMapDecodeNext(*cmap_, text, code)) return {};
-    return {code.value, code.kind == CMapKind::text ? code.size : uint8_t{0}, code.font, before - text.size()};
+    return {code.value, code.kind == CMapKind::text ? code.size : uint8_t{0}, code.font,
+            before - text.size()};
   }
   std::string GetName() const override { return std::string(cmap_->name); }
   gv::CharacterCollection GetROS() const override {
@@ -40,7 +41,8 @@ gv::CMapRef findCMap(std::string_view name) {
 }
 
 /* A Type 1 font is drawn anew, in thousandths of an em. */
-Vector<uint8_t> convertOutlines(gv::Font& font, bool cidKeyed, const Vector<uint16_t>& glyphs, std::string_view name) {
+Vector<uint8_t> convertOutlines(gv::Font& font, bool cidKeyed, const Vector<uint16_t>& glyphs,
+                                std::string_view name) {
   FontTopDict top;
   top.name = name.empty() ? String(font.GetFontName()) : String(name);
   top.FDArray.resize(1);
@@ -84,7 +86,8 @@ void leaveFontLayer() {
   gv::GVSetCMapFinder(nullptr);
 }
 
-Vector<uint8_t> GVFontDictStreamForPDF(gv::Font& font, bool cidKeyed, const Vector<uint16_t>& glyphs, std::string_view subsetName) {
+Vector<uint8_t> GVFontDictStreamForPDF(gv::Font& font, bool cidKeyed, const Vector<uint16_t>& glyphs,
+                                       std::string_view subsetName) {
   require(font.GetPermissions() & gv::mayBeEmbedded, err::badFontProgram);
   Vector<uint16_t> wanted = glyphs;
   if (subsetName.empty()) {
@@ -97,7 +100,8 @@ Vector<uint8_t> GVFontDictStreamForPDF(gv::Font& font, bool cidKeyed, const Vect
   const auto number = static_cast<uint32_t>(font.programIndex());
   if (!program.empty() && font.GetFontTechnology() == gv::technologyTrueType)
     return TrueTypeSubset(SfntRead(program, number), wanted);
-  if (!program.empty() && font.IsCFF()) return CffSubset(*CffRead(program, number), wanted, cidKeyed, subsetName);
+  if (!program.empty() && font.IsCFF())
+    return CffSubset(*CffRead(program, number), wanted, cidKeyed, subsetName);
   return convertOutlines(font, cidKeyed || font.GetFontTechnology() == gv::technologyCID, wanted, subsetName);
 }
 

@@ -14,7 +14,8 @@ Vector<String> FontResourceFolders() {
   std::error_code ignored;
   const std::filesystem::path here = std::filesystem::current_path(ignored);
   for (const char* name : {"Font", "CIDFont", "CMap"})
-    if (!here.empty() && std::filesystem::is_directory(here / name, ignored)) folders.push_back(String((here / name).string()));
+    if (!here.empty() && std::filesystem::is_directory(here / name, ignored))
+      folders.push_back(String((here / name).string()));
   for (const ResourceFolder& folder : startRecord().folders) folders.push_back(folder.path);
   return folders;
 }

@@ -7,15 +7,36 @@
 namespace tovk {
 namespace {
 
-constexpr uint32_t cff = sfntTag("CFF "), glyf = sfntTag("glyf"), loca = sfntTag("loca"), head = sfntTag("head");
-constexpr uint32_t kept[] = {sfntTag("BASE"), cff, sfntTag("GDEF"), sfntTag("GPOS"), sfntTag("GSUB"), sfntTag("OS/2"), sfntTag("VORG"), sfntTag("cmap"),
-                             sfntTag("cvt "), sfntTag("fpgm"), glyf, head, sfntTag("hhea"), sfntTag("hmtx"), loca, sfntTag("maxp"), sfntTag("name"),
-                             sfntTag("post"), sfntTag("prep"), sfntTag("vhea"), sfntTag("vmtx")};
+constexpr uint32_t cff = sfntTag("CFF "), glyf = sfntTag("glyf"), loca = sfntTag("loca"),
+                   head = sfntTag("head");
+constexpr uint32_t kept[] = {sfntTag("BASE"),
+                             cff,
+                             sfntTag("GDEF"),
+                             sfntTag("GPOS"),
+                             sfntTag("GSUB"),
+                             sfntTag("OS/2"),
+                             sfntTag("VORG"),
+                             sfntTag("cmap"),
+                             sfntTag("cvt "),
+                             sfntTag("fpgm"),
+                             glyf,
+                             head,
+                             sfntTag("hhea"),
+                             sfntTag("hmtx"),
+                             loca,
+                             sfntTag("maxp"),
+                             sfntTag("name"),
+                             sfntTag("post"),
+                             sfntTag("prep"),
+                             sfntTag("vhea"),
+                             sfntTag("vmtx")};
 
 /* Finds the glyphs that accented ones are made of. */
 struct Parts : GlyphCallbacks {
   Parts(const CffFont& font, Vector<bool>& wanted) : font(font), wanted(wanted) {}
-  Wish Begin(const FontGlyphInfo& info) override { return wanted[static_cast<size_t>(&info - font.glyphs.data())] ? outline : nothing; }
+  Wish Begin(const FontGlyphInfo& info) override {
+    return wanted[static_cast<size_t>(&info - font.glyphs.data())] ? outline : nothing;
+  }
   void Accented(GlyphPoint, uint8_t base, uint8_t accent) override {
     for (uint8_t code : {base, accent}) found.push_back(font.standardGlyphs[code]);
   }
@@ -24,25 +45,30 @@ struct Parts : GlyphCallbacks {
   Vector<uint16_t> found;
 };
 
-/* Ends the charstrings that nobody needs at once. They keep their length, which costs nothing once it is compressed. */
+/* Ends the charstrings that nobody needs at once. They keep their length, which costs nothing once it is
+ * compressed. */
 void emptyOthers(Vector<uint8_t>& table, const Vector<uint16_t>& glyphs) {
   const Vector<uint8_t> original = table;
   const auto font = CffRead(original);
   Vector<bool> listed(0x10000), wanted(font->glyphs.size());
   for (uint16_t glyph : glyphs) listed[glyph] = true;
-  for (size_t i = 0; i < wanted.size(); ++i) wanted[i] = i == 0 || listed[font->top.cidKeyed ? font->glyphs[i].CID : i];
+  for (size_t i = 0; i < wanted.size(); ++i)
+    wanted[i] = i == 0 || listed[font->top.cidKeyed ? font->glyphs[i].CID : i];
   Parts parts(*font, wanted);
   CffReadIterateGlyphs(*font, parts, false);
   for (uint16_t part : parts.found) wanted[part] = true;
   constexpr uint8_t endchar = 14;
   for (size_t i = 0; i < wanted.size(); ++i)
-    if (!wanted[i]) std::fill_n(table.begin() + (font->glyphs[i].charstring.data() - original.data()), font->glyphs[i].charstring.size(), endchar);
+    if (!wanted[i])
+      std::fill_n(table.begin() + (font->glyphs[i].charstring.data() - original.data()),
+                  font->glyphs[i].charstring.size(), endchar);
 }
 
 }  // namespace
 
 Vector<uint8_t> GVFontDictStreamOTForPDF(gv::Font& font, const Vector<uint16_t>& glyphs) {
-  require(font.GetPermissions() & gv::mayBeEmbedded && font.GetFontType() >= gv::typeOpenType, err::badFontProgram);
+  require(font.GetPermissions() & gv::mayBeEmbedded && font.GetFontType() >= gv::typeOpenType,
+          err::badFontProgram);
   const SfntRead source(font.program(), static_cast<uint32_t>(font.programIndex()));
   SfntTables tables;
   for (uint32_t tag : kept)

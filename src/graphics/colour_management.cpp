@@ -2,6 +2,7 @@
 #include <new>
 
 #include "frame/bindings/umv.h"
+#include "graphics/working_space.h"
 #include "tovk/br.h"
 
 namespace tovk {
@@ -70,6 +71,17 @@ BRError BRMakeCalRGB(BRProfile* profile, const BRCalRGB* parts, uint32_t reserve
 }
 BRError BRMakeCalLab(BRProfile* profile, const BRCalLab* parts, uint32_t reserved, uint32_t reserved2) {
   return UMVMakeCalLab(as<UMVProfile*>(profile), parts, reserved, reserved2);
+}
+
+BRError BRGetWorkingSpaceProfile(int32_t selector, BRProfile* profile) {
+  return edge([&]() -> BRError {
+    if (selector > 2) return umvGeneralError;
+    const CQELColorSpace space = MakeDefaultWorkingSpace(selector);
+    if (!space || !space->profile) return fourCharacters("bPro");
+    space->profile->AddRef(); /* the client's */
+    *profile = as<BRProfileRec>(space->profile.get());
+    return 0;
+  });
 }
 
 BRError BRProfileColorSpace(BRProfile profile, uint32_t* code) {

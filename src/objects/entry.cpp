@@ -58,17 +58,21 @@ void restoreValue(KelObjEntry* entry) {
   KelDocAddStorage(doc, entry->record->memorySize());
 }
 
-/* Whether an error is the fault of the object: of its syntax, its structure or its numbers. */
+/* Whether an error says that an object makes no sense. Others may pass: memory that runs out, a file that is not all
+ * there, a filter or a key that is missing. */
 bool isDamage(BXErrorCode code) {
-  constexpr uint32_t objects = 1, syntax = 2; /* the systems that such errors are of */
-  uint32_t system = code >> 16 & 0xFF;
-  return system == objects || system == syntax || code == err::outOfRange;
+  constexpr uint32_t syntax = 2; /* the system that such errors are of */
+  constexpr BXErrorCode others[] = {err::outOfRange, err::cannotRepair, err::expectedNumber, err::expectedObjStm};
+  return (code >> 16 & 0xFF) == syntax || std::find(std::begin(others), std::end(others), code) != std::end(others);
 }
 
-/* Whoever lets a file be repaired gets along without what is damaged beyond reading: it is null, like an object
- * that the file does not have. */
-void giveUp(KelIndirectEntry* entry, BXErrorCode code) {
+/* Whoever lets a file be repaired gets what can be read of a damaged object. Where that is nothing, it is null, like
+ * an object that the file does not have. */
+void repairObject(KelIndirectEntry* entry, BXErrorCode code) {
   require(entry->doc()->mayRepair && isDamage(code), code);
+  if (entry->state == kelAtOffset) code = attempt([&] { KelObjEntryLoadWhatMakesSense(entry); });
+  if (!code) return;
+  require(isDamage(code), code);
   KelObjEntryDiscardValue(entry);
   entry->type = kelNull;
   entry->integer64 = 0;
@@ -79,13 +83,13 @@ void loadFromObjStm(KelIndirectEntry* entry) {
   LoadScope scope(entry);
   BXErrorCode code = attempt(
       [&] { KelObjStmLoadAll(KelDocGetObjByID(entry->doc(), static_cast<int32_t>(entry->objStmNumber))); });
-  if (!entry->isLoaded()) giveUp(entry, code ? code : err::badXrefStream);
+  if (!entry->isLoaded()) repairObject(entry, code ? code : err::badXrefStream);
 }
 
 void loadFromFile(KelIndirectEntry* entry) {
   LoadScope scope(entry);
   BXErrorCode code = attempt([&] { KelObjEntryLoadFromFile(entry); });
-  if (code) giveUp(entry, code);
+  if (code) repairObject(entry, code);
   entry->state = kelLoaded;
 }
 

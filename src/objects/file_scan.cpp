@@ -19,7 +19,7 @@ class Scanner {
 
  private:
   uint64_t readObject(const Keyword& label);
-  void note(uint32_t number);
+  void note(const Keyword& label);
   uint64_t endOfStream();
   uint64_t findEndstream(uint64_t place);
   void readTable(uint64_t place);
@@ -63,7 +63,7 @@ uint64_t Scanner::readObject(const Keyword& label) {
     return label.end;
   }
   found_.objects[label.number] = place;
-  note(label.number);
+  note(label);
   return tree_.root.type == kelStream ? endOfStream() : parser.Tell();
 }
 
@@ -74,15 +74,19 @@ bool isEncryptDict(ObjValue dict) {
   return hasPasswords || dict.Get("CF").Type() == kelDict || dict.Get("Recipients").Type() == kelArray;
 }
 
-void Scanner::note(uint32_t number) {
+void Scanner::note(const Keyword& label) {
   if (tree_.root.type != kelDict && tree_.root.type != kelStream) return;
   ObjValue type = tree_.value().Get("Type");
   std::string_view name = type.Type() == kelName ? type.AsName() : "";
-  if (name == "Catalog") found_.catalogs.push_back(number);
-  if (isEncryptDict(tree_.value())) found_.encryptDicts.push_back(number);
+  if (name == "Catalog") found_.catalogs.push_back(label.number);
+  if (isEncryptDict(tree_.value())) found_.encryptDicts.push_back(label.number);
   if (tree_.root.type != kelStream) return;
-  if (name == "ObjStm") found_.objStms.push_back(number);
-  if (name == "XRef") found_.trailers.push_back({tree_.offset, true});
+  ObjValue filter = tree_.value().Get("Filter");
+  if (filter.Type() == kelArray && filter.Count() > 0) filter = filter.GetAt(0);
+  if (found_.deflated.size() < 8 && name != "XRef" && filter.Type() == kelName && filter.AsName() == "FlateDecode")
+    found_.deflated.push_back(tree_.dataOffset);
+  if (name == "ObjStm") found_.objStms.push_back(label.number);
+  if (name == "XRef") found_.trailers.push_back({label.start, true});
 }
 
 /* A Length is believed when "endstream" stands behind the data. */

@@ -24,6 +24,7 @@ struct KelFileScan {
   Vector<uint32_t> objStms;
   Vector<uint32_t> catalogs;
   Vector<uint32_t> encryptDicts;
+  Vector<uint64_t> deflated; /* where the data of the first compressed streams begins */
 };
 
 KelFileScan KelScanFile(KelDoc doc);

@@ -60,13 +60,22 @@ IOStm openLZWEncoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
   return LZWEncodeFilterNew(std::move(stream), true, params.predictor(err::lzwParams), earlyChange(params));
 }
 
+/* These values must be sound even where nothing is predicted. */
+PredictorParams flatePredictor(const KelFilterParams& given) {
+  const PredictorParams params = given.predictor(err::flateParams);
+  require(params.predictor > 0, err::flateParams);
+  PredictorParams{std::max(params.predictor, 2), params.columns, params.colors, params.bitsPerComponent}
+      .check(err::flateParams);
+  return params;
+}
+
 IOStm openFlateDecoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
-  return FlateDecodeFilterNew(std::move(stream), KelFilterParams(given).predictor(err::flateParams));
+  return FlateDecodeFilterNew(std::move(stream), flatePredictor(KelFilterParams(given)));
 }
 
 IOStm openFlateEncoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
   KelFilterParams params(given);
-  return FlateEncodeFilterNew(std::move(stream), true, params.predictor(err::flateParams),
+  return FlateEncodeFilterNew(std::move(stream), true, flatePredictor(params),
                               params.integer(atoms::Effort, 6));
 }
 

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
+#include "filters/filter_stream.h"
 #include "objects/document.h"
 #include "objects/stream.h"
 #include "support/atoms.h"
 #include "support/limits.h"
-#include "support/streams/buffered.h"
 #include "support/streams/kinds.h"
 
 namespace tovk {
@@ -32,6 +32,23 @@ uint64_t lengthIn(KelObj dict) {
   KelObj length = KelDictGet(dict, atoms::Length);
   return KelObjGetType(length) == KelTypeInteger ? static_cast<uint64_t>(std::max<int64_t>(KelInteger64Value(length), 0)) : 0;
 }
+
+/* What one decoder makes for the next. A few bytes that were compressed again and again would unfold to more
+ * than anybody can read. */
+class FilterInput final : public DecodeFilter {
+ public:
+  explicit FilterInput(IOStm source) : DecodeFilter(std::move(source)) {}
+
+ private:
+  size_t Decode(uint8_t* data, size_t room) override {
+    if (left_ == 0) broken = source->GetByte() >= 0;
+    const size_t count = source->Read(data, static_cast<size_t>(std::min<uint64_t>(room, left_)));
+    left_ -= count;
+    return count;
+  }
+
+  uint64_t left_ = limits::filterInput;
+};
 
 /* An array of content streams, read one after the other. */
 class ContentArrayStm final : public BufferIOStm {
@@ -97,12 +114,15 @@ IOStm KelOpenFilterChain(KelDoc doc, KelObj filter, KelObj params, bool decode, 
   if (!list && KelObjGetType(filter) != KelTypeName) return stream;
   int32_t count = list ? KelArrayLength(filter) : 1;
   require(count <= limits::filterChain, err::tooComplex);
+  bool first = true;
   for (int32_t index = 0; index < count; ++index) {
     BXAtom name = KelNameValue(list ? KelArrayGet(filter, index) : filter);
     if (name == atoms::Crypt) continue; /* deciphering comes before decoding, enciphering after encoding */
     KelFilterOpener opener = KelFilterGetOpener(KelFilterLookup(name), decode);
+    if (decode && !first) stream = makeStream<FilterInput>(std::move(stream));
     stream = opener(doc, std::move(stream), paramsAt(params, index, count), length);
     length = 0; /* the other filters get what the first one makes */
+    first = false;
   }
   return stream;
 }

@@ -31,8 +31,10 @@ CCITTFormat faxFormat(const KelFilterParams& params) {
   CCITTFormat format;
   format.k = params.integer(atoms::K, format.k);
   format.columns = count(params, atoms::Columns, 1728);
-  format.rows = count(params, atoms::Rows, 0);
-  format.damagedRowsAllowed = count(params, atoms::DamagedRowsBeforeError, 0);
+  /* Below 0 they say as much as 0. */
+  format.rows = static_cast<uint32_t>(std::max(params.integer(atoms::Rows, 0), 0));
+  format.damagedRowsAllowed =
+      static_cast<uint32_t>(std::max(params.integer(atoms::DamagedRowsBeforeError, 0), 0));
   format.endOfLine = params.boolean(atoms::EndOfLine, format.endOfLine);
   format.byteAlign = params.boolean(atoms::EncodedByteAlign, format.byteAlign);
   format.endOfBlock = params.boolean(atoms::EndOfBlock, format.endOfBlock);
@@ -58,7 +60,9 @@ namespace {
 std::optional<DCTColour> colourTransform(const KelFilterParams& params) {
   KelObj value = params.get(atoms::ColorTransform);
   if (KelObjIsNull(value)) return std::nullopt;
-  int32_t transform = KelIntegerValue(value);
+  constexpr int32_t notGiven = -1, asItIs = 0x3FFF; /* both leave it to the data */
+  const int32_t transform = KelIntegerValue(value);
+  if (transform == notGiven || transform == asItIs) return std::nullopt;
   require(transform >= 0 && transform <= 2, err::dctParams);
   return static_cast<DCTColour>(transform);
 }
@@ -126,6 +130,8 @@ IOStm openJBIG2Encoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
   encode.height = count(params, atoms::Height, 0);
   encode.blackIs1 = params.boolean(atoms::InvertImage, false);
   encode.completeFile = params.boolean(atoms::CompleteJB2File, false);
+  encode.halftones = params.boolean(atoms::DoHalftoneCoding, true);
+  checkedCast<uint8_t>(params.integer(atoms::JB2Quality, 10)); /* all are the same: nothing is ever lost */
   return JBIG2EncodeFilterNew(std::move(stream), true, encode);
 }
 

@@ -130,6 +130,13 @@ void KelObjEntryLoadFromFile(KelIndirectEntry* entry) {
   readInFile(entry, [&](ObjParser& parser) { KelObjEntryLoadFromParser(entry, parser, false); });
 }
 
+void KelObjEntryLoadWhatMakesSense(KelIndirectEntry* entry) {
+  ObjParser parser(entry->doc()->input, entry->place);
+  parser.noEndstreamFrom = &entry->doc()->noEndstreamFrom;
+  parser.forgiving = true;
+  KelObjEntryLoadFromParser(entry, parser, false);
+}
+
 void KelObjEntryParse(KelIndirectEntry* entry, ObjTree& tree) {
   readInFile(entry, [&](ObjParser& parser) { readLabelled(entry, parser, tree); });
 }

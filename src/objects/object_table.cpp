@@ -217,8 +217,14 @@ void KelDocLoadEntry(KelDoc doc, KelIndirectEntry* entry) {
     entry->state = kelLoaded;
     return;
   }
-  KelDocTableSink(doc).deliver(number, KelDocReadLazyEntry(doc, number));
-  require(entry->state != kelNotRead, err::badXrefEntry);
+  KelDocTableSink table(doc);
+  BXErrorCode code = attempt([&] { table.deliver(number, KelDocReadLazyEntry(doc, number)); });
+  if (entry->state != kelNotRead) return;
+  /* Nothing can be made of the record, but the object may have a label. */
+  if (!code) code = err::badXrefEntry;
+  require(doc->mayRepair && (code == err::badXrefEntry || code == err::badXrefStream), code);
+  const KelLabel* label = KelDocFindLabel(doc, number);
+  label ? table.InUse(number, label->offset, label->generation) : table.Free(number, 0, 0xFFFF);
 }
 
 uint32_t KelDocTouch(KelDoc doc) { return doc->changeStamp++; }

@@ -21,6 +21,22 @@ void ObjParser::NextToken(ObjParserToken& token, bool skipComments) {
   token.offset = start + KelReadToken(*stream_, skipComments, token);
 }
 
+/* What cannot be read counts as a word that says nothing. */
+void ObjParser::nextTokenAnyhow() {
+  uint64_t start = stream_->Tell();
+  BXErrorCode code = attempt([&] { NextToken(token_); });
+  if (!code) return;
+  constexpr uint32_t syntax = 2; /* the system that the errors of tokens are of */
+  require((code >> 16 & 0xFF) == syntax, code);
+  if (stream_->Tell() == start) {
+    int c = stream_->GetByte();
+    while (c >= 0 && !(classesOf(c = stream_->GetByte()) & kelEndsToken)) {}
+    if (c >= 0) stream_->Unget();
+  }
+  token_.type = kelTokenWord;
+  token_.text = "?";
+}
+
 void ObjParser::UngetToken(ObjParserToken token) { returned_.push_back(std::move(token)); }
 
 uint64_t ObjParser::Tell() const { return returned_.empty() ? stream_->Tell() : returned_.back().offset; }
@@ -60,7 +76,49 @@ class TreeBuilder {
     return add(scalar(token));
   }
 
+  /* The same for a damaged object. */
+  bool takeAnyhow(const KelToken& token) {
+    if (endsObject(token)) {
+      require(depth_ > 0, err::unknownObjectName);
+      while (!closeUnfinished()) {}
+      return true;
+    }
+    bool complete = false;
+    BXErrorCode code = attempt([&] { complete = take(token); });
+    if (!code) return complete;
+    require(depth_ > 0, code);
+    if (token.is(">>") || token.is("]")) return closeUpTo(token.is("]") ? kelArray : kelDict);
+    if (level().type != kelDict || level().state == wantsKey) return false;
+    dropUnfinished();
+    return token.type == kelTokenWord && token.text[0] == '/' && take(token);
+  }
+
+  static bool endsObject(const KelToken& token) {
+    return token.type == kelTokenNone || token.is("endobj") || token.is("obj") || token.is("stream") ||
+           token.is("endstream");
+  }
+
  private:
+  /* Leaves out a key without a value, or the second of two integers that are no reference. */
+  void dropUnfinished() {
+    if (level().type != kelDict) return;
+    if (level().state == wantsValue || level().state == hasTwoIntegers) stack_.pop_back();
+    level().state = wantsKey;
+  }
+
+  bool closeUnfinished() {
+    dropUnfinished();
+    return close(level().type);
+  }
+
+  /* Closes the innermost container of a type with all that is inside; does nothing when there is none. */
+  bool closeUpTo(KelInternalType type) {
+    auto isOfType = [type](const Level& level) { return level.type == type; };
+    if (std::none_of(levels_, levels_ + depth_, isOfType)) return false;
+    while (level().type != type) closeUnfinished();
+    return closeUnfinished();
+  }
+
   /* What a dictionary can go on with. An integer may be the value, or the beginning of a reference. */
   enum State : uint8_t { wantsKey, wantsValue, hasInteger, hasTwoIntegers };
 
@@ -185,6 +243,11 @@ void ObjParser::ReadObject(ObjTree& tree, bool references) {
   TreeBuilder builder(tree);
   NextToken(token_);
   tree.offset = token_.offset;
+  if (forgiving) {
+    while (!builder.takeAnyhow(token_)) nextTokenAnyhow();
+    if (TreeBuilder::endsObject(token_)) UngetToken(token_);
+    return;
+  }
   while (!builder.take(token_)) {
     if (returned_.empty())
       KelReadToken(*stream_, true, token_); /* nobody asks where it stands */
@@ -219,10 +282,10 @@ void ObjParser::ReadIndirectObject(ObjTree& tree) {
   ReadObject(tree);
   tree.number = static_cast<uint32_t>(number.integer);
   tree.generation = static_cast<uint16_t>(generation.integer);
-  NextToken(token_);
+  forgiving ? nextTokenAnyhow() : NextToken(token_);
   if (token_.is("endobj")) return;
-  require(tree.root.type == kelDict, err::badLabel);
-  if (!token_.is("stream")) return UngetToken(token_);
+  require(tree.root.type == kelDict || forgiving, err::badLabel);
+  if (!token_.is("stream") || tree.root.type != kelDict) return UngetToken(token_);
   skipLineEnd(*stream_);
   tree.root.type = kelStream;
   tree.dataOffset = stream_->Tell();

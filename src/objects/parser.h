@@ -29,10 +29,15 @@ class ObjParser {
 
   BXStmRec& stream() const { return *stream_; }
 
+  /* Makes of a damaged object what can be made of it: what makes no sense is left out, and "endobj" or the end of the
+   * data closes what is still open. */
+  bool forgiving = false;
+
   /* Where a search for the end of a stream was in vain, so that no other begins behind it. */
   uint64_t* noEndstreamFrom = nullptr;
 
  private:
+  void nextTokenAnyhow();
   void addLength(ObjTree& tree);
 
   IOStm stream_;

@@ -31,6 +31,7 @@ class Repair {
   bool readTrailer(KelFileScan::Trailer trailer);
   bool readBrokenTrailer(uint64_t offset);
   void takeID();
+  bool looksEnciphered();
   void takeEncryption();
   bool isCatalog(KelObj root);
   bool takeRoot();
@@ -158,6 +159,16 @@ void Repair::takeID() {
   KelTryToRead(doc_, kelCountedElsewhere, [&] { KelDocSetIDFromObj(doc_, MakeKelObj(doc_, id, input_)); });
 }
 
+/* Whether no compressed stream begins as one does. */
+bool Repair::looksEnciphered() {
+  for (uint64_t place : found_.deflated) {
+    input_.SeekTo(place);
+    int first = input_.GetByte(), second = input_.GetByte();
+    if ((first & 15) == 8 && (first * 256 + second) % 31 == 0) return false;
+  }
+  return found_.deflated.size() > 1;
+}
+
 /* The last trailer that knows of an encryption: either all of a file is encrypted, or nothing. When no trailer is
  * left, or its reference leads nowhere, the encryption dictionary is known by its looks. Without it, or without the
  * identifier that the standard keys are made with, nobody can read the file. */
@@ -175,7 +186,7 @@ void Repair::takeEncryption() {
     doc_->encrypt = MakeKelObj(doc_, tree_.value().Get("Encrypt"), input_);
     if (KelObjGetType(doc_->encrypt) == KelTypeDict) return;
   }
-  if (!known && (anyTrailer || found_.encryptDicts.empty())) return;
+  if (!known && (anyTrailer || (found_.encryptDicts.empty() && !looksEnciphered()))) return;
   require(!found_.encryptDicts.empty(), err::cannotRepair);
   doc_->encrypt = KelObjFromEntry(KelDocLookupIndirect(doc_, found_.encryptDicts.back()));
   KelObj handler = KelDictGet(doc_->encrypt, atoms::Filter);

@@ -194,13 +194,18 @@ void KelStreamSetDataInternal(KelObj stream, IOStm source, int64_t start, bool e
                               int64_t length, bool byReference) {
   KelObjView view = KelObjResolve(stream, kelStream);
   require(view.entry->locks == 0, err::objectRefuses);
-  bool isObjStm = recordOf(stream).isObjStm;
+  const KelStreamRec& before = recordOf(stream);
+  bool isObjStm = before.isObjStm;
   std::unique_ptr<KelStreamRec> record;
   dict = checkedDict(view.doc, dict);
   KelObjAdoptIntoContainer(&dict, view.obj, false);
-  {
+  BXErrorCode code = attempt([&] {
     KelObjEntryLock lock(view.entry);
     record = takeData(view.doc, dict, describe(std::move(source), start, encode, encodeParams, length), byReference);
+  });
+  if (code) { /* the stream stays as it was, and a new dictionary belongs to the caller again */
+    if (!sameBits(dict, before.dictionary)) KelObjAdoptIntoContainer(&dict, kelNullObj, false);
+    BXRaise(code);
   }
   record->isObjStm = isObjStm;
   KelObjEntrySetValueRec(view.entry, std::move(record), kelStream);

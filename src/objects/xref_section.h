@@ -88,6 +88,7 @@ class KelXRefSection {
 class ObjParser;
 void KelObjEntryLoadFromParser(KelIndirectEntry* entry, ObjParser& parser, bool bare); /* make_object.cpp */
 void KelObjEntryLoadFromFile(KelIndirectEntry* entry); /* at entry->place of the document's input */
+void KelObjEntryLoadWhatMakesSense(KelIndirectEntry* entry); /* of a damaged object there */
 void KelObjEntryParse(KelIndirectEntry* entry, ObjTree& tree); /* the same, and leaves the entry as it is */
 
 }  // namespace tovk

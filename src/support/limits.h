@@ -10,7 +10,8 @@ namespace tovk::limits {
 inline constexpr int nesting = 256;                /* arrays and dictionaries inside each other */
 inline constexpr uint32_t loading = 32;            /* objects that are loaded for the sake of one another */
 inline constexpr int filterChain = 32;             /* filters of one stream */
-inline constexpr int64_t sampleRowBytes = 1 << 26; /* one row of an image, before it is predicted */
+inline constexpr uint64_t filterInput = 1 << 28;   /* bytes that one filter makes for another */
+inline constexpr int64_t sampleRowBytes = 1 << 23; /* one row of an image with a predictor */
 inline constexpr int progressiveScans = 1000;
 inline constexpr uint64_t dctBlocks = 1 << 29;              /* visited in all scans of one JPEG image */
 inline constexpr uint64_t dctBlocksKept = 1 << 24;          /* of one JPEG image, 128 bytes each, for all its scans */

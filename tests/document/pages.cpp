@@ -71,6 +71,26 @@ TEST(Pages, AreFoundInTreesThatAreWrong) {
   }
 }
 
+/* Their Parent entries lead round in circles, or to nodes that do not hold them. */
+TEST(Pages, MayNameTheWrongParent) {
+  TestDoc doc({{1, catalog},
+               {2, "<</Type/Pages/Parent 2 0 R/Kids[3 0 R 4 0 R]/Count 3/MediaBox[0 0 10 10]>>"},
+               {3, "<</Type/Pages/Parent 4 0 R/Kids[5 0 R 6 0 R]/Count 2>>"},
+               {4, "<</Type/Page/Parent 3 0 R>>"},
+               {5, "<</Type/Page/Parent 2 0 R>>"},
+               {6, "<</Type/Page>>"},
+               {7, "<</Type/Page/Parent 3 0 R>>"}});
+  const int order[] = {5, 6, 4};
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(PDPageNumFromKelObj(KelDocGetObjByID(PDDocGetKelDoc(doc), order[i])), i);
+  EXPECT_EQ(PDPageNumFromKelObj(KelDocGetObjByID(PDDocGetKelDoc(doc), 7)), -1);
+  AcquiredPDPage last(doc, 2);
+  for (int i = 0; i < 20; ++i) PDPageRelease(PDDocCreatePage(doc, 1, {0, 1 << 16, 1 << 16, 0}));
+  EXPECT_EQ(PDPageGetNumber(last), 22);
+  PDDocDeletePages(doc, 0, 21, nullptr, nullptr);
+  EXPECT_EQ(PDPageGetNumber(last), 0);
+  EXPECT_EQ(PDDocGetNumPages(doc), 1);
+}
+
 /* Takes minutes when the repeated nodes are taken out one by one. */
 TEST(Pages, ANodeMayStandThereVeryOften) {
   std::string kids = "3 0 R ";

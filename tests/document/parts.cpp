@@ -1,4 +1,6 @@
 /* Destinations, transitions, file specifications, embedded files, thumbnails and page tokens. */
+#include <unistd.h>
+
 #include <cstring>
 
 #include "document/destinations.h"
@@ -6,6 +8,7 @@
 #include "document/thumbnails.h"
 #include "pdf.h"
 #include "raises.h"
+#include "support/files/file_system.h"
 
 using namespace tovk;
 
@@ -71,17 +74,74 @@ TEST(Transitions, KeepWhatIsSetAndForgiveTheRest) {
   PDDocClose(doc);
 }
 
+TEST(FileSpecs, NamePathsOfTheDocumentsFileSystem) {
+  const std::string own(atomText(BXFileSysGetName(BXGetDefaultFileSys())));
+  PDDoc doc = PDDocCreate();
+  KelDoc kel = PDDocGetKelDoc(doc);
+  auto dict = [&](std::initializer_list<std::pair<const char*, const char*>> entries, const char* fileSys) {
+    KelObj spec = KelNewDict(kel, false, 0);
+    for (const auto& entry : entries)
+      KelDictPutKeyString(spec, entry.first, KelNewString(kel, false, entry.second, static_cast<int32_t>(strlen(entry.second))));
+    if (fileSys) KelDictPut(spec, atoms::FS, KelNewNameFromString(kel, false, fileSys));
+    return spec;
+  };
+  struct Case {
+    KelObj spec;
+    const char* path;
+    bool hasFileSys;
+  };
+  const Case cases[] = {
+      {KelNewString(kel, false, "a/b.pdf", 7), "a/b.pdf", true},
+      {dict({{"F", "page.html"}}, "URL"), "page.html", false},
+      {dict({{"F", "other"}, {own.c_str(), "mine"}}, nullptr), "mine", true},
+      {dict({{"F", "f"}, {own.c_str(), "mine"}}, own.c_str()), "f", true},
+      {dict({{"Desc", "nothing"}}, nullptr), "", true},
+  };
+  for (const Case& test : cases) {
+    char path[100] = "";
+    EXPECT_EQ(PDFileSpecGetDIPath(test.spec, path, sizeof path), static_cast<int32_t>(strlen(test.path)));
+    EXPECT_STREQ(path, test.path);
+    EXPECT_EQ(PDFileSpecGetFileSys(test.spec), test.hasFileSys ? BXGetDefaultFileSys() : nullptr);
+  }
+  char little[4];
+  EXPECT_EQ(PDFileSpecGetDIPath(cases[0].spec, little, sizeof little), 7);
+  EXPECT_STREQ(little, "a/b");
+  EXPECT_RAISE(0x20030038, PDFileSpecFromKelObj(KelNewNull()));
+
+  const std::string file = "/tmp/\xC3\xBC" + std::to_string(getpid()) + ".txt";
+  fclose(fopen(file.c_str(), "w"));
+  BXPathName folder = BXPathFromPlatformPath("/tmp/folder/file.pdf"), target = BXPathFromPlatformPath(file.c_str());
+  PDFileSpec spec = PDFileSpecNewFromBXPath(doc, nullptr, target, folder);
+  BXPathName found = PDFileSpecAcquireBXPath(spec, folder);
+  ASSERT_NE(found, nullptr);
+  Owned<char> foundText(BXFileSysDisplayStringFromPath(nullptr, found)), targetText(BXFileSysDisplayStringFromPath(nullptr, target));
+  EXPECT_STREQ(foundText.get(), targetText.get());
+
+  /* A client's handler is asked first, and need not know every file. */
+  static BXPathName answer;
+  answer = nullptr;
+  static PDFileSpecHandlerRec handler = {};
+  handler.size = sizeof handler;
+  handler.acquirePath = [](void*, PDFileSpec, BXPathName) { return std::exchange(answer, nullptr); };
+  PDRegisterFileSpecHandler(nullptr, &handler, nullptr);
+  BXPathName again = PDFileSpecAcquireBXPath(spec, folder);
+  EXPECT_NE(again, nullptr);
+  answer = folder;
+  EXPECT_EQ(PDFileSpecAcquireBXPath(spec, folder), folder);
+  handler.size = 4;
+  remove(file.c_str());
+  for (BXPathName path : {folder, target, found, again}) BXFileSysReleasePathName(nullptr, path);
+  PDDocClose(doc);
+}
+
 TEST(EmbeddedFiles, ComeOutAsTheyWentIn) {
   PDDoc doc = PDDocCreate();
   const char data[] = "some text, some text, some text";
   const BXTimeRec created = {2004, 5, 6, 7, 8, 9, 0, 0, 0};
   BXAtom flate = atoms::FlateDecode;
-  AttachmentFilters filters;
-  filters.names = &flate;
-  filters.count = 1;
   BXStm source = BXMemStmRdOpen(data, sizeof data);
   PDFileSpec spec =
-      PDFileAttachmentNewFromStream(PDDocGetKelDoc(doc), source, "report.TXT", nullptr, &created, nullptr, filters, {});
+      PDFileAttachmentNewFromStream(PDDocGetKelDoc(doc), source, "report.TXT", nullptr, &created, nullptr, &flate, 1, KelNewNull(), nullptr, nullptr, nullptr);
   BXStmClose(source);
   EXPECT_EQ(PDFileAttachmentGetSize(spec), int64_t{sizeof data});
   Owned<char> mime(PDFileAttachmentGetMIMEType(spec));
@@ -94,8 +154,7 @@ TEST(EmbeddedFiles, ComeOutAsTheyWentIn) {
   EXPECT_EQ(BXStmRead(back, 1, sizeof back, stream), int32_t{sizeof data});
   BXStmClose(stream);
   EXPECT_STREQ(back, data);
-  filters.count = 0;
-  EXPECT_RAISE(0x40000003, PDFileAttachmentNewFromStream(PDDocGetKelDoc(doc), nullptr, "x", nullptr, nullptr, nullptr, filters, {}));
+  EXPECT_RAISE(0x40000003, PDFileAttachmentNewFromStream(PDDocGetKelDoc(doc), nullptr, "x", nullptr, nullptr, nullptr, &flate, 0, KelNewNull(), nullptr, nullptr, nullptr));
   PDDocClose(doc);
 }
 
@@ -114,12 +173,9 @@ TEST(EmbeddedFiles, TellHowFarTheyAre) {
     seen.last = value;
     ++seen.reports;
   };
-  AttachmentProgress progress;
-  progress.monitor = &monitor;
-  progress.clientData = &seen;
   MemoryFile file(std::string(100 << 10, 'x'));
   PDDoc doc = PDDocCreate();
-  PDFileAttachmentNewFromFile(PDDocGetKelDoc(doc), file, {}, progress);
+  PDFileAttachmentNewFromFile(PDDocGetKelDoc(doc), file, nullptr, 0, KelNewNull(), &monitor, nullptr, &seen);
   EXPECT_EQ(seen.duration, 200 << 10);
   EXPECT_GT(seen.last, seen.duration - 16384 - 4096);
   EXPECT_LT(seen.reports, 14);
@@ -183,8 +239,11 @@ TEST(Thumbnails, AreStoredAndReadAgain) {
   EXPECT_EQ(highest, 99);
   BXStmClose(palette);
   PDThumbRelease(thumb);
+  EXPECT_FALSE(BXMemoryPurgeRound(1));
   PDThumbRelease(thumb);
   EXPECT_RAISE(0x40000005, PDThumbRelease(thumb));
+  EXPECT_TRUE(BXMemoryPurgeRound(1)); /* nobody holds it now */
+  EXPECT_RAISE(0x40000003, PDThumbRelease(thumb));
   page.Release();
   PDDocClose(doc);
 }

@@ -133,6 +133,22 @@ TEST(ColourEngine, KeepsSettings) {
   EXPECT_TRUE(UMVAvailable());
 }
 
+TEST(ColourEngine, HasWorkingSpaces) {
+  const char* const codes[] = {"GRAY", "RGB ", "CMYK"};
+  for (int i = 0; i < 3; ++i) {
+    BRProfile profile = nullptr;
+    ASSERT_EQ(BRGetWorkingSpaceProfile(i, &profile), 0u);
+    uint32_t code = 0;
+    EXPECT_EQ(BRProfileColorSpace(profile, &code), 0u);
+    EXPECT_EQ(code, fourCharacters({codes[i][0], codes[i][1], codes[i][2], codes[i][3], 0}));
+    BRUnReferenceProfile(profile);
+  }
+  BRProfile untouched = nullptr;
+  EXPECT_EQ(BRGetWorkingSpaceProfile(3, &untouched), fourCharacters("gen "));
+  EXPECT_EQ(BRGetWorkingSpaceProfile(-1, &untouched), fourCharacters("bPro"));
+  EXPECT_FALSE(untouched);
+}
+
 TEST(ColourEngine, ServesClients) {
   BRProfileList list = nullptr;
   uint32_t count = 0, code = 0;

@@ -1,7 +1,11 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <filesystem>
+#include <fstream>
 #include <limits>
 
+#include "platform/colour/installed.h"
 #include "platform/graphics/convert.h"
 
 using namespace tovk;
@@ -81,6 +85,22 @@ TEST(Colours, MakeCalibratedProfiles) {
   EXPECT_TRUE(again->isOutput());
   EXPECT_FALSE(colour::Profile::fromIcc({data.data(), 100}));
   EXPECT_FALSE(colour::Profile::fromIcc(std::vector<uint8_t>(5000, 7)));
+}
+
+TEST(Colours, FindInstalledProfiles) {
+  const std::filesystem::path folder =
+      std::filesystem::temp_directory_path() / ("icc-" + std::to_string(getpid()));
+  std::filesystem::create_directories(folder / "below");
+  const std::vector<uint8_t>& data = colour::Profile::press()->data();
+  for (const char* name : {"below/press.icc", "again.ICM", "text.txt"})
+    std::ofstream(folder / name, std::ios::binary)
+        .write(reinterpret_cast<const char*>(data.data()), static_cast<std::streamsize>(data.size()));
+  std::ofstream(folder / "broken.icc") << "no profile";
+  const auto found = colour::findProfiles(folder.string());
+  std::filesystem::remove_all(folder);
+  ASSERT_EQ(found.size(), 1u);
+  EXPECT_EQ(found[0].description, colour::Profile::press()->description());
+  EXPECT_TRUE(colour::findProfiles(folder.string()).empty());
 }
 
 FunctionRef between(Color from, Color to) { return ExponentialFunction::make({0, 1}, {}, {from, to, 1}); }

@@ -2,6 +2,7 @@
 
 #include "platform/graphics/flattener.h"
 #include "platform/graphics/raster_port.h"
+#include "platform/graphics/replay_paint.h"
 
 using namespace tovk;
 using namespace tovk::graphics;
@@ -57,6 +58,28 @@ TEST(Ports, PaintEveryKindOfImage) {
   EXPECT_FALSE(RasterPort::make({}));
   EXPECT_FALSE(RasterPort::make(blank(gray, 2, 2, 16)));
   EXPECT_FALSE(RasterPort::make(blank(gray, 2, 2, 4)));
+}
+
+/* Each plate gets its own ink of whatever is drawn. */
+TEST(Ports, PaintPlatesOfSingleInks) {
+  const ColorSpaceRef cmyk = device(ColorSpace::cmyk);
+  const FunctionRef tint = ExponentialFunction::make({0, 1}, {}, {{0, 0, 0, 0}, {0, 0, 1, 0}, 1});
+  const ColorSpaceRef gold = ColorSpace::makeSeparation("Gold", cmyk, tint, true);
+  const ImageList plates = {blank(ColorSpace::makeProcessInk(cmyk, 3), 2, 1), blank(gold, 2, 1),
+                            blank(ColorSpace::makeProcessInk(cmyk, 1), 2, 1)};
+  const TAVRef<RasterPort> port = RasterPort::makeComposite(plates, {});
+  ASSERT_TRUE(port);
+  color(*port, cmyk, {1, 0.2f, 1, 0.4f});
+  port->Rectangle(0, 0, 1, 1), port->Fill();
+  color(*port, gold, {0.6f});
+  port->Rectangle(1, 0, 2, 1), port->Fill();
+  port->Flush();
+  const uint8_t wanted[3][2] = {{102, 0}, {0, 153}, {51, 0}};
+  for (int i = 0; i < 3; ++i)
+    for (int x = 0; x < 2; ++x) EXPECT_EQ(plates[i]->row(0)[x], wanted[i][x]) << i << ", " << x;
+
+  const ColorSpaceRef withAlpha = ColorSpace::device(ColorSpace::gray, 1);
+  EXPECT_FALSE(RasterPort::makeComposite({blank(withAlpha, 2, 1)}, {}));
 }
 
 TEST(Ports, TellWhetherPaintingTouches) {
@@ -271,11 +294,13 @@ class Printer : public StatePort {
     matrices.push_back(state().matrix);
     StatePort::Fill();
   }
+  void DrawImage(ImageRef image, const Matrix&, uint32_t) override { images.push_back(std::move(image)); }
   void SetAlpha(double, bool) override { ADD_FAILURE(); }
   void SetBlendingMode(BlendMode) override { ADD_FAILURE(); }
   void StartTransparencyGroup(const Rect&, ColorSpaceRef, bool, bool) override { ADD_FAILURE(); }
   std::vector<PaintRef> marks;
   std::vector<Matrix> matrices;
+  ImageList images;
 };
 
 ColorSpaceRef orange() {
@@ -357,6 +382,35 @@ TEST(Flattener, LeavesOpaqueMarksAsTheyAre) {
   const auto& glass = dynamic_cast<const CompositePaint&>(*printer.marks[2]).images[0];
   EXPECT_LT(glass->width(), 60);
   EXPECT_EQ(glass->row(125)[4 * (125 - glass->parts.bounds.x0) + 1], 127); /* half of the red */
+
+  /* Images stay whole: as they are, or pixels altogether. */
+  const ImageRef image = blank(rgb, 100, 100);
+  for (const bool covered : {false, true}) {
+    const TAVRef<FlatteningPort> other = FlatteningPort::make(settings, cmyk, {0, 0, 800, 800});
+    other->DrawImage(image, {}, 0);
+    other->SetAlpha(0.5, false);
+    const double x = covered ? 50 : 300;
+    other->Rectangle(x, x, x + 10, x + 10), other->Fill();
+    Printer press;
+    EXPECT_TRUE(other->ShowPageB(press, nullptr));
+    EXPECT_EQ(press.images, covered ? ImageList() : ImageList{image});
+    EXPECT_EQ(press.marks.size(), 1u);
+  }
+
+  /* A pattern is as opaque as its cell. */
+  for (const double alpha : {1.0, 0.5}) {
+    const TAVRef<FlatteningPort> other = FlatteningPort::make(settings, cmyk, {0, 0, 800, 800});
+    const TAVRef<DisplayListPort> cell = TAVMake<DisplayListPort>();
+    cell->SetAlpha(alpha, false);
+    cell->Rectangle(0, 0, 3, 3), cell->Fill();
+    other->SetColorServer(PatternPaint::make({.cell = cell, .box = {0, 0, 5, 5}, .xStep = 5, .yStep = 5}), {},
+                          false);
+    other->Rectangle(0, 0, 90, 90), other->Fill();
+    Printer press;
+    EXPECT_TRUE(other->ShowPageB(press, nullptr));
+    ASSERT_EQ(press.marks.size(), 1u);
+    EXPECT_EQ(press.marks[0]->type, alpha == 1 ? Paint::pattern : Paint::image);
+  }
 
   printer.marks.clear();
   settings->options = FlatSettings::allPictures;

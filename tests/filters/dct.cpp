@@ -168,6 +168,55 @@ TEST(DCT, EachKindOfFileHoldsTheSameImage) {
   }
 }
 
+/* The file's word on its colours counts more than the reader's, unless it leaves them to the reader. */
+TEST(DCT, KnowsWhoseWordCounts) {
+  Bytes jpeg = encode(readFile("dct-440.raw"), paramsFor(3));
+  const Bytes start = {0xFF, 0xEE, 0, 14};
+  const size_t segment =
+      static_cast<size_t>(std::search(jpeg.begin(), jpeg.end(), start.begin(), start.end()) - jpeg.begin());
+  ASSERT_LT(segment, jpeg.size());
+  uint8_t &flags = jpeg[segment + 11], &transform = jpeg[segment + 15];
+  auto read = [&](std::optional<DCTColour> given) {
+    return readAll(DCTDecodeFilterNew(BXMemReadStmNew(jpeg.data(), jpeg.size()), given));
+  };
+  const Bytes converted = read({});
+  transform = 0;
+  const Bytes plain = read(DCTColour::ycc);
+  EXPECT_NE(plain, converted);
+  transform = 1;
+  EXPECT_EQ(read(DCTColour::plain), converted);
+  flags |= 0x04;
+  EXPECT_EQ(read(DCTColour::plain), plain);
+  EXPECT_EQ(read({}), converted);
+}
+
+/* The first two quantizers and the last, of brightness and of differences. */
+TEST(DCT, QuantizersFollowSizeAndCoarseness) {
+  const struct {
+    uint32_t width, height;
+    uint8_t samples;
+    float coarseness;
+    std::array<int, 3> brightness, differences;
+  } cases[] = {{500, 400, 2, 1, {16, 11, 64}, {17, 13, 57}},
+               {500, 400, 2, 2, {24, 22, 77}, {26, 28, 77}},
+               {1000, 500, 1, 0.76f, {12, 8, 59}, {13, 17, 64}},
+               {1000, 500, 1, 1.5f, {20, 17, 71}, {21, 41, 71}}};
+  for (auto& test : cases) {
+    DCTEncodeParams params = paramsFor(3);
+    params.width = test.width;
+    params.height = test.height;
+    params.h[0] = params.v[0] = test.samples;
+    params.coarseness = test.coarseness;
+    const Bytes jpeg = encode(Bytes(size_t{test.width} * test.height * 3, 99), params);
+    const Bytes start = {0xFF, 0xDB, 0, 67, 0};
+    const uint8_t* table = &*std::search(jpeg.begin(), jpeg.end(), start.begin(), start.end()) + start.size();
+    using Three = std::array<int, 3>;
+    EXPECT_EQ((Three{table[0], table[1], table[63]}), test.brightness) << test.coarseness;
+    table += 64 + start.size();
+    EXPECT_EQ((Three{table[0], table[1], table[63]}), test.differences) << test.coarseness;
+  }
+}
+
 TEST(DCT, CarriesNotes) {
   DCTEncodeParams params = paramsFor(3);
   params.progression = 2;

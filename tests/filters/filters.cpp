@@ -150,6 +150,7 @@ TEST(Filters, DamagedDataGivesWhatStoodBeforeTheDamage) {
       {ASCIIHexDecodeFilterNew, "4 1\n4b4>x", {"AK@", false, "x"}},
       {ASCIIHexDecodeFilterNew, "414", {"A@", false, ""}},
       {ASCIIHexDecodeFilterNew, "41G2", {"A", true, "2"}},
+      {ASCIIHexDecodeFilterNew, "414G", {"A", true, ""}},
       {ASCII85DecodeFilterNew, "z\b9jqo\v^~>", {std::string(4, 0) + "Man ", false, ""}},
       {ASCII85DecodeFilterNew, "9jqo^9j~", {"Man M", false, ""}},
       {ASCII85DecodeFilterNew, "9jqo^~x", {"Man ", true, ""}},

@@ -15,7 +15,8 @@ TEST(FontLayer, GlyphNamesAreCharacters) {
   EXPECT_EQ(unicodeOfGlyphName("a.alt"), 'a');
   EXPECT_EQ(unicodeOfGlyphName("uni20AC"), 0x20ACu);
   EXPECT_EQ(unicodeOfGlyphName("u1F600"), 0x1F600u);
-  for (const char* name : {".notdef", "", "uni20ac", "u12", "nonsense"}) EXPECT_EQ(unicodeOfGlyphName(name), 0u) << name;
+  for (const char* name : {".notdef", "", "uni20ac", "u12", "nonsense"})
+    EXPECT_EQ(unicodeOfGlyphName(name), 0u) << name;
 }
 
 TEST(FontLayer, FontsAreMeasuredAndDrawn) {
@@ -28,7 +29,8 @@ TEST(FontLayer, FontsAreMeasuredAndDrawn) {
 
   gv::GlyphNames names;
   names[1] = "B";
-  const CGVFontInstance instance = GVNewFontInstance(font, {1000, 0, 0, 1000, 0, 0}, false, GVEncodingNewFromGlyphNames(names, false), {});
+  const CGVFontInstance instance =
+      GVNewFontInstance(font, {1000, 0, 0, 1000, 0, 0}, false, GVEncodingNewFromGlyphNames(names, false), {});
   size_t length;
   const uint32_t glyph = instance->GetGlyphID("\1", length);
   EXPECT_EQ(length, 1u);

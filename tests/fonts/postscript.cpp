@@ -38,11 +38,11 @@ TEST(PostScriptFonts, Type1Charstrings) {
     byte ^= static_cast<uint8_t>(key >> 8);
     key = static_cast<uint16_t>((cipher + key) * 52845u + 22719u);
   }
-  const Vector<uint8_t> expected = {0,   0,   0,   0,              /* without a meaning */
-                                    139, 248, 136, 13,             /* 0 500 hsbw */
-                                    239, 139, 21,                  /* 100 0 rmoveto */
-                                    139, 249, 80,  5,              /* 0 700 rlineto */
-                                    239, 139, 239, 251, 92,        /* 100 0 100 -200 ... */
+  const Vector<uint8_t> expected = {0,   0,   0,   0,                     /* without a meaning */
+                                    139, 248, 136, 13,                    /* 0 500 hsbw */
+                                    239, 139, 21,                         /* 100 0 rmoveto */
+                                    139, 249, 80,  5,                     /* 0 700 rlineto */
+                                    239, 139, 239, 251, 92,               /* 100 0 100 -200 ... */
                                     255, 0,   0,   6,   164, 252, 136, 8, /* 1700 -500 rrcurveto */
                                     9,   14};
   EXPECT_EQ(data, expected);
@@ -77,6 +77,27 @@ TEST(PostScriptFonts, GlyphsAreWrittenOnce) {
   generator->ClearIncrGlyphList();
   generator->DownloadIncr({true});
   EXPECT_TRUE(TAVTakePendingError());
+}
+
+TEST(PostScriptFonts, TrueTypeOutlinesStay) {
+  CmapTable codes;
+  codes.macintoshFormat = 0;
+  codes.macintosh = {{'A', 2}};
+  const CGVFontDict font = gv::Font::fromBytes(makeTrueType(codes), {"True"});
+  ASSERT_TRUE(font);
+  EXPECT_NEAR(font->box(2).y0, -0.5, 1e-9);
+  for (bool cidKeyed : {false, true}) {
+    const auto job = TAVMake<Job>();
+    GVNewPSFontGenerator(font, {job, false, cidKeyed, true})->DownloadIncr({false, std::array{2u}});
+    EXPECT_EQ(job->count(cidKeyed ? "/CIDFontType 2 " : "/FontType 42 "), 1);
+    EXPECT_EQ(job->count(cidKeyed ? "\n2<02580000FFFF" : "\n2<FFFF"), 1); /* with its width in front */
+    EXPECT_EQ(job->count(cidKeyed ? "\n1<025800000001" : "\n1<0001"), 1); /* which it is made of */
+    EXPECT_EQ(job->count("dup 65/g2 put"), cidKeyed ? 0 : 1);
+    EXPECT_EQ(job->count("/FontType 1 "), 0);
+  }
+  const auto job = TAVMake<Job>();
+  GVNewPSFontGenerator(font, {job})->DownloadIncr({false, std::array{2u}});
+  EXPECT_EQ(job->count("/FontType 1 "), 1);
 }
 
 TEST(PostScriptFonts, FontsWithCIDs) {

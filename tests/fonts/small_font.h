@@ -1,9 +1,11 @@
-/* A font for tests. */
+/* Fonts for tests. */
 #pragma once
 
 #include <gtest/gtest.h>
 
 #include "fonts/cff/writer.h"
+#include "fonts/sfnt/cmap_table.h"
+#include "fonts/sfnt/writer.h"
 
 namespace tovk {
 
@@ -31,6 +33,34 @@ inline std::vector<uint8_t> makeFont(bool cidKeyed = false) {
   }
   const Vector<uint8_t> data = writer.Write(top);
   return {data.begin(), data.end()};
+}
+
+/* A TrueType font without names. Glyph 1 is a triangle 500 high, glyph 2 is made of it; both are 600 wide. */
+inline std::vector<uint8_t> makeTrueType(const CmapTable& codes) {
+  auto words = [](std::initializer_list<int> values) {
+    ByteWriter out;
+    for (int value : values) out.U16(static_cast<uint32_t>(value) & 0xFFFF);
+    return std::move(out.data);
+  };
+  SfntTables tables;
+  tables[sfntTag("head")] = words(
+      {1, 0, 1, 0, 0, 0, 0x5F0F, 0x3CF5, 0, 1000, 0, 0, 0, 0, 0, 0, 0, 0, 0, 500, 500, 0, 8, 2, 0, 0, 0});
+  tables[sfntTag("hhea")] = words({1, 0, 800, -200, 0, 600, 0, 0, 500, 1, 0, 0, 0, 0, 0, 0, 0, 1});
+  tables[sfntTag("hmtx")] = words({600, 0, 0, 0});
+  tables[sfntTag("maxp")] = words({1, 0, 3, 3, 1, 3, 1, 1, 0, 0, 0, 0, 0, 0, 1, 1});
+  ByteWriter triangle;
+  triangle.Bytes(words({1, 0, 0, 500, 500, 2, 0}));
+  triangle.Number(3, 0x010101); /* all points are on the curve */
+  triangle.Bytes(words({0, 250, 250, 0, 500, -500}));
+  triangle.U8(0);
+  const Vector<uint8_t> composite = words({-1, 0, 0, 500, 500, 2, 1, 0});
+  Vector<uint8_t>& glyf = tables[sfntTag("glyf")] = triangle.data;
+  glyf.insert(glyf.end(), composite.begin(), composite.end());
+  tables[sfntTag("loca")] =
+      words({0, 0, static_cast<int>(triangle.data.size() / 2), static_cast<int>(glyf.size() / 2)});
+  tables[sfntTag("cmap")] = writeCmap(codes);
+  const Vector<uint8_t> font = SfntWrite(0x00010000, std::move(tables));
+  return {font.begin(), font.end()};
 }
 
 }  // namespace tovk

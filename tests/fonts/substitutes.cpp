@@ -40,7 +40,8 @@ TEST(FontSubstitutes, FauxFontsHaveExactlyTheWidths) {
 /* Chooses the second font for CIDs from 100 on, and gives it single letters. */
 struct TwoFonts : gv::CMap {
   Code next(std::string_view text) const override {
-    const auto cid = static_cast<uint32_t>(static_cast<uint8_t>(text[0]) << 8 | static_cast<uint8_t>(text[1]));
+    const auto cid =
+        static_cast<uint32_t>(static_cast<uint8_t>(text[0]) << 8 | static_cast<uint8_t>(text[1]));
     return cid < 100 ? Code{cid, 0, 0, 2} : Code{'A' + cid - 100, 1, 1, 2};
   }
   std::string GetName() const override { return "TwoFonts"; }
@@ -52,7 +53,8 @@ TEST(FontSubstitutes, CompositesChooseTheirComponents) {
   const CGVFontDict first = squares("First", true), second = squares("Second");
   const CGVCMap cmap = TAVMake<TwoFonts>();
   const CGVFontDict font =
-      GVFontDictNewCompositeFont(cmap, {{first}, {second, {2, 0, 0, 2, 0, 0.1}}}, GVEncodingNewFromGVCMap(GVFontSetNew()->FindCMap("Identity-H")), {"Both"});
+      GVFontDictNewCompositeFont(cmap, {{first}, {second, {2, 0, 0, 2, 0, 0.1}}},
+                                 GVEncodingNewFromGVCMap(GVFontSetNew()->FindCMap("Identity-H")), {"Both"});
   ASSERT_TRUE(font);
   EXPECT_EQ(font->GetFontTechnology(), gv::technologyComposite);
   const CGVFontInstance instance = GVNewFontInstance(font, {}, true, {}, {});
@@ -63,7 +65,7 @@ TEST(FontSubstitutes, CompositesChooseTheirComponents) {
   EXPECT_EQ(instance->GetGlyphID({"\0\x70", 2}, length), 0u);
   EXPECT_NEAR(font->width(b), 0.7, 1e-9);
   EXPECT_NEAR(font->box(b).y0, -0.7, 1e-9);
-  EXPECT_NEAR(font->box(b).y1, -0.1, 1e-9); /* moved up */
+  EXPECT_NEAR(font->box(b).y1, -0.1, 1e-9);          /* moved up */
   EXPECT_NEAR(instance->GetBBox(b).x0, -0.35, 1e-9); /* from the middle, for vertical writing */
   EXPECT_EQ(font->characterOfGlyph(b), U'B');
   EXPECT_FALSE(GVFontDictNewCompositeFont(cmap, {{first}, {}}, {}, {}));
@@ -71,13 +73,17 @@ TEST(FontSubstitutes, CompositesChooseTheirComponents) {
 }
 
 TEST(FontSubstitutes, FeaturesReplaceGlyphs) {
-  const uint16_t words[] = {1, 0, 10, 32, 58,                                     /* scripts, features and lookups */
-                            1, 'D' << 8 | 'F', 'L' << 8 | 'T', 8, 4, 0, 0, 0xFFFF, 2, 0, 1,
-                            2, 'l' << 8 | 'i', 'g' << 8 | 'a', 14, 'v' << 8 | 'e', 'r' << 8 | 't', 20, 0, 1, 1, 0, 1, 0,
-                            2, 6, 26, 1, 0, 1, 8, 1, 6, 10, 1, 1, 5,              /* 5 becomes 15 */
-                            4, 0, 1, 8, 1, 8, 1, 14, 1, 1, 7, 1, 4, 9, 2, 15};    /* 7 and 15 become 9 */
-  std::vector<uint8_t> table;
-  for (uint16_t word : words) table.insert(table.end(), {static_cast<uint8_t>(word >> 8), static_cast<uint8_t>(word)});
+  ByteWriter gsub;
+  auto words = [&](std::initializer_list<uint32_t> values) {
+    for (uint32_t value : values) gsub.U16(value);
+  };
+  words({1, 0, 10, 32, 58}); /* where scripts, features and lookups are */
+  words({1}), gsub.Text("DFLT"), words({8, 4, 0, 0, 0xFFFF, 2, 0, 1});
+  words({2}), gsub.Text("liga"), words({14}), gsub.Text("vert"), words({20, 0, 1, 1, 0, 1, 0});
+  words({2, 6, 26});
+  words({1, 0, 1, 8, 1, 6, 10, 1, 1, 5});                    /* 5 becomes 15 */
+  words({4, 0, 1, 8, 1, 8, 1, 14, 1, 1, 7, 1, 4, 9, 2, 15}); /* 7 and 15 become 9 */
+  const Vector<uint8_t>& table = gsub.data;
   const gv::Layout layout(table);
   EXPECT_TRUE(layout.has("vert"));
   EXPECT_FALSE(layout.has("smcp"));
@@ -99,17 +105,26 @@ std::string encrypted(std::string text, uint16_t key) {
 
 /* A font whose glyph A is 300 wide in the lightest master and 500 in the heaviest. */
 std::vector<uint8_t> makeMasters() {
-  const std::string notdef = encrypted("0000\x8B\x8B\x0D\x0E", 4330);                                         /* 0 0 hsbw endchar */
-  const std::string a = encrypted("0000\x8B\xF7\xC0\xF7\x5C\x8D\x99\x0C\x10\x0C\x11\x0D\x0E", 4330); /* 0 300 200 2 14 callothersubr pop */
-  auto glyph = [](const char* name, const std::string& data) { return "/" + std::string(name) + " " + std::to_string(data.size()) + " RD " + data + " ND\n"; };
+  const std::string notdef = encrypted("0000\x8B\x8B\x0D\x0E", 4330); /* 0 0 hsbw endchar */
+  const std::string a = encrypted("0000\x8B\xF7\xC0\xF7\x5C\x8D\x99\x0C\x10\x0C\x11\x0D\x0E",
+                                  4330); /* 0 300 200 2 14 callothersubr pop */
+  auto glyph = [](const char* name, const std::string& data) {
+    return "/" + std::string(name) + " " + std::to_string(data.size()) + " RD " + data + " ND\n";
+  };
   const std::string font =
       "%!PS-AdobeFont-1.0: Masters\n12 dict begin/FontInfo 9 dict dup begin/BlendDesignPositions[[0][1]]def\n"
-      "/BlendDesignMap[[[200 0][800 1]]]def\n/BlendAxisTypes[/Weight]def end readonly def\n/FontName/Face def/Encoding StandardEncoding def\n"
-      "/PaintType 0 def/FontType 1 def/WeightVector[0.5 0.5]def/FontMatrix[0.001 0 0 0.001 0 0]def/FontBBox{0 0 999 999}def\n"
+      "/BlendDesignMap[[[200 0][800 1]]]def\n/BlendAxisTypes[/Weight]def end readonly def\n/FontName/Face "
+      "def/Encoding StandardEncoding def\n"
+      "/PaintType 0 def/FontType 1 def/WeightVector[0.5 0.5]def/FontMatrix[0.001 0 0 0.001 0 "
+      "0]def/FontBBox{0 0 999 999}def\n"
       "/Blend 3 dict dup begin/Private 14 dict def end def\ncurrentdict end currentfile eexec\n" +
-      encrypted("0000dup/Private 8 dict dup begin/RD{string currentfile exch readstring pop}def/ND{def}def/BlueValues[]def/password 5839 def\n"
-                "2 index/CharStrings 2 dict dup begin\n" + glyph(".notdef", notdef) + glyph("A", a) +
-                "end end readonly put put dup/FontName get exch definefont pop mark currentfile closefile\n", 55665) +
+      encrypted(
+          "0000dup/Private 8 dict dup begin/RD{string currentfile exch readstring "
+          "pop}def/ND{def}def/BlueValues[]def/password 5839 def\n"
+          "2 index/CharStrings 2 dict dup begin\n" +
+              glyph(".notdef", notdef) + glyph("A", a) +
+              "end end readonly put put dup/FontName get exch definefont pop mark currentfile closefile\n",
+          55665) +
       std::string(512, '0') + "\ncleartomark\n";
   return {font.begin(), font.end()};
 }
@@ -125,9 +140,11 @@ TEST(FontSubstitutes, MultipleMasters) {
   const MMInstance heavy = GVFindFontWithMMInstance(set, "Face_800_");
   EXPECT_EQ(heavy.font, face);
   EXPECT_EQ(heavy.designVector, std::vector<float>{800});
-  const CGVFontInstance instance = GVNewFontInstance(face, {1000, 0, 0, 1000, 0, 0}, false, {}, heavy.designVector);
+  const CGVFontInstance instance =
+      GVNewFontInstance(face, {1000, 0, 0, 1000, 0, 0}, false, {}, heavy.designVector);
   EXPECT_NEAR(instance->GetWidth(face->glyphOfName("A")), 500, 1e-6);
-  for (const char* name : {"Face", "Face_800", "Face_400_500_", "Face_x_"}) EXPECT_FALSE(GVFindFontWithMMInstance(set, name).font) << name;
+  for (const char* name : {"Face", "Face_800", "Face_400_500_", "Face_x_"})
+    EXPECT_FALSE(GVFindFontWithMMInstance(set, name).font) << name;
 }
 
 TEST(FontSubstitutes, InstancesOfMultipleMastersAreNames) {
@@ -135,7 +152,8 @@ TEST(FontSubstitutes, InstancesOfMultipleMastersAreNames) {
   set->AddFont(squares("Face"));
   set->AddFont(squares("Face_400_"));
   EXPECT_TRUE(GVFindFontWithMMInstance(set, "Face_400_").font); /* installed as such */
-  for (const char* name : {"Face", "Face_500_", "Nobody_400_"}) EXPECT_FALSE(GVFindFontWithMMInstance(set, name).font) << name;
+  for (const char* name : {"Face", "Face_500_", "Nobody_400_"})
+    EXPECT_FALSE(GVFindFontWithMMInstance(set, name).font) << name;
 }
 
 TEST(FontSubstitutes, FoldersOfTheCurrentDirectoryComeFirst) {

@@ -212,6 +212,34 @@ TEST(Jpx, RefusesWhatIsBroken) {
   }
 }
 
+/* Half of the data holds everything but the finest detail. */
+TEST(Jpx, MakesTheBestOfWhatWasCutOff) {
+  EncoderOptions options;
+  options.width = 120, options.height = 90;
+  options.lossless = true;
+  auto half = [](const std::vector<uint8_t>& data) {
+    return source({data.begin(), data.begin() + static_cast<ptrdiff_t>(data.size() / 2)});
+  };
+  const int first[] = {0};
+
+  Encoder encoder(options);
+  std::vector<uint8_t> samples(120 * 90);
+  for (int i = 0; i < 120 * 90; ++i) samples[i] = static_cast<uint8_t>(i % 120 + i / 120 + i * 7 % 5);
+  encoder.compressTile(samples);
+  const std::vector<uint8_t> data = encoder.finish();
+  Decoder whole(source(data)), cut(half(data));
+  const int full = whole.levels();
+  EXPECT_EQ(cut.decodeTile(0, 0, full - 1, 8, first), whole.decodeTile(0, 0, full - 1, 8, first));
+  const std::vector<uint8_t> rough = cut.decodeTile(0, 0, full, 8, first);
+  ASSERT_EQ(rough.size(), samples.size());
+  for (size_t i = 0; i < samples.size(); ++i) ASSERT_NEAR(rough[i], samples[i], 12);
+
+  options.tileWidth = options.tileHeight = 64;
+  Decoder tiles(half(encode(options)));
+  EXPECT_EQ(tiles.decodeTile(0, 0, full, 8, first), samplesOf(tiles.tileBox(0, 0, full), 1, 8));
+  EXPECT_RAISE(err::badParameter, tiles.decodeTile(1, 1, full, 8, first));
+}
+
 /* A document that is still arriving raises while it is read. */
 TEST(Jpx, PassesErrorsOfTheSourceOn) {
   struct Arriving : MemorySource {

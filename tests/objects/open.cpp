@@ -113,6 +113,7 @@ TEST(Open, DamagedFiles) {
       {"no Root", replaced(text, "/Root", "/Toor"), true},
       {"catalog elsewhere", replaced(text, "0000000009", "0000000011"), false},
       {"one object elsewhere", replaced(text, offsetOf3, "0000000091"), false},
+      {"one record unreadable", replaced(text, offsetOf3, "000000-091"), false},
       {"no trailer", text.substr(0, text.find("xref")), true},
       {"Size too small", replaced(text, "/Size 4", "/Size 2"), false},
       {"first number 1", replaced(text, "0 4\n", "1 4\n"), false},
@@ -127,10 +128,10 @@ TEST(Open, DamagedFiles) {
   }
 }
 
-/* Without leave to repair, one that cannot be read is an error; with it, the others are all there is. */
+/* Without leave to repair, a damaged one is an error; with it, what can be read is all there is. */
 TEST(Open, DamagedObjects) {
   TestFile file = sample();
-  file.add("<</A[1 2>>").add("50");
+  file.add("<</A[1 2>>").add("?").add("60");
   std::string text = finished(file), numbers;
   auto note = [](KelObj obj, KelObj, void* all) -> BXBool {
     *static_cast<std::string*>(all) += std::to_string(KelObjGetID(obj)) + " ";
@@ -141,7 +142,8 @@ TEST(Open, DamagedObjects) {
   EXPECT_RAISE(err::unknownObjectName, KelDocEnumIndirect(strict.doc, note, &numbers));
   EXPECT_EQ(std::exchange(numbers, ""), "1 2 3 ");
   EXPECT_TRUE(KelDocEnumIndirect(lenient.doc, note, &numbers));
-  EXPECT_EQ(numbers, "1 2 3 5 ");
+  EXPECT_EQ(numbers, "1 2 3 4 6 ");
+  EXPECT_EQ(KelArrayLength(KelDictGetKeyString(KelDocGetObjByID(lenient.doc, 4), "A")), 2);
   EXPECT_FALSE(KelDocWasRepaired(lenient.doc) || KelDocIsDirty(lenient.doc));
 }
 
@@ -246,7 +248,7 @@ TEST(Repair, TakesTheLastDefinitions) {
   TestFile file = sample();
   file.end("/Root 1 0 R/Info 3 0 R");
   file.text = replaced(file.text, "startxref", "somewhere");
-  file.add("31", 3).add("(40").add("50");
+  file.add("31", 3).add("% no streams here\n(40").add("50").add("60");
   file.text += "9 0 obj\n<</Length 30>>\nstream\n1 0 obj\n(not an object)\nendobj\nendstream\nendobj\n";
   file.text += "xref\n5 1\n0000000000 00001 f \ntrailer\n<</Size 6>>\n";
   OpenedText opened(file.text);
@@ -255,12 +257,16 @@ TEST(Repair, TakesTheLastDefinitions) {
   EXPECT_EQ(KelIntegerValue(KelDocGetInfoDict(opened.doc)), 31);
   EXPECT_EQ(opened.integer(5), -1); /* deleted later on */
   EXPECT_EQ(opened.integer(4), -1); /* it never ends */
+  EXPECT_EQ(opened.integer(6), 60);
 }
 
 /* Object 7 is the encryption dictionary, and the only other thing that tells of it is the trailer. */
 TEST(Repair, FindsOutAboutAnEncryption) {
   const std::string standard = "<</Filter/Standard/V 2/R 3/P -4/O(owner)/U(user)>>";
   const std::string other = "<</Filter/Other/V 4/CF<<>>>>", none = "<</Filter/FlateDecode/V 2>>";
+  auto twoStreams = [](const std::string& data) {
+    return streamOf("/Filter/FlateDecode", data) + "\nendobj\n8 0 obj\n" + streamOf("/Filter[/FlateDecode]", data);
+  };
   const std::string reference = "/Encrypt 7 0 R", trailer = "trailer\n<</Root 1 0 R/ID[(first)(second)]";
   const struct {
     const char* what;
@@ -277,6 +283,10 @@ TEST(Repair, FindsOutAboutAnEncryption) {
       {"no trailer", other, "", 0, true, false},
       {"an old dictionary", standard, trailer + ">>", 0, false, true},
       {"no encryption", none, "", 0, false, false},
+      {"a stream for a trailer", standard,
+       "8 0 obj\n" + streamOf("/Type/XRef/W[1 2 1]/Size 0/Root 1 0 R/ID[(a)(b)]" + reference, "") + "\nendobj", 0, true, true},
+      {"no encryption, with streams", twoStreams(deflated("text")), "", 0, false, false},
+      {"nothing but data that makes no sense", twoStreams("1234"), "", err::cannotRepair, true, false},
   };
   for (auto& item : cases) {
     SCOPED_TRACE(item.what);

@@ -119,6 +119,40 @@ TEST(Parser, RaisesWhatIsNoObject) {
   for (auto& item : cases) EXPECT_RAISE(item.code, read(item.text)) << item.text.substr(0, 30);
 }
 
+TEST(Parser, MakesTheBestOfDamagedObjects) {
+  const std::string longName = "/" + std::string(200, 'x');
+  const struct {
+    std::string text;
+    const char* expected;
+  } cases[] = {
+      {"<</A 1/B>>endobj", "</A 1>"},
+      {"<</A oops/B 2>>endobj", "</B 2>"},
+      {"<</A 1 2/B 3>>endobj", "</A 1/B 3>"},
+      {"<</A[1 2/B 3>>endobj", "</A [1 2 /B 3]>"},
+      {"<</A 1 2 R/B[3)4]/C 5 endobj", "</A 1,2R/B [3 4]/C 5>"},
+      {"<</A<</B 1 endobj", "</A </B 1>>"},
+      {"<</A<4x>/B 1>>endobj", "</B 1>"},
+      {"<</A 1.2.3/B 1>>endobj", "</B 1>"},
+      {"<</A 1" + longName + " 2/B 1>>endobj", "</A 1/B 1>"},
+      {"<</A 1/B(never ends>>endobj", "</A 1>"},
+      {"[1 2 oops 3]]endobj", "[1 2 3]"},
+      {"<</A 1\n6 0 obj<</B 2>>endobj", "</A 1>"},
+  };
+  for (auto& item : cases) {
+    ObjTree tree;
+    ObjParser parser = parserOf(item.text);
+    parser.forgiving = true;
+    parser.ReadObject(tree);
+    EXPECT_EQ(describe(tree.value()), item.expected) << item.text;
+  }
+  ObjTree stream;
+  ObjParser parser = parserOf("5 0 obj<</Length 3/A stream\nabc");
+  parser.forgiving = true;
+  parser.ReadIndirectObject(stream);
+  EXPECT_EQ(stream.root.type, kelStream);
+  EXPECT_EQ(stream.dataOffset, 28u);
+}
+
 TEST(Parser, IndirectObjects) {
   ObjTree tree = readIndirect(" 5 7 obj [6 0 R] endobj");
   EXPECT_EQ(tree.number, 5u);

@@ -5,6 +5,7 @@
 
 #include "objects/filters.h"
 #include "objects/writer.h"
+#include "support/limits.h"
 #include "support/streams/kinds.h"
 #include "test_doc.h"
 #include "test_file.h"
@@ -51,7 +52,9 @@ TEST(KelStreams, KeepTheirDataAsTheyGotIt) {
   EXPECT_EQ(decodedData(stream), text.substr(2));
   KelStreamSetData(stream, source, -1, true, kelNullObj, kelNullObj, 5);
   EXPECT_EQ(decodedData(stream), text.substr(0, 5));
-  EXPECT_RAISE(err::sourceTooShort, KelStreamSetData(stream, source, 70, true, kelNullObj, kelNullObj, 50));
+  KelObj dict = doc.filtered({"FlateDecode"});
+  EXPECT_RAISE(err::sourceTooShort, KelStreamSetData(stream, source, 70, true, dict, kelNullObj, 50));
+  EXPECT_TRUE(KelObjIsNull(KelObjGetContainer(dict))); /* it can still be used */
   EXPECT_EQ(decodedData(stream), text.substr(0, 5));
   BXStmClose(source);
   EXPECT_RAISE(err::expectedIndirect, KelNewStream(doc, false, nullptr, 0, false, kelNullObj, kelNullObj, 0));
@@ -79,6 +82,16 @@ TEST(KelStreams, AreEncodedByTheFiltersOfTheirDictionary) {
   EXPECT_RAISE(err::tooComplex, decodedData(doc.stream(text, many)));
 }
 
+TEST(KelStreams, WhatUnfoldsWithoutEndIsCutOff) {
+  StreamDoc doc;
+  std::string runs; /* each pair of bytes is 128 bytes, which are a run themselves */
+  for (uint64_t made = 0; made < limits::filterInput + 1000; made += 128) runs += "\x81\x7F";
+  KelObj stream = doc.stream(runs, doc.filtered({"RL", "RL"}));
+  IOStm data = KelStreamGetDataStm(stream, KelStmModeDecoded);
+  EXPECT_EQ(data->Skip(toTheEnd), limits::filterInput - (limits::filterInput + 128) / 129);
+  EXPECT_TRUE(data->broken);
+}
+
 TEST(KelStreams, FilterParametersAreReadAndChecked) {
   StreamDoc doc;
   struct {
@@ -87,7 +100,8 @@ TEST(KelStreams, FilterParametersAreReadAndChecked) {
     int32_t value;
     BXErrorCode code;
   } cases[] = {{"FlateDecode", "Predictor", 12, 0},          {"FlateDecode", "Predictor", 3, err::flateParams},
-               {"FlateDecode", "Columns", 0, 0},             {"LZWDecode", "EarlyChange", 0, 0},
+               {"FlateDecode", "Columns", 0, err::flateParams}, {"FlateDecode", "BitsPerComponent", 12, err::flateParams},
+               {"LZWDecode", "BitsPerComponent", 12, 0},     {"LZWDecode", "EarlyChange", 0, 0},
                {"LZWDecode", "EarlyChange", -3, err::lzwParams}, {"LZWDecode", "Predictor", 99, err::lzwParams}};
   for (auto& c : cases) {
     KelObj params = doc.dict(), attributes = doc.filtered({"ASCII85Decode", c.filter}), list = doc.array();

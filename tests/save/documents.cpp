@@ -1,6 +1,9 @@
 /* Documents are saved, opened again and compared, through every kind of save and several in a row. */
+#include "document/pdf.h"
+#include "filters/crypto/rc4.h"
 #include "objects/collection.h"
 #include "save_test.h"
+#include "support/md5.h"
 
 using namespace tovk;
 
@@ -233,6 +236,51 @@ TEST(Save, EncryptedFilesOpenAfterEveryKindOfSave) {
   }
 }
 
+/* The first files with passwords: their dictionary has Owner, User and Perms. */
+TEST(Save, TheOldestEncryptionStays) {
+  const uint8_t padding[] = {0x28, 0xBF, 0x4E, 0x5E, 0x4E, 0x75, 0x8A, 0x41, 0x64, 0x00, 0x4E, 0x56, 0xFF, 0xFA, 0x01, 0x08,
+                             0x2E, 0x2E, 0x00, 0xB6, 0xD0, 0x68, 0x3E, 0x80, 0x2F, 0x0C, 0xA9, 0xFE, 0x64, 0x53, 0x69, 0x7A};
+  auto encipher = [](std::string text, const std::string& key) {
+    KelRC4State state = KelRC4New({reinterpret_cast<const uint8_t*>(key.data()), 5});
+    KelRC4Crypt(state, reinterpret_cast<uint8_t*>(text.data()), reinterpret_cast<uint8_t*>(text.data()), text.size());
+    return text;
+  };
+  auto keyOf = [](const char* password) {
+    MD5Context md5;
+    MD5Init(&md5);
+    MD5Update(&md5, password, strlen(password));
+    MD5Final(&md5);
+    return std::string(reinterpret_cast<const char*>(md5.digest), 5);
+  };
+  auto hex = [](const std::string& bytes) {
+    std::string text = "<";
+    char digits[3];
+    for (unsigned char c : bytes) text.append(digits, static_cast<size_t>(snprintf(digits, 3, "%02X", c)));
+    return text + ">";
+  };
+  const std::string key = keyOf("user"), user = encipher({padding, padding + 32}, key), owner = encipher(key + std::string(27, 0), keyOf("owner"));
+  const std::string word = encipher(std::string("\x04\0\0\0", 4), key); /* printing alone */
+  uint32_t number;
+  memcpy(&number, word.data(), 4);
+  Folder folder;
+  const std::string path = folder / "file.pdf", saved = folder / "saved.pdf";
+  writeBytes(path, makePDF({{1, "<</Type/Catalog/Pages 2 0 R>>"},
+                            {2, "<</Type/Pages/Kids[4 0 R]/Count 1>>"},
+                            {3, "<</Filter/Standard/V 1/R -4/Owner" + hex(owner) + "/User" + hex(user) + "/Perms " + std::to_string(static_cast<int32_t>(number)) + ">>"},
+                            {4, "<</Type/Page/Parent 2 0 R/Text" + hex("not a word") + ">>"}},
+                           "/Encrypt 3 0 R/ID[<41><41>]"));
+  EXPECT_RAISE(err::passwordNeeded, OpenDoc(path, "wrong"));
+  OpenDoc doc(path, "owner");
+  KelDictPutKeyString(KelDocGetRoot(doc.kel()), "Text", KelNewString(doc.kel(), false, "a secret", 8));
+  save(doc, saved);
+  EXPECT_EQ(bytesOf(saved).find("a secret"), std::string::npos);
+  OpenDoc again(saved, "user");
+  EXPECT_STREQ(KelStringValue(KelDictGetKeyString(KelDocGetRoot(again.kel()), "Text"), nullptr), "a secret");
+  EXPECT_EQ(PDDocPermRequest(again, kPDPermObjDocument, kPDPermOprPrintLow, nullptr), 0);
+  EXPECT_NE(PDDocPermRequest(again, kPDPermObjDocument, kPDPermOprModify, nullptr), 0);
+  EXPECT_EQ(KelObjGetType(KelDictGet(KelDocGetEncryptDict(again.kel()), atoms::Perms)), KelTypeString);
+}
+
 TEST(Save, MetadataMayStayInClear) {
   Folder folder;
   std::string path = folder / "file.pdf";
@@ -249,6 +297,19 @@ TEST(Save, MetadataMayStayInClear) {
   OpenDoc again(path, "user");
   TextHolder text(KelDictGetXAPMetadata(KelDocGetRoot(again.kel())));
   EXPECT_FALSE(BXTextIsEmpty(text.get()));
+}
+
+/* Numbers of the new file and of the document are different things: none of its streams is taken for the document's
+ * encryption dictionary, which stays readable. */
+TEST(Save, NothingElseOfALinearizedFileIsReadable) {
+  Folder folder;
+  for (int objects = 0; objects < 12; ++objects) {
+    OpenDoc doc(newSample());
+    for (int n = 0; n < objects; ++n) KelNewInteger(doc.kel(), true, n);
+    protect(doc, "user", "owner", 3, 16);
+    save(doc, folder / "file.pdf", kPDSaveLinearized, kPDSaveCompressAll);
+    expectSame(folder / "file.pdf", describe(doc.kel()), "user");
+  }
 }
 
 /* The key is made from the identifier: a file that has none keeps having none. */

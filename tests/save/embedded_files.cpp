@@ -23,7 +23,8 @@ std::string attachmentOf(PDDoc doc) {
 PDDoc newDocWithFile() {
   PDDoc doc = newSample(1);
   BXStm source = BXMemStmRdOpen(secret, sizeof secret - 1);
-  PDFileSpec spec = PDFileAttachmentNewFromStream(doc->kel, source, "file.txt", nullptr, nullptr, nullptr, {}, {});
+  PDFileSpec spec = PDFileAttachmentNewFromStream(doc->kel, source, "file.txt", nullptr, nullptr, nullptr, nullptr, 0, KelNewNull(),
+                                                  nullptr, nullptr, nullptr);
   BXStmClose(source);
   KelDictPutKeyString(KelDocGetRoot(doc->kel), "File", spec);
   return doc;
@@ -98,6 +99,7 @@ TEST(EmbeddedFiles, FollowTheEncryptionOfTheFile) {
     save(doc, path, kPDSaveFull | kPDSaveAdopt);
     EXPECT_EQ(attachmentOf(doc), secret);
     EXPECT_EQ(bytesOf(path).find(secret) == std::string::npos, step.revision != 0);
+    EXPECT_EQ(PDDocPermRequest(doc, kPDPermObjDocument, kPDPermOprOpen, nullptr), 0);
     OpenDoc copy(folder / "copy.pdf", "key");
     PDDocAuthorize(copy, kPDPermOpen, "key");
     EXPECT_EQ(attachmentOf(copy), secret);

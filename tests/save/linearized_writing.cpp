@@ -323,7 +323,7 @@ std::string lastingBytesOf(const std::string& path) {
   constexpr struct {
     const char* before;
     size_t length;
-  } changing[] = {{"/ID[", 68}, {"uuid:", 36}, {"(D:", 14}, {"Date>", 19}};
+  } changing[] = {{"/ID[", 68}, {"uuid:", 36}, {"(D:", 14}, {"Date>2", 18}}; /* a year, no closing tag */
   for (const auto& it : changing)
     for (size_t at = 0; (at = bytes.find(it.before, at)) != bytes.npos;)
       bytes.replace(at += strlen(it.before), it.length, it.length, '*');

@@ -91,6 +91,19 @@ TEST_P(FileSystems, LargeFilesKeepEveryByte) {
   }
 }
 
+TEST(RamFiles, StayInMemoryWhenTheDiskCannotTakeThem) {
+  const char* old = getenv("TMPDIR");
+  const std::string saved = old ? old : "";
+  setenv("TMPDIR", "/no/such/folder", true);
+  {
+    File file = File::Open(TempPathName(BXGetRamFileSys()), kBXFileRead | kBXFileWrite | kBXFileCreate);
+    const std::string text(5 << 20, 'x');
+    EXPECT_EQ(attempt([&] { BXFileWrite(file.Get(), text.data(), 5 << 20); }), 0u);
+    EXPECT_EQ(BXFileGetEOF(file.Get()), 5 << 20);
+  }
+  old ? setenv("TMPDIR", saved.c_str(), true) : unsetenv("TMPDIR");
+}
+
 TEST_P(FileSystems, ReportErrors) {
   TempPathName path = fileWith("text");
   PathName missing(BXFileSysGetTempPathName(fileSys, nullptr), fileSys, false, true);

@@ -23,8 +23,9 @@ constexpr size_t longestString = 65534; /* that all printers take */
 
 Text number(double value) {
   char digits[64];
-  const auto end = value == std::floor(value) ? std::to_chars(digits, std::end(digits), std::llround(value))
-                                              : std::to_chars(digits, std::end(digits), value, std::chars_format::fixed, 9);
+  const auto end = value == std::floor(value)
+                       ? std::to_chars(digits, std::end(digits), std::llround(value))
+                       : std::to_chars(digits, std::end(digits), value, std::chars_format::fixed, 9);
   return {digits, end.ptr};
 }
 
@@ -40,7 +41,8 @@ Text hexadecimal(ByteSpan bytes) {
 
 /* Names come out of fonts, and may hold anything. */
 Text name(std::string_view text) {
-  const bool plain = std::all_of(text.begin(), text.end(), [](char c) { return c > ' ' && c <= '~' && !std::strchr("()<>[]{}/%", c); });
+  const bool plain = std::all_of(text.begin(), text.end(),
+                                 [](char c) { return c > ' ' && c <= '~' && !std::strchr("()<>[]{}/%", c); });
   if (plain && !text.empty()) return "/" + Text(text) + " ";
   return hexadecimal({reinterpret_cast<const uint8_t*>(text.data()), text.size()}) + "cvn ";
 }
@@ -50,7 +52,9 @@ Text name(std::string_view text) {
 class Outlines {
  public:
   explicit Outlines(const gv::Font& font)
-      : sfnt_(font.program(), static_cast<uint32_t>(font.programIndex())), glyphs_(sfnt_), metrics_(sfnt_.Table(sfntTag("hmtx"))),
+      : sfnt_(font.program(), static_cast<uint32_t>(font.programIndex())),
+        glyphs_(sfnt_),
+        metrics_(sfnt_.Table(sfntTag("hmtx"))),
         metricsCount_(u16At(sfnt_.Table(sfntTag("hhea")), 34)) {
     require(metricsCount_ > 0, err::badFontProgram);
   }
@@ -64,7 +68,8 @@ class Outlines {
     const size_t last = std::min<size_t>(glyph, metricsCount_ - 1u);
     ByteWriter out;
     out.U16(u16At(metrics_, 4 * last));
-    out.U16(u16At(metrics_, glyph <= last ? 4 * last + 2 : 4 * size_t{metricsCount_} + 2 * (glyph - metricsCount_)));
+    out.U16(u16At(metrics_,
+                  glyph <= last ? 4 * last + 2 : 4 * size_t{metricsCount_} + 2 * (glyph - metricsCount_)));
     out.Bytes(glyphs_[glyph]);
     return std::move(out.data);
   }
@@ -73,7 +78,8 @@ class Outlines {
   Text strings(bool withMetrics) const {
     SfntTables tables;
     if (withMetrics) tables[sfntTag("hmtx")] = {metrics_.begin(), metrics_.end()};
-    for (uint32_t tag : {sfntTag("cvt "), sfntTag("fpgm"), sfntTag("head"), sfntTag("hhea"), sfntTag("maxp"), sfntTag("prep")})
+    for (uint32_t tag : {sfntTag("cvt "), sfntTag("fpgm"), sfntTag("head"), sfntTag("hhea"), sfntTag("maxp"),
+                         sfntTag("prep")})
       if (const ByteSpan table = sfnt_.Table(tag); !table.empty()) tables[tag] = {table.begin(), table.end()};
     const Vector<uint8_t> font = SfntWrite(0x00010000, std::move(tables));
     const SfntRead read(font);
@@ -102,7 +108,9 @@ class Outlines {
 class Generator : public gv::PSFontGenerator {
  public:
   Generator(const gv::FontRef& font, const gv::PSFontOptions& options)
-      : font_(font), options_(options), cidKeyed_(options.cidKeyed || font->GetFontTechnology() == gv::technologyCID) {
+      : font_(font),
+        options_(options),
+        cidKeyed_(options.cidKeyed || font->GetFontTechnology() == gv::technologyCID) {
     if (options.keepTrueType && font->GetFontTechnology() == gv::technologyTrueType)
       attempt([&] { outlines_ = std::make_unique<Outlines>(*font); });
     const gv::EncodingRef own = font->ownEncoding();
@@ -123,11 +131,13 @@ class Generator : public gv::PSFontGenerator {
         for (uint32_t glyph = 0; glyph < font_->GetNumGlyphs(); ++glyph)
           if (font_->hasGlyph(glyph)) add(glyph, font_->glyphName(glyph), wanted);
       for (size_t i = 0; i < wanted.glyphs.size(); ++i)
-        add(wanted.glyphs[i], i < wanted.names.size() ? wanted.names[i] : font_->glyphName(wanted.glyphs[i]), wanted);
+        add(wanted.glyphs[i], i < wanted.names.size() ? wanted.names[i] : font_->glyphName(wanted.glyphs[i]),
+            wanted);
       text += filled("GlyphDirectory", directory_) + filled("CharStrings", charStrings_);
       if (!encoding_.empty()) text += find() + "/Encoding get\n" + encoding_ + "pop\n";
       for (Text* part : {&directory_, &charStrings_, &encoding_}) part->clear();
-      if (CTAVError failed = text.empty() ? CTAVError() : options_.stream->Write(text.data(), text.size())) TAVLatchError(failed);
+      if (CTAVError failed = text.empty() ? CTAVError() : options_.stream->Write(text.data(), text.size()))
+        TAVLatchError(failed);
     });
     if (error) TAVLatchError(CTAVError("A font could not be written.", "GV", 6));
     return size_;
@@ -144,7 +154,8 @@ class Generator : public gv::PSFontGenerator {
   Text string(ByteSpan bytes) {
     size_ += bytes.size() + 16;
     if (!options_.binary) return hexadecimal(bytes);
-    return " currentfile " + std::to_string(bytes.size()) + " string readstring " + Text(bytes.begin(), bytes.end()) + " pop ";
+    return " currentfile " + std::to_string(bytes.size()) + " string readstring " +
+           Text(bytes.begin(), bytes.end()) + " pop ";
   }
 
   Vector<uint8_t> charstring(uint32_t glyph) {
@@ -153,35 +164,52 @@ class Generator : public gv::PSFontGenerator {
     return Type1Charstring(path, font_->width(glyph), unitsPerEm());
   }
 
-  Text matrix(double scale) const { return "/FontMatrix[" + number(scale) + " 0 0 " + number(scale) + " 0 0]def\n"; }
+  Text matrix(double scale) const {
+    return "/FontMatrix[" + number(scale) + " 0 0 " + number(scale) + " 0 0]def\n";
+  }
 
-  /* What both kinds of fonts with TrueType outlines have. A box of zeros leaves it open how large glyphs are. */
+  /* What both kinds of fonts with TrueType outlines have. A box of zeros leaves it open how large glyphs are.
+   */
   Text trueTypeParts() const {
     return matrix(1) + "/GlyphDirectory 256 dict def/sfnts" + outlines_->strings(!cidKeyed_) + "def\n";
   }
 
   Text simpleFont() {
-    Text text = "20 dict begin/FontName" + name(font_->GetFontName()) + "def/PaintType 0 def/FontBBox[0 0 0 0]def\n"
-                "/Encoding 256 array 0 1 255{1 index exch/.notdef put}for def/CharStrings " + std::to_string(std::min(font_->GetNumGlyphs(), 0xFFFFu) + 257) + " dict def\n";
-    if (outlines_) text += "/FontType 42 def" + trueTypeParts();
-    else text += "/FontType 1 def" + matrix(1.0 / unitsPerEm()) + "/Private 8 dict dup begin/BlueValues[]def/MinFeature{16 16}def/password 5839 def end def\n";
-    text += outlines_ ? "CharStrings/.notdef 0 put GlyphDirectory 0" + string(outlines_->data(0, cidKeyed_)) + "put\n"
+    Text text = "20 dict begin/FontName" + name(font_->GetFontName()) +
+                "def/PaintType 0 def/FontBBox[0 0 0 0]def\n"
+                "/Encoding 256 array 0 1 255{1 index exch/.notdef put}for def/CharStrings " +
+                std::to_string(std::min(font_->GetNumGlyphs(), 0xFFFFu) + 257) + " dict def\n";
+    if (outlines_)
+      text += "/FontType 42 def" + trueTypeParts();
+    else
+      text += "/FontType 1 def" + matrix(1.0 / unitsPerEm()) +
+              "/Private 8 dict dup begin/BlueValues[]def/MinFeature{16 16}def/password 5839 def end def\n";
+    text += outlines_ ? "CharStrings/.notdef 0 put GlyphDirectory 0" + string(outlines_->data(0, cidKeyed_)) +
+                            "put\n"
                       : "CharStrings/.notdef" + string(charstring(0)) + "put\n";
     return text + name(font_->GetFontName()) + "currentdict end definefont pop\n";
   }
 
   Text cidFont() {
     const Text fontName = font_->GetFontName();
-    Text text = "20 dict begin/CIDFontName" + name(fontName) + "def/PaintType 0 def/FontBBox[0 0 0 0]def/CIDCount 65536 def/GDBytes 2 def\n"
-                "/CIDSystemInfo 3 dict dup begin/Registry(Adobe)def/Ordering(Identity)def/Supplement 0 def end def\n";
+    Text text =
+        "20 dict begin/CIDFontName" + name(fontName) +
+        "def/PaintType 0 def/FontBBox[0 0 0 0]def/CIDCount 65536 def/GDBytes 2 def\n"
+        "/CIDSystemInfo 3 dict dup begin/Registry(Adobe)def/Ordering(Identity)def/Supplement 0 def end def\n";
     if (outlines_)
-      text += "/CIDFontType 2 def/CIDMap 0 def/Encoding 256 array def/CharStrings 1 dict dup/.notdef 0 put def/MetricsCount 2 def" + trueTypeParts();
+      text +=
+          "/CIDFontType 2 def/CIDMap 0 def/Encoding 256 array def/CharStrings 1 dict dup/.notdef 0 put "
+          "def/MetricsCount 2 def" +
+          trueTypeParts();
     else
-      text += "/CIDFontType 0 def/FDBytes 0 def/CIDMapOffset 0 def" + matrix(1) + "/GlyphDirectory 256 dict def/FDArray[8 dict begin/FontName" + name(fontName) +
+      text += "/CIDFontType 0 def/FDBytes 0 def/CIDMapOffset 0 def" + matrix(1) +
+              "/GlyphDirectory 256 dict def/FDArray[8 dict begin/FontName" + name(fontName) +
               "def/FontType 1 def/PaintType 0 def" + matrix(1.0 / unitsPerEm()) +
-              "/Private 12 dict dup begin/BlueValues[]def/MinFeature{16 16}def/password 5839 def/SubrMapOffset 0 def/SDBytes 0 def/SubrCount 0 def end def currentdict end]def\n";
+              "/Private 12 dict dup begin/BlueValues[]def/MinFeature{16 16}def/password 5839 "
+              "def/SubrMapOffset 0 def/SDBytes 0 def/SubrCount 0 def end def currentdict end]def\n";
     text += "GlyphDirectory 0" + string(outlines_ ? outlines_->data(0, cidKeyed_) : charstring(0)) + "put\n";
-    return text + name(fontName) + "currentdict end/CIDFont defineresource pop\n" + name(fontName + "-Identity-H") + "/Identity-H[" + name(fontName) +
+    return text + name(fontName) + "currentdict end/CIDFont defineresource pop\n" +
+           name(fontName + "-Identity-H") + "/Identity-H[" + name(fontName) +
            "/CIDFont findresource]composefont pop\n";
   }
 
@@ -191,7 +219,8 @@ class Generator : public gv::PSFontGenerator {
     if (outlines_ || cidKeyed_) addToDirectory(glyph);
     if (cidKeyed_) return;
     if (glyphName != ".notdef" && names_.insert(glyphName).second)
-      charStrings_ += name(glyphName) + (outlines_ ? std::to_string(glyph) + " " : string(charstring(glyph))) + "def\n";
+      charStrings_ +=
+          name(glyphName) + (outlines_ ? std::to_string(glyph) + " " : string(charstring(glyph))) + "def\n";
     const auto& codes = wanted.codes ? *wanted.codes : ownCodes_;
     for (size_t code = 0; code < 256 && glyph != 0; ++code)
       if (codes[code] == glyph) encoding_ += "dup " + std::to_string(code) + name(glyphName) + "put\n";
@@ -202,19 +231,23 @@ class Generator : public gv::PSFontGenerator {
       const uint32_t glyph = waiting.back();
       waiting.pop_back();
       if (glyph == 0 || (outlines_ && glyph >= outlines_->size()) || !glyphs_.insert(glyph).second) continue;
-      directory_ += std::to_string(glyph) + string(outlines_ ? outlines_->data(glyph, cidKeyed_) : charstring(glyph)) + "def\n";
+      directory_ += std::to_string(glyph) +
+                    string(outlines_ ? outlines_->data(glyph, cidKeyed_) : charstring(glyph)) + "def\n";
       if (!outlines_) continue;
       for (uint16_t part : outlines_->parts(glyph)) waiting.push_back(part);
     }
   }
 
-  Text find() const { return name(font_->GetFontName()) + (cidKeyed_ ? "/CIDFont findresource" : "findfont"); }
+  Text find() const {
+    return name(font_->GetFontName()) + (cidKeyed_ ? "/CIDFont findresource" : "findfont");
+  }
 
   /* Puts entries into a dictionary of the font. They must be in the same kind of memory as the dictionary. */
   Text filled(const char* dictionary, const Text& entries) const {
     if (entries.empty()) return {};
-    return find() + "/" + dictionary + " get\n/setglobal where{pop currentglobal 1 index gcheck setglobal}{false}ifelse exch begin\n" + entries +
-           "end/setglobal where{pop setglobal}{pop}ifelse\n";
+    return find() + "/" + dictionary +
+           " get\n/setglobal where{pop currentglobal 1 index gcheck setglobal}{false}ifelse exch begin\n" +
+           entries + "end/setglobal where{pop setglobal}{pop}ifelse\n";
   }
 
   const gv::FontRef font_;
@@ -225,7 +258,7 @@ class Generator : public gv::PSFontGenerator {
 
   bool begun_ = false;
   size_t size_ = 0;
-  std::set<Text> names_;       /* written ones */
+  std::set<Text> names_; /* written ones */
   std::set<uint32_t> glyphs_;
   Text directory_, charStrings_, encoding_; /* what the present call adds to them */
 };
@@ -234,7 +267,8 @@ class Generator : public gv::PSFontGenerator {
 
 gv::PSFontGeneratorRef NewPSFontGenerator(const gv::FontRef& font, const gv::PSFontOptions& options) {
   if (!font || !options.stream || font->GetFontTechnology() >= gv::technologyOCF) return {};
-  const gv::FontRef designed = options.designVector.empty() ? gv::FontRef() : font->withDesign(options.designVector);
+  const gv::FontRef designed =
+      options.designVector.empty() ? gv::FontRef() : font->withDesign(options.designVector);
   return TAVMake<Generator>(designed ? designed : font, options);
 }
 

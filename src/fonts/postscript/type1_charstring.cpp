@@ -6,11 +6,20 @@
 namespace tovk {
 namespace {
 
-enum Operator : uint8_t { lineTo = 5, curveTo = 8, closePath = 9, sidebearingAndWidth = 13, endGlyph = 14, moveTo = 21 };
+enum Operator : uint8_t {
+  lineTo = 5,
+  curveTo = 8,
+  closePath = 9,
+  sidebearingAndWidth = 13,
+  endGlyph = 14,
+  moveTo = 21
+};
 
 class Writer {
  public:
-  explicit Writer(int unitsPerEm) : scale_(unitsPerEm) { out_.U32(0); } /* four bytes without a meaning come first */
+  explicit Writer(int unitsPerEm) : scale_(unitsPerEm) {
+    out_.U32(0);
+  } /* four bytes without a meaning come first */
 
   void add(std::initializer_list<int32_t> operands, Operator op) {
     for (int32_t value : operands) number(value);
@@ -25,7 +34,9 @@ class Writer {
     }
     out_.U8(op);
   }
-  int32_t units(double ems) const { return static_cast<int32_t>(std::lround(std::clamp(ems * scale_, -32000.0, 32000.0))); }
+  int32_t units(double ems) const {
+    return static_cast<int32_t>(std::lround(std::clamp(ems * scale_, -32000.0, 32000.0)));
+  }
 
   Vector<uint8_t> encrypted() {
     uint16_t key = 4330;
@@ -67,7 +78,10 @@ Vector<uint8_t> Type1Charstring(const graphics::Path& path, double width, int un
       continue;
     }
     const size_t count = step == graphics::Path::curve ? 3 : 1;
-    writer.addSteps(step == graphics::Path::move ? moveTo : step == graphics::Path::line ? lineTo : curveTo, next, count);
+    writer.addSteps(step == graphics::Path::move   ? moveTo
+                    : step == graphics::Path::line ? lineTo
+                                                   : curveTo,
+                    next, count);
     next += count;
   }
   writer.add({}, endGlyph);

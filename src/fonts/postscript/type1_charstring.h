@@ -6,7 +6,8 @@
 
 namespace tovk {
 
-/* Path and width are in ems, the path with y growing downward; the charstring counts in so many units to the em. */
+/* Path and width are in ems, the path with y growing downward; the charstring counts in so many units to the
+ * em. */
 Vector<uint8_t> Type1Charstring(const graphics::Path& path, double width, int unitsPerEm);
 
 }  // namespace tovk

@@ -12,7 +12,9 @@ TrueTypeGlyphs::TrueTypeGlyphs(const SfntRead& font)
   for (size_t i = 0; i < count_; ++i) require(Offset(i) <= Offset(i + 1), err::badFontProgram);
 }
 
-size_t TrueTypeGlyphs::Offset(size_t i) const { return wide_ ? u32At(offsets_, 4 * i) : size_t{2} * u16At(offsets_, 2 * i); }
+size_t TrueTypeGlyphs::Offset(size_t i) const {
+  return wide_ ? u32At(offsets_, 4 * i) : size_t{2} * u16At(offsets_, 2 * i);
+}
 
 ByteSpan TrueTypeGlyphs::operator[](size_t glyph) const {
   return bytesAt(data_, Offset(glyph), Offset(glyph + 1) - Offset(glyph));

@@ -15,7 +15,8 @@ std::vector<float> coordinatesIn(std::string_view text) {
     const size_t start = text.find_first_of("0123456789.-");
     if (start == text.npos) break;
     text.remove_prefix(start);
-    const size_t sign = text[0] == '-', end = std::min(text.find_first_not_of("0123456789.", sign), text.size());
+    const size_t sign = text[0] == '-',
+                 end = std::min(text.find_first_not_of("0123456789.", sign), text.size());
     if (end == text.size()) break;
     float value = 0;
     const auto result = std::from_chars(text.data(), text.data() + end, value, std::chars_format::fixed);

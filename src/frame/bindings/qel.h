@@ -14,8 +14,9 @@
  * - GetCalData and all that functions, images and paints were made from: parts. GetICCProfileData: data.
  * - GetICCProfile: the profile itself, for one class serves the graphics manager and the colour engine.
  * - GetDimIn and GetDimOut: inputs, outputs. ApplyFunction: apply.
- * - PeekBaseAddr: row. InstantiateImage and Resample: qel::instantiate, qel::resample.
- * - GetMatrix and the other questions about a port's state: drawingState(). */
+ * - NewAlloc, NewImageProducer and images from pixel maps: QELNewImage, by what the parts hold. PeekBaseAddr:
+ * row. InstantiateImage and Resample: qel::instantiate, qel::resample.
+ * - GetMatrix, InverseMapPoint and the other questions about a port's state: drawingState(). */
 #pragma once
 
 #include "frame/bindings/sibling_call.h"

@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "platform/colour/built_in.h"
+#include "platform/colour/installed.h"
 #include "support/errors.h"
 
 namespace tovk {
@@ -48,6 +49,14 @@ uint32_t store(UMVSettings* settings, std::map<uint32_t, T> UMVSettings::*where,
     (settings->*where)[key] = std::move(value);
     return 0;
   });
+}
+
+/* An installed profile is the real one, where ours only stands in for a press. */
+ProfileRef profileOf(const std::string& description) {
+  const ProfileRef own = builtInByDescription(description);
+  if (own && own->space() != Space::cmyk) return own;
+  const ProfileRef installed = installedByDescription(description);
+  return installed ? installed : own;
 }
 
 uint32_t codeOf(Space space) {
@@ -210,6 +219,9 @@ void UMVRegister() {
               const TAVRef<UMVProfileList> made = TAVMake<UMVProfileList>();
               for (const BuiltIn& entry : builtIns)
                 if (entry.description) made->items.push_back({entry.description, entry.code});
+              for (const InstalledProfile& profile : installedProfiles())
+                if (!builtInByDescription(profile.description))
+                  made->items.push_back({profile.description, 0});
               return give(list, made);
             });
           },
@@ -231,8 +243,7 @@ void UMVRegister() {
       .UnReferenceProfileList = [](UMVProfileList* list) { return release(list); },
       .ProfileFromDescription =
           [](UMVProfile** made, const UMVString* text) {
-            return text ? safely([&] { return give(made, builtInByDescription(text->text)); })
-                        : umvGeneralError;
+            return text ? safely([&] { return give(made, profileOf(text->text)); }) : umvGeneralError;
           },
       .ProfileFromCode =
           [](UMVProfile** made, uint32_t code) {

@@ -8,7 +8,11 @@ namespace {
 constexpr size_t mostComponents = 256; /* a CMap has one byte for them */
 
 int codePageOf(WritingScript script) {
-  return script == scriptJapanese ? 932 : script == scriptTraditionalChinese ? 950 : script == scriptKorean ? 949 : script == scriptSimplifiedChinese ? 936 : 1252;
+  return script == scriptJapanese             ? 932
+         : script == scriptTraditionalChinese ? 950
+         : script == scriptKorean             ? 949
+         : script == scriptSimplifiedChinese  ? 936
+                                              : 1252;
 }
 
 /* Component matrices have y growing upward, all else here downward. */
@@ -16,8 +20,13 @@ Matrix downward(const Matrix& m) { return {m.a, -m.b, -m.c, m.d, m.e, -m.f}; }
 
 class CompositeFont : public Font {
  public:
-  CompositeFont(const CMapRef& cmap, const ComponentFonts& components, const EncodingRef& encoding, FontValues values)
-      : Font(std::move(values)), cmap_(cmap), characters_(charactersOfCIDs(cmap->GetROS())), components_(components), encoding_(encoding) {}
+  CompositeFont(const CMapRef& cmap, const ComponentFonts& components, const EncodingRef& encoding,
+                FontValues values)
+      : Font(std::move(values)),
+        cmap_(cmap),
+        cids_(cmap->GetROS()),
+        components_(components),
+        encoding_(encoding) {}
 
   Technology GetFontTechnology() const override { return technologyComposite; }
   FontType GetFontType() const override { return typeComposite; }
@@ -27,14 +36,17 @@ class CompositeFont : public Font {
     for (const Component& component : components_) permissions &= component.font->GetPermissions();
     return permissions;
   }
-  FontDesc GetFontDesc() const override { return values_.fontDesc.value_or(components_[0].font->GetFontDesc()); }
+  FontDesc GetFontDesc() const override {
+    return values_.fontDesc.value_or(components_[0].font->GetFontDesc());
+  }
   int GetWeightClass() const override { return components_[0].font->GetWeightClass(); }
   int GetStyle() const override { return components_[0].font->GetStyle(); }
   Rect GetFontBBox() const override {
     Rect all = downward(components_[0].matrix).map(components_[0].font->GetFontBBox());
     for (const Component& component : components_) {
       const Rect box = downward(component.matrix).map(component.font->GetFontBBox());
-      all = {std::min(all.x0, box.x0), std::min(all.y0, box.y0), std::max(all.x1, box.x1), std::max(all.y1, box.y1)};
+      all = {std::min(all.x0, box.x0), std::min(all.y0, box.y0), std::max(all.x1, box.x1),
+             std::max(all.y1, box.y1)};
     }
     return all;
   }
@@ -55,10 +67,16 @@ class CompositeFont : public Font {
     return glyph == 0 || glyph > 0xFFFF ? 0 : uint32_t{code.font} << 16 | glyph;
   }
 
-  char32_t characterOfGlyph(uint32_t glyph) const override { return fontOf(glyph).characterOfGlyph(glyph & 0xFFFF); }
+  char32_t characterOfGlyph(uint32_t glyph) const override {
+    return fontOf(glyph).characterOfGlyph(glyph & 0xFFFF);
+  }
   std::string glyphName(uint32_t glyph) const override { return fontOf(glyph).glyphName(glyph & 0xFFFF); }
-  double width(uint32_t glyph) const override { return fontOf(glyph).width(glyph & 0xFFFF) * componentOf(glyph).matrix.a; }
-  Rect box(uint32_t glyph) const override { return downward(componentOf(glyph).matrix).map(fontOf(glyph).box(glyph & 0xFFFF)); }
+  double width(uint32_t glyph) const override {
+    return fontOf(glyph).width(glyph & 0xFFFF) * componentOf(glyph).matrix.a;
+  }
+  Rect box(uint32_t glyph) const override {
+    return downward(componentOf(glyph).matrix).map(fontOf(glyph).box(glyph & 0xFFFF));
+  }
   Point verticalOrigin(uint32_t glyph) const override {
     return downward(componentOf(glyph).matrix).map(fontOf(glyph).verticalOrigin(glyph & 0xFFFF));
   }
@@ -78,14 +96,19 @@ class CompositeFont : public Font {
   }
 
  private:
-  const Component& componentOf(uint32_t glyph) const { return components_[glyph >> 16 < components_.size() ? glyph >> 16 : 0]; }
+  const Component& componentOf(uint32_t glyph) const {
+    return components_[glyph >> 16 < components_.size() ? glyph >> 16 : 0];
+  }
   const Font& fontOf(uint32_t glyph) const { return *componentOf(glyph).font; }
 
   uint32_t glyphIn(const Component& component, const CMap::Code& code) const {
-    if (!component.encoding && code.textSize == 0) return glyphForCID(*component.font, code.value, characters_);
-    const EncodingRef encoding = component.encoding ? component.encoding : Encoding::fromCodePage(codePageOf(component.font->GetWritingScript()));
+    if (!component.encoding && code.textSize == 0) return cids_.glyph(*component.font, code.value);
+    const EncodingRef encoding = component.encoding
+                                     ? component.encoding
+                                     : Encoding::fromCodePage(codePageOf(component.font->GetWritingScript()));
     std::string text;
-    for (size_t i = code.textSize ? code.textSize : 2; i-- > 0;) text += static_cast<char>(code.value >> 8 * i);
+    for (size_t i = code.textSize ? code.textSize : 2; i-- > 0;)
+      text += static_cast<char>(code.value >> 8 * i);
     size_t length;
     return encoding->glyph(*component.font, text, length);
   }
@@ -97,14 +120,16 @@ class CompositeFont : public Font {
     return 0;
   }
 
-  const CMapRef cmap_, characters_;
+  const CMapRef cmap_;
+  const CIDMeaning cids_;
   const ComponentFonts components_;
   const EncodingRef encoding_;
 };
 
 }  // namespace
 
-FontRef makeCompositeFont(const CMapRef& cmap, const ComponentFonts& components, const EncodingRef& encoding, const FontValues& values) {
+FontRef makeCompositeFont(const CMapRef& cmap, const ComponentFonts& components, const EncodingRef& encoding,
+                          const FontValues& values) {
   const bool whole = std::all_of(components.begin(), components.end(), [](const Font::Component& component) {
     return component.font && component.font->GetFontTechnology() != technologyComposite;
   });

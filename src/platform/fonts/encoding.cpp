@@ -105,15 +105,16 @@ uint32_t glyphOfText(const Font& font, const CMap::Code& code) {
 }
 
 struct CMapEncoding : Encoding {
-  explicit CMapEncoding(const CMapRef& cmap) : cmap(cmap), characters(charactersOfCIDs(cmap->GetROS())) {}
+  explicit CMapEncoding(const CMapRef& cmap) : cmap(cmap), cids(cmap->GetROS()) {}
   uint32_t glyph(const Font& font, std::string_view text, size_t& length) const override {
     const CMap::Code code = cmap->next(text);
     length = code.length;
-    return length == 0 ? 0 : code.textSize > 0 ? glyphOfText(font, code) : glyphForCID(font, code.value, characters);
+    return length == 0 ? 0 : code.textSize > 0 ? glyphOfText(font, code) : cids.glyph(font, code.value);
   }
   CMapRef GetCMap() const override { return cmap; }
 
-  const CMapRef cmap, characters;
+  const CMapRef cmap;
+  const CIDMeaning cids;
 };
 
 /* ---- What a font does on its own ---- */
@@ -126,7 +127,8 @@ const CodePage& hostPage() {
 struct OwnEncoding : CodePageEncoding {
   OwnEncoding() : CodePageEncoding(hostPage(), 1) {}
   uint32_t glyph(const Font& font, std::string_view text, size_t& length) const override {
-    if (!font.WasEmbedded() && font.UsesStandardEncoding()) return CodePageEncoding::glyph(font, text, length);
+    if (!font.WasEmbedded() && font.UsesStandardEncoding())
+      return CodePageEncoding::glyph(font, text, length);
     const uint8_t code = takeByte(text, length);
     if (length == 0) return 0;
     if (font.GetFontTechnology() != technologyTrueType) {
@@ -148,20 +150,32 @@ CMapRef GVFindCMap(std::string_view name) {
   return find ? find(name) : CMapRef();
 }
 
-CMapRef charactersOfCIDs(const CharacterCollection& collection) {
-  if (collection.ordering.empty() || collection.ordering == "Identity") return {};
-  return GVFindCMap(collection.registry + '-' + collection.ordering + "-UCS2");
-}
+CIDMeaning::CIDMeaning(const CharacterCollection& collection)
+    : ordering(collection.ordering),
+      characters(ordering.empty() || ordering == "Identity"
+                     ? CMapRef()
+                     : GVFindCMap(collection.registry + '-' + ordering + "-UCS2")) {}
 
-uint32_t glyphForCID(const Font& font, uint32_t cid, const CMapRef& characters) {
+/* Installed fonts may have CIDs of another collection. Those that came in a document have the right ones,
+ * whatever they say. */
+uint32_t CIDMeaning::glyph(const Font& font, uint32_t cid) const {
   const Technology technology = font.GetFontTechnology();
-  if (!characters || technology == technologyCID || technology == technologyComposite) return font.glyphOfCID(cid);
+  const auto own = technology == technologyCID && !font.WasEmbedded() ? font.GetROS() : std::nullopt;
+  const bool hasCIDs = technology == technologyComposite ||
+                       (technology == technologyCID && (!own || own->ordering == ordering));
+  if (!characters || hasCIDs) return font.glyphOfCID(cid);
   return cid > 0xFFFF ? 0 : glyphOfText(font, characters->next(bytesOf(cid, 2)));
 }
 
-EncodingRef Encoding::fromGlyphNames(const GlyphNames& names, bool ownNamesFirst) { return TAVMake<NameEncoding>(names, ownNamesFirst); }
-EncodingRef Encoding::fromCmap(uint16_t platform, uint16_t encoding) { return TAVMake<CmapEncoding>(platform, encoding); }
-EncodingRef Encoding::fromCMap(const CMapRef& cmap) { return cmap ? EncodingRef(TAVMake<CMapEncoding>(cmap)) : EncodingRef(); }
+EncodingRef Encoding::fromGlyphNames(const GlyphNames& names, bool ownNamesFirst) {
+  return TAVMake<NameEncoding>(names, ownNamesFirst);
+}
+EncodingRef Encoding::fromCmap(uint16_t platform, uint16_t encoding) {
+  return TAVMake<CmapEncoding>(platform, encoding);
+}
+EncodingRef Encoding::fromCMap(const CMapRef& cmap) {
+  return cmap ? EncodingRef(TAVMake<CMapEncoding>(cmap)) : EncodingRef();
+}
 
 EncodingRef Encoding::fromPredefined(int number) {
   if (number == 0) return TAVMake<OwnEncoding>();

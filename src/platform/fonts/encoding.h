@@ -11,10 +11,10 @@ namespace tovk::gv {
 class CMap : public TAVObject {
  public:
   struct Code {
-    uint32_t value = 0; /* a CID, or a text of up to four bytes */
+    uint32_t value = 0;   /* a CID, or a text of up to four bytes */
     uint8_t textSize = 0; /* 0 for a CID */
-    uint8_t font = 0;   /* in CMaps that choose between fonts */
-    size_t length = 0;  /* how many bytes the code took */
+    uint8_t font = 0;     /* in CMaps that choose between fonts */
+    size_t length = 0;    /* how many bytes the code took */
   };
   virtual Code next(std::string_view text) const = 0; /* length 0 at the end */
   virtual std::string GetName() const = 0;
@@ -27,9 +27,14 @@ using CMapFinder = CMapRef (*)(std::string_view name);
 void GVSetCMapFinder(CMapFinder finder);
 CMapRef GVFindCMap(std::string_view name);
 
-/* The CMap that tells the characters of a collection's CIDs, for fonts that have none; empty where there is none. */
-CMapRef charactersOfCIDs(const CharacterCollection& collection);
-uint32_t glyphForCID(const Font& font, uint32_t cid, const CMapRef& characters);
+/* What the CIDs of a collection mean to fonts that do not have them. */
+struct CIDMeaning {
+  explicit CIDMeaning(const CharacterCollection& collection);
+  uint32_t glyph(const Font& font, uint32_t cid) const;
+
+  const std::string ordering;
+  const CMapRef characters; /* empty where nobody tells them: then CIDs are taken for glyphs */
+};
 
 using GlyphNames = std::array<std::string, 256>;
 
@@ -44,8 +49,8 @@ class Encoding : public TAVObject {
   static EncodingRef fromCmap(uint16_t platform, uint16_t encoding);
   /* Where a font has no CIDs, they are taken for the characters that they stand for. */
   static EncodingRef fromCMap(const CMapRef& cmap);
-  /* 0 is the host's for installed text fonts, and the font's own for others; 2 and 3 are the host's, 9, 12 and 13 are
-   * UTF-16 with the high byte first. */
+  /* 0 is the host's for installed text fonts, and the font's own for others; 2 and 3 are the host's, 9, 12
+   * and 13 are UTF-16 with the high byte first. */
   static EncodingRef fromPredefined(int number);
   static EncodingRef fromCodePage(int number);
 
@@ -53,7 +58,8 @@ class Encoding : public TAVObject {
   virtual uint32_t glyph(const Font& font, std::string_view text, size_t& length) const = 0;
   virtual bool suits(const Font&) const { return true; }
 
-  /* Of encodings for text: the first character of it, and the code of a character; nothing where there is none. */
+  /* Of encodings for text: the first character of it, and the code of a character; nothing where there is
+   * none. */
   virtual char32_t character(std::string_view, size_t& length) const { return length = 0, 0; }
   virtual std::string code(char32_t) const { return {}; }
 

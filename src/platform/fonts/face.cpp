@@ -14,9 +14,10 @@ namespace {
 
 constexpr FT_ULong largestTable = 1 << 24;
 
-FT_MemoryRec_ memory = {nullptr, [](FT_Memory, long size) { return std::malloc(static_cast<size_t>(size)); },
-                        [](FT_Memory, void* block) { std::free(block); },
-                        [](FT_Memory, long, long size, void* block) { return std::realloc(block, static_cast<size_t>(size)); }};
+FT_MemoryRec_ memory = {
+    nullptr, [](FT_Memory, long size) { return std::malloc(static_cast<size_t>(size)); },
+    [](FT_Memory, void* block) { std::free(block); },
+    [](FT_Memory, long, long size, void* block) { return std::realloc(block, static_cast<size_t>(size)); }};
 
 /* One for each thread. It goes when the thread and the last of its faces have gone. */
 FT_Library threadLibrary() {
@@ -41,20 +42,25 @@ std::shared_ptr<Face> Face::open(std::vector<uint8_t> program, int index) {
   face->program_ = std::move(program);
   face->index = index;
   const auto size = static_cast<FT_Long>(face->program_.size());
-  return FT_New_Memory_Face(threadLibrary(), face->program_.data(), size, index, &face->face_) ? nullptr : checked(std::move(face));
+  return FT_New_Memory_Face(threadLibrary(), face->program_.data(), size, index, &face->face_)
+             ? nullptr
+             : checked(std::move(face));
 }
 
 std::shared_ptr<Face> Face::openFile(const std::string& path, int index) {
   auto face = std::make_shared<Face>();
   face->path = path;
   face->index = index;
-  return !threadLibrary() || FT_New_Face(threadLibrary(), path.c_str(), index, &face->face_) ? nullptr : checked(std::move(face));
+  return !threadLibrary() || FT_New_Face(threadLibrary(), path.c_str(), index, &face->face_)
+             ? nullptr
+             : checked(std::move(face));
 }
 
 std::shared_ptr<Face> Face::checked(std::shared_ptr<Face> face) {
   FT_Reference_Library(face->library_ = threadLibrary());
   FT_Bool inside = 0; /* an OpenType font */
-  face->isCIDKeyed = FT_IS_CID_KEYED(face->face_) || (FT_Get_CID_Is_Internally_CID_Keyed(face->face_, &inside) == 0 && inside);
+  face->isCIDKeyed = FT_IS_CID_KEYED(face->face_) ||
+                     (FT_Get_CID_Is_Internally_CID_Keyed(face->face_, &inside) == 0 && inside);
   return FT_IS_SCALABLE(face->face_) && face->face_->units_per_EM != 0 ? face : nullptr;
 }
 
@@ -82,7 +88,8 @@ uint32_t Face::cidOf(FT_UInt index) const {
 
 const std::unordered_map<uint32_t, FT_UInt>& Face::indices() {
   if (indices_.empty())
-    for (FT_Long index = 0; index < face_->num_glyphs; ++index) indices_.try_emplace(cidOf(static_cast<FT_UInt>(index)), static_cast<FT_UInt>(index));
+    for (FT_Long index = 0; index < face_->num_glyphs; ++index)
+      indices_.try_emplace(cidOf(static_cast<FT_UInt>(index)), static_cast<FT_UInt>(index));
   return indices_;
 }
 
@@ -96,7 +103,9 @@ bool Face::has(uint32_t glyph) {
   return isCIDKeyed ? indices().contains(glyph) : glyph < static_cast<uint32_t>(face_->num_glyphs);
 }
 
-bool Face::load(uint32_t glyph) { return FT_Load_Glyph(face_, indexOf(glyph), FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING) == 0; }
+bool Face::load(uint32_t glyph) {
+  return FT_Load_Glyph(face_, indexOf(glyph), FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING) == 0;
+}
 
 const Layout& Face::layout() {
   if (!layout_) {
@@ -107,7 +116,8 @@ const Layout& Face::layout() {
       if (FT_Load_Sfnt_Table(face_, TTAG_GSUB, 0, table.data(), &size)) table.clear();
     }
     layout_.emplace(table);
-    if (hasOwnIndex()) layout_->renumber([this](uint16_t index) { return static_cast<uint16_t>(numberOf(index)); });
+    if (hasOwnIndex())
+      layout_->renumber([this](uint16_t index) { return static_cast<uint16_t>(numberOf(index)); });
   }
   return *layout_;
 }
@@ -120,10 +130,22 @@ uint32_t Face::glyphCount() {
   return glyphCount_;
 }
 
+uint32_t Face::glyphOfName(std::string_view name) {
+  if (!FT_HAS_GLYPH_NAMES(face_)) return 0;
+  char text[128];
+  if (glyphsOfNames_.empty())
+    for (FT_Long glyph = 0; glyph < face_->num_glyphs; ++glyph)
+      if (FT_Get_Glyph_Name(face_, static_cast<FT_UInt>(glyph), text, sizeof text) == 0)
+        glyphsOfNames_.try_emplace(text, static_cast<uint32_t>(glyph));
+  const auto found = glyphsOfNames_.find(name);
+  return found == glyphsOfNames_.end() ? 0 : found->second;
+}
+
 char32_t Face::characterOfGlyph(uint32_t glyph) {
   if (charactersOfGlyphs_.empty() && FT_Select_Charmap(face_, FT_ENCODING_UNICODE) == 0) {
     FT_UInt shown = 0;
-    for (FT_ULong character = FT_Get_First_Char(face_, &shown); shown != 0; character = FT_Get_Next_Char(face_, character, &shown))
+    for (FT_ULong character = FT_Get_First_Char(face_, &shown); shown != 0;
+         character = FT_Get_Next_Char(face_, character, &shown))
       charactersOfGlyphs_.try_emplace(numberOf(shown), static_cast<char32_t>(character));
   }
   const auto found = charactersOfGlyphs_.find(glyph);

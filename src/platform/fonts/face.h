@@ -4,6 +4,7 @@
 #include <ft2build.h>
 #include FT_FREETYPE_H
 
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -38,6 +39,7 @@ class Face {
   bool load(uint32_t glyph);
   /* Above all numbers of glyphs, which have gaps in fonts with CIDs. */
   uint32_t glyphCount();
+  uint32_t glyphOfName(std::string_view name); /* by the font's own names; 0 for none */
   char32_t characterOfGlyph(uint32_t glyph);
   const Layout& layout();
 
@@ -62,6 +64,7 @@ class Face {
   /* Made when they are first needed. */
   uint32_t glyphCount_ = 0;
   std::unordered_map<uint32_t, FT_UInt> indices_; /* by CID */
+  std::map<std::string, uint32_t, std::less<>> glyphsOfNames_;
   std::unordered_map<uint32_t, char32_t> charactersOfGlyphs_;
   std::optional<Layout> layout_;
 };

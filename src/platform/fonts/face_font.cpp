@@ -1,7 +1,9 @@
 #include "platform/fonts/face_font.h"
 
 #include <algorithm>
+#include <cmath>
 #include <filesystem>
+#include <numbers>
 
 #include "platform/fonts/face.h"
 #include "platform/fonts/layout.h"
@@ -30,10 +32,29 @@ const TT_OS2* os2Of(FT_Face face) {
 
 bool isTrueType(const Face& face) { return std::string_view(FT_Get_Font_Format(face.get())) == "TrueType"; }
 
+WritingScript scriptOfLanguage(FT_UShort language) {
+  switch (language) {
+    case TT_MS_LANGID_JAPANESE_JAPAN:
+      return scriptJapanese;
+    case TT_MS_LANGID_KOREAN_KOREA:
+      return scriptKorean;
+    case TT_MS_LANGID_CHINESE_PRC:
+    case TT_MS_LANGID_CHINESE_SINGAPORE:
+      return scriptSimplifiedChinese;
+    case TT_MS_LANGID_CHINESE_TAIWAN:
+    case TT_MS_LANGID_CHINESE_HONG_KONG:
+    case TT_MS_LANGID_CHINESE_MACAO:
+      return scriptTraditionalChinese;
+    default:
+      return scriptOther;
+  }
+}
+
 /* Characters that look the same, and stand for each other in fonts. */
 char32_t twinOf(char32_t character) {
-  static constexpr char16_t twins[][2] = {{0x2126, 0x3A9}, {0x2206, 0x394}, {0xB5, 0x3BC}, {0xA0, ' '},     {0xAD, '-'},
-                                          {0x2215, 0x2044}, {0x2219, 0xB7}, {0x2C9, 0xAF}, {0x163, 0x21B}, {0x162, 0x21A}};
+  static constexpr char16_t twins[][2] = {{0x2126, 0x3A9}, {0x2206, 0x394},  {0xB5, 0x3BC},  {0xA0, ' '},
+                                          {0xAD, '-'},     {0x2215, 0x2044}, {0x2219, 0xB7}, {0x2C9, 0xAF},
+                                          {0x163, 0x21B},  {0x162, 0x21A}};
   for (const auto& [first, second] : twins) {
     if (character == first) return second;
     if (character == second && second > 0x7F) return first;
@@ -48,7 +69,9 @@ struct Drawing {
   Point at;
   bool open = false;
 
-  Point place(const FT_Vector* p) const { return {static_cast<double>(p->x) * scale, -static_cast<double>(p->y) * scale}; }
+  Point place(const FT_Vector* p) const {
+    return {static_cast<double>(p->x) * scale, -static_cast<double>(p->y) * scale};
+  }
   void close() {
     if (open) path.closePath();
     open = false;
@@ -92,7 +115,9 @@ FontRef Font::fromData(TAVRef<TAVDataStore> program, const FontValues& values) {
   std::vector<uint8_t> bytes;
   for (bool more = static_cast<bool>(program); more;) {
     TAVDataStore::Block block;
-    if (program->GetBlock(static_cast<int64_t>(bytes.size()), block) || bytes.size() + block.size > largestProgram) return {};
+    if (program->GetBlock(static_cast<int64_t>(bytes.size()), block) ||
+        bytes.size() + block.size > largestProgram)
+      return {};
     bytes.insert(bytes.end(), block.data, block.data + block.size);
     more = block.size > 0;
   }
@@ -123,7 +148,8 @@ std::string FaceFont::GetFontID() const {
   if (face_->path.empty()) return {};
   std::error_code error;
   const auto changed = std::filesystem::last_write_time(face_->path, error).time_since_epoch().count();
-  return GetFontName() + '|' + face_->path + '#' + std::to_string(face_->index) + '@' + std::to_string(error ? 0 : changed);
+  return GetFontName() + '|' + face_->path + '#' + std::to_string(face_->index) + '@' +
+         std::to_string(error ? 0 : changed);
 }
 
 /* ---- Kind ---- */
@@ -135,7 +161,8 @@ Technology FaceFont::GetFontTechnology() const {
 FontType FaceFont::GetFontType() const {
   const Technology technology = GetFontTechnology();
   if (!FT_IS_SFNT(face_->get())) return technology == technologyCID ? typeCID : typeType1;
-  if (technology == technologyTrueType) return layout().substitutions().empty() ? typeTrueType : typeOpenTypeTrueType;
+  if (technology == technologyTrueType)
+    return layout().substitutions().empty() ? typeTrueType : typeOpenTypeTrueType;
   return technology == technologyCID ? typeOpenTypeCID : typeOpenType;
 }
 bool FaceFont::IsCFF() const { return std::string_view(FT_Get_Font_Format(face_->get())) == "CFF"; }
@@ -143,14 +170,16 @@ bool FaceFont::HasOutlines() const { return FT_IS_SCALABLE(face_->get()); }
 
 uint32_t FaceFont::GetPermissions() const {
   const uint16_t type = FT_Get_FSType_Flags(face_->get());
-  if ((type & 0xF) == FT_FSTYPE_RESTRICTED_LICENSE_EMBEDDING || type & FT_FSTYPE_BITMAP_EMBEDDING_ONLY) return 0;
+  if ((type & 0xF) == FT_FSTYPE_RESTRICTED_LICENSE_EMBEDDING || type & FT_FSTYPE_BITMAP_EMBEDDING_ONLY)
+    return 0;
   return mayStandIn | mayBeEmbedded | isFree;
 }
 
 std::optional<CharacterCollection> FaceFont::GetROS() const {
   const char *registry = nullptr, *ordering = nullptr;
   FT_Int supplement = 0;
-  if (FT_Get_CID_Registry_Ordering_Supplement(face_->get(), &registry, &ordering, &supplement) || !registry) return std::nullopt;
+  if (FT_Get_CID_Registry_Ordering_Supplement(face_->get(), &registry, &ordering, &supplement) || !registry)
+    return std::nullopt;
   return CharacterCollection{registry, orEmpty(ordering), supplement};
 }
 
@@ -162,10 +191,22 @@ WritingScript FaceFont::GetWritingScript() const {
     if (ros->ordering == "Korea1") return scriptKorean;
     if (ros->ordering == "GB1") return scriptSimplifiedChinese;
   }
-  /* A font that covers one such code page was made for it. */
+  /* A font that covers one such code page was made for it; of others the names tell, in the language of the
+   * country. */
   const TT_OS2* os2 = os2Of(face_->get());
   const auto pages = os2 && os2->version >= 1 ? os2->ulCodePageRange1 >> 17 & 0xF : 0;
-  return pages == 1 ? scriptJapanese : pages == 2 ? scriptSimplifiedChinese : pages == 4 ? scriptKorean : pages == 8 ? scriptTraditionalChinese : scriptOther;
+  if (pages == 0) return scriptOther;
+  if ((pages & (pages - 1)) == 0)
+    return pages == 1   ? scriptJapanese
+           : pages == 2 ? scriptSimplifiedChinese
+           : pages == 4 ? scriptKorean
+                        : scriptTraditionalChinese;
+  for (FT_UInt i = 0; i < FT_Get_Sfnt_Name_Count(face_->get()); ++i) {
+    FT_SfntName name;
+    if (FT_Get_Sfnt_Name(face_->get(), i, &name) || name.platform_id != TT_PLATFORM_MICROSOFT) continue;
+    if (const WritingScript script = scriptOfLanguage(name.language_id); script != scriptOther) return script;
+  }
+  return scriptOther;
 }
 
 /* The bits of the OS/2 table. A font without it tells by its characters. */
@@ -175,9 +216,23 @@ std::vector<FontCodePage> FaceFont::codePages() const {
     int32_t codePage;
     WritingScript script = scriptOther;
   };
-  static constexpr Bit bits[] = {{0, 1252},  {1, 1250}, {2, 1251}, {3, 1253}, {4, 1254}, {5, 1255}, {6, 1256}, {7, 1257}, {8, 1258}, {16, 874},
-                                 {17, 932, scriptJapanese}, {18, 936, scriptSimplifiedChinese}, {19, 949, scriptKorean},
-                                 {20, 950, scriptTraditionalChinese}, {21, 1361, scriptKorean}, {29, -10000}, {31, -999}};
+  static constexpr Bit bits[] = {{0, 1252},
+                                 {1, 1250},
+                                 {2, 1251},
+                                 {3, 1253},
+                                 {4, 1254},
+                                 {5, 1255},
+                                 {6, 1256},
+                                 {7, 1257},
+                                 {8, 1258},
+                                 {16, 874},
+                                 {17, 932, scriptJapanese},
+                                 {18, 936, scriptSimplifiedChinese},
+                                 {19, 949, scriptKorean},
+                                 {20, 950, scriptTraditionalChinese},
+                                 {21, 1361, scriptKorean},
+                                 {29, -10000},
+                                 {31, -999}};
   const TT_OS2* os2 = os2Of(face_->get());
   uint32_t pages = os2 && os2->version >= 1 ? static_cast<uint32_t>(os2->ulCodePageRange1) : 0;
   const WritingScript script = GetWritingScript();
@@ -206,12 +261,27 @@ int FaceFont::GetWeightClass() const {
   return os2 && os2->usWeightClass ? os2->usWeightClass : GetStyle() & 2 ? 700 : 400;
 }
 
+/* By the class or the PANOSE numbers. Fonts without either tell by their I, which is a mere stem without
+ * serifs. */
+bool FaceFont::hasSerifs(const FontDesc& desc) const {
+  if (const TT_OS2* os2 = os2Of(face_->get())) {
+    const int family = os2->sFamilyClass >> 8, style = os2->panose[0] == 2 ? os2->panose[1] : 0;
+    if (family != 0) return family <= 7;
+    if (style >= 2) return style <= 10;
+  }
+  const double slant = std::tan(std::clamp(std::fabs(desc.italicAngle), 0.0, 45.0) * std::numbers::pi / 180);
+  return box(glyphOfCharacter('I')).width() * 1000 - desc.capHeight * slant > 2 * desc.stemWidth;
+}
+
 FontDesc FaceFont::GetFontDesc() const {
   if (values_.fontDesc) return *values_.fontDesc;
   FontDesc desc;
   const double em = (*face_)->units_per_EM;
-  const int weight = GetWeightClass();
-  desc.stemWidth = 50 + (weight / 65.0) * (weight / 65.0); /* no font tells it; this comes close for text fonts */
+  const double weight = GetWeightClass() / 65.0;
+  PS_PrivateRec hints;
+  const bool tellsStem = FT_Get_PS_Font_Private(face_->get(), &hints) == 0 && hints.standard_height[0] > 0;
+  desc.stemWidth =
+      tellsStem ? hints.standard_height[0] : 50 + weight * weight; /* close enough for text fonts */
   auto height = [&](char32_t letter) { return -box(glyphOfCharacter(letter)).y0 * 1000; };
   const TT_OS2* os2 = os2Of(face_->get());
   const bool tells = os2 && os2->version >= 2;
@@ -221,17 +291,20 @@ FontDesc FaceFont::GetFontDesc() const {
     desc.italicAngle = static_cast<double>(post->italicAngle) / 65536;
   else if (PS_FontInfoRec info; FT_Get_PS_Font_Info(face_->get(), &info) == 0)
     desc.italicAngle = static_cast<double>(info.italic_angle);
-  const int family = os2 ? os2->sFamilyClass >> 8 : 0;
-  desc.flags = (FT_IS_FIXED_WIDTH(face_->get()) ? 1 : 0) | (family >= 1 && family <= 7 ? 2 : 0) | (family == 10 ? 8 : 0) |
-               (glyphOfCharacter('A') != 0 ? 32 : 4) | (desc.italicAngle != 0 || GetStyle() & 1 ? 64 : 0);
+  const bool isText = glyphOfCharacter('A') != 0;
+  if (FT_IS_FIXED_WIDTH(face_->get())) desc.flags |= fixedPitch;
+  if (isText && hasSerifs(desc)) desc.flags |= serif;
+  if (os2 && os2->sFamilyClass >> 8 == 10) desc.flags |= script;
+  desc.flags |= isText ? nonsymbolic : symbolic;
+  if (desc.italicAngle != 0 || GetStyle() & 1) desc.flags |= italic;
   return desc;
 }
 
 Rect FaceFont::GetFontBBox() const {
   const FT_BBox& box = (*face_)->bbox;
   const double em = (*face_)->units_per_EM;
-  return {static_cast<double>(box.xMin) / em, -static_cast<double>(box.yMax) / em, static_cast<double>(box.xMax) / em,
-          -static_cast<double>(box.yMin) / em};
+  return {static_cast<double>(box.xMin) / em, -static_cast<double>(box.yMax) / em,
+          static_cast<double>(box.xMax) / em, -static_cast<double>(box.yMin) / em};
 }
 
 int FaceFont::GetUnitsPerEm() const { return (*face_)->units_per_EM; }
@@ -247,18 +320,23 @@ std::vector<AvailableCmap> FaceFont::cmaps() const {
   for (FT_Int i = 0; i < (*face_)->num_charmaps; ++i) {
     FT_CharMap map = (*face_)->charmaps[i];
     const FT_Long format = FT_Get_CMap_Format(map);
-    if (format >= 0) all.push_back({map->platform_id, map->encoding_id, static_cast<uint16_t>(format), static_cast<uint32_t>(FT_Get_CMap_Language_ID(map))});
+    if (format >= 0)
+      all.push_back({map->platform_id, map->encoding_id, static_cast<uint16_t>(format),
+                     static_cast<uint32_t>(FT_Get_CMap_Language_ID(map))});
   }
   return all;
 }
 
 std::string FaceFont::glyphName(uint32_t glyph) const {
   char name[128];
-  return FT_HAS_GLYPH_NAMES(face_->get()) && FT_Get_Glyph_Name(face_->get(), glyph, name, sizeof name) == 0 ? name : "";
+  return FT_HAS_GLYPH_NAMES(face_->get()) && FT_Get_Glyph_Name(face_->get(), glyph, name, sizeof name) == 0
+             ? name
+             : "";
 }
 
 std::string FaceFont::GetNthDefaultT1EncGlyphName(uint8_t code) const {
-  for (FT_Encoding encoding : {FT_ENCODING_ADOBE_CUSTOM, FT_ENCODING_ADOBE_STANDARD, FT_ENCODING_ADOBE_EXPERT}) {
+  for (FT_Encoding encoding :
+       {FT_ENCODING_ADOBE_CUSTOM, FT_ENCODING_ADOBE_STANDARD, FT_ENCODING_ADOBE_EXPERT}) {
     if (FT_Select_Charmap(face_->get(), encoding)) continue;
     const FT_UInt glyph = FT_Get_Char_Index(face_->get(), code);
     return glyph ? glyphName(glyph) : "";
@@ -269,7 +347,8 @@ std::string FaceFont::GetNthDefaultT1EncGlyphName(uint8_t code) const {
 uint32_t FaceFont::glyphOfCode(uint16_t platform, uint16_t encoding, uint32_t code) const {
   for (FT_Int i = 0; i < (*face_)->num_charmaps; ++i) {
     FT_CharMap map = (*face_)->charmaps[i];
-    if (map->platform_id != platform || map->encoding_id != encoding || FT_Set_Charmap(face_->get(), map)) continue;
+    if (map->platform_id != platform || map->encoding_id != encoding || FT_Set_Charmap(face_->get(), map))
+      continue;
     const FT_UInt glyph = FT_Get_Char_Index(face_->get(), code);
     if (glyph != 0 || platform != 3 || encoding != 0 || code > 0xFF) return face_->numberOf(glyph);
     for (uint32_t symbols : {0xF000, 0xF100, 0xF200})
@@ -280,23 +359,24 @@ uint32_t FaceFont::glyphOfCode(uint16_t platform, uint16_t encoding, uint32_t co
 }
 
 uint32_t FaceFont::glyphOfCharacter(char32_t character) const {
-  return FT_Select_Charmap(face_->get(), FT_ENCODING_UNICODE) ? 0 : face_->numberOf(FT_Get_Char_Index(face_->get(), character));
+  return FT_Select_Charmap(face_->get(), FT_ENCODING_UNICODE)
+             ? 0
+             : face_->numberOf(FT_Get_Char_Index(face_->get(), character));
 }
 
-/* A TrueType font knows characters better than names: the cmap for Unicode first, then the one of the Macintosh, then
- * the names that it may have. */
+/* A TrueType font knows characters better than names: the cmap for Unicode first, then the one of the
+ * Macintosh, then the names that it may have. */
 uint32_t FaceFont::glyphOfName(std::string_view name, bool ownNamesFirst) const {
-  const std::string text(name); /* FreeType wants an end */
-  const uint32_t named = FT_HAS_GLYPH_NAMES(face_->get()) ? FT_Get_Name_Index(face_->get(), text.c_str()) : 0;
-  if (named && ownNamesFirst) return named;
-  if (!isTrueType(*face_) && FT_HAS_GLYPH_NAMES(face_->get())) return named;
+  const bool hasNames = FT_HAS_GLYPH_NAMES(face_->get());
+  if (hasNames && (ownNamesFirst || !isTrueType(*face_)))
+    if (const uint32_t glyph = face_->glyphOfName(name); glyph != 0 || !isTrueType(*face_)) return glyph;
   const char32_t character = unicodeOfGlyphName(name);
-  if (character == 0) return named;
   for (char32_t same : {character, twinOf(character)})
     if (const uint32_t glyph = same ? glyphOfCode(3, 1, same) : 0) return glyph;
   if (const uint8_t code = macRomanCode(character))
     if (const uint32_t glyph = glyphOfCode(1, 0, code)) return glyph;
-  return named ? named : glyphOfCharacter(character);
+  const uint32_t named = face_->glyphOfName(name);
+  return named || character == 0 ? named : glyphOfCharacter(character);
 }
 
 char32_t FaceFont::characterOfGlyph(uint32_t glyph) const { return face_->characterOfGlyph(glyph); }
@@ -305,9 +385,11 @@ uint32_t FaceFont::glyphOfCID(uint32_t cid) const { return cid; }
 
 double FaceFont::width(uint32_t glyph) const {
   FT_Fixed advance = 0;
-  if (FT_HAS_MULTIPLE_MASTERS(face_->get()) && !FT_IS_SFNT(face_->get())) /* the quick way does not know about masters */
+  if (FT_HAS_MULTIPLE_MASTERS(face_->get()) &&
+      !FT_IS_SFNT(face_->get())) /* the quick way does not know about masters */
     advance = face_->load(glyph) ? (*face_)->glyph->metrics.horiAdvance : 0;
-  else if (FT_Get_Advance(face_->get(), face_->indexOf(glyph), FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING, &advance))
+  else if (FT_Get_Advance(face_->get(), face_->indexOf(glyph), FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING,
+                          &advance))
     return 0;
   return static_cast<double>(advance) / (*face_)->units_per_EM;
 }
@@ -317,8 +399,8 @@ Rect FaceFont::box(uint32_t glyph) const {
   FT_BBox box;
   FT_Outline_Get_CBox(&(*face_)->glyph->outline, &box);
   const double em = (*face_)->units_per_EM;
-  return {static_cast<double>(box.xMin) / em, -static_cast<double>(box.yMax) / em, static_cast<double>(box.xMax) / em,
-          -static_cast<double>(box.yMin) / em};
+  return {static_cast<double>(box.xMin) / em, -static_cast<double>(box.yMax) / em,
+          static_cast<double>(box.xMax) / em, -static_cast<double>(box.yMin) / em};
 }
 
 Point FaceFont::verticalOrigin(uint32_t glyph) const {
@@ -332,7 +414,8 @@ Point FaceFont::verticalOrigin(uint32_t glyph) const {
 
 bool FaceFont::outline(uint32_t glyph, Path& out) {
   if (!face_->load(glyph) || (*face_)->glyph->format != FT_GLYPH_FORMAT_OUTLINE) return false;
-  static constexpr FT_Outline_Funcs functions = {Drawing::move, Drawing::line, Drawing::conic, Drawing::cubic, 0, 0};
+  static constexpr FT_Outline_Funcs functions = {
+      Drawing::move, Drawing::line, Drawing::conic, Drawing::cubic, 0, 0};
   Drawing drawing{out, 1.0 / (*face_)->units_per_EM, {}};
   const bool drawn = FT_Outline_Decompose(&(*face_)->glyph->outline, &functions, &drawing) == 0;
   drawing.close();
@@ -352,7 +435,8 @@ std::vector<float> FaceFont::GetDefaultDesignVector() const {
   std::vector<float> coordinates;
   FT_MM_Var* masters = nullptr;
   if (GetNumDesignAxes() == 0 || FT_Get_MM_Var(face_->get(), &masters)) return coordinates;
-  for (FT_UInt i = 0; i < masters->num_axis; ++i) coordinates.push_back(static_cast<float>(masters->axis[i].def) / 65536);
+  for (FT_UInt i = 0; i < masters->num_axis; ++i)
+    coordinates.push_back(static_cast<float>(masters->axis[i].def) / 65536);
   FT_Done_MM_Var((*face_)->glyph->library, masters);
   return coordinates;
 }
@@ -361,13 +445,17 @@ FontRef FaceFont::withDesign(std::span<const float> coordinates) const {
   const auto face = GetNumDesignAxes() == 0 ? nullptr : Face::open(face_->program(), face_->index);
   if (!face) return {};
   std::vector<FT_Long> design;
-  for (float coordinate : coordinates) design.push_back(static_cast<FT_Long>(std::clamp(coordinate, -32000.0f, 32000.0f)));
-  if (FT_Set_MM_Design_Coordinates(face->get(), static_cast<FT_UInt>(design.size()), design.data())) return {};
+  for (float coordinate : coordinates)
+    design.push_back(static_cast<FT_Long>(std::clamp(coordinate, -32000.0f, 32000.0f)));
+  if (FT_Set_MM_Design_Coordinates(face->get(), static_cast<FT_UInt>(design.size()), design.data()))
+    return {};
   face->redesigned = true;
   return TAVMake<FaceFont>(face, values_);
 }
 
-std::span<const uint8_t> FaceFont::program() const { return face_->redesigned ? std::span<const uint8_t>() : face_->program(); }
+std::span<const uint8_t> FaceFont::program() const {
+  return face_->redesigned ? std::span<const uint8_t>() : face_->program();
+}
 int FaceFont::programIndex() const { return face_->index; }
 
 }  // namespace tovk::gv

@@ -7,7 +7,8 @@ namespace tovk::gv {
 
 class FaceFont : public Font {
  public:
-  explicit FaceFont(std::shared_ptr<Face> face, FontValues values) : Font(std::move(values)), face_(std::move(face)) {}
+  explicit FaceFont(std::shared_ptr<Face> face, FontValues values)
+      : Font(std::move(values)), face_(std::move(face)) {}
 
   std::string GetFontName() const override;
   std::string GetFamilyName() const override;
@@ -58,6 +59,9 @@ class FaceFont : public Font {
   FontRef copied(FontValues values) const override { return TAVMake<FaceFont>(face_, std::move(values)); }
 
   const std::shared_ptr<Face> face_;
+
+ private:
+  bool hasSerifs(const FontDesc& desc) const;
 };
 
 }  // namespace tovk::gv

@@ -12,11 +12,13 @@ constexpr double boldStem = 115; /* in thousandths; text fonts have 70 to 95, bo
 
 class FauxFont : public FaceFont {
  public:
-  FauxFont(const Font& base, const FauxValues& faux, FontValues values) : FaceFont(base.face(), std::move(values)), faux_(faux) {
+  FauxFont(const Font& base, const FauxValues& faux, FontValues values)
+      : FaceFont(base.face(), std::move(values)), faux_(faux) {
     for (int code = 0; code < 256; ++code) {
       const char byte = static_cast<char>(code);
       size_t length;
-      const uint32_t glyph = faux.widths[static_cast<size_t>(code)] > 0 ? faux.encoding->glyph(base, {&byte, 1}, length) : 0;
+      const uint32_t glyph =
+          faux.widths[static_cast<size_t>(code)] > 0 ? faux.encoding->glyph(base, {&byte, 1}, length) : 0;
       if (glyph != 0) widths_.try_emplace(glyph, faux.widths[static_cast<size_t>(code)] / 1000.0);
     }
   }
@@ -27,7 +29,9 @@ class FauxFont : public FaceFont {
   Technology GetFontTechnology() const override { return technologyType1; }
   FontType GetFontType() const override { return typeType1; }
   bool IsCFF() const override { return false; }
-  std::string GetNthDefaultT1EncGlyphName(uint8_t code) const override { return faux_.encoding->GetNthName(code); }
+  std::string GetNthDefaultT1EncGlyphName(uint8_t code) const override {
+    return faux_.encoding->GetNthName(code);
+  }
 
   double width(uint32_t glyph) const override {
     const auto found = widths_.find(glyph);
@@ -43,7 +47,9 @@ class FauxFont : public FaceFont {
   std::span<const uint8_t> program() const override { return {}; }
 
  protected:
-  FontRef copied(FontValues values) const override { return TAVMake<FauxFont>(*this, faux_, std::move(values)); }
+  FontRef copied(FontValues values) const override {
+    return TAVMake<FauxFont>(*this, faux_, std::move(values));
+  }
 
  private:
   Matrix stretch(uint32_t glyph) const {
@@ -69,14 +75,16 @@ bool isMonospaced(const std::array<int16_t, 256>& widths) {
 
 }  // namespace
 
-FontRef makeFauxFont(const FontDesc& style, const FauxValues& faux, const TAVRef<FontSet>& fonts, const FontValues& values) {
+FontRef makeFauxFont(const FontDesc& style, const FauxValues& faux, const TAVRef<FontSet>& fonts,
+                     const FontValues& values) {
   static constexpr const char* standard[3][4] = {
       {"Helvetica", "Helvetica-Oblique", "Helvetica-Bold", "Helvetica-BoldOblique"},
       {"Times-Roman", "Times-Italic", "Times-Bold", "Times-BoldItalic"},
       {"Courier", "Courier-Oblique", "Courier-Bold", "Courier-BoldOblique"}};
   if (!fonts || !faux.encoding) return {};
   const int family = isMonospaced(faux.widths) ? 2 : style.flags & serif ? 1 : 0;
-  const int member = (style.flags & italic || style.italicAngle != 0 ? 1 : 0) + (style.stemWidth >= boldStem ? 2 : 0);
+  const int member =
+      (style.flags & italic || style.italicAngle != 0 ? 1 : 0) + (style.stemWidth >= boldStem ? 2 : 0);
   const FontRef base = fonts->FindFontSimple(standard[family][member]);
   if (!base || !base->face()) return {};
   FontValues all = values;

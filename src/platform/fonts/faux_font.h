@@ -1,5 +1,5 @@
-/* A substitute with exactly the widths of the font that is missing: the standard font that comes closest, with its glyphs
- * stretched or narrowed. It counts as a Type 1 font. */
+/* A substitute with exactly the widths of the font that is missing: the standard font that comes closest,
+ * with its glyphs stretched or narrowed. It counts as a Type 1 font. */
 #pragma once
 
 #include "platform/fonts/font_set.h"
@@ -12,6 +12,7 @@ struct FauxValues {
 };
 
 /* Looks for the standard fonts in the set; empty when it has none. */
-FontRef makeFauxFont(const FontDesc& style, const FauxValues& faux, const TAVRef<FontSet>& fonts, const FontValues& values);
+FontRef makeFauxFont(const FontDesc& style, const FauxValues& faux, const TAVRef<FontSet>& fonts,
+                     const FontValues& values);
 
 }  // namespace tovk::gv

@@ -19,12 +19,17 @@ FontRef Font::copy(const FontRef& font, const FontValues& values) {
 
 bool Font::UsesStandardEncoding() const {
   constexpr std::string_view letters[] = {"A", "Z", "a", "z", "zero", "ampersand", "parenleft"};
-  return std::all_of(std::begin(letters), std::end(letters), [&](std::string_view name) { return glyphOfName(name) != 0; });
+  if (!standard_)
+    standard_ = std::all_of(std::begin(letters), std::end(letters),
+                            [&](std::string_view name) { return glyphOfName(name) != 0; });
+  return *standard_;
 }
 
 bool Font::hasScript(WritingScript script) const {
   const std::vector<FontCodePage> pages = codePages();
-  return GetWritingScript() == script || std::any_of(pages.begin(), pages.end(), [&](const FontCodePage& page) { return page.script == script; });
+  return GetWritingScript() == script ||
+         std::any_of(pages.begin(), pages.end(),
+                     [&](const FontCodePage& page) { return page.script == script; });
 }
 
 bool Font::HasPropRoman() const {
@@ -33,7 +38,9 @@ bool Font::HasPropRoman() const {
 
 bool Font::hasCmap(uint16_t platform, uint16_t encoding) const {
   const std::vector<AvailableCmap> all = cmaps();
-  return std::any_of(all.begin(), all.end(), [&](const AvailableCmap& map) { return map.platform == platform && map.encoding == encoding; });
+  return std::any_of(all.begin(), all.end(), [&](const AvailableCmap& map) {
+    return map.platform == platform && map.encoding == encoding;
+  });
 }
 
 const Layout& Font::layout() const {

@@ -1,10 +1,11 @@
-/* The font technology layer: fonts, encodings, and what comes of both. It stands on FreeType; the objects are made
- * through the interfaces in interfaces.h.
+/* The font technology layer: fonts, encodings, and what comes of both. It stands on FreeType; the objects are
+ * made through the interfaces in interfaces.h.
  *
- * A font is one face, or a composite of several. It stays the same object as long as anyone holds it, and a copy under
- * another name is another font over the same face. A program that cannot be read makes no font. Glyphs are numbered as in
- * the font program; in a font with CIDs they are the CIDs, and in a composite the upper 16 bits tell the component. Lengths are in ems; y grows downward in all boxes, as it does in outlines. A font belongs to the thread that
- * made it. */
+ * A font is one face, or a composite of several. It stays the same object as long as anyone holds it, and a
+ * copy under another name is another font over the same face. A program that cannot be read makes no font.
+ * Glyphs are numbered as in the font program; in a font with CIDs they are the CIDs, and in a composite the
+ * upper 16 bits tell the component. Lengths are in ems; y grows downward in all boxes, as it does in
+ * outlines. A font belongs to the thread that made it. */
 #pragma once
 
 #include <memory>
@@ -28,7 +29,14 @@ struct FontDesc {
   uint32_t flags = 0;
   double stemWidth = 0, capHeight = 0, xHeight = 0, italicAngle = 0;
 };
-enum FontFlags : uint32_t { fixedPitch = 0x1, serif = 0x2, symbolic = 0x4, script = 0x8, nonsymbolic = 0x20, italic = 0x40 };
+enum FontFlags : uint32_t {
+  fixedPitch = 0x1,
+  serif = 0x2,
+  symbolic = 0x4,
+  script = 0x8,
+  nonsymbolic = 0x20,
+  italic = 0x40
+};
 
 /* What is wished of a new font. */
 struct FontValues {
@@ -48,11 +56,31 @@ struct CharacterCollection {
   int supplement = 0;
 };
 
-enum Technology { technologyType1 = 0, technologyTrueType = 1, technologyCID = 2, technologyOCF = 3, technologyComposite = 4 };
+enum Technology {
+  technologyType1 = 0,
+  technologyTrueType = 1,
+  technologyCID = 2,
+  technologyOCF = 3,
+  technologyComposite = 4
+};
 /* The last three can be embedded as OpenType, a composite not at all. */
-enum FontType { typeType1 = 0, typeTrueType = 1, typeCID = 2, typeComposite = 4, typeOpenType = 5, typeOpenTypeCID = 6, typeOpenTypeTrueType = 7 };
+enum FontType {
+  typeType1 = 0,
+  typeTrueType = 1,
+  typeCID = 2,
+  typeComposite = 4,
+  typeOpenType = 5,
+  typeOpenTypeCID = 6,
+  typeOpenTypeTrueType = 7
+};
 enum Permission : uint32_t { mayStandIn = 2, mayBeEmbedded = 4, isFree = 8 };
-enum WritingScript { scriptOther = 0, scriptJapanese = 1, scriptTraditionalChinese = 2, scriptKorean = 3, scriptSimplifiedChinese = 25 };
+enum WritingScript {
+  scriptOther = 0,
+  scriptJapanese = 1,
+  scriptTraditionalChinese = 2,
+  scriptKorean = 3,
+  scriptSimplifiedChinese = 25
+};
 
 struct FontCodePage {
   int32_t codePage; /* Windows numbers; -999 for symbols, -10000 for Mac Roman */
@@ -92,7 +120,9 @@ class Font : public graphics::GlyphSource {
   virtual bool HasOutlines() const { return true; }
   bool WasEmbedded() const { return values_.wasEmbedded; }
   virtual uint32_t GetPermissions() const = 0;
-  virtual WritingScript GetWritingScript() const { return static_cast<WritingScript>(values_.writingScript.value_or(scriptOther)); }
+  virtual WritingScript GetWritingScript() const {
+    return static_cast<WritingScript>(values_.writingScript.value_or(scriptOther));
+  }
   virtual std::vector<FontCodePage> codePages() const { return {}; }
   bool hasScript(WritingScript script) const; /* whether it is made for it, or has its characters besides */
   virtual std::optional<CharacterCollection> GetROS() const { return std::nullopt; }
@@ -146,8 +176,8 @@ class Font : public graphics::GlyphSource {
   /* How the font reads text that comes without an encoding. */
   virtual TAVRef<Encoding> ownEncoding() const;
 
-  /* The whole program, and which of its fonts this is. Empty when glyphs look otherwise than there: then only their
-   * outlines can be written. */
+  /* The whole program, and which of its fonts this is. Empty when glyphs look otherwise than there: then only
+   * their outlines can be written. */
   virtual std::span<const uint8_t> program() const { return {}; }
   virtual int programIndex() const { return 0; }
 
@@ -157,6 +187,9 @@ class Font : public graphics::GlyphSource {
   virtual FontRef copied(FontValues values) const = 0;
 
   const FontValues values_;
+
+ private:
+  mutable std::optional<bool> standard_; /* UsesStandardEncoding, once it is known */
 };
 
 }  // namespace tovk::gv

@@ -5,11 +5,12 @@
 
 namespace tovk::gv {
 
-FontInstanceRef FontInstance::make(const FontRef& font, const Matrix& matrix, bool vertical, const EncodingRef& encoding,
-                                   std::span<const float> designVector) {
+FontInstanceRef FontInstance::make(const FontRef& font, const Matrix& matrix, bool vertical,
+                                   const EncodingRef& encoding, std::span<const float> designVector) {
   if (!font || (encoding && !encoding->suits(*font))) return {};
   const FontRef designed = designVector.empty() ? FontRef() : font->withDesign(designVector);
-  return TAVMake<FontInstance>(designed ? designed : font, matrix, vertical, encoding ? encoding : font->ownEncoding());
+  return TAVMake<FontInstance>(designed ? designed : font, matrix, vertical,
+                               encoding ? encoding : font->ownEncoding());
 }
 
 std::vector<uint32_t> FontInstance::GetGlyphIDs(std::string_view text) const {
@@ -33,7 +34,8 @@ bool FontInstance::ApplyFeatures(std::span<uint32_t> glyphs, std::string_view fe
   for (uint32_t& glyph : glyphs) {
     const size_t component = glyph >> 16;
     const auto components = font->components();
-    const Layout& layout = component < components.size() ? components[component].font->layout() : font->layout();
+    const Layout& layout =
+        component < components.size() ? components[component].font->layout() : font->layout();
     const uint32_t replaced = (glyph & 0xFFFF0000) | layout.replaced(feature, static_cast<uint16_t>(glyph));
     changed |= replaced != glyph;
     glyph = replaced;
@@ -45,7 +47,8 @@ graphics::TextRef makeText(const FontRef& font, const Matrix& matrix, std::vecto
   return TAVMake<Text>(font, matrix, std::move(glyphs), EncodingRef());
 }
 
-graphics::TextRef makeTextLine(const FontRef& font, const Matrix& matrix, std::string_view text, Point start, const EncodingRef& encoding) {
+graphics::TextRef makeTextLine(const FontRef& font, const Matrix& matrix, std::string_view text, Point start,
+                               const EncodingRef& encoding) {
   const FontInstanceRef instance = FontInstance::make(font, {}, false, encoding, {});
   if (!instance) return {};
   std::vector<graphics::Glyph> glyphs;

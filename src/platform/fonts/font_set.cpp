@@ -11,30 +11,81 @@ namespace {
 
 std::string textOf(FcPattern* pattern, const char* key) {
   FcChar8* text = nullptr;
-  return FcPatternGetString(pattern, key, 0, &text) == FcResultMatch ? reinterpret_cast<const char*>(text) : "";
+  return FcPatternGetString(pattern, key, 0, &text) == FcResultMatch ? reinterpret_cast<const char*>(text)
+                                                                     : "";
 }
 
 struct StandIns {
   const char *standard, *family;
   std::array<const char*, 3> fonts; /* the best first; the last ones are wider, but nearly always there */
+  /* Only the Type 1 font knows the codes of symbols, where there is one besides the OpenType font. */
+  bool forSymbols = false;
 };
 
 constexpr StandIns standIns[] = {
     {"Courier", "Courier", {"NimbusMonoPS-Regular", "LiberationMono", "DejaVuSansMono"}},
     {"Courier-Bold", "Courier", {"NimbusMonoPS-Bold", "LiberationMono-Bold", "DejaVuSansMono-Bold"}},
     {"Courier-Oblique", "Courier", {"NimbusMonoPS-Italic", "LiberationMono-Italic", "DejaVuSansMono"}},
-    {"Courier-BoldOblique", "Courier", {"NimbusMonoPS-BoldItalic", "LiberationMono-BoldItalic", "DejaVuSansMono-Bold"}},
+    {"Courier-BoldOblique",
+     "Courier",
+     {"NimbusMonoPS-BoldItalic", "LiberationMono-BoldItalic", "DejaVuSansMono-Bold"}},
     {"Helvetica", "Helvetica", {"NimbusSans-Regular", "LiberationSans", "DejaVuSans"}},
     {"Helvetica-Bold", "Helvetica", {"NimbusSans-Bold", "LiberationSans-Bold", "DejaVuSans-Bold"}},
     {"Helvetica-Oblique", "Helvetica", {"NimbusSans-Italic", "LiberationSans-Italic", "DejaVuSans"}},
-    {"Helvetica-BoldOblique", "Helvetica", {"NimbusSans-BoldItalic", "LiberationSans-BoldItalic", "DejaVuSans-Bold"}},
+    {"Helvetica-BoldOblique",
+     "Helvetica",
+     {"NimbusSans-BoldItalic", "LiberationSans-BoldItalic", "DejaVuSans-Bold"}},
     {"Times-Roman", "Times", {"NimbusRoman-Regular", "LiberationSerif", "DejaVuSerif"}},
     {"Times-Bold", "Times", {"NimbusRoman-Bold", "LiberationSerif-Bold", "DejaVuSerif-Bold"}},
     {"Times-Italic", "Times", {"NimbusRoman-Italic", "LiberationSerif-Italic", "DejaVuSerif"}},
-    {"Times-BoldItalic", "Times", {"NimbusRoman-BoldItalic", "LiberationSerif-BoldItalic", "DejaVuSerif-Bold"}},
-    {"Symbol", "Symbol", {"StandardSymbolsPS", "DejaVuSans", "DejaVuSans"}},
-    {"ZapfDingbats", "ZapfDingbats", {"D050000L", "DejaVuSans", "DejaVuSans"}},
+    {"Times-BoldItalic",
+     "Times",
+     {"NimbusRoman-BoldItalic", "LiberationSerif-BoldItalic", "DejaVuSerif-Bold"}},
+    {"Symbol", "Symbol", {"StandardSymbolsPS", "DejaVuSans", "DejaVuSans"}, true},
+    {"ZapfDingbats", "ZapfDingbats", {"D050000L", "DejaVuSans", "DejaVuSans"}, true},
 };
+
+struct Found {
+  size_t folder;
+  std::string path;
+  int index;
+  std::string name, family, format;
+
+  bool isOld() const { return format == "Type 1"; }
+};
+
+/* Fontconfig reads the fonts' heads, and remembers them for the next time. Fonts of earlier folders come
+ * first, and among those OpenType fonts before the same fonts in older formats. */
+std::vector<Found> fontsIn(const std::vector<std::string>& folders) {
+  std::vector<Found> found;
+  FcConfig* config = FcInitLoadConfig();
+  if (!config) return found;
+  for (const std::string& folder : folders)
+    FcConfigAppFontAddDir(config, reinterpret_cast<const FcChar8*>(folder.c_str()));
+  const FcFontSet* fonts = FcConfigGetFonts(config, FcSetApplication);
+  for (int i = 0; fonts && i < fonts->nfont; ++i) {
+    FcPattern* pattern = fonts->fonts[i];
+    Found font = {0,
+                  textOf(pattern, FC_FILE),
+                  0,
+                  textOf(pattern, FC_POSTSCRIPT_NAME),
+                  textOf(pattern, FC_FAMILY),
+                  textOf(pattern, FC_FONTFORMAT)};
+    FcBool scalable = FcFalse;
+    FcPatternGetInteger(pattern, FC_INDEX, 0, &font.index);
+    FcPatternGetBool(pattern, FC_SCALABLE, 0, &scalable);
+    const bool isInstance = font.index > 0xFFFF; /* of a variable font */
+    if (!scalable || isInstance || font.name.empty() || font.path.empty()) continue;
+    while (font.folder < folders.size() && !font.path.starts_with(folders[font.folder])) ++font.folder;
+    found.push_back(std::move(font));
+  }
+  FcConfigDestroy(config);
+  std::sort(found.begin(), found.end(), [](const Found& a, const Found& b) {
+    return std::tuple(a.folder, a.isOld(), std::string_view(a.path), a.index) <
+           std::tuple(b.folder, b.isOld(), std::string_view(b.path), b.index);
+  });
+  return found;
+}
 
 }  // namespace
 
@@ -44,7 +95,9 @@ void FontSet::addStandardFonts() {
       auto found = entries_.find({standIn, false});
       if (found == entries_.end()) found = entries_.find({standIn, true});
       if (found == entries_.end()) continue;
-      entries_.try_emplace({font.standard, found->first.trueType}, Entry{font.family, found->second.path, found->second.index});
+      Entry entry{font.family, found->second.path, found->second.index};
+      if (font.forSymbols && !found->second.olderPath.empty()) entry.path = found->second.olderPath;
+      entries_.try_emplace({font.standard, found->first.trueType}, entry);
       break;
     }
   }
@@ -56,36 +109,19 @@ void FontSet::AddDirectories(const std::vector<std::string>& folders) {
   Sync();
 }
 
-/* Fontconfig reads the fonts' heads, and remembers them for the next time. */
 void FontSet::Sync() {
-  FcConfig* config = FcInitLoadConfig();
-  if (!config) return;
-  std::vector<std::pair<Key, Entry>> found;
-  for (const std::string& folder : folders_) FcConfigAppFontAddDir(config, reinterpret_cast<const FcChar8*>(folder.c_str()));
-  const FcFontSet* fonts = FcConfigGetFonts(config, FcSetApplication);
-  for (int i = 0; fonts && i < fonts->nfont; ++i) {
-    FcPattern* pattern = fonts->fonts[i];
-    int index = 0;
-    FcBool scalable = FcFalse;
-    FcPatternGetInteger(pattern, FC_INDEX, 0, &index);
-    FcPatternGetBool(pattern, FC_SCALABLE, 0, &scalable);
-    Entry entry{textOf(pattern, FC_FAMILY), textOf(pattern, FC_FILE), index};
-    Key key{textOf(pattern, FC_POSTSCRIPT_NAME), textOf(pattern, FC_FONTFORMAT) == "TrueType"};
-    const bool isInstance = index > 0xFFFF; /* of a variable font */
-    if (scalable && !isInstance && !key.name.empty() && !entry.path.empty()) found.emplace_back(std::move(key), std::move(entry));
-  }
-  FcConfigDestroy(config);
-  std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) {
-    return std::tie(a.second.path, a.second.index) < std::tie(b.second.path, b.second.index);
-  });
-
   Entries before;
   before.swap(entries_);
-  for (auto& [key, entry] : found) entries_.try_emplace(std::move(key), std::move(entry));
+  for (const Found& font : fontsIn(folders_)) {
+    const auto [entry, isNew] = entries_.try_emplace({font.name, font.format == "TrueType"},
+                                                     Entry{font.family, font.path, font.index});
+    if (!isNew && font.isOld() && entry->second.olderPath.empty()) entry->second.olderPath = font.path;
+  }
   addStandardFonts();
   for (auto& [key, entry] : entries_) {
     const auto old = before.find(key);
-    if (old != before.end() && old->second.path == entry.path && old->second.index == entry.index) entry.font = old->second.font;
+    if (old != before.end() && old->second.path == entry.path && old->second.index == entry.index)
+      entry.font = old->second.font;
   }
 }
 
@@ -95,7 +131,8 @@ void FontSet::AddFont(const FontRef& font) {
 
 /* Once: a font that was added twice is still there. */
 void FontSet::RemoveFont(const FontRef& font) {
-  const auto found = std::find_if(added_.begin(), added_.end(), [&](const auto& entry) { return entry.second == font; });
+  const auto found =
+      std::find_if(added_.begin(), added_.end(), [&](const auto& entry) { return entry.second == font; });
   if (found != added_.end()) added_.erase(found);
 }
 
@@ -108,7 +145,9 @@ FontRef FontSet::open(const Key& key, Entry& entry) {
 }
 
 FontRef FontSet::find(std::string_view name, std::optional<Technology> technology) {
-  auto suits = [&](const FontRef& font) { return font && (!technology || font->GetFontTechnology() == *technology); };
+  auto suits = [&](const FontRef& font) {
+    return font && (!technology || font->GetFontTechnology() == *technology);
+  };
   for (bool trueType : {false, true}) {
     if (technology && trueType != (*technology == technologyTrueType)) continue;
     const Key key{std::string(name), trueType};
@@ -122,7 +161,8 @@ FontRef FontSet::find(std::string_view name, std::optional<Technology> technolog
   return {};
 }
 
-FontRef FontSet::FindFontSimple(std::string_view name, std::string* cmapName, std::optional<Technology> technology) {
+FontRef FontSet::FindFontSimple(std::string_view name, std::string* cmapName,
+                                std::optional<Technology> technology) {
   if (cmapName) cmapName->clear();
   if (const FontRef font = find(name, technology)) return font;
   for (size_t dash = name.find('-'); dash != name.npos; dash = name.find('-', dash + 1)) {

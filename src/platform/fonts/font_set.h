@@ -1,9 +1,10 @@
-/* Fonts by name. A set holds the fonts that were added to it, and finds those in its folders; these are opened when they
- * are asked for. Names must match exactly: nobody gets a font that merely comes near. Only the fourteen standard fonts of
- * PDF have stand-ins with their metrics, which are listed under the standard names.
+/* Fonts by name. A set holds the fonts that were added to it, and finds those in its folders; these are
+ * opened when they are asked for. Names must match exactly: nobody gets a font that merely comes near. Only
+ * the fourteen standard fonts of PDF have stand-ins with their metrics, which are listed under the standard
+ * names.
  *
- * A TrueType font and a PostScript font can share a name. Else the font that was added last counts, and of those in folders
- * the one whose path comes first. */
+ * A TrueType font and a PostScript font can share a name. Else the font that was added last counts, and of
+ * those in folders the one whose folder was named first. */
 #pragma once
 
 #include <map>
@@ -22,7 +23,8 @@ class FontSet : public TAVObject {
   void RemoveFont(const FontRef& font);
 
   /* By the PostScript name. A name can end in that of a CMap, which is then told: "Font-Identity-H". */
-  FontRef FindFontSimple(std::string_view name, std::string* cmapName = nullptr, std::optional<Technology> technology = {});
+  FontRef FindFontSimple(std::string_view name, std::string* cmapName = nullptr,
+                         std::optional<Technology> technology = {});
   /* One of the family that has the script. */
   FontRef FindFont(std::string_view family, std::optional<WritingScript> script);
   FontRef FindFontByID(std::string_view id);
@@ -44,7 +46,8 @@ class FontSet : public TAVObject {
   struct Entry {
     std::string family, path;
     int index = 0;
-    FontRef font = {}; /* once it was opened */
+    FontRef font = {};          /* once it was opened */
+    std::string olderPath = {}; /* of the same font in an older format */
   };
   using Entries = std::map<Key, Entry>;
 

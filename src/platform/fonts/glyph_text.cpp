@@ -1,6 +1,5 @@
 #include "platform/fonts/glyph_text.h"
 
-
 namespace tovk::gv {
 
 TAVRef<Translator> Translator::make(const EncodingRef& encoding, const FontRef& font) {
@@ -19,7 +18,8 @@ void Translator::collectCodes() {
     for (int second = 0; length == 2 && second < 256; ++second) {
       code[1] = static_cast<char>(second);
       size_t taken;
-      if (const uint32_t shown = encoding->glyph(*font, code, taken); shown != 0 && taken == 2) codes_.try_emplace(shown, code);
+      if (const uint32_t shown = encoding->glyph(*font, code, taken); shown != 0 && taken == 2)
+        codes_.try_emplace(shown, code);
     }
   }
   codes_.try_emplace(0);
@@ -27,10 +27,10 @@ void Translator::collectCodes() {
 
 std::string Translator::TranslateGlyphID(uint32_t glyph) {
   if (!font) return {};
-  if (encoding->GetWhichPreDefined() > 1) { /* text; the first is the font's own, whatever that is */
-    const char32_t character = font->characterOfGlyph(glyph);
-    return character == 0 ? std::string() : encoding->code(character);
-  }
+  const bool isOwn = encoding->GetWhichPreDefined() == 1; /* whatever the font has */
+  const char32_t character = isOwn ? 0 : font->characterOfGlyph(glyph);
+  if (const std::string code = character == 0 ? "" : encoding->code(character); !code.empty()) return code;
+  if (encoding->GetWhichPreDefined() > 1) return {};
   if (codes_.empty()) collectCodes();
   const auto found = codes_.find(glyph);
   return found == codes_.end() ? std::string() : found->second;

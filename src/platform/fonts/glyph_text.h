@@ -16,7 +16,8 @@ class Translator : public TAVObject {
 
   /* The bytes of the lowest code that shows the glyph; nothing when there is none. */
   std::string TranslateGlyphID(uint32_t glyph);
-  /* Text of another encoding in this one; nothing when a character is missing, or one of the two is not for text. */
+  /* Text of another encoding in this one; nothing when a character is missing, or one of the two is not for
+   * text. */
   std::string TranslateEncoding(const EncodingRef& from, std::string_view text) const;
 
   const EncodingRef encoding;

@@ -10,11 +10,16 @@ constexpr int longestChain = 16; /* of replacements of replacements */
 
 class Reader {
  public:
-  Reader(std::span<const uint8_t> data, std::vector<Layout::Substitution>& found) : data_(data), found_(found) {}
+  Reader(std::span<const uint8_t> data, std::vector<Layout::Substitution>& found)
+      : data_(data), found_(found) {}
 
-  uint16_t u16(size_t at) const { return at + 2 <= data_.size() ? static_cast<uint16_t>(data_[at] << 8 | data_[at + 1]) : uint16_t{0}; }
+  uint16_t u16(size_t at) const {
+    return at + 2 <= data_.size() ? static_cast<uint16_t>(data_[at] << 8 | data_[at + 1]) : uint16_t{0};
+  }
   uint32_t u32(size_t at) const { return uint32_t{u16(at)} << 16 | u16(at + 2); }
-  std::string tag(size_t at) const { return at + 4 <= data_.size() ? std::string(reinterpret_cast<const char*>(&data_[at]), 4) : ""; }
+  std::string tag(size_t at) const {
+    return at + 4 <= data_.size() ? std::string(reinterpret_cast<const char*>(&data_[at]), 4) : "";
+  }
 
   /* The features that scripts have when no language is told. */
   std::set<uint16_t> defaultFeatures() {
@@ -60,7 +65,8 @@ class Reader {
       for (size_t i = 0; i < count && step(); ++i) glyphs.push_back(u16(at + 4 + 2 * i));
     if (u16(at) == 2)
       for (size_t i = 0; i < count && step(); ++i)
-        for (uint32_t glyph = u16(at + 4 + 6 * i); glyph <= u16(at + 6 + 6 * i) && step(); ++glyph) glyphs.push_back(static_cast<char16_t>(glyph));
+        for (uint32_t glyph = u16(at + 4 + 6 * i); glyph <= u16(at + 6 + 6 * i) && step(); ++glyph)
+          glyphs.push_back(static_cast<char16_t>(glyph));
     return glyphs;
   }
 
@@ -88,7 +94,8 @@ class Reader {
       if (kind == 4)
         for (size_t k = 0; k < u16(table) && step(); ++k) {
           const size_t ligature = table + u16(table + 2 + 2 * k), parts = u16(ligature + 2);
-          if (parts > 0) add(feature, from + sequence(ligature + 4, parts - 1), {static_cast<char16_t>(u16(ligature))});
+          if (parts > 0)
+            add(feature, from + sequence(ligature + 4, parts - 1), {static_cast<char16_t>(u16(ligature))});
         }
     }
   }
@@ -110,7 +117,8 @@ Layout::Layout(std::span<const uint8_t> gsub) {
     const std::string tag = reader.tag(record);
     features_.insert(tag);
     for (size_t i = 0; i < reader.u16(table + 2) && reader.step(); ++i)
-      if (const uint16_t lookup = reader.u16(table + 4 + 2 * i); lookups.emplace(tag, lookup).second) reader.lookup(tag, lookup);
+      if (const uint16_t lookup = reader.u16(table + 4 + 2 * i); lookups.emplace(tag, lookup).second)
+        reader.lookup(tag, lookup);
   }
 }
 
@@ -128,7 +136,8 @@ std::vector<uint16_t> Layout::reachable(std::span<const uint16_t> glyphs) const 
   for (int round = 0; grows && round < longestChain; ++round) {
     grows = false;
     for (const Substitution& s : substitutions_) {
-      if (std::all_of(s.to.begin(), s.to.end(), has) || !std::all_of(s.from.begin(), s.from.end(), has)) continue;
+      if (std::all_of(s.to.begin(), s.to.end(), has) || !std::all_of(s.from.begin(), s.from.end(), has))
+        continue;
       for (char16_t glyph : s.to) reached[glyph] = true;
       grows = true;
     }

@@ -1,6 +1,6 @@
-/* What the features of an OpenType font do to glyphs: vertical forms, ligatures, small capitals and the like. Only
- * replacements that do not depend on the glyphs around count. The table may be broken: what lies outside of it reads as 0,
- * and there is an end to how much is read. */
+/* What the features of an OpenType font do to glyphs: vertical forms, ligatures, small capitals and the like.
+ * Only replacements that do not depend on the glyphs around count. The table may be broken: what lies outside
+ * of it reads as 0, and there is an end to how much is read. */
 #pragma once
 
 #include <cstdint>

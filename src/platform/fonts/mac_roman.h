@@ -17,7 +17,9 @@ inline constexpr std::u16string_view macRomanUpperHalf =
     u"\uF8FF\u00D2\u00DA\u00DB\u00D9\u0131\u02C6\u02DC\u00AF\u02D8\u02D9\u02DA\u00B8\u02DD\u02DB\u02C7";
 static_assert(macRomanUpperHalf.size() == 128);
 
-constexpr char32_t macRomanCharacter(uint8_t code) { return code < 0x80 ? code : macRomanUpperHalf[code - 0x80u]; }
+constexpr char32_t macRomanCharacter(uint8_t code) {
+  return code < 0x80 ? code : macRomanUpperHalf[code - 0x80u];
+}
 
 /* 0 for a character that it lacks. The euro took the place of the currency sign. */
 constexpr uint8_t macRomanCode(char32_t character) {

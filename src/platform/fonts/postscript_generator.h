@@ -1,6 +1,6 @@
-/* One font on its way into a PostScript job: written whole, or glyph by glyph as the job needs them. A font of single bytes
- * is defined under its name; one with CIDs, which are the numbers of its glyphs, also under "name-Identity-H". What is
- * written needs no procedures in the printer. */
+/* One font on its way into a PostScript job: written whole, or glyph by glyph as the job needs them. A font
+ * of single bytes is defined under its name; one with CIDs, which are the numbers of its glyphs, also under
+ * "name-Identity-H". What is written needs no procedures in the printer. */
 #pragma once
 
 #include <array>
@@ -19,15 +19,16 @@ struct PSFontOptions {
 
 struct PSGlyphs {
   bool all = false;
-  std::span<const uint32_t> glyphs = {}; /* none: only the font around them */
+  std::span<const uint32_t> glyphs = {};   /* none: only the font around them */
   std::span<const std::string> names = {}; /* one for each glyph; or they keep those that they have */
-  const std::array<uint32_t, 256>* codes = nullptr; /* the glyphs that codes shall show; or the font's own encoding tells */
+  const std::array<uint32_t, 256>* codes =
+      nullptr; /* the glyphs that codes shall show; or the font's own encoding tells */
 };
 
 class PSFontGenerator : public TAVObject {
  public:
-  /* Writes what was not written yet. Answers about how many bytes it takes in the printer. A stream that fails is latched
-   * as the thread's pending error. */
+  /* Writes what was not written yet. Answers about how many bytes it takes in the printer. A stream that
+   * fails is latched as the thread's pending error. */
   virtual size_t DownloadIncr(const PSGlyphs& wanted) = 0;
   /* The printer has forgotten the glyphs: they will be written again. */
   virtual void ClearIncrGlyphList() = 0;

@@ -1,6 +1,7 @@
 #include "platform/graphics/color_space.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace tovk::graphics {
 
@@ -90,14 +91,22 @@ ColorSpaceRef ColorSpace::makeSeparationOfColor(CTAVStringAtom name, ColorSpaceR
   return space;
 }
 
+/* Of the first three families. */
+static constexpr const char* processInks[3][4] = {
+    {"Gray"}, {"Red", "Green", "Blue"}, {"Cyan", "Magenta", "Yellow", "Black"}};
+
+int ColorSpace::inkNamed(const CTAVStringAtom& name) const {
+  for (int i = 0; family <= cmyk && i < colorComponents(); ++i)
+    if (name.text() && std::strcmp(name.text(), processInks[family][i]) == 0) return i;
+  return -1;
+}
+
 ColorSpaceRef ColorSpace::makeProcessInk(ColorSpaceRef process, int component) {
-  static constexpr const char* names[3][4] = {
-      {"Gray"}, {"Red", "Green", "Blue"}, {"Cyan", "Magenta", "Yellow", "Black"}};
   if (!process || process->family > cmyk || component < 0 || component >= process->colorComponents())
     return {};
   std::vector<float> full = paper(*process);
   full[component] = 1 - full[component];
-  return makeSeparationOfColor(names[process->family][component], process, std::move(full), false);
+  return makeSeparationOfColor(processInks[process->family][component], process, std::move(full), false);
 }
 
 ColorSpaceRef ColorSpace::makeNChannel(std::vector<ColorSpaceRef> inks) {

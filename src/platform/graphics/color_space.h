@@ -63,6 +63,8 @@ class ColorSpace : public TAVObject {
   int colorComponents() const;
   int components() const { return colorComponents() + hasAlpha(); }
   Interval rangeOf(int component) const;
+  /* The component of a process space that is the ink of this name, or -1. */
+  int inkNamed(const CTAVStringAtom& name) const;
   /* The colour that a page starts with, black where there is one. */
   std::vector<float> initialColor() const;
   bool equals(const ColorSpace& other) const;

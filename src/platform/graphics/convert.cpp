@@ -23,16 +23,6 @@ const ProfileRef& defaultProfile(ColorSpace::Family family, const ColorOptions& 
   }
 }
 
-/* The index of an ink of a process space by its name, or -1. */
-int processInk(ColorSpace::Family family, std::string_view name) {
-  static constexpr std::string_view names[3][4] = {
-      {"Gray"}, {"Red", "Green", "Blue"}, {"Cyan", "Magenta", "Yellow", "Black"}};
-  if (family > ColorSpace::cmyk) return -1;
-  for (int i = 0; i < 4; ++i)
-    if (!names[family][i].empty() && names[family][i] == name) return i;
-  return -1;
-}
-
 uint64_t bits(int count) { return (uint64_t{1} << count) - 1; }
 
 }  // namespace
@@ -213,7 +203,7 @@ Converter::Converter(const ColorSpaceRef& from, const Inks& to, const ColorOptio
       } else {
         const auto spot = std::find(to.spots.begin(), to.spots.end(), colorant);
         ink = spot != to.spots.end() ? process_ + static_cast<int>(spot - to.spots.begin())
-                                     : processInk(to.space->family, name);
+                                     : to.space->inkNamed(colorant);
       }
       inkOf_.push_back(ink);
       if (ink >= 0) named |= uint64_t{1} << ink;

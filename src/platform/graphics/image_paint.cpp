@@ -234,8 +234,8 @@ TAVRef<CompositePaint> CompositePaint::make(ImageList images) {
 }
 
 std::unique_ptr<Shader> CompositePaint::shader(const ShaderTarget& target) const {
-  /* Pixel for pixel. Inks that the surface lacks are mixed into its process colours, each dimming what it lies
-   * on. */
+  /* Pixel for pixel. Inks that the surface lacks are mixed into its process colours, each dimming what it
+   * lies on. */
   class Layers : public Shader {
    public:
     Layers(const CompositePaint& paint, const ShaderTarget& target)

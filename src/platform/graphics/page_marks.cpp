@@ -3,6 +3,8 @@
 #include <cstring>
 #include <map>
 
+#include "platform/graphics/replay_paint.h"
+
 namespace tovk::graphics {
 namespace {
 
@@ -10,7 +12,8 @@ namespace {
 
 struct Mark {
   IntRect box;
-  bool plain;      /* opaque, of one colour, and no picture */
+  bool opaque;     /* so that the target can paint it */
+  bool colorful;   /* an image or a shading, whose colours the target converts by itself */
   bool overprints; /* and so shows what lies under it */
   bool inked;      /* unlike paper */
 };
@@ -26,26 +29,41 @@ Rect boundsOf(const Path& path, const Matrix& matrix) {
   return box;
 }
 
+/* An image mask of single bits: each pixel is painted or not. */
+bool isStencil(const Paint& mask) {
+  const auto* image = dynamic_cast<const ImagePaint*>(&mask);
+  return image && image->picture->parts.bitsPerPixel == 1;
+}
+
 /* Draws nothing, but notes where each mark would be and of what kind. */
 class MarkFinder : public StatePort {
  public:
   MarkFinder(const IntRect& area, const ColorSpaceRef& space) : paper_(space) { changed().clip.box = area; }
   std::vector<Mark> marks;
 
+  /* Images have an opacity only where they bring one, and patterns where marks of their cells have. */
+  bool isOpaque(const Paint& paint) const {
+    if (const auto* constant = dynamic_cast<const ConstantPaint*>(&paint)) return constant->alpha() == 1;
+    if (const auto* pattern = dynamic_cast<const PatternPaint*>(&paint)) return isOpaque(*pattern);
+    if (paint.type == Paint::image) return !paint.space->hasAlpha();
+    return paint.type >= Paint::functionShading && paint.type <= Paint::latticeShading;
+  }
+
   void Fill() override { addPath(0); }
   void EOFill() override { addPath(0); }
   void Stroke() override { addPath(strokeReach()); }
-  void DrawImage(ImageRef image, const Matrix& matrix, uint32_t) override {
-    if (!image) return add({}, false);
-    const IntRect& b = image->parts.bounds;
-    add((matrix * state().matrix).map(Rect{double(b.x0), double(b.y0), double(b.x1), double(b.y1)}), false);
+  void DrawImage(ImageRef image, const Matrix& matrix, uint32_t flags) override {
+    if (!image) return add({}, {});
+    const TAVRef<ImagePaint> paint = ImagePaint::make(image, {}, 0);
+    add((matrix * state().matrix).map(rectOf(image->parts.bounds)),
+        flags & 1 ? kindOf(state().color.get(), paint.get()) : kindOf(paint.get(), state().mask.get()));
   }
-  void ShadingFill(PaintRef) override {
-    const IntRect& b = state().clip.box;
-    add({double(b.x0), double(b.y0), double(b.x1), double(b.y1)}, false);
+  void ShadingFill(PaintRef shading) override {
+    add(rectOf(state().clip.box), kindOf(shading.get(), state().mask.get()));
   }
   void Show(const TextList& texts, uint32_t mode, const Matrix& matrix) override {
-    add(boundsOf(texts, matrix), isPlain(), mode & showStroke ? strokeReach() : 0);
+    add(boundsOf(texts, matrix), kindOf(state().color.get(), state().mask.get()),
+        mode & showStroke ? strokeReach() : 0);
   }
 
   void Clip() override { clipTo(boundsOf(state().path, state().matrix)); }
@@ -57,7 +75,7 @@ class MarkFinder : public StatePort {
   /* What happens in a group that is painted as one counts for the group. */
   void StartTransparencyGroup(const Rect& bounds, ColorSpaceRef space, bool isolated,
                               bool knockout) override {
-    asOne_.push_back(knockout || !isNeutral() || (!asOne_.empty() && asOne_.back()));
+    asOne_.push_back(knockout || !isNeutral() || state().mask || (!asOne_.empty() && asOne_.back()));
     StatePort::StartTransparencyGroup(bounds, std::move(space), isolated, knockout);
   }
   void EndTransparencyGroup() override {
@@ -66,16 +84,29 @@ class MarkFinder : public StatePort {
   }
 
  private:
-  bool isNeutral() const {
-    const DrawingState& s = state();
-    return s.alpha == 1 && !s.mask && s.blend == BlendMode::normal;
+  enum class Kind { transparent, colorful, plain };
+
+  bool isNeutral() const { return state().alpha == 1 && state().blend == BlendMode::normal; }
+  Kind kindOf(const Paint* color, const Paint* mask) const {
+    if (!isNeutral() || (!asOne_.empty() && asOne_.back())) return Kind::transparent;
+    if (color && !isOpaque(*color)) return Kind::transparent;
+    const bool isPlain = !color || color->type == Paint::constant;
+    if (mask && !(isStencil(*mask) && isPlain)) return Kind::transparent;
+    return isPlain ? Kind::plain : Kind::colorful;
   }
-  const ConstantPaint* color() const { return dynamic_cast<const ConstantPaint*>(state().color.get()); }
-  bool isPlain() const {
-    const DrawingState& s = state();
-    return isNeutral() && (asOne_.empty() || !asOne_.back()) &&
-           (!s.color || (color() && color()->alpha() == 1));
+  /* Each cell is looked at once. Of cells inside each other only the outer ones are. */
+  bool isOpaque(const PatternPaint& pattern) const {
+    const auto [known, isNew] = cells_->try_emplace(&pattern, false);
+    if (!isNew || depth_ >= 4) return known->second;
+    const TAVRef<MarkFinder> finder = TAVMake<MarkFinder>(IntRect{}, paper_);
+    finder->cells_ = cells_;
+    finder->depth_ = depth_ + 1;
+    pattern.parts.cell->Play(*finder);
+    const bool opaque = std::all_of(finder->marks.begin(), finder->marks.end(),
+                                    [](const Mark& mark) { return mark.opaque && !mark.overprints; });
+    return (*cells_)[&pattern] = opaque && (!pattern.parts.underlying || isOpaque(*pattern.parts.underlying));
   }
+  static Rect rectOf(const IntRect& b) { return {double(b.x0), double(b.y0), double(b.x1), double(b.y1)}; }
   double strokeReach() const {
     const LineStyle& line = state().line;
     const Matrix& m = state().matrix;
@@ -84,16 +115,18 @@ class MarkFinder : public StatePort {
   }
 
   void addPath(double reach) {
-    add(boundsOf(state().path, state().matrix), isPlain(), reach);
+    add(boundsOf(state().path, state().matrix), kindOf(state().color.get(), state().mask.get()), reach);
     NewPath();
   }
-  void add(Rect box, bool plain, double reach = 0) {
+  void add(Rect box, Kind kind, double reach = 0) {
     box = {box.x0 - reach, box.y0 - reach, box.x1 + reach, box.y1 + reach};
-    marks.push_back({pixelsOf(box) & state().clip.box, plain, state().overprint, isInked()});
+    marks.push_back({pixelsOf(box) & state().clip.box, kind != Kind::transparent, kind == Kind::colorful,
+                     state().overprint, isInked()});
   }
   bool isInked() const {
-    if (!color()) return true;
-    const std::vector<float> ink = convertColor(color()->space, paper_, color()->values, {});
+    const auto* color = dynamic_cast<const ConstantPaint*>(state().color.get());
+    if (!color) return true;
+    const std::vector<float> ink = convertColor(color->space, paper_, color->values, {});
     const float none = paper_->family == ColorSpace::cmyk ? 0.0f : 1.0f;
     return std::any_of(ink.begin(), ink.end(), [&](float v) { return std::fabs(v - none) > 0.002f; });
   }
@@ -121,6 +154,9 @@ class MarkFinder : public StatePort {
 
   const ColorSpaceRef paper_;
   std::vector<bool> asOne_;
+  std::shared_ptr<std::map<const PatternPaint*, bool>> cells_ =
+      std::make_shared<std::map<const PatternPaint*, bool>>();
+  int depth_ = 0;
   struct ByAddress {
     using Key = std::pair<TAVRef<GlyphSource>, uint32_t>;
     bool operator()(const Key& a, const Key& b) const {
@@ -231,23 +267,27 @@ class SomeMarks : public DisplayListPort {
   size_t next_ = 0;
 };
 
-/* Plain marks need no word of transparency, and their colours are those that pictures would give them. */
-class PlainMarks : public SomeMarks {
+/* Opaque marks need no word of transparency. Single colours become those that pictures would give them. */
+class OpaqueMarks : public SomeMarks {
  public:
-  PlainMarks(std::vector<bool> wanted, const ColorSpaceRef& space, const std::vector<ColorSpaceRef>& spots)
-      : SomeMarks(std::move(wanted)), space_(space), spots_(spots) {}
+  OpaqueMarks(std::vector<bool> wanted, const TAVRef<MarkFinder>& finder, const ColorSpaceRef& space,
+              const std::vector<ColorSpaceRef>& spots)
+      : SomeMarks(std::move(wanted)), finder_(finder), space_(space), spots_(spots) {}
 
   void SetColorServer(PaintRef paint, const Matrix& matrix, bool alphaIsShape) override {
+    if (!paint || !finder_->isOpaque(*paint)) return;
     const auto* color = dynamic_cast<const ConstantPaint*>(paint.get());
-    if (!color) return;
-    if (!namesInk(*color->space)) {
+    if (color && !namesInk(*color->space)) {
       ColorOptions options;
       takeColorOptions(*drawingState(), options);
       paint = ConstantPaint::make(space_, convertColor(color->space, space_, color->values, options));
     }
     SomeMarks::SetColorServer(std::move(paint), matrix, alphaIsShape);
   }
-  void SetAlphaServer(PaintRef, const Matrix&, bool) override {}
+  void SetAlphaServer(PaintRef mask, const Matrix& matrix, bool alphaIsShape) override {
+    if (mask && !isStencil(*mask)) mask = {};
+    SomeMarks::SetAlphaServer(std::move(mask), matrix, alphaIsShape);
+  }
   void SetAlpha(double, bool) override {}
   void SetBlendingMode(BlendMode) override {}
   void StartTransparencyGroup(const Rect&, ColorSpaceRef, bool, bool) override { GSave(); }
@@ -263,6 +303,7 @@ class PlainMarks : public SomeMarks {
              });
     });
   }
+  const TAVRef<MarkFinder> finder_;
   const ColorSpaceRef space_;
   const std::vector<ColorSpaceRef> spots_;
 };
@@ -285,7 +326,7 @@ PageLayers sortMarks(const DisplayListPort& page, const IntRect& area, double sc
   /* A mark that overprints others has to be mixed with them. */
   Map earlier(area);
   for (Mark& mark : marks) {
-    if (mark.overprints && earlier.touches(mark.box)) mark.plain = false;
+    if (mark.overprints && earlier.touches(mark.box)) mark.opaque = false;
     if (mark.inked) earlier.add(mark.box);
   }
   PageLayers layers;
@@ -295,11 +336,12 @@ PageLayers sortMarks(const DisplayListPort& page, const IntRect& area, double sc
   Map covering(area), pictured(area);
   for (size_t i = marks.size(); i-- > 0;) {
     const Mark& mark = marks[i];
-    layers.isAbove[i] = mark.plain && !covering.touches(mark.box);
+    layers.isAbove[i] = mark.opaque && !covering.touches(mark.box);
     isPictured[i] = !layers.isAbove[i];
-    isBelow[i] = mark.plain && !layers.isAbove[i];
+    /* Colours that the target converts must not meet those of a picture in the middle of an image. */
+    isBelow[i] = mark.opaque && !mark.colorful && !layers.isAbove[i];
     if (isPictured[i]) covering.add(mark.box);
-    if (!mark.plain) pictured.add(mark.box);
+    if (isPictured[i] && !isBelow[i]) pictured.add(mark.box);
   }
   for (const Mark& mark : marks) layers.boxes.push_back(mark.box);
 
@@ -307,9 +349,9 @@ PageLayers sortMarks(const DisplayListPort& page, const IntRect& area, double sc
   constexpr size_t mostCalls = 20000000, mostPictures = 200;
   layers.pictures = pictured.boxes(std::clamp<size_t>(mostCalls / (page.size() + 1), 1, mostPictures));
   if (std::find(isBelow.begin(), isBelow.end(), true) != isBelow.end())
-    layers.below = pick(page, TAVMake<PlainMarks>(isBelow, space, spots));
+    layers.below = pick(page, TAVMake<OpaqueMarks>(isBelow, finder, space, spots));
   if (std::find(layers.isAbove.begin(), layers.isAbove.end(), true) != layers.isAbove.end())
-    layers.above = pick(page, TAVMake<PlainMarks>(layers.isAbove, space, spots));
+    layers.above = pick(page, TAVMake<OpaqueMarks>(layers.isAbove, finder, space, spots));
   if (!layers.pictures.empty()) layers.pictured = pick(page, TAVMake<SomeMarks>(isPictured));
   return layers;
 }

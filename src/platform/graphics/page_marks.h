@@ -1,8 +1,8 @@
 /* The marks of a recorded page, sorted for a target that knows no transparency.
  *
- * Opaque paths and texts of one colour can go to the target as they are. Everything else has to be drawn into
- * pictures, together with what lies under it there. So the page is made in three layers: opaque marks that
- * something else covers, the pictures, and on top the opaque marks that only others like them cover. */
+ * Opaque marks can go to the target as they are. Everything else has to be drawn into pictures, together with
+ * what lies under it there. So the page is made in three layers: opaque marks that something else covers, the
+ * pictures, and on top the opaque marks that only others like them cover. */
 #pragma once
 
 #include "platform/graphics/display_list.h"
@@ -22,8 +22,8 @@ struct PageLayers {
   std::vector<bool> isAbove;
 };
 
-/* `area` and all boxes are in pixels, `scale` of them to the page's unit. Colours of the first and the last
- * layer become colours of `space`, except those of inks in `spots`. */
+/* `area` and all boxes are in pixels, `scale` of them to the page's unit. Single colours of the first and the
+ * last layer become colours of `space`, except those of inks in `spots`. */
 PageLayers sortMarks(const DisplayListPort& page, const IntRect& area, double scale,
                      const ColorSpaceRef& space, const std::vector<ColorSpaceRef>& spots);
 

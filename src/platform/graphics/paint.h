@@ -26,7 +26,7 @@ struct ShaderTarget {
   IntRect area;  /* the pixels that will be asked for */
   ColorOptions options;
   bool smoothImages = true;
-  bool smoothEdges = true; /* of shadings */
+  bool smoothEdges = true;          /* of shadings */
   bool background = true;           /* of shadings; fills by a shading alone have none */
   std::shared_ptr<int64_t> replays; /* calls that patterns and masks may still make */
   int depth = 0;                    /* of cells and groups being replayed inside each other */
@@ -88,8 +88,8 @@ class ImagePaint : public Paint {
       : Paint(image, picture->parts.space), picture(picture), matrix(matrix), flags(flags) {}
 };
 
-/* What a composite port has drawn: an image of process colours, then one for each spot ink. An ink whose image
- * decodes to nothing does not show. */
+/* What a composite port has drawn: an image of process colours, then one for each spot ink. An ink whose
+ * image decodes to nothing does not show. */
 class CompositePaint : public Paint {
  public:
   static TAVRef<CompositePaint> make(ImageList images);

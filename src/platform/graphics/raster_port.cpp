@@ -55,26 +55,56 @@ TAVRef<RasterPort> RasterPort::make(ImageRef image) {
 }
 
 TAVRef<RasterPort> RasterPort::makeComposite(ImageList images, ImageRef mask) {
-  if (images.empty() || !images[0] || !mask || !images[0]->parts.space->isProcess()) return {};
+  if (images.empty() || images.size() > mostComponents || !images[0]) return {};
+  const IntRect bounds = images[0]->parts.bounds;
+  auto suits = [&](const ImageRef& image) {
+    return image && !image->isVirtual() && !image->parts.space->hasAlpha() &&
+           image->bitsPerComponent() == 8 && image->parts.bounds == bounds;
+  };
+  if (!std::all_of(images.begin(), images.end(), suits)) return {};
+  const bool hasProcess = images[0]->parts.space->isProcess();
+  for (size_t i = hasProcess; i < images.size(); ++i)
+    if (images[i]->parts.space->family != ColorSpace::separation) return {};
+  if (!hasProcess) return mask ? TAVRef<RasterPort>() : makePlates(std::move(images));
+
   Surface surface;
-  surface.bounds = images[0]->parts.bounds;
+  surface.bounds = bounds;
   surface.inks.space = images[0]->parts.space;
-  for (const ImageRef& image : images) {
-    if (!image || image->isVirtual() || image->parts.space->hasAlpha() || image->bitsPerComponent() != 8 ||
-        !(image->parts.bounds == surface.bounds))
-      return {};
-    surface.colors.push_back(planeOf(*image));
-    if (surface.colors.size() == 1) continue;
-    if (image->components() != 1 || image->parts.space->colorants.size() != 1) return {};
-    surface.inks.spots.push_back(image->parts.space->colorants[0]);
-  }
-  if (images.size() > mostComponents || mask->parts.bitsPerPixel != 8 ||
-      !(mask->parts.bounds == surface.bounds))
-    return {};
-  surface.alpha = planeOf(*mask);
+  for (const ImageRef& image : images) surface.colors.push_back(planeOf(*image));
+  for (size_t i = 1; i < images.size(); ++i)
+    surface.inks.spots.push_back(images[i]->parts.space->colorants[0]);
+  if (mask && (!suits(mask) || mask->components() != 1)) return {};
+  if (mask) surface.alpha = planeOf(*mask);
   TAVRef<RasterPort> port = TAVMake<RasterPort>(std::move(surface));
   port->images_ = std::move(images);
-  port->images_.push_back(std::move(mask)); /* keeps its memory */
+  if (mask) port->images_.push_back(std::move(mask)); /* keeps its memory */
+  return port;
+}
+
+/* Marks are painted on a surface that has all inks of the process, too. */
+TAVRef<RasterPort> RasterPort::makePlates(ImageList images) {
+  Surface surface;
+  surface.bounds = images[0]->parts.bounds;
+  surface.inks.space = ColorSpace::device(ColorSpace::cmyk);
+  for (const ImageRef& image : images)
+    if (const ColorSpace& ink = *image->parts.space; ink.base->inkNamed(ink.colorants[0]) >= 0)
+      surface.inks.space = ink.base;
+  surface.colors.push_back(surface.newPlane(surface.inks.space->colorComponents()));
+  std::vector<std::pair<int, int>> plates;
+  for (const ImageRef& image : images) {
+    const CTAVStringAtom& name = image->parts.space->colorants[0];
+    if (const int ink = surface.inks.space->inkNamed(name); ink >= 0) {
+      plates.emplace_back(0, ink);
+    } else {
+      plates.emplace_back(surface.colors.size(), 0);
+      surface.colors.push_back(surface.newPlane(1));
+      surface.inks.spots.push_back(name);
+    }
+  }
+  TAVRef<RasterPort> port = TAVMake<RasterPort>(std::move(surface));
+  port->images_ = std::move(images);
+  port->plates_ = std::move(plates);
+  port->Erase();
   return port;
 }
 
@@ -88,13 +118,24 @@ RasterPort::RasterPort(Surface surface, int depth, std::shared_ptr<int64_t> repl
 RasterPort::~RasterPort() { Flush(); }
 
 void RasterPort::Flush() {
+  const IntRect& bounds = base_.bounds;
+  for (size_t i = 0; i < plates_.size(); ++i) {
+    const Plane& plane = base_.colors[plates_[i].first];
+    const bool isLight = !base_.subtractive(plates_[i].first);
+    for (int y = bounds.y0; y < bounds.y1; ++y) {
+      const uint8_t* from = base_.at(plane, bounds.x0, y) + plates_[i].second;
+      uint8_t* to = images_[i]->row(y);
+      for (int x = 0; x < bounds.width(); ++x, from += plane.components)
+        to[x] = static_cast<uint8_t>(isLight ? 255 - *from : *from);
+    }
+  }
   if (images_.empty() || !isBitmap(*images_[0])) return;
   const Image& image = *images_[0];
-  for (int y = base_.bounds.y0; y < base_.bounds.y1; ++y) {
-    const uint8_t* from = base_.at(base_.colors[0], base_.bounds.x0, y);
+  for (int y = bounds.y0; y < bounds.y1; ++y) {
+    const uint8_t* from = base_.at(base_.colors[0], bounds.x0, y);
     uint8_t* to = image.row(y);
-    std::memset(to, 0, (base_.bounds.width() + 7) / 8);
-    for (int x = 0; x < base_.bounds.width(); ++x)
+    std::memset(to, 0, (bounds.width() + 7) / 8);
+    for (int x = 0; x < bounds.width(); ++x)
       if (from[x] >= 128) to[x / 8] = static_cast<uint8_t>(to[x / 8] | 0x80 >> x % 8);
   }
 }

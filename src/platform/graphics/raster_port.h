@@ -15,7 +15,8 @@ class RasterPort : public StatePort {
  public:
   /* Empty when the image cannot be painted on. Its pixels stay as they are. */
   static TAVRef<RasterPort> make(ImageRef image);
-  /* Paints on all images at once, each taking its own ink, and keeps the opacity in the mask. */
+  /* Paints on all images at once, each taking its own ink, and keeps the opacity in the mask, if there is
+   * one. The first image has the process colours, unless all are plates of single inks. */
   static TAVRef<RasterPort> makeComposite(ImageList images, ImageRef mask);
   /* Over a surface that outlives the port. `depth` counts the replays that it stands in. */
   explicit RasterPort(Surface surface, int depth = 0, std::shared_ptr<int64_t> replays = nullptr);
@@ -29,7 +30,8 @@ class RasterPort : public StatePort {
   bool SetDstProfile(ProfileRef profile);
   /* Fills as Fill does, but takes colours of the surface's family as they are. */
   void SourceCopy();
-  /* Brings an image that is not painted in place, one of single bits, up to date. */
+  /* Brings images that are not painted in place, those of single bits and plates of process inks, up to date.
+   */
   void Flush();
 
   void Fill() override { fillPath(false); }
@@ -88,8 +90,11 @@ class RasterPort : public StatePort {
   void prepareBrush(const IntRect& mark, const IntRect& sight);
   Shader* maskShader(const IntRect& mark, const IntRect& sight);
 
+  static TAVRef<RasterPort> makePlates(ImageList images);
+
   Surface base_;
   ImageList images_;
+  std::vector<std::pair<int, int>> plates_; /* where each image's ink is: the surface's plane and component */
   const int depth_;
   const std::shared_ptr<int64_t> replays_; /* shared with the ports of patterns and masks */
   std::vector<std::unique_ptr<Group>> groups_;

@@ -74,7 +74,9 @@ std::unique_ptr<Shader> PatternPaint::shader(const ShaderTarget& target) const {
 
   const Rect seen = back->map(Rect{static_cast<double>(target.area.x0), static_cast<double>(target.area.y0),
                                    static_cast<double>(target.area.x1), static_cast<double>(target.area.y1)});
-  auto cellAt = [](double place) { return static_cast<int64_t>(std::clamp(place, -1e15, 1e15)); };
+  auto cellAt = [](double place) {
+    return place == place ? static_cast<int64_t>(std::clamp(place, -1e15, 1e15)) : 0;
+  };
   const int64_t x0 = cellAt(std::ceil((seen.x0 - box.x1) / xStep)),
                 x1 = cellAt(std::floor((seen.x1 - box.x0) / xStep));
   const int64_t y0 = cellAt(std::ceil((seen.y0 - box.y1) / yStep)),

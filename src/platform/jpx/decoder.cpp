@@ -73,24 +73,54 @@ int64_t endOf(Source& source, int64_t start, int64_t most) {
 
 }  // namespace
 
+/* What completes a code stream that was cut off. The packet that it ends in is filled up with ones, which
+ * give it no more detail. Behind it come packets without anything: a zero each, and where the stream marks
+ * the ends of packet headers that mark. */
+struct Decoder::Completion {
+  int tile = 0;          /* that the data ends in */
+  int64_t packetEnd = 0; /* of the packet that was cut off */
+  int64_t tileEnd = 0;
+  bool marksHeaders = false;
+
+  int64_t end() const { return tileEnd + 2; }
+  uint8_t at(int64_t position) const {
+    static constexpr uint8_t emptyPacket[] = {0, 0xFF, 0x92}, lastMarker[] = {0xFF, 0xD9};
+    if (position < packetEnd) return 0xFF;
+    if (position >= tileEnd) return lastMarker[position - tileEnd];
+    return marksHeaders ? emptyPacket[(position - packetEnd) % 3] : 0;
+  }
+};
+
 /* The code stream for the codec. No exception may cross the codec's own frames: it is kept, and raised again
  * when the codec has given up. */
 struct Decoder::Stream {
   Source& source;
   int64_t start, end, at = 0;
+  const Completion* completion;
   std::exception_ptr failure;
   opj_stream_t* handle;
 
-  Stream(Source& source, int64_t start, int64_t end) : source(source), start(start), end(end) {
+  Stream(Source& source, int64_t start, int64_t end, const Completion* completion)
+      : source(source), start(start), end(end), completion(completion) {
     handle = opj_stream_create(1 << 16, OPJ_TRUE);
     require(handle != nullptr, err::outOfMemory);
     opj_stream_set_user_data(handle, this, nullptr);
-    opj_stream_set_user_data_length(handle, static_cast<OPJ_UINT64>(end - start));
+    opj_stream_set_user_data_length(handle,
+                                    static_cast<OPJ_UINT64>((completion ? completion->end() : end) - start));
     opj_stream_set_read_function(handle, [](void* buffer, OPJ_SIZE_T count, void* user) -> OPJ_SIZE_T {
       Stream& s = *static_cast<Stream*>(user);
       if (s.failure) return static_cast<OPJ_SIZE_T>(-1);
       try {
-        const int64_t most = std::min<int64_t>(static_cast<int64_t>(count), s.end - s.start - s.at);
+        const int64_t position = s.start + s.at, wanted = static_cast<int64_t>(count);
+        if (s.completion && position >= s.end) {
+          const int64_t more = std::min(wanted, s.completion->end() - position);
+          if (more <= 0) return static_cast<OPJ_SIZE_T>(-1);
+          for (int64_t i = 0; i < more; ++i)
+            static_cast<uint8_t*>(buffer)[i] = s.completion->at(position + i);
+          s.at += more;
+          return static_cast<OPJ_SIZE_T>(more);
+        }
+        const int64_t most = std::min<int64_t>(wanted, s.end - position);
         const size_t read = most > 0 ? s.source.read(s.start + s.at, buffer, static_cast<size_t>(most)) : 0;
         s.at += static_cast<int64_t>(read);
         return read ? read : static_cast<OPJ_SIZE_T>(-1);
@@ -163,16 +193,23 @@ Decoder::Decoder(std::unique_ptr<Source> source, int64_t length) : source_(std::
     signed_.push_back(image.comps[i].sgnd != 0);
   }
 
-  /* Which components hold what. */
+  findColors();
+  complete();
+}
+
+Decoder::~Decoder() = default;
+
+/* Which components hold what. */
+void Decoder::findColors() {
   std::vector<std::pair<int, int>> ordered;
-  const int count = static_cast<int>(image.numcomps);
+  const int count = static_cast<int>(depths_.size());
   if (header_.palette || header_.channels.empty()) {
     for (int i = 0; i < (header_.palette ? 1 : count); ++i) colors_.push_back(i);
     return;
   }
   for (const Channel& channel : header_.channels) {
     if (channel.number >= count) continue;
-    if (channel.type == Channel::color && ordered.size() < image.numcomps)
+    if (channel.type == Channel::color && ordered.size() < depths_.size())
       ordered.emplace_back(channel.association, channel.number);
     if ((channel.type == Channel::opacity || channel.type == Channel::premultipliedOpacity) &&
         channel.association == 0) {
@@ -185,19 +222,72 @@ Decoder::Decoder(std::unique_ptr<Source> source, int64_t length) : source_(std::
   if (colors_.empty()) colors_.push_back(0);
 }
 
-Decoder::~Decoder() = default;
-
 /* A codec that is ready for tiles. */
 void Decoder::open() {
   codec_.reset(); /* first: it may still look at the stream */
-  stream_ = std::make_unique<Stream>(*source_, header_.codeStream, end_);
+  stream_ = std::make_unique<Stream>(*source_, header_.codeStream, end_, completion_.get());
   codec_ = std::make_unique<Codec>();
   require(codec_->codec != nullptr, err::outOfMemory);
   opj_dparameters_t parameters;
   opj_set_default_decoder_parameters(&parameters);
-  /* Strictly: asked to make do with truncated data, the codec reads beyond it. */
+  /* Strictly: asked to make do with truncated data, the codec reads beyond it. We complete the data instead.
+   */
   stream_->check(opj_setup_decoder(codec_->codec, &parameters));
   stream_->check(opj_read_header(stream_->handle, codec_->codec, &codec_->image));
+}
+
+/* How the data has to be completed; null when it is whole, or beyond help. */
+std::unique_ptr<Decoder::Completion> Decoder::findCut() const {
+  auto number = [&](int64_t position, int bytes) {
+    int64_t value = 0;
+    for (uint8_t byte = 0; bytes > 0; --bytes, ++position, byte = 0) {
+      if (position < end_) source_->read(position, &byte, 1);
+      value = value << 8 | byte;
+    }
+    return value;
+  };
+  constexpr int64_t codingStyle = 0xFF52, tileStart = 0xFF90, lastMarker = 0xFFD9;
+  auto found = std::make_unique<Completion>();
+  int64_t at = header_.codeStream + 2;
+  for (int64_t marker; at < end_ && (marker = number(at, 2)) != tileStart; at += 2 + number(at + 2, 2))
+    if (marker == codingStyle) found->marksHeaders = number(at + 4, 1) & 4;
+  while (at + 12 <= end_ && number(at, 2) == tileStart) {
+    const int64_t length = number(at + 6, 4);
+    if (length < 12) return {}; /* up to the end, wherever that is */
+    found->tile = static_cast<int>(number(at + 4, 2));
+    at += length;
+  }
+  /* No sound tile is much longer than its samples. */
+  const int64_t longest =
+      int64_t{8} * tileWidth_ * tileHeight_ * static_cast<int64_t>(depths_.size()) + 65536;
+  if ((at < end_ && number(at, 2) == lastMarker) || at - end_ > longest) return {};
+  found->tileEnd = std::max(at, end_);
+  return found;
+}
+
+void Decoder::complete() {
+  /* A source that raises has more to come. */
+  if (attempt([&] { completion_ = findCut(); }) || !completion_) return;
+  /* Where a packet ends is only written in its header, but the codec tells: ones beyond the end are no sound
+   * header of the next. */
+  int64_t low = end_, high = completion_->tileEnd;
+  while (low < high) {
+    completion_->packetEnd = low + (high - low + 1) / 2;
+    const bool isSound = !attempt([&] {
+      open();
+      decode(completion_->tile, 1);
+    });
+    isSound ? low = completion_->packetEnd : high = completion_->packetEnd - 1;
+  }
+  completion_->packetEnd = low;
+  open();
+}
+
+/* The samples go to the codec's image. */
+void Decoder::decode(int tile, int level) {
+  stream_->check(opj_set_decoded_resolution_factor(codec_->codec, static_cast<OPJ_UINT32>(levels_ - level)));
+  stream_->check(
+      opj_get_decoded_tile(codec_->codec, stream_->handle, codec_->image, static_cast<OPJ_UINT32>(tile)));
 }
 
 Box Decoder::imageBox(int level) const { return reduced(image_, levels_ - std::clamp(level, 1, levels_)); }
@@ -222,10 +312,8 @@ std::vector<uint8_t> Decoder::decodeTile(int column, int row, int level, int bit
   std::vector<uint8_t> out(rowBytes * box.height());
   if (out.empty()) return out;
 
-  opj_image_t* image = codec_->image;
-  stream_->check(opj_set_decoded_resolution_factor(codec_->codec, static_cast<OPJ_UINT32>(levels_ - level)));
-  stream_->check(opj_get_decoded_tile(codec_->codec, stream_->handle, image,
-                                      static_cast<OPJ_UINT32>(column + row * tilesWide_)));
+  decode(column + row * tilesWide_, level);
+  const opj_image_t* image = codec_->image;
 
   const int highest = (1 << bits) - 1;
   for (size_t k = 0; k < n; ++k) {

@@ -1,7 +1,8 @@
 /* Reads JPEG 2000 pictures, a tile at a time, at any of their sizes.
  *
  * Levels count up to levels(), the full size; each lower one is half as large. Whatever the source raises
- * ends the call with the same error; the decoder cannot be used after it. */
+ * ends the call with the same error; the decoder cannot be used after it. Of a picture that was cut off come
+ * the tiles that have begun, the last one with as much detail as there is. */
 #pragma once
 
 #include <memory>
@@ -45,11 +46,17 @@ class Decoder {
  private:
   struct Stream;
   struct Codec;
+  struct Completion;
   void open();
+  void findColors();
+  std::unique_ptr<Completion> findCut() const;
+  void complete();
+  void decode(int tile, int level);
 
   const std::unique_ptr<Source> source_;
   int64_t end_ = 0; /* of the data */
   Header header_;
+  std::unique_ptr<Completion> completion_; /* of data that was cut off */
   std::unique_ptr<Stream> stream_;
   std::unique_ptr<Codec> codec_;
   std::vector<int> depths_, colors_;

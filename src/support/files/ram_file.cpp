@@ -52,7 +52,8 @@ void RamFile::makeRoom(int64_t size) {
   if (disk_ || size <= memory_.size) return;
   constexpr int64_t smallest = 8192;
   int64_t room = std::max({size, memory_.size * 2, smallest});
-  if (limit != 0 && bytesInMemory + room - memory_.size > limit) return moveToDisk();
+  bool tooMuch = limit != 0 && bytesInMemory + room - memory_.size > limit;
+  if (tooMuch && attempt([&] { moveToDisk(); }) == 0) return; /* else the disk has no room either */
   Block bigger(room);
   if (disk_ || bigger.size <= memory_.size) return; /* done meanwhile */
   if (length_) memcpy(bigger.data, memory_.data, static_cast<size_t>(length_));

@@ -54,6 +54,7 @@ class DCTDecoder {
   };
   using BlockDecoder = void (DCTDecoder::*)(Scan::Part&, int16_t* block);
 
+  static constexpr uint32_t endOfData = 0x100; /* in place of a marker */
   bool readSegments();
   uint32_t readMarker();
   void readSegment(uint32_t marker);

@@ -1,0 +1,103 @@
+/* The coefficients of a block, in each kind of scan. */
+#include <algorithm>
+
+#include "filters/codecs/dct/decoder.h"
+
+namespace tovk {
+
+/* The first coefficient of a block is told as a difference. Broken ones may not fit, and wrap. */
+inline void DCTDecoder::readFirst(Scan::Part& part) {
+  part.before = static_cast<int16_t>(part.before + bits_.number(part.dc->decode(bits_) & 15));
+}
+
+void DCTDecoder::decodeSequential(Scan::Part& part, int16_t* block) {
+  std::fill_n(block, 64, int16_t{0});
+  readFirst(part);
+  block[0] = static_cast<int16_t>(part.before);
+  for (size_t at = 1; at < 64; ++at) {
+    const uint8_t code = part.ac->decode(bits_);
+    const int size = code & 15, zeros = code >> 4;
+    if (size == 0) {
+      if (zeros < 15) break;
+      at += 15;
+      continue;
+    }
+    at += static_cast<size_t>(zeros);
+    int32_t value = bits_.number(size);
+    if (at < 64) block[DCTNaturalOrder[at]] = static_cast<int16_t>(value);
+  }
+}
+
+void DCTDecoder::decodeFirstDC(Scan::Part& part, int16_t* block) {
+  readFirst(part);
+  block[0] = static_cast<int16_t>(static_cast<uint32_t>(part.before) << scan_.low);
+}
+
+void DCTDecoder::refineDC(Scan::Part&, int16_t* block) {
+  if (bits_.take(1)) block[0] = static_cast<int16_t>(block[0] | 1 << scan_.low);
+}
+
+void DCTDecoder::decodeFirstAC(Scan::Part& part, int16_t* block) {
+  if (bandsToSkip_ > 0) {
+    --bandsToSkip_;
+    return;
+  }
+  for (int at = scan_.first; at <= scan_.last; ++at) {
+    const uint8_t code = part.ac->decode(bits_);
+    const int size = code & 15, zeros = code >> 4;
+    if (size == 0 && zeros < 15) {
+      bandsToSkip_ = (1u << zeros) - 1 + bits_.take(zeros);
+      return;
+    }
+    at += zeros;
+    if (size == 0) continue;
+    int32_t value = bits_.number(size);
+    if (at < 64)
+      block[DCTNaturalOrder[static_cast<size_t>(at)]] =
+          static_cast<int16_t>(static_cast<uint32_t>(value) << scan_.low);
+  }
+}
+
+/* Between the new coefficients stand those that have a value already: each gets one more bit. */
+void DCTDecoder::refineAC(Scan::Part& part, int16_t* block) {
+  const int step = 1 << scan_.low;
+  /* Goes on to the next place without a value, after `zeros` of them, and refines what it passes. */
+  auto pass = [&](int at, int zeros) {
+    for (; at <= scan_.last; ++at) {
+      int16_t& value = block[DCTNaturalOrder[static_cast<size_t>(at)]];
+      if (value == 0) {
+        if (zeros-- == 0) break;
+      } else if (bits_.take(1) && !(value & step)) {
+        value = static_cast<int16_t>(value + (value > 0 ? step : -step));
+      }
+    }
+    return at;
+  };
+  int at = scan_.first;
+  while (bandsToSkip_ == 0 && at <= scan_.last) {
+    const uint8_t code = part.ac->decode(bits_);
+    const int size = code & 15, zeros = code >> 4;
+    if (size == 0 && zeros < 15) {
+      bandsToSkip_ = (1u << zeros) + bits_.take(zeros);
+      break;
+    }
+    const int value = size == 0 ? 0 : bits_.take(1) ? step : -step;
+    at = pass(at, zeros);
+    if (at <= scan_.last && value != 0)
+      block[DCTNaturalOrder[static_cast<size_t>(at)]] = static_cast<int16_t>(value);
+    ++at;
+  }
+  if (bandsToSkip_ > 0) {
+    pass(at, 64);
+    --bandsToSkip_;
+  }
+}
+
+/* A lost block goes on with the last sound colour, where a scan brings that. */
+void DCTDecoder::loseBlock(Scan::Part& part, int16_t* block) {
+  if (scan_.first > 0 || scan_.high > 0) return;
+  if (frame.process != SOF2) std::fill_n(block, 64, int16_t{0});
+  block[0] = static_cast<int16_t>(static_cast<uint32_t>(part.sound) << scan_.low);
+}
+
+}  // namespace tovk
