@@ -129,12 +129,12 @@ void PDDocOptimizeJBIG2Dictionaries(PDDoc doc, const BXProgressMonitorProcs* mon
   if (!doc) return;
   const int32_t pages = PDDocGetNumPages(doc);
   ProgressScope progress(monitor, monitorData, 2 * pages);
-  auto checkCancel = [&] { require(!cancel || !cancel(cancelData), err::optimizingCancelled); };
+  progress.text("Optimizing JBIG2 Dictionaries");
   Groups groups;
   const BXAtom mark = postponed();
   auto step = [&](int32_t value) {
-    checkCancel();
     progress.step(value);
+    require(!cancel || !cancel(cancelData), err::optimizingCancelled);
   };
   forEachImage(doc, 0, pages - 1, 100, step, [&](const SharedImage& image) {
     KelObj dict = KelStreamDict(image.image), marked = KelDictGet(dict, mark);
@@ -154,7 +154,7 @@ void PDDocOptimizeJBIG2DictionariesForPages(PDDoc doc, const Vector<int32_t>* on
   require(wholeDocument || (first >= 0 && first <= last && last < pages));
   DocHold hold(doc);
   Groups groups;
-  forEachImage(doc, first, last, 100, noStep, [&](const SharedImage& image) {
+  forEachImage(doc, first, last, 101, noStep, [&](const SharedImage& image) {
     if (only && std::ranges::find(*only, KelObjGetID(image.globals)) == only->end()) return;
     if (KelStreamLength(image.globals) > largeStream)
       KelDictPut(KelStreamDict(image.image), postponed(), KelNewBoolean(PDDocGetKelDoc(doc), false, true));
@@ -167,7 +167,7 @@ void PDDocOptimizeJBIG2DictionariesForPages(PDDoc doc, const Vector<int32_t>* on
 Vector<int32_t> PDDocJBIG2DictionariesOnDeletePages(PDDoc doc, int32_t first, int32_t last) {
   DocHold hold(doc);
   Vector<int32_t> numbers;
-  forEachImage(doc, first, last, 1000, noStep, [&](const SharedImage& image) {
+  forEachImage(doc, first, last, 1001, noStep, [&](const SharedImage& image) {
     int32_t number = KelObjGetID(image.globals);
     if (std::ranges::find(numbers, number) == numbers.end()) numbers.push_back(number);
   });

@@ -19,11 +19,15 @@ void PDProgressMonitorSetCurrValue(const BXProgressMonitorProcs* monitor, int32_
   TELL(setCurrValue, value, clientData);
 }
 
+void PDProgressMonitorSetText(const BXProgressMonitorProcs* monitor, const char* message, void* clientData) {
+  TextHolder text(BXTextFromEncoded(message, PDGetHostEncoding()));
+  TELL(setText, text.get(), clientData);
+}
+
 void PDProgressMonitorSetErrorText(const BXProgressMonitorProcs* monitor, BXErrorCode code, void* clientData) {
   char message[256] = "";
   BXGetErrorString(code, message, sizeof message);
-  TextHolder text(BXTextFromEncoded(message, PDGetHostEncoding()));
-  TELL(setText, text.get(), clientData);
+  PDProgressMonitorSetText(monitor, message, clientData);
 }
 
 }  // namespace tovk

@@ -10,6 +10,7 @@ void PDProgressMonitorBegin(const BXProgressMonitorProcs* monitor, void* clientD
 void PDProgressMonitorEnd(const BXProgressMonitorProcs* monitor, void* clientData);
 void PDProgressMonitorSetDuration(const BXProgressMonitorProcs* monitor, int32_t value, void* clientData);
 void PDProgressMonitorSetCurrValue(const BXProgressMonitorProcs* monitor, int32_t value, void* clientData);
+void PDProgressMonitorSetText(const BXProgressMonitorProcs* monitor, const char* message, void* clientData);
 void PDProgressMonitorSetErrorText(const BXProgressMonitorProcs* monitor, BXErrorCode code, void* clientData);
 
 /* An operation of known length, from its begin to its end. */
@@ -26,6 +27,7 @@ class ProgressScope {
   ProgressScope(const ProgressScope&) = delete;
   ProgressScope& operator=(const ProgressScope&) = delete;
 
+  void text(const char* message) { PDProgressMonitorSetText(monitor_, message, clientData_); }
   void step(int32_t value) { PDProgressMonitorSetCurrValue(monitor_, value, clientData_); }
 
  private:

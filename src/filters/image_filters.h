@@ -28,6 +28,7 @@ struct JBIG2EncodeParams {
   uint32_t height = 0;
   bool blackIs1 = false;
   bool completeFile = false; /* not for PDF, which leaves out what surrounds the page */
+  bool halftones = true;     /* looks for them, and codes them shorter */
 };
 /* What is written beyond the image is dropped. */
 IOStm JBIG2EncodeFilterNew(IOStm target, bool finishTarget, const JBIG2EncodeParams& params);

@@ -77,7 +77,7 @@ class JBIG2Encoder final : public EncodeFilter {
     JBIG2BitmapClearPadding(bitmap_);
     Vector<uint8_t> encoded;
     if (params_.completeFile) JBIG2EncoderWriteFileHeader(encoded);
-    JBIG2EncoderEncodePage(encoded, bitmap_, params_.completeFile);
+    JBIG2EncoderEncodePage(encoded, bitmap_, params_.completeFile, params_.halftones);
     target->Write(encoded.data(), encoded.size());
   }
 

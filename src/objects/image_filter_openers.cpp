@@ -130,6 +130,8 @@ IOStm openJBIG2Encoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
   encode.height = count(params, atoms::Height, 0);
   encode.blackIs1 = params.boolean(atoms::InvertImage, false);
   encode.completeFile = params.boolean(atoms::CompleteJB2File, false);
+  encode.halftones = params.boolean(atoms::DoHalftoneCoding, true);
+  checkedCast<uint8_t>(params.integer(atoms::JB2Quality, 10)); /* all are the same: nothing is ever lost */
   return JBIG2EncodeFilterNew(std::move(stream), true, encode);
 }
 

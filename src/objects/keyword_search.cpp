@@ -56,6 +56,10 @@ bool examine(std::string_view text, size_t place, Keyword& keyword) {
     std::string_view before =
         text.substr(place < longestLabel ? 0 : place - longestLabel, std::min(place, longestLabel));
     if (kind == Keyword::label) return readLabel(before, keyword);
+    if (kind == Keyword::stream) { /* its line ends here; comments speak of streams, too */
+      size_t after = text.find_first_not_of(" \t", place + word.size());
+      if (after != text.npos && text[after] != '\r' && text[after] != '\n') return false;
+    }
     /* "endstream" and "startxref" are other words. */
     return before.empty() || classesOf(static_cast<uint8_t>(before.back())) & kelEndsToken;
   }

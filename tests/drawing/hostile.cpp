@@ -5,6 +5,7 @@
 #include <cmath>
 #include <limits>
 
+#include "platform/graphics/flattener.h"
 #include "platform/graphics/raster_port.h"
 #include "platform/graphics/replay_paint.h"
 #include "platform/graphics/shading.h"
@@ -136,6 +137,17 @@ TEST_F(Hostile, Meshes) {
                                      MeshShading::tensorPatches};
   for (const auto kind : kinds) port->ShadingFill(MeshShading::make(parts, kind, source, 3));
   port->ShadingFill(MeshShading::make(parts, MeshShading::lattice, source, std::numeric_limits<int>::max()));
+}
+
+TEST_F(Hostile, PagesWithoutEnd) {
+  const ColorSpaceRef cmyk = ColorSpace::device(ColorSpace::cmyk);
+  for (const double size : {1e-9, 1e7, 1e30, infinite}) {
+    const auto page = FlatteningPort::make(TAVMake<FlatSettings>(), cmyk, {0, 0, size, size});
+    if (!page) continue;
+    page->SetAlpha(0.5, false);
+    page->Rectangle(0, 0, 10, 10), page->Fill();
+    page->ShowPageB(*TAVMake<Port>(), nullptr);
+  }
 }
 
 TEST_F(Hostile, Images) {

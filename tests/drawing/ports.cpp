@@ -2,6 +2,7 @@
 
 #include "platform/graphics/flattener.h"
 #include "platform/graphics/raster_port.h"
+#include "platform/graphics/replay_paint.h"
 
 using namespace tovk;
 using namespace tovk::graphics;
@@ -394,6 +395,21 @@ TEST(Flattener, LeavesOpaqueMarksAsTheyAre) {
     EXPECT_TRUE(other->ShowPageB(press, nullptr));
     EXPECT_EQ(press.images, covered ? ImageList() : ImageList{image});
     EXPECT_EQ(press.marks.size(), 1u);
+  }
+
+  /* A pattern is as opaque as its cell. */
+  for (const double alpha : {1.0, 0.5}) {
+    const TAVRef<FlatteningPort> other = FlatteningPort::make(settings, cmyk, {0, 0, 800, 800});
+    const TAVRef<DisplayListPort> cell = TAVMake<DisplayListPort>();
+    cell->SetAlpha(alpha, false);
+    cell->Rectangle(0, 0, 3, 3), cell->Fill();
+    other->SetColorServer(PatternPaint::make({.cell = cell, .box = {0, 0, 5, 5}, .xStep = 5, .yStep = 5}), {},
+                          false);
+    other->Rectangle(0, 0, 90, 90), other->Fill();
+    Printer press;
+    EXPECT_TRUE(other->ShowPageB(press, nullptr));
+    ASSERT_EQ(press.marks.size(), 1u);
+    EXPECT_EQ(press.marks[0]->type, alpha == 1 ? Paint::pattern : Paint::image);
   }
 
   printer.marks.clear();

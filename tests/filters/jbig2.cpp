@@ -97,16 +97,35 @@ TEST(JBIG2, DecodesWhatItEncodes) {
   for (bool inFile : {false, true}) {
     Bytes data;
     if (inFile) JBIG2EncoderWriteFileHeader(data);
-    JBIG2EncoderEncodePage(data, picture(), inFile);
+    JBIG2EncoderEncodePage(data, picture(), inFile, false);
     JBIG2Image image = JBIG2DecodeToBitmap({}, data);
     EXPECT_EQ(image.error, JBIG2Error::none);
     EXPECT_EQ(draw(*image.bitmap), draw(picture()));
   }
 }
 
+TEST(JBIG2, HalftonesAreCodedShorter) {
+  /* Dots 7 pixels apart, in rows that are shifted, and larger from left to right. */
+  JBIG2Budget budget;
+  JBIG2Bitmap dots = JBIG2BitmapCreate(budget, 400, 300);
+  for (uint32_t y = 0; y < dots.height; ++y)
+    for (uint32_t x = 0; x < dots.width; ++x) {
+      const int dx = static_cast<int>((x + y / 7 * 3) % 7) - 3, dy = static_cast<int>(y % 7) - 3;
+      if ((dx * dx + dy * dy) * 25 < static_cast<int>(x)) JBIG2BitmapSetPixel(dots, y, x);
+    }
+  size_t sizes[2];
+  for (bool halftones : {false, true}) {
+    Bytes data;
+    JBIG2EncoderEncodePage(data, dots, false, halftones);
+    EXPECT_EQ(draw(*JBIG2DecodeToBitmap({}, data).bitmap), draw(dots));
+    sizes[halftones] = data.size();
+  }
+  EXPECT_LT(sizes[1], sizes[0] * 3 / 4);
+}
+
 TEST(JBIG2, ACutStreamGivesItsRowsAndSaysSo) {
   Bytes data;
-  JBIG2EncoderEncodePage(data, picture(), false);
+  JBIG2EncoderEncodePage(data, picture(), false, false);
   String whole = draw(picture());
   for (size_t length : {data.size() - 20, data.size() / 2}) {
     JBIG2Image image = JBIG2DecodeToBitmap({}, std::span(data).first(length));
@@ -128,7 +147,9 @@ TEST(JBIG2, SharedDictionaries) {
     symbols.push_back(
         makeSymbol(JBIG2BitmapExtract(budget, all, 5 + 12 * i, 8, 12, static_cast<uint32_t>(21 - 3 * i))));
   Bytes globals, data;
-  JBIG2WriteSegment(globals, 7, JBIG2Segment::symbolDictionary, {}, 0, JBIG2SymbolDictEncode(symbols, 3));
+  for (uint32_t number : {6, 7}) /* the first of them is for nobody */
+    JBIG2WriteSegment(globals, number, JBIG2Segment::symbolDictionary, {}, 0,
+                      JBIG2SymbolDictEncode(symbols, 3));
 
   const uint32_t dictionary[] = {7};
   Bytes page = unhex("00000018 00000015 00000000 00000000 01 0000"),
@@ -170,7 +191,8 @@ TEST(JBIG2, SharedDictionaries) {
   const Vector<uint8_t> images[] = {data};
   std::optional<Bytes> shorter = JBIG2OptOptimizeGroup(globals, images);
   ASSERT_TRUE(shorter);
-  EXPECT_LT(shorter->size(), globals.size());
+  EXPECT_EQ(JBIG2ParseSegments(*shorter).list.size(), 1u);
+  EXPECT_LT(shorter->size(), globals.size() / 2);
   EXPECT_EQ(draw(*JBIG2DecodeToBitmap(*shorter, data).bitmap), draw(expected));
   const Vector<uint8_t> withOwn[] = {data, globals};
   EXPECT_FALSE(JBIG2OptOptimizeGroup(globals, withOwn));

@@ -248,7 +248,7 @@ TEST(Repair, TakesTheLastDefinitions) {
   TestFile file = sample();
   file.end("/Root 1 0 R/Info 3 0 R");
   file.text = replaced(file.text, "startxref", "somewhere");
-  file.add("31", 3).add("(40").add("50");
+  file.add("31", 3).add("% no streams here\n(40").add("50").add("60");
   file.text += "9 0 obj\n<</Length 30>>\nstream\n1 0 obj\n(not an object)\nendobj\nendstream\nendobj\n";
   file.text += "xref\n5 1\n0000000000 00001 f \ntrailer\n<</Size 6>>\n";
   OpenedText opened(file.text);
@@ -257,6 +257,7 @@ TEST(Repair, TakesTheLastDefinitions) {
   EXPECT_EQ(KelIntegerValue(KelDocGetInfoDict(opened.doc)), 31);
   EXPECT_EQ(opened.integer(5), -1); /* deleted later on */
   EXPECT_EQ(opened.integer(4), -1); /* it never ends */
+  EXPECT_EQ(opened.integer(6), 60);
 }
 
 /* Object 7 is the encryption dictionary, and the only other thing that tells of it is the trailer. */

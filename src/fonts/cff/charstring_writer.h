@@ -4,6 +4,7 @@
 #pragma once
 
 #include <bitset>
+#include <optional>
 
 #include "fonts/cff/glyph_callbacks.h"
 
@@ -49,7 +50,7 @@ class CharstringWriter : public GlyphCallbacks {
   void Add(uint8_t op, std::initializer_list<double> operands);
   void WriteNow(uint16_t op, std::initializer_list<double> operands);
   void OpenPath() { if (!open_) Move({}); }
-  size_t NumberOf(bool vertical, double edge, double otherEdge);
+  std::optional<size_t> NumberOf(bool vertical, double edge, double otherEdge); /* nothing where there are too many */
   void BeginHints();
   void WriteStems(ByteWriter& out, bool vertical, bool masked, bool lastIsImplied) const;
   void WriteMask(ByteWriter& out, uint8_t op, const Mask& mask) const;

@@ -3,6 +3,8 @@
 #include <cstring>
 #include <map>
 
+#include "platform/graphics/replay_paint.h"
+
 namespace tovk::graphics {
 namespace {
 
@@ -33,18 +35,19 @@ bool isStencil(const Paint& mask) {
   return image && image->picture->parts.bitsPerPixel == 1;
 }
 
-/* Images and shadings have an opacity only where the image brings one. Cells of patterns may hold anything.
- */
-bool isOpaqueSource(const Paint& paint) {
-  if (paint.type == Paint::image) return !paint.space->hasAlpha();
-  return paint.type >= Paint::functionShading && paint.type <= Paint::latticeShading;
-}
-
 /* Draws nothing, but notes where each mark would be and of what kind. */
 class MarkFinder : public StatePort {
  public:
   MarkFinder(const IntRect& area, const ColorSpaceRef& space) : paper_(space) { changed().clip.box = area; }
   std::vector<Mark> marks;
+
+  /* Images have an opacity only where they bring one, and patterns where marks of their cells have. */
+  bool isOpaque(const Paint& paint) const {
+    if (const auto* constant = dynamic_cast<const ConstantPaint*>(&paint)) return constant->alpha() == 1;
+    if (const auto* pattern = dynamic_cast<const PatternPaint*>(&paint)) return isOpaque(*pattern);
+    if (paint.type == Paint::image) return !paint.space->hasAlpha();
+    return paint.type >= Paint::functionShading && paint.type <= Paint::latticeShading;
+  }
 
   void Fill() override { addPath(0); }
   void EOFill() override { addPath(0); }
@@ -86,10 +89,22 @@ class MarkFinder : public StatePort {
   bool isNeutral() const { return state().alpha == 1 && state().blend == BlendMode::normal; }
   Kind kindOf(const Paint* color, const Paint* mask) const {
     if (!isNeutral() || (!asOne_.empty() && asOne_.back())) return Kind::transparent;
-    const auto* constant = dynamic_cast<const ConstantPaint*>(color);
-    if (color && !(constant ? constant->alpha() == 1 : isOpaqueSource(*color))) return Kind::transparent;
-    if (mask && !(isStencil(*mask) && (!color || constant))) return Kind::transparent;
-    return !color || constant ? Kind::plain : Kind::colorful;
+    if (color && !isOpaque(*color)) return Kind::transparent;
+    const bool isPlain = !color || color->type == Paint::constant;
+    if (mask && !(isStencil(*mask) && isPlain)) return Kind::transparent;
+    return isPlain ? Kind::plain : Kind::colorful;
+  }
+  /* Each cell is looked at once. Of cells inside each other only the outer ones are. */
+  bool isOpaque(const PatternPaint& pattern) const {
+    const auto [known, isNew] = cells_->try_emplace(&pattern, false);
+    if (!isNew || depth_ >= 4) return known->second;
+    const TAVRef<MarkFinder> finder = TAVMake<MarkFinder>(IntRect{}, paper_);
+    finder->cells_ = cells_;
+    finder->depth_ = depth_ + 1;
+    pattern.parts.cell->Play(*finder);
+    const bool opaque = std::all_of(finder->marks.begin(), finder->marks.end(),
+                                    [](const Mark& mark) { return mark.opaque && !mark.overprints; });
+    return (*cells_)[&pattern] = opaque && (!pattern.parts.underlying || isOpaque(*pattern.parts.underlying));
   }
   static Rect rectOf(const IntRect& b) { return {double(b.x0), double(b.y0), double(b.x1), double(b.y1)}; }
   double strokeReach() const {
@@ -139,6 +154,9 @@ class MarkFinder : public StatePort {
 
   const ColorSpaceRef paper_;
   std::vector<bool> asOne_;
+  std::shared_ptr<std::map<const PatternPaint*, bool>> cells_ =
+      std::make_shared<std::map<const PatternPaint*, bool>>();
+  int depth_ = 0;
   struct ByAddress {
     using Key = std::pair<TAVRef<GlyphSource>, uint32_t>;
     bool operator()(const Key& a, const Key& b) const {
@@ -252,12 +270,13 @@ class SomeMarks : public DisplayListPort {
 /* Opaque marks need no word of transparency. Single colours become those that pictures would give them. */
 class OpaqueMarks : public SomeMarks {
  public:
-  OpaqueMarks(std::vector<bool> wanted, const ColorSpaceRef& space, const std::vector<ColorSpaceRef>& spots)
-      : SomeMarks(std::move(wanted)), space_(space), spots_(spots) {}
+  OpaqueMarks(std::vector<bool> wanted, const TAVRef<MarkFinder>& finder, const ColorSpaceRef& space,
+              const std::vector<ColorSpaceRef>& spots)
+      : SomeMarks(std::move(wanted)), finder_(finder), space_(space), spots_(spots) {}
 
   void SetColorServer(PaintRef paint, const Matrix& matrix, bool alphaIsShape) override {
+    if (!paint || !finder_->isOpaque(*paint)) return;
     const auto* color = dynamic_cast<const ConstantPaint*>(paint.get());
-    if (!color && !(paint && isOpaqueSource(*paint))) return;
     if (color && !namesInk(*color->space)) {
       ColorOptions options;
       takeColorOptions(*drawingState(), options);
@@ -284,6 +303,7 @@ class OpaqueMarks : public SomeMarks {
              });
     });
   }
+  const TAVRef<MarkFinder> finder_;
   const ColorSpaceRef space_;
   const std::vector<ColorSpaceRef> spots_;
 };
@@ -329,9 +349,9 @@ PageLayers sortMarks(const DisplayListPort& page, const IntRect& area, double sc
   constexpr size_t mostCalls = 20000000, mostPictures = 200;
   layers.pictures = pictured.boxes(std::clamp<size_t>(mostCalls / (page.size() + 1), 1, mostPictures));
   if (std::find(isBelow.begin(), isBelow.end(), true) != isBelow.end())
-    layers.below = pick(page, TAVMake<OpaqueMarks>(isBelow, space, spots));
+    layers.below = pick(page, TAVMake<OpaqueMarks>(isBelow, finder, space, spots));
   if (std::find(layers.isAbove.begin(), layers.isAbove.end(), true) != layers.isAbove.end())
-    layers.above = pick(page, TAVMake<OpaqueMarks>(layers.isAbove, space, spots));
+    layers.above = pick(page, TAVMake<OpaqueMarks>(layers.isAbove, finder, space, spots));
   if (!layers.pictures.empty()) layers.pictured = pick(page, TAVMake<SomeMarks>(isPictured));
   return layers;
 }

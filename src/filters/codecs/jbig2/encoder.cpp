@@ -1,5 +1,8 @@
 #include "filters/codecs/jbig2/encoder.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "filters/codecs/jbig2/decoder.h"
 #include "support/checked.h"
 
@@ -29,9 +32,46 @@ Vector<uint8_t> pageInformation(const JBIG2Bitmap& bitmap) {
   return data;
 }
 
-Vector<uint8_t> genericRegion(const JBIG2Bitmap& bitmap) {
+/* The dots of a halftone come back at regular distances, so that a pixel there tells more than the neighbours
+ * do. Finds the two best such places, by some pixels from all over the picture, and has two of the adaptive
+ * pixels look there. In text nothing is as much like a pixel as its neighbours. */
+void adaptToHalftones(const JBIG2Bitmap& bitmap, JBIG2GenericParameters& parameters) {
+  constexpr int16_t reach = 16;
+  constexpr uint64_t samples = 20000;
+  if (bitmap.width <= 4 * reach || bitmap.height <= 2 * reach) return;
+  const uint64_t columns = bitmap.width - 2 * reach, pixels = columns * (bitmap.height - reach);
+  auto differences = [&](JBIG2Offset to) {
+    size_t count = 0;
+    for (uint64_t i = 0; i < samples; ++i) {
+      const uint64_t pixel = i * 2654435761 % pixels; /* as good as random */
+      const auto x = static_cast<int64_t>(pixel % columns) + reach,
+                 y = static_cast<int64_t>(pixel / columns) + reach;
+      count += JBIG2BitmapGetPixel(bitmap, y, x) != JBIG2BitmapGetPixel(bitmap, y + to.y, x + to.x);
+    }
+    return count;
+  };
+  size_t best = SIZE_MAX;
+  for (JBIG2Offset neighbour : {JBIG2Offset{-1, 0}, {0, -1}, {-1, -1}, {1, -1}})
+    best = std::min(best, differences(neighbour));
+  size_t second = best;
+  for (int16_t y = -reach; y <= 0; ++y)
+    for (int16_t x = -reach; x <= (y < 0 ? reach : -1); ++x) {
+      if (y >= -2 && x >= -4 && x <= 3) continue; /* looked at in any case */
+      const size_t count = differences({x, y});
+      if (count < best) {
+        parameters.adaptive[1] = std::exchange(parameters.adaptive[0], {x, y});
+        second = std::exchange(best, count);
+      } else if (count < second) {
+        parameters.adaptive[1] = {x, y};
+        second = count;
+      }
+    }
+}
+
+Vector<uint8_t> genericRegion(const JBIG2Bitmap& bitmap, bool halftones) {
   JBIG2GenericParameters parameters;
   parameters.typical = true;
+  if (halftones) adaptToHalftones(bitmap, parameters);
   Vector<uint8_t> data;
   writeNumber(data, bitmap.width, 4);
   writeNumber(data, bitmap.height, 4);
@@ -71,10 +111,11 @@ void JBIG2EncoderWriteFileHeader(Vector<uint8_t>& out) {
   out.insert(out.end(), {0x97, 0x4A, 0x42, 0x32, 0x0D, 0x0A, 0x1A, 0x0A, inOrder | pagesNotCounted});
 }
 
-void JBIG2EncoderEncodePage(Vector<uint8_t>& out, const JBIG2Bitmap& bitmap, bool inFile) {
+void JBIG2EncoderEncodePage(Vector<uint8_t>& out, const JBIG2Bitmap& bitmap, bool inFile, bool halftones) {
   constexpr uint8_t immediateLossless = 3;
   JBIG2WriteSegment(out, 0, JBIG2Segment::pageInformation, {}, 1, pageInformation(bitmap));
-  JBIG2WriteSegment(out, 1, JBIG2Segment::genericRegion | immediateLossless, {}, 1, genericRegion(bitmap));
+  JBIG2WriteSegment(out, 1, JBIG2Segment::genericRegion | immediateLossless, {}, 1,
+                    genericRegion(bitmap, halftones));
   if (!inFile) return;
   JBIG2WriteSegment(out, 2, JBIG2Segment::endOfPage, {}, 1, {});
   JBIG2WriteSegment(out, 3, JBIG2Segment::endOfFile, {}, 0, {});

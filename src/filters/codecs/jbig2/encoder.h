@@ -10,8 +10,9 @@ namespace tovk {
 /* The start of a file whose number of pages is not given. Images in PDF have none. */
 void JBIG2EncoderWriteFileHeader(Vector<uint8_t>& out);
 
-/* Appends the segments of page 1, and in a file those that end it. */
-void JBIG2EncoderEncodePage(Vector<uint8_t>& out, const JBIG2Bitmap& bitmap, bool inFile);
+/* Appends the segments of page 1, and in a file those that end it. With `halftones` it looks for
+ * them, and codes them shorter. */
+void JBIG2EncoderEncodePage(Vector<uint8_t>& out, const JBIG2Bitmap& bitmap, bool inFile, bool halftones);
 
 /* The data of a symbol dictionary that exports `symbols`, the last `added` of which it defines itself; the
  * others come from dictionaries that it refers to. Their order stays, since text regions count on it. */

@@ -31,6 +31,16 @@ Vector<JBIG2Symbol> withoutUnused(const Segment& segment, const UsedSymbols& use
   return symbols;
 }
 
+/* The dictionaries that the images refer to, and those that these refer to. */
+HashSet<uint32_t> neededDictionaries(const JBIG2Segments& segments, const JBIG2UsedSymbols& flags) {
+  HashSet<uint32_t> needed;
+  for (const auto& dictionary : flags) needed.insert(dictionary.first);
+  for (auto segment = segments.list.rbegin(); segment != segments.list.rend(); ++segment)
+    if (needed.contains(segment->number))
+      needed.insert(segment->references.begin(), segment->references.end());
+  return needed;
+}
+
 }  // namespace
 
 std::optional<Vector<uint8_t>> JBIG2OptOptimizeGroup(std::span<const uint8_t> globals,
@@ -50,10 +60,12 @@ std::optional<Vector<uint8_t>> JBIG2OptOptimizeGroup(std::span<const uint8_t> gl
       if (marked->second[i]) used.insert(segment.symbols.symbols[i].get());
   }
 
+  const HashSet<uint32_t> needed = neededDictionaries(segments, flags);
   Vector<uint8_t> result;
   for (const Segment& segment : segments.list) {
     if (segment.type == Segment::profiles || segment.type == Segment::extension) continue;
     if (segment.type != Segment::symbolDictionary) return std::nullopt;
+    if (!needed.contains(segment.number)) continue;
     std::optional<size_t> own = ownSymbols(segment);
     if (!own) return std::nullopt;
     JBIG2WriteSegment(result, segment.number, segment.type, segment.references, segment.page,

@@ -8,9 +8,10 @@
 
 namespace tovk {
 
-/* The shared segments anew, with a single pixel in the place of each symbol that no image uses; the numbers
- * of symbols and segments stay, so that the images can be left as they are. Nothing when the segments must
- * stay too: an image has dictionaries of its own, or there are segments that cannot be written again. */
+/* The shared segments anew, without the dictionaries that no image refers to, and with a single pixel in the
+ * place of each symbol that none uses; the numbers of symbols and segments stay, so that the images can be
+ * left as they are. Nothing when the segments must stay too: an image has dictionaries of its own, or there
+ * are segments that cannot be written again. */
 std::optional<Vector<uint8_t>> JBIG2OptOptimizeGroup(std::span<const uint8_t> globals,
                                                      std::span<const Vector<uint8_t>> images);
 
