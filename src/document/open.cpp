@@ -290,6 +290,8 @@ PDDoc PDDocOpenFromBXFile(BXFile file, PDAuthProc authorize, BXBool repair) {
   return PDDocOpenFromBXFileEx(file, authorize, nullptr, repair);
 }
 
+PDDoc tovk::PDDocOpenFromBXFileSimply(BXFile file) { return PDDocOpenFromBXFile(file, nullptr, false); }
+
 void PDDocSync(PDDoc doc) {
   edge([&] { syncDocument(checked(doc)); });
 }
