@@ -55,6 +55,8 @@ void PDDocCheckPageRange(PDDoc doc, int32_t* first, int32_t* last, int32_t* coun
 
 /* After the page tree changed: every record looks up where its page stands now. */
 void PDDocRenumberPageRecords(PDDoc doc);
+/* After the document was read again: pages that somebody holds are those that stand in their places now. */
+void PDDocReloadPageRecords(PDDoc doc);
 void PDDocNoteChangedPage(PDDoc doc, int32_t index, uint32_t changes);
 void PDPageRecordLoadBoxes(PDPageRec& record);
 void PDDocRefreshPageRecordBoxes(PDDoc doc, KelObj page);

@@ -1,5 +1,6 @@
 /* The geometry of pages: boxes, rotation, size. */
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 #include "document/document.h"
@@ -227,7 +228,7 @@ float PDPageGetUserUnitSize(PDPage page) {
 void PDPageSetUserUnitSize(PDPage page, float size) {
   edge([&] {
     PDPageRec& record = checked(page);
-    require(size > 0);
+    require(size > 0 && std::isfinite(size));
     if (size == 1.0f) {
       KelDictRemove(record.page, atoms::UserUnit);
     } else {

@@ -44,6 +44,95 @@ TEST(Documents, WithoutPagesDoNotOpen) {
   EXPECT_NE(attempt([&] { PDDocOpenFromBXFile(noise, nullptr, true); }), 0u);
 }
 
+std::string pagesOfHeight(std::initializer_list<int> heights) {
+  std::map<int, std::string> objects = small;
+  std::string kids;
+  for (int height : heights) {
+    const int number = static_cast<int>(objects.size()) + 1;
+    objects[number] = "<</Type/Page/Parent 2 0 R/MediaBox[0 0 10 " + std::to_string(height) + "]>>";
+    kids += std::to_string(number) + " 0 R ";
+  }
+  objects[2] = "<</Type/Pages/Kids[" + kids + "]/Count " + std::to_string(heights.size()) + ">>";
+  return makePDF(objects);
+}
+
+TEST(Documents, AreReadAgainFromTheirFile) {
+  MemoryFile file(pagesOfHeight({1, 2}));
+  PDDoc doc = PDDocOpenFromBXFile(file, nullptr, false);
+  PDPage first = PDDocAcquirePage(doc, 0), second = PDDocAcquirePage(doc, 1);
+  PDDocSetFlags(doc, 0x8000);
+  file.write("no document any more");
+  EXPECT_RAISE(0x20020001, PDDocSync(doc));
+  EXPECT_EQ(PDDocGetNumPages(doc), 2) << "all is as it was";
+  EXPECT_EQ(pageHeight(doc, 1), 2);
+
+  file.write(pagesOfHeight({30}));
+  PDDocSync(doc);
+  EXPECT_EQ(PDDocGetNumPages(doc), 1);
+  EXPECT_EQ(PDDocGetFlags(doc), 0x8000u);
+  BXFixedRect box;
+  PDPageGetMediaBox(first, &box);
+  EXPECT_EQ(box.top >> 16, 30);
+  EXPECT_RAISE(0x40000003, PDPageGetMediaBox(second, &box));
+  PDPageRelease(first);
+  PDPageRelease(second);
+
+  PDDocSetPageMode(doc, kPDPageModeUseThumbs);
+  EXPECT_RAISE(0x40000003, PDDocSync(doc)) << "its changes would be lost";
+  PDDocClose(doc);
+  EXPECT_RAISE(0x40000003, PDDocGetNumPages(doc));
+}
+
+/* A file of which only the beginning has arrived. */
+struct ArrivingFile {
+  static inline std::string bytes;
+  static inline size_t arrived, position;
+
+  static BXFileSysRec record() {
+    BXFileSysRec r = {};
+    r.size = sizeof r;
+    r.open = [](BXPathName, uint16_t, BXMDFile* handle) -> BXErrorCode {
+      *handle = reinterpret_cast<BXMDFile>(&bytes);
+      return 0;
+    };
+    r.close = [](BXMDFile) -> BXErrorCode { return 0; };
+    r.setPos = [](BXMDFile, int32_t to) -> BXErrorCode { return position = static_cast<size_t>(to), 0; };
+    r.getEOF = [](BXMDFile, int32_t* end) -> BXErrorCode { return *end = static_cast<int32_t>(bytes.size()), 0; };
+    r.read = [](void* buffer, int32_t, int32_t count, BXMDFile, BXErrorCode* error) -> int32_t {
+      const size_t wanted = std::min(static_cast<size_t>(count), bytes.size() - position);
+      *error = position + wanted > arrived ? 0x400A0013 : 0;
+      if (*error) return 0;
+      bytes.copy(static_cast<char*>(buffer), wanted, position);
+      position += wanted;
+      return static_cast<int32_t>(wanted);
+    };
+    r.copyPathName = [](BXPathName path) { return path; };
+    r.disposePathName = [](BXPathName) {};
+    r.getFileFlags = [](BXMDFile) -> uint32_t { return kBXFileSlow; };
+    return r;
+  }
+};
+
+/* Were the page taken for one without a size, it would keep the wrong one. */
+TEST(Documents, APageThatHasNotArrivedCanBeAskedForAgain) {
+  const std::string gap(70000, ' ');
+  ArrivingFile::bytes = makePDF({{1, "<</Type/Catalog/Pages 2 0 R>>"},
+                                 {2, "<</Type/Pages/Kids[3 0 R]/Count 1>>"},
+                                 {3, "<</Type/Page/Parent 2 0 R/MediaBox 5 0 R>>"},
+                                 {4, gap},
+                                 {5, "[0 0 10 77]"},
+                                 {6, gap}});
+  ArrivingFile::arrived = ArrivingFile::bytes.size();
+  BXFileSysRec fileSys = ArrivingFile::record();
+  BXPathName path = reinterpret_cast<BXPathName>(&ArrivingFile::bytes);
+  PDDoc doc = PDDocOpen(path, &fileSys, nullptr, false);
+  ArrivingFile::arrived = 60000;
+  EXPECT_RAISE(0x400A0013, PDDocAcquirePage(doc, 0));
+  ArrivingFile::arrived = ArrivingFile::bytes.size();
+  EXPECT_EQ(pageHeight(doc, 0), 77);
+  PDDocClose(doc);
+}
+
 TEST(Documents, FullScreenKeepsTheOtherMode) {
   TestDoc doc(small);
   PDDocSetPageMode(doc, kPDPageModeUseOutlines);
