@@ -29,6 +29,30 @@ TEST(Documents, CloseWithTheLastReference) {
   EXPECT_RAISE(0x40000003, PDDocGetNumPages(doc));
 }
 
+/* A listener may close the document that is just closing. */
+TEST(Documents, CloseOnce) {
+  static int closed;
+  closed = 0;
+  BXNotifyDocWillCloseProc hear = [](PDDoc doc, void*) {
+    ++closed;
+    PDDocClose(doc);
+    EXPECT_EQ(PDDocGetNumPages(doc), 1);
+  };
+  BXNotificationRegister(kBXNotifyDocWillClose, nullptr, reinterpret_cast<BXProcedure>(hear), nullptr, 0);
+  PDDocClose(newDocWithPages(1));
+  BWExtensionMgrUnregisterNotification(kBXNotifyDocWillClose, nullptr, reinterpret_cast<BXProcedure>(hear), nullptr);
+  EXPECT_EQ(closed, 1);
+}
+
+TEST(Documents, ThatAreTooManyDoNotOpen) {
+  std::vector<PDDoc> all;
+  BXErrorCode code = 0;
+  while (!code && all.size() < 1000) code = attempt([&] { all.push_back(PDDocCreate()); });
+  EXPECT_EQ(code, 0x4001000Bu);
+  for (PDDoc doc : all) PDDocClose(doc);
+  PDDocClose(PDDocCreate());
+}
+
 TEST(Documents, APageOutlivesTheClientsDocument) {
   PDDoc doc = newDocWithPages(1);
   PDPage page = PDDocAcquirePage(doc, 0);
