@@ -154,7 +154,8 @@ void KelSaver::WriteObjectStreams(const KelSaveGroup& group, uint32_t base) {
     if (entry->state == kelFree || places[entry->saveNumber].kind != KelSavedPlace::free) continue;
     KelObjView view = KelObjResolve(KelObjFromEntry(entry), kelAny);
     bool isEncrypt = doc_->newEncrypt.indirect && doc_->newEncrypt.value == entry->id;
-    if (view.type != kelStream && view.type != kelNull && !entry->saveGeneration && !isEncrypt)
+    bool mayBe = KelObjEntryIsCompressible(entry) && !entry->saveGeneration && !isEncrypt;
+    if (mayBe && view.type != kelStream && view.type != kelNull)
       members.members.push_back(number);
   }
   for (size_t first = 0; first < members.members.size(); first += objectStreamMembers) {

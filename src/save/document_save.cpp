@@ -6,6 +6,7 @@
 
 #include "document/document.h"
 #include "document/host_text.h"
+#include "document/jbig2_dictionaries.h"
 #include "document/metadata.h"
 #include "document/read_ahead.h"
 #include "frame/built_in_tables.h"
@@ -80,7 +81,7 @@ class DocumentSave {
   }
   void takeKey(const RegisteredCryptHandler& handler, KelObj encrypt) {
     HandlerKey key(&doc_, *handler.record, KelDictGetIntOrDefault(encrypt, atoms::V, 0));
-    request_.key.set(static_cast<uint32_t>(key.version), {key.bytes, static_cast<size_t>(key.length)});
+    request_.setKey(kel_, static_cast<uint32_t>(key.version), {key.bytes, static_cast<size_t>(key.length)});
   }
 
   PDDocRec& doc_;
@@ -121,7 +122,10 @@ void DocumentSave::run() {
   findTarget();
   Kind kind = chooseKind();
   TrialScope trial(kel_);
-  if (params_.offerPositions) params_.offerPositions(KelObjSetReportPosition, params_.offerData);
+  const PDSavePositionsRec offer = {sizeof offer, KelObjSetReportPosition};
+  if (params_.offerPositions) params_.offerPositions(&offer, params_.offerData);
+  if (params_.flags & kPDSaveOptimizeJBIG2)
+    PDDocOptimizeJBIG2Dictionaries(&doc_, params_.monitor, params_.monitorData, params_.cancel, params_.cancelData);
   describe(kind);
   renewIdentifiers(kind);
   if (kind == whole) protect();

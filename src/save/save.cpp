@@ -140,6 +140,11 @@ class CatalogVersionScope {
   BXAtom version_ = BXAtomNull;
 };
 
+void warn(KelDoc doc, uint32_t code) {
+  if (BXWarningHandlerWants(kBXWarningFile))
+    BXWarningDispatch(kBXWarningFile, code, reinterpret_cast<uintptr_t>(doc), 0, 0, nullptr);
+}
+
 /* A dictionary that promises more than its version can keep makes a file that nobody opens. */
 void checkEncryptDict(KelObj encrypt) {
   if (KelObjGetType(encrypt) != KelTypeDict) return;
@@ -179,7 +184,10 @@ void KelDocSaveFull(KelDoc doc, BXFile file, const KelSaveRequest& request) {
   doc->cryptChanged = KelDocNeedsFullSave(doc, request.key, true);
   KelSaveKeyScope encryption(doc, request, full);
   checkEncryptDict(doc->newEncrypt);
-  if (doc->version.major == 0) doc->version = {1, 6};
+  if (doc->version.major == 0) {
+    doc->version = {1, 6};
+    warn(doc, 5);
+  }
   KelRevisionCut cut(doc, file, full || update ? 0 : request.revisions);
   CatalogVersionScope version(doc, request.flags, request.header);
   NewNumbersScope numbers(doc);
@@ -232,6 +240,16 @@ bool KelDocNeedsFullSave(KelDoc doc, const KelDocCryptKey& key, bool otherVersio
   return KelDocCryptFiltersChanged(doc) || (doc->version != doc->fileVersion && !otherVersionAllowed);
 }
 
+void KelSaveRequest::setKey(KelDoc doc, uint32_t cryptVersion, std::span<const uint8_t> bytes) {
+  if (cryptVersion >= 2) {
+    require(static_cast<int64_t>(bytes.size()) <= KelDecryptGetMaxKeyBytes(static_cast<int32_t>(cryptVersion)));
+  } else if (bytes.size() > 5) {
+    bytes = bytes.first(5);
+    warn(doc, 4);
+  }
+  key.set(cryptVersion, bytes);
+}
+
 /* ---- For clients of the objects ---- */
 
 namespace {
@@ -244,21 +262,6 @@ KelDocSaveParams completed(const KelDocSaveParams* params) {
   }
   if (!all.cryptVersion) all.cryptVersion = 1;
   return all;
-}
-
-KelDocCryptKey keyOf(KelDoc doc, const KelDocSaveParams& params) {
-  KelDocCryptKey key;
-  if (!params.cryptKey || !params.cryptKeyLength) return key;
-  uint32_t length = params.cryptKeyLength;
-  if (params.cryptVersion >= 2) {
-    require(static_cast<int64_t>(length) <= KelDecryptGetMaxKeyBytes(params.cryptVersion));
-  } else if (length > 5) {
-    length = 5;
-    if (BXWarningHandlerWants(kBXWarningFile))
-      BXWarningDispatch(kBXWarningFile, 4, reinterpret_cast<uintptr_t>(doc), 0, 0, nullptr);
-  }
-  key.set(static_cast<uint32_t>(params.cryptVersion), {static_cast<const uint8_t*>(params.cryptKey), length});
-  return key;
 }
 
 /* A whole file for the place of one that holds something already. */
@@ -279,7 +282,10 @@ void saveObjects(KelDoc doc, BXFile file, uint32_t flags, const KelDocSaveParams
   request.flags = flags;
   request.header = params.header;
   request.monitor = &monitor;
-  request.key = params.cryptKey ? keyOf(doc, params) : KelDocCryptKey();
+  if (params.cryptKey && params.cryptKeyLength) {
+    const uint8_t* key = static_cast<const uint8_t*>(params.cryptKey);
+    request.setKey(doc, static_cast<uint32_t>(params.cryptVersion), {key, params.cryptKeyLength});
+  }
   if (!request.key.empty()) request.encrypt = doc->encrypt;
   if (!(flags & KelSaveFlagFull)) {
     if (!params.cryptKey) request.key = doc->crypt.current.key;

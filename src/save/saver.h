@@ -31,6 +31,8 @@ struct KelSaveRequest {
   /* How a whole file is encrypted; an update is always like the file that it belongs to. */
   KelObj encrypt = {};
   KelDocCryptKey key;
+  /* Cuts a key that is too long for the oldest version, and refuses it for the others. */
+  void setKey(KelDoc doc, uint32_t cryptVersion, std::span<const uint8_t> bytes);
 
   const Vector<KelSaveGroup>* groups = nullptr; /* for a whole file; null: as the document has them */
   uint32_t revisions = 0;                       /* an update takes the place of so many earlier ones */
@@ -120,6 +122,7 @@ class KelFullSaver final : public KelSaver {
   void survey();
   Vector<KelSaveGroup> documentGroups() const;
   void writeRest();
+  Vector<uint32_t> listedNumbers() const;
 
   Vector<uint8_t> reachable_; /* by the number in the document; empty: everything stays */
 };

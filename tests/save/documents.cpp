@@ -47,6 +47,11 @@ TEST(Save, EveryFormCanBeSavedAgain) {
     EXPECT_EQ(describe(doc.kel()), before) << "the open document";
     EXPECT_EQ(bytesOf(path).find("nobody wants me"), std::string::npos);
     EXPECT_EQ(bytesOf(path).find("/ObjStm") != std::string::npos, form.keepsStreams);
+    KelDocForEachIndirect(doc.kel(), 1, [&](KelIndirectEntry* entry) {
+      bool isString = entry->state != kelFree && KelObjGetType(KelObjFromEntry(entry)) == KelTypeString;
+      EXPECT_FALSE(isString) << "nobody wants it";
+      return true;
+    });
     expectSame(path, before);
     EXPECT_FALSE(PDDocGetFlags(doc) & kPDDocModified);
 
