@@ -42,8 +42,8 @@ void Compressor::addPages(KelSaveGroup& pages, KelSaveGroup& resources) {
   }
 }
 
-/* Adds an object with everything that it leads to, as far as nobody has come there before. Parents lead to all their
- * other children, and are found from above. */
+/* Adds an object with everything that it leads to, as far as nobody has come there before. Parents lead to
+ * all their other children, and are found from above. */
 void Compressor::follow(KelObj start, KelSaveGroup& group) {
   Vector<KelObj> open = {start};
   auto push = [&](KelObj value) {
@@ -59,7 +59,8 @@ void Compressor::follow(KelObj start, KelSaveGroup& group) {
     }
     KelType type = KelObjGetType(obj);
     if (type == KelTypeArray) {
-      for (int32_t index = 0, count = KelArrayLength(obj); index < count; ++index) push(KelArrayGet(obj, index));
+      for (int32_t index = 0, count = KelArrayLength(obj); index < count; ++index)
+        push(KelArrayGet(obj, index));
     } else if (type == KelTypeDict || type == KelTypeStream) {
       for (const KelDictItem& item : KelDictItems(type == KelTypeStream ? KelStreamDict(obj) : obj))
         if (item.key != parent) push(item.value);

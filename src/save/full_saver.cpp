@@ -1,7 +1,7 @@
 /* A whole file: what can be reached from the document's roots, in the order of the numbers.
  *
- * Objects that belong together are put into object streams in front. Then the cross-reference data is a stream, or, in
- * a hybrid file, a table for older readers with a stream beside it. */
+ * Objects that belong together are put into object streams in front. Then the cross-reference data is a
+ * stream, or, in a hybrid file, a table for older readers with a stream beside it. */
 #include <algorithm>
 
 #include "save/saver.h"
@@ -22,7 +22,8 @@ void KelFullSaver::Save() {
   WriteHeader();
   for (KelSaveGroup group : all) {
     auto isUnused = [&](uint32_t number) { return !reachable_.empty() && !reachable_[number]; };
-    group.members.erase(std::remove_if(group.members.begin(), group.members.end(), isUnused), group.members.end());
+    group.members.erase(std::remove_if(group.members.begin(), group.members.end(), isUnused),
+                        group.members.end());
     WriteObjectStreams(group);
   }
   bool hybrid = request_.flags & KelSaveFlagHybrid && !groups.empty();
@@ -45,10 +46,13 @@ void KelFullSaver::Save() {
   KelWriteStartXref(*output_, xrefOffset);
 }
 
-/* All of them. Only where a file names a number beyond all others, what was never used in between is left out. */
+/* All of them. Only where a file names a number beyond all others, what was never used in between is left
+ * out. */
 Vector<uint32_t> KelFullSaver::listedNumbers() const {
   Vector<uint32_t> numbers;
-  auto isUnused = [](const KelSavedPlace& place) { return place.kind == KelSavedPlace::free && !place.generation; };
+  auto isUnused = [](const KelSavedPlace& place) {
+    return place.kind == KelSavedPlace::free && !place.generation;
+  };
   for (auto next = places.begin(); next != places.end();) {
     auto used = std::find_if_not(next, places.end(), isUnused);
     if (used - next < static_cast<ptrdiff_t>(longGap)) {
@@ -76,7 +80,8 @@ void KelFullSaver::survey() {
   }
   if (!(request_.flags & KelSaveFlagCollectGarbage)) return;
   reachable_ = KelDocFindReachable(doc_, doc_->newEncrypt, *request_.monitor);
-  /* The numbers of the file's own streams serve the new ones, so that a document does not grow with every save. */
+  /* The numbers of the file's own streams serve the new ones, so that a document does not grow with every
+   * save. */
   std::sort(oldStreams.rbegin(), oldStreams.rend());
   oldStreams.erase(std::unique(oldStreams.begin(), oldStreams.end()), oldStreams.end());
   for (uint32_t number : oldStreams) {

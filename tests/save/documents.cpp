@@ -152,6 +152,22 @@ TEST(Save, CollectionsOfClients) {
   KelDocClose(doc);
 }
 
+/* A file of a few bytes may name a very high number. */
+TEST(Save, NumbersThatWereNeverUsedTakeNoRoom) {
+  for (const Form& form : forms) {
+    SCOPED_TRACE(form.name);
+    Folder folder;
+    OpenDoc doc(newSample());
+    KelDocEnsureIndirectBlocks(doc.kel(), 200'000);
+    KelDictPutKeyString(KelDocGetRoot(doc.kel()), "Far", KelNewString(doc.kel(), true, "away", 4));
+    save(doc, folder / "file.pdf", kPDSaveFull | kPDSaveAdopt, form.compression, form.optimizations);
+    EXPECT_LT(bytesOf(folder / "file.pdf").size(), 20'000u);
+    changeSample(doc, 0, "changed");
+    save(doc, "", 0);
+    expectSame(folder / "file.pdf", describe(doc.kel()));
+  }
+}
+
 TEST(Save, VersionsAndIdentifiers) {
   Folder folder;
   std::string path = folder / "file.pdf", text = "%PDF-1.7\n1 0 obj<</Type/Catalog/Pages 2 0 R/Version/1.7>>endobj\n"
