@@ -191,7 +191,7 @@ void KelSaver::WriteObjectStream(uint32_t stream, std::span<const uint32_t> memb
 IOStm KelSaver::Encipher(uint32_t number, IOStm data) {
   if (KelObjIsNullValue(doc_->newEncrypt)) return data;
   KelIndirectEntry entry;
-  entry.id = KelMakeIDWord(doc_->slot, number, true);
+  entry.id = KelMakeIDWord(doc_->slot, 0, true); /* no object of the document, whatever number it has there */
   entry.saveNumber = number;
   auto newNumbers = std::exchange(doc_->newNumbers, std::nullopt); /* they are for objects of the document */
   IOStm result = data;

@@ -71,7 +71,7 @@ class DocumentSave {
   void writeWhole();
   void writeUpdateWithoutRevisions();
   void writeUpdateFile();
-  void goOnWith(NewFile& file);
+  void saveInto(NewFile& file);
 
   const RegisteredCryptHandler* nextHandler() const {
     const RegisteredCryptHandler* handler = findCryptHandler(doc_.security.next.handler);
@@ -250,10 +250,8 @@ void DocumentSave::writeWhole() {
   request_.version = std::clamp(wanted, compresses ? withObjectStreams : oldest, newest);
 
   NewFile file(target_);
-  request_.finish = [&] { file.TakePlace(); };
-  KelDocSaveFull(kel_, file.Get(), request_);
+  saveInto(file);
   if (!adopts_) return;
-  goOnWith(file);
   commitSecurity(doc_);
   doc_.flags &= ~uint32_t{kPDDocLinearized};
   if (linearization_) doc_.flags |= kPDDocLinearized;
@@ -265,15 +263,19 @@ void DocumentSave::writeUpdateWithoutRevisions() {
   IOStm source = BXFileReadStmNew(doc_.file), copy = BXFileWriteStmNew(file.Get());
   IOStmCopyBytes(toTheEnd, *source, copy.get());
   copy->Finish();
-  request_.finish = [&] { file.TakePlace(); };
-  KelDocSaveFull(kel_, file.Get(), request_);
-  goOnWith(file);
+  saveInto(file);
 }
 
-void DocumentSave::goOnWith(NewFile& file) {
-  doc_.linearized.reset();
-  BXFile old = std::exchange(doc_.file, file.Release());
-  if (std::exchange(doc_.ownsFile, true)) BXFileClose(old);
+/* Whatever becomes of the save: the file that the document reads from then on is its own. */
+void DocumentSave::saveInto(NewFile& file) {
+  request_.finish = [&] { file.TakePlace(); };
+  BXErrorCode code = attempt([&] { KelDocSaveFull(kel_, file.Get(), request_); });
+  if (kel_->file == file.Get()) {
+    doc_.linearized.reset();
+    BXFile old = std::exchange(doc_.file, file.Release());
+    if (std::exchange(doc_.ownsFile, true)) BXFileClose(old);
+  }
+  if (code) BXRaise(code);
 }
 
 /* Each save adds a section to the update file; a new one takes the place of none. */

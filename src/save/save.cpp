@@ -5,6 +5,7 @@
 #include "objects/accessors.h"
 #include "objects/open.h"
 #include "objects/revisions.h"
+#include "save/adopt.h"
 #include "save/error_codes.h"
 #include "save/linearized/linearized_saver.h"
 #include "save/new_file.h"
@@ -37,9 +38,10 @@ class OutputScope {
 /* How the written file is encrypted. An update is encrypted like the rest of its file. */
 class KelSaveKeyScope {
  public:
-  KelSaveKeyScope(KelDoc doc, const KelSaveRequest& request, bool full) : doc_(doc), before_(doc->crypt.next) {
+  KelSaveKeyScope(KelDoc doc, const KelSaveRequest& request, bool full)
+      : doc_(doc), before_(doc->crypt.next), written_(full ? forWholeFile(request) : doc->crypt.current) {
     doc->newEncrypt = full ? request.encrypt : doc->encrypt;
-    doc->crypt.next = full ? forWholeFile(request) : doc->crypt.current;
+    doc->crypt.next = written_;
   }
   ~KelSaveKeyScope() {
     doc_->newEncrypt = kelNullObj;
@@ -49,7 +51,10 @@ class KelSaveKeyScope {
   KelSaveKeyScope& operator=(const KelSaveKeyScope&) = delete;
 
   /* The document goes on with the file: its encryption is the present one, and that of the next save. */
-  void adopt() { before_ = doc_->crypt.current = doc_->crypt.next; }
+  void adopt() {
+    doc_->crypt.current = std::move(doc_->crypt.next);
+    before_ = std::move(written_);
+  }
 
  private:
   KelCryptSet forWholeFile(const KelSaveRequest& request) const {
@@ -68,6 +73,7 @@ class KelSaveKeyScope {
 
   KelDoc doc_;
   KelCryptSet before_;
+  KelCryptSet written_;
 };
 
 /* A save that gives out new numbers does so for itself, unless the document goes on with its file. */
@@ -184,15 +190,15 @@ void KelDocSaveFull(KelDoc doc, BXFile file, const KelSaveRequest& request) {
     OutputScope scope(doc, output, request.flags);
     saver = makeSaver(doc, output, request);
     write(*saver, doc, *output, *request.monitor);
-    if (request.finish) request.finish();
   }
+  std::optional<KelAdoption> adoption;
+  if (adopts) adoption.emplace(doc, *saver, file, full);
+  if (request.finish) request.finish();
   cut.commit();
-  if (adopts) {
+  if (adoption) {
     version.keep();
     encryption.adopt();
-    uint32_t flags = std::exchange(doc->saveFlags, request.flags);
-    BXErrorCode code = attempt([&] { KelDocAdoptSave(doc, *saver, file, full); });
-    doc->saveFlags = flags;
+    BXErrorCode code = attempt([&] { adoption->Commit(); });
     require(!code, err::documentInvalid);
   }
   if (update && saver->xrefOffset) doc->newestUpdate = saver->xrefOffset;
@@ -207,12 +213,15 @@ void KelDocAppendUpdate(KelDoc doc, KelSaveRequest& request) {
   int64_t length = BXFileGetEOF64(file);
   request.finish = [file] {
     BXErrorCode code = BXFileHardFlush(file);
+    if (!code) code = BXFileReopen(file, kBXFileRead); /* which closes what was written */
     require(!code, code);
   };
   code = attempt([&] { KelDocSaveFull(doc, file, request); });
-  if (code && code != err::documentInvalid) attempt([&] { BXFileSetEOF64(file, length); });
-  BXErrorCode reopened = BXFileReopen(file, kBXFileRead);
-  require(!code && !reopened, code ? code : reopened);
+  if (!code || code == err::documentInvalid) return require(!code, code);
+  BXFileReopen(file, kBXFileRead | kBXFileWrite); /* unless it still is */
+  attempt([&] { BXFileSetEOF64(file, length); });
+  BXFileReopen(file, kBXFileRead);
+  BXRaise(code);
 }
 
 bool KelDocNeedsFullSave(KelDoc doc, const KelDocCryptKey& key, bool otherVersionAllowed) {

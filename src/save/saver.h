@@ -141,7 +141,4 @@ class KelIncrementalSaverEx final : public KelSaver {
 /* Marks by number what can be reached from the catalog, the information, `encrypt`, and what clients hold. */
 Vector<uint8_t> KelDocFindReachable(KelDoc doc, KelObj encrypt, BXProgressMonitorC& monitor);
 
-/* The document goes on with the file that was saved. `file` may be its own. */
-void KelDocAdoptSave(KelDoc doc, KelSaver& saver, BXFile file, bool full);
-
 }  // namespace tovk

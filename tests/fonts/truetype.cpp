@@ -102,6 +102,15 @@ TEST(Sfnt, PartsThatShareBytesAreCounted) {
   names.data.resize(60000);
   EXPECT_RAISE(err::badFontProgram, readNames(names.data));
 
+  /* A directory with one table under the same tag many times, and glyphs that lie over each other. */
+  const Vector<uint8_t> sound = makeFont({{"aa", "bb"}, {{65, 1}}});
+  Vector<uint8_t> twice = sound;
+  std::copy_n(twice.begin() + 12, 4, twice.begin() + 28);
+  EXPECT_EQ(SfntRead(twice).tables().size(), SfntRead(sound).tables().size() - 1);
+  Vector<uint8_t> over = sound;
+  over[SfntRead(over).Find(sfntTag("loca"))->offset + 3] = 9;
+  EXPECT_RAISE(err::badFontProgram, TrueTypeSubset(SfntRead(over), {0}));
+
   ByteWriter codes; /* each table has a meaning for every code */
   codes.U16(0), codes.U16(1000);
   for (int i = 0; i < 1000; ++i) codes.U16(3), codes.U16(1), codes.U32(4 + 8 * 1000);

@@ -299,6 +299,19 @@ TEST(Save, MetadataMayStayInClear) {
   EXPECT_FALSE(BXTextIsEmpty(text.get()));
 }
 
+/* Numbers of the new file and of the document are different things: none of its streams is taken for the document's
+ * encryption dictionary, which stays readable. */
+TEST(Save, NothingElseOfALinearizedFileIsReadable) {
+  Folder folder;
+  for (int objects = 0; objects < 12; ++objects) {
+    OpenDoc doc(newSample());
+    for (int n = 0; n < objects; ++n) KelNewInteger(doc.kel(), true, n);
+    protect(doc, "user", "owner", 3, 16);
+    save(doc, folder / "file.pdf", kPDSaveLinearized, kPDSaveCompressAll);
+    expectSame(folder / "file.pdf", describe(doc.kel()), "user");
+  }
+}
+
 /* The key is made from the identifier: a file that has none keeps having none. */
 TEST(Save, AnUpdateOfAnEncryptedFileAddsNoIdentifier) {
   Folder folder;
