@@ -21,6 +21,7 @@ struct Log : GlyphCallbacks {
   void Line(GlyphPoint p) override { put("l", p.x, p.y); }
   void Curve(GlyphPoint p, GlyphPoint q, GlyphPoint r) override { put("c", p.x, p.y, q.x, q.y, r.x, r.y); }
   void Stem(uint8_t flags, double a, double b) override { put("s", flags, a, b); }
+  void NoStems() override { put("none"); }
   void NoCounters() override { put("n"); }
   void Accented(GlyphPoint p, uint8_t base, uint8_t accent) override { put("a", p.x, p.y, base, accent); }
 };
@@ -73,6 +74,8 @@ TEST(Charstrings, TellTheirHints) {
   code.insert(code.end(), rest.begin(), rest.end());
   code.push_back(0x40);
   EXPECT_EQ(run(code), "w 500;s 0 10 30;s 1 5 11;m 0 0;s 8 60 100;");
+  code.back() = 0;
+  EXPECT_EQ(run(code), "w 500;s 0 10 30;s 1 5 11;m 0 0;none;");
   code.back() = 0x41;
   EXPECT_EQ(run(code), "bad"); /* a bit without a stem */
 

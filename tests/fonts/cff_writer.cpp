@@ -19,6 +19,8 @@ void draw(GlyphCallbacks& out, const FontGlyphInfo& info, double size, double wi
   out.Line({10 + size, 0});
   out.Stem(stemNewHints | stemVertical, 40, 50.5);
   out.Curve({20 + size, 10}, {20, size}, {10, size});
+  out.NoStems();
+  out.Line({10, 0});
   out.End();
 }
 
@@ -57,6 +59,7 @@ struct Summary : GlyphCallbacks {
   void Width(double w) override { put(w); }
   void Line(GlyphPoint p) override { put(p.x); }
   void Stem(uint8_t flags, double a, double b) override { *now += std::to_string(flags) + ':', put(a), put(b); }
+  void NoStems() override { *now += "- "; }
 };
 
 std::map<std::string, std::string> summary(const Vector<uint8_t>& font) {
@@ -74,10 +77,10 @@ TEST(CffFonts, ComeBackAsWritten) {
   EXPECT_EQ(read->top.FSType, 4);
   EXPECT_EQ(read->top.PostScript, "");
   EXPECT_EQ(read->top.FDArray[0].Private.BlueValues, (Vector<double>{-15, 0, 500, 515.5}));
-  EXPECT_EQ(summary(font), (std::map<std::string, std::string>{{".notdef", "250.0 0:0.000 20.00 15.00 9:40.00 50.50 "},
-                                                               {"A", "65 600.0 0:0.000 20.00 110.0 9:40.00 50.50 "},
-                                                               {"B", "66 600.0 0:0.000 20.00 210.0 9:40.00 50.50 "},
-                                                               {"odd.alt", "200 611.0 0:0.000 20.00 310.0 9:40.00 50.50 "}}));
+  EXPECT_EQ(summary(font), (std::map<std::string, std::string>{{".notdef", "250.0 0:0.000 20.00 15.00 9:40.00 50.50 - 10.00 "},
+                                                               {"A", "65 600.0 0:0.000 20.00 110.0 9:40.00 50.50 - 10.00 "},
+                                                               {"B", "66 600.0 0:0.000 20.00 210.0 9:40.00 50.50 - 10.00 "},
+                                                               {"odd.alt", "200 611.0 0:0.000 20.00 310.0 9:40.00 50.50 - 10.00 "}}));
   EXPECT_RAISE(err::badFontProgram, makeFont({a, b}));
   /* Wherever a byte is wrong or the end is missing, it is read or refused. */
   for (size_t i = 0; i < font.size(); ++i) {
@@ -254,8 +257,8 @@ TEST(CffFonts, GlyphsKeepTheirNumbersAsCIDs) {
   const Vector<uint8_t> font = makeFont({notdef, a, b, odd});
   const Vector<uint8_t> subset = CffSubset(*CffRead(font), {2}, true, "XXXXXX+Sub");
   EXPECT_TRUE(CffRead(subset)->top.cidKeyed);
-  EXPECT_EQ(summary(subset), (std::map<std::string, std::string>{{"0", "250.0 0:0.000 20.00 15.00 9:40.00 50.50 "},
-                                                                 {"2", "600.0 0:0.000 20.00 210.0 9:40.00 50.50 "}}));
+  EXPECT_EQ(summary(subset), (std::map<std::string, std::string>{{"0", "250.0 0:0.000 20.00 15.00 9:40.00 50.50 - 10.00 "},
+                                                                 {"2", "600.0 0:0.000 20.00 210.0 9:40.00 50.50 - 10.00 "}}));
   /* Two glyphs can have one name. The writer refuses that, so one is made in a finished font. */
   Vector<uint8_t> twice = makeFont({notdef, {"odd.alt", -1, 100, 600}, {"odd.alu", -1, 200, 600}});
   const std::string_view other = "odd.alu";

@@ -305,7 +305,10 @@ class Interpreter {
     std::copy(bytes.begin(), bytes.end(), mask_.begin());
     check((bytes.back() & (0xFF >> ((stemCount_ - 1) % 8 + 1))) == 0);
     if (widthOnly_) return;
-    if (isHints) {
+    if (isHints && std::all_of(bytes.begin(), bytes.end(), [](uint8_t byte) { return byte == 0; })) {
+      glyph_.NoStems();
+      stemsTold_ = true;
+    } else if (isHints) {
       TellSelected(0, stemsTold_ ? stemNewHints : std::exchange(newHints_, false) ? stemNewHints : 0);
       stemsTold_ = true;
     } else if (counters_ == none) {

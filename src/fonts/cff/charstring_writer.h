@@ -22,6 +22,7 @@ class CharstringWriter : public GlyphCallbacks {
   void Curve(GlyphPoint p, GlyphPoint q, GlyphPoint r) override;
   void Flex(double depth, const std::array<GlyphPoint, 6>& points) override;
   void Stem(uint8_t flags, double edge, double otherEdge) override;
+  void NoStems() override { if (open_ || !stems_.empty()) BeginHints(); }
   void NoCounters() override { counters_.emplace_back(); }
   void Accented(GlyphPoint offset, uint8_t base, uint8_t accent) override;
   void End() override;
