@@ -56,8 +56,10 @@ PDDoc findOpenDocument(BXFileSys fileSys, BXPathName path) {
 
 void mergeUpdateFile(PDDocRec& doc) {
   BXFile file = nullptr;
-  if (BXFileSysOpenFile64(doc.updateFileSys, doc.updatePath, kBXFileRead, &file)) return; /* there is none yet */
-  BXErrorCode code = attempt([&] { KelDocReadUpdateFile(doc.kel, BXFileReadStmNew(file, 0).get()); });
+  BXErrorCode code = BXFileSysOpenFile64(doc.updateFileSys, doc.updatePath, kBXFileRead, &file);
+  if (code == err::fileNotFound) return; /* there is none yet */
+  require(!code, code);
+  code = attempt([&] { KelDocReadUpdateFile(doc.kel, BXFileReadStmNew(file, 0).get()); });
   BXFileClose(file);
   if (code) BXRaise(code);
 }
@@ -289,6 +291,8 @@ PDDoc PDDocOpenFromBXFileEx(BXFile file, PDAuthProc authorize, void* clientData,
 PDDoc PDDocOpenFromBXFile(BXFile file, PDAuthProc authorize, BXBool repair) {
   return PDDocOpenFromBXFileEx(file, authorize, nullptr, repair);
 }
+
+PDDoc tovk::PDDocOpenFromBXFileSimply(BXFile file) { return PDDocOpenFromBXFile(file, nullptr, false); }
 
 void PDDocSync(PDDoc doc) {
   edge([&] { syncDocument(checked(doc)); });

@@ -1,10 +1,13 @@
+#include <array>
 #include <cstring>
 
+#include "document/catalog.h"
 #include "document/host_text.h"
 #include "document/metadata.h"
 #include "pdf.h"
 #include "platform/xmp/xmp.h"
 #include "raises.h"
+#include "support/notifications.h"
 
 using namespace tovk;
 
@@ -130,6 +133,59 @@ TEST(Documents, APageThatHasNotArrivedCanBeAskedForAgain) {
   EXPECT_RAISE(0x400A0013, PDDocAcquirePage(doc, 0));
   ArrivingFile::arrived = ArrivingFile::bytes.size();
   EXPECT_EQ(pageHeight(doc, 0), 77);
+  PDDocClose(doc);
+}
+
+/* The function, which must stand in its place in the table. */
+template <class F>
+F* service(int32_t selector, F* function) {
+  EXPECT_EQ(BXGetHFTByNameAndVersion(BXAtomFromString("CoreTool"), 0)[selector], reinterpret_cast<BXProcedure>(function));
+  return function;
+}
+
+std::vector<std::array<int, 3>> heard; /* what changed, on the pages from and to */
+
+TEST(Documents, ServePlugIns) {
+  PDDoc doc = newDocWithPages(3);
+  AcquiredPDPage page(doc, 1);
+  service(20, PDDocSetRotation)(doc, 90);
+  EXPECT_EQ(service(21, PDDocGetRotation)(doc), 90);
+  EXPECT_EQ(PDPageGetRotate(page), 90);
+  EXPECT_RAISE(0x40000003, PDDocSetRotation(doc, 45));
+  service(222, PDPageSetTabOrder)(page, atoms::R);
+  EXPECT_EQ(service(221, PDPageGetTabOrder)(page), atoms::R);
+  PDPageSetTabOrder(page, BXAtomNull);
+  EXPECT_EQ(PDPageGetTabOrder(page), BXAtomNull);
+
+  service(335, PDDocSetNotedOnce)(doc, 0x55);
+  service(337, PDDocClearNotedOnce)(doc, 0x5);
+  EXPECT_EQ(service(336, PDDocGetNotedOnce)(doc), 0x50u);
+
+  auto hear = +[](PDDoc, uint32_t areas, int32_t first, int32_t last, void*) {
+    heard.push_back({static_cast<int>(areas), first, last});
+  };
+  BXNotificationRegister(93, nullptr, reinterpret_cast<BXProcedure>(hear), nullptr, 0);
+  PDDoc other = newDocWithPages(1);
+  auto* setArea = service(85, PDPrefSetPageArea);
+  setArea(1, atoms::TrimBox);
+  setArea(1, atoms::TrimBox);
+  EXPECT_EQ(heard, (std::vector<std::array<int, 3>>{{2, 0, 2}, {2, 0, 0}}));
+  EXPECT_RAISE(0x40000003, setArea(1, atoms::Tabs));
+  EXPECT_EQ(service(86, PDPrefGetPageArea)(1), atoms::TrimBox);
+  heard.clear();
+  PDPageSetBox(page, atoms::TrimBox, {0, 1 << 16, 1 << 16, 0});
+  PDPageSetBox(page, atoms::ArtBox, {0, 1 << 16, 1 << 16, 0});
+  EXPECT_EQ(heard, (std::vector<std::array<int, 3>>{{2, 1, 1}}));
+  setArea(1, atoms::CropBox);
+  BWExtensionMgrUnregisterNotification(93, nullptr, reinterpret_cast<BXProcedure>(hear), nullptr);
+
+  service(27, PDPrefSetReadingDirection)(2);
+  EXPECT_FALSE(PDDocIsLeftToRight(doc));
+  EXPECT_EQ(service(37, PDPrefGetReadingDirection)(), 2);
+  PDPrefSetReadingDirection(0);
+  EXPECT_TRUE(PDDocIsLeftToRight(doc));
+  PDDocClose(other);
+  page.Release();
   PDDocClose(doc);
 }
 
