@@ -361,6 +361,14 @@ TEST(HostText, DatesNeverOutgrowTheirBuffer) {
   EXPECT_LT(strlen(text), sizeof text);
 }
 
+TEST(HostText, GoesByteByByteToo) {
+  char text[] = "a \x84 \xE9\x18"; /* a long dash, and an accent that the host does not have */
+  PDXlateToHost(text, text, sizeof text);
+  EXPECT_STREQ(text, "a \x97 \xE9 ");
+  PDXlateToPDFDocEnc(text, text, sizeof text);
+  EXPECT_STREQ(text, "a \x84 \xE9 ");
+}
+
 TEST(HostText, GoesToPDFTextAndBack) {
   char text[64];
   int32_t length = PDXlateToExtPDFDocEnc("caf\xE9", 4, false, text, sizeof text);
