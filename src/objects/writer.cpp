@@ -173,7 +173,8 @@ void KelWriteDictEntries(KelObjWriter& writer, KelObj dict, std::initializer_lis
   KelDoc doc = view.doc;
   KelObjEntryLock lock(view.entry);
   /* Signatures cover their dictionary's ByteRange, and their Contents are never enciphered. */
-  bool isSignature = KelObjGetType(KelDictGetKeyString(dict, "ByteRange")) == KelTypeArray;
+  KelObj range = KelDictGetKeyString(dict, "ByteRange");
+  bool isSignature = range.indirect ? !isNothing(range) : KelObjGetType(range) == KelTypeArray;
   for (const KelDictItem& item : KelObjEntryGetDictValue(view.entry).items()) {
     auto isKey = [&](BXAtom key) { return item.key == doc->names.find(key); };
     if (isNothing(item.value) || std::any_of(except.begin(), except.end(), isKey)) continue;
