@@ -20,7 +20,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   for (size_t i = 0; i < std::size(keys); ++i)
     if (i == 0 || head.tables >> i & 1) KelDictPutKeyString(dict, keys[i], KelNewInteger(doc, false, 1));
   LinearizationParams params;
-  params.length = head.length;
+  params.length = head.length % 0x1000000;
   params.pageCount = head.pageCount;
   params.firstPageObj = 50;
   attempt([&] {
