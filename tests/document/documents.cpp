@@ -224,6 +224,62 @@ TEST(Documents, FullScreenKeepsTheOtherMode) {
   EXPECT_RAISE(0x40000003, PDDocSetPageMode(doc, 5));
 }
 
+TEST(Documents, SayHowTheyOpen) {
+  TestDoc doc({{1, "<</Type/Catalog/Pages 2 0 R/OpenAction[3 0 R/Fit]/PageLayout/TwoPageLeft/PageMode/Odd>>"},
+               {2, "<</Type/Pages/Kids[3 0 R]/Count 1>>"},
+               {3, "<</Type/Page/Parent 2 0 R>>"}},
+              "/ID[<0102030405><0A0B>]");
+  uint8_t id[4] = {};
+  EXPECT_EQ(PDDocGetID(doc, 0, id, sizeof id), 4);
+  EXPECT_EQ(id[3], 4);
+  EXPECT_EQ(PDDocGetID(doc, 1, id, sizeof id), 2);
+  EXPECT_EQ(id[0], 10);
+  EXPECT_RAISE(0x40000003, PDDocGetID(doc, 2, id, sizeof id));
+
+  EXPECT_EQ(PDDocGetPageMode(doc), kPDPageModeNone);
+  EXPECT_EQ(PDDocGetPageLayout(doc), kPDLayoutTwoPageLeft);
+  PDDocSetPageLayout(doc, kPDLayoutNone);
+  EXPECT_FALSE(KelDictKnown(doc.catalog(), atoms::PageLayout));
+  EXPECT_RAISE(0x40000003, PDDocSetPageLayout(doc, 7));
+  EXPECT_EQ(KelObjGetType(PDDocGetOpenAction(doc)), KelTypeArray);
+  PDDocRemoveOpenAction(doc);
+  EXPECT_EQ(KelObjGetType(PDDocGetOpenAction(doc)), KelTypeNull);
+  PDDocClearFlags(doc, kPDDocModified);
+  PDDocSetOpenAction(doc, KelNewNull());
+  EXPECT_EQ(PDDocGetFlags(doc), 0u);
+
+  AcquiredPDPage page(doc, 0);
+  PDPageSetUserUnitSize(page, 2);
+  EXPECT_EQ(PDPageGetUserUnitSize(page), 2);
+  uint16_t major, minor;
+  PDDocGetVersion(doc, &major, &minor);
+  EXPECT_EQ(minor, 6);
+  for (float size : {0.0f, -1.0f, 1.0f / 0.0f}) EXPECT_RAISE(0x40000003, PDPageSetUserUnitSize(page, size));
+}
+
+TEST(Documents, MayCloseWhileTheyAreCounted) {
+  for (int i = 0; i < 3; ++i) PDDocCreate();
+  int count = 0;
+  auto closeIt = [](PDDoc doc, void* data) -> BXBool {
+    PDDocClose(doc);
+    return ++*static_cast<int*>(data) < 5;
+  };
+  PDEnumDocs(closeIt, &count);
+  EXPECT_EQ(count, 3);
+}
+
+TEST(Metadata, KeywordsOfBothSidesMerge) {
+  PDDoc doc = PDDocCreate();
+  PDDocSetInfo(doc, "Keywords", "a, b", 4);
+  TXMPMeta& xmp = *PDDocGetXMPMetaCache(doc);
+  xmp.SeparateArrayItems(xmp::dublinCore, "subject", "b; c");
+  TextHolder merged(PDDocGetMergedXAPKeywords(doc));
+  EXPECT_EQ(utf8FromText(merged.get()), "a; b; c");
+  PDDocMergeXAPKeywords(doc);
+  EXPECT_EQ(info(doc, "Keywords"), "a; b; c");
+  PDDocClose(doc);
+}
+
 TEST(Metadata, InformationAndXMPStayInStep) {
   PDDoc doc = PDDocCreate();
   PDDocSetInfo(doc, "Title", "A <title> & more", 16);
