@@ -76,10 +76,11 @@ std::string pagesOfHeight(std::initializer_list<int> heights) {
   std::string kids;
   for (int height : heights) {
     const int number = static_cast<int>(objects.size()) + 1;
-    objects[number] = "<</Type/Page/Parent 2 0 R/MediaBox[0 0 10 " + std::to_string(height) + "]>>";
+    objects[number] = "<</Type/Page/Parent 2 0 R/Thumb 9 0 R/MediaBox[0 0 10 " + std::to_string(height) + "]>>";
     kids += std::to_string(number) + " 0 R ";
   }
   objects[2] = "<</Type/Pages/Kids[" + kids + "]/Count " + std::to_string(heights.size()) + ">>";
+  objects[9] = "<</Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/Length 1>>stream\nx\nendstream";
   return makePDF(objects);
 }
 
@@ -87,6 +88,7 @@ TEST(Documents, AreReadAgainFromTheirFile) {
   MemoryFile file(pagesOfHeight({1, 2}));
   PDDoc doc = PDDocOpenFromBXFile(file, nullptr, false);
   PDPage first = PDDocAcquirePage(doc, 0), second = PDDocAcquirePage(doc, 1);
+  PDThumb thumb = PDPageAcquireThumb(first);
   PDDocSetFlags(doc, 0x8000);
   file.write("no document any more");
   EXPECT_RAISE(0x20020001, PDDocSync(doc));
@@ -101,6 +103,7 @@ TEST(Documents, AreReadAgainFromTheirFile) {
   PDPageGetMediaBox(first, &box);
   EXPECT_EQ(box.top >> 16, 30);
   EXPECT_RAISE(0x40000003, PDPageGetMediaBox(second, &box));
+  EXPECT_RAISE(0x40000003, PDThumbRelease(thumb));
   PDPageRelease(first);
   PDPageRelease(second);
 
