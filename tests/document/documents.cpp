@@ -1,5 +1,9 @@
+#include <unistd.h>
+
 #include <array>
 #include <cstring>
+#include <filesystem>
+#include <fstream>
 
 #include "document/catalog.h"
 #include "document/host_text.h"
@@ -111,6 +115,27 @@ TEST(Documents, AreReadAgainFromTheirFile) {
   EXPECT_RAISE(0x40000003, PDDocSync(doc)) << "its changes would be lost";
   PDDocClose(doc);
   EXPECT_RAISE(0x40000003, PDDocGetNumPages(doc));
+}
+
+TEST(Documents, FollowTheirPath) {
+  const std::string path = std::filesystem::temp_directory_path() / ("document-" + std::to_string(getpid()));
+  auto write = [](const std::string& name, const std::string& bytes) { std::ofstream(name, std::ios::binary) << bytes; };
+  write(path, pagesOfHeight({1}));
+  BXPathName name = BXPathFromPlatformPath(path.c_str());
+  PDDoc doc = PDDocOpen(name, nullptr, nullptr, false);
+  write(path + "-new", pagesOfHeight({2, 3}));
+  std::filesystem::rename(path + "-new", path);
+  PDDocSync(doc);
+  EXPECT_EQ(PDDocGetNumPages(doc), 2);
+  PDDocSetPageLayout(doc, kPDLayoutOneColumn);
+  PDDocSave(doc, 0, nullptr, nullptr, nullptr, nullptr);
+  PDDocSync(doc);
+  EXPECT_EQ(PDDocGetPageLayout(doc), kPDLayoutOneColumn);
+  std::filesystem::remove(path);
+  EXPECT_NE(attempt([&] { PDDocSync(doc); }), 0u);
+  EXPECT_EQ(pageHeight(doc, 1), 3);
+  PDDocClose(doc);
+  BXFileSysReleasePathName(nullptr, name);
 }
 
 /* A file of which only the beginning has arrived. */
