@@ -188,6 +188,7 @@ TEST(PageLabels, OfFilesStayWithTheirPages) {
   EXPECT_EQ(labels(doc), "i ii iii ");
   PDDocRemovePageLabel(doc, 0);
   EXPECT_EQ(labels(doc), "1 2 3 ");
+  for (int page : {-1, 3}) EXPECT_RAISE(0x40000003, PDDocGetPageLabel(doc, page, nullptr));
 }
 
 }  // namespace
