@@ -1,5 +1,11 @@
 /* Files with passwords, enciphered by another program: the user's is "user", the owner's "owner". */
 #include "pdf.h"
+#include <cstddef>
+#include <cstring>
+
+#include "document/host_text.h"
+#include "objects/crypt_filters.h"
+#include "objects/document.h"
 #include "raises.h"
 
 using namespace tovk;
@@ -93,6 +99,159 @@ TEST(Security, WhatIsForbiddenIsRefused) {
   EXPECT_EQ(PDDocPermRequest(doc, 1, 26, nullptr), 2);
   EXPECT_EQ(PDDocPermRequest(doc, 2, 20, nullptr), 3);
   PDDocClose(doc);
+}
+
+TEST(Security, AFileThatIsReadAgainAsksForNoPassword) {
+  for (const char* file : files) {
+    SCOPED_TRACE(file);
+    PDDoc doc = open(file, {"user"});
+    PDDocSync(doc);
+    char title[20];
+    PDDocGetInfo(doc, "Title", title, sizeof title);
+    EXPECT_STREQ(title, "A secret");
+    EXPECT_EQ(PDDocPermRequest(doc, kPDPermObjDocument, kPDPermOprSecure, nullptr) == 0, false);
+    PDDocClose(doc);
+  }
+}
+
+/* What a client holds, and what it wants of the next save. */
+TEST(Security, AnotherPasswordLeavesTheRestAlone) {
+  PDDoc doc = open("aes-128.pdf", {"user"});
+  KelObj held = KelDictGet(KelDocGetInfoDict(PDDocGetKelDoc(doc)), atomFromText("Title"));
+  EXPECT_NE(PDDocAuthorize(doc, 3, "owner"), 0u);
+  int32_t length;
+  EXPECT_EQ(std::string(KelStringValue(held, &length)), "A secret");
+
+  BXAtom streams;
+  PDDocSetNewCryptFilterMethod(doc, atomFromText("StdCF"), atoms::V2);
+  PDDocSetNewDefaultFilters(doc, atoms::Identity, atomFromText("StdCF"));
+  EXPECT_NE(PDDocAuthorize(doc, 3, "owner"), 0u);
+  KelDocGetDefaultCryptFilter(PDDocGetKelDoc(doc), &streams, nullptr, nullptr, true);
+  EXPECT_EQ(streams, atoms::Identity);
+  EXPECT_TRUE(KelDocCryptFiltersChanged(PDDocGetKelDoc(doc)));
+  PDDocNewSecurityData(doc); /* and is not used */
+  PDDocClose(doc);
+}
+
+int asked;
+
+/* Forbids to delete pages, after asking for the same itself. */
+int32_t forbidDeleting(PDDoc doc, int32_t object, int32_t operation, const void* authData) {
+  ++asked;
+  if (PDDocPermRequest(doc, object, operation, authData) != kPDPermGranted) return 7;
+  return object == kPDPermObjPage && operation == kPDPermOprDelete ? 5 : 0;
+}
+
+TEST(Security, HandlersThatADocumentNamesAreAskedToo) {
+  static const PDPermHandlerRec named = {sizeof named, [](PDDoc, KelObj) -> BXBool { return true; }, forbidDeleting, nullptr};
+  static const PDPermHandlerRec usage = {sizeof usage, nullptr, forbidDeleting, nullptr};
+  const std::map<int, std::string> objects = {{2, "<</Type/Pages/Kids[3 0 R]/Count 1>>"}, {3, "<</Type/Page/Parent 2 0 R>>"}};
+  auto open = [&](const char* perms) {
+    auto all = objects;
+    all[1] = std::string("<</Type/Catalog/Pages 2 0 R/Perms<<") + perms + ">>>>";
+    return all;
+  };
+  TestDoc before(open("/Mine<<>>"));
+  EXPECT_EQ(PDDocPermRequest(before, kPDPermObjPage, kPDPermOprDelete, nullptr), 0);
+  PDRegisterPermHandler("Mine", &named);
+  PDRegisterUsageRightsHandler(&usage);
+  EXPECT_RAISE(0x40000008, PDRegisterPermHandler("Mine", &named));
+  TestDoc after(open("/Mine<<>>")), rights(open("/UR3<<>>")), other(open("/Other<<>>"));
+  for (PDDoc doc : {PDDoc{before}, PDDoc{after}, PDDoc{rights}}) {
+    asked = 0;
+    EXPECT_EQ(PDDocPermRequest(doc, kPDPermObjPage, kPDPermOprDelete, nullptr), 5);
+    EXPECT_EQ(asked, 1);
+    EXPECT_RAISE(0x40030028, PDDocDeletePages(doc, 0, 0, nullptr, nullptr));
+    PermissionScope scope(doc, kPDPermObjPage, kPDPermOprDelete);
+    EXPECT_EQ(PDDocPermRequest(doc, kPDPermObjPage, kPDPermOprDelete, nullptr), 0);
+  }
+  EXPECT_EQ(PDDocPermRequestNoUB(rights, kPDPermObjPage, kPDPermOprDelete, nullptr), 0);
+  EXPECT_EQ(PDDocPermRequest(other, kPDPermObjPage, kPDPermOprDelete, nullptr), 0);
+}
+
+TEST(Security, SignaturesAreFoundAndRemoved) {
+  TestDoc doc({{1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</SigFlags 3/Fields[3 0 R]>>/Perms<</DocMDP 6 0 R>>>>"},
+               {2, "<</Type/Pages/Kids[]/Count 0>>"},
+               {3, "<</FT/Sig/Kids[3 0 R 4 0 R 5 0 R]>>"},
+               {4, "<</Parent 3 0 R/V 6 0 R>>"},
+               {5, "<</Parent 3 0 R/FT/Tx/V(text)>>"},
+               {6, "<</Type/Sig>>"}});
+  EXPECT_TRUE(PDDocIsSigned(doc));
+  EXPECT_TRUE(PDDocIsCertified(doc));
+  PDDocRemoveAllSignatures(doc);
+  EXPECT_FALSE(PDDocIsSigned(doc));
+  EXPECT_FALSE(PDDocIsCertified(doc));
+  EXPECT_TRUE(KelDictKnown(KelDocGetObjByID(PDDocGetKelDoc(doc), 5), atoms::V));
+}
+
+TEST(Security, WhatNobodyCanOpenIsSaidSo) {
+  struct Case {
+    const char* encryption;
+    BXErrorCode code;
+  };
+  const Case cases[] = {
+      {"<</Filter/Unheard/V 1>>", 0x20030030},
+      {"<</V 1>>", 0x20030030},
+      {"<</Filter/Standard/V 3>>", 0x20030079},
+      {"<</Filter/Standard/V 5/R 5>>", 0x2003004D},
+      {"<</Filter/Standard/V 2/R 3/Length 1280/O()/U()/P 0>>", 0x2003004C},
+      {"<</Filter/Standard/V 4/R 4/CF<</StdCF<</CFM/V3>>>>/StmF/StdCF/O()/U()/P 0>>", 0x20030079},
+  };
+  for (const Case& test : cases) {
+    const std::map<int, std::string> objects = {
+        {1, "<</Type/Catalog/Pages 2 0 R>>"}, {2, "<</Type/Pages/Kids[]/Count 0>>"}, {3, test.encryption}};
+    MemoryFile file(makePDF(objects, "/Encrypt 3 0 R"));
+    EXPECT_EQ(attempt([&] { PDDocOpenFromBXFile(file, nullptr, false); }), test.code) << test.encryption;
+  }
+}
+
+/* A handler with as little as one needs. */
+uint32_t authorizeHouse(PDDoc, const void* word, uint32_t wanted) {
+  const bool right = word && !strcmp(static_cast<const char*>(word), "sesame");
+  return right && (wanted & kPDPermOpen) ? uint32_t{kPDPermOpen} | kPDPermPrint : 0;
+}
+
+void houseKey(PDDoc, uint8_t** key, int32_t* length) {
+  *length = 5;
+  *key = static_cast<uint8_t*>(BXmalloc(5));
+  memcpy(*key, "house", 5);
+}
+
+void describeHouse(PDDoc doc, KelObj encryption) {
+  KelDictPut(encryption, atoms::V, KelNewInteger(PDDocGetKelDoc(doc), false, 1));
+}
+
+TEST(Security, ClientsMayBringTheirOwn) {
+  static PDCryptHandlerRec house = {};
+  house.size = offsetof(PDCryptHandlerRec, reserved9);
+  house.authorize = authorizeHouse;
+  house.newCryptData = houseKey;
+  house.fillEncryptDict = describeHouse;
+  PDRegisterCryptHandler(&house, "House");
+  EXPECT_RAISE(0x40000008, PDRegisterCryptHandler(&house, "House"));
+
+  BXFileSys memory = BXGetRamFileSys();
+  BXPathName path = BXFileSysGetTempPathName(memory, nullptr);
+  PDDoc made = newDocWithPages(2);
+  EXPECT_RAISE(0x40000003, PDDocSetNewCryptHandler(made, BXAtomFromString("Nobody")));
+  PDDocSetNewCryptHandler(made, BXAtomFromString("House"));
+  PDDocSetInfo(made, "Title", "at home", 7);
+  PDDocSave(made, kPDSaveFull, path, memory, nullptr, nullptr);
+  PDDocClose(made);
+
+  Given wrong = {"wrong"}, right = {"sesame"};
+  EXPECT_RAISE(0x40030027, PDDocOpenEx(path, memory, give, &wrong, false));
+  PDDoc doc = PDDocOpenEx(path, memory, give, &right, false);
+  EXPECT_EQ(PDDocGetCryptHandler(doc), BXAtomFromString("House"));
+  char title[20] = "";
+  KelObj info = KelDocGetInfoDict(PDDocGetKelDoc(doc));
+  PDDictCopyStringValue(info, "Title", title, sizeof title);
+  EXPECT_STREQ(title, "at home");
+  EXPECT_EQ(PDDocPermRequest(doc, kPDPermObjDocument, kPDPermOprPrintLow, nullptr), 0);
+  EXPECT_NE(PDDocPermRequest(doc, kPDPermObjDocument, kPDPermOprCopy, nullptr), 0);
+  PDDocClose(doc);
+  BXFileSysRemove(memory, path);
+  BXFileSysReleasePathName(memory, path);
 }
 
 }  // namespace

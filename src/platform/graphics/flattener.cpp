@@ -1,5 +1,6 @@
 #include "platform/graphics/flattener.h"
 
+#include "platform/graphics/limits.h"
 #include "platform/graphics/raster_port.h"
 
 namespace tovk::graphics {
@@ -64,7 +65,8 @@ bool play(const TAVRef<DisplayListPort>& layer, Port& target) {
 
 bool FlatteningPort::ShowPageB(Port& target, TAVProgress* progress) {
   if (GetTAVError()) return false;
-  const double scale = std::clamp(settings_->resolution, 36.0f, 2400.0f) / 72;
+  const double scale = std::min(std::clamp(settings_->resolution, 36.0f, 2400.0f) / 72.0,
+                                std::sqrt(limits::flattenedPixels / (bounds_.width() * bounds_.height())));
   const IntRect page =
       pixelsOf({bounds_.x0 * scale, bounds_.y0 * scale, bounds_.x1 * scale, bounds_.y1 * scale});
   PageLayers layers;

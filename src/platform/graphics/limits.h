@@ -17,6 +17,7 @@ inline constexpr size_t groups = 100;                   /* inside each other; li
 inline constexpr int replayDepth = 32;                  /* patterns and masks inside each other's cells */
 inline constexpr int64_t meshWork = int64_t{1}
                                     << 27; /* pixels painted for one mesh, and as much for its triangles */
+inline constexpr double flattenedPixels = 1e9;     /* of a page; a larger one gets fewer dots to the inch */
 inline constexpr int64_t replayedCalls = 50000000; /* of patterns and masks on one port */
 
 }  // namespace tovk::graphics::limits
