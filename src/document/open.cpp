@@ -56,8 +56,10 @@ PDDoc findOpenDocument(BXFileSys fileSys, BXPathName path) {
 
 void mergeUpdateFile(PDDocRec& doc) {
   BXFile file = nullptr;
-  if (BXFileSysOpenFile64(doc.updateFileSys, doc.updatePath, kBXFileRead, &file)) return; /* there is none yet */
-  BXErrorCode code = attempt([&] { KelDocReadUpdateFile(doc.kel, BXFileReadStmNew(file, 0).get()); });
+  BXErrorCode code = BXFileSysOpenFile64(doc.updateFileSys, doc.updatePath, kBXFileRead, &file);
+  if (code == err::fileNotFound) return; /* there is none yet */
+  require(!code, code);
+  code = attempt([&] { KelDocReadUpdateFile(doc.kel, BXFileReadStmNew(file, 0).get()); });
   BXFileClose(file);
   if (code) BXRaise(code);
 }
