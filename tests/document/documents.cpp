@@ -29,6 +29,30 @@ TEST(Documents, CloseWithTheLastReference) {
   EXPECT_RAISE(0x40000003, PDDocGetNumPages(doc));
 }
 
+/* A listener may close the document that is just closing. */
+TEST(Documents, CloseOnce) {
+  static int closed;
+  closed = 0;
+  BXNotifyDocWillCloseProc hear = [](PDDoc doc, void*) {
+    ++closed;
+    PDDocClose(doc);
+    EXPECT_EQ(PDDocGetNumPages(doc), 1);
+  };
+  BXNotificationRegister(kBXNotifyDocWillClose, nullptr, reinterpret_cast<BXProcedure>(hear), nullptr, 0);
+  PDDocClose(newDocWithPages(1));
+  BWExtensionMgrUnregisterNotification(kBXNotifyDocWillClose, nullptr, reinterpret_cast<BXProcedure>(hear), nullptr);
+  EXPECT_EQ(closed, 1);
+}
+
+TEST(Documents, ThatAreTooManyDoNotOpen) {
+  std::vector<PDDoc> all;
+  BXErrorCode code = 0;
+  while (!code && all.size() < 1000) code = attempt([&] { all.push_back(PDDocCreate()); });
+  EXPECT_EQ(code, 0x4001000Bu);
+  for (PDDoc doc : all) PDDocClose(doc);
+  PDDocClose(PDDocCreate());
+}
+
 TEST(Documents, APageOutlivesTheClientsDocument) {
   PDDoc doc = newDocWithPages(1);
   PDPage page = PDDocAcquirePage(doc, 0);
@@ -335,6 +359,14 @@ TEST(HostText, DatesNeverOutgrowTheirBuffer) {
   memset(&time, 0x80, sizeof time);
   PDFormatDateString(time, text, sizeof text);
   EXPECT_LT(strlen(text), sizeof text);
+}
+
+TEST(HostText, GoesByteByByteToo) {
+  char text[] = "a \x84 \xE9\x18"; /* a long dash, and an accent that the host does not have */
+  PDXlateToHost(text, text, sizeof text);
+  EXPECT_STREQ(text, "a \x97 \xE9 ");
+  PDXlateToPDFDocEnc(text, text, sizeof text);
+  EXPECT_STREQ(text, "a \x84 \xE9 ");
 }
 
 TEST(HostText, GoesToPDFTextAndBack) {
