@@ -34,6 +34,7 @@ KelDocument::KelDocument(uint32_t slot, bool smallBlocks)
   indirect.blocks.resize(1);
   direct.blocks.resize(1);
   indirect.size = direct.size = 1;
+  indirect.small = direct.small = smallBlocks;
   for (KelCryptSet* set : {&crypt.current, &crypt.next}) set->streamFilter = set->stringFilter = BXAtomNull;
   crypt.current.streamFilter = crypt.current.stringFilter = atoms::Identity;
 }
