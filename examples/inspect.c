@@ -22,6 +22,8 @@ typedef struct Options {
   const char* userPassword;
   const char* ownerPassword;
   const char* title;
+  BXPathName path; /* of `file` and `save`; main releases them, whatever happens */
+  BXPathName savePath;
 } Options;
 
 static int usage(void) {
@@ -121,8 +123,8 @@ static void setPasswords(PDDoc doc, const char* user, const char* owner) {
   PDDocSetNewSecurityData(doc, data);
 }
 
-static void save(PDDoc doc, const Options* options) {
-  BXPathName path = BXPathFromPlatformPath(options->save);
+static void save(PDDoc doc, Options* options) {
+  BXPathName path = options->savePath = BXPathFromPlatformPath(options->save);
   PDDoc target = doc;
   if (options->incremental) {
     PDDocCopyToFile(doc, path, NULL, NULL, NULL);
@@ -136,12 +138,11 @@ static void save(PDDoc doc, const Options* options) {
   params.compression = options->compress ? kPDSaveCompressAll : 0;
   PDDocSaveWithParams(target, &params);
   if (target != doc) PDDocClose(target);
-  BXFileSysReleasePathName(NULL, path);
 }
 
 static void inspect(Options* options) {
-  BXPathName path = BXPathFromPlatformPath(options->file);
-  PDDoc doc = openDocument(path, options);
+  options->path = BXPathFromPlatformPath(options->file);
+  PDDoc doc = openDocument(options->path, options);
   uint16_t major, minor;
   PDDocGetVersion(doc, &major, &minor);
   printf("version: %d.%d\n", major, minor);
@@ -153,11 +154,10 @@ static void inspect(Options* options) {
   if (options->pages) printPages(doc);
   if (options->save) save(doc, options);
   PDDocClose(doc);
-  BXFileSysReleasePathName(NULL, path);
 }
 
 int main(int count, char** arguments) {
-  Options options = {0};
+  static Options options; /* static: it keeps what it holds when an error jumps back here */
   if (!readOptions(count, arguments, &options)) return usage();
 
   TOVKInitRec start = {.size = sizeof start};
@@ -173,9 +173,12 @@ int main(int count, char** arguments) {
     BXPopExceptionFrame();
   } else {
     char message[256];
-    fprintf(stderr, "%s: %s\n", options.file, BXGetErrorString(frame.code, message, sizeof message));
+    fprintf(stderr, "%s: %s\n", options.savePath ? options.save : options.file,
+            BXGetErrorString(frame.code, message, sizeof message));
     result = 1;
   }
+  if (options.path) BXFileSysReleasePathName(NULL, options.path);
+  if (options.savePath) BXFileSysReleasePathName(NULL, options.savePath);
   TOVKTerm();
   return result;
 }

@@ -108,6 +108,12 @@ enum { /* optimisations */
   kPDSaveReencodeLZW = 0x40
 };
 
+/* Makes an object report where it was written. */
+typedef struct PDSavePositionsRec {
+  uint32_t size;
+  BXBool (*reportPosition)(KelObj obj, BXBool on);
+} PDSavePositionsRec;
+
 typedef struct PDDocSaveParamsRec {
   uint32_t size; /* sizeof(PDDocSaveParamsRec); the fields up to `optimizations` are required */
   uint32_t flags;
@@ -125,8 +131,7 @@ typedef struct PDDocSaveParamsRec {
   uint32_t revisions; /* an update takes the place of so many earlier ones */
   void (*written)(KelObj obj, uint32_t offset, uint32_t length, void* clientData); /* for objects that ask for it */
   void* writtenData;
-  /* Called before anything is written, with the procedure that makes an object report where it was written. */
-  void (*offerPositions)(BXBool (*reportPosition)(KelObj obj, BXBool on), void* clientData);
+  void (*offerPositions)(const PDSavePositionsRec* offer, void* clientData); /* called before anything is written */
   void* offerData;
   uint16_t plainMetadata; /* metadata that is not made to be changed in place */
   int32_t metadataPadding; /* 0: as much as is usual */

@@ -107,6 +107,26 @@ void PDDocNoteErrorString(PDDoc doc, BXErrorCode code, const char* text) {
   PDDocNoteError(doc, code, copy.get());
 }
 
+void PDDocSetNotedOnce(PDDoc doc, uint32_t bits) {
+  edge([&] { checked(doc).notedOnce |= bits; });
+}
+
+uint32_t PDDocGetNotedOnce(PDDoc doc) {
+  return edge([&] { return checked(doc).notedOnce; });
+}
+
+void PDDocClearNotedOnce(PDDoc doc, uint32_t bits) {
+  edge([&] { checked(doc).notedOnce &= ~bits; });
+}
+
+BXBool PDDocGetGuardFlag(PDDoc doc) {
+  return edge([&] { return BXBool{checked(doc).guardFlag}; });
+}
+
+void PDDocSetGuardFlag(PDDoc doc, BXBool on) {
+  edge([&] { checked(doc).guardFlag = on != 0; });
+}
+
 }  // namespace tovk
 
 using namespace tovk;

@@ -64,6 +64,7 @@ struct PDDocRec : tovk::BXAlloc {
 
   uint32_t notedOnce = 0; /* problems that are noted a single time */
   tovk::Vector<tovk::NotedError> notedErrors;
+  bool guardFlag = false;     /* a linearized save leaves the first page's contents in one piece */
 };
 
 namespace tovk {
@@ -82,6 +83,16 @@ KelObj PDDocOutlineRoot(PDDoc doc); /* the null object when there is none */
 
 void PDDocNoteError(PDDoc doc, BXErrorCode code, BXText text); /* keeps the first three, with copies of the texts */
 void PDDocNoteErrorString(PDDoc doc, BXErrorCode code, const char* text);
+
+/* Plug-ins reach these through a table, so they have C linkage. */
+extern "C" {
+PDDoc PDDocOpenFromBXFileSimply(BXFile file); /* only if it needs no password and no repair */
+void PDDocSetNotedOnce(PDDoc doc, uint32_t bits);
+uint32_t PDDocGetNotedOnce(PDDoc doc);
+void PDDocClearNotedOnce(PDDoc doc, uint32_t bits);
+BXBool PDDocGetGuardFlag(PDDoc doc);
+void PDDocSetGuardFlag(PDDoc doc, BXBool on);
+}
 
 /* Adds a new record to the thread's list, or takes it out and frees it with everything it holds. */
 PDDoc newDocument();

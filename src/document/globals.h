@@ -41,6 +41,18 @@ inline PDGlobals& globals() { return *block().pd; }
 
 inline bool PDGetRaiseOriginalErrors() { return PDGetGlobals() && globals().raiseOriginalErrors; }
 
+/* Lets errors through that getters would swallow, for as long as it lives. */
+class RaiseOriginalErrors {
+ public:
+  explicit RaiseOriginalErrors(bool on) : before_(globals().raiseOriginalErrors) { globals().raiseOriginalErrors |= on; }
+  ~RaiseOriginalErrors() { globals().raiseOriginalErrors = before_; }
+  RaiseOriginalErrors(const RaiseOriginalErrors&) = delete;
+  RaiseOriginalErrors& operator=(const RaiseOriginalErrors&) = delete;
+
+ private:
+  bool before_;
+};
+
 /* Makes the thread's record when it has none yet. */
 PDGlobals& makeGlobals();
 void fillHostTables(PDGlobals& state);

@@ -457,7 +457,7 @@ String mergedKeywords(PDDocRec& doc) {
   KelObj info = infoDict(doc);
   KelObj keywords = KelObjGetType(info) == KelTypeDict ? KelDictGetKeyString(info, "Keywords") : KelNewNull();
   if (KelObjGetType(keywords) == KelTypeString) add(utf8FromPDFText(stringValue(keywords)));
-  if (TXMPMeta* xmp = PDDocGetXMPMetaCache(&doc)) {
+  if (TXMPMeta* xmp = xmpIfReadable(&doc)) {
     add(unescapeXML(xmp->GetProperty(xmp::pdf, "Keywords").value_or("")));
     for (const String& subject : xmp->GetItems(xmp::dublinCore, "subject")) add(subject);
   }
@@ -478,7 +478,7 @@ void PDDocMergeXAPKeywords(PDDoc doc) {
     PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprModify);
     String merged = mergedKeywords(it);
     PDDocSetInfoString(doc, "Keywords", pdfTextFromUTF8(merged));
-    if (TXMPMeta* xmp = PDDocGetXMPMetaCache(doc)) xmp->SeparateArrayItems(xmp::dublinCore, "subject", merged);
+    if (TXMPMeta* xmp = xmpIfReadable(doc)) xmp->SeparateArrayItems(xmp::dublinCore, "subject", merged);
   });
 }
 
@@ -487,7 +487,9 @@ void PDDocMergeXAPKeywords(PDDoc doc) {
 BXText KelDictGetXAPMetadata(KelObj dict) {
   return edge([&] {
     KelObj stream = KelDictGet(dict, atoms::Metadata);
-    return KelObjGetType(stream) == KelTypeStream ? textFromUTF8(readStream(stream)) : BXTextNew();
+    String text;
+    if (KelObjGetType(stream) == KelTypeStream) attempt([&] { text = readStream(stream); });
+    return textFromUTF8(text);
   });
 }
 

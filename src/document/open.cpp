@@ -6,10 +6,12 @@
 #include "document/document.h"
 #include "document/globals.h"
 #include "document/read_ahead.h"
+#include "objects/crypt_filters.h"
 #include "objects/document.h"
 #include "objects/error_codes.h"
 #include "objects/open.h"
 #include "objects/revisions.h"
+#include "objects/strings.h"
 #include "support/files/file.h"
 #include "support/strings.h"
 #include "support/notifications.h"
@@ -33,7 +35,6 @@ void readCatalog(PDDocRec& doc) {
 
 namespace {
 
-
 /* Frees a record whose making fails. */
 struct Teardown {
   void operator()(PDDoc doc) const { tearDown(doc); }
@@ -48,15 +49,17 @@ void announce(PDDocRec& doc) {
 
 PDDoc findOpenDocument(BXFileSys fileSys, BXPathName path) {
   for (PDDoc doc : globals().documents) {
-    if (doc->file && !doc->closing && BXFileIsSame(doc->file, path, fileSys)) return doc;
+    if (doc->file && doc->announced && !doc->closing && BXFileIsSame(doc->file, path, fileSys)) return doc;
   }
   return nullptr;
 }
 
 void mergeUpdateFile(PDDocRec& doc) {
   BXFile file = nullptr;
-  if (BXFileSysOpenFile64(doc.updateFileSys, doc.updatePath, kBXFileRead, &file)) return; /* there is none yet */
-  BXErrorCode code = attempt([&] { KelDocReadUpdateFile(doc.kel, BXFileReadStmNew(file, 0).get()); });
+  BXErrorCode code = BXFileSysOpenFile64(doc.updateFileSys, doc.updatePath, kBXFileRead, &file);
+  if (code == err::fileNotFound) return; /* there is none yet */
+  require(!code, code);
+  code = attempt([&] { KelDocReadUpdateFile(doc.kel, BXFileReadStmNew(file, 0).get()); });
   BXFileClose(file);
   if (code) BXRaise(code);
 }
@@ -66,11 +69,12 @@ void mergeUpdateFile(PDDocRec& doc) {
   BXRaise(code == err::needsRepair || code == err::cannotRepair ? err::damaged : code);
 }
 
-/* Reads the objects of doc.file, up to where the document's pages hang. */
-void readFile(PDDocRec& doc, bool repair, PDAuthProc authorize, void* clientData) {
+/* Reads the objects of doc.file, up to where the document's pages hang. `unlock` gives them their key. */
+template <class F>
+void readFile(PDDocRec& doc, bool repair, F unlock) {
   uint64_t firstSection = startReadingAhead(doc);
   KelDocOpen(doc.kel, nullptr, repair, firstSection);
-  PDDocSetupSecurityOnOpen(&doc, authorize, clientData);
+  unlock();
   bool updated = false;
   if (doc.updatePath) {
     KelDocSetDirty(doc.kel, false);
@@ -114,7 +118,8 @@ PDDoc openDocument(const PDDocOpenParams& params) {
       doc->updateFileSys = params.updateFileSys;
       doc->updatePath = BXFileSysCopyPathName(params.updateFileSys, params.updatePath);
     }
-    readFile(*doc, params.flags & kPDDocOpenRepair, params.authorize, params.clientData);
+    readFile(*doc, params.flags & kPDDocOpenRepair,
+             [&] { PDDocSetupSecurityOnOpen(doc.get(), params.authorize, params.clientData); });
   });
   if (code) {
     if (!doc && !params.file) BXFileClose(file);
@@ -166,29 +171,47 @@ PDDoc createDocument(uint32_t flags) {
   return doc.release();
 }
 
-/* Whether two documents of the same file are protected alike, so that a key of one opens the other. */
-bool sameEncryption(KelDoc a, KelDoc b) {
-  KelObj first = KelDocGetEncryptDict(a), second = KelDocGetEncryptDict(b);
-  if (KelObjGetType(first) != KelTypeDict || KelObjGetType(second) != KelTypeDict) {
-    return KelObjGetType(first) == KelObjGetType(second);
-  }
-  for (const char* key : {"Filter", "V", "R", "P", "Length", "O", "U"}) {
-    KelObj x = KelDictGetKeyString(first, key), y = KelDictGetKeyString(second, key);
-    if (KelObjGetType(x) != KelObjGetType(y) || KelObjCmp(x, y) != 0) return false;
-  }
-  return true;
+/* Whether two objects of different documents say the same. */
+bool sameValue(KelObj a, KelObj b, int32_t depth = 0);
+
+/* Whether `b` has all that `a` has. */
+bool covers(KelObj a, KelObj b, int32_t depth) {
+  struct Context {
+    KelObj other;
+    int32_t depth;
+  } context = {b, depth};
+  return KelObjEnum(
+      a,
+      [](KelObj key, KelObj value, void* data) -> BXBool {
+        auto& to = *static_cast<Context*>(data);
+        return sameValue(value, KelDictGet(to.other, KelNameValue(key)), to.depth + 1);
+      },
+      &context);
 }
 
-/* The document read again goes into place; what was read of the old one goes. */
-void exchange(PDDocRec& doc, PDDocRec& fresh) {
-  PDDocFreePageRecords(&doc);
+bool sameValue(KelObj a, KelObj b, int32_t depth) {
+  constexpr int32_t deepest = 8; /* an encryption dictionary needs three */
+  KelType type = KelObjGetType(a);
+  if (type != KelObjGetType(b) || depth > deepest) return false;
+  if (type == KelTypeString) return KelStringValueAsView(a) == KelStringValueAsView(b);
+  if (type == KelTypeDict) return covers(a, b, depth) && covers(b, a, depth);
+  return KelObjEqual(a, b);
+}
+
+/* What was read again goes into place; what was read of the old document goes with the other record. */
+void exchange(PDDocRec& doc, PDDocRec& fresh, bool newSecurity) {
+  constexpr uint32_t ofTheFile = kPDDocLinearized | kPDDocNewerMajorVersion;
   doc.parts.clear();
   std::swap(doc.kel, fresh.kel);
   std::swap(doc.linearized, fresh.linearized);
-  std::swap(doc.flags, fresh.flags);
+  std::swap(doc.catalog, fresh.catalog);
+  std::swap(doc.pagesRoot, fresh.pagesRoot);
+  std::swap(doc.pageCount, fresh.pageCount);
+  if (newSecurity) std::swap(doc.security, fresh.security);
+  doc.flags = (doc.flags & ~ofTheFile) | fresh.flags;
   KelDocSetPDDoc(doc.kel, &doc);
   KelDocSetPDDoc(fresh.kel, &fresh);
-  readCatalog(doc);
+  PDDocReloadPageRecords(&doc);
 }
 
 void syncDocument(PDDocRec& doc) {
@@ -197,22 +220,26 @@ void syncDocument(PDDocRec& doc) {
   fresh->file = doc.file;
   fresh->kel = objectsOfFile(doc.file);
   KelDocSetPDDoc(fresh->kel, fresh.get());
-  uint64_t firstSection = startReadingAhead(*fresh);
-  BXErrorCode code = attempt([&] { KelDocOpen(fresh->kel, nullptr, doc.kel->mayRepair, firstSection); });
-  if (code) raiseOpenError(code);
-  if (sameEncryption(doc.kel, fresh->kel)) {
-    fresh->kel->crypt = doc.kel->crypt;
-  } else {
-    PDDocSetupSecurityOnOpen(fresh.get(), nullptr, nullptr);
-    std::swap(doc.security, fresh->security);
-  }
   if (doc.updatePath) {
     fresh->updateFileSys = doc.updateFileSys;
     fresh->updatePath = BXFileSysCopyPathName(doc.updateFileSys, doc.updatePath);
-    mergeUpdateFile(*fresh);
   }
-  readCatalog(*fresh);
-  exchange(doc, *fresh);
+  bool newSecurity = false;
+  BXErrorCode code = attempt([&] {
+    readFile(*fresh, doc.kel->mayRepair, [&] {
+      newSecurity = !sameValue(KelDocGetEncryptDict(doc.kel), KelDocGetEncryptDict(fresh->kel));
+      if (newSecurity) {
+        PDDocSetupSecurityOnOpen(fresh.get(), nullptr, nullptr);
+      } else if (KelDocIsEncrypted(doc.kel)) {
+        const KelDocCryptKey& key = doc.kel->crypt.current.key;
+        fresh->kel->crypt = doc.kel->crypt;
+        KelDocSetNewCryptKey(fresh->kel, key.version, key.key().data(), static_cast<uint32_t>(key.key().size()));
+      }
+    });
+  });
+  if (code) raiseOpenError(code);
+  exchange(doc, *fresh, newSecurity);
+  fresh.reset();
   BXNotifyDocDidOpen(&doc);
 }
 
@@ -264,6 +291,8 @@ PDDoc PDDocOpenFromBXFileEx(BXFile file, PDAuthProc authorize, void* clientData,
 PDDoc PDDocOpenFromBXFile(BXFile file, PDAuthProc authorize, BXBool repair) {
   return PDDocOpenFromBXFileEx(file, authorize, nullptr, repair);
 }
+
+PDDoc tovk::PDDocOpenFromBXFileSimply(BXFile file) { return PDDocOpenFromBXFile(file, nullptr, false); }
 
 void PDDocSync(PDDoc doc) {
   edge([&] { syncDocument(checked(doc)); });

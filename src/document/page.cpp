@@ -49,7 +49,10 @@ PDPageRec& recordToUse(PDDocRec& doc) {
   return *oldest;
 }
 
+/* Raises "Bytes not ready." for a page that has not arrived, and keeps nothing of it, so that it can be asked for
+ * again. */
 PDPage acquire(PDDocRec& doc, int32_t index) {
+  RaiseOriginalErrors scope(arrivesInPieces(doc));
   require(index >= 0 && index < PDDocGetNumPages(&doc));
   PDDocReadAheadPages(&doc, index, 1);
   KelObj page = PDPageTreeFindPageObj(doc.pagesRoot, index);
@@ -65,7 +68,11 @@ PDPage acquire(PDDocRec& doc, int32_t index) {
     record->page = page;
     record->contentStamp = 0;
     record->pendingChanges = 0;
-    PDPageRecordLoadBoxes(*record);
+    if (BXErrorCode code = attempt([&] { PDPageRecordLoadBoxes(*record); })) {
+      --record->holders;
+      freeRecord(*record);
+      BXRaise(code);
+    }
   }
   record->lastUse = ++doc.pages.useCounter;
   PDDocAddRef(&doc);
@@ -112,7 +119,7 @@ void PDDocCheckPageRange(PDDoc doc, int32_t* first, int32_t* last, int32_t* coun
 void PDPageRecordLoadBoxes(PDPageRec& record) {
   record.mediaBox = record.cropBox = {0, 792 << 16, 612 << 16, 0};
   record.rotation = 0;
-  attempt([&] {
+  BXErrorCode code = attempt([&] {
     record.mediaBox = pageBox(record.page, atoms::MediaBox);
     record.cropBox = pageBox(record.page, atoms::CropBox);
     KelObj rotate = PDPageGetInheritedAttr(record.page, atoms::Rotate);
@@ -120,6 +127,7 @@ void PDPageRecordLoadBoxes(PDPageRec& record) {
       record.rotation = static_cast<int32_t>((KelInteger64Value(rotate) % 360 + 360) % 360);
     }
   });
+  if (code && PDGetRaiseOriginalErrors()) BXRaise(code);
 }
 
 void PDDocRefreshPageRecordBoxes(PDDoc doc, KelObj page) {
@@ -136,6 +144,22 @@ void PDDocRenumberPageRecords(PDDoc doc) {
     attempt([&] { index = PDPageNumFromKelObjInternal(record->page); });
     record->index = index;
     if (index < 0) freeRecord(*record);
+  }
+  doc->pages.changed.clear();
+}
+
+void PDDocReloadPageRecords(PDDoc doc) {
+  for (const auto& record : checked(doc).pages.records) {
+    const int32_t index = record->index;
+    freeRecord(*record);
+    record->pendingChanges = 0;
+    if (index < 0 || record->holders == 0) continue;
+    attempt([&] {
+      record->page = PDPageTreeFindPageObj(doc->pagesRoot, index);
+      record->index = index;
+      ++record->contentStamp;
+      PDPageRecordLoadBoxes(*record);
+    });
   }
   doc->pages.changed.clear();
 }

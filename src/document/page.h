@@ -55,6 +55,8 @@ void PDDocCheckPageRange(PDDoc doc, int32_t* first, int32_t* last, int32_t* coun
 
 /* After the page tree changed: every record looks up where its page stands now. */
 void PDDocRenumberPageRecords(PDDoc doc);
+/* After the document was read again: pages that somebody holds are those that stand in their places now. */
+void PDDocReloadPageRecords(PDDoc doc);
 void PDDocNoteChangedPage(PDDoc doc, int32_t index, uint32_t changes);
 void PDPageRecordLoadBoxes(PDPageRec& record);
 void PDDocRefreshPageRecordBoxes(PDDoc doc, KelObj page);
@@ -77,10 +79,17 @@ bool PDPageHasInheritedAttr(KelObj page, BXAtom key);
 
 /* One of the five boxes as the PDF standard has it: normalised, inherited or defaulted, and cut to the media box. */
 BXFixedRect pageBox(KelObj page, BXAtom name);
+
+/* Plug-ins reach these through a table, so they have C linkage. */
+extern "C" {
 /* The viewing area (0) or the clipping area (1), as the preferences choose them. */
-extern "C" void PDPageGetViewBox(PDPage page, int32_t area, BXFixedRect* box);
-void setAllRotations(PDDoc doc, int32_t degrees);
-BXAtom pageTabOrder(PDPage page); /* BXAtomNull when the page does not say */
-void setPageTabOrder(PDPage page, BXAtom order);
+void PDPageGetViewBox(PDPage page, int32_t area, BXFixedRect* box);
+/* Of all pages at once; the answer is the first page's. */
+void PDDocSetRotation(PDDoc doc, int32_t degrees);
+int32_t PDDocGetRotation(PDDoc doc);
+/* How the tab key goes through a page's annotations; BXAtomNull when the page does not say. */
+BXAtom PDPageGetTabOrder(PDPage page);
+void PDPageSetTabOrder(PDPage page, BXAtom order);
+}
 
 }  // namespace tovk

@@ -1,5 +1,6 @@
 /* The geometry of pages: boxes, rotation, size. */
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 #include "document/document.h"
@@ -124,36 +125,46 @@ BXFixedRect pageBox(KelObj page, BXAtom name) {
 
 void PDPageGetViewBox(PDPage page, int32_t area, BXFixedRect* box) {
   edge([&] {
-    *box = pageBox(checked(page).page, area == 0 ? preferences().viewBox : preferences().clipBox);
+    *box = pageBox(checked(page).page, PDPrefGetPageArea(area));
   });
 }
 
-void setAllRotations(PDDoc doc, int32_t degrees) {
-  checkRotation(degrees);
-  int32_t pages = PDDocGetNumPages(doc);
-  if (pages == 0) return;
-  changePages(doc, kPDPagesRotated, 0, pages - 1, [&] {
-    for (int32_t i = 0; i < pages; ++i) {
-      AcquiredPDPage page(doc, i);
-      KelDictPut(checked(page).page, atoms::Rotate, KelNewInteger(doc->kel, false, degrees));
-      refresh(checked(page));
-    }
+void PDDocSetRotation(PDDoc doc, int32_t degrees) {
+  edge([&] {
+    checkRotation(degrees);
+    const int32_t pages = PDDocGetNumPages(doc);
+    if (pages == 0) return;
+    changePages(doc, kPDPagesRotated, 0, pages - 1, [&] {
+      for (int32_t i = 0; i < pages; ++i) {
+        AcquiredPDPage page(doc, i);
+        KelDictPut(checked(page).page, atoms::Rotate, KelNewInteger(doc->kel, false, degrees));
+        refresh(checked(page));
+      }
+    });
   });
 }
 
-BXAtom pageTabOrder(PDPage page) {
-  KelObj tabs = KelDictGet(checked(page).page, atoms::Tabs);
-  return KelObjGetType(tabs) == KelTypeName ? KelNameValue(tabs) : BXAtomNull;
+int32_t PDDocGetRotation(PDDoc doc) {
+  return edge([&] { return checked(AcquiredPDPage(doc, 0)).rotation; });
 }
 
-void setPageTabOrder(PDPage page, BXAtom order) {
-  PDPageRec& record = checked(page);
-  changePages(record.doc, kPDPageTabOrderChanged, record.index, record.index, [&] {
-    if (order == BXAtomNull) {
-      KelDictRemove(record.page, atoms::Tabs);
-    } else {
-      KelDictPut(record.page, atoms::Tabs, KelNewName(record.doc->kel, false, order));
-    }
+BXAtom PDPageGetTabOrder(PDPage page) {
+  return edge([&] {
+    KelObj tabs = KelDictGet(checked(page).page, atoms::Tabs);
+    return KelObjGetType(tabs) == KelTypeName ? KelNameValue(tabs) : BXAtomNull;
+  });
+}
+
+void PDPageSetTabOrder(PDPage page, BXAtom order) {
+  edge([&] {
+    PDPageRec& record = checked(page);
+    changePages(record.doc, kPDPageTabOrderChanged, record.index, record.index, [&] {
+      if (order == BXAtomNull) {
+        KelDictRemove(record.page, atoms::Tabs);
+      } else {
+        KelDictPut(record.page, atoms::Tabs, KelNewName(record.doc->kel, false, order));
+      }
+    });
   });
 }
 
@@ -227,7 +238,7 @@ float PDPageGetUserUnitSize(PDPage page) {
 void PDPageSetUserUnitSize(PDPage page, float size) {
   edge([&] {
     PDPageRec& record = checked(page);
-    require(size > 0);
+    require(size > 0 && std::isfinite(size));
     if (size == 1.0f) {
       KelDictRemove(record.page, atoms::UserUnit);
     } else {

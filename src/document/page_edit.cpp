@@ -77,10 +77,11 @@ void deletePages(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitor
   PDDocCheckPageRange(doc, &first, &last, &count);
   BXNotifyDocWillDeletePages(doc, first, last);
   BXNotifyDocWillChangePages(doc, kPDPagesDeleted, first, last);
-  const Vector<int32_t> sharedSymbols = PDDocJBIG2DictionariesOnDeletePages(doc, first, last);
+  Vector<int32_t> sharedSymbols;
   int32_t removed = 0;
   BXErrorCode code = attempt([&] {
     ProgressScope progress(monitor, clientData, last - first + 1);
+    sharedSymbols = PDDocJBIG2DictionariesOnDeletePages(doc, first, last);
     HashMap<int32_t, int32_t> uses = PDPageTreeUses(doc->pagesRoot);
     for (int32_t index = last; index >= first; --index) {
       removePage(*doc, index, uses);
@@ -93,10 +94,10 @@ void deletePages(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitor
     if (!code) code = labels;
   }
   PDDocRenumberPageRecords(doc);
-  if (!code && !sharedSymbols.empty()) PDDocOptimizeJBIG2DictionariesForPages(doc, &sharedSymbols, 0, 0, true);
   BXNotifyDocDidDeletePages(doc, first, last, code);
   BXNotifyDocDidChangePages(doc, kPDPagesDeleted, first, last, code);
   if (code) BXRaise(code);
+  if (!sharedSymbols.empty()) PDDocOptimizeJBIG2DictionariesForPages(doc, &sharedSymbols, 0, 0, true);
 }
 
 }  // namespace tovk

@@ -30,6 +30,7 @@ bool isLabel(KelObj obj) { return KelObjGetType(obj) == KelTypeDict; }
 
 /* In the order of their pages; what is no label dictionary counts as none. */
 Vector<Range> readRanges(PDDocRec& doc) {
+  PDDocReadAhead(&doc, kPDReadAheadPageLabels);
   Vector<Range> ranges;
   PDTreeEnum(
       labelTree(doc),
@@ -47,10 +48,16 @@ Vector<Range> readRanges(PDDocRec& doc) {
   return ranges;
 }
 
+/* For a place in a tree: most files have labels without numbers of their own, and such an object stands in one place
+ * only. */
+KelObj placeable(PDDocRec& doc, KelObj label) { return KelObjIsIndirect(label) ? label : KelObjCopy(label, doc.kel, false); }
+
 /* A new tree takes the place of the old one, which stays when anything fails. */
 void writeRanges(PDDocRec& doc, const Vector<Range>& ranges) {
   KelObj tree = PDNumTreeNew(&doc);
-  for (const Range& range : ranges) PDTreePut(tree, KelNewInteger(doc.kel, false, range.first), range.label);
+  for (const Range& range : ranges) {
+    PDTreePut(tree, KelNewInteger(doc.kel, false, range.first), placeable(doc, range.label));
+  }
   KelDictPut(doc.catalog, atoms::PageLabels, tree);
 }
 
@@ -127,8 +134,9 @@ int64_t readStyled(BXAtom style, std::string_view text) {
 /* ---- Labels ---- */
 
 int64_t startOf(PDPageLabel label) {
+  constexpr int64_t highest = int64_t{1} << 40; /* so that counting on from there never overflows */
   KelObj start = KelDictGet(label, atoms::St);
-  return KelObjGetType(start) == KelTypeInteger ? std::max<int64_t>(1, KelInteger64Value(start)) : 1;
+  return KelObjGetType(start) == KelTypeInteger ? std::clamp<int64_t>(KelInteger64Value(start), 1, highest) : 1;
 }
 
 BXAtom styleOf(PDPageLabel label) {
@@ -195,7 +203,7 @@ KelObj withStart(PDDocRec& doc, KelObj label, int64_t start) {
 
 void insertInto(PDDocRec& doc, Vector<Range>& ranges, int32_t after, int32_t count) {
   for (Range& range : ranges) {
-    if (range.first > after) range.first += count;
+    if (range.first > after) range.first = static_cast<int32_t>(std::min<int64_t>(int64_t{range.first} + count, INT32_MAX));
   }
   if (ranges.empty() || ranges[0].first > 0) ranges.insert(ranges.begin(), {0, plainDecimal(doc)});
 }
@@ -327,7 +335,6 @@ int32_t PDPageLabelGetStart(PDPageLabel label) {
 PDPageLabel PDDocGetPageLabel(PDDoc doc, int32_t index, int32_t* first) {
   return edge([&] {
     PDDocRec& it = checked(doc);
-    PDDocReadAhead(doc, kPDReadAheadPageLabels);
     Range found = {-1, KelNewNull()};
     for (const Range& range : readRanges(it)) {
       if (range.first > index) break;
@@ -345,7 +352,7 @@ void PDDocSetPageLabel(PDDoc doc, int32_t index, PDPageLabel label) {
     require(isLabel(label) && index >= 0 && index < PDDocGetNumPages(doc));
     if (!isLabel(labelTree(it))) KelDictPut(it.catalog, atoms::PageLabels, PDNumTreeNew(doc));
     if (index > 0 && !PDNumTreeGet(labelTree(it), 0, nullptr)) PDNumTreePut(labelTree(it), 0, plainDecimal(it));
-    PDNumTreePut(labelTree(it), index, label);
+    PDNumTreePut(labelTree(it), index, placeable(it, label));
     notifyLabels(it, index);
   });
 }
@@ -369,11 +376,9 @@ int32_t PDDocGetLabelForPageNum(PDDoc doc, int32_t index, char* buffer, int32_t 
   return edge([&] {
     TextHolder text(BXTextNew());
     labelText(checked(doc), index, text.get());
-    const char* encoded = BXTextGetEncoded(text.get(), PDGetHostEncoding());
-    int32_t length = static_cast<int32_t>(strlen(encoded));
-    if (!buffer || size <= 0) return length;
+    if (!buffer || size <= 0) return static_cast<int32_t>(strlen(BXTextGetEncoded(text.get(), PDGetHostEncoding())));
     BXTextCopyEncodedToBuffer(text.get(), PDGetHostEncoding(), buffer, size);
-    return std::min(length, size - 1);
+    return static_cast<int32_t>(strlen(buffer));
   });
 }
 

@@ -24,16 +24,21 @@ int32_t askSecurityHandler(PDDocRec& doc, int32_t object, int32_t operation, con
 }
 
 /* A handler is not asked again while it is answering. */
-int32_t askPermHandlers(PDDocRec& doc, int32_t object, int32_t operation, const void* authData) {
+int32_t ask(const PDPermHandlerRec* handler, PDDocRec& doc, int32_t object, int32_t operation, const void* authData) {
   auto& answering = doc.permissions.answering;
+  if (std::find(answering.begin(), answering.end(), handler) != answering.end()) return kPDPermGranted;
+  answering.push_back(handler);
+  int32_t result = kPDPermDenied;
+  BXErrorCode code = attempt([&] { result = handler->request(&doc, object, operation, authData); });
+  answering.pop_back();
+  if (code) BXRaise(code);
+  return result;
+}
+
+int32_t askPermHandlers(PDDocRec& doc, int32_t object, int32_t operation, const void* authData) {
   const Vector<const PDPermHandlerRec*> handlers = doc.permissions.handlers;
   for (const PDPermHandlerRec* handler : handlers) {
-    if (std::find(answering.begin(), answering.end(), handler) != answering.end()) continue;
-    answering.push_back(handler);
-    int32_t result = kPDPermDenied;
-    BXErrorCode code = attempt([&] { result = handler->request(&doc, object, operation, authData); });
-    answering.pop_back();
-    if (code) BXRaise(code);
+    const int32_t result = ask(handler, doc, object, operation, authData);
     if (result != kPDPermGranted) return result;
   }
   return kPDPermGranted;
@@ -54,7 +59,7 @@ int32_t request(PDDoc doc, int32_t object, int32_t operation, const void* authDa
   KelObj perms = permsDict(it);
   if (KelObjGetType(perms) != KelTypeDict) return result;
   if (!KelDictKnownKeyString(perms, "UR3") && !KelDictKnownKeyString(perms, "UR")) return result;
-  return globals().usageRights->request(doc, object, operation, authData);
+  return ask(globals().usageRights, it, object, operation, authData);
 }
 
 /* Calls `visit` for each signature field of the interactive form that has a value. */
@@ -166,9 +171,11 @@ void PDRegisterPermHandler(const char* name, const PDPermHandlerRec* handler) {
 }
 
 void PDRegisterUsageRightsHandler(const PDPermHandlerRec* handler) {
-  require(handler && TOVK_HAS_FIELD(handler, request) && handler->request);
-  require(!globals().usageRights, err::nameInUse);
-  globals().usageRights = handler;
+  edge([&] {
+    require(handler && TOVK_HAS_FIELD(handler, request) && handler->request);
+    require(!globals().usageRights, err::nameInUse);
+    globals().usageRights = handler;
+  });
 }
 
 }  // namespace tovk

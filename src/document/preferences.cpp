@@ -19,6 +19,17 @@ void set(T PDPreferences::*member, V value) {
   if (PDGlobals* state = PDGetGlobals()) state->preferences.*member = static_cast<T>(value);
 }
 
+/* Whatever is wrong with one document, the others hear of it. */
+void tellPageAreas(uint32_t areas) {
+  const Vector<PDDoc> documents = globals().documents;
+  for (PDDoc doc : documents) {
+    attempt([&] {
+      int32_t pages = PDDocGetNumPages(doc);
+      if (pages > 0) BXNotifyPageAreaDidChange(doc, areas, 0, pages - 1);
+    });
+  }
+}
+
 uint8_t familyBit(int32_t family) { return family == 1 || family == 3 || family == 4 ? 1 << family : 0; }
 
 }  // namespace
@@ -32,6 +43,18 @@ float PDPrefGetBlendingGamma() { return preferences().blendingGamma; }
 BXBool PDPrefGetLargeImages() { return preferences().largeImages; }
 BXBool PDPrefGetUseLocalFonts() { return preferences().useLocalFonts; }
 BXBool PDPrefGetUsePageLabels() { return preferences().usePageLabels; }
+void PDPrefSetUsePageLabels(BXBool on) { set(&PDPreferences::usePageLabels, on != 0); }
+uint16_t PDPrefGetSerif() { return preferences().serifPreference; }
+void PDPrefSetSerif(uint16_t preference) { set(&PDPreferences::serifPreference, preference); }
+uint16_t PDPrefGetReadingDirection() { return preferences().readingDirection; }
+void PDPrefSetReadingDirection(uint16_t direction) { set(&PDPreferences::readingDirection, direction); }
+BXBool PDPrefGetSpotToProcess() { return preferences().spotToProcess; }
+void PDPrefSetSpotToProcess(BXBool on) { set(&PDPreferences::spotToProcess, on != 0); }
+BXBool PDPrefGetAnnotSequenceNumbers() { return preferences().annotSequenceNumbers; }
+void PDPrefSetAnnotSequenceNumbers(BXBool on) { set(&PDPreferences::annotSequenceNumbers, on != 0); }
+BXBool PDPrefGetReadFirstPageAhead() { return preferences().readFirstPageAhead; }
+void PDPrefSetReadFirstPageAhead(BXBool on) { set(&PDPreferences::readFirstPageAhead, on != 0); }
+BXBool PDPrefGetKeepFileMode() { return preferences().keepFileMode; }
 uint16_t PDPrefGetOverprintPrinting() { return preferences().overprintPrinting; }
 void PDPrefSetOverprintPrinting(uint16_t on) { set(&PDPreferences::overprintPrinting, on); }
 uint16_t PDPrintGetTrappingSetting() { return preferences().trapping; }
@@ -62,21 +85,16 @@ BXBool PDPrefGetDocColors(uint16_t* options, PDColorValueRec* page, PDColorValue
   return PDPrefGetReplaceColors(options, &ignored, page, foreground);
 }
 
+BXAtom PDPrefGetPageArea(int32_t area) { return area == 0 ? preferences().viewBox : preferences().clipBox; }
+
 void PDPrefSetPageArea(int32_t area, BXAtom box) {
-  require(box == atoms::MediaBox || box == atoms::CropBox || box == atoms::BleedBox || box == atoms::TrimBox ||
-          box == atoms::ArtBox);
-  PDGlobals* state = PDGetGlobals();
-  if (!state) return;
-  BXAtom& current = area == 0 ? state->preferences.viewBox : state->preferences.clipBox;
-  if (current == box) return;
-  current = box;
-  const Vector<PDDoc> documents = state->documents;
-  for (PDDoc doc : documents) {
-    attempt([&] {
-      int32_t pages = PDDocGetNumPages(doc);
-      if (pages > 0) BXNotifyPageAreaDidChange(doc, 1u << area, 0, pages - 1);
-    });
-  }
+  edge([&] {
+    require(box == atoms::MediaBox || box == atoms::CropBox || box == atoms::BleedBox || box == atoms::TrimBox ||
+            box == atoms::ArtBox);
+    if (PDPrefGetPageArea(area) == box) return;
+    set(area == 0 ? &PDPreferences::viewBox : &PDPreferences::clipBox, box);
+    if (PDGetGlobals()) tellPageAreas(area == 0 ? 1 : 2);
+  });
 }
 
 }  // namespace tovk

@@ -59,6 +59,24 @@ BXBool PDPrefGetSuppressICCSpaces(int32_t family);
 void PDPrefSetSuppressICCSpaces(int32_t family, BXBool on);
 BXBool PDPrefGetUseLocalFonts();
 BXBool PDPrefGetUsePageLabels();
+void PDPrefSetUsePageLabels(BXBool on);
+BXBool PDPrefGetLargeImages();
+uint16_t PDPrefGetSerif();
+void PDPrefSetSerif(uint16_t preference);
+uint16_t PDPrefGetReadingDirection();
+void PDPrefSetReadingDirection(uint16_t direction);
+BXBool PDPrefGetSpotToProcess();
+void PDPrefSetSpotToProcess(BXBool on);
+BXBool PDPrefGetAnnotSequenceNumbers();
+void PDPrefSetAnnotSequenceNumbers(BXBool on);
+BXBool PDPrefGetReadFirstPageAhead();
+void PDPrefSetReadFirstPageAhead(BXBool on);
+BXBool PDPrefGetKeepFileMode();
+
+/* Which box of a page counts as its viewing area (0) or its clipping area (1). Listeners hear of every open
+ * document's pages. */
+BXAtom PDPrefGetPageArea(int32_t area);
+void PDPrefSetPageArea(int32_t area, BXAtom box);
 }
 
 uint16_t PDPrefGetDDR();
@@ -68,15 +86,10 @@ BXBool PDPrefGetRaiseContentErrors();
 BXBool PDPrefGetReplaceColors(uint16_t* optionA, uint16_t* optionB, PDColorValueRec* colorA, PDColorValueRec* colorB);
 BXBool PDPrefGetDocColors(uint16_t* options, PDColorValueRec* page, PDColorValueRec* foreground);
 float PDPrefGetBlendingGamma();
-BXBool PDPrefGetLargeImages();
 BXBool PDPrefGetUseDefaultWorkingSpace(int32_t family);
 uint16_t PDPrefGetOverprintPrinting();
 void PDPrefSetOverprintPrinting(uint16_t on);
 inline uint16_t PDPrintGetOverprintSetting() { return PDPrefGetOverprintPrinting(); }
 uint16_t PDPrintGetTrappingSetting();
-
-/* Which box of a page counts as its viewing area (0) or its clipping area (1). Listeners hear of every open
- * document's pages. */
-void PDPrefSetPageArea(int32_t area, BXAtom box);
 
 }  // namespace tovk

@@ -27,10 +27,14 @@ uint64_t startReadingAhead(PDDocRec& doc) {
   return doc.linearized->GetFirstXrefOffset();
 }
 
+bool arrivesInPieces(const PDDocRec& doc) {
+  return doc.file && ((BXFileGetFlags(doc.file) & (kBXFileSlow | kBXFileServedInPieces)) ||
+                      (BXFileSetMode(doc.file, 0, 0) & readsInPieces));
+}
+
 bool PDDocCanReadAhead(PDDoc doc) {
   PDDocRec& it = checked(doc);
-  return it.file && it.linearized && it.linearized->IsActive() &&
-         ((BXFileGetFlags(it.file) & (kBXFileSlow | kBXFileServedInPieces)) || (BXFileSetMode(it.file, 0, 0) & readsInPieces));
+  return it.linearized && it.linearized->IsActive() && arrivesInPieces(it);
 }
 
 void PDDocReleaseLinFileRec(PDDoc doc) { checked(doc).linearized.reset(); }

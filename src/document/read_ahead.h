@@ -35,6 +35,7 @@ void setLinearizedReader(MakeLinFileRec make); /* for all threads, at the start 
 /* At open: looks whether the file is linearized. Answers where its newest cross-reference data begins, or 0. */
 uint64_t startReadingAhead(PDDocRec& doc);
 
+bool arrivesInPieces(const PDDocRec& doc);
 bool PDDocCanReadAhead(PDDoc doc);
 /* After the pages changed the file's hints no longer fit. */
 void PDDocReleaseLinFileRec(PDDoc doc);

@@ -78,8 +78,10 @@ void readFilterKey(PDDocRec& doc, const PDCryptHandlerRec& handler, BXAtom filte
   if (key) target.set(4, {key, static_cast<size_t>(length)});
 }
 
-/* The filters of the encryption dictionary, as the open file uses them and the next save will. */
+/* The filters of the encryption dictionary, as the open file uses them. The next save will too, unless a client
+ * wants others. */
 void readCryptFilters(PDDocRec& doc, const PDCryptHandlerRec& handler, KelObj encrypt) {
+  const bool nextToo = doc.security.next.data == doc.security.current.data && !KelDocCryptFiltersChanged(doc.kel);
   BXAtom streams = nameOr(encrypt, atoms::StmF, atoms::Identity);
   BXAtom strings = nameOr(encrypt, atoms::StrF, atoms::Identity);
   KelObj filters = KelDictGet(encrypt, atoms::CF);
@@ -102,11 +104,16 @@ void readCryptFilters(PDDocRec& doc, const PDCryptHandlerRec& handler, KelObj en
       data.derivation = method->derivation;
       readFilterKey(doc, handler, entry.first, data.key);
       KelDocSetCryptFilterData(doc.kel, entry.first, &data, false);
-      KelDocSetCryptFilterData(doc.kel, entry.first, &data, true);
+      if (nextToo) KelDocSetCryptFilterData(doc.kel, entry.first, &data, true);
     }
   }
   KelDocSetDefaultCryptFilter(doc.kel, streams, strings, 4, false);
-  KelDocSetDefaultCryptFilter(doc.kel, streams, strings, 4, true);
+  if (nextToo) KelDocSetDefaultCryptFilter(doc.kel, streams, strings, 4, true);
+}
+
+bool hasKey(KelDoc doc, const HandlerKey& key) {
+  const KelCryptKey current = doc->crypt.current.key.key();
+  return !current.empty() && std::equal(current.data(), current.data() + current.size(), key.bytes, key.bytes + key.length);
 }
 
 /* Hands the document's key, and those of its filters, to the objects. */
@@ -115,7 +122,8 @@ void takeKey(PDDocRec& doc, const PDCryptHandlerRec& handler, KelObj encrypt) {
   HandlerKey key(&doc, handler, version);
   require(key.length <= KelDecryptGetMaxKeyBytes(key.version), err::keyTooLong);
   require(key.length > 0 || (key.version != 1 && key.version != 2), err::keyTooLong);
-  KelDocSetNewCryptKey(doc.kel, key.version, key.bytes, key.length);
+  /* With a new key every object is read again; clients may hold some. */
+  if (!doc.announced || !hasKey(doc.kel, key)) KelDocSetNewCryptKey(doc.kel, key.version, key.bytes, key.length);
   if (version == 4) readCryptFilters(doc, handler, encrypt);
 }
 
@@ -182,6 +190,7 @@ void PDDocSetupSecurityOnOpen(PDDoc doc, PDAuthProc authorize, void* clientData)
 }
 
 void releaseSecurity(PDDocRec& doc) {
+  freeSecurityData(&doc, doc.security.offered);
   dropNextData(doc);
   freeSecurityData(&doc, doc.security.current);
   doc.security = {};
@@ -274,6 +283,7 @@ void PDDocSetNewCryptHandlerEx(PDDoc doc, BXAtom name, void* clientData) {
     SecuritySet next;
     if (name == security.current.handler) {
       next = security.current;
+      if (clientData) next.clientData = clientData;
     } else if (name != BXAtomNull) {
       const RegisteredCryptHandler* handler = findCryptHandler(name);
       require(handler);
@@ -306,6 +316,7 @@ void PDDocSetNewSecurityData(PDDoc doc, const void* data) {
     auto newData = handler ? TOVK_CRYPT_PROC(handler, newSecurityData) : nullptr;
     require(newData && data);
     SecuritySet fresh = {it.security.next.handler, it.security.next.clientData, newData(doc, KelNewNull())};
+    require(fresh.data);
     BXErrorCode code = attempt([&] {
       /* Both begin with their size: the client's may be a shorter one. */
       uint32_t size = std::min(*static_cast<const uint32_t*>(data), *static_cast<const uint32_t*>(fresh.data));

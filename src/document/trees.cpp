@@ -91,34 +91,6 @@ int32_t pairFor(KelObj pairs, const Key& key) {
   return -1;
 }
 
-bool lookUp(KelObj root, const Key& key, KelObj* value) {
-  Vector<KelObj> stack = {root};
-  Visited visited;
-  while (!stack.empty()) {
-    KelObj node = stack.back();
-    stack.pop_back();
-    if (!isDict(node) || !visited.first(node)) continue;
-    KelObj pairs = arrayIn(node, key.pairsName());
-    if (int32_t i = pairFor(pairs, key); i >= 0) {
-      if (value) *value = KelArrayGet(pairs, 2 * i + 1);
-      return true;
-    }
-    KelObj kids = arrayIn(node, atoms::Kids);
-    int32_t kid = kidFor(kids, key);
-    if (kid >= 0) {
-      stack.push_back(KelArrayGet(kids, kid));
-    } else if (kid == -2) {
-      for (int32_t i = length(kids); i-- > 0;) {
-        Side side = limitsSide(KelArrayGet(kids, i), key);
-        if (side == Side::inside || side == Side::unknown) stack.push_back(KelArrayGet(kids, i));
-      }
-    }
-  }
-  return false;
-}
-
-/* ---- Changing ---- */
-
 /* From the root to a leaf, each with its place among the kids of the one above. */
 struct Step {
   KelObj node;
@@ -126,7 +98,74 @@ struct Step {
 };
 using Path = Vector<Step>;
 
-/* Where a key's pair is, or belongs. */
+/* The way to the leaf that has a key, and its pair there; -1 when no leaf has it. */
+struct Found {
+  Path path;
+  int32_t pair = -1;
+};
+
+Found find(KelObj root, const Key& key) {
+  struct Open {
+    Step step;
+    size_t depth;
+  };
+  Vector<Open> stack = {{{root, 0}, 0}};
+  Visited visited;
+  Found found;
+  while (!stack.empty()) {
+    const Open open = stack.back();
+    KelObj node = open.step.node;
+    stack.pop_back();
+    if (!isDict(node) || !visited.first(node)) continue;
+    found.path.resize(open.depth);
+    found.path.push_back(open.step);
+    found.pair = pairFor(arrayIn(node, key.pairsName()), key);
+    if (found.pair >= 0) return found;
+    KelObj kids = arrayIn(node, atoms::Kids);
+    int32_t kid = kidFor(kids, key);
+    if (kid >= 0) {
+      stack.push_back({{KelArrayGet(kids, kid), kid}, open.depth + 1});
+    } else if (kid == -2) {
+      for (int32_t i = length(kids); i-- > 0;) {
+        Side side = limitsSide(KelArrayGet(kids, i), key);
+        if (side == Side::inside || side == Side::unknown) stack.push_back({{KelArrayGet(kids, i), i}, open.depth + 1});
+      }
+    }
+  }
+  return found;
+}
+
+bool lookUp(KelObj root, const Key& key, KelObj* value) {
+  const Found found = find(root, key);
+  if (found.pair < 0) return false;
+  if (value) *value = KelArrayGet(arrayIn(found.path.back().node, key.pairsName()), 2 * found.pair + 1);
+  return true;
+}
+
+/* ---- Changing ---- */
+
+/* Leaves of a file may be out of order. Their limits, or halves of them, would hide names. */
+void sortPairs(KelObj pairs, const Key& kind) {
+  struct Pair {
+    Key key;
+    KelObj name, value;
+  };
+  Vector<Pair> sorted;
+  for (int32_t i = 0; i < pairCount(pairs); ++i) {
+    KelObj name = KelArrayGet(pairs, 2 * i);
+    if (kind.fits(name)) sorted.push_back({Key(name), name, KelArrayGet(pairs, 2 * i + 1)});
+  }
+  auto before = [](const Pair& a, const Pair& b) { return a.key < b.key; };
+  if (std::is_sorted(sorted.begin(), sorted.end(), before)) return;
+  std::stable_sort(sorted.begin(), sorted.end(), before);
+  for (int32_t i = length(pairs); i-- > 0;) KelArrayRemoveNth(pairs, i);
+  for (const Pair& pair : sorted) {
+    KelArrayInsert(pairs, length(pairs), pair.name);
+    KelArrayInsert(pairs, length(pairs), pair.value);
+  }
+}
+
+/* Where the pair of a new key belongs. */
 Path pathTo(KelObj root, const Key& key) {
   Path path = {{root, 0}};
   Visited visited;
@@ -223,6 +262,10 @@ void writeLimitsAlong(const Path& path, BXAtom pairsName) {
 
 void put(KelObj root, const Key& key, KelObj keyObj, KelObj value) {
   require(isDict(root));
+  if (const Found found = find(root, key); found.pair >= 0) {
+    KelArrayPut(arrayIn(found.path.back().node, key.pairsName()), 2 * found.pair + 1, value);
+    return;
+  }
   Path path = pathTo(root, key);
   KelObj leaf = path.back().node;
   KelObj pairs = arrayIn(leaf, key.pairsName());
@@ -231,10 +274,7 @@ void put(KelObj root, const Key& key, KelObj keyObj, KelObj value) {
     KelDictPut(leaf, key.pairsName(), KelNewArray(KelObjGetDoc(root), false, 2));
     pairs = arrayIn(leaf, key.pairsName());
   }
-  if (int32_t i = pairFor(pairs, key); i >= 0) {
-    KelArrayPut(pairs, 2 * i + 1, value);
-    return;
-  }
+  sortPairs(pairs, key);
   int32_t place = 0;
   while (place < pairCount(pairs) && key.fits(KelArrayGet(pairs, 2 * place)) && Key(KelArrayGet(pairs, 2 * place)) < key) {
     ++place;
@@ -248,13 +288,13 @@ void put(KelObj root, const Key& key, KelObj keyObj, KelObj value) {
 
 void remove(KelObj root, const Key& key) {
   require(isDict(root));
-  if (!lookUp(root, key, nullptr)) return;
-  Path path = pathTo(root, key);
+  Found found = find(root, key);
+  if (found.pair < 0) return;
+  Path& path = found.path;
   KelObj pairs = arrayIn(path.back().node, key.pairsName());
-  int32_t i = pairFor(pairs, key);
-  require(i >= 0, err::objectSyntax);
-  KelArrayRemoveNth(pairs, 2 * i + 1);
-  KelArrayRemoveNth(pairs, 2 * i);
+  KelArrayRemoveNth(pairs, 2 * found.pair + 1);
+  KelArrayRemoveNth(pairs, 2 * found.pair);
+  sortPairs(pairs, key);
   while (path.size() > 1 && pairCount(arrayIn(path.back().node, key.pairsName())) == 0 &&
          length(arrayIn(path.back().node, atoms::Kids)) == 0) {
     int32_t index = path.back().index;

@@ -52,6 +52,7 @@ Vector<uint8_t> convertOutlines(gv::Font& font, bool cidKeyed, const Vector<uint
   CffWrite writer(cidKeyed);
   writer.MergeFDs(top.FDArray);
   for (uint16_t number : glyphs) {
+    if (!font.hasGlyph(number)) continue;
     const std::string glyphName = font.glyphName(number);
     FontGlyphInfo info;
     info.CID = number;
@@ -90,7 +91,7 @@ Vector<uint8_t> GVFontDictStreamForPDF(gv::Font& font, bool cidKeyed, const Vect
   require(font.GetPermissions() & gv::mayBeEmbedded, err::badFontProgram);
   Vector<uint16_t> wanted = glyphs;
   if (subsetName.empty()) {
-    wanted.resize(std::min<uint32_t>(font.GetNumGlyphs(), 0x10000));
+    wanted.resize(0x10000); /* CIDs can be higher than there are glyphs */
     std::iota(wanted.begin(), wanted.end(), uint16_t{0});
   } else if (wanted.empty() || wanted[0] != 0) {
     wanted.insert(wanted.begin(), 0);

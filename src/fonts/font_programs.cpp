@@ -36,14 +36,16 @@ IOStm MergeTrueTypeFontPrograms(BXStmRec& first, BXStmRec& second, std::string_v
 
 bool WriteRenamedTrueTypeStream(BXStmRec& program, std::string_view newName, const char* path) {
   PathName place;
+  bool begun = false;
   const BXErrorCode error = attempt([&] {
     const Vector<uint8_t> font = TrueTypeRename(SfntRead(bytesOf(program)), newName);
     place = PathName(BXPathFromPlatformPath(path), BXGetDefaultFileSys(), false, true);
     const File file = File::Open(place, kBXFileRead | kBXFileWrite | kBXFileCreate);
+    begun = true;
     const auto size = checkedCast<int32_t>(font.size());
     require(BXFileWrite(file.Get(), font.data(), size) == size && file->Close() == 0, err::writeError);
   });
-  if (error && place) place->Remove();
+  if (error && begun) place->Remove();
   return !error;
 }
 

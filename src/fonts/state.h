@@ -7,7 +7,6 @@
 namespace tovk {
 
 struct FontState : BXAlloc {
-  bool cmapFoldersScanned = false;
   Map<String, String> cmapFiles;                    /* the name that a file declares, and its path */
   Map<String, std::shared_ptr<const PDCMap>> cmaps; /* by name; null for one that cannot be had */
   TAVRef<gv::FontSet> installed, embedded;          /* made when they are first needed */

@@ -28,20 +28,18 @@ void KelTerm() {
 
 /* ---- Making documents ---- */
 
+/* Object 0 of either table heads the list of free ones. */
 KelDocument::KelDocument(uint32_t slot, bool smallBlocks)
     : slot(slot), blockSize(smallBlocks ? 1024 : 16384) {
+  indirect.blocks.resize(1);
+  direct.blocks.resize(1);
+  indirect.size = direct.size = 1;
+  indirect.small = direct.small = smallBlocks;
   for (KelCryptSet* set : {&crypt.current, &crypt.next}) set->streamFilter = set->stringFilter = BXAtomNull;
   crypt.current.streamFilter = crypt.current.stringFilter = atoms::Identity;
 }
 
 namespace {
-
-/* Object 0 of either table heads the list of free ones. */
-void makeFirstEntries(KelDocument& doc) {
-  doc.indirect.blocks.resize(1);
-  doc.direct.blocks.resize(1);
-  doc.indirect.size = doc.direct.size = 1;
-}
 
 uint32_t takeSlot(KelState& state) {
   for (size_t tries = 0; tries < state.slots.size(); ++tries) {
@@ -58,7 +56,6 @@ KelDoc KelDocNew(bool smallBlocks) {
   KelState& state = kelState();
   uint32_t slot = takeSlot(state);
   auto doc = std::make_unique<KelDocRec>(slot, smallBlocks);
-  makeFirstEntries(*doc);
   doc->serial = state.nextSerial++;
   ++state.openCount;
   return state.slots[slot] = doc.release();
@@ -66,7 +63,6 @@ KelDoc KelDocNew(bool smallBlocks) {
 
 void KelDocReinit(KelDoc doc) {
   KelDocument fresh(doc->slot, doc->blockSize == 1024);
-  makeFirstEntries(fresh);
   fresh.serial = doc->serial;
   fresh.pdDoc = doc->pdDoc;
   fresh.version = doc->version;

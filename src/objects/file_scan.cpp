@@ -1,6 +1,7 @@
 /* One pass finds the labels. Objects are read as they are met, which tells where their streams end: what
  * looks like a label inside a stream is none. When a number is defined again the later object counts, unless
- * it cannot be read. */
+ * it cannot be read. The search always goes on behind what was read: from each word in it again, a file would
+ * take the square of its length. */
 #include "objects/file_scan.h"
 
 #include <algorithm>
@@ -22,7 +23,8 @@ class Scanner {
   void note(const Keyword& label);
   uint64_t endOfStream();
   uint64_t findEndstream(uint64_t place);
-  void readTable(uint64_t place);
+  uint64_t readTrailer(uint64_t place);
+  uint64_t readTable(uint64_t place);
 
   KelDoc doc_;
   BXStmRec& input_;
@@ -40,10 +42,10 @@ KelFileScan Scanner::run() {
         keyword.end = readObject(keyword);
         break;
       case Keyword::trailer:
-        found_.trailers.push_back({keyword.end, false});
+        keyword.end = readTrailer(keyword.end);
         break;
       case Keyword::table:
-        readTable(keyword.end);
+        keyword.end = readTable(keyword.end);
         break;
       default: /* the data of an object whose dictionary cannot be read */
         keyword.end = findEndstream(keyword.end);
@@ -111,24 +113,41 @@ uint64_t Scanner::findEndstream(uint64_t place) {
   return std::max(end, place);
 }
 
+/* Answers where to go on. */
+uint64_t Scanner::readTrailer(uint64_t place) {
+  found_.trailers.push_back({place, false});
+  ObjParser parser(doc_->input, place);
+  bool readable = !KelTryToRead(doc_, place, [&] { parser.ReadObject(tree_); });
+  return readable && tree_.root.type == kelDict ? parser.Tell() : place;
+}
+
 /* A table frees the objects that an update deleted: such a record has the object's next generation. All else
- * that a table says, the labels say better. */
-void Scanner::readTable(uint64_t place) {
+ * that a table says, the labels say better. Answers where to go on: at the first number or word that does not
+ * fit, which may belong to a label. */
+uint64_t Scanner::readTable(uint64_t place) {
   ObjParser parser(doc_->input, place);
   ObjParserToken first, count, offset, generation, kind;
   auto next = [&](ObjParserToken& token) {
-    return !KelTryToRead(doc_, place, [&] { parser.NextToken(token); }) && token.type != kelTokenNone;
+    if (KelTryToRead(doc_, place, [&] { parser.NextToken(token); })) return false;
+    if (token.type == kelTokenNone) place = length_;
+    return token.type != kelTokenNone;
   };
-  while (next(first) && first.isCount() && next(count) && count.isCount()) {
+  bool empty = false; /* the last subsection: its two numbers may be those of a label */
+  while (next(first)) {
+    if (!empty || first.isCount()) place = first.offset;
+    if (!first.isCount() || !next(count) || !count.isCount()) break;
+    empty = count.integer == 0;
     for (int64_t n = 0; n < count.integer; ++n) {
-      if (!next(offset) || !offset.isNumber() || !next(generation) || !generation.isCount() || !next(kind))
-        return;
-      if (!kind.is("f") && !kind.is("n")) return;
+      if (!next(offset)) return place;
+      place = offset.offset;
+      if (!offset.isNumber() || !next(generation) || !generation.isCount() || !next(kind)) return place;
+      if (!kind.is("f") && !kind.is("n")) return place;
       auto object = found_.objects.find(static_cast<uint32_t>(first.integer + n));
       bool isNext = object != found_.objects.end() && generation.integer == object->second.generation + 1;
       if (kind.is("f") && isNext) found_.objects.erase(object);
     }
   }
+  return place;
 }
 
 }  // namespace

@@ -6,17 +6,14 @@
 namespace tovk {
 namespace {
 
-template <class Entry>
-constexpr bool isIndirectTable = std::is_same_v<Entry, KelIndirectEntry>;
-
 /* Gives a block its entries. Object 0 is always free, and heads the list of free numbers. */
 template <class Entry>
 void materialise(KelDoc doc, KelObjTable<Entry>& table, uint32_t index) {
-  Vector<Entry> entries(table.perBlock);
-  uint32_t number = index * table.perBlock;
+  Vector<Entry> entries(table.perBlock());
+  uint32_t number = index * table.perBlock();
   for (Entry& entry : entries) {
-    entry.id = KelMakeIDWord(doc->slot, number, isIndirectTable<Entry>);
-    if constexpr (isIndirectTable<Entry>) {
+    entry.id = KelMakeIDWord(doc->slot, number, table.isIndirect);
+    if constexpr (table.isIndirect) {
       entry.flags = kelEntryIndirect;
       entry.saveNumber = number;
     }
@@ -25,7 +22,7 @@ void materialise(KelDoc doc, KelObjTable<Entry>& table, uint32_t index) {
   if (index == 0) {
     entries[0].state = kelFree;
     entries[0].generation = 0xFFFF;
-    if constexpr (isIndirectTable<Entry>) entries[0].saveGeneration = 0xFFFF;
+    if constexpr (table.isIndirect) entries[0].saveGeneration = 0xFFFF;
   }
   table.blocks[index].entries = std::move(entries);
 }
@@ -33,19 +30,19 @@ void materialise(KelDoc doc, KelObjTable<Entry>& table, uint32_t index) {
 template <class Entry>
 Entry* lookup(KelDoc doc, KelObjTable<Entry>& table, uint32_t number) {
   require(number < table.size, err::badMasterIndex);
-  uint32_t index = number / table.perBlock;
+  uint32_t index = table.blockOf(number);
   KelObjBlock<Entry>& block = table.blocks[index];
   KelState& state = kelState();
   if (!state.suspended) block.stamp = ++state.useCounter;
   if (block.entries.empty()) materialise(doc, table, index);
-  return &block.entries[number - index * table.perBlock];
+  return &block.entries[number - index * table.perBlock()];
 }
 
 template <class Entry>
 void grow(KelObjTable<Entry>& table, uint32_t size) {
   require(size <= limits::objectNumber + 1, err::badMasterIndex);
   if (size <= table.size) return;
-  size_t needed = (size - 1) / table.perBlock + 1;
+  size_t needed = table.blockOf(size - 1) + 1;
   if (needed > table.blocks.size()) {
     if (needed > table.blocks.capacity()) table.blocks.reserve(std::max(needed, table.blocks.size() * 3 / 2));
     table.blocks.resize(needed);
@@ -92,9 +89,9 @@ uint32_t KelDocDirectSize(KelDoc doc) { return doc->direct.size; }
 uint32_t KelDocSkipUnused(KelDoc doc, uint32_t number) {
   const auto& table = doc->indirect;
   while (number < table.size && number >= doc->lazy.count) {
-    uint32_t block = number / table.perBlock;
+    uint32_t block = table.blockOf(number);
     if (!table.blocks[block].entries.empty()) break;
-    number = (block + 1) * table.perBlock;
+    number = (block + 1) * table.perBlock();
   }
   return number;
 }
@@ -139,8 +136,8 @@ KelObjEntry* KelObjGetEntryIfPresent(KelObj obj) {
   uint32_t number = obj.value & kelNumberMask;
   auto present = [&](auto& table) -> KelObjEntry* {
     if (number >= table.size) return nullptr;
-    auto& entries = table.blocks[number / table.perBlock].entries;
-    return entries.empty() ? nullptr : &entries[number % table.perBlock];
+    auto& entries = table.blocks[table.blockOf(number)].entries;
+    return entries.empty() ? nullptr : &entries[number % table.perBlock()];
   };
   if (!doc) return nullptr;
   KelObjEntry* entry = obj.indirect ? present(doc->indirect) : present(doc->direct);

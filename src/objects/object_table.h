@@ -33,8 +33,14 @@ struct KelObjBlock {
 
 template <class Entry>
 struct KelObjTable {
-  uint32_t size = 0; /* one more than the highest number */
-  static constexpr uint32_t perBlock = 32;
+  static constexpr bool isIndirect = std::is_same_v<Entry, KelIndirectEntry>;
+  static constexpr uint32_t usualCount = isIndirect ? 34 : 42, smallCount = isIndirect ? 8 : 10;
+
+  uint32_t perBlock() const { return small ? smallCount : usualCount; }
+  uint32_t blockOf(uint32_t number) const { return small ? number / smallCount : number / usualCount; }
+
+  bool small = false; /* blocks of a document whose file asks for small reads */
+  uint32_t size = 0;  /* one more than the highest number */
   Vector<KelObjBlock<Entry>> blocks;
 };
 

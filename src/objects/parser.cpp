@@ -34,7 +34,7 @@ void ObjParser::nextTokenAnyhow() {
     if (c >= 0) stream_->Unget();
   }
   token_.type = kelTokenWord;
-  token_.text = "?";
+  token_.text.assign(1, '?');
 }
 
 void ObjParser::UngetToken(ObjParserToken token) { returned_.push_back(std::move(token)); }

@@ -117,7 +117,7 @@ void KelDocAddStorage(KelDoc doc, int64_t delta) {
   doc->storage = std::max<int64_t>(0, doc->storage + delta);
   if (delta <= 0 || kelState().suspended || doc->tempFailed) return;
   int64_t limit = kelState().storageLimit;
-  int64_t margin = limit / 2; /* seldom and much: finding what was not used for long looks at every block */
+  int64_t margin = std::min<int64_t>(limit / 2, 1 << 20);
   if (doc->storage <= limit + margin / 2 || doc->storage <= doc->purgeFailedAt) return;
 
   KelSuspendScope suspend;

@@ -21,7 +21,7 @@ constexpr auto makeCharClasses() {
   add(kelEndsToken, "\0\t\n\r %()/<>[]{}"sv);
   add(kelWhiteSpace, "\0\t\n\f\r "sv);
   add(kelHexDigit, "0123456789ABCDEFabcdef"sv);
-  add(kelOctalDigit, "01234567"sv);
+  add(kelNameEscape, "#"sv);
   add(kelEndsLine, "\0\n\r"sv);
   add(kelIntegerPart, "0123456789+-"sv);
   add(kelRealPart, "0123456789+-."sv);
@@ -124,39 +124,41 @@ void decodeName(String& name) {
   name.resize(to);
 }
 
-void setWord(KelToken& token, std::string_view text) {
+void setWord(KelToken& token, std::string_view text, bool hasEscapes) {
   token.type = kelTokenWord;
-  bool isName = text[0] == '/', isEscaped = isName && text.find('#') != text.npos;
+  bool isName = text[0] == '/';
   if (text.data() != token.text.data()) token.text.assign(text);
-  if (isEscaped) decodeName(token.text);
+  if (isName && hasEscapes) decodeName(token.text);
   require(token.text.size() - isName <= kelLongestName, err::tokenTooLong);
 }
 
-void setRegular(KelToken& token, std::string_view text, uint8_t classes) {
-  if (classes & kelIntegerPart) return setInteger(token, text);
-  if (classes & kelRealPart) return setReal(token, text);
-  setWord(token, text);
+/* `all` holds the classes that every byte has, `any` those that one has. */
+void setRegular(KelToken& token, std::string_view text, uint8_t all, uint8_t any) {
+  if (all & kelIntegerPart) return setInteger(token, text);
+  if (all & kelRealPart) return setReal(token, text);
+  setWord(token, text, any & kelNameEscape);
 }
 
 /* Everything up to a byte that ends a token. Usually that lies in the stream's buffer; otherwise the parts
  * are gathered in the token's text. */
 void readRegular(BXStmRec& stream, KelToken& token, const uint8_t* data, size_t size) {
-  uint8_t classes = kelIntegerPart | kelRealPart;
+  uint8_t all = kelIntegerPart | kelRealPart, any = 0;
   const bool comment = data[0] == '%';
   for (size_t n = 1;; n = 0) {
-    if (token.text.empty()) classes &= classesOf(data[0]);
+    if (token.text.empty()) all &= classesOf(data[0]);
     for (; n < size; ++n) {
       uint8_t next = classesOf(data[n]);
       if (next & kelEndsToken && !(comment && data[n] == '%')) break;
-      classes &= next;
+      all &= next;
+      any |= next;
     }
     std::string_view part(reinterpret_cast<const char*>(data), n);
     bool complete = n < size;
     if (complete && token.text.empty()) {
-      setRegular(token, part, classes);
+      setRegular(token, part, all, any);
     } else {
       token.text.append(part);
-      if (complete) setRegular(token, token.text, classes);
+      if (complete) setRegular(token, token.text, all, any);
     }
     if (complete) {
       bool takesNext = classesOf(data[n]) & kelWhiteSpace && !token.is("stream");
@@ -164,17 +166,19 @@ void readRegular(BXStmRec& stream, KelToken& token, const uint8_t* data, size_t 
     }
     stream.Consume(n);
     size = stream.Peek(data);
-    if (size == 0) return setRegular(token, token.text, classes);
+    if (size == 0) return setRegular(token, token.text, all, any);
   }
 }
 
 /* ---- Strings ---- */
 
+bool isOctal(int c) { return c >= '0' && c <= '7'; }
+
 int readOctal(BXStmRec& stream, int c) {
   int value = c - '0';
   for (int digits = 1; digits < 3; ++digits) {
     c = stream.GetByte();
-    if (!(classesOf(c) & kelOctalDigit)) {
+    if (!isOctal(c)) {
       if (c != endOfData) stream.Unget();
       break;
     }
@@ -191,7 +195,7 @@ void skipLineFeed(BXStmRec& stream) {
 void readEscape(BXStmRec& stream, String& text) {
   int c = stream.GetByte();
   require(c != endOfData, err::unterminatedString);
-  if (classesOf(c) & kelOctalDigit) {
+  if (isOctal(c)) {
     c = readOctal(stream, c);
   } else if (c == '\r' || c == '\n') {
     if (c == '\r') skipLineFeed(stream);

@@ -14,7 +14,7 @@ enum KelCharClass : uint8_t {
   kelEndsToken = 0x01,
   kelWhiteSpace = 0x02,
   kelHexDigit = 0x04,
-  kelOctalDigit = 0x08,
+  kelNameEscape = 0x08,
   kelEndsLine = 0x10,
   kelIntegerPart = 0x20,
   kelRealPart = 0x40,

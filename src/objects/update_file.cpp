@@ -36,7 +36,7 @@ class UpdateScope {
  * update file does not stay. */
 class UpdateSink final : public KelXRefSink {
  public:
-  UpdateSink(KelDoc doc, IOStm update) : doc_(doc), update_(std::move(update)) {}
+  UpdateSink(KelDoc doc, IOStm update) : doc_(doc), update_(std::move(update)), dataLeft_(update_->Length()) {}
 
   bool Subsection(uint32_t first, uint32_t count) override {
     require(rangeFits(first, count, limits::objectNumber + 1), err::badXrefEntry);
@@ -69,20 +69,25 @@ class UpdateSink final : public KelXRefSink {
   }
 
  private:
-  static void takeData(KelObj stream) {
+  /* A small file could make a huge amount of data from streams that lie inside each other. */
+  void takeData(KelObj stream) {
+    uint64_t length = static_cast<KelStreamRec*>(KelObjGetEntry(stream.value)->record)->source.length;
+    require(length <= dataLeft_, err::badXrefEntry);
+    dataLeft_ -= length;
     IOStm data = KelStreamGetDataStm(stream, KelStmModeDecryptedOwnData);
     KelStreamSetDataInternal(stream, data, -1, false, KelStreamDict(stream), kelNullObj, -1, false);
   }
 
   KelDoc doc_;
   IOStm update_;
+  uint64_t dataLeft_;
   HashSet<uint32_t> seen_;
 };
 
 /* A document must not lose its catalog to a trailer without one, nor its encryption. */
 void takeTrailer(KelDoc doc, ObjValue trailer) {
   bool encrypted = !KelObjIsNull(doc->encrypt);
-  require(trailer.Get("Root").IsNotNull() && trailer.Get("Encrypt").IsNotNull() == encrypted,
+  require(trailer.Get("Root").Type() == kelReference && trailer.Get("Encrypt").IsNotNull() == encrypted,
           err::cannotRepair);
   KelDocEnsureIndirectBlocks(doc, trailer.Get("Size").AsUInt32());
   if (encrypted) doc->encrypt = MakeKelObj(doc, trailer.Get("Encrypt"), *doc->input);

@@ -1,7 +1,13 @@
 /* A document goes on with the file that a save wrote.
  *
- * Objects in memory stay there. The others are looked up in the new file when they are needed next, as after opening
- * it; so all that this has to do is to forget the old places. */
+ * This takes two steps. Before the file is brought to its place, everything is read back that the document
+ * will need to know of it; a file that cannot be read is a failed save, and the document is as it was.
+ * Afterwards nothing is read, and so nothing is left to fail: the document takes over what the first step has
+ * found.
+ *
+ * Objects in memory stay there. The others are read from the new file when they are needed next. */
+#include "save/adopt.h"
+
 #include "objects/collection.h"
 #include "objects/dictionary.h"
 #include "objects/lifetime.h"
@@ -9,13 +15,13 @@
 #include "objects/parser.h"
 #include "objects/stream.h"
 #include "objects/stream_crypt.h"
-#include "save/saver.h"
 #include "support/atoms.h"
 
 namespace tovk {
 namespace {
 
-constexpr uint32_t filterFlags = KelSaveFlagDecodeASCII85 | KelSaveFlagCompressStreams | KelSaveFlagReencodeLZW;
+constexpr uint32_t filterFlags =
+    KelSaveFlagDecodeASCII85 | KelSaveFlagCompressStreams | KelSaveFlagReencodeLZW;
 
 template <class F>
 void forEachKnownEntry(KelDoc doc, F&& procedure) {
@@ -27,163 +33,241 @@ void forEachKnownEntry(KelDoc doc, F&& procedure) {
 
 bool isInMemory(const KelIndirectEntry* entry) { return entry->isLoaded() || entry->state == kelUnloaded; }
 
-void lookUpAgain(KelIndirectEntry* entry) {
-  KelObjEntryForget(entry, kelNotRead, 0);
-  require(!isInMemory(entry), err::documentInvalid);
-  entry->state = kelNotRead;
+void putAtPlace(KelIndirectEntry* entry, const KelSavedPlace& place) {
+  bool compressed = place.kind == KelSavedPlace::inObjStm;
+  entry->objStmNumber =
+      compressed ? KelDocTranslateObjNum(entry->doc(), static_cast<uint32_t>(place.where)) : 0;
+  entry->objStmIndex = compressed ? place.index : 0;
+  if (isInMemory(entry)) return;
+  entry->state = compressed ? kelInObjStm : kelAtOffset;
+  entry->place = compressed ? 0 : place.where;
   entry->type = kelAny;
   entry->integer64 = 0;
-  entry->collection = entry->objStmNumber = entry->objStmIndex = 0;
+}
+
+/* What nobody can reach is not in the new file. */
+void leaveBehind(KelIndirectEntry* entry) {
+  if (isInMemory(entry) && entry->type == kelNull) return;
+  entry->doc()->acquired.erase(entry->id);
+  BXErrorCode code = attempt([&] {
+    KelObjEntryForget(entry, kelNotRead, 0); /* with what lies inside */
+    KelObjEntryDestroy(entry);
+  });
+  if (code) KelDocFreeEntry(entry->doc(), entry, true);
 }
 
 /* Lets an object of the old file take its place in the new one. */
 void moveEntry(KelIndirectEntry* entry, const KelSavedPlace& place) {
-  switch (place.kind) {
-    case KelSavedPlace::free: /* left behind */
-      if (isInMemory(entry) && entry->type == kelNull) return;
-      entry->doc()->acquired.erase(entry->id);
-      KelObjEntryForget(entry, kelNotRead, 0); /* with what lies inside */
-      return KelObjEntryDestroy(entry);
-    case KelSavedPlace::ownStream:
-      entry->doc()->acquired.erase(entry->id);
-      return lookUpAgain(entry);
-    default:
-      if (!isInMemory(entry)) return lookUpAgain(entry);
-      bool compressed = place.kind == KelSavedPlace::inObjStm;
-      entry->objStmNumber = compressed ? static_cast<uint32_t>(place.where) : 0;
-      entry->objStmIndex = place.index;
+  if (place.kind == KelSavedPlace::free) return leaveBehind(entry);
+  if (place.kind == KelSavedPlace::ownStream) { /* in the place of one of the old file */
+    entry->doc()->acquired.erase(entry->id);
+    KelObjEntryForget(entry, kelNotRead, 0);
+    entry->generation = entry->saveGeneration = 0;
   }
-}
-
-/* The data of a stream is read from the new file. The save may have changed its filters. */
-void moveStream(KelIndirectEntry* entry, uint64_t offset, ObjTree& tree) {
-  KelDoc doc = entry->doc();
-  auto& record = *static_cast<KelStreamRec*>(entry->record);
-  ObjParser parser(doc->input, offset);
-  parser.ReadIndirectObject(tree);
-  require(tree.value().Type() == kelStream, err::expectedStream);
-  record.position = tree.dataOffset;
-  record.source = {nullptr, doc->file, doc->headerOffset + tree.dataOffset, tree.value().Get("Length").AsUInt64()};
-  record.encodeOnOutput = record.byReference = false;
-  record.encodeParams = kelNullObj;
-
-  KelCryptScope scope(doc, entry, false);
-  auto take = [&](BXAtom key) {
-    ObjValue value = tree.value().Get(atomText(key));
-    if (value.IsNotNull()) {
-      KelDictPut(record.dictionary, key, MakeKelObj(doc, value, *doc->input));
-    } else if (KelDictKnown(record.dictionary, key)) {
-      KelDictRemove(record.dictionary, key);
-    }
-  };
-  take(atoms::Length);
-  bool ownCrypt = KelStreamCryptFilterName(record.dictionary) != BXAtomNull || KelStreamIsEmbeddedFile(record.dictionary);
-  if (!(doc->saveFlags & filterFlags) && !ownCrypt) return;
-  take(atoms::Filter);
-  take(atoms::DecodeParms);
-}
-
-void moveStreams(KelDoc doc, const Vector<KelSavedPlace>& places, BXFile oldFile) {
-  ObjTree tree;
-  forEachKnownEntry(doc, [&](KelIndirectEntry* entry) {
-    if (!entry->isLoaded() || entry->type != kelStream) return;
-    auto& record = *static_cast<KelStreamRec*>(entry->record);
-    if (places[entry->saveNumber].kind == KelSavedPlace::atOffset) {
-      moveStream(entry, places[entry->saveNumber].where, tree);
-    } else if (record.source.file == oldFile) {
-      record.source.file = doc->file;
-    }
-  });
-}
-
-/* What was saved together changes together: its members in memory are a collection again. */
-void restoreCollections(KelDoc doc, const KelSaver& saver) {
-  for (const KelSaveGroup& group : saver.groups) {
-    uint32_t collection = group.collection;
-    uint64_t base = saver.places[KelDocLookupIndirect(doc, group.members[0])->saveNumber].where;
-    for (uint32_t number : group.members) {
-      KelIndirectEntry* entry = KelDocLookupIndirect(doc, number);
-      if (!isInMemory(entry) || !entry->objStmNumber) continue;
-      if (!collection) collection = KelNewObjCollection(doc).index + 1;
-      KelObjCollectionRec& record = *doc->collections[collection - 1];
-      for (uint64_t stream : {base, uint64_t{entry->objStmNumber}}) {
-        KelObj obj = KelDocGetObjBySaveNumber(doc, static_cast<uint32_t>(stream));
-        if (!record.streams.count(obj)) KelObjCollectionAddStream(record, obj);
-      }
-      record.members.insert(number);
-      entry->collection = collection;
-    }
-  }
-}
-
-/* From now on the numbers in the file are those that the save gave out. The document's own stay as they are. What the
- * file has beside its objects gets new places at the end, and what is left behind gets numbers that no file has. */
-void takeNewNumbers(KelDoc doc, Vector<KelSavedPlace>& places) {
-  const auto numbers = *std::exchange(doc->newNumbers, std::nullopt);
-  const uint32_t before = doc->indirect.size;
-  const uint32_t inFile = static_cast<uint32_t>(places.size());
-  const uint32_t beside = inFile - 1 - static_cast<uint32_t>(numbers.size());
-  doc->fromFileNumber.clear();
-  KelDocEnsureIndirectBlocks(doc, before + beside);
-  Vector<uint32_t> table(doc->indirect.size);
-  for (const auto& [number, fileNumber] : numbers) table[fileNumber] = number;
-  uint32_t next = before;
-  for (uint32_t fileNumber = 1; fileNumber < inFile; ++fileNumber)
-    if (!table[fileNumber]) table[fileNumber] = next++;
-  uint32_t spare = inFile;
-  for (uint32_t number = 1; number < before; ++number)
-    if (!numbers.count(number)) table[spare++] = number;
-  places.resize(table.size());
-  for (uint32_t fileNumber = 0; fileNumber < table.size(); ++fileNumber) {
-    KelIndirectEntry* entry = KelDocLookupIndirect(doc, table[fileNumber]);
-    entry->saveNumber = fileNumber;
-    if (fileNumber) entry->saveGeneration = 0;
-  }
-  doc->fromFileNumber = std::move(table);
-}
-
-void leaveOldFile(KelDoc doc, KelSaver& saver) {
-  if (doc->newNumbers) takeNewNumbers(doc, saver.places);
-  forEachKnownEntry(doc, [&](KelIndirectEntry* entry) {
-    if (entry->state == kelFree || entry->state == kelNotRead) return;
-    entry->collection = 0;
-    moveEntry(entry, saver.places[entry->saveNumber]);
-  });
-  if (saver.request().groups) doc->collections.clear();
-  for (auto& collection : doc->collections) *collection = {};
-  doc->headerOffset = 0;
-  doc->partialCompression = doc->repaired = false;
-  doc->noEndstreamFrom = UINT64_MAX;
-  doc->readInVain = 0;
+  putAtPlace(entry, place);
 }
 
 }  // namespace
 
-void KelDocAdoptSave(KelDoc doc, KelSaver& saver, BXFile file, bool full) {
-  BXFile oldFile = doc->file;
-  if (full) {
-    leaveOldFile(doc, saver);
-  } else {
-    forEachKnownEntry(doc, [&](KelIndirectEntry* entry) {
-      const KelSavedPlace& place = saver.places[entry->saveNumber];
-      if (place.kind != KelSavedPlace::free) moveEntry(entry, place);
-    });
-  }
-  doc->file = file; /* an update keeps the offset of the header */
-  KelDocSetFile(doc, file);
-  KelDocEnsureIndirectBlocks(doc, static_cast<uint32_t>(saver.places.size()));
-  KelDocLoadXrefSectionAt(doc, saver.xrefOffset);
-  moveStreams(doc, saver.places, oldFile);
-  restoreCollections(doc, saver);
+KelAdoption::KelAdoption(KelDoc doc, KelSaver& saver, BXFile file, bool full)
+    : doc_(doc),
+      saver_(saver),
+      full_(full),
+      size_(doc->indirect.size),
+      fileState_(doc->slot, doc->blockSize == 1024) {
+  BXErrorCode code = attempt([&] {
+    readSections(file);
+    readStreams();
+    makeRoom();
+  });
+  if (!code) return;
+  doc->indirect.size = size_;
+  BXRaise(code);
+}
 
-  forEachKnownEntry(doc, [](KelIndirectEntry* entry) { entry->flags &= ~kelEntryModified; });
-  KelDocLookupIndirect(doc, 0)->flags &= ~kelEntryModified;
-  KelDocForEachDirect(doc, [](KelObjEntry* entry) {
+/* Into a document of their own, whose table is not needed: the saver knows better what changed. */
+void KelAdoption::readSections(BXFile file) {
+  fileState_.file = file; /* so that an update keeps the offset of the header */
+  fileState_.headerOffset = full_ ? 0 : doc_->headerOffset;
+  auto trade = [&] { std::swap(static_cast<KelDocument&>(*doc_), fileState_); };
+  KelSuspendScope suspend;
+  trade();
+  BXErrorCode code = attempt([&] {
+    KelDocSetFile(doc_, file);
+    KelDocLoadXrefSectionAt(doc_, saver_.xrefOffset);
+  });
+  trade();
+  if (code) BXRaise(code);
+  /* What the old file says of objects that nobody has looked at, the new one might tell in another way. */
+  if (!full_ && fileState_.lazy.count < doc_->lazy.count)
+    KelDocForEachIndirect(doc_, 1, [](auto*) { return true; });
+}
+
+/* The save may have changed the filters of a stream. */
+bool KelAdoption::mayHaveNewFilters(KelObj dict) const {
+  return saver_.request().flags & filterFlags || KelStreamCryptFilterName(dict) != BXAtomNull ||
+         KelStreamIsEmbeddedFile(dict);
+}
+
+void KelAdoption::readStreams() {
+  ObjTree tree;
+  forEachKnownEntry(doc_, [&](KelIndirectEntry* entry) {
+    if (!entry->isLoaded() || entry->type != kelStream) return;
+    const KelSavedPlace& place = saver_.places[KelObjGetSaveID(entry).number];
+    if (place.kind != KelSavedPlace::atOffset) return;
+    ObjParser parser(fileState_.input, place.where);
+    parser.ReadIndirectObject(tree);
+    require(tree.value().Type() == kelStream, err::expectedStream);
+    streams_.push_back({entry, tree.dataOffset, tree.value().Get("Length").AsUInt64(), nullptr});
+    if (mayHaveNewFilters(static_cast<KelStreamRec*>(entry->record)->dictionary))
+      streams_.back().dictionary = std::make_unique<ObjTree>(tree);
+  });
+}
+
+/* For the numbers that the save gave out. */
+void KelAdoption::makeRoom() {
+  if (doc_->newNumbers) numberAnew();
+  KelDocEnsureIndirectBlocks(doc_, static_cast<uint32_t>(saver_.places.size()));
+  for (uint32_t number = size_; number < doc_->indirect.size; ++number) KelDocLookupIndirect(doc_, number);
+}
+
+/* From now on the numbers in the file are those that the save gave out. The document's own stay as they are.
+ * What the file has beside its objects gets new places at the end, and what is left behind gets numbers that
+ * no file has. */
+void KelAdoption::numberAnew() {
+  const auto& numbers = *doc_->newNumbers;
+  const uint32_t inFile = static_cast<uint32_t>(saver_.places.size());
+  const uint32_t beside = inFile - 1 - static_cast<uint32_t>(numbers.size());
+  KelDocEnsureIndirectBlocks(doc_, size_ + beside);
+  numbers_.resize(doc_->indirect.size);
+  for (const auto& [number, fileNumber] : numbers) numbers_[fileNumber] = number;
+  uint32_t next = size_;
+  for (uint32_t fileNumber = 1; fileNumber < inFile; ++fileNumber)
+    if (!numbers_[fileNumber]) numbers_[fileNumber] = next++;
+  uint32_t spare = inFile;
+  for (uint32_t number = 1; number < size_; ++number)
+    if (!numbers.count(number)) numbers_[spare++] = number;
+  saver_.places.resize(numbers_.size());
+  for (uint32_t number : numbers_) KelDocLookupIndirect(doc_, number);
+}
+
+void KelAdoption::Commit() {
+  BXFile oldFile = doc_->file;
+  takeFile();
+  takeNumbers();
+  forEachKnownEntry(doc_, [&](KelIndirectEntry* entry) {
+    const KelSavedPlace& place = saver_.places[entry->saveNumber];
+    bool isNew = entry->number() >= size_;
+    if (!full_ && place.kind == KelSavedPlace::free) return;
+    if (!isNew && (entry->state == kelFree || entry->state == kelNotRead)) return;
+    if (isNew && place.kind == KelSavedPlace::free) return;
+    if (full_) entry->collection = 0;
+    moveEntry(entry, place);
+  });
+  takeStreams(oldFile);
+  if (full_) {
+    if (saver_.request().groups) doc_->collections.clear();
+    for (auto& collection : doc_->collections) *collection = {};
+  }
+  for (const KelSaveGroup& group : saver_.groups) /* without its collection, an object is saved by itself */
+    attempt([&] { restoreCollection(group); });
+
+  forEachKnownEntry(doc_, [](KelIndirectEntry* entry) { entry->flags &= ~kelEntryModified; });
+  KelDocLookupIndirect(doc_, 0)->flags &= ~kelEntryModified;
+  KelDocForEachDirect(doc_, [](KelObjEntry* entry) {
     entry->flags &= ~kelEntryModified;
     return true;
   });
-  doc->version = doc->fileVersion = saver.version;
-  doc->changed = false;
+  doc_->version = doc_->fileVersion = saver_.version;
+  doc_->changed = false;
+}
+
+void KelAdoption::takeFile() {
+  KelDocument& from = fileState_;
+  doc_->file = from.file;
+  doc_->headerOffset = from.headerOffset;
+  std::swap(doc_->input, from.input);
+  std::swap(doc_->sections, from.sections);
+  std::swap(doc_->eofRecords, from.eofRecords);
+  std::swap(doc_->lazy, from.lazy);
+  doc_->newestSection = from.newestSection;
+  doc_->firstPageSection = nullptr;
+  doc_->newestPosition = from.newestPosition;
+  doc_->trailerSize = from.trailerSize;
+  doc_->fullCompression = from.fullCompression;
+  doc_->partialCompression = from.partialCompression;
+  doc_->labels.reset();
+  doc_->noEndstreamFrom = UINT64_MAX;
+  if (!full_) return;
+  doc_->encrypt = saver_.request().encrypt;
+  doc_->repaired = false;
+  doc_->readInVain = 0;
+}
+
+void KelAdoption::takeNumbers() {
+  if (numbers_.empty()) return;
+  for (uint32_t fileNumber = 0; fileNumber < numbers_.size(); ++fileNumber) {
+    KelIndirectEntry* entry = KelDocLookupIndirect(doc_, numbers_[fileNumber]);
+    entry->saveNumber = fileNumber;
+    if (fileNumber) entry->saveGeneration = 0;
+  }
+  doc_->newNumbers.reset();
+  doc_->fromFileNumber = std::move(numbers_);
+}
+
+/* The data of a stream is read from the new file. */
+void KelAdoption::takeStreams(BXFile oldFile) {
+  if (oldFile != doc_->file) {
+    forEachKnownEntry(doc_, [&](KelIndirectEntry* entry) {
+      if (!entry->isLoaded() || entry->type != kelStream) return;
+      KelStreamSource& source = static_cast<KelStreamRec*>(entry->record)->source;
+      if (source.file == oldFile) source.file = doc_->file;
+    });
+  }
+  for (const Stream& stream : streams_) {
+    KelIndirectEntry* entry = stream.entry;
+    if (attempt([&] { takeStream(stream); }))
+      KelObjEntryForget(entry, kelAtOffset, saver_.places[entry->saveNumber].where);
+  }
+}
+
+void KelAdoption::takeStream(const Stream& stream) {
+  auto& record = *static_cast<KelStreamRec*>(stream.entry->record);
+  record.position = stream.data;
+  record.source = {nullptr, doc_->file, doc_->headerOffset + stream.data, stream.length};
+  record.encodeOnOutput = record.byReference = false;
+  record.encodeParams = kelNullObj;
+
+  auto put = [&](BXAtom key, KelObj value) {
+    if (!KelObjIsNullValue(value)) {
+      KelDictPut(record.dictionary, key, value);
+    } else if (KelDictKnown(record.dictionary, key)) {
+      KelDictRemove(record.dictionary, key);
+    }
+  };
+  put(atoms::Length, KelNewInteger64(doc_, false, static_cast<int64_t>(stream.length)));
+  if (!stream.dictionary) return;
+  KelCryptScope scope(doc_, stream.entry, false);
+  for (BXAtom key : {atoms::Filter, atoms::DecodeParms})
+    put(key, MakeKelObj(doc_, stream.dictionary->value().Get(atomText(key)), *doc_->input));
+}
+
+/* What was saved together changes together: its members in memory are a collection again. */
+void KelAdoption::restoreCollection(const KelSaveGroup& group) {
+  uint32_t collection = group.collection;
+  const uint32_t base = KelDocLookupIndirect(doc_, group.members[0])->objStmNumber;
+  for (uint32_t number : group.members) {
+    KelIndirectEntry* entry = KelDocLookupIndirect(doc_, number);
+    if (!isInMemory(entry) || !entry->objStmNumber) continue;
+    if (!collection) collection = KelNewObjCollection(doc_).index + 1;
+    KelObjCollectionRec& record = *doc_->collections[collection - 1];
+    for (uint32_t number : {base, entry->objStmNumber}) {
+      KelObj stream = KelDocGetObjByID(doc_, static_cast<int32_t>(number));
+      if (!record.streams.count(stream)) KelObjCollectionAddStream(record, stream);
+    }
+    record.members.insert(number);
+    entry->collection = collection;
+  }
 }
 
 }  // namespace tovk

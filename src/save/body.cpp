@@ -5,15 +5,16 @@
 #include "objects/stream_crypt.h"
 #include "save/saver.h"
 #include "support/limits.h"
-#include "support/strings.h"
 #include "support/streams/kinds.h"
 #include "support/streams/tokens.h"
+#include "support/strings.h"
 
 namespace tovk {
 namespace {
 
 constexpr size_t objectStreamMembers = 200;
-constexpr std::string_view binaryMark = "\r%\xE2\xE3\xCF\xD3\r\n"; /* tells transfer programs that this is no text */
+constexpr std::string_view binaryMark =
+    "\r%\xE2\xE3\xCF\xD3\r\n"; /* tells transfer programs that this is no text */
 
 bool isOwnStream(KelObj obj) { return KelStreamIsObjStm(obj) || KelStreamIsXRefStream(obj); }
 
@@ -154,8 +155,8 @@ void KelSaver::WriteObjectStreams(const KelSaveGroup& group, uint32_t base) {
     if (entry->state == kelFree || places[entry->saveNumber].kind != KelSavedPlace::free) continue;
     KelObjView view = KelObjResolve(KelObjFromEntry(entry), kelAny);
     bool isEncrypt = doc_->newEncrypt.indirect && doc_->newEncrypt.value == entry->id;
-    if (view.type != kelStream && view.type != kelNull && !entry->saveGeneration && !isEncrypt)
-      members.members.push_back(number);
+    bool mayBe = KelObjEntryIsCompressible(entry) && !entry->saveGeneration && !isEncrypt;
+    if (mayBe && view.type != kelStream && view.type != kelNull) members.members.push_back(number);
   }
   for (size_t first = 0; first < members.members.size(); first += objectStreamMembers) {
     size_t last = std::min(first + objectStreamMembers, members.members.size());
@@ -191,7 +192,7 @@ void KelSaver::WriteObjectStream(uint32_t stream, std::span<const uint32_t> memb
 IOStm KelSaver::Encipher(uint32_t number, IOStm data) {
   if (KelObjIsNullValue(doc_->newEncrypt)) return data;
   KelIndirectEntry entry;
-  entry.id = KelMakeIDWord(doc_->slot, number, true);
+  entry.id = KelMakeIDWord(doc_->slot, 0, true); /* no object of the document, whatever number it has there */
   entry.saveNumber = number;
   auto newNumbers = std::exchange(doc_->newNumbers, std::nullopt); /* they are for objects of the document */
   IOStm result = data;

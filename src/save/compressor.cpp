@@ -42,13 +42,14 @@ void Compressor::addPages(KelSaveGroup& pages, KelSaveGroup& resources) {
   }
 }
 
-/* Adds an object with everything that it leads to, as far as nobody has come there before. */
+/* Adds an object with everything that it leads to, as far as nobody has come there before. Parents lead to
+ * all their other children, and are found from above. */
 void Compressor::follow(KelObj start, KelSaveGroup& group) {
   Vector<KelObj> open = {start};
-  auto push = [](KelObj value, KelObj, void* stack) -> BXBool {
-    if (KelObjHasEntry(value)) static_cast<Vector<KelObj>*>(stack)->push_back(value);
-    return true;
+  auto push = [&](KelObj value) {
+    if (KelObjHasEntry(value)) open.push_back(value);
   };
+  const KelKey parent = doc_.kel->names.find(atoms::Parent);
   while (!open.empty()) {
     KelObj obj = open.back();
     open.pop_back();
@@ -57,9 +58,13 @@ void Compressor::follow(KelObj start, KelSaveGroup& group) {
       group.members.push_back(obj.value & kelNumberMask);
     }
     KelType type = KelObjGetType(obj);
-    if (type == KelTypeDict) KelDictEnum(obj, push, &open);
-    if (type == KelTypeArray) KelArrayEnum(obj, push, &open);
-    if (type == KelTypeStream) KelDictEnum(KelStreamDict(obj), push, &open);
+    if (type == KelTypeArray) {
+      for (int32_t index = 0, count = KelArrayLength(obj); index < count; ++index)
+        push(KelArrayGet(obj, index));
+    } else if (type == KelTypeDict || type == KelTypeStream) {
+      for (const KelDictItem& item : KelDictItems(type == KelTypeStream ? KelStreamDict(obj) : obj))
+        if (item.key != parent) push(item.value);
+    }
   }
 }
 

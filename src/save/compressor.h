@@ -1,5 +1,5 @@
-/* Chooses which objects go into object streams together, so that a reader that wants one page need not unpack the whole
- * document. */
+/* Chooses which objects go into object streams together, so that a reader that wants one page need not unpack
+ * the whole document. */
 #pragma once
 
 #include "document/document.h"
@@ -15,7 +15,9 @@ class Compressor {
   Vector<KelSaveGroup> Run(bool everything);
 
  private:
-  bool visit(uint32_t number) { return number < visited_.size() && !std::exchange(visited_[number], uint8_t{1}); }
+  bool visit(uint32_t number) {
+    return number < visited_.size() && !std::exchange(visited_[number], uint8_t{1});
+  }
   void follow(KelObj start, KelSaveGroup& group);
   void addPages(KelSaveGroup& pages, KelSaveGroup& resources);
 

@@ -6,6 +6,7 @@
 
 #include "document/document.h"
 #include "document/host_text.h"
+#include "document/jbig2_dictionaries.h"
 #include "document/metadata.h"
 #include "document/read_ahead.h"
 #include "frame/built_in_tables.h"
@@ -71,7 +72,7 @@ class DocumentSave {
   void writeWhole();
   void writeUpdateWithoutRevisions();
   void writeUpdateFile();
-  void goOnWith(NewFile& file);
+  void saveInto(NewFile& file);
 
   const RegisteredCryptHandler* nextHandler() const {
     const RegisteredCryptHandler* handler = findCryptHandler(doc_.security.next.handler);
@@ -80,7 +81,7 @@ class DocumentSave {
   }
   void takeKey(const RegisteredCryptHandler& handler, KelObj encrypt) {
     HandlerKey key(&doc_, *handler.record, KelDictGetIntOrDefault(encrypt, atoms::V, 0));
-    request_.key.set(static_cast<uint32_t>(key.version), {key.bytes, static_cast<size_t>(key.length)});
+    request_.setKey(kel_, static_cast<uint32_t>(key.version), {key.bytes, static_cast<size_t>(key.length)});
   }
 
   PDDocRec& doc_;
@@ -121,13 +122,18 @@ void DocumentSave::run() {
   findTarget();
   Kind kind = chooseKind();
   TrialScope trial(kel_);
-  if (params_.offerPositions) params_.offerPositions(KelObjSetReportPosition, params_.offerData);
+  const PDSavePositionsRec offer = {sizeof offer, KelObjSetReportPosition};
+  if (params_.offerPositions) params_.offerPositions(&offer, params_.offerData);
+  if (params_.flags & kPDSaveOptimizeJBIG2)
+    PDDocOptimizeJBIG2Dictionaries(&doc_, params_.monitor, params_.monitorData, params_.cancel,
+                                   params_.cancelData);
   describe(kind);
   renewIdentifiers(kind);
   if (kind == whole) protect();
   BXErrorCode code = attempt([&] { write(kind); });
   bool adopted = !code && kind != updateFile && adopts_;
-  if (kind == whole && !adopted && KelObjHasEntry(request_.encrypt)) attempt([&] { KelObjDestroyUnacquired(request_.encrypt, true); });
+  if (kind == whole && !adopted && KelObjHasEntry(request_.encrypt))
+    attempt([&] { KelObjDestroyUnacquired(request_.encrypt, true); });
   if (code) BXRaise(code);
   if (adopted) trial.keep();
 }
@@ -146,7 +152,8 @@ DocumentSave::Kind DocumentSave::chooseKind() {
     return updateFile;
   }
   const auto& security = doc_.security;
-  bool newSecurity = security.next.handler != security.current.handler || security.next.data != security.current.data;
+  bool newSecurity =
+      security.next.handler != security.current.handler || security.next.data != security.current.data;
   if (!isOwnFile_ || params_.flags & (kPDSaveFull | kPDSaveLinearized) || newSecurity) return whole;
   if (const RegisteredCryptHandler* handler = nextHandler()) takeKey(*handler, kel_->encrypt);
   bool keep = params_.flags & kPDSaveKeepIncremental;
@@ -154,7 +161,8 @@ DocumentSave::Kind DocumentSave::chooseKind() {
   return KelDocNeedsFullSave(kel_, request_.key, keep) || (otherVersion && !keep) ? whole : update;
 }
 
-/* The information and the metadata say when this state was saved. What is wrong with them does not stop a save. */
+/* The information and the metadata say when this state was saved. What is wrong with them does not stop a
+ * save. */
 void DocumentSave::describe(Kind kind) {
   if (kind == updateFile || doc_.creationFlags & kPDDocCreateNoMetadata) return;
   BXTimeRec now;
@@ -179,7 +187,8 @@ void DocumentSave::renewIdentifiers(Kind kind) {
   MD5Context digest;
   MD5Init(&digest);
   auto add = [&](const void* bytes, size_t size) { MD5Update(&digest, bytes, size); };
-  int64_t time = std::chrono::system_clock::now().time_since_epoch().count(), length = doc_.file ? BXFileGetEOF64(doc_.file) : 0;
+  int64_t time = std::chrono::system_clock::now().time_since_epoch().count(),
+          length = doc_.file ? BXFileGetEOF64(doc_.file) : 0;
   add(&time, sizeof time);
   add(&length, sizeof length);
   add(&doc_.serial, sizeof doc_.serial);
@@ -196,8 +205,8 @@ void DocumentSave::renewIdentifiers(Kind kind) {
   KelDocSetIDStrings(kel_, fresh, permanent);
 }
 
-/* A whole file gets an encryption dictionary of its own, so that the old one serves the open document until it is
- * needed no more. */
+/* A whole file gets an encryption dictionary of its own, so that the old one serves the open document until
+ * it is needed no more. */
 void DocumentSave::protect() {
   request_.key.clear();
   const RegisteredCryptHandler* handler = nextHandler();
@@ -221,7 +230,8 @@ void DocumentSave::protect() {
 void DocumentSave::write(Kind kind) {
   if (kind == whole) return writeWhole();
   if (kind == updateFile) return writeUpdateFile();
-  request_.flags = KelSaveFlagAdopt | (params_.flags & kPDSaveKeepIncremental ? KelSaveFlagForceIncremental : 0);
+  request_.flags =
+      KelSaveFlagAdopt | (params_.flags & kPDSaveKeepIncremental ? KelSaveFlagForceIncremental : 0);
   request_.revisions = params_.revisions;
   if (params_.revisions) return writeUpdateWithoutRevisions();
   KelDocAppendUpdate(kel_, request_);
@@ -250,10 +260,8 @@ void DocumentSave::writeWhole() {
   request_.version = std::clamp(wanted, compresses ? withObjectStreams : oldest, newest);
 
   NewFile file(target_);
-  request_.finish = [&] { file.TakePlace(); };
-  KelDocSaveFull(kel_, file.Get(), request_);
+  saveInto(file);
   if (!adopts_) return;
-  goOnWith(file);
   commitSecurity(doc_);
   doc_.flags &= ~uint32_t{kPDDocLinearized};
   if (linearization_) doc_.flags |= kPDDocLinearized;
@@ -265,15 +273,19 @@ void DocumentSave::writeUpdateWithoutRevisions() {
   IOStm source = BXFileReadStmNew(doc_.file), copy = BXFileWriteStmNew(file.Get());
   IOStmCopyBytes(toTheEnd, *source, copy.get());
   copy->Finish();
-  request_.finish = [&] { file.TakePlace(); };
-  KelDocSaveFull(kel_, file.Get(), request_);
-  goOnWith(file);
+  saveInto(file);
 }
 
-void DocumentSave::goOnWith(NewFile& file) {
-  doc_.linearized.reset();
-  BXFile old = std::exchange(doc_.file, file.Release());
-  if (std::exchange(doc_.ownsFile, true)) BXFileClose(old);
+/* Whatever becomes of the save: the file that the document reads from then on is its own. */
+void DocumentSave::saveInto(NewFile& file) {
+  request_.finish = [&] { file.TakePlace(); };
+  BXErrorCode code = attempt([&] { KelDocSaveFull(kel_, file.Get(), request_); });
+  if (kel_->file == file.Get()) {
+    doc_.linearized.reset();
+    BXFile old = std::exchange(doc_.file, file.Release());
+    if (std::exchange(doc_.ownsFile, true)) BXFileClose(old);
+  }
+  if (code) BXRaise(code);
 }
 
 /* Each save adds a section to the update file; a new one takes the place of none. */
@@ -287,7 +299,8 @@ void DocumentSave::writeUpdateFile() {
     require(!code, code);
   }
   int64_t length = BXFileGetEOF64(file);
-  request_.flags = KelSaveFlagUpdateFile | KelSaveFlagForceIncremental | (exists ? KelSaveFlagChainUpdates : 0);
+  request_.flags =
+      KelSaveFlagUpdateFile | KelSaveFlagForceIncremental | (exists ? KelSaveFlagChainUpdates : 0);
   request_.header = updateHeader;
   BXErrorCode code = attempt([&] {
     KelDocSaveFull(kel_, file, request_);
@@ -338,8 +351,8 @@ using namespace tovk;
 
 void PDDocSaveWithParamsImpl(PDDoc doc, const PDDocSaveParamsRec* params) { PDDocSaveCore(doc, params); }
 
-void PDDocSaveImpl(PDDoc doc, uint32_t flags, BXPathName path, BXFileSys fileSys, const BXProgressMonitorProcs* monitor,
-                   void* monitorData) {
+void PDDocSaveImpl(PDDoc doc, uint32_t flags, BXPathName path, BXFileSys fileSys,
+                   const BXProgressMonitorProcs* monitor, void* monitorData) {
   PDDocSaveParamsRec params = {};
   params.size = sizeof params;
   params.flags = flags;
@@ -350,8 +363,8 @@ void PDDocSaveImpl(PDDoc doc, uint32_t flags, BXPathName path, BXFileSys fileSys
   PDDocSaveWithParamsImpl(doc, &params);
 }
 
-void PDDocSave(PDDoc doc, uint32_t flags, BXPathName path, BXFileSys fileSys, const BXProgressMonitorProcs* monitor,
-               void* monitorData) {
+void PDDocSave(PDDoc doc, uint32_t flags, BXPathName path, BXFileSys fileSys,
+               const BXProgressMonitorProcs* monitor, void* monitorData) {
   edge([&] { replaceable(70, PDDocSaveImpl)(doc, flags, path, fileSys, monitor, monitorData); });
 }
 

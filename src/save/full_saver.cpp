@@ -1,9 +1,8 @@
 /* A whole file: what can be reached from the document's roots, in the order of the numbers.
  *
- * Objects that belong together are put into object streams in front. Then the cross-reference data is a stream, or, in
- * a hybrid file, a table for older readers with a stream beside it. */
+ * Objects that belong together are put into object streams in front. Then the cross-reference data is a
+ * stream, or, in a hybrid file, a table for older readers with a stream beside it. */
 #include <algorithm>
-#include <numeric>
 
 #include "save/saver.h"
 #include "support/streams/tokens.h"
@@ -12,6 +11,7 @@ namespace tovk {
 namespace {
 
 constexpr uint64_t tableLimit = 10'000'000'000;
+constexpr size_t longGap = 100'000;
 
 }  // namespace
 
@@ -20,30 +20,48 @@ void KelFullSaver::Save() {
   const Vector<KelSaveGroup> own = request_.groups ? Vector<KelSaveGroup>() : documentGroups();
   const Vector<KelSaveGroup>& all = request_.groups ? *request_.groups : own;
   WriteHeader();
-  for (const KelSaveGroup& group : all) WriteObjectStreams(group);
+  for (KelSaveGroup group : all) {
+    auto isUnused = [&](uint32_t number) { return !reachable_.empty() && !reachable_[number]; };
+    group.members.erase(std::remove_if(group.members.begin(), group.members.end(), isUnused),
+                        group.members.end());
+    WriteObjectStreams(group);
+  }
   bool hybrid = request_.flags & KelSaveFlagHybrid && !groups.empty();
   uint64_t stream = Here();
   if (hybrid) WriteXrefStream(CompressedNumbers(), 0);
   writeRest();
 
-  auto allNumbers = [&] {
-    Vector<uint32_t> numbers(places.size());
-    std::iota(numbers.begin(), numbers.end(), 0u);
-    return numbers;
-  };
   if (request_.flags & KelSaveFlagNoXref) {
     KelWriteTrailer(output_, doc_, 0, kelNoPrevious, 0);
     return StmWriteLine(*output_, "%%EOF");
   }
-  if (hybrid) return WriteHybridEnd(allNumbers(), stream, 0);
+  if (hybrid) return WriteHybridEnd(listedNumbers(), stream, 0);
   xrefOffset = Here();
   if (groups.empty() && xrefOffset < tableLimit) {
-    WriteXrefTable(allNumbers());
+    WriteXrefTable(listedNumbers());
     WriteTrailer(0);
   } else {
-    WriteXrefStream(allNumbers(), 0);
+    WriteXrefStream(listedNumbers(), 0);
   }
   KelWriteStartXref(*output_, xrefOffset);
+}
+
+/* All of them. Only where a file names a number beyond all others, what was never used in between is left
+ * out. */
+Vector<uint32_t> KelFullSaver::listedNumbers() const {
+  Vector<uint32_t> numbers;
+  auto isUnused = [](const KelSavedPlace& place) {
+    return place.kind == KelSavedPlace::free && !place.generation;
+  };
+  for (auto next = places.begin(); next != places.end();) {
+    auto used = std::find_if_not(next, places.end(), isUnused);
+    if (used - next < static_cast<ptrdiff_t>(longGap)) {
+      for (; next != used; ++next) numbers.push_back(static_cast<uint32_t>(next - places.begin()));
+    }
+    for (next = used; next != places.end() && !isUnused(*next); ++next)
+      numbers.push_back(static_cast<uint32_t>(next - places.begin()));
+  }
+  return numbers;
 }
 
 /* Notes what is in memory already, and what nobody needs. */
@@ -62,7 +80,8 @@ void KelFullSaver::survey() {
   }
   if (!(request_.flags & KelSaveFlagCollectGarbage)) return;
   reachable_ = KelDocFindReachable(doc_, doc_->newEncrypt, *request_.monitor);
-  /* The numbers of the file's own streams serve the new ones, so that a document does not grow with every save. */
+  /* The numbers of the file's own streams serve the new ones, so that a document does not grow with every
+   * save. */
   std::sort(oldStreams.rbegin(), oldStreams.rend());
   oldStreams.erase(std::unique(oldStreams.begin(), oldStreams.end()), oldStreams.end());
   for (uint32_t number : oldStreams) {
@@ -98,9 +117,14 @@ Vector<KelSaveGroup> KelFullSaver::documentGroups() const {
 
 void KelFullSaver::writeRest() {
   for (uint32_t number = 1, end = doc_->indirect.size; number < end; ++number) {
+    if (doc_->fromFileNumber.empty()) number = KelDocSkipUnused(doc_, number);
+    if (number >= end) return;
     KelIndirectEntry* entry = KelDocGetLoadedEntry(doc_, KelDocTranslateObjNum(doc_, number));
-    if (entry->state == kelFree) continue;
-    if (reachable_.empty() || reachable_[entry->number()]) WriteObject(entry);
+    if (entry->state != kelFree && (reachable_.empty() || reachable_[entry->number()])) {
+      WriteObject(entry);
+    } else {
+      request_.monitor->IncrementValue();
+    }
   }
 }
 

@@ -1,5 +1,5 @@
-/* An update: the objects that changed, and a cross-reference section that names the one before. Everything else stays
- * where it is in the file. */
+/* An update: the objects that changed, and a cross-reference section that names the one before. Everything
+ * else stays where it is in the file. */
 #include <algorithm>
 
 #include "objects/collection.h"
@@ -38,7 +38,8 @@ bool isInItsCollection(const KelDocument& doc, const KelIndirectEntry* entry) {
   return false;
 }
 
-/* What was put into a collection, moved to another one or taken out goes to its new place without being changed. */
+/* What was put into a collection, moved to another one or taken out goes to its new place without being
+ * changed. */
 bool hasMoved(const KelDocument& doc, const KelIndirectEntry* entry) {
   if (!entry->isLoaded() && entry->state != kelUnloaded) return false;
   if (!entry->objStmNumber) return entry->collection != 0;
@@ -84,7 +85,8 @@ void KelIncrementalSaver::Save() {
   uint64_t previous = doc_->newestPosition;
   Changes changes = findChanges(doc_);
   for (const auto& item : changes.collected) {
-    for (uint32_t number : item.second.members) places[KelDocLookupIndirect(doc_, number)->saveNumber].loaded = true;
+    for (uint32_t number : item.second.members)
+      places[KelDocLookupIndirect(doc_, number)->saveNumber].loaded = true;
     KelObj base = doc_->collections[item.first - 1]->firstStream;
     WriteObjectStreams(item.second, KelObjIsNullValue(base) ? 0 : KelObjGetSaveNumber(base));
   }
@@ -111,7 +113,8 @@ void KelIncrementalSaverEx::Save() {
   refuseUnlessPossible(doc_, request_.flags);
   Vector<KelIndirectEntry*> changed;
   forEachKnownEntry(doc_, [&](KelIndirectEntry* entry) {
-    if (entry->number() && entry->isModified() && KelObjEntryModifiedSince(entry, doc_->savedAt)) changed.push_back(entry);
+    if (entry->number() && entry->isModified() && KelObjEntryModifiedSince(entry, doc_->savedAt))
+      changed.push_back(entry);
   });
   if (changed.empty()) return;
   WriteHeader();

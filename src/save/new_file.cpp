@@ -6,7 +6,8 @@
 namespace tovk {
 
 NewFile::NewFile(PathName target) : target_(std::move(target)) {
-  PathName path(BXFileSysGetTempPathName(target_.GetFileSys(), target_.Get()), target_.GetFileSys(), false, true);
+  PathName path(BXFileSysGetTempPathName(target_.GetFileSys(), target_.Get()), target_.GetFileSys(), false,
+                true);
   BXErrorCode code =
       BXFileSysOpenFile64(path.GetFileSys(), path.Get(), kBXFileRead | kBXFileWrite | kBXFileCreate, &file_);
   require(!code, code);

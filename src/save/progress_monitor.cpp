@@ -10,14 +10,15 @@ namespace tovk {
 namespace {
 
 bool reportsValues(const BXProgressMonitorProcs* procedures) {
-  return procedures && TOVK_HAS_FIELD(procedures, setText) && procedures->setDuration && procedures->setCurrValue &&
-         procedures->getDuration && procedures->getCurrValue && procedures->setText;
+  return procedures && TOVK_HAS_FIELD(procedures, setText) && procedures->setDuration &&
+         procedures->setCurrValue && procedures->getDuration && procedures->getCurrValue &&
+         procedures->setText;
 }
 
 }  // namespace
 
-BXProgressMonitorC::BXProgressMonitorC(const BXProgressMonitorProcs* procedures, void* clientData, BXCancelProc cancel,
-                                       void* cancelData, BXErrorCode cancelCode)
+BXProgressMonitorC::BXProgressMonitorC(const BXProgressMonitorProcs* procedures, void* clientData,
+                                       BXCancelProc cancel, void* cancelData, BXErrorCode cancelCode)
     : procedures_(procedures),
       clientData_(clientData),
       cancel_(cancel),
@@ -49,7 +50,8 @@ void BXProgressMonitorC::SetDuration(int32_t duration) {
 
 void BXProgressMonitorC::SetCurrValue(int32_t value) {
   value_ = value;
-  if (reports_ && value >= 0 && value < duration_ && 200 * std::abs(int64_t{value} - reported_) >= duration_) {
+  if (reports_ && value >= 0 && value < duration_ &&
+      200 * std::abs(int64_t{value} - reported_) >= duration_) {
     procedures_->setCurrValue(value, clientData_);
     reported_ = value;
   }

@@ -1,8 +1,8 @@
 /* Finds what a whole file must hold.
  *
- * Most objects of a large file are not in memory, and need not come there: their text is parsed, and the references in
- * it are all that counts. Objects are looked at in rounds, each in the order of the numbers, so that the file is read
- * from front to back as far as it goes. */
+ * Most objects of a large file are not in memory, and need not come there: their text is parsed, and the
+ * references in it are all that counts. Objects are looked at in rounds, each in the order of the numbers, so
+ * that the file is read from front to back as far as it goes. */
 #include <algorithm>
 
 #include "objects/array.h"
@@ -17,7 +17,8 @@ namespace {
 
 class Search {
  public:
-  Search(KelDoc doc, BXProgressMonitorC& monitor) : doc_(doc), monitor_(monitor), marks_(doc->indirect.size) {}
+  Search(KelDoc doc, BXProgressMonitorC& monitor)
+      : doc_(doc), monitor_(monitor), marks_(doc->indirect.size) {}
 
   void add(KelObj obj) {
     if (obj.indirect) {

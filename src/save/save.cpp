@@ -5,6 +5,7 @@
 #include "objects/accessors.h"
 #include "objects/open.h"
 #include "objects/revisions.h"
+#include "save/adopt.h"
 #include "save/error_codes.h"
 #include "save/linearized/linearized_saver.h"
 #include "save/new_file.h"
@@ -20,7 +21,9 @@ namespace {
 class OutputScope {
  public:
   OutputScope(KelDoc doc, IOStm output, uint32_t flags)
-      : doc_(doc), output_(std::exchange(doc->output, std::move(output))), flags_(std::exchange(doc->saveFlags, flags)) {}
+      : doc_(doc),
+        output_(std::exchange(doc->output, std::move(output))),
+        flags_(std::exchange(doc->saveFlags, flags)) {}
   ~OutputScope() {
     doc_->output = std::move(output_);
     doc_->saveFlags = flags_;
@@ -37,9 +40,10 @@ class OutputScope {
 /* How the written file is encrypted. An update is encrypted like the rest of its file. */
 class KelSaveKeyScope {
  public:
-  KelSaveKeyScope(KelDoc doc, const KelSaveRequest& request, bool full) : doc_(doc), before_(doc->crypt.next) {
+  KelSaveKeyScope(KelDoc doc, const KelSaveRequest& request, bool full)
+      : doc_(doc), before_(doc->crypt.next), written_(full ? forWholeFile(request) : doc->crypt.current) {
     doc->newEncrypt = full ? request.encrypt : doc->encrypt;
-    doc->crypt.next = full ? forWholeFile(request) : doc->crypt.current;
+    doc->crypt.next = written_;
   }
   ~KelSaveKeyScope() {
     doc_->newEncrypt = kelNullObj;
@@ -49,7 +53,10 @@ class KelSaveKeyScope {
   KelSaveKeyScope& operator=(const KelSaveKeyScope&) = delete;
 
   /* The document goes on with the file: its encryption is the present one, and that of the next save. */
-  void adopt() { before_ = doc_->crypt.current = doc_->crypt.next; }
+  void adopt() {
+    doc_->crypt.current = std::move(doc_->crypt.next);
+    before_ = std::move(written_);
+  }
 
  private:
   KelCryptSet forWholeFile(const KelSaveRequest& request) const {
@@ -68,6 +75,7 @@ class KelSaveKeyScope {
 
   KelDoc doc_;
   KelCryptSet before_;
+  KelCryptSet written_;
 };
 
 /* A save that gives out new numbers does so for itself, unless the document goes on with its file. */
@@ -82,7 +90,8 @@ class NewNumbersScope {
   KelDoc doc_;
 };
 
-/* The header of a whole file says the version, so the catalog need not. An update cannot change the header. */
+/* The header of a whole file says the version, so the catalog need not. An update cannot change the header.
+ */
 class CatalogVersionScope {
  public:
   CatalogVersionScope(KelDoc doc, uint32_t flags, const char* header) : doc_(doc), changed_(doc->changed) {
@@ -94,7 +103,8 @@ class CatalogVersionScope {
     if (known && full && !hasOtherHeader) {
       remember();
       KelDictRemove(doc->root, atoms::Version);
-    } else if (known ? differs : !full && flags & KelSaveFlagForceIncremental && doc->version != doc->fileVersion) {
+    } else if (known ? differs
+                     : !full && flags & KelSaveFlagForceIncremental && doc->version != doc->fileVersion) {
       remember();
       KelDocSetCatalogVersion(doc);
     }
@@ -134,17 +144,24 @@ class CatalogVersionScope {
   BXAtom version_ = BXAtomNull;
 };
 
+void warn(KelDoc doc, uint32_t code) {
+  if (BXWarningHandlerWants(kBXWarningFile))
+    BXWarningDispatch(kBXWarningFile, code, reinterpret_cast<uintptr_t>(doc), 0, 0, nullptr);
+}
+
 /* A dictionary that promises more than its version can keep makes a file that nobody opens. */
 void checkEncryptDict(KelObj encrypt) {
   if (KelObjGetType(encrypt) != KelTypeDict) return;
-  int32_t version = KelDictGetIntOrDefault(encrypt, atoms::V, 0), length = KelDictGetIntOrDefault(encrypt, atoms::Length, 40);
+  int32_t version = KelDictGetIntOrDefault(encrypt, atoms::V, 0),
+          length = KelDictGetIntOrDefault(encrypt, atoms::Length, 40);
   require(version <= 1 || version == 4 || length / 8 <= KelDecryptGetMaxKeyBytes(version), err::internal);
 }
 
 std::unique_ptr<KelSaver> makeSaver(KelDoc doc, const IOStm& output, const KelSaveRequest& request) {
   if (request.linearization) return std::make_unique<KelLinearizedSaver>(doc, output, request);
   if (request.flags & KelSaveFlagFull) return std::make_unique<KelFullSaver>(doc, output, 0, request);
-  if (request.flags & KelSaveFlagUpdateFile) return std::make_unique<KelIncrementalSaverEx>(doc, output, 0, request);
+  if (request.flags & KelSaveFlagUpdateFile)
+    return std::make_unique<KelIncrementalSaverEx>(doc, output, 0, request);
   return std::make_unique<KelIncrementalSaver>(doc, output, doc->headerOffset, request);
 }
 
@@ -161,7 +178,8 @@ void write(KelSaver& saver, KelDoc doc, BXStmRec& output, BXProgressMonitorC& mo
   monitor.ReportError(err::savingFile);
   saver.Save();
   output.Finish();
-  require(doc->indirect.size == objects, err::objectRefuses); /* somebody made objects that were not written */
+  require(doc->indirect.size == objects,
+          err::objectRefuses); /* somebody made objects that were not written */
 }
 
 }  // namespace
@@ -173,7 +191,10 @@ void KelDocSaveFull(KelDoc doc, BXFile file, const KelSaveRequest& request) {
   doc->cryptChanged = KelDocNeedsFullSave(doc, request.key, true);
   KelSaveKeyScope encryption(doc, request, full);
   checkEncryptDict(doc->newEncrypt);
-  if (doc->version.major == 0) doc->version = {1, 6};
+  if (doc->version.major == 0) {
+    doc->version = {1, 6};
+    warn(doc, 5);
+  }
   KelRevisionCut cut(doc, file, full || update ? 0 : request.revisions);
   CatalogVersionScope version(doc, request.flags, request.header);
   NewNumbersScope numbers(doc);
@@ -184,15 +205,15 @@ void KelDocSaveFull(KelDoc doc, BXFile file, const KelSaveRequest& request) {
     OutputScope scope(doc, output, request.flags);
     saver = makeSaver(doc, output, request);
     write(*saver, doc, *output, *request.monitor);
-    if (request.finish) request.finish();
   }
+  std::optional<KelAdoption> adoption;
+  if (adopts) adoption.emplace(doc, *saver, file, full);
+  if (request.finish) request.finish();
   cut.commit();
-  if (adopts) {
+  if (adoption) {
     version.keep();
     encryption.adopt();
-    uint32_t flags = std::exchange(doc->saveFlags, request.flags);
-    BXErrorCode code = attempt([&] { KelDocAdoptSave(doc, *saver, file, full); });
-    doc->saveFlags = flags;
+    BXErrorCode code = attempt([&] { adoption->Commit(); });
     require(!code, err::documentInvalid);
   }
   if (update && saver->xrefOffset) doc->newestUpdate = saver->xrefOffset;
@@ -207,20 +228,35 @@ void KelDocAppendUpdate(KelDoc doc, KelSaveRequest& request) {
   int64_t length = BXFileGetEOF64(file);
   request.finish = [file] {
     BXErrorCode code = BXFileHardFlush(file);
+    if (!code) code = BXFileReopen(file, kBXFileRead); /* which closes what was written */
     require(!code, code);
   };
   code = attempt([&] { KelDocSaveFull(doc, file, request); });
-  if (code && code != err::documentInvalid) attempt([&] { BXFileSetEOF64(file, length); });
-  BXErrorCode reopened = BXFileReopen(file, kBXFileRead);
-  require(!code && !reopened, code ? code : reopened);
+  if (!code || code == err::documentInvalid) return require(!code, code);
+  BXFileReopen(file, kBXFileRead | kBXFileWrite); /* unless it still is */
+  attempt([&] { BXFileSetEOF64(file, length); });
+  BXFileReopen(file, kBXFileRead);
+  BXRaise(code);
 }
 
 bool KelDocNeedsFullSave(KelDoc doc, const KelDocCryptKey& key, bool otherVersionAllowed) {
   const KelDocCryptKey& current = doc->crypt.current.key;
   KelCryptKey wanted = key.key(), present = current.key();
-  bool sameKey = wanted.size() == present.size() && !std::memcmp(wanted.data(), present.data(), wanted.size());
+  bool sameKey =
+      wanted.size() == present.size() && !std::memcmp(wanted.data(), present.data(), wanted.size());
   if (doc->repaired || !sameKey || (!wanted.empty() && key.version != current.version)) return true;
   return KelDocCryptFiltersChanged(doc) || (doc->version != doc->fileVersion && !otherVersionAllowed);
+}
+
+void KelSaveRequest::setKey(KelDoc doc, uint32_t cryptVersion, std::span<const uint8_t> bytes) {
+  if (cryptVersion >= 2) {
+    require(static_cast<int64_t>(bytes.size()) <=
+            KelDecryptGetMaxKeyBytes(static_cast<int32_t>(cryptVersion)));
+  } else if (bytes.size() > 5) {
+    bytes = bytes.first(5);
+    warn(doc, 4);
+  }
+  key.set(cryptVersion, bytes);
 }
 
 /* ---- For clients of the objects ---- */
@@ -237,21 +273,6 @@ KelDocSaveParams completed(const KelDocSaveParams* params) {
   return all;
 }
 
-KelDocCryptKey keyOf(KelDoc doc, const KelDocSaveParams& params) {
-  KelDocCryptKey key;
-  if (!params.cryptKey || !params.cryptKeyLength) return key;
-  uint32_t length = params.cryptKeyLength;
-  if (params.cryptVersion >= 2) {
-    require(static_cast<int64_t>(length) <= KelDecryptGetMaxKeyBytes(params.cryptVersion));
-  } else if (length > 5) {
-    length = 5;
-    if (BXWarningHandlerWants(kBXWarningFile))
-      BXWarningDispatch(kBXWarningFile, 4, reinterpret_cast<uintptr_t>(doc), 0, 0, nullptr);
-  }
-  key.set(static_cast<uint32_t>(params.cryptVersion), {static_cast<const uint8_t*>(params.cryptKey), length});
-  return key;
-}
-
 /* A whole file for the place of one that holds something already. */
 void replaceFile(KelDoc doc, const PathName& target, KelSaveRequest& request) {
   NewFile file(target);
@@ -264,18 +285,22 @@ void replaceFile(KelDoc doc, const PathName& target, KelSaveRequest& request) {
 void saveObjects(KelDoc doc, BXFile file, uint32_t flags, const KelDocSaveParams* given) {
   require(doc);
   KelDocSaveParams params = completed(given);
-  BXProgressMonitorC monitor(static_cast<const BXProgressMonitorProcs*>(params.monitorProcs), params.monitorData, nullptr,
-                             nullptr, err::userCanceled);
+  BXProgressMonitorC monitor(static_cast<const BXProgressMonitorProcs*>(params.monitorProcs),
+                             params.monitorData, nullptr, nullptr, err::userCanceled);
   KelSaveRequest request;
   request.flags = flags;
   request.header = params.header;
   request.monitor = &monitor;
-  request.key = params.cryptKey ? keyOf(doc, params) : KelDocCryptKey();
+  if (params.cryptKey && params.cryptKeyLength) {
+    const uint8_t* key = static_cast<const uint8_t*>(params.cryptKey);
+    request.setKey(doc, static_cast<uint32_t>(params.cryptVersion), {key, params.cryptKeyLength});
+  }
   if (!request.key.empty()) request.encrypt = doc->encrypt;
   if (!(flags & KelSaveFlagFull)) {
     if (!params.cryptKey) request.key = doc->crypt.current.key;
     if (!file || file == doc->file) return KelDocAppendUpdate(doc, request);
-    bool isCopy = flags & KelSaveFlagUpdateFile || (doc->file && BXFileGetEOF64(file) == BXFileGetEOF64(doc->file));
+    bool isCopy =
+        flags & KelSaveFlagUpdateFile || (doc->file && BXFileGetEOF64(file) == BXFileGetEOF64(doc->file));
     require(isCopy, err::needsFullSave); /* an update means nothing without the bytes before it */
     return KelDocSaveFull(doc, file, request);
   }

@@ -1,10 +1,10 @@
 /* Writes the objects of a document into a file: a whole new one, or an update behind the document's own.
  *
- * A saver notes in a table of its own where everything went, and leaves the document as it is. Only when the file is
- * complete and stands in its place, the document takes the table over (adopt.cpp).
+ * A saver notes in a table of its own where everything went, and leaves the document as it is. Only when the
+ * file is complete and stands in its place, the document takes the table over (adopt.cpp).
  *
- * Who does what: body.cpp writes objects and object streams; xref_output.cpp the cross-reference data behind them;
- * full_saver.cpp and incremental_saver.cpp decide what is written, and save.cpp runs the whole. */
+ * Who does what: body.cpp writes objects and object streams; xref_output.cpp the cross-reference data behind
+ * them; full_saver.cpp and incremental_saver.cpp decide what is written, and save.cpp runs the whole. */
 #pragma once
 
 #include <functional>
@@ -31,18 +31,25 @@ struct KelSaveRequest {
   /* How a whole file is encrypted; an update is always like the file that it belongs to. */
   KelObj encrypt = {};
   KelDocCryptKey key;
+  /* Cuts a key that is too long for the oldest version, and refuses it for the others. */
+  void setKey(KelDoc doc, uint32_t cryptVersion, std::span<const uint8_t> bytes);
 
   const Vector<KelSaveGroup>* groups = nullptr; /* for a whole file; null: as the document has them */
   uint32_t revisions = 0;                       /* an update takes the place of so many earlier ones */
   BXProgressMonitorC* monitor = nullptr;        /* required */
   KelSaveWriteNotifier notifier;
-  LinOrdering* linearization = nullptr;         /* for a whole file that can be read over a network */
+  LinOrdering* linearization = nullptr; /* for a whole file that can be read over a network */
   /* Called when everything is written, before the document goes on with the file: brings it to its place. */
   std::function<void()> finish;
 };
 
 struct KelSavedPlace {
-  enum Kind : uint8_t { free, atOffset, inObjStm, ownStream /* an object stream or cross-reference stream */ };
+  enum Kind : uint8_t {
+    free,
+    atOffset,
+    inObjStm,
+    ownStream /* an object stream or cross-reference stream */
+  };
 
   uint64_t where = 0; /* the offset, the object stream's number, or the next free number */
   uint32_t index = 0; /* in the object stream */
@@ -90,9 +97,11 @@ class KelSaver {
   void WriteXrefTable(const Vector<uint32_t>& numbers);
   void WriteXrefStream(Vector<uint32_t> numbers, uint64_t previous);
   /* Under this number, which is one of them. `size` is one more than the highest in the file so far. */
-  void WriteXrefStreamAs(uint32_t own, const Vector<uint32_t>& numbers, size_t size, uint64_t previous, bool withRoot);
+  void WriteXrefStreamAs(uint32_t own, const Vector<uint32_t>& numbers, size_t size, uint64_t previous,
+                         bool withRoot);
   void WriteTrailer(uint64_t previous);
-  /* The end of a hybrid file: a table that older readers understand, and an empty one that names the stream beside. */
+  /* The end of a hybrid file: a table that older readers understand, and an empty one that names the stream
+   * beside. */
   void WriteHybridEnd(const Vector<uint32_t>& numbers, uint64_t stream, uint64_t previous);
   void WriteHybridTrailer(uint64_t previous, uint64_t beside, bool infoAndID);
 
@@ -120,6 +129,7 @@ class KelFullSaver final : public KelSaver {
   void survey();
   Vector<KelSaveGroup> documentGroups() const;
   void writeRest();
+  Vector<uint32_t> listedNumbers() const;
 
   Vector<uint8_t> reachable_; /* by the number in the document; empty: everything stays */
 };
@@ -140,8 +150,5 @@ class KelIncrementalSaverEx final : public KelSaver {
 
 /* Marks by number what can be reached from the catalog, the information, `encrypt`, and what clients hold. */
 Vector<uint8_t> KelDocFindReachable(KelDoc doc, KelObj encrypt, BXProgressMonitorC& monitor);
-
-/* The document goes on with the file that was saved. `file` may be its own. */
-void KelDocAdoptSave(KelDoc doc, KelSaver& saver, BXFile file, bool full);
 
 }  // namespace tovk

@@ -6,9 +6,9 @@
 #include "save/saver.h"
 #include "support/atoms.h"
 #include "support/files/error_codes.h"
-#include "support/strings.h"
 #include "support/streams/kinds.h"
 #include "support/streams/tokens.h"
+#include "support/strings.h"
 
 namespace tovk {
 namespace {
@@ -101,8 +101,8 @@ void KelSaver::WriteXrefStream(Vector<uint32_t> numbers, uint64_t previous) {
   WriteXrefStreamAs(own, numbers, places.size(), previous, true);
 }
 
-void KelSaver::WriteXrefStreamAs(uint32_t own, const Vector<uint32_t>& numbers, size_t size, uint64_t previous,
-                                 bool withRoot) {
+void KelSaver::WriteXrefStreamAs(uint32_t own, const Vector<uint32_t>& numbers, size_t size,
+                                 uint64_t previous, bool withRoot) {
   places[own] = {Here(), 0, 0, KelSavedPlace::ownStream, false};
   linkFree(numbers);
 

@@ -1,10 +1,13 @@
+#include <array>
 #include <cstring>
 
+#include "document/catalog.h"
 #include "document/host_text.h"
 #include "document/metadata.h"
 #include "pdf.h"
 #include "platform/xmp/xmp.h"
 #include "raises.h"
+#include "support/notifications.h"
 
 using namespace tovk;
 
@@ -42,6 +45,148 @@ TEST(Documents, WithoutPagesDoNotOpen) {
   EXPECT_RAISE(0x20030004, PDDocOpenFromBXFile(noPages, nullptr, true));
   MemoryFile noise("not a document at all");
   EXPECT_NE(attempt([&] { PDDocOpenFromBXFile(noise, nullptr, true); }), 0u);
+}
+
+std::string pagesOfHeight(std::initializer_list<int> heights) {
+  std::map<int, std::string> objects = small;
+  std::string kids;
+  for (int height : heights) {
+    const int number = static_cast<int>(objects.size()) + 1;
+    objects[number] = "<</Type/Page/Parent 2 0 R/MediaBox[0 0 10 " + std::to_string(height) + "]>>";
+    kids += std::to_string(number) + " 0 R ";
+  }
+  objects[2] = "<</Type/Pages/Kids[" + kids + "]/Count " + std::to_string(heights.size()) + ">>";
+  return makePDF(objects);
+}
+
+TEST(Documents, AreReadAgainFromTheirFile) {
+  MemoryFile file(pagesOfHeight({1, 2}));
+  PDDoc doc = PDDocOpenFromBXFile(file, nullptr, false);
+  PDPage first = PDDocAcquirePage(doc, 0), second = PDDocAcquirePage(doc, 1);
+  PDDocSetFlags(doc, 0x8000);
+  file.write("no document any more");
+  EXPECT_RAISE(0x20020001, PDDocSync(doc));
+  EXPECT_EQ(PDDocGetNumPages(doc), 2) << "all is as it was";
+  EXPECT_EQ(pageHeight(doc, 1), 2);
+
+  file.write(pagesOfHeight({30}));
+  PDDocSync(doc);
+  EXPECT_EQ(PDDocGetNumPages(doc), 1);
+  EXPECT_EQ(PDDocGetFlags(doc), 0x8000u);
+  BXFixedRect box;
+  PDPageGetMediaBox(first, &box);
+  EXPECT_EQ(box.top >> 16, 30);
+  EXPECT_RAISE(0x40000003, PDPageGetMediaBox(second, &box));
+  PDPageRelease(first);
+  PDPageRelease(second);
+
+  PDDocSetPageMode(doc, kPDPageModeUseThumbs);
+  EXPECT_RAISE(0x40000003, PDDocSync(doc)) << "its changes would be lost";
+  PDDocClose(doc);
+  EXPECT_RAISE(0x40000003, PDDocGetNumPages(doc));
+}
+
+/* A file of which only the beginning has arrived. */
+struct ArrivingFile {
+  static inline std::string bytes;
+  static inline size_t arrived, position;
+
+  static BXFileSysRec record() {
+    BXFileSysRec r = {};
+    r.size = sizeof r;
+    r.open = [](BXPathName, uint16_t, BXMDFile* handle) -> BXErrorCode {
+      *handle = reinterpret_cast<BXMDFile>(&bytes);
+      return 0;
+    };
+    r.close = [](BXMDFile) -> BXErrorCode { return 0; };
+    r.setPos = [](BXMDFile, int32_t to) -> BXErrorCode { return position = static_cast<size_t>(to), 0; };
+    r.getEOF = [](BXMDFile, int32_t* end) -> BXErrorCode { return *end = static_cast<int32_t>(bytes.size()), 0; };
+    r.read = [](void* buffer, int32_t, int32_t count, BXMDFile, BXErrorCode* error) -> int32_t {
+      const size_t wanted = std::min(static_cast<size_t>(count), bytes.size() - position);
+      *error = position + wanted > arrived ? 0x400A0013 : 0;
+      if (*error) return 0;
+      bytes.copy(static_cast<char*>(buffer), wanted, position);
+      position += wanted;
+      return static_cast<int32_t>(wanted);
+    };
+    r.copyPathName = [](BXPathName path) { return path; };
+    r.disposePathName = [](BXPathName) {};
+    r.getFileFlags = [](BXMDFile) -> uint32_t { return kBXFileSlow; };
+    return r;
+  }
+};
+
+/* Were the page taken for one without a size, it would keep the wrong one. */
+TEST(Documents, APageThatHasNotArrivedCanBeAskedForAgain) {
+  const std::string gap(70000, ' ');
+  ArrivingFile::bytes = makePDF({{1, "<</Type/Catalog/Pages 2 0 R>>"},
+                                 {2, "<</Type/Pages/Kids[3 0 R]/Count 1>>"},
+                                 {3, "<</Type/Page/Parent 2 0 R/MediaBox 5 0 R>>"},
+                                 {4, gap},
+                                 {5, "[0 0 10 77]"},
+                                 {6, gap}});
+  ArrivingFile::arrived = ArrivingFile::bytes.size();
+  BXFileSysRec fileSys = ArrivingFile::record();
+  BXPathName path = reinterpret_cast<BXPathName>(&ArrivingFile::bytes);
+  PDDoc doc = PDDocOpen(path, &fileSys, nullptr, false);
+  ArrivingFile::arrived = 60000;
+  EXPECT_RAISE(0x400A0013, PDDocAcquirePage(doc, 0));
+  ArrivingFile::arrived = ArrivingFile::bytes.size();
+  EXPECT_EQ(pageHeight(doc, 0), 77);
+  PDDocClose(doc);
+}
+
+/* The function, which must stand in its place in the table. */
+template <class F>
+F* service(int32_t selector, F* function) {
+  EXPECT_EQ(BXGetHFTByNameAndVersion(BXAtomFromString("CoreTool"), 0)[selector], reinterpret_cast<BXProcedure>(function));
+  return function;
+}
+
+std::vector<std::array<int, 3>> heard; /* what changed, on the pages from and to */
+
+TEST(Documents, ServePlugIns) {
+  PDDoc doc = newDocWithPages(3);
+  AcquiredPDPage page(doc, 1);
+  service(20, PDDocSetRotation)(doc, 90);
+  EXPECT_EQ(service(21, PDDocGetRotation)(doc), 90);
+  EXPECT_EQ(PDPageGetRotate(page), 90);
+  EXPECT_RAISE(0x40000003, PDDocSetRotation(doc, 45));
+  service(222, PDPageSetTabOrder)(page, atoms::R);
+  EXPECT_EQ(service(221, PDPageGetTabOrder)(page), atoms::R);
+  PDPageSetTabOrder(page, BXAtomNull);
+  EXPECT_EQ(PDPageGetTabOrder(page), BXAtomNull);
+
+  service(335, PDDocSetNotedOnce)(doc, 0x55);
+  service(337, PDDocClearNotedOnce)(doc, 0x5);
+  EXPECT_EQ(service(336, PDDocGetNotedOnce)(doc), 0x50u);
+
+  auto hear = +[](PDDoc, uint32_t areas, int32_t first, int32_t last, void*) {
+    heard.push_back({static_cast<int>(areas), first, last});
+  };
+  BXNotificationRegister(93, nullptr, reinterpret_cast<BXProcedure>(hear), nullptr, 0);
+  PDDoc other = newDocWithPages(1);
+  auto* setArea = service(85, PDPrefSetPageArea);
+  setArea(1, atoms::TrimBox);
+  setArea(1, atoms::TrimBox);
+  EXPECT_EQ(heard, (std::vector<std::array<int, 3>>{{2, 0, 2}, {2, 0, 0}}));
+  EXPECT_RAISE(0x40000003, setArea(1, atoms::Tabs));
+  EXPECT_EQ(service(86, PDPrefGetPageArea)(1), atoms::TrimBox);
+  heard.clear();
+  PDPageSetBox(page, atoms::TrimBox, {0, 1 << 16, 1 << 16, 0});
+  PDPageSetBox(page, atoms::ArtBox, {0, 1 << 16, 1 << 16, 0});
+  EXPECT_EQ(heard, (std::vector<std::array<int, 3>>{{2, 1, 1}}));
+  setArea(1, atoms::CropBox);
+  BWExtensionMgrUnregisterNotification(93, nullptr, reinterpret_cast<BXProcedure>(hear), nullptr);
+
+  service(27, PDPrefSetReadingDirection)(2);
+  EXPECT_FALSE(PDDocIsLeftToRight(doc));
+  EXPECT_EQ(service(37, PDPrefGetReadingDirection)(), 2);
+  PDPrefSetReadingDirection(0);
+  EXPECT_TRUE(PDDocIsLeftToRight(doc));
+  PDDocClose(other);
+  page.Release();
+  PDDocClose(doc);
 }
 
 TEST(Documents, FullScreenKeepsTheOtherMode) {

@@ -42,6 +42,11 @@ class MemoryFile {
     BXFileSysReleasePathName(fileSys_, path_);
   }
   MemoryFile(const MemoryFile&) = delete;
+  void write(const std::string& bytes) {
+    BXFileSetPos64(file_, 0);
+    BXFileWrite(file_, bytes.data(), static_cast<int32_t>(bytes.size()));
+    BXFileSetEOF64(file_, static_cast<int64_t>(bytes.size()));
+  }
   operator BXFile() const { return file_; }
 
  private:

@@ -1,5 +1,7 @@
 /* Files with passwords, enciphered by another program: the user's is "user", the owner's "owner". */
 #include "pdf.h"
+#include "objects/crypt_filters.h"
+#include "objects/document.h"
 #include "raises.h"
 
 using namespace tovk;
@@ -93,6 +95,89 @@ TEST(Security, WhatIsForbiddenIsRefused) {
   EXPECT_EQ(PDDocPermRequest(doc, 1, 26, nullptr), 2);
   EXPECT_EQ(PDDocPermRequest(doc, 2, 20, nullptr), 3);
   PDDocClose(doc);
+}
+
+TEST(Security, AFileThatIsReadAgainAsksForNoPassword) {
+  for (const char* file : files) {
+    SCOPED_TRACE(file);
+    PDDoc doc = open(file, {"user"});
+    PDDocSync(doc);
+    char title[20];
+    PDDocGetInfo(doc, "Title", title, sizeof title);
+    EXPECT_STREQ(title, "A secret");
+    EXPECT_EQ(PDDocPermRequest(doc, kPDPermObjDocument, kPDPermOprSecure, nullptr) == 0, false);
+    PDDocClose(doc);
+  }
+}
+
+/* What a client holds, and what it wants of the next save. */
+TEST(Security, AnotherPasswordLeavesTheRestAlone) {
+  PDDoc doc = open("aes-128.pdf", {"user"});
+  KelObj held = KelDictGet(KelDocGetInfoDict(PDDocGetKelDoc(doc)), atomFromText("Title"));
+  EXPECT_NE(PDDocAuthorize(doc, 3, "owner"), 0u);
+  int32_t length;
+  EXPECT_EQ(std::string(KelStringValue(held, &length)), "A secret");
+
+  BXAtom streams;
+  PDDocSetNewCryptFilterMethod(doc, atomFromText("StdCF"), atoms::V2);
+  PDDocSetNewDefaultFilters(doc, atoms::Identity, atomFromText("StdCF"));
+  EXPECT_NE(PDDocAuthorize(doc, 3, "owner"), 0u);
+  KelDocGetDefaultCryptFilter(PDDocGetKelDoc(doc), &streams, nullptr, nullptr, true);
+  EXPECT_EQ(streams, atoms::Identity);
+  EXPECT_TRUE(KelDocCryptFiltersChanged(PDDocGetKelDoc(doc)));
+  PDDocNewSecurityData(doc); /* and is not used */
+  PDDocClose(doc);
+}
+
+int asked;
+
+/* Forbids to delete pages, after asking for the same itself. */
+int32_t forbidDeleting(PDDoc doc, int32_t object, int32_t operation, const void* authData) {
+  ++asked;
+  if (PDDocPermRequest(doc, object, operation, authData) != kPDPermGranted) return 7;
+  return object == kPDPermObjPage && operation == kPDPermOprDelete ? 5 : 0;
+}
+
+TEST(Security, HandlersThatADocumentNamesAreAskedToo) {
+  static const PDPermHandlerRec named = {sizeof named, [](PDDoc, KelObj) -> BXBool { return true; }, forbidDeleting, nullptr};
+  static const PDPermHandlerRec usage = {sizeof usage, nullptr, forbidDeleting, nullptr};
+  const std::map<int, std::string> objects = {{2, "<</Type/Pages/Kids[3 0 R]/Count 1>>"}, {3, "<</Type/Page/Parent 2 0 R>>"}};
+  auto open = [&](const char* perms) {
+    auto all = objects;
+    all[1] = std::string("<</Type/Catalog/Pages 2 0 R/Perms<<") + perms + ">>>>";
+    return all;
+  };
+  TestDoc before(open("/Mine<<>>"));
+  EXPECT_EQ(PDDocPermRequest(before, kPDPermObjPage, kPDPermOprDelete, nullptr), 0);
+  PDRegisterPermHandler("Mine", &named);
+  PDRegisterUsageRightsHandler(&usage);
+  EXPECT_RAISE(0x40000008, PDRegisterPermHandler("Mine", &named));
+  TestDoc after(open("/Mine<<>>")), rights(open("/UR3<<>>")), other(open("/Other<<>>"));
+  for (PDDoc doc : {PDDoc{before}, PDDoc{after}, PDDoc{rights}}) {
+    asked = 0;
+    EXPECT_EQ(PDDocPermRequest(doc, kPDPermObjPage, kPDPermOprDelete, nullptr), 5);
+    EXPECT_EQ(asked, 1);
+    EXPECT_RAISE(0x40030028, PDDocDeletePages(doc, 0, 0, nullptr, nullptr));
+    PermissionScope scope(doc, kPDPermObjPage, kPDPermOprDelete);
+    EXPECT_EQ(PDDocPermRequest(doc, kPDPermObjPage, kPDPermOprDelete, nullptr), 0);
+  }
+  EXPECT_EQ(PDDocPermRequestNoUB(rights, kPDPermObjPage, kPDPermOprDelete, nullptr), 0);
+  EXPECT_EQ(PDDocPermRequest(other, kPDPermObjPage, kPDPermOprDelete, nullptr), 0);
+}
+
+TEST(Security, SignaturesAreFoundAndRemoved) {
+  TestDoc doc({{1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</SigFlags 3/Fields[3 0 R]>>/Perms<</DocMDP 6 0 R>>>>"},
+               {2, "<</Type/Pages/Kids[]/Count 0>>"},
+               {3, "<</FT/Sig/Kids[3 0 R 4 0 R 5 0 R]>>"},
+               {4, "<</Parent 3 0 R/V 6 0 R>>"},
+               {5, "<</Parent 3 0 R/FT/Tx/V(text)>>"},
+               {6, "<</Type/Sig>>"}});
+  EXPECT_TRUE(PDDocIsSigned(doc));
+  EXPECT_TRUE(PDDocIsCertified(doc));
+  PDDocRemoveAllSignatures(doc);
+  EXPECT_FALSE(PDDocIsSigned(doc));
+  EXPECT_FALSE(PDDocIsCertified(doc));
+  EXPECT_TRUE(KelDictKnown(KelDocGetObjByID(PDDocGetKelDoc(doc), 5), atoms::V));
 }
 
 }  // namespace

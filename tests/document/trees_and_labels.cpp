@@ -1,3 +1,4 @@
+#include "document/page_labels.h"
 #include "document/trees.h"
 #include "pdf.h"
 #include "raises.h"
@@ -52,6 +53,32 @@ TEST(Trees, ThatLeadBackToThemselvesEnd) {
   EXPECT_RAISE(0x20010003, PDNameTreePut(tree, nameKey(doc, "x"), value));
 }
 
+TEST(Trees, OfOtherWritersCanBeChanged) {
+  std::string unsorted;
+  for (int i = 0; i < 64; ++i) unsorted += "(" + padded(i * 37 % 64) + ")" + std::to_string(i * 37 % 64) + " ";
+  TestDoc doc({{1, "<</Pages 2 0 R/Names<</Dests 3 0 R/Other 6 0 R>>>>"},
+               {2, "<</Kids[]/Count 0>>"},
+               {3, "<</Kids[4 0 R 5 0 R]>>"}, /* without limits */
+               {4, "<</Names[(a) 1 (b) 2]>>"},
+               {5, "<</Names[(c) 3 (d) 4]>>"},
+               {6, "<</Names[" + unsorted + "]>>"}});
+  KelDoc kel = PDDocGetKelDoc(doc);
+  PDNameTree tree = PDDocGetNameTree(doc, atoms::Dests);
+  PDNameTreePut(tree, nameKey(doc, "d"), KelNewInteger(kel, false, 5));
+  PDNameTreeRemove(tree, "c", 1);
+  std::vector<int> all;
+  PDNameTreeEnum(tree, collectInts, &all);
+  EXPECT_EQ(all, (std::vector<int>{1, 2, 5}));
+
+  tree = PDDocGetNameTree(doc, atomFromText("Other"));
+  for (int i = 64; i < 200; ++i) PDNameTreePut(tree, nameKey(doc, padded(i)), KelNewInteger(kel, false, i));
+  for (int i = 0; i < 200; ++i) {
+    KelObj value = {};
+    ASSERT_TRUE(PDNameTreeGet(tree, padded(i).data(), 6, &value)) << i;
+    EXPECT_EQ(KelIntegerValue(value), i);
+  }
+}
+
 std::string labelOf(PDDoc doc, int index) {
   char text[300];
   PDDocGetLabelForPageNum(doc, index, text, sizeof text);
@@ -92,6 +119,50 @@ TEST(PageLabels, StayWithTheirPages) {
   PDPageRelease(PDDocCreatePage(doc, -1, {0, 1 << 16, 1 << 16, 0}));
   EXPECT_EQ(labels(doc), "1 i ii iii 2 ");
   PDDocClose(doc);
+}
+
+/* The labels alone: their pages stay, so the text is what the page at that place will have. */
+TEST(PageLabels, MoveWithAPage) {
+  struct Case {
+    int page, after;
+    const char* expected;
+  };
+  const Case cases[] = {
+      {0, 0, "i ii A 1 2 "}, {2, 4, "i ii 1 2 A "}, {2, -1, "A i ii 1 2 "}, {2, 0, "i A ii 1 2 "}, {2, 3, "i ii 1 A 2 "}};
+  for (const Case& test : cases) {
+    PDDoc doc = newDocWithPages(5);
+    PDDocSetPageLabel(doc, 0, PDPageLabelNew(doc, atoms::r, nullptr, 0, 1));
+    PDDocSetPageLabel(doc, 2, PDPageLabelNew(doc, atoms::A, nullptr, 0, 1));
+    PDDocSetPageLabel(doc, 3, PDPageLabelNew(doc, atoms::D, nullptr, 0, 1));
+    PDDocMovePageLabels(doc, test.page, test.after);
+    EXPECT_EQ(labels(doc), test.expected) << test.page << " after " << test.after;
+    PDDocClose(doc);
+  }
+}
+
+TEST(PageLabels, MayNameAnyNumber) {
+  TestDoc doc({{1, "<</Pages 2 0 R/PageLabels<</Nums[0<</S/D/St 9223372036854775807>>2147483647<</S/D>>]>>>>"},
+               {2, "<</Kids[]/Count 0>>"}});
+  for (int i = 0; i < 3; ++i) PDPageRelease(PDDocCreatePage(doc, -1, {0, 1 << 16, 1 << 16, 0}));
+  EXPECT_EQ(labels(doc), "1 1 1 ");
+  PDDocDeletePages(doc, 0, 1, nullptr, nullptr);
+  EXPECT_EQ(PDDocGetNumPages(doc), 1);
+}
+
+/* As most files have them: dictionaries within the tree. */
+TEST(PageLabels, OfFilesStayWithTheirPages) {
+  TestDoc doc({{1, "<</Pages 2 0 R/PageLabels<</Nums[0<</S/r>>2<</S/D/P(A-)/St 8>>]>>>>"},
+               {2, "<</Kids[3 0 R 4 0 R 5 0 R 6 0 R]/Count 4>>"},
+               {3, "<</Type/Page/Parent 2 0 R>>"},
+               {4, "<</Type/Page/Parent 2 0 R>>"},
+               {5, "<</Type/Page/Parent 2 0 R>>"},
+               {6, "<</Type/Page/Parent 2 0 R>>"}});
+  PDPageRelease(PDDocCreatePage(doc, 0, {0, 1 << 16, 1 << 16, 0}));
+  EXPECT_EQ(labels(doc), "i ii iii A-8 A-9 ");
+  PDDocDeletePages(doc, 2, 3, nullptr, nullptr);
+  EXPECT_EQ(labels(doc), "i ii A-9 ");
+  PDDocSetPageLabel(doc, 2, PDDocGetPageLabel(doc, 0, nullptr));
+  EXPECT_EQ(labels(doc), "i ii i ");
 }
 
 }  // namespace

@@ -137,6 +137,26 @@ TEST_F(Hostile, Meshes) {
                                      MeshShading::tensorPatches};
   for (const auto kind : kinds) port->ShadingFill(MeshShading::make(parts, kind, source, 3));
   port->ShadingFill(MeshShading::make(parts, MeshShading::lattice, source, std::numeric_limits<int>::max()));
+
+  /* A triangle whose one corner lies beyond all numbers: colours along its rows are none. */
+  const uint8_t corners[] = {0, 0, 0, 0, 0, 255, 5, 9, 0, 0, 10, 99};
+  source.data = CTAVSharedBuff(sizeof corners);
+  std::copy(std::begin(corners), std::end(corners), source.data.data());
+  source.x = {0, 3e38f}, source.y = {0, 255};
+  parts.matrix = {1e300, 0, 0, 1, 0, 0};
+  parts.functions = {ExponentialFunction::make({0, 1}, {}, {{0}, {1}, 1})};
+  port->ShadingFill(MeshShading::make(parts, MeshShading::triangles, source));
+}
+
+/* Functions that take or make more than the one number that tells of black. */
+TEST_F(Hostile, FunctionsOfBlack) {
+  const FunctionRef wide =
+      ExponentialFunction::make({0, 1}, {}, {std::vector<float>(30, 0.5f), std::vector<float>(30, 1), 1});
+  const ColorSpaceRef rgb = ColorSpace::deviceRgbWithBlack(wide, wide),
+                      cmyk = ColorSpace::device(ColorSpace::cmyk);
+  const std::vector<float> usual =
+      convertColor(ColorSpace::device(ColorSpace::rgb), cmyk, {0.5f, 0.25f, 0}, {});
+  EXPECT_EQ(convertColor(rgb, cmyk, {0.5f, 0.25f, 0}, {}), usual);
 }
 
 TEST_F(Hostile, PagesWithoutEnd) {

@@ -21,6 +21,7 @@ struct Log : GlyphCallbacks {
   void Line(GlyphPoint p) override { put("l", p.x, p.y); }
   void Curve(GlyphPoint p, GlyphPoint q, GlyphPoint r) override { put("c", p.x, p.y, q.x, q.y, r.x, r.y); }
   void Stem(uint8_t flags, double a, double b) override { put("s", flags, a, b); }
+  void NoStems() override { put("none"); }
   void NoCounters() override { put("n"); }
   void Accented(GlyphPoint p, uint8_t base, uint8_t accent) override { put("a", p.x, p.y, base, accent); }
 };
@@ -48,7 +49,8 @@ std::string run(std::vector<uint8_t> code, T2ParseParams params = {}) {
 }
 
 enum { hstem = 1001, vstem = 1003, hline = 1006, endchar = 1014, hstemhm = 1018, hintmask = 1019, cntrmask = 1020, rmove = 1021,
-       hmove = 1022, vstemhm = 1023, callsubr = 1010, hvcurve = 1031, put = 1120, sqrt_ = 1126, roll = 1130, hflex = 1134 };
+       hmove = 1022, vstemhm = 1023, callsubr = 1010, hvcurve = 1031, div_ = 1112, put = 1120, sqrt_ = 1126, roll = 1130, hflex = 1134,
+       countersOn = 1138 };
 
 TEST(Charstrings, DrawWhatTheySay) {
   EXPECT_EQ(run(program({10, 20, rmove, 5, 6, 7, hline, endchar})), "w 500;m 10 20;l 15 20;l 15 26;l 22 26;");
@@ -57,7 +59,8 @@ TEST(Charstrings, DrawWhatTheySay) {
   EXPECT_EQ(run(program({0, hmove, 1, 2, 3, 4, 5, 6, 7, hflex, endchar})), "w 500;m 0 0;c 1 0 3 3 7 3;c 12 3 18 0 25 0;");
   EXPECT_EQ(run(program({1, 2, 3, 1, roll, rmove, endchar})), "bad"); /* roll of more than there is */
   EXPECT_EQ(run(program({1, 2, 3, 3, 1, roll, rmove, endchar})), "w 603;m 1 2;");
-  for (auto& wrong : {program({5, rmove}), program({-1, sqrt_}), program({1, 32, put}), program({5, callsubr}), program({1002})})
+  for (auto& wrong : {program({5, rmove}), program({-1, sqrt_}), program({1, 32, put}), program({5, callsubr}), program({1002}),
+                      program({0, 0, div_, 5, hmove})}) /* a width that is no number */
     EXPECT_EQ(run(wrong), "bad");
   EXPECT_EQ(run(program({32767 / 40, 0, rmove})), "w 500;m 819 0;");
   EXPECT_EQ(run({28, 0x7F, 0xFF, 22, 139 + 5, 6}), "bad"); /* too far out */
@@ -71,6 +74,8 @@ TEST(Charstrings, TellTheirHints) {
   code.insert(code.end(), rest.begin(), rest.end());
   code.push_back(0x40);
   EXPECT_EQ(run(code), "w 500;s 0 10 30;s 1 5 11;m 0 0;s 8 60 100;");
+  code.back() = 0;
+  EXPECT_EQ(run(code), "w 500;s 0 10 30;s 1 5 11;m 0 0;none;");
   code.back() = 0x41;
   EXPECT_EQ(run(code), "bad"); /* a bit without a stem */
 
@@ -82,7 +87,11 @@ TEST(Charstrings, TellTheirHints) {
   EXPECT_EQ(run(code), "w 500;s 5 10 20;s 5 30 40;s 5 50 60;m 0 0;");
   T2ParseParams params;
   params.countersAsGiven = true;
-  EXPECT_EQ(run(code, params), "w 500;s 19 10 20;s 3 30 40;s 3 50 60;s 1 10 20;s 1 30 40;s 1 50 60;m 0 0;");
+  const std::string asGiven = "w 500;s 19 10 20;s 3 30 40;s 3 50 60;s 1 10 20;s 1 30 40;s 1 50 60;m 0 0;";
+  EXPECT_EQ(run(code, params), asGiven);
+  const auto on = program({countersOn});
+  code.insert(code.begin(), on.begin(), on.end());
+  EXPECT_EQ(run(code), asGiven);
 }
 
 TEST(Charstrings, PutAccentsOnLetters) {
@@ -94,6 +103,15 @@ TEST(Charstrings, PutAccentsOnLetters) {
   params.component = [&](uint8_t c) { return c == 65 ? ByteSpan(letter) : c == 96 ? ByteSpan(accent) : ByteSpan(); };
   EXPECT_EQ(run(code, params), "w 500;s 0 1 3;m 10 0;s 8 203 207;m 105 200;");
   EXPECT_EQ(run(program({0, 0, 65, 66, endchar}), params), "bad");
+
+  /* The whole glyph can be a subroutine, but a part cannot have parts. */
+  ByteWriter index;
+  index.U16(1), index.U8(1), index.U8(1), index.U8(static_cast<uint32_t>(1 + code.size())), index.Bytes(code);
+  ByteReader reader(index.data);
+  params.localSubrs = CffIndex(reader);
+  EXPECT_EQ(run({32, 10}, params), run(code, params));
+  params.component = [&](uint8_t) { return ByteSpan(code); };
+  EXPECT_EQ(run(code, params), "bad");
 }
 
 TEST(Charstrings, EndWhateverTheyDo) {

@@ -1,6 +1,8 @@
 #include "fonts/cff/merge.h"
+#include "fonts/cff/tables.h"
 #include "fonts/cff/writer.h"
 #include "fonts/font_programs.h"
+#include "platform/fonts/font.h"
 #include "raises.h"
 #include "support/streams/kinds.h"
 
@@ -17,6 +19,8 @@ void draw(GlyphCallbacks& out, const FontGlyphInfo& info, double size, double wi
   out.Line({10 + size, 0});
   out.Stem(stemNewHints | stemVertical, 40, 50.5);
   out.Curve({20 + size, 10}, {20, size}, {10, size});
+  out.NoStems();
+  out.Line({10, 0});
   out.End();
 }
 
@@ -55,6 +59,7 @@ struct Summary : GlyphCallbacks {
   void Width(double w) override { put(w); }
   void Line(GlyphPoint p) override { put(p.x); }
   void Stem(uint8_t flags, double a, double b) override { *now += std::to_string(flags) + ':', put(a), put(b); }
+  void NoStems() override { *now += "- "; }
 };
 
 std::map<std::string, std::string> summary(const Vector<uint8_t>& font) {
@@ -72,10 +77,10 @@ TEST(CffFonts, ComeBackAsWritten) {
   EXPECT_EQ(read->top.FSType, 4);
   EXPECT_EQ(read->top.PostScript, "");
   EXPECT_EQ(read->top.FDArray[0].Private.BlueValues, (Vector<double>{-15, 0, 500, 515.5}));
-  EXPECT_EQ(summary(font), (std::map<std::string, std::string>{{".notdef", "250.0 0:0.000 20.00 15.00 9:40.00 50.50 "},
-                                                               {"A", "65 600.0 0:0.000 20.00 110.0 9:40.00 50.50 "},
-                                                               {"B", "66 600.0 0:0.000 20.00 210.0 9:40.00 50.50 "},
-                                                               {"odd.alt", "200 611.0 0:0.000 20.00 310.0 9:40.00 50.50 "}}));
+  EXPECT_EQ(summary(font), (std::map<std::string, std::string>{{".notdef", "250.0 0:0.000 20.00 15.00 9:40.00 50.50 - 10.00 "},
+                                                               {"A", "65 600.0 0:0.000 20.00 110.0 9:40.00 50.50 - 10.00 "},
+                                                               {"B", "66 600.0 0:0.000 20.00 210.0 9:40.00 50.50 - 10.00 "},
+                                                               {"odd.alt", "200 611.0 0:0.000 20.00 310.0 9:40.00 50.50 - 10.00 "}}));
   EXPECT_RAISE(err::badFontProgram, makeFont({a, b}));
   /* Wherever a byte is wrong or the end is missing, it is read or refused. */
   for (size_t i = 0; i < font.size(); ++i) {
@@ -114,6 +119,119 @@ TEST(CffFonts, SharedNamesAreCounted) {
   EXPECT_RAISE(err::badFontProgram, CffRead(make(1000)));
 }
 
+/* A font with CIDs and one square glyph. All its font dictionaries share a private one with so many entries. */
+Vector<uint8_t> makeFontWithCIDs(std::string_view topMatrix, std::string_view matrix, uint32_t fds = 1, uint32_t entries = 1) {
+  constexpr uint8_t square[] = {139, 139, 21, 248, 136, 248, 136, 252, 136, 6, 14}; /* 500 units */
+  uint32_t charStrings = 0, fdSelect = 0, fdArray = 0, privateDict = 0;
+  ByteWriter out;
+  for (int round = 0; round < 2; ++round) {
+    out = {};
+    for (uint8_t byte : {1, 0, 4, 4, 0, 1, 1, 1, 2, int{'A'}, 0, 1, 1, 1}) out.U8(byte);
+    out.U8(static_cast<uint32_t>(1 + 5 + topMatrix.size() + 6 + 7 + 7));
+    for (uint8_t byte : {139, 139, 139, 12, 30}) out.U8(byte);
+    out.Text(topMatrix);
+    out.U8(29), out.U32(charStrings), out.U8(17);
+    out.U8(29), out.U32(fdSelect), out.U16(0x0C25);
+    out.U8(29), out.U32(fdArray), out.U16(0x0C24);
+    out.U32(0); /* no strings and subroutines */
+    charStrings = static_cast<uint32_t>(out.data.size());
+    writeCffIndex(out, {square});
+    fdSelect = static_cast<uint32_t>(out.data.size());
+    out.U16(0);
+    fdArray = static_cast<uint32_t>(out.data.size());
+    ByteWriter fd;
+    fd.Text(matrix);
+    fd.U8(29), fd.U32(2 * entries), fd.U8(29), fd.U32(privateDict), fd.U8(18);
+    writeCffIndex(out, Vector<ByteSpan>(fds, fd.data));
+    privateDict = static_cast<uint32_t>(out.data.size());
+    for (uint32_t i = 0; i < entries; ++i) out.U8(139), out.U8(20);
+  }
+  return std::move(out.data);
+}
+
+/* The matrices of a font and of its parts can share the scaling in several ways. */
+TEST(CffFonts, GlyphsKeepTheirSize) {
+  const std::string one = "\x8c\x8b\x8b\x8c\x8b\x8b\x0c\x07", thousandth = "\x1e\xa0\x01\xff\x8b\x8b\x1e\xa0\x01\xff\x8b\x8b\x0c\x07",
+                    half = "\x1e\x5c\x4f\x8b\x8b\x1e\x5c\x4f\x8b\x8b\x0c\x07";
+  struct {
+    std::string top, part;
+    double size;
+  } cases[] = {{"", "", 0.5}, {one, thousandth, 0.5}, {thousandth, one, 0.5}, {thousandth, "", 0.5}, {one, half, 0.25}, {half, "", 0.25}, {"", half, 0.25}};
+  for (const auto& test : cases) {
+    const Vector<uint8_t> font = makeFontWithCIDs(test.top, test.part), subset = CffSubset(*CffRead(font), {}, true);
+    const gv::FontRef made = gv::Font::fromBytes({subset.begin(), subset.end()}, {});
+    ASSERT_TRUE(made);
+    EXPECT_NEAR(made->box(0).x1, test.size, 1e-6) << &test - cases;
+  }
+}
+
+TEST(CffFonts, FontDictionariesMayLookAlike) {
+  EXPECT_EQ(CffRead(makeFontWithCIDs("", "", 256))->top.FDArray.size(), 256u);
+  EXPECT_RAISE(err::badFontProgram, CffRead(makeFontWithCIDs("", "", 256, 100000))); /* each would be read anew */
+
+  FontTopDict top;
+  top.FDArray.resize(2);
+  top.FDArray[1].Private.StdHW = 50; /* under the same name, which is none */
+  CffWrite writer(true);
+  for (int font = 0; font < 2; ++font) {
+    writer.MergeFDs(top.FDArray);
+    for (uint8_t i = 0; i < 2; ++i) {
+      FontGlyphInfo info;
+      info.CID = info.FD = i;
+      draw(writer, info, 100, 200);
+    }
+  }
+  top.FDArray[1].Private.StdHW = 51;
+  EXPECT_RAISE(err::badFontProgram, writer.MergeFDs(top.FDArray));
+  const Vector<uint8_t> data = writer.Write(top);
+  const auto read = CffRead(data);
+  ASSERT_EQ(read->top.FDArray.size(), 2u);
+  EXPECT_EQ(read->top.FDArray[read->glyphs[1].FD].Private.StdHW, 50);
+}
+
+/* Only the last of several moves counts, whatever directions they have. */
+TEST(CffFonts, MovesGoWhereTheyShould) {
+  struct Points : GlyphCallbacks {
+    std::vector<double> all;
+    void Move(GlyphPoint p) override { all.insert(all.end(), {p.x, p.y}); }
+    void Line(GlyphPoint p) override { all.insert(all.end(), {p.x, p.y}); }
+  };
+  struct Writer : CharstringWriter {
+    Vector<uint8_t> made;
+    void Store(const FontGlyphInfo&, double, Vector<uint8_t> charstring) override { made = std::move(charstring); }
+  } writer;
+  const FontGlyphInfo info;
+  writer.Begin(info);
+  for (GlyphPoint p : {GlyphPoint{5, 0}, {5, 7}, {9, 11}, {9, 12}, {20, 12}, {30, 40}}) writer.Move(p);
+  writer.Line({31, 42});
+  writer.End();
+  Points points;
+  T2ParseGlyph(writer.made, {}, points);
+  EXPECT_EQ(points.all, (std::vector<double>{30, 40, 31, 42}));
+}
+
+TEST(CffFonts, TakeAllTheyCan) {
+  /* Every code has a glyph, and one glyph has more stems than a charstring can have. */
+  CffWrite writer(false);
+  writer.MergeFDs(Vector<FontFDDict>(1));
+  for (int i = 0; i <= 256; ++i) {
+    const std::string name = i == 0 ? ".notdef" : "g" + std::to_string(i);
+    FontGlyphInfo info;
+    info.name = name;
+    if (i > 0) info.codes = {static_cast<uint8_t>(i - 1)};
+    writer.Begin(info);
+    for (int stem = 0; stem < (i == 7 ? 200 : 0); ++stem) writer.Stem(0, 10 * stem, 10 * stem + 5);
+    writer.Move({1, 2});
+    writer.Line({3, 4});
+    writer.End();
+  }
+  const Vector<uint8_t> data = writer.Write({});
+  const auto read = CffRead(data);
+  ASSERT_EQ(read->glyphs.size(), 257u);
+  for (size_t i = 1; i <= 256; ++i) EXPECT_EQ(read->glyphs[i].codes, Vector<uint8_t>{static_cast<uint8_t>(i - 1)});
+  EXPECT_EQ(summary(data)["g7"].find("950.0 955.0"), summary(data)["g7"].rfind(':') + 1);
+}
+
 TEST(CffFonts, SubsetsBecomeOneFont) {
   const Vector<uint8_t> first = makeFont({notdef, a}), second = makeFont({notdef, a, b, odd});
   auto merge = [&](const Vector<uint8_t>& x, const Vector<uint8_t>& y) {
@@ -139,8 +257,15 @@ TEST(CffFonts, GlyphsKeepTheirNumbersAsCIDs) {
   const Vector<uint8_t> font = makeFont({notdef, a, b, odd});
   const Vector<uint8_t> subset = CffSubset(*CffRead(font), {2}, true, "XXXXXX+Sub");
   EXPECT_TRUE(CffRead(subset)->top.cidKeyed);
-  EXPECT_EQ(summary(subset), (std::map<std::string, std::string>{{"0", "250.0 0:0.000 20.00 15.00 9:40.00 50.50 "},
-                                                                 {"2", "600.0 0:0.000 20.00 210.0 9:40.00 50.50 "}}));
+  EXPECT_EQ(summary(subset), (std::map<std::string, std::string>{{"0", "250.0 0:0.000 20.00 15.00 9:40.00 50.50 - 10.00 "},
+                                                                 {"2", "600.0 0:0.000 20.00 210.0 9:40.00 50.50 - 10.00 "}}));
+  /* Two glyphs can have one name. The writer refuses that, so one is made in a finished font. */
+  Vector<uint8_t> twice = makeFont({notdef, {"odd.alt", -1, 100, 600}, {"odd.alu", -1, 200, 600}});
+  const std::string_view other = "odd.alu";
+  const auto at = std::search(twice.begin(), twice.end(), other.begin(), other.end());
+  ASSERT_NE(at, twice.end());
+  at[6] = 't';
+  EXPECT_EQ(CffRead(CffSubset(*CffRead(twice), {1, 2}, false))->glyphs.size(), 3u);
 }
 
 }  // namespace

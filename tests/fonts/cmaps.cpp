@@ -44,6 +44,7 @@ TEST(CMaps, MapCodesOfSeveralLengths) {
   EXPECT_EQ(CMapMapNext(*cmap, text, out, 1), 2);
   EXPECT_EQ(out[0], 0);
   text = "\x81\x41";
+  out[0] = 1;
   EXPECT_EQ(CMapMapNext(*cmap, text, out, 2), 2);
   EXPECT_EQ(out[0] << 8 | static_cast<uint8_t>(out[1]), 634);
   EXPECT_EQ(CMapMapNext(*cmap, text, out, 2), -1);

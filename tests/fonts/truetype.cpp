@@ -1,8 +1,15 @@
 #include "fonts/sfnt/truetype.h"
 
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "fonts/font_programs.h"
 #include "fonts/sfnt/cmap_table.h"
 #include "fonts/sfnt/name_table.h"
 #include "raises.h"
+#include "support/files/file_classes.h"
+#include "support/streams/kinds.h"
 
 using namespace tovk;
 
@@ -102,6 +109,15 @@ TEST(Sfnt, PartsThatShareBytesAreCounted) {
   names.data.resize(60000);
   EXPECT_RAISE(err::badFontProgram, readNames(names.data));
 
+  /* A directory with one table under the same tag many times, and glyphs that lie over each other. */
+  const Vector<uint8_t> sound = makeFont({{"aa", "bb"}, {{65, 1}}});
+  Vector<uint8_t> twice = sound;
+  std::copy_n(twice.begin() + 12, 4, twice.begin() + 28);
+  EXPECT_EQ(SfntRead(twice).tables().size(), SfntRead(sound).tables().size() - 1);
+  Vector<uint8_t> over = sound;
+  over[SfntRead(over).Find(sfntTag("loca"))->offset + 3] = 9;
+  EXPECT_RAISE(err::badFontProgram, TrueTypeSubset(SfntRead(over), {0}));
+
   ByteWriter codes; /* each table has a meaning for every code */
   codes.U16(0), codes.U16(1000);
   for (int i = 0; i < 1000; ++i) codes.U16(3), codes.U16(1), codes.U32(4 + 8 * 1000);
@@ -138,6 +154,26 @@ TEST(TrueType, FontsGetNewNames) {
   EXPECT_EQ(windows[4], std::string("\0N\0e\0w\0-\0B\0o\0l\0d", 16));
   EXPECT_EQ(readNames(SfntRead(renamed).Table(sfntTag("name")))[0].text, "(c)");
   EXPECT_RAISE(err::badFontProgram, TrueTypeRename(SfntRead(makeFont({{"..", "aa"}, {{65, 1}}, true})), "New"));
+}
+
+TEST(TrueType, RenamedFontsBecomeFiles) {
+  namespace fs = std::filesystem;
+  const fs::path path = fs::temp_directory_path() / ("renamed-" + std::to_string(getpid()) + ".ttf");
+  auto write = [&](const Vector<uint8_t>& font) {
+    return WriteRenamedTrueTypeStream(*BXMemReadStmNew(font.data(), font.size()), "New", path.c_str());
+  };
+  const Vector<uint8_t> font = makeFont({{"..", "aa"}, {{65, 1}}});
+  EXPECT_FALSE(write({font.begin(), font.begin() + 100}));
+  EXPECT_FALSE(fs::exists(path));
+  ASSERT_TRUE(write(font));
+  EXPECT_EQ(fs::file_size(path), TrueTypeRename(SfntRead(font), "New").size());
+  { /* What somebody else has open stays as it is. */
+    const File file = File::Open(PathName(BXPathFromPlatformPath(path.c_str()), BXGetDefaultFileSys(), false, true),
+                                 kBXFileRead | kBXFileWrite);
+    EXPECT_FALSE(write(font));
+    EXPECT_TRUE(fs::exists(path));
+  }
+  fs::remove(path);
 }
 
 TEST(TrueType, SubsetsKeepWhatGlyphsAreMadeOf) {

@@ -244,6 +244,29 @@ TEST(Repair, ObjectStreamsMayNotShareTheirLists) {
   EXPECT_EQ(KelObjGetType(KelDocGetRoot(opened.doc)), KelTypeDict);
 }
 
+/* Each of these takes minutes when the search goes on within what was read. */
+TEST(Repair, ReadsEachPartOnce) {
+  constexpr int many = 40000;
+  const struct {
+    const char *before, *again, *after;
+  } cases[] = {
+      {"", "trailer<</A(", ")>>"},
+      {"xref 0 9999999\n", "0 0 n %xref 0 9999999\n", ""},
+      {"xref\n", "0 0 %xref\n", ""},
+      {"%", "xref %", ""},
+  };
+  for (auto& item : cases) {
+    SCOPED_TRACE(item.again);
+    std::string text = std::string("%PDF-1.4\n") + item.before;
+    for (int n = 0; n < many; ++n) text += item.again;
+    for (int n = 0; n < many; ++n) text += item.after;
+    text += "\nxref 0 1 0000000000 65535 f 3 0 obj 30 endobj xref 1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj 2 0 obj<<>>endobj";
+    OpenedText opened(text);
+    EXPECT_EQ(KelObjGetType(KelDocGetRoot(opened.doc)), KelTypeDict);
+    EXPECT_EQ(opened.integer(3), 30);
+  }
+}
+
 TEST(Repair, TakesTheLastDefinitions) {
   TestFile file = sample();
   file.end("/Root 1 0 R/Info 3 0 R");

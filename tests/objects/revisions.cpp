@@ -184,8 +184,22 @@ TEST(UpdateFile, IsRefusedWhenItIsNone) {
     EXPECT_FALSE(merge(opened.doc, wrong));
   /* A trailer without a catalog must not take the document's. */
   EXPECT_RAISE(err::cannotRepair, merge(opened.doc, updateText("")));
+  EXPECT_RAISE(err::cannotRepair, merge(opened.doc, updateText("/Root 7")));
   EXPECT_EQ(KelObjGetType(KelDocGetRoot(opened.doc)), KelTypeDict);
   EXPECT_EQ(opened.integer(4), 11);
+}
+
+/* Each of these streams holds all that follow: together far more than the file. */
+TEST(UpdateFile, CannotMultiplyItsData) {
+  ThreeRevisions file;
+  OpenedText opened(file.text, false);
+  TestFile update;
+  update.text = "%PDFUpdate-1.6\n";
+  update.offsets = {0, 0, 0};
+  const std::string start = "<</Length 1000>>\nstream\n";
+  for (int n = 0; n < 8; ++n) update.add(start + (n < 7 ? "" : std::string(1200, 'x') + "\nendstream"));
+  update.end("/Root 1 0 R", 4);
+  EXPECT_RAISE(err::badXrefEntry, merge(opened.doc, update.text));
 }
 
 }  // namespace

@@ -47,6 +47,11 @@ TEST(Save, EveryFormCanBeSavedAgain) {
     EXPECT_EQ(describe(doc.kel()), before) << "the open document";
     EXPECT_EQ(bytesOf(path).find("nobody wants me"), std::string::npos);
     EXPECT_EQ(bytesOf(path).find("/ObjStm") != std::string::npos, form.keepsStreams);
+    KelDocForEachIndirect(doc.kel(), 1, [&](KelIndirectEntry* entry) {
+      bool isString = entry->state != kelFree && KelObjGetType(KelObjFromEntry(entry)) == KelTypeString;
+      EXPECT_FALSE(isString) << "nobody wants it";
+      return true;
+    });
     expectSame(path, before);
     EXPECT_FALSE(PDDocGetFlags(doc) & kPDDocModified);
 
@@ -145,6 +150,22 @@ TEST(Save, CollectionsOfClients) {
   EXPECT_EQ(describe(doc), expected);
   EXPECT_EQ(KelIntegerValue(KelArrayGet(KelDictGetKeyString(KelDocGetRoot(doc), "List"), 5)), 77);
   KelDocClose(doc);
+}
+
+/* A file of a few bytes may name a very high number. */
+TEST(Save, NumbersThatWereNeverUsedTakeNoRoom) {
+  for (const Form& form : forms) {
+    SCOPED_TRACE(form.name);
+    Folder folder;
+    OpenDoc doc(newSample());
+    KelDocEnsureIndirectBlocks(doc.kel(), 200'000);
+    KelDictPutKeyString(KelDocGetRoot(doc.kel()), "Far", KelNewString(doc.kel(), true, "away", 4));
+    save(doc, folder / "file.pdf", kPDSaveFull | kPDSaveAdopt, form.compression, form.optimizations);
+    EXPECT_LT(bytesOf(folder / "file.pdf").size(), 20'000u);
+    changeSample(doc, 0, "changed");
+    save(doc, "", 0);
+    expectSame(folder / "file.pdf", describe(doc.kel()));
+  }
 }
 
 TEST(Save, VersionsAndIdentifiers) {
@@ -297,6 +318,19 @@ TEST(Save, MetadataMayStayInClear) {
   OpenDoc again(path, "user");
   TextHolder text(KelDictGetXAPMetadata(KelDocGetRoot(again.kel())));
   EXPECT_FALSE(BXTextIsEmpty(text.get()));
+}
+
+/* Numbers of the new file and of the document are different things: none of its streams is taken for the document's
+ * encryption dictionary, which stays readable. */
+TEST(Save, NothingElseOfALinearizedFileIsReadable) {
+  Folder folder;
+  for (int objects = 0; objects < 12; ++objects) {
+    OpenDoc doc(newSample());
+    for (int n = 0; n < objects; ++n) KelNewInteger(doc.kel(), true, n);
+    protect(doc, "user", "owner", 3, 16);
+    save(doc, folder / "file.pdf", kPDSaveLinearized, kPDSaveCompressAll);
+    expectSame(folder / "file.pdf", describe(doc.kel()), "user");
+  }
 }
 
 /* The key is made from the identifier: a file that has none keeps having none. */

@@ -10,13 +10,29 @@ namespace {
 /* The machine's file system, one of whose operations fails. */
 struct Flaky {
   static inline BXFileSysRec real;
-  static inline int untilFailure; /* -1: never */
+  static inline int untilFailure = -1;            /* -1: never */
+  static inline bool lost;                        /* something that was to be written */
+  static inline std::set<BXMDFile> written, open; /* ever, and now, for writing */
 
-  static bool fails() { return untilFailure >= 0 && untilFailure-- == 0; }
+  static bool fails(bool loses = true) {
+    if (untilFailure < 0 || untilFailure-- > 0) return false;
+    lost = loses;
+    return true;
+  }
 
-  static BXFileSys make() {
+  static BXFileSys make(bool simple) {
     static BXFileSysRec record;
     record = real = *BXGetDefaultFileSys();
+    record.open64 = [](BXPathName path, uint16_t mode, BXMDFile* handle) {
+      BXErrorCode code = real.open64(path, mode, handle);
+      if (!code && mode & kBXFileWrite) written.insert(*handle), open.insert(*handle);
+      return code;
+    };
+    record.close = [](BXMDFile handle) {
+      BXErrorCode code = real.close(handle);
+      written.erase(handle);
+      return open.erase(handle) && fails() ? err::fileIO : code;
+    };
     record.write = [](const void* buffer, int32_t size, int32_t count, BXMDFile handle, BXErrorCode* error) {
       if (!fails()) return real.write(buffer, size, count, handle, error);
       /* A full disk takes some of it. */
@@ -24,52 +40,84 @@ struct Flaky {
       *error = err::diskFull;
       return done;
     };
+    record.read = [](void* buffer, int32_t size, int32_t count, BXMDFile handle, BXErrorCode* error) {
+      if (!written.count(handle) || !fails(false)) return real.read(buffer, size, count, handle, error);
+      *error = err::fileIO;
+      return 0;
+    };
     record.hardFlush = [](BXMDFile handle) { return fails() ? err::fileIO : real.hardFlush(handle); };
     record.replace = [](BXMDFile handle, BXPathName path, BXPathName target) {
-      return fails() ? err::fileIO : real.replace(handle, path, target);
+      if (fails()) return err::fileIO;
+      open.erase(handle);
+      return real.replace(handle, path, target);
     };
     record.reopen = [](BXMDFile handle, uint16_t mode, BXErrorCode* error) -> BXMDFile {
-      if (!(mode & kBXFileWrite) || !fails()) return real.reopen(handle, mode, error);
-      *error = err::fileIO;
-      return nullptr;
+      if (fails()) {
+        *error = err::fileIO;
+        return nullptr;
+      }
+      if (mode & kBXFileWrite)
+        written.insert(handle), open.insert(handle);
+      else
+        open.erase(handle);
+      return real.reopen(handle, mode, error);
     };
+    if (simple) { /* like one that a client brings */
+      record.replace = nullptr;
+      record.reopen = nullptr;
+    }
     return &record;
   }
 };
 
-TEST(SaveFailure, LeavesTheFileAndTheDocument) {
-  Folder folder;
-  std::string path = folder / "file.pdf";
-  {
-    OpenDoc doc(newSample(60));
-    save(doc, path, kPDSaveFull, kPDSaveCompressAll);
-  }
-  BXFileSys fileSys = Flaky::make();
-  struct {
-    uint32_t flags, compression;
-  } const kinds[] = {{0, 0}, {kPDSaveFull, 0}, {kPDSaveFull, kPDSaveCompressAll}};
-  for (auto kind : kinds) {
-    SCOPED_TRACE(testing::Message() << "flags " << kind.flags << ", compression " << kind.compression);
-    Flaky::untilFailure = -1;
-    OpenDoc doc(path, nullptr, fileSys);
-    changeSample(doc, 0, kind.compression ? "compressed" : kind.flags ? "full" : "update");
+struct Kind {
+  uint32_t flags, compression;
+  bool simple;
+};
+
+void failEverywhere(const std::string& path, Kind kind) {
+  BXFileSys fileSys = Flaky::make(kind.simple);
+  OpenDoc doc(path, nullptr, fileSys);
+  save(doc, "", kind.flags, kind.compression); /* which may put the pages in order */
+  int operation = 0;
+  for (bool failed = true; failed; ++operation) {
+    SCOPED_TRACE(testing::Message() << "operation " << operation);
+    ASSERT_LT(operation, 300);
+    changeSample(doc, operation % 12, ("change " + std::to_string(operation)).c_str());
     const std::string bytes = bytesOf(path), contents = describe(doc.kel());
-    int operation = 0;
-    for (BXErrorCode code = 1; code; ++operation) {
-      ASSERT_LT(operation, 200);
-      Flaky::untilFailure = operation;
-      code = attempt([&] { save(doc, "", kind.flags, kind.compression); });
-      bool failed = Flaky::untilFailure < 0;
-      Flaky::untilFailure = -1;
-      EXPECT_EQ(code != 0, failed) << "operation " << operation;
-      if (!code) break;
-      EXPECT_EQ(bytesOf(path), bytes) << "operation " << operation;
-      EXPECT_EQ(describe(doc.kel()), contents) << "operation " << operation;
+    Flaky::lost = false;
+    Flaky::untilFailure = operation;
+    BXErrorCode code = attempt([&] { save(doc, "", kind.flags, kind.compression); });
+    failed = Flaky::untilFailure < 0;
+    Flaky::untilFailure = -1;
+    EXPECT_EQ(describe(doc.kel()), contents);
+    if (code) {
+      EXPECT_TRUE(failed);
+      EXPECT_EQ(bytesOf(path), bytes);
       EXPECT_TRUE(PDDocGetFlags(doc) & kPDDocModified);
+    } else {
+      EXPECT_FALSE(Flaky::lost);
+      EXPECT_EQ(describe(OpenDoc(path).kel()), contents);
+    }
+  }
+  EXPECT_GE(operation, 5);
+}
+
+TEST(SaveFailure, LeavesTheFileAndTheDocument) {
+  for (bool simple : {false, true}) {
+    for (Kind kind :
+         {Kind{0, 0, simple}, {kPDSaveFull, kPDSaveCompressAll, simple}, {kPDSaveLinearized, 0, simple}}) {
+      SCOPED_TRACE(testing::Message() << "flags " << kind.flags << ", compression " << kind.compression
+                                      << ", simple " << simple);
+      Folder folder;
+      std::string path = folder / "file.pdf";
+      {
+        OpenDoc doc(newSample(12));
+        save(doc, path, kPDSaveFull, kPDSaveCompressAll);
+      }
+      failEverywhere(path, kind);
       EXPECT_EQ(folder.files(), 1u);
     }
-    EXPECT_GE(operation, 3);
-    EXPECT_EQ(describe(OpenDoc(path).kel()), contents);
   }
 }
 

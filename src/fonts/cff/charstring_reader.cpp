@@ -19,7 +19,7 @@ enum Operator : uint16_t {
   rcurveline = 24, rlinecurve = 25, vvcurveto = 26, hhcurveto = 27, callgsubr = 29, vhcurveto = 30, hvcurveto = 31,
   dotsection = 0x100, and_ = 0x103, or_, not_, abs_ = 0x109, add, sub, div, neg = 0x10E, eq, drop = 0x112,
   put = 0x114, get, ifelse, random, mul = 0x118, sqrt_ = 0x11A, dup, exch, index, roll,
-  hflex = 0x122, flex, hflex1, flex1
+  hflex = 0x122, flex, hflex1, flex1, countersAsGiven
 };
 
 class Interpreter {
@@ -33,17 +33,17 @@ class Interpreter {
     ByteReader reader(code);
     while (reader.Left() > 0) {
       const uint8_t byte = reader.U8();
+      check(++steps_ <= limits::charstringSteps);
       if (byte >= 32 || byte == 28) {
         Push(Operand(byte, reader));
         continue;
       }
-      check(++operators_ <= limits::charstringOperators);
       const uint16_t op = byte == escape ? static_cast<uint16_t>(0x100 + reader.U8()) : byte;
       if (op == return_) return false;
       if (op == callsubr || op == callgsubr) {
         if (Run(Subroutine(op == callsubr ? params_.localSubrs : params_.globalSubrs), depth + 1)) return true;
       } else if (!Calculate(op)) {
-        if (Execute(op, reader, depth)) return true;
+        if (Execute(op, reader)) return true;
         count_ = 0;
       }
     }
@@ -52,7 +52,7 @@ class Interpreter {
 
   /* The width of a glyph whose program never told it. */
   void Finish() { TakeWidth(1); }
-  uint32_t operators() const { return operators_; }
+  uint32_t steps() const { return steps_; }
 
  private:
   struct Stem {
@@ -141,6 +141,7 @@ class Interpreter {
         std::rotate(end - size, end - (by % size + size) % size, end);
         break;
       }
+      case countersAsGiven: countersAsGiven_ = true; break;
       default: return false;
     }
     return true;
@@ -154,13 +155,16 @@ class Interpreter {
     if (widthTaken_) return 0;
     widthTaken_ = true;
     const bool given = count_ > 0 && count_ % 2 == oddCount;
-    if (!std::exchange(widthTold_, true)) glyph_.Width(given ? params_.nominalWidth + stack_[0] : params_.defaultWidth);
+    if (std::exchange(widthTold_, true)) return given;
+    const double width = given ? params_.nominalWidth + stack_[0] : params_.defaultWidth;
+    check(std::fabs(width) <= farthest);
+    glyph_.Width(width);
     return given;
   }
 
   /* ---- Everything else; true when the glyph is done ---- */
 
-  bool Execute(uint16_t op, ByteReader& reader, int depth) {
+  bool Execute(uint16_t op, ByteReader& reader) {
     switch (op) {
       case hstem: case hstemhm: case vstem: case vstemhm: {
         const size_t first = TakeWidth(1);
@@ -171,7 +175,7 @@ class Interpreter {
       case rmoveto: Need(2), TakeWidth(1), Move(stack_[count_ - 2], stack_[count_ - 1]); break;
       case hmoveto: Need(1), TakeWidth(0), Move(stack_[count_ - 1], 0); break;
       case vmoveto: Need(1), TakeWidth(0), Move(0, stack_[count_ - 1]); break;
-      case endchar: EndGlyph(depth); return true;
+      case endchar: EndGlyph(); return true;
       case dotsection: break;
       default: Draw(op);
     }
@@ -255,7 +259,7 @@ class Interpreter {
   }
 
   /* An accented glyph has its two parts' codes and the place of the accent in front of endchar. */
-  void EndGlyph(int depth) {
+  void EndGlyph() {
     TakeWidth(1);
     if (widthOnly_ || count_ < 2) return;
     Need(4);
@@ -263,7 +267,7 @@ class Interpreter {
     const GlyphPoint offset{a[0], a[1]};
     const auto base = saturate<uint8_t>(a[2]), accent = saturate<uint8_t>(a[3]);
     if (!params_.component) return glyph_.Accented(offset, base, accent);
-    check(!accent_ && depth == 0);
+    check(!std::exchange(inParts_, true)); /* which are no accented glyphs themselves */
     for (const uint8_t code : {base, accent}) {
       count_ = 0;
       widthTaken_ = false;
@@ -301,7 +305,10 @@ class Interpreter {
     std::copy(bytes.begin(), bytes.end(), mask_.begin());
     check((bytes.back() & (0xFF >> ((stemCount_ - 1) % 8 + 1))) == 0);
     if (widthOnly_) return;
-    if (isHints) {
+    if (isHints && std::all_of(bytes.begin(), bytes.end(), [](uint8_t byte) { return byte == 0; })) {
+      glyph_.NoStems();
+      stemsTold_ = true;
+    } else if (isHints) {
       TellSelected(0, stemsTold_ ? stemNewHints : std::exchange(newHints_, false) ? stemNewHints : 0);
       stemsTold_ = true;
     } else if (counters_ == none) {
@@ -332,7 +339,7 @@ class Interpreter {
     for (size_t i = 0; i < stemCount_; ++i) selected[stems_[i].flags & stemVertical] += Selected(i);
     auto isGroup = [](size_t a, size_t b) { return a == 3 && (b == 0 || b == 3); };
     const bool empty = selected[0] + selected[1] == 0;
-    if (threeCanBeMarked && !params_.countersAsGiven && (isGroup(selected[0], selected[1]) || isGroup(selected[1], selected[0]))) {
+    if (threeCanBeMarked && !countersAsGiven_ && (isGroup(selected[0], selected[1]) || isGroup(selected[1], selected[0]))) {
       for (size_t i = 0; i < stemCount_; ++i)
         if (Selected(i)) stems_[i].flags |= stemCounterToo;
     } else if (empty) {
@@ -353,7 +360,7 @@ class Interpreter {
   size_t count_ = 0;
   std::array<double, 32> transient_{};
   uint32_t seed_ = 1; /* the same for each glyph, so that equal glyphs stay equal */
-  uint32_t operators_ = 0;
+  uint32_t steps_ = 0;
   GlyphPoint at_;
 
   std::array<Stem, mostStems> stems_;
@@ -363,7 +370,9 @@ class Interpreter {
   enum { none, waiting, told } counters_ = none;
   Mask mask_{};
 
-  bool accent_ = false;
+  bool countersAsGiven_ = params_.countersAsGiven;
+  bool inParts_ = false; /* of an accented glyph */
+  bool accent_ = false;  /* in the second one */
   GlyphPoint accentOffset_;
 };
 
@@ -372,7 +381,7 @@ class Interpreter {
 uint32_t T2ParseGlyph(ByteSpan charstring, const T2ParseParams& params, GlyphCallbacks& glyph, bool widthOnly) {
   Interpreter interpreter(params, glyph, widthOnly);
   if (!interpreter.Run(charstring, 0)) interpreter.Finish();
-  return interpreter.operators();
+  return interpreter.steps();
 }
 
 }  // namespace tovk

@@ -17,7 +17,7 @@ struct T2ParseParams {
   std::function<ByteSpan(uint8_t code)> component;
 };
 
-/* Answers how many operators it took. A charstring that breaks the rules raises badFontProgram. */
+/* Answers how many numbers and operators it took. A charstring that breaks the rules raises badFontProgram. */
 uint32_t T2ParseGlyph(ByteSpan charstring, const T2ParseParams& params, GlyphCallbacks& glyph, bool widthOnly = false);
 
 }  // namespace tovk

@@ -93,7 +93,8 @@ void CharstringWriter::WriteNow(uint16_t op, std::initializer_list<double> opera
 
 void CharstringWriter::Move(GlyphPoint to) {
   if (isMove(pending_)) { /* the last one led nowhere */
-    for (double operand : operands_) (pending_ == vmoveto || &operand != operands_.data() ? at_.y : at_.x) -= operand;
+    if (pending_ != vmoveto) at_.x -= operands_.front();
+    if (pending_ != hmoveto) at_.y -= operands_.back();
     operands_.clear();
     pending_ = 0;
   }
@@ -143,7 +144,7 @@ void CharstringWriter::Flex(double depth, const std::array<GlyphPoint, 6>& point
   const GlyphPoint start = at_;
   std::array<GlyphPoint, 6> d;
   for (size_t i = 0; i < 6; ++i) d[i] = Step(points[i]);
-  const double acrossX = std::fabs(points[4].x - start.x), acrossY = std::fabs(points[4].y - start.y);
+  const double acrossX = std::fabs(at_.x - d[5].x - start.x), acrossY = std::fabs(at_.y - d[5].y - start.y);
   const bool level = at_.y == start.y, upright = at_.x == start.x;
   if (depth == 50 && level && d[2].y == 0 && d[3].y == 0) {
     if (d[0].y == 0 && d[5].y == 0) WriteNow(hflex, {d[0].x, d[1].x, d[1].y, d[2].x, d[3].x, d[4].x, d[5].x});
@@ -163,14 +164,14 @@ void CharstringWriter::Accented(GlyphPoint offset, uint8_t base, uint8_t accent)
 
 /* ---- Hints ---- */
 
-size_t CharstringWriter::NumberOf(bool vertical, double edge, double otherEdge) {
+std::optional<size_t> CharstringWriter::NumberOf(bool vertical, double edge, double otherEdge) {
   const double width = otherEdge - edge;
   if (width < 0 && width != -20 && width != -21) std::swap(edge, otherEdge); /* those two mark a single edge */
   auto key = [](const StemRecord& stem) { return std::tuple(stem.vertical, stem.edge, stem.otherEdge); };
   const StemRecord stem{vertical, edge, otherEdge, stems_.size()};
   auto place = std::lower_bound(stems_.begin(), stems_.end(), stem, [&](auto& a, auto& b) { return key(a) < key(b); });
   if (place != stems_.end() && key(*place) == key(stem)) return place->number;
-  require(stems_.size() < mostStems, err::badFontProgram);
+  if (stems_.size() == mostStems) return std::nullopt;
   return stems_.insert(place, stem)->number;
 }
 
@@ -185,7 +186,9 @@ void CharstringWriter::BeginHints() {
 
 void CharstringWriter::Stem(uint8_t flags, double edge, double otherEdge) {
   if (open_ ? (flags & stemNewHints) || stems_.empty() : (flags & stemNewHints) && !stems_.empty()) BeginHints();
-  const size_t number = NumberOf(flags & stemVertical, edge, otherEdge);
+  const std::optional<size_t> found = NumberOf(flags & stemVertical, edge, otherEdge);
+  if (!found) return; /* hints are of use, but not needed */
+  const size_t number = *found;
   if (flags & (stemCounterOnly | stemCounterToo)) {
     if ((flags & stemNewCounters) || counters_.empty()) counters_.emplace_back();
     (flags & stemCounterToo ? counters_.front() : counters_.back()).set(number);

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <bitset>
+#include <optional>
 
 #include "fonts/cff/glyph_callbacks.h"
 
@@ -21,6 +22,7 @@ class CharstringWriter : public GlyphCallbacks {
   void Curve(GlyphPoint p, GlyphPoint q, GlyphPoint r) override;
   void Flex(double depth, const std::array<GlyphPoint, 6>& points) override;
   void Stem(uint8_t flags, double edge, double otherEdge) override;
+  void NoStems() override { if (open_ || !stems_.empty()) BeginHints(); }
   void NoCounters() override { counters_.emplace_back(); }
   void Accented(GlyphPoint offset, uint8_t base, uint8_t accent) override;
   void End() override;
@@ -49,7 +51,7 @@ class CharstringWriter : public GlyphCallbacks {
   void Add(uint8_t op, std::initializer_list<double> operands);
   void WriteNow(uint16_t op, std::initializer_list<double> operands);
   void OpenPath() { if (!open_) Move({}); }
-  size_t NumberOf(bool vertical, double edge, double otherEdge);
+  std::optional<size_t> NumberOf(bool vertical, double edge, double otherEdge); /* nothing where there are too many */
   void BeginHints();
   void WriteStems(ByteWriter& out, bool vertical, bool masked, bool lastIsImplied) const;
   void WriteMask(ByteWriter& out, uint8_t op, const Mask& mask) const;

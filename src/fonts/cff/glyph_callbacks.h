@@ -37,6 +37,7 @@ class GlyphCallbacks {
     Curve(p[3], p[4], p[5]);
   }
   virtual void Stem(uint8_t /*flags*/, double /*edge*/, double /*otherEdge*/) {}
+  virtual void NoStems() {}    /* the stems so far count no longer, and no others do */
   virtual void NoCounters() {} /* a group of counters without any */
   /* A glyph made of two others, by their codes in the standard encoding. */
   virtual void Accented(GlyphPoint /*offset*/, uint8_t /*base*/, uint8_t /*accent*/) {}

@@ -30,6 +30,9 @@ class Subset : public CffWrite {
     if (number != 0 && !std::binary_search(glyphs_.begin(), glyphs_.end(), number)) return nothing;
     info_ = info;
     info_.CID = number;
+    name_ = info.name;
+    if (!font_.top.cidKeyed && !names_.insert(name_).second) names_.insert(name_ += "." + String(std::to_string(number)));
+    info_.name = name_;
     return CffWrite::Begin(info_);
   }
 
@@ -37,6 +40,8 @@ class Subset : public CffWrite {
   const CffFont& font_;
   const Vector<uint16_t>& glyphs_;
   FontGlyphInfo info_;
+  String name_;
+  Set<String> names_; /* some fonts call several glyphs the same */
 };
 
 }  // namespace
@@ -69,6 +74,7 @@ Vector<uint8_t> CffSubset(const CffFont& font, const Vector<uint16_t>& glyphs, b
     top.Registry = "Adobe";
     top.Ordering = "Identity";
     top.Supplement = 0;
+    if (top.OrigFontType < 0) top.OrigFontType = 0; /* it was a simple font */
   }
   return writer.Write(std::move(top));
 }

@@ -53,11 +53,11 @@ class CffReader {
     data_ = sfnt.Table(sfntTag("CFF "));
   }
 
-  /* Everything may name the same string, and everything gets a copy. */
+  /* Everything may name the same string, and everything gets a copy. Private dictionaries are counted with them. */
   std::string_view Text(double number) {
     const auto id = saturate<uint16_t>(number);
     const std::string_view text = id < cffStandardStrings ? cffStandardString(id) : strings_.Text(id - cffStandardStrings);
-    check((textBytes_ += text.size()) <= limits::fontTexts);
+    check((sharedBytes_ += text.size()) <= limits::fontTexts);
     return text;
   }
 
@@ -93,7 +93,7 @@ class CffReader {
           top_.Ordering = Text(operands[1]);
           top_.Supplement = operands[2];
           break;
-        case cffFontMatrix: TakeMatrix(top_.FontMatrix, operands); break;
+        case cffFontMatrix: top_.FontMatrix = Matrix(operands); break;
         case cffCIDFontType: check(!operands.empty() && operands[0] == 0); break;
         case cffCharset: charset_ = Place(operands); break;
         case cffEncodingOp: encoding_ = Place(operands); break;
@@ -107,8 +107,7 @@ class CffReader {
     TakePostScript();
     if (!top_.cidKeyed) {
       only.FontName = top_.name;
-      only.FontMatrix = std::move(top_.FontMatrix);
-      top_.FontMatrix.clear();
+      only.FontMatrix = withoutUsual(std::exchange(top_.FontMatrix, {}));
       AddFont(std::move(only));
       return;
     }
@@ -118,9 +117,9 @@ class CffReader {
     check(dicts.size() >= 1 && dicts.size() <= 256);
     for (size_t i = 0; i < dicts.size(); ++i) {
       FontFDDict fd;
-      private_ = {};
+      privateSeen_ = false;
       cffReadDict(dicts[i], [&](uint16_t op, const Vector<double>& operands) {
-        if (op == cffFontMatrix) TakeMatrix(fd.FontMatrix, operands);
+        if (op == cffFontMatrix) fd.FontMatrix = withoutUsual(Matrix(operands));
         else TakeFontEntry(fd, op, operands);
       });
       AddFont(std::move(fd));
@@ -143,12 +142,12 @@ class CffReader {
     }
   }
 
-  static void TakeMatrix(Vector<double>& matrix, const Vector<double>& operands) {
+  static Vector<double> Matrix(const Vector<double>& operands) {
     check(operands.size() >= 6);
-    if (operands[0] == 0.001 && operands[1] == 0 && operands[2] == 0 && operands[3] == 0.001 && operands[4] == 0 && operands[5] == 0) return;
     check(std::any_of(operands.begin(), operands.begin() + 4, [](double v) { return v != 0; }));
-    matrix.assign(operands.begin(), operands.begin() + 6);
+    return {operands.begin(), operands.begin() + 6};
   }
+  static Vector<double> withoutUsual(Vector<double> matrix) { return matrix == Vector<double>{0.001, 0, 0, 0.001, 0, 0} ? Vector<double>() : matrix; }
 
   uint32_t Place(const Vector<double>& operands) const {
     check(!operands.empty() && operands[0] >= 0);
@@ -157,7 +156,7 @@ class CffReader {
 
   /* A font dictionary is complete with its private one and the subroutines. */
   void AddFont(FontFDDict fd) {
-    check(std::exchange(privateSeen_, false));
+    check(privateSeen_ && (sharedBytes_ += private_.size()) <= limits::fontTexts);
     T2ParseParams& program = font_->programs.emplace_back();
     program.globalSubrs = globalSubrs_;
     cffReadDict(private_, [&](uint16_t op, const Vector<double>& operands) {
@@ -308,7 +307,7 @@ class CffReader {
   ByteSpan data_;
   const uint32_t number_;
   CffIndex strings_, globalSubrs_;
-  uint64_t textBytes_ = 0;
+  uint64_t sharedBytes_ = 0;
   uint32_t charset_ = 0, encoding_ = 0, charStrings_ = 0, fdArray_ = 0, fdSelect_ = 0;
   ByteSpan private_;
   bool privateSeen_ = false;
@@ -328,12 +327,12 @@ void CffReadIterateGlyphs(const CffFont& font, GlyphCallbacks& glyphs, bool draw
       return glyph == 0 ? ByteSpan() : font.glyphs[glyph].charstring;
     };
   }
-  uint64_t operators = 0;
+  uint64_t steps = 0;
   for (const FontGlyphInfo& glyph : font.glyphs) {
     const GlyphCallbacks::Wish wish = glyphs.Begin(glyph);
     if (wish == GlyphCallbacks::nothing) continue;
-    operators += T2ParseGlyph(glyph.charstring, programs[glyph.FD], glyphs, wish == GlyphCallbacks::widthOnly);
-    check(operators <= limits::fontOperators);
+    steps += T2ParseGlyph(glyph.charstring, programs[glyph.FD], glyphs, wish == GlyphCallbacks::widthOnly);
+    check(steps <= limits::fontSteps);
     glyphs.End();
   }
 }

@@ -61,15 +61,23 @@ void writeCharset(ByteWriter& out, const Vector<uint16_t>& ids) {
 }
 
 void writeEncoding(ByteWriter& out, const Vector<const Vector<uint8_t>*>& codes, const Vector<uint16_t>& ids) {
+  struct Run {
+    uint8_t first, more;
+  };
+  Vector<Run> runs;
   size_t encoded = 0, more = 0;
-  for (const auto* list : codes) {
-    encoded += !list->empty();
-    if (list->size() > 1) more += list->size() - 1;
+  for (; encoded < codes.size() && !codes[encoded]->empty(); ++encoded) {
+    const uint8_t code = codes[encoded]->front();
+    if (!runs.empty() && runs.back().first + runs.back().more + 1 == code) ++runs.back().more;
+    else runs.push_back({code, 0});
+    more += codes[encoded]->size() - 1;
   }
-  require(encoded <= 0xFF && more <= 0xFF, err::badFontProgram);
-  out.U8(more ? 0x80 : 0);
-  out.U8(static_cast<uint32_t>(encoded));
-  for (size_t i = 0; i < encoded; ++i) out.U8(codes[i]->front());
+  const bool inRuns = 2 * runs.size() <= encoded;
+  require((inRuns || encoded <= 0xFF) && more <= 0xFF, err::badFontProgram);
+  out.U8((more ? 0x80 : 0) | inRuns);
+  out.U8(static_cast<uint32_t>(inRuns ? runs.size() : encoded));
+  for (size_t i = 0; i < encoded && !inRuns; ++i) out.U8(codes[i]->front());
+  for (size_t i = 0; i < runs.size() && inRuns; ++i) out.U8(runs[i].first), out.U8(runs[i].more);
   if (!more) return;
   out.U8(static_cast<uint32_t>(more));
   for (size_t i = 0; i < encoded; ++i) {
@@ -103,10 +111,11 @@ namespace {
 
 void writeOperator(ByteWriter& out, uint16_t op) { out.Number(op >= 0x0C00 ? 2 : 1, op); }
 
-/* As text, four bits for each character. */
+/* As text with up to eight digits, four bits for each character. */
 void writeReal(ByteWriter& out, double value) {
+  require(std::isfinite(value), err::badFontProgram);
   char text[40];
-  const char* end = std::to_chars(text, text + sizeof text, value).ptr;
+  const char* end = std::to_chars(text, text + sizeof text, value, std::chars_format::general, 8).ptr;
   const char* c = text;
   if (end - c > 1 && c[0] == '0' && c[1] == '.') ++c;
   Vector<uint8_t> nibbles;
@@ -177,7 +186,8 @@ void writeTopDict(ByteWriter& out, const FontTopDict& top, CffStrings& strings) 
   }
   if (top.Notice.empty()) writeDictText(out, 0x0C00, top.Copyright, strings);
   writeFields(out, cffTopFields, top, strings);
-  if (!top.FontMatrix.empty()) writeDictEntry(out, cffFontMatrix, top.FontMatrix);
+  /* Without an entry the matrices of the font dictionaries stand alone, and those have thousandths for a start. */
+  if (!top.FontMatrix.empty() && top.FontMatrix != Vector<double>{1, 0, 0, 1, 0, 0}) writeDictEntry(out, cffFontMatrix, top.FontMatrix);
 }
 
 void writeFontDict(ByteWriter& out, const FontFDDict& fd, CffStrings& strings) {

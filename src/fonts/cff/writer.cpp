@@ -1,11 +1,13 @@
 #include "fonts/cff/writer.h"
 
 #include <algorithm>
+#include <cmath>
 #include <tuple>
 
 #include "fonts/cff/dict.h"
 #include "fonts/cff/standard.h"
 #include "fonts/cff/tables.h"
+#include "support/limits.h"
 
 namespace tovk {
 namespace {
@@ -37,19 +39,20 @@ bool isPredefined(int encoding, const Vector<const Vector<uint8_t>*>& codes, con
 
 void CffWrite::MergeFDs(const Vector<FontFDDict>& fds) {
   fdMap_.clear();
-  for (const FontFDDict& fd : fds) {
-    auto found = std::find_if(fds_.begin(), fds_.end(), [&](const FontFDDict& ours) { return !cidKeyed_ || ours.FontName == fd.FontName; });
-    if (found == fds_.end()) {
-      check(fds_.size() < 256);
-      found = fds_.insert(fds_.end(), fd);
+  const auto earlier = static_cast<ptrdiff_t>(fds_.size());
+  for (FontFDDict fd : fds) {
+    if (!cidKeyed_) fd.FontName.clear(); /* the font has a name of its own */
+    auto end = fds_.begin() + earlier, found = std::find(fds_.begin(), end, fd);
+    if (found == end) {
+      check(fds_.size() < 256 && std::none_of(fds_.begin(), end, [&](const FontFDDict& ours) { return ours.FontName == fd.FontName; }));
+      found = fds_.insert(fds_.end(), std::move(fd));
     }
-    check(found->PaintType == fd.PaintType && found->FontMatrix == fd.FontMatrix && found->Private == fd.Private);
     fdMap_.push_back(static_cast<uint8_t>(found - fds_.begin()));
   }
 }
 
 void CffWrite::Store(const FontGlyphInfo& info, double width, Vector<uint8_t> charstring) {
-  check(info.FD < fdMap_.size());
+  check(info.FD < fdMap_.size() && std::fabs(width) <= 32767);
   const auto [number, isNew] = [&] {
     if (cidKeyed_) {
       const auto [entry, inserted] = byCID_.try_emplace(info.CID, glyphs_.size());
@@ -60,7 +63,7 @@ void CffWrite::Store(const FontGlyphInfo& info, double width, Vector<uint8_t> ch
     return std::pair(entry->second, inserted);
   }();
   if (isNew) {
-    check(glyphs_.size() < 0xFFFF);
+    check(glyphs_.size() < 0xFFFF && (bytes_ += charstring.size()) <= limits::fontProgram);
     glyphs_.push_back({String(info.name), info.CID, fdMap_[info.FD], {}, width, std::move(charstring)});
   } else {
     check(glyphs_[number].charstring == charstring && glyphs_[number].FD == fdMap_[info.FD]);

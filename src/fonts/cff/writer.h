@@ -11,7 +11,8 @@ class CffWrite : public CharstringWriter {
  public:
   explicit CffWrite(bool cidKeyed) : cidKeyed_(cidKeyed) {}
 
-  /* Says which font dictionaries the next glyphs refer to. Those with the same name become one. */
+  /* Says which font dictionaries the next glyphs refer to. One that an earlier font had too becomes one with it; another
+   * one under the same name does not go with it. */
   void MergeFDs(const Vector<FontFDDict>& fds);
 
   /* `top` describes the font; its FDArray does not count. */
@@ -34,6 +35,7 @@ class CffWrite : public CharstringWriter {
   void DropUnusedFDs();
 
   const bool cidKeyed_;
+  uint64_t bytes_ = 0; /* of all charstrings */
   Vector<FontFDDict> fds_;
   Vector<uint8_t> fdMap_; /* from the present font's to ours */
   Vector<Glyph> glyphs_;

@@ -66,6 +66,7 @@ int32_t CMapMapNext(const PDCMap& cmap, std::string_view& text, char* buffer, si
   CMapCode code;
   if (!CMapDecodeNext(cmap, text, code)) return -1;
   if (font) *font = code.font;
+  std::fill_n(buffer, std::min<size_t>(room, 4), '\0');
   if (code.kind == CMapKind::longText) {
     if (code.text.size() <= room) std::copy(code.text.begin(), code.text.end(), buffer);
     return static_cast<int32_t>(code.text.size());
@@ -84,7 +85,7 @@ uint32_t CMapNextCode(const PDCMap& cmap, std::string_view& text) {
 
 uint32_t CMapCodeLength(const PDCMap& cmap, std::string_view text) {
   CMapCode code;
-  CMapDecodeNext(cmap, text, code);
+  CMapDecodeNext(cmap, text, code, true);
   return code.length;
 }
 

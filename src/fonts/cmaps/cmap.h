@@ -55,11 +55,12 @@ struct PDCMap : BXAlloc {
  * 0 and the length that fits the code space best. With `undefinedOnly` the mappings are passed over. */
 bool CMapDecodeNext(const PDCMap& cmap, std::string_view& text, CMapCode& result, bool undefinedOnly = false);
 
-/* Takes the next code off, and writes what it stands for when it fits into the buffer. Answers its size, or -1 at the
- * end of the string. */
+/* Takes the next code off, and writes what it stands for when it fits into the buffer, whose first four bytes are cleared
+ * before. Answers its size, or -1 at the end of the string. */
 int32_t CMapMapNext(const PDCMap& cmap, std::string_view& text, char* buffer, size_t room, uint16_t* font = nullptr);
 
 uint32_t CMapNextCode(const PDCMap& cmap, std::string_view& text); /* takes it off */
+/* By the code space alone, except for codes that are declared undefined. 0 at the end of the string. */
 uint32_t CMapCodeLength(const PDCMap& cmap, std::string_view text);
 
 }  // namespace tovk

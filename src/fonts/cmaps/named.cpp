@@ -9,6 +9,7 @@
 #include "fonts/error_codes.h"
 #include "fonts/font_sets.h"
 #include "fonts/state.h"
+#include "platform/os/module.h"
 #include "support/streams/kinds.h"
 #include "support/thread_block.h"
 
@@ -79,8 +80,9 @@ bool isIdentity(std::string_view name) {
 
 Vector<uint8_t> CMapFileRead(std::string_view name) {
   FontState& state = *block().fonts;
-  if (!state.cmapFoldersScanned) {
-    state.cmapFoldersScanned = true;
+  if (state.cmapFiles.empty()) {
+    const fs::path program = executableFolder().c_str();
+    for (const fs::path& folder : {program / "../Resource/CMap", program / "CMap"}) scanFolder(folder);
     for (const String& folder : FontResourceFolders()) scanFolder(folder);
   }
   const auto found = state.cmapFiles.find(String(name));
@@ -96,7 +98,6 @@ Vector<uint8_t> CMapFileRead(std::string_view name) {
 
 void CMapFileCacheFree() {
   FontState& state = *block().fonts;
-  state.cmapFoldersScanned = false;
   state.cmapFiles.clear();
   state.cmaps.clear();
 }

@@ -123,7 +123,7 @@ CmapTable readCmap(ByteSpan table) {
     } else if (platform == 3) {
       check(format == 4);
       if (encoding > 1) continue;
-      cmap.hasBothWindows = cmap.windowsEncoding >= 0 && cmap.windowsEncoding != encoding;
+      cmap.hasBothWindows |= cmap.windowsEncoding >= 0 && cmap.windowsEncoding != encoding;
       cmap.windowsEncoding = encoding;
       cmap.windows.clear();
       readSegments(subtable, cmap.windows);

@@ -8,6 +8,8 @@ TrueTypeGlyphs::TrueTypeGlyphs(const SfntRead& font)
       count_(u16At(font.Table(sfntTag("maxp")), 4)),
       wide_(u16At(font.Table(sfntTag("head")), 50) == 1) {
   require(offsets_.size() >= (count_ + 1) * (wide_ ? 4 : 2), err::badFontProgram);
+  /* Glyphs that lay over each other would make a copy much larger than the font. */
+  for (size_t i = 0; i < count_; ++i) require(Offset(i) <= Offset(i + 1), err::badFontProgram);
 }
 
 size_t TrueTypeGlyphs::Offset(size_t i) const {
@@ -15,9 +17,7 @@ size_t TrueTypeGlyphs::Offset(size_t i) const {
 }
 
 ByteSpan TrueTypeGlyphs::operator[](size_t glyph) const {
-  const size_t begin = Offset(glyph), end = Offset(glyph + 1);
-  require(begin <= end, err::badFontProgram);
-  return bytesAt(data_, begin, end - begin);
+  return bytesAt(data_, Offset(glyph), Offset(glyph + 1) - Offset(glyph));
 }
 
 Vector<uint16_t> partsOfGlyph(ByteSpan glyph) {

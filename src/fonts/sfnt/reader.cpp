@@ -23,12 +23,14 @@ SfntRead::SfntRead(ByteSpan data, uint32_t font) : data_(data) {
   require(version_ != sfntTag("ttcf") && Recognises(data.subspan(reader.Tell() - 4)), err::badFontProgram);
   const uint16_t count = reader.U16();
   reader.Skip(6);
-  require(reader.Left() / 16 >= count, err::badFontProgram);
+  require(count <= limits::fontTables && reader.Left() / 16 >= count, err::badFontProgram);
   uint64_t bytes = 0; /* tables that lie over each other would make a copy much larger than the font */
   for (uint16_t i = 0; i < count; ++i) {
-    SfntTableEntry& entry = tables_.emplace_back();
+    SfntTableEntry entry;
     for (uint32_t* field : {&entry.tag, &entry.checksum, &entry.offset, &entry.length}) *field = reader.U32();
+    if (Find(entry.tag)) continue; /* nobody would find a second one */
     bytes += std::min<uint64_t>(entry.length, data.size());
+    tables_.push_back(entry);
   }
   require(bytes <= limits::fontProgram, err::badFontProgram);
 }

@@ -23,6 +23,12 @@ const ProfileRef& defaultProfile(ColorSpace::Family family, const ColorOptions& 
   }
 }
 
+/* Black is made of one number: a function of others is none for it. */
+FunctionRef ofBlack(const FunctionRef& own, const FunctionRef& usual) {
+  const FunctionRef& function = own ? own : usual;
+  return function && function->inputs() == 1 && function->outputs() == 1 ? function : FunctionRef();
+}
+
 uint64_t bits(int count) { return (uint64_t{1} << count) - 1; }
 
 }  // namespace
@@ -70,8 +76,8 @@ ProcessConverter::ProcessConverter(const ColorSpaceRef& from, const ColorSpaceRe
       to_(to),
       inputs_(from->colorComponents()),
       outputs_(to->colorComponents()),
-      undercolorRemoval_(from->undercolorRemoval ? from->undercolorRemoval : options.undercolorRemoval),
-      blackGeneration_(from->blackGeneration ? from->blackGeneration : options.blackGeneration) {
+      undercolorRemoval_(ofBlack(from->undercolorRemoval, options.undercolorRemoval)),
+      blackGeneration_(ofBlack(from->blackGeneration, options.blackGeneration)) {
   ProfileRef source = from->profile ? from->profile : defaultProfile(from->family, options);
   ProfileRef target = to->profile ? to->profile : options.destination;
   if (target && static_cast<ColorSpace::Family>(target->space()) != to->family) target = {};

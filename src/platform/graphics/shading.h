@@ -98,8 +98,10 @@ class MeshShading : public Shading {
 class ColorRamp {
  public:
   ColorRamp(const ShadingParts& parts, Interval domain, const ShaderTarget& target);
-  const uint8_t* at(double part) const { /* 0 to 1 along the domain */
-    return &colors_[static_cast<size_t>(static_cast<int>(std::clamp(part, 0.0, 1.0) * steps + 0.5)) * inks_];
+  /* 0 to 1 along the domain; what is no number, as in a mesh without end, counts as 0. */
+  const uint8_t* at(double part) const {
+    const double place = part > 0 ? std::min(part, 1.0) * steps + 0.5 : 0;
+    return &colors_[static_cast<size_t>(place) * inks_];
   }
 
  private:

@@ -203,7 +203,7 @@ void PDLinStateRec::LinWalkPage(uint32_t index) {
 
   KelObj resources = KelDictGet(page, atoms::Resources), contents = KelDictGet(page, atoms::Contents);
   LinClassify(resources, LinCategory::page);
-  if (index == 0 && !PDPageLastAnnotIsTrapNet(AcquiredPDPage(&doc_, 0))) {
+  if (index == 0 && !doc_.guardFlag && !PDPageLastAnnotIsTrapNet(AcquiredPDPage(&doc_, 0))) {
     LinSplitFirstPageContent(page, contents);
   } else {
     LinClassify(contents, LinCategory::page);

@@ -171,7 +171,10 @@ BXErrorCode BXFileReplace(BXFile file, BXPathName target) {
   require(target);
   if (BXErrorCode code = BXFileHardFlush(file)) return code;
   auto replace = procedureOf(open.fileSys, &BXFileSysRec::replace);
-  if (!replace) return replaceByRenaming(open, target);
+  if (!replace) {
+    BXErrorCode code = BXFileReopen(file, kBXFileRead); /* closes what was written, while the old file is there */
+    return code ? code : replaceByRenaming(open, target);
+  }
   PathName copy(target, open.fileSys);
   if (BXErrorCode code = replace(open.handle, open.path, target)) {
     rewind(open);
@@ -183,8 +186,8 @@ BXErrorCode BXFileReplace(BXFile file, BXPathName target) {
 
 BXErrorCode BXFileCloseAndRemove(BXFile file) {
   PathName path(file);
-  if (BXErrorCode code = BXFileClose(file)) return code;
-  return path ? path->Remove() : 0;
+  BXErrorCode closed = BXFileClose(file), removed = path ? path->Remove() : 0;
+  return closed ? closed : removed;
 }
 
 bool BXFileSysIsPathOpen(BXFileSys fileSys, BXPathName path) {
@@ -268,11 +271,14 @@ BXErrorCode BXFileReopen(BXFile file, uint16_t mode) {
       }
     }
     OpenProcedure openProcedure = opener(open->fileSys);
-    if (BXErrorCode code = closeHandle(*open)) return code;
+    BXErrorCode closed = closeHandle(*open); /* what was written before may fail only now */
     BXErrorCode code = openProcedure(open->path, mode, &open->handle);
-    if (!code) return restart(*open, mode);
-    if (!openProcedure(open->path, open->mode, &open->handle)) restart(*open, open->mode);
-    return code;
+    if (!code) {
+      code = restart(*open, mode);
+    } else if (!openProcedure(open->path, open->mode, &open->handle)) {
+      restart(*open, open->mode);
+    }
+    return closed ? closed : code;
   });
 }
 
