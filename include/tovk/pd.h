@@ -632,6 +632,7 @@ TOVK_API uint16_t PDPrefGetAntialiasLevel(void);
 TOVK_API void PDPrefSetAntialiasLevel(uint16_t level);
 TOVK_API float PDPrefGetAnnotZoomFactor(void);
 TOVK_API void PDPrefSetAnnotZoomFactor(float factor);
+TOVK_API BXBool PDPrefGetDontDrawAnnot(BXAtom subtype);
 TOVK_API void PDPrefSetDontDrawAnnot(BXAtom subtype, BXBool on);
 TOVK_API void PDPrefSetUseLocalFonts(BXBool on);
 TOVK_API void PDFreeMemory(size_t bytes);

@@ -48,7 +48,7 @@ void fillHostTables(PDGlobals& state) {
 }
 
 void PDLayerInit() {
-  makeGlobals();
+  PDSetHostEncoding(hostEncoding(), 0); /* makes the thread's record */
   KelSetMaxDocStorage(objectStorage);
   KelSetFileSpecProc(PDKelFileSpecProc);
   BXMemoryPurgeProcAdd(purgeDocumentCaches, nullptr, documentCachePriority);

@@ -141,7 +141,7 @@ void PDDocRenumberPageRecords(PDDoc doc) {
     if (record->index < 0) continue;
     PDPageFlushCachedContent(*record);
     int32_t index = -1;
-    attempt([&] { index = PDPageNumFromKelObjInternal(record->page); });
+    if (record->holders > 0) attempt([&] { index = PDPageNumFromKelObjInternal(record->page); });
     record->index = index;
     if (index < 0) freeRecord(*record);
   }

@@ -36,7 +36,6 @@ uint8_t familyBit(int32_t family) { return family == 1 || family == 3 || family 
 
 uint16_t PDPrefGetDDR() { return preferences().deviceDependentRendering; }
 uint16_t PDPrefGetSecondDrawOption() { return preferences().secondDrawOption; }
-BXBool PDPrefGetDontDrawAnnot(BXAtom subtype) { return preferences().annotsNotDrawn.count(subtype) != 0; }
 BXBool PDPrefGetDrawPlacedAppearance() { return preferences().drawPlacedAppearance; }
 BXBool PDPrefGetRaiseContentErrors() { return preferences().raiseContentErrors; }
 float PDPrefGetBlendingGamma() { return preferences().blendingGamma; }
@@ -108,6 +107,8 @@ void PDPrefSetAntialiasLevel(uint16_t level) { set(&PDPreferences::antialiasLeve
 float PDPrefGetAnnotZoomFactor() { return preferences().annotZoomFactor; }
 void PDPrefSetAnnotZoomFactor(float factor) { set(&PDPreferences::annotZoomFactor, factor); }
 void PDPrefSetUseLocalFonts(BXBool on) { set(&PDPreferences::useLocalFonts, on != 0); }
+
+BXBool PDPrefGetDontDrawAnnot(BXAtom subtype) { return preferences().annotsNotDrawn.count(subtype) != 0; }
 
 void PDPrefSetDontDrawAnnot(BXAtom subtype, BXBool on) {
   edge([&] {

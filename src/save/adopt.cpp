@@ -114,6 +114,7 @@ void KelAdoption::readStreams() {
   forEachKnownEntry(doc_, [&](KelIndirectEntry* entry) {
     if (!entry->isLoaded() || entry->type != kelStream) return;
     const KelSavedPlace& place = saver_.places[KelObjGetSaveID(entry).number];
+    require(place.kind != KelSavedPlace::ownStream || !entry->locks, err::objectRefuses); /* it has to go */
     if (place.kind != KelSavedPlace::atOffset) return;
     ObjParser parser(fileState_.input, place.where);
     parser.ReadIndirectObject(tree);

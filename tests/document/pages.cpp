@@ -153,4 +153,65 @@ TEST(Pages, AddedResourcesLeaveOtherPagesAlone) {
   EXPECT_FALSE(KelDictKnownKeyString(KelDictGet(PDPageGetKelResources(second), atoms::Font), "F2"));
 }
 
+/* What listeners hear of changes, as text. */
+class Heard {
+ public:
+  Heard() {
+    add(kBXNotifyDocWillChangePages, will);
+    add(kBXNotifyDocDidChangePages, did);
+    add(kBXNotifyPageAreaDidChange, area);
+  }
+  ~Heard() {
+    remove(kBXNotifyDocWillChangePages, will);
+    remove(kBXNotifyDocDidChangePages, did);
+    remove(kBXNotifyPageAreaDidChange, area);
+  }
+  std::string text() { return std::exchange(text_, ""); }
+
+ private:
+  template <class F>
+  void add(int32_t event, F* hear) {
+    BXNotificationRegister(event, nullptr, reinterpret_cast<BXProcedure>(hear), this, 0);
+  }
+  template <class F>
+  void remove(int32_t event, F* hear) {
+    BWExtensionMgrUnregisterNotification(event, nullptr, reinterpret_cast<BXProcedure>(hear), this);
+  }
+  static void say(void* heard, std::initializer_list<int64_t> words) {
+    for (int64_t word : words) static_cast<Heard*>(heard)->text_ += std::to_string(word) + " ";
+  }
+  static void will(PDDoc, PDPagesChange change, int32_t first, int32_t last, void* heard) { say(heard, {23, change, first, last}); }
+  static void did(PDDoc, PDPagesChange change, int32_t first, int32_t last, BXErrorCode code, void* heard) {
+    say(heard, {24, change, first, last, code});
+  }
+  static void area(PDDoc, uint32_t areas, int32_t first, int32_t last, void* heard) { say(heard, {93, areas, first, last}); }
+  std::string text_;
+};
+
+TEST(Pages, ListenersHearOfEveryChange) {
+  PDDoc doc = newDocWithPages(4);
+  AcquiredPDPage page(doc, 2);
+  const BXFixedRect half = {0, 1 << 15, 50 << 16, 0};
+  Heard heard;
+  PDPageSetCropBox(page, half);
+  EXPECT_EQ(heard.text(), "23 5 2 2 24 5 2 2 0 93 3 2 2 ");
+  PDPageSetBox(page, atoms::ArtBox, half);
+  EXPECT_EQ(heard.text(), "23 13 2 2 24 13 2 2 0 ");
+  PDPageRelease(PDDocCreatePage(doc, 1, half));
+  EXPECT_EQ(heard.text(), "24 0 1 2 0 ");
+
+  /* A deletion that is stopped half-way: what is gone stays gone, and nobody loses count. */
+  BXProgressMonitorProcs monitor = {};
+  monitor.size = sizeof monitor;
+  monitor.setCurrValue = [](int32_t value, void*) {
+    if (value == 2) BXRaise(77);
+  };
+  EXPECT_RAISE(77, PDDocDeletePages(doc, 0, 3, &monitor, nullptr));
+  EXPECT_EQ(heard.text(), "23 1 0 3 24 1 0 3 77 ");
+  EXPECT_EQ(heights(doc), (std::vector<int>{1, 2, 4}));
+  EXPECT_RAISE(0x40000003, PDPageGetNumber(page));
+  page.Release();
+  PDDocClose(doc);
+}
+
 }  // namespace

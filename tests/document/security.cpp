@@ -1,5 +1,9 @@
 /* Files with passwords, enciphered by another program: the user's is "user", the owner's "owner". */
 #include "pdf.h"
+#include <cstddef>
+#include <cstring>
+
+#include "document/host_text.h"
 #include "objects/crypt_filters.h"
 #include "objects/document.h"
 #include "raises.h"
@@ -178,6 +182,76 @@ TEST(Security, SignaturesAreFoundAndRemoved) {
   EXPECT_FALSE(PDDocIsSigned(doc));
   EXPECT_FALSE(PDDocIsCertified(doc));
   EXPECT_TRUE(KelDictKnown(KelDocGetObjByID(PDDocGetKelDoc(doc), 5), atoms::V));
+}
+
+TEST(Security, WhatNobodyCanOpenIsSaidSo) {
+  struct Case {
+    const char* encryption;
+    BXErrorCode code;
+  };
+  const Case cases[] = {
+      {"<</Filter/Unheard/V 1>>", 0x20030030},
+      {"<</V 1>>", 0x20030030},
+      {"<</Filter/Standard/V 3>>", 0x20030079},
+      {"<</Filter/Standard/V 5/R 5>>", 0x2003004D},
+      {"<</Filter/Standard/V 2/R 3/Length 1280/O()/U()/P 0>>", 0x2003004C},
+      {"<</Filter/Standard/V 4/R 4/CF<</StdCF<</CFM/V3>>>>/StmF/StdCF/O()/U()/P 0>>", 0x20030079},
+  };
+  for (const Case& test : cases) {
+    const std::map<int, std::string> objects = {
+        {1, "<</Type/Catalog/Pages 2 0 R>>"}, {2, "<</Type/Pages/Kids[]/Count 0>>"}, {3, test.encryption}};
+    MemoryFile file(makePDF(objects, "/Encrypt 3 0 R"));
+    EXPECT_EQ(attempt([&] { PDDocOpenFromBXFile(file, nullptr, false); }), test.code) << test.encryption;
+  }
+}
+
+/* A handler with as little as one needs. */
+uint32_t authorizeHouse(PDDoc, const void* word, uint32_t wanted) {
+  const bool right = word && !strcmp(static_cast<const char*>(word), "sesame");
+  return right && (wanted & kPDPermOpen) ? uint32_t{kPDPermOpen} | kPDPermPrint : 0;
+}
+
+void houseKey(PDDoc, uint8_t** key, int32_t* length) {
+  *length = 5;
+  *key = static_cast<uint8_t*>(BXmalloc(5));
+  memcpy(*key, "house", 5);
+}
+
+void describeHouse(PDDoc doc, KelObj encryption) {
+  KelDictPut(encryption, atoms::V, KelNewInteger(PDDocGetKelDoc(doc), false, 1));
+}
+
+TEST(Security, ClientsMayBringTheirOwn) {
+  static PDCryptHandlerRec house = {};
+  house.size = offsetof(PDCryptHandlerRec, reserved9);
+  house.authorize = authorizeHouse;
+  house.newCryptData = houseKey;
+  house.fillEncryptDict = describeHouse;
+  PDRegisterCryptHandler(&house, "House");
+  EXPECT_RAISE(0x40000008, PDRegisterCryptHandler(&house, "House"));
+
+  BXFileSys memory = BXGetRamFileSys();
+  BXPathName path = BXFileSysGetTempPathName(memory, nullptr);
+  PDDoc made = newDocWithPages(2);
+  EXPECT_RAISE(0x40000003, PDDocSetNewCryptHandler(made, BXAtomFromString("Nobody")));
+  PDDocSetNewCryptHandler(made, BXAtomFromString("House"));
+  PDDocSetInfo(made, "Title", "at home", 7);
+  PDDocSave(made, kPDSaveFull, path, memory, nullptr, nullptr);
+  PDDocClose(made);
+
+  Given wrong = {"wrong"}, right = {"sesame"};
+  EXPECT_RAISE(0x40030027, PDDocOpenEx(path, memory, give, &wrong, false));
+  PDDoc doc = PDDocOpenEx(path, memory, give, &right, false);
+  EXPECT_EQ(PDDocGetCryptHandler(doc), BXAtomFromString("House"));
+  char title[20] = "";
+  KelObj info = KelDocGetInfoDict(PDDocGetKelDoc(doc));
+  PDDictCopyStringValue(info, "Title", title, sizeof title);
+  EXPECT_STREQ(title, "at home");
+  EXPECT_EQ(PDDocPermRequest(doc, kPDPermObjDocument, kPDPermOprPrintLow, nullptr), 0);
+  EXPECT_NE(PDDocPermRequest(doc, kPDPermObjDocument, kPDPermOprCopy, nullptr), 0);
+  PDDocClose(doc);
+  BXFileSysRemove(memory, path);
+  BXFileSysReleasePathName(memory, path);
 }
 
 }  // namespace
