@@ -64,17 +64,40 @@ static bool readOptions(int count, char** arguments, Options* options) {
   return options->file != NULL;
 }
 
+/* Texts in PDF files are in an encoding of their own, or in UTF-16 with a mark before it. Free the result. */
+static char* pdfText(const char* utf8, int32_t* length) {
+  BXText text = BXTextFromUnicode(utf8, kBXTextUTF8);
+  char* encoded = BXTextGetPDTextCopy(text, length);
+  BXTextDestroy(text);
+  return encoded;
+}
+
+/* Passwords are in that encoding too. One with other characters stays as it was typed. */
+static void encodePassword(const char* typed, char encoded[256]) {
+  int32_t length = 0;
+  char* text = pdfText(typed, &length);
+  bool isUTF16 = length >= 2 && !memcmp(text, "\xFE\xFF", 2);
+  snprintf(encoded, 256, "%s", isUTF16 ? typed : text);
+  BXfree(text);
+}
+
+/* Some programs take every password as it was typed. */
+static bool unlock(PDDoc doc, const char* password, uint32_t wanted) {
+  char encoded[256];
+  encodePassword(password, encoded);
+  return (PDDocAuthorize(doc, wanted, encoded) & wanted) || (PDDocAuthorize(doc, wanted, password) & wanted);
+}
+
 /* The library asks for a password when a document does not open without one. */
 static BXBool authorize(PDDoc doc, void* clientData) {
   const Options* options = clientData;
-  if (!options->password) return false;
-  return (PDDocAuthorize(doc, kPDPermOpen | kPDPermOwner, options->password) & (kPDPermOpen | kPDPermOwner)) != 0;
+  return options->password && unlock(doc, options->password, kPDPermOpen | kPDPermOwner);
 }
 
 /* A password may also lift restrictions of a document that opens without one. */
 static PDDoc openDocument(BXPathName path, const Options* options) {
   PDDoc doc = PDDocOpenEx(path, NULL, authorize, (void*)options, options->repair);
-  if (options->password) PDDocAuthorize(doc, kPDPermOwner, options->password);
+  if (options->password) unlock(doc, options->password, kPDPermOwner);
   return doc;
 }
 
@@ -103,14 +126,11 @@ static void printPages(PDDoc doc) {
   }
 }
 
-/* Texts in PDF files are in an encoding of their own. */
 static void setTitle(PDDoc doc, const char* title) {
-  BXText text = BXTextFromUnicode(title, kBXTextUTF8);
   int32_t length = 0;
-  char* value = BXTextGetPDTextCopy(text, &length);
+  char* value = pdfText(title, &length);
   PDDocSetInfo(doc, "Title", value, length);
   BXfree(value);
-  BXTextDestroy(text);
 }
 
 static void setPasswords(PDDoc doc, const char* user, const char* owner) {
@@ -118,8 +138,8 @@ static void setPasswords(PDDoc doc, const char* user, const char* owner) {
   StdSecData* data = PDDocNewSecurityData(doc);
   data->newUserPassword = data->hasUserPassword = 1;
   data->newOwnerPassword = data->hasOwnerPassword = 1;
-  snprintf(data->userPassword, sizeof data->userPassword, "%s", user);
-  snprintf(data->ownerPassword, sizeof data->ownerPassword, "%s", owner);
+  encodePassword(user, data->userPassword);
+  encodePassword(owner, data->ownerPassword);
   PDDocSetNewSecurityData(doc, data);
 }
 

@@ -25,7 +25,7 @@ void readCatalog(PDDocRec& doc) {
   require(KelObjGetType(doc.catalog) == KelTypeDict, err::noPages);
   doc.pagesRoot = KelDictGet(doc.catalog, atoms::Pages);
   /* While a file arrives, its first page can be shown before the page tree is there. */
-  require(PDDocCanReadAhead(&doc) ? doc.pagesRoot.indirect : KelObjGetType(doc.pagesRoot) == KelTypeDict, err::noPages);
+  require(doc.kel->firstPageSection ? doc.pagesRoot.indirect : KelObjGetType(doc.pagesRoot) == KelTypeDict, err::noPages);
   if (KelDocIsEncrypted(doc.kel)) KelDocTakeCatalogVersion(doc.kel); /* now that there is a key */
   uint16_t major, minor;
   KelDocGetVersion(doc.kel, &major, &minor);
@@ -202,6 +202,7 @@ bool sameValue(KelObj a, KelObj b, int32_t depth) {
 void exchange(PDDocRec& doc, PDDocRec& fresh, bool newSecurity) {
   constexpr uint32_t ofTheFile = kPDDocLinearized | kPDDocNewerMajorVersion;
   doc.parts.clear();
+  std::swap(doc.file, fresh.file);
   std::swap(doc.kel, fresh.kel);
   std::swap(doc.linearized, fresh.linearized);
   std::swap(doc.catalog, fresh.catalog);
@@ -214,11 +215,26 @@ void exchange(PDDocRec& doc, PDDocRec& fresh, bool newSecurity) {
   PDDocReloadPageRecords(&doc);
 }
 
+/* The document's file. What the library opened is opened again, since whoever changed the file may have put another
+ * in its place. */
+void openAgain(const PDDocRec& doc, PDDocRec& fresh) {
+  if (!doc.ownsFile) {
+    fresh.file = doc.file;
+    return;
+  }
+  BXFileSys fileSys = BXFileGetFileSys(doc.file);
+  BXPathName path = BXFileAcquirePathName(doc.file);
+  BXErrorCode code = BXFileSysOpenFile64(fileSys, path, kBXFileRead, &fresh.file);
+  BXFileSysReleasePathName(fileSys, path);
+  if (code) BXRaise(code);
+  fresh.ownsFile = true;
+}
+
 void syncDocument(PDDocRec& doc) {
   require(doc.file && !KelDocIsDirty(doc.kel) && !doc.saving);
   NewDocument fresh(newDocument());
-  fresh->file = doc.file;
-  fresh->kel = objectsOfFile(doc.file);
+  openAgain(doc, *fresh);
+  fresh->kel = objectsOfFile(fresh->file);
   KelDocSetPDDoc(fresh->kel, fresh.get());
   if (doc.updatePath) {
     fresh->updateFileSys = doc.updateFileSys;

@@ -335,6 +335,7 @@ int32_t PDPageLabelGetStart(PDPageLabel label) {
 PDPageLabel PDDocGetPageLabel(PDDoc doc, int32_t index, int32_t* first) {
   return edge([&] {
     PDDocRec& it = checked(doc);
+    require(index >= 0 && index < PDDocGetNumPages(doc));
     Range found = {-1, KelNewNull()};
     for (const Range& range : readRanges(it)) {
       if (range.first > index) break;

@@ -14,6 +14,10 @@ namespace {
 constexpr int64_t largestThumb = 64 << 20; /* bytes */
 
 struct ThumbCache : DocumentPart {
+  /* Thumbnails that somebody holds go too when the document is read again, and no longer keep it. */
+  ~ThumbCache() override {
+    for (const auto& thumb : thumbs) thumb->doc->references -= thumb->holders;
+  }
   Vector<std::unique_ptr<PDThumbRec>> thumbs;
   bool unusable = false; /* one could not be read */
   bool changing = false;

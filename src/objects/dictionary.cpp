@@ -217,8 +217,7 @@ bool isWeak(KelObj obj, Key key) {
 
 /* The value of a pair. Signatures cover a ByteRange of the file, and their Contents are never enciphered. */
 KelObj valueFromParsed(KelDoc doc, ObjValue dict, uint32_t pair, BXStmRec& source) {
-  KelInternalType range = dict.Get("ByteRange").Type();
-  if (dict.keyAt(pair) != "Contents" || (range != kelArray && range != kelReference))
+  if (dict.keyAt(pair) != "Contents" || dict.Get("ByteRange").Type() == kelNull)
     return MakeKelObj(doc, dict.valueAt(pair), source);
   KelCryptScope plain(doc, doc->cryptContext.entry, true);
   return MakeKelObj(doc, dict.valueAt(pair), source);

@@ -10,7 +10,7 @@ namespace tovk::limits {
 inline constexpr int nesting = 256;                /* arrays and dictionaries inside each other */
 inline constexpr uint32_t loading = 32;            /* objects that are loaded for the sake of one another */
 inline constexpr int filterChain = 32;             /* filters of one stream */
-inline constexpr uint64_t filterInput = 1 << 28;   /* bytes that one filter makes for another */
+inline constexpr uint64_t filterInput = 1 << 28;   /* bytes that the filters of a chain make for each other */
 inline constexpr int64_t sampleRowBytes = 1 << 23; /* one row of an image with a predictor */
 inline constexpr int progressiveScans = 1000;
 inline constexpr uint64_t dctBlocks = 1 << 29;              /* visited in all scans of one JPEG image */
@@ -29,11 +29,12 @@ inline constexpr size_t cmapRanges = 1 << 20;               /* of one CMap, afte
 inline constexpr size_t codeSpaceRanges = 1000;
 inline constexpr uint64_t fontProgram = 1 << 28;            /* bytes of one embedded font */
 inline constexpr uint64_t fontTexts = 1 << 24;              /* bytes in all names and texts of one font */
-inline constexpr uint16_t fontTables = 1000;                 /* in one TrueType or OpenType font */
+inline constexpr uint16_t fontTables = 1000;                /* in one TrueType or OpenType font */
 inline constexpr uint16_t fontCmaps = 64;                   /* tables of codes in one TrueType font */
 inline constexpr int charstringNesting = 32;                /* subroutines inside each other */
 inline constexpr uint32_t charstringSteps = 1 << 20;        /* numbers and operators that one glyph executes */
-inline constexpr uint64_t fontSteps = 1 << 27;              /* and all glyphs of a font */
+inline constexpr uint64_t fontSteps = 1 << 25;              /* and all glyphs of a font */
+inline constexpr uint64_t charstrings = 1 << 26;            /* bytes of those that a written font can have */
 inline constexpr size_t evaluatedText = 1 << 22;            /* units in a value that an expression computes */
 
 }  // namespace tovk::limits

@@ -1,5 +1,9 @@
+#include <unistd.h>
+
 #include <array>
 #include <cstring>
+#include <filesystem>
+#include <fstream>
 
 #include "document/catalog.h"
 #include "document/host_text.h"
@@ -76,10 +80,11 @@ std::string pagesOfHeight(std::initializer_list<int> heights) {
   std::string kids;
   for (int height : heights) {
     const int number = static_cast<int>(objects.size()) + 1;
-    objects[number] = "<</Type/Page/Parent 2 0 R/MediaBox[0 0 10 " + std::to_string(height) + "]>>";
+    objects[number] = "<</Type/Page/Parent 2 0 R/Thumb 9 0 R/MediaBox[0 0 10 " + std::to_string(height) + "]>>";
     kids += std::to_string(number) + " 0 R ";
   }
   objects[2] = "<</Type/Pages/Kids[" + kids + "]/Count " + std::to_string(heights.size()) + ">>";
+  objects[9] = "<</Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/Length 1>>stream\nx\nendstream";
   return makePDF(objects);
 }
 
@@ -87,6 +92,7 @@ TEST(Documents, AreReadAgainFromTheirFile) {
   MemoryFile file(pagesOfHeight({1, 2}));
   PDDoc doc = PDDocOpenFromBXFile(file, nullptr, false);
   PDPage first = PDDocAcquirePage(doc, 0), second = PDDocAcquirePage(doc, 1);
+  PDThumb thumb = PDPageAcquireThumb(first);
   PDDocSetFlags(doc, 0x8000);
   file.write("no document any more");
   EXPECT_RAISE(0x20020001, PDDocSync(doc));
@@ -101,6 +107,7 @@ TEST(Documents, AreReadAgainFromTheirFile) {
   PDPageGetMediaBox(first, &box);
   EXPECT_EQ(box.top >> 16, 30);
   EXPECT_RAISE(0x40000003, PDPageGetMediaBox(second, &box));
+  EXPECT_RAISE(0x40000003, PDThumbRelease(thumb));
   PDPageRelease(first);
   PDPageRelease(second);
 
@@ -108,6 +115,27 @@ TEST(Documents, AreReadAgainFromTheirFile) {
   EXPECT_RAISE(0x40000003, PDDocSync(doc)) << "its changes would be lost";
   PDDocClose(doc);
   EXPECT_RAISE(0x40000003, PDDocGetNumPages(doc));
+}
+
+TEST(Documents, FollowTheirPath) {
+  const std::string path = std::filesystem::temp_directory_path() / ("document-" + std::to_string(getpid()));
+  auto write = [](const std::string& name, const std::string& bytes) { std::ofstream(name, std::ios::binary) << bytes; };
+  write(path, pagesOfHeight({1}));
+  BXPathName name = BXPathFromPlatformPath(path.c_str());
+  PDDoc doc = PDDocOpen(name, nullptr, nullptr, false);
+  write(path + "-new", pagesOfHeight({2, 3}));
+  std::filesystem::rename(path + "-new", path);
+  PDDocSync(doc);
+  EXPECT_EQ(PDDocGetNumPages(doc), 2);
+  PDDocSetPageLayout(doc, kPDLayoutOneColumn);
+  PDDocSave(doc, 0, nullptr, nullptr, nullptr, nullptr);
+  PDDocSync(doc);
+  EXPECT_EQ(PDDocGetPageLayout(doc), kPDLayoutOneColumn);
+  std::filesystem::remove(path);
+  EXPECT_NE(attempt([&] { PDDocSync(doc); }), 0u);
+  EXPECT_EQ(pageHeight(doc, 1), 3);
+  PDDocClose(doc);
+  BXFileSysReleasePathName(nullptr, name);
 }
 
 /* A file of which only the beginning has arrived. */
@@ -222,6 +250,62 @@ TEST(Documents, FullScreenKeepsTheOtherMode) {
   PDDocSetFullScreen(doc, false);
   EXPECT_EQ(KelNameValue(KelDictGet(KelDocGetRoot(PDDocGetKelDoc(doc)), atoms::PageMode)), atoms::UseOutlines);
   EXPECT_RAISE(0x40000003, PDDocSetPageMode(doc, 5));
+}
+
+TEST(Documents, SayHowTheyOpen) {
+  TestDoc doc({{1, "<</Type/Catalog/Pages 2 0 R/OpenAction[3 0 R/Fit]/PageLayout/TwoPageLeft/PageMode/Odd>>"},
+               {2, "<</Type/Pages/Kids[3 0 R]/Count 1>>"},
+               {3, "<</Type/Page/Parent 2 0 R>>"}},
+              "/ID[<0102030405><0A0B>]");
+  uint8_t id[4] = {};
+  EXPECT_EQ(PDDocGetID(doc, 0, id, sizeof id), 4);
+  EXPECT_EQ(id[3], 4);
+  EXPECT_EQ(PDDocGetID(doc, 1, id, sizeof id), 2);
+  EXPECT_EQ(id[0], 10);
+  EXPECT_RAISE(0x40000003, PDDocGetID(doc, 2, id, sizeof id));
+
+  EXPECT_EQ(PDDocGetPageMode(doc), kPDPageModeNone);
+  EXPECT_EQ(PDDocGetPageLayout(doc), kPDLayoutTwoPageLeft);
+  PDDocSetPageLayout(doc, kPDLayoutNone);
+  EXPECT_FALSE(KelDictKnown(doc.catalog(), atoms::PageLayout));
+  EXPECT_RAISE(0x40000003, PDDocSetPageLayout(doc, 7));
+  EXPECT_EQ(KelObjGetType(PDDocGetOpenAction(doc)), KelTypeArray);
+  PDDocRemoveOpenAction(doc);
+  EXPECT_EQ(KelObjGetType(PDDocGetOpenAction(doc)), KelTypeNull);
+  PDDocClearFlags(doc, kPDDocModified);
+  PDDocSetOpenAction(doc, KelNewNull());
+  EXPECT_EQ(PDDocGetFlags(doc), 0u);
+
+  AcquiredPDPage page(doc, 0);
+  PDPageSetUserUnitSize(page, 2);
+  EXPECT_EQ(PDPageGetUserUnitSize(page), 2);
+  uint16_t major, minor;
+  PDDocGetVersion(doc, &major, &minor);
+  EXPECT_EQ(minor, 6);
+  for (float size : {0.0f, -1.0f, 1.0f / 0.0f}) EXPECT_RAISE(0x40000003, PDPageSetUserUnitSize(page, size));
+}
+
+TEST(Documents, MayCloseWhileTheyAreCounted) {
+  for (int i = 0; i < 3; ++i) PDDocCreate();
+  int count = 0;
+  auto closeIt = [](PDDoc doc, void* data) -> BXBool {
+    PDDocClose(doc);
+    return ++*static_cast<int*>(data) < 5;
+  };
+  PDEnumDocs(closeIt, &count);
+  EXPECT_EQ(count, 3);
+}
+
+TEST(Metadata, KeywordsOfBothSidesMerge) {
+  PDDoc doc = PDDocCreate();
+  PDDocSetInfo(doc, "Keywords", "a, b", 4);
+  TXMPMeta& xmp = *PDDocGetXMPMetaCache(doc);
+  xmp.SeparateArrayItems(xmp::dublinCore, "subject", "b; c");
+  TextHolder merged(PDDocGetMergedXAPKeywords(doc));
+  EXPECT_EQ(utf8FromText(merged.get()), "a; b; c");
+  PDDocMergeXAPKeywords(doc);
+  EXPECT_EQ(info(doc, "Keywords"), "a; b; c");
+  PDDocClose(doc);
 }
 
 TEST(Metadata, InformationAndXMPStayInStep) {

@@ -65,6 +65,7 @@ class TestDoc {
   }
   operator PDDoc() const { return doc_; }
   void close() { PDDocClose(std::exchange(doc_, nullptr)); }
+  KelObj catalog() const { return KelDocGetRoot(PDDocGetKelDoc(doc_)); }
 
  private:
   MemoryFile file_;

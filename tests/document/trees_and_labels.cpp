@@ -38,6 +38,27 @@ TEST(Trees, HoldAThousandNamesInOrder) {
   PDDocClose(doc);
 }
 
+TEST(Trees, OfNumbersKeepTheirOrder) {
+  PDDoc doc = PDDocCreate();
+  KelDoc kel = PDDocGetKelDoc(doc);
+  PDNumTree tree = PDNumTreeNew(doc);
+  std::vector<int> expected, all;
+  for (int i = 0; i < 300; ++i) PDNumTreePut(tree, i * 149 % 300 - 150, KelNewInteger(kel, false, i * 149 % 300 - 150));
+  for (int i = -150; i < 150; ++i) {
+    if (i % 3) {
+      expected.push_back(i);
+    } else {
+      PDNumTreeRemove(tree, i);
+    }
+  }
+  PDNumTreeEnum(tree, collectInts, &all);
+  EXPECT_EQ(all, expected);
+  EXPECT_FALSE(PDNumTreeGet(tree, 0, nullptr));
+  EXPECT_TRUE(PDNumTreeGet(tree, -149, nullptr));
+  EXPECT_RAISE(0x40000003, PDNumTreePut(KelNewNull(), 1, KelNewNull()));
+  PDDocClose(doc);
+}
+
 TEST(Trees, ThatLeadBackToThemselvesEnd) {
   TestDoc doc({{1, "<</Pages 2 0 R/Names<</Dests 3 0 R>>>>"},
                {2, "<</Kids[]/Count 0>>"},
@@ -163,6 +184,11 @@ TEST(PageLabels, OfFilesStayWithTheirPages) {
   EXPECT_EQ(labels(doc), "i ii A-9 ");
   PDDocSetPageLabel(doc, 2, PDDocGetPageLabel(doc, 0, nullptr));
   EXPECT_EQ(labels(doc), "i ii i ");
+  PDDocRemovePageLabel(doc, 2);
+  EXPECT_EQ(labels(doc), "i ii iii ");
+  PDDocRemovePageLabel(doc, 0);
+  EXPECT_EQ(labels(doc), "1 2 3 ");
+  for (int page : {-1, 3}) EXPECT_RAISE(0x40000003, PDDocGetPageLabel(doc, page, nullptr));
 }
 
 }  // namespace

@@ -104,6 +104,27 @@ TEST(JBIG2, DecodesWhatItEncodes) {
   }
 }
 
+TEST(JBIG2, BitmapsAreCombinedWhereverTheyMeet) {
+  JBIG2Budget budget;
+  const JBIG2Bitmap page = picture(), stamp = JBIG2BitmapExtract(budget, page, 20, 10, 29, 13);
+  for (uint8_t how = 0; how < 5; ++how)
+    for (auto [x, y] :
+         {std::pair(0, 0), {-1, -3}, {-13, 5}, {-28, 80}, {17, 33}, {190, -12}, {-29, 0}, {201, 4}}) {
+      JBIG2Bitmap result = page;
+      JBIG2BitmapCompose(result, stamp, x, y, JBIG2Operator{how});
+      String expected = draw(page);
+      for (int row = 0; row < 13; ++row)
+        for (int column = 0; column < 29; ++column) {
+          const int atX = x + column, atY = y + row;
+          if (atX < 0 || atX >= 201 || atY < 0 || atY >= 90) continue;
+          const bool a = JBIG2BitmapGetPixel(page, atY, atX), b = JBIG2BitmapGetPixel(stamp, row, column);
+          const bool results[] = {a || b, a && b, a != b, a == b, b};
+          expected[static_cast<size_t>(atY * 202 + atX)] = results[how] ? '#' : '.';
+        }
+      EXPECT_EQ(draw(result), expected) << int{how} << ' ' << x << ' ' << y;
+    }
+}
+
 TEST(JBIG2, HalftonesAreCodedShorter) {
   /* Dots 7 pixels apart, in rows that are shifted, and larger from left to right. */
   JBIG2Budget budget;

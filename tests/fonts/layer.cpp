@@ -49,6 +49,26 @@ TEST(FontLayer, FontsAreMeasuredAndDrawn) {
   EXPECT_EQ(GVFontDictNewCopiedFont(font, {"Other"})->GetFontName(), "Other");
 }
 
+/* One group of codes may reach to the end of 32 bits, far beyond all characters. */
+TEST(FontLayer, CodesEndWithUnicode) {
+  const std::vector<uint8_t> sound = makeTrueType({});
+  const SfntRead read(ByteSpan{sound});
+  SfntTables tables;
+  for (const SfntTableEntry& entry : read.tables()) {
+    const ByteSpan table = read.Table(entry.tag);
+    tables[entry.tag] = {table.begin(), table.end()};
+  }
+  ByteWriter cmap;
+  for (uint32_t word : {0x00000001u, 0x0003000Au, 12u, 0x000D0000u, 28u, 0u, 1u, 0x41u, 0xFFFFFFFFu, 1u})
+    cmap.U32(word);
+  tables[sfntTag("cmap")] = cmap.data;
+  const Vector<uint8_t> program = SfntWrite(0x00010000, std::move(tables));
+  const CGVFontDict font = gv::Font::fromBytes({program.begin(), program.end()}, {});
+  ASSERT_TRUE(font);
+  EXPECT_EQ(font->characterOfGlyph(1), 'A');
+  EXPECT_EQ(font->characterOfGlyph(2), 0u);
+}
+
 TEST(FontLayer, FontsAreWrittenForPdf) {
   const CGVFontDict font = gv::Font::fromBytes(makeFont(), {});
   const Vector<uint8_t> subset = GVFontDictStreamForPDF(*font, true, {2}, "ABCDEF+Squares");
@@ -60,6 +80,7 @@ TEST(FontLayer, FontsAreWrittenForPdf) {
   EXPECT_EQ(withCIDs->GetFontTechnology(), gv::technologyCID);
   EXPECT_NEAR(withCIDs->width(20), 0.35, 1e-9);
   EXPECT_EQ(CffRead(GVFontDictStreamForPDF(*withCIDs, true, {20}, "X"))->glyphs[1].CID, 20);
+  EXPECT_EQ(CffRead(GVFontDictStreamForPDF(*withCIDs, true, {}, ""))->glyphs.size(), 4u); /* the whole font */
 }
 
 /* The same outline as before, at the same number, whatever it is wrapped in. */

@@ -9,6 +9,7 @@
 
 using namespace tovk;
 using namespace tovk::jpx;
+using namespace std::literals;
 
 namespace {
 
@@ -210,6 +211,24 @@ TEST(Jpx, RefusesWhatIsBroken) {
         decoder.decodeTile(0, 0, 3, 8, all);
     });
   }
+}
+
+/* Each palette of these has 261,120 values, and needs none in the file. */
+TEST(Jpx, ReadsOnePalette) {
+  EncoderOptions options;
+  options.width = options.height = 8;
+  std::vector<uint8_t> file = encode(options), boxes;
+  auto box = [&](uint32_t length, std::string_view rest) {
+    for (int shift = 24; shift >= 0; shift -= 8) boxes.push_back(static_cast<uint8_t>(length >> shift));
+    boxes.insert(boxes.end(), rest.begin(), rest.end());
+  };
+  constexpr uint32_t count = 200000;
+  box(8 + 11 * count, "jp2h");
+  for (uint32_t i = 0; i < count; ++i) box(11, "pclr\4\0\xFF"sv);
+  constexpr ptrdiff_t behindFileType = 32;
+  file.insert(file.begin() + behindFileType, boxes.begin(), boxes.end());
+  const Decoder decoder(source(file));
+  EXPECT_EQ(decoder.header().palette->entries, 1024);
 }
 
 /* Half of the data holds everything but the finest detail. */

@@ -63,7 +63,7 @@ void CffWrite::Store(const FontGlyphInfo& info, double width, Vector<uint8_t> ch
     return std::pair(entry->second, inserted);
   }();
   if (isNew) {
-    check(glyphs_.size() < 0xFFFF && (bytes_ += charstring.size()) <= limits::fontProgram);
+    check(glyphs_.size() < 0xFFFF && (bytes_ += charstring.size()) <= limits::charstrings);
     glyphs_.push_back({String(info.name), info.CID, fdMap_[info.FD], {}, width, std::move(charstring)});
   } else {
     check(glyphs_[number].charstring == charstring && glyphs_[number].FD == fdMap_[info.FD]);

@@ -143,8 +143,9 @@ uint32_t Face::glyphOfName(std::string_view name) {
 
 char32_t Face::characterOfGlyph(uint32_t glyph) {
   if (charactersOfGlyphs_.empty() && FT_Select_Charmap(face_, FT_ENCODING_UNICODE) == 0) {
+    constexpr FT_ULong lastCharacter = 0x10FFFF; /* a table may go on for billions of codes */
     FT_UInt shown = 0;
-    for (FT_ULong character = FT_Get_First_Char(face_, &shown); shown != 0;
+    for (FT_ULong character = FT_Get_First_Char(face_, &shown); shown != 0 && character <= lastCharacter;
          character = FT_Get_Next_Char(face_, character, &shown))
       charactersOfGlyphs_.try_emplace(numberOf(shown), static_cast<char32_t>(character));
   }

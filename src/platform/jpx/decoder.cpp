@@ -3,8 +3,10 @@
 #include <openjpeg.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstring>
 #include <exception>
+#include <numeric>
 
 #include "support/errors.h"
 
@@ -15,6 +17,7 @@ constexpr int mostComponents = 64;
 constexpr int64_t mostTilePixels = int64_t{1} << 28;
 constexpr int64_t mostTiles = 1 << 14;     /* the codec keeps some kilobytes for each */
 constexpr int64_t mostTileParts = 1 << 16; /* tiles times components */
+constexpr std::chrono::seconds longestSearch{1};
 
 int ceilDivide(int64_t v, int64_t by) { return static_cast<int>((v + by - 1) / by); }
 
@@ -258,8 +261,9 @@ std::unique_ptr<Decoder::Completion> Decoder::findCut() const {
     at += length;
   }
   /* No sound tile is much longer than its samples. */
-  const int64_t longest =
-      int64_t{8} * tileWidth_ * tileHeight_ * static_cast<int64_t>(depths_.size()) + 65536;
+  const int64_t pixels =
+      std::min<int64_t>(tileWidth_, image_.width()) * std::min<int64_t>(tileHeight_, image_.height());
+  const int64_t longest = pixels * std::accumulate(depths_.begin(), depths_.end(), 0) / 4 + 65536;
   if ((at < end_ && number(at, 2) == lastMarker) || at - end_ > longest) return {};
   found->tileEnd = std::max(at, end_);
   return found;
@@ -269,9 +273,12 @@ void Decoder::complete() {
   /* A source that raises has more to come. */
   if (attempt([&] { completion_ = findCut(); }) || !completion_) return;
   /* Where a packet ends is only written in its header, but the codec tells: ones beyond the end are no sound
-   * header of the next. */
+   * header of the next. Each answer can take it as long as the picture itself, which a few bytes may call
+   * huge. Without more of them the packet is filled up with zeros: a little noise, where most would be lost.
+   */
+  const auto latest = std::chrono::steady_clock::now() + longestSearch;
   int64_t low = end_, high = completion_->tileEnd;
-  while (low < high) {
+  while (low < high && std::chrono::steady_clock::now() < latest) {
     completion_->packetEnd = low + (high - low + 1) / 2;
     const bool isSound = !attempt([&] {
       open();

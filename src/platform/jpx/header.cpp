@@ -114,8 +114,8 @@ void readBoxes(const std::vector<uint8_t>& data, size_t from, size_t to, int dep
       case code("colr"):
         readColor(body, header);
         break;
-      case code("pclr"):
-        readPalette(body, header);
+      case code("pclr"): /* there is one; thousands would take a few bytes and long to read */
+        if (!header.palette) readPalette(body, header);
         break;
       case code("cdef"):
         readChannels(body, header);
