@@ -1,6 +1,7 @@
 #include "frame/built_in_tables.h"
 
 #include "support/errors.h"
+#include "support/streams/stream.h"
 #include "support/thread_block.h"
 
 namespace tovk {
@@ -68,10 +69,32 @@ HFT builtTable(std::string_view name) {
 
 }  // namespace tovk
 
+using namespace tovk;
+
 /* Functions that are only there for their places in the tables. */
 
 extern "C" void HFTDoNothing() {}
 extern "C" BXBool HFTAnswerTrue() { return true; }
 extern "C" int32_t HFTAnswerNone() { return -1; }
+
+extern "C" int32_t CoreToolDecrementUnlessZero(const void*, int32_t number) { return number > 0 ? number - 1 : 0; }
+
+/* ---- Streams, whose errors are answered with -1 ---- */
+
+extern "C" int64_t CoreToolStmTell(BXStm stream) { return stream ? static_cast<int64_t>(stream->Tell()) : -1; }
+
+/* From the start (0), the current position (1) or the end (2). */
+extern "C" int32_t CoreToolStmSeek(BXStm stream, int64_t distance, int32_t origin) {
+  if (!stream || origin < 0 || origin > 2) return -1;
+  return attempt([&] { stream->Seek(distance, static_cast<SeekFrom>(origin + 1)); }) ? -1 : 0;
+}
+
+/* Puts back the byte that was read last. */
+extern "C" int32_t CoreToolStmUnget(int32_t byte, BXStm stream) {
+  if (!stream || byte < 0 || attempt([&] { stream->Unget(); })) return -1;
+  if (stream->GetByte() != (byte & 0xFF)) return -1;
+  stream->Unget();
+  return byte & 0xFF;
+}
 
 int32_t BXCodeClass(int32_t code) { return code == 6 ? 1 : code >= 2 && code <= 14 ? -1 : 0; }

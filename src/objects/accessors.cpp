@@ -170,7 +170,8 @@ int32_t KelDictGetFixeds(KelObj dict, BXAtom key, BXFixed* values, int32_t count
 int32_t KelDictGetFloatArray(KelObj dict, BXAtom key, float* values, int32_t count, const float* defaults,
                              bool* found) {
   int32_t read = KelDictGetFloats(dict, key, values, count, found);
-  if (read < 0) std::copy_n(defaults, std::max(count, 0), values);
+  if (read >= 0) return read;
+  std::copy_n(defaults, std::max(count, 0), values);
   return count;
 }
 

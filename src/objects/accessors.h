@@ -39,7 +39,7 @@ int32_t KelArrayGetFixeds(KelObj array, BXFixed* values, int32_t count);
 int32_t KelArrayGetNames(KelObj array, BXAtom* values, int32_t count);
 int32_t KelDictGetFloats(KelObj dict, BXAtom key, float* values, int32_t count, bool* found = nullptr);
 int32_t KelDictGetFixeds(KelObj dict, BXAtom key, BXFixed* values, int32_t count, bool* found = nullptr);
-/* Always fills the buffer's beginning: from the array, or from the defaults when there is none. */
+/* The same, with the defaults when there is no array. */
 int32_t KelDictGetFloatArray(KelObj dict, BXAtom key, float* values, int32_t count, const float* defaults,
                              bool* found = nullptr);
 void KelArrayGetFloatsExact(int32_t count, float* values, KelObj array); /* raises for any other length */

@@ -50,6 +50,12 @@ struct OpenArray {
   uint32_t length() const { return static_cast<uint32_t>(elements.size()); }
   bool has(int32_t index) const { return index >= 0 && static_cast<uint32_t>(index) < length(); }
 
+  /* Before an element is tied to the array: there may be no memory for it. */
+  void makeRoom(size_t length) {
+    if (length <= elements.capacity()) return;
+    KelValueSizeTracker size(doc, value);
+    elements.reserve(std::max(length, 2 * elements.capacity()));
+  }
   void adopt(KelObj& element) { KelObjAdoptIntoContainer(&element, KelObjFromEntry(entry), true); }
   void release(KelObj& element) { KelObjAdoptIntoContainer(&element, kelNullObj, false); }
 
@@ -80,12 +86,10 @@ uint32_t checkedIndex(int32_t index) {
 }
 
 void insert(OpenArray& array, uint32_t index, KelObj element) {
-  array.adopt(element);
   array.value.settleViews();
-  {
-    KelValueSizeTracker size(array.doc, array.value);
-    array.elements.insert(array.elements.begin() + index, element);
-  }
+  array.makeRoom(size_t{array.length()} + 1);
+  array.adopt(element);
+  array.elements.insert(array.elements.begin() + index, element);
   array.moveMarks(index, 1);
   KelObjEntryMarkChanged(array.entry);
 }
@@ -112,6 +116,7 @@ void setLength(OpenArray& array, uint32_t length) {
 
 void put(OpenArray& array, uint32_t index, KelObj element) {
   if (index < array.length() && sameBits(array.elements[index], element)) return;
+  array.makeRoom(size_t{index} + 1);
   /* First the new value, which may be refused, then the old one. */
   array.adopt(element);
   if (index >= array.length()) setLength(array, index + 1);

@@ -32,10 +32,10 @@ class Copier {
   virtual void noteCopied(KelObj, KelObj) {}
 
   KelObj copyOnce(KelObj source) {
-    auto known = copies_.find(source.value);
+    auto known = copies_.find(KelObjIdentity(source));
     if (known != copies_.end()) return known->second;
     KelObj copy = make(source);
-    copies_.emplace(source.value, copy);
+    copies_.emplace(KelObjIdentity(source), copy);
     noteCopied(source, copy);
     return copy;
   }
@@ -102,10 +102,10 @@ class Copier {
     }
     KelDoc doc = KelObjGetDoc(container.source);
     for (const KelDictItem& item : KelDictItems(container.source)) {
-      if (KelObjIsNull(item.value) || (container.ofStream && item.key == atoms::Length)) continue;
-      KelObj key = KelNameFromKey(doc, item.key);
-      KelDictPutKey(container.copy, key,
-                    valueAt(item.value, {container.source, container.copy, key, index++}));
+      if (KelObjIsNull(item.value)) continue;
+      Place place = {container.source, container.copy, KelNameFromKey(doc, item.key), index++};
+      if (container.ofStream && item.key == atoms::Length) continue;
+      KelDictPutKey(container.copy, place.key, valueAt(item.value, place));
     }
   }
 
@@ -116,7 +116,7 @@ class Copier {
                              KelStreamIsByReference(stream.source));
   }
 
-  HashMap<uint32_t, KelObj> copies_; /* by the id word of the source */
+  HashMap<uint64_t, KelObj> copies_; /* by the identity of the source */
   std::deque<Container, Allocator<Container>> containers_;
   Vector<Stream> streams_;
 };
@@ -180,10 +180,12 @@ class AskingCopier final : public Copier {
 }  // namespace
 
 KelObj KelObjCopyToDoc(KelObj obj, KelDoc target, const KelCopyOptions* options, void* clientData) {
-  AskingCopier copier(target, options ? *options : KelCopyOptions{}, clientData);
-  KelObj copy = copier.run(obj);
-  copier.tellRemembered();
-  return copy;
+  return edge([&] {
+    AskingCopier copier(target, options ? *options : KelCopyOptions{}, clientData);
+    KelObj copy = copier.run(obj);
+    copier.tellRemembered();
+    return copy;
+  });
 }
 
 KelObj KelObjCopyToDocSimple(KelObj obj, KelDoc target) {

@@ -111,8 +111,6 @@ void KelDictValue::fill(Vector<KelDictItem> items) {
   sorted_ = items_.size() <= 1;
 }
 
-bool KelDictValue::isSignature() { return find(doc_->names.find("ByteRange")); }
-
 void KelDictValue::clear() {
   for (KelDictItem& item : items_) KelObjAdoptIntoContainer(&item.value, kelNullObj, false);
   *this = KelDictValue(doc_);
@@ -219,7 +217,7 @@ bool isWeak(KelObj obj, Key key) {
 
 /* The value of a pair. Signatures cover a ByteRange of the file, and their Contents are never enciphered. */
 KelObj valueFromParsed(KelDoc doc, ObjValue dict, uint32_t pair, BXStmRec& source) {
-  if (dict.keyAt(pair) != "Contents" || dict.Get("ByteRange").Type() != kelArray)
+  if (dict.keyAt(pair) != "Contents" || dict.Get("ByteRange").Type() == kelNull)
     return MakeKelObj(doc, dict.valueAt(pair), source);
   KelCryptScope plain(doc, doc->cryptContext.entry, true);
   return MakeKelObj(doc, dict.valueAt(pair), source);

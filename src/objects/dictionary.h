@@ -35,8 +35,6 @@ class KelDictValue final : public KelValueRec {
   void remove(KelKey key);
   /* The entries in their order. Valid until the dictionary changes. */
   const Vector<KelDictItem>& items();
-  /* Encryption leaves the Contents of a signature alone. */
-  bool isSignature();
   /* Fills an empty dictionary with the entries of a file, in the order in which they stand there. */
   void fill(Vector<KelDictItem> items);
 

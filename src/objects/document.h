@@ -195,11 +195,11 @@ void KelDocSetDirtyFlag(KelDoc doc, bool dirty);
 extern "C" {
 KelObj KelDocGetEncryptDict(KelDoc doc);
 void KelDocGetVersion(KelDoc doc, uint16_t* major, uint16_t* minor);
+void KelDocSetVersion(KelDoc doc, int16_t major, int16_t minor);
 void KelDocSetMinorVersionAtLeast(KelDoc doc, int16_t minor);
 }
 
 int16_t KelDocGetMinorVersion(KelDoc doc);
-void KelDocSetVersion(KelDoc doc, int16_t major, int16_t minor);
 bool KelDocGetCatalogVersion(KelDoc doc, KelVersion* version);
 void KelDocSetCatalogVersion(KelDoc doc);
 

@@ -106,23 +106,26 @@ std::optional<KelFilePlace> KelDocFindInFile(KelDoc doc, const KelIndirectEntry*
   return sink.found;
 }
 
-bool KelObjRevert(KelObj* obj) {
-  require(obj->indirect, err::expectedIndirect);
-  KelObjView view = KelObjResolve(*obj, kelAny);
-  if (!view.entry) return false;
-  KelIndirectEntry* entry = asIndirect(view.entry);
-  std::optional<KelFilePlace> place = KelDocFindInFile(view.doc, entry);
-  if (!place) return false;
-  KelObjDestroyUnacquired(*obj, false);
-  KelObjEntryDiscardValue(entry);
-  entry->type = kelAny;
-  entry->flags &= ~kelEntryModified;
-  entry->place = place->offset;
-  entry->objStmNumber = place->objStmNumber;
-  entry->objStmIndex = place->objStmIndex;
-  entry->state = place->objStmNumber ? kelInObjStm : kelAtOffset;
-  *obj = KelDocGetObjByID(view.doc, KelObjGetID(*obj));
-  return true;
+BXBool KelObjRevert(KelObj* obj) {
+  return edge([&]() -> BXBool {
+    require(obj->indirect, err::expectedIndirect);
+    KelObjView view = KelObjResolve(*obj, kelAny);
+    if (!view.entry) return false;
+    KelIndirectEntry* entry = asIndirect(view.entry);
+    require(!entry->locks, err::objectRefuses);
+    std::optional<KelFilePlace> place = KelDocFindInFile(view.doc, entry);
+    if (!place) return false;
+    KelObjDestroyUnacquired(*obj, false);
+    KelObjEntryDiscardValue(entry);
+    entry->type = kelAny;
+    entry->flags &= ~kelEntryModified;
+    entry->place = place->offset;
+    entry->objStmNumber = place->objStmNumber;
+    entry->objStmIndex = place->objStmIndex;
+    entry->state = place->objStmNumber ? kelInObjStm : kelAtOffset;
+    *obj = KelDocGetObjByID(view.doc, KelObjGetID(*obj));
+    return true;
+  });
 }
 
 void KelDocRebindStreams(KelDoc doc) {

@@ -16,9 +16,9 @@ struct KelFilePlace {
 /* What the newest cross-reference section that knows the object says. */
 std::optional<KelFilePlace> KelDocFindInFile(KelDoc doc, const KelIndirectEntry* entry);
 
-/* Drops what is in memory, so that an indirect object is read again from the file. False when it is not
- * there. */
-bool KelObjRevert(KelObj* obj);
+/* Drops what is in memory, so that an indirect object is read again from the file. 0 when it is not there.
+ * Plug-ins reach it through a table, so it has C linkage. */
+extern "C" BXBool KelObjRevert(KelObj* obj);
 
 /* After a save whose file the document goes on with: streams are read from there. */
 void KelDocRebindStreams(KelDoc doc);

@@ -51,6 +51,9 @@ inline bool KelObjIsDirectTableHeld(KelObj obj) {
 inline bool KelObjHasEntry(KelObj obj) { return obj.indirect || KelObjIsDirectTableHeld(obj); }
 inline bool sameBits(KelObj a, KelObj b) { return std::bit_cast<uint64_t>(a) == std::bit_cast<uint64_t>(b); }
 
+/* What tells indirect objects apart, however much was known when the value was made. */
+inline uint64_t KelObjIdentity(KelObj obj) { return uint64_t{obj.generation} << 32 | obj.value; }
+
 inline uint32_t KelMakeIDWord(uint32_t slot, uint32_t number, bool indirect) {
   return slot << 24 | (indirect ? kelIndirectBit : 0) | number;
 }
@@ -87,11 +90,13 @@ struct KelObjLess {
   }
 };
 
+/* Plug-ins reach these through a table, so they have C linkage. */
+extern "C" {
 /* The hash and compare procedures for BXHashTableNew with objects as keys. */
 uint32_t KelObjHashModulo(const void* obj, uint32_t keySize, uint32_t buckets);
 int32_t KelObjHashEqual(const void* a, const void* b, uint32_t keySize);
 
-/* One more than the highest number. Plug-ins reach it through a table, so it has C linkage. */
-extern "C" int32_t KelDocGetNumObjects(KelDoc doc);
+int32_t KelDocGetNumObjects(KelDoc doc); /* one more than the highest number */
+}
 
 }  // namespace tovk

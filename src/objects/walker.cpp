@@ -22,15 +22,22 @@ struct KelObjWalkerRec : BXAlloc {
     bool isArray;
   };
 
+  void add(List list, KelObjWalkerProc procedure, void* clientData);
   void call(List list, KelObj obj, bool repeated);
+  void walk(KelObj obj);
   void visit(KelObj obj);
   void leave();
 
   Vector<Handler> lists[listCount];
   Vector<Level> path; /* the first one stands for the beginning */
-  HashSet<uint32_t> visited;
+  HashSet<uint64_t> visited;
   BXStm stream = nullptr;
 };
+
+/* Plug-ins call all this: an error must not leave the library as an exception. */
+void KelObjWalkerRec::add(List list, KelObjWalkerProc procedure, void* clientData) {
+  edge([&] { lists[list].push_back({procedure, clientData}); });
+}
 
 void KelObjWalkerRec::call(List list, KelObj obj, bool repeated) {
   for (size_t n = lists[list].size(); n-- > 0;)
@@ -39,7 +46,7 @@ void KelObjWalkerRec::call(List list, KelObj obj, bool repeated) {
 
 /* Leaves are reported at once; a container becomes the innermost level. */
 void KelObjWalkerRec::visit(KelObj obj) {
-  bool repeated = obj.indirect && !visited.insert(obj.value).second;
+  bool repeated = obj.indirect && !visited.insert(KelObjIdentity(obj)).second;
   KelType type = KelObjGetType(obj);
   if (type < KelTypeDict) return call(leaf, obj, repeated);
   call(begin, obj, repeated);
@@ -64,54 +71,82 @@ void KelObjWalkerRec::leave() {
   call(end, level.container, level.repeated);
 }
 
+namespace {
+
+/* Takes off what a walk has put on the path, also after an error. */
+class PathScope {
+ public:
+  explicit PathScope(Vector<KelObjWalkerRec::Level>& path) : path_(path), length_(path.size()) {}
+  ~PathScope() {
+    while (path_.size() > length_) path_.pop_back();
+  }
+  PathScope(const PathScope&) = delete;
+  PathScope& operator=(const PathScope&) = delete;
+
+ private:
+  Vector<KelObjWalkerRec::Level>& path_;
+  size_t length_;
+};
+
+}  // namespace
+
+/* A procedure may begin a walk of its own, which goes on from where this one stands. */
+void KelObjWalkerRec::walk(KelObj obj) {
+  call(start, obj, false);
+  PathScope scope(path);
+  path.push_back({kelNullObj, {}, 0, false, false});
+  size_t outside = path.size();
+  visit(obj);
+  while (path.size() > outside) {
+    Level& level = path.back();
+    if (level.next == level.items.size())
+      leave();
+    else
+      visit(level.items[level.next++].value);
+  }
+}
+
 KelObjWalker KelObjWalkerNew() {
-  auto* walker = new KelObjWalkerRec;
-  XMLDumpAddProcs(walker);
-  return walker;
+  return edge([&] {
+    auto walker = std::make_unique<KelObjWalkerRec>();
+    XMLDumpAddProcs(walker.get());
+    return walker.release();
+  });
 }
 
 void KelObjWalkerDestroy(KelObjWalker walker) {
-  std::unique_ptr<KelObjWalkerRec> owned(walker);
-  walker->call(KelObjWalkerRec::finish, kelNullObj, false);
+  edge([&] {
+    std::unique_ptr<KelObjWalkerRec> owned(walker);
+    walker->call(KelObjWalkerRec::finish, kelNullObj, false);
+  });
 }
 
 void KelObjWalkerSetStream(KelObjWalker walker, BXStm stream) { walker->stream = stream; }
 BXStm KelObjWalkerGetStream(KelObjWalker walker) { return walker->stream; }
 
 void KelObjWalkerWalk(KelObjWalker walker, KelObj obj) {
-  walker->call(KelObjWalkerRec::start, obj, false);
-  walker->path.clear();
-  walker->path.push_back({kelNullObj, {}, 0, false, false});
-  walker->visit(obj);
-  while (walker->path.size() > 1) {
-    KelObjWalkerRec::Level& level = walker->path.back();
-    if (level.next == level.items.size())
-      walker->leave();
-    else
-      walker->visit(level.items[level.next++].value);
-  }
-  walker->path.clear();
+  edge([&] { walker->walk(obj); });
 }
 
 /* ---- Lists ---- */
 
 void KelObjWalkerAddStartProc(KelObjWalker walker, KelObjWalkerProc procedure, void* clientData) {
-  walker->lists[KelObjWalkerRec::start].push_back({procedure, clientData});
+  walker->add(KelObjWalkerRec::start, procedure, clientData);
 }
 void KelObjWalkerAddBeginProc(KelObjWalker walker, KelObjWalkerProc procedure, void* clientData) {
-  walker->lists[KelObjWalkerRec::begin].push_back({procedure, clientData});
+  walker->add(KelObjWalkerRec::begin, procedure, clientData);
 }
 void KelObjWalkerAddEndProc(KelObjWalker walker, KelObjWalkerProc procedure, void* clientData) {
-  walker->lists[KelObjWalkerRec::end].push_back({procedure, clientData});
+  walker->add(KelObjWalkerRec::end, procedure, clientData);
 }
 void KelObjWalkerAddLeafProc(KelObjWalker walker, KelObjWalkerProc procedure, void* clientData) {
-  walker->lists[KelObjWalkerRec::leaf].push_back({procedure, clientData});
+  walker->add(KelObjWalkerRec::leaf, procedure, clientData);
 }
 void KelObjWalkerAddStreamDataProc(KelObjWalker walker, KelObjWalkerProc procedure, void* clientData) {
-  walker->lists[KelObjWalkerRec::streamData].push_back({procedure, clientData});
+  walker->add(KelObjWalkerRec::streamData, procedure, clientData);
 }
 void KelObjWalkerAddFinishProc(KelObjWalker walker, KelObjWalkerProc procedure, void* clientData) {
-  walker->lists[KelObjWalkerRec::finish].push_back({procedure, clientData});
+  walker->add(KelObjWalkerRec::finish, procedure, clientData);
 }
 
 /* ---- The path ---- */
@@ -128,14 +163,16 @@ const KelObjWalkerRec::Level& levelAt(KelObjWalker walker, int32_t depth) {
 int32_t KelObjWalkerGetDepth(KelObjWalker walker) { return static_cast<int32_t>(walker->path.size()) - 1; }
 
 int32_t KelObjWalkerGetPathKey(KelObjWalker walker, int32_t depth) {
-  const KelObjWalkerRec::Level& level = levelAt(walker, depth);
-  if (level.next == 0) return -1;
-  KelKey key = level.items[level.next - 1].key;
-  return static_cast<int32_t>(level.isArray ? key : KelObjGetDoc(level.container)->names.atom(key));
+  return edge([&] {
+    const KelObjWalkerRec::Level& level = levelAt(walker, depth);
+    if (level.next == 0) return -1;
+    KelKey key = level.items[level.next - 1].key;
+    return static_cast<int32_t>(level.isArray ? key : KelObjGetDoc(level.container)->names.atom(key));
+  });
 }
 
 KelObj KelObjWalkerGetPathContainer(KelObjWalker walker, int32_t depth) {
-  return levelAt(walker, depth).container;
+  return edge([&] { return levelAt(walker, depth).container; });
 }
 
 }  // namespace tovk

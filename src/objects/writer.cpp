@@ -105,11 +105,12 @@ void writeValue(KelObjWriter& writer, const KelObjView& view) {
   }
 }
 
-/* Whether a reference leads nowhere. What it refers to is not loaded for that. */
+/* Whether a value is null, or its object gone. What a reference leads to is not loaded for that. */
 bool isNothing(KelObj obj) {
-  if (!obj.indirect) return KelObjIsNullValue(obj);
+  if (!KelObjHasEntry(obj)) return KelObjIsNullValue(obj);
   KelObjEntry* entry = KelObjFindEntry(obj);
-  return !entry || (entry->isLoaded() && entry->type == kelNull) || KelObjGetSaveID(asIndirect(entry)).number == 0;
+  if (!entry || !obj.indirect) return !entry;
+  return (entry->isLoaded() && entry->type == kelNull) || KelObjGetSaveID(asIndirect(entry)).number == 0;
 }
 
 void writeIndirect(KelObjWriter& writer, const KelObjView& view, bool withLabel) {
@@ -173,7 +174,7 @@ void KelWriteDictEntries(KelObjWriter& writer, KelObj dict, std::initializer_lis
   KelDoc doc = view.doc;
   KelObjEntryLock lock(view.entry);
   /* Signatures cover their dictionary's ByteRange, and their Contents are never enciphered. */
-  bool isSignature = KelObjGetType(KelDictGetKeyString(dict, "ByteRange")) == KelTypeArray;
+  bool isSignature = KelDictKnownKeyString(dict, "ByteRange");
   for (const KelDictItem& item : KelObjEntryGetDictValue(view.entry).items()) {
     auto isKey = [&](BXAtom key) { return item.key == doc->names.find(key); };
     if (isNothing(item.value) || std::any_of(except.begin(), except.end(), isKey)) continue;
@@ -250,15 +251,21 @@ class PostScriptWriter {
       case kelString: return StmWriteLiteralString(target_, KelStringValueAsView(obj), binary_, 255);
       case kelStream: return KelStreamWriteAsString(obj, target_, languageLevel_);
       case kelDict: return writeDict(view, depth);
-      case kelArray:
-        StmWriteChar(target_, '[');
-        for (KelObj element : static_cast<KelArrayValue*>(view.entry->record)->elements) write(element, depth + 1);
-        return StmWriteChar(target_, ']');
+      case kelArray: return writeArray(static_cast<KelArrayValue*>(view.entry->record)->elements, depth);
       default: BXRaise(err::objectSyntax);
     }
   }
 
  private:
+  void writeArray(const Vector<KelObj>& elements, int depth) {
+    StmWriteChar(target_, '[');
+    for (size_t index = 0; index < elements.size(); ++index) {
+      if (index) StmWriteCRLF(target_); /* printers read no endless lines */
+      write(elements[index], depth + 1);
+    }
+    StmWriteChar(target_, ']');
+  }
+
   void writeDict(const KelObjView& view, int depth) {
     StmWriteCString(target_, "<<");
     for (const KelDictItem& item : KelObjEntryGetDictValue(view.entry).items()) {

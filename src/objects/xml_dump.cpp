@@ -234,12 +234,14 @@ void XMLDumpAddProcs(KelObjWalker walker) {
 }
 
 void XMLDumpDocument(KelObjWalker walker, KelDoc doc) {
-  BXStm stream = KelObjWalkerGetStream(walker);
-  StmWriteCString(*stream, "<PDF>\n<CATALOG>\n");
-  KelObjWalkerWalk(walker, KelDocGetRoot(doc));
-  StmWriteCString(*stream, "</CATALOG>\n<INFO>\n");
-  KelObjWalkerWalk(walker, KelDocGetInfoDict(doc));
-  StmWriteCString(*stream, "</INFO>\n</PDF>\n");
+  edge([&] {
+    BXStmRec& stream = *KelObjWalkerGetStream(walker);
+    StmWriteCString(stream, "<PDF>\n<CATALOG>\n");
+    KelObjWalkerWalk(walker, KelDocGetRoot(doc));
+    StmWriteCString(stream, "</CATALOG>\n<INFO>\n");
+    KelObjWalkerWalk(walker, KelDocGetInfoDict(doc));
+    StmWriteCString(stream, "</INFO>\n</PDF>\n");
+  });
 }
 
 }  // namespace tovk

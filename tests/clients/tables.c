@@ -28,6 +28,21 @@ static void hashTables(void) {
   ((void (*)(void*))tools[115])(table);
 }
 
+/* An error in the middle of a copy comes to the client's frame, and nothing of the copy's own is left behind. */
+static void errorsWhileObjectsAreCopied(void) {
+  KelDoc doc = KelDocCreate(0);
+  KelObj source = KelNewArray(doc, 0, 1);
+  KelArrayPut(source, 0, KelNewArray(doc, 0, 1));
+  BXExceptionFrame frame;
+  BXPushExceptionFrame(&frame, NULL);
+  if (_setjmp(frame.jump) == 0) {
+    ((KelObj(*)(KelObj, KelDoc, const void*, void*))tools[242])(source, NULL, NULL, NULL);
+    CHECK(!"raised");
+  }
+  CHECK(frame.code == 0x40000003);
+  KelDocClose(doc);
+}
+
 static BXBool applies(PDDoc doc, KelObj entry) { return doc && KelDictKnownKeyString(entry, "Strict"); }
 
 static int32_t refuse(PDDoc doc, int32_t object, int32_t operation, const void* authData) {
@@ -57,6 +72,7 @@ int main(void) {
   CHECK(tools != NULL);
   errorsWithATextOfTheirOwn();
   hashTables();
+  errorsWhileObjectsAreCopied();
   permissionHandlers();
   TOVKTerm();
   return 0;

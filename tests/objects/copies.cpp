@@ -86,6 +86,16 @@ TEST(Copy, AsksWhatBecomesOfReferences) {
   EXPECT_EQ(contentsOf(KelObjCopyToDocSimple(source, other)), "type0 type0 type0 type0 type6");
 }
 
+/* A number that was used again: the old reference is null, whichever is met first. */
+TEST(Copy, TellsGenerationsApart) {
+  TestDoc doc, other;
+  KelObj live = doc.integer(5, true), stale = live;
+  ++stale.generation;
+  KelObj source = doc.array();
+  for (KelObj element : {stale, live}) KelArrayPut(source, KelArrayLength(source), element);
+  EXPECT_EQ(contentsOf(KelObjCopy(source, other, true)), "type0 5");
+}
+
 /* ---- Collections ---- */
 
 BXBool appendNumber(KelObj obj, KelObj, void* data) {
@@ -101,6 +111,12 @@ TEST(Collections, TakeWhatCanBeCompressed) {
   KelObjSetCompressibility(stubborn, false);
   EXPECT_FALSE(KelObjAddToCollection(collection, doc.dict()));
   EXPECT_FALSE(KelObjAddToCollection(collection, stubborn));
+  BXStm data = BXMemStmRdOpen("", 0);
+  KelObj stream = KelNewStream(doc, true, data, 0, false, KelNewNull(), KelNewNull(), 0);
+  BXStmClose(data);
+  KelObjSetCompressibility(stream, true);
+  EXPECT_FALSE(KelObjGetCompressibility(stream));
+  EXPECT_FALSE(KelObjAddToCollection(collection, stream));
   EXPECT_TRUE(KelObjAddToCollection(collection, two));
   EXPECT_TRUE(KelObjAddToCollection(collection, one));
   EXPECT_TRUE(KelObjAddToCollection(collection, one));
@@ -155,6 +171,9 @@ TEST(Accessors, ListsFillWhatThereIs) {
   float floats[4] = {};
   EXPECT_EQ(KelDictGetFloatArray(dict, atoms::Rect, floats, 4, defaults), 4);
   EXPECT_EQ(floats[3], 4);
+  KelDictPut(dict, atoms::Rect, doc.integers({7}));
+  EXPECT_EQ(KelDictGetFloatArray(dict, atoms::Rect, floats, 4, defaults), 1);
+  EXPECT_EQ(floats[0], 7);
   EXPECT_RAISE(err::arrayBounds2, KelArrayGetFloatsExact(4, floats, array));
 }
 

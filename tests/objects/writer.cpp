@@ -40,7 +40,8 @@ TEST(Writer, ValuesInPDFSyntax) {
   KelDictPutKeyString(inner, "A B", doc.string("a(b)\r\\\xFF"));
   KelObj hex = doc.string("a)\1");
   KelStringSetHexFlag(hex, true);
-  KelObj gone = doc.integer(1, true);
+  KelObj gone = doc.integer(1, true), goneInside = doc.array();
+  KelDictPutKeyString(inner, "Gone", goneInside);
   for (KelObj element : {KelNewNull(), doc.integer(-1), KelNewFloat(doc, false, 0.5f), KelNewFloat(doc, false, 100),
                          KelNewFloat(doc, false, 1234567), KelNewBoolean(doc, false, true), doc.name("Type"),
                          doc.name("no such#name"), inner, KelNewInteger64(doc, false, 5000000000), hex,
@@ -48,6 +49,7 @@ TEST(Writer, ValuesInPDFSyntax) {
     KelArrayPut(array, KelArrayLength(array), element);
   }
   KelObjDestroy(gone);
+  KelObjDestroy(goneInside);
   EXPECT_EQ(written(array),
             "[null -1 0.5 100.0 1234567.0 true/Type/no#20such#23name<</A#20B(a\\(b\\)\\r\\\\\xFF)>>5000000000"
             "<612901>3 0 R null[]]");
@@ -104,7 +106,7 @@ TEST(Writer, PostScriptValues) {
   KelDictPutKeyString(dict, "K", doc.integer(1, true));
   KelDictPutKeyString(dict, "a b", array);
   for (KelObj element : {doc.name("x y"), KelNewFloat(doc, false, 2.5f), doc.string("s\1")}) KelArrayPut(array, KelArrayLength(array), element);
-  EXPECT_EQ(postScript(dict), "<</K 1 |(a b) [(x y) cvn cvlit 2.5 (s\\001)]|>> ");
+  EXPECT_EQ(postScript(dict), "<</K 1 |(a b) [(x y) cvn cvlit |2.5 |(s\\001)]|>> ");
   KelObj stream = KelNewStreamInternal(doc, BXMemReadStmNew("AB", 2), 0, false, kelNullObj, kelNullObj, -1, false);
   EXPECT_EQ(postScript(stream, 1), " <4142>");
   EXPECT_EQ(postScript(stream, 2), " <~5sb~>");

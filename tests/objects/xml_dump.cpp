@@ -78,6 +78,32 @@ TEST(XMLDump, LongChains) {
   EXPECT_GT(dump(doc).size(), 1000000u);
 }
 
+/* A procedure that walks on by itself leaves the outer walk, and its path, as they were. */
+TEST(XMLDump, WalksInsideWalks) {
+  TestDoc doc;
+  KelObj outer = doc.integers({1, 2}), inner = doc.integers({3, 4});
+  struct Data {
+    KelObjWalker walker;
+    KelObj inner;
+    std::string seen;
+  } data = {KelObjWalkerNew(), inner, ""};
+  auto leaf = [](KelObj obj, BXBool, BXStm, void* clientData) -> BXBool {
+    auto& data = *static_cast<Data*>(clientData);
+    int32_t depth = KelObjWalkerGetDepth(data.walker);
+    data.seen += std::to_string(KelIntegerValue(obj)) + "@" + std::to_string(KelObjWalkerGetPathKey(data.walker, depth)) + " ";
+    if (KelIntegerValue(obj) == 1) KelObjWalkerWalk(data.walker, data.inner);
+    return true;
+  };
+  auto skip = [](KelObj, BXBool, BXStm, void*) -> BXBool { return true; };
+  KelObjWalkerAddLeafProc(data.walker, leaf, &data);
+  KelObjWalkerAddBeginProc(data.walker, skip, nullptr);
+  KelObjWalkerAddEndProc(data.walker, skip, nullptr);
+  KelObjWalkerWalk(data.walker, outer);
+  EXPECT_EQ(data.seen, "1@0 3@0 4@1 2@1 ");
+  EXPECT_EQ(KelObjWalkerGetDepth(data.walker), -1);
+  KelObjWalkerDestroy(data.walker);
+}
+
 TEST(XMLDump, IsWithinReachOfPlugIns) {
   HFT table = BXGetHFTByNameAndVersion(BXAtomFromString("CoreTool"), 0);
   ASSERT_TRUE(table);

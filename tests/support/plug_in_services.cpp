@@ -34,6 +34,26 @@ TEST(PlugInServices, ConvertText) {
   EXPECT_TRUE(service(84, BXHostEncodingIsUsable)(128));
 }
 
+TEST(PlugInServices, MoveInStreams) {
+  HFT table = BXGetHFTByNameAndVersion(BXAtomFromString("CoreTool"), 0);
+  auto* tell = reinterpret_cast<int64_t (*)(BXStm)>(table[121]);
+  auto* seek = reinterpret_cast<int32_t (*)(BXStm, int64_t, int32_t)>(table[122]);
+  auto* unget = reinterpret_cast<int32_t (*)(int32_t, BXStm)>(table[124]);
+  BXStm text = BXMemStmRdOpen("abcd", 4);
+  EXPECT_EQ(unget('a', text), -1);
+  EXPECT_EQ(seek(text, -1, 2), 0);
+  EXPECT_EQ(BXStmGetByte(text), 'd');
+  EXPECT_EQ(unget('x', text), -1); /* not what was read */
+  EXPECT_EQ(tell(text), 4);
+  EXPECT_EQ(unget('d', text), 'd');
+  EXPECT_EQ(seek(text, -2, 1), 0);
+  EXPECT_EQ(BXStmGetByte(text), 'b');
+  EXPECT_EQ(seek(text, -1, 0), -1);
+  EXPECT_EQ(seek(text, 0, 3), -1);
+  EXPECT_EQ(tell(text), 2);
+  BXStmClose(text);
+}
+
 TEST(PlugInServices, FormatIntoStreams) {
   auto* print = service(120, FormatEngineStmPrintf);
   auto* getByte = service(123, BXStmGetByte);
