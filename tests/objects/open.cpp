@@ -80,6 +80,13 @@ TEST(Open, TheNewestSectionWins) {
   EXPECT_EQ(opened.integer(4), 40);
 }
 
+TEST(Open, TheCatalogMayLieBehindTheStatedSize) {
+  TestFile file = TestFile().add("30").add("<</Kids[]/Count 0>>").add("<</Type/Catalog/Pages 2 0 R>>");
+  OpenedText opened(replaced(finished(file, "/Root 3 0 R"), "/Size 4", "/Size 2"));
+  EXPECT_TRUE(isSound(opened));
+  EXPECT_EQ(opened.integer(1), 30);
+}
+
 TEST(Open, HeadersAndVersions) {
   const std::string text = finished(sample());
   EXPECT_EQ(versionOf(text), "1.4");
