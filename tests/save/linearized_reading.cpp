@@ -6,6 +6,7 @@
 #include "save/linearized/hints.h"
 #include "save_test.h"
 #include "served_file.h"
+#include "support/files/error_codes.h"
 #include "support/streams/kinds.h"
 
 using namespace tovk;
@@ -83,18 +84,26 @@ TEST(LinearizedReading, PlacesCountFromTheHeader) {
   }
 }
 
-/* A client that never waits hears that bytes are missing, and tries again; nothing is taken for broken meanwhile. */
+/* A client that never waits, or whose user stops it, hears of that and tries again. Nothing is taken for broken
+ * meanwhile. */
 TEST(LinearizedReading, WhatHasNotArrivedIsTriedAgain) {
-  for (const char* name : {"data/linearized.pdf", "data/linearized-streams.pdf"}) {
+  const struct {
+    const char* name;
+    BXErrorCode late;
+  } cases[] = {{"data/linearized.pdf", err::bytesNotReady},
+               {"data/linearized-streams.pdf", err::bytesNotReady},
+               {"data/linearized.pdf", err::fileStopped},
+               {"data/linearized-streams.pdf", err::fileStopped}};
+  for (auto [name, late] : cases) {
     SCOPED_TRACE(name);
     ServedFile served(name);
-    served.waits = false;
+    served.late = late;
     int failures = 0;
     auto untilItIsThere = [&](auto&& f) {
       for (;; ++failures) {
         const BXErrorCode code = attempt(f);
         if (!code) return;
-        ASSERT_EQ(code, BXErrorCode{err::bytesNotReady});
+        ASSERT_EQ(code, served.late);
         ASSERT_LT(failures, 1000);
       }
     };
@@ -160,6 +169,13 @@ TEST(Hints, ThatClaimTooMuchAreRefused) {
   const uint8_t zeros[200] = {};
   IOStm data = BXMemReadStmNew(zeros, sizeof zeros);
   EXPECT_RAISE(0x2002001B, readHints(dict, *data, params, 1000));
+  params.pageCount = 100;
+  params.length = 1000; /* of the file, which has no room for so many */
+  data = BXMemReadStmNew(zeros, sizeof zeros);
+  EXPECT_RAISE(0x2002001B, readHints(dict, *data, params, 1000));
+  params.length = 2000;
+  data = BXMemReadStmNew(zeros, sizeof zeros);
+  EXPECT_EQ(readHints(dict, *data, params, 1000).pages.size(), 100u);
   params.pageCount = 0;
   data = BXMemReadStmNew(zeros, sizeof zeros);
   EXPECT_EQ(readHints(dict, *data, params, 1000).pageOf(5), -1);
