@@ -234,7 +234,7 @@ bool KelObjEntryInObjStm(const KelObjEntry* entry) {
 }
 
 bool KelObjEntryIsCompressible(const KelObjEntry* entry) {
-  return entry->isIndirect() && entry->type != kelStream && !(entry->flags & kelEntryNotCompressible);
+  return entry->isIndirect() && !(entry->flags & kelEntryNotCompressible);
 }
 
 void KelObjEntrySetCompressible(KelObjEntry* entry, bool compressible) {
