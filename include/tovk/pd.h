@@ -64,7 +64,7 @@ TOVK_API PDDoc PDDocOpenEx(BXPathName path, BXFileSys fileSys, PDAuthProc author
 TOVK_API PDDoc PDDocOpenFromBXFile(BXFile file, PDAuthProc authorize, BXBool repair);
 TOVK_API PDDoc PDDocOpenFromBXFileEx(BXFile file, PDAuthProc authorize, void* clientData, BXBool repair);
 TOVK_API PDDoc PDDocOpenWithParams(const PDDocOpenParams* params);
-TOVK_API void PDDocSync(PDDoc doc); /* reads the document again from its file */
+TOVK_API void PDDocSync(PDDoc doc); /* reads it again from its file; it must have no unsaved changes */
 TOVK_API void PDDocAcquire(PDDoc doc);
 TOVK_API void PDDocRelease(PDDoc doc);
 TOVK_API void PDDocClose(PDDoc doc);

@@ -219,9 +219,22 @@ KelObj newStream(KelDoc doc, BXStm source, const AttachmentFilters& filters, con
   return stream;
 }
 
+/* A document that stays open although a client's procedure closes it. */
+struct HeldOpen {
+  explicit HeldOpen(KelDoc kel) {
+    attempt([&] { PDDocAddRef(doc = PDDocFromKelDoc(kel)); }); /* it may be one of objects only */
+  }
+  ~HeldOpen() {
+    if (doc) attempt([&] { PDDocDropRef(doc); });
+  }
+  HeldOpen(const HeldOpen&) = delete;
+  HeldOpen& operator=(const HeldOpen&) = delete;
+  PDDoc doc = nullptr;
+};
+
 /* Tells the monitor of the operation's begin and end. */
 struct Reported {
-  Reported(const AttachmentProgress& progress, int64_t duration) : progress(progress) {
+  Reported(KelDoc doc, const AttachmentProgress& progress, int64_t duration) : open(doc), progress(progress) {
     PDProgressMonitorBegin(progress.monitor, progress.clientData);
     PDProgressMonitorSetDuration(progress.monitor, saturate<int32_t>(static_cast<double>(duration)), progress.clientData);
     const BXProgressMonitorProcs* monitor = progress.monitor;
@@ -232,6 +245,7 @@ struct Reported {
   ~Reported() {
     attempt([&] { PDProgressMonitorEnd(progress.monitor, progress.clientData); });
   }
+  const HeldOpen open;
   const AttachmentProgress& progress;
 };
 
@@ -274,7 +288,7 @@ const FileType* typeOfSubtype(PDFileSpec spec) {
 
 static PDFileSpec newFromFile(KelDoc doc, BXFile file, const AttachmentFilters& filters, const AttachmentProgress& progress) {
   checkFilters(filters);
-  Reported reported(progress, 2 * BXFileGetEOF64(file));
+  Reported reported(doc, progress, 2 * BXFileGetEOF64(file));
   KelObj stream = newStream(doc, BXFileReadStmNew(file, 0).get(), filters, progress);
 
   BXFileSys fileSys = BXFileGetFileSys(file);
@@ -319,7 +333,7 @@ PDFileSpec PDFileAttachmentNewFromStream(KelDoc doc, BXStm data, const char* fil
     const AttachmentProgress progress = {monitor, text, clientData};
     checkFilters(encoding);
     require(doc && data && fileName);
-    Reported reported(progress, -1);
+    Reported reported(doc, progress, -1);
     KelObj stream = newStream(doc, data, encoding, progress);
     putMIMEType(stream, mimeType);
     KelObj params = entry(stream, "Params");

@@ -25,7 +25,7 @@ void readCatalog(PDDocRec& doc) {
   require(KelObjGetType(doc.catalog) == KelTypeDict, err::noPages);
   doc.pagesRoot = KelDictGet(doc.catalog, atoms::Pages);
   /* While a file arrives, its first page can be shown before the page tree is there. */
-  require(PDDocCanReadAhead(&doc) ? doc.pagesRoot.indirect : KelObjGetType(doc.pagesRoot) == KelTypeDict, err::noPages);
+  require(doc.kel->firstPageSection ? doc.pagesRoot.indirect : KelObjGetType(doc.pagesRoot) == KelTypeDict, err::noPages);
   if (KelDocIsEncrypted(doc.kel)) KelDocTakeCatalogVersion(doc.kel); /* now that there is a key */
   uint16_t major, minor;
   KelDocGetVersion(doc.kel, &major, &minor);

@@ -1,6 +1,7 @@
 #include "objects/filters.h"
 
 #include <algorithm>
+#include <memory>
 
 #include "filters/filter_stream.h"
 #include "objects/document.h"
@@ -34,20 +35,22 @@ uint64_t lengthIn(KelObj dict) {
 }
 
 /* What one decoder makes for the next. A few bytes that were compressed again and again would unfold to more
- * than anybody can read. */
+ * than anybody can read or hold, so the decoders of a chain share what they may still make for one another. */
 class FilterInput final : public DecodeFilter {
  public:
-  explicit FilterInput(IOStm source) : DecodeFilter(std::move(source)) {}
+  FilterInput(IOStm source, std::shared_ptr<uint64_t> left)
+      : DecodeFilter(std::move(source)), left_(std::move(left)) {}
 
  private:
   size_t Decode(uint8_t* data, size_t room) override {
-    if (left_ == 0) broken = source->GetByte() >= 0;
-    const size_t count = source->Read(data, static_cast<size_t>(std::min<uint64_t>(room, left_)));
-    left_ -= count;
+    if (*left_ == 0) broken = source->GetByte() >= 0;
+    /* Reading may use up the same allowance further down. */
+    const size_t count = source->Read(data, static_cast<size_t>(std::min<uint64_t>(room, *left_)));
+    *left_ -= std::min<uint64_t>(count, *left_);
     return count;
   }
 
-  uint64_t left_ = limits::filterInput;
+  std::shared_ptr<uint64_t> left_;
 };
 
 /* An array of content streams, read one after the other. */
@@ -114,15 +117,15 @@ IOStm KelOpenFilterChain(KelDoc doc, KelObj filter, KelObj params, bool decode, 
   if (!list && KelObjGetType(filter) != KelTypeName) return stream;
   int32_t count = list ? KelArrayLength(filter) : 1;
   require(count <= limits::filterChain, err::tooComplex);
-  bool first = true;
+  std::shared_ptr<uint64_t> left; /* none before the first filter */
   for (int32_t index = 0; index < count; ++index) {
     BXAtom name = KelNameValue(list ? KelArrayGet(filter, index) : filter);
     if (name == atoms::Crypt) continue; /* deciphering comes before decoding, enciphering after encoding */
     KelFilterOpener opener = KelFilterGetOpener(KelFilterLookup(name), decode);
-    if (decode && !first) stream = makeStream<FilterInput>(std::move(stream));
+    if (decode && left) stream = makeStream<FilterInput>(std::move(stream), left);
     stream = opener(doc, std::move(stream), paramsAt(params, index, count), length);
     length = 0; /* the other filters get what the first one makes */
-    first = false;
+    if (!left && count > 1) left = std::make_shared<uint64_t>(limits::filterInput);
   }
   return stream;
 }
@@ -135,9 +138,10 @@ IOStm KelStreamOpenDecodeFilters(KelObj obj, KelObj params, bool decode, IOStm s
   return KelOpenFilterChain(KelObjGetDoc(dict), filter, params, decode, std::move(stream), decode ? lengthIn(dict) : 0);
 }
 
+/* The dictionary's Length is that of the data in the document, which the file replaces. */
 IOStm KelStreamOpenExternalFilters(KelDoc doc, KelObj dict, IOStm stream) {
   return KelOpenFilterChain(doc, KelDictGet(dict, atoms::FFilter), KelDictGet(dict, atoms::FDecodeParms), true,
-                            std::move(stream), lengthIn(dict));
+                            std::move(stream), 0);
 }
 
 IOStm KelContentsOpenStm(KelObj contents) {

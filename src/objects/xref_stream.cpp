@@ -6,6 +6,7 @@
 #include "objects/document.h"
 #include "objects/open.h"
 #include "objects/parser.h"
+#include "support/files/error_codes.h"
 #include "support/limits.h"
 #include "support/streams/kinds.h"
 
@@ -92,10 +93,14 @@ void StreamSection::decode() {
   count = std::min<uint64_t>(count, limits::objectNumber + 1);
   IOStm source = KelOpenParsedStream(doc, trailer);
   Vector<uint8_t> records;
+  const uint64_t before = doc->xrefRecords;
   for (uint64_t left = count * entryLength; left > 0;) {
-    size_t size = records.size(), more = std::min<uint64_t>(left, std::max<size_t>(size, 0x10000));
+    size_t size = records.size(), more = std::min<uint64_t>(left, std::max<size_t>(size, 0x10000)), got = 0;
     records.resize(size + more);
-    size_t got = source->Read(records.data() + size, more);
+    if (BXErrorCode code = attempt([&] { got = source->Read(records.data() + size, more); })) {
+      if (code == err::bytesNotReady) doc->xrefRecords = before; /* all of it will be read again */
+      BXRaise(code);
+    }
     records.resize(size + got);
     doc->xrefRecords += got; /* sections may share their data, or unpack to much more than they are */
     require(doc->xrefRecords <= limits::xrefRecords, err::badXrefStream);

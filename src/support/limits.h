@@ -10,7 +10,7 @@ namespace tovk::limits {
 inline constexpr int nesting = 256;                /* arrays and dictionaries inside each other */
 inline constexpr uint32_t loading = 32;            /* objects that are loaded for the sake of one another */
 inline constexpr int filterChain = 32;             /* filters of one stream */
-inline constexpr uint64_t filterInput = 1 << 28;   /* bytes that one filter makes for another */
+inline constexpr uint64_t filterInput = 1 << 28;   /* bytes that the filters of a chain make for each other */
 inline constexpr int64_t sampleRowBytes = 1 << 23; /* one row of an image with a predictor */
 inline constexpr int progressiveScans = 1000;
 inline constexpr uint64_t dctBlocks = 1 << 29;              /* visited in all scans of one JPEG image */

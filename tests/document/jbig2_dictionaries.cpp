@@ -98,8 +98,18 @@ TEST(JBIG2Dictionaries, SavesHandleMarkedImagesOnly) {
   PDDocOptimizeJBIG2Dictionaries(doc, nullptr, nullptr, nullptr, nullptr);
   EXPECT_EQ(KelObjGetID(globalsOf(first)), 7);
   KelDictPutKeyString(KelStreamDict(first), "ZMRA_JBIG2Unoptimized", KelNewBoolean(kel, false, true));
+  std::string heard;
+  BXProgressMonitorProcs monitor = {};
+  monitor.size = sizeof monitor;
+  monitor.setText = [](BXText text, void* data) {
+    *static_cast<std::string*>(data) += BXTextGetEncoded(text, PDGetHostEncoding());
+  };
+  monitor.setCurrValue = [](int32_t value, void* data) {
+    *static_cast<std::string*>(data) += ' ' + std::to_string(value);
+  };
   auto cancel = [](void*) -> BXBool { return true; };
-  EXPECT_RAISE(0x40030041, PDDocOptimizeJBIG2Dictionaries(doc, nullptr, nullptr, cancel, nullptr));
+  EXPECT_RAISE(0x40030041, PDDocOptimizeJBIG2Dictionaries(doc, &monitor, &heard, cancel, nullptr));
+  EXPECT_EQ(heard, "Optimizing JBIG2 Dictionaries 0");
   PDDocOptimizeJBIG2Dictionaries(doc, nullptr, nullptr, nullptr, nullptr);
   EXPECT_NE(KelObjGetID(globalsOf(first)), 7);
   EXPECT_EQ(KelObjGetID(globalsOf(KelDocGetObjByID(kel, 6))), 7);

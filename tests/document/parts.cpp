@@ -183,6 +183,18 @@ TEST(EmbeddedFiles, TellHowFarTheyAre) {
   PDDocClose(doc);
 }
 
+TEST(EmbeddedFiles, TheirDocumentOutlivesAMonitorThatClosesIt) {
+  PDDoc doc = PDDocCreate();
+  BXProgressMonitorProcs monitor = {};
+  monitor.size = sizeof monitor;
+  monitor.setDuration = [](int32_t, void* doc) { PDDocClose(static_cast<PDDoc>(doc)); };
+  MemoryFile file("some data");
+  PDFileSpec spec = PDFileAttachmentNewFromFile(PDDocGetKelDoc(doc), file, nullptr, 0, KelNewNull(), &monitor, nullptr, doc);
+  EXPECT_EQ(PDFileAttachmentGetSize(spec), 9);
+  PDDocClose(PDDocCreate()); /* and with it whatever nobody holds */
+  EXPECT_RAISE(0x40000003, PDDocGetFlags(doc));
+}
+
 TEST(EmbeddedFiles, AreFoundAsTargets) {
   TestDoc doc({{1, "<</Pages 2 0 R/Dests<</here[3 0 R/Fit]>>/Names<</EmbeddedFiles<</Names[(\374)6 0 R(x)5]>>/Dests<</Names[(there)[3 0 R/Fit]]>>>>>>"},
                {2, "<</Kids[3 0 R]/Count 1>>"},

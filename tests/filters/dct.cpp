@@ -66,6 +66,30 @@ TEST(DCT, AScanNamesEachComponentOnce) {
   EXPECT_TRUE(decode(jpeg, &broken).empty() && broken);
 }
 
+/* A grey pixel, all of whose coefficients are refined again and again. Each scan has a few bytes for
+ * thousands of blocks, and takes as long as if they held something. */
+TEST(DCT, ScansBringEachBitOnce) {
+  auto imageOf = [](int refinements) {
+    Bytes jpeg = {0xFF, 0xD8, 0xFF, 0xDB, 0, 67, 0};
+    jpeg.insert(jpeg.end(), 64, 1);
+    auto add = [&](std::initializer_list<uint8_t> bytes) { jpeg.insert(jpeg.end(), bytes); };
+    add({0xFF, 0xC2, 0, 11, 8, 0, 1, 0, 1, 1, 1, 0x11, 0});
+    for (uint8_t table : {0x00, 0x10}) { /* one code of one bit: no difference, or the end of a block */
+      add({0xFF, 0xC4, 0, 20, table, 1});
+      jpeg.insert(jpeg.end(), 16, 0);
+    }
+    add({0xFF, 0xDA, 0, 8, 1, 1, 0, 0, 0, 0, 0x7F});
+    for (int i = 0; i < refinements; ++i) add({0xFF, 0xDA, 0, 8, 1, 1, 0, 1, 63, 0x10, 0x7F});
+    add({0xFF, 0xD9});
+    return jpeg;
+  };
+  for (int refinements : {13, 20}) {
+    bool broken = false;
+    EXPECT_EQ(decode(imageOf(refinements), &broken), Bytes{128});
+    EXPECT_EQ(broken, refinements > 13);
+  }
+}
+
 TEST(DCT, TellsOfTheHeader) {
   Bytes jpeg = readFile("dct-422-progressive.jpg");
   DCTDecodeInfo info;

@@ -80,6 +80,7 @@ TEST(FontLayer, FontsAreWrittenForPdf) {
   EXPECT_EQ(withCIDs->GetFontTechnology(), gv::technologyCID);
   EXPECT_NEAR(withCIDs->width(20), 0.35, 1e-9);
   EXPECT_EQ(CffRead(GVFontDictStreamForPDF(*withCIDs, true, {20}, "X"))->glyphs[1].CID, 20);
+  EXPECT_EQ(CffRead(GVFontDictStreamForPDF(*withCIDs, true, {}, ""))->glyphs.size(), 4u); /* the whole font */
 }
 
 /* The same outline as before, at the same number, whatever it is wrapped in. */

@@ -114,9 +114,14 @@ TEST(Sfnt, PartsThatShareBytesAreCounted) {
   Vector<uint8_t> twice = sound;
   std::copy_n(twice.begin() + 12, 4, twice.begin() + 28);
   EXPECT_EQ(SfntRead(twice).tables().size(), SfntRead(sound).tables().size() - 1);
-  Vector<uint8_t> over = sound;
-  over[SfntRead(over).Find(sfntTag("loca"))->offset + 3] = 9;
-  EXPECT_RAISE(err::badFontProgram, TrueTypeSubset(SfntRead(over), {0}));
+  auto withOffsets = [&](std::initializer_list<uint8_t> halves) { /* of three glyphs */
+    Vector<uint8_t> font = makeFont({{"aa", "bb", "cc"}, {{65, 1}}});
+    size_t place = SfntRead(font).Find(sfntTag("loca"))->offset + 1;
+    for (uint8_t half : halves) font[place] = half, place += 2;
+    return font;
+  };
+  EXPECT_RAISE(err::badFontProgram, TrueTypeSubset(SfntRead(withOffsets({0, 3, 0, 3})), {0}));
+  EXPECT_EQ(glyphOf(TrueTypeSubset(SfntRead(withOffsets({0, 1, 2, 0})), {1}), 1), "bb");
 
   ByteWriter codes; /* each table has a meaning for every code */
   codes.U16(0), codes.U16(1000);

@@ -44,6 +44,19 @@ TEST(ImageFilters, ReadTheirParameters) {
   KelObj size = doc.params({{"Width", doc.integer(16)}, {"Height", doc.integer(4)}});
   EXPECT_EQ(doc.through("JBIG2Decode", size, kelNullObj, picture), picture);
 
+  /* From a file of its own, with a few bytes in the document that do not matter. */
+  Vector<uint8_t> coded;
+  IOStm encoder =
+      KelOpenFilterChain(doc, doc.name("JBIG2Decode"), size, false, BXVectorWriteStmNew(coded), 0);
+  encoder->Write(picture.data(), picture.size());
+  encoder->Finish();
+  IOStm external = KelStreamOpenExternalFilters(
+      doc, doc.params({{"FFilter", doc.name("JBIG2Decode")}, {"Length", doc.integer(5)}}),
+      BXMemReadStmNew(coded.data(), coded.size()));
+  std::string pixels(picture.size(), '\0');
+  EXPECT_EQ(external->Read(pixels.data(), pixels.size()), picture.size());
+  EXPECT_EQ(pixels, picture);
+
   /* Two tiles that do not end on whole bytes, and samples with their high byte first. */
   KelObj lossless = doc.params({{"Width", doc.integer(16)},
                                 {"Height", doc.integer(4)},

@@ -1,8 +1,10 @@
 #include "document/document.h"
 #include "document/read_ahead.h"
+#include "objects/filters.h"
 #include "raises.h"
 #include "save/linearized/hint_bits.h"
 #include "save/linearized/hints.h"
+#include "save_test.h"
 #include "served_file.h"
 #include "support/streams/kinds.h"
 
@@ -10,17 +12,16 @@ using namespace tovk;
 
 namespace {
 
-int pageHeight(PDDoc doc, int index) {
+/* Each page says in its contents which one it is, and is as high. */
+void expectPage(PDDoc doc, int index, int number) {
   AcquiredPDPage page(doc, index);
   BXFixedRect box;
   PDPageGetMediaBox(page, &box);
-  BXStm contents = KelStreamOpenStm(KelDictGet(PDPageGetKelObj(page), atoms::Contents), KelStmModeDecoded);
+  EXPECT_EQ(box.top >> 16, number);
+  IOStm contents = KelContentsOpenStm(KelDictGet(PDPageGetKelObj(page), atoms::Contents));
   char text[100];
-  BXStmRead(text, 1, sizeof text, contents);
-  BXStmClose(contents);
-  EXPECT_NE(std::string(text, sizeof text).find("(page " + std::to_string(index + 1) + ")"),
-            std::string::npos);
-  return box.top >> 16;
+  std::string_view words(text, contents->Read(text, sizeof text));
+  EXPECT_NE(words.find("(page " + std::to_string(number) + ")"), words.npos) << words;
 }
 
 TEST(LinearizedReading, APageNeedsAHandfulOfRequests) {
@@ -30,30 +31,94 @@ TEST(LinearizedReading, APageNeedsAHandfulOfRequests) {
     PDDoc doc = PDDocOpenFromBXFile(served.file, nullptr, false);
     EXPECT_TRUE(PDDocGetFlags(doc) & kPDDocLinearized);
     ASSERT_TRUE(PDDocCanReadAhead(doc));
-    EXPECT_EQ(pageHeight(doc, 0), 1);
+    expectPage(doc, 0, 1);
     EXPECT_LE(served.requests, 4);
     EXPECT_LE(served.unplanned, 3);
     served.requests = served.unplanned = 0;
     EXPECT_EQ(PDDocGetNumPages(doc), 60);
-    EXPECT_EQ(pageHeight(doc, 40), 41);
+    expectPage(doc, 40, 41);
     EXPECT_LE(served.requests, 4);
     EXPECT_LE(served.unplanned, 2);
-    size_t arrived = 0;
-    for (bool byte : served.asked) arrived += byte;
-    EXPECT_LT(arrived, served.bytes.size() / 2);
-    for (int i = 0; i < 60; ++i) EXPECT_EQ(pageHeight(doc, i), i + 1);
+    EXPECT_LT(served.arrived(), served.bytes.size() / 2);
+    for (int i = 0; i < 60; ++i) expectPage(doc, i, i + 1);
     PDDocClose(doc);
   }
 }
 
-TEST(LinearizedReading, AFileWithAnUpdateIsReadAsAnyOther) {
+/* What the hints say of the pages is no longer true, but most bytes are where they were. */
+TEST(LinearizedReading, AnUpdateBehindTheFileCounts) {
+  Folder folder;
+  for (const char* name : {"data/linearized.pdf", "data/linearized-streams.pdf"}) {
+    SCOPED_TRACE(name);
+    writeBytes(folder / "updated.pdf", bytesOf(name));
+    {
+      OpenDoc doc(folder / "updated.pdf");
+      PDDocDeletePages(doc, 0, 4, nullptr, nullptr);
+      save(doc, "", 0);
+    }
+    ServedFile served((folder / "updated.pdf").c_str());
+    ASSERT_GT(served.bytes.size(), bytesOf(name).size());
+    OpenDoc doc(PDDocOpenFromBXFile(served.file, nullptr, false));
+    EXPECT_FALSE(PDDocGetFlags(doc) & kPDDocLinearized);
+    EXPECT_EQ(PDDocGetNumPages(doc), 55);
+    expectPage(doc, 30, 36);
+    EXPECT_LT(served.arrived(), served.bytes.size() * 2 / 3);
+    for (int i = 0; i < 55; ++i) expectPage(doc, i, i + 6);
+  }
+}
+
+TEST(LinearizedReading, PlacesCountFromTheHeader) {
+  for (const char* name : {"data/linearized.pdf", "data/linearized-streams.pdf"}) {
+    SCOPED_TRACE(name);
+    ServedFile served(name);
+    served.bytes.insert(0, "HTTP/1.1 200 OK\r\n\r\n");
+    served.asked.resize(served.bytes.size());
+    OpenDoc doc(PDDocOpenFromBXFile(served.file, nullptr, false));
+    EXPECT_TRUE(PDDocGetFlags(doc) & kPDDocLinearized);
+    expectPage(doc, 0, 1);
+    expectPage(doc, 40, 41);
+    EXPECT_LE(served.requests + served.unplanned, 8);
+    EXPECT_LT(served.arrived(), served.bytes.size() / 2);
+    for (int i = 0; i < 60; ++i) expectPage(doc, i, i + 1);
+  }
+}
+
+/* A client that never waits hears that bytes are missing, and tries again; nothing is taken for broken meanwhile. */
+TEST(LinearizedReading, WhatHasNotArrivedIsTriedAgain) {
+  for (const char* name : {"data/linearized.pdf", "data/linearized-streams.pdf"}) {
+    SCOPED_TRACE(name);
+    ServedFile served(name);
+    served.waits = false;
+    int failures = 0;
+    auto untilItIsThere = [&](auto&& f) {
+      for (;; ++failures) {
+        const BXErrorCode code = attempt(f);
+        if (!code) return;
+        ASSERT_EQ(code, BXErrorCode{err::bytesNotReady});
+        ASSERT_LT(failures, 1000);
+      }
+    };
+    PDDoc doc = nullptr;
+    untilItIsThere([&] { doc = PDDocOpenFromBXFile(served.file, nullptr, true); });
+    ASSERT_TRUE(doc);
+    EXPECT_TRUE(PDDocCanReadAhead(doc));
+    for (int i : {0, 59, 3, 30}) untilItIsThere([&] { expectPage(doc, i, i + 1); });
+    EXPECT_GT(failures, 5);
+    PDDocClose(doc);
+  }
+}
+
+/* Any request for memory may make the caches give theirs back. */
+TEST(LinearizedReading, HintsAreReadAgainAfterAPurge) {
   ServedFile served("data/linearized.pdf");
-  served.bytes += "\n% something was appended\n" + served.bytes.substr(served.bytes.rfind("startxref"));
-  served.asked.resize(served.bytes.size());
-  PDDoc doc = PDDocOpenFromBXFile(served.file, nullptr, true);
-  EXPECT_FALSE(PDDocCanReadAhead(doc));
-  EXPECT_EQ(pageHeight(doc, 59), 60);
-  PDDocClose(doc);
+  OpenDoc doc(PDDocOpenFromBXFile(served.file, nullptr, false));
+  served.whenAsked = [] { BXPurgeMemory(SIZE_MAX); };
+  for (int i : {7, 20, 50}) {
+    PDDocReadAheadPages(doc, i, 3);
+    BXPurgeMemory(SIZE_MAX);
+    expectPage(doc, i, i + 1);
+  }
+  PDDocReadAhead(doc, kPDReadAheadForm | kPDReadAheadPageLabels);
 }
 
 /* The main section that the first one names takes no other's place. */
@@ -63,7 +128,7 @@ TEST(LinearizedReading, AFirstSectionThatNamesItselfIsNotFollowed) {
   served.bytes.replace(served.bytes.find("/Prev ") + 6, 5, self + std::string(5 - self.size(), ' '));
   PDDoc doc = PDDocOpenFromBXFile(served.file, nullptr, true);
   EXPECT_FALSE(PDDocCanReadAhead(doc));
-  EXPECT_EQ(pageHeight(doc, 59), 60);
+  expectPage(doc, 59, 60);
   PDDocClose(doc);
 }
 

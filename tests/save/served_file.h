@@ -5,11 +5,13 @@
 #include <algorithm>
 #include <cstring>
 #include <fstream>
+#include <functional>
 #include <iterator>
 #include <string>
 #include <vector>
 
 #include "support/errors.h"
+#include "support/files/error_codes.h"
 #include "tovk/bx.h"
 
 namespace tovk {
@@ -41,8 +43,7 @@ struct ServedFile {
       return 0;
     };
     fileSys.read = [](void* buffer, int32_t, int32_t count, BXMDFile, BXErrorCode* error) -> int32_t {
-      *error = 0;
-      return current->read(static_cast<char*>(buffer), static_cast<size_t>(count));
+      return current->read(static_cast<char*>(buffer), static_cast<size_t>(count), *error);
     };
     fileSys.getFileSysName = []() -> BXAtom { return BXAtomFromString("served"); };
     fileSys.copyPathName = [](BXPathName path) { return path; };
@@ -51,6 +52,8 @@ struct ServedFile {
     fileSys.yield = [](BXMDFile) {};
     fileSys.mreadRequest = [](BXMDFile, BXFile, const BXFileRange* ranges, int32_t count) -> BXErrorCode {
       ++current->requests;
+      if (current->whenAsked) current->whenAsked();
+      if (!current->waits) return 0;
       for (int32_t i = 0; i < count; ++i) {
         for (int32_t at = 0; at < ranges[i].length; ++at)
           current->asked.at(static_cast<size_t>(ranges[i].offset + at)) = true;
@@ -62,7 +65,9 @@ struct ServedFile {
   ~ServedFile() { BXFileClose(file); }
   ServedFile(const ServedFile&) = delete;
 
-  int32_t read(char* buffer, size_t count) {
+  size_t arrived() const { return static_cast<size_t>(std::count(asked.begin(), asked.end(), true)); }
+
+  int32_t read(char* buffer, size_t count, BXErrorCode& error) {
     count = std::min(count, bytes.size() - std::min(position, bytes.size()));
     bool ready = true;
     for (size_t i = position; i < position + count; ++i) ready = ready && asked[i];
@@ -70,6 +75,8 @@ struct ServedFile {
       ++unplanned;
       for (size_t i = position; i < position + count; ++i) asked[i] = true;
     }
+    error = ready || waits ? 0 : BXErrorCode{err::bytesNotReady};
+    if (error) return 0;
     memcpy(buffer, bytes.data() + position, count);
     position += count;
     return static_cast<int32_t>(count);
@@ -80,7 +87,9 @@ struct ServedFile {
   std::vector<bool> asked;
   size_t position = 0;
   int requests = 0;
-  int unplanned = 0; /* reads that had to wait */
+  int unplanned = 0;   /* reads that had to wait */
+  bool waits = true;   /* otherwise they fail, and the bytes are there for the next one */
+  std::function<void()> whenAsked;
   BXFileSysRec fileSys = {};
   BXFile file = nullptr;
 };

@@ -1,5 +1,7 @@
 #include "fonts/sfnt/glyphs.h"
 
+#include <algorithm>
+
 namespace tovk {
 
 TrueTypeGlyphs::TrueTypeGlyphs(const SfntRead& font)
@@ -8,8 +10,15 @@ TrueTypeGlyphs::TrueTypeGlyphs(const SfntRead& font)
       count_(u16At(font.Table(sfntTag("maxp")), 4)),
       wide_(u16At(font.Table(sfntTag("head")), 50) == 1) {
   require(offsets_.size() >= (count_ + 1) * (wide_ ? 4 : 2), err::badFontProgram);
-  /* Glyphs that lay over each other would make a copy much larger than the font. */
-  for (size_t i = 0; i < count_; ++i) require(Offset(i) <= Offset(i + 1), err::badFontProgram);
+  /* Glyphs that lie over each other would make a copy much larger than the font. An offset that goes back is harmless
+   * otherwise: some fonts have zeros for the glyphs at the end. */
+  uint64_t bytes = 0, end = 0;
+  for (size_t i = 0; i < count_; ++i) {
+    const size_t next = Offset(i + 1);
+    bytes += next - std::min(next, Offset(i));
+    end = std::max<uint64_t>(end, next);
+  }
+  require(bytes <= end, err::badFontProgram);
 }
 
 size_t TrueTypeGlyphs::Offset(size_t i) const {
@@ -17,7 +26,9 @@ size_t TrueTypeGlyphs::Offset(size_t i) const {
 }
 
 ByteSpan TrueTypeGlyphs::operator[](size_t glyph) const {
-  return bytesAt(data_, Offset(glyph), Offset(glyph + 1) - Offset(glyph));
+  const size_t begin = Offset(glyph), end = Offset(glyph + 1);
+  require(begin <= end, err::badFontProgram);
+  return bytesAt(data_, begin, end - begin);
 }
 
 Vector<uint16_t> partsOfGlyph(ByteSpan glyph) {

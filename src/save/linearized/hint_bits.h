@@ -2,8 +2,9 @@
  * whole byte. What the packer writes the reader reads. */
 #pragma once
 
+#include <algorithm>
 #include <bit>
-#include <span>
+#include <utility>
 
 #include "objects/error_codes.h"
 #include "support/memory.h"
@@ -42,6 +43,23 @@ class HintPacker {
   uint32_t free_ = 0; /* bits left in the last byte */
 };
 
+/* An array as it came: however many numbers it claims to have, it takes no more room than its data. */
+class PackedNumbers {
+ public:
+  PackedNumbers() = default;
+  PackedNumbers(Vector<uint8_t> bytes, uint32_t width) : bytes_(std::move(bytes)), width_(width) {}
+  uint32_t operator[](uint64_t index) const {
+    uint32_t number = 0;
+    for (uint64_t bit = index * width_, end = bit + width_; bit < end; ++bit)
+      number = number << 1 | (bytes_[bit / 8] >> (7 - bit % 8) & 1);
+    return number;
+  }
+
+ private:
+  Vector<uint8_t> bytes_;
+  uint32_t width_ = 0;
+};
+
 /* Every number that is missing, or too large to be true, raises. */
 class HintReader {
  public:
@@ -56,17 +74,21 @@ class HintReader {
     return bits;
   }
 
-  Vector<uint32_t> array(uint32_t count, uint32_t width) {
-    Vector<uint32_t> numbers(count);
-    if (width == 0) return numbers;
-    Vector<uint8_t> bytes(static_cast<size_t>((uint64_t{count} * width + 7) / 8));
-    require(source_.Read(bytes.data(), bytes.size()) == bytes.size(), err::badHintData);
-    uint64_t bit = 0;
-    for (uint32_t& number : numbers) {
-      for (uint32_t i = 0; i < width; ++i, ++bit)
-        number = number << 1 | (bytes[bit / 8] >> (7 - bit % 8) & 1);
+  PackedNumbers packed(uint32_t count, uint32_t width) {
+    Vector<uint8_t> bytes;
+    for (uint64_t left = (uint64_t{count} * width + 7) / 8; left > 0;) {
+      const size_t had = bytes.size(), more = std::min<uint64_t>(left, std::max<size_t>(had, 0x10000));
+      bytes.resize(had + more);
+      require(source_.Read(bytes.data() + had, more) == more, err::badHintData);
+      left -= more;
     }
-    return numbers;
+    return {std::move(bytes), width};
+  }
+  Vector<uint32_t> array(uint32_t count, uint32_t width) {
+    const PackedNumbers numbers = packed(count, width);
+    Vector<uint32_t> all(count);
+    for (uint32_t i = 0; width && i < count; ++i) all[i] = numbers[i];
+    return all;
   }
 
  private:

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "save/linearized/hint_bits.h"
 #include "support/atoms.h"
 
 namespace tovk {
@@ -21,10 +20,16 @@ uint32_t sum(uint64_t a, uint64_t b) {
   return static_cast<uint32_t>(a + b);
 }
 
+/* What a page, a shared object or a file takes at least: "1 0 obj 0 endobj". */
+constexpr uint32_t smallestObject = 16;
+
 class TableReader {
  public:
   TableReader(BXStmRec& data, const LinearizationParams& params, uint32_t objectCount)
-      : read_(data), params_(params), objectCount_(objectCount) {}
+      : read_(data),
+        params_(params),
+        objectCount_(objectCount),
+        mostPlaces_(std::min(objectCount, params.length / smallestObject)) {}
 
   void pages(Hints& hints) {
     const uint32_t leastObjects = read_.word32();
@@ -41,7 +46,7 @@ class TableReader {
     const uint32_t numeratorBits = read_.width();
     read_.word16(); /* the denominator */
 
-    const uint32_t n = count(params_.pageCount);
+    const uint32_t n = places(params_.pageCount);
     hints.pages.resize(n);
     const Vector<uint32_t> objects = read_.array(n, objectBits), lengths = read_.array(n, lengthBits);
     for (uint32_t i = 0; i < n; ++i) {
@@ -53,16 +58,14 @@ class TableReader {
                       : i == 1 ? 1
                                : sum(hints.pages[i - 1].firstObj, hints.pages[i - 1].objects);
     }
-    uint64_t references = 0;
     const Vector<uint32_t> counts = read_.array(n, countBits);
-    for (uint32_t each : counts) references += count(each);
-    const uint32_t total = boundedTotal(references, n);
-    const Vector<uint32_t> groups = read_.array(total, groupBits_),
-                           numerators = read_.array(total, numeratorBits);
-    for (uint32_t i = 0, next = 0; i < n; ++i) {
-      for (uint32_t k = 0; k < counts[i]; ++k, ++next)
-        hints.pages[i].shared.push_back({groups[next], numerators[next]});
+    for (uint32_t i = 0; i < n; ++i) {
+      hints.pages[i].firstReference = references_;
+      hints.pages[i].references = counts[i];
+      references_ = moreReferences(references_, counts[i]);
     }
+    hints.usedGroups = read_.packed(references_, groupBits_);
+    hints.numerators = read_.packed(references_, numeratorBits);
     read_.array(n, contentOffsetBits);
     read_.array(n, contentLengthBits ? contentLengthBits : lengthBits);
   }
@@ -71,7 +74,7 @@ class TableReader {
     const uint32_t firstObj = read_.word32();
     const uint32_t location = place();
     const uint32_t onFirstPage = read_.word32();
-    const uint32_t total = count(read_.word32());
+    const uint32_t total = places(read_.word32());
     require(onFirstPage <= total, err::badHintData);
     const uint32_t objectBits = read_.width();
     const uint32_t leastLength = read_.word32();
@@ -95,9 +98,7 @@ class TableReader {
       read_.array(total, 1); /* no group has a signature */
       read_.array(total, objectBits);
     }
-    for (const HintedPage& page : hints.pages) {
-      for (const SharedReference& reference : page.shared) checkGroup(reference.group, hints);
-    }
+    for (uint32_t i = 0; i < references_; ++i) checkGroup(hints.usedGroups[i], hints);
   }
 
   HintedObjects objects() {
@@ -112,16 +113,15 @@ class TableReader {
 
   HintedObjects objectsWithShared(const Hints& hints) {
     HintedObjects found = objects();
-    const uint32_t n = count(read_.word32());
-    found.shared = read_.array(n, read_.width());
-    for (uint32_t group : found.shared) checkGroup(group, hints);
+    const uint32_t n = moreReferences(0, read_.word32());
+    found.shared = groupsOf(read_.packed(n, read_.width()), 0, n, hints);
     return found;
   }
 
   void thumbs(Hints& hints) {
     uint32_t obj = read_.word32();
     uint32_t offset = place();
-    const uint32_t n = count(read_.word32());
+    const uint32_t n = places(read_.word32());
     require(obj && n, err::badHintData);
     const uint32_t skipBits = read_.width();
     const uint32_t leastLength = read_.word32();
@@ -145,23 +145,19 @@ class TableReader {
   void embeddedFiles(Hints& hints) {
     const uint32_t first = read_.word32();
     uint32_t offset = place();
-    const uint32_t n = count(read_.word32());
+    const uint32_t n = places(read_.word32());
     require(first && n, err::badHintData);
     const uint32_t objBits = read_.width(), objectBits = read_.width(), lengthBits = read_.width(),
                    sharedBits = read_.width();
     const Vector<uint32_t> objs = read_.array(n, objBits), objects = read_.array(n, objectBits),
                            lengths = read_.array(n, lengthBits), counts = read_.array(n, sharedBits);
-    uint64_t references = 0;
-    for (uint32_t each : counts) references += count(each);
-    const Vector<uint32_t> groups = read_.array(boundedTotal(references, n), groupBits_);
-    for (uint32_t i = 0, next = 0; i < n; ++i) {
-      HintedObjects file = {objs[i], objects[i], offset, lengths[i], {}};
-      for (uint32_t k = 0; k < counts[i]; ++k, ++next) {
-        checkGroup(groups[next], hints);
-        file.shared.push_back(groups[next]);
-      }
+    uint32_t references = 0;
+    for (uint32_t each : counts) references = moreReferences(references, each);
+    const PackedNumbers groups = read_.packed(references, groupBits_);
+    for (uint32_t i = 0, next = 0; i < n; next += counts[i++]) {
+      hints.embeddedFiles.push_back(
+          {objs[i], objects[i], offset, lengths[i], groupsOf(groups, next, counts[i], hints)});
       offset = sum(offset, lengths[i]);
-      hints.embeddedFiles.push_back(std::move(file));
     }
   }
 
@@ -169,26 +165,40 @@ class TableReader {
   /* Places are counted as if the hint stream were not there. */
   uint32_t place() { return sum(read_.word32(), params_.hintLength); }
 
-  uint32_t count(uint32_t value) const {
-    require(value <= objectCount_, err::badHintData);
-    return value;
+  /* A number of things that each have a place of their own in the file. */
+  uint32_t places(uint32_t count) const {
+    require(count <= mostPlaces_, err::badHintData);
+    return count;
   }
 
-  /* References that take no room in the stream could be claimed without end. */
-  uint32_t boundedTotal(uint64_t references, uint32_t users) const {
-    constexpr uint64_t most = 16 << 20;
-    require(references <= std::min<uint64_t>(most, uint64_t{users} * objectCount_), err::badHintData);
-    return static_cast<uint32_t>(references);
+  /* References may take no room in the stream, and could be claimed without end. */
+  uint32_t moreReferences(uint32_t before, uint32_t count) const {
+    constexpr uint32_t most = 16 << 20;
+    require(count <= objectCount_ && before + count <= most, err::badHintData);
+    return before + count;
   }
 
   static void checkGroup(uint32_t group, const Hints& hints) {
     require(group < hints.groups.size(), err::badHintData);
   }
 
+  /* Some of the groups that an array names, without repetitions. */
+  static Vector<uint32_t> groupsOf(const PackedNumbers& groups, uint32_t first, uint32_t count,
+                                   const Hints& hints) {
+    Vector<uint32_t> found;
+    for (uint32_t i = first; i < first + count; ++i) {
+      const uint32_t group = groups[i];
+      checkGroup(group, hints);
+      if (found.empty() || found.back() != group) found.push_back(group);
+    }
+    return found;
+  }
+
   HintReader read_;
   const LinearizationParams& params_;
-  const uint32_t objectCount_;
+  const uint32_t objectCount_, mostPlaces_;
   uint32_t groupBits_ = 0;
+  uint32_t references_ = 0; /* of all pages */
 };
 
 }  // namespace

@@ -4,8 +4,7 @@
 
 #include <optional>
 
-#include "support/memory.h"
-#include "support/streams/stream.h"
+#include "save/linearized/hint_bits.h"
 #include "tovk/kel.h"
 
 namespace tovk {
@@ -22,17 +21,12 @@ struct LinearizationParams {
   uint32_t pageCount = 0;
 };
 
-struct SharedReference {
-  uint32_t group;     /* index in Hints::groups */
-  uint32_t numerator; /* how far into the page it is first used, in sixteenths */
-};
-
 struct HintedPage {
   uint32_t firstObj = 0;
   uint32_t objects = 0;
   uint32_t offset = 0;
   uint32_t length = 0;
-  Vector<SharedReference> shared;
+  uint32_t firstReference = 0, references = 0; /* in Hints::usedGroups and Hints::numerators */
 };
 
 /* An object that several pages use. */
@@ -58,6 +52,8 @@ struct HintedThumb {
 
 struct Hints {
   Vector<HintedPage> pages;
+  PackedNumbers usedGroups; /* by the pages, one after the other: indices in `groups` */
+  PackedNumbers numerators; /* how far into the page each is first used, in sixteenths */
   Vector<SharedGroup> groups;
   Vector<HintedThumb> thumbs; /* by page */
   std::optional<HintedObjects> outlines, articles, form, namedDests, structure, pageLabels, renditions, info;

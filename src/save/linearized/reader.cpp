@@ -2,8 +2,9 @@
  *
  * Only the head of the file is read at first. The first-page section is installed as the document's newest
  * one, and everything else is asked for when a layer is about to need it: one request for all the ranges,
- * planned from the hint tables. A file with a fault in its hints, with an update behind it, or that lies on
- * the local disk is read as any other; then nothing here does anything. */
+ * planned from the hint tables. With an update behind it the file is opened by its end, as any other, and the hints
+ * only serve to ask for what did not change. When they have a fault, or the file lies on the local disk, nothing here
+ * does anything. */
 #include <algorithm>
 
 #include "document/document.h"
@@ -18,6 +19,7 @@
 #include "support/files/byte_ranges.h"
 #include "support/files/error_codes.h"
 #include "support/files/file.h"
+#include "support/files/file_classes.h"
 #include "support/streams/kinds.h"
 
 namespace tovk {
@@ -29,47 +31,45 @@ constexpr int64_t smallFile = 250000;    /* read whole, without the first page b
 constexpr uint32_t clusterLimit = 10240; /* shared objects as near as this are asked for together */
 constexpr int32_t purgePriority = 145;
 
-/* The ranges of one request. */
+/* The ranges of one request, in the order in which the bytes are wanted. Places count from the header. */
 class Ranges {
  public:
-  void add(int64_t offset, int64_t length, int64_t fileLength) {
+  Ranges(BXFile file, int64_t header, int64_t length) : file_(file), header_(header), length_(length) {}
+
+  void add(int64_t offset, int64_t length) {
+    const int64_t end = std::min(offset + length, length_);
     offset = std::max<int64_t>(0, offset);
-    length = std::min(length, fileLength - offset);
-    if (length > 0) BXRangeListAdd(&list_, offset, length);
+    if (offset < end) BXRangeListAdd(&list_, header_ + offset, end - offset);
   }
-  void request(BXFile file) {
-    int32_t count = BXRangeListCount(&list_);
-    if (count > 0) BXFileMReadRequest(file, const_cast<BXFileRange*>(BXRangeListGetArray(&list_)), count);
+  void request() {
+    const int32_t count = BXRangeListCount(&list_);
+    if (count > 0) BXFileMReadRequest(file_, BXRangeListGetArray(&list_), count);
   }
 
  private:
+  BXFile file_;
+  int64_t header_, length_;
   ByteRanges list_;
 };
 
 class Reader final : public PDLinFileRec {
  public:
   explicit Reader(PDDocRec& doc) : kel_(doc.kel), file_(doc.file) {
-    BXMemoryPurgeProcAdd(purge, this, purgePriority);
     const BXErrorCode code = attempt([&] { start(); });
-    if (code) {
-      linearized_ = active_ = false;
-      KelDocReinit(kel_); /* half of the sections may be there */
-    }
-    if (code == err::fileStopped) {
-      BXMemoryPurgeProcRemove(purge, this);
-      BXRaise(code);
-    }
+    if (!code) return;
+    linearized_ = active_ = false;
+    KelDocReinit(kel_); /* half of the sections may be there */
+    if (code == err::fileStopped) BXRaise(code);
   }
-  ~Reader() override { BXMemoryPurgeProcRemove(purge, this); }
 
   bool IsLinearized() const override { return linearized_; }
-  uint64_t GetFirstXrefOffset() override { return active_ ? firstSection_ : 0; }
+  uint64_t GetFirstXrefOffset() override { return active_ && !updated_ ? firstSection_ : 0; }
   bool IsActive() const override { return active_; }
 
-  int32_t GetNumPages() override { return hints() ? static_cast<int32_t>(params_.pageCount) : -1; }
+  int32_t GetNumPages() override { return answers() ? static_cast<int32_t>(params_.pageCount) : -1; }
 
   KelObj GetPageObj(int32_t index) override {
-    const Hints* known = hints();
+    const Known known = answers();
     if (!known || index < 0 || static_cast<size_t>(index) >= known->pages.size()) return KelNewNull();
     KelObj page =
         KelDocGetObjByID(kel_, static_cast<int32_t>(known->pages[static_cast<size_t>(index)].firstObj));
@@ -79,7 +79,7 @@ class Reader final : public PDLinFileRec {
   }
 
   int32_t GetPageNumOfObj(KelObj page) override {
-    const Hints* known = hints();
+    const Known known = answers();
     return known && KelObjIsIndirect(page) ? known->pageOf(static_cast<uint32_t>(KelObjGetID(page))) : -1;
   }
 
@@ -87,29 +87,31 @@ class Reader final : public PDLinFileRec {
     if (!active_ || first < 0 || count <= 0) return;
     const int64_t end = int64_t{first} + count;
     if (first >= lastRun_.first && end <= lastRun_.second) return;
-    lastRun_ = {first, end};
-    Ranges ranges;
     const bool onlyFirstPage = count == 1 && static_cast<uint32_t>(first) == params_.firstPage;
-    const Hints* known = onlyFirstPage && !hints_ ? nullptr : hints();
+    const Known known = onlyFirstPage ? hints_ : hints();
     if (!active_) return;
+    lastRun_ = {first, end};
+    Ranges ranges = newRanges();
+    Vector<bool> asked(known ? known->groups.size() : 0); /* of the shared objects */
     for (int64_t page = first; page < std::min<int64_t>(end, params_.pageCount); ++page) {
       if (page == params_.firstPage) {
-        add(ranges, headLength, int64_t{params_.firstPageEnd} - headLength + pad);
-      } else if (known && requestedPages_.insert(static_cast<uint32_t>(page)).second) {
-        addPage(ranges, *known, known->pages[static_cast<size_t>(page)]);
+        addFirstPage(ranges);
+      } else if (requestedPages_.insert(static_cast<uint32_t>(page)).second) {
+        addPage(ranges, *known, known->pages[static_cast<size_t>(page)], asked);
       }
     }
-    ranges.request(file_);
+    ranges.request();
   }
 
   void ReadAheadPageOfObj(KelObj obj) override {
-    const int32_t page = GetPageNumOfObj(obj);
+    const Known known = hints();
+    const int32_t page = known && KelObjIsIndirect(obj) ? known->pageOf(static_cast<uint32_t>(KelObjGetID(obj))) : -1;
     if (page > 0) ReadAheadPages(page, 1);
   }
 
   /* Each kind once; a kind that the file does not have ends the call. */
   void ReadAhead(uint32_t flags) override {
-    const Hints* known = hints();
+    const Known known = hints();
     if (!known) return;
     struct Kind {
       uint32_t flag;
@@ -118,30 +120,26 @@ class Reader final : public PDLinFileRec {
     for (const Kind& kind :
          {Kind{kPDReadAheadForm, known->form}, Kind{kPDReadAheadStructure, known->structure},
           Kind{kPDReadAheadRenditions, known->renditions}}) {
-      if ((flags & kind.flag) && !requestOnce(kind.flag, kind.objects)) return;
+      if ((flags & kind.flag) && !requestOnce(*known, kind.flag, kind.objects)) return;
     }
-    if (flags & kPDReadAheadWholeFile) {
-      Ranges ranges;
-      add(ranges, headLength, length_ - headLength);
-      ranges.request(file_);
-    }
-    if (flags & kPDReadAheadPageLabels) requestOnce(kPDReadAheadPageLabels, known->pageLabels);
+    if (flags & kPDReadAheadWholeFile) requestWholeFile();
+    if (flags & kPDReadAheadPageLabels) requestOnce(*known, kPDReadAheadPageLabels, known->pageLabels);
   }
 
   void ReadAheadOutlines() override {
-    const Hints* known = hints();
+    const Known known = hints();
     if (known && known->outlines) request(*known, *known->outlines);
   }
   void ReadAheadNamedDests() override {
-    if (const Hints* known = hints()) requestOnce(onceNamedDests, known->namedDests);
+    if (const Known known = hints()) requestOnce(*known, onceNamedDests, known->namedDests);
   }
   void ReadAheadInfoDict() override {
-    if (const Hints* known = hints()) requestOnce(onceInfo, known->info);
+    if (const Known known = hints()) requestOnce(*known, onceInfo, known->info);
   }
 
   void ReadAheadEmbeddedFile(KelObj stream) override {
     require(KelObjIsIndirect(stream));
-    const Hints* known = hints();
+    const Known known = hints();
     if (!known || KelObjGetGeneration(stream) != 0) return;
     for (const HintedObjects& file : known->embeddedFiles) {
       if (file.firstObj == static_cast<uint32_t>(KelObjGetID(stream))) return request(*known, file);
@@ -152,62 +150,71 @@ class Reader final : public PDLinFileRec {
   static constexpr int64_t pad = 1024; /* what the object layer reads beyond an object */
   static constexpr uint32_t onceNamedDests = 0x10000, onceInfo = 0x20000;
 
-  /* The hint tables can be read again at any time, unless somebody is using them. */
-  struct Busy {
-    explicit Busy(bool& flag) : flag(flag), before(std::exchange(flag, true)) {}
-    ~Busy() { flag = before; }
-    bool& flag;
-    bool before;
+  /* Whoever uses the hints holds them, so that a call for memory in the midst of it does not take them. */
+  using Known = std::shared_ptr<const Hints>;
+
+  /* They can be read again at any time. */
+  struct PurgeScope {
+    explicit PurgeScope(Reader& reader) : reader(reader) {
+      BXMemoryPurgeProcAdd(purge, &reader, purgePriority);
+    }
+    ~PurgeScope() { BXMemoryPurgeProcRemove(purge, &reader); }
+    PurgeScope(const PurgeScope&) = delete;
+    static BXBool purge(size_t, void* data) {
+      Known& hints = static_cast<Reader*>(data)->hints_;
+      if (hints.use_count() != 1) return false;
+      hints.reset();
+      return true;
+    }
+    Reader& reader;
   };
-  static BXBool purge(size_t, void* data) {
-    auto& self = *static_cast<Reader*>(data);
-    if (self.busy_ || !self.hints_) return false;
-    self.hints_.reset();
-    return true;
-  }
+
+  Ranges newRanges() const { return Ranges(file_, header_, length_); }
 
   void start() {
-    Busy busy(busy_);
-    length_ = BXFileGetEOF64(file_);
-    if (length_ >= largestFile) return;
-    const bool slow = BXFileGetFlags(file_) & (kBXFileSlow | kBXFileServedInPieces);
-    const bool firstPageFirst =
-        preferences().readFirstPageAhead && slow && (length_ >= smallFile || (BXFileGetFlags(file_) & 0x10));
+    /* Without the head nothing is known, so this much is waited for even by clients that never wait. */
+    BXFileModeScope waiting(file_, false, !preferences().keepFileMode);
     char head[headLength];
     BXFileSetPos64(file_, 0);
     if (BXFileRead(file_, head, headLength) != static_cast<int32_t>(headLength)) return;
-    const auto found = readLinearizationDict({head, headLength}, static_cast<uint32_t>(length_));
+    const int64_t fileLength = length_ = BXFileGetEOF64(file_);
+    if (fileLength >= largestFile) return;
+    const uint32_t flags = BXFileGetFlags(file_);
+    const bool slow = flags & (kBXFileSlow | kBXFileServedInPieces);
+    const auto found = readLinearizationDict({head, headLength}, static_cast<uint32_t>(fileLength));
     if (found) {
       params_ = found->params;
       linearized_ = true;
     }
     if (!slow) return;
-    /* An update behind the end changes what the hints say; then, and without a dictionary, all is needed. */
-    active_ = found && firstPageFirst && params_.length == length_ && found->headerOffset == 0;
-    if (!active_) {
-      Ranges ranges;
-      add(ranges, headLength, length_ - headLength);
-      return ranges.request(file_);
-    }
+    active_ = found && preferences().readFirstPageAhead && (fileLength >= smallFile || (flags & 0x10));
+    if (!active_) return requestWholeFile();
+    header_ = found->headerOffset;
+    length_ = fileLength - header_;
+    updated_ = params_.length != length_;
+    linearized_ = !updated_;
     ReadAheadPages(static_cast<int32_t>(params_.firstPage), 1);
+    if (updated_) return;
+    if (header_) {
+      kel_->headerOffset = found->headerOffset;
+      KelDocSetFile(kel_, file_);
+    }
     installFirstPageSection(found->end);
   }
 
-  /* The section at the head is the newest; the main one, which it names, is read record by record. */
+  /* The section at the head is the newest; the main one, which it names, is read when it is needed. */
   void installFirstPageSection(uint32_t offset) {
     KelXRefSection* first = KelDocGetXrefSection(kel_, offset);
     kel_->firstPageSection = first;
-    const uint64_t previous = first->trailer.value().Get("Prev").AsUInt64();
-    auto main = first->IsStream() ? KelXRefStreamSectionAt(kel_, previous)
-                                  : KelXRefTableSectionAt(kel_, params_.mainXref, previous);
-    Ranges ranges;
-    const int64_t block = kel_->blockSize;
-    add(ranges, static_cast<int64_t>(first->IsStream() ? previous : params_.mainXref) - block, 4 * block);
-    ranges.request(file_);
+    mainSection_ = first->trailer.value().Get("Prev").AsUInt64();
+    /* A table begins with two short lines. */
+    require(first->IsStream() || (params_.mainXref > mainSection_ && params_.mainXref - mainSection_ < 64), err::noXref);
+    auto main = first->IsStream() ? KelXRefStreamSectionAt(kel_, mainSection_)
+                                  : KelXRefTableSectionAt(kel_, params_.mainXref, mainSection_);
     first->previous = main.get();
-    const auto placed = kel_->sections.emplace(previous, std::move(main));
+    const auto placed = kel_->sections.emplace(mainSection_, std::move(main));
     require(placed.second, err::badXrefStream);
-    placed.first->second->InstallAsTable();
+    KelDocInstallLazyXref(*placed.first->second);
     kel_->newestSection = first;
     firstSection_ = offset;
     firstPageBound_ = first->firstNumber;
@@ -216,25 +223,26 @@ class Reader final : public PDLinFileRec {
 
   /* The tables, read when they are first needed. Data that makes no sense switches them off for good; a file
    * that has not arrived yet raises, and they are tried again. */
-  const Hints* hints() {
-    if (!active_) return nullptr;
-    if (hints_) return hints_.get();
-    Busy busy(busy_);
+  Known hints() {
+    if (!active_ || hints_) return active_ ? hints_ : nullptr;
     const BXErrorCode code = attempt([&] {
       KelObj stream = hintStream();
       IOStm data = BXStmToIOStm(KelStreamOpenStm(stream, KelStmModeDecodedOwnData), false);
-      hints_ = std::make_unique<Hints>(readHints(stream, *data, params_, KelDocIndirectSize(kel_)));
+      hints_ = std::make_shared<const Hints>(readHints(stream, *data, params_, KelDocIndirectSize(kel_)));
     });
-    if (!code) return hints_.get();
+    if (!code) return hints_;
     const uint32_t system = code >> 16 & 0xFF;
     if (code != err::outOfMemory && system != 1 && system != 2) BXRaise(code);
     active_ = false;
     return nullptr;
   }
 
+  /* The same, where they speak for the document: an update or a repair may have changed what they say. */
+  Known answers() { return kel_->firstPageSection ? hints() : nullptr; }
+
   /* The object whose label stands at the place that the dictionary names. */
   KelObj hintStream() {
-    IOStm source = BXFileReadStmNew(file_, headLength);
+    IOStm source = BXFileReadStmNew(file_, headLength, false, static_cast<uint64_t>(header_));
     source->SeekTo(params_.hintOffset);
     KelToken number, generation, word;
     KelReadToken(*source, true, number);
@@ -246,39 +254,57 @@ class Reader final : public PDLinFileRec {
     return stream;
   }
 
-  void add(Ranges& ranges, int64_t offset, int64_t length) const { ranges.add(offset, length, length_); }
+  /* The end first, since it tells where everything is. */
+  void requestWholeFile() const {
+    Ranges ranges = newRanges();
+    for (int64_t tail : {1024, length_ > 2000000 ? 204800 : 8192})
+      ranges.add(std::max<int64_t>(headLength, length_ - tail), tail);
+    ranges.add(headLength, length_);
+    ranges.request();
+  }
 
-  /* The records of the main section for a run of objects. A stream is needed whole, and was asked for at the
-   * start. */
-  void addXrefEntries(Ranges& ranges, uint32_t first, uint32_t count) const {
-    if (mainIsStream_ || first >= firstPageBound_) return;
+  void addFirstPage(Ranges& ranges) const {
+    if (updated_) ranges.add(int64_t{params_.mainXref} - 50, length_); /* all that was written since, too */
+    ranges.add(headLength - header_, params_.firstPageEnd + header_ - headLength + pad);
+  }
+
+  /* The records of the main section for a run of objects; a stream is needed whole. */
+  void addXrefEntries(Ranges& ranges, uint32_t first, uint32_t count) {
+    if (updated_ || first >= firstPageBound_) return;
+    if (mainIsStream_) {
+      if (!std::exchange(mainRequested_, true)) ranges.add(static_cast<int64_t>(mainSection_), length_);
+      return;
+    }
     constexpr int64_t row = 20;
     const int64_t block = kel_->blockSize;
     const int64_t start = params_.mainXref + row * first;
-    add(ranges, start / block * block - block, row * count + 3 * block);
+    ranges.add(start / block * block - block, row * count + 3 * block);
   }
 
-  void addPage(Ranges& ranges, const Hints& known, const HintedPage& page) const {
+  void addPage(Ranges& ranges, const Hints& known, const HintedPage& page, Vector<bool>& askedGroups) {
     addXrefEntries(ranges, page.firstObj, page.objects);
     /* What the page uses first comes first: parts of the page take turns with the shared objects. */
     const int64_t step = page.length / 16;
     constexpr int64_t margin = 300;
     int64_t asked = 0;
-    for (const SharedReference& reference : page.shared) {
-      const int64_t upTo = std::min<int64_t>(page.length, (int64_t{reference.numerator} + 1) * step + margin);
+    for (uint32_t i = page.firstReference; i < page.firstReference + page.references; ++i) {
+      const uint32_t number = known.usedGroups[i];
+      if (askedGroups[number]) continue;
+      askedGroups[number] = true;
+      const int64_t upTo = std::min<int64_t>(page.length, (int64_t{known.numerators[i]} + 1) * step + margin);
       if (step > 0 && upTo > asked) {
-        add(ranges, page.offset + asked, upTo - asked);
+        ranges.add(page.offset + asked, upTo - asked);
         asked = upTo;
       }
-      const SharedGroup& group = known.groups[reference.group];
+      const SharedGroup& group = known.groups[number];
       addXrefEntries(ranges, group.obj, 1);
-      add(ranges, group.offset, group.length + pad);
+      ranges.add(group.offset, group.length + pad);
     }
-    add(ranges, page.offset + asked, page.length - asked + pad);
+    ranges.add(page.offset + asked, page.length - asked + pad);
   }
 
   /* Shared objects that lie close together are asked for as one range. */
-  void addShared(Ranges& ranges, const Hints& known, const Vector<uint32_t>& groups) const {
+  void addShared(Ranges& ranges, const Hints& known, const Vector<uint32_t>& groups) {
     Vector<SharedGroup> sorted;
     for (uint32_t group : groups) sorted.push_back(known.groups[group]);
     std::sort(sorted.begin(), sorted.end(),
@@ -289,40 +315,42 @@ class Reader final : public PDLinFileRec {
       for (; next < sorted.size() && sorted[next].offset <= end + clusterLimit; ++next) {
         end = std::max(end, int64_t{sorted[next].offset} + sorted[next].length);
       }
-      add(ranges, sorted[i].offset, end - sorted[i].offset + pad);
+      ranges.add(sorted[i].offset, end - sorted[i].offset + pad);
       for (; i < next; ++i) addXrefEntries(ranges, sorted[i].obj, 1);
     }
   }
 
-  void request(const Hints& known, const HintedObjects& objects) const {
-    Ranges ranges;
-    add(ranges, objects.offset, objects.length + pad);
+  void request(const Hints& known, const HintedObjects& objects) {
+    Ranges ranges = newRanges();
+    ranges.add(objects.offset, objects.length + pad);
     addXrefEntries(ranges, objects.firstObj, objects.objects);
     addShared(ranges, known, objects.shared);
-    ranges.request(file_);
+    ranges.request();
   }
 
-  bool requestOnce(uint32_t kind, const std::optional<HintedObjects>& objects) {
+  bool requestOnce(const Hints& known, uint32_t kind, const std::optional<HintedObjects>& objects) {
     if (!objects || (requested_ & kind)) return false;
     requested_ |= kind;
-    request(*hints_, *objects);
+    request(known, *objects);
     return true;
   }
 
   KelDoc kel_;
   BXFile file_;
-  int64_t length_ = 0;
+  int64_t header_ = 0; /* of the file, which begins with something else */
+  int64_t length_ = 0; /* from there */
   bool linearized_ = false;
   bool active_ = false;
-  bool busy_ = false;
+  bool updated_ = false; /* there is more behind the linearized file */
   LinearizationParams params_;
-  uint64_t firstSection_ = 0;
+  uint64_t firstSection_ = 0, mainSection_ = 0;
   uint32_t firstPageBound_ = 0; /* the lowest object number of the first-page section */
-  bool mainIsStream_ = false;
-  std::unique_ptr<Hints> hints_;
+  bool mainIsStream_ = false, mainRequested_ = false;
+  Known hints_;
   std::pair<int64_t, int64_t> lastRun_ = {INT64_MAX, 0};
   Set<uint32_t> requestedPages_;
   uint32_t requested_ = 0;
+  PurgeScope purging_{*this};
 };
 
 }  // namespace

@@ -15,7 +15,7 @@ std::optional<LinearizedStart> readLinearizationDict(std::string_view head, uint
     ObjParser parser(BXMemReadStmNew(head.data(), head.size()), header);
     ObjTree tree;
     parser.ReadIndirectObject(tree);
-    found.end = static_cast<uint32_t>(parser.Tell());
+    found.end = static_cast<uint32_t>(parser.Tell() - header);
     const ObjValue dict = tree.value();
     if (!dict.Get("Linearized").IsNotNull() || dict.Get("Linearized").AsReal() > 1) return;
     LinearizationParams& params = found.params;
@@ -27,7 +27,7 @@ std::optional<LinearizedStart> readLinearizationDict(std::string_view head, uint
     params.firstPageObj = dict.Get("O").AsUInt32();
     params.pageCount = dict.Get("N").AsUInt32();
     params.firstPageEnd = dict.Get("E").AsUInt32();
-    fits = params.length <= fileLength && params.firstPageEnd < params.length &&
+    fits = params.length <= fileLength - header && params.firstPageEnd < params.length &&
            params.firstPage < params.pageCount;
   });
   if (!fits) return std::nullopt;

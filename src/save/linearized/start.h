@@ -10,7 +10,7 @@ namespace tovk {
 
 struct LinearizedStart {
   LinearizationParams params;
-  uint32_t headerOffset = 0; /* of "%PDF-" */
+  uint32_t headerOffset = 0; /* of "%PDF-", from where all other places count */
   uint32_t end = 0;          /* behind the dictionary, where the first-page section begins */
 };
 

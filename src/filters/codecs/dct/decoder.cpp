@@ -12,6 +12,7 @@ namespace {
 /* Unit rows whose samples are kept: those above and below are needed too. */
 constexpr uint32_t kept = 3;
 constexpr uint64_t mostUnitsLost = 1 << 16; /* beyond as many as were sound */
+constexpr uint64_t mostVisits = 16;         /* to each coefficient: sound scans bring each of its bits once */
 
 }  // namespace
 
@@ -126,7 +127,9 @@ void DCTDecoder::decodeScan() {
   for (const Scan::Part& part : scan_.parts)
     blocks += uint64_t{part.component->blocksWide} * part.component->blocksHigh;
   blocksVisited_ += blocks;
-  require(blocksVisited_ <= limits::dctBlocks, DCTError::tooBig);
+  coefficientsVisited_ += blocks * static_cast<uint64_t>(scan_.last - scan_.first + 1);
+  require(blocksVisited_ <= limits::dctBlocks && coefficientsVisited_ <= mostVisits * 64 * blocksKept_,
+          DCTError::tooBig);
   BlockDecoder decode = blockDecoder();
   if (scan_.parts.size() == 1 && frame.components.size() > 1) {
     decodeOwnBlocks(decode);
@@ -139,10 +142,9 @@ void DCTDecoder::decodeScan() {
 void DCTDecoder::decodeAllScans() {
   buffered_ = true;
   try {
-    uint64_t blocks = 0;
     for (const DCTComponent& component : frame.components)
-      blocks += uint64_t{component.blocksWide} * component.blocksHigh;
-    require(blocks <= limits::dctBlocksKept, DCTError::tooBig);
+      blocksKept_ += uint64_t{component.blocksWide} * component.blocksHigh;
+    require(blocksKept_ <= limits::dctBlocksKept, DCTError::tooBig);
     int scans = 0;
     do {
       require(++scans <= limits::progressiveScans, DCTError::tooBig);

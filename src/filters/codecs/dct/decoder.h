@@ -101,7 +101,8 @@ class DCTDecoder {
   bool buffered_ = false;
   bool ended_ = false; /* the file's last marker was read */
   uint32_t row_ = 0;
-  uint64_t blocksVisited_ = 0;
+  uint64_t blocksKept_ = 0; /* of all components, when coefficients are collected */
+  uint64_t blocksVisited_ = 0, coefficientsVisited_ = 0; /* by all scans */
   Vector<Vector<uint8_t>> samples_;
 };
 
