@@ -9,7 +9,7 @@ namespace tovk {
 namespace {
 
 constexpr size_t largestPiece = 1 << 30; /* zlib counts in 32 bits */
-constexpr size_t outputSize = 65536;     /* the more at a time, the less zlib copies into its window */
+constexpr size_t outputSize = 131072;    /* the more at a time, the less zlib copies into its window */
 
 /* zlib's state, in the thread's memory. */
 struct ZStream : z_stream {

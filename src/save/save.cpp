@@ -157,6 +157,12 @@ void checkEncryptDict(KelObj encrypt) {
   require(version <= 1 || version == 4 || length / 8 <= KelDecryptGetMaxKeyBytes(version), err::internal);
 }
 
+/* Whatever was read without the key is still enciphered, and would be written as if it were plain. */
+void checkUnlocked(KelDoc doc) {
+  bool isLocked = KelObjGetType(doc->encrypt) == KelTypeDict && !doc->crypt.current.key.version;
+  require(!isLocked, err::notAuthorized);
+}
+
 std::unique_ptr<KelSaver> makeSaver(KelDoc doc, const IOStm& output, const KelSaveRequest& request) {
   if (request.linearization) return std::make_unique<KelLinearizedSaver>(doc, output, request);
   if (request.flags & KelSaveFlagFull) return std::make_unique<KelFullSaver>(doc, output, 0, request);
@@ -187,6 +193,7 @@ void write(KelSaver& saver, KelDoc doc, BXStmRec& output, BXProgressMonitorC& mo
 void KelDocSaveFull(KelDoc doc, BXFile file, const KelSaveRequest& request) {
   bool full = request.flags & KelSaveFlagFull, update = !full && request.flags & KelSaveFlagUpdateFile;
   require(doc && file && !doc->output && (!full || file != doc->file));
+  checkUnlocked(doc);
   bool adopts = adoptsFile(request);
   doc->cryptChanged = KelDocNeedsFullSave(doc, request.key, true);
   KelSaveKeyScope encryption(doc, request, full);

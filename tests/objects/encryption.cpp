@@ -33,23 +33,53 @@ std::string enciphered(std::string_view text) {
   return hex + ">";
 }
 
+/* Those of signatures are plain in a file. */
+void expectContents(KelObj dict) {
+  for (auto [name, contents] : {std::pair("Signature", "abc"), {"Indirect", "def"}, {"Note", "note"}}) {
+    KelObj holder = KelDictGetKeyString(dict, name);
+    EXPECT_EQ(KelStringValueAsView(KelDictGetKeyString(holder, "Contents")), contents) << name;
+  }
+}
+
+/* The file that a full save writes. */
+std::string savedText(KelDoc doc, const KelDocSaveParams& params) {
+  TempPathName path(BXGetRamFileSys());
+  File file = File::Open(path, kBXFileRead | kBXFileWrite | kBXFileCreate);
+  KelDocSaveToFile(doc, file.Get(), KelSaveFlagFull | KelSaveFlagKeepXref, &params);
+  std::string text(static_cast<size_t>(BXFileGetEOF64(file.Get())), 0);
+  BXFileSetPos(file.Get(), 0);
+  BXFileRead(file.Get(), text.data(), static_cast<int32_t>(text.size()));
+  return text;
+}
+
 TEST(Encryption, StringsOfAFileAreReadWithTheKey) {
   TestFile file;
-  file.add("<</Type/Catalog/Pages 2 0 R>>")
+  file.add("<</Type/Catalog/Pages 2 0 R/Strings 4 0 R>>")
       .add("<</Type/Pages/Kids[]/Count 0>>")
       .add("<</Filter/Standard/O(as it stands)>>");
   file.add("<</A" + enciphered("secret") + "/B[" + enciphered("inside") +
-           "]/Signature<</ByteRange[0 1]/Contents<616263>>>>>");
+           "]/Signature<</ByteRange[0 1]/Contents<616263>>>"
+           "/Indirect<</ByteRange 5 0 R/Contents<646566>>>/Note<</Contents" + enciphered("note") + ">>>>")
+      .add("[0 1]");
   file.end("/Root 1 0 R/Encrypt 3 0 R/ID[(a)(b)]");
   OpenedText opened(file.text, false);
+  KelDocSaveParams params = {};
+  params.size = sizeof params;
+  EXPECT_RAISE(err::notAuthorized, savedText(opened.doc, params)); /* it would hold the enciphered strings */
   KelDocSetNewCryptKey(opened.doc, 2, key, 16);
   EXPECT_FALSE(KelDocIsDirty(opened.doc));
   KelObj dict = KelDocGetObjByID(opened.doc, 4);
   EXPECT_EQ(KelStringValueAsView(KelDictGetKeyString(dict, "A")), "secret");
   EXPECT_EQ(KelStringValueAsView(KelArrayGet(KelDictGetKeyString(dict, "B"), 0)), "inside");
-  KelObj signature = KelDictGetKeyString(dict, "Signature");
-  EXPECT_EQ(KelStringValueAsView(KelDictGetKeyString(signature, "Contents")), "abc");
+  expectContents(dict);
   EXPECT_EQ(KelStringValueAsView(KelDictGetKeyString(KelDocGetObjByID(opened.doc, 3), "O")), "as it stands");
+
+  params.cryptVersion = 2;
+  params.cryptKey = key;
+  params.cryptKeyLength = 16;
+  OpenedText saved(savedText(opened.doc, params), false);
+  KelDocSetNewCryptKey(saved.doc, 2, key, 16);
+  expectContents(KelDictGetKeyString(KelDocGetRoot(saved.doc), "Strings"));
 }
 
 TEST(Encryption, CryptFiltersEncipherAndDecipherStrings) {

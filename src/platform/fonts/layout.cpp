@@ -120,12 +120,20 @@ Layout::Layout(std::span<const uint8_t> gsub) {
       if (const uint16_t lookup = reader.u16(table + 4 + 2 * i); lookups.emplace(tag, lookup).second)
         reader.lookup(tag, lookup);
   }
+  findSingles();
+}
+
+void Layout::findSingles() {
+  singles_.clear();
+  for (const Substitution& s : substitutions_)
+    if (s.from.size() == 1 && s.to.size() == 1) singles_[s.feature].try_emplace(s.from[0], s.to[0]);
 }
 
 uint16_t Layout::replaced(std::string_view feature, uint16_t glyph) const {
-  for (const Substitution& s : substitutions_)
-    if (s.feature == feature && s.from.size() == 1 && s.from[0] == glyph && s.to.size() == 1) return s.to[0];
-  return glyph;
+  const auto singles = singles_.find(feature);
+  if (singles == singles_.end()) return glyph;
+  const auto found = singles->second.find(glyph);
+  return found == singles->second.end() ? glyph : found->second;
 }
 
 std::vector<uint16_t> Layout::reachable(std::span<const uint16_t> glyphs) const {

@@ -4,10 +4,12 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <set>
 #include <span>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 namespace tovk::gv {
@@ -34,12 +36,17 @@ class Layout {
     for (Substitution& s : substitutions_)
       for (Glyphs* glyphs : {&s.from, &s.to})
         for (char16_t& glyph : *glyphs) glyph = number(glyph);
+    findSingles();
   }
   const std::vector<Substitution>& substitutions() const { return substitutions_; }
 
  private:
   std::set<std::string, std::less<>> features_;
   std::vector<Substitution> substitutions_;
+
+  /* By feature, the first glyph for each that has one of its own. */
+  void findSingles();
+  std::map<std::string, std::unordered_map<char16_t, char16_t>, std::less<>> singles_;
 };
 
 }  // namespace tovk::gv
