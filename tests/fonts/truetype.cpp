@@ -144,6 +144,19 @@ TEST(TrueType, SubsetsBecomeOneFont) {
                              Parts{{"..", "aaaa", "", "cc"}, {{65, 1}}, true}, Parts{{"..", "aaaa"}, {{65, 1}}}})
     EXPECT_RAISE(err::badFontProgram, TrueTypeMerge(SfntRead(a), SfntRead(makeFont(other))));
 
+  /* Fonts whose glyphs are numbered by the document have no codes, and get none with a new name. */
+  auto withoutCodes = [](const Vector<uint8_t>& font) {
+    const SfntRead sfnt(font);
+    SfntTables tables;
+    for (const SfntTableEntry& entry : sfnt.tables())
+      if (const ByteSpan data = sfnt.Table(entry.tag); entry.tag != sfntTag("cmap")) tables[entry.tag].assign(data.begin(), data.end());
+    return SfntWrite(sfnt.version(), std::move(tables));
+  };
+  const Vector<uint8_t> first = withoutCodes(a), second = withoutCodes(b);
+  const Vector<uint8_t> named = TrueTypeMerge(SfntRead(first), SfntRead(second), "New");
+  EXPECT_FALSE(SfntRead(named).Find(sfntTag("cmap")));
+  EXPECT_EQ(glyphOf(named, 2), "bbbb");
+
   /* Two halves that together are too long for short offsets. */
   const std::string half(70000, 'x');
   EXPECT_RAISE(err::badFontProgram, TrueTypeMerge(SfntRead(makeFont({{half, ""}, {}})), SfntRead(makeFont({{"", half}, {}}))));

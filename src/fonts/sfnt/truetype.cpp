@@ -116,7 +116,7 @@ Vector<uint8_t> TrueTypeMerge(const SfntRead& first, const SfntRead& second, std
       if (entry.length > 0) tables.try_emplace(entry.tag, copyOf(font->Table(entry.tag)));
   mergeGlyphs(tables, first, second);
   if (tables.contains(cmap)) tables[cmap] = mergeCmaps(first.Table(cmap), second.Table(cmap));
-  if (!newName.empty()) rename(tables, newName, readCmap(tables[cmap]).windowsEncoding == 0);
+  if (!newName.empty()) rename(tables, newName, tables.contains(cmap) && readCmap(tables[cmap]).windowsEncoding == 0);
   else if (readNames(second.Table(name)).size() > readNames(first.Table(name)).size()) tables[name] = copyOf(second.Table(name));
   return SfntWrite(first.version(), std::move(tables));
 }
