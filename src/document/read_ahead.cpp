@@ -10,10 +10,9 @@ namespace {
 constinit MakeLinFileRec makeReader = nullptr;
 constexpr uint32_t readsInPieces = 0x1000; /* a mode of files that a client serves */
 
-template <class F>
-void whenInPieces(PDDoc doc, F ask) {
-  if (PDDocCanReadAhead(doc)) ask(*std::shared_ptr<PDLinFileRec>(doc->linearized));
-}
+/* Null unless the file arrives in pieces. While a read waits the client may change the pages, and with them goes the
+ * document's reader: whoever calls it holds it. */
+std::shared_ptr<PDLinFileRec> readerOf(PDDoc doc) { return PDDocCanReadAhead(doc) ? doc->linearized : nullptr; }
 
 }  // namespace
 
@@ -39,30 +38,35 @@ bool PDDocCanReadAhead(PDDoc doc) {
 
 void PDDocReleaseLinFileRec(PDDoc doc) { checked(doc).linearized.reset(); }
 
-int32_t readAheadPageCount(PDDoc doc) { return PDDocCanReadAhead(doc) ? doc->linearized->GetNumPages() : -1; }
+int32_t readAheadPageCount(PDDoc doc) {
+  auto reader = readerOf(doc);
+  return reader ? reader->GetNumPages() : -1;
+}
 
 KelObj readAheadPageObj(PDDoc doc, int32_t index) {
-  return PDDocCanReadAhead(doc) ? doc->linearized->GetPageObj(index) : KelNewNull();
+  auto reader = readerOf(doc);
+  return reader ? reader->GetPageObj(index) : KelNewNull();
 }
 
 int32_t readAheadPageIndex(PDDoc doc, KelObj page) {
-  return PDDocCanReadAhead(doc) ? doc->linearized->GetPageNumOfObj(page) : -1;
+  auto reader = readerOf(doc);
+  return reader ? reader->GetPageNumOfObj(page) : -1;
 }
 
 void PDDocReadAheadBookmarks(PDDoc doc) {
-  whenInPieces(doc, [](PDLinFileRec& reader) { reader.ReadAheadOutlines(); });
+  if (auto reader = readerOf(doc)) reader->ReadAheadOutlines();
 }
 
 void PDDocReadAheadDests(PDDoc doc) {
-  whenInPieces(doc, [](PDLinFileRec& reader) { reader.ReadAheadNamedDests(); });
+  if (auto reader = readerOf(doc)) reader->ReadAheadNamedDests();
 }
 
 void PDDocReadAheadInfoDict(PDDoc doc) {
-  whenInPieces(doc, [](PDLinFileRec& reader) { reader.ReadAheadInfoDict(); });
+  if (auto reader = readerOf(doc)) reader->ReadAheadInfoDict();
 }
 
 void PDDocReadAheadObject(KelObj obj) {
-  whenInPieces(PDDocFromKelDoc(KelObjGetDoc(obj)), [&](PDLinFileRec& reader) { reader.ReadAheadPageOfObj(obj); });
+  if (auto reader = readerOf(PDDocFromKelDoc(KelObjGetDoc(obj)))) reader->ReadAheadPageOfObj(obj);
 }
 
 }  // namespace tovk
@@ -70,15 +74,21 @@ void PDDocReadAheadObject(KelObj obj) {
 using namespace tovk;
 
 void PDDocReadAhead(PDDoc doc, uint32_t flags) {
-  edge([&] { whenInPieces(doc, [&](PDLinFileRec& reader) { reader.ReadAhead(flags); }); });
+  edge([&] {
+    if (auto reader = readerOf(doc)) reader->ReadAhead(flags);
+  });
 }
 
 void PDDocReadAheadPages(PDDoc doc, int32_t first, int32_t count) {
-  edge([&] { whenInPieces(doc, [&](PDLinFileRec& reader) { reader.ReadAheadPages(first, count); }); });
+  edge([&] {
+    if (auto reader = readerOf(doc)) reader->ReadAheadPages(first, count);
+  });
 }
 
 void PDDocReadAheadEmbeddedFile(PDDoc doc, KelObj stream) {
-  edge([&] { whenInPieces(doc, [&](PDLinFileRec& reader) { reader.ReadAheadEmbeddedFile(stream); }); });
+  edge([&] {
+    if (auto reader = readerOf(doc)) reader->ReadAheadEmbeddedFile(stream);
+  });
 }
 
 void PDDocRequestEntireFile(PDDoc doc) {

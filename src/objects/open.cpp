@@ -182,11 +182,14 @@ void readNewestTrailer(KelDoc doc, const Header& header, KelXRefSection* section
   if (indirectID) KelDocSetIDFromObj(doc, MakeKelObj(doc, id, *doc->input));
 }
 
-/* Every damage is worth a repair; missing bytes of a file that is still arriving are none. */
+/* The file is still arriving, or the user stopped it: that says nothing about its contents. */
+bool isIncomplete(BXErrorCode code) { return code == err::bytesNotReady || code == err::fileStopped; }
+
+/* Every damage is worth a repair; missing bytes are none. */
 template <class F>
 void orNeedsRepair(F&& read) {
   BXErrorCode code = attempt(read);
-  if (code) BXRaise(code == err::bytesNotReady ? code : err::needsRepair);
+  if (code) BXRaise(isIncomplete(code) ? code : err::needsRepair);
 }
 
 void loadXref(KelDoc doc, const Header& header, uint64_t xrefOffset) {
@@ -216,7 +219,7 @@ void repair(KelDoc doc, const Header& header) {
     require(KelObjGetType(doc->root) == KelTypeDict, err::cannotRepair);
     settleVersion(doc, header);
   });
-  if (code) BXRaise(code == err::bytesNotReady || code == err::fileStopped ? code : err::cannotRepair);
+  if (code) BXRaise(isIncomplete(code) ? code : err::cannotRepair);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "save/linearized/hints.h"
 #include "save_test.h"
 #include "served_file.h"
+#include "support/files/error_codes.h"
 #include "support/streams/kinds.h"
 
 using namespace tovk;
@@ -83,18 +84,26 @@ TEST(LinearizedReading, PlacesCountFromTheHeader) {
   }
 }
 
-/* A client that never waits hears that bytes are missing, and tries again; nothing is taken for broken meanwhile. */
+/* A client that never waits, or whose user stops it, hears of that and tries again. Nothing is taken for broken
+ * meanwhile. */
 TEST(LinearizedReading, WhatHasNotArrivedIsTriedAgain) {
-  for (const char* name : {"data/linearized.pdf", "data/linearized-streams.pdf"}) {
+  const struct {
+    const char* name;
+    BXErrorCode late;
+  } cases[] = {{"data/linearized.pdf", err::bytesNotReady},
+               {"data/linearized-streams.pdf", err::bytesNotReady},
+               {"data/linearized.pdf", err::fileStopped},
+               {"data/linearized-streams.pdf", err::fileStopped}};
+  for (auto [name, late] : cases) {
     SCOPED_TRACE(name);
     ServedFile served(name);
-    served.waits = false;
+    served.late = late;
     int failures = 0;
     auto untilItIsThere = [&](auto&& f) {
       for (;; ++failures) {
         const BXErrorCode code = attempt(f);
         if (!code) return;
-        ASSERT_EQ(code, BXErrorCode{err::bytesNotReady});
+        ASSERT_EQ(code, served.late);
         ASSERT_LT(failures, 1000);
       }
     };

@@ -11,7 +11,6 @@
 #include <vector>
 
 #include "support/errors.h"
-#include "support/files/error_codes.h"
 #include "tovk/bx.h"
 
 namespace tovk {
@@ -53,7 +52,7 @@ struct ServedFile {
     fileSys.mreadRequest = [](BXMDFile, BXFile, const BXFileRange* ranges, int32_t count) -> BXErrorCode {
       ++current->requests;
       if (current->whenAsked) current->whenAsked();
-      if (!current->waits) return 0;
+      if (current->late) return 0;
       for (int32_t i = 0; i < count; ++i) {
         for (int32_t at = 0; at < ranges[i].length; ++at)
           current->asked.at(static_cast<size_t>(ranges[i].offset + at)) = true;
@@ -75,7 +74,7 @@ struct ServedFile {
       ++unplanned;
       for (size_t i = position; i < position + count; ++i) asked[i] = true;
     }
-    error = ready || waits ? 0 : BXErrorCode{err::bytesNotReady};
+    error = ready ? 0 : late;
     if (error) return 0;
     memcpy(buffer, bytes.data() + position, count);
     position += count;
@@ -87,8 +86,8 @@ struct ServedFile {
   std::vector<bool> asked;
   size_t position = 0;
   int requests = 0;
-  int unplanned = 0;   /* reads that had to wait */
-  bool waits = true;   /* otherwise they fail, and the bytes are there for the next one */
+  int unplanned = 0;    /* reads that had to wait */
+  BXErrorCode late = 0; /* with this they fail instead, and the bytes are there for the next one */
   std::function<void()> whenAsked;
   BXFileSysRec fileSys = {};
   BXFile file = nullptr;
