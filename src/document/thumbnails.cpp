@@ -102,10 +102,12 @@ ThumbBitmap readBitmap(KelObj stream, int32_t bitsPerPixel) {
   return bitmap;
 }
 
+/* What cannot be read leaves the thumbnail as it was, for somebody may hold it. */
 void load(PDThumbRec& thumb, KelObj stream) {
+  ThumbColors colors = readColors(stream);
+  thumb.bitmap = readBitmap(stream, colors.bitsPerPixel());
+  thumb.colors = std::move(colors);
   thumb.stream = stream;
-  thumb.colors = readColors(stream);
-  thumb.bitmap = readBitmap(stream, thumb.colors.bitsPerPixel());
 }
 
 /* While a thumbnail is loaded, which may make the caches give memory back, this one stays as it is. */

@@ -98,11 +98,11 @@ void KelSaver::WriteXrefStream(Vector<uint32_t> numbers, uint64_t previous) {
   uint32_t own = NewStreamNumber();
   auto position = std::lower_bound(numbers.begin(), numbers.end(), own);
   if (position == numbers.end() || *position != own) numbers.insert(position, own);
-  WriteXrefStreamAs(own, numbers, places.size(), previous, true);
+  WriteXrefStreamAs(own, numbers, places.size(), previous, true, 0);
 }
 
 void KelSaver::WriteXrefStreamAs(uint32_t own, const Vector<uint32_t>& numbers, size_t size,
-                                 uint64_t previous, bool withRoot) {
+                                 uint64_t previous, bool withRoot, uint32_t leastWidth) {
   places[own] = {Here(), 0, 0, KelSavedPlace::ownStream, false};
   linkFree(numbers);
 
@@ -112,7 +112,7 @@ void KelSaver::WriteXrefStreamAs(uint32_t own, const Vector<uint32_t>& numbers, 
     second = std::max(second, fields.second);
     third = std::max(third, fields.third);
   }
-  uint32_t widths[] = {bytesFor(second), bytesFor(third)};
+  uint32_t widths[] = {std::max(bytesFor(second), leastWidth), std::max(bytesFor(third), leastWidth)};
   int32_t columns = static_cast<int32_t>(1 + widths[0] + widths[1]);
   ScratchStm data;
   IOStm encoder = FlateEncodeFilterNew(data.Target(), true, {12, columns}, 9);

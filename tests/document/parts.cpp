@@ -247,6 +247,8 @@ TEST(Thumbnails, AreStoredAndReadAgain) {
   BXStmClose(data);
   EXPECT_EQ(pixels[5], 6);
   EXPECT_EQ(width, 3);
+  PDThumbStore(page, {atoms::DeviceGray}, {}); /* no picture at all: who holds the old one keeps it */
+  EXPECT_RAISE(0x20030008, PDPageAcquireThumb(page));
   BXStm palette = PDThumbGetIndexedColorSpace(thumb, &highest, nullptr);
   EXPECT_EQ(highest, 99);
   BXStmClose(palette);

@@ -169,6 +169,13 @@ TEST(Hints, ThatClaimTooMuchAreRefused) {
   const uint8_t zeros[200] = {};
   IOStm data = BXMemReadStmNew(zeros, sizeof zeros);
   EXPECT_RAISE(0x2002001B, readHints(dict, *data, params, 1000));
+  params.pageCount = 100;
+  params.length = 1000; /* of the file, which has no room for so many */
+  data = BXMemReadStmNew(zeros, sizeof zeros);
+  EXPECT_RAISE(0x2002001B, readHints(dict, *data, params, 1000));
+  params.length = 2000;
+  data = BXMemReadStmNew(zeros, sizeof zeros);
+  EXPECT_EQ(readHints(dict, *data, params, 1000).pages.size(), 100u);
   params.pageCount = 0;
   data = BXMemReadStmNew(zeros, sizeof zeros);
   EXPECT_EQ(readHints(dict, *data, params, 1000).pageOf(5), -1);

@@ -71,6 +71,7 @@ TEST(LinearizedWriting, SavedFilesAreReadPageByPage) {
     SCOPED_TRACE(compression);
     save(doc, folder / "out.pdf", kPDSaveLinearized, compression);
     const std::string whole = describe(doc.kel()); /* the document was put in order on the way */
+    EXPECT_EQ(bytesOf(folder / "out.pdf").find(" 0]/Length"), std::string::npos); /* no field without a width */
     ServedFile served((folder / "out.pdf").c_str());
     OpenDoc read(PDDocOpenFromBXFile(served.file, nullptr, false));
     EXPECT_TRUE(PDDocGetFlags(read) & kPDDocLinearized);

@@ -32,6 +32,7 @@ void run(const BXProgressMonitorProcs& procedures) {
   monitor.SetDuration(1000);
   for (int32_t value : {0, 3, 5, 8, 10, -1, 1000}) monitor.SetCurrValue(value);
   monitor.ReportError(err::badParameter);
+  monitor.ReportError(0x40000000); /* no error */
 }
 
 TEST(ProgressMonitor, TellsOfStepsThatShow) {

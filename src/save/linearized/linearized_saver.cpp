@@ -140,7 +140,7 @@ void KelLinearizedSaver::writeHybridStream() {
   Vector<uint32_t> compressed;
   for (uint32_t number = 0; number < places.size(); ++number)
     if (places[number].kind == KelSavedPlace::inObjStm) compressed.push_back(number);
-  WriteXrefStreamAs(hybridStream_, compressed, places.size(), 0, false);
+  WriteXrefStreamAs(hybridStream_, compressed, places.size(), 0, false, 1);
   places[hybridStream_].kind = KelSavedPlace::atOffset;
 }
 
@@ -211,7 +211,7 @@ void KelLinearizedSaver::writeHintStream(uint64_t start) {
 void KelLinearizedSaver::writeMainXref(uint64_t firstXref) {
   Vector<uint32_t> numbers = numbersFrom(0, firstNumber_);
   if (ordering_.mode == LinOrdering::allCompressed) {
-    WriteXrefStreamAs(ordering_.mainPart.xrefStream, numbers, firstNumber_, 0, false);
+    WriteXrefStreamAs(ordering_.mainPart.xrefStream, numbers, firstNumber_, 0, false, 1);
   } else {
     WriteXrefTable(numbers);
     KelWriteTrailer(output_, doc_, firstNumber_, kelNoPreviousNorRoot, 0);
@@ -222,7 +222,7 @@ void KelLinearizedSaver::writeMainXref(uint64_t firstXref) {
 void KelLinearizedSaver::writeFirstXref(uint64_t mainXref) {
   Vector<uint32_t> numbers = numbersFrom(firstNumber_, static_cast<uint32_t>(places.size()));
   if (ordering_.mode == LinOrdering::allCompressed)
-    return WriteXrefStreamAs(ordering_.firstPart.xrefStream, numbers, places.size(), mainXref, true);
+    return WriteXrefStreamAs(ordering_.firstPart.xrefStream, numbers, places.size(), mainXref, true, 1);
   WriteXrefTable(numbers);
   WriteHybridTrailer(mainXref, hybridStream_ ? places[hybridStream_].where : 0, true);
   KelWriteStartXref(*output_, 0);
