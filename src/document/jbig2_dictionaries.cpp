@@ -40,7 +40,9 @@ bool sharesSegments(KelObj image, SharedImage& found) {
   if (KelObjGetType(filter) != KelTypeName || KelNameValue(filter) != atoms::JBIG2Decode) return false;
   if (KelObjGetType(params) != KelTypeDict) return false;
   found = {image, params, KelDictGet(params, atoms::JBIG2Globals)};
-  return KelObjGetType(found.globals) == KelTypeStream && KelObjIsIndirect(found.globals);
+  if (KelObjGetType(found.globals) != KelTypeStream || !KelObjIsIndirect(found.globals)) return false;
+  /* What lies in another file stays there, and would not fit a stream that was shortened here. */
+  return !KelDictKnown(dict, atoms::F) && !KelDictKnown(KelStreamDict(found.globals), atoms::F);
 }
 
 /* Calls `use` with the images of a range of pages, and `step` before each page. Documents without any are

@@ -234,7 +234,7 @@ bool KelObjEntryInObjStm(const KelObjEntry* entry) {
 }
 
 bool KelObjEntryIsCompressible(const KelObjEntry* entry) {
-  return entry->isIndirect() && entry->type != kelStream && !(entry->flags & kelEntryNotCompressible);
+  return entry->isIndirect() && !(entry->flags & kelEntryNotCompressible);
 }
 
 void KelObjEntrySetCompressible(KelObjEntry* entry, bool compressible) {
@@ -260,25 +260,35 @@ void KelObjGetRefName(KelObj obj, char* buffer, bool slash) {
   BXsnprintf(buffer, 10, "%s%c%u", slash ? "/" : "", obj.indirect ? 'N' : 'D', obj.value & kelNumberMask);
 }
 
+static bool isRenumbered(KelObj obj) {
+  KelDoc doc = KelObjGetDoc(obj);
+  require(doc, err::objectRefuses);
+  return !doc->fromFileNumber.empty();
+}
+
 uint32_t KelObjGetSaveNumber(KelObj obj) {
-  bool renumbered = !KelObjGetDoc(obj)->fromFileNumber.empty();
-  int32_t number = KelObjGetID(obj);
-  return renumbered ? KelObjGetEntry(obj.value)->saveNumber : static_cast<uint32_t>(number);
+  return edge([&] {
+    auto number = static_cast<uint32_t>(KelObjGetID(obj));
+    return isRenumbered(obj) ? KelObjGetEntry(obj.value)->saveNumber : number;
+  });
 }
 
 uint16_t KelObjGetSaveGeneration(KelObj obj) {
-  bool renumbered = !KelObjGetDoc(obj)->fromFileNumber.empty();
-  uint16_t generation = KelObjGetGeneration(obj);
-  return renumbered ? asIndirect(KelObjGetEntry(obj.value))->saveGeneration : generation;
+  return edge([&] {
+    uint16_t generation = KelObjGetGeneration(obj);
+    return isRenumbered(obj) ? asIndirect(KelObjGetEntry(obj.value))->saveGeneration : generation;
+  });
 }
 
 KelObj KelDocGetObjBySaveNumber(KelDoc doc, uint32_t number) {
-  return KelDocGetObjByID(doc, static_cast<int32_t>(KelDocTranslateObjNum(doc, number)));
+  return edge([&] { return KelDocGetObjByID(doc, static_cast<int32_t>(KelDocTranslateObjNum(doc, number))); });
 }
 
 BXBool KelObjIsModified(KelObj obj) {
-  KelObjEntry* entry = KelObjResolve(obj, kelAny).entry;
-  return entry && entry->isModified();
+  return edge([&]() -> BXBool {
+    KelObjEntry* entry = KelObjResolve(obj, kelAny).entry;
+    return entry && entry->isModified();
+  });
 }
 
 BXBool KelObjIsModifiedIndirect(KelObj obj) {

@@ -165,11 +165,17 @@ void KelObjUnload(KelObj obj);
 void KelObjSaveToTemp(KelObj obj);
 /* "/N12" or "D3": a name for the object in PostScript output. */
 void KelObjGetRefName(KelObj obj, char* buffer, bool slash);
+
+/* Plug-ins reach these through a table, so they have C linkage. */
+extern "C" {
+/* What an indirect object is called in the file, which differs when the document was renumbered. */
 uint32_t KelObjGetSaveNumber(KelObj obj);
 uint16_t KelObjGetSaveGeneration(KelObj obj);
 KelObj KelDocGetObjBySaveNumber(KelDoc doc, uint32_t number);
-BXBool KelObjIsModified(KelObj obj);
-BXBool KelObjIsModifiedIndirect(KelObj obj);
+BXBool KelObjIsModified(KelObj obj);         /* loads it */
+BXBool KelObjIsModifiedIndirect(KelObj obj); /* 0 for what is not loaded; raises for a direct object */
+}
+
 BXBool KelObjSetReportPosition(KelObj obj, BXBool on);
 BXBool KelDocGetObjCompressibility(KelDoc doc, uint32_t number);
 

@@ -13,7 +13,7 @@ void materialise(KelDoc doc, KelObjTable<Entry>& table, uint32_t index) {
   uint32_t number = index * table.perBlock();
   for (Entry& entry : entries) {
     entry.id = KelMakeIDWord(doc->slot, number, table.isIndirect);
-    if constexpr (table.isIndirect) {
+    if constexpr (KelObjTable<Entry>::isIndirect) {
       entry.flags = kelEntryIndirect;
       entry.saveNumber = number;
     }
@@ -22,7 +22,7 @@ void materialise(KelDoc doc, KelObjTable<Entry>& table, uint32_t index) {
   if (index == 0) {
     entries[0].state = kelFree;
     entries[0].generation = 0xFFFF;
-    if constexpr (table.isIndirect) entries[0].saveGeneration = 0xFFFF;
+    if constexpr (KelObjTable<Entry>::isIndirect) entries[0].saveGeneration = 0xFFFF;
   }
   table.blocks[index].entries = std::move(entries);
 }

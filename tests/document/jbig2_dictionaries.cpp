@@ -89,6 +89,10 @@ TEST(JBIG2Dictionaries, DeletingPagesShortensThem) {
   EXPECT_NE(KelObjGetID(globalsOf(kept)), 7);
   EXPECT_LT(KelStreamLength(globalsOf(kept)), static_cast<int32_t>(sharedSymbols().size()) * 3 / 4);
   EXPECT_EQ(pixels(kept), before);
+
+  std::map<int, std::string> elsewhere = objects(); /* the symbols lie in another file */
+  elsewhere[7] = stream("/F(symbols.jb2)", sharedSymbols());
+  EXPECT_TRUE(PDDocJBIG2DictionariesOnDeletePages(TestDoc(elsewhere), 0, 1).empty());
 }
 
 TEST(JBIG2Dictionaries, SavesHandleMarkedImagesOnly) {

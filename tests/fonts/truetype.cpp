@@ -144,18 +144,23 @@ TEST(TrueType, SubsetsBecomeOneFont) {
                              Parts{{"..", "aaaa", "", "cc"}, {{65, 1}}, true}, Parts{{"..", "aaaa"}, {{65, 1}}}})
     EXPECT_RAISE(err::badFontProgram, TrueTypeMerge(SfntRead(a), SfntRead(makeFont(other))));
 
-  /* Fonts whose glyphs are numbered by the document have no codes, and get none with a new name. */
-  auto withoutCodes = [](const Vector<uint8_t>& font) {
-    const SfntRead sfnt(font);
-    SfntTables tables;
-    for (const SfntTableEntry& entry : sfnt.tables())
-      if (const ByteSpan data = sfnt.Table(entry.tag); entry.tag != sfntTag("cmap")) tables[entry.tag].assign(data.begin(), data.end());
-    return SfntWrite(sfnt.version(), std::move(tables));
-  };
-  const Vector<uint8_t> first = withoutCodes(a), second = withoutCodes(b);
-  const Vector<uint8_t> named = TrueTypeMerge(SfntRead(first), SfntRead(second), "New");
-  EXPECT_FALSE(SfntRead(named).Find(sfntTag("cmap")));
-  EXPECT_EQ(glyphOf(named, 2), "bbbb");
+  /* With a new name, too, equal codes stay as they are: none at all, or of a kind that is not merged. */
+  for (const Vector<uint8_t>& codes : {Vector<uint8_t>(), words({0, 1, 3, 10, 0, 12, 12, 0, 0, 16, 0, 0, 0, 0})}) {
+    auto withCodes = [&](const Vector<uint8_t>& font) {
+      const SfntRead sfnt(font);
+      SfntTables tables;
+      for (const SfntTableEntry& entry : sfnt.tables())
+        if (const ByteSpan data = sfnt.Table(entry.tag); entry.tag != sfntTag("cmap")) tables[entry.tag].assign(data.begin(), data.end());
+      if (!codes.empty()) tables[sfntTag("cmap")] = codes;
+      return SfntWrite(sfnt.version(), std::move(tables));
+    };
+    const Vector<uint8_t> first = withCodes(a), second = withCodes(b);
+    const Vector<uint8_t> named = TrueTypeMerge(SfntRead(first), SfntRead(second), "New");
+    const ByteSpan kept = SfntRead(named).Table(sfntTag("cmap"));
+    EXPECT_EQ(Vector<uint8_t>(kept.begin(), kept.end()), codes);
+    EXPECT_EQ(SfntRead(named).Find(sfntTag("cmap")) != nullptr, !codes.empty());
+    EXPECT_EQ(glyphOf(named, 2), "bbbb");
+  }
 
   /* Two halves that together are too long for short offsets. */
   const std::string half(70000, 'x');

@@ -1,7 +1,9 @@
 #include "objects/dictionary.h"
+#include "objects/file_places.h"
 #include "objects/strings.h"
 #include "support/limits.h"
 #include "test_doc.h"
+#include "test_file.h"
 
 using namespace tovk;
 
@@ -73,6 +75,25 @@ TEST(ObjectTable, AskingChangesNothing) {
   EXPECT_TRUE(KelObjIsNull(obj));
   EXPECT_FALSE(KelObjIsModifiedIndirect(obj));
   EXPECT_FALSE(KelDocIsDirty(doc));
+}
+
+TEST(Documents, AnObjectCanBeReadAgain) {
+  TestFile file;
+  file.add("<</Type/Catalog>>").add("[1[2]]").end("/Root 1 0 R");
+  OpenedText opened(file.text);
+  KelObj array = KelDocGetObjByID(opened.doc, 2), inner = KelArrayGet(array, 1);
+  EXPECT_FALSE(KelObjIsModified(array));
+  KelArrayPut(inner, 0, KelNewInteger(nullptr, false, 9));
+  EXPECT_TRUE(KelObjIsModified(array));
+  EXPECT_RAISE(err::expectedIndirect, KelObjRevert(&inner));
+  auto revert = [](KelObj, KelObj, void* obj) { return KelObjRevert(static_cast<KelObj*>(obj)); };
+  EXPECT_RAISE(err::objectRefuses, KelObjEnum(array, revert, &array)); /* somebody looks at it */
+  EXPECT_TRUE(KelObjRevert(&array));
+  EXPECT_FALSE(KelObjIsModified(array));
+  EXPECT_EQ(contentsOf(KelArrayGet(array, 1)), "2");
+  KelObj fresh = KelNewArray(opened.doc, true, 1);
+  EXPECT_FALSE(KelObjRevert(&fresh)); /* the file does not have it */
+  EXPECT_EQ(KelObjGetType(fresh), KelTypeArray);
 }
 
 }  // namespace

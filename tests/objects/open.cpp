@@ -251,6 +251,19 @@ TEST(Repair, ObjectStreamsMayNotShareTheirLists) {
   EXPECT_EQ(KelObjGetType(KelDocGetRoot(opened.doc)), KelTypeDict);
 }
 
+/* Each object begins in the strings of those before, and all of them go on through the same words. */
+TEST(Repair, DamagedObjectsMayNotShareTheirWords) {
+  constexpr int many = 20, words = 500;
+  std::string text = "%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj 2 0 obj<<>>endobj\n", end;
+  for (int n = 0; n < many; ++n) text += std::to_string(n + 3) + " 0 obj<<(", end += ")";
+  text += end;
+  for (int n = 0; n < words; ++n) text += " a";
+  OpenedText opened(text + " /B 1>>endobj");
+  for (int n = 0; n < many; ++n)
+    EXPECT_EQ(KelObjGetType(KelDocGetObjByID(opened.doc, n + 3)), KelTypeDict);
+  EXPECT_GT(opened.doc->readInVain, uint64_t{many} * words * 1000);
+}
+
 /* Each of these takes minutes when the search goes on within what was read. */
 TEST(Repair, ReadsEachPartOnce) {
   constexpr int many = 40000;

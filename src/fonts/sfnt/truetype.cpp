@@ -100,6 +100,14 @@ void mergeGlyphs(SfntTables& tables, const SfntRead& first, const SfntRead& seco
   merged.MoveTo(tables);
 }
 
+/* Whether the codes are those of a symbol font. Equal tables of codes need not be of a kind that can be merged. */
+bool isForSymbols(const SfntTables& tables) {
+  bool forSymbols = false;
+  if (const auto codes = tables.find(cmap); codes != tables.end())
+    attempt([&] { forSymbols = readCmap(codes->second).windowsEncoding == 0; });
+  return forSymbols;
+}
+
 void rename(SfntTables& tables, std::string_view newName, bool forSymbols) {
   tables[name] = writeNames(renamed(readNames(tables[name]), newName, forSymbols));
 }
@@ -116,7 +124,7 @@ Vector<uint8_t> TrueTypeMerge(const SfntRead& first, const SfntRead& second, std
       if (entry.length > 0) tables.try_emplace(entry.tag, copyOf(font->Table(entry.tag)));
   mergeGlyphs(tables, first, second);
   if (tables.contains(cmap)) tables[cmap] = mergeCmaps(first.Table(cmap), second.Table(cmap));
-  if (!newName.empty()) rename(tables, newName, tables.contains(cmap) && readCmap(tables[cmap]).windowsEncoding == 0);
+  if (!newName.empty()) rename(tables, newName, isForSymbols(tables));
   else if (readNames(second.Table(name)).size() > readNames(first.Table(name)).size()) tables[name] = copyOf(second.Table(name));
   return SfntWrite(first.version(), std::move(tables));
 }
