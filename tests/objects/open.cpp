@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <zlib.h>
 
+#include "objects/dictionary.h"
 #include "raises.h"
 #include "support/atoms.h"
 #include "test_file.h"
@@ -285,6 +286,21 @@ TEST(Repair, ReadsEachPartOnce) {
     EXPECT_EQ(KelObjGetType(KelDocGetRoot(opened.doc)), KelTypeDict);
     EXPECT_EQ(opened.integer(3), 30);
   }
+}
+
+/* What is broken costs itself, not its neighbours. */
+TEST(Repair, DamageStaysWhereItIs) {
+  const std::string catalog = "<</Type/Catalog/Pages 2 0 R>>";
+  OpenedText word("%PDF-1.4\n1 0 obj" + catalog + "endobj\n2 0 obj<</Kids[]/Count 0>>endobj\n4 0 obj" +
+                  streamOf("", "data").replace(26, 3, "xxx") + "\nendobj\n3 0 obj 30 endobj\n5 0 obj" + streamOf("", "more") +
+                  "\nendobj\n");
+  EXPECT_EQ(word.integer(3), 30);
+
+  const std::string first = "<</A )>>", pairs = "3 0 1 " + std::to_string(first.size()) + " ";
+  OpenedText object("%PDF-1.5\n2 0 obj<</Kids[]/Count 0>>endobj\n4 0 obj" +
+                    streamOf("/Type/ObjStm/N 2/First " + std::to_string(pairs.size()), pairs + first + catalog) +
+                    "\nendobj\n");
+  EXPECT_EQ(KelObjGetType(KelDictGet(KelDocGetRoot(object.doc), atoms::Pages)), KelTypeDict);
 }
 
 TEST(Repair, TakesTheLastDefinitions) {
