@@ -14,7 +14,6 @@ struct As;
 
 template <>
 struct As<bool> {
-  static constexpr bool missing = false;
   static bool read(KelObj obj) { return KelBooleanValue(obj) != 0; }
   static KelObj make(KelDoc doc, bool value) { return KelNewBoolean(doc, false, value); }
 };

@@ -91,15 +91,16 @@ void Scanner::note(const Keyword& label) {
   if (name == "XRef") found_.trailers.push_back({label.start, true});
 }
 
-/* A Length is believed when "endstream" stands behind the data. */
+/* A Length is believed when "endstream" stands behind the data, or "endobj" at least: the next "endstream" may be that of
+ * another object, and all between them would be lost. */
 uint64_t Scanner::endOfStream() {
   ObjValue length = tree_.value().Get("Length");
   bool isLength = (length.Type() == kelInteger || length.Type() == kelInteger64) && length.AsInt64() >= 0;
   if (isLength && rangeFits(tree_.dataOffset, length.AsUInt64(), length_)) {
-    char text[16];
+    char text[24];
     input_.SeekTo(tree_.dataOffset + length.AsUInt64());
     std::string_view after(text, input_.Read(text, sizeof text));
-    size_t word = after.find("endstream");
+    size_t word = std::min(after.find("endstream"), after.find("endobj"));
     if (word != after.npos) return tree_.dataOffset + length.AsUInt64() + word;
   }
   return findEndstream(tree_.dataOffset);

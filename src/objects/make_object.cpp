@@ -130,11 +130,19 @@ void KelObjEntryLoadFromFile(KelIndirectEntry* entry) {
   readInFile(entry, [&](ObjParser& parser) { KelObjEntryLoadFromParser(entry, parser, false); });
 }
 
+/* Damaged objects can share what stands behind them. So all of this counts as reading in vain, and what does not fit
+ * for as much as could be read meanwhile. */
 void KelObjEntryLoadWhatMakesSense(KelIndirectEntry* entry) {
-  ObjParser parser(entry->doc()->input, entry->place);
-  parser.noEndstreamFrom = &entry->doc()->noEndstreamFrom;
+  constexpr uint64_t bytesPerFailure = 1000;
+  KelDoc doc = entry->doc();
+  KelReadScope scope(doc, *doc->input, entry->place);
+  ObjParser parser(doc->input, entry->place);
+  parser.noEndstreamFrom = &doc->noEndstreamFrom;
   parser.forgiving = true;
-  KelObjEntryLoadFromParser(entry, parser, false);
+  const BXErrorCode code = attempt([&] { KelObjEntryLoadFromParser(entry, parser, false); });
+  const uint64_t end = parser.Tell();
+  doc->readInVain += (end > entry->place ? end - entry->place : 0) + parser.failures * bytesPerFailure;
+  if (code) BXRaise(code);
 }
 
 void KelObjEntryParse(KelIndirectEntry* entry, ObjTree& tree) {

@@ -174,8 +174,8 @@ void readNewestTrailer(KelDoc doc, const Header& header, KelXRefSection* section
   ObjValue trailer = section->trailer.value(), id = trailer.Get("ID");
   bool indirectID = id.IsNotNull() && !KelDocSetIDFromParsed(doc, id);
   require(!indirectID || !trailer.Get("Encrypt").IsNotNull(), err::illegalReference);
-  takeRoots(doc, trailer);
   loadChain(section);
+  takeRoots(doc, trailer); /* after the chain, which may list more objects than Size says */
   checkCatalog(doc);
   settleVersion(doc, header);
   if (section->IsStream()) doc->version = std::max(doc->version, KelVersion{1, 5}); /* whatever the file says */

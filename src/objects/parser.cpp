@@ -26,6 +26,7 @@ void ObjParser::nextTokenAnyhow() {
   uint64_t start = stream_->Tell();
   BXErrorCode code = attempt([&] { NextToken(token_); });
   if (!code) return;
+  ++failures;
   constexpr uint32_t syntax = 2; /* the system that the errors of tokens are of */
   require((code >> 16 & 0xFF) == syntax, code);
   if (stream_->Tell() == start) {
@@ -76,8 +77,8 @@ class TreeBuilder {
     return add(scalar(token));
   }
 
-  /* The same for a damaged object. */
-  bool takeAnyhow(const KelToken& token) {
+  /* The same for a damaged object. Counts what does not fit. */
+  bool takeAnyhow(const KelToken& token, uint64_t& failures) {
     if (endsObject(token)) {
       require(depth_ > 0, err::unknownObjectName);
       while (!closeUnfinished()) {}
@@ -86,6 +87,7 @@ class TreeBuilder {
     bool complete = false;
     BXErrorCode code = attempt([&] { complete = take(token); });
     if (!code) return complete;
+    ++failures;
     require(depth_ > 0, code);
     if (token.is(">>") || token.is("]")) return closeUpTo(token.is("]") ? kelArray : kelDict);
     if (level().type != kelDict || level().state == wantsKey) return false;
@@ -244,7 +246,7 @@ void ObjParser::ReadObject(ObjTree& tree, bool references) {
   NextToken(token_);
   tree.offset = token_.offset;
   if (forgiving) {
-    while (!builder.takeAnyhow(token_)) nextTokenAnyhow();
+    while (!builder.takeAnyhow(token_, failures)) nextTokenAnyhow();
     if (TreeBuilder::endsObject(token_)) UngetToken(token_);
     return;
   }

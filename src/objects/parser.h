@@ -32,6 +32,7 @@ class ObjParser {
   /* Makes of a damaged object what can be made of it: what makes no sense is left out, and "endobj" or the end of the
    * data closes what is still open. */
   bool forgiving = false;
+  uint64_t failures = 0; /* words of it that did not fit */
 
   /* Where a search for the end of a stream was in vain, so that no other begins behind it. */
   uint64_t* noEndstreamFrom = nullptr;

@@ -24,13 +24,12 @@ bool isEndOfStream(BXStmRec& source, uint64_t place) {
   return after.starts_with("endstream") || after.starts_with("endobj");
 }
 
-/* In a repaired document the length is only believed when "endstream" follows, or is nowhere. What was cut
- * off goes on to the end of the file. Where a repair is allowed, so is one of a length that can be none. */
+/* Where a repair is allowed, the length is only believed when "endstream" follows, or is nowhere: a save would lose what
+ * lies behind a wrong one. What was cut off goes on to the end of the file. */
 int64_t checkedLength(KelDoc doc, KelObj dict, BXStmRec& source, uint64_t start) {
   KelObj stated = KelDictGet(dict, atoms::Length);
   if (!doc->mayRepair) return KelInteger64Value(stated);
   int64_t length = KelObjGetType(stated) == KelTypeInteger ? KelInteger64Value(stated) : -1;
-  if (!doc->repaired && length >= 0) return length;
   uint64_t fileEnd = source.Length(), end;
   bool fits = length >= 0 && rangeFits(start, static_cast<uint64_t>(length), fileEnd);
   if (fits && isEndOfStream(source, start + static_cast<uint64_t>(length))) return length;

@@ -159,8 +159,10 @@ void checkEncryptDict(KelObj encrypt) {
 
 /* Whatever was read without the key is still enciphered, and would be written as if it were plain. */
 void checkUnlocked(KelDoc doc) {
-  bool isLocked = KelObjGetType(doc->encrypt) == KelTypeDict && !doc->crypt.current.key.version;
-  require(!isLocked, err::notAuthorized);
+  bool isEnciphered =
+      KelObjGetType(doc->encrypt) == KelTypeDict && KelDictGetIntOrDefault(doc->encrypt, atoms::V, 0) > 0;
+  const KelDocCryptKey& key = doc->crypt.current.key;
+  require(!isEnciphered || key.version || !key.empty(), err::notAuthorized);
 }
 
 std::unique_ptr<KelSaver> makeSaver(KelDoc doc, const IOStm& output, const KelSaveRequest& request) {

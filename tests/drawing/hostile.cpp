@@ -168,6 +168,11 @@ TEST_F(Hostile, PagesWithoutEnd) {
     page->Rectangle(0, 0, 10, 10), page->Fill();
     page->ShowPageB(*TAVMake<Port>(), nullptr);
   }
+  /* Nearly no area, but rows that would take gigabytes. */
+  const auto thread = FlatteningPort::make(TAVMake<FlatSettings>(), cmyk, {0, 0, 1e9, 1e-3});
+  thread->SetAlpha(0.5, false);
+  thread->Rectangle(0, 0, 1e9, 1), thread->Fill();
+  thread->ShowPageB(*TAVMake<Port>(), nullptr);
 }
 
 TEST_F(Hostile, Images) {

@@ -1,4 +1,5 @@
 #include "fonts/cff/merge.h"
+#include "fonts/cff/tables.h"
 #include "fonts/embedding.h"
 #include "fonts/sfnt/writer.h"
 #include "frame/bindings/gv.h"
@@ -67,6 +68,43 @@ TEST(FontLayer, CodesEndWithUnicode) {
   ASSERT_TRUE(font);
   EXPECT_EQ(font->characterOfGlyph(1), 'A');
   EXPECT_EQ(font->characterOfGlyph(2), 0u);
+}
+
+/* Most glyphs do nothing but call a subroutine that calls another, thousands of times each. Glyph 2 is sound.
+ */
+TEST(FontLayer, FontsMayNotTakeAllTime) {
+  using Bytes = Vector<uint8_t>;
+  constexpr uint8_t zero = 139, first = 32 /* subroutine */, call = 29, moveTo = 21, lineTo = 5, end = 14;
+  constexpr size_t depth = 9;
+  Vector<Bytes> subroutines(depth), glyphs(200, {zero, zero, moveTo, first, call, end});
+  glyphs[2] = {zero, zero, moveTo, 239, 239, lineTo, end};
+  for (size_t i = 0; i < depth; ++i) {
+    Bytes step = {static_cast<uint8_t>(first + i + 1), call};
+    if (i + 1 == depth) step = {zero, 12, 18}; /* which is dropped */
+    for (int n = 0; n < 2000; ++n) subroutines[i].insert(subroutines[i].end(), step.begin(), step.end());
+    subroutines[i].push_back(11);
+  }
+  auto programWith = [&](uint32_t& glyphsAt) {
+    ByteWriter top, out;
+    top.U8(29), top.U32(glyphsAt), top.U8(17);
+    top.U8(29), top.U32(0), top.U8(29), top.U32(glyphsAt), top.U8(18);
+    const Bytes name = {'X'};
+    out.U32(0x01000404);
+    writeCffIndex(out, {name}), writeCffIndex(out, {top.data}), writeCffIndex(out, {});
+    writeCffIndex(out, {subroutines.begin(), subroutines.end()});
+    glyphsAt = static_cast<uint32_t>(out.data.size());
+    writeCffIndex(out, {glyphs.begin(), glyphs.end()});
+    return out.data;
+  };
+  uint32_t glyphsAt = 0;
+  programWith(glyphsAt);
+  const Bytes program = programWith(glyphsAt);
+  const CGVFontDict font = gv::Font::fromBytes({program.begin(), program.end()}, {});
+  ASSERT_TRUE(font);
+  gv::Path path;
+  EXPECT_TRUE(font->outline(2, path));
+  for (uint32_t glyph = 3; glyph < 200; ++glyph) font->box(glyph);
+  EXPECT_FALSE(font->outline(2, path));
 }
 
 TEST(FontLayer, FontsAreWrittenForPdf) {

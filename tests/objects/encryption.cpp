@@ -56,7 +56,7 @@ TEST(Encryption, StringsOfAFileAreReadWithTheKey) {
   TestFile file;
   file.add("<</Type/Catalog/Pages 2 0 R/Strings 4 0 R>>")
       .add("<</Type/Pages/Kids[]/Count 0>>")
-      .add("<</Filter/Standard/O(as it stands)>>");
+      .add("<</Filter/Standard/V 2/O(as it stands)>>");
   file.add("<</A" + enciphered("secret") + "/B[" + enciphered("inside") +
            "]/Signature<</ByteRange[0 1]/Contents<616263>>>"
            "/Indirect<</ByteRange 5 0 R/Contents<646566>>>/Note<</Contents" + enciphered("note") + ">>>>")

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <zlib.h>
 
+#include "objects/dictionary.h"
 #include "raises.h"
 #include "support/atoms.h"
 #include "test_file.h"
@@ -78,6 +79,13 @@ TEST(Open, TheNewestSectionWins) {
   EXPECT_TRUE(isSound(opened));
   EXPECT_EQ(opened.integer(3), 31);
   EXPECT_EQ(opened.integer(4), 40);
+}
+
+TEST(Open, TheCatalogMayLieBehindTheStatedSize) {
+  TestFile file = TestFile().add("30").add("<</Kids[]/Count 0>>").add("<</Type/Catalog/Pages 2 0 R>>");
+  OpenedText opened(replaced(finished(file, "/Root 3 0 R"), "/Size 4", "/Size 2"));
+  EXPECT_TRUE(isSound(opened));
+  EXPECT_EQ(opened.integer(1), 30);
 }
 
 TEST(Open, HeadersAndVersions) {
@@ -244,6 +252,19 @@ TEST(Repair, ObjectStreamsMayNotShareTheirLists) {
   EXPECT_EQ(KelObjGetType(KelDocGetRoot(opened.doc)), KelTypeDict);
 }
 
+/* Each object begins in the strings of those before, and all of them go on through the same words. */
+TEST(Repair, DamagedObjectsMayNotShareTheirWords) {
+  constexpr int many = 20, words = 500;
+  std::string text = "%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj 2 0 obj<<>>endobj\n", end;
+  for (int n = 0; n < many; ++n) text += std::to_string(n + 3) + " 0 obj<<(", end += ")";
+  text += end;
+  for (int n = 0; n < words; ++n) text += " a";
+  OpenedText opened(text + " /B 1>>endobj");
+  for (int n = 0; n < many; ++n)
+    EXPECT_EQ(KelObjGetType(KelDocGetObjByID(opened.doc, n + 3)), KelTypeDict);
+  EXPECT_GT(opened.doc->readInVain, uint64_t{many} * words * 1000);
+}
+
 /* Each of these takes minutes when the search goes on within what was read. */
 TEST(Repair, ReadsEachPartOnce) {
   constexpr int many = 40000;
@@ -265,6 +286,21 @@ TEST(Repair, ReadsEachPartOnce) {
     EXPECT_EQ(KelObjGetType(KelDocGetRoot(opened.doc)), KelTypeDict);
     EXPECT_EQ(opened.integer(3), 30);
   }
+}
+
+/* What is broken costs itself, not its neighbours. */
+TEST(Repair, DamageStaysWhereItIs) {
+  const std::string catalog = "<</Type/Catalog/Pages 2 0 R>>";
+  OpenedText word("%PDF-1.4\n1 0 obj" + catalog + "endobj\n2 0 obj<</Kids[]/Count 0>>endobj\n4 0 obj" +
+                  streamOf("", "data").replace(26, 3, "xxx") + "\nendobj\n3 0 obj 30 endobj\n5 0 obj" + streamOf("", "more") +
+                  "\nendobj\n");
+  EXPECT_EQ(word.integer(3), 30);
+
+  const std::string first = "<</A )>>", pairs = "3 0 1 " + std::to_string(first.size()) + " ";
+  OpenedText object("%PDF-1.5\n2 0 obj<</Kids[]/Count 0>>endobj\n4 0 obj" +
+                    streamOf("/Type/ObjStm/N 2/First " + std::to_string(pairs.size()), pairs + first + catalog) +
+                    "\nendobj\n");
+  EXPECT_EQ(KelObjGetType(KelDictGet(KelDocGetRoot(object.doc), atoms::Pages)), KelTypeDict);
 }
 
 TEST(Repair, TakesTheLastDefinitions) {

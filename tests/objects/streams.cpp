@@ -175,6 +175,17 @@ TEST(KelStreams, TheLengthInAFileIsOnlyBelievedWhenTheFileIsSound) {
   EXPECT_EQ(dataInFile("/Length 99999", "an endstream\nendstreams\nend", true), "an endstream\nendstreams\nend\n");
 }
 
+TEST(KelStreams, WhereARepairIsAllowedAWrongLengthLosesNothing) {
+  TestFile file;
+  file.add("<</Type/Catalog/Pages 2 0 R>>").add("<</Kids[]/Count 0>>");
+  file.add("<</Length 5>>stream\nabcdefgh\nendstream").add("<</Length 8>>stream\nabcdefgh\nendstream");
+  file.end("/Root 1 0 R");
+  OpenedText opened(file.text, true);
+  EXPECT_FALSE(KelDocWasRepaired(opened.doc));
+  EXPECT_EQ(decodedData(KelDocGetObjByID(opened.doc, 3)), "abcdefgh\n");
+  EXPECT_EQ(decodedData(KelDocGetObjByID(opened.doc, 4)), "abcdefgh");
+}
+
 TEST(KelStreams, WithoutAnyEndTheLengthIsAllThereIs) {
   TestFile file;
   file.add("<</Type/Catalog/Pages 2 0 R>>").add("<</Type/Pages/Kids[]/Count 0>>").add("<</Length 5>>\nstream\nabcde");

@@ -261,6 +261,40 @@ TEST(LinearizedWriting, PagesShareWhatTheyInherit) {
   }
 }
 
+/* The contents of pages are only read for the order of things, so a save can do without. */
+TEST(LinearizedWriting, ContentsThatNobodyCanDecodeStayAsTheyAre) {
+  Folder folder;
+  OpenDoc doc(newRichSample());
+  KelObj odd = KelNewNameFromString(doc.kel(), false, "NoSuchFilter");
+  for (int32_t page : {0, 3})
+    KelDictPut(KelDictGet(PDDocGetPageObjByNum(doc, page), atoms::Contents), atoms::Filter, KelObjCopy(odd, doc.kel(), false));
+  save(doc, folder / "out.pdf", kPDSaveLinearized);
+  OpenDoc read(folder / "out.pdf");
+  EXPECT_EQ(KelNameValue(KelDictGet(KelDictGet(PDDocGetPageObjByNum(read, 0), atoms::Contents), atoms::Filter)),
+            KelNameValue(odd));
+}
+
+/* Such a file has no place for a page tree that is no object of its own. */
+TEST(LinearizedWriting, APageTreeInsideTheCatalogKeepsItsPages) {
+  Folder folder;
+  const std::string objects[] = {"1 0 obj<</Type/Catalog/Pages<</Type/Pages/Count 1/Kids[2 0 R]>>>>endobj\n",
+                                 "2 0 obj<</Type/Page/Parent 1 0 R/MediaBox[0 0 9 9]>>endobj\n"};
+  std::string text = "%PDF-1.4\n", table = "xref\n0 3\n0000000000 65535 f \n";
+  for (const std::string& object : objects) {
+    char record[32];
+    std::snprintf(record, sizeof record, "%010zu 00000 n \n", text.size());
+    table += record;
+    text += object;
+  }
+  writeBytes(folder / "in.pdf", text + table + "trailer<</Size 3/Root 1 0 R>>\nstartxref\n" +
+                                    std::to_string(text.size()) + "\n%%EOF\n");
+  OpenDoc doc(folder / "in.pdf");
+  save(doc, folder / "out.pdf", kPDSaveLinearized);
+  OpenDoc read(folder / "out.pdf");
+  EXPECT_TRUE(KelObjGetType(PDDocGetPageObjByNum(read, 0)) == KelTypeDict);
+  EXPECT_EQ(bytesOf(folder / "out.pdf").find("/Linearized"), std::string::npos);
+}
+
 /* Links, bookmarks and the open action lose a page that is gone, and nothing else. */
 TEST(LinearizedWriting, ActionsToPagesThatAreGoneAreLeftOut) {
   Folder folder;

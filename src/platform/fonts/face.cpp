@@ -1,9 +1,12 @@
 #include "platform/fonts/face.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
+#include <ctime>
 #include <fstream>
 
+#include FT_ADVANCES_H
 #include FT_CID_H
 #include FT_MODULE_H
 #include FT_TRUETYPE_TABLES_H
@@ -32,6 +35,12 @@ FT_Library threadLibrary() {
   };
   thread_local Holder holder;
   return holder.library;
+}
+
+double threadSeconds() {
+  timespec time = {};
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
 }
 
 }  // namespace
@@ -103,8 +112,35 @@ bool Face::has(uint32_t glyph) {
   return isCIDKeyed ? indices().contains(glyph) : glyph < static_cast<uint32_t>(face_->num_glyphs);
 }
 
+/* Outlines are programs. FreeType stops those that would never end, but late, and a small font can have
+ * thousands of them: after some seconds the rest stays out. No sound glyph comes near the limit, even on a slow
+ * machine. What was slow is read once more by the clock of this thread, since others may have been busy. */
+template <class F>
+bool Face::patiently(F&& read) {
+  constexpr double slow = 0.05, mostLost = 3;
+  if (secondsLost_ > mostLost) return false;
+  const auto start = std::chrono::steady_clock::now();
+  const bool done = read();
+  const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
+  if (took.count() < slow) return done;
+  const double before = threadSeconds();
+  read();
+  const double again = threadSeconds() - before;
+  if (again > slow) secondsLost_ += again;
+  return done;
+}
+
 bool Face::load(uint32_t glyph) {
-  return FT_Load_Glyph(face_, indexOf(glyph), FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING) == 0;
+  return patiently(
+      [&] { return FT_Load_Glyph(face_, indexOf(glyph), FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING) == 0; });
+}
+
+FT_Fixed Face::advance(uint32_t glyph) {
+  FT_Fixed advance = 0;
+  const bool read = patiently([&] {
+    return FT_Get_Advance(face_, indexOf(glyph), FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING, &advance) == 0;
+  });
+  return read ? advance : 0;
 }
 
 const Layout& Face::layout() {

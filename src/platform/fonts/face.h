@@ -37,6 +37,7 @@ class Face {
 
   /* Leaves the glyph in the face's slot, in font units. */
   bool load(uint32_t glyph);
+  FT_Fixed advance(uint32_t glyph); /* likewise; 0 for a glyph that cannot be read */
   /* Above all numbers of glyphs, which have gaps in fonts with CIDs. */
   uint32_t glyphCount();
   uint32_t glyphOfName(std::string_view name); /* by the font's own names; 0 for none */
@@ -59,7 +60,11 @@ class Face {
   FT_Face face_ = nullptr;
   bool hasOwnIndex() const { return isCIDKeyed && FT_IS_SFNT(face_); }
   uint32_t cidOf(FT_UInt index) const;
+  template <class F>
+  bool patiently(F&& read);
   const std::unordered_map<uint32_t, FT_UInt>& indices();
+
+  double secondsLost_ = 0; /* on glyphs that take far too long */
 
   /* Made when they are first needed. */
   uint32_t glyphCount_ = 0;

@@ -10,7 +10,6 @@
 #include "platform/fonts/mac_roman.h"
 #include "support/text/glyph_names.h"
 
-#include FT_ADVANCES_H
 #include FT_CID_H
 #include FT_FONT_FORMATS_H
 #include FT_MULTIPLE_MASTERS_H
@@ -384,13 +383,12 @@ char32_t FaceFont::characterOfGlyph(uint32_t glyph) const { return face_->charac
 uint32_t FaceFont::glyphOfCID(uint32_t cid) const { return cid; }
 
 double FaceFont::width(uint32_t glyph) const {
+  const bool hasMasters = FT_HAS_MULTIPLE_MASTERS(face_->get()) && !FT_IS_SFNT(face_->get());
   FT_Fixed advance = 0;
-  if (FT_HAS_MULTIPLE_MASTERS(face_->get()) &&
-      !FT_IS_SFNT(face_->get())) /* the quick way does not know about masters */
-    advance = face_->load(glyph) ? (*face_)->glyph->metrics.horiAdvance : 0;
-  else if (FT_Get_Advance(face_->get(), face_->indexOf(glyph), FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING,
-                          &advance))
-    return 0;
+  if (!hasMasters)
+    advance = face_->advance(glyph);
+  else if (face_->load(glyph)) /* the quick way does not know about masters */
+    advance = (*face_)->glyph->metrics.horiAdvance;
   return static_cast<double>(advance) / (*face_)->units_per_EM;
 }
 

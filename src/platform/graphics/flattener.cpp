@@ -65,8 +65,9 @@ bool play(const TAVRef<DisplayListPort>& layer, Port& target) {
 
 bool FlatteningPort::ShowPageB(Port& target, TAVProgress* progress) {
   if (GetTAVError()) return false;
-  const double scale = std::min(std::clamp(settings_->resolution, 36.0f, 2400.0f) / 72.0,
-                                std::sqrt(limits::flattenedPixels / (bounds_.width() * bounds_.height())));
+  const double scale = std::min({std::clamp(settings_->resolution, 36.0f, 2400.0f) / 72.0,
+                                 std::sqrt(limits::flattenedPixels / (bounds_.width() * bounds_.height())),
+                                 limits::flattenedSide / std::max(bounds_.width(), bounds_.height())});
   const IntRect page =
       pixelsOf({bounds_.x0 * scale, bounds_.y0 * scale, bounds_.x1 * scale, bounds_.y1 * scale});
   PageLayers layers;

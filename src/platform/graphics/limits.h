@@ -18,6 +18,7 @@ inline constexpr int replayDepth = 32;                  /* patterns and masks in
 inline constexpr int64_t meshWork = int64_t{1}
                                     << 27; /* pixels painted for one mesh, and as much for its triangles */
 inline constexpr double flattenedPixels = 1e9;     /* of a page; a larger one gets fewer dots to the inch */
+inline constexpr double flattenedSide = 4e6;       /* likewise */
 inline constexpr int64_t replayedCalls = 50000000; /* of patterns and masks on one port */
 
 }  // namespace tovk::graphics::limits

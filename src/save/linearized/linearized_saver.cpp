@@ -184,7 +184,8 @@ bool KelLinearizedSaver::makeFront(Front& front) {
     space = needed + std::max<size_t>(needed / 50, 10);
     return false;
   };
-  return fits(front.dictionarySpace, front.dictionary.size()) & fits(front.xrefSpace, front.firstXref.size());
+  const bool dictionaryFits = fits(front.dictionarySpace, front.dictionary.size());
+  return fits(front.xrefSpace, front.firstXref.size()) && dictionaryFits;
 }
 
 void KelLinearizedSaver::movePart(const LinPart& part, uint64_t from, uint64_t to) {

@@ -27,10 +27,10 @@ Vector<LinSORefRec>* LinOrdering::referencesOf(LinCategory category) {
 
 namespace {
 
-/* Hint tables need to know where each page is. */
+/* Hint tables need to know where each page is, and readers where the tree is. */
 bool hasAllPages(PDDocRec& doc) {
   const int32_t count = PDDocGetNumPages(&doc);
-  if (count == 0 || PDPageTreeIsLeaf(doc.pagesRoot)) return false;
+  if (count == 0 || !doc.pagesRoot.indirect || PDPageTreeIsLeaf(doc.pagesRoot)) return false;
   BXErrorCode code = attempt([&] {
     for (int32_t page = 0; page < count; ++page) require(PDPageTreeFindPageObj(doc.pagesRoot, page).indirect);
   });

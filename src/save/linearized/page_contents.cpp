@@ -49,9 +49,13 @@ Vector<uint64_t> findCuts(BXStmRec& content, uint64_t length) {
 
 void PDLinStateRec::LinSplitFirstPageContent(KelObj page, KelObj contents) {
   if (KelObjIsNull(contents)) return;
-  IOStm content = KelContentsOpenStm(contents);
-  const uint64_t length = IOStmCopyBytes(toTheEnd, *content, nullptr);
-  if (length < splitFrom || content->broken) { /* damaged data stays as it is: somebody may read more of it */
+  IOStm content;
+  uint64_t length = 0;
+  BXErrorCode code = attempt([&] {
+    content = KelContentsOpenStm(contents);
+    length = IOStmCopyBytes(toTheEnd, *content, nullptr);
+  });
+  if (code || length < splitFrom || content->broken) { /* what we can't read stays as it is: somebody else may */
     LinClassify(contents, LinCategory::firstPageContent);
     return LinWalkResources(contents);
   }
@@ -196,11 +200,14 @@ void PDLinStateRec::LinScanPage(LinPageCollection& page) {
     });
   }
   if (wanted.empty() || KelObjIsNull(contents)) return;
-  IOStm content = KelContentsOpenStm(contents);
   Vector<Use> found;
+  uint64_t length = 0;
   /* Contents that nobody can read to the end are a matter of who shows the page. */
-  attempt([&] { found = findUses(content, wanted); });
-  const uint64_t length = content->Tell() + IOStmCopyBytes(toTheEnd, *content, nullptr);
+  attempt([&] {
+    IOStm content = KelContentsOpenStm(contents);
+    attempt([&] { found = findUses(content, wanted); });
+    length = content->Tell() + IOStmCopyBytes(toTheEnd, *content, nullptr);
+  });
   /* What an image or a form shares with something else is needed as early as that. */
   std::stable_partition(found.begin(), found.end(),
                         [](const Use& use) { return use.resource.kind != xObject; });
