@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "document/host_text.h"
+#include "document/password_keys.h"
 #include "objects/crypt_filters.h"
 #include "objects/document.h"
 #include "raises.h"
@@ -196,6 +197,8 @@ TEST(Security, WhatNobodyCanOpenIsSaidSo) {
       {"<</Filter/Standard/V 5/R 5>>", 0x2003004D},
       {"<</Filter/Standard/V 2/R 3/Length 1280/O()/U()/P 0>>", 0x2003004C},
       {"<</Filter/Standard/V 4/R 4/CF<</StdCF<</CFM/V3>>>>/StmF/StdCF/O()/U()/P 0>>", 0x20030079},
+      /* A word about embedded files opens nothing while the rest is enciphered. */
+      {"<</Filter/Standard/V 4/R 4/CF<</StdCF<</CFM/AESV2>>>>/StmF/StdCF/StrF/StdCF/EFF/StdCF/O()/U()/P 0>>", 0x40030027},
   };
   for (const Case& test : cases) {
     const std::map<int, std::string> objects = {
@@ -203,6 +206,31 @@ TEST(Security, WhatNobodyCanOpenIsSaidSo) {
     MemoryFile file(makePDF(objects, "/Encrypt 3 0 R"));
     EXPECT_EQ(attempt([&] { PDDocOpenFromBXFile(file, nullptr, false); }), test.code) << test.encryption;
   }
+}
+
+/* Bits of P that mean nothing in files say in the library's own word who was recognised. */
+TEST(Security, AFileCannotMakeItsReaderTheOwner) {
+  PasswordEntries entries;
+  entries.permissions = 0xFFFFF0C3;
+  entries.setOwnerEntry(padPassword("owner"), padPassword(""));
+  entries.setUserEntry(entries.makeKey(padPassword("")));
+  auto hex = [](const std::array<uint8_t, 32>& bytes) {
+    std::string text = "<";
+    for (uint8_t byte : bytes) (text += "0123456789ABCDEF"[byte >> 4]) += "0123456789ABCDEF"[byte & 15];
+    return text + ">";
+  };
+  const std::map<int, std::string> objects = {
+      {1, "<</Type/Catalog/Pages 2 0 R>>"},
+      {2, "<</Type/Pages/Kids[]/Count 0>>"},
+      {3, "<</Filter/Standard/V 2/R 3/Length 128/P " + std::to_string(static_cast<int32_t>(entries.permissions)) + "/O" +
+              hex(entries.ownerEntry) + "/U" + hex(entries.userEntry) + ">>"}};
+  MemoryFile file(makePDF(objects, "/Encrypt 3 0 R"));
+  PDDoc doc = PDDocOpenFromBXFile(file, nullptr, false);
+  EXPECT_NE(PDDocPermRequest(doc, kPDPermObjDocument, kPDPermOprModify, nullptr), 0);
+  EXPECT_EQ(PDDocGetPermissions(doc) & kPDPermOwner, 0u);
+  EXPECT_NE(PDDocAuthorize(doc, kPDPermOwner, "owner"), 0u);
+  EXPECT_EQ(PDDocPermRequest(doc, kPDPermObjDocument, kPDPermOprModify, nullptr), 0);
+  PDDocClose(doc);
 }
 
 /* A handler with as little as one needs. */

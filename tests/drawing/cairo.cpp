@@ -12,8 +12,8 @@ using namespace tovk::graphics;
 
 namespace {
 
-/* Takes paths in constant colours and axial shadings, and what scenes without groups, masks and images do with
- * them. */
+/* Takes paths in constant colours and axial shadings, and what scenes without groups, masks and images do
+ * with them. */
 class CairoPort : public StatePort {
  public:
   explicit CairoPort(cairo_t* cairo) : cairo_(cairo) {}
@@ -78,11 +78,11 @@ class CairoPort : public StatePort {
 
   void choosePaint() {
     constexpr cairo_operator_t operators[] = {
-        CAIRO_OPERATOR_OVER,        CAIRO_OPERATOR_MULTIPLY,       CAIRO_OPERATOR_SCREEN,
-        CAIRO_OPERATOR_DIFFERENCE,  CAIRO_OPERATOR_DARKEN,         CAIRO_OPERATOR_LIGHTEN,
-        CAIRO_OPERATOR_COLOR_DODGE, CAIRO_OPERATOR_COLOR_BURN,     CAIRO_OPERATOR_EXCLUSION,
-        CAIRO_OPERATOR_HARD_LIGHT,  CAIRO_OPERATOR_OVERLAY,        CAIRO_OPERATOR_SOFT_LIGHT,
-        CAIRO_OPERATOR_HSL_HUE,     CAIRO_OPERATOR_HSL_SATURATION, CAIRO_OPERATOR_HSL_COLOR,
+        CAIRO_OPERATOR_OVER,          CAIRO_OPERATOR_MULTIPLY,       CAIRO_OPERATOR_SCREEN,
+        CAIRO_OPERATOR_DIFFERENCE,    CAIRO_OPERATOR_DARKEN,         CAIRO_OPERATOR_LIGHTEN,
+        CAIRO_OPERATOR_COLOR_DODGE,   CAIRO_OPERATOR_COLOR_BURN,     CAIRO_OPERATOR_EXCLUSION,
+        CAIRO_OPERATOR_HARD_LIGHT,    CAIRO_OPERATOR_OVERLAY,        CAIRO_OPERATOR_SOFT_LIGHT,
+        CAIRO_OPERATOR_HSL_HUE,       CAIRO_OPERATOR_HSL_SATURATION, CAIRO_OPERATOR_HSL_COLOR,
         CAIRO_OPERATOR_HSL_LUMINOSITY};
     const DrawingState& s = state();
     cairo_set_operator(cairo_, operators[static_cast<int>(s.blend)]);
@@ -92,7 +92,8 @@ class CairoPort : public StatePort {
     }
     const auto& shading = dynamic_cast<const AxialShading&>(*s.color);
     const AxialShading::Axis& axis = shading.axis;
-    cairo_pattern_t* gradient = cairo_pattern_create_linear(axis.start.x, axis.start.y, axis.end.x, axis.end.y);
+    cairo_pattern_t* gradient =
+        cairo_pattern_create_linear(axis.start.x, axis.start.y, axis.end.x, axis.end.y);
     for (float place : {0.0f, 1.0f}) {
       float rgb[mostComponents];
       applyAll(shading.parts.functions, &place, rgb);
