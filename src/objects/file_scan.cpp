@@ -106,12 +106,17 @@ uint64_t Scanner::endOfStream() {
   return findEndstream(tree_.dataOffset);
 }
 
-/* Where there is no such word any more, what follows is searched for labels. */
+/* Where there is no such word any more, or another stream begins before it, the end is lost: what follows is searched for
+ * labels. */
 uint64_t Scanner::findEndstream(uint64_t place) {
   if (place >= doc_->noEndstreamFrom) return place;
-  uint64_t end = search_.findEnd("endstream", place);
+  constexpr std::string_view word = "endstream";
+  uint64_t end = search_.findEnd("stream", place);
   if (!end) doc_->noEndstreamFrom = place;
-  return std::max(end, place);
+  if (end < place + word.size()) return place;
+  char text[word.size()];
+  input_.SeekTo(end - word.size());
+  return std::string_view(text, input_.Read(text, sizeof text)) == word ? end : place;
 }
 
 /* Answers where to go on. */

@@ -238,8 +238,7 @@ bool Repair::findRoot() {
   }
   Set<uint32_t> unreadable;
   return !isEncrypted() && !KelDocForEachIndirect(doc_, 1, [&](KelIndirectEntry* entry) {
-    bool waits = entry->state == kelInObjStm && !unreadable.count(entry->objStmNumber);
-    if (!waits && !entry->isLoaded()) return true;
+    if (!entry->objStmNumber || unreadable.count(entry->objStmNumber)) return true;
     doc_->root = KelObjFromEntry(entry);
     if (isCatalog(doc_->root)) return false;
     if (!entry->isLoaded()) unreadable.insert(entry->objStmNumber);

@@ -296,6 +296,10 @@ TEST(Repair, DamageStaysWhereItIs) {
                   "\nendobj\n");
   EXPECT_EQ(word.integer(3), 30);
 
+  OpenedText end("%PDF-1.4\n4 0 obj<</Length 9 0 R>>stream\nda3 0 obj 30 endobj\n1 0 obj" + catalog +
+                 "endobj\n2 0 obj<</Kids[]/Count 0>>endobj\n5 0 obj" + streamOf("", "more") + "\nendobj\n");
+  EXPECT_EQ(KelObjGetType(KelDictGet(KelDocGetRoot(end.doc), atoms::Pages)), KelTypeDict);
+
   const std::string first = "<</A )>>", pairs = "1 0 3 " + std::to_string(first.size()) + " ";
   OpenedText object("%PDF-1.5\n2 0 obj<</Kids[]/Count 0>>endobj\n4 0 obj" +
                     streamOf("/Type/ObjStm/N 2/First " + std::to_string(pairs.size()), pairs + first + catalog) +
