@@ -230,20 +230,19 @@ void Repair::takeTrailer() {
   doc_->info = MakeKelObj(doc_, tree_.value().Get("Info"), input_);
 }
 
-/* For a file that has lost its trailer. An object stream may hold a few objects that nobody can read, but is not decoded
- * for each of thousands. */
+/* For a file that has lost its trailer. The first look into an object stream loads all that is in it. */
 bool Repair::findRoot() {
   if (!found_.catalogs.empty()) {
     doc_->root = KelObjFromEntry(KelDocLookupIndirect(doc_, found_.catalogs.back()));
     return true;
   }
-  constexpr int mostUnreadable = 16;
-  Map<uint32_t, int> unreadable; /* objects, by their stream */
+  Set<uint32_t> unreadable;
   return !isEncrypted() && !KelDocForEachIndirect(doc_, 1, [&](KelIndirectEntry* entry) {
-    if (entry->state != kelInObjStm || unreadable[entry->objStmNumber] >= mostUnreadable) return true;
+    bool waits = entry->state == kelInObjStm && !unreadable.count(entry->objStmNumber);
+    if (!waits && !entry->isLoaded()) return true;
     doc_->root = KelObjFromEntry(entry);
     if (isCatalog(doc_->root)) return false;
-    if (!entry->isLoaded()) ++unreadable[entry->objStmNumber];
+    if (!entry->isLoaded()) unreadable.insert(entry->objStmNumber);
     doc_->root = kelNullObj;
     return true;
   });

@@ -296,7 +296,7 @@ TEST(Repair, DamageStaysWhereItIs) {
                   "\nendobj\n");
   EXPECT_EQ(word.integer(3), 30);
 
-  const std::string first = "<</A )>>", pairs = "3 0 1 " + std::to_string(first.size()) + " ";
+  const std::string first = "<</A )>>", pairs = "1 0 3 " + std::to_string(first.size()) + " ";
   OpenedText object("%PDF-1.5\n2 0 obj<</Kids[]/Count 0>>endobj\n4 0 obj" +
                     streamOf("/Type/ObjStm/N 2/First " + std::to_string(pairs.size()), pairs + first + catalog) +
                     "\nendobj\n");
