@@ -2,6 +2,7 @@
 
 #include "objects/document.h"
 #include "objects/lifetime.h"
+#include "objects/open.h"
 
 namespace tovk {
 namespace {
@@ -97,9 +98,11 @@ std::optional<KelFilePlace> KelDocFindInFile(KelDoc doc, const KelIndirectEntry*
   FindSink sink(entry);
   attempt([&] {
     for (KelXRefSection* section = doc->newestSection; section && !sink.found; section = section->previous) {
-      if (section != doc->lazy.section)
-        section->Enumerate(sink);
-      else if (entry->saveNumber < doc->lazy.count)
+      const bool isLazy = section == doc->lazy.section;
+      if (KelXRefSection* beside = isLazy ? KelXRefSectionBeside(*section) : nullptr) beside->Enumerate(sink);
+      if (!isLazy)
+        KelXRefSectionEnumerate(*section, sink);
+      else if (!sink.found && entry->saveNumber < doc->lazy.count)
         sink.deliver(entry->saveNumber, KelDocReadLazyEntry(doc, entry->saveNumber));
     }
   });
@@ -131,7 +134,7 @@ BXBool KelObjRevert(KelObj* obj) {
 void KelDocRebindStreams(KelDoc doc) {
   RebindSink sink(doc);
   for (KelXRefSection* section = doc->newestSection; section; section = section->previous)
-    section->Enumerate(sink);
+    KelXRefSectionEnumerate(*section, sink);
 }
 
 void KelDocLoadCompressedAndClearCollections(KelDoc doc) {

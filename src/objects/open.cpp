@@ -95,13 +95,12 @@ void fillTable(KelXRefSection& section) {
   section.Enumerate(sink);
 }
 
-/* A table may name a stream beside it, with the objects that it hides from old readers. They are delivered
- * first, since the table has them as free. */
+/* What a stream beside the section lists is delivered first, since the table has it as free. */
 void fillFromHybrid(KelXRefSection& section) {
-  ObjValue beside = section.trailer.value().Get("XRefStm");
-  if (section.IsStream() || !beside.IsNotNull()) return;
+  KelXRefSection* beside = KelXRefSectionBeside(section);
+  if (!beside) return;
   section.doc->partialCompression = true;
-  fillTable(*KelDocGetXrefSection(section.doc, beside.AsUInt64()));
+  fillTable(*beside);
 }
 
 KelXRefSection* previousSection(KelXRefSection& section) {
@@ -178,7 +177,8 @@ void readNewestTrailer(KelDoc doc, const Header& header, KelXRefSection* section
   takeRoots(doc, trailer); /* after the chain, which may list more objects than Size says */
   checkCatalog(doc);
   settleVersion(doc, header);
-  if (section->IsStream()) doc->version = std::max(doc->version, KelVersion{1, 5}); /* whatever the file says */
+  if (section->IsStream())
+    doc->version = std::max(doc->version, KelVersion{1, 5}); /* whatever the file says */
   if (indirectID) KelDocSetIDFromObj(doc, MakeKelObj(doc, id, *doc->input));
 }
 
@@ -223,6 +223,17 @@ void repair(KelDoc doc, const Header& header) {
 }
 
 }  // namespace
+
+KelXRefSection* KelXRefSectionBeside(KelXRefSection& section) {
+  ObjValue beside = section.trailer.value().Get("XRefStm");
+  if (section.IsStream() || !beside.IsNotNull()) return nullptr;
+  return KelDocGetXrefSection(section.doc, beside.AsUInt64());
+}
+
+bool KelXRefSectionEnumerate(KelXRefSection& section, KelXRefSink& sink) {
+  KelXRefSection* beside = KelXRefSectionBeside(section);
+  return (!beside || beside->Enumerate(sink)) && section.Enumerate(sink);
+}
 
 bool KelDocSetIDFromParsed(KelDoc doc, ObjValue id) {
   if (id.Type() != kelArray || id.Count() < 2) return false;

@@ -15,6 +15,12 @@ void KelDocOpen(KelDoc doc, const char* header, bool repair, uint64_t xrefOffset
 /* The section at an offset; each is read once. */
 KelXRefSection* KelDocGetXrefSection(KelDoc doc, uint64_t offset);
 
+/* In a hybrid file, the stream that a table names beside it: it lists the objects that the table hides from old readers,
+ * as free. Null for other sections. */
+KelXRefSection* KelXRefSectionBeside(KelXRefSection& section);
+/* All entries of a section, after those of the stream beside it; false when the sink stopped it. */
+bool KelXRefSectionEnumerate(KelXRefSection& section, KelXRefSink& sink);
+
 /* The group "startxref 123 %%EOF" where the stream stands, or null. */
 KelEOFRecord* KelDocReadEOFRecord(KelDoc doc, BXStmRec& stream);
 

@@ -166,7 +166,7 @@ void KelDocGetRevisionChanges(KelDoc doc, KelRevisionChanges* changes) {
       sink.beginRevision();
       inRevision = true;
     }
-    section->Enumerate(sink);
+    KelXRefSectionEnumerate(*section, sink);
   }
   sink.addNew(added);
   handOver(added, &changes->added, &changes->addedCount);
@@ -197,7 +197,7 @@ KelRevisionCut::~KelRevisionCut() {
 void KelRevisionCut::bringToMemory(KelXRefSection* section) {
   KeepSink sink(doc_);
   for (KelXRefSection* each = doc_->newestSection; each != section; each = each->previous)
-    each->Enumerate(sink);
+    KelXRefSectionEnumerate(*each, sink);
   for (KelObj obj : sink.spent) KelObjDestroy(obj);
 }
 

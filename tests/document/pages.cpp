@@ -32,6 +32,29 @@ TEST(Pages, KeepTheirOrderThroughInsertionsAndDeletions) {
   PDDocClose(doc);
 }
 
+/* A node that is cut in two keeps what its pages inherit, and contents stay while another page shows them. */
+TEST(Pages, ShareWhatTheyInheritAndShow) {
+  std::map<int, std::string> objects = {{1, catalog},
+                                        {30, "<</Type/Font>>"},
+                                        {31, "<</Length 5>>stream\n0 0 m\nendstream"}};
+  std::string kids;
+  for (int number = 3; number < 27; ++number) {
+    kids += std::to_string(number) + " 0 R ";
+    objects[number] = "<</Type/Page/Parent 2 0 R/Contents 31 0 R>>";
+  }
+  objects[2] = "<</Type/Pages/Count 24/MediaBox[0 0 9 9]/Resources<</Font<</F1 30 0 R>>>>/Kids[" + kids + "]>>";
+  TestDoc doc(objects);
+  PDPageRelease(PDDocCreatePage(doc, 12, {0, 9 << 16, 9 << 16, 0}));
+  PDDocDeletePages(doc, 10, 14, nullptr, nullptr);
+  EXPECT_EQ(PDDocGetNumPages(doc), 20);
+  for (int index = 0; index < 20; ++index) {
+    AcquiredPDPage page(doc, index);
+    KelObj fonts = KelDictGet(PDPageGetKelResources(page), atoms::Font);
+    EXPECT_EQ(KelObjGetID(KelDictGetKeyString(fonts, "F1")), 30) << index;
+    EXPECT_EQ(KelStreamLength(KelDictGet(PDPageGetKelObj(page), atoms::Contents)), 5) << index;
+  }
+}
+
 TEST(Pages, AHandleFollowsItsPage) {
   PDDoc doc = newDocWithPages(5);
   PDPage held = PDDocAcquirePage(doc, 3), gone = PDDocAcquirePage(doc, 0);

@@ -2,6 +2,8 @@
 #include "document/pdf.h"
 #include "filters/crypto/rc4.h"
 #include "objects/collection.h"
+#include "objects/file_places.h"
+#include "save/error_codes.h"
 #include "save_test.h"
 #include "support/md5.h"
 
@@ -238,6 +240,7 @@ TEST(Save, EncryptedFilesOpenAfterEveryKindOfSave) {
       doc.close();
 
       OpenDoc again(path, "owner");
+      EXPECT_EQ(PDDocAuthorize(again, kPDPermOpen | kPDPermOwner, "mistyped"), 0u); /* and no save uses it */
       save(again, "", 0);
       save(again, "", kPDSaveFull);
       EXPECT_EQ(describe(again.kel()), changed);
@@ -254,6 +257,44 @@ TEST(Save, EncryptedFilesOpenAfterEveryKindOfSave) {
       save(again, "", 0);
       expectSame(path, describe(again.kel()));
     }
+  }
+}
+
+/* An update may take the place of earlier ones; until it is complete, those are there. */
+TEST(Save, UpdatesTakeThePlaceOfOthers) {
+  for (const Form& form : forms) {
+    SCOPED_TRACE(form.name);
+    Folder folder;
+    const std::string path = folder / "file.pdf";
+    OpenDoc doc(newSample());
+    save(doc, path, kPDSaveFull | kPDSaveAdopt, form.compression, form.optimizations);
+    const std::string whole = bytesOf(path);
+    for (const std::string& text : {std::string(3000, 'x'), std::string(3000, 'y')}) {
+      changeSample(doc, 0, text.c_str());
+      save(doc, "", 0);
+    }
+    changeSample(doc, 1, "the last change");
+    const std::string before = bytesOf(path);
+    PDDocSaveParamsRec params = {};
+    params.size = sizeof params;
+    params.revisions = 2;
+    params.cancel = [](void*) -> BXBool { return true; };
+    EXPECT_RAISE(err::saveCancelled, PDDocSaveWithParams(doc, &params));
+    EXPECT_TRUE(bytesOf(path) == before);
+    params.cancel = nullptr;
+    PDDocSaveWithParams(doc, &params);
+    const std::string after = bytesOf(path);
+    EXPECT_EQ(after.compare(0, whole.size(), whole), 0);
+    EXPECT_EQ(after.find("xxx"), std::string::npos);
+    EXPECT_EQ(folder.files(), 1u);
+    const std::string last = describe(doc.kel());
+    expectSame(path, last);
+
+    OpenDoc again(path); /* what is read again comes from the newest section that has it */
+    KelObj note = KelArrayGet(KelDictGet(PDDocGetPageObjByNum(again, 0), atoms::Annots), 0);
+    changeSample(again, 0, "not for long");
+    EXPECT_TRUE(KelObjRevert(&note));
+    EXPECT_TRUE(describe(again.kel()) == last);
   }
 }
 
