@@ -46,7 +46,8 @@ void measureOutlines(const char* path) {
       layer->outline(glyph, outline);
     }
   });
-  compare("outlines through the layer", static_cast<double>(font->glyphs.size()), "glyphs", throughLayer, "FreeType", theirs);
+  compare("outlines through the layer", static_cast<double>(font->glyphs.size()), "glyphs", throughLayer,
+          "FreeType", theirs);
   FT_Done_FreeType(library);
 }
 

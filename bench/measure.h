@@ -32,7 +32,8 @@ double secondsFor(F work, int runs = 7) {
 }
 
 /* Prints both speeds, and how much longer ours takes. */
-inline void compare(const char* what, double amount, const char* unit, double ours, const char* other, double theirs) {
+inline void compare(const char* what, double amount, const char* unit, double ours, const char* other,
+                    double theirs) {
   std::printf("%-28s %9.1f %s/s   %s %9.1f   %+6.1f %%\n", what, amount / ours, unit, other, amount / theirs,
               (ours / theirs - 1) * 100);
 }

@@ -1,5 +1,5 @@
-/* Makes a file of many small objects, opens it, loads them all and writes them. With a path, that file is measured
- * instead. */
+/* Makes a file of many small objects, opens it, loads them all and writes them. With a path, that file is
+ * measured instead. */
 #include <sys/resource.h>
 
 #include <string>

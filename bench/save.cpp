@@ -1,5 +1,5 @@
-/* Opens a file of many small objects and writes all of them into a new one, beside a copy of the same bytes. With a path,
- * that file is measured instead. */
+/* Opens a file of many small objects and writes all of them into a new one, beside a copy of the same bytes.
+ * With a path, that file is measured instead. */
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -68,11 +68,13 @@ int main(int arguments, char** argument) {
     rusage usage;
     getrusage(RUSAGE_SELF, &usage);
     double copying = secondsFor([&] { copy(path); }, 3);
-    std::printf("opened and saved in %.3f s: %.1f times the %.3f s that a copy takes\n", saving, saving / copying, copying);
+    std::printf("opened and saved in %.3f s: %.1f times the %.3f s that a copy takes\n", saving,
+                saving / copying, copying);
     std::printf("peak memory %ld MB\n", usage.ru_maxrss / 1024);
     double whole = secondsFor([&] { saveDocument(path, kPDSaveFull); }, 3);
     double linearized = secondsFor([&] { saveDocument(path, kPDSaveLinearized); }, 3);
-    std::printf("linearized in %.3f s: %.2f times the %.3f s of a full save\n", linearized, linearized / whole, whole);
+    std::printf("linearized in %.3f s: %.2f times the %.3f s of a full save\n", linearized,
+                linearized / whole, whole);
   });
   if (code) std::printf("failed: %08x\n", code);
   if (arguments < 2) unlink(source);

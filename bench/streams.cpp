@@ -101,13 +101,17 @@ void compareAllNumbers() {
     integers.push_back(static_cast<int32_t>(seed) >> (seed & 31));
     floats.push_back(static_cast<float>(seed % 1'000'000) / 1000);
   }
-  compareNumbers("integers", integers, [](char* a, char* b, int32_t n) { return std::to_chars(a, b, n).ptr; },
-                 StmWriteInt32);
-  compareNumbers("floats", floats,
-                 [](char* a, char* b, float n) { return std::to_chars(a, b, n, std::chars_format::fixed).ptr; }, StmWriteFloat);
-  compareNumbers("reals", floats,
-                 [](char* a, char* b, float n) { return std::to_chars(a, b, n, std::chars_format::general, 6).ptr; },
-                 [](BXStmRec& stream, float n) { StmWriteReal(stream, n); });
+  compareNumbers(
+      "integers", integers, [](char* a, char* b, int32_t n) { return std::to_chars(a, b, n).ptr; },
+      StmWriteInt32);
+  compareNumbers(
+      "floats", floats,
+      [](char* a, char* b, float n) { return std::to_chars(a, b, n, std::chars_format::fixed).ptr; },
+      StmWriteFloat);
+  compareNumbers(
+      "reals", floats,
+      [](char* a, char* b, float n) { return std::to_chars(a, b, n, std::chars_format::general, 6).ptr; },
+      [](BXStmRec& stream, float n) { StmWriteReal(stream, n); });
 }
 
 }  // namespace

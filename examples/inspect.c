@@ -27,9 +27,10 @@ typedef struct Options {
 } Options;
 
 static int usage(void) {
-  fprintf(stderr, "usage: inspect [--password P] [--repair] [--pages] FILE\n"
-                  "               [--save OUT [--incremental] [--compress] [--linearize]\n"
-                  "                [--new-password USER OWNER] [--title TEXT]]\n");
+  fprintf(stderr,
+          "usage: inspect [--password P] [--repair] [--pages] FILE\n"
+          "               [--save OUT [--incremental] [--compress] [--linearize]\n"
+          "                [--new-password USER OWNER] [--title TEXT]]\n");
   return 2;
 }
 

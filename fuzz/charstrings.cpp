@@ -1,7 +1,7 @@
 /* The program of a glyph, with subroutines out of the same bytes. */
 #include "decode.h"
-#include "fonts/cff/charstring_writer.h"
 #include "fonts/cff/charstring_reader.h"
+#include "fonts/cff/charstring_writer.h"
 
 using namespace tovk;
 
@@ -9,7 +9,9 @@ namespace {
 
 struct Writer : CharstringWriter {
   Vector<uint8_t> made;
-  void Store(const FontGlyphInfo&, double, Vector<uint8_t> charstring) override { made = std::move(charstring); }
+  void Store(const FontGlyphInfo&, double, Vector<uint8_t> charstring) override {
+    made = std::move(charstring);
+  }
 };
 
 }  // namespace

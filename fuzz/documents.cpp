@@ -1,4 +1,5 @@
-/* What applications ask of a document, and change in it: pages, boxes, labels, trees, information, signatures. */
+/* What applications ask of a document, and change in it: pages, boxes, labels, trees, information,
+ * signatures. */
 #include <algorithm>
 
 #include "decode.h"

@@ -91,8 +91,7 @@ PaintRef paint(Bytes& bytes, int depth) {
         image->parts.buffer.data()[i] = static_cast<uint8_t>(i * 37);
       return ImagePaint::make(image, bytes.matrix(), static_cast<uint32_t>(bytes.next()));
     }
-    case 4:
-      return ConstantPaint::make(ink(), {bytes.part()});
+    case 4: return ConstantPaint::make(ink(), {bytes.part()});
     case 5:
     case 6: {
       const TAVRef<DisplayListPort> list = TAVMake<DisplayListPort>();
@@ -103,26 +102,17 @@ PaintRef paint(Bytes& bytes, int depth) {
       return SoftMaskPaint::make(
           {list, {}, box, static_cast<SoftMaskPaint::Kind>(bytes.next() % 2), rgb, {}, {}});
     }
-    default:
-      return ConstantPaint::make(rgb, {bytes.part(), bytes.part(), bytes.part()});
+    default: return ConstantPaint::make(rgb, {bytes.part(), bytes.part(), bytes.part()});
   }
 }
 
 void draw(Port& port, Bytes& bytes, int depth) {
   for (int calls = 0; calls < 60 && bytes.more(); ++calls) switch (bytes.next() % 32) {
-      case 0:
-        port.MoveTo(bytes.point());
-        break;
+      case 0: port.MoveTo(bytes.point()); break;
       case 1:
-      case 2:
-        port.LineTo(bytes.point());
-        break;
-      case 3:
-        port.CurveTo(bytes.point(), bytes.point(), bytes.point());
-        break;
-      case 4:
-        port.ClosePath();
-        break;
+      case 2: port.LineTo(bytes.point()); break;
+      case 3: port.CurveTo(bytes.point(), bytes.point(), bytes.point()); break;
+      case 4: port.ClosePath(); break;
       case 5:
       case 6: {
         const Point p = bytes.point(), q = bytes.point();
@@ -130,74 +120,34 @@ void draw(Port& port, Bytes& bytes, int depth) {
         break;
       }
       case 7:
-      case 8:
-        port.Fill();
-        break;
-      case 9:
-        port.EOFill();
-        break;
+      case 8: port.Fill(); break;
+      case 9: port.EOFill(); break;
       case 10:
-      case 11:
-        port.Stroke();
-        break;
-      case 12:
-        port.Clip();
-        break;
-      case 13:
-        port.EOClip();
-        break;
-      case 14:
-        port.GSave();
-        break;
-      case 15:
-        port.GRestore();
-        break;
-      case 16:
-        port.Concat(bytes.matrix());
-        break;
-      case 17:
-        port.SetLineWidth(bytes.number());
-        break;
-      case 18:
-        port.SetLineCap(static_cast<LineCap>(bytes.next() % 3));
-        break;
-      case 19:
-        port.SetLineJoin(static_cast<LineJoin>(bytes.next() % 3));
-        break;
-      case 20:
-        port.SetLineDash(bytes.number(), {bytes.number(), bytes.number()});
-        break;
-      case 21:
-        port.SetMiterLimit(bytes.number());
-        break;
-      case 22:
-        port.SetAlpha(bytes.part(), bytes.next() % 2);
-        break;
-      case 23:
-        port.SetBlendingMode(static_cast<BlendMode>(bytes.next() % 16));
-        break;
+      case 11: port.Stroke(); break;
+      case 12: port.Clip(); break;
+      case 13: port.EOClip(); break;
+      case 14: port.GSave(); break;
+      case 15: port.GRestore(); break;
+      case 16: port.Concat(bytes.matrix()); break;
+      case 17: port.SetLineWidth(bytes.number()); break;
+      case 18: port.SetLineCap(static_cast<LineCap>(bytes.next() % 3)); break;
+      case 19: port.SetLineJoin(static_cast<LineJoin>(bytes.next() % 3)); break;
+      case 20: port.SetLineDash(bytes.number(), {bytes.number(), bytes.number()}); break;
+      case 21: port.SetMiterLimit(bytes.number()); break;
+      case 22: port.SetAlpha(bytes.part(), bytes.next() % 2); break;
+      case 23: port.SetBlendingMode(static_cast<BlendMode>(bytes.next() % 16)); break;
       case 24:
-      case 25:
-        port.SetColorServer(paint(bytes, depth), bytes.matrix(), false);
-        break;
-      case 26:
-        port.SetAlphaServer(paint(bytes, depth), {}, bytes.next() % 2);
-        break;
-      case 27:
-        port.SetAlphaServer({}, {}, false);
-        break;
+      case 25: port.SetColorServer(paint(bytes, depth), bytes.matrix(), false); break;
+      case 26: port.SetAlphaServer(paint(bytes, depth), {}, bytes.next() % 2); break;
+      case 27: port.SetAlphaServer({}, {}, false); break;
       case 28: {
         const int kind = bytes.next();
         const ColorSpaceRef space = ColorSpace::device(static_cast<ColorSpace::Family>(kind / 4 % 3));
         port.StartTransparencyGroup({0, 0, 50, 50}, space, kind & 1, kind & 2);
         break;
       }
-      case 29:
-        port.EndTransparencyGroup();
-        break;
-      case 30:
-        port.SetOverPrint(bytes.next() % 2), port.SetOverPrintMode(bytes.next() % 2);
-        break;
+      case 29: port.EndTransparencyGroup(); break;
+      case 30: port.SetOverPrint(bytes.next() % 2), port.SetOverPrintMode(bytes.next() % 2); break;
       case 31:
         port.PortOptions(Port::OptionsChange::replace, static_cast<uint32_t>(bytes.next())
                                                            << bytes.next() % 20);

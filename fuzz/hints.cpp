@@ -24,8 +24,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   params.pageCount = head.pageCount;
   params.firstPageObj = 50;
   attempt([&] {
-    const Hints hints =
-        readHints(dict, *BXMemReadStmNew(data + sizeof head, size - sizeof head), params, head.objectCount % 0x800000);
+    const Hints hints = readHints(dict, *BXMemReadStmNew(data + sizeof head, size - sizeof head), params,
+                                  head.objectCount % 0x800000);
     for (uint32_t obj : {0u, 1u, 49u, 50u, UINT32_MAX}) {
       if (hints.pageOf(obj) >= static_cast<int32_t>(hints.pages.size())) std::abort();
     }

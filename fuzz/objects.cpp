@@ -1,5 +1,5 @@
-/* What is done with the objects of a file: given a key, dumped, copied, compared with older revisions, merged with an
- * update file (behind a zero byte in the data), and cut back. */
+/* What is done with the objects of a file: given a key, dumped, copied, compared with older revisions, merged
+ * with an update file (behind a zero byte in the data), and cut back. */
 #include <cstring>
 
 #include "objects/copy.h"

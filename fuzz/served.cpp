@@ -40,7 +40,8 @@ BXFileSysRec slowFileSys() {
   record.yield = [](BXMDFile) {};
   record.mreadRequest = [](BXMDFile, BXFile, const BXFileRange* ranges, int32_t count) -> BXErrorCode {
     for (int32_t i = 0; i < count; ++i) {
-      const bool inside = ranges[i].offset >= 0 && ranges[i].length > 0 && ranges[i].length <= length - ranges[i].offset;
+      const bool inside =
+          ranges[i].offset >= 0 && ranges[i].length > 0 && ranges[i].length <= length - ranges[i].offset;
       if (!inside) std::abort();
     }
     return 0;
@@ -53,7 +54,8 @@ void lookAt(PDDoc doc) {
   PDDocReadAheadPages(doc, 0, pages);
   for (int32_t page = 0; page < std::min(pages, 20); ++page)
     attempt([&] { PDPageRelease(PDDocAcquirePage(doc, page)); });
-  for (uint32_t flag : {kPDReadAheadForm, kPDReadAheadStructure, kPDReadAheadRenditions, kPDReadAheadPageLabels})
+  for (uint32_t flag :
+       {kPDReadAheadForm, kPDReadAheadStructure, kPDReadAheadRenditions, kPDReadAheadPageLabels})
     PDDocReadAhead(doc, flag);
   PDDocReadAheadBookmarks(doc);
   PDDocReadAheadDests(doc);

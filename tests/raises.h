@@ -5,4 +5,5 @@
 
 #include "support/errors.h"
 
-#define EXPECT_RAISE(expected, ...) EXPECT_EQ(::tovk::attempt([&] { (void)(__VA_ARGS__); }), BXErrorCode{expected})
+#define EXPECT_RAISE(expected, ...) \
+  EXPECT_EQ(::tovk::attempt([&] { (void)(__VA_ARGS__); }), BXErrorCode{expected})

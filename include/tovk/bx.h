@@ -40,19 +40,19 @@ typedef void (*BXProcedure)(void);
 
 typedef struct BXExtensionRec* BXExtension; /* a plug-in, or the library itself */
 
-typedef struct BXStmRec* BXStm;           /* a byte stream */
-typedef struct BXFileRec* BXFile;         /* an open file */
+typedef struct BXStmRec* BXStm;               /* a byte stream */
+typedef struct BXFileRec* BXFile;             /* an open file */
 typedef const struct BXFileSysRec* BXFileSys; /* NULL: the default file system */
-typedef struct BXPathNameRec* BXPathName; /* a path of one file system */
-typedef struct BXTextRec* BXText;         /* a text that people read */
-typedef struct BXCabRec* BXCab;           /* named, typed values */
+typedef struct BXPathNameRec* BXPathName;     /* a path of one file system */
+typedef struct BXTextRec* BXText;             /* a text that people read */
+typedef struct BXCabRec* BXCab;               /* named, typed values */
 
 /* ---- Errors ---- */
 
 typedef struct BXExceptionFrame BXExceptionFrame;
 
-/* Called with an error that reached its frame. When it returns, the error goes on to the next frame. When it leaves by
- * a jump or an exception, its frame is still there to be popped. */
+/* Called with an error that reached its frame. When it returns, the error goes on to the next frame. When it
+ * leaves by a jump or an exception, its frame is still there to be popped. */
 typedef uintptr_t (*BXExceptionHandler)(BXExceptionFrame* frame, BXErrorCode code, uint32_t extra);
 
 struct BXExceptionFrame {
@@ -69,8 +69,8 @@ TOVK_API BXExceptionFrame** BXGetExceptionFrameListHead(void);
 TOVK_API void BXRaise(BXErrorCode code) __attribute__((noreturn));
 TOVK_API void BXRaiseEx(BXErrorCode code, uint32_t extra) __attribute__((noreturn));
 
-/* Frames of plug-ins: an error calls `callback` with the client data, usually RestorePlugInFrame with a jump buffer.
- * The frame stays until it is popped, also after an error; each serves one. */
+/* Frames of plug-ins: an error calls `callback` with the client data, usually RestorePlugInFrame with a jump
+ * buffer. The frame stays until it is popped, also after an error; each serves one. */
 typedef uintptr_t (*BRExceptionProc)(void* clientData);
 
 TOVK_API void BRPushExceptionFrame(void* clientData, BRExceptionProc callback);
@@ -88,17 +88,17 @@ TOVK_API BXErrorCode BXRegisterErrorString(int32_t severity, const char* text);
 
 /* ---- Warnings ---- */
 
-enum { /* what a handler can ask for */
-  kBXWarningHeader = 1,    /* a file's header names no version that there is */
-  kBXWarningFile = 2,      /* a damaged or odd file, while it is opened or saved */
-  kBXWarningDocument = 8,  /* document information, metadata, print replacements */
-  kBXWarningContent = 16,  /* page contents */
-  kBXWarningFont = 32
+enum {                         /* what a handler can ask for */
+       kBXWarningHeader = 1,   /* a file's header names no version that there is */
+       kBXWarningFile = 2,     /* a damaged or odd file, while it is opened or saved */
+       kBXWarningDocument = 8, /* document information, metadata, print replacements */
+       kBXWarningContent = 16, /* page contents */
+       kBXWarningFont = 32
 };
 
 /* The four words and the record depend on the warning. */
-typedef void (*BXWarningProc)(uint32_t type, uintptr_t first, uintptr_t second, uintptr_t third, uintptr_t fourth,
-                              const void* information, void* clientData);
+typedef void (*BXWarningProc)(uint32_t type, uintptr_t first, uintptr_t second, uintptr_t third,
+                              uintptr_t fourth, const void* information, void* clientData);
 
 /* A handler is a procedure with its client data. Registered again it keeps its first mask. */
 TOVK_API void BXRegisterWarningHandler(BXWarningProc procedure, uint32_t mask, void* clientData);
@@ -191,12 +191,15 @@ TOVK_API void BXFixedToCString(BXFixed number, char* buffer, uint32_t size, int1
 TOVK_API BXFixed BXCStringToFixed(const char* text);
 
 /* The result may be the same record as an operand. Of the two matrices, `second` is applied first. */
-TOVK_API void BXFixedMatrixConcat(BXFixedMatrix* result, const BXFixedMatrix* first, const BXFixedMatrix* second);
+TOVK_API void BXFixedMatrixConcat(BXFixedMatrix* result, const BXFixedMatrix* first,
+                                  const BXFixedMatrix* second);
 /* The identity when there is no inverse. Answers `result`. */
 TOVK_API BXFixedMatrix* BXFixedMatrixInvert(BXFixedMatrix* result, const BXFixedMatrix* matrix);
-TOVK_API void BXFixedMatrixTransform(BXFixedPoint* result, const BXFixedMatrix* matrix, const BXFixedPoint* point);
+TOVK_API void BXFixedMatrixTransform(BXFixedPoint* result, const BXFixedMatrix* matrix,
+                                     const BXFixedPoint* point);
 /* The bounding rectangle of the four transformed corners. */
-TOVK_API void BXFixedMatrixTransformRect(BXFixedRect* result, const BXFixedMatrix* matrix, const BXFixedRect* rect);
+TOVK_API void BXFixedMatrixTransformRect(BXFixedRect* result, const BXFixedMatrix* matrix,
+                                         const BXFixedRect* rect);
 
 /* ---- Dates and time ---- */
 
@@ -210,22 +213,22 @@ typedef struct BXCalendarTimeSpan {
 
 typedef struct BXTimeRec {
   int16_t year;
-  int16_t month;       /* 1 to 12 */
-  int16_t date;        /* 1 to 31 */
+  int16_t month; /* 1 to 12 */
+  int16_t date;  /* 1 to 31 */
   int16_t hour;
   int16_t minute;
   int16_t second;
   int16_t millisecond;
-  int16_t day;         /* of the week, 0 is Sunday */
-  int16_t gmtOffset;   /* half hours east of UTC; -48 on input: not known */
+  int16_t day;       /* of the week, 0 is Sunday */
+  int16_t gmtOffset; /* half hours east of UTC; -48 on input: not known */
 } BXTimeRec;
 
 enum {
-  kBXDatePDF = 1,             /* D:20050131120000+01'00' */
-  kBXDateDots = 2,            /* 2005.01.31 12:00:00 +01'00' */
-  kBXDateDashes = 3,          /* the same with dashes; only written */
-  kBXDateUTCTime = 4,         /* of ASN.1 */
-  kBXDateGeneralizedTime = 5  /* of ASN.1 */
+  kBXDatePDF = 1,            /* D:20050131120000+01'00' */
+  kBXDateDots = 2,           /* 2005.01.31 12:00:00 +01'00' */
+  kBXDateDashes = 3,         /* the same with dashes; only written */
+  kBXDateUTCTime = 4,        /* of ASN.1 */
+  kBXDateGeneralizedTime = 5 /* of ASN.1 */
 };
 
 /* Seconds since the start of 1970, UTC. */
@@ -267,9 +270,10 @@ TOVK_API int32_t BXTimeSpanCompare(BXTimeSpan a, BXTimeSpan b);
 TOVK_API void BXTimeSpanNegate(BXTimeSpan span);
 
 /* How long a calendar span is depends on where it begins. No base means the start of 1970. */
-TOVK_API int32_t BXCalendarTimeSpanCompare(const BXCalendarTimeSpan* a, const BXCalendarTimeSpan* b, BXDate base);
-TOVK_API void BXCalendarTimeSpanAddWithBase(const BXCalendarTimeSpan* a, const BXCalendarTimeSpan* b, BXDate base,
-                                            BXCalendarTimeSpan* result);
+TOVK_API int32_t BXCalendarTimeSpanCompare(const BXCalendarTimeSpan* a, const BXCalendarTimeSpan* b,
+                                           BXDate base);
+TOVK_API void BXCalendarTimeSpanAddWithBase(const BXCalendarTimeSpan* a, const BXCalendarTimeSpan* b,
+                                            BXDate base, BXCalendarTimeSpan* result);
 TOVK_API void BXCalendarTimeSpanDiff(const BXCalendarTimeSpan* a, const BXCalendarTimeSpan* b, BXDate base,
                                      BXCalendarTimeSpan* result);
 
@@ -290,8 +294,8 @@ TOVK_API uintptr_t BXGetConfiguration(BXAtom key);
 
 /* ---- Host function tables ---- */
 
-/* A numbered table of procedures that plug-ins call through: table[n] is selector n, from 1. Cast it to its type.
- * Selectors without a procedure raise an error. */
+/* A numbered table of procedures that plug-ins call through: table[n] is selector n, from 1. Cast it to its
+ * type. Selectors without a procedure raise an error. */
 typedef BXProcedure* HFT;
 
 typedef struct BXHFTServerRec* BXHFTServer;
@@ -331,10 +335,11 @@ TOVK_API int32_t BXCodeClass(int32_t code); /* 1 for 6, -1 for the others from 2
 
 typedef BXBool (*BXExtensionEnumProc)(BXExtension extension, void* clientData);
 
-/* Calls the procedure for one plug-in after the other until it answers false; answers that plug-in, else NULL. */
+/* Calls the procedure for one plug-in after the other until it answers false; answers that plug-in, else
+ * NULL. */
 TOVK_API BXExtension BXEnumExtensions(BXExtensionEnumProc procedure, void* clientData, BXBool onlyLiving);
 TOVK_API int32_t BXExtensionGetName(BXExtension extension, char* buffer, int32_t size); /* its file's name */
-TOVK_API BXAtom BXExtensionGetNameAtom(BXExtension extension);                          /* BXAtomNull: no name yet */
+TOVK_API BXAtom BXExtensionGetNameAtom(BXExtension extension); /* BXAtomNull: no name yet */
 
 /* A procedure as the library can call it, and its release. In this library that is the procedure itself. */
 TOVK_API BXProcedure BXCallbackCreate(BXExtension extension, BXProcedure procedure);
@@ -342,9 +347,9 @@ TOVK_API void BXCallbackDestroy(BXProcedure callback);
 
 /* ---- File systems and path names ---- */
 
-/* Every file is reached through a file system: a record of procedures. NULL means the default one, the machine's
- * own. A client may supply others; a record may stop early (its size says where) and leave any procedure NULL,
- * and what it lacks is then not to be had on that file system.
+/* Every file is reached through a file system: a record of procedures. NULL means the default one, the
+ * machine's own. A client may supply others; a record may stop early (its size says where) and leave any
+ * procedure NULL, and what it lacks is then not to be had on that file system.
  *
  * A path name is an opaque handle of the file system that made it, and is released there. Strings that these
  * functions return are freed with BXfree. */
@@ -379,7 +384,8 @@ struct BXFileSysRec {
   int32_t (*write)(const void* buffer, int32_t itemSize, int32_t count, BXMDFile handle, BXErrorCode* error);
 
   BXErrorCode (*remove)(BXPathName path);
-  BXErrorCode (*rename)(BXMDFile* handle, BXPathName oldPath, BXPathName newPath); /* an open file; may replace its handle */
+  BXErrorCode (*rename)(BXMDFile* handle, BXPathName oldPath,
+                        BXPathName newPath); /* an open file; may replace its handle */
   BXBool (*isSameFile)(BXMDFile handle, BXPathName openPath, BXPathName otherPath);
   BXErrorCode (*getName)(BXPathName path, char* buffer, int32_t size); /* the last component */
   BXPathName (*getTempPathName)(BXPathName near);
@@ -448,9 +454,9 @@ struct BXFileSysRec {
 };
 
 TOVK_API BXFileSys BXGetDefaultFileSys(void);
-TOVK_API BXFileSys BXGetRamFileSys(void); /* files in memory, shared by all threads */
+TOVK_API BXFileSys BXGetRamFileSys(void);                /* files in memory, shared by all threads */
 TOVK_API void BXRamFileSysSetLimitKB(int32_t kilobytes); /* how much of them stays in memory; 0: all */
-TOVK_API BXFileSys BXGetTempFileSys(void); /* where this thread keeps temporary files */
+TOVK_API BXFileSys BXGetTempFileSys(void);               /* where this thread keeps temporary files */
 TOVK_API void BXSetTempFileSys(BXFileSys fileSys);
 
 /* File systems that this thread finds by their names. */
@@ -460,7 +466,8 @@ TOVK_API BXFileSys BXFileGetFileSysByName(BXAtom name);
 
 /* A path name of the default file system. Of a relative path it is the full one. */
 TOVK_API BXPathName BXPathFromPlatformPath(const char* path);
-TOVK_API BXPathName BXFileSysCreatePathName(BXFileSys fileSys, BXAtom type, const void* data, const void* second);
+TOVK_API BXPathName BXFileSysCreatePathName(BXFileSys fileSys, BXAtom type, const void* data,
+                                            const void* second);
 TOVK_API BXPathName BXFileSysCopyPathName(BXFileSys fileSys, BXPathName path);
 TOVK_API void BXFileSysReleasePathName(BXFileSys fileSys, BXPathName path);
 TOVK_API BXPathName BXFileSysAcquireParent(BXFileSys fileSys, BXPathName path);
@@ -475,7 +482,8 @@ TOVK_API char* BXFileSysURLFromPath(BXFileSys fileSys, BXPathName path);
 
 /* Paths as file specifications in PDF documents have them. */
 TOVK_API char* BXFileSysDIPathFromPath(BXFileSys fileSys, BXPathName path, BXPathName relativeTo);
-TOVK_API BXErrorCode BXFileSysDIPathFromPathEx(BXFileSys fileSys, BXPathName path, BXPathName relativeTo, BXText text);
+TOVK_API BXErrorCode BXFileSysDIPathFromPathEx(BXFileSys fileSys, BXPathName path, BXPathName relativeTo,
+                                               BXText text);
 TOVK_API BXPathName BXFileSysPathFromDIPath(BXFileSys fileSys, const char* text, BXPathName relativeTo);
 TOVK_API BXPathName BXFileSysPathFromDIPathEx(BXFileSys fileSys, BXText text, BXPathName relativeTo);
 
@@ -483,7 +491,7 @@ TOVK_API BXErrorCode BXFileSysAcquirePlatformPath(BXFileSys fileSys, BXPathName 
                                                   BXPlatformPath* result);
 TOVK_API void BXFileSysReleasePlatformPath(BXFileSys fileSys, BXPlatformPath path);
 TOVK_API char* BXPlatformPathGetCstringPtr(BXPlatformPath path);
-TOVK_API void* BXPlatformPathGetCFURLRefRecPtr(BXPlatformPath path); /* always NULL */
+TOVK_API void* BXPlatformPathGetCFURLRefRecPtr(BXPlatformPath path);                       /* always NULL */
 TOVK_API void* BXFileSysGetPlatformThing(BXFileSys fileSys, BXPathName path, BXAtom type); /* always NULL */
 
 /* A name in `near`'s folder (or in the thread's folder for temporary files) that nothing else uses. */
@@ -496,9 +504,11 @@ TOVK_API uint32_t BXFileSysGetStorageFreeSpace(BXFileSys fileSys, BXPathName pat
 TOVK_API BXErrorCode BXFileSysFlushVolume(BXFileSys fileSys, BXPathName path);
 TOVK_API int64_t BXFileSysGetFilePosLimit(BXFileSys fileSys);
 TOVK_API void BXFileSysSetTypeAndCreator(BXFileSys fileSys, BXPathName path, uint32_t type, uint32_t creator);
-TOVK_API void BXFileSysGetTypeAndCreator(BXFileSys fileSys, BXPathName path, uint32_t* type, uint32_t* creator);
+TOVK_API void BXFileSysGetTypeAndCreator(BXFileSys fileSys, BXPathName path, uint32_t* type,
+                                         uint32_t* creator);
 TOVK_API BXErrorCode BXFileSysCanPerformOpOnItem(BXFileSys fileSys, BXPathName path, BXAtom operation);
-TOVK_API BXErrorCode BXFileSysPerformOpOnItem(BXFileSys fileSys, BXPathName path, BXAtom operation, BXCab parameters);
+TOVK_API BXErrorCode BXFileSysPerformOpOnItem(BXFileSys fileSys, BXPathName path, BXAtom operation,
+                                              BXCab parameters);
 
 /* ---- Files ---- */
 
@@ -506,29 +516,30 @@ TOVK_API BXErrorCode BXFileSysPerformOpOnItem(BXFileSys fileSys, BXPathName path
  * other calls raise. */
 
 enum { /* open modes */
-  kBXFileRead = 0x1,
-  kBXFileWrite = 0x2,
-  kBXFileCreate = 0x4, /* a new file, or an old one made empty */
-  kBXFileSequential = 0x8,
-  kBXFileTemporary = 0x40 /* gone when it is closed */
+       kBXFileRead = 0x1,
+       kBXFileWrite = 0x2,
+       kBXFileCreate = 0x4, /* a new file, or an old one made empty */
+       kBXFileSequential = 0x8,
+       kBXFileTemporary = 0x40 /* gone when it is closed */
 };
 
 enum { /* what getFileFlags answers */
-  kBXFileSlow = 0x1,
-  kBXFileServedInPieces = 0x2,
-  kBXFileTakesRequests = 0x4, /* several ranges in one request */
-  kBXFilePushed = 0x8         /* the bytes arrive through BXFilePushData */
+       kBXFileSlow = 0x1,
+       kBXFileServedInPieces = 0x2,
+       kBXFileTakesRequests = 0x4, /* several ranges in one request */
+       kBXFilePushed = 0x8         /* the bytes arrive through BXFilePushData */
 };
 
 enum { /* mode flags, for BXFileSetMode */
-  kBXFileNoYield = 0x1,
-  kBXFileNoReadAhead = 0x2,
-  kBXFileNoWait = 0x4,    /* a read of missing bytes raises "Bytes not ready." */
-  kBXFileNoRequest = 0x8, /* with kBXFileNoWait: and does not ask for them */
-  kBXFileReadWhenStopped = 0x1000
+       kBXFileNoYield = 0x1,
+       kBXFileNoReadAhead = 0x2,
+       kBXFileNoWait = 0x4,    /* a read of missing bytes raises "Bytes not ready." */
+       kBXFileNoRequest = 0x8, /* with kBXFileNoWait: and does not ask for them */
+       kBXFileReadWhenStopped = 0x1000
 };
 
-TOVK_API BXErrorCode BXFileSysOpenFile(BXFileSys fileSys, BXPathName path, uint16_t mode, BXFile* file); /* up to 2 GB */
+TOVK_API BXErrorCode BXFileSysOpenFile(BXFileSys fileSys, BXPathName path, uint16_t mode,
+                                       BXFile* file); /* up to 2 GB */
 TOVK_API BXErrorCode BXFileSysOpenFile64(BXFileSys fileSys, BXPathName path, uint16_t mode, BXFile* file);
 TOVK_API BXErrorCode BXFileReopen(BXFile file, uint16_t mode);
 TOVK_API BXErrorCode BXFileClose(BXFile file); /* the file is gone, whatever the answer */
@@ -561,7 +572,8 @@ TOVK_API void BXFileMReadRequest(BXFile file, const BXFileRange* ranges, int32_t
 TOVK_API void BXFilePushData(BXFile file, const void* data, int32_t offset, int32_t length);
 TOVK_API void BXFileClearOutstandingMReads(BXFile file);
 TOVK_API BXBool BXFileHasOutstandingMReads(BXFile file);
-TOVK_API uint32_t BXFileSetMode(BXFile file, uint32_t value, uint32_t mask); /* answers the flags as they were */
+TOVK_API uint32_t BXFileSetMode(BXFile file, uint32_t value,
+                                uint32_t mask); /* answers the flags as they were */
 
 /* ---- Folders and item properties ---- */
 
@@ -583,7 +595,8 @@ struct BXFileSysItemPropsRec {
   uint32_t typeCode;
 };
 
-TOVK_API BXErrorCode BXFileSysGetItemProps(BXFileSys fileSys, BXPathName path, BXFileSysItemPropsRec* properties);
+TOVK_API BXErrorCode BXFileSysGetItemProps(BXFileSys fileSys, BXPathName path,
+                                           BXFileSysItemPropsRec* properties);
 TOVK_API BXErrorCode BXFileSysGetItemPropsAsCab(BXFileSys fileSys, BXPathName path, BXCab cab);
 TOVK_API BXErrorCode BXFileSysConvertCabToItemProps(BXFileSysItemPropsRec* properties, BXCab cab);
 TOVK_API BXErrorCode BXFileSysConvertItemPropsToCab(BXCab cab, const BXFileSysItemPropsRec* properties);
@@ -744,9 +757,9 @@ typedef BXText (*BXTextEvalProc)(BXCab arguments);
  * cabinets in cabinets. A put under a NULL key appends under the next free number. A put whose path
  * leads through another value than a cabinet stores nothing.
  *
- * Strings, binaries, texts and cabinets that are put belong to the cabinet from then on, unless the put raises.
- * When nothing was stored, a cabinet stays the caller's and the others are freed. A NULL one removes the key.
- * Getters answer the default (or NULL) when there is no such entry of that type. */
+ * Strings, binaries, texts and cabinets that are put belong to the cabinet from then on, unless the put
+ * raises. When nothing was stored, a cabinet stays the caller's and the others are freed. A NULL one removes
+ * the key. Getters answer the default (or NULL) when there is no such entry of that type. */
 
 /* Types of values. */
 enum {
@@ -832,14 +845,14 @@ TOVK_API BXBool BXCabEqual(BXCab a, BXCab b);
 TOVK_API BXBool BXCabValueEqual(BXCab a, const char* keyA, BXCab b, const char* keyB);
 
 enum {                            /* what BXCabMunge does to the destination */
-  kBXCabRemoveKnown = 0,     /* remove the keys that the source has */
-  kBXCabRemoveUnknown = 1,   /* remove the keys that the source lacks */
-  kBXCabRemoveEqual = 2,     /* remove what equals the source's value */
-  kBXCabRemoveDifferent = 3, /* remove what differs from the source's value */
-  kBXCabCopyAll = 4,
-  kBXCabCopyKnown = 5,   /* copy what the destination has already */
-  kBXCabCopyUnknown = 6, /* copy what the destination lacks */
-  kBXCabRemoveNull = 7   /* remove the keys whose source value is null */
+       kBXCabRemoveKnown = 0,     /* remove the keys that the source has */
+       kBXCabRemoveUnknown = 1,   /* remove the keys that the source lacks */
+       kBXCabRemoveEqual = 2,     /* remove what equals the source's value */
+       kBXCabRemoveDifferent = 3, /* remove what differs from the source's value */
+       kBXCabCopyAll = 4,
+       kBXCabCopyKnown = 5,   /* copy what the destination has already */
+       kBXCabCopyUnknown = 6, /* copy what the destination lacks */
+       kBXCabRemoveNull = 7   /* remove the keys whose source value is null */
 };
 
 TOVK_API void BXCabMunge(BXCab destination, BXCab source, int32_t mode);

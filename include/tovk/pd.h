@@ -6,8 +6,8 @@
  *     PDDocClose(doc);
  *     BXFileSysReleasePathName(NULL, path);
  *
- * Documents, pages and everything about them belong to the thread that opened them. What is acquired or opened
- * is released or closed as often. */
+ * Documents, pages and everything about them belong to the thread that opened them. What is acquired or
+ * opened is released or closed as often. */
 #ifndef TOVK_PD_H
 #define TOVK_PD_H
 
@@ -38,8 +38,8 @@ typedef struct PDDocCreateParams {
   uint32_t flags;
 } PDDocCreateParams;
 
-/* Called for a document that needs a password: gets one, calls PDDocAuthorize as often as it takes, and answers
- * whether to go on. Only an authorised document opens. */
+/* Called for a document that needs a password: gets one, calls PDDocAuthorize as often as it takes, and
+ * answers whether to go on. Only an authorised document opens. */
 typedef BXBool (*PDAuthProc)(PDDoc doc, void* clientData);
 
 enum { kPDDocOpenRepair = 0x1 };
@@ -60,7 +60,8 @@ TOVK_API PDDoc PDDocCreate(void);
 TOVK_API PDDoc PDDocCreateWithParams(const PDDocCreateParams* params);
 /* A file that is open already gives the same document again; close it as often. */
 TOVK_API PDDoc PDDocOpen(BXPathName path, BXFileSys fileSys, PDAuthProc authorize, BXBool repair);
-TOVK_API PDDoc PDDocOpenEx(BXPathName path, BXFileSys fileSys, PDAuthProc authorize, void* clientData, BXBool repair);
+TOVK_API PDDoc PDDocOpenEx(BXPathName path, BXFileSys fileSys, PDAuthProc authorize, void* clientData,
+                           BXBool repair);
 TOVK_API PDDoc PDDocOpenFromBXFile(BXFile file, PDAuthProc authorize, BXBool repair);
 TOVK_API PDDoc PDDocOpenFromBXFileEx(BXFile file, PDAuthProc authorize, void* clientData, BXBool repair);
 TOVK_API PDDoc PDDocOpenWithParams(const PDDocOpenParams* params);
@@ -83,29 +84,29 @@ TOVK_API BXFile PDDocGetFile(PDDoc doc); /* NULL for a new document */
 
 /* ---- Saving ---- */
 
-enum { /* save flags */
-  kPDSaveFull = 0x1,              /* a whole new file; without it the document's own file gets an update, if it can */
-  kPDSaveLinearized = 0x2,        /* for reading over a network; always a whole new file */
-  kPDSaveAdopt = 0x4,             /* the document goes on with the written file; always so for its own file */
-  kPDSaveKeepIncremental = 0x40,  /* an update, although the version changed */
-  kPDSaveOptimizeJBIG2 = 0x200,
-  kPDSaveUpdateFile = 0x1000      /* the changes alone, as PDDocOpenParams.updatePath reads them */
+enum {                    /* save flags */
+       kPDSaveFull = 0x1, /* a whole new file; without it the document's own file gets an update, if it can */
+       kPDSaveLinearized = 0x2, /* for reading over a network; always a whole new file */
+       kPDSaveAdopt = 0x4,      /* the document goes on with the written file; always so for its own file */
+       kPDSaveKeepIncremental = 0x40, /* an update, although the version changed */
+       kPDSaveOptimizeJBIG2 = 0x200,
+       kPDSaveUpdateFile = 0x1000 /* the changes alone, as PDDocOpenParams.updatePath reads them */
 };
 
 enum { /* which objects go into compressed object streams */
-  kPDSaveCompressAll = 0x2,
-  kPDSaveCompressStructure = 0x4, /* what only tagged documents have: older readers can do without */
-  kPDSaveNoLZW = 0x20
+       kPDSaveCompressAll = 0x2,
+       kPDSaveCompressStructure = 0x4, /* what only tagged documents have: older readers can do without */
+       kPDSaveNoLZW = 0x20
 };
 
 enum { /* optimisations */
-  kPDSaveMergeFonts = 0x1,
-  kPDSaveRemoveDuplicates = 0x2,
-  kPDSaveConsolidateBackgrounds = 0x4,
-  kPDSaveHybrid = 0x8,            /* readers that know no object streams see the document too */
-  kPDSaveDecodeASCII85 = 0x10,
-  kPDSaveCompressStreams = 0x20,
-  kPDSaveReencodeLZW = 0x40
+       kPDSaveMergeFonts = 0x1,
+       kPDSaveRemoveDuplicates = 0x2,
+       kPDSaveConsolidateBackgrounds = 0x4,
+       kPDSaveHybrid = 0x8, /* readers that know no object streams see the document too */
+       kPDSaveDecodeASCII85 = 0x10,
+       kPDSaveCompressStreams = 0x20,
+       kPDSaveReencodeLZW = 0x40
 };
 
 /* Makes an object report where it was written. */
@@ -129,16 +130,19 @@ typedef struct PDDocSaveParamsRec {
   uint32_t optimizations;
 
   uint32_t revisions; /* an update takes the place of so many earlier ones */
-  void (*written)(KelObj obj, uint32_t offset, uint32_t length, void* clientData); /* for objects that ask for it */
+  void (*written)(KelObj obj, uint32_t offset, uint32_t length,
+                  void* clientData); /* for objects that ask for it */
   void* writtenData;
-  void (*offerPositions)(const PDSavePositionsRec* offer, void* clientData); /* called before anything is written */
+  void (*offerPositions)(const PDSavePositionsRec* offer,
+                         void* clientData); /* called before anything is written */
   void* offerData;
-  uint16_t plainMetadata; /* metadata that is not made to be changed in place */
+  uint16_t plainMetadata;  /* metadata that is not made to be changed in place */
   int32_t metadataPadding; /* 0: as much as is usual */
 } PDDocSaveParamsRec;
 
-/* A file that exists is replaced in one step, when the new one is complete: a save that fails changes neither the
- * file nor the document. Both go through the table "PDModel", where a plug-in may put procedures of its own. */
+/* A file that exists is replaced in one step, when the new one is complete: a save that fails changes neither
+ * the file nor the document. Both go through the table "PDModel", where a plug-in may put procedures of its
+ * own. */
 TOVK_API void PDDocSave(PDDoc doc, uint32_t flags, BXPathName path, BXFileSys fileSys,
                         const BXProgressMonitorProcs* monitor, void* monitorData);
 TOVK_API void PDDocSaveWithParams(PDDoc doc, const PDDocSaveParamsRec* params);
@@ -147,33 +151,34 @@ TOVK_API void PDDocSaveImpl(PDDoc doc, uint32_t flags, BXPathName path, BXFileSy
                             const BXProgressMonitorProcs* monitor, void* monitorData);
 TOVK_API void PDDocSaveWithParamsImpl(PDDoc doc, const PDDocSaveParamsRec* params);
 /* The bytes of the document's file as they are, without its changes. */
-TOVK_API void PDDocCopyToFile(PDDoc doc, BXPathName path, BXFileSys fileSys, const BXProgressMonitorProcs* monitor,
-                              void* monitorData);
+TOVK_API void PDDocCopyToFile(PDDoc doc, BXPathName path, BXFileSys fileSys,
+                              const BXProgressMonitorProcs* monitor, void* monitorData);
 
 /* ---- What a document says about itself ---- */
 
 enum { /* page modes */
-  kPDPageModeNone = 0,
-  kPDPageModeUseNone = 1,
-  kPDPageModeUseThumbs = 2,
-  kPDPageModeUseOutlines = 3,
-  kPDPageModeFullScreen = 4,
-  kPDPageModeUseOC = 6,
-  kPDPageModeUseAttachments = 7
+       kPDPageModeNone = 0,
+       kPDPageModeUseNone = 1,
+       kPDPageModeUseThumbs = 2,
+       kPDPageModeUseOutlines = 3,
+       kPDPageModeFullScreen = 4,
+       kPDPageModeUseOC = 6,
+       kPDPageModeUseAttachments = 7
 };
 
 enum { /* page layouts */
-  kPDLayoutNone,
-  kPDLayoutSinglePage,
-  kPDLayoutOneColumn,
-  kPDLayoutTwoColumnLeft,
-  kPDLayoutTwoColumnRight,
-  kPDLayoutTwoPageLeft,
-  kPDLayoutTwoPageRight
+       kPDLayoutNone,
+       kPDLayoutSinglePage,
+       kPDLayoutOneColumn,
+       kPDLayoutTwoColumnLeft,
+       kPDLayoutTwoColumnRight,
+       kPDLayoutTwoPageLeft,
+       kPDLayoutTwoPageRight
 };
 
 TOVK_API void PDDocGetVersion(PDDoc doc, uint16_t* major, uint16_t* minor);
-/* The identifiers of the file: 0 the permanent one, 1 the one that each save changes. Answers the bytes copied. */
+/* The identifiers of the file: 0 the permanent one, 1 the one that each save changes. Answers the bytes
+ * copied. */
 TOVK_API int32_t PDDocGetID(PDDoc doc, int32_t which, uint8_t* buffer, int32_t size);
 TOVK_API int32_t PDDocGetPageMode(PDDoc doc);
 TOVK_API void PDDocSetPageMode(PDDoc doc, int32_t mode);
@@ -181,12 +186,14 @@ TOVK_API BXBool PDDocGetFullScreen(PDDoc doc);
 TOVK_API void PDDocSetFullScreen(PDDoc doc, BXBool on);
 TOVK_API int32_t PDDocGetPageLayout(PDDoc doc);
 TOVK_API void PDDocSetPageLayout(PDDoc doc, int32_t layout);
-TOVK_API KelObj PDDocGetOpenAction(PDDoc doc); /* an action or a destination; the null object when there is none */
+TOVK_API KelObj
+PDDocGetOpenAction(PDDoc doc); /* an action or a destination; the null object when there is none */
 TOVK_API void PDDocSetOpenAction(PDDoc doc, KelObj action);
 TOVK_API void PDDocRemoveOpenAction(PDDoc doc);
 
-/* Keys are "Title", "Author", "Subject", "Keywords", "Creator", "Producer", "CreationDate", "ModDate" and others.
- * Values are PDF text strings. Without a buffer PDDocGetInfo answers the length; with one, the bytes copied. */
+/* Keys are "Title", "Author", "Subject", "Keywords", "Creator", "Producer", "CreationDate", "ModDate" and
+ * others. Values are PDF text strings. Without a buffer PDDocGetInfo answers the length; with one, the bytes
+ * copied. */
 TOVK_API int32_t PDDocGetInfo(PDDoc doc, const char* key, char* buffer, int32_t size);
 TOVK_API void PDDocSetInfo(PDDoc doc, const char* key, const char* value, int32_t length);
 TOVK_API BXAtom PDDocGetTrapped(PDDoc doc); /* BXAtomNull when nothing is said */
@@ -196,7 +203,8 @@ TOVK_API void PDDocSetTrapped(PDDoc doc, BXAtom trapped);
 TOVK_API BXText PDDocGetXAPMetadata(PDDoc doc);
 TOVK_API void PDDocSetXAPMetadata(PDDoc doc, BXText metadata);
 TOVK_API BXText PDDocGetXAPMetadataProperty(PDDoc doc, BXText nameSpace, BXText path);
-TOVK_API void PDDocSetXAPMetadataProperty(PDDoc doc, BXText nameSpace, BXText prefix, BXText path, BXText value);
+TOVK_API void PDDocSetXAPMetadataProperty(PDDoc doc, BXText nameSpace, BXText prefix, BXText path,
+                                          BXText value);
 TOVK_API void PDDocCalculateImplicitMetadata(PDDoc doc);
 TOVK_API BXText PDDocGetMergedXAPKeywords(PDDoc doc);
 TOVK_API void PDDocMergeXAPKeywords(PDDoc doc);
@@ -204,51 +212,51 @@ TOVK_API void PDDocMergeXAPKeywords(PDDoc doc);
 /* ---- Security ---- */
 
 enum { /* permission words */
-  kPDPermOpen = 0x1,
-  kPDPermOwner = 0x2
+       kPDPermOpen = 0x1,
+       kPDPermOwner = 0x2
 };
 
 enum { /* what an operation touches */
-  kPDPermObjDocument = 1,
-  kPDPermObjPage,
-  kPDPermObjLink,
-  kPDPermObjBookmark,
-  kPDPermObjThumbnail,
-  kPDPermObjAnnotation,
-  kPDPermObjForm,
-  kPDPermObjSignature
+       kPDPermObjDocument = 1,
+       kPDPermObjPage,
+       kPDPermObjLink,
+       kPDPermObjBookmark,
+       kPDPermObjThumbnail,
+       kPDPermObjAnnotation,
+       kPDPermObjForm,
+       kPDPermObjSignature
 };
 
 enum { /* operations */
-  kPDPermOprAll = 1,
-  kPDPermOprCreate = 2,
-  kPDPermOprDelete = 3,
-  kPDPermOprModify = 4,
-  kPDPermOprCopy = 5,
-  kPDPermOprAccessible = 6,
-  kPDPermOprSelect = 7,
-  kPDPermOprOpen = 8,
-  kPDPermOprSecure = 9,
-  kPDPermOprPrintHigh = 10,
-  kPDPermOprPrintLow = 11,
-  kPDPermOprFillIn = 12,
-  kPDPermOprRotate = 13,
-  kPDPermOprCrop = 14,
-  kPDPermOprSummarize = 15,
-  kPDPermOprInsert = 16,
-  kPDPermOprReplace = 17,
-  kPDPermOprReorder = 18,
-  kPDPermOprFullSave = 19,
-  kPDPermOprImport = 20,
-  kPDPermOprExport = 21
+       kPDPermOprAll = 1,
+       kPDPermOprCreate = 2,
+       kPDPermOprDelete = 3,
+       kPDPermOprModify = 4,
+       kPDPermOprCopy = 5,
+       kPDPermOprAccessible = 6,
+       kPDPermOprSelect = 7,
+       kPDPermOprOpen = 8,
+       kPDPermOprSecure = 9,
+       kPDPermOprPrintHigh = 10,
+       kPDPermOprPrintLow = 11,
+       kPDPermOprFillIn = 12,
+       kPDPermOprRotate = 13,
+       kPDPermOprCrop = 14,
+       kPDPermOprSummarize = 15,
+       kPDPermOprInsert = 16,
+       kPDPermOprReplace = 17,
+       kPDPermOprReorder = 18,
+       kPDPermOprFullSave = 19,
+       kPDPermOprImport = 20,
+       kPDPermOprExport = 21
 };
 
 enum { /* answers to a permission request */
-  kPDPermGranted = 0,
-  kPDPermNoSuchObject = 1,
-  kPDPermNoSuchOperation = 2,
-  kPDPermNotApplicable = 3, /* the object has no such operation */
-  kPDPermDenied = 0xFFFF
+       kPDPermGranted = 0,
+       kPDPermNoSuchObject = 1,
+       kPDPermNoSuchOperation = 2,
+       kPDPermNotApplicable = 3, /* the object has no such operation */
+       kPDPermDenied = 0xFFFF
 };
 
 /* A security handler, registered under the name that encryption dictionaries call it by. Only `size` and
@@ -256,13 +264,15 @@ enum { /* answers to a permission request */
 typedef struct PDCryptFilterProcs {
   uint32_t size;
   bool (*authorize)(KelDoc doc, BXAtom filter);
-  int32_t (*getKey)(KelDoc doc, BXAtom filter, const uint8_t** key); /* answers the length; the key stays yours */
+  int32_t (*getKey)(KelDoc doc, BXAtom filter,
+                    const uint8_t** key); /* answers the length; the key stays yours */
   void (*getInfo)(void* first, void* second, void* info);
 } PDCryptFilterProcs;
 
 typedef struct PDCryptHandlerRec {
   uint32_t size; /* sizeof(PDCryptHandlerRec) */
-  /* Answers the permission word: which of the wanted ones (1 open, 2 owner, 3 both) the data proves, and rights. */
+  /* Answers the permission word: which of the wanted ones (1 open, 2 owner, 3 both) the data proves, and
+   * rights. */
   uint32_t (*authorize)(PDDoc doc, const void* authData, uint32_t wanted);
   void* reserved2;
   void* reserved3;
@@ -288,7 +298,8 @@ typedef struct PDCryptHandlerRec {
   void* reserved23;
 } PDCryptHandlerRec;
 
-/* The security data of documents with passwords, handler "Standard". To protect a document at its next full save:
+/* The security data of documents with passwords, handler "Standard". To protect a document at its next full
+ * save:
  *
  *     PDDocSetNewCryptHandler(doc, BXAtomFromString("Standard"));
  *     StdSecData* data = PDDocNewSecurityData(doc);
@@ -298,20 +309,20 @@ typedef struct PDCryptHandlerRec {
  *     PDDocSetNewSecurityData(doc, data);
  */
 enum { /* its permission word, beside kPDPermOpen and kPDPermOwner */
-  kPDPermPrint = 0x4,
-  kPDPermEdit = 0x8,
-  kPDPermCopy = 0x10,
-  kPDPermEditNotes = 0x20,
-  kPDPermFillForms = 0x100,
-  kPDPermAccessible = 0x200,
-  kPDPermAssemble = 0x400,
-  kPDPermPrintHighQuality = 0x800
+       kPDPermPrint = 0x4,
+       kPDPermEdit = 0x8,
+       kPDPermCopy = 0x10,
+       kPDPermEditNotes = 0x20,
+       kPDPermFillForms = 0x100,
+       kPDPermAccessible = 0x200,
+       kPDPermAssemble = 0x400,
+       kPDPermPrintHighQuality = 0x800
 };
 
 enum { kPDCryptRC4 = 2, kPDCryptAES = 6 };
 
 typedef struct StdSecData {
-  uint32_t size; /* sizeof(StdSecData) */
+  uint32_t size;            /* sizeof(StdSecData) */
   uint16_t newUserPassword; /* set it when you give another one */
   uint16_t hasUserPassword;
   char userPassword[256];
@@ -335,7 +346,8 @@ TOVK_API void* PDDocGetSecurityData(PDDoc doc);
 /* For documents with passwords the authentication data is the password, a zero-terminated string. */
 TOVK_API uint32_t PDDocAuthorize(PDDoc doc, uint32_t wanted, const void* authData);
 TOVK_API uint32_t PDDocGetPermissions(PDDoc doc);
-TOVK_API int32_t PDDocPermRequest(PDDoc doc, int32_t object, int32_t operation, const void* authData); /* 0: granted */
+TOVK_API int32_t PDDocPermRequest(PDDoc doc, int32_t object, int32_t operation,
+                                  const void* authData); /* 0: granted */
 TOVK_API int32_t PDDocPermRequestNoUB(PDDoc doc, int32_t object, int32_t operation, const void* authData);
 
 /* The security of the next full save. */
@@ -351,8 +363,8 @@ TOVK_API void PDDocSetNewCryptFilterData(PDDoc doc, BXAtom filter, const uint8_t
 TOVK_API void PDDocSetNewDefaultFilters(PDDoc doc, BXAtom streamFilter, BXAtom stringFilter);
 TOVK_API bool PDCryptAuthorizeFilterAccess(PDDoc doc, BXAtom filter);
 
-/* A handler that binds a document beside its security handler: it is asked when the document's Perms dictionary
- * has an entry of its name and `applies` says so. `release` may be NULL. */
+/* A handler that binds a document beside its security handler: it is asked when the document's Perms
+ * dictionary has an entry of its name and `applies` says so. `release` may be NULL. */
 typedef struct PDPermHandlerRec {
   uint32_t size; /* sizeof(PDPermHandlerRec) */
   BXBool (*applies)(PDDoc doc, KelObj entry);
@@ -373,7 +385,8 @@ TOVK_API PDPage PDDocAcquirePage(PDDoc doc, int32_t index); /* from 0 */
 TOVK_API PDPage PDPageAcquirePage(PDPage page);
 TOVK_API void PDPageRelease(PDPage page);
 TOVK_API PDPage PDDocCreatePage(PDDoc doc, int32_t after, BXFixedRect mediaBox);
-TOVK_API void PDDocDeletePages(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitorProcs* monitor, void* clientData);
+TOVK_API void PDDocDeletePages(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitorProcs* monitor,
+                               void* clientData);
 
 TOVK_API PDDoc PDPageGetDoc(PDPage page);
 TOVK_API int32_t PDPageGetNumber(PDPage page);
@@ -389,7 +402,8 @@ TOVK_API void PDPageGetMediaBox(PDPage page, BXFixedRect* box);
 TOVK_API void PDPageSetMediaBox(PDPage page, BXFixedRect box);
 TOVK_API void PDPageGetCropBox(PDPage page, BXFixedRect* box);
 TOVK_API void PDPageSetCropBox(PDPage page, BXFixedRect box);
-/* MediaBox, CropBox, BleedBox, TrimBox or ArtBox. Answers whether the page has that box; `box` is filled anyway. */
+/* MediaBox, CropBox, BleedBox, TrimBox or ArtBox. Answers whether the page has that box; `box` is filled
+ * anyway. */
 TOVK_API BXBool PDPageGetBox(PDPage page, BXAtom name, BXFixedRect* box);
 TOVK_API void PDPageSetBox(PDPage page, BXAtom name, BXFixedRect box);
 TOVK_API void PDPageGetSize(PDPage page, BXFixed* width, BXFixed* height); /* as it is seen, turned */
@@ -408,7 +422,8 @@ TOVK_API void PDPageRemoveKelContents(PDPage page);
 
 /* ---- Page labels ---- */
 
-TOVK_API PDPageLabel PDPageLabelNew(PDDoc doc, BXAtom style, const char* prefix, int32_t prefixLength, int32_t start);
+TOVK_API PDPageLabel PDPageLabelNew(PDDoc doc, BXAtom style, const char* prefix, int32_t prefixLength,
+                                    int32_t start);
 TOVK_API PDPageLabel PDPageLabelFromKelObj(KelObj obj);
 TOVK_API KelObj PDPageLabelGetKelObj(PDPageLabel label);
 TOVK_API BXBool PDPageLabelIsValid(PDPageLabel label);
@@ -467,7 +482,8 @@ typedef struct PDFileSpecHandlerRec {
   BXFileSys fileSys; /* of specifications that name this handler's file system */
 } PDFileSpecHandlerRec;
 
-TOVK_API void PDRegisterFileSpecHandler(BXFileSys fileSys, const PDFileSpecHandlerRec* handler, void* clientData);
+TOVK_API void PDRegisterFileSpecHandler(BXFileSys fileSys, const PDFileSpecHandlerRec* handler,
+                                        void* clientData);
 TOVK_API void PDRegisterFileSpecHandlerByName(BXAtom fileSysName, BXFileSys fileSys,
                                               const PDFileSpecHandlerRec* handler, void* clientData);
 TOVK_API BXBool PDFileSpecIsValid(PDFileSpec spec);
@@ -478,20 +494,24 @@ TOVK_API BXAtom PDFileSpecGetFileSysName(PDFileSpec spec);
 TOVK_API BXFileSys PDFileSpecGetFileSys(PDFileSpec spec); /* NULL: a file system that nobody registered */
 /* The path as the document has it. Answers its length; at most `size` - 1 bytes are copied. */
 TOVK_API int32_t PDFileSpecGetDIPath(PDFileSpec spec, char* buffer, int32_t size);
-TOVK_API BXPathName PDFileSpecAcquireBXPath(PDFileSpec spec, BXPathName relativeTo); /* release it; may be NULL */
-TOVK_API PDFileSpec PDFileSpecNewFromBXPath(PDDoc doc, BXFileSys fileSys, BXPathName path, BXPathName relativeTo);
+TOVK_API BXPathName PDFileSpecAcquireBXPath(PDFileSpec spec,
+                                            BXPathName relativeTo); /* release it; may be NULL */
+TOVK_API PDFileSpec PDFileSpecNewFromBXPath(PDDoc doc, BXFileSys fileSys, BXPathName path,
+                                            BXPathName relativeTo);
 
 /* ---- Destinations ---- */
 
 #define kPDUnspecified ((BXFixed)INT32_MIN) /* a coordinate or zoom that stays as it is */
 
 /* A page and how to show it. Fit types are XYZ, Fit, FitH, FitV, FitR, FitB, FitBH and FitBV. */
-TOVK_API PDViewDest PDViewDestCreate(PDDoc doc, PDPage page, BXAtom fitType, const BXFixedRect* rect, BXFixed zoom);
+TOVK_API PDViewDest PDViewDestCreate(PDDoc doc, PDPage page, BXAtom fitType, const BXFixedRect* rect,
+                                     BXFixed zoom);
 TOVK_API void PDViewDestDestroy(PDViewDest dest);
 TOVK_API BXBool PDViewDestIsValid(PDViewDest dest);
 TOVK_API PDViewDest PDViewDestFromKelObj(KelObj obj);
 TOVK_API KelObj PDViewDestGetKelObj(PDViewDest dest);
-TOVK_API void PDViewDestGetAttr(PDViewDest dest, int32_t* page, BXAtom* fitType, BXFixedRect* rect, BXFixed* zoom);
+TOVK_API void PDViewDestGetAttr(PDViewDest dest, int32_t* page, BXAtom* fitType, BXFixedRect* rect,
+                                BXFixed* zoom);
 /* What a named destination stands for; anything else is answered as it is. */
 TOVK_API KelObj PDViewDestResolve(KelObj dest, PDDoc doc);
 TOVK_API KelObj PDNameTreeLookup(KelObj tree, const char* key, int32_t length);
@@ -510,7 +530,8 @@ TOVK_API BXFixed PDTransGetDuration(PDTrans trans);
 TOVK_API BXBool PDPageHasTransition(PDPage page);
 TOVK_API PDTrans PDPageGetTransition(PDPage page);
 TOVK_API void PDPageSetTransition(PDPage page, PDTrans trans);
-TOVK_API BXFixed PDPageGetDuration(PDPage page); /* how long it is shown, in seconds; -1: until somebody turns it */
+TOVK_API BXFixed
+PDPageGetDuration(PDPage page); /* how long it is shown, in seconds; -1: until somebody turns it */
 TOVK_API void PDPageSetDuration(PDPage page, BXFixed seconds);
 
 /* ---- Thumbnails ---- */
@@ -540,8 +561,8 @@ typedef struct PDPageStmToken {
 typedef void (*PDPageStmStringProc)(const char* bytes, int32_t length, void* clientData);
 
 /* Reads the next token of page contents; flag 1 skips comments. Answers the bytes that it took. */
-TOVK_API int32_t PDPageStmGetToken(BXStm stream, uint32_t flags, PDPageStmStringProc overflow, void* clientData,
-                                   PDPageStmToken* token);
+TOVK_API int32_t PDPageStmGetToken(BXStm stream, uint32_t flags, PDPageStmStringProc overflow,
+                                   void* clientData, PDPageStmToken* token);
 
 /* ---- Documents that arrive in pieces ---- */
 
@@ -620,7 +641,8 @@ TOVK_API void PDXlateToHost(const char* text, char* result, int32_t length);
 TOVK_API void PDXlateToPDFDocEnc(const char* text, char* result, int32_t length);
 /* Answer the length of the whole result; without a buffer nothing is written. */
 TOVK_API int32_t PDXlateToExtHost(const char* text, int32_t length, char* result, int32_t size);
-TOVK_API int32_t PDXlateToExtPDFDocEnc(const char* text, int32_t length, BXBool unicode, char* result, int32_t size);
+TOVK_API int32_t PDXlateToExtPDFDocEnc(const char* text, int32_t length, BXBool unicode, char* result,
+                                       int32_t size);
 
 /* ---- Preferences of the thread ---- */
 

@@ -16,15 +16,18 @@ struct Named {
 };
 
 constexpr Named pageModes[] = {
-    {kPDPageModeUseNone, atoms::UseNone},       {kPDPageModeUseThumbs, atoms::UseThumbs},
-    {kPDPageModeUseOutlines, atoms::UseOutlines}, {kPDPageModeFullScreen, atoms::FullScreen},
-    {kPDPageModeUseOC, atoms::UseOC},           {kPDPageModeUseAttachments, atoms::UseAttachments},
+    {kPDPageModeUseNone, atoms::UseNone},
+    {kPDPageModeUseThumbs, atoms::UseThumbs},
+    {kPDPageModeUseOutlines, atoms::UseOutlines},
+    {kPDPageModeFullScreen, atoms::FullScreen},
+    {kPDPageModeUseOC, atoms::UseOC},
+    {kPDPageModeUseAttachments, atoms::UseAttachments},
 };
 
 constexpr Named pageLayouts[] = {
-    {kPDLayoutSinglePage, atoms::SinglePage},         {kPDLayoutOneColumn, atoms::OneColumn},
-    {kPDLayoutTwoColumnLeft, atoms::TwoColumnLeft},   {kPDLayoutTwoColumnRight, atoms::TwoColumnRight},
-    {kPDLayoutTwoPageLeft, atoms::TwoPageLeft},       {kPDLayoutTwoPageRight, atoms::TwoPageRight},
+    {kPDLayoutSinglePage, atoms::SinglePage},       {kPDLayoutOneColumn, atoms::OneColumn},
+    {kPDLayoutTwoColumnLeft, atoms::TwoColumnLeft}, {kPDLayoutTwoColumnRight, atoms::TwoColumnRight},
+    {kPDLayoutTwoPageLeft, atoms::TwoPageLeft},     {kPDLayoutTwoPageRight, atoms::TwoPageRight},
 };
 
 template <size_t n>
@@ -42,7 +45,8 @@ void putCode(const Named (&table)[n], KelObj dict, BXAtom key, int32_t code) {
     KelDictRemove(dict, key);
     return;
   }
-  auto entry = std::find_if(std::begin(table), std::end(table), [&](const Named& named) { return named.code == code; });
+  auto entry = std::find_if(std::begin(table), std::end(table),
+                            [&](const Named& named) { return named.code == code; });
   require(entry != std::end(table));
   KelDictPut(dict, key, KelNewName(KelObjGetDoc(dict), false, entry->name));
 }
@@ -65,7 +69,9 @@ PDDocRec& changeable(PDDoc doc) {
   return it;
 }
 
-bool isFullScreen(PDDocRec& doc) { return codeOf(pageModes, KelDictGet(doc.catalog, atoms::PageMode)) == kPDPageModeFullScreen; }
+bool isFullScreen(PDDocRec& doc) {
+  return codeOf(pageModes, KelDictGet(doc.catalog, atoms::PageMode)) == kPDPageModeFullScreen;
+}
 
 void setFullScreen(PDDocRec& doc, bool on) {
   if (on == isFullScreen(doc)) return;

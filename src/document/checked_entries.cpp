@@ -1,5 +1,5 @@
-/* What plug-ins get in place of some functions: the same, after asking whether the document allows it. The first table
- * of "PDModel" holds them (frame/tables/pd_model.def). */
+/* What plug-ins get in place of some functions: the same, after asking whether the document allows it. The
+ * first table of "PDModel" holds them (frame/tables/pd_model.def). */
 #include "document/document.h"
 
 using namespace tovk;

@@ -1,5 +1,5 @@
-/* The Crypt filter: streams of a document that name a crypt filter of their own. What it opens depends on whether the
- * reader may use that filter, which the document's security handler says. */
+/* The Crypt filter: streams of a document that name a crypt filter of their own. What it opens depends on
+ * whether the reader may use that filter, which the document's security handler says. */
 #include "document/document.h"
 #include "filters/crypto/crypt_stream.h"
 #include "objects/crypt_filters.h"
@@ -38,7 +38,8 @@ IOStm openEncoder(KelDoc doc, IOStm stream, KelObj params, uint64_t) {
   if (name == atoms::Identity || doc->cryptContext.plain) return stream;
   KelCryptFilterData data = dataOf(doc, name, doc->cryptChanged);
   KelCryptKey key = KelCryptFilterGetEncryptKey(data, doc);
-  require(data.method != 0 && !key.empty(), err::unknownFilter); /* nothing meant to be secret is written in clear */
+  require(data.method != 0 && !key.empty(),
+          err::unknownFilter); /* nothing meant to be secret is written in clear */
   return KelEncryptIOStmOpen(stream, true, key, data.method);
 }
 

@@ -20,7 +20,7 @@ struct FitType {
 };
 
 constexpr FitType fitTypes[] = {
-    {atoms::XYZ, "ltz"}, {atoms::Fit, ""},    {atoms::FitH, "t"},  {atoms::FitV, "l"},
+    {atoms::XYZ, "ltz"},   {atoms::Fit, ""},  {atoms::FitH, "t"},  {atoms::FitV, "l"},
     {atoms::FitR, "lbrt"}, {atoms::FitB, ""}, {atoms::FitBH, "t"}, {atoms::FitBV, "l"},
 };
 
@@ -42,10 +42,22 @@ void cornerSeen(const BXFixedRect& rect, int32_t rotation, bool single, BXFixed*
   BXFixed minX = std::min(rect.left, rect.right), maxX = std::max(rect.left, rect.right);
   BXFixed minY = std::min(rect.top, rect.bottom), maxY = std::max(rect.top, rect.bottom);
   switch (rotation) {
-    case 0: *left = minX; *top = maxY; break;
-    case 90: *left = single ? minY : minX; *top = single ? minX : minY; break;
-    case 180: *left = maxX; *top = minY; break;
-    case 270: *left = single ? maxY : maxX; *top = single ? maxX : maxY; break;
+    case 0:
+      *left = minX;
+      *top = maxY;
+      break;
+    case 90:
+      *left = single ? minY : minX;
+      *top = single ? minX : minY;
+      break;
+    case 180:
+      *left = maxX;
+      *top = minY;
+      break;
+    case 270:
+      *left = single ? maxY : maxX;
+      *top = single ? maxX : maxY;
+      break;
     default: *left = *top = single ? 0 : kPDUnspecified;
   }
 }
@@ -72,10 +84,10 @@ PDViewDest create(PDDocRec& doc, PDPage page, BXAtom fitType, const BXFixedRect*
   KelArrayPut(dest, 1, KelNewName(doc.kel, false, type->name));
   int32_t index = 2;
   for (const char* operand = type->operands; *operand; ++operand, ++index) {
-    KelObj value = *operand == 'l'   ? coordinate(doc.kel, rect.left)
-                   : *operand == 'b' ? coordinate(doc.kel, rect.bottom)
-                   : *operand == 'r' ? coordinate(doc.kel, rect.right)
-                   : *operand == 't' ? coordinate(doc.kel, rect.top)
+    KelObj value = *operand == 'l'          ? coordinate(doc.kel, rect.left)
+                   : *operand == 'b'        ? coordinate(doc.kel, rect.bottom)
+                   : *operand == 'r'        ? coordinate(doc.kel, rect.right)
+                   : *operand == 't'        ? coordinate(doc.kel, rect.top)
                    : zoom == kPDUnspecified ? KelNewNull()
                                             : KelNewFixed(doc.kel, false, zoom);
     KelArrayPut(dest, index, value);
@@ -192,7 +204,9 @@ KelObj PDViewDestResolve(KelObj dest, PDDoc doc) {
 KelObj PDNameTreeLookup(KelObj tree, const char* key, int32_t length) {
   return edge([&] {
     KelObj value = KelNewNull();
-    if (PDNameTreeGet(tree, key, length, &value) || isUnicode({key, static_cast<size_t>(std::max(0, length))})) return value;
+    if (PDNameTreeGet(tree, key, length, &value) ||
+        isUnicode({key, static_cast<size_t>(std::max(0, length))}))
+      return value;
     int32_t size = PDXlateToExtPDFDocEnc(key, length, true, nullptr, 0);
     String converted(static_cast<size_t>(size), 0);
     PDXlateToExtPDFDocEnc(key, length, true, converted.data(), size);

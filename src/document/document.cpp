@@ -15,7 +15,8 @@ namespace {
 
 bool isOpen(PDDoc doc) {
   PDGlobals* state = PDGetGlobals();
-  return doc && state && std::find(state->documents.begin(), state->documents.end(), doc) != state->documents.end();
+  return doc && state &&
+         std::find(state->documents.begin(), state->documents.end(), doc) != state->documents.end();
 }
 
 }  // namespace

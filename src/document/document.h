@@ -1,9 +1,9 @@
-/* A document as clients hold it: a counted record over the objects of one file, with what the layers above keep
- * about it.
+/* A document as clients hold it: a counted record over the objects of one file, with what the layers above
+ * keep about it.
  *
- * Clients and handles (pages, thumbnails, fonts) hold references alike, so a page handle stays usable after the
- * client closed its document. The last reference of a client ends the document; one that a handle gives back last
- * leaves it open, until the thread next opens or closes a document. */
+ * Clients and handles (pages, thumbnails, fonts) hold references alike, so a page handle stays usable after
+ * the client closed its document. The last reference of a client ends the document; one that a handle gives
+ * back last leaves it open, until the thread next opens or closes a document. */
 #pragma once
 
 #include <memory>
@@ -42,9 +42,9 @@ struct PDDocRec : tovk::BXAlloc {
   KelDoc kel = nullptr;
   BXFile file = nullptr;
   bool ownsFile = false;
-  uint32_t flags = 0;         /* all but the modified flag, which the objects keep */
+  uint32_t flags = 0; /* all but the modified flag, which the objects keep */
   uint32_t creationFlags = 0;
-  bool announced = false;     /* listeners were told that it opened */
+  bool announced = false; /* listeners were told that it opened */
   bool closing = false;
   bool saving = false;
 
@@ -57,19 +57,21 @@ struct PDDocRec : tovk::BXAlloc {
   tovk::DocumentPermissions permissions;
 
   std::shared_ptr<tovk::PDLinFileRec> linearized;
-  tovk::Map<const void*, std::unique_ptr<tovk::DocumentPart>> parts; /* by an address that their owner chose */
+  tovk::Map<const void*, std::unique_ptr<tovk::DocumentPart>>
+      parts; /* by an address that their owner chose */
 
   BXFileSys updateFileSys = nullptr; /* a file beside it that takes its changes */
   BXPathName updatePath = nullptr;
 
   uint32_t notedOnce = 0; /* problems that are noted a single time */
   tovk::Vector<tovk::NotedError> notedErrors;
-  bool guardFlag = false;     /* a linearized save leaves the first page's contents in one piece */
+  bool guardFlag = false; /* a linearized save leaves the first page's contents in one piece */
 };
 
 namespace tovk {
 
-/* Raises unless it is one of the thread's open documents. Nothing is read through a pointer before it is found. */
+/* Raises unless it is one of the thread's open documents. Nothing is read through a pointer before it is
+ * found. */
 void PDDocCheckValid(PDDoc doc);
 PDDocRec& checked(PDDoc doc);
 
@@ -81,7 +83,8 @@ uint32_t PDDocGetSerial(PDDoc doc);
 void PDDocGetFileNameText(PDDoc doc, BXText text);
 KelObj PDDocOutlineRoot(PDDoc doc); /* the null object when there is none */
 
-void PDDocNoteError(PDDoc doc, BXErrorCode code, BXText text); /* keeps the first three, with copies of the texts */
+void PDDocNoteError(PDDoc doc, BXErrorCode code,
+                    BXText text); /* keeps the first three, with copies of the texts */
 void PDDocNoteErrorString(PDDoc doc, BXErrorCode code, const char* text);
 
 /* Plug-ins reach these through a table, so they have C linkage. */

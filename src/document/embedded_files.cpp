@@ -1,8 +1,8 @@
 #include "document/embedded_files.h"
 
+#include <strings.h>
 #include <algorithm>
 #include <cstring>
-#include <strings.h>
 
 #include "document/destinations.h"
 #include "document/document.h"
@@ -62,19 +62,23 @@ const FileType* findType(F matches) {
 
 const FileType* typeOfExtension(std::string_view extension) {
   return findType([&](const FileType& type) {
-    return extension.size() == strlen(type.extension) && !strncasecmp(extension.data(), type.extension, extension.size());
+    return extension.size() == strlen(type.extension) &&
+           !strncasecmp(extension.data(), type.extension, extension.size());
   });
 }
 
 /* What follows the last point of a name; empty when there is none. */
 std::string_view extensionOf(std::string_view name) {
   size_t point = name.rfind('.');
-  return point == std::string_view::npos || name.find('/', point) != std::string_view::npos ? "" : name.substr(point + 1);
+  return point == std::string_view::npos || name.find('/', point) != std::string_view::npos
+             ? ""
+             : name.substr(point + 1);
 }
 
 KelObj entry(KelObj dict, const char* key) {
-  return KelObjGetType(dict) == KelTypeDict || KelObjGetType(dict) == KelTypeStream ? KelDictGetKeyString(dict, key)
-                                                                                    : KelNewNull();
+  return KelObjGetType(dict) == KelTypeDict || KelObjGetType(dict) == KelTypeStream
+             ? KelDictGetKeyString(dict, key)
+             : KelNewNull();
 }
 
 KelObj embeddedStream(PDFileSpec spec) {
@@ -109,8 +113,8 @@ bool mayUse(KelDoc doc, BXAtom cryptFilter) {
 
 /* ---- Making ---- */
 
-/* A new file is enciphered like the others, so its maker must have their key; and the next save may not mean to use
- * another method for them than the file does. */
+/* A new file is enciphered like the others, so its maker must have their key; and the next save may not mean
+ * to use another method for them than the file does. */
 void checkCryptFilter(KelDoc kel) {
   KelObj name = entry(KelDocGetEncryptDict(kel), "EFF");
   if (KelObjGetType(name) != KelTypeName || KelNameValue(name) == atoms::Identity) return;
@@ -118,8 +122,8 @@ void checkCryptFilter(KelDoc kel) {
   if (PDDocGetCryptHandler(doc) != PDDocGetNewCryptHandler(doc)) return;
   BXAtom filter = KelNameValue(name);
   KelCryptFilterData now, next;
-  bool changes = KelDocGetCryptFilterData(kel, filter, &now, false) && KelDocGetCryptFilterData(kel, filter, &next, true) &&
-                 now.method != next.method;
+  bool changes = KelDocGetCryptFilterData(kel, filter, &now, false) &&
+                 KelDocGetCryptFilterData(kel, filter, &next, true) && now.method != next.method;
   require(mayUse(kel, filter) && !changes, err::notAuthorized);
 }
 
@@ -134,7 +138,8 @@ class ReportedStm final : public BufferIOStm {
     size_t count = inner_->Read(data, room);
     read_ += static_cast<int64_t>(count);
     if (read_ - reported_ >= reportEvery) {
-      PDProgressMonitorSetCurrValue(progress_.monitor, saturate<int32_t>(static_cast<double>(read_)), progress_.clientData);
+      PDProgressMonitorSetCurrValue(progress_.monitor, saturate<int32_t>(static_cast<double>(read_)),
+                                    progress_.clientData);
       reported_ = read_;
     }
     return count;
@@ -160,23 +165,27 @@ KelObj streamAttributes(KelDoc doc, const AttachmentFilters& filters) {
   KelObj names = KelNewName(doc, false, filters.names[0]);
   if (filters.count > 1) {
     names = KelNewArray(doc, false, filters.count);
-    for (int32_t i = 0; i < filters.count; ++i) KelArrayPut(names, i, KelNewName(doc, false, filters.names[i]));
+    for (int32_t i = 0; i < filters.count; ++i)
+      KelArrayPut(names, i, KelNewName(doc, false, filters.names[i]));
   }
   KelDictPut(attributes, atoms::Filter, names);
-  if (KelObjGetType(filters.decodeParams) != KelTypeNull) KelDictPut(attributes, atoms::DecodeParms, filters.decodeParams);
+  if (KelObjGetType(filters.decodeParams) != KelTypeNull)
+    KelDictPut(attributes, atoms::DecodeParms, filters.decodeParams);
   return attributes;
 }
 
 void putDate(KelObj dict, const char* key, const BXTimeRec& date, size_t room) {
   char text[64];
   PDFormatDateString(date, text, room);
-  KelDictPutKeyString(dict, key, KelNewString(KelObjGetDoc(dict), false, text, static_cast<int32_t>(strlen(text))));
+  KelDictPutKeyString(dict, key,
+                      KelNewString(KelObjGetDoc(dict), false, text, static_cast<int32_t>(strlen(text))));
 }
 
 /* The digest and length of the data, for whoever extracts it. */
 void writeParams(KelObj stream, const AttachmentProgress& progress, int64_t alreadyRead) {
   KelDoc doc = KelObjGetDoc(stream);
-  IOStm data = makeStream<ReportedStm>(BXStmToIOStm(KelStreamOpenStm(stream, KelStmModeDecodedOwnData), false), progress, alreadyRead);
+  IOStm data = makeStream<ReportedStm>(
+      BXStmToIOStm(KelStreamOpenStm(stream, KelStmModeDecodedOwnData), false), progress, alreadyRead);
   MD5Context md5;
   MD5Init(&md5);
   int64_t size = 0;
@@ -208,13 +217,16 @@ PDFileSpec newSpec(KelDoc doc, KelObj stream, std::string_view name) {
 }
 
 void putMIMEType(KelObj stream, const char* mimeType) {
-  if (mimeType) KelDictPut(stream, atoms::Subtype, KelNewNameFromString(KelObjGetDoc(stream), false, mimeType));
+  if (mimeType)
+    KelDictPut(stream, atoms::Subtype, KelNewNameFromString(KelObjGetDoc(stream), false, mimeType));
 }
 
-KelObj newStream(KelDoc doc, BXStm source, const AttachmentFilters& filters, const AttachmentProgress& progress) {
+KelObj newStream(KelDoc doc, BXStm source, const AttachmentFilters& filters,
+                 const AttachmentProgress& progress) {
   checkCryptFilter(doc);
   IOStm reported = makeStream<ReportedStm>(BXStmToIOStm(source, true), progress, 0);
-  KelObj stream = KelNewStream64(doc, true, reported.get(), -1, true, streamAttributes(doc, filters), KelNewNull(), -1, false);
+  KelObj stream = KelNewStream64(doc, true, reported.get(), -1, true, streamAttributes(doc, filters),
+                                 KelNewNull(), -1, false);
   writeParams(stream, progress, static_cast<int64_t>(reported->Tell()));
   return stream;
 }
@@ -236,7 +248,8 @@ struct HeldOpen {
 struct Reported {
   Reported(KelDoc doc, const AttachmentProgress& progress, int64_t duration) : open(doc), progress(progress) {
     PDProgressMonitorBegin(progress.monitor, progress.clientData);
-    PDProgressMonitorSetDuration(progress.monitor, saturate<int32_t>(static_cast<double>(duration)), progress.clientData);
+    PDProgressMonitorSetDuration(progress.monitor, saturate<int32_t>(static_cast<double>(duration)),
+                                 progress.clientData);
     const BXProgressMonitorProcs* monitor = progress.monitor;
     if (progress.text && monitor && TOVK_HAS_FIELD(monitor, setText) && monitor->setText) {
       monitor->setText(progress.text, progress.clientData);
@@ -286,7 +299,8 @@ const FileType* typeOfSubtype(PDFileSpec spec) {
 
 }  // namespace
 
-static PDFileSpec newFromFile(KelDoc doc, BXFile file, const AttachmentFilters& filters, const AttachmentProgress& progress) {
+static PDFileSpec newFromFile(KelDoc doc, BXFile file, const AttachmentFilters& filters,
+                              const AttachmentProgress& progress) {
   checkFilters(filters);
   Reported reported(doc, progress, 2 * BXFileGetEOF64(file));
   KelObj stream = newStream(doc, BXFileReadStmNew(file, 0).get(), filters, progress);
@@ -316,8 +330,8 @@ static PDFileSpec newFromFile(KelDoc doc, BXFile file, const AttachmentFilters& 
 }
 
 PDFileSpec PDFileAttachmentNewFromFile(KelDoc doc, BXFile file, const BXAtom* filters, int32_t filterCount,
-                                       KelObj decodeParams, const BXProgressMonitorProcs* monitor, BXText text,
-                                       void* clientData) {
+                                       KelObj decodeParams, const BXProgressMonitorProcs* monitor,
+                                       BXText text, void* clientData) {
   return edge([&] {
     require(doc && file);
     return newFromFile(doc, file, {filters, filterCount, decodeParams}, {monitor, text, clientData});
@@ -325,9 +339,10 @@ PDFileSpec PDFileAttachmentNewFromFile(KelDoc doc, BXFile file, const BXAtom* fi
 }
 
 PDFileSpec PDFileAttachmentNewFromStream(KelDoc doc, BXStm data, const char* fileName, const char* mimeType,
-                                         const BXTimeRec* created, const BXTimeRec* modified, const BXAtom* filters,
-                                         int32_t filterCount, KelObj decodeParams,
-                                         const BXProgressMonitorProcs* monitor, BXText text, void* clientData) {
+                                         const BXTimeRec* created, const BXTimeRec* modified,
+                                         const BXAtom* filters, int32_t filterCount, KelObj decodeParams,
+                                         const BXProgressMonitorProcs* monitor, BXText text,
+                                         void* clientData) {
   return edge([&] {
     const AttachmentFilters encoding = {filters, filterCount, decodeParams};
     const AttachmentProgress progress = {monitor, text, clientData};
@@ -368,7 +383,8 @@ void PDFileAttachmentSaveToFile(PDFileSpec spec, BXFile file) {
     IOStm data = BXStmToIOStm(PDFileAttachmentOpenStm(spec), false);
     uint8_t buffer[reportEvery];
     while (size_t count = data->Read(buffer, sizeof buffer)) {
-      require(BXFileWrite(file, buffer, static_cast<int32_t>(count)) == static_cast<int32_t>(count), err::fileWrite);
+      require(BXFileWrite(file, buffer, static_cast<int32_t>(count)) == static_cast<int32_t>(count),
+              err::fileWrite);
     }
   });
 }
@@ -376,14 +392,13 @@ void PDFileAttachmentSaveToFile(PDFileSpec spec, BXFile file) {
 char* PDFileAttachmentGetFileName(PDFileSpec spec) {
   return edge([&]() -> char* {
     KelObj name = entry(spec, "F");
-    return KelObjGetType(name) == KelTypeString ? copyOf(utf8FromText(fileNameText(stringOf(name)).get())) : nullptr;
+    return KelObjGetType(name) == KelTypeString ? copyOf(utf8FromText(fileNameText(stringOf(name)).get()))
+                                                : nullptr;
   });
 }
 
 BXText PDFileAttachmentGetFileNameText(PDFileSpec spec) {
-  return edge([&]() -> BXText {
-    return fileNameText(stringOf(entry(spec, "F"))).release();
-  });
+  return edge([&]() -> BXText { return fileNameText(stringOf(entry(spec, "F"))).release(); });
 }
 
 char* PDFileAttachmentGetMIMEType(PDFileSpec spec) {
@@ -455,14 +470,13 @@ KelObj PDFileSpecIsEmbeddable(KelObj spec) {
 }
 
 bool PDFileSpecHasEmbeddedStream(KelObj spec) {
-  return edge([&]() -> bool {
-    return KelObjIsIndirect(entry(entry(spec, "EF"), "F")) != 0;
-  });
+  return edge([&]() -> bool { return KelObjIsIndirect(entry(entry(spec, "EF"), "F")) != 0; });
 }
 
 static int32_t pageOf(PDDoc doc, const CPDFileAttachmentOpenParams& target) {
   if (target.pageName.empty()) return target.pageIndex;
-  KelObj name = KelNewString(PDDocGetKelDoc(doc), false, target.pageName.data(), checkedCast<int32_t>(target.pageName.size()));
+  KelObj name = KelNewString(PDDocGetKelDoc(doc), false, target.pageName.data(),
+                             checkedCast<int32_t>(target.pageName.size()));
   int32_t page = -1;
   attempt([&] { page = PDViewDestGetValidPageNum(PDViewDestResolve(name, doc), doc); });
   KelObjDestroy(name);
@@ -473,7 +487,8 @@ static int32_t pageOf(PDDoc doc, const CPDFileAttachmentOpenParams& target) {
 static KelObj attachedTo(KelObj page, const CPDFileAttachmentOpenParams& target) {
   KelObj annotations = entry(page, "Annots");
   int32_t index = 0;
-  for (int32_t i = 0, n = KelObjGetType(annotations) == KelTypeArray ? KelArrayLength(annotations) : 0; i < n; ++i) {
+  for (int32_t i = 0, n = KelObjGetType(annotations) == KelTypeArray ? KelArrayLength(annotations) : 0; i < n;
+       ++i) {
     KelObj annotation = KelArrayGet(annotations, i), subtype = entry(annotation, "Subtype");
     if (KelObjGetType(subtype) != KelTypeName || KelNameValue(subtype) != atoms::FileAttachment) continue;
     bool found = target.annotationName.empty() ? index == target.annotationIndex

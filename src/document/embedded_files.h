@@ -6,27 +6,29 @@
 
 namespace tovk {
 
-/* Where the target of a go-to-embedded action lies: among the document's embedded files, by name, or in a file
- * attachment on one of its pages. Pages and attachments are given by number or, when that is set, by name. */
+/* Where the target of a go-to-embedded action lies: among the document's embedded files, by name, or in a
+ * file attachment on one of its pages. Pages and attachments are given by number or, when that is set, by
+ * name. */
 struct CPDFileAttachmentOpenParams {
   String fileName;
   int32_t pageIndex = -1;
-  String pageName; /* a named destination */
+  String pageName;              /* a named destination */
   int32_t annotationIndex = -1; /* among the page's file attachments */
   String annotationName;
 };
 
 extern "C" { /* for plug-ins */
 
-/* The decoding parameters are the null object, a dictionary for one filter, or an array with one for each. Filters and
- * all about progress may be null. */
+/* The decoding parameters are the null object, a dictionary for one filter, or an array with one for each.
+ * Filters and all about progress may be null. */
 PDFileSpec PDFileAttachmentNewFromFile(KelDoc doc, BXFile file, const BXAtom* filters, int32_t filterCount,
-                                       KelObj decodeParams, const BXProgressMonitorProcs* monitor, BXText text,
-                                       void* clientData);
+                                       KelObj decodeParams, const BXProgressMonitorProcs* monitor,
+                                       BXText text, void* clientData);
 PDFileSpec PDFileAttachmentNewFromStream(KelDoc doc, BXStm data, const char* fileName, const char* mimeType,
-                                         const BXTimeRec* created, const BXTimeRec* modified, const BXAtom* filters,
-                                         int32_t filterCount, KelObj decodeParams,
-                                         const BXProgressMonitorProcs* monitor, BXText text, void* clientData);
+                                         const BXTimeRec* created, const BXTimeRec* modified,
+                                         const BXAtom* filters, int32_t filterCount, KelObj decodeParams,
+                                         const BXProgressMonitorProcs* monitor, BXText text,
+                                         void* clientData);
 
 /* False when the file is enciphered by a filter that the document's reader may not use. */
 bool PDFileAttachmentIsAccessible(PDFileSpec spec);

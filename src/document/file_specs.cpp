@@ -1,5 +1,5 @@
-/* File specifications name files outside the document, by a path in the form that all systems share, or files inside
- * it (embedded_files.cpp). */
+/* File specifications name files outside the document, by a path in the form that all systems share, or files
+ * inside it (embedded_files.cpp). */
 #include "document/file_specs.h"
 
 #include <algorithm>
@@ -95,8 +95,9 @@ PDFileSpec newFromPath(PDDocRec& doc, BXFileSys fileSys, BXPathName path, BXPath
 
 TextHolder fileNameText(std::string_view bytes) {
   int32_t length = checkedCast<int32_t>(bytes.size());
-  bool isUTF8 = std::any_of(bytes.begin(), bytes.end(), [](char c) { return static_cast<uint8_t>(c) >= 0x80; }) &&
-                BXIsValidUTF8(bytes.data(), length);
+  bool isUTF8 =
+      std::any_of(bytes.begin(), bytes.end(), [](char c) { return static_cast<uint8_t>(c) >= 0x80; }) &&
+      BXIsValidUTF8(bytes.data(), length);
   return TextHolder(isUTF8 ? BXTextFromSizedUnicode(bytes.data(), kBXTextUTF8, length)
                            : BXTextFromSizedPDText(bytes.data(), length));
 }
@@ -146,7 +147,9 @@ void PDRegisterFileSpecHandlerByName(BXAtom name, BXFileSys fileSys, const PDFil
 }
 
 void PDRegisterFileSpecHandler(BXFileSys fileSys, const PDFileSpecHandlerRec* handler, void* clientData) {
-  edge([&] { PDRegisterFileSpecHandlerByName(BXFileSysGetName(orDefault(fileSys)), fileSys, handler, clientData); });
+  edge([&] {
+    PDRegisterFileSpecHandlerByName(BXFileSysGetName(orDefault(fileSys)), fileSys, handler, clientData);
+  });
 }
 
 BXBool PDFileSpecIsValid(PDFileSpec spec) {

@@ -19,8 +19,8 @@ TextHolder fileNameText(std::string_view bytes);
 
 PDFileSpec PDFileSpecNewKelObjFromString(PDDoc doc, std::string_view path);
 
-/* The external file that a stream's F entry names, if it lies in the folder of the document's file or below. Leaves
- * the path null for any other. */
+/* The external file that a stream's F entry names, if it lies in the folder of the document's file or below.
+ * Leaves the path null for any other. */
 void PDKelFileSpecProc(KelObj spec, BXFileSys* fileSys, BXPathName* path);
 
 }  // namespace tovk

@@ -13,8 +13,8 @@ namespace {
 constexpr int32_t objectStorage = 2097152; /* object values that a document keeps in memory */
 constexpr int32_t documentCachePriority = 150;
 
-/* Page records and thumbnails that nobody holds give way when memory runs short: those of one document at a time, since
- * this is asked again while it is not enough. */
+/* Page records and thumbnails that nobody holds give way when memory runs short: those of one document at a
+ * time, since this is asked again while it is not enough. */
 BXBool purgeDocumentCaches(size_t, void*) {
   for (PDDoc doc : globals().documents) {
     bool any = false;
@@ -41,7 +41,9 @@ void fillHostTables(PDGlobals& state) {
     char host[4];
     int32_t status = kConverted;
     if (BXPDFDocToUCS2BE(&byte, 1, &unit, sizeof unit) != sizeof unit) continue;
-    if (BXUCS2ToHostEncoding(state.hostEncoding, &unit, sizeof unit, host, sizeof host, &status) != 1 || status != kConverted) continue;
+    if (BXUCS2ToHostEncoding(state.hostEncoding, &unit, sizeof unit, host, sizeof host, &status) != 1 ||
+        status != kConverted)
+      continue;
     state.toHost[code] = static_cast<uint8_t>(host[0]);
     state.fromHost[static_cast<uint8_t>(host[0])] = static_cast<uint16_t>(code);
   }

@@ -27,7 +27,8 @@ struct PDGlobals {
   const PDPermHandlerRec* usageRights = nullptr;
   Vector<RegisteredFileSpecHandler> fileSpecHandlers;
 
-  /* Getters that would swallow an error raise it; set while pages of a file are read that arrives in pieces. */
+  /* Getters that would swallow an error raise it; set while pages of a file are read that arrives in pieces.
+   */
   bool raiseOriginalErrors = false;
   bool pageWalk = false;
   bool threadMerge = false;
@@ -44,7 +45,9 @@ inline bool PDGetRaiseOriginalErrors() { return PDGetGlobals() && globals().rais
 /* Lets errors through that getters would swallow, for as long as it lives. */
 class RaiseOriginalErrors {
  public:
-  explicit RaiseOriginalErrors(bool on) : before_(globals().raiseOriginalErrors) { globals().raiseOriginalErrors |= on; }
+  explicit RaiseOriginalErrors(bool on) : before_(globals().raiseOriginalErrors) {
+    globals().raiseOriginalErrors |= on;
+  }
   ~RaiseOriginalErrors() { globals().raiseOriginalErrors = before_; }
   RaiseOriginalErrors(const RaiseOriginalErrors&) = delete;
   RaiseOriginalErrors& operator=(const RaiseOriginalErrors&) = delete;

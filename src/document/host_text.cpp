@@ -21,7 +21,8 @@ int32_t give(const char* text, int32_t length, char* result, int32_t size) {
 int32_t toPDFText(const TextHolder& text, bool unicode, char* result, int32_t size) {
   int32_t length = 0;
   Owned<char> encoded(BXTextGetPDTextCopy(text.get(), &length));
-  bool isUnicode = length >= 2 && static_cast<uint8_t>(encoded.get()[0]) == 0xFE && static_cast<uint8_t>(encoded.get()[1]) == 0xFF;
+  bool isUnicode = length >= 2 && static_cast<uint8_t>(encoded.get()[0]) == 0xFE &&
+                   static_cast<uint8_t>(encoded.get()[1]) == 0xFF;
   if (!unicode || isUnicode) return give(encoded.get(), length, result, size);
   std::u16string_view units = textUnits(text.get());
   String bytes("\xFE\xFF", 2);
@@ -47,17 +48,19 @@ bool isKnownSpace(int16_t space) { return space >= 0 && space <= 2; }
 
 }  // namespace
 
-int32_t PDXlateHostToPDFText(uint32_t encoding, const char* text, int32_t length, char* result, int32_t size) {
+int32_t PDXlateHostToPDFText(uint32_t encoding, const char* text, int32_t length, char* result,
+                             int32_t size) {
   TextHolder holder(BXTextFromSizedEncoded(text, std::max(0, length), encoding));
   bool multiByte = false;
-  for (int lead = 0x80; lead < 0x100 && !multiByte; ++lead) multiByte = BXHostMBLen(encoding, static_cast<uint8_t>(lead)) > 0;
+  for (int lead = 0x80; lead < 0x100 && !multiByte; ++lead)
+    multiByte = BXHostMBLen(encoding, static_cast<uint8_t>(lead)) > 0;
   return toPDFText(holder, multiByte, result, size);
 }
 
 void PDFormatDateString(const BXTimeRec& time, char* buffer, size_t size) {
   if (size == 0) return;
-  int length = snprintf(buffer, size, "D:%04d%02d%02d%02d%02d%02d", time.year, time.month, time.date, time.hour,
-                        time.minute, time.second);
+  int length = snprintf(buffer, size, "D:%04d%02d%02d%02d%02d%02d", time.year, time.month, time.date,
+                        time.hour, time.minute, time.second);
   if (length < 0 || static_cast<size_t>(length) >= size || time.gmtOffset < -47) return;
   buffer += length;
   size -= static_cast<size_t>(length);
@@ -117,7 +120,9 @@ void PDColorValueConvert(PDColorValueRec& color, int16_t space) {
   double rgb[3];
   const BXFixed* c = color.components;
   for (int i = 0; i < 3; ++i) {
-    rgb[i] = color.space == 0 ? c[0] : color.space == 1 ? c[i] : one - std::min<int64_t>(one, int64_t{c[i]} + c[3]);
+    rgb[i] = color.space == 0   ? c[0]
+             : color.space == 1 ? c[i]
+                                : one - std::min<int64_t>(one, int64_t{c[i]} + c[3]);
   }
   color.space = space;
   BXFixed* to = color.components;

@@ -1,4 +1,5 @@
-/* Text of PDF files in the host's encoding, and small things about text and dates that several layers share. */
+/* Text of PDF files in the host's encoding, and small things about text and dates that several layers share.
+ */
 #pragma once
 
 #include <string_view>

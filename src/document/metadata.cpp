@@ -62,8 +62,18 @@ KelObj infoDict(PDDocRec& doc) {
 XMPDateTime toXMP(const BXTimeRec& time) {
   int zone = std::abs(static_cast<int>(time.gmtOffset));
   if (zone > 47) zone = 0; /* not known */
-  return {time.year, time.month, time.date, time.hour, time.minute, time.second,
-          zone == 0 ? 0 : time.gmtOffset < 0 ? -1 : 1, zone / 2, zone % 2 * 30, time.millisecond * 1000};
+  return {time.year,
+          time.month,
+          time.date,
+          time.hour,
+          time.minute,
+          time.second,
+          zone == 0            ? 0
+          : time.gmtOffset < 0 ? -1
+                               : 1,
+          zone / 2,
+          zone % 2 * 30,
+          time.millisecond * 1000};
 }
 
 BXTimeRec fromXMP(const XMPDateTime& date) {
@@ -124,7 +134,8 @@ void copyInfoToXMP(PDDocRec& doc, TXMPMeta& xmp) {
           attempt([&] { to.xmp.SetProperty(xmp::pdf, name, escapeXMLText(atomText(KelNameValue(value)))); });
         } else if (type != KelTypeNull && BXWarningHandlerWants(kBXWarningDocument)) {
           BXWarningDispatch(kBXWarningDocument, informationOfNoUse, reinterpret_cast<uintptr_t>(to.doc.kel),
-                            KelObjIsIndirect(to.info) ? static_cast<uintptr_t>(KelObjGetID(to.info)) : 0, 0, nullptr);
+                            KelObjIsIndirect(to.info) ? static_cast<uintptr_t>(KelObjGetID(to.info)) : 0, 0,
+                            nullptr);
         }
         return true;
       },
@@ -157,7 +168,8 @@ std::optional<String> infoFromXMP(const TXMPMeta& xmp, std::string_view key) {
     auto date = xmp.GetDate(xmp::pdf, key);
     return date ? std::optional(pdfDate(*date)) : std::nullopt;
   }
-  auto value = isStandard(key) ? xmp.GetProperty(xmp::pdf, key) : xmp.GetProperty(xmp::pdfx, escapeXMLName(key));
+  auto value =
+      isStandard(key) ? xmp.GetProperty(xmp::pdf, key) : xmp.GetProperty(xmp::pdfx, escapeXMLName(key));
   return value ? std::optional(unescapeXML(*value)) : std::nullopt;
 }
 
@@ -167,7 +179,9 @@ void copyPropertyToInfo(PDDocRec& doc, const TXMPMeta& xmp, std::string_view sch
   if (schema == xmp::pdfx && isStandard(key) && xmp.GetProperty(xmp::pdf, key)) return;
   if (key == "Trapped") {
     String value = unescapeXML(xmp.GetProperty(schema, name).value_or(""));
-    if (!value.empty()) KelDictPutKeyString(PDDocGetOrCreateInfoDict(&doc), "Trapped", KelNewNameFromString(doc.kel, false, value.c_str()));
+    if (!value.empty())
+      KelDictPutKeyString(PDDocGetOrCreateInfoDict(&doc), "Trapped",
+                          KelNewNameFromString(doc.kel, false, value.c_str()));
   } else if (isDate(key)) {
     if (auto text = xmp.GetProperty(xmp::pdf, dateText(key))) {
       putInfo(doc, key, unescapeXML(*text));
@@ -222,7 +236,9 @@ void writeMetadataStream(PDDocRec& doc, const TXMPMeta& xmp, const MetadataOptio
   if (KelObjGetType(old) == KelTypeStream && KelObjEqual(old, written)) KelObjDestroy(old);
 }
 
-void parseInto(Metadata& metadata, BXText text) { metadata.xmp = std::make_unique<TXMPMeta>(utf8FromText(text)); }
+void parseInto(Metadata& metadata, BXText text) {
+  metadata.xmp = std::make_unique<TXMPMeta>(utf8FromText(text));
+}
 
 }  // namespace
 
@@ -268,7 +284,8 @@ void PDDocSetInfoString(PDDoc doc, const char* key, std::string_view value) {
     auto other = xmp ? infoFromXMP(*xmp, key) : std::nullopt;
     if (!KelDictKnownKeyString(info, key) && (!other || other->empty())) return;
   }
-  KelDictPutKeyString(info, key, KelNewString(doc->kel, false, value.data(), checkedCast<int32_t>(value.size())));
+  KelDictPutKeyString(info, key,
+                      KelNewString(doc->kel, false, value.data(), checkedCast<int32_t>(value.size())));
   if (xmp) mirror(*xmp, key, value);
 }
 
@@ -293,8 +310,8 @@ int64_t secondsOf(const BXTimeRec& time) {
     --year;
   }
   auto floorDiv = [](int64_t a, int64_t b) { return a / b - (a % b < 0); };
-  int64_t days = 365 * year + floorDiv(year, 4) - floorDiv(year, 100) + floorDiv(year, 400) + (153 * (month - 3) + 2) / 5 +
-                 time.date - 719469;
+  int64_t days = 365 * year + floorDiv(year, 4) - floorDiv(year, 100) + floorDiv(year, 400) +
+                 (153 * (month - 3) + 2) / 5 + time.date - 719469;
   int64_t halfHours = time.gmtOffset >= -47 && time.gmtOffset <= 47 ? time.gmtOffset : 0;
   return days * 86400 + time.hour * 3600 + time.minute * 60 + time.second - halfHours * 1800;
 }
@@ -324,7 +341,8 @@ String readStream(KelObj stream) {
   String data;
   BXStm source = KelStreamOpenStm(stream, KelStmModeDecodedOwnData);
   char buffer[4096];
-  for (int32_t count; (count = BXStmRead(buffer, 1, sizeof buffer, source)) > 0 && data.size() <= limits::metadataBytes;)
+  for (int32_t count;
+       (count = BXStmRead(buffer, 1, sizeof buffer, source)) > 0 && data.size() <= limits::metadataBytes;)
     data.append(buffer, static_cast<size_t>(count));
   BXStmClose(source);
   require(data.size() <= limits::metadataBytes, err::badMetadata);
@@ -363,7 +381,8 @@ void PDDocSetInfo(PDDoc doc, const char* key, const char* value, int32_t length)
   edge([&] {
     PDDocRec& it = checked(doc);
     require(key && *key && length >= 0 && (value || length == 0));
-    if (!(it.creationFlags & kPDDocCreateNoMetadata)) PDDocSetInfoString(doc, key, {value, static_cast<size_t>(length)});
+    if (!(it.creationFlags & kPDDocCreateNoMetadata))
+      PDDocSetInfoString(doc, key, {value, static_cast<size_t>(length)});
   });
 }
 
@@ -410,7 +429,8 @@ BXText PDDocGetXAPMetadataProperty(PDDoc doc, BXText nameSpace, BXText path) {
     checked(doc);
     std::optional<String> value;
     attempt([&] {
-      if (TXMPMeta* xmp = PDDocGetXMPMetaCache(doc)) value = xmp->GetProperty(utf8FromText(nameSpace), utf8FromText(path));
+      if (TXMPMeta* xmp = PDDocGetXMPMetaCache(doc))
+        value = xmp->GetProperty(utf8FromText(nameSpace), utf8FromText(path));
     });
     return value ? textFromUTF8(unescapeXML(*value)) : BXTextNew();
   });

@@ -1,6 +1,6 @@
-/* What a document says about itself stands in its file twice: in the information dictionary, and as XMP in the
- * catalog's Metadata stream. This keeps the two in step. Setting one sets the other; where they differ, the one that
- * was changed last wins.
+/* What a document says about itself stands in its file twice: in the information dictionary, and as XMP in
+ * the catalog's Metadata stream. This keeps the two in step. Setting one sets the other; where they differ,
+ * the one that was changed last wins.
  *
  * A Metadata stream that does not parse is left alone, and the information dictionary is all there is. */
 #pragma once
@@ -27,9 +27,9 @@ void PDDocSetXMPMetadataDate(PDDoc doc, const BXTimeRec& time);
 /* ---- For a save ---- */
 
 struct MetadataOptions {
-  bool packet = true;      /* a packet that can be changed in place */
-  int32_t padding = 0;     /* 0: as much as is usual */
-  bool inClear = false;    /* the file is encrypted, but its metadata is not */
+  bool packet = true;   /* a packet that can be changed in place */
+  int32_t padding = 0;  /* 0: as much as is usual */
+  bool inClear = false; /* the file is encrypted, but its metadata is not */
 };
 
 /* Brings both sides up to date, with identifiers for the saved state, and writes the Metadata stream. */

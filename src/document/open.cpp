@@ -13,9 +13,9 @@
 #include "objects/revisions.h"
 #include "objects/strings.h"
 #include "support/files/file.h"
-#include "support/strings.h"
 #include "support/notifications.h"
 #include "support/streams/kinds.h"
+#include "support/strings.h"
 #include "tovk/tovk.h"
 
 namespace tovk {
@@ -25,7 +25,8 @@ void readCatalog(PDDocRec& doc) {
   require(KelObjGetType(doc.catalog) == KelTypeDict, err::noPages);
   doc.pagesRoot = KelDictGet(doc.catalog, atoms::Pages);
   /* While a file arrives, its first page can be shown before the page tree is there. */
-  require(doc.kel->firstPageSection ? doc.pagesRoot.indirect : KelObjGetType(doc.pagesRoot) == KelTypeDict, err::noPages);
+  require(doc.kel->firstPageSection ? doc.pagesRoot.indirect : KelObjGetType(doc.pagesRoot) == KelTypeDict,
+          err::noPages);
   if (KelDocIsEncrypted(doc.kel)) KelDocTakeCatalogVersion(doc.kel); /* now that there is a key */
   uint16_t major, minor;
   KelDocGetVersion(doc.kel, &major, &minor);
@@ -88,7 +89,8 @@ void readFile(PDDocRec& doc, bool repair, F unlock) {
 KelDoc objectsOfFile(BXFile file) {
   BXMDFile handle;
   BXFileSys fileSys;
-  bool inPieces = BXFileGetMDFile(file, &handle, &fileSys) && (BXFileGetFlags(file) & (kBXFileSlow | kBXFileServedInPieces));
+  bool inPieces = BXFileGetMDFile(file, &handle, &fileSys) &&
+                  (BXFileGetFlags(file) & (kBXFileSlow | kBXFileServedInPieces));
   KelDoc kel = KelDocNew(inPieces);
   KelDocSetFile(kel, file);
   return kel;
@@ -105,7 +107,8 @@ PDDoc openDocument(const PDDocOpenParams& params) {
   }
   BXFile file = params.file;
   if (!file) {
-    if (BXErrorCode code = BXFileSysOpenFile64(params.fileSys, params.path, kBXFileRead, &file)) BXRaise(code);
+    if (BXErrorCode code = BXFileSysOpenFile64(params.fileSys, params.path, kBXFileRead, &file))
+      BXRaise(code);
   }
   NewDocument doc;
   BXErrorCode code = attempt([&] {
@@ -215,8 +218,8 @@ void exchange(PDDocRec& doc, PDDocRec& fresh, bool newSecurity) {
   PDDocReloadPageRecords(&doc);
 }
 
-/* The document's file. What the library opened is opened again, since whoever changed the file may have put another
- * in its place. */
+/* The document's file. What the library opened is opened again, since whoever changed the file may have put
+ * another in its place. */
 void openAgain(const PDDocRec& doc, PDDocRec& fresh) {
   if (!doc.ownsFile) {
     fresh.file = doc.file;
@@ -249,7 +252,8 @@ void syncDocument(PDDocRec& doc) {
       } else if (KelDocIsEncrypted(doc.kel)) {
         const KelDocCryptKey& key = doc.kel->crypt.current.key;
         fresh->kel->crypt = doc.kel->crypt;
-        KelDocSetNewCryptKey(fresh->kel, key.version, key.key().data(), static_cast<uint32_t>(key.key().size()));
+        KelDocSetNewCryptKey(fresh->kel, key.version, key.key().data(),
+                             static_cast<uint32_t>(key.key().size()));
       }
     });
   });

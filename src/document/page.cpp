@@ -30,7 +30,8 @@ void freeRecord(PDPageRec& record) {
   record.page = {};
 }
 
-/* A record for a page that has none: a free one, a new one while there are few, else the one idle for longest. */
+/* A record for a page that has none: a free one, a new one while there are few, else the one idle for
+ * longest. */
 PDPageRec& recordToUse(PDDocRec& doc) {
   auto& records = doc.pages.records;
   PDPageRec* oldest = nullptr;
@@ -49,8 +50,8 @@ PDPageRec& recordToUse(PDDocRec& doc) {
   return *oldest;
 }
 
-/* Raises "Bytes not ready." for a page that has not arrived, and keeps nothing of it, so that it can be asked for
- * again. */
+/* Raises "Bytes not ready." for a page that has not arrived, and keeps nothing of it, so that it can be asked
+ * for again. */
 PDPage acquire(PDDocRec& doc, int32_t index) {
   RaiseOriginalErrors scope(arrivesInPieces(doc));
   require(index >= 0 && index < PDDocGetNumPages(&doc));

@@ -1,6 +1,6 @@
-/* Pages. A PDPage is a handle on a page record, which the document keeps for a page that is in use or was lately:
- * its dictionary, its boxes and its rotation. Holders of one page share one record; a record that nobody holds is
- * used again for another page. */
+/* Pages. A PDPage is a handle on a page record, which the document keeps for a page that is in use or was
+ * lately: its dictionary, its boxes and its rotation. Holders of one page share one record; a record that
+ * nobody holds is used again for another page. */
 #pragma once
 
 #include <memory>
@@ -17,7 +17,7 @@ struct PDPageRec : tovk::BXAlloc {
   int32_t rotation = 0;
   int32_t holders = 0;
   uint32_t lastUse = 0;
-  uint32_t contentStamp = 0;    /* raised whenever the contents change */
+  uint32_t contentStamp = 0; /* raised whenever the contents change */
   uint32_t pendingChanges = 0;
 };
 
@@ -77,7 +77,8 @@ bool PDPageHasInheritedAttr(KelObj page, BXAtom key);
 
 /* ---- Boxes ---- */
 
-/* One of the five boxes as the PDF standard has it: normalised, inherited or defaulted, and cut to the media box. */
+/* One of the five boxes as the PDF standard has it: normalised, inherited or defaulted, and cut to the media
+ * box. */
 BXFixedRect pageBox(KelObj page, BXAtom name);
 
 /* Plug-ins reach these through a table, so they have C linkage. */

@@ -55,8 +55,8 @@ bool readRect(KelObj array, BXFixedRect* rect) {
 }
 
 BXFixedRect cutTo(const BXFixedRect& rect, const BXFixedRect& limit) {
-  BXFixedRect cut = {std::max(rect.left, limit.left), std::min(rect.top, limit.top), std::min(rect.right, limit.right),
-                     std::max(rect.bottom, limit.bottom)};
+  BXFixedRect cut = {std::max(rect.left, limit.left), std::min(rect.top, limit.top),
+                     std::min(rect.right, limit.right), std::max(rect.bottom, limit.bottom)};
   return isEmpty(cut) ? limit : cut;
 }
 
@@ -124,9 +124,7 @@ BXFixedRect pageBox(KelObj page, BXAtom name) {
 }
 
 void PDPageGetViewBox(PDPage page, int32_t area, BXFixedRect* box) {
-  edge([&] {
-    *box = pageBox(checked(page).page, PDPrefGetPageArea(area));
-  });
+  edge([&] { *box = pageBox(checked(page).page, PDPrefGetPageArea(area)); });
 }
 
 void PDDocSetRotation(PDDoc doc, int32_t degrees) {

@@ -47,7 +47,8 @@ PDPage createPage(PDDocRec& doc, int32_t after, BXFixedRect mediaBox) {
   if (code) {
     doc.pageCount = -1;
     attempt([&] {
-      if (PDPageNumFromKelObjInternal(page) >= 0) PDPageTreeRemove(PDPageTreeFindByIndex(doc.pagesRoot, after + 1));
+      if (PDPageNumFromKelObjInternal(page) >= 0)
+        PDPageTreeRemove(PDPageTreeFindByIndex(doc.pagesRoot, after + 1));
       KelObjDestroyUnacquired(page, true);
     });
   }
@@ -71,7 +72,8 @@ void removePage(PDDocRec& doc, int32_t index, HashMap<int32_t, int32_t>& uses) {
 
 }  // namespace
 
-void deletePages(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitorProcs* monitor, void* clientData) {
+void deletePages(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitorProcs* monitor,
+                 void* clientData) {
   PDDocReleaseLinFileRec(doc);
   int32_t count;
   PDDocCheckPageRange(doc, &first, &last, &count);

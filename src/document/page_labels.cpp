@@ -1,5 +1,5 @@
-/* The labels of pages: "iv", "A-12". The catalog's PageLabels maps the page where a range begins to how the pages of
- * the range are labelled. */
+/* The labels of pages: "iv", "A-12". The catalog's PageLabels maps the page where a range begins to how the
+ * pages of the range are labelled. */
 #include "document/page_labels.h"
 
 #include <algorithm>
@@ -44,13 +44,16 @@ Vector<Range> readRanges(PDDocRec& doc) {
         return true;
       },
       &ranges);
-  std::stable_sort(ranges.begin(), ranges.end(), [](const Range& a, const Range& b) { return a.first < b.first; });
+  std::stable_sort(ranges.begin(), ranges.end(),
+                   [](const Range& a, const Range& b) { return a.first < b.first; });
   return ranges;
 }
 
-/* For a place in a tree: most files have labels without numbers of their own, and such an object stands in one place
- * only. */
-KelObj placeable(PDDocRec& doc, KelObj label) { return KelObjIsIndirect(label) ? label : KelObjCopy(label, doc.kel, false); }
+/* For a place in a tree: most files have labels without numbers of their own, and such an object stands in
+ * one place only. */
+KelObj placeable(PDDocRec& doc, KelObj label) {
+  return KelObjIsIndirect(label) ? label : KelObjCopy(label, doc.kel, false);
+}
 
 /* A new tree takes the place of the old one, which stays when anything fails. */
 void writeRanges(PDDocRec& doc, const Vector<Range>& ranges) {
@@ -76,8 +79,9 @@ struct Numeral {
   int32_t value;
   const char* text;
 };
-constexpr Numeral numerals[] = {{1000, "m"}, {900, "cm"}, {500, "d"}, {400, "cd"}, {100, "c"}, {90, "xc"}, {50, "l"},
-                                {40, "xl"},  {10, "x"},   {9, "ix"},  {5, "v"},    {4, "iv"},  {1, "i"}};
+constexpr Numeral numerals[] = {{1000, "m"}, {900, "cm"}, {500, "d"}, {400, "cd"}, {100, "c"},
+                                {90, "xc"},  {50, "l"},   {40, "xl"}, {10, "x"},   {9, "ix"},
+                                {5, "v"},    {4, "iv"},   {1, "i"}};
 
 String roman(int64_t number) {
   if (number / 1000 > longestNumeral) return decimal(number);
@@ -101,7 +105,8 @@ String styled(BXAtom style, int64_t number) {
   if (style == atoms::R || style == atoms::r) text = roman(number);
   if (style == atoms::A || style == atoms::a) text = letters(number);
   if (style == atoms::R || style == atoms::A) {
-    for (char& letter : text) letter = static_cast<char>(letter >= 'a' && letter <= 'z' ? letter - 32 : letter);
+    for (char& letter : text)
+      letter = static_cast<char>(letter >= 'a' && letter <= 'z' ? letter - 32 : letter);
   }
   return text;
 }
@@ -136,7 +141,8 @@ int64_t readStyled(BXAtom style, std::string_view text) {
 int64_t startOf(PDPageLabel label) {
   constexpr int64_t highest = int64_t{1} << 40; /* so that counting on from there never overflows */
   KelObj start = KelDictGet(label, atoms::St);
-  return KelObjGetType(start) == KelTypeInteger ? std::clamp<int64_t>(KelInteger64Value(start), 1, highest) : 1;
+  return KelObjGetType(start) == KelTypeInteger ? std::clamp<int64_t>(KelInteger64Value(start), 1, highest)
+                                                : 1;
 }
 
 BXAtom styleOf(PDPageLabel label) {
@@ -170,7 +176,8 @@ int32_t findLabel(PDDocRec& doc, BXText wanted) {
   int32_t pages = PDDocGetNumPages(&doc);
   Vector<Range> ranges = readRanges(doc);
   std::u16string_view text = textUnits(wanted);
-  auto within = [&](std::u16string_view rest, BXAtom style, int64_t start, int32_t first, int32_t end) -> int32_t {
+  auto within = [&](std::u16string_view rest, BXAtom style, int64_t start, int32_t first,
+                    int32_t end) -> int32_t {
     String ascii;
     for (char16_t unit : rest) {
       if (unit > 0x7E) return -1;
@@ -178,7 +185,8 @@ int32_t findLabel(PDDocRec& doc, BXText wanted) {
     }
     if (style == BXAtomNull) return ascii.empty() && first < end ? first : -1;
     int64_t number = readStyled(style, ascii);
-    return number >= start && number - start < end - first ? static_cast<int32_t>(first + number - start) : -1;
+    return number >= start && number - start < end - first ? static_cast<int32_t>(first + number - start)
+                                                           : -1;
   };
   int32_t before = ranges.empty() ? pages : std::min(pages, ranges[0].first);
   int32_t found = within(text, atoms::D, 1, 0, before);
@@ -187,7 +195,8 @@ int32_t findLabel(PDDocRec& doc, BXText wanted) {
     TextHolder prefix = prefixOf(ranges[i].label);
     std::u16string_view head = textUnits(prefix.get());
     if (text.substr(0, head.size()) != head) continue;
-    found = within(text.substr(head.size()), styleOf(ranges[i].label), startOf(ranges[i].label), ranges[i].first, end);
+    found = within(text.substr(head.size()), styleOf(ranges[i].label), startOf(ranges[i].label),
+                   ranges[i].first, end);
   }
   return found;
 }
@@ -203,7 +212,8 @@ KelObj withStart(PDDocRec& doc, KelObj label, int64_t start) {
 
 void insertInto(PDDocRec& doc, Vector<Range>& ranges, int32_t after, int32_t count) {
   for (Range& range : ranges) {
-    if (range.first > after) range.first = static_cast<int32_t>(std::min<int64_t>(int64_t{range.first} + count, INT32_MAX));
+    if (range.first > after)
+      range.first = static_cast<int32_t>(std::min<int64_t>(int64_t{range.first} + count, INT32_MAX));
   }
   if (ranges.empty() || ranges[0].first > 0) ranges.insert(ranges.begin(), {0, plainDecimal(doc)});
 }
@@ -289,7 +299,8 @@ PDPageLabel PDPageLabelNew(PDDoc doc, BXAtom style, const char* prefix, int32_t 
     require(start >= 1 && prefixLength >= 0);
     KelObj label = KelNewDict(it.kel, true, 0);
     if (style != BXAtomNull) KelDictPut(label, atoms::S, KelNewName(it.kel, false, style));
-    if (prefix && prefixLength) KelDictPut(label, atoms::P, KelNewString(it.kel, false, prefix, prefixLength));
+    if (prefix && prefixLength)
+      KelDictPut(label, atoms::P, KelNewString(it.kel, false, prefix, prefixLength));
     if (start != 1) KelDictPut(label, atoms::St, KelNewInteger(it.kel, false, start));
     return label;
   });
@@ -329,7 +340,9 @@ const char* PDPageLabelGetPrefix(PDPageLabel label, int32_t* length) {
 }
 
 int32_t PDPageLabelGetStart(PDPageLabel label) {
-  return edge([&] { return isLabel(label) ? checkedCast<int32_t>(std::min<int64_t>(startOf(label), INT32_MAX)) : 1; });
+  return edge([&] {
+    return isLabel(label) ? checkedCast<int32_t>(std::min<int64_t>(startOf(label), INT32_MAX)) : 1;
+  });
 }
 
 PDPageLabel PDDocGetPageLabel(PDDoc doc, int32_t index, int32_t* first) {
@@ -352,7 +365,8 @@ void PDDocSetPageLabel(PDDoc doc, int32_t index, PDPageLabel label) {
     PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprModify);
     require(isLabel(label) && index >= 0 && index < PDDocGetNumPages(doc));
     if (!isLabel(labelTree(it))) KelDictPut(it.catalog, atoms::PageLabels, PDNumTreeNew(doc));
-    if (index > 0 && !PDNumTreeGet(labelTree(it), 0, nullptr)) PDNumTreePut(labelTree(it), 0, plainDecimal(it));
+    if (index > 0 && !PDNumTreeGet(labelTree(it), 0, nullptr))
+      PDNumTreePut(labelTree(it), 0, plainDecimal(it));
     PDNumTreePut(labelTree(it), index, placeable(it, label));
     notifyLabels(it, index);
   });
@@ -377,7 +391,8 @@ int32_t PDDocGetLabelForPageNum(PDDoc doc, int32_t index, char* buffer, int32_t 
   return edge([&] {
     TextHolder text(BXTextNew());
     labelText(checked(doc), index, text.get());
-    if (!buffer || size <= 0) return static_cast<int32_t>(strlen(BXTextGetEncoded(text.get(), PDGetHostEncoding())));
+    if (!buffer || size <= 0)
+      return static_cast<int32_t>(strlen(BXTextGetEncoded(text.get(), PDGetHostEncoding())));
     BXTextCopyEncodedToBuffer(text.get(), PDGetHostEncoding(), buffer, size);
     return static_cast<int32_t>(strlen(buffer));
   });

@@ -13,7 +13,8 @@ namespace {
 constexpr uint32_t skipComments = 1;
 
 /* A string that does not fit goes to the client's procedure, or is cut. */
-void giveString(const KelToken& found, PDPageStmStringProc overflow, void* clientData, PDPageStmToken& token) {
+void giveString(const KelToken& found, PDPageStmStringProc overflow, void* clientData,
+                PDPageStmToken& token) {
   token.type = kPDTokenString;
   token.flags = found.hexadecimal;
   if (found.text.size() >= sizeof token.text && overflow) {
@@ -25,7 +26,8 @@ void giveString(const KelToken& found, PDPageStmStringProc overflow, void* clien
   memcpy(token.text, found.text.data(), token.length);
 }
 
-void readToken(BXStmRec& stream, uint32_t flags, PDPageStmStringProc overflow, void* clientData, PDPageStmToken& token) {
+void readToken(BXStmRec& stream, uint32_t flags, PDPageStmStringProc overflow, void* clientData,
+               PDPageStmToken& token) {
   KelToken found;
   KelReadToken(stream, flags & skipComments, found);
   token.type = kPDTokenNone;

@@ -15,7 +15,9 @@ constexpr int32_t fullNode = 10; /* kids from which on a node is split when a pa
 constexpr int32_t kept = 5;      /* of them, those that stay */
 
 bool isDict(KelObj obj) { return KelObjGetType(obj) == KelTypeDict; }
-bool same(KelObj a, KelObj b) { return KelObjIsIndirect(a) && KelObjIsIndirect(b) && KelObjGetID(a) == KelObjGetID(b); }
+bool same(KelObj a, KelObj b) {
+  return KelObjIsIndirect(a) && KelObjIsIndirect(b) && KelObjGetID(a) == KelObjGetID(b);
+}
 
 /* Null when the node has no usable array. */
 KelObj kidsOf(KelObj node) {
@@ -27,7 +29,8 @@ int32_t length(KelObj array) { return KelObjGetType(array) == KelTypeArray ? Kel
 
 void setInteger(KelObj dict, BXAtom key, int32_t value) {
   KelObj old = KelDictGet(dict, key);
-  if (KelObjGetType(old) == KelTypeInteger && !KelObjIsIndirect(old) && KelInteger64Value(old) == value) return;
+  if (KelObjGetType(old) == KelTypeInteger && !KelObjIsIndirect(old) && KelInteger64Value(old) == value)
+    return;
   KelDictPut(dict, key, KelNewInteger(KelObjGetDoc(dict), false, value));
 }
 
@@ -35,8 +38,8 @@ void setParent(KelObj node, KelObj parent) {
   if (!same(KelDictGet(node, atoms::Parent), parent)) KelDictPut(node, atoms::Parent, parent);
 }
 
-/* Whether every kid counts as one page. Only the ends are looked at: the kids of a node are nearly always alike, and
- * a lookup that finds otherwise has the tree put in order. */
+/* Whether every kid counts as one page. Only the ends are looked at: the kids of a node are nearly always
+ * alike, and a lookup that finds otherwise has the tree put in order. */
 bool isFlat(KelObj kids, int32_t count) {
   int32_t n = length(kids);
   return n == count && n > 0 && PDPageTreeNodeCount(KelArrayGet(kids, 0)) == 1 &&
@@ -238,7 +241,8 @@ int32_t countPagesBefore(KelObj page, KelObj root) {
     KelObj kids = kidsOf(parent);
     bool flat = isFlat(kids, PDPageTreeNodeCount(parent));
     int32_t i = 0, n = length(kids);
-    for (; i < n && !same(KelArrayGet(kids, i), node); ++i) before += flat ? 1 : PDPageTreeNodeCount(KelArrayGet(kids, i));
+    for (; i < n && !same(KelArrayGet(kids, i), node); ++i)
+      before += flat ? 1 : PDPageTreeNodeCount(KelArrayGet(kids, i));
     require(i < n && before <= INT32_MAX, err::badPageTree);
     node = parent;
   }

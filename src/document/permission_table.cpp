@@ -37,7 +37,8 @@ constexpr uint32_t valid[9] = {
     operations({1, 2, 3, 4, 7, 12, 22}),
 };
 
-/* An operation is allowed by any bit of `any`, by any of `later` from revision 3 on, or by all bits of `all`. */
+/* An operation is allowed by any bit of `any`, by any of `later` from revision 3 on, or by all bits of `all`.
+ */
 struct Rule {
   int object;
   uint32_t operations;
@@ -77,7 +78,8 @@ constexpr Rule rules[] = {
 
 bool allowed(uint32_t word, int32_t revision, int32_t object, int32_t operation) {
   if (operation == kPDPermOprSelect) return true;
-  if (object == 1 && operation == kPDPermOprPrintHigh) return (word & print) && (revision < 3 || (word & highPrint));
+  if (object == 1 && operation == kPDPermOprPrintHigh)
+    return (word & print) && (revision < 3 || (word & highPrint));
   if (object == 7 && operation == 25) return (word & modify) || (word & (revision >= 3 ? fill : annotate));
   for (const Rule& rule : rules) {
     if (rule.object != object || !(rule.operations >> operation & 1)) continue;

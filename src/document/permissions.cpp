@@ -19,12 +19,14 @@ DocumentPermissions::Grant* findGrant(PDDocRec& doc, int32_t object, int32_t ope
 int32_t askSecurityHandler(PDDocRec& doc, int32_t object, int32_t operation, const void* authData) {
   const RegisteredCryptHandler* handler = findCryptHandler(doc.security.current.handler);
   if (!handler) return kPDPermGranted;
-  if (auto request = TOVK_CRYPT_PROC(handler->record, permRequest)) return request(&doc, object, operation, authData);
+  if (auto request = TOVK_CRYPT_PROC(handler->record, permRequest))
+    return request(&doc, object, operation, authData);
   return judgePermission(doc.security.permissionWord, 3, object, operation);
 }
 
 /* A handler is not asked again while it is answering. */
-int32_t ask(const PDPermHandlerRec* handler, PDDocRec& doc, int32_t object, int32_t operation, const void* authData) {
+int32_t ask(const PDPermHandlerRec* handler, PDDocRec& doc, int32_t object, int32_t operation,
+            const void* authData) {
   auto& answering = doc.permissions.answering;
   if (std::find(answering.begin(), answering.end(), handler) != answering.end()) return kPDPermGranted;
   answering.push_back(handler);
@@ -132,12 +134,15 @@ void applyPermHandlers(PDDocRec& doc) {
     };
     KelObjEnum(perms, collect, &keys);
     for (const Key& key : keys) {
-      if (std::find(state.appliedNames.begin(), state.appliedNames.end(), key.name) != state.appliedNames.end()) continue;
+      if (std::find(state.appliedNames.begin(), state.appliedNames.end(), key.name) !=
+          state.appliedNames.end())
+        continue;
       const PDPermHandlerRec* record = nullptr;
       for (const auto& handler : globals().permHandlers) {
         if (handler.name == key.name) record = handler.record;
       }
-      if (record && KelObjGetType(key.entry) == KelTypeDict && record->applies && record->applies(&doc, key.entry)) {
+      if (record && KelObjGetType(key.entry) == KelTypeDict && record->applies &&
+          record->applies(&doc, key.entry)) {
         state.handlers.push_back(record);
         state.appliedNames.push_back(key.name);
       } else if (KelObjGetType(key.entry) == KelTypeDict) {
@@ -204,7 +209,8 @@ bool PDDocIsSigned(PDDoc doc) {
 bool PDDocIsCertified(PDDoc doc) {
   return edge([&] {
     KelObj perms = permsDict(checked(doc));
-    return KelObjGetType(perms) == KelTypeDict && KelObjGetType(KelDictGetKeyString(perms, "DocMDP")) == KelTypeDict;
+    return KelObjGetType(perms) == KelTypeDict &&
+           KelObjGetType(KelDictGetKeyString(perms, "DocMDP")) == KelTypeDict;
   });
 }
 

@@ -58,7 +58,9 @@ uint16_t PDPrefGetOverprintPrinting() { return preferences().overprintPrinting; 
 void PDPrefSetOverprintPrinting(uint16_t on) { set(&PDPreferences::overprintPrinting, on); }
 uint16_t PDPrintGetTrappingSetting() { return preferences().trapping; }
 
-BXBool PDPrefGetSuppressICCSpaces(int32_t family) { return (preferences().suppressICCSpaces & familyBit(family)) != 0; }
+BXBool PDPrefGetSuppressICCSpaces(int32_t family) {
+  return (preferences().suppressICCSpaces & familyBit(family)) != 0;
+}
 
 void PDPrefSetSuppressICCSpaces(int32_t family, BXBool on) {
   uint8_t bits = preferences().suppressICCSpaces;
@@ -69,7 +71,8 @@ BXBool PDPrefGetUseDefaultWorkingSpace(int32_t family) {
   return (preferences().useDefaultWorkingSpace & familyBit(family)) != 0;
 }
 
-BXBool PDPrefGetReplaceColors(uint16_t* optionA, uint16_t* optionB, PDColorValueRec* colorA, PDColorValueRec* colorB) {
+BXBool PDPrefGetReplaceColors(uint16_t* optionA, uint16_t* optionB, PDColorValueRec* colorA,
+                              PDColorValueRec* colorB) {
   const auto& replaced = preferences().replaced;
   if (!replaced.on) return false;
   *optionA = replaced.optionA;
@@ -88,8 +91,8 @@ BXAtom PDPrefGetPageArea(int32_t area) { return area == 0 ? preferences().viewBo
 
 void PDPrefSetPageArea(int32_t area, BXAtom box) {
   edge([&] {
-    require(box == atoms::MediaBox || box == atoms::CropBox || box == atoms::BleedBox || box == atoms::TrimBox ||
-            box == atoms::ArtBox);
+    require(box == atoms::MediaBox || box == atoms::CropBox || box == atoms::BleedBox ||
+            box == atoms::TrimBox || box == atoms::ArtBox);
     if (PDPrefGetPageArea(area) == box) return;
     set(area == 0 ? &PDPreferences::viewBox : &PDPreferences::clipBox, box);
     if (PDGetGlobals()) tellPageAreas(area == 0 ? 1 : 2);

@@ -1,5 +1,5 @@
-/* Settings of a thread that drawing, printing, fonts and text read. Clients change most of them through the PDPref
- * functions; the rest is set by the layers themselves. */
+/* Settings of a thread that drawing, printing, fonts and text read. Clients change most of them through the
+ * PDPref functions; the rest is set by the layers themselves. */
 #pragma once
 
 #include "support/atoms.h"
@@ -33,16 +33,16 @@ struct PDPreferences {
   void* blendingColorSpace = nullptr;
   float blendingGamma = 1.0f;
   bool largeImages = true;
-  uint8_t suppressICCSpaces = 0;       /* a bit for each family: 1 gray, 3 RGB, 4 CMYK */
-  uint8_t useDefaultWorkingSpace = 0;  /* the same */
+  uint8_t suppressICCSpaces = 0;      /* a bit for each family: 1 gray, 3 RGB, 4 CMYK */
+  uint8_t useDefaultWorkingSpace = 0; /* the same */
   bool useLocalFonts = true;
   bool usePageLabels = true;
-  uint16_t serifPreference = 0;        /* 1 removes the Serif flag of fonts, 2 adds it */
+  uint16_t serifPreference = 0; /* 1 removes the Serif flag of fonts, 2 adds it */
   uint16_t overprintPrinting = 0;
   uint16_t trapping = 0;
   bool spotToProcess = false;
   bool annotSequenceNumbers = false;
-  uint16_t readingDirection = 0;       /* 1 left to right, 2 right to left, 0 as the document says */
+  uint16_t readingDirection = 0; /* 1 left to right, 2 right to left, 0 as the document says */
   BXAtom viewBox = atoms::CropBox;
   BXAtom clipBox = atoms::CropBox;
   bool keepFileMode = false;
@@ -82,7 +82,8 @@ uint16_t PDPrefGetDDR();
 uint16_t PDPrefGetSecondDrawOption();
 BXBool PDPrefGetDrawPlacedAppearance();
 BXBool PDPrefGetRaiseContentErrors();
-BXBool PDPrefGetReplaceColors(uint16_t* optionA, uint16_t* optionB, PDColorValueRec* colorA, PDColorValueRec* colorB);
+BXBool PDPrefGetReplaceColors(uint16_t* optionA, uint16_t* optionB, PDColorValueRec* colorA,
+                              PDColorValueRec* colorB);
 BXBool PDPrefGetDocColors(uint16_t* options, PDColorValueRec* page, PDColorValueRec* foreground);
 float PDPrefGetBlendingGamma();
 BXBool PDPrefGetUseDefaultWorkingSpace(int32_t family);

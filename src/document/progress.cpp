@@ -8,8 +8,12 @@ namespace tovk {
 #define TELL(procedure, ...) \
   if (monitor && TOVK_HAS_FIELD(monitor, procedure) && monitor->procedure) monitor->procedure(__VA_ARGS__)
 
-void PDProgressMonitorBegin(const BXProgressMonitorProcs* monitor, void* clientData) { TELL(beginOperation, clientData); }
-void PDProgressMonitorEnd(const BXProgressMonitorProcs* monitor, void* clientData) { TELL(endOperation, clientData); }
+void PDProgressMonitorBegin(const BXProgressMonitorProcs* monitor, void* clientData) {
+  TELL(beginOperation, clientData);
+}
+void PDProgressMonitorEnd(const BXProgressMonitorProcs* monitor, void* clientData) {
+  TELL(endOperation, clientData);
+}
 
 void PDProgressMonitorSetDuration(const BXProgressMonitorProcs* monitor, int32_t value, void* clientData) {
   TELL(setDuration, value, clientData);
@@ -24,7 +28,8 @@ void PDProgressMonitorSetText(const BXProgressMonitorProcs* monitor, const char*
   TELL(setText, text.get(), clientData);
 }
 
-void PDProgressMonitorSetErrorText(const BXProgressMonitorProcs* monitor, BXErrorCode code, void* clientData) {
+void PDProgressMonitorSetErrorText(const BXProgressMonitorProcs* monitor, BXErrorCode code,
+                                   void* clientData) {
   char message[256] = "";
   BXGetErrorString(code, message, sizeof message);
   PDProgressMonitorSetText(monitor, message, clientData);

@@ -1,8 +1,8 @@
 /* Telling a client's progress monitor, which may be null or stop early. */
 #pragma once
 
-#include "support/errors.h"
 #include "support/checked.h"
+#include "support/errors.h"
 
 namespace tovk {
 

@@ -10,9 +10,11 @@ namespace {
 constinit MakeLinFileRec makeReader = nullptr;
 constexpr uint32_t readsInPieces = 0x1000; /* a mode of files that a client serves */
 
-/* Null unless the file arrives in pieces. While a read waits the client may change the pages, and with them goes the
- * document's reader: whoever calls it holds it. */
-std::shared_ptr<PDLinFileRec> readerOf(PDDoc doc) { return PDDocCanReadAhead(doc) ? doc->linearized : nullptr; }
+/* Null unless the file arrives in pieces. While a read waits the client may change the pages, and with them
+ * goes the document's reader: whoever calls it holds it. */
+std::shared_ptr<PDLinFileRec> readerOf(PDDoc doc) {
+  return PDDocCanReadAhead(doc) ? doc->linearized : nullptr;
+}
 
 }  // namespace
 

@@ -1,6 +1,6 @@
-/* Documents whose files arrive in pieces: before a layer touches something, it asks for the bytes here. What to ask
- * for is planned by the reader of linearized files, which the layer above supplies. On an ordinary local file all of
- * this does nothing. */
+/* Documents whose files arrive in pieces: before a layer touches something, it asks for the bytes here. What
+ * to ask for is planned by the reader of linearized files, which the layer above supplies. On an ordinary
+ * local file all of this does nothing. */
 #pragma once
 
 #include <memory>
@@ -9,16 +9,16 @@
 
 namespace tovk {
 
-/* What the reader of a linearized file knows and can fetch. Its errors about the hints switch it off; those of the
- * file pass to the caller. */
+/* What the reader of a linearized file knows and can fetch. Its errors about the hints switch it off; those
+ * of the file pass to the caller. */
 class PDLinFileRec {
  public:
   virtual ~PDLinFileRec() = default;
   virtual bool IsLinearized() const = 0;
   virtual uint64_t GetFirstXrefOffset() = 0; /* 0: read the file from its end */
   virtual bool IsActive() const = 0;
-  virtual int32_t GetNumPages() = 0;               /* -1: not known */
-  virtual KelObj GetPageObj(int32_t index) = 0;    /* the null object: not known */
+  virtual int32_t GetNumPages() = 0;                /* -1: not known */
+  virtual KelObj GetPageObj(int32_t index) = 0;     /* the null object: not known */
   virtual int32_t GetPageNumOfObj(KelObj page) = 0; /* -1: not known */
   virtual void ReadAheadPages(int32_t first, int32_t count) = 0;
   virtual void ReadAhead(uint32_t flags) = 0;
@@ -32,7 +32,8 @@ class PDLinFileRec {
 using MakeLinFileRec = std::shared_ptr<PDLinFileRec> (*)(PDDoc doc);
 void setLinearizedReader(MakeLinFileRec make); /* for all threads, at the start of the layer that has it */
 
-/* At open: looks whether the file is linearized. Answers where its newest cross-reference data begins, or 0. */
+/* At open: looks whether the file is linearized. Answers where its newest cross-reference data begins, or 0.
+ */
 uint64_t startReadingAhead(PDDocRec& doc);
 
 bool arrivesInPieces(const PDDocRec& doc);

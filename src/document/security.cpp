@@ -78,10 +78,11 @@ void readFilterKey(PDDocRec& doc, const PDCryptHandlerRec& handler, BXAtom filte
   if (key) target.set(4, {key, static_cast<size_t>(length)});
 }
 
-/* The filters of the encryption dictionary, as the open file uses them. The next save will too, unless a client
- * wants others. */
+/* The filters of the encryption dictionary, as the open file uses them. The next save will too, unless a
+ * client wants others. */
 void readCryptFilters(PDDocRec& doc, const PDCryptHandlerRec& handler, KelObj encrypt) {
-  const bool nextToo = doc.security.next.data == doc.security.current.data && !KelDocCryptFiltersChanged(doc.kel);
+  const bool nextToo =
+      doc.security.next.data == doc.security.current.data && !KelDocCryptFiltersChanged(doc.kel);
   BXAtom streams = nameOr(encrypt, atoms::StmF, atoms::Identity);
   BXAtom strings = nameOr(encrypt, atoms::StrF, atoms::Identity);
   KelObj filters = KelDictGet(encrypt, atoms::CF);
@@ -113,7 +114,8 @@ void readCryptFilters(PDDocRec& doc, const PDCryptHandlerRec& handler, KelObj en
 
 bool hasKey(KelDoc doc, const HandlerKey& key) {
   const KelCryptKey current = doc->crypt.current.key.key();
-  return !current.empty() && std::equal(current.data(), current.data() + current.size(), key.bytes, key.bytes + key.length);
+  return !current.empty() &&
+         std::equal(current.data(), current.data() + current.size(), key.bytes, key.bytes + key.length);
 }
 
 /* Hands the document's key, and those of its filters, to the objects. */
@@ -123,7 +125,8 @@ void takeKey(PDDocRec& doc, const PDCryptHandlerRec& handler, KelObj encrypt) {
   require(key.length <= KelDecryptGetMaxKeyBytes(key.version), err::keyTooLong);
   require(key.length > 0 || (key.version != 1 && key.version != 2), err::keyTooLong);
   /* With a new key every object is read again; clients may hold some. */
-  if (!doc.announced || !hasKey(doc.kel, key)) KelDocSetNewCryptKey(doc.kel, key.version, key.bytes, key.length);
+  if (!doc.announced || !hasKey(doc.kel, key))
+    KelDocSetNewCryptKey(doc.kel, key.version, key.bytes, key.length);
   if (version == 4) readCryptFilters(doc, handler, encrypt);
 }
 
@@ -288,7 +291,8 @@ void PDDocSetNewCryptHandlerEx(PDDoc doc, BXAtom name, void* clientData) {
       const RegisteredCryptHandler* handler = findCryptHandler(name);
       require(handler);
       auto newData = TOVK_CRYPT_PROC(handler->record, newSecurityData);
-      next = {name, clientData ? clientData : handler->clientData, newData ? newData(doc, KelNewNull()) : nullptr};
+      next = {name, clientData ? clientData : handler->clientData,
+              newData ? newData(doc, KelNewNull()) : nullptr};
     }
     dropNextData(it);
     security.next = next;
@@ -319,7 +323,8 @@ void PDDocSetNewSecurityData(PDDoc doc, const void* data) {
     require(fresh.data);
     BXErrorCode code = attempt([&] {
       /* Both begin with their size: the client's may be a shorter one. */
-      uint32_t size = std::min(*static_cast<const uint32_t*>(data), *static_cast<const uint32_t*>(fresh.data));
+      uint32_t size =
+          std::min(*static_cast<const uint32_t*>(data), *static_cast<const uint32_t*>(fresh.data));
       require(size >= sizeof size);
       memcpy(static_cast<char*>(fresh.data) + sizeof size, static_cast<const char*>(data) + sizeof size,
              size - sizeof size);
@@ -363,7 +368,8 @@ void changeFilter(PDDoc doc, BXAtom name, F change) {
   PDDocRec& it = checked(doc);
   PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprSecure);
   KelCryptFilterData data;
-  if (!KelDocGetCryptFilterData(it.kel, name, &data, true)) KelDocGetCryptFilterData(it.kel, name, &data, false);
+  if (!KelDocGetCryptFilterData(it.kel, name, &data, true))
+    KelDocGetCryptFilterData(it.kel, name, &data, false);
   change(data);
   KelDocSetCryptFilterData(it.kel, name, &data, true);
 }

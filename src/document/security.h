@@ -1,5 +1,5 @@
-/* How a document is protected: the handler that its encryption dictionary names, what that handler read from it,
- * and the same for the next full save.
+/* How a document is protected: the handler that its encryption dictionary names, what that handler read from
+ * it, and the same for the next full save.
  *
  * Handlers are records of procedures, registered under a name; the built-in one is "Standard". */
 #pragma once
@@ -26,7 +26,7 @@ struct SecuritySet {
 struct DocumentSecurity {
   SecuritySet current;
   SecuritySet next;
-  SecuritySet offered; /* made for a client that fills it in */
+  SecuritySet offered;         /* made for a client that fills it in */
   uint32_t permissionWord = 0; /* who was authenticated, and what the file allows */
 };
 
@@ -36,8 +36,8 @@ const RegisteredCryptHandler* findCryptHandler(BXAtom name);
 /* The procedure of a handler if its record reaches that far, else null. */
 #define TOVK_CRYPT_PROC(record, procedure) (TOVK_HAS_FIELD(record, procedure) ? (record)->procedure : nullptr)
 
-/* The step of opening a document: finds the handler, asks for a password when one is needed, and hands the key to
- * the objects. Raises when the document may not be opened. */
+/* The step of opening a document: finds the handler, asks for a password when one is needed, and hands the
+ * key to the objects. Raises when the document may not be opened. */
 void PDDocSetupSecurityOnOpen(PDDoc doc, PDAuthProc authorize, void* clientData);
 
 /* Frees what the handlers read, and wipes it. */

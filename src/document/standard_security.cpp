@@ -15,8 +15,8 @@ namespace {
 
 constexpr int32_t v1 = 1, v2 = 2, v4 = 4;
 
-/* What the handler keeps for a document: first what clients see and fill. Passwords there are 32 bytes long, padded,
- * once a document has accepted them. */
+/* What the handler keeps for a document: first what clients see and fill. Passwords there are 32 bytes long,
+ * padded, once a document has accepted them. */
 struct Record : StdSecData {
   PasswordEntries entries;
   DocumentKey key;
@@ -95,14 +95,18 @@ void readFilterMethod(Record& record, KelObj encrypt) {
   KelObj filters = KelDictGet(encrypt, atoms::CF);
   KelObj filter = KelObjGetType(filters) == KelTypeDict ? KelDictGet(filters, atoms::StdCF) : KelNewNull();
   if (BXAtom method = nameIn(filter, atoms::CFM); method != BXAtomNull) {
-    record.cryptMethod = method == atoms::V2 ? kPDCryptRC4 : method == atoms::AESV1 ? 5 : method == atoms::AESV2 ? kPDCryptAES : 0;
+    record.cryptMethod = method == atoms::V2      ? kPDCryptRC4
+                         : method == atoms::AESV1 ? 5
+                         : method == atoms::AESV2 ? kPDCryptAES
+                                                  : 0;
     require(record.cryptMethod != 0, err::unsupportedCipher);
   }
   auto isPlain = [&](BXAtom key) {
     BXAtom name = nameIn(encrypt, key);
     return name == BXAtomNull || name == atoms::Identity;
   };
-  record.embeddedFilesOnly = nameIn(encrypt, atoms::EFF) != BXAtomNull && isPlain(atoms::StmF) && isPlain(atoms::StrF);
+  record.embeddedFilesOnly =
+      nameIn(encrypt, atoms::EFF) != BXAtomNull && isPlain(atoms::StmF) && isPlain(atoms::StrF);
   KelObj metadata = KelDictGet(encrypt, atoms::EncryptMetadata);
   record.encryptMetadata = KelObjGetType(metadata) != KelTypeBoolean || KelBooleanValue(metadata);
 }
@@ -151,8 +155,8 @@ void rc4(uint8_t* data, size_t size, const uint8_t* key, size_t keyLength) {
   KelRC4Crypt(state, data, data, size);
 }
 
-/* The permission word of a legacy file: enciphered, behind a check value and a marker. The oldest ones have the word
- * alone; they are saved in the other form. */
+/* The permission word of a legacy file: enciphered, behind a check value and a marker. The oldest ones have
+ * the word alone; they are saved in the other form. */
 uint32_t legacyPermissions(Record& record) {
   auto& legacy = record.legacy;
   const size_t keyLength = static_cast<size_t>(record.keyLength);
@@ -161,7 +165,8 @@ uint32_t legacyPermissions(Record& record) {
     for (int i = 0; i < 4; ++i) word[i] = static_cast<uint8_t>(legacy.permissionInteger >> 8 * i);
     rc4(word, sizeof word, record.key.bytes.data(), keyLength);
     const uint32_t sum = uint32_t{word[0]} + word[1] + word[2] + word[3];
-    legacy.permissions = {static_cast<uint8_t>(sum), static_cast<uint8_t>(sum >> 8), 0, 0, word[0], word[1], word[2], word[3]};
+    legacy.permissions = {
+        static_cast<uint8_t>(sum), static_cast<uint8_t>(sum >> 8), 0, 0, word[0], word[1], word[2], word[3]};
     rc4(legacy.permissions.data(), legacy.permissions.size(), record.key.bytes.data(), keyLength);
     legacy.revision = 1;
     return word[0] | word[1] << 8 | word[2] << 16 | static_cast<uint32_t>(word[3]) << 24;
@@ -216,7 +221,8 @@ uint32_t authorize(Record& record, const char* given, uint32_t mode) {
   const PasswordEntries& entries = record.entries;
   uint32_t result = 0;
   if (mode != kPDPermOwner) {
-    PaddedPassword candidate = !given && record.hasUserPassword ? stored(record.userPassword) : padPassword(password);
+    PaddedPassword candidate =
+        !given && record.hasUserPassword ? stored(record.userPassword) : padPassword(password);
     if (auto key = entries.tryUser(candidate)) {
       result |= kPDPermOpen;
       store(record.userPassword, candidate);
@@ -331,11 +337,12 @@ void StdSecValidateSecurityData(PDDoc doc, void* data) {
     record.encryptMetadata = 1;
   }
   record.entries.permissions = (record.permissions & ~3u) | (record.revision == 2 ? 0xFFFFFFC0 : 0xFFFFF0C0);
-  settlePassword(record.newUserPassword, record.hasUserPassword, record.userPassword, old ? old->hasUserPassword : 0,
-                 old ? old->userPassword : nullptr);
-  settlePassword(record.newOwnerPassword, record.hasOwnerPassword, record.ownerPassword, old ? old->hasOwnerPassword : 0,
-                 old ? old->ownerPassword : nullptr);
-  if (!record.hasOwnerPassword) memcpy(record.ownerPassword, record.userPassword, sizeof record.ownerPassword);
+  settlePassword(record.newUserPassword, record.hasUserPassword, record.userPassword,
+                 old ? old->hasUserPassword : 0, old ? old->userPassword : nullptr);
+  settlePassword(record.newOwnerPassword, record.hasOwnerPassword, record.ownerPassword,
+                 old ? old->hasOwnerPassword : 0, old ? old->ownerPassword : nullptr);
+  if (!record.hasOwnerPassword)
+    memcpy(record.ownerPassword, record.userPassword, sizeof record.ownerPassword);
   record.legacy = {};
   record.entries.fileID = fileID(doc);
   updateEntries(record);
@@ -352,7 +359,8 @@ BXBool StdSecCopySecurityData(PDDoc doc, void*, void** copy) {
   if (!next) return true;
   auto record = std::make_unique<Record>(*next);
   record->permissions = next->entries.permissions;
-  if (record->legacy.is && record->hasUserPassword && stored(record->userPassword) == padPassword("")) return true;
+  if (record->legacy.is && record->hasUserPassword && stored(record->userPassword) == padPassword(""))
+    return true;
   StdSecValidateSecurityData(doc, record.get());
   *copy = record.release();
   return true;
@@ -419,7 +427,9 @@ void writeFilters(const Record& record, KelObj encrypt, DictWriter& write) {
     KelDictPut(encrypt, atoms::EncryptMetadata, KelNewBoolean(doc, false, false));
   }
   KelObj filter = KelNewDict(doc, false, 0);
-  BXAtom method = record.cryptMethod == 5 ? atoms::AESV1 : record.cryptMethod == kPDCryptAES ? atoms::AESV2 : atoms::V2;
+  BXAtom method = record.cryptMethod == 5             ? atoms::AESV1
+                  : record.cryptMethod == kPDCryptAES ? atoms::AESV2
+                                                      : atoms::V2;
   KelDictPut(filter, atoms::CFM, KelNewName(doc, false, method));
   KelDictPutKeyString(filter, "AuthEvent",
                       KelNewNameFromString(doc, false, record.embeddedFilesOnly ? "EFOpen" : "DocOpen"));
@@ -468,7 +478,8 @@ void StdSecFillEncryptDict(PDDoc doc, KelObj encrypt) {
     writeFilters(*record, encrypt, write);
     settleFilters(doc, *record);
   } else {
-    for (BXAtom unused : {atoms::CF, atoms::StmF, atoms::StrF, atoms::EFF, atoms::EncryptMetadata}) write.remove(unused);
+    for (BXAtom unused : {atoms::CF, atoms::StmF, atoms::StrF, atoms::EFF, atoms::EncryptMetadata})
+      write.remove(unused);
   }
 }
 
@@ -539,7 +550,8 @@ int32_t StdSecGetFilterKey(KelDoc kel, BXAtom filter, const uint8_t** key) {
   return record->keyLength;
 }
 
-constexpr PDCryptFilterProcs filterProcs = {sizeof filterProcs, StdSecAuthorizeFilterAccess, StdSecGetFilterKey, nullptr};
+constexpr PDCryptFilterProcs filterProcs = {sizeof filterProcs, StdSecAuthorizeFilterAccess,
+                                            StdSecGetFilterKey, nullptr};
 
 }  // namespace
 

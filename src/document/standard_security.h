@@ -1,5 +1,5 @@
-/* The security handler "Standard": documents with a user password that opens them and an owner password that lifts
- * every restriction. */
+/* The security handler "Standard": documents with a user password that opens them and an owner password that
+ * lifts every restriction. */
 #pragma once
 
 #include "tovk/pd.h"

@@ -143,7 +143,9 @@ PDThumb acquire(PDPageRec& page) {
   PDThumbRec* thumb = nullptr;
   BXErrorCode code = attempt([&] { thumb = findOrLoad(page, stream); });
   if (code) {
-    auto isPage = [&](const auto& known) { return KelObjEqual(known->page, page.page) && known->holders == 0; };
+    auto isPage = [&](const auto& known) {
+      return KelObjEqual(known->page, page.page) && known->holders == 0;
+    };
     cache.thumbs.erase(std::remove_if(cache.thumbs.begin(), cache.thumbs.end(), isPage), cache.thumbs.end());
     cache.unusable = code != err::bytesNotReady;
     BXRaise(code);
@@ -180,7 +182,8 @@ KelObj filterArray(KelDoc doc, BXAtom last) {
 
 KelObj newStream(KelDoc doc, const Vector<uint8_t>& bytes, KelObj attributes, KelObj params) {
   IOStm source = BXMemReadStmNew(bytes.data(), bytes.size());
-  return KelNewStream64(doc, true, source.get(), 0, true, attributes, params, static_cast<int64_t>(bytes.size()), false);
+  return KelNewStream64(doc, true, source.get(), 0, true, attributes, params,
+                        static_cast<int64_t>(bytes.size()), false);
 }
 
 KelObj colorSpaceObj(KelDoc doc, const ThumbColors& colors) {
@@ -190,7 +193,8 @@ KelObj colorSpaceObj(KelDoc doc, const ThumbColors& colors) {
   KelDictPut(attributes, atoms::Filter, filterArray(doc, atoms::FlateDecode));
   KelArrayPut(space, 0, KelNewName(doc, false, atoms::Indexed));
   KelArrayPut(space, 1, KelNewName(doc, false, colors.base));
-  KelArrayPut(space, 2, KelNewInteger(doc, false, static_cast<int32_t>(colors.lookup.size()) / colors.components - 1));
+  KelArrayPut(space, 2,
+              KelNewInteger(doc, false, static_cast<int32_t>(colors.lookup.size()) / colors.components - 1));
   KelArrayPut(space, 3, newStream(doc, colors.lookup, attributes, KelNewNull()));
   return space;
 }
@@ -254,7 +258,8 @@ void PDThumbRelease(PDThumb thumb) {
   });
 }
 
-BXStm PDThumbGetImageData(PDThumb thumb, int32_t* height, int32_t* width, int32_t* bitsPerComponent, BXAtom* colorSpace) {
+BXStm PDThumbGetImageData(PDThumb thumb, int32_t* height, int32_t* width, int32_t* bitsPerComponent,
+                          BXAtom* colorSpace) {
   return edge([&] {
     PDThumbRec& record = checkedThumb(thumb);
     if (height) *height = record.bitmap.height;

@@ -1,5 +1,5 @@
-/* Thumbnails: small pictures of pages, kept in the file as image streams. A document caches the decoded ones; a handle
- * keeps its document referenced. */
+/* Thumbnails: small pictures of pages, kept in the file as image streams. A document caches the decoded ones;
+ * a handle keeps its document referenced. */
 #pragma once
 
 #include "support/memory.h"

@@ -104,7 +104,8 @@ void PDPageSetTransition(PDPage page, PDTrans trans) {
 
 BXFixed PDPageGetDuration(PDPage page) {
   return edge([&] {
-    return readOr(untilTurned, [&] { return secondsIn(KelDictGet(checked(page).page, atoms::Dur), untilTurned); });
+    return readOr(untilTurned,
+                  [&] { return secondsIn(KelDictGet(checked(page).page, atoms::Dur), untilTurned); });
   });
 }
 

@@ -10,7 +10,8 @@
 namespace tovk {
 namespace {
 
-constexpr int32_t fullNode = 64; /* pairs of a leaf, or kids of a node, that are cut in two when there are more */
+constexpr int32_t fullNode =
+    64; /* pairs of a leaf, or kids of a node, that are cut in two when there are more */
 
 /* A key of either kind: the bytes of a string, or an integer. */
 struct Key {
@@ -61,7 +62,8 @@ enum class Side { below, inside, above, unknown };
 
 Side limitsSide(KelObj node, const Key& key) {
   KelObj limits = isDict(node) ? arrayIn(node, atoms::Limits) : KelNewNull();
-  if (length(limits) < 2 || !key.fits(KelArrayGet(limits, 0)) || !key.fits(KelArrayGet(limits, 1))) return Side::unknown;
+  if (length(limits) < 2 || !key.fits(KelArrayGet(limits, 0)) || !key.fits(KelArrayGet(limits, 1)))
+    return Side::unknown;
   Key low(KelArrayGet(limits, 0)), high(KelArrayGet(limits, 1));
   if (high < low) return Side::unknown;
   return key < low ? Side::below : high < key ? Side::above : Side::inside;
@@ -82,7 +84,8 @@ int32_t kidFor(KelObj kids, const Key& key) {
   return -1;
 }
 
-/* The position of a key's pair in a leaf, or -1. Walked from its start, so that unsorted leaves answer too. */
+/* The position of a key's pair in a leaf, or -1. Walked from its start, so that unsorted leaves answer too.
+ */
 int32_t pairFor(KelObj pairs, const Key& key) {
   for (int32_t i = 0; i < pairCount(pairs); ++i) {
     KelObj candidate = KelArrayGet(pairs, 2 * i);
@@ -128,7 +131,8 @@ Found find(KelObj root, const Key& key) {
     } else if (kid == -2) {
       for (int32_t i = length(kids); i-- > 0;) {
         Side side = limitsSide(KelArrayGet(kids, i), key);
-        if (side == Side::inside || side == Side::unknown) stack.push_back({{KelArrayGet(kids, i), i}, open.depth + 1});
+        if (side == Side::inside || side == Side::unknown)
+          stack.push_back({{KelArrayGet(kids, i), i}, open.depth + 1});
       }
     }
   }
@@ -276,7 +280,8 @@ void put(KelObj root, const Key& key, KelObj keyObj, KelObj value) {
   }
   sortPairs(pairs, key);
   int32_t place = 0;
-  while (place < pairCount(pairs) && key.fits(KelArrayGet(pairs, 2 * place)) && Key(KelArrayGet(pairs, 2 * place)) < key) {
+  while (place < pairCount(pairs) && key.fits(KelArrayGet(pairs, 2 * place)) &&
+         Key(KelArrayGet(pairs, 2 * place)) < key) {
     ++place;
   }
   KelArrayInsert(pairs, 2 * place, keyObj);
@@ -306,7 +311,9 @@ void remove(KelObj root, const Key& key) {
 
 }  // namespace
 
-bool PDTreeLookup(KelObj tree, KelObj key, KelObj* value) { return isDict(tree) && lookUp(tree, Key(key), value); }
+bool PDTreeLookup(KelObj tree, KelObj key, KelObj* value) {
+  return isDict(tree) && lookUp(tree, Key(key), value);
+}
 void PDTreePut(KelObj tree, KelObj key, KelObj value) { put(tree, Key(key), key, value); }
 void PDTreeRemove(KelObj tree, KelObj key) { remove(tree, Key(key)); }
 

@@ -1,5 +1,5 @@
-/* Name trees and number trees: sorted maps in the form that the PDF standard gives them. Both kinds share one body;
- * the type of the key decides between them. */
+/* Name trees and number trees: sorted maps in the form that the PDF standard gives them. Both kinds share one
+ * body; the type of the key decides between them. */
 #pragma once
 
 #include "tovk/pd.h"

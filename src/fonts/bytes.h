@@ -1,5 +1,5 @@
-/* Font programs are big-endian numbers in memory. Everything that reads them does so through a ByteReader, which
- * checks each access: whatever lies outside the data raises badFontProgram. */
+/* Font programs are big-endian numbers in memory. Everything that reads them does so through a ByteReader,
+ * which checks each access: whatever lies outside the data raises badFontProgram. */
 #pragma once
 
 #include <span>

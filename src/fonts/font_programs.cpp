@@ -27,11 +27,14 @@ IOStm merged(BXStmRec& first, BXStmRec& second, Merge merge) {
 }  // namespace
 
 IOStm MergeCFFFontPrograms(BXStmRec& first, BXStmRec& second, std::string_view newName) {
-  return merged(first, second, [&](const auto& a, const auto& b) { return CffMerge(*CffRead(a), *CffRead(b), newName); });
+  return merged(first, second,
+                [&](const auto& a, const auto& b) { return CffMerge(*CffRead(a), *CffRead(b), newName); });
 }
 
 IOStm MergeTrueTypeFontPrograms(BXStmRec& first, BXStmRec& second, std::string_view newName) {
-  return merged(first, second, [&](const auto& a, const auto& b) { return TrueTypeMerge(SfntRead(a), SfntRead(b), newName); });
+  return merged(first, second, [&](const auto& a, const auto& b) {
+    return TrueTypeMerge(SfntRead(a), SfntRead(b), newName);
+  });
 }
 
 bool WriteRenamedTrueTypeStream(BXStmRec& program, std::string_view newName, const char* path) {

@@ -5,13 +5,14 @@
 
 namespace tovk {
 
-/* Two subsets of one font as a single program, under a new name when one is given. An empty stream when they do not go
- * together: then both have to stay. The glyphs of a CFF font without CIDs keep their names and codes, but not their
- * numbers, so it cannot serve a font that shows them by those. */
+/* Two subsets of one font as a single program, under a new name when one is given. An empty stream when they
+ * do not go together: then both have to stay. The glyphs of a CFF font without CIDs keep their names and
+ * codes, but not their numbers, so it cannot serve a font that shows them by those. */
 IOStm MergeCFFFontPrograms(BXStmRec& first, BXStmRec& second, std::string_view newName = {});
 IOStm MergeTrueTypeFontPrograms(BXStmRec& first, BXStmRec& second, std::string_view newName = {});
 
-/* Writes a TrueType program into a file under another name; false when that does not work, and then there is no file. */
+/* Writes a TrueType program into a file under another name; false when that does not work, and then there is
+ * no file. */
 bool WriteRenamedTrueTypeStream(BXStmRec& program, std::string_view newName, const char* path);
 
 }  // namespace tovk

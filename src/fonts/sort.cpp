@@ -20,7 +20,8 @@ void QSortIfUnsorted(void* base, size_t count, size_t size, RecordCompare compar
   std::memcpy(records, sorted.data(), sorted.size());
 }
 
-const void* BSearchRecords(const void* key, const void* base, size_t count, size_t size, RecordCompare compare) {
+const void* BSearchRecords(const void* key, const void* base, size_t count, size_t size,
+                           RecordCompare compare) {
   const auto* records = static_cast<const char*>(base);
   while (count > 0) {
     const size_t before = (count - 1) / 2;

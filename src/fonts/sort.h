@@ -1,4 +1,5 @@
-/* Sorting and searching arrays of records whose size is known only at run time. Equal records keep their order. */
+/* Sorting and searching arrays of records whose size is known only at run time. Equal records keep their
+ * order. */
 #pragma once
 
 #include <cstddef>
@@ -10,9 +11,12 @@ namespace tovk {
 using RecordCompare = int16_t (*)(const void* first, const void* second);
 
 void QSortIfUnsorted(void* base, size_t count, size_t size, RecordCompare compare);
-inline void QSort4IfUnsorted(void* base, size_t count, RecordCompare compare) { QSortIfUnsorted(base, count, 4, compare); }
+inline void QSort4IfUnsorted(void* base, size_t count, RecordCompare compare) {
+  QSortIfUnsorted(base, count, 4, compare);
+}
 
 /* The record for which `compare(key, record)` answers 0, or null. */
-const void* BSearchRecords(const void* key, const void* base, size_t count, size_t size, RecordCompare compare);
+const void* BSearchRecords(const void* key, const void* base, size_t count, size_t size,
+                           RecordCompare compare);
 
 }  // namespace tovk

@@ -77,11 +77,15 @@ extern "C" void HFTDoNothing() {}
 extern "C" BXBool HFTAnswerTrue() { return true; }
 extern "C" int32_t HFTAnswerNone() { return -1; }
 
-extern "C" int32_t CoreToolDecrementUnlessZero(const void*, int32_t number) { return number > 0 ? number - 1 : 0; }
+extern "C" int32_t CoreToolDecrementUnlessZero(const void*, int32_t number) {
+  return number > 0 ? number - 1 : 0;
+}
 
 /* ---- Streams, whose errors are answered with -1 ---- */
 
-extern "C" int64_t CoreToolStmTell(BXStm stream) { return stream ? static_cast<int64_t>(stream->Tell()) : -1; }
+extern "C" int64_t CoreToolStmTell(BXStm stream) {
+  return stream ? static_cast<int64_t>(stream->Tell()) : -1;
+}
 
 /* From the start (0), the current position (1) or the end (2). */
 extern "C" int32_t CoreToolStmSeek(BXStm stream, int64_t distance, int32_t origin) {

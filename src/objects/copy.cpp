@@ -55,30 +55,23 @@ class Copier {
     bool indirect = obj.indirect;
     switch (KelObjGetInternalType(obj)) {
       case kelInteger:
-      case kelInteger64:
-        return KelNewInteger64(target_, indirect, KelInteger64Value(obj));
-      case kelReal:
-        return KelNewFloat(target_, indirect, KelFloatValue(obj));
-      case kelBoolean:
-        return KelNewBoolean(target_, indirect, KelBooleanValue(obj));
+      case kelInteger64: return KelNewInteger64(target_, indirect, KelInteger64Value(obj));
+      case kelReal: return KelNewFloat(target_, indirect, KelFloatValue(obj));
+      case kelBoolean: return KelNewBoolean(target_, indirect, KelBooleanValue(obj));
       case kelName:
-      case kelLongName:
-        return KelNewNameFromKey(target_, indirect, KelKeyFromName(target_, obj));
+      case kelLongName: return KelNewNameFromKey(target_, indirect, KelKeyFromName(target_, obj));
       case kelString: {
         std::string_view text = KelStringValueAsView(obj);
         return KelNewString(target_, indirect, text.data(), static_cast<int32_t>(text.size()));
       }
-      case kelDict:
-        return queue(obj, KelNewDict(target_, indirect, 0), false);
-      case kelArray:
-        return queue(obj, KelNewArray(target_, indirect, KelArrayLength(obj)), false);
+      case kelDict: return queue(obj, KelNewDict(target_, indirect, 0), false);
+      case kelArray: return queue(obj, KelNewArray(target_, indirect, KelArrayLength(obj)), false);
       case kelStream: {
         KelObj copy = KelNewEmptyStream(target_);
         streams_.push_back({obj, copy, queue(KelStreamDict(obj), KelNewDict(target_, false, 0), true)});
         return copy;
       }
-      default:
-        return kelNullObj;
+      default: return kelNullObj;
     }
   }
 
@@ -156,15 +149,10 @@ class AskingCopier final : public Copier {
       answer =
           options_.decide(clientData_, child, place.parent, place.key, place.index, target_, &replacement);
     switch (answer) {
-      case kelCopyNull:
-        return kelNullObj;
-      case kelCopyRemember:
-        remembered_.push_back(place);
-        return replacement;
-      case kelCopyReplace:
-        return replacement;
-      default:
-        return copyOnce(child);
+      case kelCopyNull: return kelNullObj;
+      case kelCopyRemember: remembered_.push_back(place); return replacement;
+      case kelCopyReplace: return replacement;
+      default: return copyOnce(child);
     }
   }
 

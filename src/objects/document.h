@@ -70,12 +70,12 @@ struct KelDocument {
   uint64_t newestPosition = 0;
   uint32_t trailerSize = 0;
   bool repaired = false;
-  bool fullCompression = false;          /* the newest section is a stream */
-  bool partialCompression = false;       /* a table names a stream beside it */
-  bool mayRepair = false;                /* the client takes what a repair makes of the file */
-  uint64_t noEndstreamFrom = UINT64_MAX; /* no stream that begins from here on has an end */
+  bool fullCompression = false;                      /* the newest section is a stream */
+  bool partialCompression = false;                   /* a table names a stream beside it */
+  bool mayRepair = false;                            /* the client takes what a repair makes of the file */
+  uint64_t noEndstreamFrom = UINT64_MAX;             /* no stream that begins from here on has an end */
   std::optional<HashMap<uint32_t, KelLabel>> labels; /* see KelDocFindLabel */
-  uint64_t readInVain = 0;               /* bytes: see KelTryToRead */
+  uint64_t readInVain = 0;                           /* bytes: see KelTryToRead */
 
   /* The section whose records are read one by one, and the part of it that is in memory. */
   struct Lazy {
@@ -97,10 +97,10 @@ struct KelDocument {
 
   /* ---- What is in memory, and the temporary storage ---- */
   int64_t storage = 0;
-  int64_t purgeFailedAt = 0; /* the storage at which a purge was in vain; 0 for none */
-  bool tempFailed = false;   /* a write to the temporary storage failed */
+  int64_t purgeFailedAt = 0;  /* the storage at which a purge was in vain; 0 for none */
+  bool tempFailed = false;    /* a write to the temporary storage failed */
   bool copyingToTemp = false; /* the data of a stream is on its way there */
-  uint32_t loading = 0;      /* objects being loaded, each for the sake of the one before */
+  uint32_t loading = 0;       /* objects being loaded, each for the sake of the one before */
   File tempFile;
   IOStm tempRead;
   IOStm tempWrite;
@@ -116,7 +116,7 @@ struct KelDocument {
   bool cryptChanged = false;       /* the save encrypts otherwise than the file */
   Vector<uint32_t> fromFileNumber; /* of a renumbered document: the table's number for each in the file */
   std::optional<HashMap<uint32_t, uint32_t>> newNumbers; /* while a save renumbers */
-  uint32_t savedAt = 0;      /* the use stamp of the last save */
+  uint32_t savedAt = 0;                                  /* the use stamp of the last save */
   uint64_t newestUpdate = 0; /* where the newest section of its update file stands */
   KelObj newEncrypt = {};    /* the encryption dictionary of the file that the save writes */
 
@@ -147,8 +147,8 @@ struct KelState : BXAlloc {
   BXAtom inlineNames = 0;         /* atoms up to this one are names everywhere; see names.h */
   Vector<uint32_t> atomHashes;
   KelFileSpecProc fileSpec = nullptr;
-  Vector<KelFilterRec> filters; /* beside the standard ones */
-  std::array<uint32_t, 16> recentStrings = {};  /* the id words of those whose bytes were handed out last */
+  Vector<KelFilterRec> filters;                /* beside the standard ones */
+  std::array<uint32_t, 16> recentStrings = {}; /* the id words of those whose bytes were handed out last */
   uint32_t recentString = 0;
   std::unique_ptr<ObjTree> spareTree; /* of the object parsed last, used again for the next */
 };
@@ -240,8 +240,8 @@ class KelCryptSuspendGuard {
   KelCryptSet before_;
 };
 
-/* Around the reading of an object at a place of the input, or of an object stream. Damaged ones may be read to
- * the end before they raise; a file that makes too much of that is given up. */
+/* Around the reading of an object at a place of the input, or of an object stream. Damaged ones may be read
+ * to the end before they raise; a file that makes too much of that is given up. */
 class KelReadScope {
  public:
   KelReadScope(KelDoc doc, const BXStmRec& stream, uint64_t place);
@@ -267,7 +267,8 @@ BXErrorCode KelTryToRead(KelDoc doc, uint64_t place, F&& read) {
   require((code >> 16 & 0xFF) != files, code);
   return code;
 }
-inline constexpr uint64_t kelCountedElsewhere = UINT64_MAX; /* as `place`, around operations that do their own */
+inline constexpr uint64_t kelCountedElsewhere =
+    UINT64_MAX; /* as `place`, around operations that do their own */
 
 /* ---- Temporary storage: a file without a name, made when it is first needed ---- */
 

@@ -35,14 +35,10 @@ class LoadScope {
 
 KelValueRec* newRecord(KelDoc doc, KelInternalType type) {
   switch (type) {
-    case kelString:
-      return new KelStringRec;
-    case kelDict:
-      return new KelDictValue(doc);
-    case kelArray:
-      return new KelArrayValue;
-    default:
-      BXRaise(err::memoryManager);
+    case kelString: return new KelStringRec;
+    case kelDict: return new KelDictValue(doc);
+    case kelArray: return new KelArrayValue;
+    default: BXRaise(err::memoryManager);
   }
 }
 
@@ -58,16 +54,18 @@ void restoreValue(KelObjEntry* entry) {
   KelDocAddStorage(doc, entry->record->memorySize());
 }
 
-/* Whether an error says that an object makes no sense. Others may pass: memory that runs out, a file that is not all
- * there, a filter or a key that is missing. */
+/* Whether an error says that an object makes no sense. Others may pass: memory that runs out, a file that is
+ * not all there, a filter or a key that is missing. */
 bool isDamage(BXErrorCode code) {
   constexpr uint32_t syntax = 2; /* the system that such errors are of */
-  constexpr BXErrorCode others[] = {err::outOfRange, err::cannotRepair, err::expectedNumber, err::expectedObjStm};
-  return (code >> 16 & 0xFF) == syntax || std::find(std::begin(others), std::end(others), code) != std::end(others);
+  constexpr BXErrorCode others[] = {err::outOfRange, err::cannotRepair, err::expectedNumber,
+                                    err::expectedObjStm};
+  return (code >> 16 & 0xFF) == syntax ||
+         std::find(std::begin(others), std::end(others), code) != std::end(others);
 }
 
-/* Whoever lets a file be repaired gets what can be read of a damaged object. Where that is nothing, it is null, like
- * an object that the file does not have. */
+/* Whoever lets a file be repaired gets what can be read of a damaged object. Where that is nothing, it is
+ * null, like an object that the file does not have. */
 void repairObject(KelIndirectEntry* entry, BXErrorCode code) {
   require(entry->doc()->mayRepair && isDamage(code), code);
   if (entry->state == kelAtOffset) code = attempt([&] { KelObjEntryLoadWhatMakesSense(entry); });
@@ -116,14 +114,9 @@ void KelObjEntryLoad(KelObjEntry* entry) {
     if (entry->state == kelUnloaded) return restoreValue(entry);
     require(entry->isIndirect(), err::memoryManager);
     switch (entry->state) {
-      case kelNotRead:
-        KelDocLoadEntry(entry->doc(), asIndirect(entry));
-        break;
-      case kelInObjStm:
-        loadFromObjStm(asIndirect(entry));
-        break;
-      default:
-        loadFromFile(asIndirect(entry));
+      case kelNotRead: KelDocLoadEntry(entry->doc(), asIndirect(entry)); break;
+      case kelInObjStm: loadFromObjStm(asIndirect(entry)); break;
+      default: loadFromFile(asIndirect(entry));
     }
   }
 }
@@ -281,7 +274,8 @@ uint16_t KelObjGetSaveGeneration(KelObj obj) {
 }
 
 KelObj KelDocGetObjBySaveNumber(KelDoc doc, uint32_t number) {
-  return edge([&] { return KelDocGetObjByID(doc, static_cast<int32_t>(KelDocTranslateObjNum(doc, number))); });
+  return edge(
+      [&] { return KelDocGetObjByID(doc, static_cast<int32_t>(KelDocTranslateObjNum(doc, number))); });
 }
 
 BXBool KelObjIsModified(KelObj obj) {

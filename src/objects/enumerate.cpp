@@ -49,14 +49,10 @@ BXBool KelObjEnum(KelObj obj, KelObjEnumProc procedure, void* clientData) {
     require(procedure, err::expectedProcedure);
     KelObjView view = KelObjResolve(obj, kelAny);
     switch (view.type) {
-      case kelDict:
-        return enumerateDict(obj, procedure, clientData);
-      case kelArray:
-        return enumerateArray(view.entry, procedure, clientData);
-      case kelStream:
-        return procedure(KelStreamDict(obj), kelNullObj, clientData) != 0;
-      default:
-        return true;
+      case kelDict: return enumerateDict(obj, procedure, clientData);
+      case kelArray: return enumerateArray(view.entry, procedure, clientData);
+      case kelStream: return procedure(KelStreamDict(obj), kelNullObj, clientData) != 0;
+      default: return true;
     }
   });
 }

@@ -5,8 +5,8 @@
 
 namespace tovk {
 
-/* What the file that `fileSpec` names holds. A document may only use regular files of its own folder and below:
- * of any other, and when the document has no place itself, there is no data. */
+/* What the file that `fileSpec` names holds. A document may only use regular files of its own folder and
+ * below: of any other, and when the document has no place itself, there is no data. */
 IOStm KelOpenExternalData(KelDoc doc, KelObj fileSpec);
 
 }  // namespace tovk

@@ -38,15 +38,9 @@ KelFileScan Scanner::run() {
   for (Keyword keyword = search_.next(0); keyword.kind != Keyword::none;
        keyword = search_.next(keyword.end)) {
     switch (keyword.kind) {
-      case Keyword::label:
-        keyword.end = readObject(keyword);
-        break;
-      case Keyword::trailer:
-        keyword.end = readTrailer(keyword.end);
-        break;
-      case Keyword::table:
-        keyword.end = readTable(keyword.end);
-        break;
+      case Keyword::label: keyword.end = readObject(keyword); break;
+      case Keyword::trailer: keyword.end = readTrailer(keyword.end); break;
+      case Keyword::table: keyword.end = readTable(keyword.end); break;
       default: /* the data of an object whose dictionary cannot be read */
         keyword.end = findEndstream(keyword.end);
     }
@@ -71,7 +65,8 @@ uint64_t Scanner::readObject(const Keyword& label) {
 
 /* An encryption dictionary has no Type, but keys that no other has together. */
 bool isEncryptDict(ObjValue dict) {
-  if (dict.Type() != kelDict || dict.Get("Filter").Type() != kelName || dict.Get("V").Type() != kelInteger) return false;
+  if (dict.Type() != kelDict || dict.Get("Filter").Type() != kelName || dict.Get("V").Type() != kelInteger)
+    return false;
   bool hasPasswords = dict.Get("O").Type() == kelString && dict.Get("U").Type() == kelString;
   return hasPasswords || dict.Get("CF").Type() == kelDict || dict.Get("Recipients").Type() == kelArray;
 }
@@ -85,14 +80,15 @@ void Scanner::note(const Keyword& label) {
   if (tree_.root.type != kelStream) return;
   ObjValue filter = tree_.value().Get("Filter");
   if (filter.Type() == kelArray && filter.Count() > 0) filter = filter.GetAt(0);
-  if (found_.deflated.size() < 8 && name != "XRef" && filter.Type() == kelName && filter.AsName() == "FlateDecode")
+  if (found_.deflated.size() < 8 && name != "XRef" && filter.Type() == kelName &&
+      filter.AsName() == "FlateDecode")
     found_.deflated.push_back(tree_.dataOffset);
   if (name == "ObjStm") found_.objStms.push_back(label.number);
   if (name == "XRef") found_.trailers.push_back({label.start, true});
 }
 
-/* A Length is believed when "endstream" stands behind the data, or "endobj" at least: the next "endstream" may be that of
- * another object, and all between them would be lost. */
+/* A Length is believed when "endstream" stands behind the data, or "endobj" at least: the next "endstream"
+ * may be that of another object, and all between them would be lost. */
 uint64_t Scanner::endOfStream() {
   ObjValue length = tree_.value().Get("Length");
   bool isLength = (length.Type() == kelInteger || length.Type() == kelInteger64) && length.AsInt64() >= 0;
@@ -106,8 +102,8 @@ uint64_t Scanner::endOfStream() {
   return findEndstream(tree_.dataOffset);
 }
 
-/* Where there is no such word any more, or another stream begins before it, the end is lost: what follows is searched for
- * labels. */
+/* Where there is no such word any more, or another stream begins before it, the end is lost: what follows is
+ * searched for labels. */
 uint64_t Scanner::findEndstream(uint64_t place) {
   if (place >= doc_->noEndstreamFrom) return place;
   constexpr std::string_view word = "endstream";

@@ -15,10 +15,12 @@ namespace {
 
 auto findRegistered(BXAtom name) {
   auto& filters = kelState().filters;
-  return std::find_if(filters.begin(), filters.end(), [name](const KelFilterRec& filter) { return filter.name == name; });
+  return std::find_if(filters.begin(), filters.end(),
+                      [name](const KelFilterRec& filter) { return filter.name == name; });
 }
 
-/* The parameters of one filter. A list of one filter may have them without a list, and the other way round. */
+/* The parameters of one filter. A list of one filter may have them without a list, and the other way round.
+ */
 KelObj paramsAt(KelObj params, int32_t index, int32_t count) {
   if (KelObjGetType(params) == KelTypeArray) return KelArrayGet(params, index);
   return count == 1 ? params : kelNullObj;
@@ -31,11 +33,14 @@ KelObj firstNotNull(KelObj dict, BXAtom key, BXAtom otherKey) {
 
 uint64_t lengthIn(KelObj dict) {
   KelObj length = KelDictGet(dict, atoms::Length);
-  return KelObjGetType(length) == KelTypeInteger ? static_cast<uint64_t>(std::max<int64_t>(KelInteger64Value(length), 0)) : 0;
+  return KelObjGetType(length) == KelTypeInteger
+             ? static_cast<uint64_t>(std::max<int64_t>(KelInteger64Value(length), 0))
+             : 0;
 }
 
 /* What one decoder makes for the next. A few bytes that were compressed again and again would unfold to more
- * than anybody can read or hold, so the decoders of a chain share what they may still make for one another. */
+ * than anybody can read or hold, so the decoders of a chain share what they may still make for one another.
+ */
 class FilterInput final : public DecodeFilter {
  public:
   FilterInput(IOStm source, std::shared_ptr<uint64_t> left)
@@ -112,7 +117,8 @@ KelFilterOpener KelFilterGetOpener(const KelFilterRec* filter, bool decode) {
   return opener;
 }
 
-IOStm KelOpenFilterChain(KelDoc doc, KelObj filter, KelObj params, bool decode, IOStm stream, uint64_t length) {
+IOStm KelOpenFilterChain(KelDoc doc, KelObj filter, KelObj params, bool decode, IOStm stream,
+                         uint64_t length) {
   bool list = KelObjGetType(filter) == KelTypeArray;
   if (!list && KelObjGetType(filter) != KelTypeName) return stream;
   int32_t count = list ? KelArrayLength(filter) : 1;
@@ -135,13 +141,14 @@ IOStm KelStreamOpenDecodeFilters(KelObj obj, KelObj params, bool decode, IOStm s
   KelObj filter = abbreviated ? firstNotNull(dict, atoms::Filter, atoms::F) : KelDictGet(dict, atoms::Filter);
   if (KelObjIsNull(filter)) return stream;
   if (decode && KelObjIsNull(params)) params = firstNotNull(dict, atoms::DecodeParms, atoms::DP);
-  return KelOpenFilterChain(KelObjGetDoc(dict), filter, params, decode, std::move(stream), decode ? lengthIn(dict) : 0);
+  return KelOpenFilterChain(KelObjGetDoc(dict), filter, params, decode, std::move(stream),
+                            decode ? lengthIn(dict) : 0);
 }
 
 /* The dictionary's Length is that of the data in the document, which the file replaces. */
 IOStm KelStreamOpenExternalFilters(KelDoc doc, KelObj dict, IOStm stream) {
-  return KelOpenFilterChain(doc, KelDictGet(dict, atoms::FFilter), KelDictGet(dict, atoms::FDecodeParms), true,
-                            std::move(stream), 0);
+  return KelOpenFilterChain(doc, KelDictGet(dict, atoms::FFilter), KelDictGet(dict, atoms::FDecodeParms),
+                            true, std::move(stream), 0);
 }
 
 IOStm KelContentsOpenStm(KelObj contents) {

@@ -1,7 +1,8 @@
 /* The filters that the dictionary of a stream names, and the chains that they make.
  *
- * The filters of the PDF standard stand in a table (filter_openers.cpp); others are registered on a thread. Each
- * has an opener for either direction, which reads the filter's parameters and puts its stream over another. */
+ * The filters of the PDF standard stand in a table (filter_openers.cpp); others are registered on a thread.
+ * Each has an opener for either direction, which reads the filter's parameters and puts its stream over
+ * another. */
 #pragma once
 
 #include "objects/value.h"
@@ -25,13 +26,15 @@ const KelFilterRec* KelFilterLookup(BXAtom name);
 /* Raises when there is no such filter, or none in this direction. */
 KelFilterOpener KelFilterGetOpener(const KelFilterRec* filter, bool decode);
 
-/* `filter` is a name or an array of names, in the order in which the data is decoded; anything else is no filter.
- * Finish an encoding chain before letting it go. */
-IOStm KelOpenFilterChain(KelDoc doc, KelObj filter, KelObj params, bool decode, IOStm stream, uint64_t length);
+/* `filter` is a name or an array of names, in the order in which the data is decoded; anything else is no
+ * filter. Finish an encoding chain before letting it go. */
+IOStm KelOpenFilterChain(KelDoc doc, KelObj filter, KelObj params, bool decode, IOStm stream,
+                         uint64_t length);
 
 /* The chain that a stream or its dictionary names. Without `params` a decoder takes those of the dictionary.
  * Inline images may abbreviate the keys. */
-IOStm KelStreamOpenDecodeFilters(KelObj streamOrDict, KelObj params, bool decode, IOStm stream, bool abbreviated);
+IOStm KelStreamOpenDecodeFilters(KelObj streamOrDict, KelObj params, bool decode, IOStm stream,
+                                 bool abbreviated);
 /* The chain for the external file that the dictionary names. */
 IOStm KelStreamOpenExternalFilters(KelDoc doc, KelObj dict, IOStm stream);
 

@@ -25,8 +25,8 @@ void KelObjDestroyDeep(KelObj obj);
 /* The direct objects inside, unless somebody has acquired them; with `destroy`, the object itself too. */
 void KelObjDestroyUnacquired(KelObj obj, bool destroy);
 
-/* Drops a value that was read from the file and not changed since, with the direct objects inside. It is read again
- * when it is needed, from where `state` and `place` say. */
+/* Drops a value that was read from the file and not changed since, with the direct objects inside. It is read
+ * again when it is needed, from where `state` and `place` say. */
 void KelObjEntryForget(KelIndirectEntry* entry, KelLoadState state, uint64_t place);
 
 /* The dictionary, array or stream that holds a direct object; null for none. */

@@ -24,14 +24,10 @@ KelObj referenceFromParsed(KelDoc doc, ObjValue value) {
 KelObj scalarFromParsed(KelDoc doc, ObjValue value) {
   switch (value.Type()) {
     case kelInteger:
-    case kelBoolean:
-      return {value.Type(), 0, 0, static_cast<uint32_t>(value.node().integer)};
-    case kelReal:
-      return {kelReal, 0, 0, std::bit_cast<uint32_t>(value.node().real)};
-    case kelName:
-      return KelNameFromKey(doc, doc->names.add(value.text()));
-    default:
-      return kelNullObj;
+    case kelBoolean: return {value.Type(), 0, 0, static_cast<uint32_t>(value.node().integer)};
+    case kelReal: return {kelReal, 0, 0, std::bit_cast<uint32_t>(value.node().real)};
+    case kelName: return KelNameFromKey(doc, doc->names.add(value.text()));
+    default: return kelNullObj;
   }
 }
 
@@ -55,22 +51,15 @@ KelObj setScalar(KelObjEntry* entry, KelDoc doc, ObjValue value) {
 
 KelObj MakeKelObj(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEntry* target) {
   switch (value.Type()) {
-    case kelString:
-      return KelStringFromParsed(doc, value, target);
-    case kelDict:
-      return KelDictFromParsed(doc, value, source, target);
-    case kelArray:
-      return KelArrayFromParsed(doc, value, source, target);
-    case kelStream:
-      return KelStreamFromParsed(doc, value, source, target);
-    case kelReference:
-      require(!target, err::illegalReference);
-      return referenceFromParsed(doc, value);
+    case kelString: return KelStringFromParsed(doc, value, target);
+    case kelDict: return KelDictFromParsed(doc, value, source, target);
+    case kelArray: return KelArrayFromParsed(doc, value, source, target);
+    case kelStream: return KelStreamFromParsed(doc, value, source, target);
+    case kelReference: require(!target, err::illegalReference); return referenceFromParsed(doc, value);
     case kelInteger64:
       if (!target) return KelNewInteger64(doc, false, value.node().integer);
       return setScalar(target, doc, value);
-    default:
-      return target ? setScalar(target, doc, value) : scalarFromParsed(doc, value);
+    default: return target ? setScalar(target, doc, value) : scalarFromParsed(doc, value);
   }
 }
 
@@ -106,8 +95,8 @@ KelReadScope::~KelReadScope() {
 
 namespace {
 
-/* Calls read(parser) where the object stands. A table can be wrong about single objects: then the object's own
- * label is looked for. */
+/* Calls read(parser) where the object stands. A table can be wrong about single objects: then the object's
+ * own label is looked for. */
 template <class F>
 void readInFile(KelIndirectEntry* entry, F&& read) {
   KelDoc doc = entry->doc();
@@ -130,8 +119,8 @@ void KelObjEntryLoadFromFile(KelIndirectEntry* entry) {
   readInFile(entry, [&](ObjParser& parser) { KelObjEntryLoadFromParser(entry, parser, false); });
 }
 
-/* Damaged objects can share what stands behind them. So all of this counts as reading in vain, and what does not fit
- * for as much as could be read meanwhile. */
+/* Damaged objects can share what stands behind them. So all of this counts as reading in vain, and what does
+ * not fit for as much as could be read meanwhile. */
 void KelObjEntryLoadWhatMakesSense(KelIndirectEntry* entry) {
   constexpr uint64_t bytesPerFailure = 1000;
   KelDoc doc = entry->doc();

@@ -1,6 +1,6 @@
-/* Object streams: streams that hold other objects. In front stands a list of pairs, the number of each object and
- * where it begins behind the list. All objects are loaded at once, from the first byte to the last, since the data
- * cannot be read backwards. */
+/* Object streams: streams that hold other objects. In front stands a list of pairs, the number of each object
+ * and where it begins behind the list. All objects are loaded at once, from the first byte to the last, since
+ * the data cannot be read backwards. */
 #include <algorithm>
 
 #include "objects/collection.h"
@@ -31,11 +31,13 @@ uint64_t readCount(ObjParser& parser) {
 Vector<Member> readMembers(ObjParser& parser, KelObj dict) {
   int32_t count = KelIntegerValue(KelDictGet(dict, atoms::N));
   int32_t first = KelIntegerValue(KelDictGet(dict, atoms::First));
-  require(count >= 0 && static_cast<uint32_t>(count) <= limits::objectNumber && first >= 0, err::badXrefStream);
+  require(count >= 0 && static_cast<uint32_t>(count) <= limits::objectNumber && first >= 0,
+          err::badXrefStream);
   Vector<Member> members;
   for (uint32_t index = 0; index < static_cast<uint32_t>(count); ++index) {
     uint64_t number = readCount(parser);
-    members.push_back({static_cast<uint32_t>(number), index, static_cast<uint64_t>(first) + readCount(parser)});
+    members.push_back(
+        {static_cast<uint32_t>(number), index, static_cast<uint64_t>(first) + readCount(parser)});
   }
   std::stable_sort(members.begin(), members.end(), [](auto& a, auto& b) { return a.place < b.place; });
   return members;
@@ -50,8 +52,8 @@ KelObjCollection collectionWith(KelDoc doc, int32_t streamNumber) {
   return {};
 }
 
-/* What was saved together stays together: the stream's own collection, that of the stream it extends, or a new
- * one. */
+/* What was saved together stays together: the stream's own collection, that of the stream it extends, or a
+ * new one. */
 KelObjCollection collectionFor(KelDoc doc, KelObj stream, const KelStreamRec& record) {
   KelObjCollection found = {};
   if (record.inCollection) found = collectionWith(doc, KelObjGetID(stream));
@@ -62,9 +64,10 @@ KelObjCollection collectionFor(KelDoc doc, KelObj stream, const KelStreamRec& re
   return found;
 }
 
-/* The entry of a member that is still to be loaded from here; null for any other. Where a number is listed more than
- * once, the entry says which place in the list counts. */
-KelIndirectEntry* waitingEntry(KelDoc doc, const Vector<uint32_t>& list, const Member& member, uint32_t streamNumber) {
+/* The entry of a member that is still to be loaded from here; null for any other. Where a number is listed
+ * more than once, the entry says which place in the list counts. */
+KelIndirectEntry* waitingEntry(KelDoc doc, const Vector<uint32_t>& list, const Member& member,
+                               uint32_t streamNumber) {
   if (member.number == 0 || member.number >= doc->indirect.size) return nullptr;
   KelIndirectEntry* entry = KelDocGetLoadedEntry(doc, KelDocTranslateObjNum(doc, member.number));
   if (entry->state != kelInObjStm || entry->objStmNumber != streamNumber) return nullptr;

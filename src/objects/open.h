@@ -15,8 +15,8 @@ void KelDocOpen(KelDoc doc, const char* header, bool repair, uint64_t xrefOffset
 /* The section at an offset; each is read once. */
 KelXRefSection* KelDocGetXrefSection(KelDoc doc, uint64_t offset);
 
-/* In a hybrid file, the stream that a table names beside it: it lists the objects that the table hides from old readers,
- * as free. Null for other sections. */
+/* In a hybrid file, the stream that a table names beside it: it lists the objects that the table hides from
+ * old readers, as free. Null for other sections. */
 KelXRefSection* KelXRefSectionBeside(KelXRefSection& section);
 /* All entries of a section, after those of the stream beside it; false when the sink stopped it. */
 bool KelXRefSectionEnumerate(KelXRefSection& section, KelXRefSink& sink);
@@ -50,7 +50,8 @@ IOStm KelOpenParsedStream(KelDoc doc, const ObjTree& stream);
 
 /* ---- What a trailer says ---- */
 
-/* The catalog may state a later version than the header. In an encrypted file it may be readable only with the key. */
+/* The catalog may state a later version than the header. In an encrypted file it may be readable only with
+ * the key. */
 void KelDocTakeCatalogVersion(KelDoc doc);
 
 /* False unless it is an array of two strings. */

@@ -34,8 +34,8 @@ struct ObjTree {
   Vector<ObjNode> nodes;
   String text;
   Vector<ObjNode> open; /* while it is read: what belongs to containers that are not closed yet */
-  ObjNode root = {};   /* a stream counts the pairs of its dictionary */
-  uint32_t number = 0; /* from the label "5 0 obj", else 0 */
+  ObjNode root = {};    /* a stream counts the pairs of its dictionary */
+  uint32_t number = 0;  /* from the label "5 0 obj", else 0 */
   uint16_t generation = 0;
   uint64_t offset = 0;     /* of the first token */
   uint64_t dataOffset = 0; /* of a stream's first byte */

@@ -31,7 +31,8 @@ void ObjParser::nextTokenAnyhow() {
   require((code >> 16 & 0xFF) == syntax, code);
   if (stream_->Tell() == start) {
     int c = stream_->GetByte();
-    while (c >= 0 && !(classesOf(c = stream_->GetByte()) & kelEndsToken)) {}
+    while (c >= 0 && !(classesOf(c = stream_->GetByte()) & kelEndsToken)) {
+    }
     if (c >= 0) stream_->Unget();
   }
   token_.type = kelTokenWord;
@@ -81,7 +82,8 @@ class TreeBuilder {
   bool takeAnyhow(const KelToken& token, uint64_t& failures) {
     if (endsObject(token)) {
       require(depth_ > 0, err::unknownObjectName);
-      while (!closeUnfinished()) {}
+      while (!closeUnfinished()) {
+      }
       return true;
     }
     bool complete = false;
@@ -203,8 +205,7 @@ class TreeBuilder {
         node.type = kelReal;
         node.real = BXCheckedFloat(token.real);
         return node;
-      case kelTokenString:
-        return textNode(kelString, token.text);
+      case kelTokenString: return textNode(kelString, token.text);
       case kelTokenWord:
         if (token.text[0] == '/') return textNode(kelName, std::string_view(token.text).substr(1));
         if (token.text == "null") return node;
@@ -212,8 +213,7 @@ class TreeBuilder {
         node.type = kelBoolean;
         node.integer = token.text == "true";
         return node;
-      default:
-        BXRaise(err::endOfFile);
+      default: BXRaise(err::endOfFile);
     }
   }
 

@@ -29,8 +29,8 @@ class ObjParser {
 
   BXStmRec& stream() const { return *stream_; }
 
-  /* Makes of a damaged object what can be made of it: what makes no sense is left out, and "endobj" or the end of the
-   * data closes what is still open. */
+  /* Makes of a damaged object what can be made of it: what makes no sense is left out, and "endobj" or the
+   * end of the data closes what is still open. */
   bool forgiving = false;
   uint64_t failures = 0; /* words of it that did not fit */
 
@@ -52,8 +52,8 @@ class ObjParser {
 bool KelMatchKeywordLine(std::string_view keyword, BXStmRec& stream);
 /* To the first byte of the next line that is not empty; false at the end of the data. */
 bool KelSkipToNextLine(BXStmRec& stream);
-/* Finds the end of stream data that begins at `start`: where a line begins with "endstream". False when there is
- * none; `noneFrom`, if given, remembers that. */
+/* Finds the end of stream data that begins at `start`: where a line begins with "endstream". False when there
+ * is none; `noneFrom`, if given, remembers that. */
 bool KelFindEndstream(BXStmRec& stream, uint64_t start, uint64_t* noneFrom, uint64_t* end);
 
 }  // namespace tovk

@@ -58,7 +58,8 @@ void Repair::run() {
       KelTryToRead(doc_, found_.objects[number].offset, [&] { indexObjStm(number); });
   }
   if (!takeRoot() && !findRoot()) takeTrailer();
-  if (isEncrypted()) doc_->labels = std::move(found_.objects); /* what was read so far is read again with the key */
+  if (isEncrypted())
+    doc_->labels = std::move(found_.objects); /* what was read so far is read again with the key */
   doc_->trailerSize = doc_->indirect.size;
   KelRepairRebuildFreeList(doc_);
 }
@@ -169,9 +170,9 @@ bool Repair::looksEnciphered() {
   return found_.deflated.size() > 1;
 }
 
-/* The last trailer that knows of an encryption: either all of a file is encrypted, or nothing. When no trailer is
- * left, or its reference leads nowhere, the encryption dictionary is known by its looks. Without it, or without the
- * identifier that the standard keys are made with, nobody can read the file. */
+/* The last trailer that knows of an encryption: either all of a file is encrypted, or nothing. When no
+ * trailer is left, or its reference leads nowhere, the encryption dictionary is known by its looks. Without
+ * it, or without the identifier that the standard keys are made with, nobody can read the file. */
 void Repair::takeEncryption() {
   bool anyTrailer = false;
   auto encrypted = [&](auto& trailer) {

@@ -24,8 +24,8 @@ bool isEndOfStream(BXStmRec& source, uint64_t place) {
   return after.starts_with("endstream") || after.starts_with("endobj");
 }
 
-/* Where a repair is allowed, the length is only believed when "endstream" follows, or is nowhere: a save would lose what
- * lies behind a wrong one. What was cut off goes on to the end of the file. */
+/* Where a repair is allowed, the length is only believed when "endstream" follows, or is nowhere: a save
+ * would lose what lies behind a wrong one. What was cut off goes on to the end of the file. */
 int64_t checkedLength(KelDoc doc, KelObj dict, BXStmRec& source, uint64_t start) {
   KelObj stated = KelDictGet(dict, atoms::Length);
   if (!doc->mayRepair) return KelInteger64Value(stated);
@@ -170,10 +170,11 @@ KelObj KelStreamFromParsed(KelDoc doc, ObjValue value, BXStmRec& source, KelObjE
   return stream;
 }
 
-KelObj KelNewStreamInternal(KelDoc doc, IOStm source, int64_t start, bool encode, KelObj dict, KelObj encodeParams,
-                            int64_t length, bool byReference) {
+KelObj KelNewStreamInternal(KelDoc doc, IOStm source, int64_t start, bool encode, KelObj dict,
+                            KelObj encodeParams, int64_t length, bool byReference) {
   dict = checkedDict(doc, dict);
-  return newStream(doc, takeData(doc, dict, describe(std::move(source), start, encode, encodeParams, length), byReference));
+  return newStream(doc, takeData(doc, dict, describe(std::move(source), start, encode, encodeParams, length),
+                                 byReference));
 }
 
 KelObj KelNewEmptyStream(KelDoc doc) {
@@ -189,8 +190,8 @@ KelObj KelNewObjStm(KelDoc doc) {
   return newStream(doc, std::move(record));
 }
 
-void KelStreamSetDataInternal(KelObj stream, IOStm source, int64_t start, bool encode, KelObj dict, KelObj encodeParams,
-                              int64_t length, bool byReference) {
+void KelStreamSetDataInternal(KelObj stream, IOStm source, int64_t start, bool encode, KelObj dict,
+                              KelObj encodeParams, int64_t length, bool byReference) {
   KelObjView view = KelObjResolve(stream, kelStream);
   require(view.entry->locks == 0, err::objectRefuses);
   const KelStreamRec& before = recordOf(stream);
@@ -200,7 +201,8 @@ void KelStreamSetDataInternal(KelObj stream, IOStm source, int64_t start, bool e
   KelObjAdoptIntoContainer(&dict, view.obj, false);
   BXErrorCode code = attempt([&] {
     KelObjEntryLock lock(view.entry);
-    record = takeData(view.doc, dict, describe(std::move(source), start, encode, encodeParams, length), byReference);
+    record = takeData(view.doc, dict, describe(std::move(source), start, encode, encodeParams, length),
+                      byReference);
   });
   if (code) { /* the stream stays as it was, and a new dictionary belongs to the caller again */
     if (!sameBits(dict, before.dictionary)) KelObjAdoptIntoContainer(&dict, kelNullObj, false);
@@ -244,25 +246,26 @@ KelObj KelReadInlineImageDict(KelDoc doc, IOStm source) {
 
 using namespace tovk;
 
-KelObj KelNewStream64(KelDoc doc, BXBool indirect, BXStm source, int64_t start, BXBool encode, KelObj attributes,
-                      KelObj encodeParams, int64_t length, BXBool byReference) {
+KelObj KelNewStream64(KelDoc doc, BXBool indirect, BXStm source, int64_t start, BXBool encode,
+                      KelObj attributes, KelObj encodeParams, int64_t length, BXBool byReference) {
   return edge([&] {
     require(doc);
     require(indirect, err::expectedIndirect);
-    return KelNewStreamInternal(doc, BXStmToIOStm(source, true), start, encode, attributes, encodeParams, length,
-                                byReference);
+    return KelNewStreamInternal(doc, BXStmToIOStm(source, true), start, encode, attributes, encodeParams,
+                                length, byReference);
   });
 }
 
-KelObj KelNewStream(KelDoc doc, BXBool indirect, BXStm source, int32_t start, BXBool encode, KelObj attributes,
-                    KelObj encodeParams, int32_t length) {
+KelObj KelNewStream(KelDoc doc, BXBool indirect, BXStm source, int32_t start, BXBool encode,
+                    KelObj attributes, KelObj encodeParams, int32_t length) {
   return KelNewStream64(doc, indirect, source, start, encode, attributes, encodeParams, length, false);
 }
 
-void KelStreamSetData(KelObj stream, BXStm source, int32_t start, BXBool encode, KelObj attributes, KelObj encodeParams,
-                      int32_t length) {
+void KelStreamSetData(KelObj stream, BXStm source, int32_t start, BXBool encode, KelObj attributes,
+                      KelObj encodeParams, int32_t length) {
   edge([&] {
-    KelStreamSetDataInternal(stream, BXStmToIOStm(source, true), start, encode, attributes, encodeParams, length, false);
+    KelStreamSetDataInternal(stream, BXStmToIOStm(source, true), start, encode, attributes, encodeParams,
+                             length, false);
   });
 }
 

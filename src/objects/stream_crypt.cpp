@@ -14,7 +14,9 @@ BXAtom nameIn(KelObj params) {
   return KelObjGetType(name) == KelTypeName ? KelNameValue(name) : atoms::Identity;
 }
 
-bool isName(KelObj obj, BXAtom name) { return KelObjGetType(obj) == KelTypeName && KelNameValue(obj) == name; }
+bool isName(KelObj obj, BXAtom name) {
+  return KelObjGetType(obj) == KelTypeName && KelNameValue(obj) == name;
+}
 
 /* Whether a stream may name the filter in the file that is written. */
 bool isWritten(KelDoc doc, BXAtom name) {
@@ -70,7 +72,8 @@ BXAtom KelStreamCryptFilterName(KelObj dict) {
   if (KelObjGetType(filter) != KelTypeArray) return BXAtomNull;
   bool list = KelObjGetType(params) == KelTypeArray;
   for (int32_t index = 0; index < KelArrayLength(filter); ++index) {
-    if (isName(KelArrayGet(filter, index), atoms::Crypt)) return nameIn(list ? KelArrayGet(params, index) : params);
+    if (isName(KelArrayGet(filter, index), atoms::Crypt))
+      return nameIn(list ? KelArrayGet(params, index) : params);
   }
   return BXAtomNull;
 }
@@ -83,7 +86,8 @@ IOStm KelStreamDecipher(KelDoc doc, KelObj dict, IOStm source) {
   if (!filter) return source;
   if (filter->method <= 0) return openHandlersFilter(doc, name, std::move(source), true);
   require(!filter->key.empty(), err::notAuthorized);
-  return KelDecryptIOStmOpen(std::move(source), toTheEnd, KelCryptFilterGetDecryptKey(*filter, doc), filter->method);
+  return KelDecryptIOStmOpen(std::move(source), toTheEnd, KelCryptFilterGetDecryptKey(*filter, doc),
+                             filter->method);
 }
 
 IOStm KelStreamEncipher(KelDoc doc, KelObj dict, IOStm target, bool nextSave) {

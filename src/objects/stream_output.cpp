@@ -1,6 +1,6 @@
-/* Streams on their way out of a document. A save may ask for other filters: then the data is changed in a scratch
- * file, and the dictionary is written with other values for the keys about the data. What the document holds stays
- * as it is. Data that cannot be decoded without loss is written as it was. */
+/* Streams on their way out of a document. A save may ask for other filters: then the data is changed in a
+ * scratch file, and the dictionary is written with other values for the keys about the data. What the
+ * document holds stays as it is. Data that cannot be decoded without loss is written as it was. */
 #include <algorithm>
 #include <optional>
 
@@ -103,15 +103,18 @@ void KelStreamApplySaveOptions(KelDoc doc, KelObj dict, OutData& out) {
       isFilter(out.filters[0], atoms::ASCII85Decode)) {
     decode(doc, out, 1);
   }
-  if (doc->saveFlags & KelSaveFlagCompressStreams && out.filters.empty() && !isMetadata(dict)) compress(doc, out, false);
+  if (doc->saveFlags & KelSaveFlagCompressStreams && out.filters.empty() && !isMetadata(dict))
+    compress(doc, out, false);
   if (doc->saveFlags & KelSaveFlagReencodeLZW) replaceLZW(doc, out);
 }
 
-/* Takes the crypt filter out of a stream's filters while its data changes, and puts the right one back: a file says at
- * the stream how it is enciphered where that is not as for the others, and readers know embedded files by that alone. */
+/* Takes the crypt filter out of a stream's filters while its data changes, and puts the right one back: a
+ * file says at the stream how it is enciphered where that is not as for the others, and readers know embedded
+ * files by that alone. */
 class CryptFilterScope {
  public:
-  CryptFilterScope(KelDoc doc, KelObj dict, Vector<NamedFilter>& filters) : doc_(doc), dict_(dict), filters_(filters) {
+  CryptFilterScope(KelDoc doc, KelObj dict, Vector<NamedFilter>& filters)
+      : doc_(doc), dict_(dict), filters_(filters) {
     auto isCrypt = [](const NamedFilter& filter) { return isFilter(filter, atoms::Crypt); };
     auto own = std::find_if(filters.begin(), filters.end(), isCrypt);
     if (own == filters.end()) return;
@@ -162,7 +165,8 @@ IOStm measured(IOStm data) {
   return scratch.Read();
 }
 
-void writeFilters(KelObjWriter& writer, const Vector<NamedFilter>& filters, BXAtom key, KelObj NamedFilter::*part) {
+void writeFilters(KelObjWriter& writer, const Vector<NamedFilter>& filters, BXAtom key,
+                  KelObj NamedFilter::*part) {
   bool any = false;
   for (const NamedFilter& filter : filters) any |= !KelObjIsNull(filter.*part);
   if (!any) return;
@@ -182,7 +186,8 @@ void KelStreamWriteBody(KelObjWriter& writer, KelObj stream) {
   auto& record = *static_cast<KelStreamRec*>(view.entry->record);
   BXStmRec& target = *writer.target;
   bool saving = writer.target == view.doc->output;
-  OutData out = {measured(KelStreamGetDataStm(stream, KelStmModeDecryptedOwnData)), filtersOf(record.dictionary)};
+  OutData out = {measured(KelStreamGetDataStm(stream, KelStmModeDecryptedOwnData)),
+                 filtersOf(record.dictionary)};
   std::optional<CryptFilterScope> crypt;
   if (saving) {
     crypt.emplace(view.doc, record.dictionary, out.filters);
@@ -193,7 +198,8 @@ void KelStreamWriteBody(KelObjWriter& writer, KelObj stream) {
 
   StmWriteCString(target, "<<");
   writer.separate = false;
-  KelWriteDictEntries(writer, record.dictionary, {atoms::Length, atoms::Filter, atoms::DecodeParms, atoms::DP});
+  KelWriteDictEntries(writer, record.dictionary,
+                      {atoms::Length, atoms::Filter, atoms::DecodeParms, atoms::DP});
   writeFilters(writer, out.filters, atoms::Filter, &NamedFilter::name);
   writeFilters(writer, out.filters, atoms::DecodeParms, &NamedFilter::params);
   uint64_t length = out.data->Length();
@@ -210,7 +216,8 @@ void KelStreamWriteAsString(KelObj stream, BXStmRec& target, int32_t languageLev
   IOStm data = KelStreamGetDataStm(stream, KelStmModeDecoded);
   bool hexadecimal = languageLevel <= 1;
   StmWriteCString(target, hexadecimal ? " <" : " <~");
-  IOStm encoder = (hexadecimal ? ASCIIHexEncodeFilterNew : ASCII85EncodeFilterNew)(IOStm(&target), false, true);
+  IOStm encoder =
+      (hexadecimal ? ASCIIHexEncodeFilterNew : ASCII85EncodeFilterNew)(IOStm(&target), false, true);
   IOStmCopyBytes(toTheEnd, *data, encoder.get());
   encoder->Finish();
 }

@@ -36,7 +36,8 @@ class UpdateScope {
  * update file does not stay. */
 class UpdateSink final : public KelXRefSink {
  public:
-  UpdateSink(KelDoc doc, IOStm update) : doc_(doc), update_(std::move(update)), dataLeft_(update_->Length()) {}
+  UpdateSink(KelDoc doc, IOStm update)
+      : doc_(doc), update_(std::move(update)), dataLeft_(update_->Length()) {}
 
   bool Subsection(uint32_t first, uint32_t count) override {
     require(rangeFits(first, count, limits::objectNumber + 1), err::badXrefEntry);

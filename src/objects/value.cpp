@@ -11,23 +11,15 @@ KelDoc KelDocFromIndex(uint32_t idWord) { return kelState().slots[idWord >> 24];
 
 void KelRaiseWrongType(KelInternalType expected) {
   switch (expected) {
-    case kelNull:
-      BXRaise(err::expectedNull);
-    case kelBoolean:
-      BXRaise(err::expectedBoolean);
-    case kelName:
-      BXRaise(err::expectedName);
-    case kelString:
-      BXRaise(err::expectedString);
+    case kelNull: BXRaise(err::expectedNull);
+    case kelBoolean: BXRaise(err::expectedBoolean);
+    case kelName: BXRaise(err::expectedName);
+    case kelString: BXRaise(err::expectedString);
     case kelDict:
-    case kelDictOrStream:
-      BXRaise(err::expectedDict);
-    case kelArray:
-      BXRaise(err::expectedArray);
-    case kelStream:
-      BXRaise(err::expectedStream);
-    default:
-      BXRaise(err::expectedNumber);
+    case kelDictOrStream: BXRaise(err::expectedDict);
+    case kelArray: BXRaise(err::expectedArray);
+    case kelStream: BXRaise(err::expectedStream);
+    default: BXRaise(err::expectedNumber);
   }
 }
 
@@ -59,14 +51,10 @@ struct Number {
 Number numberOf(KelObj obj) {
   KelObjView view = KelObjResolve(obj, kelAny);
   switch (view.type) {
-    case kelInteger:
-      return {false, view.entry ? view.entry->integer : static_cast<int32_t>(obj.value), 0};
-    case kelReal:
-      return {true, 0, view.entry ? view.entry->real : std::bit_cast<float>(obj.value)};
-    case kelInteger64:
-      return {false, view.entry->integer64, 0};
-    default:
-      KelRaiseWrongType(kelInteger);
+    case kelInteger: return {false, view.entry ? view.entry->integer : static_cast<int32_t>(obj.value), 0};
+    case kelReal: return {true, 0, view.entry ? view.entry->real : std::bit_cast<float>(obj.value)};
+    case kelInteger64: return {false, view.entry->integer64, 0};
+    default: KelRaiseWrongType(kelInteger);
   }
 }
 

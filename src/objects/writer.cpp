@@ -19,7 +19,8 @@ void KelSaveWriteNotifier::report(KelObj obj, uint64_t offset, uint64_t length) 
   if (proc64) {
     proc64(obj, offset, length, clientData);
   } else if (proc32) {
-    proc32(obj, checkedCast<uint32_t>(offset, err::fileTooBig), checkedCast<uint32_t>(length, err::fileTooBig), clientData);
+    proc32(obj, checkedCast<uint32_t>(offset, err::fileTooBig),
+           checkedCast<uint32_t>(length, err::fileTooBig), clientData);
   }
 }
 
@@ -70,38 +71,29 @@ void writeString(KelObjWriter& writer, const KelObjView& view) {
 
 void writeArray(KelObjWriter& writer, const KelObjView& view) {
   writeBracket(writer, "[");
-  for (KelObj element : static_cast<KelArrayValue*>(view.entry->record)->elements) KelWriteObjRef(writer, element);
+  for (KelObj element : static_cast<KelArrayValue*>(view.entry->record)->elements)
+    KelWriteObjRef(writer, element);
   writeBracket(writer, "]");
 }
 
 void writeValue(KelObjWriter& writer, const KelObjView& view) {
   DepthScope scope(writer);
   switch (view.type) {
-    case kelNull:
-      return KelWriterWriteToken(writer, "null");
+    case kelNull: return KelWriterWriteToken(writer, "null");
     case kelInteger:
-    case kelInteger64:
-      return KelWriterWriteInt(writer, KelInteger64Value(view.obj));
-    case kelReal:
-      separate(writer);
-      return StmWriteFloat(*writer.target, KelFloatValue(view.obj));
-    case kelBoolean:
-      return KelWriterWriteToken(writer, KelBooleanValue(view.obj) ? "true" : "false");
+    case kelInteger64: return KelWriterWriteInt(writer, KelInteger64Value(view.obj));
+    case kelReal: separate(writer); return StmWriteFloat(*writer.target, KelFloatValue(view.obj));
+    case kelBoolean: return KelWriterWriteToken(writer, KelBooleanValue(view.obj) ? "true" : "false");
     case kelName:
-    case kelLongName:
-      return writeName(writer, KelNameGetString(view.obj));
-    case kelString:
-      return writeString(writer, view);
+    case kelLongName: return writeName(writer, KelNameGetString(view.obj));
+    case kelString: return writeString(writer, view);
     case kelDict:
       writeBracket(writer, "<<");
       KelWriteDictEntries(writer, view.obj);
       return writeBracket(writer, ">>");
-    case kelArray:
-      return writeArray(writer, view);
-    case kelStream:
-      return KelStreamWriteBody(writer, view.obj);
-    default:
-      BXRaise(err::objectSyntax);
+    case kelArray: return writeArray(writer, view);
+    case kelStream: return KelStreamWriteBody(writer, view.obj);
+    default: BXRaise(err::objectSyntax);
   }
 }
 
@@ -116,7 +108,8 @@ bool isNothing(KelObj obj) {
 void writeIndirect(KelObjWriter& writer, const KelObjView& view, bool withLabel) {
   KelIndirectEntry* entry = asIndirect(view.entry);
   KelDoc doc = view.doc;
-  KelCryptScope crypt(doc, entry, KelDocDataIsPlain(doc, KelStreamIsXRefStream(view.obj), entry->id, *writer.target));
+  KelCryptScope crypt(doc, entry,
+                      KelDocDataIsPlain(doc, KelStreamIsXRefStream(view.obj), entry->id, *writer.target));
   uint64_t start = writer.target->Tell();
   if (withLabel) {
     if (writer.separate) StmWriteCR(*writer.target);

@@ -28,8 +28,8 @@ struct KelObjWriter {
   int depth = 0; /* of direct objects inside each other */
 };
 
-/* An indirect object with its label and "endobj", or its value alone. Notes in its entry where it went. Strings and
- * streams are enciphered as the output asks for. */
+/* An indirect object with its label and "endobj", or its value alone. Notes in its entry where it went.
+ * Strings and streams are enciphered as the output asks for. */
 void KelWriteObject(KelObjWriter& writer, KelObj obj, bool withLabel);
 /* A value as it stands in a container: "5 0 R", or a direct object itself. */
 void KelWriteObjRef(KelObjWriter& writer, KelObj obj);
@@ -45,7 +45,8 @@ void KelWriteKey(KelObjWriter& writer, BXAtom key);
 
 enum KelPreviousMode { kelNoPrevious, kelNoPreviousNorRoot, kelPreviousPlaceholder, kelPreviousOffset };
 
-/* `size` is one more than the highest number in the file; without it nothing tells of an earlier section either. */
+/* `size` is one more than the highest number in the file; without it nothing tells of an earlier section
+ * either. */
 void KelWriteTrailer(const IOStm& target, KelDoc doc, size_t size, KelPreviousMode mode, uint64_t previous);
 void KelWriteTrailerEntries(KelObjWriter& writer, KelDoc doc, bool withInfoAndID, bool withoutRoot);
 void KelWriteStartXref(BXStmRec& target, uint64_t offset);

@@ -43,20 +43,13 @@ void writeCode(BXStmRec& out, uint32_t code) {
 /* A reader of XML turns a carriage return into a line feed, unless it is written by its number. */
 void writeEscaped(BXStmRec& out, char c) {
   switch (c) {
-    case '"':
-      return StmWriteCString(out, "&quot;");
-    case '&':
-      return StmWriteCString(out, "&amp;");
-    case '\'':
-      return StmWriteCString(out, "&apos;");
-    case '<':
-      return StmWriteCString(out, "&lt;");
-    case '>':
-      return StmWriteCString(out, "&gt;");
-    case '\r':
-      return writeCode(out, '\r');
-    default:
-      return StmWriteChar(out, c);
+    case '"': return StmWriteCString(out, "&quot;");
+    case '&': return StmWriteCString(out, "&amp;");
+    case '\'': return StmWriteCString(out, "&apos;");
+    case '<': return StmWriteCString(out, "&lt;");
+    case '>': return StmWriteCString(out, "&gt;");
+    case '\r': return writeCode(out, '\r');
+    default: return StmWriteChar(out, c);
   }
 }
 

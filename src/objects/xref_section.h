@@ -87,8 +87,8 @@ class KelXRefSection {
 /* Reads the value of an indirect object at its place in the file, or the next one of an object stream. */
 class ObjParser;
 void KelObjEntryLoadFromParser(KelIndirectEntry* entry, ObjParser& parser, bool bare); /* make_object.cpp */
-void KelObjEntryLoadFromFile(KelIndirectEntry* entry); /* at entry->place of the document's input */
-void KelObjEntryLoadWhatMakesSense(KelIndirectEntry* entry); /* of a damaged object there */
+void KelObjEntryLoadFromFile(KelIndirectEntry* entry);         /* at entry->place of the document's input */
+void KelObjEntryLoadWhatMakesSense(KelIndirectEntry* entry);   /* of a damaged object there */
 void KelObjEntryParse(KelIndirectEntry* entry, ObjTree& tree); /* the same, and leaves the entry as it is */
 
 }  // namespace tovk

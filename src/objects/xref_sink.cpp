@@ -16,14 +16,10 @@ bool KelXRefSink::FirstEntryAt(uint64_t) { return true; }
 bool KelXRefSink::deliver(uint32_t number, const KelXRefEntry& entry) {
   auto second = static_cast<uint32_t>(entry.second);
   switch (entry.type) {
-    case 0:
-      return Free(number, second, static_cast<uint16_t>(entry.third));
-    case 1:
-      return InUse(number, entry.second, static_cast<uint16_t>(entry.third));
-    case 2:
-      return Compressed(number, second, static_cast<uint32_t>(entry.third));
-    default:
-      return OtherType(number, entry);
+    case 0: return Free(number, second, static_cast<uint16_t>(entry.third));
+    case 1: return InUse(number, entry.second, static_cast<uint16_t>(entry.third));
+    case 2: return Compressed(number, second, static_cast<uint32_t>(entry.third));
+    default: return OtherType(number, entry);
   }
 }
 

@@ -1,5 +1,5 @@
-/* Saving a document as its clients see it: what kind of save it takes, what the file says about itself, how it is
- * protected, and what becomes of the open document afterwards. The objects are written by save.h. */
+/* Saving a document as its clients see it: what kind of save it takes, what the file says about itself, how
+ * it is protected, and what becomes of the open document afterwards. The objects are written by save.h. */
 #pragma once
 
 #include "tovk/pd.h"
@@ -7,6 +7,7 @@
 namespace tovk {
 
 void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec& params);
-extern "C" void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec* params); /* for plug-ins; it may stop early */
+extern "C" void PDDocSaveCore(PDDoc doc,
+                              const PDDocSaveParamsRec* params); /* for plug-ins; it may stop early */
 
 }  // namespace tovk

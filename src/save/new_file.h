@@ -1,5 +1,5 @@
-/* A file that is written beside another one, and takes its place when it is complete. Until then, and after every
- * failure, the other one is as it was. */
+/* A file that is written beside another one, and takes its place when it is complete. Until then, and after
+ * every failure, the other one is as it was. */
 #pragma once
 
 #include "support/files/file_classes.h"

@@ -1,7 +1,7 @@
 /* Tells a client how far a long operation is, and raises when the client has had enough.
  *
- * Values and texts are only reported to a record that has all procedures for them, and values only when they have
- * moved by at least 1/200 of the whole. The cancel procedure is asked at every step all the same. */
+ * Values and texts are only reported to a record that has all procedures for them, and values only when they
+ * have moved by at least 1/200 of the whole. The cancel procedure is asked at every step all the same. */
 #pragma once
 
 #include "support/errors.h"
@@ -11,8 +11,8 @@ namespace tovk {
 
 class BXProgressMonitorC {
  public:
-  BXProgressMonitorC(const BXProgressMonitorProcs* procedures, void* clientData, BXCancelProc cancel, void* cancelData,
-                     BXErrorCode cancelCode);
+  BXProgressMonitorC(const BXProgressMonitorProcs* procedures, void* clientData, BXCancelProc cancel,
+                     void* cancelData, BXErrorCode cancelCode);
   virtual ~BXProgressMonitorC();
   BXProgressMonitorC(const BXProgressMonitorC&) = delete;
   BXProgressMonitorC& operator=(const BXProgressMonitorC&) = delete;

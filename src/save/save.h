@@ -5,8 +5,8 @@
 
 namespace tovk {
 
-/* Writes the document into a file: a whole one into an empty file, an update behind the bytes that the document was
- * read from. When that fails, what was written is of no use, and the document is as it was. */
+/* Writes the document into a file: a whole one into an empty file, an update behind the bytes that the
+ * document was read from. When that fails, what was written is of no use, and the document is as it was. */
 void KelDocSaveFull(KelDoc doc, BXFile file, const KelSaveRequest& request);
 
 /* The same with the document's own file: appends an update, and cuts it off again when that fails. */

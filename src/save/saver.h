@@ -96,8 +96,8 @@ class KelSaver {
 
   void WriteXrefTable(const Vector<uint32_t>& numbers);
   void WriteXrefStream(Vector<uint32_t> numbers, uint64_t previous);
-  /* Under this number, which is one of them. `size` is one more than the highest in the file so far. A field in
-   * which all is 0 takes `leastWidth` bytes. */
+  /* Under this number, which is one of them. `size` is one more than the highest in the file so far. A field
+   * in which all is 0 takes `leastWidth` bytes. */
   void WriteXrefStreamAs(uint32_t own, const Vector<uint32_t>& numbers, size_t size, uint64_t previous,
                          bool withRoot, uint32_t leastWidth);
   void WriteTrailer(uint64_t previous);

@@ -46,12 +46,9 @@ struct Fields {
 
 Fields fieldsOf(uint32_t number, const KelSavedPlace& place) {
   switch (place.kind) {
-    case KelSavedPlace::free:
-      return {0, place.where, number ? place.generation : 0u};
-    case KelSavedPlace::inObjStm:
-      return {2, place.where, place.index};
-    default:
-      return {1, place.where, place.generation};
+    case KelSavedPlace::free: return {0, place.where, number ? place.generation : 0u};
+    case KelSavedPlace::inObjStm: return {2, place.where, place.index};
+    default: return {1, place.where, place.generation};
   }
 }
 

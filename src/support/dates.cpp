@@ -264,16 +264,11 @@ bool readASN1Date(DateReader in, size_t yearDigits, BXDateRec& date) {
 bool readDate(std::string_view text, int16_t format, BXDateRec& date) {
   DateReader in(text);
   switch (format) {
-    case kBXDatePDF:
-      return readPDFDate(in, date);
-    case kBXDateDots:
-      return readDisplayDate(in, date);
-    case kBXDateUTCTime:
-      return readASN1Date(in, 2, date);
-    case kBXDateGeneralizedTime:
-      return readASN1Date(in, 4, date);
-    default:
-      return false;
+    case kBXDatePDF: return readPDFDate(in, date);
+    case kBXDateDots: return readDisplayDate(in, date);
+    case kBXDateUTCTime: return readASN1Date(in, 2, date);
+    case kBXDateGeneralizedTime: return readASN1Date(in, 4, date);
+    default: return false;
   }
 }
 

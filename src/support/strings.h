@@ -3,9 +3,9 @@
  * Code of our own prefers std::string_view; these are for texts that come from clients or go to them. */
 #pragma once
 
+#include <charconv>
 #include <cstddef>
 #include <cstdint>
-#include <charconv>
 #include <string_view>
 
 #include "support/memory.h"

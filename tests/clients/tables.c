@@ -28,7 +28,8 @@ static void hashTables(void) {
   ((void (*)(void*))tools[115])(table);
 }
 
-/* An error in the middle of a copy comes to the client's frame, and nothing of the copy's own is left behind. */
+/* An error in the middle of a copy comes to the client's frame, and nothing of the copy's own is left behind.
+ */
 static void errorsWhileObjectsAreCopied(void) {
   KelDoc doc = KelDocCreate(0);
   KelObj source = KelNewArray(doc, 0, 1);

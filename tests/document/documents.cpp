@@ -17,7 +17,8 @@ using namespace tovk;
 
 namespace {
 
-const std::map<int, std::string> small = {{1, "<</Type/Catalog/Pages 2 0 R>>"}, {2, "<</Type/Pages/Kids[]/Count 0>>"}};
+const std::map<int, std::string> small = {{1, "<</Type/Catalog/Pages 2 0 R>>"},
+                                          {2, "<</Type/Pages/Kids[]/Count 0>>"}};
 
 std::string info(PDDoc doc, const char* key) {
   char text[200];
@@ -44,7 +45,8 @@ TEST(Documents, CloseOnce) {
   };
   BXNotificationRegister(kBXNotifyDocWillClose, nullptr, reinterpret_cast<BXProcedure>(hear), nullptr, 0);
   PDDocClose(newDocWithPages(1));
-  BWExtensionMgrUnregisterNotification(kBXNotifyDocWillClose, nullptr, reinterpret_cast<BXProcedure>(hear), nullptr);
+  BWExtensionMgrUnregisterNotification(kBXNotifyDocWillClose, nullptr, reinterpret_cast<BXProcedure>(hear),
+                                       nullptr);
   EXPECT_EQ(closed, 1);
 }
 
@@ -80,7 +82,8 @@ std::string pagesOfHeight(std::initializer_list<int> heights) {
   std::string kids;
   for (int height : heights) {
     const int number = static_cast<int>(objects.size()) + 1;
-    objects[number] = "<</Type/Page/Parent 2 0 R/Thumb 9 0 R/MediaBox[0 0 10 " + std::to_string(height) + "]>>";
+    objects[number] =
+        "<</Type/Page/Parent 2 0 R/Thumb 9 0 R/MediaBox[0 0 10 " + std::to_string(height) + "]>>";
     kids += std::to_string(number) + " 0 R ";
   }
   objects[2] = "<</Type/Pages/Kids[" + kids + "]/Count " + std::to_string(heights.size()) + ">>";
@@ -119,7 +122,9 @@ TEST(Documents, AreReadAgainFromTheirFile) {
 
 TEST(Documents, FollowTheirPath) {
   const std::string path = std::filesystem::temp_directory_path() / ("document-" + std::to_string(getpid()));
-  auto write = [](const std::string& name, const std::string& bytes) { std::ofstream(name, std::ios::binary) << bytes; };
+  auto write = [](const std::string& name, const std::string& bytes) {
+    std::ofstream(name, std::ios::binary) << bytes;
+  };
   write(path, pagesOfHeight({1}));
   BXPathName name = BXPathFromPlatformPath(path.c_str());
   PDDoc doc = PDDocOpen(name, nullptr, nullptr, false);
@@ -152,7 +157,9 @@ struct ArrivingFile {
     };
     r.close = [](BXMDFile) -> BXErrorCode { return 0; };
     r.setPos = [](BXMDFile, int32_t to) -> BXErrorCode { return position = static_cast<size_t>(to), 0; };
-    r.getEOF = [](BXMDFile, int32_t* end) -> BXErrorCode { return *end = static_cast<int32_t>(bytes.size()), 0; };
+    r.getEOF = [](BXMDFile, int32_t* end) -> BXErrorCode {
+      return *end = static_cast<int32_t>(bytes.size()), 0;
+    };
     r.read = [](void* buffer, int32_t, int32_t count, BXMDFile, BXErrorCode* error) -> int32_t {
       const size_t wanted = std::min(static_cast<size_t>(count), bytes.size() - position);
       *error = position + wanted > arrived ? 0x400A0013 : 0;
@@ -191,7 +198,8 @@ TEST(Documents, APageThatHasNotArrivedCanBeAskedForAgain) {
 /* The function, which must stand in its place in the table. */
 template <class F>
 F* service(int32_t selector, F* function) {
-  EXPECT_EQ(BXGetHFTByNameAndVersion(BXAtomFromString("CoreTool"), 0)[selector], reinterpret_cast<BXProcedure>(function));
+  EXPECT_EQ(BXGetHFTByNameAndVersion(BXAtomFromString("CoreTool"), 0)[selector],
+            reinterpret_cast<BXProcedure>(function));
   return function;
 }
 
@@ -248,7 +256,8 @@ TEST(Documents, FullScreenKeepsTheOtherMode) {
   EXPECT_TRUE(PDDocGetFullScreen(doc));
   EXPECT_EQ(PDDocGetPageMode(doc), kPDPageModeUseOutlines);
   PDDocSetFullScreen(doc, false);
-  EXPECT_EQ(KelNameValue(KelDictGet(KelDocGetRoot(PDDocGetKelDoc(doc)), atoms::PageMode)), atoms::UseOutlines);
+  EXPECT_EQ(KelNameValue(KelDictGet(KelDocGetRoot(PDDocGetKelDoc(doc)), atoms::PageMode)),
+            atoms::UseOutlines);
   EXPECT_RAISE(0x40000003, PDDocSetPageMode(doc, 5));
 }
 
@@ -349,8 +358,9 @@ std::string packetWith(const std::string& properties) {
 }
 
 TEST(Metadata, ATitleMayHoldAnArrayOfNothing) {
-  TXMPMeta xmp(packetWith("<dc:title xmlns:dc='http://purl.org/dc/elements/1.1/'>"
-                          "<rdf:Alt><rdf:li><rdf:Alt/></rdf:li></rdf:Alt></dc:title>"));
+  TXMPMeta xmp(
+      packetWith("<dc:title xmlns:dc='http://purl.org/dc/elements/1.1/'>"
+                 "<rdf:Alt><rdf:li><rdf:Alt/></rdf:li></rdf:Alt></dc:title>"));
   EXPECT_FALSE(xmp.GetProperty(xmp::pdf, "Title"));
   xmp.SetProperty(xmp::pdf, "Title", "New");
   EXPECT_EQ(*xmp.GetProperty(xmp::pdf, "Title"), "New");
@@ -359,7 +369,9 @@ TEST(Metadata, ATitleMayHoldAnArrayOfNothing) {
 TEST(Metadata, EntriesThatXMPCannotSayKeepNoOthersFromIt) {
   TestDoc doc({{1, "<</Type/Catalog/Pages 2 0 R>>"},
                {2, "<</Type/Pages/Kids[]/Count 0>>"},
-               {3, "<</Odd/Name/Number 5/ (no key)/Trapped/True/CreationDate(long ago)/A#20b(\\001 and \\376)/Last(l)>>"}},
+               {3,
+                "<</Odd/Name/Number 5/ (no key)/Trapped/True/CreationDate(long ago)/A#20b(\\001 and "
+                "\\376)/Last(l)>>"}},
               "/Info 3 0 R");
   TextHolder all(PDDocGetXAPMetadata(doc));
   TXMPMeta read(utf8FromText(all.get()));
@@ -387,13 +399,15 @@ TEST(Metadata, TheLastDateStands) {
 TEST(Metadata, WhatClientsSetCanBeReadAgain) {
   PDDoc doc = PDDocCreate();
   auto set = [&](const char* schema, const char* prefix, const char* path, const char* value) {
-    TextHolder a(textFromUTF8(schema)), b(textFromUTF8(prefix)), c(textFromUTF8(path)), d(textFromUTF8(value));
+    TextHolder a(textFromUTF8(schema)), b(textFromUTF8(prefix)), c(textFromUTF8(path)),
+        d(textFromUTF8(value));
     PDDocSetXAPMetadataProperty(doc, a.get(), b.get(), c.get(), d.get());
     TextHolder read(PDDocGetXAPMetadataProperty(doc, a.get(), c.get()));
     EXPECT_EQ(utf8FromText(read.get()), value);
   };
   set("urn:mine", "my:", "record/field", "<\001 \xE2\x86\x82>");
-  for (const char* path : {"a b", "a><b", "1", "record/x y"}) EXPECT_RAISE(0x40000003, set("urn:mine", "my", path, "v"));
+  for (const char* path : {"a b", "a><b", "1", "record/x y"})
+    EXPECT_RAISE(0x40000003, set("urn:mine", "my", path, "v"));
   EXPECT_RAISE(0x40000003, set("urn:other", "p q", "a", "v"));
   EXPECT_RAISE(0x40000003, set("", "p", "a", "v"));
   TextHolder all(PDDocGetXAPMetadata(doc));
@@ -405,7 +419,10 @@ TEST(Metadata, WhatClientsSetCanBeReadAgain) {
 TEST(Metadata, InformationMayHaveManyKeys) {
   std::string entries;
   for (int i = 0; i < 30000; ++i) entries += "/K" + std::to_string(i) + "(v)";
-  TestDoc doc({{1, "<</Type/Catalog/Pages 2 0 R>>"}, {2, "<</Type/Pages/Kids[]/Count 0>>"}, {3, "<<" + entries + ">>"}}, "/Info 3 0 R");
+  TestDoc doc({{1, "<</Type/Catalog/Pages 2 0 R>>"},
+               {2, "<</Type/Pages/Kids[]/Count 0>>"},
+               {3, "<<" + entries + ">>"}},
+              "/Info 3 0 R");
   PDDocSyncXMPForSave(doc, {});
   EXPECT_EQ(info(doc, "K29999"), "v");
 }

@@ -1,5 +1,5 @@
-#include "objects/object_table.h"
 #include "document/page_tree.h"
+#include "objects/object_table.h"
 #include "pdf.h"
 #include "raises.h"
 #include "support/notifications.h"
@@ -34,15 +34,15 @@ TEST(Pages, KeepTheirOrderThroughInsertionsAndDeletions) {
 
 /* A node that is cut in two keeps what its pages inherit, and contents stay while another page shows them. */
 TEST(Pages, ShareWhatTheyInheritAndShow) {
-  std::map<int, std::string> objects = {{1, catalog},
-                                        {30, "<</Type/Font>>"},
-                                        {31, "<</Length 5>>stream\n0 0 m\nendstream"}};
+  std::map<int, std::string> objects = {
+      {1, catalog}, {30, "<</Type/Font>>"}, {31, "<</Length 5>>stream\n0 0 m\nendstream"}};
   std::string kids;
   for (int number = 3; number < 27; ++number) {
     kids += std::to_string(number) + " 0 R ";
     objects[number] = "<</Type/Page/Parent 2 0 R/Contents 31 0 R>>";
   }
-  objects[2] = "<</Type/Pages/Count 24/MediaBox[0 0 9 9]/Resources<</Font<</F1 30 0 R>>>>/Kids[" + kids + "]>>";
+  objects[2] =
+      "<</Type/Pages/Count 24/MediaBox[0 0 9 9]/Resources<</Font<</F1 30 0 R>>>>/Kids[" + kids + "]>>";
   TestDoc doc(objects);
   PDPageRelease(PDDocCreatePage(doc, 12, {0, 9 << 16, 9 << 16, 0}));
   PDDocDeletePages(doc, 10, 14, nullptr, nullptr);
@@ -77,12 +77,26 @@ struct TreeCase {
 TEST(Pages, AreFoundInTreesThatAreWrong) {
   const std::string page = "<</Type/Page/Parent 2 0 R/MediaBox[0 0 10 10]>>";
   const TreeCase cases[] = {
-      {"a count far too high", {{1, catalog}, {2, "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 1000000>>"}, {3, page}, {4, page}, {5, page}}, 3},
+      {"a count far too high",
+       {{1, catalog},
+        {2, "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 1000000>>"},
+        {3, page},
+        {4, page},
+        {5, page}},
+       3},
       {"no count", {{1, catalog}, {2, "<</Type/Pages/Kids[3 0 R 4 0 R]>>"}, {3, page}, {4, page}}, 2},
-      {"a node that is its own kid", {{1, catalog}, {2, "<</Type/Pages/Kids[3 0 R 2 0 R]/Count 2>>"}, {3, page}}, 1},
+      {"a node that is its own kid",
+       {{1, catalog}, {2, "<</Type/Pages/Kids[3 0 R 2 0 R]/Count 2>>"}, {3, page}},
+       1},
       {"a node that stands there twice",
-       {{1, catalog}, {2, "<</Type/Pages/Kids[4 0 R 4 0 R]/Count 2>>"}, {3, page}, {4, "<</Type/Pages/Parent 2 0 R/Kids[3 0 R]/Count 1>>"}}, 2},
-      {"a parent that leads back", {{1, catalog}, {2, "<</Type/Pages/Parent 2 0 R/Kids[3 0 R]/Count 1>>"}, {3, page}}, 1},
+       {{1, catalog},
+        {2, "<</Type/Pages/Kids[4 0 R 4 0 R]/Count 2>>"},
+        {3, page},
+        {4, "<</Type/Pages/Parent 2 0 R/Kids[3 0 R]/Count 1>>"}},
+       2},
+      {"a parent that leads back",
+       {{1, catalog}, {2, "<</Type/Pages/Parent 2 0 R/Kids[3 0 R]/Count 1>>"}, {3, page}},
+       1},
       {"one page twice", {{1, catalog}, {2, "<</Type/Pages/Kids[3 0 R 3 0 R]/Count 2>>"}, {3, page}}, 2},
   };
   for (const TreeCase& test : cases) {
@@ -104,7 +118,8 @@ TEST(Pages, MayNameTheWrongParent) {
                {6, "<</Type/Page>>"},
                {7, "<</Type/Page/Parent 3 0 R>>"}});
   const int order[] = {5, 6, 4};
-  for (int i = 0; i < 3; ++i) EXPECT_EQ(PDPageNumFromKelObj(KelDocGetObjByID(PDDocGetKelDoc(doc), order[i])), i);
+  for (int i = 0; i < 3; ++i)
+    EXPECT_EQ(PDPageNumFromKelObj(KelDocGetObjByID(PDDocGetKelDoc(doc), order[i])), i);
   EXPECT_EQ(PDPageNumFromKelObj(KelDocGetObjByID(PDDocGetKelDoc(doc), 7)), -1);
   AcquiredPDPage last(doc, 2);
   for (int i = 0; i < 20; ++i) PDPageRelease(PDDocCreatePage(doc, 1, {0, 1 << 16, 1 << 16, 0}));
@@ -120,8 +135,12 @@ TEST(Pages, ANodeMayStandThereVeryOften) {
   for (int i = 0; i < 500000; ++i) kids += "4 0 R ";
   kids += "5 0 R";
   const std::string page = "<</Type/Page/MediaBox[0 0 10 10]>>";
-  TestDoc doc({{1, catalog}, {2, "<</Type/Pages/Kids[" + kids + "]/Count 7>>"}, {3, page}, {4, "<</Kids[6 0 R]/Count 1>>"},
-               {5, page}, {6, page}});
+  TestDoc doc({{1, catalog},
+               {2, "<</Type/Pages/Kids[" + kids + "]/Count 7>>"},
+               {3, page},
+               {4, "<</Kids[6 0 R]/Count 1>>"},
+               {5, page},
+               {6, page}});
   EXPECT_EQ(PDDocGetNumPages(doc), 3);
   for (int i = 0; i < 3; ++i) EXPECT_EQ(pageHeight(doc, i), 10);
 }
@@ -169,7 +188,8 @@ TEST(Pages, AddedResourcesLeaveOtherPagesAlone) {
                {4, "<</Type/Page/Parent 2 0 R>>"},
                {5, "<</Type/Font>>"}});
   AcquiredPDPage first(doc, 0), second(doc, 1);
-  PDPageAddKelResource(first, "Font", "F2", KelDictGet(KelDictGet(PDPageGetKelResources(first), atoms::Font), atomFromText("F1")));
+  PDPageAddKelResource(first, "Font", "F2",
+                       KelDictGet(KelDictGet(PDPageGetKelResources(first), atoms::Font), atomFromText("F1")));
   KelObj own = KelDictGet(PDPageGetKelResources(first), atoms::Font);
   EXPECT_TRUE(KelDictKnownKeyString(own, "F1"));
   EXPECT_TRUE(KelDictKnownKeyString(own, "F2"));
@@ -203,11 +223,15 @@ class Heard {
   static void say(void* heard, std::initializer_list<int64_t> words) {
     for (int64_t word : words) static_cast<Heard*>(heard)->text_ += std::to_string(word) + " ";
   }
-  static void will(PDDoc, PDPagesChange change, int32_t first, int32_t last, void* heard) { say(heard, {23, change, first, last}); }
+  static void will(PDDoc, PDPagesChange change, int32_t first, int32_t last, void* heard) {
+    say(heard, {23, change, first, last});
+  }
   static void did(PDDoc, PDPagesChange change, int32_t first, int32_t last, BXErrorCode code, void* heard) {
     say(heard, {24, change, first, last, code});
   }
-  static void area(PDDoc, uint32_t areas, int32_t first, int32_t last, void* heard) { say(heard, {93, areas, first, last}); }
+  static void area(PDDoc, uint32_t areas, int32_t first, int32_t last, void* heard) {
+    say(heard, {93, areas, first, last});
+  }
   std::string text_;
 };
 

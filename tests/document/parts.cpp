@@ -23,8 +23,9 @@ TEST(Destinations, FollowThePagesRotation) {
     int left, top; /* as they are read back; -1: unspecified */
   };
   const Case cases[] = {
-      {0, atoms::XYZ, 100, 700},  {90, atoms::XYZ, 100, 500}, {180, atoms::XYZ, 300, 500}, {270, atoms::XYZ, 300, 700},
-      {0, atoms::FitH, -1, 700},  {90, atoms::FitH, -1, 100}, {180, atoms::FitV, 300, -1}, {270, atoms::FitV, 700, -1},
+      {0, atoms::XYZ, 100, 700},   {90, atoms::XYZ, 100, 500},  {180, atoms::XYZ, 300, 500},
+      {270, atoms::XYZ, 300, 700}, {0, atoms::FitH, -1, 700},   {90, atoms::FitH, -1, 100},
+      {180, atoms::FitV, 300, -1}, {270, atoms::FitV, 700, -1},
   };
   const BXFixedRect rect = {100 * one, 700 * one, 300 * one, 500 * one};
   PDDoc doc = newDocWithPages(2);
@@ -49,11 +50,14 @@ TEST(Destinations, FollowThePagesRotation) {
 }
 
 TEST(Destinations, AreFoundByName) {
-  TestDoc doc({{1, "<</Pages 2 0 R/Dests<</old<</D[3 0 R/Fit]>>>>/Names<</Dests<</Names[<FEFF00FC>[3 0 R/FitB](x)5]>>>>>>"},
+  TestDoc doc({{1,
+                "<</Pages 2 0 R/Dests<</old<</D[3 0 R/Fit]>>>>/Names<</Dests<</Names[<FEFF00FC>[3 0 "
+                "R/FitB](x)5]>>>>>>"},
                {2, "<</Kids[3 0 R]/Count 1>>"},
                {3, "<</Type/Page/Parent 2 0 R>>"}});
   KelDoc kel = PDDocGetKelDoc(doc);
-  EXPECT_EQ(PDViewDestGetValidPageNum(PDViewDestResolve(KelNewNameFromString(kel, false, "old"), doc), doc), 0);
+  EXPECT_EQ(PDViewDestGetValidPageNum(PDViewDestResolve(KelNewNameFromString(kel, false, "old"), doc), doc),
+            0);
   EXPECT_EQ(PDViewDestGetValidPageNum(PDViewDestResolve(KelNewString(kel, false, "\xFC", 1), doc), doc), 0);
   EXPECT_EQ(KelObjGetType(PDViewDestResolve(KelNewString(kel, false, "none", 4), doc)), KelTypeNull);
 }
@@ -81,7 +85,8 @@ TEST(FileSpecs, NamePathsOfTheDocumentsFileSystem) {
   auto dict = [&](std::initializer_list<std::pair<const char*, const char*>> entries, const char* fileSys) {
     KelObj spec = KelNewDict(kel, false, 0);
     for (const auto& entry : entries)
-      KelDictPutKeyString(spec, entry.first, KelNewString(kel, false, entry.second, static_cast<int32_t>(strlen(entry.second))));
+      KelDictPutKeyString(spec, entry.first,
+                          KelNewString(kel, false, entry.second, static_cast<int32_t>(strlen(entry.second))));
     if (fileSys) KelDictPut(spec, atoms::FS, KelNewNameFromString(kel, false, fileSys));
     return spec;
   };
@@ -110,11 +115,13 @@ TEST(FileSpecs, NamePathsOfTheDocumentsFileSystem) {
 
   const std::string file = "/tmp/\xC3\xBC" + std::to_string(getpid()) + ".txt";
   fclose(fopen(file.c_str(), "w"));
-  BXPathName folder = BXPathFromPlatformPath("/tmp/folder/file.pdf"), target = BXPathFromPlatformPath(file.c_str());
+  BXPathName folder = BXPathFromPlatformPath("/tmp/folder/file.pdf"),
+             target = BXPathFromPlatformPath(file.c_str());
   PDFileSpec spec = PDFileSpecNewFromBXPath(doc, nullptr, target, folder);
   BXPathName found = PDFileSpecAcquireBXPath(spec, folder);
   ASSERT_NE(found, nullptr);
-  Owned<char> foundText(BXFileSysDisplayStringFromPath(nullptr, found)), targetText(BXFileSysDisplayStringFromPath(nullptr, target));
+  Owned<char> foundText(BXFileSysDisplayStringFromPath(nullptr, found)),
+      targetText(BXFileSysDisplayStringFromPath(nullptr, target));
   EXPECT_STREQ(foundText.get(), targetText.get());
 
   /* A client's handler is asked first, and need not know every file. */
@@ -141,7 +148,8 @@ TEST(EmbeddedFiles, ComeOutAsTheyWentIn) {
   BXAtom flate = atoms::FlateDecode;
   BXStm source = BXMemStmRdOpen(data, sizeof data);
   PDFileSpec spec =
-      PDFileAttachmentNewFromStream(PDDocGetKelDoc(doc), source, "report.TXT", nullptr, &created, nullptr, &flate, 1, KelNewNull(), nullptr, nullptr, nullptr);
+      PDFileAttachmentNewFromStream(PDDocGetKelDoc(doc), source, "report.TXT", nullptr, &created, nullptr,
+                                    &flate, 1, KelNewNull(), nullptr, nullptr, nullptr);
   BXStmClose(source);
   EXPECT_EQ(PDFileAttachmentGetSize(spec), int64_t{sizeof data});
   Owned<char> mime(PDFileAttachmentGetMIMEType(spec));
@@ -154,7 +162,9 @@ TEST(EmbeddedFiles, ComeOutAsTheyWentIn) {
   EXPECT_EQ(BXStmRead(back, 1, sizeof back, stream), int32_t{sizeof data});
   BXStmClose(stream);
   EXPECT_STREQ(back, data);
-  EXPECT_RAISE(0x40000003, PDFileAttachmentNewFromStream(PDDocGetKelDoc(doc), nullptr, "x", nullptr, nullptr, nullptr, &flate, 0, KelNewNull(), nullptr, nullptr, nullptr));
+  EXPECT_RAISE(0x40000003,
+               PDFileAttachmentNewFromStream(PDDocGetKelDoc(doc), nullptr, "x", nullptr, nullptr, nullptr,
+                                             &flate, 0, KelNewNull(), nullptr, nullptr, nullptr));
   PDDocClose(doc);
 }
 
@@ -189,14 +199,17 @@ TEST(EmbeddedFiles, TheirDocumentOutlivesAMonitorThatClosesIt) {
   monitor.size = sizeof monitor;
   monitor.setDuration = [](int32_t, void* doc) { PDDocClose(static_cast<PDDoc>(doc)); };
   MemoryFile file("some data");
-  PDFileSpec spec = PDFileAttachmentNewFromFile(PDDocGetKelDoc(doc), file, nullptr, 0, KelNewNull(), &monitor, nullptr, doc);
+  PDFileSpec spec = PDFileAttachmentNewFromFile(PDDocGetKelDoc(doc), file, nullptr, 0, KelNewNull(), &monitor,
+                                                nullptr, doc);
   EXPECT_EQ(PDFileAttachmentGetSize(spec), 9);
   PDDocClose(PDDocCreate()); /* and with it whatever nobody holds */
   EXPECT_RAISE(0x40000003, PDDocGetFlags(doc));
 }
 
 TEST(EmbeddedFiles, AreFoundAsTargets) {
-  TestDoc doc({{1, "<</Pages 2 0 R/Dests<</here[3 0 R/Fit]>>/Names<</EmbeddedFiles<</Names[(\374)6 0 R(x)5]>>/Dests<</Names[(there)[3 0 R/Fit]]>>>>>>"},
+  TestDoc doc({{1,
+                "<</Pages 2 0 R/Dests<</here[3 0 R/Fit]>>/Names<</EmbeddedFiles<</Names[(\374)6 0 "
+                "R(x)5]>>/Dests<</Names[(there)[3 0 R/Fit]]>>>>>>"},
                {2, "<</Kids[3 0 R]/Count 1>>"},
                {3, "<</Type/Page/Parent 2 0 R/Annots[<</Subtype/Link>>4 0 R 5 0 R]>>"},
                {4, "<</Subtype/FileAttachment/NM(first)/FS 6 0 R>>"},
@@ -208,9 +221,12 @@ TEST(EmbeddedFiles, AreFoundAsTargets) {
     const char* file; /* null: there is none */
   };
   const Case cases[] = {
-      {{"\xFC"}, "\xC3\xBC.txt"}, {{"none"}, nullptr},
-      {{"", 0, "", 1}, "seven"},    {{"", 0, "", 2}, nullptr},
-      {{"", 1, "", 0}, nullptr},    {{"", -1, "there", -1, "first"}, "\xC3\xBC.txt"},
+      {{"\xFC"}, "\xC3\xBC.txt"},
+      {{"none"}, nullptr},
+      {{"", 0, "", 1}, "seven"},
+      {{"", 0, "", 2}, nullptr},
+      {{"", 1, "", 0}, nullptr},
+      {{"", -1, "there", -1, "first"}, "\xC3\xBC.txt"},
       {{}, nullptr},
   };
   for (const Case& test : cases) {
@@ -268,7 +284,9 @@ TEST(PageTokens, ComeOneByOne) {
   PDPageStmToken token;
   std::string seen;
   int32_t taken = 0;
-  auto longString = [](const char*, int32_t length, void* data) { *static_cast<std::string*>(data) += "long" + std::to_string(length) + " "; };
+  auto longString = [](const char*, int32_t length, void* data) {
+    *static_cast<std::string*>(data) += "long" + std::to_string(length) + " ";
+  };
   do {
     taken += PDPageStmGetToken(stream, 1, longString, &seen, &token);
     if (token.type == kPDTokenReal) seen += std::to_string(token.value) + " ";

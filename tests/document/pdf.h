@@ -21,7 +21,8 @@ inline std::string makePDF(const std::map<int, std::string>& objects, const std:
   file += "xref\n0 " + std::to_string(size) + "\n0000000000 65535 f \n";
   for (int number = 1; number < size; ++number) {
     char row[32];
-    snprintf(row, sizeof row, "%010zu 00000 %c \n", places.count(number) ? places[number] : 0, places.count(number) ? 'n' : 'f');
+    snprintf(row, sizeof row, "%010zu 00000 %c \n", places.count(number) ? places[number] : 0,
+             places.count(number) ? 'n' : 'f');
     file += row;
   }
   return file + "trailer\n<</Size " + std::to_string(size) + "/Root 1 0 R " + trailer + ">>\nstartxref\n" +
@@ -75,7 +76,8 @@ class TestDoc {
 /* A new document with so many pages, 100 units wide and as high as their number. */
 inline PDDoc newDocWithPages(int count) {
   PDDoc doc = PDDocCreate();
-  for (int i = 0; i < count; ++i) PDPageRelease(PDDocCreatePage(doc, i - 1, {0, (i + 1) << 16, 100 << 16, 0}));
+  for (int i = 0; i < count; ++i)
+    PDPageRelease(PDDocCreatePage(doc, i - 1, {0, (i + 1) << 16, 100 << 16, 0}));
   return doc;
 }
 

@@ -1,7 +1,7 @@
 /* Files with passwords, enciphered by another program: the user's is "user", the owner's "owner". */
-#include "pdf.h"
 #include <cstddef>
 #include <cstring>
+#include "pdf.h"
 
 #include "document/host_text.h"
 #include "document/password_keys.h"
@@ -47,7 +47,8 @@ TEST(Security, OnlyAPasswordOpensAFile) {
       PDDocGetInfo(doc, "Title", title, sizeof title);
       EXPECT_STREQ(title, "A secret");
       AcquiredPDPage page(doc, 0);
-      BXStm contents = KelStreamOpenStm(KelDictGet(PDPageGetKelObj(page), atoms::Contents), KelStmModeDecoded);
+      BXStm contents =
+          KelStreamOpenStm(KelDictGet(PDPageGetKelObj(page), atoms::Contents), KelStmModeDecoded);
       char data[16];
       EXPECT_EQ(BXStmRead(data, 1, sizeof data, contents), 16);
       EXPECT_EQ(std::string(data, 16), "0 0 10 10 re f  ");
@@ -77,7 +78,8 @@ TEST(Security, TheOwnersPasswordLiftsWhatTheFileForbids) {
       {"aes-128.pdf", kPDPermObjDocument, kPDPermOprSecure, false},
   };
   for (const PermissionCase& test : cases) {
-    SCOPED_TRACE(std::string(test.file) + " " + std::to_string(test.object) + " " + std::to_string(test.operation));
+    SCOPED_TRACE(std::string(test.file) + " " + std::to_string(test.object) + " " +
+                 std::to_string(test.operation));
     PDDoc doc = open(test.file, {"user"});
     EXPECT_EQ(PDDocPermRequest(doc, test.object, test.operation, nullptr) == 0, test.user);
     EXPECT_NE(PDDocPermRequest(doc, test.object, test.operation, "wrong"), 0);
@@ -144,9 +146,11 @@ int32_t forbidDeleting(PDDoc doc, int32_t object, int32_t operation, const void*
 }
 
 TEST(Security, HandlersThatADocumentNamesAreAskedToo) {
-  static const PDPermHandlerRec named = {sizeof named, [](PDDoc, KelObj) -> BXBool { return true; }, forbidDeleting, nullptr};
+  static const PDPermHandlerRec named = {sizeof named, [](PDDoc, KelObj) -> BXBool { return true; },
+                                         forbidDeleting, nullptr};
   static const PDPermHandlerRec usage = {sizeof usage, nullptr, forbidDeleting, nullptr};
-  const std::map<int, std::string> objects = {{2, "<</Type/Pages/Kids[3 0 R]/Count 1>>"}, {3, "<</Type/Page/Parent 2 0 R>>"}};
+  const std::map<int, std::string> objects = {{2, "<</Type/Pages/Kids[3 0 R]/Count 1>>"},
+                                              {3, "<</Type/Page/Parent 2 0 R>>"}};
   auto open = [&](const char* perms) {
     auto all = objects;
     all[1] = std::string("<</Type/Catalog/Pages 2 0 R/Perms<<") + perms + ">>>>";
@@ -171,12 +175,13 @@ TEST(Security, HandlersThatADocumentNamesAreAskedToo) {
 }
 
 TEST(Security, SignaturesAreFoundAndRemoved) {
-  TestDoc doc({{1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</SigFlags 3/Fields[3 0 R]>>/Perms<</DocMDP 6 0 R>>>>"},
-               {2, "<</Type/Pages/Kids[]/Count 0>>"},
-               {3, "<</FT/Sig/Kids[3 0 R 4 0 R 5 0 R]>>"},
-               {4, "<</Parent 3 0 R/V 6 0 R>>"},
-               {5, "<</Parent 3 0 R/FT/Tx/V(text)>>"},
-               {6, "<</Type/Sig>>"}});
+  TestDoc doc(
+      {{1, "<</Type/Catalog/Pages 2 0 R/AcroForm<</SigFlags 3/Fields[3 0 R]>>/Perms<</DocMDP 6 0 R>>>>"},
+       {2, "<</Type/Pages/Kids[]/Count 0>>"},
+       {3, "<</FT/Sig/Kids[3 0 R 4 0 R 5 0 R]>>"},
+       {4, "<</Parent 3 0 R/V 6 0 R>>"},
+       {5, "<</Parent 3 0 R/FT/Tx/V(text)>>"},
+       {6, "<</Type/Sig>>"}});
   EXPECT_TRUE(PDDocIsSigned(doc));
   EXPECT_TRUE(PDDocIsCertified(doc));
   PDDocRemoveAllSignatures(doc);
@@ -198,7 +203,8 @@ TEST(Security, WhatNobodyCanOpenIsSaidSo) {
       {"<</Filter/Standard/V 2/R 3/Length 1280/O()/U()/P 0>>", 0x2003004C},
       {"<</Filter/Standard/V 4/R 4/CF<</StdCF<</CFM/V3>>>>/StmF/StdCF/O()/U()/P 0>>", 0x20030079},
       /* A word about embedded files opens nothing while the rest is enciphered. */
-      {"<</Filter/Standard/V 4/R 4/CF<</StdCF<</CFM/AESV2>>>>/StmF/StdCF/StrF/StdCF/EFF/StdCF/O()/U()/P 0>>", 0x40030027},
+      {"<</Filter/Standard/V 4/R 4/CF<</StdCF<</CFM/AESV2>>>>/StmF/StdCF/StrF/StdCF/EFF/StdCF/O()/U()/P 0>>",
+       0x40030027},
   };
   for (const Case& test : cases) {
     const std::map<int, std::string> objects = {
@@ -222,8 +228,9 @@ TEST(Security, AFileCannotMakeItsReaderTheOwner) {
   const std::map<int, std::string> objects = {
       {1, "<</Type/Catalog/Pages 2 0 R>>"},
       {2, "<</Type/Pages/Kids[]/Count 0>>"},
-      {3, "<</Filter/Standard/V 2/R 3/Length 128/P " + std::to_string(static_cast<int32_t>(entries.permissions)) + "/O" +
-              hex(entries.ownerEntry) + "/U" + hex(entries.userEntry) + ">>"}};
+      {3, "<</Filter/Standard/V 2/R 3/Length 128/P " +
+              std::to_string(static_cast<int32_t>(entries.permissions)) + "/O" + hex(entries.ownerEntry) +
+              "/U" + hex(entries.userEntry) + ">>"}};
   MemoryFile file(makePDF(objects, "/Encrypt 3 0 R"));
   PDDoc doc = PDDocOpenFromBXFile(file, nullptr, false);
   EXPECT_NE(PDDocPermRequest(doc, kPDPermObjDocument, kPDPermOprModify, nullptr), 0);

@@ -21,7 +21,8 @@ BXBool collectInts(KelObj, KelObj value, void* all) {
 TEST(Trees, HoldAThousandNamesInOrder) {
   PDDoc doc = PDDocCreate();
   PDNameTree tree = PDNameTreeNew(doc);
-  for (int i = 999; i >= 0; --i) PDNameTreePut(tree, nameKey(doc, padded(i)), KelNewInteger(PDDocGetKelDoc(doc), false, i));
+  for (int i = 999; i >= 0; --i)
+    PDNameTreePut(tree, nameKey(doc, padded(i)), KelNewInteger(PDDocGetKelDoc(doc), false, i));
   std::vector<int> all, expected;
   for (int i = 0; i < 1000; ++i) {
     expected.push_back(i);
@@ -43,7 +44,8 @@ TEST(Trees, OfNumbersKeepTheirOrder) {
   KelDoc kel = PDDocGetKelDoc(doc);
   PDNumTree tree = PDNumTreeNew(doc);
   std::vector<int> expected, all;
-  for (int i = 0; i < 300; ++i) PDNumTreePut(tree, i * 149 % 300 - 150, KelNewInteger(kel, false, i * 149 % 300 - 150));
+  for (int i = 0; i < 300; ++i)
+    PDNumTreePut(tree, i * 149 % 300 - 150, KelNewInteger(kel, false, i * 149 % 300 - 150));
   for (int i = -150; i < 150; ++i) {
     if (i % 3) {
       expected.push_back(i);
@@ -76,7 +78,8 @@ TEST(Trees, ThatLeadBackToThemselvesEnd) {
 
 TEST(Trees, OfOtherWritersCanBeChanged) {
   std::string unsorted;
-  for (int i = 0; i < 64; ++i) unsorted += "(" + padded(i * 37 % 64) + ")" + std::to_string(i * 37 % 64) + " ";
+  for (int i = 0; i < 64; ++i)
+    unsorted += "(" + padded(i * 37 % 64) + ")" + std::to_string(i * 37 % 64) + " ";
   TestDoc doc({{1, "<</Pages 2 0 R/Names<</Dests 3 0 R/Other 6 0 R>>>>"},
                {2, "<</Kids[]/Count 0>>"},
                {3, "<</Kids[4 0 R 5 0 R]>>"}, /* without limits */
@@ -148,8 +151,11 @@ TEST(PageLabels, MoveWithAPage) {
     int page, after;
     const char* expected;
   };
-  const Case cases[] = {
-      {0, 0, "i ii A 1 2 "}, {2, 4, "i ii 1 2 A "}, {2, -1, "A i ii 1 2 "}, {2, 0, "i A ii 1 2 "}, {2, 3, "i ii 1 A 2 "}};
+  const Case cases[] = {{0, 0, "i ii A 1 2 "},
+                        {2, 4, "i ii 1 2 A "},
+                        {2, -1, "A i ii 1 2 "},
+                        {2, 0, "i A ii 1 2 "},
+                        {2, 3, "i ii 1 A 2 "}};
   for (const Case& test : cases) {
     PDDoc doc = newDocWithPages(5);
     PDDocSetPageLabel(doc, 0, PDPageLabelNew(doc, atoms::r, nullptr, 0, 1));
@@ -162,8 +168,9 @@ TEST(PageLabels, MoveWithAPage) {
 }
 
 TEST(PageLabels, MayNameAnyNumber) {
-  TestDoc doc({{1, "<</Pages 2 0 R/PageLabels<</Nums[0<</S/D/St 9223372036854775807>>2147483647<</S/D>>]>>>>"},
-               {2, "<</Kids[]/Count 0>>"}});
+  TestDoc doc(
+      {{1, "<</Pages 2 0 R/PageLabels<</Nums[0<</S/D/St 9223372036854775807>>2147483647<</S/D>>]>>>>"},
+       {2, "<</Kids[]/Count 0>>"}});
   for (int i = 0; i < 3; ++i) PDPageRelease(PDDocCreatePage(doc, -1, {0, 1 << 16, 1 << 16, 0}));
   EXPECT_EQ(labels(doc), "1 1 1 ");
   PDDocDeletePages(doc, 0, 1, nullptr, nullptr);

@@ -44,23 +44,43 @@ std::string run(std::vector<uint8_t> code, T2ParseParams params = {}) {
   Log log;
   params.defaultWidth = 500;
   params.nominalWidth = 600;
-  if (const BXErrorCode error = attempt([&] { T2ParseGlyph(code, params, log); })) return error == err::badFontProgram ? "bad" : "?";
+  if (const BXErrorCode error = attempt([&] { T2ParseGlyph(code, params, log); }))
+    return error == err::badFontProgram ? "bad" : "?";
   return log.text;
 }
 
-enum { hstem = 1001, vstem = 1003, hline = 1006, endchar = 1014, hstemhm = 1018, hintmask = 1019, cntrmask = 1020, rmove = 1021,
-       hmove = 1022, vstemhm = 1023, callsubr = 1010, hvcurve = 1031, div_ = 1112, put = 1120, sqrt_ = 1126, roll = 1130, hflex = 1134,
-       countersOn = 1138 };
+enum {
+  hstem = 1001,
+  vstem = 1003,
+  hline = 1006,
+  endchar = 1014,
+  hstemhm = 1018,
+  hintmask = 1019,
+  cntrmask = 1020,
+  rmove = 1021,
+  hmove = 1022,
+  vstemhm = 1023,
+  callsubr = 1010,
+  hvcurve = 1031,
+  div_ = 1112,
+  put = 1120,
+  sqrt_ = 1126,
+  roll = 1130,
+  hflex = 1134,
+  countersOn = 1138
+};
 
 TEST(Charstrings, DrawWhatTheySay) {
   EXPECT_EQ(run(program({10, 20, rmove, 5, 6, 7, hline, endchar})), "w 500;m 10 20;l 15 20;l 15 26;l 22 26;");
   EXPECT_EQ(run(program({7, 10, 20, rmove, endchar})), "w 607;m 10 20;");
   EXPECT_EQ(run(program({7, hmove, 1, 2, 3, 4, 5, hvcurve})), "w 500;m 7 0;c 8 0 10 3 15 7;");
-  EXPECT_EQ(run(program({0, hmove, 1, 2, 3, 4, 5, 6, 7, hflex, endchar})), "w 500;m 0 0;c 1 0 3 3 7 3;c 12 3 18 0 25 0;");
+  EXPECT_EQ(run(program({0, hmove, 1, 2, 3, 4, 5, 6, 7, hflex, endchar})),
+            "w 500;m 0 0;c 1 0 3 3 7 3;c 12 3 18 0 25 0;");
   EXPECT_EQ(run(program({1, 2, 3, 1, roll, rmove, endchar})), "bad"); /* roll of more than there is */
   EXPECT_EQ(run(program({1, 2, 3, 3, 1, roll, rmove, endchar})), "w 603;m 1 2;");
-  for (auto& wrong : {program({5, rmove}), program({-1, sqrt_}), program({1, 32, put}), program({5, callsubr}), program({1002}),
-                      program({0, 0, div_, 5, hmove})}) /* a width that is no number */
+  for (auto& wrong :
+       {program({5, rmove}), program({-1, sqrt_}), program({1, 32, put}), program({5, callsubr}),
+        program({1002}), program({0, 0, div_, 5, hmove})}) /* a width that is no number */
     EXPECT_EQ(run(wrong), "bad");
   EXPECT_EQ(run(program({32767 / 40, 0, rmove})), "w 500;m 819 0;");
   EXPECT_EQ(run({28, 0x7F, 0xFF, 22, 139 + 5, 6}), "bad"); /* too far out */
@@ -99,8 +119,11 @@ TEST(Charstrings, PutAccentsOnLetters) {
   EXPECT_EQ(run(code), "w 500;a 100 200 65 96;");
   T2ParseParams params;
   /* Both parts have a width of their own, which does not count. */
-  const auto letter = program({9, 1, 2, hstem, 10, hmove, endchar}), accent = program({9, 3, 4, hstem, 5, hmove, endchar});
-  params.component = [&](uint8_t c) { return c == 65 ? ByteSpan(letter) : c == 96 ? ByteSpan(accent) : ByteSpan(); };
+  const auto letter = program({9, 1, 2, hstem, 10, hmove, endchar}),
+             accent = program({9, 3, 4, hstem, 5, hmove, endchar});
+  params.component = [&](uint8_t c) {
+    return c == 65 ? ByteSpan(letter) : c == 96 ? ByteSpan(accent) : ByteSpan();
+  };
   EXPECT_EQ(run(code, params), "w 500;s 0 1 3;m 10 0;s 8 203 207;m 105 200;");
   EXPECT_EQ(run(program({0, 0, 65, 66, endchar}), params), "bad");
 

@@ -58,7 +58,9 @@ struct Summary : GlyphCallbacks {
   void put(double v) { *now += std::to_string(v).substr(0, 5) + ' '; }
   void Width(double w) override { put(w); }
   void Line(GlyphPoint p) override { put(p.x); }
-  void Stem(uint8_t flags, double a, double b) override { *now += std::to_string(flags) + ':', put(a), put(b); }
+  void Stem(uint8_t flags, double a, double b) override {
+    *now += std::to_string(flags) + ':', put(a), put(b);
+  }
   void NoStems() override { *now += "- "; }
 };
 
@@ -68,7 +70,8 @@ std::map<std::string, std::string> summary(const Vector<uint8_t>& font) {
   return all.glyphs;
 }
 
-const Letter notdef{".notdef", -1, 5, 250}, a{"A", 65, 100, 600}, b{"B", 66, 200, 600}, odd{"odd.alt", 200, 300, 611};
+const Letter notdef{".notdef", -1, 5, 250}, a{"A", 65, 100, 600}, b{"B", 66, 200, 600},
+    odd{"odd.alt", 200, 300, 611};
 
 TEST(CffFonts, ComeBackAsWritten) {
   const Vector<uint8_t> font = makeFont({odd, b, notdef, a});
@@ -77,16 +80,18 @@ TEST(CffFonts, ComeBackAsWritten) {
   EXPECT_EQ(read->top.FSType, 4);
   EXPECT_EQ(read->top.PostScript, "");
   EXPECT_EQ(read->top.FDArray[0].Private.BlueValues, (Vector<double>{-15, 0, 500, 515.5}));
-  EXPECT_EQ(summary(font), (std::map<std::string, std::string>{{".notdef", "250.0 0:0.000 20.00 15.00 9:40.00 50.50 - 10.00 "},
-                                                               {"A", "65 600.0 0:0.000 20.00 110.0 9:40.00 50.50 - 10.00 "},
-                                                               {"B", "66 600.0 0:0.000 20.00 210.0 9:40.00 50.50 - 10.00 "},
-                                                               {"odd.alt", "200 611.0 0:0.000 20.00 310.0 9:40.00 50.50 - 10.00 "}}));
+  EXPECT_EQ(summary(font), (std::map<std::string, std::string>{
+                               {".notdef", "250.0 0:0.000 20.00 15.00 9:40.00 50.50 - 10.00 "},
+                               {"A", "65 600.0 0:0.000 20.00 110.0 9:40.00 50.50 - 10.00 "},
+                               {"B", "66 600.0 0:0.000 20.00 210.0 9:40.00 50.50 - 10.00 "},
+                               {"odd.alt", "200 611.0 0:0.000 20.00 310.0 9:40.00 50.50 - 10.00 "}}));
   EXPECT_RAISE(err::badFontProgram, makeFont({a, b}));
   /* Wherever a byte is wrong or the end is missing, it is read or refused. */
   for (size_t i = 0; i < font.size(); ++i) {
     Vector<uint8_t> damaged = font;
     damaged[i] ^= 0xFF;
-    for (const Vector<uint8_t>& data : {damaged, Vector<uint8_t>(font.begin(), font.begin() + static_cast<ptrdiff_t>(i))}) {
+    for (const Vector<uint8_t>& data :
+         {damaged, Vector<uint8_t>(font.begin(), font.begin() + static_cast<ptrdiff_t>(i))}) {
       const BXErrorCode error = attempt([&] { summary(data); });
       EXPECT_TRUE(error == 0 || error == err::badFontProgram) << i;
     }
@@ -119,8 +124,10 @@ TEST(CffFonts, SharedNamesAreCounted) {
   EXPECT_RAISE(err::badFontProgram, CffRead(make(1000)));
 }
 
-/* A font with CIDs and one square glyph. All its font dictionaries share a private one with so many entries. */
-Vector<uint8_t> makeFontWithCIDs(std::string_view topMatrix, std::string_view matrix, uint32_t fds = 1, uint32_t entries = 1) {
+/* A font with CIDs and one square glyph. All its font dictionaries share a private one with so many entries.
+ */
+Vector<uint8_t> makeFontWithCIDs(std::string_view topMatrix, std::string_view matrix, uint32_t fds = 1,
+                                 uint32_t entries = 1) {
   constexpr uint8_t square[] = {139, 139, 21, 248, 136, 248, 136, 252, 136, 6, 14}; /* 500 units */
   uint32_t charStrings = 0, fdSelect = 0, fdArray = 0, privateDict = 0;
   ByteWriter out;
@@ -151,14 +158,17 @@ Vector<uint8_t> makeFontWithCIDs(std::string_view topMatrix, std::string_view ma
 
 /* The matrices of a font and of its parts can share the scaling in several ways. */
 TEST(CffFonts, GlyphsKeepTheirSize) {
-  const std::string one = "\x8c\x8b\x8b\x8c\x8b\x8b\x0c\x07", thousandth = "\x1e\xa0\x01\xff\x8b\x8b\x1e\xa0\x01\xff\x8b\x8b\x0c\x07",
+  const std::string one = "\x8c\x8b\x8b\x8c\x8b\x8b\x0c\x07",
+                    thousandth = "\x1e\xa0\x01\xff\x8b\x8b\x1e\xa0\x01\xff\x8b\x8b\x0c\x07",
                     half = "\x1e\x5c\x4f\x8b\x8b\x1e\x5c\x4f\x8b\x8b\x0c\x07";
   struct {
     std::string top, part;
     double size;
-  } cases[] = {{"", "", 0.5}, {one, thousandth, 0.5}, {thousandth, one, 0.5}, {thousandth, "", 0.5}, {one, half, 0.25}, {half, "", 0.25}, {"", half, 0.25}};
+  } cases[] = {{"", "", 0.5},     {one, thousandth, 0.5}, {thousandth, one, 0.5}, {thousandth, "", 0.5},
+               {one, half, 0.25}, {half, "", 0.25},       {"", half, 0.25}};
   for (const auto& test : cases) {
-    const Vector<uint8_t> font = makeFontWithCIDs(test.top, test.part), subset = CffSubset(*CffRead(font), {}, true);
+    const Vector<uint8_t> font = makeFontWithCIDs(test.top, test.part),
+                          subset = CffSubset(*CffRead(font), {}, true);
     const gv::FontRef made = gv::Font::fromBytes({subset.begin(), subset.end()}, {});
     ASSERT_TRUE(made);
     EXPECT_NEAR(made->box(0).x1, test.size, 1e-6) << &test - cases;
@@ -167,7 +177,8 @@ TEST(CffFonts, GlyphsKeepTheirSize) {
 
 TEST(CffFonts, FontDictionariesMayLookAlike) {
   EXPECT_EQ(CffRead(makeFontWithCIDs("", "", 256))->top.FDArray.size(), 256u);
-  EXPECT_RAISE(err::badFontProgram, CffRead(makeFontWithCIDs("", "", 256, 100000))); /* each would be read anew */
+  EXPECT_RAISE(err::badFontProgram,
+               CffRead(makeFontWithCIDs("", "", 256, 100000))); /* each would be read anew */
 
   FontTopDict top;
   top.FDArray.resize(2);
@@ -198,7 +209,9 @@ TEST(CffFonts, MovesGoWhereTheyShould) {
   };
   struct Writer : CharstringWriter {
     Vector<uint8_t> made;
-    void Store(const FontGlyphInfo&, double, Vector<uint8_t> charstring) override { made = std::move(charstring); }
+    void Store(const FontGlyphInfo&, double, Vector<uint8_t> charstring) override {
+      made = std::move(charstring);
+    }
   } writer;
   const FontGlyphInfo info;
   writer.Begin(info);
@@ -228,14 +241,16 @@ TEST(CffFonts, TakeAllTheyCan) {
   const Vector<uint8_t> data = writer.Write({});
   const auto read = CffRead(data);
   ASSERT_EQ(read->glyphs.size(), 257u);
-  for (size_t i = 1; i <= 256; ++i) EXPECT_EQ(read->glyphs[i].codes, Vector<uint8_t>{static_cast<uint8_t>(i - 1)});
+  for (size_t i = 1; i <= 256; ++i)
+    EXPECT_EQ(read->glyphs[i].codes, Vector<uint8_t>{static_cast<uint8_t>(i - 1)});
   EXPECT_EQ(summary(data)["g7"].find("950.0 955.0"), summary(data)["g7"].rfind(':') + 1);
 }
 
 TEST(CffFonts, SubsetsBecomeOneFont) {
   const Vector<uint8_t> first = makeFont({notdef, a}), second = makeFont({notdef, a, b, odd});
   auto merge = [&](const Vector<uint8_t>& x, const Vector<uint8_t>& y) {
-    return MergeCFFFontPrograms(*BXMemReadStmNew(x.data(), x.size()), *BXMemReadStmNew(y.data(), y.size()), "GHIJKL+Both");
+    return MergeCFFFontPrograms(*BXMemReadStmNew(x.data(), x.size()), *BXMemReadStmNew(y.data(), y.size()),
+                                "GHIJKL+Both");
   };
   const IOStm merged = merge(first, second);
   ASSERT_TRUE(merged);
@@ -244,8 +259,8 @@ TEST(CffFonts, SubsetsBecomeOneFont) {
   EXPECT_EQ(summary(data), summary(second));
   EXPECT_EQ(CffRead(data)->top.name, "GHIJKL+Both");
 
-  EXPECT_FALSE(merge(first, makeFont({notdef, {"A", 65, 101, 600}})));               /* another outline */
-  EXPECT_FALSE(merge(first, makeFont({notdef, {"B", 65, 100, 600}})));               /* its code means B */
+  EXPECT_FALSE(merge(first, makeFont({notdef, {"A", 65, 101, 600}}))); /* another outline */
+  EXPECT_FALSE(merge(first, makeFont({notdef, {"B", 65, 100, 600}}))); /* its code means B */
   FontTopDict slanted;
   slanted.ItalicAngle = -12;
   EXPECT_FALSE(merge(first, makeFont({notdef, b}, slanted)));
@@ -257,8 +272,9 @@ TEST(CffFonts, GlyphsKeepTheirNumbersAsCIDs) {
   const Vector<uint8_t> font = makeFont({notdef, a, b, odd});
   const Vector<uint8_t> subset = CffSubset(*CffRead(font), {2}, true, "XXXXXX+Sub");
   EXPECT_TRUE(CffRead(subset)->top.cidKeyed);
-  EXPECT_EQ(summary(subset), (std::map<std::string, std::string>{{"0", "250.0 0:0.000 20.00 15.00 9:40.00 50.50 - 10.00 "},
-                                                                 {"2", "600.0 0:0.000 20.00 210.0 9:40.00 50.50 - 10.00 "}}));
+  EXPECT_EQ(summary(subset),
+            (std::map<std::string, std::string>{{"0", "250.0 0:0.000 20.00 15.00 9:40.00 50.50 - 10.00 "},
+                                                {"2", "600.0 0:0.000 20.00 210.0 9:40.00 50.50 - 10.00 "}}));
   /* Two glyphs can have one name. The writer refuses that, so one is made in a finished font. */
   Vector<uint8_t> twice = makeFont({notdef, {"odd.alt", -1, 100, 600}, {"odd.alu", -1, 200, 600}});
   const std::string_view other = "odd.alu";

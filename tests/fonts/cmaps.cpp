@@ -10,15 +10,19 @@ using namespace tovk;
 
 namespace {
 
-std::shared_ptr<const PDCMap> parse(std::string_view text) { return CMapParse(*BXMemReadStmNew(text.data(), text.size())); }
+std::shared_ptr<const PDCMap> parse(std::string_view text) {
+  return CMapParse(*BXMemReadStmNew(text.data(), text.size()));
+}
 
 /* Every code of a string as "kind:value/length". */
 std::string decode(const PDCMap& cmap, std::string_view text) {
   std::string all;
   for (CMapCode code; CMapDecodeNext(cmap, text, code);) {
     all += std::to_string(static_cast<int>(code.kind)) + ":";
-    if (code.kind == CMapKind::longText) all += code.text;
-    else all += std::to_string(code.value);
+    if (code.kind == CMapKind::longText)
+      all += code.text;
+    else
+      all += std::to_string(code.value);
     all += "/" + std::to_string(code.length) + " ";
   }
   return all;
@@ -26,11 +30,13 @@ std::string decode(const PDCMap& cmap, std::string_view text) {
 
 TEST(CMaps, MapCodesOfSeveralLengths) {
   const auto cmap = parse(
-      "/CIDSystemInfo 3 dict dup begin /Registry (Adobe) def /Ordering (Japan1) def /Supplement 2 def end def "
+      "/CIDSystemInfo 3 dict dup begin /Registry (Adobe) def /Ordering (Japan1) def /Supplement 2 def end "
+      "def "
       "/CMapName /Mixed-V def /WMode 1 def "
       "2 begincodespacerange <00> <80> <8140> <9FFC> endcodespacerange "
       "1 beginnotdefrange <00> <1f> 231 endnotdefrange "
-      "2 begincidrange <20> <7e> 231 <8140> <82fc> 633 endcidrange 1 begincidchar <80> 97 endcidchar endcmap");
+      "2 begincidrange <20> <7e> 231 <8140> <82fc> 633 endcidrange 1 begincidchar <80> 97 endcidchar "
+      "endcmap");
   EXPECT_EQ(cmap->name, "Mixed-V");
   EXPECT_EQ(cmap->ordering, "Japan1");
   EXPECT_EQ(cmap->supplement, 2);
@@ -66,22 +72,30 @@ TEST(CMaps, LaterRangesCount) {
 TEST(CMaps, MapToTexts) {
   const auto cmap = parse(
       "1 begincodespacerange <00> <ff> endcodespacerange 2 beginbfchar <41> <0061> <45> <> endbfchar "
-      "3 beginbfrange <50> <52> <0066006600690041> <60> <61> [<0031> <003200330034>] <51> <51> <0020> endbfrange endcmap");
+      "3 beginbfrange <50> <52> <0066006600690041> <60> <61> [<0031> <003200330034>] <51> <51> <0020> "
+      "endbfrange endcmap");
   std::string_view codes = "AEPR\x60\x61";
   std::string text;
   char out[16];
-  for (int32_t size; (size = CMapMapNext(*cmap, codes, out, sizeof out)) >= 0;) text.append(out, static_cast<size_t>(size)) += '|';
-  EXPECT_EQ(text, std::string("\0a||\0f\0f\0i\0A|\0f\0f\0i\0C|\0""1|\0""2\0""3\0""4|", 32));
+  for (int32_t size; (size = CMapMapNext(*cmap, codes, out, sizeof out)) >= 0;)
+    text.append(out, static_cast<size_t>(size)) += '|';
+  EXPECT_EQ(text, std::string("\0a||\0f\0f\0i\0A|\0f\0f\0i\0C|\0"
+                              "1|\0"
+                              "2\0"
+                              "3\0"
+                              "4|",
+                              32));
 }
 
 TEST(CMaps, RefuseWhatMakesNoSense) {
-  for (const char* text : {
-           "1 begincidrange <8240> <81fc> 1 endcidrange",                  /* backwards */
-           "1 begincidrange <0041> <42> 1 endcidrange",                    /* lengths */
-           "1 begincidrange <01000000> <fefefefe> 1 endcidrange",          /* 16 million blocks */
-           "1 beginbfrange <0041> <0141> <004100420043> endbfrange",       /* a text over several blocks */
-           "1 beginbfrange <41> <41> [<0041> <0042>] endbfrange",          /* too many */
-           "1 begincidchar <41> 5 endbfchar", "1 begincidchar <4142434445> 5 endcidchar", "endcidrange", "300 usefont"}) {
+  for (const char* text :
+       {"1 begincidrange <8240> <81fc> 1 endcidrange",            /* backwards */
+        "1 begincidrange <0041> <42> 1 endcidrange",              /* lengths */
+        "1 begincidrange <01000000> <fefefefe> 1 endcidrange",    /* 16 million blocks */
+        "1 beginbfrange <0041> <0141> <004100420043> endbfrange", /* a text over several blocks */
+        "1 beginbfrange <41> <41> [<0041> <0042>] endbfrange",    /* too many */
+        "1 begincidchar <41> 5 endbfchar", "1 begincidchar <4142434445> 5 endcidchar", "endcidrange",
+        "300 usefont"}) {
     EXPECT_RAISE(err::badCMap, parse(text)) << text;
   }
   EXPECT_RAISE(err::badCMap, parse("1 beginbfchar <41> <" + std::string(512, '0') + "> endbfchar"));
@@ -108,7 +122,8 @@ TEST(CMaps, TranslateInPairs) {
   Owned<BXCMapPair> pair(BXCMapPairNew());
   char out[12];
   int32_t status;
-  EXPECT_EQ(BXCMapPairTranslate(pair.get(), "A", 1, out, sizeof out, &status), 0); /* there is nothing in it yet */
+  EXPECT_EQ(BXCMapPairTranslate(pair.get(), "A", 1, out, sizeof out, &status),
+            0); /* there is nothing in it yet */
   EXPECT_EQ(status, kPairBadCode);
 
   pair->first = toCID.get();
@@ -129,11 +144,13 @@ TEST(CMaps, TranslateInPairs) {
     pair->second = test.second;
     const int32_t length = static_cast<int32_t>(test.text.size());
     std::fill(out, out + sizeof out, '-');
-    EXPECT_EQ(BXCMapPairTranslate(pair.get(), test.text.data(), length, out, test.size, &status), test.answer);
+    EXPECT_EQ(BXCMapPairTranslate(pair.get(), test.text.data(), length, out, test.size, &status),
+              test.answer);
     EXPECT_EQ(status, test.status);
     EXPECT_EQ(std::string_view(out, test.expected.size()), test.expected);
     EXPECT_EQ(out[test.expected.size()], '-');
-    EXPECT_EQ(BXCMapPairTranslate(pair.get(), test.text.data(), length, nullptr, 0, nullptr), std::abs(test.answer));
+    EXPECT_EQ(BXCMapPairTranslate(pair.get(), test.text.data(), length, nullptr, 0, nullptr),
+              std::abs(test.answer));
   }
 }
 

@@ -28,14 +28,16 @@ TEST(Sort, ManyRecordsOfAnySize) {
     ASSERT_TRUE(!equal || records[i - 1].arrival <= records[i].arrival);
   }
   const Record wanted{321, 0}, missing{1000, 0};
-  const auto* found = static_cast<const Record*>(BSearchRecords(&wanted, records.data(), records.size(), sizeof(Record), byKey));
+  const auto* found = static_cast<const Record*>(
+      BSearchRecords(&wanted, records.data(), records.size(), sizeof(Record), byKey));
   ASSERT_TRUE(found);
   EXPECT_EQ(found->key, 321);
   EXPECT_FALSE(BSearchRecords(&missing, records.data(), records.size(), sizeof(Record), byKey));
   EXPECT_FALSE(BSearchRecords(&wanted, records.data(), 0, sizeof(Record), byKey));
 
   /* An order that contradicts itself sorts nothing, but does no harm. */
-  QSortIfUnsorted(records.data(), records.size(), sizeof(Record), [](const void*, const void*) { return int16_t{1}; });
+  QSortIfUnsorted(records.data(), records.size(), sizeof(Record),
+                  [](const void*, const void*) { return int16_t{1}; });
 }
 
 }  // namespace

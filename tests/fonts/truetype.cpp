@@ -69,7 +69,8 @@ TEST(Sfnt, FilesAddUp) {
 
   for (size_t cut = 0; cut < font.size(); ++cut) {
     const BXErrorCode error = attempt([&] { TrueTypeSubset(SfntRead(ByteSpan(font).first(cut)), {1}); });
-    EXPECT_EQ(error, cut < sfnt.Find(sfntTag("maxp"))->offset + 6 ? err::badFontProgram : 0) << cut; /* names do not matter */
+    EXPECT_EQ(error, cut < sfnt.Find(sfntTag("maxp"))->offset + 6 ? err::badFontProgram : 0)
+        << cut; /* names do not matter */
   }
 }
 
@@ -90,7 +91,8 @@ TEST(Sfnt, CodesComeBack) {
   for (uint32_t code = 0; code < 0xFF00; code += 7) cmap.unicode[static_cast<uint16_t>(code)] = 1;
   EXPECT_RAISE(err::badFontProgram, writeCmap(cmap));
   /* Segments that go back. */
-  EXPECT_RAISE(err::badFontProgram, readCmap(words({0, 1, 3, 1, 0, 12, 4, 40, 0, 6, 0, 0, 0, 50, 40, 0xFFFF, 0, 40, 30, 0xFFFF, 0, 0, 1, 0, 0, 0})));
+  EXPECT_RAISE(err::badFontProgram, readCmap(words({0,  1,  3,      1, 0,  12, 4,      40, 0, 6, 0, 0, 0,
+                                                    50, 40, 0xFFFF, 0, 40, 30, 0xFFFF, 0,  0, 1, 0, 0, 0})));
 }
 
 /* Small fonts whose parts share their bytes, so that a copy of each part would take all memory. */
@@ -114,11 +116,12 @@ TEST(Sfnt, PartsThatShareBytesAreCounted) {
   Vector<uint8_t> twice = sound;
   std::copy_n(twice.begin() + 12, 4, twice.begin() + 28);
   EXPECT_EQ(SfntRead(twice).tables().size(), SfntRead(sound).tables().size() - 1);
-  auto withOffsets = [&](std::initializer_list<uint8_t> halves) { /* of three glyphs */
-    Vector<uint8_t> font = makeFont({{"aa", "bb", "cc"}, {{65, 1}}});
-    size_t place = SfntRead(font).Find(sfntTag("loca"))->offset + 1;
-    for (uint8_t half : halves) font[place] = half, place += 2;
-    return font;
+  auto withOffsets = [&](std::initializer_list<uint8_t>
+                             halves) { /* of three glyphs */
+                                       Vector<uint8_t> font = makeFont({{"aa", "bb", "cc"}, {{65, 1}}});
+                                       size_t place = SfntRead(font).Find(sfntTag("loca"))->offset + 1;
+                                       for (uint8_t half : halves) font[place] = half, place += 2;
+                                       return font;
   };
   EXPECT_RAISE(err::badFontProgram, TrueTypeSubset(SfntRead(withOffsets({0, 3, 0, 3})), {0}));
   EXPECT_EQ(glyphOf(TrueTypeSubset(SfntRead(withOffsets({0, 1, 2, 0})), {1}), 1), "bb");
@@ -139,18 +142,21 @@ TEST(TrueType, SubsetsBecomeOneFont) {
   EXPECT_EQ(glyphOf(merged, 3), "cc");
   EXPECT_EQ(readCmap(SfntRead(merged).Table(sfntTag("cmap"))).windows, (CodeMap{{65, 1}, {66, 2}, {67, 3}}));
 
-  for (const Parts& other : {Parts{{"..", "AAAA", "", "cc"}, {{65, 1}}}, /* another outline */
-                             Parts{{"..", "aaaa", "", "cc"}, {{65, 3}}}, /* another meaning */
-                             Parts{{"..", "aaaa", "", "cc"}, {{65, 1}}, true}, Parts{{"..", "aaaa"}, {{65, 1}}}})
+  for (const Parts& other :
+       {Parts{{"..", "AAAA", "", "cc"}, {{65, 1}}}, /* another outline */
+        Parts{{"..", "aaaa", "", "cc"}, {{65, 3}}}, /* another meaning */
+        Parts{{"..", "aaaa", "", "cc"}, {{65, 1}}, true}, Parts{{"..", "aaaa"}, {{65, 1}}}})
     EXPECT_RAISE(err::badFontProgram, TrueTypeMerge(SfntRead(a), SfntRead(makeFont(other))));
 
   /* With a new name, too, equal codes stay as they are: none at all, or of a kind that is not merged. */
-  for (const Vector<uint8_t>& codes : {Vector<uint8_t>(), words({0, 1, 3, 10, 0, 12, 12, 0, 0, 16, 0, 0, 0, 0})}) {
+  for (const Vector<uint8_t>& codes :
+       {Vector<uint8_t>(), words({0, 1, 3, 10, 0, 12, 12, 0, 0, 16, 0, 0, 0, 0})}) {
     auto withCodes = [&](const Vector<uint8_t>& font) {
       const SfntRead sfnt(font);
       SfntTables tables;
       for (const SfntTableEntry& entry : sfnt.tables())
-        if (const ByteSpan data = sfnt.Table(entry.tag); entry.tag != sfntTag("cmap")) tables[entry.tag].assign(data.begin(), data.end());
+        if (const ByteSpan data = sfnt.Table(entry.tag); entry.tag != sfntTag("cmap"))
+          tables[entry.tag].assign(data.begin(), data.end());
       if (!codes.empty()) tables[sfntTag("cmap")] = codes;
       return SfntWrite(sfnt.version(), std::move(tables));
     };
@@ -164,7 +170,8 @@ TEST(TrueType, SubsetsBecomeOneFont) {
 
   /* Two halves that together are too long for short offsets. */
   const std::string half(70000, 'x');
-  EXPECT_RAISE(err::badFontProgram, TrueTypeMerge(SfntRead(makeFont({{half, ""}, {}})), SfntRead(makeFont({{"", half}, {}}))));
+  EXPECT_RAISE(err::badFontProgram,
+               TrueTypeMerge(SfntRead(makeFont({{half, ""}, {}})), SfntRead(makeFont({{"", half}, {}}))));
 }
 
 TEST(TrueType, FontsGetNewNames) {
@@ -176,7 +183,8 @@ TEST(TrueType, FontsGetNewNames) {
   EXPECT_EQ(windows[1], std::string("\0N\0e\0w", 6));
   EXPECT_EQ(windows[4], std::string("\0N\0e\0w\0-\0B\0o\0l\0d", 16));
   EXPECT_EQ(readNames(SfntRead(renamed).Table(sfntTag("name")))[0].text, "(c)");
-  EXPECT_RAISE(err::badFontProgram, TrueTypeRename(SfntRead(makeFont({{"..", "aa"}, {{65, 1}}, true})), "New"));
+  EXPECT_RAISE(err::badFontProgram,
+               TrueTypeRename(SfntRead(makeFont({{"..", "aa"}, {{65, 1}}, true})), "New"));
 }
 
 TEST(TrueType, RenamedFontsBecomeFiles) {
@@ -191,8 +199,9 @@ TEST(TrueType, RenamedFontsBecomeFiles) {
   ASSERT_TRUE(write(font));
   EXPECT_EQ(fs::file_size(path), TrueTypeRename(SfntRead(font), "New").size());
   { /* What somebody else has open stays as it is. */
-    const File file = File::Open(PathName(BXPathFromPlatformPath(path.c_str()), BXGetDefaultFileSys(), false, true),
-                                 kBXFileRead | kBXFileWrite);
+    const File file =
+        File::Open(PathName(BXPathFromPlatformPath(path.c_str()), BXGetDefaultFileSys(), false, true),
+                   kBXFileRead | kBXFileWrite);
     EXPECT_FALSE(write(font));
     EXPECT_TRUE(fs::exists(path));
   }
@@ -200,8 +209,10 @@ TEST(TrueType, RenamedFontsBecomeFiles) {
 }
 
 TEST(TrueType, SubsetsKeepWhatGlyphsAreMadeOf) {
-  std::string composite = std::string("\xff\xff\0\0\0\0\0\0\0\0", 10) + std::string("\0\x20\0\1\0\0", 6) + std::string("\0\0\0\2\0\0", 6);
-  const Vector<uint8_t> subset = TrueTypeSubset(SfntRead(makeFont({{"..", "aa", "bb", "cc", composite}, {}})), {4});
+  std::string composite = std::string("\xff\xff\0\0\0\0\0\0\0\0", 10) + std::string("\0\x20\0\1\0\0", 6) +
+                          std::string("\0\0\0\2\0\0", 6);
+  const Vector<uint8_t> subset =
+      TrueTypeSubset(SfntRead(makeFont({{"..", "aa", "bb", "cc", composite}, {}})), {4});
   EXPECT_EQ(glyphOf(subset, 0) + glyphOf(subset, 1) + glyphOf(subset, 2) + glyphOf(subset, 3), "..aabb");
   EXPECT_EQ(glyphOf(subset, 4), composite);
 }

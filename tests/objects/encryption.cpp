@@ -59,7 +59,8 @@ TEST(Encryption, StringsOfAFileAreReadWithTheKey) {
       .add("<</Filter/Standard/V 2/O(as it stands)>>");
   file.add("<</A" + enciphered("secret") + "/B[" + enciphered("inside") +
            "]/Signature<</ByteRange[0 1]/Contents<616263>>>"
-           "/Indirect<</ByteRange 5 0 R/Contents<646566>>>/Note<</Contents" + enciphered("note") + ">>>>")
+           "/Indirect<</ByteRange 5 0 R/Contents<646566>>>/Note<</Contents" +
+           enciphered("note") + ">>>>")
       .add("[0 1]");
   file.end("/Root 1 0 R/Encrypt 3 0 R/ID[(a)(b)]");
   OpenedText opened(file.text, false);

@@ -135,7 +135,8 @@ TEST(ImageFilters, RefuseWhatCannotBe) {
     KelOpenFilterChain(doc, doc.name(filter), params, true, BXMemReadStmNew("", 0), 0);
   };
   EXPECT_RAISE(err::outOfRange, open("CCITTFaxDecode", doc.params({{"Columns", doc.integer(-5)}})));
-  KelObj jbig2 = doc.params({{"Width", doc.integer(16)}, {"Height", doc.integer(4)}, {"JB2Quality", doc.integer(256)}});
+  KelObj jbig2 =
+      doc.params({{"Width", doc.integer(16)}, {"Height", doc.integer(4)}, {"JB2Quality", doc.integer(256)}});
   EXPECT_RAISE(err::outOfRange, doc.through("JBIG2Decode", jbig2, kelNullObj, picture));
   EXPECT_RAISE(err::dctParams, open("DCTDecode", doc.params({{"ColorTransform", doc.integer(5)}})));
   /* Shared segments that are a JBIG2 image, which could name itself. */

@@ -160,7 +160,10 @@ TEST(Open, TheMainSectionOfALinearizedFile) {
   const struct {
     const char* index;
     bool table, sound;
-  } cases[] = {{"", true, true}, {"", false, true}, {"/Index[0 4]", false, true}, {"/Index[0 2 2 2]", false, false},
+  } cases[] = {{"", true, true},
+               {"", false, true},
+               {"/Index[0 4]", false, true},
+               {"/Index[0 2 2 2]", false, false},
                {"/Index[1 3]", false, false}};
   for (auto& [index, table, sound] : cases) {
     SCOPED_TRACE(index);
@@ -180,8 +183,8 @@ TEST(Open, TheMainSectionOfALinearizedFile) {
     KelDocSetFile(opened.doc, text.doc->file);
     KelDocReinit(opened.doc);
     opened.doc->firstPageSection = KelDocGetXrefSection(opened.doc, first);
-    std::unique_ptr<KelXRefSection> section = table ? KelXRefTableSectionAt(opened.doc, entries, main)
-                                                    : KelXRefStreamSectionAt(opened.doc, main);
+    std::unique_ptr<KelXRefSection> section =
+        table ? KelXRefTableSectionAt(opened.doc, entries, main) : KelXRefStreamSectionAt(opened.doc, main);
     BXErrorCode code = attempt([&section] { section->InstallAsTable(); });
     EXPECT_EQ(code, sound ? 0 : err::noXref);
     EXPECT_EQ(sound ? opened.integer(3) : 30, 30);
@@ -260,8 +263,7 @@ TEST(Repair, DamagedObjectsMayNotShareTheirWords) {
   text += end;
   for (int n = 0; n < words; ++n) text += " a";
   OpenedText opened(text + " /B 1>>endobj");
-  for (int n = 0; n < many; ++n)
-    EXPECT_EQ(KelObjGetType(KelDocGetObjByID(opened.doc, n + 3)), KelTypeDict);
+  for (int n = 0; n < many; ++n) EXPECT_EQ(KelObjGetType(KelDocGetObjByID(opened.doc, n + 3)), KelTypeDict);
   EXPECT_GT(opened.doc->readInVain, uint64_t{many} * words * 1000);
 }
 
@@ -281,7 +283,9 @@ TEST(Repair, ReadsEachPartOnce) {
     std::string text = std::string("%PDF-1.4\n") + item.before;
     for (int n = 0; n < many; ++n) text += item.again;
     for (int n = 0; n < many; ++n) text += item.after;
-    text += "\nxref 0 1 0000000000 65535 f 3 0 obj 30 endobj xref 1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj 2 0 obj<<>>endobj";
+    text +=
+        "\nxref 0 1 0000000000 65535 f 3 0 obj 30 endobj xref 1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj 2 0 "
+        "obj<<>>endobj";
     OpenedText opened(text);
     EXPECT_EQ(KelObjGetType(KelDocGetRoot(opened.doc)), KelTypeDict);
     EXPECT_EQ(opened.integer(3), 30);
@@ -292,8 +296,8 @@ TEST(Repair, ReadsEachPartOnce) {
 TEST(Repair, DamageStaysWhereItIs) {
   const std::string catalog = "<</Type/Catalog/Pages 2 0 R>>";
   OpenedText word("%PDF-1.4\n1 0 obj" + catalog + "endobj\n2 0 obj<</Kids[]/Count 0>>endobj\n4 0 obj" +
-                  streamOf("", "data").replace(26, 3, "xxx") + "\nendobj\n3 0 obj 30 endobj\n5 0 obj" + streamOf("", "more") +
-                  "\nendobj\n");
+                  streamOf("", "data").replace(26, 3, "xxx") + "\nendobj\n3 0 obj 30 endobj\n5 0 obj" +
+                  streamOf("", "more") + "\nendobj\n");
   EXPECT_EQ(word.integer(3), 30);
 
   OpenedText end("%PDF-1.4\n4 0 obj<</Length 9 0 R>>stream\nda3 0 obj 30 endobj\n1 0 obj" + catalog +
@@ -301,9 +305,10 @@ TEST(Repair, DamageStaysWhereItIs) {
   EXPECT_EQ(KelObjGetType(KelDictGet(KelDocGetRoot(end.doc), atoms::Pages)), KelTypeDict);
 
   const std::string first = "<</A )>>", pairs = "1 0 3 " + std::to_string(first.size()) + " ";
-  OpenedText object("%PDF-1.5\n2 0 obj<</Kids[]/Count 0>>endobj\n4 0 obj" +
-                    streamOf("/Type/ObjStm/N 2/First " + std::to_string(pairs.size()), pairs + first + catalog) +
-                    "\nendobj\n");
+  OpenedText object(
+      "%PDF-1.5\n2 0 obj<</Kids[]/Count 0>>endobj\n4 0 obj" +
+      streamOf("/Type/ObjStm/N 2/First " + std::to_string(pairs.size()), pairs + first + catalog) +
+      "\nendobj\n");
   EXPECT_EQ(KelObjGetType(KelDictGet(KelDocGetRoot(object.doc), atoms::Pages)), KelTypeDict);
 }
 
@@ -328,7 +333,8 @@ TEST(Repair, FindsOutAboutAnEncryption) {
   const std::string standard = "<</Filter/Standard/V 2/R 3/P -4/O(owner)/U(user)>>";
   const std::string other = "<</Filter/Other/V 4/CF<<>>>>", none = "<</Filter/FlateDecode/V 2>>";
   auto twoStreams = [](const std::string& data) {
-    return streamOf("/Filter/FlateDecode", data) + "\nendobj\n8 0 obj\n" + streamOf("/Filter[/FlateDecode]", data);
+    return streamOf("/Filter/FlateDecode", data) + "\nendobj\n8 0 obj\n" +
+           streamOf("/Filter[/FlateDecode]", data);
   };
   const std::string reference = "/Encrypt 7 0 R", trailer = "trailer\n<</Root 1 0 R/ID[(first)(second)]";
   const struct {
@@ -347,7 +353,9 @@ TEST(Repair, FindsOutAboutAnEncryption) {
       {"an old dictionary", standard, trailer + ">>", 0, false, true},
       {"no encryption", none, "", 0, false, false},
       {"a stream for a trailer", standard,
-       "8 0 obj\n" + streamOf("/Type/XRef/W[1 2 1]/Size 0/Root 1 0 R/ID[(a)(b)]" + reference, "") + "\nendobj", 0, true, true},
+       "8 0 obj\n" + streamOf("/Type/XRef/W[1 2 1]/Size 0/Root 1 0 R/ID[(a)(b)]" + reference, "") +
+           "\nendobj",
+       0, true, true},
       {"no encryption, with streams", twoStreams(deflated("text")), "", 0, false, false},
       {"nothing but data that makes no sense", twoStreams("1234"), "", err::cannotRepair, true, false},
   };

@@ -14,19 +14,13 @@ namespace {
 
 std::string describe(ObjValue value) {
   switch (value.Type()) {
-    case kelNull:
-      return "null";
+    case kelNull: return "null";
     case kelInteger:
-    case kelInteger64:
-      return std::to_string(value.AsInt64());
-    case kelReal:
-      return std::to_string(value.AsReal());
-    case kelBoolean:
-      return value.AsBool() ? "true" : "false";
-    case kelName:
-      return "/" + std::string(value.AsName());
-    case kelString:
-      return "(" + std::string(value.AsString()) + ")";
+    case kelInteger64: return std::to_string(value.AsInt64());
+    case kelReal: return std::to_string(value.AsReal());
+    case kelBoolean: return value.AsBool() ? "true" : "false";
+    case kelName: return "/" + std::string(value.AsName());
+    case kelString: return "(" + std::string(value.AsString()) + ")";
     case kelReference:
       return std::to_string(value.ObjectNumber()) + "," + std::to_string(value.Generation()) + "R";
     case kelArray: {

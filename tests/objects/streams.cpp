@@ -30,7 +30,8 @@ struct StreamDoc : TestDoc {
     KelDictPutKeyString(attributes, "Filter", filters.size() == 1 ? KelArrayGet(list, 0) : list);
     return attributes;
   }
-  KelObj stream(std::string_view text, KelObj attributes = {}, bool encode = false, bool byReference = false) {
+  KelObj stream(std::string_view text, KelObj attributes = {}, bool encode = false,
+                bool byReference = false) {
     return KelNewStreamInternal(doc, memory(text), 0, encode, attributes, kelNullObj, -1, byReference);
   }
 };
@@ -42,7 +43,8 @@ TEST(KelStreams, KeepTheirDataAsTheyGotIt) {
   KelObj stream = doc.stream(text);
   EXPECT_EQ(decodedData(stream), text);
   EXPECT_EQ(KelStreamLength(stream), static_cast<int32_t>(text.size()));
-  EXPECT_TRUE(KelObjEqual(KelDictGet(stream, atoms::Length), KelDictGet(KelStreamDict(stream), atoms::Length)));
+  EXPECT_TRUE(
+      KelObjEqual(KelDictGet(stream, atoms::Length), KelDictGet(KelStreamDict(stream), atoms::Length)));
   EXPECT_EQ(keysOf(KelStreamDict(KelNewEmptyStream(doc))), "Length ");
   EXPECT_EQ(decodedData(KelNewEmptyStream(doc)), "");
 
@@ -58,12 +60,16 @@ TEST(KelStreams, KeepTheirDataAsTheyGotIt) {
   EXPECT_EQ(decodedData(stream), text.substr(0, 5));
   BXStmClose(source);
   EXPECT_RAISE(err::expectedIndirect, KelNewStream(doc, false, nullptr, 0, false, kelNullObj, kelNullObj, 0));
-  EXPECT_RAISE(err::expectedDirect, KelNewStream(doc, true, nullptr, 0, false, doc.dict(true), kelNullObj, 0));
+  EXPECT_RAISE(err::expectedDirect,
+               KelNewStream(doc, true, nullptr, 0, false, doc.dict(true), kelNullObj, 0));
 }
 
 TEST(KelStreams, AreEncodedByTheFiltersOfTheirDictionary) {
   StreamDoc doc;
-  for (auto filters : {std::initializer_list<const char*>{"FlateDecode"}, {"ASCII85Decode", "LZWDecode"}, {"AHx"}, {"A85", "RL", "Fl"}}) {
+  for (auto filters : {std::initializer_list<const char*>{"FlateDecode"},
+                       {"ASCII85Decode", "LZWDecode"},
+                       {"AHx"},
+                       {"A85", "RL", "Fl"}}) {
     for (bool byReference : {false, true}) {
       KelObj stream = doc.stream(text, doc.filtered(filters), true, byReference);
       EXPECT_EQ(decodedData(stream), text);
@@ -99,10 +105,14 @@ TEST(KelStreams, FilterParametersAreReadAndChecked) {
     const char* key;
     int32_t value;
     BXErrorCode code;
-  } cases[] = {{"FlateDecode", "Predictor", 12, 0},          {"FlateDecode", "Predictor", 3, err::flateParams},
-               {"FlateDecode", "Columns", 0, err::flateParams}, {"FlateDecode", "BitsPerComponent", 12, err::flateParams},
-               {"LZWDecode", "BitsPerComponent", 12, 0},     {"LZWDecode", "EarlyChange", 0, 0},
-               {"LZWDecode", "EarlyChange", -3, err::lzwParams}, {"LZWDecode", "Predictor", 99, err::lzwParams}};
+  } cases[] = {{"FlateDecode", "Predictor", 12, 0},
+               {"FlateDecode", "Predictor", 3, err::flateParams},
+               {"FlateDecode", "Columns", 0, err::flateParams},
+               {"FlateDecode", "BitsPerComponent", 12, err::flateParams},
+               {"LZWDecode", "BitsPerComponent", 12, 0},
+               {"LZWDecode", "EarlyChange", 0, 0},
+               {"LZWDecode", "EarlyChange", -3, err::lzwParams},
+               {"LZWDecode", "Predictor", 99, err::lzwParams}};
   for (auto& c : cases) {
     KelObj params = doc.dict(), attributes = doc.filtered({"ASCII85Decode", c.filter}), list = doc.array();
     KelDictPutKeyString(params, c.key, doc.integer(c.value));
@@ -123,7 +133,8 @@ TEST(KelStreams, DataHeldByReferenceIsAWindowOfItsSource) {
   KelObj stream = KelNewStreamInternal(doc, source, -1, false, kelNullObj, kelNullObj, -1, true);
   EXPECT_EQ(KelStreamPos(stream), 10);
   EXPECT_EQ(KelStreamLength(stream), static_cast<int32_t>(text.size()) - 10);
-  IOStm one = KelStreamGetDataStm(stream, KelStmModeDecoded), two = KelStreamGetDataStm(stream, KelStmModeDecoded);
+  IOStm one = KelStreamGetDataStm(stream, KelStmModeDecoded),
+        two = KelStreamGetDataStm(stream, KelStmModeDecoded);
   EXPECT_EQ(one->Tell(), 0u);
   for (size_t i = 10; i < 20; ++i) {
     EXPECT_EQ(one->GetByte(), text[i]);
@@ -146,7 +157,8 @@ TEST(KelStreams, ChangingTheDataKeepsOrReplacesTheDictionary) {
 }
 
 /* The data of object 3 in a file, or "error" with the code. */
-std::string dataInFile(const std::string& dict, const std::string& data, bool damaged, const std::string& four = "5") {
+std::string dataInFile(const std::string& dict, const std::string& data, bool damaged,
+                       const std::string& four = "5") {
   TestFile file;
   file.add("<</Type/Catalog/Pages 2 0 R>>").add("<</Kids[]/Count 0>>");
   file.add("<<" + dict + ">>stream\n" + data + "\nendstream").add(four);
@@ -172,7 +184,8 @@ TEST(KelStreams, TheLengthInAFileIsOnlyBelievedWhenTheFileIsSound) {
   EXPECT_EQ(dataInFile("/Length -1", "abcdefgh", false), "error 4000000c");
   EXPECT_EQ(dataInFile("/Length 5", "abcdefgh", true), "abcdefgh\n");
   EXPECT_EQ(dataInFile("/Length 8", "abcdefgh", true), "abcdefgh");
-  EXPECT_EQ(dataInFile("/Length 99999", "an endstream\nendstreams\nend", true), "an endstream\nendstreams\nend\n");
+  EXPECT_EQ(dataInFile("/Length 99999", "an endstream\nendstreams\nend", true),
+            "an endstream\nendstreams\nend\n");
 }
 
 TEST(KelStreams, WhereARepairIsAllowedAWrongLengthLosesNothing) {
@@ -188,7 +201,9 @@ TEST(KelStreams, WhereARepairIsAllowedAWrongLengthLosesNothing) {
 
 TEST(KelStreams, WithoutAnyEndTheLengthIsAllThereIs) {
   TestFile file;
-  file.add("<</Type/Catalog/Pages 2 0 R>>").add("<</Type/Pages/Kids[]/Count 0>>").add("<</Length 5>>\nstream\nabcde");
+  file.add("<</Type/Catalog/Pages 2 0 R>>")
+      .add("<</Type/Pages/Kids[]/Count 0>>")
+      .add("<</Length 5>>\nstream\nabcde");
   OpenedText opened(file.text + "trailer\n<</Root 1 0 R>>\n4 0 obj\n<</Length 99>>\nstream\ncut of");
   ASSERT_TRUE(KelDocWasRepaired(opened.doc));
   char data[9] = {};
@@ -224,8 +239,11 @@ TEST(KelStreams, EncryptedDataIsDecipheredOnTheWay) {
     const char* key;
     const char* value;
     bool plain;
-  } cases[] = {{rc4, "X", "X", false}, {aes, "X", "X", false}, {aes, "Type", "EmbeddedFile", false},
-               {aes, "Filter", "Crypt", true}, {rc4, "Type", "XRef", true}};
+  } cases[] = {{rc4, "X", "X", false},
+               {aes, "X", "X", false},
+               {aes, "Type", "EmbeddedFile", false},
+               {aes, "Filter", "Crypt", true},
+               {rc4, "Type", "XRef", true}};
   for (auto& c : cases) {
     StreamDoc source;
     KelObj made = source.stream(text), encryptDict = source.dict(true);
@@ -276,7 +294,8 @@ TEST(KelStreams, ADocumentReadsOnlyFilesBesideIt) {
   char name[] = "/tmp/streams-XXXXXX";
   folder = mkdtemp(name);
   fs::create_directories(folder / "documents/data");
-  for (const char* file : {"secret", "documents/beside", "documents/data/below"}) std::ofstream(folder / file) << "data of " << file;
+  for (const char* file : {"secret", "documents/beside", "documents/data/below"})
+    std::ofstream(folder / file) << "data of " << file;
   fs::create_symlink(folder / "secret", folder / "documents/link");
   TestFile file;
   file.add("<</Type/Catalog/Pages 1 0 R>>").end("/Root 1 0 R");
@@ -289,14 +308,16 @@ TEST(KelStreams, ADocumentReadsOnlyFilesBesideIt) {
   params.path = path;
   KelDoc doc = KelDocOpenWithParams(&params);
   auto dataOf = [](KelDoc doc, const char* name) {
-    KelObj stream = KelNewStreamInternal(doc, BXMemReadStmNew("own", 3), 0, false, kelNullObj, kelNullObj, -1, false);
+    KelObj stream =
+        KelNewStreamInternal(doc, BXMemReadStmNew("own", 3), 0, false, kelNullObj, kelNullObj, -1, false);
     KelDictPutKeyString(stream, "F", KelNewString(doc, false, name, static_cast<int32_t>(strlen(name))));
     EXPECT_EQ(all(KelStreamGetDataStm(stream, KelStmModeDecodedOwnData)), "own");
     return decodedData(stream);
   };
   EXPECT_EQ(dataOf(doc, "documents/beside"), "data of documents/beside");
   EXPECT_EQ(dataOf(doc, "documents/data/../data/below"), "data of documents/data/below");
-  for (const char* forbidden : {"secret", "documents/../secret", "documents/link", "documents/data", "documents/missing"}) {
+  for (const char* forbidden :
+       {"secret", "documents/../secret", "documents/link", "documents/data", "documents/missing"}) {
     EXPECT_EQ(dataOf(doc, forbidden), "") << forbidden;
   }
   EXPECT_RAISE(err::fileNotFound, dataOf(doc, "nowhere"));
@@ -308,21 +329,23 @@ TEST(KelStreams, ADocumentReadsOnlyFilesBesideIt) {
 }
 
 /* The integers 5 to 7, which lie in the object stream 3 of a file. */
-std::string compressedIntegers(const std::string& list, const std::string& objects, const std::string& places = "012") {
+std::string compressedIntegers(const std::string& list, const std::string& objects,
+                               const std::string& places = "012") {
   TestFile file;
   file.add("<</Type/Catalog/Pages 2 0 R>>").add("<</Kids[]/Count 0>>");
   file.add("<</Type/ObjStm/N 3/First " + std::to_string(list.size()) + "/Length " +
            std::to_string(list.size() + objects.size()) + ">>stream\n" + list + objects + "\nendstream");
   std::string records(4, 0);
   auto record = [&](int type, size_t second, int third) {
-    for (size_t byte : {size_t(type), second >> 8, second & 255, size_t(third)}) records += static_cast<char>(byte);
+    for (size_t byte : {size_t(type), second >> 8, second & 255, size_t(third)})
+      records += static_cast<char>(byte);
   };
   for (size_t offset : file.offsets) record(1, offset, 0);
   size_t table = file.text.size();
   record(1, table, 0);
   for (char place : places) record(2, 3, place - '0');
-  file.add("<</Type/XRef/Size 8/W[1 2 1]/Root 1 0 R/Length " + std::to_string(records.size()) + ">>stream\n" + records +
-           "\nendstream");
+  file.add("<</Type/XRef/Size 8/W[1 2 1]/Root 1 0 R/Length " + std::to_string(records.size()) + ">>stream\n" +
+           records + "\nendstream");
   file.text += "startxref\n" + std::to_string(table) + "\n%%EOF";
   OpenedText opened(file.text, false);
   std::string text;

@@ -24,21 +24,16 @@ struct Source {
 
 std::string describe(const KelToken& token) {
   switch (token.type) {
-    case kelTokenNone:
-      return "end";
-    case kelTokenInteger:
-      return "i" + std::to_string(token.integer);
-    case kelTokenInteger64:
-      return "l" + std::to_string(token.integer);
+    case kelTokenNone: return "end";
+    case kelTokenInteger: return "i" + std::to_string(token.integer);
+    case kelTokenInteger64: return "l" + std::to_string(token.integer);
     case kelTokenReal: {
       char text[40];
       std::snprintf(text, sizeof text, "r%.17g", token.real);
       return text;
     }
-    case kelTokenString:
-      return (token.hexadecimal ? "h" : "s") + std::string(token.text);
-    default:
-      return "w" + std::string(token.text);
+    case kelTokenString: return (token.hexadecimal ? "h" : "s") + std::string(token.text);
+    default: return "w" + std::string(token.text);
   }
 }
 

@@ -42,10 +42,11 @@ TEST(Writer, ValuesInPDFSyntax) {
   KelStringSetHexFlag(hex, true);
   KelObj gone = doc.integer(1, true), goneInside = doc.array();
   KelDictPutKeyString(inner, "Gone", goneInside);
-  for (KelObj element : {KelNewNull(), doc.integer(-1), KelNewFloat(doc, false, 0.5f), KelNewFloat(doc, false, 100),
-                         KelNewFloat(doc, false, 1234567), KelNewBoolean(doc, false, true), doc.name("Type"),
-                         doc.name("no such#name"), inner, KelNewInteger64(doc, false, 5000000000), hex,
-                         doc.integer(7, true), gone, doc.array()}) {
+  for (KelObj element :
+       {KelNewNull(), doc.integer(-1), KelNewFloat(doc, false, 0.5f), KelNewFloat(doc, false, 100),
+        KelNewFloat(doc, false, 1234567), KelNewBoolean(doc, false, true), doc.name("Type"),
+        doc.name("no such#name"), inner, KelNewInteger64(doc, false, 5000000000), hex, doc.integer(7, true),
+        gone, doc.array()}) {
     KelArrayPut(array, KelArrayLength(array), element);
   }
   KelObjDestroy(gone);
@@ -77,7 +78,8 @@ TEST(Writer, TellsWhereChangedObjectsWent) {
   KelSaveWriteNotifier notifier;
   notifier.clientData = &places;
   notifier.proc64 = [](KelObj obj, uint64_t offset, uint64_t length, void* all) {
-    *static_cast<std::string*>(all) += std::to_string(KelObjGetID(obj)) + " at " + std::to_string(offset) + ", " + std::to_string(length);
+    *static_cast<std::string*>(all) +=
+        std::to_string(KelObjGetID(obj)) + " at " + std::to_string(offset) + ", " + std::to_string(length);
   };
   output([&](IOStm target) {
     KelObjWriter writer(target, &notifier);
@@ -95,7 +97,8 @@ TEST(Writer, Trailers) {
   EXPECT_EQ(trailer(true, kelNoPrevious), "trailer|<</Size 2/Root 1 0 R>>|");
   KelDocSetIDStrings(doc, "\1", "\2");
   EXPECT_EQ(trailer(true, kelPreviousOffset), "trailer|<</Size 2/Root 1 0 R/ID[<02><01>]/Prev 77 >>|");
-  EXPECT_EQ(trailer(true, kelPreviousPlaceholder), "trailer|<</Size 2/Root 1 0 R/ID[<02><01>]/Prev           >>|");
+  EXPECT_EQ(trailer(true, kelPreviousPlaceholder),
+            "trailer|<</Size 2/Root 1 0 R/ID[<02><01>]/Prev           >>|");
   EXPECT_EQ(trailer(false, kelNoPreviousNorRoot), "trailer|<<>>|");
   EXPECT_EQ(output([](IOStm target) { KelWriteStartXref(*target, 5); }), "startxref|5|%%EOF|");
 }
@@ -105,9 +108,11 @@ TEST(Writer, PostScriptValues) {
   KelObj dict = doc.dict(), array = doc.array();
   KelDictPutKeyString(dict, "K", doc.integer(1, true));
   KelDictPutKeyString(dict, "a b", array);
-  for (KelObj element : {doc.name("x y"), KelNewFloat(doc, false, 2.5f), doc.string("s\1")}) KelArrayPut(array, KelArrayLength(array), element);
+  for (KelObj element : {doc.name("x y"), KelNewFloat(doc, false, 2.5f), doc.string("s\1")})
+    KelArrayPut(array, KelArrayLength(array), element);
   EXPECT_EQ(postScript(dict), "<</K 1 |(a b) [(x y) cvn cvlit |2.5 |(s\\001)]|>> ");
-  KelObj stream = KelNewStreamInternal(doc, BXMemReadStmNew("AB", 2), 0, false, kelNullObj, kelNullObj, -1, false);
+  KelObj stream =
+      KelNewStreamInternal(doc, BXMemReadStmNew("AB", 2), 0, false, kelNullObj, kelNullObj, -1, false);
   EXPECT_EQ(postScript(stream, 1), " <4142>");
   EXPECT_EQ(postScript(stream, 2), " <~5sb~>");
   KelObj circle = doc.array(true);
@@ -134,7 +139,8 @@ Saved saved(KelDoc doc, KelObj stream, uint32_t flags) {
   std::string text(bytes.begin(), bytes.end());
   size_t start = KelStreamWrittenPos(stream), end = text.find("\r\nendstream\rendobj\r");
   size_t dict = text.find("<<"), length = text.find("/Length ");
-  return {text.substr(dict, length - dict), text.substr(start, end - start), std::stoi(text.substr(length + 8))};
+  return {text.substr(dict, length - dict), text.substr(start, end - start),
+          std::stoi(text.substr(length + 8))};
 }
 
 TEST(Writer, SavesMayChangeTheFiltersOfStreams) {
@@ -143,8 +149,10 @@ TEST(Writer, SavesMayChangeTheFiltersOfStreams) {
   auto stream = [&](std::initializer_list<const char*> filters, std::string_view data) {
     KelObj dict = doc.dict(), list = doc.array();
     for (const char* filter : filters) KelArrayPut(list, KelArrayLength(list), doc.name(filter));
-    if (filters.size()) KelDictPutKeyString(dict, "Filter", filters.size() == 1 ? KelArrayGet(list, 0) : list);
-    return KelNewStreamInternal(doc, BXMemReadStmNew(data.data(), data.size()), 0, true, dict, kelNullObj, -1, false);
+    if (filters.size())
+      KelDictPutKeyString(dict, "Filter", filters.size() == 1 ? KelArrayGet(list, 0) : list);
+    return KelNewStreamInternal(doc, BXMemReadStmNew(data.data(), data.size()), 0, true, dict, kelNullObj, -1,
+                                false);
   };
   constexpr uint32_t all = KelSaveFlagDecodeASCII85 | KelSaveFlagCompressStreams | KelSaveFlagReencodeLZW;
   struct {
@@ -166,7 +174,8 @@ TEST(Writer, SavesMayChangeTheFiltersOfStreams) {
     EXPECT_EQ(out.dict, c.dict);
     EXPECT_EQ(out.length, static_cast<int32_t>(out.data.size()));
     /* What was written is the same data for a reader. */
-    KelObj after = KelNewStreamInternal(doc, BXMemReadStmNew(out.data.data(), out.data.size()), 0, false, kelNullObj, kelNullObj, -1, false);
+    KelObj after = KelNewStreamInternal(doc, BXMemReadStmNew(out.data.data(), out.data.size()), 0, false,
+                                        kelNullObj, kelNullObj, -1, false);
     if (out.dict != "<<") {
       KelObj filter = doc.array();
       size_t at = out.dict.find('/', 3);
@@ -199,7 +208,8 @@ TEST(Writer, DataHeldDecodedIsWrittenWithItsEncodedLength) {
   std::string text(1000, 'x');
   KelObj dict = doc.dict();
   KelDictPutKeyString(dict, "Filter", doc.name("FlateDecode"));
-  KelObj stream = KelNewStreamInternal(doc, BXMemReadStmNew(text.data(), text.size()), 0, true, dict, kelNullObj, -1, true);
+  KelObj stream = KelNewStreamInternal(doc, BXMemReadStmNew(text.data(), text.size()), 0, true, dict,
+                                       kelNullObj, -1, true);
   Saved out = saved(doc, stream, 0);
   EXPECT_LT(out.length, 100);
   EXPECT_EQ(out.length, static_cast<int32_t>(out.data.size()));

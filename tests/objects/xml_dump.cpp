@@ -90,7 +90,8 @@ TEST(XMLDump, WalksInsideWalks) {
   auto leaf = [](KelObj obj, BXBool, BXStm, void* clientData) -> BXBool {
     auto& data = *static_cast<Data*>(clientData);
     int32_t depth = KelObjWalkerGetDepth(data.walker);
-    data.seen += std::to_string(KelIntegerValue(obj)) + "@" + std::to_string(KelObjWalkerGetPathKey(data.walker, depth)) + " ";
+    data.seen += std::to_string(KelIntegerValue(obj)) + "@" +
+                 std::to_string(KelObjWalkerGetPathKey(data.walker, depth)) + " ";
     if (KelIntegerValue(obj) == 1) KelObjWalkerWalk(data.walker, data.inner);
     return true;
   };

@@ -25,7 +25,8 @@ constexpr Form forms[] = {
     {"streams", 0, kPDSaveCompressStreams | kPDSaveDecodeASCII85 | kPDSaveReencodeLZW, false},
 };
 
-/* What a reader of the file sees. A copy is opened: the file itself may be open, and would give that document again. */
+/* What a reader of the file sees. A copy is opened: the file itself may be open, and would give that document
+ * again. */
 std::string contentsOf(const std::string& path, const char* password = nullptr) {
   Folder folder;
   std::string copy = folder / "copy.pdf";
@@ -37,7 +38,8 @@ void expectSame(const std::string& path, const std::string& expected, const char
   EXPECT_TRUE(contentsOf(path, password) == expected) << path;
 }
 
-/* The document goes on with a file of each form, and changes: its updates are appended, and hold everything. */
+/* The document goes on with a file of each form, and changes: its updates are appended, and hold everything.
+ */
 TEST(Save, EveryFormCanBeSavedAgain) {
   for (const Form& form : forms) {
     SCOPED_TRACE(form.name);
@@ -112,7 +114,8 @@ TEST(Save, WhatWasNeverLookedAtStays) {
   }
 }
 
-/* Objects that a client puts together stay so, in updates too; a file without object streams gets none for them. */
+/* Objects that a client puts together stay so, in updates too; a file without object streams gets none for
+ * them. */
 TEST(Save, CollectionsOfClients) {
   Folder folder;
   std::string path = folder / "file.pdf";
@@ -172,15 +175,19 @@ TEST(Save, NumbersThatWereNeverUsedTakeNoRoom) {
 
 TEST(Save, VersionsAndIdentifiers) {
   Folder folder;
-  std::string path = folder / "file.pdf", text = "%PDF-1.7\n1 0 obj<</Type/Catalog/Pages 2 0 R/Version/1.7>>endobj\n"
-                     "2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj\n3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>endobj\n";
+  std::string path = folder / "file.pdf",
+              text =
+                  "%PDF-1.7\n1 0 obj<</Type/Catalog/Pages 2 0 R/Version/1.7>>endobj\n"
+                  "2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj\n3 0 obj<</Type/Page/Parent 2 0 "
+                  "R/MediaBox[0 0 9 9]>>endobj\n";
   std::string xref = "xref\n0 4\n0000000000 65535 f \n";
   for (int number = 1; number < 4; ++number) {
     char row[24];
     snprintf(row, sizeof row, "%010zu 00000 n \n", text.find(std::to_string(number) + " 0 obj"));
     xref += row;
   }
-  writeBytes(path, text + xref + "trailer<</Size 4/Root 1 0 R>>\nstartxref\n" + std::to_string(text.size()) + "\n%%EOF\n");
+  writeBytes(path, text + xref + "trailer<</Size 4/Root 1 0 R>>\nstartxref\n" + std::to_string(text.size()) +
+                       "\n%%EOF\n");
   OpenDoc doc(path);
   save(doc, "", 0);
   String changing, permanent, newChanging, newPermanent;
@@ -300,11 +307,13 @@ TEST(Save, UpdatesTakeThePlaceOfOthers) {
 
 /* The first files with passwords: their dictionary has Owner, User and Perms. */
 TEST(Save, TheOldestEncryptionStays) {
-  const uint8_t padding[] = {0x28, 0xBF, 0x4E, 0x5E, 0x4E, 0x75, 0x8A, 0x41, 0x64, 0x00, 0x4E, 0x56, 0xFF, 0xFA, 0x01, 0x08,
-                             0x2E, 0x2E, 0x00, 0xB6, 0xD0, 0x68, 0x3E, 0x80, 0x2F, 0x0C, 0xA9, 0xFE, 0x64, 0x53, 0x69, 0x7A};
+  const uint8_t padding[] = {0x28, 0xBF, 0x4E, 0x5E, 0x4E, 0x75, 0x8A, 0x41, 0x64, 0x00, 0x4E,
+                             0x56, 0xFF, 0xFA, 0x01, 0x08, 0x2E, 0x2E, 0x00, 0xB6, 0xD0, 0x68,
+                             0x3E, 0x80, 0x2F, 0x0C, 0xA9, 0xFE, 0x64, 0x53, 0x69, 0x7A};
   auto encipher = [](std::string text, const std::string& key) {
     KelRC4State state = KelRC4New({reinterpret_cast<const uint8_t*>(key.data()), 5});
-    KelRC4Crypt(state, reinterpret_cast<uint8_t*>(text.data()), reinterpret_cast<uint8_t*>(text.data()), text.size());
+    KelRC4Crypt(state, reinterpret_cast<uint8_t*>(text.data()), reinterpret_cast<uint8_t*>(text.data()),
+                text.size());
     return text;
   };
   auto keyOf = [](const char* password) {
@@ -320,7 +329,8 @@ TEST(Save, TheOldestEncryptionStays) {
     for (unsigned char c : bytes) text.append(digits, static_cast<size_t>(snprintf(digits, 3, "%02X", c)));
     return text + ">";
   };
-  const std::string key = keyOf("user"), user = encipher({padding, padding + 32}, key), owner = encipher(key + std::string(27, 0), keyOf("owner"));
+  const std::string key = keyOf("user"), user = encipher({padding, padding + 32}, key),
+                    owner = encipher(key + std::string(27, 0), keyOf("owner"));
   const std::string word = encipher(std::string("\x04\0\0\0", 4), key); /* printing alone */
   uint32_t number;
   memcpy(&number, word.data(), 4);
@@ -328,7 +338,8 @@ TEST(Save, TheOldestEncryptionStays) {
   const std::string path = folder / "file.pdf", saved = folder / "saved.pdf";
   writeBytes(path, makePDF({{1, "<</Type/Catalog/Pages 2 0 R>>"},
                             {2, "<</Type/Pages/Kids[4 0 R]/Count 1>>"},
-                            {3, "<</Filter/Standard/V 1/R -4/Owner" + hex(owner) + "/User" + hex(user) + "/Perms " + std::to_string(static_cast<int32_t>(number)) + ">>"},
+                            {3, "<</Filter/Standard/V 1/R -4/Owner" + hex(owner) + "/User" + hex(user) +
+                                    "/Perms " + std::to_string(static_cast<int32_t>(number)) + ">>"},
                             {4, "<</Type/Page/Parent 2 0 R/Text" + hex("not a word") + ">>"}},
                            "/Encrypt 3 0 R/ID[<41><41>]"));
   EXPECT_RAISE(err::passwordNeeded, OpenDoc(path, "wrong"));
@@ -361,8 +372,8 @@ TEST(Save, MetadataMayStayInClear) {
   EXPECT_FALSE(BXTextIsEmpty(text.get()));
 }
 
-/* Numbers of the new file and of the document are different things: none of its streams is taken for the document's
- * encryption dictionary, which stays readable. */
+/* Numbers of the new file and of the document are different things: none of its streams is taken for the
+ * document's encryption dictionary, which stays readable. */
 TEST(Save, NothingElseOfALinearizedFileIsReadable) {
   Folder folder;
   for (int objects = 0; objects < 12; ++objects) {
@@ -435,15 +446,19 @@ TEST(Save, ClassicFilesToTheByte) {
   KelDictPutKeyString(KelDocGetRoot(doc), "Five", number);
   KelObjDestroy(gone);
   auto written = [&](const char* name, uint32_t flags) {
-    File file = File::Open(PathName(Path(folder / name), nullptr), kBXFileRead | kBXFileWrite | kBXFileCreate);
+    File file =
+        File::Open(PathName(Path(folder / name), nullptr), kBXFileRead | kBXFileWrite | kBXFileCreate);
     KelDocSaveToFile(doc, file.Get(), flags, nullptr);
     return bytesOf(folder / name);
   };
   std::string body = "%PDF-1.6\r%\xE2\xE3\xCF\xD3\r\n1 0 obj<</Five 3 0 R>>\rendobj\r3 0 obj 5\rendobj\r";
   std::string start = std::to_string(body.size());
   EXPECT_EQ(written("whole", KelSaveFlagFull | KelSaveFlagKeepXref),
-            body + "xref\r\n0 4\r\n0000000002 65535 f\r\n0000000016 00000 n\r\n0000000000 00001 f\r\n0000000046 00000 n\r\n"
-                   "trailer\r\n<</Size 4/Root 1 0 R>>\r\nstartxref\r\n" + start + "\r\n%%EOF\r\n");
+            body +
+                "xref\r\n0 4\r\n0000000002 65535 f\r\n0000000016 00000 n\r\n0000000000 00001 f\r\n0000000046 "
+                "00000 n\r\n"
+                "trailer\r\n<</Size 4/Root 1 0 R>>\r\nstartxref\r\n" +
+                start + "\r\n%%EOF\r\n");
   EXPECT_EQ(written("without", KelSaveFlagFull), body + "trailer\r\n<</Root 1 0 R>>\r\n%%EOF\r\n");
   KelDocClose(doc);
 }

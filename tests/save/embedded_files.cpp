@@ -23,8 +23,8 @@ std::string attachmentOf(PDDoc doc) {
 PDDoc newDocWithFile() {
   PDDoc doc = newSample(1);
   BXStm source = BXMemStmRdOpen(secret, sizeof secret - 1);
-  PDFileSpec spec = PDFileAttachmentNewFromStream(doc->kel, source, "file.txt", nullptr, nullptr, nullptr, nullptr, 0, KelNewNull(),
-                                                  nullptr, nullptr, nullptr);
+  PDFileSpec spec = PDFileAttachmentNewFromStream(doc->kel, source, "file.txt", nullptr, nullptr, nullptr,
+                                                  nullptr, 0, KelNewNull(), nullptr, nullptr, nullptr);
   BXStmClose(source);
   KelDictPutKeyString(KelDocGetRoot(doc->kel), "File", spec);
   return doc;
@@ -84,7 +84,8 @@ TEST(EmbeddedFiles, FollowTheEncryptionOfTheFile) {
   struct {
     int revision, method;
     bool filesOnly;
-  } const steps[] = {{4, kPDCryptAES, true}, {4, kPDCryptRC4, false}, {3, 0, false}, {4, kPDCryptAES, false}, {0, 0, false}};
+  } const steps[] = {
+      {4, kPDCryptAES, true}, {4, kPDCryptRC4, false}, {3, 0, false}, {4, kPDCryptAES, false}, {0, 0, false}};
   for (auto step : steps) {
     SCOPED_TRACE(std::to_string(step.revision) + " " + std::to_string(step.method));
     PDDocSetNewCryptHandler(doc, BXAtomNull);

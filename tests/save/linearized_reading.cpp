@@ -84,8 +84,8 @@ TEST(LinearizedReading, PlacesCountFromTheHeader) {
   }
 }
 
-/* A client that never waits, or whose user stops it, hears of that and tries again. Nothing is taken for broken
- * meanwhile. */
+/* A client that never waits, or whose user stops it, hears of that and tries again. Nothing is taken for
+ * broken meanwhile. */
 TEST(LinearizedReading, WhatHasNotArrivedIsTriedAgain) {
   const struct {
     const char* name;

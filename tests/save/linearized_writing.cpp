@@ -71,7 +71,8 @@ TEST(LinearizedWriting, SavedFilesAreReadPageByPage) {
     SCOPED_TRACE(compression);
     save(doc, folder / "out.pdf", kPDSaveLinearized, compression);
     const std::string whole = describe(doc.kel()); /* the document was put in order on the way */
-    EXPECT_EQ(bytesOf(folder / "out.pdf").find(" 0]/Length"), std::string::npos); /* no field without a width */
+    EXPECT_EQ(bytesOf(folder / "out.pdf").find(" 0]/Length"),
+              std::string::npos); /* no field without a width */
     ServedFile served((folder / "out.pdf").c_str());
     OpenDoc read(PDDocOpenFromBXFile(served.file, nullptr, false));
     EXPECT_TRUE(PDDocGetFlags(read) & kPDDocLinearized);
@@ -267,11 +268,13 @@ TEST(LinearizedWriting, ContentsThatNobodyCanDecodeStayAsTheyAre) {
   OpenDoc doc(newRichSample());
   KelObj odd = KelNewNameFromString(doc.kel(), false, "NoSuchFilter");
   for (int32_t page : {0, 3})
-    KelDictPut(KelDictGet(PDDocGetPageObjByNum(doc, page), atoms::Contents), atoms::Filter, KelObjCopy(odd, doc.kel(), false));
+    KelDictPut(KelDictGet(PDDocGetPageObjByNum(doc, page), atoms::Contents), atoms::Filter,
+               KelObjCopy(odd, doc.kel(), false));
   save(doc, folder / "out.pdf", kPDSaveLinearized);
   OpenDoc read(folder / "out.pdf");
-  EXPECT_EQ(KelNameValue(KelDictGet(KelDictGet(PDDocGetPageObjByNum(read, 0), atoms::Contents), atoms::Filter)),
-            KelNameValue(odd));
+  EXPECT_EQ(
+      KelNameValue(KelDictGet(KelDictGet(PDDocGetPageObjByNum(read, 0), atoms::Contents), atoms::Filter)),
+      KelNameValue(odd));
 }
 
 /* Such a file has no place for a page tree that is no object of its own. */

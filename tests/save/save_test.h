@@ -1,5 +1,5 @@
-/* What the tests of saving share: small documents, files in a folder of their own, and a comparison of two documents
- * object by object. */
+/* What the tests of saving share: small documents, files in a folder of their own, and a comparison of two
+ * documents object by object. */
 #pragma once
 
 #include <gtest/gtest.h>
@@ -89,8 +89,8 @@ inline void save(PDDoc doc, const std::string& path, uint32_t flags = kPDSaveFul
   PDDocSaveWithParams(doc, &params);
 }
 
-/* Everything that can be reached from an object, as text. References are numbered in the order in which they are met, so
- * equal documents give equal texts whatever their numbers. */
+/* Everything that can be reached from an object, as text. References are numbered in the order in which they
+ * are met, so equal documents give equal texts whatever their numbers. */
 class Description {
  public:
   explicit Description(KelObj root) { add(root, 0); }
@@ -134,7 +134,8 @@ class Description {
       sorted[std::string(KelNameGetString(KelNameFromKey(KelObjGetDoc(dict), item.key)))] = item.value;
     text += "<<";
     for (const auto& [key, value] : sorted) {
-      bool changes = key == "Length" || key == "Filter" || key == "DecodeParms" || key == "Metadata" || key == "Version";
+      bool changes =
+          key == "Length" || key == "Filter" || key == "DecodeParms" || key == "Metadata" || key == "Version";
       if (changes || KelObjGetType(value) == KelTypeNull) continue;
       text += "/" + key + " ";
       add(value, depth + 1);

@@ -41,7 +41,9 @@ TEST(Errors, AClientFrameGetsTheCodeAfterEveryDestructor) {
 
 /* A handler that leaves by a jump, here to `resume`, finds its frame where it was. */
 jmp_buf resume;
-uintptr_t leave(BXExceptionFrame*, BXErrorCode code, uint32_t) { longjmp(resume, static_cast<int>(code & 0xFF)); }
+uintptr_t leave(BXExceptionFrame*, BXErrorCode code, uint32_t) {
+  longjmp(resume, static_cast<int>(code & 0xFF));
+}
 
 TEST(Errors, AHandlersFrameStaysUntilItIsPopped) {
   BXExceptionFrame* outer = exceptionFrames;

@@ -28,9 +28,19 @@ TEST(Tokens, RealsAlwaysHaveAPointAndNeverAnExponent) {
   struct {
     double value;
     const char* text;
-  } cases[] = {{0.0, "0.0"}, {-0.0, "0.0"}, {1, "1.0"}, {2, "2.0"}, {100, "100.0"}, {0.5, "0.5"}, {123.456, "123.456"},
-               {1234567, "1234570.0"}, {-0.001234, "-0.001234"}, {1e-10, "0.0000000001"}, {9.9999999, "10.0"},
-               {12.5, "12.5"}, {5e-324, "0.0"}};
+  } cases[] = {{0.0, "0.0"},
+               {-0.0, "0.0"},
+               {1, "1.0"},
+               {2, "2.0"},
+               {100, "100.0"},
+               {0.5, "0.5"},
+               {123.456, "123.456"},
+               {1234567, "1234570.0"},
+               {-0.001234, "-0.001234"},
+               {1e-10, "0.0000000001"},
+               {9.9999999, "10.0"},
+               {12.5, "12.5"},
+               {5e-324, "0.0"}};
   for (auto& c : cases) EXPECT_EQ(real(c.value), c.text);
   EXPECT_RAISE(err::outOfRange, real(INFINITY));
   EXPECT_RAISE(err::outOfRange, real(NAN));
@@ -54,9 +64,13 @@ TEST(Tokens, NamesAndStringsAreEscaped) {
     std::string_view name;
     bool plain;
     std::string_view text;
-  } names[] = {{"Helvetica", false, "/Helvetica "}, {"a b", false, "(a b) cvn cvlit "}, {"", false, "() cvn cvlit "},
-               {"a b", true, "(a b) "}, {{"a\0) pop", 7}, false, "(a\\000\\) pop) cvn cvlit "}};
-  for (auto& c : names) EXPECT_EQ(written([&](BXStmRec& s) { StmWritePSName(s, c.name, false, c.plain); }), c.text);
+  } names[] = {{"Helvetica", false, "/Helvetica "},
+               {"a b", false, "(a b) cvn cvlit "},
+               {"", false, "() cvn cvlit "},
+               {"a b", true, "(a b) "},
+               {{"a\0) pop", 7}, false, "(a\\000\\) pop) cvn cvlit "}};
+  for (auto& c : names)
+    EXPECT_EQ(written([&](BXStmRec& s) { StmWritePSName(s, c.name, false, c.plain); }), c.text);
 
   auto literal = [](std::string_view text, bool raw, int32_t line) {
     return written([&](BXStmRec& s) { StmWriteLiteralString(s, text, raw, line); });
@@ -71,10 +85,12 @@ TEST(Tokens, NamesAndStringsAreEscaped) {
 
 TEST(Tokens, DirectivesWriteTokens) {
   EXPECT_EQ(written([](BXStmRec& s) {
-              StmPrintf(s, "%d %u %B %U %F %s%s %S%%\n", INT32_MIN, 0u, INT64_MIN, UINT64_MAX, 0.5, "a(b", nullptr, "a(b");
+              StmPrintf(s, "%d %u %B %U %F %s%s %S%%\n", INT32_MIN, 0u, INT64_MIN, UINT64_MAX, 0.5, "a(b",
+                        nullptr, "a(b");
             }),
             "-2147483648 0 -9223372036854775808 18446744073709551615 0.5 a(b (a\\(b)%\r\n");
-  EXPECT_EQ(written([](BXStmRec& s) { StmPrintfBinary(s, "%F x", 1.5); }), std::string("\x8B\0\0\xC0\x3Fx", 6));
+  EXPECT_EQ(written([](BXStmRec& s) { StmPrintfBinary(s, "%F x", 1.5); }),
+            std::string("\x8B\0\0\xC0\x3Fx", 6));
   EXPECT_RAISE(err::writeError, written([](BXStmRec& s) { StmPrintf(s, "%q"); }));
   char small[3];
   EXPECT_RAISE(err::writeError, StmPrintf(*BXMemWriteStmNew(small, 3), "%d", 1234));
@@ -98,17 +114,39 @@ TEST(Formats, Output) {
     const char* format;
     double value;
     const char* text;
-  } reals[] = {{"%f", 0.5, "0.500000"}, {"%.2f", 0.006, "0.01"}, {"%.2f", -0.004, "0.00"}, {"%.2f", -0.006, "-0.01"},
-               {"%^.3f", 2.5, "2.5"}, {"%^.3f", 2.0, "2"}, {"%08.2f", 3.14159, "    3.14"}, {"%.2f", 9.996, "10.00"},
-               {"%.0f", 0.6, "1"}, {"%.0f", 99.7, "100"}, {"%e", 12345.678, "1.234568e+04"}, {"%E", 0, "0.000000E+00"},
-               {"%.2e", 9.999, "1.00e+01"}, {"%.20e", 1, "1.00000000000000000000e+00"}, {"%.0g", 5, "5"}, {"%g", 0, "0"},
-               {"%g", 0.0001, "0.0001"}, {"%g", 0.00001, "1e-05"}, {"%g", 1234567, "1.23457e+06"}, {"%g", 100000, "100000"},
-               {"%#g", 1, "1.00000"}, {"%f", -INFINITY, "Infinity"}, {"%e", NAN, "NaN"}, {"%.1f", 1e-320, "0.0"},
-               {"%.20f", 0.1, "0.10000000000000001000"}, {"%.1f", 1e300, nullptr}, {"%.400f", 1e308, nullptr}};
+  } reals[] = {{"%f", 0.5, "0.500000"},
+               {"%.2f", 0.006, "0.01"},
+               {"%.2f", -0.004, "0.00"},
+               {"%.2f", -0.006, "-0.01"},
+               {"%^.3f", 2.5, "2.5"},
+               {"%^.3f", 2.0, "2"},
+               {"%08.2f", 3.14159, "    3.14"},
+               {"%.2f", 9.996, "10.00"},
+               {"%.0f", 0.6, "1"},
+               {"%.0f", 99.7, "100"},
+               {"%e", 12345.678, "1.234568e+04"},
+               {"%E", 0, "0.000000E+00"},
+               {"%.2e", 9.999, "1.00e+01"},
+               {"%.20e", 1, "1.00000000000000000000e+00"},
+               {"%.0g", 5, "5"},
+               {"%g", 0, "0"},
+               {"%g", 0.0001, "0.0001"},
+               {"%g", 0.00001, "1e-05"},
+               {"%g", 1234567, "1.23457e+06"},
+               {"%g", 100000, "100000"},
+               {"%#g", 1, "1.00000"},
+               {"%f", -INFINITY, "Infinity"},
+               {"%e", NAN, "NaN"},
+               {"%.1f", 1e-320, "0.0"},
+               {"%.20f", 0.1, "0.10000000000000001000"},
+               {"%.1f", 1e300, nullptr},
+               {"%.400f", 1e308, nullptr}};
   for (auto& c : reals) {
     std::string text = formatted(c.format, c.value);
-    if (c.text) EXPECT_EQ(text, c.text) << c.format;
-    else EXPECT_EQ(std::stod(text), c.value);
+    if (c.text)
+      EXPECT_EQ(text, c.text) << c.format;
+    else
+      EXPECT_EQ(std::stod(text), c.value);
   }
 }
 
@@ -132,7 +170,9 @@ TEST(Formats, Input) {
   EXPECT_STREQ(text, "ab");
   EXPECT_STREQ(text + 10, "cd\x80\xff");
   EXPECT_EQ(scanned("xyz", "%c", text), 1);
-  EXPECT_EQ(std::string(text, 3), std::string("x" "b\0", 3));
+  EXPECT_EQ(std::string(text, 3), std::string("x"
+                                              "b\0",
+                                              3));
   EXPECT_EQ(scanned("1 2", "%*d %d", &a), 1);
   EXPECT_EQ(a, 2);
   EXPECT_EQ(scanned("", "%d", &a), 0);

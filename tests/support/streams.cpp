@@ -29,7 +29,8 @@ struct Source {
   static int32_t read(void* buffer, int32_t size, void* clientData) {
     auto& self = *static_cast<Source*>(clientData);
     self.largestBuffer = std::max(self.largestBuffer, size);
-    size_t count = std::min<size_t>({self.data.size() - self.at, static_cast<size_t>(size), static_cast<size_t>(self.piece)});
+    size_t count = std::min<size_t>(
+        {self.data.size() - self.at, static_cast<size_t>(size), static_cast<size_t>(self.piece)});
     std::copy_n(self.data.data() + self.at, count, static_cast<char*>(buffer));
     self.at += count;
     return count ? static_cast<int32_t>(count) : self.atEnd;
@@ -38,7 +39,9 @@ struct Source {
   static void seek(int64_t position, void* clientData) {
     static_cast<Source*>(clientData)->at = static_cast<size_t>(position);
   }
-  static int64_t length(void* clientData) { return static_cast<int64_t>(static_cast<Source*>(clientData)->data.size()); }
+  static int64_t length(void* clientData) {
+    return static_cast<int64_t>(static_cast<Source*>(clientData)->data.size());
+  }
 
   BXProcStmRdExRec procedures(size_t size = sizeof(BXProcStmRdExRec)) {
     return {size, read, destroy, seek, length, 0};
@@ -89,8 +92,10 @@ TEST(Streams, AClientsRecordIsReadAsFarAsItsSizeReaches) {
     int destroyed;
     bool seeks;
   };
-  for (Case c : {Case{sizeof(BXProcStmRdExRec), 65536, 1, true}, {offsetof(BXProcStmRdExRec, bufferSize), 1024, 1, true},
-                 {offsetof(BXProcStmRdExRec, seek), 1024, 1, false}, {offsetof(BXProcStmRdExRec, destroy), 1024, 0, false}}) {
+  for (Case c : {Case{sizeof(BXProcStmRdExRec), 65536, 1, true},
+                 {offsetof(BXProcStmRdExRec, bufferSize), 1024, 1, true},
+                 {offsetof(BXProcStmRdExRec, seek), 1024, 1, false},
+                 {offsetof(BXProcStmRdExRec, destroy), 1024, 0, false}}) {
     Source source{pattern(300000)};
     BXProcStmRdExRec record = source.procedures(c.size);
     BXStm stream = BXProcStmRdOpenEx(&record, &source);
@@ -260,7 +265,8 @@ TEST(Streams, CopyingStopsAtTheEndAndSkipsWithoutATarget) {
     EXPECT_EQ(IOStmCopyBytes(200000, *source, target.get()), 200000u);
     EXPECT_EQ(IOStmCopyBytes(toTheEnd, *source, target.get()), 99000u);
   }
-  EXPECT_TRUE(std::equal(copy.begin(), copy.end(), data.begin() + 1000, data.end(), [](uint8_t a, char b) { return char(a) == b; }));
+  EXPECT_TRUE(std::equal(copy.begin(), copy.end(), data.begin() + 1000, data.end(),
+                         [](uint8_t a, char b) { return char(a) == b; }));
   IOStm counter = BXCountStmNew();
   counter->Write(data.data(), 1000);
   EXPECT_EQ(counter->Tell(), 1000u);

@@ -14,12 +14,56 @@ constexpr size_t mostOperands = 48, mostStems = 96;
 constexpr double farthest = 32767; /* coordinates are 16 bits wide */
 
 enum Operator : uint16_t {
-  hstem = 1, vstem = 3, vmoveto = 4, rlineto = 5, hlineto = 6, vlineto = 7, rrcurveto = 8, callsubr = 10, return_ = 11,
-  escape = 12, endchar = 14, hstemhm = 18, hintmask = 19, cntrmask = 20, rmoveto = 21, hmoveto = 22, vstemhm = 23,
-  rcurveline = 24, rlinecurve = 25, vvcurveto = 26, hhcurveto = 27, callgsubr = 29, vhcurveto = 30, hvcurveto = 31,
-  dotsection = 0x100, and_ = 0x103, or_, not_, abs_ = 0x109, add, sub, div, neg = 0x10E, eq, drop = 0x112,
-  put = 0x114, get, ifelse, random, mul = 0x118, sqrt_ = 0x11A, dup, exch, index, roll,
-  hflex = 0x122, flex, hflex1, flex1, countersAsGiven
+  hstem = 1,
+  vstem = 3,
+  vmoveto = 4,
+  rlineto = 5,
+  hlineto = 6,
+  vlineto = 7,
+  rrcurveto = 8,
+  callsubr = 10,
+  return_ = 11,
+  escape = 12,
+  endchar = 14,
+  hstemhm = 18,
+  hintmask = 19,
+  cntrmask = 20,
+  rmoveto = 21,
+  hmoveto = 22,
+  vstemhm = 23,
+  rcurveline = 24,
+  rlinecurve = 25,
+  vvcurveto = 26,
+  hhcurveto = 27,
+  callgsubr = 29,
+  vhcurveto = 30,
+  hvcurveto = 31,
+  dotsection = 0x100,
+  and_ = 0x103,
+  or_,
+  not_,
+  abs_ = 0x109,
+  add,
+  sub,
+  div,
+  neg = 0x10E,
+  eq,
+  drop = 0x112,
+  put = 0x114,
+  get,
+  ifelse,
+  random,
+  mul = 0x118,
+  sqrt_ = 0x11A,
+  dup,
+  exch,
+  index,
+  roll,
+  hflex = 0x122,
+  flex,
+  hflex1,
+  flex1,
+  countersAsGiven
 };
 
 class Interpreter {
@@ -41,7 +85,8 @@ class Interpreter {
       const uint16_t op = byte == escape ? static_cast<uint16_t>(0x100 + reader.U8()) : byte;
       if (op == return_) return false;
       if (op == callsubr || op == callgsubr) {
-        if (Run(Subroutine(op == callsubr ? params_.localSubrs : params_.globalSubrs), depth + 1)) return true;
+        if (Run(Subroutine(op == callsubr ? params_.localSubrs : params_.globalSubrs), depth + 1))
+          return true;
       } else if (!Calculate(op)) {
         if (Execute(op, reader)) return true;
         count_ = 0;
@@ -149,8 +194,8 @@ class Interpreter {
 
   /* ---- The width ---- */
 
-  /* It stands in front of the first operands, whose number is then one more than it should be. Answers how many
-   * operands it takes. */
+  /* It stands in front of the first operands, whose number is then one more than it should be. Answers how
+   * many operands it takes. */
   size_t TakeWidth(size_t oddCount) {
     if (widthTaken_) return 0;
     widthTaken_ = true;
@@ -166,12 +211,16 @@ class Interpreter {
 
   bool Execute(uint16_t op, ByteReader& reader) {
     switch (op) {
-      case hstem: case hstemhm: case vstem: case vstemhm: {
+      case hstem:
+      case hstemhm:
+      case vstem:
+      case vstemhm: {
         const size_t first = TakeWidth(1);
         AddStems(op == vstem || op == vstemhm, first);
         break;
       }
-      case hintmask: case cntrmask: TakeMask(op == hintmask, reader); break;
+      case hintmask:
+      case cntrmask: TakeMask(op == hintmask, reader); break;
       case rmoveto: Need(2), TakeWidth(1), Move(stack_[count_ - 2], stack_[count_ - 1]); break;
       case hmoveto: Need(1), TakeWidth(0), Move(stack_[count_ - 1], 0); break;
       case vmoveto: Need(1), TakeWidth(0), Move(0, stack_[count_ - 1]); break;
@@ -206,45 +255,59 @@ class Interpreter {
       case rlineto:
         for (Need(2); i + 2 <= n; i += 2) Line(a[i], a[i + 1]);
         break;
-      case hlineto: case vlineto:
+      case hlineto:
+      case vlineto:
         Need(1);
-        for (bool horizontal = op == hlineto; i < n; ++i, horizontal = !horizontal) horizontal ? Line(a[i], 0) : Line(0, a[i]);
+        for (bool horizontal = op == hlineto; i < n; ++i, horizontal = !horizontal)
+          horizontal ? Line(a[i], 0) : Line(0, a[i]);
         break;
-      case rrcurveto: case rcurveline:
-        for (Need(op == rrcurveto ? 6 : 8); i + 6 <= n; i += 6) Curve(a[i], a[i + 1], a[i + 2], a[i + 3], a[i + 4], a[i + 5]);
+      case rrcurveto:
+      case rcurveline:
+        for (Need(op == rrcurveto ? 6 : 8); i + 6 <= n; i += 6)
+          Curve(a[i], a[i + 1], a[i + 2], a[i + 3], a[i + 4], a[i + 5]);
         if (op == rcurveline && i + 2 <= n) Line(a[i], a[i + 1]);
         break;
       case rlinecurve:
         for (Need(8); i + 6 < n; i += 2) Line(a[i], a[i + 1]);
         if (i + 6 <= n) Curve(a[i], a[i + 1], a[i + 2], a[i + 3], a[i + 4], a[i + 5]);
         break;
-      case vvcurveto: case hhcurveto: {
+      case vvcurveto:
+      case hhcurveto: {
         Need(4);
         double across = n % 4 == 1 ? a[i++] : 0;
         for (; i + 4 <= n; i += 4, across = 0) {
-          if (op == vvcurveto) Curve(across, a[i], a[i + 1], a[i + 2], 0, a[i + 3]);
-          else Curve(a[i], across, a[i + 1], a[i + 2], a[i + 3], 0);
+          if (op == vvcurveto)
+            Curve(across, a[i], a[i + 1], a[i + 2], 0, a[i + 3]);
+          else
+            Curve(a[i], across, a[i + 1], a[i + 2], a[i + 3], 0);
         }
         break;
       }
-      case vhcurveto: case hvcurveto:
+      case vhcurveto:
+      case hvcurveto:
         Need(4);
         for (bool horizontal = op == hvcurveto; i + 4 <= n; i += 4, horizontal = !horizontal) {
           const double last = n - i == 5 ? a[i + 4] : 0;
-          if (horizontal) Curve(a[i], 0, a[i + 1], a[i + 2], last, a[i + 3]);
-          else Curve(0, a[i], a[i + 1], a[i + 2], a[i + 3], last);
+          if (horizontal)
+            Curve(a[i], 0, a[i + 1], a[i + 2], last, a[i + 3]);
+          else
+            Curve(0, a[i], a[i + 1], a[i + 2], a[i + 3], last);
         }
         break;
       case hflex: Need(7), Flex(50, {a[0], 0, a[1], a[2], a[3], 0, a[4], 0, a[5], -a[2], a[6], 0}); break;
-      case flex: Need(13), Flex(a[12], {a[0], a[1], a[2], a[3], a[4], a[5], a[6], a[7], a[8], a[9], a[10], a[11]}); break;
+      case flex:
+        Need(13), Flex(a[12], {a[0], a[1], a[2], a[3], a[4], a[5], a[6], a[7], a[8], a[9], a[10], a[11]});
+        break;
       case hflex1:
-        Need(9), Flex(50, {a[0], a[1], a[2], a[3], a[4], 0, a[5], 0, a[6], a[7], a[8], -(a[1] + a[3] + a[7])});
+        Need(9),
+            Flex(50, {a[0], a[1], a[2], a[3], a[4], 0, a[5], 0, a[6], a[7], a[8], -(a[1] + a[3] + a[7])});
         break;
       case flex1: {
         Need(11);
         const double dx = a[0] + a[2] + a[4] + a[6] + a[8], dy = a[1] + a[3] + a[5] + a[7] + a[9];
         const bool horizontal = std::fabs(dx) > std::fabs(dy);
-        Flex(50, {a[0], a[1], a[2], a[3], a[4], a[5], a[6], a[7], a[8], a[9], horizontal ? a[10] : -dx, horizontal ? -dy : a[10]});
+        Flex(50, {a[0], a[1], a[2], a[3], a[4], a[5], a[6], a[7], a[8], a[9], horizontal ? a[10] : -dx,
+                  horizontal ? -dy : a[10]});
         break;
       }
       default: check(false);
@@ -339,7 +402,8 @@ class Interpreter {
     for (size_t i = 0; i < stemCount_; ++i) selected[stems_[i].flags & stemVertical] += Selected(i);
     auto isGroup = [](size_t a, size_t b) { return a == 3 && (b == 0 || b == 3); };
     const bool empty = selected[0] + selected[1] == 0;
-    if (threeCanBeMarked && !countersAsGiven_ && (isGroup(selected[0], selected[1]) || isGroup(selected[1], selected[0]))) {
+    if (threeCanBeMarked && !countersAsGiven_ &&
+        (isGroup(selected[0], selected[1]) || isGroup(selected[1], selected[0]))) {
       for (size_t i = 0; i < stemCount_; ++i)
         if (Selected(i)) stems_[i].flags |= stemCounterToo;
     } else if (empty) {
@@ -378,7 +442,8 @@ class Interpreter {
 
 }  // namespace
 
-uint32_t T2ParseGlyph(ByteSpan charstring, const T2ParseParams& params, GlyphCallbacks& glyph, bool widthOnly) {
+uint32_t T2ParseGlyph(ByteSpan charstring, const T2ParseParams& params, GlyphCallbacks& glyph,
+                      bool widthOnly) {
   Interpreter interpreter(params, glyph, widthOnly);
   if (!interpreter.Run(charstring, 0)) interpreter.Finish();
   return interpreter.steps();

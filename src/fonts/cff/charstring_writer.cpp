@@ -8,9 +8,26 @@ namespace tovk {
 namespace {
 
 enum Operator : uint8_t {
-  hstem = 1, vstem = 3, vmoveto = 4, rlineto = 5, hlineto = 6, vlineto = 7, rrcurveto = 8, endchar = 14, hstemhm = 18,
-  hintmask = 19, cntrmask = 20, rmoveto = 21, hmoveto = 22, vstemhm = 23, rcurveline = 24, rlinecurve = 25, vvcurveto = 26,
-  hhcurveto = 27, vhcurveto = 30, hvcurveto = 31
+  hstem = 1,
+  vstem = 3,
+  vmoveto = 4,
+  rlineto = 5,
+  hlineto = 6,
+  vlineto = 7,
+  rrcurveto = 8,
+  endchar = 14,
+  hstemhm = 18,
+  hintmask = 19,
+  cntrmask = 20,
+  rmoveto = 21,
+  hmoveto = 22,
+  vstemhm = 23,
+  rcurveline = 24,
+  rlinecurve = 25,
+  vvcurveto = 26,
+  hhcurveto = 27,
+  vhcurveto = 30,
+  hvcurveto = 31
 };
 constexpr uint16_t hflex = 0x0C22, flex = 0x0C23, hflex1 = 0x0C24, flex1 = 0x0C25;
 constexpr size_t mostOperands = 48;
@@ -87,8 +104,10 @@ void CharstringWriter::Add(uint8_t op, std::initializer_list<double> operands) {
 void CharstringWriter::WriteNow(uint16_t op, std::initializer_list<double> operands) {
   Flush();
   for (double operand : operands) writeCharstringNumber(body_, operand);
-  if (op >= 0x0C00) body_.U16(op);
-  else body_.U8(op);
+  if (op >= 0x0C00)
+    body_.U16(op);
+  else
+    body_.U8(op);
 }
 
 void CharstringWriter::Move(GlyphPoint to) {
@@ -99,9 +118,12 @@ void CharstringWriter::Move(GlyphPoint to) {
     pending_ = 0;
   }
   const GlyphPoint by = Step(to);
-  if (by.x == 0) Pend(vmoveto, {by.y});
-  else if (by.y == 0) Pend(hmoveto, {by.x});
-  else Pend(rmoveto, {by.x, by.y});
+  if (by.x == 0)
+    Pend(vmoveto, {by.y});
+  else if (by.y == 0)
+    Pend(hmoveto, {by.x});
+  else
+    Pend(rmoveto, {by.x, by.y});
   open_ = true;
 }
 
@@ -109,11 +131,16 @@ void CharstringWriter::Line(GlyphPoint to) {
   OpenPath();
   const GlyphPoint by = Step(to);
   Room(2);
-  if (by.x == 0) pending_ == hlineto ? Add(vlineto, {by.y}) : Pend(vlineto, {by.y});
-  else if (by.y == 0) pending_ == vlineto ? Add(hlineto, {by.x}) : Pend(hlineto, {by.x});
-  else if (pending_ == rlineto) Add(rlineto, {by.x, by.y});
-  else if (pending_ == rrcurveto) Add(rcurveline, {by.x, by.y}), Flush();
-  else Pend(rlineto, {by.x, by.y});
+  if (by.x == 0)
+    pending_ == hlineto ? Add(vlineto, {by.y}) : Pend(vlineto, {by.y});
+  else if (by.y == 0)
+    pending_ == vlineto ? Add(hlineto, {by.x}) : Pend(hlineto, {by.x});
+  else if (pending_ == rlineto)
+    Add(rlineto, {by.x, by.y});
+  else if (pending_ == rrcurveto)
+    Add(rcurveline, {by.x, by.y}), Flush();
+  else
+    Pend(rlineto, {by.x, by.y});
 }
 
 void CharstringWriter::Curve(GlyphPoint p, GlyphPoint q, GlyphPoint r) {
@@ -121,21 +148,34 @@ void CharstringWriter::Curve(GlyphPoint p, GlyphPoint q, GlyphPoint r) {
   const GlyphPoint a = Step(p), b = Step(q), c = Step(r);
   Room(6);
   if (a.x != 0 && a.y != 0) {
-    if (c.x == 0) Pend(vvcurveto, {a.x, a.y, b.x, b.y, c.y});
-    else if (c.y == 0) Pend(hhcurveto, {a.y, a.x, b.x, b.y, c.x});
-    else if (pending_ == rlineto) Add(rlinecurve, {a.x, a.y, b.x, b.y, c.x, c.y}), Flush();
-    else if (pending_ == rrcurveto) Add(rrcurveto, {a.x, a.y, b.x, b.y, c.x, c.y});
-    else Pend(rrcurveto, {a.x, a.y, b.x, b.y, c.x, c.y});
+    if (c.x == 0)
+      Pend(vvcurveto, {a.x, a.y, b.x, b.y, c.y});
+    else if (c.y == 0)
+      Pend(hhcurveto, {a.y, a.x, b.x, b.y, c.x});
+    else if (pending_ == rlineto)
+      Add(rlinecurve, {a.x, a.y, b.x, b.y, c.x, c.y}), Flush();
+    else if (pending_ == rrcurveto)
+      Add(rrcurveto, {a.x, a.y, b.x, b.y, c.x, c.y});
+    else
+      Pend(rrcurveto, {a.x, a.y, b.x, b.y, c.x, c.y});
   } else if (a.x != 0) {
-    if (c.x == 0) pending_ == vhcurveto ? Add(hvcurveto, {a.x, b.x, b.y, c.y}) : Pend(hvcurveto, {a.x, b.x, b.y, c.y});
-    else if (c.y == 0) pending_ == hhcurveto ? Add(hhcurveto, {a.x, b.x, b.y, c.x}) : Pend(hhcurveto, {a.x, b.x, b.y, c.x});
-    else if (pending_ == vhcurveto) Add(hvcurveto, {a.x, b.x, b.y, c.y, c.x}), Flush();
-    else Pend(hvcurveto, {a.x, b.x, b.y, c.y, c.x}), Flush();
+    if (c.x == 0)
+      pending_ == vhcurveto ? Add(hvcurveto, {a.x, b.x, b.y, c.y}) : Pend(hvcurveto, {a.x, b.x, b.y, c.y});
+    else if (c.y == 0)
+      pending_ == hhcurveto ? Add(hhcurveto, {a.x, b.x, b.y, c.x}) : Pend(hhcurveto, {a.x, b.x, b.y, c.x});
+    else if (pending_ == vhcurveto)
+      Add(hvcurveto, {a.x, b.x, b.y, c.y, c.x}), Flush();
+    else
+      Pend(hvcurveto, {a.x, b.x, b.y, c.y, c.x}), Flush();
   } else {
-    if (c.y == 0) pending_ == hvcurveto ? Add(vhcurveto, {a.y, b.x, b.y, c.x}) : Pend(vhcurveto, {a.y, b.x, b.y, c.x});
-    else if (c.x == 0) pending_ == vvcurveto ? Add(vvcurveto, {a.y, b.x, b.y, c.y}) : Pend(vvcurveto, {a.y, b.x, b.y, c.y});
-    else if (pending_ == hvcurveto) Add(vhcurveto, {a.y, b.x, b.y, c.x, c.y}), Flush();
-    else Pend(vhcurveto, {a.y, b.x, b.y, c.x, c.y}), Flush();
+    if (c.y == 0)
+      pending_ == hvcurveto ? Add(vhcurveto, {a.y, b.x, b.y, c.x}) : Pend(vhcurveto, {a.y, b.x, b.y, c.x});
+    else if (c.x == 0)
+      pending_ == vvcurveto ? Add(vvcurveto, {a.y, b.x, b.y, c.y}) : Pend(vvcurveto, {a.y, b.x, b.y, c.y});
+    else if (pending_ == hvcurveto)
+      Add(vhcurveto, {a.y, b.x, b.y, c.x, c.y}), Flush();
+    else
+      Pend(vhcurveto, {a.y, b.x, b.y, c.x, c.y}), Flush();
   }
 }
 
@@ -147,12 +187,16 @@ void CharstringWriter::Flex(double depth, const std::array<GlyphPoint, 6>& point
   const double acrossX = std::fabs(at_.x - d[5].x - start.x), acrossY = std::fabs(at_.y - d[5].y - start.y);
   const bool level = at_.y == start.y, upright = at_.x == start.x;
   if (depth == 50 && level && d[2].y == 0 && d[3].y == 0) {
-    if (d[0].y == 0 && d[5].y == 0) WriteNow(hflex, {d[0].x, d[1].x, d[1].y, d[2].x, d[3].x, d[4].x, d[5].x});
-    else WriteNow(hflex1, {d[0].x, d[0].y, d[1].x, d[1].y, d[2].x, d[3].x, d[4].x, d[4].y, d[5].x});
+    if (d[0].y == 0 && d[5].y == 0)
+      WriteNow(hflex, {d[0].x, d[1].x, d[1].y, d[2].x, d[3].x, d[4].x, d[5].x});
+    else
+      WriteNow(hflex1, {d[0].x, d[0].y, d[1].x, d[1].y, d[2].x, d[3].x, d[4].x, d[4].y, d[5].x});
   } else if (depth == 50 && ((level && acrossX > acrossY) || (!level && upright && acrossY >= acrossX))) {
-    WriteNow(flex1, {d[0].x, d[0].y, d[1].x, d[1].y, d[2].x, d[2].y, d[3].x, d[3].y, d[4].x, d[4].y, level ? d[5].x : d[5].y});
+    WriteNow(flex1, {d[0].x, d[0].y, d[1].x, d[1].y, d[2].x, d[2].y, d[3].x, d[3].y, d[4].x, d[4].y,
+                     level ? d[5].x : d[5].y});
   } else {
-    WriteNow(flex, {d[0].x, d[0].y, d[1].x, d[1].y, d[2].x, d[2].y, d[3].x, d[3].y, d[4].x, d[4].y, d[5].x, d[5].y, depth});
+    WriteNow(flex, {d[0].x, d[0].y, d[1].x, d[1].y, d[2].x, d[2].y, d[3].x, d[3].y, d[4].x, d[4].y, d[5].x,
+                    d[5].y, depth});
   }
 }
 
@@ -166,10 +210,12 @@ void CharstringWriter::Accented(GlyphPoint offset, uint8_t base, uint8_t accent)
 
 std::optional<size_t> CharstringWriter::NumberOf(bool vertical, double edge, double otherEdge) {
   const double width = otherEdge - edge;
-  if (width < 0 && width != -20 && width != -21) std::swap(edge, otherEdge); /* those two mark a single edge */
+  if (width < 0 && width != -20 && width != -21)
+    std::swap(edge, otherEdge); /* those two mark a single edge */
   auto key = [](const StemRecord& stem) { return std::tuple(stem.vertical, stem.edge, stem.otherEdge); };
   const StemRecord stem{vertical, edge, otherEdge, stems_.size()};
-  auto place = std::lower_bound(stems_.begin(), stems_.end(), stem, [&](auto& a, auto& b) { return key(a) < key(b); });
+  auto place =
+      std::lower_bound(stems_.begin(), stems_.end(), stem, [&](auto& a, auto& b) { return key(a) < key(b); });
   if (place != stems_.end() && key(*place) == key(stem)) return place->number;
   if (stems_.size() == mostStems) return std::nullopt;
   return stems_.insert(place, stem)->number;
@@ -185,7 +231,8 @@ void CharstringWriter::BeginHints() {
 }
 
 void CharstringWriter::Stem(uint8_t flags, double edge, double otherEdge) {
-  if (open_ ? (flags & stemNewHints) || stems_.empty() : (flags & stemNewHints) && !stems_.empty()) BeginHints();
+  if (open_ ? (flags & stemNewHints) || stems_.empty() : (flags & stemNewHints) && !stems_.empty())
+    BeginHints();
   const std::optional<size_t> found = NumberOf(flags & stemVertical, edge, otherEdge);
   if (!found) return; /* hints are of use, but not needed */
   const size_t number = *found;
@@ -198,8 +245,10 @@ void CharstringWriter::Stem(uint8_t flags, double edge, double otherEdge) {
 
 /* At most 23 stems fit one operator; the first one takes what is over. */
 void CharstringWriter::WriteStems(ByteWriter& out, bool vertical, bool masked, bool lastIsImplied) const {
-  auto first = std::find_if(stems_.begin(), stems_.end(), [&](auto& stem) { return stem.vertical == vertical; });
-  auto left = static_cast<size_t>(std::count_if(first, stems_.end(), [&](auto& stem) { return stem.vertical == vertical; }));
+  auto first =
+      std::find_if(stems_.begin(), stems_.end(), [&](auto& stem) { return stem.vertical == vertical; });
+  auto left = static_cast<size_t>(
+      std::count_if(first, stems_.end(), [&](auto& stem) { return stem.vertical == vertical; }));
   while (left > 0) {
     const size_t count = (left - 1) % 23 + 1;
     double edge = 0;
@@ -234,7 +283,8 @@ void CharstringWriter::End() {
   if (!stems_.empty()) {
     Mask written; /* without a mask all stems count */
     for (size_t i = 0; i < stems_.size(); ++i) written.set(i);
-    const bool masked = std::any_of(hints_.begin(), hints_.end(), [&](const HintSet& set) { return set.mask != written; });
+    const bool masked =
+        std::any_of(hints_.begin(), hints_.end(), [&](const HintSet& set) { return set.mask != written; });
     const bool maskFollows = !counters_.empty() || hints_[0].mask != written ||
                              (hints_.size() > 1 && hints_[1].position == 0 && hints_[1].mask != written);
     WriteStems(out, false, masked, false);

@@ -1,6 +1,6 @@
-/* Turns the calls for a glyph into a Type 2 charstring: the shortest operators for its path, its stems in the order
- * that the format wants, and a mask wherever other stems begin to count. Equal glyphs give equal charstrings, whatever
- * program drew them. The width is left out; it depends on the font. */
+/* Turns the calls for a glyph into a Type 2 charstring: the shortest operators for its path, its stems in the
+ * order that the format wants, and a mask wherever other stems begin to count. Equal glyphs give equal
+ * charstrings, whatever program drew them. The width is left out; it depends on the font. */
 #pragma once
 
 #include <bitset>
@@ -22,7 +22,9 @@ class CharstringWriter : public GlyphCallbacks {
   void Curve(GlyphPoint p, GlyphPoint q, GlyphPoint r) override;
   void Flex(double depth, const std::array<GlyphPoint, 6>& points) override;
   void Stem(uint8_t flags, double edge, double otherEdge) override;
-  void NoStems() override { if (open_ || !stems_.empty()) BeginHints(); }
+  void NoStems() override {
+    if (open_ || !stems_.empty()) BeginHints();
+  }
   void NoCounters() override { counters_.emplace_back(); }
   void Accented(GlyphPoint offset, uint8_t base, uint8_t accent) override;
   void End() override;
@@ -50,8 +52,11 @@ class CharstringWriter : public GlyphCallbacks {
   void Pend(uint8_t op, std::initializer_list<double> operands);
   void Add(uint8_t op, std::initializer_list<double> operands);
   void WriteNow(uint16_t op, std::initializer_list<double> operands);
-  void OpenPath() { if (!open_) Move({}); }
-  std::optional<size_t> NumberOf(bool vertical, double edge, double otherEdge); /* nothing where there are too many */
+  void OpenPath() {
+    if (!open_) Move({});
+  }
+  std::optional<size_t> NumberOf(bool vertical, double edge,
+                                 double otherEdge); /* nothing where there are too many */
   void BeginHints();
   void WriteStems(ByteWriter& out, bool vertical, bool masked, bool lastIsImplied) const;
   void WriteMask(ByteWriter& out, uint8_t op, const Mask& mask) const;
@@ -62,8 +67,8 @@ class CharstringWriter : public GlyphCallbacks {
   GlyphPoint at_;
   bool open_ = false;
 
-  /* An operator waits, since the next piece of the path may go with it. Chains of lines and curves that begin in
-   * turns horizontally and vertically are written with the operator of their first piece. */
+  /* An operator waits, since the next piece of the path may go with it. Chains of lines and curves that begin
+   * in turns horizontally and vertically are written with the operator of their first piece. */
   uint8_t pending_ = 0, chain_ = 0;
   Vector<double> operands_;
 

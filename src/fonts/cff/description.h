@@ -1,5 +1,5 @@
-/* A font as plain records: what the CFF reader finds, and what the CFF writer makes a font of. The fields have the
- * names that the keys have in CFF dictionaries. An empty text or array stands for an absent one. */
+/* A font as plain records: what the CFF reader finds, and what the CFF writer makes a font of. The fields
+ * have the names that the keys have in CFF dictionaries. An empty text or array stands for an absent one. */
 #pragma once
 
 #include "fonts/bytes.h"
@@ -43,10 +43,10 @@ struct FontTopDict {
 };
 
 struct FontGlyphInfo {
-  std::string_view name;  /* of glyphs without a CID */
-  Vector<uint8_t> codes;  /* that show it, in the font's own encoding */
+  std::string_view name; /* of glyphs without a CID */
+  Vector<uint8_t> codes; /* that show it, in the font's own encoding */
   uint16_t CID = 0;
-  uint8_t FD = 0;         /* place in FDArray */
+  uint8_t FD = 0; /* place in FDArray */
   ByteSpan charstring;
 };
 

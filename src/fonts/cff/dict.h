@@ -1,5 +1,5 @@
-/* The dictionaries of CFF fonts. One list for each kind says which operator stands for which field of the records in
- * description.h; reading and writing both go by it. */
+/* The dictionaries of CFF fonts. One list for each kind says which operator stands for which field of the
+ * records in description.h; reading and writing both go by it. */
 #pragma once
 
 #include <functional>
@@ -11,10 +11,26 @@ namespace tovk {
 
 /* Operators with two bytes, the first being 12, count from 0x0C00 on. */
 enum CffOperator : uint16_t {
-  cffCharset = 15, cffEncodingOp = 16, cffCharStrings = 17, cffPrivate = 18, cffSubrs = 19, cffDefaultWidthX = 20,
-  cffNominalWidthX = 21, cffPaintType = 0x0C05, cffCharstringType = 0x0C06, cffFontMatrix = 0x0C07, cffLenIV = 0x0C10,
-  cffSyntheticBase = 0x0C14, cffPostScript = 0x0C15, cffMultipleMaster = 0x0C18, cffROS = 0x0C1E, cffCIDFontType = 0x0C21,
-  cffFDArray = 0x0C24, cffFDSelect = 0x0C25, cffFontName = 0x0C26, cffChameleon = 0x0C27
+  cffCharset = 15,
+  cffEncodingOp = 16,
+  cffCharStrings = 17,
+  cffPrivate = 18,
+  cffSubrs = 19,
+  cffDefaultWidthX = 20,
+  cffNominalWidthX = 21,
+  cffPaintType = 0x0C05,
+  cffCharstringType = 0x0C06,
+  cffFontMatrix = 0x0C07,
+  cffLenIV = 0x0C10,
+  cffSyntheticBase = 0x0C14,
+  cffPostScript = 0x0C15,
+  cffMultipleMaster = 0x0C18,
+  cffROS = 0x0C1E,
+  cffCIDFontType = 0x0C21,
+  cffFDArray = 0x0C24,
+  cffFDSelect = 0x0C25,
+  cffFontName = 0x0C26,
+  cffChameleon = 0x0C27
 };
 
 template <class Record>
@@ -69,6 +85,7 @@ inline const CffField<FontPrivateDict> cffPrivateFields[] = {
 };
 
 /* Calls `entry(op, operands)` for each entry of a dictionary. */
-void cffReadDict(ByteSpan dict, const std::function<void(uint16_t op, const Vector<double>& operands)>& entry);
+void cffReadDict(ByteSpan dict,
+                 const std::function<void(uint16_t op, const Vector<double>& operands)>& entry);
 
 }  // namespace tovk

@@ -1,5 +1,6 @@
-/* How glyphs travel: whoever has outlines calls these for one glyph after the other, whoever wants them derives from
- * this. Coordinates are absolute, in the font's own units. An error that a call raises ends the whole journey. */
+/* How glyphs travel: whoever has outlines calls these for one glyph after the other, whoever wants them
+ * derives from this. Coordinates are absolute, in the font's own units. An error that a call raises ends the
+ * whole journey. */
 #pragma once
 
 #include <array>
@@ -15,10 +16,10 @@ struct GlyphPoint {
 /* What a stem hint is. */
 enum StemFlags : uint8_t {
   stemVertical = 1,
-  stemCounterOnly = 2,   /* belongs to a group of counters, and is no hint for the outline now */
-  stemCounterToo = 4,    /* one of three evenly spaced stems */
-  stemNewHints = 8,      /* first of a set that replaces the hints so far */
-  stemNewCounters = 16   /* first of another group of counters */
+  stemCounterOnly = 2, /* belongs to a group of counters, and is no hint for the outline now */
+  stemCounterToo = 4,  /* one of three evenly spaced stems */
+  stemNewHints = 8,    /* first of a set that replaces the hints so far */
+  stemNewCounters = 16 /* first of another group of counters */
 };
 
 class GlyphCallbacks {

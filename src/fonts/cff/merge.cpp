@@ -9,7 +9,9 @@ namespace {
 
 /* A name without the six capitals and the plus sign that mark a subset. */
 std::string_view withoutTag(std::string_view name) {
-  const bool tagged = name.size() >= 7 && name[6] == '+' && std::all_of(name.begin(), name.begin() + 6, [](char c) { return c >= 'A' && c <= 'Z'; });
+  const bool tagged =
+      name.size() >= 7 && name[6] == '+' &&
+      std::all_of(name.begin(), name.begin() + 6, [](char c) { return c >= 'A' && c <= 'Z'; });
   return tagged ? name.substr(7) : name;
 }
 
@@ -26,12 +28,14 @@ class Subset : public CffWrite {
       : CffWrite(cidKeyed), font_(font), glyphs_(glyphs) {}
 
   Wish Begin(const FontGlyphInfo& info) override {
-    const uint16_t number = font_.top.cidKeyed ? info.CID : static_cast<uint16_t>(&info - font_.glyphs.data());
+    const uint16_t number =
+        font_.top.cidKeyed ? info.CID : static_cast<uint16_t>(&info - font_.glyphs.data());
     if (number != 0 && !std::binary_search(glyphs_.begin(), glyphs_.end(), number)) return nothing;
     info_ = info;
     info_.CID = number;
     name_ = info.name;
-    if (!font_.top.cidKeyed && !names_.insert(name_).second) names_.insert(name_ += "." + String(std::to_string(number)));
+    if (!font_.top.cidKeyed && !names_.insert(name_).second)
+      names_.insert(name_ += "." + String(std::to_string(number)));
     info_.name = name_;
     return CffWrite::Begin(info_);
   }
@@ -48,10 +52,11 @@ class Subset : public CffWrite {
 
 bool CffSameFont(const FontTopDict& a, const FontTopDict& b) {
   auto agree = [](const String& x, const String& y) { return x.empty() || y.empty() || x == y; };
-  if (a.cidKeyed != b.cidKeyed || a.FSType != b.FSType || a.isFixedPitch != b.isFixedPitch || a.ItalicAngle != b.ItalicAngle ||
-      a.StrokeWidth != b.StrokeWidth)
+  if (a.cidKeyed != b.cidKeyed || a.FSType != b.FSType || a.isFixedPitch != b.isFixedPitch ||
+      a.ItalicAngle != b.ItalicAngle || a.StrokeWidth != b.StrokeWidth)
     return false;
-  return !a.cidKeyed || (agree(a.Registry, b.Registry) && agree(a.Ordering, b.Ordering) && a.FontMatrix == b.FontMatrix);
+  return !a.cidKeyed ||
+         (agree(a.Registry, b.Registry) && agree(a.Ordering, b.Ordering) && a.FontMatrix == b.FontMatrix);
 }
 
 Vector<uint8_t> CffMerge(const CffFont& first, const CffFont& second, std::string_view newName) {
@@ -64,7 +69,8 @@ Vector<uint8_t> CffMerge(const CffFont& first, const CffFont& second, std::strin
   return writer.Write(renamed(first.top, newName));
 }
 
-Vector<uint8_t> CffSubset(const CffFont& font, const Vector<uint16_t>& glyphs, bool cidKeyed, std::string_view newName) {
+Vector<uint8_t> CffSubset(const CffFont& font, const Vector<uint16_t>& glyphs, bool cidKeyed,
+                          std::string_view newName) {
   cidKeyed |= font.top.cidKeyed;
   Subset writer(font, glyphs, cidKeyed);
   writer.MergeFDs(font.top.FDArray);

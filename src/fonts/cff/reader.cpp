@@ -37,8 +37,10 @@ class CffReader {
     ReadTop(topDicts[0]);
     ReadCharStrings();
     ReadCharset();
-    if (top_.cidKeyed) ReadFDSelect();
-    else ReadEncoding();
+    if (top_.cidKeyed)
+      ReadFDSelect();
+    else
+      ReadEncoding();
     return std::move(font_);
   }
 
@@ -53,10 +55,12 @@ class CffReader {
     data_ = sfnt.Table(sfntTag("CFF "));
   }
 
-  /* Everything may name the same string, and everything gets a copy. Private dictionaries are counted with them. */
+  /* Everything may name the same string, and everything gets a copy. Private dictionaries are counted with
+   * them. */
   std::string_view Text(double number) {
     const auto id = saturate<uint16_t>(number);
-    const std::string_view text = id < cffStandardStrings ? cffStandardString(id) : strings_.Text(id - cffStandardStrings);
+    const std::string_view text =
+        id < cffStandardStrings ? cffStandardString(id) : strings_.Text(id - cffStandardStrings);
     check((sharedBytes_ += text.size()) <= limits::fontTexts);
     return text;
   }
@@ -64,14 +68,16 @@ class CffReader {
   /* ---- Dictionaries ---- */
 
   template <class Record, size_t count>
-  bool Store(const CffField<Record> (&fields)[count], Record& record, uint16_t op, const Vector<double>& operands) {
-    auto field = std::find_if(std::begin(fields), std::end(fields), [&](const auto& f) { return f.op == op; });
+  bool Store(const CffField<Record> (&fields)[count], Record& record, uint16_t op,
+             const Vector<double>& operands) {
+    auto field =
+        std::find_if(std::begin(fields), std::end(fields), [&](const auto& f) { return f.op == op; });
     if (field == std::end(fields)) return false;
     check(!operands.empty());
     if (auto* number = std::get_if<double Record::*>(&field->place)) {
-      record.**number = operands[0];
+      record.** number = operands[0];
     } else if (auto* text = std::get_if<String Record::*>(&field->place)) {
-      record.**text = Text(operands[0]);
+      record.** text = Text(operands[0]);
     } else {
       check(operands.size() <= field->most);
       Vector<double>& values = record.*std::get<Vector<double> Record::*>(field->place);
@@ -119,8 +125,10 @@ class CffReader {
       FontFDDict fd;
       privateSeen_ = false;
       cffReadDict(dicts[i], [&](uint16_t op, const Vector<double>& operands) {
-        if (op == cffFontMatrix) fd.FontMatrix = withoutUsual(Matrix(operands));
-        else TakeFontEntry(fd, op, operands);
+        if (op == cffFontMatrix)
+          fd.FontMatrix = withoutUsual(Matrix(operands));
+        else
+          TakeFontEntry(fd, op, operands);
       });
       AddFont(std::move(fd));
     }
@@ -137,7 +145,9 @@ class CffReader {
         private_ = bytesAt(data_, saturate<uint32_t>(operands[1]), saturate<uint32_t>(operands[0]));
         privateSeen_ = true;
         break;
-      case cffSyntheticBase: case cffMultipleMaster: case cffChameleon: check(false);
+      case cffSyntheticBase:
+      case cffMultipleMaster:
+      case cffChameleon: check(false);
       default: break; /* reserved, or of no use any more */
     }
   }
@@ -147,7 +157,9 @@ class CffReader {
     check(std::any_of(operands.begin(), operands.begin() + 4, [](double v) { return v != 0; }));
     return {operands.begin(), operands.begin() + 6};
   }
-  static Vector<double> withoutUsual(Vector<double> matrix) { return matrix == Vector<double>{0.001, 0, 0, 0.001, 0, 0} ? Vector<double>() : matrix; }
+  static Vector<double> withoutUsual(Vector<double> matrix) {
+    return matrix == Vector<double>{0.001, 0, 0, 0.001, 0, 0} ? Vector<double>() : matrix;
+  }
 
   uint32_t Place(const Vector<double>& operands) const {
     check(!operands.empty() && operands[0] >= 0);
@@ -228,7 +240,8 @@ class CffReader {
     const size_t count = font_->glyphs.size();
     ids_.assign(count, 0);
     if (charset_ <= 2) {
-      for (size_t i = 0; i < count; ++i) ids_[i] = cffCharsetString(static_cast<int>(charset_), i).value_or(0);
+      for (size_t i = 0; i < count; ++i)
+        ids_[i] = cffCharsetString(static_cast<int>(charset_), i).value_or(0);
     } else {
       ByteReader reader(data_, charset_);
       const uint8_t format = reader.U8();
@@ -240,8 +253,10 @@ class CffReader {
       }
     }
     for (size_t i = 0; i < count; ++i) {
-      if (top_.cidKeyed) font_->glyphs[i].CID = ids_[i];
-      else font_->glyphs[i].name = Text(ids_[i]);
+      if (top_.cidKeyed)
+        font_->glyphs[i].CID = ids_[i];
+      else
+        font_->glyphs[i].name = Text(ids_[i]);
     }
     if (top_.cidKeyed) return;
     const auto& standard = cffEncoding(0);

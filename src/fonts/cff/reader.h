@@ -9,7 +9,7 @@ namespace tovk {
 struct CffFont : BXAlloc {
   FontTopDict top;
   Vector<FontGlyphInfo> glyphs;
-  Vector<T2ParseParams> programs; /* one for each font dictionary */
+  Vector<T2ParseParams> programs;             /* one for each font dictionary */
   std::array<uint16_t, 256> standardGlyphs{}; /* by their codes in the standard encoding; 0 for none */
 };
 

@@ -29,10 +29,12 @@ std::optional<uint16_t> cffStandardStringId(std::string_view text) {
   static const auto byText = [] {
     std::array<uint16_t, cffStandardStrings> ids;
     std::iota(ids.begin(), ids.end(), uint16_t{0});
-    std::sort(ids.begin(), ids.end(), [](uint16_t a, uint16_t b) { return standardStrings[a] < standardStrings[b]; });
+    std::sort(ids.begin(), ids.end(),
+              [](uint16_t a, uint16_t b) { return standardStrings[a] < standardStrings[b]; });
     return ids;
   }();
-  auto found = std::lower_bound(byText.begin(), byText.end(), text, [](uint16_t id, auto key) { return standardStrings[id] < key; });
+  auto found = std::lower_bound(byText.begin(), byText.end(), text,
+                                [](uint16_t id, auto key) { return standardStrings[id] < key; });
   if (found == byText.end() || standardStrings[*found] != text) return std::nullopt;
   return *found;
 }

@@ -44,8 +44,10 @@ void writeCharset(ByteWriter& out, const Vector<uint16_t>& ids) {
   };
   Vector<Run> runs;
   for (uint16_t id : ids) {
-    if (!runs.empty() && runs.back().first + runs.back().more + 1 == id) ++runs.back().more;
-    else runs.push_back({id, 0});
+    if (!runs.empty() && runs.back().first + runs.back().more + 1 == id)
+      ++runs.back().more;
+    else
+      runs.push_back({id, 0});
   }
   if (2 * ids.size() <= 4 * runs.size()) {
     out.U8(0);
@@ -60,7 +62,8 @@ void writeCharset(ByteWriter& out, const Vector<uint16_t>& ids) {
   }
 }
 
-void writeEncoding(ByteWriter& out, const Vector<const Vector<uint8_t>*>& codes, const Vector<uint16_t>& ids) {
+void writeEncoding(ByteWriter& out, const Vector<const Vector<uint8_t>*>& codes,
+                   const Vector<uint16_t>& ids) {
   struct Run {
     uint8_t first, more;
   };
@@ -68,8 +71,10 @@ void writeEncoding(ByteWriter& out, const Vector<const Vector<uint8_t>*>& codes,
   size_t encoded = 0, more = 0;
   for (; encoded < codes.size() && !codes[encoded]->empty(); ++encoded) {
     const uint8_t code = codes[encoded]->front();
-    if (!runs.empty() && runs.back().first + runs.back().more + 1 == code) ++runs.back().more;
-    else runs.push_back({code, 0});
+    if (!runs.empty() && runs.back().first + runs.back().more + 1 == code)
+      ++runs.back().more;
+    else
+      runs.push_back({code, 0});
     more += codes[encoded]->size() - 1;
   }
   const bool inRuns = 2 * runs.size() <= encoded;
@@ -130,7 +135,8 @@ void writeReal(ByteWriter& out, double value) {
   }
   nibbles.resize(nibbles.size() + 2 - nibbles.size() % 2, 15);
   out.U8(30);
-  for (size_t i = 0; i < nibbles.size(); i += 2) out.U8(static_cast<uint32_t>(nibbles[i] << 4 | nibbles[i + 1]));
+  for (size_t i = 0; i < nibbles.size(); i += 2)
+    out.U8(static_cast<uint32_t>(nibbles[i] << 4 | nibbles[i + 1]));
 }
 
 void writeDictNumber(ByteWriter& out, double value) {
@@ -149,7 +155,8 @@ void writeDictText(ByteWriter& out, uint16_t op, const String& text, CffStrings&
 
 /* Writes the fields of a record that differ from those of a fresh one. */
 template <class Record, size_t count>
-void writeFields(ByteWriter& out, const CffField<Record> (&fields)[count], const Record& record, CffStrings& strings) {
+void writeFields(ByteWriter& out, const CffField<Record> (&fields)[count], const Record& record,
+                 CffStrings& strings) {
   static const Record fresh;
   for (const CffField<Record>& field : fields) {
     if (!field.embedded) continue;
@@ -157,7 +164,8 @@ void writeFields(ByteWriter& out, const CffField<Record> (&fields)[count], const
       if (record.**number != fresh.**number) writeDictEntry(out, field.op, {record.**number});
     } else if (auto* text = std::get_if<String Record::*>(&field.place)) {
       writeDictText(out, field.op, record.**text, strings);
-    } else if (const auto& values = record.*std::get<Vector<double> Record::*>(field.place); !values.empty()) {
+    } else if (const auto& values = record.*std::get<Vector<double> Record::*>(field.place);
+               !values.empty()) {
       writeDictEntry(out, field.op, values, field.deltas);
     }
   }
@@ -166,7 +174,8 @@ void writeFields(ByteWriter& out, const CffField<Record> (&fields)[count], const
 }  // namespace
 
 void writeDictEntry(ByteWriter& out, uint16_t op, const Vector<double>& operands, bool deltas) {
-  for (size_t i = 0; i < operands.size(); ++i) writeDictNumber(out, deltas && i > 0 ? operands[i] - operands[i - 1] : operands[i]);
+  for (size_t i = 0; i < operands.size(); ++i)
+    writeDictNumber(out, deltas && i > 0 ? operands[i] - operands[i - 1] : operands[i]);
   writeOperator(out, op);
 }
 
@@ -186,8 +195,10 @@ void writeTopDict(ByteWriter& out, const FontTopDict& top, CffStrings& strings) 
   }
   if (top.Notice.empty()) writeDictText(out, 0x0C00, top.Copyright, strings);
   writeFields(out, cffTopFields, top, strings);
-  /* Without an entry the matrices of the font dictionaries stand alone, and those have thousandths for a start. */
-  if (!top.FontMatrix.empty() && top.FontMatrix != Vector<double>{1, 0, 0, 1, 0, 0}) writeDictEntry(out, cffFontMatrix, top.FontMatrix);
+  /* Without an entry the matrices of the font dictionaries stand alone, and those have thousandths for a
+   * start. */
+  if (!top.FontMatrix.empty() && top.FontMatrix != Vector<double>{1, 0, 0, 1, 0, 0})
+    writeDictEntry(out, cffFontMatrix, top.FontMatrix);
 }
 
 void writeFontDict(ByteWriter& out, const FontFDDict& fd, CffStrings& strings) {
@@ -211,14 +222,19 @@ CffWidths chooseWidths(Vector<double> widths) {
   Vector<Kind> kinds;
   std::sort(widths.begin(), widths.end());
   for (double width : widths) {
-    if (!kinds.empty() && kinds.back().width == width) ++kinds.back().count;
-    else kinds.push_back({width, 1});
+    if (!kinds.empty() && kinds.back().width == width)
+      ++kinds.back().count;
+    else
+      kinds.push_back({width, 1});
   }
   if (kinds.empty()) return {};
-  std::stable_sort(kinds.begin(), kinds.end(), [](const Kind& a, const Kind& b) { return a.count > b.count; });
+  std::stable_sort(kinds.begin(), kinds.end(),
+                   [](const Kind& a, const Kind& b) { return a.count > b.count; });
   if (kinds.size() == 1) return {kinds[0].width, 0};
 
-  auto size = [](double v) { return v != std::trunc(v) ? 5 : std::fabs(v) <= 107 ? 1 : std::fabs(v) <= 1131 ? 2 : 3; };
+  auto size = [](double v) {
+    return v != std::trunc(v) ? 5 : std::fabs(v) <= 107 ? 1 : std::fabs(v) <= 1131 ? 2 : 3;
+  };
   CffWidths best;
   size_t bestCost = SIZE_MAX;
   const size_t candidates = std::min<size_t>(kinds.size(), 500); /* the commonest widths */

@@ -28,7 +28,8 @@ void writeFDSelect(ByteWriter& out, const Vector<uint8_t>& fds);
 void writeDictEntry(ByteWriter& out, uint16_t op, const Vector<double>& operands, bool deltas = false);
 void writeDictOffset(ByteWriter& out, uint16_t op, std::initializer_list<size_t> offsets);
 void writeTopDict(ByteWriter& out, const FontTopDict& top, CffStrings& strings);
-void writeFontDict(ByteWriter& out, const FontFDDict& fd, CffStrings& strings); /* without its Private entry */
+void writeFontDict(ByteWriter& out, const FontFDDict& fd,
+                   CffStrings& strings); /* without its Private entry */
 void writePrivateDict(ByteWriter& out, const FontPrivateDict& dict);
 
 struct CffWidths {

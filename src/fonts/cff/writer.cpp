@@ -17,8 +17,10 @@ void check(bool condition) { require(condition, err::badFontProgram); }
 /* Permissions and origin travel in the font's PostScript text. */
 void addSettings(FontTopDict& top) {
   constexpr const char* origins[] = {"Type1", "CID", "TrueType", "OCF"};
-  if (top.FSType != -1) top.PostScript += "/FSType " + String(std::to_string(top.FSType)) + " def";
-  else if (top.OrigFontType >= 0 && top.OrigFontType < 4) top.PostScript += "/OrigFontType /" + String(origins[top.OrigFontType]) + " def";
+  if (top.FSType != -1)
+    top.PostScript += "/FSType " + String(std::to_string(top.FSType)) + " def";
+  else if (top.OrigFontType >= 0 && top.OrigFontType < 4)
+    top.PostScript += "/OrigFontType /" + String(origins[top.OrigFontType]) + " def";
 }
 
 /* Whether each glyph has just the code that a predefined encoding gives to its name. */
@@ -44,7 +46,9 @@ void CffWrite::MergeFDs(const Vector<FontFDDict>& fds) {
     if (!cidKeyed_) fd.FontName.clear(); /* the font has a name of its own */
     auto end = fds_.begin() + earlier, found = std::find(fds_.begin(), end, fd);
     if (found == end) {
-      check(fds_.size() < 256 && std::none_of(fds_.begin(), end, [&](const FontFDDict& ours) { return ours.FontName == fd.FontName; }));
+      check(fds_.size() < 256 && std::none_of(fds_.begin(), end, [&](const FontFDDict& ours) {
+              return ours.FontName == fd.FontName;
+            }));
       found = fds_.insert(fds_.end(), std::move(fd));
     }
     fdMap_.push_back(static_cast<uint8_t>(found - fds_.begin()));
@@ -170,7 +174,8 @@ Vector<uint8_t> CffWrite::Write(FontTopDict top) {
     ByteWriter dict;
     writeTopDict(dict, top, strings);
     if (!ids.empty()) writeDictOffset(dict, cffCharset, {start});
-    if (predefined == 1 || (!cidKeyed_ && predefined < 0)) writeDictOffset(dict, cffEncodingOp, {predefined < 0 ? start + encoding : 1});
+    if (predefined == 1 || (!cidKeyed_ && predefined < 0))
+      writeDictOffset(dict, cffEncodingOp, {predefined < 0 ? start + encoding : 1});
     writeDictOffset(dict, cffCharStrings, {start + charStrings});
     tail = {};
     if (cidKeyed_) {

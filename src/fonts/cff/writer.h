@@ -1,6 +1,6 @@
-/* Writes one CFF font, out of the glyphs of one font or of several. A glyph that comes again must be the same, and a
- * code of the built-in encoding must always mean the same glyph; whatever does not fit together, or outgrows the
- * format, raises badFontProgram. */
+/* Writes one CFF font, out of the glyphs of one font or of several. A glyph that comes again must be the
+ * same, and a code of the built-in encoding must always mean the same glyph; whatever does not fit together,
+ * or outgrows the format, raises badFontProgram. */
 #pragma once
 
 #include "fonts/cff/charstring_writer.h"
@@ -11,8 +11,8 @@ class CffWrite : public CharstringWriter {
  public:
   explicit CffWrite(bool cidKeyed) : cidKeyed_(cidKeyed) {}
 
-  /* Says which font dictionaries the next glyphs refer to. One that an earlier font had too becomes one with it; another
-   * one under the same name does not go with it. */
+  /* Says which font dictionaries the next glyphs refer to. One that an earlier font had too becomes one with
+   * it; another one under the same name does not go with it. */
   void MergeFDs(const Vector<FontFDDict>& fds);
 
   /* `top` describes the font; its FDArray does not count. */

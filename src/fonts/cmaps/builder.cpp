@@ -10,7 +10,9 @@ namespace tovk {
 namespace {
 
 /* The bits below a code of this length, and the distance between two of them. */
-constexpr uint32_t below(uint8_t length) { return static_cast<uint32_t>((uint64_t{1} << (32 - 8 * length)) - 1); }
+constexpr uint32_t below(uint8_t length) {
+  return static_cast<uint32_t>((uint64_t{1} << (32 - 8 * length)) - 1);
+}
 constexpr uint64_t step(uint8_t length) { return uint64_t{below(length)} + 1; }
 
 uint8_t byteAt(uint32_t code, int index) { return static_cast<uint8_t>(code >> (24 - 8 * index)); }
@@ -22,23 +24,27 @@ void addPart(Vector<CMapRange>& parts, CMapRange range, uint64_t low, uint64_t h
   high = (high + 1) / width * width;
   if (low >= high) return;
   const auto skipped = static_cast<uint32_t>((low - range.low) / width);
-  if (range.kind == CMapKind::longText) range.size = static_cast<uint8_t>(range.size + skipped);
-  else if (range.kind != CMapKind::undefined) range.value += skipped;
+  if (range.kind == CMapKind::longText)
+    range.size = static_cast<uint8_t>(range.size + skipped);
+  else if (range.kind != CMapKind::undefined)
+    range.value += skipped;
   range.low = static_cast<uint32_t>(low);
   range.high = static_cast<uint32_t>(high - 1);
   parts.push_back(range);
 }
 
-/* Sorts the ranges, and cuts out of each what a later one defines again: a sweep over all codes, in which the latest
- * of the ranges that have been entered and not left yet is the one that counts. */
+/* Sorts the ranges, and cuts out of each what a later one defines again: a sweep over all codes, in which the
+ * latest of the ranges that have been entered and not left yet is the one that counts. */
 Vector<CMapRange> withoutOverlaps(const Vector<CMapRange>& ranges) {
   auto ordered = [](const CMapRange& a, const CMapRange& b) { return a.high < b.low; };
-  if (std::adjacent_find(ranges.begin(), ranges.end(), [&](auto& a, auto& b) { return !ordered(a, b); }) == ranges.end())
+  if (std::adjacent_find(ranges.begin(), ranges.end(), [&](auto& a, auto& b) { return !ordered(a, b); }) ==
+      ranges.end())
     return ranges;
 
   Vector<uint32_t> byLow(ranges.size());
   for (uint32_t i = 0; i < byLow.size(); ++i) byLow[i] = i;
-  std::stable_sort(byLow.begin(), byLow.end(), [&](uint32_t a, uint32_t b) { return ranges[a].low < ranges[b].low; });
+  std::stable_sort(byLow.begin(), byLow.end(),
+                   [&](uint32_t a, uint32_t b) { return ranges[a].low < ranges[b].low; });
 
   Vector<CMapRange> result;
   std::priority_queue<uint32_t, Vector<uint32_t>> entered; /* the latest definition first */
@@ -74,14 +80,15 @@ void CMapBuilder::Append(Vector<CMapRange>& ranges, const CMapRange& range) {
   ranges.push_back(range);
 }
 
-void CMapBuilder::AddRange(uint32_t low, uint32_t high, uint8_t length, uint32_t value, uint8_t size, CMapKind kind) {
+void CMapBuilder::AddRange(uint32_t low, uint32_t high, uint8_t length, uint32_t value, uint8_t size,
+                           CMapKind kind) {
   require(length >= 1 && length <= 4 && size <= 4, err::badCMap);
   low <<= 32 - 8 * length;
   high <<= 32 - 8 * length;
   for (int i = 0; i < length; ++i) require(byteAt(low, i) <= byteAt(high, i), err::badCMap);
 
-  /* Trailing bytes that take every value make the codes follow each other without a gap, and so does the byte before
-   * them; the bytes further up are counted through. */
+  /* Trailing bytes that take every value make the codes follow each other without a gap, and so does the byte
+   * before them; the bytes further up are counted through. */
   int run = length - 1;
   while (run > 0 && byteAt(low, run) == 0 && byteAt(high, run) == 0xFF) --run;
   const uint32_t runMask = run == 0 ? 0xFFFFFFFF : below(static_cast<uint8_t>(run));
@@ -108,15 +115,17 @@ void CMapBuilder::AddStringRange(uint32_t low, uint32_t high, uint8_t length, st
   require(length >= 1 && length <= 4 && !text.empty() && text.size() <= 0xFF, err::badCMap);
   require(low <= high && low >> 8 == high >> 8, err::badCMap);
   const int shift = 32 - 8 * length;
-  Append(made_.mappings, {low << shift, high << shift | below(length), static_cast<uint32_t>(made_.longTexts.size()), length,
-                          0, font_, CMapKind::longText});
+  Append(made_.mappings,
+         {low << shift, high << shift | below(length), static_cast<uint32_t>(made_.longTexts.size()), length,
+          0, font_, CMapKind::longText});
   made_.longTexts.emplace_back(text);
 }
 
 void CMapBuilder::AddCodeSpace(uint32_t low, uint32_t high, uint8_t length) {
   require(length >= 1 && length <= 4 && made_.codeSpace.size() < limits::codeSpaceRanges, err::badCMap);
   const int shift = 32 - 8 * length;
-  Append(made_.codeSpace, {low << shift, high << shift | below(length), 0, length, 0, 0, CMapKind::undefined});
+  Append(made_.codeSpace,
+         {low << shift, high << shift | below(length), 0, length, 0, 0, CMapKind::undefined});
 }
 
 void CMapBuilder::Import(const PDCMap& cmap) {

@@ -1,5 +1,5 @@
-/* Collects the ranges of a CMap, in any order; what is defined later counts. A range that makes no sense raises
- * badCMap. */
+/* Collects the ranges of a CMap, in any order; what is defined later counts. A range that makes no sense
+ * raises badCMap. */
 #pragma once
 
 #include "fonts/cmaps/cmap.h"
@@ -8,7 +8,8 @@ namespace tovk {
 
 class CMapBuilder {
  public:
-  /* Codes of `length` bytes. Each byte of a code runs from that of `low` to that of `high`, the last one fastest. */
+  /* Codes of `length` bytes. Each byte of a code runs from that of `low` to that of `high`, the last one
+   * fastest. */
   void AddRange(uint32_t low, uint32_t high, uint8_t length, uint32_t value, uint8_t size, CMapKind kind);
   /* The codes may differ in their last byte only. */
   void AddStringRange(uint32_t low, uint32_t high, uint8_t length, std::string_view text);

@@ -6,7 +6,8 @@ namespace tovk {
 namespace {
 
 const CMapRange* find(const Vector<CMapRange>& ranges, uint32_t code) {
-  auto range = std::lower_bound(ranges.begin(), ranges.end(), code, [](const CMapRange& r, uint32_t c) { return r.high < c; });
+  auto range = std::lower_bound(ranges.begin(), ranges.end(), code,
+                                [](const CMapRange& r, uint32_t c) { return r.high < c; });
   return range != ranges.end() && range->low <= code ? &*range : nullptr;
 }
 
@@ -15,7 +16,8 @@ int agreement(const CMapRange& range, uint32_t code) {
   int bytes = 0;
   for (int shift = 24; bytes < range.length; shift -= 8, ++bytes) {
     const uint8_t byte = static_cast<uint8_t>(code >> shift);
-    if (byte < static_cast<uint8_t>(range.low >> shift) || byte > static_cast<uint8_t>(range.high >> shift)) break;
+    if (byte < static_cast<uint8_t>(range.low >> shift) || byte > static_cast<uint8_t>(range.high >> shift))
+      break;
   }
   return bytes;
 }
@@ -27,7 +29,8 @@ uint8_t lengthOfUnknown(const PDCMap& cmap, uint32_t code, uint8_t shortest, uin
   if (shortest == longest) return length;
   for (const CMapRange& range : cmap.codeSpace) {
     const int score = agreement(range, code);
-    if (score > best || (score == best && score > 0 && range.length < length)) best = score, length = range.length;
+    if (score > best || (score == best && score > 0 && range.length < length))
+      best = score, length = range.length;
   }
   return length;
 }

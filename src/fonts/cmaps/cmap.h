@@ -1,9 +1,9 @@
-/* CMaps: how a string is cut into character codes of one to four bytes, and what each code means: a CID, or a text
- * in some other encoding.
+/* CMaps: how a string is cut into character codes of one to four bytes, and what each code means: a CID, or a
+ * text in some other encoding.
  *
- * A code is held in the upper bytes of a 32-bit word, so that codes of all lengths sort in one order, and a range
- * stretches over everything that begins with one of its codes. A CMap is three sorted vectors of ranges. In the
- * first two no ranges overlap: CMapBuilder cuts out of each what was defined again later. */
+ * A code is held in the upper bytes of a 32-bit word, so that codes of all lengths sort in one order, and a
+ * range stretches over everything that begins with one of its codes. A CMap is three sorted vectors of
+ * ranges. In the first two no ranges overlap: CMapBuilder cuts out of each what was defined again later. */
 #pragma once
 
 #include <string_view>
@@ -13,9 +13,9 @@
 namespace tovk {
 
 enum class CMapKind : uint8_t {
-  text = 0,       /* up to 4 bytes, as a number */
+  text = 0, /* up to 4 bytes, as a number */
   cid = 1,
-  undefined = 2,  /* stands for a CID that shows a missing character */
+  undefined = 2, /* stands for a CID that shows a missing character */
   longText = 5
 };
 
@@ -51,13 +51,14 @@ struct PDCMap : BXAlloc {
   bool vertical = false;
 };
 
-/* Takes the next code off the string; false at its end. A code that the CMap does not have is undefined, with value
- * 0 and the length that fits the code space best. With `undefinedOnly` the mappings are passed over. */
+/* Takes the next code off the string; false at its end. A code that the CMap does not have is undefined, with
+ * value 0 and the length that fits the code space best. With `undefinedOnly` the mappings are passed over. */
 bool CMapDecodeNext(const PDCMap& cmap, std::string_view& text, CMapCode& result, bool undefinedOnly = false);
 
-/* Takes the next code off, and writes what it stands for when it fits into the buffer, whose first four bytes are cleared
- * before. Answers its size, or -1 at the end of the string. */
-int32_t CMapMapNext(const PDCMap& cmap, std::string_view& text, char* buffer, size_t room, uint16_t* font = nullptr);
+/* Takes the next code off, and writes what it stands for when it fits into the buffer, whose first four bytes
+ * are cleared before. Answers its size, or -1 at the end of the string. */
+int32_t CMapMapNext(const PDCMap& cmap, std::string_view& text, char* buffer, size_t room,
+                    uint16_t* font = nullptr);
 
 uint32_t CMapNextCode(const PDCMap& cmap, std::string_view& text); /* takes it off */
 /* By the code space alone, except for codes that are declared undefined. 0 at the end of the string. */

@@ -22,7 +22,8 @@ constexpr int deepestFolder = 4;
 
 /* Fonts lie in the same folders, and there are many. */
 bool isFontFile(const fs::path& path) {
-  static constexpr std::string_view endings[] = {".ttf", ".ttc", ".otf", ".otc", ".pfb", ".pfa", ".pfm", ".afm", ".t1", ".gz"};
+  static constexpr std::string_view endings[] = {".ttf", ".ttc", ".otf", ".otc", ".pfb",
+                                                 ".pfa", ".pfm", ".afm", ".t1",  ".gz"};
   return std::find(std::begin(endings), std::end(endings), path.extension().string()) != std::end(endings);
 }
 
@@ -48,8 +49,8 @@ void registerFile(const fs::path& path) {
 void scanFolder(const fs::path& folder) {
   std::error_code error;
   Vector<fs::path> files;
-  for (fs::recursive_directory_iterator it(folder, fs::directory_options::skip_permission_denied, error), end; !error && it != end;
-       it.increment(error)) {
+  for (fs::recursive_directory_iterator it(folder, fs::directory_options::skip_permission_denied, error), end;
+       !error && it != end; it.increment(error)) {
     if (it.depth() >= deepestFolder) it.disable_recursion_pending();
     std::error_code ignored;
     if (it->is_regular_file(ignored) && !isFontFile(it->path())) files.push_back(it->path());
@@ -72,8 +73,8 @@ std::shared_ptr<const PDCMap> makeIdentity(std::string_view name) {
 
 bool isIdentity(std::string_view name) {
   constexpr std::string_view prefix = "identity-";
-  return name.size() > prefix.size() &&
-         std::equal(prefix.begin(), prefix.end(), name.begin(), [](char a, char b) { return a == (b | 0x20); });
+  return name.size() > prefix.size() && std::equal(prefix.begin(), prefix.end(), name.begin(),
+                                                   [](char a, char b) { return a == (b | 0x20); });
 }
 
 }  // namespace
@@ -104,7 +105,8 @@ void CMapFileCacheFree() {
 
 std::shared_ptr<const PDCMap> PDCMapAcquireByName(std::string_view name) {
   auto& known = block().fonts->cmaps;
-  const auto entry = known.try_emplace(String(name)); /* empty while it loads: a CMap cannot build on itself */
+  const auto entry =
+      known.try_emplace(String(name)); /* empty while it loads: a CMap cannot build on itself */
   std::shared_ptr<const PDCMap>& cmap = entry.first->second;
   if (entry.second && isIdentity(name)) {
     cmap = makeIdentity(name);

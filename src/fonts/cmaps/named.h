@@ -1,6 +1,6 @@
-/* CMaps by name. Those that PDF defines are files in the resource folders, found by the name that they declare
- * themselves, whatever the file is called. They are looked for beside the program, in its "CMap" and "../Resource/CMap",
- * and in the resource folders, once on each thread. The first file with a name counts. */
+/* CMaps by name. Those that PDF defines are files in the resource folders, found by the name that they
+ * declare themselves, whatever the file is called. They are looked for beside the program, in its "CMap" and
+ * "../Resource/CMap", and in the resource folders, once on each thread. The first file with a name counts. */
 #pragma once
 
 #include "fonts/cmaps/cmap.h"

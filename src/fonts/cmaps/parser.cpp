@@ -28,7 +28,9 @@ class CMapParser {
       }
       if (token_.is("usecmap")) {
         std::shared_ptr<const PDCMap> base;
-        attempt([&] { base = PDCMapAcquireByName(std::string_view(name.text).substr(name.text.starts_with('/'))); });
+        attempt([&] {
+          base = PDCMapAcquireByName(std::string_view(name.text).substr(name.text.starts_with('/')));
+        });
         require(base != nullptr, err::badCMap);
         builder_.Import(*base);
       } else if (token_.is("usefont")) {
@@ -61,7 +63,8 @@ class CMapParser {
   /* The values that stand behind names outside the sections. */
   void KeepValue(std::string_view name) {
     if (token_.isCount() && name == "/WMode") declared_.vertical = token_.integer == 1;
-    if (token_.isCount() && name == "/Supplement") declared_.supplement = saturate<int32_t>(static_cast<double>(token_.integer));
+    if (token_.isCount() && name == "/Supplement")
+      declared_.supplement = saturate<int32_t>(static_cast<double>(token_.integer));
     if (token_.type == kelTokenString && name == "/Registry") declared_.registry = token_.text;
     if (token_.type == kelTokenString && name == "/Ordering") declared_.ordering = token_.text;
   }
@@ -70,9 +73,12 @@ class CMapParser {
     static constexpr struct {
       std::string_view name;
       Entry entry;
-    } sections[] = {{"codespacerange", &CMapParser::CodeSpaceRange}, {"cidrange", &CMapParser::CidRange},
-                    {"cidchar", &CMapParser::CidChar},               {"notdefrange", &CMapParser::NotdefRange},
-                    {"notdefchar", &CMapParser::NotdefChar},         {"bfrange", &CMapParser::BfRange},
+    } sections[] = {{"codespacerange", &CMapParser::CodeSpaceRange},
+                    {"cidrange", &CMapParser::CidRange},
+                    {"cidchar", &CMapParser::CidChar},
+                    {"notdefrange", &CMapParser::NotdefRange},
+                    {"notdefchar", &CMapParser::NotdefChar},
+                    {"bfrange", &CMapParser::BfRange},
                     {"bfchar", &CMapParser::BfChar}};
     for (const auto& section : sections) {
       if (!token_.text.ends_with(section.name)) continue;
@@ -81,13 +87,15 @@ class CMapParser {
       require(prefix == "begin", err::badCMap);
       for (; entries > 0; --entries) (this->*section.entry)();
       require(Next() && token_.type == kelTokenWord && token_.text.starts_with("end") &&
-                  std::string_view(token_.text).substr(3) == section.name, err::badCMap);
+                  std::string_view(token_.text).substr(3) == section.name,
+              err::badCMap);
       return;
     }
   }
 
   Code TakeCode() {
-    require(Next() && token_.type == kelTokenString && !token_.text.empty() && token_.text.size() <= 4, err::badCMap);
+    require(Next() && token_.type == kelTokenString && !token_.text.empty() && token_.text.size() <= 4,
+            err::badCMap);
     return {NumberOf(token_.text), static_cast<uint8_t>(token_.text.size())};
   }
   static uint32_t NumberOf(std::string_view text) {
@@ -125,7 +133,8 @@ class CMapParser {
   void AddText(uint32_t low, uint32_t high, uint8_t length) {
     require(token_.type == kelTokenString, err::badCMap);
     if (token_.text.size() > 4) return builder_.AddStringRange(low, high, length, token_.text);
-    builder_.AddRange(low, high, length, NumberOf(token_.text), static_cast<uint8_t>(token_.text.size()), CMapKind::text);
+    builder_.AddRange(low, high, length, NumberOf(token_.text), static_cast<uint8_t>(token_.text.size()),
+                      CMapKind::text);
   }
 
   void CodeSpaceRange() {
@@ -134,7 +143,8 @@ class CMapParser {
     builder_.AddCodeSpace(low.value, high.value, low.length);
   }
   void CidRange() {
-    ValuesOfRange([&](uint32_t low, uint32_t high, uint8_t length) { AddCids(low, high, length, CMapKind::cid); });
+    ValuesOfRange(
+        [&](uint32_t low, uint32_t high, uint8_t length) { AddCids(low, high, length, CMapKind::cid); });
   }
   void BfRange() {
     ValuesOfRange([&](uint32_t low, uint32_t high, uint8_t length) { AddText(low, high, length); });

@@ -28,7 +28,8 @@ void readTrimmed(ByteSpan table, CodeMap& map) {
 /* Four arrays, with an entry for each segment of codes. Segments that overlap or go back are refused. */
 void readSegments(ByteSpan table, CodeMap& map) {
   const size_t segments = u16At(table, 6) / 2;
-  const size_t ends = 14, starts = ends + 2 * segments + 2, deltas = starts + 2 * segments, offsets = deltas + 2 * segments;
+  const size_t ends = 14, starts = ends + 2 * segments + 2, deltas = starts + 2 * segments,
+               offsets = deltas + 2 * segments;
   check(offsets + 2 * segments <= table.size());
   uint32_t next = 0;
   for (size_t i = 0; i < segments; ++i) {
@@ -57,8 +58,10 @@ void writeSegments(ByteWriter& out, const CodeMap& map) {
   for (const auto& [code, glyph] : map) {
     if (glyph == 0 || code == 0xFFFF) continue;
     const uint32_t delta = (glyph - code) & 0xFFFF;
-    if (!segments.empty() && segments.back().end + 1 == code && segments.back().delta == delta) ++segments.back().end;
-    else segments.push_back({code, code, delta});
+    if (!segments.empty() && segments.back().end + 1 == code && segments.back().delta == delta)
+      ++segments.back().end;
+    else
+      segments.push_back({code, code, delta});
   }
   segments.push_back({0xFFFF, 0xFFFF, 1});
   const size_t count = segments.size(), length = 8 * count + 16;
@@ -93,7 +96,8 @@ void writeMacintosh(ByteWriter& out, const CodeMap& map, int format) {
     }
     return;
   }
-  const uint32_t first = map.empty() ? 0 : map.begin()->first, count = map.empty() ? 0 : map.rbegin()->first - first + 1u;
+  const uint32_t first = map.empty() ? 0 : map.begin()->first,
+                 count = map.empty() ? 0 : map.rbegin()->first - first + 1u;
   check(2 * count + 10 <= 0xFFFF);
   out.U16(2 * count + 10);
   out.U16(0);
@@ -143,7 +147,8 @@ Vector<uint8_t> writeCmap(const CmapTable& cmap) {
   };
   Vector<Subtable> subtables;
   auto add = [&](int platform, int encoding) -> ByteWriter& {
-    return subtables.push_back({static_cast<uint16_t>(platform), static_cast<uint16_t>(encoding), {}}), subtables.back().data;
+    return subtables.push_back({static_cast<uint16_t>(platform), static_cast<uint16_t>(encoding), {}}),
+           subtables.back().data;
   };
   if (cmap.hasUnicode) writeSegments(add(0, 3), cmap.unicode);
   if (cmap.macintoshFormat >= 0) writeMacintosh(add(1, 0), cmap.macintosh, cmap.macintoshFormat);

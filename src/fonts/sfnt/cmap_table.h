@@ -9,8 +9,8 @@ using CodeMap = Map<uint16_t, uint16_t>; /* codes to glyphs */
 
 struct CmapTable {
   CodeMap macintosh, windows, unicode;
-  int macintoshFormat = -1;  /* 0 or 6; -1: absent */
-  int windowsEncoding = -1;  /* 0 for symbols, 1 for Unicode */
+  int macintoshFormat = -1; /* 0 or 6; -1: absent */
+  int windowsEncoding = -1; /* 0 for symbols, 1 for Unicode */
   bool hasUnicode = false;
   bool hasBothWindows = false; /* symbols and Unicode, of which only the last is here */
 };

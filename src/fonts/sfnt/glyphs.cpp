@@ -10,8 +10,8 @@ TrueTypeGlyphs::TrueTypeGlyphs(const SfntRead& font)
       count_(u16At(font.Table(sfntTag("maxp")), 4)),
       wide_(u16At(font.Table(sfntTag("head")), 50) == 1) {
   require(offsets_.size() >= (count_ + 1) * (wide_ ? 4 : 2), err::badFontProgram);
-  /* Glyphs that lie over each other would make a copy much larger than the font. An offset that goes back is harmless
-   * otherwise: some fonts have zeros for the glyphs at the end. */
+  /* Glyphs that lie over each other would make a copy much larger than the font. An offset that goes back is
+   * harmless otherwise: some fonts have zeros for the glyphs at the end. */
   uint64_t bytes = 0, end = 0;
   for (size_t i = 0; i < count_; ++i) {
     const size_t next = Offset(i + 1);

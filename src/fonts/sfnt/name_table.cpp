@@ -8,7 +8,15 @@
 namespace tovk {
 namespace {
 
-enum Kind : uint16_t { copyright = 0, family = 1, style = 2, uniqueId = 3, fullName = 4, postScriptName = 6, trademark = 7 };
+enum Kind : uint16_t {
+  copyright = 0,
+  family = 1,
+  style = 2,
+  uniqueId = 3,
+  fullName = 4,
+  postScriptName = 6,
+  trademark = 7
+};
 constexpr uint16_t english = 0x409;
 
 String wide(std::string_view text) {
@@ -27,10 +35,12 @@ NameRecords readNames(ByteSpan table) {
   uint64_t bytes = 0; /* records may share their texts */
   for (uint16_t i = 0; i < count; ++i) {
     NameRecord& record = names.emplace_back();
-    for (uint16_t* field : {&record.platform, &record.encoding, &record.language, &record.kind}) *field = reader.U16();
+    for (uint16_t* field : {&record.platform, &record.encoding, &record.language, &record.kind})
+      *field = reader.U16();
     const size_t length = reader.U16(), offset = size_t{texts} + reader.U16();
     require((bytes += length) <= limits::fontTexts, err::badFontProgram);
-    if (rangeFits(offset, length, table.size())) record.text.assign(reinterpret_cast<const char*>(table.data()) + offset, length);
+    if (rangeFits(offset, length, table.size()))
+      record.text.assign(reinterpret_cast<const char*>(table.data()) + offset, length);
   }
   return names;
 }
@@ -55,15 +65,19 @@ Vector<uint8_t> writeNames(const NameRecords& names) {
 NameRecords renamed(const NameRecords& names, std::string_view name, bool forSymbols) {
   NameRecords result;
   for (const NameRecord& record : names)
-    if ((record.kind == copyright || record.kind == trademark) && (record.platform != 1 || record.language == 0)) result.push_back(record);
+    if ((record.kind == copyright || record.kind == trademark) &&
+        (record.platform != 1 || record.language == 0))
+      result.push_back(record);
   for (uint16_t kind : {uniqueId, fullName, postScriptName}) {
     result.push_back({1, 0, 0, kind, String(name)});
     result.push_back({3, static_cast<uint16_t>(!forSymbols), english, kind, wide(name)});
   }
-  result.push_back({3, static_cast<uint16_t>(!forSymbols), english, family, wide(name.substr(0, name.find('-')))});
+  result.push_back(
+      {3, static_cast<uint16_t>(!forSymbols), english, family, wide(name.substr(0, name.find('-')))});
   result.push_back({3, static_cast<uint16_t>(!forSymbols), english, style, wide("Regular")});
   std::stable_sort(result.begin(), result.end(), [](const NameRecord& a, const NameRecord& b) {
-    return std::tie(a.platform, a.encoding, a.language, a.kind) < std::tie(b.platform, b.encoding, b.language, b.kind);
+    return std::tie(a.platform, a.encoding, a.language, a.kind) <
+           std::tie(b.platform, b.encoding, b.language, b.kind);
   });
   return result;
 }

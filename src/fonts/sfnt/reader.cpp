@@ -8,7 +8,8 @@ namespace tovk {
 
 bool SfntRead::Recognises(ByteSpan data) {
   if (data.size() < 12) return false;
-  constexpr uint32_t versions[] = {0x00010000, sfntTag("OTTO"), sfntTag("true"), sfntTag("typ1"), sfntTag("ttcf")};
+  constexpr uint32_t versions[] = {0x00010000, sfntTag("OTTO"), sfntTag("true"), sfntTag("typ1"),
+                                   sfntTag("ttcf")};
   return std::find(std::begin(versions), std::end(versions), u32At(data, 0)) != std::end(versions);
 }
 
@@ -36,7 +37,8 @@ SfntRead::SfntRead(ByteSpan data, uint32_t font) : data_(data) {
 }
 
 const SfntTableEntry* SfntRead::Find(uint32_t tag) const {
-  auto found = std::find_if(tables_.begin(), tables_.end(), [&](const SfntTableEntry& entry) { return entry.tag == tag; });
+  auto found = std::find_if(tables_.begin(), tables_.end(),
+                            [&](const SfntTableEntry& entry) { return entry.tag == tag; });
   return found == tables_.end() ? nullptr : &*found;
 }
 

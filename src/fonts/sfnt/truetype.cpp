@@ -9,14 +9,16 @@
 namespace tovk {
 namespace {
 
-constexpr uint32_t cmap = sfntTag("cmap"), glyf = sfntTag("glyf"), loca = sfntTag("loca"), name = sfntTag("name"),
-                   head = sfntTag("head"), maxp = sfntTag("maxp");
+constexpr uint32_t cmap = sfntTag("cmap"), glyf = sfntTag("glyf"), loca = sfntTag("loca"),
+                   name = sfntTag("name"), head = sfntTag("head"), maxp = sfntTag("maxp");
 
 void check(bool condition) { require(condition, err::badFontProgram); }
 bool equal(ByteSpan a, ByteSpan b) { return std::equal(a.begin(), a.end(), b.begin(), b.end()); }
 Vector<uint8_t> copyOf(ByteSpan data) { return {data.begin(), data.end()}; }
 
-void checkKind(const SfntRead& font) { check(font.version() == 0x00010000 || font.version() == sfntTag("true")); }
+void checkKind(const SfntRead& font) {
+  check(font.version() == 0x00010000 || font.version() == sfntTag("true"));
+}
 
 /* ---- Glyphs ---- */
 
@@ -50,7 +52,9 @@ class GlyphTables {
 
 /* Whether all other tables say the same, so that either font's can stand in the merged one. */
 bool sameTables(const SfntRead& first, const SfntRead& second) {
-  constexpr uint32_t needed[] = {sfntTag("cvt "), sfntTag("fpgm"), head, sfntTag("hhea"), sfntTag("hmtx"), maxp, sfntTag("prep"), sfntTag("OS/2")};
+  constexpr uint32_t needed[] = {sfntTag("cvt "), sfntTag("fpgm"), head,
+                                 sfntTag("hhea"), sfntTag("hmtx"), maxp,
+                                 sfntTag("prep"), sfntTag("OS/2")};
   for (const SfntTableEntry& entry : first.tables()) {
     if (entry.tag == cmap || entry.tag == glyf || entry.tag == loca || entry.tag == name) continue;
     ByteSpan a = first.Table(entry.tag), b = second.Table(entry.tag);
@@ -79,7 +83,8 @@ Vector<uint8_t> mergeCmaps(ByteSpan first, ByteSpan second) {
   const CmapTable other = readCmap(second);
   auto agree = [](int a, int b) { return a < 0 || b < 0 || a == b; };
   check(!merged.hasBothWindows && !other.hasBothWindows);
-  check(agree(merged.macintoshFormat, other.macintoshFormat) && agree(merged.windowsEncoding, other.windowsEncoding));
+  check(agree(merged.macintoshFormat, other.macintoshFormat) &&
+        agree(merged.windowsEncoding, other.windowsEncoding));
   merge(merged.macintosh, other.macintosh);
   merge(merged.windows, other.windows);
   merge(merged.unicode, other.unicode);
@@ -100,7 +105,8 @@ void mergeGlyphs(SfntTables& tables, const SfntRead& first, const SfntRead& seco
   merged.MoveTo(tables);
 }
 
-/* Whether the codes are those of a symbol font. Equal tables of codes need not be of a kind that can be merged. */
+/* Whether the codes are those of a symbol font. Equal tables of codes need not be of a kind that can be
+ * merged. */
 bool isForSymbols(const SfntTables& tables) {
   bool forSymbols = false;
   if (const auto codes = tables.find(cmap); codes != tables.end())
@@ -124,8 +130,10 @@ Vector<uint8_t> TrueTypeMerge(const SfntRead& first, const SfntRead& second, std
       if (entry.length > 0) tables.try_emplace(entry.tag, copyOf(font->Table(entry.tag)));
   mergeGlyphs(tables, first, second);
   if (tables.contains(cmap)) tables[cmap] = mergeCmaps(first.Table(cmap), second.Table(cmap));
-  if (!newName.empty()) rename(tables, newName, isForSymbols(tables));
-  else if (readNames(second.Table(name)).size() > readNames(first.Table(name)).size()) tables[name] = copyOf(second.Table(name));
+  if (!newName.empty())
+    rename(tables, newName, isForSymbols(tables));
+  else if (readNames(second.Table(name)).size() > readNames(first.Table(name)).size())
+    tables[name] = copyOf(second.Table(name));
   return SfntWrite(first.version(), std::move(tables));
 }
 
@@ -135,7 +143,8 @@ Vector<uint8_t> TrueTypeRename(const SfntRead& font, std::string_view newName) {
   const CmapTable codes = readCmap(font.Table(cmap));
   check(!codes.windows.empty() && (codes.windowsEncoding == 1 || codes.windows.begin()->first >= 0xF000));
   SfntTables tables;
-  for (const SfntTableEntry& entry : font.tables()) tables.try_emplace(entry.tag, copyOf(font.Table(entry.tag)));
+  for (const SfntTableEntry& entry : font.tables())
+    tables.try_emplace(entry.tag, copyOf(font.Table(entry.tag)));
   rename(tables, newName, codes.windowsEncoding == 0);
   return SfntWrite(font.version(), std::move(tables));
 }
@@ -147,7 +156,8 @@ Vector<uint8_t> TrueTypeSubset(const SfntRead& font, const Vector<uint16_t>& gly
   wished.push_back(0);
   const Vector<bool> wanted = withParts(all, std::move(wished));
   SfntTables tables;
-  for (uint32_t tag : {cmap, sfntTag("cvt "), sfntTag("fpgm"), head, sfntTag("hhea"), sfntTag("hmtx"), maxp, sfntTag("prep"), sfntTag("OS/2")})
+  for (uint32_t tag : {cmap, sfntTag("cvt "), sfntTag("fpgm"), head, sfntTag("hhea"), sfntTag("hmtx"), maxp,
+                       sfntTag("prep"), sfntTag("OS/2")})
     if (font.Find(tag)) tables[tag] = copyOf(font.Table(tag));
   GlyphTables kept(all.wide());
   for (size_t i = 0; i < all.size(); ++i) kept.Add(wanted[i] ? all[i] : ByteSpan());

@@ -1,5 +1,5 @@
-/* New TrueType fonts out of embedded ones. Glyphs keep their numbers. What does not go together, or outgrows the
- * format, raises badFontProgram. */
+/* New TrueType fonts out of embedded ones. Glyphs keep their numbers. What does not go together, or outgrows
+ * the format, raises badFontProgram. */
 #pragma once
 
 #include "fonts/sfnt/writer.h"
@@ -12,7 +12,8 @@ Vector<uint8_t> TrueTypeMerge(const SfntRead& first, const SfntRead& second, std
 /* The same font under another name. Only fonts that Windows could use are renamed. */
 Vector<uint8_t> TrueTypeRename(const SfntRead& font, std::string_view newName);
 
-/* A font for embedding, with the listed glyphs, those that they are made of, and the one for missing characters. */
+/* A font for embedding, with the listed glyphs, those that they are made of, and the one for missing
+ * characters. */
 Vector<uint8_t> TrueTypeSubset(const SfntRead& font, const Vector<uint16_t>& glyphs);
 
 }  // namespace tovk

@@ -19,7 +19,8 @@ uint32_t sumOf(ByteSpan data) {
 Vector<uint8_t> SfntWrite(uint32_t version, SfntTables tables) {
   const auto head = tables.find(sfntTag("head"));
   const bool adjusted = head != tables.end() && head->second.size() >= 12;
-  if (adjusted) std::fill_n(head->second.begin() + 8, 4, uint8_t{0}); /* makes the sum of the whole font a fixed number */
+  if (adjusted)
+    std::fill_n(head->second.begin() + 8, 4, uint8_t{0}); /* makes the sum of the whole font a fixed number */
 
   const auto count = checkedCast<uint16_t>(tables.size(), err::badFontProgram);
   const int selector = std::bit_width(std::max<unsigned>(count, 1)) - 1;

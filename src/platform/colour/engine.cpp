@@ -61,14 +61,10 @@ ProfileRef profileOf(const std::string& description) {
 
 uint32_t codeOf(Space space) {
   switch (space) {
-    case Space::gray:
-      return fourCharacters("GRAY");
-    case Space::rgb:
-      return fourCharacters("RGB ");
-    case Space::cmyk:
-      return fourCharacters("CMYK");
-    default:
-      return fourCharacters("Lab ");
+    case Space::gray: return fourCharacters("GRAY");
+    case Space::rgb: return fourCharacters("RGB ");
+    case Space::cmyk: return fourCharacters("CMYK");
+    default: return fourCharacters("Lab ");
   }
 }
 

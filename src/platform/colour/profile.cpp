@@ -11,16 +11,11 @@ namespace {
 
 std::optional<Space> spaceOf(cmsHPROFILE profile) {
   switch (cmsGetColorSpace(profile)) {
-    case cmsSigGrayData:
-      return Space::gray;
-    case cmsSigRgbData:
-      return Space::rgb;
-    case cmsSigCmykData:
-      return Space::cmyk;
-    case cmsSigLabData:
-      return Space::lab;
-    default:
-      return std::nullopt;
+    case cmsSigGrayData: return Space::gray;
+    case cmsSigRgbData: return Space::rgb;
+    case cmsSigCmykData: return Space::cmyk;
+    case cmsSigLabData: return Space::lab;
+    default: return std::nullopt;
   }
 }
 
@@ -146,14 +141,10 @@ const ProfileRef& Profile::press() {
 
 const ProfileRef& Profile::standard(Space space) {
   switch (space) {
-    case Space::gray:
-      return sGray();
-    case Space::rgb:
-      return sRgb();
-    case Space::cmyk:
-      return press();
-    default:
-      return lab();
+    case Space::gray: return sGray();
+    case Space::rgb: return sRgb();
+    case Space::cmyk: return press();
+    default: return lab();
   }
 }
 

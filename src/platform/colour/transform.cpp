@@ -24,14 +24,10 @@ constexpr size_t mostKept = 32;
 cmsUInt32Number formatOf(Space space, Depth depth) {
   const int bytes = depth == Depth::bits8 ? 1 : 2;
   switch (space) {
-    case Space::gray:
-      return COLORSPACE_SH(PT_GRAY) | CHANNELS_SH(1) | BYTES_SH(bytes);
-    case Space::rgb:
-      return COLORSPACE_SH(PT_RGB) | CHANNELS_SH(3) | BYTES_SH(bytes);
-    case Space::cmyk:
-      return COLORSPACE_SH(PT_CMYK) | CHANNELS_SH(4) | BYTES_SH(bytes);
-    default:
-      return COLORSPACE_SH(PT_Lab) | CHANNELS_SH(3) | BYTES_SH(bytes);
+    case Space::gray: return COLORSPACE_SH(PT_GRAY) | CHANNELS_SH(1) | BYTES_SH(bytes);
+    case Space::rgb: return COLORSPACE_SH(PT_RGB) | CHANNELS_SH(3) | BYTES_SH(bytes);
+    case Space::cmyk: return COLORSPACE_SH(PT_CMYK) | CHANNELS_SH(4) | BYTES_SH(bytes);
+    default: return COLORSPACE_SH(PT_Lab) | CHANNELS_SH(3) | BYTES_SH(bytes);
   }
 }
 

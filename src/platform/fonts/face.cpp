@@ -113,8 +113,9 @@ bool Face::has(uint32_t glyph) {
 }
 
 /* Outlines are programs. FreeType stops those that would never end, but late, and a small font can have
- * thousands of them: after some seconds the rest stays out. No sound glyph comes near the limit, even on a slow
- * machine. What was slow is read once more by the clock of this thread, since others may have been busy. */
+ * thousands of them: after some seconds the rest stays out. No sound glyph comes near the limit, even on a
+ * slow machine. What was slow is read once more by the clock of this thread, since others may have been busy.
+ */
 template <class F>
 bool Face::patiently(F&& read) {
   constexpr double slow = 0.05, mostLost = 3;

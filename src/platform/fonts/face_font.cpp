@@ -33,19 +33,14 @@ bool isTrueType(const Face& face) { return std::string_view(FT_Get_Font_Format(f
 
 WritingScript scriptOfLanguage(FT_UShort language) {
   switch (language) {
-    case TT_MS_LANGID_JAPANESE_JAPAN:
-      return scriptJapanese;
-    case TT_MS_LANGID_KOREAN_KOREA:
-      return scriptKorean;
+    case TT_MS_LANGID_JAPANESE_JAPAN: return scriptJapanese;
+    case TT_MS_LANGID_KOREAN_KOREA: return scriptKorean;
     case TT_MS_LANGID_CHINESE_PRC:
-    case TT_MS_LANGID_CHINESE_SINGAPORE:
-      return scriptSimplifiedChinese;
+    case TT_MS_LANGID_CHINESE_SINGAPORE: return scriptSimplifiedChinese;
     case TT_MS_LANGID_CHINESE_TAIWAN:
     case TT_MS_LANGID_CHINESE_HONG_KONG:
-    case TT_MS_LANGID_CHINESE_MACAO:
-      return scriptTraditionalChinese;
-    default:
-      return scriptOther;
+    case TT_MS_LANGID_CHINESE_MACAO: return scriptTraditionalChinese;
+    default: return scriptOther;
   }
 }
 

@@ -49,14 +49,10 @@ Rgb withSaturation(Rgb c, int wanted) {
 
 Rgb blendWhole(BlendMode mode, Rgb b, Rgb s) {
   switch (mode) {
-    case BlendMode::hue:
-      return withLuminosity(withSaturation(s, saturation(b)), luminosity(b));
-    case BlendMode::saturation:
-      return withLuminosity(withSaturation(b, saturation(s)), luminosity(b));
-    case BlendMode::color:
-      return withLuminosity(s, luminosity(b));
-    default:
-      return withLuminosity(b, luminosity(s));
+    case BlendMode::hue: return withLuminosity(withSaturation(s, saturation(b)), luminosity(b));
+    case BlendMode::saturation: return withLuminosity(withSaturation(b, saturation(s)), luminosity(b));
+    case BlendMode::color: return withLuminosity(s, luminosity(b));
+    default: return withLuminosity(b, luminosity(s));
   }
 }
 
@@ -113,32 +109,19 @@ void blendRow(BlendMode mode, bool subtractive, bool isSpot, int components, con
   if (isSpot && (mode >= BlendMode::hue || mode == BlendMode::difference || mode == BlendMode::exclusion))
     return;
   switch (mode) {
-    case BlendMode::normal:
-      return;
-    case BlendMode::multiply:
-      return each(row, times);
-    case BlendMode::screen:
-      return each(row, screen);
-    case BlendMode::difference:
-      return each(row, [](int b, int s) { return std::abs(b - s); });
-    case BlendMode::darken:
-      return each(row, [](int b, int s) { return std::min(b, s); });
-    case BlendMode::lighten:
-      return each(row, [](int b, int s) { return std::max(b, s); });
-    case BlendMode::colorDodge:
-      return each(row, colorDodge);
-    case BlendMode::colorBurn:
-      return each(row, colorBurn);
-    case BlendMode::exclusion:
-      return each(row, [](int b, int s) { return b + s - 2 * times(b, s); });
-    case BlendMode::hardLight:
-      return each(row, hardLight);
-    case BlendMode::overlay:
-      return each(row, [](int b, int s) { return hardLight(s, b); });
-    case BlendMode::softLight:
-      return each(row, softLight);
-    default:
-      return eachWhole(row, mode);
+    case BlendMode::normal: return;
+    case BlendMode::multiply: return each(row, times);
+    case BlendMode::screen: return each(row, screen);
+    case BlendMode::difference: return each(row, [](int b, int s) { return std::abs(b - s); });
+    case BlendMode::darken: return each(row, [](int b, int s) { return std::min(b, s); });
+    case BlendMode::lighten: return each(row, [](int b, int s) { return std::max(b, s); });
+    case BlendMode::colorDodge: return each(row, colorDodge);
+    case BlendMode::colorBurn: return each(row, colorBurn);
+    case BlendMode::exclusion: return each(row, [](int b, int s) { return b + s - 2 * times(b, s); });
+    case BlendMode::hardLight: return each(row, hardLight);
+    case BlendMode::overlay: return each(row, [](int b, int s) { return hardLight(s, b); });
+    case BlendMode::softLight: return each(row, softLight);
+    default: return eachWhole(row, mode);
   }
 }
 

@@ -99,42 +99,26 @@ void run(int operation, Stack& stack) {
     stack.push(f(saturate<int32_t>(a.number), saturate<int32_t>(b.number)), a.boolean && b.boolean);
   };
   switch (operation) {
-    case F::opAbs:
-      return unary([](double a) { return std::fabs(a); });
-    case F::opAdd:
-      return binary([](double a, double b) { return a + b; });
-    case F::opSub:
-      return binary([](double a, double b) { return a - b; });
-    case F::opMul:
-      return binary([](double a, double b) { return a * b; });
+    case F::opAbs: return unary([](double a) { return std::fabs(a); });
+    case F::opAdd: return binary([](double a, double b) { return a + b; });
+    case F::opSub: return binary([](double a, double b) { return a - b; });
+    case F::opMul: return binary([](double a, double b) { return a * b; });
     case F::opDiv: {
       const double b = stack.pop().number, a = stack.pop().number;
       return stack.push(b == 0 ? 0 : a / b);
     }
-    case F::opIdiv:
-      return bits([](int64_t a, int64_t b) { return static_cast<double>(b ? a / b : 0); });
-    case F::opMod:
-      return bits([](int64_t a, int64_t b) { return static_cast<double>(b ? a % b : 0); });
-    case F::opNeg:
-      return unary([](double a) { return -a; });
-    case F::opCeiling:
-      return unary([](double a) { return std::ceil(a); });
-    case F::opFloor:
-      return unary([](double a) { return std::floor(a); });
-    case F::opRound:
-      return unary([](double a) { return std::floor(a + 0.5); });
-    case F::opTruncate:
-      return unary([](double a) { return std::trunc(a); });
-    case F::opSqrt:
-      return unary([](double a) { return std::sqrt(std::max(a, 0.0)); });
-    case F::opSin:
-      return unary([](double a) { return std::sin(radians(a)); });
-    case F::opCos:
-      return unary([](double a) { return std::cos(radians(a)); });
-    case F::opLn:
-      return unary([](double a) { return std::log(a); });
-    case F::opLog:
-      return unary([](double a) { return std::log10(a); });
+    case F::opIdiv: return bits([](int64_t a, int64_t b) { return static_cast<double>(b ? a / b : 0); });
+    case F::opMod: return bits([](int64_t a, int64_t b) { return static_cast<double>(b ? a % b : 0); });
+    case F::opNeg: return unary([](double a) { return -a; });
+    case F::opCeiling: return unary([](double a) { return std::ceil(a); });
+    case F::opFloor: return unary([](double a) { return std::floor(a); });
+    case F::opRound: return unary([](double a) { return std::floor(a + 0.5); });
+    case F::opTruncate: return unary([](double a) { return std::trunc(a); });
+    case F::opSqrt: return unary([](double a) { return std::sqrt(std::max(a, 0.0)); });
+    case F::opSin: return unary([](double a) { return std::sin(radians(a)); });
+    case F::opCos: return unary([](double a) { return std::cos(radians(a)); });
+    case F::opLn: return unary([](double a) { return std::log(a); });
+    case F::opLog: return unary([](double a) { return std::log10(a); });
     case F::opAtan: {
       const double b = stack.pop().number, a = stack.pop().number, angle = degrees(std::atan2(a, b));
       return stack.push(angle < 0 ? angle + 360 : angle);
@@ -143,45 +127,27 @@ void run(int operation, Stack& stack) {
       const double b = stack.pop().number, a = stack.pop().number;
       return stack.push(std::pow(a, b));
     }
-    case F::opCvi:
-      return stack.push(stack.popInteger());
-    case F::opCvr:
-      return unary([](double a) { return a; });
-    case F::opEq:
-      return compare([](double a, double b) { return a == b; });
-    case F::opNe:
-      return compare([](double a, double b) { return a != b; });
-    case F::opGt:
-      return compare([](double a, double b) { return a > b; });
-    case F::opGe:
-      return compare([](double a, double b) { return a >= b; });
-    case F::opLt:
-      return compare([](double a, double b) { return a < b; });
-    case F::opLe:
-      return compare([](double a, double b) { return a <= b; });
-    case F::opAnd:
-      return bits([](int32_t a, int32_t b) { return a & b; });
-    case F::opOr:
-      return bits([](int32_t a, int32_t b) { return a | b; });
-    case F::opXor:
-      return bits([](int32_t a, int32_t b) { return a ^ b; });
-    case F::opBitshift:
-      return bits([](int32_t a, int32_t b) { return shifted(a, b); });
+    case F::opCvi: return stack.push(stack.popInteger());
+    case F::opCvr: return unary([](double a) { return a; });
+    case F::opEq: return compare([](double a, double b) { return a == b; });
+    case F::opNe: return compare([](double a, double b) { return a != b; });
+    case F::opGt: return compare([](double a, double b) { return a > b; });
+    case F::opGe: return compare([](double a, double b) { return a >= b; });
+    case F::opLt: return compare([](double a, double b) { return a < b; });
+    case F::opLe: return compare([](double a, double b) { return a <= b; });
+    case F::opAnd: return bits([](int32_t a, int32_t b) { return a & b; });
+    case F::opOr: return bits([](int32_t a, int32_t b) { return a | b; });
+    case F::opXor: return bits([](int32_t a, int32_t b) { return a ^ b; });
+    case F::opBitshift: return bits([](int32_t a, int32_t b) { return shifted(a, b); });
     case F::opNot: {
       const Value a = stack.pop();
       return stack.push(a.boolean ? a.number == 0 : ~saturate<int32_t>(a.number), a.boolean);
     }
-    case F::opPop:
-      stack.pop();
-      return;
-    case F::opDup:
-      return stack.copy(1);
-    case F::opExch:
-      return stack.roll(2, 1);
-    case F::opCopy:
-      return stack.copy(stack.popInteger());
-    case F::opIndex:
-      return stack.index(stack.popInteger());
+    case F::opPop: stack.pop(); return;
+    case F::opDup: return stack.copy(1);
+    case F::opExch: return stack.roll(2, 1);
+    case F::opCopy: return stack.copy(stack.popInteger());
+    case F::opIndex: return stack.index(stack.popInteger());
     case F::opRoll: {
       const int32_t by = stack.popInteger(), count = stack.popInteger();
       return stack.roll(count, by);
@@ -211,15 +177,9 @@ void CalculatorFunction::flatten(const Program& part) {
   for (size_t i = 0; i < part.size(); ++i) {
     const Token& token = part[i];
     switch (token.kind) {
-      case Token::integer:
-        code_.push_back({push, static_cast<double>(token.value), 0});
-        break;
-      case Token::real:
-        code_.push_back({push, token.number, 0});
-        break;
-      case Token::boolean:
-        code_.push_back({pushBoolean, token.value ? 1.0 : 0.0, 0});
-        break;
+      case Token::integer: code_.push_back({push, static_cast<double>(token.value), 0}); break;
+      case Token::real: code_.push_back({push, token.number, 0}); break;
+      case Token::boolean: code_.push_back({pushBoolean, token.value ? 1.0 : 0.0, 0}); break;
       case Token::procedure: {
         const size_t unless = code_.size();
         code_.push_back({jumpUnless, 0, 0});
@@ -237,9 +197,7 @@ void CalculatorFunction::flatten(const Program& part) {
         }
         break;
       }
-      case Token::operation:
-        code_.push_back({token.value, 0, 0});
-        break;
+      case Token::operation: code_.push_back({token.value, 0, 0}); break;
     }
   }
 }

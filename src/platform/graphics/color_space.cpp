@@ -125,15 +125,11 @@ int ColorSpace::colorComponents() const {
   switch (family) {
     case gray:
     case indexed:
-    case separation:
-      return 1;
+    case separation: return 1;
     case rgb:
-    case lab:
-      return 3;
-    case cmyk:
-      return 4;
-    case deviceN:
-      return static_cast<int>(colorants.size());
+    case lab: return 3;
+    case cmyk: return 4;
+    case deviceN: return static_cast<int>(colorants.size());
   }
   return 0;
 }

@@ -12,14 +12,10 @@ uint8_t byteOf(float v) { return static_cast<uint8_t>(std::clamp(v, 0.0f, 1.0f) 
 const ProfileRef& defaultProfile(ColorSpace::Family family, const ColorOptions& options) {
   static const ProfileRef none;
   switch (family) {
-    case ColorSpace::gray:
-      return options.gray;
-    case ColorSpace::rgb:
-      return options.rgb;
-    case ColorSpace::cmyk:
-      return options.cmyk;
-    default:
-      return none;
+    case ColorSpace::gray: return options.gray;
+    case ColorSpace::rgb: return options.rgb;
+    case ColorSpace::cmyk: return options.cmyk;
+    default: return none;
   }
 }
 

@@ -70,17 +70,10 @@ void StatePort::SetMatrix(const Matrix& matrix) {
 
 uint32_t StatePort::PortOptions(OptionsChange change, uint32_t bits) {
   switch (change) {
-    case OptionsChange::read:
-      break;
-    case OptionsChange::replace:
-      options_ = bits;
-      break;
-    case OptionsChange::turnOn:
-      options_ |= bits;
-      break;
-    case OptionsChange::turnOff:
-      options_ &= ~bits;
-      break;
+    case OptionsChange::read: break;
+    case OptionsChange::replace: options_ = bits; break;
+    case OptionsChange::turnOn: options_ |= bits; break;
+    case OptionsChange::turnOff: options_ &= ~bits; break;
   }
   if (change != OptionsChange::read) colorsChanged();
   return options_;

@@ -75,15 +75,9 @@ class Outliner {
   void cap(Point p, Point direction) {
     const Point side = leftOf(direction) * radius_, ahead = direction * radius_;
     switch (style_.cap) {
-      case LineCap::butt:
-        emit(p + side), emit(p - side);
-        break;
-      case LineCap::square:
-        emit(p + side + ahead), emit(p - side + ahead);
-        break;
-      case LineCap::round:
-        emit(p + side), arc(p, side, -std::numbers::pi), emit(p - side);
-        break;
+      case LineCap::butt: emit(p + side), emit(p - side); break;
+      case LineCap::square: emit(p + side + ahead), emit(p - side + ahead); break;
+      case LineCap::round: emit(p + side), arc(p, side, -std::numbers::pi), emit(p - side); break;
     }
   }
 

@@ -111,19 +111,13 @@ void readBoxes(const std::vector<uint8_t>& data, size_t from, size_t to, int dep
     if (length < 8) return;
     const Reader body(data, from + 8, from + length);
     switch (type) {
-      case code("colr"):
-        readColor(body, header);
-        break;
+      case code("colr"): readColor(body, header); break;
       case code("pclr"): /* there is one; thousands would take a few bytes and long to read */
         if (!header.palette) readPalette(body, header);
         break;
-      case code("cdef"):
-        readChannels(body, header);
-        break;
+      case code("cdef"): readChannels(body, header); break;
       case code("resc"):
-      case code("resd"):
-        readResolution(body, header);
-        break;
+      case code("resd"): readResolution(body, header); break;
       case code("res "):
         if (depth == 0) readBoxes(data, from + 8, from + length, 1, header);
         break;

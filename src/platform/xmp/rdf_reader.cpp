@@ -26,7 +26,8 @@ class TreeBuilder {
   explicit TreeBuilder(Map<String, String>& prefixes) : prefixes_(prefixes) { open_.push_back(&root_); }
 
   Element parse(std::string_view packet) {
-    std::unique_ptr<XML_ParserStruct, decltype(&XML_ParserFree)> parser(XML_ParserCreateNS(nullptr, separator), XML_ParserFree);
+    std::unique_ptr<XML_ParserStruct, decltype(&XML_ParserFree)> parser(
+        XML_ParserCreateNS(nullptr, separator), XML_ParserFree);
     require(parser.get(), err::outOfMemory);
     parser_ = parser.get();
     XML_SetReturnNSTriplet(parser_, 1);
@@ -38,7 +39,8 @@ class TreeBuilder {
     bool fine = true;
     do {
       size_t size = std::min(piece, packet.size());
-      fine = XML_Parse(parser_, packet.data(), static_cast<int>(size), size == packet.size()) == XML_STATUS_OK;
+      fine =
+          XML_Parse(parser_, packet.data(), static_cast<int>(size), size == packet.size()) == XML_STATUS_OK;
       packet.remove_prefix(size);
     } while (fine && !packet.empty());
     if (error_) BXRaise(error_);
@@ -103,8 +105,12 @@ class TreeBuilder {
 
 /* ---- What the elements mean ---- */
 
-bool isRDF(const Element& element, std::string_view name) { return element.schema == xmp::rdf && element.name == name; }
-bool isRDF(const XMPNode& node, std::string_view name) { return node.schema == xmp::rdf && node.name == name; }
+bool isRDF(const Element& element, std::string_view name) {
+  return element.schema == xmp::rdf && element.name == name;
+}
+bool isRDF(const XMPNode& node, std::string_view name) {
+  return node.schema == xmp::rdf && node.name == name;
+}
 
 std::optional<XMPKind> arrayKind(const Element& element) {
   if (isRDF(element, "Bag")) return XMPKind::bag;
@@ -181,7 +187,8 @@ const Element* findRDF(const Element& element) {
 }  // namespace
 
 Vector<XMPNode> readRDF(std::string_view packet, Map<String, String>& prefixes) {
-  while (!packet.empty() && (packet.back() == 0 || packet.back() == ' ' || packet.back() == '\n' || packet.back() == '\r')) {
+  while (!packet.empty() &&
+         (packet.back() == 0 || packet.back() == ' ' || packet.back() == '\n' || packet.back() == '\r')) {
     packet.remove_suffix(1);
   }
   Element root = TreeBuilder(prefixes).parse(packet);

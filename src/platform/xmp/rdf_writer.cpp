@@ -102,7 +102,9 @@ class Writer {
       for (const XMPNode& field : node.children) property(field, name(field), depth + 1);
       indent(depth);
     } else {
-      const char* kind = node.kind == XMPKind::bag ? "rdf:Bag" : node.kind == XMPKind::sequence ? "rdf:Seq" : "rdf:Alt";
+      const char* kind = node.kind == XMPKind::bag        ? "rdf:Bag"
+                         : node.kind == XMPKind::sequence ? "rdf:Seq"
+                                                          : "rdf:Alt";
       out_ += ">\n";
       indent(depth + 1);
       out_.append("<").append(kind).append(">\n");
@@ -123,7 +125,8 @@ class Writer {
 
 }  // namespace
 
-String writeRDF(const Vector<XMPNode>& properties, const Map<String, String>& prefixes, XMPForm form, int32_t padding) {
+String writeRDF(const Vector<XMPNode>& properties, const Map<String, String>& prefixes, XMPForm form,
+                int32_t padding) {
   String body = Writer(prefixes).write(properties);
   if (form == XMPForm::text) return body;
   String packet = "<?xpacket begin=\"\xEF\xBB\xBF\" id=\"W5M0MpCehiHzreSzNTczkc9d\"?>\n";

@@ -5,6 +5,7 @@
 
 namespace tovk {
 
-String writeRDF(const Vector<XMPNode>& properties, const Map<String, String>& prefixes, XMPForm form, int32_t padding);
+String writeRDF(const Vector<XMPNode>& properties, const Map<String, String>& prefixes, XMPForm form,
+                int32_t padding);
 
 }  // namespace tovk

@@ -52,8 +52,11 @@ String toUTF8(const String16& units) {
 
 /* Whether the unit is one half of a character whose other half is missing. */
 bool isLoneHalf(const String16& units, size_t i) {
-  auto isHalf = [&](size_t place, char16_t first) { return place < units.size() && (units[place] & 0xFC00) == first; };
-  return (isHalf(i, 0xD800) && !isHalf(i + 1, 0xDC00)) || (isHalf(i, 0xDC00) && (i == 0 || !isHalf(i - 1, 0xD800)));
+  auto isHalf = [&](size_t place, char16_t first) {
+    return place < units.size() && (units[place] & 0xFC00) == first;
+  };
+  return (isHalf(i, 0xD800) && !isHalf(i + 1, 0xDC00)) ||
+         (isHalf(i, 0xDC00) && (i == 0 || !isHalf(i - 1, 0xD800)));
 }
 
 template <class F>
@@ -80,9 +83,7 @@ int hexDigit(char16_t unit) {
 
 }  // namespace
 
-String escapeXMLName(std::string_view text) {
-  return escape(text, isNamePart);
-}
+String escapeXMLName(std::string_view text) { return escape(text, isNamePart); }
 
 String escapeXMLText(std::string_view text) {
   return escape(text, [](char16_t unit, bool) {

@@ -12,8 +12,12 @@ namespace tovk {
 namespace {
 
 constexpr std::pair<std::string_view, std::string_view> standardPrefixes[] = {
-    {xmp::pdf, "pdf"},           {xmp::pdfx, "pdfx"},      {xmp::basic, "xmp"},
-    {xmp::mediaManagement, "xmpMM"}, {xmp::dublinCore, "dc"},  {"http://ns.adobe.com/xap/1.0/rights/", "xmpRights"},
+    {xmp::pdf, "pdf"},
+    {xmp::pdfx, "pdfx"},
+    {xmp::basic, "xmp"},
+    {xmp::mediaManagement, "xmpMM"},
+    {xmp::dublinCore, "dc"},
+    {"http://ns.adobe.com/xap/1.0/rights/", "xmpRights"},
     {"http://ns.adobe.com/xap/1.0/sType/ResourceRef#", "stRef"},
 };
 
@@ -90,7 +94,9 @@ bool isNamespace(std::string_view schema) {
 }
 
 /* No name has a line end. */
-String placeKey(std::string_view schema, std::string_view name) { return String(schema) + '\n' + String(name); }
+String placeKey(std::string_view schema, std::string_view name) {
+  return String(schema) + '\n' + String(name);
+}
 
 /* The item that stands for an array: of texts in several languages the default one, else the first. */
 const XMPNode* representative(const XMPNode& node) {
@@ -139,7 +145,8 @@ std::optional<XMPDateTime> parseDate(std::string_view text) {
   if (skip(text, '-') && (!readNumber(text, 2, &date.month) || date.month > 12)) return std::nullopt;
   if (skip(text, '-') && (!readNumber(text, 2, &date.day) || date.day > 31)) return std::nullopt;
   if (skip(text, 'T')) {
-    if (!readNumber(text, 2, &date.hour) || !skip(text, ':') || !readNumber(text, 2, &date.minute)) return std::nullopt;
+    if (!readNumber(text, 2, &date.hour) || !skip(text, ':') || !readNumber(text, 2, &date.minute))
+      return std::nullopt;
     if (skip(text, ':') && !readNumber(text, 2, &date.second)) return std::nullopt;
     if (skip(text, '.')) {
       int32_t unit = 100000;
@@ -151,7 +158,8 @@ std::optional<XMPDateTime> parseDate(std::string_view text) {
     }
     if (skip(text, 'Z')) return text.empty() ? std::optional(date) : std::nullopt;
     date.zoneSign = skip(text, '+') ? 1 : skip(text, '-') ? -1 : 0;
-    if (date.zoneSign && (!readNumber(text, 2, &date.zoneHour) || (skip(text, ':'), !readNumber(text, 2, &date.zoneMinute)))) {
+    if (date.zoneSign &&
+        (!readNumber(text, 2, &date.zoneHour) || (skip(text, ':'), !readNumber(text, 2, &date.zoneMinute)))) {
       return std::nullopt;
     }
   }
@@ -160,12 +168,15 @@ std::optional<XMPDateTime> parseDate(std::string_view text) {
 
 String formatDate(const XMPDateTime& date) {
   char buffer[64];
-  int length = snprintf(buffer, sizeof buffer, "%04d-%02d-%02dT%02d:%02d:%02d", date.year % 10000, date.month % 100,
-                        date.day % 100, date.hour % 100, date.minute % 100, date.second % 100);
-  if (date.microsecond > 0) length += snprintf(buffer + length, sizeof buffer - static_cast<size_t>(length), ".%06d", date.microsecond % 1000000);
+  int length =
+      snprintf(buffer, sizeof buffer, "%04d-%02d-%02dT%02d:%02d:%02d", date.year % 10000, date.month % 100,
+               date.day % 100, date.hour % 100, date.minute % 100, date.second % 100);
+  if (date.microsecond > 0)
+    length += snprintf(buffer + length, sizeof buffer - static_cast<size_t>(length), ".%06d",
+                       date.microsecond % 1000000);
   if (date.zoneSign) {
-    snprintf(buffer + length, sizeof buffer - static_cast<size_t>(length), "%c%02d:%02d", date.zoneSign < 0 ? '-' : '+',
-             date.zoneHour % 100, date.zoneMinute % 100);
+    snprintf(buffer + length, sizeof buffer - static_cast<size_t>(length), "%c%02d:%02d",
+             date.zoneSign < 0 ? '-' : '+', date.zoneHour % 100, date.zoneMinute % 100);
   } else {
     snprintf(buffer + length, sizeof buffer - static_cast<size_t>(length), "Z");
   }
@@ -217,7 +228,9 @@ const XMPNode* TXMPMeta::Find(std::string_view schema, std::string_view path) co
     auto& children = const_cast<Vector<XMPNode>&>(node->children);
     if (steps[i].item) {
       size_t index = std::min(steps[i].item, children.size());
-      node = node->isArray() && index > 0 && (steps[i].item == SIZE_MAX || index == steps[i].item) ? &children[index - 1] : nullptr;
+      node = node->isArray() && index > 0 && (steps[i].item == SIZE_MAX || index == steps[i].item)
+                 ? &children[index - 1]
+                 : nullptr;
     } else {
       node = findField(children, steps[i].name);
     }
@@ -270,7 +283,8 @@ void TXMPMeta::SetProperty(std::string_view schema, std::string_view path, std::
   } else if (const XMPNode* shown = representative(node)) {
     const_cast<XMPNode*>(shown)->value = value;
   } else { /* it holds nothing, or only arrays of nothing */
-    node.children.assign(1, kind == XMPKind::alternative ? languageItem(value) : XMPNode{{}, {}, String(value)});
+    node.children.assign(1,
+                         kind == XMPKind::alternative ? languageItem(value) : XMPNode{{}, {}, String(value)});
   }
 }
 

@@ -1,10 +1,10 @@
 /* XMP metadata (ISO 16684-1): a small reader and writer of RDF packets over a tree of properties.
  *
- * A schema is named by its namespace, a property by its name there, or by a path: "name[2]", "name/field". What the
- * library does not know stays in the tree and is written again.
+ * A schema is named by its namespace, a property by its name there, or by a path: "name[2]", "name/field".
+ * What the library does not know stays in the tree and is written again.
  *
- * The information dictionary of PDF files has names of its own for some common properties. They are aliases here: the
- * pdf schema's Title is the default-language title of Dublin Core, and so on. */
+ * The information dictionary of PDF files has names of its own for some common properties. They are aliases
+ * here: the pdf schema's Title is the default-language title of Dublin Core, and so on. */
 #pragma once
 
 #include <optional>
@@ -47,9 +47,9 @@ struct XMPNode {
 };
 
 enum class XMPForm {
-  packet,         /* with room for changes in place */
+  packet, /* with room for changes in place */
   readOnlyPacket,
-  text            /* without the packet's frame */
+  text /* without the packet's frame */
 };
 
 class TXMPMeta {

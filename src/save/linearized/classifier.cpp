@@ -70,38 +70,22 @@ LinCollection& PDLinStateRec::collectionFor(const ObjInfoRec& record) {
   };
   switch (record.category) {
     case LinCategory::page:
-    case LinCategory::appearance:
-      return onPage(LinOrdering::other);
-    case LinCategory::firstPageContent:
-      return ordering_.firstPage();
-    case LinCategory::pageTree:
-      return ordering_.at(LinOrdering::other);
-    case LinCategory::thumbnail:
-      return ordering_.at(LinOrdering::thumbnails);
-    case LinCategory::threadInfo:
-      return ordering_.at(LinOrdering::threads);
-    case LinCategory::thread:
-      return onPage(LinOrdering::threads);
-    case LinCategory::outline:
-      return ordering_.at(LinOrdering::outlines);
-    case LinCategory::form:
-      return ordering_.at(LinOrdering::forms);
-    case LinCategory::structure:
-      return ordering_.at(LinOrdering::structure);
-    case LinCategory::dest:
-      return ordering_.at(LinOrdering::dests);
-    case LinCategory::pageLabel:
-      return ordering_.at(LinOrdering::pageLabels);
-    case LinCategory::rendition:
-      return ordering_.at(LinOrdering::renditions);
-    case LinCategory::mediaClip:
-      return ordering_.at(LinOrdering::mediaClips);
-    case LinCategory::embeddedFile:
-      return *ordering_.embeddedFiles.back();
-    case LinCategory::document:
-      return ordering_.document;
-    case LinCategory::info:
-      return ordering_.at(LinOrdering::info);
+    case LinCategory::appearance: return onPage(LinOrdering::other);
+    case LinCategory::firstPageContent: return ordering_.firstPage();
+    case LinCategory::pageTree: return ordering_.at(LinOrdering::other);
+    case LinCategory::thumbnail: return ordering_.at(LinOrdering::thumbnails);
+    case LinCategory::threadInfo: return ordering_.at(LinOrdering::threads);
+    case LinCategory::thread: return onPage(LinOrdering::threads);
+    case LinCategory::outline: return ordering_.at(LinOrdering::outlines);
+    case LinCategory::form: return ordering_.at(LinOrdering::forms);
+    case LinCategory::structure: return ordering_.at(LinOrdering::structure);
+    case LinCategory::dest: return ordering_.at(LinOrdering::dests);
+    case LinCategory::pageLabel: return ordering_.at(LinOrdering::pageLabels);
+    case LinCategory::rendition: return ordering_.at(LinOrdering::renditions);
+    case LinCategory::mediaClip: return ordering_.at(LinOrdering::mediaClips);
+    case LinCategory::embeddedFile: return *ordering_.embeddedFiles.back();
+    case LinCategory::document: return ordering_.document;
+    case LinCategory::info: return ordering_.at(LinOrdering::info);
   }
   return ordering_.at(LinOrdering::other);
 }

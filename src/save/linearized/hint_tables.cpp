@@ -12,8 +12,12 @@ constexpr uint32_t numeratorBits = 4, denominator = 8;
 
 using Numbers = Vector<uint32_t>;
 
-uint32_t largest(const Numbers& numbers) { return numbers.empty() ? 0 : *std::max_element(numbers.begin(), numbers.end()); }
-uint32_t smallest(const Numbers& numbers) { return numbers.empty() ? 0 : *std::min_element(numbers.begin(), numbers.end()); }
+uint32_t largest(const Numbers& numbers) {
+  return numbers.empty() ? 0 : *std::max_element(numbers.begin(), numbers.end());
+}
+uint32_t smallest(const Numbers& numbers) {
+  return numbers.empty() ? 0 : *std::min_element(numbers.begin(), numbers.end());
+}
 
 /* Numbers that are written as what they have above the smallest. */
 struct Packed {
@@ -27,9 +31,11 @@ struct Packed {
 
 class Writer {
  public:
-  Writer(const LinOrdering& ordering, const LinPositions& positions) : ordering_(ordering), positions_(positions) {
+  Writer(const LinOrdering& ordering, const LinPositions& positions)
+      : ordering_(ordering), positions_(positions) {
     const auto& shared = *ordering.categories[LinOrdering::sharedObjects];
-    for (const LinCollection* collection : {static_cast<const LinCollection*>(ordering.pages[0].get()), &shared})
+    for (const LinCollection* collection :
+         {static_cast<const LinCollection*>(ordering.pages[0].get()), &shared})
       for (LinUnit unit : collection->order) groups_.push_back(ordering.numbers[unit]);
     for (uint32_t group = 0; group < groups_.size(); ++group) groupOf_[groups_[group]] = group;
   }
@@ -54,8 +60,12 @@ class Writer {
  private:
   void beginTable(const char* key) { keys_ += "/" + String(key) + " " + toString(packer_.bytes().size()); }
 
-  const LinCollection& at(LinOrdering::Index index) const { return *ordering_.categories[static_cast<size_t>(index)]; }
-  static uint32_t count(const LinCollection& collection) { return static_cast<uint32_t>(collection.order.size()); }
+  const LinCollection& at(LinOrdering::Index index) const {
+    return *ordering_.categories[static_cast<size_t>(index)];
+  }
+  static uint32_t count(const LinCollection& collection) {
+    return static_cast<uint32_t>(collection.order.size());
+  }
   static uint32_t length(const LinCollection& collection) { return static_cast<uint32_t>(collection.length); }
   uint32_t offset(const LinCollection& collection) const { return positions_.offsets[collection.first]; }
   uint32_t groupOf(LinUnit unit) const {
@@ -73,7 +83,8 @@ class Writer {
         objects.back() += count(at(LinOrdering::outlines));
         lengths.back() += length(at(LinOrdering::outlines));
       }
-      references.push_back(isFirst ? 0 : static_cast<uint32_t>(page->references.size())); /* it has them all itself */
+      references.push_back(
+          isFirst ? 0 : static_cast<uint32_t>(page->references.size())); /* it has them all itself */
       for (const LinSORefRec& reference : page->references) {
         if (isFirst) break;
         identifiers.push_back(groupOf(reference.unit));
@@ -81,7 +92,8 @@ class Writer {
       }
     }
     const Packed packedObjects(objects), packedLengths(lengths);
-    const uint32_t referenceBits = bitsFor(largest(references)), identifierBits = bitsFor(largest(identifiers));
+    const uint32_t referenceBits = bitsFor(largest(references)),
+                   identifierBits = bitsFor(largest(identifiers));
     packer_.word32(packedObjects.least);
     packer_.word32(offset(*ordering_.pages[0]));
     packer_.word16(packedObjects.width);
@@ -148,7 +160,8 @@ class Writer {
     packer_.word16(packedLengths.width);
     packer_.word32(packedObjects.least);
     packer_.word16(packedObjects.width);
-    for (uint32_t value : {shared.first, offset(shared), count(shared), length(shared)}) packer_.word32(value);
+    for (uint32_t value : {shared.first, offset(shared), count(shared), length(shared)})
+      packer_.word32(value);
     packer_.array(without, withoutBits);
     packer_.array(packedObjects.values, packedObjects.width);
     packer_.array(packedLengths.values, packedLengths.width);
@@ -191,7 +204,8 @@ class Writer {
     packer_.word32(static_cast<uint32_t>(streams.size()));
     for (const Numbers* numbers : {&streams, &objects, &lengths}) packer_.word16(bitsFor(largest(*numbers)));
     packer_.word16(0); /* no shared objects */
-    for (const Numbers* numbers : {&streams, &objects, &lengths}) packer_.array(*numbers, bitsFor(largest(*numbers)));
+    for (const Numbers* numbers : {&streams, &objects, &lengths})
+      packer_.array(*numbers, bitsFor(largest(*numbers)));
   }
 
   const LinOrdering& ordering_;

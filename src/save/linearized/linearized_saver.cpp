@@ -5,8 +5,8 @@
 #include "filters/filters.h"
 #include "objects/error_codes.h"
 #include "support/files/error_codes.h"
-#include "support/strings.h"
 #include "support/streams/tokens.h"
+#include "support/strings.h"
 
 namespace tovk {
 namespace {
@@ -66,14 +66,16 @@ KelLinearizedSaver::KelLinearizedSaver(KelDoc doc, IOStm output, const KelSaveRe
 void KelLinearizedSaver::Save() {
   takeNumbers();
   ScratchStm first, main;
-  mainLength_ = writePart(ordering_.mainPart, main); /* the first part may have to tell what lies in its streams */
+  mainLength_ =
+      writePart(ordering_.mainPart, main); /* the first part may have to tell what lies in its streams */
   firstLength_ = writePart(ordering_.firstPart, first);
   WriteHeader();
   head_ = Here();
   Front front;
   front.xrefSpace = ordering_.mode == LinOrdering::allCompressed ? 3 * (places.size() - firstNumber_) + 256
                                                                  : 20 * (places.size() - firstNumber_ + 10);
-  while (!makeFront(front)) {}
+  while (!makeFront(front)) {
+  }
 
   auto write = [&](auto&& bytes) { output_->Write(bytes.data(), bytes.size()); };
   auto fill = [&](size_t space, size_t used) {
@@ -173,8 +175,9 @@ bool KelLinearizedSaver::makeFront(Front& front) {
   ScratchStm text;
   Vector<uint8_t> bytes;
   IOStm target = BXVectorWriteStmNew(bytes);
-  StmPrintf(*target, "%u 0 obj <</Linearized 1/L %U/O %u/E %U/N %u/T %U/H [ %U %U]>>\rendobj\r", ordering_.dictionary, length,
-            ordering_.numbers[page.page], mainStart_, checkedCast<uint32_t>(ordering_.pages.size()), entries - 1, hintStart,
+  StmPrintf(*target, "%u 0 obj <</Linearized 1/L %U/O %u/E %U/N %u/T %U/H [ %U %U]>>\rendobj\r",
+            ordering_.dictionary, length, ordering_.numbers[page.page], mainStart_,
+            checkedCast<uint32_t>(ordering_.pages.size()), entries - 1, hintStart,
             uint64_t{front.hints.size()});
   target->Flush();
   front.dictionary.assign(bytes.begin(), bytes.end());
@@ -205,7 +208,8 @@ void KelLinearizedSaver::writeHintStream(uint64_t start) {
   IOStm encoder = FlateEncodeFilterNew(data.Target(), true, {}, 9);
   encoder->Write(hints.bytes.data(), hints.bytes.size());
   encoder->Finish();
-  WriteOwnStream(ordering_.hintStream, hints.keys + "/Filter/FlateDecode", Encipher(ordering_.hintStream, data.Read()));
+  WriteOwnStream(ordering_.hintStream, hints.keys + "/Filter/FlateDecode",
+                 Encipher(ordering_.hintStream, data.Read()));
   places[ordering_.hintStream].kind = KelSavedPlace::atOffset;
 }
 
@@ -236,7 +240,8 @@ void KelLinearizedSaver::tellPositions() const {
     const uint32_t fileNumber = ordering_.numbers[number];
     if (!fileNumber || !(entry->flags & kelEntryReportPosition)) continue;
     const KelSavedPlace& place = places[fileNumber];
-    if (place.kind == KelSavedPlace::atOffset) notifier_.report(KelObjFromEntry(entry), place.where, lengths_[fileNumber]);
+    if (place.kind == KelSavedPlace::atOffset)
+      notifier_.report(KelObjFromEntry(entry), place.where, lengths_[fileNumber]);
   }
 }
 

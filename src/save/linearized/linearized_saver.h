@@ -1,7 +1,8 @@
 /* Writes a whole file whose first page can be shown while the rest is still on its way.
  *
- * The dictionary and the cross-reference data in front tell of what comes behind them, whose places depend on how long
- * those two are. So the objects are written into temporary files, and the front is made anew until it fits. */
+ * The dictionary and the cross-reference data in front tell of what comes behind them, whose places depend on
+ * how long those two are. So the objects are written into temporary files, and the front is made anew until
+ * it fits. */
 #pragma once
 
 #include "save/linearized/hint_tables.h"
@@ -35,7 +36,9 @@ class KelLinearizedSaver final : public KelSaver {
   void writeMainXref(uint64_t firstXref);
   void writeFirstXref(uint64_t mainXref);
   /* Stands in front of the parts, and not in one. */
-  bool isFront(uint32_t number) const { return number == ordering_.dictionary || number == ordering_.hintStream; }
+  bool isFront(uint32_t number) const {
+    return number == ordering_.dictionary || number == ordering_.hintStream;
+  }
   void movePart(const LinPart& part, uint64_t from, uint64_t to);
   void tellPositions() const;
 

@@ -8,7 +8,8 @@ namespace tovk {
 
 LinOrdering::LinOrdering(uint32_t pageCount, Mode mode) : mode(mode), document(false) {
   const bool all = mode == allCompressed;
-  for (uint32_t page = 0; page < std::max(pageCount, 1u); ++page) pages.push_back(std::make_unique<LinPageCollection>(all));
+  for (uint32_t page = 0; page < std::max(pageCount, 1u); ++page)
+    pages.push_back(std::make_unique<LinPageCollection>(all));
   for (int index = 0; index < collectionCount; ++index) {
     bool compressible = index == structure ? mode != plain : all && index != thumbnails;
     categories.push_back(std::make_unique<LinCollection>(compressible));

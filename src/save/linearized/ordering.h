@@ -1,9 +1,10 @@
 /* Where everything in a linearized file goes.
  *
- * The first part of such a file holds what a reader needs to show the first page, the main part all other pages and
- * what belongs to the document. Both are made of collections: the objects of one page, of the outlines, of the form and
- * so on. classifier.h files each object in a collection, placement.cpp decides which of them share object streams and
- * gives out the numbers, hint_tables.cpp tells readers where it all is, and linearized_saver.cpp writes the file. */
+ * The first part of such a file holds what a reader needs to show the first page, the main part all other
+ * pages and what belongs to the document. Both are made of collections: the objects of one page, of the
+ * outlines, of the form and so on. classifier.h files each object in a collection, placement.cpp decides
+ * which of them share object streams and gives out the numbers, hint_tables.cpp tells readers where it all
+ * is, and linearized_saver.cpp writes the file. */
 #pragma once
 
 #include <array>
@@ -45,12 +46,12 @@ struct ObjInfoRec {
   bool inPagePass = false;
   bool firstPageEligible = false;
   bool shared = false;
-  bool followed = false;               /* everything that it refers to has been met */
-  const void* lastList = nullptr;      /* of references, that named it last */
+  bool followed = false;          /* everything that it refers to has been met */
+  const void* lastList = nullptr; /* of references, that named it last */
 };
 
-/* A unit is written as one object: an object of the document, by its number, or an object stream that the save makes,
- * whose unit is a number behind the document's. */
+/* A unit is written as one object: an object of the document, by its number, or an object stream that the
+ * save makes, whose unit is a number behind the document's. */
 using LinUnit = uint32_t;
 
 /* A page, or a feature of the document, uses an object that lies elsewhere. */
@@ -136,15 +137,15 @@ struct LinOrdering {
   /* ---- The placement ---- */
   LinPart firstPart, mainPart;
   Vector<LinObjectStreamRec> objectStreams;
-  Vector<uint32_t> numbers;    /* by unit; 0: not in the file */
-  uint32_t dictionary = 0; /* the numbers of the linearization dictionary */
-  uint32_t hintStream = 0; /* and of the hint stream */
-  uint32_t size = 0;       /* one more than the highest */
+  Vector<uint32_t> numbers; /* by unit; 0: not in the file */
+  uint32_t dictionary = 0;  /* the numbers of the linearization dictionary */
+  uint32_t hintStream = 0;  /* and of the hint stream */
+  uint32_t size = 0;        /* one more than the highest */
 };
 
-/* Decides what goes where. `encrypt` is the encryption dictionary of the new file. This puts the document in order for
- * it: pages get the attributes that they inherit, and a long first page is cut into pieces. Null for a document that lacks
- * pages, which is saved like any other. */
+/* Decides what goes where. `encrypt` is the encryption dictionary of the new file. This puts the document in
+ * order for it: pages get the attributes that they inherit, and a long first page is cut into pieces. Null
+ * for a document that lacks pages, which is saved like any other. */
 std::unique_ptr<LinOrdering> PDDocComputeLinearization(PDDocRec& doc, uint32_t compression, KelObj encrypt,
                                                        BXProgressMonitorC& monitor);
 

@@ -55,7 +55,8 @@ void PDLinStateRec::LinSplitFirstPageContent(KelObj page, KelObj contents) {
     content = KelContentsOpenStm(contents);
     length = IOStmCopyBytes(toTheEnd, *content, nullptr);
   });
-  if (code || length < splitFrom || content->broken) { /* what we can't read stays as it is: somebody else may */
+  if (code || length < splitFrom ||
+      content->broken) { /* what we can't read stays as it is: somebody else may */
     LinClassify(contents, LinCategory::firstPageContent);
     return LinWalkResources(contents);
   }
@@ -94,20 +95,13 @@ struct Resource {
 /* Whether the operator takes a resource of that kind. */
 bool uses(const KelToken& token, ResourceKind kind) {
   switch (kind) {
-    case font:
-      return token.is("Tf");
-    case xObject:
-      return token.is("Do");
-    case colorSpace:
-      return token.is("cs") || token.is("CS");
-    case extGState:
-      return token.is("gs");
-    case properties:
-      return token.is("BDC") || token.is("DP");
-    case pattern:
-      return token.is("scn") || token.is("SCN");
-    case shading:
-      return token.is("sh");
+    case font: return token.is("Tf");
+    case xObject: return token.is("Do");
+    case colorSpace: return token.is("cs") || token.is("CS");
+    case extGState: return token.is("gs");
+    case properties: return token.is("BDC") || token.is("DP");
+    case pattern: return token.is("scn") || token.is("SCN");
+    case shading: return token.is("sh");
   }
   return false;
 }

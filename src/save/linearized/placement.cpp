@@ -12,7 +12,8 @@ constexpr size_t mostInStream = 100;
 
 class Placement {
  public:
-  Placement(KelDoc doc, LinOrdering& ordering) : doc_(doc), ordering_(ordering), holders_(ordering.records.size()) {}
+  Placement(KelDoc doc, LinOrdering& ordering)
+      : doc_(doc), ordering_(ordering), holders_(ordering.records.size()) {}
 
   void run() {
     LinCollection& shared = ordering_.at(LinOrdering::sharedObjects);
@@ -54,7 +55,8 @@ class Placement {
         continue;
       }
       if (collection.streams.empty() || ordering_.objectStreams.back().members.size() >= mostInStream) {
-        collection.streams.push_back(static_cast<LinUnit>(ordering_.records.size() + ordering_.objectStreams.size()));
+        collection.streams.push_back(
+            static_cast<LinUnit>(ordering_.records.size() + ordering_.objectStreams.size()));
         ordering_.objectStreams.push_back({&collection, {}});
       }
       ordering_.objectStreams.back().members.push_back(obj);
@@ -74,7 +76,8 @@ class Placement {
     Vector<LinSORefRec> result;
     for (LinSORefRec reference : references) {
       const LinCollection* collection = ordering_.records[reference.unit].collection;
-      bool isPointedTo = collection == &ordering_.firstPage() || collection == &ordering_.at(LinOrdering::sharedObjects);
+      bool isPointedTo =
+          collection == &ordering_.firstPage() || collection == &ordering_.at(LinOrdering::sharedObjects);
       if (!isPointedTo) continue;
       LinUnit holder = holders_[reference.unit];
       if (holder && !streams.insert(holder).second) continue;
@@ -95,17 +98,20 @@ class Placement {
     page.order.clear();
     auto append = [&](LinUnit unit) {
       size_t objects = ordering_.records.size();
-      const LinCollection* collection =
-          unit < objects ? ordering_.records[unit].collection : ordering_.objectStreams[unit - objects].collection;
+      const LinCollection* collection = unit < objects ? ordering_.records[unit].collection
+                                                       : ordering_.objectStreams[unit - objects].collection;
       if (collection == &page && done.insert(unit).second) page.order.push_back(unit);
     };
-    auto isContent = [&](uint32_t obj) { return ordering_.records[obj].category == LinCategory::firstPageContent; };
+    auto isContent = [&](uint32_t obj) {
+      return ordering_.records[obj].category == LinCategory::firstPageContent;
+    };
     append(page.page); /* readers know its number alone */
     auto plain = page.plain.begin();
     for (; plain != page.plain.end() && !isContent(*plain); ++plain) append(*plain);
     auto reference = page.references.begin();
     for (uint8_t piece = 1; plain != page.plain.end() && isContent(*plain); ++plain, ++piece) {
-      for (; reference != page.references.end() && reference->position < piece; ++reference) append(reference->unit);
+      for (; reference != page.references.end() && reference->position < piece; ++reference)
+        append(reference->unit);
       append(*plain);
     }
     for (; reference != page.references.end(); ++reference) append(reference->unit);

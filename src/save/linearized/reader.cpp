@@ -2,9 +2,9 @@
  *
  * Only the head of the file is read at first. The first-page section is installed as the document's newest
  * one, and everything else is asked for when a layer is about to need it: one request for all the ranges,
- * planned from the hint tables. With an update behind it the file is opened by its end, as any other, and the hints
- * only serve to ask for what did not change. When they have a fault, or the file lies on the local disk, nothing here
- * does anything. */
+ * planned from the hint tables. With an update behind it the file is opened by its end, as any other, and the
+ * hints only serve to ask for what did not change. When they have a fault, or the file lies on the local
+ * disk, nothing here does anything. */
 #include <algorithm>
 
 #include "document/document.h"
@@ -105,7 +105,8 @@ class Reader final : public PDLinFileRec {
 
   void ReadAheadPageOfObj(KelObj obj) override {
     const Known known = hints();
-    const int32_t page = known && KelObjIsIndirect(obj) ? known->pageOf(static_cast<uint32_t>(KelObjGetID(obj))) : -1;
+    const int32_t page =
+        known && KelObjIsIndirect(obj) ? known->pageOf(static_cast<uint32_t>(KelObjGetID(obj))) : -1;
     if (page > 0) ReadAheadPages(page, 1);
   }
 
@@ -208,7 +209,8 @@ class Reader final : public PDLinFileRec {
     kel_->firstPageSection = first;
     mainSection_ = first->trailer.value().Get("Prev").AsUInt64();
     /* A table begins with two short lines. */
-    require(first->IsStream() || (params_.mainXref > mainSection_ && params_.mainXref - mainSection_ < 64), err::noXref);
+    require(first->IsStream() || (params_.mainXref > mainSection_ && params_.mainXref - mainSection_ < 64),
+            err::noXref);
     auto main = first->IsStream() ? KelXRefStreamSectionAt(kel_, mainSection_)
                                   : KelXRefTableSectionAt(kel_, params_.mainXref, mainSection_);
     first->previous = main.get();

@@ -19,8 +19,8 @@ using CabHolder = std::unique_ptr<BXCabRec, CabDestroyer>;
  * "_", without a space at either end. */
 void BXCabValidateKey(const char* key);
 
-/* As BXCabGetPathNameCopy, but the path name stays the cabinet's. Plug-ins reach it through a table, so it has C
- * linkage. */
+/* As BXCabGetPathNameCopy, but the path name stays the cabinet's. Plug-ins reach it through a table, so it
+ * has C linkage. */
 extern "C" void BXCabGetPathName(BXCab cabinet, const char* key, BXFileSys* fileSys, BXPathName* path);
 
 void cabinetsStart();

@@ -29,16 +29,11 @@ void copyInto(BXCab destination, const char* key, const Value& value) {
 
 bool mungeRemoves(int32_t mode, BXCab destination, BXCab source, const char* key) {
   switch (mode) {
-    case kBXCabRemoveKnown:
-      return true;
-    case kBXCabRemoveEqual:
-      return BXCabValueEqual(destination, key, source, key);
-    case kBXCabRemoveDifferent:
-      return !BXCabValueEqual(destination, key, source, key);
-    case kBXCabRemoveNull:
-      return BXCabGetType(source, key) == kBXCabNull;
-    default:
-      return false;
+    case kBXCabRemoveKnown: return true;
+    case kBXCabRemoveEqual: return BXCabValueEqual(destination, key, source, key);
+    case kBXCabRemoveDifferent: return !BXCabValueEqual(destination, key, source, key);
+    case kBXCabRemoveNull: return BXCabGetType(source, key) == kBXCabNull;
+    default: return false;
   }
 }
 
@@ -49,19 +44,14 @@ bool mungeCopies(int32_t mode, bool known) {
 Value valueOf(const BXCabEntryRec& entry) {
   const char* bytes = static_cast<const char*>(entry.pointer);
   switch (entry.type) {
-    case kBXCabBool:
-      return makeValue<kBXCabBool>((entry.value & 0xFFFF) != 0);
-    case kBXCabInt:
-      return makeValue<kBXCabInt>(entry.value);
-    case kBXCabAtom:
-      return makeValue<kBXCabAtom>(static_cast<BXAtom>(entry.value));
-    case kBXCabDouble:
-      return makeValue<kBXCabDouble>(entry.number);
+    case kBXCabBool: return makeValue<kBXCabBool>((entry.value & 0xFFFF) != 0);
+    case kBXCabInt: return makeValue<kBXCabInt>(entry.value);
+    case kBXCabAtom: return makeValue<kBXCabAtom>(static_cast<BXAtom>(entry.value));
+    case kBXCabDouble: return makeValue<kBXCabDouble>(entry.number);
     case kBXCabString:
       return makeValue<kBXCabString>(BXstrdupOrRaise(bytes ? bytes : ""),
                                      checkedCast<int32_t>(BXstrlen(bytes)));
-    case kBXCabText:
-      return makeValue<kBXCabText>(BXTextFromScriptText(bytes, entry.value));
+    case kBXCabText: return makeValue<kBXCabText>(BXTextFromScriptText(bytes, entry.value));
     case kBXCabBinary: {
       require(entry.value >= 0 && (bytes || entry.value == 0));
       size_t length = static_cast<size_t>(entry.value);
@@ -69,16 +59,11 @@ Value valueOf(const BXCabEntryRec& entry) {
       if (length) std::memcpy(std::get<kBXCabBinary>(binary).data.get(), bytes, length);
       return binary;
     }
-    case kBXCabNull:
-      return makeValue<kBXCabNull>();
-    case kBXCabUns:
-      return makeValue<kBXCabUns>(static_cast<uint32_t>(saturate<int64_t>(entry.number)));
-    case kBXCabInt64:
-      return makeValue<kBXCabInt64>(saturate<int64_t>(entry.number));
-    case kBXCabUns64:
-      return makeValue<kBXCabUns64>(saturate<uint64_t>(entry.number));
-    default:
-      BXRaise(err::badParameter);
+    case kBXCabNull: return makeValue<kBXCabNull>();
+    case kBXCabUns: return makeValue<kBXCabUns>(static_cast<uint32_t>(saturate<int64_t>(entry.number)));
+    case kBXCabInt64: return makeValue<kBXCabInt64>(saturate<int64_t>(entry.number));
+    case kBXCabUns64: return makeValue<kBXCabUns64>(saturate<uint64_t>(entry.number));
+    default: BXRaise(err::badParameter);
   }
 }
 

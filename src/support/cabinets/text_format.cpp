@@ -290,34 +290,25 @@ bool readBool(BXStmRec& stream) {
 
 Value readValue(BXStmRec& stream, char tag, int depth) {
   switch (tag) {
-    case 'b':
-      return makeValue<kBXCabBool>(readBool(stream));
-    case 'i':
-      return makeValue<kBXCabInt>(static_cast<int32_t>(readToken(stream, TokenKind::integer).number));
+    case 'b': return makeValue<kBXCabBool>(readBool(stream));
+    case 'i': return makeValue<kBXCabInt>(static_cast<int32_t>(readToken(stream, TokenKind::integer).number));
     case 'u': {
       Token token = BXCabReadToken(stream);
       require(token.kind == TokenKind::integer || token.kind == TokenKind::real, malformed);
       return makeValue<kBXCabUns>(static_cast<uint32_t>(saturate<int64_t>(token.number)));
     }
-    case 'd':
-      return makeValue<kBXCabDouble>(readToken(stream, TokenKind::real).number);
-    case 'a':
-      return makeValue<kBXCabAtom>(atomFromText(readName(stream)));
-    case 's':
-      return readBlock<kBXCabString>(stream);
-    case 'r':
-      return readBlock<kBXCabBinary>(stream);
+    case 'd': return makeValue<kBXCabDouble>(readToken(stream, TokenKind::real).number);
+    case 'a': return makeValue<kBXCabAtom>(atomFromText(readName(stream)));
+    case 's': return readBlock<kBXCabString>(stream);
+    case 'r': return readBlock<kBXCabBinary>(stream);
     case 't':
       return makeValue<kBXCabText>(
           textFromUnits(readUnicode(readToken(stream, TokenKind::string).text, kBXTextUTF8)));
     case 'c':
       require(BXCabReadToken(stream).is("<<"), malformed);
       return Value(readCabinet(stream, depth + 1));
-    case 'n':
-      require(BXCabReadToken(stream).is("null"), malformed);
-      return makeValue<kBXCabNull>();
-    default:
-      BXRaise(malformed);
+    case 'n': require(BXCabReadToken(stream).is("null"), malformed); return makeValue<kBXCabNull>();
+    default: BXRaise(malformed);
   }
 }
 

@@ -172,7 +172,8 @@ BXErrorCode BXFileReplace(BXFile file, BXPathName target) {
   if (BXErrorCode code = BXFileHardFlush(file)) return code;
   auto replace = procedureOf(open.fileSys, &BXFileSysRec::replace);
   if (!replace) {
-    BXErrorCode code = BXFileReopen(file, kBXFileRead); /* closes what was written, while the old file is there */
+    BXErrorCode code =
+        BXFileReopen(file, kBXFileRead); /* closes what was written, while the old file is there */
     return code ? code : replaceByRenaming(open, target);
   }
   PathName copy(target, open.fileSys);

@@ -70,41 +70,21 @@ void putDate(BXCab cab, const char* key, const Date& value) {
 
 void read(BXFileSysItemPropsRec& to, const Field& field, BXCab cab) {
   switch (field.kind) {
-    case Kind::flag:
-      at<BXBool>(to, field) = BXCabGetBool(cab, field.key, false);
-      break;
-    case Kind::small:
-      at<int16_t>(to, field) = static_cast<int16_t>(BXCabGetInt(cab, field.key, -1));
-      break;
-    case Kind::number:
-      at<int32_t>(to, field) = BXCabGetInt(cab, field.key, 0);
-      break;
-    case Kind::positive:
-      at<uint32_t>(to, field) = BXCabGetUns(cab, field.key, 0);
-      break;
-    case Kind::date:
-      at<Date>(to, field) = readDate(cab, field.key);
-      break;
+    case Kind::flag: at<BXBool>(to, field) = BXCabGetBool(cab, field.key, false); break;
+    case Kind::small: at<int16_t>(to, field) = static_cast<int16_t>(BXCabGetInt(cab, field.key, -1)); break;
+    case Kind::number: at<int32_t>(to, field) = BXCabGetInt(cab, field.key, 0); break;
+    case Kind::positive: at<uint32_t>(to, field) = BXCabGetUns(cab, field.key, 0); break;
+    case Kind::date: at<Date>(to, field) = readDate(cab, field.key); break;
   }
 }
 
 void put(BXCab cab, const Field& field, BXFileSysItemPropsRec& from) {
   switch (field.kind) {
-    case Kind::flag:
-      BXCabPutBool(cab, field.key, at<BXBool>(from, field));
-      break;
-    case Kind::small:
-      BXCabPutInt(cab, field.key, at<int16_t>(from, field));
-      break;
-    case Kind::number:
-      BXCabPutInt(cab, field.key, at<int32_t>(from, field));
-      break;
-    case Kind::positive:
-      BXCabPutUns(cab, field.key, at<uint32_t>(from, field));
-      break;
-    case Kind::date:
-      putDate(cab, field.key, at<Date>(from, field));
-      break;
+    case Kind::flag: BXCabPutBool(cab, field.key, at<BXBool>(from, field)); break;
+    case Kind::small: BXCabPutInt(cab, field.key, at<int16_t>(from, field)); break;
+    case Kind::number: BXCabPutInt(cab, field.key, at<int32_t>(from, field)); break;
+    case Kind::positive: BXCabPutUns(cab, field.key, at<uint32_t>(from, field)); break;
+    case Kind::date: putDate(cab, field.key, at<Date>(from, field)); break;
   }
 }
 

@@ -10,8 +10,7 @@ namespace tovk {
 static uint8_t* newBuffer(size_t size) { return static_cast<uint8_t*>(BXmallocOrRaise(size)); }
 
 BufferIOStm::BufferIOStm(size_t size)
-    : size_(std::max(size, smallestBuffer)),
-      buffer_(newBuffer(checkedAdd(pushBack, size_))) {
+    : size_(std::max(size, smallestBuffer)), buffer_(newBuffer(checkedAdd(pushBack, size_))) {
   Restart(0);
 }
 

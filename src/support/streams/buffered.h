@@ -37,8 +37,8 @@ class BufferOutIOStm : public BXStmRec {
   void Write(const void* source, size_t count) override;
 
  protected:
-  /* Takes data and answers how much; what it leaves is offered again, with more behind it. It is offered `size`
-   * bytes or more, and must take some then, or else (at a flush) whatever there is. */
+  /* Takes data and answers how much; what it leaves is offered again, with more behind it. It is offered
+   * `size` bytes or more, and must take some then, or else (at a flush) whatever there is. */
   virtual size_t Push(const uint8_t* data, size_t count) = 0;
 
   /* What Push has left over: the end of the data, for Finish. */

@@ -10,7 +10,8 @@ Digits significantDigits(double value, int count) {
   Digits digits = {};
   if (!std::isnormal(value)) return digits;
   char text[32]; /* d.ddde-ddd */
-  char* end = std::to_chars(text, text + sizeof text, std::fabs(value), std::chars_format::scientific, count - 1).ptr;
+  char* end =
+      std::to_chars(text, text + sizeof text, std::fabs(value), std::chars_format::scientific, count - 1).ptr;
   char* exponent = std::find(text, end, 'e') + 1;
   for (char* digit = text; digit < exponent - 1; ++digit) {
     if (*digit != '.') digits.text[digits.count++] = *digit;

@@ -41,7 +41,8 @@ class FileReadIOStm final : public BufferIOStm {
     /* Some file systems cannot stand behind the end, or make the file longer. */
     if (place < offset || place >= static_cast<uint64_t>(BXFileGetEOF64(held_.file))) return 0;
     BXFileSetPos64(held_.file, static_cast<int64_t>(place));
-    return static_cast<size_t>(BXFileRead(held_.file, data, pieceOf(std::min<uint64_t>(room, length_ - offset))));
+    return static_cast<size_t>(
+        BXFileRead(held_.file, data, pieceOf(std::min<uint64_t>(room, length_ - offset))));
   }
 
   HeldFile held_;

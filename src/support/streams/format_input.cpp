@@ -109,8 +109,10 @@ NumberText readNumber(BXStmRec& stream, int32_t width, int base, bool real, bool
     if (!digit) break;
     number.text[number.length++] = static_cast<char>(c);
   }
-  if (c >= 0) stream.Unget();
-  else ended = true;
+  if (c >= 0)
+    stream.Unget();
+  else
+    ended = true;
   return number;
 }
 
@@ -123,15 +125,20 @@ bool ScanField(BXStmRec& stream, const ScanDirective& directive, void* destinati
   if (real) {
     double value = BXatofChecked({number.text, static_cast<size_t>(number.length)});
     if (number.negative) value = -value;
-    if (directive.size == 2) *static_cast<double*>(destination) = value;
-    else *static_cast<float*>(destination) = static_cast<float>(value);
+    if (directive.size == 2)
+      *static_cast<double*>(destination) = value;
+    else
+      *static_cast<float*>(destination) = static_cast<float>(value);
     return true;
   }
   uint32_t value = 0;
-  for (int i = 0; i < number.length; ++i) value = value * base + static_cast<uint32_t>(hexValue(number.text[i]));
+  for (int i = 0; i < number.length; ++i)
+    value = value * base + static_cast<uint32_t>(hexValue(number.text[i]));
   if (number.negative) value = 0 - value;
-  if (directive.size == 0) *static_cast<uint16_t*>(destination) = static_cast<uint16_t>(value);
-  else *static_cast<uint32_t*>(destination) = value;
+  if (directive.size == 0)
+    *static_cast<uint16_t*>(destination) = static_cast<uint16_t>(value);
+  else
+    *static_cast<uint32_t*>(destination) = value;
   return true;
 }
 

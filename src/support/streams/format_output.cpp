@@ -30,7 +30,8 @@ struct Field {
 
   void put(char c) { buffer[length++] = c; }
   int width() const {
-    return static_cast<int>(std::strlen(prefix) + std::strlen(suffix)) + leadingZeros + length + trailingZeros;
+    return static_cast<int>(std::strlen(prefix) + std::strlen(suffix)) + leadingZeros + length +
+           trailingZeros;
   }
   void setSign(const Directive& directive, bool negative) {
     prefix[0] = negative ? '-' : directive.plus ? '+' : directive.space ? ' ' : '\0';
@@ -46,13 +47,20 @@ int readNumber(const char*& format) {
 Directive readDirective(const char*& format, va_list& arguments) {
   Directive directive;
   for (;; ++format) {
-    if (*format == ' ') directive.space = true;
-    else if (*format == '#') directive.alternate = true;
-    else if (*format == '+') directive.plus = true;
-    else if (*format == '-') directive.left = true;
-    else if (*format == '0') directive.zero = true;
-    else if (*format == '^') directive.trim = true;
-    else break;
+    if (*format == ' ')
+      directive.space = true;
+    else if (*format == '#')
+      directive.alternate = true;
+    else if (*format == '+')
+      directive.plus = true;
+    else if (*format == '-')
+      directive.left = true;
+    else if (*format == '0')
+      directive.zero = true;
+    else if (*format == '^')
+      directive.trim = true;
+    else
+      break;
   }
   if (*format == '*') {
     ++format;
@@ -83,7 +91,8 @@ void formatInteger(Field& field, const Directive& directive, uint32_t value, uin
   if (negative) value = 0 - value;
   if (isSigned) field.setSign(directive, negative);
   int precision = directive.precision < 0 ? 1 : directive.precision;
-  if (directive.zero) precision = std::max(precision, directive.width - static_cast<int>(std::strlen(field.prefix)));
+  if (directive.zero)
+    precision = std::max(precision, directive.width - static_cast<int>(std::strlen(field.prefix)));
 
   const char* digits = directive.conversion == 'X' ? "0123456789ABCDEF" : "0123456789abcdef";
   char* first = field.buffer + 32;
@@ -142,7 +151,8 @@ void formatReal(Field& field, const Directive& directive, double value) {
   if (conversion == 'f') {
     fixedForm(field, directive, digitsAfterPoint(value, std::min(precision, mostPlaces)), precision);
   } else if (conversion == 'e') {
-    exponentForm(field, directive, significantDigits(value, std::min(precision + 1, Digits::most)), precision, upper);
+    exponentForm(field, directive, significantDigits(value, std::min(precision + 1, Digits::most)), precision,
+                 upper);
   } else {
     precision = std::max(precision, 1);
     Digits digits = significantDigits(value, std::min(precision, Digits::most));
@@ -197,26 +207,22 @@ int32_t PDFormatEngine(BXStmRec& stream, const char* format, va_list given) {
     if (!directive.conversion) break;
     Field field;
     switch (directive.conversion) {
-      case 'd': case 'D': case 'u': case 'U':
-        formatInteger(field, directive, va_arg(arguments, uint32_t), 10);
-        break;
-      case 'o': case 'O':
-        formatInteger(field, directive, va_arg(arguments, uint32_t), 8);
-        break;
-      case 'x': case 'X':
-        formatInteger(field, directive, va_arg(arguments, uint32_t), 16);
-        break;
-      case 'c':
-        field.put(static_cast<char>(va_arg(arguments, int)));
-        break;
-      case 's':
-        formatText(field, directive, va_arg(arguments, const char*));
-        break;
-      case 'e': case 'E': case 'f': case 'g': case 'G':
-        formatReal(field, directive, va_arg(arguments, double));
-        break;
-      default:
-        field.put(directive.conversion);
+      case 'd':
+      case 'D':
+      case 'u':
+      case 'U': formatInteger(field, directive, va_arg(arguments, uint32_t), 10); break;
+      case 'o':
+      case 'O': formatInteger(field, directive, va_arg(arguments, uint32_t), 8); break;
+      case 'x':
+      case 'X': formatInteger(field, directive, va_arg(arguments, uint32_t), 16); break;
+      case 'c': field.put(static_cast<char>(va_arg(arguments, int))); break;
+      case 's': formatText(field, directive, va_arg(arguments, const char*)); break;
+      case 'e':
+      case 'E':
+      case 'f':
+      case 'g':
+      case 'G': formatReal(field, directive, va_arg(arguments, double)); break;
+      default: field.put(directive.conversion);
     }
     written += writeField(stream, field, directive);
   }

@@ -6,9 +6,9 @@
 
 namespace tovk {
 
-/* Files. The stream closes the file at its end when it is told to. Several streams may share a file: each keeps
- * its own place. A stream may read only a stretch of the file, and counts from there. A file is written from its
- * end on, and positions in that stream too may count from another place than the file's start. */
+/* Files. The stream closes the file at its end when it is told to. Several streams may share a file: each
+ * keeps its own place. A stream may read only a stretch of the file, and counts from there. A file is written
+ * from its end on, and positions in that stream too may count from another place than the file's start. */
 IOStm BXFileReadStmNew(BXFile file, size_t bufferSize = 0, bool closeFile = false, uint64_t start = 0,
                        uint64_t length = toTheEnd);
 IOStm BXFileReadStmNew(File file); /* which it shares */
@@ -43,14 +43,14 @@ IOStm BXProcReadStmNew(const BXProcStmRdExRec& procedures, void* clientData);
 
 /* A client procedure that lends its own buffer.
  * Reading: it is told how many bytes of its last buffer were used, and answers how many the next one holds; 0
- * ends the data. Writing: it is told how many bytes stand in its buffer, and answers the room of the next. The
- * first call finds *buffer null, the last one has `closing` set. A negative answer is an error. */
+ * ends the data. Writing: it is told how many bytes stand in its buffer, and answers the room of the next.
+ * The first call finds *buffer null, the last one has `closing` set. A negative answer is an error. */
 typedef int32_t (*BXFilterStmProc)(uint8_t** buffer, int32_t count, uint16_t closing, void* clientData);
 
 /* Plug-ins reach these through a table, so they have C linkage. */
 extern "C" {
 BXStm BXFilterStmNew(BXFilterStmProc procedure, int32_t writes, void* clientData);
-BXStm BXBufferStmRecNew(); /* as BXCountStmNew; null when there is no memory */
+BXStm BXBufferStmRecNew();          /* as BXCountStmNew; null when there is no memory */
 int32_t BXStmGetByte(BXStm stream); /* the next byte; -1 at the end or after an error */
 }
 

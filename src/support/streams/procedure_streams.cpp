@@ -14,7 +14,10 @@ constexpr int32_t writePiece = 2048;
 class ProcReadIOStm final : public BufferIOStm {
  public:
   ProcReadIOStm(const BXProcStmRdExRec& procedures, size_t size, void* clientData)
-      : BufferIOStm(size), procedures_(procedures), piece_(std::max(size, smallestBuffer)), clientData_(clientData) {}
+      : BufferIOStm(size),
+        procedures_(procedures),
+        piece_(std::max(size, smallestBuffer)),
+        clientData_(clientData) {}
   ~ProcReadIOStm() override {
     if (procedures_.destroy) attempt([&] { procedures_.destroy(clientData_); });
   }

@@ -36,7 +36,9 @@ int putStringByte(BXStmRec& stream, char byte, bool raw) {
     return 2;
   };
   switch (byte) {
-    case '(': case ')': case '\\': return escape(byte);
+    case '(':
+    case ')':
+    case '\\': return escape(byte);
     case '\r': return escape('r');
     case '\n': return escape('n');
   }

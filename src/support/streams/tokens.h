@@ -10,7 +10,9 @@
 namespace tovk {
 
 inline void StmWriteBytes(BXStmRec& stream, const void* bytes, size_t count) { stream.Write(bytes, count); }
-inline void StmWriteCString(BXStmRec& stream, std::string_view text) { stream.Write(text.data(), text.size()); }
+inline void StmWriteCString(BXStmRec& stream, std::string_view text) {
+  stream.Write(text.data(), text.size());
+}
 inline void StmWriteChar(BXStmRec& stream, char byte) { stream.PutByte(static_cast<uint8_t>(byte)); }
 inline void StmWriteSpace(BXStmRec& stream) { stream.PutByte(' '); }
 inline void StmWriteCR(BXStmRec& stream) { stream.PutByte('\r'); }
@@ -23,7 +25,8 @@ void StmWriteInt64(BXStmRec& stream, int64_t value);
 void StmWriteUns64(BXStmRec& stream, uint64_t value);
 void StmWriteFixed(BXStmRec& stream, BXFixed value); /* at most 5 decimals */
 
-/* Six significant digits, always with a point and never with an exponent. A number that is not finite raises. */
+/* Six significant digits, always with a point and never with an exponent. A number that is not finite raises.
+ */
 void StmWriteReal(BXStmRec& stream, double value);
 /* The shortest such text that reads back as the same float: for the objects of a document. */
 void StmWriteFloat(BXStmRec& stream, float value);
@@ -34,8 +37,8 @@ void StmWriteAtom(BXStmRec& stream, BXAtom atom); /* the text as it is */
 void StmWriteName(BXStmRec& stream, std::string_view name);
 void StmWriteNameAtom(BXStmRec& stream, BXAtom name);
 
-/* A literal string in parentheses. `raw` leaves bytes outside ASCII as they are (CR and LF never). A line that
- * has reached `lineLength` goes on after a backslash and CR. */
+/* A literal string in parentheses. `raw` leaves bytes outside ASCII as they are (CR and LF never). A line
+ * that has reached `lineLength` goes on after a backslash and CR. */
 void StmWriteLiteralString(BXStmRec& stream, std::string_view text, bool raw, int32_t lineLength);
 inline void StmWritePSLiteralString(BXStmRec& stream, std::string_view text, bool raw) {
   StmWriteLiteralString(stream, text, raw, 72);
@@ -44,8 +47,8 @@ void StmWriteOctalEscape(BXStmRec& stream, uint8_t byte);
 void StmWriteHex(BXStmRec& stream, std::string_view bytes);
 void StmWriteHexString(BXStmRec& stream, std::string_view bytes); /* in angle brackets */
 
-/* A PostScript name and a space. What is no regular name goes out as a string that is converted ("cvn cvlit"),
- * unless `plain` leaves the conversion out. */
+/* A PostScript name and a space. What is no regular name goes out as a string that is converted ("cvn
+ * cvlit"), unless `plain` leaves the conversion out. */
 void StmWritePSName(BXStmRec& stream, std::string_view name, bool raw, bool plain);
 void StmWritePSNameAtom(BXStmRec& stream, BXAtom name, bool raw, bool plain);
 

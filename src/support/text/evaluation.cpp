@@ -337,18 +337,13 @@ struct EvaluationState {
     if (value.kind != EvalValue::entry) return value.text;
     const char* key = value.key.c_str();
     switch (BXCabGetType(root_, key)) {
-      case kBXCabBool:
-        return BXCabGetBool(root_, key, false) ? u"1" : u"0";
+      case kBXCabBool: return BXCabGetBool(root_, key, false) ? u"1" : u"0";
       case kBXCabInt:
       case kBXCabUns:
-      case kBXCabDouble:
-        return numberText(BXCabGetDouble(root_, key, 0));
-      case kBXCabString:
-        return fromHostEncoding(0, BXCabGetString(root_, key));
-      case kBXCabText:
-        return String16(textUnits(BXCabGetText(root_, key)));
-      default:
-        return {};
+      case kBXCabDouble: return numberText(BXCabGetDouble(root_, key, 0));
+      case kBXCabString: return fromHostEncoding(0, BXCabGetString(root_, key));
+      case kBXCabText: return String16(textUnits(BXCabGetText(root_, key)));
+      default: return {};
     }
   }
 

@@ -20,14 +20,18 @@ char32_t numberIn(std::string_view digits) {
   uint32_t value = 0;
   const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), value, 16);
   const bool whole = error == std::errc() && end == digits.data() + digits.size();
-  return whole && value <= 0x10FFFF && std::none_of(digits.begin(), digits.end(), [](char c) { return c >= 'a'; }) ? value : 0;
+  return whole && value <= 0x10FFFF &&
+                 std::none_of(digits.begin(), digits.end(), [](char c) { return c >= 'a'; })
+             ? value
+             : 0;
 }
 
 }  // namespace
 
 char32_t unicodeOfGlyphName(std::string_view name) {
   if (name.find('.') != 0) name = name.substr(0, name.find('.'));
-  const auto* found = std::lower_bound(std::begin(glyphNames), std::end(glyphNames), name, [](const GlyphName& g, auto key) { return g.name < key; });
+  const auto* found = std::lower_bound(std::begin(glyphNames), std::end(glyphNames), name,
+                                       [](const GlyphName& g, auto key) { return g.name < key; });
   if (found != std::end(glyphNames) && found->name == name) return found->character;
   if (name.starts_with("uni") && name.size() == 7) return numberIn(name.substr(3));
   if (name.starts_with("u") && name.size() >= 5 && name.size() <= 7) return numberIn(name.substr(1));

@@ -56,25 +56,18 @@ void DCTDecoder::readSegment(uint32_t marker) {
   switch (marker) {
     case SOF0:
     case SOF1:
-    case SOF2:
-      return readFrame(marker, data);
-    case DHT:
-      return readHuffmanTables(data);
-    case DQT:
-      return readQuantTables(data);
-    case APP14:
-      return readColour(data);
+    case SOF2: return readFrame(marker, data);
+    case DHT: return readHuffmanTables(data);
+    case DQT: return readQuantTables(data);
+    case APP14: return readColour(data);
     case APP0:
-    case COM:
-      return readNotes(marker, data);
-    case SOS:
-      return readScan(data);
+    case COM: return readNotes(marker, data);
+    case SOS: return readScan(data);
     case DRI:
       require(data.size() >= 2, DCTError::badSegment);
       restartInterval_ = number16(data, 0);
       return;
-    default:
-      require(marker < SOF0 || marker >= RST0, DCTError::unsupported); /* another process */
+    default: require(marker < SOF0 || marker >= RST0, DCTError::unsupported); /* another process */
   }
 }
 

@@ -40,16 +40,11 @@ namespace {
 
 uint8_t combine(uint8_t old, uint8_t pixels, JBIG2Operator how) {
   switch (how) {
-    case JBIG2Operator::or_:
-      return old | pixels;
-    case JBIG2Operator::and_:
-      return old & pixels;
-    case JBIG2Operator::xor_:
-      return old ^ pixels;
-    case JBIG2Operator::xnor:
-      return static_cast<uint8_t>(~(old ^ pixels));
-    case JBIG2Operator::replace:
-      break;
+    case JBIG2Operator::or_: return old | pixels;
+    case JBIG2Operator::and_: return old & pixels;
+    case JBIG2Operator::xor_: return old ^ pixels;
+    case JBIG2Operator::xnor: return static_cast<uint8_t>(~(old ^ pixels));
+    case JBIG2Operator::replace: break;
   }
   return pixels;
 }

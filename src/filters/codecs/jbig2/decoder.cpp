@@ -146,15 +146,11 @@ class Decoder {
   void decodeSegment(Segment& segment) {
     for (const Segment* source : segment.sources) require(source, JBIG2Error::missingReference);
     switch (segment.type) {
-      case Segment::symbolDictionary:
-        decodeSymbolDictionary(segment);
-        break;
+      case Segment::symbolDictionary: decodeSymbolDictionary(segment); break;
       case Segment::patternDictionary:
         segment.patterns = JBIG2PatternDictDecode(budget_, segment.data);
         break;
-      case Segment::codeTable:
-        segment.table = JBIG2HuffTableRead(segment.data);
-        break;
+      case Segment::codeTable: segment.table = JBIG2HuffTableRead(segment.data); break;
       default:
         if (segment.isRegion()) decodeRegion(segment);
     }
@@ -200,19 +196,13 @@ class Decoder {
     JBIG2Bitmap region = JBIG2BitmapCreate(budget_, info.width, info.height);
     guarded([&] {
       switch (segment.kind()) {
-        case Segment::textRegion:
-          decodeText(segment, in, region);
-          break;
+        case Segment::textRegion: decodeText(segment, in, region); break;
         case Segment::halftoneRegion:
           require(segment.sources.size() == 1, JBIG2Error::wrongReference);
           JBIG2HalftoneDecode(budget_, in, segment.sources[0]->patterns, region);
           break;
-        case Segment::genericRegion:
-          decodeGeneric(in, region);
-          break;
-        case Segment::refinementRegion:
-          decodeRefinement(segment, info, in, region);
-          break;
+        case Segment::genericRegion: decodeGeneric(in, region); break;
+        case Segment::refinementRegion: decodeRefinement(segment, info, in, region); break;
       }
     });
     if (segment.isIntermediate()) {

@@ -17,22 +17,14 @@ void JBIG2TextArithmetic::refine(const JBIG2RefinementParameters& parameters, co
 
 std::optional<int32_t> JBIG2TextHuffman::integer(JBIG2Integer kind) {
   switch (kind) {
-    case IAFS:
-      return tables_.firstS->decode(in_);
-    case IADS:
-      return tables_.deltaS->decode(in_);
-    case IADT:
-      return tables_.deltaT->decode(in_);
-    case IARDW:
-      return tables_.refinedWidth->decode(in_);
-    case IARDH:
-      return tables_.refinedHeight->decode(in_);
-    case IARDX:
-      return tables_.refinedX->decode(in_);
-    case IARDY:
-      return tables_.refinedY->decode(in_);
-    default:
-      throw JBIG2Error::damaged;
+    case IAFS: return tables_.firstS->decode(in_);
+    case IADS: return tables_.deltaS->decode(in_);
+    case IADT: return tables_.deltaT->decode(in_);
+    case IARDW: return tables_.refinedWidth->decode(in_);
+    case IARDH: return tables_.refinedHeight->decode(in_);
+    case IARDX: return tables_.refinedX->decode(in_);
+    case IARDY: return tables_.refinedY->decode(in_);
+    default: throw JBIG2Error::damaged;
   }
 }
 

@@ -65,18 +65,12 @@ BXPathName createPathName(BXAtom type, const void* data, const void* second) {
   const char* text = static_cast<const char*>(data);
   auto document = [&] { return static_cast<BXPathName>(const_cast<void*>(second)); };
   switch (type) {
-    case atoms::Cstring:
-      return BXPathFromPlatformPath(text);
-    case atoms::FolderPathName:
-      return join(text, viewOf(static_cast<const char*>(second)));
-    case atoms::FolderPathNameWithBXText:
-      return join(text, second ? utf8Of(second).get() : "");
-    case atoms::DIPath:
-      return resolve(text, document());
-    case atoms::DIPathWithBXText:
-      return resolve(utf8Of(data).get(), document());
-    default:
-      BXRaise(err::badParameter);
+    case atoms::Cstring: return BXPathFromPlatformPath(text);
+    case atoms::FolderPathName: return join(text, viewOf(static_cast<const char*>(second)));
+    case atoms::FolderPathNameWithBXText: return join(text, second ? utf8Of(second).get() : "");
+    case atoms::DIPath: return resolve(text, document());
+    case atoms::DIPathWithBXText: return resolve(utf8Of(data).get(), document());
+    default: BXRaise(err::badParameter);
   }
 }
 
