@@ -39,7 +39,8 @@ class FileReadIOStm final : public BufferIOStm {
     if (offset >= length_) return 0;
     uint64_t place = offset + start_;
     /* Some file systems cannot stand behind the end, or make the file longer. */
-    if (place < offset || place >= static_cast<uint64_t>(BXFileGetEOF64(held_.file))) return 0;
+    if (place >= end_) end_ = static_cast<uint64_t>(BXFileGetEOF64(held_.file));
+    if (place < offset || place >= end_) return 0;
     BXFileSetPos64(held_.file, static_cast<int64_t>(place));
     return static_cast<size_t>(
         BXFileRead(held_.file, data, pieceOf(std::min<uint64_t>(room, length_ - offset))));
@@ -48,6 +49,7 @@ class FileReadIOStm final : public BufferIOStm {
   HeldFile held_;
   uint64_t start_;
   uint64_t length_;
+  uint64_t end_ = 0; /* of the file, when it was asked last */
 };
 
 class FileWriteIOStm final : public BufferOutIOStm {
