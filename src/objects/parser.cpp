@@ -64,8 +64,8 @@ class TreeBuilder {
  public:
   explicit TreeBuilder(ObjTree& tree) : tree_(tree), stack_(tree.open) { stack_.clear(); }
 
-  /* Takes the next token; true when it completes the object. */
-  bool take(const KelToken& token) {
+  /* Takes the next token; true when it completes the object. Every token of a file comes through here. */
+  [[gnu::always_inline]] inline bool take(const KelToken& token) {
     std::string_view text = token.text;
     if (token.type == kelTokenWord && text.size() <= 2) {
       bool two = text.size() == 2;
