@@ -4,33 +4,13 @@
 #include <cmath>
 #include <tuple>
 
-namespace tovk {
-namespace {
+#include "fonts/cff/charstring_operators.h"
 
-enum Operator : uint8_t {
-  hstem = 1,
-  vstem = 3,
-  vmoveto = 4,
-  rlineto = 5,
-  hlineto = 6,
-  vlineto = 7,
-  rrcurveto = 8,
-  endchar = 14,
-  hstemhm = 18,
-  hintmask = 19,
-  cntrmask = 20,
-  rmoveto = 21,
-  hmoveto = 22,
-  vstemhm = 23,
-  rcurveline = 24,
-  rlinecurve = 25,
-  vvcurveto = 26,
-  hhcurveto = 27,
-  vhcurveto = 30,
-  hvcurveto = 31
-};
-constexpr uint16_t hflex = 0x0C22, flex = 0x0C23, hflex1 = 0x0C24, flex1 = 0x0C25;
-constexpr size_t mostOperands = 48;
+namespace tovk {
+
+using namespace charstring;
+
+namespace {
 
 bool isMove(uint8_t op) { return op == rmoveto || op == hmoveto || op == vmoveto; }
 bool isChain(uint8_t op) { return op == hlineto || op == vlineto || op == vhcurveto || op == hvcurveto; }
@@ -104,10 +84,8 @@ void CharstringWriter::Add(uint8_t op, std::initializer_list<double> operands) {
 void CharstringWriter::WriteNow(uint16_t op, std::initializer_list<double> operands) {
   Flush();
   for (double operand : operands) writeCharstringNumber(body_, operand);
-  if (op >= 0x0C00)
-    body_.U16(op);
-  else
-    body_.U8(op);
+  if (op >= 0x100) body_.U8(escape);
+  body_.U8(op & 0xFF);
 }
 
 void CharstringWriter::Move(GlyphPoint to) {
