@@ -355,6 +355,31 @@ TEST(LinearizedWriting, ActionsToPagesThatAreGoneAreLeftOut) {
   }
 }
 
+/* Weak references keep nothing in a file, wherever they stand. */
+TEST(LinearizedWriting, WeakReferencesKeepNothing) {
+  Folder folder;
+  OpenDoc doc(newSample(2));
+  KelDoc kel = doc.kel();
+  auto marked = [&](const char* text) {
+    KelObj dict = KelNewDict(kel, true, 0);
+    KelDictPutKeyString(dict, "Mark", KelNewNameFromString(kel, false, text));
+    return dict;
+  };
+  KelObj annots = KelDictGet(PDDocGetPageObjByNum(doc, 1), atoms::Annots),
+         threads = KelNewArray(kel, true, 0);
+  KelArrayPut(annots, 1, marked("WeakNote"));
+  KelArrayPut(annots, 2, marked("StrongNote"));
+  KelArraySetWeakReference(annots, 1, true);
+  KelArrayPut(threads, 0, marked("WeakThread"));
+  KelDictPut(KelDocGetRoot(kel), atoms::Threads, threads);
+  KelDictSetWeakReference(KelDocGetRoot(kel), "Threads", true);
+  save(doc, folder / "out.pdf", kPDSaveLinearized);
+  const std::string bytes = bytesOf(folder / "out.pdf");
+  EXPECT_NE(bytes.find("StrongNote"), bytes.npos);
+  EXPECT_EQ(bytes.find("WeakNote"), bytes.npos);
+  EXPECT_EQ(bytes.find("WeakThread"), bytes.npos);
+}
+
 /* A file without what each save gives anew: its identifiers, and the time. */
 std::string lastingBytesOf(const std::string& path) {
   std::string bytes = bytesOf(path);

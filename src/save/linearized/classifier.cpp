@@ -6,6 +6,7 @@
 #include "objects/dictionary.h"
 #include "objects/lifetime.h"
 #include "objects/stream.h"
+#include "objects/weak_references.h"
 #include "support/atoms.h"
 
 namespace tovk {
@@ -29,6 +30,17 @@ bool isUsedByPages(LinCategory category) {
 
 bool LinIsPageTreeNode(KelObj obj) {
   return KelObjGetType(obj) == KelTypeDict && hasType(obj, {atoms::Page, atoms::Pages});
+}
+
+KelObj KelLinDictGetStrong(KelObj dict, BXAtom key) {
+  KelDoc doc = KelObjGetDoc(dict);
+  const bool isWeak =
+      KelDocHasWeakReferences(doc) && KelDictIsWeakReferenceKey(dict, KelNewName(doc, false, key));
+  return isWeak ? kelNullObj : KelDictGet(dict, key);
+}
+
+KelObj KelLinArrayGetStrong(KelObj array, int32_t index) {
+  return KelArrayIsWeakReference(array, index) ? kelNullObj : KelArrayGet(array, index);
 }
 
 void KelLinEnumStrong(KelObj obj, const std::function<void(KelKey key, KelObj value)>& take) {
@@ -257,7 +269,7 @@ void PDLinStateRec::LinWalkResources(KelObj root) {
 /* Images that stand in for another one can wait until the page is shown. */
 void PDLinStateRec::walkAlternates(KelObj image) {
   if (KelObjGetType(image) != KelTypeStream) return;
-  KelObj alternates = KelDictGet(image, atoms::Alternates);
+  KelObj alternates = KelLinDictGetStrong(image, atoms::Alternates);
   if (KelObjGetType(alternates) != KelTypeArray) return;
   inAlternates_ = true;
   LinClassify(alternates, category_);
@@ -271,10 +283,10 @@ void PDLinStateRec::LinWalkEmbeddedFiles(KelObj obj) {
   if (category_ == LinCategory::embeddedFile) return;
   if (KelObjGetType(obj) != KelTypeDict || !hasType(obj, {atoms::Filespec, atoms::FileSpec, atoms::F}))
     return;
-  KelObj files = KelDictGet(obj, atoms::EF);
+  KelObj files = KelLinDictGetStrong(obj, atoms::EF);
   if (KelObjGetType(files) != KelTypeDict) return;
   for (BXAtom key : {atoms::F, atoms::Mac, atoms::DOS, atoms::Unix}) {
-    KelObj file = KelDictGet(files, key);
+    KelObj file = KelLinDictGetStrong(files, key);
     if (KelObjGetType(file) != KelTypeStream || ordering_.records[file.value & kelNumberMask].collection)
       continue;
     ordering_.embeddedFiles.push_back(std::make_unique<LinCollection>(false));

@@ -116,4 +116,9 @@ void KelLinEnumStrong(KelObj obj, const std::function<void(KelKey key, KelObj va
 
 bool LinIsPageTreeNode(KelObj obj);
 
+/* What stands under a key or at an index; null for a weak reference. Whatever may go into the file is read
+ * so. */
+KelObj KelLinDictGetStrong(KelObj dict, BXAtom key);
+KelObj KelLinArrayGetStrong(KelObj array, int32_t index);
+
 }  // namespace tovk

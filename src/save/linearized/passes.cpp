@@ -46,18 +46,18 @@ void PDLinStateRec::LinRun() {
   inPagePass_ = false;
   page_ = 0;
 
-  KelObj catalog = doc_.catalog, names = KelDictGet(catalog, atoms::Names);
+  KelObj catalog = doc_.catalog, names = KelLinDictGetStrong(catalog, atoms::Names);
   bool hasNames = KelObjGetType(names) == KelTypeDict;
-  classifyAndWalk(KelDictGet(catalog, atoms::Outlines), LinCategory::outline);
-  LinWalk(KelDictGet(catalog, atoms::AcroForm), LinCategory::form);
-  LinWalk(KelDictGet(catalog, atoms::StructTreeRoot), LinCategory::structure);
+  classifyAndWalk(KelLinDictGetStrong(catalog, atoms::Outlines), LinCategory::outline);
+  LinWalk(KelLinDictGetStrong(catalog, atoms::AcroForm), LinCategory::form);
+  LinWalk(KelLinDictGetStrong(catalog, atoms::StructTreeRoot), LinCategory::structure);
   if (hasNames) {
-    classifyAndWalk(KelDictGet(names, atoms::Renditions), LinCategory::rendition);
-    classifyAndWalk(KelDictGet(names, atoms::MediaClips), LinCategory::mediaClip);
+    classifyAndWalk(KelLinDictGetStrong(names, atoms::Renditions), LinCategory::rendition);
+    classifyAndWalk(KelLinDictGetStrong(names, atoms::MediaClips), LinCategory::mediaClip);
   }
-  classifyAndWalk(KelDictGet(hasNames ? names : catalog, atoms::Dests), LinCategory::dest);
+  classifyAndWalk(KelLinDictGetStrong(hasNames ? names : catalog, atoms::Dests), LinCategory::dest);
   LinWalk(names, LinCategory::page);
-  classifyAndWalk(KelDictGet(catalog, atoms::PageLabels), LinCategory::pageLabel);
+  classifyAndWalk(KelLinDictGetStrong(catalog, atoms::PageLabels), LinCategory::pageLabel);
   LinWalk(catalog, LinCategory::page);
   classifyAndWalk(kel_->info, LinCategory::page);
   fileRest();
@@ -74,25 +74,25 @@ void PDLinStateRec::LinWalkDocument() {
   LinNormalizePageTree();
   KelObj catalog = doc_.catalog;
   LinCheckGoToAction(catalog);
-  KelObj openAction = KelDictGet(catalog, atoms::OpenAction);
+  KelObj openAction = KelLinDictGetStrong(catalog, atoms::OpenAction);
   LinClassify(encrypt_, LinCategory::document);
   LinClassify(catalog, LinCategory::document);
   if (openAction.indirect) classifyAndWalk(openAction, LinCategory::document);
-  LinWalkThreads(KelDictGet(catalog, atoms::Threads));
-  LinClassify(KelDictGet(catalog, atoms::AcroForm), LinCategory::page);
-  KelObj structure = KelDictGet(catalog, atoms::StructTreeRoot);
+  LinWalkThreads(KelLinDictGetStrong(catalog, atoms::Threads));
+  LinClassify(KelLinDictGetStrong(catalog, atoms::AcroForm), LinCategory::page);
+  KelObj structure = KelLinDictGetStrong(catalog, atoms::StructTreeRoot);
   if (structure.indirect) {
     LinClassify(structure, LinCategory::structure);
     structureRoot_ = structure.value & kelNumberMask;
   }
-  classifyAndWalk(KelDictGet(catalog, atoms::MarkInfo), LinCategory::page);
-  KelObj names = KelDictGet(catalog, atoms::Names);
+  classifyAndWalk(KelLinDictGetStrong(catalog, atoms::MarkInfo), LinCategory::page);
+  KelObj names = KelLinDictGetStrong(catalog, atoms::Names);
   if (names.indirect && KelObjGetType(names) == KelTypeDict) {
     LinClassify(names, LinCategory::page);
-    classifyAndWalk(KelDictGet(names, atoms::JavaScript), LinCategory::page);
+    classifyAndWalk(KelLinDictGetStrong(names, atoms::JavaScript), LinCategory::page);
   }
-  classifyAndWalk(KelDictGet(catalog, atoms::ViewerPreferences), LinCategory::page);
-  classifyAndWalk(KelDictGet(catalog, atoms::OCProperties), LinCategory::page);
+  classifyAndWalk(KelLinDictGetStrong(catalog, atoms::ViewerPreferences), LinCategory::page);
+  classifyAndWalk(KelLinDictGetStrong(catalog, atoms::OCProperties), LinCategory::page);
   LinClassify(kel_->info, LinCategory::info);
 }
 
@@ -184,10 +184,10 @@ void PDLinStateRec::LinWalkThreads(KelObj threads) {
   LinClassify(threads, LinCategory::thread);
   if (KelObjGetType(threads) != KelTypeArray) return;
   for (int32_t n = 0; n < KelArrayLength(threads); ++n) {
-    KelObj thread = KelArrayGet(threads, n);
+    KelObj thread = KelLinArrayGetStrong(threads, n);
     LinClassify(thread, LinCategory::thread);
     if (KelObjGetType(thread) == KelTypeDict)
-      classifyAndWalk(KelDictGet(thread, atoms::I), LinCategory::threadInfo);
+      classifyAndWalk(KelLinDictGetStrong(thread, atoms::I), LinCategory::threadInfo);
   }
 }
 
@@ -197,11 +197,12 @@ void PDLinStateRec::LinWalkPage(uint32_t index) {
   LinClassify(page, LinCategory::page);
   ordering_.pages[index]->page = page.value & kelNumberMask;
 
-  KelObj annots = KelDictGet(page, atoms::Annots);
+  KelObj annots = KelLinDictGetStrong(page, atoms::Annots);
   LinWalkAppearances(annots);
-  LinWalkAnnots(KelDictGet(page, atoms::B), BXAtomNull);
+  LinWalkAnnots(KelLinDictGetStrong(page, atoms::B), BXAtomNull);
 
-  KelObj resources = KelDictGet(page, atoms::Resources), contents = KelDictGet(page, atoms::Contents);
+  KelObj resources = KelLinDictGetStrong(page, atoms::Resources),
+         contents = KelLinDictGetStrong(page, atoms::Contents);
   LinClassify(resources, LinCategory::page);
   if (index == 0 && !doc_.guardFlag && !PDPageLastAnnotIsTrapNet(AcquiredPDPage(&doc_, 0))) {
     LinSplitFirstPageContent(page, contents);
@@ -213,7 +214,7 @@ void PDLinStateRec::LinWalkPage(uint32_t index) {
   LinWalkAnnots(annots, atoms::Parent); /* a field is not part of the page that shows it */
 
   /* What a thumbnail shares with its page belongs to the page. */
-  KelObj thumb = KelDictGet(page, atoms::Thumb);
+  KelObj thumb = KelLinDictGetStrong(page, atoms::Thumb);
   if (KelObjGetType(thumb) == KelTypeStream) {
     LinClassify(thumb, LinCategory::thumbnail);
     category_ = LinCategory::thumbnail;
@@ -227,11 +228,11 @@ void PDLinStateRec::LinWalkAppearances(KelObj annots) {
   if (KelObjGetType(annots) != KelTypeArray) return;
   LinClassify(annots, LinCategory::page);
   for (int32_t n = 0; n < KelArrayLength(annots); ++n) {
-    KelObj annot = KelArrayGet(annots, n);
+    KelObj annot = KelLinArrayGetStrong(annots, n);
     LinClassify(annot, LinCategory::page);
     if (KelObjGetType(annot) != KelTypeDict) continue;
-    classifyAndWalk(KelDictGet(annot, atoms::AP), LinCategory::appearance);
-    KelObj kind = KelDictGet(annot, atoms::Subtype);
+    classifyAndWalk(KelLinDictGetStrong(annot, atoms::AP), LinCategory::appearance);
+    KelObj kind = KelLinDictGetStrong(annot, atoms::Subtype);
     if (KelObjGetType(kind) == KelTypeName && KelNameValue(kind) == atoms::Link) LinCheckGoToAction(annot);
   }
 }
@@ -265,7 +266,7 @@ void PDLinStateRec::LinWalkAnnots(KelObj annots, BXAtom except) {
   if (KelObjGetType(annots) != KelTypeArray) return;
   LinClassify(annots, LinCategory::page);
   for (int32_t n = 0; n < KelArrayLength(annots); ++n) {
-    KelObj annot = KelArrayGet(annots, n);
+    KelObj annot = KelLinArrayGetStrong(annots, n);
     LinClassify(annot, LinCategory::page);
     LinWalk(annot, LinCategory::page, except);
   }
