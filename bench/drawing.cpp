@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "measure.h"
-#include "platform/graphics/raster_port.h"
+#include "platform/graphics/raster/raster_port.h"
 #ifdef HAVE_CAIRO
 #include <cairo-ft.h>
 #endif

@@ -7,7 +7,7 @@
 #include "large_file.h"
 #include "measure.h"
 #include "objects/document.h"
-#include "objects/writer.h"
+#include "objects/syntax/writer.h"
 #include "support/files/file_classes.h"
 
 using namespace tovk;

@@ -4,7 +4,7 @@
 
 #include "objects/copy.h"
 #include "objects/lifetime.h"
-#include "objects/revisions.h"
+#include "objects/xref/revisions.h"
 #include "objects/walker.h"
 #include "open_file.h"
 #include "support/streams/kinds.h"

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "decode.h"
-#include "objects/open.h"
+#include "objects/xref/open.h"
 #include "support/files/file.h"
 #include "support/files/file_classes.h"
 

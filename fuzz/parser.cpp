@@ -1,5 +1,5 @@
 /* Objects one after the other, with and without labels. */
-#include "objects/parser.h"
+#include "objects/syntax/parser.h"
 
 #include "decode.h"
 

@@ -1,5 +1,5 @@
 /* Every token ends, and those that are read again from where they began are the same. */
-#include "objects/tokenizer.h"
+#include "objects/syntax/tokenizer.h"
 
 #include "decode.h"
 

@@ -9,9 +9,9 @@
 #include <memory>
 
 #include "document/error_codes.h"
-#include "document/page.h"
-#include "document/permissions.h"
-#include "document/security.h"
+#include "document/pages/page.h"
+#include "document/security/permissions.h"
+#include "document/security/security.h"
 #include "support/atoms.h"
 #include "support/memory.h"
 #include "support/text/text.h"

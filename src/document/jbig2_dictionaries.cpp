@@ -4,10 +4,10 @@
 
 #include "document/document.h"
 #include "document/error_codes.h"
-#include "document/page.h"
+#include "document/pages/page.h"
 #include "document/progress.h"
 #include "filters/codecs/jbig2/optimizer.h"
-#include "objects/stream.h"
+#include "objects/streams/stream.h"
 #include "support/atoms.h"
 #include "support/streams/kinds.h"
 

@@ -5,7 +5,7 @@
 
 #include "frame/function_tables.h"
 #include "frame/start_record.h"
-#include "platform/os/module.h"
+#include "support/os/module.h"
 #include "support/atoms.h"
 #include "support/errors.h"
 #include "support/extension_unload.h"

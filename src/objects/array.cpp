@@ -4,7 +4,7 @@
 
 #include "objects/document.h"
 #include "objects/lifetime.h"
-#include "objects/parsed_value.h"
+#include "objects/syntax/parsed_value.h"
 
 namespace tovk {
 

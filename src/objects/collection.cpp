@@ -1,7 +1,7 @@
 #include "objects/collection.h"
 
 #include "objects/document.h"
-#include "objects/stream.h"
+#include "objects/streams/stream.h"
 
 namespace tovk {
 

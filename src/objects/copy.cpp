@@ -4,7 +4,7 @@
 
 #include "objects/dictionary.h"
 #include "objects/document.h"
-#include "objects/stream.h"
+#include "objects/streams/stream.h"
 #include "objects/strings.h"
 
 namespace tovk {

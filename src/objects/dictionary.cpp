@@ -4,8 +4,8 @@
 
 #include "objects/document.h"
 #include "objects/lifetime.h"
-#include "objects/parsed_value.h"
-#include "objects/stream.h"
+#include "objects/syntax/parsed_value.h"
+#include "objects/streams/stream.h"
 
 namespace tovk {
 namespace {

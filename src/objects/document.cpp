@@ -3,7 +3,7 @@
 #include <charconv>
 
 #include "objects/lifetime.h"
-#include "objects/stream.h"
+#include "objects/streams/stream.h"
 #include "objects/strings.h"
 #include "support/streams/kinds.h"
 #include "support/strings.h"

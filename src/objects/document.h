@@ -11,12 +11,12 @@
 #include <optional>
 
 #include "objects/collection.h"
-#include "objects/crypt_filters.h"
-#include "objects/file_scan.h"
-#include "objects/filters.h"
+#include "objects/streams/crypt_filters.h"
+#include "objects/xref/file_scan.h"
+#include "objects/streams/filters.h"
 #include "objects/names.h"
-#include "objects/object_table.h"
-#include "objects/xref_section.h"
+#include "objects/xref/object_table.h"
+#include "objects/xref/xref_section.h"
 #include "support/files/file_classes.h"
 #include "support/memory.h"
 #include "support/streams/stream.h"

@@ -5,7 +5,7 @@
 #include "objects/array.h"
 #include "objects/dictionary.h"
 #include "objects/document.h"
-#include "objects/stream.h"
+#include "objects/streams/stream.h"
 #include "objects/strings.h"
 #include "support/limits.h"
 #include "support/strings.h"

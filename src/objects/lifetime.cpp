@@ -3,7 +3,7 @@
 #include "objects/array.h"
 #include "objects/dictionary.h"
 #include "objects/document.h"
-#include "objects/stream.h"
+#include "objects/streams/stream.h"
 
 namespace tovk {
 

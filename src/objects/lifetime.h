@@ -2,7 +2,7 @@
  * client acquires what must survive the library's own clean-up. */
 #pragma once
 
-#include "objects/object_table.h"
+#include "objects/xref/object_table.h"
 
 namespace tovk {
 

@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "objects/document.h"
-#include "objects/parsed_value.h"
+#include "objects/syntax/parsed_value.h"
 
 namespace tovk {
 

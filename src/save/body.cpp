@@ -1,8 +1,8 @@
 /* The body of a file: the header, the objects, and the streams that hold several of them. */
 #include "filters/filters.h"
 #include "objects/lifetime.h"
-#include "objects/stream.h"
-#include "objects/stream_crypt.h"
+#include "objects/streams/stream.h"
+#include "objects/streams/stream_crypt.h"
 #include "save/saver.h"
 #include "support/limits.h"
 #include "support/streams/kinds.h"

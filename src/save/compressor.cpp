@@ -1,9 +1,9 @@
 #include "save/compressor.h"
 
-#include "document/page_tree.h"
+#include "document/pages/page_tree.h"
 #include "objects/array.h"
 #include "objects/dictionary.h"
-#include "objects/stream.h"
+#include "objects/streams/stream.h"
 
 namespace tovk {
 

@@ -3,8 +3,8 @@
 #include <cstring>
 
 #include "objects/accessors.h"
-#include "objects/open.h"
-#include "objects/revisions.h"
+#include "objects/xref/open.h"
+#include "objects/xref/revisions.h"
 #include "save/adopt.h"
 #include "save/error_codes.h"
 #include "save/linearized/linearized_saver.h"

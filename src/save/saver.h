@@ -10,7 +10,7 @@
 #include <functional>
 #include <span>
 
-#include "objects/writer.h"
+#include "objects/syntax/writer.h"
 #include "save/progress_monitor.h"
 
 namespace tovk {

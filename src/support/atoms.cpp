@@ -5,7 +5,7 @@
 
 #include <cstring>
 
-#include "platform/os/random.h"
+#include "support/os/random.h"
 #include "support/errors.h"
 #include "support/memory.h"
 #include "support/strings.h"

@@ -1,6 +1,6 @@
 /* All state of the library lives in one block per thread, made when the library starts there. Every subsystem
  * keeps its own record and has a typed pointer here, so that no subsystem's header shows in another's. A
- * subsystem makes its record in its start step and releases it in its stop step (frame/startup.cpp). */
+ * subsystem makes its record in its start step and releases it in its stop step (library/startup.cpp). */
 #pragma once
 
 #include <cstdint>

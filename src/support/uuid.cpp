@@ -1,6 +1,6 @@
 #include <cstring>
 
-#include "platform/os/random.h"
+#include "support/os/random.h"
 #include "support/errors.h"
 #include "support/md5.h"
 #include "support/strings.h"

@@ -5,7 +5,7 @@
 
 #include "filters/codecs/jbig2/decoder.h"
 #include "filters/codecs/jbig2/encoder.h"
-#include "objects/stream.h"
+#include "objects/streams/stream.h"
 #include "pdf.h"
 #include "raises.h"
 #include "support/atoms.h"

@@ -1,5 +1,5 @@
-#include "document/page_tree.h"
-#include "objects/object_table.h"
+#include "document/pages/page_tree.h"
+#include "objects/xref/object_table.h"
 #include "pdf.h"
 #include "raises.h"
 #include "support/notifications.h"

@@ -5,7 +5,7 @@
 
 #include "document/destinations.h"
 #include "document/embedded_files.h"
-#include "document/thumbnails.h"
+#include "document/pages/thumbnails.h"
 #include "pdf.h"
 #include "raises.h"
 #include "support/files/file_system.h"

@@ -4,8 +4,8 @@
 #include "pdf.h"
 
 #include "document/host_text.h"
-#include "document/password_keys.h"
-#include "objects/crypt_filters.h"
+#include "document/security/password_keys.h"
+#include "objects/streams/crypt_filters.h"
 #include "objects/document.h"
 #include "raises.h"
 

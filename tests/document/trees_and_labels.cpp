@@ -1,4 +1,4 @@
-#include "document/page_labels.h"
+#include "document/pages/page_labels.h"
 #include "document/trees.h"
 #include "pdf.h"
 #include "raises.h"

@@ -3,8 +3,8 @@
 #include <cairo.h>
 #include <gtest/gtest.h>
 
-#include "platform/graphics/raster_port.h"
-#include "platform/graphics/shading.h"
+#include "platform/graphics/raster/raster_port.h"
+#include "platform/graphics/paints/shading.h"
 #include "scenes.h"
 
 using namespace tovk;

@@ -6,8 +6,8 @@
 
 #include <cstdlib>
 
-#include "platform/graphics/flattener.h"
-#include "platform/graphics/raster_port.h"
+#include "platform/graphics/ports/flattener.h"
+#include "platform/graphics/raster/raster_port.h"
 #include "png.h"
 #include "scenes.h"
 

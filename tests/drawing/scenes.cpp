@@ -3,8 +3,8 @@
 #include <cmath>
 #include <numbers>
 
-#include "platform/graphics/replay_paint.h"
-#include "platform/graphics/shading.h"
+#include "platform/graphics/paints/replay_paint.h"
+#include "platform/graphics/paints/shading.h"
 
 using namespace tovk;
 using namespace tovk::graphics;

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "platform/graphics/port.h"
+#include "platform/graphics/ports/port.h"
 
 struct Scene {
   std::string name;

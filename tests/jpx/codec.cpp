@@ -3,7 +3,7 @@
 #include <numeric>
 #include <random>
 
-#include "platform/colour/profile.h"
+#include "platform/color/profile.h"
 #include "platform/jpx/encoder.h"
 #include "raises.h"
 

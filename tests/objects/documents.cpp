@@ -1,5 +1,5 @@
 #include "objects/dictionary.h"
-#include "objects/file_places.h"
+#include "objects/xref/file_places.h"
 #include "objects/strings.h"
 #include "support/limits.h"
 #include "test_doc.h"

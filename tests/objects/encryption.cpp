@@ -1,4 +1,4 @@
-#include "objects/crypt_filters.h"
+#include "objects/streams/crypt_filters.h"
 
 #include "objects/strings.h"
 #include "test_doc.h"

@@ -1,6 +1,6 @@
 /* Images in streams, coded as their dictionaries say. */
-#include "objects/filters.h"
-#include "objects/stream.h"
+#include "objects/streams/filters.h"
+#include "objects/streams/stream.h"
 #include "platform/jpx/header.h"
 #include "support/streams/kinds.h"
 #include "test_doc.h"

@@ -1,4 +1,4 @@
-#include "objects/open.h"
+#include "objects/xref/open.h"
 
 #include <gtest/gtest.h>
 #include <zlib.h>

@@ -1,4 +1,4 @@
-#include "objects/parser.h"
+#include "objects/syntax/parser.h"
 
 #include <gtest/gtest.h>
 

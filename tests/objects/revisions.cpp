@@ -1,6 +1,6 @@
-#include "objects/revisions.h"
+#include "objects/xref/revisions.h"
 
-#include "objects/stream.h"
+#include "objects/streams/stream.h"
 #include "objects/strings.h"
 #include "support/streams/kinds.h"
 #include "test_doc.h"

@@ -1,10 +1,10 @@
-#include "objects/stream.h"
+#include "objects/streams/stream.h"
 
 #include <filesystem>
 #include <fstream>
 
-#include "objects/filters.h"
-#include "objects/writer.h"
+#include "objects/streams/filters.h"
+#include "objects/syntax/writer.h"
 #include "support/limits.h"
 #include "support/streams/kinds.h"
 #include "test_doc.h"

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "objects/open.h"
+#include "objects/xref/open.h"
 #include "support/files/file.h"
 #include "support/files/file_classes.h"
 

@@ -1,4 +1,4 @@
-#include "objects/tokenizer.h"
+#include "objects/syntax/tokenizer.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,8 @@
-#include "objects/writer.h"
+#include "objects/syntax/writer.h"
 
 #include <functional>
 
-#include "objects/stream.h"
+#include "objects/streams/stream.h"
 #include "support/streams/kinds.h"
 #include "test_doc.h"
 

@@ -2,7 +2,7 @@
 #include "document/pdf.h"
 #include "filters/crypto/rc4.h"
 #include "objects/collection.h"
-#include "objects/file_places.h"
+#include "objects/xref/file_places.h"
 #include "save/error_codes.h"
 #include "save_test.h"
 #include "support/md5.h"

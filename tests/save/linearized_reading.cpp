@@ -1,6 +1,6 @@
 #include "document/document.h"
 #include "document/read_ahead.h"
-#include "objects/filters.h"
+#include "objects/streams/filters.h"
 #include "raises.h"
 #include "save/linearized/hint_bits.h"
 #include "save/linearized/hints.h"

@@ -1,7 +1,7 @@
 /* Documents saved for reading over a network. */
 #include "document/read_ahead.h"
 #include "objects/accessors.h"
-#include "objects/filters.h"
+#include "objects/streams/filters.h"
 #include "save/error_codes.h"
 #include "save/linearized/start.h"
 #include "save_test.h"

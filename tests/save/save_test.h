@@ -13,7 +13,7 @@
 
 #include "document/document.h"
 #include "objects/dictionary.h"
-#include "objects/stream.h"
+#include "objects/streams/stream.h"
 #include "raises.h"
 #include "support/atoms.h"
 #include "support/streams/kinds.h"

@@ -4,7 +4,7 @@
 #include <array>
 #include <bit>
 
-#include "platform/os/random.h"
+#include "support/os/random.h"
 #include "support/errors.h"
 #include "support/memory.h"
 

@@ -5,7 +5,7 @@
 
 #include "filters/crypto/aes.h"
 #include "filters/crypto/rc4.h"
-#include "platform/os/random.h"
+#include "support/os/random.h"
 #include "support/errors.h"
 #include "support/md5.h"
 #include "support/memory.h"

@@ -9,7 +9,7 @@
 #include "fonts/error_codes.h"
 #include "fonts/font_sets.h"
 #include "fonts/state.h"
-#include "platform/os/module.h"
+#include "support/os/module.h"
 #include "support/streams/kinds.h"
 #include "support/thread_block.h"
 

@@ -3,7 +3,7 @@
 #include "fonts/cmaps/builder.h"
 #include "fonts/cmaps/named.h"
 #include "fonts/error_codes.h"
-#include "objects/tokenizer.h"
+#include "objects/syntax/tokenizer.h"
 
 namespace tovk {
 namespace {

@@ -2,7 +2,7 @@
  * when there is no engine. */
 #pragma once
 
-#include "platform/colour/engine.h"
+#include "platform/color/engine.h"
 
 namespace tovk {
 

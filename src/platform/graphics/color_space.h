@@ -1,7 +1,7 @@
 /* Colour spaces: what the numbers of a colour mean. Converting between them is convert.h's work. */
 #pragma once
 
-#include "platform/colour/profile.h"
+#include "platform/color/profile.h"
 #include "platform/graphics/function.h"
 #include "platform/tav/string_atom.h"
 

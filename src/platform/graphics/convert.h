@@ -5,8 +5,8 @@
  * of their own where the surface has them, and through their tint function where it has not. */
 #pragma once
 
-#include "platform/colour/engine.h"
-#include "platform/graphics/surface.h"
+#include "platform/color/engine.h"
+#include "platform/graphics/raster/surface.h"
 
 namespace tovk::graphics {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "platform/graphics/bit_reader.h"
+#include "platform/graphics/paints/bit_reader.h"
 #include "platform/graphics/limits.h"
 
 namespace tovk::graphics {

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "platform/graphics/bit_reader.h"
+#include "platform/graphics/paints/bit_reader.h"
 #include "platform/graphics/limits.h"
 #include "support/errors.h"
 

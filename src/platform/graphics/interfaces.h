@@ -2,10 +2,10 @@
  * object comes with its class. Everything answers an empty reference when it refuses. */
 #pragma once
 
-#include "platform/graphics/flattener.h"
-#include "platform/graphics/raster_port.h"
-#include "platform/graphics/replay_paint.h"
-#include "platform/graphics/shading.h"
+#include "platform/graphics/ports/flattener.h"
+#include "platform/graphics/raster/raster_port.h"
+#include "platform/graphics/paints/replay_paint.h"
+#include "platform/graphics/paints/shading.h"
 #include "platform/tav/interfaces.h"
 
 namespace tovk {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "platform/colour/profile.h"
+#include "platform/color/profile.h"
 #include "support/errors.h"
 
 namespace tovk::jpx {

@@ -5,7 +5,7 @@
 #include "objects/array.h"
 #include "objects/dictionary.h"
 #include "objects/lifetime.h"
-#include "objects/stream.h"
+#include "objects/streams/stream.h"
 #include "objects/weak_references.h"
 #include "support/atoms.h"
 

@@ -1,6 +1,6 @@
 #include "save/linearized/ordering.h"
 
-#include "document/page_tree.h"
+#include "document/pages/page_tree.h"
 #include "save/error_codes.h"
 #include "save/linearized/classifier.h"
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "objects/dictionary.h"
-#include "objects/filters.h"
-#include "objects/parser.h"
-#include "objects/stream.h"
+#include "objects/streams/filters.h"
+#include "objects/syntax/parser.h"
+#include "objects/streams/stream.h"
 #include "save/linearized/classifier.h"
 #include "support/atoms.h"
 #include "support/streams/kinds.h"

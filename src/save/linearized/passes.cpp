@@ -1,5 +1,5 @@
 /* In which order the classification looks at a document, and as what. */
-#include "document/page_tree.h"
+#include "document/pages/page_tree.h"
 #include "objects/accessors.h"
 #include "objects/dictionary.h"
 #include "objects/document.h"

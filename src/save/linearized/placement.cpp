@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "objects/collection.h"
-#include "objects/object_table.h"
+#include "objects/xref/object_table.h"
 #include "save/linearized/ordering.h"
 
 namespace tovk {

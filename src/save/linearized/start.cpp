@@ -1,6 +1,6 @@
 #include "save/linearized/start.h"
 
-#include "objects/parser.h"
+#include "objects/syntax/parser.h"
 #include "support/streams/kinds.h"
 
 namespace tovk {

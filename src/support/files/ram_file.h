@@ -8,7 +8,7 @@
 #include <cstdint>
 #include <mutex>
 
-#include "platform/os/file.h"
+#include "support/os/file.h"
 
 namespace tovk {
 

@@ -4,7 +4,7 @@
 
 #include <cerrno>
 
-#include "platform/os/file.h"
+#include "support/os/file.h"
 #include "support/files/machine/machine.h"
 #include "support/files/machine/open_file.h"
 

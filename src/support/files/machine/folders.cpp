@@ -10,7 +10,7 @@
 #include <cstring>
 #include <string_view>
 
-#include "platform/os/file.h"
+#include "support/os/file.h"
 #include "support/clock.h"
 #include "support/files/machine/machine.h"
 #include "support/thread_block.h"

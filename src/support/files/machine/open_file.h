@@ -3,7 +3,7 @@
 
 #include <memory>
 
-#include "platform/os/file.h"
+#include "support/os/file.h"
 #include "support/memory.h"
 #include "tovk/bx.h"
 

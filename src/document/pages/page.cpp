@@ -1,0 +1,293 @@
+#include "document/pages/page.h"
+
+#include <algorithm>
+
+#include "document/document.h"
+#include "document/globals.h"
+#include "document/pages/page_tree.h"
+#include "document/read_ahead.h"
+#include "objects/document.h"
+#include "support/notifications.h"
+
+namespace tovk {
+namespace {
+
+constexpr size_t idleRecords = 16; /* kept beside those that are held */
+
+PDPageRec* findRecord(PDPage page) {
+  PDGlobals* state = PDGetGlobals();
+  if (!page || !state) return nullptr;
+  for (PDDoc doc : state->documents) {
+    for (const auto& record : doc->pages.records) {
+      if (record.get() == page) return page;
+    }
+  }
+  return nullptr;
+}
+
+void freeRecord(PDPageRec& record) {
+  record.index = -1;
+  record.page = {};
+}
+
+/* A record for a page that has none: a free one, a new one while there are few, else the one idle for
+ * longest. */
+PDPageRec& recordToUse(PDDocRec& doc) {
+  auto& records = doc.pages.records;
+  PDPageRec* oldest = nullptr;
+  for (const auto& record : records) {
+    if (record->holders > 0) continue;
+    if (record->index < 0) return *record;
+    if (!oldest || record->lastUse < oldest->lastUse) oldest = record.get();
+  }
+  if (!oldest || records.size() < idleRecords) {
+    records.push_back(std::make_unique<PDPageRec>());
+    records.back()->doc = &doc;
+    return *records.back();
+  }
+  PDPageFlushCachedContent(*oldest);
+  freeRecord(*oldest);
+  return *oldest;
+}
+
+/* Raises "Bytes not ready." for a page that has not arrived, and keeps nothing of it, so that it can be asked
+ * for again. */
+PDPage acquire(PDDocRec& doc, int32_t index) {
+  RaiseOriginalErrors scope(arrivesInPieces(doc));
+  require(index >= 0 && index < PDDocGetNumPages(&doc));
+  PDDocReadAheadPages(&doc, index, 1);
+  KelObj page = PDPageTreeFindPageObj(doc.pagesRoot, index);
+  PDPageRec* record = nullptr;
+  for (const auto& known : doc.pages.records) {
+    if (known->index == index && KelObjEqual(known->page, page)) record = known.get();
+  }
+  const bool isNew = !record;
+  if (isNew) record = &recordToUse(doc);
+  ++record->holders; /* first: records that nobody holds give way when memory runs short */
+  if (isNew) {
+    record->index = index;
+    record->page = page;
+    record->contentStamp = 0;
+    record->pendingChanges = 0;
+    if (BXErrorCode code = attempt([&] { PDPageRecordLoadBoxes(*record); })) {
+      --record->holders;
+      freeRecord(*record);
+      BXRaise(code);
+    }
+  }
+  record->lastUse = ++doc.pages.useCounter;
+  PDDocAddRef(&doc);
+  return record;
+}
+
+void release(PDPage page) {
+  PDPageRec* record = findRecord(page);
+  require(record);
+  require(record->holders > 0, err::notLocked);
+  --record->holders;
+  PDDocDropRef(record->doc);
+}
+
+}  // namespace
+
+void PDPageCheckValid(PDPage page) { checked(page); }
+
+PDPageRec& checked(PDPage page) {
+  PDPageRec* record = findRecord(page);
+  require(record && record->index >= 0);
+  return *record;
+}
+
+PDPage AcquiredPDPage::Acquire(PDDoc doc, int32_t index) {
+  Release();
+  return page_ = PDDocAcquirePage(doc, index);
+}
+
+void AcquiredPDPage::Release() noexcept {
+  if (PDPage page = std::exchange(page_, nullptr)) attempt([&] { release(page); });
+}
+
+void PDDocCheckPageRange(PDDoc doc, int32_t* first, int32_t* last, int32_t* count) {
+  *count = PDDocGetNumPages(doc);
+  if (*first == kPDAllPages) {
+    *first = 0;
+    *last = *count - 1;
+  }
+  if (*last == kPDLastPage) *last = *count - 1;
+  require(*first >= 0 && *first <= *last && *last < *count);
+}
+
+void PDPageRecordLoadBoxes(PDPageRec& record) {
+  record.mediaBox = record.cropBox = {0, 792 << 16, 612 << 16, 0};
+  record.rotation = 0;
+  BXErrorCode code = attempt([&] {
+    record.mediaBox = pageBox(record.page, atoms::MediaBox);
+    record.cropBox = pageBox(record.page, atoms::CropBox);
+    KelObj rotate = PDPageGetInheritedAttr(record.page, atoms::Rotate);
+    if (KelObjGetType(rotate) == KelTypeInteger) {
+      record.rotation = static_cast<int32_t>((KelInteger64Value(rotate) % 360 + 360) % 360);
+    }
+  });
+  if (code && PDGetRaiseOriginalErrors()) BXRaise(code);
+}
+
+void PDDocRefreshPageRecordBoxes(PDDoc doc, KelObj page) {
+  for (const auto& record : checked(doc).pages.records) {
+    if (record->index >= 0 && KelObjEqual(record->page, page)) PDPageRecordLoadBoxes(*record);
+  }
+}
+
+void PDDocRenumberPageRecords(PDDoc doc) {
+  for (const auto& record : checked(doc).pages.records) {
+    if (record->index < 0) continue;
+    PDPageFlushCachedContent(*record);
+    int32_t index = -1;
+    if (record->holders > 0) attempt([&] { index = PDPageNumFromKelObjInternal(record->page); });
+    record->index = index;
+    if (index < 0) freeRecord(*record);
+  }
+  doc->pages.changed.clear();
+}
+
+void PDDocReloadPageRecords(PDDoc doc) {
+  for (const auto& record : checked(doc).pages.records) {
+    const int32_t index = record->index;
+    freeRecord(*record);
+    record->pendingChanges = 0;
+    if (index < 0 || record->holders == 0) continue;
+    attempt([&] {
+      record->page = PDPageTreeFindPageObj(doc->pagesRoot, index);
+      record->index = index;
+      ++record->contentStamp;
+      PDPageRecordLoadBoxes(*record);
+    });
+  }
+  doc->pages.changed.clear();
+}
+
+void PDDocNoteChangedPage(PDDoc doc, int32_t index, uint32_t changes) {
+  if (changes) doc->pages.changed[index] |= changes;
+}
+
+void PDPageFlushCachedContent(PDPageRec& record) {
+  PDDocNoteChangedPage(record.doc, record.index, std::exchange(record.pendingChanges, 0));
+}
+
+bool PDDocFlushPageCache(PDDoc doc) {
+  bool any = false;
+  for (const auto& record : doc->pages.records) {
+    if (record->index < 0 || record->holders > 0) continue;
+    PDPageFlushCachedContent(*record);
+    freeRecord(*record);
+    any = true;
+  }
+  return any;
+}
+
+void PDDocFreePageRecords(PDDoc doc) { doc->pages.records.clear(); }
+
+void PDPageContentsChanged(PDPage page) {
+  PDPageRec& record = checked(page);
+  PDPageFlushCachedContent(record);
+  ++record.contentStamp;
+}
+
+bool PDPageLastAnnotIsTrapNet(PDPage page) {
+  KelObj annots = KelDictGet(checked(page).page, atoms::Annots);
+  if (KelObjGetType(annots) != KelTypeArray || KelArrayLength(annots) == 0) return false;
+  KelObj last = KelArrayGet(annots, KelArrayLength(annots) - 1);
+  if (KelObjGetType(last) != KelTypeDict) return false;
+  KelObj subtype = KelDictGet(last, atoms::Subtype);
+  return KelObjGetType(subtype) == KelTypeName && KelNameValue(subtype) == atoms::TrapNet;
+}
+
+bool PDPageEnumResourcesInternal(PDPage page, BXAtom category, KelObjEnumProc procedure, void* clientData) {
+  KelObj resources = PDPageGetKelResources(page);
+  if (KelObjGetType(resources) != KelTypeDict) return true;
+  KelObj entries = KelDictGet(resources, category);
+  return KelObjGetType(entries) != KelTypeDict || KelObjEnum(entries, procedure, clientData);
+}
+
+KelObj PDPageGetInheritedAttr(KelObj page, BXAtom key) {
+  HashSet<int32_t> seen;
+  for (KelObj node = page; KelObjGetType(node) == KelTypeDict; node = KelDictGet(node, atoms::Parent)) {
+    if (KelObjIsIndirect(node) && !seen.insert(KelObjGetID(node)).second) break;
+    KelObj value = KelDictGet(node, key);
+    if (KelObjGetType(value) != KelTypeNull) return value;
+  }
+  return KelNewNull();
+}
+
+bool PDPageHasInheritedAttr(KelObj page, BXAtom key) {
+  return KelObjGetType(PDPageGetInheritedAttr(page, key)) != KelTypeNull;
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+int32_t PDDocGetNumPages(PDDoc doc) {
+  return edge([&] {
+    PDDocRec& it = checked(doc);
+    if (it.pageCount < 0) it.pageCount = readAheadPageCount(doc);
+    if (it.pageCount < 0) it.pageCount = PDPageTreeCountWithRepair(it.pagesRoot);
+    return it.pageCount;
+  });
+}
+
+PDPage PDDocAcquirePage(PDDoc doc, int32_t index) {
+  return edge([&] { return acquire(checked(doc), index); });
+}
+
+PDPage PDPageAcquirePage(PDPage page) {
+  return edge([&] {
+    PDPageRec& record = checked(page);
+    PDDocAddRef(record.doc);
+    ++record.holders;
+    return page;
+  });
+}
+
+void PDPageRelease(PDPage page) {
+  edge([&] {
+    if (page) release(page);
+  });
+}
+
+PDDoc PDPageGetDoc(PDPage page) {
+  return edge([&] { return checked(page).doc; });
+}
+
+int32_t PDPageGetNumber(PDPage page) {
+  return edge([&] { return checked(page).index; });
+}
+
+KelObj PDPageGetKelObj(PDPage page) {
+  return edge([&] { return checked(page).page; });
+}
+
+KelObj PDPageGetKelResources(PDPage page) {
+  return edge([&] { return PDPageGetInheritedAttr(checked(page).page, atoms::Resources); });
+}
+
+KelObj PDDocGetPageObjByNum(PDDoc doc, int32_t index) {
+  return edge([&] { return PDPageTreeFindPageObj(checked(doc).pagesRoot, index); });
+}
+
+int32_t PDPageNumFromKelObj(KelObj page) {
+  return edge([&] {
+    int32_t index = -1;
+    attempt([&] { index = PDPageNumFromKelObjInternal(page); });
+    return index;
+  });
+}
+
+void PDPageNotifyContentsDidChange(PDPage page) { PDPageNotifyContentsDidChangeEx(page, true); }
+
+void PDPageNotifyContentsDidChangeEx(PDPage page, BXBool invalidateViews) {
+  edge([&] {
+    PDPageContentsChanged(page);
+    BXNotifyPageContentsDidChange(page);
+    BXNotifyPageContentsDidChangeEx(page, invalidateViews);
+  });
+}

@@ -1,0 +1,120 @@
+/* Creating and deleting pages. */
+#include "document/document.h"
+#include "document/jbig2_dictionaries.h"
+#include "document/pages/page_labels.h"
+#include "document/pages/page_tree.h"
+#include "document/progress.h"
+#include "document/read_ahead.h"
+#include "objects/document.h"
+#include "objects/lifetime.h"
+#include "support/notifications.h"
+
+namespace tovk {
+namespace {
+
+KelObj newPageObj(PDDocRec& doc) {
+  KelObj page = KelNewDict(doc.kel, true, 0);
+  KelDictPut(page, atoms::Type, KelNewName(doc.kel, false, atoms::Page));
+  KelDictPut(page, atoms::Resources, KelNewDict(doc.kel, false, 0));
+  return page;
+}
+
+PDPage createPage(PDDocRec& doc, int32_t after, BXFixedRect mediaBox) {
+  PDDocReleaseLinFileRec(&doc);
+  int32_t count = PDDocGetNumPages(&doc);
+  if (after == kPDLastPage) after = count - 1;
+  require(after >= -1 && after < count);
+  require(count < INT32_MAX, err::tooManyPages);
+
+  PDInsertPagesRec insertion = {};
+  insertion.size = sizeof insertion;
+  insertion.doc = &doc;
+  insertion.insertAfter = after;
+  BXNotifyDocWillInsertPages(&doc, after, nullptr, 0, 0);
+  BXNotifyDocWillInsertPagesEx(&insertion);
+  KelObj page = {};
+  BXErrorCode code = attempt([&] {
+    page = newPageObj(doc);
+    KelObj box = KelNewArray(doc.kel, false, 4);
+    const BXFixed numbers[4] = {mediaBox.left, mediaBox.bottom, mediaBox.right, mediaBox.top};
+    for (int32_t i = 0; i < 4; ++i) KelArrayPut(box, i, KelNewFixed(doc.kel, false, numbers[i]));
+    KelDictPut(page, atoms::MediaBox, box);
+    PDPageTreeInsertPage(doc.kel, doc.pagesRoot, page, after);
+    doc.pageCount = -1;
+    PDDocRenumberPageRecords(&doc);
+    PDDocShiftPageLabelsForInsert(&doc, after, 1);
+  });
+  if (code) {
+    doc.pageCount = -1;
+    attempt([&] {
+      if (PDPageNumFromKelObjInternal(page) >= 0)
+        PDPageTreeRemove(PDPageTreeFindByIndex(doc.pagesRoot, after + 1));
+      KelObjDestroyUnacquired(page, true);
+    });
+  }
+  insertion.error = code;
+  BXNotifyDocDidInsertPages(&doc, after, nullptr, 0, 0, code);
+  BXNotifyDocDidInsertPagesEx(&insertion);
+  BXNotifyDocDidChangePages(&doc, kPDPagesInserted, after, after + 1, code);
+  BXNotifyDocDidChangeThumbs(&doc);
+  if (code) BXRaise(code);
+  return PDDocAcquirePage(&doc, after + 1);
+}
+
+/* Content streams stay, since pages may share them: what nothing refers to goes at the next full save. */
+void removePage(PDDocRec& doc, int32_t index, HashMap<int32_t, int32_t>& uses) {
+  PageSpot spot = PDPageTreeFindByIndex(doc.pagesRoot, index);
+  PDPageTreeRemove(spot);
+  if (!KelObjIsIndirect(spot.page)) return;
+  if (--uses[KelObjGetID(spot.page)] > 0) return; /* it stands in the tree a second time */
+  if (KelObjGetType(spot.page) == KelTypeDict) KelObjDestroyUnacquired(spot.page, true);
+}
+
+}  // namespace
+
+void deletePages(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitorProcs* monitor,
+                 void* clientData) {
+  PDDocReleaseLinFileRec(doc);
+  int32_t count;
+  PDDocCheckPageRange(doc, &first, &last, &count);
+  BXNotifyDocWillDeletePages(doc, first, last);
+  BXNotifyDocWillChangePages(doc, kPDPagesDeleted, first, last);
+  Vector<int32_t> sharedSymbols;
+  int32_t removed = 0;
+  BXErrorCode code = attempt([&] {
+    ProgressScope progress(monitor, clientData, last - first + 1);
+    sharedSymbols = PDDocJBIG2DictionariesOnDeletePages(doc, first, last);
+    HashMap<int32_t, int32_t> uses = PDPageTreeUses(doc->pagesRoot);
+    for (int32_t index = last; index >= first; --index) {
+      removePage(*doc, index, uses);
+      progress.step(++removed);
+    }
+  });
+  doc->pageCount = -1;
+  if (removed > 0) {
+    BXErrorCode labels = attempt([&] { PDDocShiftPageLabelsForDelete(doc, last - removed + 1, removed); });
+    if (!code) code = labels;
+  }
+  PDDocRenumberPageRecords(doc);
+  BXNotifyDocDidDeletePages(doc, first, last, code);
+  BXNotifyDocDidChangePages(doc, kPDPagesDeleted, first, last, code);
+  if (code) BXRaise(code);
+  if (!sharedSymbols.empty()) PDDocOptimizeJBIG2DictionariesForPages(doc, &sharedSymbols, 0, 0, true);
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+PDPage PDDocCreatePage(PDDoc doc, int32_t after, BXFixedRect mediaBox) {
+  return edge([&] { return createPage(checked(doc), after, mediaBox); });
+}
+
+void PDDocDeletePages(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitorProcs* monitor,
+                      void* clientData) {
+  edge([&] {
+    checked(doc);
+    PDDocRequirePerm(doc, kPDPermObjPage, kPDPermOprDelete);
+    deletePages(doc, first, last, monitor, clientData);
+  });
+}

@@ -1,0 +1,414 @@
+/* The labels of pages: "iv", "A-12". The catalog's PageLabels maps the page where a range begins to how the
+ * pages of the range are labelled. */
+#include "document/pages/page_labels.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+
+#include "document/document.h"
+#include "document/read_ahead.h"
+#include "document/trees.h"
+#include "support/notifications.h"
+
+namespace tovk {
+namespace {
+
+constexpr int64_t longestNumeral = 200; /* above this many letters a number is written in digits */
+
+struct Range {
+  int32_t first;
+  KelObj label;
+};
+
+KelObj labelTree(PDDocRec& doc) {
+  KelObj tree = KelDictGet(doc.catalog, atoms::PageLabels);
+  return KelObjGetType(tree) == KelTypeDict ? tree : KelNewNull();
+}
+
+bool isLabel(KelObj obj) { return KelObjGetType(obj) == KelTypeDict; }
+
+/* In the order of their pages; what is no label dictionary counts as none. */
+Vector<Range> readRanges(PDDocRec& doc) {
+  PDDocReadAhead(&doc, kPDReadAheadPageLabels);
+  Vector<Range> ranges;
+  PDTreeEnum(
+      labelTree(doc),
+      [](KelObj key, KelObj value, void* data) -> BXBool {
+        if (KelObjGetType(key) == KelTypeInteger && isLabel(value)) {
+          int64_t first = KelInteger64Value(key);
+          if (first >= 0 && first <= INT32_MAX) {
+            static_cast<Vector<Range>*>(data)->push_back({static_cast<int32_t>(first), value});
+          }
+        }
+        return true;
+      },
+      &ranges);
+  std::stable_sort(ranges.begin(), ranges.end(),
+                   [](const Range& a, const Range& b) { return a.first < b.first; });
+  return ranges;
+}
+
+/* For a place in a tree: most files have labels without numbers of their own, and such an object stands in
+ * one place only. */
+KelObj placeable(PDDocRec& doc, KelObj label) {
+  return KelObjIsIndirect(label) ? label : KelObjCopy(label, doc.kel, false);
+}
+
+/* A new tree takes the place of the old one, which stays when anything fails. */
+void writeRanges(PDDocRec& doc, const Vector<Range>& ranges) {
+  KelObj tree = PDNumTreeNew(&doc);
+  for (const Range& range : ranges) {
+    PDTreePut(tree, KelNewInteger(doc.kel, false, range.first), placeable(doc, range.label));
+  }
+  KelDictPut(doc.catalog, atoms::PageLabels, tree);
+}
+
+void notifyLabels(PDDocRec& doc, int32_t first) {
+  BXNotifyDocDidChangePageLabels(&doc, first, std::max(0, PDDocGetNumPages(&doc) - 1));
+}
+
+/* ---- Numbers as text, and back ---- */
+
+String decimal(int64_t number) {
+  char digits[24];
+  return String(digits, std::to_chars(digits, digits + sizeof digits, number).ptr);
+}
+
+struct Numeral {
+  int32_t value;
+  const char* text;
+};
+constexpr Numeral numerals[] = {{1000, "m"}, {900, "cm"}, {500, "d"}, {400, "cd"}, {100, "c"},
+                                {90, "xc"},  {50, "l"},   {40, "xl"}, {10, "x"},   {9, "ix"},
+                                {5, "v"},    {4, "iv"},   {1, "i"}};
+
+String roman(int64_t number) {
+  if (number / 1000 > longestNumeral) return decimal(number);
+  String text;
+  for (const Numeral& numeral : numerals) {
+    for (; number >= numeral.value; number -= numeral.value) text += numeral.text;
+  }
+  return text;
+}
+
+/* a to z, then aa to zz, and so on. */
+String letters(int64_t number) {
+  int64_t length = (number - 1) / 26 + 1;
+  if (length > longestNumeral) return decimal(number);
+  return String(static_cast<size_t>(length), static_cast<char>('a' + (number - 1) % 26));
+}
+
+String styled(BXAtom style, int64_t number) {
+  String text;
+  if (style == atoms::D) return decimal(number);
+  if (style == atoms::R || style == atoms::r) text = roman(number);
+  if (style == atoms::A || style == atoms::a) text = letters(number);
+  if (style == atoms::R || style == atoms::A) {
+    for (char& letter : text)
+      letter = static_cast<char>(letter >= 'a' && letter <= 'z' ? letter - 32 : letter);
+  }
+  return text;
+}
+
+/* The number that a text stands for in a style, or -1. */
+int64_t readStyled(BXAtom style, std::string_view text) {
+  if (text.empty()) return -1;
+  int64_t number = 0;
+  if (text[0] >= '0' && text[0] <= '9') {
+    auto read = std::from_chars(text.data(), text.data() + text.size(), number);
+    if (read.ec != std::errc() || read.ptr != text.data() + text.size()) return -1;
+  } else if (style == atoms::A || style == atoms::a) {
+    char first = static_cast<char>(text[0] | 32);
+    if (first < 'a' || first > 'z') return -1;
+    number = static_cast<int64_t>(text.size() - 1) * 26 + (first - 'a') + 1;
+  } else if (style == atoms::R || style == atoms::r) {
+    String lower(text);
+    for (char& letter : lower) letter = static_cast<char>(letter | 32);
+    std::string_view rest = lower;
+    for (const Numeral& numeral : numerals) {
+      while (rest.substr(0, strlen(numeral.text)) == numeral.text) {
+        number += numeral.value;
+        rest.remove_prefix(strlen(numeral.text));
+      }
+    }
+  }
+  return number > 0 && styled(style, number) == text ? number : -1;
+}
+
+/* ---- Labels ---- */
+
+int64_t startOf(PDPageLabel label) {
+  constexpr int64_t highest = int64_t{1} << 40; /* so that counting on from there never overflows */
+  KelObj start = KelDictGet(label, atoms::St);
+  return KelObjGetType(start) == KelTypeInteger ? std::clamp<int64_t>(KelInteger64Value(start), 1, highest)
+                                                : 1;
+}
+
+BXAtom styleOf(PDPageLabel label) {
+  KelObj style = KelDictGet(label, atoms::S);
+  return KelObjGetType(style) == KelTypeName ? KelNameValue(style) : BXAtomNull;
+}
+
+TextHolder prefixOf(PDPageLabel label) {
+  int32_t length = 0;
+  const char* bytes = PDPageLabelGetPrefix(label, &length);
+  return TextHolder(bytes ? BXTextFromSizedPDText(bytes, length) : BXTextNew());
+}
+
+void labelText(PDDocRec& doc, int32_t index, BXText text) {
+  require(index >= 0 && index < PDDocGetNumPages(&doc));
+  int32_t first = 0;
+  KelObj label = PDDocGetPageLabel(&doc, index, &first);
+  String number;
+  if (isLabel(label)) {
+    BXTextCopy(text, prefixOf(label).get());
+    number = styled(styleOf(label), startOf(label) + index - first);
+  } else {
+    BXTextMakeEmpty(text);
+    number = decimal(int64_t{index} + 1);
+  }
+  TextHolder tail(BXTextFromPDText(number.c_str()));
+  BXTextCat(text, tail.get());
+}
+
+int32_t findLabel(PDDocRec& doc, BXText wanted) {
+  int32_t pages = PDDocGetNumPages(&doc);
+  Vector<Range> ranges = readRanges(doc);
+  std::u16string_view text = textUnits(wanted);
+  auto within = [&](std::u16string_view rest, BXAtom style, int64_t start, int32_t first,
+                    int32_t end) -> int32_t {
+    String ascii;
+    for (char16_t unit : rest) {
+      if (unit > 0x7E) return -1;
+      ascii += static_cast<char>(unit);
+    }
+    if (style == BXAtomNull) return ascii.empty() && first < end ? first : -1;
+    int64_t number = readStyled(style, ascii);
+    return number >= start && number - start < end - first ? static_cast<int32_t>(first + number - start)
+                                                           : -1;
+  };
+  int32_t before = ranges.empty() ? pages : std::min(pages, ranges[0].first);
+  int32_t found = within(text, atoms::D, 1, 0, before);
+  for (size_t i = 0; i < ranges.size() && found < 0; ++i) {
+    int32_t end = i + 1 < ranges.size() ? std::min(pages, ranges[i + 1].first) : pages;
+    TextHolder prefix = prefixOf(ranges[i].label);
+    std::u16string_view head = textUnits(prefix.get());
+    if (text.substr(0, head.size()) != head) continue;
+    found = within(text.substr(head.size()), styleOf(ranges[i].label), startOf(ranges[i].label),
+                   ranges[i].first, end);
+  }
+  return found;
+}
+
+KelObj plainDecimal(PDDocRec& doc) { return PDPageLabelNew(&doc, atoms::D, nullptr, 0, 1); }
+
+/* The same label, counting from another number. */
+KelObj withStart(PDDocRec& doc, KelObj label, int64_t start) {
+  KelObj copy = KelObjCopy(label, doc.kel, false);
+  KelDictPut(copy, atoms::St, KelNewInteger64(doc.kel, false, start));
+  return copy;
+}
+
+void insertInto(PDDocRec& doc, Vector<Range>& ranges, int32_t after, int32_t count) {
+  for (Range& range : ranges) {
+    if (range.first > after)
+      range.first = static_cast<int32_t>(std::min<int64_t>(int64_t{range.first} + count, INT32_MAX));
+  }
+  if (ranges.empty() || ranges[0].first > 0) ranges.insert(ranges.begin(), {0, plainDecimal(doc)});
+}
+
+void deleteFrom(PDDocRec& doc, Vector<Range>& ranges, int32_t first, int32_t count, int32_t pagesBefore) {
+  Vector<Range> left;
+  int64_t end = int64_t{first} + count;
+  for (size_t i = 0; i < ranges.size(); ++i) {
+    const Range& range = ranges[i];
+    if (range.first < first) {
+      left.push_back(range);
+    } else if (range.first >= end) {
+      left.push_back({range.first - count, range.label});
+    } else {
+      int64_t rangeEnd = i + 1 < ranges.size() ? ranges[i + 1].first : pagesBefore;
+      if (rangeEnd <= end) continue;
+      /* Its pages behind the deleted ones keep their labels. */
+      left.push_back({first, withStart(doc, range.label, startOf(range.label) + (end - range.first))});
+    }
+  }
+  ranges = std::move(left);
+}
+
+/* A range of one page; the range around it goes on behind it, counting on. */
+void insertRange(PDDocRec& doc, Vector<Range>& ranges, int32_t page, KelObj label, int32_t pages) {
+  size_t next = 0;
+  while (next < ranges.size() && ranges[next].first <= page) ++next;
+  Range around = next > 0 ? ranges[next - 1] : Range{0, plainDecimal(doc)};
+  if (next > 0 && around.first == page) ranges.erase(ranges.begin() + static_cast<ptrdiff_t>(--next));
+  bool more = page + 1 < pages && (next >= ranges.size() || ranges[next].first > page + 1);
+  if (more) {
+    KelObj rest = withStart(doc, around.label, startOf(around.label) + (page - around.first));
+    ranges.insert(ranges.begin() + static_cast<ptrdiff_t>(next), {page + 1, rest});
+  }
+  ranges.insert(ranges.begin() + static_cast<ptrdiff_t>(next), {page, label});
+}
+
+}  // namespace
+
+void PDDocShiftPageLabelsForInsert(PDDoc doc, int32_t after, int32_t count) {
+  PDDocRec& it = checked(doc);
+  if (!isLabel(labelTree(it))) return;
+  Vector<Range> ranges = readRanges(it);
+  insertInto(it, ranges, after, count);
+  writeRanges(it, ranges);
+  notifyLabels(it, 0);
+}
+
+void PDDocShiftPageLabelsForDelete(PDDoc doc, int32_t first, int32_t count) {
+  PDDocRec& it = checked(doc);
+  if (!isLabel(labelTree(it))) return;
+  Vector<Range> ranges = readRanges(it);
+  deleteFrom(it, ranges, first, count, PDDocGetNumPages(doc) + count);
+  writeRanges(it, ranges);
+  notifyLabels(it, 0);
+}
+
+void PDDocMovePageLabels(PDDoc doc, int32_t page, int32_t moveAfter) {
+  PDDocRec& it = checked(doc);
+  if (!isLabel(labelTree(it)) || moveAfter == page || moveAfter == page - 1) return;
+  Vector<Range> ranges = readRanges(it);
+  int32_t pages = PDDocGetNumPages(doc);
+  KelObj own = {}; /* the label of a range that has no other page: it goes with the page */
+  for (size_t i = 0; i < ranges.size(); ++i) {
+    int32_t end = i + 1 < ranges.size() ? ranges[i + 1].first : pages;
+    if (ranges[i].first == page && end == page + 1) own = ranges[i].label;
+  }
+  int32_t after = moveAfter > page ? moveAfter - 1 : moveAfter;
+  deleteFrom(it, ranges, page, 1, pages);
+  insertInto(it, ranges, after, 1);
+  if (isLabel(own)) insertRange(it, ranges, after + 1, own, pages);
+  writeRanges(it, ranges);
+  notifyLabels(it, 0);
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+PDPageLabel PDPageLabelNew(PDDoc doc, BXAtom style, const char* prefix, int32_t prefixLength, int32_t start) {
+  return edge([&] {
+    PDDocRec& it = checked(doc);
+    require(start >= 1 && prefixLength >= 0);
+    KelObj label = KelNewDict(it.kel, true, 0);
+    if (style != BXAtomNull) KelDictPut(label, atoms::S, KelNewName(it.kel, false, style));
+    if (prefix && prefixLength)
+      KelDictPut(label, atoms::P, KelNewString(it.kel, false, prefix, prefixLength));
+    if (start != 1) KelDictPut(label, atoms::St, KelNewInteger(it.kel, false, start));
+    return label;
+  });
+}
+
+PDPageLabel PDPageLabelFromKelObj(KelObj obj) {
+  return edge([&] {
+    require(isLabel(obj));
+    return obj;
+  });
+}
+
+KelObj PDPageLabelGetKelObj(PDPageLabel label) { return label; }
+
+BXBool PDPageLabelIsValid(PDPageLabel label) {
+  return edge([&] { return BXBool{isLabel(label)}; });
+}
+
+BXBool PDPageLabelEqual(PDPageLabel a, PDPageLabel b) {
+  return edge([&]() -> BXBool {
+    if (!isLabel(a) || !isLabel(b)) return false;
+    return styleOf(a) == styleOf(b) && startOf(a) == startOf(b) &&
+           textUnits(prefixOf(a).get()) == textUnits(prefixOf(b).get());
+  });
+}
+
+BXAtom PDPageLabelGetStyle(PDPageLabel label) {
+  return edge([&] { return isLabel(label) ? styleOf(label) : BXAtomNull; });
+}
+
+const char* PDPageLabelGetPrefix(PDPageLabel label, int32_t* length) {
+  return edge([&]() -> const char* {
+    *length = 0;
+    KelObj prefix = isLabel(label) ? KelDictGet(label, atoms::P) : KelNewNull();
+    return KelObjGetType(prefix) == KelTypeString ? KelStringValue(prefix, length) : nullptr;
+  });
+}
+
+int32_t PDPageLabelGetStart(PDPageLabel label) {
+  return edge([&] {
+    return isLabel(label) ? checkedCast<int32_t>(std::min<int64_t>(startOf(label), INT32_MAX)) : 1;
+  });
+}
+
+PDPageLabel PDDocGetPageLabel(PDDoc doc, int32_t index, int32_t* first) {
+  return edge([&] {
+    PDDocRec& it = checked(doc);
+    require(index >= 0 && index < PDDocGetNumPages(doc));
+    Range found = {-1, KelNewNull()};
+    for (const Range& range : readRanges(it)) {
+      if (range.first > index) break;
+      found = range;
+    }
+    if (first) *first = found.first;
+    return found.label;
+  });
+}
+
+void PDDocSetPageLabel(PDDoc doc, int32_t index, PDPageLabel label) {
+  edge([&] {
+    PDDocRec& it = checked(doc);
+    PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprModify);
+    require(isLabel(label) && index >= 0 && index < PDDocGetNumPages(doc));
+    if (!isLabel(labelTree(it))) KelDictPut(it.catalog, atoms::PageLabels, PDNumTreeNew(doc));
+    if (index > 0 && !PDNumTreeGet(labelTree(it), 0, nullptr))
+      PDNumTreePut(labelTree(it), 0, plainDecimal(it));
+    PDNumTreePut(labelTree(it), index, placeable(it, label));
+    notifyLabels(it, index);
+  });
+}
+
+void PDDocRemovePageLabel(PDDoc doc, int32_t index) {
+  edge([&] {
+    PDDocRec& it = checked(doc);
+    PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprModify);
+    require(index >= 0 && index < PDDocGetNumPages(doc));
+    if (!isLabel(labelTree(it)) || !PDNumTreeGet(labelTree(it), index, nullptr)) return;
+    if (index == 0) {
+      PDNumTreePut(labelTree(it), 0, plainDecimal(it));
+    } else {
+      PDNumTreeRemove(labelTree(it), index);
+    }
+    notifyLabels(it, index);
+  });
+}
+
+int32_t PDDocGetLabelForPageNum(PDDoc doc, int32_t index, char* buffer, int32_t size) {
+  return edge([&] {
+    TextHolder text(BXTextNew());
+    labelText(checked(doc), index, text.get());
+    if (!buffer || size <= 0)
+      return static_cast<int32_t>(strlen(BXTextGetEncoded(text.get(), PDGetHostEncoding())));
+    BXTextCopyEncodedToBuffer(text.get(), PDGetHostEncoding(), buffer, size);
+    return static_cast<int32_t>(strlen(buffer));
+  });
+}
+
+void PDDocGetLabelForPageNumEx(PDDoc doc, int32_t index, BXText label) {
+  edge([&] { labelText(checked(doc), index, label); });
+}
+
+int32_t PDDocFindPageNumForLabel(PDDoc doc, const char* label) {
+  return edge([&] {
+    TextHolder text(BXTextFromEncoded(label, PDGetHostEncoding()));
+    return findLabel(checked(doc), text.get());
+  });
+}
+
+int32_t PDDocFindPageNumForLabelEx(PDDoc doc, BXText label) {
+  return edge([&] { return findLabel(checked(doc), label); });
+}

@@ -1,0 +1,97 @@
+/* Changing a page's resources and contents as objects, below the content model. */
+#include "document/document.h"
+#include "document/pages/page_tree.h"
+#include "support/notifications.h"
+
+namespace tovk {
+namespace {
+
+bool isDict(KelObj obj) { return KelObjGetType(obj) == KelTypeDict; }
+
+PDPageRec& changeable(PDPage page) {
+  PDPageRec& record = checked(page);
+  PDDocRequirePerm(record.doc, kPDPermObjDocument, kPDPermOprModify);
+  return record;
+}
+
+/* The page's own resources. Inherited ones are copied, so that other pages keep theirs; what they refer to is
+ * shared. */
+KelObj ownResources(PDPageRec& page) {
+  KelObj own = KelDictGet(page.page, atoms::Resources);
+  if (isDict(own)) return own;
+  KelDoc doc = page.doc->kel;
+  KelObj inherited = PDPageGetInheritedAttr(page.page, atoms::Resources);
+  KelObj fresh = KelNewDict(doc, true, 0);
+  if (isDict(inherited)) {
+    struct Target {
+      KelObj dict;
+      KelDoc doc;
+    } target = {fresh, doc};
+    KelObjEnum(
+        inherited,
+        [](KelObj key, KelObj value, void* data) -> BXBool {
+          auto& to = *static_cast<Target*>(data);
+          KelDictPut(to.dict, KelNameValue(key), KelObjCopy(value, to.doc, false));
+          return true;
+        },
+        &target);
+  }
+  KelDictPut(page.page, atoms::Resources, fresh);
+  return fresh;
+}
+
+void notifyChange(PDPageRec& page, PDPagesChange change) {
+  BXNotifyDocDidChangePages(page.doc, change, page.index, page.index, 0);
+}
+
+}  // namespace
+}  // namespace tovk
+
+using namespace tovk;
+
+void PDPageAddKelResource(PDPage page, const char* category, const char* name, KelObj resource) {
+  edge([&] {
+    PDPageRec& record = changeable(page);
+    require(category && name);
+    KelObj resources = ownResources(record);
+    KelObj entries = KelDictGetKeyString(resources, category);
+    if (!isDict(entries)) {
+      entries = KelNewDict(record.doc->kel, false, 2);
+      KelDictPutKeyString(resources, category, entries);
+    }
+    KelDictPutKeyString(entries, name, resource);
+    notifyChange(record, kPDPageResourceAdded);
+  });
+}
+
+void PDPageRemoveKelResource(PDPage page, const char* category, const char* name) {
+  edge([&] {
+    PDPageRec& record = changeable(page);
+    require(category && name);
+    KelObj own = KelDictGet(record.page, atoms::Resources);
+    KelObj entries = isDict(own) ? KelDictGetKeyString(own, category) : KelNewNull();
+    if (!isDict(entries)) return;
+    KelDictRemoveKeyString(entries, name);
+    PDPageContentsChanged(page);
+    notifyChange(record, kPDPageResourceRemoved);
+  });
+}
+
+void PDPageAddKelContents(PDPage page, KelObj contents) {
+  edge([&] {
+    PDPageRec& record = changeable(page);
+    KelDictPut(record.page, atoms::Contents, contents);
+    PDPageContentsChanged(page);
+    notifyChange(record, kPDPageContentsAdded);
+  });
+}
+
+void PDPageRemoveKelContents(PDPage page) {
+  edge([&] {
+    PDPageRec& record = changeable(page);
+    if (KelObjGetType(KelDictGet(record.page, atoms::Contents)) == KelTypeNull) return;
+    KelDictRemove(record.page, atoms::Contents);
+    PDPageContentsChanged(page);
+    notifyChange(record, kPDPageContentsRemoved);
+  });
+}

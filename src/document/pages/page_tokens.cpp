@@ -1,0 +1,70 @@
+/* Page contents token by token, for clients that do without the content model. */
+#include <algorithm>
+#include <cstring>
+
+#include "document/error_codes.h"
+#include "objects/syntax/tokenizer.h"
+#include "support/numbers.h"
+#include "tovk/pd.h"
+
+namespace tovk {
+namespace {
+
+constexpr uint32_t skipComments = 1;
+
+/* A string that does not fit goes to the client's procedure, or is cut. */
+void giveString(const KelToken& found, PDPageStmStringProc overflow, void* clientData,
+                PDPageStmToken& token) {
+  token.type = kPDTokenString;
+  token.flags = found.hexadecimal;
+  if (found.text.size() >= sizeof token.text && overflow) {
+    overflow(found.text.data(), checkedCast<int32_t>(found.text.size()), clientData);
+    memset(token.text, 0, sizeof token.text);
+    return;
+  }
+  token.length = static_cast<uint32_t>(std::min(found.text.size(), sizeof token.text));
+  memcpy(token.text, found.text.data(), token.length);
+}
+
+void readToken(BXStmRec& stream, uint32_t flags, PDPageStmStringProc overflow, void* clientData,
+               PDPageStmToken& token) {
+  KelToken found;
+  KelReadToken(stream, flags & skipComments, found);
+  token.type = kPDTokenNone;
+  token.flags = token.length = 0;
+  token.value = 0;
+  switch (found.type) {
+    case kelTokenNone: break;
+    case kelTokenInteger:
+      token.type = kPDTokenInteger;
+      token.value = static_cast<int32_t>(found.integer);
+      break;
+    case kelTokenReal:
+      token.type = kPDTokenReal;
+      token.value = BXFloatToFixedChecked(found.real);
+      break;
+    case kelTokenWord:
+      token.type = kPDTokenText;
+      token.length = static_cast<uint32_t>(std::min(found.text.size(), sizeof token.text - 1));
+      memcpy(token.text, found.text.data(), token.length);
+      token.text[token.length] = 0;
+      break;
+    case kelTokenString: giveString(found, overflow, clientData, token); break;
+    default: BXRaise(err::unknownPageToken);
+  }
+}
+
+}  // namespace
+}  // namespace tovk
+
+using namespace tovk;
+
+int32_t PDPageStmGetToken(BXStm stream, uint32_t flags, PDPageStmStringProc overflow, void* clientData,
+                          PDPageStmToken* token) {
+  return edge([&] {
+    require(stream && token);
+    uint64_t start = stream->Tell();
+    readToken(*stream, flags, overflow, clientData, *token);
+    return checkedCast<int32_t>(stream->Tell() - start);
+  });
+}

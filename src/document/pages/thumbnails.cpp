@@ -1,0 +1,282 @@
+#include "document/pages/thumbnails.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "document/document.h"
+#include "objects/document.h"
+#include "support/files/error_codes.h"
+#include "support/streams/kinds.h"
+
+namespace tovk {
+namespace {
+
+constexpr int64_t largestThumb = 64 << 20; /* bytes */
+
+struct ThumbCache : DocumentPart {
+  /* Thumbnails that somebody holds go too when the document is read again, and no longer keep it. */
+  ~ThumbCache() override {
+    for (const auto& thumb : thumbs) thumb->doc->references -= thumb->holders;
+  }
+  Vector<std::unique_ptr<PDThumbRec>> thumbs;
+  bool unusable = false; /* one could not be read */
+  bool changing = false;
+};
+
+ThumbCache& cacheOf(PDDocRec& doc) {
+  static const char key = 0;
+  return documentPart<ThumbCache>(doc, &key);
+}
+
+int32_t componentsOf(BXAtom base) {
+  return base == atoms::DeviceGray ? 1 : base == atoms::DeviceRGB ? 3 : base == atoms::DeviceCMYK ? 4 : 0;
+}
+
+int32_t integerIn(KelObj dict, BXAtom key, int32_t low, int32_t high) {
+  KelObj number = KelDictGet(dict, key);
+  require(KelObjGetType(number) == KelTypeInteger, err::badThumb);
+  int64_t value = KelInteger64Value(number);
+  require(value >= low && value <= high, err::badThumb);
+  return static_cast<int32_t>(value);
+}
+
+/* At most `size` bytes of a string or of a stream's data. */
+Vector<uint8_t> readBytes(KelObj source, size_t size) {
+  Vector<uint8_t> bytes(size);
+  size_t count = 0;
+  if (KelObjGetType(source) == KelTypeString) {
+    int32_t length;
+    const char* data = KelStringValue(source, &length);
+    count = std::min(size, static_cast<size_t>(length));
+    memcpy(bytes.data(), data, count);
+  } else {
+    require(KelObjGetType(source) == KelTypeStream, err::badThumb);
+    IOStm stream = BXStmToIOStm(KelStreamOpenStm(source, KelStmModeDecodedOwnData), false);
+    count = stream->Read(bytes.data(), size);
+  }
+  bytes.resize(count);
+  return bytes;
+}
+
+BXAtom nameOf(KelObj obj) { return KelObjGetType(obj) == KelTypeName ? KelNameValue(obj) : BXAtomNull; }
+
+ThumbColors readColors(KelObj stream) {
+  ThumbColors colors;
+  colors.bitsPerComponent = integerIn(stream, atoms::BitsPerComponent, 1, 8);
+  require((colors.bitsPerComponent & (colors.bitsPerComponent - 1)) == 0, err::badThumb);
+  KelObj space = KelDictGet(stream, atoms::ColorSpace);
+  bool isArray = KelObjGetType(space) == KelTypeArray;
+  if (isArray && KelArrayLength(space) == 1) {
+    space = KelArrayGet(space, 0);
+    isArray = false;
+  }
+  colors.base = isArray ? nameOf(KelArrayGet(space, 1)) : nameOf(space);
+  colors.components = componentsOf(colors.base);
+  require(colors.components == 1 || colors.components == 3, err::badThumb);
+  if (!isArray) return colors;
+  require(KelArrayLength(space) == 4 && nameOf(KelArrayGet(space, 0)) == atoms::Indexed, err::badThumb);
+  KelObj highest = KelArrayGet(space, 2);
+  require(KelObjGetType(highest) == KelTypeInteger, err::badThumb);
+  int64_t count = KelInteger64Value(highest) + 1;
+  require(count >= 1 && count <= 256, err::badThumb);
+  size_t size = static_cast<size_t>(count * colors.components);
+  colors.lookup = readBytes(KelArrayGet(space, 3), size);
+  require(colors.lookup.size() == size, err::badThumb);
+  return colors;
+}
+
+int64_t packedRow(int32_t width, int32_t bitsPerPixel) { return (int64_t{width} * bitsPerPixel + 7) / 8; }
+int64_t paddedTo4(int64_t bytes) { return (bytes + 3) / 4 * 4; }
+
+/* Rows may be packed or padded to four bytes; the amount of data tells. */
+ThumbBitmap readBitmap(KelObj stream, int32_t bitsPerPixel) {
+  ThumbBitmap bitmap;
+  bitmap.width = integerIn(stream, atoms::Width, 1, UINT16_MAX);
+  bitmap.height = integerIn(stream, atoms::Height, 1, UINT16_MAX);
+  int64_t row = packedRow(bitmap.width, bitsPerPixel), padded = paddedTo4(row);
+  require(padded * bitmap.height <= largestThumb, err::badThumb);
+  bitmap.pixels = readBytes(stream, static_cast<size_t>(padded * bitmap.height));
+  int64_t count = static_cast<int64_t>(bitmap.pixels.size());
+  require(count == row * bitmap.height || count == padded * bitmap.height, err::badThumb);
+  bitmap.rowBytes = count == row * bitmap.height ? row : padded;
+  return bitmap;
+}
+
+/* What cannot be read leaves the thumbnail as it was, for somebody may hold it. */
+void load(PDThumbRec& thumb, KelObj stream) {
+  ThumbColors colors = readColors(stream);
+  thumb.bitmap = readBitmap(stream, colors.bitsPerPixel());
+  thumb.colors = std::move(colors);
+  thumb.stream = stream;
+}
+
+/* While a thumbnail is loaded, which may make the caches give memory back, this one stays as it is. */
+struct ChangeScope {
+  explicit ChangeScope(ThumbCache& cache) : cache(cache) { cache.changing = true; }
+  ~ChangeScope() { cache.changing = false; }
+  ThumbCache& cache;
+};
+
+PDThumbRec* findOrLoad(PDPageRec& page, KelObj stream) {
+  ThumbCache& cache = cacheOf(*page.doc);
+  ChangeScope scope(cache);
+  PDThumbRec* thumb = nullptr;
+  for (const auto& known : cache.thumbs) {
+    if (KelObjEqual(known->page, page.page)) thumb = known.get();
+  }
+  if (thumb && KelObjEqual(thumb->stream, stream)) return thumb;
+  if (!thumb) {
+    PDDocTrimThumbCache(page.doc, 1);
+    cache.thumbs.push_back(std::make_unique<PDThumbRec>());
+    thumb = cache.thumbs.back().get();
+    thumb->doc = page.doc;
+    thumb->page = page.page;
+  }
+  load(*thumb, stream);
+  return thumb;
+}
+
+PDThumb acquire(PDPageRec& page) {
+  ThumbCache& cache = cacheOf(*page.doc);
+  KelObj stream = KelDictGet(page.page, atoms::Thumb);
+  if (cache.unusable || KelObjGetType(stream) != KelTypeStream) return nullptr;
+  PDThumbRec* thumb = nullptr;
+  BXErrorCode code = attempt([&] { thumb = findOrLoad(page, stream); });
+  if (code) {
+    auto isPage = [&](const auto& known) {
+      return KelObjEqual(known->page, page.page) && known->holders == 0;
+    };
+    cache.thumbs.erase(std::remove_if(cache.thumbs.begin(), cache.thumbs.end(), isPage), cache.thumbs.end());
+    cache.unusable = code != err::bytesNotReady;
+    BXRaise(code);
+  }
+  ++thumb->holders;
+  PDDocAddRef(page.doc);
+  return thumb;
+}
+
+PDThumbRec& checkedThumb(PDThumb thumb) {
+  bool known = false;
+  auto look = [&](PDDoc doc) {
+    for (const auto& record : cacheOf(*doc).thumbs) known |= record.get() == thumb;
+  };
+  struct Context {
+    decltype(look)& find;
+  } context = {look};
+  PDEnumDocs(
+      [](PDDoc doc, void* data) -> BXBool {
+        static_cast<Context*>(data)->find(doc);
+        return true;
+      },
+      &context);
+  require(thumb && known);
+  return *thumb;
+}
+
+KelObj filterArray(KelDoc doc, BXAtom last) {
+  KelObj filters = KelNewArray(doc, false, 2);
+  KelArrayPut(filters, 0, KelNewName(doc, false, atoms::ASCII85Decode));
+  KelArrayPut(filters, 1, KelNewName(doc, false, last));
+  return filters;
+}
+
+KelObj newStream(KelDoc doc, const Vector<uint8_t>& bytes, KelObj attributes, KelObj params) {
+  IOStm source = BXMemReadStmNew(bytes.data(), bytes.size());
+  return KelNewStream64(doc, true, source.get(), 0, true, attributes, params,
+                        static_cast<int64_t>(bytes.size()), false);
+}
+
+KelObj colorSpaceObj(KelDoc doc, const ThumbColors& colors) {
+  if (!colors.isIndexed()) return KelNewName(doc, false, colors.base);
+  KelObj space = KelNewArray(doc, false, 4);
+  KelObj attributes = KelNewDict(doc, false, 1);
+  KelDictPut(attributes, atoms::Filter, filterArray(doc, atoms::FlateDecode));
+  KelArrayPut(space, 0, KelNewName(doc, false, atoms::Indexed));
+  KelArrayPut(space, 1, KelNewName(doc, false, colors.base));
+  KelArrayPut(space, 2,
+              KelNewInteger(doc, false, static_cast<int32_t>(colors.lookup.size()) / colors.components - 1));
+  KelArrayPut(space, 3, newStream(doc, colors.lookup, attributes, KelNewNull()));
+  return space;
+}
+
+}  // namespace
+
+void PDThumbStore(PDPage page, const ThumbColors& colors, const ThumbBitmap& bitmap) {
+  PDPageRec& record = checked(page);
+  require(componentsOf(colors.base) == colors.components);
+  KelDoc doc = record.doc->kel;
+  bool asJPEG = colors.bitsPerPixel() == 24;
+  KelObj attributes = KelNewDict(doc, false, 6);
+  KelDictPut(attributes, atoms::Filter, filterArray(doc, asJPEG ? atoms::DCTDecode : atoms::FlateDecode));
+  KelDictPut(attributes, atoms::Width, KelNewInteger(doc, false, bitmap.width));
+  KelDictPut(attributes, atoms::Height, KelNewInteger(doc, false, bitmap.height));
+  KelDictPut(attributes, atoms::BitsPerComponent, KelNewInteger(doc, false, colors.bitsPerComponent));
+  KelDictPut(attributes, atoms::ColorSpace, colorSpaceObj(doc, colors));
+  KelObj params = KelNewNull();
+  if (asJPEG) {
+    KelObj jpeg = KelNewDict(doc, false, 3);
+    KelDictPut(jpeg, atoms::Columns, KelNewInteger(doc, false, bitmap.width));
+    KelDictPut(jpeg, atoms::Rows, KelNewInteger(doc, false, bitmap.height));
+    KelDictPut(jpeg, atoms::Colors, KelNewInteger(doc, false, 3));
+    params = KelNewArray(doc, false, 2);
+    KelArrayPut(params, 0, KelNewNull());
+    KelArrayPut(params, 1, jpeg);
+  }
+  KelDictPut(record.page, atoms::Thumb, newStream(doc, bitmap.pixels, attributes, params));
+}
+
+bool PDDocTrimThumbCache(PDDoc doc, size_t maximum) {
+  auto& thumbs = cacheOf(*doc).thumbs;
+  bool any = false;
+  for (size_t i = thumbs.size(); i-- > 0 && thumbs.size() > maximum;) {
+    if (thumbs[i]->holders > 0) continue;
+    thumbs.erase(thumbs.begin() + static_cast<ptrdiff_t>(i));
+    any = true;
+  }
+  return any;
+}
+
+bool PDDocFlushThumbCache(PDDoc doc) { return !cacheOf(*doc).changing && PDDocTrimThumbCache(doc, 0); }
+
+void PDDocRetryThumbs(PDDoc doc) { cacheOf(checked(doc)).unusable = false; }
+
+}  // namespace tovk
+
+using namespace tovk;
+
+PDThumb PDPageAcquireThumb(PDPage page) {
+  return edge([&] { return acquire(checked(page)); });
+}
+
+void PDThumbRelease(PDThumb thumb) {
+  edge([&] {
+    if (!thumb) return;
+    PDThumbRec& record = checkedThumb(thumb);
+    require(record.holders > 0, err::notLocked);
+    --record.holders;
+    PDDocDropRef(record.doc);
+  });
+}
+
+BXStm PDThumbGetImageData(PDThumb thumb, int32_t* height, int32_t* width, int32_t* bitsPerComponent,
+                          BXAtom* colorSpace) {
+  return edge([&] {
+    PDThumbRec& record = checkedThumb(thumb);
+    if (height) *height = record.bitmap.height;
+    if (width) *width = record.bitmap.width;
+    if (bitsPerComponent) *bitsPerComponent = record.colors.bitsPerComponent;
+    if (colorSpace) *colorSpace = record.colors.isIndexed() ? BXAtom{atoms::Indexed} : record.colors.base;
+    return KelStreamOpenStm(record.stream, KelStmModeDecodedOwnData);
+  });
+}
+
+BXStm PDThumbGetIndexedColorSpace(PDThumb thumb, int32_t* highest, BXAtom* base) {
+  return edge([&]() -> BXStm {
+    PDThumbRec& record = checkedThumb(thumb);
+    const ThumbColors& colors = record.colors;
+    if (!colors.isIndexed()) return nullptr;
+    if (highest) *highest = static_cast<int32_t>(colors.lookup.size()) / colors.components - 1;
+    if (base) *base = colors.base;
+    return BXMemStmRdOpen(colors.lookup.data(), colors.lookup.size());
+  });
+}

@@ -1,0 +1,51 @@
+/* The Crypt filter: streams of a document that name a crypt filter of their own. What it opens depends on
+ * whether the reader may use that filter, which the document's security handler says. */
+#include "document/document.h"
+#include "filters/crypto/crypt_stream.h"
+#include "objects/streams/crypt_filters.h"
+#include "objects/document.h"
+#include "objects/error_codes.h"
+#include "objects/streams/filters.h"
+
+namespace tovk {
+namespace {
+
+BXAtom filterName(KelObj params) {
+  if (KelObjGetType(params) == KelTypeName) return KelNameValue(params);
+  KelObj name = KelObjGetType(params) == KelTypeDict ? KelDictGet(params, atoms::Name) : KelNewNull();
+  return KelObjGetType(name) == KelTypeName ? KelNameValue(name) : BXAtom{atoms::Identity};
+}
+
+/* The filter's data; of the next save's encryption when that is being written. */
+KelCryptFilterData dataOf(KelDoc doc, BXAtom name, bool nextSave) {
+  KelCryptFilterData data;
+  require(KelDocGetCryptFilterData(doc, name, &data, nextSave) != 0, err::unknownFilter);
+  return data;
+}
+
+IOStm openDecoder(KelDoc doc, IOStm stream, KelObj params, uint64_t length) {
+  BXAtom name = filterName(params);
+  if (name == atoms::Identity || doc->cryptContext.plain) return stream;
+  require(PDCryptAuthorizeFilterAccess(PDDocFromKelDoc(doc), name), err::notAuthorized);
+  KelCryptFilterData data = dataOf(doc, name, false);
+  KelCryptKey key = KelCryptFilterGetDecryptKey(data, doc);
+  require(data.method != 0 && !key.empty(), err::notAuthorized);
+  return KelDecryptIOStmOpen(stream, length ? length : toTheEnd, key, data.method);
+}
+
+IOStm openEncoder(KelDoc doc, IOStm stream, KelObj params, uint64_t) {
+  BXAtom name = filterName(params);
+  if (name == atoms::Identity || doc->cryptContext.plain) return stream;
+  KelCryptFilterData data = dataOf(doc, name, doc->cryptChanged);
+  KelCryptKey key = KelCryptFilterGetEncryptKey(data, doc);
+  require(data.method != 0 && !key.empty(),
+          err::unknownFilter); /* nothing meant to be secret is written in clear */
+  return KelEncryptIOStmOpen(stream, true, key, data.method);
+}
+
+}  // namespace
+
+void registerCryptFilter() { KelFilterRegister({atoms::Crypt, openDecoder, openEncoder}); }
+void unregisterCryptFilter() { KelFilterUnregister(atoms::Crypt); }
+
+}  // namespace tovk

@@ -1,0 +1,229 @@
+#include "document/security/permissions.h"
+
+#include <algorithm>
+
+#include "document/document.h"
+#include "document/globals.h"
+#include "support/notifications.h"
+
+namespace tovk {
+namespace {
+
+DocumentPermissions::Grant* findGrant(PDDocRec& doc, int32_t object, int32_t operation) {
+  for (auto& grant : doc.permissions.grants) {
+    if (grant.object == object && grant.operation == operation) return &grant;
+  }
+  return nullptr;
+}
+
+int32_t askSecurityHandler(PDDocRec& doc, int32_t object, int32_t operation, const void* authData) {
+  const RegisteredCryptHandler* handler = findCryptHandler(doc.security.current.handler);
+  if (!handler) return kPDPermGranted;
+  if (auto request = TOVK_CRYPT_PROC(handler->record, permRequest))
+    return request(&doc, object, operation, authData);
+  return judgePermission(doc.security.permissionWord, 3, object, operation);
+}
+
+/* A handler is not asked again while it is answering. */
+int32_t ask(const PDPermHandlerRec* handler, PDDocRec& doc, int32_t object, int32_t operation,
+            const void* authData) {
+  auto& answering = doc.permissions.answering;
+  if (std::find(answering.begin(), answering.end(), handler) != answering.end()) return kPDPermGranted;
+  answering.push_back(handler);
+  int32_t result = kPDPermDenied;
+  BXErrorCode code = attempt([&] { result = handler->request(&doc, object, operation, authData); });
+  answering.pop_back();
+  if (code) BXRaise(code);
+  return result;
+}
+
+int32_t askPermHandlers(PDDocRec& doc, int32_t object, int32_t operation, const void* authData) {
+  const Vector<const PDPermHandlerRec*> handlers = doc.permissions.handlers;
+  for (const PDPermHandlerRec* handler : handlers) {
+    const int32_t result = ask(handler, doc, object, operation, authData);
+    if (result != kPDPermGranted) return result;
+  }
+  return kPDPermGranted;
+}
+
+KelObj permsDict(PDDocRec& doc) {
+  KelObj perms = KelDictGet(doc.catalog, atoms::Perms);
+  return KelObjGetType(perms) == KelTypeDict ? perms : KelNewNull();
+}
+
+int32_t request(PDDoc doc, int32_t object, int32_t operation, const void* authData, bool usageRights) {
+  if (!doc) return kPDPermGranted;
+  PDDocRec& it = checked(doc);
+  if (findGrant(it, object, operation)) return kPDPermGranted;
+  int32_t result = askSecurityHandler(it, object, operation, authData);
+  if (result == kPDPermGranted) result = askPermHandlers(it, object, operation, authData);
+  if (result != kPDPermGranted || !usageRights || !globals().usageRights) return result;
+  KelObj perms = permsDict(it);
+  if (KelObjGetType(perms) != KelTypeDict) return result;
+  if (!KelDictKnownKeyString(perms, "UR3") && !KelDictKnownKeyString(perms, "UR")) return result;
+  return ask(globals().usageRights, it, object, operation, authData);
+}
+
+/* Calls `visit` for each signature field of the interactive form that has a value. */
+template <class F>
+void eachSignature(PDDocRec& doc, F visit) {
+  KelObj form = KelDictGet(doc.catalog, atoms::AcroForm);
+  if (KelObjGetType(form) != KelTypeDict) return;
+  struct Field {
+    KelObj obj;
+    BXAtom type; /* inherited */
+  };
+  Vector<Field> stack;
+  HashSet<int32_t> seen;
+  auto push = [&](KelObj kids, BXAtom type) {
+    if (KelObjGetType(kids) != KelTypeArray) return;
+    for (int32_t i = KelArrayLength(kids); i-- > 0;) {
+      KelObj kid = KelArrayGet(kids, i);
+      if (KelObjGetType(kid) != KelTypeDict) continue;
+      if (KelObjIsIndirect(kid) && !seen.insert(KelObjGetID(kid)).second) continue;
+      stack.push_back({kid, type});
+    }
+  };
+  push(KelDictGet(form, atoms::Fields), BXAtomNull);
+  while (!stack.empty()) {
+    Field field = stack.back();
+    stack.pop_back();
+    KelObj type = KelDictGet(field.obj, atoms::FT);
+    if (KelObjGetType(type) == KelTypeName) field.type = KelNameValue(type);
+    if (field.type == atoms::Sig && KelDictKnown(field.obj, atoms::V)) {
+      if (!visit(field.obj)) return;
+    }
+    push(KelDictGet(field.obj, atoms::Kids), field.type);
+  }
+}
+
+}  // namespace
+
+void PDDocRequirePerm(PDDoc doc, int32_t object, int32_t operation) {
+  require(PDDocPermRequest(doc, object, operation, nullptr) == kPDPermGranted, err::notPermitted);
+}
+
+PermissionScope::PermissionScope(PDDoc doc, int32_t object, int32_t operation)
+    : doc_(doc), object_(object), operation_(operation) {
+  if (auto* grant = findGrant(*doc, object, operation)) {
+    ++grant->count;
+  } else {
+    doc->permissions.grants.push_back({object, operation, 1});
+  }
+}
+
+PermissionScope::~PermissionScope() {
+  auto& grants = doc_->permissions.grants;
+  auto* grant = findGrant(*doc_, object_, operation_);
+  if (grant && --grant->count == 0) grants.erase(grants.begin() + (grant - grants.data()));
+}
+
+void applyPermHandlers(PDDocRec& doc) {
+  KelObj perms = permsDict(doc);
+  auto& state = doc.permissions;
+  bool complete = true;
+  if (KelObjGetType(perms) == KelTypeDict) {
+    struct Key {
+      BXAtom name;
+      KelObj entry;
+    };
+    Vector<Key> keys;
+    auto collect = [](KelObj key, KelObj value, void* data) -> BXBool {
+      static_cast<Vector<Key>*>(data)->push_back({KelNameValue(key), value});
+      return true;
+    };
+    KelObjEnum(perms, collect, &keys);
+    for (const Key& key : keys) {
+      if (std::find(state.appliedNames.begin(), state.appliedNames.end(), key.name) !=
+          state.appliedNames.end())
+        continue;
+      const PDPermHandlerRec* record = nullptr;
+      for (const auto& handler : globals().permHandlers) {
+        if (handler.name == key.name) record = handler.record;
+      }
+      if (record && KelObjGetType(key.entry) == KelTypeDict && record->applies &&
+          record->applies(&doc, key.entry)) {
+        state.handlers.push_back(record);
+        state.appliedNames.push_back(key.name);
+      } else if (KelObjGetType(key.entry) == KelTypeDict) {
+        complete = false;
+      }
+    }
+  }
+  if (complete && !state.announced) {
+    state.announced = true;
+    BXNotifyDocPermHandlersReady(&doc);
+  }
+}
+
+void releasePermissions(PDDocRec& doc) {
+  const Vector<const PDPermHandlerRec*> handlers = std::move(doc.permissions.handlers);
+  doc.permissions = {};
+  for (const PDPermHandlerRec* handler : handlers) {
+    if (TOVK_HAS_FIELD(handler, release) && handler->release) attempt([&] { handler->release(&doc); });
+  }
+}
+
+void PDRegisterPermHandler(const char* name, const PDPermHandlerRec* handler) {
+  edge([&] {
+    require(name && *name && handler && TOVK_HAS_FIELD(handler, request) && handler->request);
+    BXAtom atom = BXAtomFromString(name);
+    for (const auto& known : globals().permHandlers) require(known.name != atom, err::nameInUse);
+    globals().permHandlers.push_back({atom, handler});
+    const Vector<PDDoc> documents = globals().documents;
+    for (PDDoc doc : documents) attempt([&] { applyPermHandlers(*doc); });
+  });
+}
+
+void PDRegisterUsageRightsHandler(const PDPermHandlerRec* handler) {
+  edge([&] {
+    require(handler && TOVK_HAS_FIELD(handler, request) && handler->request);
+    require(!globals().usageRights, err::nameInUse);
+    globals().usageRights = handler;
+  });
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+int32_t PDDocPermRequest(PDDoc doc, int32_t object, int32_t operation, const void* authData) {
+  return edge([&] { return request(doc, object, operation, authData, true); });
+}
+
+int32_t PDDocPermRequestNoUB(PDDoc doc, int32_t object, int32_t operation, const void* authData) {
+  return edge([&] { return request(doc, object, operation, authData, false); });
+}
+
+bool PDDocIsSigned(PDDoc doc) {
+  return edge([&] {
+    bool isSigned = false;
+    eachSignature(checked(doc), [&](KelObj field) {
+      isSigned = KelObjGetType(KelDictGet(field, atoms::V)) == KelTypeDict;
+      return !isSigned;
+    });
+    return isSigned;
+  });
+}
+
+bool PDDocIsCertified(PDDoc doc) {
+  return edge([&] {
+    KelObj perms = permsDict(checked(doc));
+    return KelObjGetType(perms) == KelTypeDict &&
+           KelObjGetType(KelDictGetKeyString(perms, "DocMDP")) == KelTypeDict;
+  });
+}
+
+void PDDocRemoveAllSignatures(PDDoc doc) {
+  edge([&] {
+    PDDocRec& it = checked(doc);
+    PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprModify);
+    eachSignature(it, [](KelObj field) {
+      KelDictRemove(field, atoms::V);
+      return true;
+    });
+    KelDictRemove(it.catalog, atoms::Perms);
+    KelObj form = KelDictGet(it.catalog, atoms::AcroForm);
+    if (KelObjGetType(form) == KelTypeDict) KelDictRemoveKeyString(form, "SigFlags");
+  });
+}

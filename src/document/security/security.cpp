@@ -1,0 +1,415 @@
+#include "document/security/security.h"
+
+#include <cstring>
+
+#include "document/document.h"
+#include "document/globals.h"
+#include "objects/accessors.h"
+#include "objects/streams/crypt_filters.h"
+#include "objects/document.h"
+
+namespace tovk {
+namespace {
+
+const PDCryptHandlerRec* handlerRecord(BXAtom name) {
+  const RegisteredCryptHandler* handler = findCryptHandler(name);
+  return handler ? handler->record : nullptr;
+}
+
+/* Data without a release procedure of its handler's came from the library's heap. */
+void freeSecurityData(PDDoc doc, SecuritySet& set) {
+  if (!set.data) return;
+  void* data = std::exchange(set.data, nullptr);
+  const PDCryptHandlerRec* handler = handlerRecord(set.handler);
+  if (auto release = handler ? TOVK_CRYPT_PROC(handler, freeSecurityData) : nullptr) {
+    attempt([&] { release(doc, data); });
+  } else {
+    wipe(data, *static_cast<const uint32_t*>(data)); /* it begins with its size */
+    BXfree(data);
+  }
+}
+
+/* The next save's data goes, unless the current set uses it too. */
+void dropNextData(PDDocRec& doc) {
+  if (doc.security.next.data == doc.security.current.data) {
+    doc.security.next.data = nullptr;
+  } else {
+    freeSecurityData(&doc, doc.security.next);
+  }
+}
+
+BXAtom nameOr(KelObj dict, BXAtom key, BXAtom other) {
+  KelObj value = KelDictGet(dict, key);
+  return KelObjGetType(value) == KelTypeName ? KelNameValue(value) : other;
+}
+
+int32_t integerOr(KelObj dict, BXAtom key, int32_t other) {
+  KelObj value = KelDictGet(dict, key);
+  return KelObjGetType(value) == KelTypeInteger ? KelIntegerValue(value) : other;
+}
+
+struct Method {
+  BXAtom name;
+  int32_t method;
+  uint32_t derivation; /* from 4 on, the keys of objects are salted for AES */
+};
+
+constexpr Method methods[] = {
+    {atoms::V2, 2, 2},
+    {atoms::AESV1, 5, 4},
+    {atoms::AESV2, 6, 4},
+    {atoms::None, 0, 0},
+};
+
+const Method* findMethod(BXAtom name) {
+  for (const Method& method : methods) {
+    if (method.name == name) return &method;
+  }
+  return nullptr;
+}
+
+/* The key of one crypt filter, from the handler. */
+void readFilterKey(PDDocRec& doc, const PDCryptHandlerRec& handler, BXAtom filter, KelDocCryptKey& target) {
+  const PDCryptFilterProcs* procs = TOVK_CRYPT_PROC(&handler, cryptFilter);
+  if (!procs || !TOVK_HAS_FIELD(procs, getKey) || !procs->getKey) return;
+  const uint8_t* key = nullptr;
+  int32_t length = procs->getKey(doc.kel, filter, &key);
+  require(length >= 0 && length <= 16, err::keyTooLong);
+  if (key) target.set(4, {key, static_cast<size_t>(length)});
+}
+
+/* The filters of the encryption dictionary, as the open file uses them. The next save will too, unless a
+ * client wants others. */
+void readCryptFilters(PDDocRec& doc, const PDCryptHandlerRec& handler, KelObj encrypt) {
+  const bool nextToo =
+      doc.security.next.data == doc.security.current.data && !KelDocCryptFiltersChanged(doc.kel);
+  BXAtom streams = nameOr(encrypt, atoms::StmF, atoms::Identity);
+  BXAtom strings = nameOr(encrypt, atoms::StrF, atoms::Identity);
+  KelObj filters = KelDictGet(encrypt, atoms::CF);
+  if (KelObjGetType(filters) == KelTypeDict) {
+    Vector<std::pair<BXAtom, KelObj>> entries;
+    auto collect = [](KelObj key, KelObj value, void* data) -> BXBool {
+      static_cast<Vector<std::pair<BXAtom, KelObj>>*>(data)->push_back({KelNameValue(key), value});
+      return true;
+    };
+    KelObjEnum(filters, collect, &entries);
+    for (const auto& entry : entries) {
+      if (KelObjGetType(entry.second) != KelTypeDict) continue;
+      const Method* method = findMethod(nameOr(entry.second, atoms::CFM, atoms::None));
+      if (!method) {
+        require(entry.first != streams && entry.first != strings, err::unsupportedCipher);
+        continue;
+      }
+      KelCryptFilterData data;
+      data.method = method->method;
+      data.derivation = method->derivation;
+      readFilterKey(doc, handler, entry.first, data.key);
+      KelDocSetCryptFilterData(doc.kel, entry.first, &data, false);
+      if (nextToo) KelDocSetCryptFilterData(doc.kel, entry.first, &data, true);
+    }
+  }
+  KelDocSetDefaultCryptFilter(doc.kel, streams, strings, 4, false);
+  if (nextToo) KelDocSetDefaultCryptFilter(doc.kel, streams, strings, 4, true);
+}
+
+bool hasKey(KelDoc doc, const HandlerKey& key) {
+  const KelCryptKey current = doc->crypt.current.key.key();
+  return !current.empty() &&
+         std::equal(current.data(), current.data() + current.size(), key.bytes, key.bytes + key.length);
+}
+
+/* Hands the document's key, and those of its filters, to the objects. */
+void takeKey(PDDocRec& doc, const PDCryptHandlerRec& handler, KelObj encrypt) {
+  int32_t version = integerOr(encrypt, atoms::V, 0);
+  HandlerKey key(&doc, handler, version);
+  require(key.length <= KelDecryptGetMaxKeyBytes(key.version), err::keyTooLong);
+  require(key.length > 0 || (key.version != 1 && key.version != 2), err::keyTooLong);
+  /* With a new key every object is read again; clients may hold some. */
+  if (!doc.announced || !hasKey(doc.kel, key))
+    KelDocSetNewCryptKey(doc.kel, key.version, key.bytes, key.length);
+  if (version == 4) readCryptFilters(doc, handler, encrypt);
+}
+
+/* Whether the document opens for anybody. */
+bool opensWithoutPassword(PDDocRec& doc, const PDCryptHandlerRec& handler) {
+  if (auto request = TOVK_CRYPT_PROC(&handler, permRequest)) {
+    return request(&doc, kPDPermObjDocument, kPDPermOprOpen, nullptr) == kPDPermGranted;
+  }
+  return (handler.authorize(&doc, nullptr, kPDPermOpen) & (kPDPermOpen | kPDPermOwner)) != 0;
+}
+
+}  // namespace
+
+const RegisteredCryptHandler* findCryptHandler(BXAtom name) {
+  PDGlobals* state = PDGetGlobals();
+  if (!state || name == BXAtomNull) return nullptr;
+  for (const RegisteredCryptHandler& handler : state->cryptHandlers) {
+    if (handler.name == name) return &handler;
+  }
+  return nullptr;
+}
+
+HandlerKey::HandlerKey(PDDoc doc, const PDCryptHandlerRec& handler, int32_t defaultVersion)
+    : version(defaultVersion), doc_(doc), handler_(handler) {
+  if (auto get = TOVK_CRYPT_PROC(&handler, newCryptDataEx)) {
+    get(doc, &bytes, &length, &version);
+  } else if (auto getOld = TOVK_CRYPT_PROC(&handler, newCryptData)) {
+    getOld(doc, &bytes, &length);
+  }
+  if (!bytes || length < 0) length = 0;
+}
+
+HandlerKey::~HandlerKey() {
+  if (!bytes) return;
+  if (auto release = TOVK_CRYPT_PROC(&handler_, freeCryptData)) {
+    attempt([&] { release(doc_, bytes); });
+  } else {
+    wipe(bytes, static_cast<size_t>(length));
+    BXfree(bytes);
+  }
+}
+
+void PDDocSetupSecurityOnOpen(PDDoc doc, PDAuthProc authorize, void* clientData) {
+  KelObj encrypt = KelDocGetEncryptDict(doc->kel);
+  if (KelObjGetType(encrypt) != KelTypeDict) return;
+  int32_t version = integerOr(encrypt, atoms::V, 0);
+  require(version <= 4, err::newerEncryption);
+  require(version != 3, err::unsupportedCipher); /* how its keys are made was never published */
+  const RegisteredCryptHandler* handler = findCryptHandler(nameOr(encrypt, atoms::Filter, BXAtomNull));
+  require(handler, err::cannotDecrypt);
+
+  auto newData = TOVK_CRYPT_PROC(handler->record, newSecurityData);
+  doc->security.current = {handler->name, handler->clientData, newData ? newData(doc, encrypt) : nullptr};
+  doc->security.next = doc->security.current;
+
+  if (opensWithoutPassword(*doc, *handler->record)) {
+    PDDocAuthorize(doc, kPDPermOpen, nullptr);
+  } else {
+    require(authorize && authorize(doc, clientData) &&
+                (doc->security.permissionWord & (kPDPermOpen | kPDPermOwner)) != 0,
+            err::passwordNeeded);
+  }
+  takeKey(*doc, *handler->record, encrypt);
+}
+
+void releaseSecurity(PDDocRec& doc) {
+  freeSecurityData(&doc, doc.security.offered);
+  dropNextData(doc);
+  freeSecurityData(&doc, doc.security.current);
+  doc.security = {};
+}
+
+void commitSecurity(PDDocRec& doc) {
+  if (doc.security.current.data != doc.security.next.data) freeSecurityData(&doc, doc.security.current);
+  doc.security.current = doc.security.next;
+}
+
+bool KelDocIsEncrypted(KelDoc doc) { return KelObjGetType(KelDocGetEncryptDict(doc)) == KelTypeDict; }
+
+bool PDDocMayUseCryptFilters(PDDoc doc) {
+  KelObj encrypt = KelDocGetEncryptDict(checked(doc).kel);
+  if (KelObjGetType(encrypt) != KelTypeDict || integerOr(encrypt, atoms::V, 0) != 4) return true;
+  KelObj filters = KelDictGet(encrypt, atoms::CF);
+  if (KelObjGetType(filters) != KelTypeDict) return true;
+  return KelObjEnum(
+      filters,
+      [](KelObj key, KelObj, void* data) -> BXBool {
+        return PDCryptAuthorizeFilterAccess(static_cast<PDDoc>(data), KelNameValue(key));
+      },
+      doc);
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+void PDRegisterCryptHandler(const PDCryptHandlerRec* handler, const char* name) {
+  PDRegisterCryptHandlerEx(handler, name, nullptr);
+}
+
+void PDRegisterCryptHandlerEx(const PDCryptHandlerRec* handler, const char* name, void* clientData) {
+  edge([&] {
+    require(handler && TOVK_HAS_FIELD(handler, authorize) && handler->authorize && name && *name);
+    BXAtom atom = BXAtomFromString(name);
+    require(!findCryptHandler(atom), err::nameInUse);
+    globals().cryptHandlers.push_back({atom, handler, clientData});
+  });
+}
+
+BXAtom PDDocGetCryptHandler(PDDoc doc) {
+  return edge([&] { return checked(doc).security.current.handler; });
+}
+
+void* PDDocGetCryptHandlerClientData(PDDoc doc) {
+  return edge([&] { return checked(doc).security.current.clientData; });
+}
+
+void* PDDocGetSecurityData(PDDoc doc) {
+  return edge([&] { return checked(doc).security.current.data; });
+}
+
+uint32_t PDDocAuthorize(PDDoc doc, uint32_t wanted, const void* authData) {
+  return edge([&]() -> uint32_t {
+    PDDocRec& it = checked(doc);
+    const PDCryptHandlerRec* handler = handlerRecord(it.security.current.handler);
+    if (!handler) return ~0u;
+    uint32_t mode = wanted & 3 ? wanted & 3 : uint32_t{kPDPermOpen};
+    uint32_t result = handler->authorize(doc, authData, mode);
+    if (!(result & (kPDPermOpen | kPDPermOwner))) return result;
+    it.security.permissionWord = result;
+    it.permissions.grants.clear();
+    /* A password given later opens what the first did not. */
+    if (it.announced) takeKey(it, *handler, KelDocGetEncryptDict(it.kel));
+    return result;
+  });
+}
+
+uint32_t PDDocGetPermissions(PDDoc doc) {
+  return edge([&]() -> uint32_t {
+    PDDocRec& it = checked(doc);
+    return it.security.current.handler == BXAtomNull ? ~0u : it.security.permissionWord;
+  });
+}
+
+/* ---- The next full save ---- */
+
+BXAtom PDDocGetNewCryptHandler(PDDoc doc) {
+  return edge([&] { return checked(doc).security.next.handler; });
+}
+
+void PDDocSetNewCryptHandler(PDDoc doc, BXAtom handler) { PDDocSetNewCryptHandlerEx(doc, handler, nullptr); }
+
+void PDDocSetNewCryptHandlerEx(PDDoc doc, BXAtom name, void* clientData) {
+  edge([&] {
+    PDDocRec& it = checked(doc);
+    auto& security = it.security;
+    SecuritySet next;
+    if (name == security.current.handler) {
+      next = security.current;
+      if (clientData) next.clientData = clientData;
+    } else if (name != BXAtomNull) {
+      const RegisteredCryptHandler* handler = findCryptHandler(name);
+      require(handler);
+      auto newData = TOVK_CRYPT_PROC(handler->record, newSecurityData);
+      next = {name, clientData ? clientData : handler->clientData,
+              newData ? newData(doc, KelNewNull()) : nullptr};
+    }
+    dropNextData(it);
+    security.next = next;
+    PDDocSetFlags(doc, kPDDocModified);
+  });
+}
+
+void* PDDocNewSecurityData(PDDoc doc) {
+  return edge([&]() -> void* {
+    PDDocRec& it = checked(doc);
+    const PDCryptHandlerRec* handler = handlerRecord(it.security.next.handler);
+    require(handler);
+    auto newData = TOVK_CRYPT_PROC(handler, newSecurityData);
+    SecuritySet offered = {it.security.next.handler, nullptr, newData ? newData(doc, KelNewNull()) : nullptr};
+    freeSecurityData(doc, it.security.offered);
+    it.security.offered = offered;
+    return offered.data;
+  });
+}
+
+void PDDocSetNewSecurityData(PDDoc doc, const void* data) {
+  edge([&] {
+    PDDocRec& it = checked(doc);
+    const PDCryptHandlerRec* handler = handlerRecord(it.security.next.handler);
+    auto newData = handler ? TOVK_CRYPT_PROC(handler, newSecurityData) : nullptr;
+    require(newData && data);
+    SecuritySet fresh = {it.security.next.handler, it.security.next.clientData, newData(doc, KelNewNull())};
+    require(fresh.data);
+    BXErrorCode code = attempt([&] {
+      /* Both begin with their size: the client's may be a shorter one. */
+      uint32_t size =
+          std::min(*static_cast<const uint32_t*>(data), *static_cast<const uint32_t*>(fresh.data));
+      require(size >= sizeof size);
+      memcpy(static_cast<char*>(fresh.data) + sizeof size, static_cast<const char*>(data) + sizeof size,
+             size - sizeof size);
+      if (auto validate = TOVK_CRYPT_PROC(handler, validateSecurityData)) validate(doc, fresh.data);
+    });
+    if (code) {
+      freeSecurityData(doc, fresh);
+      BXRaise(code);
+    }
+    dropNextData(it);
+    it.security.next = fresh;
+    freeSecurityData(doc, it.security.offered);
+    PDDocSetFlags(doc, kPDDocModified);
+  });
+}
+
+void* PDDocGetNewSecurityData(PDDoc doc) {
+  return edge([&] { return checked(doc).security.next.data; });
+}
+
+BXBool PDDocGetNewSecurityInfo(PDDoc doc, uint16_t (*matrix)[10][29], int32_t* version) {
+  return edge([&]() -> BXBool {
+    const PDCryptHandlerRec* handler = handlerRecord(checked(doc).security.next.handler);
+    if (!handler) return false;
+    uint16_t unused[10][29] = {};
+    int32_t unusedVersion = 0;
+    if (auto get = TOVK_CRYPT_PROC(handler, getNewPermissions)) {
+      get(doc, matrix ? matrix : &unused, version ? version : &unusedVersion);
+    }
+    return true;
+  });
+}
+
+/* ---- The crypt filters of the next save ---- */
+
+namespace {
+
+/* Changes one filter of the next save, starting from what it is or from the filter in force. */
+template <class F>
+void changeFilter(PDDoc doc, BXAtom name, F change) {
+  PDDocRec& it = checked(doc);
+  PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprSecure);
+  KelCryptFilterData data;
+  if (!KelDocGetCryptFilterData(it.kel, name, &data, true))
+    KelDocGetCryptFilterData(it.kel, name, &data, false);
+  change(data);
+  KelDocSetCryptFilterData(it.kel, name, &data, true);
+}
+
+}  // namespace
+
+void PDDocSetNewCryptFilterMethod(PDDoc doc, BXAtom filter, BXAtom name) {
+  edge([&] {
+    changeFilter(doc, filter, [&](KelCryptFilterData& data) {
+      const Method* method = findMethod(name);
+      require(method && (method->method != 5 || data.method == 5), err::unsupportedCipher);
+      data.method = method->method;
+      data.derivation = method->derivation;
+    });
+  });
+}
+
+void PDDocSetNewCryptFilterData(PDDoc doc, BXAtom filter, const uint8_t* key, int32_t length) {
+  edge([&] {
+    require(length >= 0 && length <= 16 && (key || length == 0));
+    changeFilter(doc, filter, [&](KelCryptFilterData& data) {
+      data.key.set(4, {key, static_cast<size_t>(length)});
+    });
+  });
+}
+
+void PDDocSetNewDefaultFilters(PDDoc doc, BXAtom streamFilter, BXAtom stringFilter) {
+  edge([&] {
+    PDDocRec& it = checked(doc);
+    PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprSecure);
+    KelDocSetDefaultCryptFilter(it.kel, streamFilter, stringFilter, 4, true);
+  });
+}
+
+bool PDCryptAuthorizeFilterAccess(PDDoc doc, BXAtom filter) {
+  return edge([&] {
+    PDDocRec& it = checked(doc);
+    if (filter == atoms::Identity || !KelDocIsEncrypted(it.kel)) return true;
+    const PDCryptHandlerRec* handler = handlerRecord(it.security.current.handler);
+    const PDCryptFilterProcs* procs = handler ? TOVK_CRYPT_PROC(handler, cryptFilter) : nullptr;
+    return procs && TOVK_HAS_FIELD(procs, authorize) && procs->authorize && procs->authorize(it.kel, filter);
+  });
+}

@@ -1,0 +1,176 @@
+/* The colour engine for clients. Most calls go to it as they come. */
+#include <new>
+
+#include "frame/bindings/umv.h"
+#include "graphics/color/working_space.h"
+#include "tovk/br.h"
+
+namespace tovk {
+namespace {
+
+/* A client's handle is the engine's object. */
+template <class T, class Handle>
+T* as(Handle* handle) {
+  return reinterpret_cast<T*>(handle);
+}
+
+/* Clients in C replace these methods, and know them by the types of the functions. */
+template <class... Ours, class... Clients>
+constexpr bool alike(uint32_t (*UMVInterface2::*)(Ours...), BRError (*)(Clients...)) {
+  if constexpr (sizeof...(Ours) != sizeof...(Clients))
+    return false;
+  else
+    return ((std::is_pointer_v<Ours> == std::is_pointer_v<Clients> && sizeof(Ours) == sizeof(Clients)) &&
+            ...);
+}
+static_assert(alike(&UMVInterface2::MakeColorTransform, &BRMakeColorTransform));
+static_assert(alike(&UMVInterface2::ApplyTransform, &BRApplyTransform));
+static_assert(alike(&UMVInterface2::ApplyGeneral, BRApplyGeneralProc()));
+static_assert(alike(&UMVInterface2::UnReferenceTransform, &BRUnReferenceTransform));
+
+/* There are no presets, but a list of them. */
+struct PresetList : TAVObject {};
+
+}  // namespace
+}  // namespace tovk
+
+using namespace tovk;
+
+BRError BREngineCount(uint32_t* count) { return UMVEngineCount(count); }
+BRError BREngineInfo(uint32_t index, BRString* name) { return UMVEngineInfo(index, as<UMVString*>(name)); }
+BRError BRSetEngine(uint32_t engine, uint32_t module) { return UMVSetEngine(engine, module); }
+
+BRError BRMakeProfileList(BRProfileList* list) { return UMVMakeProfileList(as<UMVProfileList*>(list)); }
+BRError BRProfileListCount(BRProfileList list, uint32_t* count) {
+  return UMVProfileListCount(as<UMVProfileList>(list), count);
+}
+BRError BRProfileListItemDescription(BRProfileList list, uint32_t index, BRString* description) {
+  return UMVProfileListItemDescription(as<UMVProfileList>(list), index, as<UMVString*>(description));
+}
+BRError BRProfileListItemCode(BRProfileList list, uint32_t index, uint32_t* code) {
+  return UMVProfileListItemCode(as<UMVProfileList>(list), index, code);
+}
+
+BRError BRProfileFromDescription(BRProfile* profile, BRString description) {
+  return UMVProfileFromDescription(as<UMVProfile*>(profile), as<UMVString>(description));
+}
+BRError BRProfileFromCode(BRProfile* profile, uint32_t code) {
+  return UMVProfileFromCode(as<UMVProfile*>(profile), code);
+}
+BRError BRMonitorProfile(BRProfile* profile, uint32_t) {
+  return UMVMainMonitorProfile(as<UMVProfile*>(profile));
+}
+BRError BRMakeBufferProfile(BRProfile* profile, const void* iccData, uint32_t length) {
+  return UMVMakeBufferProfile(as<UMVProfile*>(profile), iccData, length);
+}
+BRError BRMakeCalGray(BRProfile* profile, const BRCalGray* parts, uint32_t reserved, uint32_t reserved2) {
+  return UMVMakeCalGray(as<UMVProfile*>(profile), parts, reserved, reserved2);
+}
+BRError BRMakeCalRGB(BRProfile* profile, const BRCalRGB* parts, uint32_t reserved, uint32_t reserved2) {
+  return UMVMakeCalRGB(as<UMVProfile*>(profile), parts, reserved, reserved2);
+}
+BRError BRMakeCalLab(BRProfile* profile, const BRCalLab* parts, uint32_t reserved, uint32_t reserved2) {
+  return UMVMakeCalLab(as<UMVProfile*>(profile), parts, reserved, reserved2);
+}
+
+BRError BRGetWorkingSpaceProfile(int32_t selector, BRProfile* profile) {
+  return edge([&]() -> BRError {
+    if (selector > 2) return umvGeneralError;
+    const CQELColorSpace space = MakeDefaultWorkingSpace(selector);
+    if (!space || !space->profile) return fourCharacters("bPro");
+    space->profile->AddRef(); /* the client's */
+    *profile = as<BRProfileRec>(space->profile.get());
+    return 0;
+  });
+}
+
+BRError BRProfileColorSpace(BRProfile profile, uint32_t* code) {
+  return UMVProfileColorSpace(as<UMVProfile>(profile), code);
+}
+BRError BRProfileDescription(BRProfile profile, BRString* description) {
+  return UMVProfileDescription(as<UMVProfile>(profile), as<UMVString*>(description));
+}
+BRError BRProfileSize(BRProfile profile, uint32_t* bytes) {
+  return UMVProfileSize(as<UMVProfile>(profile), bytes);
+}
+BRError BRProfileData(BRProfile profile, void* buffer) {
+  return UMVProfileData(as<UMVProfile>(profile), buffer);
+}
+BRError BRProfilesMatch(BRProfile a, BRProfile b, BXBool* same) {
+  uint32_t answer = 0;
+  const BRError error = UMVProfilesMatch(as<UMVProfile>(a), as<UMVProfile>(b), &answer);
+  *same = answer == 1;
+  return error;
+}
+
+BRError BRMakeColorTransform(BRTransform* transform, BRProfile source, BRProfile destination,
+                             uint32_t intent) {
+  return UMVMakeColorTransform(as<UMVTransform*>(transform), as<UMVProfile>(source),
+                               as<UMVProfile>(destination), intent);
+}
+BRError BRApplyTransform(BRTransform transform, const void* source, void* destination, uint32_t pixels,
+                         uint32_t sourceLayout, uint32_t destinationLayout) {
+  return UMVApplyTransform(as<UMVTransform>(transform), source, destination, pixels, sourceLayout,
+                           destinationLayout);
+}
+
+BRError BRMakeString(BRString* string, const char* text, uint32_t reserved) {
+  return UMVMakeString(as<UMVString*>(string), text, reserved);
+}
+BRError BRStringASCII(BRString string, char* buffer, uint32_t reserved, uint32_t size) {
+  return UMVStringASCII(as<UMVString>(string), buffer, reserved, size);
+}
+BRError BRStringUnicode(BRString string, char16_t* buffer, uint32_t reserved, uint32_t size) {
+  return UMVStringUnicode(as<UMVString>(string), buffer, reserved, size);
+}
+BRError BRStringLocalized(BRString string, char* buffer, uint32_t reserved, uint32_t size) {
+  return UMVStringASCII(as<UMVString>(string), buffer, reserved, size);
+}
+
+BRError BRMakeSettings(BRSettings* settings, uint32_t kind) {
+  return UMVMakeSettings(as<UMVSettings*>(settings), kind);
+}
+BRError BRLoadSettings(BRSettings*, const char*) { return umvGeneralError; }
+BRError BRGetSettingsProfile(BRSettings settings, uint32_t key, BRProfile* profile) {
+  return UMVGetSettingsProfile(as<UMVSettings>(settings), key, as<UMVProfile*>(profile));
+}
+BRError BRGetSettingsString(BRSettings settings, uint32_t key, BRString* string) {
+  return UMVGetSettingsString(as<UMVSettings>(settings), key, as<UMVString*>(string));
+}
+BRError BRGetSettingsUnsigned32(BRSettings settings, uint32_t key, uint32_t* value) {
+  return UMVGetSettingsUnsigned32(as<UMVSettings>(settings), key, value);
+}
+
+BRError BRMakePresetList(BRPresetList* list) {
+  if (!UMVAvailable()) return umvGeneralError;
+  auto* made = new (std::nothrow) PresetList;
+  if (!made) return umvGeneralError;
+  made->AddRef();
+  *list = as<BRPresetListRec>(made);
+  return 0;
+}
+BRError BRPresetListCount(BRPresetList list, uint32_t* count) {
+  if (!list) return umvGeneralError;
+  *count = 0;
+  return 0;
+}
+BRError BRPresetListItemFile(BRPresetList, uint32_t, BRString*) { return umvGeneralError; }
+BRError BRPresetFileToName(const char*, BRString*) { return umvGeneralError; }
+
+BRError BRUnReferencePresetList(BRPresetList list) {
+  if (!list) return umvGeneralError;
+  as<PresetList>(list)->Release();
+  return 0;
+}
+
+BRError BRUnReferenceProfileList(BRProfileList list) {
+  return UMVUnReferenceProfileList(as<UMVProfileList>(list));
+}
+BRError BRUnReferenceProfile(BRProfile profile) { return UMVUnReferenceProfile(as<UMVProfile>(profile)); }
+BRError BRUnReferenceTransform(BRTransform transform) {
+  return UMVUnReferenceTransform(as<UMVTransform>(transform));
+}
+BRError BRUnReferenceString(BRString string) { return UMVUnReferenceString(as<UMVString>(string)); }
+BRError BRUnReferenceSettings(BRSettings settings) {
+  return UMVUnReferenceSettings(as<UMVSettings>(settings));
+}

@@ -1,0 +1,207 @@
+/* Start and stop of the library, and the one list of every subsystem's start and stop.
+ *
+ * Whoever lands a subsystem adds its line to `steps`, at the place where everything that it needs stands
+ * above. The steps run in order when the library starts on a thread, and are undone in reverse when it stops
+ * there. A step that raises is undone with all before it; its own stop runs too, so a stop copes with a
+ * half-made state.
+ *
+ * What serves the whole process is in `processSteps`: the first thread to start runs them, the last to stop
+ * undoes them. */
+#include <mutex>
+#include <span>
+
+#include "document/document.h"
+#include "document/globals.h"
+#include "fonts/embedding.h"
+#include "fonts/state.h"
+#include "frame/built_in_tables.h"
+#include "frame/client_data.h"
+#include "frame/configuration.h"
+#include "frame/extensions.h"
+#include "frame/function_tables.h"
+#include "frame/start_record.h"
+#include "objects/document.h"
+#include "platform/color/engine.h"
+#include "platform/fonts/interfaces.h"
+#include "platform/graphics/raster/glyph_cache.h"
+#include "platform/graphics/interfaces.h"
+#include "platform/tav/error.h"
+#include "platform/tav/interfaces.h"
+#include "save/linearized/start.h"
+#include "support/atoms.h"
+#include "support/cabinets/cabinet.h"
+#include "support/checked.h"
+#include "support/error_texts.h"
+#include "support/errors.h"
+#include "support/extension_unload.h"
+#include "support/files/file_system.h"
+#include "support/memory.h"
+#include "support/notifications.h"
+#include "support/plug_in_frames.h"
+#include "support/text/host_encodings.h"
+#include "support/thread_block.h"
+#include "support/warnings.h"
+#include "tovk/tovk.h"
+
+namespace tovk {
+namespace {
+
+struct Step {
+  const char* name;
+  void (*start)();
+  void (*stop)();
+};
+
+/* What the client of the present start gave; only steps look at it. */
+const TOVKInitRec* given;
+const TOVKTAVContext* givenSiblings;
+
+/* The first clients knew these fields. Newer ones may send more, which does not concern us. */
+bool isComplete(const TOVKInitRec* record) {
+  return record && TOVK_HAS_FIELD(record, secondFontPath) && record->size <= 0x40000 &&
+         (!record->memory || (record->memory->allocate && record->memory->free));
+}
+
+void takeMemoryProcedures() {
+  if (given->memory) BXSetMemProcs(*given->memory);
+}
+
+void takeSiblings() {
+  if (givenSiblings && givenSiblings->getter) TAVOffer(givenSiblings->getter, givenSiblings->clientData);
+}
+
+void loadPlugIns() {
+  if (TOVKGetFlags() & kTOVKInitNoPlugIns) return;
+  serveTables(kWithPlugIns);
+  PlugInLoadAll();
+}
+
+void unloadPlugIns() {
+  PlugInUnloadAll();
+  withdrawTables(kWithPlugIns);
+}
+
+constexpr Step processSteps[] = {
+    {"memory procedures", takeMemoryProcedures, [] {}},
+    {"graphics manager", QELRegister, QELUnregister},
+    {"font technology", GVRegister, GVUnregister},
+    {"font formats", serveFontLayer, leaveFontLayer},
+    {"colour engine", UMVRegister, UMVUnregister},
+    {"what the client puts in their places", takeSiblings, [] {}},
+};
+
+constexpr Step steps[] = {
+    {"memory", BXHeapCreate, BXHeapDestroy},
+    {"plug-in frames", plugInFramesInit, plugInFramesTerm},
+    {"sibling errors", TAVThreadInit, TAVThreadTerm},
+    {"error texts", errorTextsInit, errorTextsTerm},
+    {"atoms", BXAtomTableInit, BXAtomTableTerm},
+    {"text", textStart, textStop},
+    {"cabinets", cabinetsStart, cabinetsStop},
+    {"configuration", configurationInit, configurationTerm},
+    {"extensions", BXExtensionMgrInit, BXExtensionMgrTerm},
+    {"extension unloading", extensionUnloadInit, extensionUnloadTerm},
+    {"function tables", HFTInit, HFTTerm},
+    {"the library's tables", [] { serveTables(kAtStart); }, [] { withdrawTables(kAtStart); }},
+    {"warnings", warningHandlersInit, warningHandlersTerm},
+    {"files", BXFileStart, BXFileStop},
+    {"start record", [] { startRecordInit(*given); }, startRecordTerm},
+    {"notifications", BXNotificationTablesInit, BXNotificationTablesTerm},
+    {"colour transforms", colour::start, colour::stop},
+    {"no temporary files on disk while starting", [] { BXSetTempFileSys(BXGetRamFileSys()); }, [] {}},
+    {"objects", KelInit, KelTerm},
+    {"documents", PDLayerInit, PDLayerTerm},
+    {"linearized files", useLinearizedReader, [] {}},
+    {"fonts", fontsStart, fontsStop},
+    {"glyph shapes", graphics::GlyphCache::start, graphics::GlyphCache::stop}, /* of the fonts above */
+    {"plug-ins", loadPlugIns, unloadPlugIns},
+    {"open documents, which may need plug-ins to close", [] {}, PDDocCloseAll},
+    {"private tables", [] { serveTables(kAfterPlugIns); }, [] { withdrawTables(kAfterPlugIns); }},
+    {"temporary files", [] { BXSetTempFileSys(BXGetDefaultFileSys()); }, [] {}},
+};
+
+/* Guards everything here. Re-entrant, since steps and what they call may ask to start or stop the library. */
+std::recursive_mutex startLock;
+int startedThreads = 0;
+bool busy = false; /* starting or stopping: what is called meanwhile can do neither */
+
+void undo(std::span<const Step> list, size_t count) {
+  while (count > 0) attempt(list[--count].stop);
+}
+
+BXErrorCode run(std::span<const Step> list) {
+  size_t done = 0;
+  const BXErrorCode error = attempt([&] {
+    while (done < list.size()) list[done++].start();
+  });
+  if (error) undo(list, done);
+  return error;
+}
+
+BXErrorCode startThread() {
+  BXErrorCode error = startedThreads == 0 ? run(processSteps) : 0;
+  if (error) return error;
+  error = BXThreadBlockCreate();
+  if (!error) {
+    block().startFlags = given->flags;
+    error = run(steps);
+  }
+  if (error) {
+    BXThreadBlockDestroy();
+    if (startedThreads == 0) undo(processSteps, std::size(processSteps));
+  }
+  return error;
+}
+
+void stopThread() {
+  undo(steps, std::size(steps));
+  BXThreadBlockDestroy();
+  if (--startedThreads == 0) undo(processSteps, std::size(processSteps));
+}
+
+}  // namespace
+}  // namespace tovk
+
+using namespace tovk;
+
+BXErrorCode TOVKInit(TOVKInitRec* record) { return TOVKInitFriends(record, nullptr); }
+
+BXErrorCode TOVKInitFriends(TOVKInitRec* record, const TOVKTAVContext* siblings) {
+  if (!isComplete(record)) return err::badParameter;
+  std::lock_guard hold(startLock);
+  if (busy) return err::internal;
+  busy = true;
+  given = record;
+  givenSiblings = siblings;
+  const bool first = TOVKGetInitCount() == 0;
+  const BXErrorCode error = first ? startThread() : 0;
+  if (!error) {
+    BXNotifyLibraryWillFinishInit();
+    BXNotifyLibraryDidInit();
+    startedThreads += first;
+    ++block().startCount;
+  }
+  busy = false;
+  return error;
+}
+
+void TOVKTermFriends() {
+  if (TOVKGetInitCount() == 0) return;
+  std::lock_guard hold(startLock);
+  if (busy) return;
+  busy = true;
+  BXNotifyLibraryWillTerm();
+  clientDataFree();
+  if (--block().startCount == 0) stopThread();
+  busy = false;
+}
+
+void TOVKTerm() { TOVKTermFriends(); }
+
+uint32_t TOVKGetVersion() { return 0x70000; }
+int32_t TOVKGetInitCount() { return threadBlock ? threadBlock->startCount : 0; }
+uint32_t TOVKGetFlags() { return threadBlock ? threadBlock->startFlags : 0; }
+
+HFT TOVKGetCoreHFT() {
+  return threadBlock ? BXGetHFTByNameAndVersion(BXAtomFromString("Core"), 0x50000) : nullptr;
+}

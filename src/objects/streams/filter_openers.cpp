@@ -1,0 +1,110 @@
+/* The standard filters, with the parameters that each reads. */
+#include <algorithm>
+
+#include "objects/error_codes.h"
+#include "objects/streams/filter_params.h"
+#include "objects/streams/filters.h"
+#include "objects/streams/image_filter_openers.h"
+#include "support/atoms.h"
+
+namespace tovk {
+
+PredictorParams KelFilterParams::predictor(BXErrorCode code) const {
+  PredictorParams params;
+  params.predictor = integer(atoms::Predictor, params.predictor);
+  params.columns = integer(atoms::Columns, params.columns);
+  params.colors = integer(atoms::Colors, params.colors);
+  params.bitsPerComponent = integer(atoms::BitsPerComponent, params.bitsPerComponent);
+  params.check(code);
+  return params;
+}
+
+namespace {
+
+IOStm openHexDecoder(KelDoc, IOStm stream, KelObj, uint64_t) {
+  return ASCIIHexDecodeFilterNew(std::move(stream));
+}
+IOStm openHexEncoder(KelDoc, IOStm stream, KelObj, uint64_t) {
+  return ASCIIHexEncodeFilterNew(std::move(stream), true);
+}
+IOStm open85Decoder(KelDoc, IOStm stream, KelObj, uint64_t) {
+  return ASCII85DecodeFilterNew(std::move(stream));
+}
+IOStm open85Encoder(KelDoc, IOStm stream, KelObj, uint64_t) {
+  return ASCII85EncodeFilterNew(std::move(stream), true);
+}
+
+IOStm openRunLengthDecoder(KelDoc, IOStm stream, KelObj, uint64_t) {
+  return RunLengthDecodeFilterNew(std::move(stream));
+}
+
+/* Its parameter is no dictionary but the length of a row. */
+IOStm openRunLengthEncoder(KelDoc, IOStm stream, KelObj params, uint64_t) {
+  int32_t rowLength = KelObjIsNull(params) ? 0 : KelIntegerValue(params);
+  return RunLengthEncodeFilterNew(std::move(stream), true, static_cast<uint32_t>(std::max(rowLength, 0)));
+}
+
+bool earlyChange(const KelFilterParams& params) {
+  int32_t value = params.integer(atoms::EarlyChange, 1);
+  require(value == 0 || value == 1, err::lzwParams);
+  return value != 0;
+}
+
+IOStm openLZWDecoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
+  KelFilterParams params(given);
+  return LZWDecodeFilterNew(std::move(stream), params.predictor(err::lzwParams), earlyChange(params));
+}
+
+IOStm openLZWEncoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
+  KelFilterParams params(given);
+  return LZWEncodeFilterNew(std::move(stream), true, params.predictor(err::lzwParams), earlyChange(params));
+}
+
+/* These values must be sound even where nothing is predicted. */
+PredictorParams flatePredictor(const KelFilterParams& given) {
+  const PredictorParams params = given.predictor(err::flateParams);
+  require(params.predictor > 0, err::flateParams);
+  PredictorParams{std::max(params.predictor, 2), params.columns, params.colors, params.bitsPerComponent}
+      .check(err::flateParams);
+  return params;
+}
+
+IOStm openFlateDecoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
+  return FlateDecodeFilterNew(std::move(stream), flatePredictor(KelFilterParams(given)));
+}
+
+IOStm openFlateEncoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
+  KelFilterParams params(given);
+  return FlateEncodeFilterNew(std::move(stream), true, flatePredictor(params),
+                              params.integer(atoms::Effort, 6));
+}
+
+/* To add a filter, write its openers in a file of its own and name them here. */
+struct StandardFilter {
+  KelFilterRec filter;
+  BXAtom abbreviation;
+};
+
+constexpr StandardFilter standardFilters[] = {
+    {{atoms::ASCIIHexDecode, openHexDecoder, openHexEncoder}, atoms::AHx},
+    {{atoms::ASCII85Decode, open85Decoder, open85Encoder}, atoms::A85},
+    {{atoms::LZWDecode, openLZWDecoder, openLZWEncoder}, atoms::LZW},
+    {{atoms::RunLengthDecode, openRunLengthDecoder, openRunLengthEncoder}, atoms::RL},
+    {{atoms::CCITTFaxDecode, openFaxDecoder, openFaxEncoder}, atoms::CCF},
+    {{atoms::DCTDecode, openDCTDecoder, openDCTEncoder}, atoms::DCT},
+    {{atoms::FlateDecode, openFlateDecoder, openFlateEncoder}, atoms::Fl},
+    {{atoms::JBIG2Decode, openJBIG2Decoder, openJBIG2Encoder}, atoms::empty},
+    {{atoms::JPXDecode, openJPXDecoder, openJPXEncoder}, atoms::empty},
+};
+
+}  // namespace
+
+const KelFilterRec* KelStandardFilter(BXAtom name) {
+  if (name == atoms::empty) return nullptr;
+  for (const StandardFilter& standard : standardFilters) {
+    if (standard.filter.name == name || standard.abbreviation == name) return &standard.filter;
+  }
+  return nullptr;
+}
+
+}  // namespace tovk

@@ -1,0 +1,159 @@
+#include "objects/streams/filters.h"
+
+#include <algorithm>
+#include <memory>
+
+#include "filters/filter_stream.h"
+#include "objects/document.h"
+#include "objects/streams/stream.h"
+#include "support/atoms.h"
+#include "support/limits.h"
+#include "support/streams/kinds.h"
+
+namespace tovk {
+namespace {
+
+auto findRegistered(BXAtom name) {
+  auto& filters = kelState().filters;
+  return std::find_if(filters.begin(), filters.end(),
+                      [name](const KelFilterRec& filter) { return filter.name == name; });
+}
+
+/* The parameters of one filter. A list of one filter may have them without a list, and the other way round.
+ */
+KelObj paramsAt(KelObj params, int32_t index, int32_t count) {
+  if (KelObjGetType(params) == KelTypeArray) return KelArrayGet(params, index);
+  return count == 1 ? params : kelNullObj;
+}
+
+KelObj firstNotNull(KelObj dict, BXAtom key, BXAtom otherKey) {
+  KelObj value = KelDictGet(dict, key);
+  return KelObjIsNull(value) ? KelDictGet(dict, otherKey) : value;
+}
+
+uint64_t lengthIn(KelObj dict) {
+  KelObj length = KelDictGet(dict, atoms::Length);
+  return KelObjGetType(length) == KelTypeInteger
+             ? static_cast<uint64_t>(std::max<int64_t>(KelInteger64Value(length), 0))
+             : 0;
+}
+
+/* What one decoder makes for the next. A few bytes that were compressed again and again would unfold to more
+ * than anybody can read or hold, so the decoders of a chain share what they may still make for one another.
+ */
+class FilterInput final : public DecodeFilter {
+ public:
+  FilterInput(IOStm source, std::shared_ptr<uint64_t> left)
+      : DecodeFilter(std::move(source)), left_(std::move(left)) {}
+
+ private:
+  size_t Decode(uint8_t* data, size_t room) override {
+    if (*left_ == 0) broken = source->GetByte() >= 0;
+    /* Reading may use up the same allowance further down. */
+    const size_t count = source->Read(data, static_cast<size_t>(std::min<uint64_t>(room, *left_)));
+    *left_ -= std::min<uint64_t>(count, *left_);
+    return count;
+  }
+
+  std::shared_ptr<uint64_t> left_;
+};
+
+/* An array of content streams, read one after the other. */
+class ContentArrayStm final : public BufferIOStm {
+ public:
+  explicit ContentArrayStm(KelObj streams) : streams_(streams), count_(KelArrayLength(streams)) {}
+
+ private:
+  size_t Pull(uint8_t* data, size_t room) override {
+    while (next_ < count_) {
+      if (!open_) open_ = Open(KelArrayGet(streams_, next_));
+      size_t got = open_ ? open_->Read(data, room) : 0;
+      if (got > 0) return got;
+      broken |= open_ && open_->broken;
+      bool wasThere = static_cast<bool>(open_);
+      open_ = nullptr;
+      if (++next_ < count_ && wasThere) {
+        *data = ' '; /* tokens do not run on from one stream to the next */
+        return 1;
+      }
+    }
+    return 0;
+  }
+
+  static IOStm Open(KelObj stream) {
+    return KelObjGetType(stream) == KelTypeStream ? KelStreamGetDataStm(stream, KelStmModeDecoded) : nullptr;
+  }
+
+  KelObj streams_;
+  int32_t count_;
+  int32_t next_ = 0;
+  IOStm open_;
+};
+
+}  // namespace
+
+void KelFilterRegister(const KelFilterRec& filter) {
+  require(filter.name != atoms::empty, err::unknownFilter2);
+  require(!KelFilterLookup(filter.name), err::filterExists);
+  kelState().filters.push_back(filter);
+}
+
+bool KelFilterUnregister(BXAtom name) {
+  auto found = findRegistered(name);
+  if (found == kelState().filters.end()) return false;
+  kelState().filters.erase(found);
+  return true;
+}
+
+const KelFilterRec* KelFilterLookup(BXAtom name) {
+  if (const KelFilterRec* standard = KelStandardFilter(name)) return standard;
+  auto found = findRegistered(name);
+  return found == kelState().filters.end() ? nullptr : &*found;
+}
+
+KelFilterOpener KelFilterGetOpener(const KelFilterRec* filter, bool decode) {
+  KelFilterOpener opener = !filter ? nullptr : decode ? filter->decode : filter->encode;
+  require(opener != nullptr, decode ? err::noDecodeFilter2 : err::noEncodeFilter2);
+  return opener;
+}
+
+IOStm KelOpenFilterChain(KelDoc doc, KelObj filter, KelObj params, bool decode, IOStm stream,
+                         uint64_t length) {
+  bool list = KelObjGetType(filter) == KelTypeArray;
+  if (!list && KelObjGetType(filter) != KelTypeName) return stream;
+  int32_t count = list ? KelArrayLength(filter) : 1;
+  require(count <= limits::filterChain, err::tooComplex);
+  std::shared_ptr<uint64_t> left; /* none before the first filter */
+  for (int32_t index = 0; index < count; ++index) {
+    BXAtom name = KelNameValue(list ? KelArrayGet(filter, index) : filter);
+    if (name == atoms::Crypt) continue; /* deciphering comes before decoding, enciphering after encoding */
+    KelFilterOpener opener = KelFilterGetOpener(KelFilterLookup(name), decode);
+    if (decode && left) stream = makeStream<FilterInput>(std::move(stream), left);
+    stream = opener(doc, std::move(stream), paramsAt(params, index, count), length);
+    length = 0; /* the other filters get what the first one makes */
+    if (!left && count > 1) left = std::make_shared<uint64_t>(limits::filterInput);
+  }
+  return stream;
+}
+
+IOStm KelStreamOpenDecodeFilters(KelObj obj, KelObj params, bool decode, IOStm stream, bool abbreviated) {
+  KelObj dict = KelObjGetType(obj) == KelTypeStream ? KelStreamDict(obj) : obj;
+  KelObj filter = abbreviated ? firstNotNull(dict, atoms::Filter, atoms::F) : KelDictGet(dict, atoms::Filter);
+  if (KelObjIsNull(filter)) return stream;
+  if (decode && KelObjIsNull(params)) params = firstNotNull(dict, atoms::DecodeParms, atoms::DP);
+  return KelOpenFilterChain(KelObjGetDoc(dict), filter, params, decode, std::move(stream),
+                            decode ? lengthIn(dict) : 0);
+}
+
+/* The dictionary's Length is that of the data in the document, which the file replaces. */
+IOStm KelStreamOpenExternalFilters(KelDoc doc, KelObj dict, IOStm stream) {
+  return KelOpenFilterChain(doc, KelDictGet(dict, atoms::FFilter), KelDictGet(dict, atoms::FDecodeParms),
+                            true, std::move(stream), 0);
+}
+
+IOStm KelContentsOpenStm(KelObj contents) {
+  if (KelObjGetType(contents) == KelTypeStream) return KelStreamGetDataStm(contents, KelStmModeDecoded);
+  return makeStream<ContentArrayStm>(contents);
+}
+
+}  // namespace tovk

@@ -1,0 +1,247 @@
+#include "objects/streams/image_filter_openers.h"
+
+#include <algorithm>
+
+#include "filters/image_filters.h"
+#include "objects/error_codes.h"
+#include "objects/streams/filter_params.h"
+#include "objects/names.h"
+#include "objects/streams/stream.h"
+#include "objects/strings.h"
+#include "platform/jpx/encoder.h"
+#include "support/atoms.h"
+#include "support/checked.h"
+#include "support/streams/kinds.h"
+
+namespace tovk {
+
+namespace {
+
+uint32_t count(const KelFilterParams& params, BXAtom key, int32_t usual) {
+  return checkedCast<uint32_t>(params.integer(key, usual));
+}
+
+}  // namespace
+
+/* ---- Fax ---- */
+
+namespace {
+
+CCITTFormat faxFormat(const KelFilterParams& params) {
+  CCITTFormat format;
+  format.k = params.integer(atoms::K, format.k);
+  format.columns = count(params, atoms::Columns, 1728);
+  /* Below 0 they say as much as 0. */
+  format.rows = static_cast<uint32_t>(std::max(params.integer(atoms::Rows, 0), 0));
+  format.damagedRowsAllowed =
+      static_cast<uint32_t>(std::max(params.integer(atoms::DamagedRowsBeforeError, 0), 0));
+  format.endOfLine = params.boolean(atoms::EndOfLine, format.endOfLine);
+  format.byteAlign = params.boolean(atoms::EncodedByteAlign, format.byteAlign);
+  format.endOfBlock = params.boolean(atoms::EndOfBlock, format.endOfBlock);
+  format.blackIs1 = params.boolean(atoms::BlackIs1, format.blackIs1);
+  format.uncompressed = params.boolean(atoms::Uncompressed, format.uncompressed);
+  return format;
+}
+
+}  // namespace
+
+IOStm openFaxDecoder(KelDoc, IOStm stream, KelObj params, uint64_t) {
+  return CCITTFaxDecodeFilterNew(std::move(stream), faxFormat(KelFilterParams(params)));
+}
+
+IOStm openFaxEncoder(KelDoc, IOStm stream, KelObj params, uint64_t) {
+  return CCITTFaxEncodeFilterNew(std::move(stream), true, faxFormat(KelFilterParams(params)));
+}
+
+/* ---- DCT ---- */
+
+namespace {
+
+std::optional<DCTColour> colourTransform(const KelFilterParams& params) {
+  KelObj value = params.get(atoms::ColorTransform);
+  if (KelObjIsNull(value)) return std::nullopt;
+  constexpr int32_t notGiven = -1, asItIs = 0x3FFF; /* both leave it to the data */
+  const int32_t transform = KelIntegerValue(value);
+  if (transform == notGiven || transform == asItIs) return std::nullopt;
+  require(transform >= 0 && transform <= 2, err::dctParams);
+  return static_cast<DCTColour>(transform);
+}
+
+void readSamples(KelObj array, std::array<uint8_t, 4>& samples) {
+  if (KelObjIsNull(array)) return;
+  const int32_t length = KelArrayLength(array);
+  require(length <= 4, err::dctParams);
+  for (int32_t i = 0; i < length; ++i)
+    samples[static_cast<size_t>(i)] =
+        checkedCast<uint8_t>(KelIntegerValue(KelArrayGet(array, i)), err::dctParams);
+}
+
+}  // namespace
+
+IOStm openDCTDecoder(KelDoc, IOStm stream, KelObj params, uint64_t) {
+  return DCTDecodeFilterNew(std::move(stream), colourTransform(KelFilterParams(params)));
+}
+
+IOStm openDCTEncoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
+  KelFilterParams params(given);
+  DCTEncodeParams encode;
+  encode.width = count(params, atoms::Columns, 0);
+  encode.height = count(params, atoms::Rows, 0);
+  encode.components = count(params, atoms::Colors, 0);
+  encode.coarseness = params.real(atoms::QFactor, encode.coarseness);
+  readSamples(params.get(atoms::HSamples), encode.h);
+  readSamples(params.get(atoms::VSamples), encode.v);
+  encode.colour = colourTransform(params).value_or(DCTColour::ycc);
+  return DCTEncodeFilterNew(std::move(stream), true, encode);
+}
+
+/* ---- JBIG2 ---- */
+
+namespace {
+
+bool usesFilter(KelObj filter, BXAtom name) {
+  auto matches = [&](KelObj one) { return KelObjGetType(one) == KelTypeName && KelNameValue(one) == name; };
+  if (KelObjGetType(filter) != KelTypeArray) return matches(filter);
+  for (int32_t i = KelArrayLength(filter); i-- > 0;)
+    if (matches(KelArrayGet(filter, i))) return true;
+  return false;
+}
+
+/* The segments that several images share. They are never JBIG2 images themselves: such a stream could name
+ * itself. */
+IOStm openGlobals(KelObj globals) {
+  if (KelObjGetType(globals) != KelTypeStream) return nullptr;
+  require(!usesFilter(KelDictGet(KelStreamDict(globals), atoms::Filter), atoms::JBIG2Decode),
+          err::unknownFilter);
+  return KelStreamGetDataStm(globals, KelStmModeDecoded);
+}
+
+}  // namespace
+
+IOStm openJBIG2Decoder(KelDoc, IOStm stream, KelObj params, uint64_t length) {
+  return JBIG2DecodeFilterNew(std::move(stream), length ? length : toTheEnd,
+                              openGlobals(KelFilterParams(params).get(atoms::JBIG2Globals)));
+}
+
+IOStm openJBIG2Encoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
+  KelFilterParams params(given);
+  JBIG2EncodeParams encode;
+  encode.width = count(params, atoms::Width, 0);
+  encode.height = count(params, atoms::Height, 0);
+  encode.blackIs1 = params.boolean(atoms::InvertImage, false);
+  encode.completeFile = params.boolean(atoms::CompleteJB2File, false);
+  encode.halftones = params.boolean(atoms::DoHalftoneCoding, true);
+  checkedCast<uint8_t>(params.integer(atoms::JB2Quality, 10)); /* all are the same: nothing is ever lost */
+  return JBIG2EncodeFilterNew(std::move(stream), true, encode);
+}
+
+/* ---- JPX ---- */
+
+namespace {
+
+std::vector<uint8_t> readAll(KelObj stream) {
+  Vector<uint8_t> data;
+  IOStm collected = BXVectorWriteStmNew(data);
+  IOStmCopyBytes(toTheEnd, *KelStreamGetDataStm(stream, KelStmModeDecoded), collected.get());
+  collected->Flush();
+  return {data.begin(), data.end()};
+}
+
+/* A name, or else a colour temperature. */
+uint32_t illuminant(KelObj value) {
+  if (KelObjGetType(value) != KelTypeName)
+    return jpx::temperatureMark | checkedCast<uint32_t>(checkedCast<int16_t>(KelIntegerValue(value)));
+  uint32_t code = 0;
+  for (char character : KelNameGetString(value)) code = code << 8 | static_cast<uint8_t>(character);
+  return std::ranges::count(jpx::illuminants, code) ? code : 0;
+}
+
+/* What Lab colours mean. Without a range, a and b reach as far as the file format has it for this depth. */
+void readLab(KelObj dict, int bits, jpx::ColorSpec& spec) {
+  KelObj range = KelDictGet(dict, atoms::Range), light = KelDictGet(dict, atoms::Illuminant);
+  if (KelObjIsNull(range) && KelObjIsNull(light)) return;
+  require(bits >= 1 && bits <= 16);
+  const uint32_t middle = 1u << (bits - 1);
+  spec.lab = {100, 0, 170, middle, 200, middle / 4 * 3, jpx::illuminants[0]};
+  if (!KelObjIsNull(range)) {
+    require(KelArrayLength(range) == 6, err::objectRefuses);
+    for (int32_t i = 0; i < 6; ++i)
+      (*spec.lab)[static_cast<size_t>(i)] = static_cast<uint32_t>(KelIntegerValue(KelArrayGet(range, i)));
+  }
+  if (!KelObjIsNull(light)) spec.lab->back() = illuminant(light);
+}
+
+/* Each colour space is a dictionary: a number of the file format, or a stream with an ICC profile. The last
+ * one counts most. */
+std::vector<jpx::ColorSpec> colourSpaces(KelObj array, int bits) {
+  std::vector<jpx::ColorSpec> specs;
+  if (!KelObjIsNull(array)) {
+    require(KelObjGetType(array) == KelTypeArray, err::objectRefuses);
+    for (int32_t i = 0; i < KelArrayLength(array); ++i) {
+      KelObj dict = KelArrayGet(array, i), method = KelDictGet(dict, atoms::Method);
+      jpx::ColorSpec spec;
+      if (KelObjGetType(method) == KelTypeStream) {
+        spec.method = jpx::ColorMethod::anyIcc;
+        spec.icc = readAll(method);
+      } else {
+        spec.space = checkedCast<uint8_t>(KelIntegerValue(method));
+        if (spec.space == jpx::labSpace || spec.space == jpx::jabSpace) readLab(dict, bits, spec);
+      }
+      specs.push_back(std::move(spec));
+    }
+  }
+  return specs;
+}
+
+/* The number of entries, the bits of their values, and a string with the values of each colour. */
+jpx::Palette palette(KelObj array) {
+  require(KelObjGetType(array) == KelTypeArray, err::objectRefuses);
+  const int32_t columns = KelArrayLength(array) - 2;
+  require(columns >= 1 && columns <= 10, err::objectRefuses);
+  jpx::Palette palette;
+  palette.entries = KelIntegerValue(KelArrayGet(array, 0));
+  const int32_t bits = KelIntegerValue(KelArrayGet(array, 1));
+  require(palette.entries >= 1 && palette.entries <= 1024 && bits >= 1 && bits <= 16, err::objectRefuses);
+  const size_t bytes = bits > 8 ? 2 : 1, count = static_cast<size_t>(palette.entries);
+  for (int32_t i = 0; i < columns; ++i) {
+    const std::string_view values = KelStringValueAsView(KelArrayGet(array, i + 2));
+    require(values.size() >= count * bytes, err::objectRefuses);
+    std::vector<uint16_t>& column = palette.columns.emplace_back(count);
+    for (size_t at = 0; at < count * bytes; ++at)
+      column[at / bytes] = static_cast<uint16_t>(column[at / bytes] << 8 | static_cast<uint8_t>(values[at]));
+    palette.depths.push_back(bits);
+  }
+  return palette;
+}
+
+}  // namespace
+
+IOStm openJPXDecoder(KelDoc, IOStm stream, KelObj, uint64_t length) {
+  return JPEG2000DecodeFilterNew(std::move(stream), length ? length : toTheEnd);
+}
+
+IOStm openJPXEncoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
+  KelFilterParams params(given);
+  jpx::EncoderOptions options;
+  options.width = params.integer(atoms::Width, 0);
+  options.height = params.integer(atoms::Height, 0);
+  options.components = params.integer(atoms::Colors, 1);
+  options.bits = params.integer(atoms::BitsPerComponent, 8);
+  options.tileWidth = params.integer(atoms::TileWidth, 0);
+  options.tileHeight = params.integer(atoms::TileHeight, 0);
+  options.quality = params.integer(atoms::Quality, options.quality);
+  options.lossless = params.boolean(atoms::EncodeLosslessly, false);
+  options.mixesComponents = params.boolean(atoms::ColorTransform, true);
+  options.smallestSize = params.integer(atoms::ResProgressionSize, 0);
+  int channels = options.components;
+  if (KelObj colours = params.get(atoms::Palette); !KelObjIsNull(colours)) {
+    require(channels == 1, err::objectRefuses); /* the samples are its indexes */
+    options.header.palette = palette(colours);
+    channels = static_cast<int>(options.header.palette->columns.size());
+  }
+  options.header.colors = colourSpaces(params.get(atoms::ColorSpace), options.bits);
+  jpx::completeColors(options.header.colors, channels);
+  return JPEG2000EncodeFilterNew(std::move(stream), true, options);
+}
+
+}  // namespace tovk

@@ -1,0 +1,294 @@
+#include "objects/streams/stream.h"
+
+#include "objects/dictionary.h"
+#include "objects/streams/filters.h"
+#include "objects/syntax/parser.h"
+#include "support/atoms.h"
+#include "support/files/error_codes.h"
+#include "support/streams/kinds.h"
+
+namespace tovk {
+namespace {
+
+KelStreamRec& recordOf(KelObj stream) {
+  return *static_cast<KelStreamRec*>(KelObjEntryGetValue(KelObjResolve(stream, kelStream).entry));
+}
+
+/* ---- Streams of a file ---- */
+
+bool isEndOfStream(BXStmRec& source, uint64_t place) {
+  char text[32];
+  source.SeekTo(place);
+  std::string_view after(text, source.Read(text, sizeof text));
+  after.remove_prefix(std::min(after.find_first_not_of(std::string_view("\0\t\n\f\r ", 6)), after.size()));
+  return after.starts_with("endstream") || after.starts_with("endobj");
+}
+
+/* Where a repair is allowed, the length is only believed when "endstream" follows, or is nowhere: a save
+ * would lose what lies behind a wrong one. What was cut off goes on to the end of the file. */
+int64_t checkedLength(KelDoc doc, KelObj dict, BXStmRec& source, uint64_t start) {
+  KelObj stated = KelDictGet(dict, atoms::Length);
+  if (!doc->mayRepair) return KelInteger64Value(stated);
+  int64_t length = KelObjGetType(stated) == KelTypeInteger ? KelInteger64Value(stated) : -1;
+  uint64_t fileEnd = source.Length(), end;
+  bool fits = length >= 0 && rangeFits(start, static_cast<uint64_t>(length), fileEnd);
+  if (fits && isEndOfStream(source, start + static_cast<uint64_t>(length))) return length;
+  if (!KelFindEndstream(source, start, &doc->noEndstreamFrom, &end)) {
+    if (fits) return length;
+    require(start <= fileEnd, err::noEndstream);
+    end = fileEnd;
+  }
+  length = static_cast<int64_t>(end - start);
+  KelDictPut(dict, atoms::Length, KelNewInteger64(doc, false, length));
+  KelDocSetDirtyFlag(doc, true);
+  return length;
+}
+
+/* ---- New data ---- */
+
+KelObj checkedDict(KelDoc doc, KelObj dict) {
+  if (KelObjIsNullValue(dict)) return KelNewDict(doc, false, 0);
+  require(KelObjGetType(dict) == KelTypeDict, err::expectedDict);
+  require(!KelObjIsIndirect(dict), err::expectedDirect);
+  require(KelObjGetDoc(dict) == doc, err::hasContainer);
+  return dict;
+}
+
+/* What the data of a stream is to come from, as callers describe it. */
+struct NewData {
+  IOStm source;
+  int64_t start; /* -1: where the source stands */
+  bool encode;
+  KelObj encodeParams;
+  uint64_t length; /* toTheEnd: all there is */
+};
+
+std::unique_ptr<KelStreamRec> keepSource(const NewData& data) {
+  auto record = std::make_unique<KelStreamRec>();
+  record->position = data.start < 0 ? data.source->Tell() : static_cast<uint64_t>(data.start);
+  uint64_t end = data.source->Length();
+  uint64_t left = end > record->position ? end - record->position : 0;
+  record->source.stream = data.source;
+  record->source.start = record->position;
+  record->source.length = std::min(data.length, left);
+  record->encodeOnOutput = data.encode;
+  record->encodeParams = data.encodeParams;
+  record->byReference = true;
+  return record;
+}
+
+/* Nothing else may be written to the temporary storage while data is copied there. */
+class TempStorageScope {
+ public:
+  explicit TempStorageScope(KelDoc doc) : doc_(doc) {
+    require(!doc->copyingToTemp, err::objectRefuses);
+    doc->copyingToTemp = true;
+  }
+  ~TempStorageScope() { doc_->copyingToTemp = false; }
+  TempStorageScope(const TempStorageScope&) = delete;
+  TempStorageScope& operator=(const TempStorageScope&) = delete;
+
+ private:
+  KelDoc doc_;
+  KelSuspendScope suspend_;
+};
+
+uint64_t copyFrom(const NewData& data, BXStmRec& target) {
+  if (data.start < 0 || !data.source->CanSeek()) return IOStmCopyBytes(data.length, *data.source, &target);
+  IOStmPositionSaver saver(data.source, static_cast<uint64_t>(data.start));
+  return IOStmCopyBytes(data.length, *data.source, &target);
+}
+
+std::unique_ptr<KelStreamRec> copyToTemp(KelDoc doc, KelObj dict, const NewData& data) {
+  TempStorageScope scope(doc);
+  IOStm storage = KelDocGetTempWriteStm(doc);
+  auto record = std::make_unique<KelStreamRec>();
+  record->position = storage->Tell();
+  IOStm target =
+      data.encode ? KelStreamOpenDecodeFilters(dict, data.encodeParams, false, storage, false) : storage;
+  uint64_t copied = copyFrom(data, *target);
+  require(data.length == toTheEnd || copied == data.length, err::sourceTooShort);
+  target->Finish();
+  KelDocFlushTemp(doc);
+  record->source.file = KelDocGetTempFile(doc);
+  record->source.start = record->position;
+  record->source.length = storage->Tell() - record->position;
+  return record;
+}
+
+std::unique_ptr<KelStreamRec> takeData(KelDoc doc, KelObj dict, const NewData& data, bool byReference) {
+  bool keep = byReference && data.source->CanSeek();
+  auto record = keep ? keepSource(data) : copyToTemp(doc, dict, data);
+  KelDictPut(dict, atoms::Length, KelNewInteger64(doc, false, static_cast<int64_t>(record->source.length)));
+  record->dictionary = dict;
+  return record;
+}
+
+NewData describe(IOStm source, int64_t start, bool encode, KelObj encodeParams, int64_t length) {
+  if (!source) source = BXMemReadStmNew(nullptr, 0);
+  /* Data that is encoded already has no length but its own. */
+  bool known = encode && length >= 0;
+  return {std::move(source), start, encode, encodeParams, known ? static_cast<uint64_t>(length) : toTheEnd};
+}
+
+KelObj newStream(KelDoc doc, std::unique_ptr<KelStreamRec> record) {
+  KelObj dict = record->dictionary;
+  KelObj stream = KelNewTableHeld(doc, true, std::move(record), kelStream);
+  KelObjEntrySetCompressible(KelObjGetEntry(stream.value), false);
+  KelObjAdoptIntoContainer(&dict, stream, false);
+  return stream;
+}
+
+}  // namespace
+
+KelObj KelStreamFromParsed(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEntry* target) {
+  require(target && target->isIndirect(), err::expectedIndirect);
+  ObjValue type = value.Get("Type");
+  std::string_view typeName = type.Type() == kelName ? type.AsName() : std::string_view();
+  KelObjEntryLock lock(target);
+  KelCryptScope scope(doc, asIndirect(target), doc->cryptContext.plain || typeName == "XRef");
+
+  auto record = std::make_unique<KelStreamRec>();
+  record->dictionary = KelDictFromParsed(doc, value, source, nullptr);
+  record->position = value.tree().dataOffset;
+  int64_t length = checkedLength(doc, record->dictionary, source, record->position);
+  require(length >= 0, err::outOfRange);
+  record->isObjStm = typeName == "ObjStm";
+  record->source.length = static_cast<uint64_t>(length);
+  if (doc->file && source.GetFile() == doc->file) {
+    record->source.file = doc->file;
+    record->source.start = doc->headerOffset + record->position;
+  } else {
+    record->source.stream = IOStm(&source);
+    record->source.start = record->position;
+  }
+  KelObj dict = record->dictionary;
+  KelObjEntrySetValueRec(target, std::move(record), kelStream);
+  KelObjEntrySetCompressible(target, false);
+  KelObj stream = KelObjFromEntry(target);
+  KelObjAdoptIntoContainer(&dict, stream, false);
+  return stream;
+}
+
+KelObj KelNewStreamInternal(KelDoc doc, IOStm source, int64_t start, bool encode, KelObj dict,
+                            KelObj encodeParams, int64_t length, bool byReference) {
+  dict = checkedDict(doc, dict);
+  return newStream(doc, takeData(doc, dict, describe(std::move(source), start, encode, encodeParams, length),
+                                 byReference));
+}
+
+KelObj KelNewEmptyStream(KelDoc doc) {
+  return KelNewStreamInternal(doc, nullptr, 0, false, kelNullObj, kelNullObj, 0, false);
+}
+
+KelObj KelNewObjStm(KelDoc doc) {
+  KelObj dict = KelNewDict(doc, false, 0);
+  KelDictPut(dict, atoms::Type, KelNewName(doc, false, atoms::ObjStm));
+  for (BXAtom key : {atoms::N, atoms::First}) KelDictPut(dict, key, KelNewInteger(doc, false, 0));
+  auto record = takeData(doc, dict, describe(nullptr, 0, false, kelNullObj, 0), false);
+  record->isObjStm = true;
+  return newStream(doc, std::move(record));
+}
+
+void KelStreamSetDataInternal(KelObj stream, IOStm source, int64_t start, bool encode, KelObj dict,
+                              KelObj encodeParams, int64_t length, bool byReference) {
+  KelObjView view = KelObjResolve(stream, kelStream);
+  require(view.entry->locks == 0, err::objectRefuses);
+  const KelStreamRec& before = recordOf(stream);
+  bool isObjStm = before.isObjStm;
+  std::unique_ptr<KelStreamRec> record;
+  dict = checkedDict(view.doc, dict);
+  KelObjAdoptIntoContainer(&dict, view.obj, false);
+  BXErrorCode code = attempt([&] {
+    KelObjEntryLock lock(view.entry);
+    record = takeData(view.doc, dict, describe(std::move(source), start, encode, encodeParams, length),
+                      byReference);
+  });
+  if (code) { /* the stream stays as it was, and a new dictionary belongs to the caller again */
+    if (!sameBits(dict, before.dictionary)) KelObjAdoptIntoContainer(&dict, kelNullObj, false);
+    BXRaise(code);
+  }
+  record->isObjStm = isObjStm;
+  KelObjEntrySetValueRec(view.entry, std::move(record), kelStream);
+  KelObjAdoptIntoContainer(&dict, view.obj, false); /* the old record may have let the same dictionary go */
+  KelObjEntryMarkChanged(view.entry);
+}
+
+bool KelStreamIsByReference(KelObj stream) { return recordOf(stream).byReference; }
+
+bool KelStreamIsObjStm(KelObj obj) {
+  if (KelObjGetType(obj) != KelTypeStream) return false;
+  return recordOf(obj).isObjStm;
+}
+
+bool KelStreamIsXRefStream(KelObj obj) {
+  if (KelObjGetType(obj) != KelTypeStream) return false;
+  KelObj type = KelDictGet(recordOf(obj).dictionary, atoms::Type);
+  return KelObjGetType(type) == KelTypeName && KelNameValue(type) == atoms::XRef;
+}
+
+KelObj KelReadInlineImageDict(KelDoc doc, IOStm source) {
+  KelObj dict = KelNewDict(doc, false, 0);
+  KelCryptScope scope(doc, doc->cryptContext.entry, KelDocDataIsPlain(doc, false, 0, *source));
+  ObjParser parser(source);
+  ObjParserToken key;
+  ObjTree value;
+  for (parser.NextToken(key); !key.is("ID"); parser.NextToken(key)) {
+    require(key.type == kelTokenWord && key.text.starts_with('/'), err::badDictKey);
+    parser.ReadObject(value);
+    KelObj name = KelNameFromKey(doc, doc->names.add(std::string_view(key.text).substr(1)));
+    KelDictPutKey(dict, name, MakeKelObj(doc, value.value(), *source));
+  }
+  return dict;
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+KelObj KelNewStream64(KelDoc doc, BXBool indirect, BXStm source, int64_t start, BXBool encode,
+                      KelObj attributes, KelObj encodeParams, int64_t length, BXBool byReference) {
+  return edge([&] {
+    require(doc);
+    require(indirect, err::expectedIndirect);
+    return KelNewStreamInternal(doc, BXStmToIOStm(source, true), start, encode, attributes, encodeParams,
+                                length, byReference);
+  });
+}
+
+KelObj KelNewStream(KelDoc doc, BXBool indirect, BXStm source, int32_t start, BXBool encode,
+                    KelObj attributes, KelObj encodeParams, int32_t length) {
+  return KelNewStream64(doc, indirect, source, start, encode, attributes, encodeParams, length, false);
+}
+
+void KelStreamSetData(KelObj stream, BXStm source, int32_t start, BXBool encode, KelObj attributes,
+                      KelObj encodeParams, int32_t length) {
+  edge([&] {
+    KelStreamSetDataInternal(stream, BXStmToIOStm(source, true), start, encode, attributes, encodeParams,
+                             length, false);
+  });
+}
+
+KelObj KelStreamDict(KelObj stream) {
+  return edge([&] { return recordOf(stream).dictionary; });
+}
+
+int64_t KelStreamLength64(KelObj stream) {
+  return edge([&] { return KelInteger64Value(KelDictGet(recordOf(stream).dictionary, atoms::Length)); });
+}
+
+int32_t KelStreamLength(KelObj stream) {
+  return edge([&] {
+    int64_t length = KelStreamLength64(stream);
+    require(length >= 0, err::outOfRange);
+    return checkedCast<int32_t>(length);
+  });
+}
+
+uint64_t KelStreamPos64(KelObj stream) {
+  return edge([&] { return recordOf(stream).position; });
+}
+
+int32_t KelStreamPos(KelObj stream) {
+  return edge([&] { return checkedCast<int32_t>(recordOf(stream).position, err::fileTooBig); });
+}

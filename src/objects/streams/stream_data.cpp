@@ -1,0 +1,85 @@
+/* Opening the data of a stream: from where it lies, deciphered, and decoded by the stream's filters. */
+#include "objects/streams/external_data.h"
+#include "objects/streams/filters.h"
+#include "objects/streams/stream.h"
+#include "objects/streams/stream_crypt.h"
+#include "support/atoms.h"
+#include "support/streams/buffered.h"
+#include "support/streams/kinds.h"
+
+namespace tovk {
+namespace {
+
+/* A stretch of a stream that others read too: it keeps its own place, and leaves the stream's as it was. */
+class SharedViewIOStm final : public BufferIOStm {
+ public:
+  SharedViewIOStm(IOStm inner, uint64_t start, uint64_t length)
+      : inner_(std::move(inner)), start_(start), length_(length) {}
+  bool CanSeek() const override { return true; }
+  uint64_t Length() override { return length_; }
+  void SeekTo(uint64_t target) override {
+    if (!SeekInBuffer(target)) Restart(target);
+  }
+
+ private:
+  size_t Pull(uint8_t* data, size_t room) override {
+    if (offset >= length_) return 0;
+    IOStmPositionSaver saver(inner_, start_ + offset);
+    return inner_->Read(data, static_cast<size_t>(std::min<uint64_t>(room, length_ - offset)));
+  }
+
+  IOStm inner_;
+  uint64_t start_;
+  uint64_t length_;
+};
+
+IOStm openSource(const KelStreamSource& source) {
+  if (source.stream) return makeStream<SharedViewIOStm>(source.stream, source.start, source.length);
+  return BXFileReadStmNew(source.file, 0, false, source.start, source.length);
+}
+
+/* Data that is held decoded, as a file has it. */
+IOStm encoded(const KelStreamRec& record, IOStm source) {
+  ScratchStm scratch;
+  IOStm encoder =
+      KelStreamOpenDecodeFilters(record.dictionary, record.encodeParams, false, scratch.Target(), false);
+  IOStmCopyBytes(toTheEnd, *source, encoder.get());
+  encoder->Finish();
+  return scratch.Read();
+}
+
+/* What the modes have in common: 0 as stored, 1 deciphered, 2 decoded. */
+enum Form { stored, deciphered, decoded };
+
+}  // namespace
+
+IOStm KelStreamGetDataStm(KelObj obj, uint32_t mode) {
+  KelObjView view = KelObjResolve(obj, kelStream);
+  auto& record = *static_cast<KelStreamRec*>(KelObjEntryGetValue(view.entry));
+  if (mode > KelStmModeDecodedOwnData) mode = KelStmModeDecrypted;
+  Form form = Form(mode % 3);
+  KelObj fileSpec = KelDictGet(record.dictionary, atoms::F);
+  if (mode < KelStmModeRawOwnData && !KelObjIsNull(fileSpec)) {
+    IOStm external = KelOpenExternalData(view.doc, fileSpec);
+    return form == decoded ? KelStreamOpenExternalFilters(view.doc, record.dictionary, external) : external;
+  }
+
+  IOStm source = openSource(record.source);
+  bool plain = KelDocDataIsPlain(view.doc, KelStreamIsXRefStream(obj), view.entry->id, *source);
+  KelCryptScope scope(view.doc, asIndirect(view.entry), plain);
+  if (form != stored && !plain) source = KelStreamDecipher(view.doc, record.dictionary, std::move(source));
+  if (record.encodeOnOutput) return form == decoded ? source : encoded(record, std::move(source));
+  if (form != decoded) return source;
+  return KelStreamOpenDecodeFilters(record.dictionary, kelNullObj, true, std::move(source), false);
+}
+
+int32_t KelStreamReadData(KelObj stream, void* buffer, int32_t size) {
+  IOStm data = KelStreamGetDataStm(stream, KelStmModeDecoded);
+  return static_cast<int32_t>(data->Read(buffer, static_cast<size_t>(std::max(size, 0))));
+}
+
+}  // namespace tovk
+
+BXStm KelStreamOpenStm(KelObj stream, uint32_t mode) {
+  return tovk::edge([&] { return tovk::BXIOStmToStm(tovk::KelStreamGetDataStm(stream, mode)); });
+}

@@ -1,0 +1,229 @@
+/* Streams on their way out of a document. A save may ask for other filters: then the data is changed in a
+ * scratch file, and the dictionary is written with other values for the keys about the data. What the
+ * document holds stays as it is. Data that cannot be decoded without loss is written as it was. */
+#include <algorithm>
+#include <optional>
+
+#include "filters/filters.h"
+#include "objects/streams/filters.h"
+#include "objects/streams/stream.h"
+#include "objects/streams/stream_crypt.h"
+#include "objects/syntax/writer.h"
+#include "support/atoms.h"
+#include "support/streams/kinds.h"
+#include "support/streams/tokens.h"
+
+namespace tovk {
+namespace {
+
+constexpr uint64_t shortestToCompress = 20;
+
+struct NamedFilter {
+  KelObj name;
+  KelObj params;
+};
+
+/* The data with the filters that decode it. */
+struct OutData {
+  IOStm data;
+  Vector<NamedFilter> filters;
+};
+
+Vector<NamedFilter> filtersOf(KelObj dict) {
+  KelObj names = KelDictGet(dict, atoms::Filter), params = KelDictGet(dict, atoms::DecodeParms);
+  if (KelObjIsNull(params)) params = KelDictGet(dict, atoms::DP);
+  bool listed = KelObjGetType(params) == KelTypeArray;
+  if (KelObjGetType(names) == KelTypeName) return {{names, listed ? KelArrayGet(params, 0) : params}};
+  Vector<NamedFilter> filters;
+  if (KelObjGetType(names) != KelTypeArray) return filters;
+  int32_t count = KelArrayLength(names);
+  for (int32_t index = 0; index < count; ++index) {
+    KelObj own = listed ? KelArrayGet(params, index) : count == 1 ? params : kelNullObj;
+    filters.push_back({KelArrayGet(names, index), own});
+  }
+  return filters;
+}
+
+bool isFilter(const NamedFilter& filter, BXAtom name) {
+  return KelObjGetType(filter.name) == KelTypeName && KelNameValue(filter.name) == name;
+}
+
+/* Takes the first `count` filters off. False when the data does not allow it. */
+bool decode(KelDoc doc, OutData& out, size_t count) {
+  ScratchStm scratch;
+  BXErrorCode code = attempt([&] {
+    IOStm decoder = out.data;
+    for (size_t index = 0; index < count; ++index) {
+      const NamedFilter& filter = out.filters[index];
+      decoder = KelOpenFilterChain(doc, filter.name, filter.params, true, std::move(decoder), 0);
+    }
+    IOStmCopyBytes(toTheEnd, *decoder, scratch.Target().get());
+    require(!decoder->broken);
+  });
+  if (code) {
+    out.data->SeekTo(0);
+    return false;
+  }
+  out.data = scratch.Read();
+  out.filters.erase(out.filters.begin(), out.filters.begin() + static_cast<ptrdiff_t>(count));
+  return true;
+}
+
+/* Keeps the data as it is unless that makes it shorter. */
+void compress(KelDoc doc, OutData& out, bool always) {
+  uint64_t length = out.data->Length();
+  if (!always && length < shortestToCompress) return;
+  ScratchStm scratch;
+  IOStm encoder = FlateEncodeFilterNew(scratch.Target(), true);
+  IOStmCopyBytes(toTheEnd, *out.data, encoder.get());
+  encoder->Finish();
+  IOStm compressed = scratch.Read();
+  if (!always && compressed->Length() >= length) {
+    out.data->SeekTo(0);
+  } else {
+    out.data = compressed;
+    out.filters = {{KelNewName(doc, false, atoms::FlateDecode), kelNullObj}};
+  }
+}
+
+void replaceLZW(KelDoc doc, OutData& out) {
+  size_t place = 0;
+  while (place < out.filters.size() && !isFilter(out.filters[place], atoms::LZWDecode)) ++place;
+  if (place == out.filters.size()) return;
+  if (decode(doc, out, place + 1) && out.filters.empty()) compress(doc, out, true);
+}
+
+bool isMetadata(KelObj dict) {
+  KelObj type = KelDictGet(dict, atoms::Type);
+  return KelObjGetType(type) == KelTypeName && KelNameGetString(type) == "Metadata";
+}
+
+void KelStreamApplySaveOptions(KelDoc doc, KelObj dict, OutData& out) {
+  if (doc->saveFlags & KelSaveFlagDecodeASCII85 && !out.filters.empty() &&
+      isFilter(out.filters[0], atoms::ASCII85Decode)) {
+    decode(doc, out, 1);
+  }
+  if (doc->saveFlags & KelSaveFlagCompressStreams && out.filters.empty() && !isMetadata(dict))
+    compress(doc, out, false);
+  if (doc->saveFlags & KelSaveFlagReencodeLZW) replaceLZW(doc, out);
+}
+
+/* Takes the crypt filter out of a stream's filters while its data changes, and puts the right one back: a
+ * file says at the stream how it is enciphered where that is not as for the others, and readers know embedded
+ * files by that alone. */
+class CryptFilterScope {
+ public:
+  CryptFilterScope(KelDoc doc, KelObj dict, Vector<NamedFilter>& filters)
+      : doc_(doc), dict_(dict), filters_(filters) {
+    auto isCrypt = [](const NamedFilter& filter) { return isFilter(filter, atoms::Crypt); };
+    auto own = std::find_if(filters.begin(), filters.end(), isCrypt);
+    if (own == filters.end()) return;
+    own_ = *own;
+    filters.erase(std::remove_if(own, filters.end(), isCrypt), filters.end());
+  }
+  ~CryptFilterScope() {
+    if (!KelObjIsNull(params_)) attempt([&] { KelObjDestroy(params_); });
+  }
+  CryptFilterScope(const CryptFilterScope&) = delete;
+  CryptFilterScope& operator=(const CryptFilterScope&) = delete;
+
+  void putBack() {
+    BXAtom used = KelStreamCryptFilter(doc_, dict_, true);
+    if (used == doc_->crypt.next.streamFilter) return;
+    if (!own_ || KelStreamCryptFilterName(dict_) != used) {
+      params_ = KelNewDict(doc_, false, 2);
+      KelDictPut(params_, atoms::Type, KelNewNameFromString(doc_, false, "CryptFilterDecodeParms"));
+      KelDictPut(params_, atoms::Name, KelNewName(doc_, false, used));
+      own_ = {KelNewName(doc_, false, atoms::Crypt), params_};
+    }
+    filters_.insert(filters_.begin(), *own_);
+  }
+
+ private:
+  KelDoc doc_;
+  KelObj dict_;
+  Vector<NamedFilter>& filters_;
+  std::optional<NamedFilter> own_;
+  KelObj params_ = kelNullObj;
+};
+
+void KelStreamEncryptOut(KelDoc doc, KelObj dict, OutData& out, bool saving) {
+  if (doc->cryptContext.plain) return;
+  ScratchStm scratch;
+  IOStm cipher = KelStreamEncipher(doc, dict, scratch.Target(), saving);
+  if (cipher == scratch.Target()) return;
+  IOStmCopyBytes(toTheEnd, *out.data, cipher.get());
+  cipher->Finish();
+  out.data = scratch.Read();
+}
+
+/* The same data with a length that is known beforehand. */
+IOStm measured(IOStm data) {
+  if (data->CanSeek()) return data;
+  ScratchStm scratch;
+  IOStmCopyBytes(toTheEnd, *data, scratch.Target().get());
+  return scratch.Read();
+}
+
+void writeFilters(KelObjWriter& writer, const Vector<NamedFilter>& filters, BXAtom key,
+                  KelObj NamedFilter::*part) {
+  bool any = false;
+  for (const NamedFilter& filter : filters) any |= !KelObjIsNull(filter.*part);
+  if (!any) return;
+  KelWriteKey(writer, key);
+  if (filters.size() == 1) return KelWriteObjRef(writer, filters[0].*part);
+  StmWriteChar(*writer.target, '[');
+  writer.separate = false;
+  for (const NamedFilter& filter : filters) KelWriteObjRef(writer, filter.*part);
+  StmWriteChar(*writer.target, ']');
+  writer.separate = false;
+}
+
+}  // namespace
+
+void KelStreamWriteBody(KelObjWriter& writer, KelObj stream) {
+  KelObjView view = KelObjResolve(stream, kelStream);
+  auto& record = *static_cast<KelStreamRec*>(view.entry->record);
+  BXStmRec& target = *writer.target;
+  bool saving = writer.target == view.doc->output;
+  OutData out = {measured(KelStreamGetDataStm(stream, KelStmModeDecryptedOwnData)),
+                 filtersOf(record.dictionary)};
+  std::optional<CryptFilterScope> crypt;
+  if (saving) {
+    crypt.emplace(view.doc, record.dictionary, out.filters);
+    KelStreamApplySaveOptions(view.doc, record.dictionary, out);
+    crypt->putBack();
+  }
+  KelStreamEncryptOut(view.doc, record.dictionary, out, saving);
+
+  StmWriteCString(target, "<<");
+  writer.separate = false;
+  KelWriteDictEntries(writer, record.dictionary,
+                      {atoms::Length, atoms::Filter, atoms::DecodeParms, atoms::DP});
+  writeFilters(writer, out.filters, atoms::Filter, &NamedFilter::name);
+  writeFilters(writer, out.filters, atoms::DecodeParms, &NamedFilter::params);
+  uint64_t length = out.data->Length();
+  KelWriteKey(writer, atoms::Length);
+  KelWriterWriteInt(writer, static_cast<int64_t>(length));
+  StmWriteCString(target, ">>stream\r\n");
+  record.written = target.Tell();
+  require(IOStmCopyBytes(length, *out.data, &target) == length, err::sourceTooShort);
+  StmWriteCString(target, "\r\nendstream");
+  writer.separate = true;
+}
+
+void KelStreamWriteAsString(KelObj stream, BXStmRec& target, int32_t languageLevel) {
+  IOStm data = KelStreamGetDataStm(stream, KelStmModeDecoded);
+  bool hexadecimal = languageLevel <= 1;
+  StmWriteCString(target, hexadecimal ? " <" : " <~");
+  IOStm encoder =
+      (hexadecimal ? ASCIIHexEncodeFilterNew : ASCII85EncodeFilterNew)(IOStm(&target), false, true);
+  IOStmCopyBytes(toTheEnd, *data, encoder.get());
+  encoder->Finish();
+}
+
+uint64_t KelStreamWrittenPos(KelObj stream) {
+  return static_cast<KelStreamRec*>(KelObjResolve(stream, kelStream).entry->record)->written;
+}
+
+}  // namespace tovk

@@ -1,0 +1,141 @@
+/* Parsed values become objects of a document. */
+#include <exception>
+
+#include "objects/document.h"
+#include "objects/names.h"
+#include "objects/syntax/parser.h"
+#include "support/limits.h"
+
+namespace tovk {
+namespace {
+
+/* "5 0 R". What it refers to is not looked at before somebody asks. */
+KelObj referenceFromParsed(KelDoc doc, ObjValue value) {
+  uint32_t number = value.ObjectNumber();
+  if (number == 0 || number >= doc->indirect.size) return kelNullObj;
+  if (!doc->fromFileNumber.empty()) {
+    KelIndirectEntry* entry = KelDocGetLoadedEntry(doc, KelDocTranslateObjNum(doc, number));
+    return entry->saveGeneration == value.Generation() ? KelObjFromEntry(entry) : kelNullObj;
+  }
+  return {kelAny, true, value.Generation(), KelMakeIDWord(doc->slot, number, true)};
+}
+
+/* What fits into a value without an entry of its own. */
+KelObj scalarFromParsed(KelDoc doc, ObjValue value) {
+  switch (value.Type()) {
+    case kelInteger:
+    case kelBoolean: return {value.Type(), 0, 0, static_cast<uint32_t>(value.node().integer)};
+    case kelReal: return {kelReal, 0, 0, std::bit_cast<uint32_t>(value.node().real)};
+    case kelName: return KelNameFromKey(doc, doc->names.add(value.text()));
+    default: return kelNullObj;
+  }
+}
+
+/* Gives the entry of an indirect object a value that needs no record. */
+KelObj setScalar(KelObjEntry* entry, KelDoc doc, ObjValue value) {
+  KelObj scalar = scalarFromParsed(doc, value);
+  entry->integer64 = 0;
+  entry->type = static_cast<KelInternalType>(scalar.type);
+  if (value.Type() == kelInteger64) {
+    entry->type = kelInteger64;
+    entry->integer64 = value.node().integer;
+  } else if (value.Type() == kelName) {
+    entry->name = doc->names.add(value.text());
+  } else {
+    entry->integer = static_cast<int32_t>(scalar.value);
+  }
+  return KelObjFromEntry(entry);
+}
+
+}  // namespace
+
+KelObj MakeKelObj(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEntry* target) {
+  switch (value.Type()) {
+    case kelString: return KelStringFromParsed(doc, value, target);
+    case kelDict: return KelDictFromParsed(doc, value, source, target);
+    case kelArray: return KelArrayFromParsed(doc, value, source, target);
+    case kelStream: return KelStreamFromParsed(doc, value, source, target);
+    case kelReference: require(!target, err::illegalReference); return referenceFromParsed(doc, value);
+    case kelInteger64:
+      if (!target) return KelNewInteger64(doc, false, value.node().integer);
+      return setScalar(target, doc, value);
+    default: return target ? setScalar(target, doc, value) : scalarFromParsed(doc, value);
+  }
+}
+
+namespace {
+
+void readLabelled(const KelIndirectEntry* entry, ObjParser& parser, ObjTree& tree) {
+  parser.ReadIndirectObject(tree);
+  require(tree.number == entry->saveNumber && tree.generation == entry->saveGeneration, err::badLabel);
+}
+
+}  // namespace
+
+void KelObjEntryLoadFromParser(KelIndirectEntry* entry, ObjParser& parser, bool bare) {
+  KelDoc doc = entry->doc();
+  std::unique_ptr<ObjTree> tree = std::move(kelState().spareTree);
+  if (!tree) tree = std::make_unique<ObjTree>();
+  bare ? parser.ReadObject(*tree) : readLabelled(entry, parser, *tree);
+  KelCryptScope scope(doc, entry, KelDocDataIsPlain(doc, false, entry->id, parser.stream()));
+  MakeKelObj(doc, tree->value(), parser.stream(), entry);
+  kelState().spareTree = std::move(tree);
+}
+
+KelReadScope::KelReadScope(KelDoc doc, const BXStmRec& stream, uint64_t place)
+    : doc_(doc), stream_(stream), place_(place), exceptions_(std::uncaught_exceptions()) {
+  require(doc->readInVain <= limits::readInVain || doc->readInVain <= 4 * doc->input->Length(),
+          err::tooComplex);
+}
+
+KelReadScope::~KelReadScope() {
+  uint64_t reached = stream_.Tell();
+  if (std::uncaught_exceptions() > exceptions_ && reached > place_) doc_->readInVain += reached - place_;
+}
+
+namespace {
+
+/* Calls read(parser) where the object stands. A table can be wrong about single objects: then the object's
+ * own label is looked for. */
+template <class F>
+void readInFile(KelIndirectEntry* entry, F&& read) {
+  KelDoc doc = entry->doc();
+  auto readHere = [&] {
+    ObjParser parser(doc->input, entry->place);
+    parser.noEndstreamFrom = &doc->noEndstreamFrom;
+    read(parser);
+  };
+  BXErrorCode code = KelTryToRead(doc, entry->place, readHere);
+  if (!code) return;
+  const KelLabel* label = doc->repaired ? nullptr : KelDocFindLabel(doc, entry->saveNumber);
+  require(label && label->offset != entry->place, code);
+  entry->place = label->offset;
+  readHere();
+}
+
+}  // namespace
+
+void KelObjEntryLoadFromFile(KelIndirectEntry* entry) {
+  readInFile(entry, [&](ObjParser& parser) { KelObjEntryLoadFromParser(entry, parser, false); });
+}
+
+/* Damaged objects can share what stands behind them. So all of this counts as reading in vain, and what does
+ * not fit for as much as could be read meanwhile. */
+void KelObjEntryLoadWhatMakesSense(KelIndirectEntry* entry) {
+  constexpr uint64_t bytesPerFailure = 1000;
+  KelDoc doc = entry->doc();
+  KelReadScope scope(doc, *doc->input, entry->place);
+  ObjParser parser(doc->input, entry->place);
+  parser.noEndstreamFrom = &doc->noEndstreamFrom;
+  parser.forgiving = true;
+  const BXErrorCode code = attempt([&] { KelObjEntryLoadFromParser(entry, parser, false); });
+  const uint64_t end = parser.Tell();
+  doc->readInVain += (end > entry->place ? end - entry->place : 0) + parser.failures * bytesPerFailure;
+  if (code) BXRaise(code);
+}
+
+void KelObjEntryParse(KelIndirectEntry* entry, ObjTree& tree) {
+  readInFile(entry, [&](ObjParser& parser) { readLabelled(entry, parser, tree); });
+}
+
+}  // namespace tovk

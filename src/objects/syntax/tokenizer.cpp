@@ -1,0 +1,289 @@
+#include "objects/syntax/tokenizer.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "objects/error_codes.h"
+#include "objects/names.h"
+#include "support/strings.h"
+
+namespace tovk {
+namespace {
+
+constexpr int endOfData = -1;
+
+constexpr auto makeCharClasses() {
+  std::array<uint8_t, 257> classes = {};
+  auto add = [&](uint8_t bits, std::string_view members) {
+    for (char c : members) classes[static_cast<uint8_t>(c) + 1u] |= bits;
+  };
+  using namespace std::literals;
+  add(kelEndsToken, "\0\t\n\r %()/<>[]{}"sv);
+  add(kelWhiteSpace, "\0\t\n\f\r "sv);
+  add(kelHexDigit, "0123456789ABCDEFabcdef"sv);
+  add(kelNameEscape, "#"sv);
+  add(kelEndsLine, "\0\n\r"sv);
+  add(kelIntegerPart, "0123456789+-"sv);
+  add(kelRealPart, "0123456789+-."sv);
+  add(kelDelimiter, "\0()<>[]{}"sv);
+  classes[0] = kelEndsToken | kelEndsLine | kelDelimiter;
+  return classes;
+}
+
+/* Passes white space and comments. Answers how much of the stream's buffer begins with the token, 0 at the
+ * end. */
+size_t skipSpace(BXStmRec& stream, bool skipComments, uint64_t& passed, const uint8_t*& data) {
+  bool comment = false;
+  while (size_t size = stream.Peek(data)) {
+    if (!comment && *data > ' ' && *data != '%') return size;
+    for (size_t n = 0; n < size; ++n) {
+      uint8_t classes = classesOf(data[n]);
+      if (comment && !(classes & kelEndsLine)) continue;
+      comment = data[n] == '%' && skipComments;
+      if (comment || classes & kelWhiteSpace) continue;
+      stream.Consume(n);
+      passed += n;
+      data += n;
+      return size - n;
+    }
+    stream.Consume(size);
+    passed += size;
+  }
+  return 0;
+}
+
+/* ---- Numbers ---- */
+
+void setInteger(KelToken& token, std::string_view text) {
+  bool negative = text[0] == '-';
+  const uint64_t largest = negative ? 0x80000000 : 0x7FFFFFFF;
+  uint64_t value = 0;
+  bool wide = false;
+  for (size_t n = negative || text[0] == '+'; n < text.size() && isDigit(text[n]); ++n) {
+    value = value * 10 + static_cast<uint64_t>(text[n] - '0');
+    wide |= value > largest;
+  }
+  token.type = wide ? kelTokenInteger64 : kelTokenInteger;
+  token.integer = static_cast<int64_t>(negative ? 0 - value : value);
+}
+
+/* Digits with at most one point among them. What few digits make is exact as a quotient. */
+double decimal(std::string_view text) {
+  constexpr double powers[] = {1,    1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8,  1e9,  1e10, 1e11,
+                               1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18, 1e19, 1e20, 1e21, 1e22};
+  if (text.size() <= 16) {
+    uint64_t digits = 0;
+    size_t point = text.size();
+    for (size_t n = 0; n < text.size(); ++n) {
+      if (text[n] == '.') {
+        point = n + 1;
+      } else {
+        digits = digits * 10 + static_cast<uint64_t>(text[n] - '0');
+      }
+    }
+    return static_cast<double>(digits) / powers[text.size() - point];
+  }
+  double value = 0;
+  std::from_chars(text.data(), text.data() + text.size(), value);
+  return value;
+}
+
+void setReal(KelToken& token, std::string_view text) {
+  auto digitsEnd = [&](size_t place) {
+    while (place < text.size() && isDigit(text[place])) ++place;
+    return place;
+  };
+  size_t start = text[0] == '+';
+  while (text[0] == '-' && text[start] == '-') ++start;
+  while (text[start] == '0') ++start; /* there is a point, which ends this */
+  size_t point = digitsEnd(start), end = text[point] == '.' ? digitsEnd(point + 1) : point;
+  /* Some producers put a sign behind the fraction. */
+  require(end == text.size() || (text[end] == '-' && end > point), err::unknownToken);
+  require(point - start <= 308, err::unknownToken);
+  double value = decimal(text.substr(start, end - start));
+  token.type = kelTokenReal;
+  token.real = text[0] == '-' ? -value : value;
+}
+
+/* ---- Words ---- */
+
+/* Turns "#41" into the byte that it stands for. */
+void decodeName(String& name) {
+  size_t from = name.find('#'), to = from;
+  while (from < name.size()) {
+    int high = -1, low = -1;
+    if (name[from] == '#' && from + 2 < name.size()) {
+      high = hexValue(static_cast<uint8_t>(name[from + 1]));
+      low = hexValue(static_cast<uint8_t>(name[from + 2]));
+    }
+    bool escape = high >= 0 && low >= 0;
+    require(!escape || high + low > 0, err::badNameCharacter);
+    name[to++] = escape ? static_cast<char>(high << 4 | low) : name[from];
+    from += escape ? 3 : 1;
+  }
+  name.resize(to);
+}
+
+void setWord(KelToken& token, std::string_view text, bool hasEscapes) {
+  token.type = kelTokenWord;
+  bool isName = text[0] == '/';
+  if (text.data() != token.text.data()) token.text.assign(text);
+  if (isName && hasEscapes) decodeName(token.text);
+  require(token.text.size() - isName <= kelLongestName, err::tokenTooLong);
+}
+
+/* `all` holds the classes that every byte has, `any` those that one has. */
+void setRegular(KelToken& token, std::string_view text, uint8_t all, uint8_t any) {
+  if (all & kelIntegerPart) return setInteger(token, text);
+  if (all & kelRealPart) return setReal(token, text);
+  setWord(token, text, any & kelNameEscape);
+}
+
+/* Everything up to a byte that ends a token. Usually that lies in the stream's buffer; otherwise the parts
+ * are gathered in the token's text. */
+void readRegular(BXStmRec& stream, KelToken& token, const uint8_t* data, size_t size) {
+  uint8_t all = kelIntegerPart | kelRealPart, any = 0;
+  const bool comment = data[0] == '%';
+  for (size_t n = 1;; n = 0) {
+    if (token.text.empty()) all &= classesOf(data[0]);
+    for (; n < size; ++n) {
+      uint8_t next = classesOf(data[n]);
+      if (next & kelEndsToken && !(comment && data[n] == '%')) break;
+      all &= next;
+      any |= next;
+    }
+    std::string_view part(reinterpret_cast<const char*>(data), n);
+    bool complete = n < size;
+    if (complete && token.text.empty()) {
+      setRegular(token, part, all, any);
+    } else {
+      token.text.append(part);
+      if (complete) setRegular(token, token.text, all, any);
+    }
+    if (complete) {
+      bool takesNext = classesOf(data[n]) & kelWhiteSpace && !token.is("stream");
+      return stream.Consume(n + takesNext);
+    }
+    stream.Consume(n);
+    size = stream.Peek(data);
+    if (size == 0) return setRegular(token, token.text, all, any);
+  }
+}
+
+/* ---- Strings ---- */
+
+bool isOctal(int c) { return c >= '0' && c <= '7'; }
+
+int readOctal(BXStmRec& stream, int c) {
+  int value = c - '0';
+  for (int digits = 1; digits < 3; ++digits) {
+    c = stream.GetByte();
+    if (!isOctal(c)) {
+      if (c != endOfData) stream.Unget();
+      break;
+    }
+    value = value * 8 + c - '0';
+  }
+  return value;
+}
+
+void skipLineFeed(BXStmRec& stream) {
+  int c = stream.GetByte();
+  if (c != '\n' && c != endOfData) stream.Unget();
+}
+
+void readEscape(BXStmRec& stream, String& text) {
+  int c = stream.GetByte();
+  require(c != endOfData, err::unterminatedString);
+  if (isOctal(c)) {
+    c = readOctal(stream, c);
+  } else if (c == '\r' || c == '\n') {
+    if (c == '\r') skipLineFeed(stream);
+    return;
+  } else {
+    constexpr std::string_view letters = "nrtbf", meanings = "\n\r\t\b\f";
+    size_t letter = letters.find(static_cast<char>(c));
+    if (letter != letters.npos) c = meanings[letter];
+  }
+  text.push_back(static_cast<char>(c));
+}
+
+void readLiteralString(BXStmRec& stream, String& text) {
+  constexpr auto special = [](uint8_t c) { return c == '(' || c == ')' || c == '\\' || c == '\r'; };
+  const uint8_t* data;
+  for (int depth = 1; size_t size = stream.Peek(data);) {
+    const uint8_t* end = std::find_if(data, data + size, special);
+    text.append(reinterpret_cast<const char*>(data), static_cast<size_t>(end - data));
+    bool found = end != data + size;
+    int c = found ? *end : 0;
+    stream.Consume(static_cast<size_t>(end - data) + found);
+    if (!found) continue;
+    if (c == '\\') {
+      readEscape(stream, text);
+    } else if (c == '\r') {
+      skipLineFeed(stream);
+      text.push_back('\n');
+    } else {
+      depth += c == '(' ? 1 : -1;
+      if (depth == 0) return;
+      text.push_back(static_cast<char>(c));
+    }
+  }
+  BXRaise(err::unterminatedString);
+}
+
+void readHexString(BXStmRec& stream, String& text) {
+  int high = -1;
+  for (int c = stream.GetByte(); c != '>'; c = stream.GetByte()) {
+    int digit = hexValue(c);
+    if (digit < 0) {
+      require(c != endOfData && classesOf(c) & kelWhiteSpace, err::notHexadecimal);
+    } else if (high < 0) {
+      high = digit;
+    } else {
+      text.push_back(static_cast<char>(high << 4 | digit));
+      high = -1;
+    }
+  }
+  if (high >= 0) text.push_back(static_cast<char>(high << 4));
+}
+
+}  // namespace
+
+constexpr std::array<uint8_t, 257> kelCharClasses = makeCharClasses();
+
+uint64_t KelReadToken(BXStmRec& stream, bool skipComments, KelToken& token) {
+  token.type = kelTokenNone;
+  token.hexadecimal = false;
+  token.text.clear();
+  uint64_t passed = 0;
+  const uint8_t* data;
+  size_t size = skipSpace(stream, skipComments, passed, data);
+  if (size == 0) return passed;
+  int c = *data;
+  if (!(classesOf(c) & kelDelimiter)) {
+    readRegular(stream, token, data, size);
+    return passed;
+  }
+  stream.Consume(1);
+  if (c == '(') {
+    token.type = kelTokenString;
+    readLiteralString(stream, token.text);
+    return passed;
+  }
+  int next = stream.GetByte();
+  bool pair = c == next && (c == '<' || c == '>');
+  if (c == '<' && !pair) {
+    if (next != endOfData) stream.Unget();
+    token.type = kelTokenString;
+    token.hexadecimal = true;
+    readHexString(stream, token.text);
+    return passed;
+  }
+  token.type = kelTokenWord;
+  token.text.assign(1 + pair, static_cast<char>(c));
+  if (!pair && next != endOfData && !(classesOf(next) & kelWhiteSpace)) stream.Unget();
+  return passed;
+}
+
+}  // namespace tovk

@@ -1,0 +1,22 @@
+/* Tokens whose words are wanted as atoms: operators, operands and keywords. */
+#pragma once
+
+#include "objects/syntax/tokenizer.h"
+
+namespace tovk {
+
+/* Reads a token and answers the atom of a word, without its slash; BXAtomNull for numbers and strings.
+ * `skipped`, where given, gets the bytes of white space and comments before it. */
+BXAtom KelReadNameToken(BXStmRec& stream, bool skipComments, KelToken& token, uint64_t* skipped = nullptr);
+
+struct KelTypedToken {
+  KelTokenType type;
+  BXAtom name;
+  int32_t integer;
+  float real;
+};
+
+/* A token as plain values. Numbers that do not fit raise. */
+KelTypedToken KelReadTypedToken(BXStmRec& stream);
+
+}  // namespace tovk

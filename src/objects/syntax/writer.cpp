@@ -1,0 +1,284 @@
+#include "objects/syntax/writer.h"
+
+#include <algorithm>
+
+#include "objects/array.h"
+#include "objects/dictionary.h"
+#include "objects/streams/stream.h"
+#include "objects/strings.h"
+#include "support/atoms.h"
+#include "support/files/error_codes.h"
+#include "support/limits.h"
+#include "support/streams/tokens.h"
+
+namespace tovk {
+
+void KelSaveWriteNotifier::report(KelObj obj, uint64_t offset, uint64_t length) const {
+  offset -= start;
+  obj.type = static_cast<uint8_t>(KelObjGetType(obj));
+  if (proc64) {
+    proc64(obj, offset, length, clientData);
+  } else if (proc32) {
+    proc32(obj, checkedCast<uint32_t>(offset, err::fileTooBig),
+           checkedCast<uint32_t>(length, err::fileTooBig), clientData);
+  }
+}
+
+namespace {
+
+class DepthScope {
+ public:
+  explicit DepthScope(KelObjWriter& writer) : writer_(writer) {
+    require(writer.depth < limits::nesting, err::tooComplex); /* no reader would go deeper */
+    ++writer.depth;
+  }
+  ~DepthScope() { --writer_.depth; }
+  DepthScope(const DepthScope&) = delete;
+  DepthScope& operator=(const DepthScope&) = delete;
+
+ private:
+  KelObjWriter& writer_;
+};
+
+/* Brackets need no space around them. */
+void writeBracket(KelObjWriter& writer, std::string_view bracket) {
+  StmWriteCString(*writer.target, bracket);
+  writer.separate = false;
+}
+
+void separate(KelObjWriter& writer) {
+  if (writer.separate) StmWriteSpace(*writer.target);
+  writer.separate = true;
+}
+
+void writeName(KelObjWriter& writer, std::string_view text) {
+  StmWriteChar(*writer.target, '/');
+  StmWriteName(*writer.target, text);
+  writer.separate = true;
+}
+
+void writeString(KelObjWriter& writer, const KelObjView& view) {
+  constexpr int32_t lineLength = 255;
+  bool saving = writer.target == view.doc->output;
+  String text = KelDocEncryptString(view.doc, static_cast<KelStringRec*>(view.entry->record)->text, saving);
+  if (view.entry->flags & kelEntryHexString) {
+    StmWriteHexString(*writer.target, text);
+  } else {
+    StmWriteLiteralString(*writer.target, text, true, lineLength);
+  }
+  writer.separate = false;
+}
+
+void writeArray(KelObjWriter& writer, const KelObjView& view) {
+  writeBracket(writer, "[");
+  for (KelObj element : static_cast<KelArrayValue*>(view.entry->record)->elements)
+    KelWriteObjRef(writer, element);
+  writeBracket(writer, "]");
+}
+
+void writeValue(KelObjWriter& writer, const KelObjView& view) {
+  DepthScope scope(writer);
+  switch (view.type) {
+    case kelNull: return KelWriterWriteToken(writer, "null");
+    case kelInteger:
+    case kelInteger64: return KelWriterWriteInt(writer, KelInteger64Value(view.obj));
+    case kelReal: separate(writer); return StmWriteFloat(*writer.target, KelFloatValue(view.obj));
+    case kelBoolean: return KelWriterWriteToken(writer, KelBooleanValue(view.obj) ? "true" : "false");
+    case kelName:
+    case kelLongName: return writeName(writer, KelNameGetString(view.obj));
+    case kelString: return writeString(writer, view);
+    case kelDict:
+      writeBracket(writer, "<<");
+      KelWriteDictEntries(writer, view.obj);
+      return writeBracket(writer, ">>");
+    case kelArray: return writeArray(writer, view);
+    case kelStream: return KelStreamWriteBody(writer, view.obj);
+    default: BXRaise(err::objectSyntax);
+  }
+}
+
+/* Whether a value is null, or its object gone. What a reference leads to is not loaded for that. */
+bool isNothing(KelObj obj) {
+  if (!KelObjHasEntry(obj)) return KelObjIsNullValue(obj);
+  KelObjEntry* entry = KelObjFindEntry(obj);
+  if (!entry || !obj.indirect) return !entry;
+  return (entry->isLoaded() && entry->type == kelNull) || KelObjGetSaveID(asIndirect(entry)).number == 0;
+}
+
+void writeIndirect(KelObjWriter& writer, const KelObjView& view, bool withLabel) {
+  KelIndirectEntry* entry = asIndirect(view.entry);
+  KelDoc doc = view.doc;
+  KelCryptScope crypt(doc, entry,
+                      KelDocDataIsPlain(doc, KelStreamIsXRefStream(view.obj), entry->id, *writer.target));
+  uint64_t start = writer.target->Tell();
+  if (withLabel) {
+    if (writer.separate) StmWriteCR(*writer.target);
+    writer.separate = false;
+    KelSaveID id = KelObjGetSaveID(entry);
+    KelWriterWriteInt(writer, id.number);
+    KelWriterWriteInt(writer, id.generation);
+    KelWriterWriteToken(writer, "obj");
+  }
+  writeValue(writer, view);
+  if (withLabel) writeBracket(writer, "\rendobj\r");
+  entry->written = doc->inObjStm ? 0 : start;
+  entry->writtenKind = doc->inObjStm ? kelNotWritten : KelDocClassifyStm(doc, writer.target.get());
+  if (writer.notifier && entry->flags & kelEntryReportPosition) {
+    writer.notifier->report(view.obj, start, writer.target->Tell() - start);
+  }
+}
+
+}  // namespace
+
+void KelWriterWriteToken(KelObjWriter& writer, std::string_view word) {
+  separate(writer);
+  StmWriteCString(*writer.target, word);
+}
+
+void KelWriterWriteInt(KelObjWriter& writer, int64_t value) {
+  separate(writer);
+  StmWriteInt64(*writer.target, value);
+}
+
+void KelWriteObject(KelObjWriter& writer, KelObj obj, bool withLabel) {
+  KelObjView view = KelObjResolve(obj, kelAny);
+  if (!view.entry) return writeValue(writer, view);
+  KelObjEntryLock lock(view.entry);
+  if (view.entry->isIndirect()) {
+    writeIndirect(writer, view, withLabel);
+  } else {
+    writeValue(writer, view);
+  }
+}
+
+void KelWriteObjRef(KelObjWriter& writer, KelObj obj) {
+  if (isNothing(obj)) return KelWriterWriteToken(writer, "null");
+  if (!obj.indirect) return KelWriteObject(writer, obj, false);
+  KelSaveID id = KelObjGetSaveID(asIndirect(KelObjFindEntry(obj)));
+  KelWriterWriteInt(writer, id.number);
+  KelWriterWriteInt(writer, id.generation);
+  KelWriterWriteToken(writer, "R");
+}
+
+void KelWriteKey(KelObjWriter& writer, BXAtom key) { writeName(writer, atomText(key)); }
+
+void KelWriteDictEntries(KelObjWriter& writer, KelObj dict, std::initializer_list<BXAtom> except) {
+  KelObjView view = KelObjResolve(dict, kelDictOrStream);
+  KelDoc doc = view.doc;
+  KelObjEntryLock lock(view.entry);
+  /* Signatures cover their dictionary's ByteRange, and their Contents are never enciphered. */
+  bool isSignature = KelDictKnownKeyString(dict, "ByteRange");
+  for (const KelDictItem& item : KelObjEntryGetDictValue(view.entry).items()) {
+    auto isKey = [&](BXAtom key) { return item.key == doc->names.find(key); };
+    if (isNothing(item.value) || std::any_of(except.begin(), except.end(), isKey)) continue;
+    std::string_view key = doc->names.text(item.key);
+    writeName(writer, key);
+    bool plain = isSignature && key == "Contents";
+    KelCryptScope crypt(doc, doc->cryptContext.entry, plain || doc->cryptContext.plain);
+    KelWriteObjRef(writer, item.value);
+  }
+}
+
+/* ---- The end of a cross-reference section ---- */
+
+void KelWriteTrailer(const IOStm& target, KelDoc doc, size_t size, KelPreviousMode mode, uint64_t previous) {
+  KelObjWriter writer(target);
+  StmWriteLine(*target, "trailer");
+  writeBracket(writer, "<<");
+  if (size) {
+    KelWriteKey(writer, atoms::Size);
+    KelWriterWriteInt(writer, static_cast<int64_t>(size));
+  }
+  KelWriteTrailerEntries(writer, doc, true, mode == kelNoPreviousNorRoot);
+  if (size && mode == kelPreviousPlaceholder) StmWriteCString(*target, "/Prev           ");
+  if (size && mode == kelPreviousOffset) StmPrintf(*target, "/Prev %U ", previous);
+  StmWriteLine(*target, ">>");
+}
+
+void KelWriteTrailerEntries(KelObjWriter& writer, KelDoc doc, bool withInfoAndID, bool withoutRoot) {
+  KelCryptScope plain(doc, nullptr, true);
+  auto write = [&](BXAtom key, KelObj value) {
+    KelWriteKey(writer, key);
+    KelWriteObjRef(writer, value);
+  };
+  if (!withoutRoot) write(atoms::Root, doc->root);
+  KelObj encrypt = doc->output ? doc->newEncrypt : doc->encrypt;
+  if (KelObjGetType(encrypt) == KelTypeDict) write(atoms::Encrypt, encrypt);
+  if (!withInfoAndID || withoutRoot) return;
+  if (KelObjGetType(doc->info) == KelTypeDict) write(atoms::Info, doc->info);
+  if (doc->permanentID.empty() && doc->changingID.empty()) return;
+  KelWriteKey(writer, atoms::ID);
+  writeBracket(writer, "[");
+  StmWriteHexString(*writer.target, doc->permanentID);
+  StmWriteHexString(*writer.target, doc->changingID);
+  writeBracket(writer, "]");
+}
+
+void KelWriteStartXref(BXStmRec& target, uint64_t offset) {
+  StmPrintf(target, "startxref\n%U\n%%%%EOF\n", offset);
+  target.Flush();
+}
+
+/* ---- PostScript ---- */
+
+namespace {
+
+/* References may lead anywhere, also round in a circle. */
+class PostScriptWriter {
+ public:
+  PostScriptWriter(BXStmRec& target, int32_t languageLevel, bool binary)
+      : target_(target), languageLevel_(languageLevel), binary_(binary) {}
+
+  void write(KelObj obj, int depth) {
+    require(depth < limits::nesting && --valuesLeft_ > 0, err::tooComplex);
+    KelObjView view = KelObjResolve(obj, kelAny);
+    KelObjEntryLock lock(view.entry);
+    switch (view.type) {
+      case kelNull: return StmWriteCString(target_, "null ");
+      case kelInteger:
+      case kelInteger64: return StmPrintf(target_, "%B ", KelInteger64Value(obj));
+      case kelReal: return StmPrintf(target_, "%F ", static_cast<double>(KelFloatValue(obj)));
+      case kelBoolean: return StmWriteCString(target_, KelBooleanValue(obj) ? "true " : "false ");
+      case kelName:
+      case kelLongName: return StmWritePSName(target_, KelNameGetString(obj), binary_, false);
+      case kelString: return StmWriteLiteralString(target_, KelStringValueAsView(obj), binary_, 255);
+      case kelStream: return KelStreamWriteAsString(obj, target_, languageLevel_);
+      case kelDict: return writeDict(view, depth);
+      case kelArray: return writeArray(static_cast<KelArrayValue*>(view.entry->record)->elements, depth);
+      default: BXRaise(err::objectSyntax);
+    }
+  }
+
+ private:
+  void writeArray(const Vector<KelObj>& elements, int depth) {
+    StmWriteChar(target_, '[');
+    for (size_t index = 0; index < elements.size(); ++index) {
+      if (index) StmWriteCRLF(target_); /* printers read no endless lines */
+      write(elements[index], depth + 1);
+    }
+    StmWriteChar(target_, ']');
+  }
+
+  void writeDict(const KelObjView& view, int depth) {
+    StmWriteCString(target_, "<<");
+    for (const KelDictItem& item : KelObjEntryGetDictValue(view.entry).items()) {
+      StmWritePSName(target_, view.doc->names.text(item.key), binary_, true);
+      write(item.value, depth + 1);
+      StmWriteCRLF(target_);
+    }
+    StmWriteCString(target_, ">> ");
+  }
+
+  BXStmRec& target_;
+  int32_t languageLevel_;
+  bool binary_;
+  int valuesLeft_ = 1'000'000;
+};
+
+}  // namespace
+
+void KelWriteDirectObject(KelObj obj, BXStmRec& target, int32_t languageLevel, bool binary) {
+  PostScriptWriter(target, languageLevel, binary).write(obj, 0);
+}
+
+}  // namespace tovk

@@ -1,0 +1,240 @@
+/* The XML form of objects, written by procedures of the walker.
+ *
+ * An element stands for an object: DICT, ARRAY, STREAM, NULL, INT, FIXED, BOOL, NAME or STRING. DEFINE names
+ * an indirect object where it is first met, REF names it again later, KEY is its key in a dictionary. What
+ * XML cannot hold is written in hexadecimal digits, so that the text can be read back to the same objects. */
+#include <algorithm>
+
+#include "objects/document.h"
+#include "objects/streams/stream.h"
+#include "objects/strings.h"
+#include "objects/walker.h"
+#include "support/streams/tokens.h"
+
+namespace tovk {
+namespace {
+
+constexpr const char* elementNames[] = {"NULL",   "INT",  "FIXED", "BOOL",  "NAME",
+                                        "STRING", "DICT", "ARRAY", "STREAM"};
+
+const char* elementName(KelObj obj) { return elementNames[KelObjGetType(obj)]; }
+
+/* What a text can hold, in ASCII. */
+bool isPrintable(uint32_t code) {
+  return code == '\t' || code == '\n' || code == '\r' || (code >= 32 && code <= 127);
+}
+
+bool isPrintable(std::string_view text) {
+  return std::all_of(text.begin(), text.end(), [](char c) { return isPrintable(static_cast<uint8_t>(c)); });
+}
+
+void writeHex(BXStmRec& out, uint8_t byte) {
+  constexpr char digits[] = "0123456789ABCDEF";
+  StmWriteChar(out, digits[byte >> 4]);
+  StmWriteChar(out, digits[byte & 15]);
+}
+
+void writeCode(BXStmRec& out, uint32_t code) {
+  StmWriteCString(out, "&#");
+  StmWriteUns32(out, code);
+  StmWriteChar(out, ';');
+}
+
+/* A reader of XML turns a carriage return into a line feed, unless it is written by its number. */
+void writeEscaped(BXStmRec& out, char c) {
+  switch (c) {
+    case '"': return StmWriteCString(out, "&quot;");
+    case '&': return StmWriteCString(out, "&amp;");
+    case '\'': return StmWriteCString(out, "&apos;");
+    case '<': return StmWriteCString(out, "&lt;");
+    case '>': return StmWriteCString(out, "&gt;");
+    case '\r': return writeCode(out, '\r');
+    default: return StmWriteChar(out, c);
+  }
+}
+
+/* The text of a name: escaped, or with "%XX" for whatever is not plain. White space other than spaces does
+ * not survive in an attribute, and a percent sign would be taken for such an escape. */
+void writeNameText(BXStmRec& out, std::string_view text) {
+  auto isPlain = [](char c) { return c >= 32 && c != 127 && c != '%'; };
+  if (std::all_of(text.begin(), text.end(), isPlain)) {
+    for (char c : text) writeEscaped(out, c);
+    return;
+  }
+  for (char c : text) {
+    if (isPlain(c) && c != '"' && c != '&' && c != '\'' && c != '<') {
+      StmWriteChar(out, c);
+    } else {
+      StmWriteChar(out, '%');
+      writeHex(out, static_cast<uint8_t>(c));
+    }
+  }
+}
+
+/* "<DICT KEY="Pages" DEFINE="2/0"" */
+void openElement(BXStmRec& out, KelObj obj, bool repeated, KelObjWalker walker) {
+  StmWriteChar(out, '<');
+  StmWriteCString(out, elementName(obj));
+  int32_t depth = KelObjWalkerGetDepth(walker);
+  KelType container = KelObjGetType(KelObjWalkerGetPathContainer(walker, depth));
+  if (container == KelTypeDict || container == KelTypeStream) {
+    StmWriteCString(out, " KEY=\"");
+    writeNameText(out, atomText(static_cast<BXAtom>(KelObjWalkerGetPathKey(walker, depth))));
+    StmWriteChar(out, '"');
+  }
+  if (!obj.indirect) return;
+  StmWriteCString(out, repeated ? " REF=\"" : " DEFINE=\"");
+  StmWriteInt32(out, KelObjGetID(obj));
+  StmWriteChar(out, '/');
+  StmWriteInt32(out, obj.generation);
+  StmWriteChar(out, '"');
+}
+
+void closeElement(BXStmRec& out, KelObj obj) {
+  StmWriteCString(out, "</");
+  StmWriteCString(out, elementName(obj));
+  StmWriteCString(out, ">\n");
+}
+
+/* ---- Strings ---- */
+
+bool hasByteOrderMark(std::string_view text) {
+  return text.size() % 2 == 0 && text.substr(0, 2) == "\xFE\xFF";
+}
+
+uint32_t unitAt(std::string_view text, size_t at) {
+  return static_cast<uint32_t>(static_cast<uint8_t>(text[at]) << 8 | static_cast<uint8_t>(text[at + 1]));
+}
+
+/* Neither control codes nor halves of pairs can stand in XML. */
+bool isUnicodeForXML(std::string_view text) {
+  if (!hasByteOrderMark(text)) return false;
+  for (size_t at = 2; at < text.size(); at += 2) {
+    uint32_t unit = unitAt(text, at);
+    if (!isPrintable(unit) && (unit < 0x80 || (unit >= 0xD800 && unit < 0xE000) || unit >= 0xFFFE))
+      return false;
+  }
+  return true;
+}
+
+void writeString(BXStmRec& out, std::string_view text) {
+  if (text.empty()) return StmWriteChar(out, '>');
+  if (isUnicodeForXML(text)) {
+    StmWriteCString(out, " ENCODING=\"Unicode\">");
+    for (size_t at = 2; at < text.size(); at += 2) {
+      uint32_t unit = unitAt(text, at);
+      if (isPrintable(unit))
+        writeEscaped(out, static_cast<char>(unit));
+      else
+        writeCode(out, unit);
+    }
+  } else if (isPrintable(text)) {
+    StmWriteCString(out, " ENCODING=\"ASCII\">");
+    for (char c : text) writeEscaped(out, c);
+  } else {
+    StmWriteCString(out, " ENCODING=\"HEX\">");
+    StmWriteHex(out, text);
+  }
+}
+
+/* ---- Stream data ---- */
+
+constexpr int32_t longestText = 4096; /* as it is stored */
+constexpr int column = 80;
+constexpr int rawTagLength = 32;
+
+/* Calls procedure(byte) for all of the data; it answers false to stop. */
+template <class F>
+bool forEachByte(KelObj stream, uint32_t mode, F&& procedure) {
+  IOStm data = KelStreamGetDataStm(stream, mode);
+  for (int byte = data->GetByte(); byte >= 0; byte = data->GetByte())
+    if (!procedure(static_cast<uint8_t>(byte))) return false;
+  return !data->broken;
+}
+
+bool isText(KelObj stream) {
+  if (KelStreamLength64(stream) > longestText) return false;
+  bool text = false;
+  attempt(
+      [&] { text = forEachByte(stream, KelStmModeDecoded, [](uint8_t byte) { return isPrintable(byte); }); });
+  return text;
+}
+
+void writeData(BXStmRec& out, KelObj stream) {
+  if (isText(stream)) {
+    StmWriteCString(out, "<DATA MODE=\"FILTERED\" ENCODING=\"ASCII\">");
+    forEachByte(stream, KelStmModeDecoded,
+                [&](uint8_t byte) { return writeEscaped(out, static_cast<char>(byte)), true; });
+  } else {
+    StmWriteCString(out, "<DATA MODE=\"RAW\" ENCODING=\"HEX\">");
+    int at = rawTagLength;
+    forEachByte(stream, KelStmModeDecrypted, [&](uint8_t byte) {
+      writeHex(out, byte);
+      if ((at += 2) >= column) {
+        StmWriteChar(out, '\n');
+        at = 0;
+      }
+      return true;
+    });
+  }
+  StmWriteCString(out, "</DATA>\n");
+}
+
+/* ---- The walker's procedures ---- */
+
+BXBool XMLDumpContainerBegin(KelObj obj, BXBool repeated, BXStm stream, void* walker) {
+  openElement(*stream, obj, repeated, static_cast<KelObjWalker>(walker));
+  StmWriteCString(*stream, repeated ? "/>\n" : ">\n");
+  return true;
+}
+
+BXBool XMLDumpContainerEnd(KelObj obj, BXBool repeated, BXStm stream, void*) {
+  if (!repeated) closeElement(*stream, obj);
+  return true;
+}
+
+BXBool XMLDumpStreamData(KelObj obj, BXBool, BXStm stream, void*) {
+  writeData(*stream, obj);
+  return true;
+}
+
+BXBool XMLDumpObject(KelObj obj, BXBool repeated, BXStm stream, void* walker) {
+  BXStmRec& out = *stream;
+  openElement(out, obj, repeated, static_cast<KelObjWalker>(walker));
+  KelType type = KelObjGetType(obj);
+  if (repeated || type == KelTypeNull) return StmWriteCString(out, "/>\n"), true;
+  if (type == KelTypeString) {
+    writeString(out, KelStringValueAsView(obj));
+    closeElement(out, obj);
+    return true;
+  }
+  StmWriteCString(out, " VAL=\"");
+  if (type == KelTypeInteger) StmWriteInt64(out, KelInteger64Value(obj));
+  if (type == KelTypeReal) StmWriteFloat(out, KelFloatValue(obj));
+  if (type == KelTypeBoolean) StmWriteCString(out, KelBooleanValue(obj) ? "true" : "false");
+  if (type == KelTypeName) writeNameText(out, KelNameGetString(obj));
+  StmWriteCString(out, "\"/>\n");
+  return true;
+}
+
+}  // namespace
+
+void XMLDumpAddProcs(KelObjWalker walker) {
+  KelObjWalkerAddBeginProc(walker, XMLDumpContainerBegin, walker);
+  KelObjWalkerAddEndProc(walker, XMLDumpContainerEnd, walker);
+  KelObjWalkerAddStreamDataProc(walker, XMLDumpStreamData, walker);
+  KelObjWalkerAddLeafProc(walker, XMLDumpObject, walker);
+}
+
+void XMLDumpDocument(KelObjWalker walker, KelDoc doc) {
+  edge([&] {
+    BXStmRec& stream = *KelObjWalkerGetStream(walker);
+    StmWriteCString(stream, "<PDF>\n<CATALOG>\n");
+    KelObjWalkerWalk(walker, KelDocGetRoot(doc));
+    StmWriteCString(stream, "</CATALOG>\n<INFO>\n");
+    KelObjWalkerWalk(walker, KelDocGetInfoDict(doc));
+    StmWriteCString(stream, "</INFO>\n</PDF>\n");
+  });
+}
+
+}  // namespace tovk

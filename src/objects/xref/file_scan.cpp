@@ -1,0 +1,165 @@
+/* One pass finds the labels. Objects are read as they are met, which tells where their streams end: what
+ * looks like a label inside a stream is none. When a number is defined again the later object counts, unless
+ * it cannot be read. The search always goes on behind what was read: from each word in it again, a file would
+ * take the square of its length. */
+#include "objects/xref/file_scan.h"
+
+#include <algorithm>
+
+#include "objects/document.h"
+#include "objects/syntax/keyword_search.h"
+#include "objects/syntax/parser.h"
+
+namespace tovk {
+namespace {
+
+class Scanner {
+ public:
+  explicit Scanner(KelDoc doc) : doc_(doc), input_(*doc->input), search_(input_), length_(input_.Length()) {}
+  KelFileScan run();
+
+ private:
+  uint64_t readObject(const Keyword& label);
+  void note(const Keyword& label);
+  uint64_t endOfStream();
+  uint64_t findEndstream(uint64_t place);
+  uint64_t readTrailer(uint64_t place);
+  uint64_t readTable(uint64_t place);
+
+  KelDoc doc_;
+  BXStmRec& input_;
+  KeywordSearch search_;
+  uint64_t length_;
+  ObjTree tree_;
+  KelFileScan found_;
+};
+
+KelFileScan Scanner::run() {
+  for (Keyword keyword = search_.next(0); keyword.kind != Keyword::none;
+       keyword = search_.next(keyword.end)) {
+    switch (keyword.kind) {
+      case Keyword::label: keyword.end = readObject(keyword); break;
+      case Keyword::trailer: keyword.end = readTrailer(keyword.end); break;
+      case Keyword::table: keyword.end = readTable(keyword.end); break;
+      default: /* the data of an object whose dictionary cannot be read */
+        keyword.end = findEndstream(keyword.end);
+    }
+  }
+  return std::move(found_);
+}
+
+/* Answers where to go on. */
+uint64_t Scanner::readObject(const Keyword& label) {
+  ObjParser parser(doc_->input, label.start);
+  parser.noEndstreamFrom = &doc_->noEndstreamFrom;
+  bool readable = !KelTryToRead(doc_, label.start, [&] { parser.ReadIndirectObject(tree_); });
+  KelLabel place = {label.start, label.generation};
+  if (!readable) {
+    found_.objects.emplace(label.number, place);
+    return label.end;
+  }
+  found_.objects[label.number] = place;
+  note(label);
+  return tree_.root.type == kelStream ? endOfStream() : parser.Tell();
+}
+
+/* An encryption dictionary has no Type, but keys that no other has together. */
+bool isEncryptDict(ObjValue dict) {
+  if (dict.Type() != kelDict || dict.Get("Filter").Type() != kelName || dict.Get("V").Type() != kelInteger)
+    return false;
+  bool hasPasswords = dict.Get("O").Type() == kelString && dict.Get("U").Type() == kelString;
+  return hasPasswords || dict.Get("CF").Type() == kelDict || dict.Get("Recipients").Type() == kelArray;
+}
+
+void Scanner::note(const Keyword& label) {
+  if (tree_.root.type != kelDict && tree_.root.type != kelStream) return;
+  ObjValue type = tree_.value().Get("Type");
+  std::string_view name = type.Type() == kelName ? type.AsName() : "";
+  if (name == "Catalog") found_.catalogs.push_back(label.number);
+  if (isEncryptDict(tree_.value())) found_.encryptDicts.push_back(label.number);
+  if (tree_.root.type != kelStream) return;
+  ObjValue filter = tree_.value().Get("Filter");
+  if (filter.Type() == kelArray && filter.Count() > 0) filter = filter.GetAt(0);
+  if (found_.deflated.size() < 8 && name != "XRef" && filter.Type() == kelName &&
+      filter.AsName() == "FlateDecode")
+    found_.deflated.push_back(tree_.dataOffset);
+  if (name == "ObjStm") found_.objStms.push_back(label.number);
+  if (name == "XRef") found_.trailers.push_back({label.start, true});
+}
+
+/* A Length is believed when "endstream" stands behind the data, or "endobj" at least: the next "endstream"
+ * may be that of another object, and all between them would be lost. */
+uint64_t Scanner::endOfStream() {
+  ObjValue length = tree_.value().Get("Length");
+  bool isLength = (length.Type() == kelInteger || length.Type() == kelInteger64) && length.AsInt64() >= 0;
+  if (isLength && rangeFits(tree_.dataOffset, length.AsUInt64(), length_)) {
+    char text[24];
+    input_.SeekTo(tree_.dataOffset + length.AsUInt64());
+    std::string_view after(text, input_.Read(text, sizeof text));
+    size_t word = std::min(after.find("endstream"), after.find("endobj"));
+    if (word != after.npos) return tree_.dataOffset + length.AsUInt64() + word;
+  }
+  return findEndstream(tree_.dataOffset);
+}
+
+/* Where there is no such word any more, or another stream begins before it, the end is lost: what follows is
+ * searched for labels. */
+uint64_t Scanner::findEndstream(uint64_t place) {
+  if (place >= doc_->noEndstreamFrom) return place;
+  constexpr std::string_view word = "endstream";
+  uint64_t end = search_.findEnd("stream", place);
+  if (!end) doc_->noEndstreamFrom = place;
+  if (end < place + word.size()) return place;
+  char text[word.size()];
+  input_.SeekTo(end - word.size());
+  return std::string_view(text, input_.Read(text, sizeof text)) == word ? end : place;
+}
+
+/* Answers where to go on. */
+uint64_t Scanner::readTrailer(uint64_t place) {
+  found_.trailers.push_back({place, false});
+  ObjParser parser(doc_->input, place);
+  bool readable = !KelTryToRead(doc_, place, [&] { parser.ReadObject(tree_); });
+  return readable && tree_.root.type == kelDict ? parser.Tell() : place;
+}
+
+/* A table frees the objects that an update deleted: such a record has the object's next generation. All else
+ * that a table says, the labels say better. Answers where to go on: at the first number or word that does not
+ * fit, which may belong to a label. */
+uint64_t Scanner::readTable(uint64_t place) {
+  ObjParser parser(doc_->input, place);
+  ObjParserToken first, count, offset, generation, kind;
+  auto next = [&](ObjParserToken& token) {
+    if (KelTryToRead(doc_, place, [&] { parser.NextToken(token); })) return false;
+    if (token.type == kelTokenNone) place = length_;
+    return token.type != kelTokenNone;
+  };
+  bool empty = false; /* the last subsection: its two numbers may be those of a label */
+  while (next(first)) {
+    if (!empty || first.isCount()) place = first.offset;
+    if (!first.isCount() || !next(count) || !count.isCount()) break;
+    empty = count.integer == 0;
+    for (int64_t n = 0; n < count.integer; ++n) {
+      if (!next(offset)) return place;
+      place = offset.offset;
+      if (!offset.isNumber() || !next(generation) || !generation.isCount() || !next(kind)) return place;
+      if (!kind.is("f") && !kind.is("n")) return place;
+      auto object = found_.objects.find(static_cast<uint32_t>(first.integer + n));
+      bool isNext = object != found_.objects.end() && generation.integer == object->second.generation + 1;
+      if (kind.is("f") && isNext) found_.objects.erase(object);
+    }
+  }
+  return place;
+}
+
+}  // namespace
+
+KelFileScan KelScanFile(KelDoc doc) { return Scanner(doc).run(); }
+
+const KelLabel* KelDocFindLabel(KelDoc doc, uint32_t number) {
+  if (!doc->labels) doc->labels = KelScanFile(doc).objects;
+  auto label = doc->labels->find(number);
+  return label == doc->labels->end() ? nullptr : &label->second;
+}
+
+}  // namespace tovk

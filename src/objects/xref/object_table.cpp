@@ -1,0 +1,229 @@
+#include "objects/xref/object_table.h"
+
+#include "objects/document.h"
+#include "support/limits.h"
+
+namespace tovk {
+namespace {
+
+/* Gives a block its entries. Object 0 is always free, and heads the list of free numbers. */
+template <class Entry>
+void materialise(KelDoc doc, KelObjTable<Entry>& table, uint32_t index) {
+  Vector<Entry> entries(table.perBlock());
+  uint32_t number = index * table.perBlock();
+  for (Entry& entry : entries) {
+    entry.id = KelMakeIDWord(doc->slot, number, table.isIndirect);
+    if constexpr (KelObjTable<Entry>::isIndirect) {
+      entry.flags = kelEntryIndirect;
+      entry.saveNumber = number;
+    }
+    ++number;
+  }
+  if (index == 0) {
+    entries[0].state = kelFree;
+    entries[0].generation = 0xFFFF;
+    if constexpr (KelObjTable<Entry>::isIndirect) entries[0].saveGeneration = 0xFFFF;
+  }
+  table.blocks[index].entries = std::move(entries);
+}
+
+template <class Entry>
+Entry* lookup(KelDoc doc, KelObjTable<Entry>& table, uint32_t number) {
+  require(number < table.size, err::badMasterIndex);
+  uint32_t index = table.blockOf(number);
+  KelObjBlock<Entry>& block = table.blocks[index];
+  KelState& state = kelState();
+  if (!state.suspended) block.stamp = ++state.useCounter;
+  if (block.entries.empty()) materialise(doc, table, index);
+  return &block.entries[number - index * table.perBlock()];
+}
+
+template <class Entry>
+void grow(KelObjTable<Entry>& table, uint32_t size) {
+  require(size <= limits::objectNumber + 1, err::badMasterIndex);
+  if (size <= table.size) return;
+  size_t needed = table.blockOf(size - 1) + 1;
+  if (needed > table.blocks.size()) {
+    if (needed > table.blocks.capacity()) table.blocks.reserve(std::max(needed, table.blocks.size() * 3 / 2));
+    table.blocks.resize(needed);
+  }
+  table.size = size;
+}
+
+KelObjEntry* newDirectEntry(KelDoc doc) {
+  if (!doc->freeDirect) {
+    grow(doc->direct, doc->direct.size + 1);
+    return KelDocLookupDirect(doc, doc->direct.size - 1);
+  }
+  KelObjEntry* entry = KelDocLookupDirect(doc, doc->freeDirect);
+  doc->freeDirect = entry->nextFree;
+  entry->record = nullptr;
+  entry->state = kelNotRead;
+  return entry;
+}
+
+/* The bytes of a record of the section that is read on demand. */
+const uint8_t* lazyRecord(KelDoc doc, uint32_t number) {
+  KelDocument::Lazy& lazy = doc->lazy;
+  uint32_t length = lazy.section->entryLength;
+  require(length > 0, err::badXrefEntry);
+  uint64_t position = lazy.section->entries + uint64_t{number} * length;
+  if (position < lazy.start || position + length > lazy.end) {
+    uint32_t records = std::max(doc->blockSize / length, 1u);
+    lazy.window.resize(size_t{records} * length);
+    lazy.end = lazy.start = position - uint64_t{number % records} * length;
+    IOStmPositionSaver saver(lazy.section->data, lazy.start);
+    lazy.end += lazy.section->data->Read(lazy.window.data(), lazy.window.size());
+    require(position + length <= lazy.end, err::badXrefEntry);
+  }
+  return lazy.window.data() + (position - lazy.start);
+}
+
+}  // namespace
+
+/* ---- Finding entries ---- */
+
+uint32_t KelDocIndirectSize(KelDoc doc) { return doc->indirect.size; }
+uint32_t KelDocDirectSize(KelDoc doc) { return doc->direct.size; }
+
+uint32_t KelDocSkipUnused(KelDoc doc, uint32_t number) {
+  const auto& table = doc->indirect;
+  while (number < table.size && number >= doc->lazy.count) {
+    uint32_t block = table.blockOf(number);
+    if (!table.blocks[block].entries.empty()) break;
+    number = (block + 1) * table.perBlock();
+  }
+  return number;
+}
+
+KelIndirectEntry* KelDocLookupIndirect(KelDoc doc, uint32_t number) {
+  return lookup(doc, doc->indirect, number);
+}
+KelObjEntry* KelDocLookupDirect(KelDoc doc, uint32_t index) { return lookup(doc, doc->direct, index); }
+
+KelObjEntry* KelObjGetEntry(uint32_t idWord) {
+  KelDoc doc = KelDocFromIndex(idWord);
+  require(doc, err::objectRefuses);
+  uint32_t number = idWord & kelNumberMask;
+  return idWord & kelIndirectBit ? KelDocLookupIndirect(doc, number) : KelDocLookupDirect(doc, number);
+}
+
+KelIndirectEntry* KelDocGetLoadedEntry(KelDoc doc, uint32_t number) {
+  KelIndirectEntry* entry = KelDocLookupIndirect(doc, number);
+  if (entry->state == kelNotRead) KelDocLoadEntry(doc, entry);
+  return entry;
+}
+
+KelIndirectEntry* KelDocGetEntryChecked(KelDoc doc, uint32_t number, uint16_t generation) {
+  KelIndirectEntry* entry = KelDocGetLoadedEntry(doc, KelDocTranslateObjNum(doc, number));
+  require(entry->saveGeneration == generation, err::objectRefuses);
+  return entry;
+}
+
+KelObjEntry* KelObjFindEntry(KelObj obj) {
+  if (!KelObjHasEntry(obj)) return nullptr;
+  KelDoc doc = KelDocFromIndex(obj.value);
+  require(doc, err::objectRefuses);
+  uint32_t number = obj.value & kelNumberMask;
+  if (obj.indirect && number >= doc->indirect.size) return nullptr;
+  KelObjEntry* entry = obj.indirect ? KelDocGetLoadedEntry(doc, number) : KelDocLookupDirect(doc, number);
+  return entry->state == kelFree || entry->generation != obj.generation ? nullptr : entry;
+}
+
+KelObjEntry* KelObjGetEntryIfPresent(KelObj obj) {
+  if (!KelObjHasEntry(obj)) return nullptr;
+  KelDoc doc = KelDocFromIndex(obj.value);
+  uint32_t number = obj.value & kelNumberMask;
+  auto present = [&](auto& table) -> KelObjEntry* {
+    if (number >= table.size) return nullptr;
+    auto& entries = table.blocks[table.blockOf(number)].entries;
+    return entries.empty() ? nullptr : &entries[number % table.perBlock()];
+  };
+  if (!doc) return nullptr;
+  KelObjEntry* entry = obj.indirect ? present(doc->indirect) : present(doc->direct);
+  bool there = entry && entry->state != kelNotRead && entry->state != kelFree;
+  return there && entry->generation == obj.generation ? entry : nullptr;
+}
+
+/* ---- Making them ---- */
+
+KelIndirectEntry* KelDocGetOrAddEntry(KelDoc doc, uint32_t number) {
+  require(number <= limits::objectNumber, err::badMasterIndex);
+  KelDocEnsureIndirectBlocks(doc, number + 1);
+  return KelDocLookupIndirect(doc, number);
+}
+
+void KelDocEnsureIndirectBlocks(KelDoc doc, uint32_t size) {
+  grow(doc->indirect, size);
+  if (doc->fromFileNumber.empty()) return;
+  while (doc->fromFileNumber.size() < doc->indirect.size)
+    doc->fromFileNumber.push_back(static_cast<uint32_t>(doc->fromFileNumber.size()));
+}
+
+KelObjEntry* KelDocNewEntry(KelDoc doc, bool indirect) {
+  if (!indirect) return newDirectEntry(doc);
+  KelIndirectEntry* entry = KelDocGetOrAddEntry(doc, doc->indirect.size);
+  entry->modifiedStamp = doc->changeStamp;
+  KelDocSetDirtyFlag(doc, true);
+  return entry;
+}
+
+void KelDocFreeEntry(KelDoc doc, KelObjEntry* entry, bool quiet) {
+  if (entry->state == kelFree) return;
+  KelObjEntryDiscardValue(entry);
+  entry->integer64 = 0;
+  entry->state = kelFree;
+  if (!entry->isIndirect()) {
+    entry->container = 0;
+    /* When its generations are used up, old values could be taken for those of a new object. */
+    if (entry->generation < 0xFFFF) entry->nextFree = std::exchange(doc->freeDirect, entry->number());
+    return;
+  }
+  KelObjEntry* head = KelDocLookupIndirect(doc, 0);
+  entry->nextFree = std::exchange(head->nextFree, entry->number());
+  if (!quiet) KelObjEntryMarkModified(head);
+}
+
+/* ---- Numbers in the file ---- */
+
+uint32_t KelDocTranslateObjNum(KelDoc doc, uint32_t number) {
+  require(number < doc->indirect.size, err::objectRefuses);
+  return doc->fromFileNumber.empty() ? number : doc->fromFileNumber[number];
+}
+
+KelSaveID KelObjGetSaveID(const KelIndirectEntry* entry) {
+  const auto& newNumbers = entry->doc()->newNumbers;
+  if (!newNumbers) return {entry->saveNumber, entry->saveGeneration};
+  auto found = newNumbers->find(entry->number());
+  return {found == newNumbers->end() ? 0 : found->second, 0};
+}
+
+/* ---- Cross-reference data on demand ---- */
+
+KelXRefEntry KelDocReadLazyEntry(KelDoc doc, uint32_t number) {
+  KelXRefSection* section = doc->lazy.section;
+  if (!section->prepared) section->InstallAsTable();
+  return section->DecodeEntry(lazyRecord(doc, number));
+}
+
+void KelDocLoadEntry(KelDoc doc, KelIndirectEntry* entry) {
+  uint32_t number = entry->saveNumber;
+  if (number >= doc->lazy.count) {
+    entry->type = kelNull;
+    entry->integer64 = 0;
+    entry->state = kelLoaded;
+    return;
+  }
+  KelDocTableSink table(doc);
+  BXErrorCode code = attempt([&] { table.deliver(number, KelDocReadLazyEntry(doc, number)); });
+  if (entry->state != kelNotRead) return;
+  /* Nothing can be made of the record, but the object may have a label. */
+  if (!code) code = err::badXrefEntry;
+  require(doc->mayRepair && (code == err::badXrefEntry || code == err::badXrefStream), code);
+  const KelLabel* label = KelDocFindLabel(doc, number);
+  label ? table.InUse(number, label->offset, label->generation) : table.Free(number, 0, 0xFFFF);
+}
+
+uint32_t KelDocTouch(KelDoc doc) { return doc->changeStamp++; }
+
+}  // namespace tovk

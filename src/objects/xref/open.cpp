@@ -1,0 +1,368 @@
+#include "objects/xref/open.h"
+
+#include <algorithm>
+
+#include "objects/syntax/parser.h"
+#include "support/atoms.h"
+#include "support/files/error_codes.h"
+#include "support/files/file.h"
+#include "support/limits.h"
+#include "support/numbers.h"
+#include "support/streams/kinds.h"
+#include "support/strings.h"
+#include "support/warnings.h"
+
+namespace tovk {
+namespace {
+
+constexpr std::string_view usualHeader = "%PDF-";
+
+/* ---- The header ---- */
+
+struct Header {
+  uint64_t offset = 0;
+  KelVersion version;
+  bool usual = false; /* the one of a PDF file, no other that a client asked for */
+  bool complete = false;
+};
+
+/* Tells of a version that is out of all range: 5 of a major, 6 of a minor one. */
+void warnOfVersion(KelDoc doc, uint32_t code) {
+  const struct {
+    uintptr_t kind;
+    BXFile file;
+  } source = {2, doc->file};
+  if (BXWarningHandlersPresent()) BXWarningDispatch(kBXWarningHeader, code, 0, 0, 0, &source);
+}
+
+/* The header may stand behind some junk. A version that makes no sense counts as 1.6. */
+Header findHeader(KelDoc doc, std::string_view wanted) {
+  char start[1024];
+  doc->input->SeekTo(0);
+  size_t size = doc->input->Read(start, sizeof start - 1);
+  start[size] = 0;
+  Header header;
+  header.usual = wanted == usualHeader;
+  if (header.usual) header.version = {1, 6};
+  size_t place = std::string_view(start, size).find(wanted);
+  if (place == std::string_view::npos) return header;
+  header.offset = place;
+  int32_t major, minor;
+  const char* point = BXParseInt32(start + place + wanted.size(), &major);
+  bool isVersion = major >= 1 && major <= 0x7FFF;
+  header.complete = !isVersion || *point == '.';
+  if (!isVersion) warnOfVersion(doc, 5);
+  if (!isVersion || !header.complete) return header;
+  BXParseInt32(point + 1, &minor);
+  if (minor < 0 || minor > 0x7FFF) {
+    warnOfVersion(doc, 6);
+  } else {
+    header.version = {static_cast<uint16_t>(major), static_cast<uint16_t>(minor)};
+  }
+  return header;
+}
+
+/* ---- Sections and what names them ---- */
+
+void linkIfSame(KelXRefSection& section, KelEOFRecord& record) {
+  if (section.eof || record.section) return;
+  for (uint64_t place : {section.offset, section.firstToken}) {
+    if (record.startxref != place && record.position != place) continue;
+    section.eof = &record;
+    record.section = &section;
+    return;
+  }
+}
+
+/* ---- The chain of sections ---- */
+
+/* Fills the table from a section, and makes room for numbers beyond the Size of the trailer. */
+class GrowingSink final : public KelDocTableSink {
+ public:
+  explicit GrowingSink(KelDoc doc) : KelDocTableSink(doc), doc_(doc) {}
+  bool Subsection(uint32_t first, uint32_t count) override {
+    require(rangeFits(first, count, limits::objectNumber + 1), err::badXrefEntry);
+    KelDocEnsureIndirectBlocks(doc_, first + count);
+    return true;
+  }
+
+ private:
+  KelDoc doc_;
+};
+
+void fillTable(KelXRefSection& section) {
+  GrowingSink sink(section.doc);
+  section.Enumerate(sink);
+}
+
+/* What a stream beside the section lists is delivered first, since the table has it as free. */
+void fillFromHybrid(KelXRefSection& section) {
+  KelXRefSection* beside = KelXRefSectionBeside(section);
+  if (!beside) return;
+  section.doc->partialCompression = true;
+  fillTable(*beside);
+}
+
+KelXRefSection* previousSection(KelXRefSection& section) {
+  ObjValue previous = section.trailer.value().Get("Prev");
+  if (!previous.IsNotNull() || previous.AsUInt64() == 0) return nullptr;
+  return section.previous = KelDocGetXrefSection(section.doc, previous.AsUInt64());
+}
+
+/* From the newest section to the oldest, which is read on demand if it lists all its objects in one piece. */
+void loadChain(KelXRefSection* section) {
+  KelDoc doc = section->doc;
+  Set<const KelXRefSection*> seen;
+  while (section) {
+    require(seen.insert(section).second, err::badXrefStream);
+    fillFromHybrid(*section);
+    bool isFirstPage =
+        section == doc->firstPageSection; /* the rest of a linearized file is installed already */
+    KelXRefSection* previous = isFirstPage ? nullptr : previousSection(*section);
+    if (!previous && !isFirstPage && section->subsections == 1 && section->firstNumber == 0) {
+      return section->InstallAsTable();
+    }
+    fillTable(*section);
+    section = previous;
+  }
+}
+
+/* ---- What the trailer says ---- */
+
+void takeRoots(KelDoc doc, ObjValue trailer) {
+  doc->encrypt = MakeKelObj(doc, trailer.Get("Encrypt"), *doc->input);
+  doc->root = MakeKelObj(doc, trailer.Get("Root"), *doc->input);
+  doc->info = MakeKelObj(doc, trailer.Get("Info"), *doc->input);
+}
+
+uint32_t trailerSize(KelXRefSection* section) {
+  uint32_t size = section->trailer.value().Get("Size").AsUInt32();
+  require(size <= limits::objectNumber + 1, err::badXrefEntry);
+  return size;
+}
+
+void takeNewest(KelDoc doc, KelXRefSection* section) {
+  doc->newestSection = section;
+  doc->newestPosition = section->firstToken;
+  doc->fullCompression = section->IsStream();
+  doc->trailerSize = trailerSize(section);
+  KelDocEnsureIndirectBlocks(doc, doc->trailerSize);
+}
+
+/* Whether the catalog and its page tree are where the table says: otherwise the table is wrong. Nothing is
+ * read that lies in an object stream of an encrypted file, since there is no key yet. */
+void checkCatalog(KelDoc doc) {
+  require(doc->root.indirect, err::needsRepair);
+  bool encrypted = !KelObjIsNullValue(doc->encrypt);
+  if (encrypted && KelDocGetLoadedEntry(doc, doc->root.value & kelNumberMask)->state == kelInObjStm) return;
+  require(KelObjGetType(doc->root) == KelTypeDict, err::needsRepair);
+  if (doc->firstPageSection) return; /* the page tree may still be on its way */
+  KelObj pages = KelDictGet(doc->root, atoms::Pages);
+  require(encrypted || KelObjIsNullValue(pages) || KelObjGetType(pages) == KelTypeDict, err::needsRepair);
+}
+
+void settleVersion(KelDoc doc, const Header& header) {
+  doc->version = doc->fileVersion = header.version;
+  bool unreadable = !KelObjIsNullValue(doc->encrypt) && doc->root.indirect &&
+                    KelDocGetLoadedEntry(doc, doc->root.value & kelNumberMask)->state == kelInObjStm;
+  if (!unreadable) KelDocTakeCatalogVersion(doc);
+}
+
+void readNewestTrailer(KelDoc doc, const Header& header, KelXRefSection* section) {
+  takeNewest(doc, section);
+  ObjValue trailer = section->trailer.value(), id = trailer.Get("ID");
+  bool indirectID = id.IsNotNull() && !KelDocSetIDFromParsed(doc, id);
+  require(!indirectID || !trailer.Get("Encrypt").IsNotNull(), err::illegalReference);
+  loadChain(section);
+  takeRoots(doc, trailer); /* after the chain, which may list more objects than Size says */
+  checkCatalog(doc);
+  settleVersion(doc, header);
+  if (section->IsStream())
+    doc->version = std::max(doc->version, KelVersion{1, 5}); /* whatever the file says */
+  if (indirectID) KelDocSetIDFromObj(doc, MakeKelObj(doc, id, *doc->input));
+}
+
+/* The file is still arriving, or the user stopped it: that says nothing about its contents. */
+bool isIncomplete(BXErrorCode code) { return code == err::bytesNotReady || code == err::fileStopped; }
+
+/* Every damage is worth a repair; missing bytes are none. */
+template <class F>
+void orNeedsRepair(F&& read) {
+  BXErrorCode code = attempt(read);
+  if (code) BXRaise(isIncomplete(code) ? code : err::needsRepair);
+}
+
+void loadXref(KelDoc doc, const Header& header, uint64_t xrefOffset) {
+  if (header.offset > 0) {
+    doc->headerOffset = header.offset;
+    KelDocSetFile(doc, doc->file);
+  }
+  if (!header.usual) {
+    doc->version = doc->fileVersion = header.version;
+    doc->repaired = doc->mayRepair = true;
+    return KelDocRepair(doc);
+  }
+  KelXRefSection* section = doc->newestSection;
+  if (!section && xrefOffset) section = KelDocGetXrefSection(doc, xrefOffset);
+  if (!section) {
+    require(doc->input->Length() >= 12, err::noStartxref);
+    orNeedsRepair([&] { section = KelDocFindLastXrefSection(doc); });
+  }
+  orNeedsRepair([&] { readNewestTrailer(doc, header, section); });
+}
+
+void repair(KelDoc doc, const Header& header) {
+  doc->version = doc->fileVersion = header.version;
+  doc->repaired = true;
+  BXErrorCode code = attempt([&] {
+    KelDocRepair(doc);
+    require(KelObjGetType(doc->root) == KelTypeDict, err::cannotRepair);
+    settleVersion(doc, header);
+  });
+  if (code) BXRaise(isIncomplete(code) ? code : err::cannotRepair);
+}
+
+}  // namespace
+
+KelXRefSection* KelXRefSectionBeside(KelXRefSection& section) {
+  ObjValue beside = section.trailer.value().Get("XRefStm");
+  if (section.IsStream() || !beside.IsNotNull()) return nullptr;
+  return KelDocGetXrefSection(section.doc, beside.AsUInt64());
+}
+
+bool KelXRefSectionEnumerate(KelXRefSection& section, KelXRefSink& sink) {
+  KelXRefSection* beside = KelXRefSectionBeside(section);
+  return (!beside || beside->Enumerate(sink)) && section.Enumerate(sink);
+}
+
+bool KelDocSetIDFromParsed(KelDoc doc, ObjValue id) {
+  if (id.Type() != kelArray || id.Count() < 2) return false;
+  ObjValue permanent = id.GetAt(0), changing = id.GetAt(1);
+  if (permanent.Type() != kelString || changing.Type() != kelString) return false;
+  KelDocSetIDStrings(doc, changing.AsString(), permanent.AsString());
+  return true;
+}
+
+void KelDocTakeCatalogVersion(KelDoc doc) {
+  KelVersion stated;
+  if (!KelDocGetCatalogVersion(doc, &stated)) return;
+  doc->fileVersion = std::max(doc->fileVersion, stated);
+  doc->version = std::max(doc->version, stated);
+}
+
+KelEOFRecord* KelDocFindLastEOFRecord(KelDoc doc) {
+  uint64_t length = doc->input->Length();
+  require(length >= 12, err::noStartxref);
+  char end[1024];
+  uint64_t start = length - std::min<uint64_t>(length, sizeof end);
+  doc->input->SeekTo(start);
+  std::string_view text(end, doc->input->Read(end, sizeof end));
+  size_t mark = text.rfind("%%EOF");
+  size_t keyword = mark == text.npos ? mark : text.rfind("startxref", mark);
+  require(keyword != text.npos, err::needsRepair);
+  doc->input->SeekTo(start + keyword);
+  KelEOFRecord* record = KelDocReadEOFRecord(doc, *doc->input);
+  require(record && record->startxref < length, err::needsRepair);
+  return record;
+}
+
+KelXRefSection* KelDocFindLastXrefSection(KelDoc doc) {
+  return KelDocGetXrefSection(doc, KelDocFindLastEOFRecord(doc)->startxref);
+}
+
+/* A file without a sound header may still be one: when a repair is allowed, only its contents decide. */
+void KelDocOpen(KelDoc doc, const char* header, bool mayRepair, uint64_t xrefOffset) {
+  Header found = findHeader(doc, header ? header : usualHeader);
+  mayRepair = mayRepair && found.usual;
+  doc->mayRepair = mayRepair;
+  require(found.complete || mayRepair, err::noHeader);
+  BXErrorCode code = attempt([&] { loadXref(doc, found, xrefOffset); });
+  if (!code) return;
+  KelDocReinit(doc);
+  if (code == err::needsRepair && mayRepair) code = attempt([&] { repair(doc, found); });
+  if (code) BXRaise(code == err::cannotRepair && !found.complete ? err::noHeader : code);
+}
+
+KelXRefSection* KelDocGetXrefSection(KelDoc doc, uint64_t offset) {
+  ObjParser parser(doc->input, offset);
+  ObjParserToken token;
+  parser.NextToken(token);
+  auto known = doc->sections.find(token.offset);
+  if (known != doc->sections.end()) return known->second.get();
+  require(doc->sections.size() < limits::xrefSections, err::badXrefStream);
+  bool isTable = token.is("xref");
+  require(isTable || (token.isCount() && token.integer > 0), err::noXref);
+  auto make = isTable ? KelXRefTableSectionNew : KelXRefStreamSectionNew;
+  auto& section = doc->sections[token.offset] = make(doc, offset, token.offset);
+  for (auto& item : doc->eofRecords) linkIfSame(*section, *item.second);
+  return section.get();
+}
+
+/* Looks no farther than the group can reach: after every section of a long chain there may be anything. */
+KelEOFRecord* KelDocReadEOFRecord(KelDoc doc, BXStmRec& stream) {
+  uint64_t start = stream.Tell();
+  char text[256];
+  ObjParser parser(BXMemReadStmNew(text, stream.Read(text, sizeof text)));
+  ObjParserToken keyword, place, mark;
+  auto read = [&] {
+    parser.NextToken(keyword);
+    if (!keyword.is("startxref")) return;
+    parser.NextToken(place);
+    parser.NextToken(mark, false);
+  };
+  bool isInteger = !attempt(read) && (place.type == kelTokenInteger || place.type == kelTokenInteger64);
+  if (!isInteger || place.integer <= 0 || !mark.is("%%EOF")) return nullptr;
+  auto& known = doc->eofRecords[start + keyword.offset];
+  if (known) return known.get();
+  known = std::make_unique<KelEOFRecord>();
+  known->position = start + keyword.offset;
+  known->startxref = static_cast<uint64_t>(place.integer);
+  known->end = start + parser.Tell();
+  for (auto& item : doc->sections) linkIfSame(*item.second, *known);
+  return known.get();
+}
+
+void KelDocInstallLazyXref(KelXRefSection& section) {
+  KelDoc doc = section.doc;
+  require(section.firstCount <= limits::objectNumber + 1, err::badXrefEntry);
+  KelDocEnsureIndirectBlocks(doc, section.firstCount);
+  doc->lazy = {};
+  doc->lazy.section = &section;
+  doc->lazy.count = section.firstCount;
+}
+
+void KelDocLoadXrefSectionAt(KelDoc doc, uint64_t offset) {
+  KelXRefSection* section = KelDocGetXrefSection(doc, offset);
+  takeNewest(doc, section);
+  KelCryptSuspendGuard plain(doc);
+  takeRoots(doc, section->trailer.value());
+  loadChain(section);
+}
+
+void KelDocLoadXrefAtStoredPos(KelDoc doc) {
+  if (doc->input && doc->newestPosition) KelDocLoadXrefSectionAt(doc, doc->newestPosition);
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+KelDoc KelDocOpenWithParams(const KelDocOpenParams* params) {
+  return edge([&] {
+    require(params && TOVK_HAS_FIELD(params, header) && params->size <= 0x10000 && params->path);
+    PathName path(params->path, params->fileSys);
+    bool given = TOVK_HAS_FIELD(params, file) && params->file;
+    File file = given ? File(params->file, false) : File::Open(path, kBXFileRead);
+    KelDoc doc = KelDocNew(BXFileGetFlags(file.Get()) & (kBXFileSlow | kBXFileServedInPieces));
+    BXErrorCode code = attempt([&] {
+      KelDocSetFile(doc, file.Get());
+      doc->ownedFile = file;
+      KelDocOpen(doc, params->header, params->flags & KelDocOpenRepair, 0);
+    });
+    if (code) {
+      KelDocClose(doc);
+      BXRaise(code);
+    }
+    return doc;
+  });
+}

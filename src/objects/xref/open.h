@@ -1,0 +1,67 @@
+/* Opening a file: the header, the last cross-reference section and the chain of older ones, and the scan that
+ * rebuilds the table of a damaged file. Objects are not read; the table learns where they are. */
+#pragma once
+
+#include "objects/document.h"
+#include "objects/xref/xref_section.h"
+
+namespace tovk {
+
+/* Reads a document whose file is set. `header` is what the file begins with, null for "%PDF-"; a file with
+ * any other header is always scanned. `xrefOffset` names the newest section, 0 for the one that the file's
+ * end names. */
+void KelDocOpen(KelDoc doc, const char* header, bool repair, uint64_t xrefOffset);
+
+/* The section at an offset; each is read once. */
+KelXRefSection* KelDocGetXrefSection(KelDoc doc, uint64_t offset);
+
+/* In a hybrid file, the stream that a table names beside it: it lists the objects that the table hides from
+ * old readers, as free. Null for other sections. */
+KelXRefSection* KelXRefSectionBeside(KelXRefSection& section);
+/* All entries of a section, after those of the stream beside it; false when the sink stopped it. */
+bool KelXRefSectionEnumerate(KelXRefSection& section, KelXRefSink& sink);
+
+/* The group "startxref 123 %%EOF" where the stream stands, or null. */
+KelEOFRecord* KelDocReadEOFRecord(KelDoc doc, BXStmRec& stream);
+
+/* The last group of the file, and the section that it names; raise when there is none. */
+KelEOFRecord* KelDocFindLastEOFRecord(KelDoc doc);
+KelXRefSection* KelDocFindLastXrefSection(KelDoc doc);
+
+/* Binds the document to the file that a save has written, whose newest section is at `offset`. */
+void KelDocLoadXrefSectionAt(KelDoc doc, uint64_t offset);
+void KelDocLoadXrefAtStoredPos(KelDoc doc);
+
+/* Makes the object table read the section's records when they are needed. */
+void KelDocInstallLazyXref(KelXRefSection& section);
+
+/* ---- The two kinds of section ---- */
+
+std::unique_ptr<KelXRefSection> KelXRefTableSectionNew(KelDoc doc, uint64_t offset, uint64_t firstToken);
+std::unique_ptr<KelXRefSection> KelXRefStreamSectionNew(KelDoc doc, uint64_t offset, uint64_t firstToken);
+
+/* The main section of a linearized file, which covers object 0 up to the first-page section's Size and is not
+ * read before an object needs it. A table's records begin at `entries`. */
+std::unique_ptr<KelXRefSection> KelXRefTableSectionAt(KelDoc doc, uint64_t entries, uint64_t offset);
+std::unique_ptr<KelXRefSection> KelXRefStreamSectionAt(KelDoc doc, uint64_t offset);
+
+/* The data of a stream that was parsed and belongs to no object: plain, or compressed with Flate. */
+IOStm KelOpenParsedStream(KelDoc doc, const ObjTree& stream);
+
+/* ---- What a trailer says ---- */
+
+/* The catalog may state a later version than the header. In an encrypted file it may be readable only with
+ * the key. */
+void KelDocTakeCatalogVersion(KelDoc doc);
+
+/* False unless it is an array of two strings. */
+bool KelDocSetIDFromParsed(KelDoc doc, ObjValue id);
+
+/* ---- Repair ---- */
+
+/* Finds the objects of a file by their labels. */
+void KelDocRepair(KelDoc doc);
+/* Links the free numbers in increasing order. */
+void KelRepairRebuildFreeList(KelDoc doc);
+
+}  // namespace tovk

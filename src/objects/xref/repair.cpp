@@ -1,0 +1,274 @@
+/* Repair: rebuilds the table and the trailer of a file whose cross-reference data is of no use.
+ *
+ * The labels in the file say where the objects are, and the object streams what else there is. The last
+ * trailer that leads to a catalog says what the document is; without one, any catalog will do. */
+#include <algorithm>
+
+#include "objects/document.h"
+#include "objects/xref/file_scan.h"
+#include "objects/xref/open.h"
+#include "objects/syntax/parser.h"
+#include "support/atoms.h"
+#include "support/limits.h"
+#include "support/streams/kinds.h"
+
+namespace tovk {
+namespace {
+
+class Repair {
+ public:
+  explicit Repair(KelDoc doc) : doc_(doc), input_(*doc->input), found_(KelScanFile(doc)) {}
+  void run();
+
+ private:
+  bool isEncrypted() const { return !KelObjIsNullValue(doc_->encrypt); }
+
+  void placeObjects();
+  void placeCompressed(uint32_t number, uint32_t objStmNumber, uint32_t index);
+  void indexObjStm(uint32_t number);
+  void indexXRefStream(uint64_t offset);
+
+  bool readTrailer(KelFileScan::Trailer trailer);
+  bool readBrokenTrailer(uint64_t offset);
+  void takeID();
+  bool looksEnciphered();
+  void takeEncryption();
+  bool isCatalog(KelObj root);
+  bool takeRoot();
+  bool findRoot();
+  void takeTrailer();
+
+  KelDoc doc_;
+  BXStmRec& input_;
+  KelFileScan found_;
+  ObjTree tree_;
+  uint32_t pairsLeft_ = limits::objectNumber; /* in object streams, which may share their data */
+};
+
+void Repair::run() {
+  doc_->lazy = {};
+  placeObjects();
+  takeEncryption();
+  if (isEncrypted()) {
+    for (auto& trailer : found_.trailers) {
+      if (trailer.isStream) KelTryToRead(doc_, trailer.offset, [&] { indexXRefStream(trailer.offset); });
+    }
+  } else {
+    for (uint32_t number : found_.objStms)
+      KelTryToRead(doc_, found_.objects[number].offset, [&] { indexObjStm(number); });
+  }
+  if (!takeRoot() && !findRoot()) takeTrailer();
+  if (isEncrypted())
+    doc_->labels = std::move(found_.objects); /* what was read so far is read again with the key */
+  doc_->trailerSize = doc_->indirect.size;
+  KelRepairRebuildFreeList(doc_);
+}
+
+/* ---- Objects ---- */
+
+void Repair::placeObjects() {
+  for (auto& [number, label] : found_.objects) {
+    KelIndirectEntry* entry = KelDocGetOrAddEntry(doc_, number);
+    entry->generation = entry->saveGeneration = label.generation;
+    entry->place = label.offset;
+    entry->state = kelAtOffset;
+  }
+}
+
+/* An object of a stream counts unless its number was defined behind that stream. */
+void Repair::placeCompressed(uint32_t number, uint32_t objStmNumber, uint32_t index) {
+  auto objStm = found_.objects.find(objStmNumber), object = found_.objects.find(number);
+  if (number == 0 || number > limits::objectNumber || objStm == found_.objects.end()) return;
+  uint64_t place = objStm->second.offset;
+  if (object != found_.objects.end() && object->second.offset >= place) return;
+  KelIndirectEntry* entry = KelDocGetOrAddEntry(doc_, number);
+  if (entry->state == kelInObjStm && found_.objects[entry->objStmNumber].offset > place) return;
+  entry->generation = entry->saveGeneration = 0;
+  entry->objStmNumber = objStmNumber;
+  entry->objStmIndex = index;
+  entry->state = kelInObjStm;
+}
+
+/* The pairs of number and offset at the beginning of an object stream. */
+void Repair::indexObjStm(uint32_t number) {
+  ObjParser(doc_->input, found_.objects[number].offset).ReadIndirectObject(tree_);
+  uint32_t count = tree_.value().Get("N").AsUInt32();
+  ObjParser pairs(KelOpenParsedStream(doc_, tree_));
+  ObjParserToken object, offset;
+  for (uint32_t index = 0; index < count && pairsLeft_ > 0; ++index, --pairsLeft_) {
+    pairs.NextToken(object);
+    pairs.NextToken(offset);
+    if (!object.isCount() || !offset.isCount()) return;
+    placeCompressed(static_cast<uint32_t>(object.integer), number, index);
+  }
+}
+
+/* In an encrypted file the object streams cannot be read yet, but the records of their objects can. */
+void Repair::indexXRefStream(uint64_t offset) {
+  class Sink final : public KelXRefSink {
+   public:
+    explicit Sink(Repair& repair) : repair_(repair) {}
+    bool Compressed(uint32_t number, uint32_t objStmNumber, uint32_t index) override {
+      repair_.placeCompressed(number, objStmNumber, index);
+      return true;
+    }
+    bool OtherType(uint32_t, const KelXRefEntry&) override { return true; }
+
+   private:
+    Repair& repair_;
+  } sink(*this);
+  KelXRefStreamSectionNew(doc_, offset, offset)->Enumerate(sink);
+}
+
+/* ---- Trailers ---- */
+
+bool Repair::readTrailer(KelFileScan::Trailer trailer) {
+  BXErrorCode code = KelTryToRead(doc_, trailer.offset, [&] {
+    ObjParser parser(doc_->input, trailer.offset);
+    trailer.isStream ? parser.ReadIndirectObject(tree_) : parser.ReadObject(tree_);
+    require(tree_.root.type == kelDict || tree_.root.type == kelStream, err::parsedNoDict);
+  });
+  return !code || (!trailer.isStream && readBrokenTrailer(trailer.offset));
+}
+
+/* A dictionary that breaks off holds what stands before the break. */
+bool Repair::readBrokenTrailer(uint64_t offset) {
+  constexpr uint64_t longest = 0x10000;
+  uint64_t end = offset;
+  KelTryToRead(doc_, offset, [&] {
+    ObjParser parser(doc_->input, offset);
+    ObjParserToken token;
+    parser.NextToken(token);
+    require(token.is("<<"), err::parsedNoDict);
+    for (parser.NextToken(token); token.text.starts_with('/'); parser.NextToken(token)) {
+      parser.ReadObject(tree_, true);
+      end = parser.Tell();
+    }
+  });
+  if (end == offset || end - offset > longest) return false;
+  String text(static_cast<size_t>(end - offset), ' ');
+  input_.SeekTo(offset);
+  input_.Read(text.data(), text.size());
+  text += ">>";
+  return !attempt([&] { ObjParser(BXMemReadStmNew(text.data(), text.size())).ReadObject(tree_); });
+}
+
+/* The ID should be an array of two strings; a reference to one is accepted. */
+void Repair::takeID() {
+  ObjValue id = tree_.value().Get("ID");
+  if (!id.IsNotNull() || KelDocSetIDFromParsed(doc_, id)) return;
+  KelTryToRead(doc_, kelCountedElsewhere, [&] { KelDocSetIDFromObj(doc_, MakeKelObj(doc_, id, input_)); });
+}
+
+/* Whether no compressed stream begins as one does. */
+bool Repair::looksEnciphered() {
+  for (uint64_t place : found_.deflated) {
+    input_.SeekTo(place);
+    int first = input_.GetByte(), second = input_.GetByte();
+    if ((first & 15) == 8 && (first * 256 + second) % 31 == 0) return false;
+  }
+  return found_.deflated.size() > 1;
+}
+
+/* The last trailer that knows of an encryption: either all of a file is encrypted, or nothing. When no
+ * trailer is left, or its reference leads nowhere, the encryption dictionary is known by its looks. Without
+ * it, or without the identifier that the standard keys are made with, nobody can read the file. */
+void Repair::takeEncryption() {
+  bool anyTrailer = false;
+  auto encrypted = [&](auto& trailer) {
+    if (!readTrailer(trailer)) return false;
+    anyTrailer |= tree_.value().Get("Root").IsNotNull();
+    return tree_.value().Get("Encrypt").IsNotNull();
+  };
+  auto& trailers = found_.trailers;
+  bool known = std::find_if(trailers.rbegin(), trailers.rend(), encrypted) != trailers.rend();
+  if (known) {
+    takeID();
+    doc_->encrypt = MakeKelObj(doc_, tree_.value().Get("Encrypt"), input_);
+    if (KelObjGetType(doc_->encrypt) == KelTypeDict) return;
+  }
+  if (!known && (anyTrailer || (found_.encryptDicts.empty() && !looksEnciphered()))) return;
+  require(!found_.encryptDicts.empty(), err::cannotRepair);
+  doc_->encrypt = KelObjFromEntry(KelDocLookupIndirect(doc_, found_.encryptDicts.back()));
+  KelObj handler = KelDictGet(doc_->encrypt, atoms::Filter);
+  require(!doc_->permanentID.empty() || KelNameGetString(handler) != "Standard", err::cannotRepair);
+}
+
+/* A catalog is one by its Type or by its page tree. Of an encrypted file it may not be readable yet. */
+bool Repair::isCatalog(KelObj root) {
+  bool is = false;
+  KelTryToRead(doc_, kelCountedElsewhere, [&] {
+    if (!root.indirect) return;
+    is = isEncrypted() && KelDocGetLoadedEntry(doc_, root.value & kelNumberMask)->state == kelInObjStm;
+    if (is || KelObjGetType(root) != KelTypeDict) return;
+    KelObj type = KelDictGet(root, atoms::Type);
+    is = (KelObjGetType(type) == KelTypeName && KelNameValue(type) == atoms::Catalog) ||
+         KelObjGetType(KelDictGet(root, atoms::Pages)) == KelTypeDict;
+  });
+  return is;
+}
+
+/* Takes what belongs together from the last trailer whose Root is a catalog. */
+bool Repair::takeRoot() {
+  for (auto trailer = found_.trailers.rbegin(); trailer != found_.trailers.rend(); ++trailer) {
+    if (!readTrailer(*trailer)) continue;
+    KelObj root = MakeKelObj(doc_, tree_.value().Get("Root"), input_);
+    if (!isCatalog(root)) continue;
+    doc_->root = root;
+    doc_->info = MakeKelObj(doc_, tree_.value().Get("Info"), input_);
+    if (!isEncrypted()) takeID();
+    return true;
+  }
+  return false;
+}
+
+/* Files of other kinds have no catalog, but a trailer all the same. */
+void Repair::takeTrailer() {
+  auto readable = [&](auto& trailer) { return readTrailer(trailer); };
+  auto& trailers = found_.trailers;
+  require(std::find_if(trailers.rbegin(), trailers.rend(), readable) != trailers.rend(), err::cannotRepair);
+  doc_->root = MakeKelObj(doc_, tree_.value().Get("Root"), input_);
+  doc_->info = MakeKelObj(doc_, tree_.value().Get("Info"), input_);
+}
+
+/* For a file that has lost its trailer. The first look into an object stream loads all that is in it. */
+bool Repair::findRoot() {
+  if (!found_.catalogs.empty()) {
+    doc_->root = KelObjFromEntry(KelDocLookupIndirect(doc_, found_.catalogs.back()));
+    return true;
+  }
+  Set<uint32_t> unreadable;
+  return !isEncrypted() && !KelDocForEachIndirect(doc_, 1, [&](KelIndirectEntry* entry) {
+    if (!entry->objStmNumber || unreadable.count(entry->objStmNumber)) return true;
+    doc_->root = KelObjFromEntry(entry);
+    if (isCatalog(doc_->root)) return false;
+    if (!entry->isLoaded()) unreadable.insert(entry->objStmNumber);
+    doc_->root = kelNullObj;
+    return true;
+  });
+}
+
+}  // namespace
+
+void KelDocRepair(KelDoc doc) { Repair(doc).run(); }
+
+/* Only numbers that were looked up have entries. The others need none. */
+void KelRepairRebuildFreeList(KelDoc doc) {
+  KelIndirectEntry* first = KelDocLookupIndirect(doc, 0);
+  first->state = kelFree;
+  first->flags |= kelEntryModified;
+  uint32_t next = 0;
+  auto& blocks = doc->indirect.blocks;
+  for (size_t block = blocks.size(); block-- > 0;) {
+    auto& entries = blocks[block].entries;
+    for (size_t n = entries.size(); n-- > 0;) {
+      KelIndirectEntry& entry = entries[n];
+      if (&entry == first || entry.state != kelFree) continue;
+      entry.flags |= kelEntryModified;
+      entry.nextFree = std::exchange(next, entry.number());
+    }
+  }
+  first->nextFree = next;
+}
+
+}  // namespace tovk

@@ -1,0 +1,254 @@
+#include "objects/xref/revisions.h"
+
+#include <cstring>
+
+#include "objects/lifetime.h"
+#include "objects/streams/stream.h"
+#include "support/files/error_codes.h"
+#include "support/streams/kinds.h"
+
+namespace tovk {
+namespace {
+
+/* ---- The ends of revisions ---- */
+
+/* Calls procedure(end) for each revision, newest first; it answers false to stop. */
+template <class F>
+bool forEachRevision(KelDoc doc, F&& procedure) {
+  KelXRefSection* newest = doc->newestSection;
+  if (newest && !newest->eof)
+    require(KelDocFindLastXrefSection(doc) == newest && newest->eof, err::noStartxref);
+  for (KelXRefSection* section = newest; section; section = section->previous) {
+    bool closes = section->eof && section->eof->position >= section->firstToken;
+    if (closes && !procedure(section->eof->end)) return false;
+  }
+  return true;
+}
+
+/* ---- Changes ---- */
+
+/* Sorts what the sections list, newest first, into what came after a revision and what was in it. */
+class ChangeSink final : public KelXRefSink {
+ public:
+  explicit ChangeSink(KelDoc doc) : doc_(doc), seen_(doc->indirect.size), later_(doc->indirect.size) {}
+
+  void beginRevision() {
+    std::fill(seen_.begin(), seen_.end(), uint8_t{0});
+    inRevision_ = true;
+  }
+
+  bool InUse(uint32_t number, uint64_t, uint16_t generation) override {
+    return note(number, generation), true;
+  }
+  bool Compressed(uint32_t number, uint32_t, uint32_t) override { return note(number, 0), true; }
+  bool Free(uint32_t number, uint32_t, uint16_t) override { return isFirst(number), true; }
+  bool OtherType(uint32_t number, const KelXRefEntry&) override { return isFirst(number), true; }
+
+  /* What later revisions list, and the revision did not have. */
+  void addNew(Vector<KelObjIDItem>& added) const {
+    for (uint32_t number = 0; number < later_.size(); ++number)
+      if (later_[number])
+        added.push_back(
+            {number, KelDocLookupIndirect(doc_, KelDocTranslateObjNum(doc_, number))->saveGeneration});
+  }
+
+  Vector<KelObjIDItem> changed;
+  Vector<KelObjIDItem> removed;
+
+ private:
+  bool isFirst(uint32_t number) { return number < seen_.size() && !std::exchange(seen_[number], uint8_t{1}); }
+
+  void note(uint32_t number, uint16_t generation) {
+    if (!isFirst(number)) return;
+    KelIndirectEntry* entry = KelDocGetLoadedEntry(doc_, KelDocTranslateObjNum(doc_, number));
+    bool isThere = entry->state != kelFree;
+    if (!inRevision_) {
+      later_[number] = isThere;
+    } else if (!isThere || entry->saveGeneration != generation) {
+      removed.push_back({number, generation});
+    } else if (std::exchange(later_[number], uint8_t{0}) || entry->isModified()) {
+      changed.push_back({number, generation});
+    }
+  }
+
+  KelDoc doc_;
+  Vector<uint8_t> seen_;
+  Vector<uint8_t> later_;
+  bool inRevision_ = false;
+};
+
+void handOver(const Vector<KelObjIDItem>& items, KelObjIDItem** array, uint32_t* count) {
+  *count = static_cast<uint32_t>(items.size());
+  *array = nullptr;
+  if (items.empty()) return;
+  *array = static_cast<KelObjIDItem*>(BXmallocOrRaise(items.size() * sizeof(KelObjIDItem)));
+  std::memcpy(*array, items.data(), items.size() * sizeof(KelObjIDItem));
+}
+
+/* ---- Cutting ---- */
+
+/* Brings the objects of a section into memory, and marks them to be written again. */
+class KeepSink final : public KelXRefSink {
+ public:
+  explicit KeepSink(KelDoc doc) : doc_(doc) {}
+
+  bool InUse(uint32_t number, uint64_t, uint16_t generation) override {
+    return keep(number, generation), true;
+  }
+  bool Compressed(uint32_t number, uint32_t, uint32_t) override { return keep(number, 0), true; }
+  bool Free(uint32_t number, uint32_t, uint16_t) override {
+    KelIndirectEntry* entry = entryOf(number);
+    if (entry && entry->state == kelFree) entry->flags |= kelEntryModified;
+    return true;
+  }
+  bool OtherType(uint32_t, const KelXRefEntry&) override { return true; }
+
+  /* Object streams, whose objects are on their own now, and cross-reference streams. */
+  Vector<KelObj> spent;
+
+ private:
+  KelIndirectEntry* entryOf(uint32_t number) {
+    if (number >= doc_->indirect.size) return nullptr;
+    return KelDocGetLoadedEntry(doc_, KelDocTranslateObjNum(doc_, number));
+  }
+
+  void keep(uint32_t number, uint16_t generation) {
+    KelIndirectEntry* entry = entryOf(number);
+    if (!entry || entry->state == kelFree || entry->saveGeneration != generation) return;
+    KelObjEntryLoad(entry);
+    KelObj obj = KelObjFromEntry(entry);
+    if (KelStreamIsObjStm(obj) || KelStreamIsXRefStream(obj)) {
+      spent.push_back(obj);
+      return;
+    }
+    /* The data of a stream whose dictionary was changed is in the file, too. */
+    if (entry->type == kelStream && static_cast<KelStreamRec*>(entry->record)->source.file == doc_->file) {
+      IOStm data = KelStreamGetDataStm(obj, KelStmModeDecryptedOwnData);
+      KelStreamSetDataInternal(obj, data, -1, false, KelStreamDict(obj), kelNullObj, -1, false);
+    }
+    entry->flags |= kelEntryModified;
+  }
+
+  KelDoc doc_;
+};
+
+/* The section of the newest revision that stays, when `count` revisions go. */
+KelXRefSection* sectionBeforeCut(KelDoc doc, uint32_t count) {
+  if (!count || !doc->newestSection) return nullptr;
+  KelXRefSection* section = doc->newestSection->previous;
+  while (section && !(section->eof && --count == 0)) section = section->previous;
+  return section;
+}
+
+/* Takes what lies behind a position out of a map. */
+template <class T>
+T takeFrom(T& map, uint64_t position) {
+  T taken;
+  for (auto item = map.lower_bound(position); item != map.end(); item = map.lower_bound(position))
+    taken.insert(map.extract(item));
+  return taken;
+}
+
+}  // namespace
+
+void KelDocGetRevisionChanges(KelDoc doc, KelRevisionChanges* changes) {
+  if (!doc->newestSection) return;
+  Vector<KelObjIDItem> added;
+  KelDocForEachIndirect(doc, doc->trailerSize, [&](KelIndirectEntry* entry) {
+    if (entry->state != kelFree && entry->isModified())
+      added.push_back({entry->saveNumber, entry->generation});
+    return true;
+  });
+  ChangeSink sink(doc);
+  bool inRevision = false;
+  for (KelXRefSection* section = doc->newestSection; section; section = section->previous) {
+    if (!inRevision && section->offset < changes->revisionEnd) {
+      sink.beginRevision();
+      inRevision = true;
+    }
+    KelXRefSectionEnumerate(*section, sink);
+  }
+  sink.addNew(added);
+  handOver(added, &changes->added, &changes->addedCount);
+  handOver(sink.changed, &changes->changed, &changes->changedCount);
+  handOver(sink.removed, &changes->removed, &changes->removedCount);
+}
+
+KelRevisionCut::KelRevisionCut(KelDoc doc, BXFile file, uint32_t count) : doc_(doc), file_(file) {
+  KelXRefSection* section = doc->input ? sectionBeforeCut(doc, count) : nullptr;
+  if (!section) return;
+  bringToMemory(section);
+  /* The whole line end stays: what was read after the mark may be the first half of it. */
+  uint64_t end = section->eof->end;
+  doc->input->SeekTo(end ? end - 1 : 0);
+  if (doc->input->GetByte() == '\r' && doc->input->GetByte() == '\n') ++end;
+  position_ = doc->headerOffset + end;
+  section_ = section;
+  BXErrorCode code = attempt([&] { cut(); });
+  if (!code) return;
+  restore();
+  BXRaise(code);
+}
+
+KelRevisionCut::~KelRevisionCut() {
+  if (section_) attempt([&] { restore(); });
+}
+
+void KelRevisionCut::bringToMemory(KelXRefSection* section) {
+  KeepSink sink(doc_);
+  for (KelXRefSection* each = doc_->newestSection; each != section; each = each->previous)
+    KelXRefSectionEnumerate(*each, sink);
+  for (KelObj obj : sink.spent) KelObjDestroy(obj);
+}
+
+void KelRevisionCut::cut() {
+  File tail =
+      File::Open(TempPathName(nullptr), kBXFileRead | kBXFileWrite | kBXFileCreate | kBXFileTemporary);
+  IOStm copy = BXFileWriteStmNew(tail.Get()), source = BXFileReadStmNew(file_);
+  source->SeekTo(position_);
+  IOStmCopyBytes(toTheEnd, *source, copy.get());
+  copy->Finish();
+
+  tail_ = tail;
+  newest_ = doc_->newestSection;
+  sections_ = takeFrom(doc_->sections, position_ - doc_->headerOffset);
+  eofRecords_ = takeFrom(doc_->eofRecords, position_ - doc_->headerOffset);
+  doc_->newestSection = section_;
+  doc_->newestPosition = section_->firstToken;
+  BXFileSetEOF64(file_, static_cast<int64_t>(position_));
+}
+
+void KelRevisionCut::restore() {
+  if (!tail_) return; /* nothing was cut yet */
+  takeFrom(doc_->sections, position_ - doc_->headerOffset);
+  takeFrom(doc_->eofRecords, position_ - doc_->headerOffset);
+  doc_->sections.merge(sections_);
+  doc_->eofRecords.merge(eofRecords_);
+  doc_->newestSection = newest_;
+  doc_->newestPosition = newest_->firstToken;
+
+  BXFileSetEOF64(file_, static_cast<int64_t>(position_));
+  IOStm source = BXFileReadStmNew(tail_.Get()), target = BXFileWriteStmNew(file_);
+  IOStmCopyBytes(toTheEnd, *source, target.get());
+  target->Finish();
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+BXBool KelDocEnumEOFs(KelDoc doc, KelDocEOFProc procedure, void* clientData) {
+  return edge([&]() -> BXBool {
+    require(doc && doc->input && procedure);
+    require(doc->input->Length() <= INT32_MAX, err::fileError);
+    return forEachRevision(
+        doc, [&](uint64_t end) { return procedure(doc, static_cast<uint32_t>(end), clientData); });
+  });
+}
+
+BXBool KelDocEnumEOFs64(KelDoc doc, KelDocEOFProc64 procedure, void* clientData) {
+  return edge([&]() -> BXBool {
+    require(doc && doc->input && procedure);
+    return forEachRevision(doc, [&](uint64_t end) { return procedure(doc, end, clientData); });
+  });
+}

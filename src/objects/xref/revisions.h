@@ -1,0 +1,60 @@
+/* The revisions of a file: every update that was appended to it ends in "%%EOF" and has a cross-reference
+ * section of its own. (KelDocEnumEOFs lists them.) */
+#pragma once
+
+#include "objects/xref/open.h"
+
+namespace tovk {
+
+struct KelObjIDItem {
+  uint32_t number;
+  uint16_t generation;
+};
+
+/* The arrays belong to the caller (BXfree); an empty list is null. */
+struct KelRevisionChanges {
+  uint64_t revisionEnd; /* in: where the revision ends, as KelDocEnumEOFs gives it */
+  KelObjIDItem* added;
+  uint32_t addedCount;
+  KelObjIDItem* changed;
+  uint32_t changedCount;
+  KelObjIDItem* removed;
+  uint32_t removedCount;
+};
+
+/* What has come, changed and gone since a revision, in later ones and in memory. */
+void KelDocGetRevisionChanges(KelDoc doc, KelRevisionChanges* changes);
+
+/* Cuts the last revisions off a document's file, so that a save can write in their place. Everything that
+ * they hold is in memory or in the temporary storage by then. Unless the save commits, the file and the
+ * document are put back as they were. */
+class KelRevisionCut {
+ public:
+  KelRevisionCut(KelDoc doc, BXFile file, uint32_t count);
+  ~KelRevisionCut();
+  KelRevisionCut(const KelRevisionCut&) = delete;
+  KelRevisionCut& operator=(const KelRevisionCut&) = delete;
+
+  bool done() const { return section_ != nullptr; } /* false: the file has no such revisions, and is whole */
+  void commit() { section_ = nullptr; }
+
+ private:
+  void bringToMemory(KelXRefSection* section);
+  void cut();
+  void restore();
+
+  KelDoc doc_;
+  BXFile file_;
+  KelXRefSection* section_ = nullptr; /* the newest one before the cut */
+  KelXRefSection* newest_ = nullptr;
+  uint64_t position_ = 0; /* in the file */
+  File tail_;             /* what was cut off */
+  decltype(KelDocument::sections) sections_;
+  decltype(KelDocument::eofRecords) eofRecords_;
+};
+
+/* Merges an update file ("%PDFUpdate-1.6"), whose objects take the place of the document's. The key of an
+ * encrypted document must be set. False when the stream is no update file. */
+BXBool KelDocReadUpdateFile(KelDoc doc, BXStm update);
+
+}  // namespace tovk

@@ -1,0 +1,146 @@
+/* Update files: changed objects in a file of their own, with a cross-reference table. */
+#include "objects/syntax/parser.h"
+#include "objects/xref/revisions.h"
+#include "objects/streams/stream.h"
+#include "support/files/file_classes.h"
+#include "support/limits.h"
+#include "support/streams/kinds.h"
+
+namespace tovk {
+namespace {
+
+constexpr std::string_view updateHeader = "%PDFUpdate-1.6";
+
+/* While it lives, the update file is what the document reads. It counts as the document's own, since its
+ * objects are enciphered with the same key. */
+class UpdateScope {
+ public:
+  UpdateScope(KelDoc doc, IOStm update)
+      : doc_(doc), input_(doc->input), output_(doc->output), eofRecords_(std::move(doc->eofRecords)) {
+    doc->input = doc->output = update;
+    doc->eofRecords.clear();
+  }
+  ~UpdateScope() {
+    doc_->input = input_;
+    doc_->output = output_;
+    doc_->eofRecords = std::move(eofRecords_);
+  }
+
+ private:
+  KelDoc doc_;
+  IOStm input_, output_;
+  decltype(KelDocument::eofRecords) eofRecords_;
+};
+
+/* Puts the objects into the document, the newest ones where sections differ. They are read at once, since the
+ * update file does not stay. */
+class UpdateSink final : public KelXRefSink {
+ public:
+  UpdateSink(KelDoc doc, IOStm update)
+      : doc_(doc), update_(std::move(update)), dataLeft_(update_->Length()) {}
+
+  bool Subsection(uint32_t first, uint32_t count) override {
+    require(rangeFits(first, count, limits::objectNumber + 1), err::badXrefEntry);
+    KelDocEnsureIndirectBlocks(doc_, first + count);
+    return true;
+  }
+
+  bool InUse(uint32_t number, uint64_t offset, uint16_t generation) override {
+    require(number != 0, err::badXrefEntry);
+    if (offset == 0) return Free(number, 0, 0xFFFF);
+    if (!seen_.insert(number).second) return true;
+    KelIndirectEntry* entry = KelDocGetLoadedEntry(doc_, KelDocTranslateObjNum(doc_, number));
+    KelObjEntryDiscardValue(entry);
+    entry->generation = entry->saveGeneration = generation;
+    entry->objStmNumber = 0;
+    ObjParser parser(update_, offset);
+    KelObjEntryLoadFromParser(entry, parser, false);
+    entry->state = kelLoaded;
+    KelObjEntryMarkModified(entry);
+    if (entry->type == kelStream) takeData(KelObjFromEntry(entry));
+    return true;
+  }
+
+  bool Free(uint32_t number, uint32_t, uint16_t generation) override {
+    if (!seen_.insert(number).second) return true;
+    KelIndirectEntry* entry = KelDocGetLoadedEntry(doc_, KelDocTranslateObjNum(doc_, number));
+    entry->generation = entry->saveGeneration = number ? generation : 0xFFFF;
+    KelDocFreeEntry(doc_, entry, true);
+    return true;
+  }
+
+ private:
+  /* A small file could make a huge amount of data from streams that lie inside each other. */
+  void takeData(KelObj stream) {
+    uint64_t length = static_cast<KelStreamRec*>(KelObjGetEntry(stream.value)->record)->source.length;
+    require(length <= dataLeft_, err::badXrefEntry);
+    dataLeft_ -= length;
+    IOStm data = KelStreamGetDataStm(stream, KelStmModeDecryptedOwnData);
+    KelStreamSetDataInternal(stream, data, -1, false, KelStreamDict(stream), kelNullObj, -1, false);
+  }
+
+  KelDoc doc_;
+  IOStm update_;
+  uint64_t dataLeft_;
+  HashSet<uint32_t> seen_;
+};
+
+/* A document must not lose its catalog to a trailer without one, nor its encryption. */
+void takeTrailer(KelDoc doc, ObjValue trailer) {
+  bool encrypted = !KelObjIsNull(doc->encrypt);
+  require(trailer.Get("Root").Type() == kelReference && trailer.Get("Encrypt").IsNotNull() == encrypted,
+          err::cannotRepair);
+  KelDocEnsureIndirectBlocks(doc, trailer.Get("Size").AsUInt32());
+  if (encrypted) doc->encrypt = MakeKelObj(doc, trailer.Get("Encrypt"), *doc->input);
+  doc->root = MakeKelObj(doc, trailer.Get("Root"), *doc->input);
+  doc->info = MakeKelObj(doc, trailer.Get("Info"), *doc->input);
+}
+
+void merge(KelDoc doc, uint64_t offset) {
+  UpdateSink sink(doc, doc->input);
+  Set<uint64_t> seen;
+  for (bool newest = true; offset; newest = false) {
+    require(seen.insert(offset).second, err::badXrefEntry);
+    std::unique_ptr<KelXRefSection> section = KelXRefTableSectionNew(doc, offset, offset);
+    if (newest) takeTrailer(doc, section->trailer.value());
+    section->Enumerate(sink);
+    ObjValue previous = section->trailer.value().Get("Prev");
+    offset = previous.IsNotNull() ? previous.AsUInt64() : 0;
+  }
+}
+
+/* Where the newest table stands; 0 when the file has none. */
+uint64_t findTable(KelDoc doc) {
+  KelEOFRecord* last = KelDocFindLastEOFRecord(doc);
+  if (!last || last->startxref >= doc->input->Length()) return 0;
+  ObjParser parser(doc->input, last->startxref);
+  ObjParserToken token;
+  parser.NextToken(token);
+  return token.is("xref") ? token.offset : 0;
+}
+
+}  // namespace
+
+BXBool KelDocReadUpdateFile(KelDoc doc, BXStm update) {
+  char header[updateHeader.size()];
+  IOStm source = BXStmToIOStm(update, true);
+  if (source->Read(header, sizeof header) != sizeof header ||
+      std::string_view(header, sizeof header) != updateHeader)
+    return false;
+  /* A copy can be read at any place, whatever the stream is. */
+  File file =
+      File::Open(TempPathName(nullptr), kBXFileRead | kBXFileWrite | kBXFileCreate | kBXFileTemporary);
+  IOStm copy = BXFileWriteStmNew(file.Get());
+  copy->Write(header, sizeof header);
+  IOStmCopyBytes(toTheEnd, *source, copy.get());
+  copy->Finish();
+
+  UpdateScope scope(doc, BXFileReadStmNew(file.Get()));
+  uint64_t table = 0;
+  attempt([&] { table = findTable(doc); });
+  if (!table) return false;
+  merge(doc, table);
+  return true;
+}
+
+}  // namespace tovk

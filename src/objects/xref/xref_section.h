@@ -1,0 +1,94 @@
+/* Cross-reference sections: where the objects of a file are.
+ *
+ * Who does what: xref_table.cpp and xref_stream.cpp read the two kinds, open.cpp follows the chain of
+ * sections and repair.cpp does without them. A section delivers its entries to a sink, newest section first;
+ * what the sink of a document (xref_sink.cpp) sets once, older sections do not change. The oldest section is
+ * not delivered at all: the object table reads its records one by one, when an object is needed
+ * (KelDocLoadEntry). */
+#pragma once
+
+#include <cstdint>
+
+#include "objects/syntax/parsed_value.h"
+#include "support/streams/stream.h"
+
+namespace tovk {
+
+struct KelXRefEntry {
+  uint64_t type;   /* 0 free, 1 in use, 2 in an object stream */
+  uint64_t second; /* the next free number, the offset, or the object stream's number */
+  uint64_t third;  /* the generation, or the index in the object stream */
+};
+
+/* Takes what a section holds. Every operation answers whether to go on. */
+class KelXRefSink {
+ public:
+  virtual ~KelXRefSink() = default;
+  virtual bool InUse(uint32_t number, uint64_t offset, uint16_t generation);
+  virtual bool Free(uint32_t number, uint32_t nextFree, uint16_t generation);
+  virtual bool Compressed(uint32_t number, uint32_t objStmNumber, uint32_t index);
+  virtual bool OtherType(uint32_t number, const KelXRefEntry& entry);
+  virtual bool Subsection(uint32_t first, uint32_t count);
+  virtual bool BeginSection(uint64_t position);
+  virtual bool Trailer(const ObjTree& trailer);
+  virtual bool FirstEntryAt(uint64_t position);
+
+  /* Hands an entry to the operation for its type. */
+  bool deliver(uint32_t number, const KelXRefEntry& entry);
+};
+
+/* Fills the document's table. What a number got first stays, so newer sections go first. */
+class KelDocTableSink : public KelXRefSink {
+ public:
+  explicit KelDocTableSink(KelDoc doc) : doc_(doc) {}
+  bool InUse(uint32_t number, uint64_t offset, uint16_t generation) override;
+  bool Free(uint32_t number, uint32_t nextFree, uint16_t generation) override;
+  bool Compressed(uint32_t number, uint32_t objStmNumber, uint32_t index) override;
+  bool OtherType(uint32_t number, const KelXRefEntry& entry) override;
+
+ private:
+  KelDoc doc_;
+};
+
+struct KelEOFRecord {
+  uint64_t position;  /* of the keyword startxref */
+  uint64_t startxref; /* what it names */
+  uint64_t end;       /* after %%EOF */
+  class KelXRefSection* section = nullptr;
+};
+
+class KelXRefSection {
+ public:
+  explicit KelXRefSection(KelDoc doc) : doc(doc) {}
+  virtual ~KelXRefSection() = default;
+  virtual bool IsStream() const = 0;
+  /* All entries, then the trailer; false when the sink stopped it. */
+  virtual bool Enumerate(KelXRefSink& sink) = 0;
+  /* One record of `entryLength` bytes. */
+  virtual KelXRefEntry DecodeEntry(const uint8_t* bytes) const = 0;
+  /* Makes the section the one that the object table reads on demand. */
+  virtual void InstallAsTable() = 0;
+
+  KelDoc doc;
+  KelEOFRecord* eof = nullptr;
+  ObjTree trailer;
+  KelXRefSection* previous = nullptr; /* the next older one */
+  uint64_t offset = 0;                /* where it was asked for */
+  uint64_t firstToken = 0;
+  IOStm data; /* holds the records, from `entries` on */
+  uint64_t entries = 0;
+  uint32_t entryLength = 20;
+  uint32_t firstNumber = 0; /* of the first subsection */
+  uint32_t firstCount = 0;
+  uint32_t subsections = 0;
+  bool prepared = false; /* `data` and `entries` are known */
+};
+
+/* Reads the value of an indirect object at its place in the file, or the next one of an object stream. */
+class ObjParser;
+void KelObjEntryLoadFromParser(KelIndirectEntry* entry, ObjParser& parser, bool bare); /* make_object.cpp */
+void KelObjEntryLoadFromFile(KelIndirectEntry* entry);         /* at entry->place of the document's input */
+void KelObjEntryLoadWhatMakesSense(KelIndirectEntry* entry);   /* of a damaged object there */
+void KelObjEntryParse(KelIndirectEntry* entry, ObjTree& tree); /* the same, and leaves the entry as it is */
+
+}  // namespace tovk

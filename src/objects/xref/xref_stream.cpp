@@ -1,0 +1,201 @@
+/* Cross-reference streams: the dictionary is the trailer, and the data holds records of big-endian fields,
+ * whose widths W tells. Index lists the numbers that they are for. */
+#include <algorithm>
+
+#include "filters/filters.h"
+#include "objects/document.h"
+#include "objects/xref/open.h"
+#include "objects/syntax/parser.h"
+#include "support/files/error_codes.h"
+#include "support/limits.h"
+#include "support/streams/kinds.h"
+
+namespace tovk {
+namespace {
+
+class StreamSection final : public KelXRefSection {
+ public:
+  using KelXRefSection::KelXRefSection;
+
+  void read();
+
+  bool IsStream() const override { return true; }
+  bool Enumerate(KelXRefSink& sink) override;
+  KelXRefEntry DecodeEntry(const uint8_t* record) const override;
+  void InstallAsTable() override;
+
+ private:
+  struct Part {
+    uint32_t first;
+    uint32_t count;
+  };
+
+  void readWidths();
+  void readIndex();
+  void decode();
+
+  Vector<uint8_t> widths_;
+  Vector<Part> parts_;
+};
+
+void StreamSection::read() {
+  ObjParser parser(doc->input, firstToken);
+  parser.ReadIndirectObject(trailer);
+  ObjValue dict = trailer.value();
+  require(dict.Type() == kelStream && dict.Get("Type").AsName() == "XRef", err::badXrefStream);
+  readWidths();
+  readIndex();
+  decode();
+  ObjValue length = dict.Get("Length");
+  if (length.Type() != kelInteger) return;
+  ObjParserToken token;
+  parser.Seek(trailer.dataOffset + length.AsUInt32());
+  parser.NextToken(token);
+  if (!token.is("endstream")) return;
+  parser.NextToken(token);
+  if (token.is("endobj")) KelDocReadEOFRecord(doc, *doc->input);
+}
+
+void StreamSection::readWidths() {
+  ObjValue widths = trailer.value().Get("W");
+  entryLength = 0;
+  widths_.clear();
+  for (uint32_t n = 0; n < widths.Count(); ++n) {
+    uint32_t width = widths.GetAt(n).AsUInt32();
+    require(width <= 0xFF && widths_.size() < 16, err::badXrefStream);
+    widths_.push_back(static_cast<uint8_t>(width));
+    entryLength += width;
+  }
+  require(widths_.size() >= 3 && entryLength > 0, err::badXrefStream);
+}
+
+void StreamSection::readIndex() {
+  ObjValue index = trailer.value().Get("Index");
+  parts_.clear();
+  if (!index.IsNotNull()) {
+    parts_.push_back({0, trailer.value().Get("Size").AsUInt32()});
+  } else {
+    require(index.Count() % 2 == 0, err::badXrefStream);
+    for (uint32_t n = 0; n < index.Count(); n += 2) {
+      parts_.push_back({index.GetAt(n).AsUInt32(), index.GetAt(n + 1).AsUInt32()});
+    }
+  }
+  subsections = static_cast<uint32_t>(parts_.size());
+  if (parts_.empty()) return;
+  firstNumber = parts_[0].first;
+  firstCount = parts_[0].count;
+}
+
+/* Takes the records into memory. When there are fewer than Index says, the rest do not exist. */
+void StreamSection::decode() {
+  uint64_t count = 0;
+  for (const Part& part : parts_) count += part.count;
+  count = std::min<uint64_t>(count, limits::objectNumber + 1);
+  IOStm source = KelOpenParsedStream(doc, trailer);
+  Vector<uint8_t> records;
+  const uint64_t before = doc->xrefRecords;
+  for (uint64_t left = count * entryLength; left > 0;) {
+    size_t size = records.size(), more = std::min<uint64_t>(left, std::max<size_t>(size, 0x10000)), got = 0;
+    records.resize(size + more);
+    if (BXErrorCode code = attempt([&] { got = source->Read(records.data() + size, more); })) {
+      if (code == err::bytesNotReady) doc->xrefRecords = before; /* all of it will be read again */
+      BXRaise(code);
+    }
+    records.resize(size + got);
+    doc->xrefRecords += got; /* sections may share their data, or unpack to much more than they are */
+    require(doc->xrefRecords <= limits::xrefRecords, err::badXrefStream);
+    if (got < more) break;
+    left -= more;
+  }
+  count = records.size() / entryLength;
+  for (Part& part : parts_) {
+    part.count = static_cast<uint32_t>(std::min<uint64_t>(part.count, count));
+    count -= part.count;
+  }
+  if (!parts_.empty()) firstCount = parts_[0].count;
+  data = BXVectorReadStmNew(std::move(records));
+  entries = 0;
+  prepared = true;
+}
+
+KelXRefEntry StreamSection::DecodeEntry(const uint8_t* record) const {
+  uint64_t fields[3] = {1, 0, 0};
+  for (int field = 0; field < 3; ++field) {
+    if (widths_[static_cast<size_t>(field)] > 0) fields[field] = 0;
+    for (uint8_t n = 0; n < widths_[static_cast<size_t>(field)]; ++n)
+      fields[field] = fields[field] << 8 | *record++;
+  }
+  return {fields[0], fields[1], fields[2]};
+}
+
+bool StreamSection::Enumerate(KelXRefSink& sink) {
+  if (!prepared) read();
+  data->SeekTo(0);
+  Vector<uint8_t> record(entryLength);
+  for (const Part& part : parts_) {
+    if (!sink.Subsection(part.first, part.count)) return false;
+    for (uint32_t n = 0; n < part.count; ++n) {
+      data->Read(record.data(), entryLength);
+      if (!sink.deliver(part.first + n, DecodeEntry(record.data()))) return false;
+    }
+  }
+  return sink.Trailer(trailer);
+}
+
+void StreamSection::InstallAsTable() {
+  if (!prepared) read();
+  require(subsections == 1 && firstNumber == 0, err::noXref);
+  KelDocInstallLazyXref(*this);
+}
+
+std::unique_ptr<StreamSection> newSection(KelDoc doc, uint64_t offset, uint64_t firstToken) {
+  auto section = std::make_unique<StreamSection>(doc);
+  section->offset = offset;
+  section->firstToken = firstToken;
+  return section;
+}
+
+}  // namespace
+
+IOStm KelOpenParsedStream(KelDoc doc, const ObjTree& stream) {
+  doc->input->SeekTo(stream.dataOffset);
+  ObjValue dict = stream.value(), filter = dict.Get("Filter"), params = dict.Get("DecodeParms");
+  if (!params.IsNotNull()) params = dict.Get("DP");
+  auto only = [](ObjValue value) { /* what stands alone may stand in an array, too */
+                                   if (value.Type() != kelArray) return value;
+                                   require(value.Count() <= 1, err::badXrefStream);
+                                   return value.Count() ? value.GetAt(0) : ObjValue();
+  };
+  filter = only(filter);
+  params = only(params);
+  if (!filter.IsNotNull()) return doc->input;
+  require(filter.Type() == kelName && (filter.AsName() == "FlateDecode" || filter.AsName() == "Fl"),
+          err::badXrefStream);
+  PredictorParams predictor;
+  if (params.IsNotNull()) {
+    require(params.Type() == kelDict, err::badXrefStream);
+    auto read = [&](std::string_view key, int32_t& value) {
+      if (params.Get(key).IsNotNull()) value = params.Get(key).AsInt32();
+    };
+    read("Predictor", predictor.predictor);
+    read("Columns", predictor.columns);
+    read("Colors", predictor.colors);
+    read("BitsPerComponent", predictor.bitsPerComponent);
+  }
+  return FlateDecodeFilterNew(doc->input, predictor);
+}
+
+std::unique_ptr<KelXRefSection> KelXRefStreamSectionNew(KelDoc doc, uint64_t offset, uint64_t firstToken) {
+  auto section = newSection(doc, offset, firstToken);
+  section->read();
+  return section;
+}
+
+std::unique_ptr<KelXRefSection> KelXRefStreamSectionAt(KelDoc doc, uint64_t offset) {
+  auto section = newSection(doc, offset, offset);
+  section->subsections = 1;
+  section->firstCount = doc->firstPageSection->trailer.value().Get("Size").AsUInt32();
+  return section;
+}
+
+}  // namespace tovk

@@ -1,0 +1,178 @@
+/* Classic cross-reference tables: "xref", headers with a first number and a count, a record of usually 20
+ * bytes for each object, and "trailer" with a dictionary. Making a section reads the headers and steps over
+ * the records. */
+#include <algorithm>
+
+#include "objects/document.h"
+#include "objects/xref/open.h"
+#include "objects/syntax/parser.h"
+#include "support/strings.h"
+#include "support/warnings.h"
+
+namespace tovk {
+namespace {
+
+constexpr uint32_t recordText = 18; /* "0000000016 00000 n", and then a line end */
+
+/* What is wrong with a table, but can be understood. */
+enum Oddity : uint32_t { negativeOffset = 1, countsFromOne = 2, noEntries = 3 };
+
+void warn(KelDoc doc, Oddity oddity) {
+  constexpr uint32_t source[] = {1, 0};
+  if (BXWarningHandlersPresent()) {
+    BXWarningDispatch(kBXWarningFile, oddity, reinterpret_cast<uintptr_t>(doc), 0, 0, source);
+  }
+}
+
+class TableSection final : public KelXRefSection {
+ public:
+  using KelXRefSection::KelXRefSection;
+
+  void readLayout();
+  void addPart(uint32_t first, uint32_t count, uint64_t position);
+
+  bool IsStream() const override { return false; }
+  bool Enumerate(KelXRefSink& sink) override;
+  KelXRefEntry DecodeEntry(const uint8_t* record) const override;
+  void InstallAsTable() override { KelDocInstallLazyXref(*this); }
+
+ private:
+  struct Part {
+    uint32_t first;
+    uint32_t count;
+    uint64_t position; /* of the first record */
+  };
+
+  uint64_t skipSpace();
+  uint32_t measureRecord(uint64_t position);
+  bool beginsWithObject0(uint64_t position);
+
+  Vector<Part> parts_;
+};
+
+/* Answers where the first byte stands that is no white space. */
+uint64_t TableSection::skipSpace() {
+  int c = data->GetByte();
+  while (c >= 0 && classesOf(c) & kelWhiteSpace) c = data->GetByte();
+  require(c >= 0, err::noXref);
+  data->Unget();
+  return data->Tell();
+}
+
+/* Some producers end the records with one byte instead of two, or with three. */
+uint32_t TableSection::measureRecord(uint64_t position) {
+  data->SeekTo(position);
+  data->Skip(recordText);
+  uint32_t ending = 0;
+  for (int c = data->GetByte(); ending < 3 && c >= 0 && classesOf(c) & kelWhiteSpace; c = data->GetByte())
+    ++ending;
+  return ending ? recordText + ending : 20;
+}
+
+/* Its record is like no other: free, and never to be used again. */
+bool TableSection::beginsWithObject0(uint64_t position) {
+  Vector<uint8_t> record(entryLength);
+  data->SeekTo(position);
+  if (data->Read(record.data(), entryLength) < entryLength) return false;
+  KelXRefEntry entry = DecodeEntry(record.data());
+  return entry.type == 0 && entry.third == 0xFFFF;
+}
+
+void TableSection::readLayout() {
+  ObjParser parser(data, firstToken);
+  ObjParserToken first, count;
+  parser.NextToken(first);
+  require(first.is("xref"), err::badXrefHeader);
+  for (parser.NextToken(first); !first.is("trailer"); parser.NextToken(first)) {
+    parser.NextToken(count);
+    require(first.isCount() && count.isCount(), err::badXrefHeader);
+    uint64_t position = skipSpace();
+    if (parts_.empty() && count.integer > 0) entryLength = measureRecord(position);
+    /* Some producers count from 1, and begin with object 0 all the same. */
+    if (parts_.empty() && first.integer == 1 && count.integer > 0 && beginsWithObject0(position)) {
+      warn(doc, countsFromOne);
+      first.integer = 0;
+    }
+    addPart(static_cast<uint32_t>(first.integer), static_cast<uint32_t>(count.integer), position);
+    parser.Seek(position + uint64_t{entryLength} * static_cast<uint64_t>(count.integer));
+  }
+  if (parts_.empty()) {
+    warn(doc, noEntries);
+    entries = first.offset;
+  }
+  parser.ReadObject(trailer);
+  KelDocReadEOFRecord(doc, *data);
+}
+
+void TableSection::addPart(uint32_t first, uint32_t count, uint64_t position) {
+  if (parts_.empty()) {
+    firstNumber = first;
+    firstCount = count;
+    entries = position;
+    prepared = true;
+  }
+  parts_.push_back({first, count, position});
+  subsections = static_cast<uint32_t>(parts_.size());
+}
+
+bool TableSection::Enumerate(KelXRefSink& sink) {
+  if (!sink.BeginSection(firstToken)) return false;
+  bool first = true;
+  Vector<uint8_t> records(size_t{entryLength} * 1000);
+  for (const Part& part : parts_) {
+    if (part.count && !sink.Subsection(part.first, part.count)) return false;
+    if (std::exchange(first, false) && !sink.FirstEntryAt(entries)) return false;
+    data->SeekTo(part.position);
+    for (uint32_t done = 0; done < part.count;) {
+      uint32_t count = std::min(part.count - done, 1000u);
+      size_t size = size_t{entryLength} * count;
+      require(data->Read(records.data(), size) == size, err::badXrefEntry);
+      for (uint32_t n = 0; n < count; ++n, ++done) {
+        if (!sink.deliver(part.first + done, DecodeEntry(&records[size_t{entryLength} * n]))) return false;
+      }
+    }
+  }
+  return (!first || sink.FirstEntryAt(entries)) && sink.Trailer(trailer);
+}
+
+KelXRefEntry TableSection::DecodeEntry(const uint8_t* record) const {
+  const uint8_t* text = record;
+  while (text < record + std::min(2u, entryLength - recordText) && (*text <= ' ' || *text >= 0x80)) ++text;
+  auto number = [](const uint8_t* digits, int count) {
+    uint64_t value = 0;
+    for (int n = 0; n < count; ++n) {
+      require(isDigit(digits[n]), err::badXrefEntry);
+      value = value * 10 + digits[n] - '0';
+    }
+    return value;
+  };
+  bool negative = *text == '-';
+  uint64_t second = number(text + negative, 10 - negative), third = number(text + 11, 5);
+  require(text[10] == ' ' && text[16] == ' ' && (text[17] == 'f' || text[17] == 'n'), err::badXrefEntry);
+  if (negative) {
+    warn(doc, negativeOffset);
+    return {0, 0, 0xFFFF};
+  }
+  return {text[17] == 'n', second, third};
+}
+
+}  // namespace
+
+std::unique_ptr<KelXRefSection> KelXRefTableSectionNew(KelDoc doc, uint64_t offset, uint64_t firstToken) {
+  auto section = std::make_unique<TableSection>(doc);
+  section->offset = offset;
+  section->firstToken = firstToken;
+  section->data = doc->input;
+  section->readLayout();
+  return section;
+}
+
+std::unique_ptr<KelXRefSection> KelXRefTableSectionAt(KelDoc doc, uint64_t entries, uint64_t offset) {
+  auto section = std::make_unique<TableSection>(doc);
+  section->offset = section->firstToken = offset;
+  section->data = doc->input;
+  section->addPart(0, doc->firstPageSection->trailer.value().Get("Size").AsUInt32(), entries);
+  return section;
+}
+
+}  // namespace tovk

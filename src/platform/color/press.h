@@ -1,0 +1,11 @@
+/* The profile for four inks that belong to no profile of their own. */
+#pragma once
+
+#include "platform/color/profile.h"
+
+namespace tovk::colour {
+
+/* Computed from a model of offset printing on coated paper. */
+ProfileRef makePressProfile();
+
+}  // namespace tovk::colour

@@ -1,0 +1,176 @@
+#include "platform/color/profile.h"
+
+#include <lcms2.h>
+
+#include <optional>
+
+#include "platform/color/press.h"
+
+namespace tovk::colour {
+namespace {
+
+std::optional<Space> spaceOf(cmsHPROFILE profile) {
+  switch (cmsGetColorSpace(profile)) {
+    case cmsSigGrayData: return Space::gray;
+    case cmsSigRgbData: return Space::rgb;
+    case cmsSigCmykData: return Space::cmyk;
+    case cmsSigLabData: return Space::lab;
+    default: return std::nullopt;
+  }
+}
+
+cmsCIEXYZ xyz(const float* v) { return {v[0], v[1], v[2]}; }
+
+bool isWhite(const float* v) {
+  return v[0] > 0 && v[1] > 0 && v[2] > 0 && v[0] < 10 && v[1] < 10 && v[2] < 10;
+}
+
+class Curve {
+ public:
+  explicit Curve(double gamma) : curve_(cmsBuildGamma(nullptr, gamma)) {}
+  explicit Curve(int type, std::initializer_list<double> parameters)
+      : curve_(cmsBuildParametricToneCurve(nullptr, type, parameters.begin())) {}
+  ~Curve() { cmsFreeToneCurve(curve_); }
+  Curve(const Curve&) = delete;
+  Curve& operator=(const Curve&) = delete;
+  cmsToneCurve* get() const { return curve_; }
+
+ private:
+  cmsToneCurve* curve_;
+};
+
+bool isGamma(float gamma) { return gamma > 0.01f && gamma < 100; }
+
+ProfileRef adopt(cmsHPROFILE handle) {
+  if (!handle) return {};
+  const std::optional<Space> space = spaceOf(handle);
+  if (!space) {
+    cmsCloseProfile(handle);
+    return {};
+  }
+  return TAVMake<Profile>(handle, *space);
+}
+
+cmsHPROFILE grayProfile(cmsToneCurve* curve) { return cmsCreateGrayProfile(cmsD50_xyY(), curve); }
+
+}  // namespace
+
+template <class Parts>
+ProfileRef Profile::withParts(ProfileRef profile, const Parts& parts) {
+  if (profile) profile->parts_ = parts;
+  return profile;
+}
+
+Profile::~Profile() { cmsCloseProfile(handle_); }
+
+ProfileRef Profile::fromIcc(std::span<const uint8_t> data) {
+  constexpr size_t largest = size_t{1} << 28;
+  if (data.size() < 128 || data.size() > largest) return {};
+  cmsHPROFILE handle = cmsOpenProfileFromMem(data.data(), static_cast<cmsUInt32Number>(data.size()));
+  if (!handle) return {};
+  const std::optional<Space> space = spaceOf(handle);
+  const cmsProfileClassSignature kind = cmsGetDeviceClass(handle);
+  const bool usable = space && kind != cmsSigLinkClass && kind != cmsSigNamedColorClass &&
+                      cmsIsIntentSupported(handle, INTENT_RELATIVE_COLORIMETRIC, LCMS_USED_AS_INPUT);
+  if (!usable) {
+    cmsCloseProfile(handle);
+    return {};
+  }
+  return TAVMake<Profile>(handle, *space, std::vector<uint8_t>(data.begin(), data.end()));
+}
+
+ProfileRef Profile::make(const CalGray& parts) {
+  if (!isWhite(parts.white) || !isGamma(parts.gamma)) return {};
+  return withParts(adopt(grayProfile(Curve(parts.gamma).get())), parts);
+}
+
+/* The standard's primaries count from its own white; profiles count from D50. */
+ProfileRef Profile::make(const CalRgb& parts) {
+  if (!isWhite(parts.white)) return {};
+  for (float gamma : parts.gamma)
+    if (!isGamma(gamma)) return {};
+  cmsHPROFILE handle = cmsCreateProfilePlaceholder(nullptr);
+  if (!handle) return {};
+  cmsSetProfileVersion(handle, 2.4);
+  cmsSetDeviceClass(handle, cmsSigDisplayClass);
+  cmsSetColorSpace(handle, cmsSigRgbData);
+  cmsSetPCS(handle, cmsSigXYZData);
+  const cmsCIEXYZ white = xyz(parts.white);
+  bool sound = cmsWriteTag(handle, cmsSigMediaWhitePointTag, cmsD50_XYZ());
+  const cmsTagSignature colorants[] = {cmsSigRedColorantTag, cmsSigGreenColorantTag, cmsSigBlueColorantTag};
+  const cmsTagSignature curves[] = {cmsSigRedTRCTag, cmsSigGreenTRCTag, cmsSigBlueTRCTag};
+  for (int i = 0; i < 3; ++i) {
+    const cmsCIEXYZ primary = xyz(parts.matrix + 3 * i);
+    cmsCIEXYZ adapted;
+    sound = sound && cmsAdaptToIlluminant(&adapted, &white, cmsD50_XYZ(), &primary) &&
+            cmsWriteTag(handle, colorants[i], &adapted) &&
+            cmsWriteTag(handle, curves[i], Curve(parts.gamma[i]).get());
+  }
+  if (!sound) {
+    cmsCloseProfile(handle);
+    return {};
+  }
+  return withParts(adopt(handle), parts);
+}
+
+ProfileRef Profile::make(const CalLab& parts) {
+  if (!isWhite(parts.white)) return {};
+  return withParts(adopt(cmsCreateLab4Profile(nullptr)), parts);
+}
+
+const ProfileRef& Profile::sRgb() {
+  static const ProfileRef profile = adopt(cmsCreate_sRGBProfile());
+  return profile;
+}
+
+const ProfileRef& Profile::sGray() {
+  static const ProfileRef profile =
+      adopt(grayProfile(Curve(4, {2.4, 1 / 1.055, 0.055 / 1.055, 1 / 12.92, 0.04045}).get()));
+  return profile;
+}
+
+const ProfileRef& Profile::lab() {
+  static const ProfileRef profile = adopt(cmsCreateLab4Profile(nullptr));
+  return profile;
+}
+
+const ProfileRef& Profile::press() {
+  static const ProfileRef profile = makePressProfile();
+  return profile;
+}
+
+const ProfileRef& Profile::standard(Space space) {
+  switch (space) {
+    case Space::gray: return sGray();
+    case Space::rgb: return sRgb();
+    case Space::cmyk: return press();
+    default: return lab();
+  }
+}
+
+const std::vector<uint8_t>& Profile::data() const {
+  std::call_once(saved_, [this] {
+    cmsUInt32Number size = 0;
+    if (!data_.empty() || !cmsSaveProfileToMem(handle_, nullptr, &size)) return;
+    data_.resize(size);
+    if (!cmsSaveProfileToMem(handle_, data_.data(), &size)) data_.clear();
+  });
+  return data_;
+}
+
+std::string Profile::description() const {
+  const cmsUInt32Number size = cmsGetProfileInfoASCII(handle_, cmsInfoDescription, "en", "US", nullptr, 0);
+  if (size < 2 || size > 4096) return {};
+  std::string text(size, '\0');
+  cmsGetProfileInfoASCII(handle_, cmsInfoDescription, "en", "US", text.data(), size);
+  text.resize(text.find('\0') == text.npos ? text.size() : text.find('\0'));
+  return text;
+}
+
+bool Profile::isOutput() const {
+  return cmsIsIntentSupported(handle_, INTENT_RELATIVE_COLORIMETRIC, LCMS_USED_AS_OUTPUT);
+}
+
+bool Profile::isSimple() const { return cmsIsMatrixShaper(handle_) != 0; }
+
+}  // namespace tovk::colour

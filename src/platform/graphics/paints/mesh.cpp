@@ -1,0 +1,413 @@
+/* Mesh shadings: all kinds become triangles with colours at their corners, painted once into a picture of the
+ * area that will be seen. Patches are cut into a grid of small quadrangles first. */
+#include <bit>
+#include <climits>
+#include <cstring>
+
+#include "platform/graphics/paints/bit_reader.h"
+#include "platform/graphics/limits.h"
+#include "platform/graphics/raster/picture.h"
+#include "platform/graphics/paints/shading.h"
+
+namespace tovk::graphics {
+namespace {
+
+struct Vertex {
+  Point at;                                /* on the surface */
+  std::array<float, mostComponents> color; /* components, or the functions' parameter, from 0 to 1 */
+};
+
+/* Fills triangles: a pixel takes the colour of the one that its centre lies in, so neighbours leave no seam.
+ * How much the whole mesh covers of a pixel is told by sixteen places within it. */
+class TrianglePainter {
+ public:
+  TrianglePainter(const MeshShading& paint, const ShaderTarget& target)
+      : smooth_(target.smoothEdges),
+        components_(paint.parts.functions.empty() ? paint.space->colorComponents() : 1),
+        inks_(target.inks.count()),
+        converter_(paint.space, target.inks, target.options),
+        workLeft_(limits::meshWork) {
+    if (!paint.parts.functions.empty())
+      ramp_ = std::make_unique<ColorRamp>(paint.parts, paint.source.colors[0], target);
+    picture_.bounds = target.area;
+    picture_.inks = target.inks;
+    picture_.colors = {picture_.newPlane(inks_)};
+    picture_.alpha = picture_.newPlane(1);
+    if (smooth_) covered_.resize(static_cast<size_t>(target.area.width()) * target.area.height());
+    if (!paint.parts.background.empty() && target.background) {
+      background_.resize(inks_);
+      converter_.one(paint.parts.background.data(), background_.data());
+    }
+  }
+
+  int components() const { return components_; }
+  bool exhausted() const { return workLeft_ <= 0; }
+  /* Whether a box around these points lies in sight. */
+  bool sees(const Point* points, int count) const {
+    Rect box{points->x, points->y, points->x, points->y};
+    for (int i = 1; i < count; ++i)
+      box = {std::min(box.x0, points[i].x), std::min(box.y0, points[i].y), std::max(box.x1, points[i].x),
+             std::max(box.y1, points[i].y)};
+    return !(pixelsOf(box) & picture_.bounds).empty();
+  }
+  Surface take() {
+    if (smooth_) smoothEdges();
+    if (!background_.empty()) putBackgroundUnder();
+    return std::move(picture_);
+  }
+
+  void triangle(const Vertex& a, const Vertex& b, const Vertex& c) {
+    workLeft_ -= 32;
+    const double area = cross(b.at - a.at, c.at - a.at);
+    const Point corners[] = {a.at, b.at, c.at};
+    if (!(std::fabs(area) > 1e-12) || exhausted() || !sees(corners, 3)) return;
+    eachSpan(a.at, b.at, c.at, 1, [&](int y, int start, int end) { row(a, b, c, area, start, end, y); });
+    if (smooth_) cover(a.at, b.at, c.at);
+  }
+
+ private:
+  static constexpr int parts = 4; /* of a pixel, across and down */
+
+  /* Calls f(y, start, end) for the cells whose centres lie within, `scale` of them to a pixel. */
+  template <class F>
+  void eachSpan(Point a, Point b, Point c, int scale, F&& f) {
+    a = a * scale, b = b * scale, c = c * scale;
+    const IntRect& in = picture_.bounds;
+    const double top = std::min({a.y, b.y, c.y}), bottom = std::max({a.y, b.y, c.y});
+    const int first = std::max(pixelAbove(top - 0.5), in.y0 * scale),
+              last = std::min(pixelAbove(bottom - 0.5), in.y1 * scale);
+    workLeft_ -= 4 * std::max(last - first, 0);
+    struct Edge {
+      Point from, to; /* from the upper end, so that both triangles of an edge agree on it */
+      double slope;
+    };
+    auto edge = [](Point p, Point q) {
+      if (p.y > q.y) std::swap(p, q);
+      return Edge{p, q, p.y < q.y ? (q.x - p.x) / (q.y - p.y) : 0};
+    };
+    const Edge edges[] = {edge(a, b), edge(b, c), edge(c, a)};
+    for (int y = first; y < last; ++y) {
+      double left = farAway, right = -farAway;
+      for (const Edge& e : edges) {
+        if (!(e.from.y <= y + 0.5 && e.to.y > y + 0.5)) continue;
+        const double x = e.from.x + e.slope * (y + 0.5 - e.from.y);
+        left = std::min(left, x), right = std::max(right, x);
+      }
+      const int start = std::max(pixelAbove(left - 0.5), in.x0 * scale),
+                end = std::min(pixelAbove(right - 0.5), in.x1 * scale);
+      if (start < end) f(y, start, end);
+    }
+  }
+
+  struct Span {
+    int start = 0, end = 0;
+    /* The places of one pixel, a bit each. */
+    int within(int x) const {
+      const int from = std::clamp(start - x * parts, 0, parts), to = std::clamp(end - x * parts, 0, parts);
+      return from < to ? (1 << to) - (1 << from) : 0;
+    }
+  };
+
+  /* Notes the places within a triangle. */
+  void cover(Point a, Point b, Point c) {
+    Span spans[parts];
+    int line = INT_MIN;
+    eachSpan(a, b, c, parts, [&](int y, int start, int end) {
+      const int pixels = y >> 2;
+      if (pixels != line && line != INT_MIN) coverLine(line, spans);
+      line = pixels;
+      spans[y & 3] = {start, end};
+    });
+    if (line != INT_MIN) coverLine(line, spans);
+  }
+
+  void coverLine(int y, Span (&spans)[parts]) {
+    const IntRect& in = picture_.bounds;
+    int left = in.x1, right = in.x0, fullFrom = in.x0, fullTo = in.x1;
+    for (const Span& span : spans) {
+      fullFrom = std::max(fullFrom, (span.start + parts - 1) >> 2), fullTo = std::min(fullTo, span.end >> 2);
+      if (span.start == span.end)
+        fullTo = in.x0;
+      else
+        left = std::min(left, span.start >> 2), right = std::max(right, (span.end + parts - 1) >> 2);
+    }
+    uint16_t* pixels = &covered_[static_cast<size_t>(y - in.y0) * in.width()];
+    auto borders = [&](int from, int to) {
+      for (int x = from; x < to; ++x)
+        for (int i = 0; i < parts; ++i)
+          pixels[x - in.x0] = static_cast<uint16_t>(pixels[x - in.x0] | spans[i].within(x) << i * parts);
+    };
+    if (fullFrom < fullTo) {
+      borders(left, fullFrom);
+      std::memset(pixels + fullFrom - in.x0, 255, sizeof *pixels * (fullTo - fullFrom));
+      borders(fullTo, right);
+    } else {
+      borders(left, right);
+    }
+    for (Span& span : spans) span = {};
+  }
+
+  /* A pixel whose centre lies outside takes the colour of a neighbour. */
+  void smoothEdges() {
+    const IntRect& in = picture_.bounds;
+    const uint16_t* covered = covered_.data();
+    constexpr uint8_t borrowed = 1;
+    for (int y = in.y0; y < in.y1; ++y)
+      for (int x = in.x0; x < in.x1; ++x, ++covered) {
+        uint8_t& alpha = *picture_.at(picture_.alpha, x, y);
+        if (!*covered || alpha) continue;
+        const IntRect near = IntRect{x - 1, y - 1, x + 2, y + 2} & in;
+        for (int v = near.y0; v < near.y1 && !alpha; ++v)
+          for (int u = near.x0; u < near.x1 && !alpha; ++u)
+            if (*picture_.at(picture_.alpha, u, v) == 255) {
+              std::memcpy(picture_.at(picture_.colors[0], x, y), picture_.at(picture_.colors[0], u, v),
+                          inks_);
+              alpha = borrowed;
+            }
+      }
+    covered = covered_.data();
+    for (int y = in.y0; y < in.y1; ++y) {
+      uint8_t* alpha = picture_.at(picture_.alpha, in.x0, y);
+      for (int x = 0; x < in.width(); ++x, ++covered)
+        if (alpha[x]) alpha[x] = static_cast<uint8_t>(std::popcount(*covered) * 255 / (parts * parts));
+    }
+  }
+
+  void putBackgroundUnder() {
+    const IntRect& in = picture_.bounds;
+    for (int y = in.y0; y < in.y1; ++y) {
+      uint8_t *color = picture_.at(picture_.colors[0], in.x0, y),
+              *alpha = picture_.at(picture_.alpha, in.x0, y);
+      for (int x = 0; x < in.width(); ++x, color += inks_) {
+        for (int ink = 0; ink < inks_ && alpha[x] != 255; ++ink)
+          color[ink] =
+              static_cast<uint8_t>((color[ink] * alpha[x] + background_[ink] * (255 - alpha[x]) + 127) / 255);
+        alpha[x] = 255;
+      }
+    }
+  }
+
+  void row(const Vertex& a, const Vertex& b, const Vertex& c, double area, int x, int end, int y) {
+    const int count = end - x;
+    workLeft_ -= count + 4;
+    /* The weights of b and c grow evenly along the row. */
+    const Point p = Point{x + 0.5, y + 0.5} - a.at;
+    const double ofB = cross(p, c.at - a.at) / area, ofC = cross(b.at - a.at, p) / area;
+    const double stepB = (c.at.y - a.at.y) / area, stepC = -(b.at.y - a.at.y) / area;
+    uint8_t* colors = picture_.at(picture_.colors[0], x, y);
+    std::memset(picture_.at(picture_.alpha, x, y), 255, count);
+    if (!ramp_) values_.resize(static_cast<size_t>(count) * components_);
+    for (int k = 0; k < components_; ++k) {
+      const double toB = b.color[k] - a.color[k], toC = c.color[k] - a.color[k];
+      double v = a.color[k] + ofB * toB + ofC * toC;
+      const double step = stepB * toB + stepC * toC;
+      for (int i = 0; i < count; ++i, v += step) {
+        if (ramp_)
+          std::memcpy(colors + i * inks_, ramp_->at(v), inks_);
+        else
+          values_[i * components_ + k] = static_cast<uint8_t>(std::clamp(v, 0.0, 1.0) * 255 + 0.5);
+      }
+    }
+    if (!ramp_) converter_.row(values_.data(), colors, count);
+  }
+
+  const bool smooth_;
+  const int components_, inks_;
+  const Converter converter_;
+  std::unique_ptr<ColorRamp> ramp_; /* of shadings with functions */
+  std::vector<uint8_t> background_;
+  std::vector<uint16_t> covered_; /* of each pixel */
+  Surface picture_;
+  int64_t workLeft_;
+  std::vector<uint8_t> values_;
+};
+
+class MeshReader {
+ public:
+  MeshReader(const MeshSource& source, int components, const Matrix& matrix)
+      : source_(source),
+        components_(components),
+        matrix_(matrix),
+        bits_(source.data.data(), source.data.size()) {}
+
+  bool has(int points, int colors, bool flag) const {
+    return bits_.has(static_cast<size_t>(points) * 2 * source_.coordinateBits +
+                     static_cast<size_t>(colors) * components_ * source_.componentBits +
+                     (flag ? source_.flagBits : 0));
+  }
+  int flag() { return static_cast<int>(bits_.read(source_.flagBits) & 3); }
+  Point point() {
+    const double highest = std::ldexp(1.0, source_.coordinateBits) - 1;
+    auto value = [&](Interval to) {
+      return to.low + bits_.read(source_.coordinateBits) * (double{to.high} - to.low) / highest;
+    };
+    const double x = value(source_.x), y = value(source_.y);
+    return matrix_.map(Point{x, y});
+  }
+  /* Parts of the components' ranges; the decoding of parameters is the ramp's. */
+  void color(const ColorSpace& space, bool isParameter, Vertex& vertex) {
+    const double highest = std::ldexp(1.0, source_.componentBits) - 1;
+    for (int c = 0; c < components_; ++c) {
+      const double part = bits_.read(source_.componentBits) / highest;
+      const Interval decode = source_.colors[c], range = space.rangeOf(c);
+      vertex.color[c] =
+          static_cast<float>(isParameter ? part
+                                         : (decode.low + part * (decode.high - decode.low) - range.low) /
+                                               (range.high - range.low));
+    }
+  }
+  void alignToByte() { bits_.alignToByte(); }
+
+ private:
+  const MeshSource& source_;
+  const int components_;
+  const Matrix matrix_;
+  BitReader bits_;
+};
+
+/* A patch: sixteen control points in rows, and colours at the corners 00, 03, 33, 30 (row, column). */
+struct Patch {
+  Point points[4][4];
+  Vertex corners[4];
+};
+
+/* The order of control points in files: around the border, then the four within. */
+constexpr int spiral[16][2] = {{0, 0}, {0, 1}, {0, 2}, {0, 3}, {1, 3}, {2, 3}, {3, 3}, {3, 2},
+                               {3, 1}, {3, 0}, {2, 0}, {1, 0}, {1, 1}, {1, 2}, {2, 2}, {2, 1}};
+
+/* The inner points that make a tensor patch of a Coons patch. */
+void fillInner(Point (&p)[4][4]) {
+  auto inner = [&](int r, int c) {
+    const int fr = r == 1 ? 0 : 3, or_ = 3 - fr, fc = c == 1 ? 0 : 3, oc = 3 - fc; /* near and far borders */
+    p[r][c] = (p[fr][fc] * -4 + (p[fr][c] + p[r][fc]) * 6 - (p[fr][oc] + p[or_][fc]) * 2 +
+               (p[or_][c] + p[r][oc]) * 3 - p[or_][oc]) *
+              (1.0 / 9);
+  };
+  for (int r : {1, 2})
+    for (int c : {1, 2}) inner(r, c);
+}
+
+Point onCurve(const Point* p, int stride, double t) {
+  const double s = 1 - t;
+  return p[0] * (s * s * s) + p[stride] * (3 * s * s * t) + p[2 * stride] * (3 * s * t * t) +
+         p[3 * stride] * (t * t * t);
+}
+
+void paintPatch(const Patch& patch, TrianglePainter& painter) {
+  double reach = 0;
+  for (int i = 1; i < 16; ++i) {
+    const Point step =
+        patch.points[spiral[i][0]][spiral[i][1]] - patch.points[spiral[i - 1][0]][spiral[i - 1][1]];
+    reach = std::max(reach, length(step));
+  }
+  if (!std::isfinite(reach) || !painter.sees(&patch.points[0][0], 16)) return;
+  const int cells = static_cast<int>(std::clamp(reach / 2, 4.0, 40.0));
+  std::vector<Vertex> above(cells + 1), row(cells + 1);
+  for (int i = 0; i <= cells; ++i) {
+    const double u = static_cast<double>(i) / cells;
+    Point curve[4];
+    for (int c = 0; c < 4; ++c) curve[c] = onCurve(&patch.points[0][c], 4, u);
+    for (int j = 0; j <= cells; ++j) {
+      const double v = static_cast<double>(j) / cells;
+      row[j].at = onCurve(curve, 1, v);
+      for (int k = 0; k < painter.components(); ++k) {
+        const double start = patch.corners[0].color[k] * (1 - v) + patch.corners[1].color[k] * v;
+        const double end = patch.corners[3].color[k] * (1 - v) + patch.corners[2].color[k] * v;
+        row[j].color[k] = static_cast<float>(start * (1 - u) + end * u);
+      }
+    }
+    for (int j = 0; i > 0 && j < cells; ++j) {
+      painter.triangle(above[j], above[j + 1], row[j]);
+      painter.triangle(above[j + 1], row[j + 1], row[j]);
+    }
+    above.swap(row);
+  }
+}
+
+}  // namespace
+
+TAVRef<MeshShading> MeshShading::make(ShadingParts parts, Kind kind, MeshSource source, int verticesPerRow) {
+  if (!parts.space || parts.space->family == ColorSpace::indexed || kind < triangles || kind > tensorPatches)
+    return {};
+  if (!parts.functions.empty() && !suits(parts, 1)) return {};
+  const size_t n = parts.functions.empty() ? static_cast<size_t>(parts.space->colorComponents()) : 1;
+  if (source.colors.size() < n || !BitReader::isWidth(source.coordinateBits) ||
+      !BitReader::isWidth(source.componentBits))
+    return {};
+  if (kind == lattice ? verticesPerRow < 2
+                      : source.flagBits != 2 && source.flagBits != 4 && source.flagBits != 8)
+    return {};
+  return TAVMake<MeshShading>(std::move(parts), kind, std::move(source), verticesPerRow);
+}
+
+std::unique_ptr<Shader> MeshShading::shader(const ShaderTarget& target) const {
+  if (target.area.empty()) return nullptr;
+  TrianglePainter painter(*this, target);
+  const bool byParameter = !parts.functions.empty();
+  MeshReader reader(source, painter.components(), parts.matrix * target.matrix);
+  auto vertex = [&] {
+    Vertex v;
+    v.at = reader.point();
+    reader.color(*space, byParameter, v);
+    return v;
+  };
+
+  if (kind == triangles) {
+    Vertex last[3];
+    int known = 0;
+    while (reader.has(1, 1, true) && !painter.exhausted()) {
+      const int flag = reader.flag();
+      if (known < 3 || flag == 0)
+        known %= 3; /* flags within a new triangle do not count */
+      else if (flag == 1)
+        last[0] = last[1], last[1] = last[2], known = 2;
+      else
+        last[1] = last[2], known = 2;
+      last[known++] = vertex();
+      reader.alignToByte();
+      if (known == 3) painter.triangle(last[0], last[1], last[2]);
+    }
+  } else if (kind == lattice) {
+    std::vector<Vertex> above, row;
+    while (!painter.exhausted()) {
+      row.clear();
+      while (static_cast<int>(row.size()) < verticesPerRow && reader.has(1, 1, false)) {
+        row.push_back(vertex());
+        reader.alignToByte();
+      }
+      if (static_cast<int>(row.size()) < verticesPerRow) break;
+      for (size_t i = 0; !above.empty() && i + 1 < row.size(); ++i) {
+        painter.triangle(above[i], above[i + 1], row[i]);
+        painter.triangle(above[i + 1], row[i + 1], row[i]);
+      }
+      above.swap(row);
+    }
+  } else {
+    Patch patch;
+    const int all = kind == tensorPatches ? 16 : 12;
+    bool any = false;
+    while (reader.has(0, 0, true) && !painter.exhausted()) {
+      const int flag = any ? reader.flag() : (reader.flag(), 0);
+      const int given = flag ? 4 : 0;
+      if (!reader.has(all - given, flag ? 2 : 4, false)) break;
+      if (flag) {
+        /* The new patch starts along one side of the last. */
+        const Patch before = patch;
+        for (int i = 0; i < 4; ++i) {
+          const int* from = spiral[(flag * 3 + i) % 12];
+          patch.points[0][i] = before.points[from[0]][from[1]];
+        }
+        patch.corners[0] = before.corners[flag], patch.corners[1] = before.corners[(flag + 1) % 4];
+      }
+      for (int i = given; i < all; ++i) patch.points[spiral[i][0]][spiral[i][1]] = reader.point();
+      for (int i = flag ? 2 : 0; i < 4; ++i) reader.color(*space, byParameter, patch.corners[i]);
+      reader.alignToByte();
+      if (kind == coonsPatches) fillInner(patch.points);
+      paintPatch(patch, painter);
+      any = true;
+    }
+  }
+  return std::make_unique<PictureShader>(painter.take(), Matrix{}, false);
+}
+
+}  // namespace tovk::graphics

@@ -1,0 +1,50 @@
+/* Paints that are drawn themselves: the cells of tiling patterns, and soft masks made of transparency groups.
+ */
+#pragma once
+
+#include "platform/graphics/ports/display_list.h"
+
+namespace tovk::graphics {
+
+class PatternPaint : public Paint {
+ public:
+  enum Flags { tilingTypes = 0x700, colored = 0x1000, uncolored = 0x2000 };
+  struct Parts {
+    TAVRef<DisplayListPort> cell;
+    Matrix matrix; /* from the cell to the paint's space */
+    Rect box;
+    double xStep = 1, yStep = 1; /* may be negative */
+    PaintRef underlying;         /* the colour of an uncoloured pattern */
+    int64_t serial = 0;
+    uint32_t flags = colored;
+  };
+  static TAVRef<PatternPaint> make(Parts parts);
+  const Parts parts;
+
+  std::unique_ptr<Shader> shader(const ShaderTarget& target) const override;
+  uint64_t namedInks(const ShaderTarget& target) const override;
+
+  explicit PatternPaint(Parts parts) : Paint(pattern, {}), parts(std::move(parts)) {}
+};
+
+class SoftMaskPaint : public Paint {
+ public:
+  enum Kind { luminosity, alpha };
+  struct Parts {
+    TAVRef<DisplayListPort> group;
+    Matrix matrix; /* of the group; its list applies it already */
+    Rect box;
+    Kind kind = luminosity;
+    ColorSpaceRef space;
+    std::vector<float> backdrop; /* of a luminosity mask */
+    FunctionRef transfer;
+  };
+  static TAVRef<SoftMaskPaint> make(Parts parts);
+  const Parts parts;
+
+  std::unique_ptr<Shader> shader(const ShaderTarget& target) const override;
+
+  explicit SoftMaskPaint(Parts parts) : Paint(softMask, parts.space), parts(std::move(parts)) {}
+};
+
+}  // namespace tovk::graphics

@@ -1,0 +1,113 @@
+/* Colours that flow: between two points, between two circles, by a function of the place, or over a mesh. */
+#pragma once
+
+#include "platform/graphics/paints/paint.h"
+
+namespace tovk::graphics {
+
+/* What all shadings have. With functions, places have parameters, and the functions make colours of them. */
+struct ShadingParts {
+  ColorSpaceRef space;
+  FunctionList functions; /* one for all components, one for each, or for meshes none */
+  Matrix matrix;          /* from the shading to the paint's space */
+  std::vector<float> background;
+  std::optional<Rect> box;
+  bool antiAlias = false;
+};
+
+class Shading : public Paint {
+ public:
+  const ShadingParts parts;
+
+ protected:
+  Shading(Type type, ShadingParts given) : Paint(type, given.space), parts(std::move(given)) {}
+  /* Whether the functions take `inputs` numbers and make whole colours. */
+  static bool suits(const ShadingParts& parts, int inputs);
+};
+
+class AxialShading : public Shading {
+ public:
+  struct Axis {
+    Point start, end;
+    Interval domain;
+    bool extendStart = false, extendEnd = false;
+  };
+  static TAVRef<AxialShading> make(ShadingParts parts, const Axis& axis);
+  const Axis axis;
+  std::unique_ptr<Shader> shader(const ShaderTarget& target) const override;
+
+  AxialShading(ShadingParts parts, const Axis& axis) : Shading(axialShading, std::move(parts)), axis(axis) {}
+};
+
+class RadialShading : public Shading {
+ public:
+  struct Circles {
+    Point start;
+    double startRadius = 0;
+    Point end;
+    double endRadius = 0;
+    Interval domain;
+    bool extendStart = false, extendEnd = false;
+  };
+  static TAVRef<RadialShading> make(ShadingParts parts, const Circles& circles);
+  const Circles circles;
+  std::unique_ptr<Shader> shader(const ShaderTarget& target) const override;
+
+  RadialShading(ShadingParts parts, const Circles& circles)
+      : Shading(radialShading, std::move(parts)), circles(circles) {}
+};
+
+class FunctionShading : public Shading {
+ public:
+  static TAVRef<FunctionShading> make(ShadingParts parts, const Matrix& fromDomain, const Rect& domain);
+  const Matrix fromDomain;
+  const Rect domain;
+  std::unique_ptr<Shader> shader(const ShaderTarget& target) const override;
+
+  FunctionShading(ShadingParts parts, const Matrix& fromDomain, const Rect& domain)
+      : Shading(functionShading, std::move(parts)), fromDomain(fromDomain), domain(domain) {}
+};
+
+/* Packed vertices, as mesh shadings of PDF files have them. */
+struct MeshSource {
+  CTAVSharedBuff data;
+  int coordinateBits = 8;
+  Interval x, y;
+  int componentBits = 8;
+  std::vector<Interval> colors;
+  int flagBits = 0; /* none in a lattice */
+};
+
+class MeshShading : public Shading {
+ public:
+  enum Kind { triangles = 4, lattice = 5, coonsPatches = 6, tensorPatches = 7 };
+  static TAVRef<MeshShading> make(ShadingParts parts, Kind kind, MeshSource source, int verticesPerRow = 0);
+  const Kind kind;
+  const MeshSource source;
+  const int verticesPerRow;
+  std::unique_ptr<Shader> shader(const ShaderTarget& target) const override;
+
+  MeshShading(ShadingParts parts, Kind kind, MeshSource source, int verticesPerRow)
+      : Shading(kind == lattice ? latticeShading : meshShading, std::move(parts)),
+        kind(kind),
+        source(std::move(source)),
+        verticesPerRow(verticesPerRow) {}
+};
+
+/* The colours along one parameter, in a surface's inks. */
+class ColorRamp {
+ public:
+  ColorRamp(const ShadingParts& parts, Interval domain, const ShaderTarget& target);
+  /* 0 to 1 along the domain; what is no number, as in a mesh without end, counts as 0. */
+  const uint8_t* at(double part) const {
+    const double place = part > 0 ? std::min(part, 1.0) * steps + 0.5 : 0;
+    return &colors_[static_cast<size_t>(place) * inks_];
+  }
+
+ private:
+  static constexpr int steps = 1024;
+  const int inks_;
+  std::vector<uint8_t> colors_;
+};
+
+}  // namespace tovk::graphics

@@ -1,0 +1,136 @@
+#include "platform/graphics/ports/flattener.h"
+
+#include "platform/graphics/limits.h"
+#include "platform/graphics/raster/raster_port.h"
+
+namespace tovk::graphics {
+namespace {
+
+constexpr int64_t pictureBytes = 32 << 20;
+
+ImageRef blank(ColorSpaceRef space, const IntRect& bounds) {
+  Image::Parts parts;
+  parts.bitsPerPixel = 8 * space->components();
+  parts.space = std::move(space);
+  parts.bounds = bounds;
+  return Image::make(std::move(parts));
+}
+
+/* Puts the picture on paper: what is not opaque grows light. */
+void fade(const Image& image, const Image& mask) {
+  const ColorSpace::Family family = image.parts.space->family;
+  const int paper = family <= ColorSpace::rgb ? 255 : 0, n = image.components();
+  for (int y = image.parts.bounds.y0; y < image.parts.bounds.y1; ++y) {
+    uint8_t* pixel = image.row(y);
+    const uint8_t* alpha = mask.row(y);
+    for (int x = 0; x < image.width(); ++x, pixel += n)
+      for (int c = 0; c < n && alpha[x] != 255; ++c)
+        pixel[c] = static_cast<uint8_t>(paper + times(pixel[c], alpha[x]) - times(paper, alpha[x]));
+  }
+}
+
+}  // namespace
+
+TAVRef<FlatteningPort> FlatteningPort::make(FlatSettingsRef settings, ColorSpaceRef compositeSpace,
+                                            const Rect& bounds) {
+  if (!settings || !compositeSpace || compositeSpace->family > ColorSpace::cmyk ||
+      bounds.normalised().empty())
+    return {};
+  return TAVMake<FlatteningPort>(std::move(settings), std::move(compositeSpace), bounds.normalised());
+}
+
+void FlatteningPort::DefineSpotColorPlate(ColorSpaceRef ink) {
+  if (!ink || ink->family != ColorSpace::separation || IsSpotColorCs(*ink)) return;
+  if (spots_.size() + 5 < mostComponents) spots_.push_back(std::move(ink));
+}
+
+bool FlatteningPort::IsSpotColorCs(const ColorSpace& space) {
+  return space.family == ColorSpace::separation &&
+         std::any_of(spots_.begin(), spots_.end(),
+                     [&](const auto& spot) { return spot->colorants == space.colorants; });
+}
+
+namespace {
+
+/* Puts a layer on the target, whose state stays as it was. */
+bool play(const TAVRef<DisplayListPort>& layer, Port& target) {
+  if (!layer) return true;
+  target.GSave();
+  layer->Play(target);
+  target.GRestore();
+  return !target.GetTAVError();
+}
+
+}  // namespace
+
+bool FlatteningPort::ShowPageB(Port& target, TAVProgress* progress) {
+  if (GetTAVError()) return false;
+  const double scale = std::min({std::clamp(settings_->resolution, 36.0f, 2400.0f) / 72.0,
+                                 std::sqrt(limits::flattenedPixels / (bounds_.width() * bounds_.height())),
+                                 limits::flattenedSide / std::max(bounds_.width(), bounds_.height())});
+  const IntRect page =
+      pixelsOf({bounds_.x0 * scale, bounds_.y0 * scale, bounds_.x1 * scale, bounds_.y1 * scale});
+  PageLayers layers;
+  if (settings_->options & FlatSettings::allPictures) {
+    layers.pictured = this;
+    layers.pictures = {page};
+  } else {
+    layers = sortMarks(*this, page, scale, space_, spots_);
+  }
+  if (!play(layers.below, target)) return false;
+
+  const int inks = space_->colorComponents() + 1 + static_cast<int>(spots_.size());
+  const int64_t bytes =
+      settings_->maxImageSize > 0 ? std::min(settings_->maxImageSize, pictureBytes) : pictureBytes;
+  double done = 0, all = 0;
+  for (const IntRect& picture : layers.pictures) all += double(picture.width()) * picture.height();
+  for (const IntRect& picture : layers.pictures) {
+    const int height =
+        static_cast<int>(std::clamp<int64_t>(bytes / (int64_t{picture.width()} * inks), 1, picture.height()));
+    for (int top = picture.y0; top < picture.y1; top += height) {
+      const IntRect strip{picture.x0, top, picture.x1, std::min(top + height, picture.y1)};
+      if (!sendPicture(target, layers, strip, scale)) return false;
+      done += double(strip.width()) * strip.height();
+      if (progress && !progress->Update(static_cast<float>(done / all), 0, 0)) return false;
+    }
+  }
+  return play(layers.above, target);
+}
+
+bool FlatteningPort::sendPicture(Port& target, const PageLayers& layers, const IntRect& box,
+                                 double scale) const {
+  ImageList plates = {blank(space_, box)};
+  for (const ColorSpaceRef& spot : spots_) plates.push_back(blank(spot, box));
+  const ImageRef mask = blank(ColorSpace::device(ColorSpace::gray), box);
+  const TAVRef<RasterPort> port = RasterPort::makeComposite(plates, mask);
+  if (!port) return false;
+  port->SetMatrix({scale, 0, 0, scale, 0, 0});
+  layers.pictured->Play(*port);
+  if (port->GetTAVError()) return false;
+  for (const ImageRef& plate : plates) fade(*plate, *mask);
+
+  PaintRef picture = CompositePaint::make(plates);
+  if (plates.size() == 1) picture = ImagePaint::make(plates[0], {}, 0);
+  if (settings_->events)
+    if (const TAVRef<DisplayListPort> trapping = settings_->events->NewTrappingDataPort(0, *picture))
+      layers.picturedIn(box)->Play(*trapping);
+  target.GSave();
+  target.Concat({1 / scale, 0, 0, 1 / scale, 0, 0});
+  target.SetColorServer(picture, {}, false);
+  target.NewPath();
+  target.Rectangle(box.x0, box.y0, box.x1, box.y1);
+  target.Fill();
+  target.GRestore();
+  return !target.GetTAVError();
+}
+
+TAVRef<FlatteningPort> FlatteningPortManager::GetFlatteningPortForCurrentTile() const {
+  const Rect all = bounds_.normalised();
+  const double width = all.width() / columns_, height = all.height() / rows_;
+  const int column = tile_ % columns_, row = tile_ / columns_;
+  return FlatteningPort::make(settings_, space_,
+                              {all.x0 + column * width, all.y0 + row * height, all.x0 + (column + 1) * width,
+                               all.y0 + (row + 1) * height});
+}
+
+}  // namespace tovk::graphics

@@ -1,0 +1,79 @@
+/* Pages with transparency for targets that know none, such as printers. The page is recorded. Opaque texts
+ * and paths are sent on as they are; everything else becomes pictures of the page's inks. */
+#pragma once
+
+#include "platform/graphics/ports/page_marks.h"
+#include "platform/tav/streams.h"
+
+namespace tovk::graphics {
+
+/* For printers that trap: they want to know what went into a picture. */
+class FlattenerEvents {
+ public:
+  virtual ~FlattenerEvents() = default;
+  /* A list for the marks that `picture` shows, attached to that paint; empty when nobody asks. */
+  virtual TAVRef<DisplayListPort> NewTrappingDataPort(int state, Paint& picture) = 0;
+};
+
+struct FlatSettings : TAVObject {
+  enum Options { allPictures = 0x40 }; /* nothing but pixels */
+  uint32_t options = 0;
+  float resolution = 300;   /* of the pictures, in dots to the inch */
+  int64_t maxImageSize = 0; /* bytes of one picture; 0 for no limit of the caller's */
+  int32_t adaptiveThreshold = 0;
+  bool usesComplexRegions = false;
+  FlattenerEvents* events = nullptr; /* outlives the settings */
+};
+using FlatSettingsRef = TAVRef<FlatSettings>;
+
+class FlatteningPort : public DisplayListPort {
+ public:
+  /* `bounds` in the page's units, of 1/72 inch. Empty unless the space has process colours. */
+  static TAVRef<FlatteningPort> make(FlatSettingsRef settings, ColorSpaceRef compositeSpace,
+                                     const Rect& bounds);
+
+  const ColorSpaceRef& GetCompositeColorSpace() const { return space_; }
+  /* An ink that is printed by itself. */
+  void DefineSpotColorPlate(ColorSpaceRef ink);
+  bool IsSpotColorCs(const ColorSpace& space) override;
+
+  /* Sends the flattened page; false when it cannot be drawn, the target fails, or `progress` asks for an end.
+   */
+  bool ShowPageB(Port& target, TAVProgress* progress);
+
+  FlatteningPort(FlatSettingsRef settings, ColorSpaceRef space, const Rect& bounds)
+      : settings_(std::move(settings)), space_(std::move(space)), bounds_(bounds) {}
+
+ private:
+  bool sendPicture(Port& target, const PageLayers& layers, const IntRect& box, double scale) const;
+
+  const FlatSettingsRef settings_;
+  const ColorSpaceRef space_;
+  const Rect bounds_;
+  std::vector<ColorSpaceRef> spots_;
+};
+
+/* Gives out flattening ports for the tiles of a page, row by row. */
+class FlatteningPortManager : public TAVObject {
+ public:
+  FlatteningPortManager(FlatSettingsRef settings, ColorSpaceRef compositeSpace, const Rect& bounds,
+                        int columns, int rows)
+      : settings_(std::move(settings)),
+        space_(std::move(compositeSpace)),
+        bounds_(bounds),
+        columns_(std::clamp(columns, 1, 1000)),
+        rows_(std::clamp(rows, 1, 1000)) {}
+
+  TAVRef<FlatteningPort> GetFlatteningPortForCurrentTile() const;
+  /* False when there is none. */
+  bool NextTile() { return ++tile_ < columns_ * rows_; }
+
+ private:
+  const FlatSettingsRef settings_;
+  const ColorSpaceRef space_;
+  const Rect bounds_;
+  const int columns_, rows_;
+  int tile_ = 0;
+};
+
+}  // namespace tovk::graphics

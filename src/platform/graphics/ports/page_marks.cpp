@@ -1,0 +1,366 @@
+#include "platform/graphics/ports/page_marks.h"
+
+#include <cstring>
+#include <map>
+
+#include "platform/graphics/paints/replay_paint.h"
+
+namespace tovk::graphics {
+namespace {
+
+/* ---- Looking at marks ---- */
+
+struct Mark {
+  IntRect box;
+  bool opaque;     /* so that the target can paint it */
+  bool colorful;   /* an image or a shading, whose colours the target converts by itself */
+  bool overprints; /* and so shows what lies under it */
+  bool inked;      /* unlike paper */
+};
+
+Rect boundsOf(const Path& path, const Matrix& matrix) {
+  Rect box;
+  bool any = false;
+  for (Point p : path.points) {
+    p = matrix.map(p);
+    if (!any) box = {p.x, p.y, p.x, p.y}, any = true;
+    box = {std::min(box.x0, p.x), std::min(box.y0, p.y), std::max(box.x1, p.x), std::max(box.y1, p.y)};
+  }
+  return box;
+}
+
+/* An image mask of single bits: each pixel is painted or not. */
+bool isStencil(const Paint& mask) {
+  const auto* image = dynamic_cast<const ImagePaint*>(&mask);
+  return image && image->picture->parts.bitsPerPixel == 1;
+}
+
+/* Draws nothing, but notes where each mark would be and of what kind. */
+class MarkFinder : public StatePort {
+ public:
+  MarkFinder(const IntRect& area, const ColorSpaceRef& space) : paper_(space) { changed().clip.box = area; }
+  std::vector<Mark> marks;
+
+  /* Images have an opacity only where they bring one, and patterns where marks of their cells have. */
+  bool isOpaque(const Paint& paint) const {
+    if (const auto* constant = dynamic_cast<const ConstantPaint*>(&paint)) return constant->alpha() == 1;
+    if (const auto* pattern = dynamic_cast<const PatternPaint*>(&paint)) return isOpaque(*pattern);
+    if (paint.type == Paint::image) return !paint.space->hasAlpha();
+    return paint.type >= Paint::functionShading && paint.type <= Paint::latticeShading;
+  }
+
+  void Fill() override { addPath(0); }
+  void EOFill() override { addPath(0); }
+  void Stroke() override { addPath(strokeReach()); }
+  void DrawImage(ImageRef image, const Matrix& matrix, uint32_t flags) override {
+    if (!image) return add({}, {});
+    const TAVRef<ImagePaint> paint = ImagePaint::make(image, {}, 0);
+    add((matrix * state().matrix).map(rectOf(image->parts.bounds)),
+        flags & 1 ? kindOf(state().color.get(), paint.get()) : kindOf(paint.get(), state().mask.get()));
+  }
+  void ShadingFill(PaintRef shading) override {
+    add(rectOf(state().clip.box), kindOf(shading.get(), state().mask.get()));
+  }
+  void Show(const TextList& texts, uint32_t mode, const Matrix& matrix) override {
+    add(boundsOf(texts, matrix), kindOf(state().color.get(), state().mask.get()),
+        mode & showStroke ? strokeReach() : 0);
+  }
+
+  void Clip() override { clipTo(boundsOf(state().path, state().matrix)); }
+  void EOClip() override { Clip(); }
+  void TextClip(const TextList& texts) override {
+    if (const Rect box = boundsOf(texts, {}); !(box == Rect{})) clipTo(box);
+  }
+
+  /* What happens in a group that is painted as one counts for the group. */
+  void StartTransparencyGroup(const Rect& bounds, ColorSpaceRef space, bool isolated,
+                              bool knockout) override {
+    asOne_.push_back(knockout || !isNeutral() || state().mask || (!asOne_.empty() && asOne_.back()));
+    StatePort::StartTransparencyGroup(bounds, std::move(space), isolated, knockout);
+  }
+  void EndTransparencyGroup() override {
+    if (!asOne_.empty()) asOne_.pop_back();
+    StatePort::EndTransparencyGroup();
+  }
+
+ private:
+  enum class Kind { transparent, colorful, plain };
+
+  bool isNeutral() const { return state().alpha == 1 && state().blend == BlendMode::normal; }
+  Kind kindOf(const Paint* color, const Paint* mask) const {
+    if (!isNeutral() || (!asOne_.empty() && asOne_.back())) return Kind::transparent;
+    if (color && !isOpaque(*color)) return Kind::transparent;
+    const bool isPlain = !color || color->type == Paint::constant;
+    if (mask && !(isStencil(*mask) && isPlain)) return Kind::transparent;
+    return isPlain ? Kind::plain : Kind::colorful;
+  }
+  /* Each cell is looked at once. Of cells inside each other only the outer ones are. */
+  bool isOpaque(const PatternPaint& pattern) const {
+    const auto [known, isNew] = cells_->try_emplace(&pattern, false);
+    if (!isNew || depth_ >= 4) return known->second;
+    const TAVRef<MarkFinder> finder = TAVMake<MarkFinder>(IntRect{}, paper_);
+    finder->cells_ = cells_;
+    finder->depth_ = depth_ + 1;
+    pattern.parts.cell->Play(*finder);
+    const bool opaque = std::all_of(finder->marks.begin(), finder->marks.end(),
+                                    [](const Mark& mark) { return mark.opaque && !mark.overprints; });
+    return (*cells_)[&pattern] = opaque && (!pattern.parts.underlying || isOpaque(*pattern.parts.underlying));
+  }
+  static Rect rectOf(const IntRect& b) { return {double(b.x0), double(b.y0), double(b.x1), double(b.y1)}; }
+  double strokeReach() const {
+    const LineStyle& line = state().line;
+    const Matrix& m = state().matrix;
+    const double corner = line.join == LineJoin::miter ? std::max(line.miterLimit, 1.5) : 1.5;
+    return line.width / 2 * corner * std::max(std::hypot(m.a, m.b), std::hypot(m.c, m.d)) + 1;
+  }
+
+  void addPath(double reach) {
+    add(boundsOf(state().path, state().matrix), kindOf(state().color.get(), state().mask.get()), reach);
+    NewPath();
+  }
+  void add(Rect box, Kind kind, double reach = 0) {
+    box = {box.x0 - reach, box.y0 - reach, box.x1 + reach, box.y1 + reach};
+    marks.push_back({pixelsOf(box) & state().clip.box, kind != Kind::transparent, kind == Kind::colorful,
+                     state().overprint, isInked()});
+  }
+  bool isInked() const {
+    const auto* color = dynamic_cast<const ConstantPaint*>(state().color.get());
+    if (!color) return true;
+    const std::vector<float> ink = convertColor(color->space, paper_, color->values, {});
+    const float none = paper_->family == ColorSpace::cmyk ? 0.0f : 1.0f;
+    return std::any_of(ink.begin(), ink.end(), [&](float v) { return std::fabs(v - none) > 0.002f; });
+  }
+  void clipTo(const Rect& box) { changed().clip.box = changed().clip.box & pixelsOf(box); }
+
+  /* Of a text's outlines, on the device. */
+  Rect boundsOf(const TextList& texts, const Matrix& matrix) {
+    Path corners;
+    for (const TextRef& text : texts) {
+      if (!text || !text->font) continue;
+      for (const Glyph& glyph : text->glyphs) {
+        const auto [known, isNew] = glyphs_.try_emplace({text->font, glyph.id});
+        Path outline;
+        if (isNew && text->font->outline(glyph.id, outline)) known->second = graphics::boundsOf(outline, {});
+        const Rect& box = known->second;
+        if (box == Rect{}) continue;
+        Path two;
+        two.rect(box.x0, box.y0, box.x1, box.y1);
+        corners.append(two, text->glyphMatrix(glyph) * matrix);
+      }
+    }
+    return graphics::boundsOf(corners, state().matrix);
+  }
+  static Rect boundsOf(const Path& path, const Matrix& matrix) { return graphics::boundsOf(path, matrix); }
+
+  const ColorSpaceRef paper_;
+  std::vector<bool> asOne_;
+  std::shared_ptr<std::map<const PatternPaint*, bool>> cells_ =
+      std::make_shared<std::map<const PatternPaint*, bool>>();
+  int depth_ = 0;
+  struct ByAddress {
+    using Key = std::pair<TAVRef<GlyphSource>, uint32_t>;
+    bool operator()(const Key& a, const Key& b) const {
+      return std::pair(a.first.get(), a.second) < std::pair(b.first.get(), b.second);
+    }
+  };
+  std::map<ByAddress::Key, Rect, ByAddress> glyphs_;
+};
+
+/* ---- Places ---- */
+
+/* Remembers where marks are, to a small part of the page. */
+class Map {
+ public:
+  explicit Map(const IntRect& area)
+      : area_(area),
+        cell_(std::max({8, (area.width() + most - 1) / most, (area.height() + most - 1) / most})),
+        columns_((area.width() + cell_ - 1) / cell_),
+        rows_((area.height() + cell_ - 1) / cell_),
+        cells_(static_cast<size_t>(columns_) * rows_) {}
+
+  void add(const IntRect& box) {
+    each(box, [](uint8_t* cells, int count) { return std::memset(cells, 1, count), false; });
+  }
+  bool touches(const IntRect& box) {
+    return each(box, [](uint8_t* cells, int count) { return std::memchr(cells, 1, count) != nullptr; });
+  }
+
+  /* Boxes that cover all marks; a single one when there would be too many. */
+  std::vector<IntRect> boxes(size_t mostBoxes) const {
+    std::vector<IntRect> found;
+    size_t above = 0; /* where the boxes begin that reach the row */
+    for (int y = 0; y < rows_; ++y) {
+      const size_t first = found.size();
+      const uint8_t* row = &cells_[static_cast<size_t>(y) * columns_];
+      for (int x = 0; x < columns_; ++x) {
+        if (!row[x]) continue;
+        const int start = x;
+        while (x < columns_ && row[x]) ++x;
+        found.push_back({start, y, x, y + 1});
+      }
+      /* A row like the one before goes on with its boxes. */
+      const bool alike = first > above && found.size() - first == first - above &&
+                         std::equal(found.begin() + first, found.end(), found.begin() + above,
+                                    [&](const IntRect& a, const IntRect& b) {
+                                      return a.x0 == b.x0 && a.x1 == b.x1 && b.y1 == y;
+                                    });
+      if (alike) {
+        for (size_t i = above; i < first; ++i) found[i].y1 = y + 1;
+        found.resize(first);
+      } else {
+        above = first;
+      }
+    }
+    if (found.size() > mostBoxes) {
+      IntRect all;
+      for (const IntRect& box : found) all = all | box;
+      found = {all};
+    }
+    for (IntRect& b : found)
+      b = IntRect{area_.x0 + b.x0 * cell_, area_.y0 + b.y0 * cell_, area_.x0 + b.x1 * cell_,
+                  area_.y0 + b.y1 * cell_} &
+          area_;
+    return found;
+  }
+
+ private:
+  static constexpr int most = 256; /* cells across and down */
+
+  template <class F>
+  bool each(const IntRect& box, F&& f) {
+    const IntRect b = box & area_;
+    if (b.empty()) return false;
+    const int left = (b.x0 - area_.x0) / cell_, right = (b.x1 - 1 - area_.x0) / cell_;
+    for (int y = (b.y0 - area_.y0) / cell_; y <= (b.y1 - 1 - area_.y0) / cell_; ++y)
+      if (f(&cells_[static_cast<size_t>(y) * columns_ + left], right - left + 1)) return true;
+    return false;
+  }
+
+  const IntRect area_;
+  const int cell_, columns_, rows_;
+  std::vector<uint8_t> cells_;
+};
+
+/* ---- Taking marks apart ---- */
+
+/* Records what it gets, less the marks that are not wanted. */
+class SomeMarks : public DisplayListPort {
+ public:
+  explicit SomeMarks(std::vector<bool> wanted) : wanted_(std::move(wanted)) {}
+
+  void Fill() override { isNextWanted() ? DisplayListPort::Fill() : NewPath(); }
+  void EOFill() override { isNextWanted() ? DisplayListPort::EOFill() : NewPath(); }
+  void Stroke() override { isNextWanted() ? DisplayListPort::Stroke() : NewPath(); }
+  void DrawImage(ImageRef image, const Matrix& matrix, uint32_t flags) override {
+    if (isNextWanted()) DisplayListPort::DrawImage(std::move(image), matrix, flags);
+  }
+  void ShadingFill(PaintRef shading) override {
+    if (isNextWanted()) DisplayListPort::ShadingFill(std::move(shading));
+  }
+  void Show(const TextList& texts, uint32_t mode, const Matrix& matrix) override {
+    if (isNextWanted()) DisplayListPort::Show(texts, mode, matrix);
+  }
+
+ private:
+  bool isNextWanted() { return next_ < wanted_.size() && wanted_[next_++]; }
+  const std::vector<bool> wanted_;
+  size_t next_ = 0;
+};
+
+/* Opaque marks need no word of transparency. Single colours become those that pictures would give them. */
+class OpaqueMarks : public SomeMarks {
+ public:
+  OpaqueMarks(std::vector<bool> wanted, const TAVRef<MarkFinder>& finder, const ColorSpaceRef& space,
+              const std::vector<ColorSpaceRef>& spots)
+      : SomeMarks(std::move(wanted)), finder_(finder), space_(space), spots_(spots) {}
+
+  void SetColorServer(PaintRef paint, const Matrix& matrix, bool alphaIsShape) override {
+    if (!paint || !finder_->isOpaque(*paint)) return;
+    const auto* color = dynamic_cast<const ConstantPaint*>(paint.get());
+    if (color && !namesInk(*color->space)) {
+      ColorOptions options;
+      takeColorOptions(*drawingState(), options);
+      paint = ConstantPaint::make(space_, convertColor(color->space, space_, color->values, options));
+    }
+    SomeMarks::SetColorServer(std::move(paint), matrix, alphaIsShape);
+  }
+  void SetAlphaServer(PaintRef mask, const Matrix& matrix, bool alphaIsShape) override {
+    if (mask && !isStencil(*mask)) mask = {};
+    SomeMarks::SetAlphaServer(std::move(mask), matrix, alphaIsShape);
+  }
+  void SetAlpha(double, bool) override {}
+  void SetBlendingMode(BlendMode) override {}
+  void StartTransparencyGroup(const Rect&, ColorSpaceRef, bool, bool) override { GSave(); }
+  void EndTransparencyGroup() override { GRestore(); }
+
+ private:
+  /* Whether it speaks of an ink that the target prints by itself, or of all. */
+  bool namesInk(const ColorSpace& space) const {
+    static const CTAVStringAtom all = "All";
+    return std::any_of(space.colorants.begin(), space.colorants.end(), [&](const CTAVStringAtom& colorant) {
+      return colorant == all || std::any_of(spots_.begin(), spots_.end(), [&](const ColorSpaceRef& spot) {
+               return spot->colorants[0] == colorant;
+             });
+    });
+  }
+  const TAVRef<MarkFinder> finder_;
+  const ColorSpaceRef space_;
+  const std::vector<ColorSpaceRef> spots_;
+};
+
+template <class Kind>
+TAVRef<DisplayListPort> pick(const DisplayListPort& page, TAVRef<Kind> marks) {
+  page.Play(*marks);
+  return marks;
+}
+
+}  // namespace
+
+PageLayers sortMarks(const DisplayListPort& page, const IntRect& area, double scale,
+                     const ColorSpaceRef& space, const std::vector<ColorSpaceRef>& spots) {
+  const TAVRef<MarkFinder> finder = TAVMake<MarkFinder>(area, space);
+  finder->SetMatrix({scale, 0, 0, scale, 0, 0});
+  page.Play(*finder);
+  std::vector<Mark>& marks = finder->marks;
+
+  /* A mark that overprints others has to be mixed with them. */
+  Map earlier(area);
+  for (Mark& mark : marks) {
+    if (mark.overprints && earlier.touches(mark.box)) mark.opaque = false;
+    if (mark.inked) earlier.add(mark.box);
+  }
+  PageLayers layers;
+  layers.page = &page;
+  layers.isAbove.resize(marks.size());
+  std::vector<bool> isBelow(marks.size()), isPictured(marks.size());
+  Map covering(area), pictured(area);
+  for (size_t i = marks.size(); i-- > 0;) {
+    const Mark& mark = marks[i];
+    layers.isAbove[i] = mark.opaque && !covering.touches(mark.box);
+    isPictured[i] = !layers.isAbove[i];
+    /* Colours that the target converts must not meet those of a picture in the middle of an image. */
+    isBelow[i] = mark.opaque && !mark.colorful && !layers.isAbove[i];
+    if (isPictured[i]) covering.add(mark.box);
+    if (isPictured[i] && !isBelow[i]) pictured.add(mark.box);
+  }
+  for (const Mark& mark : marks) layers.boxes.push_back(mark.box);
+
+  /* Each picture plays the page again. */
+  constexpr size_t mostCalls = 20000000, mostPictures = 200;
+  layers.pictures = pictured.boxes(std::clamp<size_t>(mostCalls / (page.size() + 1), 1, mostPictures));
+  if (std::find(isBelow.begin(), isBelow.end(), true) != isBelow.end())
+    layers.below = pick(page, TAVMake<OpaqueMarks>(isBelow, finder, space, spots));
+  if (std::find(layers.isAbove.begin(), layers.isAbove.end(), true) != layers.isAbove.end())
+    layers.above = pick(page, TAVMake<OpaqueMarks>(layers.isAbove, finder, space, spots));
+  if (!layers.pictures.empty()) layers.pictured = pick(page, TAVMake<SomeMarks>(isPictured));
+  return layers;
+}
+
+TAVRef<DisplayListPort> PageLayers::picturedIn(const IntRect& box) const {
+  if (!page) return pictured;
+  std::vector<bool> wanted(boxes.size());
+  for (size_t i = 0; i < boxes.size(); ++i) wanted[i] = !isAbove[i] && !(boxes[i] & box).empty();
+  return pick(*page, TAVMake<SomeMarks>(std::move(wanted)));
+}
+
+}  // namespace tovk::graphics

@@ -1,0 +1,130 @@
+/* A port with a graphics state. By itself it only keeps and answers it; ports that draw or record derive from
+ * it. */
+#pragma once
+
+#include "platform/graphics/ports/port.h"
+#include "platform/graphics/raster/shape.h"
+
+namespace tovk::graphics {
+
+/* The pixels that can be painted: a box, and within it a shape where the clip is not a plain box. */
+struct ClipArea {
+  IntRect box;
+  std::shared_ptr<const Shape> shape;
+};
+
+struct DrawingState {
+  Matrix matrix; /* user space to device */
+  Path path;     /* in user space */
+  ClipArea clip; /* of ports with pixels */
+
+  LineStyle line;
+  double flatness = 0;
+  bool strokeAdjust = false;
+
+  PaintRef color;
+  Matrix colorMatrix; /* the paint's space to the device */
+  PaintRef mask;
+  Matrix maskMatrix;
+  bool maskIsShape = false;
+  double alpha = 1;
+  bool alphaIsShape = false;
+  BlendMode blend = BlendMode::normal;
+
+  bool overprint = false;
+  std::optional<int> overprintMode;
+  std::optional<colour::Intent> intent;
+  std::optional<FunctionRef> undercolorRemoval, blackGeneration;
+  DictionaryRef colorOptions;
+  FunctionList transfer;
+};
+
+/* What the state says about converting colours replaces what the options say. */
+void takeColorOptions(const DrawingState& state, ColorOptions& options);
+
+class StatePort : public Port {
+ public:
+  StatePort() { states_.emplace_back(); }
+
+  const DrawingState& state() const { return states_.back(); }
+  const DrawingState* drawingState() const override { return &state(); }
+  /* The path stays where it is on the device. */
+  void SetMatrix(const Matrix& matrix) override;
+
+  uint32_t PortOptions(OptionsChange change, uint32_t bits) override;
+  void GSave() override;
+  void GRestore() override;
+  void Concat(const Matrix& matrix) override { SetMatrix(matrix * state().matrix); }
+
+  void NewPath() override { path().clear(); }
+  void MoveTo(Point p) override {
+    keepError([&] { path().moveTo(p); });
+  }
+  void RMoveTo(Point p) override {
+    keepError([&] { path().moveTo(path().current() + p); });
+  }
+  void LineTo(Point p) override {
+    keepError([&] { path().lineTo(p); });
+  }
+  void CurveTo(Point p, Point q, Point r) override {
+    keepError([&] { path().curveTo(p, q, r); });
+  }
+  void CurveToV(Point q, Point r) override {
+    keepError([&] { path().curveTo(path().current(), q, r); });
+  }
+  void ClosePath() override {
+    keepError([&] { path().closePath(); });
+  }
+  void Rectangle(double x0, double y0, double x1, double y1) override {
+    keepError([&] { path().rect(x0, y0, x1, y1); });
+  }
+  void Fill() override { NewPath(); }
+  void EOFill() override { NewPath(); }
+  void Stroke() override { NewPath(); }
+
+  void SetLineWidth(double width) override { changed().line.width = width; }
+  void SetLineCap(LineCap cap) override { changed().line.cap = cap; }
+  void SetLineJoin(LineJoin join) override { changed().line.join = join; }
+  void SetMiterLimit(double limit) override { changed().line.miterLimit = limit; }
+  void SetLineDash(double phase, std::vector<double> dashes) override;
+  void SetFlat(double flatness) override { changed().flatness = flatness; }
+  void SetStrokeAdjust(bool on) override { changed().strokeAdjust = on; }
+  void SetTransfer(FunctionList functions) override;
+
+  void SetColorServer(PaintRef paint, const Matrix& matrix, bool alphaIsShape) override;
+  void SetAlphaServer(PaintRef paint, const Matrix& matrix, bool alphaIsShape) override;
+  void SetAlpha(double alpha, bool isShape) override;
+  void SetBlendingMode(BlendMode mode) override { recolored().blend = mode; }
+  void StartTransparencyGroup(const Rect& bounds, ColorSpaceRef space, bool isolated, bool knockout) override;
+  void EndTransparencyGroup() override;
+
+  void SetOverPrint(bool on) override { recolored().overprint = on; }
+  void SetOverPrintMode(int mode) override { recolored().overprintMode = mode; }
+  void SetRenderIntent(colour::Intent intent) override { recolored().intent = intent; }
+  void SetUnderColorRemoval(FunctionRef function) override {
+    recolored().undercolorRemoval = std::move(function);
+  }
+  void SetBlackGeneration(FunctionRef function) override {
+    recolored().blackGeneration = std::move(function);
+  }
+  void SetColorConvertOptions(DictionaryRef options) override;
+  DictionaryRef GetColorConvertOptions() override { return state().colorOptions; }
+
+ protected:
+  DrawingState& changed() { return states_.back(); }
+  /* The state, about to change in what colours marks: whatever was made of it no longer counts. */
+  DrawingState& recolored() {
+    colorsChanged();
+    return states_.back();
+  }
+  virtual void colorsChanged() {}
+  Path& path() { return states_.back().path; }
+  uint32_t options() const { return options_; }
+
+ private:
+  std::vector<DrawingState> states_; /* the present one last */
+  std::vector<size_t> groups_;       /* how many states there were when each open group began */
+  uint32_t options_ = smoothText | smoothLines | smoothImages;
+};
+
+}  // namespace tovk::graphics

@@ -1,0 +1,118 @@
+#include "platform/graphics/raster/picture.h"
+
+#include <cstring>
+
+namespace tovk::graphics {
+namespace {
+
+constexpr double fixedOne = 65536;
+
+/* A coordinate counted in 1/65536, far from overflow whatever the matrix. */
+int64_t fixed(double v) { return v == v ? static_cast<int64_t>(std::clamp(v, -1e9, 1e9) * fixedOne) : 0; }
+
+}  // namespace
+
+PictureShader::PictureShader(Surface picture, const Matrix& toPicture, bool smooth, bool repeats)
+    : picture_(std::move(picture)), toPicture_(toPicture), smooth_(smooth), repeats_(repeats) {}
+
+void PictureShader::row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) {
+  const IntRect& bounds = picture_.bounds;
+  if (toPicture_ == Matrix{} && y >= bounds.y0 && y < bounds.y1 && x >= bounds.x0 && x + count <= bounds.x1)
+    return copied(x, y, count, colors, alpha);
+  const Point from = toPicture_.map(Point{x + 0.5, y + 0.5});
+  if (smooth_)
+    mixed(from, count, colors, alpha);
+  else
+    nearest(from, count, colors, alpha);
+  if (ends_) cutOff(from, count, alpha);
+}
+
+void PictureShader::cutOff(Point at, int count, uint8_t* alpha) const {
+  const Point step{toPicture_.a, toPicture_.b};
+  /* A pixel that the border runs through may have its centre outside. */
+  const double x = std::fabs(toPicture_.a) + std::fabs(toPicture_.c),
+               y = std::fabs(toPicture_.b) + std::fabs(toPicture_.d);
+  const Rect seen{ends_->x0 - x, ends_->y0 - y, ends_->x1 + x, ends_->y1 + y};
+  for (int i = 0; i < count; ++i, at = at + step)
+    if (!(at.x >= seen.x0 && at.x <= seen.x1 && at.y >= seen.y0 && at.y <= seen.y1)) alpha[i] = 0;
+}
+
+/* Pixel for pixel. */
+void PictureShader::copied(int x, int y, int count, uint8_t* colors, uint8_t* alpha) const {
+  if (picture_.alpha)
+    std::memcpy(alpha, picture_.at(picture_.alpha, x, y), count);
+  else
+    std::memset(alpha, 255, count);
+  const int inks = picture_.inks.count();
+  int first = 0;
+  for (const Plane& plane : picture_.colors) {
+    const int n = plane.components;
+    const uint8_t* from = picture_.at(plane, x, y);
+    if (n == inks)
+      std::memcpy(colors, from, static_cast<size_t>(count) * n);
+    else
+      for (int i = 0; i < count; ++i) std::memcpy(colors + i * inks + first, from + i * n, n);
+    first += n;
+  }
+}
+
+void PictureShader::nearest(Point from, int count, uint8_t* colors, uint8_t* alpha) const {
+  int64_t u = fixed(from.x), v = fixed(from.y);
+  const int64_t du = fixed(toPicture_.a), dv = fixed(toPicture_.b);
+  const int inks = picture_.inks.count();
+  for (int i = 0; i < count; ++i, u += du, v += dv, colors += inks) {
+    const int px = column(u >> 16);
+    const int py = line(v >> 16);
+    uint8_t* to = colors;
+    for (const Plane& plane : picture_.colors) {
+      const uint8_t* pixel = picture_.at(plane, px, py);
+      if (plane.components == 3)
+        to[0] = pixel[0], to[1] = pixel[1], to[2] = pixel[2];
+      else if (plane.components == 1)
+        to[0] = pixel[0];
+      else
+        std::memcpy(to, pixel, plane.components);
+      to += plane.components;
+    }
+    alpha[i] = picture_.alpha ? *picture_.at(picture_.alpha, px, py) : 255;
+  }
+}
+
+/* Between the centres of four pixels, each counting by its nearness and its opacity. */
+void PictureShader::mixed(Point from, int count, uint8_t* colors, uint8_t* alpha) const {
+  int64_t u = fixed(from.x - 0.5), v = fixed(from.y - 0.5);
+  const int64_t du = fixed(toPicture_.a), dv = fixed(toPicture_.b);
+  for (int i = 0; i < count; ++i, u += du, v += dv) {
+    const int64_t px = u >> 16, py = v >> 16;
+    const int fx = static_cast<int>(u >> 8 & 255), fy = static_cast<int>(v >> 8 & 255);
+    const int xs[2] = {column(px), column(px + 1)};
+    const int ys[2] = {line(py), line(py + 1)};
+    uint32_t weights[4] = {static_cast<uint32_t>((256 - fx) * (256 - fy)),
+                           static_cast<uint32_t>(fx * (256 - fy)), static_cast<uint32_t>((256 - fx) * fy),
+                           static_cast<uint32_t>(fx * fy)};
+    uint32_t total = 65536;
+    alpha[i] = 255;
+    if (picture_.alpha) {
+      uint32_t opacity = 0, sum = 0;
+      for (int k = 0; k < 4; ++k) {
+        const uint32_t a = *picture_.at(picture_.alpha, xs[k % 2], ys[k / 2]);
+        opacity += weights[k] * a;
+        weights[k] = weights[k] * a / 255;
+        sum += weights[k];
+      }
+      alpha[i] = static_cast<uint8_t>((opacity + 32768) >> 16);
+      total = std::max(sum, 1u);
+    }
+    for (const Plane& plane : picture_.colors) {
+      const uint8_t* corners[4];
+      for (int k = 0; k < 4; ++k) corners[k] = picture_.at(plane, xs[k % 2], ys[k / 2]);
+      for (int c = 0; c < plane.components; ++c) {
+        uint32_t sum = total / 2;
+        for (int k = 0; k < 4; ++k) sum += weights[k] * corners[k][c];
+        *colors++ = static_cast<uint8_t>(total == 65536 ? sum >> 16 : sum / total);
+      }
+    }
+  }
+}
+
+}  // namespace tovk::graphics

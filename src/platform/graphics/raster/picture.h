@@ -1,0 +1,38 @@
+/* A surface seen through a matrix: how images, pattern cells and masks reach the pixels of another surface.
+ */
+#pragma once
+
+#include "platform/graphics/paints/paint.h"
+
+namespace tovk::graphics {
+
+class PictureShader : public Shader {
+ public:
+  /* `toPicture` maps surface pixels to pixels of the picture. Beyond its borders the picture starts
+   * again, or goes on as its last pixels are. `smooth` mixes neighbours. */
+  PictureShader(Surface picture, const Matrix& toPicture, bool smooth, bool repeats = false);
+  /* Leaves out what lies further beyond these bounds, in pixels of the surface, than a soft edge does. */
+  void endAt(const Rect& bounds) { ends_ = bounds; }
+  void row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) override;
+
+ private:
+  int column(int64_t x) const { return inside(x, picture_.bounds.x0, picture_.bounds.x1); }
+  int line(int64_t y) const { return inside(y, picture_.bounds.y0, picture_.bounds.y1); }
+  int inside(int64_t v, int low, int high) const {
+    if (v >= low && v < high) return static_cast<int>(v);
+    if (!repeats_) return v < low ? low : high - 1;
+    const int64_t size = high - low, at = (v - low) % size;
+    return static_cast<int>(low + (at < 0 ? at + size : at));
+  }
+  void copied(int x, int y, int count, uint8_t* colors, uint8_t* alpha) const;
+  void cutOff(Point from, int count, uint8_t* alpha) const;
+  void nearest(Point from, int count, uint8_t* colors, uint8_t* alpha) const;
+  void mixed(Point from, int count, uint8_t* colors, uint8_t* alpha) const;
+
+  const Surface picture_;
+  const Matrix toPicture_;
+  const bool smooth_, repeats_;
+  std::optional<Rect> ends_; /* in the picture */
+};
+
+}  // namespace tovk::graphics

@@ -1,0 +1,78 @@
+#include "platform/graphics/raster/polygons.h"
+
+namespace tovk::graphics {
+
+Rect Polygons::bounds() const {
+  if (points.empty()) return {};
+  Rect box{points[0].x, points[0].y, points[0].x, points[0].y};
+  for (Point p : points)
+    box = {std::min(box.x0, p.x), std::min(box.y0, p.y), std::max(box.x1, p.x), std::max(box.y1, p.y)};
+  return box;
+}
+
+namespace {
+
+/* As many equal steps of the parameter as keep the chords within the tolerance (by the second differences,
+ * which bound the curve's second derivative). */
+int stepsOf(Point p0, Point p1, Point p2, Point p3, double tolerance) {
+  const Point u = p0 - p1 * 2 + p2, v = p1 - p2 * 2 + p3;
+  const double bend = std::sqrt(std::max(dot(u, u), dot(v, v)));
+  return static_cast<int>(std::clamp(std::ceil(std::sqrt(0.75 * bend / tolerance)), 1.0, 1000.0));
+}
+
+void addCurve(Point p0, Point p1, Point p2, Point p3, double tolerance, std::vector<Point>& out) {
+  const int steps = stepsOf(p0, p1, p2, p3, tolerance);
+  const Point c = (p1 - p0) * 3, b = (p2 - p1) * 3 - c, a = p3 - p0 - c - b;
+  for (int i = 1; i < steps; ++i) {
+    const double t = static_cast<double>(i) / steps;
+    out.push_back(((a * t + b) * t + c) * t + p0);
+  }
+  out.push_back(p3);
+}
+
+}  // namespace
+
+void flatten(const Path& path, const Matrix& matrix, double tolerance, Polygons& out) {
+  const Point* p = path.points.data();
+  Point start, current;
+  bool open = false; /* whether `start` stands in the chain already */
+  auto begin = [&] {
+    if (!open) out.points.push_back(start);
+    open = true;
+  };
+  for (Path::Step step : path.steps) {
+    Point to[3];
+    const int count = step == Path::close ? 0 : step == Path::curve ? 3 : 1;
+    bool sound = true;
+    for (int i = 0; i < count; ++i) {
+      to[i] = matrix.map(*p++);
+      sound &= bringNear(to[i]);
+    }
+    if (!sound) continue;
+    switch (step) {
+      case Path::move:
+        out.endChain(false);
+        start = current = to[0];
+        open = false;
+        break;
+      case Path::line:
+        begin();
+        out.points.push_back(current = to[0]);
+        break;
+      case Path::curve:
+        begin();
+        addCurve(current, to[0], to[1], to[2], tolerance, out.points);
+        current = to[2];
+        break;
+      case Path::close:
+        begin();
+        out.endChain(true);
+        current = start;
+        open = false;
+        break;
+    }
+  }
+  out.endChain(false);
+}
+
+}  // namespace tovk::graphics

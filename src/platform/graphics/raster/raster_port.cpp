@@ -1,0 +1,405 @@
+#include "platform/graphics/raster/raster_port.h"
+
+#include <cstring>
+
+#include "platform/graphics/raster/glyph_cache.h"
+#include "platform/graphics/limits.h"
+#include "platform/graphics/raster/raster_parts.h"
+
+namespace tovk::graphics {
+namespace {
+
+/* How far lines may stray from curves, in pixels. */
+double toleranceOf(double flatness) { return std::clamp(flatness / 10, 0.1, 1.0); }
+
+Plane planeOf(const Image& image) {
+  return {image.parts.buffer.data(), static_cast<ptrdiff_t>(image.parts.rowBytes), image.components()};
+}
+
+/* Bits are painted as bytes, and go into the image when the port is asked for it or ends. */
+bool isBitmap(const Image& image) { return image.parts.bitsPerPixel == 1; }
+
+}  // namespace
+
+Shape boxShape(const IntRect& box) {
+  Shape shape;
+  shape.start(box.y0);
+  for (int y = box.y0; y < box.y1 && box.x0 < box.x1; ++y) {
+    shape.add(box.x0, box.x1, 255);
+    shape.endRow();
+  }
+  return shape;
+}
+
+/* ---- Making ---- */
+
+TAVRef<RasterPort> RasterPort::make(ImageRef image) {
+  if (!image || image->isVirtual() || image->parts.space->hasAlpha()) return {};
+  const ColorSpaceRef& space = image->parts.space;
+  if (space->family == ColorSpace::indexed || space->family == ColorSpace::lab) return {};
+  if (image->bitsPerComponent() != 8 && !(isBitmap(*image) && space->family == ColorSpace::gray)) return {};
+  Surface surface;
+  surface.bounds = image->parts.bounds;
+  surface.inks = {space, {}};
+  if (isBitmap(*image)) {
+    surface.colors.push_back(surface.newPlane(1));
+    for (int y = surface.bounds.y0; y < surface.bounds.y1; ++y)
+      unpackSamples(image->row(y), 0, surface.bounds.width(), 1, true,
+                    surface.at(surface.colors[0], surface.bounds.x0, y));
+  } else {
+    surface.colors.push_back(planeOf(*image));
+  }
+  TAVRef<RasterPort> port = TAVMake<RasterPort>(std::move(surface));
+  port->images_ = {std::move(image)};
+  return port;
+}
+
+TAVRef<RasterPort> RasterPort::makeComposite(ImageList images, ImageRef mask) {
+  if (images.empty() || images.size() > mostComponents || !images[0]) return {};
+  const IntRect bounds = images[0]->parts.bounds;
+  auto suits = [&](const ImageRef& image) {
+    return image && !image->isVirtual() && !image->parts.space->hasAlpha() &&
+           image->bitsPerComponent() == 8 && image->parts.bounds == bounds;
+  };
+  if (!std::all_of(images.begin(), images.end(), suits)) return {};
+  const bool hasProcess = images[0]->parts.space->isProcess();
+  for (size_t i = hasProcess; i < images.size(); ++i)
+    if (images[i]->parts.space->family != ColorSpace::separation) return {};
+  if (!hasProcess) return mask ? TAVRef<RasterPort>() : makePlates(std::move(images));
+
+  Surface surface;
+  surface.bounds = bounds;
+  surface.inks.space = images[0]->parts.space;
+  for (const ImageRef& image : images) surface.colors.push_back(planeOf(*image));
+  for (size_t i = 1; i < images.size(); ++i)
+    surface.inks.spots.push_back(images[i]->parts.space->colorants[0]);
+  if (mask && (!suits(mask) || mask->components() != 1)) return {};
+  if (mask) surface.alpha = planeOf(*mask);
+  TAVRef<RasterPort> port = TAVMake<RasterPort>(std::move(surface));
+  port->images_ = std::move(images);
+  if (mask) port->images_.push_back(std::move(mask)); /* keeps its memory */
+  return port;
+}
+
+/* Marks are painted on a surface that has all inks of the process, too. */
+TAVRef<RasterPort> RasterPort::makePlates(ImageList images) {
+  Surface surface;
+  surface.bounds = images[0]->parts.bounds;
+  surface.inks.space = ColorSpace::device(ColorSpace::cmyk);
+  for (const ImageRef& image : images)
+    if (const ColorSpace& ink = *image->parts.space; ink.base->inkNamed(ink.colorants[0]) >= 0)
+      surface.inks.space = ink.base;
+  surface.colors.push_back(surface.newPlane(surface.inks.space->colorComponents()));
+  std::vector<std::pair<int, int>> plates;
+  for (const ImageRef& image : images) {
+    const CTAVStringAtom& name = image->parts.space->colorants[0];
+    if (const int ink = surface.inks.space->inkNamed(name); ink >= 0) {
+      plates.emplace_back(0, ink);
+    } else {
+      plates.emplace_back(surface.colors.size(), 0);
+      surface.colors.push_back(surface.newPlane(1));
+      surface.inks.spots.push_back(name);
+    }
+  }
+  TAVRef<RasterPort> port = TAVMake<RasterPort>(std::move(surface));
+  port->images_ = std::move(images);
+  port->plates_ = std::move(plates);
+  port->Erase();
+  return port;
+}
+
+RasterPort::RasterPort(Surface surface, int depth, std::shared_ptr<int64_t> replays)
+    : base_(std::move(surface)),
+      depth_(depth),
+      replays_(replays ? std::move(replays) : std::make_shared<int64_t>(limits::replayedCalls)) {
+  changed().clip.box = base_.bounds;
+}
+
+RasterPort::~RasterPort() { Flush(); }
+
+void RasterPort::Flush() {
+  const IntRect& bounds = base_.bounds;
+  for (size_t i = 0; i < plates_.size(); ++i) {
+    const Plane& plane = base_.colors[plates_[i].first];
+    const bool isLight = !base_.subtractive(plates_[i].first);
+    for (int y = bounds.y0; y < bounds.y1; ++y) {
+      const uint8_t* from = base_.at(plane, bounds.x0, y) + plates_[i].second;
+      uint8_t* to = images_[i]->row(y);
+      for (int x = 0; x < bounds.width(); ++x, from += plane.components)
+        to[x] = static_cast<uint8_t>(isLight ? 255 - *from : *from);
+    }
+  }
+  if (images_.empty() || !isBitmap(*images_[0])) return;
+  const Image& image = *images_[0];
+  for (int y = bounds.y0; y < bounds.y1; ++y) {
+    const uint8_t* from = base_.at(base_.colors[0], bounds.x0, y);
+    uint8_t* to = image.row(y);
+    std::memset(to, 0, (bounds.width() + 7) / 8);
+    for (int x = 0; x < bounds.width(); ++x)
+      if (from[x] >= 128) to[x / 8] = static_cast<uint8_t>(to[x / 8] | 0x80 >> x % 8);
+  }
+}
+
+ImageRef RasterPort::GetImage(size_t index) {
+  Flush();
+  const size_t count = images_.size() - (base_.alpha && !images_.empty() ? 1 : 0);
+  return index < count ? images_[index] : ImageRef{};
+}
+
+void RasterPort::Erase() {
+  for (size_t p = 0; p < base_.colors.size(); ++p) {
+    const uint8_t paper = base_.subtractive(p) || base_.alpha ? 0 : 255;
+    for (int y = base_.bounds.y0; y < base_.bounds.y1; ++y)
+      std::memset(base_.at(base_.colors[p], base_.bounds.x0, y), paper,
+                  static_cast<size_t>(base_.bounds.width()) * base_.colors[p].components);
+  }
+  for (int y = base_.bounds.y0; base_.alpha && y < base_.bounds.y1; ++y)
+    std::memset(base_.at(base_.alpha, base_.bounds.x0, y), 0, base_.bounds.width());
+}
+
+bool RasterPort::SetDstProfile(ProfileRef profile) {
+  recolored();
+  destination_ = std::move(profile);
+  return static_cast<bool>(destination_);
+}
+
+void RasterPort::SourceCopy() {
+  recolored();
+  copiesColors_ = true;
+  Fill();
+  copiesColors_ = false;
+  recolored();
+}
+
+/* ---- Paths ---- */
+
+void RasterPort::harden(Shape& shape, uint32_t smoothing) const {
+  if (options() & smoothing) return;
+  /* Something thinner than a pixel must not vanish. */
+  bool any = false;
+  for (int y = shape.top(); y < shape.bottom() && !any; ++y)
+    for (const Run& run : shape.row(y)) any |= run.coverage >= 128;
+  const int least = any ? 128 : 1;
+  Shape hard;
+  hard.start(shape.top());
+  for (int y = shape.top(); y < shape.bottom(); ++y) {
+    for (const Run& run : shape.row(y))
+      if (static_cast<int>(run.coverage) >= least) hard.add(run.x, run.end(), 255);
+    hard.endRow();
+  }
+  shape = std::move(hard);
+}
+
+void RasterPort::pathShape(bool evenOdd, const IntRect& area) {
+  polygons_.clear();
+  flatten(state().path, state().matrix, toleranceOf(state().flatness), polygons_);
+  rasterizer_.fill(polygons_, evenOdd, area, shape_);
+  harden(shape_);
+}
+
+namespace {
+
+/* Where a stroke of whole pixels must lie: odd widths on the centres of pixels, even ones between them. */
+std::optional<Path> onWholePixels(const Path& path, const Matrix& matrix, double width) {
+  if (!matrix.axisParallel()) return std::nullopt;
+  Path snapped;
+  snapped.append(path, matrix);
+  const double shift = static_cast<int64_t>(width) % 2 ? 0.5 : 0;
+  Point last;
+  size_t at = 0;
+  for (Path::Step step : snapped.steps) {
+    if (step == Path::curve) return std::nullopt;
+    if (step == Path::close) continue;
+    Point& p = snapped.points[at++];
+    if (!(std::fabs(p.x) < farAway && std::fabs(p.y) < farAway)) return std::nullopt;
+    if (step == Path::line && std::fabs(p.x - last.x) > 0.01 && std::fabs(p.y - last.y) > 0.01)
+      return std::nullopt;
+    last = p;
+    p = {std::floor(p.x - shift + 0.5) + shift, std::floor(p.y - shift + 0.5) + shift};
+  }
+  return snapped;
+}
+
+}  // namespace
+
+void RasterPort::strokeShape(const Path& path, const IntRect& area) {
+  const DrawingState& s = state();
+  const double tolerance = toleranceOf(s.flatness);
+  polygons_.clear();
+  LineStyle line = s.line;
+  const double scale = s.matrix.scale();
+  const bool whole = s.strokeAdjust || options() & wholePixels;
+  if (!(options() & smoothLines) && line.width * scale < 1) line.width = 0;
+  if (whole && line.width * scale < 1000) {
+    const double width = std::max(1.0, std::floor(line.width * scale + 0.5));
+    if (const std::optional<Path> snapped = onWholePixels(path, s.matrix, width)) {
+      line.width = width;
+      line.phase *= scale;
+      for (double& dash : line.dashes) dash *= scale;
+      stroke(*snapped, line, Matrix{}, area, tolerance, polygons_);
+      rasterizer_.fill(polygons_, false, area, shape_);
+      return harden(shape_);
+    }
+  }
+  stroke(path, line, s.matrix, area, tolerance, polygons_);
+  rasterizer_.fill(polygons_, false, area, shape_);
+  harden(shape_);
+}
+
+void RasterPort::fillPath(bool evenOdd) {
+  keepError([&] {
+    pathShape(evenOdd, state().clip.box);
+    paint(shape_);
+  });
+  NewPath();
+}
+
+void RasterPort::Stroke() {
+  keepError([&] {
+    strokeShape(state().path, state().clip.box);
+    paint(shape_);
+  });
+  NewPath();
+}
+
+void RasterPort::clipPath(bool evenOdd) {
+  keepError([&] {
+    pathShape(evenOdd, state().clip.box);
+    clipTo(std::move(shape_));
+  });
+}
+
+void RasterPort::clipTo(Shape shape) {
+  ClipArea& clip = changed().clip;
+  if (clip.shape) shape = intersection(shape, *clip.shape);
+  clip.box = shape.bounds() & clip.box;
+  if (clip.box.empty() || shape.isBox())
+    clip.shape = nullptr;
+  else
+    clip.shape = std::make_shared<const Shape>(std::move(shape));
+}
+
+bool RasterPort::touches(const IntRect& box, bool evenOdd, bool stroked) {
+  bool any = false;
+  keepError([&] {
+    const ClipArea& clip = state().clip;
+    if (stroked)
+      strokeShape(state().path, box & clip.box);
+    else
+      pathShape(evenOdd, box & clip.box);
+    any = !(clip.shape ? intersection(shape_, *clip.shape) : shape_).empty();
+  });
+  return any;
+}
+
+/* ---- Text ---- */
+
+void RasterPort::fillGlyphs(const Text& text, const Matrix& matrix) {
+  GlyphCache& cache = GlyphCache::get();
+  const double tolerance = toleranceOf(0);
+  for (const Glyph& glyph : text.glyphs) {
+    const Matrix place = text.glyphMatrix(glyph) * matrix;
+    const GlyphCache::Placed placed = cache.find(text.font, glyph.id, place, tolerance);
+    if (placed.tooLarge) {
+      Path outline;
+      if (!text.font->outline(glyph.id, outline)) continue;
+      polygons_.clear();
+      flatten(outline, place, tolerance, polygons_);
+      rasterizer_.fill(polygons_, false, state().clip.box, shape_);
+      paint(shape_);
+    } else if (placed.shape) {
+      paint(*placed.shape, placed.dx, placed.dy);
+    }
+  }
+}
+
+bool RasterPort::addOutlines(const TextList& texts, const Matrix& matrix, Path& out) const {
+  bool any = false;
+  for (const TextRef& text : texts) {
+    if (!text || !text->font) continue;
+    for (const Glyph& glyph : text->glyphs) {
+      Path outline;
+      if (!text->font->outline(glyph.id, outline) || outline.empty()) continue;
+      out.append(outline, text->glyphMatrix(glyph) * matrix);
+      any = true;
+    }
+  }
+  return any;
+}
+
+void RasterPort::Show(const TextList& texts, uint32_t mode, const Matrix& matrix) {
+  keepError([&] {
+    const DrawingState& s = state();
+    /* Overlapping glyphs of a text must not show through each other. */
+    const bool alone = s.alpha < 1 || s.blend != BlendMode::normal || !(options() & smoothText);
+    Path outlines;
+    if (((mode & showFill) && alone) || mode & showStroke) addOutlines(texts, matrix, outlines);
+    if (mode & showFill && !alone) {
+      for (const TextRef& text : texts)
+        if (text && text->font) fillGlyphs(*text, matrix * s.matrix);
+    } else if (mode & showFill) {
+      polygons_.clear();
+      flatten(outlines, s.matrix, toleranceOf(0), polygons_);
+      rasterizer_.fill(polygons_, false, s.clip.box, shape_);
+      harden(shape_, smoothText);
+      paint(shape_);
+    }
+    if (mode & showStroke) {
+      strokeShape(outlines, s.clip.box);
+      paint(shape_);
+    }
+  });
+}
+
+/* A text without any outline clips nothing. */
+void RasterPort::TextClip(const TextList& texts) {
+  keepError([&] {
+    Path outlines;
+    if (!addOutlines(texts, Matrix{}, outlines)) return;
+    polygons_.clear();
+    flatten(outlines, state().matrix, toleranceOf(0), polygons_);
+    rasterizer_.fill(polygons_, false, state().clip.box, shape_);
+    clipTo(std::move(shape_));
+  });
+}
+
+/* ---- Images and shadings ---- */
+
+void RasterPort::DrawImage(ImageRef image, const Matrix& matrix, uint32_t flags) {
+  if (!image) return;
+  GSave();
+  keepError([&] {
+    const PaintRef picture = ImagePaint::make(image, matrix, flags & ImagePaint::interpolate);
+    if (flags & 1)
+      SetAlphaServer(picture, Matrix{}, false);
+    else
+      SetColorServer(picture, Matrix{}, false);
+    const IntRect& b = image->parts.bounds;
+    Path& corners = path();
+    corners.clear();
+    Path box;
+    box.rect(b.x0, b.y0, b.x1, b.y1);
+    corners.append(box, matrix);
+  });
+  Fill();
+  GRestore();
+}
+
+void RasterPort::ShadingFill(PaintRef shading) {
+  GSave();
+  SetColorServer(std::move(shading), Matrix{}, false);
+  keepError([&] {
+    withoutBackground_ = true;
+    paint(boxShape(state().clip.box));
+  });
+  withoutBackground_ = false;
+  GRestore();
+}
+
+bool RasterPort::IsSpotColorCs(const ColorSpace& space) {
+  const std::vector<CTAVStringAtom>& spots = base_.inks.spots;
+  return space.family == ColorSpace::separation &&
+         std::find(spots.begin(), spots.end(), space.colorants[0]) != spots.end();
+}
+
+}  // namespace tovk::graphics

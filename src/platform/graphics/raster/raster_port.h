@@ -1,0 +1,117 @@
+/* A port that paints pixels.
+ *
+ * Every mark is a shape: coverage, cut by the clip, weakened by mask and opacity, coloured by a paint, and
+ * put on the surface row by row. Groups are surfaces of their own that are painted onto the one below when
+ * they end. */
+#pragma once
+
+#include "platform/graphics/raster/composite.h"
+#include "platform/graphics/raster/rasterizer.h"
+#include "platform/graphics/ports/state_port.h"
+
+namespace tovk::graphics {
+
+class RasterPort : public StatePort {
+ public:
+  /* Empty when the image cannot be painted on. Its pixels stay as they are. */
+  static TAVRef<RasterPort> make(ImageRef image);
+  /* Paints on all images at once, each taking its own ink, and keeps the opacity in the mask, if there is
+   * one. The first image has the process colours, unless all are plates of single inks. */
+  static TAVRef<RasterPort> makeComposite(ImageList images, ImageRef mask);
+  /* Over a surface that outlives the port. `depth` counts the replays that it stands in. */
+  explicit RasterPort(Surface surface, int depth = 0, std::shared_ptr<int64_t> replays = nullptr);
+  ~RasterPort() override;
+
+  Type GetPortType() const override { return raster; }
+  ImageRef GetImage(size_t index); /* in order; empty past the last */
+  /* Paper: white, or no ink and no coverage where there is opacity. */
+  void Erase();
+  /* What device colours of the image mean; whether it was taken. */
+  bool SetDstProfile(ProfileRef profile);
+  /* Fills as Fill does, but takes colours of the surface's family as they are. */
+  void SourceCopy();
+  /* Brings images that are not painted in place, those of single bits and plates of process inks, up to date.
+   */
+  void Flush();
+
+  void Fill() override { fillPath(false); }
+  void EOFill() override { fillPath(true); }
+  void Stroke() override;
+  void Clip() override { clipPath(false); }
+  void EOClip() override { clipPath(true); }
+  void StartTransparencyGroup(const Rect& bounds, ColorSpaceRef space, bool isolated, bool knockout) override;
+  void EndTransparencyGroup() override;
+  void DrawImage(ImageRef image, const Matrix& matrix, uint32_t flags) override;
+  void ShadingFill(PaintRef shading) override;
+  void Show(const TextList& texts, uint32_t mode, const Matrix& matrix) override;
+  void TextClip(const TextList& texts) override;
+  bool IsSpotColorCs(const ColorSpace& space) override;
+
+  /* Whether painting the path would touch a pixel of the box. Nothing is painted, and the path stays. */
+  bool InFill(const IntRect& box) { return touches(box, false, false); }
+  bool InEOFill(const IntRect& box) { return touches(box, true, false); }
+  bool InStroke(const IntRect& box) { return touches(box, false, true); }
+
+  /* For shaders that replay into a port of their own. */
+  Surface takeSurface() { return std::move(base_); }
+  void setColorOptions(const ColorOptions& options) { givenOptions_ = options; }
+  /* All marks take this colour, whatever colours are set: cells that only bring shapes. */
+  void lockColor(PaintRef paint, const Matrix& matrix);
+  void SetColorServer(PaintRef paint, const Matrix& matrix, bool alphaIsShape) override;
+
+ protected:
+  void colorsChanged() override;
+
+ private:
+  struct Group;
+  struct Brush;
+  struct Mask;
+
+  /* The innermost group's surface, or the port's own. */
+  Surface& target();
+  ColorOptions colorOptions() const;
+  ShaderTarget shaderTarget(const Inks& inks, const Matrix& matrix, const IntRect& area) const;
+
+  void pathShape(bool evenOdd, const IntRect& area);
+  void strokeShape(const Path& path, const IntRect& area);
+  /* Without smoothing a pixel is painted or not. */
+  void harden(Shape& shape, uint32_t smoothing = smoothLines) const;
+  void fillPath(bool evenOdd);
+  void clipPath(bool evenOdd);
+  void clipTo(Shape shape);
+  bool touches(const IntRect& box, bool evenOdd, bool stroked);
+  void fillGlyphs(const Text& text, const Matrix& matrix);
+  /* Adds the outlines to `out`, in user space; whether there was any. */
+  bool addOutlines(const TextList& texts, const Matrix& matrix, Path& out) const;
+
+  /* Paints a shape, moved by whole pixels, with the current colour. */
+  void paint(const Shape& shape, int dx = 0, int dy = 0);
+  void paintPixels(int x, int y, int count);
+  void prepareBrush(const IntRect& mark, const IntRect& sight);
+  Shader* maskShader(const IntRect& mark, const IntRect& sight);
+
+  static TAVRef<RasterPort> makePlates(ImageList images);
+
+  Surface base_;
+  ImageList images_;
+  std::vector<std::pair<int, int>> plates_; /* where each image's ink is: the surface's plane and component */
+  const int depth_;
+  const std::shared_ptr<int64_t> replays_; /* shared with the ports of patterns and masks */
+  std::vector<std::unique_ptr<Group>> groups_;
+  int64_t groupBytes_ = 0;
+  ProfileRef destination_;
+  ColorOptions givenOptions_; /* where the state has none */
+  bool colorLocked_ = false, copiesColors_ = false, withoutBackground_ = false;
+
+  Rasterizer rasterizer_;
+  Polygons polygons_;
+  Shape shape_;
+  std::unique_ptr<Brush> brush_;                               /* the current colour on the present target */
+  std::unique_ptr<Mask> mask_;                                 /* the current soft mask, likewise */
+  std::vector<uint8_t> coverage_, opacity_, colors_, maskRow_; /* of the row being painted */
+};
+
+/* All pixels of a box. */
+Shape boxShape(const IntRect& box);
+
+}  // namespace tovk::graphics

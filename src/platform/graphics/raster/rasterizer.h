@@ -1,0 +1,30 @@
+/* Turns polygons into shapes.
+ *
+ * Each edge adds the signed area that it cuts off to the cells it crosses, so that the sum of a row's cells
+ * up to a pixel is the pixel's coverage. Touched cells are marked in bits; a sweep over the marks gives runs
+ * of equal coverage and leaves all cells zero for the next polygons. The cost follows the length of the
+ * outline, not the area inside. */
+#pragma once
+
+#include "platform/graphics/raster/polygons.h"
+#include "platform/graphics/raster/shape.h"
+
+namespace tovk::graphics {
+
+class Rasterizer {
+ public:
+  /* `out` becomes the part of the polygons inside `clip`. */
+  void fill(const Polygons& polygons, bool evenOdd, const IntRect& clip, Shape& out);
+
+ private:
+  void edge(Point from, Point to);
+  void rowEdge(int row, int from, int to, int height);
+  void sweep(bool evenOdd, int left, Shape& out);
+
+  int width_ = 0, height_ = 0; /* of the band being filled */
+  size_t stride_ = 0, words_ = 0;
+  std::vector<uint32_t> cells_; /* zero between fills; sums may wrap for absurd windings */
+  std::vector<uint64_t> touched_;
+};
+
+}  // namespace tovk::graphics

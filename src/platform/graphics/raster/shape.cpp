@@ -1,0 +1,44 @@
+#include "platform/graphics/raster/shape.h"
+
+#include <climits>
+
+namespace tovk::graphics {
+
+IntRect Shape::bounds() const {
+  IntRect box{INT_MAX, INT_MAX, INT_MIN, INT_MIN};
+  for (int y = top(); y < bottom(); ++y) {
+    const Row runs = row(y);
+    if (runs.first == runs.last) continue;
+    box = {std::min(box.x0, runs.first->x), std::min(box.y0, y), std::max(box.x1, runs.last[-1].end()),
+           y + 1};
+  }
+  return box.x0 == INT_MAX ? IntRect{} : box;
+}
+
+bool Shape::isBox() const {
+  const IntRect box = bounds();
+  for (int y = box.y0; y < box.y1; ++y) {
+    int x = box.x0;
+    for (const Run& run : row(y)) {
+      if (run.x != x || run.coverage != 255) return false;
+      x = run.end();
+    }
+    if (x != box.x1) return false;
+  }
+  return true;
+}
+
+Shape intersection(const Shape& a, const Shape& b) {
+  Shape both;
+  const int top = std::max(a.top(), b.top()), bottom = std::min(a.bottom(), b.bottom());
+  both.start(top);
+  for (int y = top; y < bottom; ++y) {
+    const Shape::Row clip = b.row(y);
+    eachRun(a.row(y), 0, &clip, INT_MIN, INT_MAX,
+            [&](int x, int end, int coverage) { both.add(x, end, coverage); });
+    both.endRow();
+  }
+  return both;
+}
+
+}  // namespace tovk::graphics

@@ -1,0 +1,306 @@
+/* A path is flattened in user space, cut into dashes, and each piece is outlined: along its left side, around
+ * its end, back along its right side and around its start. The outline is made of pieces that all turn the
+ * same way, so overlaps never leave holes. Only then is it mapped to device space, which lets pens be oval.
+ */
+#include "platform/graphics/raster/stroke.h"
+
+#include <numbers>
+
+namespace tovk::graphics {
+namespace {
+
+constexpr double finestPeriod = 0.1;   /* of a dash pattern, in pixels */
+constexpr double mostDashes = 20000;   /* of one line */
+constexpr size_t mostPoints = 1 << 23; /* of the outlines of one stroke */
+constexpr double finestArc = 0.01;     /* the least turn between two points of it */
+
+class Outliner {
+ public:
+  Outliner(const LineStyle& style, double width, const Matrix& matrix, double tolerance, Polygons& out)
+      : style_(style), radius_(width / 2), matrix_(matrix), out_(out) {
+    const double sagitta = std::clamp(tolerance / std::max(radius_, 1e-9), 1e-6, 0.5);
+    arcStep_ = std::max(2 * std::acos(1 - sagitta), finestArc);
+  }
+
+  /* Whether there are so many outlines that no more are made. */
+  bool full() const { return out_.points.size() > mostPoints; }
+
+  void chain(const Point* points, size_t count, bool closed) {
+    if (full()) return;
+    points_.clear();
+    for (size_t i = 0; i < count; ++i)
+      if (points_.empty() || !(points_.back() == points[i])) points_.push_back(points[i]);
+    if (closed && points_.size() > 1 && points_.front() == points_.back()) points_.pop_back();
+    if (points_.size() < 2) {
+      if (count > 1 || closed) speck();
+      return;
+    }
+    const size_t edges = points_.size() - (closed ? 0 : 1);
+    directions_.resize(edges);
+    lengths_.resize(edges);
+    for (size_t i = 0; i < edges; ++i) {
+      const Point along = points_[(i + 1) % points_.size()] - points_[i];
+      lengths_[i] = length(along);
+      directions_[i] = along * (1 / lengths_[i]);
+    }
+    if (closed) {
+      for (size_t i = 0; i < edges; ++i) corner(points_[i], (i + edges - 1) % edges, i, 1);
+      out_.endChain(true);
+      for (size_t i = edges; i-- > 0;) corner(points_[i], i, (i + edges - 1) % edges, -1);
+    } else {
+      cap(points_[0], directions_[0] * -1);
+      for (size_t i = 1; i < edges; ++i) corner(points_[i], i - 1, i, 1);
+      cap(points_[edges], directions_[edges - 1]);
+      for (size_t i = edges; i-- > 1;) corner(points_[i], i, i - 1, -1);
+    }
+    out_.endChain(true);
+  }
+
+ private:
+  void emit(Point p) {
+    p = matrix_.map(p);
+    if (bringNear(p)) out_.points.push_back(p);
+  }
+  static Point leftOf(Point direction) { return {-direction.y, direction.x}; }
+
+  /* A subpath without length: caps alone. */
+  void speck() {
+    if (style_.cap == LineCap::butt) return;
+    cap(points_[0], {-1, 0});
+    cap(points_[0], {1, 0});
+    out_.endChain(true);
+  }
+
+  /* From the left side to the right side of a line that ends at `p`. */
+  void cap(Point p, Point direction) {
+    const Point side = leftOf(direction) * radius_, ahead = direction * radius_;
+    switch (style_.cap) {
+      case LineCap::butt: emit(p + side), emit(p - side); break;
+      case LineCap::square: emit(p + side + ahead), emit(p - side + ahead); break;
+      case LineCap::round: emit(p + side), arc(p, side, -std::numbers::pi), emit(p - side); break;
+    }
+  }
+
+  /* The points between `from` and the end of the arc around `p`, both left out. */
+  void arc(Point p, Point from, double angle) {
+    const int steps = static_cast<int>(std::ceil(std::fabs(angle) / arcStep_));
+    for (int i = 1; i < steps; ++i) {
+      const double turn = angle * i / steps, c = std::cos(turn), s = std::sin(turn);
+      emit(p + Point{from.x * c - from.y * s, from.x * s + from.y * c});
+    }
+  }
+
+  /* The left side of a corner, met on the way from edge `before` to edge `after`; way is -1 going backwards.
+   */
+  void corner(Point p, size_t before, size_t after, double way) {
+    const Point in = directions_[before] * way, out = directions_[after] * way;
+    const Point sideIn = leftOf(in) * radius_, sideOut = leftOf(out) * radius_;
+    const double cosine = dot(in, out), sine = cross(in, out);
+    const Point tip = (sideIn + sideOut) * (1 / (1 + cosine)); /* where the two sides meet */
+    if (sine > 0 || (sine == 0 && (cosine > 0 || way < 0))) {
+      /* The inner side. Where both edges are long enough their sides cross at the tip. */
+      const double reach = radius_ * sine / (1 + cosine);
+      if (2 * reach <= std::min(lengths_[before], lengths_[after])) return emit(p + tip);
+      return emit(p + sideIn), emit(p), emit(p + sideOut);
+    }
+    const bool smooth = cosine > 0.97; /* inside a curve, mostly */
+    if (smooth ||
+        (style_.join == LineJoin::miter && 2 <= style_.miterLimit * style_.miterLimit * (1 + cosine)))
+      return emit(p + tip);
+    emit(p + sideIn);
+    if (style_.join == LineJoin::round) arc(p, sideIn, -std::acos(std::clamp(cosine, -1.0, 1.0)));
+    emit(p + sideOut);
+  }
+
+  const LineStyle& style_;
+  const double radius_;
+  const Matrix matrix_;
+  double arcStep_;
+  Polygons& out_;
+  std::vector<Point> points_, directions_;
+  std::vector<double> lengths_;
+};
+
+class Dasher {
+ public:
+  Dasher(const LineStyle& style, double period, const Rect& visible, double reach, Outliner& outliner)
+      : dashes_(style.dashes),
+        period_(period),
+        phase_(std::fmod(style.phase, period)),
+        visible_(visible),
+        reach_(reach),
+        outliner_(outliner) {
+    if (phase_ < 0) phase_ += period_;
+  }
+
+  void chain(const Point* points, size_t count, bool closed) {
+    restart();
+    first_.clear();
+    piece_.clear();
+    const bool startsOn = on();
+    if (startsOn) piece_.push_back(points[0]);
+    whole_ = true;
+    for (size_t i = 1; i < count + closed; ++i) line(points[i - 1], points[i % count]);
+    if (closed && startsOn && on() && !first_.empty()) {
+      piece_.insert(piece_.end(), first_.begin(), first_.end()); /* the last dash runs on into the first */
+      first_.clear();
+    } else if (closed && startsOn && on() && whole_) {
+      return outliner_.chain(points, count, true); /* one dash longer than the path */
+    }
+    finish();
+    if (!first_.empty()) outliner_.chain(first_.data(), first_.size(), false);
+  }
+
+ private:
+  bool on() const { return index_ % 2 == 0; }
+  void restart() {
+    index_ = 0;
+    left_ = dashes_[0];
+    advance(phase_);
+  }
+  /* Moves along the pattern without drawing. */
+  void advance(double way) {
+    way = std::fmod(way, period_);
+    while (way > 0 && way >= left_) {
+      way -= left_;
+      next();
+    }
+    left_ -= way;
+  }
+  void next() {
+    ++index_;
+    if (index_ == dashes_.size() * 2) index_ = 0;
+    left_ = dashes_[index_ % dashes_.size()];
+  }
+
+  /* How far along a line from p it can be seen, and until where; nowhere: the second is the smaller. */
+  std::pair<double, double> inSight(Point p, Point direction) const {
+    double first = 1e300, last = -1e300, left = 1e300, right = -1e300;
+    for (Point corner : {Point{visible_.x0, visible_.y0}, Point{visible_.x1, visible_.y0},
+                         Point{visible_.x0, visible_.y1}, Point{visible_.x1, visible_.y1}}) {
+      const double along = dot(corner - p, direction), aside = cross(direction, corner - p);
+      first = std::min(first, along), last = std::max(last, along);
+      left = std::min(left, aside), right = std::max(right, aside);
+    }
+    if (!(left <= reach_ && right >= -reach_)) return {0, -1};
+    return {first - reach_, last + reach_};
+  }
+
+  void line(Point p, Point q) {
+    const double total = length(q - p);
+    if (total == 0) return;
+    const Point direction = (q - p) * (1 / total);
+    auto [from, to] = inSight(p, direction);
+    from = std::max(from, 0.0), to = std::min(to, total);
+    if (!(from < to)) from = to = total;
+    double at = 0;
+    if (from > 2 * period_) {
+      /* Out of sight: only the state matters. The dash under way ends somewhere out there. */
+      finish();
+      advance(from);
+      at = from;
+      if (on()) piece_.push_back(p + direction * at);
+    }
+    const double end = to > total - 2 * period_ ? total : to;
+    if ((end - at) / period_ > mostDashes) { /* too fine to be told apart */
+      const Point solid[] = {p + direction * at, p + direction * end};
+      outliner_.chain(solid, 2, false);
+      finish();
+      at = end, left_ = 0;
+    }
+    while (at + left_ <= end && !outliner_.full()) {
+      at += left_;
+      const Point here = p + direction * at;
+      if (on()) {
+        piece_.push_back(here);
+        /* A dash without length still has a direction, for its caps. */
+        if (piece_.size() == 1 || (piece_.size() == 2 && piece_[0] == here))
+          piece_ = {here - direction * (1e-6 * period_), here};
+        finish();
+      }
+      next();
+      if (on()) piece_.push_back(here);
+    }
+    left_ -= end - at;
+    if (left_ < 0) left_ = 0;
+    if (end < total) {
+      finish();
+      advance(total - end);
+    }
+    if (on()) piece_.push_back(q);
+  }
+
+  void finish() {
+    if (piece_.size() > 1) {
+      if (whole_)
+        first_ = piece_; /* it may have to be joined to the last one */
+      else
+        outliner_.chain(piece_.data(), piece_.size(), false);
+    }
+    whole_ = false;
+    piece_.clear();
+  }
+
+  const std::vector<double>& dashes_;
+  const double period_;
+  double phase_;
+  const Rect visible_;
+  const double reach_; /* of a line's marks beyond the line itself */
+  Outliner& outliner_;
+  size_t index_ = 0;  /* counts twice through a pattern of odd length */
+  double left_ = 0;   /* of the present dash or gap */
+  bool whole_ = true; /* nothing has ended since the start of the chain */
+  std::vector<Point> piece_, first_;
+};
+
+/* The length of the pattern, or 0 for a solid line. */
+double periodOf(const LineStyle& style, double scale) {
+  double sum = 0;
+  for (double dash : style.dashes) {
+    if (!(dash >= 0)) return 0;
+    sum += dash;
+  }
+  if (style.dashes.size() % 2) sum *= 2;
+  return std::isfinite(sum) && std::isfinite(style.phase) && sum * scale >= finestPeriod ? sum : 0;
+}
+
+}  // namespace
+
+void stroke(const Path& path, const LineStyle& style, const Matrix& matrix, const IntRect& visible,
+            double tolerance, Polygons& out) {
+  const std::optional<Matrix> back = matrix.inverse();
+  const double scale = matrix.scale();
+  /* The thinnest line is a pixel wide, however the pixels lie in user space; so is any line on a flattened
+   * plane. */
+  const bool thinnest = !(style.width > 0) || !back;
+  const double width = thinnest ? 1 : std::min(style.width, 1e12);
+  const Matrix toDevice = thinnest ? Matrix{} : matrix;
+  const double unit = thinnest ? 1 : std::max(std::hypot(matrix.a, matrix.b), std::hypot(matrix.c, matrix.d));
+
+  Polygons chains;
+  flatten(path, thinnest ? matrix : Matrix{}, tolerance / unit, chains);
+  Outliner outliner(style, width, toDevice, tolerance / unit, out);
+
+  LineStyle dashed = style;
+  if (thinnest)
+    for (double& dash : dashed.dashes) dash *= scale;
+  if (thinnest) dashed.phase *= scale;
+  const double period = periodOf(dashed, thinnest ? 1 : scale);
+  Rect box{static_cast<double>(visible.x0), static_cast<double>(visible.y0), static_cast<double>(visible.x1),
+           static_cast<double>(visible.y1)};
+  if (!thinnest) box = back->map(box);
+  const double reach = width / 2 * std::clamp(style.miterLimit, 1.5, 10.0);
+  Dasher dasher(dashed, period > 0 ? period : 1, box, reach, outliner);
+
+  uint32_t start = 0;
+  for (const Polygons::Chain& chain : chains.chains) {
+    const Point* points = chains.points.data() + start;
+    if (period > 0)
+      dasher.chain(points, chain.end - start, chain.closed);
+    else
+      outliner.chain(points, chain.end - start, chain.closed);
+    start = chain.end;
+  }
+}
+
+}  // namespace tovk::graphics

@@ -1,0 +1,25 @@
+/* Strokes become polygons to be filled by the non-zero rule. */
+#pragma once
+
+#include "platform/graphics/raster/polygons.h"
+
+namespace tovk::graphics {
+
+enum class LineCap { butt, round, square };
+enum class LineJoin { miter, round, bevel };
+
+struct LineStyle {
+  double width = 1; /* 0 is the thinnest line of the device */
+  LineCap cap = LineCap::butt;
+  LineJoin join = LineJoin::miter;
+  double miterLimit = 10;
+  std::vector<double> dashes; /* in user space, as the width */
+  double phase = 0;
+};
+
+/* Adds the outline of the stroked path to `out`, in device space. Dashes are only made where they can be
+ * seen, near `visible`; those too fine to be told apart are drawn solid. */
+void stroke(const Path& path, const LineStyle& style, const Matrix& matrix, const IntRect& visible,
+            double tolerance, Polygons& out);
+
+}  // namespace tovk::graphics

@@ -1,0 +1,175 @@
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <limits>
+
+#include "platform/color/installed.h"
+#include "platform/graphics/convert.h"
+
+using namespace tovk;
+using namespace tovk::graphics;
+
+namespace {
+
+using Color = std::vector<float>;
+
+ColorSpaceRef device(ColorSpace::Family family) { return ColorSpace::device(family); }
+ColorSpaceRef standard(colour::Space space) {
+  return ColorSpace::calibrated(colour::Profile::standard(space));
+}
+
+void expectNear(const Color& got, const Color& wanted, float tolerance, const char* what) {
+  ASSERT_EQ(got.size(), wanted.size()) << what;
+  for (size_t i = 0; i < got.size(); ++i)
+    EXPECT_NEAR(got[i], wanted[i], tolerance) << what << ", component " << i;
+}
+
+TEST(Colours, ConvertByFormula) {
+  const struct {
+    ColorSpace::Family from, to;
+    Color in, out;
+  } cases[] = {
+      {ColorSpace::rgb, ColorSpace::gray, {1, 0, 0}, {0.3f}},
+      {ColorSpace::cmyk, ColorSpace::gray, {0, 0, 0, 0.25f}, {0.75f}},
+      {ColorSpace::cmyk, ColorSpace::rgb, {0.5f, 0, 0, 0.75f}, {0, 0.25f, 0.25f}},
+      {ColorSpace::rgb, ColorSpace::cmyk, {0.8f, 0.5f, 0.2f}, {0, 0.3f, 0.6f, 0.2f}},
+      {ColorSpace::gray, ColorSpace::cmyk, {0.25f}, {0, 0, 0, 0.75f}},
+      {ColorSpace::rgb, ColorSpace::rgb, {2, -1, std::numeric_limits<float>::quiet_NaN()}, {1, 0, 0}},
+  };
+  for (const auto& c : cases)
+    expectNear(convertColor(device(c.from), device(c.to), c.in, {}), c.out, 1e-5f, "formula");
+}
+
+TEST(Colours, ConvertByProfile) {
+  const ColorSpaceRef rgb = standard(colour::Space::rgb), cmyk = standard(colour::Space::cmyk);
+  const ColorSpaceRef lab = standard(colour::Space::lab);
+  expectNear(convertColor(rgb, lab, {1, 1, 1}, {}), {100, 0, 0}, 0.5f, "white");
+  expectNear(convertColor(rgb, lab, {1, 0, 0}, {}), {54, 81, 70}, 2, "red");
+  expectNear(convertColor(rgb, cmyk, {1, 1, 1}, {}), {0, 0, 0, 0}, 0.02f, "paper");
+  expectNear(convertColor(cmyk, rgb, {0, 0, 0, 0}, {}), {1, 1, 1}, 0.02f, "paper");
+  /* Solid inks look as in print, not as the formulas have them. */
+  const Color cyan = convertColor(cmyk, rgb, {1, 0, 0, 0}, {});
+  EXPECT_LT(cyan[0], 0.2f);
+  EXPECT_NEAR(cyan[2], 0.88f, 0.08f);
+  /* There and back. */
+  for (const Color& color : {Color{0.5f, 0.5f, 0.5f}, Color{0.7f, 0.4f, 0.3f}, Color{0.2f, 0.4f, 0.3f}})
+    expectNear(convertColor(cmyk, rgb, convertColor(rgb, cmyk, color, {}), {}), color, 0.03f,
+               "there and back");
+  /* A default profile speaks for device colours; numbers of one family stay as they are without one. */
+  ColorOptions options;
+  options.rgb = colour::Profile::sRgb();
+  expectNear(convertColor(device(ColorSpace::rgb), lab, {1, 1, 1}, options), {100, 0, 0}, 0.5f,
+             "default profile");
+  expectNear(convertColor(cmyk, device(ColorSpace::cmyk), {1, 0.5f, 0, 0}, {}), {1, 0.5f, 0, 0}, 1e-4f,
+             "same family");
+}
+
+TEST(Colours, MakeCalibratedProfiles) {
+  const colour::CalRgb wide{{0.9505f, 1, 1.089f},
+                            {0, 0, 0},
+                            {0.4124f, 0.2126f, 0.0193f, 0.3576f, 0.7152f, 0.1192f, 0.1805f, 0.0722f, 0.9505f},
+                            {2.2f, 2.2f, 2.2f}};
+  const auto profile = colour::Profile::make(wide);
+  ASSERT_TRUE(profile);
+  expectNear(
+      convertColor(ColorSpace::calibrated(profile), standard(colour::Space::rgb), {0.5f, 0.2f, 0.8f}, {}),
+      {0.5f, 0.2f, 0.8f}, 0.02f, "nearly sRGB");
+  EXPECT_FALSE(colour::Profile::make(colour::CalGray{{0, 0, 0}, {}, 1}));
+  /* What comes out can be read again; half of it cannot. */
+  const std::vector<uint8_t>& data = profile->data();
+  const auto again = colour::Profile::fromIcc(data);
+  ASSERT_TRUE(again);
+  EXPECT_TRUE(again->equals(*profile));
+  EXPECT_TRUE(again->isOutput());
+  EXPECT_FALSE(colour::Profile::fromIcc({data.data(), 100}));
+  EXPECT_FALSE(colour::Profile::fromIcc(std::vector<uint8_t>(5000, 7)));
+}
+
+TEST(Colours, FindInstalledProfiles) {
+  const std::filesystem::path folder =
+      std::filesystem::temp_directory_path() / ("icc-" + std::to_string(getpid()));
+  std::filesystem::create_directories(folder / "below");
+  const std::vector<uint8_t>& data = colour::Profile::press()->data();
+  for (const char* name : {"below/press.icc", "again.ICM", "text.txt"})
+    std::ofstream(folder / name, std::ios::binary)
+        .write(reinterpret_cast<const char*>(data.data()), static_cast<std::streamsize>(data.size()));
+  std::ofstream(folder / "broken.icc") << "no profile";
+  const auto found = colour::findProfiles(folder.string());
+  std::filesystem::remove_all(folder);
+  ASSERT_EQ(found.size(), 1u);
+  EXPECT_EQ(found[0].description, colour::Profile::press()->description());
+  EXPECT_TRUE(colour::findProfiles(folder.string()).empty());
+}
+
+FunctionRef between(Color from, Color to) { return ExponentialFunction::make({0, 1}, {}, {from, to, 1}); }
+
+TEST(Colours, InksGoToTheirPlanesOrThroughTheirTint) {
+  const ColorSpaceRef cmyk = device(ColorSpace::cmyk);
+  const ColorSpaceRef orange =
+      ColorSpace::makeSeparation("Orange", cmyk, between({0, 0, 0, 0}, {0, 0.5f, 1, 0}), true);
+  const Inks withOrange{cmyk, {"Orange"}}, without{cmyk, {}};
+  const float half = 0.5f;
+  uint8_t out[5];
+
+  const Converter own(orange, withOrange, {});
+  own.one(&half, out);
+  EXPECT_EQ(std::vector<uint8_t>(out, out + 5), (std::vector<uint8_t>{0, 0, 0, 0, 128}));
+  EXPECT_EQ(own.named(), 0b10000u);
+
+  const Converter mixed(orange, without, {});
+  mixed.one(&half, out);
+  EXPECT_EQ(std::vector<uint8_t>(out, out + 4), (std::vector<uint8_t>{0, 64, 128, 0}));
+  EXPECT_EQ(mixed.named(), 0b1111u);
+
+  const FunctionRef any = between({0, 0, 0, 0}, {1, 1, 1, 1});
+  const Converter all(ColorSpace::makeSeparation("All", cmyk, any, false), withOrange, {});
+  all.one(&half, out);
+  EXPECT_EQ(std::vector<uint8_t>(out, out + 5), std::vector<uint8_t>(5, 128));
+  EXPECT_TRUE(Converter(ColorSpace::makeSeparation("None", cmyk, any, false), withOrange, {}).invisible());
+  const Converter black(ColorSpace::makeSeparation("Black", cmyk, any, false), withOrange, {});
+  black.one(&half, out);
+  EXPECT_EQ(std::vector<uint8_t>(out, out + 5), (std::vector<uint8_t>{0, 0, 0, 128, 0}));
+
+  const ColorSpaceRef pair = ColorSpace::makeNChannel({orange, ColorSpace::makeProcessInk(cmyk, 0)});
+  const float inks[] = {1, half};
+  Converter(pair, without, {}).one(inks, out);
+  EXPECT_EQ(std::vector<uint8_t>(out, out + 4), (std::vector<uint8_t>{128, 128, 255, 0}));
+}
+
+TEST(Colours, RowsAreWhatSingleColoursAre) {
+  const ColorSpaceRef rgb = device(ColorSpace::rgb);
+  const ColorSpaceRef spaces[] = {
+      device(ColorSpace::gray),
+      rgb,
+      device(ColorSpace::cmyk),
+      standard(colour::Space::rgb),
+      standard(colour::Space::lab),
+      standard(colour::Space::cmyk),
+      ColorSpace::makeIndexed(rgb, {1, 2, 3, 250, 9, 77}, 2, 3),
+      ColorSpace::makeSeparation("Spot", rgb, between({1, 1, 1}, {0, 0.5f, 0.2f}), true)};
+  for (const ColorSpaceRef& from : spaces)
+    for (const Inks& to : {Inks{rgb, {}}, Inks{device(ColorSpace::cmyk), {"Spot"}}}) {
+      const Converter converter(from, to, {});
+      const int n = from->colorComponents(), inks = to.count();
+      uint8_t in[4 * 3], row[5 * 3], single[5];
+      for (int i = 0; i < n * 3; ++i)
+        in[i] = static_cast<uint8_t>(from->family == ColorSpace::indexed ? i % 2 : i * 37 + 20);
+      converter.row(in, row, 3);
+      for (int pixel = 0; pixel < 3; ++pixel) {
+        float values[4];
+        for (int c = 0; c < n; ++c) {
+          const Interval range = from->rangeOf(c);
+          const float v = in[pixel * n + c];
+          values[c] =
+              from->family == ColorSpace::indexed ? v : range.low + v / 255 * (range.high - range.low);
+        }
+        converter.one(values, single);
+        for (int ink = 0; ink < inks; ++ink)
+          EXPECT_NEAR(row[pixel * inks + ink], single[ink], 3) << "family " << from->family;
+      }
+    }
+}
+
+}  // namespace
