@@ -36,13 +36,13 @@ void report(const char* name, const std::vector<uint8_t>& pixels, const std::fun
 
 int main() {
   StartedLibrary library;
-  std::vector<uint8_t> colour(size_t{width} * height * 3), ink(size_t{width} / 8 * height);
+  std::vector<uint8_t> color(size_t{width} * height * 3), ink(size_t{width} / 8 * height);
   uint32_t noise = 1;
   for (uint32_t y = 0; y < height; ++y)
     for (uint32_t x = 0; x < width; ++x) {
       noise = noise * 1664525 + 1013904223;
       const double wave = std::sin(x * 0.02) * std::cos(y * 0.03) + std::sin((x + y) * 0.2) * 0.2;
-      uint8_t* pixel = &colour[(size_t{y} * width + x) * 3];
+      uint8_t* pixel = &color[(size_t{y} * width + x) * 3];
       for (int i = 0; i < 3; ++i)
         pixel[i] = static_cast<uint8_t>(128 + 70 * wave * (1 - 0.3 * i) + (noise >> 29));
       const bool letter = (x % 24 < 14) && (y % 40 < 24) && ((x * x + y * 7) / 61 % 3 == 0);
@@ -55,7 +55,7 @@ int main() {
   jpeg.components = 3;
   jpeg.h[0] = jpeg.v[0] = 2;
   report(
-      "JPEG", colour, [&](IOStm target) { return DCTEncodeFilterNew(std::move(target), true, jpeg); },
+      "JPEG", color, [&](IOStm target) { return DCTEncodeFilterNew(std::move(target), true, jpeg); },
       [](IOStm source) { return DCTDecodeFilterNew(std::move(source)); });
   CCITTFormat fax;
   fax.k = -1;

@@ -1,6 +1,6 @@
-/* Colour management: profiles, the conversion of pixels between them, and colour settings.
+/* Color management: profiles, the conversion of pixels between them, and color settings.
  *
- * Nothing here raises. Each call answers 0 or an error of four characters, "gen " when there is no colour
+ * Nothing here raises. Each call answers 0 or an error of four characters, "gen " when there is no color
  * engine. What a call makes is the caller's, and goes back through the BRUnReference call of its kind.
  * Arguments named `reserved` are 0. */
 #ifndef TOVK_BR_H
@@ -57,7 +57,7 @@ TOVK_API BRError BRProfileColorSpace(BRProfile profile,
 TOVK_API BRError BRProfileDescription(BRProfile profile, BRString* description);
 TOVK_API BRError BRProfileSize(BRProfile profile, uint32_t* bytes);
 TOVK_API BRError BRProfileData(BRProfile profile, void* buffer);
-/* What device colours are taken to mean: 0 gray, 1 RGB, 2 CMYK. */
+/* What device colors are taken to mean: 0 gray, 1 RGB, 2 CMYK. */
 TOVK_API BRError BRGetWorkingSpaceProfile(int32_t selector, BRProfile* profile);
 TOVK_API BRError BRProfilesMatch(BRProfile a, BRProfile b, BXBool* same);
 TOVK_API BRError BRUnReferenceProfile(BRProfile profile);
@@ -100,7 +100,7 @@ TOVK_API BRError BRUnReferencePresetList(BRPresetList list);
 
 /* ---- An engine of the client's own ----
  *
- * TOVKInitFriends (tovk/tovk.h) offers the methods of the colour engine, under the interface name
+ * TOVKInitFriends (tovk/tovk.h) offers the methods of the color engine, under the interface name
  * "UMVInterface2". All pixels, also those that the library draws, go through four of them:
  *
  * - "MakeColorTransform", "ApplyTransform" and "UnReferenceTransform", of the types of the functions above;

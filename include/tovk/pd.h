@@ -541,7 +541,7 @@ TOVK_API void PDThumbRelease(PDThumb thumb);
 /* Its pixels, to be closed with BXStmClose. Any pointer may be NULL. */
 TOVK_API BXStm PDThumbGetImageData(PDThumb thumb, int32_t* height, int32_t* width, int32_t* bitsPerComponent,
                                    BXAtom* colorSpace);
-/* The colours of an indexed thumbnail; NULL for any other. */
+/* The colors of an indexed thumbnail; NULL for any other. */
 TOVK_API BXStm PDThumbGetIndexedColorSpace(PDThumb thumb, int32_t* highest, BXAtom* base);
 
 /* ---- Tokens of page contents ---- */

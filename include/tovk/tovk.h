@@ -53,13 +53,13 @@ typedef struct TOVKInitRec {
 TOVK_API BXErrorCode TOVKInit(TOVKInitRec* record);
 TOVK_API void TOVKTerm(void);
 
-/* What the library does with the help of its engines for colour, drawing and fonts goes through procedures
+/* What the library does with the help of its engines for color, drawing and fonts goes through procedures
  * that are known by name. A client can put its own in their place, and can call those that were there.
  *
  * When the first thread starts, the getter is given each of them in turn (NULL: nobody needs it yet). It
  * answers what is to be called from then on by all threads, or NULL for no change.
  *
- * The colour engine speaks C: tovk/br.h says how. The others hand out C++ objects of this very build, and are
+ * The color engine speaks C: tovk/br.h says how. The others hand out C++ objects of this very build, and are
  * of use only to programs that are built together with it. */
 typedef struct TOVKTAVContext {
   BXProcedure (*getter)(const char* interfaceName, const char* method, const char* procedure,

@@ -24,7 +24,7 @@ void PDGetVersionNumbers(uint16_t* major, uint16_t* rest);
 /* Copies a string of a dictionary, terminated; answers the bytes copied, without a buffer the length. */
 int32_t PDDictCopyStringValue(KelObj dict, const char* key, char* buffer, int32_t size);
 
-/* ---- Colours of annotations, bookmarks and rich text ---- */
+/* ---- Colors of annotations, bookmarks and rich text ---- */
 
 bool PDColorValueNearlyEqual(const PDColorValueRec& a, const PDColorValueRec& b, BXFixed tolerance);
 void PDColorValueConvert(PDColorValueRec& color, int16_t space);

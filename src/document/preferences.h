@@ -8,7 +8,7 @@
 
 namespace tovk {
 
-/* A colour of an annotation, a bookmark or rich text: 0 gray, 1 RGB, 2 CMYK. */
+/* A color of an annotation, a bookmark or rich text: 0 gray, 1 RGB, 2 CMYK. */
 struct PDColorValueRec {
   int16_t space = 0;
   BXFixed components[4] = {};

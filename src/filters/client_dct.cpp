@@ -15,7 +15,7 @@ DCTDecodeInfoRec recordOf(const DCTDecodeInfo& info) {
   record.height = info.height;
   record.components = info.components;
   record.qFactor = info.coarseness;
-  record.colorTransform = static_cast<uint32_t>(info.colour);
+  record.colorTransform = static_cast<uint32_t>(info.color);
   if (const auto& density = info.notes.density) {
     record.hasDensity = 1;
     record.densityUnit = density->unit;
@@ -36,7 +36,7 @@ DCTEncodeParams paramsOf(const DCTEncodeRec& record) {
                  [](uint16_t samples) { return static_cast<uint8_t>(samples); });
   std::transform(std::begin(record.vSamples), std::end(record.vSamples), params.v.begin(),
                  [](uint16_t samples) { return static_cast<uint8_t>(samples); });
-  params.colour = static_cast<DCTColour>(record.colorTransform);
+  params.color = static_cast<DCTColor>(record.colorTransform);
   if (record.hasDensity)
     params.notes.density = {static_cast<uint8_t>(record.densityUnit), record.xDensity, record.yDensity};
   if (record.progressive) params.progression = std::max<int>(record.progression, 1);

@@ -68,7 +68,7 @@ struct JPXDecodeInfoRec {
   uint32_t channels;              /* with a palette, the number of its columns */
   uint16_t colorTransform;
   uint8_t sampleBits;   /* of the samples that are read */
-  uint16_t colorMethod; /* 0 unknown, 1 a colour space of the file format, 2 a profile */
+  uint16_t colorMethod; /* 0 unknown, 1 a color space of the file format, 2 a profile */
   uint8_t colorSpace;
   /* These two blocks are the client's, to be freed with BXfree. */
   uint32_t profileSize;
@@ -80,12 +80,12 @@ struct JPXDecodeInfoRec {
 };
 
 struct JPXColorSpecRec {
-  uint16_t method; /* 1 a colour space of the file format, 2 a profile, 3 a vendor's */
+  uint16_t method; /* 1 a color space of the file format, 2 a profile, 3 a vendor's */
   uint8_t colorSpace;
   uint32_t profileSize;
   const void* profile;
   int32_t range[6];       /* of Lab and Jab: range and offset of each component */
-  uint16_t hasIlluminant; /* else there is a colour temperature */
+  uint16_t hasIlluminant; /* else there is a color temperature */
   uint16_t illuminant;    /* from 0 on: D50, D65, D75, SA, SC, F2, F7, F11 */
   uint16_t temperature;
 };

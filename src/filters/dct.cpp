@@ -32,15 +32,15 @@ float coarsenessOf(const DCTQuantTable& table) {
 
 class DCTDecodeStream final : public DecodeFilter {
  public:
-  DCTDecodeStream(IOStm source, std::optional<DCTColour> colour)
-      : DecodeFilter(std::move(source)), colour_(colour), decoder_(*this->source) {}
+  DCTDecodeStream(IOStm source, std::optional<DCTColor> color)
+      : DecodeFilter(std::move(source)), color_(color), decoder_(*this->source) {}
 
   /* Reads the header, if that has not happened; false when it cannot be read. */
   bool open() {
     if (rows_ || broken) return !broken;
     try {
       decoder_.readHeader();
-      rows_.emplace(decoder_, colour_);
+      rows_.emplace(decoder_, color_);
       row_.resize(decoder_.frame.rowBytes());
       taken_ = row_.size();
     } catch (DCTError) {
@@ -52,7 +52,7 @@ class DCTDecodeStream final : public DecodeFilter {
   DCTDecodeInfo info() const {
     const DCTFrame& frame = decoder_.frame;
     DCTDecodeInfo info{frame.width, frame.height, static_cast<uint32_t>(frame.components.size()),
-                       DCTRows::colourOf(decoder_, colour_), frame.process == SOF2};
+                       DCTRows::colorOf(decoder_, color_), frame.process == SOF2};
     for (size_t i = 0; i < frame.components.size(); ++i) {
       info.h[i] = frame.components[i].h;
       info.v[i] = frame.components[i].v;
@@ -80,7 +80,7 @@ class DCTDecodeStream final : public DecodeFilter {
     return count;
   }
 
-  std::optional<DCTColour> colour_;
+  std::optional<DCTColor> color_;
   DCTDecoder decoder_;
   std::optional<DCTRows> rows_;
   Vector<uint8_t> row_;
@@ -122,8 +122,8 @@ class DCTEncodeStream final : public EncodeFilter {
 
 }  // namespace
 
-IOStm DCTDecodeFilterNew(IOStm source, std::optional<DCTColour> colour, DCTDecodeInfo* info) {
-  auto* stream = new DCTDecodeStream(std::move(source), colour);
+IOStm DCTDecodeFilterNew(IOStm source, std::optional<DCTColor> color, DCTDecodeInfo* info) {
+  auto* stream = new DCTDecodeStream(std::move(source), color);
   IOStm result(stream);
   if (info) {
     require(stream->open());
@@ -144,9 +144,9 @@ void DCTTranscode(BXStmRec& source, BXStmRec& target) {
     DCTDecoder decoder(source);
     decoder.readHeader();
     decoder.decodeCoefficients();
-    const DCTColour colour = DCTRows::colourOf(decoder, {});
-    DCTAssignTables(decoder.frame, colour, 1);
-    DCTWriteFile(target, decoder.frame, decoder.quantTables, colour, {});
+    const DCTColor color = DCTRows::colorOf(decoder, {});
+    DCTAssignTables(decoder.frame, color, 1);
+    DCTWriteFile(target, decoder.frame, decoder.quantTables, color, {});
   });
 }
 

@@ -37,16 +37,16 @@ IOStm JBIG2EncodeFilterNew(IOStm target, bool finishTarget, const JBIG2EncodePar
 
 struct DCTDecodeInfo {
   uint32_t width, height, components;
-  DCTColour
-      colour; /* as it is coded; what is read are grey, RGB or CMYK samples, or the components as they are */
+  DCTColor
+      color; /* as it is coded; what is read are grey, RGB or CMYK samples, or the components as they are */
   bool progressive;
   std::array<uint8_t, 4> h{}, v{}; /* the shares of samples that the components have */
   float coarseness = 0;            /* as the encoder was probably told */
   DCTNotes notes;
 };
-/* `colour` counts where the data itself does not say how its colours are coded; without it, three components
+/* `color` counts where the data itself does not say how its colors are coded; without it, three components
  * are taken for differences. With `info` the header is read at once, and raises when it cannot be. */
-IOStm DCTDecodeFilterNew(IOStm source, std::optional<DCTColour> colour = {}, DCTDecodeInfo* info = nullptr);
+IOStm DCTDecodeFilterNew(IOStm source, std::optional<DCTColor> color = {}, DCTDecodeInfo* info = nullptr);
 /* When rows are missing at the end, Finish raises. */
 IOStm DCTEncodeFilterNew(IOStm target, bool finishTarget, const DCTEncodeParams& params);
 
@@ -61,7 +61,7 @@ struct JPXDecodeInfo {
   const jpx::Decoder* decoder; /* as long as the stream lives */
   int bits;                    /* of the samples that are read */
 };
-/* Delivers the components that hold colours, or a palette's indexes, of 1, 2, 4, 8 or 16 bits, the high byte
+/* Delivers the components that hold colors, or a palette's indexes, of 1, 2, 4, 8 or 16 bits, the high byte
  * first. With `info` the header is read at once, and raises when it cannot be. */
 IOStm JPEG2000DecodeFilterNew(IOStm source, uint64_t length, JPXDecodeInfo* info = nullptr);
 /* Takes samples of such a size. */

@@ -25,7 +25,7 @@ struct RowShape {
   size_t pixel; /* how far away the left neighbour of a byte is */
 };
 
-/* ---- TIFF: each sample minus the one of the same colour before it ---- */
+/* ---- TIFF: each sample minus the one of the same color before it ---- */
 
 /* Samples of 1, 2 or 4 bits lie side by side in a byte. */
 template <class Step>

@@ -86,7 +86,7 @@ constexpr Step processSteps[] = {
     {"graphics manager", QELRegister, QELUnregister},
     {"font technology", GVRegister, GVUnregister},
     {"font formats", serveFontLayer, leaveFontLayer},
-    {"colour engine", UMVRegister, UMVUnregister},
+    {"color engine", UMVRegister, UMVUnregister},
     {"what the client puts in their places", takeSiblings, [] {}},
 };
 
@@ -107,7 +107,7 @@ constexpr Step steps[] = {
     {"files", BXFileStart, BXFileStop},
     {"start record", [] { startRecordInit(*given); }, startRecordTerm},
     {"notifications", BXNotificationTablesInit, BXNotificationTablesTerm},
-    {"colour transforms", colour::start, colour::stop},
+    {"color transforms", color::start, color::stop},
     {"no temporary files on disk while starting", [] { BXSetTempFileSys(BXGetRamFileSys()); }, [] {}},
     {"objects", KelInit, KelTerm},
     {"documents", PDLayerInit, PDLayerTerm},

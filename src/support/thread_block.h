@@ -39,7 +39,7 @@ struct ContentState;
 struct TextAccessState;
 struct InteractiveState;
 struct PrintState;
-struct ColourState;
+struct ColorState;
 struct GlyphState;
 
 struct BXThreadBlock {
@@ -77,7 +77,7 @@ struct BXThreadBlock {
   TextAccessState* textAccess;
   InteractiveState* interactive;
   PrintState* print;
-  ColourState* colour;
+  ColorState* color;
   GlyphState* glyphs;
 };
 

@@ -1,4 +1,4 @@
-/* A client in C puts procedures of its own in the place of the colour engine's, and still reaches those that
+/* A client in C puts procedures of its own in the place of the color engine's, and still reaches those that
  * it replaced. */
 #include <string.h>
 

@@ -246,7 +246,7 @@ TEST(Thumbnails, AreStoredAndReadAgain) {
   ThumbColors colors;
   colors.base = atoms::DeviceRGB;
   colors.components = 3;
-  colors.lookup.assign(100 * 3, 7); /* as many colours as it takes, no power of two */
+  colors.lookup.assign(100 * 3, 7); /* as many colors as it takes, no power of two */
   ThumbBitmap bitmap;
   bitmap.width = 3;
   bitmap.height = 2;

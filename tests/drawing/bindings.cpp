@@ -53,7 +53,7 @@ class Out {
   T* object_ = nullptr;
 };
 
-TEST(ColourEngine, FindsProfilesAndConverts) {
+TEST(ColorEngine, FindsProfilesAndConverts) {
   Out<UMVString> name;
   ASSERT_EQ(UMVMakeString(name, "U.S. Web Coated (SWOP) v2", 0), 0u);
   Out<UMVProfile> cmyk, rgb;
@@ -79,8 +79,8 @@ TEST(ColourEngine, FindsProfilesAndConverts) {
   EXPECT_NE(text.find("/CIEBasedDEFG"), text.npos);
 }
 
-/* The spaces of JPEG 2000 pictures, against colours that are known. */
-TEST(ColourEngine, KnowsThePicturesSpaces) {
+/* The spaces of JPEG 2000 pictures, against colors that are known. */
+TEST(ColorEngine, KnowsThePicturesSpaces) {
   Out<UMVProfile> rgb;
   ASSERT_EQ(UMVProfileFromCode(rgb, fourCharacters("sRGB")), 0u);
   const struct {
@@ -113,7 +113,7 @@ TEST(ColourEngine, KnowsThePicturesSpaces) {
   for (int v : out) EXPECT_NEAR(v, 128, 4);
 }
 
-TEST(ColourEngine, KeepsSettings) {
+TEST(ColorEngine, KeepsSettings) {
   Out<UMVSettings> settings;
   ASSERT_EQ(UMVMakeSettings(settings, fourCharacters("AsCs")), 0u);
   const uint32_t key = static_cast<uint32_t>(UMVWorkingSpaceCode(1));
@@ -133,7 +133,7 @@ TEST(ColourEngine, KeepsSettings) {
   EXPECT_TRUE(UMVAvailable());
 }
 
-TEST(ColourEngine, HasWorkingSpaces) {
+TEST(ColorEngine, HasWorkingSpaces) {
   const char* const codes[] = {"GRAY", "RGB ", "CMYK"};
   for (int i = 0; i < 3; ++i) {
     BRProfile profile = nullptr;
@@ -149,7 +149,7 @@ TEST(ColourEngine, HasWorkingSpaces) {
   EXPECT_FALSE(untouched);
 }
 
-TEST(ColourEngine, ServesClients) {
+TEST(ColorEngine, ServesClients) {
   BRProfileList list = nullptr;
   uint32_t count = 0, code = 0;
   ASSERT_EQ(BRMakeProfileList(&list), 0u);
@@ -181,7 +181,7 @@ TEST(ColourEngine, ServesClients) {
       BRUnReferenceProfileList(list);
 }
 
-/* An engine of a client's own, which knows one colour. */
+/* An engine of a client's own, which knows one color. */
 int transforms = 0;
 uint32_t makeNothing(UMVTransform** made, UMVProfile*, UMVProfile*, uint32_t) {
   return ++transforms, *made = nullptr, 0u;
@@ -206,12 +206,12 @@ BXProcedure replaceTransforms(const char*, const char* method, const char*, BXPr
   return nullptr;
 }
 
-TEST(ColourEngine, OfAClientServesDrawingToo) {
+TEST(ColorEngine, OfAClientServesDrawingToo) {
   TAVOffer(replaceTransforms, nullptr);
   const CQELColorSpace rgb = QELNewBaseColorSpace(qel::ColorSpace::rgb, 0);
   {
     const qel::Converter converter(rgb, {QELNewBaseColorSpace(qel::ColorSpace::cmyk, 0), {}},
-                                   {.rgb = colour::Profile::sRgb()});
+                                   {.rgb = color::Profile::sRgb()});
     EXPECT_EQ(transforms, 1);
     const uint8_t pixels[6] = {0, 0, 0, 255, 255, 255};
     uint8_t inks[8] = {};

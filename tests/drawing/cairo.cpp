@@ -12,7 +12,7 @@ using namespace tovk::graphics;
 
 namespace {
 
-/* Takes paths in constant colours and axial shadings, and what scenes without groups, masks and images do
+/* Takes paths in constant colors and axial shadings, and what scenes without groups, masks and images do
  * with them. */
 class CairoPort : public StatePort {
  public:

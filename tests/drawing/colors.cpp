@@ -16,8 +16,8 @@ namespace {
 using Color = std::vector<float>;
 
 ColorSpaceRef device(ColorSpace::Family family) { return ColorSpace::device(family); }
-ColorSpaceRef standard(colour::Space space) {
-  return ColorSpace::calibrated(colour::Profile::standard(space));
+ColorSpaceRef standard(color::Space space) {
+  return ColorSpace::calibrated(color::Profile::standard(space));
 }
 
 void expectNear(const Color& got, const Color& wanted, float tolerance, const char* what) {
@@ -26,7 +26,7 @@ void expectNear(const Color& got, const Color& wanted, float tolerance, const ch
     EXPECT_NEAR(got[i], wanted[i], tolerance) << what << ", component " << i;
 }
 
-TEST(Colours, ConvertByFormula) {
+TEST(Colors, ConvertByFormula) {
   const struct {
     ColorSpace::Family from, to;
     Color in, out;
@@ -42,9 +42,9 @@ TEST(Colours, ConvertByFormula) {
     expectNear(convertColor(device(c.from), device(c.to), c.in, {}), c.out, 1e-5f, "formula");
 }
 
-TEST(Colours, ConvertByProfile) {
-  const ColorSpaceRef rgb = standard(colour::Space::rgb), cmyk = standard(colour::Space::cmyk);
-  const ColorSpaceRef lab = standard(colour::Space::lab);
+TEST(Colors, ConvertByProfile) {
+  const ColorSpaceRef rgb = standard(color::Space::rgb), cmyk = standard(color::Space::cmyk);
+  const ColorSpaceRef lab = standard(color::Space::lab);
   expectNear(convertColor(rgb, lab, {1, 1, 1}, {}), {100, 0, 0}, 0.5f, "white");
   expectNear(convertColor(rgb, lab, {1, 0, 0}, {}), {54, 81, 70}, 2, "red");
   expectNear(convertColor(rgb, cmyk, {1, 1, 1}, {}), {0, 0, 0, 0}, 0.02f, "paper");
@@ -57,55 +57,55 @@ TEST(Colours, ConvertByProfile) {
   for (const Color& color : {Color{0.5f, 0.5f, 0.5f}, Color{0.7f, 0.4f, 0.3f}, Color{0.2f, 0.4f, 0.3f}})
     expectNear(convertColor(cmyk, rgb, convertColor(rgb, cmyk, color, {}), {}), color, 0.03f,
                "there and back");
-  /* A default profile speaks for device colours; numbers of one family stay as they are without one. */
+  /* A default profile speaks for device colors; numbers of one family stay as they are without one. */
   ColorOptions options;
-  options.rgb = colour::Profile::sRgb();
+  options.rgb = color::Profile::sRgb();
   expectNear(convertColor(device(ColorSpace::rgb), lab, {1, 1, 1}, options), {100, 0, 0}, 0.5f,
              "default profile");
   expectNear(convertColor(cmyk, device(ColorSpace::cmyk), {1, 0.5f, 0, 0}, {}), {1, 0.5f, 0, 0}, 1e-4f,
              "same family");
 }
 
-TEST(Colours, MakeCalibratedProfiles) {
-  const colour::CalRgb wide{{0.9505f, 1, 1.089f},
+TEST(Colors, MakeCalibratedProfiles) {
+  const color::CalRgb wide{{0.9505f, 1, 1.089f},
                             {0, 0, 0},
                             {0.4124f, 0.2126f, 0.0193f, 0.3576f, 0.7152f, 0.1192f, 0.1805f, 0.0722f, 0.9505f},
                             {2.2f, 2.2f, 2.2f}};
-  const auto profile = colour::Profile::make(wide);
+  const auto profile = color::Profile::make(wide);
   ASSERT_TRUE(profile);
   expectNear(
-      convertColor(ColorSpace::calibrated(profile), standard(colour::Space::rgb), {0.5f, 0.2f, 0.8f}, {}),
+      convertColor(ColorSpace::calibrated(profile), standard(color::Space::rgb), {0.5f, 0.2f, 0.8f}, {}),
       {0.5f, 0.2f, 0.8f}, 0.02f, "nearly sRGB");
-  EXPECT_FALSE(colour::Profile::make(colour::CalGray{{0, 0, 0}, {}, 1}));
+  EXPECT_FALSE(color::Profile::make(color::CalGray{{0, 0, 0}, {}, 1}));
   /* What comes out can be read again; half of it cannot. */
   const std::vector<uint8_t>& data = profile->data();
-  const auto again = colour::Profile::fromIcc(data);
+  const auto again = color::Profile::fromIcc(data);
   ASSERT_TRUE(again);
   EXPECT_TRUE(again->equals(*profile));
   EXPECT_TRUE(again->isOutput());
-  EXPECT_FALSE(colour::Profile::fromIcc({data.data(), 100}));
-  EXPECT_FALSE(colour::Profile::fromIcc(std::vector<uint8_t>(5000, 7)));
+  EXPECT_FALSE(color::Profile::fromIcc({data.data(), 100}));
+  EXPECT_FALSE(color::Profile::fromIcc(std::vector<uint8_t>(5000, 7)));
 }
 
-TEST(Colours, FindInstalledProfiles) {
+TEST(Colors, FindInstalledProfiles) {
   const std::filesystem::path folder =
       std::filesystem::temp_directory_path() / ("icc-" + std::to_string(getpid()));
   std::filesystem::create_directories(folder / "below");
-  const std::vector<uint8_t>& data = colour::Profile::press()->data();
+  const std::vector<uint8_t>& data = color::Profile::press()->data();
   for (const char* name : {"below/press.icc", "again.ICM", "text.txt"})
     std::ofstream(folder / name, std::ios::binary)
         .write(reinterpret_cast<const char*>(data.data()), static_cast<std::streamsize>(data.size()));
   std::ofstream(folder / "broken.icc") << "no profile";
-  const auto found = colour::findProfiles(folder.string());
+  const auto found = color::findProfiles(folder.string());
   std::filesystem::remove_all(folder);
   ASSERT_EQ(found.size(), 1u);
-  EXPECT_EQ(found[0].description, colour::Profile::press()->description());
-  EXPECT_TRUE(colour::findProfiles(folder.string()).empty());
+  EXPECT_EQ(found[0].description, color::Profile::press()->description());
+  EXPECT_TRUE(color::findProfiles(folder.string()).empty());
 }
 
 FunctionRef between(Color from, Color to) { return ExponentialFunction::make({0, 1}, {}, {from, to, 1}); }
 
-TEST(Colours, InksGoToTheirPlanesOrThroughTheirTint) {
+TEST(Colors, InksGoToTheirPlanesOrThroughTheirTint) {
   const ColorSpaceRef cmyk = device(ColorSpace::cmyk);
   const ColorSpaceRef orange =
       ColorSpace::makeSeparation("Orange", cmyk, between({0, 0, 0, 0}, {0, 0.5f, 1, 0}), true);
@@ -138,15 +138,15 @@ TEST(Colours, InksGoToTheirPlanesOrThroughTheirTint) {
   EXPECT_EQ(std::vector<uint8_t>(out, out + 4), (std::vector<uint8_t>{128, 128, 255, 0}));
 }
 
-TEST(Colours, RowsAreWhatSingleColoursAre) {
+TEST(Colors, RowsAreWhatSingleColorsAre) {
   const ColorSpaceRef rgb = device(ColorSpace::rgb);
   const ColorSpaceRef spaces[] = {
       device(ColorSpace::gray),
       rgb,
       device(ColorSpace::cmyk),
-      standard(colour::Space::rgb),
-      standard(colour::Space::lab),
-      standard(colour::Space::cmyk),
+      standard(color::Space::rgb),
+      standard(color::Space::lab),
+      standard(color::Space::cmyk),
       ColorSpace::makeIndexed(rgb, {1, 2, 3, 250, 9, 77}, 2, 3),
       ColorSpace::makeSeparation("Spot", rgb, between({1, 1, 1}, {0, 0.5f, 0.2f}), true)};
   for (const ColorSpaceRef& from : spaces)

@@ -36,7 +36,7 @@ TEST(Functions, InterpolateSamples) {
   EXPECT_FLOAT_EQ(apply(SampledFunction::make({{0, 1}, {0, 1}}, {{0, 15}}, parts), {0, 0})[0], 5);
 }
 
-/* As many inputs as a colour can have, none of them with more than two samples. */
+/* As many inputs as a color can have, none of them with more than two samples. */
 TEST(Functions, TakeManyInputs) {
   SampledFunction::Parts parts;
   parts.sizes.assign(30, 1);

@@ -138,7 +138,7 @@ TEST_F(Hostile, Meshes) {
   for (const auto kind : kinds) port->ShadingFill(MeshShading::make(parts, kind, source, 3));
   port->ShadingFill(MeshShading::make(parts, MeshShading::lattice, source, std::numeric_limits<int>::max()));
 
-  /* A triangle whose one corner lies beyond all numbers: colours along its rows are none. */
+  /* A triangle whose one corner lies beyond all numbers: colors along its rows are none. */
   const uint8_t corners[] = {0, 0, 0, 0, 0, 255, 5, 9, 0, 0, 10, 99};
   source.data = CTAVSharedBuff(sizeof corners);
   std::copy(std::begin(corners), std::end(corners), source.data.data());

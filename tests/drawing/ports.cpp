@@ -266,7 +266,7 @@ TEST(Images, CompositesHideInks) {
   }
 }
 
-/* Opacity comes first, and the colours were mixed with the matte by it. */
+/* Opacity comes first, and the colors were mixed with the matte by it. */
 TEST(Images, GetTheirMatteTakenOut) {
   Image::Parts parts{.space = device(ColorSpace::gray), .bounds = {0, 0, 2, 1}};
   parts.space = ColorSpace::device(ColorSpace::gray, 1);

@@ -98,7 +98,7 @@ void clips(Port& port) {
 
 /* ---- Images ---- */
 
-/* Gray or colour samples by place. */
+/* Gray or color samples by place. */
 template <class F>
 ImageRef image(ColorSpaceRef space, int width, int height, int bits, F&& sample) {
   Image::Parts parts;
@@ -148,7 +148,7 @@ void images(Port& port) {
   bits.decode = {{1, 0}};
   color(port, 0.7f, 0, 0.4f);
   port.DrawImage(Image::make(bits), {2, 0, 0, 2, 150, 80}, 1);
-  /* One colour is left out; the other is indexed. */
+  /* One color is left out; the other is indexed. */
   Image::Parts keyed = image(ColorSpace::makeIndexed(rgb(), {255, 200, 0, 0, 0, 0, 0, 120, 255}, 3, 3), 6, 6,
                              8, [](int x, int y, int) { return (x + y) % 3; })
                            ->parts;
@@ -327,7 +327,7 @@ void patterns(Port& port) {
   parts.xStep = 14, parts.yStep = -12;
   port.SetColorServer(PatternPaint::make(parts), {1, 0.2, -0.2, 1, 3, 0}, false);
   circle(port, 50, 50, 45), port.Fill();
-  /* Shapes alone, in a colour given with them, and too many to draw one by one. */
+  /* Shapes alone, in a color given with them, and too many to draw one by one. */
   const TAVRef<DisplayListPort> dots = TAVMake<DisplayListPort>();
   circle(*dots, 2, 2, 1.4), dots->Fill();
   parts.cell = dots;

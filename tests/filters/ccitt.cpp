@@ -169,7 +169,7 @@ TEST(CCITT, UncompressedPixels) {
   BitWriter bits(*target);
   bits.Put(0b1111, 10);
   bits.Put(0b1, 1), bits.Put(0b01, 2), bits.Put(0b000001, 6), bits.Put(0b1, 1);
-  bits.Put(0b0000000011, 10); /* 00 and then the colour */
+  bits.Put(0b0000000011, 10); /* 00 and then the color */
   bits.Put(0b1, 1);           /* the run ends where the row does */
   bits.Put(0x1001, 24);
   bits.AlignToByte();

@@ -145,7 +145,7 @@ TEST(ClientFilters, JPEG2000) {
   Target target;
   BXStm under = target.open();
   for (uint32_t size : {0u, static_cast<uint32_t>(sizeof params) + 1, static_cast<uint32_t>(sizeof params)}) {
-    params.size = size; /* the last one is sound, but there are no colours */
+    params.size = size; /* the last one is sound, but there are no colors */
     EXPECT_EQ(openEncoder(under, true, &params), nullptr);
   }
   EXPECT_EQ(target.closed, 0);

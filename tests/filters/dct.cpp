@@ -97,7 +97,7 @@ TEST(DCT, TellsOfTheHeader) {
   EXPECT_EQ(info.width, 50u);
   EXPECT_EQ(info.height, 37u);
   EXPECT_EQ(info.components, 3u);
-  EXPECT_EQ(info.colour, DCTColour::ycc);
+  EXPECT_EQ(info.color, DCTColor::ycc);
   EXPECT_TRUE(info.progressive);
   EXPECT_RAISE(err::badParameter, DCTDecodeFilterNew(BXMemReadStmNew("no", 2), {}, &info));
 }
@@ -192,7 +192,7 @@ TEST(DCT, EachKindOfFileHoldsTheSameImage) {
   }
 }
 
-/* The file's word on its colours counts more than the reader's, unless it leaves them to the reader. */
+/* The file's word on its colors counts more than the reader's, unless it leaves them to the reader. */
 TEST(DCT, KnowsWhoseWordCounts) {
   Bytes jpeg = encode(readFile("dct-440.raw"), paramsFor(3));
   const Bytes start = {0xFF, 0xEE, 0, 14};
@@ -200,17 +200,17 @@ TEST(DCT, KnowsWhoseWordCounts) {
       static_cast<size_t>(std::search(jpeg.begin(), jpeg.end(), start.begin(), start.end()) - jpeg.begin());
   ASSERT_LT(segment, jpeg.size());
   uint8_t &flags = jpeg[segment + 11], &transform = jpeg[segment + 15];
-  auto read = [&](std::optional<DCTColour> given) {
+  auto read = [&](std::optional<DCTColor> given) {
     return readAll(DCTDecodeFilterNew(BXMemReadStmNew(jpeg.data(), jpeg.size()), given));
   };
   const Bytes converted = read({});
   transform = 0;
-  const Bytes plain = read(DCTColour::ycc);
+  const Bytes plain = read(DCTColor::ycc);
   EXPECT_NE(plain, converted);
   transform = 1;
-  EXPECT_EQ(read(DCTColour::plain), converted);
+  EXPECT_EQ(read(DCTColor::plain), converted);
   flags |= 0x04;
-  EXPECT_EQ(read(DCTColour::plain), plain);
+  EXPECT_EQ(read(DCTColor::plain), plain);
   EXPECT_EQ(read({}), converted);
 }
 

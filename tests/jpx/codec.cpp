@@ -114,15 +114,15 @@ TEST(Jpx, KeepsWhatTheFileSays) {
   EXPECT_NEAR((*read.resolution)[1], 2834.65, 0.2);
 }
 
-TEST(Jpx, CompletesColours) {
+TEST(Jpx, CompletesColors) {
   auto specOf = [](ColorMethod method, std::vector<uint8_t> icc = {}) {
     ColorSpec spec;
     spec.method = method, spec.icc = std::move(icc),
     spec.space = method == ColorMethod::enumerated ? rommRgbSpace : 0;
     return spec;
   };
-  const std::vector<uint8_t> simple = colour::Profile::sRgb()->data(),
-                             tables = colour::Profile::press()->data();
+  const std::vector<uint8_t> simple = color::Profile::sRgb()->data(),
+                             tables = color::Profile::press()->data();
   using Methods = std::vector<ColorMethod>;
   const struct {
     const char* what;
@@ -170,7 +170,7 @@ TEST(Jpx, MakesItsSmallestSizeAsWanted) {
   }
 }
 
-TEST(Jpx, FindsColoursAndOpacity) {
+TEST(Jpx, FindsColorsAndOpacity) {
   EncoderOptions options;
   options.width = options.height = 8, options.components = 4;
   options.header.channels = {{0, Channel::premultipliedOpacity, 0},
@@ -183,7 +183,7 @@ TEST(Jpx, FindsColoursAndOpacity) {
   EXPECT_TRUE(decoder.premultiplied());
 }
 
-TEST(Jpx, AComponentIsOneColour) {
+TEST(Jpx, AComponentIsOneColor) {
   EncoderOptions options;
   options.width = options.height = 8, options.components = 1;
   options.header.channels.assign(60000, {0, Channel::color, 1});

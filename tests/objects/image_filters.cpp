@@ -85,7 +85,7 @@ jpx::Header headerOf(ImageDoc& doc, KelObj params) {
   return jpx::readHeader(source);
 }
 
-TEST(ImageFilters, JPXKeepsPalettesAndLabColours) {
+TEST(ImageFilters, JPXKeepsPalettesAndLabColors) {
   ImageDoc doc;
   auto indexed = [&](int colors, int entries) {
     KelObj palette = doc.integers({entries, 12});

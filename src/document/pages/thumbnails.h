@@ -12,7 +12,7 @@ struct ThumbColors {
   BXAtom base = 0; /* DeviceGray, DeviceRGB or DeviceCMYK */
   int32_t components = 1;
   int32_t bitsPerComponent = 8;
-  Vector<uint8_t> lookup; /* of an indexed space: the components of each colour */
+  Vector<uint8_t> lookup; /* of an indexed space: the components of each color */
 
   bool isIndexed() const { return !lookup.empty(); }
   int32_t bitsPerPixel() const { return isIndexed() ? bitsPerComponent : components * bitsPerComponent; }

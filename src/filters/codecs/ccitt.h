@@ -1,6 +1,6 @@
 /* Fax coding of black and white rows, by ITU-T T.4 (Group 3) and T.6 (Group 4).
  *
- * A row is held as its changes: the positions where the colour changes, starting from white. Both directions
+ * A row is held as its changes: the positions where the color changes, starting from white. Both directions
  * keep the row before, which two-dimensional coding refers to. */
 #pragma once
 
@@ -70,7 +70,7 @@ class CCITTDecoder {
   BitReader in_;
   CCITTChanges reference_, changes_;
   uint32_t position_ = 0; /* how far the row is decoded */
-  bool black_ = false;    /* the colour of the next run */
+  bool black_ = false;    /* the color of the next run */
   bool plain_ = false;    /* inside uncompressed pixels */
   bool ended_ = false;
   uint32_t rows_ = 0, damagedRows_ = 0, damagedInARow_ = 0;

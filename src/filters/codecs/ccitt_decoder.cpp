@@ -185,7 +185,7 @@ bool CCITTDecoder::decodeOneDimensional() {
 }
 
 bool CCITTDecoder::decodeTwoDimensional() {
-  size_t above = 0; /* the reference's first change to the other colour behind the position */
+  size_t above = 0; /* the reference's first change to the other color behind the position */
   while (position_ < format_.columns) {
     if (plain_ || startUncompressed(uncompressedLength[1])) {
       if (!decodeUncompressed()) return false;
@@ -223,7 +223,7 @@ bool CCITTDecoder::startUncompressed(int codeLength) {
   return plain_ = true;
 }
 
-/* Up to four white pixels and a black one; or five white ones; or up to four and the colour of the next run,
+/* Up to four white pixels and a black one; or five white ones; or up to four and the color of the next run,
  * with which compression goes on. */
 bool CCITTDecoder::decodeUncompressed() {
   int zeros = std::countl_zero(in_.Peek(12) << 20 | 1u << 19);

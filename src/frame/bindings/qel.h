@@ -12,7 +12,7 @@
  * - NumColorComponents: colorComponents. NumComponents: components. ColorSpaceEqual, FunctionEqual: equals.
  * - ConvertOneColor: qel::convertColor. ConvertColors: qel::Converter::row.
  * - GetCalData and all that functions, images and paints were made from: parts. GetICCProfileData: data.
- * - GetICCProfile: the profile itself, for one class serves the graphics manager and the colour engine.
+ * - GetICCProfile: the profile itself, for one class serves the graphics manager and the color engine.
  * - GetDimIn and GetDimOut: inputs, outputs. ApplyFunction: apply.
  * - NewAlloc, NewImageProducer and images from pixel maps: QELNewImage, by what the parts hold. PeekBaseAddr:
  * row. InstantiateImage and Resample: qel::instantiate, qel::resample.
@@ -26,7 +26,7 @@ namespace tovk {
 
 /* ---- Holders ---- */
 
-using CQELColorProfile = colour::ProfileRef;
+using CQELColorProfile = color::ProfileRef;
 using CQELColorSpace = qel::ColorSpaceRef;
 using CQELFunction = qel::FunctionRef;
 using CQELFunctionList = qel::FunctionList;

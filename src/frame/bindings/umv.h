@@ -1,4 +1,4 @@
-/* The colour engine, as the library's other parts use it. Each call answers the engine's result, or "gen "
+/* The color engine, as the library's other parts use it. Each call answers the engine's result, or "gen "
  * when there is no engine. */
 #pragma once
 
@@ -23,7 +23,7 @@ struct UMVCall<Method> {
 UMV_METHODS(UMV_CALL)
 #undef UMV_CALL
 
-/* The key of a working space in colour settings: of gray, RGB or CMYK. */
+/* The key of a working space in color settings: of gray, RGB or CMYK. */
 constexpr int32_t UMVWorkingSpaceCode(int32_t selector) {
   constexpr uint32_t codes[] = {fourCharacters("wGry"), fourCharacters("wRGB"), fourCharacters("wCMY")};
   return selector >= 0 && selector < 3 ? static_cast<int32_t>(codes[selector]) : -1;

@@ -1,4 +1,4 @@
-/* The colour engine for clients. Most calls go to it as they come. */
+/* The color engine for clients. Most calls go to it as they come. */
 #include <new>
 
 #include "frame/bindings/umv.h"

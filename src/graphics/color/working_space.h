@@ -1,4 +1,4 @@
-/* The colour spaces that device colours are taken to mean where a document does not say. */
+/* The color spaces that device colors are taken to mean where a document does not say. */
 #pragma once
 
 #include "frame/bindings/qel.h"

@@ -57,14 +57,14 @@ IOStm openFaxEncoder(KelDoc, IOStm stream, KelObj params, uint64_t) {
 
 namespace {
 
-std::optional<DCTColour> colourTransform(const KelFilterParams& params) {
+std::optional<DCTColor> colorTransform(const KelFilterParams& params) {
   KelObj value = params.get(atoms::ColorTransform);
   if (KelObjIsNull(value)) return std::nullopt;
   constexpr int32_t notGiven = -1, asItIs = 0x3FFF; /* both leave it to the data */
   const int32_t transform = KelIntegerValue(value);
   if (transform == notGiven || transform == asItIs) return std::nullopt;
   require(transform >= 0 && transform <= 2, err::dctParams);
-  return static_cast<DCTColour>(transform);
+  return static_cast<DCTColor>(transform);
 }
 
 void readSamples(KelObj array, std::array<uint8_t, 4>& samples) {
@@ -79,7 +79,7 @@ void readSamples(KelObj array, std::array<uint8_t, 4>& samples) {
 }  // namespace
 
 IOStm openDCTDecoder(KelDoc, IOStm stream, KelObj params, uint64_t) {
-  return DCTDecodeFilterNew(std::move(stream), colourTransform(KelFilterParams(params)));
+  return DCTDecodeFilterNew(std::move(stream), colorTransform(KelFilterParams(params)));
 }
 
 IOStm openDCTEncoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
@@ -91,7 +91,7 @@ IOStm openDCTEncoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
   encode.coarseness = params.real(atoms::QFactor, encode.coarseness);
   readSamples(params.get(atoms::HSamples), encode.h);
   readSamples(params.get(atoms::VSamples), encode.v);
-  encode.colour = colourTransform(params).value_or(DCTColour::ycc);
+  encode.color = colorTransform(params).value_or(DCTColor::ycc);
   return DCTEncodeFilterNew(std::move(stream), true, encode);
 }
 
@@ -147,7 +147,7 @@ std::vector<uint8_t> readAll(KelObj stream) {
   return {data.begin(), data.end()};
 }
 
-/* A name, or else a colour temperature. */
+/* A name, or else a color temperature. */
 uint32_t illuminant(KelObj value) {
   if (KelObjGetType(value) != KelTypeName)
     return jpx::temperatureMark | checkedCast<uint32_t>(checkedCast<int16_t>(KelIntegerValue(value)));
@@ -156,7 +156,7 @@ uint32_t illuminant(KelObj value) {
   return std::ranges::count(jpx::illuminants, code) ? code : 0;
 }
 
-/* What Lab colours mean. Without a range, a and b reach as far as the file format has it for this depth. */
+/* What Lab colors mean. Without a range, a and b reach as far as the file format has it for this depth. */
 void readLab(KelObj dict, int bits, jpx::ColorSpec& spec) {
   KelObj range = KelDictGet(dict, atoms::Range), light = KelDictGet(dict, atoms::Illuminant);
   if (KelObjIsNull(range) && KelObjIsNull(light)) return;
@@ -171,9 +171,9 @@ void readLab(KelObj dict, int bits, jpx::ColorSpec& spec) {
   if (!KelObjIsNull(light)) spec.lab->back() = illuminant(light);
 }
 
-/* Each colour space is a dictionary: a number of the file format, or a stream with an ICC profile. The last
+/* Each color space is a dictionary: a number of the file format, or a stream with an ICC profile. The last
  * one counts most. */
-std::vector<jpx::ColorSpec> colourSpaces(KelObj array, int bits) {
+std::vector<jpx::ColorSpec> colorSpaces(KelObj array, int bits) {
   std::vector<jpx::ColorSpec> specs;
   if (!KelObjIsNull(array)) {
     require(KelObjGetType(array) == KelTypeArray, err::objectRefuses);
@@ -193,7 +193,7 @@ std::vector<jpx::ColorSpec> colourSpaces(KelObj array, int bits) {
   return specs;
 }
 
-/* The number of entries, the bits of their values, and a string with the values of each colour. */
+/* The number of entries, the bits of their values, and a string with the values of each color. */
 jpx::Palette palette(KelObj array) {
   require(KelObjGetType(array) == KelTypeArray, err::objectRefuses);
   const int32_t columns = KelArrayLength(array) - 2;
@@ -234,12 +234,12 @@ IOStm openJPXEncoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
   options.mixesComponents = params.boolean(atoms::ColorTransform, true);
   options.smallestSize = params.integer(atoms::ResProgressionSize, 0);
   int channels = options.components;
-  if (KelObj colours = params.get(atoms::Palette); !KelObjIsNull(colours)) {
+  if (KelObj colors = params.get(atoms::Palette); !KelObjIsNull(colors)) {
     require(channels == 1, err::objectRefuses); /* the samples are its indexes */
-    options.header.palette = palette(colours);
+    options.header.palette = palette(colors);
     channels = static_cast<int>(options.header.palette->columns.size());
   }
-  options.header.colors = colourSpaces(params.get(atoms::ColorSpace), options.bits);
+  options.header.colors = colorSpaces(params.get(atoms::ColorSpace), options.bits);
   jpx::completeColors(options.header.colors, channels);
   return JPEG2000EncodeFilterNew(std::move(stream), true, options);
 }

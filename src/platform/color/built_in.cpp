@@ -10,7 +10,7 @@
 #include "platform/color/engine.h"
 #include "platform/color/table_profile.h"
 
-namespace tovk::colour {
+namespace tovk::color {
 namespace {
 
 /* ---- sRGB and what is built around it ---- */
@@ -115,4 +115,4 @@ ProfileRef makePictureLab(const uint8_t* depths, const uint32_t* rangesAndOffset
   });
 }
 
-}  // namespace tovk::colour
+}  // namespace tovk::color

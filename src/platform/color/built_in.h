@@ -3,7 +3,7 @@
 
 #include "platform/color/profile.h"
 
-namespace tovk::colour {
+namespace tovk::color {
 
 struct BuiltIn {
   uint32_t code;           /* 0: only known by its description */
@@ -20,4 +20,4 @@ ProfileRef builtInByDescription(std::string_view description);
  * L, a and b. */
 ProfileRef makePictureLab(const uint8_t* depths, const uint32_t* rangesAndOffsets);
 
-}  // namespace tovk::colour
+}  // namespace tovk::color

@@ -12,7 +12,7 @@
 namespace tovk {
 namespace {
 
-using namespace colour;
+using namespace color;
 
 constexpr uint32_t absent = fourCharacters("none");
 
@@ -206,7 +206,7 @@ void UMVRegister() {
       .EngineInfo =
           [](uint32_t index, UMVString** name) {
             return index ? absent
-                         : safely([&] { return give(name, TAVMake<UMVString>("Built-in colour engine")); });
+                         : safely([&] { return give(name, TAVMake<UMVString>("Built-in color engine")); });
           },
       .SetEngine = [](uint32_t, uint32_t) { return 0u; },
       .MakeProfileList =

@@ -1,4 +1,4 @@
-/* The colour engine as it is looked up by name: profiles, transforms, and a small store of colour settings.
+/* The color engine as it is looked up by name: profiles, transforms, and a small store of color settings.
  * Clients may put their own methods in the place of some of these (tovk/br.h).
  *
  * Every method answers 0 or an error of four characters; new objects come back through the first argument
@@ -13,7 +13,7 @@
 
 namespace tovk {
 
-using UMVProfile = colour::Profile;
+using UMVProfile = color::Profile;
 
 constexpr uint32_t fourCharacters(const char (&text)[5]) {
   return static_cast<uint32_t>(text[0]) << 24 | static_cast<uint32_t>(text[1]) << 16 |
@@ -27,12 +27,12 @@ struct UMVString : TAVObject {
 };
 
 struct UMVTransform : TAVObject {
-  colour::Space from, to;
-  colour::TransformRef bits8, bits16;
+  color::Space from, to;
+  color::TransformRef bits8, bits16;
 };
 
 struct UMVSettings : TAVObject {
-  std::map<uint32_t, colour::ProfileRef> profiles;
+  std::map<uint32_t, color::ProfileRef> profiles;
   std::map<uint32_t, TAVRef<UMVString>> strings;
   std::map<uint32_t, uint32_t> numbers;
 };
@@ -47,10 +47,10 @@ struct UMVProfileList : TAVObject {
 };
 
 /* How a byte for each component lies in memory, for ApplyTransform. */
-constexpr uint32_t umvLayoutOf(colour::Space space) {
-  return space == colour::Space::gray   ? fourCharacters("g8k0")
-         : space == colour::Space::rgb  ? fourCharacters("rgb ")
-         : space == colour::Space::cmyk ? fourCharacters("cmyw")
+constexpr uint32_t umvLayoutOf(color::Space space) {
+  return space == color::Space::gray   ? fourCharacters("g8k0")
+         : space == color::Space::rgb  ? fourCharacters("rgb ")
+         : space == color::Space::cmyk ? fourCharacters("cmyw")
                                         : fourCharacters("lab ");
 }
 

@@ -10,7 +10,7 @@
 
 #include "support/os/file.h"
 
-namespace tovk::colour {
+namespace tovk::color {
 namespace {
 
 constexpr int deepest = 8;
@@ -82,4 +82,4 @@ ProfileRef installedByDescription(std::string_view description) {
   return {};
 }
 
-}  // namespace tovk::colour
+}  // namespace tovk::color

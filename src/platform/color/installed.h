@@ -1,10 +1,10 @@
-/* The colour profiles that are installed on this machine: those in the folder where all programs look, and
+/* The color profiles that are installed on this machine: those in the folder where all programs look, and
  * below it. */
 #pragma once
 
 #include "platform/color/profile.h"
 
-namespace tovk::colour {
+namespace tovk::color {
 
 struct InstalledProfile {
   std::string description, path;
@@ -19,4 +19,4 @@ const std::vector<InstalledProfile>& installedProfiles();
 /* Empty when there is none, or it cannot be used. */
 ProfileRef installedByDescription(std::string_view description);
 
-}  // namespace tovk::colour
+}  // namespace tovk::color

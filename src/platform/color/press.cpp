@@ -1,6 +1,6 @@
 /* What four halftoned inks look like, by Neugebauer's equations: the mean of the sixteen ways in which full
  * dots can overlap, each weighted with the area it takes. Dots grow in print, most in the middle tones. The
- * way back, from a colour to inks, is found by iteration, with black taking the place of gray made of three
+ * way back, from a color to inks, is found by iteration, with black taking the place of gray made of three
  * inks. */
 #include "platform/color/press.h"
 
@@ -12,7 +12,7 @@
 
 #include "platform/color/table_profile.h"
 
-namespace tovk::colour {
+namespace tovk::color {
 namespace {
 
 using Inks = std::array<double, 4>;
@@ -61,7 +61,7 @@ class Press {
   }
 
  private:
-  /* Cyan, magenta and yellow that come nearest to the colour, with black as given: damped least squares. */
+  /* Cyan, magenta and yellow that come nearest to the color, with black as given: damped least squares. */
   Inks solve(const cmsCIELab& wanted, Inks inks) const {
     auto error = [&](const Inks& at) {
       const cmsCIELab lab = look(at);
@@ -122,4 +122,4 @@ ProfileRef makePressProfile() {
       });
 }
 
-}  // namespace tovk::colour
+}  // namespace tovk::color

@@ -3,9 +3,9 @@
 
 #include "platform/color/profile.h"
 
-namespace tovk::colour {
+namespace tovk::color {
 
 /* Computed from a model of offset printing on coated paper. */
 ProfileRef makePressProfile();
 
-}  // namespace tovk::colour
+}  // namespace tovk::color

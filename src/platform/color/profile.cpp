@@ -6,7 +6,7 @@
 
 #include "platform/color/press.h"
 
-namespace tovk::colour {
+namespace tovk::color {
 namespace {
 
 std::optional<Space> spaceOf(cmsHPROFILE profile) {
@@ -173,4 +173,4 @@ bool Profile::isOutput() const {
 
 bool Profile::isSimple() const { return cmsIsMatrixShaper(handle_) != 0; }
 
-}  // namespace tovk::colour
+}  // namespace tovk::color

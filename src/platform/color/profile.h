@@ -1,4 +1,4 @@
-/* Colour profiles: how the numbers of a device or of a calibrated space look. */
+/* Color profiles: how the numbers of a device or of a calibrated space look. */
 #pragma once
 
 #include <mutex>
@@ -9,7 +9,7 @@
 
 #include "platform/tav/object.h"
 
-namespace tovk::colour {
+namespace tovk::color {
 
 enum class Space { gray, rgb, cmyk, lab };
 inline int channels(Space space) { return space == Space::gray ? 1 : space == Space::cmyk ? 4 : 3; }
@@ -31,7 +31,7 @@ struct CalLab {
 
 class Profile : public TAVObject {
  public:
-  /* Empty when the data is no profile that colours can be converted from. */
+  /* Empty when the data is no profile that colors can be converted from. */
   static TAVRef<Profile> fromIcc(std::span<const uint8_t> data);
   static TAVRef<Profile> make(const CalGray& parts);
   static TAVRef<Profile> make(const CalRgb& parts);
@@ -49,7 +49,7 @@ class Profile : public TAVObject {
   Space space() const { return space_; }
   const std::vector<uint8_t>& data() const; /* as an ICC file */
   std::string description() const;
-  /* Whether colours can be converted into it, too. */
+  /* Whether colors can be converted into it, too. */
   bool isOutput() const;
   /* Whether it is a matrix and curves, or one curve for gray, and no tables. */
   bool isSimple() const;
@@ -75,4 +75,4 @@ class Profile : public TAVObject {
 
 using ProfileRef = TAVRef<Profile>;
 
-}  // namespace tovk::colour
+}  // namespace tovk::color

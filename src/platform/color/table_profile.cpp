@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-namespace tovk::colour {
+namespace tovk::color {
 namespace {
 
 cmsInt32Number sampleToLab(const cmsUInt16Number in[], cmsUInt16Number out[], void* user) {
@@ -65,4 +65,4 @@ ProfileRef makeTableProfile(Space space, const char* description, const ToLab& t
   return done ? profile : ProfileRef{};
 }
 
-}  // namespace tovk::colour
+}  // namespace tovk::color

@@ -1,4 +1,4 @@
-/* Profiles given by a procedure instead of curves: it is asked for a grid of colours, and what lies between
+/* Profiles given by a procedure instead of curves: it is asked for a grid of colors, and what lies between
  * them is interpolated. */
 #pragma once
 
@@ -6,13 +6,13 @@
 
 #include "platform/color/profile.h"
 
-namespace tovk::colour {
+namespace tovk::color {
 
 struct Lab {
   double L, a, b;
 };
 
-/* A part of each component's range, 0 to 1, and the colour that it stands for; and for output the way back.
+/* A part of each component's range, 0 to 1, and the color that it stands for; and for output the way back.
  */
 using ToLab = std::function<Lab(const double* parts)>;
 using FromLab = std::function<void(const Lab& color, double* parts)>;
@@ -20,4 +20,4 @@ using FromLab = std::function<void(const Lab& color, double* parts)>;
 ProfileRef makeTableProfile(Space space, const char* description, const ToLab& toLab,
                             const FromLab& fromLab = {});
 
-}  // namespace tovk::colour
+}  // namespace tovk::color

@@ -8,7 +8,7 @@
 
 #include "support/thread_block.h"
 
-namespace tovk::colour {
+namespace tovk::color {
 namespace {
 
 struct Kept {
@@ -32,26 +32,26 @@ cmsUInt32Number formatOf(Space space, Depth depth) {
 }
 
 }  // namespace
-}  // namespace tovk::colour
+}  // namespace tovk::color
 
-struct tovk::ColourState {
-  std::list<colour::Kept> kept; /* the latest first */
+struct tovk::ColorState {
+  std::list<color::Kept> kept; /* the latest first */
   bool compensation = true;
 };
 
-namespace tovk::colour {
+namespace tovk::color {
 
-void start() { block().colour = new ColourState; }
-void stop() { delete std::exchange(block().colour, nullptr); }
+void start() { block().color = new ColorState; }
+void stop() { delete std::exchange(block().color, nullptr); }
 
-bool blackPointCompensation() { return block().colour->compensation; }
-void setBlackPointCompensation(bool on) { block().colour->compensation = on; }
+bool blackPointCompensation() { return block().color->compensation; }
+void setBlackPointCompensation(bool on) { block().color->compensation = on; }
 
 Transform::~Transform() { cmsDeleteTransform(handle_); }
 
 TransformRef Transform::get(const ProfileRef& from, const ProfileRef& to, Intent intent, Depth depth) {
   if (!from || !to) return {};
-  auto& [kept, compensation] = *block().colour;
+  auto& [kept, compensation] = *block().color;
   const bool compensates = compensation; /* lambdas of older compilers take no parts of structures */
   const auto found = std::find_if(kept.begin(), kept.end(), [&](const Kept& k) {
     return k.from == from && k.to == to && k.intent == intent && k.depth == depth &&
@@ -76,4 +76,4 @@ void Transform::apply(const void* in, void* out, size_t pixels) const {
   cmsDoTransform(handle_, in, out, static_cast<cmsUInt32Number>(pixels));
 }
 
-}  // namespace tovk::colour
+}  // namespace tovk::color

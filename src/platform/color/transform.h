@@ -3,7 +3,7 @@
 
 #include "platform/color/profile.h"
 
-namespace tovk::colour {
+namespace tovk::color {
 
 /* How numbers lie in memory: packed, 8 or 16 bits each in the machine's order, ink growing with the number.
  * Lab is L from 0 to 100 and a and b from -128 on, over the whole range of the number. */
@@ -33,4 +33,4 @@ void stop();
 bool blackPointCompensation();
 void setBlackPointCompensation(bool on);
 
-}  // namespace tovk::colour
+}  // namespace tovk::color

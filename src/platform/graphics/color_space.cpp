@@ -21,7 +21,7 @@ ColorSpaceRef ColorSpace::calibrated(ProfileRef profile, uint32_t flags, std::ve
   if (!profile) return {};
   const auto family = static_cast<Family>(profile->space());
   if (family == lab && range.empty()) range = {{0, 100}, {-100, 100}, {-100, 100}};
-  if (!range.empty() && static_cast<int>(range.size()) != colour::channels(profile->space())) return {};
+  if (!range.empty() && static_cast<int>(range.size()) != color::channels(profile->space())) return {};
   ColorSpaceRef space = TAVMake<ColorSpace>(family, flags);
   space->profile = std::move(profile);
   space->range = std::move(range);
@@ -70,7 +70,7 @@ ColorSpaceRef ColorSpace::makeDeviceN(std::vector<CTAVStringAtom> names, ColorSp
 
 namespace {
 
-/* No colour at all: paper. */
+/* No color at all: paper. */
 std::vector<float> paper(const ColorSpace& space) {
   std::vector<float> color(space.colorComponents(), space.family == ColorSpace::cmyk ? 0.0f : 1.0f);
   if (space.family == ColorSpace::lab) color = {100, 0, 0};

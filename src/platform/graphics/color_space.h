@@ -1,4 +1,4 @@
-/* Colour spaces: what the numbers of a colour mean. Converting between them is convert.h's work. */
+/* Color spaces: what the numbers of a color mean. Converting between them is convert.h's work. */
 #pragma once
 
 #include "platform/color/profile.h"
@@ -7,7 +7,7 @@
 
 namespace tovk::graphics {
 
-using colour::ProfileRef;
+using color::ProfileRef;
 
 class ColorSpace;
 using ColorSpaceRef = TAVRef<ColorSpace>;
@@ -30,7 +30,7 @@ class ColorSpace : public TAVObject {
   static ColorSpaceRef makeDeviceN(std::vector<CTAVStringAtom> names, ColorSpaceRef alternate,
                                    FunctionRef tint);
 
-  /* The same by the colour of the full ink, in place of a function. */
+  /* The same by the color of the full ink, in place of a function. */
   static ColorSpaceRef makeSeparationOfColor(CTAVStringAtom name, ColorSpaceRef alternate,
                                              std::vector<float> fullInk, bool isSpot, uint32_t flags = 0);
   /* One ink of a process space by itself. */
@@ -52,7 +52,7 @@ class ColorSpace : public TAVObject {
   std::vector<CTAVStringAtom> colorants; /* of Separation and DeviceN */
   FunctionRef tint;                      /* from them to the alternate */
   bool isSpot = false;
-  std::vector<float> fullInk;          /* the colour that the tint function was made from, if it was */
+  std::vector<float> fullInk;          /* the color that the tint function was made from, if it was */
   std::vector<ColorSpaceRef> channels; /* the inks' own spaces, in place of a tint function */
 
   FunctionRef undercolorRemoval, blackGeneration; /* of an RGB space that brings its own */
@@ -65,15 +65,15 @@ class ColorSpace : public TAVObject {
   Interval rangeOf(int component) const;
   /* The component of a process space that is the ink of this name, or -1. */
   int inkNamed(const CTAVStringAtom& name) const;
-  /* The colour that a page starts with, black where there is one. */
+  /* The color that a page starts with, black where there is one. */
   std::vector<float> initialColor() const;
   bool equals(const ColorSpace& other) const;
 
   ColorSpace(Family family, uint32_t flags) : family(family), flags(flags) {}
 };
 
-inline colour::Space spaceOf(ColorSpace::Family processFamily) {
-  return static_cast<colour::Space>(processFamily);
+inline color::Space spaceOf(ColorSpace::Family processFamily) {
+  return static_cast<color::Space>(processFamily);
 }
 
 }  // namespace tovk::graphics

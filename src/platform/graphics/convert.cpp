@@ -29,10 +29,10 @@ uint64_t bits(int count) { return (uint64_t{1} << count) - 1; }
 
 }  // namespace
 
-/* ---- The colour engine ---- */
+/* ---- The color engine ---- */
 
 TAVRef<EngineTransform> EngineTransform::make(const ProfileRef& from, const ProfileRef& to,
-                                              colour::Intent intent) {
+                                              color::Intent intent) {
   const UMVInterface2* engine = TAVGet<UMVInterface2>();
   if (!engine) return {};
   const TAVRef<EngineTransform> made = TAVMake<EngineTransform>();
@@ -48,8 +48,8 @@ EngineTransform::~EngineTransform() {
 }
 
 void EngineTransform::one(uint16_t* in, uint16_t* out) const {
-  auto layout = [](uint16_t* samples, colour::Space space, BRSampleLayout& layout) {
-    layout.components = static_cast<uint32_t>(colour::channels(space));
+  auto layout = [](uint16_t* samples, color::Space space, BRSampleLayout& layout) {
+    layout.components = static_cast<uint32_t>(color::channels(space));
     for (uint32_t i = 0; i < layout.components; ++i) layout.channels[i] = {samples + i, 8};
   };
   BRSampleLayout source, destination;
@@ -61,10 +61,10 @@ void EngineTransform::one(uint16_t* in, uint16_t* out) const {
 void EngineTransform::row(const uint8_t* in, uint8_t* out, int count) const {
   if (engine_->ApplyTransform(transform_, in, out, static_cast<uint32_t>(count), umvLayoutOf(from_),
                               umvLayoutOf(to_)))
-    std::memset(out, 0, static_cast<size_t>(count) * colour::channels(to_));
+    std::memset(out, 0, static_cast<size_t>(count) * color::channels(to_));
 }
 
-/* ---- Process colours ---- */
+/* ---- Process colors ---- */
 
 ProcessConverter::ProcessConverter(const ColorSpaceRef& from, const ColorSpaceRef& to,
                                    const ColorOptions& options)
@@ -83,8 +83,8 @@ ProcessConverter::ProcessConverter(const ColorSpaceRef& from, const ColorSpaceRe
                      (from->family != ColorSpace::rgb && !(source && target))))
     copies_ = true;
   if (!source && !target) return;
-  if (!source) source = sameFamily ? target : colour::Profile::standard(spaceOf(from->family));
-  if (!target) target = colour::Profile::standard(spaceOf(to->family));
+  if (!source) source = sameFamily ? target : color::Profile::standard(spaceOf(from->family));
+  if (!target) target = color::Profile::standard(spaceOf(to->family));
   if (sameFamily && source->equals(*target)) copies_ = true;
   if (copies_) return;
   transform_ = EngineTransform::make(source, target, options.intent);
@@ -184,7 +184,7 @@ Converter::Converter(const ColorSpaceRef& from, const Inks& to, const ColorOptio
       additive_(to.space->family <= ColorSpace::rgb) {
   ColorSpaceRef meant = from->family == ColorSpace::indexed ? from->base : from;
   named_ = bits(process_);
-  /* A surface of named inks takes colours of the same names as they are, and darkness from all others. */
+  /* A surface of named inks takes colors of the same names as they are, and darkness from all others. */
   ColorSpaceRef target = to.space;
   if (!target->isProcess()) target = ColorSpace::device(ColorSpace::gray), darkens_ = true;
 
@@ -333,7 +333,7 @@ std::vector<float> convertColor(const ColorSpaceRef& from, const ColorSpaceRef& 
   std::vector<float> out(to->colorComponents());
   Converter(from, Inks{to, {}}, options).exact(color.data(), out.data());
   for (size_t i = 0; i < out.size(); ++i) {
-    /* Lab numbers of the colour engine have a range of their own. */
+    /* Lab numbers of the color engine have a range of their own. */
     const Interval range = to->family != ColorSpace::lab ? to->rangeOf(static_cast<int>(i))
                            : i                           ? Interval{-128, 127}
                                                          : Interval{0, 100};

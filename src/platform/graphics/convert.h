@@ -1,7 +1,7 @@
-/* Colours of one space in the inks of a surface.
+/* Colors of one space in the inks of a surface.
  *
- * Device colours convert by the formulas of the PDF standard, unless a profile speaks for one side: then the
- * colour engine converts, and the other side takes the default profile of its family. Separations go to inks
+ * Device colors convert by the formulas of the PDF standard, unless a profile speaks for one side: then the
+ * color engine converts, and the other side takes the default profile of its family. Separations go to inks
  * of their own where the surface has them, and through their tint function where it has not. */
 #pragma once
 
@@ -11,29 +11,29 @@
 namespace tovk::graphics {
 
 struct ColorOptions {
-  ProfileRef gray, rgb, cmyk; /* for device colours; none: the formulas */
-  ProfileRef destination;     /* what the device colours of the surface mean */
-  colour::Intent intent = colour::Intent::relativeColorimetric;
+  ProfileRef gray, rgb, cmyk; /* for device colors; none: the formulas */
+  ProfileRef destination;     /* what the device colors of the surface mean */
+  color::Intent intent = color::Intent::relativeColorimetric;
   FunctionRef undercolorRemoval, blackGeneration;
   bool keepsNumbers = false; /* within one family, whatever the profiles say */
   friend bool operator==(const ColorOptions&, const ColorOptions&) = default;
 };
 
-/* A transform of whoever answers for the colour engine, which may be a client. */
+/* A transform of whoever answers for the color engine, which may be a client. */
 class EngineTransform : public TAVObject {
  public:
   /* Empty when the engine refuses, or there is none. */
-  static TAVRef<EngineTransform> make(const ProfileRef& from, const ProfileRef& to, colour::Intent intent);
+  static TAVRef<EngineTransform> make(const ProfileRef& from, const ProfileRef& to, color::Intent intent);
   ~EngineTransform() override;
 
-  /* One colour, each number over its whole range. */
+  /* One color, each number over its whole range. */
   void one(uint16_t* in, uint16_t* out) const;
   void row(const uint8_t* in, uint8_t* out, int count) const;
 
  private:
   const UMVInterface2* engine_ = nullptr;
   UMVTransform* transform_ = nullptr;
-  colour::Space from_, to_;
+  color::Space from_, to_;
 };
 
 /* From one process family to another. */
@@ -68,7 +68,7 @@ class Converter {
 
   /* The inks that the space speaks of, a bit each. Overprinting leaves the others alone. */
   uint64_t named() const { return named_; }
-  /* Colours of inks called None mark nothing. */
+  /* Colors of inks called None mark nothing. */
   bool invisible() const { return invisible_; }
 
  private:
@@ -87,7 +87,7 @@ class Converter {
       table_; /* the results of all 256 values of a single component, once asked for */
 };
 
-/* A colour of one space in the numbers of another. */
+/* A color of one space in the numbers of another. */
 std::vector<float> convertColor(const ColorSpaceRef& from, const ColorSpaceRef& to,
                                 const std::vector<float>& color, const ColorOptions& options);
 

@@ -15,7 +15,7 @@
 
 namespace tovk::graphics {
 
-inline constexpr int mostComponents = 32; /* of a colour, and inputs or outputs of a function */
+inline constexpr int mostComponents = 32; /* of a color, and inputs or outputs of a function */
 
 struct Interval {
   float low = 0, high = 1;

@@ -1,4 +1,4 @@
-/* Images: blocks of samples with a colour space, in memory or made on demand by a producer. */
+/* Images: blocks of samples with a color space, in memory or made on demand by a producer. */
 #pragma once
 
 #include "platform/graphics/color_space.h"
@@ -25,7 +25,7 @@ class Image : public TAVObject {
         decode; /* what the lowest and the highest sample mean; empty: the component's range */
     std::vector<std::pair<uint8_t, uint8_t>>
         colorKey;             /* pixels whose samples all lie within are not painted */
-    std::vector<float> matte; /* the colour that the pixels were mixed with, by their opacity */
+    std::vector<float> matte; /* the color that the pixels were mixed with, by their opacity */
     TAVRef<OpiRecord> opi;
     TAVRef<ImageProducer> producer; /* of the samples, in place of a buffer */
   };

@@ -13,10 +13,10 @@ namespace tovk {
 namespace qel = graphics;
 
 #define QEL_NEW_COLOR_PROFILE(METHOD)                                                                \
-  METHOD(NewGrayProfile, "QELNewColorProfileGrayProcV7", colour::ProfileRef, const colour::CalGray&) \
-  METHOD(NewRGBProfile, "QELNewColorProfileRGBProcV7", colour::ProfileRef, const colour::CalRgb&)    \
-  METHOD(NewLabProfile, "QELNewColorProfileLabProcV7", colour::ProfileRef, const colour::CalLab&)    \
-  METHOD(NewICCProfileFromData, "QELNewColorProfileICCProfileFromDataProcV7", colour::ProfileRef,    \
+  METHOD(NewGrayProfile, "QELNewColorProfileGrayProcV7", color::ProfileRef, const color::CalGray&) \
+  METHOD(NewRGBProfile, "QELNewColorProfileRGBProcV7", color::ProfileRef, const color::CalRgb&)    \
+  METHOD(NewLabProfile, "QELNewColorProfileLabProcV7", color::ProfileRef, const color::CalLab&)    \
+  METHOD(NewICCProfileFromData, "QELNewColorProfileICCProfileFromDataProcV7", color::ProfileRef,    \
          std::span<const uint8_t>)
 TAV_INTERFACE(QELNewColorProfileInterface, QEL_NEW_COLOR_PROFILE)
 
@@ -25,7 +25,7 @@ TAV_INTERFACE(QELNewColorProfileInterface, QEL_NEW_COLOR_PROFILE)
          uint32_t)                                                                                          \
   METHOD(NewUcrBgColorSpace, "QELNewColorSpaceUcrBgProcV3", qel::ColorSpaceRef, qel::FunctionRef,           \
          qel::FunctionRef)                                                                                  \
-  METHOD(NewCalColorSpace, "QELNewColorSpaceCalProcV5", qel::ColorSpaceRef, colour::ProfileRef, uint32_t,   \
+  METHOD(NewCalColorSpace, "QELNewColorSpaceCalProcV5", qel::ColorSpaceRef, color::ProfileRef, uint32_t,   \
          std::vector<qel::Interval>)                                                                        \
   METHOD(NewSeparationColorSpace, "QELNewColorSpaceSeparationProcV5", qel::ColorSpaceRef, CTAVStringAtom,   \
          qel::ColorSpaceRef, std::vector<float>, bool, uint32_t)                                            \

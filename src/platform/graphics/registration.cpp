@@ -5,7 +5,7 @@ namespace tovk {
 using namespace graphics;
 
 void QELRegister() {
-  using colour::Profile;
+  using color::Profile;
   TAVRegister(QELNewColorProfileInterface{
       .NewGrayProfile = Profile::make,
       .NewRGBProfile = Profile::make,

@@ -26,16 +26,16 @@ class Decoder {
 
   const Header& header() const { return header_; }
   const std::vector<int>& depths() const { return depths_; } /* of each component */
-  bool mixesComponents() const { return mixesComponents_; }  /* by the code stream's colour transform */
+  bool mixesComponents() const { return mixesComponents_; }  /* by the code stream's color transform */
   int levels() const { return levels_; }
   int tilesWide() const { return tilesWide_; }
   int tilesHigh() const { return tilesHigh_; }
   Box imageBox(int level) const;
   Box tileBox(int column, int row, int level) const;
 
-  /* The components that hold colours, in the order of the colours. A palette's index counts as one. */
+  /* The components that hold colors, in the order of the colors. A palette's index counts as one. */
   const std::vector<int>& colorComponents() const { return colors_; }
-  /* The component with the opacity of the whole picture, and whether colours are multiplied by it. */
+  /* The component with the opacity of the whole picture, and whether colors are multiplied by it. */
   std::optional<int> opacityComponent() const { return opacity_; }
   bool premultiplied() const { return premultiplied_; }
 

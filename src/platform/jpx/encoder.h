@@ -15,11 +15,11 @@ struct EncoderOptions {
   bool lossless = false;
   int quality = 100;           /* 1 to 100, when lossy */
   double bitsPerPixel = 0;     /* in place of the quality */
-  bool mixesComponents = true; /* the colour transform, of three components */
+  bool mixesComponents = true; /* the color transform, of three components */
   int levels = 6;
   int smallestSize =
       0;         /* in place of the levels: the picture's smallest size is at most so many pixels long */
-  Header header; /* colours, palette, channels and resolution */
+  Header header; /* colors, palette, channels and resolution */
 };
 
 class Encoder {

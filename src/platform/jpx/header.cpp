@@ -264,7 +264,7 @@ void writeResolution(Writer& out, const std::array<double, 2>& resolution) {
 void completeColors(std::vector<ColorSpec>& colors, int channels) {
   for (ColorSpec& spec : colors)
     if (spec.method == ColorMethod::anyIcc) {
-      const colour::ProfileRef profile = colour::Profile::fromIcc(spec.icc);
+      const color::ProfileRef profile = color::Profile::fromIcc(spec.icc);
       if (profile && profile->isSimple()) spec.method = ColorMethod::restrictedIcc;
     }
   const bool plain = std::ranges::count(colors, ColorMethod::enumerated, &ColorSpec::method) > 0;

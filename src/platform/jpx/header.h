@@ -1,4 +1,4 @@
-/* What a JP2 file says about its picture, around the code stream: colours, palette, channels, resolution. */
+/* What a JP2 file says about its picture, around the code stream: colors, palette, channels, resolution. */
 #pragma once
 
 #include <array>
@@ -47,7 +47,7 @@ struct ColorSpec {
   uint32_t space = 0;       /* enumerated */
   std::vector<uint8_t> icc; /* of the two ICC methods */
   /* Of Lab and Jab: range and offset of each component, and the illuminant as a four-character code or, with
-   * "CT" in the high half, a colour temperature. */
+   * "CT" in the high half, a color temperature. */
   std::optional<std::array<uint32_t, 7>> lab;
 };
 
@@ -55,7 +55,7 @@ struct ColorSpec {
  * F2, F7, F11. The codes are the names' characters. */
 inline constexpr uint32_t illuminants[] = {0x00443530, 0x00443635, 0x00443735, 0x00005341,
                                            0x00005343, 0x00004632, 0x00004637, 0x00463131};
-/* Marks a colour temperature, which stands in the low half. */
+/* Marks a color temperature, which stands in the low half. */
 inline constexpr uint32_t temperatureMark = 0x43540000;
 
 struct Palette {
@@ -68,13 +68,13 @@ struct Channel {
   enum Type { color = 0, opacity = 1, premultipliedOpacity = 2, unspecified = 65535 };
   int number = 0; /* the component or palette column that holds it */
   Type type = color;
-  int association = 0; /* 0 the whole picture; else the number of a colour */
+  int association = 0; /* 0 the whole picture; else the number of a color */
 };
 
 struct Header {
   std::vector<ColorSpec> colors; /* in the order of the file; none in a bare code stream */
   std::optional<Palette> palette;
-  std::vector<Channel> channels;                   /* none: each component is a colour */
+  std::vector<Channel> channels;                   /* none: each component is a color */
   std::optional<std::array<double, 2>> resolution; /* pixels to the metre, across and down */
   int64_t codeStream = 0;                          /* where it begins */
 
@@ -85,7 +85,7 @@ struct Header {
 /* Raises when there is no code stream. `length` ends the file earlier than its source; 0 does not. */
 Header readHeader(Source& source, int64_t length = 0);
 
-/* Completes the colours that a file is to have, of which each counts more than the one before: readers that
+/* Completes the colors that a file is to have, of which each counts more than the one before: readers that
  * know no profiles, or only simple ones, learn what they can use. `channels` are those of the picture, or of
  * its palette. */
 void completeColors(std::vector<ColorSpec>& colors, int channels);

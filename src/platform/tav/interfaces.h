@@ -1,4 +1,4 @@
-/* The sibling libraries (graphics, colour, fonts, JPEG 2000, XMP) answer by name: an interface is a named set
+/* The sibling libraries (graphics, color, fonts, JPEG 2000, XMP) answer by name: an interface is a named set
  * of methods, and a layer registers the procedures that stand behind them. Callers ask for an interface and
  * call through its typed members. So a client can put procedures of its own in a layer's place.
  *

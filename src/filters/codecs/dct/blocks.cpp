@@ -93,7 +93,7 @@ void DCTDecoder::refineAC(Scan::Part& part, int16_t* block) {
   }
 }
 
-/* A lost block goes on with the last sound colour, where a scan brings that. */
+/* A lost block goes on with the last sound color, where a scan brings that. */
 void DCTDecoder::loseBlock(Scan::Part& part, int16_t* block) {
   if (scan_.first > 0 || scan_.high > 0) return;
   if (frame.process != SOF2) std::fill_n(block, 64, int16_t{0});

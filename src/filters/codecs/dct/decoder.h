@@ -5,7 +5,7 @@
  * then all coefficients are collected first.
  *
  * Where the data is damaged, decoding goes on at the next restart marker, and what is lost before it takes
- * the last sound colour. Without such a marker the scan ends there. */
+ * the last sound color. Without such a marker the scan ends there. */
 #pragma once
 
 #include <optional>
@@ -23,10 +23,10 @@ class DCTDecoder {
   /* Reads up to the first scan. */
   void readHeader();
 
-  /* Of these, colour is what the file says, if it does. */
+  /* Of these, color is what the file says, if it does. */
   DCTFrame frame;
   std::array<DCTQuantTable, 4> quantTables{};
-  std::optional<DCTColour> colour;
+  std::optional<DCTColor> color;
   DCTNotes notes;
 
   /* Decodes the next unit row. False when there is none, or damage ended the data. A file's last marker is
@@ -61,7 +61,7 @@ class DCTDecoder {
   void readFrame(uint32_t marker, const Vector<uint8_t>& data);
   void readQuantTables(const Vector<uint8_t>& data);
   void readHuffmanTables(const Vector<uint8_t>& data);
-  void readColour(const Vector<uint8_t>& data);
+  void readColor(const Vector<uint8_t>& data);
   void readNotes(uint32_t marker, const Vector<uint8_t>& data);
   void readScan(const Vector<uint8_t>& data);
 

@@ -17,8 +17,8 @@ DCTEncoder::DCTEncoder(BXStmRec& target, const DCTEncodeParams& params) : target
   frame_.width = params.width;
   frame_.height = params.height;
   frame_.components.resize(params.components);
-  if (params.components < 3) params_.colour = DCTColour::plain;
-  if (params.components == 4 && params.colour != DCTColour::plain) params_.colour = DCTColour::ycck;
+  if (params.components < 3) params_.color = DCTColor::plain;
+  if (params.components == 4 && params.color != DCTColor::plain) params_.color = DCTColor::ycck;
   const bool allAlike = params.h[0] == 0;
   for (size_t i = 0; i < frame_.components.size(); ++i) {
     frame_.components[i].id = static_cast<uint8_t>(i + 1);
@@ -26,7 +26,7 @@ DCTEncoder::DCTEncoder(BXStmRec& target, const DCTEncodeParams& params) : target
     frame_.components[i].v = allAlike ? 1 : params.v[i];
   }
   frame_.layOut();
-  DCTAssignTables(frame_, params_.colour, 0);
+  DCTAssignTables(frame_, params_.color, 0);
   for (size_t i = 0; i < frame_.components.size(); ++i) {
     frame_.components[i].quantTable = frame_.components[i].codeTable;
     pixels_[i].resize(size_t{frame_.unitsWide} * frame_.hMost * 8 * frame_.vMost * 8);
@@ -35,9 +35,9 @@ DCTEncoder::DCTEncoder(BXStmRec& target, const DCTEncodeParams& params) : target
   makeQuantizer(1);
   params_.notes.scanEnds.clear();
   if (params_.optimize == 0 && params_.progression == 0 && DCTScansOf(frame_, 0).size() == 1)
-    rowWriter_ = std::make_unique<DCTRowWriter>(target_, frame_, divisors_, params_.colour, params_);
+    rowWriter_ = std::make_unique<DCTRowWriter>(target_, frame_, divisors_, params_.color, params_);
   else
-    DCTAssignTables(frame_, params_.colour, params_.optimize);
+    DCTAssignTables(frame_, params_.color, params_.optimize);
 }
 
 DCTEncoder::~DCTEncoder() = default;
@@ -78,10 +78,10 @@ void DCTEncoder::takePixels(const uint8_t* row, uint32_t y) {
   const size_t count = frame_.components.size(), stride = size_t{frame_.unitsWide} * frame_.hMost * 8;
   uint8_t* out[4] = {};
   for (size_t i = 0; i < count; ++i) out[i] = pixels_[i].data() + y * stride;
-  const uint8_t flip = params_.colour == DCTColour::ycck ? 255 : 0;
+  const uint8_t flip = params_.color == DCTColor::ycck ? 255 : 0;
   for (uint32_t x = 0; x < frame_.width; ++x, row += count) {
     size_t first = 0;
-    if (params_.colour != DCTColour::plain) {
+    if (params_.color != DCTColor::plain) {
       constexpr int32_t half = 1 << 15, middle = (128 << 16) + half - 1;
       const int32_t red = row[0] ^ flip, green = row[1] ^ flip, blue = row[2] ^ flip;
       out[0][x] = static_cast<uint8_t>((19595 * red + 38470 * green + 7471 * blue + half) >> 16);
@@ -151,7 +151,7 @@ bool DCTEncoder::finish() {
   if (rowWriter_)
     rowWriter_->finish();
   else
-    DCTWriteFile(target_, frame_, divisors_, params_.colour, params_);
+    DCTWriteFile(target_, frame_, divisors_, params_.color, params_);
   return complete;
 }
 

@@ -16,7 +16,7 @@ struct DCTEncodeParams : DCTFileOptions {
   uint32_t components = 0;
   float coarseness = 0.76f; /* QFactor: 1 gives tables of medium quality, less is finer */
   std::array<uint8_t, 4> h = {1, 1, 1, 1}, v = {1, 1, 1, 1}; /* all 1 when the first one is 0 */
-  DCTColour colour = DCTColour::ycc; /* for four components the same as ycck; for fewer than three plain */
+  DCTColor color = DCTColor::ycc; /* for four components the same as ycck; for fewer than three plain */
 };
 
 class DCTRowWriter;

@@ -16,7 +16,7 @@ struct DCTDensity {
 
 /* What a file says beside its image. */
 struct DCTNotes {
-  /* The blocks behind the colour transform. */
+  /* The blocks behind the color transform. */
   enum Block : uint8_t { lastBlockWithoutData = 2, scansBlock = 3, captionBlock = 4, creatorBlock = 5 };
 
   std::optional<DCTDensity> density;
@@ -35,7 +35,7 @@ struct DCTFileOptions {
   int progression = 0; /* 1 to 4: a progressive image, in one of these ways (see scans.h) */
   int optimize = 0; /* 0 the usual codes; 1 the best ones for this image, 2 even for each of its components */
   bool restarts = false; /* a marker after each row of units, behind which a reader can go on after damage */
-  DCTNotes notes;        /* a density is written only where the colours are those of its format */
+  DCTNotes notes;        /* a density is written only where the colors are those of its format */
 };
 
 }  // namespace tovk

@@ -78,9 +78,9 @@ void putDensity(Bytes& file, const DCTDensity& density) {
 
 /* ITU-T T.872: an identifier, version 100, two words of flags (the first bit: samples were averaged), and the
  * transform. Behind it stand blocks of the notes. */
-void putColour(Bytes& file, DCTColour colour, const DCTNotes& notes) {
+void putColor(Bytes& file, DCTColor color, const DCTNotes& notes) {
   require(notes.caption.size() <= 0x7FFF, DCTError::badSegment);
-  Bytes data = {0x41, 0x64, 0x6F, 0x62, 0x65, 0, 100, 0x80, 0, 0, 0, static_cast<uint8_t>(colour)};
+  Bytes data = {0x41, 0x64, 0x6F, 0x62, 0x65, 0, 100, 0x80, 0, 0, 0, static_cast<uint8_t>(color)};
   if (!notes.caption.empty()) {
     data.push_back(DCTNotes::captionBlock);
     put16(data, notes.caption.size());
@@ -126,14 +126,14 @@ void putFrame(Bytes& file, const DCTFrame& frame) {
 }
 
 /* All up to the first scan. Chooses the simplest process that can hold the image. */
-Bytes fileStart(DCTFrame& frame, const DCTQuantTables& tables, DCTColour colour,
+Bytes fileStart(DCTFrame& frame, const DCTQuantTables& tables, DCTColor color,
                 const DCTFileOptions& options, const DCTNotes& notes) {
   Bytes file;
   putMarker(file, SOI);
-  const bool jfifColours = frame.components.size() == 1 || colour == DCTColour::ycc;
-  if (notes.density && jfifColours) putDensity(file, *notes.density);
+  const bool jfifColors = frame.components.size() == 1 || color == DCTColor::ycc;
+  if (notes.density && jfifColors) putDensity(file, *notes.density);
   if (!notes.comment.empty()) putSegment(file, COM, notes.comment);
-  putColour(file, colour, notes);
+  putColor(file, color, notes);
   bool extended = std::ranges::any_of(frame.components, [](auto& part) { return part.codeTable > 1; });
   for (uint8_t i = 0; i < 4; ++i)
     if (std::ranges::find(frame.components, i, &DCTComponent::quantTable) != frame.components.end())
@@ -189,17 +189,17 @@ void writeScan(BXStmRec& target, DCTFrame& frame, const DCTScan& scan, uint32_t 
 
 }  // namespace
 
-void DCTAssignTables(DCTFrame& frame, DCTColour colour, int optimize) {
+void DCTAssignTables(DCTFrame& frame, DCTColor color, int optimize) {
   for (size_t i = 0; i < frame.components.size(); ++i) {
     DCTComponent& component = frame.components[i];
     const bool coarser = component.h < frame.hMost || component.v < frame.vMost;
-    const bool second = colour == DCTColour::plain ? coarser : i == 1 || i == 2;
+    const bool second = color == DCTColor::plain ? coarser : i == 1 || i == 2;
     component.codeTable = static_cast<uint8_t>(optimize == 2 ? i : second);
   }
 }
 
 /* The scans come into being first: the file begins with where they end. */
-void DCTWriteFile(BXStmRec& target, DCTFrame& frame, const DCTQuantTables& tables, DCTColour colour,
+void DCTWriteFile(BXStmRec& target, DCTFrame& frame, const DCTQuantTables& tables, DCTColor color,
                   const DCTFileOptions& options) {
   DCTNotes notes = options.notes;
   notes.scanEnds.clear();
@@ -207,7 +207,7 @@ void DCTWriteFile(BXStmRec& target, DCTFrame& frame, const DCTQuantTables& table
   for (size_t i = 0; i < scans.size(); ++i)
     if (options.progression > 0 && scans[i].completesStep)
       notes.scanEnds.push_back({static_cast<uint8_t>(i), 0});
-  Bytes start = fileStart(frame, tables, colour, options, notes);
+  Bytes start = fileStart(frame, tables, color, options, notes);
 
   Bytes coded;
   IOStm rest = BXVectorWriteStmNew(coded);
@@ -219,16 +219,16 @@ void DCTWriteFile(BXStmRec& target, DCTFrame& frame, const DCTQuantTables& table
   }
   rest->Flush();
   putMarker(coded, EOI);
-  writeBytes(target, fileStart(frame, tables, colour, options, notes));
+  writeBytes(target, fileStart(frame, tables, color, options, notes));
   writeBytes(target, coded);
 }
 
-DCTRowWriter::DCTRowWriter(BXStmRec& target, DCTFrame& frame, const DCTQuantTables& tables, DCTColour colour,
+DCTRowWriter::DCTRowWriter(BXStmRec& target, DCTFrame& frame, const DCTQuantTables& tables, DCTColor color,
                            const DCTFileOptions& options)
     : scan_(DCTScansOf(frame, 0)[0]),
       codes_(target, standardTables()),
       coder_(frame, scan_, options.restarts ? frame.unitsWide : 0, codes_) {
-  Bytes start = fileStart(frame, tables, colour, options, options.notes);
+  Bytes start = fileStart(frame, tables, color, options, options.notes);
   putCodes(start, standardTables());
   putScan(start, frame, scan_);
   writeBytes(target, start);

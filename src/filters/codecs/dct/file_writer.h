@@ -9,18 +9,18 @@ namespace tovk {
 /* The tables stand in natural order; a component says which one is its own. */
 using DCTQuantTables = std::array<DCTQuantTable, 4>;
 
-/* Chooses each component's codes: those that tell of colour differences, or are coarser than the others,
+/* Chooses each component's codes: those that tell of color differences, or are coarser than the others,
  * share the second pair of tables. */
-void DCTAssignTables(DCTFrame& frame, DCTColour colour, int optimize);
+void DCTAssignTables(DCTFrame& frame, DCTColor color, int optimize);
 
 /* All of a file, in codes made for it. */
-void DCTWriteFile(BXStmRec& target, DCTFrame& frame, const DCTQuantTables& tables, DCTColour colour,
+void DCTWriteFile(BXStmRec& target, DCTFrame& frame, const DCTQuantTables& tables, DCTColor color,
                   const DCTFileOptions& options);
 
 /* A sequential file in the usual codes, one row of units after the other. */
 class DCTRowWriter {
  public:
-  DCTRowWriter(BXStmRec& target, DCTFrame& frame, const DCTQuantTables& tables, DCTColour colour,
+  DCTRowWriter(BXStmRec& target, DCTFrame& frame, const DCTQuantTables& tables, DCTColor color,
                const DCTFileOptions& options);
   /* The row whose blocks are the first ones of the components. */
   void write() { coder_.codeUnits(0); }

@@ -42,9 +42,9 @@ enum DCTMarker : uint8_t {
   COM = 0xFE,
 };
 
-/* How the colours are coded: as they are, or as brightness and two differences, with black beside them for
+/* How the colors are coded: as they are, or as brightness and two differences, with black beside them for
  * CMYK. */
-enum class DCTColour : uint8_t { plain, ycc, ycck };
+enum class DCTColor : uint8_t { plain, ycc, ycck };
 
 /* Where the coefficients of a file's order belong in a block. */
 inline constexpr std::array<uint8_t, 64> DCTNaturalOrder = {

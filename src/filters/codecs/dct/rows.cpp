@@ -4,15 +4,15 @@
 
 namespace tovk {
 
-DCTColour DCTRows::colourOf(const DCTDecoder& decoder, std::optional<DCTColour> given) {
+DCTColor DCTRows::colorOf(const DCTDecoder& decoder, std::optional<DCTColor> given) {
   const size_t count = decoder.frame.components.size();
-  DCTColour colour = decoder.colour.value_or(given.value_or(count == 3 ? DCTColour::ycc : DCTColour::plain));
-  if (count < 3 || colour == DCTColour::plain) return DCTColour::plain;
-  return count == 4 ? DCTColour::ycck : DCTColour::ycc;
+  DCTColor color = decoder.color.value_or(given.value_or(count == 3 ? DCTColor::ycc : DCTColor::plain));
+  if (count < 3 || color == DCTColor::plain) return DCTColor::plain;
+  return count == 4 ? DCTColor::ycck : DCTColor::ycc;
 }
 
-DCTRows::DCTRows(DCTDecoder& decoder, std::optional<DCTColour> given)
-    : decoder_(decoder), colour_(colourOf(decoder, given)) {
+DCTRows::DCTRows(DCTDecoder& decoder, std::optional<DCTColor> given)
+    : decoder_(decoder), color_(colorOf(decoder, given)) {
   const DCTFrame& frame = decoder.frame;
   for (size_t i = 0; i < frame.components.size(); ++i)
     wide_[i].resize(size_t{frame.unitsWide} * frame.hMost * 8);
@@ -20,16 +20,16 @@ DCTRows::DCTRows(DCTDecoder& decoder, std::optional<DCTColour> given)
 
 namespace {
 
-/* ITU-R BT.601, with 16 fractional bits: what each difference adds to the colours. */
-struct ColourTables {
+/* ITU-R BT.601, with 16 fractional bits: what each difference adds to the colors. */
+struct ColorTables {
   int16_t red[256], blue[256];
   int32_t greenByRed[256], greenByBlue[256];
   uint8_t clamped[3 * 256]; /* of a value from -256 to 511 */
 };
 
-constexpr ColourTables makeTables() {
+constexpr ColorTables makeTables() {
   constexpr int32_t half = 1 << 15;
-  ColourTables tables{};
+  ColorTables tables{};
   for (int32_t i = 0; i < 256; ++i) {
     tables.red[i] = static_cast<int16_t>((91881 * (i - 128) + half) >> 16);
     tables.blue[i] = static_cast<int16_t>((116130 * (i - 128) + half) >> 16);
@@ -41,11 +41,11 @@ constexpr ColourTables makeTables() {
   return tables;
 }
 
-constexpr ColourTables tables = makeTables();
+constexpr ColorTables tables = makeTables();
 
-/* Pixels of three colours, or of four with black behind them; `flip` turns RGB to CMY. */
+/* Pixels of three colors, or of four with black behind them; `flip` turns RGB to CMY. */
 template <int Count>
-void toColours(const uint8_t* const* from, uint32_t width, uint8_t* out) {
+void toColors(const uint8_t* const* from, uint32_t width, uint8_t* out) {
   constexpr uint8_t flip = Count == 4 ? 255 : 0;
   const uint8_t *bright = from[0], *blue = from[1], *red = from[2], *black = from[3];
   const uint8_t* clamped = tables.clamped + 256;
@@ -74,13 +74,13 @@ bool DCTRows::next(uint8_t* out) {
   ++row_;
   if (count == 1) {
     std::copy_n(from[0], frame.width, out);
-  } else if (colour_ == DCTColour::plain) {
+  } else if (color_ == DCTColor::plain) {
     for (uint32_t x = 0; x < frame.width; ++x)
       for (size_t i = 0; i < count; ++i) *out++ = from[i][x];
-  } else if (colour_ == DCTColour::ycc) {
-    toColours<3>(from, frame.width, out);
+  } else if (color_ == DCTColor::ycc) {
+    toColors<3>(from, frame.width, out);
   } else {
-    toColours<4>(from, frame.width, out);
+    toColors<4>(from, frame.width, out);
   }
   return true;
 }

@@ -1,4 +1,4 @@
-/* Rows of pixels from the components of a JPEG image: brings all to one size, and turns their colours back.
+/* Rows of pixels from the components of a JPEG image: brings all to one size, and turns their colors back.
  */
 #pragma once
 
@@ -8,21 +8,21 @@ namespace tovk {
 
 class DCTRows {
  public:
-  /* `given` counts where the file itself does not say how its colours are coded. The header must have been
+  /* `given` counts where the file itself does not say how its colors are coded. The header must have been
    * read. */
-  DCTRows(DCTDecoder& decoder, std::optional<DCTColour> given);
+  DCTRows(DCTDecoder& decoder, std::optional<DCTColor> given);
 
   /* Writes the next row, its components interleaved. False at the end; the decoder's `error` tells why. */
   bool next(uint8_t* row);
 
-  static DCTColour colourOf(const DCTDecoder& decoder, std::optional<DCTColour> given);
+  static DCTColor colorOf(const DCTDecoder& decoder, std::optional<DCTColor> given);
 
  private:
   const uint8_t* widen(size_t component, uint32_t y);
   void blendLines(const DCTComponent& component, size_t index, uint32_t y);
 
   DCTDecoder& decoder_;
-  DCTColour colour_;
+  DCTColor color_;
   uint32_t row_ = 0;
   uint32_t unitRows_ = 0; /* decoded so far */
   Vector<int16_t> blended_;

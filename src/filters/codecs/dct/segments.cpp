@@ -59,7 +59,7 @@ void DCTDecoder::readSegment(uint32_t marker) {
     case SOF2: return readFrame(marker, data);
     case DHT: return readHuffmanTables(data);
     case DQT: return readQuantTables(data);
-    case APP14: return readColour(data);
+    case APP14: return readColor(data);
     case APP0:
     case COM: return readNotes(marker, data);
     case SOS: return readScan(data);
@@ -130,13 +130,13 @@ void DCTDecoder::readNotes(uint32_t marker, const Vector<uint8_t>& data) {
   }
 }
 
-/* The colour transform of ITU-T T.872: an identifier, a version, two words of flags, and the transform.
+/* The color transform of ITU-T T.872: an identifier, a version, two words of flags, and the transform.
  * Blocks of other things may follow. */
-void DCTDecoder::readColour(const Vector<uint8_t>& data) {
+void DCTDecoder::readColor(const Vector<uint8_t>& data) {
   constexpr uint8_t identifier[] = {0x41, 0x64, 0x6F, 0x62, 0x65};
   if (data.size() < 12 || !std::equal(std::begin(identifier), std::end(identifier), data.begin())) return;
-  const bool leavesColour = number16(data, 7) & 0x0400; /* to whoever reads the file */
-  if (data[11] <= 2 && !leavesColour) colour = static_cast<DCTColour>(data[11]);
+  const bool leavesColor = number16(data, 7) & 0x0400; /* to whoever reads the file */
+  if (data[11] <= 2 && !leavesColor) color = static_cast<DCTColor>(data[11]);
 
   for (size_t at = 12; data.size() - at >= 4;) {
     const uint8_t type = data[at++];

@@ -29,12 +29,12 @@ constexpr Pattern patterns[] = {
 /* The context in which only the refined pixel itself is black. */
 constexpr size_t typicalContexts[] = {1 << 4, 1 << 3};
 
-/* Whether the refined pixel and all around it have one colour. */
+/* Whether the refined pixel and all around it have one color. */
 bool isEven(const JBIG2Bitmap& reference, int64_t x, int64_t y) {
-  bool colour = JBIG2BitmapGetPixel(reference, y, x);
+  bool color = JBIG2BitmapGetPixel(reference, y, x);
   for (int dy = -1; dy <= 1; ++dy)
     for (int dx = -1; dx <= 1; ++dx)
-      if (JBIG2BitmapGetPixel(reference, y + dy, x + dx) != colour) return false;
+      if (JBIG2BitmapGetPixel(reference, y + dy, x + dx) != color) return false;
   return true;
 }
 

@@ -7,7 +7,7 @@
 namespace tovk::graphics {
 namespace {
 
-/* Converts rows of samples: decode, colour key, matte, colour space. */
+/* Converts rows of samples: decode, color key, matte, color space. */
 class SampleReader {
  public:
   SampleReader(const Image& image, const ShaderTarget& target)
@@ -48,7 +48,7 @@ class SampleReader {
   }
 
  private:
-  /* From samples to bytes over the component's range; to indexes for indexed colours. */
+  /* From samples to bytes over the component's range; to indexes for indexed colors. */
   void fillDecode(int c) {
     const Interval range = image_.parts.space->rangeOf(c), decode = image_.parts.decode[c];
     const float highest =
@@ -77,7 +77,7 @@ class SampleReader {
     }
   }
 
-  /* Opacity comes first in a pixel; the colour was mixed with the matte by it. */
+  /* Opacity comes first in a pixel; the color was mixed with the matte by it. */
   void splitAlpha(uint8_t* alpha, int count) {
     const std::vector<float>& matte = image_.parts.matte;
     for (int i = 0; i < count; ++i) {
@@ -234,7 +234,7 @@ TAVRef<CompositePaint> CompositePaint::make(ImageList images) {
 }
 
 std::unique_ptr<Shader> CompositePaint::shader(const ShaderTarget& target) const {
-  /* Pixel for pixel. Inks that the surface lacks are mixed into its process colours, each dimming what it
+  /* Pixel for pixel. Inks that the surface lacks are mixed into its process colors, each dimming what it
    * lies on. */
   class Layers : public Shader {
    public:

@@ -1,4 +1,4 @@
-/* Mesh shadings: all kinds become triangles with colours at their corners, painted once into a picture of the
+/* Mesh shadings: all kinds become triangles with colors at their corners, painted once into a picture of the
  * area that will be seen. Patches are cut into a grid of small quadrangles first. */
 #include <bit>
 #include <climits>
@@ -17,7 +17,7 @@ struct Vertex {
   std::array<float, mostComponents> color; /* components, or the functions' parameter, from 0 to 1 */
 };
 
-/* Fills triangles: a pixel takes the colour of the one that its centre lies in, so neighbours leave no seam.
+/* Fills triangles: a pixel takes the color of the one that its centre lies in, so neighbours leave no seam.
  * How much the whole mesh covers of a pixel is told by sixteen places within it. */
 class TrianglePainter {
  public:
@@ -147,7 +147,7 @@ class TrianglePainter {
     for (Span& span : spans) span = {};
   }
 
-  /* A pixel whose centre lies outside takes the colour of a neighbour. */
+  /* A pixel whose centre lies outside takes the color of a neighbour. */
   void smoothEdges() {
     const IntRect& in = picture_.bounds;
     const uint16_t* covered = covered_.data();
@@ -265,7 +265,7 @@ class MeshReader {
   BitReader bits_;
 };
 
-/* A patch: sixteen control points in rows, and colours at the corners 00, 03, 33, 30 (row, column). */
+/* A patch: sixteen control points in rows, and colors at the corners 00, 03, 33, 30 (row, column). */
 struct Patch {
   Point points[4][4];
   Vertex corners[4];

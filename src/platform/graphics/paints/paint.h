@@ -1,7 +1,7 @@
-/* What marks are coloured with, and what masks them: constant colours, images, shadings, patterns.
+/* What marks are colored with, and what masks them: constant colors, images, shadings, patterns.
  *
  * A paint keeps the parts that it was made from. To be painted it makes a shader for one surface, which
- * answers the colours of rows of pixels. A mask is a paint too: its gray is the opacity. */
+ * answers the colors of rows of pixels. A mask is a paint too: its gray is the opacity. */
 #pragma once
 
 #include <memory>
@@ -14,7 +14,7 @@ namespace tovk::graphics {
 class Shader {
  public:
   virtual ~Shader() = default;
-  /* The colours of `count` pixels from (x, y) on, all inks of each, and their opacities. */
+  /* The colors of `count` pixels from (x, y) on, all inks of each, and their opacities. */
   virtual void row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) = 0;
   /* How much of each pixel from (x, y) on it covers at all; null for all of it. */
   virtual const uint8_t* shape(int, int) const { return nullptr; }
@@ -88,7 +88,7 @@ class ImagePaint : public Paint {
       : Paint(image, picture->parts.space), picture(picture), matrix(matrix), flags(flags) {}
 };
 
-/* What a composite port has drawn: an image of process colours, then one for each spot ink. An ink whose
+/* What a composite port has drawn: an image of process colors, then one for each spot ink. An ink whose
  * image decodes to nothing does not show. */
 class CompositePaint : public Paint {
  public:
@@ -100,7 +100,7 @@ class CompositePaint : public Paint {
   PaintRef GetPaintServerFromComposite(size_t index) const {
     return index < images.size() ? ImagePaint::make(images[index], {}, 0) : TAVRef<ImagePaint>{};
   }
-  /* One image of the process colours, with the spot inks mixed in. */
+  /* One image of the process colors, with the spot inks mixed in. */
   ImageRef ConvertCompositeToProcess() const;
 
   explicit CompositePaint(ImageList images)

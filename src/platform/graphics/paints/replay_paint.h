@@ -14,7 +14,7 @@ class PatternPaint : public Paint {
     Matrix matrix; /* from the cell to the paint's space */
     Rect box;
     double xStep = 1, yStep = 1; /* may be negative */
-    PaintRef underlying;         /* the colour of an uncoloured pattern */
+    PaintRef underlying;         /* the color of an uncolored pattern */
     int64_t serial = 0;
     uint32_t flags = colored;
   };

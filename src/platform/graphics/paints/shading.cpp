@@ -29,7 +29,7 @@ ColorRamp::ColorRamp(const ShadingParts& parts, Interval domain, const ShaderTar
 
 namespace {
 
-/* A shading that has a colour at some places and none at others: outside its box, or beyond its ends. Pixels
+/* A shading that has a color at some places and none at others: outside its box, or beyond its ends. Pixels
  * that the border runs through take the mean of sixteen places. */
 class PlaceShader : public Shader {
  public:
@@ -56,7 +56,7 @@ class PlaceShader : public Shader {
   }
 
  protected:
-  /* The colours at the centres of pixels; the opacity is 0 where there is none, and 255 elsewhere. */
+  /* The colors at the centres of pixels; the opacity is 0 where there is none, and 255 elsewhere. */
   virtual void paintCentres(int x, int y, int count, uint8_t* colors, uint8_t* alpha) = 0;
   /* Both take places of the shading. */
   virtual bool hasColor(Point p) const = 0;
@@ -158,7 +158,7 @@ std::unique_ptr<Shader> rampShader(const ShadingParts& parts, Interval domain, c
   return std::make_unique<RampShader<Geometry>>(parts, domain, *back, target, geometry);
 }
 
-/* A place beyond the ends takes the colour of the end, or none. */
+/* A place beyond the ends takes the color of the end, or none. */
 std::optional<double> limited(double part, bool extendStart, bool extendEnd) {
   if (part < 0) return extendStart ? std::optional(0.0) : std::nullopt;
   if (part > 1) return extendEnd ? std::optional(1.0) : std::nullopt;
@@ -191,7 +191,7 @@ TAVRef<RadialShading> RadialShading::make(ShadingParts parts, const Circles& cir
   return TAVMake<RadialShading>(std::move(parts), circles);
 }
 
-/* The circles between the two lie one over the other, the later on top. A place takes the colour of the last
+/* The circles between the two lie one over the other, the later on top. A place takes the color of the last
  * one whose border runs through it: the larger solution of |p - centre(s)| = radius(s) that counts. */
 std::unique_ptr<Shader> RadialShading::shader(const ShaderTarget& target) const {
   const Circles k = circles;

@@ -1,11 +1,11 @@
-/* Colours that flow: between two points, between two circles, by a function of the place, or over a mesh. */
+/* Colors that flow: between two points, between two circles, by a function of the place, or over a mesh. */
 #pragma once
 
 #include "platform/graphics/paints/paint.h"
 
 namespace tovk::graphics {
 
-/* What all shadings have. With functions, places have parameters, and the functions make colours of them. */
+/* What all shadings have. With functions, places have parameters, and the functions make colors of them. */
 struct ShadingParts {
   ColorSpaceRef space;
   FunctionList functions; /* one for all components, one for each, or for meshes none */
@@ -21,7 +21,7 @@ class Shading : public Paint {
 
  protected:
   Shading(Type type, ShadingParts given) : Paint(type, given.space), parts(std::move(given)) {}
-  /* Whether the functions take `inputs` numbers and make whole colours. */
+  /* Whether the functions take `inputs` numbers and make whole colors. */
   static bool suits(const ShadingParts& parts, int inputs);
 };
 
@@ -94,7 +94,7 @@ class MeshShading : public Shading {
         verticesPerRow(verticesPerRow) {}
 };
 
-/* The colours along one parameter, in a surface's inks. */
+/* The colors along one parameter, in a surface's inks. */
 class ColorRamp {
  public:
   ColorRamp(const ShadingParts& parts, Interval domain, const ShaderTarget& target);

@@ -58,7 +58,7 @@ class DisplayListPort : public Port {
   void SetBlendingMode(BlendMode v) override { call(&Port::SetBlendingMode, v); }
   void SetOverPrint(bool v) override { call(&Port::SetOverPrint, v); }
   void SetOverPrintMode(int v) override { call(&Port::SetOverPrintMode, v); }
-  void SetRenderIntent(colour::Intent v) override { call(&Port::SetRenderIntent, v); }
+  void SetRenderIntent(color::Intent v) override { call(&Port::SetRenderIntent, v); }
   void SetUnderColorRemoval(FunctionRef v) override { call(&Port::SetUnderColorRemoval, v); }
   void SetBlackGeneration(FunctionRef v) override { call(&Port::SetBlackGeneration, v); }
   void SetColorConvertOptions(DictionaryRef v) override { call(&Port::SetColorConvertOptions, v); }

@@ -28,7 +28,7 @@ using FlatSettingsRef = TAVRef<FlatSettings>;
 
 class FlatteningPort : public DisplayListPort {
  public:
-  /* `bounds` in the page's units, of 1/72 inch. Empty unless the space has process colours. */
+  /* `bounds` in the page's units, of 1/72 inch. Empty unless the space has process colors. */
   static TAVRef<FlatteningPort> make(FlatSettingsRef settings, ColorSpaceRef compositeSpace,
                                      const Rect& bounds);
 

@@ -13,7 +13,7 @@ namespace {
 struct Mark {
   IntRect box;
   bool opaque;     /* so that the target can paint it */
-  bool colorful;   /* an image or a shading, whose colours the target converts by itself */
+  bool colorful;   /* an image or a shading, whose colors the target converts by itself */
   bool overprints; /* and so shows what lies under it */
   bool inked;      /* unlike paper */
 };
@@ -267,7 +267,7 @@ class SomeMarks : public DisplayListPort {
   size_t next_ = 0;
 };
 
-/* Opaque marks need no word of transparency. Single colours become those that pictures would give them. */
+/* Opaque marks need no word of transparency. Single colors become those that pictures would give them. */
 class OpaqueMarks : public SomeMarks {
  public:
   OpaqueMarks(std::vector<bool> wanted, const TAVRef<MarkFinder>& finder, const ColorSpaceRef& space,
@@ -338,7 +338,7 @@ PageLayers sortMarks(const DisplayListPort& page, const IntRect& area, double sc
     const Mark& mark = marks[i];
     layers.isAbove[i] = mark.opaque && !covering.touches(mark.box);
     isPictured[i] = !layers.isAbove[i];
-    /* Colours that the target converts must not meet those of a picture in the middle of an image. */
+    /* Colors that the target converts must not meet those of a picture in the middle of an image. */
     isBelow[i] = mark.opaque && !mark.colorful && !layers.isAbove[i];
     if (isPictured[i]) covering.add(mark.box);
     if (isPictured[i] && !isBelow[i]) pictured.add(mark.box);

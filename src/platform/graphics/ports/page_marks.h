@@ -22,8 +22,8 @@ struct PageLayers {
   std::vector<bool> isAbove;
 };
 
-/* `area` and all boxes are in pixels, `scale` of them to the page's unit. Single colours of the first and the
- * last layer become colours of `space`, except those of inks in `spots`. */
+/* `area` and all boxes are in pixels, `scale` of them to the page's unit. Single colors of the first and the
+ * last layer become colors of `space`, except those of inks in `spots`. */
 PageLayers sortMarks(const DisplayListPort& page, const IntRect& area, double scale,
                      const ColorSpaceRef& space, const std::vector<ColorSpaceRef>& spots);
 

@@ -15,7 +15,7 @@
 
 namespace tovk::graphics {
 
-/* What says how colours convert, as callers hand it around: names with objects or flags. */
+/* What says how colors convert, as callers hand it around: names with objects or flags. */
 class Dictionary : public TAVObject {
  public:
   struct Entry {
@@ -82,7 +82,7 @@ class Port : public Dictionary {
   virtual void SetSmoothness(double) {}
   virtual void SetStrokeAdjust(bool) {}
   virtual void SetHalftone(HalftoneRef) {}
-  virtual void SetTransfer(FunctionList) {} /* four, empty for none: three colours, then gray */
+  virtual void SetTransfer(FunctionList) {} /* four, empty for none: three colors, then gray */
 
   /* The matrix maps the paint's space to user space. */
   virtual void SetColorServer(PaintRef, const Matrix&, bool) {}
@@ -94,7 +94,7 @@ class Port : public Dictionary {
 
   virtual void SetOverPrint(bool) {}
   virtual void SetOverPrintMode(int) {}
-  virtual void SetRenderIntent(colour::Intent) {}
+  virtual void SetRenderIntent(color::Intent) {}
   virtual void SetUnderColorRemoval(FunctionRef) {}
   virtual void SetBlackGeneration(FunctionRef) {}
   virtual void SetColorConvertOptions(DictionaryRef) {}

@@ -48,7 +48,7 @@ void takeColorOptions(const DrawingState& s, ColorOptions& options) {
                               cmyk = "QELCCODefaultCMYKProfile";
   auto profile = [&](const CTAVStringAtom& key, ProfileRef& to) {
     if (const auto* entry = s.colorOptions->get(key))
-      to = dynamic_cast<colour::Profile*>(entry->object.get());
+      to = dynamic_cast<color::Profile*>(entry->object.get());
   };
   profile(gray, options.gray);
   profile(rgb, options.rgb);

@@ -33,13 +33,13 @@ struct DrawingState {
 
   bool overprint = false;
   std::optional<int> overprintMode;
-  std::optional<colour::Intent> intent;
+  std::optional<color::Intent> intent;
   std::optional<FunctionRef> undercolorRemoval, blackGeneration;
   DictionaryRef colorOptions;
   FunctionList transfer;
 };
 
-/* What the state says about converting colours replaces what the options say. */
+/* What the state says about converting colors replaces what the options say. */
 void takeColorOptions(const DrawingState& state, ColorOptions& options);
 
 class StatePort : public Port {
@@ -100,7 +100,7 @@ class StatePort : public Port {
 
   void SetOverPrint(bool on) override { recolored().overprint = on; }
   void SetOverPrintMode(int mode) override { recolored().overprintMode = mode; }
-  void SetRenderIntent(colour::Intent intent) override { recolored().intent = intent; }
+  void SetRenderIntent(color::Intent intent) override { recolored().intent = intent; }
   void SetUnderColorRemoval(FunctionRef function) override {
     recolored().undercolorRemoval = std::move(function);
   }
@@ -112,7 +112,7 @@ class StatePort : public Port {
 
  protected:
   DrawingState& changed() { return states_.back(); }
-  /* The state, about to change in what colours marks: whatever was made of it no longer counts. */
+  /* The state, about to change in what colors marks: whatever was made of it no longer counts. */
   DrawingState& recolored() {
     colorsChanged();
     return states_.back();

@@ -19,7 +19,7 @@ int softLight(int back, int source) {
   return static_cast<int>((b + (2 * s - 1) * (d - b)) * 255 + 0.5f);
 }
 
-/* ---- Whole colours ---- */
+/* ---- Whole colors ---- */
 
 struct Rgb {
   int r, g, b;

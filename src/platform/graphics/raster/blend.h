@@ -5,7 +5,7 @@
 
 namespace tovk::graphics {
 
-/* Replaces the colours of the paint by what they become over the backdrop, by as much as the backdrop is
+/* Replaces the colors of the paint by what they become over the backdrop, by as much as the backdrop is
  * opaque (null: fully). Spot inks know only the modes that act on each ink alone and leave white white; all
  * others are Normal for them. */
 void blendRow(BlendMode mode, bool subtractive, bool isSpot, int components, const uint8_t* backdrop,

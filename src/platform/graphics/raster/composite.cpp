@@ -33,12 +33,12 @@ void mixVector(uint8_t* from, const Words& share, int part) {
   const Bytes bytes = __builtin_convertvector(v, Bytes);
   std::memcpy(from, &bytes, sizeof bytes);
 }
-/* What the colour adds. */
+/* What the color adds. */
 void getShare(const uint8_t* to, int part, Words& share) {
   share = __builtin_convertvector(bytesAt(to), Words) * static_cast<uint16_t>(part) + uint16_t{128};
 }
 
-/* Sixteen pixels of one colour are as many vectors as there are components, again and again. */
+/* Sixteen pixels of one color are as many vectors as there are components, again and again. */
 template <int components>
 void mixBlocks(uint8_t* from, const uint8_t* to, int blocks, int part) {
   Words shares[components];
@@ -81,7 +81,7 @@ int equalBytes(const uint8_t* bytes, int count) {
   return i;
 }
 
-/* Colours of one plane in place of the part of `colors` (all inks) that belongs to it. */
+/* Colors of one plane in place of the part of `colors` (all inks) that belongs to it. */
 void pick(const uint8_t* colors, int inks, int first, int components, int count, uint8_t* out) {
   for (int i = 0; i < count; ++i)
     for (int c = 0; c < components; ++c) out[i * components + c] = colors[i * inks + first + c];
@@ -148,7 +148,7 @@ void compositeChunk(Surface& surface, const PaintRow& row, BlendMode blend, uint
   if (surface.knockout) return compositeKnockout(surface, row, blend, keep);
   if (surface.ownAlpha) uniteRow(surface.at(surface.ownAlpha, row.x, row.y), row.alpha, row.count);
 
-  /* How far each pixel's colour moves towards the paint: all the way where it had none. */
+  /* How far each pixel's color moves towards the paint: all the way where it had none. */
   uint8_t parts[chunk], under[chunk];
   const uint8_t* weights = row.alpha;
   const uint8_t* backdropAlpha = nullptr;
@@ -214,7 +214,7 @@ void SolidBrush::moveTo(int y) {
   if (surface_.ownAlpha) ownAlpha_ = surface_.at(surface_.ownAlpha, 0, y);
 }
 
-/* Where neighbours are equally opaque, which is nearly everywhere, their colours all move by the same part.
+/* Where neighbours are equally opaque, which is nearly everywhere, their colors all move by the same part.
  */
 void SolidBrush::paint(int x, int count, int alpha) {
   for (int i = 0; ownAlpha_ && i < count; ++i)

@@ -41,7 +41,7 @@ struct PaintRow {
 /* `keep` has a bit for each ink that overprinting leaves as it is. */
 void composite(Surface& surface, const PaintRow& row, BlendMode blend, uint64_t keep);
 
-/* One colour in Normal mode, the common case: each run costs little more than its memory. */
+/* One color in Normal mode, the common case: each run costs little more than its memory. */
 class SolidBrush {
  public:
   /* Whether a surface can be painted this way. */

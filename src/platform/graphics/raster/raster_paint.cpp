@@ -57,7 +57,7 @@ class GroupShader : public Shader {
   }
 
  private:
-  /* The group's colours still hold what lay under it. */
+  /* The group's colors still hold what lay under it. */
   void removeBackdrop(size_t p, int x, int y, int count, const uint8_t* alpha) {
     const Surface& base = *group_.backdrop;
     const int n = group_.colors[p].components;

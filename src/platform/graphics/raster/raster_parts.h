@@ -12,13 +12,13 @@ struct RasterPort::Group {
   bool direct = false; /* drawn on the surface below, where that makes no difference */
 };
 
-/* The current colour, as it meets the present target. */
+/* The current color, as it meets the present target. */
 struct RasterPort::Brush {
   bool isGroup = false;
   uint64_t keep = 0; /* inks that overprinting leaves alone */
   int alpha = 255;
-  std::optional<SolidBrush> solid; /* one colour, and nothing that needs rows */
-  std::vector<uint8_t> color;      /* one colour */
+  std::optional<SolidBrush> solid; /* one color, and nothing that needs rows */
+  std::vector<uint8_t> color;      /* one color */
   std::unique_ptr<Shader> shader;  /* any other */
   IntRect area;                    /* that the shader was made for */
   std::vector<uint8_t> transfer;   /* tables for each ink, or none */

@@ -1,6 +1,6 @@
 /* A port that paints pixels.
  *
- * Every mark is a shape: coverage, cut by the clip, weakened by mask and opacity, coloured by a paint, and
+ * Every mark is a shape: coverage, cut by the clip, weakened by mask and opacity, colored by a paint, and
  * put on the surface row by row. Groups are surfaces of their own that are painted onto the one below when
  * they end. */
 #pragma once
@@ -16,7 +16,7 @@ class RasterPort : public StatePort {
   /* Empty when the image cannot be painted on. Its pixels stay as they are. */
   static TAVRef<RasterPort> make(ImageRef image);
   /* Paints on all images at once, each taking its own ink, and keeps the opacity in the mask, if there is
-   * one. The first image has the process colours, unless all are plates of single inks. */
+   * one. The first image has the process colors, unless all are plates of single inks. */
   static TAVRef<RasterPort> makeComposite(ImageList images, ImageRef mask);
   /* Over a surface that outlives the port. `depth` counts the replays that it stands in. */
   explicit RasterPort(Surface surface, int depth = 0, std::shared_ptr<int64_t> replays = nullptr);
@@ -26,9 +26,9 @@ class RasterPort : public StatePort {
   ImageRef GetImage(size_t index); /* in order; empty past the last */
   /* Paper: white, or no ink and no coverage where there is opacity. */
   void Erase();
-  /* What device colours of the image mean; whether it was taken. */
+  /* What device colors of the image mean; whether it was taken. */
   bool SetDstProfile(ProfileRef profile);
-  /* Fills as Fill does, but takes colours of the surface's family as they are. */
+  /* Fills as Fill does, but takes colors of the surface's family as they are. */
   void SourceCopy();
   /* Brings images that are not painted in place, those of single bits and plates of process inks, up to date.
    */
@@ -55,7 +55,7 @@ class RasterPort : public StatePort {
   /* For shaders that replay into a port of their own. */
   Surface takeSurface() { return std::move(base_); }
   void setColorOptions(const ColorOptions& options) { givenOptions_ = options; }
-  /* All marks take this colour, whatever colours are set: cells that only bring shapes. */
+  /* All marks take this color, whatever colors are set: cells that only bring shapes. */
   void lockColor(PaintRef paint, const Matrix& matrix);
   void SetColorServer(PaintRef paint, const Matrix& matrix, bool alphaIsShape) override;
 
@@ -84,7 +84,7 @@ class RasterPort : public StatePort {
   /* Adds the outlines to `out`, in user space; whether there was any. */
   bool addOutlines(const TextList& texts, const Matrix& matrix, Path& out) const;
 
-  /* Paints a shape, moved by whole pixels, with the current colour. */
+  /* Paints a shape, moved by whole pixels, with the current color. */
   void paint(const Shape& shape, int dx = 0, int dy = 0);
   void paintPixels(int x, int y, int count);
   void prepareBrush(const IntRect& mark, const IntRect& sight);
@@ -106,7 +106,7 @@ class RasterPort : public StatePort {
   Rasterizer rasterizer_;
   Polygons polygons_;
   Shape shape_;
-  std::unique_ptr<Brush> brush_;                               /* the current colour on the present target */
+  std::unique_ptr<Brush> brush_;                               /* the current color on the present target */
   std::unique_ptr<Mask> mask_;                                 /* the current soft mask, likewise */
   std::vector<uint8_t> coverage_, opacity_, colors_, maskRow_; /* of the row being painted */
 };

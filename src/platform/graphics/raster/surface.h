@@ -1,6 +1,6 @@
 /* What is painted on: pixels of one or more inks, and where they can be transparent their opacity.
  *
- * Colours are plain, not multiplied by the opacity. The process colours lie interleaved in the first plane;
+ * Colors are plain, not multiplied by the opacity. The process colors lie interleaved in the first plane;
  * every spot ink has a plane of its own. All planes may be memory of somebody else: a caller's bitmap is
  * painted in place.
  */
@@ -16,7 +16,7 @@ namespace tovk::graphics {
 
 /* What the numbers of a pixel stand for. */
 struct Inks {
-  ColorSpaceRef space;               /* of the process colours */
+  ColorSpaceRef space;               /* of the process colors */
   std::vector<CTAVStringAtom> spots; /* the names of the further inks */
   int count() const { return space->colorComponents() + static_cast<int>(spots.size()); }
 };
