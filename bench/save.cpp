@@ -7,7 +7,8 @@
 #include "large_file.h"
 #include "measure.h"
 #include "objects/document.h"
-#include "tovk/pd.h"
+#include "tovk/pd/documents.h"
+#include "tovk/pd/saving.h"
 
 using namespace tovk;
 

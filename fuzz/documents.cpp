@@ -6,7 +6,12 @@
 #include "document/document.h"
 #include "support/files/file.h"
 #include "support/files/file_classes.h"
-#include "tovk/pd.h"
+#include "tovk/pd/destinations.h"
+#include "tovk/pd/documents.h"
+#include "tovk/pd/metadata.h"
+#include "tovk/pd/pages.h"
+#include "tovk/pd/security.h"
+#include "tovk/pd/trees.h"
 
 using namespace tovk;
 

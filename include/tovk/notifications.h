@@ -8,7 +8,7 @@
 #ifndef TOVK_NOTIFICATIONS_H
 #define TOVK_NOTIFICATIONS_H
 
-#include "tovk/pd.h"
+#include "tovk/pd/events.h"
 
 #define TOVK_NOTIFICATION(selector, name, ...) kBXNotify##name = selector,
 enum {

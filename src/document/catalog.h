@@ -1,7 +1,7 @@
 /* What the catalog says about a document as a whole, for the layers above. */
 #pragma once
 
-#include "tovk/pd.h"
+#include "tovk/pd/types.h"
 
 namespace tovk {
 

@@ -1,7 +1,7 @@
 /* Destinations, for the layers above. */
 #pragma once
 
-#include "tovk/pd.h"
+#include "tovk/pd/types.h"
 
 namespace tovk {
 

@@ -15,7 +15,17 @@
 #include "support/atoms.h"
 #include "support/memory.h"
 #include "support/text/text.h"
-#include "tovk/pd.h"
+#include "tovk/pd/destinations.h"
+#include "tovk/pd/documents.h"
+#include "tovk/pd/events.h"
+#include "tovk/pd/files.h"
+#include "tovk/pd/metadata.h"
+#include "tovk/pd/pages.h"
+#include "tovk/pd/preferences.h"
+#include "tovk/pd/read_ahead.h"
+#include "tovk/pd/saving.h"
+#include "tovk/pd/security.h"
+#include "tovk/pd/trees.h"
 
 namespace tovk {
 

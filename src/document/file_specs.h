@@ -3,7 +3,7 @@
 
 #include "support/memory.h"
 #include "support/text/text.h"
-#include "tovk/pd.h"
+#include "tovk/pd/files.h"
 
 namespace tovk {
 

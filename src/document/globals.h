@@ -9,7 +9,7 @@
 #include "document/security/security.h"
 #include "support/memory.h"
 #include "support/thread_block.h"
-#include "tovk/pd.h"
+#include "tovk/pd/security.h"
 
 namespace tovk {
 

@@ -6,7 +6,7 @@
 #pragma once
 
 #include "support/memory.h"
-#include "tovk/pd.h"
+#include "tovk/pd/types.h"
 
 namespace tovk {
 

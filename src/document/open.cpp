@@ -16,7 +16,8 @@
 #include "support/notifications.h"
 #include "support/streams/kinds.h"
 #include "support/strings.h"
-#include "tovk/tovk.h"
+#include "tovk/library.h"
+#include "tovk/pd/documents.h"
 
 namespace tovk {
 

@@ -4,7 +4,7 @@
 
 #include "support/atoms.h"
 #include "support/memory.h"
-#include "tovk/pd.h"
+#include "tovk/pd/types.h"
 
 namespace tovk {
 

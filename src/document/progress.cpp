@@ -1,7 +1,7 @@
 #include "document/progress.h"
 
 #include "support/text/text.h"
-#include "tovk/pd.h"
+#include "tovk/pd/preferences.h"
 
 namespace tovk {
 

@@ -5,7 +5,7 @@
 
 #include <memory>
 
-#include "tovk/pd.h"
+#include "tovk/pd/types.h"
 
 namespace tovk {
 

@@ -2,7 +2,7 @@
  * body; the type of the key decides between them. */
 #pragma once
 
-#include "tovk/pd.h"
+#include "tovk/pd/trees.h"
 
 namespace tovk {
 

@@ -7,7 +7,7 @@
 
 #include "support/memory.h"
 #include "support/thread_block.h"
-#include "tovk/tovk.h"
+#include "tovk/library.h"
 
 namespace tovk {
 namespace {

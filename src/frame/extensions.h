@@ -4,7 +4,7 @@
  * the others go on; the client of TOVKInit hears of it only through the reporter that it gave. */
 #pragma once
 
-#include "tovk/tovk.h"
+#include "tovk/library.h"
 
 namespace tovk {
 

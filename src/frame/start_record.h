@@ -3,7 +3,7 @@
 #pragma once
 
 #include "support/memory.h"
-#include "tovk/tovk.h"
+#include "tovk/library.h"
 
 namespace tovk {
 

@@ -41,7 +41,7 @@
 #include "support/text/host_encodings.h"
 #include "support/thread_block.h"
 #include "support/warnings.h"
-#include "tovk/tovk.h"
+#include "tovk/library.h"
 
 namespace tovk {
 namespace {

@@ -2,7 +2,7 @@
  * it is protected, and what becomes of the open document afterwards. The objects are written by save.h. */
 #pragma once
 
-#include "tovk/pd.h"
+#include "tovk/pd/saving.h"
 
 namespace tovk {
 

@@ -4,7 +4,7 @@
 
 #include "support/checked.h"
 #include "support/text/text.h"
-#include "tovk/pd.h"
+#include "tovk/pd/preferences.h"
 
 namespace tovk {
 namespace {

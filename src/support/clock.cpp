@@ -4,7 +4,7 @@
 #include <ctime>
 
 #include "support/checked.h"
-#include "tovk/tovk.h"
+#include "tovk/library.h"
 
 namespace tovk {
 namespace {

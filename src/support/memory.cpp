@@ -9,7 +9,7 @@
 #include "support/heap.h"
 #include "support/limits.h"
 #include "support/thread_block.h"
-#include "tovk/tovk.h"
+#include "tovk/library.h"
 
 namespace tovk {
 

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "support/errors.h"
-#include "tovk/tovk.h"
+#include "tovk/library.h"
 
 namespace tovk {
 

@@ -4,7 +4,7 @@
 #include "support/errors.h"
 #include "support/md5.h"
 #include "support/strings.h"
-#include "tovk/tovk.h"
+#include "tovk/library.h"
 
 using namespace tovk;
 

@@ -6,7 +6,7 @@
 #include <memory>
 
 #include "support/memory.h"
-#include "tovk/pd.h"
+#include "tovk/pd/types.h"
 
 struct PDPageRec : tovk::BXAlloc {
   PDDoc doc = nullptr;

@@ -1,7 +1,7 @@
 /* Page labels follow their pages when pages come, go and move. */
 #pragma once
 
-#include "tovk/pd.h"
+#include "tovk/pd/types.h"
 
 namespace tovk {
 

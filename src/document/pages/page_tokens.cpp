@@ -5,7 +5,7 @@
 #include "document/error_codes.h"
 #include "objects/syntax/tokenizer.h"
 #include "support/numbers.h"
-#include "tovk/pd.h"
+#include "tovk/pd/pages.h"
 
 namespace tovk {
 namespace {

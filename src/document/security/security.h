@@ -6,7 +6,8 @@
 
 #include "support/atoms.h"
 #include "support/memory.h"
-#include "tovk/pd.h"
+#include "tovk/pd/documents.h"
+#include "tovk/pd/security.h"
 
 namespace tovk {
 

@@ -2,7 +2,7 @@
  * lifts every restriction. */
 #pragma once
 
-#include "tovk/pd.h"
+#include "tovk/pd/security.h"
 
 namespace tovk {
 

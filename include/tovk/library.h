@@ -1,0 +1,82 @@
+/* The start and stop of the library.
+ *
+ * A client calls TOVKInit on each thread that uses the library, and TOVKTerm once for each TOVKInit. What was
+ * made on one thread is not usable on another. */
+#ifndef TOVK_LIBRARY_H
+#define TOVK_LIBRARY_H
+
+#include <pthread.h>
+
+#include "tovk/bx.h"
+
+/* Memory procedures of a client, called from any thread. `reallocate` and `available` may be NULL. */
+typedef struct BXMemProcs {
+  void* (*allocate)(void* clientData, size_t size);
+  void* (*reallocate)(void* clientData, void* pointer, size_t size);
+  void (*free)(void* clientData, void* pointer);
+  size_t (*available)(void* clientData);
+  void* clientData;
+} BXMemProcs;
+
+/* Told about each step of each plug-in: 0 handshake, 1 to 3 the phases, 4 unloading. Both may be NULL. */
+typedef struct BXExtensionPhaseReporter {
+  void (*before)(BXExtension extension, int32_t phase, void* clientData);
+  void (*failed)(BXExtension extension, int32_t phase, BXErrorCode error, void* clientData);
+  void* clientData;
+} BXExtensionPhaseReporter;
+
+enum {
+  kTOVKInitNoSystemFonts = 0x1, /* do not look for font and CMap folders */
+  kTOVKInitNoPlugIns = 0x8,
+  kTOVKInitTestMode = 0x10
+};
+
+typedef struct TOVKInitRec {
+  size_t size; /* sizeof(TOVKInitRec) */
+  uint32_t flags;
+  void* resourceModule;     /* ignored: the texts of errors are built in */
+  const char16_t** folders; /* font and CMap folders */
+  int32_t folderCount;
+  const BXMemProcs* memory;
+  void* reserved;
+  const BXExtensionPhaseReporter* plugInReporter;
+  const char16_t** secondFolders;
+  const char16_t* fontPath;
+  const char16_t* secondFontPath;
+} TOVKInitRec;
+
+/* Answers 0 or an error code. The record need not outlive the call. */
+TOVK_API BXErrorCode TOVKInit(TOVKInitRec* record);
+TOVK_API void TOVKTerm(void);
+
+/* What the library does with the help of its engines for color, drawing and fonts goes through procedures
+ * that are known by name. A client can put its own in their place, and can call those that were there.
+ *
+ * When the first thread starts, the getter is given each of them in turn (NULL: nobody needs it yet). It
+ * answers what is to be called from then on by all threads, or NULL for no change.
+ *
+ * The color engine speaks C: tovk/br.h says how. The others hand out C++ objects of this very build, and are
+ * of use only to programs that are built together with it. */
+typedef struct TOVKTAVContext {
+  BXProcedure (*getter)(const char* interfaceName, const char* method, const char* procedure,
+                        BXProcedure present, void* clientData);
+  void* clientData;
+} TOVKTAVContext;
+
+TOVK_API BXErrorCode TOVKInitFriends(TOVKInitRec* record, const TOVKTAVContext* siblings);
+TOVK_API void TOVKTermFriends(void);
+
+TOVK_API uint32_t TOVKGetVersion(void);  /* major version << 16 | minor << 8 | revision */
+TOVK_API int32_t TOVKGetInitCount(void); /* how often the library was started on this thread */
+TOVK_API uint32_t TOVKGetFlags(void);    /* those it was started with */
+TOVK_API HFT TOVKGetCoreHFT(void);
+
+/* A zeroed block of the client's own, until the next TOVKTerm of this thread. pthread_getspecific finds it
+ * under the key that is stored. NULL when there is no memory. */
+TOVK_API void* TOVKInitThreadLocalData(pthread_key_t* key, size_t size);
+
+TOVK_API uint32_t DebugThreadGetID(void); /* unique for every start on a thread */
+/* Three words that are always 0. */
+TOVK_API uint32_t* DebugThreadGetMemoryUsage(uintptr_t ignored, uint32_t usage[3]);
+
+#endif

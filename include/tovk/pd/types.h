@@ -1,0 +1,23 @@
+/* The handles that all headers of the document layer share. */
+#ifndef TOVK_PD_TYPES_H
+#define TOVK_PD_TYPES_H
+
+#include "tovk/kel.h"
+
+typedef struct PDDocRec* PDDoc;
+typedef struct PDPageRec* PDPage;
+
+/* Views of objects: passed by value, owned by their document. */
+typedef KelObj PDNameTree;
+typedef KelObj PDNumTree;
+typedef KelObj PDPageLabel;
+typedef KelObj PDAnnot;
+typedef KelObj PDBookmark;
+typedef KelObj PDThread;
+typedef KelObj PDFileSpec;
+typedef KelObj PDViewDest;
+typedef KelObj PDTrans;
+typedef struct PDThumbRec* PDThumb;
+typedef struct PDOCContextRec* PDOCContext; /* which optional content shows */
+
+#endif
