@@ -35,7 +35,7 @@ void measure(const PathName& path) {
         KelDocForEachIndirect(doc, 1, [&](KelIndirectEntry* entry) {
           if (entry->state == kelFree) return true;
           ++count;
-          attempt([&] { dictionaries += KelObjGetType(KelObjFromEntry(entry)) == KelTypeDict; });
+          ignoreErrors([&] { dictionaries += KelObjGetType(KelObjFromEntry(entry)) == KelTypeDict; });
           return true;
         });
       },
@@ -45,7 +45,7 @@ void measure(const PathName& path) {
       [&] {
         KelObjWriter writer(target);
         KelDocForEachIndirect(doc, 1, [&](KelIndirectEntry* entry) {
-          if (entry->state != kelFree) attempt([&] { KelWriteObject(writer, KelObjFromEntry(entry), true); });
+          if (entry->state != kelFree) ignoreErrors([&] { KelWriteObject(writer, KelObjFromEntry(entry), true); });
           return true;
         });
       },

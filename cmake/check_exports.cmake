@@ -1,6 +1,6 @@
 # Every name that the shared object shows is a function of the public headers. Needs -DLIBRARY, -DNM and -DHEADERS.
 execute_process(COMMAND ${NM} -D --defined-only ${LIBRARY} OUTPUT_VARIABLE symbols COMMAND_ERROR_IS_FATAL ANY)
-file(GLOB headers ${HEADERS}/*.h)
+file(GLOB_RECURSE headers ${HEADERS}/*.h)
 foreach(header ${headers})
   file(READ ${header} text)
   string(APPEND interface "${text}")

@@ -5,7 +5,7 @@
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   using namespace tovk;
   startLibrary();
-  attempt([&] {
+  ignoreErrors([&] {
     const auto font = CffRead({data, size});
     CffMerge(*font, *font);
     CffSubset(*font, {1, 2, 3}, true);

@@ -20,12 +20,12 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   startLibrary();
   const ByteSpan code(data, size);
   T2ParseParams params;
-  attempt([&] {
+  ignoreErrors([&] {
     ByteReader reader(code, size / 2);
     params.localSubrs = params.globalSubrs = CffIndex(reader);
   });
   params.component = [&](uint8_t from) { return from < size ? code.subspan(from) : ByteSpan(); };
-  attempt([&] {
+  ignoreErrors([&] {
     Writer first, second;
     const FontGlyphInfo info;
     first.Begin(info);

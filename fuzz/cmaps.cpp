@@ -5,7 +5,7 @@
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   using namespace tovk;
   startLibrary();
-  attempt([&] {
+  ignoreErrors([&] {
     const auto cmap = CMapParse(*BXMemReadStmNew(data, size));
     std::string_view text(reinterpret_cast<const char*>(data), size);
     for (CMapCode code; CMapDecodeNext(*cmap, text, code);) {

@@ -11,7 +11,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   startLibrary();
   std::string text(reinterpret_cast<const char*>(data) + 1, size - 1);
   BXDate date = BXDateNew(), again = BXDateNew();
-  attempt([&] {
+  ignoreErrors([&] {
     BXDateSetTimeFromString(date, text.c_str(), static_cast<int16_t>(data[0] % 7));
     BXCalendarTimeSpan span;
     BXDateCalendarDiff(date, again, &span);

@@ -20,5 +20,5 @@ inline void startLibrary() {
 template <class MakeDecoder>
 void decodeAll(const uint8_t* data, size_t size, MakeDecoder make) {
   startLibrary();
-  tovk::attempt([&] { make(tovk::BXMemReadStmNew(data, size))->Skip(64 << 20); });
+  tovk::ignoreErrors([&] { make(tovk::BXMemReadStmNew(data, size))->Skip(64 << 20); });
 }

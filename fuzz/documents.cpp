@@ -21,7 +21,7 @@ constexpr int32_t pagesSeen = 6;
 
 void lookAtPages(PDDoc doc) {
   for (int32_t i = 0, count = std::min(PDDocGetNumPages(doc), pagesSeen); i < count; ++i) {
-    attempt([&] {
+    ignoreErrors([&] {
       AcquiredPDPage page(doc, i);
       BXFixedRect box;
       for (BXAtom name : {atoms::CropBox, atoms::ArtBox}) PDPageGetBox(page, name, &box);
@@ -31,7 +31,7 @@ void lookAtPages(PDDoc doc) {
       PDPageNumFromKelObj(PDPageGetKelObj(page));
       if (PDThumb thumb = PDPageAcquireThumb(page)) PDThumbRelease(thumb);
     });
-    attempt([&] {
+    ignoreErrors([&] {
       char label[100];
       PDDocGetLabelForPageNum(doc, i, label, sizeof label);
       PDDocFindPageNumForLabel(doc, label);
@@ -41,27 +41,27 @@ void lookAtPages(PDDoc doc) {
 
 void lookAtTheRest(PDDoc doc) {
   char text[100];
-  attempt([&] { PDDocGetInfo(doc, "Title", text, sizeof text); });
-  attempt([&] { TextHolder all(PDDocGetXAPMetadata(doc)); });
-  attempt([&] { PDDocIsSigned(doc); });
-  attempt([&] { PDDocGetPageMode(doc); });
+  ignoreErrors([&] { PDDocGetInfo(doc, "Title", text, sizeof text); });
+  ignoreErrors([&] { TextHolder all(PDDocGetXAPMetadata(doc)); });
+  ignoreErrors([&] { PDDocIsSigned(doc); });
+  ignoreErrors([&] { PDDocGetPageMode(doc); });
   KelObj names = PDDocGetNameTree(doc, atoms::Dests), value;
-  attempt([&] { PDNameTreeGet(names, "b", 1, &value); });
-  attempt([&] { PDViewDestResolve(value, doc); });
+  ignoreErrors([&] { PDNameTreeGet(names, "b", 1, &value); });
+  ignoreErrors([&] { PDViewDestResolve(value, doc); });
 }
 
 void change(PDDoc doc) {
   KelDoc kel = PDDocGetKelDoc(doc);
-  attempt([&] { PDPageRelease(PDDocCreatePage(doc, 0, {0, 1 << 16, 1 << 16, 0})); });
-  attempt([&] { PDDocDeletePages(doc, 0, 1, nullptr, nullptr); });
-  attempt([&] { PDDocSetPageLabel(doc, 1, PDPageLabelNew(doc, atoms::r, "p", 1, 3)); });
-  attempt([&] {
+  ignoreErrors([&] { PDPageRelease(PDDocCreatePage(doc, 0, {0, 1 << 16, 1 << 16, 0})); });
+  ignoreErrors([&] { PDDocDeletePages(doc, 0, 1, nullptr, nullptr); });
+  ignoreErrors([&] { PDDocSetPageLabel(doc, 1, PDPageLabelNew(doc, atoms::r, "p", 1, 3)); });
+  ignoreErrors([&] {
     PDNameTree tree = PDDocCreateNameTree(doc, atoms::Dests);
     PDNameTreePut(tree, KelNewString(kel, false, "bb", 2), KelNewInteger(kel, false, 1));
     PDNameTreeRemove(tree, "b", 1);
   });
-  attempt([&] { PDDocSetInfo(doc, "Title", "new", 3); });
-  attempt([&] { PDDocRemoveAllSignatures(doc); });
+  ignoreErrors([&] { PDDocSetInfo(doc, "Title", "new", 3); });
+  ignoreErrors([&] { PDDocRemoveAllSignatures(doc); });
 }
 
 }  // namespace
@@ -72,9 +72,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   File file = File::Open(TempPathName(BXGetRamFileSys()), kBXFileRead | kBXFileWrite | kBXFileCreate);
   BXFileWrite(file.Get(), data, static_cast<int32_t>(size));
   PDDoc doc = nullptr;
-  attempt([&] { doc = PDDocOpenFromBXFile(file.Get(), nullptr, true); });
+  ignoreErrors([&] { doc = PDDocOpenFromBXFile(file.Get(), nullptr, true); });
   if (!doc) return 0;
-  for (auto* step : {lookAtPages, lookAtTheRest, change, lookAtPages}) attempt([&] { step(doc); });
+  for (auto* step : {lookAtPages, lookAtTheRest, change, lookAtPages}) ignoreErrors([&] { step(doc); });
   PDDocClose(doc);
   return 0;
 }

@@ -8,7 +8,7 @@ using namespace tovk;
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   startLibrary();
-  attempt([&] {
+  ignoreErrors([&] {
     CabHolder cabinet(BXCabNew());
     BXCabPutInt(cabinet.get(), "a", 3);
     BXCabPutText(cabinet.get(), "c:d", textFromUnits(u"x"));

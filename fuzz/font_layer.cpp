@@ -33,12 +33,12 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     for (uint32_t glyph : instance->GetGlyphIDs("AB\xE9 \x01")) instance->GetBBox(glyph);
   }
   for (bool cidKeyed : {false, true}) {
-    attempt([&] { GVFontDictStreamForPDF(*font, cidKeyed, {1, 2, 3}, "Name"); });
+    ignoreErrors([&] { GVFontDictStreamForPDF(*font, cidKeyed, {1, 2, 3}, "Name"); });
     for (bool keepTrueType : {false, true})
       if (const CGVPSFontGenerator generator =
               GVNewPSFontGenerator(font, {TAVMake<Nowhere>(), false, cidKeyed, keepTrueType}))
         generator->DownloadIncr({false, std::array<uint32_t, 4>{1, 2, 3, 0x10000}});
   }
-  attempt([&] { GVFontDictStreamOTForPDF(*font, {1, 2}); });
+  ignoreErrors([&] { GVFontDictStreamOTForPDF(*font, {1, 2}); });
   return 0;
 }

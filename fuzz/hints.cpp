@@ -23,7 +23,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   params.length = head.length % 0x1000000;
   params.pageCount = head.pageCount;
   params.firstPageObj = 50;
-  attempt([&] {
+  ignoreErrors([&] {
     const Hints hints = readHints(dict, *BXMemReadStmNew(data + sizeof head, size - sizeof head), params,
                                   head.objectCount % 0x800000);
     for (uint32_t obj : {0u, 1u, 49u, 50u, UINT32_MAX}) {

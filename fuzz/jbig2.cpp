@@ -4,6 +4,6 @@
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   startLibrary();
-  tovk::attempt([&] { tovk::JBIG2DecodeToBitmap({}, {data, size}, tovk::JBIG2Budget(1 << 22)); });
+  tovk::ignoreErrors([&] { tovk::JBIG2DecodeToBitmap({}, {data, size}, tovk::JBIG2Budget(1 << 22)); });
   return 0;
 }

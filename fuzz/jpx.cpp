@@ -6,7 +6,7 @@ using namespace tovk;
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   startLibrary();
-  attempt([&] {
+  ignoreErrors([&] {
     jpx::Decoder decoder(std::make_unique<jpx::MemorySource>(std::vector<uint8_t>(data, data + size)));
     const jpx::Box box = decoder.imageBox(decoder.levels());
     if (int64_t{box.width()} * box.height() > 1 << 20) return;

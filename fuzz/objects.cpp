@@ -16,22 +16,22 @@ static void useObjects(KelDoc doc, const uint8_t* update, size_t updateSize) {
   KelObjWalker walker = KelObjWalkerNew();
   IOStm dump = BXCountStmNew();
   KelObjWalkerSetStream(walker, dump.get());
-  attempt([&] { XMLDumpDocument(walker, doc); });
+  ignoreErrors([&] { XMLDumpDocument(walker, doc); });
   KelObjWalkerDestroy(walker);
 
   KelDoc copy = KelDocCreate(0);
-  attempt([&] { KelObjCopy(KelDocGetRoot(doc), copy, true); });
+  ignoreErrors([&] { KelObjCopy(KelDocGetRoot(doc), copy, true); });
   KelDocClose(copy);
 
   KelRevisionChanges changes = {};
   changes.revisionEnd = 500;
-  attempt([&] { KelDocGetRevisionChanges(doc, &changes); });
+  ignoreErrors([&] { KelDocGetRevisionChanges(doc, &changes); });
   for (void* items : {changes.added, changes.changed, changes.removed}) BXfree(items);
 
   IOStm merged = BXMemReadStmNew(update, updateSize);
-  attempt([&] { KelDocReadUpdateFile(doc, merged.get()); });
-  attempt([&] { KelRevisionCut cut(doc, doc->file, 1); });
-  attempt([&] { KelObjDestroyDeep(KelDocGetRoot(doc)); });
+  ignoreErrors([&] { KelDocReadUpdateFile(doc, merged.get()); });
+  ignoreErrors([&] { KelRevisionCut cut(doc, doc->file, 1); });
+  ignoreErrors([&] { KelObjDestroyDeep(KelDocGetRoot(doc)); });
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {

@@ -14,11 +14,11 @@ void readDocument(const uint8_t* data, size_t size, Read read) {
   File file = File::Open(TempPathName(BXGetRamFileSys()), kBXFileRead | kBXFileWrite | kBXFileCreate);
   BXFileWrite(file.Get(), data, static_cast<int32_t>(size));
   KelDoc doc = KelDocNew(false);
-  attempt([&] {
+  ignoreErrors([&] {
     KelDocSetFile(doc, file.Get());
     read(doc);
     KelDocForEachIndirect(doc, 1, [&](KelIndirectEntry* entry) {
-      if (entry->state != kelFree) attempt([&] { KelObjGetType(KelObjFromEntry(entry)); });
+      if (entry->state != kelFree) ignoreErrors([&] { KelObjGetType(KelObjFromEntry(entry)); });
       return true;
     });
   });

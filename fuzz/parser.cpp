@@ -26,7 +26,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   startLibrary();
   for (bool labelled : {false, true}) {
     ObjParser parser(BXMemReadStmNew(data, size));
-    attempt([&] {
+    ignoreErrors([&] {
       for (ObjTree tree;;) {
         labelled ? parser.ReadIndirectObject(tree) : parser.ReadObject(tree, true);
         volatile uint64_t total = sum(tree.value());

@@ -53,7 +53,7 @@ void lookAt(PDDoc doc) {
   const int32_t pages = PDDocGetNumPages(doc);
   PDDocReadAheadPages(doc, 0, pages);
   for (int32_t page = 0; page < std::min(pages, 20); ++page)
-    attempt([&] { PDPageRelease(PDDocAcquirePage(doc, page)); });
+    ignoreErrors([&] { PDPageRelease(PDDocAcquirePage(doc, page)); });
   for (uint32_t flag :
        {kPDReadAheadForm, kPDReadAheadStructure, kPDReadAheadRenditions, kPDReadAheadPageLabels})
     PDDocReadAhead(doc, flag);
@@ -71,9 +71,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   length = static_cast<int32_t>(size);
   BXFile file = nullptr;
   if (BXFileSysOpenFile(&fileSys, reinterpret_cast<BXPathName>(&bytes), kBXFileRead, &file)) return 0;
-  attempt([&] {
+  ignoreErrors([&] {
     PDDoc doc = PDDocOpenFromBXFile(file, nullptr, false);
-    attempt([&] { lookAt(doc); });
+    ignoreErrors([&] { lookAt(doc); });
     PDDocClose(doc);
   });
   BXFileClose(file);

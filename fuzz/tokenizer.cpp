@@ -8,7 +8,7 @@ using namespace tovk;
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   startLibrary();
   IOStm stream = BXMemReadStmNew(data, size);
-  attempt([&] {
+  ignoreErrors([&] {
     KelToken token, again;
     for (bool skipComments = true;; skipComments = !skipComments) {
       uint64_t start = stream->Tell(), passed = KelReadToken(*stream, skipComments, token);

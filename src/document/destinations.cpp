@@ -135,12 +135,12 @@ PDViewDest PDViewDestCreate(PDDoc doc, PDPage page, BXAtom fitType, const BXFixe
 }
 
 void PDViewDestDestroy(PDViewDest dest) {
-  edge([&] { attempt([&] { KelObjDestroy(dest); }); });
+  edge([&] { ignoreErrors([&] { KelObjDestroy(dest); }); });
 }
 
 BXBool PDViewDestIsValid(PDViewDest dest) {
   return edge([&]() -> BXBool {
-    if (KelObjGetType(dest) == KelTypeArray) attempt([&] { PDDocReadAheadObject(KelArrayGet(dest, 0)); });
+    if (KelObjGetType(dest) == KelTypeArray) ignoreErrors([&] { PDDocReadAheadObject(KelArrayGet(dest, 0)); });
     return isDest(dest);
   });
 }

@@ -49,7 +49,7 @@ void tearDown(PDDoc doc) {
     BXNotifyDocWillClose(doc);
     BXNotifyDocDidClose(doc);
   }
-  auto step = [](auto&& body) { attempt(body); };
+  auto step = [](auto&& body) { ignoreErrors(body); };
   step([&] { doc->parts.clear(); });
   step([&] { PDDocFreePageRecords(doc); });
   step([&] { doc->linearized.reset(); });

@@ -234,10 +234,10 @@ KelObj newStream(KelDoc doc, BXStm source, const AttachmentFilters& filters,
 /* A document that stays open although a client's procedure closes it. */
 struct HeldOpen {
   explicit HeldOpen(KelDoc kel) {
-    attempt([&] { PDDocAddRef(doc = PDDocFromKelDoc(kel)); }); /* it may be one of objects only */
+    ignoreErrors([&] { PDDocAddRef(doc = PDDocFromKelDoc(kel)); }); /* it may be one of objects only */
   }
   ~HeldOpen() {
-    if (doc) attempt([&] { PDDocDropRef(doc); });
+    if (doc) ignoreErrors([&] { PDDocDropRef(doc); });
   }
   HeldOpen(const HeldOpen&) = delete;
   HeldOpen& operator=(const HeldOpen&) = delete;
@@ -256,7 +256,7 @@ struct Reported {
     }
   }
   ~Reported() {
-    attempt([&] { PDProgressMonitorEnd(progress.monitor, progress.clientData); });
+    ignoreErrors([&] { PDProgressMonitorEnd(progress.monitor, progress.clientData); });
   }
   const HeldOpen open;
   const AttachmentProgress& progress;
@@ -478,7 +478,7 @@ static int32_t pageOf(PDDoc doc, const CPDFileAttachmentOpenParams& target) {
   KelObj name = KelNewString(PDDocGetKelDoc(doc), false, target.pageName.data(),
                              checkedCast<int32_t>(target.pageName.size()));
   int32_t page = -1;
-  attempt([&] { page = PDViewDestGetValidPageNum(PDViewDestResolve(name, doc), doc); });
+  ignoreErrors([&] { page = PDViewDestGetValidPageNum(PDViewDestResolve(name, doc), doc); });
   KelObjDestroy(name);
   return page;
 }

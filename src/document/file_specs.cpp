@@ -67,7 +67,7 @@ BXPathName acquirePath(PDDocRec& doc, PDFileSpec spec, BXPathName relativeTo) {
     if (path) return path;
   }
   BXPathName path = nullptr; /* also for a name that the file system cannot read */
-  attempt([&] {
+  ignoreErrors([&] {
     TextHolder text = pathText(doc, spec);
     if (text && fileSys) path = BXFileSysPathFromDIPathEx(fileSys, text.get(), relativeTo);
   });
@@ -111,14 +111,14 @@ PDFileSpec PDFileSpecNewKelObjFromString(PDDoc doc, std::string_view path) {
 
 void PDKelFileSpecProc(KelObj spec, BXFileSys* fileSys, BXPathName* path) {
   *path = nullptr;
-  attempt([&] {
+  ignoreErrors([&] {
     PDDocRec& doc = *PDDocFromKelDoc(KelObjGetDoc(spec));
     if (!doc.file || !isSpec(spec)) return;
     BXFileSys own = fileSysOf(doc);
     if (fileSysOfSpec(doc, spec) != own) return;
     BXPathName documentPath = BXFileAcquirePathName(doc.file);
     BXPathName found = nullptr;
-    attempt([&] { found = acquirePath(doc, spec, documentPath); });
+    ignoreErrors([&] { found = acquirePath(doc, spec, documentPath); });
     if (found && BXFileSysIsFileBeside(own, found, documentPath)) {
       *fileSys = own;
       *path = std::exchange(found, nullptr);

@@ -18,8 +18,8 @@ constexpr int32_t documentCachePriority = 150;
 BXBool purgeDocumentCaches(size_t, void*) {
   for (PDDoc doc : globals().documents) {
     bool any = false;
-    attempt([&] { any = PDDocFlushPageCache(doc); });
-    attempt([&] { any |= PDDocFlushThumbCache(doc); });
+    ignoreErrors([&] { any = PDDocFlushPageCache(doc); });
+    ignoreErrors([&] { any |= PDDocFlushThumbCache(doc); });
     if (any) return true;
   }
   return false;

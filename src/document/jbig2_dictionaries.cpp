@@ -58,7 +58,7 @@ void forEachImage(PDDoc doc, int32_t first, int32_t last, int32_t look, Step ste
   };
   for (int32_t index = first; index <= last && (found || index - first < look); ++index) {
     step(index);
-    attempt([&] {
+    ignoreErrors([&] {
       AcquiredPDPage page(doc, index);
       PDPageEnumResourcesInternal(
           page, atoms::XObject,
@@ -97,7 +97,7 @@ class Groups {
   void optimize(PDDoc doc, Step step) {
     for (const auto& group : groups_) {
       step();
-      attempt([&] { shorten(PDDocGetKelDoc(doc), group.second); });
+      ignoreErrors([&] { shorten(PDDocGetKelDoc(doc), group.second); });
     }
   }
 
@@ -119,7 +119,7 @@ class Groups {
 struct DocHold {
   explicit DocHold(PDDoc doc) : doc(doc) { PDDocAcquire(doc); }
   ~DocHold() {
-    attempt([&] { PDDocClose(doc); });
+    ignoreErrors([&] { PDDocClose(doc); });
   }
   PDDoc doc;
 };

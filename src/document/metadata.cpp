@@ -129,9 +129,9 @@ void copyInfoToXMP(PDDocRec& doc, TXMPMeta& xmp) {
         String name(atomText(KelNameValue(key)));
         KelType type = KelObjGetType(value);
         if (type == KelTypeString) {
-          attempt([&] { mirror(to.xmp, name, String(stringValue(value))); });
+          ignoreErrors([&] { mirror(to.xmp, name, String(stringValue(value))); });
         } else if (type == KelTypeName && name == "Trapped") {
-          attempt([&] { to.xmp.SetProperty(xmp::pdf, name, escapeXMLText(atomText(KelNameValue(value)))); });
+          ignoreErrors([&] { to.xmp.SetProperty(xmp::pdf, name, escapeXMLText(atomText(KelNameValue(value)))); });
         } else if (type != KelTypeNull && BXWarningHandlerWants(kBXWarningDocument)) {
           BXWarningDispatch(kBXWarningDocument, informationOfNoUse, reinterpret_cast<uintptr_t>(to.doc.kel),
                             KelObjIsIndirect(to.info) ? static_cast<uintptr_t>(KelObjGetID(to.info)) : 0, 0,
@@ -200,7 +200,7 @@ void copyPropertyToInfo(PDDocRec& doc, const TXMPMeta& xmp, std::string_view sch
 void copyXMPToInfo(PDDocRec& doc, const TXMPMeta& xmp) {
   for (std::string_view schema : {xmp::pdf, xmp::pdfx}) {
     for (const String& name : xmp.GetNames(schema)) {
-      attempt([&] { copyPropertyToInfo(doc, xmp, schema, name); });
+      ignoreErrors([&] { copyPropertyToInfo(doc, xmp, schema, name); });
     }
   }
 }
@@ -259,11 +259,11 @@ TXMPMeta* PDDocGetXMPMetaCache(PDDoc doc) {
   KelObj stream = KelDictGet(doc->catalog, atoms::Metadata);
   if (KelObjGetType(stream) == KelTypeNull) {
     metadata.xmp = std::make_unique<TXMPMeta>();
-    attempt([&] { copyInfoToXMP(*doc, *metadata.xmp); });
+    ignoreErrors([&] { copyInfoToXMP(*doc, *metadata.xmp); });
     return metadata.xmp.get();
   }
   require(KelObjGetType(stream) == KelTypeStream, err::badMetadata);
-  attempt([&] {
+  ignoreErrors([&] {
     metadata.xmp = std::make_unique<TXMPMeta>(readStream(stream));
     if (infoIsNewer(*doc, *metadata.xmp)) copyInfoToXMP(*doc, *metadata.xmp);
   });
@@ -273,7 +273,7 @@ TXMPMeta* PDDocGetXMPMetaCache(PDDoc doc) {
 /* The same for callers that do without: null also when what stands there is no packet at all. */
 static TXMPMeta* xmpIfReadable(PDDoc doc) {
   TXMPMeta* xmp = nullptr;
-  attempt([&] { xmp = PDDocGetXMPMetaCache(doc); });
+  ignoreErrors([&] { xmp = PDDocGetXMPMetaCache(doc); });
   return xmp;
 }
 
@@ -362,7 +362,7 @@ int32_t PDDocGetInfo(PDDoc doc, const char* key, char* buffer, int32_t size) {
     KelObj value = KelObjGetType(info) == KelTypeDict ? KelDictGetKeyString(info, key) : KelNewNull();
     bool has = KelObjGetType(value) == KelTypeString;
     String text = has ? String(stringValue(value)) : String();
-    attempt([&] {
+    ignoreErrors([&] {
       TXMPMeta* xmp = PDDocGetXMPMetaCache(doc);
       if (!xmp || (has && infoIsNewer(it, *xmp))) return;
       if (auto other = infoFromXMP(*xmp, key); other && !other->empty()) text = pdfTextFromUTF8(*other);
@@ -428,7 +428,7 @@ BXText PDDocGetXAPMetadataProperty(PDDoc doc, BXText nameSpace, BXText path) {
   return edge([&] {
     checked(doc);
     std::optional<String> value;
-    attempt([&] {
+    ignoreErrors([&] {
       if (TXMPMeta* xmp = PDDocGetXMPMetaCache(doc))
         value = xmp->GetProperty(utf8FromText(nameSpace), utf8FromText(path));
     });
@@ -508,7 +508,7 @@ BXText KelDictGetXAPMetadata(KelObj dict) {
   return edge([&] {
     KelObj stream = KelDictGet(dict, atoms::Metadata);
     String text;
-    if (KelObjGetType(stream) == KelTypeStream) attempt([&] { text = readStream(stream); });
+    if (KelObjGetType(stream) == KelTypeStream) ignoreErrors([&] { text = readStream(stream); });
     return textFromUTF8(text);
   });
 }

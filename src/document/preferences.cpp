@@ -23,7 +23,7 @@ void set(T PDPreferences::*member, V value) {
 void tellPageAreas(uint32_t areas) {
   const Vector<PDDoc> documents = globals().documents;
   for (PDDoc doc : documents) {
-    attempt([&] {
+    ignoreErrors([&] {
       int32_t pages = PDDocGetNumPages(doc);
       if (pages > 0) BXNotifyPageAreaDidChange(doc, areas, 0, pages - 1);
     });

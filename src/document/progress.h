@@ -22,7 +22,7 @@ class ProgressScope {
     PDProgressMonitorSetDuration(monitor, duration, clientData);
   }
   ~ProgressScope() {
-    attempt([&] { PDProgressMonitorEnd(monitor_, clientData_); });
+    ignoreErrors([&] { PDProgressMonitorEnd(monitor_, clientData_); });
   }
   ProgressScope(const ProgressScope&) = delete;
   ProgressScope& operator=(const ProgressScope&) = delete;

@@ -5,6 +5,7 @@
 
 #include "document/document.h"
 #include "objects/error_codes.h"
+#include "objects/guarded_walks.h"
 #include "support/notifications.h"
 
 namespace tovk {
@@ -39,7 +40,6 @@ struct Key {
   bool fits(KelObj obj) const { return KelObjGetType(obj) == (isName ? KelTypeString : KelTypeInteger); }
 };
 
-bool isDict(KelObj obj) { return KelObjGetType(obj) == KelTypeDict; }
 
 KelObj arrayIn(KelObj node, BXAtom key) {
   KelObj array = KelDictGet(node, key);
@@ -48,15 +48,6 @@ KelObj arrayIn(KelObj node, BXAtom key) {
 
 int32_t length(KelObj array) { return KelObjGetType(array) == KelTypeArray ? KelArrayLength(array) : 0; }
 int32_t pairCount(KelObj pairs) { return length(pairs) / 2; }
-
-/* Nodes that were expanded already; a tree may lead back to itself. */
-class Visited {
- public:
-  bool first(KelObj node) { return !KelObjIsIndirect(node) || seen_.insert(KelObjGetID(node)).second; }
-
- private:
-  HashSet<int32_t> seen_;
-};
 
 enum class Side { below, inside, above, unknown };
 

@@ -36,7 +36,7 @@ class NamedCMap : public gv::CMap {
 
 gv::CMapRef findCMap(std::string_view name) {
   std::shared_ptr<const PDCMap> cmap;
-  attempt([&] { cmap = PDCMapAcquireByName(name); });
+  ignoreErrors([&] { cmap = PDCMapAcquireByName(name); });
   return cmap ? gv::CMapRef(TAVMake<NamedCMap>(std::move(cmap))) : gv::CMapRef();
 }
 

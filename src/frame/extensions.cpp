@@ -36,7 +36,7 @@ constexpr char firstPlugIn[] = "tovkibpi.ppi"; /* starts before all others, and 
 enum Phase : int32_t { kHandshake, kFirstPhase, kSecondPhase, kThirdPhase, kUnload };
 
 void unload(BXExtensionRec& extension) {
-  if (extension.handshake.unload) attempt([&] { extension.handshake.unload(); });
+  if (extension.handshake.unload) ignoreErrors([&] { extension.handshake.unload(); });
   extension.dead = true;
   HFTClientUnload(&extension);
   extensionUnloads(&extension);
@@ -53,7 +53,7 @@ void runStep(BXExtensionRec& extension, Phase phase, Step step) {
     step();
   });
   if (!error) return;
-  if (reporter.failed) attempt([&] { reporter.failed(&extension, phase, error, reporter.clientData); });
+  if (reporter.failed) ignoreErrors([&] { reporter.failed(&extension, phase, error, reporter.clientData); });
   if (!extension.dead) unload(extension);
 }
 
@@ -96,7 +96,7 @@ void runPhase(BXExtensionRec& extension, Phase phase) {
 
 /* Files that cannot be loaded, or are no plug-ins, are passed over. */
 void loadFile(const std::filesystem::path& path) {
-  attempt([&] {
+  ignoreErrors([&] {
     if (BXstricmp(path.extension().c_str(), ending) != 0) return;
     std::unique_ptr<BXExtensionRec> extension(new BXExtensionRec);
     extension->fileName = path.filename().native();

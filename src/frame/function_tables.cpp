@@ -112,7 +112,7 @@ void HFTTerm() {
   HftState* state = block().hft;
   if (!state) return;
   for (size_t i = 0; i < state->servers.size(); ++i)
-    attempt([&] { BXHFTServerDestroy(state->servers[i].get()); });
+    ignoreErrors([&] { BXHFTServerDestroy(state->servers[i].get()); });
   delete state;
   block().hft = nullptr;
 }

@@ -126,7 +126,7 @@ int startedThreads = 0;
 bool busy = false; /* starting or stopping: what is called meanwhile can do neither */
 
 void undo(std::span<const Step> list, size_t count) {
-  while (count > 0) attempt(list[--count].stop);
+  while (count > 0) ignoreErrors(list[--count].stop);
 }
 
 BXErrorCode run(std::span<const Step> list) {

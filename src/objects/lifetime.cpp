@@ -64,7 +64,7 @@ KelObjHolder& KelObjHolder::operator=(const KelObjHolder& other) {
 }
 
 KelObjHolder::~KelObjHolder() {
-  attempt([&] { KelObjRelease(obj_); });
+  ignoreErrors([&] { KelObjRelease(obj_); });
 }
 
 /* ---- Destroying ---- */

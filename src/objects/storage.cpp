@@ -122,7 +122,7 @@ void KelDocAddStorage(KelDoc doc, int64_t delta) {
 
   KelSuspendScope suspend;
   int64_t freed = 0;
-  attempt([&] { freed = purge(doc, doc->storage - (limit - margin)); });
+  ignoreErrors([&] { freed = purge(doc, doc->storage - (limit - margin)); });
   /* What is left cannot go. Looking again is worth while only when a good deal has come. */
   doc->purgeFailedAt = freed ? 0 : doc->storage + margin / 4;
 }

@@ -171,7 +171,7 @@ void KelAdoption::Commit() {
     for (auto& collection : doc_->collections) *collection = {};
   }
   for (const KelSaveGroup& group : saver_.groups) /* without its collection, an object is saved by itself */
-    attempt([&] { restoreCollection(group); });
+    ignoreErrors([&] { restoreCollection(group); });
 
   forEachKnownEntry(doc_, [](KelIndirectEntry* entry) { entry->flags &= ~kelEntryModified; });
   KelDocLookupIndirect(doc_, 0)->flags &= ~kelEntryModified;

@@ -133,7 +133,7 @@ void DocumentSave::run() {
   BXErrorCode code = attempt([&] { write(kind); });
   bool adopted = !code && kind != updateFile && adopts_;
   if (kind == whole && !adopted && KelObjHasEntry(request_.encrypt))
-    attempt([&] { KelObjDestroyUnacquired(request_.encrypt, true); });
+    ignoreErrors([&] { KelObjDestroyUnacquired(request_.encrypt, true); });
   if (code) BXRaise(code);
   if (adopted) trial.keep();
 }
@@ -169,15 +169,15 @@ void DocumentSave::describe(Kind kind) {
   char text[64];
   if (!BXGetLocalTimeRec(&now)) return;
   PDFormatDateString(now, text, sizeof text);
-  attempt([&] { PDDocSetInfoString(&doc_, "ModDate", text); });
-  attempt([&] { PDDocSetXMPMetadataDate(&doc_, now); });
+  ignoreErrors([&] { PDDocSetInfoString(&doc_, "ModDate", text); });
+  ignoreErrors([&] { PDDocSetXMPMetadataDate(&doc_, now); });
   const RegisteredCryptHandler* handler = nextHandler();
   auto encryptsMetadata = handler ? TOVK_CRYPT_PROC(handler->record, encryptsMetadata) : nullptr;
   MetadataOptions options;
   options.packet = !params_.plainMetadata;
   options.padding = params_.metadataPadding;
   options.inClear = encryptsMetadata && !encryptsMetadata(&doc_);
-  attempt([&] { PDDocSyncXMPForSave(&doc_, options); });
+  ignoreErrors([&] { PDDocSyncXMPForSave(&doc_, options); });
 }
 
 /* The first identifier stays for ever: keys depend on it. The second one tells the saved states apart. */
@@ -196,7 +196,7 @@ void DocumentSave::renewIdentifiers(Kind kind) {
   for (const char* key : {"Title", "Author", "Producer", "ModDate"}) {
     char value[256];
     int32_t size = 0;
-    attempt([&] { size = PDDocGetInfo(&doc_, key, value, sizeof value); });
+    ignoreErrors([&] { size = PDDocGetInfo(&doc_, key, value, sizeof value); });
     add(value, static_cast<size_t>(size));
   }
   MD5Final(&digest);
@@ -223,7 +223,7 @@ void DocumentSave::protect() {
     takeKey(*handler, encrypt);
   });
   if (!code) return;
-  attempt([&] { KelObjDestroyUnacquired(encrypt, true); });
+  ignoreErrors([&] { KelObjDestroyUnacquired(encrypt, true); });
   BXRaise(code);
 }
 
@@ -307,7 +307,7 @@ void DocumentSave::writeUpdateFile() {
     BXErrorCode flushed = BXFileHardFlush(file);
     require(!flushed, flushed);
   });
-  if (code) attempt([&] { BXFileSetEOF64(file, length); });
+  if (code) ignoreErrors([&] { BXFileSetEOF64(file, length); });
   BXErrorCode closed = code && !exists ? BXFileCloseAndRemove(file) : BXFileClose(file);
   require(!code && !closed, code ? code : closed);
 }

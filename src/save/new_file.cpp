@@ -15,7 +15,7 @@ NewFile::NewFile(PathName target) : target_(std::move(target)) {
 
 NewFile::~NewFile() {
   if (!file_) return;
-  attempt([&] { inPlace_ ? BXFileClose(file_) : BXFileCloseAndRemove(file_); });
+  ignoreErrors([&] { inPlace_ ? BXFileClose(file_) : BXFileCloseAndRemove(file_); });
 }
 
 void NewFile::TakePlace() {

@@ -27,7 +27,7 @@ BXProgressMonitorC::BXProgressMonitorC(const BXProgressMonitorProcs* procedures,
       reports_(reportsValues(procedures)) {}
 
 BXProgressMonitorC::~BXProgressMonitorC() {
-  if (running_) attempt([&] { EndOperation(); });
+  if (running_) ignoreErrors([&] { EndOperation(); });
 }
 
 void BXProgressMonitorC::BeginOperation() {

@@ -47,7 +47,7 @@ class ProgressMonitorScope {
  public:
   explicit ProgressMonitorScope(BXProgressMonitorC& monitor) : monitor_(monitor) { monitor.BeginOperation(); }
   ~ProgressMonitorScope() {
-    attempt([&] { monitor_.EndOperation(); });
+    ignoreErrors([&] { monitor_.EndOperation(); });
   }
   ProgressMonitorScope(const ProgressMonitorScope&) = delete;
   ProgressMonitorScope& operator=(const ProgressMonitorScope&) = delete;

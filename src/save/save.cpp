@@ -110,7 +110,7 @@ class CatalogVersionScope {
     }
   }
   ~CatalogVersionScope() {
-    if (remembered_) attempt([&] { restore(); });
+    if (remembered_) ignoreErrors([&] { restore(); });
   }
   CatalogVersionScope(const CatalogVersionScope&) = delete;
   CatalogVersionScope& operator=(const CatalogVersionScope&) = delete;
@@ -243,7 +243,7 @@ void KelDocAppendUpdate(KelDoc doc, KelSaveRequest& request) {
   code = attempt([&] { KelDocSaveFull(doc, file, request); });
   if (!code || code == err::documentInvalid) return require(!code, code);
   BXFileReopen(file, kBXFileRead | kBXFileWrite); /* unless it still is */
-  attempt([&] { BXFileSetEOF64(file, length); });
+  ignoreErrors([&] { BXFileSetEOF64(file, length); });
   BXFileReopen(file, kBXFileRead);
   BXRaise(code);
 }

@@ -3,6 +3,8 @@
 #include <cstdlib>
 #include <stdexcept>
 
+#include "support/files/error_codes.h"
+
 namespace tovk {
 
 thread_local constinit BXExceptionFrame* exceptionFrames = nullptr;
@@ -23,6 +25,14 @@ _BXExceptionInfo currentError() noexcept {
   } catch (...) {
     return {err::internal, 0};
   }
+}
+
+bool isDamage(BXErrorCode code) {
+  constexpr int fileSubsystem = 0x0A, operatingSystem = 0x0D;
+  const int subsystem = code >> 16 & 0xFF;
+  if (subsystem == fileSubsystem || subsystem == operatingSystem)
+    return code == err::unexpectedEnd || code == err::fileNotFound; /* both can follow from what a file says */
+  return code != 0 && code != err::outOfMemory && code != err::userCanceled && code != err::writeError;
 }
 
 void handToClient(_BXExceptionInfo error) {

@@ -12,11 +12,13 @@
  * only then hands the code to the client's frame: no jump ever crosses a destructor. Called from inside the
  * library it costs one comparison.
  *
- * What follows from it: code that wants to go on after an error uses `attempt`; destructors do not raise;
- * callbacks that run under C libraries let no exception through.
+ * What follows from it: code that wants to go on after an error says which errors it means, with `attempt`,
+ * `unlessDamaged`, `ignoreErrors` or `onFailure`; destructors do not raise; callbacks that run under C
+ * libraries let no exception through.
  */
 #pragma once
 
+#include <exception>
 #include <new>
 #include <type_traits>
 #include <utility>
@@ -86,16 +88,70 @@ auto edge(F&& body) -> std::invoke_result_t<F&> {
   handToClient(error);
 }
 
-/* Runs `body` and answers the code of the error that ended it, or 0. */
+/* Runs `body` and returns the code of the error that ended it, or 0 when none did. */
 template <class F>
-BXErrorCode attempt(F&& body) noexcept {
+[[nodiscard]] BXErrorCode attempt(F&& body) noexcept {
   BXExceptionFrameGuard guard;
   try {
     body();
     return 0;
   } catch (...) {
-    return currentError().code;
+    const BXErrorCode code = currentError().code;
+    return code != 0 ? code : err::internal;
   }
+}
+
+/* Runs `body` and drops every error. For destructors and clean-up, which have nobody to tell. */
+template <class F>
+void ignoreErrors(F&& body) noexcept {
+  static_cast<void>(attempt(body));
+}
+
+/* Whether a broken file can be the cause. False for 0, out of memory, cancelling, and failures to read or
+ * write, "bytes not ready" among them. */
+bool isDamage(BXErrorCode code);
+
+/* Runs `body` and swallows what a broken file causes: returns that code, or 0. Other errors pass. */
+template <class F>
+BXErrorCode unlessDamaged(F&& body) {
+  const BXErrorCode code = attempt(body);
+  if (code != 0 && !isDamage(code)) BXRaise(code);
+  return code;
+}
+
+/* See `onFailure` and `onExit`. */
+template <class F, bool onlyOnFailure>
+class [[nodiscard]] ScopeAction {
+ public:
+  explicit ScopeAction(F action) : action_(std::move(action)) {}
+  ~ScopeAction() {
+    if (active_ && (!onlyOnFailure || std::uncaught_exceptions() > errorsUnderWay_)) ignoreErrors(action_);
+  }
+  ScopeAction(const ScopeAction&) = delete;
+  ScopeAction& operator=(const ScopeAction&) = delete;
+
+  /* The action is no longer wanted. */
+  void dismiss() { active_ = false; }
+
+ private:
+  F action_;
+  bool active_ = true;
+  const int errorsUnderWay_ = onlyOnFailure ? std::uncaught_exceptions() : 0;
+};
+
+/* Undoes a step when the scope is left by an error, which then goes on. Errors of `undo` are dropped.
+ *
+ *     auto undo = onFailure([&] { KelObjDestroy(dict); });
+ */
+template <class F>
+ScopeAction<F, true> onFailure(F undo) {
+  return ScopeAction<F, true>(std::move(undo));
+}
+
+/* The same for clean-up that is due however the scope is left. */
+template <class F>
+ScopeAction<F, false> onExit(F cleanUp) {
+  return ScopeAction<F, false>(std::move(cleanUp));
 }
 
 /* Raises `code` unless `condition` holds. */

@@ -24,7 +24,7 @@ void BXRegisterExtensionUnloadProc(void (*procedure)(BXExtension)) {
 void extensionUnloads(BXExtension extension) {
   const auto& procedures = block().extensionUnload->procedures;
   for (auto procedure = procedures.rbegin(); procedure != procedures.rend(); ++procedure)
-    attempt([&] { (*procedure)(extension); });
+    ignoreErrors([&] { (*procedure)(extension); });
 }
 
 }  // namespace tovk

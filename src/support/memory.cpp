@@ -157,7 +157,7 @@ bool BXMemoryPurgeRound(size_t amount) {
   BXBool dropped = false;
   for (size_t n = 0; !dropped && n < memory.caches.size(); ++n) {
     MemoryState::Cache cache = memory.caches[n];
-    if (cache.drop) attempt([&] { dropped = cache.drop(amount, cache.clientData); });
+    if (cache.drop) ignoreErrors([&] { dropped = cache.drop(amount, cache.clientData); });
   }
   memory.purging = false;
   memory.forgetRemoved();

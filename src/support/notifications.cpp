@@ -62,7 +62,7 @@ void broadcast(int32_t selector, const std::function<void(const BXNotificationNo
   for (auto node = list.begin(); node != list.end();) {
     if (!node->removalPending) {
       ++node->running;
-      attempt([&] { call(*node); });
+      ignoreErrors([&] { call(*node); });
       --node->running;
     }
     const bool gone = node->removalPending && !node->running;

@@ -40,6 +40,13 @@ struct TextAccessState;
 struct InteractiveState;
 struct PrintState;
 struct ColorState;
+struct OptionalContentState;
+struct PDFontState;
+struct FontRealizationState;
+struct SystemFontState;
+struct ColorSettingsState;
+struct ImageCacheState;
+struct EditingState;
 struct GlyphState;
 
 struct BXThreadBlock {
@@ -78,6 +85,13 @@ struct BXThreadBlock {
   InteractiveState* interactive;
   PrintState* print;
   ColorState* color;
+  OptionalContentState* optionalContent;
+  PDFontState* pdFonts;
+  FontRealizationState* fontRealization;
+  SystemFontState* systemFonts;
+  ColorSettingsState* colorSettings;
+  ImageCacheState* imageCache;
+  EditingState* editing;
   GlyphState* glyphs;
 };
 

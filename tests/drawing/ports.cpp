@@ -143,7 +143,7 @@ TEST(Ports, ReplayListsWithoutTouchingTheTarget) {
 
 TEST(Ports, NullPortTakesEveryCall) {
   const TAVRef<DisplayListPort> list = TAVMake<DisplayListPort>();
-  list->Rectangle(0, 0, 1, 1), list->Fill(), list->Show({}, 1, {}), list->TextClip({});
+  list->Rectangle(0, 0, 1, 1), list->Fill(), list->Show({}, Port::showFill, {}), list->TextClip({});
   Port null;
   list->Play(null);
   EXPECT_EQ(null.GetPortType(), Port::null);

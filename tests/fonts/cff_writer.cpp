@@ -104,20 +104,20 @@ TEST(CffFonts, SharedNamesAreCounted) {
   auto make = [](uint32_t glyphs) {
     const uint32_t charStrings = 30 + 11 + length + 2, charset = charStrings + 3 + 4 * (glyphs + 1) + glyphs;
     ByteWriter out;
-    for (uint8_t byte : {1, 0, 4, 4, 0, 1, 1, 1, 2, int{'A'}, 0, 1, 1, 1, 16}) out.U8(byte);
-    out.U8(29), out.U32(charset), out.U8(15);
-    out.U8(29), out.U32(charStrings), out.U8(17);
-    out.U8(139), out.U8(139), out.U8(18); /* an empty private dictionary */
-    out.U16(1), out.U8(4), out.U32(1), out.U32(1 + length);
+    for (uint8_t byte : {1, 0, 4, 4, 0, 1, 1, 1, 2, int{'A'}, 0, 1, 1, 1, 16}) out.u8(byte);
+    out.u8(29), out.u32(charset), out.u8(15);
+    out.u8(29), out.u32(charStrings), out.u8(17);
+    out.u8(139), out.u8(139), out.u8(18); /* an empty private dictionary */
+    out.u16(1), out.u8(4), out.u32(1), out.u32(1 + length);
     out.data.resize(out.data.size() + length, 'n');
-    out.U16(0);
+    out.u16(0);
     EXPECT_EQ(out.data.size(), charStrings);
-    out.U16(glyphs), out.U8(4);
-    for (uint32_t i = 0; i <= glyphs; ++i) out.U32(1 + i);
+    out.u16(glyphs), out.u8(4);
+    for (uint32_t i = 0; i <= glyphs; ++i) out.u32(1 + i);
     out.data.resize(out.data.size() + glyphs, 14);
     EXPECT_EQ(out.data.size(), charset);
-    out.U8(0);
-    for (uint32_t i = 1; i < glyphs; ++i) out.U16(391);
+    out.u8(0);
+    for (uint32_t i = 1; i < glyphs; ++i) out.u16(391);
     return std::move(out.data);
   };
   EXPECT_EQ(CffRead(make(3))->glyphs[2].name.size(), length);
@@ -133,25 +133,25 @@ Vector<uint8_t> makeFontWithCIDs(std::string_view topMatrix, std::string_view ma
   ByteWriter out;
   for (int round = 0; round < 2; ++round) {
     out = {};
-    for (uint8_t byte : {1, 0, 4, 4, 0, 1, 1, 1, 2, int{'A'}, 0, 1, 1, 1}) out.U8(byte);
-    out.U8(static_cast<uint32_t>(1 + 5 + topMatrix.size() + 6 + 7 + 7));
-    for (uint8_t byte : {139, 139, 139, 12, 30}) out.U8(byte);
-    out.Text(topMatrix);
-    out.U8(29), out.U32(charStrings), out.U8(17);
-    out.U8(29), out.U32(fdSelect), out.U16(0x0C25);
-    out.U8(29), out.U32(fdArray), out.U16(0x0C24);
-    out.U32(0); /* no strings and subroutines */
+    for (uint8_t byte : {1, 0, 4, 4, 0, 1, 1, 1, 2, int{'A'}, 0, 1, 1, 1}) out.u8(byte);
+    out.u8(static_cast<uint32_t>(1 + 5 + topMatrix.size() + 6 + 7 + 7));
+    for (uint8_t byte : {139, 139, 139, 12, 30}) out.u8(byte);
+    out.text(topMatrix);
+    out.u8(29), out.u32(charStrings), out.u8(17);
+    out.u8(29), out.u32(fdSelect), out.u16(0x0C25);
+    out.u8(29), out.u32(fdArray), out.u16(0x0C24);
+    out.u32(0); /* no strings and subroutines */
     charStrings = static_cast<uint32_t>(out.data.size());
     writeCffIndex(out, {square});
     fdSelect = static_cast<uint32_t>(out.data.size());
-    out.U16(0);
+    out.u16(0);
     fdArray = static_cast<uint32_t>(out.data.size());
     ByteWriter fd;
-    fd.Text(matrix);
-    fd.U8(29), fd.U32(2 * entries), fd.U8(29), fd.U32(privateDict), fd.U8(18);
+    fd.text(matrix);
+    fd.u8(29), fd.u32(2 * entries), fd.u8(29), fd.u32(privateDict), fd.u8(18);
     writeCffIndex(out, Vector<ByteSpan>(fds, fd.data));
     privateDict = static_cast<uint32_t>(out.data.size());
-    for (uint32_t i = 0; i < entries; ++i) out.U8(139), out.U8(20);
+    for (uint32_t i = 0; i < entries; ++i) out.u8(139), out.u8(20);
   }
   return std::move(out.data);
 }

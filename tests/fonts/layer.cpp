@@ -61,7 +61,7 @@ TEST(FontLayer, CodesEndWithUnicode) {
   }
   ByteWriter cmap;
   for (uint32_t word : {0x00000001u, 0x0003000Au, 12u, 0x000D0000u, 28u, 0u, 1u, 0x41u, 0xFFFFFFFFu, 1u})
-    cmap.U32(word);
+    cmap.u32(word);
   tables[sfntTag("cmap")] = cmap.data;
   const Vector<uint8_t> program = SfntWrite(0x00010000, std::move(tables));
   const CGVFontDict font = gv::Font::fromBytes({program.begin(), program.end()}, {});
@@ -86,10 +86,10 @@ TEST(FontLayer, FontsMayNotTakeAllTime) {
   }
   auto programWith = [&](uint32_t& glyphsAt) {
     ByteWriter top, out;
-    top.U8(29), top.U32(glyphsAt), top.U8(17);
-    top.U8(29), top.U32(0), top.U8(29), top.U32(glyphsAt), top.U8(18);
+    top.u8(29), top.u32(glyphsAt), top.u8(17);
+    top.u8(29), top.u32(0), top.u8(29), top.u32(glyphsAt), top.u8(18);
     const Bytes name = {'X'};
-    out.U32(0x01000404);
+    out.u32(0x01000404);
     writeCffIndex(out, {name}), writeCffIndex(out, {top.data}), writeCffIndex(out, {});
     writeCffIndex(out, {subroutines.begin(), subroutines.end()});
     glyphsAt = static_cast<uint32_t>(out.data.size());
@@ -126,14 +126,14 @@ TEST(FontLayer, OpenTypeFontsKeepTheirGlyphs) {
   for (bool cidKeyed : {false, true}) {
     const std::vector<uint8_t> bare = makeFont(cidKeyed);
     ByteWriter head, maxp, hhea, hmtx;
-    for (uint32_t word : {0x00010000u, 0u, 0u, 0x5F0F3CF5u, 1000u}) head.U32(word); /* flags, units */
+    for (uint32_t word : {0x00010000u, 0u, 0u, 0x5F0F3CF5u, 1000u}) head.u32(word); /* flags, units */
     head.data.resize(54);
-    maxp.U32(0x00005000);
-    maxp.U16(4);
-    hhea.U32(0x00010000);
+    maxp.u32(0x00005000);
+    maxp.u16(4);
+    hhea.u32(0x00010000);
     hhea.data.resize(34);
-    hhea.U16(4);
-    for (uint32_t width : {150u, 250u, 350u, 450u}) hmtx.U32(width << 16);
+    hhea.u16(4);
+    for (uint32_t width : {150u, 250u, 350u, 450u}) hmtx.u32(width << 16);
     const Vector<uint8_t> wrapped = SfntWrite(sfntTag("OTTO"), {{sfntTag("CFF "), {bare.begin(), bare.end()}},
                                                                 {sfntTag("head"), head.data},
                                                                 {sfntTag("maxp"), maxp.data},

@@ -13,7 +13,7 @@ namespace {
 Vector<uint8_t> verticalForms(int last) {
   ByteWriter out;
   auto words = [&](std::initializer_list<int> values) {
-    for (int value : values) out.U16(static_cast<uint32_t>(value));
+    for (int value : values) out.u16(static_cast<uint32_t>(value));
   };
   constexpr int hani1 = 0x6861, hani2 = 0x6E69, vert1 = 0x7665, vert2 = 0x7274;
   words({1, 0, 10, 30, 44});                            /* where scripts, features and lookups are */

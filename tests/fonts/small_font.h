@@ -39,7 +39,7 @@ inline std::vector<uint8_t> makeFont(bool cidKeyed = false) {
 inline std::vector<uint8_t> makeTrueType(const CmapTable& codes) {
   auto words = [](std::initializer_list<int> values) {
     ByteWriter out;
-    for (int value : values) out.U16(static_cast<uint32_t>(value) & 0xFFFF);
+    for (int value : values) out.u16(static_cast<uint32_t>(value) & 0xFFFF);
     return std::move(out.data);
   };
   SfntTables tables;
@@ -49,10 +49,10 @@ inline std::vector<uint8_t> makeTrueType(const CmapTable& codes) {
   tables[sfntTag("hmtx")] = words({600, 0, 0, 0});
   tables[sfntTag("maxp")] = words({1, 0, 3, 3, 1, 3, 1, 1, 0, 0, 0, 0, 0, 0, 1, 1});
   ByteWriter triangle;
-  triangle.Bytes(words({1, 0, 0, 500, 500, 2, 0}));
-  triangle.Number(3, 0x010101); /* all points are on the curve */
-  triangle.Bytes(words({0, 250, 250, 0, 500, -500}));
-  triangle.U8(0);
+  triangle.bytes(words({1, 0, 0, 500, 500, 2, 0}));
+  triangle.number(3, 0x010101); /* all points are on the curve */
+  triangle.bytes(words({0, 250, 250, 0, 500, -500}));
+  triangle.u8(0);
   const Vector<uint8_t> composite = words({-1, 0, 0, 500, 500, 2, 1, 0});
   Vector<uint8_t>& glyf = tables[sfntTag("glyf")] = triangle.data;
   glyf.insert(glyf.end(), composite.begin(), composite.end());

@@ -75,11 +75,11 @@ TEST(FontSubstitutes, CompositesChooseTheirComponents) {
 TEST(FontSubstitutes, FeaturesReplaceGlyphs) {
   ByteWriter gsub;
   auto words = [&](std::initializer_list<uint32_t> values) {
-    for (uint32_t value : values) gsub.U16(value);
+    for (uint32_t value : values) gsub.u16(value);
   };
   words({1, 0, 10, 32, 58}); /* where scripts, features and lookups are */
-  words({1}), gsub.Text("DFLT"), words({8, 4, 0, 0, 0xFFFF, 2, 0, 1});
-  words({2}), gsub.Text("liga"), words({14}), gsub.Text("vert"), words({20, 0, 1, 1, 0, 1, 0});
+  words({1}), gsub.text("DFLT"), words({8, 4, 0, 0, 0xFFFF, 2, 0, 1});
+  words({2}), gsub.text("liga"), words({14}), gsub.text("vert"), words({20, 0, 1, 1, 0, 1, 0});
   words({2, 6, 26});
   words({1, 0, 1, 8, 1, 6, 10, 1, 1, 5});                    /* 5 becomes 15 */
   words({4, 0, 1, 8, 1, 8, 1, 14, 1, 1, 7, 1, 4, 9, 2, 15}); /* 7 and 15 become 9 */

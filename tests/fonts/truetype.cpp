@@ -17,7 +17,7 @@ namespace {
 
 Vector<uint8_t> words(std::initializer_list<uint32_t> values) {
   ByteWriter out;
-  for (uint32_t value : values) out.U16(value);
+  for (uint32_t value : values) out.u16(value);
   return std::move(out.data);
 }
 
@@ -98,16 +98,16 @@ TEST(Sfnt, CodesComeBack) {
 /* Small fonts whose parts share their bytes, so that a copy of each part would take all memory. */
 TEST(Sfnt, PartsThatShareBytesAreCounted) {
   ByteWriter font;
-  for (uint32_t word : {1u, 0u, 400u, 0u, 0u, 0u}) font.U16(word);
+  for (uint32_t word : {1u, 0u, 400u, 0u, 0u, 0u}) font.u16(word);
   for (uint32_t tag = 0; tag < 400; ++tag)
-    for (uint32_t field : {tag, 0u, 0u, 1u << 20}) font.U32(field);
+    for (uint32_t field : {tag, 0u, 0u, 1u << 20}) font.u32(field);
   font.data.resize(1 << 20);
   EXPECT_RAISE(err::badFontProgram, SfntRead(font.data));
 
   ByteWriter names;
-  for (uint32_t word : {0u, 1000u, 0u}) names.U16(word);
+  for (uint32_t word : {0u, 1000u, 0u}) names.u16(word);
   for (int i = 0; i < 1000; ++i)
-    for (uint32_t word : {3u, 1u, 0x409u, 4u, 60000u, 0u}) names.U16(word);
+    for (uint32_t word : {3u, 1u, 0x409u, 4u, 60000u, 0u}) names.u16(word);
   names.data.resize(60000);
   EXPECT_RAISE(err::badFontProgram, readNames(names.data));
 
@@ -127,9 +127,9 @@ TEST(Sfnt, PartsThatShareBytesAreCounted) {
   EXPECT_EQ(glyphOf(TrueTypeSubset(SfntRead(withOffsets({0, 1, 2, 0})), {1}), 1), "bb");
 
   ByteWriter codes; /* each table has a meaning for every code */
-  codes.U16(0), codes.U16(1000);
-  for (int i = 0; i < 1000; ++i) codes.U16(3), codes.U16(1), codes.U32(4 + 8 * 1000);
-  for (uint32_t word : {4u, 24u, 0u, 2u, 0u, 0u, 0u, 0xFFFEu, 0u, 0u, 1u, 0u}) codes.U16(word);
+  codes.u16(0), codes.u16(1000);
+  for (int i = 0; i < 1000; ++i) codes.u16(3), codes.u16(1), codes.u32(4 + 8 * 1000);
+  for (uint32_t word : {4u, 24u, 0u, 2u, 0u, 0u, 0u, 0xFFFEu, 0u, 0u, 1u, 0u}) codes.u16(word);
   EXPECT_RAISE(err::badFontProgram, readCmap(codes.data));
 }
 

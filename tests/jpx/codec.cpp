@@ -205,7 +205,7 @@ TEST(Jpx, RefusesWhatIsBroken) {
     std::vector<uint8_t> broken = sound;
     for (int k = 0; k < 3; ++k)
       broken[random() % (i % 2 ? 250 : broken.size())] = static_cast<uint8_t>(random());
-    attempt([&] {
+    ignoreErrors([&] {
       Decoder decoder(source(broken));
       if (decoder.depths().size() == 3 && decoder.imageBox(decoder.levels()).width() < 5000)
         decoder.decodeTile(0, 0, 3, 8, all);

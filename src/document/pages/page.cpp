@@ -104,7 +104,7 @@ PDPage AcquiredPDPage::Acquire(PDDoc doc, int32_t index) {
 }
 
 void AcquiredPDPage::Release() noexcept {
-  if (PDPage page = std::exchange(page_, nullptr)) attempt([&] { release(page); });
+  if (PDPage page = std::exchange(page_, nullptr)) ignoreErrors([&] { release(page); });
 }
 
 void PDDocCheckPageRange(PDDoc doc, int32_t* first, int32_t* last, int32_t* count) {
@@ -142,7 +142,7 @@ void PDDocRenumberPageRecords(PDDoc doc) {
     if (record->index < 0) continue;
     PDPageFlushCachedContent(*record);
     int32_t index = -1;
-    if (record->holders > 0) attempt([&] { index = PDPageNumFromKelObjInternal(record->page); });
+    if (record->holders > 0) ignoreErrors([&] { index = PDPageNumFromKelObjInternal(record->page); });
     record->index = index;
     if (index < 0) freeRecord(*record);
   }
@@ -155,7 +155,7 @@ void PDDocReloadPageRecords(PDDoc doc) {
     freeRecord(*record);
     record->pendingChanges = 0;
     if (index < 0 || record->holders == 0) continue;
-    attempt([&] {
+    ignoreErrors([&] {
       record->page = PDPageTreeFindPageObj(doc->pagesRoot, index);
       record->index = index;
       ++record->contentStamp;
@@ -277,7 +277,7 @@ KelObj PDDocGetPageObjByNum(PDDoc doc, int32_t index) {
 int32_t PDPageNumFromKelObj(KelObj page) {
   return edge([&] {
     int32_t index = -1;
-    attempt([&] { index = PDPageNumFromKelObjInternal(page); });
+    ignoreErrors([&] { index = PDPageNumFromKelObjInternal(page); });
     return index;
   });
 }

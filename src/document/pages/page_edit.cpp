@@ -46,7 +46,7 @@ PDPage createPage(PDDocRec& doc, int32_t after, BXFixedRect mediaBox) {
   });
   if (code) {
     doc.pageCount = -1;
-    attempt([&] {
+    ignoreErrors([&] {
       if (PDPageNumFromKelObjInternal(page) >= 0)
         PDPageTreeRemove(PDPageTreeFindByIndex(doc.pagesRoot, after + 1));
       KelObjDestroyUnacquired(page, true);

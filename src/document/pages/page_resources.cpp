@@ -1,12 +1,12 @@
 /* Changing a page's resources and contents as objects, below the content model. */
 #include "document/document.h"
 #include "document/pages/page_tree.h"
+#include "objects/type_tests.h"
 #include "support/notifications.h"
 
 namespace tovk {
 namespace {
 
-bool isDict(KelObj obj) { return KelObjGetType(obj) == KelTypeDict; }
 
 PDPageRec& changeable(PDPage page) {
   PDPageRec& record = checked(page);

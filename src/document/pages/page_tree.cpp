@@ -6,6 +6,7 @@
 #include "document/document.h"
 #include "document/read_ahead.h"
 #include "objects/document.h"
+#include "objects/type_tests.h"
 #include "support/atoms.h"
 
 namespace tovk {
@@ -14,7 +15,6 @@ namespace {
 constexpr int32_t fullNode = 10; /* kids from which on a node is split when a page goes through it */
 constexpr int32_t kept = 5;      /* of them, those that stay */
 
-bool isDict(KelObj obj) { return KelObjGetType(obj) == KelTypeDict; }
 bool same(KelObj a, KelObj b) {
   return KelObjIsIndirect(a) && KelObjIsIndirect(b) && KelObjGetID(a) == KelObjGetID(b);
 }
@@ -219,7 +219,7 @@ KelObj PDPageTreeFindPageObj(KelObj root, int32_t index) {
   require(index >= 0 && index < PDDocGetNumPages(doc));
   if (PDDocCanReadAhead(doc)) {
     KelObj page = {};
-    attempt([&] { page = readAheadPageObj(doc, index); });
+    ignoreErrors([&] { page = readAheadPageObj(doc, index); });
     if (isDict(page)) return page;
   }
   KelObj page = PDPageTreeFindByIndex(root, index).page;

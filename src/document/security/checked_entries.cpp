@@ -11,7 +11,7 @@ PDDoc docOfPage(PDPage page) { return checked(page).doc; }
 /* A tree of objects that no open document has is nobody's business. */
 PDDoc docOfTree(KelObj tree) {
   PDDoc doc = nullptr;
-  attempt([&] { doc = PDDocFromKelDoc(KelObjGetDoc(tree)); });
+  ignoreErrors([&] { doc = PDDocFromKelDoc(KelObjGetDoc(tree)); });
   return doc;
 }
 

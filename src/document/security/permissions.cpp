@@ -160,7 +160,7 @@ void releasePermissions(PDDocRec& doc) {
   const Vector<const PDPermHandlerRec*> handlers = std::move(doc.permissions.handlers);
   doc.permissions = {};
   for (const PDPermHandlerRec* handler : handlers) {
-    if (TOVK_HAS_FIELD(handler, release) && handler->release) attempt([&] { handler->release(&doc); });
+    if (TOVK_HAS_FIELD(handler, release) && handler->release) ignoreErrors([&] { handler->release(&doc); });
   }
 }
 
@@ -171,7 +171,7 @@ void PDRegisterPermHandler(const char* name, const PDPermHandlerRec* handler) {
     for (const auto& known : globals().permHandlers) require(known.name != atom, err::nameInUse);
     globals().permHandlers.push_back({atom, handler});
     const Vector<PDDoc> documents = globals().documents;
-    for (PDDoc doc : documents) attempt([&] { applyPermHandlers(*doc); });
+    for (PDDoc doc : documents) ignoreErrors([&] { applyPermHandlers(*doc); });
   });
 }
 

@@ -22,7 +22,7 @@ void freeSecurityData(PDDoc doc, SecuritySet& set) {
   void* data = std::exchange(set.data, nullptr);
   const PDCryptHandlerRec* handler = handlerRecord(set.handler);
   if (auto release = handler ? TOVK_CRYPT_PROC(handler, freeSecurityData) : nullptr) {
-    attempt([&] { release(doc, data); });
+    ignoreErrors([&] { release(doc, data); });
   } else {
     wipe(data, *static_cast<const uint32_t*>(data)); /* it begins with its size */
     BXfree(data);
@@ -162,7 +162,7 @@ HandlerKey::HandlerKey(PDDoc doc, const PDCryptHandlerRec& handler, int32_t defa
 HandlerKey::~HandlerKey() {
   if (!bytes) return;
   if (auto release = TOVK_CRYPT_PROC(&handler_, freeCryptData)) {
-    attempt([&] { release(doc_, bytes); });
+    ignoreErrors([&] { release(doc_, bytes); });
   } else {
     wipe(bytes, static_cast<size_t>(length));
     BXfree(bytes);

@@ -26,14 +26,14 @@ class Interpreter {
   bool Run(ByteSpan code, int depth) {
     check(depth <= limits::charstringNesting);
     ByteReader reader(code);
-    while (reader.Left() > 0) {
-      const uint8_t byte = reader.U8();
+    while (reader.left() > 0) {
+      const uint8_t byte = reader.u8();
       check(++steps_ <= limits::charstringSteps);
       if (byte >= 32 || byte == 28) {
         Push(Operand(byte, reader));
         continue;
       }
-      const uint16_t op = byte == escape ? static_cast<uint16_t>(0x100 + reader.U8()) : byte;
+      const uint16_t op = byte == escape ? static_cast<uint16_t>(0x100 + reader.u8()) : byte;
       if (op == return_) return false;
       if (op == callsubr || op == callgsubr) {
         if (Run(Subroutine(op == callsubr ? params_.localSubrs : params_.globalSubrs), depth + 1))
@@ -60,11 +60,11 @@ class Interpreter {
   /* ---- Operands ---- */
 
   static double Operand(uint8_t byte, ByteReader& reader) {
-    if (byte == 28) return reader.I16();
+    if (byte == 28) return reader.i16();
     if (byte <= 246) return byte - 139;
-    if (byte <= 250) return (byte - 247) * 256 + reader.U8() + 108;
-    if (byte <= 254) return -(byte - 251) * 256 - reader.U8() - 108;
-    return static_cast<int32_t>(reader.U32()) / 65536.0;
+    if (byte <= 250) return (byte - 247) * 256 + reader.u8() + 108;
+    if (byte <= 254) return -(byte - 251) * 256 - reader.u8() - 108;
+    return static_cast<int32_t>(reader.u32()) / 65536.0;
   }
   void Push(double value) {
     check(count_ < mostOperands);
@@ -315,7 +315,7 @@ class Interpreter {
     AddStems(true, TakeWidth(1));
     check(stemCount_ > 0);
     mask_ = {};
-    const ByteSpan bytes = reader.Bytes((stemCount_ + 7) / 8);
+    const ByteSpan bytes = reader.bytes((stemCount_ + 7) / 8);
     std::copy(bytes.begin(), bytes.end(), mask_.begin());
     check((bytes.back() & (0xFF >> ((stemCount_ - 1) % 8 + 1))) == 0);
     if (widthOnly_) return;

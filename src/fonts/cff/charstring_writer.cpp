@@ -21,17 +21,17 @@ void writeCharstringNumber(ByteWriter& out, double value) {
   require(std::fabs(value) <= 32767, err::badFontProgram);
   const auto whole = static_cast<int32_t>(value);
   if (whole != value) {
-    out.U8(255);
-    out.U32(static_cast<uint32_t>(static_cast<int32_t>(std::round(value * 65536))));
+    out.u8(255);
+    out.u32(static_cast<uint32_t>(static_cast<int32_t>(std::round(value * 65536))));
   } else if (whole >= -107 && whole <= 107) {
-    out.U8(static_cast<uint32_t>(whole + 139));
+    out.u8(static_cast<uint32_t>(whole + 139));
   } else if (std::abs(whole) <= 1131) {
     const uint32_t rest = static_cast<uint32_t>(std::abs(whole) - 108);
-    out.U8((whole > 0 ? 247 : 251) + (rest >> 8));
-    out.U8(rest);
+    out.u8((whole > 0 ? 247 : 251) + (rest >> 8));
+    out.u8(rest);
   } else {
-    out.U8(28);
-    out.U16(static_cast<uint32_t>(whole));
+    out.u8(28);
+    out.u16(static_cast<uint32_t>(whole));
   }
 }
 
@@ -60,7 +60,7 @@ GlyphPoint CharstringWriter::Step(GlyphPoint to) {
 
 void CharstringWriter::Flush() {
   for (double operand : operands_) writeCharstringNumber(body_, operand);
-  if (pending_) body_.U8(isChain(pending_) ? chain_ : pending_);
+  if (pending_) body_.u8(isChain(pending_) ? chain_ : pending_);
   operands_.clear();
   pending_ = 0;
 }
@@ -84,8 +84,8 @@ void CharstringWriter::Add(uint8_t op, std::initializer_list<double> operands) {
 void CharstringWriter::WriteNow(uint16_t op, std::initializer_list<double> operands) {
   Flush();
   for (double operand : operands) writeCharstringNumber(body_, operand);
-  if (op >= 0x100) body_.U8(escape);
-  body_.U8(op & 0xFF);
+  if (op >= 0x100) body_.u8(escape);
+  body_.u8(op & 0xFF);
 }
 
 void CharstringWriter::Move(GlyphPoint to) {
@@ -236,16 +236,16 @@ void CharstringWriter::WriteStems(ByteWriter& out, bool vertical, bool masked, b
       edge = first->otherEdge;
     }
     left -= count;
-    if (left > 0 || !lastIsImplied) out.U8(vertical ? masked ? vstemhm : vstem : masked ? hstemhm : hstem);
+    if (left > 0 || !lastIsImplied) out.u8(vertical ? masked ? vstemhm : vstem : masked ? hstemhm : hstem);
   }
 }
 
 void CharstringWriter::WriteMask(ByteWriter& out, uint8_t op, const Mask& mask) const {
-  out.U8(op);
+  out.u8(op);
   std::array<uint8_t, mostStems / 8> bytes{};
   for (size_t i = 0; i < stems_.size(); ++i)
     if (mask[stems_[i].number]) bytes[i / 8] |= static_cast<uint8_t>(0x80 >> i % 8);
-  out.Bytes(ByteSpan(bytes).first((stems_.size() + 7) / 8));
+  out.bytes(ByteSpan(bytes).first((stems_.size() + 7) / 8));
 }
 
 void CharstringWriter::End() {
@@ -254,7 +254,7 @@ void CharstringWriter::End() {
     operands_.clear();
   }
   Flush();
-  body_.U8(endchar);
+  body_.u8(endchar);
 
   ByteWriter out;
   size_t copied = 0;
@@ -270,13 +270,13 @@ void CharstringWriter::End() {
     for (const Mask& group : counters_) WriteMask(out, cntrmask, group);
     for (const HintSet& set : hints_) {
       if (set.mask == written) continue;
-      out.Bytes(ByteSpan(body_.data).subspan(copied, set.position - copied));
+      out.bytes(ByteSpan(body_.data).subspan(copied, set.position - copied));
       copied = set.position;
       WriteMask(out, hintmask, set.mask);
       written = set.mask;
     }
   }
-  out.Bytes(ByteSpan(body_.data).subspan(copied));
+  out.bytes(ByteSpan(body_.data).subspan(copied));
   Store(*info_, width_, std::move(out.data));
 }
 

@@ -9,7 +9,7 @@ namespace {
 double readReal(ByteReader& reader) {
   String text;
   for (;;) {
-    const uint8_t byte = reader.U8();
+    const uint8_t byte = reader.u8();
     for (const int nibble : {byte >> 4, byte & 15}) {
       if (nibble == 15) {
         double value = 0;
@@ -25,12 +25,12 @@ double readReal(ByteReader& reader) {
 }
 
 double readOperand(uint8_t byte, ByteReader& reader) {
-  if (byte == 28) return reader.I16();
-  if (byte == 29) return static_cast<int32_t>(reader.U32());
+  if (byte == 28) return reader.i16();
+  if (byte == 29) return static_cast<int32_t>(reader.u32());
   if (byte == 30) return readReal(reader);
   if (byte <= 246) return byte - 139;
-  if (byte <= 250) return (byte - 247) * 256 + reader.U8() + 108;
-  return -(byte - 251) * 256 - reader.U8() - 108;
+  if (byte <= 250) return (byte - 247) * 256 + reader.u8() + 108;
+  return -(byte - 251) * 256 - reader.u8() - 108;
 }
 
 }  // namespace
@@ -38,13 +38,13 @@ double readOperand(uint8_t byte, ByteReader& reader) {
 void cffReadDict(ByteSpan dict, const std::function<void(uint16_t, const Vector<double>&)>& entry) {
   ByteReader reader(dict);
   Vector<double> operands;
-  while (reader.Left() > 0) {
-    const uint8_t byte = reader.U8();
+  while (reader.left() > 0) {
+    const uint8_t byte = reader.u8();
     if ((byte >= 28 && byte <= 30) || (byte >= 32 && byte < 255)) {
       require(operands.size() < 48, err::badFontProgram);
       operands.push_back(readOperand(byte, reader));
     } else {
-      entry(byte == 12 ? static_cast<uint16_t>(0x0C00 + reader.U8()) : byte, operands);
+      entry(byte == 12 ? static_cast<uint16_t>(0x0C00 + reader.u8()) : byte, operands);
       operands.clear();
     }
   }

@@ -9,13 +9,13 @@ class CffIndex {
  public:
   CffIndex() = default;
   /* Reads the list that begins at the reader, and leaves the reader behind its end. */
-  explicit CffIndex(ByteReader& reader) : count_(reader.U16()) {
+  explicit CffIndex(ByteReader& reader) : count_(reader.u16()) {
     if (count_ == 0) return;
-    offsetSize_ = reader.U8();
+    offsetSize_ = reader.u8();
     require(offsetSize_ >= 1 && offsetSize_ <= 4, err::badFontProgram);
-    offsets_ = reader.Bytes((count_ + 1) * offsetSize_);
+    offsets_ = reader.bytes((count_ + 1) * offsetSize_);
     require(Offset(0) == 1 && Offset(count_) >= 1, err::badFontProgram);
-    data_ = reader.Bytes(Offset(count_) - 1);
+    data_ = reader.bytes(Offset(count_) - 1);
   }
 
   size_t size() const { return count_; }
@@ -25,13 +25,13 @@ class CffIndex {
     require(begin >= 1 && begin <= end, err::badFontProgram);
     return bytesAt(data_, begin - 1, end - begin);
   }
-  std::string_view Text(size_t i) const {
+  std::string_view text(size_t i) const {
     const ByteSpan bytes = (*this)[i];
     return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
   }
 
  private:
-  uint32_t Offset(size_t i) const { return ByteReader(offsets_, i * offsetSize_).Number(offsetSize_); }
+  uint32_t Offset(size_t i) const { return ByteReader(offsets_, i * offsetSize_).number(offsetSize_); }
 
   size_t count_ = 0;
   uint8_t offsetSize_ = 0;

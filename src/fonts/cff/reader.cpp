@@ -26,14 +26,14 @@ class CffReader {
   std::unique_ptr<CffFont> Read() {
     if (SfntRead::Recognises(data_)) Unwrap();
     ByteReader reader(data_);
-    check(reader.U8() == 1);
-    reader.Skip(1);
-    reader.Seek(reader.U8());
+    check(reader.u8() == 1);
+    reader.skip(1);
+    reader.seek(reader.u8());
     const CffIndex names(reader), topDicts(reader);
     strings_ = CffIndex(reader);
     globalSubrs_ = CffIndex(reader);
     check(names.size() == 1);
-    top_.name = names.Text(0);
+    top_.name = names.text(0);
     ReadTop(topDicts[0]);
     ReadCharStrings();
     ReadCharset();
@@ -60,7 +60,7 @@ class CffReader {
   std::string_view Text(double number) {
     const auto id = saturate<uint16_t>(number);
     const std::string_view text =
-        id < cffStandardStrings ? cffStandardString(id) : strings_.Text(id - cffStandardStrings);
+        id < cffStandardStrings ? cffStandardString(id) : strings_.text(id - cffStandardStrings);
     check((sharedBytes_ += text.size()) <= limits::fontTexts);
     return text;
   }
@@ -244,11 +244,11 @@ class CffReader {
         ids_[i] = cffCharsetString(static_cast<int>(charset_), i).value_or(0);
     } else {
       ByteReader reader(data_, charset_);
-      const uint8_t format = reader.U8();
+      const uint8_t format = reader.u8();
       check(format <= 2);
       for (size_t glyph = 1; glyph < count;) {
-        uint16_t id = reader.U16();
-        size_t run = 1 + (format == 0 ? 0 : reader.Number(format));
+        uint16_t id = reader.u16();
+        size_t run = 1 + (format == 0 ? 0 : reader.number(format));
         for (; run > 0 && glyph < count; --run) ids_[glyph++] = id++;
       }
     }
@@ -279,18 +279,18 @@ class CffReader {
       return;
     }
     ByteReader reader(data_, encoding_);
-    const uint8_t format = reader.U8();
+    const uint8_t format = reader.u8();
     check((format & 0x7F) <= 1);
     size_t glyph = 1;
-    for (uint8_t entries = reader.U8(); entries > 0; --entries) {
-      uint8_t code = reader.U8();
-      size_t run = 1 + ((format & 0x7F) == 0 ? 0 : reader.U8());
+    for (uint8_t entries = reader.u8(); entries > 0; --entries) {
+      uint8_t code = reader.u8();
+      size_t run = 1 + ((format & 0x7F) == 0 ? 0 : reader.u8());
       for (; run > 0 && glyph < glyphs.size(); --run) glyphs[glyph++].codes.push_back(code++);
     }
     if (!(format & 0x80)) return;
-    for (uint8_t entries = reader.U8(); entries > 0; --entries) {
-      const uint8_t code = reader.U8();
-      const auto found = std::find(ids_.begin(), ids_.end(), reader.U16());
+    for (uint8_t entries = reader.u8(); entries > 0; --entries) {
+      const uint8_t code = reader.u8();
+      const auto found = std::find(ids_.begin(), ids_.end(), reader.u16());
       check(found != ids_.end());
       glyphs[static_cast<size_t>(found - ids_.begin())].codes.push_back(code);
     }
@@ -300,16 +300,16 @@ class CffReader {
     Vector<FontGlyphInfo>& glyphs = font_->glyphs;
     check(fdSelect_ != 0);
     ByteReader reader(data_, fdSelect_);
-    const uint8_t format = reader.U8();
+    const uint8_t format = reader.u8();
     check(format == 0 || format == 3);
     if (format == 0) {
-      for (FontGlyphInfo& glyph : glyphs) glyph.FD = reader.U8();
+      for (FontGlyphInfo& glyph : glyphs) glyph.FD = reader.u8();
     } else {
-      const uint16_t ranges = reader.U16();
-      size_t first = reader.U16();
+      const uint16_t ranges = reader.u16();
+      size_t first = reader.u16();
       for (uint16_t i = 0; i < ranges; ++i) {
-        const uint8_t fd = reader.U8();
-        const size_t next = reader.U16();
+        const uint8_t fd = reader.u8();
+        const size_t next = reader.u16();
         for (; first < std::min(next, glyphs.size()); ++first) glyphs[first].FD = fd;
         first = next;
       }

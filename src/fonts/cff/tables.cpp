@@ -23,17 +23,17 @@ uint16_t CffStrings::Id(const String& text) {
 
 void writeCffIndex(ByteWriter& out, const Vector<ByteSpan>& elements) {
   require(elements.size() <= 0xFFFF, err::badFontProgram);
-  out.U16(static_cast<uint32_t>(elements.size()));
+  out.u16(static_cast<uint32_t>(elements.size()));
   if (elements.empty()) return;
   size_t end = 1;
   for (ByteSpan element : elements) end += element.size();
   require(end <= 0xFFFFFFFF, err::badFontProgram);
   const uint8_t size = end < 0x100 ? 1 : end < 0x10000 ? 2 : end < 0x1000000 ? 3 : 4;
-  out.U8(size);
+  out.u8(size);
   uint32_t offset = 1;
-  out.Number(size, offset);
-  for (ByteSpan element : elements) out.Number(size, offset += static_cast<uint32_t>(element.size()));
-  for (ByteSpan element : elements) out.Bytes(element);
+  out.number(size, offset);
+  for (ByteSpan element : elements) out.number(size, offset += static_cast<uint32_t>(element.size()));
+  for (ByteSpan element : elements) out.bytes(element);
 }
 
 /* ---- Charset, encoding, FDSelect ---- */
@@ -50,15 +50,15 @@ void writeCharset(ByteWriter& out, const Vector<uint16_t>& ids) {
       runs.push_back({id, 0});
   }
   if (2 * ids.size() <= 4 * runs.size()) {
-    out.U8(0);
-    for (uint16_t id : ids) out.U16(id);
+    out.u8(0);
+    for (uint16_t id : ids) out.u16(id);
     return;
   }
   const bool isShort = std::all_of(runs.begin(), runs.end(), [](const Run& run) { return run.more <= 0xFF; });
-  out.U8(isShort ? 1 : 2);
+  out.u8(isShort ? 1 : 2);
   for (const Run& run : runs) {
-    out.U16(run.first);
-    out.Number(isShort ? 1 : 2, run.more);
+    out.u16(run.first);
+    out.number(isShort ? 1 : 2, run.more);
   }
 }
 
@@ -79,16 +79,16 @@ void writeEncoding(ByteWriter& out, const Vector<const Vector<uint8_t>*>& codes,
   }
   const bool inRuns = 2 * runs.size() <= encoded;
   require((inRuns || encoded <= 0xFF) && more <= 0xFF, err::badFontProgram);
-  out.U8((more ? 0x80 : 0) | inRuns);
-  out.U8(static_cast<uint32_t>(inRuns ? runs.size() : encoded));
-  for (size_t i = 0; i < encoded && !inRuns; ++i) out.U8(codes[i]->front());
-  for (size_t i = 0; i < runs.size() && inRuns; ++i) out.U8(runs[i].first), out.U8(runs[i].more);
+  out.u8((more ? 0x80 : 0) | inRuns);
+  out.u8(static_cast<uint32_t>(inRuns ? runs.size() : encoded));
+  for (size_t i = 0; i < encoded && !inRuns; ++i) out.u8(codes[i]->front());
+  for (size_t i = 0; i < runs.size() && inRuns; ++i) out.u8(runs[i].first), out.u8(runs[i].more);
   if (!more) return;
-  out.U8(static_cast<uint32_t>(more));
+  out.u8(static_cast<uint32_t>(more));
   for (size_t i = 0; i < encoded; ++i) {
     for (size_t k = 1; k < codes[i]->size(); ++k) {
-      out.U8((*codes[i])[k]);
-      out.U16(ids[i]);
+      out.u8((*codes[i])[k]);
+      out.u16(ids[i]);
     }
   }
 }
@@ -97,24 +97,24 @@ void writeFDSelect(ByteWriter& out, const Vector<uint8_t>& fds) {
   size_t ranges = 1;
   for (size_t i = 1; i < fds.size(); ++i) ranges += fds[i] != fds[i - 1];
   if (fds.size() + 1 <= 3 * ranges + 5) {
-    out.U8(0);
-    return out.Bytes(fds);
+    out.u8(0);
+    return out.bytes(fds);
   }
-  out.U8(3);
-  out.U16(static_cast<uint32_t>(ranges));
+  out.u8(3);
+  out.u16(static_cast<uint32_t>(ranges));
   for (size_t i = 0; i < fds.size(); ++i) {
     if (i > 0 && fds[i] == fds[i - 1]) continue;
-    out.U16(static_cast<uint32_t>(i));
-    out.U8(fds[i]);
+    out.u16(static_cast<uint32_t>(i));
+    out.u8(fds[i]);
   }
-  out.U16(static_cast<uint32_t>(fds.size()));
+  out.u16(static_cast<uint32_t>(fds.size()));
 }
 
 /* ---- Dictionaries ---- */
 
 namespace {
 
-void writeOperator(ByteWriter& out, uint16_t op) { out.Number(op >= 0x0C00 ? 2 : 1, op); }
+void writeOperator(ByteWriter& out, uint16_t op) { out.number(op >= 0x0C00 ? 2 : 1, op); }
 
 /* As text with up to eight digits, four bits for each character. */
 void writeReal(ByteWriter& out, double value) {
@@ -134,17 +134,17 @@ void writeReal(ByteWriter& out, double value) {
     }
   }
   nibbles.resize(nibbles.size() + 2 - nibbles.size() % 2, 15);
-  out.U8(30);
+  out.u8(30);
   for (size_t i = 0; i < nibbles.size(); i += 2)
-    out.U8(static_cast<uint32_t>(nibbles[i] << 4 | nibbles[i + 1]));
+    out.u8(static_cast<uint32_t>(nibbles[i] << 4 | nibbles[i + 1]));
 }
 
 void writeDictNumber(ByteWriter& out, double value) {
   const auto whole = saturate<int32_t>(value);
   if (whole != value) return writeReal(out, value);
   if (whole >= -32767 && whole <= 32767) return writeCharstringNumber(out, value);
-  out.U8(29);
-  out.U32(static_cast<uint32_t>(whole));
+  out.u8(29);
+  out.u32(static_cast<uint32_t>(whole));
 }
 
 void writeDictText(ByteWriter& out, uint16_t op, const String& text, CffStrings& strings) {
@@ -181,8 +181,8 @@ void writeDictEntry(ByteWriter& out, uint16_t op, const Vector<double>& operands
 
 void writeDictOffset(ByteWriter& out, uint16_t op, std::initializer_list<size_t> offsets) {
   for (size_t offset : offsets) {
-    out.U8(29);
-    out.U32(checkedCast<uint32_t>(offset, err::badFontProgram));
+    out.u8(29);
+    out.u32(checkedCast<uint32_t>(offset, err::badFontProgram));
   }
   writeOperator(out, op);
 }

@@ -169,7 +169,7 @@ Vector<uint8_t> CffWrite::Write(FontTopDict top) {
   ByteWriter head, tail;
   for (size_t start = 0, round = 0; round < 2; ++round, start = head.data.size()) {
     head = {};
-    head.U32(0x01000404);
+    head.u32(0x01000404);
     writeCffIndex(head, {name});
     ByteWriter dict;
     writeTopDict(dict, top, strings);
@@ -196,10 +196,10 @@ Vector<uint8_t> CffWrite::Write(FontTopDict top) {
     }
     writeCffIndex(head, {ByteSpan(dict.data)});
     writeCffIndex(head, strings.custom());
-    head.U16(0); /* no global subroutines */
+    head.u16(0); /* no global subroutines */
   }
-  head.Bytes(body.data);
-  head.Bytes(tail.data);
+  head.bytes(body.data);
+  head.bytes(tail.data);
   return std::move(head.data);
 }
 

@@ -67,10 +67,10 @@ class Outlines {
     if (!withMetrics) return {glyphs_[glyph].begin(), glyphs_[glyph].end()};
     const size_t last = std::min<size_t>(glyph, metricsCount_ - 1u);
     ByteWriter out;
-    out.U16(u16At(metrics_, 4 * last));
-    out.U16(u16At(metrics_,
+    out.u16(u16At(metrics_, 4 * last));
+    out.u16(u16At(metrics_,
                   glyph <= last ? 4 * last + 2 : 4 * size_t{metricsCount_} + 2 * (glyph - metricsCount_)));
-    out.Bytes(glyphs_[glyph]);
+    out.bytes(glyphs_[glyph]);
     return std::move(out.data);
   }
 
@@ -112,7 +112,7 @@ class Generator : public gv::PSFontGenerator {
         options_(options),
         cidKeyed_(options.cidKeyed || font->GetFontTechnology() == gv::technologyCID) {
     if (options.keepTrueType && font->GetFontTechnology() == gv::technologyTrueType)
-      attempt([&] { outlines_ = std::make_unique<Outlines>(*font); });
+      ignoreErrors([&] { outlines_ = std::make_unique<Outlines>(*font); });
     const gv::EncodingRef own = font->ownEncoding();
     for (size_t code = 0; code < 256 && !cidKeyed_; ++code) {
       const char byte = static_cast<char>(code);

@@ -18,12 +18,12 @@ enum Operator : uint8_t {
 class Writer {
  public:
   explicit Writer(int unitsPerEm) : scale_(unitsPerEm) {
-    out_.U32(0);
+    out_.u32(0);
   } /* four bytes without a meaning come first */
 
   void add(std::initializer_list<int32_t> operands, Operator op) {
     for (int32_t value : operands) number(value);
-    out_.U8(op);
+    out_.u8(op);
   }
   void addSteps(Operator op, const graphics::Point* points, size_t count) {
     for (size_t i = 0; i < count; ++i) {
@@ -32,7 +32,7 @@ class Writer {
       number(y - y_);
       x_ = x, y_ = y;
     }
-    out_.U8(op);
+    out_.u8(op);
   }
   int32_t units(double ems) const {
     return static_cast<int32_t>(std::lround(std::clamp(ems * scale_, -32000.0, 32000.0)));
@@ -51,13 +51,13 @@ class Writer {
   void number(int32_t value) {
     const auto size = static_cast<uint32_t>(std::abs(value));
     if (size <= 107) {
-      out_.U8(static_cast<uint32_t>(value + 139));
+      out_.u8(static_cast<uint32_t>(value + 139));
     } else if (size <= 1131) {
-      out_.U8((value < 0 ? 251 : 247) + ((size - 108) >> 8));
-      out_.U8(size - 108);
+      out_.u8((value < 0 ? 251 : 247) + ((size - 108) >> 8));
+      out_.u8(size - 108);
     } else {
-      out_.U8(255);
-      out_.U32(static_cast<uint32_t>(value));
+      out_.u8(255);
+      out_.u32(static_cast<uint32_t>(value));
     }
   }
 

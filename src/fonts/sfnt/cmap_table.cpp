@@ -20,9 +20,9 @@ void readBytes(ByteSpan table, CodeMap& map) {
 
 void readTrimmed(ByteSpan table, CodeMap& map) {
   ByteReader reader(table, 6);
-  const uint32_t first = reader.U16(), count = reader.U16();
+  const uint32_t first = reader.u16(), count = reader.u16();
   check(first + count <= 0x10000);
-  for (uint32_t i = 0; i < count; ++i) put(map, first + i, reader.U16());
+  for (uint32_t i = 0; i < count; ++i) put(map, first + i, reader.u16());
 }
 
 /* Four arrays, with an entry for each segment of codes. Segments that overlap or go back are refused. */
@@ -67,18 +67,18 @@ void writeSegments(ByteWriter& out, const CodeMap& map) {
   const size_t count = segments.size(), length = 8 * count + 16;
   check(length <= 0xFFFF);
   const int selector = std::bit_width(count) - 1;
-  out.U16(4);
-  out.U16(static_cast<uint32_t>(length));
-  out.U16(0);
-  out.U16(static_cast<uint32_t>(2 * count));
-  out.U16(2u << selector);
-  out.U16(static_cast<uint32_t>(selector));
-  out.U16(static_cast<uint32_t>(2 * count) - (2u << selector));
-  for (const Segment& segment : segments) out.U16(segment.end);
-  out.U16(0);
-  for (const Segment& segment : segments) out.U16(segment.start);
-  for (const Segment& segment : segments) out.U16(segment.delta);
-  for (size_t i = 0; i < count; ++i) out.U16(0);
+  out.u16(4);
+  out.u16(static_cast<uint32_t>(length));
+  out.u16(0);
+  out.u16(static_cast<uint32_t>(2 * count));
+  out.u16(2u << selector);
+  out.u16(static_cast<uint32_t>(selector));
+  out.u16(static_cast<uint32_t>(2 * count) - (2u << selector));
+  for (const Segment& segment : segments) out.u16(segment.end);
+  out.u16(0);
+  for (const Segment& segment : segments) out.u16(segment.start);
+  for (const Segment& segment : segments) out.u16(segment.delta);
+  for (size_t i = 0; i < count; ++i) out.u16(0);
 }
 
 void writeMacintosh(ByteWriter& out, const CodeMap& map, int format) {
@@ -86,24 +86,24 @@ void writeMacintosh(ByteWriter& out, const CodeMap& map, int format) {
     const auto found = map.find(static_cast<uint16_t>(code));
     return found == map.end() ? uint16_t{0} : found->second;
   };
-  out.U16(static_cast<uint32_t>(format));
+  out.u16(static_cast<uint32_t>(format));
   if (format == 0) {
-    out.U16(262);
-    out.U16(0);
+    out.u16(262);
+    out.u16(0);
     for (uint32_t code = 0; code < 256; ++code) {
       check(glyph(code) <= 0xFF);
-      out.U8(glyph(code));
+      out.u8(glyph(code));
     }
     return;
   }
   const uint32_t first = map.empty() ? 0 : map.begin()->first,
                  count = map.empty() ? 0 : map.rbegin()->first - first + 1u;
   check(2 * count + 10 <= 0xFFFF);
-  out.U16(2 * count + 10);
-  out.U16(0);
-  out.U16(first);
-  out.U16(count);
-  for (uint32_t i = 0; i < count; ++i) out.U16(glyph(first + i));
+  out.u16(2 * count + 10);
+  out.u16(0);
+  out.u16(first);
+  out.u16(count);
+  for (uint32_t i = 0; i < count; ++i) out.u16(glyph(first + i));
 }
 
 }  // namespace
@@ -112,12 +112,12 @@ CmapTable readCmap(ByteSpan table) {
   CmapTable cmap;
   if (table.size() < 5) return cmap;
   ByteReader reader(table);
-  check(reader.U16() == 0);
-  uint16_t left = reader.U16();
+  check(reader.u16() == 0);
+  uint16_t left = reader.u16();
   check(left <= limits::fontCmaps);
   for (; left > 0; --left) {
-    const uint16_t platform = reader.U16(), encoding = reader.U16();
-    const uint32_t offset = reader.U32();
+    const uint16_t platform = reader.u16(), encoding = reader.u16();
+    const uint32_t offset = reader.u32();
     const uint16_t format = u16At(table, offset);
     const ByteSpan subtable = bytesAt(table, offset, format <= 6 ? u16At(table, size_t{offset} + 2) : 0);
     if (platform == 1) {
@@ -155,16 +155,16 @@ Vector<uint8_t> writeCmap(const CmapTable& cmap) {
   if (cmap.windowsEncoding >= 0) writeSegments(add(3, cmap.windowsEncoding), cmap.windows);
 
   ByteWriter out;
-  out.U16(0);
-  out.U16(static_cast<uint32_t>(subtables.size()));
+  out.u16(0);
+  out.u16(static_cast<uint32_t>(subtables.size()));
   size_t offset = 4 + 8 * subtables.size();
   for (const Subtable& subtable : subtables) {
-    out.U16(subtable.platform);
-    out.U16(subtable.encoding);
-    out.U32(static_cast<uint32_t>(offset));
+    out.u16(subtable.platform);
+    out.u16(subtable.encoding);
+    out.u32(static_cast<uint32_t>(offset));
     offset += subtable.data.data.size();
   }
-  for (const Subtable& subtable : subtables) out.Bytes(subtable.data.data);
+  for (const Subtable& subtable : subtables) out.bytes(subtable.data.data);
   return std::move(out.data);
 }
 

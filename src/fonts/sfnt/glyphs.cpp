@@ -36,9 +36,9 @@ Vector<uint16_t> partsOfGlyph(ByteSpan glyph) {
   if (glyph.size() < 10 || static_cast<int16_t>(u16At(glyph, 0)) >= 0) return parts;
   ByteReader reader(glyph, 10);
   for (uint16_t flags = 0x20; flags & 0x20;) { /* more follow */
-    flags = reader.U16();
-    parts.push_back(reader.U16());
-    reader.Skip((flags & 0x01 ? 4 : 2) + (flags & 0x08 ? 2 : flags & 0x40 ? 4 : flags & 0x80 ? 8 : 0));
+    flags = reader.u16();
+    parts.push_back(reader.u16());
+    reader.skip((flags & 0x01 ? 4 : 2) + (flags & 0x08 ? 2 : flags & 0x40 ? 4 : flags & 0x80 ? 8 : 0));
   }
   return parts;
 }

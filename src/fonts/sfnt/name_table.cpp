@@ -31,13 +31,13 @@ NameRecords readNames(ByteSpan table) {
   NameRecords names;
   if (table.size() < 6) return names;
   ByteReader reader(table, 2);
-  const uint16_t count = reader.U16(), texts = reader.U16();
+  const uint16_t count = reader.u16(), texts = reader.u16();
   uint64_t bytes = 0; /* records may share their texts */
   for (uint16_t i = 0; i < count; ++i) {
     NameRecord& record = names.emplace_back();
     for (uint16_t* field : {&record.platform, &record.encoding, &record.language, &record.kind})
-      *field = reader.U16();
-    const size_t length = reader.U16(), offset = size_t{texts} + reader.U16();
+      *field = reader.u16();
+    const size_t length = reader.u16(), offset = size_t{texts} + reader.u16();
     require((bytes += length) <= limits::fontTexts, err::badFontProgram);
     if (rangeFits(offset, length, table.size()))
       record.text.assign(reinterpret_cast<const char*>(table.data()) + offset, length);
@@ -49,16 +49,16 @@ Vector<uint8_t> writeNames(const NameRecords& names) {
   ByteWriter out;
   String texts;
   const size_t head = 6 + 12 * names.size();
-  out.U16(0);
-  out.U16(static_cast<uint32_t>(names.size()));
-  out.U16(checkedCast<uint16_t>(head, err::badFontProgram));
+  out.u16(0);
+  out.u16(static_cast<uint32_t>(names.size()));
+  out.u16(checkedCast<uint16_t>(head, err::badFontProgram));
   for (const NameRecord& record : names) {
-    for (uint16_t field : {record.platform, record.encoding, record.language, record.kind}) out.U16(field);
-    out.U16(checkedCast<uint16_t>(record.text.size(), err::badFontProgram));
-    out.U16(checkedCast<uint16_t>(texts.size(), err::badFontProgram));
+    for (uint16_t field : {record.platform, record.encoding, record.language, record.kind}) out.u16(field);
+    out.u16(checkedCast<uint16_t>(record.text.size(), err::badFontProgram));
+    out.u16(checkedCast<uint16_t>(texts.size(), err::badFontProgram));
     texts += record.text;
   }
-  out.Text(texts);
+  out.text(texts);
   return std::move(out.data);
 }
 

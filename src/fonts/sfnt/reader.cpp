@@ -18,17 +18,17 @@ SfntRead::SfntRead(ByteSpan data, uint32_t font) : data_(data) {
   ByteReader reader(data);
   if (u32At(data, 0) == sfntTag("ttcf")) {
     require(font < u32At(data, 8), err::badFontProgram);
-    reader.Seek(u32At(data, 12 + size_t{4} * font));
+    reader.seek(u32At(data, 12 + size_t{4} * font));
   }
-  version_ = reader.U32();
-  require(version_ != sfntTag("ttcf") && Recognises(data.subspan(reader.Tell() - 4)), err::badFontProgram);
-  const uint16_t count = reader.U16();
-  reader.Skip(6);
-  require(count <= limits::fontTables && reader.Left() / 16 >= count, err::badFontProgram);
+  version_ = reader.u32();
+  require(version_ != sfntTag("ttcf") && Recognises(data.subspan(reader.tell() - 4)), err::badFontProgram);
+  const uint16_t count = reader.u16();
+  reader.skip(6);
+  require(count <= limits::fontTables && reader.left() / 16 >= count, err::badFontProgram);
   uint64_t bytes = 0; /* tables that lie over each other would make a copy much larger than the font */
   for (uint16_t i = 0; i < count; ++i) {
     SfntTableEntry entry;
-    for (uint32_t* field : {&entry.tag, &entry.checksum, &entry.offset, &entry.length}) *field = reader.U32();
+    for (uint32_t* field : {&entry.tag, &entry.checksum, &entry.offset, &entry.length}) *field = reader.u32();
     if (Find(entry.tag)) continue; /* nobody would find a second one */
     bytes += std::min<uint64_t>(entry.length, data.size());
     tables_.push_back(entry);

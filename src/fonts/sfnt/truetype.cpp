@@ -27,12 +27,12 @@ class GlyphTables {
  public:
   explicit GlyphTables(bool wide) : wide_(wide) { AddOffset(); }
   void Add(ByteSpan glyph) {
-    glyf_.Bytes(glyph);
-    if (glyf_.data.size() % 2) glyf_.U8(0);
+    glyf_.bytes(glyph);
+    if (glyf_.data.size() % 2) glyf_.u8(0);
     AddOffset();
   }
   void MoveTo(SfntTables& tables) {
-    if (glyf_.data.empty()) glyf_.U32(0); /* some readers miss an empty table */
+    if (glyf_.data.empty()) glyf_.u32(0); /* some readers miss an empty table */
     tables[glyf] = std::move(glyf_.data);
     tables[loca] = std::move(loca_.data);
   }
@@ -41,7 +41,7 @@ class GlyphTables {
   void AddOffset() {
     const size_t offset = glyf_.data.size();
     check(offset <= (wide_ ? 0xFFFFFFFF : 2 * 0xFFFF));
-    wide_ ? loca_.U32(static_cast<uint32_t>(offset)) : loca_.U16(static_cast<uint32_t>(offset / 2));
+    wide_ ? loca_.u32(static_cast<uint32_t>(offset)) : loca_.u16(static_cast<uint32_t>(offset / 2));
   }
 
   const bool wide_;
@@ -110,7 +110,7 @@ void mergeGlyphs(SfntTables& tables, const SfntRead& first, const SfntRead& seco
 bool isForSymbols(const SfntTables& tables) {
   bool forSymbols = false;
   if (const auto codes = tables.find(cmap); codes != tables.end())
-    attempt([&] { forSymbols = readCmap(codes->second).windowsEncoding == 0; });
+    ignoreErrors([&] { forSymbols = readCmap(codes->second).windowsEncoding == 0; });
   return forSymbols;
 }
 

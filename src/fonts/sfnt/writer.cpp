@@ -26,26 +26,26 @@ Vector<uint8_t> SfntWrite(uint32_t version, SfntTables tables) {
   const int selector = std::bit_width(std::max<unsigned>(count, 1)) - 1;
   const auto range = static_cast<uint16_t>(16 << selector);
   ByteWriter out;
-  out.U32(version);
-  out.U16(count);
-  out.U16(range);
-  out.U16(static_cast<uint32_t>(selector));
-  out.U16(static_cast<uint32_t>(16 * count - range));
+  out.u32(version);
+  out.u16(count);
+  out.u16(range);
+  out.u16(static_cast<uint32_t>(selector));
+  out.u16(static_cast<uint32_t>(16 * count - range));
   size_t offset = 12 + size_t{16} * count, headOffset = 0;
   for (const auto& [tag, data] : tables) {
     if (tag == sfntTag("head")) headOffset = offset;
-    out.U32(tag);
-    out.U32(sumOf(data));
-    out.U32(checkedCast<uint32_t>(offset, err::badFontProgram));
-    out.U32(checkedCast<uint32_t>(data.size(), err::badFontProgram));
+    out.u32(tag);
+    out.u32(sumOf(data));
+    out.u32(checkedCast<uint32_t>(offset, err::badFontProgram));
+    out.u32(checkedCast<uint32_t>(data.size(), err::badFontProgram));
     offset += padded(data.size());
   }
   out.data.reserve(offset);
   for (const auto& [tag, data] : tables) {
-    out.Bytes(data);
+    out.bytes(data);
     out.data.resize(padded(out.data.size()));
   }
-  if (adjusted) out.Patch(headOffset + 8, 4, 0xB1B0AFBA - sumOf(out.data));
+  if (adjusted) out.patch(headOffset + 8, 4, 0xB1B0AFBA - sumOf(out.data));
   return std::move(out.data);
 }
 

@@ -122,7 +122,7 @@ class CryptFilterScope {
     filters.erase(std::remove_if(own, filters.end(), isCrypt), filters.end());
   }
   ~CryptFilterScope() {
-    if (!KelObjIsNull(params_)) attempt([&] { KelObjDestroy(params_); });
+    if (!KelObjIsNull(params_)) ignoreErrors([&] { KelObjDestroy(params_); });
   }
   CryptFilterScope(const CryptFilterScope&) = delete;
   CryptFilterScope& operator=(const CryptFilterScope&) = delete;

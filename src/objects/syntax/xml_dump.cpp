@@ -155,7 +155,7 @@ bool forEachByte(KelObj stream, uint32_t mode, F&& procedure) {
 bool isText(KelObj stream) {
   if (KelStreamLength64(stream) > longestText) return false;
   bool text = false;
-  attempt(
+  ignoreErrors(
       [&] { text = forEachByte(stream, KelStmModeDecoded, [](uint8_t byte) { return isPrintable(byte); }); });
   return text;
 }

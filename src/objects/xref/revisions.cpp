@@ -191,7 +191,7 @@ KelRevisionCut::KelRevisionCut(KelDoc doc, BXFile file, uint32_t count) : doc_(d
 }
 
 KelRevisionCut::~KelRevisionCut() {
-  if (section_) attempt([&] { restore(); });
+  if (section_) ignoreErrors([&] { restore(); });
 }
 
 void KelRevisionCut::bringToMemory(KelXRefSection* section) {

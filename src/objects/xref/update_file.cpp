@@ -137,7 +137,7 @@ BXBool KelDocReadUpdateFile(KelDoc doc, BXStm update) {
 
   UpdateScope scope(doc, BXFileReadStmNew(file.Get()));
   uint64_t table = 0;
-  attempt([&] { table = findTable(doc); });
+  ignoreErrors([&] { table = findTable(doc); });
   if (!table) return false;
   merge(doc, table);
   return true;

@@ -58,7 +58,7 @@ int64_t endOf(Source& source, int64_t start, int64_t most) {
   auto there = [&](int64_t position) {
     uint8_t byte;
     size_t read = 1;
-    attempt([&] { read = source.read(position, &byte, 1); });
+    ignoreErrors([&] { read = source.read(position, &byte, 1); });
     return read == 1;
   };
   int64_t low = start, step = 4096; /* all before `low` is there */

@@ -197,9 +197,9 @@ void PDLinStateRec::LinScanPage(LinPageCollection& page) {
   Vector<Use> found;
   uint64_t length = 0;
   /* Contents that nobody can read to the end are a matter of who shows the page. */
-  attempt([&] {
+  ignoreErrors([&] {
     IOStm content = KelContentsOpenStm(contents);
-    attempt([&] { found = findUses(content, wanted); });
+    ignoreErrors([&] { found = findUses(content, wanted); });
     length = content->Tell() + IOStmCopyBytes(toTheEnd, *content, nullptr);
   });
   /* What an image or a form shares with something else is needed as early as that. */

@@ -257,7 +257,7 @@ void PDLinStateRec::LinCheckGoToAction(KelObj holder) {
   if (KelObjGetType(holder) != KelTypeDict) return;
   for (BXAtom key : {atoms::OpenAction, atoms::A, atoms::Dest}) {
     bool dead = false;
-    attempt([&] { dead = leadsNowhere(KelDictGet(holder, key)); });
+    ignoreErrors([&] { dead = leadsNowhere(KelDictGet(holder, key)); });
     if (dead) KelDictRemove(holder, key);
   }
 }

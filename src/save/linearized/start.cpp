@@ -11,7 +11,7 @@ std::optional<LinearizedStart> readLinearizationDict(std::string_view head, uint
   LinearizedStart found;
   found.headerOffset = static_cast<uint32_t>(header);
   bool fits = false;
-  attempt([&] {
+  ignoreErrors([&] {
     ObjParser parser(BXMemReadStmNew(head.data(), head.size()), header);
     ObjTree tree;
     parser.ReadIndirectObject(tree);

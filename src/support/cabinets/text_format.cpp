@@ -342,7 +342,7 @@ void BXCabWriteToStream(BXCab cabinet, BXStm stream) {
 
 BXCab BXCabReadFromStream(BXStm stream) {
   CabHolder cabinet;
-  attempt([&] {
+  ignoreErrors([&] {
     require(stream && BXCabReadToken(*stream).is("<<"), malformed);
     cabinet = readCabinet(*stream, 1);
   });

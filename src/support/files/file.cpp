@@ -10,7 +10,7 @@
 #include "support/thread_block.h"
 
 BXFileRec::~BXFileRec() {
-  if (path) tovk::attempt([&] { BXFileSysReleasePathName(fileSys, path); });
+  if (path) tovk::ignoreErrors([&] { BXFileSysReleasePathName(fileSys, path); });
 }
 
 namespace tovk {
@@ -222,7 +222,7 @@ void BXFileStop() {
   FileState* files = block().files;
   if (!files) return;
   closeFilesOn(nullptr);
-  attempt([] { BXFileSysSetDefaultTempPath(nullptr, nullptr); });
+  ignoreErrors([] { BXFileSysSetDefaultTempPath(nullptr, nullptr); });
   if (!files->temporaryFolder.empty())
     rmdir(files->temporaryFolder.c_str()); /* unless a client left files there */
   delete files;

@@ -11,8 +11,8 @@ PathNameRec::PathNameRec(BXPathName path, BXFileSys fileSys, bool removeAtEnd, b
       removeAtEnd(removeAtEnd) {}
 
 PathNameRec::~PathNameRec() {
-  if (removeAtEnd) attempt([&] { Remove(); });
-  attempt([&] { BXFileSysReleasePathName(fileSys, path); });
+  if (removeAtEnd) ignoreErrors([&] { Remove(); });
+  ignoreErrors([&] { BXFileSysReleasePathName(fileSys, path); });
 }
 
 BXErrorCode PathNameRec::Remove() {
@@ -51,7 +51,7 @@ FileRec::FileRec(PathName where, uint16_t mode, bool closeAtEnd, bool removeOnCl
 }
 
 FileRec::~FileRec() {
-  if (closeAtEnd) attempt([&] { Close(); });
+  if (closeAtEnd) ignoreErrors([&] { Close(); });
 }
 
 BXErrorCode FileRec::Close() {
@@ -79,7 +79,7 @@ BXFileModeScope::BXFileModeScope(BXFile file, bool noWait, bool active)
     : file_(file), active_(active), saved_(active && BXFileSetModeFlag4(file, noWait)) {}
 
 BXFileModeScope::~BXFileModeScope() {
-  if (active_) attempt([&] { BXFileSetModeFlag4(file_, saved_); });
+  if (active_) ignoreErrors([&] { BXFileSetModeFlag4(file_, saved_); });
 }
 
 }  // namespace tovk

@@ -10,7 +10,7 @@ namespace {
 struct HeldFile {
   HeldFile(BXFile file, bool close) : file(file), close(close) { require(file != nullptr); }
   ~HeldFile() {
-    if (close) attempt([&] { BXFileClose(file); });
+    if (close) ignoreErrors([&] { BXFileClose(file); });
   }
   BXFile file;
   bool close;

@@ -82,7 +82,7 @@ IOStm BXCountStmNew() { return makeStream<CountStm>(); }
 
 BXStm BXBufferStmRecNew() {
   IOStm stream;
-  attempt([&] { stream = BXCountStmNew(); });
+  ignoreErrors([&] { stream = BXCountStmNew(); });
   return BXIOStmToStm(std::move(stream));
 }
 

@@ -19,7 +19,7 @@ class ProcReadIOStm final : public BufferIOStm {
         piece_(std::max(size, smallestBuffer)),
         clientData_(clientData) {}
   ~ProcReadIOStm() override {
-    if (procedures_.destroy) attempt([&] { procedures_.destroy(clientData_); });
+    if (procedures_.destroy) ignoreErrors([&] { procedures_.destroy(clientData_); });
   }
   bool CanSeek() const override { return procedures_.seek != nullptr; }
   uint64_t Length() override {
@@ -53,7 +53,7 @@ class ProcWriteStm final : public BufferOutIOStm {
   ProcWriteStm(BXStmWriteProc write, BXStmDestroyProc destroy, void* clientData)
       : BufferOutIOStm(writePiece), write_(write), destroy_(destroy), clientData_(clientData) {}
   ~ProcWriteStm() override {
-    if (destroy_) attempt([&] { destroy_(clientData_); });
+    if (destroy_) ignoreErrors([&] { destroy_(clientData_); });
   }
 
  private:
@@ -73,7 +73,7 @@ class LentReadStm final : public BufferIOStm {
  public:
   LentReadStm(BXFilterStmProc procedure, void* clientData) : procedure_(procedure), clientData_(clientData) {}
   ~LentReadStm() override {
-    if (!over_) attempt([&] { procedure_(&buffer_, used_, 1, clientData_); });
+    if (!over_) ignoreErrors([&] { procedure_(&buffer_, used_, 1, clientData_); });
   }
 
  private:

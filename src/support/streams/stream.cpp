@@ -103,7 +103,7 @@ void BXStmRec::SeekTo(uint64_t) { BXRaise(err::fileIO); }
 uint64_t BXStmRec::Length() { BXRaise(err::fileIO); }
 
 void BXStmRec::DropReference() noexcept {
-  if (references == 1 && writes && !ended && !broken) attempt([&] { Finish(); });
+  if (references == 1 && writes && !ended && !broken) ignoreErrors([&] { Finish(); });
   if (--references == 0) delete this;
 }
 

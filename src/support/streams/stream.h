@@ -159,7 +159,7 @@ class IOStmPositionSaver {
     stream_->SeekTo(position);
   }
   ~IOStmPositionSaver() {
-    attempt([&] { stream_->SeekTo(saved_); });
+    ignoreErrors([&] { stream_->SeekTo(saved_); });
   }
   IOStmPositionSaver(const IOStmPositionSaver&) = delete;
   IOStmPositionSaver& operator=(const IOStmPositionSaver&) = delete;

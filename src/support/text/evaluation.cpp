@@ -329,7 +329,7 @@ struct EvaluationState {
     void* pointer = BXCabGetPointerRaw(root_, value.key.c_str(), "BXTextEvalProc");
     if (!pointer) return {};
     TextHolder result;
-    attempt([&] { result.reset(reinterpret_cast<BXTextEvalProc>(pointer)(arguments.get())); });
+    ignoreErrors([&] { result.reset(reinterpret_cast<BXTextEvalProc>(pointer)(arguments.get())); });
     return result ? plainValue(String16(textUnits(result.get()))) : EvalValue();
   }
 

@@ -68,7 +68,7 @@ class DisplayListPort : public Port {
     call(&Port::DrawImage, i, m, flags);
   }
   void ShadingFill(PaintRef v) override { call(&Port::ShadingFill, v); }
-  void Show(const TextList& t, uint32_t mode, const Matrix& m) override { call(&Port::Show, t, mode, m); }
+  void Show(const TextList& t, ShowMode mode, const Matrix& m) override { call(&Port::Show, t, mode, m); }
   void TextClip(const TextList& t) override { call(&Port::TextClip, t); }
   void BeginGroup(const CTAVStringAtom& key, CTAVContainer v) override { call(&Port::BeginGroup, key, v); }
   void EndGroup(const CTAVStringAtom& key) override { call(&Port::EndGroup, key); }

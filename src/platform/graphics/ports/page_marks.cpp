@@ -61,7 +61,7 @@ class MarkFinder : public StatePort {
   void ShadingFill(PaintRef shading) override {
     add(rectOf(state().clip.box), kindOf(shading.get(), state().mask.get()));
   }
-  void Show(const TextList& texts, uint32_t mode, const Matrix& matrix) override {
+  void Show(const TextList& texts, ShowMode mode, const Matrix& matrix) override {
     add(boundsOf(texts, matrix), kindOf(state().color.get(), state().mask.get()),
         mode & showStroke ? strokeReach() : 0);
   }
@@ -257,7 +257,7 @@ class SomeMarks : public DisplayListPort {
   void ShadingFill(PaintRef shading) override {
     if (isNextWanted()) DisplayListPort::ShadingFill(std::move(shading));
   }
-  void Show(const TextList& texts, uint32_t mode, const Matrix& matrix) override {
+  void Show(const TextList& texts, ShowMode mode, const Matrix& matrix) override {
     if (isNextWanted()) DisplayListPort::Show(texts, mode, matrix);
   }
 

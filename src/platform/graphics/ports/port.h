@@ -33,6 +33,10 @@ using DictionaryRef = TAVRef<Dictionary>;
 
 struct DrawingState;
 
+/* The empty methods name their parameters for the reader. */
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-parameter"
+
 class Port : public Dictionary {
  public:
   /* Who draws looks at these. A null port gets no marks, and one for recording gets all that some other port
@@ -40,78 +44,86 @@ class Port : public Dictionary {
   enum Type { raster = 0, postScript = 1, recording = 3, null = 4, plainPrinter = 5 };
 
   virtual Type GetPortType() const { return null; }
+  /* The first failure since one was last taken; empty when there was none. */
   const CTAVError& GetTAVError() const { return error_; }
+  CTAVError takeError() { return std::exchange(error_, {}); }
 
   /* Smoothing and pixel rules, a word of bits. */
   enum Options { smoothText = 0x1, smoothLines = 0x2, smoothImages = 0x10, wholePixels = 0x400000 };
   enum class OptionsChange { read, replace, turnOn, turnOff };
-  virtual uint32_t PortOptions(OptionsChange, uint32_t) { return 0; }
+  virtual uint32_t PortOptions(OptionsChange change, uint32_t options) { return 0; }
 
   /* Ports that keep a graphics state answer it, and take any matrix in place of the current one. */
   virtual const DrawingState* drawingState() const { return nullptr; }
-  virtual void SetMatrix(const Matrix&) {}
+  virtual void SetMatrix(const Matrix& matrix) {}
 
   virtual void GSave() {}
   virtual void GRestore() {}
   /* First the argument, then the matrix as it was. */
-  virtual void Concat(const Matrix&) {}
+  virtual void Concat(const Matrix& matrix) {}
   void Translate(double x, double y) { Concat({1, 0, 0, 1, x, y}); }
   void Scale(double x, double y) { Concat({x, 0, 0, y, 0, 0}); }
   void Rotate(double degrees);
 
   virtual void NewPath() {}
-  virtual void MoveTo(Point) {}
-  virtual void RMoveTo(Point) {}
-  virtual void LineTo(Point) {}
-  virtual void CurveTo(Point, Point, Point) {}
-  virtual void CurveToV(Point, Point) {} /* from the current point as its first control point */
+  virtual void MoveTo(Point to) {}
+  virtual void RMoveTo(Point offset) {}
+  virtual void LineTo(Point to) {}
+  virtual void CurveTo(Point control1, Point control2, Point to) {}
+  /* The current point is the first control point. */
+  virtual void CurveToV(Point control2, Point to) {}
   virtual void ClosePath() {}
-  virtual void Rectangle(double, double, double, double) {}
+  /* By two opposite corners. */
+  virtual void Rectangle(double x0, double y0, double x1, double y1) {}
   virtual void Fill() {} /* paint the path and clear it, as do the next two */
   virtual void EOFill() {}
   virtual void Stroke() {}
   virtual void Clip() {} /* the path stays */
   virtual void EOClip() {}
 
-  virtual void SetLineWidth(double) {}
-  virtual void SetLineCap(LineCap) {}
-  virtual void SetLineJoin(LineJoin) {}
-  virtual void SetMiterLimit(double) {}
-  virtual void SetLineDash(double, std::vector<double>) {}
-  virtual void SetFlat(double) {}
-  virtual void SetSmoothness(double) {}
-  virtual void SetStrokeAdjust(bool) {}
-  virtual void SetHalftone(HalftoneRef) {}
-  virtual void SetTransfer(FunctionList) {} /* four, empty for none: three colors, then gray */
+  virtual void SetLineWidth(double width) {}
+  virtual void SetLineCap(LineCap cap) {}
+  virtual void SetLineJoin(LineJoin join) {}
+  virtual void SetMiterLimit(double limit) {}
+  virtual void SetLineDash(double phase, std::vector<double> dashes) {}
+  virtual void SetFlat(double flatness) {}
+  virtual void SetSmoothness(double smoothness) {}
+  virtual void SetStrokeAdjust(bool on) {}
+  virtual void SetHalftone(HalftoneRef halftone) {}
+  /* Four functions, each empty for none: three colors, then gray. */
+  virtual void SetTransfer(FunctionList functions) {}
 
-  /* The matrix maps the paint's space to user space. */
-  virtual void SetColorServer(PaintRef, const Matrix&, bool) {}
-  virtual void SetAlphaServer(PaintRef, const Matrix&, bool) {} /* an empty paint removes it */
-  virtual void SetAlpha(double, bool) {}
-  virtual void SetBlendingMode(BlendMode) {}
-  virtual void StartTransparencyGroup(const Rect&, ColorSpaceRef, bool, bool) {} /* isolated, knockout */
+  /* `toUser` maps the paint's space to user space. */
+  virtual void SetColorServer(PaintRef paint, const Matrix& toUser, bool alphaIsShape) {}
+  /* Sets the soft mask; an empty paint removes it. */
+  virtual void SetAlphaServer(PaintRef mask, const Matrix& toUser, bool alphaIsShape) {}
+  virtual void SetAlpha(double alpha, bool alphaIsShape) {}
+  virtual void SetBlendingMode(BlendMode mode) {}
+  virtual void StartTransparencyGroup(const Rect& bounds, ColorSpaceRef space, bool isolated, bool knockout) {}
   virtual void EndTransparencyGroup() {}
 
-  virtual void SetOverPrint(bool) {}
-  virtual void SetOverPrintMode(int) {}
-  virtual void SetRenderIntent(color::Intent) {}
-  virtual void SetUnderColorRemoval(FunctionRef) {}
-  virtual void SetBlackGeneration(FunctionRef) {}
-  virtual void SetColorConvertOptions(DictionaryRef) {}
+  virtual void SetOverPrint(bool on) {}
+  virtual void SetOverPrintMode(int mode) {}
+  virtual void SetRenderIntent(color::Intent intent) {}
+  virtual void SetUnderColorRemoval(FunctionRef function) {}
+  virtual void SetBlackGeneration(FunctionRef function) {}
+  virtual void SetColorConvertOptions(DictionaryRef options) {}
   virtual DictionaryRef GetColorConvertOptions() { return {}; }
-  virtual void SetLinearizationFunction(FunctionRef) {}
+  virtual void SetLinearizationFunction(FunctionRef function) {}
 
-  virtual void DrawImage(ImageRef, const Matrix&, uint32_t) {} /* flags: 1 stencil, 4 interpolate */
-  virtual void ShadingFill(PaintRef) {}
-  enum ShowMode { showFill = 1, showStroke = 2 };
-  virtual void Show(const TextList&, uint32_t, const Matrix&) {}
-  virtual void TextClip(const TextList&) {}
+  enum ImageFlags : uint32_t { imageIsStencil = 0x1, imageInterpolated = 0x4 };
+  virtual void DrawImage(ImageRef image, const Matrix& toUser, uint32_t imageFlags) {}
+  virtual void ShadingFill(PaintRef shading) {}
+  enum ShowMode { showNothing = 0, showFill = 1, showStroke = 2, showFillAndStroke = 3 };
+  virtual void Show(const TextList& texts, ShowMode mode, const Matrix& toUser) {}
+  virtual void TextClip(const TextList& texts) {}
 
-  virtual void BeginGroup(const CTAVStringAtom&, CTAVContainer) {} /* marked content */
-  virtual void EndGroup(const CTAVStringAtom&) {}
+  /* Marked content. */
+  virtual void BeginGroup(const CTAVStringAtom& tag, CTAVContainer properties) {}
+  virtual void EndGroup(const CTAVStringAtom& tag) {}
 
   /* Whether the ink is a plane of this port. */
-  virtual bool IsSpotColorCs(const ColorSpace&) { return false; }
+  virtual bool IsSpotColorCs(const ColorSpace& space) { return false; }
 
  protected:
   /* Runs `work` and keeps its failure. */
@@ -127,6 +139,8 @@ class Port : public Dictionary {
   static CTAVError errorOf(BXErrorCode code);
   CTAVError error_;
 };
+
+#pragma GCC diagnostic pop
 
 using PortRef = TAVRef<Port>;
 

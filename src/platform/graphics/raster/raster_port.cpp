@@ -327,7 +327,7 @@ bool RasterPort::addOutlines(const TextList& texts, const Matrix& matrix, Path& 
   return any;
 }
 
-void RasterPort::Show(const TextList& texts, uint32_t mode, const Matrix& matrix) {
+void RasterPort::Show(const TextList& texts, ShowMode mode, const Matrix& matrix) {
   keepError([&] {
     const DrawingState& s = state();
     /* Overlapping glyphs of a text must not show through each other. */

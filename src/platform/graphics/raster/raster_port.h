@@ -43,7 +43,7 @@ class RasterPort : public StatePort {
   void EndTransparencyGroup() override;
   void DrawImage(ImageRef image, const Matrix& matrix, uint32_t flags) override;
   void ShadingFill(PaintRef shading) override;
-  void Show(const TextList& texts, uint32_t mode, const Matrix& matrix) override;
+  void Show(const TextList& texts, ShowMode mode, const Matrix& matrix) override;
   void TextClip(const TextList& texts) override;
   bool IsSpotColorCs(const ColorSpace& space) override;
 

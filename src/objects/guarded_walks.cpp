@@ -1,0 +1,16 @@
+#include "objects/guarded_walks.h"
+
+#include "support/atoms.h"
+
+namespace tovk {
+
+KelObj inheritedEntry(KelObj node, BXAtom key) {
+  KelObj entry = kelNullObj;
+  findAlong(node, atoms::Parent, [&](KelObj ancestor) {
+    entry = KelDictGet(ancestor, key);
+    return !isNull(entry);
+  });
+  return entry;
+}
+
+}  // namespace tovk
