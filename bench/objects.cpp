@@ -45,7 +45,8 @@ void measure(const PathName& path) {
       [&] {
         KelObjWriter writer(target);
         KelDocForEachIndirect(doc, 1, [&](KelIndirectEntry* entry) {
-          if (entry->state != kelFree) ignoreErrors([&] { KelWriteObject(writer, KelObjFromEntry(entry), true); });
+          if (entry->state != kelFree)
+            ignoreErrors([&] { KelWriteObject(writer, KelObjFromEntry(entry), true); });
           return true;
         });
       },

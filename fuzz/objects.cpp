@@ -4,8 +4,8 @@
 
 #include "objects/copy.h"
 #include "objects/lifetime.h"
-#include "objects/xref/revisions.h"
 #include "objects/walker.h"
+#include "objects/xref/revisions.h"
 #include "open_file.h"
 #include "support/streams/kinds.h"
 

@@ -140,7 +140,8 @@ void PDViewDestDestroy(PDViewDest dest) {
 
 BXBool PDViewDestIsValid(PDViewDest dest) {
   return edge([&]() -> BXBool {
-    if (KelObjGetType(dest) == KelTypeArray) ignoreErrors([&] { PDDocReadAheadObject(KelArrayGet(dest, 0)); });
+    if (KelObjGetType(dest) == KelTypeArray)
+      ignoreErrors([&] { PDDocReadAheadObject(KelArrayGet(dest, 0)); });
     return isDest(dest);
   });
 }

@@ -1,8 +1,8 @@
 #include "document/globals.h"
 
 #include "document/document.h"
-#include "document/security/standard_security.h"
 #include "document/pages/thumbnails.h"
+#include "document/security/standard_security.h"
 #include "objects/document.h"
 #include "support/text/host_encodings.h"
 #include "support/text/text.h"

@@ -4,8 +4,8 @@
 #include <array>
 
 #include "document/file_specs.h"
-#include "document/security/permissions.h"
 #include "document/preferences.h"
+#include "document/security/permissions.h"
 #include "document/security/security.h"
 #include "support/memory.h"
 #include "support/thread_block.h"

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "document/preferences.h"
+#include "tovk/pd/preferences.h"
 #include "tovk/pd/types.h"
 
 namespace tovk {

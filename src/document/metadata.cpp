@@ -131,7 +131,8 @@ void copyInfoToXMP(PDDocRec& doc, TXMPMeta& xmp) {
         if (type == KelTypeString) {
           ignoreErrors([&] { mirror(to.xmp, name, String(stringValue(value))); });
         } else if (type == KelTypeName && name == "Trapped") {
-          ignoreErrors([&] { to.xmp.SetProperty(xmp::pdf, name, escapeXMLText(atomText(KelNameValue(value)))); });
+          ignoreErrors(
+              [&] { to.xmp.SetProperty(xmp::pdf, name, escapeXMLText(atomText(KelNameValue(value)))); });
         } else if (type != KelTypeNull && BXWarningHandlerWants(kBXWarningDocument)) {
           BXWarningDispatch(kBXWarningDocument, informationOfNoUse, reinterpret_cast<uintptr_t>(to.doc.kel),
                             KelObjIsIndirect(to.info) ? static_cast<uintptr_t>(KelObjGetID(to.info)) : 0, 0,

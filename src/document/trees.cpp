@@ -40,7 +40,6 @@ struct Key {
   bool fits(KelObj obj) const { return KelObjGetType(obj) == (isName ? KelTypeString : KelTypeInteger); }
 };
 
-
 KelObj arrayIn(KelObj node, BXAtom key) {
   KelObj array = KelDictGet(node, key);
   return KelObjGetType(array) == KelTypeArray ? array : KelNewNull();

@@ -5,10 +5,10 @@
 
 #include "frame/function_tables.h"
 #include "frame/start_record.h"
-#include "support/os/module.h"
 #include "support/atoms.h"
 #include "support/errors.h"
 #include "support/extension_unload.h"
+#include "support/os/module.h"
 #include "support/strings.h"
 #include "support/thread_block.h"
 #include "tovk/plugin.h"

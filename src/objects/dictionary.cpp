@@ -4,8 +4,8 @@
 
 #include "objects/document.h"
 #include "objects/lifetime.h"
-#include "objects/syntax/parsed_value.h"
 #include "objects/streams/stream.h"
+#include "objects/syntax/parsed_value.h"
 
 namespace tovk {
 namespace {

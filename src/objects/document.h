@@ -11,10 +11,10 @@
 #include <optional>
 
 #include "objects/collection.h"
-#include "objects/streams/crypt_filters.h"
-#include "objects/xref/file_scan.h"
-#include "objects/streams/filters.h"
 #include "objects/names.h"
+#include "objects/streams/crypt_filters.h"
+#include "objects/streams/filters.h"
+#include "objects/xref/file_scan.h"
 #include "objects/xref/object_table.h"
 #include "objects/xref/xref_section.h"
 #include "support/files/file_classes.h"

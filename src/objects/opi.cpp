@@ -53,7 +53,8 @@ std::optional<KelOPI> KelReadOPIDict(KelObj dict) {
 
   KelOPI opi;
   /* One bad entry leaves the others as they are. */
-  ignoreErrors([&] { opi.fileName = stringAt(KelObjGetType(file) == KelTypeString ? version.dict : file, "F"); });
+  ignoreErrors(
+      [&] { opi.fileName = stringAt(KelObjGetType(file) == KelTypeString ? version.dict : file, "F"); });
   ignoreErrors([&] { KelArrayGetFloats(KelDictGetKeyString(version.dict, "CropRect"), opi.cropRect, 4); });
   ignoreErrors([&] { KelArrayGetFloats(KelDictGetKeyString(version.dict, "Size"), opi.bounds + 2, 2); });
   ignoreErrors([&] { opi.id = stringAt(version.dict, version.second ? "MainImage" : "ID"); });

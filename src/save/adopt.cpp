@@ -11,10 +11,10 @@
 #include "objects/collection.h"
 #include "objects/dictionary.h"
 #include "objects/lifetime.h"
-#include "objects/xref/open.h"
-#include "objects/syntax/parser.h"
 #include "objects/streams/stream.h"
 #include "objects/streams/stream_crypt.h"
+#include "objects/syntax/parser.h"
+#include "objects/xref/open.h"
 #include "support/atoms.h"
 
 namespace tovk {

@@ -7,8 +7,8 @@
 
 #include "objects/array.h"
 #include "objects/dictionary.h"
-#include "objects/syntax/parser.h"
 #include "objects/streams/stream.h"
+#include "objects/syntax/parser.h"
 #include "save/error_codes.h"
 #include "save/saver.h"
 

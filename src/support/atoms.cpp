@@ -5,9 +5,9 @@
 
 #include <cstring>
 
-#include "support/os/random.h"
 #include "support/errors.h"
 #include "support/memory.h"
+#include "support/os/random.h"
 #include "support/strings.h"
 #include "support/thread_block.h"
 

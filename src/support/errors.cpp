@@ -31,7 +31,8 @@ bool isDamage(BXErrorCode code) {
   constexpr int fileSubsystem = 0x0A, operatingSystem = 0x0D;
   const int subsystem = code >> 16 & 0xFF;
   if (subsystem == fileSubsystem || subsystem == operatingSystem)
-    return code == err::unexpectedEnd || code == err::fileNotFound; /* both can follow from what a file says */
+    return code == err::unexpectedEnd ||
+           code == err::fileNotFound; /* both can follow from what a file says */
   return code != 0 && code != err::outOfMemory && code != err::userCanceled && code != err::writeError;
 }
 

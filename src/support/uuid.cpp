@@ -1,8 +1,8 @@
 #include <cstring>
 
-#include "support/os/random.h"
 #include "support/errors.h"
 #include "support/md5.h"
+#include "support/os/random.h"
 #include "support/strings.h"
 #include "tovk/library.h"
 

@@ -5,8 +5,8 @@
 
 #include "document/host_text.h"
 #include "document/security/password_keys.h"
-#include "objects/streams/crypt_filters.h"
 #include "objects/document.h"
+#include "objects/streams/crypt_filters.h"
 #include "raises.h"
 
 using namespace tovk;

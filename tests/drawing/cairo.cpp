@@ -3,8 +3,8 @@
 #include <cairo.h>
 #include <gtest/gtest.h>
 
-#include "platform/graphics/raster/raster_port.h"
 #include "platform/graphics/paints/shading.h"
+#include "platform/graphics/raster/raster_port.h"
 #include "scenes.h"
 
 using namespace tovk;

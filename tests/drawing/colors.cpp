@@ -16,9 +16,7 @@ namespace {
 using Color = std::vector<float>;
 
 ColorSpaceRef device(ColorSpace::Family family) { return ColorSpace::device(family); }
-ColorSpaceRef standard(color::Space space) {
-  return ColorSpace::calibrated(color::Profile::standard(space));
-}
+ColorSpaceRef standard(color::Space space) { return ColorSpace::calibrated(color::Profile::standard(space)); }
 
 void expectNear(const Color& got, const Color& wanted, float tolerance, const char* what) {
   ASSERT_EQ(got.size(), wanted.size()) << what;
@@ -68,9 +66,9 @@ TEST(Colors, ConvertByProfile) {
 
 TEST(Colors, MakeCalibratedProfiles) {
   const color::CalRgb wide{{0.9505f, 1, 1.089f},
-                            {0, 0, 0},
-                            {0.4124f, 0.2126f, 0.0193f, 0.3576f, 0.7152f, 0.1192f, 0.1805f, 0.0722f, 0.9505f},
-                            {2.2f, 2.2f, 2.2f}};
+                           {0, 0, 0},
+                           {0.4124f, 0.2126f, 0.0193f, 0.3576f, 0.7152f, 0.1192f, 0.1805f, 0.0722f, 0.9505f},
+                           {2.2f, 2.2f, 2.2f}};
   const auto profile = color::Profile::make(wide);
   ASSERT_TRUE(profile);
   expectNear(

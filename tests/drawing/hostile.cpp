@@ -5,10 +5,10 @@
 #include <cmath>
 #include <limits>
 
-#include "platform/graphics/ports/flattener.h"
-#include "platform/graphics/raster/raster_port.h"
 #include "platform/graphics/paints/replay_paint.h"
 #include "platform/graphics/paints/shading.h"
+#include "platform/graphics/ports/flattener.h"
+#include "platform/graphics/raster/raster_port.h"
 
 using namespace tovk;
 using namespace tovk::graphics;

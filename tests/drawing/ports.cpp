@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "platform/graphics/paints/replay_paint.h"
 #include "platform/graphics/ports/flattener.h"
 #include "platform/graphics/raster/raster_port.h"
-#include "platform/graphics/paints/replay_paint.h"
 
 using namespace tovk;
 using namespace tovk::graphics;

@@ -1,6 +1,6 @@
 #include "objects/dictionary.h"
-#include "objects/xref/file_places.h"
 #include "objects/strings.h"
+#include "objects/xref/file_places.h"
 #include "support/limits.h"
 #include "test_doc.h"
 #include "test_file.h"

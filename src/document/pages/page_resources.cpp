@@ -7,7 +7,6 @@
 namespace tovk {
 namespace {
 
-
 PDPageRec& changeable(PDPage page) {
   PDPageRec& record = checked(page);
   PDDocRequirePerm(record.doc, kPDPermObjDocument, kPDPermOprModify);

@@ -2,9 +2,9 @@
  * whether the reader may use that filter, which the document's security handler says. */
 #include "document/document.h"
 #include "filters/crypto/crypt_stream.h"
-#include "objects/streams/crypt_filters.h"
 #include "objects/document.h"
 #include "objects/error_codes.h"
+#include "objects/streams/crypt_filters.h"
 #include "objects/streams/filters.h"
 
 namespace tovk {

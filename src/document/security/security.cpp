@@ -5,8 +5,8 @@
 #include "document/document.h"
 #include "document/globals.h"
 #include "objects/accessors.h"
-#include "objects/streams/crypt_filters.h"
 #include "objects/document.h"
+#include "objects/streams/crypt_filters.h"
 
 namespace tovk {
 namespace {

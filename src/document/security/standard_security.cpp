@@ -6,8 +6,8 @@
 #include "document/document.h"
 #include "document/security/password_keys.h"
 #include "filters/crypto/rc4.h"
-#include "objects/streams/crypt_filters.h"
 #include "objects/document.h"
+#include "objects/streams/crypt_filters.h"
 #include "support/md5.h"
 
 namespace tovk {

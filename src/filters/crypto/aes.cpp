@@ -4,9 +4,9 @@
 #include <array>
 #include <bit>
 
-#include "support/os/random.h"
 #include "support/errors.h"
 #include "support/memory.h"
+#include "support/os/random.h"
 
 #if defined(__x86_64__)
 #include <immintrin.h>

@@ -5,10 +5,10 @@
 
 #include "filters/crypto/aes.h"
 #include "filters/crypto/rc4.h"
-#include "support/os/random.h"
 #include "support/errors.h"
 #include "support/md5.h"
 #include "support/memory.h"
+#include "support/os/random.h"
 #include "tovk/kel.h"
 
 namespace tovk {

@@ -4,8 +4,8 @@
 
 #include "filters/image_filters.h"
 #include "objects/error_codes.h"
-#include "objects/streams/filter_params.h"
 #include "objects/names.h"
+#include "objects/streams/filter_params.h"
 #include "objects/streams/stream.h"
 #include "objects/strings.h"
 #include "platform/jpx/encoder.h"

@@ -5,8 +5,8 @@
 
 #include "objects/collection.h"
 #include "objects/document.h"
-#include "objects/syntax/parser.h"
 #include "objects/streams/stream.h"
+#include "objects/syntax/parser.h"
 #include "support/atoms.h"
 #include "support/limits.h"
 

@@ -1,8 +1,8 @@
 #include "objects/streams/stream_crypt.h"
 
 #include "filters/crypto/crypt_stream.h"
-#include "objects/streams/filters.h"
 #include "objects/names.h"
+#include "objects/streams/filters.h"
 #include "support/atoms.h"
 
 namespace tovk {

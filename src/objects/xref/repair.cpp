@@ -5,9 +5,9 @@
 #include <algorithm>
 
 #include "objects/document.h"
+#include "objects/syntax/parser.h"
 #include "objects/xref/file_scan.h"
 #include "objects/xref/open.h"
-#include "objects/syntax/parser.h"
 #include "support/atoms.h"
 #include "support/limits.h"
 #include "support/streams/kinds.h"

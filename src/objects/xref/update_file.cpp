@@ -1,7 +1,7 @@
 /* Update files: changed objects in a file of their own, with a cross-reference table. */
+#include "objects/streams/stream.h"
 #include "objects/syntax/parser.h"
 #include "objects/xref/revisions.h"
-#include "objects/streams/stream.h"
 #include "support/files/file_classes.h"
 #include "support/limits.h"
 #include "support/streams/kinds.h"

@@ -4,8 +4,8 @@
 
 #include "filters/filters.h"
 #include "objects/document.h"
-#include "objects/xref/open.h"
 #include "objects/syntax/parser.h"
+#include "objects/xref/open.h"
 #include "support/files/error_codes.h"
 #include "support/limits.h"
 #include "support/streams/kinds.h"

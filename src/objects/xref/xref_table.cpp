@@ -4,8 +4,8 @@
 #include <algorithm>
 
 #include "objects/document.h"
-#include "objects/xref/open.h"
 #include "objects/syntax/parser.h"
+#include "objects/xref/open.h"
 #include "support/strings.h"
 #include "support/warnings.h"
 

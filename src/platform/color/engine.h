@@ -51,7 +51,7 @@ constexpr uint32_t umvLayoutOf(color::Space space) {
   return space == color::Space::gray   ? fourCharacters("g8k0")
          : space == color::Space::rgb  ? fourCharacters("rgb ")
          : space == color::Space::cmyk ? fourCharacters("cmyw")
-                                        : fourCharacters("lab ");
+                                       : fourCharacters("lab ");
 }
 
 #define UMV_METHODS(METHOD)                                                                                  \

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "platform/graphics/paints/bit_reader.h"
 #include "platform/graphics/limits.h"
+#include "platform/graphics/paints/bit_reader.h"
 
 namespace tovk::graphics {
 namespace {

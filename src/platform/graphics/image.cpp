@@ -2,8 +2,8 @@
 
 #include <cstring>
 
-#include "platform/graphics/paints/bit_reader.h"
 #include "platform/graphics/limits.h"
+#include "platform/graphics/paints/bit_reader.h"
 #include "support/errors.h"
 
 namespace tovk::graphics {

@@ -2,21 +2,21 @@
  * object comes with its class. Everything answers an empty reference when it refuses. */
 #pragma once
 
-#include "platform/graphics/ports/flattener.h"
-#include "platform/graphics/raster/raster_port.h"
 #include "platform/graphics/paints/replay_paint.h"
 #include "platform/graphics/paints/shading.h"
+#include "platform/graphics/ports/flattener.h"
+#include "platform/graphics/raster/raster_port.h"
 #include "platform/tav/interfaces.h"
 
 namespace tovk {
 
 namespace qel = graphics;
 
-#define QEL_NEW_COLOR_PROFILE(METHOD)                                                                \
+#define QEL_NEW_COLOR_PROFILE(METHOD)                                                              \
   METHOD(NewGrayProfile, "QELNewColorProfileGrayProcV7", color::ProfileRef, const color::CalGray&) \
   METHOD(NewRGBProfile, "QELNewColorProfileRGBProcV7", color::ProfileRef, const color::CalRgb&)    \
   METHOD(NewLabProfile, "QELNewColorProfileLabProcV7", color::ProfileRef, const color::CalLab&)    \
-  METHOD(NewICCProfileFromData, "QELNewColorProfileICCProfileFromDataProcV7", color::ProfileRef,    \
+  METHOD(NewICCProfileFromData, "QELNewColorProfileICCProfileFromDataProcV7", color::ProfileRef,   \
          std::span<const uint8_t>)
 TAV_INTERFACE(QELNewColorProfileInterface, QEL_NEW_COLOR_PROFILE)
 
@@ -25,7 +25,7 @@ TAV_INTERFACE(QELNewColorProfileInterface, QEL_NEW_COLOR_PROFILE)
          uint32_t)                                                                                          \
   METHOD(NewUcrBgColorSpace, "QELNewColorSpaceUcrBgProcV3", qel::ColorSpaceRef, qel::FunctionRef,           \
          qel::FunctionRef)                                                                                  \
-  METHOD(NewCalColorSpace, "QELNewColorSpaceCalProcV5", qel::ColorSpaceRef, color::ProfileRef, uint32_t,   \
+  METHOD(NewCalColorSpace, "QELNewColorSpaceCalProcV5", qel::ColorSpaceRef, color::ProfileRef, uint32_t,    \
          std::vector<qel::Interval>)                                                                        \
   METHOD(NewSeparationColorSpace, "QELNewColorSpaceSeparationProcV5", qel::ColorSpaceRef, CTAVStringAtom,   \
          qel::ColorSpaceRef, std::vector<float>, bool, uint32_t)                                            \

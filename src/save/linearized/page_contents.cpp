@@ -4,8 +4,8 @@
 
 #include "objects/dictionary.h"
 #include "objects/streams/filters.h"
-#include "objects/syntax/parser.h"
 #include "objects/streams/stream.h"
+#include "objects/syntax/parser.h"
 #include "save/linearized/classifier.h"
 #include "support/atoms.h"
 #include "support/streams/kinds.h"

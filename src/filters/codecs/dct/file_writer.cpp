@@ -126,8 +126,8 @@ void putFrame(Bytes& file, const DCTFrame& frame) {
 }
 
 /* All up to the first scan. Chooses the simplest process that can hold the image. */
-Bytes fileStart(DCTFrame& frame, const DCTQuantTables& tables, DCTColor color,
-                const DCTFileOptions& options, const DCTNotes& notes) {
+Bytes fileStart(DCTFrame& frame, const DCTQuantTables& tables, DCTColor color, const DCTFileOptions& options,
+                const DCTNotes& notes) {
   Bytes file;
   putMarker(file, SOI);
   const bool jfifColors = frame.components.size() == 1 || color == DCTColor::ycc;

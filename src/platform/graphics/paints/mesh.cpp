@@ -4,10 +4,10 @@
 #include <climits>
 #include <cstring>
 
-#include "platform/graphics/paints/bit_reader.h"
 #include "platform/graphics/limits.h"
-#include "platform/graphics/raster/picture.h"
+#include "platform/graphics/paints/bit_reader.h"
 #include "platform/graphics/paints/shading.h"
+#include "platform/graphics/raster/picture.h"
 
 namespace tovk::graphics {
 namespace {

@@ -6,9 +6,9 @@
  * nothing, which makes it the port of those who only want to walk through a page. */
 #pragma once
 
-#include "platform/graphics/raster/composite.h"
 #include "platform/graphics/halftone.h"
 #include "platform/graphics/paints/paint.h"
+#include "platform/graphics/raster/composite.h"
 #include "platform/graphics/raster/stroke.h"
 #include "platform/graphics/text.h"
 #include "support/errors.h"
@@ -99,7 +99,8 @@ class Port : public Dictionary {
   virtual void SetAlphaServer(PaintRef mask, const Matrix& toUser, bool alphaIsShape) {}
   virtual void SetAlpha(double alpha, bool alphaIsShape) {}
   virtual void SetBlendingMode(BlendMode mode) {}
-  virtual void StartTransparencyGroup(const Rect& bounds, ColorSpaceRef space, bool isolated, bool knockout) {}
+  virtual void StartTransparencyGroup(const Rect& bounds, ColorSpaceRef space, bool isolated, bool knockout) {
+  }
   virtual void EndTransparencyGroup() {}
 
   virtual void SetOverPrint(bool on) {}

@@ -47,8 +47,7 @@ void takeColorOptions(const DrawingState& s, ColorOptions& options) {
   static const CTAVStringAtom gray = "QELCCODefaultGrayProfile", rgb = "QELCCODefaultRGBProfile",
                               cmyk = "QELCCODefaultCMYKProfile";
   auto profile = [&](const CTAVStringAtom& key, ProfileRef& to) {
-    if (const auto* entry = s.colorOptions->get(key))
-      to = dynamic_cast<color::Profile*>(entry->object.get());
+    if (const auto* entry = s.colorOptions->get(key)) to = dynamic_cast<color::Profile*>(entry->object.get());
   };
   profile(gray, options.gray);
   profile(rgb, options.rgb);

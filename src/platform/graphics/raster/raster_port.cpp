@@ -2,8 +2,8 @@
 
 #include <cstring>
 
-#include "platform/graphics/raster/glyph_cache.h"
 #include "platform/graphics/limits.h"
+#include "platform/graphics/raster/glyph_cache.h"
 #include "platform/graphics/raster/raster_parts.h"
 
 namespace tovk::graphics {

@@ -5,9 +5,9 @@
  * they end. */
 #pragma once
 
+#include "platform/graphics/ports/state_port.h"
 #include "platform/graphics/raster/composite.h"
 #include "platform/graphics/raster/rasterizer.h"
-#include "platform/graphics/ports/state_port.h"
 
 namespace tovk::graphics {
 

@@ -4,9 +4,9 @@
 
 #include <cerrno>
 
-#include "support/os/file.h"
 #include "support/files/machine/machine.h"
 #include "support/files/machine/open_file.h"
+#include "support/os/file.h"
 
 namespace tovk::machine {
 namespace {

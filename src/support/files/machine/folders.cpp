@@ -10,9 +10,9 @@
 #include <cstring>
 #include <string_view>
 
-#include "support/os/file.h"
 #include "support/clock.h"
 #include "support/files/machine/machine.h"
+#include "support/os/file.h"
 #include "support/thread_block.h"
 
 namespace tovk::machine {

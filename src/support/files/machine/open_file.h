@@ -3,8 +3,8 @@
 
 #include <memory>
 
-#include "support/os/file.h"
 #include "support/memory.h"
+#include "support/os/file.h"
 #include "tovk/bx.h"
 
 namespace tovk::machine {
