@@ -10,5 +10,6 @@
 #include "tovk/library.h"
 #include "tovk/notifications.h"
 #include "tovk/pd.h"
+#include "tovk/pdoc.h"
 
 #endif

@@ -37,4 +37,10 @@ inline constexpr uint64_t fontSteps = 1 << 25;       /* and all glyphs of a font
 inline constexpr uint64_t charstrings = 1 << 26;     /* bytes of those that a written font can have */
 inline constexpr size_t evaluatedText = 1 << 22;     /* units in a value that an expression computes */
 
+inline constexpr int visibilityNodes = 1 << 12;      /* operators and groups in one visibility expression */
+inline constexpr uint32_t visibilityTries = 1 << 16; /* combinations of states tried to show some content */
+inline constexpr int layerOrderNesting = 64;         /* arrays inside each other in a copied Order */
+inline constexpr uint32_t walkedElements = 1 << 24;  /* of one walk through page content and its forms */
+inline constexpr int32_t markedContentID = 1 << 20;  /* the highest MCID: it is an index into an array */
+
 }  // namespace tovk::limits

@@ -1,0 +1,68 @@
+/* What drawing, printing and text extraction need of optional content, beside the exported functions.
+ *
+ * An interpreter copies the caller's context, pushes a membership (or null) at every marked-content sequence
+ * and form, pops it at the end, and asks PDOCContextContentIsVisible before it paints. */
+#pragma once
+
+#include <memory>
+
+#include "tovk/pdoc/contexts.h"
+#include "tovk/pdoc/memberships.h"
+
+namespace tovk {
+
+/* Counts another reference, which PDOCContextRelease or PDOCContextFree drops. Both ignore null and a
+ * document's own context. */
+PDOCContext PDOCContextAddRef(PDOCContext context);
+void PDOCContextRelease(PDOCContext context);
+
+struct OCContextReleaser {
+  void operator()(PDOCContext context) const { PDOCContextRelease(context); }
+};
+/* Owns one reference to a context. */
+using OCContextHolder = std::unique_ptr<PDOCContextRec, OCContextReleaser>;
+
+uint32_t PDOCContextGetOCMDStackDepth(PDOCContext context);
+
+/* The membership of a form XObject; null when it has none, or is no form. */
+PDOCMD PDOCFormXObjectGetOCMD(KelObj form);
+
+/* Flags of a context, copied with it. With this one the interpreter skips hidden content altogether; without
+ * it hidden content is still processed, though not painted. */
+inline constexpr uint32_t kOCSkipHiddenContent = 0x1;
+bool PDOCContextTestFlags(PDOCContext context, uint32_t mask); /* whether any of them is set */
+void PDOCContextSetFlags(PDOCContext context, uint32_t mask, bool on);
+
+/* ---- Results that depend on a context ---- */
+
+/* Moves with every change of the context, and of its document's optional content. 0 for a null context. */
+uint32_t PDOCContextGetChangeCount(PDOCContext context);
+/* The context's serial number, unique in its document. 0 for a null context. */
+uint32_t PDOCContextGetStateCount(PDOCContext context);
+
+/* Names one state of one context. Keep it beside a result that was computed with that context. */
+struct OCContextStamp {
+  uint32_t serial = 0; /* no context has 0 */
+  uint32_t changeCount = 0;
+  bool operator==(const OCContextStamp&) const = default;
+};
+/* Updates `saved`, and returns whether it was out of date. */
+bool PDOCContextCheckChanged(PDOCContext context, OCContextStamp* saved);
+
+/* ---- Asking later ----
+ * A recording context gives every nesting of memberships a node number. The number is valid on all pages for
+ * as long as the document is open, and tells in any context whether content found there is visible. Node 0
+ * is outside all memberships. */
+
+/* Starts the recording. Raises badLayerValue when the membership stack is not empty. */
+void PDOCContextCreateVisCache(PDOCContext context);
+/* The node of the present stack; 0 when the context is not recording. */
+uint32_t PDOCContextGetVisCacheNode(PDOCContext context);
+/* Ends the recording. */
+void PDOCContextSavePageVisCache(PDOCContext context, PDPage page);
+/* By the group states alone: draw type and non-OC drawing play no part. An unknown node counts as 0. */
+bool PDOCPageContentIsVisible(PDPage page, PDOCContext context, uint32_t node);
+/* PDOCMDsMakeContentVisible for the memberships of the node. */
+bool PDOCPageContentMakeVisible(PDPage page, PDOCContext context, uint32_t node);
+
+}  // namespace tovk
