@@ -116,4 +116,17 @@ typedef void (*PDPageStmStringProc)(const char* bytes, int32_t length, void* cli
 TOVK_API int32_t PDPageStmGetToken(BXStm stream, uint32_t flags, PDPageStmStringProc overflow,
                                    void* clientData, PDPageStmToken* token);
 
+/* Given the decoded samples of an inline image. They are only valid during the call. */
+typedef void (*PDPageStmImageDataProc)(const uint8_t* samples, size_t count, void* clientData);
+
+/* Reads an inline image, from behind the token BI to behind EI, and returns the number of bytes taken.
+ * `resources` is where the name of its color space is looked up; `flags` is not used. `dict` receives the
+ * image's dictionary, a new direct object of `doc` that the caller destroys; `dataOffset` and `dataLength`
+ * receive the place of the encoded data in the stream. The procedure and these three may be NULL.
+ * Raises kBXErrBadImage, kBXErrBadColorSpace, kBXErrUnknownImageFilter, kBXErrImageDataShort (after the
+ * procedure has had what there was) and kBXErrExpectedEI. */
+TOVK_API int32_t PDPageStmGetInlineImage(BXStm stream, uint32_t flags, KelDoc doc, KelObj resources,
+                                         PDPageStmImageDataProc procedure, void* clientData,
+                                         uint32_t* dataOffset, uint32_t* dataLength, KelObj* dict);
+
 #endif

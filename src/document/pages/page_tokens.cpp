@@ -3,6 +3,8 @@
 #include <cstring>
 
 #include "document/error_codes.h"
+#include "objects/images/inline_image.h"
+#include "objects/streams/stream.h"
 #include "objects/syntax/tokenizer.h"
 #include "support/numbers.h"
 #include "tovk/pd/pages.h"
@@ -54,6 +56,15 @@ void readToken(BXStmRec& stream, uint32_t flags, PDPageStmStringProc overflow, v
   }
 }
 
+InlineImageData InlineImageParse(const IOStm& content, KelObj dict, KelObj resources,
+                                 PDPageStmImageDataProc procedure, void* clientData) {
+  InlineImageData image =
+      readInlineImage(content, dict, resources, procedure ? InlineSamples::keep : InlineSamples::drop);
+  if (procedure) procedure(image.samples.data(), image.samples.size(), clientData);
+  require(image.fault == 0, image.fault);
+  return image;
+}
+
 }  // namespace
 }  // namespace tovk
 
@@ -66,5 +77,24 @@ int32_t PDPageStmGetToken(BXStm stream, uint32_t flags, PDPageStmStringProc over
     uint64_t start = stream->Tell();
     readToken(*stream, flags, overflow, clientData, *token);
     return checkedCast<int32_t>(stream->Tell() - start);
+  });
+}
+
+int32_t PDPageStmGetInlineImage(BXStm stream, uint32_t /* flags */, KelDoc doc, KelObj resources,
+                                PDPageStmImageDataProc procedure, void* clientData, uint32_t* dataOffset,
+                                uint32_t* dataLength, KelObj* dict) {
+  return edge([&] {
+    require(stream && doc);
+    const IOStm content(stream);
+    const uint64_t start = content->Tell();
+    const KelObj entries = KelReadInlineImageDict(doc, content);
+    if (dict) *dict = entries;
+    const auto destroy = onExit([&] {
+      if (!dict) KelObjDestroy(entries);
+    });
+    const InlineImageData image = InlineImageParse(content, entries, resources, procedure, clientData);
+    if (dataOffset) *dataOffset = checkedCast<uint32_t>(image.start, err::fileTooBig);
+    if (dataLength) *dataLength = checkedCast<uint32_t>(image.encodedLength, err::fileTooBig);
+    return checkedCast<int32_t>(content->Tell() - start);
   });
 }

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "objects/dictionary.h"
+#include "objects/guarded_walks.h"
+#include "objects/images/inline_image.h"
 #include "objects/streams/filters.h"
 #include "objects/streams/stream.h"
 #include "objects/syntax/parser.h"
@@ -29,15 +31,16 @@ bool usesLZW(KelObj contents) {
   return false;
 }
 
-/* Where to cut: behind an operator, at about every eighth. The data of an inline image could look like
- * operators, so everything from the first one on stays in one piece. */
-Vector<uint64_t> findCuts(BXStmRec& content, uint64_t length) {
+/* Where to cut: behind an operator, at about every eighth. The end of a damaged inline image is a guess, so
+ * everything from there on stays in one piece. */
+Vector<uint64_t> findCuts(KelDoc doc, const IOStm& content, KelObj resources, uint64_t length) {
   Vector<uint64_t> ends;
   uint64_t start = 0;
   for (KelToken token; ends.size() + 1 < mostPieces;) {
-    KelReadToken(content, true, token);
-    if (token.type == kelTokenNone || token.is("BI")) break;
-    uint64_t here = content.Tell();
+    KelReadToken(*content, true, token);
+    if (token.type == kelTokenNone) break;
+    if (token.is("BI") && !skipInlineImage(doc, content, resources)) break;
+    uint64_t here = content->Tell();
     if (token.type != kelTokenWord || here < start + length / mostPieces) continue;
     ends.push_back(start = here);
   }
@@ -60,7 +63,8 @@ void PDLinStateRec::LinSplitFirstPageContent(KelObj page, KelObj contents) {
     LinClassify(contents, LinCategory::firstPageContent);
     return LinWalkResources(contents);
   }
-  const Vector<uint64_t> ends = findCuts(*KelContentsOpenStm(contents), length);
+  const Vector<uint64_t> ends =
+      findCuts(kel_, KelContentsOpenStm(contents), inheritedEntry(page, atoms::Resources), length);
   BXAtom filter = !(compression_ & kPDSaveNoLZW) && usesLZW(contents) ? atoms::LZWDecode : atoms::FlateDecode;
   content = KelContentsOpenStm(contents);
   KelObj pieces = KelNewArray(kel_, false, 0);
@@ -111,15 +115,16 @@ struct Use {
   uint64_t offset;
 };
 
-/* Finds the first use of each resource by its name, which leaves the map then. The data of inline images
- * could name anything, so the search ends with the first one. */
-Vector<Use> findUses(const IOStm& content, Map<std::string_view, Resource>& wanted) {
+/* Finds the first use of each resource by its name, which leaves the map then. */
+Vector<Use> findUses(KelDoc doc, const IOStm& content, KelObj resources,
+                     Map<std::string_view, Resource>& wanted) {
   Vector<Use> found;
   ObjParser parser(content);
   ObjTree tree;
   for (ObjParserToken name, next; !wanted.empty();) {
     parser.NextToken(name);
-    if (name.type == kelTokenNone || name.is("BI")) break;
+    if (name.type == kelTokenNone) break;
+    if (name.is("BI") && !skipInlineImage(doc, content, resources)) break;
     if (name.is("<<") || name.is("[")) {
       parser.UngetToken(name);
       parser.ReadObject(tree);
@@ -199,7 +204,7 @@ void PDLinStateRec::LinScanPage(LinPageCollection& page) {
   /* Contents that nobody can read to the end are a matter of who shows the page. */
   ignoreErrors([&] {
     IOStm content = KelContentsOpenStm(contents);
-    ignoreErrors([&] { found = findUses(content, wanted); });
+    ignoreErrors([&] { found = findUses(kel_, content, resources, wanted); });
     length = content->Tell() + IOStmCopyBytes(toTheEnd, *content, nullptr);
   });
   /* What an image or a form shares with something else is needed as early as that. */
