@@ -15,6 +15,7 @@
 #include "tovk/pd/documents.h"
 #include "tovk/pd/events.h"
 #include "tovk/pd/files.h"
+#include "tovk/pd/fonts.h"
 #include "tovk/pd/metadata.h"
 #include "tovk/pd/pages.h"
 #include "tovk/pd/preferences.h"

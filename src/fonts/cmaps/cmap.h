@@ -16,6 +16,7 @@ enum class CMapKind : uint8_t {
   text = 0, /* up to 4 bytes, as a number */
   cid = 1,
   undefined = 2, /* stands for a CID that shows a missing character */
+  glyphName = 3, /* only from the reader of a one-byte encoding */
   longText = 5
 };
 
@@ -36,7 +37,7 @@ struct CMapCode {
   CMapKind kind = CMapKind::undefined;
   uint8_t size = 0;   /* of a text with up to 4 bytes */
   uint32_t value = 0; /* that text, or a CID */
-  String text;        /* a longer one */
+  String text;        /* a longer one, or a glyph name */
 };
 
 struct PDCMap : BXAlloc {

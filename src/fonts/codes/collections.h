@@ -1,0 +1,54 @@
+/* What the library knows about the four standard character collections for Chinese, Japanese and Korean. A
+ * collection is named by the atom of its Registry-Ordering. */
+#pragma once
+
+#include <span>
+
+#include "tovk/bx.h"
+
+namespace tovk {
+
+/* The script codes that the library tells apart by name. */
+enum Script : int32_t {
+  kScriptNone = -1,
+  kScriptRoman = 0,
+  kScriptJapanese = 1,
+  kScriptTraditionalChinese = 2,
+  kScriptKorean = 3,
+  kScriptThai = 21,
+  kScriptSimplifiedChinese = 25,
+  kScriptUnicode = 32
+};
+
+struct CIDClassRange {
+  uint16_t classes; /* CharClass bits */
+  uint16_t first, last;
+};
+
+struct UnicodeCIDRange {
+  uint16_t first, last; /* characters */
+  uint16_t firstCID;
+};
+
+struct CJKCollection {
+  BXAtom name;
+  const char* ordering;
+  Script script;
+  int32_t lastSupplement;    /* the last one that fonts for it can be expected to have */
+  BXErrorCode supportNeeded; /* the message that asks for its fonts and CMaps */
+  std::span<const CIDClassRange> classes;
+  std::span<const UnicodeCIDRange> basicRanges;
+};
+
+/* Null for any other collection or script. */
+const CJKCollection* findCJKCollection(BXAtom collection);
+const CJKCollection* findCJKCollectionOfScript(int32_t script);
+
+/* The CIDs of spaces, punctuation, digits and Latin letters, in order; empty for any other collection. */
+std::span<const CIDClassRange> CJKCollectionCIDClasses(BXAtom collection);
+/* The CIDs of ASCII and of the yen sign; empty for any other collection. */
+std::span<const UnicodeCIDRange> CJKCollectionUnicodeRanges(BXAtom collection);
+/* kScriptRoman for any other collection. */
+Script PDCJKCollectionGetScript(BXAtom collection);
+
+}  // namespace tovk

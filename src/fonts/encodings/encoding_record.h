@@ -1,0 +1,72 @@
+/* What the codes of a font mean: how a string is cut into codes, their glyph names, and their counterparts in
+ * the host encoding and in PDFDocEncoding.
+ *
+ * The records of the named encodings are constants. Every other record is built when it is first asked for
+ * and lives until the font's document closes, so nobody has to hold or release one. */
+#pragma once
+
+#include <span>
+
+#include "fonts/codes/text_converter.h"
+#include "fonts/encodings/tables.h"
+#include "tovk/pd/fonts.h"
+
+namespace tovk {
+
+/* A code of another one-byte encoding for each code, or kPDUnmappedCode. */
+using CodeTable = std::array<uint16_t, 256>;
+
+struct PDFontEncodingRec : BXAlloc {
+  PDFontEncodingRec() = default;
+  PDFontEncodingRec(const PDFontEncodingRec&) = delete; /* the reader points into it */
+  PDFontEncodingRec& operator=(const PDFontEncodingRec&) = delete;
+
+  /* The name of a code, with the names that `glyphNames` leaves to the base encoding; null for none. */
+  const char* glyphName(uint8_t code) const;
+
+  /* As clients see them: null also where the base encoding has the usual name of an ASCII character. */
+  GlyphNameTable glyphNames = {};
+  CodeTable toHost = {};
+  CodeTable toPDFDoc = {};
+  PDCodeReader reader{&glyphNames};
+  PDTextConverter converter;
+  int32_t charSet = kPDUnknownCharSet;    /* the font's, unless Differences names glyphs outside it */
+  int32_t baseIndex = kPDBuiltInEncoding; /* the named encoding that it is, or starts from */
+};
+
+/* For macRoman to latin1. */
+const PDFontEncodingRec& builtInEncodingRec(NamedEncoding encoding);
+/* The `glyphNames` of that record; null for an index outside 0 to 5. */
+const char* const* PDAcquireBuiltInEncodingArray(int32_t index);
+const char* const* PDAcquireLatin1EncodingArray();
+
+/* Every font has a record: one without names for kPDBuiltInEncoding. Raises noCMap or badCMap when the CMap
+ * of a Type 0 font is missing or damaged. */
+const PDFontEncodingRec& PDFontAcquireEncodingRec(PDFont font);
+/* The same, but null for kPDBuiltInEncoding. */
+const PDFontEncodingRec* PDFontGetEncodingRec(PDFont font);
+/* The record whose reader is the font's ToUnicode CMap. Raises like the above, also when there is none. */
+const PDFontEncodingRec& PDFontAcquireToUnicodeRec(PDFont font);
+
+/* A font's glyph names, with a second table for the codes that its encoding leaves out. */
+class PDFontEncodingArray {
+ public:
+  /* With `complete`, the ASCII names of a Latin base encoding are filled in. */
+  PDFontEncodingArray(PDFont font, bool complete);
+  /* The ASCII names are always filled in; with `fromProgram`, a font without a Latin base encoding takes the
+   * missing names from the font program. */
+  PDFontEncodingArray(PDFont font, int32_t realizedFont, bool fromProgram);
+
+  bool empty() const { return !names_ && !fallback_; }
+  /* Null for a code without a name. */
+  const char* GetName(uint8_t code) const {
+    if (names_ && names_[code]) return names_[code];
+    return fallback_ ? fallback_[code] : nullptr;
+  }
+
+ private:
+  const char* const* names_ = nullptr;
+  const char* const* fallback_ = nullptr;
+};
+
+}  // namespace tovk

@@ -1,0 +1,41 @@
+/* The encodings that the PDF standard defines, as constant tables of glyph names. */
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+namespace tovk {
+
+/* A glyph name for each one-byte code; null where there is none. */
+using GlyphNameTable = std::array<const char*, 256>;
+
+/* The first five are also the encoding indexes of fonts. */
+enum class NamedEncoding {
+  macRoman,
+  macExpert,
+  winAnsi,
+  standard,
+  pdfDoc,
+  latin1,
+  expert,
+  symbol,
+  zapfDingbats
+};
+
+/* The whole encoding, ASCII included. */
+const GlyphNameTable& glyphNamesOf(NamedEncoding encoding);
+
+inline const char* const* PDGetStandardEncodingNames() {
+  return glyphNamesOf(NamedEncoding::standard).data();
+}
+inline const char* const* PDGetWinAnsiEncodingNames() { return glyphNamesOf(NamedEncoding::winAnsi).data(); }
+
+/* The code of a glyph name; of several, the one that the standard lists for it. */
+std::optional<uint8_t> PDGlyphListLookup(NamedEncoding encoding, std::string_view name);
+
+/* The character of a code of the ZapfDingbats font, whose glyph names tell none; 0 for an unused code. */
+char16_t zapfDingbatsCharacter(uint8_t code);
+
+}  // namespace tovk

@@ -1,0 +1,85 @@
+/* A realized font is a PDFont bound to a font of the font layer, which has the outlines: its embedded
+ * program, an installed font, or a substitute. Whichever it is, drawing takes the same steps:
+ *
+ *     PDRealizedFont& realized = *realizedFontOf(font);
+ *     const ShownCode code = widths.next(text);
+ *     const uint32_t glyph = realized.glyphOf(code);
+ *     if (glyph != noGlyph) glyphs.push_back({glyph, pen});
+ *     ...
+ *     GVNewText(realized.font, matrix, glyphs);
+ *
+ * It lives until PDFontUnrealize, or until its document closes. */
+#pragma once
+
+#include "fonts/realization/warnings.h"
+#include "fonts/records/widths.h"
+#include "platform/fonts/encoding.h"
+
+namespace tovk {
+
+inline constexpr int32_t noRealizedFont = -1;   /* the handle of a Type 3 font */
+inline constexpr uint32_t noGlyph = UINT32_MAX; /* a code that shows nothing */
+
+enum RealizedFlag : uint32_t {
+  kRealizedHasEncoding = 0x1,
+  kRealizedEmbedded = 0x2,
+  kRealizedRenamed = 0x4,     /* a substitute under another name */
+  kRealizedComposite = 0x8,   /* a CJK substitute made of several fonts */
+  kRealizedByCID = 0x20,      /* CIDs choose glyphs directly, or through the CIDToGIDMap */
+  kRealizedTaggedCopy = 0x80, /* an installed font under a name of the document's own */
+  kRealizedEmbeddedCMap = 0x200,
+  kRealizedDefault = 0x400,  /* nothing fitted */
+  kRealizedPiFont = 0x800,   /* ZapfDingbats, served by a font with Unicode glyph names */
+  kRealizedInstance = 0x1000 /* of a multiple-master font */
+};
+
+class PDRealizedFont : public BXAlloc {
+ public:
+  explicit PDRealizedFont(PDFont owner) : pdFont(owner), warnings(owner) {}
+
+  bool has(RealizedFlag flag) const { return (flags & flag) != 0; }
+
+  /* The glyph of `font` that shows a code, or noGlyph. */
+  uint32_t glyphOf(const ShownCode& code) {
+    if (code.cid < glyphs_.size() && glyphs_[code.cid] != notLookedUp) return glyphs_[code.cid];
+    return lookUpGlyph(code.cid);
+  }
+
+  const PDFont pdFont;
+  int32_t handle = 0; /* never given twice on a thread */
+  gv::FontRef font;
+  gv::EncodingRef encoding; /* from the PDFont's codes to glyphs; may be empty for a Type 0 font */
+  std::vector<float> designVector;
+  uint32_t flags = 0;
+  /* To imitate italics: x moves by -skew for each unit of height. It is negative for a slant to the right. */
+  float skew = 0;
+  uint8_t style = 0; /* the FontStyle that is asked of `font` beyond what was found under its name */
+  String name;       /* of the font that stands in, when that differs from the BaseFont */
+  std::optional<gv::Technology> matchTechnology; /* of the installed font inside a CJK substitute */
+  std::optional<GlyphNameTable> glyphNames;      /* see PDRealizedFontGlyphNames */
+  FontWarning warnings;
+
+ private:
+  static constexpr uint32_t notLookedUp = UINT32_MAX - 1;
+  uint32_t lookUpGlyph(uint16_t cid);
+
+  Vector<uint32_t> glyphs_; /* by CID or one-byte code */
+};
+
+/* Realizes the font if need be; null for a Type 3 font. It always finds a font, as long as the machine has
+ * one: problems are noted on the document. Raises bytesNotReady while the program has not arrived. */
+PDRealizedFont* realizedFontOf(PDFont font);
+
+/* Null for a handle that is not, or no longer, in use. */
+PDRealizedFont* PDRealizedFontLookup(int32_t handle);
+void PDRealizedFontRelease(int32_t handle);
+
+/* Plug-ins reach these through a table, so they have C linkage. */
+extern "C" {
+/* As realizedFontOf, but returns the handle, or noRealizedFont. */
+int32_t PDFontRealize(PDFont font);
+void PDFontUnrealize(PDFont font);
+BXBool PDFontIsRealized(PDFont font);
+}
+
+}  // namespace tovk

@@ -1,0 +1,47 @@
+/* What went wrong with the glyphs of one realized font, kept until it is reported. */
+#pragma once
+
+#include "fonts/records/font.h"
+
+namespace tovk {
+
+struct FontWarningItem {
+  enum Kind : uint32_t { other = 0, ofText = 1, ofInstance = 2, ofGenerator = 3 };
+  enum Flag : uint32_t { recoverable = 0x1, fontWide = 0x2, implementationLimit = 0x4 };
+
+  Kind kind = other;
+  uint32_t flags = 0;
+  uint32_t glyphID = 0;
+};
+
+/* The record that warning handlers get with kBXWarningFont. */
+struct FontWarningInfo {
+  struct Position {
+    uint32_t code;
+    float x, y;
+  };
+  uint32_t flags;
+  PDFont font;
+  uint32_t glyphID;
+  uint32_t count;
+  const Position* positions;
+};
+
+class FontWarning {
+ public:
+  explicit FontWarning(PDFont font) : font_(font) {}
+
+  void AddItem(const FontWarningItem& item) { items_.push_back(item); }
+  /* Notes the items on the document, unless all are recoverable. */
+  void ReportToDocument() const;
+  /* Tells the warning handlers of each item. */
+  void Report() const;
+  void Clear() { items_.clear(); }
+  bool empty() const { return items_.empty(); }
+
+ private:
+  PDFont font_;
+  Vector<FontWarningItem> items_;
+};
+
+}  // namespace tovk

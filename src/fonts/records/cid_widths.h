@@ -1,0 +1,49 @@
+/* The widths of a CIDFont: its W and W2 arrays, and the defaults DW and DW2. All in glyph units, 1000 to the
+ * em.
+ */
+#pragma once
+
+#include <optional>
+
+#include "support/memory.h"
+#include "tovk/pd/fonts.h"
+
+namespace tovk {
+
+/* CIDs with equal metrics. */
+struct CIDWidthRange {
+  uint16_t first, last;
+  float width;          /* of W2: the vertical displacement */
+  float vx = 0, vy = 0; /* the position vector of W2 */
+};
+
+struct CIDWidthTable {
+  Vector<CIDWidthRange> ranges; /* sorted; they do not overlap */
+  bool clamped = false;         /* a number lay outside -32768 to 32768 */
+
+  const CIDWidthRange* find(uint16_t cid) const;
+};
+
+/* Reads the array under `key`, W or W2; empty when there is none. A CID that is listed twice keeps its first
+ * metrics. Raises badFontWidths, or an error of the object layer, for a malformed array. */
+CIDWidthTable PDFontReadCIDWidths(KelObj cidFont, BXAtom key);
+
+struct DefaultVerticalMetrics {
+  float positionY = 880, displacement = -1000;
+};
+/* The defaults when there is no DW2; nothing when it is not an array of two elements. */
+std::optional<DefaultVerticalMetrics> PDFontReadDW2(KelObj cidFont);
+
+struct PDFontCIDWidths {
+  float defaultWidth = 1000;
+  DefaultVerticalMetrics dw2;
+  CIDWidthTable wTable, w2Table;
+};
+
+/* What is malformed is noted on the document and left at its default. */
+PDFontCIDWidths PDFontMakeCIDWidths(PDFont cidFont);
+
+float PDFontCIDWidth(const PDFontCIDWidths& widths, uint16_t cid);
+CIDWidthRange PDFontCIDVerticalMetrics(const PDFontCIDWidths& widths, uint16_t cid);
+
+}  // namespace tovk

@@ -1,0 +1,160 @@
+/* The record of one font dictionary, through which every layer measures, decodes and draws text.
+ *
+ * A record is built once and keeps its address until its document closes, so a PDFont is a plain pointer that
+ * needs no reference. What costs time (encoding, widths, metrics, the font program) is made on first use. The
+ * functions here do not check their font; the exported ones in tovk/pd/fonts.h do. */
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string_view>
+
+#include "fonts/error_codes.h"
+#include "support/atoms.h"
+#include "support/memory.h"
+#include "tovk/pd/fonts.h"
+
+namespace tovk {
+
+struct PDFontEncodingRec; /* fonts/encodings/encoding_record.h */
+class PDFontWidthsRec;    /* fonts/records/widths.h */
+struct PDFontDescInfo;    /* fonts/records/metrics.h */
+struct Type3Font;         /* fonts/records/type3.h */
+class PDRealizedFont;     /* fonts/realization/realized_font.h */
+
+enum FontFlag : uint32_t {
+  /* The encoding has no glyph for these codes, so text may use them as white space. */
+  kFontLacksReturn = 0x1,
+  kFontLacksLineFeed = 0x2,
+  kFontLacksSpace = 0x4,
+  kFontLacksTab = 0x20,
+  kFontLacksNull = 0x40,
+
+  kFontSubstitutionFailed = 0x8,
+  kFontProgramFailed = 0x200,
+  kFontProgramIgnored = 0x400,
+  kFontProgramRead = 0x800,
+  kFontEmptyBBox = 0x2000, /* a Type 3 font whose FontBBox is four zeros */
+  kFontKnownEmbedded = 0x10000,
+  kFontKnownNotEmbedded = 0x20000,
+  kFontFauxed = 0x40000,
+  kFontDefaultSubstitute = 0x80000
+};
+
+enum FontStyle : uint8_t { kFontItalic = 0x1, kFontBold = 0x2 };
+
+inline constexpr BXFixed unsetBBoxMarker = 0x7FFFFFFE; /* as the left edge of a Type 3 font's box */
+inline constexpr int32_t scriptNotDetermined = -2;
+
+}  // namespace tovk
+
+struct PDFontRec : tovk::BXAlloc {
+  PDFontRec(PDDoc owner, KelObj dictionary);
+  ~PDFontRec();
+  PDFontRec(const PDFontRec&) = delete;
+  PDFontRec& operator=(const PDFontRec&) = delete;
+
+  bool has(tovk::FontFlag flag) const { return (flags & flag) != 0; }
+  void set(tovk::FontFlag flag, bool on = true) { flags = on ? flags | flag : flags & ~uint32_t{flag}; }
+  bool isType0() const { return subtype == tovk::atoms::Type0; }
+  bool isType3() const { return subtype == tovk::atoms::Type3; }
+  bool isCIDFont() const {
+    return subtype == tovk::atoms::CIDFontType0 || subtype == tovk::atoms::CIDFontType2;
+  }
+  std::string_view name() const { return tovk::atomText(baseFont); }
+  /* The font that has the descriptor and the glyphs: the first descendant of a Type 0 font, else this one. */
+  PDFontRec& glyphFont() { return descendants.empty() ? *this : *descendants[0]; }
+
+  const PDDoc doc;
+  KelObj fontDict; /* the null object for a font made from a name alone */
+  uint32_t tableIndex = 0;
+  BXAtom subtype = tovk::atoms::Type1;
+  BXAtom baseFont = tovk::atoms::empty;
+  BXAtom cidSystemInfo = tovk::atoms::Unknown;
+  int32_t encodingIndex = kPDBuiltInEncoding;
+  int32_t charSet = kPDUnknownCharSet;
+  uint32_t flags = 0;
+  uint32_t descriptorFlags = 0; /* as the file has them */
+  uint8_t styleBits = 0;        /* FontStyle, from the name and the descriptor */
+  uint8_t realizedKind = 0;     /* FontStyle that realization adds to the font that it found */
+  uint8_t substitutionCode = 0;
+  int16_t wMode = 0; /* 1 for vertical writing */
+  int16_t missingWidth = 0;
+  uint16_t tempFontCode = 0;
+  BXFixedRect fontBBox = {}; /* in text space: 1 is the font size */
+  int32_t toUnicodeScript = tovk::scriptNotDetermined;
+  tovk::Vector<PDFont> descendants; /* CIDFonts of the same table */
+  tovk::String realizedName;
+
+  /* Made on first use. What the three plain pointers point to lives as long as the font table. */
+  const tovk::PDFontEncodingRec* encodingRec = nullptr;
+  const tovk::PDFontEncodingRec* toUnicodeRec = nullptr;
+  const tovk::PDFontWidthsRec* widthsRec = nullptr;
+  std::unique_ptr<tovk::PDFontDescInfo> descInfo;
+  std::unique_ptr<tovk::Type3Font> type3;
+  std::optional<tovk::Vector<uint16_t>> cidToGid; /* empty for the identity */
+  tovk::PDRealizedFont* realized = nullptr;       /* owned by the thread's table of realized fonts */
+};
+
+namespace tovk {
+
+/* Raises badParameter unless it is a font of one of the thread's open documents. */
+void PDFontValidate(PDFont font);
+PDFontRec& checked(PDFont font);
+
+inline PDDoc PDFontGetDoc(PDFont font) { return font->doc; }
+inline uint32_t PDFontGetTableIndex(PDFont font) { return font->tableIndex; }
+inline BXAtom PDFontGetBaseFontAtom(PDFont font) { return font->baseFont; }
+inline bool PDFontIsCIDFont(PDFont font) { return font->isCIDFont(); }
+inline int PDFontGetCodeBytes(PDFont font) { return font->isType0() || font->isCIDFont() ? 2 : 1; }
+/* Raises badParameter unless it is a Type 0 font with that many descendants. */
+PDFont PDFontGetDescendant(PDFont font, size_t index);
+
+/* Plug-ins reach these through a table, so they have C linkage. */
+extern "C" {
+int16_t PDFontGetWMode(PDFont font);
+uint8_t PDFontGetStyleBits(PDFont font);
+int16_t PDFontGetDescendantCount(PDFont font);
+}
+
+/* ---- The box, in text space ---- */
+
+inline BXFixedRect PDFontCopyBBox(PDFont font) { return font->fontBBox; }
+inline void PDFontSetBBox(PDFont font, const BXFixedRect& box) { font->fontBBox = box; }
+inline bool PDFontHasEmptyBBox(PDFont font) { return font->has(kFontEmptyBBox); }
+/* All zero while the box of a Type 3 font is not known. */
+FloatRect PDFontGetFloatBBox(PDFont font);
+
+/* ---- Entries of the dictionary ---- */
+
+/* That of the first descendant when a Type 0 font has none; the null object when there is no dictionary. */
+KelObj PDFontGetFontDescriptor(PDFont font);
+/* The Encoding when it is a name, else the empty atom. */
+BXAtom PDFontGetEncodingNameAtom(PDFont font);
+bool PDFontHasEmbeddedCMap(PDFont font);
+bool PDFontHasToUnicode(PDFont font);
+/* The Lang of the descriptor, or BXAtomNull. */
+BXAtom PDFontGetLangAtom(PDFont font);
+
+/* ---- The embedded program ---- */
+
+/* PDFontIsEmbedded, without the check of the font. */
+bool PDFontCheckEmbedded(PDFont font);
+/* While `ignored`, a Latin text font counts as not embedded. Returns the previous setting. */
+bool PDFontSetEmbeddedFlag(PDFont font, bool ignored);
+inline bool PDFontEmbeddedFlagIsSet(PDFont font) { return font->has(kFontProgramIgnored); }
+
+/* ---- Subsets ---- */
+
+/* Whether a name starts with six capitals and a plus sign. */
+bool hasSubsetTag(std::string_view name);
+std::string_view withoutSubsetTag(std::string_view name);
+/* The tagged name of a font dictionary, its descendant or its descriptor; BXAtomNull when none has a tag. */
+BXAtom PDFontDictFindSubsetTag(KelObj dictionary);
+inline bool PDFontDictHasSubsetTag(KelObj dictionary) {
+  return PDFontDictFindSubsetTag(dictionary) != BXAtomNull;
+}
+inline BXAtom PDFontGetSubsetNameAtom(PDFont font) { return PDFontDictFindSubsetTag(font->fontDict); }
+inline bool PDFontIsSubset(PDFont font) { return PDFontDictHasSubsetTag(font->fontDict); }
+
+}  // namespace tovk

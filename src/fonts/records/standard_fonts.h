@@ -1,0 +1,51 @@
+/* The 14 standard fonts, which a file may use without widths or a font descriptor. */
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string_view>
+
+#include "fonts/encodings/tables.h"
+#include "tovk/pd/fonts.h"
+
+namespace tovk {
+
+struct GlyphWidth {
+  std::string_view name;
+  int16_t width;
+};
+
+/* Lengths are in glyph units. */
+struct StandardFont {
+  std::string_view name;
+  uint32_t flags;
+  struct {
+    int16_t left, bottom, right, top;
+  } box;
+  int16_t stemV, stemH, capHeight, xHeight, ascent, descent, italicAngle;
+  NamedEncoding encoding;             /* its own */
+  std::span<const GlyphWidth> widths; /* sorted by name */
+
+  /* Nothing for a glyph that the font lacks. */
+  std::optional<int16_t> width(std::string_view glyphName) const;
+  bool isLatin() const { return encoding == NamedEncoding::standard; }
+};
+
+/* Times, Helvetica and Courier, each regular, bold, italic and bold italic; then Symbol and ZapfDingbats. */
+std::span<const StandardFont> standardFonts();
+
+/* By one of the 14 names; null for any other. */
+const StandardFont* findStandardFont(std::string_view name);
+/* Also by the names of Arial, TimesNewRoman and CourierNew, with ",Bold", ",Italic" or ",BoldItalic". */
+const StandardFont* findStandardFontOrAlias(std::string_view name);
+/* The position in standardFonts(), or -1. */
+int PDFontGetBase14Index(BXAtom name);
+
+PDFontMetrics metricsOf(const StandardFont& font);
+
+/* For plug-ins: the metrics, with the box in plain integers, and 256 widths by PDFDocEncoding code (for
+ * Symbol and ZapfDingbats by their own codes). Raises badParameter for a name that findStandardFontOrAlias
+ * lacks. */
+extern "C" void PDGetBase14Metrics(const char* name, PDFontMetrics* metrics, int16_t* widths);
+
+}  // namespace tovk

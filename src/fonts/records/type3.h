@@ -1,0 +1,66 @@
+/* What a document keeps of a Type 3 font: its compiled glyph procedures. The content interpreter makes them;
+ * here they are only owned, and dropped when the fonts of a document outgrow their budget or memory runs
+ * short.
+ */
+#pragma once
+
+#include <bitset>
+
+#include "fonts/records/font.h"
+
+namespace tovk {
+
+/* The interpreter derives its record from this. */
+struct Type3Glyphs : BXAlloc {
+  virtual ~Type3Glyphs() = default;
+  /* About how much memory it holds. */
+  virtual size_t byteCount() const = 0;
+};
+
+struct Type3Font : BXAlloc {
+  std::unique_ptr<Type3Glyphs> glyphs; /* null until they are compiled, and after they were dropped */
+  bool unusable = false;               /* a glyph procedure failed: the font shows nothing */
+  int lockCount = 0;                   /* above 0 the glyphs are not dropped */
+  uint64_t lastUse = 0;
+};
+
+/* Keeps the glyphs of a font for as long as it lives. */
+class Type3Lock {
+ public:
+  explicit Type3Lock(Type3Font& font) : font_(font) { ++font_.lockCount; }
+  ~Type3Lock() { --font_.lockCount; }
+  Type3Lock(const Type3Lock&) = delete;
+  Type3Lock& operator=(const Type3Lock&) = delete;
+
+  Type3Font* operator->() const { return &font_; }
+  Type3Font& operator*() const { return font_; }
+
+ private:
+  Type3Font& font_;
+};
+
+/* The record of a Type 3 font, locked. When it has no glyphs, those of the fonts that were used longest ago
+ * may be dropped to make room. */
+Type3Lock PDFontAcquireType3Font(PDFont font);
+
+/* Both return whether anything was dropped. Locked fonts keep their glyphs. */
+bool PDFontPurgeType3GlyphCache(PDFont font);
+bool PDDocPurgeType3GlyphCaches(PDDoc doc);
+
+/* The FontMatrix, not rounded. Raises badType3Font when it is missing or short. */
+FloatMatrix type3FontMatrix(PDFont font);
+
+/* Which codes of each Type 3 font a page shows, so that printing sends only those fonts. */
+class PageT3Usage : public BXAlloc {
+ public:
+  using Codes = std::bitset<256>;
+
+  /* By the font's `tableIndex`; null when the page does not use the font. */
+  const Codes* Find(uint32_t fontIndex) const;
+  void AddCodes(uint32_t fontIndex, std::string_view codes);
+
+ private:
+  Map<uint32_t, Codes> records_;
+};
+
+}  // namespace tovk

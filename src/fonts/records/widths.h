@@ -1,0 +1,112 @@
+/* The advance of every character code of a font. One pass over a string gives its codes, their CIDs and their
+ * widths, and allocates nothing:
+ *
+ *     const PDFontWidthsRec& widths = PDFontFindOrMakeWidthsRec(font);
+ *     while (!text.empty()) {
+ *       const ShownCode code = widths.next(text);
+ *       pen += code.width;
+ *     }
+ *
+ * Lengths are in text space: 1 is the font size. A record lives until the font's document closes. */
+#pragma once
+
+#include <array>
+
+#include "fonts/codes/code_reader.h"
+#include "fonts/records/cid_widths.h"
+#include "fonts/records/font.h"
+
+namespace tovk {
+
+struct ShownCode {
+  uint32_t code = 0;       /* its bytes as a number */
+  uint16_t cid = 0;        /* in a simple font the code again */
+  uint8_t length = 1;      /* in bytes */
+  uint8_t descendant = 0;  /* the CIDFont of a Type 0 font that shows it */
+  float width = 0;         /* along the writing direction: negative in vertical writing */
+  BXRealPoint origin = {}; /* the position vector of vertical writing; zero in horizontal writing */
+
+  /* Word spacing applies to it. */
+  bool isSpace() const { return code == ' ' && length == 1; }
+};
+
+/* What the text state adds to a glyph's width, already divided by the font size. */
+struct TextSpacing {
+  float character = 0, word = 0;
+
+  float advanceOf(const ShownCode& code) const {
+    return code.width + character + (code.isSpace() ? word : 0);
+  }
+};
+
+struct PDFontSimpleWidths {
+  int firstCode = 0, lastCode = 255; /* the range that the dictionary gives */
+  std::array<float, 256> widths = {};
+};
+
+struct PDFontWidthsProcs;
+
+class PDFontWidthsRec : public BXAlloc {
+ public:
+  explicit PDFontWidthsRec(PDFont font);
+
+  /* Takes the next code off `text`, which is not empty. Raises badCMap for a code that selects no CID. */
+  ShownCode next(std::string_view& text) const {
+    if (!cidFonts_.empty()) return nextComposite(text, vertical_);
+    const auto byte = static_cast<uint8_t>(text[0]);
+    text.remove_prefix(1);
+    return {.code = byte, .cid = byte, .width = simple_.widths[byte]};
+  }
+  /* The same with the horizontal width, also in a vertical font. */
+  ShownCode nextHorizontal(std::string_view& text) const {
+    return vertical_ ? nextComposite(text, false) : next(text);
+  }
+  /* How far a whole string moves the pen. */
+  float advance(std::string_view text, TextSpacing spacing = {}) const;
+
+  bool isVertical() const { return vertical_; }
+  const PDCodeReader& reader() const { return reader_; }
+  const PDFontSimpleWidths& simple() const { return simple_; }          /* zeros for a Type 0 font */
+  const Vector<PDFontCIDWidths>& cidFonts() const { return cidFonts_; } /* empty for any other */
+
+ private:
+  ShownCode nextComposite(std::string_view& text, bool vertical) const;
+
+  const PDFontWidthsProcs* procs_; /* first: plug-ins call through it */
+  PDCodeReader reader_;
+  bool vertical_ = false;
+  Vector<PDFontCIDWidths> cidFonts_;
+  PDFontSimpleWidths simple_;
+};
+
+/* Builds the font's record. Unusable widths are noted on the document and replaced by those of Helvetica.
+ * Raises what PDFontAcquireEncodingRec raises for a Type 0 font, and bytesNotReady; the next call then tries
+ * again. */
+const PDFontWidthsRec& PDFontNewWidthsRec(PDFont font);
+inline const PDFontWidthsRec& PDFontFindOrMakeWidthsRec(PDFont font) {
+  return font->widthsRec ? *font->widthsRec : PDFontNewWidthsRec(font);
+}
+
+/* The glyph index of a CID of a Type 0 font, by the CIDToGIDMap of its CIDFont. */
+uint16_t PDFontCIDToGID(PDFont font, uint16_t cid);
+
+/* ---- For plug-ins ---- */
+
+/* The first word of a widths record points to this table. Each "next" procedure reads one code at `*text`,
+ * and advances `*text` and `*length` past it. */
+struct PDFontWidthsProcs {
+  using Record = const PDFontWidthsRec*;
+  int32_t (*glyphUnitWidth)(Record record, const uint8_t** text, int32_t* length);
+  BXFixed (*nextWidth)(Record record, const uint8_t** text, int32_t* length);
+  float (*nextWidthFloat)(Record record, const uint8_t** text, int32_t* length);
+  float (*nextHorizontalWidthFloat)(Record record, const uint8_t** text, int32_t* length);
+  BXFixed (*nextWidthWithVector)(Record record, const uint8_t** text, int32_t* length, BXFixed* width,
+                                 BXFixedPoint* vector);
+  float (*nextWidthWithVectorFloat)(Record record, const uint8_t** text, int32_t* length, float* width,
+                                    BXRealPoint* vector);
+  void (*release)(Record record);
+};
+extern const PDFontWidthsProcs widthsProcsForPlugIns;
+extern "C" const PDFontWidthsRec* PDFontAcquireWidthsRec(PDFont font);
+
+}  // namespace tovk
