@@ -11,6 +11,10 @@
 #ifndef TOVK_PD_H
 #define TOVK_PD_H
 
+#include "tovk/pd/actions.h"
+#include "tovk/pd/annotation_handlers.h"
+#include "tovk/pd/annotations.h"
+#include "tovk/pd/color_value.h"
 #include "tovk/pd/destinations.h"
 #include "tovk/pd/documents.h"
 #include "tovk/pd/events.h"

@@ -36,7 +36,6 @@ uint8_t familyBit(int32_t family) { return family == 1 || family == 3 || family 
 
 uint16_t PDPrefGetDDR() { return preferences().deviceDependentRendering; }
 uint16_t PDPrefGetSecondDrawOption() { return preferences().secondDrawOption; }
-BXBool PDPrefGetDrawPlacedAppearance() { return preferences().drawPlacedAppearance; }
 BXBool PDPrefGetRaiseContentErrors() { return preferences().raiseContentErrors; }
 float PDPrefGetBlendingGamma() { return preferences().blendingGamma; }
 BXBool PDPrefGetLargeImages() { return preferences().largeImages; }

@@ -4,15 +4,10 @@
 
 #include "support/atoms.h"
 #include "support/memory.h"
+#include "tovk/pd/color_value.h"
 #include "tovk/pd/types.h"
 
 namespace tovk {
-
-/* A color of an annotation, a bookmark or rich text: 0 gray, 1 RGB, 2 CMYK. */
-struct PDColorValueRec {
-  int16_t space = 0;
-  BXFixed components[4] = {};
-};
 
 struct PDPreferences {
   uint16_t greekLevel = 0;
@@ -21,13 +16,12 @@ struct PDPreferences {
   bool secondDrawOption = false;
   float annotZoomFactor = 1.0f;
   Set<BXAtom> annotsNotDrawn;
-  bool drawPlacedAppearance = false;
   bool raiseContentErrors = false;
 
   struct ReplacedColors {
     bool on = false;
     uint16_t optionA = 0, optionB = 0;
-    PDColorValueRec page, foreground;
+    PDColorValueRec page = {}, foreground = {};
   } replaced;
 
   void* blendingColorSpace = nullptr;
@@ -80,7 +74,7 @@ void PDPrefSetPageArea(int32_t area, BXAtom box);
 
 uint16_t PDPrefGetDDR();
 uint16_t PDPrefGetSecondDrawOption();
-BXBool PDPrefGetDrawPlacedAppearance();
+inline BXBool PDPrefGetDrawPlacedAppearance() { return PDPrefGetAnnotSequenceNumbers(); }
 BXBool PDPrefGetRaiseContentErrors();
 BXBool PDPrefGetReplaceColors(uint16_t* optionA, uint16_t* optionB, PDColorValueRec* colorA,
                               PDColorValueRec* colorB);

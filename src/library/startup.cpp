@@ -20,6 +20,7 @@
 #include "frame/extensions.h"
 #include "frame/function_tables.h"
 #include "frame/start_record.h"
+#include "interactive/state.h"
 #include "objects/document.h"
 #include "platform/color/engine.h"
 #include "platform/fonts/interfaces.h"
@@ -111,10 +112,12 @@ constexpr Step steps[] = {
     {"no temporary files on disk while starting", [] { BXSetTempFileSys(BXGetRamFileSys()); }, [] {}},
     {"objects", KelInit, KelTerm},
     {"documents", PDLayerInit, PDLayerTerm},
+    {"annotations and actions", interactiveStart, interactiveStop},
     {"linearized files", useLinearizedReader, [] {}},
     {"fonts", fontsStart, fontsStop},
     {"glyph shapes", graphics::GlyphCache::start, graphics::GlyphCache::stop}, /* of the fonts above */
     {"plug-ins", loadPlugIns, unloadPlugIns},
+    {"handlers, which plug-ins may own", [] {}, destroyInteractiveHandlers},
     {"open documents, which may need plug-ins to close", [] {}, PDDocCloseAll},
     {"private tables", [] { serveTables(kAfterPlugIns); }, [] { withdrawTables(kAfterPlugIns); }},
     {"temporary files", [] { BXSetTempFileSys(BXGetDefaultFileSys()); }, [] {}},

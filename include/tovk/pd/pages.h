@@ -40,6 +40,10 @@ TOVK_API void PDPageSetRotate(PDPage page, int32_t degrees);
 TOVK_API float PDPageGetUserUnitSize(PDPage page);
 TOVK_API void PDPageSetUserUnitSize(PDPage page, float size);
 TOVK_API void PDPageSetKelGroup(PDPage page, KelObj group);
+/* From default user space to the rotated page, with the origin at the lower-left corner of its crop box. */
+TOVK_API void PDPageGetDefaultMatrix(PDPage page, BXFixedMatrix* matrix);
+/* The same with the origin at the upper-left corner and y growing downward, as in a bitmap. */
+TOVK_API void PDPageGetFlippedMatrix(PDPage page, BXFixedMatrix* matrix);
 
 /* ---- Page resources and contents ---- */
 

@@ -1,0 +1,87 @@
+/* Actions: what happens when a link or a bookmark is clicked.
+ *
+ * A PDAction is a dictionary with an S entry, or a bare destination (an array, a name or a string), which
+ * counts as a GoTo action. It belongs to its document and is never released. */
+#ifndef TOVK_PD_ACTIONS_H
+#define TOVK_PD_ACTIONS_H
+
+#include "tovk/pd/types.h"
+
+typedef KelObj PDAction;
+
+/* A new indirect action of the subtype, such as URI, for the caller to fill. */
+TOVK_API PDAction PDActionNew(PDDoc doc, BXAtom subtype);
+/* A GoTo action when `destDoc` is `doc`, else a GoToR action that names the file of `destDoc`. Raises
+ * kBXErrNotPermitted when `doc` may not be modified. */
+TOVK_API PDAction PDActionNewFromDest(PDDoc doc, PDViewDest dest, PDDoc destDoc);
+/* A new action whose F entry is the file specification. */
+TOVK_API PDAction PDActionNewFromFileSpec(PDDoc doc, BXAtom subtype, PDFileSpec file);
+/* Destroys the action's object; references to it then read as the null object. */
+TOVK_API void PDActionDestroy(PDAction action);
+
+/* Takes any object. */
+TOVK_API BXBool PDActionIsValid(PDAction action);
+/* Whether both are the same object. */
+TOVK_API BXBool PDActionEqual(PDAction action, PDAction other);
+/* The null object when the action is not valid. */
+TOVK_API KelObj PDActionGetKelObj(PDAction action);
+/* Raises kBXErrBadAction when the object is not a valid action. */
+TOVK_API PDAction PDActionFromKelObj(KelObj obj);
+/* BXAtomNull for what is no action. */
+TOVK_API BXAtom PDActionGetSubtype(PDAction action);
+/* The D entry, or the bare destination itself. PDViewDestResolve looks up a named one. */
+TOVK_API PDViewDest PDActionGetDest(PDAction action);
+/* The F entry; the null object when there is none. */
+TOVK_API PDFileSpec PDActionGetFileSpec(PDAction action);
+
+/* ---- Copy and paste ----
+ * An action travels with those that follow it by Next. The library has handlers for GoTo, GoToR, GoToE, URI,
+ * Named, Hide, Launch, Thread and SetOCGState. */
+
+typedef struct PDActionClipboardData PDActionClipboardData;
+
+/* Whether the document allows copying and each action of the chain has a handler that agrees. */
+TOVK_API BXBool PDActionCanCopy(PDAction action);
+/* Copies the chain up to the first action without a handler. The copy outlives the document; free it with
+ * PDActionDestroyClipboardData. NULL when the action is not valid. */
+TOVK_API PDActionClipboardData* PDActionCopy(PDAction action);
+/* Whether `doc` may be modified, the copy is complete, and each of its actions fits `doc`. */
+TOVK_API BXBool PDActionCanPaste(PDDoc doc, PDActionClipboardData* data);
+/* Makes the actions in `doc`, as one linear chain, and returns the first. Raises kBXErrCannotPaste for NULL,
+ * when `doc` may not be modified, and for a destination on a page that `doc` does not have. */
+TOVK_API PDAction PDActionPaste(PDDoc doc, PDActionClipboardData* data);
+/* NULL is ignored. */
+TOVK_API void PDActionDestroyClipboardData(PDActionClipboardData* data);
+
+/* Copies and pastes one subtype. Every procedure but GetType may be NULL; `data` is what Copy returned. */
+typedef struct PDActionHandler PDActionHandler;
+struct PDActionHandler {
+  uint32_t size; /* sizeof(PDActionHandler) */
+  void* clientData;
+  BXAtom (*GetType)(PDActionHandler* handler);
+  BXBool (*CanCopy)(PDActionHandler* handler, PDAction action);
+  void* (*Copy)(PDActionHandler* handler, PDAction action);
+  BXBool (*CanPaste)(PDActionHandler* handler, PDDoc doc, void* data);
+  PDAction (*Paste)(PDActionHandler* handler, PDDoc doc, void* data);
+  void (*DestroyData)(PDActionHandler* handler, void* data);
+  void (*Destroy)(PDActionHandler* handler); /* when it is replaced, or the library stops on the thread */
+};
+
+/* Registers it for the calling thread, in place of an earlier handler of the subtype. The record stays the
+ * caller's and must stay valid. NULL and a record without GetType are ignored. */
+TOVK_API void PDRegisterActionHandler(PDActionHandler* handler);
+
+/* ---- Web addresses ---- */
+
+/* The address is valid during the call. Return 0 to stop. */
+typedef BXBool (*PDURLProc)(const char* address, int32_t length, void* clientData);
+typedef BXBool (*PDURLRichProc)(int32_t page, PDAnnot annot, const char* address, int32_t length,
+                                void* clientData);
+
+/* Reports the URI actions of all annotations in page order, each action once. A relative address is joined to
+ * the document's base address. Returns 0 when the procedure stopped it. */
+TOVK_API BXBool PDDocEnumURL(PDDoc doc, PDURLProc procedure, void* clientData);
+/* The same with the place of each address; an action that annotations share is reported for each of them. */
+TOVK_API BXBool PDDocEnumURLRich(PDDoc doc, PDURLRichProc procedure, void* clientData);
+
+#endif

@@ -1,0 +1,123 @@
+/* Annotations: the notes, links and other marks on a page.
+ *
+ *     BXFixedRect rect = {72 << 16, 720 << 16, 96 << 16, 696 << 16};
+ *     PDAnnot note = PDPageAddNewAnnot(page, kPDAfterLast, BXAtomFromString("Text"), &rect);
+ *     PDTextAnnotSetContents(note, "Check this", 10);
+ *
+ * A PDAnnot is the annotation's dictionary: it belongs to the document and is never released. Functions that
+ * take one raise kBXErrBadAnnotation when it is no dictionary, unless they say otherwise. Setters send
+ * AnnotWillChange and AnnotDidChange, and ask for no permission. A pop-up has its parent's title, contents,
+ * date and color. */
+#ifndef TOVK_PD_ANNOTATIONS_H
+#define TOVK_PD_ANNOTATIONS_H
+
+#include "tovk/pd/actions.h"
+#include "tovk/pd/color_value.h"
+
+/* ---- The annotations of a page ---- */
+
+/* Places in a list, beside "after the element with this index". */
+enum { kPDBeforeFirst = -1, kPDAfterLast = -2 };
+
+/* The length of the page's Annots array, or 0. Elements that are no annotations count too. */
+TOVK_API int32_t PDPageGetNumAnnots(PDPage page);
+/* The element at `index`, from 0 and unchecked: test it with PDAnnotIsValid. */
+TOVK_API PDAnnot PDPageGetAnnot(PDPage page, int32_t index);
+/* -1 when the annotation is not on the page. */
+TOVK_API int32_t PDPageGetAnnotIndex(PDPage page, PDAnnot annot);
+/* The annotation's rank, from 1, among those whose handler gives them kPDAnnotTakesSequenceNumber. -1 when it
+ * has none. Never raises. */
+TOVK_API int32_t PDPageGetAnnotSequence(PDPage page, PDAnnot annot);
+/* Makes an annotation in the page's document. PDPageAddAnnot puts it on the page. */
+TOVK_API PDAnnot PDPageCreateAnnot(PDPage page, BXAtom subtype, const BXFixedRect* rect);
+/* Inserts it after the index `addAfter`, or at kPDBeforeFirst or kPDAfterLast. It replaces an annotation of
+ * the page that has the same NM. */
+TOVK_API void PDPageAddAnnot(PDPage page, int32_t addAfter, PDAnnot annot);
+/* PDPageCreateAnnot, then PDPageAddAnnot. */
+TOVK_API PDAnnot PDPageAddNewAnnot(PDPage page, int32_t addAfter, BXAtom subtype, const BXFixedRect* rect);
+/* Takes the element at `index` off the page, without destroying it. It and its replies lose their IRT. */
+TOVK_API void PDPageRemoveAnnot(PDPage page, int32_t index);
+
+/* ---- Any annotation ---- */
+
+enum {
+  kPDAnnotInvisible = 0x1,
+  kPDAnnotHidden = 0x2,
+  kPDAnnotPrint = 0x4,
+  kPDAnnotNoZoom = 0x8,
+  kPDAnnotNoRotate = 0x10,
+  kPDAnnotNoView = 0x20,
+  kPDAnnotReadOnly = 0x40,
+  kPDAnnotLocked = 0x80,
+  kPDAnnotToggleNoView = 0x100
+};
+
+/* Whether the object is a dictionary with a Rect. Takes any object. */
+TOVK_API BXBool PDAnnotIsValid(PDAnnot annot);
+/* The dictionary; the null object when the annotation is not valid. */
+TOVK_API KelObj PDAnnotGetKelObj(PDAnnot annot);
+/* Raises kBXErrBadAnnotation when the object is not a valid annotation. */
+TOVK_API PDAnnot PDAnnotFromKelObj(KelObj obj);
+/* Whether both are the same object. */
+TOVK_API BXBool PDAnnotEqual(PDAnnot annot, PDAnnot other);
+/* BXAtomNull when Subtype is missing or no name. */
+TOVK_API BXAtom PDAnnotGetSubtype(PDAnnot annot);
+
+/* Call these around a change that you make to the entry `key` yourself. They never raise. */
+TOVK_API void PDAnnotNotifyWillChange(PDAnnot annot, BXAtom key);
+TOVK_API void PDAnnotNotifyDidChange(PDAnnot annot, BXAtom key, BXErrorCode error);
+
+/* The rectangle in default user space. It is returned normalized. */
+TOVK_API void PDAnnotGetRect(PDAnnot annot, BXFixedRect* rect);
+TOVK_API void PDAnnotSetRect(PDAnnot annot, const BXFixedRect* rect);
+/* kPDAnnotHidden and the other flags above. */
+TOVK_API uint32_t PDAnnotGetFlags(PDAnnot annot);
+TOVK_API void PDAnnotSetFlags(PDAnnot annot, uint32_t flags);
+/* The color as RGB. Without one, returns 0 and the default: light yellow for notes, else black. */
+TOVK_API BXBool PDAnnotGetColor(PDAnnot annot, PDColorValue color);
+/* Raises kBXErrColorNotRGB for another space. The default color removes the entry. */
+TOVK_API void PDAnnotSetColor(PDAnnot annot, const PDColorValueRec* color);
+/* Copies at most `size` - 1 bytes of PDF text and a zero, and returns the number of bytes copied. With a NULL
+ * buffer, returns the whole length. */
+TOVK_API int32_t PDAnnotGetTitle(PDAnnot annot, char* buffer, int32_t size);
+/* NULL or an empty title removes it. */
+TOVK_API void PDAnnotSetTitle(PDAnnot annot, const char* title, int32_t length);
+/* The date of the last change. Returns 0 when it is no PDF date, or when there is none: then `date` is not
+ * touched. */
+TOVK_API BXBool PDAnnotGetDate(PDAnnot annot, BXTimeRec* date);
+/* NULL removes the date. */
+TOVK_API void PDAnnotSetDate(PDAnnot annot, const BXTimeRec* date);
+
+/* ---- Notes ---- */
+
+/* As PDAnnotGetTitle; the rest of the buffer is filled with zeros. */
+TOVK_API int32_t PDTextAnnotGetContents(PDAnnot annot, char* buffer, int32_t size);
+/* Takes PDF text, and sets the date to now. */
+TOVK_API void PDTextAnnotSetContents(PDAnnot annot, const char* contents, int32_t length);
+/* Whether the note is shown open. Changing that does not mark the document as modified. */
+TOVK_API BXBool PDTextAnnotIsOpen(PDAnnot annot);
+TOVK_API void PDTextAnnotSetOpen(PDAnnot annot, BXBool open);
+
+/* ---- Links ---- */
+
+enum { kPDAnnotMaxDashes = 10 };
+
+typedef struct PDLinkAnnotBorder {
+  int32_t hCornerRadius, vCornerRadius; /* read as 0, and not written */
+  int32_t width;                        /* in points; 0: no border */
+  int32_t dashCount;                    /* 0: solid */
+  BXFixed dashes[kPDAnnotMaxDashes];
+} PDLinkAnnotBorder;
+
+/* Reads BS, or else Border; the default is a solid line of width 1. */
+TOVK_API void PDLinkAnnotGetBorder(PDAnnot annot, PDLinkAnnotBorder* border);
+/* Writes both Border and BS. */
+TOVK_API void PDLinkAnnotSetBorder(PDAnnot annot, const PDLinkAnnotBorder* border);
+/* The link's destination, or else its action; the null object when it has neither. */
+TOVK_API PDAction PDLinkAnnotGetAction(PDAnnot annot);
+/* Takes an action, a destination or the null object; raises kBXErrBadAction for anything else. */
+TOVK_API void PDLinkAnnotSetAction(PDAnnot annot, PDAction action);
+/* Removes the action and the destination. */
+TOVK_API void PDLinkAnnotRemoveAction(PDAnnot annot);
+
+#endif

@@ -1,0 +1,59 @@
+/* Annotations, for the rest of the library: the check that every operation makes, the notifications around
+ * every change, and tests that drawing and printing use. */
+#pragma once
+
+#include "interactive/entries.h"
+#include "support/memory.h"
+#include "support/notifications.h"
+#include "tovk/pd/annotation_handlers.h"
+#include "tovk/pd/annotations.h"
+
+namespace tovk {
+
+/* Returns its argument; raises badAnnotation unless that is a dictionary. */
+PDAnnot checkedAnnot(PDAnnot annot);
+
+/* Runs `change` between AnnotWillChange and AnnotDidChange. The second is sent after a failure too, with the
+ * error, which is then raised. */
+template <class F>
+void changeAnnot(PDAnnot annot, BXAtom key, F&& change) {
+  BXNotifyAnnotWillChange(annot, key);
+  const BXErrorCode error = attempt(change);
+  BXNotifyAnnotDidChange(annot, key, error);
+  require(!error, error);
+}
+
+/* The parent of a pop-up; any other annotation itself. Plug-ins reach it through a table: C linkage. */
+extern "C" PDAnnot PDAnnotPopupOwner(PDAnnot annot);
+bool PDAnnotIsPopupWithParent(PDAnnot annot);
+
+/* False for what is no valid annotation. */
+bool PDAnnotIsWidget(PDAnnot annot);
+bool PDAnnotIsScreen(PDAnnot annot);
+bool PDAnnotIsTrapNetOrPrinterMark(PDAnnot annot);
+/* Raises for what is no dictionary. */
+bool PDAnnotIsTypewriter(PDAnnot annot);
+
+/* As PDAnnotGetDate. */
+bool PDAnnotGetCreationDate(PDAnnot annot, BXTimeRec* date);
+/* How a link shows that it is clicked: N, I, O or P. */
+BXAtom PDAnnotGetHighlightMode(PDAnnot annot);
+void PDAnnotSetHighlightMode(PDAnnot annot, BXAtom mode);
+
+/* The annotations of a page for one drawing of it. They are read when a reply first asks. */
+class PageAnnotSet {
+ public:
+  explicit PageAnnotSet(PDPage page) : page_(page) {}
+  bool contains(PDAnnot annot);
+
+ private:
+  PDPage page_;
+  bool read_ = false;
+  HashSet<uint64_t> identities_;
+};
+
+/* The other annotation of the page that this one replies to, or the null object. A member of a group is no
+ * reply. Changes no object. */
+PDAnnot PDAnnotInfoLookup(PageAnnotSet& page, PDAnnot annot);
+
+}  // namespace tovk

@@ -1,0 +1,47 @@
+/* What plug-ins get in place of some functions: the same, after asking whether the document allows it. The
+ * first table of "PDModel" holds them (library/tables/pd_model.def). */
+#include "document/document.h"
+#include "tovk/pd/annotations.h"
+
+using namespace tovk;
+
+namespace {
+
+void requireForDoc(PDDoc doc, int32_t object, int32_t operation) {
+  edge([&] { PDDocRequirePerm(&checked(doc), object, operation); });
+}
+
+void requireForAnnots(PDPage page, int32_t operation) {
+  requireForDoc(PDPageGetDoc(page), kPDPermObjAnnotation, operation);
+}
+
+}  // namespace
+
+extern "C" {
+
+PDAction PDActionNewChecked(PDDoc doc, BXAtom subtype) {
+  requireForDoc(doc, kPDPermObjDocument, kPDPermOprModify);
+  return PDActionNew(doc, subtype);
+}
+
+PDAnnot PDPageCreateAnnotChecked(PDPage page, BXAtom subtype, const BXFixedRect* rect) {
+  requireForAnnots(page, kPDPermOprCreate);
+  return PDPageCreateAnnot(page, subtype, rect);
+}
+
+PDAnnot PDPageAddNewAnnotChecked(PDPage page, int32_t addAfter, BXAtom subtype, const BXFixedRect* rect) {
+  requireForAnnots(page, kPDPermOprCreate);
+  return PDPageAddNewAnnot(page, addAfter, subtype, rect);
+}
+
+void PDPageAddAnnotChecked(PDPage page, int32_t addAfter, PDAnnot annot) {
+  requireForAnnots(page, kPDPermOprCreate);
+  PDPageAddAnnot(page, addAfter, annot);
+}
+
+void PDPageRemoveAnnotChecked(PDPage page, int32_t index) {
+  requireForAnnots(page, kPDPermOprDelete);
+  PDPageRemoveAnnot(page, index);
+}
+
+}  // extern "C"

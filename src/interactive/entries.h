@@ -1,0 +1,70 @@
+/* Reading and writing the dictionary entries that annotations, actions and bookmarks have in common. */
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+#include "interactive/error_codes.h"
+#include "objects/type_tests.h"
+#include "support/atoms.h"
+#include "tovk/pd/color_value.h"
+
+namespace tovk {
+
+/* Each stores a new direct value. */
+void putName(KelObj dict, BXAtom key, BXAtom name);
+void putString(KelObj dict, BXAtom key, std::string_view bytes);
+void putInteger(KelObj dict, BXAtom key, int32_t value);
+void putBoolean(KelObj dict, BXAtom key, bool value);
+
+/* A client's pointer and length. Raises for a negative length, and for a null pointer with a positive one. */
+std::string_view clientBytes(const char* bytes, int32_t length);
+
+/* Turns kPDAfterLast, kPDBeforeFirst or an index to insert after into the index of the new element. */
+int32_t insertionIndex(KelObj array, int32_t addAfter);
+/* The array under `key`, which replaces anything else there. */
+KelObj ensureArray(KelObj dict, BXAtom key, bool indirect);
+
+inline constexpr PDColorValueRec rgbBlack = {kPDDeviceRGB, {}};
+
+/* The C entry as RGB; empty unless it is an array of 1, 3 or 4 numbers. */
+std::optional<PDColorValueRec> colorEntry(KelObj dict);
+/* Stores C as a new array, since an old one may be shared or have another length. */
+void putColorEntry(KelObj dict, const PDColorValueRec& rgb);
+/* Raises for a null color and for one that is not RGB. */
+const PDColorValueRec& checkedRGB(const PDColorValueRec* color);
+/* Whether no component differs by more than 1/256. */
+bool looksTheSame(const PDColorValueRec& a, const PDColorValueRec& b);
+
+/* What is changed while it lives does not mark the document as modified. */
+class KeepModifiedFlag {
+ public:
+  explicit KeepModifiedFlag(KelDoc doc);
+  ~KeepModifiedFlag();
+  KeepModifiedFlag(const KeepModifiedFlag&) = delete;
+  KeepModifiedFlag& operator=(const KeepModifiedFlag&) = delete;
+
+ private:
+  KelDoc doc_;
+  bool modified_;
+};
+
+/* Raises `code` when the thread wants errors as they are, as it does while a file arrives in pieces. */
+void raiseIfOriginalErrorsWanted(BXErrorCode code);
+
+/* The result of `read`, or `fallback` when that raises. */
+template <class T, class F>
+T readOr(T fallback, F&& read) {
+  raiseIfOriginalErrorsWanted(attempt([&] { fallback = read(); }));
+  return fallback;
+}
+
+/* Runs `body`, and raises `code` in place of its errors. */
+template <class F>
+void reportErrorsAs(BXErrorCode code, F&& body) {
+  const BXErrorCode original = attempt(body);
+  raiseIfOriginalErrorsWanted(original);
+  require(!original, code);
+}
+
+}  // namespace tovk

@@ -1,0 +1,57 @@
+/* The registered handlers of actions or of annotations: at most one for each subtype. */
+#pragma once
+
+#include <algorithm>
+
+#include "frame/extensions.h"
+#include "support/errors.h"
+#include "support/memory.h"
+
+/* Whether a handler, which may be null or shorter than ours, has this procedure. */
+#define TOVK_HAS_PROC(handler, procedure) \
+  ((handler) && TOVK_HAS_FIELD(handler, procedure) && (handler)->procedure)
+
+namespace tovk {
+
+/* The records stay their owners'. */
+template <class Handler>
+class HandlerList {
+ public:
+  Handler* find(BXAtom subtype) const {
+    for (size_t i = 0; i < entries_.size(); ++i) { /* by index: GetType may register */
+      Handler* handler = entries_[i].handler;
+      if (handler->GetType(handler) == subtype) return handler;
+    }
+    return nullptr;
+  }
+
+  /* Returns the record that it replaces, or null. A record without GetType is ignored. */
+  Handler* add(Handler* handler) {
+    if (!TOVK_HAS_PROC(handler, GetType)) return nullptr;
+    Handler* replaced = find(handler->GetType(handler));
+    entries_.reserve(entries_.size() + 1);
+    std::erase_if(entries_, [&](const Entry& entry) { return entry.handler == replaced; });
+    entries_.push_back({handler, BXGetCurrentExtension()});
+    return replaced == handler ? nullptr : replaced;
+  }
+
+  /* Calls nothing: the plug-in may have freed its records already. */
+  void forgetThoseOf(BXExtension owner) {
+    std::erase_if(entries_, [&](const Entry& entry) { return entry.owner == owner; });
+  }
+
+  void destroyAll() {
+    for (const Entry& entry : std::exchange(entries_, {})) {
+      if (TOVK_HAS_PROC(entry.handler, Destroy)) ignoreErrors([&] { entry.handler->Destroy(entry.handler); });
+    }
+  }
+
+ private:
+  struct Entry {
+    Handler* handler;
+    BXExtension owner;
+  };
+  Vector<Entry> entries_;
+};
+
+}  // namespace tovk

@@ -1,0 +1,32 @@
+#include "interactive/state.h"
+
+#include "support/extension_unload.h"
+
+namespace tovk {
+namespace {
+
+void forgetHandlersOf(BXExtension plugIn) {
+  if (!block().interactive) return;
+  interactiveState().annotHandlers.forgetThoseOf(plugIn);
+  interactiveState().actionHandlers.forgetThoseOf(plugIn);
+}
+
+}  // namespace
+
+void interactiveStart() {
+  block().interactive = new InteractiveState;
+  BXRegisterExtensionUnloadProc(forgetHandlersOf);
+}
+
+void destroyInteractiveHandlers() {
+  interactiveState().actionHandlers.destroyAll();
+  interactiveState().annotHandlers.destroyAll();
+}
+
+void interactiveStop() {
+  if (!block().interactive) return;
+  destroyInteractiveHandlers();
+  delete std::exchange(block().interactive, nullptr);
+}
+
+}  // namespace tovk
