@@ -30,6 +30,19 @@ void tellPageAreas(uint32_t areas) {
   }
 }
 
+/* The preference that PDPrefGet and PDPrefSet reach under a key; null for an unknown key. */
+void* PDPreferences::*namedPreference(BXAtom key) {
+  static constexpr std::pair<std::string_view, void * PDPreferences::*> named[] = {
+      {"BlendingColorSpace", &PDPreferences::blendingColorSpace}, {"OCZoomProc", &PDPreferences::ocZoomProc},
+      {"OCLanguageProc", &PDPreferences::ocLanguageProc},         {"OCUserProc", &PDPreferences::ocUserProc},
+      {"OCAutoStateProc", &PDPreferences::ocAutoStateProc},
+  };
+  for (const auto& [name, member] : named) {
+    if (name == atomText(key)) return member;
+  }
+  return nullptr;
+}
+
 uint8_t familyBit(int32_t family) { return family == 1 || family == 3 || family == 4 ? 1 << family : 0; }
 
 }  // namespace
@@ -126,17 +139,17 @@ void PDPrefSetDontDrawAnnot(BXAtom subtype, BXBool on) {
 
 BXBool PDPrefGet(BXAtom key, void** value) {
   return edge([&]() -> BXBool {
-    if (key != atomFromText("BlendingColorSpace")) return false;
-    if (value) *value = preferences().blendingColorSpace;
-    return true;
+    const auto member = namedPreference(key);
+    if (member && value) *value = preferences().*member;
+    return member != nullptr;
   });
 }
 
 BXBool PDPrefSet(BXAtom key, void* value) {
   return edge([&]() -> BXBool {
-    if (key != atomFromText("BlendingColorSpace")) return false;
-    set(&PDPreferences::blendingColorSpace, value);
-    return true;
+    const auto member = namedPreference(key);
+    if (member) set(member, value);
+    return member != nullptr;
   });
 }
 

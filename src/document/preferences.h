@@ -41,6 +41,12 @@ struct PDPreferences {
   BXAtom clipBox = atoms::CropBox;
   bool keepFileMode = false;
   bool readFirstPageAhead = true;
+
+  /* The host's callbacks of tovk/pdoc/usage.h. */
+  void* ocZoomProc = nullptr;
+  void* ocLanguageProc = nullptr;
+  void* ocUserProc = nullptr;
+  void* ocAutoStateProc = nullptr;
 };
 
 /* The thread's settings, or those that stand for a thread without the document layer. */

@@ -22,6 +22,7 @@
 #include "frame/start_record.h"
 #include "interactive/state.h"
 #include "objects/document.h"
+#include "optional_content/usage_handlers.h"
 #include "platform/color/engine.h"
 #include "platform/fonts/interfaces.h"
 #include "platform/graphics/interfaces.h"
@@ -113,6 +114,7 @@ constexpr Step steps[] = {
     {"objects", KelInit, KelTerm},
     {"documents", PDLayerInit, PDLayerTerm},
     {"annotations and actions", interactiveStart, interactiveStop},
+    {"optional content", PDOCInit, [] {}},
     {"linearized files", useLinearizedReader, [] {}},
     {"fonts", fontsStart, fontsStop},
     {"glyph shapes", graphics::GlyphCache::start, graphics::GlyphCache::stop}, /* of the fonts above */

@@ -1,0 +1,233 @@
+#include "optional_content/copy.h"
+
+#include <algorithm>
+
+#include "optional_content/arrays.h"
+#include "optional_content/configurations.h"
+#include "optional_content/edits.h"
+#include "optional_content/intents.h"
+#include "optional_content/mapped_arrays.h"
+#include "tovk/pdoc/groups.h"
+
+namespace tovk {
+namespace {
+
+/* The groups that a configuration sets to one state, by listing them or through its base state. */
+Vector<PDOCG> groupsInState(PDOCConfig config, bool on) {
+  const OCProperties& registry = *config->registry;
+  const KelObj dict = config->GetDict();
+  Vector<PDOCConfigBaseState> states(registry.nextGroupIndex(), GetBaseState(dict));
+  for (PDOCG group : registry.OCGListFromKelArray(entryOf(dict, atoms::ON)))
+    states[group->index] = kPDOCBaseStateOn;
+  for (PDOCG group : registry.OCGListFromKelArray(entryOf(dict, atoms::OFF)))
+    states[group->index] = kPDOCBaseStateOff;
+  Vector<PDOCG> groups = registry.GetOCGs();
+  std::erase_if(groups, [&](PDOCG group) {
+    return states[group->index] != (on ? kPDOCBaseStateOn : kPDOCBaseStateOff);
+  });
+  return groups;
+}
+
+/* Whether every element is an array that begins with a label. */
+bool isGroupedByDocument(KelObj order) {
+  for (KelObj element : elementsOf(order)) {
+    if (!isArray(element) || !isString(KelArrayGet(element, 0))) return false;
+  }
+  return true;
+}
+
+KelObj PDDocMakeLabelString(PDDoc labelled, KelDoc target) {
+  const TextHolder name(BXTextNew());
+  PDDocGetFileNameText(labelled, name.get());
+  return stringFromText(target, name.get());
+}
+
+bool sameText(KelObj a, KelObj b) {
+  if (!isString(a) || !isString(b)) return isString(a) == isString(b);
+  return textUnits(TextHolder(textFromString(a)).get()) == textUnits(TextHolder(textFromString(b)).get());
+}
+
+/* Whether two configurations of different documents are meant as the same one. */
+bool correspond(KelObj a, KelObj b) {
+  return sameText(entryOf(a, atoms::Name), entryOf(b, atoms::Name)) &&
+         sameText(entryOf(a, atoms::Creator), entryOf(b, atoms::Creator)) &&
+         std::ranges::is_permutation(OCIntentGet(a), OCIntentGet(b));
+}
+
+class OCCopier {
+ public:
+  OCCopier(PDDoc target, PDDoc source, OCMapProc map, void* clientData, bool groupByDocument)
+      : target_(OCProperties::Get(target)),
+        source_(OCProperties::Get(source)),
+        mapping_{target->kel, map, clientData},
+        groupByDocument_(groupByDocument) {}
+
+  void run() {
+    if (!source_.HasOC() || !copyGroups()) return;
+    PDOCConfigMergeFrom(target_.GetDefaultConfig(), source_.GetDefaultConfig());
+    const Vector<PDOCConfig> existing = target_.alternateConfigs();
+    for (PDOCConfig config : source_.alternateConfigs()) {
+      const auto match = std::ranges::find_if(
+          existing, [&](PDOCConfig other) { return correspond(config->dict, other->dict); });
+      if (match == existing.end()) {
+        PDOCConfigCopyToDoc(config);
+      } else {
+        PDOCConfigMergeFrom(*match, config);
+      }
+    }
+    target_.noteChange();
+  }
+
+ private:
+  /* Returns whether any group came with the pages. */
+  bool copyGroups() {
+    for (PDOCG group : source_.GetOCGs()) {
+      const KelObj dict = mapping_(group->dict);
+      if (isNull(dict) || target_.FindOCG(dict)) continue;
+      const PDOCG copy = PDOCGCreateFromKelObj(dict);
+      PDOCGSetCurrentState(copy, target_.GetDocContext(),
+                           PDOCGGetCurrentState(group, source_.GetDocContext()));
+      newGroups_.insert(copy);
+    }
+    return !newGroups_.empty();
+  }
+
+  /* Appends a mapped copy of `source` to an array of the configuration, which is made only if needed. */
+  void append(KelObj config, BXAtom key, KelObj source, OCArrayKind kind) {
+    const bool existed = isArray(entryOf(config, key));
+    const KelObj array = OCDictGetOrCreateArray(config, key);
+    KelArrayCopyMapped(array, source, kind, mapping_);
+    if (!existed && KelArrayLength(array) == 0) KelDictRemove(config, key);
+  }
+
+  /* The entries that are appended alike to an old and to a new configuration. */
+  void appendRules(KelObj target, KelObj source) {
+    append(target, atoms::Locked, entryOf(source, atoms::Locked), OCArrayKind::groups);
+    append(target, atoms::RBGroups, entryOf(source, atoms::RBGroups), OCArrayKind::radioButtons);
+    for (KelObj application : elementsOf(entryOf(source, atoms::AS))) {
+      const KelObj copy = KelUsageEntryCopyMapped(application, mapping_);
+      if (!isNull(copy)) OCArrayAppend(OCDictGetOrCreateArray(target, atoms::AS), copy);
+    }
+  }
+
+  /* Appends an Order as one element, under the name of the source document. */
+  void appendLabelled(KelObj order, KelObj sourceOrder) {
+    const KelObj labelled = KelNewArray(mapping_.target, false, 0);
+    OCArrayAppend(labelled, PDDocMakeLabelString(source_.doc(), mapping_.target));
+    KelArrayCopyMapped(labelled, sourceOrder, OCArrayKind::order, mapping_);
+    if (KelArrayLength(labelled) > 1) OCArrayAppend(order, labelled);
+  }
+
+  void PDOCConfigMergeFrom(PDOCConfig target, PDOCConfig source) {
+    mergeStates(target, source);
+    mergeOrder(target, ownOrInheritedEntry(source, atoms::Order));
+    if (isArray(entryOf(source->GetDict(), atoms::RBGroups))) takeOverInherited(target, atoms::RBGroups);
+    appendRules(target->GetOrCreateDict(), source->GetDict());
+  }
+
+  void mergeStates(PDOCConfig target, PDOCConfig source) {
+    const KelObj dict = target->GetOrCreateDict();
+    PDOCConfigBaseState base = GetBaseState(dict);
+    const bool sourceUnchanged = GetBaseState(source->GetDict()) == kPDOCBaseStateUnchanged;
+    if (target->IsDefault() && base == kPDOCBaseStateUnchanged) base = kPDOCBaseStateOn;
+    if (!target->IsDefault() && sourceUnchanged && base != kPDOCBaseStateUnchanged) {
+      spellOutBaseState(target);
+      base = kPDOCBaseStateUnchanged;
+    }
+    if (base != kPDOCBaseStateOff) appendGroups(dict, atoms::OFF, groupsInState(source, false));
+    if (base == kPDOCBaseStateOn) return;
+    /* In a default configuration, Unchanged means ON. */
+    Vector<PDOCG> on = target->IsDefault() ? source_.GetOCGs() : groupsInState(source, true);
+    const Vector<PDOCG> off = groupsInState(source, false);
+    std::erase_if(
+        on, [&](PDOCG group) { return std::ranges::binary_search(off, group->index, {}, &PDOCGRec::index); });
+    appendGroups(dict, atoms::ON, on);
+  }
+
+  /* Lists the groups that the base state covered before the copy, so that it can become Unchanged. */
+  void spellOutBaseState(PDOCConfig config) {
+    const bool on = GetBaseState(config->dict) == kPDOCBaseStateOn;
+    Vector<PDOCG> groups = groupsInState(config, on);
+    std::erase_if(groups, [&](PDOCG group) { return newGroups_.contains(group); });
+    KelDictPut(config->dict, on ? atoms::ON : atoms::OFF, OCGListToKelArray(target_, groups));
+    setBaseState(config->dict, kPDOCBaseStateUnchanged);
+  }
+
+  void appendGroups(KelObj config, BXAtom key, const Vector<PDOCG>& sourceGroups) {
+    for (PDOCG group : sourceGroups) {
+      const KelObj copy = mapping_(group->dict);
+      if (!isNull(copy)) OCArrayAppend(OCDictGetOrCreateArray(config, key), copy);
+    }
+  }
+
+  /* Gives the configuration a direct array of its own with what it had, or inherited, before the copy. */
+  KelObj takeOverInherited(PDOCConfig config, BXAtom key) {
+    const KelObj dict = config->GetOrCreateDict();
+    const KelObj own = entryOf(dict, key);
+    const KelObj old = isNull(own) ? inherited_[key] : own;
+    if (isArray(old) && (isNull(own) || own.indirect)) KelDictPut(dict, key, directCopyOf(old));
+    return OCDictGetOrCreateArray(dict, key);
+  }
+
+  void mergeOrder(PDOCConfig target, KelObj sourceOrder) {
+    if (lengthOf(sourceOrder) == 0) return;
+    const bool labelled = groupByDocument_ && !isNull(entryOf(target->GetDict(), atoms::Order));
+    KelObj order = takeOverInherited(target, atoms::Order);
+    if (labelled && !isGroupedByDocument(order)) {
+      const KelObj old = order;
+      order = KelNewArray(mapping_.target, false, 0);
+      KelDictPut(target->GetDict(), atoms::Order, order);
+      KelArrayInsert(old, 0, PDDocMakeLabelString(target_.doc(), mapping_.target));
+      OCArrayAppend(order, old);
+    }
+    if (labelled && !isGroupedByDocument(sourceOrder)) return appendLabelled(order, sourceOrder);
+    KelArrayCopyMapped(order, sourceOrder, OCArrayKind::order, mapping_);
+  }
+
+  void PDOCConfigCopyToDoc(PDOCConfig config) {
+    const KelObj source = config->dict;
+    const KelObj copy = PDOCConfigCreate(target_.doc())->dict;
+    for (BXAtom key : {atoms::Name, atoms::Creator}) {
+      const KelObj text = entryOf(source, key, KelTypeString);
+      KelDictPut(copy, key, KelObjCopy(text, mapping_.target, false));
+    }
+    setBaseState(copy, GetBaseState(source));
+    Vector<BXAtom> intent = OCIntentGet(source);
+    if (std::ranges::count(intent, atoms::All) > 0) intent = {atoms::All};
+    if (KelDictKnown(source, atoms::Intent)) OCIntentSet(copy, intent);
+    for (BXAtom key : {atoms::ON, atoms::OFF}) append(copy, key, entryOf(source, key), OCArrayKind::groups);
+    const KelObj order = arrayOf(source, atoms::Order);
+    if (isArray(order) && KelDictKnownKeyString(target_.GetOCPropertiesDict(), "MultiDocBinder")) {
+      appendLabelled(OCDictGetOrCreateArray(copy, atoms::Order), order);
+    } else {
+      append(copy, atoms::Order, order, OCArrayKind::order);
+    }
+    appendRules(copy, source);
+  }
+
+  /* Order and RBGroups of the target's default configuration, before anything is appended to them. */
+  Map<BXAtom, KelObj> snapshotInherited() const {
+    Map<BXAtom, KelObj> arrays;
+    for (BXAtom key : {atoms::Order, atoms::RBGroups}) {
+      const KelObj array = arrayOf(target_.GetDefaultConfig()->GetDict(), key);
+      if (isArray(array) && !target_.alternateConfigs().empty()) arrays[key] = directCopyOf(array);
+    }
+    return arrays;
+  }
+
+  OCProperties& target_;
+  OCProperties& source_;
+  const OCMapping mapping_;
+  const bool groupByDocument_;
+  Map<BXAtom, KelObj> inherited_ = snapshotInherited();
+  HashSet<PDOCG> newGroups_;
+};
+
+}  // namespace
+
+void PDDocCopyOCFromDoc(PDDoc target, PDDoc source, OCMapProc map, void* clientData, bool groupByDocument) {
+  const PermissionScope mayModify(target, kPDPermObjDocument, kPDPermOprModify);
+  OCCopier(target, source, map, clientData, groupByDocument).run();
+}
+
+}  // namespace tovk

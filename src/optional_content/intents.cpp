@@ -1,0 +1,45 @@
+#include "optional_content/intents.h"
+
+#include <algorithm>
+
+#include "objects/accessors.h"
+#include "objects/type_tests.h"
+#include "optional_content/error_codes.h"
+#include "support/atoms.h"
+
+namespace tovk {
+namespace {
+
+template <class Visit>
+void forEachIntent(KelObj dict, Visit&& visit) {
+  const KelObj entry = entryOf(dict, atoms::Intent);
+  if (!isArray(entry)) return visit(isName(entry) ? KelNameValue(entry) : atoms::View);
+  for (KelObj element : elementsOf(entry)) {
+    if (isName(element)) visit(KelNameValue(element));
+  }
+}
+
+}  // namespace
+
+Vector<BXAtom> OCIntentGet(KelObj dict) {
+  Vector<BXAtom> intent;
+  forEachIntent(dict, [&](BXAtom name) { intent.push_back(name); });
+  return intent;
+}
+
+void OCIntentSet(KelObj dict, std::span<const BXAtom> intent) {
+  if (intent.empty()) return KelDictRemove(dict, atoms::Intent);
+  require(intent.size() == 1 || std::ranges::count(intent, atoms::All) == 0, err::badLayerValue);
+  const auto count = checkedCast<int32_t>(intent.size());
+  KelDictPut(dict, atoms::Intent, KelNewNameOrNameArray(KelObjGetDoc(dict), count, intent.data()));
+}
+
+bool sharesIntent(KelObj dict, std::span<const BXAtom> wanted) {
+  bool shared = false;
+  forEachIntent(dict, [&](BXAtom own) {
+    for (BXAtom other : wanted) shared |= own == other || own == atoms::All || other == atoms::All;
+  });
+  return shared;
+}
+
+}  // namespace tovk

@@ -1,0 +1,29 @@
+/* Copies the arrays of a configuration into another document, keeping only the groups that went there too. */
+#pragma once
+
+#include "optional_content/copy.h"
+
+namespace tovk {
+
+struct OCMapping {
+  KelDoc target;
+  OCMapProc map;
+  void* clientData;
+
+  /* The copy of a group dictionary, or the null object. */
+  KelObj operator()(KelObj source) const;
+};
+
+enum class OCArrayKind {
+  groups,      /* ON, OFF, Locked, OCGs: flat */
+  order,       /* nested, with labels; an array of which only the label is left is dropped */
+  radioButtons /* one level of sets; a set of fewer than two groups is dropped */
+};
+
+/* Appends the copies of the elements to `target`. Each nested array is entered once. */
+void KelArrayCopyMapped(KelObj target, KelObj source, OCArrayKind kind, const OCMapping& mapping);
+
+/* A copy of a usage application dictionary; the null object when no group or no category is left. */
+KelObj KelUsageEntryCopyMapped(KelObj source, const OCMapping& mapping);
+
+}  // namespace tovk

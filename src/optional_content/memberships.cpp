@@ -1,0 +1,174 @@
+#include "optional_content/memberships.h"
+
+#include <optional>
+#include <variant>
+
+#include "optional_content/arrays.h"
+#include "optional_content/context.h"
+#include "optional_content/edits.h"
+#include "optional_content/expression.h"
+#include "optional_content/intents.h"
+#include "optional_content/lists.h"
+
+namespace tovk {
+namespace {
+
+/* Empty when it is undetermined. */
+using Truth = std::optional<bool>;
+
+Truth OCEvalVE(KelObj expression, const PDOCContextRec& context) {
+  auto ofGroup = [&](KelObj dict) -> Truth {
+    const PDOCG group = context.registry->FindOCG(dict);
+    if (!group || !sharesIntent(dict, context.intent)) return std::nullopt;
+    return context.GetOCGState(group);
+  };
+  auto addOperand = [](Truth& result, VEOperator op, Truth operand) {
+    if (!operand) return;
+    if (op == VEOperator::And) result = result.value_or(true) && *operand;
+    if (op == VEOperator::Or) result = result.value_or(false) || *operand;
+    if (op == VEOperator::Not) result = !*operand;
+  };
+  return foldExpression<Truth>(expression, ofGroup, addOperand);
+}
+
+void OCCollectVEGroups(const OCProperties& registry, KelObj expression, Vector<PDOCG>& groups) {
+  auto collect = [&](KelObj dict) {
+    if (const PDOCG group = registry.FindOCG(dict)) groups.push_back(group);
+    return std::monostate();
+  };
+  foldExpression<std::monostate>(expression, collect, [](auto&&...) {});
+}
+
+PDOCMDVisPolicy GetVisPolicy(const PDOCMDRec& membership) {
+  if (membership.IsOCG()) return kPDOCAnyOn;
+  const auto found = std::ranges::find(policyNames, nameOf(membership.dict, atoms::P));
+  if (found == std::end(policyNames)) return kPDOCAnyOn;
+  return static_cast<PDOCMDVisPolicy>(found - policyNames);
+}
+
+}  // namespace
+
+void sortGroups(Vector<PDOCG>& groups) {
+  std::ranges::sort(groups, {}, &PDOCGRec::index);
+  groups.erase(std::unique(groups.begin(), groups.end()), groups.end());
+}
+
+Vector<PDOCG> GetAllOCGs(const PDOCMDRec& membership) {
+  Vector<PDOCG> groups;
+  forEachListedGroup(membership, [&](PDOCG group) { groups.push_back(group); });
+  if (!membership.IsOCG())
+    OCCollectVEGroups(*membership.registry, arrayOf(membership.dict, atoms::VE), groups);
+  sortGroups(groups);
+  return groups;
+}
+
+bool isVisible(const PDOCMDRec& membership, const PDOCContextRec& context) {
+  const KelObj expression = entryOf(membership.dict, atoms::VE);
+  if (isArray(expression)) return OCEvalVE(expression, context).value_or(true);
+
+  bool anyOn = false;
+  bool anyOff = false;
+  forEachListedGroup(membership, [&](PDOCG group) {
+    if (sharesIntent(group->dict, context.intent)) (context.GetOCGState(group) ? anyOn : anyOff) = true;
+  });
+  if (!anyOn && !anyOff) return true;
+  switch (GetVisPolicy(membership)) {
+    case kPDOCAllOn: return !anyOff;
+    case kPDOCAnyOff: return anyOff;
+    case kPDOCAllOff: return !anyOn;
+    default: return anyOn;
+  }
+}
+
+void checkMembershipArguments(const OCProperties& registry, std::span<const PDOCG> groups,
+                              PDOCMDVisPolicy policy) {
+  for (PDOCG group : groups) requireLivingMember(registry, group);
+  require(policy <= kPDOCAllOff, err::badLayerValue);
+}
+
+PDOCMD CreateOCMDDict(OCProperties& registry, std::span<const PDOCG> groups, PDOCMDVisPolicy policy,
+                      KelObj expression) {
+  const KelDoc doc = registry.kelDoc();
+  const KelObj dict = KelNewDict(doc, true, 0);
+  KelDictPut(dict, atoms::Type, KelNewName(doc, false, atoms::OCMD));
+  if (groups.size() == 1) KelDictPut(dict, atoms::OCGs, groups[0]->dict);
+  if (groups.size() > 1) KelDictPut(dict, atoms::OCGs, OCGListToKelArray(registry, groups));
+  const bool isDefault = policy == kPDOCAnyOn || (policy == kPDOCAllOn && groups.size() == 1);
+  if (!isDefault) KelDictPut(dict, atoms::P, KelNewName(doc, false, policyNames[policy]));
+  if (isArray(expression)) KelDictPut(dict, atoms::VE, storable(expression));
+  return registry.GetOCMDForKelObj(dict);
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+PDOCMD PDOCMDCreate(PDDoc doc, const PDOCG* groups, PDOCMDVisPolicy policy) {
+  return edge([&]() -> PDOCMD {
+    if (itemsOf(groups).empty()) return nullptr;
+    OCProperties& registry = OCProperties::Get(doc);
+    requireEditPermission(doc);
+    checkMembershipArguments(registry, itemsOf(groups), policy);
+    return CreateOCMDDict(registry, itemsOf(groups), policy, kelNullObj);
+  });
+}
+
+PDOCMD PDOCMDGetFromKelObj(KelObj dict) {
+  return edge([&] {
+    OCProperties* registry = OCProperties::FromKelObj(dict);
+    return registry ? registry->GetOCMDForKelObj(dict) : nullptr;
+  });
+}
+
+KelObj PDOCMDGetKelObj(PDOCMD membership) {
+  return edge([&] {
+    require(membership);
+    return membership->alive() ? membership->dict : kelNullObj;
+  });
+}
+
+PDDoc PDOCMDGetPDDoc(PDOCMD membership) {
+  return edge([&] { return isNull(PDOCMDGetKelObj(membership)) ? nullptr : membership->registry->doc(); });
+}
+
+PDOCG* PDOCMDGetOCGs(PDOCMD membership) {
+  return edge([&] {
+    require(membership);
+    return newListUnlessEmpty(GetAllOCGs(*membership));
+  });
+}
+
+PDOCMDVisPolicy PDOCMDGetVisPolicy(PDOCMD membership) {
+  return edge([&] {
+    require(membership);
+    return GetVisPolicy(*membership);
+  });
+}
+
+BXBool PDOCMDGetVisibilityExpression(PDOCMD membership, KelObj* expression) {
+  return edge([&] {
+    const KelObj entry = entryOf(PDOCMDGetKelObj(membership), atoms::VE);
+    if (isNull(entry)) return false;
+    if (expression) *expression = entry;
+    return true;
+  });
+}
+
+BXBool PDOCMDIsCurrentlyVisible(PDOCMD membership, PDOCContext context) {
+  return edge([&] {
+    synced(context);
+    return !membership || isVisible(*membership, synced(context, membership));
+  });
+}
+
+BXBool PDOCMDsAreCurrentlyVisible(const PDOCMD* memberships, PDOCContext context) {
+  return edge([&] {
+    return std::ranges::all_of(itemsOf(memberships), [&](PDOCMD membership) {
+      return PDOCMDIsCurrentlyVisible(membership, context);
+    });
+  });
+}
+
+PDOCMD PDAnnotGetOCMD(PDAnnot annot) {
+  return edge([&] { return PDOCMDGetFromKelObj(entryOf(annot, atoms::OC)); });
+}

@@ -1,0 +1,215 @@
+#include "optional_content/registry.h"
+
+#include <algorithm>
+
+#include "objects/document.h"
+#include "optional_content/arrays.h"
+#include "optional_content/context.h"
+
+namespace tovk {
+namespace {
+
+const char partKey = 0;
+
+template <class Index>
+auto findIn(const Index& index, KelObj dict) -> typename Index::mapped_type {
+  if (!KelObjHasEntry(dict)) return nullptr;
+  const auto found = index.find(KelObjIdentity(dict));
+  return found == index.end() ? nullptr : found->second;
+}
+
+template <class Index>
+void kill(KelObjContainer& handle, Index& index) {
+  index.erase(KelObjIdentity(handle.dict));
+  handle.dict = kelNullObj;
+}
+
+template <class Handle>
+Vector<Handle*> living(const Vector<std::unique_ptr<Handle>>& handles) {
+  Vector<Handle*> result;
+  for (const auto& handle : handles) {
+    if (!KelObjIsNullValue(handle->dict)) result.push_back(handle.get());
+  }
+  return result;
+}
+
+/* Calls `take` for each dictionary in an array of OCProperties, as far as they can be read. */
+template <class Take>
+void forEachListed(const OCProperties& registry, BXAtom key, Take&& take) {
+  unlessDamaged([&] {
+    for (KelObj element : elementsOf(entryOf(registry.GetOCPropertiesDict(), key))) {
+      unlessDamaged([&] {
+        if (isDictOrStream(element)) take(element);
+      });
+    }
+  });
+}
+
+}  // namespace
+
+OCProperties& OCProperties::Get(PDDoc doc) {
+  auto& registry = documentPart<OCProperties>(checked(doc), &partKey);
+  if (!registry.doc_) {
+    auto undo = onFailure([&] { doc->parts.erase(&partKey); });
+    registry.load(doc);
+  }
+  return registry;
+}
+
+OCProperties* OCProperties::FromKelObj(KelObj dict) {
+  if (!isDictOrStream(dict)) return nullptr;
+  const auto doc = static_cast<PDDoc>(KelDocGetPDDoc(KelObjGetDoc(dict)));
+  return doc ? &Get(doc) : nullptr;
+}
+
+OCProperties::OCProperties() { defaultConfig_.registry = this; }
+
+OCProperties::~OCProperties() {
+  for (PDOCContext context : contexts_) context->detach();
+}
+
+void OCProperties::load(PDDoc doc) {
+  doc_ = doc;
+  forEachListed(*this, atoms::OCGs, [&](KelObj dict) {
+    if (!FindOCG(dict)) AddOCG(dict);
+  });
+  forEachListed(*this, atoms::Configs, [&](KelObj dict) {
+    if (!FindConfig(dict)) add(dict, configs_, configOf_);
+  });
+  docContext_ = std::make_unique<PDOCContextRec>(*this);
+  unlessDamaged([&] { docContext_->InitFromConfig(&defaultConfig_); });
+}
+
+template <class Handle>
+Handle* OCProperties::add(KelObj dict, Handles<Handle>& handles, ByIdentity<Handle>& index) {
+  Handle* handle = handles.emplace_back(std::make_unique<Handle>()).get();
+  handle->registry = this;
+  index[KelObjIdentity(dict)] = handle;
+  handle->dict = dict;
+  return handle;
+}
+
+KelObj OCProperties::GetOCPropertiesDict() const {
+  const KelObj dict = entryOf(doc_->catalog, atoms::OCProperties);
+  return isDictOrStream(dict) ? dict : kelNullObj;
+}
+
+KelObj OCProperties::GetOrCreateOCPropertiesDict() {
+  return OCDictGetOrCreateDict(doc_->catalog, atoms::OCProperties);
+}
+
+bool OCProperties::HasOC() const { return lengthOf(entryOf(GetOCPropertiesDict(), atoms::OCGs)) > 0; }
+
+void OCProperties::RemoveOptionalContent() {
+  KelDictRemove(doc_->catalog, atoms::OCProperties);
+  for (const auto& group : groups_) kill(*group, groupOf_);
+  for (const auto& membership : memberships_) kill(*membership, membershipOf_);
+  for (const auto& config : configs_) kill(*config, configOf_);
+  noteChange();
+}
+
+/* ---- Groups ---- */
+
+PDOCG OCProperties::FindOCG(KelObj dict) const { return findIn(groupOf_, dict); }
+
+PDOCG OCProperties::AddOCG(KelObj dict) {
+  const PDOCG group = add(dict, groups_, groupOf_);
+  group->index = static_cast<uint32_t>(groups_.size() - 1);
+  noteChange();
+  return group;
+}
+
+PDOCG OCProperties::CreateOCG(KelObj dict) {
+  OCArrayAddUnique(OCDictGetOrCreateArray(GetOrCreateOCPropertiesDict(), atoms::OCGs), dict);
+  /* Only here: empty arrays in an alternate configuration would hide the ones that it inherits. */
+  const KelObj config = defaultConfig_.GetOrCreateDict();
+  for (BXAtom key : {atoms::Order, atoms::RBGroups}) {
+    if (!KelDictKnown(config, key)) OCDictGetOrCreateArray(config, key);
+  }
+  return AddOCG(dict);
+}
+
+void OCProperties::RemoveOCG(PDOCG group) {
+  kill(*group, groupOf_);
+  noteChange();
+}
+
+Vector<PDOCG> OCProperties::GetOCGs() const { return living(groups_); }
+
+Vector<PDOCG> OCProperties::OCGListFromKelArray(KelObj array) const {
+  Vector<PDOCG> groups;
+  for (KelObj element : elementsOf(array)) {
+    if (const PDOCG group = FindOCG(element)) groups.push_back(group);
+  }
+  return groups;
+}
+
+/* ---- Memberships ---- */
+
+PDOCMD OCProperties::GetOCMDForKelObj(KelObj dict) {
+  if (const PDOCMD known = findIn(membershipOf_, dict)) return known;
+  const BXAtom type = nameOf(dict, atoms::Type);
+  return type == atoms::OCMD || type == atoms::OCG ? add(dict, memberships_, membershipOf_) : nullptr;
+}
+
+void OCProperties::DestroyOCMD(PDOCMD membership) { kill(*membership, membershipOf_); }
+
+Vector<PDOCMD> OCProperties::knownMemberships() const {
+  Vector<PDOCMD> known = living(memberships_);
+  std::erase_if(known, [](PDOCMD membership) { return !membership->alive(); });
+  return known;
+}
+
+/* ---- Configurations ---- */
+
+PDOCConfig OCProperties::FindConfig(KelObj dict) const { return findIn(configOf_, dict); }
+
+PDOCConfig OCProperties::CreateConfig() {
+  const KelObj dict = KelNewDict(kelDoc(), true, 0);
+  OCArrayAppend(OCDictGetOrCreateArray(GetOrCreateOCPropertiesDict(), atoms::Configs), dict);
+  return add(dict, configs_, configOf_);
+}
+
+void OCProperties::DestroyConfig(PDOCConfig config) {
+  const KelObj dict = config->dict;
+  kill(*config, configOf_);
+  OCArrayRemoveAll(entryOf(GetOCPropertiesDict(), atoms::Configs), dict);
+  /* A file may list its default configuration among the others. */
+  if (!sameObject(dict, defaultConfig_.GetDict())) KelObjDestroy(dict);
+}
+
+Vector<PDOCConfig> OCProperties::alternateConfigs() const { return living(configs_); }
+
+/* ---- Contexts ---- */
+
+PDOCContext OCProperties::NewContext() {
+  auto context = std::make_unique<PDOCContextRec>(*this);
+  contexts_.insert(context.get());
+  return context.release();
+}
+
+uint32_t OCProperties::NextSerial() {
+  if (++lastSerial_ == 0) lastSerial_ = 1;
+  return lastSerial_;
+}
+
+size_t OCProperties::IntentIndex(BXAtom intent) {
+  const auto index = static_cast<size_t>(std::ranges::find(intents_, intent) - intents_.begin());
+  if (index == intents_.size()) intents_.push_back(intent);
+  return index;
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+bool PDOCConfigRec::IsDefault() const { return this == registry->GetDefaultConfig(); }
+
+KelObj PDOCConfigRec::GetDict() const {
+  const KelObj found = IsDefault() ? entryOf(registry->GetOCPropertiesDict(), atoms::D) : dict;
+  return isDictOrStream(found) ? found : kelNullObj;
+}
+
+KelObj PDOCConfigRec::GetOrCreateDict() {
+  return IsDefault() ? OCDictGetOrCreateDict(registry->GetOrCreateOCPropertiesDict(), atoms::D) : dict;
+}

@@ -1,0 +1,107 @@
+#include "optional_content/values.h"
+
+#include "objects/dictionary.h"
+#include "optional_content/memberships.h"
+#include "support/limits.h"
+
+namespace tovk {
+namespace {
+
+CVYSObject numberValue(double number) { return TAVMake<VYSNumber>(number); }
+CVYSObject nameValue(std::string_view name) { return TAVMake<VYSString>(std::string(name)); }
+
+CVYSObject bytesValue(const char* typeName, std::string_view bytes) {
+  return TAVMake<VYSBinData>(typeName, std::vector<uint8_t>(bytes.begin(), bytes.end()));
+}
+
+void putUnlessEmpty(VYSDict& dict, const char* key, CVYSObject value) {
+  if (value) dict.Put(CTAVStringAtom(key), std::move(value));
+}
+
+/* Converts objects to values. An indirect object is converted once and then shared. Values are reference
+ * counted and must not form a ring, so a reference to an object that is still being converted is left out. */
+class KEL2VYS {
+ public:
+  CVYSObject Convert(KelObj obj, int depth = 0) {
+    if (depth >= limits::nesting) return {};
+    if (!obj.indirect) return convertValue(obj, depth);
+    const auto [known, isNew] = converted_.try_emplace(KelObjIdentity(obj));
+    if (isNew) known->second = convertValue(obj, depth);
+    return known->second;
+  }
+
+ private:
+  CVYSObject convertValue(KelObj obj, int depth) {
+    switch (KelObjGetType(obj)) {
+      case KelTypeInteger:
+      case KelTypeReal: return numberValue(*asNumber(obj));
+      case KelTypeBoolean:
+        return bytesValue("KelBoolean", std::string(1, KelBooleanValue(obj) ? '\1' : '\0'));
+      case KelTypeName: return nameValue(KelNameGetString(obj));
+      case KelTypeString: return bytesValue("KelString", stringBytes(obj));
+      case KelTypeDict: return convertDict(obj, depth);
+      case KelTypeArray: return convertArray(obj, depth);
+      default: return {};
+    }
+  }
+
+  CVYSObject convertDict(KelObj obj, int depth) {
+    const auto dict = TAVMake<VYSDict>();
+    for (const KelDictItem& item : KelDictItems(obj)) {
+      const std::string_view key = KelNameGetString(KelNameFromKey(KelObjGetDoc(obj), item.key));
+      putUnlessEmpty(*dict, key.data(), Convert(item.value, depth + 1));
+    }
+    return dict;
+  }
+
+  CVYSObject convertArray(KelObj obj, int depth) {
+    const auto array = TAVMake<VYSArray>();
+    for (KelObj element : elementsOf(obj)) {
+      if (CVYSObject value = Convert(element, depth + 1)) array->items.push_back(std::move(value));
+    }
+    return array;
+  }
+
+  Map<uint64_t, CVYSObject> converted_;
+};
+
+}  // namespace
+
+CVYSObject PDDocOCPropertiesToVYS(PDDoc doc) {
+  const OCProperties& registry = OCProperties::Get(doc);
+  if (!registry.HasOC()) return {};
+  const KelObj properties = registry.GetOCPropertiesDict();
+  KEL2VYS converter;
+  const auto groups = TAVMake<VYSArray>();
+  for (PDOCG group : registry.OCGListFromKelArray(entryOf(properties, atoms::OCGs))) {
+    const TAVRef<VYSDict> dict = asDict(converter.Convert(group->dict), true);
+    if (!dict) continue;
+    putUnlessEmpty(*dict, "OCGID", numberValue(group->index));
+    groups->items.push_back(dict);
+  }
+  const auto result = TAVMake<VYSDict>();
+  putUnlessEmpty(*result, "OCGs", groups);
+  putUnlessEmpty(*result, "D", converter.Convert(entryOf(properties, atoms::D)));
+  putUnlessEmpty(*result, "Configs", converter.Convert(entryOf(properties, atoms::Configs)));
+  return result;
+}
+
+CVYSObject PDOCMDToVYSProperties(PDOCMD membership) {
+  if (!membership || !membership->alive() || !membership->registry->HasOC()) return {};
+  const auto result = TAVMake<VYSDict>();
+  if (membership->IsOCG()) {
+    const PDOCG group = membership->registry->FindOCG(membership->dict);
+    if (!group) return {};
+    putUnlessEmpty(*result, "Type", nameValue("OCG"));
+    putUnlessEmpty(*result, "OCGID", numberValue(group->index));
+    return result;
+  }
+  const auto indexes = TAVMake<VYSArray>();
+  forEachListedGroup(*membership, [&](PDOCG group) { indexes->items.push_back(numberValue(group->index)); });
+  putUnlessEmpty(*result, "Type", nameValue("OCMD"));
+  putUnlessEmpty(*result, "OCGs", indexes);
+  putUnlessEmpty(*result, "P", nameValue(atomText(policyNames[PDOCMDGetVisPolicy(membership)])));
+  return result;
+}
+
+}  // namespace tovk

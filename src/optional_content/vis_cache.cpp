@@ -1,0 +1,52 @@
+#include "optional_content/vis_cache.h"
+
+#include "optional_content/context.h"
+#include "optional_content/memberships.h"
+
+namespace tovk {
+
+uint32_t OCVisCache::FindOrAddChild(uint32_t parent, PDOCMD membership) {
+  uint32_t& child = childOf_[{parent, reinterpret_cast<uintptr_t>(membership)}];
+  if (child == 0) {
+    nodes_.push_back({parent, membership});
+    child = checkedCast<uint32_t>(nodes_.size() - 1);
+  }
+  return child;
+}
+
+bool OCVisCache::NodeIsVisible(const PDOCContextRec& context, uint32_t node) {
+  for (node = known(node); node != 0; node = nodes_[node].parent) {
+    OCVisCacheEntry& entry = nodes_[node];
+    if (entry.askedBy != context.stamp) {
+      entry.visible = isVisible(*entry.membership, context);
+      entry.askedBy = context.stamp;
+    }
+    if (!entry.visible) return false;
+  }
+  return true;
+}
+
+Vector<PDOCMD> OCVisCache::GetOCMDPath(uint32_t node) const {
+  Vector<PDOCMD> path;
+  for (node = known(node); node != 0; node = nodes_[node].parent) path.push_back(nodes_[node].membership);
+  return path;
+}
+
+void PDOCContextCreateVisCache(PDOCContext context) {
+  require(synced(context).recording || context->stack.empty(), err::badLayerValue);
+  context->recording = true;
+}
+
+uint32_t PDOCContextGetVisCacheNode(PDOCContext context) {
+  return synced(context).recording ? context->current().node : 0;
+}
+
+void PDOCContextSavePageVisCache(PDOCContext context, PDPage page) {
+  synced(context, checked(page).doc).recording = false;
+}
+
+bool PDOCPageContentIsVisible(PDPage page, PDOCContext context, uint32_t node) {
+  return synced(context, checked(page).doc).registry->visCache.NodeIsVisible(*context, node);
+}
+
+}  // namespace tovk
