@@ -53,6 +53,7 @@ struct KelDocument {
   String permanentID;
 
   bool changed = false;
+  uint64_t changeCount = 0; /* grows with every change, so that caches can tell */
   uint32_t changeStamp = 1; /* what is changed now gets this stamp: see KelDocTouch */
 
   /* ---- The file ---- */

@@ -156,6 +156,7 @@ void KelObjEntryMarkModified(KelObjEntry* entry) {
   entry->flags |= kelEntryModified;
   KelDoc doc = entry->doc();
   asIndirect(entry)->modifiedStamp = doc->changeStamp;
+  ++doc->changeCount;
   KelDocSetDirtyFlag(doc, true);
 }
 

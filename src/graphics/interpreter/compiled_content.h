@@ -1,0 +1,144 @@
+/* A content stream after parsing: a list of instructions, whose operands lie in tables beside it.
+ *
+ * The parser has checked every instruction, so the machine trusts them. A whole path is one instruction; text
+ * objects and marked-content sequences are balanced. Nothing here changes when the content is run. */
+#pragma once
+
+#include <memory>
+#include <span>
+#include <string_view>
+
+#include "graphics/interpreter/operators.h"
+#include "support/memory.h"
+#include "tovk/kel.h"
+
+namespace tovk {
+
+class InlineImage;
+
+struct Instruction {
+  Operator op;
+  uint8_t numberCount;
+  uint32_t firstNumber;
+  uint32_t record; /* its place in the table that the operator uses: names, paths, texts... */
+};
+
+struct PathRecord {
+  enum Flags : uint16_t {
+    clip = 0x1,
+    eoClip = 0x2,
+    fill = 0x4,
+    eoFill = 0x8,
+    stroke = 0x10,
+    close = 0x40,
+    noPaint = 0x80
+  };
+  FloatRect bounds; /* of all its points, in user space */
+  uint32_t firstSegment;
+  uint32_t segmentCount;
+  uint32_t firstNumber;
+  uint16_t flags;
+  bool isRectangle;   /* the path is the edge of its bounds */
+  bool isRectilinear; /* it has only horizontal and vertical lines */
+
+  bool clips() const { return flags & (clip | eoClip); }
+  bool fills() const { return flags & (fill | eoFill); }
+  bool strokes() const { return flags & stroke; }
+};
+
+/* A string, and the sum of the numbers before it in a TJ array. Numbers at the end have an empty string. */
+struct TextElement {
+  float adjustment; /* in thousandths of the font size, against the writing direction */
+  uint32_t firstByte;
+  uint32_t length;
+};
+
+/* The operand of Tj, TJ, ' or ". */
+struct TextRecord {
+  uint32_t firstElement;
+  uint32_t elementCount;
+};
+
+/* An operand as the parser read it. Arrays and dictionaries are runs of these. */
+struct Operand {
+  enum Type : uint8_t { integer, real, name, string, array, dictionary, constant, mark };
+  Type type;
+  uint32_t length; /* bytes of a string, operands of an array or a dictionary */
+  union {
+    int32_t integerValue;
+    float realValue;
+    uint32_t index; /* in names, bytes or operands */
+    Operator op;    /* that made a constant or a mark */
+  };
+
+  bool isNumber() const { return type <= real; }
+  float number() const { return type == integer ? static_cast<float>(integerValue) : realValue; }
+};
+
+/* The operands of BDC and DP. A dictionary becomes an object only if somebody asks (IPParser::properties). */
+struct MarkedContentRecord {
+  uint32_t tag; /* in names */
+  Operand properties;
+};
+
+struct CompiledContent {
+  Vector<Instruction> instructions;
+  Vector<float> numbers;
+  Vector<KelObj> names;
+  Vector<PathRecord> paths;
+  Vector<Operator> segments; /* of all paths; their coordinates are in `numbers` */
+  Vector<TextRecord> texts;
+  Vector<TextElement> textElements;
+  String bytes; /* of all strings */
+  Vector<MarkedContentRecord> markedContent;
+  Vector<Operand> operands; /* inside property lists */
+  Vector<std::shared_ptr<InlineImage>> inlineImages;
+
+  std::span<const Operator> segmentsOf(const PathRecord& path) const {
+    return {segments.data() + path.firstSegment, path.segmentCount};
+  }
+  std::span<const TextElement> elementsOf(const TextRecord& text) const {
+    return {textElements.data() + text.firstElement, text.elementCount};
+  }
+  std::string_view bytesOf(const TextElement& element) const {
+    return {bytes.data() + element.firstByte, element.length};
+  }
+  size_t memorySize() const;
+};
+
+/* How many numbers a path segment has. */
+constexpr int coordinateCount(Operator segment) {
+  switch (segment) {
+    case Operator::closePath: return 0;
+    case Operator::moveTo:
+    case Operator::lineTo: return 2;
+    case Operator::curveTo: return 6;
+    default: return 4;
+  }
+}
+
+/* What the handler of an operator gets. */
+class Operands {
+ public:
+  Operands(const CompiledContent& content, const Instruction& instruction)
+      : content_(&content), instruction_(&instruction) {}
+
+  /* The numbers, in the order of the content. A color operator has 32 at most. */
+  std::span<const float> numbers() const {
+    return {content_->numbers.data() + instruction_->firstNumber, instruction_->numberCount};
+  }
+  float operator[](size_t index) const { return content_->numbers[instruction_->firstNumber + index]; }
+  /* The name object, of operators that have one. scn and SCN without a name are compiled as sc and SC. */
+  KelObj name() const { return content_->names[instruction_->record]; }
+
+  Operator op() const { return instruction_->op; }
+  uint32_t record() const { return instruction_->record; }
+  const CompiledContent& content() const { return *content_; }
+  const Instruction& instruction() const { return *instruction_; }
+
+ private:
+  const CompiledContent* content_;
+  const Instruction* instruction_;
+};
+
+}  // namespace tovk

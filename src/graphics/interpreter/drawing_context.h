@@ -1,0 +1,45 @@
+/* The output side of a run: the port, what can be seen on it, and the display options. */
+#pragma once
+
+#include <array>
+
+#include "graphics/interpreter/bounds.h"
+#include "platform/graphics/ports/port.h"
+
+namespace tovk {
+
+/* Colors that stand in for those of the document, for readers who need contrast. */
+struct ColorReplacement {
+  bool on = false;
+  bool allColors = false; /* else only white page fills and black marks */
+  bool lineArt = false;   /* else only text */
+  std::array<float, 3> page = {};
+  std::array<float, 3> foreground = {};
+};
+
+struct DrawingContext {
+  /* A null port, with the options of the thread's preferences. */
+  DrawingContext();
+  /* A port as it is placed now. Without `bounds`, a raster port's image gives them. */
+  explicit DrawingContext(graphics::PortRef port, std::optional<graphics::Rect> bounds = {},
+                          double scale = 0);
+  /* The options of another context, for a pattern cell or a soft mask that is recorded on `port`. */
+  DrawingContext(const DrawingContext& other, graphics::PortRef port);
+
+  graphics::PortRef port;                      /* never empty */
+  graphics::Matrix matrix;                     /* base space to the device */
+  graphics::Rect deviceBounds = unboundedRect; /* the area being drawn, in base space */
+  double scale = 0;                            /* the zoom, for greeking */
+
+  float greekLevel = 0;
+  uint32_t antialiasLevel = 0; /* bits of graphics::Port::Options */
+  bool deviceDependentRendering = false;
+  bool imagePlaceholders = false;
+  bool blackOnly = false;
+  ColorReplacement replacement;
+};
+
+/* As the thread's preferences have it; off when they have none. */
+ColorReplacement preferredColorReplacement();
+
+}  // namespace tovk

@@ -1,0 +1,46 @@
+/* One content being run: a page, a form, a pattern cell, a glyph procedure. */
+#pragma once
+
+#include "graphics/interpreter/graphics_state.h"
+#include "graphics/interpreter/parser.h"
+
+namespace tovk {
+
+class ColorEnvironment;
+class PageFontInfo;
+
+enum class ContentKind : uint8_t { topLevel, form, glyph };
+
+struct IPExecContext {
+  IPExecContext() = default;
+  IPExecContext(const IPExecContext&) = delete;
+  IPExecContext& operator=(const IPExecContext&) = delete;
+  ~IPExecContext() { CachedResRemoveForContext(this); }
+
+  ContentKind kind = ContentKind::topLevel;
+  IPExecContext* outer = nullptr; /* of the enclosing content on the same machine */
+  ParserRef parser;
+  const Instruction* invokingRecord = nullptr; /* the operator of `outer` that runs this content */
+  const Instruction* current = nullptr;
+
+  KelObj owner = {};         /* the page, the stream of a form or cell, or the Type 3 font */
+  KelObj annotation = {};    /* whose appearance this is, if it is one */
+  KelObj resources = {};     /* its own or inherited; may be null */
+  KelObj resourceOwner = {}; /* the dictionary or stream that holds them */
+  std::shared_ptr<PageFontInfo> pageFonts;
+
+  /* The graphics state before the first operator, with a form's matrix and clip. Its CTM is what pattern
+   * matrices refer to. */
+  const IEGStateRec* startState = nullptr;
+
+  /* Set by IPMachineSetupColorEnvironment. A nested content begins with those of the enclosing one. */
+  std::shared_ptr<const ColorEnvironment> colors;
+  graphics::ColorSpaceRef blendSpace;
+  bool blendSpaceFromGroup = false;
+
+  size_t stackFloor = 0;         /* no Q goes below this depth */
+  size_t ignoredSaves = 0;       /* q operators beyond limits::savedStates, whose Q is ignored too */
+  size_t markedContentDepth = 0; /* sequences that this content has opened */
+};
+
+}  // namespace tovk

@@ -1,0 +1,58 @@
+#include "graphics/interpreter/graphics_state.h"
+
+namespace tovk {
+namespace {
+
+constexpr BXAtom intentNames[] = {atoms::Perceptual, atoms::RelativeColorimetric, atoms::Saturation,
+                                  atoms::AbsoluteColorimetric};
+
+}  // namespace
+
+void IEGStateRec::ResetTransparency() {
+  fill.alpha = 1;
+  stroke.alpha = 1;
+  softMask = nullptr;
+  blendMode = graphics::BlendMode::normal;
+}
+
+IEGStackRec::IEGStackRec() {
+  levels_.push_back(std::make_unique<Level>());
+  top_ = levels_[0].get();
+}
+
+void IEGStackRec::Push() {
+  ++top_->sharingSaves;
+  ++depth_;
+}
+
+void IEGStackRec::Pop() {
+  require(depth_ > 0, err::invalidRestore);
+  --depth_;
+  if (top_->sharingSaves > 0) {
+    --top_->sharingSaves;
+  } else {
+    top_ = levels_[--topIndex_].get();
+  }
+}
+
+void IEGStackRec::unshare() {
+  if (topIndex_ + 1 == levels_.size()) levels_.push_back(std::make_unique<Level>());
+  Level* copy = levels_[++topIndex_].get();
+  copy->state = top_->state;
+  copy->sharingSaves = 0;
+  --top_->sharingSaves;
+  top_ = copy;
+}
+
+color::Intent RenderIntentFromName(BXAtom name) {
+  const BXAtom* found = std::find(std::begin(intentNames), std::end(intentNames), name);
+  return found == std::end(intentNames) ? color::Intent::relativeColorimetric
+                                        : static_cast<color::Intent>(found - intentNames);
+}
+
+BXAtom RenderIntentToAtom(color::Intent intent) {
+  const auto index = static_cast<size_t>(intent);
+  return index < std::size(intentNames) ? intentNames[index] : atoms::RelativeColorimetric;
+}
+
+}  // namespace tovk

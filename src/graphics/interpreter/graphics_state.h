@@ -1,0 +1,147 @@
+/* The graphics state of the PDF standard as the interpreter keeps it, and the stack of q and Q.
+ *
+ * "Base space" is the user space in which a machine starts: default user space for a page, pattern space for
+ * a cell. The port alone knows the way from there to the device. */
+#pragma once
+
+#include <array>
+
+#include "graphics/color/color_record.h"
+#include "graphics/interpreter/bounds.h"
+#include "graphics/resources/resource.h"
+#include "platform/graphics/ports/port.h"
+
+struct PDFontRec;
+
+namespace tovk {
+
+class Function;
+class Halftone;
+class SoftMask;
+
+struct DashPattern {
+  static constexpr size_t maxLengths = 11;
+  float phase = 0;
+  uint32_t count = 0;
+  std::array<float, maxLengths> lengths = {};
+};
+
+/* In the order of the operand of Tr. */
+enum class TextRenderMode : uint8_t {
+  fill,
+  stroke,
+  fillStroke,
+  invisible,
+  fillClip,
+  strokeClip,
+  fillStrokeClip,
+  clip
+};
+
+struct TextParameters {
+  PDFontRec* font = nullptr; /* belongs to the document */
+  float fontSize = 0;
+  float charSpacing = 0;
+  float wordSpacing = 0;
+  float horizontalScale = 1; /* as a fraction */
+  float leading = 0;         /* as TL gives it: T* moves down by it */
+  float rise = 0;
+  TextRenderMode renderMode = TextRenderMode::fill;
+  bool knockout = true;
+
+  graphics::Matrix lineMatrix;
+  graphics::Point
+      position; /* of the next glyph in user space; the text matrix is the line matrix moved there */
+
+  bool fills() const { return static_cast<int>(renderMode) % 2 == 0; }
+  bool strokes() const {
+    return static_cast<int>(renderMode) % 4 == 1 || static_cast<int>(renderMode) % 4 == 2;
+  }
+  bool clips() const { return renderMode >= TextRenderMode::fillClip; }
+};
+
+/* Which of the two colors the port has as its one current color. */
+enum class InstalledColor : uint8_t { none, fill, stroke };
+
+struct IEGStateRec : BXAlloc {
+  graphics::Matrix ctm;                      /* user space to base space */
+  graphics::Rect clipBounds = unboundedRect; /* in base space; holds all that can be seen */
+
+  IEColorRec fill;
+  IEColorRec stroke;
+  InstalledColor installedColor = InstalledColor::none;
+
+  float lineWidth = 1;
+  float miterLimit = 10;
+  graphics::LineCap lineCap = graphics::LineCap::butt;
+  graphics::LineJoin lineJoin = graphics::LineJoin::miter;
+  DashPattern dash;
+
+  graphics::BlendMode blendMode = graphics::BlendMode::normal;
+  Resource<SoftMask> softMask;
+  graphics::Matrix softMaskMatrix; /* the CTM when the mask was set */
+  bool alphaIsShape = false;
+
+  color::Intent intent = color::Intent::relativeColorimetric;
+  int32_t overprintMode = 0;
+  bool strokeAdjust = false;
+  float flatness = 1;
+  float smoothness = -1; /* negative: never set */
+  Resource<Function> blackGeneration;
+  Resource<Function> undercolorRemoval;
+  std::array<Resource<Function>, 4> transfer;
+  Resource<Halftone> halftone;
+  std::array<int32_t, 2> halftonePhase = {};
+
+  TextParameters text;
+
+  bool colorIgnored = false; /* in an uncolored pattern cell, or in a glyph after d1 */
+  bool patternCell = false;  /* flatness, smoothness, halftone and transfer do not reach the port */
+  bool inGlyph = false;      /* of a Type 3 font; halftone and transfer do not reach the port */
+
+  graphics::Rect userClipBounds() const { return unmapBounds(clipBounds, ctm); }
+  bool isTransparent() const {
+    return fill.alpha != 1 || stroke.alpha != 1 || blendMode != graphics::BlendMode::normal;
+  }
+  bool setsDeviceParameters() const { return !colorIgnored && !patternCell && !inGlyph; }
+  /* Opaque, without a soft mask, blending normally: as a group or a pattern cell begins. */
+  void ResetTransparency();
+};
+
+/* A saved state shares its record with the current one until that changes. Records stay where they are, and
+ * are used again by later saves. */
+class IEGStackRec {
+ public:
+  IEGStackRec();
+
+  const IEGStateRec& Top() const { return top_->state; }
+  IEGStateRec& ChangeTop() {
+    if (top_->sharingSaves) unshare();
+    return top_->state;
+  }
+  void Push();
+  /* Raises err::invalidRestore when nothing is saved. */
+  void Pop();
+  size_t depth() const { return depth_; }
+
+ private:
+  struct Level : BXAlloc {
+    IEGStateRec state;
+    size_t sharingSaves = 0;
+  };
+  void unshare();
+
+  Vector<std::unique_ptr<Level>> levels_;
+  size_t topIndex_ = 0;
+  Level* top_ = nullptr;
+  size_t depth_ = 0;
+};
+
+/* Relative colorimetric for a name or number that is none of the four. */
+color::Intent RenderIntentFromName(BXAtom name);
+BXAtom RenderIntentToAtom(color::Intent intent);
+
+/* Sends the blend mode, the line parameters and the device parameters of a state to a port. */
+void IPMachineApplyStrokeParams(const IEGStateRec& state, graphics::Port& port, bool zeroWidthLines);
+
+}  // namespace tovk

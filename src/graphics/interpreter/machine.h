@@ -1,0 +1,166 @@
+/* The machine that runs compiled content into a port.
+ *
+ * Drawing, printing, measuring and reading text all build one over a parser, set its settings and callbacks,
+ * and call Draw. The handler of an operator always changes the graphics state, and talks to the port only
+ * when the machine `draws`. Forms and glyphs run as nested contexts of the same machine; pattern cells and
+ * soft masks get a machine of their own, which records into a display list.
+ *
+ * A handler that raises costs only its operator: the error is reported, and the run goes on. So it has to
+ * leave the port as it found it (SavedState, onExit). Errors that no file can cause, such as running out of
+ * memory, end the run. */
+#pragma once
+
+#include "graphics/interpreter/callbacks.h"
+#include "graphics/interpreter/drawing_context.h"
+#include "graphics/interpreter/exec_context.h"
+#include "tovk/pd/types.h"
+
+namespace tovk {
+
+class Form;
+class PrintPort;
+class TextPainter;
+
+struct RunSettings {
+  bool measureBBox = false;  /* gather markBBox */
+  bool preloadFonts = false; /* visit all fonts, and note the codes of Type 3 fonts that are used */
+  bool paintPageBackground = false;
+  bool overprintPreview = false;
+  bool printing = false;
+  bool useRectFill = false;
+  bool zeroWidthLines = false;
+  bool progressiveImages = false;
+  bool ignoreWorkingSpaces = false;
+  bool printFlag1 = false; /* device colors of the family that the port blends in stay as they are */
+  bool printFlag3 = false; /* colors go through the printer's profile */
+  bool printFlag4 = false; /* and so does the white of the paper */
+  uint32_t fontRealizeFlags = 0;
+  /* What the groups that the port is told of carry; without the first two it is told of none. */
+  bool reportMetadata = false;
+  bool reportMarkedContent = false;
+  bool reportOPI = false;
+};
+
+struct PDContentDrawResult {
+  bool interrupted = false; /* by the cancel procedure, or by a callback that returned false */
+  bool finished = false;
+};
+
+class IPMachine : public BXAlloc {
+ public:
+  /* `resources` stand in when neither the parser's owner nor its parents have any. Optional content follows a
+   * copy of `ocContext`, or with `shareOC` that context itself; null is the document's. */
+  IPMachine(ParserRef parser, DrawingContext drawing, KelObj resources = {}, PDOCContext ocContext = nullptr,
+            bool shareOC = false);
+  /* For a pattern cell or a soft mask that `parent` meets: its settings, error and cancel procedures, output
+   * intent and budget, and its resources unless the stream has its own. A null context is a copy of the
+   * parent's. The graphics state is the default one, and may be changed before Draw. */
+  IPMachine(IPMachine& parent, ParserRef parser, graphics::PortRef port, PDOCContext ocContext = nullptr);
+  ~IPMachine();
+
+  /* Parses if need be, sets up colors and port, runs the content once, and closes what it left open on the
+   * port. Only marks that touch `bounds` (base space) need be painted. */
+  PDContentDrawResult Draw(const graphics::Rect& bounds = unboundedRect);
+
+  RunSettings settings;
+  RunCallbacks callbacks;
+  DrawingContext drawingContext;
+  graphics::ColorSpaceRef outputIntentSpace; /* empty when there is none */
+  graphics::Matrix clientMatrix;             /* base space to the page, for an annotation's appearance */
+  graphics::Rect markBBox = noBounds;        /* in base space */
+  uint32_t shownCharCount = 0;
+
+  /* ---- For handlers and callbacks ---- */
+
+  /* False on a null port: no paint, image, pattern or color transform is to be made then. */
+  bool draws() const { return draws_; }
+  graphics::Port& port() const { return *drawingContext.port; }
+  PrintPort* printPort() const { return printPort_; } /* null unless the port is one */
+  IPExecContext& context() const { return *context_; }
+  KelDoc document() const { return context_->parser->document(); }
+  PDOCContext ocContext() const { return ocContext_; }
+
+  /* A reference from `state` is out of date after `changeState`. */
+  const IEGStateRec& state() const { return stack_.Top(); }
+  IEGStateRec& changeState() { return stack_.ChangeTop(); }
+  /* These three change the state and the port together. */
+  void GSave();
+  void GRestore();
+  void Concat(const graphics::Matrix& matrix);
+
+  /* The entry of the current resources; the null object when there is none. */
+  KelObj LookupResource(BXAtom category, KelObj name) const;
+  /* Tells the error procedure, or raises `code` when there is none. */
+  void ReportError(BXErrorCode code, const char* detail = nullptr);
+  void ReportError(BXErrorCode code, KelObj name);
+  /* Asks the cancel procedure, unless that was done a moment ago. A yes ends the run. */
+  bool CheckCancel(bool force = false);
+
+  /* Whether optional content shows the current operator. */
+  bool contentVisible() const { return contentVisible_; }
+  /* Counts a mark, given in user space, when the machine measures. */
+  void AddToMarkBBox(const graphics::Rect& bounds);
+  /* Whether nothing of a mark, given in user space, can be seen. */
+  bool IsCulled(const graphics::Rect& bounds) const;
+  /* For a monitor procedure: runs the form of an xObject event now, in place of after the event. */
+  void RunXObjectRecord(const MonitorEvent& event);
+
+  /* ---- Color (color_*.cpp) ---- */
+
+  /* Both colors become black in DeviceGray; overprint is off, alpha stays. */
+  void ResetColors();
+  /* Each makes a color the port's current one, with its overprint and alpha, and notes it as installed. */
+  void SendFillColor(bool send = true); /* false: overprint and alpha only */
+  void SendStrokeColor();
+  void SendFillColorText();
+  void SendStrokeColorText();
+  void SendPathFillColor(bool coversPage);
+  /* Components in DeviceGray, DeviceRGB or DeviceCMYK; afterwards no color counts as installed. */
+  void SendDeviceColor(std::span<const float> components, BXAtom family);
+  void PaintPageBackground(const graphics::Rect& userRect, bool widen);
+  bool PortWantsOverprint() const;
+
+  void OpSetFillColorSpace(Operands operands);
+  void OpSetStrokeColorSpace(Operands operands);
+  void OpSetFillGray(Operands operands);
+  void OpSetStrokeGray(Operands operands);
+  void OpSetFillRGB(Operands operands);
+  void OpSetStrokeRGB(Operands operands);
+  void OpSetFillCMYK(Operands operands);
+  void OpSetStrokeCMYK(Operands operands);
+  void DoSetFillColor(Operands operands);
+  void DoSetStrokeColor(Operands operands);
+  void OpSetFillColorN(Operands operands);
+  void OpSetStrokeColorN(Operands operands);
+  void OpShFill(Operands operands);
+
+  /* ---- Images (graphics/images). Called only when the machine draws and the image can be seen. ---- */
+
+  void DoImageXObject(KelObj stream);
+  void DrawInlineImage(InlineImage& image);
+
+ private:
+  friend class TextPainter;
+
+  IEGStackRec stack_;
+  IPExecContext topContext_;
+  IPExecContext* context_ = &topContext_;
+  PrintPort* printPort_ = nullptr;
+  PDOCContext ocContext_ = nullptr;
+  bool draws_ = false;
+  bool contentVisible_ = true;
+};
+
+/* Saves the state of machine and port for as long as it lives. */
+class SavedState {
+ public:
+  explicit SavedState(IPMachine& machine) : machine_(machine) { machine.GSave(); }
+  ~SavedState() { machine_.GRestore(); }
+  SavedState(const SavedState&) = delete;
+  SavedState& operator=(const SavedState&) = delete;
+
+ private:
+  IPMachine& machine_;
+};
+
+}  // namespace tovk

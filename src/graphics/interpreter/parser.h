@@ -1,0 +1,58 @@
+/* A content stream that is compiled when it is first needed, and kept for every later run. */
+#pragma once
+
+#include <functional>
+
+#include "graphics/interpreter/compiled_content.h"
+#include "support/counted_pointer.h"
+
+namespace tovk {
+
+struct ParseListener {
+  /* Told of each operator that is left out or suspect; `detail` may be null. Raising ends the parse. */
+  std::function<void(BXErrorCode code, const char* detail)> report;
+  /* Asked now and then; true ends the parse with err::userCanceled. */
+  std::function<bool()> cancels;
+};
+
+class IPParser : public BXAlloc {
+ public:
+  /* `owner` is a page dictionary, whose Contents are read, or a stream. */
+  static CountedPointer<IPParser> make(KelObj owner);
+  ~IPParser();
+
+  /* Compiles the content, unless that is done. An operator with a fault is reported and left out. When the
+   * data cannot be read it raises, and starts afresh when it is called again. Inline images look up their
+   * color spaces in the resources of `resourceOwner`. */
+  void ParseAll(KelObj resourceOwner, const ParseListener& listener);
+  bool parsed() const { return parsed_; }
+
+  KelObj owner() const { return owner_; }
+  KelDoc document() const { return document_; }
+  const CompiledContent& content() const { return content_; }
+
+  /* The operand of a BDC or DP: a name, or a dictionary that lives as long as the parser. */
+  KelObj properties(uint32_t markedContentRecord);
+
+  void AddReference() { ++references_; }
+  void DropReference() {
+    if (--references_ == 0) delete this;
+  }
+
+ private:
+  explicit IPParser(KelObj owner);
+  void Clear();
+
+  const KelObj owner_;
+  const KelDoc document_;
+  const uint32_t serial_;
+  uint32_t references_ = 0;
+  bool parsed_ = false;
+  CompiledContent content_;
+  Vector<KelObj> madeObjects_;              /* dictionaries of inline images and property lists */
+  HashMap<uint32_t, KelObj> propertyLists_; /* by record */
+};
+
+using ParserRef = CountedPointer<IPParser>;
+
+}  // namespace tovk

@@ -1,0 +1,195 @@
+#include "graphics/resources/cache.h"
+
+#include "document/document.h"
+#include "graphics/state.h"
+#include "objects/document.h"
+
+namespace tovk {
+namespace {
+
+constexpr size_t budget = 16 << 20;
+constexpr size_t entryOverhead = 160;
+
+ResourceCache& cache() { return graphicsState().cache; }
+
+/* Drops a document's resources while its objects still exist. */
+struct PurgeAtClose : DocumentPart {
+  ~PurgeAtClose() override {
+    if (block().graphics) ignoreErrors([&] { cache().removeForDocument(serial); });
+  }
+  uint32_t serial = 0;
+};
+
+void purgeAtClose(KelDoc doc) {
+  static const char key = 0;
+  auto* owner = static_cast<PDDoc>(KelDocGetPDDoc(doc));
+  if (owner && !owner->closing) documentPart<PurgeAtClose>(*owner, &key).serial = KelDocGetSerial(doc);
+}
+
+/* A direct object's slot is used again with the next generation, except when that number cannot grow. */
+bool hasLastingIdentity(KelObj object) {
+  return !KelObjIsDirectTableHeld(object) || object.generation != UINT16_MAX;
+}
+
+}  // namespace
+
+/* ---- Keys ---- */
+
+CacheKey CacheKeyInit(KelObj object, BXAtom kind, const IPExecContext* context) {
+  CacheKey key{object, kind, 0, 0, context};
+  if (KelObjIsDirectScalar(object)) return key;
+  if (KelDoc doc = KelDocFromIndex(object.value)) {
+    key.document = KelDocGetSerial(doc);
+    key.changeCount = doc->changeCount;
+  }
+  return key;
+}
+
+bool operator==(const CacheKey& a, const CacheKey& b) {
+  /* The type of an indirect object may have been unknown when its handle was made. */
+  const bool sameObject = a.object.indirect && b.object.indirect
+                              ? KelObjIdentity(a.object) == KelObjIdentity(b.object)
+                              : sameBits(a.object, b.object);
+  return sameObject && a.kind == b.kind && a.document == b.document && a.changeCount == b.changeCount &&
+         a.context == b.context;
+}
+
+size_t ResourceCache::KeyHash::operator()(const CacheKey& key) const {
+  return (key.object.value * size_t{2053} + key.kind) * 31 + key.changeCount +
+         reinterpret_cast<uintptr_t>(key.context);
+}
+
+/* ---- The cache ---- */
+
+/* Entries taken out of the cache. Their resources are released last, when the cache is whole again: a
+ * destructor may use it. */
+class ResourceCache::Removal {
+ public:
+  explicit Removal(ResourceCache& cache) : cache_(cache), wasBusy_(std::exchange(cache.busy_, true)) {}
+  ~Removal() {
+    taken_.clear();
+    cache_.busy_ = wasBusy_;
+  }
+
+  void take(Entries::iterator entry) {
+    cache_.bytes_ -= entry->bytes;
+    cache_.index_.erase(entry->key);
+    taken_.splice(taken_.end(), cache_.entries_, entry);
+  }
+  void take(const CacheKey& key) {
+    if (const auto found = cache_.index_.find(key); found != cache_.index_.end()) take(found->second);
+  }
+
+ private:
+  ResourceCache& cache_;
+  const bool wasBusy_;
+  Entries taken_;
+};
+
+CachedRes* ResourceCache::find(const CacheKey& key) {
+  const auto found = index_.find(key);
+  if (found == index_.end()) return nullptr;
+  entries_.splice(entries_.begin(), entries_, found->second);
+  return found->second->resource.get();
+}
+
+void ResourceCache::insert(const CacheKey& key, CachedRes& resource) {
+  Removal replaced(*this);
+  replaced.take(key);
+  if (key.context) keysOfContext_[key.context].push_back(key);
+  Entries added;
+  added.push_back({key, CountedPointer<CachedRes>(&resource), resource.memorySize() + entryOverhead});
+  index_.emplace(key, added.begin());
+  bytes_ += added.front().bytes;
+  entries_.splice(entries_.begin(), added);
+  trim();
+}
+
+void ResourceCache::remove(const CacheKey& key) { Removal(*this).take(key); }
+
+void ResourceCache::resize(const CachedRes& resource) {
+  const auto found = index_.find(resource.key());
+  if (found == index_.end() || found->second->resource.get() != &resource) return;
+  Entry& entry = *found->second;
+  bytes_ -= entry.bytes;
+  entry.bytes = resource.memorySize() + entryOverhead;
+  bytes_ += entry.bytes;
+  trim();
+}
+
+/* An entry that exceeds the budget by itself stays until it is the oldest: it must not push out all others,
+ * nor be pushed out by the next small one. */
+void ResourceCache::trim() {
+  if (bytes_ <= budget) return;
+  size_t largest = 0;
+  for (const Entry& entry : entries_) largest = std::max(largest, entry.bytes);
+  const size_t allowance = largest > budget / 2 ? largest : 0;
+  Removal evicted(*this);
+  while (entries_.size() > 1 && bytes_ > budget * 3 / 4 + allowance) evicted.take(std::prev(entries_.end()));
+}
+
+void ResourceCache::removeForContext(const IPExecContext* context) noexcept {
+  if (keysOfContext_.empty()) return;
+  const auto keys = keysOfContext_.extract(context);
+  if (!keys) return;
+  Removal removed(*this);
+  for (const CacheKey& key : keys.mapped()) removed.take(key);
+}
+
+void ResourceCache::removeForDocument(uint32_t serial) {
+  Removal removed(*this);
+  for (auto next = entries_.begin(); next != entries_.end();) {
+    const auto entry = next++;
+    if (entry->key.document == serial) removed.take(entry);
+  }
+}
+
+bool ResourceCache::clear() {
+  const bool any = !entries_.empty();
+  Removal removed(*this);
+  while (!entries_.empty()) removed.take(entries_.begin());
+  return any;
+}
+
+/* ---- Resources ---- */
+
+CachedRes::~CachedRes() { ClearContainer(); }
+
+void CachedRes::SetContainer(const TAVObject* container) {
+  if (container == container_) return;
+  ClearContainer();
+  if (container) cache().containers.emplace(container, this);
+  container_ = container;
+}
+
+void CachedRes::ClearContainer() noexcept {
+  const TAVObject* container = std::exchange(container_, nullptr);
+  if (!container || !block().graphics) return;
+  const auto [first, end] = cache().containers.equal_range(container);
+  const auto own = std::find_if(first, end, [&](const auto& entry) { return entry.second == this; });
+  if (own != end) cache().containers.erase(own);
+}
+
+CachedRes* CachedResFindForContainer(const TAVObject* container, BXAtom kind) {
+  CachedRes* newest = nullptr;
+  for (auto [entry, end] = cache().containers.equal_range(container); entry != end; ++entry)
+    if (entry->second->key().kind == kind) newest = entry->second;
+  return newest;
+}
+
+CachedRes* CachedResLookup(const CacheKey& key) { return cache().find(key); }
+
+void CachedResInsert(const CacheKey& key, CachedRes& resource) {
+  if (resource.key_.kind == BXAtomNull) resource.key_ = key;
+  if (!hasLastingIdentity(key.object)) return;
+  if (key.document) purgeAtClose(KelDocFromIndex(key.object.value));
+  cache().insert(key, resource);
+}
+
+void CachedResRemove(const CacheKey& key) { cache().remove(key); }
+void CachedResRemoveForContext(const IPExecContext* context) noexcept { cache().removeForContext(context); }
+void CachedResResize(const CachedRes& resource) { cache().resize(resource); }
+void ResCachePurgeDoc(KelDoc doc) { cache().removeForDocument(KelDocGetSerial(doc)); }
+bool ResCachePurgeAll() { return !cache().busy() && cache().clear(); }
+
+}  // namespace tovk

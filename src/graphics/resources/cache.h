@@ -1,0 +1,49 @@
+/* The thread's cache of resources, behind the functions of resource.h. */
+#pragma once
+
+#include <list>
+
+#include "graphics/resources/resource.h"
+
+namespace tovk {
+
+class ResourceCache {
+ public:
+  CachedRes* find(const CacheKey& key);
+  void insert(const CacheKey& key, CachedRes& resource);
+  void remove(const CacheKey& key);
+  void resize(const CachedRes& resource);
+  void removeForContext(const IPExecContext* context) noexcept;
+  void removeForDocument(uint32_t serial);
+  bool clear();
+
+  /* True while the cache itself allocates or frees; it cannot be purged then. */
+  bool busy() const { return busy_; }
+
+  /* Living resources, cached or not, by their graphics-manager object. */
+  std::multimap<const TAVObject*, CachedRes*, std::less<>,
+                Allocator<std::pair<const TAVObject* const, CachedRes*>>>
+      containers;
+
+ private:
+  struct Entry {
+    CacheKey key;
+    CountedPointer<CachedRes> resource;
+    size_t bytes;
+  };
+  using Entries = std::list<Entry, Allocator<Entry>>;
+  struct KeyHash {
+    size_t operator()(const CacheKey& key) const;
+  };
+  class Removal;
+
+  void trim();
+
+  Entries entries_; /* the one used last comes first */
+  HashMap<CacheKey, Entries::iterator, KeyHash> index_;
+  HashMap<const IPExecContext*, Vector<CacheKey>> keysOfContext_;
+  size_t bytes_ = 0;
+  bool busy_ = false;
+};
+
+}  // namespace tovk

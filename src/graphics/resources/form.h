@@ -1,0 +1,28 @@
+/* Form XObjects: their geometry, and their content, which is compiled once for all uses. */
+#pragma once
+
+#include "graphics/interpreter/parser.h"
+#include "graphics/resources/resource.h"
+#include "platform/graphics/geometry.h"
+
+namespace tovk {
+
+class Form : public CachedRes {
+ public:
+  static constexpr BXAtom kind = atoms::Form;
+  static Resource<Form> create(KelObj stream);
+  size_t memorySize() const override { return typicalSize + parser->content().memorySize(); }
+
+  graphics::Matrix matrix; /* may be singular: nothing is painted then */
+  graphics::Rect bounds;
+  bool isTransparencyGroup = false;
+  ParserRef parser;
+};
+
+/* The Matrix of a form, a pattern or the like; the identity when it has none. Raises unless it is six
+ * numbers. */
+graphics::Matrix matrixEntry(KelObj dict, BXAtom key = atoms::Matrix);
+/* A normalized rectangle. Raises unless the entry is four numbers. */
+graphics::Rect rectEntry(KelObj dict, BXAtom key = atoms::BBox);
+
+}  // namespace tovk

@@ -1,0 +1,145 @@
+/* Cached resources: what the interpreter builds from a PDF object and may need again.
+ *
+ * A resource class derives from CachedRes, names its kind, and has a factory:
+ *
+ *     class Form : public CachedRes {
+ *      public:
+ *       static constexpr BXAtom kind = atoms::Form;
+ *       static Resource<Form> create(KelObj stream);  // return makeResource<Form>(...);
+ *     };
+ *
+ *     Resource<Form> form(stream);  // from the thread's cache, or built and entered
+ *
+ * A resource enters the cache when its factory has returned, and does not change afterwards. The factory runs
+ * under a RecursionGuard, so an object that is part of itself raises. The cache has a budget in bytes and
+ * drops what was used longest ago; a handle keeps its resource alive beyond that. Any change to a document
+ * makes its entries unreachable, so nobody has to announce an edit. */
+#pragma once
+
+#include <concepts>
+
+#include "graphics/error_codes.h"
+#include "graphics/resources/recursion_guard.h"
+#include "support/atoms.h"
+#include "support/counted_pointer.h"
+#include "support/memory.h"
+
+namespace tovk {
+
+class TAVObject;
+struct IPExecContext;
+
+struct CacheKey {
+  KelObj object = {};
+  BXAtom kind = BXAtomNull;
+  uint32_t document = 0;    /* its serial; 0 for numbers and common names, which all documents share */
+  uint64_t changeCount = 0; /* of the document, when the key was made */
+  const IPExecContext* context = nullptr; /* for resources that depend on the content that uses them */
+
+  friend bool operator==(const CacheKey& a, const CacheKey& b);
+};
+
+CacheKey CacheKeyInit(KelObj object, BXAtom kind, const IPExecContext* context = nullptr);
+
+class CachedRes : public BXAlloc {
+ public:
+  CachedRes(const CachedRes&) = delete;
+  CachedRes& operator=(const CachedRes&) = delete;
+  virtual ~CachedRes();
+
+  /* What it was entered under; an empty key while it is being built, or if it never was entered. */
+  const CacheKey& key() const { return key_; }
+  KelObj object() const { return key_.object; }
+
+  /* The bytes that dropping it would free, roughly. Asked when it enters the cache, and by CachedResResize.
+   */
+  virtual size_t memorySize() const { return typicalSize; }
+
+  /* Names the graphics-manager object made for this resource, for CachedResFindForContainer. The resource
+   * must hold that object for as long as it lives. */
+  void SetContainer(const TAVObject* container);
+
+  void AddReference() { ++references_; }
+  void DropReference() {
+    if (--references_ == 0) delete this;
+  }
+
+ protected:
+  CachedRes() = default;
+  static constexpr size_t typicalSize = 512;
+
+ private:
+  friend void CachedResInsert(const CacheKey& key, CachedRes& resource);
+  void ClearContainer() noexcept;
+
+  uint32_t references_ = 0;
+  const TAVObject* container_ = nullptr;
+  CacheKey key_;
+};
+
+/* Null when there is no such entry. The result is valid until the next insertion, unless it is held. */
+CachedRes* CachedResLookup(const CacheKey& key);
+/* Replaces an entry with the same key. A resource may be entered under several keys; it keeps its first. */
+void CachedResInsert(const CacheKey& key, CachedRes& resource);
+void CachedResRemove(const CacheKey& key);
+void CachedResRemoveForContext(const IPExecContext* context) noexcept;
+/* Counts a resource again that has grown since it was entered. */
+void CachedResResize(const CachedRes& resource);
+/* The living resource of that kind that was made for a graphics-manager object; null when there is none. */
+CachedRes* CachedResFindForContainer(const TAVObject* container, BXAtom kind);
+
+/* Drops the entries of a document. Closing a document does so by itself. */
+void ResCachePurgeDoc(KelDoc doc);
+/* Drops all entries; returns whether there were any. */
+bool ResCachePurgeAll();
+
+/* A counted handle, or an empty one. Copying and destroying it do not need T's definition. */
+template <class T>
+class Resource {
+ public:
+  Resource() = default;
+  Resource(std::nullptr_t) {}
+  explicit Resource(T* resource) : held_(resource) {}
+  template <class Derived>
+  requires(!std::same_as<Derived, T> && std::derived_from<Derived, T>)
+      Resource(const Resource<Derived>& other)
+      : held_(other.get()) {}
+
+  /* The resource of `object`; on a miss T::create(object, arguments...) builds it. Raises what that raises.
+   */
+  template <class... Arguments>
+  explicit Resource(KelObj object, Arguments&&... arguments)
+      : Resource(inContext(nullptr, object, std::forward<Arguments>(arguments)...)) {}
+
+  /* The same for a resource that only holds within one run of one content, and is dropped with it. */
+  template <class... Arguments>
+  static Resource inContext(const IPExecContext* context, KelObj object, Arguments&&... arguments) {
+    const CacheKey key = CacheKeyInit(object, T::kind, context);
+    if (CachedRes* found = CachedResLookup(key)) return Resource(static_cast<T*>(found));
+    const RecursionGuard guard(object, T::kind);
+    Resource made = T::create(object, std::forward<Arguments>(arguments)...);
+    if (made) CachedResInsert(key, *made.held_);
+    return made;
+  }
+
+  /* Empty when no resource of T's kind was made for that graphics-manager object. */
+  static Resource ofContainer(const TAVObject* container) {
+    return Resource(static_cast<T*>(CachedResFindForContainer(container, T::kind)));
+  }
+
+  T* get() const { return static_cast<T*>(held_.get()); }
+  T* operator->() const { return get(); }
+  T& operator*() const { return *get(); }
+  explicit operator bool() const { return static_cast<bool>(held_); }
+  friend bool operator==(const Resource&, const Resource&) = default;
+
+ private:
+  CountedPointer<CachedRes> held_;
+};
+
+template <class T, class... Arguments>
+Resource<T> makeResource(Arguments&&... arguments) {
+  return Resource<T>(new T(std::forward<Arguments>(arguments)...));
+}
+
+}  // namespace tovk

@@ -1,0 +1,20 @@
+/* What the content interpreter keeps for a thread. */
+#pragma once
+
+#include "graphics/resources/cache.h"
+#include "support/thread_block.h"
+
+namespace tovk {
+
+struct GraphicsState : BXAlloc {
+  ResourceCache cache;
+  const RecursionGuard* innermostGuard = nullptr;
+  bool printing = false; /* the running machine prints */
+};
+
+inline GraphicsState& graphicsState() { return *block().graphics; }
+
+void IPThreadInit();
+void IPThreadTerm();
+
+}  // namespace tovk
