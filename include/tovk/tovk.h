@@ -11,5 +11,6 @@
 #include "tovk/notifications.h"
 #include "tovk/pd.h"
 #include "tovk/pdoc.h"
+#include "tovk/pds.h"
 
 #endif

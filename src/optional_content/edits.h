@@ -4,6 +4,7 @@
 #include <functional>
 #include <span>
 
+#include "document/text_strings.h"
 #include "optional_content/registry.h"
 
 namespace tovk {
@@ -21,9 +22,5 @@ void editConfig(PDOCConfig config, const std::function<void(KelObj dict)>& chang
 
 /* A new direct array of the groups' dictionaries. Raises for a stranger or a dead group. */
 KelObj OCGListToKelArray(const OCProperties& registry, std::span<const PDOCG> groups);
-
-/* A new direct string with the text as PDF files store it, and the way back. */
-KelObj stringFromText(KelDoc doc, BXText text);
-BXText textFromString(KelObj string); /* empty for any other type */
 
 }  // namespace tovk

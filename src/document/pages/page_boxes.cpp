@@ -5,6 +5,7 @@
 
 #include "document/document.h"
 #include "document/pages/page.h"
+#include "document/pages/thumbnails.h"
 #include "document/preferences.h"
 #include "objects/document.h"
 #include "support/notifications.h"
@@ -85,7 +86,7 @@ KelObj rectArray(KelDoc doc, const BXFixedRect& rect) {
 /* What a change of the page's looks brings with it. */
 void refresh(PDPageRec& record) {
   PDDocRefreshPageRecordBoxes(record.doc, record.page);
-  KelDictRemove(record.page, atoms::Thumb);
+  PDPageRemoveThumb(&record);
   PDPageContentsChanged(&record);
 }
 

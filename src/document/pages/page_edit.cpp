@@ -5,6 +5,7 @@
 #include "document/pages/page_tree.h"
 #include "document/progress.h"
 #include "document/read_ahead.h"
+#include "document/structure/page_removal.h"
 #include "objects/document.h"
 #include "objects/lifetime.h"
 #include "support/notifications.h"
@@ -84,6 +85,7 @@ void deletePages(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitor
   BXErrorCode code = attempt([&] {
     ProgressScope progress(monitor, clientData, last - first + 1);
     sharedSymbols = PDDocJBIG2DictionariesOnDeletePages(doc, first, last);
+    PDSFixParentTreeForPages(doc, first, last - first + 1);
     HashMap<int32_t, int32_t> uses = PDPageTreeUses(doc->pagesRoot);
     for (int32_t index = last; index >= first; --index) {
       removePage(*doc, index, uses);

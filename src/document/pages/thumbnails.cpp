@@ -225,6 +225,13 @@ void PDThumbStore(PDPage page, const ThumbColors& colors, const ThumbBitmap& bit
   KelDictPut(record.page, atoms::Thumb, newStream(doc, bitmap.pixels, attributes, params));
 }
 
+void PDPageRemoveThumb(PDPage page) {
+  const KelObj dict = checked(page).page;
+  if (KelObjGetType(dict) != KelTypeDict || !KelDictKnown(dict, atoms::Thumb)) return;
+  KelDictRemove(dict, atoms::Thumb);
+  PDDocTrimThumbCache(page->doc, 0);
+}
+
 bool PDDocTrimThumbCache(PDDoc doc, size_t maximum) {
   auto& thumbs = cacheOf(*doc).thumbs;
   bool any = false;

@@ -40,6 +40,9 @@ namespace tovk {
 /* Puts a picture on a page as its thumbnail, in place of an earlier one. */
 void PDThumbStore(PDPage page, const ThumbColors& colors, const ThumbBitmap& bitmap);
 
+/* Only the key goes: other pages may share the stream. */
+void PDPageRemoveThumb(PDPage page);
+
 /* Frees decoded thumbnails that nobody holds, the oldest last, until at most `maximum` are left. */
 bool PDDocTrimThumbCache(PDDoc doc, size_t maximum);
 

@@ -1,0 +1,55 @@
+/* Structure elements and their simple entries. See tovk/pds/types.h for the common rules. */
+#ifndef TOVK_PDS_ELEMENTS_H
+#define TOVK_PDS_ELEMENTS_H
+
+#include "tovk/pds/types.h"
+
+/* Makes an element without type or parent. Does nothing when `element` is NULL. */
+TOVK_API void PDSElementCreate(PDDoc doc, PDSElement* element);
+/* Returns its argument. */
+TOVK_API KelObj PDSElementGetKelObj(PDSElement element);
+/* The structure type, before any role mapping. Raises until one was set. */
+TOVK_API BXAtom PDSElementGetType(PDSElement element);
+/* Sets the structure type. */
+TOVK_API void PDSElementSetType(PDSElement element, BXAtom type);
+/* Stores the parent element. For a top-level element it stores the null object and sets `parentIsRoot` (which
+ * may be NULL); an element outside any tree has neither. With a NULL `parent` the flag is only cleared. */
+TOVK_API void PDSElementGetParent(PDSElement element, PDSElement* parent, BXBool* parentIsRoot);
+/* PDDocGetStructTreeRoot for the element's document. */
+TOVK_API BXBool PDSElementGetStructTreeRoot(PDSElement element, PDSTreeRoot* root);
+/* The revision number, with which attributes are stamped; 0 at first. */
+TOVK_API int32_t PDSElementGetRevision(PDSElement element);
+/* Adds 1 to it. */
+TOVK_API void PDSElementIncrementRevision(PDSElement element);
+
+/* ---- Texts ----
+ * They are PDF text strings, passed as stored. A getter returns the length in bytes, 0 for a missing entry.
+ * Unless `buffer` is NULL it also copies the bytes and a terminating zero: ask for the length first. */
+
+/* The title (T). */
+TOVK_API int32_t PDSElementGetTitle(PDSElement element, char* buffer);
+TOVK_API void PDSElementSetTitle(PDSElement element, const char* bytes, int32_t length);
+/* The alternate description (Alt). */
+TOVK_API BXBool PDSElementHasAlt(PDSElement element);
+TOVK_API int32_t PDSElementGetAlt(PDSElement element, char* buffer);
+TOVK_API void PDSElementSetAlt(PDSElement element, const char* bytes, int32_t length);
+/* The text that replaces the element's content (ActualText). */
+TOVK_API BXBool PDSElementHasActualText(PDSElement element);
+TOVK_API int32_t PDSElementGetActualText(PDSElement element, char* buffer);
+TOVK_API void PDSElementSetActualText(PDSElement element, const char* bytes, int32_t length);
+/* The language tag (Lang). */
+TOVK_API BXBool PDSElementHasLanguage(PDSElement element);
+TOVK_API int32_t PDSElementGetLanguage(PDSElement element, char* buffer);
+TOVK_API void PDSElementSetLanguage(PDSElement element, const char* bytes, int32_t length);
+
+/* ---- IDs ---- */
+
+/* Returns the length of the ID, 0 for none. Unless `buffer` is NULL it copies the bytes, without a zero. */
+TOVK_API int32_t PDSElementGetID(PDSElement element, char* buffer);
+/* Sets the ID and enters it in the IDTree; raises kBXErrDuplicateEntry when it is taken. An earlier ID of the
+ * element stays in the tree unless it was cleared first. The document must have a tree root. */
+TOVK_API void PDSElementSetID(PDSElement element, const char* id, int32_t length);
+/* Removes the ID from the element and from the IDTree. */
+TOVK_API void PDSElementClearID(PDSElement element);
+
+#endif

@@ -1,0 +1,22 @@
+/* The handles of the logical structure, and the rules that all of its functions share.
+ *
+ * - A handle is the object itself. It is passed by value and belongs to its document.
+ * - An argument of the wrong kind raises kBXErrBadStructureParameter; a malformed entry in the document
+ *   raises kBXErrBadStructure. A direct object that already has a container cannot be stored a second time,
+ *   nor can an object of another document: kBXErrHasContainer.
+ * - A call that raises has changed nothing. */
+#ifndef TOVK_PDS_TYPES_H
+#define TOVK_PDS_TYPES_H
+
+#include "tovk/pd/types.h"
+
+typedef KelObj PDSTreeRoot;
+typedef KelObj PDSElement;
+typedef KelObj PDSAttrObj; /* a dictionary or a stream */
+typedef KelObj PDSClassMap;
+typedef KelObj PDSRoleMap;
+
+/* New kids go after the kid with a given index, or at one of these places. */
+enum { kPDSBeforeFirst = -1, kPDSAfterLast = 0x7FFFFFFF };
+
+#endif

@@ -1,0 +1,227 @@
+#include "document/structure/kid_edits.h"
+
+#include "document/structure/parent_tree.h"
+#include "document/structure/values.h"
+#include "tovk/pds/kids.h"
+
+namespace tovk {
+namespace {
+
+bool sameTarget(const StructKid& a, const StructKid& b) {
+  if (a.kind != b.kind) return false;
+  if (a.kind == KidKind::markedContent) return a.mcid == b.mcid && KelObjEqual(a.content(), b.content());
+  return a.kind == KidKind::object && KelObjEqual(a.object, b.object);
+}
+
+StructKid kidAt(KelObj parent, int32_t index) {
+  return readKid(PDSDictGetNthValue(parent, atoms::K, index), PDSElementGetPage(parent));
+}
+
+/* Whether a Pg in this element would decide the page of some content below it. */
+bool passesPageOn(KelObj element) {
+  return !walkKids(element, [](const StructKid& kid, const KidPlace&) {
+    if (isDict(entryOf(kid.value, atoms::Pg))) return WalkStep::skip;
+    return kid.isLeaf() ? WalkStep::stop : WalkStep::enter;
+  });
+}
+
+/* Links back can only name an indirect object. */
+void requireLinkable(KelObj parent) { require(parent.indirect, err::hasContainer); }
+
+/* Checks a new kid, and makes its link back. `replaced` is the kid whose place it takes, if any. */
+void link(KelObj parent, KelObj value, const StructKid& replaced = {}) {
+  requireArgument(isDict(value) && !isStructTreeRoot(value));
+  requireLinkable(parent);
+  requireStorable(parent, value);
+  const StructKid kid = readKid(value, PDSElementGetPage(parent));
+  switch (kid.kind) {
+    case KidKind::unreadable: BXRaise(err::badStructure);
+    case KidKind::markedContent:
+      require(isDict(kid.page), err::badStructure);
+      return PDSRegisterMCParent(kid.content(), kid.mcid, parent);
+    case KidKind::object:
+      if (!sameTarget(kid, replaced)) PDSRegisterOBJParent(kid.object, parent);
+      return;
+    case KidKind::element:
+      requireArgument(!KelDictKnown(value, atoms::P));
+      requireArgument(isNull(findUpward(parent, [&](KelObj node) { return KelObjEqual(node, value); })));
+      return KelDictPut(value, atoms::P, parent);
+  }
+}
+
+/* Undoes the link back of a kid that has left K, unless another kid still needs it. A kid that inherited its
+ * page gets a Pg of its own, so that it can be inserted elsewhere. */
+void unlink(KelObj parent, const StructKid& kid) {
+  if (kid.kind == KidKind::unreadable) return;
+  if (isDict(kid.value) && isDict(kid.page) && (kid.isLeaf() || passesPageOn(kid.value)))
+    KelDictPut(kid.value, atoms::Pg, kid.page);
+  if (kid.kind == KidKind::element) {
+    if (KelObjEqual(entryOf(kid.value, atoms::P), parent)) KelDictRemove(kid.value, atoms::P);
+    return;
+  }
+  if (findKid(parent, [&](const StructKid& other) { return sameTarget(kid, other); }) >= 0) return;
+  if (kid.kind == KidKind::object) return PDSUnregisterOBJParent(kid.object, parent);
+  PDSUnregisterMC(kid.content(), kid.mcid, parent);
+}
+
+void overwriteKid(KelObj parent, int32_t index, const StructKid& old, KelObj value) {
+  PDSDictPutNthValue(parent, atoms::K, index, value);
+  unlink(parent, old);
+  if (old.kind == KidKind::markedContent) removeStructParentsIfUnused(old.content());
+}
+
+KelObj newReference(KelObj element, BXAtom type, KelObj page) {
+  const KelDoc doc = KelObjGetDoc(element);
+  const KelObj reference = KelNewDict(doc, false, 0);
+  KelDictPut(reference, atoms::Type, KelNewName(doc, false, type));
+  KelDictPut(reference, atoms::Pg, page);
+  return reference;
+}
+
+KelObj PDSMakeOBJR(KelObj element, KelObj page, KelObj object) {
+  PDSCheckDictOrStream(object);
+  const bool onElementsPage = KelObjEqual(page, entryOf(element, atoms::Pg));
+  const KelObj reference = newReference(element, atoms::OBJR, onElementsPage ? kelNullObj : page);
+  KelDictPut(reference, atoms::Obj, object);
+  return reference;
+}
+
+int32_t PDSElementFindOBJKid(KelObj element, KelObj object) {
+  PDSElementCheck(element);
+  PDSCheckDictOrStream(object);
+  return findKid(element, [&](const StructKid& kid) {
+    return kid.kind == KidKind::object && KelObjEqual(kid.object, object);
+  });
+}
+
+/* Whether the element's Pg can be this page without moving any other kid to it. */
+bool canTakePage(KelObj element, KelObj page, bool hasOtherKids) {
+  if (!hasOtherKids || KelObjEqual(PDSElementGetPage(element), page)) return true;
+  return !isDict(entryOf(element, atoms::Pg)) && !passesPageOn(element);
+}
+
+/* Registers the element as the owner, fills in the MCID, and returns the value for K. */
+KelObj linkMarkedContent(KelObj element, MarkedContent& content, bool hasOtherKids) {
+  requireLinkable(element);
+  for (KelObj obj : {content.page, content.stream, content.streamOwner}) requireStorable(element, obj);
+  const bool inPage = isNull(content.stream);
+  const KelObj holder = inPage ? content.page : content.stream;
+  if (content.mcid == MarkedContent::nextFree)
+    content.mcid = KelArrayLength(PDSGetOrCreateStructParentsArray(holder));
+  PDSRegisterMCParent(holder, content.mcid, element);
+
+  const KelObj mcid = KelNewInteger(KelObjGetDoc(element), false, content.mcid);
+  if (inPage && canTakePage(element, content.page, hasOtherKids)) {
+    KelDictPut(element, atoms::Pg, content.page);
+    return mcid;
+  }
+  const KelObj reference = newReference(element, atoms::MCR, content.page);
+  KelDictPut(reference, atoms::MCID, mcid);
+  KelDictPut(reference, atoms::Stm, content.stream);
+  if (!inPage) KelDictPut(reference, atoms::StmOwn, content.streamOwner);
+  return reference;
+}
+
+}  // namespace
+
+void PDSNodeInsertKid(KelObj parent, KelObj kid, int32_t insertAfter) {
+  requireArgument(isDict(parent) && insertAfter >= kPDSBeforeFirst);
+  link(parent, kid);
+  PDSDictInsertValue(parent, atoms::K, kid, insertAfter);
+}
+
+void removeKidAt(KelObj parent, int32_t index) {
+  const StructKid kid = kidAt(parent, index);
+  PDSDictRemoveNthValue(parent, atoms::K, index);
+  unlink(parent, kid);
+  if (PDSNodeGetNumKids(parent) == 0) KelDictRemove(parent, atoms::Pg);
+}
+
+void PDSNodeRemoveKid(KelObj parent, KelObj kid) {
+  if (PDSNodeGetNumKids(parent) == 0) return;
+  const int32_t index = PDSDictFindValue(parent, atoms::K, kid);
+  require(index >= 0, err::missingField);
+  removeKidAt(parent, index);
+}
+
+void PDSNodeReplaceKid(KelObj parent, KelObj oldKid, KelObj newKid) {
+  const int32_t index = PDSDictFindValue(parent, atoms::K, oldKid);
+  require(index >= 0, err::missingField);
+  if (KelObjEqual(oldKid, newKid)) return;
+  const StructKid old = kidAt(parent, index);
+  link(parent, newKid, old);
+  overwriteKid(parent, index, old, newKid);
+}
+
+int32_t insertMarkedContentKid(KelObj element, MarkedContent content, int32_t insertAfter) {
+  requireArgument(insertAfter >= kPDSBeforeFirst);
+  const KelObj kid = linkMarkedContent(element, content, PDSNodeGetNumKids(element) > 0);
+  PDSDictInsertValue(element, atoms::K, kid, insertAfter);
+  return content.mcid;
+}
+
+int32_t replaceByMarkedContentKid(KelObj element, int32_t index, MarkedContent content) {
+  const StructKid old = kidAt(element, index);
+  overwriteKid(element, index, old, linkMarkedContent(element, content, PDSNodeGetNumKids(element) > 1));
+  return content.mcid;
+}
+
+int32_t findMarkedContentKid(KelObj element, KelObj pageOrStream, int32_t mcid) {
+  return findKid(element, [&](const StructKid& kid) {
+    return kid.kind == KidKind::markedContent && kid.mcid == mcid && KelObjEqual(kid.content(), pageOrStream);
+  });
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+int32_t PDSElementGetNumKids(PDSElement element) {
+  return edge([&] {
+    PDSElementCheck(element);
+    return PDSNodeGetNumKids(element);
+  });
+}
+
+void PDSElementInsertKid(PDSElement element, KelObj kid, int32_t insertAfter) {
+  edge([&] {
+    PDSElementCheck(element);
+    PDSNodeInsertKid(element, kid, insertAfter);
+  });
+}
+
+void PDSElementRemoveKid(PDSElement element, KelObj kid) {
+  edge([&] {
+    PDSElementCheck(element);
+    PDSNodeRemoveKid(element, kid);
+  });
+}
+
+void PDSElementInsertOBJAsKid(PDSElement element, KelObj page, KelObj object, int32_t insertAfter) {
+  edge([&] {
+    PDSElementCheck(element);
+    PDSPageCheck(page);
+    PDSNodeInsertKid(element, PDSMakeOBJR(element, page, object), insertAfter);
+  });
+}
+
+void PDSElementRemoveKidOBJ(PDSElement element, KelObj object) {
+  edge([&] {
+    const int32_t index = PDSElementFindOBJKid(element, object);
+    if (index < 0) return;
+    const StructKid kid = kidAt(element, index);
+    PDSDictRemoveNthValue(element, atoms::K, index);
+    unlink(element, kid);
+  });
+}
+
+void PDSElementReplaceKidOBJ(PDSElement element, KelObj oldObject, KelObj newObject, KelObj newPage) {
+  edge([&] {
+    const int32_t index = PDSElementFindOBJKid(element, oldObject);
+    PDSCheckDictOrStream(newObject);
+    if (!isNull(newPage)) PDSPageCheck(newPage);
+    if (index < 0) return;
+    PDSNodeReplaceKid(element, PDSDictGetNthValue(element, atoms::K, index),
+                      PDSMakeOBJR(element, newPage, newObject));
+  });
+}

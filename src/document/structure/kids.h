@@ -1,0 +1,65 @@
+/* Reading the structure tree: the one reader of a kid, and the walks down K and up P.
+ *
+ * A file may link elements in circles and to any depth. The walks never recurse, meet each element once, and
+ * pass over what cannot be read. */
+#pragma once
+
+#include <functional>
+
+#include "document/structure/checks.h"
+#include "objects/guarded_walks.h"
+
+namespace tovk {
+
+enum class KidKind { unreadable, element, markedContent, object };
+
+/* One value of a K entry, whichever of its four forms it has. */
+struct StructKid {
+  KidKind kind = KidKind::unreadable;
+  KelObj value = {};       /* as stored: an element, an MCID, an MCR or an OBJR */
+  KelObj page = {};        /* its own Pg, else the inherited one; the null object when there is neither */
+  int32_t mcid = -1;       /* of marked content */
+  KelObj stream = {};      /* Stm; the null object for the page's own content */
+  KelObj streamOwner = {}; /* StmOwn */
+  KelObj object = {};      /* Obj of an OBJR */
+
+  /* The page or stream in which the MCID counts. */
+  KelObj content() const { return isNull(stream) ? page : stream; }
+  bool isLeaf() const { return kind == KidKind::markedContent || kind == KidKind::object; }
+};
+
+/* A damaged object gives an unreadable kid. */
+StructKid readKid(KelObj value, KelObj inheritedPage);
+
+/* The Pg of an element or of its nearest ancestor that has one; else the null object. */
+KelObj PDSElementGetPage(KelObj element);
+
+/* Of the root or an element. A single value that can be no kid counts as none. */
+int32_t PDSNodeGetNumKids(KelObj node);
+/* Raises badStructure for an index out of range and for an unreadable kid. An element inherits no page here.
+ */
+StructKid PDSElementGetKidInternal(KelObj node, int32_t index);
+/* The index of the node's first kid that `test` accepts, or -1. */
+int32_t findKid(KelObj node, const std::function<bool(const StructKid&)>& test);
+
+/* Where a walk has met a kid. */
+struct KidPlace {
+  KelObj holder;
+  int32_t index;
+  size_t depth; /* 0 for the kids of the node where the walk began */
+};
+enum class WalkStep { enter, skip, stop }; /* the first two differ only for elements */
+
+/* Visits all kids below the root or an element in reading order, an element before its own kids. The visitor
+ * must not add or remove kids. Returns false when it was stopped. */
+bool walkKids(KelObj node, const std::function<WalkStep(const StructKid&, const KidPlace&)>& visit);
+
+/* The element itself or its nearest ancestor below the root that `test` accepts; else the null object. */
+template <class Test>
+KelObj findUpward(KelObj element, Test&& test) {
+  const KelObj found =
+      findAlong(element, atoms::P, [&](KelObj node) { return isStructTreeRoot(node) || test(node); });
+  return isStructTreeRoot(found) ? kelNullObj : found;
+}
+
+}  // namespace tovk

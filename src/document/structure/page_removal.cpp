@@ -1,0 +1,138 @@
+#include "document/structure/page_removal.h"
+
+#include "document/document.h"
+#include "document/pages/page_tree.h"
+#include "document/structure/kids.h"
+#include "document/structure/parent_tree.h"
+#include "document/structure/values.h"
+#include "objects/dictionary.h"
+
+namespace tovk {
+namespace {
+
+using PagesByIdentity = Map<uint64_t, KelObj>;
+
+/* Without the pages that also stand outside the range. */
+PagesByIdentity leavingPages(PDDocRec& doc, int32_t first, int32_t count) {
+  HashMap<int32_t, int32_t> uses = PDPageTreeUses(doc.pagesRoot);
+  PagesByIdentity pages;
+  for (int32_t i = 0; i < count; ++i) {
+    unlessDamaged([&] {
+      const KelObj page = PDPageTreeFindPageObj(doc.pagesRoot, first + i);
+      if (page.indirect && --uses[KelObjGetID(page)] <= 0) pages[KelObjIdentity(page)] = page;
+    });
+  }
+  return pages;
+}
+
+/* One walk finds what must go. It also notes what the remaining kids still need, since forms, XObjects and
+ * even the keys of pages may be shared between pages. */
+class PageRemoval {
+ public:
+  explicit PageRemoval(PagesByIdentity pages) : pages_(std::move(pages)) {}
+
+  void run(KelObj root) {
+    walkKids(root, [&](const StructKid& kid, const KidPlace& place) {
+      sort(kid, place);
+      return WalkStep::enter;
+    });
+    /* From the last, so that the indexes of the others stay right. */
+    for (auto dropped = dropped_.rbegin(); dropped != dropped_.rend(); ++dropped) {
+      removeFromK(dropped->place);
+      unlessDamaged([&] { unregisterShared(dropped->kid, dropped->place.holder); });
+    }
+    for (const DroppedKid& dropped : dropped_)
+      unlessDamaged([&] { PDSDictCollapseArray(dropped.place.holder, atoms::K); });
+    for (KelObj element : elementsOnPages_) KelDictRemove(element, atoms::Pg);
+    for (const auto& entry : pages_) unlessDamaged([&] { unregisterPage(entry.second); });
+  }
+
+ private:
+  struct DroppedKid {
+    StructKid kid;
+    KidPlace place;
+  };
+  using Target = std::pair<uint64_t, int32_t>; /* a stream and an MCID, or an object and -1 */
+
+  static Target targetOf(const StructKid& kid) {
+    return {KelObjIdentity(kid.kind == KidKind::object ? kid.object : kid.stream), kid.mcid};
+  }
+  static bool isPageContent(const StructKid& kid) {
+    return kid.kind == KidKind::markedContent && isNull(kid.stream);
+  }
+
+  void sort(const StructKid& kid, const KidPlace& place) {
+    const bool leaves = pages_.contains(KelObjIdentity(kid.page));
+    if (kid.kind == KidKind::element) {
+      if (leaves) elementsOnPages_.push_back(kid.value);
+    } else if (leaves) {
+      dropped_.push_back({kid, place});
+    } else if (!isPageContent(kid)) {
+      remainingOwners_[targetOf(kid)] = place.holder;
+    } else if (isDict(kid.page)) {
+      unlessDamaged(
+          [&] { remainingKeys_.insert(asInteger(entryOf(kid.page, atoms::StructParents)).value_or(-1)); });
+    }
+  }
+
+  static void removeFromK(const KidPlace& place) {
+    const KelObj kids = KelDictGet(place.holder, atoms::K);
+    if (isArray(kids)) return KelArrayRemoveNth(kids, place.index);
+    KelDictRemove(place.holder, atoms::K);
+  }
+
+  /* The link back of an object or of a form's content passes to a remaining kid with the same target. */
+  void unregisterShared(const StructKid& kid, KelObj holder) {
+    if (isPageContent(kid)) return;
+    const auto remaining = remainingOwners_.find(targetOf(kid));
+    const KelObj heir = remaining == remainingOwners_.end() ? kelNullObj : remaining->second;
+    if (KelObjEqual(heir, holder)) return;
+    if (kid.kind == KidKind::object) {
+      PDSUnregisterOBJParent(kid.object, holder);
+      if (heir.indirect) PDSRegisterOBJParent(kid.object, heir);
+      return;
+    }
+    PDSUnregisterMC(kid.stream, kid.mcid, holder);
+    if (heir.indirect) PDSRegisterMCParent(kid.stream, kid.mcid, heir);
+    removeStructParentsIfUnused(kid.stream);
+  }
+
+  void unregisterPage(KelObj page) {
+    const auto key = asInteger(entryOf(page, atoms::StructParents));
+    if (key && remainingKeys_.contains(*key)) return KelDictRemove(page, atoms::StructParents);
+    PDSRemoveStructParents(page);
+  }
+
+  const PagesByIdentity pages_;
+  Vector<DroppedKid> dropped_;
+  Vector<KelObj> elementsOnPages_;
+  Map<Target, KelObj> remainingOwners_;
+  HashSet<int32_t> remainingKeys_;
+};
+
+bool hasParentTreeKey(KelObj obj) {
+  return !isNull(entryOf(obj, atoms::StructParents)) || !isNull(entryOf(obj, atoms::StructParent));
+}
+
+}  // namespace
+
+void PDSFixParentTreeForPages(PDDoc doc, int32_t first, int32_t count) {
+  edge([&] {
+    require(first >= 0 && count >= 0 && count <= PDDocGetNumPages(doc) - first);
+    KelObj root = kelNullObj;
+    unlessDamaged([&] { root = PDSKelDocGetStructTreeRoot(doc->kel); });
+    if (!isNull(root)) PageRemoval(leavingPages(*doc, first, count)).run(root);
+  });
+}
+
+BXBool PDPageHasStructureRefs(PDPage page) {
+  return edge([&] {
+    const KelObj dict = checked(page).page;
+    if (hasParentTreeKey(dict)) return true;
+    const KelObj xObjects = dictOf(PDPageGetInheritedAttr(dict, atoms::Resources), atoms::XObject);
+    return isDict(xObjects) &&
+           std::ranges::any_of(KelDictItems(xObjects), hasParentTreeKey, &KelDictItem::value);
+  });
+}
+
+}  // namespace tovk

@@ -1,0 +1,197 @@
+#include "document/structure/parent_tree.h"
+
+#include <algorithm>
+
+#include "objects/guarded_walks.h"
+#include "support/limits.h"
+#include "tovk/pd/trees.h"
+#include "tovk/pds/kids.h"
+
+namespace tovk {
+namespace {
+
+KelObj catalogOf(KelObj object) { return KelDocGetRoot(KelObjGetDoc(object)); }
+
+KelObj parentTreeIfAny(KelObj object) {
+  return dictOf(dictOf(catalogOf(object), atoms::StructTreeRoot), atoms::ParentTree);
+}
+
+int64_t keyOrNone(KelObj key) { return asInteger(key).value_or(-1); }
+
+/* Found down the last kids, so that a large tree is not loaded. -1 for an empty tree. */
+int64_t highestKey(KelObj tree) {
+  int64_t highest = -1;
+  walkTree(tree, [&](KelObj node, Vector<KelObj>& next) {
+    const KelObj pairs = entryOf(node, atoms::Nums);
+    for (int32_t i = 0; i < lengthOf(pairs); i += 2)
+      highest = std::max(highest, keyOrNone(KelArrayGet(pairs, i)));
+    const KelObj kids = entryOf(node, atoms::Kids);
+    if (lengthOf(kids) > 0 && KelArrayGet(kids, lengthOf(kids) - 1).indirect)
+      next.push_back(KelArrayGet(kids, lengthOf(kids) - 1));
+    return true;
+  });
+  return highest;
+}
+
+/* The highest key that pages and annotations still carry from an earlier tree; -1 for none. */
+int64_t highestLeftOverKey(KelObj catalog) {
+  int64_t highest = -1;
+  walkTree(entryOf(catalog, atoms::Pages), [&](KelObj node, Vector<KelObj>& next) {
+    unlessDamaged([&] {
+      for (KelObj kid : elementsOf(entryOf(node, atoms::Kids))) {
+        if (kid.indirect) next.push_back(kid);
+      }
+      highest = std::max(highest, keyOrNone(entryOf(node, atoms::StructParents)));
+      for (KelObj annot : elementsOf(entryOf(node, atoms::Annots)))
+        highest = std::max(highest, keyOrNone(entryOf(annot, atoms::StructParent)));
+    });
+    return true;
+  });
+  return highest;
+}
+
+/* ParentTreeNextKey is optional, and too low in some files. */
+int32_t nextFreeKey(KelObj root) {
+  const KelObj tree = entryOf(root, atoms::ParentTree);
+  const int64_t highest = isDict(tree) ? highestKey(tree) : highestLeftOverKey(catalogOf(root));
+  int64_t key = std::max(keyOrNone(entryOf(root, atoms::ParentTreeNextKey)), highest + 1);
+  while (key < INT32_MAX && PDNumTreeGet(tree, static_cast<int32_t>(key), nullptr)) ++key;
+  require(key < INT32_MAX, err::badStructure);
+  return static_cast<int32_t>(key);
+}
+
+/* Makes the tree if needed, and moves ParentTreeNextKey on before any listener can ask for a key of its own.
+ */
+int32_t reserveKey(KelDoc doc) {
+  const KelObj root = PDSKelDocGetStructTreeRoot(doc);
+  const KelObj tree = entryOf(root, atoms::ParentTree);
+  require(isDict(root) && (isNull(tree) || isDict(tree)), err::badStructure);
+  const int32_t key = nextFreeKey(root);
+  if (isNull(tree)) KelDictPut(root, atoms::ParentTree, KelNewDict(doc, true, 0));
+  KelDictPut(root, atoms::ParentTreeNextKey, KelNewInteger(doc, false, key + 1));
+  return key;
+}
+
+/* The object has its key by the time that listeners hear of the entry. */
+void addWithKey(KelObj object, BXAtom keyName, KelObj value) {
+  const KelDoc doc = KelObjGetDoc(object);
+  const int32_t key = reserveKey(doc);
+  const KelObj oldKey = KelDictGet(object, keyName);
+  KelDictPut(object, keyName, KelNewInteger(doc, false, key));
+  auto undo = onFailure([&] { KelDictPut(object, keyName, oldKey); });
+  PDNumTreePut(parentTreeIfAny(object), key, value);
+}
+
+/* An entry of another type than `type` is somebody else's, and stays. */
+void removeWithKey(KelObj object, BXAtom keyName, KelType type) {
+  const bool ownsEntry = KelObjGetType(findInParentTree(object, keyName)) == type;
+  const KelObj key = entryOf(object, keyName);
+  KelDictRemove(object, keyName);
+  if (ownsEntry) PDNumTreeRemove(parentTreeIfAny(object), KelIntegerValue(key));
+}
+
+}  // namespace
+
+KelObj PDSKelDocGetStructTreeRoot(KelDoc doc) {
+  const KelObj root = entryOf(KelDocGetRoot(doc), atoms::StructTreeRoot);
+  require(isNull(root) || isDict(root), err::badStructure);
+  return isDict(root) ? root : kelNullObj;
+}
+
+KelObj findInParentTree(KelObj object, BXAtom keyName) {
+  KelObj value = kelNullObj;
+  if (const auto key = asInteger(entryOf(object, keyName)))
+    PDNumTreeGet(parentTreeIfAny(object), *key, &value);
+  return value;
+}
+
+KelObj PDSParentTreeLookup(KelObj object, BXAtom keyName) {
+  const KelObj value = findInParentTree(object, keyName);
+  require(!isNull(value) || isNull(entryOf(object, keyName)), err::badStructure);
+  return value;
+}
+
+KelObj PDSGetStructParentsArray(KelObj pageOrStream) {
+  const KelObj owners = findInParentTree(pageOrStream, atoms::StructParents);
+  require(isArray(owners), err::badStructure);
+  return owners;
+}
+
+KelObj ownerInSlot(KelObj owners, int32_t mcid) {
+  const KelObj owner = mcid >= 0 && mcid < lengthOf(owners) ? KelArrayGet(owners, mcid) : kelNullObj;
+  return isDict(owner) ? owner : kelNullObj;
+}
+
+int32_t PDSParentTreeAdd(KelObj object, KelObj value) {
+  const int32_t key = reserveKey(KelObjGetDoc(object));
+  PDNumTreePut(parentTreeIfAny(object), key, value);
+  return key;
+}
+
+KelObj PDSGetOrCreateStructParentsArray(KelObj pageOrStream) {
+  PDSCheckDictOrStream(pageOrStream);
+  if (isNull(findInParentTree(pageOrStream, atoms::StructParents)))
+    addWithKey(pageOrStream, atoms::StructParents, KelNewArray(KelObjGetDoc(pageOrStream), true, 0));
+  return PDSGetStructParentsArray(pageOrStream);
+}
+
+void PDSRemoveStructParents(KelObj pageOrStream) {
+  removeWithKey(pageOrStream, atoms::StructParents, KelTypeArray);
+}
+
+void PDSRegisterMCParent(KelObj pageOrStream, int32_t mcid, KelObj element) {
+  require(mcid >= 0 && mcid <= limits::markedContentID, err::badStructure);
+  const KelObj owners = PDSGetOrCreateStructParentsArray(pageOrStream);
+  const KelObj owner = ownerInSlot(owners, mcid);
+  require(isNull(owner) || KelObjEqual(owner, element), err::duplicateEntry);
+  KelArrayPut(owners, mcid, element);
+}
+
+void PDSUnregisterMC(KelObj pageOrStream, int32_t mcid, KelObj element) {
+  const KelObj owners = findInParentTree(pageOrStream, atoms::StructParents);
+  if (KelObjEqual(ownerInSlot(owners, mcid), element)) KelArrayPut(owners, mcid, kelNullObj);
+}
+
+void removeStructParentsIfUnused(KelObj pageOrStream) {
+  const KelObj owners = findInParentTree(pageOrStream, atoms::StructParents);
+  if (!isArray(owners)) return;
+  for (KelObj owner : elementsOf(owners)) {
+    if (!isNull(owner)) return;
+  }
+  PDSRemoveStructParents(pageOrStream);
+}
+
+void PDSRegisterOBJParent(KelObj object, KelObj element) {
+  PDSCheckDictOrStream(object);
+  require(!isDict(findInParentTree(object, atoms::StructParent)), err::duplicateEntry);
+  addWithKey(object, atoms::StructParent, element);
+}
+
+void PDSUnregisterOBJParent(KelObj object, KelObj element) {
+  if (!isDictOrStream(object)) return;
+  const KelObj owner = findInParentTree(object, atoms::StructParent);
+  if (!isDict(owner) || KelObjEqual(owner, element)) removeWithKey(object, atoms::StructParent, KelTypeDict);
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+BXBool PDSMCIDGetParent(int32_t mcid, KelObj pageOrStream, PDSElement* parent) {
+  return edge([&] {
+    PDSCheckDictOrStream(pageOrStream);
+    const KelObj owners = PDSGetStructParentsArray(pageOrStream);
+    if (mcid < 0 || mcid >= KelArrayLength(owners)) return false;
+    if (parent) *parent = KelArrayGet(owners, mcid);
+    return true;
+  });
+}
+
+void PDSOBJGetParent(KelObj object, PDSElement* parent) {
+  edge([&] {
+    PDSCheckDictOrStream(object);
+    const KelObj owner = findInParentTree(object, atoms::StructParent);
+    require(isDict(owner), err::badStructure);
+    if (parent) *parent = owner;
+  });
+}

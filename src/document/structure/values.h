@@ -1,0 +1,32 @@
+/* Entries that hold one value or an array of values: K, A and C, and each class of a class map. */
+#pragma once
+
+#include "objects/value.h"
+#include "support/memory.h"
+
+namespace tovk {
+
+/* Raises what the object layer would raise on storing `value` in `holder`, but before anything has changed.
+ */
+void requireStorable(KelObj holder, KelObj value);
+
+/* A copy, so that the dictionary may change while they are walked. */
+Vector<BXAtom> keysOf(KelObj dict);
+
+/* A single value counts whatever its type. */
+int32_t PDSDictCountValues(KelObj dict, BXAtom key);
+KelObj PDSDictGetNthValue(KelObj dict, BXAtom key, int32_t index); /* the null object out of range */
+int32_t PDSDictFindValue(KelObj dict, BXAtom key, KelObj value);   /* -1 when it is not there */
+
+/* Turns the entry into an array, if it is none yet, and returns that. */
+KelObj PDSDictMakeArray(KelObj dict, BXAtom key);
+/* Removes an empty array, and replaces an array of one by its element. */
+void PDSDictCollapseArray(KelObj dict, BXAtom key);
+
+/* A position past the end appends. The first value is stored alone. */
+void PDSDictInsertValue(KelObj dict, BXAtom key, KelObj value, int32_t insertAfter);
+/* The index must be in range. */
+void PDSDictPutNthValue(KelObj dict, BXAtom key, int32_t index, KelObj value);
+void PDSDictRemoveNthValue(KelObj dict, BXAtom key, int32_t index); /* and collapses */
+
+}  // namespace tovk
