@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "graphics/interpreter/operators.h"
+#include "objects/images/inline_image.h"
 #include "support/memory.h"
 #include "tovk/kel.h"
 
@@ -36,7 +37,7 @@ struct PathRecord {
   FloatRect bounds; /* of all its points, in user space */
   uint32_t firstSegment;
   uint32_t segmentCount;
-  uint32_t firstNumber;
+  uint32_t firstCoordinate;
   uint16_t flags;
   bool isRectangle;   /* the path is the edge of its bounds */
   bool isRectilinear; /* it has only horizontal and vertical lines */
@@ -81,18 +82,27 @@ struct MarkedContentRecord {
   Operand properties;
 };
 
+/* BI ... EI. */
+struct InlineImageRecord {
+  KelObj dict; /* belongs to the parser */
+  InlineImageData data;
+  std::shared_ptr<InlineImage> image; /* made when it is first drawn */
+};
+
 struct CompiledContent {
   Vector<Instruction> instructions;
   Vector<float> numbers;
   Vector<KelObj> names;
   Vector<PathRecord> paths;
-  Vector<Operator> segments; /* of all paths; their coordinates are in `numbers` */
+  Vector<Operator> segments; /* of all paths */
+  Vector<float> coordinates;  /* of all segments */
   Vector<TextRecord> texts;
   Vector<TextElement> textElements;
   String bytes; /* of all strings */
   Vector<MarkedContentRecord> markedContent;
   Vector<Operand> operands; /* inside property lists */
-  Vector<std::shared_ptr<InlineImage>> inlineImages;
+  Vector<std::unique_ptr<InlineImageRecord>> inlineImages;
+  size_t inlineImageBytes = 0;
 
   std::span<const Operator> segmentsOf(const PathRecord& path) const {
     return {segments.data() + path.firstSegment, path.segmentCount};

@@ -20,7 +20,7 @@ class Halftone;
 class SoftMask;
 
 struct DashPattern {
-  static constexpr size_t maxLengths = 11;
+  static constexpr size_t maxLengths = 24;
   float phase = 0;
   uint32_t count = 0;
   std::array<float, maxLengths> lengths = {};

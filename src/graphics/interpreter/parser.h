@@ -10,9 +10,14 @@ namespace tovk {
 
 struct ParseListener {
   /* Told of each operator that is left out or suspect; `detail` may be null. Raising ends the parse. */
-  std::function<void(BXErrorCode code, const char* detail)> report;
+  std::function<void(BXErrorCode code, const char* detail)> onError;
   /* Asked now and then; true ends the parse with err::userCanceled. */
   std::function<bool()> cancels;
+  KelObj content = {}; /* the stream or array being read, which the parser fills in */
+
+  /* `warn` tells the client's warning handlers, `report` tells them and `onError`. */
+  void warn(BXErrorCode code, const char* detail) const;
+  void report(BXErrorCode code, const char* detail) const;
 };
 
 class IPParser : public BXAlloc {
@@ -23,8 +28,8 @@ class IPParser : public BXAlloc {
 
   /* Compiles the content, unless that is done. An operator with a fault is reported and left out. When the
    * data cannot be read it raises, and starts afresh when it is called again. Inline images look up their
-   * color spaces in the resources of `resourceOwner`. */
-  void ParseAll(KelObj resourceOwner, const ParseListener& listener);
+   * color spaces in `resources`. */
+  void ParseAll(KelObj resources, ParseListener listener);
   bool parsed() const { return parsed_; }
 
   KelObj owner() const { return owner_; }
@@ -49,7 +54,6 @@ class IPParser : public BXAlloc {
   uint32_t references_ = 0;
   bool parsed_ = false;
   CompiledContent content_;
-  Vector<KelObj> madeObjects_;              /* dictionaries of inline images and property lists */
   HashMap<uint32_t, KelObj> propertyLists_; /* by record */
 };
 

@@ -265,6 +265,8 @@ InlineImageData readInlineImage(const IOStm& content, KelObj dict, const ImageGe
   return endingBehindImage(*content, [&] { return readData(content, dict, geometry, samples); });
 }
 
+void skipToEndOfInlineImage(BXStmRec& content) { searchEI(content); }
+
 bool skipInlineImage(KelDoc doc, const IOStm& content, KelObj resources) {
   KelObj dict = kelNullObj;
   if (unlessDamaged([&] { dict = KelReadInlineImageDict(doc, content); })) {

@@ -45,6 +45,9 @@ InlineImageData readInlineImage(const IOStm& content, KelObj dict, KelObj resour
 InlineImageData readInlineImage(const IOStm& content, KelObj dict, const ImageGeometry& geometry,
                                 InlineSamples samples);
 
+/* For an image whose dictionary could not be read: reads on to behind the next likely EI. */
+void skipToEndOfInlineImage(BXStmRec& content);
+
 /* Reads from behind BI to behind EI and keeps nothing. Returns whether the image was sound. */
 bool skipInlineImage(KelDoc doc, const IOStm& content, KelObj resources);
 

@@ -1,0 +1,29 @@
+/* Gathers the segments of one path in compiled content, and learns its bounds and shape on the way. */
+#pragma once
+
+#include "graphics/interpreter/compiled_content.h"
+
+namespace tovk {
+
+class PathBuilder {
+ public:
+  explicit PathBuilder(CompiledContent& out) : out_(out) {}
+
+  bool isOpen() const { return path_.segmentCount > 0; }
+  /* Raises err::noCurrentPoint for a line or curve that begins a path. */
+  void add(Operator segment, const float* coordinates);
+  /* Ends the open path; returns its place in the content's paths. */
+  uint32_t finish(uint16_t flags);
+
+ private:
+  void addPoint(BXRealPoint point);
+  void addLine(BXRealPoint to);
+  bool isRectangle() const;
+
+  CompiledContent& out_;
+  PathRecord path_ = {};
+  BXRealPoint current_ = {};
+  BXRealPoint subpathStart_ = {};
+};
+
+}  // namespace tovk
