@@ -67,6 +67,8 @@ class KEL2VYS {
 
 }  // namespace
 
+CVYSObject KelObjToVYS(KelObj obj) { return KEL2VYS().Convert(obj); }
+
 CVYSObject PDDocOCPropertiesToVYS(PDDoc doc) {
   const OCProperties& registry = OCProperties::Get(doc);
   if (!registry.HasOC()) return {};

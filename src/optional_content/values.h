@@ -6,6 +6,9 @@
 
 namespace tovk {
 
+/* Any object but a stream, with all that it refers to. */
+CVYSObject KelObjToVYS(KelObj obj);
+
 /* A dictionary with OCGs, D and Configs, in which each group has its index as OCGID. Empty for a document
  * without optional content. */
 CVYSObject PDDocOCPropertiesToVYS(PDDoc doc);

@@ -2,9 +2,7 @@
 #pragma once
 
 #include "graphics/interpreter/compiled_content.h"
-#include "platform/graphics/geometry.h"
-
-struct PDFontRec;
+#include "graphics/text/text_buffers.h"
 
 namespace tovk {
 
@@ -15,9 +13,11 @@ struct TextItem {
   PDFontRec* font;
   std::string_view codes; /* whole codes, cleaned as the font's flags ask */
   bool fromArray;
-  uint32_t firstCharacter; /* bytes of the same TJ before this string */
-  float adjustment;        /* the number before it in a TJ array */
-  graphics::Matrix matrix; /* the text rendering matrix at its first glyph, without the CTM */
+  uint32_t firstCharacter;            /* bytes of the same TJ before this string */
+  float adjustment;                   /* the number before it in a TJ array */
+  graphics::Matrix matrix;            /* the text rendering matrix at its first glyph, without the CTM */
+  std::span<const PlacedCode> glyphs; /* one for each code */
+  graphics::Point end;                /* the origin that a further glyph would have, in user space */
 };
 
 struct MonitorEvent {

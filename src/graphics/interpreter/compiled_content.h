@@ -95,7 +95,7 @@ struct CompiledContent {
   Vector<KelObj> names;
   Vector<PathRecord> paths;
   Vector<Operator> segments; /* of all paths */
-  Vector<float> coordinates;  /* of all segments */
+  Vector<float> coordinates; /* of all segments */
   Vector<TextRecord> texts;
   Vector<TextElement> textElements;
   String bytes; /* of all strings */

@@ -51,7 +51,12 @@ const ContentCompiler::Syntax ContentCompiler::syntaxOf[] = {
 
 ContentCompiler::ContentCompiler(IOStm input, KelDoc doc, KelObj resources, const ParseListener& listener,
                                  CompiledContent& out)
-    : input_(std::move(input)), doc_(doc), resources_(resources), listener_(listener), out_(out), path_(out) {}
+    : input_(std::move(input)),
+      doc_(doc),
+      resources_(resources),
+      listener_(listener),
+      out_(out),
+      path_(out) {}
 
 void ContentCompiler::compile(Operator op) {
   const Syntax& syntax = syntaxOf[static_cast<size_t>(op)];
@@ -109,7 +114,8 @@ void ContentCompiler::closeCollection(Operator opening, Operand::Type type) {
   auto first = stack_.end();
   while (first[-1].type != Operand::mark) --first;
   require(first[-1].op == opening, err::wrongOperandType);
-  first[-1] = {.type = type, .length = static_cast<uint32_t>(stack_.end() - first), .index = nextIndex(out_.operands)};
+  first[-1] = {
+      .type = type, .length = static_cast<uint32_t>(stack_.end() - first), .index = nextIndex(out_.operands)};
   out_.operands.insert(out_.operands.end(), first, stack_.end());
   stack_.erase(first, stack_.end());
   --openMarks_;
@@ -120,7 +126,7 @@ void ContentCompiler::ParseArrayEnd() { closeCollection(Operator::beginArray, Op
 void ContentCompiler::ParseDictEnd() {
   closeCollection(Operator::beginDictionary, Operand::dictionary);
   const Operand& dict = stack_.back();
-  require(dict.length % 2 == 0, err::);
+  require(dict.length % 2 == 0, err::oddDictionary);
   for (uint32_t key = 0; key < dict.length; key += 2)
     require(out_.operands[dict.index + key].type == Operand::name, err::badDictKey);
 }
@@ -218,7 +224,8 @@ void ContentCompiler::ParseClip() {
 
 /* An operator on the wrong side of BT and ET is reported, and compiled all the same. */
 void ContentCompiler::expectText(bool inside) {
-  if (inText_ != inside) listener_.report(inside ? err::operatorOutsideText : err::operatorInText, operatorName(op_));
+  if (inText_ != inside)
+    listener_.report(inside ? err::operatorOutsideText : err::operatorInText, operatorName(op_));
 }
 
 void ContentCompiler::ParseNotInText() {
@@ -246,7 +253,8 @@ void ContentCompiler::ParseET() {
 
 void ContentCompiler::emitText(size_t firstElement, std::span<const Operand> numbers) {
   emit(op_, numbers, nextIndex(out_.texts));
-  out_.texts.push_back({static_cast<uint32_t>(firstElement), static_cast<uint32_t>(out_.textElements.size() - firstElement)});
+  out_.texts.push_back(
+      {static_cast<uint32_t>(firstElement), static_cast<uint32_t>(out_.textElements.size() - firstElement)});
 }
 
 void ContentCompiler::ParseShowText() {
@@ -284,7 +292,8 @@ void ContentCompiler::ParseBMC() {
 void ContentCompiler::ParseMarkedContent() {
   const auto operands = takeOperands(2);
   const Operand::Type type = operands[1].type;
-  require(operands[0].type == Operand::name && (type == Operand::name || type == Operand::dictionary), err::wrongOperandType);
+  require(operands[0].type == Operand::name && (type == Operand::name || type == Operand::dictionary),
+          err::wrongOperandType);
   emit(op_, {}, nextIndex(out_.markedContent));
   out_.markedContent.push_back({operands[0].index, operands[1]});
   keptOperands_ = out_.operands.size();

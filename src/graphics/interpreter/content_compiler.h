@@ -12,7 +12,8 @@ namespace tovk {
 
 class ContentCompiler {
  public:
-  ContentCompiler(IOStm input, KelDoc doc, KelObj resources, const ParseListener& listener, CompiledContent& out);
+  ContentCompiler(IOStm input, KelDoc doc, KelObj resources, const ParseListener& listener,
+                  CompiledContent& out);
   void run();
 
  private:

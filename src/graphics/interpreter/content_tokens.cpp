@@ -102,7 +102,8 @@ bool ContentCompiler::readSome() {
 }
 
 /* Pushes an operand, or sets `op`. Returns the end of the token; null when the tokenizer has to read it. */
-inline const uint8_t* ContentCompiler::readPlainToken(const uint8_t* start, const uint8_t* end, Operator& op) {
+inline const uint8_t* ContentCompiler::readPlainToken(const uint8_t* start, const uint8_t* end,
+                                                      Operator& op) {
   if (stack_.size() >= limits::contentOperands) return nullptr;
   const uint8_t first = *start;
   const uint8_t* next;
@@ -186,7 +187,8 @@ void ContentCompiler::pushName(std::string_view text) {
 
 void ContentCompiler::pushString(std::string_view bytes) {
   require(bytes.size() <= limits::compiledContent, err::unknownPageToken);
-  stack_.push_back({.type = Operand::string, .length = static_cast<uint32_t>(bytes.size()),
+  stack_.push_back({.type = Operand::string,
+                    .length = static_cast<uint32_t>(bytes.size()),
                     .index = static_cast<uint32_t>(out_.bytes.size())});
   out_.bytes.append(bytes);
 }

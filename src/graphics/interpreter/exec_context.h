@@ -38,6 +38,10 @@ struct IPExecContext {
   graphics::ColorSpaceRef blendSpace;
   bool blendSpaceFromGroup = false;
 
+  bool inKnockoutGroup = false;     /* its marks go straight into one */
+  bool textGroupOpen = false;       /* the text object is drawn as a knockout group */
+  graphics::TextList textClipItems; /* in base space; they clip when the text object ends */
+
   size_t stackFloor = 0;         /* no Q goes below this depth */
   size_t ignoredSaves = 0;       /* q operators beyond limits::savedStates, whose Q is ignored too */
   size_t markedContentDepth = 0; /* sequences that this content has opened */

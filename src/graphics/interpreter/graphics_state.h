@@ -24,6 +24,10 @@ struct DashPattern {
   float phase = 0;
   uint32_t count = 0;
   std::array<float, maxLengths> lengths = {};
+
+  void sendTo(graphics::Port& port) const {
+    port.SetLineDash(phase, {lengths.begin(), lengths.begin() + count});
+  }
 };
 
 /* In the order of the operand of Tr. */

@@ -13,13 +13,16 @@
 #include "graphics/interpreter/callbacks.h"
 #include "graphics/interpreter/drawing_context.h"
 #include "graphics/interpreter/exec_context.h"
-#include "tovk/pd/types.h"
+#include "graphics/text/text_buffers.h"
+#include "optional_content/visibility.h"
+#include "support/limits.h"
 
 namespace tovk {
 
+class EGState;
 class Form;
 class PrintPort;
-class TextPainter;
+class PageT3Usage;
 
 struct RunSettings {
   bool measureBBox = false;  /* gather markBBox */
@@ -69,6 +72,8 @@ class IPMachine : public BXAlloc {
   graphics::Matrix clientMatrix;             /* base space to the page, for an annotation's appearance */
   graphics::Rect markBBox = noBounds;        /* in base space */
   uint32_t shownCharCount = 0;
+  PageT3Usage* type3Usage = nullptr; /* filled while fonts are preloaded */
+  String actualText;                 /* of the Span that was begun last, while recording */
 
   /* ---- For handlers and callbacks ---- */
 
@@ -87,6 +92,8 @@ class IPMachine : public BXAlloc {
   void GSave();
   void GRestore();
   void Concat(const graphics::Matrix& matrix);
+  /* And so does this, with a rectangle of user space. */
+  void ClipToRect(const graphics::Rect& rect);
 
   /* The entry of the current resources; the null object when there is none. */
   KelObj LookupResource(BXAtom category, KelObj name) const;
@@ -119,6 +126,8 @@ class IPMachine : public BXAlloc {
   void SendDeviceColor(std::span<const float> components, BXAtom family);
   void PaintPageBackground(const graphics::Rect& userRect, bool widen);
   bool PortWantsOverprint() const;
+  /* Black, or an RGB color whose components are each 0 or 1. */
+  bool IPFillColorIsPrimary() const;
 
   void OpSetFillColorSpace(Operands operands);
   void OpSetStrokeColorSpace(Operands operands);
@@ -137,18 +146,127 @@ class IPMachine : public BXAlloc {
   /* ---- Images (graphics/images). Called only when the machine draws and the image can be seen. ---- */
 
   void DoImageXObject(KelObj stream);
-  void DrawInlineImage(InlineImage& image);
+  void DrawInlineImage(InlineImageRecord& record);
 
  private:
+  friend class KnockoutGroup;
+  friend class NestedContent;
   friend class TextPainter;
+  using Handler = void (IPMachine::*)(Operands);
+  static const Handler handlers[];
+
+  /* What a machine shares with those of its pattern cells and soft masks. */
+  struct Run {
+    int64_t operatorsLeft = limits::nestedOperators;
+    std::optional<uint32_t> lastCancelCheck; /* in ticks */
+    bool stopped = false;
+    BXErrorCode failure = 0; /* why it was stopped, unless somebody wanted that */
+  };
+
+  /* ---- Running (machine.cpp, run_loop.cpp) ---- */
+  void attach(ParserRef parser, KelObj resources, PDOCContext ocContext, bool shareOC);
+  void DrawContent(const graphics::Rect& bounds);
+  void BeginContent(const graphics::Rect& bounds);
+  void Parse(IPParser& parser);
+  void RunContext();
+  void PDContentInterpRun(std::span<const Instruction> instructions);
+  void execute(const Instruction*& next, const Instruction* end);
+  void unwindContext() noexcept;
+  void spendBudget(int64_t operators);
+  void stopUnless(BXErrorCode failure, bool goOn);
+  bool monitors() const { return callbacks.monitorProc && contentVisible_; }
+  void Monitor(const MonitorEvent& event);
+  void Monitor(MonitorEvent::Kind kind, Operands operands) { Monitor({kind, operands, noBounds, 0, {}}); }
+  void OpNothing(Operands) {}
+
+  /* ---- The graphics state (state_operators.cpp, ext_gstate_operator.cpp) ---- */
+  void OpGSave(Operands operands);
+  void OpGRestore(Operands operands);
+  void DoConcat(Operands operands);
+  void DoSetLineWidth(Operands operands);
+  void OpSetLineCap(Operands operands);
+  void OpSetLineJoin(Operands operands);
+  void OpSetMiterLimit(Operands operands);
+  void OpSetDash(Operands operands);
+  void OpSetFlat(Operands operands);
+  void DoSetRenderIntent(Operands operands);
+  void OpSetExtGState(Operands operands);
+  void ApplyExtGState(const EGState& parameters);
+  void SendSoftMask();
+
+  /* ---- Paths (path_painting.cpp) ---- */
+  void OpPaintPath(Operands operands);
+  graphics::Rect paintedBounds(const PathRecord& path, bool strokes) const;
+  void RunPathSegments(const PathRecord& path);
+  void FillPath(const PathRecord& path);
+  void StrokePath(const PathRecord& path);
+  void FillAndStrokePath(const PathRecord& path);
+  void ClipPath(const PathRecord& path);
+  bool fillAsHairline(const PathRecord& path);
+  double visibleLineWidth(double width) const;
+  bool IPPathCoversDeviceBounds(const PathRecord& path) const;
+
+  /* ---- XObjects and inline images (xobjects.cpp) ---- */
+  void OpDo(Operands operands);
+  void ExecInlineImage(Operands operands);
+  void DoImage(KelObj stream, Operands operands);
+  void DoForm(KelObj stream, Operands operands);
+  void RunForm(const Form& form);
+  void runFormContent(const Form& form);
+
+  /* ---- Marked content (marked_content.cpp) ---- */
+  void OpBMC(Operands operands);
+  void OpMP(Operands operands);
+  void OpBDC(Operands operands);
+  void OpDP(Operands operands);
+  void OpEMC(Operands operands);
+  void OpBDCDP(Operands operands, bool isPoint);
+  void endMarkedContent();
+  void pushMembership(PDOCMD membership);
+  void popMembership();
+  bool markCounts() const;
+
+  /* ---- Text (graphics/text) ---- */
+  void OpBeginText(Operands operands);
+  void OpEndText(Operands operands);
+  void OpSetCharSpacing(Operands operands);
+  void OpSetWordSpacing(Operands operands);
+  void OpSetHorizScale(Operands operands);
+  void OpSetLeading(Operands operands);
+  void OpSetTextRise(Operands operands);
+  void OpSetFont(Operands operands);
+  void OpSetRenderMode(Operands operands);
+  void OpSetTextMatrix(Operands operands);
+  void OpMoveText(Operands operands);
+  void OpMoveTextSetLeading(Operands operands);
+  void OpNextLine(Operands operands);
+  void OpSetCharWidth(Operands operands);
+  void OpSetCacheDevice(Operands operands);
+  void OpShowText(Operands operands);
+  void OpShowTextArray(Operands operands);
+  void OpNextLineShowText(Operands operands);
+  void OpSetSpacingNextLineShowText(Operands operands);
+  PDFontRec* GetPageFont(KelObj name);
+  void preloadFonts();
+  void beginTextKnockout(const Instruction& begin);
+  void endTextKnockout();
+  void ApplyTextClip();
+  graphics::Rect measureSilently(std::span<const Instruction> instructions);
 
   IEGStackRec stack_;
   IPExecContext topContext_;
   IPExecContext* context_ = &topContext_;
+  Run ownRun_;
+  Run* run_ = &ownRun_;
   PrintPort* printPort_ = nullptr;
+  OCContextHolder heldOCContext_;
   PDOCContext ocContext_ = nullptr;
+  double cullMargin_ = 0; /* in base space: thin lines grow to a pixel */
   bool draws_ = false;
   bool contentVisible_ = true;
+  bool finished_ = false;
+  bool xObjectHandled_ = false;
+  TextBuffers textBuffers_;
 };
 
 /* Saves the state of machine and port for as long as it lives. */

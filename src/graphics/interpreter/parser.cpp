@@ -30,7 +30,8 @@ IOStm OpenContents(KelObj contents) {
     for (size_t size; data.size() <= mostInMemory && (size = input->Peek(part)) > 0; input->Consume(size))
       data.insert(data.end(), part, part + size);
   });
-  return fault || data.size() > mostInMemory ? KelContentsOpenStm(contents) : BXVectorReadStmNew(std::move(data));
+  return fault || data.size() > mostInMemory ? KelContentsOpenStm(contents)
+                                             : BXVectorReadStmNew(std::move(data));
 }
 
 KelObj OperandToKelObj(KelDoc doc, const CompiledContent& content, const Operand& operand) {
@@ -40,7 +41,8 @@ KelObj OperandToKelObj(KelDoc doc, const CompiledContent& content, const Operand
     case Operand::real: return KelNewFloat(doc, false, operand.realValue);
     case Operand::name: return content.names[operand.index];
     case Operand::string:
-      return KelNewString(doc, false, content.bytes.data() + operand.index, static_cast<int32_t>(operand.length));
+      return KelNewString(doc, false, content.bytes.data() + operand.index,
+                          static_cast<int32_t>(operand.length));
     case Operand::array: {
       const KelObj array = KelNewArray(doc, false, 0);
       for (uint32_t n = 0; n < operand.length; ++n) KelArrayPut(array, static_cast<int32_t>(n), part(n));
@@ -52,7 +54,9 @@ KelObj OperandToKelObj(KelDoc doc, const CompiledContent& content, const Operand
       return dict;
     }
     default:
-      return operand.op == Operator::constantNull ? kelNullObj : KelNewBoolean(doc, false, operand.op == Operator::constantTrue);
+      return operand.op == Operator::constantNull
+                 ? kelNullObj
+                 : KelNewBoolean(doc, false, operand.op == Operator::constantTrue);
   }
 }
 
@@ -60,7 +64,7 @@ KelObj OperandToKelObj(KelDoc doc, const CompiledContent& content, const Operand
 
 size_t CompiledContent::memorySize() const {
   return inlineImageBytes + tovk::bytesOf(instructions, numbers, names, paths, segments, coordinates, texts,
-                                    textElements, bytes, markedContent, operands, inlineImages);
+                                          textElements, bytes, markedContent, operands, inlineImages);
 }
 
 void ParseListener::warn(BXErrorCode code, const char* detail) const {
@@ -72,7 +76,8 @@ void ParseListener::warn(BXErrorCode code, const char* detail) const {
   } warning = {1, code, detail};
   const KelDoc doc = KelObjHasEntry(content) ? KelDocFromIndex(content.value) : nullptr;
   BXWarningDispatch(kBXWarningContent, 0, reinterpret_cast<uintptr_t>(doc),
-                    content.indirect ? content.value & kelNumberMask : 0, content.indirect ? content.generation : 0, &warning);
+                    content.indirect ? content.value & kelNumberMask : 0,
+                    content.indirect ? content.generation : 0, &warning);
 }
 
 void ParseListener::report(BXErrorCode code, const char* detail) const {
@@ -91,7 +96,8 @@ IPParser::IPParser(KelObj owner)
 IPParser::~IPParser() { Clear(); }
 
 void IPParser::Clear() {
-  const bool documentIsOpen = block().kel && KelDocFromIndex(owner_.value) == document_ && KelDocGetSerial(document_) == serial_;
+  const bool documentIsOpen =
+      block().kel && KelDocFromIndex(owner_.value) == document_ && KelDocGetSerial(document_) == serial_;
   auto destroy = [&](KelObj dict) {
     if (documentIsOpen) ignoreErrors([&] { KelObjDestroyUnacquired(dict, true); });
   };

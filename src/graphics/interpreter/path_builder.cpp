@@ -22,7 +22,9 @@ void PathBuilder::add(Operator segment, const float* coordinates) {
   switch (segment) {
     case Operator::closePath: return addLine(subpathStart_);
     case Operator::lineTo: return addLine({coordinates[0], coordinates[1]});
-    case Operator::rectangle: addPoint({coordinates[0] + coordinates[2], coordinates[1] + coordinates[3]}); [[fallthrough]];
+    case Operator::rectangle:
+      addPoint({coordinates[0] + coordinates[2], coordinates[1] + coordinates[3]});
+      [[fallthrough]];
     case Operator::moveTo: subpathStart_ = {coordinates[0], coordinates[1]}; return addPoint(subpathStart_);
     default:
       path_.isRectilinear = false;
@@ -32,7 +34,8 @@ void PathBuilder::add(Operator segment, const float* coordinates) {
 
 void PathBuilder::addPoint(BXRealPoint point) {
   FloatRect& box = path_.bounds;
-  box = {std::min(box.x0, point.x), std::min(box.y0, point.y), std::max(box.x1, point.x), std::max(box.y1, point.y)};
+  box = {std::min(box.x0, point.x), std::min(box.y0, point.y), std::max(box.x1, point.x),
+         std::max(box.y1, point.y)};
   current_ = point;
 }
 
@@ -47,7 +50,8 @@ bool PathBuilder::isRectangle() const {
   const bool closed = segments.back() == Operator::closePath;
   if (closed) segments = segments.first(segments.size() - 1);
   if (segments.size() == 1) return segments[0] == Operator::rectangle;
-  if (!path_.isRectilinear || segments.size() < 4 || segments.size() > 5 || segments[0] != Operator::moveTo) return false;
+  if (!path_.isRectilinear || segments.size() < 4 || segments.size() > 5 || segments[0] != Operator::moveTo)
+    return false;
   for (Operator segment : segments.subspan(1))
     if (segment != Operator::lineTo) return false;
 

@@ -5,6 +5,27 @@
 
 namespace tovk {
 
+void checkFormType(KelObj stream) {
+  const KelObj type = entryOf(stream, atoms::FormType);
+  require(isNull(type) || asNumber(type) == 1.0, err::unsupportedFormType);
+}
+
+Resource<Form> Form::create(KelObj stream) {
+  require(isStream(stream), err::wrongContentsType);
+  checkFormType(stream);
+  Resource<Form> form = makeResource<Form>();
+  form->bounds = rectEntry(stream);
+  form->matrix = matrixEntry(stream);
+  const KelObj group = dictOf(stream, atoms::Group);
+  if (nameOf(group, atoms::S) == atoms::Transparency) {
+    form->isTransparencyGroup = true;
+    form->isolated = asBoolean(entryOf(group, atoms::I)).value_or(false);
+    form->knockout = asBoolean(entryOf(group, atoms::K)).value_or(false);
+  }
+  form->parser = IPParser::make(stream);
+  return form;
+}
+
 graphics::Matrix matrixEntry(KelObj dict, BXAtom key) {
   const KelObj array = entryOf(dict, key);
   if (isNull(array)) return {};

@@ -16,8 +16,13 @@ class Form : public CachedRes {
   graphics::Matrix matrix; /* may be singular: nothing is painted then */
   graphics::Rect bounds;
   bool isTransparencyGroup = false;
+  bool isolated = false;
+  bool knockout = false;
   ParserRef parser;
 };
+
+/* Raises err::unsupportedFormType unless the FormType of a form or PostScript XObject is absent or 1. */
+void checkFormType(KelObj stream);
 
 /* The Matrix of a form, a pattern or the like; the identity when it has none. Raises unless it is six
  * numbers. */

@@ -1,0 +1,23 @@
+#include "graphics/interpreter/knockout_group.h"
+
+namespace tovk {
+
+void KnockoutGroup::begin(IPMachine& machine, const graphics::Rect& bounds, bool knockout) {
+  const IEGStateRec& state = machine.changeState();
+  graphics::Port& port = machine.port();
+  port.GSave();
+  port.SetAlpha(1, false);
+  port.SetBlendingMode(graphics::BlendMode::normal);
+  port.SetAlphaServer({}, {}, false);
+  port.StartTransparencyGroup(bounds, {}, false, knockout);
+  port.SetBlendingMode(state.blendMode);
+  if (state.softMask) machine.SendSoftMask();
+}
+
+void KnockoutGroup::end(IPMachine& machine) {
+  machine.port().EndTransparencyGroup();
+  machine.port().GRestore();
+  machine.changeState().installedColor = InstalledColor::none;
+}
+
+}  // namespace tovk

@@ -1,0 +1,161 @@
+#include "graphics/interpreter/machine.h"
+
+#include "graphics/interpreter/color_setup.h"
+#include "graphics/interpreter/group_reports.h"
+#include "graphics/interpreter/print_port.h"
+#include "graphics/state.h"
+#include "objects/document.h"
+#include "objects/guarded_walks.h"
+
+namespace tovk {
+namespace {
+
+using PortOptions = graphics::Port::OptionsChange;
+
+constexpr double cullMarginInPixels = 2;
+
+KelObj nearestResourceOwner(KelObj start) {
+  return findAlong(start, atoms::Parent,
+                   [](KelObj node) { return isDict(KelDictGet(node, atoms::Resources)); });
+}
+
+double cullMargin(const DrawingContext& drawing) {
+  const auto toBase = drawing.matrix.inverse();
+  if (!toBase || drawing.port->GetPortType() != graphics::Port::raster) return cullMarginInPixels;
+  const graphics::Rect pixel = toBase->map(graphics::Rect{0, 0, 1, 1});
+  return cullMarginInPixels * std::max(pixel.width(), pixel.height());
+}
+
+}  // namespace
+
+IPMachine::IPMachine(ParserRef parser, DrawingContext drawing, KelObj resources, PDOCContext ocContext,
+                     bool shareOC)
+    : drawingContext(std::move(drawing)) {
+  attach(std::move(parser), resources, ocContext, shareOC);
+}
+
+IPMachine::IPMachine(IPMachine& parent, ParserRef parser, graphics::PortRef port, PDOCContext ocContext)
+    : settings(parent.settings),
+      callbacks{.errorProc = parent.callbacks.errorProc,
+                .errorData = parent.callbacks.errorData,
+                .cancelProc = parent.callbacks.cancelProc,
+                .cancelData = parent.callbacks.cancelData},
+      drawingContext(parent.drawingContext, std::move(port)),
+      outputIntentSpace(parent.outputIntentSpace),
+      type3Usage(parent.type3Usage),
+      run_(parent.run_) {
+  settings.measureBBox = false;
+  settings.paintPageBackground = false;
+  settings.printFlag4 = false;
+  attach(std::move(parser), parent.context().resources, ocContext ? ocContext : parent.ocContext_, false);
+}
+
+IPMachine::~IPMachine() = default;
+
+void IPMachine::attach(ParserRef parser, KelObj resources, PDOCContext ocContext, bool shareOC) {
+  IPExecContext& context = topContext_;
+  context.parser = std::move(parser);
+  context.owner = context.parser->owner();
+  context.resourceOwner = nearestResourceOwner(context.owner);
+  context.resources =
+      isNull(context.resourceOwner) ? resources : KelDictGet(context.resourceOwner, atoms::Resources);
+  if (isNull(context.resourceOwner)) context.resourceOwner = context.owner;
+
+  auto* doc = static_cast<PDDoc>(KelDocGetPDDoc(document()));
+  require(doc, err::noSuchDocument);
+  const PDOCContext ofDocument = PDDocGetOCContext(doc);
+  const bool shares = shareOC && ocContext && ocContext != ofDocument;
+  heldOCContext_.reset(shares ? PDOCContextAddRef(ocContext)
+                              : PDOCContextMakeCopy(ocContext ? ocContext : ofDocument));
+  ocContext_ = heldOCContext_.get();
+
+  draws_ = port().GetPortType() != graphics::Port::null;
+  printPort_ = dynamic_cast<PrintPort*>(&port());
+  cullMargin_ = cullMargin(drawingContext);
+}
+
+PDContentDrawResult IPMachine::Draw(const graphics::Rect& bounds) {
+  if (std::exchange(finished_, true)) return {.finished = true};
+  const bool wasPrinting = std::exchange(graphicsState().printing, settings.printing);
+  const BXErrorCode error = attempt([&] { DrawContent(bounds); });
+  graphicsState().printing = wasPrinting;
+
+  if (!run_->stopped) {
+    require(error == 0, error);
+    return {.finished = true};
+  }
+  require(run_ == &ownRun_, err::userCanceled); /* half a pattern cell must not be kept */
+  require(run_->failure == 0, run_->failure);
+  return {.interrupted = true};
+}
+
+void IPMachine::DrawContent(const graphics::Rect& bounds) {
+  const RecursionGuard guard(topContext_.owner, atoms::Contents);
+  Parse(*topContext_.parser);
+  if (run_ != &ownRun_) spendBudget(std::ssize(topContext_.parser->content().instructions));
+  if (settings.preloadFonts) preloadFonts();
+
+  const SavedState saved(*this);
+  const ColorEngineScope engine(*this);
+  BeginContent(bounds);
+  const GroupReport documentGroup = GroupReport::ofDocument(*this);
+  const GroupReport pageGroup = GroupReport::ofPage(*this);
+  RunContext();
+}
+
+void IPMachine::BeginContent(const graphics::Rect& bounds) {
+  contentVisible_ = PDOCContextContentIsVisible(ocContext_);
+  IEGStateRec& start = changeState();
+  start.clipBounds = start.clipBounds & drawingContext.deviceBounds & bounds;
+  start.installedColor = InstalledColor::none;
+  if (draws_) {
+    if (port().GetPortType() == graphics::Port::raster) port().SetStrokeAdjust(true);
+    IPSetPortColorDefaults(port());
+    if (!settings.printing && run_ == &ownRun_)
+      port().PortOptions(PortOptions::replace, drawingContext.antialiasLevel);
+    if (settings.zeroWidthLines) port().SetLineWidth(0);
+  }
+  IPMachineSetupColorEnvironment(*this, topContext_.owner);
+  if (!state().fill.space) ResetColors();
+
+  const bool onRaster = port().GetPortType() == graphics::Port::raster;
+  const bool whitePaper = draws_ && settings.printing && settings.printFlag3 && settings.printFlag4;
+  if (((settings.paintPageBackground && onRaster) || whitePaper) && !isUnbounded(state().clipBounds))
+    PaintPageBackground(state().userClipBounds(), true);
+}
+
+void IPMachine::Parse(IPParser& parser) {
+  if (parser.parsed()) return;
+  parser.ParseAll(context_->resources,
+                  {.onError = [this](BXErrorCode code, const char* detail) { ReportError(code, detail); },
+                   .cancels = [this] { return CheckCancel(); }});
+}
+
+KelObj IPMachine::LookupResource(BXAtom category, KelObj name) const {
+  /* Many forms name resources that only the page has, though the standard no longer allows it. */
+  for (const IPExecContext* context = context_; context; context = context->outer) {
+    const KelObj entries = dictOf(context->resources, category);
+    if (isNull(entries)) continue;
+    if (const KelObj found = KelDictGetKey(entries, name); !isNull(found)) return found;
+  }
+  return kelNullObj;
+}
+
+/* ---- Bounds ---- */
+
+bool IPMachine::markCounts() const {
+  return settings.measureBBox && (contentVisible_ || !PDOCContextTestFlags(ocContext_, kOCSkipHiddenContent));
+}
+
+void IPMachine::AddToMarkBBox(const graphics::Rect& bounds) {
+  if (!markCounts()) return;
+  const graphics::Rect seen = mapBounds(bounds, state().ctm) & state().clipBounds;
+  if (!holdsNothing(seen)) markBBox = unite(markBBox, seen);
+}
+
+bool IPMachine::IsCulled(const graphics::Rect& bounds) const {
+  const graphics::Rect& clip = state().clipBounds;
+  return holdsNothing(clip) || holdsNothing(outset(state().ctm.map(bounds), cullMargin_) & clip);
+}
+
+}  // namespace tovk

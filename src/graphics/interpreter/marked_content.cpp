@@ -1,0 +1,78 @@
+/* BMC, BDC, MP, DP and EMC. Every sequence pushes one optional-content membership, null when it has none, so
+ * the context always knows whether the current operator is visible. */
+#include "graphics/interpreter/group_reports.h"
+#include "objects/names.h"
+#include "objects/type_tests.h"
+
+namespace tovk {
+
+void IPMachine::pushMembership(PDOCMD membership) {
+  PDOCContextPushOCMD(ocContext_, membership);
+  contentVisible_ = PDOCContextContentIsVisible(ocContext_);
+}
+
+void IPMachine::popMembership() {
+  PDOCContextPopOCMD(ocContext_);
+  contentVisible_ = PDOCContextContentIsVisible(ocContext_);
+}
+
+void IPMachine::OpBMC(Operands operands) {
+  if (monitors())
+    Monitor({MonitorEvent::beginMarkedContent, operands, noBounds, KelNameValue(operands.name()), {}});
+  pushMembership(nullptr);
+  ++context_->markedContentDepth;
+  if (reportsGroups(*this))
+    beginMarkedContentGroup(*this, {.tag = settings.reportMarkedContent ? operands.name() : kelNullObj});
+}
+
+void IPMachine::OpMP(Operands operands) {
+  if (monitors()) Monitor({MonitorEvent::markPoint, operands, noBounds, KelNameValue(operands.name()), {}});
+  if (settings.reportMarkedContent) beginMarkedContentGroup(*this, {.tag = operands.name(), .isPoint = true});
+}
+
+void IPMachine::OpBDC(Operands operands) { OpBDCDP(operands, false); }
+void IPMachine::OpDP(Operands operands) { OpBDCDP(operands, true); }
+
+void IPMachine::OpBDCDP(Operands operands, bool isPoint) {
+  const CompiledContent& content = operands.content();
+  const MarkedContentRecord& record = content.markedContent[operands.record()];
+  MarkedContentInfo info = {.tag = content.names[record.tag], .isPoint = isPoint};
+  const bool named = record.properties.type == Operand::name;
+  const bool isOptional = named && !isPoint && isName(info.tag, atoms::OC);
+  const bool mayReplaceText =
+      !named && port().GetPortType() == graphics::Port::recording && KelNameGetString(info.tag) == "Span";
+
+  const BXErrorCode fault = unlessDamaged([&] {
+    if (!isOptional && !mayReplaceText && !monitors() && !settings.reportMetadata) return;
+    info.properties = context_->parser->properties(operands.record());
+    if (named) info.properties = LookupResource(atoms::Properties, info.properties);
+    if (isOptional && isDict(info.properties)) info.membership = PDOCMDGetFromKelObj(info.properties);
+  });
+  if (monitors()) {
+    const auto kind =
+        isPoint ? MonitorEvent::markPointWithProperties : MonitorEvent::beginMarkedContentWithProperties;
+    Monitor({kind, operands, noBounds, KelNameValue(info.tag), info.properties});
+  }
+  if (!isPoint) {
+    pushMembership(info.membership);
+    ++context_->markedContentDepth;
+  }
+  if (reportsGroups(*this)) beginMarkedContentGroup(*this, info);
+  if (mayReplaceText) actualText = stringBytes(entryOf(info.properties, atoms::ActualText));
+  if (fault) ReportError(fault);
+}
+
+void IPMachine::OpEMC(Operands operands) {
+  if (context_->markedContentDepth == 0) return;
+  endMarkedContent();
+  if (monitors()) Monitor(MonitorEvent::endMarkedContent, operands);
+}
+
+void IPMachine::endMarkedContent() {
+  --context_->markedContentDepth;
+  popMembership();
+  if (reportsGroups(*this)) BeginEndGroupInfo::End(port());
+  actualText.clear();
+}
+
+}  // namespace tovk

@@ -1,0 +1,192 @@
+/* Filling, stroking and clipping with a compiled path. */
+#include "graphics/interpreter/knockout_group.h"
+#include "graphics/interpreter/machine.h"
+#include "graphics/interpreter/print_port.h"
+
+namespace tovk {
+namespace {
+
+using graphics::Port;
+
+/* Puts horizontal and vertical strokes on whole pixels for as long as it lives. */
+class WholePixels {
+ public:
+  WholePixels(Port& port, bool wanted) : port_(wanted ? &port : nullptr) {
+    if (port_) port_->PortOptions(Port::OptionsChange::turnOn, Port::wholePixels);
+  }
+  ~WholePixels() {
+    if (port_) port_->PortOptions(Port::OptionsChange::turnOff, Port::wholePixels);
+  }
+
+ private:
+  Port* const port_;
+};
+
+bool isUpright(const graphics::Matrix& m) { return m.b == 0 && m.c == 0; }
+
+}  // namespace
+
+void IPMachine::OpPaintPath(Operands operands) {
+  const PathRecord& path = operands.content().paths[operands.record()];
+  if (!draws_ && !settings.measureBBox && !callbacks.monitorProc) return;
+  const bool marks = path.fills() || path.strokes();
+  const graphics::Rect bounds = paintedBounds(path, path.strokes());
+  if (marks && settings.measureBBox) AddToMarkBBox(bounds);
+  if (monitors()) Monitor({MonitorEvent::path, operands, state().ctm.map(bounds), 0, {}});
+
+  if (draws_ && marks && contentVisible_ && !IsCulled(bounds)) {
+    const auto clipAnyway = onFailure([&] {
+      port().NewPath();
+      if (path.clips()) ClipPath(path);
+    });
+    if (!path.strokes()) {
+      FillPath(path);
+    } else if (!path.fills()) {
+      StrokePath(path);
+    } else {
+      FillAndStrokePath(path);
+    }
+  }
+  if (path.clips()) ClipPath(path);
+}
+
+graphics::Rect IPMachine::paintedBounds(const PathRecord& path, bool strokes) const {
+  constexpr double thinnestLine = 0.25;
+  if (!strokes) return toRect(path.bounds);
+  const IEGStateRec& s = state();
+  const bool hasMiters = s.lineJoin == graphics::LineJoin::miter;
+  const double reach =
+      std::max<double>(hasMiters ? s.miterLimit : 1, s.lineCap == graphics::LineCap::square ? M_SQRT2 : 1);
+  return outset(toRect(path.bounds), s.lineWidth > 0 ? s.lineWidth * reach / 2 : thinnestLine);
+}
+
+void IPMachine::RunPathSegments(const PathRecord& path) {
+  const CompiledContent& content = context_->parser->content();
+  Port& target = port();
+  const float* c = content.coordinates.data() + path.firstCoordinate;
+  for (const Operator segment : content.segmentsOf(path)) {
+    switch (segment) {
+      case Operator::moveTo: target.MoveTo({c[0], c[1]}); break;
+      case Operator::lineTo: target.LineTo({c[0], c[1]}); break;
+      case Operator::curveTo: target.CurveTo({c[0], c[1]}, {c[2], c[3]}, {c[4], c[5]}); break;
+      case Operator::curveToV: target.CurveToV({c[0], c[1]}, {c[2], c[3]}); break;
+      case Operator::curveToY: target.CurveTo({c[0], c[1]}, {c[2], c[3]}, {c[2], c[3]}); break;
+      case Operator::rectangle: target.Rectangle(c[0], c[1], double{c[0]} + c[2], double{c[1]} + c[3]); break;
+      default: target.ClosePath();
+    }
+    c += coordinateCount(segment);
+  }
+  if (path.flags & PathRecord::close) target.ClosePath();
+}
+
+void IPMachine::FillPath(const PathRecord& path) {
+  if (path.isRectangle && !path.strokes() && !path.clips() && isUpright(state().ctm)) {
+    if (fillAsHairline(path)) return;
+    if (settings.useRectFill && printPort_) {
+      SendFillColor();
+      return printPort_->RectFill(toRect(path.bounds));
+    }
+  }
+  SendPathFillColor(drawingContext.replacement.on && IPPathCoversDeviceBounds(path));
+  RunPathSegments(path);
+  if (path.flags & PathRecord::fill) {
+    port().Fill();
+  } else {
+    port().EOFill();
+  }
+}
+
+void IPMachine::StrokePath(const PathRecord& path) {
+  const double width = settings.zeroWidthLines ? 0 : state().lineWidth;
+  const double visible = visibleLineWidth(width);
+  const bool adjustsAnyway = port().GetPortType() == Port::raster;
+  const WholePixels snapped(port(),
+                            !adjustsAnyway && path.isRectilinear && !path.fills() && isUpright(state().ctm));
+  SendStrokeColor();
+  if (visible != width) port().SetLineWidth(visible);
+  RunPathSegments(path);
+  port().Stroke();
+  if (visible != width) port().SetLineWidth(width);
+}
+
+/* Under transparency the stroke replaces the fill where it covers it. */
+void IPMachine::FillAndStrokePath(const PathRecord& path) {
+  std::optional<KnockoutGroup> group;
+  if (state().isTransparent()) {
+    const bool overprints = state().stroke.overprint && state().stroke.alpha == state().fill.alpha;
+    group.emplace(*this, outset(paintedBounds(path, true), visibleLineWidth(0)), !overprints);
+  }
+  FillPath(path);
+  StrokePath(path);
+}
+
+void IPMachine::ClipPath(const PathRecord& path) {
+  IEGStateRec& current = changeState();
+  current.clipBounds =
+      current.clipBounds & outset(current.ctm.map(toRect(path.bounds)), draws_ ? cullMargin_ : 0);
+  if (!draws_ || holdsNothing(current.clipBounds)) return; /* everything is culled from here on */
+  RunPathSegments(path);
+  if (path.flags & PathRecord::clip) {
+    port().Clip();
+  } else {
+    port().EOClip();
+  }
+  port().NewPath();
+}
+
+/* Smoothing would make a line that is thinner than a pixel fade. At low zoom lines may stay thinner, or a
+ * drawing would turn black. */
+double IPMachine::visibleLineWidth(double width) const {
+  const graphics::DrawingState* device = port().drawingState();
+  if (settings.printing || !(drawingContext.antialiasLevel & Port::smoothLines) || !device ||
+      port().GetPortType() != Port::raster)
+    return width;
+  const graphics::Matrix& m = device->matrix;
+  const double scale = std::max(std::fabs(m.a) + std::fabs(m.b), std::fabs(m.c) + std::fabs(m.d));
+  if (!(width * scale < 1 && scale > 0)) return width;
+  if (settings.zeroWidthLines) return 1 / scale;
+  const double zoom = drawingContext.matrix.scale();
+  const double widest = zoom < 0.25 ? 4 * zoom / (1 - 4 * zoom) : 4; /* in base space */
+  return std::max(width, std::min(1.0, widest * zoom) / scale);
+}
+
+/* Rules are often drawn as thin rectangles. As strokes they come out evenly, and never vanish. */
+bool IPMachine::fillAsHairline(const PathRecord& path) {
+  constexpr double thickest = 3;
+  const graphics::Rect box = toRect(path.bounds);
+  const graphics::Matrix& ctm = state().ctm;
+  const double thickness = std::min(box.width(), box.height());
+  if (thickness * std::fabs(ctm.a) > thickest || std::fabs(ctm.a) != std::fabs(ctm.d) ||
+      !IPFillColorIsPrimary())
+    return false;
+
+  SendFillColor();
+  Port& target = port();
+  const WholePixels snapped(target, true);
+  if (box.width() <= box.height()) {
+    target.MoveTo({box.x0 + thickness / 2, box.y0});
+    target.LineTo({box.x0 + thickness / 2, box.y1});
+  } else {
+    target.MoveTo({box.x0, box.y0 + thickness / 2});
+    target.LineTo({box.x1, box.y0 + thickness / 2});
+  }
+  const IEGStateRec& s = state();
+  target.SetLineWidth(visibleLineWidth(settings.zeroWidthLines ? 0 : thickness));
+  target.SetLineCap(graphics::LineCap::butt);
+  if (s.dash.count > 0) target.SetLineDash(0, {});
+  target.Stroke();
+  target.SetLineWidth(settings.zeroWidthLines ? 0 : s.lineWidth);
+  target.SetLineCap(s.lineCap);
+  if (s.dash.count > 0) s.dash.sendTo(target);
+  return true;
+}
+
+/* Whether it is a rectangle over more than half of the page. */
+bool IPMachine::IPPathCoversDeviceBounds(const PathRecord& path) const {
+  const graphics::Rect& page = drawingContext.deviceBounds;
+  const graphics::Rect covered = state().ctm.map(toRect(path.bounds)) & page;
+  return path.isRectangle && !covered.empty() &&
+         covered.width() * covered.height() > page.width() * page.height() / 2;
+}
+
+}  // namespace tovk

@@ -1,0 +1,100 @@
+/* The loop over the instructions of a content, and the ways in which it ends early. */
+#include "graphics/interpreter/machine.h"
+#include "objects/names.h"
+#include "support/clock.h"
+
+namespace tovk {
+namespace {
+
+constexpr uint32_t ticksBetweenCancelChecks = 30;
+
+}  // namespace
+
+const IPMachine::Handler IPMachine::handlers[] = {
+    &IPMachine::OpNothing,
+#define OPERATOR(constant, keyword, signature, parse, execute) &IPMachine::execute,
+#include "graphics/interpreter/operators.def"
+#undef OPERATOR
+};
+
+void IPMachine::RunContext() {
+  IPExecContext& context = *context_;
+  context.startState = &state();
+  stack_.Push(); /* so that the start state stays as it is */
+  context.stackFloor = stack_.depth();
+  const auto unwind = onExit([&] { unwindContext(); });
+  PDContentInterpRun(context.parser->content().instructions);
+}
+
+void IPMachine::unwindContext() noexcept {
+  IPExecContext& context = *context_;
+  if (context.textGroupOpen) ignoreErrors([&] { endTextKnockout(); });
+  context.textClipItems.clear();
+  context.ignoredSaves = 0;
+  while (context.markedContentDepth > 0) ignoreErrors([&] { endMarkedContent(); });
+  while (stack_.depth() > context.stackFloor) GRestore();
+  stack_.Pop();
+}
+
+void IPMachine::PDContentInterpRun(std::span<const Instruction> instructions) {
+  const Instruction* next = instructions.data();
+  const Instruction* const end = next + instructions.size();
+  while (const BXErrorCode fault = unlessDamaged([&] { execute(next, end); })) {
+    if (run_->stopped) return;
+    ReportError(fault, operatorName(next[-1].op));
+  }
+}
+
+void IPMachine::execute(const Instruction*& next, const Instruction* end) {
+  IPExecContext& context = *context_;
+  const CompiledContent& content = context.parser->content();
+  while (next != end && !run_->stopped) {
+    if (callbacks.cancelProc && CheckCancel()) return;
+    const Instruction& instruction = *next++;
+    context.current = &instruction;
+    (this->*handlers[static_cast<size_t>(instruction.op)])(Operands(content, instruction));
+  }
+}
+
+/* Thirty forms that each draw the next one twice would run for hours. */
+void IPMachine::spendBudget(int64_t operators) {
+  run_->operatorsLeft -= operators;
+  if (run_->operatorsLeft < 0) stopUnless(err::tooComplex, false);
+}
+
+void IPMachine::stopUnless(BXErrorCode failure, bool goOn) {
+  if (run_->stopped || (goOn && failure == 0)) return;
+  run_->stopped = true;
+  run_->failure = failure;
+}
+
+bool IPMachine::CheckCancel(bool force) {
+  if (run_->stopped || !callbacks.cancelProc) return run_->stopped;
+  const uint32_t now = BXTickCount();
+  if (!force && run_->lastCancelCheck && now - *run_->lastCancelCheck < ticksBetweenCancelChecks)
+    return false;
+  run_->lastCancelCheck = now;
+  bool cancels = false;
+  const BXErrorCode failure = attempt([&] { cancels = callbacks.cancelProc(callbacks.cancelData); });
+  stopUnless(failure, !cancels);
+  return run_->stopped;
+}
+
+void IPMachine::Monitor(const MonitorEvent& event) {
+  if (!monitors() || run_->stopped) return;
+  bool goOn = true;
+  const BXErrorCode failure =
+      attempt([&] { goOn = callbacks.monitorProc(*this, event, callbacks.monitorData); });
+  stopUnless(failure, goOn);
+}
+
+void IPMachine::ReportError(BXErrorCode code, const char* detail) {
+  require(callbacks.errorProc, code);
+  callbacks.errorProc(callbacks.errorData, code, detail);
+}
+
+void IPMachine::ReportError(BXErrorCode code, KelObj name) {
+  ReportError(code, KelNameGetString(name).data());
+}
+
+}  // namespace tovk

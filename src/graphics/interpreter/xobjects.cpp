@@ -1,0 +1,133 @@
+/* Do, and inline images: whether they are shown at all, and the running of forms. */
+#include "graphics/interpreter/color_setup.h"
+#include "graphics/interpreter/group_reports.h"
+#include "graphics/interpreter/nested_content.h"
+#include "graphics/interpreter/print_port.h"
+#include "graphics/resources/form.h"
+#include "objects/type_tests.h"
+
+namespace tovk {
+namespace {
+
+constexpr graphics::Rect unitSquare = {0, 0, 1, 1};
+
+BXAtom xObjectKind(KelObj stream) {
+  const BXAtom special = nameOf(stream, atoms::Subtype2);
+  return special != BXAtomNull ? special : nameOf(stream, atoms::Subtype);
+}
+
+}  // namespace
+
+void IPMachine::OpDo(Operands operands) {
+  KelObj stream = kelNullObj;
+  unlessDamaged([&] { stream = LookupResource(atoms::XObject, operands.name()); });
+  if (!isStream(stream)) return ReportError(err::xObjectNotFound, operands.name());
+
+  switch (const BXAtom kind = xObjectKind(stream)) {
+    case atoms::Image: return DoImage(stream, operands);
+    case atoms::Form: return DoForm(stream, operands);
+    case atoms::PS:
+      checkFormType(stream);
+      if (printPort_ && settings.printing && contentVisible_) printPort_->DoPSXObject(stream);
+      return;
+    default: return ReportError(err::unknownXObjectType, kind == BXAtomNull ? "" : atomText(kind).data());
+  }
+}
+
+/* ---- Images ---- */
+
+void IPMachine::DoImage(KelObj stream, Operands operands) {
+  if (!draws_ && !settings.measureBBox && !callbacks.monitorProc) return;
+  const bool visible = contentVisible_ && PDOCContextXObjectIsVisible(ocContext_, stream);
+  if (visible || !PDOCContextTestFlags(ocContext_, kOCSkipHiddenContent)) AddToMarkBBox(unitSquare);
+  if (!visible) return;
+  Monitor({MonitorEvent::xObject, operands, roundOutward(state().ctm.map(unitSquare)), 0, stream});
+  if (!draws_ || IsCulled(unitSquare)) return;
+
+  const GroupReport imageGroup = GroupReport::ofXObject(*this, stream, "Image");
+  const GroupReport opiGroup = GroupReport::ofOPI(*this, stream);
+  DoImageXObject(stream);
+}
+
+void IPMachine::ExecInlineImage(Operands operands) {
+  AddToMarkBBox(unitSquare);
+  if (monitors())
+    Monitor({MonitorEvent::inlineImage, operands, roundOutward(state().ctm.map(unitSquare)), 0, {}});
+  if (draws_ && contentVisible_ && !IsCulled(unitSquare))
+    DrawInlineImage(*operands.content().inlineImages[operands.record()]);
+}
+
+/* ---- Forms ---- */
+
+void IPMachine::DoForm(KelObj stream, Operands operands) {
+  const Resource<Form> form(stream);
+  const graphics::Rect bounds = form->matrix.map(form->bounds);
+  pushMembership(PDOCFormXObjectGetOCMD(stream));
+  const auto pop = onExit([&] { popMembership(); });
+  AddToMarkBBox(bounds);
+  if (!contentVisible_) return;
+
+  if (monitors()) {
+    xObjectHandled_ = false;
+    Monitor({MonitorEvent::xObject, operands, roundOutward(state().ctm.map(bounds)), 0, stream});
+    if (std::exchange(xObjectHandled_, false)) return;
+  }
+  const bool isRead = callbacks.textProc || callbacks.monitorProc || settings.preloadFonts;
+  if (isRead || (draws_ && !IsCulled(bounds))) RunForm(*form);
+}
+
+void IPMachine::RunXObjectRecord(const MonitorEvent& event) {
+  if (event.kind != MonitorEvent::xObject || xObjectKind(event.object) != atoms::Form) return;
+  RunForm(*Resource<Form>(event.object));
+  xObjectHandled_ = true;
+}
+
+/* A PostScript printer may take the form as a whole, or put another picture in its place. */
+void IPMachine::RunForm(const Form& form) {
+  const KelObj stream = form.parser->owner();
+  PrintPort* printer = settings.printing ? printPort_ : nullptr;
+  if (printer && printer->DoFormXObject(stream)) return;
+
+  const KelObj opi = printer ? dictOf(stream, atoms::OPI) : kelNullObj;
+  if (!isNull(opi)) {
+    SendFillColor(false);
+    if (!printer->StartOPI(opi)) return;
+  }
+  const auto endOPI = onExit([&] {
+    if (!isNull(opi)) printer->EndOPI(opi);
+  });
+  const GroupReport opiGroup = GroupReport::ofOPI(*this, stream);
+  const bool wasCompiled = form.parser->parsed();
+  runFormContent(form);
+  if (!wasCompiled) CachedResResize(form);
+}
+
+void IPMachine::runFormContent(const Form& form) {
+  const KelObj stream = form.parser->owner();
+  const SavedState saved(*this);
+  /* Such a group changes nothing: its marks may as well go straight onto what lies below. */
+  const bool neutral = !form.isolated && !form.knockout && !context_->inKnockoutGroup &&
+                       state().fill.alpha == 1 && !state().softMask &&
+                       state().blendMode == graphics::BlendMode::normal;
+  const bool opensGroup = draws_ && form.isTransparencyGroup && !neutral;
+  if (opensGroup) SendFillColor(false);
+  Concat(form.matrix);
+  ClipToRect(form.bounds);
+
+  NestedContent nested(*this, ContentKind::form, stream);
+  IPMachineSetupColorEnvironment(*this, stream);
+  if (form.isTransparencyGroup) changeState().ResetTransparency();
+  if (opensGroup) {
+    const bool ownSpace = form.isolated && context_->blendSpaceFromGroup;
+    port().StartTransparencyGroup(form.bounds, ownSpace ? context_->blendSpace : nullptr, form.isolated,
+                                  form.knockout);
+    context_->inKnockoutGroup = form.knockout;
+  }
+  const auto endGroup = onExit([&] {
+    if (opensGroup) port().EndTransparencyGroup();
+  });
+  const GroupReport formGroup = GroupReport::ofXObject(*this, stream, "Form");
+  nested.run(form.parser);
+}
+
+}  // namespace tovk
