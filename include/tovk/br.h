@@ -59,6 +59,9 @@ TOVK_API BRError BRProfileSize(BRProfile profile, uint32_t* bytes);
 TOVK_API BRError BRProfileData(BRProfile profile, void* buffer);
 /* What device colors are taken to mean: 0 gray, 1 RGB, 2 CMYK. */
 TOVK_API BRError BRGetWorkingSpaceProfile(int32_t selector, BRProfile* profile);
+/* Chooses a working space by the description of its profile; one that begins with "Monitor RGB - " stands for
+ * the monitor's. Returns 'gen ' for another selector or a NULL description. */
+TOVK_API BRError BRSetWorkingSpace(int32_t selector, const char* description);
 TOVK_API BRError BRProfilesMatch(BRProfile a, BRProfile b, BXBool* same);
 TOVK_API BRError BRUnReferenceProfile(BRProfile profile);
 

@@ -14,6 +14,7 @@
 #include "tovk/pd/actions.h"
 #include "tovk/pd/annotation_handlers.h"
 #include "tovk/pd/annotations.h"
+#include "tovk/pd/color.h"
 #include "tovk/pd/color_value.h"
 #include "tovk/pd/destinations.h"
 #include "tovk/pd/documents.h"

@@ -20,6 +20,7 @@
 #include "frame/extensions.h"
 #include "frame/function_tables.h"
 #include "frame/start_record.h"
+#include "graphics/color/color_settings.h"
 #include "graphics/state.h"
 #include "interactive/state.h"
 #include "objects/document.h"
@@ -119,6 +120,7 @@ constexpr Step steps[] = {
     {"linearized files", useLinearizedReader, [] {}},
     {"fonts", fontsStart, fontsStop},
     {"glyph shapes", graphics::GlyphCache::start, graphics::GlyphCache::stop}, /* of the fonts above */
+    {"color settings", colorSettingsStart, colorSettingsStop},
     {"content interpreter", IPThreadInit, IPThreadTerm},
     {"plug-ins", loadPlugIns, unloadPlugIns},
     {"handlers, which plug-ins may own", [] {}, destroyInteractiveHandlers},

@@ -37,10 +37,13 @@ inline constexpr uint64_t fontSteps = 1 << 25;       /* and all glyphs of a font
 inline constexpr uint64_t charstrings = 1 << 26;     /* bytes of those that a written font can have */
 inline constexpr size_t evaluatedText = 1 << 22;     /* units in a value that an expression computes */
 inline constexpr int nestedContent = 64; /* forms, glyphs, patterns, masks and resources inside each other */
-inline constexpr size_t savedStates = 4096;         /* q operators that are open at once */
-inline constexpr size_t contentOperands = 1 << 16;  /* that wait for their operator */
-inline constexpr size_t compiledContent = 1 << 30;  /* bytes of one compiled content stream */
-inline constexpr int64_t nestedOperators = 1 << 26; /* that one page runs in forms, glyphs and patterns */
+inline constexpr size_t savedStates = 4096;             /* q operators that are open at once */
+inline constexpr size_t contentOperands = 1 << 16;      /* that wait for their operator */
+inline constexpr size_t compiledContent = 1 << 30;      /* bytes of one compiled content stream */
+inline constexpr int64_t nestedOperators = 1 << 26;     /* that one page runs in forms, glyphs and patterns */
+inline constexpr uint64_t iccProfile = 1 << 26;         /* bytes of one embedded color profile */
+inline constexpr uint64_t meshData = 1 << 28;           /* bytes of one mesh shading */
+inline constexpr uint64_t halftoneThresholds = 1 << 24; /* bytes of one threshold array */
 
 inline constexpr int visibilityNodes = 1 << 12;      /* operators and groups in one visibility expression */
 inline constexpr uint32_t visibilityTries = 1 << 16; /* combinations of states tried to show some content */

@@ -1,19 +1,29 @@
-/* A color of the graphics state: the fill color or the stroke color. */
+/* The fill color or the stroke color of a graphics state. */
 #pragma once
 
-#include "graphics/resources/resource.h"
+#include <algorithm>
+
+#include "graphics/color/color_space.h"
 
 namespace tovk {
 
-class ColorSpace;
 class MadePattern;
 
 struct IEColorRec {
   Resource<ColorSpace> space;
-  float components[32] = {};
-  Resource<MadePattern> pattern;
+  ColorComponents components = {}; /* of a Pattern space: those of its underlying space */
+  Resource<MadePattern> pattern;   /* empty until a Pattern space has been given one */
   bool overprint = false;
   float alpha = 1;
 };
+
+/* Whether painting with either sends the same to a port. */
+inline bool ColorsEqual(const IEColorRec& a, const IEColorRec& b) {
+  if (a.space != b.space || a.pattern != b.pattern || a.overprint != b.overprint || a.alpha != b.alpha)
+    return false;
+  /* An uncolored pattern takes its color from the components, too. */
+  const int count = a.pattern ? qel::mostComponents : a.space ? a.space->components() : 0;
+  return std::equal(a.components.begin(), a.components.begin() + count, b.components.begin());
+}
 
 }  // namespace tovk

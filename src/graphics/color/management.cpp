@@ -2,7 +2,7 @@
 #include <new>
 
 #include "frame/bindings/umv.h"
-#include "graphics/color/working_space.h"
+#include "graphics/color/color_settings.h"
 #include "tovk/br.h"
 
 namespace tovk {
@@ -75,9 +75,9 @@ BRError BRMakeCalLab(BRProfile* profile, const BRCalLab* parts, uint32_t reserve
 
 BRError BRGetWorkingSpaceProfile(int32_t selector, BRProfile* profile) {
   return edge([&]() -> BRError {
-    if (selector > 2) return umvGeneralError;
-    const CQELColorSpace space = MakeDefaultWorkingSpace(selector);
-    if (!space || !space->profile) return fourCharacters("bPro");
+    if (selector >= workingSpaces || !profile) return umvGeneralError;
+    const CQELColorSpace space = PDAcquireColorSettings()->GetWorkingSpace(selector);
+    if (!space || !space->profile) return umvBadProfile;
     space->profile->AddRef(); /* the client's */
     *profile = as<BRProfileRec>(space->profile.get());
     return 0;

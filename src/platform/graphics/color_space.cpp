@@ -109,14 +109,18 @@ ColorSpaceRef ColorSpace::makeProcessInk(ColorSpaceRef process, int component) {
   return makeSeparationOfColor(processInks[process->family][component], process, std::move(full), false);
 }
 
-ColorSpaceRef ColorSpace::makeNChannel(std::vector<ColorSpaceRef> inks) {
+ColorSpaceRef ColorSpace::makeNChannel(std::vector<ColorSpaceRef> inks, ColorSpaceRef alternate,
+                                       FunctionRef tint) {
   if (inks.empty() || inks.size() > mostComponents) return {};
-  ColorSpaceRef space = TAVMake<ColorSpace>(deviceN, 0u);
+  std::vector<CTAVStringAtom> names;
   for (const ColorSpaceRef& ink : inks) {
     if (!ink || ink->family != separation) return {};
-    space->colorants.push_back(ink->colorants[0]);
+    names.push_back(ink->colorants[0]);
   }
-  space->base = inks[0]->base;
+  ColorSpaceRef space = tint ? makeDeviceN(names, alternate, tint) : TAVMake<ColorSpace>(deviceN, 0u);
+  if (!space) return {};
+  space->colorants = std::move(names);
+  if (!tint) space->base = inks[0]->base;
   space->channels = std::move(inks);
   return space;
 }

@@ -35,8 +35,10 @@ class ColorSpace : public TAVObject {
                                              std::vector<float> fullInk, bool isSpot, uint32_t flags = 0);
   /* One ink of a process space by itself. */
   static ColorSpaceRef makeProcessInk(ColorSpaceRef process, int component);
-  /* A DeviceN space whose inks each have a space of their own, of one component. */
-  static ColorSpaceRef makeNChannel(std::vector<ColorSpaceRef> inks);
+  /* A DeviceN space whose inks each have a space of their own, of one component. Without an alternate and a
+   * tint function, its colors are mixed from those of the inks. */
+  static ColorSpaceRef makeNChannel(std::vector<ColorSpaceRef> inks, ColorSpaceRef alternate = {},
+                                    FunctionRef tint = {});
 
   const Family family;
   const uint32_t flags; /* bit 0: pixels carry an opacity; bit 1: overprint mode 1 */
@@ -53,7 +55,7 @@ class ColorSpace : public TAVObject {
   FunctionRef tint;                      /* from them to the alternate */
   bool isSpot = false;
   std::vector<float> fullInk;          /* the color that the tint function was made from, if it was */
-  std::vector<ColorSpaceRef> channels; /* the inks' own spaces, in place of a tint function */
+  std::vector<ColorSpaceRef> channels; /* the inks' own spaces, of an NChannel space */
 
   FunctionRef undercolorRemoval, blackGeneration; /* of an RGB space that brings its own */
 

@@ -204,8 +204,12 @@ Converter::Converter(const ColorSpaceRef& from, const Inks& to, const ColorOptio
         if (found != own.end()) ink = static_cast<int>(found - own.begin());
       } else {
         const auto spot = std::find(to.spots.begin(), to.spots.end(), colorant);
-        ink = spot != to.spots.end() ? process_ + static_cast<int>(spot - to.spots.begin())
-                                     : to.space->inkNamed(colorant);
+        /* A spot ink called Red is not the red light of a screen. */
+        const bool mayBeProcess = !additive_ || (meant->family == ColorSpace::separation && !meant->isSpot);
+        if (spot != to.spots.end())
+          ink = process_ + static_cast<int>(spot - to.spots.begin());
+        else if (mayBeProcess)
+          ink = to.space->inkNamed(colorant);
       }
       inkOf_.push_back(ink);
       if (ink >= 0) named |= uint64_t{1} << ink;
@@ -223,7 +227,7 @@ Converter::Converter(const ColorSpaceRef& from, const Inks& to, const ColorOptio
     else
       meant = meant->base;
   }
-  if (target && from->family == ColorSpace::deviceN && !from->channels.empty())
+  if (target && from->family == ColorSpace::deviceN && !from->tint)
     for (const ColorSpaceRef& channel : from->channels) channels_.emplace_back(channel, to, options);
   else if (target)
     processes_.emplace_back(meant, target, options);

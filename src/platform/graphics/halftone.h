@@ -15,6 +15,7 @@ using HalftoneRef = TAVRef<Halftone>;
 struct Halftone : TAVObject {
   int type = 1;
   FunctionRef transfer;
+  CTAVStringAtom halftoneName; /* by which a printer may know it; may be empty */
 
   /* Type 1 */
   float frequency = 0, angle = 0;

@@ -36,7 +36,7 @@ TAV_INTERFACE(QELNewColorProfileInterface, QEL_NEW_COLOR_PROFILE)
   METHOD(NewDeviceNColorSpace, "QELNewColorSpaceDeviceNProcV5", qel::ColorSpaceRef,                         \
          std::vector<CTAVStringAtom>, qel::ColorSpaceRef, qel::FunctionRef)                                 \
   METHOD(NewNChannelColorSpace, "QELNewColorSpaceNChannelProcV2", qel::ColorSpaceRef,                       \
-         std::vector<qel::ColorSpaceRef>)                                                                   \
+         std::vector<qel::ColorSpaceRef>, qel::ColorSpaceRef, qel::FunctionRef)                             \
   METHOD(NewIndexedColorSpace, "QELNewColorSpaceIndexedProcV5", qel::ColorSpaceRef, qel::ColorSpaceRef,     \
          std::vector<uint8_t>, int, int)
 TAV_INTERFACE(QELNewColorSpaceInterface, QEL_NEW_COLOR_SPACE)

@@ -1,0 +1,96 @@
+/* How the calling thread manages color, the inks and the transparency of pages, and PDF functions. */
+#ifndef TOVK_PD_COLOR_H
+#define TOVK_PD_COLOR_H
+
+#include "tovk/br.h"
+#include "tovk/pd/types.h"
+
+/* ---- Working spaces ----
+ *
+ * A working space says what DeviceGray, DeviceRGB or DeviceCMYK colors mean where the document does not. */
+
+/* Sets a working space from ICC data, which is copied. NULL turns the working space off: colors of that
+ * family are then converted by the device formulas. Returns 0 or an error of the color engine; 'bPro' for
+ * data that is no profile of the family. Raises kBXErrBadParameter for a negative length, or NULL with a
+ * length. */
+TOVK_API BRError PDPrefSetWorkingGray(const void* iccData, int32_t length);
+TOVK_API BRError PDPrefSetWorkingRGB(const void* iccData, int32_t length);
+TOVK_API BRError PDPrefSetWorkingCMYK(const void* iccData, int32_t length);
+
+/* The same with a profile of the color engine. The caller keeps its own reference. */
+TOVK_API BRError PDPrefSetWorkingGray_UMV(BRProfile profile);
+TOVK_API BRError PDPrefSetWorkingRGB_UMV(BRProfile profile);
+TOVK_API BRError PDPrefSetWorkingCMYK_UMV(BRProfile profile);
+
+/* ---- Conversion ---- */
+
+/* 1 turns black point compensation on for printing, any other value off. The getter returns the value set. */
+TOVK_API void PDPrefSetBlackPointCompensation(uint16_t value);
+TOVK_API uint16_t PDPrefGetBlackPointCompensation(void);
+
+/* Whether a document's PDF/X or PDF/A output intent replaces the working space of its family. On at first. */
+TOVK_API void PDPrefSetUseOutputIntents(BXBool on);
+TOVK_API BXBool PDPrefGetUseOutputIntents(void);
+
+/* CIE chromaticity. */
+typedef struct PDChromaticity {
+  BXFixed x, y;
+} PDChromaticity;
+
+/* The calibration of a monitor. */
+typedef struct PDColorCalRec {
+  PDChromaticity white, red, green, blue;
+  BXFixed redGamma, greenGamma, blueGamma;
+} PDColorCalRec;
+
+/* Keeps a calibration. Returns 0, and keeps the old one, when a chromaticity is impossible, a gamma is not
+ * positive or the primaries lie on one line. Raises kBXErrBadParameter for NULL, as does the getter. */
+TOVK_API BXBool PDPrefSetColorCal(const PDColorCalRec* calibration);
+/* Copies the calibration that was last accepted. Returns 0 when there is none. */
+TOVK_API BXBool PDPrefGetColorCal(PDColorCalRec* calibration);
+
+/* Forgets the thread's color settings (all but black point compensation) and the spaces made from them. */
+TOVK_API void PDClearCaches(void);
+
+/* ---- What a page uses ----
+ *
+ * The answers come from the page's resources, whether its content uses them or not. Damaged resources are
+ * skipped. All raise kBXErrBadParameter for an invalid page. */
+
+/* Whether the page has a constant alpha below 1, a blend mode or a soft mask. */
+TOVK_API BXBool PDPageHasTransparency(PDPage page, BXBool includeAnnotations);
+
+typedef struct PDPageInkRec {
+  size_t size; /* sizeof(PDPageInkRec) */
+  BXAtom colorantName;
+  BXBool isProcessColor;
+} PDPageInkRec;
+
+/* The record is valid during the call. Returns 0 to stop. */
+typedef BXBool (*PDPageEnumInksProc)(const PDPageInkRec* ink, void* clientData);
+
+enum {
+  kPDWalkAnnotations = 0x1, /* also the appearances of annotations */
+  kPDWalkForPrinting = 0x2, /* annotations and alternate images as they are printed, not as they are shown */
+  kPDWalkFormFieldsOnly = 0x4, /* when printing: only if the page has form fields or the like */
+};
+
+/* Calls `procedure` once for each ink: first the process inks of the page's device color spaces, then the
+ * colorants of its Separation and DeviceN spaces. `options` holds kPDWalk flags; the first form uses none. */
+TOVK_API void PDPageEnumInks(PDPage page, PDPageEnumInksProc procedure, void* clientData);
+TOVK_API void PDPageEnumInksEx(PDPage page, uint32_t options, PDPageEnumInksProc procedure, void* clientData);
+
+/* ---- Functions ---- */
+
+/* Evaluates a PDF function. The arrays have one number for each of its inputs and outputs. Raises
+ * kBXErrInvalidFunction for a function that is not valid, and kBXErrBadParameter for a NULL array. */
+TOVK_API void PDApplyFunction(KelObj function, const float* inputs, float* outputs);
+
+/* A function of the graphics manager. */
+typedef struct QELFunctionRec* QELFunction;
+
+/* Writes `function` into `doc` as a new dictionary or stream; NULL gives the null object. Raises
+ * kBXErrBadParameter when `result` is NULL. */
+TOVK_API void QELFunctionGetKelObj(QELFunction function, KelDoc doc, KelObj* result);
+
+#endif

@@ -1,0 +1,154 @@
+#include "graphics/color/calculator.h"
+
+#include <algorithm>
+
+#include "graphics/color/color_state.h"
+#include "graphics/error_codes.h"
+#include "objects/syntax/tokenizer.h"
+#include "platform/graphics/limits.h"
+#include "support/atoms.h"
+#include "support/numbers.h"
+#include "support/streams/kinds.h"
+#include "support/streams/tokens.h"
+
+namespace tovk {
+namespace {
+
+using Token = qel::CalculatorFunction::Token;
+
+/* In the order of the graphics manager's operator numbers. */
+constexpr std::string_view operatorNames[qel::CalculatorFunction::operations] = {
+    "abs",    "add",   "and", "atan", "bitshift", "ceiling", "copy", "cos", "cvi",      "cvr",
+    "div",    "dup",   "eq",  "exch", "exp",      "floor",   "ge",   "gt",  "idiv",     "if",
+    "ifelse", "index", "le",  "lt",   "ln",       "log",     "mod",  "mul", "ne",       "neg",
+    "not",    "or",    "pop", "roll", "round",    "sin",     "sqrt", "sub", "truncate", "xor"};
+
+constexpr SpotFunctionText spotFunctions[] = {
+    {"CosineDot", "{180 mul cos exch 180 mul cos add 2 div}"},
+    {"Cross", "{abs exch abs 2 copy gt {exch} if pop neg}"},
+    {"Diamond",
+     "{abs exch abs 2 copy add 0.75 le {dup mul exch dup mul add 1 exch sub} {2 copy add 1.23 le "
+     "{0.85 mul add 1 exch sub} {1 sub dup mul exch 1 sub dup mul add 1 sub} ifelse} ifelse}"},
+    {"Double", "{360 mul sin 2 div exch 2 div 360 mul sin 2 div add}"},
+    {"DoubleDot", "{360 mul sin 2 div exch 360 mul sin 2 div add}"},
+    {"Ellipse",
+     "{abs exch abs 2 copy 3 mul exch 4 mul add 3 sub dup 0 lt "
+     "{pop dup mul exch 0.75 div dup mul add 4 div 1 exch sub} {dup 1 gt "
+     "{pop 1 exch sub dup mul exch 1 exch sub 0.75 div dup mul add 4 div 1 sub} "
+     "{0.5 exch sub exch pop exch pop} ifelse} ifelse}"},
+    {"EllipseA", "{dup mul 0.9 mul exch dup mul add 1 exch sub}"},
+    {"EllipseB", "{dup 5 mul 8 div mul exch dup mul exch add sqrt 1 exch sub}"},
+    {"EllipseC", "{dup mul exch dup mul 0.9 mul add 1 exch sub}"},
+    {"InvertedDouble", "{360 mul sin 2 div exch 2 div 360 mul sin 2 div add neg}"},
+    {"InvertedDoubleDot", "{360 mul sin 2 div exch 360 mul sin 2 div add neg}"},
+    {"InvertedEllipseA", "{dup mul 0.9 mul exch dup mul add 1 sub}"},
+    {"InvertedEllipseC", "{dup mul exch dup mul 0.9 mul add 1 sub}"},
+    {"InvertedSimpleDot", "{dup mul exch dup mul add 1 sub}"},
+    {"Line", "{exch pop abs neg}"},
+    {"LineX", "{pop}"},
+    {"LineY", "{exch pop}"},
+    {"Rhomboid", "{abs exch abs 0.9 mul add 2 div}"},
+    {"Round",
+     "{abs exch abs 2 copy add 1 le {dup mul exch dup mul add 1 exch sub} "
+     "{1 sub dup mul exch 1 sub dup mul add 1 sub} ifelse}"},
+    {"SimpleDot", "{dup mul exch dup mul add 1 exch sub}"},
+    {"Square", "{abs exch abs 2 copy lt {exch} if pop neg}"},
+};
+
+class ProgramReader {
+ public:
+  explicit ProgramReader(BXStmRec& text) : text_(text) {}
+
+  CalcProgram read() {
+    require(next().is("{"), err::invalidFunction);
+    CalcProgram program = CalcParseProcedure(0);
+    require(next().type == kelTokenNone, err::invalidFunction);
+    return program;
+  }
+
+ private:
+  const KelToken& next() {
+    require(++tokens_ <= 2 * qel::limits::calculatorSteps, err::invalidFunction);
+    KelReadToken(text_, true, token_);
+    return token_;
+  }
+
+  /* From behind an opening brace up to and including its closing one. */
+  CalcProgram CalcParseProcedure(int depth) {
+    require(depth < qel::limits::functionDepth, err::invalidFunction);
+    CalcProgram program;
+    while (!next().is("}"))
+      program.push_back(token_.is("{") ? Token{Token::procedure, 0, 0, CalcParseProcedure(depth + 1)}
+                                       : instruction());
+    return program;
+  }
+
+  Token instruction() const {
+    require(token_.type != kelTokenInteger64, err::outOfRange);
+    if (token_.type == kelTokenInteger) return {Token::integer, static_cast<int32_t>(token_.integer), 0, {}};
+    if (token_.type == kelTokenReal) return {Token::real, 0, BXCheckedFloat(token_.real), {}};
+    if (token_.is("true") || token_.is("false")) return {Token::boolean, token_.is("true"), 0, {}};
+    const auto found = std::find_if(std::begin(operatorNames), std::end(operatorNames),
+                                    [&](std::string_view name) { return token_.is(name); });
+    require(found != std::end(operatorNames), err::invalidFunction);
+    return {Token::operation, static_cast<int32_t>(found - operatorNames), 0, {}};
+  }
+
+  BXStmRec& text_;
+  KelToken token_;
+  size_t tokens_ = 0;
+};
+
+void writeProcedure(const CalcProgram& program, BXStmRec& text, int& tokensOnLine) {
+  constexpr int tokensPerLine = 15;
+  StmWriteChar(text, '{');
+  for (const Token& token : program) {
+    switch (token.kind) {
+      case Token::integer: StmWriteInt32(text, token.value); break;
+      case Token::real: StmWriteFloat(text, token.number); break;
+      case Token::boolean: StmWriteCString(text, token.value ? "true" : "false"); break;
+      case Token::procedure: writeProcedure(token.program, text, tokensOnLine); break;
+      case Token::operation: StmWriteCString(text, operatorNames[token.value]); break;
+      default: BXRaise(err::internal);
+    }
+    if (token.kind != Token::procedure) StmWriteSpace(text);
+    tokensOnLine = (tokensOnLine + 1) % tokensPerLine;
+    if (tokensOnLine == 0) StmWriteChar(text, '\n');
+  }
+  StmWriteChar(text, '}');
+}
+
+CQELFunction QELFunctionFromCalculatorStream(BXStmRec& text) {
+  constexpr qel::Interval cell = {-1, 1};
+  return QELNewPCFunction({cell, cell}, {cell}, CalcReadProgram(text));
+}
+
+}  // namespace
+
+CalcProgram CalcReadProgram(BXStmRec& text) { return ProgramReader(text).read(); }
+
+void WriteCalculatorProgram(const CalcProgram& program, BXStmRec& text) {
+  int tokensOnLine = 0;
+  writeProcedure(program, text, tokensOnLine);
+}
+
+std::span<const SpotFunctionText> predefinedSpotFunctions() { return spotFunctions; }
+
+CQELFunction PDGetNamedFunction(BXAtom name) {
+  for (const SpotFunctionText& spot : spotFunctions) {
+    if (spot.name != atomText(name)) continue;
+    CQELFunction& function = colorState().spotFunctions[name];
+    if (!function)
+      function = QELFunctionFromCalculatorStream(*BXMemReadStmNew(spot.program.data(), spot.program.size()));
+    return function;
+  }
+  return {};
+}
+
+BXAtom SpotFunctionNameOf(const CQELFunction& function) {
+  for (const auto& [name, spot] : colorState().spotFunctions)
+    if (function && spot == function) return name;
+  return BXAtomNull;
+}
+
+}  // namespace tovk

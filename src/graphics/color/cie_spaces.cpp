@@ -1,0 +1,130 @@
+/* Reads the CIE-based color spaces: CalGray, CalRGB, Lab and ICCBased. */
+#include <algorithm>
+
+#include "document/preferences.h"
+#include "graphics/color/color_space_readers.h"
+#include "graphics/color/profiles.h"
+#include "graphics/conversion/kel_streams.h"
+#include "graphics/resources/damage.h"
+#include "objects/accessors.h"
+#include "objects/type_tests.h"
+#include "support/limits.h"
+
+namespace tovk {
+namespace {
+
+/* Leaves the defaults in `values` when the entry is missing. */
+template <size_t count>
+void readOptional(KelObj dict, BXAtom key, float (&values)[count]) {
+  if (const KelObj array = KelDictGet(dict, key); !isNull(array))
+    KelArrayGetFloatsExact(count, values, array);
+}
+
+/* Reads the white point and the black point, and returns the dictionary. */
+template <class Calibration>
+KelObj readCommonEntries(KelObj array, Calibration& calibration) {
+  require(KelArrayLength(array) == 2, err::badColorSpace);
+  const KelObj dict = KelArrayGet(array, 1);
+  KelArrayGetFloatsExact(3, calibration.white, KelDictGet(dict, atoms::WhitePoint));
+  const float luminance = calibration.white[1];
+  if (!expect(luminance == 1, err::numberOutOfRange) && luminance > 0)
+    for (float& value : calibration.white) value /= luminance;
+  readOptional(dict, atoms::BlackPoint, calibration.black);
+  for (float& value : calibration.black)
+    if (!expect(value >= 0, err::numberOutOfRange)) value = 0;
+  return dict;
+}
+
+/* Numbers that no profile can be made of, such as a white point of [0 1 0], leave a device space. */
+Resource<ColorSpace> calibratedOrDevice(BXAtom family, const CQELColorProfile& profile, int components) {
+  if (!profile) return deviceColorSpace(components);
+  return makeResource<ColorSpace>(family, QELNewCalColorSpace(profile, calibratedSpaceFlags, {}));
+}
+
+/* Range is only needed of Lab profiles: the engine takes the numbers of all others from 0 to 1. */
+std::vector<qel::Interval> readICCRange(KelObj stream, int components, const CQELColorProfile& profile) {
+  std::vector<qel::Interval> range;
+  if (const KelObj array = KelDictGet(stream, atoms::Range); !isNull(array)) {
+    range = ReadRangePairs(components, array, true);
+    expect(!range.empty(), err::badColorSpace);
+  }
+  if (!profile || profile->space() != color::Space::lab) return {};
+  return range.empty() ? std::vector<qel::Interval>{{0, 100}, {-128, 127}, {-128, 127}} : range;
+}
+
+Resource<ColorSpace> readICCAlternate(KelObj stream, int components) {
+  Resource<ColorSpace> alternate;
+  if (const KelObj object = KelDictGet(stream, atoms::Alternate); !isNull(object)) {
+    if (const BXErrorCode error = unlessDamaged([&] { alternate = Resource<ColorSpace>(object); }))
+      reportDamage(error);
+    else if (expect(alternate->components() == components, err::badColorSpace))
+      return alternate;
+  }
+  return deviceColorSpace(components);
+}
+
+}  // namespace
+
+Resource<ColorSpace> readCalGray(KelObj array) {
+  color::CalGray calibration = {};
+  const KelObj dict = readCommonEntries(array, calibration);
+  calibration.gamma = KelDictGetFloatOrDefault(dict, atoms::Gamma, 1);
+  expect(calibration.gamma > 0, err::numberOutOfRange);
+  return calibratedOrDevice(atoms::CalGray, QELNewGrayProfile(calibration), 1);
+}
+
+Resource<ColorSpace> readCalRGB(KelObj array) {
+  color::CalRgb calibration = {{}, {}, {1, 0, 0, 0, 1, 0, 0, 0, 1}, {1, 1, 1}};
+  const KelObj dict = readCommonEntries(array, calibration);
+  readOptional(dict, atoms::Gamma, calibration.gamma);
+  readOptional(dict, atoms::Matrix, calibration.matrix);
+  return calibratedOrDevice(atoms::CalRGB, QELNewRGBProfile(calibration), 3);
+}
+
+Resource<ColorSpace> readLab(KelObj array) {
+  constexpr float unlimited[] = {-500, 500, -200, 200}, encodable[] = {-128, 127, -128, 127};
+  color::CalLab calibration = {{}, {}, {-100, 100, -100, 100}};
+  const KelObj dict = readCommonEntries(array, calibration);
+  const KelObj given = KelDictGet(dict, atoms::Range);
+  require(isNull(given) || KelArrayLength(given) == 4, err::badColorSpace);
+  auto& range = calibration.range;
+  readOptional(dict, atoms::Range, range);
+  require(range[0] <= range[1] && range[2] <= range[3], err::numberOutOfRange);
+  if (std::equal(range, range + 4, unlimited)) std::copy_n(encodable, 4, range);
+  return makeResource<ColorSpace>(
+      atoms::Lab, QELNewCalColorSpace(QELNewLabProfile(calibration), calibratedSpaceFlags,
+                                      {{0, 100}, {range[0], range[1]}, {range[2], range[3]}}));
+}
+
+Resource<ColorSpace> readICCBased(KelObj object) {
+  const bool isBare = isStream(object);
+  require(isBare || KelArrayLength(object) == 2, err::badColorSpace);
+  const KelObj stream = isBare ? object : KelArrayGet(object, 1);
+  /* Many arrays name one stream: its profile is read once. */
+  if (!isBare && stream.indirect)
+    if (CachedRes* known = CachedResLookup(CacheKeyInit(stream, ColorSpace::kind)))
+      return Resource<ColorSpace>(static_cast<ColorSpace*>(known));
+
+  const int components = KelIntegerValue(KelDictGet(stream, atoms::N));
+  require(components == 1 || components == 3 || components == 4, err::numberOutOfRange);
+  Vector<uint8_t> data;
+  unlessDamaged([&] { data = ReadDecodedData(stream, limits::iccProfile); });
+  CQELColorProfile profile = QELNewICCProfileFromData(data);
+  if (profile && color::channels(profile->space()) != components) {
+    noteDamage(err::badColorSpace);
+    profile = {};
+  }
+  if (PDPrefGetSuppressICCSpaces(components) && !(profile && profile->space() == color::Space::lab))
+    return deviceColorSpace(components);
+
+  std::vector<qel::Interval> range = readICCRange(stream, components, profile);
+  const Resource<ColorSpace> alternate = readICCAlternate(stream, components);
+  require(profile || !isBare, err::badColorSpace);
+  if (!profile) return alternate;
+  const Resource<ColorSpace> made = makeResource<ICCBasedCS>(
+      QELNewCalColorSpace(profile, calibratedSpaceFlags, std::move(range)), alternate);
+  if (!isBare) CachedResInsert(CacheKeyInit(stream, ColorSpace::kind), *made);
+  return made;
+}
+
+}  // namespace tovk

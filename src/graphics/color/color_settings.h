@@ -1,0 +1,67 @@
+/* The color settings of a thread: the three working spaces, black point compensation, the use of output
+ * intents and the choice of engine. They are kept in a settings object of the color engine, which is made at
+ * the first write. Without an engine, reads give the defaults and writes do nothing. */
+#pragma once
+
+#include <array>
+#include <memory>
+
+#include "graphics/color/profiles.h"
+#include "support/memory.h"
+
+namespace tovk {
+
+/* The selectors of the working spaces are the numbers of the process families. */
+enum WorkingSpace : int32_t { workingGray, workingRGB, workingCMYK, workingSpaces };
+
+/* The number that the preferences know a family by: that of its components. */
+constexpr int32_t componentsOf(int32_t selector) { return selector == workingGray ? 1 : selector + 2; }
+
+inline constexpr uint32_t umvBadProfile = fourCharacters("bPro");
+
+class ColorSettingsObj : public BXAlloc {
+ public:
+  /* Empty for a selector outside 0 to 2. Raises when the RGB space needs a monitor profile and there is none.
+   */
+  CQELColorSpace GetWorkingSpace(int32_t selector);
+  /* For user interfaces. With `withPrefix`, that of the monitor's profile begins with "Monitor RGB - ". */
+  String GetWorkingSpaceDescription(int32_t selector, bool withPrefix) const;
+
+  /* Both return 0 or an error of the engine; umvBadProfile when it is no profile of the selector's family. */
+  uint32_t SetWorkingSpace(int32_t selector, std::span<const uint8_t> iccData);
+  uint32_t SetWorkingSpaceUMVProfile(int32_t selector, const CUMVProfile& profile);
+  void SetWorkingSpaceByDescription(int32_t selector, const char* description);
+
+  bool GetBlackPointCompensation() const;
+  void SetBlackPointCompensation(bool on);
+  bool GetUseOutputIntents() const;
+  void SetUseOutputIntents(bool on);
+  /* Either pointer may be null. */
+  void GetEngineSelection(uint32_t* engine, uint32_t* module);
+
+ private:
+  uint32_t ensureSettings();
+  uint32_t EnsureSettingsWithEngineDefaults();
+  uint32_t number(uint32_t key, uint32_t missing) const;
+  CUMVProfile storedProfile(uint32_t key) const;
+  TAVRef<UMVString> storedString(uint32_t key) const;
+  CUMVProfile chosenProfile(int32_t selector) const;
+
+  TAVRef<UMVSettings> settings_;
+  std::array<CQELColorSpace, workingSpaces> spaces_; /* empty until asked for */
+};
+
+/* The working space of a thread that has set none; empty for a selector outside 0 to 2. */
+CQELColorSpace MakeDefaultWorkingSpace(int32_t selector);
+
+/* The thread's settings, made on first use. */
+std::shared_ptr<ColorSettingsObj> PDAcquireColorSettings();
+
+/* Whether the settings changed since what is derived from them was last dropped. */
+bool PDGetColorSettingsChanged();
+void PDSetColorSettingsChanged(bool changed);
+
+void colorSettingsStart();
+void colorSettingsStop();
+
+}  // namespace tovk

@@ -1,0 +1,115 @@
+#include "graphics/color/color_space.h"
+
+#include <algorithm>
+
+#include "graphics/color/profiles.h"
+
+namespace tovk {
+namespace {
+
+bool isNear(float value, float target) { return std::fabs(value - target) < 0.001f; }
+
+bool allNear(const float* values, int count, float target) {
+  return std::all_of(values, values + count, [&](float value) { return isNear(value, target); });
+}
+
+/* NaN becomes the lower bound. */
+float clampTo(qel::Interval range, float value) {
+  return std::min(value > range.low ? value : range.low, range.high);
+}
+
+}  // namespace
+
+ColorSpace::ColorSpace(BXAtom family, CQELColorSpace made)
+    : space(std::move(made)), family_(family), components_(space ? space->colorComponents() : 0) {
+  require(space || family == atoms::Pattern, err::badColorSpace);
+  if (space) SetContainer(space.get());
+}
+
+size_t ColorSpace::memorySize() const {
+  if (!space || isWorkingSpace) return typicalSize;
+  /* The color engine keeps a parsed copy of a profile. */
+  return typicalSize + space->table.size() +
+         (family_ == atoms::ICCBased ? 2 * space->profile->data().size() : 0);
+}
+
+std::vector<qel::Interval> ColorSpace::DefaultDecode() const {
+  std::vector<qel::Interval> ranges;
+  for (int i = 0; i < components_; ++i) ranges.push_back(DefaultDecode(i));
+  return ranges;
+}
+
+void ColorSpace::ReadColor(std::span<const float> operands, ColorComponents& color) const {
+  require(operands.size() == static_cast<size_t>(components_), err::wrongColorOperandCount);
+  for (int i = 0; i < components_; ++i) color[i] = clampTo(DefaultDecode(i), operands[i]);
+}
+
+void QELInitialColor(const qel::ColorSpace& space, ColorComponents& color) {
+  const bool isTint = space.family == qel::ColorSpace::separation || space.family == qel::ColorSpace::deviceN;
+  for (int i = 0; i < space.colorComponents(); ++i) color[i] = clampTo(space.rangeOf(i), isTint ? 1 : 0);
+  if (space.family == qel::ColorSpace::cmyk && !space.profile) color[3] = 1;
+}
+
+void ColorSpace::InitialColor(ColorComponents& color) const { QELInitialColor(*space, color); }
+
+bool ColorSpace::IsBlack(const float* color) const {
+  if (!space || space->family > qel::ColorSpace::cmyk) return false;
+  if (space->family == qel::ColorSpace::cmyk) return isNear(color[3], 1) || allNear(color, 3, 1);
+  return allNear(color, components_, 0);
+}
+
+bool ColorSpace::IsWhite(const float* color) const {
+  if (!space || space->family > qel::ColorSpace::cmyk) return false;
+  return allNear(color, components_, space->family == qel::ColorSpace::cmyk ? 0 : 1);
+}
+
+Resource<ColorSpace> namedColorSpace(BXAtom name) {
+  return Resource<ColorSpace>(KelNewName(nullptr, false, name));
+}
+
+Resource<ColorSpace> deviceColorSpace(int components) {
+  require(components == 1 || components == 3 || components == 4, err::badColorSpace);
+  return namedColorSpace(components == 1   ? atoms::DeviceGray
+                         : components == 3 ? atoms::DeviceRGB
+                                           : atoms::DeviceCMYK);
+}
+
+Resource<ColorSpace> ColorSpaceFromProfile(const CQELColorProfile& profile) {
+  const CQELColorSpace space = MakeWorkingSpaceFromUMVProfile(profile);
+  if (!space) return {};
+  const Resource<ColorSpace> made =
+      makeResource<ICCBasedCS>(space, deviceColorSpace(space->colorComponents()));
+  made->isWorkingSpace = true;
+  return made;
+}
+
+WorkingCS::WorkingCS(const CQELColorSpace& working)
+    : ICCBasedCS(working, deviceColorSpace(working->colorComponents())) {
+  isWorkingSpace = true;
+}
+
+void WorkingCS::InitialColor(ColorComponents& color) const { std::fill_n(color.begin(), components(), 1.0f); }
+
+ColorComponents IndexedCS::lookUp(float index) const {
+  const size_t entry = static_cast<size_t>(clampTo(DefaultDecode(0), index));
+  const uint8_t* bytes = &space->table[entry * space->bytesPerEntry];
+  ColorComponents color = {};
+  for (int i = 0; i < base->components(); ++i) {
+    const qel::Interval range = base->DefaultDecode(i);
+    color[i] = range.low + bytes[i] / 255.0f * (range.high - range.low);
+  }
+  return color;
+}
+
+bool SeparationCS::IsBlack(const float* color) const {
+  const std::string_view colorant = space->colorants[0].text();
+  return (colorant == "Black" || colorant == "All") && isNear(*color, 1);
+}
+
+bool SeparationCS::IsWhite(const float* color) const { return isNear(*color, 0); }
+
+void PatternCS::InitialColor(ColorComponents& color) const {
+  if (underlying) underlying->InitialColor(color);
+}
+
+}  // namespace tovk

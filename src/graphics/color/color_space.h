@@ -1,0 +1,167 @@
+/* PDF color spaces as cached resources. This is the one reader of color space objects.
+ *
+ * A ColorSpace holds the graphics manager's space, and adds what the interpreter needs: the PDF family, the
+ * ranges of the operands, the initial color, and tests for black and white that convert nothing. Families
+ * with parts of their own have a subclass; `Family` tells which. */
+#pragma once
+
+#include <array>
+#include <span>
+
+#include "graphics/color/function.h"
+
+namespace tovk {
+
+using ColorComponents = std::array<float, qel::mostComponents>;
+
+class ColorSpace : public CachedRes {
+ public:
+  static constexpr BXAtom kind = atoms::ColorSpace;
+  /* From a family name, an array, or an ICC profile stream. The names __WorkingGray, __WorkingRGB and
+   * __WorkingCMYK stand for the thread's working spaces. The result is never empty; a bad object raises. */
+  static Resource<ColorSpace> create(KelObj object);
+
+  ColorSpace(BXAtom family, CQELColorSpace space);
+  size_t memorySize() const override;
+
+  /* DeviceGray, DeviceRGB, DeviceCMYK, CalGray, CalRGB, Lab, ICCBased, Indexed, Separation, DeviceN or
+   * Pattern. */
+  BXAtom Family() const { return family_; }
+  bool isDevice() const {
+    return family_ == atoms::DeviceGray || family_ == atoms::DeviceRGB || family_ == atoms::DeviceCMYK;
+  }
+  /* The operands of a color; 0 for Pattern. */
+  int components() const { return components_; }
+
+  /* What the lowest and the highest sample of an image mean without a Decode array; it also bounds operands.
+   */
+  qel::Interval DefaultDecode(int component) const { return space->rangeOf(component); }
+  std::vector<qel::Interval> DefaultDecode() const;
+
+  /* Copies the operands of a color operator, each clamped to its range. Raises err::wrongColorOperandCount
+   * for the wrong number of them, and then changes nothing. */
+  void ReadColor(std::span<const float> operands, ColorComponents& color) const;
+  /* The color that selecting the space installs. */
+  virtual void InitialColor(ColorComponents& color) const;
+  virtual bool IsBlack(const float* color) const;
+  virtual bool IsWhite(const float* color) const;
+
+  const CQELColorSpace space; /* empty only for Pattern */
+  /* It stands in for a device space: a working space, an output intent or a printer's profile. */
+  bool isWorkingSpace = false;
+
+ private:
+  const BXAtom family_;
+  const int components_;
+};
+
+/* DeviceGray, DeviceRGB or DeviceCMYK, by its name or by its number of components. */
+Resource<ColorSpace> namedColorSpace(BXAtom name);
+Resource<ColorSpace> deviceColorSpace(int components);
+
+class ICCBasedCS : public ColorSpace {
+ public:
+  ICCBasedCS(CQELColorSpace space, Resource<ColorSpace> alternate)
+      : ColorSpace(atoms::ICCBased, std::move(space)), alternate(std::move(alternate)) {}
+  bool IsBlack(const float* color) const override { return alternate->IsBlack(color); }
+  bool IsWhite(const float* color) const override { return alternate->IsWhite(color); }
+
+  const Resource<ColorSpace> alternate;
+};
+
+/* An ICCBased space without an object, whose alternate is the device space. Empty without a profile. */
+Resource<ColorSpace> ColorSpaceFromProfile(const CQELColorProfile& profile);
+
+/* A working space of the color settings. Its family is ICCBased. */
+class WorkingCS : public ICCBasedCS {
+ public:
+  explicit WorkingCS(const CQELColorSpace& space);
+  void InitialColor(ColorComponents& color) const override;
+};
+
+class IndexedCS : public ColorSpace {
+ public:
+  IndexedCS(CQELColorSpace space, Resource<ColorSpace> base)
+      : ColorSpace(atoms::Indexed, std::move(space)), base(std::move(base)) {}
+  bool IsBlack(const float* color) const override { return base->IsBlack(lookUp(*color).data()); }
+  bool IsWhite(const float* color) const override { return base->IsWhite(lookUp(*color).data()); }
+  /* The color of an index, in the base space. */
+  ColorComponents lookUp(float index) const;
+
+  const Resource<ColorSpace> base;
+};
+
+/* An Indexed space over DeviceN, with the two forms that printing chooses from. */
+class DuotoneCS : public IndexedCS {
+ public:
+  DuotoneCS(CQELColorSpace space, Resource<ColorSpace> base);
+
+  const CQELColorSpace alternateIndexed; /* over the alternate space of the DeviceN space */
+  const CQELColorSpace reducedIndexed;   /* over the colorants that are not None */
+};
+
+class SeparationCS : public ColorSpace {
+ public:
+  SeparationCS(CQELColorSpace space, Resource<ColorSpace> alternate, Resource<Function> tintTransform)
+      : ColorSpace(atoms::Separation, std::move(space)),
+        alternate(std::move(alternate)),
+        tintTransform(std::move(tintTransform)) {}
+  bool IsBlack(const float* color) const override;
+  bool IsWhite(const float* color) const override;
+
+  const Resource<ColorSpace> alternate;
+  const Resource<Function> tintTransform;
+};
+
+/* The Colorants dictionary of a DeviceN space. */
+class DeviceNColorants : public CachedRes {
+ public:
+  static constexpr BXAtom kind = atoms::A;
+  static Resource<DeviceNColorants> create(KelObj dict);
+
+  Vector<Resource<ColorSpace>> entries; /* Separation spaces */
+};
+
+/* The Process dictionary of a DeviceN space. */
+class DeviceNComponents : public CachedRes {
+ public:
+  static constexpr BXAtom kind = atoms::C;
+  static Resource<DeviceNComponents> create(KelObj dict);
+
+  Resource<ColorSpace> processSpace;
+  Vector<BXAtom> names; /* of its components */
+};
+
+struct DeviceNAttributes {
+  Resource<DeviceNColorants> colorants; /* either may be empty */
+  Resource<DeviceNComponents> process;
+  bool isNChannel = false;
+};
+
+class DeviceNCS : public ColorSpace {
+ public:
+  DeviceNCS(CQELColorSpace space, Resource<ColorSpace> alternate, Resource<Function> tintTransform,
+            DeviceNAttributes attributes)
+      : ColorSpace(atoms::DeviceN, std::move(space)),
+        alternate(std::move(alternate)),
+        tintTransform(std::move(tintTransform)),
+        attributes(std::move(attributes)) {}
+
+  const Resource<ColorSpace> alternate;
+  const Resource<Function> tintTransform;
+  const DeviceNAttributes attributes;
+};
+
+class PatternCS : public ColorSpace {
+ public:
+  explicit PatternCS(Resource<ColorSpace> underlying)
+      : ColorSpace(atoms::Pattern, {}), underlying(std::move(underlying)) {}
+  void InitialColor(ColorComponents& color) const override;
+
+  const Resource<ColorSpace> underlying; /* of uncolored patterns; may be empty */
+};
+
+/* The initial color by the graphics manager's family alone. */
+void QELInitialColor(const qel::ColorSpace& space, ColorComponents& color);
+
+}  // namespace tovk

@@ -1,0 +1,106 @@
+#include "graphics/color/color_space_readers.h"
+
+#include "graphics/color/color_settings.h"
+#include "graphics/conversion/kel_streams.h"
+#include "graphics/resources/damage.h"
+#include "objects/type_tests.h"
+
+namespace tovk {
+namespace {
+
+Resource<ColorSpace> makeDevice(BXAtom name, qel::ColorSpace::Family family) {
+  return makeResource<ColorSpace>(name, QELNewBaseColorSpace(family, deviceSpaceFlags));
+}
+
+Resource<ColorSpace> makeWorking(WorkingSpace selector) {
+  const CQELColorSpace space = PDAcquireColorSettings()->GetWorkingSpace(selector);
+  require(static_cast<bool>(space), err::badColorSpace);
+  return makeResource<WorkingCS>(space);
+}
+
+Resource<ColorSpace> readName(BXAtom name) {
+  switch (name) {
+    case atoms::DeviceGray: return makeDevice(name, qel::ColorSpace::gray);
+    case atoms::DeviceRGB: return makeDevice(name, qel::ColorSpace::rgb);
+    case atoms::DeviceCMYK: return makeDevice(name, qel::ColorSpace::cmyk);
+    case atoms::__WorkingGray: return makeWorking(workingGray);
+    case atoms::__WorkingRGB: return makeWorking(workingRGB);
+    case atoms::__WorkingCMYK: return makeWorking(workingCMYK);
+    case atoms::Pattern: return makeResource<PatternCS>(nullptr);
+    default: BXRaise(err::wrongOperandType);
+  }
+}
+
+/* The table of an Indexed space, of whole entries. */
+std::vector<uint8_t> readLookup(KelObj lookup, int32_t hival, size_t entrySize) {
+  constexpr int32_t mostEntries = 256;
+  require(isString(lookup) || isStream(lookup), err::wrongOperandType);
+  require(hival >= 0, err::wrongOperandType);
+  size_t size = (static_cast<size_t>(std::min(hival, mostEntries)) + 1) * entrySize;
+  std::vector<uint8_t> table;
+  if (isStream(lookup)) {
+    const Vector<uint8_t> data = ReadDecodedData(lookup, size);
+    table.assign(data.begin(), data.end());
+    /* Some writers give the number of entries in place of the highest index. */
+    if (hival > 0 && table.size() == size - entrySize) size = table.size();
+  } else {
+    const std::string_view bytes = stringBytes(lookup).substr(0, size);
+    table.assign(bytes.begin(), bytes.end());
+  }
+  const bool hivalFits = hival < mostEntries || (hival == mostEntries && isStream(lookup));
+  if (expect(hivalFits, err::wrongOperandType) && expect(table.size() == size, err::expectedEndOfColorSpace))
+    expect(size <= mostEntries * entrySize, err::wrongOperandType);
+  table.resize(std::min(size, mostEntries * entrySize));
+  return table;
+}
+
+Resource<ColorSpace> readIndexed(KelObj array) {
+  require(KelArrayLength(array) == 4, err::wrongOperandType);
+  const int32_t hival = KelIntegerValue(KelArrayGet(array, 2));
+  const Resource<ColorSpace> base(KelArrayGet(array, 1));
+  require(base->Family() != atoms::Indexed && base->Family() != atoms::Pattern, err::badColorSpace);
+  const int entrySize = base->components();
+  std::vector<uint8_t> table = readLookup(KelArrayGet(array, 3), hival, entrySize);
+  const int entries = static_cast<int>(table.size()) / entrySize;
+  const CQELColorSpace space = QELNewIndexedColorSpace(base->space, std::move(table), entries, entrySize);
+  if (base->Family() == atoms::DeviceN && DeviceNHasRealColorant(*base))
+    return makeResource<DuotoneCS>(space, base);
+  return makeResource<IndexedCS>(space, base);
+}
+
+Resource<ColorSpace> readPattern(KelObj array) {
+  const int32_t length = KelArrayLength(array);
+  require(length <= 2, err::wrongOperandType);
+  if (length == 1) return namedColorSpace(atoms::Pattern);
+  return makeResource<PatternCS>(Resource<ColorSpace>(KelArrayGet(array, 1)));
+}
+
+}  // namespace
+
+Resource<ColorSpace> ColorSpace::create(KelObj object) {
+  if (isName(object)) return readName(KelNameValue(object));
+  if (isStream(object)) return readICCBased(object);
+  require(isArray(object), err::wrongOperandType);
+  switch (const BXAtom family = KelNameValue(KelArrayGet(object, 0))) {
+    case atoms::DeviceGray:
+    case atoms::DeviceRGB:
+    case atoms::DeviceCMYK:
+      expect(KelArrayLength(object) == 1, err::badColorSpace);
+      return namedColorSpace(family);
+    case atoms::CalGray: return readCalGray(object);
+    case atoms::CalRGB: return readCalRGB(object);
+    case atoms::CalCMYK: /* withdrawn from the standard, which has it read as DeviceCMYK */
+      reportDamage(err::badColorSpace);
+      return namedColorSpace(atoms::DeviceCMYK);
+    case atoms::Lab: return readLab(object);
+    case atoms::ICCBased: return readICCBased(object);
+    case atoms::I:
+    case atoms::Indexed: return readIndexed(object);
+    case atoms::Separation: return readSeparation(object);
+    case atoms::DeviceN: return readDeviceN(object);
+    case atoms::Pattern: return readPattern(object);
+    default: BXRaise(err::badColorSpace);
+  }
+}
+
+}  // namespace tovk

@@ -1,0 +1,30 @@
+/* What this folder keeps for a thread. */
+#pragma once
+
+#include <optional>
+
+#include "graphics/color/color_settings.h"
+#include "support/thread_block.h"
+#include "tovk/pd/color.h"
+
+namespace tovk {
+
+struct ColorSettingsState : BXAlloc {
+  std::shared_ptr<ColorSettingsObj> settings;
+  bool settingsChanged = false;
+  uint16_t blackPointCompensation = 1;
+  std::optional<PDColorCalRec> calibration;
+
+  /* All made on first use. */
+  CUMVProfile monitorProfile;
+  CQELColorSpace defaultRGBSpace;
+  CQELFunction zeroFunction;
+  Map<BXAtom, CQELFunction> spotFunctions;
+
+  /* The engine and its module that were last selected. */
+  uint32_t engine = 0, engineModule = 0;
+};
+
+inline ColorSettingsState& colorState() { return *block().colorSettings; }
+
+}  // namespace tovk

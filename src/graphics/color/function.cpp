@@ -1,0 +1,244 @@
+#include "graphics/color/function.h"
+
+#include <algorithm>
+
+#include "document/preferences.h"
+#include "graphics/color/calculator.h"
+#include "graphics/color/color_state.h"
+#include "graphics/conversion/kel_streams.h"
+#include "graphics/resources/damage.h"
+#include "objects/accessors.h"
+#include "objects/type_tests.h"
+#include "platform/graphics/limits.h"
+
+namespace tovk {
+namespace {
+
+using Intervals = std::vector<qel::Interval>;
+constexpr qel::Interval unit = {0, 1};
+
+enum FunctionType { sampledType = 0, exponentialType = 2, stitchingType = 3, calculatorType = 4 };
+
+void check(bool condition) { require(condition, err::invalidFunction); }
+
+bool isUnit(const Intervals& intervals) { return intervals.size() == 1 && intervals[0] == unit; }
+
+Intervals readPairs(int count, KelObj array, bool checkOrder = false) {
+  Intervals pairs = ReadRangePairs(count, array, checkOrder);
+  check(!pairs.empty());
+  return pairs;
+}
+
+/* Encode or Decode. Pairs beyond those that are needed do no harm. */
+Intervals readMapping(size_t count, KelObj array) {
+  const int32_t length = KelArrayLength(array);
+  check(static_cast<size_t>(length) >= 2 * count);
+  expect(static_cast<size_t>(length) == 2 * count, err::invalidFunction);
+  Intervals pairs(count);
+  int32_t index = 0;
+  for (qel::Interval& pair : pairs) {
+    pair.low = KelFloatValue(KelArrayGet(array, index++));
+    pair.high = KelFloatValue(KelArrayGet(array, index++));
+  }
+  return pairs;
+}
+
+std::vector<float> readNumbers(KelObj array) {
+  std::vector<float> numbers(KelArrayLength(array));
+  KelArrayGetFloatsExact(static_cast<int32_t>(numbers.size()), numbers.data(), array);
+  return numbers;
+}
+
+/* What all types have. */
+struct Signature {
+  explicit Signature(KelObj object) {
+    const KelObj inputs = KelDictGet(object, atoms::Domain);
+    domain = readPairs(KelArrayLength(inputs) / 2, inputs, true);
+    if (const KelObj outputs = KelDictGet(object, atoms::Range); !isNull(outputs))
+      range = readPairs(KelArrayLength(outputs) / 2, outputs, true);
+    check(domain.size() <= qel::mostComponents && range.size() <= qel::mostComponents);
+  }
+  Intervals domain;
+  Intervals range; /* empty when there is none */
+};
+
+CQELFunction readExponential(KelObj dict, const Signature& signature) {
+  check(signature.domain.size() == 1);
+  const float exponent = KelFloatValue(KelDictGet(dict, atoms::N));
+  expect(exponent == std::trunc(exponent) || signature.domain[0].low >= 0, err::invalidFunction);
+  const auto values = [&](BXAtom key) {
+    const KelObj array = KelDictGet(dict, key);
+    check(isNull(array) || (lengthOf(array) >= 1 && lengthOf(array) <= qel::mostComponents));
+    return isNull(array) ? std::vector<float>() : readNumbers(array);
+  };
+  std::vector<float> c0 = values(atoms::C0), c1 = values(atoms::C1);
+  const size_t c0Size = std::max<size_t>(c0.size(), 1), c1Size = std::max<size_t>(c1.size(), 1);
+  const size_t outputs = signature.range.empty() ? std::max(c0Size, c1Size) : signature.range.size();
+  expect(c0Size == outputs && c1Size == outputs, err::invalidFunction);
+  c0.resize(outputs, 0);
+  c1.resize(outputs, 1);
+  return QELNewInterpFunction(signature.domain[0], signature.range, {c0, c1, exponent});
+}
+
+/* Bounds ascend within the domain; one that does not is moved to where it does. */
+std::vector<float> readBounds(KelObj array, size_t count, qel::Interval domain) {
+  check(static_cast<size_t>(KelArrayLength(array)) == count);
+  std::vector<float> bounds = readNumbers(array);
+  bool ascends = true;
+  float lowest = domain.low;
+  for (float& bound : bounds) {
+    ascends = ascends && bound >= lowest && bound <= domain.high;
+    bound = std::clamp(bound, lowest, domain.high);
+    lowest = bound;
+  }
+  expect(ascends, err::invalidFunction);
+  return bounds;
+}
+
+CQELFunction readStitching(KelObj dict, const Signature& signature) {
+  check(signature.domain.size() == 1);
+  qel::StitchingFunction::Parts parts;
+  const KelObj functions = KelDictGet(dict, atoms::Functions);
+  if (isDictOrStream(functions)) parts.functions.push_back(Resource<Function>(functions)->function);
+  for (KelObj part : elementsOf(functions)) parts.functions.push_back(Resource<Function>(part)->function);
+  const size_t count = parts.functions.size();
+  check(count > 0);
+  parts.bounds = readBounds(KelDictGet(dict, atoms::Bounds), count - 1, signature.domain[0]);
+  parts.encode = readMapping(count, KelDictGet(dict, atoms::Encode));
+  return QELNewStitchFunction(signature.domain[0], signature.range, std::move(parts));
+}
+
+std::vector<int> readSizes(KelObj size, size_t inputs) {
+  std::vector<int> sizes;
+  check(isInteger(size) ? inputs == 1 : static_cast<size_t>(lengthOf(size)) == inputs);
+  if (isInteger(size)) sizes.push_back(KelIntegerValuePositive(size));
+  for (KelObj element : elementsOf(size)) sizes.push_back(KelIntegerValuePositive(element));
+  return sizes;
+}
+
+CQELFunction readSampled(KelObj stream, const Signature& signature) {
+  check(!signature.range.empty());
+  qel::SampledFunction::Parts parts;
+  const int bits = KelIntegerValuePositive(KelDictGet(stream, atoms::BitsPerSample));
+  check(isSampleWidth(bits, 32));
+  parts.sizes = readSizes(KelDictGet(stream, atoms::Size), signature.domain.size());
+  if (const KelObj encode = KelDictGet(stream, atoms::Encode); !isNull(encode))
+    parts.encode = readMapping(signature.domain.size(), encode);
+  if (const KelObj decode = KelDictGet(stream, atoms::Decode); !isNull(decode))
+    parts.decode = readMapping(signature.range.size(), decode);
+  if (const KelObj order = KelDictGet(stream, atoms::Order); !isNull(order)) {
+    const int given = KelIntegerValuePositive(order);
+    if (expect(given == 1 || given == 3, err::invalidFunction)) parts.order = given;
+  }
+
+  uint64_t samples = signature.range.size();
+  for (int size : parts.sizes) {
+    samples *= static_cast<uint64_t>(size);
+    check(samples <= qel::limits::functionSamples);
+  }
+  const uint64_t size = (samples * bits + 7) / 8;
+  const Vector<uint8_t> data = ReadDecodedData(stream, size);
+  check(2 * data.size() > size); /* the last few samples may be missing, not the table */
+  expect(data.size() == size, err::invalidFunction);
+  parts.samples = {sharedCopy(data, size), bits};
+  return QELNewSampledFunction(signature.domain, signature.range, std::move(parts));
+}
+
+CQELFunction readFunction(KelObj object) {
+  const int32_t type = KelIntegerValue(KelDictGet(object, atoms::FunctionType));
+  check(type == sampledType || (type >= exponentialType && type <= calculatorType));
+  const Signature signature(object);
+  if (type == sampledType) return readSampled(object, signature);
+  if (type == exponentialType) return readExponential(object, signature);
+  if (type == stitchingType) return readStitching(object, signature);
+  check(!signature.range.empty());
+  return QELNewPCFunction(signature.domain, signature.range, CalcReadProgram(*OpenDecodedData(object)));
+}
+
+/* Two samples of one bit, 0 and 1. */
+bool isSampledIdentity(const qel::Function& function) {
+  if (function.type != qel::Function::sampled || !isUnit(function.domain) || !isUnit(function.range))
+    return false;
+  const auto& parts = static_cast<const qel::SampledFunction&>(function).parts;
+  return parts.samples.bits == 1 && parts.encode.empty() && parts.decode.empty() && parts.sizes[0] == 2 &&
+         parts.samples.data.data()[0] == 0x40;
+}
+
+CQELFunction powerFunction(float factor, float exponent) {
+  return QELNewInterpFunction(unit, {unit}, {{0}, {factor}, exponent});
+}
+
+}  // namespace
+
+bool isSampleWidth(int bits, int most) {
+  constexpr int widths[] = {1, 2, 4, 8, 12, 16, 24, 32};
+  return bits <= most && std::count(std::begin(widths), std::end(widths), bits) != 0;
+}
+
+Intervals ReadRangePairs(int count, KelObj array, bool checkOrder) {
+  if (KelArrayLength(array) != 2 * count) return {};
+  Intervals pairs = readMapping(count, array);
+  const auto descends = [](qel::Interval pair) { return pair.high < pair.low; };
+  return checkOrder && std::any_of(pairs.begin(), pairs.end(), descends) ? Intervals() : pairs;
+}
+
+bool isIdentity(const qel::Function& function) {
+  return function.type == qel::Function::exponential && isUnit(function.domain) &&
+         (function.range.empty() || isUnit(function.range)) &&
+         static_cast<const qel::ExponentialFunction&>(function).parts ==
+             qel::ExponentialFunction::Parts{{0}, {1}, 1};
+}
+
+Function::Function(CQELFunction made, BXAtom name) : function(std::move(made)), name(name) {
+  check(static_cast<bool>(function));
+  SetContainer(function.get());
+}
+
+size_t Function::memorySize() const {
+  if (function->type != qel::Function::sampled) return typicalSize;
+  const qel::Samples& samples = static_cast<const qel::SampledFunction&>(*function).parts.samples;
+  return typicalSize + samples.data.size() + samples.data.size() * 8 / samples.bits * sizeof(float);
+}
+
+Resource<Function> Function::create(KelObj object) {
+  if (isName(object)) {
+    const BXAtom name = KelNameValue(object);
+    const bool identity = name == atoms::Identity || name == atoms::Default;
+    return makeResource<Function>(identity ? powerFunction(1, 1) : PDGetNamedFunction(name), name);
+  }
+  const CQELFunction function = readFunction(object);
+  const bool identity = function && (isIdentity(*function) || isSampledIdentity(*function));
+  return makeResource<Function>(function, identity ? atoms::Identity : BXAtomNull);
+}
+
+Resource<Function> readTransferFunction(KelObj object) {
+  const Resource<Function> resource(object);
+  const qel::Function& function = *resource->function;
+  check(function.inputs() == 1 && function.outputs() == 1);
+  /* Exponential and stitching functions need no Range. */
+  expect(isUnit(function.domain) && (function.range.empty() || isUnit(function.range)), err::invalidFunction);
+  return resource;
+}
+
+CQELFunction zeroFunction() {
+  CQELFunction& function = colorState().zeroFunction;
+  if (!function) function = powerFunction(0, 1);
+  return function;
+}
+
+CQELFunction gammaFunction() { return powerFunction(1, PDPrefGetBlendingGamma()); }
+
+void PDRemoveCachedResource(uintptr_t, KelObj object, BXAtom kind) {
+  edge([&] { CachedResRemove(CacheKeyInit(object, kind)); });
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+void PDApplyFunction(KelObj function, const float* inputs, float* outputs) {
+  edge([&] {
+    require(inputs && outputs);
+    Resource<Function>(function)->function->apply(inputs, outputs);
+  });
+}

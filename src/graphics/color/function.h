@@ -1,0 +1,51 @@
+/* PDF functions as cached resources. This is the one reader of function objects; the graphics manager
+ * evaluates what it builds. */
+#pragma once
+
+#include "frame/bindings/qel.h"
+#include "graphics/resources/resource.h"
+
+namespace tovk {
+
+class Function : public CachedRes {
+ public:
+  static constexpr BXAtom kind = atoms::Function;
+  /* From a dictionary, a stream, Identity, Default or the name of a predefined spot function. Raises
+   * err::invalidFunction, or the object layer's error for an entry of the wrong type. */
+  static Resource<Function> create(KelObj object);
+
+  Function(CQELFunction function, BXAtom name);
+  size_t memorySize() const override;
+
+  const CQELFunction function; /* never empty; its `type` tells the four kinds apart */
+  /* The name that it was made from, Identity for a function that is the identity, or else BXAtomNull. */
+  const BXAtom name;
+};
+
+/* The graphics manager's function; empty for an empty handle. */
+inline CQELFunction functionOf(const Resource<Function>& resource) {
+  return resource ? resource->function : CQELFunction();
+}
+
+/* A function of one input and one output, both from 0 to 1. Raises err::invalidFunction for any other. */
+Resource<Function> readTransferFunction(KelObj object);
+
+/* Whether it is an exponential function that maps 0 to 1 onto itself. */
+bool isIdentity(const qel::Function& function);
+
+/* The `count` pairs of an array; none when it has another length, or when `checkOrder` is set and a pair
+ * descends. Raises when `array` is no array of numbers. */
+std::vector<qel::Interval> ReadRangePairs(int count, KelObj array, bool checkOrder);
+
+/* Whether packed numbers may have so many bits: 1, 2, 4, 8, 12, 16, 24 or 32, up to `most`. */
+bool isSampleWidth(int bits, int most);
+
+/* The default for black generation and undercolor removal: 0 for every input. */
+CQELFunction zeroFunction();
+/* x to the power of the blending gamma preference. */
+CQELFunction gammaFunction();
+
+/* Plug-ins reach it through a table, so it has C linkage. */
+extern "C" void PDRemoveCachedResource(uintptr_t unused, KelObj object, BXAtom kind);
+
+}  // namespace tovk

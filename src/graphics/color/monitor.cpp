@@ -1,0 +1,79 @@
+#include "graphics/color/monitor.h"
+
+#include "graphics/color/color_state.h"
+
+namespace tovk {
+namespace {
+
+constexpr BXFixed fixedUnit = 0x10000;
+
+bool isPossible(PDChromaticity color) {
+  return color.x >= 0 && color.x < fixedUnit && color.y > 0 && color.y <= fixedUnit &&
+         color.x + color.y <= fixedUnit;
+}
+
+/* The matrix of the primaries' XYZ is singular exactly when their chromaticities lie on one line. */
+bool spansTriangle(PDChromaticity a, PDChromaticity b, PDChromaticity c) {
+  return int64_t{b.x - a.x} * (c.y - a.y) != int64_t{b.y - a.y} * (c.x - a.x);
+}
+
+/* Sets the profile when the port's image is of its family. Returns whether it is. */
+bool setDestination(const CQELPort& port, const CUMVProfile& profile) {
+  const CQELRasterPort raster = QELPortAs<qel::RasterPort>(port);
+  const CQELImage image = raster ? raster->GetImage(0) : CQELImage();
+  if (!image || !profile || qel::spaceOf(image->parts.space->family) != profile->space()) return false;
+  raster->SetDstProfile(profile);
+  return true;
+}
+
+}  // namespace
+
+CUMVProfile PDGetCachedMonitorProfile() { return colorState().monitorProfile; }
+void PDSetCachedMonitorProfile(CUMVProfile profile) { colorState().monitorProfile = std::move(profile); }
+void MonitorProfileRelease() { PDSetCachedMonitorProfile({}); }
+
+CUMVProfile mainMonitorProfile() {
+  if (!PDGetCachedMonitorProfile())
+    PDSetCachedMonitorProfile(engineResult<UMVProfile>(UMVMainMonitorProfile));
+  return PDGetCachedMonitorProfile();
+}
+
+CQELColorProfile GetMonitorProfile() { return profileFromCode(fourCharacters("sRGB")); }
+
+CQELColorProfile GetRGBOutputProfile(bool wantCMYK) {
+  if (!wantCMYK) return GetMonitorProfile();
+  const CQELColorSpace space = PDAcquireColorSettings()->GetWorkingSpace(workingCMYK);
+  return space ? space->profile : CQELColorProfile();
+}
+
+CQELColorSpace GetMonitorColorSpace() { return MakeWorkingSpaceFromUMVProfile(mainMonitorProfile()); }
+
+CQELColorSpace PDGetDefaultRGBColorSpace() {
+  CQELColorSpace& space = colorState().defaultRGBSpace;
+  if (!space) space = MakeWorkingSpaceFromUMVProfile(GetMonitorProfile());
+  return space;
+}
+
+void SetupWindowPortProfile(const CQELPort& port) {
+  const CUMVProfile monitor = mainMonitorProfile();
+  require(static_cast<bool>(monitor), err::internal);
+  if (setDestination(port, monitor)) return;
+  if (const CQELColorSpace gray = PDAcquireColorSettings()->GetWorkingSpace(workingGray))
+    setDestination(port, gray->profile);
+}
+
+void SetupThumbnailPortProfile(const CQELPort& port) { setDestination(port, mainMonitorProfile()); }
+
+bool PDPrefSetColorCalImpl(const PDColorCalRec& calibration) {
+  const auto& [white, red, green, blue, redGamma, greenGamma, blueGamma] = calibration;
+  return isPossible(white) && isPossible(red) && isPossible(green) && isPossible(blue) && redGamma > 0 &&
+         greenGamma > 0 && blueGamma > 0 && spansTriangle(red, green, blue);
+}
+
+bool RegisterMonitorProfiles() {
+  MonitorProfileRelease();
+  mainMonitorProfile();
+  return true;
+}
+
+}  // namespace tovk

@@ -1,0 +1,48 @@
+/* Profiles of the color engine, and the calibrated color spaces made of them. Every function returns an empty
+ * holder when the engine refuses or is absent. */
+#pragma once
+
+#include <span>
+
+#include "frame/bindings/qel.h"
+#include "frame/bindings/umv.h"
+
+namespace tovk {
+
+/* The option flags that color spaces are made with. */
+inline constexpr uint32_t deviceSpaceFlags = 0x12;
+inline constexpr uint32_t calibratedSpaceFlags = 0x10;
+inline constexpr uint32_t plainSpaceFlags = 0x2; /* of masks and replacement colors */
+
+using CUMVProfile = CQELColorProfile; /* one class serves the engine and the graphics manager */
+
+/* Runs an engine call that returns a new object through its argument, and takes over that reference. */
+template <class Object, class Call>
+TAVRef<Object> engineResult(Call&& call) {
+  Object* made = nullptr;
+  if (call(&made) != 0 || !made) return {};
+  const TAVRef<Object> held = made;
+  made->Release();
+  return held;
+}
+
+TAVRef<UMVString> engineString(const char* text);
+
+CUMVProfile profileFromCode(uint32_t code);
+CUMVProfile profileFromDescription(const UMVString* description);
+CUMVProfile profileFromDescription(const char* description);
+CUMVProfile profileFromData(std::span<const uint8_t> iccData);
+/* The press profile that stands for CMYK when nothing else does. */
+CUMVProfile builtInCMYKProfile();
+
+CQELColorSpace MakeWorkingSpaceFromUMVProfile(const CUMVProfile& profile);
+
+/* Whether colors can be converted into the space's profile; false without one. */
+bool ProfileIsOutputCapable(const CQELColorSpace& space);
+
+/* A space of the same process family and profile, with the flags of a working space. */
+CQELColorSpace CQELColorSpaceFromProfile(const CQELColorSpace& space);
+/* The same; of a Separation space, the alternate is rebuilt. */
+CQELColorSpace CQELColorSpaceRebuild(const CQELColorSpace& space);
+
+}  // namespace tovk

@@ -1,0 +1,34 @@
+/* The bitmap that a page is composited in: one image for the process colors, one for each spot ink, and a
+ * gray image for the opacity. For a separation preview, plates can be hidden or folded into the process
+ * colors. */
+#pragma once
+
+#include <span>
+
+#include "frame/bindings/qel.h"
+
+namespace tovk {
+
+struct PlateDescriptor {
+  enum State : uint8_t { shown = 0, hidden = 1, folded = 2 };
+  BXAtom name;
+  bool present; /* counts as a plate of the page, though no spot ink has its name */
+  State state;
+};
+
+struct SeparationImages {
+  CQELImageList images; /* all bytes 0; empty for empty bounds, or when there is no memory */
+  CQELImage mask;
+  int32_t singlePlate = -1; /* the index of the only visible plate */
+};
+
+/* The images of a separation preview. */
+SeparationImages IPMakeSeparationImages(const qel::IntRect& bounds, std::span<const CQELColorSpace> spots,
+                                        const CQELColorSpace& process,
+                                        std::span<const PlateDescriptor> plates);
+
+/* The same with every ink visible. */
+SeparationImages IPNewCompositeBitmap(const qel::IntRect& bounds, std::span<const CQELColorSpace> spots,
+                                      const CQELColorSpace& process);
+
+}  // namespace tovk

@@ -1,0 +1,49 @@
+/* Stream objects from bytes and back, and their filters as a list. */
+#pragma once
+
+#include <span>
+
+#include "objects/value.h"
+#include "platform/tav/shared_buffer.h"
+#include "support/streams/stream.h"
+
+namespace tovk {
+
+struct FilterSpec {
+  KelObj name;
+  KelObj parms = {}; /* the null object for none */
+};
+
+/* The filters of a stream, in their order. Raises err::tooComplex for more than a stream may have. */
+class FilterList {
+ public:
+  static FilterList FromAtoms(KelDoc doc, std::span<const BXAtom> names);
+  /* From the values of Filter and DecodeParms: each one for a single filter, or arrays. */
+  static FilterList FromKelValues(KelObj filter, KelObj parms);
+
+  void Append(FilterSpec spec);
+  const Vector<FilterSpec>& specs() const { return specs_; }
+
+  /* New direct values for a stream dictionary in `doc`; the null object where the entry is not needed. */
+  KelObj FilterValue(KelDoc doc) const;
+  KelObj DecodeParmsValue(KelDoc doc) const;
+
+ private:
+  Vector<FilterSpec> specs_;
+};
+
+FilterList GetFilterList(KelObj stream);
+
+/* A new stream object with a copy of the bytes. With `encode` they are encoded by the filters; otherwise they
+ * are taken to be encoded already. */
+KelObj QELBytesToKelStream(KelDoc doc, std::span<const uint8_t> bytes, const FilterList& filters = {},
+                           bool encode = false);
+
+IOStm OpenDecodedData(KelObj stream);
+/* At most the first `limit` decoded bytes. Memory grows with the data, not with the limit. */
+Vector<uint8_t> ReadDecodedData(KelObj stream, uint64_t limit);
+
+/* A copy for the graphics manager, filled up with zeros when `size` is larger. Raises when out of memory. */
+CTAVSharedBuff sharedCopy(std::span<const uint8_t> bytes, size_t size = 0);
+
+}  // namespace tovk
