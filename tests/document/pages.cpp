@@ -261,4 +261,38 @@ TEST(Pages, ListenersHearOfEveryChange) {
   PDDocClose(doc);
 }
 
+TEST(PageTree, AsManyKidsAsPagesDoesNotMakeANodeFlat) {
+  for (int padding : {0, 100}) {
+    /* A page, an empty node, a page, a node of two, and further pages. Each is as high as its number. */
+    std::map<int, std::string> objects = {{1, "<</Type/Catalog/Pages 2 0 R>>"},
+                                          {3, "<</Type/Pages/Parent 2 0 R/Kids[]/Count 0>>"},
+                                          {4, "<</Type/Pages/Parent 2 0 R/Kids[13 0 R 14 0 R]/Count 2>>"}};
+    const int count = 5 + padding;
+    std::string kids = "11 0 R 3 0 R 12 0 R 4 0 R";
+    for (int page = 1; page <= count; ++page) {
+      objects[10 + page] = std::string("<</Type/Page/Parent ") + (page == 3 || page == 4 ? "4" : "2") +
+                           " 0 R/MediaBox[0 0 9 " + std::to_string(page) + "]>>";
+      if (page > 4) kids += " " + std::to_string(10 + page) + " 0 R";
+    }
+    objects[2] = "<</Type/Pages/Kids[" + kids + "]/Count " + std::to_string(count) + ">>";
+    TestDoc doc(objects);
+    for (int index : {2, 1, 3, 0, count - 1}) {
+      EXPECT_EQ(pageHeight(doc, index), index + 1);
+      EXPECT_EQ(PDPageNumFromKelObj(PDDocGetPageObjByNum(doc, index)), index);
+    }
+    PDDocDeletePages(doc, 2, 2, nullptr, nullptr);
+    PDDocDeletePages(doc, 0, 0, nullptr, nullptr);
+    ASSERT_EQ(PDDocGetNumPages(doc), count - 2);
+    for (int index = 0; index < count - 2; ++index) EXPECT_EQ(pageHeight(doc, index), index ? index + 3 : 2);
+  }
+}
+
+TEST(Pages, NullResultsAreBadParameters) {
+  PDDoc doc = newDocWithPages(1);
+  EXPECT_RAISE(err::badParameter, PDPageGetMediaBox(AcquiredPDPage(doc, 0), nullptr));
+  EXPECT_RAISE(err::badParameter, PDDocGetVersion(doc, nullptr, nullptr));
+  EXPECT_RAISE(err::badParameter, KelDocGetRoot(nullptr));
+  PDDocClose(doc);
+}
+
 }  // namespace

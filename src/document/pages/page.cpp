@@ -8,6 +8,7 @@
 #include "document/read_ahead.h"
 #include "objects/document.h"
 #include "support/notifications.h"
+#include "objects/guarded_walks.h"
 
 namespace tovk {
 namespace {
@@ -208,15 +209,7 @@ bool PDPageEnumResourcesInternal(PDPage page, BXAtom category, KelObjEnumProc pr
   return KelObjGetType(entries) != KelTypeDict || KelObjEnum(entries, procedure, clientData);
 }
 
-KelObj PDPageGetInheritedAttr(KelObj page, BXAtom key) {
-  HashSet<int32_t> seen;
-  for (KelObj node = page; KelObjGetType(node) == KelTypeDict; node = KelDictGet(node, atoms::Parent)) {
-    if (KelObjIsIndirect(node) && !seen.insert(KelObjGetID(node)).second) break;
-    KelObj value = KelDictGet(node, key);
-    if (KelObjGetType(value) != KelTypeNull) return value;
-  }
-  return KelNewNull();
-}
+KelObj PDPageGetInheritedAttr(KelObj page, BXAtom key) { return inheritedEntry(page, key); }
 
 bool PDPageHasInheritedAttr(KelObj page, BXAtom key) {
   return KelObjGetType(PDPageGetInheritedAttr(page, key)) != KelTypeNull;

@@ -9,6 +9,7 @@
 #include "objects/document.h"
 #include "objects/lifetime.h"
 #include "support/notifications.h"
+#include "objects/type_tests.h"
 
 namespace tovk {
 namespace {
@@ -22,6 +23,7 @@ KelObj newPageObj(PDDocRec& doc) {
 
 PDPage createPage(PDDocRec& doc, int32_t after, BXFixedRect mediaBox) {
   PDDocReleaseLinFileRec(&doc);
+  PDPageTreePrepareChange(&doc);
   int32_t count = PDDocGetNumPages(&doc);
   if (after == kPDLastPage) after = count - 1;
   require(after >= -1 && after < count);
@@ -49,7 +51,7 @@ PDPage createPage(PDDocRec& doc, int32_t after, BXFixedRect mediaBox) {
     doc.pageCount = -1;
     ignoreErrors([&] {
       if (PDPageNumFromKelObjInternal(page) >= 0)
-        PDPageTreeRemove(PDPageTreeFindByIndex(doc.pagesRoot, after + 1));
+        PDPageTreeRemovePage(&doc, after + 1);
       KelObjDestroyUnacquired(page, true);
     });
   }
@@ -63,12 +65,9 @@ PDPage createPage(PDDocRec& doc, int32_t after, BXFixedRect mediaBox) {
 }
 
 /* Content streams stay, since pages may share them: what nothing refers to goes at the next full save. */
-void removePage(PDDocRec& doc, int32_t index, HashMap<int32_t, int32_t>& uses) {
-  PageSpot spot = PDPageTreeFindByIndex(doc.pagesRoot, index);
-  PDPageTreeRemove(spot);
-  if (!KelObjIsIndirect(spot.page)) return;
-  if (--uses[KelObjGetID(spot.page)] > 0) return; /* it stands in the tree a second time */
-  if (KelObjGetType(spot.page) == KelTypeDict) KelObjDestroyUnacquired(spot.page, true);
+void removePage(PDDoc doc, int32_t index) {
+  const auto [page, stillInTree] = PDPageTreeRemovePage(doc, index);
+  if (!stillInTree && page.indirect && isDict(page)) KelObjDestroyUnacquired(page, true);
 }
 
 }  // namespace
@@ -76,6 +75,7 @@ void removePage(PDDocRec& doc, int32_t index, HashMap<int32_t, int32_t>& uses) {
 void deletePages(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitorProcs* monitor,
                  void* clientData) {
   PDDocReleaseLinFileRec(doc);
+  PDPageTreePrepareChange(doc);
   int32_t count;
   PDDocCheckPageRange(doc, &first, &last, &count);
   BXNotifyDocWillDeletePages(doc, first, last);
@@ -86,9 +86,8 @@ void deletePages(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitor
     ProgressScope progress(monitor, clientData, last - first + 1);
     sharedSymbols = PDDocJBIG2DictionariesOnDeletePages(doc, first, last);
     PDSFixParentTreeForPages(doc, first, last - first + 1);
-    HashMap<int32_t, int32_t> uses = PDPageTreeUses(doc->pagesRoot);
     for (int32_t index = last; index >= first; --index) {
-      removePage(*doc, index, uses);
+      removePage(doc, index);
       progress.step(++removed);
     }
   });

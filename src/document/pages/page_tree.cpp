@@ -6,26 +6,38 @@
 #include "document/document.h"
 #include "document/read_ahead.h"
 #include "objects/document.h"
-#include "objects/type_tests.h"
+#include "objects/guarded_walks.h"
 #include "support/atoms.h"
 
 namespace tovk {
 namespace {
 
-constexpr int32_t fullNode = 10; /* kids from which on a node is split when a page goes through it */
-constexpr int32_t kept = 5;      /* of them, those that stay */
+constexpr int32_t fullNode = 10;      /* a node with so many kids is split when a new page goes through it */
+constexpr int32_t keptBySplit = 5;    /* the kids that stay in it */
+constexpr int32_t hugeNode = 1000;    /* is split in halves instead, or insertions would take linear time */
+constexpr int32_t checkedAtOpen = 64; /* kids that counting the pages loads at most */
+constexpr int32_t checkedInFlatNode = 256; /* kids that one lookup loads at most, if the counts agree */
+
+/* What is known about a document's tree. */
+struct TreeState : DocumentPart {
+  bool exact = false;              /* every Count and Parent was checked */
+  HashMap<uint64_t, int32_t> uses; /* when exact: in how many places each page object stands */
+  /* For nodes with many kids: how many of the first are known to count one page each. */
+  HashMap<uint64_t, int32_t> singlePages;
+};
+
+PDDocRec& documentOf(KelObj node) { return *PDDocFromKelDoc(KelObjGetDoc(node)); }
+
+TreeState& stateOf(PDDocRec& doc) {
+  static const char key = 0;
+  return documentPart<TreeState>(doc, &key);
+}
 
 bool same(KelObj a, KelObj b) {
   return KelObjIsIndirect(a) && KelObjIsIndirect(b) && KelObjGetID(a) == KelObjGetID(b);
 }
 
-/* Null when the node has no usable array. */
-KelObj kidsOf(KelObj node) {
-  KelObj kids = KelDictGet(node, atoms::Kids);
-  return KelObjGetType(kids) == KelTypeArray ? kids : KelNewNull();
-}
-
-int32_t length(KelObj array) { return KelObjGetType(array) == KelTypeArray ? KelArrayLength(array) : 0; }
+KelObj kidsOf(KelObj node) { return arrayOf(node, atoms::Kids); }
 
 void setInteger(KelObj dict, BXAtom key, int32_t value) {
   KelObj old = KelDictGet(dict, key);
@@ -38,36 +50,44 @@ void setParent(KelObj node, KelObj parent) {
   if (!same(KelDictGet(node, atoms::Parent), parent)) KelDictPut(node, atoms::Parent, parent);
 }
 
-/* Whether every kid counts as one page. Only the ends are looked at: the kids of a node are nearly always
- * alike, and a lookup that finds otherwise has the tree put in order. */
-bool isFlat(KelObj kids, int32_t count) {
-  int32_t n = length(kids);
-  return n == count && n > 0 && PDPageTreeNodeCount(KelArrayGet(kids, 0)) == 1 &&
-         PDPageTreeNodeCount(KelArrayGet(kids, n - 1)) == 1;
-}
-
-/* Whether the counts agree with each other, as far down as nodes hold nodes. */
+/* Whether the counts at the top of the tree agree with each other. A small tree is checked whole. */
 bool countsAgree(KelObj root) {
-  Vector<KelObj> stack = {root};
-  HashSet<int32_t> seen;
-  while (!stack.empty()) {
-    KelObj node = stack.back();
-    stack.pop_back();
-    if (KelObjIsIndirect(node) && !seen.insert(KelObjGetID(node)).second) return false;
-    KelObj kids = kidsOf(node);
-    int32_t count = PDPageTreeNodeCount(node);
-    if (isFlat(kids, count)) continue;
+  Vector<KelObj> nodes = {root};
+  int32_t budget = arrivesInPieces(documentOf(root)) ? fullNode : checkedAtOpen;
+  for (size_t next = 0; next < nodes.size(); ++next) {
+    const KelObj node = nodes[next];
+    const int32_t kids = lengthOf(kidsOf(node));
+    budget -= kids;
+    /* Nodes with that many kids hold pages, or nodes of at least one page. */
+    if (budget < 0) return PDPageTreeNodeCount(node) >= kids;
     int64_t sum = 0;
-    for (int32_t i = 0, n = length(kids); i < n; ++i) {
-      KelObj kid = KelArrayGet(kids, i);
-      int32_t below = PDPageTreeNodeCount(kid);
+    for (KelObj kid : elementsOf(kidsOf(node))) {
+      const int32_t below = PDPageTreeNodeCount(kid);
       if (below < 0) return false;
       sum += below;
-      if (!PDPageTreeIsLeaf(kid)) stack.push_back(kid);
+      if (!PDPageTreeIsLeaf(kid)) nodes.push_back(kid);
     }
-    if (sum != count) return false;
+    if (sum != PDPageTreeNodeCount(node)) return false;
   }
   return true;
+}
+
+/* How many of the node's first kids count one page each; `wanted` or more if there are so many. Remembering it
+ * spares the lookups in a flat tree from adding up all kids before theirs.
+ *
+ * Where loading those kids costs much, a node with as many kids as pages is trusted to be flat until a kid
+ * contradicts it. */
+int32_t leadingSinglePages(KelObj node, int32_t wanted) {
+  const KelObj kids = kidsOf(node);
+  const int32_t length = lengthOf(kids);
+  if (length <= fullNode || !node.indirect || length != PDPageTreeNodeCount(node) || wanted >= length) return 0;
+  PDDocRec& doc = documentOf(node);
+  int32_t& known = stateOf(doc).singlePages[KelObjIdentity(node)];
+  const auto isSingle = [&](int32_t index) { return PDPageTreeNodeCount(KelArrayGet(kids, index)) == 1; };
+  const bool costly = wanted - known > (arrivesInPieces(doc) ? fullNode : checkedInFlatNode);
+  if (costly && !stateOf(doc).exact && isSingle(known) && isSingle(wanted)) return wanted;
+  while (known < wanted && isSingle(known)) ++known;
+  return std::min(known, length);
 }
 
 }  // namespace
@@ -86,7 +106,7 @@ static void removeKids(KelObj kids, const Vector<int32_t>& places) {
   if (places.empty()) return;
   Vector<KelObj> behind; /* those that stay, from the last on */
   size_t left = places.size();
-  for (int32_t i = length(kids); i-- > places.front();) {
+  for (int32_t i = lengthOf(kids); i-- > places.front();) {
     if (left > 0 && places[left - 1] == i) {
       --left;
     } else {
@@ -94,7 +114,7 @@ static void removeKids(KelObj kids, const Vector<int32_t>& places) {
     }
     KelArrayRemoveNth(kids, i);
   }
-  for (size_t i = behind.size(); i-- > 0;) KelArrayInsert(kids, length(kids), behind[i]);
+  for (size_t i = behind.size(); i-- > 0;) KelArrayInsert(kids, lengthOf(kids), behind[i]);
 }
 
 void PDPageTreeRecount(KelObj root) {
@@ -106,8 +126,8 @@ void PDPageTreeRecount(KelObj root) {
     Vector<int32_t> repeated; /* kids that stand somewhere else too */
   };
   Vector<Open> path = {{root, 0, 0, {}}};
-  HashSet<int32_t> seen;
-  if (KelObjIsIndirect(root)) seen.insert(KelObjGetID(root));
+  Visited visited;
+  visited.first(root);
   auto nameType = [](KelObj node, BXAtom type) {
     if (KelObjGetType(KelDictGet(node, atoms::Type)) != KelTypeName) {
       KelDictPut(node, atoms::Type, KelNewName(KelObjGetDoc(node), false, type));
@@ -116,7 +136,7 @@ void PDPageTreeRecount(KelObj root) {
   while (!path.empty()) {
     Open& top = path.back();
     KelObj kids = kidsOf(top.node);
-    if (top.next >= length(kids)) {
+    if (top.next >= lengthOf(kids)) {
       removeKids(kids, top.repeated);
       nameType(top.node, atoms::Pages);
       setInteger(top.node, atoms::Count, top.pages);
@@ -129,11 +149,11 @@ void PDPageTreeRecount(KelObj root) {
     if (PDPageTreeIsLeaf(kid)) {
       if (isDict(kid)) {
         nameType(kid, atoms::Page);
-        if (!KelObjIsIndirect(kid) || seen.insert(KelObjGetID(kid)).second) setParent(kid, top.node);
+        if (visited.first(kid)) setParent(kid, top.node);
       }
       ++top.next;
       ++top.pages;
-    } else if (KelObjIsIndirect(kid) && !seen.insert(KelObjGetID(kid)).second) {
+    } else if (!visited.first(kid)) {
       top.repeated.push_back(top.next++);
     } else {
       setParent(kid, top.node);
@@ -143,49 +163,53 @@ void PDPageTreeRecount(KelObj root) {
   }
 }
 
-int32_t PDPageTreeCountWithRepair(KelObj root) {
-  if (PDPageTreeIsLeaf(root)) return 1;
-  int32_t count = PDPageTreeNodeCount(root);
-  if (count > 0 && countsAgree(root)) return count;
-  if (count == 0 && length(kidsOf(root)) == 0) return 0;
-  KelDoc doc = KelObjGetDoc(root);
-  BXBool changed = KelDocIsDirty(doc);
-  PDPageTreeRecount(root);
-  KelDocSetDirty(doc, changed);
-  return PDPageTreeNodeCount(root);
+namespace {
+
+HashMap<uint64_t, int32_t> countUses(KelObj root) {
+  HashMap<uint64_t, int32_t> uses;
+  walkTree(root, [&](KelObj node, Vector<KelObj>& nodesBelow) {
+    for (KelObj kid : elementsOf(kidsOf(node))) {
+      if (!PDPageTreeIsLeaf(kid))
+        nodesBelow.push_back(kid);
+      else if (kid.indirect)
+        ++uses[KelObjIdentity(kid)];
+    }
+    return true;
+  });
+  return uses;
 }
 
-namespace {
+/* A document whose tree is repaired does not count as changed. */
+void repairCounts(PDDocRec& doc) {
+  TreeState& state = stateOf(doc);
+  const BXBool changed = KelDocIsDirty(doc.kel);
+  state.singlePages.clear();
+  PDPageTreeRecount(doc.pagesRoot);
+  KelDocSetDirty(doc.kel, changed);
+  doc.pageCount = PDPageTreeNodeCount(doc.pagesRoot);
+  state.uses = countUses(doc.pagesRoot);
+  state.exact = true;
+}
 
 /* The page at an index, by the counts; raises when they contradict the tree. */
 PageSpot findByIndex(KelObj root, int32_t index) {
-  KelObj node = root;
   PageSpot spot;
-  HashSet<int32_t> seen;
+  Visited visited;
+  KelObj node = root;
   while (!PDPageTreeIsLeaf(node)) {
-    require(!KelObjIsIndirect(node) || seen.insert(KelObjGetID(node)).second, err::badPageTree);
-    KelObj kids = kidsOf(node);
+    require(visited.first(node), err::badPageTree);
+    const KelObj kids = kidsOf(node);
     spot.nodes.push_back(node);
-    if (isFlat(kids, PDPageTreeNodeCount(node))) {
-      require(index < length(kids), err::badPageTree);
-      spot.position = std::exchange(index, 0);
+    spot.position = std::min(index, leadingSinglePages(node, index));
+    index -= spot.position;
+    for (;; ++spot.position) {
+      require(spot.position < lengthOf(kids), err::badPageTree);
       node = KelArrayGet(kids, spot.position);
-      require(PDPageTreeNodeCount(node) == 1, err::badPageTree);
-      continue;
-    }
-    int32_t i = 0, n = length(kids);
-    for (; i < n; ++i) {
-      KelObj kid = KelArrayGet(kids, i);
-      int32_t below = PDPageTreeNodeCount(kid);
+      const int32_t below = PDPageTreeNodeCount(node);
       require(below >= 0, err::badPageTree);
-      if (index < below) {
-        spot.position = i;
-        node = kid;
-        break;
-      }
+      if (index < below) break;
       index -= below;
     }
-    require(i < n, err::badPageTree);
   }
   require(index == 0, err::badPageTree);
   spot.page = node;
@@ -194,24 +218,27 @@ PageSpot findByIndex(KelObj root, int32_t index) {
 
 }  // namespace
 
-/* A document whose tree is put in order does not count as changed. */
-static void putInOrder(PDDocRec& doc, KelObj root) {
-  BXBool changed = KelDocIsDirty(doc.kel);
-  PDPageTreeRecount(root);
-  KelDocSetDirty(doc.kel, changed);
-  doc.pageCount = PDPageTreeNodeCount(root);
+int32_t PDPageTreeCountWithRepair(KelObj root) {
+  if (PDPageTreeIsLeaf(root)) return 1;
+  PDDocRec& doc = documentOf(root);
+  if (!stateOf(doc).exact && !countsAgree(root)) repairCounts(doc);
+  return PDPageTreeNodeCount(root);
+}
+
+void PDPageTreePrepareChange(PDDoc doc) {
+  if (stateOf(*doc).exact) return;
+  const int32_t told = doc->pageCount;
+  repairCounts(*doc);
+  require(told < 0 || told == doc->pageCount, err::badPageTree);
 }
 
 PageSpot PDPageTreeFindByIndex(KelObj root, int32_t index) {
   PageSpot spot;
-  BXErrorCode code = attempt([&] { spot = findByIndex(root, index); });
-  if (code == err::badPageTree) {
-    putInOrder(*PDDocFromKelDoc(KelObjGetDoc(root)), root);
-    spot = findByIndex(root, index);
-  } else if (code) {
-    BXRaise(code);
-  }
-  return spot;
+  const BXErrorCode code = attempt([&] { spot = findByIndex(root, index); });
+  if (!code) return spot;
+  require(code == err::badPageTree, code);
+  repairCounts(documentOf(root));
+  return findByIndex(root, index);
 }
 
 KelObj PDPageTreeFindPageObj(KelObj root, int32_t index) {
@@ -233,26 +260,23 @@ namespace {
 int32_t countPagesBefore(KelObj page, KelObj root) {
   int64_t before = 0;
   KelObj node = page;
-  HashSet<int32_t> seen;
+  Visited visited;
   while (!same(node, root)) {
     KelObj parent = KelDictGet(node, atoms::Parent);
     if (!isDict(parent)) return -1;
-    require(!KelObjIsIndirect(parent) || seen.insert(KelObjGetID(parent)).second, err::badPageTree);
+    require(visited.first(parent), err::badPageTree);
     KelObj kids = kidsOf(parent);
-    bool flat = isFlat(kids, PDPageTreeNodeCount(parent));
-    int32_t i = 0, n = length(kids);
-    for (; i < n && !same(KelArrayGet(kids, i), node); ++i)
-      before += flat ? 1 : PDPageTreeNodeCount(KelArrayGet(kids, i));
-    require(i < n && before <= INT32_MAX, err::badPageTree);
+    const int32_t length = lengthOf(kids);
+    int32_t position = 0;
+    while (position < length && !same(KelArrayGet(kids, position), node)) ++position;
+    const int32_t single = std::min(position, leadingSinglePages(parent, position));
+    before += single;
+    for (int32_t i = single; i < position; ++i) before += PDPageTreeNodeCount(KelArrayGet(kids, i));
+    require(position < length && before <= INT32_MAX, err::badPageTree);
     node = parent;
   }
   return static_cast<int32_t>(before);
 }
-
-/* Whether the Parent entries of a document's pages were put right. */
-struct ParentsChecked : DocumentPart {
-  bool done = false;
-};
 
 }  // namespace
 
@@ -267,14 +291,11 @@ int32_t PDPageNumFromKelObjInternal(KelObj page) {
   BXErrorCode code = attempt([&] { index = countPagesBefore(page, doc->pagesRoot); });
   if (index >= 0) return index;
   require(!code || code == err::badPageTree, code);
-  static const char key = 0;
-  bool& checked = documentPart<ParentsChecked>(*doc, &key).done;
-  if (checked) {
+  if (stateOf(*doc).exact) {
     require(!code, code);
     return -1;
   }
-  putInOrder(*doc, doc->pagesRoot);
-  checked = true;
+  repairCounts(*doc);
   return countPagesBefore(page, doc->pagesRoot);
 }
 
@@ -283,7 +304,7 @@ int32_t PDPageNumFromKelObjInternal(KelObj page) {
 namespace {
 
 /* A node with the same attributes and no kids of its own. */
-KelObj copyWithoutKids(KelObj node, KelDoc doc) {
+KelObj PDPageTreeCopyNodeWithoutKids(KelObj node, KelDoc doc) {
   KelObj copy = KelNewDict(doc, true, 0);
   struct Target {
     KelObj copy;
@@ -305,7 +326,7 @@ KelObj copyWithoutKids(KelObj node, KelDoc doc) {
 /* Moves kids [first, last) of a node into a new one beside it, which takes over their pages. */
 KelObj moveKids(KelObj node, int32_t first, int32_t last, KelDoc doc) {
   KelObj kids = kidsOf(node);
-  KelObj fresh = copyWithoutKids(node, doc);
+  KelObj fresh = PDPageTreeCopyNodeWithoutKids(node, doc);
   KelObj moved = KelNewArray(doc, false, last - first);
   int32_t pages = 0;
   for (int32_t i = first; i < last; ++i) {
@@ -329,8 +350,9 @@ struct Place {
 /* A full root gets two kids and stays; any other node gives its later kids to a new one behind it. */
 Place splitFullNode(Place place, KelObj parent, int32_t target, KelDoc doc) {
   KelObj node = place.node;
-  int32_t n = length(kidsOf(node));
+  int32_t n = lengthOf(kidsOf(node));
   if (n < fullNode) return place;
+  const int32_t kept = n < hugeNode ? keptBySplit : n / 2;
   KelObj later = moveKids(node, kept, n, doc);
   int32_t laterPages = PDPageTreeNodeCount(later);
   if (!isDict(parent)) {
@@ -353,11 +375,15 @@ Place splitFullNode(Place place, KelObj parent, int32_t target, KelDoc doc) {
 
 void PDPageTreeInsertPage(KelDoc doc, KelObj root, KelObj page, int32_t insertAfter) {
   require(isDict(page) && PDPageTreeIsLeaf(page));
-  int32_t total = PDPageTreeCountWithRepair(root);
+  PDPageTreePrepareChange(&documentOf(root));
+  TreeState& state = stateOf(documentOf(root));
+  state.singlePages.clear();
+  int32_t total = PDPageTreeNodeCount(root);
   int32_t target = insertAfter < 0 ? 0 : insertAfter < total ? insertAfter + 1 : total;
   Place place = {root, 0, total};
   Vector<KelObj> path;
-  for (;;) {
+  for (Visited visited;;) {
+    require(visited.first(place.node), err::badPageTree);
     place = splitFullNode(place, path.empty() ? KelNewNull() : path.back(), target, doc);
     path.push_back(place.node);
     KelObj kids = kidsOf(place.node);
@@ -365,60 +391,47 @@ void PDPageTreeInsertPage(KelDoc doc, KelObj root, KelObj page, int32_t insertAf
       KelDictPut(place.node, atoms::Kids, KelNewArray(doc, false, 1));
       kids = kidsOf(place.node);
     }
-    int32_t i = length(kids), start = place.end;
+    int32_t i = lengthOf(kids), start = place.end;
     KelObj kid = {};
     while (i > 0) {
       kid = KelArrayGet(kids, --i);
       start -= PDPageTreeNodeCount(kid);
       if (start <= target) break;
     }
-    if (length(kids) == 0 || PDPageTreeIsLeaf(kid)) {
-      KelArrayInsert(kids, length(kids) == 0 ? 0 : target > start ? i + 1 : i, page);
+    if (lengthOf(kids) == 0 || PDPageTreeIsLeaf(kid)) {
+      KelArrayInsert(kids, lengthOf(kids) == 0 ? 0 : target > start ? i + 1 : i, page);
       break;
     }
     place = {kid, i, start + PDPageTreeNodeCount(kid)};
   }
   setParent(page, place.node);
   for (KelObj node : path) setInteger(node, atoms::Count, PDPageTreeNodeCount(node) + 1);
+  if (page.indirect) ++state.uses[KelObjIdentity(page)];
 }
 
-void PDPageTreeRemove(const PageSpot& spot) {
+RemovedPage PDPageTreeRemovePage(PDDoc doc, int32_t index) {
+  PDPageTreePrepareChange(doc);
+  const PageSpot spot = PDPageTreeFindByIndex(doc->pagesRoot, index);
+  TreeState& state = stateOf(*doc);
   int32_t position = spot.position;
   for (size_t depth = spot.nodes.size(); depth-- > 0;) {
     KelObj node = spot.nodes[depth];
     if (position >= 0) KelArrayRemoveNth(kidsOf(node), position);
+    if (auto known = state.singlePages.find(KelObjIdentity(node)); known != state.singlePages.end())
+      known->second = position < 0 ? 0 : known->second - (position < known->second);
     int32_t count = std::max(0, PDPageTreeNodeCount(node) - 1);
     setInteger(node, atoms::Count, count);
     position = -1;
     if (count == 0 && depth > 0) { /* an empty node goes too, but never the root */
       KelObj siblings = kidsOf(spot.nodes[depth - 1]);
-      for (int32_t i = length(siblings); i-- > 0;) {
+      for (int32_t i = lengthOf(siblings); i-- > 0;) {
         if (same(KelArrayGet(siblings, i), node)) position = i;
       }
     }
   }
-}
-
-HashMap<int32_t, int32_t> PDPageTreeUses(KelObj root) {
-  HashMap<int32_t, int32_t> uses;
-  Vector<KelObj> stack = {root};
-  HashSet<int32_t> seen;
-  while (!stack.empty()) {
-    KelObj node = stack.back();
-    stack.pop_back();
-    if (KelObjIsIndirect(node) && !seen.insert(KelObjGetID(node)).second) continue;
-    KelObj kids = kidsOf(node);
-    bool flat = isFlat(kids, PDPageTreeNodeCount(node));
-    for (int32_t i = 0, n = length(kids); i < n; ++i) {
-      KelObj kid = KelArrayGet(kids, i);
-      if (flat || PDPageTreeIsLeaf(kid)) {
-        if (KelObjIsIndirect(kid)) ++uses[KelObjGetID(kid)];
-      } else {
-        stack.push_back(kid);
-      }
-    }
-  }
-  return uses;
+  const bool stillInTree = spot.page.indirect && --state.uses[KelObjIdentity(spot.page)] > 0;
+  if (!stillInTree) state.uses.erase(KelObjIdentity(spot.page));
+  return {spot.page, stillInTree};
 }
 
 }  // namespace tovk

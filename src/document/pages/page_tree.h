@@ -1,9 +1,9 @@
 /* The page tree of a document: nodes with Kids and a Count of the pages below them, and pages as leaves.
  *
- * Files have trees whose counts lie, whose nodes are shared or lead back to themselves. Looking up a page
- * trusts the counts, since a large document must not load all its pages to find one; what it meets on the way
- * is checked, and on a contradiction the tree is put in order (PDPageTreeRecount) before the lookup is tried
- * again. */
+ * Files have trees whose counts are wrong, whose nodes are shared or lead back to themselves. Reading trusts
+ * the counts, since a large document must not load all its pages to find one; what a lookup meets on its way
+ * is checked, and on a contradiction the tree is repaired (PDPageTreeRecount) and the lookup tried again.
+ * Before the first change the whole tree is counted exactly, once; the changes keep it so. */
 #pragma once
 
 #include "support/memory.h"
@@ -14,10 +14,13 @@ namespace tovk {
 bool PDPageTreeIsLeaf(KelObj node);
 int32_t PDPageTreeNodeCount(KelObj node);
 
-/* Makes every Count and Parent right. A node that the tree holds a second time is taken out there. */
+/* Makes every Count and Parent right. A node that the tree holds a second time is removed there. */
 void PDPageTreeRecount(KelObj root);
-/* The number of pages, after putting a tree in order that contradicts itself. */
+/* The number of pages. Checks the top of the tree, and repairs a tree that contradicts itself there. */
 int32_t PDPageTreeCountWithRepair(KelObj root);
+/* Counts the whole tree unless that was done. Call it before checking the page numbers of a change.
+ * Raises, once, when the client was told another number of pages: its page numbers may mean other pages. */
+void PDPageTreePrepareChange(PDDoc doc);
 
 /* Where a page stands: in the Kids of the last node, at `position`. The Parent entries of a file may say
  * otherwise. */
@@ -34,11 +37,12 @@ int32_t PDPageNumFromKelObjInternal(KelObj page);
 
 /* Puts a page in after the given index; before all others for -1. */
 void PDPageTreeInsertPage(KelDoc doc, KelObj root, KelObj page, int32_t insertAfter);
-/* Takes a page out of the tree, with the nodes above it that it leaves empty. The page itself stays as it is.
- */
-void PDPageTreeRemove(const PageSpot& spot);
 
-/* How often each page object (by its number) stands in the tree. Sound files have each once. */
-HashMap<int32_t, int32_t> PDPageTreeUses(KelObj root);
+struct RemovedPage {
+  KelObj page;
+  bool stillInTree; /* a damaged tree may hold one page object in several places */
+};
+/* Takes a page out of the tree, with the nodes above it that it leaves empty. The page object stays as it is. */
+RemovedPage PDPageTreeRemovePage(PDDoc doc, int32_t index);
 
 }  // namespace tovk
