@@ -43,7 +43,7 @@ class ASCII85Decoder final : public DecodeFilter {
         break;
       }
     }
-    if (digits == 0) return 0;
+    if (digits == 0 || broken) return 0;
     for (int i = digits; i < 5; ++i) value = value * 85 + 84;
     if (digits == 1 || value > UINT32_MAX) {
       over_ = broken = true;

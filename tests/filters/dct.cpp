@@ -232,11 +232,11 @@ TEST(DCT, QuantizersFollowSizeAndCoarseness) {
     params.h[0] = params.v[0] = test.samples;
     params.coarseness = test.coarseness;
     const Bytes jpeg = encode(Bytes(size_t{test.width} * test.height * 3, 99), params);
-    const Bytes start = {0xFF, 0xDB, 0, 67, 0};
+    const Bytes start = {0xFF, 0xDB, 0, 132, 0};
     const uint8_t* table = &*std::search(jpeg.begin(), jpeg.end(), start.begin(), start.end()) + start.size();
     using Three = std::array<int, 3>;
     EXPECT_EQ((Three{table[0], table[1], table[63]}), test.brightness) << test.coarseness;
-    table += 64 + start.size();
+    table += 65;
     EXPECT_EQ((Three{table[0], table[1], table[63]}), test.differences) << test.coarseness;
   }
 }
@@ -307,7 +307,7 @@ TEST(DCT, GoesOnAtTheNextRestartMarker) {
     size_t lostFrom, lostTo; /* rows */
   } cases[] = {{"half of a row", first + 20, second, 8, 16},
                {"a marker too", first + 20, second + 20, 8, 24},
-               {"two markers", first - 20, third - 20, 0, 24}};
+               {"two markers", first - 30, third - 10, 0, 24}};
   for (auto& test : cases) {
     Bytes damaged = sound;
     damaged.erase(damaged.begin() + test.from, damaged.begin() + test.to);

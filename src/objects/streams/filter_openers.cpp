@@ -6,6 +6,7 @@
 #include "objects/streams/filters.h"
 #include "objects/streams/image_filter_openers.h"
 #include "support/atoms.h"
+#include "objects/type_tests.h"
 
 namespace tovk {
 
@@ -40,6 +41,7 @@ IOStm openRunLengthDecoder(KelDoc, IOStm stream, KelObj, uint64_t) {
 
 /* Its parameter is no dictionary but the length of a row. */
 IOStm openRunLengthEncoder(KelDoc, IOStm stream, KelObj params, uint64_t) {
+  require(isNull(params) || isNumber(params), err::filterNotMade);
   int32_t rowLength = KelObjIsNull(params) ? 0 : KelIntegerValue(params);
   return RunLengthEncodeFilterNew(std::move(stream), true, static_cast<uint32_t>(std::max(rowLength, 0)));
 }
@@ -75,8 +77,10 @@ IOStm openFlateDecoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
 
 IOStm openFlateEncoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
   KelFilterParams params(given);
-  return FlateEncodeFilterNew(std::move(stream), true, flatePredictor(params),
-                              params.integer(atoms::Effort, 6));
+  const PredictorParams predictor = flatePredictor(params);
+  const int32_t effort = params.integer(atoms::Effort, 6);
+  require(effort >= -1 && effort <= 9, err::filterNotMade);
+  return FlateEncodeFilterNew(std::move(stream), true, predictor, effort);
 }
 
 /* To add a filter, write its openers in a file of its own and name them here. */

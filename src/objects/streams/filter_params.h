@@ -6,6 +6,11 @@
 
 namespace tovk {
 
+namespace err {
+/* A filter that cannot be made, whatever the reason, has always been reported with this code. */
+inline constexpr BXErrorCode filterNotMade = outOfMemory;
+}
+
 class KelFilterParams {
  public:
   /* Whatever is no dictionary has no parameters. */

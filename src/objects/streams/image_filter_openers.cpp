@@ -63,8 +63,14 @@ std::optional<DCTColor> colorTransform(const KelFilterParams& params) {
   constexpr int32_t notGiven = -1, asItIs = 0x3FFF; /* both leave it to the data */
   const int32_t transform = KelIntegerValue(value);
   if (transform == notGiven || transform == asItIs) return std::nullopt;
-  require(transform >= 0 && transform <= 2, err::dctParams);
+  require(transform >= 0 && transform <= 2, err::filterNotMade);
   return static_cast<DCTColor>(transform);
+}
+
+uint32_t side(const KelFilterParams& params, BXAtom key) {
+  const uint32_t pixels = count(params, key, 0);
+  require(pixels <= INT16_MAX, err::outOfRange);
+  return pixels;
 }
 
 void readSamples(KelObj array, std::array<uint8_t, 4>& samples) {
@@ -85,8 +91,8 @@ IOStm openDCTDecoder(KelDoc, IOStm stream, KelObj params, uint64_t) {
 IOStm openDCTEncoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
   KelFilterParams params(given);
   DCTEncodeParams encode;
-  encode.width = count(params, atoms::Columns, 0);
-  encode.height = count(params, atoms::Rows, 0);
+  encode.width = side(params, atoms::Columns);
+  encode.height = side(params, atoms::Rows);
   encode.components = count(params, atoms::Colors, 0);
   encode.coarseness = params.real(atoms::QFactor, encode.coarseness);
   readSamples(params.get(atoms::HSamples), encode.h);
@@ -231,7 +237,7 @@ IOStm openJPXEncoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
   options.tileHeight = params.integer(atoms::TileHeight, 0);
   options.quality = params.integer(atoms::Quality, options.quality);
   options.lossless = params.boolean(atoms::EncodeLosslessly, false);
-  options.mixesComponents = params.boolean(atoms::ColorTransform, true);
+  options.mixesComponents = params.boolean(atoms::ColorTransform, false);
   options.smallestSize = params.integer(atoms::ResProgressionSize, 0);
   int channels = options.components;
   if (KelObj colors = params.get(atoms::Palette); !KelObjIsNull(colors)) {

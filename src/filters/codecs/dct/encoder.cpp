@@ -8,6 +8,51 @@
 #include "filters/codecs/dct/transform.h"
 
 namespace tovk {
+namespace {
+
+/* Of a group of up to four pixels, the weight of each in one sample. */
+using Weights = std::array<uint8_t, 4>;
+
+/* The weights for sample `index` of `samples` in a group of `pixels`. */
+Weights weightsOf(uint32_t pixels, uint32_t samples, uint32_t index, bool averages) {
+  struct Reduction {
+    uint8_t pixels, samples;
+    uint8_t picked[3];
+    Weights averaged[3];
+  };
+  constexpr Reduction reductions[] = {{2, 1, {0}, {{1, 1}}},
+                                      {3, 1, {1}, {{1, 2, 1}}},
+                                      {3, 2, {0, 2}, {{3, 1, 0}, {0, 1, 3}}},
+                                      {4, 1, {1}, {{1, 1, 1, 1}}},
+                                      {4, 2, {0, 2}, {{1, 1, 0, 0}, {0, 0, 1, 1}}},
+                                      {4, 3, {0, 1, 3}, {{1, 0, 0, 0}, {0, 1, 1, 0}, {0, 0, 0, 1}}}};
+  for (const Reduction& reduction : reductions) {
+    if (reduction.pixels != pixels || reduction.samples != samples) continue;
+    if (averages) return reduction.averaged[index];
+    index = reduction.picked[index];
+  }
+  Weights one{};
+  one[index] = 1;
+  return one;
+}
+
+uint8_t weighted(const uint8_t* pixels, size_t step, const Weights& weights) {
+  uint32_t sum = 0, total = 0;
+  for (size_t i = 0; i < weights.size(); ++i) {
+    if (weights[i] == 0) continue;
+    sum += weights[i] * pixels[i * step];
+    total += weights[i];
+  }
+  return static_cast<uint8_t>((sum + total / 2) / total);
+}
+
+/* Fills up a line of a block of which `real` samples are of the image, so that it is symmetric about its middle:
+ * that leaves fewer coefficients than repeating the last sample. */
+void mirrorEdge(uint8_t* line, size_t step, uint32_t real) {
+  for (uint32_t i = real; i < 8; ++i) line[i * step] = line[(i >= 4 ? 7 - i : real == 1 ? 0 : 3 - i) * step];
+}
+
+}  // namespace
 
 DCTEncoder::DCTEncoder(BXStmRec& target, const DCTEncodeParams& params) : target_(target), params_(params) {
   require(params.components >= 1 && params.components <= 4, DCTError::badSegment);
@@ -17,6 +62,7 @@ DCTEncoder::DCTEncoder(BXStmRec& target, const DCTEncodeParams& params) : target
   frame_.width = params.width;
   frame_.height = params.height;
   frame_.components.resize(params.components);
+  params_.averages = params.color != DCTColor::ycck;
   if (params.components < 3) params_.color = DCTColor::plain;
   if (params.components == 4 && params.color != DCTColor::plain) params_.color = DCTColor::ycck;
   const bool allAlike = params.h[0] == 0;
@@ -35,7 +81,7 @@ DCTEncoder::DCTEncoder(BXStmRec& target, const DCTEncodeParams& params) : target
   makeQuantizer(1);
   params_.notes.scanEnds.clear();
   if (params_.optimize == 0 && params_.progression == 0 && DCTScansOf(frame_, 0).size() == 1)
-    rowWriter_ = std::make_unique<DCTRowWriter>(target_, frame_, divisors_, params_.color, params_);
+    rowWriter_ = std::make_unique<DCTRowWriter>(target_, frame_, divisors_, params_.color, params_, params_.coarseness);
   else
     DCTAssignTables(frame_, params_.color, params_.optimize);
 }
@@ -95,39 +141,52 @@ void DCTEncoder::takePixels(const uint8_t* row, uint32_t y) {
     std::fill(out[i] + frame_.width, out[i] + stride, out[i][frame_.width - 1]);
 }
 
-/* Each sample is the mean of the pixels that it stands for, or has a part of. Where that is one, the pixels
- * are the samples. */
-const Vector<uint8_t>& DCTEncoder::downsample(size_t index, Vector<uint8_t>& samples) const {
+/* The samples of one unit row. Where each stands for one pixel, they are the pixels. Across, only pairs are ever
+ * averaged. */
+Vector<uint8_t>& DCTEncoder::downsample(size_t index, Vector<uint8_t>& samples) {
   const DCTComponent& component = frame_.components[index];
   if (component.h == frame_.hMost && component.v == frame_.vMost) return pixels_[index];
   const uint32_t wide = component.blocksWide * 8, high = component.v * 8u;
   const size_t stride = size_t{frame_.unitsWide} * frame_.hMost * 8;
+  Vector<uint8_t> narrowed(size_t{wide} * frame_.vMost * 8);
+  for (uint32_t x = 0; x < wide; ++x) {
+    const Weights weights =
+        weightsOf(frame_.hMost, component.h, x % component.h, params_.averages && frame_.hMost == 2);
+    const uint8_t* group = pixels_[index].data() + x / component.h * frame_.hMost;
+    for (size_t y = 0; y < frame_.vMost * 8u; ++y) narrowed[y * wide + x] = weighted(group + y * stride, 1, weights);
+  }
   samples.resize(size_t{wide} * high);
-  auto end = [](uint32_t at, uint32_t most, uint32_t own) { return ((at + 1) * most + own - 1) / own; };
-  auto out = samples.begin();
   for (uint32_t y = 0; y < high; ++y) {
-    const uint32_t top = y * frame_.vMost / component.v, bottom = end(y, frame_.vMost, component.v);
-    for (uint32_t x = 0; x < wide; ++x) {
-      const uint32_t left = x * frame_.hMost / component.h, right = end(x, frame_.hMost, component.h);
-      uint32_t sum = 0;
-      for (uint32_t line = top; line < bottom; ++line)
-        for (uint32_t column = left; column < right; ++column) sum += pixels_[index][line * stride + column];
-      const uint32_t area = (bottom - top) * (right - left);
-      *out++ = static_cast<uint8_t>((sum + area / 2) / area);
-    }
+    const Weights weights = weightsOf(frame_.vMost, component.v, y % component.v, params_.averages);
+    const uint8_t* group = narrowed.data() + size_t{y} / component.v * frame_.vMost * wide;
+    for (uint32_t x = 0; x < wide; ++x) samples[size_t{y} * wide + x] = weighted(group + x, wide, weights);
   }
   return samples;
 }
 
+void DCTEncoder::padBlockEdges(const DCTComponent& component, Vector<uint8_t>& samples) const {
+  const size_t stride = size_t{component.blocksWide} * 8;
+  const uint32_t high = component.v * 8u;
+  if (const uint32_t real = component.width % 8) {
+    for (size_t y = 0; y < high; ++y) mirrorEdge(&samples[y * stride + component.width - real], 1, real);
+  }
+  if (const uint32_t real = component.height % 8; real && rows_ == frame_.height) {
+    const size_t top = (component.height - real) % high;
+    for (size_t x = 0; x < stride; ++x) mirrorEdge(&samples[top * stride + x], stride, real);
+  }
+}
+
 void DCTEncoder::finishUnitRow() {
   const uint32_t unitRow = (rows_ - 1) / (8u * frame_.vMost), kept = rowWriter_ ? 0 : unitRow;
+  const long largestAC = rowWriter_ ? DCTLargestBuiltInAC(params_.coarseness) : INT16_MAX;
   Vector<uint8_t> space;
   for (size_t i = 0; i < frame_.components.size(); ++i) {
     DCTComponent& component = frame_.components[i];
     const DCTQuantTable &divisors = divisors_[component.quantTable],
                         &thresholds = thresholds_[component.quantTable];
     const size_t stride = size_t{component.blocksWide} * 8;
-    const Vector<uint8_t>& samples = downsample(i, space);
+    Vector<uint8_t>& samples = downsample(i, space);
+    padBlockEdges(component, samples);
     for (uint32_t y = 0; y < component.v; ++y) {
       int16_t* block = component.writeRow(kept * component.v + y);
       for (uint32_t x = 0; x < component.blocksWide; ++x, block += 64) {
@@ -136,7 +195,8 @@ void DCTEncoder::finishUnitRow() {
         for (size_t at = 0; at < 64; ++at) {
           const float value = coefficients[at] / 8;
           const bool zero = at > 0 && std::abs(value) * 2 < thresholds[at];
-          block[at] = zero ? int16_t{0} : static_cast<int16_t>(std::lround(value / divisors[at]));
+          const long quantized = zero ? 0 : std::lround(value / divisors[at]);
+          block[at] = static_cast<int16_t>(at == 0 ? quantized : std::clamp(quantized, -largestAC, largestAC));
         }
       }
     }

@@ -35,7 +35,8 @@ class DCTEncoder {
   void makeQuantizer(size_t number);
   void takePixels(const uint8_t* row, uint32_t y);
   void finishUnitRow();
-  const Vector<uint8_t>& downsample(size_t component, Vector<uint8_t>& samples) const;
+  Vector<uint8_t>& downsample(size_t component, Vector<uint8_t>& samples);
+  void padBlockEdges(const DCTComponent& component, Vector<uint8_t>& samples) const;
 
   BXStmRec& target_;
   DCTEncodeParams params_;

@@ -1,49 +1,11 @@
 #include "filters/codecs/dct/file_writer.h"
 
 #include <algorithm>
-#include <initializer_list>
 
 #include "support/streams/kinds.h"
 
 namespace tovk {
 namespace {
-
-/* ---- Codes ---- */
-
-/* The standard's tables for any image: after a few values by how often they occur, the others follow in
- * order. */
-DCTHuffmanSpec standardTable(std::array<uint8_t, 16> counts, std::initializer_list<uint8_t> frequent,
-                             bool ac) {
-  DCTHuffmanSpec spec;
-  spec.counts = counts;
-  auto next = std::copy(frequent.begin(), frequent.end(), spec.values.begin());
-  for (unsigned value = 0; value < 256; ++value) {
-    const bool used = ac ? (value & 15) >= 1 && (value & 15) <= 10 : value < 12;
-    if (used && std::find(frequent.begin(), frequent.end(), value) == frequent.end())
-      *next++ = static_cast<uint8_t>(value);
-  }
-  return spec;
-}
-
-/* Two for brightness, then two for differences; the others stay empty. */
-using DCTHuffmanSpecs = std::array<DCTHuffmanSpec, 8>;
-
-const DCTHuffmanSpecs& standardTables() {
-  static const DCTHuffmanSpecs specs = {
-      standardTable({0, 1, 5, 1, 1, 1, 1, 1, 1}, {}, false),
-      standardTable({0, 2, 1, 3, 3, 2, 4, 3, 5, 5, 4, 4, 0, 0, 1, 125},
-                    {0x01, 0x02, 0x03, 0x00, 0x04, 0x11, 0x05, 0x12, 0x21, 0x31, 0x41, 0x06, 0x13,
-                     0x51, 0x61, 0x07, 0x22, 0x71, 0x14, 0x32, 0x81, 0x91, 0xA1, 0x08, 0x23, 0x42,
-                     0xB1, 0xC1, 0x15, 0x52, 0xD1, 0xF0, 0x24, 0x33, 0x62, 0x72, 0x82},
-                    true),
-      standardTable({0, 3, 1, 1, 1, 1, 1, 1, 1, 1, 1}, {}, false),
-      standardTable({0, 2, 1, 2, 4, 4, 3, 4, 7, 5, 4, 4, 0, 1, 2, 119},
-                    {0x00, 0x01, 0x02, 0x03, 0x11, 0x04, 0x05, 0x21, 0x31, 0x06, 0x12, 0x41, 0x51, 0x07, 0x61,
-                     0x71, 0x13, 0x22, 0x32, 0x81, 0x08, 0x14, 0x42, 0x91, 0xA1, 0xB1, 0xC1, 0x09, 0x23, 0x33,
-                     0x52, 0xF0, 0x15, 0x62, 0x72, 0xD1, 0x0A, 0x16, 0x24, 0x34, 0xE1, 0x25, 0xF1},
-                    true)};
-  return specs;
-}
 
 /* ---- Segments ---- */
 
@@ -78,9 +40,9 @@ void putDensity(Bytes& file, const DCTDensity& density) {
 
 /* ITU-T T.872: an identifier, version 100, two words of flags (the first bit: samples were averaged), and the
  * transform. Behind it stand blocks of the notes. */
-void putColor(Bytes& file, DCTColor color, const DCTNotes& notes) {
+void putColor(Bytes& file, DCTColor color, bool averaged, const DCTNotes& notes) {
   require(notes.caption.size() <= 0x7FFF, DCTError::badSegment);
-  Bytes data = {0x41, 0x64, 0x6F, 0x62, 0x65, 0, 100, 0x80, 0, 0, 0, static_cast<uint8_t>(color)};
+  Bytes data = {0x41, 0x64, 0x6F, 0x62, 0x65, 0, 100, static_cast<uint8_t>(averaged << 7), 0, 0, 0, static_cast<uint8_t>(color)};
   if (!notes.caption.empty()) {
     data.push_back(DCTNotes::captionBlock);
     put16(data, notes.caption.size());
@@ -103,14 +65,13 @@ void putColor(Bytes& file, DCTColor color, const DCTNotes& notes) {
 }
 
 /* Answers whether a value needs more than one byte. */
-bool putQuantTable(Bytes& file, size_t number, const DCTQuantTable& table) {
+bool putQuantTable(Bytes& data, size_t number, const DCTQuantTable& table) {
   const bool wide = std::ranges::max(table) > 255;
-  Bytes data = {static_cast<uint8_t>(wide << 4 | number)};
+  data.push_back(static_cast<uint8_t>(wide << 4 | number));
   for (uint8_t at : DCTNaturalOrder) {
     if (wide) data.push_back(static_cast<uint8_t>(table[at] >> 8));
     data.push_back(static_cast<uint8_t>(table[at]));
   }
-  putSegment(file, DQT, data);
   return wide;
 }
 
@@ -133,11 +94,13 @@ Bytes fileStart(DCTFrame& frame, const DCTQuantTables& tables, DCTColor color, c
   const bool jfifColors = frame.components.size() == 1 || color == DCTColor::ycc;
   if (notes.density && jfifColors) putDensity(file, *notes.density);
   if (!notes.comment.empty()) putSegment(file, COM, notes.comment);
-  putColor(file, color, notes);
+  putColor(file, color, options.averages, notes);
   bool extended = std::ranges::any_of(frame.components, [](auto& part) { return part.codeTable > 1; });
+  Bytes quantizers;
   for (uint8_t i = 0; i < 4; ++i)
     if (std::ranges::find(frame.components, i, &DCTComponent::quantTable) != frame.components.end())
-      extended |= putQuantTable(file, i, tables[i]);
+      extended |= putQuantTable(quantizers, i, tables[i]);
+  putSegment(file, DQT, quantizers);
   frame.process = options.progression > 0 ? SOF2 : extended ? SOF1 : SOF0;
   putFrame(file, frame);
   if (options.restarts) {
@@ -148,15 +111,26 @@ Bytes fileStart(DCTFrame& frame, const DCTQuantTables& tables, DCTColor color, c
   return file;
 }
 
+/* One segment: all DC tables, then all AC tables. */
 void putCodes(Bytes& file, const DCTHuffmanSpecs& specs) {
-  for (size_t i = 0; i < specs.size(); ++i) {
-    if (specs[i].empty()) continue;
-    Bytes data = {static_cast<uint8_t>((i & 1) << 4 | i / 2)};
-    data.insert(data.end(), specs[i].counts.begin(), specs[i].counts.end());
-    data.insert(data.end(), specs[i].values.begin(),
-                specs[i].values.begin() + static_cast<ptrdiff_t>(specs[i].size()));
-    putSegment(file, DHT, data);
+  Bytes data;
+  for (size_t isAC = 0; isAC < 2; ++isAC) {
+    for (size_t i = isAC; i < specs.size(); i += 2) {
+      if (specs[i].empty()) continue;
+      data.push_back(static_cast<uint8_t>(isAC << 4 | i / 2));
+      data.insert(data.end(), specs[i].counts.begin(), specs[i].counts.end());
+      data.insert(data.end(), specs[i].values.begin(),
+                  specs[i].values.begin() + static_cast<ptrdiff_t>(specs[i].size()));
+    }
   }
+  if (!data.empty()) putSegment(file, DHT, data);
+}
+
+/* The built-in tables that the components use. */
+DCTHuffmanSpecs builtInCodes(const DCTFrame& frame, float qFactor) {
+  DCTHuffmanSpecs specs = DCTChooseHuffmanSet(qFactor);
+  if (std::ranges::none_of(frame.components, &DCTComponent::codeTable)) specs[2] = specs[3] = {};
+  return specs;
 }
 
 void putScan(Bytes& file, const DCTFrame& frame, const DCTScan& scan) {
@@ -224,12 +198,12 @@ void DCTWriteFile(BXStmRec& target, DCTFrame& frame, const DCTQuantTables& table
 }
 
 DCTRowWriter::DCTRowWriter(BXStmRec& target, DCTFrame& frame, const DCTQuantTables& tables, DCTColor color,
-                           const DCTFileOptions& options)
+                           const DCTFileOptions& options, float qFactor)
     : scan_(DCTScansOf(frame, 0)[0]),
-      codes_(target, standardTables()),
+      codes_(target, builtInCodes(frame, qFactor)),
       coder_(frame, scan_, options.restarts ? frame.unitsWide : 0, codes_) {
   Bytes start = fileStart(frame, tables, color, options, options.notes);
-  putCodes(start, standardTables());
+  putCodes(start, builtInCodes(frame, qFactor));
   putScan(start, frame, scan_);
   writeBytes(target, start);
 }

@@ -3,6 +3,7 @@
 
 #include "filters/codecs/dct/file_options.h"
 #include "filters/codecs/dct/scan_coder.h"
+#include "filters/codecs/dct/built_in_codes.h"
 
 namespace tovk {
 
@@ -17,11 +18,11 @@ void DCTAssignTables(DCTFrame& frame, DCTColor color, int optimize);
 void DCTWriteFile(BXStmRec& target, DCTFrame& frame, const DCTQuantTables& tables, DCTColor color,
                   const DCTFileOptions& options);
 
-/* A sequential file in the usual codes, one row of units after the other. */
+/* A sequential file in the built-in codes, one row of units after the other. */
 class DCTRowWriter {
  public:
   DCTRowWriter(BXStmRec& target, DCTFrame& frame, const DCTQuantTables& tables, DCTColor color,
-               const DCTFileOptions& options);
+               const DCTFileOptions& options, float qFactor);
   /* The row whose blocks are the first ones of the components. */
   void write() { coder_.codeUnits(0); }
   void finish();

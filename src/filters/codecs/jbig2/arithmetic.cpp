@@ -144,7 +144,7 @@ class Path {
 
 std::optional<int32_t> JBIG2IntDecode(JBIG2MqDecoder& decoder, JBIG2IntContexts& contexts,
                                       JBIG2Integer kind) {
-  decoder.checkData();
+  decoder.checkListData();
   Path path(contexts, kind);
   auto next = [&] { return path.step([&](uint8_t& context) { return decoder.decode(context); }); };
   int sign = next(), range = 0;
