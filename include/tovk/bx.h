@@ -284,6 +284,10 @@ TOVK_API void BXCalendarTimeSpanDiff(const BXCalendarTimeSpan* a, const BXCalend
  * asks, or NULL. Of the procedures for one event, the one registered last is called first. */
 TOVK_API void BWExtensionMgrRegisterNotification(int32_t selector, BXExtension owner, BXProcedure procedure,
                                                  void* clientData);
+/* The same with a priority: procedures with a lower one are called first. The function above gives 0. */
+TOVK_API void BXNotificationRegister(int32_t selector, BXExtension owner, BXProcedure procedure,
+                                     void* clientData, int32_t priority);
+/* Takes back the registration that was made with the same arguments. */
 TOVK_API void BWExtensionMgrUnregisterNotification(int32_t selector, BXExtension owner, BXProcedure procedure,
                                                    void* clientData);
 
@@ -491,7 +495,12 @@ TOVK_API BXErrorCode BXFileSysAcquirePlatformPath(BXFileSys fileSys, BXPathName 
                                                   BXPlatformPath* result);
 TOVK_API void BXFileSysReleasePlatformPath(BXFileSys fileSys, BXPlatformPath path);
 TOVK_API char* BXPlatformPathGetCstringPtr(BXPlatformPath path);
-TOVK_API void* BXPlatformPathGetCFURLRefRecPtr(BXPlatformPath path);                       /* always NULL */
+/* The forms of other platforms: always NULL here. */
+TOVK_API void* BXPlatformPathGetFSSpecPtr(BXPlatformPath path);
+TOVK_API void* BXPlatformPathGetFSRefPtr(BXPlatformPath path);
+TOVK_API void* BXPlatformPathGetFSRefWithCFStringRefRecPtr(BXPlatformPath path);
+TOVK_API void* BXPlatformPathGetCFURLRefRecPtr(BXPlatformPath path);
+TOVK_API void* BXPlatformPathGetPOSIXPathPtr(BXPlatformPath path);
 TOVK_API void* BXFileSysGetPlatformThing(BXFileSys fileSys, BXPathName path, BXAtom type); /* always NULL */
 
 /* A name in `near`'s folder (or in the thread's folder for temporary files) that nothing else uses. */

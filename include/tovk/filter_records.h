@@ -1,5 +1,5 @@
-/* The records with which plug-ins open JPEG and JPEG 2000 filters over streams of their own. The procedures are
- * entries of the table "CoreTool":
+/* The records with which plug-ins open JPEG and JPEG 2000 filters over streams of their own. The procedures
+ * are entries of the table "CoreTool":
  *
  *      98  BXStm DCTEncodeStmOpen(BXStm target, uint16_t close, const DCTEncodeRec* params)
  *      99  BXStm JPXEncodeStmOpen(BXStm target, uint16_t close, const JPXEncodeRec* params)

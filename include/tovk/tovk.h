@@ -6,6 +6,7 @@
 #include "tovk/br.h"
 #include "tovk/bx.h"
 #include "tovk/errors.h"
+#include "tovk/filter_records.h"
 #include "tovk/kel.h"
 #include "tovk/library.h"
 #include "tovk/notifications.h"

@@ -115,7 +115,7 @@ KelObj PDDocNewIndirectDict(PDDoc doc) { return KelNewDict(checked(doc).kel, tru
 using namespace tovk;
 
 void PDDocGetVersion(PDDoc doc, uint16_t* major, uint16_t* minor) {
-  edge([&] { KelDocGetVersion(checked(doc).kel, major, minor); });
+  edge([&] { KelDocGetVersion(checked(doc).kel, &required(major), &required(minor)); });
 }
 
 int32_t PDDocGetID(PDDoc doc, int32_t which, uint8_t* buffer, int32_t size) {

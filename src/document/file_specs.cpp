@@ -15,7 +15,7 @@ namespace {
 
 bool isSpec(KelObj obj) { return KelObjGetType(obj) == KelTypeString || KelObjGetType(obj) == KelTypeDict; }
 
-BXFileSys fileSysOf(PDDocRec& doc) { return doc.file ? BXFileGetFileSys(doc.file) : BXGetDefaultFileSys(); }
+BXFileSys fileSysOf(KelDoc doc) { return doc->file ? BXFileGetFileSys(doc->file) : BXGetDefaultFileSys(); }
 
 const RegisteredFileSpecHandler* findHandler(BXFileSys fileSys, BXAtom name) {
   for (const auto& handler : globals().fileSpecHandlers) {
@@ -30,7 +30,7 @@ BXAtom namedFileSys(PDFileSpec spec) {
   return KelObjGetType(name) == KelTypeName ? KelNameValue(name) : BXAtomNull;
 }
 
-BXFileSys fileSysOfSpec(PDDocRec& doc, PDFileSpec spec) {
+BXFileSys fileSysOfSpec(KelDoc doc, PDFileSpec spec) {
   BXFileSys own = fileSysOf(doc);
   BXAtom name = namedFileSys(spec);
   if (name == BXAtomNull) return own;
@@ -41,7 +41,7 @@ BXFileSys fileSysOfSpec(PDDocRec& doc, PDFileSpec spec) {
 }
 
 /* The string that holds the path; the null object when there is none. */
-KelObj pathString(PDDocRec& doc, PDFileSpec spec) {
+KelObj pathString(KelDoc doc, PDFileSpec spec) {
   if (KelObjGetType(spec) == KelTypeString) return spec;
   KelObj path = KelNewNull();
   if (namedFileSys(spec) == BXAtomNull) path = KelDictGet(spec, BXFileSysGetName(fileSysOf(doc)));
@@ -50,7 +50,7 @@ KelObj pathString(PDDocRec& doc, PDFileSpec spec) {
 }
 
 /* File names are text in a PDF file, and UTF-8 in paths. */
-TextHolder pathText(PDDocRec& doc, PDFileSpec spec) {
+TextHolder pathText(KelDoc doc, PDFileSpec spec) {
   KelObj string = pathString(doc, spec);
   if (KelObjGetType(string) != KelTypeString) return nullptr;
   int32_t length;
@@ -58,7 +58,7 @@ TextHolder pathText(PDDocRec& doc, PDFileSpec spec) {
   return fileNameText({bytes, static_cast<size_t>(length)});
 }
 
-BXPathName acquirePath(PDDocRec& doc, PDFileSpec spec, BXPathName relativeTo) {
+BXPathName acquirePath(KelDoc doc, PDFileSpec spec, BXPathName relativeTo) {
   BXFileSys fileSys = fileSysOfSpec(doc, spec);
   const RegisteredFileSpecHandler* handler = findHandler(fileSysOf(doc), PDFileSpecGetFileSysName(spec));
   if (!handler && fileSys) handler = findHandler(fileSys, BXFileSysGetName(fileSys));
@@ -77,7 +77,7 @@ BXPathName acquirePath(PDDocRec& doc, PDFileSpec spec, BXPathName relativeTo) {
 PDFileSpec newFromPath(PDDocRec& doc, BXFileSys fileSys, BXPathName path, BXPathName relativeTo) {
   fileSys = orDefault(fileSys);
   BXAtom name = BXFileSysGetName(fileSys);
-  const RegisteredFileSpecHandler* handler = findHandler(fileSysOf(doc), name);
+  const RegisteredFileSpecHandler* handler = findHandler(fileSysOf(doc.kel), name);
   if (!handler) handler = findHandler(fileSys, name);
   if (handler && TOVK_HAS_FIELD(handler->record, newFromPath) && handler->record->newFromPath) {
     return handler->record->newFromPath(handler->clientData, &doc, path, relativeTo);
@@ -87,7 +87,7 @@ PDFileSpec newFromPath(PDDocRec& doc, BXFileSys fileSys, BXPathName path, BXPath
   int32_t length = 0;
   Owned<char> bytes(BXTextGetPDTextCopy(text.get(), &length));
   PDFileSpec spec = PDFileSpecNewKelObjFromString(&doc, {bytes.get(), static_cast<size_t>(length)});
-  if (fileSys != fileSysOf(doc)) KelDictPut(spec, atoms::FS, KelNewName(doc.kel, false, name));
+  if (fileSys != fileSysOf(doc.kel)) KelDictPut(spec, atoms::FS, KelNewName(doc.kel, false, name));
   return spec;
 }
 
@@ -112,11 +112,11 @@ PDFileSpec PDFileSpecNewKelObjFromString(PDDoc doc, std::string_view path) {
 void PDKelFileSpecProc(KelObj spec, BXFileSys* fileSys, BXPathName* path) {
   *path = nullptr;
   ignoreErrors([&] {
-    PDDocRec& doc = *PDDocFromKelDoc(KelObjGetDoc(spec));
-    if (!doc.file || !isSpec(spec)) return;
+    KelDoc doc = KelObjGetDoc(spec);
+    if (!doc->file || !isSpec(spec)) return;
     BXFileSys own = fileSysOf(doc);
     if (fileSysOfSpec(doc, spec) != own) return;
-    BXPathName documentPath = BXFileAcquirePathName(doc.file);
+    BXPathName documentPath = BXFileAcquirePathName(doc->file);
     BXPathName found = nullptr;
     ignoreErrors([&] { found = acquirePath(doc, spec, documentPath); });
     if (found && BXFileSysIsFileBeside(own, found, documentPath)) {
@@ -172,17 +172,17 @@ PDDoc PDFileSpecGetDoc(PDFileSpec spec) {
 BXAtom PDFileSpecGetFileSysName(PDFileSpec spec) {
   return edge([&] {
     BXAtom name = namedFileSys(spec);
-    return name != BXAtomNull ? name : BXFileSysGetName(fileSysOf(*PDFileSpecGetDoc(spec)));
+    return name != BXAtomNull ? name : BXFileSysGetName(fileSysOf(PDFileSpecGetDoc(spec)->kel));
   });
 }
 
 BXFileSys PDFileSpecGetFileSys(PDFileSpec spec) {
-  return edge([&] { return fileSysOfSpec(*PDFileSpecGetDoc(spec), spec); });
+  return edge([&] { return fileSysOfSpec(PDFileSpecGetDoc(spec)->kel, spec); });
 }
 
 int32_t PDFileSpecGetDIPath(PDFileSpec spec, char* buffer, int32_t size) {
   return edge([&]() -> int32_t {
-    KelObj string = pathString(*PDFileSpecGetDoc(spec), spec);
+    KelObj string = pathString(PDFileSpecGetDoc(spec)->kel, spec);
     if (KelObjGetType(string) != KelTypeString) return 0;
     int32_t length;
     const char* bytes = KelStringValue(string, &length);
@@ -196,7 +196,7 @@ int32_t PDFileSpecGetDIPath(PDFileSpec spec, char* buffer, int32_t size) {
 }
 
 BXPathName PDFileSpecAcquireBXPath(PDFileSpec spec, BXPathName relativeTo) {
-  return edge([&] { return acquirePath(*PDFileSpecGetDoc(spec), spec, relativeTo); });
+  return edge([&] { return acquirePath(PDFileSpecGetDoc(spec)->kel, spec, relativeTo); });
 }
 
 PDFileSpec PDFileSpecNewFromBXPath(PDDoc doc, BXFileSys fileSys, BXPathName path, BXPathName relativeTo) {
@@ -206,3 +206,33 @@ PDFileSpec PDFileSpecNewFromBXPath(PDDoc doc, BXFileSys fileSys, BXPathName path
     return newFromPath(it, fileSys, path, relativeTo);
   });
 }
+
+/* Plug-ins reach these through a table, so they have C linkage. */
+extern "C" {
+
+/* The older form of PDFileSpecNewFromBXPath, whose caller names the bits of the permission word that it
+ * needs. */
+PDFileSpec PDFileSpecNewFromBXPathWithPerms(PDDoc doc, BXFileSys fileSys, BXPathName path,
+                                            BXPathName relativeTo, uint32_t needed) {
+  return edge([&] {
+    require((PDDocGetPermissions(doc) & needed) == needed, err::notPermitted);
+    return newFromPath(checked(doc), fileSys, path, relativeTo);
+  });
+}
+
+/* These two take relative paths as relative to the document's own file. */
+BXPathName PDDocAcquirePathOfFileSpec(PDDoc doc, PDFileSpec spec) {
+  return edge([&] {
+    const PathName own = checked(doc).file ? PathName(doc->file) : PathName();
+    return acquirePath(doc->kel, PDFileSpecFromKelObj(spec), own ? own.Get() : nullptr);
+  });
+}
+
+PDFileSpec PDDocNewFileSpecOfPath(PDDoc doc, BXFileSys fileSys, BXPathName path) {
+  return edge([&] {
+    const PathName own = checked(doc).file ? PathName(doc->file) : PathName();
+    return PDFileSpecNewFromBXPath(doc, fileSys, path, own ? own.Get() : nullptr);
+  });
+}
+
+}  // extern "C"

@@ -6,6 +6,7 @@
 #include "document/host_text.h"
 #include "document/read_ahead.h"
 #include "objects/document.h"
+#include "objects/type_tests.h"
 #include "platform/xmp/error_codes.h"
 #include "platform/xmp/xml_name.h"
 #include "support/limits.h"
@@ -44,12 +45,6 @@ std::string_view dateOfText(std::string_view name) {
   if (!name.ends_with(asText)) return {};
   name.remove_suffix(asText.size());
   return isDate(name) ? name : std::string_view();
-}
-
-std::string_view stringValue(KelObj obj) {
-  int32_t length;
-  const char* bytes = KelStringValue(obj, &length);
-  return {bytes, static_cast<size_t>(length)};
 }
 
 KelObj infoDict(PDDocRec& doc) {
@@ -95,6 +90,26 @@ String pdfDate(const XMPDateTime& date) {
   return buffer;
 }
 
+/* Whether the information dictionary says what the XMP says, in a way that copying would damage: Author names
+ * all creators where only the first is copied, and a date may have a zone that is no whole half hour. */
+bool infoAgrees(PDDocRec& doc, const TXMPMeta& xmp, std::string_view key) {
+  if (key != "Author" && !isDate(key)) return false;
+  const String raw(stringBytes(entryOf(infoDict(doc), atomFromText(key))));
+  if (isDate(key)) {
+    BXTimeRec time;
+    const auto date = xmp.GetDate(xmp::pdf, key);
+    return date && PDParseDateString(raw, &time) && pdfDate(toXMP(time)) == pdfDate(*date);
+  }
+  const Vector<String> creators = xmp.GetItems(xmp::dublinCore, "creator");
+  if (creators.size() < 2) return false;
+  for (const char* separator : {", ", "; "}) {
+    String joined;
+    for (const String& creator : creators) joined += (joined.empty() ? "" : separator) + unescapeXML(creator);
+    if (joined == utf8FromPDFText(raw)) return true;
+  }
+  return false;
+}
+
 /* ---- From the information dictionary to XMP ---- */
 
 void mirror(TXMPMeta& xmp, std::string_view key, std::string_view raw) {
@@ -129,9 +144,11 @@ void copyInfoToXMP(PDDocRec& doc, TXMPMeta& xmp) {
         String name(atomText(KelNameValue(key)));
         KelType type = KelObjGetType(value);
         if (type == KelTypeString) {
-          ignoreErrors([&] { mirror(to.xmp, name, String(stringValue(value))); });
+          unlessDamaged([&] {
+            if (!infoAgrees(to.doc, to.xmp, name)) mirror(to.xmp, name, String(stringBytes(value)));
+          });
         } else if (type == KelTypeName && name == "Trapped") {
-          ignoreErrors(
+          unlessDamaged(
               [&] { to.xmp.SetProperty(xmp::pdf, name, escapeXMLText(atomText(KelNameValue(value)))); });
         } else if (type != KelTypeNull && BXWarningHandlerWants(kBXWarningDocument)) {
           BXWarningDispatch(kBXWarningDocument, informationOfNoUse, reinterpret_cast<uintptr_t>(to.doc.kel),
@@ -150,7 +167,7 @@ bool infoIsNewer(PDDocRec& doc, const TXMPMeta& xmp) {
   if (KelObjGetType(modified) == KelTypeNull) return false;
   require(KelObjGetType(modified) == KelTypeString, err::badMetadata);
   BXTimeRec time;
-  if (!PDParseDateString(stringValue(modified), &time)) return false;
+  if (!PDParseDateString(stringBytes(modified), &time)) return false;
   auto stamped = xmp.GetDate(xmp::basic, "MetadataDate");
   return !stamped || secondsOf(time) > secondsOf(fromXMP(*stamped));
 }
@@ -178,6 +195,7 @@ void copyPropertyToInfo(PDDocRec& doc, const TXMPMeta& xmp, std::string_view sch
   String key = unescapeXML(name);
   /* A key of the standard's that strayed among a document's own does not hide the true one. */
   if (schema == xmp::pdfx && isStandard(key) && xmp.GetProperty(xmp::pdf, key)) return;
+  if (schema == xmp::pdf && infoAgrees(doc, xmp, key)) return;
   if (key == "Trapped") {
     String value = unescapeXML(xmp.GetProperty(schema, name).value_or(""));
     if (!value.empty())
@@ -201,7 +219,7 @@ void copyPropertyToInfo(PDDocRec& doc, const TXMPMeta& xmp, std::string_view sch
 void copyXMPToInfo(PDDocRec& doc, const TXMPMeta& xmp) {
   for (std::string_view schema : {xmp::pdf, xmp::pdfx}) {
     for (const String& name : xmp.GetNames(schema)) {
-      ignoreErrors([&] { copyPropertyToInfo(doc, xmp, schema, name); });
+      unlessDamaged([&] { copyPropertyToInfo(doc, xmp, schema, name); });
     }
   }
 }
@@ -260,11 +278,11 @@ TXMPMeta* PDDocGetXMPMetaCache(PDDoc doc) {
   KelObj stream = KelDictGet(doc->catalog, atoms::Metadata);
   if (KelObjGetType(stream) == KelTypeNull) {
     metadata.xmp = std::make_unique<TXMPMeta>();
-    ignoreErrors([&] { copyInfoToXMP(*doc, *metadata.xmp); });
+    unlessDamaged([&] { copyInfoToXMP(*doc, *metadata.xmp); });
     return metadata.xmp.get();
   }
   require(KelObjGetType(stream) == KelTypeStream, err::badMetadata);
-  ignoreErrors([&] {
+  unlessDamaged([&] {
     metadata.xmp = std::make_unique<TXMPMeta>(readStream(stream));
     if (infoIsNewer(*doc, *metadata.xmp)) copyInfoToXMP(*doc, *metadata.xmp);
   });
@@ -274,7 +292,7 @@ TXMPMeta* PDDocGetXMPMetaCache(PDDoc doc) {
 /* The same for callers that do without: null also when what stands there is no packet at all. */
 static TXMPMeta* xmpIfReadable(PDDoc doc) {
   TXMPMeta* xmp = nullptr;
-  ignoreErrors([&] { xmp = PDDocGetXMPMetaCache(doc); });
+  unlessDamaged([&] { xmp = PDDocGetXMPMetaCache(doc); });
   return xmp;
 }
 
@@ -287,7 +305,7 @@ void PDDocSetInfoString(PDDoc doc, const char* key, std::string_view value) {
   }
   KelDictPutKeyString(info, key,
                       KelNewString(doc->kel, false, value.data(), checkedCast<int32_t>(value.size())));
-  if (xmp) mirror(*xmp, key, value);
+  if (xmp && (isDate(key) || !infoAgrees(*doc, *xmp, key))) mirror(*xmp, key, value);
 }
 
 void PDDocSetXMPMetadataDate(PDDoc doc, const BXTimeRec& time) {
@@ -362,10 +380,10 @@ int32_t PDDocGetInfo(PDDoc doc, const char* key, char* buffer, int32_t size) {
     KelObj info = infoDict(it);
     KelObj value = KelObjGetType(info) == KelTypeDict ? KelDictGetKeyString(info, key) : KelNewNull();
     bool has = KelObjGetType(value) == KelTypeString;
-    String text = has ? String(stringValue(value)) : String();
-    ignoreErrors([&] {
+    String text = has ? String(stringBytes(value)) : String();
+    unlessDamaged([&] {
       TXMPMeta* xmp = PDDocGetXMPMetaCache(doc);
-      if (!xmp || (has && infoIsNewer(it, *xmp))) return;
+      if (!xmp || (has && (infoIsNewer(it, *xmp) || infoAgrees(it, *xmp, key)))) return;
       if (auto other = infoFromXMP(*xmp, key); other && !other->empty()) text = pdfTextFromUTF8(*other);
     });
     int32_t length = checkedCast<int32_t>(text.size());
@@ -429,7 +447,7 @@ BXText PDDocGetXAPMetadataProperty(PDDoc doc, BXText nameSpace, BXText path) {
   return edge([&] {
     checked(doc);
     std::optional<String> value;
-    ignoreErrors([&] {
+    unlessDamaged([&] {
       if (TXMPMeta* xmp = PDDocGetXMPMetaCache(doc))
         value = xmp->GetProperty(utf8FromText(nameSpace), utf8FromText(path));
     });
@@ -477,7 +495,7 @@ String mergedKeywords(PDDocRec& doc) {
   };
   KelObj info = infoDict(doc);
   KelObj keywords = KelObjGetType(info) == KelTypeDict ? KelDictGetKeyString(info, "Keywords") : KelNewNull();
-  if (KelObjGetType(keywords) == KelTypeString) add(utf8FromPDFText(stringValue(keywords)));
+  if (KelObjGetType(keywords) == KelTypeString) add(utf8FromPDFText(stringBytes(keywords)));
   if (TXMPMeta* xmp = xmpIfReadable(&doc)) {
     add(unescapeXML(xmp->GetProperty(xmp::pdf, "Keywords").value_or("")));
     for (const String& subject : xmp->GetItems(xmp::dublinCore, "subject")) add(subject);
@@ -509,7 +527,7 @@ BXText KelDictGetXAPMetadata(KelObj dict) {
   return edge([&] {
     KelObj stream = KelDictGet(dict, atoms::Metadata);
     String text;
-    if (KelObjGetType(stream) == KelTypeStream) ignoreErrors([&] { text = readStream(stream); });
+    if (KelObjGetType(stream) == KelTypeStream) unlessDamaged([&] { text = readStream(stream); });
     return textFromUTF8(text);
   });
 }

@@ -70,15 +70,6 @@ uint16_t PDPrefGetOverprintPrinting() { return preferences().overprintPrinting; 
 void PDPrefSetOverprintPrinting(uint16_t on) { set(&PDPreferences::overprintPrinting, on); }
 uint16_t PDPrintGetTrappingSetting() { return preferences().trapping; }
 
-BXBool PDPrefGetSuppressICCSpaces(int32_t family) {
-  return (preferences().suppressICCSpaces & familyBit(family)) != 0;
-}
-
-void PDPrefSetSuppressICCSpaces(int32_t family, BXBool on) {
-  uint8_t bits = preferences().suppressICCSpaces;
-  set(&PDPreferences::suppressICCSpaces, on ? bits | familyBit(family) : bits & ~familyBit(family));
-}
-
 BXBool PDPrefGetUseDefaultWorkingSpace(int32_t family) {
   return (preferences().useDefaultWorkingSpace & familyBit(family)) != 0;
 }
@@ -155,4 +146,13 @@ BXBool PDPrefSet(BXAtom key, void* value) {
 
 void PDFreeMemory(size_t bytes) {
   edge([&] { BXPurgeMemory(bytes); });
+}
+
+BXBool PDPrefGetSuppressICCSpaces(int32_t family) {
+  return (preferences().suppressICCSpaces & familyBit(family)) != 0;
+}
+
+void PDPrefSetSuppressICCSpaces(int32_t family, BXBool on) {
+  uint8_t bits = preferences().suppressICCSpaces;
+  set(&PDPreferences::suppressICCSpaces, on ? bits | familyBit(family) : bits & ~familyBit(family));
 }

@@ -54,8 +54,6 @@ const PDPreferences& preferences();
 
 /* Plug-ins reach these through a table, so they have C linkage. */
 extern "C" {
-BXBool PDPrefGetSuppressICCSpaces(int32_t family);
-void PDPrefSetSuppressICCSpaces(int32_t family, BXBool on);
 BXBool PDPrefGetUseLocalFonts();
 BXBool PDPrefGetUsePageLabels();
 void PDPrefSetUsePageLabels(BXBool on);

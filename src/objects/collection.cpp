@@ -28,6 +28,13 @@ void removeMember(KelIndirectEntry* entry) {
   entry->collection = 0;
 }
 
+/* An object joins the collection of its object stream only when it is loaded. */
+KelObjCollectionRec& loadMembers(KelObjCollectionRec& collection) {
+  const auto streams = collection.streams;
+  for (KelObj stream : streams) unlessDamaged([&] { KelObjStmLoadAll(stream); });
+  return collection;
+}
+
 /* Marks a collection as being walked, for as long as it lives. */
 class WalkScope {
  public:
@@ -58,6 +65,7 @@ void KelObjCollectionSetFirstStream(KelObjCollectionRec& collection, KelObj stre
 
 void KelObjCollectionClear(KelDoc doc, KelObjCollectionRec& collection) {
   require(!collection.enumerating, err::objectRefuses);
+  loadMembers(collection);
   WalkScope scope(collection);
   for (uint32_t number : collection.members) {
     KelIndirectEntry* entry = KelDocGetLoadedEntry(doc, number);
@@ -89,7 +97,9 @@ BXBool KelObjCollectionEqual(KelObjCollection a, KelObjCollection b) {
 
 int32_t KelObjCollectionSize(KelObjCollection collection) {
   return edge([&] {
-    return collection.valid ? static_cast<int32_t>(KelObjCollectionGetRec(collection).members.size()) : 0;
+    return collection.valid
+               ? static_cast<int32_t>(loadMembers(KelObjCollectionGetRec(collection)).members.size())
+               : 0;
   });
 }
 
@@ -98,7 +108,7 @@ int32_t KelObjCollectionSize(KelObjCollection collection) {
 BXBool KelObjCollectionEnum(KelObjCollection collection, KelObjEnumProc procedure, void* clientData) {
   return edge([&]() -> BXBool {
     if (!collection.valid) return true;
-    KelObjCollectionRec& record = KelObjCollectionGetRec(collection);
+    KelObjCollectionRec& record = loadMembers(KelObjCollectionGetRec(collection));
     KelDoc doc = kelState().slots[collection.document];
     WalkScope scope(record);
     for (auto next = record.members.begin(); next != record.members.end();) {

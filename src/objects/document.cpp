@@ -84,6 +84,7 @@ void KelDocSetFile(KelDoc doc, BXFile file) {
   doc->file = file;
   doc->newestSection = doc->firstPageSection = nullptr;
   doc->lazy = {};
+  doc->objectStreams = {};
   doc->sections.clear();
   doc->eofRecords.clear();
   doc->labels.reset();
@@ -231,11 +232,19 @@ void KelDocClose(KelDoc doc) {
   --state.openCount;
 }
 
-KelObj KelDocGetRoot(KelDoc doc) { return doc->root; }
-KelObj KelDocGetInfoDict(KelDoc doc) { return doc->info; }
+KelObj KelDocGetRoot(KelDoc doc) {
+  return edge([&] { return required(doc).root; });
+}
+KelObj KelDocGetInfoDict(KelDoc doc) {
+  return edge([&] { return required(doc).info; });
+}
 void KelDocSetDirty(KelDoc doc, BXBool dirty) { KelDocSetDirtyFlag(doc, dirty != 0); }
-BXBool KelDocHasFullCompression(KelDoc doc) { return doc->fullCompression; }
-BXBool KelDocHasPartialCompression(KelDoc doc) { return doc->partialCompression; }
+BXBool KelDocHasFullCompression(KelDoc doc) {
+  return edge([&] { return required(doc).fullCompression; });
+}
+BXBool KelDocHasPartialCompression(KelDoc doc) {
+  return edge([&] { return required(doc).partialCompression; });
+}
 
 BXBool KelDocGetID(KelDoc doc, const char** changing, const char** permanent, int32_t* changingLength,
                    int32_t* permanentLength) {

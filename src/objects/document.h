@@ -14,6 +14,7 @@
 #include "objects/names.h"
 #include "objects/streams/crypt_filters.h"
 #include "objects/streams/filters.h"
+#include "objects/streams/object_stream.h"
 #include "objects/xref/file_scan.h"
 #include "objects/xref/object_table.h"
 #include "objects/xref/xref_section.h"
@@ -91,6 +92,7 @@ struct KelDocument {
   KelObjTable<KelObjEntry> direct;
   uint32_t freeDirect = 0; /* the place that was given up last; the next one stands in its entry */
   KelNames names;
+  ObjectStreamCache objectStreams;
   Vector<std::unique_ptr<KelObjCollectionRec>> collections;
   HashMap<uint32_t, uint32_t> acquired;     /* by id word */
   Map<uint32_t, Set<KelKey>> weakKeys;      /* by the dictionary's id word */
@@ -117,7 +119,7 @@ struct KelDocument {
   bool cryptChanged = false;       /* the save encrypts otherwise than the file */
   Vector<uint32_t> fromFileNumber; /* of a renumbered document: the table's number for each in the file */
   std::optional<HashMap<uint32_t, uint32_t>> newNumbers; /* while a save renumbers */
-  uint32_t savedAt = 0;                                  /* the use stamp of the last save */
+  uint32_t savedAt = 0;                                  /* the change stamp of the last update file */
   uint64_t newestUpdate = 0; /* where the newest section of its update file stands */
   KelObj newEncrypt = {};    /* the encryption dictionary of the file that the save writes */
 

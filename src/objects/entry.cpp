@@ -56,7 +56,7 @@ void restoreValue(KelObjEntry* entry) {
 
 /* Whether an error says that an object makes no sense. Others may pass: memory that runs out, a file that is
  * not all there, a filter or a key that is missing. */
-bool isDamage(BXErrorCode code) {
+bool isSyntaxError(BXErrorCode code) {
   constexpr uint32_t syntax = 2; /* the system that such errors are of */
   constexpr BXErrorCode others[] = {err::outOfRange, err::cannotRepair, err::expectedNumber,
                                     err::expectedObjStm};
@@ -67,10 +67,10 @@ bool isDamage(BXErrorCode code) {
 /* Whoever lets a file be repaired gets what can be read of a damaged object. Where that is nothing, it is
  * null, like an object that the file does not have. */
 void repairObject(KelIndirectEntry* entry, BXErrorCode code) {
-  require(entry->doc()->mayRepair && isDamage(code), code);
+  require(entry->doc()->mayRepair && isSyntaxError(code), code);
   if (entry->state == kelAtOffset) code = attempt([&] { KelObjEntryLoadWhatMakesSense(entry); });
   if (!code) return;
-  require(isDamage(code), code);
+  require(isSyntaxError(code), code);
   KelObjEntryDiscardValue(entry);
   entry->type = kelNull;
   entry->integer64 = 0;
@@ -79,8 +79,7 @@ void repairObject(KelIndirectEntry* entry, BXErrorCode code) {
 
 void loadFromObjStm(KelIndirectEntry* entry) {
   LoadScope scope(entry);
-  BXErrorCode code = attempt(
-      [&] { KelObjStmLoadAll(KelDocGetObjByID(entry->doc(), static_cast<int32_t>(entry->objStmNumber))); });
+  BXErrorCode code = attempt([&] { KelObjStmLoadMember(entry); });
   if (!entry->isLoaded()) repairObject(entry, code ? code : err::badXrefStream);
 }
 

@@ -198,6 +198,8 @@ void KelAdoption::takeFile() {
   doc_->fullCompression = from.fullCompression;
   doc_->partialCompression = from.partialCompression;
   doc_->labels.reset();
+  doc_->objectStreams = {};
+  doc_->newestUpdate = 0; /* an update file belongs to the old file */
   doc_->noEndstreamFrom = UINT64_MAX;
   if (!full_) return;
   doc_->encrypt = saver_.request().encrypt;

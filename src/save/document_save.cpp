@@ -29,7 +29,7 @@ namespace tovk {
 namespace {
 
 constexpr KelVersion oldest = {1, 3}, newest = {1, 6}, withObjectStreams = {1, 5};
-constexpr const char* updateHeader = "%PDFUpdate-1.6";
+constexpr std::string_view updateHeader = "%PDFUpdate-1.6";
 
 /* While it lives, the document is neither closed nor saved again. */
 class SavingScope {
@@ -65,9 +65,9 @@ class DocumentSave {
 
   void findTarget();
   Kind chooseKind();
-  void describe(Kind kind);
+  void updateMetadata();
   void renewIdentifiers(Kind kind);
-  void protect();
+  void makeEncryptDict();
   void write(Kind kind);
   void writeWhole();
   void writeUpdateWithoutRevisions();
@@ -127,9 +127,9 @@ void DocumentSave::run() {
   if (params_.flags & kPDSaveOptimizeJBIG2)
     PDDocOptimizeJBIG2Dictionaries(&doc_, params_.monitor, params_.monitorData, params_.cancel,
                                    params_.cancelData);
-  describe(kind);
+  updateMetadata();
   renewIdentifiers(kind);
-  if (kind == whole) protect();
+  if (kind == whole) makeEncryptDict();
   BXErrorCode code = attempt([&] { write(kind); });
   bool adopted = !code && kind != updateFile && adopts_;
   if (kind == whole && !adopted && KelObjHasEntry(request_.encrypt))
@@ -139,6 +139,10 @@ void DocumentSave::run() {
 }
 
 void DocumentSave::findTarget() {
+  if (params_.flags & kPDSaveUpdateFile && !params_.path && doc_.updatePath) {
+    target_ = PathName(doc_.updatePath, doc_.updateFileSys);
+    return;
+  }
   isOwnFile_ = !params_.path || (doc_.file && BXFileIsSame(doc_.file, params_.path, params_.fileSys));
   require(doc_.file || !isOwnFile_);
   target_ = isOwnFile_ ? PathName(doc_.file) : PathName(params_.path, params_.fileSys);
@@ -147,15 +151,18 @@ void DocumentSave::findTarget() {
 
 /* The document's own file gets an update, if that can say everything. */
 DocumentSave::Kind DocumentSave::chooseKind() {
-  if (params_.flags & kPDSaveUpdateFile) {
-    require(!isOwnFile_);
-    return updateFile;
-  }
   const auto& security = doc_.security;
-  bool newSecurity =
+  const bool newSecurity =
       security.next.handler != security.current.handler || security.next.data != security.current.data;
-  if (!isOwnFile_ || params_.flags & (kPDSaveFull | kPDSaveLinearized) || newSecurity) return whole;
+  const bool toUpdateFile = params_.flags & kPDSaveUpdateFile;
+  if (toUpdateFile) {
+    require(!isOwnFile_);
+    require(!newSecurity, err::needsFullSave);
+  } else if (!isOwnFile_ || params_.flags & (kPDSaveFull | kPDSaveLinearized) || newSecurity) {
+    return whole;
+  }
   if (const RegisteredCryptHandler* handler = nextHandler()) takeKey(*handler, kel_->encrypt);
+  if (toUpdateFile) return updateFile;
   bool keep = params_.flags & kPDSaveKeepIncremental;
   bool otherVersion = params_.major && KelVersion{params_.major, params_.minor} != kel_->fileVersion;
   return KelDocNeedsFullSave(kel_, request_.key, keep) || (otherVersion && !keep) ? whole : update;
@@ -163,8 +170,8 @@ DocumentSave::Kind DocumentSave::chooseKind() {
 
 /* The information and the metadata say when this state was saved. What is wrong with them does not stop a
  * save. */
-void DocumentSave::describe(Kind kind) {
-  if (kind == updateFile || doc_.creationFlags & kPDDocCreateNoMetadata) return;
+void DocumentSave::updateMetadata() {
+  if (doc_.creationFlags & kPDDocCreateNoMetadata) return;
   BXTimeRec now;
   char text[64];
   if (!BXGetLocalTimeRec(&now)) return;
@@ -183,7 +190,7 @@ void DocumentSave::describe(Kind kind) {
 /* The first identifier stays for ever: keys depend on it. The second one tells the saved states apart. */
 void DocumentSave::renewIdentifiers(Kind kind) {
   bool hasNone = kel_->permanentID.empty();
-  if (kind == updateFile || (hasNone && kind == update && KelDocIsEncrypted(kel_))) return;
+  if (hasNone && kind != whole && KelDocIsEncrypted(kel_)) return;
   MD5Context digest;
   MD5Init(&digest);
   auto add = [&](const void* bytes, size_t size) { MD5Update(&digest, bytes, size); };
@@ -207,24 +214,20 @@ void DocumentSave::renewIdentifiers(Kind kind) {
 
 /* A whole file gets an encryption dictionary of its own, so that the old one serves the open document until
  * it is needed no more. */
-void DocumentSave::protect() {
+void DocumentSave::makeEncryptDict() {
   request_.key.clear();
   const RegisteredCryptHandler* handler = nextHandler();
   if (!handler) return;
   KelObj encrypt = request_.encrypt = KelNewDict(kel_, true, 0);
-  BXErrorCode code = attempt([&] {
-    KelObj old = kel_->encrypt;
-    if (doc_.security.current.handler == handler->name && KelObjGetType(old) == KelTypeDict) {
-      for (const KelDictItem& item : KelDictItems(old))
-        KelDictPutKey(encrypt, KelNameFromKey(kel_, item.key), KelObjCopy(item.value, kel_, false));
-    }
-    KelDictPut(encrypt, atoms::Filter, KelNewName(kel_, false, handler->name));
-    if (auto fill = TOVK_CRYPT_PROC(handler->record, fillEncryptDict)) fill(&doc_, encrypt);
-    takeKey(*handler, encrypt);
-  });
-  if (!code) return;
-  ignoreErrors([&] { KelObjDestroyUnacquired(encrypt, true); });
-  BXRaise(code);
+  auto undo = onFailure([&] { KelObjDestroyUnacquired(encrypt, true); });
+  KelObj old = kel_->encrypt;
+  if (doc_.security.current.handler == handler->name && KelObjGetType(old) == KelTypeDict) {
+    for (const KelDictItem& item : KelDictItems(old))
+      KelDictPutKey(encrypt, KelNameFromKey(kel_, item.key), KelObjCopy(item.value, kel_, false));
+  }
+  KelDictPut(encrypt, atoms::Filter, KelNewName(kel_, false, handler->name));
+  if (auto fill = TOVK_CRYPT_PROC(handler->record, fillEncryptDict)) fill(&doc_, encrypt);
+  takeKey(*handler, encrypt);
 }
 
 void DocumentSave::write(Kind kind) {
@@ -250,8 +253,11 @@ void DocumentSave::writeWhole() {
   request_.flags = KelSaveFlagFull | KelSaveFlagCollectGarbage | (adopts_ ? KelSaveFlagAdopt : 0);
   for (const auto& item : options) request_.flags |= params_.optimizations & item.option ? item.flag : 0;
   if (compresses && !all) request_.flags |= KelSaveFlagHybrid;
-  if (params_.flags & kPDSaveLinearized)
-    linearization_ = PDDocComputeLinearization(doc_, params_.compression, request_.encrypt, monitor_);
+  if (params_.flags & kPDSaveLinearized) {
+    BXProgressMonitorC monitor(params_.monitor, params_.monitorData, params_.cancel, params_.cancelData,
+                               err::linearizingCancelled);
+    linearization_ = PDDocComputeLinearization(doc_, params_.compression, request_.encrypt, monitor);
+  }
   request_.linearization = linearization_.get();
   if (compresses && !linearization_) groups_ = Compressor(doc_).Run(all);
   request_.groups = &groups_;
@@ -288,27 +294,47 @@ void DocumentSave::saveInto(NewFile& file) {
   if (code) BXRaise(code);
 }
 
-/* Each save adds a section to the update file; a new one takes the place of none. */
+/* The update file as the last save left it. */
+struct LastUpdateFile : DocumentPart {
+  PathName path;
+  int64_t length = 0;
+};
+
+bool isEmptyOrUpdateFile(BXFile file) {
+  char start[updateHeader.size()];
+  const size_t size = BXFileReadStmNew(file)->Read(start, sizeof start);
+  return size == 0 || std::string_view(start, size) == updateHeader;
+}
+
+/* Each save adds a section to the update file. It builds on the one before only if this document wrote that.
+ */
 void DocumentSave::writeUpdateFile() {
+  static const char key = 0;
+  auto& last = documentPart<LastUpdateFile>(doc_, &key);
   BXFile file = nullptr;
   BXFileSys fileSys = target_.GetFileSys();
-  bool exists = !BXFileSysOpenFile64(fileSys, target_.Get(), kBXFileRead | kBXFileWrite, &file);
+  const bool exists = !BXFileSysOpenFile64(fileSys, target_.Get(), kBXFileRead | kBXFileWrite, &file);
   if (!exists) {
     BXErrorCode code =
         BXFileSysOpenFile64(fileSys, target_.Get(), kBXFileRead | kBXFileWrite | kBXFileCreate, &file);
     require(!code, code);
   }
-  int64_t length = BXFileGetEOF64(file);
-  request_.flags =
-      KelSaveFlagUpdateFile | KelSaveFlagForceIncremental | (exists ? KelSaveFlagChainUpdates : 0);
-  request_.header = updateHeader;
-  BXErrorCode code = attempt([&] {
+  const BXErrorCode code = attempt([&] {
+    require(isEmptyOrUpdateFile(file), err::fileExists);
+    const int64_t length = BXFileGetEOF64(file);
+    const bool follows = std::exchange(last.length, -1) == length && last.path &&
+                         BXFileIsSame(file, last.path.Get(), last.path.GetFileSys());
+    request_.flags =
+        KelSaveFlagUpdateFile | KelSaveFlagForceIncremental | (follows ? KelSaveFlagChainUpdates : 0);
+    request_.header = updateHeader.data();
+    auto cutBack = onFailure([&] { BXFileSetEOF64(file, length); });
     KelDocSaveFull(kel_, file, request_);
-    BXErrorCode flushed = BXFileHardFlush(file);
+    const BXErrorCode flushed = BXFileHardFlush(file);
     require(!flushed, flushed);
+    last.path = target_;
+    last.length = BXFileGetEOF64(file);
   });
-  if (code) ignoreErrors([&] { BXFileSetEOF64(file, length); });
-  BXErrorCode closed = code && !exists ? BXFileCloseAndRemove(file) : BXFileClose(file);
+  const BXErrorCode closed = code && !exists ? BXFileCloseAndRemove(file) : BXFileClose(file);
   require(!code && !closed, code ? code : closed);
 }
 
@@ -319,9 +345,11 @@ PDDocSaveParamsRec completed(const PDDocSaveParamsRec* params) {
   return all;
 }
 
+enum PDModelSelector : int32_t { saveSelector = 70, saveWithParamsSelector = 297 };
+
 /* The procedure that a plug-in may have put into the table that plug-ins get, or the library's own. */
 template <class Procedure>
-Procedure* replaceable(int32_t selector, Procedure* own) {
+Procedure* replaceable(PDModelSelector selector, Procedure* own) {
   HFT table = builtTable("PDModel");
   return table && HFTIsEntryPresent(table, selector) ? reinterpret_cast<Procedure*>(table[selector]) : own;
 }
@@ -365,13 +393,13 @@ void PDDocSaveImpl(PDDoc doc, uint32_t flags, BXPathName path, BXFileSys fileSys
 
 void PDDocSave(PDDoc doc, uint32_t flags, BXPathName path, BXFileSys fileSys,
                const BXProgressMonitorProcs* monitor, void* monitorData) {
-  edge([&] { replaceable(70, PDDocSaveImpl)(doc, flags, path, fileSys, monitor, monitorData); });
+  edge([&] { replaceable(saveSelector, PDDocSaveImpl)(doc, flags, path, fileSys, monitor, monitorData); });
 }
 
 void PDDocSaveWithParams(PDDoc doc, const PDDocSaveParamsRec* params) {
   edge([&] {
     completed(params);
-    replaceable(297, PDDocSaveWithParamsImpl)(doc, params);
+    replaceable(saveWithParamsSelector, PDDocSaveWithParamsImpl)(doc, params);
   });
 }
 

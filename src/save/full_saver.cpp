@@ -16,7 +16,6 @@ constexpr size_t longGap = 100'000;
 }  // namespace
 
 void KelFullSaver::Save() {
-  survey();
   const Vector<KelSaveGroup> own = request_.groups ? Vector<KelSaveGroup>() : documentGroups();
   const Vector<KelSaveGroup>& all = request_.groups ? *request_.groups : own;
   WriteHeader();
@@ -65,7 +64,7 @@ Vector<uint32_t> KelFullSaver::listedNumbers() const {
 }
 
 /* Notes what is in memory already, and what nobody needs. */
-void KelFullSaver::survey() {
+void KelFullSaver::prepare() {
   Vector<uint32_t> oldStreams;
   KelDocForEachIndirect(doc_, 1, [&](KelIndirectEntry* entry) {
     KelSavedPlace& place = places[entry->saveNumber];
@@ -97,16 +96,22 @@ void KelFullSaver::survey() {
   });
 }
 
-/* Its collections, and the object streams of its file that nobody has looked into yet. */
+/* Its collections, with the members that are still in their object streams, and the object streams that
+ * nobody has looked into yet. */
 Vector<KelSaveGroup> KelFullSaver::documentGroups() const {
+  HashMap<uint32_t, uint32_t> collectionOfStream;
+  for (uint32_t index = 0; index < doc_->collections.size(); ++index) {
+    for (KelObj stream : doc_->collections[index]->streams)
+      collectionOfStream[stream.value & kelNumberMask] = index + 1;
+  }
   Map<uint64_t, KelSaveGroup> groups;
   KelDocForEachIndirect(doc_, 1, [&](KelIndirectEntry* entry) {
-    bool inFile = entry->state == kelInObjStm;
+    const bool inFile = entry->state == kelInObjStm;
     if (!entry->collection && !inFile) return true;
     if (!reachable_.empty() && !reachable_[entry->number()]) return true;
-    uint64_t key = entry->collection ? entry->collection : uint64_t{entry->objStmNumber} << 32;
-    KelSaveGroup& group = groups[key];
-    group.collection = entry->collection;
+    const uint32_t collection = inFile ? collectionOfStream[entry->objStmNumber] : entry->collection;
+    KelSaveGroup& group = groups[collection ? collection : uint64_t{entry->objStmNumber} << 32];
+    group.collection = collection;
     group.members.push_back(entry->number());
     return true;
   });

@@ -108,12 +108,15 @@ void KelIncrementalSaver::Save() {
   KelWriteStartXref(*output_, xrefOffset);
 }
 
-/* An update file is read beside its document, which stays as it is. */
+/* An update file is read beside its document, which stays as it is. A section holds all changes, unless it
+ * follows the section that the last such save wrote. */
 void KelIncrementalSaverEx::Save() {
   refuseUnlessPossible(doc_, request_.flags);
+  const bool chain =
+      request_.flags & KelSaveFlagChainUpdates && doc_->newestUpdate && Here() > doc_->newestUpdate;
   Vector<KelIndirectEntry*> changed;
   forEachKnownEntry(doc_, [&](KelIndirectEntry* entry) {
-    if (entry->number() && entry->isModified() && KelObjEntryModifiedSince(entry, doc_->savedAt))
+    if (entry->number() && entry->isModified() && (!chain || KelObjEntryModifiedSince(entry, doc_->savedAt)))
       changed.push_back(entry);
   });
   if (changed.empty()) return;
@@ -121,7 +124,6 @@ void KelIncrementalSaverEx::Save() {
   Vector<uint32_t> numbers = WriteChanged(changed);
   xrefOffset = Here();
   WriteXrefTable(numbers);
-  bool chain = request_.flags & KelSaveFlagChainUpdates;
   WriteTrailer(chain ? doc_->newestUpdate : 0);
   KelWriteStartXref(*output_, xrefOffset);
 }

@@ -46,15 +46,17 @@ class Search {
     if (number < marks_.size() && !std::exchange(marks_[number], uint8_t{1})) next_.push_back(number);
   }
 
+  /* What cannot be parsed is loaded, which settles what becomes of it. */
   void look(KelIndirectEntry* entry) {
-    if (entry->state == kelAtOffset) return lookInFile(entry);
+    bool parsed = false;
+    if (entry->state == kelAtOffset) parsed = !attempt([&] { KelObjEntryParse(entry, tree_); });
+    if (entry->state == kelInObjStm) unlessDamaged([&] { parsed = KelObjStmParseMember(entry, tree_); });
+    if (parsed) return markParsedReferences();
     lookInside(KelObjFromEntry(entry));
     followInside();
   }
 
-  /* What cannot be read is loaded, which settles what becomes of it. */
-  void lookInFile(KelIndirectEntry* entry) {
-    if (attempt([&] { KelObjEntryParse(entry, tree_); })) return lookInside(KelObjFromEntry(entry));
+  void markParsedReferences() {
     for (const ObjNode& node : tree_.nodes) {
       if (node.type != kelReference || node.count == 0 || node.count >= doc_->indirect.size) continue;
       KelIndirectEntry* target = KelDocGetLoadedEntry(doc_, KelDocTranslateObjNum(doc_, node.count));

@@ -181,6 +181,7 @@ bool adoptsFile(const KelSaveRequest& request) {
 
 void write(KelSaver& saver, KelDoc doc, BXStmRec& output, BXProgressMonitorC& monitor) {
   uint32_t objects = doc->indirect.size;
+  saver.prepare();
   ProgressMonitorScope scope(monitor);
   monitor.SetDuration(static_cast<int32_t>(objects));
   monitor.ReportError(err::savingFile);
@@ -225,8 +226,10 @@ void KelDocSaveFull(KelDoc doc, BXFile file, const KelSaveRequest& request) {
     BXErrorCode code = attempt([&] { adoption->Commit(); });
     require(!code, err::documentInvalid);
   }
-  if (update && saver->xrefOffset) doc->newestUpdate = saver->xrefOffset;
-  doc->savedAt = KelDocTouch(doc);
+  if (update && saver->xrefOffset) {
+    doc->newestUpdate = saver->xrefOffset;
+    doc->savedAt = KelDocTouch(doc);
+  }
 }
 
 void KelDocAppendUpdate(KelDoc doc, KelSaveRequest& request) {
@@ -317,6 +320,10 @@ void saveObjects(KelDoc doc, BXFile file, uint32_t flags, const KelDocSaveParams
   if (isOwn) request.flags |= KelSaveFlagAdopt;
   if (!isOwn && BXFileGetEOF64(file) == 0) return KelDocSaveFull(doc, file, request);
   require(file || doc->file);
+  if (!isOwn && BXFileGetOpenMode(file) & kBXFileWrite) { /* the caller's own lock would be in the way */
+    const BXErrorCode code = BXFileReopen(file, kBXFileRead);
+    require(!code, code);
+  }
   replaceFile(doc, PathName(isOwn ? doc->file : file), request);
 }
 

@@ -66,6 +66,8 @@ class KelSaver {
   KelSaver(const KelSaver&) = delete;
   KelSaver& operator=(const KelSaver&) = delete;
 
+  /* What comes before writing, and is an operation of its own to the progress monitor. */
+  virtual void prepare() {}
   virtual void Save() = 0;
   const KelSaveRequest& request() const { return request_; }
 
@@ -124,10 +126,10 @@ class KelSaver {
 class KelFullSaver final : public KelSaver {
  public:
   using KelSaver::KelSaver;
+  void prepare() override;
   void Save() override;
 
  private:
-  void survey();
   Vector<KelSaveGroup> documentGroups() const;
   void writeRest();
   Vector<uint32_t> listedNumbers() const;

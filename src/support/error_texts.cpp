@@ -75,8 +75,9 @@ void BXRaiseWithText(int32_t severity, BXText text) {
 using namespace tovk;
 
 char* BXGetErrorString(BXErrorCode code, char* buffer, int32_t size) {
-  if (threadBlock && threadBlock->errorTexts && threadBlock->errorTexts->procedure)
-    return threadBlock->errorTexts->procedure(code, buffer, size);
+  const ErrorTextState* state = threadBlock ? threadBlock->errorTexts : nullptr;
+  const BXErrorStringProc procedure = state ? state->procedure : TOVKErrorToString;
+  if (buffer && procedure) return procedure(code, buffer, size);
   if (buffer && size > 0) *buffer = 0;
   return nullptr;
 }

@@ -1,9 +1,11 @@
 #include "support/errors.h"
 
+#include <cstdio>
 #include <cstdlib>
 #include <stdexcept>
 
 #include "support/files/error_codes.h"
+#include "support/thread_block.h"
 
 namespace tovk {
 
@@ -36,6 +38,8 @@ bool isDamage(BXErrorCode code) {
   return code != 0 && code != err::outOfMemory && code != err::userCanceled && code != err::writeError;
 }
 
+void requireStarted() { require(BXThreadBlockExists(), err::notStarted); }
+
 void handToClient(_BXExceptionInfo error) {
   while (BXExceptionFrame* frame = exceptionFrames) {
     if (frame->handler == &BXCxxExceptionFrameHandler) throw error;
@@ -50,6 +54,10 @@ void handToClient(_BXExceptionInfo error) {
     frame->handler(frame, error.code, error.extra);
     exceptionFrames = previous;
   }
+  char text[256] = "";
+  BXGetErrorString(error.code, text, sizeof text);
+  std::fprintf(stderr, "PDF library: error 0x%08X with no exception frame to catch it: %s\n", error.code,
+               text);
   std::exit(1);
 }
 

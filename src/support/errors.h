@@ -70,6 +70,9 @@ class BXExceptionFrameGuard {
 /* The code for the exception being handled; called from a catch clause. */
 _BXExceptionInfo currentError() noexcept;
 
+/* Raises err::notStarted on a thread where the library is not running. */
+void requireStarted();
+
 /* Gives an error to the client's innermost frame. */
 [[noreturn]] void handToClient(_BXExceptionInfo error);
 
@@ -80,6 +83,7 @@ auto edge(F&& body) -> std::invoke_result_t<F&> {
   {
     BXExceptionFrameGuard guard;
     try {
+      requireStarted();
       return body();
     } catch (...) {
       error = currentError();
@@ -158,6 +162,13 @@ ScopeAction<F, false> onExit(F cleanUp) {
 inline void require(bool condition, BXErrorCode code = err::badParameter) {
   if (!condition) [[unlikely]]
     BXRaise(code);
+}
+
+/* What a client's pointer points to. Raises "Bad parameter." for null. */
+template <class T>
+T& required(T* pointer) {
+  require(pointer != nullptr);
+  return *pointer;
 }
 
 }  // namespace tovk

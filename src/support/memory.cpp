@@ -170,8 +170,10 @@ size_t BXGetAvailableMemory() { return client.available(client.clientData); }
 
 using namespace tovk;
 
-void* BXmalloc(size_t size) { return block().memory->heap.allocate(size); }
-void* BXrealloc(void* pointer, size_t size) { return block().memory->heap.reallocate(pointer, size); }
+void* BXmalloc(size_t size) { return threadBlock ? block().memory->heap.allocate(size) : nullptr; }
+void* BXrealloc(void* pointer, size_t size) {
+  return threadBlock ? block().memory->heap.reallocate(pointer, size) : nullptr;
+}
 void BXfree(void* pointer) {
   if (pointer) block().memory->heap.release(pointer);
 }

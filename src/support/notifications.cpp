@@ -36,16 +36,6 @@ void BXNotificationTablesTerm() {
   block().notifications = nullptr;
 }
 
-void BXNotificationRegister(int32_t selector, BXExtension owner, BXProcedure procedure, void* clientData,
-                            int32_t priority) {
-  edge([&] {
-    auto& list = listOf(selector);
-    auto place = list.begin();
-    while (place != list.end() && place->priority < priority) ++place;
-    list.insert(place, {procedure, owner, clientData, priority, 0, false});
-  });
-}
-
 /* A node that some broadcast is calling only gets its mark: that broadcast takes it out. */
 void BXNotificationExtensionUnload(BXExtension extension) {
   for (auto& list : block().notifications->lists) {
@@ -73,6 +63,16 @@ void broadcast(int32_t selector, const std::function<void(const BXNotificationNo
 }  // namespace tovk
 
 using namespace tovk;
+
+void BXNotificationRegister(int32_t selector, BXExtension owner, BXProcedure procedure, void* clientData,
+                            int32_t priority) {
+  edge([&] {
+    auto& list = listOf(selector);
+    auto place = list.begin();
+    while (place != list.end() && place->priority < priority) ++place;
+    list.insert(place, {procedure, owner, clientData, priority, 0, false});
+  });
+}
 
 void BWExtensionMgrRegisterNotification(int32_t selector, BXExtension owner, BXProcedure procedure,
                                         void* clientData) {

@@ -17,10 +17,6 @@
 
 namespace tovk {
 
-/* Plug-ins reach it through a table, so it has C linkage. */
-extern "C" void BXNotificationRegister(int32_t selector, BXExtension owner, BXProcedure procedure,
-                                       void* clientData, int32_t priority);
-
 /* Drops every registration of an extension that goes away. */
 void BXNotificationExtensionUnload(BXExtension extension);
 

@@ -71,7 +71,7 @@ TEST(Documents, APageOutlivesTheClientsDocument) {
 
 TEST(Documents, WithoutPagesDoNotOpen) {
   MemoryFile noPages(makePDF({{1, "<</Type/Catalog/Pages[]>>"}}));
-  EXPECT_RAISE(0x4003001D, PDDocOpenFromBXFile(noPages, nullptr, false));
+  EXPECT_RAISE(0x20030004, PDDocOpenFromBXFile(noPages, nullptr, false));
   EXPECT_RAISE(0x20030004, PDDocOpenFromBXFile(noPages, nullptr, true));
   MemoryFile noise("not a document at all");
   EXPECT_NE(attempt([&] { PDDocOpenFromBXFile(noise, nullptr, true); }), 0u);

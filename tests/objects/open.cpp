@@ -110,6 +110,7 @@ TEST(Open, DamagedFiles) {
     const char* what;
     std::string text;
     bool needsRepair;
+    bool opensAsItIs = !needsRepair;
   } cases[] = {
       {"junk behind", text + std::string(900, 'x'), false},
       {"much junk behind", text + std::string(1100, 'x'), true},
@@ -118,7 +119,7 @@ TEST(Open, DamagedFiles) {
        replaced(replaced(replaced(replaced(text, " \n000", "\n000"), " \n000", "\n000"), " \n000", "\n000"),
                 " \ntrailer", "\ntrailer"),
        false},
-      {"no Root", replaced(text, "/Root", "/Toor"), true},
+      {"no Root", replaced(text, "/Root", "/Toor"), true, true},
       {"catalog elsewhere", replaced(text, "0000000009", "0000000011"), false},
       {"one object elsewhere", replaced(text, offsetOf3, "0000000091"), false},
       {"one record unreadable", replaced(text, offsetOf3, "000000-091"), false},
@@ -128,7 +129,7 @@ TEST(Open, DamagedFiles) {
       {"loop", replaced(text, "/Root", "/Prev " + std::to_string(text.find("xref")) + "/Root"), true},
   };
   for (auto& item : cases) {
-    EXPECT_EQ(openCode(item.text, false), item.needsRepair ? err::needsRepair : 0) << item.what;
+    EXPECT_EQ(openCode(item.text, false), item.opensAsItIs ? 0 : err::needsRepair) << item.what;
     OpenedText file(item.text);
     EXPECT_EQ(bool(KelDocWasRepaired(file.doc)), item.needsRepair) << item.what;
     EXPECT_EQ(KelObjGetType(KelDocGetRoot(file.doc)), KelTypeDict) << item.what;
@@ -246,6 +247,49 @@ TEST(Open, ObjectsThatAreNotInTheirStream) {
 }
 
 /* Takes minutes when every stream's list may be as long as the rest of the file. */
+TEST(Open, TheTableOfAHybridFileWinsWhereItHasAnObject) {
+  TestFile file;
+  file.add("<</Type/Catalog>>").add("1");
+  const size_t other = file.text.size();
+  file.text += "2 0 obj 2 endobj\n";
+  const size_t hidden = file.text.size();
+  file.text += "4 0 obj 4 endobj\n";
+  file.add(streamOf("/Type/XRef/Size 5/W[1 2 1]/Index[2 1 4 1]", record(1, other, 0) + record(1, hidden, 0)));
+  file.end("/Root 1 0 R/XRefStm " + std::to_string(file.offsets[2]));
+  const OpenedText opened(file.text, false);
+  EXPECT_EQ(opened.integer(2), 1);
+  EXPECT_EQ(opened.integer(4), 4);
+}
+
+TEST(Open, ALoneSubsectionBeginsWithObject0) {
+  TestFile file;
+  file.add("<</Type/Catalog>>").add("7").end("/Root 1 0 R");
+  for (const char* start : {"1 3\n0000000000 00000", "5 3\n0000000000 65535", "1 3\n0000000000 65536"}) {
+    const std::string text = replaced(file.text, "0 3\n0000000000 65535", start);
+    EXPECT_EQ(OpenedText(text, false).integer(2), 7) << start;
+    EXPECT_EQ(OpenedText(replaced(text, "startxref", "lost")).integer(2), 7) << start;
+  }
+}
+
+TEST(Repair, WhatAnUpdateDeletedStaysDeleted) {
+  for (std::string generation : {"00000", "00001", "65535"}) {
+    TestFile file;
+    file.add("<</Type/Catalog>>").add("2").add("3").end("/Root 1 0 R");
+    file.text +=
+        "xref\n2 1\n0000000000 " + generation + " f \ntrailer<</Root 1 0 R/Size 4>>\nstartxref\n9\n%%EOF";
+    const OpenedText opened(file.text);
+    EXPECT_EQ(opened.integer(2), -1) << generation;
+    EXPECT_EQ(opened.integer(3), 3);
+  }
+}
+
+TEST(Open, AStreamWithoutLengthGoesOnBehindAWordThatOnlyLooksLikeItsEnd) {
+  TestFile file;
+  file.add("<</Type/Catalog>>").add("<<>>stream\na\nendstream (x) more\nendstream ").end("/Root 1 0 R");
+  const OpenedText opened(file.text);
+  EXPECT_GE(KelStreamLength(KelDocGetObjByID(opened.doc, 2)), 20);
+}
+
 TEST(Repair, ObjectStreamsMayNotShareTheirLists) {
   std::string text = "%PDF-1.5\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj 2 0 obj<<>>endobj\n";
   for (int n = 3; n < 5000; ++n)

@@ -320,7 +320,7 @@ TEST(KelStreams, ADocumentReadsOnlyFilesBesideIt) {
        {"secret", "documents/../secret", "documents/link", "documents/data", "documents/missing"}) {
     EXPECT_EQ(dataOf(doc, forbidden), "") << forbidden;
   }
-  EXPECT_RAISE(err::fileNotFound, dataOf(doc, "nowhere"));
+  EXPECT_EQ(dataOf(doc, "nowhere"), "");
   EXPECT_EQ(dataOf(TestDoc(), "documents/beside"), ""); /* a new document lies nowhere */
   KelSetFileSpecProc(nullptr);
   KelDocClose(doc);

@@ -410,31 +410,108 @@ TEST(Save, CopiesTheFileAsItIs) {
 
 /* ---- Update files ---- */
 
-TEST(Save, UpdateFilesAreReadBesideTheirDocument) {
-  Folder folder;
-  std::string path = folder / "file.pdf", changes = folder / "changes";
-  {
-    OpenDoc doc(newSample());
-    save(doc, path);
-  }
-  std::string bytes = bytesOf(path), expected;
-  OpenDoc doc(path);
-  save(doc, changes, kPDSaveUpdateFile);
-  EXPECT_EQ(bytesOf(changes), "") << "nothing has changed";
-  for (int page = 0; page < 3; ++page) {
-    changeSample(doc, page, "changed");
-    save(doc, changes, kPDSaveUpdateFile);
-  }
-  expected = describe(doc.kel());
-  EXPECT_EQ(bytesOf(path), bytes);
-  doc.close();
-
-  Path documentPath(path), changesPath(changes);
+PDDoc openWithUpdate(const std::string& path, const std::string& update, const char* password = nullptr) {
+  Path documentPath(path), updatePath(update);
   PDDocOpenParams params = {};
   params.size = sizeof params;
   params.path = documentPath;
-  params.updatePath = changesPath;
-  EXPECT_TRUE(describe(OpenDoc(PDDocOpenWithParams(&params)).kel()) == expected);
+  params.updatePath = updatePath;
+  params.clientData = const_cast<char*>(password);
+  params.authorize = [](PDDoc doc, void* text) -> BXBool {
+    return PDDocAuthorize(doc, kPDPermOwner, text) != 0;
+  };
+  return PDDocOpenWithParams(&params);
+}
+
+std::string infoOf(PDDoc doc, const char* key) {
+  char value[100];
+  return {value, static_cast<size_t>(PDDocGetInfo(doc, key, value, sizeof value))};
+}
+
+TEST(Save, UpdateFilesHoldEveryChange) {
+  for (const char* password : {static_cast<const char*>(nullptr), "secret"}) {
+    Folder folder;
+    const std::string path = folder / "file.pdf", first = folder / "first", second = folder / "second";
+    {
+      OpenDoc doc(newSample());
+      PDDocSetInfo(doc, "Title", "old", 3);
+      if (password) {
+        PDDocSetNewCryptHandler(doc, BXAtomFromString("Standard"));
+        auto* data = static_cast<StdSecData*>(PDDocNewSecurityData(doc));
+        data->newUserPassword = data->hasUserPassword = 1;
+        strcpy(data->userPassword, password);
+        PDDocSetNewSecurityData(doc, data);
+      }
+      save(doc, path);
+    }
+    const std::string bytes = bytesOf(path);
+    OpenDoc doc(path, password);
+    PDDocSetInfo(doc, "Title", "new", 3);
+    for (int page = 0; page < 3; ++page) {
+      changeSample(doc, page, "changed");
+      save(doc, folder / "copy.pdf"); /* must not make the change count as saved */
+      save(doc, first, kPDSaveUpdateFile);
+    }
+    const std::string inFirst = describe(doc.kel());
+    save(doc, second, kPDSaveUpdateFile);
+    const std::string inSecond = describe(doc.kel());
+    EXPECT_EQ(bytesOf(path), bytes);
+    doc.close();
+
+    EXPECT_TRUE(describe(OpenDoc(openWithUpdate(path, second, password)).kel()) == inSecond);
+    OpenDoc updated(openWithUpdate(path, first, password));
+    EXPECT_TRUE(describe(updated.kel()) == inFirst);
+    EXPECT_EQ(infoOf(updated, "Title"), "new");
+
+    PDDocSetInfo(updated, "Subject", "more", 4);
+    PDDocSave(updated, kPDSaveUpdateFile, nullptr, nullptr, nullptr, nullptr); /* into the one it came with */
+    updated.close();
+    OpenDoc again(openWithUpdate(path, first, password));
+    EXPECT_EQ(infoOf(again, "Title") + infoOf(again, "Subject"), "newmore");
+  }
+}
+
+TEST(Save, AnUpdateIsNotAppendedToAnotherKindOfFile) {
+  Folder folder;
+  OpenDoc doc(newSample());
+  save(doc, folder / "file.pdf", kPDSaveFull | kPDSaveAdopt);
+  save(doc, folder / "other.pdf");
+  const std::string bytes = bytesOf(folder / "other.pdf");
+  EXPECT_RAISE(err::fileExists, save(doc, folder / "other.pdf", kPDSaveUpdateFile));
+  EXPECT_EQ(bytesOf(folder / "other.pdf"), bytes);
+}
+
+TEST(Save, NamesTheCauseOfAFailure) {
+  Folder folder;
+  EXPECT_RAISE(err::fileNotFound, save(OpenDoc(newSample()), folder / "missing/file.pdf"));
+}
+
+TEST(Save, ReplacesAFileThatTheCallerOpenedForWriting) {
+  Folder folder;
+  writeBytes(folder / "file.pdf", "something");
+  OpenDoc doc(newSample());
+  const File file = File::Open(PathName(Path(folder / "file.pdf"), nullptr), kBXFileRead | kBXFileWrite);
+  KelDocSaveWithParams(doc.kel(), file.Get(), KelSaveFlagFull, nullptr);
+  EXPECT_EQ(PDDocGetNumPages(OpenDoc(folder / "file.pdf")), 3);
+}
+
+TEST(Save, KeepsWhatTheInformationSaysMoreExactlyThanXMP) {
+  const std::string packet =
+      "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'>"
+      "<rdf:Description xmlns:dc='http://purl.org/dc/elements/1.1/'><dc:creator><rdf:Seq><rdf:li>Ann</rdf:li>"
+      "<rdf:li>Bob</rdf:li></rdf:Seq></dc:creator></rdf:Description></rdf:RDF>";
+  const std::string created = "D:20200102030405+05'45'";
+  Folder folder;
+  OpenDoc doc(newSample());
+  PDDocSetXAPMetadata(doc, TextHolder(BXTextFromUnicode(packet.c_str(), kBXTextUTF8)).get());
+  PDDocSetInfo(doc, "Author", "Ann, Bob", 8);
+  PDDocSetInfo(doc, "CreationDate", created.data(), static_cast<int32_t>(created.size()));
+  save(doc, folder / "once.pdf");
+  save(OpenDoc(folder / "once.pdf"), folder / "twice.pdf");
+  OpenDoc twice(folder / "twice.pdf");
+  EXPECT_EQ(infoOf(twice, "Author"), "Ann, Bob");
+  EXPECT_EQ(infoOf(twice, "CreationDate"), created);
+  EXPECT_NE(bytesOf(folder / "twice.pdf").find("<rdf:li>Ann</rdf:li>"), std::string::npos);
 }
 
 /* ---- The text of a file ---- */

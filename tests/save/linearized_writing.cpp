@@ -178,7 +178,8 @@ TEST(LinearizedWriting, ACancelLeavesTheDocumentWhole) {
   for (int part = 1; part <= 4; ++part) {
     asked = 0;
     cancelAt = all * part / 5;
-    EXPECT_RAISE(err::saveCancelled, PDDocSaveWithParams(doc, &params));
+    const BXErrorCode code = attempt([&] { PDDocSaveWithParams(doc, &params); });
+    EXPECT_EQ(code, part <= 2 ? err::linearizingCancelled : err::saveCancelled);
     EXPECT_EQ(folder.files(), 1u);
     EXPECT_EQ(contentsOf(doc), contentsOf(OpenDoc(folder / "first.pdf")));
   }

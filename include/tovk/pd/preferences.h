@@ -32,5 +32,9 @@ TOVK_API BXBool PDPrefGetDontDrawAnnot(BXAtom subtype);
 TOVK_API void PDPrefSetDontDrawAnnot(BXAtom subtype, BXBool on);
 TOVK_API void PDPrefSetUseLocalFonts(BXBool on);
 TOVK_API void PDFreeMemory(size_t bytes);
+/* Whether ICCBased color spaces of a family are drawn and printed as its device space. The family is the
+ * number of components: 1, 3 or 4. */
+TOVK_API BXBool PDPrefGetSuppressICCSpaces(int32_t family);
+TOVK_API void PDPrefSetSuppressICCSpaces(int32_t family, BXBool on);
 
 #endif

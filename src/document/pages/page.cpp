@@ -7,8 +7,8 @@
 #include "document/pages/page_tree.h"
 #include "document/read_ahead.h"
 #include "objects/document.h"
-#include "support/notifications.h"
 #include "objects/guarded_walks.h"
+#include "support/notifications.h"
 
 namespace tovk {
 namespace {

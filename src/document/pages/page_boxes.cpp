@@ -125,7 +125,7 @@ BXFixedRect pageBox(KelObj page, BXAtom name) {
 }
 
 void PDPageGetViewBox(PDPage page, int32_t area, BXFixedRect* box) {
-  edge([&] { *box = pageBox(checked(page).page, PDPrefGetPageArea(area)); });
+  edge([&] { required(box) = pageBox(checked(page).page, PDPrefGetPageArea(area)); });
 }
 
 void PDDocSetRotation(PDDoc doc, int32_t degrees) {
@@ -172,11 +172,11 @@ void PDPageSetTabOrder(PDPage page, BXAtom order) {
 using namespace tovk;
 
 void PDPageGetMediaBox(PDPage page, BXFixedRect* box) {
-  edge([&] { *box = checked(page).mediaBox; });
+  edge([&] { required(box) = checked(page).mediaBox; });
 }
 
 void PDPageGetCropBox(PDPage page, BXFixedRect* box) {
-  edge([&] { *box = checked(page).cropBox; });
+  edge([&] { required(box) = checked(page).cropBox; });
 }
 
 void PDPageSetMediaBox(PDPage page, BXFixedRect box) {
@@ -191,7 +191,7 @@ BXBool PDPageGetBox(PDPage page, BXAtom name, BXFixedRect* box) {
   return edge([&]() -> BXBool {
     PDPageRec& record = checked(page);
     findBox(name);
-    *box = pageBox(record.page, name);
+    required(box) = pageBox(record.page, name);
     return KelObjGetType(ownOrInherited(record.page, name)) != KelTypeNull;
   });
 }
@@ -204,8 +204,8 @@ void PDPageGetSize(PDPage page, BXFixed* width, BXFixed* height) {
   edge([&] {
     PDPageRec& record = checked(page);
     const BXFixedRect& crop = record.cropBox;
-    *width = saturate<BXFixed>(static_cast<double>(crop.right) - crop.left);
-    *height = saturate<BXFixed>(static_cast<double>(crop.top) - crop.bottom);
+    required(width) = saturate<BXFixed>(static_cast<double>(crop.right) - crop.left);
+    required(height) = saturate<BXFixed>(static_cast<double>(crop.top) - crop.bottom);
     if (record.rotation == 90 || record.rotation == 270) std::swap(*width, *height);
   });
 }

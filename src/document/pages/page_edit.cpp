@@ -8,8 +8,8 @@
 #include "document/structure/page_removal.h"
 #include "objects/document.h"
 #include "objects/lifetime.h"
-#include "support/notifications.h"
 #include "objects/type_tests.h"
+#include "support/notifications.h"
 
 namespace tovk {
 namespace {
@@ -50,8 +50,7 @@ PDPage createPage(PDDocRec& doc, int32_t after, BXFixedRect mediaBox) {
   if (code) {
     doc.pageCount = -1;
     ignoreErrors([&] {
-      if (PDPageNumFromKelObjInternal(page) >= 0)
-        PDPageTreeRemovePage(&doc, after + 1);
+      if (PDPageNumFromKelObjInternal(page) >= 0) PDPageTreeRemovePage(&doc, after + 1);
       KelObjDestroyUnacquired(page, true);
     });
   }

@@ -72,15 +72,16 @@ bool countsAgree(KelObj root) {
   return true;
 }
 
-/* How many of the node's first kids count one page each; `wanted` or more if there are so many. Remembering it
- * spares the lookups in a flat tree from adding up all kids before theirs.
+/* How many of the node's first kids count one page each; `wanted` or more if there are so many. Remembering
+ * it spares the lookups in a flat tree from adding up all kids before theirs.
  *
  * Where loading those kids costs much, a node with as many kids as pages is trusted to be flat until a kid
  * contradicts it. */
 int32_t leadingSinglePages(KelObj node, int32_t wanted) {
   const KelObj kids = kidsOf(node);
   const int32_t length = lengthOf(kids);
-  if (length <= fullNode || !node.indirect || length != PDPageTreeNodeCount(node) || wanted >= length) return 0;
+  if (length <= fullNode || !node.indirect || length != PDPageTreeNodeCount(node) || wanted >= length)
+    return 0;
   PDDocRec& doc = documentOf(node);
   int32_t& known = stateOf(doc).singlePages[KelObjIdentity(node)];
   const auto isSingle = [&](int32_t index) { return PDPageTreeNodeCount(KelArrayGet(kids, index)) == 1; };

@@ -42,7 +42,8 @@ struct RemovedPage {
   KelObj page;
   bool stillInTree; /* a damaged tree may hold one page object in several places */
 };
-/* Takes a page out of the tree, with the nodes above it that it leaves empty. The page object stays as it is. */
+/* Takes a page out of the tree, with the nodes above it that it leaves empty. The page object stays as it is.
+ */
 RemovedPage PDPageTreeRemovePage(PDDoc doc, int32_t index);
 
 }  // namespace tovk

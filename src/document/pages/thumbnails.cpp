@@ -284,6 +284,6 @@ BXStm PDThumbGetIndexedColorSpace(PDThumb thumb, int32_t* highest, BXAtom* base)
     if (!colors.isIndexed()) return nullptr;
     if (highest) *highest = static_cast<int32_t>(colors.lookup.size()) / colors.components - 1;
     if (base) *base = colors.base;
-    return BXMemStmRdOpen(colors.lookup.data(), colors.lookup.size());
+    return BXIOStmToStm(BXVectorReadStmNew({colors.lookup.begin(), colors.lookup.end()}));
   });
 }

@@ -4,6 +4,7 @@
 
 #include "document/document.h"
 #include "document/globals.h"
+#include "objects/type_tests.h"
 #include "support/notifications.h"
 
 namespace tovk {
@@ -37,19 +38,7 @@ int32_t ask(const PDPermHandlerRec* handler, PDDocRec& doc, int32_t object, int3
   return result;
 }
 
-int32_t askPermHandlers(PDDocRec& doc, int32_t object, int32_t operation, const void* authData) {
-  const Vector<const PDPermHandlerRec*> handlers = doc.permissions.handlers;
-  for (const PDPermHandlerRec* handler : handlers) {
-    const int32_t result = ask(handler, doc, object, operation, authData);
-    if (result != kPDPermGranted) return result;
-  }
-  return kPDPermGranted;
-}
-
-KelObj permsDict(PDDocRec& doc) {
-  KelObj perms = KelDictGet(doc.catalog, atoms::Perms);
-  return KelObjGetType(perms) == KelTypeDict ? perms : KelNewNull();
-}
+KelObj permsDict(PDDocRec& doc) { return dictOf(doc.catalog, atoms::Perms); }
 
 int32_t request(PDDoc doc, int32_t object, int32_t operation, const void* authData, bool usageRights) {
   if (!doc) return kPDPermGranted;
@@ -57,11 +46,9 @@ int32_t request(PDDoc doc, int32_t object, int32_t operation, const void* authDa
   if (findGrant(it, object, operation)) return kPDPermGranted;
   int32_t result = askSecurityHandler(it, object, operation, authData);
   if (result == kPDPermGranted) result = askPermHandlers(it, object, operation, authData);
-  if (result != kPDPermGranted || !usageRights || !globals().usageRights) return result;
-  KelObj perms = permsDict(it);
-  if (KelObjGetType(perms) != KelTypeDict) return result;
-  if (!KelDictKnownKeyString(perms, "UR3") && !KelDictKnownKeyString(perms, "UR")) return result;
-  return ask(globals().usageRights, it, object, operation, authData);
+  if (result == kPDPermGranted && usageRights)
+    result = askUsageRightsHandler(it, object, operation, authData);
+  return result;
 }
 
 /* Calls `visit` for each signature field of the interactive form that has a value. */
@@ -98,6 +85,25 @@ void eachSignature(PDDocRec& doc, F visit) {
 }
 
 }  // namespace
+
+int32_t askPermHandlers(PDDocRec& doc, int32_t object, int32_t operation, const void* authData) {
+  const Vector<const PDPermHandlerRec*> handlers = doc.permissions.handlers;
+  for (const PDPermHandlerRec* handler : handlers) {
+    const int32_t result = ask(handler, doc, object, operation, authData);
+    if (result != kPDPermGranted) return result;
+  }
+  return kPDPermGranted;
+}
+
+KelObj usageRightsEntry(PDDocRec& doc) {
+  const KelObj current = entryOf(permsDict(doc), atomFromText("UR3"));
+  return isNull(current) ? entryOf(permsDict(doc), atomFromText("UR")) : current;
+}
+
+int32_t askUsageRightsHandler(PDDocRec& doc, int32_t object, int32_t operation, const void* authData) {
+  if (!globals().usageRights || isNull(usageRightsEntry(doc))) return kPDPermGranted;
+  return ask(globals().usageRights, doc, object, operation, authData);
+}
 
 void PDDocRequirePerm(PDDoc doc, int32_t object, int32_t operation) {
   require(PDDocPermRequest(doc, object, operation, nullptr) == kPDPermGranted, err::notPermitted);

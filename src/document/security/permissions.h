@@ -47,6 +47,12 @@ bool permissionPairIsValid(int32_t object, int32_t operation);
 extern "C" void PDRegisterPermHandler(const char* name, const PDPermHandlerRec* handler);
 extern "C" void PDRegisterUsageRightsHandler(const PDPermHandlerRec* handler); /* one for each thread */
 
+/* The later stages of a request. Each grants it when it has no handler to ask. */
+int32_t askPermHandlers(PDDocRec& doc, int32_t object, int32_t operation, const void* authData);
+int32_t askUsageRightsHandler(PDDocRec& doc, int32_t object, int32_t operation, const void* authData);
+/* UR3 of the catalog's Perms, or the older UR. */
+KelObj usageRightsEntry(PDDocRec& doc);
+
 void applyPermHandlers(PDDocRec& doc);
 void releasePermissions(PDDocRec& doc);
 

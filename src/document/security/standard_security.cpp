@@ -13,6 +13,8 @@
 namespace tovk {
 namespace {
 
+constexpr int32_t oldAESMethod = 5; /* AESV1, which is read but never written anew */
+
 constexpr int32_t v1 = 1, v2 = 2, v4 = 4;
 
 /* What the handler keeps for a document: first what clients see and fill. Passwords there are 32 bytes long,
@@ -328,7 +330,8 @@ void StdSecValidateSecurityData(PDDoc doc, void* data) {
     record.revision = 4;
     record.version = v4;
     record.keyLength = 16;
-    if (record.cryptMethod != kPDCryptRC4) record.cryptMethod = kPDCryptAES;
+    const bool isAES = record.cryptMethod == kPDCryptAES || record.cryptMethod == oldAESMethod;
+    record.cryptMethod = isAES ? kPDCryptAES : kPDCryptRC4;
   } else {
     record.revision = record.keyLength < 6 ? 2 : 3;
     record.version = record.keyLength < 6 ? v1 : v2;
@@ -427,7 +430,7 @@ void writeFilters(const Record& record, KelObj encrypt, DictWriter& write) {
     KelDictPut(encrypt, atoms::EncryptMetadata, KelNewBoolean(doc, false, false));
   }
   KelObj filter = KelNewDict(doc, false, 0);
-  BXAtom method = record.cryptMethod == 5             ? atoms::AESV1
+  BXAtom method = record.cryptMethod == oldAESMethod  ? atoms::AESV1
                   : record.cryptMethod == kPDCryptAES ? atoms::AESV2
                                                       : atoms::V2;
   KelDictPut(filter, atoms::CFM, KelNewName(doc, false, method));

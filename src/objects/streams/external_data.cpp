@@ -10,7 +10,7 @@ IOStm KelOpenExternalData(KelDoc doc, KelObj fileSpec) {
   BXFileSys fileSys = nullptr;
   BXPathName found = nullptr;
   if (kelState().fileSpec) kelState().fileSpec(fileSpec, &fileSys, &found);
-  require(found != nullptr, err::fileNotFound);
+  if (!found) return BXMemReadStmNew(nullptr, 0);
   PathName path(found, fileSys, false, true);
   PathName own = doc->file ? PathName(doc->file) : PathName();
   bool isBeside = own.GetFileSys() == path.GetFileSys() &&

@@ -5,8 +5,8 @@
 #include "objects/streams/filter_params.h"
 #include "objects/streams/filters.h"
 #include "objects/streams/image_filter_openers.h"
-#include "support/atoms.h"
 #include "objects/type_tests.h"
+#include "support/atoms.h"
 
 namespace tovk {
 

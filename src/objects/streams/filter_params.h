@@ -9,7 +9,7 @@ namespace tovk {
 namespace err {
 /* A filter that cannot be made, whatever the reason, has always been reported with this code. */
 inline constexpr BXErrorCode filterNotMade = outOfMemory;
-}
+}  // namespace err
 
 class KelFilterParams {
  public:

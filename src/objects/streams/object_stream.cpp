@@ -1,6 +1,5 @@
-/* Object streams: streams that hold other objects. In front stands a list of pairs, the number of each object
- * and where it begins behind the list. All objects are loaded at once, from the first byte to the last, since
- * the data cannot be read backwards. */
+#include "objects/streams/object_stream.h"
+
 #include <algorithm>
 
 #include "objects/collection.h"
@@ -9,15 +8,16 @@
 #include "objects/syntax/parser.h"
 #include "support/atoms.h"
 #include "support/limits.h"
+#include "support/streams/kinds.h"
 
 namespace tovk {
 namespace {
 
-struct Member {
-  uint32_t number;
-  uint32_t index; /* in the list */
-  uint64_t place; /* in the decoded data */
-};
+using Member = ObjectStreamCache::Member;
+
+constexpr uint64_t cacheBudget = 32 << 20;  /* decoded bytes of one document */
+constexpr uint64_t largestCached = 1 << 20; /* decoded bytes of one stream */
+constexpr int mostDecodings = 4;            /* of one stream, for the cache */
 
 uint64_t readCount(ObjParser& parser) {
   ObjParserToken token;
@@ -27,7 +27,6 @@ uint64_t readCount(ObjParser& parser) {
   return static_cast<uint64_t>(token.integer);
 }
 
-/* In the order in which they lie there. */
 Vector<Member> readMembers(ObjParser& parser, KelObj dict) {
   int32_t count = KelIntegerValue(KelDictGet(dict, atoms::N));
   int32_t first = KelIntegerValue(KelDictGet(dict, atoms::First));
@@ -39,7 +38,6 @@ Vector<Member> readMembers(ObjParser& parser, KelObj dict) {
     members.push_back(
         {static_cast<uint32_t>(number), index, static_cast<uint64_t>(first) + readCount(parser)});
   }
-  std::stable_sort(members.begin(), members.end(), [](auto& a, auto& b) { return a.place < b.place; });
   return members;
 }
 
@@ -66,13 +64,13 @@ KelObjCollection collectionFor(KelDoc doc, KelObj stream, const KelStreamRec& re
 
 /* The entry of a member that is still to be loaded from here; null for any other. Where a number is listed
  * more than once, the entry says which place in the list counts. */
-KelIndirectEntry* waitingEntry(KelDoc doc, const Vector<uint32_t>& list, const Member& member,
+KelIndirectEntry* waitingEntry(KelDoc doc, const Vector<Member>& list, const Member& member,
                                uint32_t streamNumber) {
   if (member.number == 0 || member.number >= doc->indirect.size) return nullptr;
   KelIndirectEntry* entry = KelDocGetLoadedEntry(doc, KelDocTranslateObjNum(doc, member.number));
   if (entry->state != kelInObjStm || entry->objStmNumber != streamNumber) return nullptr;
   uint32_t index = entry->objStmIndex;
-  bool otherCounts = index != member.index && index < list.size() && list[index] == member.number;
+  bool otherCounts = index != member.index && index < list.size() && list[index].number == member.number;
   return otherCounts ? nullptr : entry;
 }
 
@@ -82,7 +80,96 @@ void skipTo(BXStmRec& data, uint64_t place) {
   require(data.Skip(place - before) == place - before, err::endOfFile);
 }
 
+/* Null when the data is too large to be kept. */
+std::shared_ptr<ObjectStreamCache::Stream> decode(KelObj stream) {
+  require(KelStreamIsObjStm(stream), err::expectedObjStm);
+  const KelObjView view = KelObjResolve(stream, kelStream);
+  const auto& record = *static_cast<KelStreamRec*>(view.entry->record);
+  KelObjEntryLock lock(view.entry);
+  const IOStm source = KelStreamGetDataStm(stream, KelStmModeDecodedOwnData);
+  KelReadScope scope(view.doc, *source, 0);
+  Vector<uint8_t> bytes;
+  const uint8_t* piece = nullptr;
+  while (const size_t size = source->Peek(piece)) {
+    if (bytes.size() + size > largestCached) return nullptr;
+    bytes.insert(bytes.end(), piece, piece + size);
+    source->Consume(size);
+  }
+  bytes.shrink_to_fit();
+  auto decoded = std::make_shared<ObjectStreamCache::Stream>();
+  decoded->data = BXVectorReadStmNew(std::move(bytes));
+  ObjParser parser(decoded->data);
+  decoded->members = readMembers(parser, record.dictionary);
+  decoded->collection = collectionFor(view.doc, view.obj, record);
+  return decoded;
+}
+
+/* Calls read(parser, stream) where the entry stands in its cached stream. Returns false when it is not found
+ * there: the cross-reference data of a damaged file may be wrong about its index. */
+template <class Read>
+bool readCachedMember(KelIndirectEntry* entry, Read&& read) {
+  KelDoc doc = entry->doc();
+  const auto stream = doc->objectStreams.find(doc, entry->objStmNumber);
+  if (!stream || entry->objStmIndex >= stream->members.size()) return false;
+  const Member& member = stream->members[entry->objStmIndex];
+  if (member.number != entry->saveNumber || member.place >= stream->data->Length()) return false;
+  /* Members that overlap could make a small stream cost the square of its size. */
+  const size_t next = member.index + 1;
+  const uint64_t end = next < stream->members.size() ? stream->members[next].place : stream->data->Length();
+  ObjParser parser(stream->data, member.place);
+  KelReadScope scope(doc, *stream->data, member.place);
+  read(parser, *stream);
+  if (parser.Tell() > end) doc->readInVain += parser.Tell() - std::max(end, member.place);
+  return true;
+}
+
 }  // namespace
+
+std::shared_ptr<ObjectStreamCache::Stream> ObjectStreamCache::find(KelDoc doc, uint32_t streamNumber) {
+  if (const auto known = streams_.find(streamNumber); known != streams_.end()) {
+    known->second->lastUse = ++clock_;
+    return known->second;
+  }
+  if (timesDecoded_[streamNumber] >= mostDecodings) return nullptr;
+  std::shared_ptr<Stream> stream;
+  unlessDamaged([&] { stream = decode(KelDocGetObjByID(doc, static_cast<int32_t>(streamNumber))); });
+  timesDecoded_[streamNumber] += stream ? 1 : mostDecodings;
+  if (!stream) return nullptr;
+  makeRoom(stream->data->Length());
+  stream->lastUse = ++clock_;
+  streams_[streamNumber] = stream;
+  bytes_ += stream->data->Length();
+  return stream;
+}
+
+/* Evicts the older half, so that the search for it is seldom. */
+void ObjectStreamCache::makeRoom(uint64_t bytes) {
+  while (bytes_ + bytes > cacheBudget) {
+    Vector<uint64_t> uses;
+    for (const auto& item : streams_) uses.push_back(item.second->lastUse);
+    const auto median = uses.begin() + std::ssize(uses) / 2;
+    std::nth_element(uses.begin(), median, uses.end());
+    std::erase_if(streams_, [&](const auto& item) {
+      const bool old = item.second->lastUse <= *median;
+      if (old) bytes_ -= item.second->data->Length();
+      return old;
+    });
+  }
+}
+
+void KelObjStmLoadMember(KelIndirectEntry* entry) {
+  const bool loaded =
+      readCachedMember(entry, [&](ObjParser& parser, const ObjectStreamCache::Stream& stream) {
+        KelObjEntryLoadFromParser(entry, parser, true);
+        entry->state = kelLoaded;
+        KelObjAddToCollection(stream.collection, KelObjFromEntry(entry));
+      });
+  if (!loaded) KelObjStmLoadAll(KelDocGetObjByID(entry->doc(), static_cast<int32_t>(entry->objStmNumber)));
+}
+
+bool KelObjStmParseMember(KelIndirectEntry* entry, ObjTree& tree) {
+  return readCachedMember(entry, [&](ObjParser& parser, const auto&) { parser.ReadObject(tree); });
+}
 
 void KelObjStmLoadAll(KelObj stream) {
   require(KelStreamIsObjStm(stream), err::expectedObjStm);
@@ -95,9 +182,9 @@ void KelObjStmLoadAll(KelObj stream) {
   ObjParser parser(data);
   BXErrorCode failure = 0;
   bool loaded = false;
-  const Vector<Member> members = readMembers(parser, record.dictionary);
-  Vector<uint32_t> list(members.size());
-  for (const Member& member : members) list[member.index] = member.number;
+  const Vector<Member> list = readMembers(parser, record.dictionary);
+  Vector<Member> members = list;
+  std::stable_sort(members.begin(), members.end(), [](auto& a, auto& b) { return a.place < b.place; });
   for (const Member& member : members) {
     KelIndirectEntry* entry = waitingEntry(view.doc, list, member, view.entry->number());
     if (!entry) continue;

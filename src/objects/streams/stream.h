@@ -41,7 +41,5 @@ IOStm KelStreamGetDataStm(KelObj stream, uint32_t mode);
 int32_t KelStreamReadData(KelObj stream, void* buffer, int32_t size); /* decoded, from the start */
 KelObj KelReadInlineImageDict(KelDoc doc, IOStm source);
 KelObj KelNewObjStm(KelDoc doc); /* empty, for a save to fill */
-/* Loads every object that lies in an object stream and is not loaded yet. */
-void KelObjStmLoadAll(KelObj stream);
 
 }  // namespace tovk

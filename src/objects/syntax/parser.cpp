@@ -321,11 +321,23 @@ bool KelMatchKeywordLine(std::string_view keyword, BXStmRec& stream) {
   return classesOf(c) & kelEndsToken;
 }
 
+/* "endstream" ends the data when nothing follows it in its line, or "endobj". */
+static bool matchEndstream(BXStmRec& stream) {
+  if (!KelMatchKeywordLine("endstream", stream)) return false;
+  const uint64_t behindWord = stream.Tell();
+  int c = stream.GetByte();
+  while (c == ' ' || c == '\t') c = stream.GetByte();
+  if (c >= 0) stream.Unget();
+  const bool ends = c < 0 || c == '\r' || c == '\n' || KelMatchKeywordLine("endobj", stream);
+  stream.SeekTo(behindWord);
+  return ends;
+}
+
 bool KelFindEndstream(BXStmRec& stream, uint64_t start, uint64_t* noneFrom, uint64_t* end) {
   if (noneFrom && start >= *noneFrom) return false;
   stream.SeekTo(start);
   *end = start;
-  while (!KelMatchKeywordLine("endstream", stream)) {
+  while (!matchEndstream(stream)) {
     if (!KelSkipToNextLine(stream)) {
       if (noneFrom) *noneFrom = start;
       return false;

@@ -25,6 +25,8 @@ class Scanner {
   uint64_t findEndstream(uint64_t place);
   uint64_t readTrailer(uint64_t place);
   uint64_t readTable(uint64_t place);
+  void free(uint32_t number, int64_t generation);
+  void freeUnlessHybrid();
 
   KelDoc doc_;
   BXStmRec& input_;
@@ -32,6 +34,7 @@ class Scanner {
   uint64_t length_;
   ObjTree tree_;
   KelFileScan found_;
+  HashMap<uint32_t, uint64_t> perhapsFreed_; /* the place of each label that a later table has as free */
 };
 
 KelFileScan Scanner::run() {
@@ -45,6 +48,7 @@ KelFileScan Scanner::run() {
         keyword.end = findEndstream(keyword.end);
     }
   }
+  freeUnlessHybrid();
   return std::move(found_);
 }
 
@@ -123,9 +127,28 @@ uint64_t Scanner::readTrailer(uint64_t place) {
   return readable && tree_.root.type == kelDict ? parser.Tell() : place;
 }
 
-/* A table frees the objects that an update deleted: such a record has the object's next generation. All else
- * that a table says, the labels say better. Answers where to go on: at the first number or word that does not
- * fit, which may belong to a label. */
+/* With the object's next generation a record surely says that an update deleted it. */
+void Scanner::free(uint32_t number, int64_t generation) {
+  const auto object = found_.objects.find(number);
+  if (object == found_.objects.end()) return;
+  if (generation == object->second.generation + 1)
+    found_.objects.erase(object);
+  else
+    perhapsFreed_[number] = object->second.offset;
+}
+
+/* With any other generation too, unless the file has cross-reference streams: the table of a hybrid file
+ * hides objects from old readers in just that way. */
+void Scanner::freeUnlessHybrid() {
+  if (std::ranges::any_of(found_.trailers, [](const auto& trailer) { return trailer.isStream; })) return;
+  for (const auto& [number, offset] : perhapsFreed_) {
+    const auto object = found_.objects.find(number);
+    if (object != found_.objects.end() && object->second.offset == offset) found_.objects.erase(object);
+  }
+}
+
+/* A table frees the objects that an update deleted. All else that it says, the labels say better. Returns
+ * where to go on: at the first number or word that does not fit, which may belong to a label. */
 uint64_t Scanner::readTable(uint64_t place) {
   ObjParser parser(doc_->input, place);
   ObjParserToken first, count, offset, generation, kind;
@@ -134,6 +157,7 @@ uint64_t Scanner::readTable(uint64_t place) {
     if (token.type == kelTokenNone) place = length_;
     return token.type != kelTokenNone;
   };
+  bool hasObject0 = found_.trailers.size() > 0; /* or an earlier table has it */
   bool empty = false; /* the last subsection: its two numbers may be those of a label */
   while (next(first)) {
     if (!empty || first.isCount()) place = first.offset;
@@ -144,9 +168,11 @@ uint64_t Scanner::readTable(uint64_t place) {
       place = offset.offset;
       if (!offset.isNumber() || !next(generation) || !generation.isCount() || !next(kind)) return place;
       if (!kind.is("f") && !kind.is("n")) return place;
-      auto object = found_.objects.find(static_cast<uint32_t>(first.integer + n));
-      bool isNext = object != found_.objects.end() && generation.integer == object->second.generation + 1;
-      if (kind.is("f") && isNext) found_.objects.erase(object);
+      if (!kind.is("f")) continue;
+      if (n == 0 && count.integer > 1 && !hasObject0)
+        first.integer = 0; /* a table that is numbered wrongly */
+      hasObject0 |= first.integer == 0;
+      free(static_cast<uint32_t>(first.integer + n), generation.integer);
     }
   }
   return place;

@@ -95,12 +95,55 @@ void fillTable(KelXRefSection& section) {
   section.Enumerate(sink);
 }
 
-/* What a stream beside the section lists is delivered first, since the table has it as free. */
+/* Collects the numbers that a section lists as in use. */
+class InUseCollector final : public KelXRefSink {
+ public:
+  bool InUse(uint32_t number, uint64_t offset, uint16_t) override {
+    if (offset != 0) numbers.insert(number);
+    return true;
+  }
+  HashSet<uint32_t> numbers;
+};
+
+/* Passes on the entries of all but some numbers. */
+class ExcludingSink final : public KelXRefSink {
+ public:
+  ExcludingSink(KelXRefSink& next, const HashSet<uint32_t>& excluded) : next_(next), excluded_(excluded) {}
+  bool InUse(uint32_t number, uint64_t offset, uint16_t generation) override {
+    return excluded_.contains(number) || next_.InUse(number, offset, generation);
+  }
+  bool Free(uint32_t number, uint32_t nextFree, uint16_t generation) override {
+    return excluded_.contains(number) || next_.Free(number, nextFree, generation);
+  }
+  bool Compressed(uint32_t number, uint32_t objStmNumber, uint32_t index) override {
+    return excluded_.contains(number) || next_.Compressed(number, objStmNumber, index);
+  }
+  bool OtherType(uint32_t number, const KelXRefEntry& entry) override {
+    return excluded_.contains(number) || next_.OtherType(number, entry);
+  }
+  bool Subsection(uint32_t first, uint32_t count) override { return next_.Subsection(first, count); }
+  bool Trailer(const ObjTree& trailer) override { return next_.Trailer(trailer); }
+
+ private:
+  KelXRefSink& next_;
+  const HashSet<uint32_t>& excluded_;
+};
+
+/* The XRefStm of a hybrid file says what its table lacks or has as free. Sinks keep what they get first, so
+ * this is delivered before the table. */
+bool enumerateHidden(KelXRefSection& table, KelXRefSink& sink) {
+  KelXRefSection* stream = KelXRefSectionBeside(table);
+  if (!stream) return true;
+  InUseCollector inUse;
+  table.Enumerate(inUse);
+  ExcludingSink hidden(sink, inUse.numbers);
+  return stream->Enumerate(hidden);
+}
+
 void fillFromHybrid(KelXRefSection& section) {
-  KelXRefSection* beside = KelXRefSectionBeside(section);
-  if (!beside) return;
-  section.doc->partialCompression = true;
-  fillTable(*beside);
+  if (KelXRefSectionBeside(section)) section.doc->partialCompression = true;
+  GrowingSink sink(section.doc);
+  enumerateHidden(section, sink);
 }
 
 KelXRefSection* previousSection(KelXRefSection& section) {
@@ -165,7 +208,9 @@ void settleVersion(KelDoc doc, const Header& header) {
   doc->version = doc->fileVersion = header.version;
   bool unreadable = !KelObjIsNullValue(doc->encrypt) && doc->root.indirect &&
                     KelDocGetLoadedEntry(doc, doc->root.value & kelNumberMask)->state == kelInObjStm;
-  if (!unreadable) KelDocTakeCatalogVersion(doc);
+  if (unreadable) return;
+  unlessDamaged(
+      [&] { KelDocTakeCatalogVersion(doc); }); /* whoever needs the catalog will hear of its damage */
 }
 
 void readNewestTrailer(KelDoc doc, const Header& header, KelXRefSection* section) {
@@ -175,7 +220,7 @@ void readNewestTrailer(KelDoc doc, const Header& header, KelXRefSection* section
   require(!indirectID || !trailer.Get("Encrypt").IsNotNull(), err::illegalReference);
   loadChain(section);
   takeRoots(doc, trailer); /* after the chain, which may list more objects than Size says */
-  checkCatalog(doc);
+  if (doc->mayRepair) checkCatalog(doc);
   settleVersion(doc, header);
   if (section->IsStream())
     doc->version = std::max(doc->version, KelVersion{1, 5}); /* whatever the file says */
@@ -231,8 +276,7 @@ KelXRefSection* KelXRefSectionBeside(KelXRefSection& section) {
 }
 
 bool KelXRefSectionEnumerate(KelXRefSection& section, KelXRefSink& sink) {
-  KelXRefSection* beside = KelXRefSectionBeside(section);
-  return (!beside || beside->Enumerate(sink)) && section.Enumerate(sink);
+  return enumerateHidden(section, sink) && section.Enumerate(sink);
 }
 
 bool KelDocSetIDFromParsed(KelDoc doc, ObjValue id) {
@@ -366,3 +410,31 @@ KelDoc KelDocOpenWithParams(const KelDocOpenParams* params) {
     return doc;
   });
 }
+
+/* Plug-ins reach these through a table, so they have C linkage. */
+extern "C" {
+
+/* The file stays the caller's, and must outlive the document. */
+KelDoc KelDocOpenFromBXFile(BXFile file, BXBool repair) {
+  return edge([&] {
+    require(file);
+    const PathName path(file);
+    KelDocOpenParams params = {};
+    params.size = sizeof params;
+    params.flags = repair ? KelDocOpenRepair : 0;
+    params.fileSys = path.GetFileSys();
+    params.path = path.Get();
+    params.file = file;
+    return KelDocOpenWithParams(&params);
+  });
+}
+
+/* Reads the cross-reference data for all objects now, and not when each is needed. */
+void KelDocReadAllXrefEntries(KelDoc doc) {
+  edge([&] {
+    require(doc);
+    KelDocForEachIndirect(doc, 1, [](KelIndirectEntry*) { return true; });
+  });
+}
+
+}  // extern "C"

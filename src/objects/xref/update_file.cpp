@@ -18,11 +18,13 @@ class UpdateScope {
   UpdateScope(KelDoc doc, IOStm update)
       : doc_(doc), input_(doc->input), output_(doc->output), eofRecords_(std::move(doc->eofRecords)) {
     doc->input = doc->output = update;
+    doc->newEncrypt = doc->encrypt;
     doc->eofRecords.clear();
   }
   ~UpdateScope() {
     doc_->input = input_;
     doc_->output = output_;
+    doc_->newEncrypt = kelNullObj;
     doc_->eofRecords = std::move(eofRecords_);
   }
 

@@ -15,7 +15,7 @@ namespace {
 constexpr uint32_t recordText = 18; /* "0000000016 00000 n", and then a line end */
 
 /* What is wrong with a table, but can be understood. */
-enum Oddity : uint32_t { negativeOffset = 1, countsFromOne = 2, noEntries = 3 };
+enum Oddity : uint32_t { negativeOffset = 1, notFromZero = 2, noEntries = 3 };
 
 void warn(KelDoc doc, Oddity oddity) {
   constexpr uint32_t source[] = {1, 0};
@@ -45,7 +45,7 @@ class TableSection final : public KelXRefSection {
 
   uint64_t skipSpace();
   uint32_t measureRecord(uint64_t position);
-  bool beginsWithObject0(uint64_t position);
+  bool isMisnumbered();
 
   Vector<Part> parts_;
 };
@@ -69,13 +69,17 @@ uint32_t TableSection::measureRecord(uint64_t position) {
   return ending ? recordText + ending : 20;
 }
 
-/* Its record is like no other: free, and never to be used again. */
-bool TableSection::beginsWithObject0(uint64_t position) {
+/* Some producers number the first subsection wrongly, and begin it with the record of object 0 all the same.
+ * That record is free. Where other subsections or sections could hold object 0, it must also have the
+ * generation 65535 and stand as number 1. */
+bool TableSection::isMisnumbered() {
+  if (parts_.empty() || firstNumber == 0 || firstCount == 0) return false;
   Vector<uint8_t> record(entryLength);
-  data->SeekTo(position);
+  IOStmPositionSaver saver(data, entries);
   if (data->Read(record.data(), entryLength) < entryLength) return false;
-  KelXRefEntry entry = DecodeEntry(record.data());
-  return entry.type == 0 && entry.third == 0xFFFF;
+  const KelXRefEntry entry = DecodeEntry(record.data());
+  const bool alone = parts_.size() == 1 && !trailer.value().Get("Prev").IsNotNull();
+  return entry.type == 0 && (alone || (firstNumber == 1 && entry.third == 0xFFFF));
 }
 
 void TableSection::readLayout() {
@@ -88,11 +92,6 @@ void TableSection::readLayout() {
     require(first.isCount() && count.isCount(), err::badXrefHeader);
     uint64_t position = skipSpace();
     if (parts_.empty() && count.integer > 0) entryLength = measureRecord(position);
-    /* Some producers count from 1, and begin with object 0 all the same. */
-    if (parts_.empty() && first.integer == 1 && count.integer > 0 && beginsWithObject0(position)) {
-      warn(doc, countsFromOne);
-      first.integer = 0;
-    }
     addPart(static_cast<uint32_t>(first.integer), static_cast<uint32_t>(count.integer), position);
     parser.Seek(position + uint64_t{entryLength} * static_cast<uint64_t>(count.integer));
   }
@@ -101,6 +100,10 @@ void TableSection::readLayout() {
     entries = first.offset;
   }
   parser.ReadObject(trailer);
+  if (isMisnumbered()) {
+    warn(doc, notFromZero);
+    firstNumber = parts_[0].first = 0;
+  }
   KelDocReadEOFRecord(doc, *data);
 }
 

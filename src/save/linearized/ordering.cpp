@@ -32,10 +32,9 @@ namespace {
 bool hasAllPages(PDDocRec& doc) {
   const int32_t count = PDDocGetNumPages(&doc);
   if (count == 0 || !doc.pagesRoot.indirect || PDPageTreeIsLeaf(doc.pagesRoot)) return false;
-  BXErrorCode code = attempt([&] {
+  return !unlessDamaged([&] {
     for (int32_t page = 0; page < count; ++page) require(PDPageTreeFindPageObj(doc.pagesRoot, page).indirect);
   });
-  return !code;
 }
 
 }  // namespace

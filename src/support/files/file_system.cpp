@@ -112,7 +112,11 @@ void BXFileSysReleasePlatformPath(BXFileSys fileSys, BXPlatformPath path) {
 }
 
 char* BXPlatformPathGetCstringPtr(BXPlatformPath path) { return static_cast<char*>(path->data); }
+void* BXPlatformPathGetFSSpecPtr(BXPlatformPath) { return nullptr; }
+void* BXPlatformPathGetFSRefPtr(BXPlatformPath) { return nullptr; }
+void* BXPlatformPathGetFSRefWithCFStringRefRecPtr(BXPlatformPath) { return nullptr; }
 void* BXPlatformPathGetCFURLRefRecPtr(BXPlatformPath) { return nullptr; }
+void* BXPlatformPathGetPOSIXPathPtr(BXPlatformPath) { return nullptr; }
 void* BXFileSysGetPlatformThing(BXFileSys, BXPathName, BXAtom) { return nullptr; }
 
 /* ---- Temporary files ---- */
@@ -144,7 +148,8 @@ BXBool BXFileSysSetDefaultTempPath(BXFileSys fileSys, BXPathName path) {
 }
 
 BXPathName BXFileSysGetTempPathName(BXFileSys fileSys, BXPathName near) {
-  const FileState& state = *block().files;
+  FileState& state = *block().files;
+  state.temporaryNameError = 0;
   if (!near && state.defaultTempFileSys == orDefault(fileSys)) near = state.defaultTempPath;
   return call(fileSys, &BXFileSysRec::getTempPathName, near);
 }

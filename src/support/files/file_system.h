@@ -70,6 +70,7 @@ struct FileState : BXAlloc {
   BXFileSys defaultTempFileSys = nullptr;
   BXPathName defaultTempPath = nullptr; /* of defaultTempFileSys */
   String temporaryFolder;               /* the machine's, once it was needed */
+  BXErrorCode temporaryNameError = 0;   /* why the last BXFileSysGetTempPathName failed, if that is known */
   std::weak_ptr<PushedPages> pushedPages;
 };
 

@@ -45,7 +45,9 @@ constexpr BuiltInTable acTables[10] = {
      {0x01, 0x02, 0x03, 0x11, 0x04, 0x21, 0x12, 0x05, 0x31, 0x06, 0x00, 0x22, 0x13, 0x41, 0x51, 0x07}},
 };
 
-size_t firstDCTable(float qFactor) { return qFactor < 0.125f ? 6 : qFactor < 0.75f ? 4 : qFactor < 1.453125f ? 2 : 0; }
+size_t firstDCTable(float qFactor) {
+  return qFactor < 0.125f ? 6 : qFactor < 0.75f ? 4 : qFactor < 1.453125f ? 2 : 0;
+}
 size_t firstACTable(float qFactor) { return qFactor < 0.03125f ? 8 : firstDCTable(qFactor); }
 int largestSize(size_t acTable) { return acTable < 2 ? 6 : acTable < 4 ? 7 : 10; }
 

@@ -46,8 +46,8 @@ uint8_t weighted(const uint8_t* pixels, size_t step, const Weights& weights) {
   return static_cast<uint8_t>((sum + total / 2) / total);
 }
 
-/* Fills up a line of a block of which `real` samples are of the image, so that it is symmetric about its middle:
- * that leaves fewer coefficients than repeating the last sample. */
+/* Fills up a line of a block of which `real` samples are of the image, so that it is symmetric about its
+ * middle: that leaves fewer coefficients than repeating the last sample. */
 void mirrorEdge(uint8_t* line, size_t step, uint32_t real) {
   for (uint32_t i = real; i < 8; ++i) line[i * step] = line[(i >= 4 ? 7 - i : real == 1 ? 0 : 3 - i) * step];
 }
@@ -81,7 +81,8 @@ DCTEncoder::DCTEncoder(BXStmRec& target, const DCTEncodeParams& params) : target
   makeQuantizer(1);
   params_.notes.scanEnds.clear();
   if (params_.optimize == 0 && params_.progression == 0 && DCTScansOf(frame_, 0).size() == 1)
-    rowWriter_ = std::make_unique<DCTRowWriter>(target_, frame_, divisors_, params_.color, params_, params_.coarseness);
+    rowWriter_ = std::make_unique<DCTRowWriter>(target_, frame_, divisors_, params_.color, params_,
+                                                params_.coarseness);
   else
     DCTAssignTables(frame_, params_.color, params_.optimize);
 }
@@ -141,8 +142,8 @@ void DCTEncoder::takePixels(const uint8_t* row, uint32_t y) {
     std::fill(out[i] + frame_.width, out[i] + stride, out[i][frame_.width - 1]);
 }
 
-/* The samples of one unit row. Where each stands for one pixel, they are the pixels. Across, only pairs are ever
- * averaged. */
+/* The samples of one unit row. Where each stands for one pixel, they are the pixels. Across, only pairs are
+ * ever averaged. */
 Vector<uint8_t>& DCTEncoder::downsample(size_t index, Vector<uint8_t>& samples) {
   const DCTComponent& component = frame_.components[index];
   if (component.h == frame_.hMost && component.v == frame_.vMost) return pixels_[index];
@@ -153,7 +154,8 @@ Vector<uint8_t>& DCTEncoder::downsample(size_t index, Vector<uint8_t>& samples) 
     const Weights weights =
         weightsOf(frame_.hMost, component.h, x % component.h, params_.averages && frame_.hMost == 2);
     const uint8_t* group = pixels_[index].data() + x / component.h * frame_.hMost;
-    for (size_t y = 0; y < frame_.vMost * 8u; ++y) narrowed[y * wide + x] = weighted(group + y * stride, 1, weights);
+    for (size_t y = 0; y < frame_.vMost * 8u; ++y)
+      narrowed[y * wide + x] = weighted(group + y * stride, 1, weights);
   }
   samples.resize(size_t{wide} * high);
   for (uint32_t y = 0; y < high; ++y) {
@@ -196,7 +198,8 @@ void DCTEncoder::finishUnitRow() {
           const float value = coefficients[at] / 8;
           const bool zero = at > 0 && std::abs(value) * 2 < thresholds[at];
           const long quantized = zero ? 0 : std::lround(value / divisors[at]);
-          block[at] = static_cast<int16_t>(at == 0 ? quantized : std::clamp(quantized, -largestAC, largestAC));
+          block[at] =
+              static_cast<int16_t>(at == 0 ? quantized : std::clamp(quantized, -largestAC, largestAC));
         }
       }
     }

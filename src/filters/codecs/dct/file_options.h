@@ -35,7 +35,7 @@ struct DCTFileOptions {
   int progression = 0; /* 1 to 4: a progressive image, in one of these ways (see scans.h) */
   int optimize = 0; /* 0 the usual codes; 1 the best ones for this image, 2 even for each of its components */
   bool restarts = false; /* a marker after each row of units, behind which a reader can go on after damage */
-  bool averages = true; /* subsampled components are means of pixels; else single pixels are picked */
+  bool averages = true;  /* subsampled components are means of pixels; else single pixels are picked */
   DCTNotes notes;        /* a density is written only where the colors are those of its format */
 };
 

@@ -42,7 +42,9 @@ void putDensity(Bytes& file, const DCTDensity& density) {
  * transform. Behind it stand blocks of the notes. */
 void putColor(Bytes& file, DCTColor color, bool averaged, const DCTNotes& notes) {
   require(notes.caption.size() <= 0x7FFF, DCTError::badSegment);
-  Bytes data = {0x41, 0x64, 0x6F, 0x62, 0x65, 0, 100, static_cast<uint8_t>(averaged << 7), 0, 0, 0, static_cast<uint8_t>(color)};
+  Bytes data = {0x41, 0x64, 0x6F, 0x62,
+                0x65, 0,    100,  static_cast<uint8_t>(averaged << 7),
+                0,    0,    0,    static_cast<uint8_t>(color)};
   if (!notes.caption.empty()) {
     data.push_back(DCTNotes::captionBlock);
     put16(data, notes.caption.size());

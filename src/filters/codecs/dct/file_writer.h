@@ -1,9 +1,9 @@
 /* Writes JPEG files around coefficients: what describes the image, its tables, and its scans. */
 #pragma once
 
+#include "filters/codecs/dct/built_in_codes.h"
 #include "filters/codecs/dct/file_options.h"
 #include "filters/codecs/dct/scan_coder.h"
-#include "filters/codecs/dct/built_in_codes.h"
 
 namespace tovk {
 

@@ -51,8 +51,9 @@ class JBIG2MqDecoder {
     return bit;
   }
 
-  /* Behind the end the decoder supplies ones. Data that was cut off needs only a few of them for what it holds.
-   * Data that ends with its marker may need any number, since an encoder may strip trailing 7F FF pairs. */
+  /* Behind the end the decoder supplies ones. Data that was cut off needs only a few of them for what it
+   * holds. Data that ends with its marker may need any number, since an encoder may strip trailing 7F FF
+   * pairs. */
   bool exhausted() const { return madeUp_ > 8 && end_ - next_ < 2; }
   /* For each row of a region, whose size bounds the work. */
   void checkData() const { require(!exhausted(), JBIG2Error::damaged); }

@@ -92,7 +92,11 @@ BXErrorCode removeFolder(BXPathName path) {
 BXPathName getTempPathName(BXPathName near) {
   std::string path;
   os::Descriptor file;
-  if (near) return os::createTemporary(folderNear(near), path, file) ? nullptr : pathName(path);
+  if (near) {
+    const int error = os::createTemporary(folderNear(near), path, file);
+    block().files->temporaryNameError = codeForErrno(error);
+    return error ? nullptr : pathName(path);
+  }
 
   String& folder = block().files->temporaryFolder; /* this thread's own; a tidy system may have removed it */
   if (!folder.empty() && os::createTemporary(folder.c_str(), path, file) == 0) return pathName(path);
