@@ -410,6 +410,13 @@ void PDPageTreeInsertPage(KelDoc doc, KelObj root, KelObj page, int32_t insertAf
   if (page.indirect) ++state.uses[KelObjIdentity(page)];
 }
 
+int32_t PDPageTreeUses(PDDoc doc, KelObj page) {
+  PDPageTreePrepareChange(doc);
+  const auto& uses = stateOf(*doc).uses;
+  const auto found = uses.find(KelObjIdentity(page));
+  return found == uses.end() ? 0 : found->second;
+}
+
 RemovedPage PDPageTreeRemovePage(PDDoc doc, int32_t index) {
   PDPageTreePrepareChange(doc);
   const PageSpot spot = PDPageTreeFindByIndex(doc->pagesRoot, index);

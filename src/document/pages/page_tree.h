@@ -38,6 +38,9 @@ int32_t PDPageNumFromKelObjInternal(KelObj page);
 /* Puts a page in after the given index; before all others for -1. */
 void PDPageTreeInsertPage(KelDoc doc, KelObj root, KelObj page, int32_t insertAfter);
 
+/* In how many places of the tree a page object stands. Sound files have each once. */
+int32_t PDPageTreeUses(PDDoc doc, KelObj page);
+
 struct RemovedPage {
   KelObj page;
   bool stillInTree; /* a damaged tree may hold one page object in several places */

@@ -14,12 +14,13 @@ using PagesByIdentity = Map<uint64_t, KelObj>;
 
 /* Without the pages that also stand outside the range. */
 PagesByIdentity leavingPages(PDDocRec& doc, int32_t first, int32_t count) {
-  HashMap<int32_t, int32_t> uses = PDPageTreeUses(doc.pagesRoot);
+  HashMap<uint64_t, int32_t> inRange;
   PagesByIdentity pages;
   for (int32_t i = 0; i < count; ++i) {
     unlessDamaged([&] {
       const KelObj page = PDPageTreeFindPageObj(doc.pagesRoot, first + i);
-      if (page.indirect && --uses[KelObjGetID(page)] <= 0) pages[KelObjIdentity(page)] = page;
+      if (page.indirect && ++inRange[KelObjIdentity(page)] >= PDPageTreeUses(&doc, page))
+        pages[KelObjIdentity(page)] = page;
     });
   }
   return pages;
