@@ -300,7 +300,7 @@ void PDLinStateRec::LinWalkEmbeddedFiles(KelObj obj) {
 /* The passes know the ways through a document that matter for its readers. What can only be reached by others
  * must be in the file too. */
 void PDLinStateRec::fileRest() {
-  for (uint32_t number = 1; number < ordering_.records.size(); ++number) {
+  for (uint32_t number = 1; number < ordering_.records.size(); number = ordering_.records.nextUsed(number)) {
     const ObjInfoRec& record = ordering_.records[number];
     if (!record.collection || record.followed) continue;
     KelObj obj = KelObjFromEntry(KelDocGetLoadedEntry(kel_, number));

@@ -91,7 +91,7 @@ class PDLinStateRec {
   uint32_t page_ = 0;
   uint32_t structureRoot_ = 0;
   HashSet<uint32_t> pages_;  /* the numbers of all pages in the tree */
-  Vector<uint32_t> visited_; /* by number: the walk that came there last */
+  ChunkedVector<uint32_t> visited_; /* by number: the walk that came there last */
   uint32_t walk_ = 0;
   int walks_ = 0; /* inside each other; they are one */
 

@@ -101,7 +101,7 @@ void KelLinearizedSaver::takeNumbers() {
   places[0].generation = 0xFFFF;
   lengths_.resize(places.size());
   doc_->newNumbers.emplace();
-  for (uint32_t number = 1; number < ordering_.records.size(); ++number) {
+  for (uint32_t number = 1; number < ordering_.records.size(); number = ordering_.records.nextUsed(number)) {
     uint32_t fileNumber = ordering_.numbers[number];
     if (!fileNumber) continue;
     const KelIndirectEntry* entry = KelDocGetLoadedEntry(doc_, number);
@@ -235,10 +235,11 @@ void KelLinearizedSaver::writeFirstXref(uint64_t mainXref) {
 
 /* For clients that asked where their objects went. */
 void KelLinearizedSaver::tellPositions() const {
-  for (uint32_t number = 1; number < ordering_.records.size(); ++number) {
-    const KelIndirectEntry* entry = KelDocLookupIndirect(doc_, number);
+  for (uint32_t number = 1; number < ordering_.records.size(); number = ordering_.records.nextUsed(number)) {
     const uint32_t fileNumber = ordering_.numbers[number];
-    if (!fileNumber || !(entry->flags & kelEntryReportPosition)) continue;
+    if (!fileNumber) continue;
+    const KelIndirectEntry* entry = KelDocLookupIndirect(doc_, number);
+    if (!(entry->flags & kelEntryReportPosition)) continue;
     const KelSavedPlace& place = places[fileNumber];
     if (place.kind == KelSavedPlace::atOffset)
       notifier_.report(KelObjFromEntry(entry), place.where, lengths_[fileNumber]);

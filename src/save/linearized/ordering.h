@@ -12,6 +12,7 @@
 
 #include "document/document.h"
 #include "save/progress_monitor.h"
+#include "save/linearized/chunked_vector.h"
 
 namespace tovk {
 
@@ -127,7 +128,7 @@ struct LinOrdering {
 
   Mode mode;
   bool outlinesFirst = false; /* the document opens with its outlines in view */
-  Vector<ObjInfoRec> records; /* by the number in the document */
+  ChunkedVector<ObjInfoRec> records; /* by the number in the document */
   LinCollection document;
   Vector<std::unique_ptr<LinPageCollection>> pages; /* at least one */
   Vector<std::unique_ptr<LinCollection>> categories;
@@ -137,7 +138,7 @@ struct LinOrdering {
   /* ---- The placement ---- */
   LinPart firstPart, mainPart;
   Vector<LinObjectStreamRec> objectStreams;
-  Vector<uint32_t> numbers; /* by unit; 0: not in the file */
+  ChunkedVector<uint32_t> numbers; /* by unit; 0: not in the file */
   uint32_t dictionary = 0;  /* the numbers of the linearization dictionary */
   uint32_t hintStream = 0;  /* and of the hint stream */
   uint32_t size = 0;        /* one more than the highest */

@@ -211,6 +211,9 @@ void PDLinStateRec::LinWalkPage(uint32_t index) {
     LinWalkResources(contents);
   }
   LinWalkResources(resources);
+  KelObj group = KelLinDictGetStrong(page, atoms::Group); /* pages share its color space like a resource */
+  LinClassify(group, LinCategory::page);
+  LinWalkResources(group);
   LinWalkAnnots(annots, atoms::Parent); /* a field is not part of the page that shows it */
 
   /* What a thumbnail shares with its page belongs to the page. */

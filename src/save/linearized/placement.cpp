@@ -135,7 +135,7 @@ class Placement {
 
   KelDoc doc_;
   LinOrdering& ordering_;
-  Vector<LinUnit> holders_; /* by object: the object stream that it is in */
+  ChunkedVector<LinUnit> holders_; /* by object: the object stream that it is in */
   uint32_t next_ = 1;
 };
 
