@@ -9,6 +9,7 @@
 #include "objects/accessors.h"
 #include "objects/type_tests.h"
 #include "support/limits.h"
+#include "tovk/pd/preferences.h"
 
 namespace tovk {
 namespace {

@@ -90,7 +90,7 @@ class PDLinStateRec {
   bool inAlternates_ = false;
   uint32_t page_ = 0;
   uint32_t structureRoot_ = 0;
-  HashSet<uint32_t> pages_;  /* the numbers of all pages in the tree */
+  HashSet<uint32_t> pages_;         /* the numbers of all pages in the tree */
   ChunkedVector<uint32_t> visited_; /* by number: the walk that came there last */
   uint32_t walk_ = 0;
   int walks_ = 0; /* inside each other; they are one */

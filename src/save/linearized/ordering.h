@@ -11,8 +11,8 @@
 #include <memory>
 
 #include "document/document.h"
-#include "save/progress_monitor.h"
 #include "save/linearized/chunked_vector.h"
+#include "save/progress_monitor.h"
 
 namespace tovk {
 
@@ -127,7 +127,7 @@ struct LinOrdering {
   Vector<LinSORefRec>* referencesOf(LinCategory category); /* null: that feature has no such list */
 
   Mode mode;
-  bool outlinesFirst = false; /* the document opens with its outlines in view */
+  bool outlinesFirst = false;        /* the document opens with its outlines in view */
   ChunkedVector<ObjInfoRec> records; /* by the number in the document */
   LinCollection document;
   Vector<std::unique_ptr<LinPageCollection>> pages; /* at least one */
@@ -139,9 +139,9 @@ struct LinOrdering {
   LinPart firstPart, mainPart;
   Vector<LinObjectStreamRec> objectStreams;
   ChunkedVector<uint32_t> numbers; /* by unit; 0: not in the file */
-  uint32_t dictionary = 0;  /* the numbers of the linearization dictionary */
-  uint32_t hintStream = 0;  /* and of the hint stream */
-  uint32_t size = 0;        /* one more than the highest */
+  uint32_t dictionary = 0;         /* the numbers of the linearization dictionary */
+  uint32_t hintStream = 0;         /* and of the hint stream */
+  uint32_t size = 0;               /* one more than the highest */
 };
 
 /* Decides what goes where. `encrypt` is the encryption dictionary of the new file. This puts the document in
