@@ -226,6 +226,35 @@ double difference(cairo_t* cairo, RasterPort& port) {
 }
 #endif
 
+/* Small fills, each under a clip as large as the page, as word processors write them. */
+void drawClipped(Port& port) {
+  for (int i = 0; i < 20000; ++i) {
+    port.GSave();
+    port.Rectangle(0.3, 0.3, width - 0.3, height - 0.3);
+    port.Clip();
+    port.NewPath();
+    port.SetColorServer(ConstantPaint::make(ColorSpace::device(ColorSpace::gray), {i % 7 / 7.0f}), {}, false);
+    port.Rectangle(i % 100 * 12, i / 100 * 8, i % 100 * 12 + 9.5, i / 100 * 8 + 5.5);
+    port.Fill();
+    port.GRestore();
+  }
+}
+
+/* Noise, which has no blank rows to save time on. */
+ImageRef scan(ColorSpace::Family family, int bits, int timesFiner) {
+  Image::Parts parts{.space = ColorSpace::device(family),
+                     .bounds = {0, 0, width * timesFiner + 7, height * timesFiner + 7}};
+  parts.bitsPerPixel = bits * parts.space->components();
+  const ImageRef image = Image::make(parts);
+  std::generate_n(image->parts.buffer.data(), image->parts.buffer.size(),
+                  [] { return static_cast<uint8_t>(random()); });
+  return image;
+}
+
+void drawScan(Port& port, const ImageRef& image) {
+  port.DrawImage(image, {double{width} / image->width(), 0, 0, double{height} / image->height(), 0, 0}, 0);
+}
+
 struct Row {
   const char* name;
   std::function<void(Port&)> ours;
@@ -242,10 +271,14 @@ int main() {
   if (FT_New_Face(library, fontFile, 0, &face)) std::printf("(no text: %s is missing)\n", fontFile);
 
   const auto curves = curvedShapes(5000), polygons = pagePolygons(300), path = longPath(400000);
+  const ImageRef bilevel = scan(ColorSpace::gray, 1, 4), photo = scan(ColorSpace::rgb, 8, 2);
   std::vector<Row> rows = {
       {"5,000 curved shapes, half transparent", [&](Port& p) { drawShapes(p, curves, 0.5); }, {}},
       {"300 polygons of page size, half transparent", [&](Port& p) { drawShapes(p, polygons, 0.5); }, {}},
       {"one path of 400,000 segments", [&](Port& p) { drawShapes(p, path, 1); }, {}},
+      {"20,000 small fills, each clipped to the page", drawClipped, {}},
+      {"a black and white scan of 600 dpi", [&](Port& p) { drawScan(p, bilevel); }, {}},
+      {"a color scan of 300 dpi", [&](Port& p) { drawScan(p, photo); }, {}},
   };
 #ifdef HAVE_CAIRO
   rows[0].cairo = [&](void* c) { drawShapes(static_cast<cairo_t*>(c), curves, 0.5); };
@@ -299,11 +332,13 @@ int main() {
     std::printf("%12.0f", milliseconds([] { return page(ColorSpace::cmyk, true); },
                                        [&](auto& port) { row.ours(*port); }));
 #ifdef HAVE_CAIRO
-    const auto theirs = cairoPage();
-    row.cairo(theirs.get());
-    const TAVRef<RasterPort> own = page(ColorSpace::rgb, false);
-    row.ours(*own);
-    std::printf("%12.1f", difference(theirs.get(), *own));
+    if (row.cairo) {
+      const auto theirs = cairoPage();
+      row.cairo(theirs.get());
+      const TAVRef<RasterPort> own = page(ColorSpace::rgb, false);
+      row.ours(*own);
+      std::printf("%12.1f", difference(theirs.get(), *own));
+    }
 #endif
     std::printf("\n");
   }

@@ -96,6 +96,22 @@ inline int pixelAbove(double v) {
   return v != v ? 0 : static_cast<int>(std::ceil(std::clamp(v, -farAway, farAway)));
 }
 
+/* The pixels whose centers lie in a rectangle; at least one in each direction. Rectangles that meet leave no
+ * gap, even when their common edge was rounded differently. */
+inline IntRect pixelsCenteredIn(const Rect& r) {
+  constexpr double reach = 0.501;
+  IntRect box{pixelAbove(r.x0 - reach), pixelAbove(r.y0 - reach), pixelBelow(r.x1 + reach),
+              pixelBelow(r.y1 + reach)};
+  if (box.x0 >= box.x1) box.x1 = (box.x0 = pixelBelow((r.x0 + r.x1) / 2)) + 1;
+  if (box.y0 >= box.y1) box.y1 = (box.y0 = pixelBelow((r.y0 + r.y1) / 2)) + 1;
+  return box;
+}
+
+inline IntRect moved(const IntRect& r, int dx, int dy) {
+  return {r.x0 + dx, r.y0 + dy, r.x1 + dx, r.y1 + dy};
+}
+inline Rect rectOf(const IntRect& r) { return {double(r.x0), double(r.y0), double(r.x1), double(r.y1)}; }
+
 /* All pixels that a rectangle touches. */
 inline IntRect pixelsOf(const Rect& r) {
   return {pixelBelow(r.x0), pixelBelow(r.y0), pixelAbove(r.x1), pixelAbove(r.y1)};

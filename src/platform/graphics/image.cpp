@@ -1,7 +1,10 @@
 #include "platform/graphics/image.h"
 
+#include <array>
+#include <bit>
 #include <cstring>
 
+#include "platform/graphics/image_rows.h"
 #include "platform/graphics/limits.h"
 #include "platform/graphics/paints/bit_reader.h"
 #include "support/errors.h"
@@ -35,64 +38,79 @@ ImageRef Image::make(Parts parts) {
 }
 
 ImageRef instantiate(const ImageRef& image, const ImageRequest& request, IntRect& covered, int* missing) {
-  covered = image->parts.bounds;
-  if (!image->isVirtual()) return image;
-  covered = {};
-  ImageRef source = image;
-  TAVRef<ImageIterator> iterator;
-  if (image->parts.producer->makeIterator(source, request, iterator, covered)) return {};
-  if (!source || (!iterator && source->isVirtual())) return {};
-  if (covered.empty()) covered = source->parts.bounds;
-  if (!iterator) return source;
-
-  Image::Parts parts = source->parts;
+  ImageRows rows(image, request);
+  covered = rows.covered();
+  if (!rows.source() || rows.inMemory()) return rows.source();
+  Image::Parts parts = rows.source()->parts;
   parts.producer = {};
   parts.buffer = {};
   parts.rowBytes = 0;
   const ImageRef whole = Image::make(parts);
   if (!whole) return {};
-  const IntRect& bounds = whole->parts.bounds;
-  const int bits = parts.bitsPerPixel;
-  int reached = bounds.y0;
-  ImageTile tile;
-  while (!iterator->next(tile) && tile.buffer) {
-    const IntRect part = tile.bounds & bounds;
-    const int64_t packed = (int64_t{tile.bounds.width()} * bits + 7) / 8;
-    for (int y = part.y0; y < part.y1 && !part.empty(); ++y) {
-      const int64_t offset = (y - tile.bounds.y0) * tile.rowBytes;
-      if (tile.rowBytes < packed || offset + packed > static_cast<int64_t>(tile.buffer.size())) break;
-      const uint8_t* from = tile.buffer.data() + offset;
-      uint8_t* to = whole->row(y);
-      const int64_t fromBit = int64_t{part.x0 - tile.bounds.x0} * bits,
-                    toBit = int64_t{part.x0 - bounds.x0} * bits;
-      if (fromBit % 8 == 0 && toBit % 8 == 0) {
-        std::memcpy(to + toBit / 8, from + fromBit / 8, (static_cast<size_t>(part.width()) * bits + 7) / 8);
-      } else {
-        for (int64_t i = 0; i < int64_t{part.width()} * bits; ++i) {
-          const int64_t f = fromBit + i, t = toBit + i;
-          if (from[f / 8] >> (7 - f % 8) & 1) to[t / 8] = static_cast<uint8_t>(to[t / 8] | 0x80 >> t % 8);
-        }
-      }
-    }
-    reached = std::max(reached, part.y1);
-    tile = {};
+  int reached = parts.bounds.y0;
+  for (int y = parts.bounds.y0; y < parts.bounds.y1; ++y) {
+    const uint8_t* row = rows.row(y);
+    if (!row) continue;
+    std::memcpy(whole->row(y), row, static_cast<size_t>(whole->parts.rowBytes));
+    reached = y + 1;
   }
-  if (missing) *missing = bounds.y1 - reached;
+  rows.finish();
+  if (missing) *missing = parts.bounds.y1 - reached;
   return whole;
 }
 
-void unpackSamples(const uint8_t* row, int first, int count, int bits, bool scale, uint8_t* out) {
-  if (bits == 8) {
-    std::memcpy(out, row + first, count);
-  } else if (bits == 16) {
-    for (int i = 0; i < count; ++i) out[i] = row[2 * (first + i)];
-  } else {
-    const int mask = (1 << bits) - 1, factor = scale ? 255 / mask : 1;
-    for (int i = 0; i < count; ++i) {
-      const int64_t bit = int64_t{first + i} * bits;
-      out[i] = static_cast<uint8_t>((row[bit / 8] >> (8 - bits - bit % 8) & mask) * factor);
-    }
+namespace {
+
+/* The eight bytes, 0 or 1, that the bits of a byte stand for. */
+constexpr auto bitsAsBytes = [] {
+  std::array<std::array<uint8_t, 8>, 256> table{};
+  for (int byte = 0; byte < 256; ++byte)
+    for (int bit = 0; bit < 8; ++bit) table[byte][bit] = byte >> (7 - bit) & 1;
+  return table;
+}();
+
+void unpackOneByOne(const uint8_t* row, int first, int count, int bits, int factor, uint8_t* out) {
+  const int mask = (1 << bits) - 1;
+  for (int i = 0; i < count; ++i) {
+    const uint64_t bit = static_cast<uint64_t>(first + i) * bits;
+    out[i] = static_cast<uint8_t>((row[bit / 8] >> (8 - bits - bit % 8) & mask) * factor);
   }
+}
+
+void unpackBits(const uint8_t* row, int first, int count, int factor, uint8_t* out) {
+  const int leading = std::min(count, -first & 7), bytes = (count - leading) / 8;
+  unpackOneByOne(row, first, leading, 1, factor, out);
+  const uint8_t* from = row + (first + leading) / 8;
+  for (int i = 0; i < bytes; ++i) {
+    const uint64_t eight = std::bit_cast<uint64_t>(bitsAsBytes[from[i]]) * factor;
+    std::memcpy(out + leading + 8 * i, &eight, sizeof eight);
+  }
+  const int done = leading + 8 * bytes;
+  unpackOneByOne(row, first + done, count - done, 1, factor, out + done);
+}
+
+}  // namespace
+
+void unpackSamples(const uint8_t* row, int first, int count, int bits, bool scale, uint8_t* out) {
+  if (bits == 8)
+    std::memcpy(out, row + first, count);
+  else if (bits == 16)
+    for (int i = 0; i < count; ++i) out[i] = row[2 * (first + i)];
+  else if (bits == 1)
+    unpackBits(row, first, count, scale ? 255 : 1, out);
+  else
+    unpackOneByOne(row, first, count, bits, scale ? 255 / ((1 << bits) - 1) : 1, out);
+}
+
+void copyBits(const uint8_t* from, int64_t count, uint8_t* row, int64_t firstBit) {
+  int64_t done = 0;
+  if (firstBit % 8 == 0) {
+    std::memcpy(row + firstBit / 8, from, static_cast<size_t>(count / 8));
+    done = count / 8 * 8;
+  }
+  for (; done < count; ++done)
+    if (from[done / 8] & 0x80 >> done % 8)
+      row[(firstBit + done) / 8] |= static_cast<uint8_t>(0x80 >> (firstBit + done) % 8);
 }
 
 namespace {
@@ -156,12 +174,14 @@ ImageRef resample(const ImageRef& image, int width, int height, bool sixteenBits
     const int bits = result->bitsPerComponent();
     for (int i = 0; i < width * n; ++i) {
       const uint64_t value = (sums[i] + weights[i / n] / 2) / weights[i / n];
-      if (bits == 16)
-        out[2 * i] = static_cast<uint8_t>(value >> 8), out[2 * i + 1] = static_cast<uint8_t>(value);
-      else if (!isIndexed)
+      if (bits == 16) {
+        out[2 * i] = static_cast<uint8_t>(value >> 8);
+        out[2 * i + 1] = static_cast<uint8_t>(value);
+      } else if (!isIndexed) {
         out[i] = static_cast<uint8_t>((value + 128) / 257);
-      else
+      } else {
         out[i * bits / 8] |= static_cast<uint8_t>(value << (8 - bits - i * bits % 8));
+      }
     }
   }
   return result;

@@ -28,6 +28,7 @@ class Image : public TAVObject {
     std::vector<float> matte; /* the color that the pixels were mixed with, by their opacity */
     TAVRef<OpiRecord> opi;
     TAVRef<ImageProducer> producer; /* of the samples, in place of a buffer */
+    bool isStencil = false; /* a stencil mask whose samples never change, so that its shape may be kept */
   };
 
   /* Empty when there is no such image: bounds that overflow, samples of an odd size, a short buffer. */
@@ -80,6 +81,9 @@ ImageRef instantiate(const ImageRef& image, const ImageRequest& request, IntRect
 
 /* Samples of a row as bytes: scaled up to 255, or for indexes as they are. */
 void unpackSamples(const uint8_t* row, int first, int count, int bits, bool scale, uint8_t* out);
+
+/* Puts `count` bits into `row`, from `firstBit` on, where it must hold zeros. */
+void copyBits(const uint8_t* from, int64_t count, uint8_t* row, int64_t firstBit);
 
 /* A copy of another size, each pixel the mean of those it stands for. Its samples have 8 bits, or 16. */
 ImageRef resample(const ImageRef& image, int width, int height, bool sixteenBits = false);

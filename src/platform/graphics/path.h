@@ -11,18 +11,26 @@ class Path {
  public:
   enum Step : uint8_t { move, line, curve, close };
 
-  void moveTo(Point p) { add(move, {p}), start_ = p; }
+  void moveTo(Point p) {
+    add(move, {p});
+    start_ = p;
+  }
   void lineTo(Point p) { add(line, {p}); }
   void curveTo(Point p, Point q, Point r) { add(curve, {p, q, r}); }
   void closePath() {
-    if (!steps.empty()) add(close, {}), current_ = start_;
+    if (steps.empty()) return;
+    add(close, {});
+    current_ = start_;
   }
   void rect(double x0, double y0, double x1, double y1) {
-    moveTo({x0, y0}), lineTo({x1, y0}), lineTo({x1, y1}), lineTo({x0, y1}), closePath();
+    moveTo({x0, y0});
+    lineTo({x1, y0});
+    lineTo({x1, y1});
+    lineTo({x0, y1});
+    closePath();
   }
   void append(const Path& other, const Matrix& matrix) {
     steps.insert(steps.end(), other.steps.begin(), other.steps.end());
-    points.reserve(points.size() + other.points.size());
     for (Point p : other.points) points.push_back(matrix.map(p));
     start_ = matrix.map(other.start_);
     current_ = matrix.map(other.current_);
@@ -30,7 +38,10 @@ class Path {
 
   Point current() const { return current_; }
   bool empty() const { return steps.empty(); }
-  void clear() { steps.clear(), points.clear(); }
+  void clear() {
+    steps.clear();
+    points.clear();
+  }
 
   std::vector<Step> steps;
   std::vector<Point> points; /* one for a move or a line, three for a curve */

@@ -1,166 +1,211 @@
-/* Images as paints. The part of an image that will be seen is converted to the inks of the surface once, made
- * smaller by whole factors where many samples fall on one pixel, and then read as a picture. */
+/* Images as paints.
+ *
+ * The part of an image that will be seen is scaled to a picture in the inks of the surface while its rows
+ * arrive. An image that is upright or turned by right angles is fitted to whole pixels and scaled to exactly
+ * that size, so that painting only copies. Any other is reduced to about one sample a pixel, and then read
+ * through its matrix. */
 #include <cstring>
 
+#include "platform/graphics/image_rows.h"
+#include "platform/graphics/paints/sample_reader.h"
 #include "platform/graphics/raster/picture.h"
+#include "platform/graphics/raster/pixel_rows.h"
+#include "platform/graphics/raster/scaler.h"
 
 namespace tovk::graphics {
 namespace {
 
-/* Converts rows of samples: decode, color key, matte, color space. */
-class SampleReader {
+/* Samples that are enlarged more than this are meant to be seen as squares. */
+constexpr double largestSmoothedSample = 3.3; /* pixels */
+
+/* Where the scaled picture of the whole image lies on the surface. */
+struct Placement {
+  int width, height;
+  Matrix toPicture;
+  bool onPixels; /* its pixels are those of the surface */
+};
+
+/* `toSurface` maps the unit square, which the image fills. Empty when nothing can be seen of it. */
+std::optional<Placement> place(const Image& image, Matrix toSurface) {
+  const Rect box = toSurface.map(Rect{0, 0, 1, 1});
+  constexpr double negligible = 0.01; /* pixels over the whole image */
+  const bool upright = std::fabs(toSurface.b) + std::fabs(toSurface.c) < negligible;
+  const bool turned = !upright && std::fabs(toSurface.a) + std::fabs(toSurface.d) < negligible;
+  const bool isNear = box.x0 > -farAway && box.y0 > -farAway && box.x1 < farAway && box.y1 < farAway;
+  const bool onPixels = (upright || turned) && isNear;
+  double width = std::hypot(toSurface.a, toSurface.b), height = std::hypot(toSurface.c, toSurface.d);
+  if (!toSurface.inverse()) return std::nullopt;
+  if (onPixels) {
+    const auto [x0, y0, x1, y1] = pixelsCenteredIn(box);
+    const bool leftward = (upright ? toSurface.a : toSurface.c) < 0;
+    const bool upward = (upright ? toSurface.d : toSurface.b) < 0;
+    const double across = leftward ? -1 : 1, down = upward ? -1 : 1;
+    const double x = leftward ? x1 : x0, y = upward ? y1 : y0;
+    const Matrix fromPicture = upright ? Matrix{across, 0, 0, down, x, y} : Matrix{0, down, across, 0, x, y};
+    return Placement{upright ? x1 - x0 : y1 - y0, upright ? y1 - y0 : x1 - x0, *fromPicture.inverse(), true};
+  }
+  width = std::clamp(pixelAbove(width), 1, image.width());
+  height = std::clamp(pixelAbove(height), 1, image.height());
+  return Placement{static_cast<int>(width), static_cast<int>(height),
+                   *toSurface.inverse() * Matrix{width, 0, 0, height, 0, 0}, false};
+}
+
+/* The pixels of the picture that an area of the surface shows, with their neighbors. Beyond its borders the
+ * picture goes on as its last pixels are. */
+IntRect windowOf(const Placement& placement, const IntRect& area) {
+  const IntRect seen = pixelsOf(placement.toPicture.map(rectOf(area)));
+  const int margin = placement.onPixels ? 0 : 1;
+  const int x0 = std::clamp(seen.x0 - margin, 0, placement.width - 1);
+  const int y0 = std::clamp(seen.y0 - margin, 0, placement.height - 1);
+  return {x0, y0, std::clamp(seen.x1 + margin, x0 + 1, placement.width),
+          std::clamp(seen.y1 + margin, y0 + 1, placement.height)};
+}
+
+ImageRequest requestFor(const Image& image, const Placement& placement, const IntRect& window) {
+  ImageRequest request;
+  request.flags = ImageRequest::jpxTileRows;
+  request.scaleX = static_cast<double>(placement.width) / image.width();
+  request.scaleY = static_cast<double>(placement.height) / image.height();
+  const IntRect& all = image.parts.bounds;
+  /* A producer that reduces the image has samples of up to a pixel's size, and interpolation reads two. */
+  constexpr double margin = 2;
+  auto below = [&](int pixel, double scale) {
+    return static_cast<int>(std::max(0.0, (pixel - margin) / scale - margin));
+  };
+  auto above = [&](int pixel, double scale, double size) {
+    return static_cast<int>(std::min(size, (pixel + margin) / scale + margin));
+  };
+  request.region = {all.x0 + below(window.x0, request.scaleX), all.y0 + below(window.y0, request.scaleY),
+                    all.x0 + above(window.x1, request.scaleX, all.width()),
+                    all.y0 + above(window.y1, request.scaleY, all.height())};
+  return request;
+}
+
+enum class Enlarging { nearest, squares, smooth };
+
+/* The two axes that scale the source to the window of the picture. */
+Scaler scalerFor(const Image& image, const ImageRows& rows, const Placement& placement, const IntRect& window,
+                 Enlarging enlarging) {
+  const IntRect &all = image.parts.bounds, &source = rows.source()->parts.bounds, &covered = rows.covered();
+  const double reducedX = static_cast<double>(source.width()) / covered.width();
+  const double reducedY = static_cast<double>(source.height()) / covered.height();
+  auto windowFor = [&](double step) {
+    return step >= 1 || enlarging == Enlarging::squares ? step : enlarging == Enlarging::smooth ? 1 : 0;
+  };
+  const double stepX = reducedX * all.width() / placement.width,
+               stepY = reducedY * all.height() / placement.height;
+  return Scaler({source.x0, source.x1, source.x0 + (all.x0 - covered.x0) * reducedX, stepX, windowFor(stepX),
+                 window.x0, window.width()},
+                {source.y0, source.y1, source.y0 + (all.y0 - covered.y0) * reducedY, stepY, windowFor(stepY),
+                 window.y0, window.height()});
+}
+
+/* Makes the picture. Converting colors costs more than scaling them, so it is done on the side that has fewer
+ * pixels, where the samples allow that. */
+class PictureMaker {
  public:
-  SampleReader(const Image& image, const ShaderTarget& target)
-      : image_(image),
-        n_(image.parts.space->colorComponents()),
-        all_(image.components()),
-        isIndexed_(image.parts.space->family == ColorSpace::indexed),
-        converter_(image.parts.space, target.inks, target.options) {
-    bool plain = true;
-    for (int c = 0; c < n_ && !image.parts.decode.empty(); ++c)
-      plain &= !isIndexed_ && image.parts.decode[c] == image.parts.space->rangeOf(c);
-    if (!plain) {
-      decode_.resize(static_cast<size_t>(256) * n_);
-      for (int c = 0; c < n_; ++c) fillDecode(c);
+  PictureMaker(ImageRows& rows, Scaler& scaler, const ShaderTarget& target)
+      : rows_(rows),
+        scaler_(scaler),
+        reader_(*rows.source(), target),
+        inks_(target.inks),
+        inkCount_(inks_.count()),
+        samples_(scaler.columns().high - scaler.columns().low) {}
+
+  Surface make(const IntRect& window) {
+    const int width = window.width();
+    const int64_t sourcePixels = int64_t{samples_} * (scaler_.rows().high - scaler_.rows().low);
+    convertsLast_ = reader_.averagesSamples() &&
+                    (reader_.components() == 1 || sourcePixels > int64_t{width} * window.height());
+    const int channels = convertsLast_ ? reader_.components() : inkCount_ + reader_.transparent();
+    scaler_.start(channels, [this](int y, uint8_t* out) { return readRow(y, out); });
+
+    Surface picture;
+    picture.bounds = window;
+    picture.inks = inks_;
+    picture.colors = {picture.newPlane(inkCount_)}; /* all inks lie together */
+    if (reader_.transparent()) picture.alpha = picture.newPlane(1);
+    std::vector<uint8_t> scaled(static_cast<size_t>(width) * channels);
+    for (int y = window.y0; y < window.y1; ++y) {
+      uint8_t* colors = picture.at(picture.colors[0], window.x0, y);
+      const bool direct = !convertsLast_ && !reader_.transparent();
+      if (!scaler_.row(y - window.y0, direct ? colors : scaled.data()))
+        leaveOut(picture, y);
+      else if (convertsLast_)
+        reader_.convert(scaled.data(), colors, width);
+      else if (!direct)
+        divideByOpacity(scaled.data(), colors, picture.at(picture.alpha, window.x0, y), width);
     }
-  }
-
-  bool transparent() const { return !image_.parts.colorKey.empty() || all_ > n_; }
-  /* Whether means can be taken of samples before they are converted, which is cheaper. */
-  bool averagesSamples() const { return !isIndexed_ && !transparent(); }
-  int components() const { return n_; }
-
-  /* Samples from (x, y) on as bytes over the components' ranges; the opacities when there are any. */
-  const uint8_t* read(int x, int y, int count, uint8_t* alpha) {
-    samples_.resize(std::max(samples_.size(), static_cast<size_t>(count) * all_));
-    unpackSamples(image_.row(y), (x - image_.parts.bounds.x0) * all_, count * all_, image_.bitsPerComponent(),
-                  !isIndexed_, samples_.data());
-    if (alpha) std::memset(alpha, 255, count);
-    if (!image_.parts.colorKey.empty()) keyOut(alpha, count);
-    if (all_ > n_) splitAlpha(alpha, count);
-    if (!decode_.empty())
-      for (int i = 0; i < count; ++i)
-        for (int c = 0; c < n_; ++c) samples_[i * n_ + c] = decode_[c * 256 + samples_[i * n_ + c]];
-    return samples_.data();
-  }
-  void convert(const uint8_t* samples, uint8_t* colors, int count) const {
-    converter_.row(samples, colors, count);
+    return picture;
   }
 
  private:
-  /* From samples to bytes over the component's range; to indexes for indexed colors. */
-  void fillDecode(int c) {
-    const Interval range = image_.parts.space->rangeOf(c), decode = image_.parts.decode[c];
-    const float highest =
-        isIndexed_ ? static_cast<float>((1 << std::min(image_.bitsPerComponent(), 8)) - 1) : 255;
-    const float unit = isIndexed_ ? 1 : range.high - range.low, full = isIndexed_ ? 1 : 255;
-    const float low = isIndexed_ ? 0 : range.low;
-    for (int v = 0; v < 256; ++v) {
-      const float value = decode.low + static_cast<float>(v) * (decode.high - decode.low) / highest;
-      decode_[c * 256 + v] =
-          static_cast<uint8_t>(std::clamp((value - low) / unit * full + 0.5f, 0.0f, 255.0f));
+  bool readRow(int y, uint8_t* out) {
+    const uint8_t* row = rows_.row(y);
+    if (!row) return false;
+    const int x = scaler_.columns().low;
+    if (convertsLast_) {
+      reader_.read(row, x, samples_, out, nullptr);
+    } else if (!reader_.transparent()) {
+      reader_.readColors(row, x, samples_, out, nullptr);
+    } else {
+      colors_.resize(static_cast<size_t>(samples_) * inkCount_);
+      alpha_.resize(samples_);
+      reader_.readColors(row, x, samples_, colors_.data(), alpha_.data());
+      multiplyByOpacity(out);
+    }
+    return true;
+  }
+
+  /* A transparent sample must not tint its neighbors. */
+  void multiplyByOpacity(uint8_t* out) const {
+    const uint8_t* color = colors_.data();
+    for (const uint8_t opacity : alpha_) {
+      for (int ink = 0; ink < inkCount_; ++ink) *out++ = static_cast<uint8_t>(times(*color++, opacity));
+      *out++ = opacity;
     }
   }
 
-  /* The key holds raw samples: those of fewer than eight bits were scaled up. */
-  void keyOut(uint8_t* alpha, int count) const {
-    const int bits = image_.bitsPerComponent(),
-              factor = isIndexed_ || bits >= 8 ? 1 : 255 / ((1 << bits) - 1);
-    for (int i = 0; i < count; ++i) {
-      bool within = true;
-      for (int c = 0; c < n_; ++c) {
-        const int v = samples_[i * all_ + c];
-        const auto [low, high] = image_.parts.colorKey[c];
-        within &= v >= low * factor && v <= high * factor;
-      }
-      if (within) alpha[i] = 0;
+  void divideByOpacity(const uint8_t* pixels, uint8_t* colors, uint8_t* alpha, int count) const {
+    for (int i = 0; i < count; ++i, pixels += inkCount_ + 1) {
+      alpha[i] = pixels[inkCount_];
+      for (int ink = 0; ink < inkCount_; ++ink)
+        *colors++ = static_cast<uint8_t>(shareOf(std::min(pixels[ink], alpha[i]), alpha[i]));
     }
   }
 
-  /* Opacity comes first in a pixel; the color was mixed with the matte by it. */
-  void splitAlpha(uint8_t* alpha, int count) {
-    const std::vector<float>& matte = image_.parts.matte;
-    for (int i = 0; i < count; ++i) {
-      const int a = samples_[i * all_];
-      alpha[i] = static_cast<uint8_t>(std::min<int>(alpha[i], a));
-      for (int c = 0; c < n_; ++c) {
-        int v = samples_[i * all_ + 1 + c];
-        if (!matte.empty() && a > 0) {
-          const Interval range = image_.parts.space->rangeOf(c);
-          const float m = (matte[c] - range.low) / (range.high - range.low) * 255;
-          v = static_cast<int>(std::clamp(m + (v - m) * 255 / a + 0.5f, 0.0f, 255.0f));
-        }
-        samples_[i * n_ + c] = static_cast<uint8_t>(v);
-      }
+  static void leaveOut(Surface& picture, int y) {
+    const size_t width = picture.bounds.width();
+    if (!picture.alpha) {
+      picture.alpha = picture.newPlane(1);
+      std::memset(picture.alpha.data, 255, width * picture.bounds.height());
     }
+    std::memset(picture.at(picture.alpha, picture.bounds.x0, y), 0, width);
   }
 
-  const Image& image_;
-  const int n_, all_;
-  const bool isIndexed_;
-  const Converter converter_;
-  std::vector<uint8_t> samples_, decode_;
+  ImageRows& rows_;
+  Scaler& scaler_;
+  SampleReader reader_;
+  const Inks inks_;
+  const int inkCount_;
+  const int samples_; /* that are used of each row */
+  bool convertsLast_ = false;
+  std::vector<uint8_t> colors_, alpha_;
 };
 
-/* The region of the image in the surface's inks, `fx` by `fy` samples to a pixel. Rows from `end` on are
- * missing. */
-Surface convertRegion(const Image& image, const IntRect& region, int fx, int fy, int end,
-                      const ShaderTarget& target) {
-  SampleReader reader(image, target);
-  const int width = (region.width() + fx - 1) / fx, height = (region.height() + fy - 1) / fy;
-  const int inks = target.inks.count();
-  Surface picture;
-  picture.bounds = {0, 0, width, height};
-  picture.inks = target.inks;
-  const Plane colors = picture.newPlane(inks);
-  const bool transparent = reader.transparent() || end < region.y1;
-  if (transparent) picture.alpha = picture.newPlane(1);
-
-  const bool early = reader.averagesSamples();
-  const int m = early ? reader.components() : inks;
-  std::vector<uint8_t> converted(static_cast<size_t>(region.width()) * inks), alpha(region.width(), 255);
-  std::vector<uint8_t> means(static_cast<size_t>(width) * m);
-  std::vector<uint64_t> sums(static_cast<size_t>(width) * m), weights(width);
-  for (int row = 0; row < height; ++row) {
-    uint8_t* out = colors.data + row * colors.rowBytes;
-    uint8_t* outAlpha = transparent ? picture.alpha.data + row * picture.alpha.rowBytes : nullptr;
-    const int top = region.y0 + row * fy, bottom = std::min({top + fy, region.y1, end});
-    if (top >= bottom) break;
-    if (fx == 1 && fy == 1) {
-      reader.convert(reader.read(region.x0, top, width, outAlpha), out, width);
-      continue;
-    }
-    std::fill(sums.begin(), sums.end(), 0);
-    std::fill(weights.begin(), weights.end(), 0);
-    for (int y = top; y < bottom; ++y) {
-      const uint8_t* from = reader.read(region.x0, y, region.width(), alpha.data());
-      if (!early) reader.convert(from, converted.data(), region.width()), from = converted.data();
-      for (int x = 0, i = 0; x < width; ++x) {
-        for (const int last = std::min((x + 1) * fx, region.width()); i < last; ++i, from += m) {
-          const uint64_t a = early ? 1 : alpha[i];
-          for (int c = 0; c < m; ++c) sums[x * m + c] += a * from[c];
-          weights[x] += a;
-        }
-      }
-    }
-    for (int x = 0; x < width; ++x) {
-      const uint64_t weight = std::max<uint64_t>(weights[x], 1);
-      for (int c = 0; c < m; ++c)
-        means[x * m + c] = static_cast<uint8_t>((sums[x * m + c] + weight / 2) / weight);
-      if (outAlpha) {
-        const int samples = std::min(fx, region.width() - x * fx) * (bottom - top);
-        outAlpha[x] = early ? 255 : static_cast<uint8_t>(weights[x] / samples);
-      }
-    }
-    if (early)
-      reader.convert(means.data(), out, width);
-    else
-      std::memcpy(out, means.data(), means.size());
+/* An image in memory whose samples are the pixels, such as the opacity of a composite. */
+class UnscaledShader : public Shader {
+ public:
+  UnscaledShader(ImageRef image, const ShaderTarget& target)
+      : image_(std::move(image)), reader_(*image_, target) {}
+  void row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) override {
+    reader_.readColors(image_->row(y), x, count, colors, alpha);
   }
-  /* All inks lie together; they are read as one plane. */
-  picture.colors = {colors};
-  return picture;
-}
+
+ private:
+  const ImageRef image_;
+  SampleReader reader_;
+};
 
 }  // namespace
 
@@ -170,124 +215,32 @@ TAVRef<ImagePaint> ImagePaint::make(ImageRef image, const Matrix& matrix, uint32
 }
 
 std::unique_ptr<Shader> ImagePaint::shader(const ShaderTarget& target) const {
-  const std::optional<Matrix> toSamples = (matrix * target.matrix).inverse();
-  if (!toSamples || target.area.empty()) return nullptr;
-  /* Samples to a pixel, and the samples that matter. */
-  const double sx = std::hypot(toSamples->a, toSamples->c), sy = std::hypot(toSamples->b, toSamples->d);
-  const Rect area{static_cast<double>(target.area.x0), static_cast<double>(target.area.y0),
-                  static_cast<double>(target.area.x1), static_cast<double>(target.area.y1)};
-  const Rect seen = toSamples->map(area);
-  const IntRect all = picture->parts.bounds;
-  auto margins = [](const IntRect& r, int x, int y) {
-    return IntRect{r.x0 - x, r.y0 - y, r.x1 + x, r.y1 + y};
-  };
-  IntRect wanted = margins(pixelsOf(seen), 2, 2) & all;
-  if (wanted.empty()) /* only the last samples are seen, going on beyond the border */
-    wanted = IntRect{std::clamp(wanted.x0, all.x0, all.x1 - 1), std::clamp(wanted.y0, all.y0, all.y1 - 1),
-                     all.x1, all.y1};
+  if (target.area.empty()) return nullptr;
+  const Matrix toSurface = matrix * target.matrix;
+  const IntRect& all = picture->parts.bounds;
+  if (toSurface == Matrix{} && !picture->isVirtual() && all.contains(target.area))
+    return std::make_unique<UnscaledShader>(picture, target);
 
-  ImageRequest request;
-  request.region = wanted;
-  request.scaleX = 1 / std::max(sx, 1e-9);
-  request.scaleY = 1 / std::max(sy, 1e-9);
-  IntRect covered;
-  int missing = 0;
-  const ImageRef source = instantiate(picture, request, covered, &missing);
-  if (!source) return nullptr;
+  const Matrix fromSquare{double(all.width()), 0, 0, double(all.height()), double(all.x0), double(all.y0)};
+  const std::optional<Placement> placement = place(*picture, fromSquare * toSurface);
+  if (!placement) return nullptr;
+  const IntRect window = windowOf(*placement, target.area);
+  ImageRows rows(picture, requestFor(*picture, *placement, window));
+  if (!rows.source()) return nullptr;
 
-  /* The producer may have made the picture smaller. */
-  const IntRect& bounds = source->parts.bounds;
-  const double rx = static_cast<double>(bounds.width()) / covered.width();
-  const double ry = static_cast<double>(bounds.height()) / covered.height();
-  const Matrix toSource =
-      *toSamples * Matrix{rx, 0, 0, ry, bounds.x0 - covered.x0 * rx, bounds.y0 - covered.y0 * ry};
-  IntRect region = margins(pixelsOf(toSource.map(area)), 2, 2) & bounds;
-  if (region.empty()) region = bounds;
-
-  auto factor = [](double samples) { return std::clamp(pixelBelow(samples + 0.01), 1, 1000000); };
-  const int fx = factor(sx * rx), fy = factor(sy * ry);
-  region.x0 -= (region.x0 - bounds.x0) % fx; /* the same samples go together whatever part is drawn */
-  region.y0 -= (region.y0 - bounds.y0) % fy;
-  const Matrix toPicture = toSource * Matrix{1, 0, 0, 1, -double(region.x0), -double(region.y0)} *
-                           Matrix{1.0 / fx, 0, 0, 1.0 / fy, 0, 0};
-  /* Neighbours are mixed unless samples are pixels, or so large that they are meant to be seen. */
-  const double x = sx * rx, y = sy * ry, most = std::max(x, y), least = std::min(x, y);
-  const bool exact = toSamples->axisParallel() && std::fabs(x - 1) < 0.01 && std::fabs(y - 1) < 0.01;
-  const bool smooth = (flags & interpolate) || (target.smoothImages && !exact && (most > 1 || least > 0.3));
-  auto shader = std::make_unique<PictureShader>(
-      convertRegion(*source, region, fx, fy, bounds.y1 - missing, target), toPicture, smooth);
-  const Matrix fromSource = toSource.inverse().value_or(Matrix{}) * toPicture;
-  shader->endAt(
-      fromSource.map(Rect{double(bounds.x0), double(bounds.y0), double(bounds.x1), double(bounds.y1)}));
+  const double sampleSize =
+      std::max(std::hypot(toSurface.a, toSurface.b), std::hypot(toSurface.c, toSurface.d));
+  const bool smooth = (flags & interpolate) || (target.smoothImages && sampleSize < largestSmoothedSample);
+  const Enlarging enlarging = smooth                ? Enlarging::smooth
+                              : target.smoothImages ? Enlarging::squares
+                                                    : Enlarging::nearest;
+  Scaler scaler = scalerFor(*picture, rows, *placement, window, enlarging);
+  Surface scaled = PictureMaker(rows, scaler, target).make(window);
+  rows.finish();
+  auto shader = std::make_unique<PictureShader>(std::move(scaled), placement->toPicture,
+                                                smooth && !placement->onPixels);
+  shader->endAt(rectOf({0, 0, placement->width, placement->height}));
   return shader;
-}
-
-/* ---- Composites ---- */
-
-TAVRef<CompositePaint> CompositePaint::make(ImageList images) {
-  if (images.empty()) return {};
-  for (const ImageRef& image : images)
-    if (!image || image->isVirtual() || image->bitsPerComponent() != 8 ||
-        !(image->parts.bounds == images[0]->parts.bounds))
-      return {};
-  return TAVMake<CompositePaint>(std::move(images));
-}
-
-std::unique_ptr<Shader> CompositePaint::shader(const ShaderTarget& target) const {
-  /* Pixel for pixel. Inks that the surface lacks are mixed into its process colors, each dimming what it
-   * lies on. */
-  class Layers : public Shader {
-   public:
-    Layers(const CompositePaint& paint, const ShaderTarget& target)
-        : bounds_(paint.images[0]->parts.bounds),
-          inks_(target.inks.count()),
-          subtractive_(target.inks.space->family > ColorSpace::rgb) {
-      for (const ImageRef& image : paint.images) readers_.emplace_back(*image, target);
-    }
-    void row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) override {
-      std::memset(alpha, 0, count);
-      std::memset(colors, 0, static_cast<size_t>(count) * inks_);
-      const int first = std::max(x, bounds_.x0), last = std::min(x + count, bounds_.x1);
-      if (y < bounds_.y0 || y >= bounds_.y1 || first >= last) return;
-      std::memset(alpha + first - x, 255, last - first);
-      colors += static_cast<size_t>(first - x) * inks_;
-      const int width = last - first;
-      readers_[0].convert(readers_[0].read(first, y, width, nullptr), colors, width);
-      layer_.resize(static_cast<size_t>(width) * inks_);
-      for (size_t i = 1; i < readers_.size(); ++i) {
-        readers_[i].convert(readers_[i].read(first, y, width, nullptr), layer_.data(), width);
-        for (size_t k = 0; k < layer_.size(); ++k)
-          colors[k] = static_cast<uint8_t>(subtractive_ ? 255 - times(255 - colors[k], 255 - layer_[k])
-                                                        : times(colors[k], layer_[k]));
-      }
-    }
-
-   private:
-    static int times(int a, int b) { return (a * b + 127) / 255; }
-    const IntRect bounds_;
-    const int inks_;
-    const bool subtractive_;
-    std::vector<SampleReader> readers_;
-    std::vector<uint8_t> layer_;
-  };
-  if (target.matrix == Matrix{}) return std::make_unique<Layers>(*this, target);
-  const ImageRef mixed = ConvertCompositeToProcess();
-  return mixed ? ImagePaint::make(mixed, {}, 0)->shader(target) : nullptr;
-}
-
-ImageRef CompositePaint::ConvertCompositeToProcess() const {
-  if (images.size() == 1) return images[0];
-  Image::Parts parts = images[0]->parts;
-  parts.buffer = {};
-  parts.rowBytes = 0;
-  parts.decode = {};
-  const ImageRef mixed = Image::make(parts);
-  const std::unique_ptr<Shader> layers = mixed ? shader({{parts.space, {}}, {}, parts.bounds, {}}) : nullptr;
-  if (!layers) return {};
-  std::vector<uint8_t> alpha(mixed->width());
-  for (int y = parts.bounds.y0; y < parts.bounds.y1; ++y)
-    layers->row(parts.bounds.x0, y, mixed->width(), mixed->row(y), alpha.data());
-  return mixed;
 }
 
 }  // namespace tovk::graphics

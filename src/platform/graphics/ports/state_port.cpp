@@ -74,7 +74,6 @@ uint32_t StatePort::PortOptions(OptionsChange change, uint32_t bits) {
     case OptionsChange::turnOn: options_ |= bits; break;
     case OptionsChange::turnOff: options_ &= ~bits; break;
   }
-  if (change != OptionsChange::read) colorsChanged();
   return options_;
 }
 
@@ -88,8 +87,13 @@ void StatePort::GSave() {
 void StatePort::GRestore() {
   const size_t first = groups_.empty() ? 1 : groups_.back();
   if (states_.size() <= first) return;
-  colorsChanged();
   states_.pop_back();
+}
+
+bool StatePort::colorIsSaved(uint64_t serial) const {
+  constexpr size_t few = 8;
+  return std::any_of(states_.end() - std::min(states_.size(), few), states_.end(),
+                     [&](const DrawingState& saved) { return saved.colorSerial == serial; });
 }
 
 void StatePort::SetLineDash(double phase, std::vector<double> dashes) {
@@ -110,15 +114,17 @@ void StatePort::SetColorServer(PaintRef paint, const Matrix& matrix, bool) {
 }
 
 void StatePort::SetAlphaServer(PaintRef paint, const Matrix& matrix, bool alphaIsShape) {
-  DrawingState& state = recolored();
+  DrawingState& state = changed();
   state.mask = std::move(paint);
   state.maskMatrix = matrix * state.matrix;
   state.maskIsShape = alphaIsShape;
 }
 
 void StatePort::SetAlpha(double alpha, bool isShape) {
+  alpha = alpha > 0 ? std::min(alpha, 1.0) : 0;
+  if (alpha == state().alpha && isShape == state().alphaIsShape) return;
   DrawingState& state = recolored();
-  state.alpha = alpha > 0 ? std::min(alpha, 1.0) : 0;
+  state.alpha = alpha;
   state.alphaIsShape = isShape;
 }
 
@@ -138,7 +144,6 @@ void StatePort::StartTransparencyGroup(const Rect&, ColorSpaceRef, bool, bool) {
 
 void StatePort::EndTransparencyGroup() {
   if (groups_.empty()) return;
-  colorsChanged();
   states_.resize(groups_.back() - 1);
   groups_.pop_back();
 }
@@ -146,7 +151,9 @@ void StatePort::EndTransparencyGroup() {
 void StatePort::SetColorConvertOptions(DictionaryRef options) {
   DictionaryRef copy;
   keepError([&] {
-    if (options) copy = TAVMake<Dictionary>(), copy->copyFrom(*options);
+    if (!options) return;
+    copy = TAVMake<Dictionary>();
+    copy->copyFrom(*options);
   });
   recolored().colorOptions = std::move(copy);
 }

@@ -37,6 +37,8 @@ struct DrawingState {
   std::optional<FunctionRef> undercolorRemoval, blackGeneration;
   DictionaryRef colorOptions;
   FunctionList transfer;
+
+  uint64_t colorSerial = 0; /* states with the same serial color marks alike, but for the mask */
 };
 
 /* What the state says about converting colors replaces what the options say. */
@@ -114,16 +116,18 @@ class StatePort : public Port {
   DrawingState& changed() { return states_.back(); }
   /* The state, about to change in what colors marks: whatever was made of it no longer counts. */
   DrawingState& recolored() {
-    colorsChanged();
-    return states_.back();
+    changed().colorSerial = ++colorSerials_;
+    return changed();
   }
-  virtual void colorsChanged() {}
+  /* Whether one of the next few restores would bring that color back. */
+  bool colorIsSaved(uint64_t serial) const;
   Path& path() { return states_.back().path; }
   uint32_t options() const { return options_; }
 
  private:
   std::vector<DrawingState> states_; /* the present one last */
   std::vector<size_t> groups_;       /* how many states there were when each open group began */
+  uint64_t colorSerials_ = 0;
   uint32_t options_ = smoothText | smoothLines | smoothImages;
 };
 

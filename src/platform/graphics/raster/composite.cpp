@@ -1,7 +1,6 @@
 #include "platform/graphics/raster/composite.h"
 
 #include <algorithm>
-#include <array>
 #include <cstring>
 
 #include "platform/graphics/raster/blend.h"
@@ -11,91 +10,10 @@ namespace {
 
 constexpr int chunk = 256; /* pixels that are worked on at a time */
 
-int unite(int a, int b) { return a + b - times(a, b); }
-int mix(int from, int to, int part) {
-  const int v = from * (255 - part) + to * part + 128;
-  return (v + (v >> 8)) >> 8;
-}
-
-/* ---- The same for sixteen bytes at once ---- */
-
-using Bytes = uint8_t __attribute__((vector_size(16)));
-using Words = uint16_t __attribute__((vector_size(32)));
-
-Bytes bytesAt(const uint8_t* from) {
-  Bytes bytes;
-  std::memcpy(&bytes, from, sizeof bytes);
-  return bytes;
-}
-void mixVector(uint8_t* from, const Words& share, int part) {
-  Words v = __builtin_convertvector(bytesAt(from), Words) * static_cast<uint16_t>(255 - part) + share;
-  v = (v + (v >> 8)) >> 8;
-  const Bytes bytes = __builtin_convertvector(v, Bytes);
-  std::memcpy(from, &bytes, sizeof bytes);
-}
-/* What the color adds. */
-void getShare(const uint8_t* to, int part, Words& share) {
-  share = __builtin_convertvector(bytesAt(to), Words) * static_cast<uint16_t>(part) + uint16_t{128};
-}
-
-/* Sixteen pixels of one color are as many vectors as there are components, again and again. */
-template <int components>
-void mixBlocks(uint8_t* from, const uint8_t* to, int blocks, int part) {
-  Words shares[components];
-  for (int i = 0; i < components; ++i) getShare(to + 16 * i, part, shares[i]);
-  for (; blocks > 0; --blocks)
-    for (int i = 0; i < components; ++i, from += 16) mixVector(from, shares[i], part);
-}
-
-void mixBytes(uint8_t* from, const uint8_t* to, int count, int part) {
-  for (; count >= 16; from += 16, to += 16, count -= 16) {
-    Words share;
-    getShare(to, part, share);
-    mixVector(from, share, part);
-  }
-  for (int i = 0; i < count; ++i) from[i] = static_cast<uint8_t>(mix(from[i], to[i], part));
-}
-
-/* part * 255 / whole, for part <= whole, without a division. */
-constexpr std::array<uint32_t, 256> reciprocals = [] {
-  std::array<uint32_t, 256> table{};
-  for (uint32_t i = 1; i < 256; ++i) table[i] = (255 * 65536 + i / 2) / i;
-  return table;
-}();
-int share(int part, int whole) { return static_cast<int>((part * reciprocals[whole] + 32768) >> 16); }
-
-void uniteRow(uint8_t* to, const uint8_t* with, int count) {
-  for (int i = 0; i < count; ++i) to[i] = static_cast<uint8_t>(unite(to[i], with[i]));
-}
-
-/* How many bytes from the first on are like it. */
-int equalBytes(const uint8_t* bytes, int count) {
-  const uint64_t wanted = *bytes * uint64_t{0x0101010101010101};
-  int i = 1;
-  for (; i + 32 <= count; i += 32) {
-    uint64_t some[4];
-    std::memcpy(some, bytes + i, sizeof some);
-    if ((some[0] ^ wanted) | (some[1] ^ wanted) | (some[2] ^ wanted) | (some[3] ^ wanted)) break;
-  }
-  while (i < count && bytes[i] == *bytes) ++i;
-  return i;
-}
-
 /* Colors of one plane in place of the part of `colors` (all inks) that belongs to it. */
 void pick(const uint8_t* colors, int inks, int first, int components, int count, uint8_t* out) {
   for (int i = 0; i < count; ++i)
     for (int c = 0; c < components; ++c) out[i * components + c] = colors[i * inks + first + c];
-}
-
-void mixRow(uint8_t* to, const uint8_t* colors, const uint8_t* parts, int components, int count) {
-  for (int i = 0; i < count; ++i, to += components, colors += components) {
-    const int part = parts[i];
-    if (part == 0) continue;
-    if (part == 255)
-      std::memcpy(to, colors, components);
-    else
-      for (int c = 0; c < components; ++c) to[c] = static_cast<uint8_t>(mix(to[c], colors[c], part));
-  }
 }
 
 /* In a knockout group every mark meets the backdrop alone: what stood there before goes by the mark's shape.
@@ -111,7 +29,8 @@ void compositeKnockout(Surface& surface, const PaintRow& row, BlendMode blend, u
   uint8_t* alpha = surface.at(surface.alpha, row.x, row.y);
   uint8_t* own = surface.ownAlpha ? surface.at(surface.ownAlpha, row.x, row.y) : alpha;
   uint8_t opaque[chunk];
-  if (!under) std::memset(opaque, 255, sizeof opaque), under = opaque;
+  std::memset(opaque, 255, row.count);
+  if (!under) under = opaque;
 
   KnockoutWeights weights[chunk];
   for (int i = 0; i < row.count; ++i) {
@@ -128,7 +47,8 @@ void compositeKnockout(Surface& surface, const PaintRow& row, BlendMode blend, u
     const Plane& plane = surface.colors[p];
     const int n = plane.components;
     uint8_t* to = surface.at(plane, row.x, row.y);
-    uint8_t paint[chunk * mostComponents], empty[chunk * mostComponents] = {};
+    uint8_t paint[chunk * mostComponents];
+    static constexpr uint8_t empty[chunk * mostComponents] = {};
     pick(row.colors, surface.inks.count(), first, n, row.count, paint);
     const uint8_t* below = base ? base->at(base->colors[p], row.x, row.y) : empty;
     blendRow(blend, surface.subtractive(p), p > 0, n, below, under, paint, row.count);
@@ -143,9 +63,21 @@ void compositeKnockout(Surface& surface, const PaintRow& row, BlendMode blend, u
   }
 }
 
+/* `parts` receives the share that the paint has in each pixel's new opacity. */
+void addOpacity(uint8_t* alpha, const uint8_t* paint, uint8_t* parts, int count) {
+  if (allAre(255, paint, count) || allAre(0, alpha, count)) {
+    std::memcpy(alpha, paint, count);
+    for (int i = 0; i < count; ++i) parts[i] = paint[i] ? 255 : 0;
+    return;
+  }
+  uniteRow(alpha, paint, count);
+  for (int i = 0; i < count; ++i) parts[i] = static_cast<uint8_t>(shareOf(paint[i], alpha[i]));
+}
+
 void compositeChunk(Surface& surface, const PaintRow& row, BlendMode blend, uint64_t keep) {
   if (surface.shape) uniteRow(surface.at(surface.shape, row.x, row.y), row.shape, row.count);
   if (surface.knockout) return compositeKnockout(surface, row, blend, keep);
+  if (allAre(0, row.alpha, row.count)) return;
   if (surface.ownAlpha) uniteRow(surface.at(surface.ownAlpha, row.x, row.y), row.alpha, row.count);
 
   /* How far each pixel's color moves towards the paint: all the way where it had none. */
@@ -154,14 +86,10 @@ void compositeChunk(Surface& surface, const PaintRow& row, BlendMode blend, uint
   const uint8_t* backdropAlpha = nullptr;
   if (surface.alpha) {
     uint8_t* alpha = surface.at(surface.alpha, row.x, row.y);
-    if (*alpha != 255 || equalBytes(alpha, row.count) != row.count) {
+    if (!allAre(255, alpha, row.count)) {
       std::memcpy(under, alpha, row.count);
       backdropAlpha = under;
-      for (int i = 0; i < row.count; ++i) {
-        const int after = unite(alpha[i], row.alpha[i]);
-        parts[i] = static_cast<uint8_t>(share(row.alpha[i], after));
-        alpha[i] = static_cast<uint8_t>(after);
-      }
+      addOpacity(alpha, row.alpha, parts, row.count);
       weights = parts;
     }
   }
@@ -183,7 +111,7 @@ void compositeChunk(Surface& surface, const PaintRow& row, BlendMode blend, uint
           for (int i = 0; i < row.count; ++i) changed[i * n + c] = to[i * n + c];
       paint = changed;
     }
-    mixRow(to, paint, weights, n, row.count);
+    mixPixels(to, paint, weights, n, row.count);
     first += n;
   }
 }
@@ -197,57 +125,6 @@ void composite(Surface& surface, const PaintRow& row, BlendMode blend, uint64_t 
                    {row.x + done, row.y, std::min(chunk, row.count - done), row.colors + done * inks,
                     row.shape + done, row.alpha + done},
                    blend, keep);
-}
-
-SolidBrush::SolidBrush(Surface& surface, const uint8_t* color) : surface_(surface) {
-  for (const Plane& plane : surface.colors) {
-    Layer& layer = layers_.emplace_back();
-    layer.components = plane.components;
-    for (int i = 0; i < block; ++i) std::memcpy(layer.color + i * plane.components, color, plane.components);
-    color += plane.components;
-  }
-}
-
-void SolidBrush::moveTo(int y) {
-  for (size_t i = 0; i < layers_.size(); ++i) layers_[i].row = surface_.at(surface_.colors[i], 0, y);
-  if (surface_.alpha) alpha_ = surface_.at(surface_.alpha, 0, y);
-  if (surface_.ownAlpha) ownAlpha_ = surface_.at(surface_.ownAlpha, 0, y);
-}
-
-/* Where neighbours are equally opaque, which is nearly everywhere, their colors all move by the same part.
- */
-void SolidBrush::paint(int x, int count, int alpha) {
-  for (int i = 0; ownAlpha_ && i < count; ++i)
-    ownAlpha_[x + i] = static_cast<uint8_t>(unite(ownAlpha_[x + i], alpha));
-  if (!alpha_) return mixAlike(x, count, alpha);
-  while (count > 0) {
-    uint8_t* under = alpha_ + x;
-    const int before = *under, alike = count == 1 ? 1 : equalBytes(under, count);
-    int part = alpha;
-    if (before != 255) {
-      const int after = unite(before, alpha);
-      part = share(alpha, after);
-      std::memset(under, after, alike);
-    }
-    mixAlike(x, alike, part);
-    x += alike, count -= alike;
-  }
-}
-
-inline void SolidBrush::mixAlike(int x, int count, int part) {
-  for (const Layer& layer : layers_) {
-    const int n = layer.components;
-    uint8_t* pixels = layer.row + static_cast<ptrdiff_t>(x) * n;
-    int bytes = count * n;
-    if (count >= block) {
-      const int blocks = count / block;
-      static constexpr void (*mixers[])(uint8_t*, const uint8_t*, int, int) = {mixBlocks<1>, mixBlocks<2>,
-                                                                               mixBlocks<3>, mixBlocks<4>};
-      mixers[n - 1](pixels, layer.color, blocks, part);
-      pixels += blocks * block * n, bytes -= blocks * block * n;
-    }
-    mixBytes(pixels, layer.color, bytes, part);
-  }
 }
 
 }  // namespace tovk::graphics

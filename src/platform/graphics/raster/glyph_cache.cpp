@@ -3,6 +3,7 @@
 #include <bit>
 #include <utility>
 
+#include "support/memory.h"
 #include "support/thread_block.h"
 
 struct tovk::GlyphState {
@@ -12,63 +13,187 @@ struct tovk::GlyphState {
 namespace tovk::graphics {
 namespace {
 
-constexpr size_t mostBytes = 16 << 20;
+constexpr size_t budget = 6 << 20;
+constexpr size_t overheadBytes = 160; /* of an entry, an outline or a glyph */
+constexpr int32_t purgePriority = 150;
 constexpr double largestEm = 200; /* pixels */
-constexpr int phases = 4;
+constexpr double tolerance = 0.1; /* pixels that lines may stray from curves */
+constexpr int phaseBits = 2, phases = 1 << phaseBits;
+constexpr Matrix noSize{0, 0, 0, 0, 0, 0};
+
+/* A rectangle for each run of samples that paint. */
+Path outlineOf(const Image& stencil) {
+  const IntRect& bounds = stencil.parts.bounds;
+  const bool zeroPaints =
+      !stencil.parts.decode.empty() && stencil.parts.decode[0].low > stencil.parts.decode[0].high;
+  Path outline;
+  for (int y = bounds.y0; y < bounds.y1; ++y) {
+    const uint8_t* row = stencil.row(y);
+    auto paints = [&](int x) {
+      return x < bounds.width() && ((row[x / 8] & 0x80 >> x % 8) == 0) == zeroPaints;
+    };
+    for (int x = 0; x < bounds.width(); ++x) {
+      if (!paints(x)) continue;
+      const int start = x;
+      while (paints(x)) ++x;
+      outline.rect(bounds.x0 + start, y, bounds.x0 + x, y + 1);
+    }
+  }
+  return outline;
+}
 
 }  // namespace
 
-GlyphCache& GlyphCache::get() { return block().glyphs->cache; }
-void GlyphCache::start() { block().glyphs = new GlyphState; }
-void GlyphCache::stop() { delete std::exchange(block().glyphs, nullptr); }
+/* ---- The cache ---- */
+
+void GlyphCache::start() {
+  auto state = std::make_unique<GlyphState>();
+  BXMemoryPurgeProcAdd(purge, &state->cache, purgePriority);
+  block().glyphs = state.release();
+}
+
+void GlyphCache::stop() {
+  if (block().glyphs) BXMemoryPurgeProcRemove(purge, &block().glyphs->cache);
+  delete std::exchange(block().glyphs, nullptr);
+}
+
+size_t GlyphCache::bytesInUse() { return block().glyphs->cache.bytes_; }
+
+BXBool GlyphCache::purge(size_t, void* cache) { return static_cast<GlyphCache*>(cache)->shrinkTo(0); }
 
 size_t GlyphCache::Hash::operator()(const Key& key) const {
-  uint64_t hash = std::bit_cast<uintptr_t>(key.font);
-  for (uint64_t part : {uint64_t{key.glyph} << 8 | key.phase,
-                        uint64_t{std::bit_cast<uint32_t>(key.a)} << 32 | std::bit_cast<uint32_t>(key.b),
-                        uint64_t{std::bit_cast<uint32_t>(key.c)} << 32 | std::bit_cast<uint32_t>(key.d)})
-    hash = (hash ^ part) * 0x9E3779B97F4A7C15, hash ^= hash >> 32;
+  auto bits = [](float value) { return uint64_t{std::bit_cast<uint32_t>(value + 0.0f)}; }; /* -0 is 0 */
+  uint64_t hash = std::bit_cast<uintptr_t>(key.owner);
+  for (const uint64_t part : {bits(key.a) << 32 | bits(key.b), bits(key.c) << 32 | bits(key.d)}) {
+    hash = (hash ^ part) * 0x9E3779B97F4A7C15;
+    hash ^= hash >> 32;
+  }
   return hash;
 }
 
-void GlyphCache::clear() {
-  shapes_.clear();
-  fonts_.clear();
-  bytes_ = 0;
+GlyphCache::Entry& GlyphCache::find(TAVObject& owner, const Matrix& matrix) {
+  const Key key{&owner, static_cast<float>(matrix.a), static_cast<float>(matrix.b),
+                static_cast<float>(matrix.c), static_cast<float>(matrix.d)};
+  if (!entries_.empty() && entries_.front().key == key) return entries_.front();
+  if (const auto found = index_.find(key); found != index_.end()) {
+    entries_.splice(entries_.begin(), entries_, found->second);
+    return entries_.front();
+  }
+  shrinkTo(budget);
+  std::list<Entry> made;
+  made.push_back({.key = key, .owner = &owner, .bytes = overheadBytes});
+  index_.emplace(key, made.begin());
+  entries_.splice(entries_.begin(), made);
+  bytes_ += overheadBytes;
+  return entries_.front();
 }
 
-GlyphCache::Placed GlyphCache::find(const TAVRef<GlyphSource>& font, uint32_t glyph, const Matrix& matrix,
-                                    double tolerance) {
-  const double em = std::max(std::hypot(matrix.a, matrix.b), std::hypot(matrix.c, matrix.d));
-  if (!(em < largestEm)) return {.tooLarge = true};
-  if (!(std::fabs(matrix.e) < farAway && std::fabs(matrix.f) < farAway)) return {};
-  const int64_t x = std::llround(matrix.e * phases), y = std::llround(matrix.f * phases);
-  Placed placed;
-  placed.dx = static_cast<int>(x >> 2), placed.dy = static_cast<int>(y >> 2);
-  const int phaseX = x & (phases - 1), phaseY = y & (phases - 1);
-  const Key key{font.get(),
-                glyph,
-                static_cast<float>(matrix.a),
-                static_cast<float>(matrix.b),
-                static_cast<float>(matrix.c),
-                static_cast<float>(matrix.d),
-                static_cast<uint8_t>(phaseY * phases + phaseX)};
-  if (const auto found = shapes_.find(key); found != shapes_.end()) {
-    placed.shape = &found->second;
-    return placed;
+bool GlyphCache::shrinkTo(size_t bytes) {
+  const size_t before = bytes_;
+  for (auto entry = entries_.end(); bytes_ > bytes && entry != entries_.begin();) {
+    if ((--entry)->users > 0) continue;
+    bytes_ -= entry->bytes;
+    index_.erase(entry->key);
+    entry = entries_.erase(entry);
   }
-  if (bytes_ > mostBytes) clear();
-  if (std::find(fonts_.begin(), fonts_.end(), font) == fonts_.end()) fonts_.push_back(font);
-  path_.clear();
-  polygons_.clear();
-  Shape shape;
-  const Matrix here{matrix.a, matrix.b, matrix.c, matrix.d, phaseX / double{phases}, phaseY / double{phases}};
-  if (font->outline(glyph, path_)) flatten(path_, here, tolerance, polygons_);
-  constexpr int most = 1 << 14;
-  rasterizer_.fill(polygons_, false, {-most, -most, most, most}, shape);
-  bytes_ += shape.bytes() + sizeof(Key) + 64;
-  placed.shape = &shapes_.emplace(key, std::move(shape)).first->second;
-  return placed;
+  return bytes_ < before;
+}
+
+GlyphCache::Use::Use(TAVObject& owner, const Matrix& matrix)
+    : cache(block().glyphs->cache), entry(cache.find(owner, matrix)) {
+  ++entry.users;
+}
+
+void GlyphCache::Use::count(size_t bytes) {
+  entry.bytes += bytes;
+  cache.bytes_ += bytes;
+}
+
+void GlyphCache::Use::reserve(size_t bytes) {
+  cache.shrinkTo(budget);
+  if (entry.bytes > budget) {
+    entry.outlines.clear();
+    entry.glyphs.clear();
+    cache.bytes_ -= std::exchange(entry.bytes, 0);
+  }
+  count(bytes + overheadBytes);
+}
+
+/* ---- Outlines ---- */
+
+CachedOutlines::CachedOutlines(GlyphSource& font) : font_(font), use_(font, noSize) {}
+
+const Path& CachedOutlines::of(uint32_t glyph) {
+  auto& outlines = use_.entry.outlines;
+  if (const auto found = outlines.find(glyph); found != outlines.end()) return found->second;
+  Path outline;
+  if (!font_.outline(glyph, outline)) outline.clear();
+  use_.reserve(outline.points.size() * sizeof(Point) + outline.steps.size());
+  return outlines.emplace(glyph, outline).first->second; /* a copy has no spare room */
+}
+
+/* ---- Shapes ---- */
+
+bool GlyphStrike::suits(const Matrix& m) {
+  const double across = m.a * m.a + m.b * m.b, down = m.c * m.c + m.d * m.d;
+  return across < largestEm * largestEm && down < largestEm * largestEm && across + down > 1e-12;
+}
+
+bool GlyphStrike::standsOnWholeRows(const Matrix& m) {
+  constexpr double largestSize = 64; /* pixels */
+  return m.b == 0 && std::fabs(m.d) < largestSize && suits(m);
+}
+
+GlyphStrike::GlyphStrike(GlyphSource& font, const Matrix& emToDevice)
+    : font_(&font),
+      matrix_(emToDevice),
+      onWholeRows_(standsOnWholeRows(emToDevice)),
+      use_(font, emToDevice) {}
+
+/* The origin of a stencil is not on the baseline, so rounding it would make the letters dance. */
+GlyphStrike::GlyphStrike(Image& stencil, const Matrix& samplesToDevice)
+    : stencil_(&stencil), matrix_(samplesToDevice), onWholeRows_(false), use_(stencil, samplesToDevice) {}
+
+PlacedGlyph GlyphStrike::place(uint32_t glyph, Point origin) {
+  if (!(std::fabs(origin.x) < farAway && std::fabs(origin.y) < farAway)) return {};
+  constexpr int64_t bias = int64_t{1} << 32; /* truncating a positive number rounds down without a call */
+  auto nearest = [](double value) { return static_cast<int64_t>(value + (bias + roundingOffset)) - bias; };
+  const int64_t x = nearest(origin.x * phases);
+  const int64_t y = onWholeRows_ ? nearest(origin.y) * phases : nearest(origin.y * phases);
+  const int phaseX = x & (phases - 1), phaseY = y & (phases - 1);
+  const uint64_t key = (uint64_t{glyph} * phases + phaseY) * phases + phaseX;
+
+  auto& glyphs = use_.entry.glyphs;
+  auto found = glyphs.find(key);
+  if (found == glyphs.end()) {
+    CachedGlyph made = rasterize(glyph, Point{double(phaseX), double(phaseY)} * (1.0 / phases));
+    use_.reserve(made.shape.bytes());
+    found = glyphs.emplace(key, std::move(made)).first;
+  }
+  if (found->second.shape.empty()) return {};
+  return {&found->second, static_cast<int>(x >> phaseBits), static_cast<int>(y >> phaseBits)};
+}
+
+CachedGlyph GlyphStrike::rasterize(uint32_t glyph, Point origin) {
+  GlyphCache& cache = use_.cache;
+  const Matrix toPixels{matrix_.a, matrix_.b, matrix_.c, matrix_.d, origin.x, origin.y};
+  cache.polygons_.clear();
+  if (stencil_)
+    flatten(outlineOf(*stencil_), toPixels, tolerance, cache.polygons_);
+  else
+    flatten(CachedOutlines(*font_).of(glyph), toPixels, tolerance, cache.polygons_);
+  constexpr int reach = 1 << 12; /* pixels from the origin */
+  cache.rasterizer_.fill(cache.polygons_, false, {-reach, -reach, reach, reach}, cache.shape_);
+  return {cache.shape_, cache.shape_.bounds(), {}};
+}
+
+const Stamp& GlyphStrike::stampOf(CachedGlyph& glyph, int components) {
+  if (glyph.stamp.components != components) {
+    const bool isFirst = glyph.stamp.components == 0;
+    glyph.stamp = Stamp(glyph.shape, glyph.bounds, components);
+    if (isFirst) use_.count(glyph.stamp.coverage.size());
+  }
+  return glyph.stamp;
 }
 
 }  // namespace tovk::graphics

@@ -1,48 +1,131 @@
-/* Shapes of glyphs that were drawn before. A glyph is placed to a quarter of a pixel, so that each needs few
- * shapes at a size, and drawing it again costs no more than its pixels. */
+/* Outlines and shapes of glyphs that were drawn before.
+ *
+ * A glyph is placed to a quarter of a pixel, and upright text to whole pixels vertically, so that each glyph
+ * needs few shapes at a size, and drawing it again costs no more than its pixels. The cache has a budget in
+ * bytes and drops the size of a font that was used longest ago; a memory purge empties it. */
 #pragma once
 
+#include <list>
 #include <unordered_map>
 
+#include "platform/graphics/image.h"
 #include "platform/graphics/raster/rasterizer.h"
+#include "platform/graphics/raster/solid_brush.h"
 #include "platform/graphics/text.h"
+#include "tovk/bx.h"
 
 namespace tovk::graphics {
 
+struct CachedGlyph {
+  Shape shape;
+  IntRect bounds;
+  Stamp stamp; /* made when a brush first asks for it */
+};
+
+struct PlacedGlyph {
+  CachedGlyph* glyph = nullptr; /* null when there is nothing to see */
+  int dx = 0, dy = 0;           /* where its pixels go */
+  IntRect bounds() const { return moved(glyph->bounds, dx, dy); }
+};
+
 class GlyphCache {
  public:
-  /* The thread's own, from the start of the library there until its stop. */
-  static GlyphCache& get();
+  /* For the thread's own cache, which lives from the start of the library there until its stop. */
   static void start();
   static void stop();
-
-  struct Placed {
-    const Shape* shape = nullptr; /* counts until the next call; none: nothing to see, or too large to keep */
-    int dx = 0, dy = 0;           /* where its pixels go */
-    bool tooLarge = false;
-  };
-  /* The glyph mapped by `matrix` to device space. */
-  Placed find(const TAVRef<GlyphSource>& font, uint32_t glyph, const Matrix& matrix, double tolerance);
-  void clear();
+  static size_t bytesInUse();
 
  private:
+  friend class CachedOutlines;
+  friend class GlyphStrike;
+
   struct Key {
-    const GlyphSource* font;
-    uint32_t glyph;
-    float a, b, c, d;
-    uint8_t phase;
+    const TAVObject* owner;
+    float a, b, c, d; /* from ems to pixels; all 0 for the entry with the outlines */
     friend bool operator==(const Key&, const Key&) = default;
   };
   struct Hash {
     size_t operator()(const Key& key) const;
   };
+  struct Entry {
+    Key key;
+    TAVRef<TAVObject> owner; /* held, so that its address stays its own */
+    std::unordered_map<uint32_t, Path> outlines;
+    std::unordered_map<uint64_t, CachedGlyph> glyphs; /* by number and position within the pixel */
+    size_t bytes = 0;
+    int users = 0;
+  };
 
-  std::unordered_map<Key, Shape, Hash> shapes_;
-  std::vector<TAVRef<GlyphSource>> fonts_; /* kept, so that their addresses stay theirs */
+  /* Keeps an entry from being dropped. */
+  class Use {
+   public:
+    Use(TAVObject& owner, const Matrix& matrix);
+    ~Use() { --entry.users; }
+    Use(const Use&) = delete;
+    Use& operator=(const Use&) = delete;
+    /* Counts what is about to be added. To make room it may empty the entry itself. */
+    void reserve(size_t bytes);
+    void count(size_t bytes);
+
+    GlyphCache& cache;
+    Entry& entry;
+  };
+
+  Entry& find(TAVObject& owner, const Matrix& matrix);
+  /* Returns whether it dropped anything. */
+  bool shrinkTo(size_t bytes);
+  static BXBool purge(size_t amount, void* cache);
+
+  std::list<Entry> entries_; /* the one used last comes first */
+  std::unordered_map<Key, std::list<Entry>::iterator, Hash> index_;
   size_t bytes_ = 0;
   Rasterizer rasterizer_;
   Polygons polygons_;
-  Path path_;
+  Shape shape_;
+};
+
+/* The outlines of one font, in ems. */
+class CachedOutlines {
+ public:
+  explicit CachedOutlines(GlyphSource& font);
+  /* Empty when the glyph has none. Valid until the next call. */
+  const Path& of(uint32_t glyph);
+
+ private:
+  GlyphSource& font_;
+  GlyphCache::Use use_;
+};
+
+/* One font at one size, for as long as a run of text is painted. */
+class GlyphStrike {
+ public:
+  /* A little more than a half, so that a glyph midway between two places, a common case, does not depend on
+   * rounding errors. */
+  static constexpr double roundingOffset = 0.501;
+
+  /* Whether glyphs of this size are kept; larger ones are filled like any path. */
+  static bool suits(const Matrix& emToDevice);
+
+  /* Whether such glyphs are moved to the nearest whole row of pixels. */
+  static bool standsOnWholeRows(const Matrix& emToDevice);
+
+  /* The translation of the matrices does not count. */
+  GlyphStrike(GlyphSource& font, const Matrix& emToDevice);
+  /* A small stencil mask in memory as the only glyph, number 0: the glyphs of bitmap fonts come so. */
+  GlyphStrike(Image& stencil, const Matrix& samplesToDevice);
+
+  /* `origin` is in device space. The result is valid until the next call. */
+  PlacedGlyph place(uint32_t glyph, Point origin);
+  const Stamp& stampOf(CachedGlyph& glyph, int components);
+
+ private:
+  CachedGlyph rasterize(uint32_t glyph, Point origin);
+
+  GlyphSource* font_ = nullptr;
+  const Image* stencil_ = nullptr;
+  const Matrix matrix_;
+  const bool onWholeRows_;
+  GlyphCache::Use use_;
 };
 
 }  // namespace tovk::graphics

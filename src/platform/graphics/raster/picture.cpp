@@ -13,13 +13,18 @@ int64_t fixed(double v) { return v == v ? static_cast<int64_t>(std::clamp(v, -1e
 }  // namespace
 
 PictureShader::PictureShader(Surface picture, const Matrix& toPicture, bool smooth, bool repeats)
-    : picture_(std::move(picture)), toPicture_(toPicture), smooth_(smooth), repeats_(repeats) {}
+    : picture_(std::move(picture)),
+      toPicture_(toPicture),
+      smooth_(smooth),
+      repeats_(repeats),
+      rowForRow_(toPicture.a == 1 && toPicture.b == 0 && (!smooth || toPicture == Matrix{})) {}
 
 void PictureShader::row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) {
-  const IntRect& bounds = picture_.bounds;
-  if (toPicture_ == Matrix{} && y >= bounds.y0 && y < bounds.y1 && x >= bounds.x0 && x + count <= bounds.x1)
-    return copied(x, y, count, colors, alpha);
   const Point from = toPicture_.map(Point{x + 0.5, y + 0.5});
+  if (rowForRow_) {
+    const int px = pixelBelow(from.x), py = pixelBelow(from.y);
+    if (picture_.bounds.contains({px, py, px + count, py + 1})) return copied(px, py, count, colors, alpha);
+  }
   if (smooth_)
     mixed(from, count, colors, alpha);
   else
@@ -33,8 +38,13 @@ void PictureShader::cutOff(Point at, int count, uint8_t* alpha) const {
   const double x = std::fabs(toPicture_.a) + std::fabs(toPicture_.c),
                y = std::fabs(toPicture_.b) + std::fabs(toPicture_.d);
   const Rect seen{ends_->x0 - x, ends_->y0 - y, ends_->x1 + x, ends_->y1 + y};
-  for (int i = 0; i < count; ++i, at = at + step)
-    if (!(at.x >= seen.x0 && at.x <= seen.x1 && at.y >= seen.y0 && at.y <= seen.y1)) alpha[i] = 0;
+  auto isSeen = [&](int i) {
+    const Point p = at + step * i;
+    return p.x >= seen.x0 && p.x <= seen.x1 && p.y >= seen.y0 && p.y <= seen.y1;
+  };
+  int first = 0;
+  while (first < count && !isSeen(first)) alpha[first++] = 0;
+  while (count > first && !isSeen(count - 1)) alpha[--count] = 0;
 }
 
 /* Pixel for pixel. */
@@ -67,7 +77,7 @@ void PictureShader::nearest(Point from, int count, uint8_t* colors, uint8_t* alp
     for (const Plane& plane : picture_.colors) {
       const uint8_t* pixel = picture_.at(plane, px, py);
       if (plane.components == 3)
-        to[0] = pixel[0], to[1] = pixel[1], to[2] = pixel[2];
+        std::memcpy(to, pixel, 3);
       else if (plane.components == 1)
         to[0] = pixel[0];
       else

@@ -32,6 +32,7 @@ class PictureShader : public Shader {
   const Surface picture_;
   const Matrix toPicture_;
   const bool smooth_, repeats_;
+  const bool rowForRow_;     /* a row of the surface shows a stretch of one row of the picture as it is */
   std::optional<Rect> ends_; /* in the picture */
 };
 

@@ -13,13 +13,6 @@ const Inks& grayInks() {
 
 int byteOf(double part) { return static_cast<int>(part * 255 + 0.5); }
 
-void multiply(uint8_t* by, const uint8_t* with, int count) {
-  for (int i = 0; i < count; ++i) by[i] = static_cast<uint8_t>(times(by[i], with[i]));
-}
-void multiply(uint8_t* by, int with, int count) {
-  for (int i = 0; with != 255 && i < count; ++i) by[i] = static_cast<uint8_t>(times(by[i], with));
-}
-
 /* A finished group as the paint for what lies below it. */
 class GroupShader : public Shader {
  public:
@@ -81,7 +74,7 @@ class GroupShader : public Shader {
 };
 
 /* Tables for each ink of a surface; functions always see light, not darkness. */
-std::vector<uint8_t> transferTables(const FunctionList& functions, const Surface& surface) {
+std::vector<uint8_t> makeTransferTables(const FunctionList& functions, const Surface& surface) {
   std::vector<uint8_t> tables;
   if (std::none_of(functions.begin(), functions.end(),
                    [](const FunctionRef& f) { return static_cast<bool>(f); }))
@@ -110,7 +103,30 @@ void transfer(const std::vector<uint8_t>& tables, uint8_t* colors, int inks, int
 
 /* ---- The state that matters ---- */
 
-void RasterPort::colorsChanged() { brush_.reset(); }
+const Converter& RasterPort::ColorCache::converter(const ColorSpaceRef& from, const Inks& to,
+                                                   const ColorOptions& options) {
+  constexpr size_t mostKept = 8;
+  for (const KeptConverter& kept : converters)
+    if (kept.from == from && kept.to == to.space && kept.options == options) return *kept.converter;
+  if (converters.size() == mostKept) converters.erase(converters.begin());
+  converters.push_back({from, to.space, options, std::make_unique<Converter>(from, to, options)});
+  return *converters.back().converter;
+}
+
+const std::vector<uint8_t>& RasterPort::ColorCache::transferTables(const FunctionList& functions,
+                                                                   const Surface& surface) {
+  if (functions != transfer || surface.inks.space != transferSpace) {
+    tables = makeTransferTables(functions, surface);
+    transfer = functions;
+    transferSpace = surface.inks.space;
+  }
+  return tables;
+}
+
+void RasterPort::dropBrushes() {
+  brush_.reset();
+  savedBrush_.reset();
+}
 
 void RasterPort::SetColorServer(PaintRef paint, const Matrix& matrix, bool alphaIsShape) {
   if (!colorLocked_) StatePort::SetColorServer(std::move(paint), matrix, alphaIsShape);
@@ -152,36 +168,60 @@ ShaderTarget RasterPort::shaderTarget(const Inks& inks, const Matrix& matrix, co
 /* Paints and masks are made ready for the mark alone at first, and for all that is in sight when more marks
  * come. */
 void RasterPort::prepareBrush(const IntRect& mark, const IntRect& sight) {
-  if (brush_ && (brush_->isGroup || !brush_->color.empty() || brush_->area.contains(mark))) return;
   const DrawingState& s = state();
-  const IntRect needed = brush_ ? sight : mark;
+  if (brush_ && brush_->isGroup) return;
+  if (!brush_ || brush_->serial != s.colorSerial) {
+    if (savedBrush_ && savedBrush_->serial == s.colorSerial) {
+      brush_ = std::move(savedBrush_);
+    } else {
+      if (brush_ && colorIsSaved(brush_->serial)) savedBrush_ = std::move(brush_);
+      brush_.reset();
+    }
+  }
+  const uint32_t smoothing = options() & (smoothImages | smoothLines);
+  if (brush_ && (!brush_->color.empty() || (brush_->area.contains(mark) && brush_->smoothing == smoothing)))
+    return;
+
+  const IntRect needed = brush_ && !brush_->area.contains(mark) ? sight : mark;
+  auto dropHalfMade = onFailure([&] { brush_.reset(); });
   brush_ = std::make_unique<Brush>();
+  brush_->serial = s.colorSerial;
+  brush_->smoothing = smoothing;
   brush_->area = needed;
   brush_->alpha = byteOf(s.alpha);
-  Surface& to = target();
-  brush_->transfer = transferTables(s.transfer, to);
-
   static const PaintRef black = ConstantPaint::make(ColorSpace::device(ColorSpace::gray), {0});
   const Paint& paint = s.color ? *s.color : *black;
-  const ShaderTarget shaded = shaderTarget(to.inks, s.colorMatrix, needed);
+  if (paint.type == Paint::constant) return makeConstantBrush(static_cast<const ConstantPaint&>(paint));
+
+  brush_->transfer = colorCache_->transferTables(s.transfer, target());
+  const ShaderTarget shaded = shaderTarget(target().inks, s.colorMatrix, needed);
   if (s.overprint) brush_->keep = ~paint.namedInks(shaded);
   brush_->shader = paint.shader(shaded);
-  if (paint.type != Paint::constant || !brush_->shader) return;
+}
 
+void RasterPort::makeConstantBrush(const ConstantPaint& paint) {
+  const DrawingState& s = state();
+  Surface& to = target();
+  ColorOptions options = colorOptions();
+  options.keepsNumbers = copiesColors_;
+  const Converter& converter = colorCache_->converter(paint.space, to.inks, options);
   std::vector<uint8_t>& color = brush_->color;
   color.resize(to.inks.count());
-  uint8_t opacity = 0;
-  brush_->shader->row(0, 0, 1, color.data(), &opacity);
+  converter.one(paint.values.data(), color.data());
+  const int opacity =
+      converter.invisible() || !(paint.alpha() > 0) ? 0 : byteOf(std::min(paint.alpha(), 1.0f));
   brush_->alpha = times(brush_->alpha, opacity);
-  const ColorSpace::Family family = paint.space ? paint.space->family : ColorSpace::gray;
-  if (s.overprint && s.overprintMode == 1 && family == ColorSpace::cmyk &&
+
+  if (s.overprint) brush_->keep = ~converter.named();
+  if (s.overprint && s.overprintMode == 1 && paint.space->family == ColorSpace::cmyk &&
       to.inks.space->family == ColorSpace::cmyk)
     for (int ink = 0; ink < 4; ++ink)
       if (color[ink] == 0) brush_->keep |= uint64_t{1} << ink;
-  if (!brush_->transfer.empty()) transfer(brush_->transfer, color.data(), to.inks.count(), 1);
+  if (const std::vector<uint8_t>& tables = colorCache_->transferTables(s.transfer, to); !tables.empty())
+    transfer(tables, color.data(), to.inks.count(), 1);
   const uint64_t all = (uint64_t{1} << to.inks.count()) - 1;
-  if (s.blend == BlendMode::normal && !s.mask && !(brush_->keep & all) && SolidBrush::suits(to))
-    brush_->solid.emplace(to, color.data());
+  if (s.blend == BlendMode::normal && !(brush_->keep & all) && SolidBrush::suits(to))
+    brush_->solid.emplace(to, color.data(), brush_->alpha);
 }
 
 Shader* RasterPort::maskShader(const IntRect& mark, const IntRect& sight) {
@@ -195,80 +235,68 @@ Shader* RasterPort::maskShader(const IntRect& mark, const IntRect& sight) {
   return mask_->shader.get();
 }
 
-void RasterPort::paint(const Shape& shape, int dx, int dy) {
-  const ClipArea clip = state().clip;
+void RasterPort::paint(const Shape& shape, const IntRect& bounds, Offset offset, Masking masking) {
+  const ClipArea& clip = state().clip;
   Surface& to = target();
-  const IntRect area = clip.box & to.bounds;
-  const int top = std::max(shape.top() + dy, area.y0), bottom = std::min(shape.bottom() + dy, area.y1);
-  if (shape.empty() || area.empty() || top >= bottom) return;
-  if (!brush_ || !brush_->solid || !groups_.empty()) {
-    const IntRect b = shape.bounds(), mark = IntRect{b.x0 + dx, b.y0 + dy, b.x1 + dx, b.y1 + dy} & area;
-    if (mark.empty()) return;
-    prepareBrush(mark, area);
-    if (brush_->alpha == 0 && !to.shape && !to.knockout) return;
-    if (!brush_->solid && !brush_->shader && brush_->color.empty()) return;
-    if (state().mask && !maskShader(mark, area)) return;
-    to.painted = to.painted | mark;
-  }
-  coverage_.resize(std::max(coverage_.size(), static_cast<size_t>(area.width())));
+  const IntRect sight = clip.box & to.bounds, mark = bounds & sight;
+  if (mark.empty()) return;
+  prepareBrush(mark, sight);
+  if (brush_->alpha == 0 && !to.shape && !to.knockout) return;
+  if (!brush_->shader && brush_->color.empty()) return;
+  const bool masked = masking == Masking::applied && state().mask;
+  Shader* mask = masked ? maskShader(mark, sight) : nullptr;
+  if (masked && !mask) return;
+  to.painted = to.painted | mark;
+  if (brush_->solid && !masked)
+    return brush_->solid->paint(shape, offset.dx, offset.dy, mark, clip.shape.get());
 
-  for (int y = top; y < bottom; ++y) {
-    Shape::Row clipRow{};
-    if (clip.shape) clipRow = clip.shape->row(y);
-    const Shape::Row* within = clip.shape ? &clipRow : nullptr;
-    if (brush_->solid) {
-      SolidBrush& solid = *brush_->solid;
-      solid.moveTo(y);
-      const int alpha = brush_->alpha;
-      eachRun(shape.row(y - dy), dx, within, area.x0, area.x1, [&](int x, int end, int coverage) {
-        solid.paint(x, end - x, alpha == 255 ? coverage : times(coverage, alpha));
-      });
-      continue;
-    }
-    int start = area.x0, reached = area.x0;
-    eachRun(shape.row(y - dy), dx, within, area.x0, area.x1, [&](int x, int end, int coverage) {
-      if (x != reached) {
-        if (reached > start) paintPixels(start, y, reached - start);
-        start = x;
-      }
-      std::memset(&coverage_[x - start], coverage, end - x);
-      reached = end;
-    });
-    if (reached > start) paintPixels(start, y, reached - start);
+  const size_t width = static_cast<size_t>(mark.width());
+  if (coverage_.size() < width) {
+    opacity_.resize(width);
+    maskRow_.resize(2 * width);
+    coverage_.resize(width);
+  }
+  colors_.resize(std::max(colors_.size(), width * to.inks.count()));
+  if (!brush_->shader) repeatPixel(colors_.data(), brush_->color.data(), to.inks.count(), mark.width());
+  for (int y = mark.y0; y < mark.y1; ++y) {
+    const Shape::Row clipRow = clip.shape ? clip.shape->row(y) : Shape::Row{};
+    int start = mark.x0, reached = mark.x0;
+    eachRun(shape.row(y - offset.dy), offset.dx, clip.shape ? &clipRow : nullptr, mark.x0, mark.x1,
+            [&](int x, int end, int coverage) {
+              if (x != reached) {
+                if (reached > start) paintPixels(start, y, reached - start, mask);
+                start = x;
+              }
+              std::memset(&coverage_[x - start], coverage, end - x);
+              reached = end;
+            });
+    if (reached > start) paintPixels(start, y, reached - start, mask);
   }
 }
 
-/* A stretch of a row whose coverage stands in coverage_. */
-void RasterPort::paintPixels(int x, int y, int count) {
+/* A stretch of a row whose coverage stands in coverage_. A constant color already stands in colors_. */
+void RasterPort::paintPixels(int x, int y, int count, Shader* mask) {
   const DrawingState& s = state();
   Surface& to = target();
-  const int inks = to.inks.count();
-  const size_t size = static_cast<size_t>(count);
-  if (opacity_.size() < size) opacity_.resize(size), maskRow_.resize(2 * size);
-  if (colors_.size() < size * inks) colors_.resize(size * inks);
-  uint8_t* shape = coverage_.data();
-
-  if (brush_->shader && brush_->color.empty()) {
-    brush_->shader->row(x, y, count, colors_.data(), opacity_.data());
-    multiply(opacity_.data(), shape, count);
-    if (const uint8_t* covered = brush_->shader->shape(x, y)) multiply(shape, covered, count);
-    if (!brush_->transfer.empty() && !brush_->isGroup)
-      transfer(brush_->transfer, colors_.data(), inks, count);
+  uint8_t *shape = coverage_.data(), *opacity = opacity_.data(), *masked = maskRow_.data();
+  if (mask) {
+    mask->row(x, y, count, masked, masked + count);
+    multiplyRow(masked, masked + count, count);
+    if (!to.shape && !to.knockout && allAre(0, masked, count)) return;
+  }
+  if (brush_->shader) {
+    brush_->shader->row(x, y, count, colors_.data(), opacity);
+    multiplyRow(opacity, shape, count);
+    if (const uint8_t* covered = brush_->shader->shape(x, y)) multiplyRow(shape, covered, count);
+    if (!brush_->transfer.empty()) transfer(brush_->transfer, colors_.data(), to.inks.count(), count);
   } else {
-    std::memcpy(opacity_.data(), shape, size);
-    for (int i = 0; i < count; ++i)
-      std::memcpy(&colors_[static_cast<size_t>(i) * inks], brush_->color.data(), inks);
+    std::memcpy(opacity, shape, count);
   }
-  multiply(opacity_.data(), brush_->alpha, count);
-  if (s.alphaIsShape) multiply(shape, byteOf(s.alpha), count);
-  if (s.mask) {
-    uint8_t *gray = maskRow_.data(), *opacity = gray + count;
-    mask_->shader->row(x, y, count, gray, opacity);
-    multiply(gray, opacity, count);
-    multiply(opacity_.data(), gray, count);
-    if (s.maskIsShape) multiply(shape, gray, count);
-  }
-  composite(to, {x, y, count, colors_.data(), shape, opacity_.data()}, s.blend, brush_->keep);
+  multiplyRow(opacity, brush_->alpha, count);
+  if (s.alphaIsShape) multiplyRow(shape, byteOf(s.alpha), count);
+  if (mask) multiplyRow(opacity, masked, count);
+  if (mask && s.maskIsShape) multiplyRow(shape, masked, count);
+  composite(to, {x, y, count, colors_.data(), shape, opacity}, s.blend, brush_->keep);
 }
 
 /* ---- Groups ---- */
@@ -294,6 +322,7 @@ void RasterPort::StartTransparencyGroup(const Rect& bounds, ColorSpaceRef space,
       if (!isolated && under) copyBackdrop(*under, group->surface);
       groupBytes_ += group->bytes = bytes;
     }
+    if (!group->direct) dropBrushes();
     groups_.push_back(std::move(group));
     StatePort::StartTransparencyGroup(bounds, {}, isolated, knockout);
     if (groups_.back()->direct && !box.empty()) return;
@@ -309,6 +338,7 @@ void RasterPort::EndTransparencyGroup() {
   StatePort::EndTransparencyGroup();
   if (group->direct) return;
   groupBytes_ -= group->bytes;
+  dropBrushes();
   keepError([&] {
     brush_ = std::make_unique<Brush>();
     brush_->isGroup = true;

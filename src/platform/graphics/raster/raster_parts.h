@@ -1,8 +1,9 @@
-/* What the two halves of the raster port share: raster_port.cpp makes shapes, raster_paint.cpp puts them on
- * the surface. */
+/* What the files of the raster port share: raster_port.cpp and raster_text.cpp make shapes, raster_paint.cpp
+ * puts them on the surface. */
 #pragma once
 
 #include "platform/graphics/raster/raster_port.h"
+#include "platform/graphics/raster/solid_brush.h"
 
 namespace tovk::graphics {
 
@@ -14,6 +15,8 @@ struct RasterPort::Group {
 
 /* The current color, as it meets the present target. */
 struct RasterPort::Brush {
+  uint64_t serial = 0;    /* of the state that it was made from */
+  uint32_t smoothing = 0; /* the options that its shader was made with */
   bool isGroup = false;
   uint64_t keep = 0; /* inks that overprinting leaves alone */
   int alpha = 255;
@@ -22,6 +25,23 @@ struct RasterPort::Brush {
   std::unique_ptr<Shader> shader;  /* any other */
   IntRect area;                    /* that the shader was made for */
   std::vector<uint8_t> transfer;   /* tables for each ink, or none */
+};
+
+/* What would be costly to make again for every new color. */
+struct RasterPort::ColorCache {
+  struct KeptConverter {
+    ColorSpaceRef from, to;
+    ColorOptions options;
+    std::unique_ptr<Converter> converter;
+  };
+  const Converter& converter(const ColorSpaceRef& from, const Inks& to, const ColorOptions& options);
+  /* Empty when no function is given. */
+  const std::vector<uint8_t>& transferTables(const FunctionList& functions, const Surface& surface);
+
+  std::vector<KeptConverter> converters;
+  FunctionList transfer;
+  ColorSpaceRef transferSpace;
+  std::vector<uint8_t> tables;
 };
 
 struct RasterPort::Mask {

@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include "platform/graphics/limits.h"
-#include "platform/graphics/raster/glyph_cache.h"
 #include "platform/graphics/raster/raster_parts.h"
 
 namespace tovk::graphics {
@@ -11,6 +10,26 @@ namespace {
 
 /* How far lines may stray from curves, in pixels. */
 double toleranceOf(double flatness) { return std::clamp(flatness / 10, 0.1, 1.0); }
+
+constexpr double negligible = 0.002; /* pixels */
+
+/* The path in device space, if it is one rectangle with horizontal and vertical sides there. */
+std::optional<Rect> asRectangle(const Path& path, const Matrix& matrix) {
+  const size_t count = path.points.size();
+  if ((count != 4 && count != 5) || path.steps.size() < count || path.steps[0] != Path::move)
+    return std::nullopt;
+  Point p[5];
+  for (size_t i = 0; i < count; ++i) {
+    p[i] = matrix.map(path.points[i]);
+    if (!isFinite(p[i]) || (i > 0 && path.steps[i] != Path::line)) return std::nullopt;
+  }
+  auto same = [](double a, double b) { return std::fabs(a - b) < negligible; };
+  if (count == 5 && !(same(p[4].x, p[0].x) && same(p[4].y, p[0].y))) return std::nullopt;
+  if (!same(p[0].y, p[1].y) || !same(p[1].x, p[2].x)) std::swap(p[1], p[3]);
+  if (!(same(p[0].y, p[1].y) && same(p[1].x, p[2].x) && same(p[2].y, p[3].y) && same(p[3].x, p[0].x)))
+    return std::nullopt;
+  return Rect{p[0].x, p[0].y, p[2].x, p[2].y}.normalised();
+}
 
 Plane planeOf(const Image& image) {
   return {image.parts.buffer.data(), static_cast<ptrdiff_t>(image.parts.rowBytes), image.components()};
@@ -111,7 +130,8 @@ TAVRef<RasterPort> RasterPort::makePlates(ImageList images) {
 RasterPort::RasterPort(Surface surface, int depth, std::shared_ptr<int64_t> replays)
     : base_(std::move(surface)),
       depth_(depth),
-      replays_(replays ? std::move(replays) : std::make_shared<int64_t>(limits::replayedCalls)) {
+      replays_(replays ? std::move(replays) : std::make_shared<int64_t>(limits::replayedCalls)),
+      colorCache_(std::make_unique<ColorCache>()) {
   changed().clip.box = base_.bounds;
 }
 
@@ -158,17 +178,17 @@ void RasterPort::Erase() {
 }
 
 bool RasterPort::SetDstProfile(ProfileRef profile) {
-  recolored();
+  dropBrushes();
   destination_ = std::move(profile);
   return static_cast<bool>(destination_);
 }
 
 void RasterPort::SourceCopy() {
-  recolored();
+  dropBrushes();
   copiesColors_ = true;
   Fill();
   copiesColors_ = false;
-  recolored();
+  dropBrushes();
 }
 
 /* ---- Paths ---- */
@@ -248,6 +268,11 @@ void RasterPort::strokeShape(const Path& path, const IntRect& area) {
 
 void RasterPort::fillPath(bool evenOdd) {
   keepError([&] {
+    const bool hard = !(options() & smoothLines);
+    const std::optional<Rect> box =
+        hard || state().mask ? asRectangle(state().path, state().matrix) : std::nullopt;
+    if (box && fillSmallStencil(*box)) return;
+    if (box && hard) return paint(boxShape(pixelsCenteredIn(*box) & state().clip.box));
     pathShape(evenOdd, state().clip.box);
     paint(shape_);
   });
@@ -262,8 +287,18 @@ void RasterPort::Stroke() {
   NewPath();
 }
 
+/* A rectangle lets through every pixel that it touches: that costs nothing, and leaves no seams between
+ * neighboring clips. */
 void RasterPort::clipPath(bool evenOdd) {
   keepError([&] {
+    if (const std::optional<Rect> box = asRectangle(state().path, state().matrix)) {
+      const Rect inner{box->x0 + negligible, box->y0 + negligible, box->x1 - negligible,
+                       box->y1 - negligible};
+      ClipArea& clip = changed().clip;
+      clip.box = box->empty() ? IntRect{} : pixelsOf(inner) & clip.box;
+      if (clip.box.empty()) clip = {};
+      return;
+    }
     pathShape(evenOdd, state().clip.box);
     clipTo(std::move(shape_));
   });
@@ -292,77 +327,6 @@ bool RasterPort::touches(const IntRect& box, bool evenOdd, bool stroked) {
   return any;
 }
 
-/* ---- Text ---- */
-
-void RasterPort::fillGlyphs(const Text& text, const Matrix& matrix) {
-  GlyphCache& cache = GlyphCache::get();
-  const double tolerance = toleranceOf(0);
-  for (const Glyph& glyph : text.glyphs) {
-    const Matrix place = text.glyphMatrix(glyph) * matrix;
-    const GlyphCache::Placed placed = cache.find(text.font, glyph.id, place, tolerance);
-    if (placed.tooLarge) {
-      Path outline;
-      if (!text.font->outline(glyph.id, outline)) continue;
-      polygons_.clear();
-      flatten(outline, place, tolerance, polygons_);
-      rasterizer_.fill(polygons_, false, state().clip.box, shape_);
-      paint(shape_);
-    } else if (placed.shape) {
-      paint(*placed.shape, placed.dx, placed.dy);
-    }
-  }
-}
-
-bool RasterPort::addOutlines(const TextList& texts, const Matrix& matrix, Path& out) const {
-  bool any = false;
-  for (const TextRef& text : texts) {
-    if (!text || !text->font) continue;
-    for (const Glyph& glyph : text->glyphs) {
-      Path outline;
-      if (!text->font->outline(glyph.id, outline) || outline.empty()) continue;
-      out.append(outline, text->glyphMatrix(glyph) * matrix);
-      any = true;
-    }
-  }
-  return any;
-}
-
-void RasterPort::Show(const TextList& texts, ShowMode mode, const Matrix& matrix) {
-  keepError([&] {
-    const DrawingState& s = state();
-    /* Overlapping glyphs of a text must not show through each other. */
-    const bool alone = s.alpha < 1 || s.blend != BlendMode::normal || !(options() & smoothText);
-    Path outlines;
-    if (((mode & showFill) && alone) || mode & showStroke) addOutlines(texts, matrix, outlines);
-    if (mode & showFill && !alone) {
-      for (const TextRef& text : texts)
-        if (text && text->font) fillGlyphs(*text, matrix * s.matrix);
-    } else if (mode & showFill) {
-      polygons_.clear();
-      flatten(outlines, s.matrix, toleranceOf(0), polygons_);
-      rasterizer_.fill(polygons_, false, s.clip.box, shape_);
-      harden(shape_, smoothText);
-      paint(shape_);
-    }
-    if (mode & showStroke) {
-      strokeShape(outlines, s.clip.box);
-      paint(shape_);
-    }
-  });
-}
-
-/* A text without any outline clips nothing. */
-void RasterPort::TextClip(const TextList& texts) {
-  keepError([&] {
-    Path outlines;
-    if (!addOutlines(texts, Matrix{}, outlines)) return;
-    polygons_.clear();
-    flatten(outlines, state().matrix, toleranceOf(0), polygons_);
-    rasterizer_.fill(polygons_, false, state().clip.box, shape_);
-    clipTo(std::move(shape_));
-  });
-}
-
 /* ---- Images and shadings ---- */
 
 void RasterPort::DrawImage(ImageRef image, const Matrix& matrix, uint32_t flags) {
@@ -370,7 +334,7 @@ void RasterPort::DrawImage(ImageRef image, const Matrix& matrix, uint32_t flags)
   GSave();
   keepError([&] {
     const PaintRef picture = ImagePaint::make(image, matrix, flags & ImagePaint::interpolate);
-    if (flags & 1)
+    if (flags & imageIsStencil)
       SetAlphaServer(picture, Matrix{}, false);
     else
       SetColorServer(picture, Matrix{}, false);

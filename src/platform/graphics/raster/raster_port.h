@@ -11,6 +11,9 @@
 
 namespace tovk::graphics {
 
+class GlyphStrike;
+struct PlacedGlyph;
+
 class RasterPort : public StatePort {
  public:
   /* Empty when the image cannot be painted on. Its pixels stay as they are. */
@@ -59,13 +62,15 @@ class RasterPort : public StatePort {
   void lockColor(PaintRef paint, const Matrix& matrix);
   void SetColorServer(PaintRef paint, const Matrix& matrix, bool alphaIsShape) override;
 
- protected:
-  void colorsChanged() override;
-
  private:
   struct Group;
   struct Brush;
   struct Mask;
+  struct ColorCache;
+  struct Offset {
+    int dx, dy;
+  };
+  enum class Masking { applied, ignored };
 
   /* The innermost group's surface, or the port's own. */
   Surface& target();
@@ -80,14 +85,23 @@ class RasterPort : public StatePort {
   void clipPath(bool evenOdd);
   void clipTo(Shape shape);
   bool touches(const IntRect& box, bool evenOdd, bool stroked);
-  void fillGlyphs(const Text& text, const Matrix& matrix);
-  /* Adds the outlines to `out`, in user space; whether there was any. */
-  bool addOutlines(const TextList& texts, const Matrix& matrix, Path& out) const;
 
-  /* Paints a shape, moved by whole pixels, with the current color. */
-  void paint(const Shape& shape, int dx = 0, int dy = 0);
-  void paintPixels(int x, int y, int count);
+  void fillGlyphs(const Text& text, const Matrix& toDevice);
+  void paintGlyph(GlyphStrike& strike, const PlacedGlyph& placed, Masking masking);
+  void outlineShape(const Path& outlines, const Matrix& toDevice);
+  void textShape(const TextList& texts, const Matrix& matrix);
+  /* Paints the current mask like a glyph, if it is a small stencil that covers just `filled`. */
+  bool fillSmallStencil(const Rect& filled);
+
+  /* Paints a shape with the current color. */
+  void paint(const Shape& shape) { paint(shape, shape.bounds(), {0, 0}, Masking::applied); }
+  /* The same, moved by whole pixels; `bounds` are those that it has then. */
+  void paint(const Shape& shape, const IntRect& bounds, Offset offset, Masking masking);
+  void paintPixels(int x, int y, int count, Shader* mask);
   void prepareBrush(const IntRect& mark, const IntRect& sight);
+  void makeConstantBrush(const ConstantPaint& paint);
+  /* When the target changes, or something else that the state does not tell. */
+  void dropBrushes();
   Shader* maskShader(const IntRect& mark, const IntRect& sight);
 
   static TAVRef<RasterPort> makePlates(ImageList images);
@@ -106,8 +120,10 @@ class RasterPort : public StatePort {
   Rasterizer rasterizer_;
   Polygons polygons_;
   Shape shape_;
-  std::unique_ptr<Brush> brush_;                               /* the current color on the present target */
-  std::unique_ptr<Mask> mask_;                                 /* the current soft mask, likewise */
+  std::unique_ptr<Brush> brush_;      /* the current color on the present target */
+  std::unique_ptr<Brush> savedBrush_; /* of a state that a restore will bring back */
+  std::unique_ptr<ColorCache> colorCache_;
+  std::unique_ptr<Mask> mask_;                                 /* the current soft mask */
   std::vector<uint8_t> coverage_, opacity_, colors_, maskRow_; /* of the row being painted */
 };
 

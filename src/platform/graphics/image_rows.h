@@ -1,0 +1,37 @@
+/* The rows of an image from the top down, wherever they come from: memory, or the tiles of a producer. Only
+ * one band of tiles is held at a time. */
+#pragma once
+
+#include "platform/graphics/image.h"
+
+namespace tovk::graphics {
+
+class ImageRows {
+ public:
+  ImageRows(const ImageRef& image, const ImageRequest& request);
+
+  /* What the rows belong to: the image, or what its producer put in its place. Empty when that failed. */
+  const ImageRef& source() const { return source_; }
+  /* The part of the image that the source shows. */
+  const IntRect& covered() const { return covered_; }
+
+  /* Whether the source holds all its samples itself. */
+  bool inMemory() const { return inMemory_; }
+
+  /* Row `y` of the source, valid until the next call; null when it is missing. `y` must not fall. */
+  const uint8_t* row(int y);
+  /* Lets the producer come to its end. */
+  void finish();
+
+ private:
+  bool nextTile(ImageTile& tile);
+  bool nextBand();
+
+  ImageRef source_;
+  IntRect covered_;
+  bool inMemory_ = false;
+  TAVRef<ImageIterator> iterator_; /* empty after its last tile */
+  ImageTile band_;                 /* as wide as the source */
+};
+
+}  // namespace tovk::graphics

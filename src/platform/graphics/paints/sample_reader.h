@@ -1,0 +1,45 @@
+/* Makes colors of the samples of an image: unpacks them, and applies decode ranges, color key and matte. */
+#pragma once
+
+#include "platform/graphics/paints/paint.h"
+
+namespace tovk::graphics {
+
+class SampleReader {
+ public:
+  /* The image must outlive the reader. */
+  SampleReader(const Image& image, const ShaderTarget& target);
+
+  bool transparent() const { return !parts_.colorKey.empty() || stored_ > components_; }
+  /* Whether means can be taken of samples before they are converted. */
+  bool averagesSamples() const { return !isIndexed_ && !transparent(); }
+  int components() const { return components_; }
+
+  /* `count` pixels of `row`, from the image's column `x` on, as a byte for each component over its range, or
+   * as indexes. `alpha` receives their opacities, and may be null unless the image is transparent. */
+  void read(const uint8_t* row, int x, int count, uint8_t* samples, uint8_t* alpha);
+  /* What `read` gave, in the inks of the surface. */
+  void convert(const uint8_t* samples, uint8_t* colors, int count) const {
+    converter_.row(samples, colors, count);
+  }
+  /* Both steps at once. */
+  void readColors(const uint8_t* row, int x, int count, uint8_t* colors, uint8_t* alpha);
+
+ private:
+  void makeDecodeTables();
+  void decode(uint8_t* samples, int count) const;
+  void keyOut(const uint8_t* samples, uint8_t* alpha, int count) const;
+  void removeMatte(const uint8_t* pixels, uint8_t* samples, uint8_t* alpha, int count) const;
+
+  const Image::Parts& parts_;
+  const int components_; /* of a color */
+  const int stored_;     /* with the opacity, which comes first in a pixel */
+  const int bits_;
+  const bool isIndexed_;
+  const Converter converter_;
+  std::vector<uint8_t> decode_; /* 256 bytes for each stored component; empty when samples stay as they are */
+  bool inverts_ = false;        /* all tables just turn their component round */
+  std::vector<uint8_t> pixels_, samples_;
+};
+
+}  // namespace tovk::graphics

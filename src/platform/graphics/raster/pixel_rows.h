@@ -1,0 +1,45 @@
+/* Arithmetic on rows of bytes that stand for 0 to 1. These loops are where drawing spends its time, so they
+ * are kept plain enough for the compiler to vectorize. */
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+namespace tovk::graphics {
+
+/* A product of two parts of 255. */
+inline int times(int a, int b) {
+  const uint16_t v = static_cast<uint16_t>(a * b + 128);
+  return static_cast<uint16_t>(v + (v >> 8)) >> 8;
+}
+/* `part` / 255 of the way from one value to the other. */
+inline uint8_t mix(int from, int to, int part) {
+  const uint16_t v = static_cast<uint16_t>(from * (255 - part) + to * part + 128);
+  return static_cast<uint8_t>(static_cast<uint16_t>(v + (v >> 8)) >> 8);
+}
+/* The opacity of two layers together. */
+inline int unite(int a, int b) { return a + b - times(a, b); }
+
+extern const std::array<uint32_t, 256> reciprocals;
+/* part * 255 / whole, for part <= whole, without a division; 0 of 0 is 0. */
+inline int shareOf(int part, int whole) {
+  return static_cast<int>((part * reciprocals[whole] + 32768) >> 16);
+}
+
+/* How many bytes from the first on equal it; `count` is at least 1. */
+int equalBytes(const uint8_t* bytes, int count);
+inline bool allAre(uint8_t value, const uint8_t* bytes, int count) {
+  return *bytes == value && equalBytes(bytes, count) == count;
+}
+
+void multiplyRow(uint8_t* row, const uint8_t* factors, int count);
+void multiplyRow(uint8_t* row, int factor, int count);
+void uniteRow(uint8_t* row, const uint8_t* with, int count);
+
+/* Moves each of `count` pixels towards its color in `colors`, by its part. */
+void mixPixels(uint8_t* pixels, const uint8_t* colors, const uint8_t* parts, int components, int count);
+/* Moves `count` bytes towards those of `colors`, all by the same part. */
+void mixBytes(uint8_t* bytes, const uint8_t* colors, int part, int count);
+void repeatPixel(uint8_t* pixels, const uint8_t* color, int components, int count);
+
+}  // namespace tovk::graphics

@@ -1,0 +1,199 @@
+/* Text on a raster port, and the small stencil masks that bitmap fonts are made of. */
+#include <cstring>
+
+#include "platform/graphics/raster/glyph_cache.h"
+#include "platform/graphics/raster/raster_parts.h"
+
+namespace tovk::graphics {
+namespace {
+
+constexpr double glyphTolerance = 0.1; /* pixels that lines may stray from curves */
+
+/* Adds the outlines to `out`, in user space; returns whether there was any. They lie where the cached shapes
+ * would, so that the stroke of a glyph fits its fill. */
+bool addOutlines(const TextList& texts, const Matrix& toUser, const Matrix& userToDevice, Path& out) {
+  const std::optional<Matrix> back = userToDevice.inverse();
+  for (const TextRef& text : texts) {
+    if (!text || !text->font) continue;
+    const bool snaps = back && GlyphStrike::standsOnWholeRows(text->matrix * toUser * userToDevice);
+    CachedOutlines outlines(*text->font);
+    for (const Glyph& glyph : text->glyphs) {
+      Matrix place = text->glyphMatrix(glyph) * toUser;
+      if (snaps) {
+        const double y = userToDevice.map(Point{place.e, place.f}).y;
+        const Point shift = back->mapVector({0, std::floor(y + GlyphStrike::roundingOffset) - y});
+        place = place * Matrix{1, 0, 0, 1, shift.x, shift.y};
+      }
+      out.append(outlines.of(glyph.id), place);
+    }
+  }
+  return !out.empty();
+}
+
+/* Calls visit(strike, placed) for each glyph of a text whose size the cache keeps. */
+template <class Visit>
+void eachPlacedGlyph(const Text& text, const Matrix& toDevice, Visit&& visit) {
+  GlyphStrike strike(*text.font, text.matrix * toDevice);
+  for (const Glyph& glyph : text.glyphs)
+    if (const PlacedGlyph placed = strike.place(glyph.id, toDevice.map(glyph.origin)); placed.glyph)
+      visit(strike, placed);
+}
+
+/* The coverage of several shapes together, within a box. */
+class CoverageSum {
+ public:
+  explicit CoverageSum(const IntRect& box)
+      : box_(box), bytes_(static_cast<size_t>(box.width()) * box.height()) {}
+
+  void add(const PlacedGlyph& placed) {
+    const IntRect part = placed.bounds() & box_;
+    for (int y = part.y0; y < part.y1; ++y) {
+      uint8_t* row = rowAt(y);
+      eachRun(placed.glyph->shape.row(y - placed.dy), placed.dx - box_.x0, nullptr, 0, box_.width(),
+              [&](int x, int end, int coverage) {
+                for (; x < end; ++x) row[x] = static_cast<uint8_t>(std::min(255, row[x] + coverage));
+              });
+    }
+  }
+
+  void toShape(Shape& shape) {
+    shape.start(box_.y0);
+    for (int y = box_.y0; y < box_.y1; ++y) {
+      const uint8_t* row = rowAt(y);
+      for (int x = 0, end; x < box_.width(); x = end) {
+        for (end = x + 1; end < box_.width() && row[end] == row[x];) ++end;
+        if (row[x]) shape.add(box_.x0 + x, box_.x0 + end, row[x]);
+      }
+      shape.endRow();
+    }
+  }
+
+ private:
+  uint8_t* rowAt(int y) { return &bytes_[static_cast<size_t>(y - box_.y0) * box_.width()]; }
+  const IntRect box_;
+  std::vector<uint8_t> bytes_;
+};
+
+}  // namespace
+
+void RasterPort::paintGlyph(GlyphStrike& strike, const PlacedGlyph& placed, Masking masking) {
+  const IntRect box = placed.bounds();
+  const DrawingState& s = state();
+  const bool unmasked = masking == Masking::ignored || !s.mask;
+  if (brush_ && brush_->solid && brush_->serial == s.colorSerial && unmasked && !s.clip.shape &&
+      s.clip.box.contains(box) && box.width() <= Stamp::maxWidth) {
+    const int components = brush_->solid->stampComponents();
+    if (components && brush_->solid->paint(strike.stampOf(*placed.glyph, components), box)) {
+      if (!groups_.empty()) target().painted = target().painted | box;
+      return;
+    }
+  }
+  paint(placed.glyph->shape, box, {placed.dx, placed.dy}, masking);
+}
+
+void RasterPort::fillGlyphs(const Text& text, const Matrix& toDevice) {
+  if (GlyphStrike::suits(text.matrix * toDevice))
+    return eachPlacedGlyph(text, toDevice, [&](GlyphStrike& strike, const PlacedGlyph& placed) {
+      paintGlyph(strike, placed, Masking::applied);
+    });
+  CachedOutlines outlines(*text.font);
+  for (const Glyph& glyph : text.glyphs) {
+    outlineShape(outlines.of(glyph.id), text.glyphMatrix(glyph) * toDevice);
+    paint(shape_);
+  }
+}
+
+void RasterPort::outlineShape(const Path& outlines, const Matrix& toDevice) {
+  polygons_.clear();
+  flatten(outlines, toDevice, glyphTolerance, polygons_);
+  rasterizer_.fill(polygons_, false, state().clip.box, shape_);
+}
+
+/* All glyphs as one shape: from their cached shapes where they lie close together, else from their outlines.
+ */
+void RasterPort::textShape(const TextList& texts, const Matrix& matrix) {
+  const Matrix toDevice = matrix * state().matrix;
+  IntRect box;
+  int64_t glyphPixels = 0;
+  bool cached = true;
+  for (const TextRef& text : texts) {
+    if (!text || !text->font || !(cached &= GlyphStrike::suits(text->matrix * toDevice))) continue;
+    eachPlacedGlyph(*text, toDevice, [&](GlyphStrike&, const PlacedGlyph& placed) {
+      const IntRect seen = placed.bounds() & state().clip.box;
+      if (seen.empty()) return;
+      box = box | seen;
+      glyphPixels += int64_t{seen.width()} * seen.height();
+    });
+  }
+  constexpr int sparsest = 256; /* pixels of the box for each that a glyph has */
+  if (!cached || int64_t{box.width()} * box.height() > sparsest * glyphPixels) {
+    Path outlines;
+    addOutlines(texts, matrix, state().matrix, outlines);
+    return outlineShape(outlines, state().matrix);
+  }
+  CoverageSum sum(box);
+  for (const TextRef& text : texts)
+    if (text && text->font)
+      eachPlacedGlyph(*text, toDevice, [&](GlyphStrike&, const PlacedGlyph& placed) { sum.add(placed); });
+  sum.toShape(shape_);
+}
+
+void RasterPort::Show(const TextList& texts, ShowMode mode, const Matrix& matrix) {
+  keepError([&] {
+    const DrawingState& s = state();
+    /* Overlapping glyphs of a text must not show through each other. */
+    const bool asOneShape = s.alpha < 1 || s.blend != BlendMode::normal || !(options() & smoothText);
+    if (mode & showFill && asOneShape) {
+      textShape(texts, matrix);
+      harden(shape_, smoothText);
+      paint(shape_);
+    } else if (mode & showFill) {
+      const Matrix toDevice = matrix * s.matrix;
+      for (const TextRef& text : texts)
+        if (text && text->font) fillGlyphs(*text, toDevice);
+    }
+    if (Path outlines; mode & showStroke && addOutlines(texts, matrix, state().matrix, outlines)) {
+      strokeShape(outlines, s.clip.box);
+      paint(shape_);
+    }
+  });
+}
+
+/* A text without any outline clips nothing. */
+void RasterPort::TextClip(const TextList& texts) {
+  keepError([&] {
+    Path outlines;
+    if (!addOutlines(texts, Matrix{}, state().matrix, outlines)) return;
+    outlineShape(outlines, state().matrix);
+    clipTo(std::move(shape_));
+  });
+}
+
+/* Fitted to whole pixels like other images, the glyphs of a bitmap font would each get another weight. Single
+ * rows and columns are rules, or slices of a larger picture that must not show seams. */
+bool RasterPort::fillSmallStencil(const Rect& filled) {
+  constexpr int64_t mostSamples = 1 << 16;
+  constexpr double largestSide = 128; /* pixels */
+  const DrawingState& s = state();
+  if (!s.mask || s.mask->type != Paint::image || !(options() & smoothText)) return false;
+  const auto& paint = static_cast<const ImagePaint&>(*s.mask);
+  Image& stencil = *paint.picture;
+  if (stencil.parts.bitsPerPixel != 1 || !stencil.parts.isStencil || stencil.isVirtual()) return false;
+  if (stencil.width() == 1 || stencil.height() == 1) return false;
+  if (int64_t{stencil.width()} * stencil.height() > mostSamples) return false;
+  if (s.color && s.color->type != Paint::constant) return false;
+
+  const Matrix toDevice = paint.matrix * s.maskMatrix;
+  const Rect box = toDevice.map(rectOf(stencil.parts.bounds));
+  const double misfit = std::fabs(box.x0 - filled.x0) + std::fabs(box.y0 - filled.y0) +
+                        std::fabs(box.x1 - filled.x1) + std::fabs(box.y1 - filled.y1);
+  if (!(misfit < 0.01 && box.width() < largestSide && box.height() < largestSide)) return false;
+  const bool reduces = box.width() * box.height() < double(stencil.width()) * stencil.height();
+  if (!reduces) return false;
+  GlyphStrike strike(stencil, toDevice);
+  if (const PlacedGlyph placed = strike.place(0, {toDevice.e, toDevice.f}); placed.glyph)
+    paintGlyph(strike, placed, Masking::ignored);
+  return true;
+}
+
+}  // namespace tovk::graphics

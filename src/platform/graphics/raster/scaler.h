@@ -1,0 +1,67 @@
+/* Scales a picture row by row, so that a large one never has to be in memory as a whole.
+ *
+ * A pixel of the result is the mean of the samples under a window, each counting by how much of it the window
+ * covers. The two directions are filtered one after the other, in the order that leaves fewer pixels for the
+ * horizontal pass, which cannot use vectors as well. A pixel does not depend on which others are asked for.
+ */
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <vector>
+
+namespace tovk::graphics {
+
+/* One direction of the scaling: pixel i stands for the samples from origin + i * step on. */
+struct ScalerAxis {
+  int low = 0, high = 0; /* the samples that there are */
+  double origin = 0, step = 1;
+  double window = 1;        /* in samples: `step` averages, 1 interpolates, 0 takes the nearest */
+  int first = 0, count = 0; /* the pixels that are wanted */
+};
+
+/* Which samples make each pixel of an axis. All pixels have the same number of taps; unused ones weigh 0. */
+struct ScalerTaps {
+  static constexpr int fullWeight = 256;
+  explicit ScalerTaps(const ScalerAxis& axis);
+
+  int taps = 1;
+  int low = 0, high = 0;   /* the samples that are used */
+  std::vector<int> starts; /* of each pixel, counted from `low` */
+  std::vector<uint16_t> weights;
+};
+
+class Scaler {
+ public:
+  /* Puts the samples columns().low to columns().high of row `y` at `out`, a byte for each channel. Returns
+   * false when that row is missing. Rows are asked for from the top down, each at most once. */
+  using ReadRow = std::function<bool(int y, uint8_t* out)>;
+
+  Scaler(const ScalerAxis& across, const ScalerAxis& down) : columns_(across), rows_(down) {}
+  const ScalerTaps& columns() const { return columns_; }
+  const ScalerTaps& rows() const { return rows_; }
+
+  void start(int channels, ReadRow read);
+  /* Makes the wanted row `index`, counted from 0; indexes must rise. Returns false when its first source row
+   * is missing. Later ones that are missing are replaced by the last one that there is. */
+  bool row(int index, uint8_t* out);
+
+ private:
+  struct SourceRow {
+    int y = 0;
+    bool loaded = false, present = false;
+    std::vector<uint8_t> bytes;
+  };
+  const uint8_t* sourceRow(int y);
+  void scaleAcross(const uint8_t* from, uint8_t* to) const;
+
+  const ScalerTaps columns_, rows_;
+  int channels_ = 0;
+  bool acrossFirst_ = false;
+  ReadRow read_;
+  SourceRow recent_[2];
+  std::vector<uint8_t> unscaled_;
+  std::vector<uint16_t> sums_;
+};
+
+}  // namespace tovk::graphics

@@ -1,0 +1,136 @@
+#include "platform/graphics/raster/solid_brush.h"
+
+#include <cstring>
+
+#include "platform/graphics/raster/pixel_rows.h"
+#include "support/vectorized.h"
+
+namespace tovk::graphics {
+namespace {
+
+TOVK_VECTORIZED void mixStamp(uint8_t* __restrict pixels, ptrdiff_t rowBytes, const uint8_t* __restrict color,
+                              const uint8_t* __restrict coverage, int stampRowBytes, int rows) {
+  for (int y = 0; y < rows; ++y) {
+    for (int at = 0; at < stampRowBytes; at += Stamp::vectorBytes)
+      for (int i = 0; i < Stamp::vectorBytes; ++i)
+        pixels[at + i] = mix(pixels[at + i], color[at + i], coverage[at + i]);
+    pixels += rowBytes;
+    coverage += stampRowBytes;
+  }
+}
+
+/* `block` is the color, repeated for `blockBytes`. */
+void mixBlocks(uint8_t* bytes, const uint8_t* block, int blockBytes, int part, ptrdiff_t count) {
+  for (ptrdiff_t done = 0; done < count; done += blockBytes) {
+    const int now = static_cast<int>(std::min<ptrdiff_t>(blockBytes, count - done));
+    if (part == 255)
+      std::memcpy(bytes + done, block, now);
+    else
+      mixBytes(bytes + done, block, part, now);
+  }
+}
+
+}  // namespace
+
+Stamp::Stamp(const Shape& shape, const IntRect& bounds, int componentCount)
+    : components(componentCount),
+      rowBytes((bounds.width() * components + vectorBytes - 1) / vectorBytes * vectorBytes),
+      coverage(static_cast<size_t>(rowBytes) * bounds.height()) {
+  for (int y = bounds.y0; y < bounds.y1; ++y)
+    for (const Run& run : shape.row(y))
+      std::memset(&coverage[(y - bounds.y0) * rowBytes + (run.x - bounds.x0) * components], run.coverage,
+                  run.length * components);
+}
+
+SolidBrush::SolidBrush(Surface& surface, const uint8_t* color, int alpha) : surface_(surface), alpha_(alpha) {
+  layers_.resize(surface.colors.size());
+  for (size_t i = 0; i < layers_.size(); ++i) {
+    layers_[i].components = surface.colors[i].components;
+    repeatPixel(layers_[i].color, color, layers_[i].components, blockPixels);
+    color += layers_[i].components;
+  }
+}
+
+int SolidBrush::stampComponents() const {
+  return alpha_ == 255 && layers_.size() == 1 && !surface_.ownAlpha ? layers_[0].components : 0;
+}
+
+bool SolidBrush::paint(const Stamp& stamp, const IntRect& place) {
+  if (stamp.rowBytes > int64_t{surface_.bounds.x1 - place.x0} * stamp.components) return false;
+  for (int y = place.y0; surface_.alpha && y < place.y1; ++y)
+    if (!allAre(255, surface_.at(surface_.alpha, place.x0, y), place.width())) return false;
+  const Plane& plane = surface_.colors[0];
+  mixStamp(surface_.at(plane, place.x0, place.y0), plane.rowBytes, layers_[0].color, stamp.coverage.data(),
+           stamp.rowBytes, place.height());
+  return true;
+}
+
+void SolidBrush::paint(const Shape& shape, int dx, int dy, const IntRect& area, const Shape* clip) {
+  if (layers_.size() == 1 && !surface_.alpha && !surface_.ownAlpha) {
+    if (layers_[0].components == 1) return paintOpaquePlane<1>(shape, dx, dy, area, clip);
+    if (layers_[0].components == 3) return paintOpaquePlane<3>(shape, dx, dy, area, clip);
+  }
+  for (int y = area.y0; y < area.y1; ++y) {
+    for (size_t i = 0; i < layers_.size(); ++i) layers_[i].row = surface_.at(surface_.colors[i], 0, y);
+    const Shape::Row clipRow = clip ? clip->row(y) : Shape::Row{};
+    eachRun(shape.row(y - dy), dx, clip ? &clipRow : nullptr, area.x0, area.x1,
+            [&](int x, int end, int coverage) { paintRun(x, y, end - x, times(coverage, alpha_)); });
+  }
+}
+
+/* Most runs are the one or two pixels of an edge, for which a call would cost more than the work. */
+template <int components>
+void SolidBrush::paintOpaquePlane(const Shape& shape, int dx, int dy, const IntRect& area,
+                                  const Shape* clip) {
+  constexpr int shortRun = 4;
+  const uint8_t* block = layers_[0].color;
+  uint8_t color[components];
+  std::memcpy(color, block, components);
+  const int alpha = alpha_;
+  for (int y = area.y0; y < area.y1; ++y) {
+    uint8_t* row = surface_.at(surface_.colors[0], 0, y);
+    const Shape::Row clipRow = clip ? clip->row(y) : Shape::Row{};
+    eachRun(shape.row(y - dy), dx, clip ? &clipRow : nullptr, area.x0, area.x1,
+            [&](int x, int end, int coverage) {
+              const int part = times(coverage, alpha);
+              uint8_t* pixel = row + ptrdiff_t{x} * components;
+              if (end - x > shortRun)
+                return mixBlocks(pixel, block, blockPixels * components, part,
+                                 ptrdiff_t{end - x} * components);
+              for (; x < end; ++x, pixel += components) {
+#pragma GCC unroll 4
+                for (int c = 0; c < components; ++c) pixel[c] = mix(pixel[c], color[c], part);
+              }
+            });
+  }
+}
+
+/* Where neighbors are equally opaque, which is nearly everywhere, their colors all move by the same part. */
+void SolidBrush::paintRun(int x, int y, int count, int alpha) {
+  if (surface_.ownAlpha) {
+    uint8_t* own = surface_.at(surface_.ownAlpha, x, y);
+    for (int i = 0; i < count; ++i) own[i] = static_cast<uint8_t>(unite(own[i], alpha));
+  }
+  if (!surface_.alpha) return mixAlike(x, count, alpha);
+  uint8_t* under = surface_.at(surface_.alpha, x, y);
+  for (int done = 0; done < count;) {
+    const int alike = count == 1 ? 1 : equalBytes(under + done, count - done);
+    const int after = unite(under[done], alpha);
+    std::fill_n(under + done, alike, static_cast<uint8_t>(after));
+    mixAlike(x + done, alike, shareOf(alpha, after));
+    done += alike;
+  }
+}
+
+inline void SolidBrush::mixAlike(int x, int count, int part) {
+  for (const Layer& layer : layers_) {
+    const int n = layer.components;
+    uint8_t* pixel = layer.row + ptrdiff_t{x} * n;
+    if (count > 1)
+      mixBlocks(pixel, layer.color, blockPixels * n, part, ptrdiff_t{count} * n);
+    else
+      for (int c = 0; c < std::min(n, maxComponents); ++c) pixel[c] = mix(pixel[c], layer.color[c], part);
+  }
+}
+
+}  // namespace tovk::graphics
