@@ -15,6 +15,7 @@
 #include "tovk/pd/annotation_handlers.h"
 #include "tovk/pd/annotations.h"
 #include "tovk/pd/color.h"
+#include "tovk/pd/bookmarks.h"
 #include "tovk/pd/color_value.h"
 #include "tovk/pd/destinations.h"
 #include "tovk/pd/documents.h"
@@ -27,6 +28,7 @@
 #include "tovk/pd/read_ahead.h"
 #include "tovk/pd/saving.h"
 #include "tovk/pd/security.h"
+#include "tovk/pd/threads.h"
 #include "tovk/pd/trees.h"
 
 #endif

@@ -14,6 +14,7 @@
 #include "objects/document.h"
 #include "objects/streams/crypt_filters.h"
 #include "objects/streams/stream_crypt.h"
+#include "objects/type_tests.h"
 #include "support/files/error_codes.h"
 #include "support/md5.h"
 #include "support/streams/buffered.h"
@@ -485,18 +486,15 @@ static int32_t pageOf(PDDoc doc, const CPDFileAttachmentOpenParams& target) {
 
 /* The file of one of the page's attachments. */
 static KelObj attachedTo(KelObj page, const CPDFileAttachmentOpenParams& target) {
-  KelObj annotations = entry(page, "Annots");
   int32_t index = 0;
-  for (int32_t i = 0, n = KelObjGetType(annotations) == KelTypeArray ? KelArrayLength(annotations) : 0; i < n;
-       ++i) {
-    KelObj annotation = KelArrayGet(annotations, i), subtype = entry(annotation, "Subtype");
-    if (KelObjGetType(subtype) != KelTypeName || KelNameValue(subtype) != atoms::FileAttachment) continue;
-    bool found = target.annotationName.empty() ? index == target.annotationIndex
-                                               : stringOf(entry(annotation, "NM")) == target.annotationName;
-    if (found) return entry(annotation, "FS");
+  for (KelObj annot : elementsOf(entryOf(page, atoms::Annots))) {
+    const bool found = target.annotationName.empty()
+                           ? index == target.annotationIndex
+                           : stringBytes(entryOf(annot, atoms::NM)) == target.annotationName;
+    if (found && nameOf(annot, atoms::Subtype) == atoms::FileAttachment) return entryOf(annot, atoms::FS);
     ++index;
   }
-  return KelNewNull();
+  return kelNullObj;
 }
 
 PDFileSpec PDFileAttachmentFindTarget(PDDoc doc, const CPDFileAttachmentOpenParams& target) {

@@ -13,7 +13,7 @@ struct CPDFileAttachmentOpenParams {
   String fileName;
   int32_t pageIndex = -1;
   String pageName;              /* a named destination */
-  int32_t annotationIndex = -1; /* among the page's file attachments */
+  int32_t annotationIndex = -1; /* in Annots: all annotations count */
   String annotationName;
 };
 

@@ -9,14 +9,18 @@
 
 namespace tovk {
 
+KelObj newString(KelDoc doc, std::string_view bytes) {
+  return KelNewString(doc, false, bytes.data(), checkedCast<int32_t>(bytes.size()));
+}
+
+void append(KelObj array, KelObj value) { KelArrayPut(array, KelArrayLength(array), value); }
+
 void putName(KelObj dict, BXAtom key, BXAtom name) {
   KelDictPut(dict, key, KelNewName(KelObjGetDoc(dict), false, name));
 }
 
 void putString(KelObj dict, BXAtom key, std::string_view bytes) {
-  require(bytes.size() <= INT32_MAX);
-  KelDictPut(dict, key,
-             KelNewString(KelObjGetDoc(dict), false, bytes.data(), static_cast<int32_t>(bytes.size())));
+  KelDictPut(dict, key, newString(KelObjGetDoc(dict), bytes));
 }
 
 void putInteger(KelObj dict, BXAtom key, int32_t value) {

@@ -11,6 +11,10 @@
 
 namespace tovk {
 
+/* A direct string. */
+KelObj newString(KelDoc doc, std::string_view bytes);
+void append(KelObj array, KelObj value);
+
 /* Each stores a new direct value. */
 void putName(KelObj dict, BXAtom key, BXAtom name);
 void putString(KelObj dict, BXAtom key, std::string_view bytes);

@@ -1,5 +1,7 @@
 #include "interactive/state.h"
 
+#include "interactive/actions/action_data.h"
+#include "interactive/annotations/built_in_handlers.h"
 #include "support/extension_unload.h"
 
 namespace tovk {
@@ -16,6 +18,9 @@ void forgetHandlersOf(BXExtension plugIn) {
 void interactiveStart() {
   block().interactive = new InteractiveState;
   BXRegisterExtensionUnloadProc(forgetHandlersOf);
+  PDActionHandlerListCreate();
+  PDLinkAnnotHandlerRegister();
+  PDWatermarkAnnotHandlerRegister();
 }
 
 void destroyInteractiveHandlers() {

@@ -223,8 +223,9 @@ TEST(EmbeddedFiles, AreFoundAsTargets) {
   const Case cases[] = {
       {{"\xFC"}, "\xC3\xBC.txt"},
       {{"none"}, nullptr},
-      {{"", 0, "", 1}, "seven"},
-      {{"", 0, "", 2}, nullptr},
+      {{"", 0, "", 0}, nullptr}, /* the link counts, but holds no file */
+      {{"", 0, "", 2}, "seven"},
+      {{"", 0, "", 3}, nullptr},
       {{"", 1, "", 0}, nullptr},
       {{"", -1, "there", -1, "first"}, "\xC3\xBC.txt"},
       {{}, nullptr},

@@ -1,5 +1,6 @@
 /* In which order the classification looks at a document, and as what. */
 #include "document/pages/page_tree.h"
+#include "interactive/threads/beads.h"
 #include "objects/accessors.h"
 #include "objects/dictionary.h"
 #include "objects/document.h"
@@ -78,6 +79,8 @@ void PDLinStateRec::LinWalkDocument() {
   LinClassify(encrypt_, LinCategory::document);
   LinClassify(catalog, LinCategory::document);
   if (openAction.indirect) classifyAndWalk(openAction, LinCategory::document);
+  PDDocFixBeadThreadLinks(&doc_);
+  if (PDDocBeadArraysMissing(&doc_)) PDDocBuildBeadArrays(&doc_);
   LinWalkThreads(KelLinDictGetStrong(catalog, atoms::Threads));
   LinClassify(KelLinDictGetStrong(catalog, atoms::AcroForm), LinCategory::page);
   KelObj structure = KelLinDictGetStrong(catalog, atoms::StructTreeRoot);

@@ -1,0 +1,94 @@
+/* Bookmarks: the items of a document's outline.
+ *
+ *     PDBookmark chapter = PDBookmarkAddNewChild(PDDocGetBookmarkRoot(doc), "Chapter 1");
+ *     PDBookmarkSetAction(chapter, PDActionNewFromDest(doc, dest, doc));
+ *
+ * A PDBookmark is the item's dictionary: it belongs to the document and is never released. The null object
+ * stands for no item. Changes keep every Count right, send the Bookmark notifications and ask for no
+ * permission.
+ *
+ * The getters return the links as the file has them, and a damaged file can link in a circle. A walk of your
+ * own must remember the items that it has seen. */
+#ifndef TOVK_PD_BOOKMARKS_H
+#define TOVK_PD_BOOKMARKS_H
+
+#include "tovk/pd/actions.h"
+#include "tovk/pd/color_value.h"
+
+/* The parent of the top-level items. It is made when there is none, which does not mark the document as
+ * modified. */
+TOVK_API PDBookmark PDDocGetBookmarkRoot(PDDoc doc);
+
+/* Whether it is not the null object. */
+TOVK_API BXBool PDBookmarkIsValid(PDBookmark bookmark);
+/* Whether both are the same object. */
+TOVK_API BXBool PDBookmarkEqual(PDBookmark bookmark, PDBookmark other);
+/* The item's dictionary. */
+TOVK_API KelObj PDBookmarkGetKelObj(PDBookmark bookmark);
+/* Raises kBXErrBadBookmark for the null object. */
+TOVK_API PDBookmark PDBookmarkFromKelObj(KelObj obj);
+
+/* ---- The tree ---- */
+
+/* Each returns the null object when there is no such item, or when it is given the null object. */
+TOVK_API PDBookmark PDBookmarkGetParent(PDBookmark bookmark);
+TOVK_API PDBookmark PDBookmarkGetFirstChild(PDBookmark bookmark);
+TOVK_API PDBookmark PDBookmarkGetLastChild(PDBookmark bookmark);
+TOVK_API PDBookmark PDBookmarkGetNext(PDBookmark bookmark);
+TOVK_API PDBookmark PDBookmarkGetPrev(PDBookmark bookmark);
+/* Whether it has a first child. */
+TOVK_API BXBool PDBookmarkHasChildren(PDBookmark bookmark);
+/* The number of items that are visible below it; 0 when it is closed. */
+TOVK_API int32_t PDBookmarkGetCount(PDBookmark bookmark);
+/* Its depth; 0 for top-level items and for the root. */
+TOVK_API int32_t PDBookmarkGetIndent(PDBookmark bookmark);
+/* The first item with this title (PDF text) among `bookmark` and `depth` levels below it, or the null object.
+ * A depth of -1 has no limit. */
+TOVK_API PDBookmark PDBookmarkGetByTitle(PDBookmark bookmark, const char* title, int32_t length,
+                                         int32_t depth);
+
+/* Make an item and link it as the last child, or as the next sibling. The title ends in a zero byte or, when
+ * it begins with a UTF-16 byte-order mark, in a zero unit. */
+TOVK_API PDBookmark PDBookmarkAddNewChild(PDBookmark parent, const char* title);
+TOVK_API PDBookmark PDBookmarkAddNewSibling(PDBookmark bookmark, const char* title);
+/* Link an item that is in no tree, with all below it: as the last child, after `bookmark`, or before it. They
+ * raise kBXErrBadOutline when it would stand below itself. */
+TOVK_API void PDBookmarkAddChild(PDBookmark parent, PDBookmark item);
+TOVK_API void PDBookmarkAddNext(PDBookmark bookmark, PDBookmark item);
+TOVK_API void PDBookmarkAddPrev(PDBookmark bookmark, PDBookmark item);
+/* Gives the root of another outline, already copied into this document, a title and links it as the last
+ * child. Raises kBXErrBadOutline when that outline is empty. */
+TOVK_API void PDBookmarkAddSubtree(PDBookmark parent, PDBookmark root, const char* title);
+/* Takes the item out of its tree, with all below it. It can be linked again. */
+TOVK_API void PDBookmarkUnlink(PDBookmark bookmark);
+/* Unlinks and destroys the item and all below it. */
+TOVK_API void PDBookmarkDestroy(PDBookmark bookmark);
+
+/* ---- An item ---- */
+
+enum { kPDBookmarkItalic = 0x1, kPDBookmarkBold = 0x2 };
+
+/* Copies as much of the PDF text as fits before a zero byte (two for UTF-16, which comes big-endian), and
+ * returns the number of bytes copied. With a NULL buffer, returns the whole length. Without a title, returns
+ * 0 and does not touch the buffer. */
+TOVK_API int32_t PDBookmarkGetTitle(PDBookmark bookmark, char* buffer, int32_t size);
+TOVK_API void PDBookmarkSetTitle(PDBookmark bookmark, const char* title, int32_t length);
+/* Whether its children are shown; an item without any is open. Changing that does not mark the document as
+ * modified. */
+TOVK_API BXBool PDBookmarkIsOpen(PDBookmark bookmark);
+TOVK_API void PDBookmarkSetOpen(PDBookmark bookmark, BXBool open);
+/* The color as RGB. Without one, returns 0 and black. */
+TOVK_API BXBool PDBookmarkGetColor(PDBookmark bookmark, PDColorValue color);
+/* Raises kBXErrColorNotRGB for another space. */
+TOVK_API void PDBookmarkSetColor(PDBookmark bookmark, const PDColorValueRec* color);
+/* kPDBookmarkItalic and kPDBookmarkBold. */
+TOVK_API int32_t PDBookmarkGetFlags(PDBookmark bookmark);
+TOVK_API void PDBookmarkSetFlags(PDBookmark bookmark, int32_t flags);
+/* Its destination, or else its action; the null object when it has neither. */
+TOVK_API PDAction PDBookmarkGetAction(PDBookmark bookmark);
+/* Takes an action, a destination or the null object; raises kBXErrBadAction for anything else. */
+TOVK_API void PDBookmarkSetAction(PDBookmark bookmark, PDAction action);
+/* Removes the action and the destination. */
+TOVK_API void PDBookmarkRemoveAction(PDBookmark bookmark);
+
+#endif

@@ -1,0 +1,127 @@
+/* What the built-in handlers keep of a copied action: its content, in a form that does not depend on the
+ * source document. Strings keep all their bytes, zeros too.
+ *
+ * Each constructor reads an action and raises when it is malformed. Each `paste` fills a new action of the
+ * same subtype. */
+#pragma once
+
+#include <optional>
+
+#include "document/embedded_files.h"
+#include "support/memory.h"
+#include "tovk/pd/actions.h"
+
+namespace tovk {
+
+/* Registers the nine built-in handlers on this thread. */
+void PDActionHandlerListCreate();
+
+/* The F and NewWindow entries. */
+struct ActionFile {
+  ActionFile() = default;
+  explicit ActionFile(PDAction action);
+  void paste(PDDoc doc, PDAction action) const;
+
+  String path; /* empty: there is no file */
+  BXAtom fileSystem = BXAtomNull;
+  std::optional<bool> newWindow;
+};
+
+/* One step on the way to an embedded document. */
+struct CGoToETarget : CPDFileAttachmentOpenParams {
+  BXAtom relationship = BXAtomNull; /* P: to the parent; C: to a child */
+};
+
+/* GoTo, GoToR and GoToE. */
+class CGotoActionData {
+ public:
+  explicit CGotoActionData(PDAction action);
+  bool canPaste(PDDoc doc) const;
+  void paste(PDDoc doc, PDAction action) const;
+
+ private:
+  void readExplicitDestination(KelObj dest);
+  KelObj newDestination(PDDoc doc) const;
+
+  bool local_;              /* GoTo: the page is one of the document pasted into */
+  KelType destinationType_; /* a name, a string or an array */
+  String name_;             /* of a named destination, or of the view of an explicit one */
+  int32_t pageIndex_ = -1;
+  Vector<std::optional<float>> parameters_;
+  ActionFile file_;
+  Vector<CGoToETarget> targets_;
+};
+
+class CURIActionData {
+ public:
+  explicit CURIActionData(PDAction action);
+  void paste(PDDoc doc, PDAction action) const;
+
+ private:
+  std::optional<String> uri_;
+  std::optional<bool> isMap_;
+};
+
+class CNamedActionData {
+ public:
+  explicit CNamedActionData(PDAction action);
+  void paste(PDDoc doc, PDAction action) const;
+
+ private:
+  BXAtom name_;
+};
+
+/* Only fields that are given by name can travel. */
+class CHideActionData {
+ public:
+  explicit CHideActionData(PDAction action);
+  void paste(PDDoc doc, PDAction action) const;
+
+ private:
+  Vector<String> targets_;
+  std::optional<bool> hide_;
+};
+
+class CLaunchActionData {
+ public:
+  explicit CLaunchActionData(PDAction action);
+  void paste(PDDoc doc, PDAction action) const;
+
+ private:
+  ActionFile file_;
+  Map<BXAtom, String> winEntries_;
+};
+
+/* A thread or bead that was given as an object is looked up again, by title and by index. */
+class CThreadActionData {
+ public:
+  explicit CThreadActionData(PDAction action);
+  void paste(PDDoc doc, PDAction action);
+
+ private:
+  KelType threadType_; /* an integer, a string or a dictionary */
+  KelType beadType_;   /* null, an integer or a dictionary */
+  String title_;
+  int32_t threadIndex_ = -1;
+  int32_t beadIndex_ = -1;
+  ActionFile file_;
+};
+
+/* Groups cannot travel, so this one fits only the document that it came from. */
+class CSetOCGStateActionData {
+ public:
+  explicit CSetOCGStateActionData(PDAction action);
+  bool canPaste(PDDoc doc) const;
+  void paste(PDDoc doc, PDAction action) const;
+
+ private:
+  struct StateInfo {
+    BXAtom state;
+    HashSet<uint64_t> groups; /* by KelObjIdentity */
+  };
+  uint32_t sourceSerial_; /* no later document of the thread has it */
+  bool preserveRB_;
+  Vector<StateInfo> states_;
+};
+
+}  // namespace tovk

@@ -1,0 +1,181 @@
+#include "interactive/threads/beads.h"
+
+#include "document/document.h"
+#include "document/pages/page_tree.h"
+#include "interactive/entries.h"
+#include "objects/accessors.h"
+#include "objects/guarded_walks.h"
+
+namespace tovk {
+namespace {
+
+void PDBeadAddToPageBeadArray(PDBead bead) {
+  append(ensureArray(KelDictGet(bead, atoms::P), atoms::B, false), bead);
+}
+
+void removeFromPageBeadArray(PDBead bead) {
+  const KelObj beads = arrayOf(KelDictGet(bead, atoms::P), atoms::B);
+  if (!isNull(beads)) KelArrayRemove(beads, bead);
+}
+
+void linkBeads(PDBead first, PDBead second) {
+  if (isDict(first)) KelDictPut(first, atoms::N, second);
+  if (isDict(second)) KelDictPut(second, atoms::V, first);
+}
+
+void unlinkFromRing(PDBead bead) {
+  const PDBead previous = KelDictGet(bead, atoms::V);
+  PDBead next = KelDictGet(bead, atoms::N);
+  if (KelObjEqual(next, bead) || !PDBeadIsValid(next)) next = kelNullObj;
+  const PDThread thread = PDBeadGetThread(bead);
+  if (KelObjEqual(entryOf(thread, atoms::F), bead)) PDThreadSetFirstBead(thread, next);
+  if (!isNull(next)) linkBeads(previous, next);
+  linkBeads(bead, bead);
+}
+
+PDBead neighbor(PDBead bead, BXAtom key) {
+  return edge([&] { return isNull(bead) ? kelNullObj : KelDictGet(bead, key); });
+}
+
+}  // namespace
+
+Vector<PDBead> beadsOf(PDThread thread) {
+  Vector<PDBead> beads;
+  Visited visited;
+  for (PDBead bead = entryOf(thread, atoms::F); PDBeadIsValid(bead) && visited.first(bead);
+       bead = KelDictGet(bead, atoms::N))
+    beads.push_back(bead);
+  return beads;
+}
+
+void PDDocFixBeadThreadLinks(PDDoc doc) {
+  for (PDThread thread : elementsOf(threadsOf(doc))) {
+    if (!thread.indirect) continue; /* nothing can refer to it */
+    for (PDBead bead : beadsOf(thread)) {
+      if (!KelDictKnown(bead, atoms::T)) KelDictPut(bead, atoms::T, thread);
+    }
+  }
+}
+
+bool PDDocBeadArraysMissing(PDDoc doc) {
+  if ((PDDocGetFlags(doc) & kPDDocLinearized) || PDDocGetNumThreads(doc) == 0) return false;
+  const PDBead first = entryOf(KelArrayGet(threadsOf(doc), 0), atoms::F);
+  return isNull(entryOf(entryOf(first, atoms::P), atoms::B));
+}
+
+void PDDocBuildBeadArrays(PDDoc doc) {
+  struct PageBeads {
+    bool inDocument = false;
+    Visited listed;
+  };
+  HashMap<uint64_t, PageBeads> pages;
+  for (PDThread thread : elementsOf(threadsOf(doc))) {
+    for (PDBead bead : beadsOf(thread)) {
+      const KelObj page = dictOf(bead, atoms::P);
+      const auto [entry, isNew] = pages.try_emplace(KelObjIdentity(page));
+      PageBeads& beads = entry->second;
+      if (isNew) {
+        beads.inDocument = PDPageNumFromKelObj(page) >= 0;
+        for (PDBead listed : elementsOf(entryOf(page, atoms::B))) beads.listed.first(listed);
+      }
+      if (beads.inDocument && bead.indirect && beads.listed.first(bead)) PDBeadAddToPageBeadArray(bead);
+    }
+  }
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+PDBead PDBeadNew(PDPage page, const BXFixedRect* rect) {
+  return edge([&] {
+    const PDDoc doc = PDPageGetDoc(page);
+    PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprModify);
+    require(rect);
+    const PDBead bead = KelNewDict(doc->kel, true, 4);
+    PDBeadSetPage(bead, page);
+    PDBeadSetRect(bead, rect);
+    linkBeads(bead, bead);
+    return bead;
+  });
+}
+
+void PDBeadDestroy(PDBead bead) {
+  edge([&] {
+    unlinkFromRing(bead);
+    removeFromPageBeadArray(bead);
+    KelObjDestroy(bead);
+  });
+}
+
+void PDBeadInsert(PDBead bead, PDBead newBead) {
+  edge([&] {
+    require(isDict(bead) && isDict(newBead), err::badBead);
+    const PDBead next = KelDictGet(bead, atoms::N);
+    linkBeads(bead, newBead);
+    linkBeads(newBead, next);
+  });
+}
+
+BXBool PDBeadIsValid(PDBead bead) {
+  return edge([&] { return BXBool{isDict(bead) && KelDictKnown(bead, atoms::R)}; });
+}
+
+BXBool PDBeadEqual(PDBead bead, PDBead other) { return KelObjEqual(bead, other); }
+
+KelObj PDBeadGetKelObj(PDBead bead) { return PDBeadIsValid(bead) ? bead : kelNullObj; }
+
+PDBead PDBeadFromKelObj(KelObj obj) {
+  edge([&] { require(PDBeadIsValid(obj), err::badBead); });
+  return obj;
+}
+
+PDBead PDBeadGetNext(PDBead bead) { return neighbor(bead, atoms::N); }
+
+PDBead PDBeadGetPrev(PDBead bead) { return neighbor(bead, atoms::V); }
+
+PDThread PDBeadGetThread(PDBead bead) {
+  return edge([&] {
+    return entryOf(findAlong(bead, atoms::N, [](PDBead other) { return KelDictKnown(other, atoms::T); }),
+                   atoms::T);
+  });
+}
+
+int32_t PDBeadGetIndex(PDBead bead) {
+  return edge([&] {
+    const Vector<PDBead> beads = beadsOf(PDBeadGetThread(bead));
+    const auto found =
+        std::find_if(beads.begin(), beads.end(), [&](PDBead other) { return KelObjEqual(other, bead); });
+    return found == beads.end() ? -1 : static_cast<int32_t>(found - beads.begin());
+  });
+}
+
+PDPage PDBeadAcquirePage(PDBead bead, PDDoc doc) {
+  return edge([&] {
+    const int32_t index = PDPageNumFromKelObjInternal(dictOf(bead, atoms::P));
+    return index < 0 ? nullptr : PDDocAcquirePage(doc, index);
+  });
+}
+
+void PDBeadSetPage(PDBead bead, PDPage page) {
+  edge([&] {
+    const KelObj dict = PDPageGetKelObj(page);
+    removeFromPageBeadArray(bead);
+    KelDictPut(bead, atoms::P, dict);
+    PDBeadAddToPageBeadArray(bead);
+  });
+}
+
+void PDBeadGetRect(PDBead bead, BXFixedRect* rect) {
+  edge([&] {
+    require(rect);
+    KelDictGetRect(bead, atoms::R, rect);
+  });
+}
+
+void PDBeadSetRect(PDBead bead, const BXFixedRect* rect) {
+  edge([&] {
+    require(rect);
+    KelDictPutRect(KelObjGetDoc(bead), bead, atoms::R, rect);
+  });
+}

@@ -1,0 +1,102 @@
+/* Article threads, and the document's list of them. */
+#include "document/document.h"
+#include "document/host_text.h"
+#include "interactive/entries.h"
+#include "interactive/threads/beads.h"
+#include "objects/accessors.h"
+#include "objects/array.h"
+#include "support/notifications.h"
+
+using namespace tovk;
+
+KelObj tovk::threadsOf(PDDoc doc) { return arrayOf(checked(doc).catalog, atoms::Threads); }
+
+int32_t PDDocGetNumThreads(PDDoc doc) {
+  return edge([&] { return lengthOf(threadsOf(doc)); });
+}
+
+PDThread PDDocGetThread(PDDoc doc, int32_t index) {
+  return edge([&] {
+    require(index >= 0 && index < PDDocGetNumThreads(doc), err::badThread);
+    return PDThreadFromKelObj(KelArrayGet(threadsOf(doc), index));
+  });
+}
+
+int32_t PDDocGetThreadIndex(PDDoc doc, PDThread thread) {
+  return edge([&] {
+    require(isDict(thread), err::badThread);
+    const KelObj threads = threadsOf(doc);
+    return isNull(threads) ? -1 : KelArrayIndexOf(threads, thread);
+  });
+}
+
+void PDDocAddThread(PDDoc doc, int32_t addAfter, PDThread thread) {
+  edge([&] {
+    PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprModify);
+    const KelObj threads = ensureArray(checked(doc).catalog, atoms::Threads, true);
+    KelArrayInsert(threads, insertionIndex(threads, addAfter), thread);
+    BXNotifyDocDidAddThread(doc, thread);
+  });
+}
+
+void PDDocRemoveThread(PDDoc doc, int32_t index) {
+  edge([&] {
+    BXNotifyDocWillRemoveThread(doc, index);
+    PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprModify);
+    const PDThread thread = PDDocGetThread(doc, index);
+    for (PDBead bead : beadsOf(thread)) PDBeadDestroy(bead);
+    const KelObj threads = threadsOf(doc);
+    KelArrayRemoveNth(threads, index);
+    KelObjDestroy(thread);
+    if (KelArrayLength(threads) == 0) KelDictRemove(checked(doc).catalog, atoms::Threads);
+    BXNotifyDocDidRemoveThread(doc, index);
+  });
+}
+
+PDThread PDThreadNew(PDDoc doc) {
+  return edge([&] {
+    PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprModify);
+    return KelNewDict(checked(doc).kel, true, 4);
+  });
+}
+
+void PDThreadDestroy(PDThread thread) { KelObjDestroy(thread); }
+
+BXBool PDThreadIsValid(PDThread thread) { return KelObjGetType(thread) == KelTypeDict; }
+
+KelObj PDThreadGetKelObj(PDThread thread) { return PDThreadIsValid(thread) ? thread : kelNullObj; }
+
+PDThread PDThreadFromKelObj(KelObj obj) {
+  edge([&] { require(isDict(obj), err::badThread); });
+  return obj;
+}
+
+PDBead PDThreadGetFirstBead(PDThread thread) { return KelDictGet(PDThreadFromKelObj(thread), atoms::F); }
+
+void PDThreadSetFirstBead(PDThread thread, PDBead bead) {
+  edge([&] {
+    const PDBead former = PDThreadGetFirstBead(thread);
+    KelDictPut(thread, atoms::F, bead);
+    if (PDBeadIsValid(former)) KelDictRemove(former, atoms::T);
+    if (PDBeadIsValid(bead)) KelDictPut(bead, atoms::T, thread);
+  });
+}
+
+int32_t PDThreadGetInfo(PDThread thread, const char* key, char* buffer, int32_t size) {
+  return edge([&] {
+    require(key);
+    const KelObj info = dictOf(thread, atoms::I);
+    return isNull(info) ? 0 : PDDictCopyStringValue(info, key, buffer, size);
+  });
+}
+
+void PDThreadSetInfo(PDThread thread, const char* key, const char* value, int32_t length) {
+  edge([&] {
+    require(key);
+    const std::string_view bytes = clientBytes(value, length);
+    if (!isDict(KelDictGet(PDThreadFromKelObj(thread), atoms::I)))
+      KelDictPut(thread, atoms::I, KelNewDict(KelObjGetDoc(thread), true, 4));
+    KelDictPutStringByName(KelDictGet(thread, atoms::I), key, bytes.data(), length);
+    BXNotifyThreadDidChangeInfo(thread);
+  });
+}
