@@ -6,9 +6,13 @@
 
 namespace tovk {
 
+class IPMachine;
+
 struct GraphicsState : BXAlloc {
   ResourceCache cache;
   const RecursionGuard* innermostGuard = nullptr;
+  IPMachine* runningMachine = nullptr; /* the innermost */
+  int64_t lastPatternSerial = 0;
   bool printing = false; /* the running machine prints */
 };
 

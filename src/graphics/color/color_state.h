@@ -18,6 +18,7 @@ struct ColorSettingsState : BXAlloc {
   /* All made on first use. */
   CUMVProfile monitorProfile;
   CQELColorSpace defaultRGBSpace;
+  CQELColorSpace plainCMYKSpace;
   CQELFunction zeroFunction;
   Map<BXAtom, CQELFunction> spotFunctions;
 

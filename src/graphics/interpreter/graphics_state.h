@@ -84,6 +84,7 @@ struct IEGStateRec : BXAlloc {
   graphics::BlendMode blendMode = graphics::BlendMode::normal;
   Resource<SoftMask> softMask;
   graphics::Matrix softMaskMatrix; /* the CTM when the mask was set */
+  bool softMaskIsShape = false;
   bool alphaIsShape = false;
 
   color::Intent intent = color::Intent::relativeColorimetric;

@@ -1,7 +1,8 @@
 #include "graphics/interpreter/machine.h"
 
-#include "graphics/interpreter/color_setup.h"
+#include "graphics/interpreter/color_environment.h"
 #include "graphics/interpreter/group_reports.h"
+#include "graphics/interpreter/port_colors.h"
 #include "graphics/interpreter/print_port.h"
 #include "graphics/state.h"
 #include "objects/document.h"
@@ -77,7 +78,9 @@ void IPMachine::attach(ParserRef parser, KelObj resources, PDOCContext ocContext
 PDContentDrawResult IPMachine::Draw(const graphics::Rect& bounds) {
   if (std::exchange(finished_, true)) return {.finished = true};
   const bool wasPrinting = std::exchange(graphicsState().printing, settings.printing);
+  IPMachine* const outer = std::exchange(graphicsState().runningMachine, this);
   const BXErrorCode error = attempt([&] { DrawContent(bounds); });
+  graphicsState().runningMachine = outer;
   graphicsState().printing = wasPrinting;
 
   if (!run_->stopped) {

@@ -82,6 +82,7 @@ class IPMachine : public BXAlloc {
   graphics::Port& port() const { return *drawingContext.port; }
   PrintPort* printPort() const { return printPort_; } /* null unless the port is one */
   IPExecContext& context() const { return *context_; }
+  const IPExecContext& topContext() const { return topContext_; }
   KelDoc document() const { return context_->parser->document(); }
   PDOCContext ocContext() const { return ocContext_; }
 
@@ -192,6 +193,7 @@ class IPMachine : public BXAlloc {
   void DoSetRenderIntent(Operands operands);
   void OpSetExtGState(Operands operands);
   void ApplyExtGState(const EGState& parameters);
+  void applySoftMask(const EGState& parameters);
   void SendSoftMask();
 
   /* ---- Paths (path_painting.cpp) ---- */

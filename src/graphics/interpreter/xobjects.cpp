@@ -1,5 +1,5 @@
 /* Do, and inline images: whether they are shown at all, and the running of forms. */
-#include "graphics/interpreter/color_setup.h"
+#include "graphics/interpreter/color_environment.h"
 #include "graphics/interpreter/group_reports.h"
 #include "graphics/interpreter/nested_content.h"
 #include "graphics/interpreter/print_port.h"

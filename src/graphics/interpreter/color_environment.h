@@ -1,0 +1,63 @@
+/* What DeviceGray, DeviceRGB and DeviceCMYK mean in a content, and the space that its groups blend in.
+ *
+ * A device space stands for itself, a working space, the document's output intent, the printer's profile, or
+ * the content's DefaultGray, DefaultRGB or DefaultCMYK. The port is told the profile of each, so that they
+ * also hold for images and shadings, and for the bases and alternates of other spaces. */
+#pragma once
+
+#include "graphics/color/color_settings.h"
+#include "graphics/color/color_space.h"
+
+namespace tovk {
+
+class IPMachine;
+
+class ColorEnvironment {
+ public:
+  struct Family {
+    Resource<ColorSpace> selected; /* by the operators: the device space, or the content's default space */
+    CQELColorProfile profile;      /* of device colors; empty for the device formulas */
+    bool usesDefault = false;
+  };
+  std::array<Family, workingSpaces> families;
+
+  /* The content's default space in place of a device space; any other space itself. */
+  const Resource<ColorSpace>& substitute(const Resource<ColorSpace>& space) const {
+    return space->isDevice() ? families[space->space->family].selected : space;
+  }
+  /* Overprint mode 1 only holds for DeviceCMYK proper. */
+  bool suppressesOverprintMode() const { return families[workingCMYK].usesDefault; }
+};
+
+/* Sets `colors` and the blending space of the machine's current context, and tells the port. `owner` is the
+ * page or stream whose content is about to run. A nested content without default spaces of its own keeps the
+ * environment that it has inherited, at no cost. */
+void IPMachineSetupColorEnvironment(IPMachine& machine, KelObj owner);
+
+/* The space that a group without a color space of its own blends in. */
+CQELColorSpace IPMachineGetCMYKSpace(const IPMachine& machine);
+
+/* The CS entry of a transparency group. Empty when there is none, and, after a report, when it cannot be
+ * blended in. */
+CQELColorSpace readBlendingSpace(KelObj group);
+
+/* The space that a port renders in. */
+CQELColorSpace PortBlendSpace(const CQELPort& port);
+
+/* The space of the document's PDF/X or PDF/A output intent; empty when it has none that can be used. */
+Resource<ColorSpace> outputIntentOf(KelDoc doc);
+
+/* For as long as it lives, the color engine has the black point compensation that a run needs. It also
+ * selects the engine that the color settings name. */
+class ColorEngineScope {
+ public:
+  explicit ColorEngineScope(const IPMachine& machine);
+  ~ColorEngineScope();
+  ColorEngineScope(const ColorEngineScope&) = delete;
+  ColorEngineScope& operator=(const ColorEngineScope&) = delete;
+
+ private:
+  std::optional<uint32_t> savedCompensation_; /* empty for a machine that does not draw */
+};
+
+}  // namespace tovk

@@ -1,0 +1,144 @@
+/* A port has one current color. Before a mark is painted, the fill or the stroke color is made that color,
+ * unless it is already (IEGStateRec::installedColor). */
+#include "graphics/color/color_state.h"
+#include "graphics/interpreter/color_environment.h"
+#include "graphics/interpreter/machine.h"
+#include "graphics/interpreter/port_colors.h"
+#include "graphics/resources/pattern.h"
+
+namespace tovk {
+namespace {
+
+/* A color of the preferences that stands in for a black or a white one, or for all. */
+struct Replacement {
+  const std::array<float, 3>* color = nullptr;
+  bool ofBlack = true;
+};
+
+CQELColorSpace plainCMYKSpace() {
+  CQELColorSpace& space = colorState().plainCMYKSpace;
+  if (!space) space = QELNewBaseColorSpace(qel::ColorSpace::cmyk, calibratedSpaceFlags);
+  return space;
+}
+
+/* Constant DeviceCMYK colors leave the overprint mode to the port's state; DeviceRGB ones carry the black
+ * generation and the undercolor removal of the graphics state. */
+CQELColorSpace paintSpaceOf(const ColorSpace& space, const IEGStateRec& state) {
+  if (space.Family() == atoms::DeviceCMYK) return plainCMYKSpace();
+  if (space.Family() == atoms::DeviceRGB && !state.patternCell && !state.inGlyph &&
+      (state.undercolorRemoval || state.blackGeneration))
+    return QELNewUcrBgColorSpace(functionOf(state.undercolorRemoval), functionOf(state.blackGeneration));
+  return space.space;
+}
+
+void setPaint(IPMachine& machine, const CQELPaint& paint) {
+  machine.port().SetColorServer(paint, {}, machine.state().alphaIsShape);
+}
+
+void SetOnPort(const IEColorRec& color, IPMachine& machine) {
+  const ColorSpace& space = *color.space;
+  if (space.Family() != atoms::Pattern)
+    setPaint(machine, constantPaint(paintSpaceOf(space, machine.state()), color.components.data()));
+  else if (color.pattern)
+    color.pattern->SetPaintOnPort(color, static_cast<const PatternCS&>(space).underlying.get(), machine);
+  else
+    setPaint(machine, invisiblePaint());
+}
+
+bool replaces(Replacement replacement, const IEColorRec& color, const IPMachine& machine) {
+  if (!replacement.color || machine.settings.printing) return false;
+  const float* components = color.components.data();
+  return machine.drawingContext.replacement.allColors ||
+         (replacement.ofBlack ? color.space->IsBlack(components) : color.space->IsWhite(components));
+}
+
+void install(IPMachine& machine, InstalledColor which, const IEColorRec& color, Replacement replacement) {
+  const IEGStateRec& state = machine.state();
+  if (state.colorIgnored) return;
+  if (replaces(replacement, color, machine)) {
+    setPaint(machine, replacementPaint(*replacement.color));
+    machine.changeState().installedColor = InstalledColor::none;
+  } else if (state.installedColor != which &&
+             (state.installedColor == InstalledColor::none || !ColorsEqual(state.fill, state.stroke))) {
+    SetOnPort(color, machine);
+    machine.changeState().installedColor = which;
+  }
+}
+
+/* Without `send`, only overprint and alpha are set. */
+void SendColor(IPMachine& machine, InstalledColor which, Replacement replacement, bool send = true) {
+  if (!machine.draws()) return;
+  const IEColorRec& color = which == InstalledColor::fill ? machine.state().fill : machine.state().stroke;
+  graphics::Port& port = machine.port();
+  port.SetAlpha(color.alpha, machine.state().alphaIsShape);
+  if (machine.drawingContext.blackOnly) {
+    constexpr float black[] = {0};
+    port.SetOverPrint(false);
+    if (send) machine.SendDeviceColor(black, atoms::DeviceGray);
+    return;
+  }
+  if (machine.settings.printing || (machine.settings.overprintPreview && machine.PortWantsOverprint()))
+    port.SetOverPrint(color.overprint);
+  if (send) install(machine, which, color, replacement);
+}
+
+Replacement textReplacement(const ColorReplacement& colors) {
+  return {colors.on ? &colors.foreground : nullptr};
+}
+Replacement lineArtReplacement(const ColorReplacement& colors) {
+  return colors.lineArt ? textReplacement(colors) : Replacement();
+}
+
+}  // namespace
+
+void IPMachine::SendFillColor(bool send) {
+  SendColor(*this, InstalledColor::fill, lineArtReplacement(drawingContext.replacement), send);
+}
+
+void IPMachine::SendStrokeColor() {
+  SendColor(*this, InstalledColor::stroke, lineArtReplacement(drawingContext.replacement));
+}
+
+void IPMachine::SendFillColorText() {
+  SendColor(*this, InstalledColor::fill, textReplacement(drawingContext.replacement));
+}
+
+void IPMachine::SendStrokeColorText() {
+  SendColor(*this, InstalledColor::stroke, textReplacement(drawingContext.replacement));
+}
+
+void IPMachine::SendPathFillColor(bool coversPage) {
+  const ColorReplacement& colors = drawingContext.replacement;
+  SendColor(*this, InstalledColor::fill, {colors.on && coversPage ? &colors.page : nullptr, false});
+}
+
+void IPMachine::SendDeviceColor(std::span<const float> components, BXAtom family) {
+  if (!draws() || state().colorIgnored) return;
+  IEColorRec color;
+  color.space = namedColorSpace(family);
+  color.space->ReadColor(components, color.components);
+  SetOnPort(color, *this);
+  changeState().installedColor = InstalledColor::none;
+}
+
+void IPMachine::PaintPageBackground(const graphics::Rect& userRect, bool widen) {
+  const ColorReplacement& colors = drawingContext.replacement;
+  const graphics::Rect deviceRect = mapBounds(userRect, state().ctm * drawingContext.matrix);
+  fillDeviceRect(port(), outset(deviceRect, widen ? 1 : 0),
+                 colors.on ? replacementPaint(colors.page) : whitePaint());
+}
+
+bool IPMachine::IPFillColorIsPrimary() const {
+  const IEColorRec& fill = state().fill;
+  if (fill.space->IsBlack(fill.components.data())) return true;
+  const auto isExtreme = [](float value) { return value < 0.001f || value > 0.999f; };
+  return fill.space->space && fill.space->space->family == qel::ColorSpace::rgb &&
+         std::all_of(fill.components.begin(), fill.components.begin() + 3, isExtreme);
+}
+
+bool IPMachine::PortWantsOverprint() const {
+  const graphics::Port::Type type = port().GetPortType();
+  return !settings.printing && (type == graphics::Port::raster || type == graphics::Port::recording);
+}
+
+}  // namespace tovk

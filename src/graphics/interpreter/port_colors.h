@@ -1,0 +1,32 @@
+/* Paints and color defaults for ports, as far as they need no machine. */
+#pragma once
+
+#include "frame/bindings/qel.h"
+
+namespace tovk {
+
+/* Relative colorimetric intent, overprint mode 0, no black generation and no undercolor removal. */
+void IPSetPortColorDefaults(graphics::Port& port);
+
+/* Paints a rectangle of the device in the paper color of the preferences. With `behindMarks` it multiplies,
+ * so that what is there stays; a paper that is not white is left out then. */
+void IPEraseToPaperColor(graphics::Port& port, const graphics::Rect& deviceRect, bool behindMarks);
+/* Fills a rectangle of the device opaquely, whatever the port's state is, and leaves that state as it was. */
+void fillDeviceRect(graphics::Port& port, const graphics::Rect& deviceRect, const CQELPaint& paint,
+                    graphics::BlendMode mode = graphics::BlendMode::normal);
+
+/* One color. Raises when the graphics manager refuses. */
+CQELPaint constantPaint(const CQELColorSpace& space, const float* components);
+/* A replacement color of the preferences. */
+CQELPaint replacementPaint(const std::array<float, 3>& rgb);
+CQELPaint whitePaint();
+/* The colorant None, which marks nothing. */
+CQELPaint invisiblePaint();
+
+/* An empty display list, for a pattern cell or a soft mask. */
+CQELDisplayListPort newRecordingPort();
+inline constexpr size_t recordedCallSize = 96; /* bytes, roughly */
+
+void clipToRect(graphics::Port& port, const graphics::Rect& rect);
+
+}  // namespace tovk

@@ -1,0 +1,54 @@
+/* ExtGState dictionaries: the parameters that they set, and which those are. */
+#pragma once
+
+#include "graphics/interpreter/graphics_state.h"
+
+namespace tovk {
+
+class EGState : public CachedRes {
+ public:
+  static constexpr BXAtom kind = atoms::ExtGState;
+  /* While content runs, an entry with a fault is reported and counts as missing. */
+  static Resource<EGState> create(KelObj dict);
+  size_t memorySize() const override { return sizeof(EGState); }
+
+  enum Key {
+    alphaIsShape,
+    blackGeneration,
+    blendMode,
+    strokeAlpha,
+    fillAlpha,
+    dash,
+    flatness,
+    font,
+    halftone,
+    halftonePhase,
+    lineCap,
+    lineJoin,
+    lineWidth,
+    miterLimit,
+    strokeOverprint,
+    fillOverprint,
+    overprintMode,
+    intent,
+    strokeAdjust,
+    smoothness,
+    softMask,
+    textKnockout,
+    transfer,
+    undercolorRemoval
+  };
+  bool has(Key key) const { return present >> key & 1; }
+
+  uint32_t present = 0; /* a bit for each Key */
+  IEGStateRec values;
+  /* The null object for None. It becomes a SoftMask only when a machine that draws applies it. */
+  KelObj softMaskDict = {};
+};
+
+/* The blend mode of a name; empty for a name that is none. */
+std::optional<graphics::BlendMode> BlendModeFromAtom(BXAtom name);
+/* That of a BM entry: of a name, or of the first known name in an array. Normal when there is none. */
+graphics::BlendMode EffectiveBlendMode(KelObj entry);
+
+}  // namespace tovk

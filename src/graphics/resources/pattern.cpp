@@ -1,0 +1,128 @@
+#include "graphics/resources/pattern.h"
+
+#include "graphics/interpreter/machine.h"
+#include "graphics/interpreter/port_colors.h"
+#include "graphics/resources/damage.h"
+#include "graphics/resources/form.h"
+#include "graphics/state.h"
+#include "objects/type_tests.h"
+
+namespace tovk {
+namespace {
+
+void check(bool condition) { require(condition, err::invalidPattern); }
+
+uint32_t readTypeFlags(KelObj stream) {
+  constexpr uint32_t firstTilingType = 0x100;
+  const int32_t paintType = KelIntegerValue(KelDictGet(stream, atoms::PaintType));
+  check(paintType == 1 || paintType == 2);
+  int32_t tilingType = asInteger(KelDictGet(stream, atoms::TilingType)).value_or(0);
+  if (!expect(tilingType >= 1 && tilingType <= 3, err::invalidPattern)) tilingType = 1;
+  return (paintType == 1 ? qel::PatternPaint::colored : qel::PatternPaint::uncolored) |
+         firstTilingType << (tilingType - 1);
+}
+
+/* Without a step, cells lie side by side. */
+double readStep(KelObj stream, BXAtom key, double cellSize) {
+  const double step = KelFloatValue(KelDictGet(stream, key));
+  return expect(step != 0, err::invalidPattern) ? step : cellSize;
+}
+
+Resource<BXPatternPrototype> TilingPatternResCreate(KelObj stream, IPMachine& machine) {
+  const Resource<TilingPatternPrototype> made = makeResource<TilingPatternPrototype>();
+  check(isStream(stream));
+  made->serial = ++graphicsState().lastPatternSerial;
+  made->matrix = matrixEntry(stream);
+  check(made->matrix.determinant() != 0);
+  made->flags = readTypeFlags(stream);
+  expect(KelDictKnown(stream, atoms::Resources), err::invalidPattern);
+  made->bounds = rectEntry(stream);
+  made->xStep = readStep(stream, atoms::XStep, made->bounds.width());
+  made->yStep = readStep(stream, atoms::YStep, made->bounds.height());
+
+  made->cell = newRecordingPort();
+  IPMachine cell(machine, IPParser::make(stream), made->cell);
+  cell.changeState().patternCell = true;
+  cell.changeState().colorIgnored = made->isUncolored();
+  cell.Draw(made->bounds);
+  return made;
+}
+
+Resource<BXPatternPrototype> ShadingPatternResCreate(KelObj dict) {
+  const Resource<ShadingPatternPrototype> made = makeResource<ShadingPatternPrototype>();
+  made->matrix = matrixEntry(dict);
+  require(made->matrix.determinant() != 0, err::wrongOperandType);
+  made->shading = Resource<ShadingDict>(KelDictGet(dict, atoms::Shading));
+  return made;
+}
+
+}  // namespace
+
+Resource<BXPatternPrototype> BXPatternPrototype::create(KelObj object, IPMachine& machine) {
+  const KelObj type = KelDictGet(object, atoms::Type);
+  expect(isNull(type) || isName(type, atoms::Pattern), err::wrongOperandType);
+  switch (KelIntegerValue(KelDictGet(object, atoms::PatternType))) {
+    case 1: return TilingPatternResCreate(object, machine);
+    case 2: return ShadingPatternResCreate(object);
+    default: BXRaise(err::invalidPattern);
+  }
+}
+
+size_t TilingPatternPrototype::memorySize() const { return typicalSize + cell->size() * recordedCallSize; }
+
+CQELPaint TilingPatternPrototype::MakePaint(const IEGStateRec& state, bool zeroWidthLines) const {
+  if (bounds.empty()) return {};
+  IEGStateRec opaque = state;
+  opaque.ResetTransparency();
+  opaque.patternCell = true;
+
+  const CQELDisplayListPort list = newRecordingPort();
+  clipToRect(*list, bounds);
+  list->GSave();
+  IPMachineApplyStrokeParams(opaque, *list, zeroWidthLines);
+  cell->Play(*list);
+  list->GRestore();
+  const CQELPaint paint = QELNewPatternServer({list, {}, bounds, xStep, yStep, {}, serial, flags});
+  check(static_cast<bool>(paint));
+  return paint;
+}
+
+Resource<MadePattern> MadePattern::of(KelObj object, IPMachine& machine) {
+  return Resource<MadePattern>::inContext(&machine.context(), object, machine);
+}
+
+Resource<MadePattern> MadePattern::create(KelObj object, IPMachine& machine) {
+  const Resource<MadePattern> made = makeResource<MadePattern>();
+  made->prototype = Resource<BXPatternPrototype>::inContext(&machine.topContext(), object, machine);
+  const IEGStateRec& start = *machine.context().startState;
+  made->paint = made->prototype->MakePaint(start, machine.settings.zeroWidthLines);
+  made->matrix = start.ctm;
+  if (made->paint) made->SetContainer(made->paint.get());
+  return made;
+}
+
+void MadePattern::SetPaintOnPort(const IEColorRec& color, const ColorSpace* underlying,
+                                 IPMachine& machine) const {
+  const IEGStateRec& state = machine.state();
+  const std::optional<qel::Matrix> toUser = state.ctm.inverse();
+  CQELPaint colored = paint && toUser ? paint : invisiblePaint();
+  if (colored == paint && prototype->isUncolored()) {
+    check(underlying && underlying->space);
+    colored = QELPaintServerRecolor(paint, underlying->space, color.components.data());
+  }
+  machine.port().SetColorServer(colored, prototype->matrix * matrix * toUser.value_or(qel::Matrix()),
+                                state.alphaIsShape);
+}
+
+CQELPaint QELPaintServerRecolor(const CQELPaint& pattern, const CQELColorSpace& space,
+                                const float* components) {
+  require(pattern->type == qel::Paint::pattern, err::invalidShading);
+  qel::PatternPaint::Parts parts = static_cast<const qel::PatternPaint&>(*pattern).parts;
+  parts.underlying = constantPaint(space, components);
+  const CQELPaint colored = QELNewPatternServer(std::move(parts));
+  check(static_cast<bool>(colored));
+  noteOriginalPaint(*colored, pattern);
+  return colored;
+}
+
+}  // namespace tovk

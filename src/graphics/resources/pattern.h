@@ -1,0 +1,69 @@
+/* Patterns, in two stages. A prototype is what the pattern object says by itself: the cell of a tiling
+ * pattern recorded in a display list, or a shading. A MadePattern is a prototype as one content uses it: a
+ * paint, anchored to the matrix and the line parameters that this content started with.
+ *
+ * A prototype is made once in a run of a machine, a MadePattern once in a run of a content. */
+#pragma once
+
+#include "graphics/color/color_record.h"
+#include "graphics/resources/shading.h"
+
+namespace tovk {
+
+class IPMachine;
+struct IEGStateRec;
+
+class BXPatternPrototype : public CachedRes {
+ public:
+  static constexpr BXAtom kind = atoms::Pattern;
+  static Resource<BXPatternPrototype> create(KelObj object, IPMachine& machine);
+
+  /* An uncolored pattern takes its color from the operands of scn. */
+  virtual bool isUncolored() const { return false; }
+  /* The paint, for a content that started in `state`. */
+  virtual CQELPaint MakePaint(const IEGStateRec& state, bool zeroWidthLines) const = 0;
+
+  qel::Matrix matrix; /* pattern space to the default space of the content */
+};
+
+class TilingPatternPrototype : public BXPatternPrototype {
+ public:
+  bool isUncolored() const override { return flags & qel::PatternPaint::uncolored; }
+  CQELPaint MakePaint(const IEGStateRec& state, bool zeroWidthLines) const override;
+  size_t memorySize() const override;
+
+  CQELDisplayListPort cell;
+  qel::Rect bounds;
+  double xStep = 1, yStep = 1;
+  uint32_t flags = 0; /* the paint type and the tiling type, as qel::PatternPaint has them */
+  int64_t serial = 0; /* unique on the thread; names the pattern in printed output */
+};
+
+class ShadingPatternPrototype : public BXPatternPrototype {
+ public:
+  CQELPaint MakePaint(const IEGStateRec&, bool) const override { return shading->paint; }
+
+  Resource<ShadingDict> shading;
+};
+
+class MadePattern : public CachedRes {
+ public:
+  static constexpr BXAtom kind = atoms::M;
+  /* The pattern in the machine's current content. */
+  static Resource<MadePattern> of(KelObj object, IPMachine& machine);
+  static Resource<MadePattern> create(KelObj object, IPMachine& machine);
+
+  /* Makes it the port's color. `underlying` is the space of the color's components; it may be null unless the
+   * pattern is uncolored. */
+  void SetPaintOnPort(const IEColorRec& color, const ColorSpace* underlying, IPMachine& machine) const;
+
+  Resource<BXPatternPrototype> prototype;
+  CQELPaint paint;    /* empty when the cell has no area */
+  qel::Matrix matrix; /* the CTM that the content started with */
+};
+
+/* An uncolored pattern in a color. */
+CQELPaint QELPaintServerRecolor(const CQELPaint& pattern, const CQELColorSpace& space,
+                                const float* components);
+
+}  // namespace tovk

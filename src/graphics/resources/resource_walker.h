@@ -1,0 +1,76 @@
+/* The walk over all resources that a document, a page or a single resource can reach.
+ *
+ * There is one virtual method for each kind of object. A subclass overrides those that it cares about, and
+ * calls the base's to go on below. An override is called each time that its object is met, also with the null
+ * object for a missing entry; the base's method enters an object only once. Damage in a resource ends the
+ * walk of that resource alone, and nothing is entered deeper than limits::nesting. */
+#pragma once
+
+#include <span>
+
+#include "graphics/resources/resource_kinds.h"
+#include "objects/value.h"
+#include "support/memory.h"
+
+namespace tovk {
+
+class KelResourceEnumerator : public BXAlloc {
+ public:
+  virtual ~KelResourceEnumerator() = default;
+
+  /* The default resources of the interactive form, then the pages in order. */
+  virtual void EnumDocument(KelDoc doc);
+  virtual void EnumPage(KelObj page);
+  /* All appearances, and the icons of a widget. */
+  virtual void EnumAnnot(KelObj annotation);
+  virtual void EnumResourcesDict(KelObj resources);
+  /* One entry of `categoryDict`; `key` is a name object. Returns whether to go on with the category. */
+  virtual bool EnumResource(KelObj key, KelObj value, BXAtom category, KelObj categoryDict);
+  /* The categories that are walked, in order. */
+  virtual std::span<const BXAtom> GetCategories() const;
+
+  /* `name` is null for a space that is part of something else. */
+  virtual void EnumColorSpace(KelObj name, KelObj space);
+  virtual void EnumExtGState(KelObj state);
+  virtual void EnumFont(KelObj name, KelObj font);
+  virtual void EnumForm(KelObj form);
+  virtual void EnumFunction(KelObj function, ResKind kind);
+  virtual void EnumGroup(KelObj group);
+  virtual void EnumHalftone(KelObj halftone);
+  virtual void EnumImage(KelObj image);
+  virtual void EnumPattern(KelObj pattern);
+  virtual void EnumShading(KelObj shading);
+  /* These three do nothing. */
+  virtual void EnumProcSet(KelObj key);
+  virtual void EnumProperties(KelObj key, KelObj propertyList, KelObj categoryDict);
+  virtual void EnumPropertyEntry(KelObj key, KelObj value);
+
+  /* The null object always counts as visited. */
+  bool WasVisited(KelObj object) const;
+  void MarkVisited(KelObj object);
+
+  bool stopped = false; /* set by a subclass to end the walk */
+
+ protected:
+  /* Runs `walk`; damage ends it, unless the thread raises original errors. */
+  template <class Walk>
+  static void skippingDamage(Walk&& walk) {
+    if (const BXErrorCode error = attempt(walk)) passOnUnlessDamage(error);
+  }
+  /* The parts of EnumPage and EnumImage that a subclass may want to narrow. */
+  virtual void enumAnnotsOf(KelObj page);
+  virtual void enumAlternatesOf(KelObj image);
+
+ private:
+  static void passOnUnlessDamage(BXErrorCode error);
+  template <class Walk>
+  void enter(KelObj object, Walk&& walk);
+  template <class Visit>
+  void forEachEntry(KelObj dict, Visit&& visit);
+  void enumGroupOf(KelObj owner);
+
+  HashSet<uint64_t> visited_;
+  int depth_ = 0;
+};
+
+}  // namespace tovk

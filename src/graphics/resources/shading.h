@@ -1,0 +1,30 @@
+/* Shading dictionaries as paints of the graphics manager. */
+#pragma once
+
+#include "graphics/color/color_space.h"
+
+namespace tovk {
+
+class ShadingDict : public CachedRes {
+ public:
+  static constexpr BXAtom kind = atoms::Shading;
+  /* Types 1 to 7; 8 and 9 are read as 6 and 7. */
+  static Resource<ShadingDict> create(KelObj object);
+
+  ShadingDict(TAVRef<qel::Shading> paint, Resource<ColorSpace> colorSpace);
+  size_t memorySize() const override;
+
+  const TAVRef<qel::Shading> paint; /* never empty; its type tells the kinds apart */
+  const Resource<ColorSpace> colorSpace;
+};
+
+/* The shading cut to `clip`, which is in the shading's space, and without its background unless that is kept.
+ * The shading itself when that changes nothing. */
+CQELPaint ClipShadingServer(const TAVRef<qel::Shading>& shading, const qel::Rect& clip, bool keepBackground);
+
+/* A clipped shading and a recolored pattern are copies of the paint of a resource. `originalPaint` leads back
+ * to that paint, for Resource<T>::ofContainer; any other paint is its own original. */
+void noteOriginalPaint(qel::Paint& copy, const CQELPaint& original);
+const qel::Paint* originalPaint(const qel::Paint& paint);
+
+}  // namespace tovk

@@ -1,0 +1,44 @@
+/* The resource walk narrowed to what a page really shows or prints, and the questions that drawing and
+ * printing ask with it. The answers come from dictionaries, not from operators: unused resources count. */
+#pragma once
+
+#include "frame/bindings/qel.h"
+#include "graphics/resources/resource_walker.h"
+#include "tovk/pd/color.h"
+
+namespace tovk {
+
+class ResourceEnumerator : public KelResourceEnumerator {
+ public:
+  /* `options` holds kPDWalk flags. */
+  explicit ResourceEnumerator(uint32_t options) : options_(options) {}
+
+  /* A page as a page; anything else as a holder of Resources, or as a resources dictionary. */
+  void EnumOwner(KelObj owner);
+  /* Only the appearance that would be drawn. */
+  void EnumAnnot(KelObj annotation) override;
+  /* For printing, the alternate that would be printed in its place. */
+  void EnumImage(KelObj image) override;
+
+  bool printing() const { return options_ & kPDWalkForPrinting; }
+
+ protected:
+  void enumAnnotsOf(KelObj page) override;
+  void enumAlternatesOf(KelObj image) override;
+
+ private:
+  const uint32_t options_;
+};
+
+/* Whether there is a constant alpha below 1, a blend mode or a soft mask. A transparency group alone is none.
+ */
+bool PDPageObjHasTransparency(KelObj owner, uint32_t options);
+/* Whether an ExtGState turns overprint on. */
+bool PDPageObjHasOverprint(KelObj owner, uint32_t options);
+bool PDPageHasOverprint(PDPage page);
+
+/* A Separation space for each colorant but All and None, in the order in which they are met; 27 at most. */
+using SpotColorSpaceList = Vector<CQELColorSpace>;
+SpotColorSpaceList PDPageCollectSpotColorSpaces(KelObj owner, uint32_t options);
+
+}  // namespace tovk

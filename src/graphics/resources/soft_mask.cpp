@@ -1,0 +1,96 @@
+#include "graphics/resources/soft_mask.h"
+
+#include "graphics/interpreter/machine.h"
+#include "graphics/interpreter/port_colors.h"
+#include "graphics/resources/damage.h"
+#include "graphics/resources/form.h"
+#include "objects/accessors.h"
+#include "objects/type_tests.h"
+#include "optional_content/visibility.h"
+
+namespace tovk {
+namespace {
+
+using MaskParts = qel::SoftMaskPaint::Parts;
+
+void check(bool condition) { require(condition, err::invalidSoftMask); }
+
+/* An alpha mask needs no colors. A luminosity mask must name its space; else its backdrop is the only hint.
+ */
+CQELColorSpace readGroupSpace(KelObj group, qel::SoftMaskPaint::Kind kind, KelObj backdrop) {
+  if (const KelObj object = entryOf(group, atoms::CS); !isNull(object)) {
+    const CQELColorSpace space = Resource<ColorSpace>(object)->space;
+    if (expect(space && space->isProcess(), err::invalidSoftMask)) return space;
+  } else if (kind == qel::SoftMaskPaint::alpha) {
+    return deviceColorSpace(1)->space;
+  } else {
+    reportDamage(err::invalidSoftMask);
+  }
+  const int32_t components = lengthOf(backdrop);
+  return deviceColorSpace(components == 1 || components == 4 ? components : 3)->space;
+}
+
+/* Black unless the mask has a backdrop of its own. */
+std::vector<float> readBackdrop(KelObj array, const qel::ColorSpace& space) {
+  std::vector<float> backdrop = space.initialColor();
+  const int components = space.colorComponents();
+  if (!isNull(array) && expect(lengthOf(array) == components, err::arrayBounds2))
+    KelArrayGetFloatsExact(components, backdrop.data(), array);
+  return backdrop;
+}
+
+CQELDisplayListPort recordGroup(const Form& form, KelObj group, const CQELColorSpace& space,
+                                IPMachine& machine) {
+  const auto flag = [&](BXAtom key) { return asBoolean(entryOf(group, key)).value_or(false); };
+  const CQELDisplayListPort list = newRecordingPort();
+  if (!form.matrix.inverse()) return list;
+  list->StartTransparencyGroup(form.matrix.map(form.bounds), space, flag(atoms::I), flag(atoms::K));
+  list->Concat(form.matrix);
+  clipToRect(*list, form.bounds);
+  const OCContextHolder everything(PDOCContextNewWithOCDisabled(PDOCContextGetPDDoc(machine.ocContext())));
+  IPMachine(machine, form.parser, list, everything.get()).Draw(form.bounds);
+  list->EndTransparencyGroup();
+  return list;
+}
+
+}  // namespace
+
+SoftMask::SoftMask(TAVRef<qel::SoftMaskPaint> made) : paint(std::move(made)) {
+  check(static_cast<bool>(paint));
+  SetContainer(paint.get());
+}
+
+size_t SoftMask::memorySize() const { return typicalSize + paint->parts.group->size() * recordedCallSize; }
+
+Resource<SoftMask> SoftMask::of(KelObj dict, IPMachine& machine) {
+  return Resource<SoftMask>::inContext(&machine.topContext(), dict, machine);
+}
+
+Resource<SoftMask> SoftMask::create(KelObj dict, IPMachine& machine) {
+  check(isDict(dict));
+  const KelObj type = KelDictGet(dict, atoms::Type);
+  expect(isNull(type) || isName(type, atoms::Mask), err::invalidSoftMask);
+  const BXAtom subtype = KelNameValue(KelDictGet(dict, atoms::S));
+  check(subtype == atoms::Alpha || subtype == atoms::Luminosity);
+
+  MaskParts parts;
+  parts.kind = subtype == atoms::Alpha ? qel::SoftMaskPaint::alpha : qel::SoftMaskPaint::luminosity;
+  if (const KelObj object = KelDictGet(dict, atoms::TR); !isNull(object))
+    if (const Resource<Function> transfer = readTransferFunction(object); transfer->name != atoms::Identity)
+      parts.transfer = transfer->function;
+
+  const KelObj stream = KelDictGet(dict, atoms::G);
+  check(isStream(stream));
+  const KelObj group = dictOf(stream, atoms::Group);
+  expect(nameOf(group, atoms::S) == atoms::Transparency, err::invalidSoftMask);
+  const Resource<Form> form(stream);
+  parts.matrix = form->matrix;
+  parts.box = form->bounds;
+  const KelObj backdrop = KelDictGet(dict, atoms::BC);
+  parts.space = readGroupSpace(group, parts.kind, backdrop);
+  if (parts.kind == qel::SoftMaskPaint::luminosity) parts.backdrop = readBackdrop(backdrop, *parts.space);
+  parts.group = recordGroup(*form, group, parts.space, machine);
+  return makeResource<SoftMask>(QELNewSoftMaskServer(std::move(parts)));
+}
+
+}  // namespace tovk

@@ -1,0 +1,25 @@
+/* Soft masks of ExtGState dictionaries. The mask's group is recorded in a display list, once in a run of a
+ * machine, from the default graphics state and with all optional content shown. */
+#pragma once
+
+#include "frame/bindings/qel.h"
+#include "graphics/resources/resource.h"
+
+namespace tovk {
+
+class IPMachine;
+
+class SoftMask : public CachedRes {
+ public:
+  static constexpr BXAtom kind = atoms::SMask;
+  static Resource<SoftMask> of(KelObj dict, IPMachine& machine);
+  static Resource<SoftMask> create(KelObj dict, IPMachine& machine);
+
+  explicit SoftMask(TAVRef<qel::SoftMaskPaint> paint);
+  size_t memorySize() const override;
+
+  /* Its space is the user space of the gs operator that installs it. */
+  const TAVRef<qel::SoftMaskPaint> paint;
+};
+
+}  // namespace tovk
