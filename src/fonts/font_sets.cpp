@@ -1,7 +1,5 @@
 #include "fonts/font_sets.h"
 
-#include <filesystem>
-
 #include "fonts/state.h"
 #include "frame/bindings/gv.h"
 #include "frame/start_record.h"
@@ -11,11 +9,6 @@ namespace tovk {
 
 Vector<String> FontResourceFolders() {
   Vector<String> folders;
-  std::error_code ignored;
-  const std::filesystem::path here = std::filesystem::current_path(ignored);
-  for (const char* name : {"Font", "CIDFont", "CMap"})
-    if (!here.empty() && std::filesystem::is_directory(here / name, ignored))
-      folders.push_back(String((here / name).string()));
   for (const ResourceFolder& folder : startRecord().folders) folders.push_back(folder.path);
   return folders;
 }

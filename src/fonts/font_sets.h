@@ -10,8 +10,8 @@ namespace tovk {
 TAVRef<gv::FontSet> PDGetGVFontSet();
 TAVRef<gv::FontSet> PDGetGVEmbeddedFontSet();
 
-/* Where fonts and CMaps lie: "Font", "CIDFont" and "CMap" in the current directory, the folders that the
- * client named when it started the library, and those of the machine. */
+/* Where fonts and CMaps lie: the folders that the client named when it started the library, and those of the
+ * machine. Never the current directory, whose owner could then supply fonts. */
 Vector<String> FontResourceFolders();
 
 }  // namespace tovk

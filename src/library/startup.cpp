@@ -13,6 +13,8 @@
 #include "document/document.h"
 #include "document/globals.h"
 #include "fonts/embedding.h"
+#include "fonts/realization/state.h"
+#include "fonts/records/doc_resources.h"
 #include "fonts/state.h"
 #include "frame/built_in_tables.h"
 #include "frame/client_data.h"
@@ -119,6 +121,8 @@ constexpr Step steps[] = {
     {"optional content", PDOCInit, [] {}},
     {"linearized files", useLinearizedReader, [] {}},
     {"fonts", fontsStart, fontsStop},
+    {"fonts of documents", PDFontRecordsInit, PDFontRecordsTerm},
+    {"font realization", PDFontRealizeInit, PDFontRealizeTerm},
     {"glyph shapes", graphics::GlyphCache::start, graphics::GlyphCache::stop}, /* of the fonts above */
     {"color settings", colorSettingsStart, colorSettingsStop},
     {"content interpreter", IPThreadInit, IPThreadTerm},

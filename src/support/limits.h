@@ -27,6 +27,7 @@ inline constexpr uint32_t objectNumber = 0x7FFFFF; /* the highest object number 
 inline constexpr size_t metadataBytes = 1 << 26;   /* of one XMP packet */
 inline constexpr size_t cmapRanges = 1 << 20;      /* of one CMap, after large ones are split */
 inline constexpr size_t codeSpaceRanges = 1000;
+inline constexpr size_t cidWidths = 1 << 22;         /* numbers in the W or W2 array of one font */
 inline constexpr uint64_t fontProgram = 1 << 28;     /* bytes of one embedded font */
 inline constexpr uint64_t fontTexts = 1 << 24;       /* bytes in all names and texts of one font */
 inline constexpr uint16_t fontTables = 1000;         /* in one TrueType or OpenType font */

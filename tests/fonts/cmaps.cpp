@@ -113,10 +113,10 @@ TEST(CMaps, AreFoundByName) {
 }
 
 TEST(CMaps, TranslateInPairs) {
-  const auto toCID = parse(
+  const PDCodeReader toCID = parse(
       "2 begincodespacerange <00> <80> <8140> <9FFC> endcodespacerange "
       "2 begincidrange <20> <7e> 1 <8140> <817e> 633 endcidrange endcmap");
-  const auto toText = parse(
+  const PDCodeReader toText = parse(
       "1 begincodespacerange <0000> <ffff> endcodespacerange "
       "2 beginbfchar <0022> <0041> <0279> <0066006600690020> endbfchar endcmap");
   Owned<BXCMapPair> pair(BXCMapPairNew());
@@ -126,9 +126,9 @@ TEST(CMaps, TranslateInPairs) {
             0); /* there is nothing in it yet */
   EXPECT_EQ(status, kPairBadCode);
 
-  pair->first = toCID.get();
+  pair->first = &toCID;
   struct {
-    const PDCMap* second;
+    const PDCodeReader* second;
     std::string_view text;
     int32_t size, answer;
     std::string_view expected;
@@ -137,8 +137,8 @@ TEST(CMaps, TranslateInPairs) {
       {nullptr, "A\x81\x40", 4, 4, {"\0\x22\x02\x79", 4}, kPairTranslated},
       {nullptr, "A\x07\x81\x40", 3, -4, {"\0\x22\x02", 3}, kPairTranslated}, /* 7 stands for nothing */
       {nullptr, "A\x81", 4, 0, "", kPairBadCode},
-      {toText.get(), "A\x81\x40", 10, 10, {"\0A\0f\0f\0i\0 ", 10}, kPairTranslated},
-      {toText.get(), "", 10, 0, "", kPairTranslated},
+      {&toText, "A\x81\x40", 10, 10, {"\0A\0f\0f\0i\0 ", 10}, kPairTranslated},
+      {&toText, "", 10, 0, "", kPairTranslated},
   };
   for (const auto& test : cases) {
     pair->second = test.second;

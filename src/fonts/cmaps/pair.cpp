@@ -3,26 +3,29 @@
 #include <algorithm>
 #include <optional>
 
+#include "fonts/codes/translation.h"
+#include "fonts/encodings/encoding_record.h"
+#include "fonts/records/font.h"
 #include "support/checked.h"
 
 namespace tovk {
 namespace {
 
 /* Nothing when the string ends within a code. */
-std::optional<String> translate(const PDCMap& cmap, std::string_view text) {
-  String result;
-  for (size_t left = text.size(); left > 0; left = text.size()) {
-    CMapCode code;
-    CMapDecodeNext(cmap, text, code);
-    if (code.length > left) return {};
-    if (code.kind == CMapKind::longText) result += code.text;
-    int size = code.kind == CMapKind::text ? code.size : code.kind == CMapKind::cid ? 2 : 0;
-    while (size-- > 0) result += static_cast<char>(code.value >> 8 * size);
-  }
-  return result;
+std::optional<String> translate(const PDCodeReader& reader, std::string_view text) {
+  if (reader.completeLength(text) < text.size()) return std::nullopt;
+  return PDXlateWithConverter(reader, text);
 }
 
 }  // namespace
+
+int32_t BXCMapPairFromFontEncoding(BXCMapPair* pair, PDFont font) {
+  return edge([&] {
+    require(pair != nullptr);
+    *pair = {&PDFontAcquireEncodingRec(&checked(font)).reader, nullptr};
+    return 0;
+  });
+}
 
 BXCMapPair* BXCMapPairNew() {
   return edge([] { return new (BXmallocOrRaise(sizeof(BXCMapPair))) BXCMapPair{}; });

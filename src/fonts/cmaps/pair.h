@@ -1,15 +1,15 @@
 /* Strings converted through one CMap, or through two in turn: from a font's codes to the host's, say. */
 #pragma once
 
-#include "fonts/cmaps/cmap.h"
-#include "tovk/bx.h"
+#include "fonts/codes/code_reader.h"
+#include "tovk/pd/fonts.h"
 
 namespace tovk {
 
-/* The CMaps belong to others. A client frees the record with BXfree. */
+/* The readers belong to others. A client frees the record with BXfree. */
 struct BXCMapPair {
-  const PDCMap* first;
-  const PDCMap* second; /* or null */
+  const PDCodeReader* first;
+  const PDCodeReader* second; /* or null */
 };
 
 enum PairStatus : int32_t {
@@ -22,6 +22,9 @@ enum PairStatus : int32_t {
 extern "C" {
 
 BXCMapPair* BXCMapPairNew(); /* empty */
+/* Makes the pair translate the codes of a font into CIDs or glyph names, until its document closes. Returns
+ * 0. */
+int32_t BXCMapPairFromFontEncoding(BXCMapPair* pair, PDFont font);
 
 /* Answers the length of the whole result in bytes, negated when the buffer is too small for it. CIDs are
  * written as two bytes, and nothing for codes without a meaning. */

@@ -51,4 +51,10 @@ std::span<const UnicodeCIDRange> CJKCollectionUnicodeRanges(BXAtom collection);
 /* kScriptRoman for any other collection. */
 Script PDCJKCollectionGetScript(BXAtom collection);
 
+/* The Windows character set of a script, Thai included; 0 for a script without one. Plug-ins reach it through
+ * a table. */
+extern "C" uint32_t FontScriptToHostEncoding(int32_t script);
+/* kScriptNone for a character set that belongs to no script. */
+int32_t FontScriptFromHostEncoding(uint32_t charset);
+
 }  // namespace tovk

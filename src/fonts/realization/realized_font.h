@@ -33,6 +33,15 @@ enum RealizedFlag : uint32_t {
   kRealizedInstance = 0x1000 /* of a multiple-master font */
 };
 
+/* An embedded program, which all fonts that refer to its stream share. */
+struct PDEmbeddedFontRec;
+struct EmbeddedProgramKey {
+  uint32_t docSerial;
+  uint64_t stream;
+  int64_t length;
+  auto operator<=>(const EmbeddedProgramKey&) const = default;
+};
+
 class PDRealizedFont : public BXAlloc {
  public:
   explicit PDRealizedFont(PDFont owner) : pdFont(owner), warnings(owner) {}
@@ -72,6 +81,8 @@ PDRealizedFont* realizedFontOf(PDFont font);
 
 /* Null for a handle that is not, or no longer, in use. */
 PDRealizedFont* PDRealizedFontLookup(int32_t handle);
+/* Gives the font its handle. */
+PDRealizedFont& PDRealizedFontRegister(std::unique_ptr<PDRealizedFont> font);
 void PDRealizedFontRelease(int32_t handle);
 
 /* Plug-ins reach these through a table, so they have C linkage. */

@@ -1,0 +1,92 @@
+/* The records of the six named encodings. The host encoding of their tables is code page 1252. */
+#include "fonts/encodings/encoding_record.h"
+#include "support/strings.h"
+
+namespace tovk {
+namespace {
+
+constexpr int builtInCount = static_cast<int>(NamedEncoding::latin1) + 1;
+
+bool isPrintableASCII(int code) { return code >= ' ' && code <= '~'; }
+
+/* The names as clients get them: what an encoding shares with the others of its kind is left out. */
+const char* listedName(NamedEncoding encoding, uint8_t code) {
+  const char* name = glyphNamesOf(encoding)[code];
+  if (encoding == NamedEncoding::latin1) return name;
+  if (encoding == NamedEncoding::macExpert) {
+    if (viewOf(name) == viewOf(glyphNamesOf(NamedEncoding::expert)[code])) return nullptr;
+    return name ? name : ".notdef";
+  }
+  if (isPrintableASCII(code)) return code == '\'' || code == '`' ? name : nullptr;
+  if (encoding == NamedEncoding::winAnsi && code == 1) return "dotlessi";
+  if (encoding == NamedEncoding::winAnsi && code == 2) return "caron";
+  return name || code < ' ' ? name : ".notdef";
+}
+
+uint16_t codeIn(NamedEncoding target, const char* name, uint8_t code) {
+  if (!name) return code == '\r' || isPrintableASCII(code) ? uint16_t{code} : uint16_t{kPDUnmappedCode};
+  const std::optional<uint8_t> found = PDGlyphListLookup(target, name);
+  return found ? uint16_t{*found} : uint16_t{kPDUnmappedCode};
+}
+
+/* The plain letter or figure of an expert glyph: Aacutesmall is an aacute, asuperior an A. */
+uint16_t hostCodeOfExpertGlyph(const char* glyph, uint8_t code) {
+  if (!glyph) return kPDUnmappedCode;
+  std::string_view name = glyph;
+  if (const auto same = PDGlyphListLookup(NamedEncoding::winAnsi, name)) return *same;
+  for (std::string_view suffix : {"small", "oldstyle", "superior", "inferior"}) {
+    if (!name.ends_with(suffix)) continue;
+    name.remove_suffix(suffix.size());
+    char stem[32];
+    for (size_t i = 0; i < name.size(); ++i) stem[i] = static_cast<char>(toLower(name[i]));
+    if (name.size() == 1 && suffix == "superior") return static_cast<uint16_t>(toUpper(name[0]));
+    return PDGlyphListLookup(NamedEncoding::winAnsi, {stem, name.size()}).value_or(code);
+  }
+  return code;
+}
+
+void fill(PDFontEncodingRec& record, NamedEncoding encoding) {
+  record.baseIndex = static_cast<int32_t>(encoding);
+  for (int i = 0; i < 256; ++i) {
+    const auto code = static_cast<uint8_t>(i);
+    const char* name = listedName(encoding, code);
+    record.glyphNames[code] = name;
+    if (encoding == NamedEncoding::macExpert) {
+      record.toHost[code] = hostCodeOfExpertGlyph(glyphNamesOf(encoding)[code], code);
+      record.toPDFDoc[code] = code;
+    } else if (encoding == NamedEncoding::pdfDoc) {
+      record.toPDFDoc[code] = glyphNamesOf(encoding)[code] || code == '\r' ? i : kPDUnmappedCode;
+      record.toHost[code] = record.toPDFDoc[code];
+    } else {
+      record.toHost[code] = codeIn(NamedEncoding::winAnsi, name, code);
+      record.toPDFDoc[code] = codeIn(NamedEncoding::pdfDoc, name, code);
+    }
+  }
+}
+
+struct BuiltInRecords {
+  BuiltInRecords() {
+    for (int i = 0; i < builtInCount; ++i) fill(records[i], static_cast<NamedEncoding>(i));
+  }
+  PDFontEncodingRec records[builtInCount];
+};
+
+}  // namespace
+
+const PDFontEncodingRec& builtInEncodingRec(NamedEncoding encoding) {
+  static const BuiltInRecords all;
+  return all.records[static_cast<int>(encoding)];
+}
+
+const char* const* PDAcquireBuiltInEncodingArray(int32_t index) {
+  if (index < 0 || index >= builtInCount) return nullptr;
+  return builtInEncodingRec(static_cast<NamedEncoding>(index)).glyphNames.data();
+}
+
+const char* const* PDAcquireLatin1EncodingArray() {
+  return builtInEncodingRec(NamedEncoding::latin1).glyphNames.data();
+}
+
+}  // namespace tovk
+
+const char* const* PDGetPDFDocEncoding() { return tovk::PDAcquireBuiltInEncodingArray(kPDDocEncoding); }

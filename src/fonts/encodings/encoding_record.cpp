@@ -1,0 +1,147 @@
+#include "fonts/encodings/encoding_record.h"
+
+#include <numeric>
+
+#include "fonts/codes/font_cmaps.h"
+#include "fonts/encodings/differences.h"
+#include "fonts/records/doc_resources.h"
+#include "fonts/records/font_reader.h"
+#include "fonts/records/problems.h"
+#include "objects/type_tests.h"
+#include "support/text/host_encodings.h"
+
+namespace tovk {
+namespace {
+
+using RecordPointer = std::unique_ptr<PDFontEncodingRec>;
+
+uint16_t codeOf(NamedEncoding encoding, std::string_view name) {
+  const std::optional<uint8_t> code = PDGlyphListLookup(encoding, name);
+  return code ? uint16_t{*code} : uint16_t{kPDUnmappedCode};
+}
+
+void PDFontApplyDifferences(KelObj differences, PDFontEncodingRec& record) {
+  bool foreign = false, expert = false;
+  for (const EncodingDifference& entry : readDifferences(differences)) {
+    const std::string_view name = atomText(entry.name);
+    record.glyphNames[entry.code] = name.data();
+    record.toHost[entry.code] = codeOf(NamedEncoding::winAnsi, name);
+    record.toPDFDoc[entry.code] = codeOf(NamedEncoding::pdfDoc, name);
+    if (record.toPDFDoc[entry.code] != kPDUnmappedCode || name == ".notdef") continue;
+    foreign = true;
+    expert |= PDGlyphListLookup(NamedEncoding::expert, name).has_value();
+  }
+  if (foreign) record.charSet = expert ? kPDExpertCharSet : kPDUnknownCharSet;
+}
+
+RecordPointer PDFontEncodingRecBuildCustom(PDFont font) {
+  auto record = std::make_unique<PDFontEncodingRec>();
+  const KelObj encoding = entryOf(font->fontDict, atoms::Encoding);
+  record->baseIndex = baseEncodingIndex(encoding, font->charSet);
+  if (record->baseIndex == kPDBuiltInEncoding) {
+    std::iota(record->toHost.begin(), record->toHost.end(), 0);
+    record->toPDFDoc = record->toHost;
+  } else {
+    const PDFontEncodingRec& base = builtInEncodingRec(static_cast<NamedEncoding>(record->baseIndex));
+    record->glyphNames = base.glyphNames;
+    record->toHost = base.toHost;
+    record->toPDFDoc = base.toPDFDoc;
+  }
+  record->charSet = font->charSet;
+  PDFontApplyDifferences(entryOf(encoding, atoms::Differences), *record);
+  if (font->baseFont == atoms::Symbol) { /* the host shows it in the same font */
+    for (uint16_t code = 0; code < 256; ++code) {
+      const char* name = record->glyphNames[code];
+      record->toHost[code] = name ? codeOf(NamedEncoding::symbol, name) : code;
+    }
+  }
+  return record;
+}
+
+template <class Load>
+RecordPointer PDFontEncodingRecBuildFromCMap(PDFont font, BXAtom collection, Load load) {
+  CMapRef cmap;
+  const BXErrorCode error = unlessDamaged([&] { cmap = load(); });
+  if (error == err::noCMap) reportMissingCMap(font);
+  require(cmap != nullptr, error ? error : err::badCMap);
+  auto record = std::make_unique<PDFontEncodingRec>();
+  record->reader = cmap;
+  record->converter = PDTextConverter(cmap, collection);
+  return record;
+}
+
+RecordPointer PDFontEncodingRecBuild(PDFont font) {
+  if (font->isType0())
+    return PDFontEncodingRecBuildFromCMap(font, font->cidSystemInfo, [&] {
+      return PDCMapFromKelObj(entryOf(font->fontDict, atoms::Encoding));
+    });
+  if (font->encodingIndex == kPDBuiltInEncoding) return std::make_unique<PDFontEncodingRec>();
+  return PDFontEncodingRecBuildCustom(font);
+}
+
+const PDFontEncodingRec* keep(PDFont font, RecordPointer record) {
+  return resourcesOf(font->doc).encodingRecs.emplace_back(std::move(record)).get();
+}
+
+bool isLatinEncoding(int32_t index) { return index != kPDBuiltInEncoding && index != kPDMacExpertEncoding; }
+
+}  // namespace
+
+const char* PDFontEncodingRec::glyphName(uint8_t code) const {
+  if (glyphNames[code] || baseIndex == kPDBuiltInEncoding) return glyphNames[code];
+  return glyphNamesOf(static_cast<NamedEncoding>(baseIndex))[code];
+}
+
+const PDFontEncodingRec& PDFontAcquireEncodingRec(PDFont font) {
+  if (font->encodingRec) return *font->encodingRec;
+  const bool named = !font->isType0() && font->encodingIndex != kPDBuiltInEncoding &&
+                     font->encodingIndex < kPDFirstCustomEncoding;
+  font->encodingRec = named ? &builtInEncodingRec(static_cast<NamedEncoding>(font->encodingIndex))
+                            : keep(font, PDFontEncodingRecBuild(font));
+  return *font->encodingRec;
+}
+
+const PDFontEncodingRec* PDFontGetEncodingRec(PDFont font) {
+  return font->encodingIndex == kPDBuiltInEncoding ? nullptr : &PDFontAcquireEncodingRec(font);
+}
+
+const PDFontEncodingRec& PDFontAcquireToUnicodeRec(PDFont font) {
+  if (font->toUnicodeRec) return *font->toUnicodeRec;
+  RecordPointer record = PDFontEncodingRecBuildFromCMap(font, BXAtomNull, [&] {
+    CMapWithScript read =
+        PDCMapFromKelObjWithCharset(entryOf(font->fontDict, atoms::ToUnicode), hostEncoding());
+    if (read.cmap) font->toUnicodeScript = read.script;
+    return read.cmap;
+  });
+  font->toUnicodeRec = keep(font, std::move(record));
+  return *font->toUnicodeRec;
+}
+
+PDFontEncodingArray::PDFontEncodingArray(PDFont font, bool complete) {
+  const PDFontEncodingRec* record = PDFontGetEncodingRec(font);
+  if (!record) return;
+  names_ = record->glyphNames.data();
+  if (complete && isLatinEncoding(record->baseIndex)) fallback_ = PDGetWinAnsiEncodingNames();
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+const char* const* PDFontAcquireEncodingArray(PDFont font) {
+  return edge([&] {
+    const PDFontEncodingRec* record = PDFontGetEncodingRec(&checked(font));
+    return record ? record->glyphNames.data() : nullptr;
+  });
+}
+
+const uint16_t* PDFontAcquireXlateTable(PDFont font) {
+  return edge([&] {
+    const PDFontEncodingRec* record = PDFontGetEncodingRec(&checked(font));
+    return record ? record->toHost.data() : nullptr;
+  });
+}
+
+/* Records stay until their document closes, so there is nothing to count. */
+void PDFontEncodingArrayRelease(const char* const*) {}
+void PDFontXlateTableRelease(const uint16_t*) {}

@@ -1,0 +1,35 @@
+/* What kind of face a CJK font is, and which installed font resembles it most. Both go by a table of the
+ * faces that documents often name and those that free systems carry. */
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string_view>
+
+#include "tovk/pd/fonts.h"
+
+namespace tovk {
+
+inline constexpr uint8_t panoseProportional = 1, panoseMonospaced = 9;
+inline constexpr PDFontPanose serifPanose = {1, 5, 2, 2, 5};
+inline constexpr PDFontPanose sansSerifPanose = {8, 1, 2, 11, 5};
+inline constexpr PDFontPanose roundedPanose = {8, 9, 2, 15, 5};
+inline constexpr PDFontPanose brushPanose = {10, 7, 3, 0, 5};
+
+struct PDFontStyleRecord {
+  std::string_view name;
+  std::u16string_view localName; /* without spaces; empty when it has none */
+  PDFontPanose style;            /* the proportion is panoseMonospaced or 0 */
+};
+
+/* The known faces of a collection; empty for any but the four standard ones. */
+std::span<const PDFontStyleRecord> CJKCollectionFontList(BXAtom collection);
+
+/* The style of a known face. Its name may end in that of a CMap or in a weight from 2 to 9, or be its local
+ * name in the collection's code page. */
+std::optional<PDFontPanose> PDFontGetCJKStyle(std::string_view name, BXAtom collection);
+
+/* Of `installed` the face that is closest to `wanted`; null when there are none. */
+const PDFontStyleRecord* closestCJKStyle(std::span<PDFontStyleRecord> installed, PDFontPanose wanted);
+
+}  // namespace tovk

@@ -1,0 +1,140 @@
+#include "fonts/records/cid_widths.h"
+
+#include <algorithm>
+
+#include "fonts/records/problems.h"
+#include "objects/type_tests.h"
+#include "support/limits.h"
+
+namespace tovk {
+namespace {
+
+constexpr double largestWidth = 32768;
+constexpr int64_t lastCID = UINT16_MAX;
+
+/* Ranges are never expanded into single CIDs, and those that are taken are merged, so the work is bounded by
+ * the length of the array whatever it lists. */
+class WidthArrayReader {
+ public:
+  explicit WidthArrayReader(bool vertical) : vertical_(vertical) {}
+
+  CIDWidthTable read(KelObj array) {
+    const int32_t numbers = vertical_ ? 3 : 1;
+    for (int32_t at = 0, length = KelArrayLength(array); at < length;) {
+      int64_t cid = KelInteger64Value(KelArrayGet(array, at++));
+      require(at < length, err::badFontWidths);
+      const KelObj second = KelArrayGet(array, at++);
+      if (!isArray(second)) {
+        add(cid, KelInteger64Value(second), metricsAt(array, at));
+        at += numbers;
+        continue;
+      }
+      const int32_t count = KelArrayLength(second);
+      require(count % numbers == 0, err::badFontWidths);
+      for (int32_t i = 0; i < count && cid <= lastCID; i += numbers, ++cid)
+        add(cid, cid, metricsAt(second, i));
+    }
+    std::sort(table_.ranges.begin(), table_.ranges.end(),
+              [](const CIDWidthRange& a, const CIDWidthRange& b) { return a.first < b.first; });
+    return std::move(table_);
+  }
+
+ private:
+  float numberAt(KelObj array, int32_t index) {
+    require(++numbersRead_ <= limits::cidWidths, err::badFontWidths);
+    const std::optional<double> number = asNumber(KelArrayGet(array, index));
+    require(number.has_value(), err::badFontWidths);
+    table_.clamped |= std::abs(*number) > largestWidth;
+    return static_cast<float>(std::clamp(*number, -largestWidth, largestWidth));
+  }
+
+  CIDWidthRange metricsAt(KelObj array, int32_t index) {
+    if (!vertical_) return {.width = numberAt(array, index)};
+    return {
+        .width = numberAt(array, index), .vx = numberAt(array, index + 1), .vy = numberAt(array, index + 2)};
+  }
+
+  /* Gives the metrics to those CIDs of the range that have none yet. */
+  void add(int64_t first, int64_t last, CIDWidthRange metrics) {
+    first = std::max<int64_t>(first, 0);
+    last = std::min(last, lastCID);
+    if (first > last) return;
+    int64_t next = first;
+    const auto fillUpTo = [&](int64_t end) {
+      if (next > end) return;
+      metrics.first = static_cast<uint16_t>(next);
+      metrics.last = static_cast<uint16_t>(end);
+      table_.ranges.push_back(metrics);
+    };
+    int64_t mergedFirst = first, mergedLast = last;
+    for (auto run = taken_.lower_bound(first - 1); run != taken_.end() && run->second <= last + 1;) {
+      fillUpTo(run->second - 1);
+      next = std::max(next, run->first + 1);
+      mergedFirst = std::min(mergedFirst, run->second);
+      mergedLast = std::max(mergedLast, run->first);
+      run = taken_.erase(run);
+    }
+    fillUpTo(last);
+    taken_.emplace(mergedLast, mergedFirst);
+  }
+
+  const bool vertical_;
+  CIDWidthTable table_;
+  Map<int64_t, int64_t> taken_; /* runs of CIDs that have metrics: the first by the last */
+  size_t numbersRead_ = 0;
+};
+
+float widthOr(KelObj number, float otherwise) {
+  return static_cast<float>(std::clamp(asNumber(number).value_or(otherwise), -largestWidth, largestWidth));
+}
+
+}  // namespace
+
+const CIDWidthRange* CIDWidthTable::find(uint16_t cid) const {
+  const auto found = std::partition_point(ranges.begin(), ranges.end(),
+                                          [&](const CIDWidthRange& range) { return range.last < cid; });
+  return found != ranges.end() && found->first <= cid ? &*found : nullptr;
+}
+
+CIDWidthTable PDFontReadCIDWidths(KelObj cidFont, BXAtom key) {
+  const KelObj array = entryOf(cidFont, key);
+  if (isNull(array)) return {};
+  require(isArray(array), err::badFontWidths);
+  return WidthArrayReader(key != atoms::W).read(array);
+}
+
+std::optional<DefaultVerticalMetrics> PDFontReadDW2(KelObj cidFont) {
+  const KelObj array = entryOf(cidFont, atoms::DW2);
+  constexpr DefaultVerticalMetrics usual;
+  if (isNull(array)) return usual;
+  if (lengthOf(array) != 2) return std::nullopt;
+  return DefaultVerticalMetrics{widthOr(KelArrayGet(array, 0), usual.positionY),
+                                widthOr(KelArrayGet(array, 1), usual.displacement)};
+}
+
+PDFontCIDWidths PDFontMakeCIDWidths(PDFont cidFont) {
+  PDFontCIDWidths widths;
+  const BXErrorCode error = unlessDamaged([&] {
+    widths.defaultWidth = widthOr(entryOf(cidFont->fontDict, atoms::DW), widths.defaultWidth);
+    const std::optional<DefaultVerticalMetrics> dw2 = PDFontReadDW2(cidFont->fontDict);
+    require(dw2.has_value(), err::badFontWidths);
+    widths.dw2 = *dw2;
+    widths.wTable = PDFontReadCIDWidths(cidFont->fontDict, atoms::W);
+    widths.w2Table = PDFontReadCIDWidths(cidFont->fontDict, atoms::W2);
+  });
+  if (error || widths.wTable.clamped || widths.w2Table.clamped)
+    PDFontReportError(cidFont, err::badFontWidths);
+  return widths;
+}
+
+float PDFontCIDWidth(const PDFontCIDWidths& widths, uint16_t cid) {
+  const CIDWidthRange* range = widths.wTable.find(cid);
+  return range ? range->width : widths.defaultWidth;
+}
+
+CIDWidthRange PDFontCIDVerticalMetrics(const PDFontCIDWidths& widths, uint16_t cid) {
+  if (const CIDWidthRange* range = widths.w2Table.find(cid)) return *range;
+  return {cid, cid, widths.dw2.displacement, PDFontCIDWidth(widths, cid) / 2, widths.dw2.positionY};
+}
+
+}  // namespace tovk

@@ -1,0 +1,173 @@
+#include "fonts/records/font_reader.h"
+
+#include "fonts/records/doc_resources.h"
+#include "fonts/records/problems.h"
+#include "objects/type_tests.h"
+#include "support/fixed.h"
+#include "support/strings.h"
+#include "support/thread_block.h"
+
+namespace tovk {
+namespace {
+
+constexpr size_t longestName = 127;
+constexpr size_t longestCollectionName = 63;
+constexpr BXFixedRect defaultBBox = {0, fixedOne * 3 / 2, fixedOne, -fixedOne / 2};
+
+void PDFontSetBaseFontFromName(PDFontRec& font, std::string_view name) {
+  const bool endsInCoordinate = font.subtype == atoms::MMType1 && !name.empty() && isDigit(name.back());
+  font.baseFont = endsInCoordinate ? atomFromText(String(name) + '_') : atomFromText(name);
+}
+
+BXAtom PDFontReadCIDSystemInfo(PDFontRec& font) {
+  if (font.descendants.size() == 1) return font.descendants[0]->cidSystemInfo;
+  if (!font.isCIDFont()) return atoms::Unknown;
+  const KelObj info = entryOf(font.fontDict, atoms::CIDSystemInfo);
+  const KelObj registry = entryOf(info, atoms::Registry), ordering = entryOf(info, atoms::Ordering);
+  if (!isString(registry) || !isString(ordering)) {
+    PDFontReportError(&font, err::badFont);
+    return atoms::Unknown;
+  }
+  String name(stringBytes(registry));
+  name.resize(std::min(name.size(), name.find('\0'))); /* some producers pad it */
+  name += '-';
+  name += stringBytes(ordering);
+  return atomFromText(std::string_view(name).substr(0, longestCollectionName));
+}
+
+int16_t PDFontReadWMode(KelObj encoding) {
+  if (isName(encoding)) return atomText(KelNameValue(encoding)).ends_with('V');
+  return isStream(encoding) && asInteger(entryOf(encoding, atoms::WMode)) == 1;
+}
+
+int32_t PDFontReadCharSet(PDFontRec& font) {
+  if (font.isType0() || font.isCIDFont()) return kPDUnknownCharSet;
+  if (nameOf(font.fontDict, atoms::Encoding) == atoms::MacExpertEncoding) return kPDExpertCharSet;
+  if (isDict(PDFontGetFontDescriptor(&font))) {
+    if (font.descriptorFlags & kPDFontNonsymbolic) return kPDStandardRomanCharSet;
+    if (!(font.descriptorFlags & kPDFontSymbolic)) PDFontReportError(&font, err::badFontFlags);
+    return kPDUnknownCharSet;
+  }
+  const bool symbolic = font.baseFont == atoms::Symbol || font.baseFont == atoms::ZapfDingbats ||
+                        KelDictKnown(font.fontDict, atoms::CharProcs);
+  return symbolic ? kPDUnknownCharSet : kPDStandardRomanCharSet;
+}
+
+int32_t newEncodingIndex(PDDoc doc, KelObj encoding) {
+  DocResourcesRec& resources = resourcesOf(doc);
+  if (!encoding.indirect) return resources.nextEncodingIndex++;
+  const auto [entry, isNew] = resources.encodingIndexes.try_emplace(KelObjIdentity(encoding));
+  if (isNew) entry->second = resources.nextEncodingIndex++;
+  return entry->second;
+}
+
+bool isCMapStream(KelObj stream) {
+  const KelObj info = entryOf(stream, atoms::CIDSystemInfo);
+  return nameOf(stream, atoms::Type) == atoms::CMap && (isDict(info) || isArray(info));
+}
+
+int32_t PDDocRegisterFontEncoding(PDFontRec& font, KelObj encoding) {
+  if (isName(encoding)) {
+    const int32_t index = PDFontEncodingIndexFromName(KelNameValue(encoding));
+    return font.isType0() && index == kPDBuiltInEncoding ? newEncodingIndex(font.doc, encoding) : index;
+  }
+  if (isStream(encoding))
+    return isCMapStream(encoding) ? newEncodingIndex(font.doc, encoding) : kPDBuiltInEncoding;
+  if (!isDict(encoding)) return kPDBuiltInEncoding;
+  const int32_t base = baseEncodingIndex(encoding, font.charSet);
+  const KelObj differences = entryOf(encoding, atoms::Differences);
+  if (nameOf(encoding, atoms::BaseEncoding) != BXAtomNull && !isArray(differences)) return base;
+  const bool namesGlyphs = base != kPDBuiltInEncoding || lengthOf(differences) > 0;
+  return namesGlyphs ? newEncodingIndex(font.doc, encoding) : kPDBuiltInEncoding;
+}
+
+uint8_t readStyleBits(const PDFontRec& font) {
+  const auto nameHas = [&](std::string_view word) {
+    return font.name().find(word, 1) != std::string_view::npos;
+  };
+  const bool bold = nameHas("Bold") || font.descriptorFlags & kPDFontForceBold;
+  const bool italic = nameHas("Italic") || nameHas("Oblique") || font.descriptorFlags & kPDFontItalic;
+  return (bold ? kFontBold : 0) | (italic ? kFontItalic : 0);
+}
+
+void readBoxOrDefault(PDFontRec& font) {
+  font.fontBBox.left = unsetBBoxMarker;
+  if (PDFontReadBBox(font) || font.isType3()) return;
+  font.fontBBox = defaultBBox;
+  if (font.baseFont != atoms::empty) PDFontReportError(&font, err::badFontBBox);
+}
+
+/* Which of the codes of white space the encoding leaves without a glyph. */
+uint32_t readCodeGaps(PDFontRec& font) {
+  constexpr uint32_t lineEndsAndSpace = kFontLacksReturn | kFontLacksLineFeed | kFontLacksSpace;
+  const bool latin = font.charSet == kPDStandardRomanCharSet;
+  if (font.isType3() || font.encodingIndex == kPDBuiltInEncoding) return 0;
+  if (font.encodingIndex < kPDFirstCustomEncoding)
+    return lineEndsAndSpace | (latin ? kFontLacksTab | kFontLacksNull : 0);
+  if (!latin) return 0;
+  const GlyphNameTable& names = PDFontAcquireEncodingRec(&font).glyphNames;
+  const auto unless = [&](uint8_t code, uint32_t flag) { return names[code] ? 0 : flag; };
+  const uint32_t blanks = kFontLacksSpace | unless('\t', kFontLacksTab) | unless('\0', kFontLacksNull);
+  return unless('\r', kFontLacksReturn) | unless('\n', kFontLacksLineFeed) | unless(' ', blanks);
+}
+
+}  // namespace
+
+int32_t PDFontEncodingIndexFromName(BXAtom name) {
+  switch (name) {
+    case atoms::MacRomanEncoding: return kPDMacRomanEncoding;
+    case atoms::MacExpertEncoding: return kPDMacExpertEncoding;
+    case atoms::WinAnsiEncoding: return kPDWinAnsiEncoding;
+    default: return kPDBuiltInEncoding;
+  }
+}
+
+int32_t baseEncodingIndex(KelObj encoding, int32_t charSet) {
+  const BXAtom base = nameOf(encoding, atoms::BaseEncoding);
+  if (base != BXAtomNull) return PDFontEncodingIndexFromName(base);
+  return charSet == kPDStandardRomanCharSet ? kPDStandardEncoding : kPDBuiltInEncoding;
+}
+
+void PDFontReadBaseName(PDFontRec& font) {
+  KelObj name = entryOf(font.fontDict, font.isType3() ? atoms::Name : atoms::BaseFont);
+  if (isNull(name) && font.isType3()) {
+    font.baseFont = atomFromText("T3Font_" + toString(block().pdFonts->unnamedType3Fonts++));
+    return;
+  }
+  if (isNull(name)) name = entryOf(PDFontGetFontDescriptor(&font), atoms::FontName);
+  require(isName(name) || isString(name), err::badFont);
+  const std::string_view text = isName(name) ? atomText(KelNameValue(name)) : stringBytes(name);
+  require(text.size() <= longestName, err::badFont);
+  PDFontSetBaseFontFromName(font, text);
+}
+
+void PDFontResolveEncodingIndex(PDFontRec& font) {
+  font.encodingIndex = kPDBuiltInEncoding;
+  if (font.isCIDFont()) return;
+  font.encodingIndex = PDDocRegisterFontEncoding(font, entryOf(font.fontDict, atoms::Encoding));
+  if (font.encodingIndex == kPDBuiltInEncoding && font.charSet == kPDStandardRomanCharSet)
+    font.encodingIndex = kPDStandardEncoding;
+}
+
+void readFontDict(PDFontRec& font) {
+  PDFontReadBaseName(font);
+  const KelObj flags = entryOf(PDFontGetFontDescriptor(&font.glyphFont()), atoms::Flags);
+  if (!isNull(flags)) font.descriptorFlags = static_cast<uint32_t>(KelInteger64Value(flags));
+  font.cidSystemInfo = PDFontReadCIDSystemInfo(font);
+  if (font.isType0()) font.wMode = PDFontReadWMode(entryOf(font.fontDict, atoms::Encoding));
+  font.charSet = PDFontReadCharSet(font);
+  PDFontResolveEncodingIndex(font);
+  font.styleBits = readStyleBits(font);
+  readBoxOrDefault(font);
+  font.flags |= readCodeGaps(font);
+}
+
+void makeFontFromName(PDFontRec& font, std::string_view name) {
+  if (name.starts_with('_')) name.remove_prefix(1);
+  font.subtype = name.find('_') != name.npos ? atoms::MMType1 : atoms::Type1;
+  font.flags = kFontLacksReturn | kFontLacksLineFeed;
+  PDFontSetBaseFontFromName(font, name);
+  readBoxOrDefault(font);
+}
+
+}  // namespace tovk

@@ -1,0 +1,159 @@
+#include "fonts/records/font_table.h"
+
+#include "document/globals.h"
+#include "fonts/realization/realized_font.h"
+#include "fonts/records/doc_resources.h"
+#include "fonts/records/font_reader.h"
+#include "fonts/records/metrics.h"
+#include "fonts/records/type3.h"
+#include "objects/document.h"
+#include "objects/type_tests.h"
+
+namespace tovk {
+namespace {
+
+constexpr int32_t mostDescendants = 256; /* a CMap has one byte to choose between them */
+constexpr int32_t type3PurgePriority = 180;
+constexpr char resourcesKey = 0;
+
+PDFont PDFontTableAdd(std::unique_ptr<PDFontRec> font) {
+  auto& table = resourcesOf(font->doc).fontTable;
+  font->tableIndex = checkedCast<uint32_t>(table.size());
+  block().pdFonts->fonts.insert(font.get());
+  return table.emplace_back(std::move(font)).get();
+}
+
+/* CIDFonts have no descendants of their own, so a font that lists itself ends here. */
+Vector<PDFont> readDescendants(PDDoc doc, KelObj dictionary) {
+  const KelObj array = entryOf(dictionary, atoms::DescendantFonts);
+  require(lengthOf(array) >= 1 && lengthOf(array) <= mostDescendants, err::badFont);
+  Vector<PDFont> descendants;
+  for (KelObj element : elementsOf(array)) {
+    const BXAtom subtype = nameOf(element, atoms::Subtype);
+    require(subtype == atoms::CIDFontType0 || subtype == atoms::CIDFontType2, err::badFont);
+    PDFont descendant = PDFontTableFindOrAdd(doc, element);
+    require(descendant->isCIDFont(), err::badFont);
+    descendants.push_back(descendant);
+  }
+  return descendants;
+}
+
+PDFont fontOfName(PDDoc doc, std::string_view name) {
+  PDFont& known = resourcesOf(doc).fontsByName[atomFromText(name)];
+  if (known) return known;
+  auto font = std::make_unique<PDFontRec>(doc, kelNullObj);
+  makeFontFromName(*font, name);
+  return known = PDFontTableAdd(std::move(font));
+}
+
+BXBool PDPurgeType3GlyphCachesProc(size_t, void*) {
+  bool any = false;
+  for (PDDoc doc : globals().documents) any |= PDDocPurgeType3GlyphCaches(doc);
+  return any;
+}
+
+}  // namespace
+
+DocResourcesRec* findResources(PDDoc doc) {
+  const auto found = doc->closing ? doc->parts.end() : doc->parts.find(&resourcesKey);
+  return found == doc->parts.end() ? nullptr : static_cast<DocResourcesRec*>(found->second.get());
+}
+
+DocResourcesRec& resourcesOf(PDDoc doc) { return documentPart<DocResourcesRec>(*doc, &resourcesKey); }
+
+void PDFontRecordsInit() {
+  block().pdFonts = new PDFontState;
+  BXMemoryPurgeProcAdd(PDPurgeType3GlyphCachesProc, nullptr, type3PurgePriority);
+}
+
+void PDFontRecordsTerm() {
+  BXMemoryPurgeProcRemove(PDPurgeType3GlyphCachesProc, nullptr);
+  delete std::exchange(block().pdFonts, nullptr);
+}
+
+PDFont PDFontTableFind(PDDoc doc, KelObj dictionary) {
+  const auto& fonts = resourcesOf(doc).fontsByDict;
+  const auto found = isDict(dictionary) ? fonts.find(KelObjIdentity(dictionary)) : fonts.end();
+  return found == fonts.end() ? nullptr : found->second;
+}
+
+PDFont PDFontTableFindOrAdd(PDDoc doc, KelObj dictionary, std::string_view name) {
+  if (isNull(dictionary)) return fontOfName(doc, name);
+  if (PDFont known = PDFontTableFind(doc, dictionary)) return known;
+  require(isDict(dictionary) && KelDictKnown(dictionary, atoms::Subtype), err::badFont);
+  auto font = std::make_unique<PDFontRec>(doc, dictionary);
+  font->subtype = KelNameValue(KelDictGet(dictionary, atoms::Subtype));
+  if (font->isType0()) font->descendants = readDescendants(doc, dictionary);
+  readFontDict(*font);
+  PDFont added = PDFontTableAdd(std::move(font));
+  resourcesOf(doc).fontsByDict.emplace(KelObjIdentity(dictionary), added);
+  return added;
+}
+
+uint32_t PDFontTableCount(PDDoc doc) { return static_cast<uint32_t>(resourcesOf(doc).fontTable.size()); }
+
+PDFont PDFontTableGetFont(PDDoc doc, uint32_t index) {
+  const auto& table = resourcesOf(doc).fontTable;
+  require(index < table.size());
+  return table[index].get();
+}
+
+PDFont PDFontTableAcquireFont(PDDoc doc, uint32_t index) {
+  PDFont font = PDFontTableGetFont(doc, index);
+  PDDocAddRef(doc);
+  return font;
+}
+
+void PDFontTableReleaseFont(PDFont font) {
+  if (font) PDDocDropRef(font->doc);
+}
+
+void PDFontReread(PDFont font) {
+  PDFontUnrealize(font);
+  font->encodingRec = nullptr;
+  font->toUnicodeRec = nullptr;
+  font->widthsRec = nullptr;
+  font->cidToGid.reset();
+  if (isNull(font->fontDict)) return;
+  PDFontReadBaseName(*font);
+  PDFontResolveEncodingIndex(*font);
+  const KelObj array = entryOf(font->fontDict, atoms::DescendantFonts);
+  for (int32_t i = 0; i < lengthOf(array) && static_cast<size_t>(i) < font->descendants.size(); ++i)
+    PDFontReplaceDict(font->descendants[static_cast<size_t>(i)], KelArrayGet(array, i));
+}
+
+void PDFontReplaceDict(PDFont font, KelObj dictionary) {
+  require(isDict(dictionary), err::badFont);
+  auto& fonts = resourcesOf(font->doc).fontsByDict;
+  const auto old = fonts.find(KelObjIdentity(font->fontDict));
+  if (old != fonts.end() && old->second == font) fonts.erase(old);
+  font->fontDict = dictionary;
+  fonts.try_emplace(KelObjIdentity(dictionary), font);
+  PDFontReread(font);
+}
+
+void PDDocUnrealizeFonts(PDDoc doc) {
+  for (const auto& font : resourcesOf(doc).fontTable) PDFontUnrealize(font.get());
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+PDFont PDFontFromKelObj(KelObj dictionary) {
+  return edge([&] {
+    const auto doc = static_cast<PDDoc>(KelDocGetPDDoc(KelObjGetDoc(dictionary)));
+    return doc ? PDFontTableFindOrAdd(doc, dictionary) : nullptr;
+  });
+}
+
+void PDDocEnumLoadedFonts(PDDoc doc, PDLoadedFontEnumProc procedure, void* clientData) {
+  edge([&] {
+    PDDocCheckValid(doc);
+    require(procedure != nullptr);
+    for (uint32_t i = 0; i < PDFontTableCount(doc); ++i) {
+      PDFont font = PDFontTableGetFont(doc, i);
+      if (!font->isCIDFont() && !procedure(font, clientData)) break;
+    }
+  });
+}

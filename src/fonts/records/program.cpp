@@ -1,0 +1,83 @@
+#include "fonts/records/program.h"
+
+#include "document/document.h"
+#include "fonts/records/problems.h"
+#include "objects/type_tests.h"
+#include "support/files/file.h"
+#include "support/limits.h"
+#include "support/streams/stream.h"
+
+namespace tovk {
+namespace {
+
+constexpr int64_t endstreamLength = 10;
+
+/* Asks for the whole stream at once, so that it does not arrive block by block. */
+void requestBytes(PDDoc doc, KelObj stream) {
+  if (!doc->file || !(BXFileGetFlags(doc->file) & (kBXFileSlow | kBXFileServedInPieces))) return;
+  ignoreErrors([&] {
+    const BXFileRange range = {KelStreamPos(stream),
+                               checkedCast<int32_t>(KelStreamLength64(stream) + endstreamLength)};
+    BXFileMReadRequest(doc->file, &range, 1);
+  });
+}
+
+std::vector<uint8_t> decoded(KelObj object) {
+  const IOStm stream = BXStmToIOStm(KelStreamOpenStm(object, KelStmModeDecoded), false);
+  std::vector<uint8_t> bytes;
+  const uint8_t* data;
+  while (const size_t count = stream->Peek(data)) {
+    require(bytes.size() + count <= limits::fontProgram, err::badFontProgram);
+    bytes.insert(bytes.end(), data, data + count);
+    stream->Consume(count);
+  }
+  return bytes;
+}
+
+/* A Type 1 program starts at its "%!" and ends in 512 zeros and "cleartomark", which PDF lets a file omit. */
+void completeType1(std::vector<uint8_t>& bytes) {
+  constexpr size_t zeroLines = 8, zerosInLine = 64;
+  constexpr std::string_view lastLine = "cleartomark\r";
+  const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+  const size_t start = text.find_first_not_of(" \t\r\n");
+  if (start == text.npos || text[start] != '%') return;
+  const size_t encrypted = text.find("eexec");
+  const bool lacksTrailer = encrypted != text.npos && text.find("cleartomark", encrypted) == text.npos;
+  bytes.erase(bytes.begin(), bytes.begin() + static_cast<ptrdiff_t>(start));
+  if (!lacksTrailer) return;
+  bytes.push_back('\r');
+  for (size_t line = 0; line < zeroLines; ++line) {
+    bytes.insert(bytes.end(), zerosInLine, '0');
+    bytes.push_back('\r');
+  }
+  bytes.insert(bytes.end(), lastLine.begin(), lastLine.end());
+}
+
+}  // namespace
+
+KelObj fontProgramStream(PDFont font) {
+  const KelObj descriptor = PDFontGetFontDescriptor(font);
+  for (BXAtom key : {atoms::FontFile3, atoms::FontFile, atoms::FontFile2})
+    if (const KelObj program = entryOf(descriptor, key); !isNull(program)) return program;
+  return kelNullObj;
+}
+
+std::vector<uint8_t> PDFontReadEmbeddedProgram(PDFont font) {
+  std::vector<uint8_t> bytes;
+  const BXErrorCode error = unlessDamaged([&] {
+    const KelObj stream = fontProgramStream(font);
+    require(isStream(stream), err::badFontProgram);
+    requestBytes(font->doc, stream);
+    bytes = decoded(stream);
+    require(!bytes.empty(), err::badFontProgram);
+    completeType1(bytes);
+  });
+  font->set(error ? kFontProgramFailed : kFontProgramRead);
+  if (error) {
+    PDFontReportError(font, err::cannotExtractFont);
+    BXRaise(error);
+  }
+  return bytes;
+}
+
+}  // namespace tovk

@@ -1,0 +1,87 @@
+#include "fonts/records/simple_widths.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "document/document.h"
+#include "fonts/encodings/encoding_record.h"
+#include "fonts/records/problems.h"
+#include "fonts/records/standard_fonts.h"
+#include "fonts/records/type3.h"
+#include "objects/type_tests.h"
+#include "support/fixed.h"
+#include "support/strings.h"
+
+namespace tovk {
+namespace {
+
+constexpr double largestWidth = 32767; /* in text space: what a BXFixed holds */
+
+PDFontSimpleWidths PDFontBase14Widths(PDFont font, const StandardFont& standard) {
+  const PDFontEncodingRec* encoding = PDFontGetEncodingRec(font);
+  const GlyphNameTable& ownNames = glyphNamesOf(standard.encoding);
+  const int16_t missing = standard.width("space").value_or(0);
+  PDFontSimpleWidths result;
+  for (int code = 0; code < 256; ++code) {
+    const char* name = encoding ? encoding->glyphName(static_cast<uint8_t>(code)) : nullptr;
+    std::optional<int16_t> width = standard.width(viewOf(name ? name : ownNames[code]));
+    if (!width && !standard.isLatin()) /* producers put Latin encodings on symbol fonts, and mean their own */
+      width = standard.width(viewOf(ownNames[code]));
+    const bool unused = standard.encoding == NamedEncoding::zapfDingbats && code < ' ';
+    result.widths[code] = width.value_or(unused ? 0 : missing) / 1000.0f;
+  }
+  if (standard.encoding != NamedEncoding::zapfDingbats) font->missingWidth = missing;
+  return result;
+}
+
+void takeBox(PDFont font, const StandardFont& standard) {
+  const auto inTextSpace = [](int16_t value) { return BXFloatToFixed(value / 1000.0); };
+  font->fontBBox = {inTextSpace(standard.box.left), inTextSpace(standard.box.top),
+                    inTextSpace(standard.box.right), inTextSpace(standard.box.bottom)};
+}
+
+/* Nothing when the array or its range of codes is unusable. */
+std::optional<PDFontSimpleWidths> readWidthsArray(PDFont font, KelObj array) {
+  const int32_t first = asInteger(entryOf(font->fontDict, atoms::FirstChar)).value_or(0);
+  const int32_t last = asInteger(entryOf(font->fontDict, atoms::LastChar)).value_or(0);
+  if (!isArray(array) || first < 0 || first > last || last > UINT8_MAX) return std::nullopt;
+  if (const auto missing = asNumber(entryOf(PDFontGetFontDescriptor(font), atoms::MissingWidth)))
+    font->missingWidth = saturate<int16_t>(std::round(*missing));
+
+  const double scale = font->isType3() ? type3FontMatrix(font).a : 0.001;
+  const double offset = font->isType3() ? type3FontMatrix(font).e : 0;
+  const auto inTextSpace = [&](double width) {
+    return static_cast<float>(std::clamp(width * scale + offset, -largestWidth, largestWidth));
+  };
+  PDFontSimpleWidths result{first, last};
+  result.widths.fill(inTextSpace(font->missingWidth));
+  const int32_t length = KelArrayLength(array);
+  for (int32_t i = 0; i <= last - first; ++i) {
+    const KelObj width = i < length ? KelArrayGet(array, i) : kelNullObj;
+    result.widths[first + i] = inTextSpace(isNull(width) ? 0 : KelFloatValue(width));
+  }
+  return result;
+}
+
+}  // namespace
+
+PDFontSimpleWidths PDFontReadSimpleWidths(PDFont font) {
+  std::optional<PDFontSimpleWidths> result;
+  const BXErrorCode error = unlessDamaged([&] {
+    const KelObj array = entryOf(font->fontDict, atoms::Widths);
+    if (!isNull(array)) {
+      result = readWidthsArray(font, array);
+    } else if (const StandardFont* standard = findStandardFontOrAlias(font->name())) {
+      result = PDFontBase14Widths(font, *standard);
+      takeBox(font, *standard);
+    }
+  });
+  if (result) return *result;
+  if (error)
+    PDDocNoteErrorString(font->doc, error, nullptr);
+  else if (font->baseFont != atoms::empty)
+    PDFontReportError(font, err::badFontWidths);
+  return PDFontBase14Widths(font, *findStandardFont("Helvetica"));
+}
+
+}  // namespace tovk

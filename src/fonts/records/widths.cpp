@@ -1,0 +1,138 @@
+#include "fonts/records/widths.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "fonts/records/doc_resources.h"
+#include "fonts/records/simple_widths.h"
+#include "objects/type_tests.h"
+#include "support/streams/stream.h"
+
+namespace tovk {
+namespace {
+
+constexpr float perGlyphUnit = 0.001f;
+
+int16_t glyphUnits(double width) { return saturate<int16_t>(std::floor(width + 0.5)); }
+
+Vector<uint16_t> PDFontLoadCIDToGIDMap(PDFont font) {
+  const KelObj map = entryOf(PDFontGetDescendant(font, 0)->fontDict, atoms::CIDToGIDMap);
+  Vector<uint16_t> glyphs;
+  if (!isStream(map)) return glyphs;
+  unlessDamaged([&] {
+    const IOStm stream = BXStmToIOStm(KelStreamOpenStm(map, KelStmModeDecoded), false);
+    for (int high; glyphs.size() <= UINT16_MAX && (high = stream->GetByte()) >= 0;)
+      glyphs.push_back(static_cast<uint16_t>(high << 8 | std::max(stream->GetByte(), 0)));
+  });
+  if (glyphs.empty()) glyphs.push_back(0); /* an empty stream is not the identity */
+  return glyphs;
+}
+
+/* Two codes of an encoding that show the same glyph. */
+void makeAgree(int16_t& usual, int16_t& second) {
+  if (usual != 0)
+    second = usual;
+  else
+    usual = second;
+}
+
+void getSimpleWidths(PDFont font, int16_t* widths) {
+  constexpr uint8_t macSpace = 202, windowsSpace = 160, windowsHyphen = 173;
+  const PDFontSimpleWidths& simple = PDFontFindOrMakeWidthsRec(font).simple();
+  for (int code = simple.firstCode; code <= simple.lastCode; ++code)
+    widths[code] = glyphUnits(simple.widths[code] * 1000.0);
+  if (font->encodingIndex == kPDMacRomanEncoding) makeAgree(widths[' '], widths[macSpace]);
+  if (font->encodingIndex == kPDWinAnsiEncoding) {
+    makeAgree(widths[' '], widths[windowsSpace]);
+    makeAgree(widths['-'], widths[windowsHyphen]);
+  }
+}
+
+bool getASCIIWidths(PDFont font, int16_t* widths) {
+  const PDFontCIDWidths& cidWidths = PDFontFindOrMakeWidthsRec(font).cidFonts()[0];
+  const auto ranges = CJKCollectionUnicodeRanges(font->cidSystemInfo);
+  for (const UnicodeCIDRange& range : ranges)
+    for (int code = range.first; code <= range.last; ++code)
+      widths[code] =
+          glyphUnits(PDFontCIDWidth(cidWidths, static_cast<uint16_t>(range.firstCID + code - range.first)));
+  if (!ranges.empty()) return true;
+
+  bool any = false;
+  for (int code = ' '; code <= '~'; ++code) {
+    const CIDWidthRange* range = cidWidths.wTable.find(static_cast<uint16_t>(code - ' ' + 1));
+    if (range) widths[code] = glyphUnits(range->width);
+    any |= range != nullptr;
+  }
+  return any;
+}
+
+}  // namespace
+
+PDFontWidthsRec::PDFontWidthsRec(PDFont font) : procs_(&widthsProcsForPlugIns) {
+  if (!font->isType0()) {
+    simple_ = PDFontReadSimpleWidths(font);
+    return;
+  }
+  reader_ = PDFontAcquireEncodingRec(font).reader;
+  vertical_ = font->wMode != 0;
+  for (PDFont descendant : font->descendants) cidFonts_.push_back(PDFontMakeCIDWidths(descendant));
+}
+
+ShownCode PDFontWidthsRec::nextComposite(std::string_view& text, bool vertical) const {
+  ShownCode shown;
+  if (reader_.isIdentity() && text.size() >= 2) {
+    shown.cid = static_cast<uint16_t>(static_cast<uint8_t>(text[0]) << 8 | static_cast<uint8_t>(text[1]));
+    shown.code = shown.cid;
+    shown.length = 2;
+    text.remove_prefix(2);
+  } else {
+    CMapCode code;
+    reader_.next(text, code);
+    const bool isCID = code.kind == CMapKind::cid || code.kind == CMapKind::undefined ||
+                       (code.kind == CMapKind::text && code.size == 2);
+    require(isCID && code.font < cidFonts_.size(), err::badCMap);
+    shown = {code.code, static_cast<uint16_t>(code.value), code.length, code.font};
+  }
+  const PDFontCIDWidths& widths = cidFonts_[shown.descendant];
+  if (vertical) {
+    const CIDWidthRange metrics = PDFontCIDVerticalMetrics(widths, shown.cid);
+    shown.width = metrics.width * perGlyphUnit;
+    shown.origin = {metrics.vx * perGlyphUnit, metrics.vy * perGlyphUnit};
+  } else {
+    shown.width = PDFontCIDWidth(widths, shown.cid) * perGlyphUnit;
+  }
+  return shown;
+}
+
+float PDFontWidthsRec::advance(std::string_view text, TextSpacing spacing) const {
+  double sum = 0;
+  while (!text.empty()) sum += spacing.advanceOf(next(text));
+  return static_cast<float>(sum);
+}
+
+const PDFontWidthsRec& PDFontNewWidthsRec(PDFont font) {
+  auto record = std::make_unique<PDFontWidthsRec>(font);
+  font->widthsRec = resourcesOf(font->doc).widthsRecs.emplace_back(std::move(record)).get();
+  return *font->widthsRec;
+}
+
+uint16_t PDFontCIDToGID(PDFont font, uint16_t cid) {
+  if (!font->cidToGid) font->cidToGid = PDFontLoadCIDToGIDMap(font);
+  const Vector<uint16_t>& glyphs = *font->cidToGid;
+  if (glyphs.empty()) return cid;
+  return cid < glyphs.size() ? glyphs[cid] : uint16_t{0};
+}
+
+}  // namespace tovk
+
+BXBool PDFontGetWidths(PDFont font, int16_t* widths) {
+  using namespace tovk;
+  return edge([&]() -> BXBool {
+    PDFontValidate(font);
+    require(widths != nullptr);
+    std::fill_n(widths, 256, 0);
+    if (font->isType0()) return getASCIIWidths(font, widths);
+    getSimpleWidths(font, widths);
+    return true;
+  });
+}
