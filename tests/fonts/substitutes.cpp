@@ -156,7 +156,7 @@ TEST(FontSubstitutes, InstancesOfMultipleMastersAreNames) {
     EXPECT_FALSE(GVFindFontWithMMInstance(set, name).font) << name;
 }
 
-TEST(FontSubstitutes, FoldersOfTheCurrentDirectoryComeFirst) {
+TEST(FontSubstitutes, FoldersOfTheCurrentDirectoryAreNotSearched) {
   namespace fs = std::filesystem;
   const fs::path before = fs::current_path(), folder = fs::temp_directory_path() / "tovk-font-folders";
   fs::create_directories(folder / "CIDFont");
@@ -165,7 +165,7 @@ TEST(FontSubstitutes, FoldersOfTheCurrentDirectoryComeFirst) {
   fs::current_path(before);
   fs::remove_all(folder);
   ASSERT_FALSE(folders.empty());
-  EXPECT_TRUE(folders[0].ends_with("/CIDFont"));
+  for (const String& searched : folders) EXPECT_FALSE(searched.ends_with("/CIDFont"));
   EXPECT_TRUE(PDGetGVFontSet());
   EXPECT_EQ(PDGetGVFontSet(), PDGetGVFontSet());
   EXPECT_NE(PDGetGVFontSet(), PDGetGVEmbeddedFontSet());

@@ -66,16 +66,6 @@ const CodeTable* pdfDocTableOf(PDFont font) {
   return record && font->encodingIndex != kPDMacExpertEncoding ? &record->toPDFDoc : nullptr;
 }
 
-String hostTextOfCodes(PDFont font, std::string_view codes) {
-  if (PDFontHasToUnicode(font)) {
-    const String16 text = unicodeOfCodes(font, codes);
-    return toHostEncoding(hostEncoding() ? BXUCS2BestCharset(text, hostEncoding()) : 0, text);
-  }
-  if (font->isType0()) return throughCollection(font, codes, CIDTarget::host);
-  const PDFontEncodingRec* record = PDFontGetEncodingRec(font);
-  return record ? translated(record->toHost, codes) : String();
-}
-
 /* The f gets its own width and the second letter the rest, unless the ligature is narrower than the two. */
 void splitLigature(PDFont font, char second, BXFixedPoint advance, HostCharacters& out) {
   const auto& widths = PDFontFindOrMakeWidthsRec(font).simple().widths;
@@ -98,6 +88,16 @@ String16 unicodeOfCodes(PDFont font, std::string_view codes) {
   if (const CodeTable* table = pdfDocTableOf(font))
     for (char code : translated(*table, codes)) text += characterOfPDFDocCode(static_cast<uint8_t>(code));
   return text;
+}
+
+String hostTextOfCodes(PDFont font, std::string_view codes) {
+  if (PDFontHasToUnicode(font)) {
+    const String16 text = unicodeOfCodes(font, codes);
+    return toHostEncoding(hostEncoding() ? BXUCS2BestCharset(text, hostEncoding()) : 0, text);
+  }
+  if (font->isType0()) return throughCollection(font, codes, CIDTarget::host);
+  const PDFontEncodingRec* record = PDFontGetEncodingRec(font);
+  return record ? translated(record->toHost, codes) : String();
 }
 
 void PDFontXlateStringToPDFDoc(PDFont font, const uint8_t* codes, uint8_t* out, int32_t count) {

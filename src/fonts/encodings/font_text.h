@@ -14,6 +14,9 @@ namespace tovk {
  * Empty for a font that tells none. Raises for a missing or damaged CMap. */
 String16 unicodeOfCodes(PDFont font, std::string_view codes);
 
+/* The same in the host encoding, as PDFontXlateToHost gives them. */
+String hostTextOfCodes(PDFont font, std::string_view codes);
+
 /* As PDFontXlateString, into PDFDocEncoding. Raises badParameter for a font without an encoding. */
 void PDFontXlateStringToPDFDoc(PDFont font, const uint8_t* codes, uint8_t* out, int32_t count);
 

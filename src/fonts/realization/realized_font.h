@@ -11,6 +11,8 @@
  * It lives until PDFontUnrealize, or until its document closes. */
 #pragma once
 
+#include "fonts/matching/font_names.h"
+#include "fonts/realization/composite_spec.h"
 #include "fonts/realization/warnings.h"
 #include "fonts/records/widths.h"
 #include "platform/fonts/encoding.h"
@@ -45,6 +47,7 @@ struct EmbeddedProgramKey {
 class PDRealizedFont : public BXAlloc {
  public:
   explicit PDRealizedFont(PDFont owner) : pdFont(owner), warnings(owner) {}
+  ~PDRealizedFont();
 
   bool has(RealizedFlag flag) const { return (flags & flag) != 0; }
 
@@ -54,26 +57,47 @@ class PDRealizedFont : public BXAlloc {
     return lookUpGlyph(code.cid);
   }
 
+  /* From the PDFont's codes to glyphs, made on first use. Of a Type 0 font it is only the predefined CMap,
+   * without the CIDToGIDMap; it is empty for an embedded CMap and for a CJK substitute. */
+  const gv::EncodingRef& encoding();
+  void setEncoding(gv::EncodingRef encoding) { encoding_ = std::move(encoding); }
+
+  /* A subset name for a font that is made for this one; see UniqueFontName. */
+  const String& reserveName(std::string_view stem, uint64_t salt = 0);
+
   const PDFont pdFont;
   int32_t handle = 0; /* never given twice on a thread */
   gv::FontRef font;
-  gv::EncodingRef encoding; /* from the PDFont's codes to glyphs; may be empty for a Type 0 font */
-  std::vector<float> designVector;
-  uint32_t flags = 0;
+  uint32_t flags = 0; /* RealizedFlag */
   /* To imitate italics: x moves by -skew for each unit of height. It is negative for a slant to the right. */
   float skew = 0;
-  uint8_t style = 0; /* the FontStyle that is asked of `font` beyond what was found under its name */
+  uint8_t style = 0; /* the FontStyle that is imitated: by `skew`, and by thicker outlines in `font` */
   String name;       /* of the font that stands in, when that differs from the BaseFont */
-  std::optional<gv::Technology> matchTechnology; /* of the installed font inside a CJK substitute */
-  std::optional<GlyphNameTable> glyphNames;      /* see PDRealizedFontGlyphNames */
+  std::vector<float> designVector;            /* of a multiple-master instance; `font` has it applied */
+  std::shared_ptr<PDEmbeddedFontRec> program; /* with kRealizedEmbedded */
+
+  /* Of a substitute for a Type 0 font. */
+  std::optional<PDCodeReader> characters; /* from CIDs to Unicode */
+  std::optional<CompositeFontSpec> composite;
+  std::optional<gv::Technology> matchTechnology; /* of the installed font inside it */
+
+  std::optional<GlyphNameTable> glyphNames; /* see PDRealizedFontGlyphNames */
   FontWarning warnings;
 
  private:
   static constexpr uint32_t notLookedUp = UINT32_MAX - 1;
   uint32_t lookUpGlyph(uint16_t cid);
+  uint32_t glyphOfByte(uint8_t code);
+  uint32_t glyphOfCID(uint16_t cid);
 
+  std::optional<gv::EncodingRef> encoding_;
   Vector<uint32_t> glyphs_; /* by CID or one-byte code */
+  Vector<std::unique_ptr<UniqueFontName>> names_;
 };
+
+/* The name by which a font's program is known: the one with a subset tag if the dictionaries have one, else
+ * the BaseFont of the font or of its CIDFont. */
+std::string_view programNameOf(PDFont font);
 
 /* Realizes the font if need be; null for a Type 3 font. It always finds a font, as long as the machine has
  * one: problems are noted on the document. Raises bytesNotReady while the program has not arrived. */

@@ -82,6 +82,7 @@ struct PDFontRec : tovk::BXAlloc {
   int16_t missingWidth = 0;
   uint16_t tempFontCode = 0;
   BXFixedRect fontBBox = {}; /* in text space: 1 is the font size */
+  int32_t script = tovk::scriptNotDetermined;
   int32_t toUnicodeScript = tovk::scriptNotDetermined;
   tovk::Vector<PDFont> descendants; /* CIDFonts of the same table */
   tovk::String realizedName;

@@ -15,6 +15,16 @@ int codePageOf(WritingScript script) {
                                               : 1252;
 }
 
+/* The CMaps that choose between components give their own name as their Ordering, so the script tells. */
+CharacterCollection collectionOf(const CMap& cmap, WritingScript script) {
+  CharacterCollection collection = cmap.GetROS();
+  if (script == scriptJapanese) collection.ordering = "Japan1";
+  if (script == scriptTraditionalChinese) collection.ordering = "CNS1";
+  if (script == scriptKorean) collection.ordering = "Korea1";
+  if (script == scriptSimplifiedChinese) collection.ordering = "GB1";
+  return collection;
+}
+
 /* Component matrices have y growing upward, all else here downward. */
 Matrix downward(const Matrix& m) { return {m.a, -m.b, -m.c, m.d, m.e, -m.f}; }
 
@@ -24,13 +34,15 @@ class CompositeFont : public Font {
                 FontValues values)
       : Font(std::move(values)),
         cmap_(cmap),
-        cids_(cmap->GetROS()),
+        cids_(collectionOf(*cmap, Font::GetWritingScript())),
         components_(components),
         encoding_(encoding) {}
 
   Technology GetFontTechnology() const override { return technologyComposite; }
   FontType GetFontType() const override { return typeComposite; }
-  std::optional<CharacterCollection> GetROS() const override { return cmap_->GetROS(); }
+  std::optional<CharacterCollection> GetROS() const override {
+    return collectionOf(*cmap_, GetWritingScript());
+  }
   uint32_t GetPermissions() const override {
     uint32_t permissions = mayStandIn | mayBeEmbedded | isFree;
     for (const Component& component : components_) permissions &= component.font->GetPermissions();
@@ -103,9 +115,10 @@ class CompositeFont : public Font {
 
   uint32_t glyphIn(const Component& component, const CMap::Code& code) const {
     if (!component.encoding && code.textSize == 0) return cids_.glyph(*component.font, code.value);
-    const EncodingRef encoding = component.encoding
-                                     ? component.encoding
-                                     : Encoding::fromCodePage(codePageOf(component.font->GetWritingScript()));
+    const WritingScript script =
+        values_.writingScript ? GetWritingScript() : component.font->GetWritingScript();
+    const EncodingRef encoding =
+        component.encoding ? component.encoding : Encoding::fromCodePage(codePageOf(script));
     std::string text;
     for (size_t i = code.textSize ? code.textSize : 2; i-- > 0;)
       text += static_cast<char>(code.value >> 8 * i);

@@ -59,6 +59,27 @@ struct CmapEncoding : Encoding {
   const uint16_t platform, encoding;
 };
 
+struct NumberEncoding : Encoding {
+  uint32_t glyph(const Font& font, std::string_view text, size_t& length) const override {
+    const uint8_t code = takeByte(text, length);
+    return font.hasGlyph(code) ? code : 0;
+  }
+};
+
+struct FirstOfEncodings : Encoding {
+  explicit FirstOfEncodings(std::vector<EncodingRef> encodings) : encodings(std::move(encodings)) {}
+  uint32_t glyph(const Font& font, std::string_view text, size_t& length) const override {
+    takeByte(text, length);
+    size_t ignored;
+    for (const EncodingRef& encoding : encodings)
+      if (const uint32_t glyph = encoding->glyph(font, text.substr(0, 1), ignored)) return glyph;
+    return 0;
+  }
+  std::string GetNthName(uint8_t code) const override { return encodings[0]->GetNthName(code); }
+  std::pair<uint16_t, uint16_t> GetSFNTEncoding() const override { return encodings[0]->GetSFNTEncoding(); }
+  const std::vector<EncodingRef> encodings;
+};
+
 /* ---- Characters ---- */
 
 struct TextEncoding : Encoding {
@@ -175,6 +196,13 @@ EncodingRef Encoding::fromCmap(uint16_t platform, uint16_t encoding) {
 }
 EncodingRef Encoding::fromCMap(const CMapRef& cmap) {
   return cmap ? EncodingRef(TAVMake<CMapEncoding>(cmap)) : EncodingRef();
+}
+
+EncodingRef Encoding::fromGlyphNumbers() { return TAVMake<NumberEncoding>(); }
+
+EncodingRef Encoding::firstOf(std::vector<EncodingRef> encodings) {
+  std::erase(encodings, EncodingRef());
+  return encodings.empty() ? EncodingRef() : EncodingRef(TAVMake<FirstOfEncodings>(std::move(encodings)));
 }
 
 EncodingRef Encoding::fromPredefined(int number) {

@@ -53,6 +53,11 @@ class Encoding : public TAVObject {
    * and 13 are UTF-16 with the high byte first. */
   static EncodingRef fromPredefined(int number);
   static EncodingRef fromCodePage(int number);
+  /* One-byte codes that are the numbers of their glyphs. */
+  static EncodingRef fromGlyphNumbers();
+  /* A code shows the glyph of the first of several one-byte encodings that has one for it. Empty ones are
+   * passed over. */
+  static EncodingRef firstOf(std::vector<EncodingRef> encodings);
 
   /* The glyph for the first code, and how many bytes that took: none at the end of the text. */
   virtual uint32_t glyph(const Font& font, std::string_view text, size_t& length) const = 0;

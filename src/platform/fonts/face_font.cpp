@@ -56,6 +56,13 @@ char32_t twinOf(char32_t character) {
   return 0;
 }
 
+/* Thickens the strokes on both sides, so that the glyph stays where it is. */
+void embolden(FT_Outline& outline, FT_Pos unitsPerEm) {
+  const FT_Pos strength = unitsPerEm / 32;
+  FT_Outline_Embolden(&outline, strength);
+  FT_Outline_Translate(&outline, -strength / 2, -strength / 2);
+}
+
 /* Outlines come with y growing upward, in font units. */
 struct Drawing {
   Path& path;
@@ -125,9 +132,8 @@ FontRef Font::fromFile(const std::string& path, int index) {
 
 /* ---- Names ---- */
 
-std::string FaceFont::GetFontName() const {
-  return values_.fontName.empty() ? orEmpty(FT_Get_Postscript_Name(face_->get())) : values_.fontName;
-}
+std::string FaceFont::faceName() const { return orEmpty(FT_Get_Postscript_Name(face_->get())); }
+std::string FaceFont::GetFontName() const { return values_.fontName.empty() ? faceName() : values_.fontName; }
 std::string FaceFont::GetFamilyName() const { return orEmpty((*face_)->family_name); }
 std::string FaceFont::GetStyleName() const { return orEmpty((*face_)->style_name); }
 
@@ -359,11 +365,10 @@ uint32_t FaceFont::glyphOfCharacter(char32_t character) const {
 }
 
 /* A TrueType font knows characters better than names: the cmap for Unicode first, then the one of the
- * Macintosh, then the names that it may have. */
+ * Macintosh, then the names that it may have. Other fonts try the character when they lack the name. */
 uint32_t FaceFont::glyphOfName(std::string_view name, bool ownNamesFirst) const {
-  const bool hasNames = FT_HAS_GLYPH_NAMES(face_->get());
-  if (hasNames && (ownNamesFirst || !isTrueType(*face_)))
-    if (const uint32_t glyph = face_->glyphOfName(name); glyph != 0 || !isTrueType(*face_)) return glyph;
+  if (ownNamesFirst || !isTrueType(*face_))
+    if (const uint32_t glyph = face_->glyphOfName(name)) return glyph;
   const char32_t character = unicodeOfGlyphName(name);
   for (char32_t same : {character, twinOf(character)})
     if (const uint32_t glyph = same ? glyphOfCode(3, 1, same) : 0) return glyph;
@@ -407,6 +412,7 @@ Point FaceFont::verticalOrigin(uint32_t glyph) const {
 
 bool FaceFont::outline(uint32_t glyph, Path& out) {
   if (!face_->load(glyph) || (*face_)->glyph->format != FT_GLYPH_FORMAT_OUTLINE) return false;
+  if (values_.emboldened) embolden((*face_)->glyph->outline, (*face_)->units_per_EM);
   static constexpr FT_Outline_Funcs functions = {
       Drawing::move, Drawing::line, Drawing::conic, Drawing::cubic, 0, 0};
   Drawing drawing{out, 1.0 / (*face_)->units_per_EM, {}};
@@ -447,7 +453,7 @@ FontRef FaceFont::withDesign(std::span<const float> coordinates) const {
 }
 
 std::span<const uint8_t> FaceFont::program() const {
-  return face_->redesigned ? std::span<const uint8_t>() : face_->program();
+  return face_->redesigned || values_.emboldened ? std::span<const uint8_t>() : face_->program();
 }
 int FaceFont::programIndex() const { return face_->index; }
 

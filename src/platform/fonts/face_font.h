@@ -14,6 +14,7 @@ class FaceFont : public Font {
   std::string GetFamilyName() const override;
   std::string GetStyleName() const override;
   std::string GetFullName() const override;
+  std::string faceName() const override;
   std::string GetFontID() const override;
 
   Technology GetFontTechnology() const override;

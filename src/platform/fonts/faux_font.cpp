@@ -21,6 +21,9 @@ class FauxFont : public FaceFont {
           faux.widths[static_cast<size_t>(code)] > 0 ? faux.encoding->glyph(base, {&byte, 1}, length) : 0;
       if (glyph != 0) widths_.try_emplace(glyph, faux.widths[static_cast<size_t>(code)] / 1000.0);
     }
+    for (const auto& [character, width] : faux.characterWidths)
+      if (const uint32_t glyph = width > 0 ? base.glyphOfCharacter(character) : 0)
+        widths_.try_emplace(glyph, width / 1000.0);
   }
 
   std::string GetFamilyName() const override { return GetFontName(); }

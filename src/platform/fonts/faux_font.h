@@ -9,6 +9,7 @@ namespace tovk::gv {
 struct FauxValues {
   std::array<int16_t, 256> widths = {}; /* thousandths of an em; 0 for codes that nobody uses */
   EncodingRef encoding;
+  std::vector<std::pair<char32_t, int16_t>> characterWidths = {}; /* of glyphs that have no code */
 };
 
 /* Looks for the standard fonts in the set; empty when it has none. */

@@ -14,6 +14,7 @@ FontRef Font::copy(const FontRef& font, const FontValues& values) {
   if (values.writingScript) all.writingScript = values.writingScript;
   if (values.fontDesc) all.fontDesc = values.fontDesc;
   all.wasEmbedded |= values.wasEmbedded;
+  all.emboldened |= values.emboldened;
   return font->copied(std::move(all));
 }
 

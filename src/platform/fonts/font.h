@@ -44,6 +44,7 @@ struct FontValues {
   std::optional<int> writingScript;
   std::optional<FontDesc> fontDesc;
   bool wasEmbedded = false;
+  bool emboldened = false; /* its strokes are thickened, to imitate a bold face */
 };
 
 struct AvailableCmap {
@@ -110,6 +111,8 @@ class Font : public graphics::GlyphSource {
   virtual std::string GetFamilyName() const { return GetFontName(); }
   virtual std::string GetStyleName() const { return {}; }
   virtual std::string GetFullName() const { return GetFontName(); }
+  /* The PostScript name of the face that has the outlines, whatever this copy of it is called. */
+  virtual std::string faceName() const { return GetFontName(); }
   /* Finds the font again in a later run; empty for a font without a file. */
   virtual std::string GetFontID() const { return {}; }
 

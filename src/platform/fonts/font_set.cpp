@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <filesystem>
 #include <tuple>
 
 namespace tovk::gv {
@@ -194,6 +195,16 @@ FontRef FontSet::FindFontByID(std::string_view id) {
     if (font && font->GetFontID() == id) return font;
   }
   return {};
+}
+
+std::string FontSet::listing() const {
+  std::string text;
+  for (const auto& [key, entry] : entries_) {
+    std::error_code ignored;
+    const auto changed = std::filesystem::last_write_time(entry.path, ignored).time_since_epoch().count();
+    text += key.name + '|' + entry.path + '@' + std::to_string(changed) + '\n';
+  }
+  return text;
 }
 
 std::vector<FontSet::Family> FontSet::families() {

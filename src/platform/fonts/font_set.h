@@ -27,6 +27,8 @@ class FontSet : public TAVObject {
                          std::optional<Technology> technology = {});
   /* One of the family that has the script. */
   FontRef FindFont(std::string_view family, std::optional<WritingScript> script);
+  /* By the PostScript name and nothing else. */
+  FontRef find(std::string_view name, std::optional<Technology> technology);
   FontRef FindFontByID(std::string_view id);
   CMapRef FindCMap(std::string_view name) { return GVFindCMap(name); }
 
@@ -36,6 +38,8 @@ class FontSet : public TAVObject {
     std::vector<FontRef> fonts;
   };
   std::vector<Family> families();
+  /* The names, paths and dates of the fonts in the folders, without opening any: it changes when they do. */
+  std::string listing() const;
 
  private:
   struct Key {
@@ -53,7 +57,6 @@ class FontSet : public TAVObject {
 
   void addStandardFonts();
   FontRef open(const Key& key, Entry& entry);
-  FontRef find(std::string_view name, std::optional<Technology> technology);
 
   std::vector<std::string> folders_;
   Entries entries_; /* from the folders */

@@ -1,0 +1,110 @@
+#include "fonts/matching/cjk_fonts.h"
+
+#include <algorithm>
+
+#include "fonts/matching/cjk_styles.h"
+#include "fonts/matching/font_index.h"
+#include "fonts/matching/font_names.h"
+#include "fonts/records/metrics.h"
+#include "frame/bindings/gv.h"
+
+namespace tovk {
+namespace {
+
+struct CJKFallbackLists {
+  BXAtom collection;
+  std::array<const char*, 6> sansSerif, serif; /* the best first */
+};
+constexpr CJKFallbackLists fallbackLists[] = {
+    {atoms::Adobe_Japan1,
+     {"NotoSansCJKjp-Regular", "IPAexGothic", "IPAGothic", "TakaoGothic", "VL-Gothic-Regular", "MS-Gothic"},
+     {"NotoSerifCJKjp-Regular", "IPAexMincho", "IPAMincho", "TakaoMincho", "MS-Mincho"}},
+    {atoms::Adobe_CNS1, {"NotoSansCJKtc-Regular"}, {"NotoSerifCJKtc-Regular", "UMingTW", "MingLiU"}},
+    {atoms::Adobe_GB1, {"NotoSansCJKsc-Regular", "SimHei"}, {"NotoSerifCJKsc-Regular", "UMingCN", "SimSun"}},
+    {atoms::Adobe_Korea1,
+     {"NotoSansCJKkr-Regular", "NanumGothic", "UnDotum", "Dotum"},
+     {"NotoSerifCJKkr-Regular", "NanumMyeongjo", "UnBatang", "Batang"}}};
+constexpr const char* fontsForAllCollections[] = {"WenQuanYiZenHei", "WenQuanYiMicroHei",
+                                                  "DroidSansFallback"};
+
+const char* firstInstalled(std::span<const char* const> names) {
+  for (const char* name : names)
+    if (name && findInstalledFont(name)) return name;
+  return nullptr;
+}
+
+bool hasAllCJKScripts(const gv::Font& font) {
+  return font.hasScript(gv::scriptJapanese) && font.hasScript(gv::scriptKorean) &&
+         font.hasScript(gv::scriptTraditionalChinese) && font.hasScript(gv::scriptSimplifiedChinese);
+}
+
+bool readsBig5(const gv::Font& font) {
+  constexpr int big5CodePage = 950;
+  const CGVEncoding big5 = GVEncodingNewFromCodePage(big5CodePage);
+  size_t length = 0;
+  return big5 && big5->glyph(font, "\xAD\xC5", length) != 0;
+}
+
+/* Some Japanese fonts are installed only together with a CMap. */
+gv::FontRef findWithCMapSuffix(PDFont cidFont, std::string_view name, bool embeddableOnly) {
+  const bool fixedPitch = cidFont->descriptorFlags & kPDFontFixedPitch;
+  for (const char* suffix : {"-83pv-RKSJ-H", "-90pv-RKSJ-H", fixedPitch ? "-90ms-RKSJ-H" : "-90msp-RKSJ-H"})
+    if (gv::FontRef font = PDFindCJKFontByName(String(name) + suffix, embeddableOnly)) return font;
+  return {};
+}
+
+}  // namespace
+
+const char* PDFindCJKFallbackFont(BXAtom collection, BXBool sansSerif) {
+  return edge([&]() -> const char* {
+    const auto* lists = std::ranges::find(fallbackLists, collection, &CJKFallbackLists::collection);
+    if (lists == std::end(fallbackLists)) return nullptr;
+    const char* name = firstInstalled(sansSerif ? lists->sansSerif : lists->serif);
+    if (!name) name = firstInstalled(sansSerif ? lists->serif : lists->sansSerif);
+    return name ? name : firstInstalled(fontsForAllCollections);
+  });
+}
+
+bool GVFontIsEmbeddable(const gv::Font& font) {
+  return font.GetPermissions() & gv::mayStandIn && font.HasOutlines();
+}
+
+gv::FontRef PDFindCJKFontByName(std::string_view name, bool embeddableOnly) {
+  const auto allowed = [&](const gv::FontRef& font) {
+    return font && (!embeddableOnly || GVFontIsEmbeddable(*font));
+  };
+  if (gv::FontRef font = PDFontCacheFindFont(name, gv::technologyCID); allowed(font)) return font;
+  gv::FontRef font = PDFontCacheFindFont(name, gv::technologyTrueType);
+  if (!allowed(font) || hasAllCJKScripts(*font)) return {};
+  return font->GetWritingScript() != gv::scriptTraditionalChinese || readsBig5(*font) ? font : gv::FontRef();
+}
+
+gv::FontRef PDFindCJKFontByStyle(BXAtom collection, const PDFontPanose& style) {
+  Vector<PDFontStyleRecord> installed;
+  for (const PDFontStyleRecord& known : CJKCollectionFontList(collection))
+    if (PDFindCJKFontByName(known.name, true)) installed.push_back(known);
+  const PDFontStyleRecord* closest = closestCJKStyle(installed, style);
+  return closest ? PDFindCJKFontByName(closest->name, true) : gv::FontRef();
+}
+
+CIDFontMatch PDFindInstalledCIDFont(PDFont cidFont, bool embeddableOnly) {
+  const String name = PDFontNameStripSpaces(cidFont->name());
+  if (gv::FontRef font = PDFindCJKFontByName(name, embeddableOnly)) return {font, true};
+  const StyledName plain = PDFontNameStripStyleSuffix(name);
+  gv::FontRef font = plain.style ? PDFindCJKFontByName(plain.name, embeddableOnly) : gv::FontRef();
+  if (!font && cidFont->cidSystemInfo == atoms::Adobe_Japan1)
+    font = findWithCMapSuffix(cidFont, plain.name, embeddableOnly);
+  if (font) return {font, true, plain.style};
+
+  PDFontPanose style = serifPanose;
+  unlessDamaged([&] { style = PDFontFillMetrics(cidFont).panose; });
+  return {PDFindCJKFontByStyle(cidFont->cidSystemInfo, style), false, plain.style};
+}
+
+bool PDFontNameIsHiragino(std::string_view name) {
+  constexpr std::string_view names[] = {"HiraKakuPro-W3", "HiraKakuPro-W6", "HiraKakuStd-W8",
+                                        "HiraMaruPro-W4", "HiraMinPro-W3",  "HiraMinPro-W6"};
+  return std::ranges::count(names, name) != 0;
+}
+
+}  // namespace tovk

@@ -1,0 +1,25 @@
+/* Finds the installed font that a font without a usable program names. Each returns an empty reference when
+ * there is none. */
+#pragma once
+
+#include "fonts/records/font.h"
+#include "platform/fonts/font.h"
+
+namespace tovk {
+
+/* For a Type 1 or TrueType font that has one of the names of the 14 standard fonts, or of their equivalents.
+ */
+gv::FontRef PDFontFindStandardAlias(PDFont font, std::string_view name);
+
+/* For a simple font, or a CIDFontType2 that shows glyphs by their index. */
+gv::FontRef PDFindInstalledFontForPDFont(PDFont font, std::string_view name);
+
+/* Whether a font has the rarer Latin glyphs that the PDFont's encoding can ask for. */
+bool PDFontHasExtraGlyphs(const gv::Font& candidate, PDFont font);
+
+/* A Type 0 font with an Identity CMap whose CIDs need no character collection to find their glyphs. */
+bool PDFontIsIdentityCIDFont(PDFont font);
+/* One of those whose collection is Identity, supplement 0. */
+bool PDFontIsIdentityOrderingCID(PDFont font);
+
+}  // namespace tovk

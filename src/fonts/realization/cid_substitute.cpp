@@ -1,0 +1,130 @@
+#include "fonts/realization/cid_substitute.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "fonts/codes/font_cmaps.h"
+#include "fonts/matching/cjk_fonts.h"
+#include "fonts/matching/font_index.h"
+#include "fonts/realization/substitutes.h"
+#include "fonts/records/problems.h"
+#include "frame/bindings/gv.h"
+
+namespace tovk {
+namespace {
+
+constexpr int16_t halfWidth = 500;
+constexpr int componentShift = 16; /* in the glyph numbers of a composite font */
+
+/* CMaps whose Latin letters are the half-width ones. */
+bool isLocallyScoped(std::string_view cmap) {
+  constexpr std::string_view stems[] = {"GB-EUC",   "ETen-B5", "CNS-EUC", "90ms-RKSJ", "Add-RKSJ",
+                                        "Ext-RKSJ", "RKSJ",    "KSC-EUC", "KSC-Johab"};
+  if (!cmap.ends_with("-H") && !cmap.ends_with("-V")) return false;
+  return std::ranges::count(stems, cmap.substr(0, cmap.size() - 2)) != 0;
+}
+
+/* Latin letters with the widths of the missing font. Some CJK fonts have none of their own. */
+struct LatinFonts {
+  gv::FontRef proportional, halfWidth;
+};
+
+LatinFonts makeLatinFonts(PDFont font, const CJKCollection& collection, const String& name) {
+  const gv::EncodingRef ascii = CJKHostEncodingNew(collection);
+  std::array<int16_t, 256> halves;
+  halves.fill(halfWidth);
+  return {PDFontMakeFauxFont(font, ascii, name), makeFauxFont(font, ascii, name + "-HW", halves)};
+}
+
+gv::FontRef makeComposite(const CompositeFontSpec& spec, const CJKCollection& collection,
+                          const String& name) {
+  const gv::EncodingRef identity = GVEncodingNewFromGVCMap(gv::GVFindCMap("Identity-H"));
+  return GVFontDictNewCompositeFont(gv::GVFindCMap(spec.cmapName), spec.components, identity,
+                                    {.fontName = std::string(name), .writingScript = collection.script});
+}
+
+/* Of the components that have the character, the one whose glyph comes closest to the width. */
+uint32_t closestGlyph(const gv::Font& composite, char32_t character, double width) {
+  uint32_t best = 0;
+  const auto components = composite.components();
+  for (uint32_t i = 0; i < components.size(); ++i) {
+    const uint32_t own = components[i].font->glyphOfCharacter(character);
+    const uint32_t glyph = i << componentShift | own;
+    if (own && (!best || std::abs(composite.width(glyph) - width) < std::abs(composite.width(best) - width)))
+      best = glyph;
+  }
+  return best;
+}
+
+uint32_t verticalForm(const gv::FontRef& composite, uint32_t glyph) {
+  if (const CGVFontInstance instance = GVNewFontInstance(composite, {}, true, {}, {}))
+    instance->ApplyFeatures({&glyph, 1}, "vert");
+  return glyph;
+}
+
+}  // namespace
+
+bool PDFontMakeCIDSubstitute(PDRealizedFont& realized, bool embeddableOnly) {
+  PDFont font = realized.pdFont, cidFont = &font->glyphFont();
+  const CJKCollection* collection = findCJKCollection(cidFont->cidSystemInfo);
+  if (!collection) return false;
+  if (font->cidSystemInfo != cidFont->cidSystemInfo) {
+    PDFontReportError(font, err::badFontEncoding);
+    return false;
+  }
+  const char* fallbackName =
+      PDFindCJKFallbackFont(collection->name, !(fontDescOf(font).flags & kPDFontSerif));
+  if (!fallbackName) {
+    PDFontReportOnce(font, err::noSubstituteFont);
+    return false;
+  }
+
+  const CIDFontMatch match = PDFindInstalledCIDFont(cidFont, embeddableOnly);
+  const auto styled = [&](const gv::FontRef& plain) {
+    return match.style & kFontBold ? makeBoldCopy(plain) : plain;
+  };
+  CJKSubstitutionRequest request = {*collection, font->wMode};
+  request.fallback = styled(findInstalledFont(fallbackName));
+  request.matched = match.font ? styled(match.font) : request.fallback;
+  if (!request.matched) return false;
+
+  const LatinFonts latin =
+      makeLatinFonts(font, *collection, realized.reserveName(PDFontMakeHashedName(cidFont->name())));
+  if (!isLocallyScoped(atomText(PDFontGetEncodingNameAtom(font))) && (!match.foundByName || embeddableOnly))
+    request.supplementary = latin.proportional;
+  CompositeFontSpec spec = CJKCompositeFontSpecBuild(request);
+  for (const gv::FontRef& spare : {latin.proportional, latin.halfWidth})
+    if (spare) spec.components.push_back({spare}); /* behind those that the CMap chooses */
+
+  realized.font = makeComposite(spec, *collection, realized.reserveName(PDFontNameEscape(cidFont->name())));
+  if (!realized.font) {
+    PDFontReportOnce(font, err::noCMap);
+    return false;
+  }
+  realized.flags |= kRealizedRenamed | kRealizedComposite;
+  if (CMapRef texts = PDCMapAcquireForCollection(collection->name, CIDTarget::unicode))
+    realized.characters = texts;
+  realized.matchTechnology = request.matched->GetFontTechnology();
+  realized.style = match.style;
+  if (match.style & kFontItalic) realized.skew = PDFontGetSyntheticSkew(cidFont);
+  realized.composite = std::move(spec);
+  return true;
+}
+
+int32_t PDFontRealizeCIDSubstitute(PDFont font) {
+  auto realized = std::make_unique<PDRealizedFont>(font);
+  if (!font->isType0() || !PDFontMakeCIDSubstitute(*realized, true)) return 0;
+  return PDRealizedFontRegister(std::move(realized)).handle;
+}
+
+uint32_t glyphInCIDSubstitute(const PDRealizedFont& realized, uint16_t cid) {
+  if (cid == 0) return 0;
+  uint32_t glyph = realized.font->glyphOfCID(cid);
+  if (glyph == 0 && realized.characters) {
+    const float width = PDFontCIDWidth(PDFontFindOrMakeWidthsRec(realized.pdFont).cidFonts()[0], cid);
+    glyph = closestGlyph(*realized.font, characterOfCode(*realized.characters, cid), width / 1000);
+  }
+  return glyph != 0 && realized.pdFont->wMode ? verticalForm(realized.font, glyph) : glyph;
+}
+
+}  // namespace tovk

@@ -1,0 +1,80 @@
+#include "fonts/realization/embedded_font.h"
+
+#include "document/document.h"
+#include "fonts/font_sets.h"
+#include "fonts/realization/state.h"
+#include "fonts/realization/substitutes.h"
+#include "fonts/records/problems.h"
+#include "fonts/records/program.h"
+#include "frame/bindings/gv.h"
+#include "objects/type_tests.h"
+
+namespace tovk {
+
+struct PDEmbeddedFontRec {
+  ~PDEmbeddedFontRec() { realizationState().embeddedPrograms.erase(key); }
+
+  EmbeddedProgramKey key;
+  gv::FontRef font;
+};
+
+namespace {
+
+class FontStmDataStoreAdaptor : public TAVDataStore {
+ public:
+  explicit FontStmDataStoreAdaptor(std::vector<uint8_t> bytes) : bytes_(std::move(bytes)) {}
+
+  CTAVError GetBlock(int64_t position, Block& block) override {
+    const size_t start = std::min(static_cast<size_t>(position), bytes_.size());
+    block = {bytes_.data() + start, bytes_.size() - start};
+    return {};
+  }
+
+ private:
+  const std::vector<uint8_t> bytes_;
+};
+
+/* Null when the program is damaged. */
+std::shared_ptr<PDEmbeddedFontRec> loadProgram(PDFont font) {
+  const KelObj stream = fontProgramStream(font);
+  const EmbeddedProgramKey key = {font->doc->serial, KelObjIdentity(stream),
+                                  isStream(stream) ? KelStreamLength64(stream) : 0};
+  auto& programs = realizationState().embeddedPrograms;
+  if (const auto known = programs.find(key); known != programs.end()) return known->second.lock();
+
+  const gv::FontRef loaded = GVFontDictNewFont(
+      TAVMake<FontStmDataStoreAdaptor>(PDFontReadEmbeddedProgram(font)), {.wasEmbedded = true});
+  if (!loaded) return nullptr;
+  auto program = std::make_shared<PDEmbeddedFontRec>();
+  program->key = key;
+  program->font = loaded;
+  programs.emplace(key, program);
+  return program;
+}
+
+}  // namespace
+
+bool realizeEmbeddedProgram(PDRealizedFont& realized) {
+  PDFont font = realized.pdFont;
+  if (font->has(kFontProgramFailed)) return false;
+  unlessDamaged([&] { realized.program = loadProgram(font); });
+  if (!realized.program) {
+    font->set(kFontProgramFailed);
+    PDFontReportError(font, err::cannotExtractFont);
+    return false;
+  }
+  font->set(kFontProgramRead);
+
+  const String name = PDFontNameEscape(programNameOf(font));
+  gv::FontValues values = {.fontName = std::string(realized.reserveName(name, realized.program->key.length)),
+                           .fontDesc = fontDescOf(font)};
+  if (const CJKCollection* collection = findCJKCollection(font->cidSystemInfo))
+    values.writingScript = collection->script;
+  realized.font = GVFontDictNewCopiedFont(realized.program->font, values);
+  if (!realized.font) return false;
+  realized.flags |= kRealizedEmbedded;
+  if (const CGVFontSet fonts = PDGetGVEmbeddedFontSet()) fonts->AddFont(realized.font);
+  return true;
+}
+
+}  // namespace tovk

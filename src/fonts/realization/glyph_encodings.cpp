@@ -1,0 +1,135 @@
+#include "fonts/realization/glyph_encodings.h"
+
+#include <algorithm>
+
+#include "fonts/encodings/differences.h"
+#include "fonts/encodings/encoding_record.h"
+#include "fonts/records/problems.h"
+#include "fonts/records/standard_fonts.h"
+#include "frame/bindings/gv.h"
+#include "objects/type_tests.h"
+#include "support/strings.h"
+
+namespace tovk {
+namespace {
+
+using Encodings = std::vector<gv::EncodingRef>;
+
+constexpr int ownEncoding = 0, hostTextEncoding = 2; /* of the font layer's predefined ones */
+
+/* Signs that the Macintosh has and Windows lacks, so that a TrueType font may know them in two ways. */
+constexpr std::string_view specialSymbols[] = {
+    "Delta",     "Euro",    "Omega",    "apple",       "approxequal", "greaterequal", "infinity", "integral",
+    "lessequal", "lozenge", "notequal", "partialdiff", "pi",          "radical",      "summation"};
+
+bool isTrueType(const gv::Font& font) { return font.GetFontTechnology() == gv::technologyTrueType; }
+
+/* What the codes mean where the dictionary is silent; null when only the font program knows. */
+const GlyphNameTable* impliedNames(PDFont font) {
+  if (font->charSet == kPDStandardRomanCharSet) return &glyphNamesOf(NamedEncoding::standard);
+  const StandardFont* standard = PDFontCheckEmbedded(font) ? nullptr : findStandardFontOrAlias(font->name());
+  return standard ? &glyphNamesOf(standard->encoding) : nullptr;
+}
+
+gv::GlyphNames namesOfCodes(PDFont font) {
+  const PDFontEncodingRec& record = PDFontAcquireEncodingRec(font);
+  const GlyphNameTable* implied = impliedNames(font);
+  gv::GlyphNames names;
+  for (int code = 0; code < 256; ++code) {
+    const char* name = record.glyphName(static_cast<uint8_t>(code));
+    names[code] = viewOf(name || !implied ? name : (*implied)[code]);
+  }
+  return names;
+}
+
+/* Without a base encoding, Differences apply to the encoding of an embedded program. */
+void takeNamesOfProgram(PDFont font, const gv::Font& program, gv::GlyphNames& names) {
+  const KelObj encoding = entryOf(font->fontDict, atoms::Encoding);
+  const BXAtom base = isName(encoding) ? KelNameValue(encoding) : nameOf(encoding, atoms::BaseEncoding);
+  if (base != BXAtomNull) return;
+  for (int code = 0; code < 256; ++code)
+    if (std::string own = program.GetNthDefaultT1EncGlyphName(static_cast<uint8_t>(code)); !own.empty())
+      names[code] = std::move(own);
+  for (const EncodingDifference& entry : readDifferences(entryOf(encoding, atoms::Differences)))
+    names[entry.code] = atomText(entry.name);
+}
+
+void PDFontCheckSymbolGlyphs(PDFont font, const gv::Font& realized, const gv::GlyphNames& names) {
+  if (font->encodingIndex < kPDFirstCustomEncoding || font->charSet != kPDStandardRomanCharSet ||
+      font->subtype != atoms::TrueType || realized.hasCmap(3, 1) || !realized.hasCmap(1, 0))
+    return;
+  const auto isAmbiguous = [&](const std::string& name) {
+    return std::ranges::binary_search(specialSymbols, name) &&
+           realized.glyphOfName(name, true) != realized.glyphOfName(name, false);
+  };
+  if (std::ranges::any_of(names, isAmbiguous)) PDFontReportError(font, err::badFontEncoding);
+}
+
+gv::EncodingRef piFontEncoding(PDFont font) {
+  gv::GlyphNames names = namesOfCodes(font);
+  for (int code = 0; code < 256; ++code) {
+    const uint8_t own = PDGlyphListLookup(NamedEncoding::zapfDingbats, names[code]).value_or(code);
+    char name[8] = "space";
+    if (const char16_t character = zapfDingbatsCharacter(own); character > ' ')
+      BXsnprintf(name, sizeof name, "uni%04X", character);
+    names[code] = name;
+  }
+  return GVEncodingNewFromGlyphNames(names, false);
+}
+
+Encodings trueTypeEncodings(PDFont font, const gv::Font& realized) {
+  const gv::GlyphNames names = namesOfCodes(font);
+  PDFontCheckSymbolGlyphs(font, realized, names);
+  const bool standsInForSymbol = font->baseFont == atoms::Symbol && !realized.WasEmbedded();
+  const gv::EncodingRef byName = GVEncodingNewFromGlyphNames(names, standsInForSymbol);
+  const bool namesFirst = font->charSet != kPDUnknownCharSet || !realized.WasEmbedded();
+
+  Encodings order;
+  if (namesFirst) order.push_back(byName);
+  if (realized.hasCmap(3, 0)) order.push_back(GVEncodingNewFromcmap(3, 0));
+  if (realized.hasCmap(1, 0) && !namesFirst) order.push_back(GVEncodingNewFromcmap(1, 0));
+  if (!namesFirst) order.push_back(byName);
+  /* An installed font has a glyph for any code, but not the one that a name asks for. */
+  if (!realized.WasEmbedded() && font->encodingIndex != kPDBuiltInEncoding) return order;
+  order.push_back(GVEncodingNewFromPreDefEncoding(ownEncoding));
+  order.push_back(GVEncodingNewFromPreDefEncoding(hostTextEncoding));
+  if (realized.cmaps().empty()) order.push_back(gv::Encoding::fromGlyphNumbers());
+  return order;
+}
+
+Encodings type1Encodings(PDFont font, const gv::Font& realized) {
+  gv::GlyphNames names = namesOfCodes(font);
+  if (realized.WasEmbedded()) takeNamesOfProgram(font, realized, names);
+  Encodings order = {GVEncodingNewFromGlyphNames(names, false)};
+  if (realized.GetFontTechnology() == gv::technologyCID) order.push_back(gv::Encoding::fromGlyphNumbers());
+  const bool nameMayBeWrong = realized.WasEmbedded() ? font->encodingIndex < kPDFirstCustomEncoding
+                                                     : !realized.UsesStandardEncoding();
+  if (nameMayBeWrong || font->encodingIndex == kPDBuiltInEncoding)
+    order.push_back(GVEncodingNewFromPreDefEncoding(ownEncoding));
+  return order;
+}
+
+gv::EncodingRef cmapEncoding(PDFont font, const gv::Font& realized) {
+  std::string name(atomText(PDFontGetEncodingNameAtom(font)));
+  if (isTrueType(realized) && name.ends_with("-V")) name.back() = 'H'; /* it has no vertical CIDs */
+  return name.empty() ? gv::EncodingRef() : GVEncodingNewFromGVCMap(gv::GVFindCMap(name));
+}
+
+}  // namespace
+
+bool servesAsPiFont(PDFont font, const gv::Font& realized) {
+  return font->baseFont == atoms::ZapfDingbats && !realized.WasEmbedded() && realized.glyphOfName("a1") == 0;
+}
+
+gv::EncodingRef encodingByGlyphNames(PDFont font) {
+  return GVEncodingNewFromGlyphNames(namesOfCodes(font), false);
+}
+
+gv::EncodingRef PDFontBuildEncoding(PDFont font, const gv::Font& realized) {
+  if (font->isType0()) return cmapEncoding(font, realized);
+  if (servesAsPiFont(font, realized)) return piFontEncoding(font);
+  return gv::Encoding::firstOf(isTrueType(realized) ? trueTypeEncodings(font, realized)
+                                                    : type1Encodings(font, realized));
+}
+
+}  // namespace tovk

@@ -1,0 +1,218 @@
+/* Chooses the font that draws a PDFont: the first that one of the steps below comes up with. */
+#include "document/preferences.h"
+#include "fonts/encodings/encoding_record.h"
+#include "fonts/font_sets.h"
+#include "fonts/matching/font_index.h"
+#include "fonts/matching/installed_fonts.h"
+#include "fonts/realization/cid_substitute.h"
+#include "fonts/realization/embedded_font.h"
+#include "fonts/realization/glyph_encodings.h"
+#include "fonts/realization/substitutes.h"
+#include "fonts/records/problems.h"
+#include "frame/bindings/gv.h"
+#include "support/strings.h"
+
+namespace tovk {
+namespace {
+
+constexpr uint8_t hostBullet = 0x95;
+constexpr int hostTextEncoding = 2; /* of the font layer's predefined ones */
+
+struct Search {
+  PDFont font;
+  PDRealizedFont& result;
+  String name;
+  bool useAliases, useLocalFonts;
+};
+
+/* Takes a font that has the right name but for `style`, which is imitated. */
+bool takeInstalled(Search& search, gv::FontRef found, uint8_t style = 0) {
+  PDRealizedFont& result = search.result;
+  if (found && search.font->isType0()) {
+    found = GVFontMakeTaggedCopy(found, search.name, search.font);
+    result.flags |= kRealizedTaggedCopy | kRealizedByCID;
+  }
+  if (found && style & kFontBold) {
+    found = makeBoldCopy(found);
+    result.name = search.name;
+    result.flags |= kRealizedRenamed;
+  }
+  if (!found) return false;
+  if (style & kFontItalic) result.skew = PDFontGetSyntheticSkew(search.font);
+  result.style = style;
+  result.font = found;
+  return true;
+}
+
+bool embeddedProgram(Search& search) {
+  if (!PDFontCheckEmbedded(search.font) || !realizeEmbeddedProgram(search.result)) return false;
+  if (search.font->isType0()) search.result.flags |= kRealizedByCID;
+  return true;
+}
+
+bool standardAlias(Search& search) {
+  const gv::FontRef found =
+      search.useAliases ? PDFontFindStandardAlias(search.font, search.name) : gv::FontRef();
+  if (!found) return false;
+  if (const std::string name = found->GetFontName(); std::string_view(name) != search.name)
+    search.result.name = name;
+  return takeInstalled(search, found);
+}
+
+bool styledSymbolFont(Search& search) {
+  const StyledName plain = PDFontNameStripStyleSuffix(search.name);
+  if (!plain.style || search.font->isType0() || (plain.name != "Symbol" && plain.name != "ZapfDingbats"))
+    return false;
+  return takeInstalled(search, findInstalledFont(plain.name, gv::technologyType1), plain.style);
+}
+
+bool installedFont(Search& search) {
+  if (!search.useLocalFonts) return false;
+  if (takeInstalled(search, PDFindInstalledFontForPDFont(search.font, search.name))) return true;
+  const StyledName plain = PDFontNameStripStyleSuffix(search.name);
+  return plain.style &&
+         takeInstalled(search, PDFindInstalledFontForPDFont(search.font, plain.name), plain.style);
+}
+
+bool multipleMasterInstance(Search& search) {
+  if (!search.useLocalFonts || search.font->isType0()) return false;
+  const MMInstance instance = GVFindFontWithMMInstance(PDGetGVFontSet(), search.name);
+  if (!instance.font) return false;
+  const gv::FontRef designed =
+      instance.designVector.empty() ? instance.font : instance.font->withDesign(instance.designVector);
+  search.result.font = GVFontMakeRenamedCopy(designed, search.result.reserveName(search.name));
+  if (!search.result.font) return false;
+  search.result.designVector = instance.designVector;
+  search.result.flags |= kRealizedInstance;
+  return true;
+}
+
+bool installedIdentityFont(Search& search) {
+  return PDFontIsIdentityOrderingCID(search.font) && takeInstalled(search, PDFontCacheFindFont(search.name));
+}
+
+bool fontOfAnotherDocument(Search& search) {
+  const CGVFontSet embedded = PDGetGVEmbeddedFontSet();
+  search.result.font = embedded ? embedded->find(search.name, {}) : gv::FontRef();
+  if (search.result.font && search.font->isType0()) search.result.flags |= kRealizedByCID;
+  return static_cast<bool>(search.result.font);
+}
+
+/* The name must not look like that of a multiple-master instance, nor like that of the font that is avoided.
+ */
+String fauxFontName(const Search& search) {
+  String name(search.font->name());
+  if (name.find('_') != name.npos)
+    for (char& c : name) c = c == '_' ? '.' : isDigit(c) ? static_cast<char>(c - '0' + 'A') : c;
+  std::erase(name, ' ');
+  return PDFontNameEscape(search.useLocalFonts ? name : name + '$');
+}
+
+/* Producers flag text fonts as symbolic; their encoding still tells which letters they have. */
+bool fauxFont(Search& search) {
+  PDFont font = search.font;
+  if (font->isType0() || font->encodingIndex == kPDBuiltInEncoding) return false;
+  const gv::EncodingRef encoding = encodingByGlyphNames(font);
+  const gv::FontRef faux = PDFontMakeFauxFont(font, encoding, fauxFontName(search));
+  const auto showsLetters = [&] {
+    size_t length;
+    for (char code = '!'; code <= '~'; ++code)
+      if (encoding->glyph(*faux, {&code, 1}, length) != 0) return true;
+    return false;
+  };
+  if (!faux || (font->charSet != kPDStandardRomanCharSet && !showsLetters())) return false;
+  search.result.font = faux;
+  search.result.flags |= kRealizedRenamed;
+  return true;
+}
+
+bool cjkSubstitute(Search& search) {
+  return search.font->isType0() && PDFontMakeCIDSubstitute(search.result, !search.useLocalFonts);
+}
+
+/* The CIDs are glyph numbers of a font that is not there, but ToUnicode tells their characters. */
+bool substituteByCharacters(Search& search) {
+  PDFont font = search.font;
+  if (!font->isType0() || !PDFontHasToUnicode(font) || !PDFontAcquireEncodingRec(font).reader.isIdentity())
+    return false;
+  PDCodeReader toUnicode;
+  if (unlessDamaged([&] { toUnicode = PDFontAcquireToUnicodeRec(font).reader; })) return false;
+  search.result.font = makeFontForCharacters(font, toUnicode, fauxFontName(search));
+  if (!search.result.font) return false;
+  search.result.characters = toUnicode;
+  search.result.flags |= kRealizedRenamed;
+  return true;
+}
+
+constexpr bool (*searchSteps[])(Search&) = {
+    embeddedProgram,       standardAlias,         styledSymbolFont, installedFont, multipleMasterInstance,
+    installedIdentityFont, fontOfAnotherDocument, fauxFont,         cjkSubstitute, substituteByCharacters};
+
+/* Where the characters are not known, each shows as a bullet. */
+void takeDefaultFont(PDRealizedFont& result) {
+  PDFont font = result.pdFont;
+  PDFontReportError(font, err::cannotFindFont);
+  result.font = PDGetDefaultTextFont();
+  require(static_cast<bool>(result.font), err::noSubstituteFont);
+  result.flags |= kRealizedDefault;
+  if (font->charSet == kPDStandardRomanCharSet) return;
+  result.setEncoding(GVEncodingNewFromPreDefEncoding(hostTextEncoding));
+  font->substitutionCode = hostBullet;
+  font->set(kFontSubstitutionFailed);
+}
+
+bool runSearch(PDRealizedFont& result) {
+  PDFont font = result.pdFont;
+  const bool avoidsOwnFont = font->has(kFontProgramIgnored) && font->charSet == kPDStandardRomanCharSet;
+  Search search = {font, result, PDFontNameStripSpaces(programNameOf(font)), !avoidsOwnFont,
+                   !avoidsOwnFont && preferences().useLocalFonts};
+  for (const auto step : searchSteps)
+    if (step(search)) return true;
+  return false;
+}
+
+PDRealizedFont& PDFontCreateRealizedFont(PDFont font) {
+  auto result = std::make_unique<PDRealizedFont>(font);
+  font->realizedName.clear();
+  font->set(kFontSubstitutionFailed, false);
+  const bool found = runSearch(*result) || (PDFontListRefresh() && runSearch(*result));
+  if (!found) takeDefaultFont(*result);
+  if (font->encodingIndex != kPDBuiltInEncoding) result->flags |= kRealizedHasEncoding;
+  if (PDFontHasEmbeddedCMap(font)) result->flags |= kRealizedEmbeddedCMap;
+  if (found && servesAsPiFont(font, *result->font)) result->flags |= kRealizedPiFont;
+  font->realizedKind = result->style;
+  font->set(kFontFauxed, result->has(kRealizedRenamed));
+  font->set(kFontDefaultSubstitute, !found);
+  return PDRealizedFontRegister(std::move(result));
+}
+
+/* A faux font was made while the program was to be ignored, because it had not arrived. */
+bool programHasBecomeUsable(PDFont font) {
+  constexpr uint32_t settled = kFontProgramFailed | kFontProgramIgnored | kFontProgramRead;
+  return font->has(kFontFauxed) && !(font->flags & settled) && PDFontCheckEmbedded(font);
+}
+
+}  // namespace
+
+std::string_view programNameOf(PDFont font) {
+  const BXAtom tagged = PDFontGetSubsetNameAtom(font);
+  return tagged != BXAtomNull ? atomText(tagged) : font->glyphFont().name();
+}
+
+PDRealizedFont* realizedFontOf(PDFont font) {
+  if (font->realized && programHasBecomeUsable(font)) PDFontUnrealize(font);
+  if (font->realized || font->isType3()) return font->realized;
+  font->set(kFontKnownEmbedded, false);
+  font->set(kFontKnownNotEmbedded, false);
+  font->realized = &PDFontCreateRealizedFont(font);
+  return font->realized;
+}
+
+int32_t PDFontRealize(PDFont font) {
+  return edge([&] {
+    const PDRealizedFont* realized = realizedFontOf(&checked(font));
+    return realized ? realized->handle : noRealizedFont;
+  });
+}
+
+}  // namespace tovk

@@ -1,0 +1,60 @@
+#include "fonts/realization/realized_font.h"
+
+#include "fonts/font_sets.h"
+#include "fonts/realization/cid_substitute.h"
+#include "fonts/realization/glyph_encodings.h"
+#include "fonts/realization/substitutes.h"
+#include "fonts/records/problems.h"
+
+namespace tovk {
+
+PDRealizedFont::~PDRealizedFont() {
+  if (!has(kRealizedEmbedded)) return;
+  if (const TAVRef<gv::FontSet> fonts = PDGetGVEmbeddedFontSet()) fonts->RemoveFont(font);
+}
+
+const gv::EncodingRef& PDRealizedFont::encoding() {
+  if (!encoding_)
+    encoding_ = has(kRealizedComposite) ? gv::EncodingRef() : PDFontBuildEncoding(pdFont, *font);
+  return *encoding_;
+}
+
+const String& PDRealizedFont::reserveName(std::string_view stem, uint64_t salt) {
+  return names_.emplace_back(std::make_unique<UniqueFontName>(stem, salt))->text();
+}
+
+uint32_t PDRealizedFont::glyphOfByte(uint8_t code) {
+  const char byte = static_cast<char>(code);
+  size_t length;
+  return encoding() ? encoding()->glyph(*font, {&byte, 1}, length) : 0;
+}
+
+uint32_t PDRealizedFont::glyphOfCID(uint16_t cid) {
+  if (has(kRealizedByCID)) {
+    const uint32_t glyph = font->glyphOfCID(PDFontCIDToGID(pdFont, cid));
+    return font->hasGlyph(glyph) ? glyph : 0;
+  }
+  const char32_t character = characters ? characterOfCode(*characters, cid) : 0;
+  const uint32_t glyph =
+      has(kRealizedComposite) ? glyphInCIDSubstitute(*this, cid) : font->glyphOfCharacter(character);
+  if (glyph == 0 && cid != 0 && character > ' ') PDFontReportOnce(pdFont, err::substituteLacksCharacters);
+  return glyph;
+}
+
+uint32_t PDRealizedFont::lookUpGlyph(uint16_t cid) {
+  const bool isBlank = !pdFont->isType0() && cid <= ' ';
+  uint32_t glyph;
+  if (pdFont->has(kFontSubstitutionFailed) && has(kRealizedDefault))
+    glyph = isBlank ? 0 : glyphOfByte(pdFont->substitutionCode);
+  else
+    glyph = pdFont->isType0() ? glyphOfCID(cid) : glyphOfByte(static_cast<uint8_t>(cid));
+  /* Only the document's own font shows its .notdef glyph, and not for the white space that subsets leave out.
+   */
+  if (glyph == 0 && (isBlank || !has(kRealizedEmbedded))) glyph = noGlyph;
+
+  if (cid >= glyphs_.size()) glyphs_.resize((cid | 0xFF) + 1, notLookedUp);
+  glyphs_[cid] = glyph;
+  return glyph;
+}
+
+}  // namespace tovk

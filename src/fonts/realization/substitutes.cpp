@@ -1,0 +1,134 @@
+#include "fonts/realization/substitutes.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "document/document.h"
+#include "fonts/codes/translation.h"
+#include "fonts/font_sets.h"
+#include "fonts/matching/cjk_fonts.h"
+#include "fonts/matching/font_index.h"
+#include "fonts/matching/font_names.h"
+#include "fonts/records/metrics.h"
+#include "fonts/records/widths.h"
+#include "frame/bindings/gv.h"
+#include "objects/type_tests.h"
+#include "support/text/unicode.h"
+
+namespace tovk {
+namespace {
+
+constexpr uint32_t styleFlags = kPDFontSerif | kPDFontItalic | kPDFontAllCap | kPDFontSmallCap;
+constexpr double regularStem = 85, boldStem = 140;
+
+/* Gives a code without a width that of another code with the same glyph. */
+void PDFontFillMissingWidths(const gv::Encoding& encoding, std::array<int16_t, 256>& widths) {
+  std::map<std::string, int16_t> byName;
+  for (int code = 0; code < 256; ++code)
+    if (widths[code] != 0) byName.try_emplace(encoding.GetNthName(static_cast<uint8_t>(code)), widths[code]);
+  byName.erase("");
+  for (int code = 0; code < 256; ++code) {
+    const auto found = byName.find(encoding.GetNthName(static_cast<uint8_t>(code)));
+    if (widths[code] == 0 && found != byName.end()) widths[code] = found->second;
+  }
+}
+
+gv::FontRef newFauxFont(PDFont font, const gv::FauxValues& faux, std::string_view name) {
+  return GVFontDictNewFauxFont(fontDescOf(font), faux, PDGetGVFontSet(),
+                               {.fontName = std::string(name), .writingScript = gv::scriptOther});
+}
+
+/* The collection whose fonts have a character that the standard fonts lack; BXAtomNull for any other. */
+BXAtom collectionOfCharacter(char32_t character) {
+  static constexpr struct {
+    char32_t first, last;
+    BXAtom collection;
+  } blocks[] = {{0x3040, 0x30FF, atoms::Adobe_Japan1},
+                {0x3400, 0x9FFF, atoms::Adobe_GB1},
+                {0xAC00, 0xD7AF, atoms::Adobe_Korea1}};
+  for (const auto& block : blocks)
+    if (character >= block.first && character <= block.last) return block.collection;
+  return BXAtomNull;
+}
+
+}  // namespace
+
+/* Descriptors are often incomplete or carry dummy stems, so the flags and the name have a say. */
+gv::FontDesc fontDescOf(PDFont font) {
+  PDFontMetrics metrics = {};
+  unlessDamaged([&] { metrics = PDFontFillMetrics(font); });
+  const bool fellBackOnStandardFont = metrics.flags & kPDFontStandardEncoding;
+  gv::FontDesc desc = {
+      (fellBackOnStandardFont ? metrics.flags | font->descriptorFlags : metrics.flags) & styleFlags,
+      static_cast<double>(metrics.stemV), static_cast<double>(metrics.capHeight),
+      static_cast<double>(metrics.xHeight), static_cast<double>(metrics.italicAngle)};
+  if (font->styleBits & kFontItalic) desc.flags |= kPDFontItalic;
+  if (font->styleBits & kFontBold) desc.stemWidth = std::max(desc.stemWidth, boldStem);
+  if (desc.stemWidth == 0) desc.stemWidth = regularStem;
+  return desc;
+}
+
+gv::FontRef makeFauxFont(PDFont font, const gv::EncodingRef& encoding, std::string_view name,
+                         const std::array<int16_t, 256>& widths) {
+  return newFauxFont(font, {widths, encoding}, name);
+}
+
+gv::FontRef PDFontMakeFauxFont(PDFont font, const gv::EncodingRef& encoding, std::string_view name) {
+  if (!encoding) return {};
+  std::array<int16_t, 256> widths;
+  PDFontGetWidths(font, widths.data());
+  PDFontFillMissingWidths(*encoding, widths);
+  return makeFauxFont(font, encoding, name, widths);
+}
+
+char32_t characterOfCode(const PDCodeReader& texts, uint16_t code) {
+  const char bytes[] = {static_cast<char>(code >> 8), static_cast<char>(code)};
+  const String16 text = readUnicode(PDXlateWithConverter(texts, {bytes, sizeof bytes}), kBXTextUTF16BE);
+  std::u16string_view units = text;
+  return units.empty() ? 0 : BXUTF16Decode(units);
+}
+
+gv::FontRef makeFontForCharacters(PDFont font, const PDCodeReader& toUnicode, std::string_view name) {
+  const PDFontCIDWidths& widths = PDFontFindOrMakeWidthsRec(font).cidFonts()[0];
+  gv::FauxValues faux;
+  for (const CMapRange& range : toUnicode.cmap()->mappings) {
+    if (range.length != 2) continue;
+    for (uint32_t cid = range.low >> 16; cid <= range.high >> 16; ++cid) {
+      const char32_t character = characterOfCode(toUnicode, static_cast<uint16_t>(cid));
+      const bool isListed = range.high - range.low < UINT32_MAX / 2; /* an identity map lists every script */
+      if (const BXAtom collection = isListed ? collectionOfCharacter(character) : BXAtomNull;
+          collection != BXAtomNull)
+        if (const char* fallback = PDFindCJKFallbackFont(collection, !(font->descriptorFlags & kPDFontSerif)))
+          return findInstalledFont(fallback);
+      const float width = PDFontCIDWidth(widths, static_cast<uint16_t>(cid));
+      faux.characterWidths.emplace_back(character, saturate<int16_t>(std::round(width)));
+    }
+  }
+  faux.encoding = GVEncodingNewFromGlyphNames({}, false);
+  return newFauxFont(font, faux, name);
+}
+
+gv::FontRef GVFontMakeRenamedCopy(const gv::FontRef& font, std::string_view name) {
+  return GVFontDictNewCopiedFont(font, {std::string(name)});
+}
+
+gv::FontRef makeBoldCopy(const gv::FontRef& font) {
+  return GVFontDictNewCopiedFont(font, {.fontName = font->GetFontName() + ",Bold", .emboldened = true});
+}
+
+gv::FontRef GVFontMakeTaggedCopy(const gv::FontRef& font, std::string_view name, PDFont owner) {
+  constexpr size_t longestName = 64;
+  if (!font) return {};
+  const std::string own = font->GetFontName();
+  const std::string_view stem = own.empty() ? name : own;
+  return GVFontMakeRenamedCopy(font,
+                               PDFontNameMakeDocTag(owner->doc->serial).append(stem.substr(0, longestName)));
+}
+
+float PDFontGetSyntheticSkew(PDFont font) {
+  constexpr double usualAngle = -13, perDegree = 0.01898;
+  const double angle = fontDescOf(font).italicAngle;
+  return static_cast<float>(std::clamp((angle != 0 ? angle : usualAngle) * perDegree, -1.0, 1.0));
+}
+
+}  // namespace tovk
