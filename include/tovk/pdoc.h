@@ -19,6 +19,7 @@
 #include "tovk/pdoc/contexts.h"
 #include "tovk/pdoc/groups.h"
 #include "tovk/pdoc/memberships.h"
+#include "tovk/pdoc/pages.h"
 #include "tovk/pdoc/usage.h"
 
 #endif

@@ -122,6 +122,12 @@ KelObj ownerInSlot(KelObj owners, int32_t mcid) {
   return isDict(owner) ? owner : kelNullObj;
 }
 
+KelObj OwnerArrays::ownerOf(KelObj pageOrStream, int32_t mcid) {
+  const auto [known, isNew] = arrays_.try_emplace(KelObjIdentity(pageOrStream));
+  if (isNew) known->second = findInParentTree(pageOrStream, atoms::StructParents);
+  return ownerInSlot(known->second, mcid);
+}
+
 int32_t PDSParentTreeAdd(KelObj object, KelObj value) {
   const int32_t key = reserveKey(KelObjGetDoc(object));
   PDNumTreePut(parentTreeIfAny(object), key, value);

@@ -7,6 +7,7 @@
 #pragma once
 
 #include "document/structure/checks.h"
+#include "support/memory.h"
 
 namespace tovk {
 
@@ -25,6 +26,16 @@ KelObj PDSParentTreeLookup(KelObj object, BXAtom keyName);
 KelObj PDSGetStructParentsArray(KelObj pageOrStream);
 /* The element in a slot of such an array, or the null object, whatever `owners` and `mcid` are. */
 KelObj ownerInSlot(KelObj owners, int32_t mcid);
+
+/* Finds owners for one operation, and looks the array of each page or form up only once. */
+class OwnerArrays {
+ public:
+  /* The null object when there is none. */
+  KelObj ownerOf(KelObj pageOrStream, int32_t mcid);
+
+ private:
+  HashMap<uint64_t, KelObj> arrays_;
+};
 
 /* ---- Writing ---- */
 

@@ -1,0 +1,88 @@
+/* Replacing a group by another, and destroying one. Both rewrite every membership and every direct reference.
+ */
+#include "editing/layers/references.h"
+#include "objects/lifetime.h"
+#include "optional_content/arrays.h"
+#include "optional_content/edits.h"
+#include "tovk/pdoc/pages.h"
+
+namespace tovk {
+namespace {
+
+/* With the null object for `replacement` the group leaves OCGs, and becomes an undetermined operand in VE. */
+void ReplaceOCG(KelObj membership, KelObj group, KelObj replacement) {
+  const KelObj listed = entryOf(membership, atoms::OCGs);
+  if (sameObject(listed, group)) KelDictPut(membership, atoms::OCGs, replacement);
+  if (isNull(replacement)) OCArrayRemoveAll(listed, group);
+  OCArrayReplaceAll(listed, group, replacement);
+  OCArrayReplaceAll(entryOf(membership, atoms::VE), group, replacement);
+}
+
+/* Content streams go on naming a Properties entry, so that cannot be removed. */
+KelObj membershipWithoutGroups(KelDoc doc) {
+  const KelObj dict = KelNewDict(doc, true, 2);
+  KelDictPut(dict, atoms::Type, KelNewName(doc, false, atoms::OCMD));
+  KelDictPut(dict, atoms::OCGs, KelNewArray(doc, false, 0));
+  return dict;
+}
+
+void replaceInContent(OCProperties& registry, KelObj group, KelObj replacement) {
+  const Vector<OCReference> references = PDDocEnumOCMDs(registry.doc());
+  for (PDOCMD membership : registry.knownMemberships()) ReplaceOCG(membership->dict, group, replacement);
+
+  KelObj property = replacement;
+  bool propertiesChanged = false;
+  for (const OCReference& reference : references) {
+    if (!sameObject(reference.membership->dict, group)) continue;
+    if (reference.isProperty && isNull(property)) property = membershipWithoutGroups(registry.kelDoc());
+    KelDictPutKey(reference.holder, reference.key, reference.isProperty ? property : replacement);
+    propertiesChanged |= reference.isProperty;
+  }
+  if (propertiesChanged) notifyAllPagesChanged(registry.doc());
+}
+
+void removeFromConfig(KelObj config, KelObj group) {
+  for (BXAtom key : {atoms::ON, atoms::OFF, atoms::Locked, atoms::Order, atoms::RBGroups})
+    OCArrayTreeRemove(entryOf(config, key), group);
+  for (KelObj application : elementsOf(entryOf(config, atoms::AS)))
+    OCArrayRemoveAll(entryOf(application, atoms::OCGs), group);
+}
+
+void DestroyOCG(OCProperties& registry, PDOCG group) {
+  const KelObj dict = group->dict;
+  replaceInContent(registry, dict, kelNullObj);
+  removeFromConfig(registry.GetDefaultConfig()->GetDict(), dict);
+  for (PDOCConfig config : registry.alternateConfigs()) removeFromConfig(config->dict, dict);
+  OCArrayRemoveAll(entryOf(registry.GetOCPropertiesDict(), atoms::OCGs), dict);
+  if (const PDOCMD own = registry.GetOCMDForKelObj(dict)) registry.DestroyOCMD(own);
+  registry.RemoveOCG(group);
+  KelObjDestroyUnacquired(dict, true);
+}
+
+}  // namespace
+}  // namespace tovk
+
+using namespace tovk;
+
+void PDOCGDestroy(PDOCG group) {
+  edge([&] {
+    OCProperties& registry = registryOf(group);
+    editDocument(registry, kPDOCGroupDestroyed, group, nullptr, [&] {
+      requireLivingMember(registry, group);
+      DestroyOCG(registry, group);
+      return nullptr;
+    });
+  });
+}
+
+void PDDocReplaceOCG(PDOCG oldGroup, PDOCG newGroup) {
+  edge([&] {
+    OCProperties& registry = registryOf(oldGroup);
+    if (oldGroup == newGroup) return;
+    editDocument(registry, kPDOCGroupReplaced, oldGroup, newGroup, [&] {
+      for (PDOCG group : {oldGroup, newGroup}) requireLivingMember(registry, group);
+      replaceInContent(registry, oldGroup->dict, newGroup->dict);
+      return newGroup;
+    });
+  });
+}
