@@ -1,20 +1,18 @@
 /* Shows what a PDF file says about itself, and saves it as another one.
  *
- *     inspect [--password P] [--repair] [--pages] FILE
+ *     inspect [--password P] [--repair] [--pages] [--outline] [--annotations] FILE
  *             [--save OUT [--incremental] [--compress] [--linearize]
  *              [--new-password USER OWNER] [--title TEXT]]
  */
-#include <stdio.h>
-#include <stdlib.h>
-#include <string.h>
-
-#include "tovk/tovk.h"
+#include "common.h"
 
 typedef struct Options {
   const char* file;
   const char* password;
   bool repair;
   bool pages;
+  bool outline;
+  bool annotations;
   const char* save;
   bool incremental; /* a copy of the file with the changes behind it */
   bool compress;
@@ -22,13 +20,13 @@ typedef struct Options {
   const char* userPassword;
   const char* ownerPassword;
   const char* title;
-  BXPathName path; /* of `file` and `save`; main releases them, whatever happens */
-  BXPathName savePath;
+  PDDoc doc;
+  BXErrorCode saveError;
 } Options;
 
 static int usage(void) {
   fprintf(stderr,
-          "usage: inspect [--password P] [--repair] [--pages] FILE\n"
+          "usage: inspect [--password P] [--repair] [--pages] [--outline] [--annotations] FILE\n"
           "               [--save OUT [--incremental] [--compress] [--linearize]\n"
           "                [--new-password USER OWNER] [--title TEXT]]\n");
   return 2;
@@ -43,6 +41,10 @@ static bool readOptions(int count, char** arguments, Options* options) {
       options->repair = true;
     } else if (!strcmp(argument, "--pages")) {
       options->pages = true;
+    } else if (!strcmp(argument, "--outline")) {
+      options->outline = true;
+    } else if (!strcmp(argument, "--annotations")) {
+      options->annotations = true;
     } else if (!strcmp(argument, "--save") && i + 1 < count) {
       options->save = arguments[++i];
     } else if (!strcmp(argument, "--incremental")) {
@@ -65,54 +67,15 @@ static bool readOptions(int count, char** arguments, Options* options) {
   return options->file != NULL;
 }
 
-/* Texts in PDF files are in an encoding of their own, or in UTF-16 with a mark before it. Free the result. */
-static char* pdfText(const char* utf8, int32_t* length) {
-  BXText text = BXTextFromUnicode(utf8, kBXTextUTF8);
-  char* encoded = BXTextGetPDTextCopy(text, length);
-  BXTextDestroy(text);
-  return encoded;
-}
-
-/* Passwords are in that encoding too. One with other characters stays as it was typed. */
-static void encodePassword(const char* typed, char encoded[256]) {
-  int32_t length = 0;
-  char* text = pdfText(typed, &length);
-  bool isUTF16 = length >= 2 && !memcmp(text, "\xFE\xFF", 2);
-  snprintf(encoded, 256, "%s", isUTF16 ? typed : text);
-  BXfree(text);
-}
-
-/* Some programs take every password as it was typed. */
-static bool unlock(PDDoc doc, const char* password, uint32_t wanted) {
-  char encoded[256];
-  encodePassword(password, encoded);
-  return (PDDocAuthorize(doc, wanted, encoded) & wanted) || (PDDocAuthorize(doc, wanted, password) & wanted);
-}
-
-/* The library asks for a password when a document does not open without one. */
-static BXBool authorize(PDDoc doc, void* clientData) {
-  const Options* options = clientData;
-  return options->password && unlock(doc, options->password, kPDPermOpen | kPDPermOwner);
-}
-
-/* A password may also lift restrictions of a document that opens without one. */
-static PDDoc openDocument(BXPathName path, const Options* options) {
-  PDDoc doc = PDDocOpenEx(path, NULL, authorize, (void*)options, options->repair);
-  if (options->password) unlock(doc, options->password, kPDPermOwner);
-  return doc;
-}
-
 static void printInfo(PDDoc doc, const char* label, const char* key) {
   int32_t length = PDDocGetInfo(doc, key, NULL, 0);
   if (length <= 0) return;
   char* value = BXmalloc((size_t)length + 1);
   if (!value) return;
   PDDocGetInfo(doc, key, value, length + 1);
-  BXText text = BXTextFromSizedPDText(value, length);
-  char* utf8 = BXTextGetUnicodeCopy(text, kBXTextUTF8);
-  printf("%s: %s\n", label, utf8);
-  BXfree(utf8);
-  BXTextDestroy(text);
+  printf("%s: ", label);
+  printPDFText(value, length);
+  putchar('\n');
   BXfree(value);
 }
 
@@ -127,9 +90,94 @@ static void printPages(PDDoc doc) {
   }
 }
 
+/* Prints the text that `get` copies, on one line. */
+static void printTextOf(KelObj obj, int32_t (*get)(KelObj obj, char* buffer, int32_t size)) {
+  int32_t size = get(obj, NULL, 0) + 2;
+  char* bytes = BXmalloc((size_t)size);
+  if (!bytes) BXRaise(kBXErrOutOfMemory);
+  BXText text = BXTextFromSizedPDText(bytes, get(obj, bytes, size));
+  char* utf8 = BXTextGetUnicodeCopy(text, kBXTextUTF8);
+  for (const char* c = utf8; *c; ++c) putchar(*c == '\r' || *c == '\n' ? ' ' : *c);
+  BXfree(utf8);
+  BXTextDestroy(text);
+  BXfree(bytes);
+}
+
+typedef struct Jump {
+  PDDoc doc;
+  PDAction action;
+  int32_t page;
+} Jump;
+
+static void findPage(void* data) {
+  Jump* jump = data;
+  BXAtom fitType;
+  BXFixedRect rect;
+  BXFixed zoom;
+  PDViewDestGetAttr(PDViewDestResolve(PDActionGetDest(jump->action), jump->doc), &jump->page, &fitType, &rect,
+                    &zoom);
+}
+
+/* Prints the page that an action leads to, or else its subtype. */
+static void printAction(PDDoc doc, PDAction action) {
+  BXAtom subtype = PDActionGetSubtype(action);
+  Jump jump = {doc, action, -1};
+  if (subtype == BXAtomFromString("GoTo") && attempt(findPage, &jump) == 0 && jump.page >= 0)
+    printf(" -> page %d", jump.page + 1);
+  else if (subtype != BXAtomNull)
+    printf(" -> %s", BXAtomGetString(subtype));
+}
+
+/* A damaged outline can link in a circle, so `seen` has a flag for each object number. */
+static void printBookmarks(PDDoc doc, PDBookmark parent, int depth, bool* seen) {
+  enum { kDeepest = 200 };
+  for (PDBookmark item = PDBookmarkGetFirstChild(parent); KelObjGetType(item) == KelTypeDict;
+       item = PDBookmarkGetNext(item)) {
+    if (!KelObjIsIndirect(item) || seen[KelObjGetID(item)]) return;
+    seen[KelObjGetID(item)] = true;
+    printf("bookmark: %*s", 2 * depth, "");
+    printTextOf(item, PDBookmarkGetTitle);
+    printAction(doc, PDBookmarkGetAction(item));
+    puts(PDBookmarkIsOpen(item) ? "" : " (closed)");
+    if (depth < kDeepest) printBookmarks(doc, item, depth + 1, seen);
+  }
+}
+
+static void printOutline(PDDoc doc) {
+  enum { kObjectNumbers = 1 << 23 };
+  static bool seen[kObjectNumbers];
+  printBookmarks(doc, PDDocGetBookmarkRoot(doc), 0, seen);
+}
+
+static void printAnnotation(PDPage page, PDAnnot annot) {
+  BXAtom subtype = PDAnnotGetSubtype(annot);
+  BXFixedRect rect;
+  PDAnnotGetRect(annot, &rect);
+  printf("annotation: page %d: %s %g %g %g %g", PDPageGetNumber(page) + 1,
+         subtype == BXAtomNull ? "?" : BXAtomGetString(subtype), BXFixedToFloat(rect.left),
+         BXFixedToFloat(rect.bottom), BXFixedToFloat(rect.right), BXFixedToFloat(rect.top));
+  if (PDTextAnnotGetContents(annot, NULL, 0) > 0) {
+    putchar(' ');
+    printTextOf(annot, PDTextAnnotGetContents);
+  }
+  printAction(PDPageGetDoc(page), PDLinkAnnotGetAction(annot));
+  putchar('\n');
+}
+
+static void printAnnotations(PDDoc doc) {
+  for (int32_t i = 0, count = PDDocGetNumPages(doc); i < count; ++i) {
+    PDPage page = PDDocAcquirePage(doc, i);
+    for (int32_t index = 0; index < PDPageGetNumAnnots(page); ++index) {
+      PDAnnot annot = PDPageGetAnnot(page, index);
+      if (PDAnnotIsValid(annot)) printAnnotation(page, annot);
+    }
+    PDPageRelease(page);
+  }
+}
+
 static void setTitle(PDDoc doc, const char* title) {
   int32_t length = 0;
-  char* value = pdfText(title, &length);
+  char* value = pdfTextFromUTF8(title, &length);
   PDDocSetInfo(doc, "Title", value, length);
   BXfree(value);
 }
@@ -144,26 +192,35 @@ static void setPasswords(PDDoc doc, const char* user, const char* owner) {
   PDDocSetNewSecurityData(doc, data);
 }
 
-static void save(PDDoc doc, Options* options) {
-  BXPathName path = options->savePath = BXPathFromPlatformPath(options->save);
-  PDDoc target = doc;
-  if (options->incremental) {
-    PDDocCopyToFile(doc, path, NULL, NULL, NULL);
-    target = openDocument(path, options);
-  }
-  if (options->title) setTitle(target, options->title);
-  if (options->userPassword) setPasswords(target, options->userPassword, options->ownerPassword);
-  PDDocSaveParamsRec params = {.size = sizeof params};
-  params.flags = options->incremental ? 0 : options->linearize ? kPDSaveLinearized : kPDSaveFull;
-  params.path = options->incremental ? NULL : path;
-  params.compression = options->compress ? kPDSaveCompressAll : 0;
-  PDDocSaveWithParams(target, &params);
-  if (target != doc) PDDocClose(target);
+static void copyToFile(PDDoc doc, const char* file) {
+  BXPathName path = BXPathFromPlatformPath(file);
+  PDDocCopyToFile(doc, path, NULL, NULL, NULL);
+  BXFileSysReleasePathName(NULL, path);
 }
 
-static void inspect(Options* options) {
-  options->path = BXPathFromPlatformPath(options->file);
-  PDDoc doc = openDocument(options->path, options);
+static void save(void* data) {
+  const Options* options = data;
+  PDDoc doc = options->doc;
+  if (options->incremental) {
+    copyToFile(doc, options->save);
+    doc = openDocument(options->save, options->password, options->repair);
+  }
+  if (options->title) setTitle(doc, options->title);
+  if (options->userPassword) setPasswords(doc, options->userPassword, options->ownerPassword);
+  PDDocSaveParamsRec params = {.size = sizeof params};
+  params.compression = options->compress ? kPDSaveCompressAll : 0;
+  if (options->incremental) {
+    PDDocSaveWithParams(doc, &params);
+    PDDocClose(doc);
+  } else {
+    params.flags = options->linearize ? kPDSaveLinearized : kPDSaveFull;
+    saveDocument(doc, options->save, params);
+  }
+}
+
+static void inspect(void* data) {
+  Options* options = data;
+  PDDoc doc = options->doc = openDocument(options->file, options->password, options->repair);
   uint16_t major, minor;
   PDDocGetVersion(doc, &major, &minor);
   printf("version: %d.%d\n", major, minor);
@@ -173,33 +230,15 @@ static void inspect(Options* options) {
   printInfo(doc, "author", "Author");
   printInfo(doc, "producer", "Producer");
   if (options->pages) printPages(doc);
-  if (options->save) save(doc, options);
+  if (options->outline) printOutline(doc);
+  if (options->annotations) printAnnotations(doc);
+  if (options->save) options->saveError = attempt(save, options);
+  if (options->saveError) report(options->save, options->saveError);
   PDDocClose(doc);
 }
 
 int main(int count, char** arguments) {
-  static Options options; /* static: it keeps what it holds when an error jumps back here */
+  Options options = {0};
   if (!readOptions(count, arguments, &options)) return usage();
-
-  TOVKInitRec start = {.size = sizeof start};
-  if (TOVKInit(&start)) {
-    fprintf(stderr, "The library does not start.\n");
-    return 1;
-  }
-  int result = 0;
-  BXExceptionFrame frame;
-  BXPushExceptionFrame(&frame, NULL);
-  if (_setjmp(frame.jump) == 0) {
-    inspect(&options);
-    BXPopExceptionFrame();
-  } else {
-    char message[256];
-    fprintf(stderr, "%s: %s\n", options.savePath ? options.save : options.file,
-            BXGetErrorString(frame.code, message, sizeof message));
-    result = 1;
-  }
-  if (options.path) BXFileSysReleasePathName(NULL, options.path);
-  if (options.savePath) BXFileSysReleasePathName(NULL, options.savePath);
-  TOVKTerm();
-  return result;
+  return runWithLibrary(options.file, inspect, &options) || options.saveError;
 }

@@ -2,6 +2,7 @@
  * first table of "PDModel" holds them (library/tables/pd_model.def). */
 #include "document/document.h"
 #include "tovk/pd/annotations.h"
+#include "tovk/pd/notes.h"
 
 using namespace tovk;
 
@@ -42,6 +43,21 @@ void PDPageAddAnnotChecked(PDPage page, int32_t addAfter, PDAnnot annot) {
 void PDPageRemoveAnnotChecked(PDPage page, int32_t index) {
   requireForAnnots(page, kPDPermOprDelete);
   PDPageRemoveAnnot(page, index);
+}
+
+KelDoc PDDocExportNotesChecked(PDDoc doc, void* reserved1, void* reserved2,
+                               const BXProgressMonitorProcs* monitor, void* monitorData,
+                               PDDocExportFilterProc filter, int32_t* count) {
+  requireForDoc(doc, kPDPermObjDocument, kPDPermOprExport);
+  return PDDocExportNotes(doc, reserved1, reserved2, monitor, monitorData, filter, count);
+}
+
+KelDoc PDDocExportSomeNotesChecked(PDDoc doc, void* reserved1, void* reserved2,
+                                   const BXProgressMonitorProcs* monitor, void* monitorData,
+                                   PDDocExportFilterProc filter, const PDPageAnnotList* selection,
+                                   int32_t* count) {
+  requireForDoc(doc, kPDPermObjAnnotation, kPDPermOprExport);
+  return PDDocExportSomeNotes(doc, reserved1, reserved2, monitor, monitorData, filter, selection, count);
 }
 
 }  // extern "C"

@@ -2,6 +2,7 @@
 
 #include "interactive/actions/action_data.h"
 #include "interactive/annotations/built_in_handlers.h"
+#include "interactive/replies/page_info_cache.h"
 #include "support/extension_unload.h"
 
 namespace tovk {
@@ -18,6 +19,7 @@ void forgetHandlersOf(BXExtension plugIn) {
 void interactiveStart() {
   block().interactive = new InteractiveState;
   BXRegisterExtensionUnloadProc(forgetHandlersOf);
+  PDPageAnnotInfoCacheInit();
   PDActionHandlerListCreate();
   PDLinkAnnotHandlerRegister();
   PDWatermarkAnnotHandlerRegister();
@@ -31,6 +33,7 @@ void destroyInteractiveHandlers() {
 void interactiveStop() {
   if (!block().interactive) return;
   destroyInteractiveHandlers();
+  PDPageAnnotInfoCacheTerm();
   delete std::exchange(block().interactive, nullptr);
 }
 

@@ -45,8 +45,11 @@ TEST(XMLParser, RefusesWhatIsNotWellFormedOrGrowsWithoutEnd) {
 
 TEST(XMLParser, FetchesNothing) {
   Scribe parser;
-  parser.Parse("<!DOCTYPE a [<!ENTITY e SYSTEM 'file:///etc/passwd'>]><a>&e;</a>", true);
-  EXPECT_EQ(parser.heard, u"<a></>");
+  EXPECT_FALSE(parser.Parse("<!DOCTYPE a [<!ENTITY e SYSTEM 'file:///etc/passwd'>]><a>&e;</a>", true));
+  EXPECT_EQ(parser.heard, u"");
+  Scribe withDTD;
+  withDTD.Parse("<!DOCTYPE a SYSTEM 'file:///etc/passwd'><a>&e;</a>", true);
+  EXPECT_EQ(withDTD.heard, u"<a></>");
 }
 
 TEST(XMLParser, HandlersMayRaise) {

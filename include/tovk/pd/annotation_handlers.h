@@ -57,7 +57,7 @@ TOVK_API PDAnnotClipboardData* PDAnnotCopy(PDPage page, PDAnnot annot);
 /* Whether PDAnnotPaste would be accepted. Never raises. */
 TOVK_API BXBool PDAnnotCanPaste(PDPage page, const BXFixedPoint* center, PDAnnotClipboardData* data);
 /* Adds an annotation to the page. A link is centered on `center`, or on the crop box when that is NULL.
- * Raises kBXErrCannotPaste without data, and kBXErrPasteNotPermitted for a link that is refused. */
+ * Raises kBXErrCannotPaste without data, and kBXErrTransferNotPermitted for a link that is refused. */
 TOVK_API PDAnnot PDAnnotPaste(PDPage page, const BXFixedPoint* center, PDAnnotClipboardData* data);
 /* NULL is ignored. */
 TOVK_API void PDAnnotDestroyClipboardData(PDAnnotClipboardData* data);

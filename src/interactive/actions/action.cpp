@@ -2,6 +2,7 @@
 
 #include "document/document.h"
 #include "interactive/entries.h"
+#include "objects/dictionary.h"
 
 namespace tovk {
 namespace {
@@ -88,6 +89,14 @@ void PDDictRemoveAction(KelObj dict) {
     KelDictRemove(dict, atoms::A);
     KelDictRemove(dict, atoms::Dest);
   });
+}
+
+Vector<KelObj> actionsOfAnnot(PDAnnot annot) {
+  Vector<KelObj> actions{entryOf(annot, atoms::A)};
+  if (const KelObj additional = dictOf(annot, atoms::AA); !isNull(additional)) {
+    for (const KelDictItem& item : KelDictItems(additional)) actions.push_back(item.value);
+  }
+  return actions;
 }
 
 bool PDActionHasNamedDest(PDAction action) {

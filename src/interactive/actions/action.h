@@ -15,6 +15,9 @@ void PDDictSetAction(KelObj dict, PDAction action);
 KelObj PDDictGetActionOrDest(KelObj dict);
 void PDDictRemoveAction(KelObj dict);
 
+/* What stands under A, then under each key of AA; unchecked. */
+Vector<KelObj> actionsOfAnnot(PDAnnot annot);
+
 /* Whether it is a go-to dictionary whose D is a name or a string. */
 bool PDActionHasNamedDest(PDAction action);
 /* Does nothing unless both are valid. */

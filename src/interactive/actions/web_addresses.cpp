@@ -35,19 +35,6 @@ String absoluteAddress(PDDoc doc, PDAction action) {
   return keptOfBase(stringBytes(entryOf(entryOf(doc->catalog, atoms::URI), atoms::Base)), address) + address;
 }
 
-/* The annotation's action, then its additional ones. */
-Vector<KelObj> actionsOf(PDAnnot annot) {
-  Vector<KelObj> actions{entryOf(annot, atoms::A)};
-  if (const KelObj additional = dictOf(annot, atoms::AA); !isNull(additional)) {
-    const KelObjEnumProc collect = [](KelObj, KelObj action, void* list) -> BXBool {
-      static_cast<Vector<KelObj>*>(list)->push_back(action);
-      return true;
-    };
-    KelObjEnum(additional, collect, &actions);
-  }
-  return actions;
-}
-
 enum class SharedActions { reportOnce, reportForEachAnnot };
 
 template <class Report>
@@ -61,7 +48,7 @@ bool enumerateAddresses(PDDoc doc, SharedActions shared, Report report) {
         const String address = absoluteAddress(doc, action);
         return report(page, annot, address.c_str(), checkedCast<int32_t>(address.size())) != 0;
       };
-      for (KelObj first : actionsOf(annot)) {
+      for (KelObj first : actionsOfAnnot(annot)) {
         if (!walkActionObjects(first, visited, visit)) return false;
       }
     }

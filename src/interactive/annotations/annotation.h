@@ -34,6 +34,8 @@ bool PDAnnotIsTrapNetOrPrinterMark(PDAnnot annot);
 /* Raises for what is no dictionary. */
 bool PDAnnotIsTypewriter(PDAnnot annot);
 
+/* As PDTextAnnotSetContents, without notifications for Contents. */
+void PDTextAnnotSetContentsInternal(PDAnnot annot, std::string_view contents);
 /* As PDAnnotGetDate. */
 bool PDAnnotGetCreationDate(PDAnnot annot, BXTimeRec* date);
 /* How a link shows that it is clicked: N, I, O or P. */

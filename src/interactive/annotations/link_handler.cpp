@@ -84,7 +84,7 @@ BXBool canPaste(PDAnnotHandler*, PDPage page, const BXFixedPoint*, void* clipDat
 
 PDAnnot paste(PDAnnotHandler* handler, PDPage page, const BXFixedPoint* center, void* clipData) {
   return edge([&] {
-    require(canPaste(handler, page, center, clipData), err::pasteNotPermitted);
+    require(canPaste(handler, page, center, clipData), err::transferNotPermitted);
     const auto& data = *static_cast<const ClipData*>(clipData);
     const BXFixedRect rect = centeredOn(data.rect, center ? *center : centerOfCropBox(page));
     const PDAnnot link = PDPageAddNewAnnot(page, kPDAfterLast, atoms::Link, &rect);

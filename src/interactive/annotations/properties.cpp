@@ -31,6 +31,12 @@ bool readDate(PDAnnot annot, BXAtom key, BXTimeRec* date) {
 
 }  // namespace
 
+void PDTextAnnotSetContentsInternal(PDAnnot annot, std::string_view contents) {
+  putString(PDAnnotPopupOwner(annot), atoms::Contents, contents);
+  BXTimeRec now;
+  if (BXGetLocalTimeRec(&now)) PDAnnotSetDate(annot, &now);
+}
+
 bool PDAnnotGetCreationDate(PDAnnot annot, BXTimeRec* date) {
   return readDate(annot, atoms::CreationDate, date);
 }
@@ -135,11 +141,8 @@ int32_t PDTextAnnotGetContents(PDAnnot annot, char* buffer, int32_t size) {
 
 void PDTextAnnotSetContents(PDAnnot annot, const char* contents, int32_t length) {
   edge([&] {
-    changeAnnot(annot, atoms::Contents, [&] {
-      putString(PDAnnotPopupOwner(annot), atoms::Contents, clientBytes(contents, length));
-      BXTimeRec now;
-      if (BXGetLocalTimeRec(&now)) PDAnnotSetDate(annot, &now);
-    });
+    changeAnnot(annot, atoms::Contents,
+                [&] { PDTextAnnotSetContentsInternal(annot, clientBytes(contents, length)); });
   });
 }
 

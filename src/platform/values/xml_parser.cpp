@@ -6,6 +6,7 @@
 #include <new>
 #include <utility>
 
+#include "support/streams/stream.h"
 #include "support/text/unicode.h"
 
 namespace tovk {
@@ -46,13 +47,20 @@ struct XMLParser::Callbacks {
       parser.characterData(utf16({text, static_cast<size_t>(length)}));
     });
   }
+
+  static void entityDeclaration(void* self, const char*, int, const char*, int, const char*, const char*,
+                                const char*, const char*) {
+    XML_StopParser(static_cast<XMLParser*>(self)->parser_, XML_FALSE);
+  }
 };
 
-XMLParser::XMLParser() : parser_(XML_ParserCreateNS(nullptr, '\0')) {
+XMLParser::XMLParser(Encoding encoding)
+    : parser_(XML_ParserCreateNS(encoding == Encoding::utf8 ? "UTF-8" : nullptr, '\0')) {
   if (!parser_) throw std::bad_alloc();
   XML_SetUserData(parser_, this);
   XML_SetElementHandler(parser_, Callbacks::start, Callbacks::end);
   XML_SetCharacterDataHandler(parser_, Callbacks::characters);
+  XML_SetEntityDeclHandler(parser_, Callbacks::entityDeclaration);
 }
 
 XMLParser::~XMLParser() { XML_ParserFree(parser_); }
@@ -68,6 +76,16 @@ bool XMLParser::Parse(std::string_view bytes, bool last) {
     if (raised_) std::rethrow_exception(std::exchange(raised_, nullptr));
   } while (good && !bytes.empty());
   return good;
+}
+
+bool XMLParser::Parse(BXStmRec& stream) {
+  String bytes;
+  const uint8_t* data;
+  while (const size_t count = stream.Peek(data)) {
+    bytes.append(reinterpret_cast<const char*>(data), count);
+    stream.Consume(count);
+  }
+  return Parse(bytes, true);
 }
 
 int XMLParser::GetErrorCode() const { return XML_GetErrorCode(parser_); }

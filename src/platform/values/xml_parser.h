@@ -2,7 +2,8 @@
  *
  * Names and text come as UTF-16, whatever the document is written in. A name in a namespace is the namespace
  * followed directly by the local name. Handlers may raise: parsing stops there, and Parse raises the same
- * error. Nothing outside the document is ever fetched, and entities cannot grow without end. */
+ * error. Nothing outside the document is ever fetched, and a document that declares an entity is refused: a
+ * chain of them overflows Expat's stack, and a few expand to gigabytes. */
 #pragma once
 
 #include <exception>
@@ -21,13 +22,18 @@ struct XMLAttribute {
 
 class XMLParser {
  public:
-  XMLParser();
+  enum class Encoding { declared, utf8 }; /* utf8: whatever the document declares */
+
+  explicit XMLParser(Encoding encoding = Encoding::declared);
   virtual ~XMLParser();
   XMLParser(const XMLParser&) = delete;
   XMLParser& operator=(const XMLParser&) = delete;
 
   /* The next bytes of the document. False when it is not well formed, now or before. */
   bool Parse(std::string_view bytes, bool last);
+  /* The rest of a stream as the whole document. It is read first: in pieces, a long token takes quadratic
+   * time. */
+  bool Parse(BXStmRec& stream);
 
   int GetErrorCode() const; /* of Expat; 0 when there was no error */
 

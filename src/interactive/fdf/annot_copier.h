@@ -1,0 +1,61 @@
+/* Copies annotations, with their pop-ups and what they refer to, into another document.
+ *
+ * A copy never enters a page, the page tree, the catalog or another annotation: through those, one note would
+ * take the whole document along. A destination's page becomes its index, and a reply names its parent by NM.
+ * One copier serves a whole export or import, so what annotations share is copied once. */
+#pragma once
+
+#include <span>
+
+#include "objects/copy.h"
+#include "objects/guarded_walks.h"
+#include "support/memory.h"
+#include "tovk/pd/types.h"
+
+namespace tovk {
+
+struct AnnotCopy {
+  PDAnnot annot = {}; /* indirect, without Page; IRT is a string or missing */
+  PDAnnot popup = {}; /* may be null */
+  int32_t page = -1;
+};
+
+class CPDAnnotCopier {
+ public:
+  /* `source` is null when the annotations are those of an FDF document. */
+  CPDAnnotCopier(PDDoc source, KelDoc destination) : source_(source), destination_(destination) {}
+
+  /* To be called for the annotations of a page, or of the FDF document, before they are copied. Chooses names
+   * for parents that have none, and for an annotation of a page whose name another one there has. */
+  void chooseNames(std::span<const PDAnnot> annots);
+
+  AnnotCopy CopyAnnot(PDAnnot annot, int32_t page);
+  /* Destroys all that the last call of CopyAnnot made. */
+  void discardLastCopy();
+
+ private:
+  String nameOfCopy(PDAnnot annot) const;
+  bool isPageOrCatalog(KelObj obj) const;
+  KelCopyAnswer decide(KelObj obj, KelObj container, int32_t index, KelObj* replacement) const;
+  KelObj copyValue(KelObj value, KelObj container);
+  KelObj newCopyOf(KelObj source);
+  void copyEntries(PDAnnot from, PDAnnot to, bool withAppearance);
+
+  PDDoc source_;
+  KelDoc destination_;
+  /* Both by the KelObjIdentity of the source. */
+  HashMap<uint64_t, KelObj> copies_;
+  HashMap<uint64_t, String> chosenNames_;
+
+  struct Made {
+    KelObj source, copy;
+  };
+  Vector<Made> lastMade_;
+  Vector<Made> roots_; /* the annotation that is being copied, and its pop-up */
+};
+
+/* Turns the page indexes in the destinations of a copy into the pages of `doc`. `resolved` holds the actions
+ * that other copies share with it and that are done. */
+void resolvePageIndexes(PDAnnot copy, PDDoc doc, Visited& resolved);
+
+}  // namespace tovk

@@ -1,0 +1,256 @@
+#include "interactive/replies/page_info.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "document/pages/page_matrices.h"
+#include "interactive/annotations/annotation.h"
+
+namespace tovk {
+namespace {
+
+std::optional<int64_t> creationTime(PDAnnot annot) {
+  BXTimeRec date;
+  if (!isString(KelDictGet(annot, atoms::CreationDate)) || !PDAnnotGetCreationDate(annot, &date))
+    return std::nullopt;
+  using namespace std::chrono;
+  const sys_days day = year{date.year} / date.month / date.date;
+  const seconds time = hours{date.hour} + minutes{date.minute - 30 * date.gmtOffset} + seconds{date.second};
+  return (day.time_since_epoch() + time).count();
+}
+
+bool sameObject(KelObj a, KelObj b) { return KelObjIdentity(a) == KelObjIdentity(b); }
+
+void eraseObject(Vector<PDAnnot>& annots, PDAnnot annot) {
+  const auto found =
+      std::find_if(annots.rbegin(), annots.rend(), [&](PDAnnot other) { return sameObject(other, annot); });
+  if (found != annots.rend()) annots.erase(std::prev(found.base()));
+}
+
+void changeParent(PDAnnot annot, PDAnnot parent) {
+  changeAnnot(annot, atoms::IRT, [&] { KelDictPut(annot, atoms::IRT, parent); });
+}
+
+}  // namespace
+
+std::string_view PDAnnotGetNMString(PDAnnot annot) { return stringBytes(entryOf(annot, atoms::NM)); }
+
+void PDAnnotSetNM(PDAnnot annot, std::string_view name) {
+  changeAnnot(checkedAnnot(annot), atoms::NM, [&] {
+    if (name.empty()) return KelDictRemove(annot, atoms::NM);
+    putString(annot, atoms::NM, name);
+  });
+}
+
+String newAnnotName() {
+  BXUUID uuid;
+  require(BXUUIDGenUnique(&uuid), err::internal);
+  char text[sizeof "12345678-1234-1234-1234-123456789012"];
+  BXUUIDToCString(text, &uuid);
+  return text;
+}
+
+CPDPageAnnotInfo::CPDPageAnnotInfo(KelObj page) : page_(page) {
+  Vector<PDAnnot> annots;
+  for (PDAnnot annot : elementsOf(KelDictGet(page, atoms::Annots))) {
+    if (!isDict(annot) || PDAnnotIsPopupWithParent(annot) || ContainsAnnot(annot)) continue;
+    record(annot);
+    annots.push_back(annot);
+  }
+  std::sort(annots.begin(), annots.end(), [](PDAnnot a, PDAnnot b) { return a.value < b.value; });
+
+  const KeepModifiedFlag unmodified(KelObjGetDoc(page));
+  for (PDAnnot annot : annots) {
+    String& name = find(annot)->name;
+    if (name.empty()) continue;
+    if (names_.contains(name)) {
+      name = newAnnotName();
+      putString(annot, atoms::NM, name);
+    }
+    names_.emplace(name, annot);
+  }
+  linkChains(annots);
+}
+
+/* Follows each chain up to an annotation that was met before, so every link is read once. When this very walk
+ * met it, the last link closes a loop. */
+void CPDPageAnnotInfo::linkChains(std::span<const PDAnnot> annots) {
+  HashMap<uint64_t, size_t> metInWalk;
+  for (size_t walk = 0; walk < annots.size(); ++walk) {
+    for (PDAnnot annot = annots[walk]; metInWalk.emplace(KelObjIdentity(annot), walk).second;) {
+      const PDAnnot parent = KelDictGet(annot, atoms::IRT);
+      if (isNull(parent)) break;
+      const auto met = metInWalk.find(KelObjIdentity(parent));
+      if (!ContainsAnnot(parent) || (met != metInWalk.end() && met->second == walk)) {
+        KelDictRemove(annot, atoms::IRT);
+        break;
+      }
+      link(*find(annot), parent);
+      annot = parent;
+    }
+  }
+}
+
+const CPDPageAnnotInfo::Record* CPDPageAnnotInfo::find(PDAnnot annot) const {
+  if (!KelObjHasEntry(annot)) return nullptr;
+  const auto found = records_.find(KelObjIdentity(annot));
+  return found == records_.end() ? nullptr : &found->second;
+}
+
+CPDPageAnnotInfo::Record* CPDPageAnnotInfo::find(PDAnnot annot) {
+  return const_cast<Record*>(std::as_const(*this).find(annot));
+}
+
+bool CPDPageAnnotInfo::ContainsAnnot(PDAnnot annot) const { return find(annot) != nullptr; }
+
+PDAnnot CPDPageAnnotInfo::GetParent(PDAnnot annot) const {
+  const Record* found = find(annot);
+  return found ? found->parent : kelNullObj;
+}
+
+PDAnnot CPDPageAnnotInfo::GetAnnotByName(std::string_view name) const {
+  const auto found = names_.find(name);
+  return found == names_.end() ? kelNullObj : found->second;
+}
+
+/* Replies without a date come first. Names, then object numbers, decide between equal dates. */
+bool CPDPageAnnotInfo::AnnotReplyLess(PDAnnot a, PDAnnot b) const {
+  const Record& first = *find(a);
+  const Record& second = *find(b);
+  if (first.created != second.created) return first.created < second.created;
+  if (first.name != second.name) return first.name < second.name;
+  return a.value < b.value;
+}
+
+std::span<const PDAnnot> CPDPageAnnotInfo::replies(PDAnnot annot) {
+  Record* found = find(annot);
+  if (!found) return {};
+  if (!std::exchange(found->repliesSorted, true))
+    std::sort(found->replies.begin(), found->replies.end(),
+              [&](PDAnnot a, PDAnnot b) { return AnnotReplyLess(a, b); });
+  return found->replies;
+}
+
+int32_t CPDPageAnnotInfo::GetReplyIndex(PDAnnot annot) {
+  const auto siblings = replies(GetParent(annot));
+  if (siblings.empty()) return -1;
+  const auto place = std::lower_bound(siblings.begin(), siblings.end(), annot,
+                                      [&](PDAnnot a, PDAnnot b) { return AnnotReplyLess(a, b); });
+  return static_cast<int32_t>(place - siblings.begin());
+}
+
+bool CPDPageAnnotInfo::isInThreadOf(PDAnnot annot, PDAnnot ancestor) const {
+  const Record* wanted = find(ancestor);
+  if (!wanted) return false;
+  if (wanted->replies.empty()) return find(annot) == wanted; /* saves the climb while a long thread grows */
+  const Record* current = find(annot);
+  while (current && current != wanted) current = find(current->parent);
+  return current != nullptr;
+}
+
+bool CPDPageAnnotInfo::canReplyTo(PDAnnot annot, PDAnnot parent) const {
+  return ContainsAnnot(annot) && parent.indirect && ContainsAnnot(parent) && !isInThreadOf(parent, annot);
+}
+
+void CPDPageAnnotInfo::SetParent(PDAnnot annot, PDAnnot parent) {
+  parent = PDAnnotGetKelObj(parent);
+  if (isNull(parent) ? !ContainsAnnot(annot) : !canReplyTo(annot, parent)) return;
+  changeParent(annot, parent);
+  /* The notification reaches only one page of an annotation that several list. */
+  if (ContainsAnnot(annot) && !sameObject(GetParent(annot), parent)) InsertAnnot(annot);
+}
+
+void CPDPageAnnotInfo::SetParentByName(PDAnnot annot, std::string_view name) {
+  if (name.empty() || names_.contains(name))
+    SetParent(annot, GetAnnotByName(name));
+  else
+    waitFor(annot, String(name));
+}
+
+void CPDPageAnnotInfo::waitFor(PDAnnot annot, const String& name) {
+  Record* found = find(annot);
+  if (!found) return;
+  waiting_[name].push_back(annot);
+  found->awaitedName = name;
+}
+
+CPDPageAnnotInfo::Record& CPDPageAnnotInfo::record(PDAnnot annot) {
+  const std::optional<int64_t> created = creationTime(annot);
+  String name(PDAnnotGetNMString(annot));
+  Record& entry = records_[KelObjIdentity(annot)];
+  unfile(entry);
+  entry.annot = annot;
+  entry.created = created;
+  entry.name = std::move(name);
+  return entry;
+}
+
+void CPDPageAnnotInfo::link(Record& reply, PDAnnot parent) {
+  Record& owner = *find(parent);
+  owner.replies.push_back(reply.annot);
+  owner.repliesSorted = false;
+  reply.parent = owner.annot;
+}
+
+/* Takes it out of its parent's replies and out of the names. Its own replies stay. Entries of `waiting_` stay
+ * too: they count only while `awaitedName` agrees. */
+void CPDPageAnnotInfo::unfile(Record& entry) {
+  if (Record* parent = find(std::exchange(entry.parent, kelNullObj)))
+    eraseObject(parent->replies, entry.annot);
+  if (!entry.name.empty() && sameObject(GetAnnotByName(entry.name), entry.annot)) names_.erase(entry.name);
+  entry.awaitedName.clear();
+}
+
+void CPDPageAnnotInfo::removeNamesake(PDAnnot newcomer, std::string_view name) {
+  const PDAnnot namesake = GetAnnotByName(name);
+  if (isNull(namesake)) return;
+  const PDPage page = PDPageAcquireFromKelObj(page_);
+  if (!page) return;
+  auto release = onExit([&] { PDPageRelease(page); });
+  const PDAnnot popup = dictOf(namesake, atoms::Popup);
+  for (PDAnnot annot : {namesake, popup}) {
+    if (isNull(annot) || KelObjEqual(annot, newcomer) ||
+        KelObjEqual(annot, KelDictGet(newcomer, atoms::Popup)))
+      continue;
+    ignoreErrors([&] {
+      if (const int32_t index = PDPageGetAnnotIndex(page, annot); index >= 0) PDPageRemoveAnnot(page, index);
+    });
+  }
+}
+
+void CPDPageAnnotInfo::InsertAnnot(PDAnnot annot) {
+  const String name = record(annot).name;
+  removeNamesake(annot, name);
+  if (!ContainsAnnot(annot)) return; /* a listener removed it meanwhile */
+
+  Record& entry = record(annot);
+  if (!entry.name.empty()) names_[entry.name] = annot;
+  const PDAnnot parent = KelDictGet(annot, atoms::IRT);
+  if (canReplyTo(annot, parent))
+    link(entry, parent);
+  else if (!isNull(parent))
+    changeParent(annot, kelNullObj);
+
+  const auto waiting = waiting_.extract(name);
+  if (!waiting) return;
+  for (PDAnnot reply : waiting.mapped()) {
+    const Record* found = find(reply);
+    if (found && found->awaitedName == name) SetParent(reply, annot);
+  }
+}
+
+void CPDPageAnnotInfo::RemoveAnnot(PDAnnot annot) {
+  if (!ContainsAnnot(annot)) return;
+  const String name = find(annot)->name;
+  const Vector<PDAnnot> orphans = std::exchange(find(annot)->replies, {});
+  for (PDAnnot reply : orphans) find(reply)->parent = kelNullObj;
+  unfile(*find(annot));
+  records_.erase(KelObjIdentity(annot));
+  for (PDAnnot reply : orphans) {
+    if (!isDict(reply)) continue; /* destroyed while on the page */
+    SetParent(reply, kelNullObj);
+    if (!name.empty()) waitFor(reply, name);
+  }
+}
+
+}  // namespace tovk

@@ -1,0 +1,84 @@
+/* An index of one page's annotations: who replies to whom, in which order, and who has which name (NM).
+ *
+ * It keeps three rules true of the page: a chain of IRT entries stays on the page and never loops; no two
+ * annotations have one name; and an annotation that is added under a name in use replaces the former owner
+ * and takes over its replies. Pop-ups that have a parent are not recorded.
+ *
+ * Changing IRT and removing annotations send notifications, which come back here (page_info_cache.h). So
+ * InsertAnnot may be repeated, and no reference to a record is kept across such a call. */
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string_view>
+
+#include "support/memory.h"
+#include "tovk/pd/types.h"
+
+namespace tovk {
+
+/* The bytes of NM; empty when it is missing or no string, which both mean "no name". */
+std::string_view PDAnnotGetNMString(PDAnnot annot);
+/* With notifications. An empty name removes NM. */
+void PDAnnotSetNM(PDAnnot annot, std::string_view name);
+/* A UUID, as text. */
+String newAnnotName();
+
+class CPDPageAnnotInfo {
+ public:
+  /* Renames duplicates and cuts bad IRT entries, without notifications and without marking the document as
+   * modified. */
+  explicit CPDPageAnnotInfo(KelObj page);
+
+  bool ContainsAnnot(PDAnnot annot) const;
+  /* Both return the null object when there is none. */
+  PDAnnot GetParent(PDAnnot annot) const;
+  PDAnnot GetAnnotByName(std::string_view name) const;
+  /* Oldest first; none for an annotation that is not recorded. Valid until the next change. */
+  std::span<const PDAnnot> replies(PDAnnot annot);
+  /* -1 when it is no reply. */
+  int32_t GetReplyIndex(PDAnnot annot);
+  /* Whether `annot` is `ancestor` or one of the replies below it. */
+  bool isInThreadOf(PDAnnot annot, PDAnnot ancestor) const;
+
+  /* Whether both are on the page and the link would close no loop. */
+  bool canReplyTo(PDAnnot annot, PDAnnot parent) const;
+  /* Does nothing unless `canReplyTo`. What is no valid annotation removes the parent. */
+  void SetParent(PDAnnot annot, PDAnnot parent);
+  /* When no annotation has the name yet, `annot` waits for one that does. */
+  void SetParentByName(PDAnnot annot, std::string_view name);
+
+  /* Records an annotation that was added, or whose IRT, NM or CreationDate changed. */
+  void InsertAnnot(PDAnnot annot);
+  /* Forgets one that is about to leave the page. Its replies wait for another with its name. */
+  void RemoveAnnot(PDAnnot annot);
+
+ private:
+  struct Record {
+    PDAnnot annot = {};
+    PDAnnot parent = {};
+    std::optional<int64_t> created; /* in seconds */
+    String name;
+    String awaitedName;
+    Vector<PDAnnot> replies;
+    bool repliesSorted = true;
+  };
+
+  Record* find(PDAnnot annot);
+  const Record* find(PDAnnot annot) const;
+  bool AnnotReplyLess(PDAnnot a, PDAnnot b) const;
+
+  Record& record(PDAnnot annot);
+  void link(Record& reply, PDAnnot parent);
+  void unfile(Record& record);
+  void waitFor(PDAnnot annot, const String& name);
+  void removeNamesake(PDAnnot newcomer, std::string_view name);
+  void linkChains(std::span<const PDAnnot> annots);
+
+  KelObj page_;
+  HashMap<uint64_t, Record> records_; /* by KelObjIdentity */
+  Map<String, PDAnnot, std::less<>> names_;
+  Map<String, Vector<PDAnnot>> waiting_;
+};
+
+}  // namespace tovk

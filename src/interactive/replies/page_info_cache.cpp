@@ -1,0 +1,117 @@
+#include "interactive/replies/page_info_cache.h"
+
+#include "document/document.h"
+#include "interactive/annotations/annotation.h"
+#include "interactive/annotations/sequence_marker.h"
+
+namespace tovk {
+namespace {
+
+/* By KelObjIdentity: page numbers shift, and annotations need not name their page. */
+struct CPDPageAnnotInfoCache : DocumentPart {
+  HashMap<uint64_t, std::shared_ptr<CPDPageAnnotInfo>> infoOfPage;
+  HashMap<uint64_t, uint64_t> pageOfAnnot;
+
+  std::shared_ptr<CPDPageAnnotInfo> find(uint64_t page) const {
+    const auto found = infoOfPage.find(page);
+    return found == infoOfPage.end() ? nullptr : found->second;
+  }
+};
+constexpr char cacheKey = 0;
+
+CPDPageAnnotInfoCache& cacheOf(PDDoc doc) {
+  return documentPart<CPDPageAnnotInfoCache>(checked(doc), &cacheKey);
+}
+
+uint64_t identityOf(PDPage page) { return KelObjIdentity(PDPageGetKelObj(page)); }
+
+bool isIndexed(PDAnnot annot) { return isDict(annot) && !PDAnnotIsPopupWithParent(annot); }
+
+void pageWillAddAnnot(PDPage page, int32_t, PDAnnot annot, void*) {
+  if (isIndexed(annot) && (KelDictKnown(annot, atoms::NM) || KelDictKnown(annot, atoms::IRT)))
+    acquirePageAnnotInfo(page);
+}
+
+void pageDidAddAnnot(PDPage page, PDAnnot annot, BXErrorCode error, void*) {
+  CPDPageAnnotInfoCache& cache = cacheOf(PDPageGetDoc(page));
+  const auto info = cache.find(identityOf(page));
+  if (error || !info || !isIndexed(annot)) return;
+  cache.pageOfAnnot[KelObjIdentity(annot)] = identityOf(page);
+  info->InsertAnnot(annot);
+}
+
+void pageWillRemoveAnnot(PDPage page, int32_t index, void*) {
+  acquirePageAnnotInfo(page)->RemoveAnnot(PDPageGetAnnot(page, index));
+}
+
+/* The index remembers what it filed an annotation under, so it need not hear of the change beforehand. */
+void annotDidChange(PDAnnot annot, BXAtom key, BXErrorCode, void*) {
+  if (key != atoms::IRT && key != atoms::NM && key != atoms::CreationDate) return;
+  const CPDPageAnnotInfoCache& cache = cacheOf(PDDocFromKelDoc(KelObjGetDoc(annot)));
+  const auto page = cache.pageOfAnnot.find(KelObjIdentity(annot));
+  if (page == cache.pageOfAnnot.end()) return;
+  const auto info = cache.find(page->second);
+  if (info && info->ContainsAnnot(annot)) info->InsertAnnot(annot);
+}
+
+void forgetPages(PDDoc doc, int32_t first, int32_t last) {
+  auto& infos = cacheOf(doc).infoOfPage;
+  for (int32_t index = first; index <= last && !infos.empty(); ++index)
+    infos.erase(KelObjIdentity(PDDocGetPageObjByNum(doc, index)));
+}
+
+void docWillDeletePages(PDDoc doc, int32_t first, int32_t last, void*) { forgetPages(doc, first, last); }
+
+void docDidChangePages(PDDoc doc, PDPagesChange change, int32_t first, int32_t last, BXErrorCode, void*) {
+  if (change == kPDPagesReplaced) forgetPages(doc, first, last);
+}
+
+void docDidSave(PDDoc doc, BXErrorCode error, void*) {
+  if (error) return;
+  checked(doc).parts.erase(&cacheKey);
+  PDAnnotMarkerCacheFlush(doc);
+}
+
+/* Clients' listeners, at priority 0, see the index as it was before a change and as it is after it. */
+constexpr int32_t beforeClients = -2000;
+constexpr int32_t afterClients = 2000;
+
+template <class Visit>
+void forEachListener(Visit visit) {
+  visit(kBXNotifyPageWillAddAnnot, BXNotifyPageWillAddAnnotProc{pageWillAddAnnot}, afterClients);
+  visit(kBXNotifyPageDidAddAnnot, BXNotifyPageDidAddAnnotProc{pageDidAddAnnot}, beforeClients);
+  visit(kBXNotifyPageWillRemoveAnnot, BXNotifyPageWillRemoveAnnotProc{pageWillRemoveAnnot}, afterClients);
+  visit(kBXNotifyAnnotDidChange, BXNotifyAnnotDidChangeProc{annotDidChange}, beforeClients);
+  visit(kBXNotifyDocWillDeletePages, BXNotifyDocWillDeletePagesProc{docWillDeletePages}, afterClients);
+  visit(kBXNotifyDocDidChangePages, BXNotifyDocDidChangePagesProc{docDidChangePages}, beforeClients);
+  visit(kBXNotifyDocDidSave, BXNotifyDocDidSaveProc{docDidSave}, beforeClients);
+}
+
+}  // namespace
+
+std::shared_ptr<CPDPageAnnotInfo> acquirePageAnnotInfo(PDPage page) {
+  CPDPageAnnotInfoCache& cache = cacheOf(PDPageGetDoc(page));
+  const KelObj dict = PDPageGetKelObj(page);
+  if (auto info = cache.find(KelObjIdentity(dict))) return info;
+  auto info = std::allocate_shared<CPDPageAnnotInfo>(Allocator<CPDPageAnnotInfo>(), dict);
+  for (PDAnnot annot : elementsOf(KelDictGet(dict, atoms::Annots))) {
+    if (info->ContainsAnnot(annot)) cache.pageOfAnnot[KelObjIdentity(annot)] = KelObjIdentity(dict);
+  }
+  cache.infoOfPage.emplace(KelObjIdentity(dict), info);
+  return info;
+}
+
+void PDPageAnnotInfoCacheInit() {
+  forEachListener([](int32_t selector, auto procedure, int32_t priority) {
+    BXNotificationRegister(selector, nullptr, reinterpret_cast<BXProcedure>(procedure), nullptr, priority);
+  });
+}
+
+void PDPageAnnotInfoCacheTerm() {
+  forEachListener([](int32_t selector, auto procedure, int32_t) {
+    BWExtensionMgrUnregisterNotification(selector, nullptr, reinterpret_cast<BXProcedure>(procedure),
+                                         nullptr);
+  });
+}
+
+}  // namespace tovk

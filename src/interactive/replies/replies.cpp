@@ -1,0 +1,128 @@
+#include "interactive/replies/replies.h"
+
+#include "interactive/annotations/annotation.h"
+#include "interactive/replies/page_info_cache.h"
+
+namespace tovk {
+namespace {
+
+/* Not a change of state, and not a member of a group. */
+bool PDAnnotIsCountedReply(PDAnnot annot) {
+  const BXAtom kind = nameOf(annot, atoms::RT);
+  return isNull(entryOf(annot, atoms::State)) && (kind == BXAtomNull || kind == atoms::R);
+}
+
+PDAnnot threadRoot(const CPDPageAnnotInfo& info, PDAnnot annot) {
+  for (PDAnnot parent = info.GetParent(annot); PDAnnotIsValid(parent); parent = info.GetParent(parent))
+    annot = parent;
+  return annot;
+}
+
+struct ThreadPosition {
+  int32_t index = 0;
+  int32_t count = 0;
+};
+
+ThreadPosition threadPosition(CPDPageAnnotInfo& info, PDAnnot annot) {
+  ThreadPosition position;
+  Vector<PDAnnot> pending{threadRoot(info, annot)};
+  while (!pending.empty()) {
+    const PDAnnot current = pending.back();
+    pending.pop_back();
+    const bool isWanted = KelObjEqual(current, annot);
+    if (isWanted) position.index = position.count;
+    /* With nothing counted before it, the annotation starts the conversation whatever it is. */
+    if (PDAnnotIsCountedReply(current) || (isWanted && position.count == 0)) ++position.count;
+    const auto replies = info.replies(current);
+    pending.insert(pending.end(), replies.rbegin(), replies.rend());
+  }
+  return position;
+}
+
+}  // namespace
+
+int32_t PDPageAnnotInfoGetNumReplies(PDPage page, PDAnnot annot) {
+  return edge([&] {
+    const auto info = acquirePageAnnotInfo(page);
+    return info->ContainsAnnot(annot) ? static_cast<int32_t>(info->replies(annot).size()) : -1;
+  });
+}
+
+PDAnnot PDPageAnnotInfoGetReply(PDPage page, PDAnnot annot, int32_t index) {
+  return edge([&] {
+    const auto info = acquirePageAnnotInfo(page);
+    const auto replies = info->replies(annot);
+    return index >= 0 && index < std::ssize(replies) ? replies[static_cast<size_t>(index)] : kelNullObj;
+  });
+}
+
+PDAnnot PDPageAnnotInfoGetParent(PDPage page, PDAnnot annot) {
+  return edge([&] { return acquirePageAnnotInfo(page)->GetParent(annot); });
+}
+
+int32_t PDPageAnnotInfoGetReplyIndex(PDPage page, PDAnnot annot) {
+  return edge([&] { return acquirePageAnnotInfo(page)->GetReplyIndex(annot); });
+}
+
+void PDPageAnnotInfoSetParent(PDPage page, PDAnnot annot, PDAnnot parent) {
+  edge([&] { acquirePageAnnotInfo(page)->SetParent(annot, parent); });
+}
+
+void PDPageAnnotInfoAddReply(PDPage page, PDAnnot parent, PDAnnot reply) {
+  PDPageAnnotInfoSetParent(page, reply, parent);
+}
+
+void PDPageAnnotInfoRemoveReply(PDPage page, PDAnnot annot, int32_t index) {
+  PDPageAnnotInfoSetParent(page, PDPageAnnotInfoGetReply(page, annot, index), kelNullObj);
+}
+
+void PDPageAnnotInfoSetParentByName(PDPage page, PDAnnot annot, const char* name, int32_t length) {
+  edge([&] {
+    const String bytes(clientBytes(name, length));
+    acquirePageAnnotInfo(page)->SetParentByName(annot, bytes);
+  });
+}
+
+PDAnnot PDPageAnnotInfoGetThreadRoot(PDPage page, PDAnnot annot) {
+  return edge([&] { return threadRoot(*acquirePageAnnotInfo(page), annot); });
+}
+
+void PDPageAnnotInfoGetThreadPosition(PDPage page, PDAnnot annot, int32_t* index, int32_t* count) {
+  edge([&] {
+    const ThreadPosition position = threadPosition(*acquirePageAnnotInfo(page), annot);
+    if (index) *index = position.index;
+    if (count) *count = position.count;
+  });
+}
+
+char* PDPageAnnotInfoGetName(PDPage page, PDAnnot annot, int32_t* length) {
+  return edge([&]() -> char* {
+    acquirePageAnnotInfo(page); /* which may rename it */
+    int32_t size = 0;
+    char* name =
+        PDAnnotGetNMString(annot).empty() ? nullptr : KelCopyStringValue(KelDictGet(annot, atoms::NM), &size);
+    if (length) *length = size;
+    return name;
+  });
+}
+
+void PDPageAnnotInfoSetName(PDPage page, PDAnnot annot, const char* name, int32_t length) {
+  edge([&] {
+    const String bytes(clientBytes(name, length));
+    acquirePageAnnotInfo(page); /* so that it follows the change */
+    PDAnnotSetNM(annot, bytes);
+  });
+}
+
+BXBool PDPageAnnotInfoIsNameUsed(PDPage page, const char* name, int32_t length) {
+  return !KelObjIsNullValue(PDPageAnnotInfoGetAnnotByName(page, name, length));
+}
+
+PDAnnot PDPageAnnotInfoGetAnnotByName(PDPage page, const char* name, int32_t length) {
+  return edge([&] {
+    const String bytes(clientBytes(name, length));
+    return acquirePageAnnotInfo(page)->GetAnnotByName(bytes);
+  });
+}
+
+}  // namespace tovk

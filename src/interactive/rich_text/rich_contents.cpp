@@ -1,0 +1,83 @@
+/* An annotation has its text twice, plain in Contents and styled in RC. Programs that know only Contents edit
+ * only that, so it wins when the two differ. */
+#include <algorithm>
+
+#include "document/text_strings.h"
+#include "interactive/annotations/annotation.h"
+#include "interactive/rich_text/rich_text.h"
+#include "interactive/rich_text/runs.h"
+
+namespace tovk {
+namespace {
+
+String16 textEntry(PDAnnot annot, BXAtom key) {
+  const TextHolder text(textFromString(KelDictGet(annot, key)));
+  return String16(textUnits(text.get()));
+}
+
+/* After a failed parse, the runs that were read until then. */
+CabHolder PDAnnotParseRC(PDAnnot owner) {
+  CabHolder runs(BXCabNew());
+  if (const String16 markup = textEntry(owner, atoms::RC); !markup.empty())
+    parseRichText(markup, runs.get(), nullptr);
+  return runs;
+}
+
+/* Producers differ in how they end a line, and in whether a paragraph's text holds its end. */
+bool saysTheSame(BXCab runs, std::u16string_view contents) {
+  auto matches = [&](const String16& plain) {
+    auto lineEndAsReturn = [](char16_t c) { return c == u'\n' ? u'\r' : c; };
+    return std::equal(plain.begin(), plain.end(), contents.begin(), contents.end(),
+                      [&](char16_t a, char16_t b) { return lineEndAsReturn(a) == lineEndAsReturn(b); });
+  };
+  return matches(joinRuns(runs, false)) || matches(joinRuns(runs, true));
+}
+
+void removeText(PDAnnot owner) {
+  const BXAtom key = KelDictKnown(owner, atoms::RC) ? atoms::RC : atoms::Contents;
+  if (!KelDictKnown(owner, key)) return;
+  changeAnnot(owner, key, [&] {
+    KelDictRemove(owner, atoms::Contents);
+    KelDictRemove(owner, atoms::RC);
+  });
+}
+
+void storeText(PDAnnot owner, BXCab runs) {
+  PDRichTextRemoveControlChars(runs);
+  const TextHolder plain(PDRichTextToPlainText(runs));
+  int32_t length = 0;
+  const Owned<char> contents(BXTextGetPDTextCopy(plain.get(), &length));
+  const String markup = writeRichText(runs, nullptr, false);
+  changeAnnot(owner, atoms::RC, [&] {
+    if (textUnits(plain.get()).empty())
+      KelDictRemove(owner, atoms::Contents);
+    else
+      PDTextAnnotSetContentsInternal(owner, clientBytes(contents.get(), length));
+    putString(owner, atoms::RC, markup);
+  });
+}
+
+}  // namespace
+
+BXCab PDAnnotGetRichContents(PDAnnot annot) {
+  return edge([&]() -> BXCab {
+    const PDAnnot owner = PDAnnotPopupOwner(annot);
+    CabHolder runs = PDAnnotParseRC(owner);
+    const String16 contents = textEntry(owner, atoms::Contents);
+    if (!contents.empty() && !saysTheSame(runs.get(), contents))
+      return PDRichTextFromPlainText(contents).release();
+    return BXCabNumEntries(runs.get()) > 0 ? runs.release() : nullptr;
+  });
+}
+
+void PDAnnotSetRichContents(PDAnnot annot, BXCab runs) {
+  edge([&] {
+    const PDAnnot owner = PDAnnotPopupOwner(annot);
+    if (runs && BXCabNumEntries(runs) > 0)
+      storeText(owner, runs);
+    else
+      removeText(owner);
+  });
+}
+
+}  // namespace tovk

@@ -1,0 +1,60 @@
+/* An XML parser whose events go to chains of procedures. The one added last is called first, and one that
+ * returns true ends the chain. Every parser starts with the procedures that read a dump of objects
+ * (importer.cpp), so those of a plug-in can take their place. Plug-ins reach all this through a table, so it
+ * has C linkage. */
+#pragma once
+
+#include "tovk/kel.h"
+
+namespace tovk {
+
+struct XMLParserRec;
+
+/* A parser without procedures. */
+XMLParserRec* XMLParserNew();
+
+extern "C" {
+
+/* `attributes` alternates names and values, and ends in null. */
+typedef BXBool (*XMLStartElementProc)(const char16_t* name, const char16_t* const* attributes,
+                                      void* clientData);
+/* The text of the innermost element, in pieces; `size` is in bytes. The last call for an element has `isEnd`,
+ * and null for `text` when there is no more. */
+typedef BXBool (*XMLTextProc)(const char16_t* element, const char16_t* text, uint32_t size, BXBool isEnd,
+                              void* clientData);
+typedef BXBool (*XMLBeginIntoObjectProc)(BXStm stream, KelObj target, void* clientData);
+typedef BXBool (*XMLBeginProc)(BXStm stream, void* argument, void* clientData);
+/* All of these are called, whatever they return. */
+typedef BXBool (*XMLDestroyProc)(void* clientData);
+
+XMLParserRec* XMLParserNewKelImporter();
+void XMLParserDestroy(XMLParserRec* parser);
+
+/* Both raise what the stream or a procedure raises, and badParameter for XML that is not well-formed. What
+ * was built until then stays. */
+/* For the importer `argument` is the KelDoc, whose catalog and Info dictionary get the entries of the dumped
+ * ones. */
+void XMLParserParse(XMLParserRec* parser, BXStm stream, void* argument);
+/* The importer adds the top-level values to `target`, an array or a dictionary. */
+void XMLParserParseIntoObject(XMLParserRec* parser, BXStm stream, KelObj target);
+
+void XMLParserAddStartElementProc(XMLParserRec* parser, XMLStartElementProc procedure, void* clientData);
+void XMLParserAddTextProc(XMLParserRec* parser, XMLTextProc procedure, void* clientData);
+void XMLParserAddBeginIntoObjectProc(XMLParserRec* parser, XMLBeginIntoObjectProc procedure,
+                                     void* clientData);
+void XMLParserAddBeginProc(XMLParserRec* parser, XMLBeginProc procedure, void* clientData);
+void XMLParserAddDestroyProc(XMLParserRec* parser, XMLDestroyProc procedure, void* clientData);
+
+/* Two stacks: the names of the open elements, and objects that the procedures share. Index 0 is the bottom,
+ * the top of an empty stack is -1, and an index outside raises badParameter. */
+int32_t XMLParserGetElementTop(XMLParserRec* parser);
+BXText XMLParserGetElement(XMLParserRec* parser, int32_t index); /* stays the parser's */
+int32_t XMLParserGetObjectTop(XMLParserRec* parser);
+int32_t XMLParserGetObjectKind(XMLParserRec* parser, int32_t index);
+KelObj XMLParserGetObject(XMLParserRec* parser, int32_t index);
+void XMLParserPushObject(XMLParserRec* parser, KelObj object, int32_t kind);
+/* Returns how many there were before. */
+int32_t XMLParserPopObject(XMLParserRec* parser);
+
+}  // extern "C"
+}  // namespace tovk

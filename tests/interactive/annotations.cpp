@@ -1,0 +1,217 @@
+#include "helpers.h"
+#include "interactive/annotations/appearance.h"
+#include "interactive/annotations/sequence_marker.h"
+#include "interactive/state.h"
+#include "objects/document.h"
+#include "support/fixed_geometry.h"
+
+using namespace tovk;
+
+namespace {
+
+constexpr BXFixed one = 1 << 16;
+constexpr BXFixedRect anyRect = fixedRect(0, 0, 9, 9);
+const std::string emptyStream = "/Length 0>>stream\n\nendstream";
+
+/* Registered for as long as it lives. */
+struct TestHandler : PDAnnotHandler {
+  explicit TestHandler(BXAtom subtype) : PDAnnotHandler{.size = sizeof(PDAnnotHandler)}, served(subtype) {
+    GetType = [](PDAnnotHandler* self) { return static_cast<TestHandler*>(self)->served; };
+    GetFlags = [](PDAnnotHandler*, PDAnnot) -> uint32_t { return kPDAnnotTakesSequenceNumber; };
+    PDRegisterAnnotHandler(this);
+  }
+  ~TestHandler() { interactiveState().annotHandlers = before; }
+  BXAtom served;
+  HandlerList<PDAnnotHandler> before = interactiveState().annotHandlers;
+};
+
+TEST(Annotations, AreInsertedAndRemovedByIndex) {
+  TestDoc doc(withPages({{5, note()}}, "/Annots<<>>", "/Annots[null 5 0 R null]"));
+  AcquiredPDPage page(doc, 0);
+  EXPECT_EQ(PDPageGetNumAnnots(page), 0);
+  const PDAnnot last = PDPageAddNewAnnot(page, kPDAfterLast, atoms::Text, &anyRect);
+  const PDAnnot first = PDPageAddNewAnnot(page, kPDBeforeFirst, atoms::Text, &anyRect);
+  const PDAnnot middle = PDPageAddNewAnnot(page, 0, atoms::Link, &anyRect);
+  int index = 0;
+  for (PDAnnot annot : {first, middle, last}) EXPECT_EQ(PDPageGetAnnotIndex(page, annot), index++);
+  EXPECT_RAISE(err::badParameter, PDPageRemoveAnnot(page, 3));
+  while (index-- > 0) PDPageRemoveAnnot(page, 0);
+  EXPECT_FALSE(KelDictKnown(PDPageGetKelObj(page), atoms::Annots));
+
+  PDPageRemoveAnnot(AcquiredPDPage(doc, 1), 2);
+  EXPECT_EQ(numberOf(PDPageGetAnnot(AcquiredPDPage(doc, 1), 1)), 5);
+}
+
+TEST(Annotations, ColorsAreReadAsRGBAndTheDefaultIsNotStored) {
+  const std::pair<const char*, std::vector<BXFixed>> cases[] = {{"/C[0.5]", {one / 2, one / 2, one / 2}},
+                                                                {"/C[1 0 1]", {one, 0, one}},
+                                                                {"/C[1 0 0 0]", {0, one, one}},
+                                                                {"/C[]", {one, one, 0x9999}},
+                                                                {"/C[1 1]", {one, one, 0x9999}}};
+  for (const auto& [entry, expected] : cases) {
+    TestDoc doc(withPages({{5, note(entry)}, {6, "<</Subtype/Popup/Parent 5 0 R>>"}}));
+    PDColorValueRec color;
+    EXPECT_EQ(PDAnnotGetColor(object(doc, 6), &color), expected[2] != 0x9999) << entry;
+    EXPECT_EQ(std::vector(color.components, color.components + 3), expected) << entry;
+  }
+  TestDoc doc(withPages({{5, note("/C[0 0 0 1]")}}));
+  const PDAnnot annot = object(doc, 5);
+  ChangeLog log;
+  const PDColorValueRec red = {kPDDeviceRGB, {one, 0, 0}}, yellow = {kPDDeviceRGB, {one, one, 0x9A00}},
+                        gray = {};
+  PDAnnotSetColor(annot, &red);
+  PDAnnotSetColor(annot, &red);
+  EXPECT_EQ(show(KelDictGet(annot, atoms::C)), "[1 0 0]");
+  EXPECT_EQ(log.take(), "<C C> ");
+  PDAnnotSetColor(annot, &yellow);
+  EXPECT_FALSE(KelDictKnown(annot, atoms::C));
+  EXPECT_RAISE(err::colorNotRGB, PDAnnotSetColor(annot, &gray));
+}
+
+TEST(Annotations, TextsFitTheirBuffersAndFailuresAreToldThenRaised) {
+  TestDoc doc(withPages({{5, note("/T(abcdefgh)")}, {6, "<</Subtype/Popup/Parent 5 0 R>>"}}));
+  const PDAnnot popup = object(doc, 6);
+  char buffer[5] = "????";
+  EXPECT_EQ(PDAnnotGetTitle(popup, nullptr, 0), 8);
+  EXPECT_EQ(PDAnnotGetTitle(popup, buffer, 0), 0);
+  EXPECT_STREQ(buffer, "????");
+  EXPECT_EQ(PDAnnotGetTitle(popup, buffer, 4), 3);
+  EXPECT_STREQ(buffer, "abc");
+
+  ChangeLog log;
+  PDTextAnnotSetOpen(popup, true);
+  EXPECT_FALSE(KelDocIsDirty(PDDocGetKelDoc(doc)));
+  PDTextAnnotSetContents(popup, "a\0b", 3);
+  EXPECT_EQ(stringOf(object(doc, 5), atoms::Contents), std::string("a\0b", 3));
+  BXTimeRec date;
+  EXPECT_TRUE(PDAnnotGetDate(object(doc, 5), &date));
+  EXPECT_EQ(log.take(), "<Open Open> <Contents <M M> Contents> ");
+  EXPECT_RAISE(err::badAnnotation, PDTextAnnotSetContents(KelNewNull(), "a", 1));
+  EXPECT_RAISE(err::badAction, PDLinkAnnotSetAction(popup, KelNewInteger(nullptr, false, 1)));
+  EXPECT_EQ(log.take(), "<Contents Contents!> <A A!> ");
+}
+
+TEST(Links, BordersHaveDefaultsAndAtMostTenDashes) {
+  const struct {
+    const char* entries;
+    int width, dashCount;
+  } cases[] = {{"", 1, 0},
+               {"/Border[0 0 2[3 1]]", 2, 2},
+               {"/Border[0 0]", 1, 0},
+               {"/BS<</D[1]>>", 1, 0},
+               {"/BS<</W 0/S/D/D[1]>>", 0, 1}};
+  for (const auto& test : cases) {
+    TestDoc doc(withPages({{5, note(test.entries)}}));
+    PDLinkAnnotBorder border;
+    PDLinkAnnotGetBorder(object(doc, 5), &border);
+    EXPECT_EQ(std::pair(border.width, border.dashCount), std::pair(test.width, test.dashCount))
+        << test.entries;
+    ChangeLog log;
+    border = {.width = 3, .dashCount = 12, .dashes = {one}};
+    PDLinkAnnotSetBorder(object(doc, 5), &border);
+    EXPECT_EQ(show(KelDictGet(object(doc, 5), atoms::Border)), "[0 0 3 [1 0 0 0 0 0 0 0 0 0]]");
+    EXPECT_EQ(log.take(), "<Border Border> BS> ");
+  }
+}
+
+TEST(Appearances, AreChosenByStateOrByAHandlerThatIsLongEnough) {
+  TestDoc doc(withPages({{5, note("/AP<</N<</On 7 0 R/Off 8 0 R>>>>/AS/Off")},
+                         {6, note("/AP<</N<</On 7 0 R>>>>")},
+                         {7, "<<" + emptyStream},
+                         {8, "<<" + emptyStream}}));
+  KelObj form;
+  EXPECT_FALSE(PDAnnotGetNormalAppearance(object(doc, 6), &form));
+  TestHandler handler(atoms::Text);
+  handler.GetAppearance = [](PDAnnotHandler*, PDAnnot, const BXFixedRect*, uint32_t) { return KelNewNull(); };
+  EXPECT_FALSE(PDAnnotHandlerGetAppearance(object(doc, 5), 1, nullptr, &form));
+  handler.size = offsetof(PDAnnotHandler, GetAppearance);
+  EXPECT_TRUE(PDAnnotHandlerGetAppearance(object(doc, 5), 1, nullptr, &form));
+  EXPECT_EQ(numberOf(form), 8);
+}
+
+TEST(Appearances, AreFittedIntoTheirRectangle) {
+  const struct {
+    const char* form;
+    int flags;
+    float zoom;
+    int rotation;
+    std::vector<float> matrix;
+  } cases[] = {
+      {"/BBox[0 0 100 50]", 0, 2, 90, {0.5, 0, 0, 0.5, 10, 10}},
+      {"/BBox[0 0 25 50]/Matrix[0 1 -1 0 0 0]", 0, 1, 0, {0, 1, -1, 0, 60, 10}},
+      {"/BBox[5 5 5 50]", 0, 1, 0, {1, 0, 0, 1, 5, 5}},
+      {"/BBox[0 0 50 25]", kPDAnnotNoZoom | kPDAnnotNoRotate, 2, 90, {0, 0.5, -0.5, 0, 22.5, 35}},
+      {"/BBox[0 0 50 25]", kPDAnnotNoZoom | kPDAnnotNoRotate, 0, 45, {1, 0, 0, 1, 10, 10}},
+  };
+  for (const auto& test : cases) {
+    TestDoc doc(withPages({{5, "<</Rect[60 35 10 10]/F " + std::to_string(test.flags) + ">>"},
+                           {6, "<<" + (test.form + emptyStream)}}));
+    FloatMatrix m;
+    PDAnnotGetAppearanceMatrix(object(doc, 5), object(doc, 6), test.zoom, test.rotation, &m, nullptr);
+    EXPECT_EQ((std::vector{m.a, m.b, m.c, m.d, m.e, m.f}), test.matrix) << test.form;
+  }
+  TestDoc doc(withPages({{5, "<</Subtype/Watermark/Rect[100 100 300 200]/FixedPrint<</H 0.5>>>>"}}));
+  BXFixedRect rect;
+  const BXFixedRect placed = fixedRect(306, 0, 506, 100);
+  EXPECT_FALSE(PDAnnotGetRectEx(object(doc, 5), &rect, 0, 792));
+  EXPECT_TRUE(PDAnnotGetRectEx(object(doc, 5), &rect, 612, 792));
+  EXPECT_TRUE(BXFixedRectEqual(&rect, &placed));
+}
+
+/* Whatever the rotation, the marker lies upright just inside the corner that is displayed at the upper left.
+ */
+TEST(SequenceMarkers, StandUprightOnRotatedPages) {
+  TestHandler handler(atoms::Square);
+  for (int rotation : {0, 90, 180, 270}) {
+    TestDoc doc(withPages({{5, "<</Subtype/Square/Rect[100 500 200 600]>>"}, {6, note()}},
+                          "/Annots[6 0 R null<</Subtype/Square>>5 0 R]/CropBox[10 20 600 700]/Rotate " +
+                              std::to_string(rotation)));
+    AcquiredPDPage page(doc, 0);
+    EXPECT_EQ(PDPageGetAnnotSequence(page, object(doc, 5)), 2);
+    BXFixedRect box, rect;
+    BXFixedMatrix matrix, toDisplay;
+    EXPECT_TRUE(isNull(PDAnnotGetPlacedSequenceMarker(page, object(doc, 6), &box, &matrix)));
+    const KelObj form = PDAnnotGetPlacedSequenceMarker(page, object(doc, 5), &box, &matrix);
+    EXPECT_TRUE(KelObjEqual(form, PDAnnotGetPlacedSequenceMarker(page, object(doc, 5), &box, &matrix)));
+
+    PDPageGetDefaultMatrix(page, &toDisplay);
+    PDAnnotGetRect(object(doc, 5), &rect);
+    BXFixedMatrixTransformRect(&rect, &toDisplay, &rect);
+    BXFixedMatrixConcat(&matrix, &toDisplay, &matrix);
+    const BXFixedMatrix expected = {one, 0, 0, one, rect.left + 2 * one, rect.top - 14 * one};
+    EXPECT_TRUE(BXFixedMatrixEqual(&matrix, &expected)) << rotation;
+  }
+}
+
+TEST(PageMatrices, PutTheDisplayedCornerAtTheOrigin) {
+  const std::pair<int, BXFixedPoint> upperLeftCorners[] = {{0, {10 * one, 700 * one}},
+                                                           {90, {10 * one, 20 * one}},
+                                                           {180, {600 * one, 20 * one}},
+                                                           {270, {600 * one, 700 * one}}};
+  for (auto [rotation, corner] : upperLeftCorners) {
+    TestDoc doc(withPages({}, "/CropBox[10 20 600 700]/Rotate " + std::to_string(rotation)));
+    BXFixedMatrix matrix;
+    PDPageGetFlippedMatrix(AcquiredPDPage(doc, 0), &matrix);
+    BXFixedMatrixTransform(&corner, &matrix, &corner);
+    EXPECT_EQ(std::pair(corner.h, corner.v), std::pair(0, 0)) << rotation;
+  }
+}
+
+TEST(Links, PastedIntoAnotherDocumentLeadToTheSamePage) {
+  TestDoc source(withPages(
+      {{5, "<</Subtype/Link/Rect[0 0 20 10]/Dest[4 0 R/FitH null]/C[0 0 1]/H/P/F 4/PA<</S/URI/URI(x)>>>>"}}));
+  PDAnnotClipboardData* data = PDAnnotCopy(nullptr, object(source, 5));
+  source.close();
+  TestDoc target(withPages({}));
+  EXPECT_EQ(
+      show(PDAnnotPaste(AcquiredPDPage(target, 0), nullptr, data)),
+      "<</A <</D [page1 /FitH null]/S /GoTo>>/BS <</S /S/Type /Border/W 1>>/Border [0 0 1]/C [0 0 1]/F 4/H /P"
+      "/PA <</S /URI/URI (x)>>/Rect [296 391 316 401]/Subtype /Link/Type /Annot>>");
+  PDDocDeletePages(target, 1, 1, nullptr, nullptr);
+  EXPECT_FALSE(PDAnnotCanPaste(AcquiredPDPage(target, 0), nullptr, data));
+  EXPECT_RAISE(err::transferNotPermitted, PDAnnotPaste(AcquiredPDPage(target, 0), nullptr, data));
+  EXPECT_RAISE(3, PDAnnotPaste(AcquiredPDPage(target, 0), nullptr, nullptr));
+  PDAnnotDestroyClipboardData(data);
+}
+
+}  // namespace

@@ -1,0 +1,98 @@
+#include "helpers.h"
+#include "support/files/file_classes.h"
+
+using namespace tovk;
+
+namespace {
+
+std::string stream(const std::string& data) {
+  return "<</Length " + std::to_string(data.size()) + ">>stream\n" + data + "\nendstream";
+}
+
+Objects reviewedDocument() {
+  return withPages({{5, note("/Contents(first)/Popup 6 0 R/P 3 0 R/StructParent 1/AP<</N<</On 12 0 R>>>>"
+                             "/A<</S/GoTo/D[4 0 R/Fit]/Next<</S/Hide/T 8 0 R>>>>")},
+                    {6, "<</Subtype/Popup/Rect[0 0 9 9]/Parent 5 0 R>>"},
+                    {7, note("/IRT 5 0 R/RC(<p>reply</p>)")},
+                    {8, note("/T(private)/Contents(withheld note)/Sound 13 0 R/Shared 11 0 R")},
+                    {9, "<</Subtype/Stamp/Rect[0 0 9 9]/AP<</N 11 0 R>>>>"},
+                    {10, stream("page contents")},
+                    {11, stream("stamp picture")},
+                    {12, stream("note icon")},
+                    {13, stream("withheld sound")}},
+                   "/Contents 10 0 R/Annots[7 0 R 5 0 R 6 0 R null 8 0 R<</Subtype/Link/Rect[0 0 1 1]>>]",
+                   "/Contents 10 0 R/Annots[9 0 R<</Subtype/Stamp/Rect[0 0 1 1]/AP<</N 11 0 R>>>>]");
+}
+
+BXBool unlessPrivate(PDDoc, PDPage, PDAnnot annot, KelObj) { return stringOf(annot, atoms::T) != "private"; }
+
+void expectReviewIn(PDDoc doc) {
+  const AcquiredPDPage first(doc, 0), second(doc, 1);
+  ASSERT_EQ(PDPageGetNumAnnots(first), 3);
+  const PDAnnot reply = PDPageGetAnnot(first, 0), popup = PDPageGetAnnot(first, 1),
+                parent = PDPageGetAnnot(first, 2);
+  EXPECT_EQ(stringOf(reply, atoms::Contents), "reply");
+  EXPECT_TRUE(KelObjEqual(KelDictGet(reply, atoms::IRT), parent));
+  EXPECT_TRUE(KelObjEqual(KelDictGet(popup, atoms::Parent), parent));
+  EXPECT_TRUE(KelObjEqual(KelDictGet(parent, atoms::Popup), popup));
+  EXPECT_EQ(show(KelDictGet(parent, atoms::A)), "<</D [page1 /Fit]/Next <</S /Hide>>/S /GoTo>>");
+  for (BXAtom key : {atoms::AP, atoms::Page, atoms::StructParent}) EXPECT_FALSE(KelDictKnown(parent, key));
+
+  auto pictureOf = [&](int index) {
+    return entryOf(entryOf(PDPageGetAnnot(second, index), atoms::AP), atoms::N);
+  };
+  EXPECT_TRUE(isStream(pictureOf(0)));
+  EXPECT_TRUE(KelObjEqual(pictureOf(0), pictureOf(1)));
+}
+
+TEST(Notes, TravelThroughAnFDFFileThatHoldsNothingElse) {
+  TestDoc source(reviewedDocument());
+  int32_t count = 0;
+  KelDoc fdf = PDDocExportNotes(source, nullptr, nullptr, nullptr, nullptr, unlessPrivate, &count);
+  EXPECT_EQ(count, 5);
+  MemoryFile file("");
+  const KelDocSaveParams saving = {.size = sizeof saving, .header = "%FDF-1.2"};
+  KelDocSaveToFile(fdf, file, KelSaveFlagFull, &saving);
+  KelDocClose(fdf);
+  const std::string bytes = bytesOf(file);
+  EXPECT_NE(bytes.find("stamp picture"), bytes.npos);
+  for (const char* absent : {"withheld", "page contents", "note icon", "MediaBox"})
+    EXPECT_EQ(bytes.find(absent), bytes.npos) << absent;
+
+  const PathName path(file);
+  const KelDocOpenParams opening = {sizeof opening, KelDocOpenRepair, path.GetFileSys(),
+                                    path.Get(),     "%FDF-",          file};
+  fdf = KelDocOpenWithParams(&opening);
+  TestDoc target(withPages({}));
+  EXPECT_EQ(PDDocImportKelDocNotes(target, fdf, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr), 5);
+  KelDocClose(fdf);
+  expectReviewIn(target);
+}
+
+TEST(Notes, TravelBetweenDocuments) {
+  TestDoc source(reviewedDocument()), target(withPages({}));
+  const PDDocImportFilterProc filter = [](PDDoc, PDPage, KelObj copy) -> BXBool {
+    require(PDAnnotGetSubtype(copy) != atoms::Stamp); /* which lets it pass */
+    return stringOf(copy, atoms::T) != "private";
+  };
+  EXPECT_EQ(PDDocImportNotes(target, source, nullptr, nullptr, filter), 5);
+  source.close();
+  expectReviewIn(target);
+}
+
+TEST(Notes, AreChosenAndTwoOfOneNameBothArrive) {
+  TestDoc source(withPages({{5, note("/NM(a)")}, {6, note("/NM(a)")}, {7, note()}}, "/Annots[7 0 R]",
+                           "/Annots[5 0 R 6 0 R]"));
+  const PDAnnot chosen[] = {object(source, 5), object(source, 6)};
+  const PDPageAnnotList selection[] = {{0, nullptr}, {2, chosen}};
+  const KelDoc fdf =
+      PDDocExportSomeNotes(source, nullptr, nullptr, nullptr, nullptr, nullptr, selection, nullptr);
+  TestDoc target(withPages({}));
+  EXPECT_EQ(PDDocImportKelDocNotes(target, fdf, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr), 2);
+  EXPECT_EQ(PDPageGetNumAnnots(AcquiredPDPage(target, 1)), 2);
+  PDDocDeletePages(target, 1, 1, nullptr, nullptr);
+  EXPECT_EQ(PDDocImportKelDocNotes(target, fdf, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr), 0);
+  KelDocClose(fdf);
+}
+
+}  // namespace
