@@ -12,6 +12,7 @@
 #define TOVK_PD_H
 
 #include "tovk/pd/actions.h"
+#include "tovk/pd/alternate_images.h"
 #include "tovk/pd/annotation_handlers.h"
 #include "tovk/pd/annotations.h"
 #include "tovk/pd/bookmarks.h"

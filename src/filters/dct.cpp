@@ -132,6 +132,11 @@ IOStm DCTDecodeFilterNew(IOStm source, std::optional<DCTColor> color, DCTDecodeI
   return result;
 }
 
+std::optional<DCTDecodeInfo> DCTDecodeFilterInfo(BXStmRec& stream) {
+  auto* filter = dynamic_cast<DCTDecodeStream*>(&stream);
+  return filter && filter->open() ? std::optional(filter->info()) : std::nullopt;
+}
+
 IOStm DCTEncodeFilterNew(IOStm target, bool finishTarget, const DCTEncodeParams& params) {
   return withCodec([&] {
     require(params.width > 0 && params.components > 0, DCTError::badSegment);

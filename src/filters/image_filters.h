@@ -47,6 +47,8 @@ struct DCTDecodeInfo {
 /* `color` counts where the data itself does not say how its colors are coded; without it, three components
  * are taken for differences. With `info` the header is read at once, and raises when it cannot be. */
 IOStm DCTDecodeFilterNew(IOStm source, std::optional<DCTColor> color = {}, DCTDecodeInfo* info = nullptr);
+/* Reads the header through a DCTDecode filter. Empty for any other stream, and when it cannot be read. */
+std::optional<DCTDecodeInfo> DCTDecodeFilterInfo(BXStmRec& stream);
 /* When rows are missing at the end, Finish raises. */
 IOStm DCTEncodeFilterNew(IOStm target, bool finishTarget, const DCTEncodeParams& params);
 

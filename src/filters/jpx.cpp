@@ -1,7 +1,8 @@
+#include "filters/jpx.h"
+
 #include <algorithm>
 #include <array>
 
-#include "filters/filter_stream.h"
 #include "filters/image_filters.h"
 #include "platform/jpx/encoder.h"
 #include "support/checked.h"
@@ -28,83 +29,20 @@ void swapBytes(std::vector<uint8_t>& samples) {
   for (size_t i = 0; i + 1 < samples.size(); i += 2) std::swap(samples[i], samples[i + 1]);
 }
 
-class JPXDecoder final : public DecodeFilter {
- public:
-  JPXDecoder(IOStm source, uint64_t length) : DecodeFilter(std::move(source)), length_(length) {}
-
-  JPXDecodeInfo info() {
-    open();
-    return {decoder_.get(), bits_};
+std::vector<uint8_t> readUpTo(uint64_t length, BXStmRec& source) {
+  constexpr uint64_t step = 1 << 16;
+  std::vector<uint8_t> data;
+  if (source.CanSeek()) data.reserve(std::min(length, source.Length()));
+  for (bool more = true; more && data.size() < length;) {
+    const size_t have = data.size(), wanted = std::min(step, length - have);
+    require(have <= static_cast<size_t>(limits::bitmapBytes), err::tooComplex);
+    data.resize(have + wanted);
+    const size_t got = source.Read(data.data() + have, wanted);
+    data.resize(have + got);
+    more = got == wanted;
   }
-
- private:
-  size_t Decode(uint8_t* data, size_t room) override {
-    if (delivered_ == band_.size() && !decodeBand()) return 0;
-    const size_t count = std::min(room, band_.size() - delivered_);
-    std::copy_n(band_.data() + delivered_, count, data);
-    delivered_ += count;
-    return count;
-  }
-
-  /* The rows that the next row of tiles covers. False at the end. */
-  bool decodeBand() {
-    if (broken) return false;
-    if (attempt([&] { nextBand(); })) {
-      broken = true;
-      return false;
-    }
-    return !band_.empty();
-  }
-
-  void nextBand() {
-    if (!decoder_) open();
-    band_.clear();
-    delivered_ = 0;
-    if (tileRow_ >= decoder_->tilesHigh()) return;
-    const int level = decoder_->levels();
-    const std::vector<int>& components = decoder_->colorComponents();
-    const size_t pixelBits = static_cast<size_t>(bits_) * components.size();
-    const size_t stride = (static_cast<size_t>(decoder_->imageBox(level).width()) * pixelBits + 7) / 8;
-    const size_t rows = static_cast<size_t>(decoder_->tileBox(0, tileRow_, level).height());
-    require(checkedMul(rows, stride) <= static_cast<size_t>(limits::bitmapBytes), err::outOfMemory);
-    band_.resize(rows * stride + 1);
-    size_t before = 0; /* bits of the tiles to the left */
-    for (int column = 0; column < decoder_->tilesWide(); ++column) {
-      std::vector<uint8_t> tile;
-      const BXErrorCode error =
-          attempt([&] { tile = decoder_->decodeTile(column, tileRow_, level, bits_, components); });
-      if (error && column == 0) BXRaise(error);
-      if (error) break; /* the data may end here; what came before it counts */
-      if (bits_ == 16) swapBytes(tile);
-      const size_t wide = static_cast<size_t>(decoder_->tileBox(column, tileRow_, level).width()) * pixelBits;
-      for (size_t row = 0; row < rows; ++row) {
-        size_t used = before;
-        appendBits(band_.data() + row * stride, used, tile.data() + row * ((wide + 7) / 8), wide);
-      }
-      before += wide;
-    }
-    band_.resize(rows * stride);
-    ++tileRow_;
-  }
-
-  void open() {
-    Vector<uint8_t> data;
-    IOStm collected = BXVectorWriteStmNew(data);
-    IOStmCopyBytes(length_, *source, collected.get());
-    collected->Flush();
-    decoder_ = std::make_unique<jpx::Decoder>(
-        std::make_unique<jpx::MemorySource>(std::vector<uint8_t>(data.begin(), data.end())));
-    const int deepest = std::ranges::max(decoder_->depths());
-    bits_ = deepest > 8 ? 16 : deepest == 8 ? 8 : deepest >= 4 ? 4 : deepest >= 2 ? 2 : 1;
-  }
-
-  uint64_t length_;
-  std::unique_ptr<jpx::Decoder> decoder_;
-  int bits_ = 8;
-  int tileRow_ = 0;
-  Vector<uint8_t> band_;
-  size_t delivered_ = 0;
-};
+  return data;
+}
 
 /* Collects the whole image, and compresses it at the end. */
 class JPXEncoder final : public EncodeFilter {
@@ -159,10 +97,83 @@ class JPXEncoder final : public EncodeFilter {
 
 }  // namespace
 
+jpx::Decoder& JPXDecodeStream::decoder() {
+  if (decoder_) return *decoder_;
+  decoder_ = std::make_unique<jpx::Decoder>(std::make_unique<jpx::MemorySource>(readUpTo(length_, *source)));
+  const int deepest = std::ranges::max(decoder_->depths());
+  format_.components = decoder_->colorComponents();
+  format_.bits = deepest > 8 ? 16 : deepest == 8 ? 8 : deepest >= 4 ? 4 : deepest >= 2 ? 2 : 1;
+  format_.indexes = decoder_->header().palette.has_value();
+  level_ = decoder_->levels();
+  return *decoder_;
+}
+
+jpx::SampleFormat& JPXDecodeStream::format() {
+  decoder();
+  return format_;
+}
+
+void JPXDecodeStream::setLevel(int level) { level_ = std::clamp(level, 1, decoder().levels()); }
+
+int JPXDecodeStream::level() {
+  decoder();
+  return level_;
+}
+
+std::vector<uint8_t> JPXDecodeStream::decodeTile(int column, int row) {
+  std::vector<uint8_t> tile = decoder().decodeTile(column, row, level(), format());
+  if (format_.bits == 16) swapBytes(tile);
+  return tile;
+}
+
+size_t JPXDecodeStream::Decode(uint8_t* data, size_t room) {
+  while (delivered_ == band_.size()) {
+    if (broken || (decoder_ && tileRow_ >= decoder_->tilesHigh())) return 0;
+    if (unlessDamaged([&] { nextBand(); })) {
+      band_.clear();
+      broken = true;
+    }
+  }
+  const size_t count = std::min(room, band_.size() - delivered_);
+  std::copy_n(band_.data() + delivered_, count, data);
+  delivered_ += count;
+  return count;
+}
+
+/* The rows that the next row of tiles covers. */
+void JPXDecodeStream::nextBand() {
+  band_.clear();
+  delivered_ = 0;
+  const size_t pixelBits = static_cast<size_t>(format().bits) * format_.components.size();
+  const size_t stride = (static_cast<size_t>(decoder_->imageBox(level_).width()) * pixelBits + 7) / 8;
+  const size_t rows = static_cast<size_t>(decoder_->tileBox(0, tileRow_, level_).height());
+  require(rows * stride <= static_cast<size_t>(limits::bitmapBytes), err::tooComplex);
+  size_t before = 0; /* bits of the tiles to the left */
+  for (int column = 0; column < decoder_->tilesWide(); ++column) {
+    std::vector<uint8_t> tile;
+    const BXErrorCode error = unlessDamaged([&] { tile = decodeTile(column, tileRow_); });
+    if (error && column == 0) BXRaise(error);
+    if (error) break; /* the data may end here; what came before it counts */
+    if (decoder_->tilesWide() == 1) {
+      band_ = std::move(tile);
+      break;
+    }
+    band_.resize(rows * stride + 1);
+    const size_t wide = static_cast<size_t>(decoder_->tileBox(column, tileRow_, level_).width()) * pixelBits;
+    for (size_t row = 0; row < rows; ++row) {
+      size_t used = before;
+      appendBits(band_.data() + row * stride, used, tile.data() + row * ((wide + 7) / 8), wide);
+    }
+    before += wide;
+  }
+  band_.resize(rows * stride);
+  ++tileRow_;
+}
+
 IOStm JPEG2000DecodeFilterNew(IOStm source, uint64_t length, JPXDecodeInfo* info) {
-  auto* decoder = new JPXDecoder(std::move(source), length);
-  IOStm stream(decoder);
-  if (info) *info = decoder->info();
+  auto* filter = new JPXDecodeStream(std::move(source), length);
+  IOStm stream(filter);
+  if (info) *info = {&filter->decoder(), filter->format().bits};
   return stream;
 }
 

@@ -186,6 +186,7 @@ void KelAdoption::Commit() {
 void KelAdoption::takeFile() {
   KelDocument& from = fileState_;
   doc_->file = from.file;
+  ++doc_->changeCount; /* caches may hold streams that read the old file */
   doc_->headerOffset = from.headerOffset;
   std::swap(doc_->input, from.input);
   std::swap(doc_->sections, from.sections);

@@ -345,15 +345,6 @@ PDDocSaveParamsRec completed(const PDDocSaveParamsRec* params) {
   return all;
 }
 
-enum PDModelSelector : int32_t { saveSelector = 70, saveWithParamsSelector = 297 };
-
-/* The procedure that a plug-in may have put into the table that plug-ins get, or the library's own. */
-template <class Procedure>
-Procedure* replaceable(PDModelSelector selector, Procedure* own) {
-  HFT table = builtTable("PDModel");
-  return table && HFTIsEntryPresent(table, selector) ? reinterpret_cast<Procedure*>(table[selector]) : own;
-}
-
 }  // namespace
 
 void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec& params) {
@@ -393,13 +384,15 @@ void PDDocSaveImpl(PDDoc doc, uint32_t flags, BXPathName path, BXFileSys fileSys
 
 void PDDocSave(PDDoc doc, uint32_t flags, BXPathName path, BXFileSys fileSys,
                const BXProgressMonitorProcs* monitor, void* monitorData) {
-  edge([&] { replaceable(saveSelector, PDDocSaveImpl)(doc, flags, path, fileSys, monitor, monitorData); });
+  edge([&] {
+    replaceable(PDModelSelector::save, PDDocSaveImpl)(doc, flags, path, fileSys, monitor, monitorData);
+  });
 }
 
 void PDDocSaveWithParams(PDDoc doc, const PDDocSaveParamsRec* params) {
   edge([&] {
     completed(params);
-    replaceable(saveWithParamsSelector, PDDocSaveWithParamsImpl)(doc, params);
+    replaceable(PDModelSelector::saveWithParams, PDDocSaveWithParamsImpl)(doc, params);
   });
 }
 

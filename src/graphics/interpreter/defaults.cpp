@@ -7,8 +7,6 @@
 namespace tovk {
 
 DEFAULT PDFont PDFontTableFindOrAdd(PDDoc, KelObj, std::string_view) { return nullptr; }
-DEFAULT void IPMachine::DoImageXObject(KelObj) {}
-DEFAULT void IPMachine::DrawInlineImage(InlineImageRecord&) {}
 DEFAULT void IPMachine::preloadFonts() {}
 DEFAULT void IPMachine::endTextKnockout() {}
 DEFAULT void IPMachine::OpBeginText(Operands) {}

@@ -37,6 +37,16 @@ ImageRef Image::make(Parts parts) {
   return TAVMake<Image>(std::move(parts));
 }
 
+CTAVError ImageProducer::GetExistingCompressionParams(TAVRef<VYSDict>& params) {
+  params = {};
+  return {};
+}
+
+CTAVError ImageProducer::GetExistingCompressionStream(TAVRef<TAVSimpleStream>& stream) {
+  stream = {};
+  return CTAVError("Unimplemented GetExistingCompressionStream");
+}
+
 ImageRef instantiate(const ImageRef& image, const ImageRequest& request, IntRect& covered, int* missing) {
   ImageRows rows(image, request);
   covered = rows.covered();

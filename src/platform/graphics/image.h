@@ -5,6 +5,8 @@
 #include "platform/graphics/halftone.h"
 #include "platform/tav/error.h"
 #include "platform/tav/shared_buffer.h"
+#include "platform/tav/streams.h"
+#include "platform/values/values.h"
 
 namespace tovk::graphics {
 
@@ -71,6 +73,11 @@ class ImageProducer : public TAVObject {
    * a reduced picture, `covered` is set to the part of the image that it shows. */
   virtual CTAVError makeIterator(ImageRef& image, const ImageRequest& request,
                                  TAVRef<ImageIterator>& iterator, IntRect& covered) = 0;
+
+  /* For a consumer that can take the data as it is stored: a dictionary with Bounds, Filter and DecodeParms,
+   * which stays empty when the producer has no such data, and a stream of the encoded bytes. */
+  virtual CTAVError GetExistingCompressionParams(TAVRef<VYSDict>& params);
+  virtual CTAVError GetExistingCompressionStream(TAVRef<TAVSimpleStream>& stream);
 };
 
 /* An image with all its samples in memory: the image itself unless a producer feeds it. `covered` becomes the

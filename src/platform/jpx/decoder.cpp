@@ -310,8 +310,9 @@ Box Decoder::tileBox(int column, int row, int level) const {
   return reduced(tile, levels_ - std::clamp(level, 1, levels_));
 }
 
-std::vector<uint8_t> Decoder::decodeTile(int column, int row, int level, int bits,
-                                         std::span<const int> components) {
+std::vector<uint8_t> Decoder::decodeTile(int column, int row, int level, const SampleFormat& format) {
+  const std::vector<int>& components = format.components;
+  const int bits = format.bits;
   require(column >= 0 && column < tilesWide_ && row >= 0 && row < tilesHigh_, err::outOfRange);
   level = std::clamp(level, 1, levels_);
   const Box box = tileBox(column, row, level);
@@ -324,18 +325,25 @@ std::vector<uint8_t> Decoder::decodeTile(int column, int row, int level, int bit
 
   const int highest = (1 << bits) - 1;
   for (size_t k = 0; k < n; ++k) {
+    require(components[k] < std::ssize(depths_) && components[k] < static_cast<int>(image->numcomps),
+            err::badParameter);
     const opj_image_comp_t& component = image->comps[components[k]];
     require(component.data != nullptr && component.w > 0 && component.h > 0, err::badParameter);
     const int depth = depths_[components[k]];
     const int64_t most = (int64_t{1} << depth) - 1,
                   offset = signed_[components[k]] ? int64_t{1} << (depth - 1) : 0;
-    const bool scales = !header_.palette && most != highest;
+    const bool scales = !format.indexes && most != highest;
     for (int y = 0; y < box.height(); ++y) {
       /* A component may have fewer samples than the picture has pixels. */
       const int64_t sy =
           component.h == static_cast<OPJ_UINT32>(box.height()) ? y : int64_t{y} * component.h / box.height();
       const OPJ_INT32* samples = component.data + sy * component.w;
       uint8_t* to = out.data() + static_cast<size_t>(y) * rowBytes;
+      if (bits == 8 && depth == 8 && component.w == static_cast<OPJ_UINT32>(box.width())) {
+        for (size_t x = 0; x < component.w; ++x) /* the codec has clamped them */
+          to[x * n + k] = static_cast<uint8_t>(samples[x] + offset);
+        continue;
+      }
       for (int x = 0; x < box.width(); ++x) {
         const int64_t sx =
             component.w == static_cast<OPJ_UINT32>(box.width()) ? x : int64_t{x} * component.w / box.width();

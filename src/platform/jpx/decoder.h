@@ -18,6 +18,13 @@ struct Box {
   int height() const { return y1 - y0; }
 };
 
+/* Which samples are wanted of each pixel, and how. */
+struct SampleFormat {
+  std::vector<int> components;
+  int bits = 8;         /* 1, 2, 4, 8 or 16 */
+  bool indexes = false; /* they keep their values, where others are scaled to the range of `bits` */
+};
+
 class Decoder {
  public:
   /* Reads the header; raises when that is not sound, or the picture beyond all limits. */
@@ -39,9 +46,14 @@ class Decoder {
   std::optional<int> opacityComponent() const { return opacity_; }
   bool premultiplied() const { return premultiplied_; }
 
-  /* Samples of a tile, interleaved by pixel in rows of whole bytes: `bits` each, 1, 2, 4, 8 or 16, scaled to
-   * that range unless they are indexes. Those of 16 bits are in the machine's order. */
-  std::vector<uint8_t> decodeTile(int column, int row, int level, int bits, std::span<const int> components);
+  /* Samples of a tile, interleaved by pixel in rows of whole bytes. Those of 16 bits are in the machine's
+   * order. */
+  std::vector<uint8_t> decodeTile(int column, int row, int level, const SampleFormat& format);
+  /* The same, as indexes when there is a palette. */
+  std::vector<uint8_t> decodeTile(int column, int row, int level, int bits, std::span<const int> components) {
+    return decodeTile(column, row, level,
+                      {{components.begin(), components.end()}, bits, header_.palette.has_value()});
+  }
 
  private:
   struct Stream;

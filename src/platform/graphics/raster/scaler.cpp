@@ -91,8 +91,9 @@ RowFilter filterFor(int channels, int taps) {
 
 ScalerTaps::ScalerTaps(const ScalerAxis& axis) : starts(axis.count) {
   constexpr double narrowest = 1.0 / 4096;
+  constexpr double widest = 4 * fullWeight; /* further samples would weigh nothing */
   const double samples = double(axis.high) - axis.low;
-  const double window = std::clamp(axis.window, narrowest, samples);
+  const double window = std::clamp(axis.window, narrowest, std::min(samples, widest));
   const bool aligned =
       window == axis.step && window == std::floor(window) && axis.origin == std::floor(axis.origin);
   taps = static_cast<int>(std::min(samples, window == narrowest ? 1 : std::ceil(window) + (aligned ? 0 : 1)));

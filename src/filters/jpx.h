@@ -1,0 +1,41 @@
+/* The JPXDecode filter as those see it who need more of a JPEG 2000 image than its rows. */
+#pragma once
+
+#include "filters/filter_stream.h"
+#include "platform/jpx/decoder.h"
+
+namespace tovk {
+
+/* Delivers interleaved samples row by row, those of 16 bits with the high byte first. */
+class JPXDecodeStream final : public DecodeFilter {
+ public:
+  JPXDecodeStream(IOStm encoded, uint64_t length) : DecodeFilter(std::move(encoded)), length_(length) {}
+
+  /* Reads the header at the first call, and raises when it cannot be read. */
+  jpx::Decoder& decoder();
+  /* What is delivered: at first the color components, in the most bits that the deepest component fills.
+   * It may be changed until the first byte is read. */
+  jpx::SampleFormat& format();
+
+  /* Resolution levels count up to decoder().levels(), the full size; others are clamped to that range. It may
+   * be changed until the first byte is read. */
+  void setLevel(int level);
+  int level();
+
+  /* One tile of that level, in rows of whole bytes. Reading the stream is not affected. */
+  std::vector<uint8_t> decodeTile(int column, int row);
+
+ private:
+  size_t Decode(uint8_t* data, size_t room) override;
+  void nextBand();
+
+  uint64_t length_;
+  std::unique_ptr<jpx::Decoder> decoder_;
+  jpx::SampleFormat format_;
+  int level_ = 0;
+  int tileRow_ = 0;
+  std::vector<uint8_t> band_;
+  size_t delivered_ = 0;
+};
+
+}  // namespace tovk

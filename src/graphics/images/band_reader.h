@@ -1,0 +1,50 @@
+/* Reads the samples of an image stream from the top down, a band of rows at a time. */
+#pragma once
+
+#include "graphics/images/jpx_image.h"
+#include "objects/images/geometry.h"
+
+namespace tovk {
+
+/* All that is needed to get at the samples of an image XObject. */
+struct ImageSourceLayout {
+  KelObj object = {};
+  ImageGeometry geometry;               /* of the samples as they are delivered: at most 8 bits each */
+  ImageDataConverterRef converter;      /* makes those of what the stream has; may be null */
+  std::optional<jpx::SampleFormat> jpx; /* for JPEG 2000 data */
+  bool opacityOnly = false;             /* the opacity channel of such data, not its colors */
+
+  /* The decoded data, before the converter. Raises imageDataShort for JPEG 2000 data that cannot be read. */
+  IOStm open() const;
+  JPXStream openJPX() const;
+};
+
+/* A buffer of zeros for `rows` rows from `firstRow` on. Raises when there is no memory. */
+qel::ImageTile newBand(const ImageGeometry& geometry, int firstRow, int rows);
+
+class BandReader {
+ public:
+  explicit BandReader(const ImageSourceLayout& layout) : layout_(layout), stream_(layout.open()) {}
+
+  int nextRow() const { return nextRow_; }
+  /* Whether the data has ended, at the last row or before it. */
+  bool ended() const { return !stream_; }
+  bool isShort() const { return isShort_; }
+
+  /* The next rows, at most `rows` of them. A row that the data ends in is filled up with zeros. The buffer is
+   * empty when there is no data left. */
+  qel::ImageTile read(int rows);
+  /* How many rows make a band that stays in the processor's cache. */
+  int usualRows() const;
+
+ private:
+  size_t readConverted(uint8_t* out, size_t bytes);
+
+  const ImageSourceLayout layout_;
+  IOStm stream_;
+  int nextRow_ = 0;
+  bool isShort_ = false;
+  Vector<uint8_t> stored_;
+};
+
+}  // namespace tovk

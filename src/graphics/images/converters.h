@@ -1,0 +1,83 @@
+/* Converters for samples that the graphics manager cannot take as they are: YCC and Lab data, indexes into
+ * large palettes, and samples of 16 bits. All deliver 8 bits a component. Colors are the color engine's work;
+ * when it refuses, they raise badColorSpace. */
+#pragma once
+
+#include <memory>
+
+#include "frame/bindings/qel.h"
+#include "support/memory.h"
+
+namespace tovk {
+
+class ImageDataConverter : public BXAlloc {
+ public:
+  virtual ~ImageDataConverter() = default;
+
+  /* Source samples of 16 bits have their high byte first. The two buffers must not overlap. */
+  virtual void Convert(const uint8_t* source, uint8_t* destination, size_t pixels) = 0;
+
+  size_t InputSize(size_t outputBytes) const { return outputBytes / outputPixelBytes * inputPixelBytes; }
+  size_t OutputSize(size_t inputBytes) const { return inputBytes / inputPixelBytes * outputPixelBytes; }
+
+  const size_t inputPixelBytes, outputPixelBytes;
+
+ protected:
+  ImageDataConverter(size_t input, size_t output) : inputPixelBytes(input), outputPixelBytes(output) {}
+};
+
+using ImageDataConverterRef = std::shared_ptr<ImageDataConverter>;
+
+/* 16 bits to 8 within one color space, whatever that is. */
+class NarrowingConverter final : public ImageDataConverter {
+ public:
+  explicit NarrowingConverter(size_t components) : ImageDataConverter(2 * components, components) {}
+  void Convert(const uint8_t* source, uint8_t* destination, size_t pixels) override;
+};
+
+/* Three samples of 8 bits, in the built-in profile of that code. */
+class YCCtoRGBConverter final : public ImageDataConverter {
+ public:
+  YCCtoRGBConverter(uint32_t profileCode, const CQELColorProfile& destination);
+  void Convert(const uint8_t* source, uint8_t* destination, size_t pixels) override;
+
+ private:
+  TAVRef<qel::EngineTransform> transform_;
+};
+
+/* Samples of 16 bits, from a profile or from one of the engine's space codes to another profile. */
+class MetaImageConverter : public ImageDataConverter {
+ public:
+  MetaImageConverter(const CQELColorProfile& source, const CQELColorProfile& destination);
+  MetaImageConverter(uint32_t spaceCode, size_t components, const CQELColorProfile& destination);
+  ~MetaImageConverter() override;
+  void Convert(const uint8_t* source, uint8_t* destination, size_t pixels) override;
+
+ protected:
+  MetaImageConverter(const CQELColorProfile& source, const CQELColorProfile& destination, size_t sampleBytes);
+
+ private:
+  const size_t sampleBytes_ = 2;
+  UMVTransform* transform_ = nullptr;
+};
+
+/* The same for L, a and b of 8 bits each. */
+class LabImageConverter final : public MetaImageConverter {
+ public:
+  LabImageConverter(const CQELColorProfile& source, const CQELColorProfile& destination)
+      : MetaImageConverter(source, destination, 1) {}
+};
+
+/* Indexes of 16 bits. One beyond the table takes its last entry. */
+class LargePaletteConverter final : public ImageDataConverter {
+ public:
+  /* `table` has `components` bytes for each entry, and at least one entry. */
+  LargePaletteConverter(Vector<uint8_t> table, size_t components)
+      : ImageDataConverter(2, components), table_(std::move(table)) {}
+  void Convert(const uint8_t* source, uint8_t* destination, size_t pixels) override;
+
+ private:
+  const Vector<uint8_t> table_;
+};
+
+}  // namespace tovk

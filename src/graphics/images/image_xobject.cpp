@@ -1,0 +1,278 @@
+#include "graphics/images/image_xobject.h"
+
+#include "filters/image_filters.h"
+#include "graphics/resources/damage.h"
+#include "objects/accessors.h"
+#include "objects/opi.h"
+#include "objects/streams/filters.h"
+#include "objects/streams/stream.h"
+#include "objects/type_tests.h"
+
+namespace tovk {
+namespace {
+
+constexpr uint64_t smallImageBytes = 4096;
+constexpr uint32_t spaceWithOpacity = 0x11; /* flags of the graphics manager */
+enum SMaskInData { noMaskInData, opacityInData, premultipliedInData };
+
+bool isImageMask(KelObj stream) { return asBoolean(entryOf(stream, atoms::ImageMask)).value_or(false); }
+bool has(KelObj stream, BXAtom key) { return !isNull(entryOf(stream, key)); }
+
+/* Runs a step that an image can do without. */
+template <class Step>
+void optionally(Step&& step) {
+  if (const BXErrorCode code = unlessDamaged(step)) reportDamage(code);
+}
+
+CQELOPI readOPI(KelObj stream) {
+  std::optional<KelOPI> opi;
+  if (const KelObj dict = dictOf(stream, atoms::OPI); !isNull(dict))
+    optionally([&] { opi = KelReadOPIDict(dict); });
+  if (!opi) return {};
+  const CQELOPI record = TAVMake<qel::OpiRecord>();
+  record->imageBounds = {opi->bounds[0], opi->bounds[1], opi->bounds[2], opi->bounds[3]};
+  record->cropRect = {opi->cropRect[0], opi->cropRect[1], opi->cropRect[2], opi->cropRect[3]};
+  record->fileName = opi->fileName;
+  record->imageId = opi->id;
+  for (const auto& [tag, text] : opi->tags)
+    record->tiffFields.emplace_back(tag, std::vector<uint8_t>(text.begin(), text.end()));
+  return record;
+}
+
+}  // namespace
+
+/* ---- What all kinds have ---- */
+
+Resource<ImageXObject> ImageXObject::create(KelObj stream) {
+  if (isImageMask(stream)) return makeResource<ImageMaskXObject>(stream);
+  return makeResource<ColorImageXObject>(stream);
+}
+
+ImageXObject::ImageXObject(KelObj stream) {
+  require(isStream(stream), err::expectedStream);
+  streamObject = layout_.object = stream;
+  geometry.width = KelIntegerValuePositive(KelDictGet(stream, atoms::Width));
+  geometry.height = KelIntegerValuePositive(KelDictGet(stream, atoms::Height));
+  imageMask = isOpacity = isImageMask(stream);
+  interpolate = asBoolean(entryOf(stream, atoms::Interpolate)).value_or(false);
+  const KelObj space = KelDictGet(stream, atoms::ColorSpace);
+  if (imageMask) {
+    expect(asInteger(entryOf(stream, atoms::BitsPerComponent)).value_or(1) == 1, err::badImage);
+    expect(isNull(space) || isName(space, atoms::DeviceGray), err::badImage);
+  } else if (!isNull(space)) {
+    SetColorSpace(Resource<ColorSpace>(space));
+  }
+
+  const JPXStream jpx = JP2KStreamOpenImage(stream);
+  if (jpx)
+    readJPXLayout(*jpx);
+  else
+    readPlainLayout();
+  layout_.geometry = geometry;
+  /* Indexes that were widened to a byte keep their values, whatever depth the array was written for. */
+  const bool ignoreDecode = jpx && !imageMask && (isNull(space) || jpx->format().indexes);
+  ReadDecode(ignoreDecode ? kelNullObj : KelDictGet(stream, atoms::Decode));
+}
+
+void ImageXObject::readJPXLayout(JPXDecodeStream& data) {
+  if (imageMask) {
+    data.format() = {{data.format().components[0]}, 1, false};
+  } else if (colorSpace) {
+    layout_.converter = fitJPXToColorSpace(data, *colorSpace);
+  } else {
+    const JPXColorSetup colors = SetupJPXColorSpace(data);
+    colorSpace = colors.space;
+    layout_.converter = colors.converter;
+  }
+  layout_.jpx = data.format();
+  sourceBitsPerComponent = data.format().bits;
+  const jpx::Box box = data.decoder().imageBox(data.level());
+  geometry = {box.width(), box.height(), std::min(sourceBitsPerComponent, 8),
+              imageMask ? 1 : colorSpace->components()};
+  const size_t delivered =
+      layout_.converter ? layout_.converter->outputPixelBytes : data.format().components.size();
+  require(delivered == static_cast<size_t>(geometry.components), err::badColorSpace);
+}
+
+void ImageXObject::readPlainLayout() {
+  sourceBitsPerComponent = 1;
+  if (!imageMask) {
+    followJPEGHeader();
+    require(colorSpace && (sourceBitsPerComponent == 8 || has(streamObject, atoms::BitsPerComponent)),
+            err::badImage);
+    if (sourceBitsPerComponent != 8)
+      sourceBitsPerComponent = KelIntegerValuePositive(KelDictGet(streamObject, atoms::BitsPerComponent));
+  }
+  const int components = imageMask ? 1 : colorSpace->components();
+  geometry = {geometry.width, geometry.height, sourceBitsPerComponent, components};
+  if (sourceBitsPerComponent < 16) return;
+  layout_.converter = std::make_shared<NarrowingConverter>(components);
+  geometry = geometry.withSamples(8, components);
+}
+
+/* Rows that are cut by another width or number of components than they were coded with make no picture. */
+void ImageXObject::followJPEGHeader() {
+  if (KelStandardFilter(lastFilterOf(streamObject)) != KelStandardFilter(atoms::DCTDecode)) return;
+  const auto header = DCTDecodeFilterInfo(*KelStreamGetDataStm(streamObject, KelStmModeDecoded));
+  if (!header) return;
+  sourceBitsPerComponent = 8;
+  const int width = static_cast<int>(header->width), components = static_cast<int>(header->components);
+  if (width != geometry.width || static_cast<int>(header->height) < geometry.height) {
+    geometry.width = width;
+    geometry.height = static_cast<int>(header->height);
+  }
+  if (!expect(colorSpace && colorSpace->components() == components, err::badImage))
+    colorSpace = deviceColorSpace(components);
+}
+
+ImageXObject::ImageXObject(const ImageSourceLayout& colors) {
+  require(colors.jpx.has_value(), err::badImage);
+  const JPXStream data = colors.openJPX();
+  require(JP2KFilterSelectTransparency(*data), err::badImage);
+  streamObject = colors.object;
+  sourceBitsPerComponent = data->format().bits;
+  geometry = colors.geometry.withSamples(sourceBitsPerComponent, 1);
+  colorSpace = deviceColorSpace(1);
+  layout_ = {.object = streamObject, .geometry = geometry, .jpx = data->format(), .opacityOnly = true};
+  ReadDecode(kelNullObj);
+}
+
+void ImageXObject::attachSamples(qel::Image::Parts parts) {
+  if (geometry.dataLength < smallImageBytes) {
+    BandReader reader(layout_);
+    parts.buffer = reader.read(geometry.height).buffer; /* none makes an image of zeros */
+    expect(!reader.isShort(), err::badImage);
+  } else {
+    producer_ = TAVMake<KelImageProducer>(layout_);
+    parts.producer = producer_;
+  }
+  makeImage(std::move(parts));
+  SetContainer(image.get());
+}
+
+size_t ImageXObject::memorySize() const { return 2 * typicalSize + image->parts.buffer.size(); }
+
+void ImageXObject::listProducers(Vector<KelImageProducer*>& list) const {
+  if (producer_) list.push_back(producer_.get());
+}
+
+/* ---- Masks ---- */
+
+ImageMaskXObject::ImageMaskXObject(KelObj stream) : ImageXObject(stream) {
+  require(geometry.components == 1, err::badImage);
+  expect(!has(stream, atoms::SMask) && !has(stream, atoms::Mask), err::badImage);
+  if (!imageMask) decode = {decode[0].low > decode[0].high ? qel::Interval{0, 1} : qel::Interval{1, 0}};
+  isOpacity = true;
+  attachSamples(imageParts());
+}
+
+SoftMaskImage::SoftMaskImage(KelObj stream) : ImageXObject(stream) {
+  require(geometry.components == 1 && !(colorSpace && colorSpace->Family() == atoms::Indexed), err::badImage);
+  const bool isGray = colorSpace && colorSpace->space->family == qel::ColorSpace::gray;
+  expect(isGray && !has(stream, atoms::SMask) && !has(stream, atoms::Mask), err::badImage);
+  isOpacity = true;
+  for (const KelObj value : elementsOf(entryOf(stream, atoms::Matte))) {
+    if (matte.size() > ImageGeometry::maxComponents) break;
+    matte.push_back(static_cast<float>(asNumber(value).value_or(0)));
+  }
+  attachSamples(imageParts());
+}
+
+SoftMaskImage::SoftMaskImage(const ImageSourceLayout& colors) : ImageXObject(colors) {
+  isOpacity = true;
+  attachSamples(imageParts());
+}
+
+/* ---- Color images ---- */
+
+ColorImageXObject::ColorImageXObject(KelObj stream) : ImageXObject(stream) {
+  readIntent(KelDictGet(stream, atoms::Intent));
+  std::vector<float> matte;
+  optionally([&] { matte = SetUpSoftMask(); });
+  if (!softMask) optionally([&] { readMask(KelDictGet(stream, atoms::Mask)); });
+
+  qel::Image::Parts parts = imageParts();
+  parts.colorKey = colorKey;
+  parts.opi = readOPI(stream);
+  attachSamples(std::move(parts));
+  if (!matte.empty()) optionally([&] { removeMatte(std::move(matte)); });
+}
+
+std::vector<float> ColorImageXObject::SetUpSoftMask() {
+  const int32_t inData = asInteger(entryOf(streamObject, atoms::SMaskInData)).value_or(noMaskInData);
+  if (const KelObj stream = KelDictGet(streamObject, atoms::SMask); !isNull(stream) && !isName(stream)) {
+    expect(inData == noMaskInData, err::badImage);
+    softMask = Resource<SoftMaskImage>(stream);
+    return softMask->matte;
+  }
+  if (inData == noMaskInData) return {};
+  require(inData == opacityInData || inData == premultipliedInData, err::badImage);
+  softMask = makeResource<SoftMaskImage>(layout_);
+  return std::vector<float>(inData == premultipliedInData ? geometry.components : 0, 0.0f);
+}
+
+void ColorImageXObject::readMask(KelObj value) {
+  if (isStream(value) && isImageMask(value)) {
+    mask = Resource<ImageXObject>(value);
+  } else if (isStream(value)) { /* not as the color image that it claims to be, which could have masks */
+    mask = makeResource<ImageMaskXObject>(value);
+  } else if (isArray(value)) {
+    require(lengthOf(value) == 2 * geometry.components, err::badImage);
+    const int shift = sourceBitsPerComponent == 16 ? 8 : 0;
+    auto sample = [&](int index) {
+      return static_cast<uint8_t>(KelIntegerValue(KelArrayGet(value, index)) >> shift);
+    };
+    std::vector<std::pair<uint8_t, uint8_t>> ranges;
+    for (int c = 0; c < geometry.components; ++c) ranges.emplace_back(sample(2 * c), sample(2 * c + 1));
+    colorKey = std::move(ranges);
+  }
+}
+
+/* Replaces the image by one with the opacity in each pixel. The graphics manager has such spaces only for
+ * process colors; in others the matte stays in the edges. */
+void ColorImageXObject::removeMatte(std::vector<float> matte) {
+  const qel::ColorSpace& space = *colorSpace->space;
+  if (!space.isProcess()) return;
+  require(std::ssize(matte) == geometry.components, err::badImage);
+  require(softMask->image->parts.bounds == image->parts.bounds, err::badImage);
+  for (int c = 0; c < geometry.components; ++c)
+    require(matte[c] >= space.rangeOf(c).low && matte[c] <= space.rangeOf(c).high, err::badImage);
+
+  qel::Image::Parts parts = imageParts();
+  parts.space = space.profile ? QELNewCalColorSpace(space.profile, spaceWithOpacity, space.range)
+                              : QELNewBaseColorSpace(space.family, spaceWithOpacity);
+  parts.bitsPerPixel = geometry.withSamples(8, geometry.components + 1).bitsPerPixel();
+  parts.decode.insert(parts.decode.begin(), softMask->decode[0]);
+  parts.matte = std::move(matte);
+  parts.opi = image->parts.opi;
+  parts.producer = TAVMake<KelPremattedImageProducer>(image, softMask->image);
+  const CQELImage combined = QELNewImage(std::move(parts));
+  require(static_cast<bool>(combined), err::badImage);
+  image = combined;
+  SetContainer(image.get());
+  prematted = true;
+}
+
+size_t ColorImageXObject::memorySize() const {
+  return ImageXObject::memorySize() + (softMask ? softMask->memorySize() : 0) +
+         (mask ? mask->memorySize() : 0);
+}
+
+void ColorImageXObject::SetOnPort(uint32_t paintFlags, bool alphaIsShape, qel::Port& port) const {
+  ImageXObject::SetOnPort(paintFlags, alphaIsShape, port);
+  if (mask)
+    mask->SetOnPort(paintFlags, alphaIsShape, port);
+  else if (prematted)
+    port.SetAlphaServer({}, {},
+                        alphaIsShape); /* an image's own soft mask replaces that of the graphics state */
+  else if (softMask)
+    softMask->SetOnPort(paintFlags, alphaIsShape, port);
+}
+
+void ColorImageXObject::listProducers(Vector<KelImageProducer*>& list) const {
+  ImageXObject::listProducers(list);
+  if (mask) mask->listProducers(list);
+  if (softMask) softMask->listProducers(list);
+}
+
+}  // namespace tovk

@@ -1,0 +1,81 @@
+/* Image XObjects as cached resources: color images, image masks and soft masks.
+ *
+ * A small image holds its samples. Any other only reads its dictionary, and decodes when it is painted. Where
+ * JPEG or JPEG 2000 data contradicts the dictionary about the size, the data holds. */
+#pragma once
+
+#include "graphics/images/image.h"
+#include "graphics/images/producer.h"
+
+namespace tovk {
+
+class ImageXObject : public CachedRes, public Image {
+ public:
+  static constexpr BXAtom kind = atoms::I;
+  /* An ImageMaskXObject or a ColorImageXObject. Raises badImage, badColorSpace, numberTooSmall or a type
+   * error. */
+  static Resource<ImageXObject> create(KelObj stream);
+
+  size_t memorySize() const override;
+  IOStm OpenDataStream() const override { return layout_.open(); }
+  void listProducers(Vector<KelImageProducer*>& list) const override;
+  /* For reading the samples with a BandReader. */
+  const ImageSourceLayout& GetParams() const { return layout_; }
+
+ protected:
+  explicit ImageXObject(KelObj stream);
+  /* The opacity channel of another image's JPEG 2000 data. */
+  explicit ImageXObject(const ImageSourceLayout& colors);
+  /* Gives `parts` their samples, or a producer of them, and makes the image. */
+  void attachSamples(qel::Image::Parts parts);
+
+  ImageSourceLayout layout_;
+
+ private:
+  void readJPXLayout(JPXDecodeStream& data);
+  void readPlainLayout();
+  void followJPEGHeader();
+
+  TAVRef<KelImageProducer> producer_; /* empty for a small image */
+};
+
+class ImageMaskXObject final : public ImageXObject {
+ public:
+  /* Also takes a gray image, as which some writers give a Mask. Its black paints. */
+  explicit ImageMaskXObject(KelObj stream);
+};
+
+class SoftMaskImage final : public ImageXObject {
+ public:
+  static constexpr BXAtom kind = atoms::S;
+  static Resource<SoftMaskImage> create(KelObj stream) { return makeResource<SoftMaskImage>(stream); }
+
+  explicit SoftMaskImage(KelObj stream);
+  explicit SoftMaskImage(const ImageSourceLayout& colors);
+
+  std::vector<float> matte; /* empty when there is none */
+};
+
+class ColorImageXObject final : public ImageXObject {
+ public:
+  explicit ColorImageXObject(KelObj stream);
+
+  size_t memorySize() const override;
+  void SetOnPort(uint32_t paintFlags, bool alphaIsShape, qel::Port& port) const override;
+  void listProducers(Vector<KelImageProducer*>& list) const override;
+
+  /* It has at most one of these three. */
+  Resource<SoftMaskImage> softMask;
+  Resource<ImageXObject> mask;
+  std::vector<std::pair<uint8_t, uint8_t>> colorKey; /* the lowest and highest sample of each component */
+
+  bool prematted = false; /* the soft mask has a matte, and is part of `image` */
+
+ private:
+  /* Returns the matte; empty when there is none. */
+  std::vector<float> SetUpSoftMask();
+  void readMask(KelObj value);
+  void removeMatte(std::vector<float> matte);
+};
+
+}  // namespace tovk

@@ -1,0 +1,61 @@
+#include "graphics/images/inline_image.h"
+
+#include "objects/type_tests.h"
+#include "support/streams/kinds.h"
+
+namespace tovk {
+namespace {
+
+/* An array was checked with the geometry: it is Indexed over a device space. */
+Resource<ColorSpace> ResolveColorSpace(KelObj value, KelObj namedSpace) {
+  if (const BXAtom device = inlineDeviceSpace(value); device != BXAtomNull) return namedColorSpace(device);
+  if (isName(value)) {
+    require(!isNull(namedSpace), err::badColorSpace);
+    return Resource<ColorSpace>(namedSpace);
+  }
+  const Resource<ColorSpace> base = namedColorSpace(inlineDeviceSpace(KelArrayGet(value, 1)));
+  const int entries = KelIntegerValue(KelArrayGet(value, 2)) + 1;
+  const std::string_view table = stringBytes(KelArrayGet(value, 3)).substr(0, entries * base->components());
+  const CQELColorSpace indexed = QELNewIndexedColorSpace(
+      base->space, std::vector<uint8_t>(table.begin(), table.end()), entries, base->components());
+  require(static_cast<bool>(indexed), err::badColorSpace);
+  return makeResource<IndexedCS>(indexed, base);
+}
+
+/* A few missing bytes become zeros. Beyond that, memory follows the data and not what the dictionary claims.
+ */
+int rowsToHold(const InlineImageData& data) {
+  constexpr uint64_t mostZeros = 4096;
+  const ImageGeometry& geometry = data.geometry;
+  if (geometry.dataLength - data.samples.size() <= mostZeros) return geometry.height;
+  require(data.samples.size() >= geometry.bytesPerRow, err::imageDataShort);
+  return static_cast<int>(data.samples.size() / geometry.bytesPerRow);
+}
+
+}  // namespace
+
+InlineImage::InlineImage(KelObj dict, KelObj namedSpace, const InlineImageData& data) {
+  geometry = data.geometry;
+  sourceBitsPerComponent = geometry.bitsPerComponent;
+  imageMask = isOpacity = isInlineImageMask(dict);
+  interpolate = asBoolean(inlineImageEntry(dict, atoms::Interpolate)).value_or(false);
+  if (!imageMask) {
+    SetColorSpace(ResolveColorSpace(inlineImageEntry(dict, atoms::ColorSpace), namedSpace));
+    require(colorSpace->components() == geometry.components, err::badColorSpace);
+    readIntent(KelDictGet(dict, atoms::Intent));
+  }
+  ReadDecode(inlineImageEntry(dict, atoms::Decode));
+
+  qel::Image::Parts parts = imageParts();
+  parts.bounds.y1 = rowsToHold(data);
+  parts.buffer = CTAVSharedBuff(geometry.bytesPerRow * parts.bounds.y1);
+  require(static_cast<bool>(parts.buffer), err::outOfMemory);
+  std::copy_n(data.samples.begin(), std::min(data.samples.size(), parts.buffer.size()), parts.buffer.data());
+  makeImage(std::move(parts));
+}
+
+IOStm InlineImage::OpenDataStream() const {
+  return BXMemReadStmNew(image->parts.buffer.data(), image->parts.buffer.size());
+}
+
+}  // namespace tovk

@@ -1,0 +1,246 @@
+#include "graphics/images/jpx_image.h"
+
+#include <bit>
+
+#include "frame/bindings/umv.h"
+#include "graphics/color/profiles.h"
+#include "objects/images/error_codes.h"
+#include "objects/streams/stream.h"
+#include "objects/type_tests.h"
+
+namespace tovk {
+namespace {
+
+constexpr int mostIndexedEntries = 256;
+
+/* The enumerated color spaces of the file format, and the color engine's codes for them. */
+struct EnumeratedSpace {
+  uint32_t number;
+  int channels;
+  uint32_t profileCode; /* 0: it has none */
+  uint32_t spaceCode;   /* for samples of more than 8 bits */
+  bool isYCC = false;
+};
+
+constexpr EnumeratedSpace enumeratedSpaces[] = {
+    {jpx::cmykSpace, 4, 0, 0},
+    {jpx::labSpace, 3, 0, 0},
+    {jpx::sRgbSpace, 3, fourCharacters("sRGB"), fourCharacters("sRGB")},
+    {jpx::graySpace, 1, fourCharacters("sGra"), fourCharacters("sGry")},
+    {jpx::sYccSpace, 3, fourCharacters("sYC8"), fourCharacters("sYCC"), true},
+    {jpx::esRgbSpace, 3, fourCharacters("esRG"), fourCharacters("esRG")},
+    {jpx::rommRgbSpace, 3, fourCharacters("rRGB"), fourCharacters("rRGB")},
+    {jpx::esYccSpace, 3, fourCharacters("esY8"), fourCharacters("esYC"), true}};
+
+const EnumeratedSpace* enumeratedSpaceOf(const jpx::ColorSpec* spec) {
+  if (!spec || spec->method != jpx::ColorMethod::enumerated) return nullptr;
+  const auto* found = std::ranges::find(enumeratedSpaces, spec->space, &EnumeratedSpace::number);
+  return found == std::end(enumeratedSpaces) ? nullptr : found;
+}
+
+int deepestComponent(JPXDecodeStream& image) {
+  int deepest = 0;
+  for (const int component : image.format().components)
+    deepest = std::max(deepest, image.decoder().depths()[component]);
+  return deepest;
+}
+
+const std::optional<jpx::Palette>& paletteOf(JPXDecodeStream& image) {
+  return image.decoder().header().palette;
+}
+
+/* Writers that add an opacity channel do not always say which it is; it comes last. */
+void keepChannels(JPXDecodeStream& image, int count) {
+  require(JP2KImageGetChannels(image) >= count, err::badColorSpace);
+  if (!paletteOf(image)) image.format().components.resize(count);
+}
+
+CQELColorProfile labProfileOf(JPXDecodeStream& image, const jpx::ColorSpec& spec) {
+  uint8_t depths[3];
+  for (int i = 0; i < 3; ++i)
+    depths[i] =
+        static_cast<uint8_t>(paletteOf(image) ? paletteOf(image)->depths[i]
+                                              : image.decoder().depths()[image.format().components[i]]);
+  /* The ranges and offsets that the file format prescribes when none are given. */
+  const uint32_t middleOfA = 1u << (std::min<int>(depths[1], 31) - 1),
+                 middleOfB = 1u << (std::min<int>(depths[2], 31) - 1);
+  const std::array<uint32_t, 7> parameters = spec.lab.value_or(
+      std::array<uint32_t, 7>{100, 0, 170, middleOfA, 200, middleOfB / 4 * 3, jpx::illuminants[0]});
+  return engineResult<UMVProfile>(
+      [&](UMVProfile** made) { return UMVProfileFromJPXLabParams(made, depths, parameters.data()); });
+}
+
+JPXColors colorsOfEnumerated(JPXDecodeStream& image, const jpx::ColorSpec& spec,
+                             const CQELColorProfile& working) {
+  const EnumeratedSpace* space = enumeratedSpaceOf(&spec);
+  require(space != nullptr, err::badColorSpace);
+  const bool deep = JP2KImageGetMaxBitDepth(image) > 8;
+  require(JP2KImageGetChannels(image) == space->channels, err::badColorSpace);
+  JPXColors colors;
+  if (space->number == jpx::labSpace && deep)
+    colors.converter = std::make_shared<MetaImageConverter>(labProfileOf(image, spec), working);
+  else if (space->number == jpx::labSpace)
+    colors.converter = std::make_shared<LabImageConverter>(labProfileOf(image, spec), working);
+  else if (deep && space->spaceCode)
+    colors.converter = std::make_shared<MetaImageConverter>(space->spaceCode, space->channels, working);
+  else if (deep)
+    colors.converter = std::make_shared<NarrowingConverter>(space->channels);
+  else if (space->isYCC)
+    colors.converter = std::make_shared<YCCtoRGBConverter>(space->profileCode, working);
+  else if (space->profileCode)
+    colors.profile = profileFromCode(space->profileCode);
+  return colors;
+}
+
+JPXColors colorsOfProfile(JPXDecodeStream& image, const CQELColorProfile& profile,
+                          const CQELColorProfile& working) {
+  require(profile && color::channels(profile->space()) == JP2KImageGetChannels(image), err::badColorSpace);
+  if (JP2KImageGetMaxBitDepth(image) <= 8) return {.profile = profile};
+  return {.converter = std::make_shared<MetaImageConverter>(profile, working)};
+}
+
+/* The first `columns` columns entry by entry, scaled to samples of one byte or two. */
+Vector<uint8_t> paletteSamples(const jpx::Palette& palette, size_t columns, bool deep) {
+  require(palette.entries > 0, err::badColorSpace);
+  Vector<uint8_t> samples;
+  for (int entry = 0; entry < palette.entries; ++entry)
+    for (size_t column = 0; column < columns; ++column) {
+      const uint32_t highest = (1u << std::min(palette.depths[column], 16)) - 1;
+      const uint32_t value = std::min<uint32_t>(palette.columns[column][entry], highest) * 0xFFFF / highest;
+      samples.push_back(static_cast<uint8_t>(value >> 8));
+      if (deep) samples.push_back(static_cast<uint8_t>(value));
+    }
+  return samples;
+}
+
+/* The converter is applied once to the palette, not to every pixel. */
+void applyPalette(JPXDecodeStream& image, size_t channels, JPXColors& colors) {
+  const jpx::Palette& palette = *paletteOf(image);
+  const bool deep = colors.converter && colors.converter->inputPixelBytes > channels;
+  Vector<uint8_t> table = paletteSamples(palette, channels, deep);
+  if (const ImageDataConverterRef converter = std::exchange(colors.converter, nullptr)) {
+    Vector<uint8_t> converted(converter->OutputSize(table.size()));
+    converter->Convert(table.data(), converted.data(), palette.entries);
+    table = std::move(converted);
+  }
+  if (palette.entries > mostIndexedEntries) {
+    colors.converter = std::make_shared<LargePaletteConverter>(std::move(table), channels);
+  } else {
+    colors.palette = std::move(table);
+    colors.paletteEntries = palette.entries;
+    image.format().bits = std::min(image.format().bits, 8);
+  }
+}
+
+void finishColors(JPXDecodeStream& image, int channels, JPXColors& colors) {
+  if (paletteOf(image)) applyPalette(image, channels, colors);
+  if (colors.converter)
+    image.format().bits =
+        static_cast<int>(8 * colors.converter->inputPixelBytes / image.format().components.size());
+}
+
+/* The channels that the color specification asks for, when the image has just one more. */
+int colorChannelsOf(JPXDecodeStream& image) {
+  const jpx::ColorSpec* spec = image.decoder().header().bestColor();
+  const int channels = JP2KImageGetChannels(image);
+  const EnumeratedSpace* space = enumeratedSpaceOf(spec);
+  return space && !paletteOf(image) && channels == space->channels + 1 ? space->channels : channels;
+}
+
+}  // namespace
+
+BXAtom lastFilterOf(KelObj stream) {
+  KelObj filter = entryOf(stream, isNull(entryOf(stream, atoms::F)) ? atoms::Filter : atoms::FFilter);
+  if (isArray(filter)) filter = KelArrayGet(filter, lengthOf(filter) - 1);
+  return isName(filter) ? KelNameValue(filter) : BXAtomNull;
+}
+
+JPXStream JP2KStreamOpenImage(KelObj stream) {
+  if (lastFilterOf(stream) != atoms::JPXDecode) return nullptr;
+  const IOStm decoded = KelStreamGetDataStm(stream, KelStmModeDecoded);
+  const JPXStream image(dynamic_cast<JPXDecodeStream*>(decoded.get()));
+  if (!image || unlessDamaged([&] { image->decoder(); })) return nullptr;
+  const auto depth = static_cast<unsigned>(deepestComponent(*image));
+  image->format().bits = depth > 8 ? 16 : std::has_single_bit(depth) ? static_cast<int>(depth) : 8;
+  return image;
+}
+
+int JP2KImageGetMaxBitDepth(JPXDecodeStream& image) {
+  return paletteOf(image) ? std::ranges::max(paletteOf(image)->depths) : deepestComponent(image);
+}
+
+int JP2KImageGetChannels(JPXDecodeStream& image) {
+  return static_cast<int>(paletteOf(image) ? paletteOf(image)->columns.size()
+                                           : image.format().components.size());
+}
+
+bool JP2KFilterSelectTransparency(JPXDecodeStream& image) {
+  const jpx::Decoder& decoder = image.decoder();
+  const int components = static_cast<int>(decoder.depths().size());
+  std::optional<int> opacity = decoder.opacityComponent();
+  if (!opacity && decoder.header().channels.empty() && components > std::ssize(image.format().components))
+    opacity = components - 1;
+  if (opacity) image.format() = {{*opacity}, 8, false};
+  return opacity.has_value();
+}
+
+std::optional<JPXColors> ImageDataConverterCreate(JPXDecodeStream& image, const CQELColorProfile& working) {
+  const jpx::ColorSpec* spec = image.decoder().header().bestColor();
+  if (!spec || (spec->method != jpx::ColorMethod::enumerated && spec->icc.empty())) return std::nullopt;
+  JPXColors colors = spec->method == jpx::ColorMethod::enumerated
+                         ? colorsOfEnumerated(image, *spec, working)
+                         : colorsOfProfile(image, profileFromData(spec->icc), working);
+  finishColors(image, JP2KImageGetChannels(image), colors);
+  return colors;
+}
+
+Resource<ColorSpace> workingColorSpace(int components) {
+  require(components == 1 || components == 3 || components == 4, err::badColorSpace);
+  return namedColorSpace(components == 1   ? atoms::__WorkingGray
+                         : components == 3 ? atoms::__WorkingRGB
+                                           : atoms::__WorkingCMYK);
+}
+
+/* Without a color specification the PDF standard prescribes the device space. */
+JPXColorSetup SetupJPXColorSpace(JPXDecodeStream& image) {
+  const int channels = colorChannelsOf(image);
+  keepChannels(image, channels);
+  Resource<ColorSpace> space = workingColorSpace(channels);
+  std::optional<JPXColors> colors = ImageDataConverterCreate(image, space->space->profile);
+  if (!colors) {
+    space = deviceColorSpace(channels);
+    return {space, fitJPXToColorSpace(image, *space)};
+  }
+  if (colors->profile) space = ColorSpaceFromProfile(colors->profile);
+  require(static_cast<bool>(space), err::badColorSpace);
+  if (colors->paletteEntries == 0) return {space, colors->converter};
+  const CQELColorSpace indexed = QELNewIndexedColorSpace(
+      space->space, std::vector<uint8_t>(colors->palette.begin(), colors->palette.end()),
+      colors->paletteEntries, channels);
+  require(static_cast<bool>(indexed), err::badColorSpace);
+  return {makeResource<IndexedCS>(indexed, space), nullptr};
+}
+
+ImageDataConverterRef fitJPXToColorSpace(JPXDecodeStream& image, const ColorSpace& space) {
+  jpx::SampleFormat& format = image.format();
+  if (space.Family() == atoms::Indexed) {
+    format = {{format.components[0]}, std::min(format.bits, 8), true};
+    return nullptr;
+  }
+  const int channels = space.components();
+  keepChannels(image, channels);
+  if (paletteOf(image)) {
+    format.bits = 16;
+    return std::make_shared<LargePaletteConverter>(paletteSamples(*paletteOf(image), channels, false),
+                                                   channels);
+  }
+  /* YCC is a way to code RGB, not a color space that the dictionary could replace. */
+  const EnumeratedSpace* coded = enumeratedSpaceOf(image.decoder().header().bestColor());
+  if (coded && coded->isYCC && space.space->family == qel::ColorSpace::rgb) {
+    format.bits = 8;
+    return std::make_shared<YCCtoRGBConverter>(coded->profileCode, profileFromCode(fourCharacters("sRGB")));
+  }
+  return format.bits == 16 ? std::make_shared<NarrowingConverter>(channels) : nullptr;
+}
+
+}  // namespace tovk

@@ -1,0 +1,136 @@
+/* How the machine paints an image: it becomes the port's color or mask, and the unit square is filled. */
+#include "document/preferences.h"
+#include "graphics/images/image_xobject.h"
+#include "graphics/images/inline_image.h"
+#include "graphics/interpreter/machine.h"
+#include "graphics/interpreter/print_port.h"
+#include "objects/type_tests.h"
+#include "tovk/pd/alternate_images.h"
+
+namespace tovk {
+namespace {
+
+using qel::Port;
+
+constexpr qel::Rect unitSquare = {0, 0, 1, 1};
+constexpr uint64_t largeImageBytes = 0x20000;
+constexpr float placeholderBlack = 0, placeholderGray = 0.5;
+
+void fill(Port& port, const qel::Rect& rect) {
+  port.NewPath();
+  port.Rectangle(rect.x0, rect.y0, rect.x1, rect.y1);
+  port.Fill();
+}
+
+void DrawImagePlaceholder(IPMachine& machine, float gray) {
+  machine.SendFillColor(false);
+  const SavedState saved(machine);
+  machine.SendDeviceColor({&gray, 1}, atoms::DeviceGray);
+  machine.port().SetTransfer({});
+  fill(machine.port(), unitSquare);
+}
+
+/* A printer driver that works in bands would decode an image that lies on its side again for each of them. */
+void fillInStrips(Port& port, const ImageGeometry& geometry) {
+  constexpr double stripBytes = 0x60000;
+  constexpr int mostStrips = 100;
+  const qel::DrawingState* state = port.drawingState();
+  const bool onItsSide = state && state->matrix.a == 0 && state->matrix.d == 0;
+  const int strips =
+      onItsSide ? std::min(saturate<int>(std::ceil(geometry.dataLength / stripBytes)), mostStrips) : 1;
+  for (int i = strips; i > 0; --i) fill(port, {0, double(i - 1) / strips, 1, double(i) / strips});
+}
+
+void fillWithImage(IPMachine& machine, const Image& image) {
+  Port& port = machine.port();
+  const bool alphaIsShape = machine.state().alphaIsShape;
+  /* A port has one mask. The stencil of an image must not replace the soft mask, which then goes to a group.
+   */
+  const auto* colorImage = dynamic_cast<const ColorImageXObject*>(&image);
+  const bool hasTwoMasks = machine.state().softMask && (image.imageMask || (colorImage && colorImage->mask));
+  if (hasTwoMasks)
+    port.StartTransparencyGroup(unitSquare, {}, false, false);
+  else
+    port.GSave();
+  const auto restore = onExit([&] { hasTwoMasks ? port.EndTransparencyGroup() : port.GRestore(); });
+
+  if (image.intent) port.SetRenderIntent(*image.intent);
+  image.SetOnPort((alphaIsShape ? qel::ImagePaint::alphaIsShape : 0) |
+                      (image.interpolate ? qel::ImagePaint::interpolate : 0),
+                  alphaIsShape, port);
+  if (image.image->isVirtual() && machine.settings.printing && port.GetPortType() == Port::plainPrinter)
+    fillInStrips(port, image.geometry);
+  else
+    fill(port, unitSquare);
+}
+
+void PaintImage(IPMachine& machine, const Image& image) {
+  if (machine.state().colorIgnored && !image.imageMask) return;
+  machine.SendFillColor(image.imageMask);
+
+  Vector<KelImageProducer*> producers;
+  image.listProducers(producers);
+  /* A display list may call the producers again when this machine is gone. */
+  const auto forgetMachine = onExit([&] {
+    for (KelImageProducer* producer : producers) producer->cancels = nullptr;
+  });
+  for (KelImageProducer* producer : producers) {
+    producer->lastError = 0;
+    producer->cancels = [&machine] { return machine.CheckCancel(); };
+  }
+  fillWithImage(machine, image);
+
+  for (const KelImageProducer* producer : producers)
+    require(producer->lastError == 0 || isDamage(producer->lastError), producer->lastError);
+  require(!machine.port().GetTAVError(), err::drawingFailed);
+  for (const KelImageProducer* producer : producers)
+    if (producer->lastError) machine.ReportError(producer->lastError);
+}
+
+/* Smoothed edges would leave seams between neighboring images. */
+void paintWithHardEdges(IPMachine& machine, const Image& image) {
+  Port& port = machine.port();
+  const bool smooths = port.PortOptions(Port::OptionsChange::read, 0) & Port::smoothLines;
+  if (smooths) port.PortOptions(Port::OptionsChange::turnOff, Port::smoothLines);
+  const auto restore = onExit([&] {
+    if (smooths) port.PortOptions(Port::OptionsChange::turnOn, Port::smoothLines);
+  });
+  PaintImage(machine, image);
+}
+
+void DrawImage(IPMachine& machine, const Image& image) {
+  const bool printing = machine.settings.printing;
+  if (machine.drawingContext.imagePlaceholders) return DrawImagePlaceholder(machine, placeholderBlack);
+  if (!printing && image.GetDataLength() > largeImageBytes && !PDPrefGetLargeImages())
+    return DrawImagePlaceholder(machine, placeholderGray);
+
+  PrintPort* printer = printing ? machine.printPort() : nullptr;
+  const KelObj opi = printer ? dictOf(image.streamObject, atoms::OPI) : kelNullObj;
+  const bool started = !isNull(opi) && printer->StartOPI(opi);
+  const auto endOPI = onExit([&] {
+    if (started) printer->EndOPI(opi);
+  });
+  paintWithHardEdges(machine, image);
+}
+
+}  // namespace
+
+void IPMachine::DoImageXObject(KelObj stream) {
+  BXBool baseUsed = true;
+  if (!callbacks.textProc && !callbacks.monitorProc)
+    stream = PDImageSelectAlternate(stream, settings.printing, 0, &baseUsed, this);
+  if (isNull(stream)) return ReportError(err::xObjectNotFound, "");
+  DrawImage(*this, *Resource<ImageXObject>(stream));
+}
+
+void IPMachine::DrawInlineImage(InlineImageRecord& record) {
+  if (!record.image) {
+    const KelObj space = inlineImageEntry(record.dict, atoms::ColorSpace);
+    const bool isNamed = isName(space) && inlineDeviceSpace(space) == BXAtomNull;
+    record.image = std::make_shared<InlineImage>(
+        record.dict, isNamed ? LookupResource(atoms::ColorSpace, space) : kelNullObj, record.data);
+  }
+  DrawImage(*this, *record.image);
+}
+
+}  // namespace tovk

@@ -1,0 +1,189 @@
+#include "graphics/images/sources.h"
+
+#include <cstring>
+
+namespace tovk {
+namespace {
+
+/* Holds one band, and moves it down the image. Going back means decoding from the top again. */
+class OneBander : public ImageDataProducer {
+ public:
+  OneBander(const ImageSourceLayout& layout, Resource<ICDataItem> entry)
+      : ImageDataProducer(layout.geometry, std::move(entry)), layout_(layout) {}
+  ~OneBander() override {
+    if (item->reader && item->reader->ended()) item->lastBand = {};
+  }
+
+  qel::ImageTile GetRows(int first) override {
+    const bool canGoOn =
+        item->reader && first >= (item->lastBand.buffer ? item->lastBand.bounds.y0 : item->reader->nextRow());
+    if (!canGoOn) restart();
+    return readUpTo(first) ? item->lastBand : qel::ImageTile{};
+  }
+
+ protected:
+  void restart() {
+    item->Rewind();
+    item->reader.emplace(layout_);
+  }
+
+  /* Returns whether the reader has come beyond that row. */
+  bool readUpTo(int row) {
+    auto startOver = onFailure([&] { item->Rewind(); }); /* a filter that raised cannot go on */
+    BandReader& reader = *item->reader;
+    while (reader.nextRow() <= row && !reader.ended() && !(cancels && cancels())) {
+      item->lastBand = {};
+      item->lastBand = reader.read(reader.usualRows());
+      if (item->lastBand.buffer) keep(item->lastBand);
+    }
+    isShort |= reader.isShort();
+    return reader.nextRow() > row;
+  }
+
+  virtual void keep(const qel::ImageTile&) {}
+
+ private:
+  const ImageSourceLayout layout_;
+};
+
+/* Keeps all bands, which are decoded from the top as far as they are needed. */
+class FullImageInCache final : public OneBander {
+ public:
+  using OneBander::OneBander;
+
+  qel::ImageTile GetRows(int first) override {
+    if (item->bands.empty()) restart();
+    if (!readUpTo(first)) return {};
+    return *std::partition_point(item->bands.begin(), item->bands.end(),
+                                 [&](const qel::ImageTile& band) { return band.bounds.y1 <= first; });
+  }
+
+ private:
+  void keep(const qel::ImageTile& band) override {
+    item->bands.push_back(band);
+    item->keptBytes += band.buffer.size();
+  }
+};
+
+/* Decodes only the tiles that are wanted, at one resolution level, and joins those of a row to a band. */
+class JP2KTilesInCache final : public ImageDataProducer {
+ public:
+  struct Plan {
+    JPXStream stream; /* set to the level */
+    int left, right;  /* the columns of that level that are wanted */
+    bool keepsTiles;
+  };
+
+  JP2KTilesInCache(const ImageSourceLayout& layout, Resource<ICDataItem> entry, Plan plan)
+      : ImageDataProducer(geometryAt(*plan.stream, layout.geometry), std::move(entry)),
+        converter_(layout.converter),
+        plan_(std::move(plan)),
+        decoder_(plan_.stream->decoder()),
+        level_(plan_.stream->level()),
+        origin_(decoder_.imageBox(level_)) {}
+
+  qel::ImageTile GetRows(int first) override {
+    int row = 0;
+    while (row + 1 < decoder_.tilesHigh() && boxOf(0, row).y1 <= first) ++row;
+    qel::ImageTile band = newBand(geometry, boxOf(0, row).y0, boxOf(0, row).height());
+    bool anyDecoded = false;
+    for (int column = 0; column < decoder_.tilesWide() && !(cancels && cancels()); ++column) {
+      const qel::IntRect box = boxOf(column, row);
+      if (box.empty() || box.x1 <= plan_.left || box.x0 >= plan_.right) continue;
+      if (unlessDamaged([&] { copyTile(column, row, band); }))
+        isShort = true;
+      else
+        anyDecoded = true;
+    }
+    return anyDecoded ? band : qel::ImageTile{};
+  }
+
+ private:
+  static ImageGeometry geometryAt(JPXDecodeStream& stream, const ImageGeometry& full) {
+    const jpx::Box box = stream.decoder().imageBox(stream.level());
+    return {box.width(), box.height(), full.bitsPerComponent, full.components};
+  }
+
+  qel::IntRect boxOf(int column, int row) const {
+    const jpx::Box box = decoder_.tileBox(column, row, level_);
+    return qel::moved({box.x0, box.y0, box.x1, box.y1}, -origin_.x0, -origin_.y0);
+  }
+
+  std::vector<uint8_t> decode(int column, int row) {
+    std::vector<uint8_t> samples = plan_.stream->decodeTile(column, row);
+    if (!converter_) return samples;
+    std::vector<uint8_t> converted(converter_->OutputSize(samples.size()));
+    converter_->Convert(samples.data(), converted.data(), samples.size() / converter_->inputPixelBytes);
+    return converted;
+  }
+
+  void copyTile(int column, int row, const qel::ImageTile& band) {
+    const std::pair key(level_, row * decoder_.tilesWide() + column);
+    if (const auto kept = item->tiles.find(key); kept != item->tiles.end())
+      return place(kept->second, boxOf(column, row), band);
+    std::vector<uint8_t> samples = decode(column, row);
+    place(samples, boxOf(column, row), band);
+    if (!plan_.keepsTiles || samples.size() > ICDataItem::maxBytes) return;
+    if (item->keptBytes + samples.size() > ICDataItem::maxBytes) item->Rewind();
+    item->keptBytes += samples.size();
+    item->tiles.emplace(key, std::move(samples));
+  }
+
+  void place(const std::vector<uint8_t>& samples, const qel::IntRect& box, const qel::ImageTile& band) const {
+    const int64_t pixelBits = geometry.bitsPerPixel(), rowBits = box.width() * pixelBits;
+    const size_t rowBytes = static_cast<size_t>((rowBits + 7) / 8);
+    require(samples.size() == rowBytes * box.height(), err::imageDataShort);
+    for (int y = 0; y < box.height(); ++y)
+      qel::copyBits(&samples[y * rowBytes], rowBits, band.buffer.data() + y * band.rowBytes,
+                    box.x0 * pixelBits);
+  }
+
+  const ImageDataConverterRef converter_;
+  const Plan plan_;
+  const jpx::Decoder& decoder_;
+  const int level_;
+  const jpx::Box origin_;
+};
+
+/* The lowest level that has as many pixels as will be drawn. */
+int levelFor(const jpx::Decoder& decoder, const qel::ImageRequest& request) {
+  const jpx::Box full = decoder.imageBox(decoder.levels());
+  constexpr double nearlyAll = 0.98; /* a pixel or two too few must not cost four times the work */
+  for (int level = 1; level < decoder.levels(); ++level) {
+    const jpx::Box box = decoder.imageBox(level);
+    if (box.width() >= std::max(1.0, full.width() * request.scaleX * nearlyAll) &&
+        box.height() >= std::max(1.0, full.height() * request.scaleY * nearlyAll))
+      return level;
+  }
+  return decoder.levels();
+}
+
+}  // namespace
+
+ImageDataProducer::~ImageDataProducer() {
+  ignoreErrors([&] { CachedResResize(*item); });
+}
+
+std::unique_ptr<ImageDataProducer> PlanSource(const ImageSourceLayout& layout,
+                                              const qel::ImageRequest& request, bool mayReduce) {
+  const ImageGeometry& geometry = layout.geometry;
+  const Resource<ICDataItem> item = ImageCacheFindItem(layout);
+  const bool isPart = request.region != qel::IntRect{0, 0, geometry.width, geometry.height};
+  const bool keeps = std::exchange(item->wasDrawn, true) || isPart;
+  if (!layout.jpx) {
+    if (keeps && geometry.dataLength <= ICDataItem::maxBytes)
+      return std::make_unique<FullImageInCache>(layout, item);
+    return std::make_unique<OneBander>(layout, item);
+  }
+  const JPXStream stream = layout.openJPX();
+  if (mayReduce && !layout.jpx->indexes && geometry.bitsPerComponent == 8)
+    stream->setLevel(levelFor(stream->decoder(), request));
+  const double scale =
+      static_cast<double>(stream->decoder().imageBox(stream->level()).width()) / geometry.width;
+  return std::make_unique<JP2KTilesInCache>(
+      layout, item,
+      JP2KTilesInCache::Plan{stream, saturate<int>(request.region.x0 * scale),
+                             saturate<int>(std::ceil(request.region.x1 * scale)), keeps});
+}
+
+}  // namespace tovk

@@ -1,0 +1,31 @@
+/* The sources of rows for one draw of an image. Each keeps what it decodes in the image's cache entry. */
+#pragma once
+
+#include "graphics/images/image_cache.h"
+
+namespace tovk {
+
+class ImageDataProducer : public BXAlloc {
+ public:
+  virtual ~ImageDataProducer();
+
+  /* A band of whole rows that holds row `first`. Where the data is too short, the band is empty or partly
+   * zeros, and `isShort` becomes true. */
+  virtual qel::ImageTile GetRows(int first) = 0;
+
+  const ImageGeometry geometry; /* smaller than the image's when the source reduces it */
+  bool isShort = false;
+  std::function<bool()> cancels; /* asked between steps of long work; may be empty */
+
+ protected:
+  ImageDataProducer(const ImageGeometry& geometry, Resource<ICDataItem> item)
+      : geometry(geometry), item(std::move(item)) {}
+  const Resource<ICDataItem> item;
+};
+
+/* Chooses the source for a request. Only with `mayReduce` it may have fewer pixels than the image, and then
+ * still as many as the request's scale asks for. */
+std::unique_ptr<ImageDataProducer> PlanSource(const ImageSourceLayout& layout,
+                                              const qel::ImageRequest& request, bool mayReduce);
+
+}  // namespace tovk
