@@ -87,8 +87,9 @@ enum PngRule { none, sub, up, average, paeth };
 uint8_t paethOf(int left, int above, int corner) {
   int toLeft = std::abs(above - corner), toAbove = std::abs(left - corner),
       toCorner = std::abs(left + above - 2 * corner);
-  if (toLeft <= toAbove && toLeft <= toCorner) return static_cast<uint8_t>(left);
-  return static_cast<uint8_t>(toAbove <= toCorner ? above : corner);
+  /* Masks in place of branches, which a photograph makes unpredictable. */
+  const int other = above ^ ((above ^ corner) & -(toCorner < toAbove));
+  return static_cast<uint8_t>(left ^ ((left ^ other) & -(std::min(toAbove, toCorner) < toLeft)));
 }
 
 /* Calls step(i, prediction) for each byte of a row. `row` holds what the prediction looks at: when decoding,

@@ -1,5 +1,6 @@
 /* The coefficients of a block, in each kind of scan. */
 #include <algorithm>
+#include <cstring>
 
 #include "filters/codecs/dct/decoder.h"
 
@@ -11,11 +12,19 @@ inline void DCTDecoder::readFirst(Scan::Part& part) {
 }
 
 void DCTDecoder::decodeSequential(Scan::Part& part, int16_t* block) {
-  std::fill_n(block, 64, int16_t{0});
+#pragma GCC unroll 8 /* as one call it becomes a string instruction, which is slow to start */
+  for (int row = 0; row < 8; ++row) std::memset(block + 8 * row, 0, 8 * sizeof *block);
   readFirst(part);
   block[0] = static_cast<int16_t>(part.before);
+  const DCTDecodeTable& table = *part.ac;
   for (size_t at = 1; at < 64; ++at) {
-    const uint8_t code = part.ac->decode(bits_);
+    if (const DCTDecodeTable::Coefficient found = table.peekCoefficient(bits_); found.length > 0) {
+      bits_.skip(found.length);
+      at += found.zeros;
+      if (at < 64) block[DCTNaturalOrder[at]] = found.value;
+      continue;
+    }
+    const uint8_t code = table.decode(bits_);
     const int size = code & 15, zeros = code >> 4;
     if (size == 0) {
       if (zeros < 15) break;

@@ -25,7 +25,24 @@ void forEachCode(const DCTHuffmanSpec& spec, F&& use) {
 
 /* ---- Reading ---- */
 
+/* Takes several bytes at once, unless one of the next eight is all ones. */
+inline bool DCTBitReader::fillFromBuffer() {
+  const uint8_t* data;
+  uint64_t word = 0;
+  if (atMarker_ || held_ < 0 || held_ > 56 || source_.Peek(data) < sizeof word) return false;
+#pragma GCC unroll 8
+  for (size_t i = 0; i < sizeof word; ++i) word = word << 8 | data[i];
+  constexpr uint64_t lowBits = 0x0101010101010101, highBits = lowBits << 7;
+  if ((~word - lowBits) & word & highBits) return false;
+  const int bytes = (64 - held_) / 8, spare = 64 - 8 * bytes;
+  bits_ |= word >> spare << spare >> held_;
+  held_ += 8 * bytes;
+  source_.Consume(static_cast<size_t>(bytes));
+  return true;
+}
+
 void DCTBitReader::fill() {
+  if (fillFromBuffer()) return;
   while (held_ <= 56) {
     int byte = atMarker_ ? -1 : source_.GetByte();
     if (byte == 0xFF) {
@@ -69,6 +86,14 @@ DCTDecodeTable::DCTDecodeTable(const DCTHuffmanSpec& spec) : values_(spec.values
     std::fill_n(short_.begin() + (code << (quick - length)), 1 << (quick - length),
                 Entry{value, static_cast<uint8_t>(length)});
   });
+  for (uint32_t bits = 0; bits < short_.size(); ++bits) {
+    const Entry entry = short_[bits];
+    const int size = entry.value & 15, length = entry.length + size;
+    if (entry.length == 0 || size == 0 || length > quick) continue;
+    const int32_t value = DCTBitReader::numberOf(bits >> (quick - length) & ((1u << size) - 1), size);
+    coefficients_[bits] = {static_cast<int16_t>(value), static_cast<uint8_t>(entry.value >> 4),
+                           static_cast<uint8_t>(length)};
+  }
 }
 
 uint8_t DCTDecodeTable::decodeLong(DCTBitReader& in, uint32_t bits) const {

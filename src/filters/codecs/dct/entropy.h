@@ -41,9 +41,11 @@ class DCTBitReader {
   }
 
   /* A number of `size` bits: the lower half of the range stands for negative ones. */
-  int32_t number(int size) {
-    int32_t value = static_cast<int32_t>(take(size));
-    return size > 0 && value < 1 << (size - 1) ? value - (1 << size) + 1 : value;
+  int32_t number(int size) { return size > 0 ? numberOf(take(size), size) : 0; }
+  static int32_t numberOf(uint32_t bits, int size) {
+    const int32_t value = static_cast<int32_t>(bits),
+                  negative = (value >> (size - 1)) - 1; /* all ones, or 0 */
+    return value - (negative & ((1 << size) - 1));
   }
 
   /* Whether more was taken than there is, or bits that stand for nothing. */
@@ -56,6 +58,7 @@ class DCTBitReader {
 
  private:
   void fill();
+  bool fillFromBuffer();
 
   BXStmRec& source_;
   uint64_t bits_ = 0; /* from the highest on */
@@ -81,14 +84,23 @@ class DCTDecodeTable {
     return decodeLong(in, bits);
   }
 
+  /* A coefficient whose code and value are short enough to be found at once. */
+  struct Coefficient {
+    int16_t value;
+    uint8_t zeros;  /* that stand before it */
+    uint8_t length; /* of code and value; 0 when these bits are anything else */
+  };
+  Coefficient peekCoefficient(DCTBitReader& in) const { return coefficients_[in.peek(16) >> (16 - quick)]; }
+
  private:
-  static constexpr int quick = 9;
+  static constexpr int quick = 10;
   struct Entry {
     uint8_t value, length;
   };
   uint8_t decodeLong(DCTBitReader& in, uint32_t bits) const;
 
   std::array<Entry, 1 << quick> short_{};
+  std::array<Coefficient, 1 << quick> coefficients_{};
   std::array<uint32_t, 17> limits_{}; /* above all codes of a length, as 16 bits */
   std::array<int32_t, 17> offsets_{}; /* from a code to the place of its value */
   std::array<uint8_t, 256> values_{};

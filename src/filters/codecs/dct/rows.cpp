@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "support/vectorized.h"
+
 namespace tovk {
 
 DCTColor DCTRows::colorOf(const DCTDecoder& decoder, std::optional<DCTColor> given) {
@@ -20,42 +22,44 @@ DCTRows::DCTRows(DCTDecoder& decoder, std::optional<DCTColor> given)
 
 namespace {
 
-/* ITU-R BT.601, with 16 fractional bits: what each difference adds to the colors. */
-struct ColorTables {
-  int16_t red[256], blue[256];
-  int32_t greenByRed[256], greenByBlue[256];
-  uint8_t clamped[3 * 256]; /* of a value from -256 to 511 */
-};
-
-constexpr ColorTables makeTables() {
-  constexpr int32_t half = 1 << 15;
-  ColorTables tables{};
-  for (int32_t i = 0; i < 256; ++i) {
-    tables.red[i] = static_cast<int16_t>((91881 * (i - 128) + half) >> 16);
-    tables.blue[i] = static_cast<int16_t>((116130 * (i - 128) + half) >> 16);
-    tables.greenByRed[i] = -46802 * (i - 128) + half;
-    tables.greenByBlue[i] = -22554 * (i - 128);
-    tables.clamped[256 + i] = static_cast<uint8_t>(i);
-    tables.clamped[512 + i] = 255;
-  }
-  return tables;
+inline uint8_t clamped(int16_t value) {
+  return static_cast<uint8_t>(std::min<int16_t>(std::max<int16_t>(value, 0), 255));
 }
 
-constexpr ColorTables tables = makeTables();
-
-/* Pixels of three colors, or of four with black behind them; `flip` turns RGB to CMY. */
-template <int Count>
-void toColors(const uint8_t* const* from, uint32_t width, uint8_t* out) {
-  constexpr uint8_t flip = Count == 4 ? 255 : 0;
+/* Pixels of three colors, or of four with black behind them; `flip` turns RGB to CMY. The factors are those
+ * of ITU-R BT.601, with 16 fractional bits. Their whole parts are added apart, so that the rest fits 16 bits.
+ */
+template <size_t count>
+TOVK_VECTORIZED void toColors(const uint8_t* const* from, size_t width, uint8_t* __restrict out) {
+  constexpr uint8_t flip = count == 4 ? 255 : 0;
+  constexpr int32_t one = 1 << 16, half = one / 2;
+  constexpr int16_t redByRed = 91881 - one, greenByRed = one - 46802, greenByBlue = -22554,
+                    blueByBlue = 116130 - 2 * one;
   const uint8_t *bright = from[0], *blue = from[1], *red = from[2], *black = from[3];
-  const uint8_t* clamped = tables.clamped + 256;
-  for (uint32_t x = 0; x < width; ++x, out += Count) {
-    const int y = bright[x], b = blue[x], r = red[x];
-    out[0] = clamped[y + tables.red[r]] ^ flip;
-    out[1] = clamped[y + ((tables.greenByBlue[b] + tables.greenByRed[r]) >> 16)] ^ flip;
-    out[2] = clamped[y + tables.blue[b]] ^ flip;
-    if (Count == 4) out[3] = black[x];
+  for (size_t x = 0; x < width; ++x) {
+    const int16_t y = bright[x], b = static_cast<int16_t>(blue[x] - 128),
+                  r = static_cast<int16_t>(red[x] - 128);
+    out[x * count] = clamped(static_cast<int16_t>(y + r + ((redByRed * r + half) >> 16))) ^ flip;
+    out[x * count + 1] =
+        clamped(static_cast<int16_t>(y - r + ((greenByBlue * b + greenByRed * r + half) >> 16))) ^ flip;
+    out[x * count + 2] = clamped(static_cast<int16_t>(y + 2 * b + ((blueByBlue * b + half) >> 16))) ^ flip;
+    if (count == 4) out[x * count + 3] = black[x];
   }
+}
+
+/* Two pixels of each sample, with a quarter of its neighbor on their side. The samples have `shift` - 2
+ * fractional bits. Rounding alternates, so that it does not add up to a tint. */
+template <int shift, int leftBias, int rightBias, class Sample>
+TOVK_VECTORIZED void doubleWidth(const Sample* in, size_t last, uint8_t* __restrict out) {
+  auto pixel = [](int own, int beside, int bias) {
+    return static_cast<uint8_t>(static_cast<uint16_t>(3 * own + beside + bias) >> shift);
+  };
+  out[0] = pixel(in[0], in[0], leftBias);
+  for (size_t x = 0; x < last; ++x) {
+    out[2 * x + 1] = pixel(in[x], in[x + 1], rightBias);
+    out[2 * x + 2] = pixel(in[x + 1], in[x], leftBias);
+  }
+  out[2 * last + 1] = pixel(in[last], in[last], rightBias);
 }
 
 }  // namespace
@@ -100,20 +104,10 @@ const uint8_t* DCTRows::widen(size_t index, uint32_t y) {
   const uint32_t last = component.width - 1;
 
   if (component.width > 2 && halfWide && fullHigh) {
-    const uint8_t* in = decoder_.line(index, line);
-    for (uint32_t x = 0; x <= last; ++x) {
-      const int own = 3 * in[x];
-      out[2 * x] = static_cast<uint8_t>(x == 0 ? in[0] : (own + in[x - 1] + 1) >> 2);
-      out[2 * x + 1] = static_cast<uint8_t>(x == last ? in[last] : (own + in[x + 1] + 2) >> 2);
-    }
+    doubleWidth<2, 1, 2>(decoder_.line(index, line), last, out);
   } else if (component.width > 2 && halfWide && halfHigh) {
     blendLines(component, index, y);
-    const int16_t* in = blended_.data();
-    for (uint32_t x = 0; x <= last; ++x) {
-      const int own = 3 * in[x];
-      out[2 * x] = static_cast<uint8_t>((own + in[x == 0 ? 0 : x - 1] + 8) >> 4);
-      out[2 * x + 1] = static_cast<uint8_t>((own + in[x == last ? last : x + 1] + 7) >> 4);
-    }
+    doubleWidth<4, 8, 7>(blended_.data(), last, out);
   } else if (fullWide && halfHigh) {
     blendLines(component, index, y);
     for (uint32_t x = 0; x <= last; ++x) out[x] = static_cast<uint8_t>((blended_[x] + 1 + (y & 1)) >> 2);
@@ -135,7 +129,8 @@ void DCTRows::blendLines(const DCTComponent& component, size_t index, uint32_t y
   const uint32_t line = y / 2, beside = y & 1 ? std::min(line + 1, lowest) : line == 0 ? 0 : line - 1;
   const uint8_t *near = decoder_.line(index, line), *far = decoder_.line(index, beside);
   blended_.resize(component.width);
-  for (uint32_t x = 0; x < component.width; ++x) blended_[x] = static_cast<int16_t>(3 * near[x] + far[x]);
+  std::transform(near, near + component.width, far, blended_.data(),
+                 [](int own, int other) { return static_cast<int16_t>(3 * own + other); });
 }
 
 }  // namespace tovk

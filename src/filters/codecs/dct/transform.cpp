@@ -1,6 +1,9 @@
 #include "filters/codecs/dct/transform.h"
 
 #include <algorithm>
+#include <cstring>
+
+#include "support/vectorized.h"
 
 namespace tovk {
 namespace {
@@ -14,61 +17,100 @@ constexpr uint32_t fixed(double value) {
   return static_cast<uint32_t>(static_cast<int32_t>(value * (1 << fraction) + (value < 0 ? -0.5 : 0.5)));
 }
 
-/* Transforms eight values; `put` gets each result with `fraction` more bits than the values had. */
-template <class Get, class Put>
-inline void inverse(Get get, Put put) {
-  const uint32_t x0 = get(0), x1 = get(1), x2 = get(2), x3 = get(3), x4 = get(4), x5 = get(5), x6 = get(6),
-                 x7 = get(7);
+/* A row of a block. The eight columns are transformed side by side. */
+using Row = uint32_t __attribute__((vector_size(32)));
+using SignedRow = int32_t __attribute__((vector_size(32)));
 
-  const uint32_t turned = (x2 + x6) * fixed(0.541196100);
-  const uint32_t outer = turned + x2 * fixed(0.765366865), inner = turned - x6 * fixed(1.847759065);
-  const uint32_t sum = (x0 + x4) << fraction, difference = (x0 - x4) << fraction;
-  const uint32_t even[4] = {sum + outer, difference + inner, difference - inner, sum - outer};
+/* Transforms each column, and drops `shift` of the fractional bits, of which it adds `fraction`. */
+template <int shift>
+[[gnu::always_inline]] inline void inverse(Row (&rows)[8]) {
+  const Row x0 = rows[0], x1 = rows[1], x2 = rows[2], x3 = rows[3], x4 = rows[4], x5 = rows[5], x6 = rows[6],
+            x7 = rows[7];
+  constexpr uint32_t half = 1u << (shift - 1);
 
-  const uint32_t common = (x1 + x3 + x5 + x7) * fixed(1.175875602);
-  const uint32_t a = common - (x3 + x7) * fixed(1.961570560), b = common - (x1 + x5) * fixed(0.390180644);
-  const uint32_t c = (x1 + x7) * fixed(0.899976223), d = (x3 + x5) * fixed(2.562915447);
-  const uint32_t odd[4] = {x1 * fixed(1.501321110) + b - c, x3 * fixed(3.072711026) + a - d,
-                           x5 * fixed(2.053119869) + b - d, x7 * fixed(0.298631336) + a - c};
+  const Row turned = (x2 + x6) * fixed(0.541196100);
+  const Row outer = turned + x2 * fixed(0.765366865), inner = turned - x6 * fixed(1.847759065);
+  const Row sum = ((x0 + x4) << fraction) + half, difference = ((x0 - x4) << fraction) + half;
+  const Row even[4] = {sum + outer, difference + inner, difference - inner, sum - outer};
 
+  const Row common = (x1 + x3 + x5 + x7) * fixed(1.175875602);
+  const Row a = common - (x3 + x7) * fixed(1.961570560), b = common - (x1 + x5) * fixed(0.390180644);
+  const Row c = (x1 + x7) * fixed(0.899976223), d = (x3 + x5) * fixed(2.562915447);
+  const Row odd[4] = {x1 * fixed(1.501321110) + b - c, x3 * fixed(3.072711026) + a - d,
+                      x5 * fixed(2.053119869) + b - d, x7 * fixed(0.298631336) + a - c};
+
+#pragma GCC unroll 4
   for (int i = 0; i < 4; ++i) {
-    put(i, even[i] + odd[i]);
-    put(7 - i, even[i] - odd[i]);
+    rows[i] = Row(SignedRow(even[i] + odd[i]) >> shift);
+    rows[7 - i] = Row(SignedRow(even[i] - odd[i]) >> shift);
   }
 }
 
-template <int Bits>
-inline int32_t rounded(uint32_t value) {
-  return static_cast<int32_t>(value + (1u << (Bits - 1))) >> Bits;
+/* Swaps single values, then pairs, then halves between rows. */
+[[gnu::always_inline]] inline void transpose(Row (&rows)[8]) {
+  Row singles[8], pairs[8];
+#pragma GCC unroll 4
+  for (int i = 0; i < 8; i += 2) {
+    singles[i] = __builtin_shufflevector(rows[i], rows[i + 1], 0, 8, 1, 9, 4, 12, 5, 13);
+    singles[i + 1] = __builtin_shufflevector(rows[i], rows[i + 1], 2, 10, 3, 11, 6, 14, 7, 15);
+  }
+#pragma GCC unroll 4
+  for (int i = 0; i < 4; ++i) {
+    const int first = i / 2 * 4 + i % 2;
+    pairs[2 * i] = __builtin_shufflevector(singles[first], singles[first + 2], 0, 1, 8, 9, 4, 5, 12, 13);
+    pairs[2 * i + 1] =
+        __builtin_shufflevector(singles[first], singles[first + 2], 2, 3, 10, 11, 6, 7, 14, 15);
+  }
+#pragma GCC unroll 4
+  for (int i = 0; i < 4; ++i) {
+    rows[i] = __builtin_shufflevector(pairs[i], pairs[i + 4], 0, 1, 2, 3, 8, 9, 10, 11);
+    rows[i + 4] = __builtin_shufflevector(pairs[i], pairs[i + 4], 4, 5, 6, 7, 12, 13, 14, 15);
+  }
+}
+
+constexpr int lastShift = fraction + between + 3;
+
+/* Both passes, for a block that has only its first coefficient. */
+uint8_t flatSample(uint32_t first) {
+  const int32_t columns =
+      static_cast<int32_t>((first << fraction) + (1u << (fraction - between - 1))) >> (fraction - between);
+  const int32_t rows =
+      static_cast<int32_t>((static_cast<uint32_t>(columns) << fraction) + (1u << (lastShift - 1))) >>
+      lastShift;
+  return static_cast<uint8_t>(std::clamp(rows + 128, 0, 255));
 }
 
 }  // namespace
 
-void DCTInverseTransform(const int16_t* coefficients, const DCTQuantTable& table, uint8_t* samples,
-                         size_t stride) {
-  uint32_t block[64];
-  for (int x = 0; x < 8; ++x) {
-    auto get = [&](int y) {
-      return static_cast<uint32_t>(static_cast<int32_t>(coefficients[8 * y + x])) *
-             table[static_cast<size_t>(8 * y + x)];
-    };
-    const int16_t* column = coefficients + x;
-    if ((column[8] | column[16] | column[24] | column[32] | column[40] | column[48] | column[56]) == 0) {
-      for (int y = 0; y < 8; ++y) block[8 * y + x] = get(0) << between;
-      continue;
-    }
-    inverse(get, [&](int y, uint32_t value) {
-      block[8 * y + x] = static_cast<uint32_t>(rounded<fraction - between>(value));
-    });
+TOVK_VECTORIZED void DCTInverseTransform(const int16_t* coefficients, const DCTQuantTable& table,
+                                         uint8_t* samples, size_t stride) {
+  const int waves = coefficients[1] | coefficients[2] | coefficients[3];
+  uint64_t words[15], moreWaves = 0;
+  std::memcpy(words, coefficients + 4, sizeof words);
+#pragma GCC unroll 15
+  for (const uint64_t word : words) moreWaves |= word;
+  if (waves == 0 && moreWaves == 0) {
+    const uint8_t sample = flatSample(static_cast<uint32_t>(coefficients[0]) * table[0]);
+    for (size_t y = 0; y < 8; ++y) std::memset(samples + y * stride, sample, 8);
+    return;
   }
-  for (int y = 0; y < 8; ++y) {
-    const uint32_t* row = block + 8 * y;
-    uint8_t* out = samples + static_cast<size_t>(y) * stride;
-    inverse([&](int x) { return row[x]; },
-            [&](int x, uint32_t value) {
-              out[x] = static_cast<uint8_t>(std::clamp(rounded<fraction + between + 3>(value) + 128, 0, 255));
-            });
-  }
+
+  int32_t values[64];
+  for (size_t i = 0; i < 64; ++i) values[i] = coefficients[i] * table[i];
+  Row rows[8];
+#pragma GCC unroll 8
+  for (size_t y = 0; y < 8; ++y) std::memcpy(&rows[y], values + 8 * y, sizeof(Row));
+  inverse<fraction - between>(rows);
+  transpose(rows);
+  inverse<lastShift>(rows);
+  transpose(rows);
+#pragma GCC unroll 8
+  for (size_t y = 0; y < 8; ++y) std::memcpy(values + 8 * y, &rows[y], sizeof(Row));
+  uint8_t bytes[64];
+  for (size_t i = 0; i < 64; ++i)
+    bytes[i] = static_cast<uint8_t>(std::min(std::max(values[i] + 128, 0), 255));
+#pragma GCC unroll 8
+  for (size_t y = 0; y < 8; ++y) std::memcpy(samples + y * stride, bytes + 8 * y, 8);
 }
 
 /* ---- Forward ---- */

@@ -60,6 +60,11 @@ void JBIG2BitmapCompose(JBIG2Bitmap& destination, const JBIG2Bitmap& source, int
   for (int64_t at = top; at < bottom; ++at) {
     const uint8_t* from = source.row(static_cast<size_t>(at - y));
     uint8_t* to = destination.row(static_cast<size_t>(at));
+    if (how == JBIG2Operator::or_ && x == 0 &&
+        source.width == destination.width) { /* a page from one region */
+      std::transform(from, from + source.stride, to, to, std::bit_or<uint8_t>());
+      continue;
+    }
     auto sourceByte = [&](int64_t i) -> unsigned {
       return i >= 0 && i < static_cast<int64_t>(source.stride) ? from[i] : 0;
     };

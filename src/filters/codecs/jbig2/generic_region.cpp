@@ -106,6 +106,41 @@ class ContextWalk {
     return context_;
   }
 
+  /* Whether a context gains just the last pixel and one from each of the rows above, as it does unless the
+   * adaptive pixels were moved. */
+  bool isUsual() const {
+    auto isAbove = [](const Fetched& pixel) { return pixel.y < 0 && pixel.x >= 0 && pixel.x < 8; };
+    const Fetched& last = fetched_.back();
+    return (fetched_.size() == 2 || fetched_.size() == 3) && last.x == -1 && last.y == 0 &&
+           std::all_of(fetched_.begin(), fetched_.end() - 1, isAbove);
+  }
+
+  /* For such contexts: decodes the row that was started, a byte at a time. */
+  void decodeUsualRow(JBIG2MqDecoder& decoder, uint8_t* contexts, uint8_t* row) const {
+    const Fetched upper = fetched_[0], lower = fetched_[fetched_.size() - 2];
+    const size_t stride = bitmap_.stride;
+    auto nextEight = [&](const Fetched& pixel, size_t byte) -> uint32_t {
+      if (!pixel.row) return 0;
+      const uint32_t two = pixel.row[byte] << 8 | (byte + 1 < stride ? pixel.row[byte + 1] : 0);
+      return (two >> (8 - pixel.x) & 0xFF) << pixel.place;
+    };
+    const uint32_t shifted = shifted_, upperBit = 1u << upper.place, lowerBit = 1u << lower.place;
+    uint32_t context = context_, pixels = 0;
+    for (size_t byte = 0; byte < stride; ++byte) {
+      const uint32_t uppers = nextEight(upper, byte), lowers = nextEight(lower, byte);
+      const int unused = static_cast<int>(8 - std::min<size_t>(8, bitmap_.width - 8 * byte));
+      for (int bit = 7; bit >= unused; --bit) {
+        context =
+            (context << 1 & shifted) | (uppers >> bit & upperBit) | (lowers >> bit & lowerBit) | (pixels & 1);
+        pixels <<= 1;
+        /* A branch lets the processor go on before the bit is known; most pixels are like the one before. */
+        if (decoder.decode(contexts[context])) [[unlikely]]
+          pixels |= 1;
+      }
+      row[byte] = static_cast<uint8_t>(pixels << unused);
+    }
+  }
+
  private:
   struct Fetched {
     int x, y, place;
@@ -122,6 +157,7 @@ class ContextWalk {
 void JBIG2GenericDecode(JBIG2MqDecoder& decoder, JBIG2Contexts& contexts,
                         const JBIG2GenericParameters& parameters, JBIG2Bitmap& bitmap) {
   ContextWalk walk(parameters, bitmap);
+  const bool isUsual = walk.isUsual() && !parameters.skip;
   bool asAbove = false;
   for (uint32_t y = 0; y < bitmap.height; ++y) {
     decoder.checkData();
@@ -131,6 +167,10 @@ void JBIG2GenericDecode(JBIG2MqDecoder& decoder, JBIG2Contexts& contexts,
       continue;
     }
     walk.startRow(y);
+    if (isUsual) {
+      walk.decodeUsualRow(decoder, contexts.data(), bitmap.row(y));
+      continue;
+    }
     for (uint32_t x = 0; x < bitmap.width; ++x) {
       uint32_t context = walk.next(x);
       if (parameters.skip && JBIG2BitmapGetPixel(*parameters.skip, y, x)) continue;
