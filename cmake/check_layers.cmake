@@ -1,0 +1,26 @@
+# A folder of src/ includes only the folders before it in this list, and never a header that includes the whole
+# interface. Needs -DSOURCES.
+cmake_policy(VERSION 3.22)
+set(layers resources support platform frame filters objects document interactive save optional_content fonts graphics
+  content text editing printing library)
+
+set(faults "")
+file(GLOB_RECURSE files RELATIVE ${SOURCES} ${SOURCES}/*.h ${SOURCES}/*.cpp)
+foreach(file ${files})
+  string(REGEX MATCH "^[^/]+" folder ${file})
+  list(FIND layers ${folder} own)
+  if(own EQUAL -1)
+    string(APPEND faults "\n  ${file} is in no layer")
+  endif()
+  file(STRINGS ${SOURCES}/${file} includes REGEX "^#include \"[a-z_]+/")
+  foreach(line IN LISTS includes)
+    string(REGEX MATCH "\"([a-z_]+)/([^\"]*)\"" header "${line}")
+    list(FIND layers ${CMAKE_MATCH_1} other)
+    if(other GREATER own OR header STREQUAL "\"tovk/tovk.h\"")
+      string(APPEND faults "\n  ${file} includes ${header}")
+    endif()
+  endforeach()
+endforeach()
+if(faults)
+  message(FATAL_ERROR "Against the order of the layers:${faults}")
+endif()
