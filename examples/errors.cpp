@@ -2,8 +2,8 @@
  *
  *     errors FILE
  *
- * The jump that bx.h shows for C would skip destructors, and `try` alone catches nothing: the library gives its
- * errors to the innermost exception frame. A frame whose handler throws joins the two. */
+ * The jump that bx.h shows for C would skip destructors, and `try` alone catches nothing: the library gives
+ * its errors to the innermost exception frame. A frame whose handler throws joins the two. */
 #include <cstdio>
 #include <memory>
 #include <stdexcept>
@@ -28,7 +28,8 @@ class PDFError : public std::runtime_error {
 class ThrowingErrors {
  public:
   ThrowingErrors() {
-    BXPushExceptionFrame(&frame_, [](BXExceptionFrame*, BXErrorCode code, uint32_t) -> uintptr_t { throw PDFError(code); });
+    BXPushExceptionFrame(
+        &frame_, [](BXExceptionFrame*, BXErrorCode code, uint32_t) -> uintptr_t { throw PDFError(code); });
   }
   ~ThrowingErrors() { BXPopExceptionFrame(); }
   ThrowingErrors(const ThrowingErrors&) = delete;
@@ -40,8 +41,10 @@ class ThrowingErrors {
 
 int32_t countPages(const char* file) {
   const auto release = [](BXPathName path) { BXFileSysReleasePathName(nullptr, path); };
-  const std::unique_ptr<std::remove_pointer_t<BXPathName>, decltype(release)> path(BXPathFromPlatformPath(file), release);
-  const std::unique_ptr<PDDocRec, void (*)(PDDoc)> doc(PDDocOpen(path.get(), nullptr, nullptr, true), PDDocClose);
+  const std::unique_ptr<std::remove_pointer_t<BXPathName>, decltype(release)> path(
+      BXPathFromPlatformPath(file), release);
+  const std::unique_ptr<PDDocRec, void (*)(PDDoc)> doc(PDDocOpen(path.get(), nullptr, nullptr, true),
+                                                       PDDocClose);
   return PDDocGetNumPages(doc.get());
 }
 
@@ -60,7 +63,8 @@ int main(int count, char** arguments) {
     const ThrowingErrors throwing;
     std::printf("%d pages\n", countPages(arguments[1]));
   } catch (const PDFError& error) {
-    std::fprintf(stderr, "%s: %s\n", arguments[1], error.code == kBXErrPasswordNeeded ? "It needs a password." : error.what());
+    std::fprintf(stderr, "%s: %s\n", arguments[1],
+                 error.code == kBXErrPasswordNeeded ? "It needs a password." : error.what());
     status = 1;
   }
   TOVKTerm();

@@ -14,7 +14,8 @@
 #include "tovk/pdoc.h"
 #include "tovk/pds.h"
 
-/* The version of these headers, as TOVKGetVersion returns that of the library: major << 16 | minor << 8 | revision. */
+/* The version of these headers, as TOVKGetVersion returns that of the library: major << 16 | minor << 8 |
+ * revision. */
 #define TOVK_VERSION 0x70000
 
 #endif

@@ -6,6 +6,7 @@
 #include "document/document.h"
 #include "document/preferences.h"
 #include "objects/document.h"
+#include "objects/type_tests.h"
 
 namespace tovk {
 namespace {
@@ -32,7 +33,7 @@ constexpr Named pageLayouts[] = {
 
 template <size_t n>
 int32_t codeOf(const Named (&table)[n], KelObj value) {
-  if (KelObjGetType(value) != KelTypeName) return 0;
+  if (!isName(value)) return 0;
   for (const Named& entry : table) {
     if (entry.name == KelNameValue(value)) return entry.code;
   }
@@ -53,11 +54,11 @@ void putCode(const Named (&table)[n], KelObj dict, BXAtom key, int32_t code) {
 
 KelObj viewerPreferences(PDDocRec& doc) {
   KelObj dict = KelDictGet(doc.catalog, atoms::ViewerPreferences);
-  return KelObjGetType(dict) == KelTypeDict ? dict : KelNewNull();
+  return isDict(dict) ? dict : KelNewNull();
 }
 
 KelObj viewerPreferencesToChange(PDDocRec& doc) {
-  if (KelObjGetType(viewerPreferences(doc)) != KelTypeDict) {
+  if (!isDict(viewerPreferences(doc))) {
     KelDictPut(doc.catalog, atoms::ViewerPreferences, KelNewDict(doc.kel, false, 0));
   }
   return viewerPreferences(doc);
@@ -92,20 +93,20 @@ void setFullScreen(PDDocRec& doc, bool on) {
 BXBool PDDocIsTagged(PDDoc doc) {
   return edge([&] {
     PDDocRec& it = checked(doc);
-    if (KelObjGetType(KelDictGet(it.catalog, atoms::StructTreeRoot)) != KelTypeDict) return false;
+    if (!isDict(KelDictGet(it.catalog, atoms::StructTreeRoot))) return false;
     KelObj markInfo = KelDictGet(it.catalog, atoms::MarkInfo);
-    if (KelObjGetType(markInfo) != KelTypeDict) return false;
+    if (!isDict(markInfo)) return false;
     KelObj marked = KelDictGet(markInfo, atoms::Marked);
-    return KelObjGetType(marked) == KelTypeBoolean && KelBooleanValue(marked);
+    return isBoolean(marked) && KelBooleanValue(marked);
   });
 }
 
 bool PDDocIsLeftToRight(PDDoc doc) {
   if (preferences().readingDirection) return preferences().readingDirection == 1;
   KelObj dict = viewerPreferences(checked(doc));
-  if (KelObjGetType(dict) != KelTypeDict) return true;
+  if (!isDict(dict)) return true;
   KelObj direction = KelDictGet(dict, atoms::Direction);
-  return KelObjGetType(direction) != KelTypeName || KelNameValue(direction) != atoms::R2L;
+  return !isName(direction) || KelNameValue(direction) != atoms::R2L;
 }
 
 KelObj PDDocNewIndirectDict(PDDoc doc) { return KelNewDict(checked(doc).kel, true, 0); }
@@ -136,7 +137,7 @@ int32_t PDDocGetPageMode(PDDoc doc) {
     PDDocRec& it = checked(doc);
     if (!isFullScreen(it)) return codeOf(pageModes, KelDictGet(it.catalog, atoms::PageMode));
     KelObj preferences = viewerPreferences(it);
-    if (KelObjGetType(preferences) != KelTypeDict) return 0;
+    if (!isDict(preferences)) return 0;
     return codeOf(pageModes, KelDictGet(preferences, atoms::NonFullScreenPageMode));
   });
 }
@@ -177,7 +178,7 @@ KelObj PDDocGetOpenAction(PDDoc doc) {
 void PDDocSetOpenAction(PDDoc doc, KelObj action) {
   edge([&] {
     PDDocRec& it = changeable(doc);
-    if (KelObjGetType(action) == KelTypeNull) {
+    if (isNull(action)) {
       if (KelDictKnown(it.catalog, atoms::OpenAction)) KelDictRemove(it.catalog, atoms::OpenAction);
     } else {
       KelDictPut(it.catalog, atoms::OpenAction, action);

@@ -9,6 +9,7 @@
 #include "document/read_ahead.h"
 #include "document/trees.h"
 #include "objects/document.h"
+#include "objects/type_tests.h"
 
 namespace tovk {
 namespace {
@@ -32,7 +33,7 @@ const FitType* findFitType(BXAtom name) {
 }
 
 bool isDest(KelObj obj) {
-  if (KelObjGetType(obj) != KelTypeArray) return false;
+  if (!isArray(obj)) return false;
   KelType type = KelObjGetType(KelArrayGet(obj, 0));
   return type == KelTypeDict || type == KelTypeInteger;
 }
@@ -104,13 +105,13 @@ BXFixed fixedIn(KelObj array, int32_t index) {
 
 int32_t pageIn(KelObj dest) {
   KelObj page = KelArrayGet(dest, 0);
-  if (KelObjGetType(page) == KelTypeInteger) return KelIntegerValue(page);
-  return KelObjGetType(page) == KelTypeDict ? PDPageNumFromKelObj(page) : 0;
+  if (isInteger(page)) return KelIntegerValue(page);
+  return isDict(page) ? PDPageNumFromKelObj(page) : 0;
 }
 
 KelObj dictIn(KelObj dict, BXAtom key) {
-  KelObj value = KelObjGetType(dict) == KelTypeDict ? KelDictGet(dict, key) : KelNewNull();
-  return KelObjGetType(value) == KelTypeDict ? value : KelNewNull();
+  KelObj value = isDict(dict) ? KelDictGet(dict, key) : KelNewNull();
+  return isDict(value) ? value : KelNewNull();
 }
 
 bool isUnicode(std::string_view text) { return text.substr(0, 2) == "\xFE\xFF"; }
@@ -140,8 +141,7 @@ void PDViewDestDestroy(PDViewDest dest) {
 
 BXBool PDViewDestIsValid(PDViewDest dest) {
   return edge([&]() -> BXBool {
-    if (KelObjGetType(dest) == KelTypeArray)
-      ignoreErrors([&] { PDDocReadAheadObject(KelArrayGet(dest, 0)); });
+    if (isArray(dest)) ignoreErrors([&] { PDDocReadAheadObject(KelArrayGet(dest, 0)); });
     return isDest(dest);
   });
 }
@@ -159,9 +159,9 @@ KelObj PDViewDestGetKelObj(PDViewDest dest) {
 
 void PDViewDestGetAttr(PDViewDest dest, int32_t* page, BXAtom* fitType, BXFixedRect* rect, BXFixed* zoom) {
   edge([&] {
-    require(KelObjGetType(dest) == KelTypeArray, err::badAction);
+    require(isArray(dest), err::badAction);
     KelObj name = KelArrayGet(dest, 1);
-    const FitType* type = findFitType(KelObjGetType(name) == KelTypeName ? KelNameValue(name) : atoms::FitR);
+    const FitType* type = findFitType(isName(name) ? KelNameValue(name) : atoms::FitR);
     BXFixedRect seen = {kPDUnspecified, kPDUnspecified, kPDUnspecified, kPDUnspecified};
     BXFixed seenZoom = kPDUnspecified;
     int32_t index = 2;
@@ -175,7 +175,7 @@ void PDViewDestGetAttr(PDViewDest dest, int32_t* page, BXAtom* fitType, BXFixedR
     }
     if (type && type->name == atoms::FitR && seen.bottom > seen.top) std::swap(seen.top, seen.bottom);
     if (page) *page = pageIn(dest);
-    if (fitType) *fitType = KelObjGetType(name) == KelTypeName ? KelNameValue(name) : atoms::FitR;
+    if (fitType) *fitType = isName(name) ? KelNameValue(name) : atoms::FitR;
     if (rect) *rect = seen;
     if (zoom) *zoom = seenZoom;
   });
@@ -190,14 +190,14 @@ KelObj PDViewDestResolve(KelObj dest, PDDoc doc) {
     KelObj found = KelNewNull();
     if (type == KelTypeName) {
       KelObj dests = dictIn(it.catalog, atoms::Dests);
-      if (KelObjGetType(dests) == KelTypeDict) found = KelDictGet(dests, KelNameValue(dest));
+      if (isDict(dests)) found = KelDictGet(dests, KelNameValue(dest));
     } else {
       int32_t length;
       const char* bytes = KelStringValue(dest, &length);
       String key(bytes, static_cast<size_t>(length));
       found = PDNameTreeLookup(dictIn(dictIn(it.catalog, atoms::Names), atoms::Dests), key.data(), length);
     }
-    return KelObjGetType(found) == KelTypeDict ? KelDictGet(found, atoms::D) : found;
+    return isDict(found) ? KelDictGet(found, atoms::D) : found;
   });
 }
 

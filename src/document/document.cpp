@@ -5,6 +5,7 @@
 #include "document/globals.h"
 #include "document/read_ahead.h"
 #include "objects/document.h"
+#include "objects/type_tests.h"
 #include "support/notifications.h"
 
 PDDocRec::PDDocRec() = default;
@@ -95,7 +96,7 @@ void PDDocGetFileNameText(PDDoc doc, BXText text) {
 
 KelObj PDDocOutlineRoot(PDDoc doc) {
   KelObj outlines = KelDictGet(checked(doc).catalog, atoms::Outlines);
-  return KelObjGetType(outlines) == KelTypeDict ? outlines : KelNewNull();
+  return isDict(outlines) ? outlines : KelNewNull();
 }
 
 void PDDocNoteError(PDDoc doc, BXErrorCode code, BXText text) {

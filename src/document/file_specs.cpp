@@ -8,12 +8,13 @@
 #include "document/document.h"
 #include "document/globals.h"
 #include "objects/document.h"
+#include "objects/type_tests.h"
 #include "support/files/file_system.h"
 
 namespace tovk {
 namespace {
 
-bool isSpec(KelObj obj) { return KelObjGetType(obj) == KelTypeString || KelObjGetType(obj) == KelTypeDict; }
+bool isSpec(KelObj obj) { return isString(obj) || isDict(obj); }
 
 BXFileSys fileSysOf(KelDoc doc) { return doc->file ? BXFileGetFileSys(doc->file) : BXGetDefaultFileSys(); }
 
@@ -26,8 +27,8 @@ const RegisteredFileSpecHandler* findHandler(BXFileSys fileSys, BXAtom name) {
 
 /* The FS entry, or BXAtomNull. */
 BXAtom namedFileSys(PDFileSpec spec) {
-  KelObj name = KelObjGetType(spec) == KelTypeDict ? KelDictGet(spec, atoms::FS) : KelNewNull();
-  return KelObjGetType(name) == KelTypeName ? KelNameValue(name) : BXAtomNull;
+  KelObj name = isDict(spec) ? KelDictGet(spec, atoms::FS) : KelNewNull();
+  return isName(name) ? KelNameValue(name) : BXAtomNull;
 }
 
 BXFileSys fileSysOfSpec(KelDoc doc, PDFileSpec spec) {
@@ -42,17 +43,17 @@ BXFileSys fileSysOfSpec(KelDoc doc, PDFileSpec spec) {
 
 /* The string that holds the path; the null object when there is none. */
 KelObj pathString(KelDoc doc, PDFileSpec spec) {
-  if (KelObjGetType(spec) == KelTypeString) return spec;
+  if (isString(spec)) return spec;
   KelObj path = KelNewNull();
   if (namedFileSys(spec) == BXAtomNull) path = KelDictGet(spec, BXFileSysGetName(fileSysOf(doc)));
-  if (KelObjGetType(path) != KelTypeString) path = KelDictGet(spec, atoms::F);
-  return KelObjGetType(path) == KelTypeString ? path : KelNewNull();
+  if (!isString(path)) path = KelDictGet(spec, atoms::F);
+  return isString(path) ? path : KelNewNull();
 }
 
 /* File names are text in a PDF file, and UTF-8 in paths. */
 TextHolder pathText(KelDoc doc, PDFileSpec spec) {
   KelObj string = pathString(doc, spec);
-  if (KelObjGetType(string) != KelTypeString) return nullptr;
+  if (!isString(string)) return nullptr;
   int32_t length;
   const char* bytes = KelStringValue(string, &length);
   return fileNameText({bytes, static_cast<size_t>(length)});
@@ -67,7 +68,7 @@ BXPathName acquirePath(KelDoc doc, PDFileSpec spec, BXPathName relativeTo) {
     if (path) return path;
   }
   BXPathName path = nullptr; /* also for a name that the file system cannot read */
-  ignoreErrors([&] {
+  unlessDamaged([&] {
     TextHolder text = pathText(doc, spec);
     if (text && fileSys) path = BXFileSysPathFromDIPathEx(fileSys, text.get(), relativeTo);
   });
@@ -111,14 +112,14 @@ PDFileSpec PDFileSpecNewKelObjFromString(PDDoc doc, std::string_view path) {
 
 void PDKelFileSpecProc(KelObj spec, BXFileSys* fileSys, BXPathName* path) {
   *path = nullptr;
-  ignoreErrors([&] {
+  unlessDamaged([&] {
     KelDoc doc = KelObjGetDoc(spec);
     if (!doc->file || !isSpec(spec)) return;
     BXFileSys own = fileSysOf(doc);
     if (fileSysOfSpec(doc, spec) != own) return;
     BXPathName documentPath = BXFileAcquirePathName(doc->file);
     BXPathName found = nullptr;
-    ignoreErrors([&] { found = acquirePath(doc, spec, documentPath); });
+    unlessDamaged([&] { found = acquirePath(doc, spec, documentPath); });
     if (found && BXFileSysIsFileBeside(own, found, documentPath)) {
       *fileSys = own;
       *path = std::exchange(found, nullptr);
@@ -183,7 +184,7 @@ BXFileSys PDFileSpecGetFileSys(PDFileSpec spec) {
 int32_t PDFileSpecGetDIPath(PDFileSpec spec, char* buffer, int32_t size) {
   return edge([&]() -> int32_t {
     KelObj string = pathString(PDFileSpecGetDoc(spec)->kel, spec);
-    if (KelObjGetType(string) != KelTypeString) return 0;
+    if (!isString(string)) return 0;
     int32_t length;
     const char* bytes = KelStringValue(string, &length);
     if (buffer && size > 0) {

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "document/globals.h"
+#include "objects/type_tests.h"
 #include "support/checked.h"
 #include "support/text/host_encodings.h"
 #include "support/text/text.h"
@@ -95,7 +96,7 @@ void PDGetVersionNumbers(uint16_t* major, uint16_t* rest) {
 
 int32_t PDDictCopyStringValue(KelObj dict, const char* key, char* buffer, int32_t size) {
   KelObj string = KelDictGetKeyString(dict, key);
-  if (KelObjGetType(string) != KelTypeString) return 0;
+  if (!isString(string)) return 0;
   int32_t length;
   const char* bytes = KelStringValue(string, &length);
   if (!buffer) return length;

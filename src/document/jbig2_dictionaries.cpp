@@ -8,6 +8,7 @@
 #include "document/progress.h"
 #include "filters/codecs/jbig2/optimizer.h"
 #include "objects/streams/stream.h"
+#include "objects/type_tests.h"
 #include "support/atoms.h"
 #include "support/streams/kinds.h"
 
@@ -27,20 +28,19 @@ struct SharedImage {
 
 /* Whether an object is an image whose only filter is JBIG2, with segments in a shared stream. */
 bool sharesSegments(KelObj image, SharedImage& found) {
-  if (KelObjGetType(image) != KelTypeStream) return false;
+  if (!isStream(image)) return false;
   auto only = [](KelObj value) { /* the one element of an array */
-                                 return KelObjGetType(value) == KelTypeArray && KelArrayLength(value) == 1
-                                            ? KelArrayGet(value, 0)
-                                            : value;
+                                 return isArray(value) && KelArrayLength(value) == 1 ? KelArrayGet(value, 0)
+                                                                                     : value;
   };
   KelObj dict = KelStreamDict(image);
   KelObj subtype = KelDictGet(dict, atoms::Subtype), filter = only(KelDictGet(dict, atoms::Filter));
   KelObj params = only(KelDictGet(dict, atoms::DecodeParms));
-  if (KelObjGetType(subtype) != KelTypeName || KelNameValue(subtype) != atoms::Image) return false;
-  if (KelObjGetType(filter) != KelTypeName || KelNameValue(filter) != atoms::JBIG2Decode) return false;
-  if (KelObjGetType(params) != KelTypeDict) return false;
+  if (!isName(subtype) || KelNameValue(subtype) != atoms::Image) return false;
+  if (!isName(filter) || KelNameValue(filter) != atoms::JBIG2Decode) return false;
+  if (!isDict(params)) return false;
   found = {image, params, KelDictGet(params, atoms::JBIG2Globals)};
-  if (KelObjGetType(found.globals) != KelTypeStream || !KelObjIsIndirect(found.globals)) return false;
+  if (!isStream(found.globals) || !KelObjIsIndirect(found.globals)) return false;
   /* What lies in another file stays there, and would not fit a stream that was shortened here. */
   return !KelDictKnown(dict, atoms::F) && !KelDictKnown(KelStreamDict(found.globals), atoms::F);
 }
@@ -58,7 +58,7 @@ void forEachImage(PDDoc doc, int32_t first, int32_t last, int32_t look, Step ste
   };
   for (int32_t index = first; index <= last && (found || index - first < look); ++index) {
     step(index);
-    ignoreErrors([&] {
+    unlessDamaged([&] {
       AcquiredPDPage page(doc, index);
       PDPageEnumResourcesInternal(
           page, atoms::XObject,
@@ -97,7 +97,7 @@ class Groups {
   void optimize(PDDoc doc, Step step) {
     for (const auto& group : groups_) {
       step();
-      ignoreErrors([&] { shorten(PDDocGetKelDoc(doc), group.second); });
+      unlessDamaged([&] { shorten(PDDocGetKelDoc(doc), group.second); });
     }
   }
 
@@ -140,7 +140,7 @@ void PDDocOptimizeJBIG2Dictionaries(PDDoc doc, const BXProgressMonitorProcs* mon
   };
   forEachImage(doc, 0, pages - 1, 100, step, [&](const SharedImage& image) {
     KelObj dict = KelStreamDict(image.image), marked = KelDictGet(dict, mark);
-    if (KelObjGetType(marked) != KelTypeBoolean || !KelBooleanValue(marked)) return;
+    if (!isBoolean(marked) || !KelBooleanValue(marked)) return;
     KelDictPut(dict, mark, KelNewBoolean(PDDocGetKelDoc(doc), false, false));
     groups.add(image);
   });

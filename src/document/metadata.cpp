@@ -49,7 +49,7 @@ std::string_view dateOfText(std::string_view name) {
 
 KelObj infoDict(PDDocRec& doc) {
   KelObj info = KelDocGetInfoDict(doc.kel);
-  return KelObjGetType(info) == KelTypeDict ? info : KelNewNull();
+  return isDict(info) ? info : KelNewNull();
 }
 
 /* ---- Dates ---- */
@@ -131,7 +131,7 @@ constexpr uintptr_t informationOfNoUse = 4; /* to warning handlers */
 /* An entry that XMP cannot say is left out, and does not keep the others from it. */
 void copyInfoToXMP(PDDocRec& doc, TXMPMeta& xmp) {
   KelObj info = infoDict(doc);
-  if (KelObjGetType(info) != KelTypeDict) return;
+  if (!isDict(info)) return;
   struct Target {
     PDDocRec& doc;
     KelObj info;
@@ -163,9 +163,9 @@ void copyInfoToXMP(PDDocRec& doc, TXMPMeta& xmp) {
 /* Whether the information dictionary was changed after the XMP was. */
 bool infoIsNewer(PDDocRec& doc, const TXMPMeta& xmp) {
   KelObj info = infoDict(doc);
-  KelObj modified = KelObjGetType(info) == KelTypeDict ? KelDictGetKeyString(info, "ModDate") : KelNewNull();
-  if (KelObjGetType(modified) == KelTypeNull) return false;
-  require(KelObjGetType(modified) == KelTypeString, err::badMetadata);
+  KelObj modified = isDict(info) ? KelDictGetKeyString(info, "ModDate") : KelNewNull();
+  if (isNull(modified)) return false;
+  require(isString(modified), err::badMetadata);
   BXTimeRec time;
   if (!PDParseDateString(stringBytes(modified), &time)) return false;
   auto stamped = xmp.GetDate(xmp::basic, "MetadataDate");
@@ -252,7 +252,7 @@ void writeMetadataStream(PDDocRec& doc, const TXMPMeta& xmp, const MetadataOptio
   KelObj old = KelDictGet(doc.catalog, atoms::Metadata);
   KelDictPut(doc.catalog, atoms::Metadata, stream);
   KelObj written = std::exchange(metadataOf(doc).written, stream);
-  if (KelObjGetType(old) == KelTypeStream && KelObjEqual(old, written)) KelObjDestroy(old);
+  if (isStream(old) && KelObjEqual(old, written)) KelObjDestroy(old);
 }
 
 void parseInto(Metadata& metadata, BXText text) {
@@ -266,7 +266,7 @@ bool PDInfoKeyIsDate(BXAtom key) { return isDate(atomText(key)); }
 
 KelObj PDDocGetOrCreateInfoDict(PDDoc doc) {
   KelObj info = infoDict(*doc);
-  if (KelObjGetType(info) == KelTypeDict) return info;
+  if (isDict(info)) return info;
   info = KelNewDict(doc->kel, true, 4);
   KelDocSetInfoDict(doc->kel, info);
   return info;
@@ -276,12 +276,12 @@ TXMPMeta* PDDocGetXMPMetaCache(PDDoc doc) {
   Metadata& metadata = metadataOf(*doc);
   if (metadata.xmp) return metadata.xmp.get();
   KelObj stream = KelDictGet(doc->catalog, atoms::Metadata);
-  if (KelObjGetType(stream) == KelTypeNull) {
+  if (isNull(stream)) {
     metadata.xmp = std::make_unique<TXMPMeta>();
     unlessDamaged([&] { copyInfoToXMP(*doc, *metadata.xmp); });
     return metadata.xmp.get();
   }
-  require(KelObjGetType(stream) == KelTypeStream, err::badMetadata);
+  require(isStream(stream), err::badMetadata);
   unlessDamaged([&] {
     metadata.xmp = std::make_unique<TXMPMeta>(readStream(stream));
     if (infoIsNewer(*doc, *metadata.xmp)) copyInfoToXMP(*doc, *metadata.xmp);
@@ -378,8 +378,8 @@ int32_t PDDocGetInfo(PDDoc doc, const char* key, char* buffer, int32_t size) {
     require(key);
     PDDocReadAheadInfoDict(doc);
     KelObj info = infoDict(it);
-    KelObj value = KelObjGetType(info) == KelTypeDict ? KelDictGetKeyString(info, key) : KelNewNull();
-    bool has = KelObjGetType(value) == KelTypeString;
+    KelObj value = isDict(info) ? KelDictGetKeyString(info, key) : KelNewNull();
+    bool has = isString(value);
     String text = has ? String(stringBytes(value)) : String();
     unlessDamaged([&] {
       TXMPMeta* xmp = PDDocGetXMPMetaCache(doc);
@@ -408,8 +408,8 @@ void PDDocSetInfo(PDDoc doc, const char* key, const char* value, int32_t length)
 BXAtom PDDocGetTrapped(PDDoc doc) {
   return edge([&] {
     KelObj info = infoDict(checked(doc));
-    KelObj trapped = KelObjGetType(info) == KelTypeDict ? KelDictGetKeyString(info, "Trapped") : KelNewNull();
-    return KelObjGetType(trapped) == KelTypeName ? KelNameValue(trapped) : BXAtomNull;
+    KelObj trapped = isDict(info) ? KelDictGetKeyString(info, "Trapped") : KelNewNull();
+    return isName(trapped) ? KelNameValue(trapped) : BXAtomNull;
   });
 }
 
@@ -494,8 +494,8 @@ String mergedKeywords(PDDocRec& doc) {
     }
   };
   KelObj info = infoDict(doc);
-  KelObj keywords = KelObjGetType(info) == KelTypeDict ? KelDictGetKeyString(info, "Keywords") : KelNewNull();
-  if (KelObjGetType(keywords) == KelTypeString) add(utf8FromPDFText(stringBytes(keywords)));
+  KelObj keywords = isDict(info) ? KelDictGetKeyString(info, "Keywords") : KelNewNull();
+  if (isString(keywords)) add(utf8FromPDFText(stringBytes(keywords)));
   if (TXMPMeta* xmp = xmpIfReadable(&doc)) {
     add(unescapeXML(xmp->GetProperty(xmp::pdf, "Keywords").value_or("")));
     for (const String& subject : xmp->GetItems(xmp::dublinCore, "subject")) add(subject);
@@ -527,7 +527,7 @@ BXText KelDictGetXAPMetadata(KelObj dict) {
   return edge([&] {
     KelObj stream = KelDictGet(dict, atoms::Metadata);
     String text;
-    if (KelObjGetType(stream) == KelTypeStream) unlessDamaged([&] { text = readStream(stream); });
+    if (isStream(stream)) unlessDamaged([&] { text = readStream(stream); });
     return textFromUTF8(text);
   });
 }

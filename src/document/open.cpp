@@ -10,6 +10,7 @@
 #include "objects/error_codes.h"
 #include "objects/streams/crypt_filters.h"
 #include "objects/strings.h"
+#include "objects/type_tests.h"
 #include "objects/xref/open.h"
 #include "objects/xref/revisions.h"
 #include "support/files/file.h"
@@ -23,11 +24,10 @@ namespace tovk {
 
 void readCatalog(PDDocRec& doc) {
   doc.catalog = KelDocGetRoot(doc.kel);
-  require(KelObjGetType(doc.catalog) == KelTypeDict, err::noPages);
+  require(isDict(doc.catalog), err::noPages);
   doc.pagesRoot = KelDictGet(doc.catalog, atoms::Pages);
   /* While a file arrives, its first page can be shown before the page tree is there. */
-  require(doc.kel->firstPageSection ? doc.pagesRoot.indirect : KelObjGetType(doc.pagesRoot) == KelTypeDict,
-          err::noPages);
+  require(doc.kel->firstPageSection ? doc.pagesRoot.indirect : isDict(doc.pagesRoot), err::noPages);
   if (KelDocIsEncrypted(doc.kel)) KelDocTakeCatalogVersion(doc.kel); /* now that there is a key */
   uint16_t major, minor;
   KelDocGetVersion(doc.kel, &major, &minor);

@@ -23,7 +23,7 @@ struct Key {
   explicit Key(int64_t value) : number(value) {}
   Key(const char* bytes, int32_t length) : isName(true), name(bytes, std::max(0, length)) {}
   explicit Key(KelObj obj) {
-    if (KelObjGetType(obj) == KelTypeInteger) {
+    if (isInteger(obj)) {
       number = KelInteger64Value(obj);
     } else {
       int32_t length;
@@ -40,19 +40,13 @@ struct Key {
   bool fits(KelObj obj) const { return KelObjGetType(obj) == (isName ? KelTypeString : KelTypeInteger); }
 };
 
-KelObj arrayIn(KelObj node, BXAtom key) {
-  KelObj array = KelDictGet(node, key);
-  return KelObjGetType(array) == KelTypeArray ? array : KelNewNull();
-}
-
-int32_t length(KelObj array) { return KelObjGetType(array) == KelTypeArray ? KelArrayLength(array) : 0; }
-int32_t pairCount(KelObj pairs) { return length(pairs) / 2; }
+int32_t pairCount(KelObj pairs) { return lengthOf(pairs) / 2; }
 
 enum class Side { below, inside, above, unknown };
 
 Side limitsSide(KelObj node, const Key& key) {
-  KelObj limits = isDict(node) ? arrayIn(node, atoms::Limits) : KelNewNull();
-  if (length(limits) < 2 || !key.fits(KelArrayGet(limits, 0)) || !key.fits(KelArrayGet(limits, 1)))
+  KelObj limits = isDict(node) ? arrayOf(node, atoms::Limits) : KelNewNull();
+  if (lengthOf(limits) < 2 || !key.fits(KelArrayGet(limits, 0)) || !key.fits(KelArrayGet(limits, 1)))
     return Side::unknown;
   Key low(KelArrayGet(limits, 0)), high(KelArrayGet(limits, 1));
   if (high < low) return Side::unknown;
@@ -61,7 +55,7 @@ Side limitsSide(KelObj node, const Key& key) {
 
 /* The kid whose limits hold the key, or -1; -2 when a kid has no usable limits, and all must be tried. */
 int32_t kidFor(KelObj kids, const Key& key) {
-  int32_t low = 0, high = length(kids) - 1;
+  int32_t low = 0, high = lengthOf(kids) - 1;
   while (low <= high) {
     int32_t middle = low + (high - low) / 2;
     switch (limitsSide(KelArrayGet(kids, middle), key)) {
@@ -112,14 +106,14 @@ Found find(KelObj root, const Key& key) {
     if (!isDict(node) || !visited.first(node)) continue;
     found.path.resize(open.depth);
     found.path.push_back(open.step);
-    found.pair = pairFor(arrayIn(node, key.pairsName()), key);
+    found.pair = pairFor(arrayOf(node, key.pairsName()), key);
     if (found.pair >= 0) return found;
-    KelObj kids = arrayIn(node, atoms::Kids);
+    KelObj kids = arrayOf(node, atoms::Kids);
     int32_t kid = kidFor(kids, key);
     if (kid >= 0) {
       stack.push_back({{KelArrayGet(kids, kid), kid}, open.depth + 1});
     } else if (kid == -2) {
-      for (int32_t i = length(kids); i-- > 0;) {
+      for (int32_t i = lengthOf(kids); i-- > 0;) {
         Side side = limitsSide(KelArrayGet(kids, i), key);
         if (side == Side::inside || side == Side::unknown)
           stack.push_back({{KelArrayGet(kids, i), i}, open.depth + 1});
@@ -132,7 +126,7 @@ Found find(KelObj root, const Key& key) {
 bool lookUp(KelObj root, const Key& key, KelObj* value) {
   const Found found = find(root, key);
   if (found.pair < 0) return false;
-  if (value) *value = KelArrayGet(arrayIn(found.path.back().node, key.pairsName()), 2 * found.pair + 1);
+  if (value) *value = KelArrayGet(arrayOf(found.path.back().node, key.pairsName()), 2 * found.pair + 1);
   return true;
 }
 
@@ -152,10 +146,10 @@ void sortPairs(KelObj pairs, const Key& kind) {
   auto before = [](const Pair& a, const Pair& b) { return a.key < b.key; };
   if (std::is_sorted(sorted.begin(), sorted.end(), before)) return;
   std::stable_sort(sorted.begin(), sorted.end(), before);
-  for (int32_t i = length(pairs); i-- > 0;) KelArrayRemoveNth(pairs, i);
+  for (int32_t i = lengthOf(pairs); i-- > 0;) KelArrayRemoveNth(pairs, i);
   for (const Pair& pair : sorted) {
-    KelArrayInsert(pairs, length(pairs), pair.name);
-    KelArrayInsert(pairs, length(pairs), pair.value);
+    KelArrayInsert(pairs, lengthOf(pairs), pair.name);
+    KelArrayInsert(pairs, lengthOf(pairs), pair.value);
   }
 }
 
@@ -166,8 +160,8 @@ Path pathTo(KelObj root, const Key& key) {
   for (;;) {
     KelObj node = path.back().node;
     require(isDict(node) && visited.first(node), err::objectSyntax);
-    KelObj kids = arrayIn(node, atoms::Kids);
-    int32_t n = length(kids);
+    KelObj kids = arrayOf(node, atoms::Kids);
+    int32_t n = lengthOf(kids);
     if (n == 0) return path;
     int32_t chosen = 0;
     for (int32_t i = 0; i < n; ++i) {
@@ -186,13 +180,13 @@ Path pathTo(KelObj root, const Key& key) {
 KelObj endKey(KelObj node, BXAtom pairsName, bool last) {
   Visited visited;
   while (isDict(node) && visited.first(node)) {
-    KelObj pairs = arrayIn(node, pairsName);
+    KelObj pairs = arrayOf(node, pairsName);
     if (int32_t n = pairCount(pairs)) return KelArrayGet(pairs, last ? 2 * n - 2 : 0);
-    KelObj limits = arrayIn(node, atoms::Limits);
-    if (length(limits) >= 2) return KelArrayGet(limits, last ? 1 : 0);
-    KelObj kids = arrayIn(node, atoms::Kids);
-    if (length(kids) == 0) break;
-    node = KelArrayGet(kids, last ? length(kids) - 1 : 0);
+    KelObj limits = arrayOf(node, atoms::Limits);
+    if (lengthOf(limits) >= 2) return KelArrayGet(limits, last ? 1 : 0);
+    KelObj kids = arrayOf(node, atoms::Kids);
+    if (lengthOf(kids) == 0) break;
+    node = KelArrayGet(kids, last ? lengthOf(kids) - 1 : 0);
   }
   return KelNewNull();
 }
@@ -202,7 +196,7 @@ KelObj copyOfKey(KelObj key, KelDoc doc) { return KelObjIsIndirect(key) ? key : 
 void writeLimits(KelObj node, BXAtom pairsName) {
   KelDictRemove(node, atoms::Limits);
   KelObj first = endKey(node, pairsName, false), last = endKey(node, pairsName, true);
-  if (KelObjGetType(first) == KelTypeNull) return;
+  if (isNull(first)) return;
   KelDoc doc = KelObjGetDoc(node);
   KelObj limits = KelNewArray(doc, false, 2);
   KelArrayPut(limits, 0, copyOfKey(first, doc));
@@ -213,13 +207,13 @@ void writeLimits(KelObj node, BXAtom pairsName) {
 /* Elements from `first` on move to a new node of the same kind. */
 KelObj splitOff(KelObj node, BXAtom arrayName, int32_t first) {
   KelDoc doc = KelObjGetDoc(node);
-  KelObj from = arrayIn(node, arrayName);
+  KelObj from = arrayOf(node, arrayName);
   KelObj fresh = KelNewDict(doc, true, 0), to = KelNewArray(doc, false, 0);
   KelDictPut(fresh, arrayName, to);
   Vector<KelObj> moved;
-  for (int32_t i = first, n = length(from); i < n; ++i) moved.push_back(KelArrayGet(from, i));
-  for (int32_t i = length(from); i-- > first;) KelArrayRemoveNth(from, i);
-  for (KelObj element : moved) KelArrayInsert(to, length(to), element);
+  for (int32_t i = first, n = lengthOf(from); i < n; ++i) moved.push_back(KelArrayGet(from, i));
+  for (int32_t i = lengthOf(from); i-- > first;) KelArrayRemoveNth(from, i);
+  for (KelObj element : moved) KelArrayInsert(to, lengthOf(to), element);
   return fresh;
 }
 
@@ -227,14 +221,14 @@ KelObj splitOff(KelObj node, BXAtom arrayName, int32_t first) {
 void splitFull(Path& path, BXAtom pairsName) {
   for (size_t level = path.size(); level-- > 0;) {
     KelObj node = path[level].node;
-    bool isLeaf = length(arrayIn(node, atoms::Kids)) == 0;
+    bool isLeaf = lengthOf(arrayOf(node, atoms::Kids)) == 0;
     BXAtom name = isLeaf ? pairsName : atoms::Kids;
-    int32_t unit = isLeaf ? 2 : 1, count = length(arrayIn(node, name)) / unit;
+    int32_t unit = isLeaf ? 2 : 1, count = lengthOf(arrayOf(node, name)) / unit;
     if (count <= fullNode) return;
     KelObj later = splitOff(node, name, count / 2 * unit);
     writeLimits(later, pairsName);
     if (level > 0) {
-      KelArrayInsert(arrayIn(path[level - 1].node, atoms::Kids), path[level].index + 1, later);
+      KelArrayInsert(arrayOf(path[level - 1].node, atoms::Kids), path[level].index + 1, later);
       continue;
     }
     /* The root keeps its place and gets two kids. */
@@ -257,16 +251,16 @@ void writeLimitsAlong(const Path& path, BXAtom pairsName) {
 void put(KelObj root, const Key& key, KelObj keyObj, KelObj value) {
   require(isDict(root));
   if (const Found found = find(root, key); found.pair >= 0) {
-    KelArrayPut(arrayIn(found.path.back().node, key.pairsName()), 2 * found.pair + 1, value);
+    KelArrayPut(arrayOf(found.path.back().node, key.pairsName()), 2 * found.pair + 1, value);
     return;
   }
   Path path = pathTo(root, key);
   KelObj leaf = path.back().node;
-  KelObj pairs = arrayIn(leaf, key.pairsName());
-  if (KelObjGetType(pairs) == KelTypeNull) {
+  KelObj pairs = arrayOf(leaf, key.pairsName());
+  if (isNull(pairs)) {
     KelDictRemove(leaf, atoms::Kids);
     KelDictPut(leaf, key.pairsName(), KelNewArray(KelObjGetDoc(root), false, 2));
-    pairs = arrayIn(leaf, key.pairsName());
+    pairs = arrayOf(leaf, key.pairsName());
   }
   sortPairs(pairs, key);
   int32_t place = 0;
@@ -286,15 +280,15 @@ void remove(KelObj root, const Key& key) {
   Found found = find(root, key);
   if (found.pair < 0) return;
   Path& path = found.path;
-  KelObj pairs = arrayIn(path.back().node, key.pairsName());
+  KelObj pairs = arrayOf(path.back().node, key.pairsName());
   KelArrayRemoveNth(pairs, 2 * found.pair + 1);
   KelArrayRemoveNth(pairs, 2 * found.pair);
   sortPairs(pairs, key);
-  while (path.size() > 1 && pairCount(arrayIn(path.back().node, key.pairsName())) == 0 &&
-         length(arrayIn(path.back().node, atoms::Kids)) == 0) {
+  while (path.size() > 1 && pairCount(arrayOf(path.back().node, key.pairsName())) == 0 &&
+         lengthOf(arrayOf(path.back().node, atoms::Kids)) == 0) {
     int32_t index = path.back().index;
     path.pop_back();
-    KelArrayRemoveNth(arrayIn(path.back().node, atoms::Kids), index);
+    KelArrayRemoveNth(arrayOf(path.back().node, atoms::Kids), index);
   }
   writeLimitsAlong(path, key.pairsName());
 }
@@ -315,13 +309,13 @@ bool PDTreeEnum(KelObj tree, PDTreeEnumProc procedure, void* clientData) {
     stack.pop_back();
     if (!isDict(node) || !visited.first(node)) continue;
     for (BXAtom name : {atoms::Names, atoms::Nums}) {
-      KelObj pairs = arrayIn(node, name);
+      KelObj pairs = arrayOf(node, name);
       for (int32_t i = 0; i < pairCount(pairs); ++i) {
         if (!procedure(KelArrayGet(pairs, 2 * i), KelArrayGet(pairs, 2 * i + 1), clientData)) return false;
       }
     }
-    KelObj kids = arrayIn(node, atoms::Kids);
-    for (int32_t i = length(kids); i-- > 0;) stack.push_back(KelArrayGet(kids, i));
+    KelObj kids = arrayOf(node, atoms::Kids);
+    for (int32_t i = lengthOf(kids); i-- > 0;) stack.push_back(KelArrayGet(kids, i));
   }
   return true;
 }

@@ -36,7 +36,7 @@ class NamedCMap : public gv::CMap {
 
 gv::CMapRef findCMap(std::string_view name) {
   std::shared_ptr<const PDCMap> cmap;
-  ignoreErrors([&] { cmap = PDCMapAcquireByName(name); });
+  unlessDamaged([&] { cmap = PDCMapAcquireByName(name); });
   return cmap ? gv::CMapRef(TAVMake<NamedCMap>(std::move(cmap))) : gv::CMapRef();
 }
 

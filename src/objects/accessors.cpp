@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "objects/type_tests.h"
 #include "support/numbers.h"
 
 namespace tovk {
@@ -53,24 +54,22 @@ struct As<Fixed> {
 
 template <class T>
 T readOr(KelObj obj, T missing, bool* found) {
-  bool there = !KelObjIsNull(obj);
+  bool there = !isNull(obj);
   if (found) *found = there;
   return there ? As<T>::read(obj) : missing;
 }
 
-KelObj dictValue(KelObj dict, BXAtom key) { return KelObjIsNull(dict) ? kelNullObj : KelDictGet(dict, key); }
-KelObj element(KelObj array, int32_t index) {
-  return KelObjIsNull(array) ? kelNullObj : KelArrayGet(array, index);
-}
+KelObj dictValue(KelObj dict, BXAtom key) { return isNull(dict) ? kelNullObj : KelDictGet(dict, key); }
+KelObj element(KelObj array, int32_t index) { return isNull(array) ? kelNullObj : KelArrayGet(array, index); }
 
 KelObj flagged(KelObj value, bool* found) {
-  *found = !KelObjIsNull(value);
+  *found = !isNull(value);
   return *found ? value : kelNullObj;
 }
 
 template <class T, class Stored>
 int32_t readList(KelObj array, Stored* values, int32_t count) {
-  if (KelObjIsNull(array)) return -1;
+  if (isNull(array)) return -1;
   int32_t length = KelArrayLength(array);
   if (!values) return length;
   count = std::min(count, length);
@@ -81,14 +80,14 @@ int32_t readList(KelObj array, Stored* values, int32_t count) {
 
 template <class T>
 bool putList(KelDoc doc, KelObj array, const T* values, int32_t count) {
-  if (!values || count < 1 || KelObjIsNull(array)) return false;
+  if (!values || count < 1 || isNull(array)) return false;
   for (int32_t index = 0; index < count; ++index) KelArrayPut(array, index, As<T>::make(doc, values[index]));
   return true;
 }
 
 template <class T>
 bool putArray(KelDoc doc, KelObj dict, BXAtom key, const T* values, int32_t count) {
-  if (!values || count < 1 || KelObjIsNull(dict)) return false;
+  if (!values || count < 1 || isNull(dict)) return false;
   KelObj array = KelNewArray(doc, false, count);
   putList(doc, array, values, count);
   KelDictPut(dict, key, array);
@@ -181,7 +180,7 @@ void KelArrayGetFloatsExact(int32_t count, float* values, KelObj array) {
 
 int32_t KelDictGetStringBytes(KelObj dict, BXAtom key, char* buffer, int32_t size) {
   KelObj string = dictValue(dict, key);
-  if (KelObjIsNull(string)) return -1;
+  if (isNull(string)) return -1;
   int32_t length;
   const char* bytes = KelStringValue(string, &length);
   if (buffer) std::copy_n(bytes, std::clamp(size, 0, length), buffer);
@@ -191,7 +190,7 @@ int32_t KelDictGetStringBytes(KelObj dict, BXAtom key, char* buffer, int32_t siz
 char* KelDictGetStringCopy(KelObj dict, BXAtom key, int32_t* length) {
   *length = 0;
   KelObj string = dictValue(dict, key);
-  if (KelObjIsNull(string)) return nullptr;
+  if (isNull(string)) return nullptr;
   const char* bytes = KelStringValue(string, length);
   if (!*length) return nullptr;
   auto* copy = static_cast<char*>(BXcallocOrRaise(static_cast<size_t>(*length) + 1, 1));
@@ -200,9 +199,9 @@ char* KelDictGetStringCopy(KelObj dict, BXAtom key, int32_t* length) {
 
 const char* KelDictGetStringByName(KelObj dict, const char* key, int32_t* length) {
   *length = 0;
-  if (KelObjGetType(dict) != KelTypeDict) return nullptr;
+  if (!isDict(dict)) return nullptr;
   KelObj string = KelDictGetKeyString(dict, key);
-  return KelObjGetType(string) == KelTypeString ? KelStringValue(string, length) : nullptr;
+  return isString(string) ? KelStringValue(string, length) : nullptr;
 }
 
 char* KelStringDupCString(KelObj string) {
@@ -230,7 +229,7 @@ int32_t KelIntegerValuePositive(KelObj integer) {
 bool KelDictGetRect(KelObj dict, BXAtom key, BXFixedRect* rect) {
   *rect = {};
   KelObj array = KelDictGet(dict, key);
-  if (KelObjIsNull(array)) return false;
+  if (isNull(array)) return false;
   require(KelArrayLength(array) == 4, err::objectRefuses);
   BXFixed* const sides[] = {&rect->left, &rect->bottom, &rect->right, &rect->top};
   for (int32_t side = 0; side < 4; ++side) *sides[side] = KelNumberToFixedClamped(KelArrayGet(array, side));
@@ -239,7 +238,7 @@ bool KelDictGetRect(KelObj dict, BXAtom key, BXFixedRect* rect) {
 
 bool KelDictGetFixedMatrix(KelObj dict, BXAtom key, BXFixedMatrix* matrix) {
   KelObj array = KelDictGet(dict, key);
-  if (KelObjIsNull(array)) return false;
+  if (isNull(array)) return false;
   BXFixed values[6];
   for (int32_t index = 0; index < 6; ++index) values[index] = KelFixedValue(KelArrayGet(array, index));
   *matrix = {values[0], values[1], values[2], values[3], values[4], values[5]};
@@ -257,7 +256,7 @@ KelObj KelObjForDoc(KelDoc target, KelObj obj, bool* failed) {
 }
 
 bool KelDictPutCopy(KelObj dict, BXAtom key, KelObj value) {
-  if (KelObjIsNull(dict) || KelObjIsNull(value)) return false;
+  if (isNull(dict) || isNull(value)) return false;
   bool failed;
   value = KelObjForDoc(KelObjGetDoc(dict), value, &failed);
   if (!failed) KelDictPut(dict, key, value);
@@ -265,7 +264,7 @@ bool KelDictPutCopy(KelObj dict, BXAtom key, KelObj value) {
 }
 
 bool KelArrayPutCopy(KelObj array, int32_t index, KelObj value) {
-  if (KelObjIsNull(array) || KelObjIsNull(value)) return false;
+  if (isNull(array) || isNull(value)) return false;
   bool failed;
   value = KelObjForDoc(KelObjGetDoc(array), value, &failed);
   if (!failed) KelArrayPut(array, index, value);

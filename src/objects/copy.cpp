@@ -6,6 +6,7 @@
 #include "objects/document.h"
 #include "objects/streams/stream.h"
 #include "objects/strings.h"
+#include "objects/type_tests.h"
 
 namespace tovk {
 namespace {
@@ -86,7 +87,7 @@ class Copier {
 
   void fill(const Container container) {
     int32_t index = 0;
-    if (KelObjGetType(container.source) == KelTypeArray) {
+    if (isArray(container.source)) {
       for (int32_t length = KelArrayLength(container.source); index < length; ++index) {
         Place place = {container.source, container.copy, kelNullObj, index};
         KelArrayPut(container.copy, index, valueAt(KelArrayGet(container.source, index), place));
@@ -95,7 +96,7 @@ class Copier {
     }
     KelDoc doc = KelObjGetDoc(container.source);
     for (const KelDictItem& item : KelDictItems(container.source)) {
-      if (KelObjIsNull(item.value)) continue;
+      if (isNull(item.value)) continue;
       Place place = {container.source, container.copy, KelNameFromKey(doc, item.key), index++};
       if (container.ofStream && item.key == atoms::Length) continue;
       KelDictPutKey(container.copy, place.key, valueAt(item.value, place));

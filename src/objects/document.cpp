@@ -5,6 +5,7 @@
 #include "objects/lifetime.h"
 #include "objects/streams/stream.h"
 #include "objects/strings.h"
+#include "objects/type_tests.h"
 #include "support/streams/kinds.h"
 #include "support/strings.h"
 
@@ -96,9 +97,9 @@ BXFile KelDocGetInputFile(KelDoc doc) { return doc->input ? doc->input->GetFile(
 /* ---- What a document says about itself ---- */
 
 void KelDocSetRoot(KelDoc doc, KelObj root) {
-  require(root.indirect && KelObjGetType(root) == KelTypeDict);
+  require(root.indirect && isDict(root));
   KelObj type = KelDictGet(root, atoms::Type);
-  require(KelObjIsNull(type) || (KelObjGetType(type) == KelTypeName && KelNameGetString(type) == "Catalog"));
+  require(isNull(type) || (isName(type) && KelNameGetString(type) == "Catalog"));
   doc->root = root;
 }
 
@@ -150,9 +151,9 @@ bool parseVersion(std::string_view text, KelVersion* version) {
 }  // namespace
 
 bool KelDocGetCatalogVersion(KelDoc doc, KelVersion* version) {
-  if (KelObjIsNull(doc->root)) return false;
+  if (isNull(doc->root)) return false;
   KelObj name = KelDictGet(doc->root, atoms::Version);
-  return KelObjGetType(name) == KelTypeName && parseVersion(KelNameGetString(name), version);
+  return isName(name) && parseVersion(KelNameGetString(name), version);
 }
 
 void KelDocSetCatalogVersion(KelDoc doc) {
@@ -174,7 +175,7 @@ void KelDocSetIDStrings(KelDoc doc, std::string_view changing, std::string_view 
 }
 
 void KelDocSetIDFromObj(KelDoc doc, KelObj id) {
-  if (KelObjGetType(id) != KelTypeArray) return;
+  if (!isArray(id)) return;
   doc->changingID = KelStringValueAsView(KelArrayGet(id, 1));
   doc->permanentID = KelStringValueAsView(KelArrayGet(id, 0));
 }

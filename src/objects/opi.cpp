@@ -3,6 +3,7 @@
 #include "objects/accessors.h"
 #include "objects/names.h"
 #include "objects/strings.h"
+#include "objects/type_tests.h"
 
 namespace tovk {
 namespace {
@@ -14,9 +15,9 @@ struct Version {
 
 Version versionOf(KelObj dict) {
   KelObj type = KelDictGetKeyString(dict, "Type");
-  if (KelObjGetType(type) == KelTypeName && KelNameGetString(type) == "OPI") {
+  if (isName(type) && KelNameGetString(type) == "OPI") {
     KelObj number = KelDictGetKeyString(dict, "Version");
-    return KelObjIsNull(number) ? Version{} : Version{dict, KelFloatValue(number) >= 2};
+    return isNull(number) ? Version{} : Version{dict, KelFloatValue(number) >= 2};
   }
   if (KelDictKnownKeyString(dict, "1.3")) return {KelDictGetKeyString(dict, "1.3"), false};
   return {KelDictGetKeyString(dict, "2.0"), true};
@@ -24,7 +25,7 @@ Version versionOf(KelObj dict) {
 
 String stringAt(KelObj dict, const char* key) {
   KelObj string = KelDictGetKeyString(dict, key);
-  return KelObjIsNull(string) ? String() : String(KelStringValueAsView(string));
+  return isNull(string) ? String() : String(KelStringValueAsView(string));
 }
 
 /* Pairs of a number and a string, or an array that begins with one. */
@@ -32,10 +33,10 @@ void readTags(KelObj tags, KelOPI& opi) {
   if (KelObjGetType(tags) != KelTypeArray) return;
   for (int32_t index = 0;; index += 2) {
     KelObj number = KelArrayGet(tags, index), value = KelArrayGet(tags, index + 1);
-    if (KelObjIsNull(number)) return;
+    if (isNull(number)) return;
     bool isArray = KelObjGetType(value) == KelTypeArray;
     if (isArray) value = KelArrayGet(value, 0);
-    if (KelObjGetType(value) == KelTypeString)
+    if (isString(value))
       opi.tags.emplace_back(KelIntegerValue(number), KelStringValueAsView(value));
     else if (!isArray)
       return;
@@ -45,19 +46,18 @@ void readTags(KelObj tags, KelOPI& opi) {
 }  // namespace
 
 std::optional<KelOPI> KelReadOPIDict(KelObj dict) {
-  if (KelObjIsNull(dict)) return {};
+  if (isNull(dict)) return {};
   Version version = versionOf(dict);
-  if (KelObjIsNull(version.dict)) return {};
+  if (isNull(version.dict)) return {};
   KelObj file = KelDictGetKeyString(version.dict, "F");
-  if (KelObjIsNull(file)) return {};
+  if (isNull(file)) return {};
 
   KelOPI opi;
   /* One bad entry leaves the others as they are. */
-  ignoreErrors(
-      [&] { opi.fileName = stringAt(KelObjGetType(file) == KelTypeString ? version.dict : file, "F"); });
-  ignoreErrors([&] { KelArrayGetFloats(KelDictGetKeyString(version.dict, "CropRect"), opi.cropRect, 4); });
-  ignoreErrors([&] { KelArrayGetFloats(KelDictGetKeyString(version.dict, "Size"), opi.bounds + 2, 2); });
-  ignoreErrors([&] { opi.id = stringAt(version.dict, version.second ? "MainImage" : "ID"); });
+  unlessDamaged([&] { opi.fileName = stringAt(isString(file) ? version.dict : file, "F"); });
+  unlessDamaged([&] { KelArrayGetFloats(KelDictGetKeyString(version.dict, "CropRect"), opi.cropRect, 4); });
+  unlessDamaged([&] { KelArrayGetFloats(KelDictGetKeyString(version.dict, "Size"), opi.bounds + 2, 2); });
+  unlessDamaged([&] { opi.id = stringAt(version.dict, version.second ? "MainImage" : "ID"); });
   readTags(KelDictGetKeyString(version.dict, "Tags"), opi);
   return opi;
 }

@@ -2,6 +2,7 @@
 
 #include "objects/dictionary.h"
 #include "objects/document.h"
+#include "objects/type_tests.h"
 
 namespace tovk {
 
@@ -58,7 +59,7 @@ void KelObjWalkerRec::visit(KelObj obj) {
       level.items.push_back({static_cast<KelKey>(index), 0, KelArrayGet(obj, index)});
   } else {
     for (const KelDictItem& item : KelDictItems(obj))
-      if (!KelObjIsNull(item.value)) level.items.push_back(item);
+      if (!isNull(item.value)) level.items.push_back(item);
   }
   path.push_back(std::move(level));
 }
@@ -66,8 +67,7 @@ void KelObjWalkerRec::visit(KelObj obj) {
 void KelObjWalkerRec::leave() {
   Level level = std::move(path.back());
   path.pop_back();
-  if (!level.repeated && KelObjGetType(level.container) == KelTypeStream)
-    call(streamData, level.container, false);
+  if (!level.repeated && isStream(level.container)) call(streamData, level.container, false);
   call(end, level.container, level.repeated);
 }
 

@@ -32,7 +32,7 @@ void Compressor::addPages(KelSaveGroup& pages, KelSaveGroup& resources) {
   Vector<KelObj> all;
   for (int32_t index = 0, count = PDDocGetNumPages(&doc_); index < count; ++index) {
     KelObj page = {};
-    ignoreErrors([&] { page = PDPageTreeFindPageObj(doc_.pagesRoot, index); }); /* damaged trees lack some */
+    unlessDamaged([&] { page = PDPageTreeFindPageObj(doc_.pagesRoot, index); }); /* damaged trees lack some */
     if (page.indirect && visit(page.value & kelNumberMask)) all.push_back(page);
   }
   for (KelObj page : all) {

@@ -14,6 +14,7 @@
 #include "objects/dictionary.h"
 #include "objects/error_codes.h"
 #include "objects/lifetime.h"
+#include "objects/type_tests.h"
 #include "save/compressor.h"
 #include "save/error_codes.h"
 #include "save/linearized/ordering.h"
@@ -176,15 +177,15 @@ void DocumentSave::updateMetadata() {
   char text[64];
   if (!BXGetLocalTimeRec(&now)) return;
   PDFormatDateString(now, text, sizeof text);
-  ignoreErrors([&] { PDDocSetInfoString(&doc_, "ModDate", text); });
-  ignoreErrors([&] { PDDocSetXMPMetadataDate(&doc_, now); });
+  unlessDamaged([&] { PDDocSetInfoString(&doc_, "ModDate", text); });
+  unlessDamaged([&] { PDDocSetXMPMetadataDate(&doc_, now); });
   const RegisteredCryptHandler* handler = nextHandler();
   auto encryptsMetadata = handler ? TOVK_CRYPT_PROC(handler->record, encryptsMetadata) : nullptr;
   MetadataOptions options;
   options.packet = !params_.plainMetadata;
   options.padding = params_.metadataPadding;
   options.inClear = encryptsMetadata && !encryptsMetadata(&doc_);
-  ignoreErrors([&] { PDDocSyncXMPForSave(&doc_, options); });
+  unlessDamaged([&] { PDDocSyncXMPForSave(&doc_, options); });
 }
 
 /* The first identifier stays for ever: keys depend on it. The second one tells the saved states apart. */
@@ -203,7 +204,7 @@ void DocumentSave::renewIdentifiers(Kind kind) {
   for (const char* key : {"Title", "Author", "Producer", "ModDate"}) {
     char value[256];
     int32_t size = 0;
-    ignoreErrors([&] { size = PDDocGetInfo(&doc_, key, value, sizeof value); });
+    unlessDamaged([&] { size = PDDocGetInfo(&doc_, key, value, sizeof value); });
     add(value, static_cast<size_t>(size));
   }
   MD5Final(&digest);
@@ -221,7 +222,7 @@ void DocumentSave::makeEncryptDict() {
   KelObj encrypt = request_.encrypt = KelNewDict(kel_, true, 0);
   auto undo = onFailure([&] { KelObjDestroyUnacquired(encrypt, true); });
   KelObj old = kel_->encrypt;
-  if (doc_.security.current.handler == handler->name && KelObjGetType(old) == KelTypeDict) {
+  if (doc_.security.current.handler == handler->name && isDict(old)) {
     for (const KelDictItem& item : KelDictItems(old))
       KelDictPutKey(encrypt, KelNameFromKey(kel_, item.key), KelObjCopy(item.value, kel_, false));
   }

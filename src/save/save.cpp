@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "objects/accessors.h"
+#include "objects/type_tests.h"
 #include "objects/xref/open.h"
 #include "objects/xref/revisions.h"
 #include "save/adopt.h"
@@ -122,7 +123,7 @@ class CatalogVersionScope {
 
   void remember() {
     KelObj version = KelDictGet(doc_->root, atoms::Version);
-    if (KelObjGetType(version) == KelTypeName) version_ = KelNameValue(version);
+    if (isName(version)) version_ = KelNameValue(version);
     modified_ = catalog()->isModified();
     remembered_ = true;
   }
@@ -151,7 +152,7 @@ void warn(KelDoc doc, uint32_t code) {
 
 /* A dictionary that promises more than its version can keep makes a file that nobody opens. */
 void checkEncryptDict(KelObj encrypt) {
-  if (KelObjGetType(encrypt) != KelTypeDict) return;
+  if (!isDict(encrypt)) return;
   int32_t version = KelDictGetIntOrDefault(encrypt, atoms::V, 0),
           length = KelDictGetIntOrDefault(encrypt, atoms::Length, 40);
   require(version <= 1 || version == 4 || length / 8 <= KelDecryptGetMaxKeyBytes(version), err::internal);
@@ -159,8 +160,7 @@ void checkEncryptDict(KelObj encrypt) {
 
 /* Whatever was read without the key is still enciphered, and would be written as if it were plain. */
 void checkUnlocked(KelDoc doc) {
-  bool isEnciphered =
-      KelObjGetType(doc->encrypt) == KelTypeDict && KelDictGetIntOrDefault(doc->encrypt, atoms::V, 0) > 0;
+  bool isEnciphered = isDict(doc->encrypt) && KelDictGetIntOrDefault(doc->encrypt, atoms::V, 0) > 0;
   const KelDocCryptKey& key = doc->crypt.current.key;
   require(!isEnciphered || key.version || !key.empty(), err::notAuthorized);
 }

@@ -4,6 +4,7 @@
 #include <ctime>
 
 #include "support/checked.h"
+#include "support/thread_block.h"
 #include "tovk/library.h"
 
 namespace tovk {
@@ -42,7 +43,7 @@ bool BXSecsToLocalTimeRec(int64_t seconds, BXTimeRec* record) {
 }
 
 BXBool BXGetLocalTimeRec(BXTimeRec* record) {
-  bool testing = TOVKGetFlags() & kTOVKInitTestMode;
+  bool testing = threadBlock && block().startFlags & kTOVKInitTestMode;
   return BXSecsToLocalTimeRec(testing ? testMorning : currentSeconds(), record);
 }
 

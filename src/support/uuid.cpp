@@ -4,6 +4,7 @@
 #include "support/md5.h"
 #include "support/os/random.h"
 #include "support/strings.h"
+#include "support/thread_block.h"
 #include "tovk/library.h"
 
 using namespace tovk;
@@ -77,7 +78,7 @@ void BXUUIDGenFromName(BXUUID* uuid, const BXUUID* nameSpace, const void* name, 
 
 BXBool BXUUIDGenUnique(BXUUID* uuid) {
   uint8_t bytes[16];
-  if (TOVKGetFlags() & kTOVKInitTestMode) {
+  if (threadBlock && block().startFlags & kTOVKInitTestMode) {
     std::memset(uuid, 0x11, sizeof *uuid);
     return true;
   }

@@ -125,7 +125,7 @@ void PDPageRecordLoadBoxes(PDPageRec& record) {
     record.mediaBox = pageBox(record.page, atoms::MediaBox);
     record.cropBox = pageBox(record.page, atoms::CropBox);
     KelObj rotate = PDPageGetInheritedAttr(record.page, atoms::Rotate);
-    if (KelObjGetType(rotate) == KelTypeInteger) {
+    if (isInteger(rotate)) {
       record.rotation = static_cast<int32_t>((KelInteger64Value(rotate) % 360 + 360) % 360);
     }
   });
@@ -195,25 +195,23 @@ void PDPageContentsChanged(PDPage page) {
 
 bool PDPageLastAnnotIsTrapNet(PDPage page) {
   KelObj annots = KelDictGet(checked(page).page, atoms::Annots);
-  if (KelObjGetType(annots) != KelTypeArray || KelArrayLength(annots) == 0) return false;
+  if (!isArray(annots) || KelArrayLength(annots) == 0) return false;
   KelObj last = KelArrayGet(annots, KelArrayLength(annots) - 1);
-  if (KelObjGetType(last) != KelTypeDict) return false;
+  if (!isDict(last)) return false;
   KelObj subtype = KelDictGet(last, atoms::Subtype);
-  return KelObjGetType(subtype) == KelTypeName && KelNameValue(subtype) == atoms::TrapNet;
+  return isName(subtype) && KelNameValue(subtype) == atoms::TrapNet;
 }
 
 bool PDPageEnumResourcesInternal(PDPage page, BXAtom category, KelObjEnumProc procedure, void* clientData) {
   KelObj resources = PDPageGetKelResources(page);
-  if (KelObjGetType(resources) != KelTypeDict) return true;
+  if (!isDict(resources)) return true;
   KelObj entries = KelDictGet(resources, category);
-  return KelObjGetType(entries) != KelTypeDict || KelObjEnum(entries, procedure, clientData);
+  return !isDict(entries) || KelObjEnum(entries, procedure, clientData);
 }
 
 KelObj PDPageGetInheritedAttr(KelObj page, BXAtom key) { return inheritedEntry(page, key); }
 
-bool PDPageHasInheritedAttr(KelObj page, BXAtom key) {
-  return KelObjGetType(PDPageGetInheritedAttr(page, key)) != KelTypeNull;
-}
+bool PDPageHasInheritedAttr(KelObj page, BXAtom key) { return !isNull(PDPageGetInheritedAttr(page, key)); }
 
 }  // namespace tovk
 

@@ -8,6 +8,7 @@
 #include "document/pages/thumbnails.h"
 #include "document/preferences.h"
 #include "objects/document.h"
+#include "objects/type_tests.h"
 #include "support/notifications.h"
 
 namespace tovk {
@@ -43,7 +44,7 @@ BXFixedRect normalised(BXFixedRect rect) {
 
 /* Four numbers; what does not fit a page coordinate is cut to the nearest that does. */
 bool readRect(KelObj array, BXFixedRect* rect) {
-  if (KelObjGetType(array) != KelTypeArray || KelArrayLength(array) < 4) return false;
+  if (!isArray(array) || KelArrayLength(array) < 4) return false;
   BXFixed numbers[4];
   for (int32_t i = 0; i < 4; ++i) {
     KelObj number = KelArrayGet(array, i);
@@ -150,7 +151,7 @@ int32_t PDDocGetRotation(PDDoc doc) {
 BXAtom PDPageGetTabOrder(PDPage page) {
   return edge([&] {
     KelObj tabs = KelDictGet(checked(page).page, atoms::Tabs);
-    return KelObjGetType(tabs) == KelTypeName ? KelNameValue(tabs) : BXAtomNull;
+    return isName(tabs) ? KelNameValue(tabs) : BXAtomNull;
   });
 }
 
@@ -192,7 +193,7 @@ BXBool PDPageGetBox(PDPage page, BXAtom name, BXFixedRect* box) {
     PDPageRec& record = checked(page);
     findBox(name);
     required(box) = pageBox(record.page, name);
-    return KelObjGetType(ownOrInherited(record.page, name)) != KelTypeNull;
+    return !isNull(ownOrInherited(record.page, name));
   });
 }
 

@@ -9,6 +9,7 @@
 #include "document/document.h"
 #include "document/read_ahead.h"
 #include "document/trees.h"
+#include "objects/type_tests.h"
 #include "support/notifications.h"
 
 namespace tovk {
@@ -23,10 +24,10 @@ struct Range {
 
 KelObj labelTree(PDDocRec& doc) {
   KelObj tree = KelDictGet(doc.catalog, atoms::PageLabels);
-  return KelObjGetType(tree) == KelTypeDict ? tree : KelNewNull();
+  return isDict(tree) ? tree : KelNewNull();
 }
 
-bool isLabel(KelObj obj) { return KelObjGetType(obj) == KelTypeDict; }
+bool isLabel(KelObj obj) { return isDict(obj); }
 
 /* In the order of their pages; what is no label dictionary counts as none. */
 Vector<Range> readRanges(PDDocRec& doc) {
@@ -35,7 +36,7 @@ Vector<Range> readRanges(PDDocRec& doc) {
   PDTreeEnum(
       labelTree(doc),
       [](KelObj key, KelObj value, void* data) -> BXBool {
-        if (KelObjGetType(key) == KelTypeInteger && isLabel(value)) {
+        if (isInteger(key) && isLabel(value)) {
           int64_t first = KelInteger64Value(key);
           if (first >= 0 && first <= INT32_MAX) {
             static_cast<Vector<Range>*>(data)->push_back({static_cast<int32_t>(first), value});
@@ -141,13 +142,12 @@ int64_t readStyled(BXAtom style, std::string_view text) {
 int64_t startOf(PDPageLabel label) {
   constexpr int64_t highest = int64_t{1} << 40; /* so that counting on from there never overflows */
   KelObj start = KelDictGet(label, atoms::St);
-  return KelObjGetType(start) == KelTypeInteger ? std::clamp<int64_t>(KelInteger64Value(start), 1, highest)
-                                                : 1;
+  return isInteger(start) ? std::clamp<int64_t>(KelInteger64Value(start), 1, highest) : 1;
 }
 
 BXAtom styleOf(PDPageLabel label) {
   KelObj style = KelDictGet(label, atoms::S);
-  return KelObjGetType(style) == KelTypeName ? KelNameValue(style) : BXAtomNull;
+  return isName(style) ? KelNameValue(style) : BXAtomNull;
 }
 
 TextHolder prefixOf(PDPageLabel label) {
@@ -335,7 +335,7 @@ const char* PDPageLabelGetPrefix(PDPageLabel label, int32_t* length) {
   return edge([&]() -> const char* {
     *length = 0;
     KelObj prefix = isLabel(label) ? KelDictGet(label, atoms::P) : KelNewNull();
-    return KelObjGetType(prefix) == KelTypeString ? KelStringValue(prefix, length) : nullptr;
+    return isString(prefix) ? KelStringValue(prefix, length) : nullptr;
   });
 }
 

@@ -88,7 +88,7 @@ void PDPageAddKelContents(PDPage page, KelObj contents) {
 void PDPageRemoveKelContents(PDPage page) {
   edge([&] {
     PDPageRec& record = changeable(page);
-    if (KelObjGetType(KelDictGet(record.page, atoms::Contents)) == KelTypeNull) return;
+    if (isNull(KelDictGet(record.page, atoms::Contents))) return;
     KelDictRemove(record.page, atoms::Contents);
     PDPageContentsChanged(page);
     notifyChange(record, kPDPageContentsRemoved);

@@ -41,8 +41,7 @@ KelObj kidsOf(KelObj node) { return arrayOf(node, atoms::Kids); }
 
 void setInteger(KelObj dict, BXAtom key, int32_t value) {
   KelObj old = KelDictGet(dict, key);
-  if (KelObjGetType(old) == KelTypeInteger && !KelObjIsIndirect(old) && KelInteger64Value(old) == value)
-    return;
+  if (isInteger(old) && !KelObjIsIndirect(old) && KelInteger64Value(old) == value) return;
   KelDictPut(dict, key, KelNewInteger(KelObjGetDoc(dict), false, value));
 }
 
@@ -98,7 +97,7 @@ bool PDPageTreeIsLeaf(KelObj node) { return !isDict(node) || !KelDictKnown(node,
 int32_t PDPageTreeNodeCount(KelObj node) {
   if (PDPageTreeIsLeaf(node)) return 1;
   KelObj count = KelDictGet(node, atoms::Count);
-  if (KelObjGetType(count) != KelTypeInteger) return 0;
+  if (!isInteger(count)) return 0;
   return saturate<int32_t>(static_cast<double>(KelInteger64Value(count)));
 }
 
@@ -130,7 +129,7 @@ void PDPageTreeRecount(KelObj root) {
   Visited visited;
   visited.first(root);
   auto nameType = [](KelObj node, BXAtom type) {
-    if (KelObjGetType(KelDictGet(node, atoms::Type)) != KelTypeName) {
+    if (!isName(KelDictGet(node, atoms::Type))) {
       KelDictPut(node, atoms::Type, KelNewName(KelObjGetDoc(node), false, type));
     }
   };
@@ -388,7 +387,7 @@ void PDPageTreeInsertPage(KelDoc doc, KelObj root, KelObj page, int32_t insertAf
     place = splitFullNode(place, path.empty() ? KelNewNull() : path.back(), target, doc);
     path.push_back(place.node);
     KelObj kids = kidsOf(place.node);
-    if (KelObjGetType(kids) != KelTypeArray) {
+    if (!isArray(kids)) {
       KelDictPut(place.node, atoms::Kids, KelNewArray(doc, false, 1));
       kids = kidsOf(place.node);
     }

@@ -5,6 +5,7 @@
 
 #include "document/document.h"
 #include "objects/document.h"
+#include "objects/type_tests.h"
 #include "support/files/error_codes.h"
 #include "support/streams/kinds.h"
 
@@ -34,7 +35,7 @@ int32_t componentsOf(BXAtom base) {
 
 int32_t integerIn(KelObj dict, BXAtom key, int32_t low, int32_t high) {
   KelObj number = KelDictGet(dict, key);
-  require(KelObjGetType(number) == KelTypeInteger, err::badThumb);
+  require(isInteger(number), err::badThumb);
   int64_t value = KelInteger64Value(number);
   require(value >= low && value <= high, err::badThumb);
   return static_cast<int32_t>(value);
@@ -44,13 +45,13 @@ int32_t integerIn(KelObj dict, BXAtom key, int32_t low, int32_t high) {
 Vector<uint8_t> readBytes(KelObj source, size_t size) {
   Vector<uint8_t> bytes(size);
   size_t count = 0;
-  if (KelObjGetType(source) == KelTypeString) {
+  if (isString(source)) {
     int32_t length;
     const char* data = KelStringValue(source, &length);
     count = std::min(size, static_cast<size_t>(length));
     memcpy(bytes.data(), data, count);
   } else {
-    require(KelObjGetType(source) == KelTypeStream, err::badThumb);
+    require(isStream(source), err::badThumb);
     IOStm stream = BXStmToIOStm(KelStreamOpenStm(source, KelStmModeDecodedOwnData), false);
     count = stream->Read(bytes.data(), size);
   }
@@ -58,7 +59,7 @@ Vector<uint8_t> readBytes(KelObj source, size_t size) {
   return bytes;
 }
 
-BXAtom nameOf(KelObj obj) { return KelObjGetType(obj) == KelTypeName ? KelNameValue(obj) : BXAtomNull; }
+BXAtom nameOf(KelObj obj) { return isName(obj) ? KelNameValue(obj) : BXAtomNull; }
 
 ThumbColors readColors(KelObj stream) {
   ThumbColors colors;
@@ -76,7 +77,7 @@ ThumbColors readColors(KelObj stream) {
   if (!isArray) return colors;
   require(KelArrayLength(space) == 4 && nameOf(KelArrayGet(space, 0)) == atoms::Indexed, err::badThumb);
   KelObj highest = KelArrayGet(space, 2);
-  require(KelObjGetType(highest) == KelTypeInteger, err::badThumb);
+  require(isInteger(highest), err::badThumb);
   int64_t count = KelInteger64Value(highest) + 1;
   require(count >= 1 && count <= 256, err::badThumb);
   size_t size = static_cast<size_t>(count * colors.components);
@@ -139,7 +140,7 @@ PDThumbRec* findOrLoad(PDPageRec& page, KelObj stream) {
 PDThumb acquire(PDPageRec& page) {
   ThumbCache& cache = cacheOf(*page.doc);
   KelObj stream = KelDictGet(page.page, atoms::Thumb);
-  if (cache.unusable || KelObjGetType(stream) != KelTypeStream) return nullptr;
+  if (cache.unusable || !isStream(stream)) return nullptr;
   PDThumbRec* thumb = nullptr;
   BXErrorCode code = attempt([&] { thumb = findOrLoad(page, stream); });
   if (code) {
@@ -227,7 +228,7 @@ void PDThumbStore(PDPage page, const ThumbColors& colors, const ThumbBitmap& bit
 
 void PDPageRemoveThumb(PDPage page) {
   const KelObj dict = checked(page).page;
-  if (KelObjGetType(dict) != KelTypeDict || !KelDictKnown(dict, atoms::Thumb)) return;
+  if (!isDict(dict) || !KelDictKnown(dict, atoms::Thumb)) return;
   KelDictRemove(dict, atoms::Thumb);
   PDDocTrimThumbCache(page->doc, 0);
 }

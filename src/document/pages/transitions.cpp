@@ -2,6 +2,7 @@
 #include "document/document.h"
 #include "document/globals.h"
 #include "objects/document.h"
+#include "objects/type_tests.h"
 
 namespace tovk {
 namespace {
@@ -9,7 +10,7 @@ namespace {
 constexpr BXFixed oneSecond = 1 << 16;
 constexpr BXFixed untilTurned = -oneSecond;
 
-bool isTransition(KelObj obj) { return KelObjGetType(obj) == KelTypeDict && KelDictKnown(obj, atoms::S); }
+bool isTransition(KelObj obj) { return isDict(obj) && KelDictKnown(obj, atoms::S); }
 
 BXFixed secondsIn(KelObj number, BXFixed other) {
   KelType type = KelObjGetType(number);
@@ -51,7 +52,7 @@ KelObj PDTransGetKelObj(PDTrans trans) {
 
 BXBool PDTransEqual(PDTrans a, PDTrans b) {
   return edge([&]() -> BXBool {
-    if (KelObjGetType(a) == KelTypeNull && KelObjGetType(b) == KelTypeNull) return true;
+    if (isNull(a) && isNull(b)) return true;
     return isTransition(a) && isTransition(b) && KelObjEqual(a, b);
   });
 }
@@ -89,7 +90,7 @@ PDTrans PDPageGetTransition(PDPage page) {
   return edge([&] {
     return readOr(KelNewNull(), [&] {
       KelObj trans = KelDictGet(checked(page).page, atoms::Trans);
-      return KelObjGetType(trans) == KelTypeNull ? trans : PDTransFromKelObj(trans);
+      return isNull(trans) ? trans : PDTransFromKelObj(trans);
     });
   });
 }

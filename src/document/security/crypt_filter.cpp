@@ -6,14 +6,15 @@
 #include "objects/error_codes.h"
 #include "objects/streams/crypt_filters.h"
 #include "objects/streams/filters.h"
+#include "objects/type_tests.h"
 
 namespace tovk {
 namespace {
 
 BXAtom filterName(KelObj params) {
-  if (KelObjGetType(params) == KelTypeName) return KelNameValue(params);
-  KelObj name = KelObjGetType(params) == KelTypeDict ? KelDictGet(params, atoms::Name) : KelNewNull();
-  return KelObjGetType(name) == KelTypeName ? KelNameValue(name) : BXAtom{atoms::Identity};
+  if (isName(params)) return KelNameValue(params);
+  KelObj name = isDict(params) ? KelDictGet(params, atoms::Name) : KelNewNull();
+  return isName(name) ? KelNameValue(name) : BXAtom{atoms::Identity};
 }
 
 /* The filter's data; of the next save's encryption when that is being written. */

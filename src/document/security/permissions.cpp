@@ -55,7 +55,7 @@ int32_t request(PDDoc doc, int32_t object, int32_t operation, const void* authDa
 template <class F>
 void eachSignature(PDDocRec& doc, F visit) {
   KelObj form = KelDictGet(doc.catalog, atoms::AcroForm);
-  if (KelObjGetType(form) != KelTypeDict) return;
+  if (!isDict(form)) return;
   struct Field {
     KelObj obj;
     BXAtom type; /* inherited */
@@ -63,10 +63,10 @@ void eachSignature(PDDocRec& doc, F visit) {
   Vector<Field> stack;
   HashSet<int32_t> seen;
   auto push = [&](KelObj kids, BXAtom type) {
-    if (KelObjGetType(kids) != KelTypeArray) return;
+    if (!isArray(kids)) return;
     for (int32_t i = KelArrayLength(kids); i-- > 0;) {
       KelObj kid = KelArrayGet(kids, i);
-      if (KelObjGetType(kid) != KelTypeDict) continue;
+      if (!isDict(kid)) continue;
       if (KelObjIsIndirect(kid) && !seen.insert(KelObjGetID(kid)).second) continue;
       stack.push_back({kid, type});
     }
@@ -76,7 +76,7 @@ void eachSignature(PDDocRec& doc, F visit) {
     Field field = stack.back();
     stack.pop_back();
     KelObj type = KelDictGet(field.obj, atoms::FT);
-    if (KelObjGetType(type) == KelTypeName) field.type = KelNameValue(type);
+    if (isName(type)) field.type = KelNameValue(type);
     if (field.type == atoms::Sig && KelDictKnown(field.obj, atoms::V)) {
       if (!visit(field.obj)) return;
     }
@@ -128,7 +128,7 @@ void applyPermHandlers(PDDocRec& doc) {
   KelObj perms = permsDict(doc);
   auto& state = doc.permissions;
   bool complete = true;
-  if (KelObjGetType(perms) == KelTypeDict) {
+  if (isDict(perms)) {
     struct Key {
       BXAtom name;
       KelObj entry;
@@ -147,11 +147,10 @@ void applyPermHandlers(PDDocRec& doc) {
       for (const auto& handler : globals().permHandlers) {
         if (handler.name == key.name) record = handler.record;
       }
-      if (record && KelObjGetType(key.entry) == KelTypeDict && record->applies &&
-          record->applies(&doc, key.entry)) {
+      if (record && isDict(key.entry) && record->applies && record->applies(&doc, key.entry)) {
         state.handlers.push_back(record);
         state.appliedNames.push_back(key.name);
-      } else if (KelObjGetType(key.entry) == KelTypeDict) {
+      } else if (isDict(key.entry)) {
         complete = false;
       }
     }
@@ -205,7 +204,7 @@ bool PDDocIsSigned(PDDoc doc) {
   return edge([&] {
     bool isSigned = false;
     eachSignature(checked(doc), [&](KelObj field) {
-      isSigned = KelObjGetType(KelDictGet(field, atoms::V)) == KelTypeDict;
+      isSigned = isDict(KelDictGet(field, atoms::V));
       return !isSigned;
     });
     return isSigned;
@@ -215,8 +214,7 @@ bool PDDocIsSigned(PDDoc doc) {
 bool PDDocIsCertified(PDDoc doc) {
   return edge([&] {
     KelObj perms = permsDict(checked(doc));
-    return KelObjGetType(perms) == KelTypeDict &&
-           KelObjGetType(KelDictGetKeyString(perms, "DocMDP")) == KelTypeDict;
+    return isDict(perms) && isDict(KelDictGetKeyString(perms, "DocMDP"));
   });
 }
 
@@ -230,6 +228,6 @@ void PDDocRemoveAllSignatures(PDDoc doc) {
     });
     KelDictRemove(it.catalog, atoms::Perms);
     KelObj form = KelDictGet(it.catalog, atoms::AcroForm);
-    if (KelObjGetType(form) == KelTypeDict) KelDictRemoveKeyString(form, "SigFlags");
+    if (isDict(form)) KelDictRemoveKeyString(form, "SigFlags");
   });
 }

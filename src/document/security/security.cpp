@@ -7,6 +7,7 @@
 #include "objects/accessors.h"
 #include "objects/document.h"
 #include "objects/streams/crypt_filters.h"
+#include "objects/type_tests.h"
 
 namespace tovk {
 namespace {
@@ -40,12 +41,12 @@ void dropNextData(PDDocRec& doc) {
 
 BXAtom nameOr(KelObj dict, BXAtom key, BXAtom other) {
   KelObj value = KelDictGet(dict, key);
-  return KelObjGetType(value) == KelTypeName ? KelNameValue(value) : other;
+  return isName(value) ? KelNameValue(value) : other;
 }
 
 int32_t integerOr(KelObj dict, BXAtom key, int32_t other) {
   KelObj value = KelDictGet(dict, key);
-  return KelObjGetType(value) == KelTypeInteger ? KelIntegerValue(value) : other;
+  return isInteger(value) ? KelIntegerValue(value) : other;
 }
 
 struct Method {
@@ -86,7 +87,7 @@ void readCryptFilters(PDDocRec& doc, const PDCryptHandlerRec& handler, KelObj en
   BXAtom streams = nameOr(encrypt, atoms::StmF, atoms::Identity);
   BXAtom strings = nameOr(encrypt, atoms::StrF, atoms::Identity);
   KelObj filters = KelDictGet(encrypt, atoms::CF);
-  if (KelObjGetType(filters) == KelTypeDict) {
+  if (isDict(filters)) {
     Vector<std::pair<BXAtom, KelObj>> entries;
     auto collect = [](KelObj key, KelObj value, void* data) -> BXBool {
       static_cast<Vector<std::pair<BXAtom, KelObj>>*>(data)->push_back({KelNameValue(key), value});
@@ -94,7 +95,7 @@ void readCryptFilters(PDDocRec& doc, const PDCryptHandlerRec& handler, KelObj en
     };
     KelObjEnum(filters, collect, &entries);
     for (const auto& entry : entries) {
-      if (KelObjGetType(entry.second) != KelTypeDict) continue;
+      if (!isDict(entry.second)) continue;
       const Method* method = findMethod(nameOr(entry.second, atoms::CFM, atoms::None));
       if (!method) {
         require(entry.first != streams && entry.first != strings, err::unsupportedCipher);
@@ -171,7 +172,7 @@ HandlerKey::~HandlerKey() {
 
 void PDDocSetupSecurityOnOpen(PDDoc doc, PDAuthProc authorize, void* clientData) {
   KelObj encrypt = KelDocGetEncryptDict(doc->kel);
-  if (KelObjGetType(encrypt) != KelTypeDict) return;
+  if (!isDict(encrypt)) return;
   int32_t version = integerOr(encrypt, atoms::V, 0);
   require(version <= 4, err::newerEncryption);
   require(version != 3, err::unsupportedCipher); /* how its keys are made was never published */
@@ -204,13 +205,13 @@ void commitSecurity(PDDocRec& doc) {
   doc.security.current = doc.security.next;
 }
 
-bool KelDocIsEncrypted(KelDoc doc) { return KelObjGetType(KelDocGetEncryptDict(doc)) == KelTypeDict; }
+bool KelDocIsEncrypted(KelDoc doc) { return isDict(KelDocGetEncryptDict(doc)); }
 
 bool PDDocMayUseCryptFilters(PDDoc doc) {
   KelObj encrypt = KelDocGetEncryptDict(checked(doc).kel);
-  if (KelObjGetType(encrypt) != KelTypeDict || integerOr(encrypt, atoms::V, 0) != 4) return true;
+  if (!isDict(encrypt) || integerOr(encrypt, atoms::V, 0) != 4) return true;
   KelObj filters = KelDictGet(encrypt, atoms::CF);
-  if (KelObjGetType(filters) != KelTypeDict) return true;
+  if (!isDict(filters)) return true;
   return KelObjEnum(
       filters,
       [](KelObj key, KelObj, void* data) -> BXBool {

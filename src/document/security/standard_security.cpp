@@ -8,6 +8,7 @@
 #include "filters/crypto/rc4.h"
 #include "objects/document.h"
 #include "objects/streams/crypt_filters.h"
+#include "objects/type_tests.h"
 #include "support/md5.h"
 
 namespace tovk {
@@ -62,7 +63,7 @@ void store(char* field, const PaddedPassword& password) {
 template <size_t n>
 void readBytes(KelObj dict, const char* key, std::array<uint8_t, n>& bytes) {
   KelObj string = KelDictGetKeyString(dict, key);
-  require(KelObjGetType(string) == KelTypeString, err::cannotDecrypt);
+  require(isString(string), err::cannotDecrypt);
   int32_t length;
   const char* data = KelStringValue(string, &length);
   memcpy(bytes.data(), data, std::min(static_cast<size_t>(length), n));
@@ -70,14 +71,14 @@ void readBytes(KelObj dict, const char* key, std::array<uint8_t, n>& bytes) {
 
 bool readInteger(KelObj dict, BXAtom key, int64_t* value) {
   KelObj number = KelDictGet(dict, key);
-  if (KelObjGetType(number) != KelTypeInteger) return false;
+  if (!isInteger(number)) return false;
   *value = KelInteger64Value(number);
   return true;
 }
 
 BXAtom nameIn(KelObj dict, BXAtom key) {
-  KelObj name = KelObjGetType(dict) == KelTypeDict ? KelDictGet(dict, key) : KelNewNull();
-  return KelObjGetType(name) == KelTypeName ? KelNameValue(name) : BXAtomNull;
+  KelObj name = isDict(dict) ? KelDictGet(dict, key) : KelNewNull();
+  return isName(name) ? KelNameValue(name) : BXAtomNull;
 }
 
 void readKeyLength(Record& record, KelObj encrypt) {
@@ -95,7 +96,7 @@ void readKeyLength(Record& record, KelObj encrypt) {
 
 void readFilterMethod(Record& record, KelObj encrypt) {
   KelObj filters = KelDictGet(encrypt, atoms::CF);
-  KelObj filter = KelObjGetType(filters) == KelTypeDict ? KelDictGet(filters, atoms::StdCF) : KelNewNull();
+  KelObj filter = isDict(filters) ? KelDictGet(filters, atoms::StdCF) : KelNewNull();
   if (BXAtom method = nameIn(filter, atoms::CFM); method != BXAtomNull) {
     record.cryptMethod = method == atoms::V2      ? kPDCryptRC4
                          : method == atoms::AESV1 ? 5
@@ -110,7 +111,7 @@ void readFilterMethod(Record& record, KelObj encrypt) {
   record.embeddedFilesOnly =
       nameIn(encrypt, atoms::EFF) != BXAtomNull && isPlain(atoms::StmF) && isPlain(atoms::StrF);
   KelObj metadata = KelDictGet(encrypt, atoms::EncryptMetadata);
-  record.encryptMetadata = KelObjGetType(metadata) != KelTypeBoolean || KelBooleanValue(metadata);
+  record.encryptMetadata = !isBoolean(metadata) || KelBooleanValue(metadata);
 }
 
 void readLegacy(Record& record, KelObj encrypt) {
@@ -121,12 +122,12 @@ void readLegacy(Record& record, KelObj encrypt) {
   readBytes(encrypt, "Owner", record.legacy.owner);
   readBytes(encrypt, "User", record.legacy.user);
   KelObj permissions = KelDictGet(encrypt, atoms::Perms);
-  if (KelObjGetType(permissions) == KelTypeInteger) {
+  if (isInteger(permissions)) {
     record.legacy.revision = 0;
     record.legacy.permissionInteger = static_cast<uint32_t>(KelInteger64Value(permissions));
   } else {
     int32_t length = 0;
-    require(KelObjGetType(permissions) == KelTypeString, err::cannotDecrypt);
+    require(isString(permissions), err::cannotDecrypt);
     KelStringValue(permissions, &length);
     require(length == 8, err::cannotDecrypt);
     readBytes(encrypt, "Perms", record.legacy.permissions);
@@ -266,7 +267,7 @@ void* StdSecNewSecurityData(PDDoc doc, KelObj encrypt) {
   record->size = sizeof(StdSecData);
   record->encryptMetadata = 1;
   record->entries.fileID = fileID(doc);
-  if (KelObjGetType(encrypt) != KelTypeDict) {
+  if (!isDict(encrypt)) {
     record->revision = 3;
     record->keyLength = 16;
     record->permissions = record->entries.permissions = 0xFFFFFFFC;
@@ -392,13 +393,13 @@ class DictWriter {
 
   void integer(const char* key, int64_t value) {
     KelObj old = KelDictGetKeyString(dict_, key);
-    if (KelObjGetType(old) == KelTypeInteger && KelInteger64Value(old) == value) return;
+    if (isInteger(old) && KelInteger64Value(old) == value) return;
     KelDictPutKeyString(dict_, key, KelNewInteger64(doc_, false, value));
   }
   void string(const char* key, const void* bytes, int32_t size) {
     KelObj old = KelDictGetKeyString(dict_, key);
     int32_t length = 0;
-    const char* present = KelObjGetType(old) == KelTypeString ? KelStringValue(old, &length) : nullptr;
+    const char* present = isString(old) ? KelStringValue(old, &length) : nullptr;
     if (present && length == size && !memcmp(present, bytes, static_cast<size_t>(size))) return;
     KelDictPutKeyString(dict_, key, KelNewString(doc_, false, static_cast<const char*>(bytes), size));
   }

@@ -112,7 +112,7 @@ std::shared_ptr<const PDCMap> PDCMapAcquireByName(std::string_view name) {
     cmap = makeIdentity(name);
   } else if (entry.second) {
     const Vector<uint8_t> data = CMapFileRead(name);
-    ignoreErrors([&] {
+    unlessDamaged([&] {
       if (!data.empty()) cmap = CMapParse(*BXMemReadStmNew(data.data(), data.size()));
     });
   }

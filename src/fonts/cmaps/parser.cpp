@@ -28,7 +28,7 @@ class CMapParser {
       }
       if (token_.is("usecmap")) {
         std::shared_ptr<const PDCMap> base;
-        ignoreErrors([&] {
+        unlessDamaged([&] {
           base = PDCMapAcquireByName(std::string_view(name.text).substr(name.text.starts_with('/')));
         });
         require(base != nullptr, err::badCMap);

@@ -112,7 +112,7 @@ class Generator : public gv::PSFontGenerator {
         options_(options),
         cidKeyed_(options.cidKeyed || font->GetFontTechnology() == gv::technologyCID) {
     if (options.keepTrueType && font->GetFontTechnology() == gv::technologyTrueType)
-      ignoreErrors([&] { outlines_ = std::make_unique<Outlines>(*font); });
+      unlessDamaged([&] { outlines_ = std::make_unique<Outlines>(*font); });
     const gv::EncodingRef own = font->ownEncoding();
     for (size_t code = 0; code < 256 && !cidKeyed_; ++code) {
       const char byte = static_cast<char>(code);

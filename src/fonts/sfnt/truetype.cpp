@@ -110,7 +110,7 @@ void mergeGlyphs(SfntTables& tables, const SfntRead& first, const SfntRead& seco
 bool isForSymbols(const SfntTables& tables) {
   bool forSymbols = false;
   if (const auto codes = tables.find(cmap); codes != tables.end())
-    ignoreErrors([&] { forSymbols = readCmap(codes->second).windowsEncoding == 0; });
+    unlessDamaged([&] { forSymbols = readCmap(codes->second).windowsEncoding == 0; });
   return forSymbols;
 }
 

@@ -6,6 +6,7 @@
 #include "filters/filter_stream.h"
 #include "objects/document.h"
 #include "objects/streams/stream.h"
+#include "objects/type_tests.h"
 #include "support/atoms.h"
 #include "support/limits.h"
 #include "support/streams/kinds.h"
@@ -22,20 +23,18 @@ auto findRegistered(BXAtom name) {
 /* The parameters of one filter. A list of one filter may have them without a list, and the other way round.
  */
 KelObj paramsAt(KelObj params, int32_t index, int32_t count) {
-  if (KelObjGetType(params) == KelTypeArray) return KelArrayGet(params, index);
+  if (isArray(params)) return KelArrayGet(params, index);
   return count == 1 ? params : kelNullObj;
 }
 
 KelObj firstNotNull(KelObj dict, BXAtom key, BXAtom otherKey) {
   KelObj value = KelDictGet(dict, key);
-  return KelObjIsNull(value) ? KelDictGet(dict, otherKey) : value;
+  return isNull(value) ? KelDictGet(dict, otherKey) : value;
 }
 
 uint64_t lengthIn(KelObj dict) {
   KelObj length = KelDictGet(dict, atoms::Length);
-  return KelObjGetType(length) == KelTypeInteger
-             ? static_cast<uint64_t>(std::max<int64_t>(KelInteger64Value(length), 0))
-             : 0;
+  return isInteger(length) ? static_cast<uint64_t>(std::max<int64_t>(KelInteger64Value(length), 0)) : 0;
 }
 
 /* What one decoder makes for the next. A few bytes that were compressed again and again would unfold to more
@@ -81,7 +80,7 @@ class ContentArrayStm final : public BufferIOStm {
   }
 
   static IOStm Open(KelObj stream) {
-    return KelObjGetType(stream) == KelTypeStream ? KelStreamGetDataStm(stream, KelStmModeDecoded) : nullptr;
+    return isStream(stream) ? KelStreamGetDataStm(stream, KelStmModeDecoded) : nullptr;
   }
 
   KelObj streams_;
@@ -119,8 +118,8 @@ KelFilterOpener KelFilterGetOpener(const KelFilterRec* filter, bool decode) {
 
 IOStm KelOpenFilterChain(KelDoc doc, KelObj filter, KelObj params, bool decode, IOStm stream,
                          uint64_t length) {
-  bool list = KelObjGetType(filter) == KelTypeArray;
-  if (!list && KelObjGetType(filter) != KelTypeName) return stream;
+  bool list = isArray(filter);
+  if (!list && !isName(filter)) return stream;
   int32_t count = list ? KelArrayLength(filter) : 1;
   require(count <= limits::filterChain, err::tooComplex);
   std::shared_ptr<uint64_t> left; /* none before the first filter */
@@ -137,10 +136,10 @@ IOStm KelOpenFilterChain(KelDoc doc, KelObj filter, KelObj params, bool decode, 
 }
 
 IOStm KelStreamOpenDecodeFilters(KelObj obj, KelObj params, bool decode, IOStm stream, bool abbreviated) {
-  KelObj dict = KelObjGetType(obj) == KelTypeStream ? KelStreamDict(obj) : obj;
+  KelObj dict = isStream(obj) ? KelStreamDict(obj) : obj;
   KelObj filter = abbreviated ? firstNotNull(dict, atoms::Filter, atoms::F) : KelDictGet(dict, atoms::Filter);
-  if (KelObjIsNull(filter)) return stream;
-  if (decode && KelObjIsNull(params)) params = firstNotNull(dict, atoms::DecodeParms, atoms::DP);
+  if (isNull(filter)) return stream;
+  if (decode && isNull(params)) params = firstNotNull(dict, atoms::DecodeParms, atoms::DP);
   return KelOpenFilterChain(KelObjGetDoc(dict), filter, params, decode, std::move(stream),
                             decode ? lengthIn(dict) : 0);
 }
@@ -152,7 +151,7 @@ IOStm KelStreamOpenExternalFilters(KelDoc doc, KelObj dict, IOStm stream) {
 }
 
 IOStm KelContentsOpenStm(KelObj contents) {
-  if (KelObjGetType(contents) == KelTypeStream) return KelStreamGetDataStm(contents, KelStmModeDecoded);
+  if (isStream(contents)) return KelStreamGetDataStm(contents, KelStmModeDecoded);
   return makeStream<ContentArrayStm>(contents);
 }
 

@@ -8,6 +8,7 @@
 #include "objects/streams/filter_params.h"
 #include "objects/streams/stream.h"
 #include "objects/strings.h"
+#include "objects/type_tests.h"
 #include "platform/jpx/encoder.h"
 #include "support/atoms.h"
 #include "support/checked.h"
@@ -59,7 +60,7 @@ namespace {
 
 std::optional<DCTColor> colorTransform(const KelFilterParams& params) {
   KelObj value = params.get(atoms::ColorTransform);
-  if (KelObjIsNull(value)) return std::nullopt;
+  if (isNull(value)) return std::nullopt;
   constexpr int32_t notGiven = -1, asItIs = 0x3FFF; /* both leave it to the data */
   const int32_t transform = KelIntegerValue(value);
   if (transform == notGiven || transform == asItIs) return std::nullopt;
@@ -74,7 +75,7 @@ uint32_t side(const KelFilterParams& params, BXAtom key) {
 }
 
 void readSamples(KelObj array, std::array<uint8_t, 4>& samples) {
-  if (KelObjIsNull(array)) return;
+  if (isNull(array)) return;
   const int32_t length = KelArrayLength(array);
   require(length <= 4, err::dctParams);
   for (int32_t i = 0; i < length; ++i)
@@ -106,8 +107,8 @@ IOStm openDCTEncoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
 namespace {
 
 bool usesFilter(KelObj filter, BXAtom name) {
-  auto matches = [&](KelObj one) { return KelObjGetType(one) == KelTypeName && KelNameValue(one) == name; };
-  if (KelObjGetType(filter) != KelTypeArray) return matches(filter);
+  auto matches = [&](KelObj one) { return isName(one) && KelNameValue(one) == name; };
+  if (!isArray(filter)) return matches(filter);
   for (int32_t i = KelArrayLength(filter); i-- > 0;)
     if (matches(KelArrayGet(filter, i))) return true;
   return false;
@@ -116,7 +117,7 @@ bool usesFilter(KelObj filter, BXAtom name) {
 /* The segments that several images share. They are never JBIG2 images themselves: such a stream could name
  * itself. */
 IOStm openGlobals(KelObj globals) {
-  if (KelObjGetType(globals) != KelTypeStream) return nullptr;
+  if (!isStream(globals)) return nullptr;
   require(!usesFilter(KelDictGet(KelStreamDict(globals), atoms::Filter), atoms::JBIG2Decode),
           err::unknownFilter);
   return KelStreamGetDataStm(globals, KelStmModeDecoded);
@@ -155,7 +156,7 @@ std::vector<uint8_t> readAll(KelObj stream) {
 
 /* A name, or else a color temperature. */
 uint32_t illuminant(KelObj value) {
-  if (KelObjGetType(value) != KelTypeName)
+  if (!isName(value))
     return jpx::temperatureMark | checkedCast<uint32_t>(checkedCast<int16_t>(KelIntegerValue(value)));
   uint32_t code = 0;
   for (char character : KelNameGetString(value)) code = code << 8 | static_cast<uint8_t>(character);
@@ -165,28 +166,28 @@ uint32_t illuminant(KelObj value) {
 /* What Lab colors mean. Without a range, a and b reach as far as the file format has it for this depth. */
 void readLab(KelObj dict, int bits, jpx::ColorSpec& spec) {
   KelObj range = KelDictGet(dict, atoms::Range), light = KelDictGet(dict, atoms::Illuminant);
-  if (KelObjIsNull(range) && KelObjIsNull(light)) return;
+  if (isNull(range) && isNull(light)) return;
   require(bits >= 1 && bits <= 16);
   const uint32_t middle = 1u << (bits - 1);
   spec.lab = {100, 0, 170, middle, 200, middle / 4 * 3, jpx::illuminants[0]};
-  if (!KelObjIsNull(range)) {
+  if (!isNull(range)) {
     require(KelArrayLength(range) == 6, err::objectRefuses);
     for (int32_t i = 0; i < 6; ++i)
       (*spec.lab)[static_cast<size_t>(i)] = static_cast<uint32_t>(KelIntegerValue(KelArrayGet(range, i)));
   }
-  if (!KelObjIsNull(light)) spec.lab->back() = illuminant(light);
+  if (!isNull(light)) spec.lab->back() = illuminant(light);
 }
 
 /* Each color space is a dictionary: a number of the file format, or a stream with an ICC profile. The last
  * one counts most. */
 std::vector<jpx::ColorSpec> colorSpaces(KelObj array, int bits) {
   std::vector<jpx::ColorSpec> specs;
-  if (!KelObjIsNull(array)) {
-    require(KelObjGetType(array) == KelTypeArray, err::objectRefuses);
+  if (!isNull(array)) {
+    require(isArray(array), err::objectRefuses);
     for (int32_t i = 0; i < KelArrayLength(array); ++i) {
       KelObj dict = KelArrayGet(array, i), method = KelDictGet(dict, atoms::Method);
       jpx::ColorSpec spec;
-      if (KelObjGetType(method) == KelTypeStream) {
+      if (isStream(method)) {
         spec.method = jpx::ColorMethod::anyIcc;
         spec.icc = readAll(method);
       } else {
@@ -201,7 +202,7 @@ std::vector<jpx::ColorSpec> colorSpaces(KelObj array, int bits) {
 
 /* The number of entries, the bits of their values, and a string with the values of each color. */
 jpx::Palette palette(KelObj array) {
-  require(KelObjGetType(array) == KelTypeArray, err::objectRefuses);
+  require(isArray(array), err::objectRefuses);
   const int32_t columns = KelArrayLength(array) - 2;
   require(columns >= 1 && columns <= 10, err::objectRefuses);
   jpx::Palette palette;
@@ -240,7 +241,7 @@ IOStm openJPXEncoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
   options.mixesComponents = params.boolean(atoms::ColorTransform, false);
   options.smallestSize = params.integer(atoms::ResProgressionSize, 0);
   int channels = options.components;
-  if (KelObj colors = params.get(atoms::Palette); !KelObjIsNull(colors)) {
+  if (KelObj colors = params.get(atoms::Palette); !isNull(colors)) {
     require(channels == 1, err::objectRefuses); /* the samples are its indexes */
     options.header.palette = palette(colors);
     channels = static_cast<int>(options.header.palette->columns.size());

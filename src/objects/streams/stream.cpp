@@ -3,6 +3,7 @@
 #include "objects/dictionary.h"
 #include "objects/streams/filters.h"
 #include "objects/syntax/parser.h"
+#include "objects/type_tests.h"
 #include "support/atoms.h"
 #include "support/files/error_codes.h"
 #include "support/streams/kinds.h"
@@ -29,7 +30,7 @@ bool isEndOfStream(BXStmRec& source, uint64_t place) {
 int64_t checkedLength(KelDoc doc, KelObj dict, BXStmRec& source, uint64_t start) {
   KelObj stated = KelDictGet(dict, atoms::Length);
   if (!doc->mayRepair) return KelInteger64Value(stated);
-  int64_t length = KelObjGetType(stated) == KelTypeInteger ? KelInteger64Value(stated) : -1;
+  int64_t length = isInteger(stated) ? KelInteger64Value(stated) : -1;
   uint64_t fileEnd = source.Length(), end;
   bool fits = length >= 0 && rangeFits(start, static_cast<uint64_t>(length), fileEnd);
   if (fits && isEndOfStream(source, start + static_cast<uint64_t>(length))) return length;
@@ -48,7 +49,7 @@ int64_t checkedLength(KelDoc doc, KelObj dict, BXStmRec& source, uint64_t start)
 
 KelObj checkedDict(KelDoc doc, KelObj dict) {
   if (KelObjIsNullValue(dict)) return KelNewDict(doc, false, 0);
-  require(KelObjGetType(dict) == KelTypeDict, err::expectedDict);
+  require(isDict(dict), err::expectedDict);
   require(!KelObjIsIndirect(dict), err::expectedDirect);
   require(KelObjGetDoc(dict) == doc, err::hasContainer);
   return dict;
@@ -217,14 +218,14 @@ void KelStreamSetDataInternal(KelObj stream, IOStm source, int64_t start, bool e
 bool KelStreamIsByReference(KelObj stream) { return recordOf(stream).byReference; }
 
 bool KelStreamIsObjStm(KelObj obj) {
-  if (KelObjGetType(obj) != KelTypeStream) return false;
+  if (!isStream(obj)) return false;
   return recordOf(obj).isObjStm;
 }
 
 bool KelStreamIsXRefStream(KelObj obj) {
-  if (KelObjGetType(obj) != KelTypeStream) return false;
+  if (!isStream(obj)) return false;
   KelObj type = KelDictGet(recordOf(obj).dictionary, atoms::Type);
-  return KelObjGetType(type) == KelTypeName && KelNameValue(type) == atoms::XRef;
+  return isName(type) && KelNameValue(type) == atoms::XRef;
 }
 
 KelObj KelReadInlineImageDict(KelDoc doc, IOStm source) {

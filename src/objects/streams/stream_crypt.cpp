@@ -3,6 +3,7 @@
 #include "filters/crypto/crypt_stream.h"
 #include "objects/names.h"
 #include "objects/streams/filters.h"
+#include "objects/type_tests.h"
 #include "support/atoms.h"
 
 namespace tovk {
@@ -10,19 +11,15 @@ namespace {
 
 /* The parameters of a Crypt filter say which one it is. */
 BXAtom nameIn(KelObj params) {
-  KelObj name = KelObjGetType(params) == KelTypeDict ? KelDictGet(params, atoms::Name) : kelNullObj;
+  KelObj name = isDict(params) ? KelDictGet(params, atoms::Name) : kelNullObj;
   return KelObjGetType(name) == KelTypeName ? KelNameValue(name) : atoms::Identity;
-}
-
-bool isName(KelObj obj, BXAtom name) {
-  return KelObjGetType(obj) == KelTypeName && KelNameValue(obj) == name;
 }
 
 /* Whether a stream may name the filter in the file that is written. */
 bool isWritten(KelDoc doc, BXAtom name) {
-  if (doc->crypt.next.key.version < 4 || KelObjGetType(doc->newEncrypt) != KelTypeDict) return false;
+  if (doc->crypt.next.key.version < 4 || !isDict(doc->newEncrypt)) return false;
   KelObj filters = KelDictGet(doc->newEncrypt, atoms::CF);
-  return name == atoms::Identity || (KelObjGetType(filters) == KelTypeDict && KelDictKnown(filters, name));
+  return name == atoms::Identity || (isDict(filters) && KelDictKnown(filters, name));
 }
 
 /* The filter's data; none for what leaves everything as it is. */
@@ -53,7 +50,7 @@ BXAtom KelStreamCryptFilter(KelDoc doc, KelObj dict, bool nextSave) {
   BXAtom own = KelStreamCryptFilterName(dict);
   if (own != BXAtomNull && (!nextSave || isWritten(doc, own))) return own;
   KelObj encrypt = nextSave ? doc->newEncrypt : doc->encrypt;
-  if (KelStreamIsEmbeddedFile(dict) && KelObjGetType(encrypt) == KelTypeDict) {
+  if (KelStreamIsEmbeddedFile(dict) && isDict(encrypt)) {
     KelObj forFiles = KelDictGet(encrypt, atoms::EFF);
     if (KelObjGetType(forFiles) == KelTypeName) return KelNameValue(forFiles);
   }
@@ -69,8 +66,8 @@ BXAtom KelStreamCryptFilterName(KelObj dict) {
   KelObj filter = KelDictGet(dict, atoms::Filter);
   KelObj params = KelDictGet(dict, atoms::DecodeParms);
   if (isName(filter, atoms::Crypt)) return nameIn(params);
-  if (KelObjGetType(filter) != KelTypeArray) return BXAtomNull;
-  bool list = KelObjGetType(params) == KelTypeArray;
+  if (!isArray(filter)) return BXAtomNull;
+  bool list = isArray(params);
   for (int32_t index = 0; index < KelArrayLength(filter); ++index) {
     if (isName(KelArrayGet(filter, index), atoms::Crypt))
       return nameIn(list ? KelArrayGet(params, index) : params);

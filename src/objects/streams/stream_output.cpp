@@ -9,6 +9,7 @@
 #include "objects/streams/stream.h"
 #include "objects/streams/stream_crypt.h"
 #include "objects/syntax/writer.h"
+#include "objects/type_tests.h"
 #include "support/atoms.h"
 #include "support/streams/kinds.h"
 #include "support/streams/tokens.h"
@@ -31,11 +32,11 @@ struct OutData {
 
 Vector<NamedFilter> filtersOf(KelObj dict) {
   KelObj names = KelDictGet(dict, atoms::Filter), params = KelDictGet(dict, atoms::DecodeParms);
-  if (KelObjIsNull(params)) params = KelDictGet(dict, atoms::DP);
-  bool listed = KelObjGetType(params) == KelTypeArray;
-  if (KelObjGetType(names) == KelTypeName) return {{names, listed ? KelArrayGet(params, 0) : params}};
+  if (isNull(params)) params = KelDictGet(dict, atoms::DP);
+  bool listed = isArray(params);
+  if (isName(names)) return {{names, listed ? KelArrayGet(params, 0) : params}};
   Vector<NamedFilter> filters;
-  if (KelObjGetType(names) != KelTypeArray) return filters;
+  if (!isArray(names)) return filters;
   int32_t count = KelArrayLength(names);
   for (int32_t index = 0; index < count; ++index) {
     KelObj own = listed ? KelArrayGet(params, index) : count == 1 ? params : kelNullObj;
@@ -45,7 +46,7 @@ Vector<NamedFilter> filtersOf(KelObj dict) {
 }
 
 bool isFilter(const NamedFilter& filter, BXAtom name) {
-  return KelObjGetType(filter.name) == KelTypeName && KelNameValue(filter.name) == name;
+  return isName(filter.name) && KelNameValue(filter.name) == name;
 }
 
 /* Takes the first `count` filters off. False when the data does not allow it. */
@@ -95,7 +96,7 @@ void replaceLZW(KelDoc doc, OutData& out) {
 
 bool isMetadata(KelObj dict) {
   KelObj type = KelDictGet(dict, atoms::Type);
-  return KelObjGetType(type) == KelTypeName && KelNameGetString(type) == "Metadata";
+  return isName(type) && KelNameGetString(type) == "Metadata";
 }
 
 void KelStreamApplySaveOptions(KelDoc doc, KelObj dict, OutData& out) {
@@ -122,7 +123,7 @@ class CryptFilterScope {
     filters.erase(std::remove_if(own, filters.end(), isCrypt), filters.end());
   }
   ~CryptFilterScope() {
-    if (!KelObjIsNull(params_)) ignoreErrors([&] { KelObjDestroy(params_); });
+    if (!isNull(params_)) ignoreErrors([&] { KelObjDestroy(params_); });
   }
   CryptFilterScope(const CryptFilterScope&) = delete;
   CryptFilterScope& operator=(const CryptFilterScope&) = delete;
@@ -168,7 +169,7 @@ IOStm measured(IOStm data) {
 void writeFilters(KelObjWriter& writer, const Vector<NamedFilter>& filters, BXAtom key,
                   KelObj NamedFilter::*part) {
   bool any = false;
-  for (const NamedFilter& filter : filters) any |= !KelObjIsNull(filter.*part);
+  for (const NamedFilter& filter : filters) any |= !isNull(filter.*part);
   if (!any) return;
   KelWriteKey(writer, key);
   if (filters.size() == 1) return KelWriteObjRef(writer, filters[0].*part);

@@ -6,6 +6,7 @@
 #include "objects/dictionary.h"
 #include "objects/streams/stream.h"
 #include "objects/strings.h"
+#include "objects/type_tests.h"
 #include "support/atoms.h"
 #include "support/files/error_codes.h"
 #include "support/limits.h"
@@ -203,9 +204,9 @@ void KelWriteTrailerEntries(KelObjWriter& writer, KelDoc doc, bool withInfoAndID
   };
   if (!withoutRoot) write(atoms::Root, doc->root);
   KelObj encrypt = doc->output ? doc->newEncrypt : doc->encrypt;
-  if (KelObjGetType(encrypt) == KelTypeDict) write(atoms::Encrypt, encrypt);
+  if (isDict(encrypt)) write(atoms::Encrypt, encrypt);
   if (!withInfoAndID || withoutRoot) return;
-  if (KelObjGetType(doc->info) == KelTypeDict) write(atoms::Info, doc->info);
+  if (isDict(doc->info)) write(atoms::Info, doc->info);
   if (doc->permanentID.empty() && doc->changingID.empty()) return;
   KelWriteKey(writer, atoms::ID);
   writeBracket(writer, "[");

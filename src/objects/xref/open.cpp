@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "objects/syntax/parser.h"
+#include "objects/type_tests.h"
 #include "support/atoms.h"
 #include "support/files/error_codes.h"
 #include "support/files/file.h"
@@ -198,10 +199,10 @@ void checkCatalog(KelDoc doc) {
   require(doc->root.indirect, err::needsRepair);
   bool encrypted = !KelObjIsNullValue(doc->encrypt);
   if (encrypted && KelDocGetLoadedEntry(doc, doc->root.value & kelNumberMask)->state == kelInObjStm) return;
-  require(KelObjGetType(doc->root) == KelTypeDict, err::needsRepair);
+  require(isDict(doc->root), err::needsRepair);
   if (doc->firstPageSection) return; /* the page tree may still be on its way */
   KelObj pages = KelDictGet(doc->root, atoms::Pages);
-  require(encrypted || KelObjIsNullValue(pages) || KelObjGetType(pages) == KelTypeDict, err::needsRepair);
+  require(encrypted || KelObjIsNullValue(pages) || isDict(pages), err::needsRepair);
 }
 
 void settleVersion(KelDoc doc, const Header& header) {
@@ -261,7 +262,7 @@ void repair(KelDoc doc, const Header& header) {
   doc->repaired = true;
   BXErrorCode code = attempt([&] {
     KelDocRepair(doc);
-    require(KelObjGetType(doc->root) == KelTypeDict, err::cannotRepair);
+    require(isDict(doc->root), err::cannotRepair);
     settleVersion(doc, header);
   });
   if (code) BXRaise(isIncomplete(code) ? code : err::cannotRepair);

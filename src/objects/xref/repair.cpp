@@ -6,6 +6,7 @@
 
 #include "objects/document.h"
 #include "objects/syntax/parser.h"
+#include "objects/type_tests.h"
 #include "objects/xref/file_scan.h"
 #include "objects/xref/open.h"
 #include "support/atoms.h"
@@ -185,7 +186,7 @@ void Repair::takeEncryption() {
   if (known) {
     takeID();
     doc_->encrypt = MakeKelObj(doc_, tree_.value().Get("Encrypt"), input_);
-    if (KelObjGetType(doc_->encrypt) == KelTypeDict) return;
+    if (isDict(doc_->encrypt)) return;
   }
   if (!known && (anyTrailer || (found_.encryptDicts.empty() && !looksEnciphered()))) return;
   require(!found_.encryptDicts.empty(), err::cannotRepair);
@@ -200,10 +201,9 @@ bool Repair::isCatalog(KelObj root) {
   KelTryToRead(doc_, kelCountedElsewhere, [&] {
     if (!root.indirect) return;
     is = isEncrypted() && KelDocGetLoadedEntry(doc_, root.value & kelNumberMask)->state == kelInObjStm;
-    if (is || KelObjGetType(root) != KelTypeDict) return;
+    if (is || !isDict(root)) return;
     KelObj type = KelDictGet(root, atoms::Type);
-    is = (KelObjGetType(type) == KelTypeName && KelNameValue(type) == atoms::Catalog) ||
-         KelObjGetType(KelDictGet(root, atoms::Pages)) == KelTypeDict;
+    is = (isName(type) && KelNameValue(type) == atoms::Catalog) || isDict(KelDictGet(root, atoms::Pages));
   });
   return is;
 }

@@ -139,7 +139,7 @@ BXBool KelDocReadUpdateFile(KelDoc doc, BXStm update) {
 
   UpdateScope scope(doc, BXFileReadStmNew(file.Get()));
   uint64_t table = 0;
-  ignoreErrors([&] { table = findTable(doc); });
+  unlessDamaged([&] { table = findTable(doc); });
   if (!table) return false;
   merge(doc, table);
   return true;

@@ -1,5 +1,7 @@
 #include "platform/fonts/layout.h"
 
+#include "support/byte_reader.h"
+
 #include <algorithm>
 
 namespace tovk::gv {
@@ -13,10 +15,8 @@ class Reader {
   Reader(std::span<const uint8_t> data, std::vector<Layout::Substitution>& found)
       : data_(data), found_(found) {}
 
-  uint16_t u16(size_t at) const {
-    return at + 2 <= data_.size() ? static_cast<uint16_t>(data_[at] << 8 | data_[at + 1]) : uint16_t{0};
-  }
-  uint32_t u32(size_t at) const { return uint32_t{u16(at)} << 16 | u16(at + 2); }
+  uint16_t u16(size_t at) const { return CheckedReader<zerosPastEnd>(data_, at).u16(); }
+  uint32_t u32(size_t at) const { return CheckedReader<zerosPastEnd>(data_, at).u32(); }
   std::string tag(size_t at) const {
     return at + 4 <= data_.size() ? std::string(reinterpret_cast<const char*>(&data_[at]), 4) : "";
   }

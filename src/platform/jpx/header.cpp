@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "platform/color/profile.h"
+#include "support/byte_reader.h"
 #include "support/errors.h"
 
 namespace tovk::jpx {
@@ -17,27 +18,12 @@ constexpr uint32_t code(const char (&text)[5]) {
 constexpr int64_t largestBox = 16 << 20; /* of those that are read into memory */
 constexpr int mostBoxes = 10000;
 
-/* Numbers of a box, high bytes first; zeros past its end. */
-class Reader {
- public:
-  explicit Reader(const std::vector<uint8_t>& data, size_t from = 0, size_t to = SIZE_MAX)
-      : data_(data), at_(from), end_(std::min(to, data.size())) {}
-  uint32_t number(int bytes) {
-    uint32_t v = 0;
-    for (; bytes > 0; --bytes) v = v << 8 | (at_ < end_ ? data_[at_++] : 0);
-    return v;
-  }
-  size_t left() const { return end_ - at_; }
-  size_t at() const { return at_; }
-  std::vector<uint8_t> rest() const {
-    return {data_.begin() + static_cast<ptrdiff_t>(at_), data_.begin() + static_cast<ptrdiff_t>(end_)};
-  }
+using Reader = CheckedReader<zerosPastEnd>;
 
- private:
-  const std::vector<uint8_t>& data_;
-  size_t at_;
-  const size_t end_;
-};
+std::vector<uint8_t> restOf(Reader box) {
+  const ByteSpan rest = box.bytes(box.left());
+  return {rest.begin(), rest.end()};
+}
 
 void readColor(Reader box, Header& header) {
   ColorSpec spec;
@@ -54,7 +40,7 @@ void readColor(Reader box, Header& header) {
         for (size_t i = 0; i < values; ++i) (*spec.lab)[i] = box.number(4);
     }
   } else {
-    spec.icc = box.rest();
+    spec.icc = restOf(box);
   }
   header.colors.push_back(std::move(spec));
 }
@@ -104,12 +90,12 @@ void readResolution(Reader box, Header& header) {
 /* The boxes within a box. */
 void readBoxes(const std::vector<uint8_t>& data, size_t from, size_t to, int depth, Header& header) {
   while (from + 8 <= to) {
-    Reader head(data, from, to);
+    Reader head(ByteSpan(data).first(to), from);
     size_t length = head.number(4);
     const uint32_t type = head.number(4);
     if (length == 0 || length > to - from) length = to - from;
     if (length < 8) return;
-    const Reader body(data, from + 8, from + length);
+    const Reader body(ByteSpan(data).first(from + length), from + 8);
     switch (type) {
       case code("colr"): readColor(body, header); break;
       case code("pclr"): /* there is one; thousands would take a few bytes and long to read */

@@ -6,6 +6,7 @@
 #include "objects/dictionary.h"
 #include "objects/lifetime.h"
 #include "objects/streams/stream.h"
+#include "objects/type_tests.h"
 #include "objects/weak_references.h"
 #include "support/atoms.h"
 
@@ -14,8 +15,7 @@ namespace {
 
 bool hasType(KelObj dict, std::initializer_list<BXAtom> types) {
   KelObj type = KelDictGet(dict, atoms::Type);
-  return KelObjGetType(type) == KelTypeName &&
-         std::find(types.begin(), types.end(), KelNameValue(type)) != types.end();
+  return isName(type) && std::find(types.begin(), types.end(), KelNameValue(type)) != types.end();
 }
 
 /* What the file as such consists of is made anew. */
@@ -28,9 +28,7 @@ bool isUsedByPages(LinCategory category) {
 
 }  // namespace
 
-bool LinIsPageTreeNode(KelObj obj) {
-  return KelObjGetType(obj) == KelTypeDict && hasType(obj, {atoms::Page, atoms::Pages});
-}
+bool LinIsPageTreeNode(KelObj obj) { return isDict(obj) && hasType(obj, {atoms::Page, atoms::Pages}); }
 
 KelObj KelLinDictGetStrong(KelObj dict, BXAtom key) {
   KelDoc doc = KelObjGetDoc(dict);
@@ -153,7 +151,7 @@ void PDLinStateRec::forgetRead() {
 
 void PDLinStateRec::LinClassify(KelObj obj, LinCategory category) {
   if (obj.indirect) noteRead(obj);
-  if (!obj.indirect || KelObjIsNull(obj) || isOfTheOldFile(obj)) return;
+  if (!obj.indirect || isNull(obj) || isOfTheOldFile(obj)) return;
   const uint32_t number = obj.value & kelNumberMask;
   if (number >= ordering_.records.size()) ordering_.records.resize(kel_->indirect.size);
   ObjInfoRec& record = ordering_.records[number];
@@ -192,7 +190,7 @@ bool PDLinStateRec::LinFollow(KelObj value) {
   if (!KelObjHasEntry(value)) return false;
   if (!value.indirect) return true;
   noteRead(value);
-  if (KelObjGetType(value) == KelTypeDict && hasType(value, {atoms::Page})) return false;
+  if (isDict(value) && hasType(value, {atoms::Page})) return false;
   if (category_ == LinCategory::outline) LinCheckGoToAction(value);
   uint32_t number = value.value & kelNumberMask;
   bool isKnown = number < ordering_.records.size() && ordering_.records[number].collection;
@@ -203,7 +201,7 @@ bool PDLinStateRec::LinFollow(KelObj value) {
 }
 
 void PDLinStateRec::LinWalk(KelObj root, LinCategory category, BXAtom except) {
-  if (KelObjIsNull(root)) return;
+  if (isNull(root)) return;
   LinWalkScope scope(*this);
   LinCategory before = std::exchange(category_, category);
   KelKey left = except == BXAtomNull ? kelNoKey : kel_->names.find(except);
@@ -268,9 +266,9 @@ void PDLinStateRec::LinWalkResources(KelObj root) {
 
 /* Images that stand in for another one can wait until the page is shown. */
 void PDLinStateRec::walkAlternates(KelObj image) {
-  if (KelObjGetType(image) != KelTypeStream) return;
+  if (!isStream(image)) return;
   KelObj alternates = KelLinDictGetStrong(image, atoms::Alternates);
-  if (KelObjGetType(alternates) != KelTypeArray) return;
+  if (!isArray(alternates)) return;
   inAlternates_ = true;
   LinClassify(alternates, category_);
   LinWalkResources(alternates);
@@ -281,14 +279,12 @@ void PDLinStateRec::walkAlternates(KelObj image) {
  * comes along. */
 void PDLinStateRec::LinWalkEmbeddedFiles(KelObj obj) {
   if (category_ == LinCategory::embeddedFile) return;
-  if (KelObjGetType(obj) != KelTypeDict || !hasType(obj, {atoms::Filespec, atoms::FileSpec, atoms::F}))
-    return;
+  if (!isDict(obj) || !hasType(obj, {atoms::Filespec, atoms::FileSpec, atoms::F})) return;
   KelObj files = KelLinDictGetStrong(obj, atoms::EF);
-  if (KelObjGetType(files) != KelTypeDict) return;
+  if (!isDict(files)) return;
   for (BXAtom key : {atoms::F, atoms::Mac, atoms::DOS, atoms::Unix}) {
     KelObj file = KelLinDictGetStrong(files, key);
-    if (KelObjGetType(file) != KelTypeStream || ordering_.records[file.value & kelNumberMask].collection)
-      continue;
+    if (!isStream(file) || ordering_.records[file.value & kelNumberMask].collection) continue;
     ordering_.embeddedFiles.push_back(std::make_unique<LinCollection>(false));
     LinCategory before = std::exchange(category_, LinCategory::embeddedFile);
     LinNewRecord(file.value & kelNumberMask, category_);

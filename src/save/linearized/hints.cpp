@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "objects/type_tests.h"
 #include "support/atoms.h"
 
 namespace tovk {
@@ -10,8 +11,8 @@ namespace {
 /* Tables come in a fixed order; the dictionary has a key for each that is there. */
 bool hasTable(KelObj dict, const char* key) {
   KelObj value = KelDictGetKeyString(dict, key);
-  if (KelObjGetType(value) == KelTypeNull) return false;
-  require(KelObjGetType(value) == KelTypeInteger && KelInteger64Value(value) > 0, err::badHintData);
+  if (isNull(value)) return false;
+  require(isInteger(value) && KelInteger64Value(value) > 0, err::badHintData);
   return true;
 }
 

@@ -19,13 +19,11 @@ constexpr uint64_t splitFrom = 8192;
 constexpr size_t mostPieces = 8;
 
 bool usesLZW(KelObj contents) {
-  if (KelObjGetType(contents) == KelTypeArray) contents = KelArrayGet(contents, 0);
-  if (KelObjGetType(contents) != KelTypeStream) return false;
+  if (isArray(contents)) contents = KelArrayGet(contents, 0);
+  if (!isStream(contents)) return false;
   KelObj filter = KelDictGet(contents, atoms::Filter);
-  auto isLZW = [](KelObj obj) {
-    return KelObjGetType(obj) == KelTypeName && KelNameValue(obj) == atoms::LZWDecode;
-  };
-  if (KelObjGetType(filter) != KelTypeArray) return isLZW(filter);
+  auto isLZW = [](KelObj obj) { return isName(obj) && KelNameValue(obj) == atoms::LZWDecode; };
+  if (!isArray(filter)) return isLZW(filter);
   for (int32_t n = 0; n < KelArrayLength(filter); ++n)
     if (isLZW(KelArrayGet(filter, n))) return true;
   return false;
@@ -51,7 +49,7 @@ Vector<uint64_t> findCuts(KelDoc doc, const IOStm& content, KelObj resources, ui
 }  // namespace
 
 void PDLinStateRec::LinSplitFirstPageContent(KelObj page, KelObj contents) {
-  if (KelObjIsNull(contents)) return;
+  if (isNull(contents)) return;
   IOStm content;
   uint64_t length = 0;
   BXErrorCode code = attempt([&] {
@@ -167,7 +165,7 @@ void PDLinStateRec::LinScanPage(LinPageCollection& page) {
   };
   KelObj dict = KelObjFromEntry(KelDocGetLoadedEntry(kel_, page.page));
   KelObj resources = KelDictGet(dict, atoms::Resources), contents = KelDictGet(dict, atoms::Contents);
-  if (KelObjGetType(resources) != KelTypeDict) return;
+  if (!isDict(resources)) return;
   auto placeAlone = [&](KelObj obj) {
     auto found = positions.find(obj.value & kelNumberMask);
     if (obj.indirect && found != positions.end()) *found->second = 0;
@@ -175,7 +173,7 @@ void PDLinStateRec::LinScanPage(LinPageCollection& page) {
   placeAlone(resources);
   placeAlone(contents);
   KelObj annots = KelDictGet(dict, atoms::Annots);
-  for (int32_t n = 0; KelObjGetType(annots) == KelTypeArray && n < KelArrayLength(annots); ++n) {
+  for (int32_t n = 0; isArray(annots) && n < KelArrayLength(annots); ++n) {
     KelObj annot = KelArrayGet(annots, n);
     if (!annot.indirect || !positions.count(annot.value & kelNumberMask)) continue;
     placeAlone(annot);
@@ -191,20 +189,20 @@ void PDLinStateRec::LinScanPage(LinPageCollection& page) {
   Map<std::string_view, Resource> wanted;
   for (const auto& item : kinds) {
     KelObj dictionary = KelDictGet(resources, item.key);
-    if (KelObjGetType(dictionary) != KelTypeDict) continue;
+    if (!isDict(dictionary)) continue;
     placeAlone(dictionary);
     KelLinEnumStrong(dictionary, [&](KelKey key, KelObj value) {
       if (value.indirect && positions.count(value.value & kelNumberMask))
         wanted[kel_->names.text(key)] = {item.kind, value};
     });
   }
-  if (wanted.empty() || KelObjIsNull(contents)) return;
+  if (wanted.empty() || isNull(contents)) return;
   Vector<Use> found;
   uint64_t length = 0;
   /* Contents that nobody can read to the end are a matter of who shows the page. */
-  ignoreErrors([&] {
+  unlessDamaged([&] {
     IOStm content = KelContentsOpenStm(contents);
-    ignoreErrors([&] { found = findUses(kel_, content, resources, wanted); });
+    unlessDamaged([&] { found = findUses(kel_, content, resources, wanted); });
     length = content->Tell() + IOStmCopyBytes(toTheEnd, *content, nullptr);
   });
   /* What an image or a form shares with something else is needed as early as that. */

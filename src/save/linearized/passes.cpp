@@ -5,6 +5,7 @@
 #include "objects/dictionary.h"
 #include "objects/document.h"
 #include "objects/lifetime.h"
+#include "objects/type_tests.h"
 #include "save/linearized/classifier.h"
 #include "support/atoms.h"
 
@@ -48,7 +49,7 @@ void PDLinStateRec::LinRun() {
   page_ = 0;
 
   KelObj catalog = doc_.catalog, names = KelLinDictGetStrong(catalog, atoms::Names);
-  bool hasNames = KelObjGetType(names) == KelTypeDict;
+  bool hasNames = isDict(names);
   classifyAndWalk(KelLinDictGetStrong(catalog, atoms::Outlines), LinCategory::outline);
   LinWalk(KelLinDictGetStrong(catalog, atoms::AcroForm), LinCategory::form);
   LinWalk(KelLinDictGetStrong(catalog, atoms::StructTreeRoot), LinCategory::structure);
@@ -90,7 +91,7 @@ void PDLinStateRec::LinWalkDocument() {
   }
   classifyAndWalk(KelLinDictGetStrong(catalog, atoms::MarkInfo), LinCategory::page);
   KelObj names = KelLinDictGetStrong(catalog, atoms::Names);
-  if (names.indirect && KelObjGetType(names) == KelTypeDict) {
+  if (names.indirect && isDict(names)) {
     LinClassify(names, LinCategory::page);
     classifyAndWalk(KelLinDictGetStrong(names, atoms::JavaScript), LinCategory::page);
   }
@@ -105,7 +106,7 @@ constexpr BXAtom inherited[] = {atoms::MediaBox, atoms::CropBox, atoms::Resource
 
 void setType(KelObj node, BXAtom type) {
   KelObj present = KelDictGet(node, atoms::Type);
-  if (KelObjGetType(present) != KelTypeName || KelNameValue(present) != type)
+  if (!isName(present) || KelNameValue(present) != type)
     KelDictPut(node, atoms::Type, KelNewName(KelObjGetDoc(node), false, type));
 }
 
@@ -115,7 +116,7 @@ KelObj again(KelDoc doc, KelObj value) { return value.indirect ? value : KelObjC
 
 /* What the pages below a node get from it: a dictionary becomes an object of its own. */
 KelObj heritable(KelDoc doc, KelObj value) {
-  if (value.indirect || KelObjGetType(value) != KelTypeDict) return value;
+  if (value.indirect || !isDict(value)) return value;
   KelObj shared = KelNewDict(doc, true, 0);
   for (const KelDictItem& item : KelDictItems(value))
     KelDictPutKey(shared, KelNameFromKey(doc, item.key), again(doc, item.value));
@@ -127,7 +128,7 @@ KelObj heritable(KelDoc doc, KelObj value) {
 /* A reader of the first page has none of the nodes above it, so each page gets what it inherits. */
 void PDLinStateRec::LinNormalizePageTree() {
   KelObj root = KelDictGet(doc_.catalog, atoms::Pages);
-  if (KelObjGetType(root) != KelTypeDict) return;
+  if (!isDict(root)) return;
   LinWalkScope scope(*this);
   struct Node {
     KelObj obj;
@@ -137,15 +138,15 @@ void PDLinStateRec::LinNormalizePageTree() {
   for (Vector<Node> open = {{root, {}}}; !open.empty();) {
     Node node = open.back();
     open.pop_back();
-    if (KelObjGetType(node.obj) != KelTypeDict || (node.obj.indirect && !visit(node.obj))) continue;
+    if (!isDict(node.obj) || (node.obj.indirect && !visit(node.obj))) continue;
     KelObj kids = KelDictGet(node.obj, atoms::Kids);
-    bool isPage = KelObjGetType(kids) != KelTypeArray;
+    bool isPage = !isArray(kids);
     setType(node.obj, isPage ? atoms::Page : atoms::Pages);
     for (size_t n = 0; n < 4; ++n) {
       KelObj own = KelDictGet(node.obj, inherited[n]);
-      if (!KelObjIsNull(own)) {
+      if (!isNull(own)) {
         node.values[n] = isPage ? own : heritable(kel_, own);
-      } else if (isPage && !KelObjIsNull(node.values[n])) {
+      } else if (isPage && !isNull(node.values[n])) {
         KelDictPut(node.obj, inherited[n], again(kel_, node.values[n]));
       }
     }
@@ -162,7 +163,7 @@ void PDLinStateRec::LinNormalizePageTree() {
   for (KelObj node : above) {
     for (BXAtom key : inherited) {
       KelObj value = KelDictGet(node, key);
-      if (KelObjIsNull(value)) continue;
+      if (isNull(value)) continue;
       KelDictRemove(node, key);
       if (KelObjIsDirectTableHeld(value)) KelObjDestroyUnacquired(value, true);
     }
@@ -171,32 +172,30 @@ void PDLinStateRec::LinNormalizePageTree() {
 
 /* What a page has when nobody says otherwise: the size of a letter, and nothing to draw with. */
 void PDLinStateRec::addMissingAttributes(KelObj page) {
-  if (KelObjIsNull(KelDictGet(page, atoms::MediaBox))) {
+  if (isNull(KelDictGet(page, atoms::MediaBox))) {
     const BXFixedRect letter = {0, 792 << 16, 612 << 16, 0};
     KelDictPutRect(kel_, page, atoms::MediaBox, &letter);
   }
-  if (KelObjIsNull(KelDictGet(page, atoms::CropBox)))
+  if (isNull(KelDictGet(page, atoms::CropBox)))
     KelDictPut(page, atoms::CropBox, again(kel_, KelDictGet(page, atoms::MediaBox)));
-  if (KelObjIsNull(KelDictGet(page, atoms::Resources)))
+  if (isNull(KelDictGet(page, atoms::Resources)))
     KelDictPut(page, atoms::Resources, KelNewDict(kel_, false, 0));
-  if (KelObjIsNull(KelDictGet(page, atoms::Rotate)))
-    KelDictPut(page, atoms::Rotate, KelNewInteger(kel_, false, 0));
+  if (isNull(KelDictGet(page, atoms::Rotate))) KelDictPut(page, atoms::Rotate, KelNewInteger(kel_, false, 0));
 }
 
 void PDLinStateRec::LinWalkThreads(KelObj threads) {
   LinClassify(threads, LinCategory::thread);
-  if (KelObjGetType(threads) != KelTypeArray) return;
+  if (!isArray(threads)) return;
   for (int32_t n = 0; n < KelArrayLength(threads); ++n) {
     KelObj thread = KelLinArrayGetStrong(threads, n);
     LinClassify(thread, LinCategory::thread);
-    if (KelObjGetType(thread) == KelTypeDict)
-      classifyAndWalk(KelLinDictGetStrong(thread, atoms::I), LinCategory::threadInfo);
+    if (isDict(thread)) classifyAndWalk(KelLinDictGetStrong(thread, atoms::I), LinCategory::threadInfo);
   }
 }
 
 void PDLinStateRec::LinWalkPage(uint32_t index) {
   KelObj page = PDPageTreeFindPageObj(doc_.pagesRoot, static_cast<int32_t>(index));
-  if (KelObjGetType(page) != KelTypeDict) return;
+  if (!isDict(page)) return;
   LinClassify(page, LinCategory::page);
   ordering_.pages[index]->page = page.value & kelNumberMask;
 
@@ -221,7 +220,7 @@ void PDLinStateRec::LinWalkPage(uint32_t index) {
 
   /* What a thumbnail shares with its page belongs to the page. */
   KelObj thumb = KelLinDictGetStrong(page, atoms::Thumb);
-  if (KelObjGetType(thumb) == KelTypeStream) {
+  if (isStream(thumb)) {
     LinClassify(thumb, LinCategory::thumbnail);
     category_ = LinCategory::thumbnail;
     LinWalkResources(thumb);
@@ -231,45 +230,45 @@ void PDLinStateRec::LinWalkPage(uint32_t index) {
 }
 
 void PDLinStateRec::LinWalkAppearances(KelObj annots) {
-  if (KelObjGetType(annots) != KelTypeArray) return;
+  if (!isArray(annots)) return;
   LinClassify(annots, LinCategory::page);
   for (int32_t n = 0; n < KelArrayLength(annots); ++n) {
     KelObj annot = KelLinArrayGetStrong(annots, n);
     LinClassify(annot, LinCategory::page);
-    if (KelObjGetType(annot) != KelTypeDict) continue;
+    if (!isDict(annot)) continue;
     classifyAndWalk(KelLinDictGetStrong(annot, atoms::AP), LinCategory::appearance);
     KelObj kind = KelLinDictGetStrong(annot, atoms::Subtype);
-    if (KelObjGetType(kind) == KelTypeName && KelNameValue(kind) == atoms::Link) LinCheckGoToAction(annot);
+    if (isName(kind) && KelNameValue(kind) == atoms::Link) LinCheckGoToAction(annot);
   }
 }
 
 /* Whether a destination, or the action that goes there, names a page that the document no longer has. */
 bool PDLinStateRec::leadsNowhere(KelObj action) {
-  if (KelObjGetType(action) == KelTypeDict) {
+  if (isDict(action)) {
     KelObj kind = KelDictGet(action, atoms::S);
-    if (KelObjGetType(kind) != KelTypeName || KelNameValue(kind) != atoms::GoTo) return false;
+    if (!isName(kind) || KelNameValue(kind) != atoms::GoTo) return false;
     if (KelDictKnown(action, atoms::Next)) return false; /* it does more than that */
     action = KelDictGet(action, atoms::D);
   }
-  if (KelObjGetType(action) != KelTypeArray || KelArrayLength(action) == 0) return false;
+  if (!isArray(action) || KelArrayLength(action) == 0) return false;
   KelObj page = KelArrayGet(action, 0);
-  if (KelObjGetType(page) == KelTypeInteger) return false; /* pages may go by their index, too */
+  if (isInteger(page)) return false; /* pages may go by their index, too */
   return !page.indirect || !pages_.count(page.value & kelNumberMask);
 }
 
 /* The catalog, a link or a bookmark loses an action that is known to lead nowhere. What can't be read stays.
  */
 void PDLinStateRec::LinCheckGoToAction(KelObj holder) {
-  if (KelObjGetType(holder) != KelTypeDict) return;
+  if (!isDict(holder)) return;
   for (BXAtom key : {atoms::OpenAction, atoms::A, atoms::Dest}) {
     bool dead = false;
-    ignoreErrors([&] { dead = leadsNowhere(KelDictGet(holder, key)); });
+    unlessDamaged([&] { dead = leadsNowhere(KelDictGet(holder, key)); });
     if (dead) KelDictRemove(holder, key);
   }
 }
 
 void PDLinStateRec::LinWalkAnnots(KelObj annots, BXAtom except) {
-  if (KelObjGetType(annots) != KelTypeArray) return;
+  if (!isArray(annots)) return;
   LinClassify(annots, LinCategory::page);
   for (int32_t n = 0; n < KelArrayLength(annots); ++n) {
     KelObj annot = KelLinArrayGetStrong(annots, n);

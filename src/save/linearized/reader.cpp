@@ -12,6 +12,7 @@
 #include "document/read_ahead.h"
 #include "objects/document.h"
 #include "objects/syntax/tokenizer.h"
+#include "objects/type_tests.h"
 #include "objects/xref/object_table.h"
 #include "objects/xref/open.h"
 #include "save/linearized/hints.h"
@@ -73,9 +74,9 @@ class Reader final : public PDLinFileRec {
     if (!known || index < 0 || static_cast<size_t>(index) >= known->pages.size()) return KelNewNull();
     KelObj page =
         KelDocGetObjByID(kel_, static_cast<int32_t>(known->pages[static_cast<size_t>(index)].firstObj));
-    if (KelObjGetType(page) != KelTypeDict) return KelNewNull();
+    if (!isDict(page)) return KelNewNull();
     KelObj type = KelDictGet(page, atoms::Type);
-    return KelObjGetType(type) == KelTypeName && KelNameValue(type) == atoms::Page ? page : KelNewNull();
+    return isName(type) && KelNameValue(type) == atoms::Page ? page : KelNewNull();
   }
 
   int32_t GetPageNumOfObj(KelObj page) override {
@@ -252,7 +253,7 @@ class Reader final : public PDLinFileRec {
     KelReadToken(*source, true, word);
     require(number.isCount() && number.integer > 0 && generation.isCount() && word.is("obj"), err::badLabel);
     KelObj stream = KelDocGetObjByID(kel_, static_cast<int32_t>(number.integer));
-    require(KelObjGetType(stream) == KelTypeStream, err::badHintData);
+    require(isStream(stream), err::badHintData);
     return stream;
   }
 
