@@ -58,6 +58,7 @@ struct TextElement {
 struct TextRecord {
   uint32_t firstElement;
   uint32_t elementCount;
+  bool isArray;
 };
 
 /* An operand as the parser read it. Arrays and dictionaries are runs of these. */

@@ -254,7 +254,7 @@ void ContentCompiler::ParseET() {
 void ContentCompiler::emitText(size_t firstElement, std::span<const Operand> numbers) {
   emit(op_, numbers, nextIndex(out_.texts));
   out_.texts.push_back(
-      {static_cast<uint32_t>(firstElement), static_cast<uint32_t>(out_.textElements.size() - firstElement)});
+      {static_cast<uint32_t>(firstElement), static_cast<uint32_t>(out_.textElements.size() - firstElement), op_ == Operator::showTextArray});
 }
 
 void ContentCompiler::ParseShowText() {

@@ -40,7 +40,7 @@ struct IPExecContext {
 
   bool inKnockoutGroup = false;     /* its marks go straight into one */
   bool textGroupOpen = false;       /* the text object is drawn as a knockout group */
-  graphics::TextList textClipItems; /* in base space; they clip when the text object ends */
+  graphics::TextList textClipItems; /* they clip when the text object ends */
 
   size_t stackFloor = 0;         /* no Q goes below this depth */
   size_t ignoredSaves = 0;       /* q operators beyond limits::savedStates, whose Q is ignored too */

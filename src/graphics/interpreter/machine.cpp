@@ -156,6 +156,24 @@ void IPMachine::AddToMarkBBox(const graphics::Rect& bounds) {
   if (!holdsNothing(seen)) markBBox = unite(markBBox, seen);
 }
 
+graphics::Rect IPMachine::MeasureSilently(const std::function<void()>& run) {
+  const auto before = std::tuple(draws_, settings, callbacks, markBBox, shownCharCount);
+  stack_.Push();
+  const auto restore = onExit([&] {
+    std::tie(draws_, settings, callbacks, markBBox, shownCharCount) = before;
+    stack_.Pop();
+  });
+  draws_ = false;
+  settings = {.measureBBox = true};
+  callbacks.textProc = nullptr;
+  callbacks.monitorProc = nullptr;
+  markBBox = noBounds;
+  changeState().ctm = {};
+  changeState().clipBounds = unboundedRect;
+  run();
+  return markBBox;
+}
+
 bool IPMachine::IsCulled(const graphics::Rect& bounds) const {
   const graphics::Rect& clip = state().clipBounds;
   return holdsNothing(clip) || holdsNothing(outset(state().ctm.map(bounds), cullMargin_) & clip);

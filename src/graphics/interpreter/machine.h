@@ -110,6 +110,9 @@ class IPMachine : public BXAlloc {
   void AddToMarkBBox(const graphics::Rect& bounds);
   /* Whether nothing of a mark, given in user space, can be seen. */
   bool IsCulled(const graphics::Rect& bounds) const;
+  /* The bounds, in the present user space, of what `run` would mark. The port and the callbacks hear nothing,
+   * and the graphics state is put back. */
+  graphics::Rect MeasureSilently(const std::function<void()>& run);
   /* For a monitor procedure: runs the form of an xObject event now, in place of after the event. */
   void RunXObjectRecord(const MonitorEvent& event);
 
@@ -253,7 +256,8 @@ class IPMachine : public BXAlloc {
   void beginTextKnockout(const Instruction& begin);
   void endTextKnockout();
   void ApplyTextClip();
-  graphics::Rect measureSilently(std::span<const Instruction> instructions);
+  void ShowText(Operands operands, MonitorEvent::Kind kind);
+  void reportStrings(bool fromArray);
 
   IEGStackRec stack_;
   IPExecContext topContext_;

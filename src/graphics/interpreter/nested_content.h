@@ -16,6 +16,7 @@ class NestedContent {
 
   /* Compiles the content if need be, and runs it. Whatever it leaves open is closed, however it ends. */
   void run(const ParserRef& parser);
+  void compile(IPParser& parser) { machine_.Parse(parser); }
 
  private:
   IPMachine& machine_;

@@ -1,0 +1,156 @@
+#include "graphics/text/text_painter.h"
+
+#include "fonts/realization/realized_font.h"
+#include "frame/bindings/gv.h"
+#include "graphics/interpreter/knockout_group.h"
+#include "graphics/text/layout.h"
+#include "graphics/text/text_instance.h"
+#include "platform/graphics/raster/raster_port.h"
+
+namespace tovk {
+namespace {
+
+using graphics::Point;
+using graphics::Port;
+
+/* How far from its origin a glyph may reach, in font sizes, whatever its font's box says. */
+constexpr double glyphReach = 8;
+
+bool haveSameColor(const IEColorRec& a, const IEColorRec& b) {
+  return a.space == b.space && a.pattern == b.pattern && std::ranges::equal(a.components, b.components);
+}
+
+double largestScale(const graphics::Matrix& m) {
+  return std::max(std::fabs(m.a) + std::fabs(m.c), std::fabs(m.b) + std::fabs(m.d));
+}
+
+}  // namespace
+
+TextPainter::TextPainter(IPMachine& machine)
+    : machine_(machine),
+      port_(machine.port()),
+      placed_(machine.textBuffers_),
+      text_(machine.state().text),
+      matrix_(IPTextGetRenderingMatrix(text_)),
+      onRaster_(port_.GetPortType() == Port::raster) {}
+
+void TextPainter::ShowRequest() {
+  if (matrix_.determinant() == 0 || holdsNothing(machine_.state().clipBounds)) return;
+  if (machine_.drawingContext.greekLevel > 0 && GreekText()) return;
+  if (text_.font->isType3()) return ShowType3Text();
+  if (!text_.clips() && isOutOfSight()) return;
+
+  PDRealizedFont& realized = *realizedFontOf(text_.font);
+  if (text_.fills() || text_.strokes()) ShowRun(realized);
+  if (text_.clips()) machine_.context().textClipItems.push_back(makeText(realized, placed_.codes, placed_.bytes));
+  if (realized.warnings.empty()) return;
+  realized.warnings.ReportToDocument();
+  realized.warnings.Report();
+  realized.warnings.Clear();
+}
+
+bool TextPainter::isOutOfSight() const {
+  const double reach = glyphReach * largestScale(matrix_) + (text_.strokes() ? machine_.state().lineWidth * machine_.state().miterLimit : 0);
+  const Point first = placed_.codes[0].origin;
+  return machine_.IsCulled(outset({first.x, first.y, first.x, first.y}, reach)) &&
+         machine_.IsCulled(outset(IPTextStringBounds(machine_.state(), placed_), reach));
+}
+
+/* Text that is too small to read becomes a gray bar. */
+bool TextPainter::GreekText() {
+  constexpr float gray[] = {0.5f};
+  const IEGStateRec& state = machine_.state();
+  if (!onRaster_ || state.inGlyph || text_.clips()) return false;
+  const graphics::Rect box = toRect(PDFontGetFloatBBox(text_.font)).normalised();
+  const double height = length((matrix_ * state.ctm).mapVector({0, box.empty() ? 1 : box.height()}));
+  const DrawingContext& drawing = machine_.drawingContext;
+  if (height * (drawing.scale > 0 ? drawing.scale : drawing.matrix.scale()) > drawing.greekLevel) return false;
+  if (placed_.bytes == " ") return true;
+
+  const bool vertical = text_.font->wMode == 1;
+  const Point advance = matrix_.inverse().value_or(graphics::Matrix{}).map(placed_.strings.back().end);
+  const SavedState saved(machine_);
+  machine_.Concat(matrix_);
+  machine_.SendFillColor(false);
+  machine_.SendDeviceColor(gray, atoms::DeviceGray);
+  if (vertical) {
+    port_.Rectangle(-0.5, 0, 0.5, advance.y);
+  } else {
+    port_.Rectangle(0, 0, advance.x, box.empty() ? 1 : std::min(1.0, box.height()));
+  }
+  port_.Fill();
+  return true;
+}
+
+void TextPainter::ShowRun(PDRealizedFont& realized) {
+  const IEGStateRec& state = machine_.state();
+  const bool both = text_.fills() && text_.strokes();
+  const bool transparent = state.isTransparent();
+  if ((transparent && !text_.knockout) || (both && (transparent || !haveSameColor(state.fill, state.stroke))))
+    return showGlyphByGlyph(realized);
+
+  /* The usual case needs no text object. */
+  if (onRaster_ && !text_.strokes()) {
+    BindRun(realized, placed_.codes);
+    machine_.SendFillColorText();
+    return static_cast<graphics::RasterPort&>(port_).FillGlyphs(realized.font, outlineMatrix(realized), placed_.glyphs);
+  }
+  paint(makeText(realized, placed_.codes, placed_.bytes));
+}
+
+void TextPainter::showGlyphByGlyph(PDRealizedFont& realized) {
+  const IEGStateRec& state = machine_.state();
+  const bool needsGroup = text_.fills() && text_.strokes() && state.isTransparent();
+  const bool overprints = state.stroke.overprint && state.stroke.alpha == state.fill.alpha;
+  const double reach = 3 * largestScale(matrix_) + std::max(1.0f, state.lineWidth * state.miterLimit / 2);
+  std::string_view bytes = placed_.bytes;
+  for (const PlacedCode& code : placed_.codes) {
+    std::optional<KnockoutGroup> group;
+    if (needsGroup) group.emplace(machine_, outset({code.origin.x, code.origin.y, code.origin.x, code.origin.y}, reach), !overprints);
+    paint(makeText(realized, {&code, 1}, bytes.substr(0, code.shown.length)));
+    bytes.remove_prefix(code.shown.length);
+  }
+}
+
+void TextPainter::paint(const graphics::TextRef& text) {
+  if (text_.fills()) {
+    machine_.SendFillColorText();
+    port_.Show({text}, Port::showFill, {});
+  }
+  if (text_.strokes()) {
+    machine_.SendStrokeColorText();
+    port_.Show({text}, Port::showStroke, {});
+  }
+}
+
+/* Outlines have y growing downward. */
+graphics::Matrix TextPainter::outlineMatrix(const PDRealizedFont& realized) const {
+  const graphics::Matrix& m = matrix_;
+  const double skew = realized.skew;
+  if (text_.font->wMode == 1) return {skew * m.c + m.a, skew * m.d + m.b, -m.c, -m.d, m.e, m.f};
+  return {m.a, m.b, skew * m.a - m.c, skew * m.b - m.d, m.e, m.f};
+}
+
+void TextPainter::BindRun(PDRealizedFont& realized, Codes codes) {
+  placed_.glyphs.clear();
+  for (const PlacedCode& code : codes) {
+    const uint32_t glyph = realized.glyphOf(code.shown);
+    if (glyph != noGlyph) placed_.glyphs.push_back({glyph, code.origin - matrix_.mapVector({code.shown.origin.x, code.shown.origin.y})});
+  }
+}
+
+graphics::TextRef TextPainter::makeText(PDRealizedFont& realized, Codes codes, std::string_view bytes) {
+  BindRun(realized, codes);
+  const graphics::TextRef text = GVNewText(realized.font, outlineMatrix(realized), placed_.glyphs);
+  require(static_cast<bool>(text), err::drawingFailed);
+  if (!onRaster_) attachInstance(*text, codes, bytes);
+  return text;
+}
+
+void TextPainter::attachInstance(graphics::Text& text, Codes codes, std::string_view bytes) const {
+  const Point origin = codes[0].origin;
+  bindTextInstance(text, {text_.font, {matrix_.a, matrix_.b, matrix_.c, matrix_.d, origin.x, origin.y}, std::string(bytes),
+                          {codes.begin(), codes.end()}, std::string(machine_.actualText)});
+}
+
+}  // namespace tovk

@@ -1,0 +1,43 @@
+/* Paints the strings that a machine has just laid out, in the current font and render mode. */
+#pragma once
+
+#include "graphics/interpreter/machine.h"
+
+namespace tovk {
+
+class PDRealizedFont;
+class Type3Procedures;
+
+class TextPainter {
+ public:
+  explicit TextPainter(IPMachine& machine);
+  void ShowRequest();
+
+ private:
+  using Codes = std::span<const PlacedCode>;
+
+  bool isOutOfSight() const;
+  bool GreekText();
+  void ShowRun(PDRealizedFont& realized);
+  void showGlyphByGlyph(PDRealizedFont& realized);
+  void paint(const graphics::TextRef& text);
+  graphics::Matrix outlineMatrix(const PDRealizedFont& realized) const;
+  void BindRun(PDRealizedFont& realized, Codes codes);
+  graphics::TextRef makeText(PDRealizedFont& realized, Codes codes, std::string_view bytes);
+  void attachInstance(graphics::Text& text, Codes codes, std::string_view bytes) const;
+
+  /* type3_text.cpp */
+  void ShowType3Text();
+  void runGlyphProcedures(Type3Procedures& procedures, Codes codes);
+  bool fillType3Outlines(Type3Procedures& procedures, Codes codes);
+  graphics::Matrix type3GlyphMatrix(const Type3Procedures& procedures, const PlacedCode& code) const;
+
+  IPMachine& machine_;
+  graphics::Port& port_;
+  TextBuffers& placed_;
+  const TextParameters text_;
+  const graphics::Matrix matrix_; /* the text rendering matrix */
+  const bool onRaster_;
+};
+
+}  // namespace tovk

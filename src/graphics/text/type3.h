@@ -1,0 +1,36 @@
+/* The glyph procedures of a Type 3 font. Each is compiled when it is first shown, and kept with the font. */
+#pragma once
+
+#include "fonts/records/type3.h"
+#include "graphics/interpreter/machine.h"
+#include "graphics/text/type3_outlines.h"
+
+namespace tovk {
+
+class Type3Procedures : public Type3Glyphs {
+ public:
+  /* Raises err::invalidType3Font for a font without FontMatrix, CharProcs or glyph names. */
+  explicit Type3Procedures(PDFont font);
+  size_t byteCount() const override;
+
+  /* Null for a code without a glyph procedure. The parser may not have run yet. */
+  const ParserRef& procedureOf(uint8_t code);
+
+  const graphics::Matrix fontMatrix;
+  const TAVRef<Type3Outlines> outlines = TAVMake<Type3Outlines>();
+  std::bitset<256> measured;
+
+ private:
+  const PDFont font_;
+  std::array<ParserRef, 256> procedures_;
+  std::bitset<256> lookedUp_;
+};
+
+/* The procedures of a locked font; null, after a report, for a font that cannot be used. */
+Type3Procedures* type3Procedures(IPMachine& machine, PDFont font, Type3Font& record);
+
+/* Compiles the glyph procedures of the codes. A font whose FontBBox is all zero gets a box around their marks.
+ * Returns false for a font that cannot be used. */
+bool IPExecType3Glyph(IPMachine& caller, PDFont font, std::string_view codes);
+
+}  // namespace tovk

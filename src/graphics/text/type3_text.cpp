@@ -1,0 +1,70 @@
+/* Strings in Type 3 fonts. */
+#include "graphics/interpreter/nested_content.h"
+#include "graphics/text/text_painter.h"
+#include "graphics/text/type3.h"
+#include "platform/graphics/raster/raster_port.h"
+
+namespace tovk {
+
+void TextPainter::ShowType3Text() {
+  if (port_.GetPortType() == graphics::Port::postScript) { /* which writes the font itself */
+    const auto text = TAVMake<graphics::Text>(TAVRef<graphics::GlyphSource>(),
+        graphics::Matrix{matrix_.a, matrix_.b, -matrix_.c, -matrix_.d, matrix_.e, matrix_.f}, std::vector<graphics::Glyph>());
+    attachInstance(*text, placed_.codes, placed_.bytes);
+    machine_.SendFillColorText();
+    return port_.Show({text}, graphics::Port::showFill, {});
+  }
+
+  const Type3Lock record = PDFontAcquireType3Font(text_.font);
+  Type3Procedures* procedures = type3Procedures(machine_, text_.font, *record);
+  if (!procedures) return;
+  machine_.SendFillColorText();
+  if (onRaster_ && fillType3Outlines(*procedures, placed_.codes)) return;
+  const Vector<PlacedCode> codes = placed_.codes; /* glyph procedures may show text themselves */
+  runGlyphProcedures(*procedures, codes);
+}
+
+/* From glyph space to user space. On pixels, baselines fall on whole rows, which keeps bitmap glyphs sharp. */
+graphics::Matrix TextPainter::type3GlyphMatrix(const Type3Procedures& procedures, const PlacedCode& code) const {
+  graphics::Point origin = code.origin;
+  if (onRaster_) {
+    const graphics::Matrix& toDevice = port_.drawingState()->matrix;
+    if (toDevice.b == 0 && toDevice.c == 0 && toDevice.d != 0 && matrix_.b == 0)
+      origin.y = (std::floor(toDevice.map(origin).y + 0.5) - toDevice.f) / toDevice.d;
+  }
+  return procedures.fontMatrix * graphics::Matrix{matrix_.a, matrix_.b, matrix_.c, matrix_.d, origin.x, origin.y};
+}
+
+void TextPainter::runGlyphProcedures(Type3Procedures& procedures, Codes codes) {
+  NestedContent nested(machine_, ContentKind::glyph, text_.font->fontDict);
+  for (const PlacedCode& code : codes) {
+    const ParserRef& procedure = procedures.procedureOf(static_cast<uint8_t>(code.shown.code));
+    if (!procedure) continue;
+    const SavedState saved(machine_);
+    machine_.Concat(type3GlyphMatrix(procedures, code));
+    IEGStateRec& state = machine_.changeState();
+    state.inGlyph = true;
+    state.text = {};
+    nested.run(procedure);
+  }
+}
+
+/* Returns false, having painted nothing, when a glyph is more than a shape. */
+bool TextPainter::fillType3Outlines(Type3Procedures& procedures, Codes codes) {
+  placed_.glyphs.clear();
+  graphics::Matrix toUser;
+  for (const PlacedCode& code : codes) {
+    const auto byte = static_cast<uint8_t>(code.shown.code);
+    const ParserRef& procedure = procedures.procedureOf(byte);
+    if (!procedure) continue;
+    if (!procedure->parsed()) NestedContent(machine_, ContentKind::glyph, text_.font->fontDict).compile(*procedure);
+    if (!procedures.outlines->add(byte, procedure->content())) return false;
+    toUser = type3GlyphMatrix(procedures, code);
+    placed_.glyphs.push_back({byte, {toUser.e, toUser.f}});
+  }
+  const graphics::Matrix fromOutline = procedures.outlines->toGlyphSpace() * toUser;
+  static_cast<graphics::RasterPort&>(port_).FillGlyphs(procedures.outlines, fromOutline, placed_.glyphs);
+  return true;
+}
+
+}  // namespace tovk
