@@ -20,6 +20,7 @@
 #include "tovk/pd/color_value.h"
 #include "tovk/pd/destinations.h"
 #include "tovk/pd/documents.h"
+#include "tovk/pd/drawing.h"
 #include "tovk/pd/events.h"
 #include "tovk/pd/files.h"
 #include "tovk/pd/fonts.h"

@@ -1,6 +1,8 @@
 /* What the content interpreter keeps for a thread. */
 #pragma once
 
+#include <array>
+
 #include "graphics/resources/cache.h"
 #include "support/thread_block.h"
 
@@ -13,6 +15,7 @@ struct GraphicsState : BXAlloc {
   const RecursionGuard* innermostGuard = nullptr;
   IPMachine* runningMachine = nullptr; /* the innermost */
   int64_t lastPatternSerial = 0;
+  std::array<CacheKey, 4> recentPages; /* whose compiled content is kept, the oldest first */
   bool printing = false; /* the running machine prints */
 };
 

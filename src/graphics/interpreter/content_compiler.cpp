@@ -301,7 +301,7 @@ void ContentCompiler::ParseMarkedContent() {
 }
 
 void ContentCompiler::ParseEMC() {
-  if (markedContentDepth_ == 0) return listener_.warn(err::unexpectedOperator, operatorName(op_));
+  if (markedContentDepth_ == 0) return warnOfContent(listener_.content, err::unexpectedOperator, operatorName(op_));
   --markedContentDepth_;
   emit(op_);
 }

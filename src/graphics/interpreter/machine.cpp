@@ -93,7 +93,8 @@ PDContentDrawResult IPMachine::Draw(const graphics::Rect& bounds) {
 }
 
 void IPMachine::DrawContent(const graphics::Rect& bounds) {
-  const RecursionGuard guard(topContext_.owner, atoms::Contents);
+  /* A callback may ask about the page that is being run. */
+  const RecursionGuard guard(isStream(topContext_.owner) ? topContext_.owner : kelNullObj, atoms::Contents);
   Parse(*topContext_.parser);
   if (run_ != &ownRun_) spendBudget(std::ssize(topContext_.parser->content().instructions));
   if (settings.preloadFonts) preloadFonts();
@@ -130,7 +131,7 @@ void IPMachine::BeginContent(const graphics::Rect& bounds) {
 void IPMachine::Parse(IPParser& parser) {
   if (parser.parsed()) return;
   parser.ParseAll(context_->resources,
-                  {.onError = [this](BXErrorCode code, const char* detail) { ReportError(code, detail); },
+                  {.onError = [this](BXErrorCode code, const char* detail) { tellErrorProc(code, detail); },
                    .cancels = [this] { return CheckCancel(); }});
 }
 

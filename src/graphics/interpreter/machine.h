@@ -176,6 +176,7 @@ class IPMachine : public BXAlloc {
   void PDContentInterpRun(std::span<const Instruction> instructions);
   void execute(const Instruction*& next, const Instruction* end);
   void unwindContext() noexcept;
+  void tellErrorProc(BXErrorCode code, const char* detail);
   void spendBudget(int64_t operators);
   void stopUnless(BXErrorCode failure, bool goOn);
   bool monitors() const { return callbacks.monitorProc && contentVisible_; }

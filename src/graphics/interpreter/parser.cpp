@@ -9,6 +9,7 @@
 #include "support/atoms.h"
 #include "support/streams/kinds.h"
 #include "support/warnings.h"
+#include "tovk/pd/drawing.h"
 
 namespace tovk {
 namespace {
@@ -67,13 +68,9 @@ size_t CompiledContent::memorySize() const {
                                           textElements, bytes, markedContent, operands, inlineImages);
 }
 
-void ParseListener::warn(BXErrorCode code, const char* detail) const {
+void warnOfContent(KelObj content, BXErrorCode code, const char* detail) {
   if (!BXWarningHandlerWants(kBXWarningContent)) return;
-  const struct {
-    uint32_t count;
-    BXErrorCode code;
-    const char* detail;
-  } warning = {1, code, detail};
+  const PDContentWarning warning = {1, code, detail};
   const KelDoc doc = KelObjHasEntry(content) ? KelDocFromIndex(content.value) : nullptr;
   BXWarningDispatch(kBXWarningContent, 0, reinterpret_cast<uintptr_t>(doc),
                     content.indirect ? content.value & kelNumberMask : 0,
@@ -81,7 +78,7 @@ void ParseListener::warn(BXErrorCode code, const char* detail) const {
 }
 
 void ParseListener::report(BXErrorCode code, const char* detail) const {
-  warn(code, detail);
+  warnOfContent(content, code, detail);
   if (onError) onError(code, detail);
 }
 

@@ -8,6 +8,9 @@
 
 namespace tovk {
 
+/* Tells the client's warning handlers of a fault in a content stream. `detail` may be null. */
+void warnOfContent(KelObj content, BXErrorCode code, const char* detail);
+
 struct ParseListener {
   /* Told of each operator that is left out or suspect; `detail` may be null. Raising ends the parse. */
   std::function<void(BXErrorCode code, const char* detail)> onError;
@@ -15,8 +18,7 @@ struct ParseListener {
   std::function<bool()> cancels;
   KelObj content = {}; /* the stream or array being read, which the parser fills in */
 
-  /* `warn` tells the client's warning handlers, `report` tells them and `onError`. */
-  void warn(BXErrorCode code, const char* detail) const;
+  /* Tells the client's warning handlers and `onError`. */
   void report(BXErrorCode code, const char* detail) const;
 };
 

@@ -89,6 +89,11 @@ void IPMachine::Monitor(const MonitorEvent& event) {
 }
 
 void IPMachine::ReportError(BXErrorCode code, const char* detail) {
+  warnOfContent(context_->parser->owner(), code, detail);
+  tellErrorProc(code, detail);
+}
+
+void IPMachine::tellErrorProc(BXErrorCode code, const char* detail) {
   require(callbacks.errorProc, code);
   callbacks.errorProc(callbacks.errorData, code, detail);
 }

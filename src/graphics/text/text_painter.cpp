@@ -93,7 +93,7 @@ void TextPainter::ShowRun(PDRealizedFont& realized) {
   if (onRaster_ && !text_.strokes()) {
     BindRun(realized, placed_.codes);
     machine_.SendFillColorText();
-    return static_cast<graphics::RasterPort&>(port_).FillGlyphs(realized.font, outlineMatrix(realized), placed_.glyphs);
+    return static_cast<graphics::RasterPort&>(port_).FillGlyphs({realized.font.get(), outlineMatrix(realized), placed_.glyphs});
   }
   paint(makeText(realized, placed_.codes, placed_.bytes));
 }

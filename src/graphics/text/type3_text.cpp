@@ -63,7 +63,7 @@ bool TextPainter::fillType3Outlines(Type3Procedures& procedures, Codes codes) {
     placed_.glyphs.push_back({byte, {toUser.e, toUser.f}});
   }
   const graphics::Matrix fromOutline = procedures.outlines->toGlyphSpace() * toUser;
-  static_cast<graphics::RasterPort&>(port_).FillGlyphs(procedures.outlines, fromOutline, placed_.glyphs);
+  static_cast<graphics::RasterPort&>(port_).FillGlyphs({procedures.outlines.get(), fromOutline, placed_.glyphs});
   return true;
 }
 

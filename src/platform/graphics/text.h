@@ -1,6 +1,8 @@
 /* Texts as ports take them: glyphs of one font, ready to be painted. The font layer makes them. */
 #pragma once
 
+#include <span>
+
 #include "platform/graphics/path.h"
 #include "platform/tav/object.h"
 
@@ -17,6 +19,17 @@ struct Glyph {
   Point origin; /* in user space */
 };
 
+/* What a Text holds, without owning it. */
+struct GlyphRun {
+  GlyphSource* font;
+  Matrix matrix;
+  std::span<const Glyph> glyphs;
+
+  Matrix glyphMatrix(const Glyph& glyph) const {
+    return {matrix.a, matrix.b, matrix.c, matrix.d, glyph.origin.x, glyph.origin.y};
+  }
+};
+
 class Text : public TAVObject {
  public:
   Text(TAVRef<GlyphSource> font, const Matrix& matrix, std::vector<Glyph> glyphs)
@@ -26,9 +39,8 @@ class Text : public TAVObject {
   const Matrix matrix;            /* from ems to user space; its translation does not count */
   const std::vector<Glyph> glyphs;
 
-  Matrix glyphMatrix(const Glyph& glyph) const {
-    return {matrix.a, matrix.b, matrix.c, matrix.d, glyph.origin.x, glyph.origin.y};
-  }
+  GlyphRun run() const { return {font.get(), matrix, glyphs}; }
+  Matrix glyphMatrix(const Glyph& glyph) const { return run().glyphMatrix(glyph); }
 };
 
 using TextRef = TAVRef<Text>;

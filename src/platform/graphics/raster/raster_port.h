@@ -47,6 +47,8 @@ class RasterPort : public StatePort {
   void DrawImage(ImageRef image, const Matrix& matrix, uint32_t flags) override;
   void ShadingFill(PaintRef shading) override;
   void Show(const TextList& texts, ShowMode mode, const Matrix& matrix) override;
+  /* As Show with showFill, for a caller that has no text object. */
+  void FillGlyphs(const GlyphRun& run);
   void TextClip(const TextList& texts) override;
   bool IsSpotColorCs(const ColorSpace& space) override;
 
@@ -86,7 +88,8 @@ class RasterPort : public StatePort {
   void clipTo(Shape shape);
   bool touches(const IntRect& box, bool evenOdd, bool stroked);
 
-  void fillGlyphs(const Text& text, const Matrix& toDevice);
+  void fillGlyphs(const GlyphRun& text, const Matrix& toDevice);
+  bool showsTextAsOneShape() const;
   void paintGlyph(GlyphStrike& strike, const PlacedGlyph& placed, Masking masking);
   void outlineShape(const Path& outlines, const Matrix& toDevice);
   void textShape(const TextList& texts, const Matrix& matrix);

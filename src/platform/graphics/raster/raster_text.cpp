@@ -32,7 +32,7 @@ bool addOutlines(const TextList& texts, const Matrix& toUser, const Matrix& user
 
 /* Calls visit(strike, placed) for each glyph of a text whose size the cache keeps. */
 template <class Visit>
-void eachPlacedGlyph(const Text& text, const Matrix& toDevice, Visit&& visit) {
+void eachPlacedGlyph(const GlyphRun& text, const Matrix& toDevice, Visit&& visit) {
   GlyphStrike strike(*text.font, text.matrix * toDevice);
   for (const Glyph& glyph : text.glyphs)
     if (const PlacedGlyph placed = strike.place(glyph.id, toDevice.map(glyph.origin)); placed.glyph)
@@ -91,7 +91,7 @@ void RasterPort::paintGlyph(GlyphStrike& strike, const PlacedGlyph& placed, Mask
   paint(placed.glyph->shape, box, {placed.dx, placed.dy}, masking);
 }
 
-void RasterPort::fillGlyphs(const Text& text, const Matrix& toDevice) {
+void RasterPort::fillGlyphs(const GlyphRun& text, const Matrix& toDevice) {
   if (GlyphStrike::suits(text.matrix * toDevice))
     return eachPlacedGlyph(text, toDevice, [&](GlyphStrike& strike, const PlacedGlyph& placed) {
       paintGlyph(strike, placed, Masking::applied);
@@ -118,7 +118,7 @@ void RasterPort::textShape(const TextList& texts, const Matrix& matrix) {
   bool cached = true;
   for (const TextRef& text : texts) {
     if (!text || !text->font || !(cached &= GlyphStrike::suits(text->matrix * toDevice))) continue;
-    eachPlacedGlyph(*text, toDevice, [&](GlyphStrike&, const PlacedGlyph& placed) {
+    eachPlacedGlyph(text->run(), toDevice, [&](GlyphStrike&, const PlacedGlyph& placed) {
       const IntRect seen = placed.bounds() & state().clip.box;
       if (seen.empty()) return;
       box = box | seen;
@@ -134,23 +134,34 @@ void RasterPort::textShape(const TextList& texts, const Matrix& matrix) {
   CoverageSum sum(box);
   for (const TextRef& text : texts)
     if (text && text->font)
-      eachPlacedGlyph(*text, toDevice, [&](GlyphStrike&, const PlacedGlyph& placed) { sum.add(placed); });
+      eachPlacedGlyph(text->run(), toDevice, [&](GlyphStrike&, const PlacedGlyph& placed) { sum.add(placed); });
   sum.toShape(shape_);
+}
+
+/* Overlapping glyphs of a text must not show through each other. */
+bool RasterPort::showsTextAsOneShape() const {
+  return state().alpha < 1 || state().blend != BlendMode::normal || !(options() & smoothText);
+}
+
+void RasterPort::FillGlyphs(const GlyphRun& run) {
+  if (!run.font) return;
+  keepError([&] {
+    if (!showsTextAsOneShape()) return fillGlyphs(run, state().matrix);
+    Show({TAVMake<Text>(run.font, run.matrix, std::vector(run.glyphs.begin(), run.glyphs.end()))}, showFill, {});
+  });
 }
 
 void RasterPort::Show(const TextList& texts, ShowMode mode, const Matrix& matrix) {
   keepError([&] {
     const DrawingState& s = state();
-    /* Overlapping glyphs of a text must not show through each other. */
-    const bool asOneShape = s.alpha < 1 || s.blend != BlendMode::normal || !(options() & smoothText);
-    if (mode & showFill && asOneShape) {
+    if (mode & showFill && showsTextAsOneShape()) {
       textShape(texts, matrix);
       harden(shape_, smoothText);
       paint(shape_);
     } else if (mode & showFill) {
       const Matrix toDevice = matrix * s.matrix;
       for (const TextRef& text : texts)
-        if (text && text->font) fillGlyphs(*text, toDevice);
+        if (text && text->font) fillGlyphs(text->run(), toDevice);
     }
     if (Path outlines; mode & showStroke && addOutlines(texts, matrix, state().matrix, outlines)) {
       strokeShape(outlines, s.clip.box);

@@ -1,0 +1,166 @@
+/* Drawing pages, and what follows from it: the box of a page's marks, and thumbnails.
+ *
+ *     PDPixelBuffer buffer = {sizeof buffer, pixels, 612, 792, 612 * 3, kPDPixelsRGB};
+ *     BXFixedMatrix matrix;
+ *     PDPageGetFlippedMatrix(page, &matrix);
+ *     PDPrefSetAntialiasLevel(kPDAntialiasAll);
+ *     PDPageDrawContentsToWindow(page, &buffer, NULL, 0, &matrix, NULL, NULL, NULL);
+ *
+ * A `matrix` maps the page's default user space to pixels, whose y grows from the first row to the last. An
+ * `updateRect` is in default user space; only that part of the page is drawn, and NULL is all of it. A `cancel`
+ * procedure may be NULL; when it returns true the call ends early, which is no error.
+ *
+ * A broken operator, font or image is left out, and warning handlers are told (PDContentWarning); the rest of the
+ * page is drawn. Drawing changes no object. */
+#ifndef TOVK_PD_DRAWING_H
+#define TOVK_PD_DRAWING_H
+
+#include "tovk/pd/types.h"
+
+/* The information of a warning of type kBXWarningContent. Its second to fourth words are the KelDoc, and the
+ * number and generation of the content stream (0 when that is not known). */
+typedef struct PDContentWarning {
+  uint32_t count; /* 1 */
+  BXErrorCode code;
+  const char* detail; /* the operator or name that is at fault; may be NULL */
+} PDContentWarning;
+
+/* ---- Where to draw ---- */
+
+typedef enum PDPixelFormat {
+  kPDPixelsGray,    /* one byte; 0 is black */
+  kPDPixelsRGB,     /* three bytes */
+  kPDPixelsCMYK,    /* four bytes; 0 is no ink */
+  kPDPixelsBGRX,    /* blue, green, red, and a byte that becomes 255 */
+  kPDPixelsIndexed  /* one byte: the nearest color of the palette */
+} PDPixelFormat;
+
+/* What `window` and `displayContext` point to. The window is used when both are given. */
+typedef struct PDPixelBuffer {
+  uint32_t size; /* sizeof(PDPixelBuffer) */
+  void* pixels;  /* the top row first */
+  int32_t width, height;
+  size_t rowBytes;
+  PDPixelFormat format;
+  const uint8_t* palette; /* for kPDPixelsIndexed: red, green and blue of each color */
+  int32_t paletteCount;   /* 1 to 256 */
+} PDPixelBuffer;
+
+/* For PDPrefSetAntialiasLevel. */
+enum { kPDAntialiasText = 0x1, kPDAntialiasLineArt = 0x2, kPDAntialiasImages = 0x10, kPDAntialiasAll = 0x13 };
+
+/* ---- What to draw ---- */
+
+enum {
+  kPDDrawBackground = 0x1,       /* paints the page in the paper color first */
+  kPDDrawIgnorePortError = 0x10,
+  kPDDrawAnnotations = 0x40,
+  kPDDrawForPrinting = 0x80,     /* with form fields, and annotations only as they print */
+  kPDDrawOverprintPreview = 0x100,
+  kPDDrawAnnotationsOnly = 0x200,
+  kPDDrawProgressiveImages = 0x400,
+  kPDDrawDeviceDependent = 0x800,
+  kPDDrawPrinterMarks = 0x2000,  /* TrapNet and PrinterMark annotations too */
+  kPDDrawConvertComposite = 0x4000,
+  kPDDrawForPrinter = 0x8000,    /* as kPDDrawForPrinting */
+  kPDDrawPlaced = 0x10000,
+  kPDDrawFontOptions = 0x600000,
+  kPDDrawNotifyChange = 0x800000, /* tells listeners that the contents changed, before and after */
+  kPDDrawNeverComposite = 0x2000000,
+  kPDDrawPrintColors = 0x4000000,
+  kPDDrawStamps = 0x8000000,     /* when printing: stamps, watermarks and 3D annotations too */
+  kPDDrawZeroWidthLines = 0x10000000,
+  kPDDrawPrinterProfile = 0x40000000
+};
+#define kPDDrawPaperThroughProfile 0x80000000u
+
+typedef struct PDPageDrawParams {
+  uint32_t size; /* sizeof(PDPageDrawParams) */
+  void* window;
+  void* displayContext;
+  BXFixedMatrix matrix;
+  uint32_t flags;
+  BXFixedRect updateRect; /* always used: all zero draws nothing */
+  BXCancelProc cancelProc;
+  void* cancelProcClientData;
+  PDOCContext ocContext; /* NULL: the document's */
+} PDPageDrawParams;
+
+/* ---- Into a pixel buffer ----
+ * These raise kBXErrNoRasterPort for a buffer that is missing or inconsistent. Those called "Placed" need the
+ * permission to export the document, and raise kBXErrNotPermitted. `unused` is ignored. */
+
+/* With kPDDrawBackground and kPDDrawAnnotations. */
+TOVK_API void PDPageDrawContentsToWindow(PDPage page, void* window, void* displayContext, BXBool unused,
+    const BXFixedMatrix* matrix, const BXFixedRect* updateRect, BXCancelProc cancel, void* cancelData);
+TOVK_API void PDPageDrawContentsPlacedToWindow(PDPage page, void* window, void* displayContext, BXBool unused,
+    const BXFixedMatrix* matrix, const BXFixedRect* updateRect, BXCancelProc cancel, void* cancelData);
+/* With the given kPDDraw flags. */
+TOVK_API void PDPageDrawContentsToWindowEx(PDPage page, void* window, void* displayContext, BXBool unused,
+    const BXFixedMatrix* matrix, uint32_t flags, const BXFixedRect* updateRect, BXCancelProc cancel, void* cancelData);
+TOVK_API void PDPageDrawContentsWithParams(PDPage page, const PDPageDrawParams* params);
+TOVK_API void PDPageDrawContentsPlacedWithParams(PDPage page, const PDPageDrawParams* params);
+
+/* Draws a form XObject or a page dictionary, without background and annotations. The form's own Matrix is not
+ * applied, and the flags of `params` are ignored. Raises when BBox is not four numbers. */
+TOVK_API void PDDrawKelObjToWindow(KelObj object, void* window, void* displayContext, BXBool unused,
+    const BXFixedMatrix* matrix, const BXFixedRect* updateRect, BXCancelProc cancel, void* cancelData);
+TOVK_API void PDDrawKelObjWithParams(KelObj object, const PDPageDrawParams* params);
+
+/* Copies the palette of an indexed buffer, filled up with white to 256 colors. False for any other buffer.
+ * `page` is ignored. */
+TOVK_API BXBool PDPageGetPalette(PDPage page, void* displayContext, uint8_t palette[768]);
+
+/* ---- Into memory ---- */
+
+enum { kPDSmoothText = 0x1, kPDSmoothLineArt = 0x2, kPDSmoothImages = 0x4 };
+
+/* Draws the pixels of `destRect` into `buffer`, whose rows are padded to four bytes, and returns the size of
+ * the image; with a NULL buffer only the size. `colorSpace` is DeviceGray (1 or 8 bits), DeviceRGB or DeviceCMYK
+ * (8 bits). An `updateRect` of zeros counts as NULL. Needs the permission to export the document. Raises
+ * kBXErrBadParameter for a buffer that is too small or an image beyond 2 GB, and kBXErrDrawingFailed when the
+ * page could not be finished. */
+TOVK_API int32_t PDPageDrawContentsToMemory(PDPage page, uint32_t flags, const BXFixedMatrix* matrix,
+    const FloatRect* updateRect, uint32_t smoothFlags, BXAtom colorSpace, int32_t bitsPerComponent,
+    const BXFixedRect* destRect, void* buffer, int32_t bufferSize, BXCancelProc cancel, void* cancelData);
+
+/* ---- Into a port of the graphics manager ---- */
+
+/* The caller has set the port's matrix; a NULL port draws nothing. `scale` is the zoom; `drawProcs` is ignored.
+ * Both need the permission to export the document. */
+TOVK_API void PDPageDrawContentsPlaced(PDPage page, void* port, const void* drawProcs, BXFixed scale, uint32_t flags,
+    const BXFixedRect* updateRect, BXCancelProc cancel, void* cancelData);
+TOVK_API void PDPageDrawContentsPlacedEx(PDPage page, void* port, const void* drawProcs, BXFixed scale, uint32_t flags,
+    const BXFixedRect* updateRect, BXCancelProc cancel, void* cancelData, PDOCContext ocContext);
+
+/* ---- The marks of a page ---- */
+
+/* The box around all marks of the contents, hidden ones too, within the crop box. All zero without marks. */
+TOVK_API void PDPageGetBBox(PDPage page, BXFixedRect* box);
+/* The same, joined with the rectangles of the annotations that are drawn. */
+TOVK_API void PDPageGetBBoxWithAnnots(PDPage page, BXFixedRect* box);
+/* Only of what `ocContext` shows; NULL is the document's context. */
+TOVK_API void PDPageGetVisibleBBox(PDPage page, PDOCContext ocContext, BXBool includeAnnotations, BXFixedRect* box);
+
+/* ---- Thumbnails ---- */
+
+typedef struct PDThumbCreationRec {
+  uint32_t size;            /* sizeof(PDThumbCreationRec) */
+  BXAtom colorSpace;        /* DeviceRGB or DeviceGray */
+  int32_t bitsPerComponent; /* 8; with a lookup table also 1, 2 or 4 */
+  int32_t hival;            /* the highest index of the table */
+  const uint8_t* lookup;    /* the components of each color; NULL for a thumbnail that is not indexed */
+} PDThumbCreationRec;
+
+/* Draws each page of the range at most 106 pixels wide and high, and stores that as its thumbnail. A NULL
+ * `creation` is DeviceRGB; `monitor` may be NULL. A page that cannot be drawn keeps what it had. Raises
+ * kBXErrBadParameter for a bad range or record, and kBXErrNotPermitted. */
+TOVK_API void PDDocCreateThumbs(PDDoc doc, int32_t first, int32_t last, const PDThumbCreationRec* creation,
+    const BXProgressMonitorProcs* monitor, void* monitorData, BXCancelProc cancel, void* cancelData);
+/* Removes the thumbnails of the range. */
+TOVK_API void PDDocDeleteThumbs(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitorProcs* monitor, void* monitorData);
+TOVK_API BXBool PDPageHasThumb(PDPage page);
+/* `image` is an image stream of the page's document; the null object removes the thumbnail. */
+TOVK_API void PDPageSetThumb(PDPage page, KelObj image);
+
+#endif

@@ -1,0 +1,121 @@
+/* Builds a machine for one run of a content, and deals with what comes of it. */
+#include "document/document.h"
+#include "document/preferences.h"
+#include "graphics/drawing/content.h"
+#include "objects/document.h"
+
+namespace tovk {
+namespace {
+
+/* Bits of the document's word of problems that are noted once. */
+enum NotedProblem : uint32_t { missingData = 0x2, badSyntax = 0x4, misplacedOperator = 0x8, otherProblem = 0x40 };
+
+NotedProblem problemOf(BXErrorCode code) {
+  switch (code) {
+    case err::badType3Font:
+    case err::severalParseErrors: return badSyntax;
+    case err::fontResourceNotFound:
+    case err::imageDataShort:
+    case err::indexedTableTooSmall: return missingData;
+    case err::operatorInText: return misplacedOperator;
+    default: return otherProblem;
+  }
+}
+
+RunSettings settingsOf(const RunOptions& options) {
+  constexpr int fontOptionsShift = 21;
+  const auto has = [&](uint32_t flag) { return (options.flags & flag) != 0; };
+  return {.measureBBox = options.measure,
+          .preloadFonts = options.preloadFonts,
+          .paintPageBackground = has(kPDDrawBackground),
+          .overprintPreview = has(kPDDrawOverprintPreview),
+          .printing = options.printing() || has(kPDDrawPrintColors),
+          .useRectFill = has(kPDDrawPrintColors),
+          .zeroWidthLines = has(kPDDrawZeroWidthLines),
+          .progressiveImages = has(kPDDrawProgressiveImages),
+          .printFlag3 = has(kPDDrawPrinterProfile),
+          .printFlag4 = has(kPDDrawPaperThroughProfile),
+          .fontRealizeFlags = (options.flags & kPDDrawFontOptions) >> fontOptionsShift};
+}
+
+DrawingContext drawingContextOf(const PDContent& content, const RunOptions& options) {
+  DrawingContext drawing(options.port ? options.port : QELNewNullPort(), content.box, options.scale);
+  /* A printer or a reader of the content is also given what lies outside the crop box. */
+  if (drawing.port->GetPortType() != graphics::Port::raster && !options.measure) drawing.deviceBounds = unboundedRect;
+  drawing.antialiasLevel = options.antialiasLevel.value_or(drawing.antialiasLevel);
+  drawing.deviceDependentRendering |= (options.flags & kPDDrawDeviceDependent) != 0;
+  if (options.replaceColors) drawing.replacement = preferredColorReplacement();
+  return drawing;
+}
+
+void PDContentSetUpMachine(IPMachine& machine, PDContent& content, const RunOptions& options) {
+  machine.settings = settingsOf(options);
+  machine.callbacks = options.callbacks;
+  machine.callbacks.errorData = options.reportErrors ? content.doc : nullptr;
+  machine.callbacks.errorProc = [](void* doc, BXErrorCode code, const char* detail) {
+    if (doc) PDDocNoteDrawError(static_cast<PDDoc>(doc), code, detail);
+  };
+  machine.outputIntentSpace = options.outputIntentSpace ? options.outputIntentSpace : content.outputIntentSpace;
+  if (void* preferred = preferences().blendingColorSpace) machine.outputIntentSpace = static_cast<qel::ColorSpace*>(preferred);
+  machine.clientMatrix = options.clientMatrix;
+  machine.context().annotation = options.annotation;
+  if (options.preloadFonts) machine.type3Usage = options.type3Usage ? options.type3Usage : &content.type3Usage;
+}
+
+void failOrNote(PDDoc doc, const RunOptions& options, BXErrorCode cause) {
+  require(!options.mustFinish && !options.printing(), err::drawingFailed);
+  warnOfContent(kelNullObj, cause, nullptr);
+  PDDocNoteError(doc, cause, nullptr);
+}
+
+}  // namespace
+
+void PDDocNoteDrawError(PDDoc doc, BXErrorCode code, const char* detail) {
+  const NotedProblem problem = problemOf(code);
+  if (doc->notedOnce & problem) return;
+  doc->notedOnce |= problem;
+  if (code != err::badFont) PDDocNoteErrorString(doc, code, detail);
+}
+
+void checkPortError(PDDoc doc, const RunOptions& options) {
+  if (options.port && options.port->GetTAVError() && !(options.flags & kPDDrawIgnorePortError))
+    failOrNote(doc, options, err::drawingFailed);
+}
+
+RunResult PDContentDraw(PDContent& content, const RunOptions& options) {
+  const auto machine = std::make_unique<IPMachine>(content.parser, drawingContextOf(content, options), kelNullObj,
+                                                   options.ocContext, options.useOCAsIs);
+  PDContentSetUpMachine(*machine, content, options);
+  RunResult result;
+  const BXErrorCode error = unlessDamaged([&] {
+    static_cast<PDContentDrawResult&>(result) = machine->Draw(options.bounds.value_or(unboundedRect));
+  });
+  CachedResResize(content);
+  require(error == 0 || machine->draws(), error);
+  if (error) failOrNote(content.doc, options, error);
+  result.marks = machine->markBBox;
+  return result;
+}
+
+RunResult PDContentDrawWithOCContext(PDContent& content, RunOptions options) {
+  const OCContextHolder context(options.ocContext ? PDOCContextMakeCopy(options.ocContext) : PDOCContextNewWithOCDisabled(content.doc));
+  options.ocContext = context.get();
+  options.useOCAsIs = true;
+  const RunResult result = PDContentDraw(content, options);
+  checkPortError(content.doc, options);
+  return result;
+}
+
+void PDContentDrawOCDisabled(PDContent& content, uint32_t flags) {
+  PDContentDrawWithOCContext(content, {.flags = flags, .preloadFonts = true});
+}
+
+void IPRunContentStream(KelObj stream, KelObj resources, PDOCContext ocContext, PDOCContext* contextUsed,
+                        MonitorProc monitorProc, void* monitorData) {
+  const auto machine = std::make_unique<IPMachine>(IPParser::make(stream), DrawingContext(), resources, ocContext);
+  if (contextUsed) *contextUsed = machine->ocContext();
+  machine->callbacks = {.monitorProc = monitorProc, .monitorData = monitorData};
+  machine->Draw();
+}
+
+}  // namespace tovk

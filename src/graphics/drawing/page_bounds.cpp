@@ -1,0 +1,71 @@
+/* The box around the marks of a page. */
+#include "document/document.h"
+#include "graphics/drawing/annotations.h"
+#include "graphics/drawing/content.h"
+#include "objects/type_tests.h"
+#include "tovk/pd/annotations.h"
+
+namespace tovk {
+namespace {
+
+graphics::Rect measure(PDContent& content, PDOCContext context, bool visibleOnly) {
+  const OCContextHolder copy(PDOCContextMakeCopy(context));
+  PDOCContextSetFlags(copy.get(), kOCSkipHiddenContent, visibleOnly);
+  return PDContentDraw(content, {.measure = true, .ocContext = copy.get(), .useOCAsIs = true}).marks;
+}
+
+graphics::Rect marksOf(PDPage page) {
+  const ContentRef content = PDPageAcquirePDContent(page);
+  if (!content->marksBox) content->marksBox = measure(*content, PDDocGetOCContext(page->doc), false);
+  return *content->marksBox;
+}
+
+graphics::Rect visibleMarksOf(PDPage page, PDOCContext context) {
+  const ContentRef content = PDPageAcquirePDContent(page);
+  if (PDOCContextCheckChanged(context, &content->visibleMarksStamp)) content->visibleMarksBox.reset();
+  if (!content->visibleMarksBox) content->visibleMarksBox = measure(*content, context, true);
+  return *content->visibleMarksBox;
+}
+
+graphics::Rect withAnnotations(graphics::Rect marks, PDPage page, PDOCContext context) {
+  for (const PDAnnot annot : PDPageGetAnnotsInLayerOrder(page)) {
+    unlessDamaged([&] {
+      if (!isStream(AnnotGetDrawAppearance(annot, false, withContents)) || !PDAnnotIsCurrentlyVisible(annot, context)) return;
+      BXFixedRect rect;
+      PDAnnotGetRect(annot, &rect);
+      marks = unite(marks, toRect(rect).normalised());
+    });
+  }
+  return marks;
+}
+
+BXFixedRect answer(const graphics::Rect& marks) { return holdsNothing(marks) ? BXFixedRect{} : toFixedRect(marks); }
+
+}  // namespace
+}  // namespace tovk
+
+using namespace tovk;
+
+void PDPageGetBBox(PDPage page, BXFixedRect* box) {
+  edge([&] {
+    require(box);
+    *box = answer(marksOf(page));
+  });
+}
+
+void PDPageGetBBoxWithAnnots(PDPage page, BXFixedRect* box) {
+  edge([&] {
+    require(box);
+    const PDOCContext context = PDDocGetOCContext(checked(page).doc);
+    *box = answer(withAnnotations(marksOf(page), page, context));
+  });
+}
+
+void PDPageGetVisibleBBox(PDPage page, PDOCContext ocContext, BXBool includeAnnotations, BXFixedRect* box) {
+  edge([&] {
+    require(box);
+    const PDOCContext context = ocContext ? ocContext : PDDocGetOCContext(checked(page).doc);
+    const graphics::Rect marks = visibleMarksOf(page, context);
+    *box = answer(includeAnnotations ? withAnnotations(marks, page, context) : marks);
+  });
+}

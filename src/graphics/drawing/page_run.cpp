@@ -1,0 +1,198 @@
+#include "graphics/drawing/page_run.h"
+
+#include "document/document.h"
+#include "document/preferences.h"
+#include "graphics/drawing/annotations.h"
+#include "graphics/interpreter/port_colors.h"
+#include "interactive/annotations/annotation.h"
+#include "interactive/annotations/appearance.h"
+#include "interactive/annotations/sequence_marker.h"
+#include "objects/type_tests.h"
+#include "support/float_geometry.h"
+
+namespace tovk {
+namespace {
+
+struct PlacedAppearance {
+  KelObj form;
+  graphics::Matrix matrix; /* from form space to the page */
+  graphics::Rect clip;     /* on the page */
+};
+
+class AnnotationPass {
+ public:
+  AnnotationPass(PDPage page, PDContent& content, const RunOptions& options)
+      : page_(page), options_(options), type3Usage_(content.type3Usage), outputIntent_(content.outputIntentSpace) {}
+  void run();
+
+ private:
+  bool has(uint32_t flag) const { return options_.flags & flag; }
+  bool drawsAll() const { return has(kPDDrawAnnotations) && !has(kPDDrawAnnotationsOnly); }
+  AppearanceMode mode() const { return has(kPDDrawAnnotationsOnly) ? withoutContents : withContents; }
+  bool isWanted(PDAnnot annot) const;
+  std::optional<PlacedAppearance> place(PDAnnot annot) const;
+  void drawSequenceMarker(PDAnnot annot);
+  void PDPageDrawAnnotAppearance(PDAnnot annot, const PlacedAppearance& placed);
+
+  const PDPage page_;
+  const RunOptions& options_;
+  PageT3Usage& type3Usage_;
+  const CQELColorSpace outputIntent_;
+  bool stopped_ = false;
+};
+
+void AnnotationPass::run() {
+  const bool printing = options_.printing();
+  if (!(printing || drawsAll()) || PDPageCountDrawableAnnots(page_, drawsAll(), has(kPDDrawStamps)) == 0) return;
+  const RunCallbacks& callbacks = options_.callbacks;
+  if (printing) BXNotifyPageWillDrawAnnots(page_->doc, page_->index, 0);
+  const auto announceEnd = onExit([&] {
+    if (printing) BXNotifyPageDidDrawAnnots(page_->doc, page_->index, 0);
+  });
+  for (const PDAnnot annot : options_.layerOrder ? PDPageGetAnnotsInLayerOrder(page_) : PDPageGetAnnotsInPageOrder(page_)) {
+    if (stopped_ || (callbacks.cancelProc && callbacks.cancelProc(callbacks.cancelData))) break;
+    if (printing) BXNotifyAnnotWillDraw(annot, page_->index);
+    std::optional<PlacedAppearance> placed;
+    unlessDamaged([&] { placed = place(annot); });
+    if (placed && options_.annotationProc) stopped_ = !options_.annotationProc(annot, callbacks.monitorData);
+    const bool draws = placed && !stopped_;
+    if (draws) PDPageDrawAnnotAppearance(annot, *placed);
+    if (printing) BXNotifyAnnotDidDraw(annot, page_->index, draws);
+    if (draws && PDPrefGetDrawPlacedAppearance()) drawSequenceMarker(annot);
+  }
+}
+
+bool AnnotationPass::isWanted(PDAnnot annot) const {
+  if (PDAnnotIsTrapNetOrPrinterMark(annot)) return has(kPDDrawPrinterMarks);
+  if (drawsAll() || isPartOfDocument(annot)) return true;
+  const BXAtom subtype = nameOf(annot, atoms::Subtype);
+  return has(kPDDrawStamps) && (subtype == atoms::Stamp || subtype == atoms::Watermark || atomText(subtype) == "3D");
+}
+
+std::optional<PlacedAppearance> AnnotationPass::place(PDAnnot annot) const {
+  KelObj form = AnnotGetDrawAppearance(annot, options_.printing(), mode());
+  const PDOCContext context = options_.ocContext ? options_.ocContext : PDDocGetOCContext(page_->doc);
+  if (!isStream(form) || !isWanted(annot) || !PDAnnotIsCurrentlyVisible(annot, context)) return {};
+
+  BXFixedRect fixedRect;
+  PDAnnotGetRectEx(annot, &fixedRect, options_.pageWidth, options_.pageHeight);
+  if (toRect(fixedRect) == graphics::Rect{}) return {};
+  if (KelObj fitted; PDAnnotHandlerGetAppearance(annot, mode(), &fixedRect, &fitted)) form = fitted;
+
+  FloatRect rect, clip;
+  FloatMatrix matrix;
+  BXFixedRectToFloatRect(&rect, &fixedRect);
+  const uint32_t flags = PDAnnotGetFlags(annot);
+  const float zoom = PDPrefGetAnnotZoomFactor();
+  PDAnnotFitAppearanceToRect(rect, flags, form, zoom, page_->rotation, &matrix, nullptr);
+  PDAnnotGetNoZoomNoRotateMatrix(&clip, rect, flags, zoom, page_->rotation, nullptr);
+  return PlacedAppearance{form, toMatrix(matrix), toRect(clip).normalised()};
+}
+
+/* Its form is made in the document, which is not to count as a change. */
+void AnnotationPass::drawSequenceMarker(PDAnnot annot) {
+  const bool wasModified = PDDocGetFlags(page_->doc) & kPDDocModified;
+  BXFixedRect box;
+  BXFixedMatrix matrix;
+  const KelObj form = PDAnnotGetPlacedSequenceMarker(page_, annot, &box, &matrix);
+  if (!wasModified) PDDocClearFlags(page_->doc, kPDDocModified);
+  if (isStream(form)) PDPageDrawAnnotAppearance(annot, {form, toMatrix(matrix), toRect(box).normalised()});
+}
+
+void AnnotationPass::PDPageDrawAnnotAppearance(PDAnnot annot, const PlacedAppearance& placed) {
+  if (!placed.matrix.inverse()) return;
+  RunOptions options = options_;
+  options.flags &= ~(kPDDrawBackground | kPDDrawPlaced | kPDDrawPaperThroughProfile);
+  options.useOCAsIs = false;
+  options.clientMatrix = placed.matrix;
+  options.annotation = annot;
+  options.type3Usage = &type3Usage_;
+  if (!options.outputIntentSpace) options.outputIntentSpace = outputIntent_;
+  if (options.bounds) options.bounds = unmapBounds(*options.bounds, placed.matrix);
+
+  graphics::Port& port = *options.port;
+  port.GSave();
+  const auto restore = onExit([&] { port.GRestore(); });
+  clipToRect(port, placed.clip);
+  port.Concat(placed.matrix);
+  stopped_ = PDContentDraw(*PDContentCreate(page_->doc, placed.form), options).interrupted;
+}
+
+void runPastMonitor(PDPage page, uint32_t flags, MonitorProc monitorProc, void* monitorData, PDOCContext ocContext, bool layered) {
+  PDPageRunContentsAndAnnots(page, {.flags = flags,
+                                    .callbacks = {.monitorProc = monitorProc, .monitorData = monitorData},
+                                    .ocContext = ocContext,
+                                    .useOCAsIs = !layered,
+                                    .layerOrder = layered});
+}
+
+/* Empty for an annotation without text to read. */
+std::optional<PlacedAppearance> placeForReading(PDPage page, PDAnnot annot, PDOCContext context) {
+  KelObj form;
+  if ((PDAnnotGetFlags(annot) & kPDAnnotHidden) || !PDAnnotGetNormalAppearance(annot, &form) || !PDAnnotIsCurrentlyVisible(annot, context))
+    return {};
+  const graphics::Rect media = toRect(page->mediaBox).normalised();
+  BXFixedRect rect;
+  PDAnnotGetRectEx(annot, &rect, saturate<uint32_t>(media.width()), saturate<uint32_t>(media.height()));
+  if (rect.left == rect.right || rect.bottom == rect.top) return {};
+  FloatMatrix matrix;
+  PDAnnotGetAppearanceMatrix(annot, form, 1, page->rotation, &matrix, nullptr);
+  return PlacedAppearance{form, toMatrix(matrix), toRect(rect)};
+}
+
+bool mayHaveText(KelObj page) {
+  const KelObj resources = PDPageGetInheritedAttr(page, atoms::Resources);
+  return !isNull(entryOf(resources, atoms::Font)) || !isNull(entryOf(resources, atoms::XObject));
+}
+
+}  // namespace
+
+RunResult PDPageRunContentsAndAnnots(PDPage page, const RunOptions& given) {
+  const ContentRef content = PDPageAcquirePDContent(page);
+  RunOptions options = given;
+  if (!options.port) options.port = QELNewNullPort();
+  require(static_cast<bool>(options.port), err::drawingFailed);
+  options.port->NewPath();
+
+  RunResult result;
+  if (!(options.flags & kPDDrawAnnotationsOnly)) result = PDContentDraw(*content, options);
+  if (!result.interrupted) AnnotationPass(page, *content, options).run();
+  checkPortError(page->doc, options);
+  return result;
+}
+
+void PDPageRunContentsToPort(PDPage page, uint32_t flags, MonitorProc monitorProc, void* monitorData, PDOCContext ocContext) {
+  runPastMonitor(page, flags, monitorProc, monitorData, ocContext, false);
+}
+
+void PDPageRunContentsToPortLayered(PDPage page, uint32_t flags, MonitorProc monitorProc, void* monitorData, PDOCContext ocContext) {
+  runPastMonitor(page, flags, monitorProc, monitorData, ocContext, true);
+}
+
+void PDPageParseContentsOCDisabled(PDPage page) {
+  PDContentDrawWithOCContext(*PDPageAcquirePDContent(page), {.measure = true, .preloadFonts = true});
+}
+
+void PDPageParseContentsAndAnnotAppearances(PDPage page, const RunCallbacks& callbacks, PageParts parts, bool reportErrors) {
+  const PDDoc doc = checked(page).doc;
+  const OCContextHolder context(PDOCContextNewWithOCDisabled(doc));
+  PDOCContextCreateVisCache(context.get());
+  RunOptions options = {.callbacks = callbacks, .reportErrors = reportErrors, .ocContext = context.get(), .useOCAsIs = true};
+
+  bool stopped = false;
+  if ((parts & pageContents) && mayHaveText(page->page))
+    stopped = PDContentDraw(*PDPageAcquirePDContent(page, false), options).interrupted;
+  if (parts & pageAnnotations) {
+    for (const PDAnnot annot : PDPageGetAnnotsInPageOrder(page)) {
+      std::optional<PlacedAppearance> placed;
+      if (!stopped) unlessDamaged([&] { placed = placeForReading(page, annot, context.get()); });
+      if (!placed) continue;
+      options.clientMatrix = placed->matrix;
+      options.annotation = annot;
+      stopped = PDContentDraw(*PDContentCreate(doc, placed->form), options).interrupted;
+    }
+  }
+  PDOCContextSavePageVisCache(context.get(), page);
+}
+
+}  // namespace tovk

@@ -1,0 +1,49 @@
+/* Raster ports over memory of a client. */
+#pragma once
+
+#include <span>
+
+#include "frame/bindings/qel.h"
+#include "support/memory.h"
+#include "tovk/pd/drawing.h"
+
+namespace tovk {
+
+struct PixelMemory {
+  void* pixels;
+  graphics::IntRect bounds;
+  size_t rowBytes;
+  qel::ColorSpace::Family family;
+  int bitsPerComponent = 8;
+};
+/* Empty when the graphics manager refuses. RGB pixels are in the colors of the display. */
+CQELRasterPort newMemoryPort(const PixelMemory& memory);
+
+/* The index of the color of `palette` that is nearest to `color`; both have `components` bytes a color. */
+uint8_t nearestColor(std::span<const uint8_t> palette, const uint8_t* color, int components);
+
+/* The record behind a window or a display context; null when it is missing or inconsistent. */
+const PDPixelBuffer* pixelBufferOf(const void* record);
+
+/* The port for a window or a display context. A format that ports cannot paint on is drawn in a copy, which
+ * goes back when this ends. */
+class WindowPort {
+ public:
+  /* Raises err::noRasterPort. */
+  WindowPort(void* window, void* displayContext);
+  ~WindowPort();
+  WindowPort(const WindowPort&) = delete;
+  WindowPort& operator=(const WindowPort&) = delete;
+
+  const CQELRasterPort& port() const { return port_; }
+
+ private:
+  void readCopy();
+  void writeCopyBack();
+
+  const PDPixelBuffer* buffer_ = nullptr;
+  Vector<uint8_t> copy_;
+  CQELRasterPort port_;
+};
+
+}  // namespace tovk
