@@ -24,8 +24,8 @@ typedef struct Job {
   PDPage page;
   int32_t number;
   PDPixelBuffer picture;
-  size_t capacity;  /* of the picture's pixels, which serve every page */
-  FILE* allPages;   /* the one output file, if there is one */
+  size_t capacity; /* of the picture's pixels, which serve every page */
+  FILE* allPages;  /* the one output file, if there is one */
   int faultsOnPage;
   bool failed;
 } Job;
@@ -33,7 +33,8 @@ typedef struct Job {
 /* ---- Writing pictures ---- */
 
 static bool writePPM(FILE* out, const PDPixelBuffer* picture) {
-  fprintf(out, "P%d\n%d %d\n255\n", picture->format == kPDPixelsGray ? 5 : 6, picture->width, picture->height);
+  fprintf(out, "P%d\n%d %d\n255\n", picture->format == kPDPixelsGray ? 5 : 6, picture->width,
+          picture->height);
   return fwrite(picture->pixels, picture->rowBytes, picture->height, out) == (size_t)picture->height;
 }
 
@@ -65,7 +66,8 @@ static void writeCompressed(FILE* out, z_stream* stream, const uint8_t* data, si
 
 static bool writePNG(FILE* out, const PDPixelBuffer* picture) {
   static const uint8_t noFilter = 0;
-  uint8_t header[13] = {[8] = 8, [9] = picture->format == kPDPixelsGray ? 0 : 2}; /* bits, and the color type */
+  uint8_t header[13] = {
+      [8] = 8, [9] = picture->format == kPDPixelsGray ? 0 : 2}; /* bits, and the color type */
   z_stream stream = {0};
   if (deflateInit(&stream, 3) != Z_OK) return false;
   putBigEndian(header, picture->width);
@@ -91,7 +93,8 @@ static void writePicture(Job* job) {
   const char* pattern = job->options.out;
   const char* mark = strstr(pattern, "%d");
   char name[4096];
-  if (mark) snprintf(name, sizeof name, "%.*s%d%s", (int)(mark - pattern), pattern, job->number + 1, mark + 2);
+  if (mark)
+    snprintf(name, sizeof name, "%.*s%d%s", (int)(mark - pattern), pattern, job->number + 1, mark + 2);
   if (!mark && !job->allPages) job->allPages = fopen(pattern, "wb");
   FILE* out = mark ? fopen(name, "wb") : job->allPages;
   bool written = out && (isPNG(pattern) ? writePNG : writePPM)(out, &job->picture);
@@ -137,7 +140,8 @@ static void drawPage(void* data) {
   const BXFixedMatrix zoom = {FloatToBXFixed(scale), 0, 0, FloatToBXFixed(scale), 0, 0};
   PDPageGetFlippedMatrix(job->page, &matrix);
   BXFixedMatrixConcat(&matrix, &zoom, &matrix);
-  PDPageDrawContentsToWindowEx(job->page, &job->picture, NULL, false, &matrix, kPDDrawAnnotations, NULL, NULL, NULL);
+  PDPageDrawContentsToWindowEx(job->page, &job->picture, NULL, false, &matrix, kPDDrawAnnotations, NULL, NULL,
+                               NULL);
 }
 
 /* A damaged page may have thousands of faults. */
@@ -150,8 +154,9 @@ static void reportFault(uint32_t type, uintptr_t kind, uintptr_t doc, uintptr_t 
   char message[256];
   BXGetErrorString(warning->code, message, sizeof message);
   const char* mark = strstr(message, "%s");
-  fprintf(stderr, "%s: page %d: %.*s%s%s\n", job->options.file, job->number + 1, mark ? (int)(mark - message) : 255,
-          message, mark && warning->detail ? warning->detail : "", mark ? mark + 2 : "");
+  fprintf(stderr, "%s: page %d: %.*s%s%s\n", job->options.file, job->number + 1,
+          mark ? (int)(mark - message) : 255, message, mark && warning->detail ? warning->detail : "",
+          mark ? mark + 2 : "");
 }
 
 static void drawDocument(void* data) {
@@ -159,7 +164,8 @@ static void drawDocument(void* data) {
   job->doc = openDocument(job->options.file, job->options.password, true);
   PageRange range = pagesOf(job->doc, job->options.pages);
   if (isPNG(job->options.out) && !strstr(job->options.out, "%d") && range.last > range.first) {
-    fprintf(stderr, "%s: a PNG file holds one page; put %%d into its name for the others.\n", job->options.out);
+    fprintf(stderr, "%s: a PNG file holds one page; put %%d into its name for the others.\n",
+            job->options.out);
     range.last = range.first;
   }
   PDPrefSetAntialiasLevel(kPDAntialiasAll);

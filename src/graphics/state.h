@@ -16,7 +16,7 @@ struct GraphicsState : BXAlloc {
   IPMachine* runningMachine = nullptr; /* the innermost */
   int64_t lastPatternSerial = 0;
   std::array<CacheKey, 4> recentPages; /* whose compiled content is kept, the oldest first */
-  bool printing = false; /* the running machine prints */
+  bool printing = false;               /* the running machine prints */
 };
 
 inline GraphicsState& graphicsState() { return *block().graphics; }

@@ -7,11 +7,11 @@
  *     PDPageDrawContentsToWindow(page, &buffer, NULL, 0, &matrix, NULL, NULL, NULL);
  *
  * A `matrix` maps the page's default user space to pixels, whose y grows from the first row to the last. An
- * `updateRect` is in default user space; only that part of the page is drawn, and NULL is all of it. A `cancel`
- * procedure may be NULL; when it returns true the call ends early, which is no error.
+ * `updateRect` is in default user space; only that part of the page is drawn, and NULL is all of it. A
+ * `cancel` procedure may be NULL; when it returns true the call ends early, which is no error.
  *
- * A broken operator, font or image is left out, and warning handlers are told (PDContentWarning); the rest of the
- * page is drawn. Drawing changes no object. */
+ * A broken operator, font or image is left out, and warning handlers are told (PDContentWarning); the rest of
+ * the page is drawn. Drawing changes no object. */
 #ifndef TOVK_PD_DRAWING_H
 #define TOVK_PD_DRAWING_H
 
@@ -28,11 +28,11 @@ typedef struct PDContentWarning {
 /* ---- Where to draw ---- */
 
 typedef enum PDPixelFormat {
-  kPDPixelsGray,    /* one byte; 0 is black */
-  kPDPixelsRGB,     /* three bytes */
-  kPDPixelsCMYK,    /* four bytes; 0 is no ink */
-  kPDPixelsBGRX,    /* blue, green, red, and a byte that becomes 255 */
-  kPDPixelsIndexed  /* one byte: the nearest color of the palette */
+  kPDPixelsGray,   /* one byte; 0 is black */
+  kPDPixelsRGB,    /* three bytes */
+  kPDPixelsCMYK,   /* four bytes; 0 is no ink */
+  kPDPixelsBGRX,   /* blue, green, red, and a byte that becomes 255 */
+  kPDPixelsIndexed /* one byte: the nearest color of the palette */
 } PDPixelFormat;
 
 /* What `window` and `displayContext` point to. The window is used when both are given. */
@@ -52,23 +52,23 @@ enum { kPDAntialiasText = 0x1, kPDAntialiasLineArt = 0x2, kPDAntialiasImages = 0
 /* ---- What to draw ---- */
 
 enum {
-  kPDDrawBackground = 0x1,       /* paints the page in the paper color first */
+  kPDDrawBackground = 0x1, /* paints the page in the paper color first */
   kPDDrawIgnorePortError = 0x10,
   kPDDrawAnnotations = 0x40,
-  kPDDrawForPrinting = 0x80,     /* with form fields, and annotations only as they print */
+  kPDDrawForPrinting = 0x80, /* with form fields, and annotations only as they print */
   kPDDrawOverprintPreview = 0x100,
   kPDDrawAnnotationsOnly = 0x200,
   kPDDrawProgressiveImages = 0x400,
   kPDDrawDeviceDependent = 0x800,
-  kPDDrawPrinterMarks = 0x2000,  /* TrapNet and PrinterMark annotations too */
+  kPDDrawPrinterMarks = 0x2000, /* TrapNet and PrinterMark annotations too */
   kPDDrawConvertComposite = 0x4000,
-  kPDDrawForPrinter = 0x8000,    /* as kPDDrawForPrinting */
+  kPDDrawForPrinter = 0x8000, /* as kPDDrawForPrinting */
   kPDDrawPlaced = 0x10000,
   kPDDrawFontOptions = 0x600000,
   kPDDrawNotifyChange = 0x800000, /* tells listeners that the contents changed, before and after */
   kPDDrawNeverComposite = 0x2000000,
   kPDDrawPrintColors = 0x4000000,
-  kPDDrawStamps = 0x8000000,     /* when printing: stamps, watermarks and 3D annotations too */
+  kPDDrawStamps = 0x8000000, /* when printing: stamps, watermarks and 3D annotations too */
   kPDDrawZeroWidthLines = 0x10000000,
   kPDDrawPrinterProfile = 0x40000000
 };
@@ -92,19 +92,24 @@ typedef struct PDPageDrawParams {
 
 /* With kPDDrawBackground and kPDDrawAnnotations. */
 TOVK_API void PDPageDrawContentsToWindow(PDPage page, void* window, void* displayContext, BXBool unused,
-    const BXFixedMatrix* matrix, const BXFixedRect* updateRect, BXCancelProc cancel, void* cancelData);
+                                         const BXFixedMatrix* matrix, const BXFixedRect* updateRect,
+                                         BXCancelProc cancel, void* cancelData);
 TOVK_API void PDPageDrawContentsPlacedToWindow(PDPage page, void* window, void* displayContext, BXBool unused,
-    const BXFixedMatrix* matrix, const BXFixedRect* updateRect, BXCancelProc cancel, void* cancelData);
+                                               const BXFixedMatrix* matrix, const BXFixedRect* updateRect,
+                                               BXCancelProc cancel, void* cancelData);
 /* With the given kPDDraw flags. */
 TOVK_API void PDPageDrawContentsToWindowEx(PDPage page, void* window, void* displayContext, BXBool unused,
-    const BXFixedMatrix* matrix, uint32_t flags, const BXFixedRect* updateRect, BXCancelProc cancel, void* cancelData);
+                                           const BXFixedMatrix* matrix, uint32_t flags,
+                                           const BXFixedRect* updateRect, BXCancelProc cancel,
+                                           void* cancelData);
 TOVK_API void PDPageDrawContentsWithParams(PDPage page, const PDPageDrawParams* params);
 TOVK_API void PDPageDrawContentsPlacedWithParams(PDPage page, const PDPageDrawParams* params);
 
 /* Draws a form XObject or a page dictionary, without background and annotations. The form's own Matrix is not
  * applied, and the flags of `params` are ignored. Raises when BBox is not four numbers. */
 TOVK_API void PDDrawKelObjToWindow(KelObj object, void* window, void* displayContext, BXBool unused,
-    const BXFixedMatrix* matrix, const BXFixedRect* updateRect, BXCancelProc cancel, void* cancelData);
+                                   const BXFixedMatrix* matrix, const BXFixedRect* updateRect,
+                                   BXCancelProc cancel, void* cancelData);
 TOVK_API void PDDrawKelObjWithParams(KelObj object, const PDPageDrawParams* params);
 
 /* Copies the palette of an indexed buffer, filled up with white to 256 colors. False for any other buffer.
@@ -116,22 +121,26 @@ TOVK_API BXBool PDPageGetPalette(PDPage page, void* displayContext, uint8_t pale
 enum { kPDSmoothText = 0x1, kPDSmoothLineArt = 0x2, kPDSmoothImages = 0x4 };
 
 /* Draws the pixels of `destRect` into `buffer`, whose rows are padded to four bytes, and returns the size of
- * the image; with a NULL buffer only the size. `colorSpace` is DeviceGray (1 or 8 bits), DeviceRGB or DeviceCMYK
- * (8 bits). An `updateRect` of zeros counts as NULL. Needs the permission to export the document. Raises
- * kBXErrBadParameter for a buffer that is too small or an image beyond 2 GB, and kBXErrDrawingFailed when the
- * page could not be finished. */
+ * the image; with a NULL buffer only the size. `colorSpace` is DeviceGray (1 or 8 bits), DeviceRGB or
+ * DeviceCMYK (8 bits). An `updateRect` of zeros counts as NULL. Needs the permission to export the document.
+ * Raises kBXErrBadParameter for a buffer that is too small or an image beyond 2 GB, and kBXErrDrawingFailed
+ * when the page could not be finished. */
 TOVK_API int32_t PDPageDrawContentsToMemory(PDPage page, uint32_t flags, const BXFixedMatrix* matrix,
-    const FloatRect* updateRect, uint32_t smoothFlags, BXAtom colorSpace, int32_t bitsPerComponent,
-    const BXFixedRect* destRect, void* buffer, int32_t bufferSize, BXCancelProc cancel, void* cancelData);
+                                            const FloatRect* updateRect, uint32_t smoothFlags,
+                                            BXAtom colorSpace, int32_t bitsPerComponent,
+                                            const BXFixedRect* destRect, void* buffer, int32_t bufferSize,
+                                            BXCancelProc cancel, void* cancelData);
 
 /* ---- Into a port of the graphics manager ---- */
 
-/* The caller has set the port's matrix; a NULL port draws nothing. `scale` is the zoom; `drawProcs` is ignored.
- * Both need the permission to export the document. */
-TOVK_API void PDPageDrawContentsPlaced(PDPage page, void* port, const void* drawProcs, BXFixed scale, uint32_t flags,
-    const BXFixedRect* updateRect, BXCancelProc cancel, void* cancelData);
-TOVK_API void PDPageDrawContentsPlacedEx(PDPage page, void* port, const void* drawProcs, BXFixed scale, uint32_t flags,
-    const BXFixedRect* updateRect, BXCancelProc cancel, void* cancelData, PDOCContext ocContext);
+/* The caller has set the port's matrix; a NULL port draws nothing. `scale` is the zoom; `drawProcs` is
+ * ignored. Both need the permission to export the document. */
+TOVK_API void PDPageDrawContentsPlaced(PDPage page, void* port, const void* drawProcs, BXFixed scale,
+                                       uint32_t flags, const BXFixedRect* updateRect, BXCancelProc cancel,
+                                       void* cancelData);
+TOVK_API void PDPageDrawContentsPlacedEx(PDPage page, void* port, const void* drawProcs, BXFixed scale,
+                                         uint32_t flags, const BXFixedRect* updateRect, BXCancelProc cancel,
+                                         void* cancelData, PDOCContext ocContext);
 
 /* ---- The marks of a page ---- */
 
@@ -140,7 +149,8 @@ TOVK_API void PDPageGetBBox(PDPage page, BXFixedRect* box);
 /* The same, joined with the rectangles of the annotations that are drawn. */
 TOVK_API void PDPageGetBBoxWithAnnots(PDPage page, BXFixedRect* box);
 /* Only of what `ocContext` shows; NULL is the document's context. */
-TOVK_API void PDPageGetVisibleBBox(PDPage page, PDOCContext ocContext, BXBool includeAnnotations, BXFixedRect* box);
+TOVK_API void PDPageGetVisibleBBox(PDPage page, PDOCContext ocContext, BXBool includeAnnotations,
+                                   BXFixedRect* box);
 
 /* ---- Thumbnails ---- */
 
@@ -156,9 +166,11 @@ typedef struct PDThumbCreationRec {
  * `creation` is DeviceRGB; `monitor` may be NULL. A page that cannot be drawn keeps what it had. Raises
  * kBXErrBadParameter for a bad range or record, and kBXErrNotPermitted. */
 TOVK_API void PDDocCreateThumbs(PDDoc doc, int32_t first, int32_t last, const PDThumbCreationRec* creation,
-    const BXProgressMonitorProcs* monitor, void* monitorData, BXCancelProc cancel, void* cancelData);
+                                const BXProgressMonitorProcs* monitor, void* monitorData, BXCancelProc cancel,
+                                void* cancelData);
 /* Removes the thumbnails of the range. */
-TOVK_API void PDDocDeleteThumbs(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitorProcs* monitor, void* monitorData);
+TOVK_API void PDDocDeleteThumbs(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitorProcs* monitor,
+                                void* monitorData);
 TOVK_API BXBool PDPageHasThumb(PDPage page);
 /* `image` is an image stream of the page's document; the null object removes the thumbnail. */
 TOVK_API void PDPageSetThumb(PDPage page, KelObj image);

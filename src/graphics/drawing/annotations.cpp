@@ -43,14 +43,16 @@ KelObj AnnotGetDrawAppearance(PDAnnot annot, bool printing, AppearanceMode mode)
   const BXAtom subtype = subtypeOf(annot);
   if (flags & kPDAnnotHidden) return kelNullObj;
   if (printing) {
-    if (!AnnotHandlerWantsDraw(annot) || !((flags & kPDAnnotPrint) || subtype == atoms::Popup)) return kelNullObj;
+    if (!AnnotHandlerWantsDraw(annot) || !((flags & kPDAnnotPrint) || subtype == atoms::Popup))
+      return kelNullObj;
   } else if ((flags & kPDAnnotNoView) || PDPrefGetDontDrawAnnot(subtype) ||
              (subtype == atoms::Sound && PDPrefGetDontDrawAnnot(atoms::Text))) {
     return kelNullObj;
   }
   KelObj form = kelNullObj;
-  const bool found = printing || atomText(subtype) == "3D" ? PDAnnotHandlerGetAppearance(annot, mode, nullptr, &form)
-                                                           : PDAnnotGetNormalAppearance(annot, &form);
+  const bool found = printing || atomText(subtype) == "3D"
+                         ? PDAnnotHandlerGetAppearance(annot, mode, nullptr, &form)
+                         : PDAnnotGetNormalAppearance(annot, &form);
   return found ? form : kelNullObj;
 }
 
@@ -86,10 +88,13 @@ Vector<PDAnnot> PDPageGetAnnotsInLayerOrder(PDPage page, std::span<const BXAtom>
   for (const PDAnnot annot : PDPageGetAnnotsInPageOrder(page)) {
     if (!subtypes.empty() && std::ranges::count(subtypes, subtypeOf(annot)) == 0) continue;
     const int32_t layer = AnnotGetDrawLayer(page, all, annot);
-    if (layer < 0 || (PDAnnotIsPopupWithParent(annot) && AnnotGetDrawLayer(page, all, PDAnnotPopupOwner(annot)) < 0)) continue;
+    if (layer < 0 ||
+        (PDAnnotIsPopupWithParent(annot) && AnnotGetDrawLayer(page, all, PDAnnotPopupOwner(annot)) < 0))
+      continue;
     layered.emplace_back(layer, annot);
   }
-  std::stable_sort(layered.begin(), layered.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
+  std::stable_sort(layered.begin(), layered.end(),
+                   [](const auto& a, const auto& b) { return a.first < b.first; });
   Vector<PDAnnot> annots;
   for (const auto& entry : layered) annots.push_back(entry.second);
   return annots;

@@ -49,15 +49,24 @@ void keepAsRecentPage(const CacheKey& key, PDContent& content) {
 }  // namespace
 
 template <class Answer>
-const Answer& PDContent::ask(Remembered<Answer>& remembered, uint32_t options, Answer (*question)(KelObj, uint32_t)) {
+const Answer& PDContent::ask(Remembered<Answer>& remembered, uint32_t options,
+                             Answer (*question)(KelObj, uint32_t)) {
   if (remembered.options != options) remembered = {options, question(parser->owner(), options)};
   return remembered.answer;
 }
 
-bool PDContent::IPHasTransparencyCached(uint32_t options) { return ask(transparency_, options, PDPageObjHasTransparency); }
-bool PDContent::IPHasOverprintCached(uint32_t options) { return ask(overprint_, options, PDPageObjHasOverprint); }
-bool PDContent::hasPaperDependentBlending(uint32_t options) { return ask(blending_, options, findsPaperDependentBlending); }
-const SpotColorSpaceList& PDContent::spotColors(uint32_t options) { return ask(spots_, options, PDPageCollectSpotColorSpaces); }
+bool PDContent::IPHasTransparencyCached(uint32_t options) {
+  return ask(transparency_, options, PDPageObjHasTransparency);
+}
+bool PDContent::IPHasOverprintCached(uint32_t options) {
+  return ask(overprint_, options, PDPageObjHasOverprint);
+}
+bool PDContent::hasPaperDependentBlending(uint32_t options) {
+  return ask(blending_, options, findsPaperDependentBlending);
+}
+const SpotColorSpaceList& PDContent::spotColors(uint32_t options) {
+  return ask(spots_, options, PDPageCollectSpotColorSpaces);
+}
 
 ContentRef PDContentCreate(PDDoc doc, KelObj stream) { return makeResource<PDContent>(doc, stream); }
 
@@ -74,7 +83,8 @@ ContentRef PDPageAcquirePDContent(PDPage page, bool keep) {
 CQELColorSpace PDPageGetOutputIntentSpace(PDPage page) {
   const KelObj group = dictOf(checked(page).page, atoms::Group);
   CQELColorSpace space;
-  if (nameOf(group, atoms::S) == atoms::Transparency) unlessDamaged([&] { space = readBlendingSpace(group); });
+  if (nameOf(group, atoms::S) == atoms::Transparency)
+    unlessDamaged([&] { space = readBlendingSpace(group); });
   return space ? space : PDPageAcquirePDContent(page)->outputIntentSpace;
 }
 

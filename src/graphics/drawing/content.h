@@ -1,10 +1,10 @@
 /* The compiled content of a page or an appearance, and one run of it into a port. */
 #pragma once
 
+#include "fonts/records/type3.h"
 #include "frame/bindings/qel.h"
 #include "graphics/interpreter/machine.h"
 #include "graphics/resources/shown_resources.h"
-#include "fonts/records/type3.h"
 #include "tovk/pd/drawing.h"
 
 namespace tovk {
@@ -24,9 +24,9 @@ class PDContent : public CachedRes {
 
   const PDDoc doc;
   const ParserRef parser;
-  graphics::Rect box = unboundedRect; /* a page's crop box */
-  CQELColorSpace outputIntentSpace;   /* for every run of this content; may be empty */
-  PageT3Usage type3Usage;             /* filled by runs that preload fonts */
+  graphics::Rect box = unboundedRect;     /* a page's crop box */
+  CQELColorSpace outputIntentSpace;       /* for every run of this content; may be empty */
+  PageT3Usage type3Usage;                 /* filled by runs that preload fonts */
   std::optional<graphics::Rect> marksBox; /* once it was measured */
   std::optional<graphics::Rect> visibleMarksBox;
   OCContextStamp visibleMarksStamp;
@@ -52,27 +52,28 @@ ContentRef PDPageAcquirePDContent(PDPage page, bool keep = true);
 /* A content that nobody shares, for a form or an appearance. */
 ContentRef PDContentCreate(PDDoc doc, KelObj stream);
 
-/* The space that the page's transparency blends in: that of its group, else its output intent. May be empty. */
+/* The space that the page's transparency blends in: that of its group, else its output intent. May be empty.
+ */
 CQELColorSpace PDPageGetOutputIntentSpace(PDPage page);
 /* It lasts for as long as the content is held or kept. */
 void PDPageSetOutputIntentSpace(PDPage page, CQELColorSpace space);
 
 /* How a content or a page is run. */
 struct RunOptions {
-  CQELPort port;                        /* empty: a null port */
-  uint32_t flags = 0;                   /* kPDDraw flags */
-  std::optional<graphics::Rect> bounds; /* what needs drawing, in the port's present user space */
-  double scale = 0;                     /* the zoom; 0: as the port's matrix says */
+  CQELPort port;                          /* empty: a null port */
+  uint32_t flags = 0;                     /* kPDDraw flags */
+  std::optional<graphics::Rect> bounds;   /* what needs drawing, in the port's present user space */
+  double scale = 0;                       /* the zoom; 0: as the port's matrix says */
   std::optional<uint32_t> antialiasLevel; /* in place of the preference */
-  RunCallbacks callbacks;               /* their error procedure is not used */
-  bool reportErrors = true;             /* faults of the content are noted on the document */
-  bool mustFinish = false;              /* a run that breaks off raises, as it does when printing */
+  RunCallbacks callbacks;                 /* their error procedure is not used */
+  bool reportErrors = true;               /* faults of the content are noted on the document */
+  bool mustFinish = false;                /* a run that breaks off raises, as it does when printing */
   bool measure = false;
   bool preloadFonts = false;
-  bool replaceColors = true;            /* if the preferences ask for it */
-  CQELColorSpace outputIntentSpace;     /* in place of the content's */
-  PDOCContext ocContext = nullptr;      /* null: the document's */
-  bool useOCAsIs = false;               /* else a copy is used */
+  bool replaceColors = true;        /* if the preferences ask for it */
+  CQELColorSpace outputIntentSpace; /* in place of the content's */
+  PDOCContext ocContext = nullptr;  /* null: the document's */
+  bool useOCAsIs = false;           /* else a copy is used */
 
   /* Of pages only. */
   bool layerOrder = true;
@@ -92,14 +93,16 @@ struct RunResult : PDContentDrawResult {
   graphics::Rect marks = noBounds; /* when measuring */
 };
 
-/* Runs the content. Errors of callbacks, and those that no file can cause, are raised. Any other that ends the
- * drawing is raised as err::drawingFailed when the run must finish, and is noted on the document otherwise. */
+/* Runs the content. Errors of callbacks, and those that no file can cause, are raised. Any other that ends
+ * the drawing is raised as err::drawingFailed when the run must finish, and is noted on the document
+ * otherwise. */
 RunResult PDContentDraw(PDContent& content, const RunOptions& options);
 
-/* The same with a copy of the options' context, or with all optional content when they have none. It also tests
- * the port for an error afterwards. */
+/* The same with a copy of the options' context, or with all optional content when they have none. It also
+ * tests the port for an error afterwards. */
 RunResult PDContentDrawWithOCContext(PDContent& content, RunOptions options);
-/* Runs all of the content into a null port, to prepare printing: its fonts are loaded and `type3Usage` is filled. */
+/* Runs all of the content into a null port, to prepare printing: its fonts are loaded and `type3Usage` is
+ * filled. */
 void PDContentDrawOCDisabled(PDContent& content, uint32_t flags = kPDDrawForPrinting);
 
 /* Runs a form or a glyph procedure past a monitor procedure. `resources` count when the stream has none. The

@@ -8,7 +8,12 @@ namespace tovk {
 namespace {
 
 /* Bits of the document's word of problems that are noted once. */
-enum NotedProblem : uint32_t { missingData = 0x2, badSyntax = 0x4, misplacedOperator = 0x8, otherProblem = 0x40 };
+enum NotedProblem : uint32_t {
+  missingData = 0x2,
+  badSyntax = 0x4,
+  misplacedOperator = 0x8,
+  otherProblem = 0x40
+};
 
 NotedProblem problemOf(BXErrorCode code) {
   switch (code) {
@@ -41,7 +46,8 @@ RunSettings settingsOf(const RunOptions& options) {
 DrawingContext drawingContextOf(const PDContent& content, const RunOptions& options) {
   DrawingContext drawing(options.port ? options.port : QELNewNullPort(), content.box, options.scale);
   /* A printer or a reader of the content is also given what lies outside the crop box. */
-  if (drawing.port->GetPortType() != graphics::Port::raster && !options.measure) drawing.deviceBounds = unboundedRect;
+  if (drawing.port->GetPortType() != graphics::Port::raster && !options.measure)
+    drawing.deviceBounds = unboundedRect;
   drawing.antialiasLevel = options.antialiasLevel.value_or(drawing.antialiasLevel);
   drawing.deviceDependentRendering |= (options.flags & kPDDrawDeviceDependent) != 0;
   if (options.replaceColors) drawing.replacement = preferredColorReplacement();
@@ -55,11 +61,14 @@ void PDContentSetUpMachine(IPMachine& machine, PDContent& content, const RunOpti
   machine.callbacks.errorProc = [](void* doc, BXErrorCode code, const char* detail) {
     if (doc) PDDocNoteDrawError(static_cast<PDDoc>(doc), code, detail);
   };
-  machine.outputIntentSpace = options.outputIntentSpace ? options.outputIntentSpace : content.outputIntentSpace;
-  if (void* preferred = preferences().blendingColorSpace) machine.outputIntentSpace = static_cast<qel::ColorSpace*>(preferred);
+  machine.outputIntentSpace =
+      options.outputIntentSpace ? options.outputIntentSpace : content.outputIntentSpace;
+  if (void* preferred = preferences().blendingColorSpace)
+    machine.outputIntentSpace = static_cast<qel::ColorSpace*>(preferred);
   machine.clientMatrix = options.clientMatrix;
   machine.context().annotation = options.annotation;
-  if (options.preloadFonts) machine.type3Usage = options.type3Usage ? options.type3Usage : &content.type3Usage;
+  if (options.preloadFonts)
+    machine.type3Usage = options.type3Usage ? options.type3Usage : &content.type3Usage;
 }
 
 void failOrNote(PDDoc doc, const RunOptions& options, BXErrorCode cause) {
@@ -83,8 +92,8 @@ void checkPortError(PDDoc doc, const RunOptions& options) {
 }
 
 RunResult PDContentDraw(PDContent& content, const RunOptions& options) {
-  const auto machine = std::make_unique<IPMachine>(content.parser, drawingContextOf(content, options), kelNullObj,
-                                                   options.ocContext, options.useOCAsIs);
+  const auto machine = std::make_unique<IPMachine>(content.parser, drawingContextOf(content, options),
+                                                   kelNullObj, options.ocContext, options.useOCAsIs);
   PDContentSetUpMachine(*machine, content, options);
   RunResult result;
   const BXErrorCode error = unlessDamaged([&] {
@@ -98,7 +107,8 @@ RunResult PDContentDraw(PDContent& content, const RunOptions& options) {
 }
 
 RunResult PDContentDrawWithOCContext(PDContent& content, RunOptions options) {
-  const OCContextHolder context(options.ocContext ? PDOCContextMakeCopy(options.ocContext) : PDOCContextNewWithOCDisabled(content.doc));
+  const OCContextHolder context(options.ocContext ? PDOCContextMakeCopy(options.ocContext)
+                                                  : PDOCContextNewWithOCDisabled(content.doc));
   options.ocContext = context.get();
   options.useOCAsIs = true;
   const RunResult result = PDContentDraw(content, options);
@@ -112,7 +122,8 @@ void PDContentDrawOCDisabled(PDContent& content, uint32_t flags) {
 
 void IPRunContentStream(KelObj stream, KelObj resources, PDOCContext ocContext, PDOCContext* contextUsed,
                         MonitorProc monitorProc, void* monitorData) {
-  const auto machine = std::make_unique<IPMachine>(IPParser::make(stream), DrawingContext(), resources, ocContext);
+  const auto machine =
+      std::make_unique<IPMachine>(IPParser::make(stream), DrawingContext(), resources, ocContext);
   if (contextUsed) *contextUsed = machine->ocContext();
   machine->callbacks = {.monitorProc = monitorProc, .monitorData = monitorData};
   machine->Draw();

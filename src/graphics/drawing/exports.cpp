@@ -26,7 +26,8 @@ struct WindowRequest {
 
 WindowRequest requestOf(const PDPageDrawParams* p) {
   require(p);
-  return {p->window, p->displayContext, &p->matrix, p->flags, &p->updateRect, p->cancelProc, p->cancelProcClientData, p->ocContext};
+  return {p->window,     p->displayContext,       &p->matrix,  p->flags, &p->updateRect,
+          p->cancelProc, p->cancelProcClientData, p->ocContext};
 }
 
 void requireExport(PDPage page) { PDDocRequirePerm(checked(page).doc, kPDPermObjDocument, kPDPermOprExport); }
@@ -79,20 +80,25 @@ PixelMemory memoryLayout(const BXFixedRect& destRect, BXAtom colorSpace, int32_t
   const size_t components = gray ? 1 : colorSpace == atoms::DeviceRGB ? 3 : 4;
   const size_t rowBytes = (components * bits * bounds.width() + 31) / 32 * 4;
   require(rowBytes * bounds.height() <= INT32_MAX);
-  const auto family = gray ? qel::ColorSpace::gray : components == 3 ? qel::ColorSpace::rgb : qel::ColorSpace::cmyk;
+  const auto family = gray              ? qel::ColorSpace::gray
+                      : components == 3 ? qel::ColorSpace::rgb
+                                        : qel::ColorSpace::cmyk;
   return {nullptr, bounds, rowBytes, family, bits};
 }
 
 uint32_t antialiasLevelOf(uint32_t smoothFlags) {
-  return (smoothFlags & (kPDSmoothText | kPDSmoothLineArt)) | (smoothFlags & kPDSmoothImages ? kPDAntialiasImages : 0);
+  return (smoothFlags & (kPDSmoothText | kPDSmoothLineArt)) |
+         (smoothFlags & kPDSmoothImages ? kPDAntialiasImages : 0);
 }
 
 }  // namespace
 
 /* Plug-ins reach it through a table, so it has C linkage. */
 extern "C" int32_t PDPageDrawContentsToMemoryCore(PDPage page, uint32_t flags, const BXFixedMatrix* matrix,
-    const FloatRect* updateRect, uint32_t smoothFlags, BXAtom colorSpace, int32_t bitsPerComponent,
-    const BXFixedRect* destRect, void* buffer, int32_t bufferSize, BXCancelProc cancel, void* cancelData) {
+                                                  const FloatRect* updateRect, uint32_t smoothFlags,
+                                                  BXAtom colorSpace, int32_t bitsPerComponent,
+                                                  const BXFixedRect* destRect, void* buffer,
+                                                  int32_t bufferSize, BXCancelProc cancel, void* cancelData) {
   return edge([&] {
     require(matrix && destRect);
     requireExport(page);
@@ -108,7 +114,8 @@ extern "C" int32_t PDPageDrawContentsToMemoryCore(PDPage page, uint32_t flags, c
                           .mustFinish = true};
     require(static_cast<bool>(options.port), err::noRasterizerPort);
     options.port->Concat(toMatrix(*matrix));
-    if (updateRect && toRect(*updateRect) != graphics::Rect{}) options.bounds = toRect(*updateRect).normalised();
+    if (updateRect && toRect(*updateRect) != graphics::Rect{})
+      options.bounds = toRect(*updateRect).normalised();
     PDPageDrawContentsCore(page, options);
     return size;
   });
@@ -119,12 +126,15 @@ extern "C" int32_t PDPageDrawContentsToMemoryCore(PDPage page, uint32_t flags, c
 using namespace tovk;
 
 void PDPageDrawContentsToWindow(PDPage page, void* window, void* displayContext, BXBool unused,
-    const BXFixedMatrix* matrix, const BXFixedRect* updateRect, BXCancelProc cancel, void* cancelData) {
-  PDPageDrawContentsToWindowEx(page, window, displayContext, unused, matrix, kPDDrawBackground | kPDDrawAnnotations, updateRect, cancel, cancelData);
+                                const BXFixedMatrix* matrix, const BXFixedRect* updateRect,
+                                BXCancelProc cancel, void* cancelData) {
+  PDPageDrawContentsToWindowEx(page, window, displayContext, unused, matrix,
+                               kPDDrawBackground | kPDDrawAnnotations, updateRect, cancel, cancelData);
 }
 
 void PDPageDrawContentsPlacedToWindow(PDPage page, void* window, void* displayContext, BXBool unused,
-    const BXFixedMatrix* matrix, const BXFixedRect* updateRect, BXCancelProc cancel, void* cancelData) {
+                                      const BXFixedMatrix* matrix, const BXFixedRect* updateRect,
+                                      BXCancelProc cancel, void* cancelData) {
   edge([&] {
     requireExport(page);
     PDPageDrawContentsToWindow(page, window, displayContext, unused, matrix, updateRect, cancel, cancelData);
@@ -132,8 +142,12 @@ void PDPageDrawContentsPlacedToWindow(PDPage page, void* window, void* displayCo
 }
 
 void PDPageDrawContentsToWindowEx(PDPage page, void* window, void* displayContext, BXBool,
-    const BXFixedMatrix* matrix, uint32_t flags, const BXFixedRect* updateRect, BXCancelProc cancel, void* cancelData) {
-  edge([&] { PDPageDrawContentsPlacedCore(page, {window, displayContext, matrix, flags, updateRect, cancel, cancelData}); });
+                                  const BXFixedMatrix* matrix, uint32_t flags, const BXFixedRect* updateRect,
+                                  BXCancelProc cancel, void* cancelData) {
+  edge([&] {
+    PDPageDrawContentsPlacedCore(page,
+                                 {window, displayContext, matrix, flags, updateRect, cancel, cancelData});
+  });
 }
 
 void PDPageDrawContentsWithParams(PDPage page, const PDPageDrawParams* params) {
@@ -148,8 +162,11 @@ void PDPageDrawContentsPlacedWithParams(PDPage page, const PDPageDrawParams* par
 }
 
 void PDDrawKelObjToWindow(KelObj object, void* window, void* displayContext, BXBool,
-    const BXFixedMatrix* matrix, const BXFixedRect* updateRect, BXCancelProc cancel, void* cancelData) {
-  edge([&] { PDDrawKelObjCore(object, {window, displayContext, matrix, 0, updateRect, cancel, cancelData}); });
+                          const BXFixedMatrix* matrix, const BXFixedRect* updateRect, BXCancelProc cancel,
+                          void* cancelData) {
+  edge([&] {
+    PDDrawKelObjCore(object, {window, displayContext, matrix, 0, updateRect, cancel, cancelData});
+  });
 }
 
 void PDDrawKelObjWithParams(KelObj object, const PDPageDrawParams* params) {
@@ -165,18 +182,22 @@ BXBool PDPageGetPalette(PDPage, void* displayContext, uint8_t palette[768]) {
 }
 
 int32_t PDPageDrawContentsToMemory(PDPage page, uint32_t flags, const BXFixedMatrix* matrix,
-    const FloatRect* updateRect, uint32_t smoothFlags, BXAtom colorSpace, int32_t bitsPerComponent,
-    const BXFixedRect* destRect, void* buffer, int32_t bufferSize, BXCancelProc cancel, void* cancelData) {
-  return PDPageDrawContentsToMemoryCore(page, flags, matrix, updateRect, smoothFlags, colorSpace, bitsPerComponent, destRect, buffer, bufferSize, cancel, cancelData);
+                                   const FloatRect* updateRect, uint32_t smoothFlags, BXAtom colorSpace,
+                                   int32_t bitsPerComponent, const BXFixedRect* destRect, void* buffer,
+                                   int32_t bufferSize, BXCancelProc cancel, void* cancelData) {
+  return PDPageDrawContentsToMemoryCore(page, flags, matrix, updateRect, smoothFlags, colorSpace,
+                                        bitsPerComponent, destRect, buffer, bufferSize, cancel, cancelData);
 }
 
 void PDPageDrawContentsPlaced(PDPage page, void* port, const void* drawProcs, BXFixed scale, uint32_t flags,
-    const BXFixedRect* updateRect, BXCancelProc cancel, void* cancelData) {
-  PDPageDrawContentsPlacedEx(page, port, drawProcs, scale, flags | kPDDrawPlaced, updateRect, cancel, cancelData, nullptr);
+                              const BXFixedRect* updateRect, BXCancelProc cancel, void* cancelData) {
+  PDPageDrawContentsPlacedEx(page, port, drawProcs, scale, flags | kPDDrawPlaced, updateRect, cancel,
+                             cancelData, nullptr);
 }
 
 void PDPageDrawContentsPlacedEx(PDPage page, void* port, const void*, BXFixed scale, uint32_t flags,
-    const BXFixedRect* updateRect, BXCancelProc cancel, void* cancelData, PDOCContext ocContext) {
+                                const BXFixedRect* updateRect, BXCancelProc cancel, void* cancelData,
+                                PDOCContext ocContext) {
   edge([&] {
     requireExport(page);
     PDPageDrawContentsCore(page, {.port = static_cast<graphics::Port*>(port),

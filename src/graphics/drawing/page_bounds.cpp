@@ -30,7 +30,9 @@ graphics::Rect visibleMarksOf(PDPage page, PDOCContext context) {
 graphics::Rect withAnnotations(graphics::Rect marks, PDPage page, PDOCContext context) {
   for (const PDAnnot annot : PDPageGetAnnotsInLayerOrder(page)) {
     unlessDamaged([&] {
-      if (!isStream(AnnotGetDrawAppearance(annot, false, withContents)) || !PDAnnotIsCurrentlyVisible(annot, context)) return;
+      if (!isStream(AnnotGetDrawAppearance(annot, false, withContents)) ||
+          !PDAnnotIsCurrentlyVisible(annot, context))
+        return;
       BXFixedRect rect;
       PDAnnotGetRect(annot, &rect);
       marks = unite(marks, toRect(rect).normalised());
@@ -39,7 +41,9 @@ graphics::Rect withAnnotations(graphics::Rect marks, PDPage page, PDOCContext co
   return marks;
 }
 
-BXFixedRect answer(const graphics::Rect& marks) { return holdsNothing(marks) ? BXFixedRect{} : toFixedRect(marks); }
+BXFixedRect answer(const graphics::Rect& marks) {
+  return holdsNothing(marks) ? BXFixedRect{} : toFixedRect(marks);
+}
 
 }  // namespace
 }  // namespace tovk

@@ -35,7 +35,9 @@ class RasterPage {
   graphics::IntRect pixels_; /* that are drawn */
 };
 
-graphics::Rect areaOf(const graphics::IntRect& pixels) { return {1.0 * pixels.x0, 1.0 * pixels.y0, 1.0 * pixels.x1, 1.0 * pixels.y1}; }
+graphics::Rect areaOf(const graphics::IntRect& pixels) {
+  return {1.0 * pixels.x0, 1.0 * pixels.y0, 1.0 * pixels.x1, 1.0 * pixels.y1};
+}
 
 RasterPage::RasterPage(PDPage page, CQELRasterPort target, const RunOptions& options)
     : page_(page),
@@ -46,7 +48,8 @@ RasterPage::RasterPage(PDPage page, CQELRasterPort target, const RunOptions& opt
       walk_(kPDWalkAnnotations | (options.printing() ? kPDWalkForPrinting : 0)) {
   constexpr double roundingError = 0.01; /* of a pixel; matrices come as 16.16 numbers */
   const graphics::Rect area = content_->box & options.bounds.value_or(unboundedRect);
-  if (!area.empty()) pixels_ = graphics::pixelsOf(outset(toDevice_.map(area), -roundingError)) & target_->state().clip.box;
+  if (!area.empty())
+    pixels_ = graphics::pixelsOf(outset(toDevice_.map(area), -roundingError)) & target_->state().clip.box;
 }
 
 /* On whole pixels, so that the parts of a page join without a seam. */
@@ -76,8 +79,10 @@ void RasterPage::draw() {
 
 bool RasterPage::simulatesInks() const {
   if (has(kPDDrawNeverComposite)) return false;
-  if (has(kPDDrawOverprintPreview)) return content_->IPHasOverprintCached(walk_) || !content_->spotColors(walk_).empty();
-  return options_.printing() && content_->IPHasTransparencyCached(walk_) && !content_->spotColors(walk_).empty();
+  if (has(kPDDrawOverprintPreview))
+    return content_->IPHasOverprintCached(walk_) || !content_->spotColors(walk_).empty();
+  return options_.printing() && content_->IPHasTransparencyCached(walk_) &&
+         !content_->spotColors(walk_).empty();
 }
 
 /* A page is an isolated group, put on the paper when it is complete. Mostly, painting straight onto the paper
@@ -86,12 +91,14 @@ bool RasterPage::needsPageGroup(const CQELColorSpace& space) const {
   if (options_.printing() && has(kPDDrawNeverComposite)) return false;
   const bool knockout = asBoolean(entryOf(dictOf(page_->page, atoms::Group), atoms::K)).value_or(false);
   const bool otherFamily = space && space->family != PortBlendSpace(options_.port)->family;
-  return ((knockout || otherFamily) && content_->IPHasTransparencyCached(walk_)) || content_->hasPaperDependentBlending(walk_);
+  return ((knockout || otherFamily) && content_->IPHasTransparencyCached(walk_)) ||
+         content_->hasPaperDependentBlending(walk_);
 }
 
 void RasterPage::drawInto(const CQELPort& port) {
   options_.port = port;
-  const CQELColorSpace space = port == CQELPort(target_) ? PDPageGetOutputIntentSpace(page_) : CQELColorSpace();
+  const CQELColorSpace space =
+      port == CQELPort(target_) ? PDPageGetOutputIntentSpace(page_) : CQELColorSpace();
   const bool opensGroup = needsPageGroup(space);
   if (opensGroup) {
     IPSetPortColorDefaults(*port);
@@ -107,7 +114,8 @@ void RasterPage::drawInto(const CQELPort& port) {
 /* The page is painted on a plane for each ink, and these are mixed afterwards. */
 void RasterPage::drawThroughInks() {
   CQELColorSpace process = PDPageGetOutputIntentSpace(page_);
-  if (!process || process->family != qel::ColorSpace::cmyk) process = PDAcquireColorSettings()->GetWorkingSpace(workingCMYK);
+  if (!process || process->family != qel::ColorSpace::cmyk)
+    process = PDAcquireColorSettings()->GetWorkingSpace(workingCMYK);
   const SeparationImages inks = IPNewCompositeBitmap(pixels_, content_->spotColors(walk_), process);
   if (inks.images.empty()) return drawInto(target_);
   const CQELRasterPort planes = QELNewCompositePort(inks.images, inks.mask);

@@ -7,7 +7,8 @@ namespace tovk {
 
 bool PDPageContentsHaveEncryptKey(PDPage page);
 
-/* The named entry of a category in the Resources of `owner`, or of its nearest ancestor that has Resources. */
+/* The named entry of a category in the Resources of `owner`, or of its nearest ancestor that has Resources.
+ */
 KelObj PDGetInheritedResources(KelObj owner, BXAtom category, KelObj name);
 
 }  // namespace tovk

@@ -22,7 +22,10 @@ struct PlacedAppearance {
 class AnnotationPass {
  public:
   AnnotationPass(PDPage page, PDContent& content, const RunOptions& options)
-      : page_(page), options_(options), type3Usage_(content.type3Usage), outputIntent_(content.outputIntentSpace) {}
+      : page_(page),
+        options_(options),
+        type3Usage_(content.type3Usage),
+        outputIntent_(content.outputIntentSpace) {}
   void run();
 
  private:
@@ -43,13 +46,15 @@ class AnnotationPass {
 
 void AnnotationPass::run() {
   const bool printing = options_.printing();
-  if (!(printing || drawsAll()) || PDPageCountDrawableAnnots(page_, drawsAll(), has(kPDDrawStamps)) == 0) return;
+  if (!(printing || drawsAll()) || PDPageCountDrawableAnnots(page_, drawsAll(), has(kPDDrawStamps)) == 0)
+    return;
   const RunCallbacks& callbacks = options_.callbacks;
   if (printing) BXNotifyPageWillDrawAnnots(page_->doc, page_->index, 0);
   const auto announceEnd = onExit([&] {
     if (printing) BXNotifyPageDidDrawAnnots(page_->doc, page_->index, 0);
   });
-  for (const PDAnnot annot : options_.layerOrder ? PDPageGetAnnotsInLayerOrder(page_) : PDPageGetAnnotsInPageOrder(page_)) {
+  for (const PDAnnot annot :
+       options_.layerOrder ? PDPageGetAnnotsInLayerOrder(page_) : PDPageGetAnnotsInPageOrder(page_)) {
     if (stopped_ || (callbacks.cancelProc && callbacks.cancelProc(callbacks.cancelData))) break;
     if (printing) BXNotifyAnnotWillDraw(annot, page_->index);
     std::optional<PlacedAppearance> placed;
@@ -66,7 +71,8 @@ bool AnnotationPass::isWanted(PDAnnot annot) const {
   if (PDAnnotIsTrapNetOrPrinterMark(annot)) return has(kPDDrawPrinterMarks);
   if (drawsAll() || isPartOfDocument(annot)) return true;
   const BXAtom subtype = nameOf(annot, atoms::Subtype);
-  return has(kPDDrawStamps) && (subtype == atoms::Stamp || subtype == atoms::Watermark || atomText(subtype) == "3D");
+  return has(kPDDrawStamps) &&
+         (subtype == atoms::Stamp || subtype == atoms::Watermark || atomText(subtype) == "3D");
 }
 
 std::optional<PlacedAppearance> AnnotationPass::place(PDAnnot annot) const {
@@ -91,11 +97,10 @@ std::optional<PlacedAppearance> AnnotationPass::place(PDAnnot annot) const {
 
 /* Its form is made in the document, which is not to count as a change. */
 void AnnotationPass::drawSequenceMarker(PDAnnot annot) {
-  const bool wasModified = PDDocGetFlags(page_->doc) & kPDDocModified;
+  const KeepModifiedFlag unchanged(page_->doc->kel);
   BXFixedRect box;
   BXFixedMatrix matrix;
   const KelObj form = PDAnnotGetPlacedSequenceMarker(page_, annot, &box, &matrix);
-  if (!wasModified) PDDocClearFlags(page_->doc, kPDDocModified);
   if (isStream(form)) PDPageDrawAnnotAppearance(annot, {form, toMatrix(matrix), toRect(box).normalised()});
 }
 
@@ -118,7 +123,8 @@ void AnnotationPass::PDPageDrawAnnotAppearance(PDAnnot annot, const PlacedAppear
   stopped_ = PDContentDraw(*PDContentCreate(page_->doc, placed.form), options).interrupted;
 }
 
-void runPastMonitor(PDPage page, uint32_t flags, MonitorProc monitorProc, void* monitorData, PDOCContext ocContext, bool layered) {
+void runPastMonitor(PDPage page, uint32_t flags, MonitorProc monitorProc, void* monitorData,
+                    PDOCContext ocContext, bool layered) {
   PDPageRunContentsAndAnnots(page, {.flags = flags,
                                     .callbacks = {.monitorProc = monitorProc, .monitorData = monitorData},
                                     .ocContext = ocContext,
@@ -129,7 +135,8 @@ void runPastMonitor(PDPage page, uint32_t flags, MonitorProc monitorProc, void* 
 /* Empty for an annotation without text to read. */
 std::optional<PlacedAppearance> placeForReading(PDPage page, PDAnnot annot, PDOCContext context) {
   KelObj form;
-  if ((PDAnnotGetFlags(annot) & kPDAnnotHidden) || !PDAnnotGetNormalAppearance(annot, &form) || !PDAnnotIsCurrentlyVisible(annot, context))
+  if ((PDAnnotGetFlags(annot) & kPDAnnotHidden) || !PDAnnotGetNormalAppearance(annot, &form) ||
+      !PDAnnotIsCurrentlyVisible(annot, context))
     return {};
   const graphics::Rect media = toRect(page->mediaBox).normalised();
   BXFixedRect rect;
@@ -161,11 +168,13 @@ RunResult PDPageRunContentsAndAnnots(PDPage page, const RunOptions& given) {
   return result;
 }
 
-void PDPageRunContentsToPort(PDPage page, uint32_t flags, MonitorProc monitorProc, void* monitorData, PDOCContext ocContext) {
+void PDPageRunContentsToPort(PDPage page, uint32_t flags, MonitorProc monitorProc, void* monitorData,
+                             PDOCContext ocContext) {
   runPastMonitor(page, flags, monitorProc, monitorData, ocContext, false);
 }
 
-void PDPageRunContentsToPortLayered(PDPage page, uint32_t flags, MonitorProc monitorProc, void* monitorData, PDOCContext ocContext) {
+void PDPageRunContentsToPortLayered(PDPage page, uint32_t flags, MonitorProc monitorProc, void* monitorData,
+                                    PDOCContext ocContext) {
   runPastMonitor(page, flags, monitorProc, monitorData, ocContext, true);
 }
 
@@ -173,11 +182,13 @@ void PDPageParseContentsOCDisabled(PDPage page) {
   PDContentDrawWithOCContext(*PDPageAcquirePDContent(page), {.measure = true, .preloadFonts = true});
 }
 
-void PDPageParseContentsAndAnnotAppearances(PDPage page, const RunCallbacks& callbacks, PageParts parts, bool reportErrors) {
+void PDPageParseContentsAndAnnotAppearances(PDPage page, const RunCallbacks& callbacks, PageParts parts,
+                                            bool reportErrors) {
   const PDDoc doc = checked(page).doc;
   const OCContextHolder context(PDOCContextNewWithOCDisabled(doc));
   PDOCContextCreateVisCache(context.get());
-  RunOptions options = {.callbacks = callbacks, .reportErrors = reportErrors, .ocContext = context.get(), .useOCAsIs = true};
+  RunOptions options = {
+      .callbacks = callbacks, .reportErrors = reportErrors, .ocContext = context.get(), .useOCAsIs = true};
 
   bool stopped = false;
   if ((parts & pageContents) && mayHaveText(page->page))

@@ -15,21 +15,27 @@ constexpr struct {
   size_t bytes;
   qel::ColorSpace::Family family;
   bool needsCopy;
-} formats[] = {{1, qel::ColorSpace::gray, false}, {3, qel::ColorSpace::rgb, false}, {4, qel::ColorSpace::cmyk, false},
-               {4, qel::ColorSpace::rgb, true},   {1, qel::ColorSpace::rgb, true}};
+} formats[] = {{1, qel::ColorSpace::gray, false},
+               {3, qel::ColorSpace::rgb, false},
+               {4, qel::ColorSpace::cmyk, false},
+               {4, qel::ColorSpace::rgb, true},
+               {1, qel::ColorSpace::rgb, true}};
 
-uint8_t* rowOf(const PDPixelBuffer& buffer, int32_t y) { return static_cast<uint8_t*>(buffer.pixels) + y * buffer.rowBytes; }
+uint8_t* rowOf(const PDPixelBuffer& buffer, int32_t y) {
+  return static_cast<uint8_t*>(buffer.pixels) + y * buffer.rowBytes;
+}
 
 }  // namespace
 
 CQELRasterPort newMemoryPort(const PixelMemory& memory) {
   const CQELColorSpace space = QELNewBaseColorSpace(memory.family, calibratedSpaceFlags);
   if (!space) return {};
-  const CQELImage image = QELNewImage({.space = space,
-                                       .bounds = memory.bounds,
-                                       .bitsPerPixel = space->components() * memory.bitsPerComponent,
-                                       .buffer = CTAVSharedBuff(memory.pixels, checkedMul<size_t>(memory.rowBytes, memory.bounds.height())),
-                                       .rowBytes = static_cast<int64_t>(memory.rowBytes)});
+  const CQELImage image = QELNewImage(
+      {.space = space,
+       .bounds = memory.bounds,
+       .bitsPerPixel = space->components() * memory.bitsPerComponent,
+       .buffer = CTAVSharedBuff(memory.pixels, checkedMul<size_t>(memory.rowBytes, memory.bounds.height())),
+       .rowBytes = static_cast<int64_t>(memory.rowBytes)});
   const CQELRasterPort port = image ? QELNewImagePort(image) : CQELRasterPort();
   if (port) SetupThumbnailPortProfile(port);
   return port;
@@ -53,10 +59,14 @@ uint8_t nearestColor(std::span<const uint8_t> palette, const uint8_t* color, int
 
 const PDPixelBuffer* pixelBufferOf(const void* record) {
   const auto* buffer = static_cast<const PDPixelBuffer*>(record);
-  if (!buffer || !TOVK_HAS_FIELD(buffer, format) || !buffer->pixels || buffer->width <= 0 || buffer->height <= 0) return nullptr;
+  if (!buffer || !TOVK_HAS_FIELD(buffer, format) || !buffer->pixels || buffer->width <= 0 ||
+      buffer->height <= 0)
+    return nullptr;
   const auto format = static_cast<size_t>(buffer->format);
-  if (format >= std::size(formats) || buffer->rowBytes < formats[format].bytes * buffer->width) return nullptr;
-  const bool hasPalette = TOVK_HAS_FIELD(buffer, paletteCount) && buffer->palette && buffer->paletteCount >= 1 && buffer->paletteCount <= 256;
+  if (format >= std::size(formats) || buffer->rowBytes < formats[format].bytes * buffer->width)
+    return nullptr;
+  const bool hasPalette = TOVK_HAS_FIELD(buffer, paletteCount) && buffer->palette &&
+                          buffer->paletteCount >= 1 && buffer->paletteCount <= 256;
   return buffer->format != kPDPixelsIndexed || hasPalette ? buffer : nullptr;
 }
 
@@ -66,7 +76,10 @@ WindowPort::WindowPort(void* window, void* displayContext) {
   if (!port_) {
     buffer_ = pixelBufferOf(window ? window : displayContext);
     require(buffer_, err::noRasterPort);
-    PixelMemory memory = {buffer_->pixels, {0, 0, buffer_->width, buffer_->height}, buffer_->rowBytes, formats[buffer_->format].family};
+    PixelMemory memory = {buffer_->pixels,
+                          {0, 0, buffer_->width, buffer_->height},
+                          buffer_->rowBytes,
+                          formats[buffer_->format].family};
     if (formats[buffer_->format].needsCopy) {
       readCopy();
       memory.pixels = copy_.data();
@@ -91,7 +104,8 @@ void WindowPort::readCopy() {
       if (buffer_->format == kPDPixelsBGRX) {
         std::reverse_copy(row + x * 4, row + x * 4 + rgbBytes, to);
       } else {
-        std::memcpy(to, buffer_->palette + std::min<int>(row[x], buffer_->paletteCount - 1) * rgbBytes, rgbBytes);
+        std::memcpy(to, buffer_->palette + std::min<int>(row[x], buffer_->paletteCount - 1) * rgbBytes,
+                    rgbBytes);
       }
     }
   }
@@ -107,7 +121,8 @@ void WindowPort::writeCopyBack() {
       } else if (x > 0 && std::memcmp(from, from - rgbBytes, rgbBytes) == 0) {
         row[x] = row[x - 1];
       } else {
-        row[x] = nearestColor({buffer_->palette, static_cast<size_t>(buffer_->paletteCount) * rgbBytes}, from, rgbBytes);
+        row[x] = nearestColor({buffer_->palette, static_cast<size_t>(buffer_->paletteCount) * rgbBytes}, from,
+                              rgbBytes);
       }
     }
   }

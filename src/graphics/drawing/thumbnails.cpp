@@ -20,7 +20,8 @@ ThumbColors colorsOf(const PDThumbCreationRec* creation) {
   const int32_t bits = creation->bitsPerComponent;
   ThumbColors colors = {creation->colorSpace, creation->colorSpace == atoms::DeviceRGB ? 3 : 1, bits};
   if (TOVK_HAS_FIELD(creation, lookup) && creation->lookup) {
-    require((bits == 1 || bits == 2 || bits == 4 || bits == 8) && creation->hival >= 0 && creation->hival < 1 << bits);
+    require((bits == 1 || bits == 2 || bits == 4 || bits == 8) && creation->hival >= 0 &&
+            creation->hival < 1 << bits);
     colors.lookup.assign(creation->lookup, creation->lookup + (creation->hival + 1) * colors.components);
   } else {
     require(bits == 8);
@@ -40,11 +41,18 @@ ThumbBitmap drawSmall(PDPage page, int32_t components) {
   bitmap.rowBytes = bitmap.width * components;
   bitmap.pixels.assign(bitmap.rowBytes * bitmap.height, 255);
 
-  const CQELRasterPort port = newMemoryPort({bitmap.pixels.data(), {0, 0, bitmap.width, bitmap.height},
-      static_cast<size_t>(bitmap.rowBytes), components == 1 ? qel::ColorSpace::gray : qel::ColorSpace::rgb});
+  const CQELRasterPort port = newMemoryPort({bitmap.pixels.data(),
+                                             {0, 0, bitmap.width, bitmap.height},
+                                             static_cast<size_t>(bitmap.rowBytes),
+                                             components == 1 ? qel::ColorSpace::gray : qel::ColorSpace::rgb});
   require(static_cast<bool>(port), err::noRasterizerPort);
-  port->Concat(toMatrix(flipped) * graphics::Matrix{bitmap.width / shown.width(), 0, 0, bitmap.height / shown.height(), 0, 0});
-  PDPageDrawContentsCore(page, {.port = port, .flags = kPDDrawAnnotations, .antialiasLevel = kPDAntialiasAll, .mustFinish = true, .replaceColors = false});
+  port->Concat(toMatrix(flipped) *
+               graphics::Matrix{bitmap.width / shown.width(), 0, 0, bitmap.height / shown.height(), 0, 0});
+  PDPageDrawContentsCore(page, {.port = port,
+                                .flags = kPDDrawAnnotations,
+                                .antialiasLevel = kPDAntialiasAll,
+                                .mustFinish = true,
+                                .replaceColors = false});
   return bitmap;
 }
 
@@ -55,7 +63,8 @@ ThumbBitmap toIndexes(const ThumbBitmap& direct, const ThumbColors& colors) {
   const uint8_t* color = direct.pixels.data();
   for (int32_t y = 0; y < direct.height; ++y) {
     for (int32_t bit = 0; bit < direct.width * bits; bit += bits, color += colors.components)
-      indexed.pixels[y * indexed.rowBytes + bit / 8] |= nearestColor(colors.lookup, color, colors.components) << (8 - bits - bit % 8);
+      indexed.pixels[y * indexed.rowBytes + bit / 8] |= nearestColor(colors.lookup, color, colors.components)
+                                                        << (8 - bits - bit % 8);
   }
   return indexed;
 }
@@ -75,7 +84,8 @@ bool makeThumb(PDDoc doc, int32_t index, const ThumbColors& colors) {
 using namespace tovk;
 
 void PDDocCreateThumbs(PDDoc doc, int32_t first, int32_t last, const PDThumbCreationRec* creation,
-    const BXProgressMonitorProcs* monitor, void* monitorData, BXCancelProc cancel, void* cancelData) {
+                       const BXProgressMonitorProcs* monitor, void* monitorData, BXCancelProc cancel,
+                       void* cancelData) {
   edge([&] {
     int32_t count;
     PDDocCheckPageRange(doc, &first, &last, &count);
@@ -97,7 +107,8 @@ void PDDocCreateThumbs(PDDoc doc, int32_t first, int32_t last, const PDThumbCrea
   });
 }
 
-void PDDocDeleteThumbs(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitorProcs* monitor, void* monitorData) {
+void PDDocDeleteThumbs(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitorProcs* monitor,
+                       void* monitorData) {
   edge([&] {
     int32_t count;
     PDDocCheckPageRange(doc, &first, &last, &count);

@@ -253,8 +253,9 @@ void ContentCompiler::ParseET() {
 
 void ContentCompiler::emitText(size_t firstElement, std::span<const Operand> numbers) {
   emit(op_, numbers, nextIndex(out_.texts));
-  out_.texts.push_back(
-      {static_cast<uint32_t>(firstElement), static_cast<uint32_t>(out_.textElements.size() - firstElement), op_ == Operator::showTextArray});
+  out_.texts.push_back({static_cast<uint32_t>(firstElement),
+                        static_cast<uint32_t>(out_.textElements.size() - firstElement),
+                        op_ == Operator::showTextArray});
 }
 
 void ContentCompiler::ParseShowText() {
@@ -301,7 +302,8 @@ void ContentCompiler::ParseMarkedContent() {
 }
 
 void ContentCompiler::ParseEMC() {
-  if (markedContentDepth_ == 0) return warnOfContent(listener_.content, err::unexpectedOperator, operatorName(op_));
+  if (markedContentDepth_ == 0)
+    return warnOfContent(listener_.content, err::unexpectedOperator, operatorName(op_));
   --markedContentDepth_;
   emit(op_);
 }

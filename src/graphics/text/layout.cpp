@@ -47,9 +47,11 @@ graphics::Matrix IPTextGetRenderingMatrix(const TextParameters& text) {
   return {m.a * width, m.b * width, m.c * height, m.d * height, origin.x, origin.y};
 }
 
-Point layOutText(const TextParameters& text, const CompiledContent& content, const TextRecord& record, TextBuffers& out) {
+Point layOutText(const TextParameters& text, const CompiledContent& content, const TextRecord& record,
+                 TextBuffers& out) {
   const PDFontWidthsRec& widths = PDFontFindOrMakeWidthsRec(text.font);
-  const Point direction = text.lineMatrix.mapVector(widths.isVertical() ? Point{0, 1} : Point{text.horizontalScale, 0});
+  const Point direction =
+      text.lineMatrix.mapVector(widths.isVertical() ? Point{0, 1} : Point{text.horizontalScale, 0});
   const Point start = text.position + text.lineMatrix.mapVector({0, text.rise});
   const double size = text.fontSize;
   out.bytes.clear();
@@ -61,7 +63,8 @@ Point layOutText(const TextParameters& text, const CompiledContent& content, con
     pen -= element.adjustment * adjustmentUnit * size;
     const auto firstByte = static_cast<uint32_t>(out.bytes.size());
     const auto firstCode = static_cast<uint32_t>(out.codes.size());
-    std::string_view rest = appendCleaned(out.bytes, content.bytesOf(element), *text.font, widths, record.isArray);
+    std::string_view rest =
+        appendCleaned(out.bytes, content.bytesOf(element), *text.font, widths, record.isArray);
     if (rest.empty()) continue;
     while (!rest.empty()) {
       const ShownCode shown = widths.next(rest);
@@ -69,7 +72,8 @@ Point layOutText(const TextParameters& text, const CompiledContent& content, con
       pen += shown.width * size + text.charSpacing + (shown.isSpace() ? text.wordSpacing : 0);
     }
     out.strings.push_back({firstByte, static_cast<uint32_t>(out.bytes.size()) - firstByte, firstCode,
-                           static_cast<uint32_t>(out.codes.size()) - firstCode, element.adjustment, start + direction * pen});
+                           static_cast<uint32_t>(out.codes.size()) - firstCode, element.adjustment,
+                           start + direction * pen});
   }
   return text.position + direction * pen;
 }
@@ -89,8 +93,10 @@ graphics::Rect IPTextStringBounds(const IEGStateRec& state, const TextBuffers& p
   graphics::Matrix toUser = IPTextGetRenderingMatrix(state.text);
   toUser.e = toUser.f = 0;
   box = toUser.map(box);
-  const graphics::Rect bounds = {origins.x0 + box.x0, origins.y0 + box.y0, origins.x1 + box.x1, origins.y1 + box.y1};
-  return state.text.strokes() ? outset(bounds, std::max(1.0f, state.lineWidth * state.miterLimit / 2)) : bounds;
+  const graphics::Rect bounds = {origins.x0 + box.x0, origins.y0 + box.y0, origins.x1 + box.x1,
+                                 origins.y1 + box.y1};
+  return state.text.strokes() ? outset(bounds, std::max(1.0f, state.lineWidth * state.miterLimit / 2))
+                              : bounds;
 }
 
 }  // namespace tovk

@@ -23,7 +23,8 @@ void IPMachine::ShowText(Operands operands, MonitorEvent::Kind kind) {
   const PDFont font = state().text.font;
   require(font, err::fontNotSet);
   const CompiledContent& content = operands.content();
-  const graphics::Point end = layOutText(state().text, content, content.texts[operands.record()], textBuffers_);
+  const graphics::Point end =
+      layOutText(state().text, content, content.texts[operands.record()], textBuffers_);
   shownCharCount += static_cast<uint32_t>(textBuffers_.bytes.size());
   const auto advance = onExit([&] { changeState().text.position = end; });
 
@@ -34,7 +35,12 @@ void IPMachine::ShowText(Operands operands, MonitorEvent::Kind kind) {
   }
   if (settings.measureBBox) AddToMarkBBox(IPTextStringBounds(state(), textBuffers_));
   if (!contentVisible_) return;
-  if (monitors()) Monitor({kind, operands, roundOutward(mapBounds(IPTextStringBounds(state(), textBuffers_), state().ctm)), 0, {}});
+  if (monitors())
+    Monitor({kind,
+             operands,
+             roundOutward(mapBounds(IPTextStringBounds(state(), textBuffers_), state().ctm)),
+             0,
+             {}});
   if (type3Usage && font->isType3()) type3Usage->AddCodes(font->tableIndex, textBuffers_.bytes);
   if (callbacks.textProc) reportStrings(kind == MonitorEvent::showTextArray);
 
@@ -43,7 +49,8 @@ void IPMachine::ShowText(Operands operands, MonitorEvent::Kind kind) {
 }
 
 void IPMachine::reportStrings(bool fromArray) {
-  TextItem item = {.font = state().text.font, .fromArray = fromArray, .matrix = IPTextGetRenderingMatrix(state().text)};
+  TextItem item = {
+      .font = state().text.font, .fromArray = fromArray, .matrix = IPTextGetRenderingMatrix(state().text)};
   bool goOn = !run_->stopped;
   const BXErrorCode failure = attempt([&] {
     for (size_t n = 0; goOn && n < textBuffers_.strings.size(); ++n) {

@@ -9,7 +9,8 @@ constexpr const char* instanceKey = "PELLTXT";
 
 void bindTextInstance(graphics::Text& text, IETextInstance instance) {
   auto owned = std::make_unique<IETextInstance>(std::move(instance));
-  text.RegisterInstance(instanceKey, owned.get(), [](void* bound) { delete static_cast<IETextInstance*>(bound); });
+  text.RegisterInstance(instanceKey, owned.get(),
+                        [](void* bound) { delete static_cast<IETextInstance*>(bound); });
   static_cast<void>(owned.release());
 }
 

@@ -1,5 +1,5 @@
-/* The PDF side of a text object: a port that writes fonts and codes rather than outlines reads it back. Texts for
- * raster ports have none. */
+/* The PDF side of a text object: a port that writes fonts and codes rather than outlines reads it back. Texts
+ * for raster ports have none. */
 #pragma once
 
 #include <string>

@@ -41,8 +41,8 @@ void IPMachine::OpEndText(Operands) {
   ApplyTextClip();
 }
 
-/* Under transparency the glyphs of a text object must not show through each other. The port sees to that within
- * one operator; several need a group, whose bounds are measured first. */
+/* Under transparency the glyphs of a text object must not show through each other. The port sees to that
+ * within one operator; several need a group, whose bounds are measured first. */
 void IPMachine::beginTextKnockout(const Instruction& begin) {
   const Instruction* const first = &begin + 1;
   const Instruction* end = first;

@@ -42,7 +42,8 @@ void TextPainter::ShowRequest() {
 
   PDRealizedFont& realized = *realizedFontOf(text_.font);
   if (text_.fills() || text_.strokes()) ShowRun(realized);
-  if (text_.clips()) machine_.context().textClipItems.push_back(makeText(realized, placed_.codes, placed_.bytes));
+  if (text_.clips())
+    machine_.context().textClipItems.push_back(makeText(realized, placed_.codes, placed_.bytes));
   if (realized.warnings.empty()) return;
   realized.warnings.ReportToDocument();
   realized.warnings.Report();
@@ -50,7 +51,8 @@ void TextPainter::ShowRequest() {
 }
 
 bool TextPainter::isOutOfSight() const {
-  const double reach = glyphReach * largestScale(matrix_) + (text_.strokes() ? machine_.state().lineWidth * machine_.state().miterLimit : 0);
+  const double reach = glyphReach * largestScale(matrix_) +
+                       (text_.strokes() ? machine_.state().lineWidth * machine_.state().miterLimit : 0);
   const Point first = placed_.codes[0].origin;
   return machine_.IsCulled(outset({first.x, first.y, first.x, first.y}, reach)) &&
          machine_.IsCulled(outset(IPTextStringBounds(machine_.state(), placed_), reach));
@@ -64,7 +66,8 @@ bool TextPainter::GreekText() {
   const graphics::Rect box = toRect(PDFontGetFloatBBox(text_.font)).normalised();
   const double height = length((matrix_ * state.ctm).mapVector({0, box.empty() ? 1 : box.height()}));
   const DrawingContext& drawing = machine_.drawingContext;
-  if (height * (drawing.scale > 0 ? drawing.scale : drawing.matrix.scale()) > drawing.greekLevel) return false;
+  if (height * (drawing.scale > 0 ? drawing.scale : drawing.matrix.scale()) > drawing.greekLevel)
+    return false;
   if (placed_.bytes == " ") return true;
 
   const bool vertical = text_.font->wMode == 1;
@@ -93,7 +96,8 @@ void TextPainter::ShowRun(PDRealizedFont& realized) {
   if (onRaster_ && !text_.strokes()) {
     BindRun(realized, placed_.codes);
     machine_.SendFillColorText();
-    return static_cast<graphics::RasterPort&>(port_).FillGlyphs({realized.font.get(), outlineMatrix(realized), placed_.glyphs});
+    return static_cast<graphics::RasterPort&>(port_).FillGlyphs(
+        {realized.font.get(), outlineMatrix(realized), placed_.glyphs});
   }
   paint(makeText(realized, placed_.codes, placed_.bytes));
 }
@@ -106,7 +110,9 @@ void TextPainter::showGlyphByGlyph(PDRealizedFont& realized) {
   std::string_view bytes = placed_.bytes;
   for (const PlacedCode& code : placed_.codes) {
     std::optional<KnockoutGroup> group;
-    if (needsGroup) group.emplace(machine_, outset({code.origin.x, code.origin.y, code.origin.x, code.origin.y}, reach), !overprints);
+    if (needsGroup)
+      group.emplace(machine_, outset({code.origin.x, code.origin.y, code.origin.x, code.origin.y}, reach),
+                    !overprints);
     paint(makeText(realized, {&code, 1}, bytes.substr(0, code.shown.length)));
     bytes.remove_prefix(code.shown.length);
   }
@@ -135,7 +141,9 @@ void TextPainter::BindRun(PDRealizedFont& realized, Codes codes) {
   placed_.glyphs.clear();
   for (const PlacedCode& code : codes) {
     const uint32_t glyph = realized.glyphOf(code.shown);
-    if (glyph != noGlyph) placed_.glyphs.push_back({glyph, code.origin - matrix_.mapVector({code.shown.origin.x, code.shown.origin.y})});
+    if (glyph != noGlyph)
+      placed_.glyphs.push_back(
+          {glyph, code.origin - matrix_.mapVector({code.shown.origin.x, code.shown.origin.y})});
   }
 }
 
@@ -149,8 +157,11 @@ graphics::TextRef TextPainter::makeText(PDRealizedFont& realized, Codes codes, s
 
 void TextPainter::attachInstance(graphics::Text& text, Codes codes, std::string_view bytes) const {
   const Point origin = codes[0].origin;
-  bindTextInstance(text, {text_.font, {matrix_.a, matrix_.b, matrix_.c, matrix_.d, origin.x, origin.y}, std::string(bytes),
-                          {codes.begin(), codes.end()}, std::string(machine_.actualText)});
+  bindTextInstance(text, {text_.font,
+                          {matrix_.a, matrix_.b, matrix_.c, matrix_.d, origin.x, origin.y},
+                          std::string(bytes),
+                          {codes.begin(), codes.end()},
+                          std::string(machine_.actualText)});
 }
 
 }  // namespace tovk

@@ -10,7 +10,8 @@ namespace {
 void growFontBBox(PDFont font, const graphics::Rect& marks, const graphics::Matrix& fontMatrix) {
   constexpr double margin = 0.1;
   const double dx = marks.width() * margin, dy = marks.height() * margin;
-  graphics::Rect box = fontMatrix.map(graphics::Rect{marks.x0 - dx, marks.y0 - dy, marks.x1 + dx, marks.y1 + dy});
+  graphics::Rect box =
+      fontMatrix.map(graphics::Rect{marks.x0 - dx, marks.y0 - dy, marks.x1 + dx, marks.y1 + dy});
   const BXFixedRect known = PDFontCopyBBox(font);
   if (known.left != unsetBBoxMarker) box = unite(box, toRect(known).normalised());
   PDFontSetBBox(font, toFixedRect(box));
@@ -19,7 +20,8 @@ void growFontBBox(PDFont font, const graphics::Rect& marks, const graphics::Matr
 }  // namespace
 
 Type3Procedures::Type3Procedures(PDFont font) : fontMatrix(toMatrix(type3FontMatrix(font))), font_(font) {
-  require(isDict(entryOf(font->fontDict, atoms::CharProcs)) && !PDFontEncodingArray(font, true).empty(), err::invalidType3Font);
+  require(isDict(entryOf(font->fontDict, atoms::CharProcs)) && !PDFontEncodingArray(font, true).empty(),
+          err::invalidType3Font);
 }
 
 size_t Type3Procedures::byteCount() const {
@@ -32,7 +34,8 @@ size_t Type3Procedures::byteCount() const {
 const ParserRef& Type3Procedures::procedureOf(uint8_t code) {
   if (!lookedUp_[code]) {
     const char* name = PDFontEncodingArray(font_, true).GetName(code);
-    const KelObj stream = name ? KelDictGetKeyString(KelDictGet(font_->fontDict, atoms::CharProcs), name) : kelNullObj;
+    const KelObj stream =
+        name ? KelDictGetKeyString(KelDictGet(font_->fontDict, atoms::CharProcs), name) : kelNullObj;
     if (isStream(stream)) procedures_[code] = IPParser::make(stream);
     lookedUp_[code] = true;
   }

@@ -29,8 +29,8 @@ class Type3Procedures : public Type3Glyphs {
 /* The procedures of a locked font; null, after a report, for a font that cannot be used. */
 Type3Procedures* type3Procedures(IPMachine& machine, PDFont font, Type3Font& record);
 
-/* Compiles the glyph procedures of the codes. A font whose FontBBox is all zero gets a box around their marks.
- * Returns false for a font that cannot be used. */
+/* Compiles the glyph procedures of the codes. A font whose FontBBox is all zero gets a box around their
+ * marks. Returns false for a font that cannot be used. */
 bool IPExecType3Glyph(IPMachine& caller, PDFont font, std::string_view codes);
 
 }  // namespace tovk

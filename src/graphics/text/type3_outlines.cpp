@@ -34,7 +34,8 @@ bool Type3Outlines::add(uint8_t code, const CompiledContent& procedure) {
   if (!readShape(procedure, *shape)) return false;
 
   if (!unitChosen_ && (!shape->path.empty() || !shape->bits.empty())) {
-    const graphics::Rect box = shape->matrix.map(shape->bits.empty() ? toRect(procedure.paths[0].bounds) : graphics::Rect{0, 0, 1, 1});
+    const graphics::Rect box = shape->matrix.map(shape->bits.empty() ? toRect(procedure.paths[0].bounds)
+                                                                     : graphics::Rect{0, 0, 1, 1});
     const double size = std::max(box.width(), box.height());
     if (std::isnormal(size)) unit_ = size;
     unitChosen_ = true;
@@ -60,7 +61,9 @@ bool Type3Outlines::readShape(const CompiledContent& procedure, Shape& shape) {
         if (!marked) shape.matrix = graphics::Matrix{m[0], m[1], m[2], m[3], m[4], m[5]} * shape.matrix;
         break;
       case Operator::inlineImage:
-        if (std::exchange(marked, true) || restored || !readMask(*procedure.inlineImages[instruction.record], shape)) return false;
+        if (std::exchange(marked, true) || restored ||
+            !readMask(*procedure.inlineImages[instruction.record], shape))
+          return false;
         break;
       case Operator::path: {
         const PathRecord& path = procedure.paths[instruction.record];
@@ -81,7 +84,8 @@ bool Type3Outlines::readShape(const CompiledContent& procedure, Shape& shape) {
 
 bool Type3Outlines::readMask(const InlineImageRecord& image, Shape& shape) {
   const ImageGeometry& geometry = image.data.geometry;
-  if (!isInlineImageMask(image.dict) || geometry.dataLength > largestMask || image.data.samples.size() != geometry.dataLength)
+  if (!isInlineImageMask(image.dict) || geometry.dataLength > largestMask ||
+      image.data.samples.size() != geometry.dataLength)
     return false;
   const KelObj decode = inlineImageEntry(image.dict, atoms::Decode);
   const bool onesMark = lengthOf(decode) == 2 && asNumber(KelArrayGet(decode, 0)) == 1.0;

@@ -8,8 +8,10 @@ namespace tovk {
 
 void TextPainter::ShowType3Text() {
   if (port_.GetPortType() == graphics::Port::postScript) { /* which writes the font itself */
-    const auto text = TAVMake<graphics::Text>(TAVRef<graphics::GlyphSource>(),
-        graphics::Matrix{matrix_.a, matrix_.b, -matrix_.c, -matrix_.d, matrix_.e, matrix_.f}, std::vector<graphics::Glyph>());
+    const auto text = TAVMake<graphics::Text>(
+        TAVRef<graphics::GlyphSource>(),
+        graphics::Matrix{matrix_.a, matrix_.b, -matrix_.c, -matrix_.d, matrix_.e, matrix_.f},
+        std::vector<graphics::Glyph>());
     attachInstance(*text, placed_.codes, placed_.bytes);
     machine_.SendFillColorText();
     return port_.Show({text}, graphics::Port::showFill, {});
@@ -24,15 +26,18 @@ void TextPainter::ShowType3Text() {
   runGlyphProcedures(*procedures, codes);
 }
 
-/* From glyph space to user space. On pixels, baselines fall on whole rows, which keeps bitmap glyphs sharp. */
-graphics::Matrix TextPainter::type3GlyphMatrix(const Type3Procedures& procedures, const PlacedCode& code) const {
+/* From glyph space to user space. On pixels, baselines fall on whole rows, which keeps bitmap glyphs sharp.
+ */
+graphics::Matrix TextPainter::type3GlyphMatrix(const Type3Procedures& procedures,
+                                               const PlacedCode& code) const {
   graphics::Point origin = code.origin;
   if (onRaster_) {
     const graphics::Matrix& toDevice = port_.drawingState()->matrix;
     if (toDevice.b == 0 && toDevice.c == 0 && toDevice.d != 0 && matrix_.b == 0)
       origin.y = (std::floor(toDevice.map(origin).y + 0.5) - toDevice.f) / toDevice.d;
   }
-  return procedures.fontMatrix * graphics::Matrix{matrix_.a, matrix_.b, matrix_.c, matrix_.d, origin.x, origin.y};
+  return procedures.fontMatrix *
+         graphics::Matrix{matrix_.a, matrix_.b, matrix_.c, matrix_.d, origin.x, origin.y};
 }
 
 void TextPainter::runGlyphProcedures(Type3Procedures& procedures, Codes codes) {
@@ -57,13 +62,15 @@ bool TextPainter::fillType3Outlines(Type3Procedures& procedures, Codes codes) {
     const auto byte = static_cast<uint8_t>(code.shown.code);
     const ParserRef& procedure = procedures.procedureOf(byte);
     if (!procedure) continue;
-    if (!procedure->parsed()) NestedContent(machine_, ContentKind::glyph, text_.font->fontDict).compile(*procedure);
+    if (!procedure->parsed())
+      NestedContent(machine_, ContentKind::glyph, text_.font->fontDict).compile(*procedure);
     if (!procedures.outlines->add(byte, procedure->content())) return false;
     toUser = type3GlyphMatrix(procedures, code);
     placed_.glyphs.push_back({byte, {toUser.e, toUser.f}});
   }
   const graphics::Matrix fromOutline = procedures.outlines->toGlyphSpace() * toUser;
-  static_cast<graphics::RasterPort&>(port_).FillGlyphs({procedures.outlines.get(), fromOutline, placed_.glyphs});
+  static_cast<graphics::RasterPort&>(port_).FillGlyphs(
+      {procedures.outlines.get(), fromOutline, placed_.glyphs});
   return true;
 }
 

@@ -134,7 +134,8 @@ void RasterPort::textShape(const TextList& texts, const Matrix& matrix) {
   CoverageSum sum(box);
   for (const TextRef& text : texts)
     if (text && text->font)
-      eachPlacedGlyph(text->run(), toDevice, [&](GlyphStrike&, const PlacedGlyph& placed) { sum.add(placed); });
+      eachPlacedGlyph(text->run(), toDevice,
+                      [&](GlyphStrike&, const PlacedGlyph& placed) { sum.add(placed); });
   sum.toShape(shape_);
 }
 
@@ -147,7 +148,8 @@ void RasterPort::FillGlyphs(const GlyphRun& run) {
   if (!run.font) return;
   keepError([&] {
     if (!showsTextAsOneShape()) return fillGlyphs(run, state().matrix);
-    Show({TAVMake<Text>(run.font, run.matrix, std::vector(run.glyphs.begin(), run.glyphs.end()))}, showFill, {});
+    Show({TAVMake<Text>(run.font, run.matrix, std::vector(run.glyphs.begin(), run.glyphs.end()))}, showFill,
+         {});
   });
 }
 
