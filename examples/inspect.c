@@ -1,6 +1,6 @@
 /* Shows what a PDF file says about itself, and saves it as another one.
  *
- *     inspect [--password P] [--repair] [--pages] [--outline] [--annotations] FILE
+ *     inspect [--password P] [--repair] [--pages] [--fonts] [--outline] [--annotations] FILE
  *             [--save OUT [--incremental] [--compress] [--linearize]
  *              [--new-password USER OWNER] [--title TEXT]]
  */
@@ -11,6 +11,7 @@ typedef struct Options {
   const char* password;
   bool repair;
   bool pages;
+  bool fonts;
   bool outline;
   bool annotations;
   const char* save;
@@ -26,7 +27,7 @@ typedef struct Options {
 
 static int usage(void) {
   fprintf(stderr,
-          "usage: inspect [--password P] [--repair] [--pages] [--outline] [--annotations] FILE\n"
+          "usage: inspect [--password P] [--repair] [--pages] [--fonts] [--outline] [--annotations] FILE\n"
           "               [--save OUT [--incremental] [--compress] [--linearize]\n"
           "                [--new-password USER OWNER] [--title TEXT]]\n");
   return 2;
@@ -41,6 +42,8 @@ static bool readOptions(int count, char** arguments, Options* options) {
       options->repair = true;
     } else if (!strcmp(argument, "--pages")) {
       options->pages = true;
+    } else if (!strcmp(argument, "--fonts")) {
+      options->fonts = true;
     } else if (!strcmp(argument, "--outline")) {
       options->outline = true;
     } else if (!strcmp(argument, "--annotations")) {
@@ -175,6 +178,30 @@ static void printAnnotations(PDDoc doc) {
   }
 }
 
+static const char* describeEncoding(PDFont font) {
+  const char* name = PDFontGetEncodingName(font);
+  if (name) return name;
+  int32_t index = PDFontGetEncodingIndex(font);
+  if (index == kPDStandardEncoding) return "StandardEncoding";
+  return index == kPDBuiltInEncoding ? "built-in encoding" : "custom encoding";
+}
+
+static BXBool printFont(PDFont font, PDFontFlags* flags, void* clientData) {
+  (void)flags;
+  (void)clientData;
+  BXText name = BXTextNew();
+  PDFontGetBXTextName(font, 0, name);
+  char* utf8 = BXTextGetUnicodeCopy(name, kBXTextUTF8);
+  BXAtom type = PDFontGetSubtype(font);
+  bool hasGlyphs = PDFontIsEmbedded(font) || type == BXAtomFromString("Type3");
+  if (type == BXAtomFromString("Type0")) type = PDFontGetSubtype(PDFontGetDescendantInt(font));
+  printf("font %s: %s, %s, %s\n", utf8, BXAtomGetString(type), describeEncoding(font),
+         hasGlyphs ? "embedded" : "not embedded");
+  BXfree(utf8);
+  BXTextDestroy(name);
+  return 1;
+}
+
 static void setTitle(PDDoc doc, const char* title) {
   int32_t length = 0;
   char* value = pdfTextFromUTF8(title, &length);
@@ -230,6 +257,8 @@ static void inspect(void* data) {
   printInfo(doc, "author", "Author");
   printInfo(doc, "producer", "Producer");
   if (options->pages) printPages(doc);
+  if (options->fonts && PDDocGetNumPages(doc) > 0)
+    PDDocEnumFonts(doc, 0, kPDLastPage, printFont, NULL, NULL, NULL);
   if (options->outline) printOutline(doc);
   if (options->annotations) printAnnotations(doc);
   if (options->save) options->saveError = attempt(save, options);

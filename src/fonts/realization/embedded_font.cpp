@@ -15,6 +15,7 @@ struct PDEmbeddedFontRec {
   ~PDEmbeddedFontRec() { realizationState().embeddedPrograms.erase(key); }
 
   EmbeddedProgramKey key;
+  std::unique_ptr<TemporaryFontFile> file; /* when the program is read through one */
   gv::FontRef font;
 };
 
@@ -34,6 +35,15 @@ class FontStmDataStoreAdaptor : public TAVDataStore {
   const std::vector<uint8_t> bytes_;
 };
 
+/* Leaves the record as it is for a program that cannot be installed, such as a subset without names. */
+void installAsFile(ByteSpan bytes, PDEmbeddedFontRec& program) {
+  auto file = std::make_unique<TemporaryFontFile>();
+  file->write(bytes);
+  if (!file->WinTempFontInstallFile()) return;
+  program.font = GVFontDictNewCopiedFont(WinFontCacheFind(file->description()), {.wasEmbedded = true});
+  program.file = std::move(file);
+}
+
 /* Null when the program is damaged. */
 std::shared_ptr<PDEmbeddedFontRec> loadProgram(PDFont font) {
   const KelObj stream = fontProgramStream(font);
@@ -42,12 +52,15 @@ std::shared_ptr<PDEmbeddedFontRec> loadProgram(PDFont font) {
   auto& programs = realizationState().embeddedPrograms;
   if (const auto known = programs.find(key); known != programs.end()) return known->second.lock();
 
-  const gv::FontRef loaded = GVFontDictNewFont(
-      TAVMake<FontStmDataStoreAdaptor>(PDFontReadEmbeddedProgram(font)), {.wasEmbedded = true});
-  if (!loaded) return nullptr;
+  std::vector<uint8_t> bytes = PDFontReadEmbeddedProgram(font);
   auto program = std::make_shared<PDEmbeddedFontRec>();
   program->key = key;
-  program->font = loaded;
+  if (realizationState().programsThroughFiles && font->subtype == atoms::TrueType)
+    installAsFile(bytes, *program);
+  if (!program->font)
+    program->font =
+        GVFontDictNewFont(TAVMake<FontStmDataStoreAdaptor>(std::move(bytes)), {.wasEmbedded = true});
+  if (!program->font) return nullptr;
   programs.emplace(key, program);
   return program;
 }

@@ -15,6 +15,7 @@
 #include "fonts/realization/composite_spec.h"
 #include "fonts/realization/warnings.h"
 #include "fonts/records/widths.h"
+#include "fonts/temporary/temporary_fonts.h"
 #include "platform/fonts/encoding.h"
 
 namespace tovk {
@@ -83,6 +84,8 @@ class PDRealizedFont : public BXAlloc {
 
   std::optional<GlyphNameTable> glyphNames; /* see PDRealizedFontGlyphNames */
   FontWarning warnings;
+  std::unique_ptr<TemporaryFont> temporary; /* see WinFontTempInstall */
+  bool temporaryTried = false;
 
  private:
   static constexpr uint32_t notLookedUp = UINT32_MAX - 1;

@@ -2,7 +2,10 @@
 
 namespace tovk {
 
-void PDFontRealizeInit() { block().fontRealization = new FontRealizationState; }
+void PDFontRealizeInit() {
+  block().fontRealization = new FontRealizationState;
+  PDFontSetClientProcs(PDWinFontProcsInit());
+}
 
 void PDFontRealizeTerm() {
   if (!block().fontRealization) return;

@@ -20,6 +20,9 @@ void PDFontSetClientProcs(PDFontClientProcs* procs);
 String clientFontName(const gv::Font& font);
 
 struct FontRealizationState : BXAlloc {
+  TemporaryFontFiles temporaryFiles;
+  bool programsThroughFiles = false; /* see PDFontStateSetActive */
+
   Set<String> subsetNames; /* that realized fonts carry */
   Map<EmbeddedProgramKey, std::weak_ptr<PDEmbeddedFontRec>> embeddedPrograms;
   HashMap<int32_t, std::unique_ptr<PDRealizedFont>> fonts;

@@ -143,6 +143,19 @@ Vector<Use> findUses(KelDoc doc, const IOStm& content, KelObj resources,
   return found;
 }
 
+/* Whether it is the dictionary of a font for Latin text. */
+bool PDFontDictIsNonSymbolic(KelObj font) {
+  constexpr int32_t nonsymbolicFlag = 0x20;
+  constexpr std::string_view standardNames[] = {
+      "Courier",     "Courier-Oblique",   "Courier-Bold",   "Courier-BoldOblique",
+      "Helvetica",   "Helvetica-Oblique", "Helvetica-Bold", "Helvetica-BoldOblique",
+      "Times-Roman", "Times-Italic",      "Times-Bold",     "Times-BoldItalic"};
+  if (isNull(entryOf(font, atoms::BaseFont))) return false;
+  const KelObj descriptor = entryOf(font, atoms::FontDescriptor);
+  if (!isNull(descriptor)) return asInteger(entryOf(descriptor, atoms::Flags)).value_or(0) & nonsymbolicFlag;
+  return std::ranges::count(standardNames, atomText(nameOf(font, atoms::BaseFont))) != 0;
+}
+
 }  // namespace
 
 void PDLinStateRec::LinScanPage(LinPageCollection& page) {
@@ -151,6 +164,7 @@ void PDLinStateRec::LinScanPage(LinPageCollection& page) {
   for (LinSORefRec& reference : page.references) positions[reference.unit] = &reference.position;
   /* Gives a position to an object, and to what it needs. */
   auto place = [&](KelObj obj, uint8_t position) {
+    const bool canBeSubstituted = PDFontDictIsNonSymbolic(obj); /* so its program need not come early */
     for (Vector<KelObj> open = {obj}; !open.empty();) {
       KelObj next = open.back();
       open.pop_back();
@@ -158,6 +172,7 @@ void PDLinStateRec::LinScanPage(LinPageCollection& page) {
       if (!next.indirect || found == positions.end()) continue;
       *found->second = position;
       positions.erase(found);
+      if (canBeSubstituted && nameOf(next, atoms::Type) == atoms::FontDescriptor) continue;
       KelLinEnumStrong(next, [&](KelKey, KelObj value) {
         if (value.indirect) open.push_back(value);
       });

@@ -1,0 +1,74 @@
+/* Builds a TrueType font from outlines: a symbol font with up to 256 one-byte codes and no instructions.
+ *
+ *     TtBuild builder(info);
+ *     builder.AddGlyph(code, advance, outline);
+ *     Vector<uint8_t> font = builder.Finish();
+ */
+#pragma once
+
+#include <array>
+
+#include "fonts/bytes.h"
+#include "platform/graphics/path.h"
+
+namespace tovk {
+
+/* The values of the whole font that do not follow from its glyphs, by their names in the tables. */
+struct TtBuildInfo {
+  uint16_t unitsPerEm = 1000;
+  int16_t ascender = 667, descender = -333, lineGap = 32;
+  int16_t underlinePosition = -100, underlineThickness = 50;
+  int16_t xAvgCharWidth = 478;
+  uint16_t usWeightClass = 500, usWidthClass = 5, fsType = 4;
+  struct Script {
+    int16_t xSize, ySize, xOffset, yOffset;
+  } subscript = {700, 650, 0, 138}, superscript = {700, 650, 0, 477};
+  int16_t yStrikeoutSize = 50, yStrikeoutPosition = 259;
+  uint16_t fsSelection = 0x40;
+  int16_t sTypoAscender = 728, sTypoDescender = -210, sTypoLineGap = 150;
+  std::array<String, 8> names; /* by name ID; an empty one gets no record */
+};
+
+class TtBuild {
+ public:
+  explicit TtBuild(TtBuildInfo info) : info_(std::move(info)) {}
+
+  /* Adds the next glyph. The outline is in font units with y growing upward, and in the direction of
+   * PostScript fonts; open contours are closed. Raises badFontProgram for numbers that do not fit 16 bits. */
+  void AddGlyph(uint8_t code, double advance, const graphics::Path& outline = {});
+  /* One more code for a glyph. */
+  void MapCode(uint8_t code, uint8_t glyph) { codes_[code] = glyph; }
+
+  /* Needs at least one glyph. */
+  Vector<uint8_t> Finish() const;
+
+ private:
+  struct Box {
+    int xMin = 0, yMin = 0, xMax = 0, yMax = 0;
+  };
+  struct Glyph {
+    size_t end; /* in `glyf_` */
+    uint16_t advance;
+    Box box = {};
+    size_t points = 0, contours = 0;
+  };
+
+  Box fontBox() const;
+  bool hasLongOffsets() const;
+  Vector<uint8_t> head() const;
+  Vector<uint8_t> hhea() const;
+  Vector<uint8_t> hmtx() const;
+  Vector<uint8_t> loca() const;
+  Vector<uint8_t> maxp() const;
+  Vector<uint8_t> os2() const;
+  Vector<uint8_t> post() const;
+  Vector<uint8_t> cmap() const;
+  Vector<uint8_t> name() const;
+
+  TtBuildInfo info_;
+  Vector<Glyph> glyphs_;
+  ByteWriter glyf_;
+  std::array<uint8_t, 256> codes_ = {};
+};
+
+}  // namespace tovk
