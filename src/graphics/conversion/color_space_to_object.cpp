@@ -1,0 +1,76 @@
+#include "graphics/conversion/color_space_to_object.h"
+
+#include "graphics/conversion/function_to_object.h"
+#include "graphics/conversion/kel_color_space.h"
+#include "graphics/conversion/kel_streams.h"
+#include "graphics/conversion/number_arrays.h"
+#include "objects/type_tests.h"
+#include "support/atoms.h"
+
+namespace tovk {
+namespace {
+
+void putOwnEntries(KelObj dict, const color::CalGray& gray) {
+  KelDictPutFloat(KelObjGetDoc(dict), dict, atoms::Gamma, gray.gamma);
+}
+
+void putOwnEntries(KelObj dict, const color::CalRgb& rgb) {
+  putNumbers(dict, atoms::Gamma, rgb.gamma);
+  putNumbers(dict, atoms::Matrix, rgb.matrix);
+}
+
+void putOwnEntries(KelObj dict, const color::CalLab& lab) { putNumbers(dict, atoms::Range, lab.range); }
+
+template <class Calibration>
+KelObj writeCalibrated(KelDoc doc, BXAtom family, const Calibration& calibration) {
+  const KelObj array = KelCSNewCalibrated(doc, family, calibration.white);
+  const KelObj dict = KelArrayGet(array, 1);
+  putNumbers(dict, atoms::BlackPoint, calibration.black);
+  putOwnEntries(dict, calibration);
+  return array;
+}
+
+KelObj writeProcess(KelDoc doc, const qel::ColorSpace& space) {
+  constexpr BXAtom deviceNames[] = {atoms::DeviceGray, atoms::DeviceRGB, atoms::DeviceCMYK};
+  if (!space.profile)
+    return space.family == qel::ColorSpace::lab ? kelNullObj : KelCSNewName(doc, deviceNames[space.family]);
+  const auto* parts = &space.profile->parts();
+  if (const auto* gray = std::get_if<color::CalGray>(parts)) return writeCalibrated(doc, atoms::CalGray, *gray);
+  if (const auto* rgb = std::get_if<color::CalRgb>(parts)) return writeCalibrated(doc, atoms::CalRGB, *rgb);
+  if (const auto* lab = std::get_if<color::CalLab>(parts)) return writeCalibrated(doc, atoms::Lab, *lab);
+  const KelObj profile = QELBytesToKelStream(doc, space.profile->data());
+  putPairs(profile, atoms::Range, space.range);
+  return KelCSNewICCBased(doc, space.colorComponents(), profile);
+}
+
+KelObj writeInks(KelDoc doc, const qel::ColorSpace& space) {
+  if (!space.tint) return kelNullObj;
+  Vector<BXAtom> names;
+  for (const CTAVStringAtom& colorant : space.colorants)
+    names.push_back(colorant.text() ? atomFromText(colorant.text()) : atoms::None);
+  const KelObj alternate = QELColorSpaceToKelObj(doc, space.base), tint = QELFunctionToKelObj(doc, space.tint);
+  return space.family == qel::ColorSpace::separation ? KelCSNewSeparation(doc, names[0], alternate, tint)
+                                                     : KelCSNewDeviceN(doc, names, alternate, tint);
+}
+
+/* The entries of the graphics manager's table may be padded; those of PDF are not. */
+KelObj writeIndexed(KelDoc doc, const qel::ColorSpace& space) {
+  const KelObj base = QELColorSpaceToKelObj(doc, space.base);
+  if (isNull(base)) return kelNullObj;
+  Vector<uint8_t> lookup;
+  for (int i = 0; i < space.entries; ++i) {
+    const uint8_t* entry = &space.table[static_cast<size_t>(i) * space.bytesPerEntry];
+    lookup.insert(lookup.end(), entry, entry + space.base->colorComponents());
+  }
+  return KelCSNewIndexed(doc, base, space.entries - 1, lookup);
+}
+
+}  // namespace
+
+KelObj QELColorSpaceToKelObj(KelDoc doc, const CQELColorSpace& space) {
+  if (!space) return kelNullObj;
+  if (space->isProcess()) return writeProcess(doc, *space);
+  return space->family == qel::ColorSpace::indexed ? writeIndexed(doc, *space) : writeInks(doc, *space);
+}
+
+}  // namespace tovk

@@ -1,0 +1,12 @@
+/* Color spaces of the graphics manager as new PDF objects. The other way is Resource<ColorSpace>. */
+#pragma once
+
+#include "frame/bindings/qel.h"
+#include "tovk/kel.h"
+
+namespace tovk {
+
+/* An indirect name or array in `doc`; the null object for an empty holder and for what PDF cannot express. */
+KelObj QELColorSpaceToKelObj(KelDoc doc, const CQELColorSpace& space);
+
+}  // namespace tovk

@@ -1,0 +1,15 @@
+/* Functions of the graphics manager as new PDF function objects. The other way is Resource<Function>. */
+#pragma once
+
+#include "frame/bindings/qel.h"
+#include "tovk/kel.h"
+
+namespace tovk {
+
+/* An indirect dictionary or stream in `doc`; the null object for an empty holder. */
+KelObj QELFunctionToKelObj(KelDoc doc, const CQELFunction& function);
+
+/* The Function entry of a shading: null, the one function, or a direct array of them. */
+KelObj FunctionListToKelValue(KelDoc doc, const CQELFunctionList& functions);
+
+}  // namespace tovk

@@ -1,0 +1,77 @@
+#include "graphics/conversion/kel_color_space.h"
+
+#include "graphics/conversion/kel_streams.h"
+#include "graphics/conversion/number_arrays.h"
+#include "objects/type_tests.h"
+#include "support/atoms.h"
+
+namespace tovk {
+namespace {
+
+KelObj newArray(KelDoc doc, BXAtom family, std::initializer_list<KelObj> parameters) {
+  const KelObj array = KelNewArray(doc, true, static_cast<int32_t>(parameters.size()) + 1);
+  int32_t index = 0;
+  KelArrayPutName(doc, array, index++, family);
+  for (KelObj parameter : parameters) KelArrayPut(array, index++, parameter);
+  return array;
+}
+
+}  // namespace
+
+BXAtom KelCSGetFamily(KelObj space) {
+  const KelObj name = isArray(space) ? KelArrayGet(space, 0) : space;
+  return isNull(name) ? BXAtomNull : KelNameValue(name);
+}
+
+int32_t KelCSNumComponents(KelObj space) {
+  const auto parameter = [](KelObj array) { return isArray(array) ? KelArrayGet(array, 1) : kelNullObj; };
+  if (KelCSGetFamily(space) == atoms::Pattern) {
+    space = parameter(space);
+    if (isNull(space)) return 0;
+  }
+  switch (KelCSGetFamily(space)) {
+    case atoms::DeviceGray:
+    case atoms::CalGray:
+    case atoms::Indexed:
+    case atoms::Separation: return 1;
+    case atoms::DeviceRGB:
+    case atoms::CalRGB:
+    case atoms::Lab: return 3;
+    case atoms::DeviceCMYK: return 4;
+    case atoms::ICCBased: return KelDictGetInt(parameter(space), atoms::N);
+    case atoms::DeviceN: return isNull(parameter(space)) ? -1 : KelArrayLength(parameter(space));
+    default: return -1; /* a Pattern space over a Pattern space, too */
+  }
+}
+
+KelObj KelCSNewName(KelDoc doc, BXAtom family) { return KelNewName(doc, true, family); }
+
+KelObj KelCSNewCalibrated(KelDoc doc, BXAtom family, std::span<const float, 3> whitePoint) {
+  const KelObj dict = KelNewDict(doc, true, 3);
+  putNumbers(dict, atoms::WhitePoint, whitePoint);
+  return newArray(doc, family, {dict});
+}
+
+KelObj KelCSNewICCBased(KelDoc doc, int32_t components, KelObj profile) {
+  KelDictPutInt(doc, profile, atoms::N, components);
+  return newArray(doc, atoms::ICCBased, {profile});
+}
+
+KelObj KelCSNewIndexed(KelDoc doc, KelObj base, int32_t hival, std::span<const uint8_t> lookup) {
+  return newArray(doc, atoms::Indexed, {base, KelNewInteger(doc, false, hival), QELBytesToKelStream(doc, lookup)});
+}
+
+KelObj KelCSNewSeparation(KelDoc doc, BXAtom colorant, KelObj alternate, KelObj tintTransform) {
+  require(!isNull(alternate) && !isNull(tintTransform), err::internal);
+  return newArray(doc, atoms::Separation, {KelNewName(doc, false, colorant), alternate, tintTransform});
+}
+
+KelObj KelCSNewDeviceN(KelDoc doc, std::span<const BXAtom> colorants, KelObj alternate, KelObj tintTransform) {
+  require(!isNull(alternate) && !isNull(tintTransform), err::internal);
+  const int32_t count = static_cast<int32_t>(colorants.size());
+  const KelObj names = KelNewArray(doc, false, count);
+  KelArrayPutNames(doc, names, colorants.data(), count);
+  return newArray(doc, atoms::DeviceN, {names, alternate, tintTransform});
+}
+
+}  // namespace tovk

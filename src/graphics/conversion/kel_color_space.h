@@ -1,0 +1,27 @@
+/* Color space objects as they stand in a document: making them, and asking one about itself without building
+ * it. Whatever is made is indirect. To paint with one, use Resource<ColorSpace>. */
+#pragma once
+
+#include <span>
+
+#include "tovk/kel.h"
+
+namespace tovk {
+
+/* The name itself, or the first element of an array; BXAtomNull for the null object and an empty array. */
+BXAtom KelCSGetFamily(KelObj space);
+/* The operands of a color: of a Pattern space those of its underlying space, or 0. -1 for an unknown family. */
+int32_t KelCSNumComponents(KelObj space);
+
+/* DeviceGray, DeviceRGB or DeviceCMYK. */
+KelObj KelCSNewName(KelDoc doc, BXAtom family);
+/* CalGray, CalRGB or Lab. The other entries go into the dictionary that is element 1. */
+KelObj KelCSNewCalibrated(KelDoc doc, BXAtom family, std::span<const float, 3> whitePoint);
+/* Puts N into the dictionary of `profile`, a stream. */
+KelObj KelCSNewICCBased(KelDoc doc, int32_t components, KelObj profile);
+KelObj KelCSNewIndexed(KelDoc doc, KelObj base, int32_t hival, std::span<const uint8_t> lookup);
+/* Both raise err::internal when the alternate or the tint transform is null. */
+KelObj KelCSNewSeparation(KelDoc doc, BXAtom colorant, KelObj alternate, KelObj tintTransform);
+KelObj KelCSNewDeviceN(KelDoc doc, std::span<const BXAtom> colorants, KelObj alternate, KelObj tintTransform);
+
+}  // namespace tovk

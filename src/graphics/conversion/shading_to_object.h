@@ -1,0 +1,13 @@
+/* Shading paints of the graphics manager as new PDF shadings. The other way is Resource<ShadingDict>. */
+#pragma once
+
+#include "frame/bindings/qel.h"
+#include "tovk/kel.h"
+
+namespace tovk {
+
+/* An indirect dictionary, or for a mesh a stream, in `doc`. Raises err::internal for a paint that is no
+ * shading, or whose color space PDF cannot express. */
+KelObj QELShadeToKelShading(KelDoc doc, const CQELPaint& paint);
+
+}  // namespace tovk

@@ -1,0 +1,55 @@
+#include "graphics/trapping/image_bleed.h"
+
+#include <cstring>
+
+#include "support/errors.h"
+
+namespace tovk {
+namespace {
+
+constexpr int reach = 10;
+
+/* A row or a column. */
+struct PixelLine {
+  uint8_t* first;
+  int length;
+  int64_t stride;
+  int firstByte, endByte; /* of a pixel, that are copied */
+
+  uint8_t* at(int index) const { return first + index * stride; }
+
+  void spread(int from, int start, int count) const {
+    for (int i = start; i < start + count; ++i)
+      std::memcpy(at(i) + firstByte, at(from) + firstByte, endByte - firstByte);
+  }
+
+  /* The two ends of a gap meet in its middle. */
+  void fillGap(int start, int end) const {
+    const int gap = end - start;
+    const int fromBefore = end == length && gap == 1 ? 1 : std::min(gap / 2, reach);
+    const int fromAfter = std::min(gap - fromBefore, reach);
+    if (start > 0) spread(start - 1, start, fromBefore);
+    if (end < length) spread(end, end - fromAfter, fromAfter);
+  }
+
+  void bleed() const {
+    for (int start = 0, end = 0; end <= length; ++end) {
+      if (end < length && *at(end) == 0) continue;
+      fillGap(start, end);
+      start = end + 1;
+    }
+  }
+};
+
+}  // namespace
+
+void BleedImageIntoEmptyPixels(const graphics::Image& image) {
+  require(!image.isVirtual() && image.bitsPerComponent() == 8);
+  const int bytes = image.components();
+  const graphics::IntRect& bounds = image.parts.bounds;
+  for (int y = bounds.y0; y < bounds.y1; ++y) PixelLine{image.row(y), image.width(), bytes, 0, bytes}.bleed();
+  for (int x = 0; x < image.width(); ++x)
+    PixelLine{image.row(bounds.y0) + x * bytes, image.height(), image.parts.rowBytes, 1, bytes}.bleed();
+}
+
+}  // namespace tovk

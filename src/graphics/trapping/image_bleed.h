@@ -1,0 +1,13 @@
+/* Spreads the colors of an image into its empty pixels. For trapping hints. */
+#pragma once
+
+#include "platform/graphics/image.h"
+
+namespace tovk {
+
+/* The image has a byte for each component; a pixel is empty when its first byte is 0. Empty pixels take the
+ * color of the nearest filled one, up to ten pixels away: first along rows, which fills them, then along columns,
+ * which leaves their first byte 0. */
+void BleedImageIntoEmptyPixels(const graphics::Image& image);
+
+}  // namespace tovk
