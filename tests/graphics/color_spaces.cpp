@@ -1,4 +1,5 @@
 #include "color_objects.h"
+#include "document/preferences.h"
 #include "graphics/color/color_settings.h"
 #include "graphics/color/color_space.h"
 #include "graphics/color/monitor.h"
