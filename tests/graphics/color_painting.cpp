@@ -12,12 +12,14 @@ namespace {
 constexpr uint32_t white = 0xFFFFFF, black = 0, red = 0xFF0000, green = 0x00FF00, blue = 0x0000FF;
 const std::string fillAll = " 0 0 20 20 re f";
 const std::string redToBlue = "<</FunctionType 2/Domain[0 1]/N 1/C0[1 0 0]/C1[0 0 1]>>";
-const std::string steps = "<</FunctionType 3/Domain[0 1]/Bounds[.5]/Encode[0 0 1 1]/Functions[" + redToBlue + redToBlue + "]>>";
+const std::string steps =
+    "<</FunctionType 3/Domain[0 1]/Bounds[.5]/Encode[0 0 1 1]/Functions[" + redToBlue + redToBlue + "]>>";
 const std::string axial = "<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 20 0]/Function " + steps + ">>";
 
 /* A cell of 10 by 10, whose left half is painted. */
 std::string tiling(const std::string& entries, const std::string& content) {
-  return streamOf("/PatternType 1/TilingType 1/BBox[0 0 10 10]/XStep 10/YStep 10" + entries, content + " 0 0 5 10 re f");
+  return streamOf("/PatternType 1/TilingType 1/BBox[0 0 10 10]/XStep 10/YStep 10" + entries,
+                  content + " 0 0 5 10 re f");
 }
 
 std::string group(const std::string& entries, const std::string& content) {
@@ -54,26 +56,55 @@ void check(const PaintingCase& test) {
   machine.Draw();
   EXPECT_EQ(faults, test.faults);
   for (const auto& [x, expected] : {std::pair(2, test.left), std::pair(17, test.right)})
-    for (int c = 0; c < 3; ++c) EXPECT_NEAR(image->row(10)[3 * x + c], expected >> (16 - 8 * c) & 255, 3) << x;
+    for (int c = 0; c < 3; ++c)
+      EXPECT_NEAR(image->row(10)[3 * x + c], expected >> (16 - 8 * c) & 255, 3) << x;
 }
 
 TEST(ColorPainting, Colors) {
   const PaintingCase cases[] = {
       {"restored by Q", "", "1 0 0 rg q 0 1 0 rg 0 0 10 20 re f Q 10 0 10 20 re f", {}, green, red},
       {"fill, then stroke", "", "1 0 0 rg 0 0 1 RG 20 w 0 0 10 20 re f 20 0 m 20 20 l S", {}, red, blue},
-      {"a spot ink called Red", "/ColorSpace<</C[/Separation/Red/DeviceRGB " + redToBlue + "]>>", "/C cs" + fillAll, {}, blue, blue},
-      {"None", "/ColorSpace<</C[/Separation/None/DeviceRGB " + redToBlue + "]>>", "/C cs" + fillAll, {}, white, white},
+      {"a spot ink called Red",
+       "/ColorSpace<</C[/Separation/Red/DeviceRGB " + redToBlue + "]>>",
+       "/C cs" + fillAll,
+       {},
+       blue,
+       blue},
+      {"None",
+       "/ColorSpace<</C[/Separation/None/DeviceRGB " + redToBlue + "]>>",
+       "/C cs" + fillAll,
+       {},
+       white,
+       white},
       {"missing space", "", "1 0 0 rg /C cs" + fillAll, {}, red, red, {err::colorSpaceNotFound}},
-      {"short table", "/ColorSpace<</C[/Indexed/DeviceRGB 1<00FF00FF>]>>", "/C cs 0 0 10 20 re f 1 sc 10 0 10 20 re f", {},
-       green, red, {err::expectedEndOfColorSpace}},
-      {"a default space ends with its form", "/XObject<</F 11 0 R>>", "/F Do .5 g 10 0 10 20 re f",
-       {streamOf("/Subtype/Form/BBox[0 0 10 20]/Resources<</ColorSpace<</DefaultGray[/CalGray<</WhitePoint[.95 1 1.09]>>]>>>>",
+      {"short table",
+       "/ColorSpace<</C[/Indexed/DeviceRGB 1<00FF00FF>]>>",
+       "/C cs 0 0 10 20 re f 1 sc 10 0 10 20 re f",
+       {},
+       green,
+       red,
+       {err::expectedEndOfColorSpace}},
+      {"a default space ends with its form",
+       "/XObject<</F 11 0 R>>",
+       "/F Do .5 g 10 0 10 20 re f",
+       {streamOf("/Subtype/Form/BBox[0 0 10 "
+                 "20]/Resources<</ColorSpace<</DefaultGray[/CalGray<</WhitePoint[.95 1 1.09]>>]>>>>",
                  ".5 g" + fillAll)},
-       0xBCBCBC, 0x808080},
-      {"a bad key costs only itself", "/ExtGState<</G<</ML 0/ca .5/BM[/Foo/Multiply]>>>>",
-       "1 0 0 rg 0 0 10 20 re f /G gs 0 1 0 rg" + fillAll, {}, 0x800000, 0x80FF80, {err::numberOutOfRange}},
-      {"transfer", "/ExtGState<</G<</TR<</FunctionType 2/Domain[0 1]/N 1/C0[1]/C1[0]>>>>>>", "/G gs 1 1 0 rg" + fillAll, {},
-       blue, blue},
+       0xBCBCBC,
+       0x808080},
+      {"a bad key costs only itself",
+       "/ExtGState<</G<</ML 0/ca .5/BM[/Foo/Multiply]>>>>",
+       "1 0 0 rg 0 0 10 20 re f /G gs 0 1 0 rg" + fillAll,
+       {},
+       0x800000,
+       0x80FF80,
+       {err::numberOutOfRange}},
+      {"transfer",
+       "/ExtGState<</G<</TR<</FunctionType 2/Domain[0 1]/N 1/C0[1]/C1[0]>>>>>>",
+       "/G gs 1 1 0 rg" + fillAll,
+       {},
+       blue,
+       blue},
   };
   for (const PaintingCase& test : cases) check(test);
 }
@@ -82,20 +113,52 @@ TEST(ColorPainting, PatternsAndShadings) {
   const std::string pattern = "/Pattern<</P 11 0 R>>/ColorSpace<</C[/Pattern/DeviceRGB]>>";
   const std::string colored = tiling("/PaintType 1/Resources<<>>", "1 0 0 rg");
   const PaintingCase cases[] = {
-      {"fixed to the page", pattern, "1 0 0 1 5 0 cm /Pattern cs /P scn -5 0 20 20 re f", {colored}, red, white},
-      {"fixed to its form", "/XObject<</F 12 0 R>>", "/F Do",
+      {"fixed to the page",
+       pattern,
+       "1 0 0 1 5 0 cm /Pattern cs /P scn -5 0 20 20 re f",
+       {colored},
+       red,
+       white},
+      {"fixed to its form",
+       "/XObject<</F 12 0 R>>",
+       "/F Do",
        {colored, streamOf("/Subtype/Form/BBox[-5 0 15 20]/Matrix[1 0 0 1 5 0]/Resources<<" + pattern + ">>",
                           "/Pattern cs /P scn -5 0 20 20 re f")},
-       white, red},
-      {"uncolored, in two colors", pattern, "/C cs /C CS 0 1 0 /P scn 0 0 1 /P SCN 0 0 10 20 re f 20 w 20 0 m 20 20 l S",
-       {tiling("/PaintType 2/Resources<<>>", "1 0 0 rg 5 0 5 10 re f")}, green, blue, {err::colorNotPermitted}},
-      {"uncolored without a base", pattern, "/Pattern cs /P scn" + fillAll, {tiling("/PaintType 2/Resources<<>>", "")},
-       white, white, {err::badColorSpace}},
-      {"uses itself", pattern, "/Pattern cs /P scn" + fillAll,
-       {tiling("/PaintType 1/Resources<<" + pattern + ">>", "/Pattern cs /P scn 0 g")}, black, white, {err::badNestedContent}},
-      {"shading pattern", pattern, "/Pattern cs /P scn" + fillAll,
-       {"<</PatternType 2/Matrix[-1 0 0 1 20 0]/Shading " + axial + ">>"}, blue, red},
-      {"sh under two matrices", "/Shading<</S 11 0 R>>", "q .5 0 0 1 -5 0 cm /S sh Q 1 0 0 1 10 0 cm /S sh", {axial}, blue, red},
+       white,
+       red},
+      {"uncolored, in two colors",
+       pattern,
+       "/C cs /C CS 0 1 0 /P scn 0 0 1 /P SCN 0 0 10 20 re f 20 w 20 0 m 20 20 l S",
+       {tiling("/PaintType 2/Resources<<>>", "1 0 0 rg 5 0 5 10 re f")},
+       green,
+       blue,
+       {err::colorNotPermitted}},
+      {"uncolored without a base",
+       pattern,
+       "/Pattern cs /P scn" + fillAll,
+       {tiling("/PaintType 2/Resources<<>>", "")},
+       white,
+       white,
+       {err::badColorSpace}},
+      {"uses itself",
+       pattern,
+       "/Pattern cs /P scn" + fillAll,
+       {tiling("/PaintType 1/Resources<<" + pattern + ">>", "/Pattern cs /P scn 0 g")},
+       black,
+       white,
+       {err::badNestedContent}},
+      {"shading pattern",
+       pattern,
+       "/Pattern cs /P scn" + fillAll,
+       {"<</PatternType 2/Matrix[-1 0 0 1 20 0]/Shading " + axial + ">>"},
+       blue,
+       red},
+      {"sh under two matrices",
+       "/Shading<</S 11 0 R>>",
+       "q .5 0 0 1 -5 0 cm /S sh Q 1 0 0 1 10 0 cm /S sh",
+       {axial},
+       blue,
+       red},
   };
   for (const PaintingCase& test : cases) check(test);
 }
@@ -107,13 +170,35 @@ TEST(ColorPainting, SoftMasks) {
   const std::string masked = "1 0 0 rg /G gs" + fillAll;
   const PaintingCase cases[] = {
       {"luminosity", mask("/S/Luminosity"), masked, {group("/CS/DeviceGray", "1 g" + fillAll)}, red, white},
-      {"in inks", mask("/S/Luminosity"), masked, {group("/CS/DeviceCMYK", "0 0 0 .5 k" + fillAll)}, 0xFF8080, white},
+      {"in inks",
+       mask("/S/Luminosity"),
+       masked,
+       {group("/CS/DeviceCMYK", "0 0 0 .5 k" + fillAll)},
+       0xFF8080,
+       white},
       {"backdrop", mask("/S/Luminosity/BC[1 1 1]"), masked, {group("/CS/DeviceRGB", fillAll)}, white, red},
       {"alpha", mask("/S/Alpha"), masked, {group("", fillAll)}, red, white},
-      {"stays where gs put it", mask("/S/Alpha"), "/G gs 1 0 0 1 10 0 cm -10 0 20 20 re f", {group("", fillAll)}, black, white},
+      {"stays where gs put it",
+       mask("/S/Alpha"),
+       "/G gs 1 0 0 1 10 0 cm -10 0 20 20 re f",
+       {group("", fillAll)},
+       black,
+       white},
       {"removed", mask("/S/Alpha"), "/G gs /N gs" + fillAll, {group("", "")}, black, black},
-      {"without a space", mask("/S/Luminosity"), masked, {group("", "1 g" + fillAll)}, red, white, {err::invalidSoftMask}},
-      {"applies itself", mask("/S/Alpha"), masked, {group("", "/G gs" + fillAll)}, red, white, {err::badNestedContent}},
+      {"without a space",
+       mask("/S/Luminosity"),
+       masked,
+       {group("", "1 g" + fillAll)},
+       red,
+       white,
+       {err::invalidSoftMask}},
+      {"applies itself",
+       mask("/S/Alpha"),
+       masked,
+       {group("", "/G gs" + fillAll)},
+       red,
+       white,
+       {err::badNestedContent}},
   };
   for (const PaintingCase& test : cases) check(test);
 }
@@ -134,8 +219,9 @@ TEST(ExtGStates, RefuseWhatIsNotValid) {
 }
 
 TEST(ExtGStates, ClampWhatThePortMustNotSeeAndKeepHalftones) {
-  const ObjectsDoc doc({"<</OP true/LJ 7/CA 3/HT<</HalftoneType 5/HalftoneName(Set)/Default/Default/Cyan"
-                        "<</HalftoneType 1/Frequency 60/Angle 15/SpotFunction/Round>>>>>>"});
+  const ObjectsDoc doc(
+      {"<</OP true/LJ 7/CA 3/HT<</HalftoneType 5/HalftoneName(Set)/Default/Default/Cyan"
+       "<</HalftoneType 1/Frequency 60/Angle 15/SpotFunction/Round>>>>>>"});
   const Resource<EGState> state(doc.object());
   EXPECT_TRUE(state->values.fill.overprint && !state->has(EGState::fillOverprint));
   EXPECT_EQ(state->values.lineJoin, graphics::LineJoin::bevel);
@@ -155,16 +241,21 @@ TEST(Shadings, RefuseWhatIsNotValid) {
   expectRefused<Resource<ShadingDict>>({
       {err::wrongOperandType, {"<</ShadingType 10>>"}},
       {err::invalidShading, {"<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 1 1]>>"}},
-      {err::invalidShading, {"<</ShadingType 2/ColorSpace/DeviceCMYK/Coords[0 0 1 1]/Function " + redToBlue + ">>"}},
-      {err::invalidShading, {"<</ShadingType 3/ColorSpace/DeviceRGB/Coords[0 0 -1 0 0 1]/Function " + redToBlue + ">>"}},
+      {err::invalidShading,
+       {"<</ShadingType 2/ColorSpace/DeviceCMYK/Coords[0 0 1 1]/Function " + redToBlue + ">>"}},
+      {err::invalidShading,
+       {"<</ShadingType 3/ColorSpace/DeviceRGB/Coords[0 0 -1 0 0 1]/Function " + redToBlue + ">>"}},
       {err::wrongOperandType, {mesh("/ShadingType 4/BitsPerFlag 8/Decode[0 1 0 1 0 1]")}},
-      {err::numberOutOfRange, {mesh("/ShadingType 5/VerticesPerRow 1/Decode[0 1 0 1 0 1]/Function " + redToBlue)}},
+      {err::numberOutOfRange,
+       {mesh("/ShadingType 5/VerticesPerRow 1/Decode[0 1 0 1 0 1]/Function " + redToBlue)}},
   });
 }
 
 TEST(Shadings, AreClippedAndWrittenBack) {
-  const ObjectsDoc doc({"<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 0 50]/BBox[0 0 9 99]/Background[1 0 0]/Function " + redToBlue + ">>",
-                        mesh("/ShadingType 5/VerticesPerRow 2/Decode[0 1 0 2 0 3]/Function " + redToBlue)});
+  const ObjectsDoc doc(
+      {"<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 0 50]/BBox[0 0 9 99]/Background[1 0 0]/Function " +
+           redToBlue + ">>",
+       mesh("/ShadingType 5/VerticesPerRow 2/Decode[0 1 0 2 0 3]/Function " + redToBlue)});
   const TAVRef<qel::Shading> paint = Resource<ShadingDict>(doc.object(10))->paint;
   EXPECT_EQ(ClipShadingServer(paint, unboundedRect, true), CQELPaint(paint));
   const CQELPaint clipped = ClipShadingServer(paint, {5, 5, 20, 20}, false);
@@ -174,7 +265,8 @@ TEST(Shadings, AreClippedAndWrittenBack) {
   EXPECT_EQ(shading.parts.box, (qel::Rect{5, 5, 9, 20}));
   EXPECT_TRUE(shading.parts.background.empty() && shading.axis.extendStart && !shading.axis.extendEnd);
 
-  const Resource<ShadingDict> lattice(QELShadeToKelShading(doc.kel(), Resource<ShadingDict>(doc.object(11))->paint));
+  const Resource<ShadingDict> lattice(
+      QELShadeToKelShading(doc.kel(), Resource<ShadingDict>(doc.object(11))->paint));
   const qel::MeshSource& source = dynamic_cast<const qel::MeshShading&>(*lattice->paint).source;
   EXPECT_EQ(source.colors, (std::vector<qel::Interval>{{0, 3}}));
   EXPECT_EQ(source.data.size(), 12u);

@@ -15,7 +15,8 @@ using Numbers = std::vector<float>;
 
 const std::string white = "/WhitePoint[.9505 1 1.089]";
 const std::string toRGB = "<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[1 0 0]>>";
-const std::string twoToGray = streamOf("/FunctionType 4/Domain[0 1 0 1]/Range[0 1]", "{0.5 mul exch 0.25 mul add}");
+const std::string twoToGray =
+    streamOf("/FunctionType 4/Domain[0 1 0 1]/Range[0 1]", "{0.5 mul exch 0.25 mul add}");
 
 std::string profileStream(const std::string& entries) {
   const std::vector<uint8_t>& data = GetMonitorProfile()->data();
@@ -33,12 +34,24 @@ TEST(ColorSpaces, ClampOperandsStartWithTheirInitialColorAndSurviveBeingWrittenB
       {{"[/CalGray<<" + white + "/Gamma 2.2>>]"}, atoms::CalGray, {0}, {2}, {1}},
       {{"[/CalRGB<<" + white + ">>]"}, atoms::CalRGB, {0, 0, 0}, {1, 2, 3}, {1, 1, 1}},
       {{"[/Lab<<" + white + "/Range[10 50 -60 60]>>]"}, atoms::Lab, {0, 10, 0}, {50, 70, -70}, {50, 50, -60}},
-      {{"[/Lab<<" + white + "/Range[-500 500 -200 200]>>]"}, atoms::Lab, {0, 0, 0}, {0, 400, -150}, {0, 127, -128}},
+      {{"[/Lab<<" + white + "/Range[-500 500 -200 200]>>]"},
+       atoms::Lab,
+       {0, 0, 0},
+       {0, 400, -150},
+       {0, 127, -128}},
       {{"[/ICCBased 11 0 R]", profileStream("/N 3")}, atoms::ICCBased, {0, 0, 0}, {0, 1, 2}, {0, 1, 1}},
       {{"[/ICCBased 11 0 R]", profileStream("/N 1")}, atoms::DeviceGray, {0}, {1}, {1}},
-      {{"[/ICCBased 11 0 R]", streamOf("/N 3", "rubbish")}, atoms::DeviceRGB, {0, 0, 0}, {0, 0, 1}, {0, 0, 1}},
+      {{"[/ICCBased 11 0 R]", streamOf("/N 3", "rubbish")},
+       atoms::DeviceRGB,
+       {0, 0, 0},
+       {0, 0, 1},
+       {0, 0, 1}},
       {{"[/I/DeviceRGB 1<000000FFFFFF00>]"}, atoms::Indexed, {0}, {7}, {1}},
-      {{"[/Indexed/DeviceGray 256 11 0 R]", streamOf("", std::string(256, 'x'))}, atoms::Indexed, {0}, {256}, {255}},
+      {{"[/Indexed/DeviceGray 256 11 0 R]", streamOf("", std::string(256, 'x'))},
+       atoms::Indexed,
+       {0},
+       {256},
+       {255}},
       {{"[/Separation/Spot/DeviceRGB " + toRGB + "]"}, atoms::Separation, {1}, {0.5}, {0.5}},
       {{"[/DeviceN[/A/B]/DeviceGray 11 0 R]", twoToGray}, atoms::DeviceN, {1, 1}, {0, 9}, {0, 1}},
   };
@@ -95,15 +108,16 @@ TEST(ColorSpaces, RefuseWhatIsNotValid) {
 
 TEST(ColorSpaces, RecognizeBlackAndWhite) {
   const ObjectsDoc doc({"/DeviceCMYK", "[/Indexed/DeviceRGB 2<000000FFFFFFFF0000>]",
-                        "[/Separation/All/DeviceRGB " + toRGB + "]", "[/Separation/Cyan/DeviceRGB " + toRGB + "]"});
+                        "[/Separation/All/DeviceRGB " + toRGB + "]",
+                        "[/Separation/Cyan/DeviceRGB " + toRGB + "]"});
   const struct {
     int object;
     Numbers color;
     bool black, white;
-  } cases[] = {{10, {1, 1, 1, 0}, true, false},  {10, {0, 0, 0, 0.998f}, false, false},
-               {10, {0, 0, 0, 0}, false, true},  {11, {0}, true, false},
-               {11, {1}, false, true},           {11, {2}, false, false},
-               {12, {1}, true, false},           {13, {1}, false, false},
+  } cases[] = {{10, {1, 1, 1, 0}, true, false}, {10, {0, 0, 0, 0.998f}, false, false},
+               {10, {0, 0, 0, 0}, false, true}, {11, {0}, true, false},
+               {11, {1}, false, true},          {11, {2}, false, false},
+               {12, {1}, true, false},          {13, {1}, false, false},
                {13, {0.0005f}, false, true}};
   for (const auto& test : cases) {
     const Resource<ColorSpace> space(doc.object(test.object));
@@ -113,10 +127,13 @@ TEST(ColorSpaces, RecognizeBlackAndWhite) {
 }
 
 TEST(ColorSpaces, DuotonesAndNChannelKeepWhatPrintingNeeds) {
-  const ObjectsDoc doc({"[/Indexed[/DeviceN[/Spot/None]/DeviceGray 11 0 R]1<00FFFF00>]", twoToGray,
-                        "[/DeviceN[/Cyan/Spot]/DeviceGray 11 0 R<</Subtype/NChannel/Colorants<</Spot[/Separation/Spot"
-                        "/DeviceRGB " + toRGB + "]>>/Process<</ColorSpace/DeviceCMYK/Components[/Cyan/Magenta/Yellow"
-                        "/Black]>>>>]"});
+  const ObjectsDoc doc(
+      {"[/Indexed[/DeviceN[/Spot/None]/DeviceGray 11 0 R]1<00FFFF00>]", twoToGray,
+       "[/DeviceN[/Cyan/Spot]/DeviceGray 11 0 R<</Subtype/NChannel/Colorants<</Spot[/Separation/Spot"
+       "/DeviceRGB " +
+           toRGB +
+           "]>>/Process<</ColorSpace/DeviceCMYK/Components[/Cyan/Magenta/Yellow"
+           "/Black]>>>>]"});
   const Resource<ColorSpace> indexed(doc.object(10));
   const auto& duotone = dynamic_cast<const DuotoneCS&>(*indexed);
   EXPECT_EQ(duotone.reducedIndexed->table, (std::vector<uint8_t>{0, 255}));
@@ -150,7 +167,8 @@ TEST(ColorSettings, WorkingSpacesTakeOnlyProfilesOfTheirFamily) {
   EXPECT_EQ(BRSetWorkingSpace(3, "x"), umvGeneralError);
   EXPECT_EQ(BRSetWorkingSpace(workingRGB, "Monitor RGB - any"), 0u);
   EXPECT_EQ(working(workingRGB)->profile, mainMonitorProfile());
-  EXPECT_TRUE(PDAcquireColorSettings()->GetWorkingSpaceDescription(workingRGB, true).starts_with("Monitor RGB - "));
+  EXPECT_TRUE(
+      PDAcquireColorSettings()->GetWorkingSpaceDescription(workingRGB, true).starts_with("Monitor RGB - "));
 
   PDPrefSetBlackPointCompensation(0);
   PDPrefSetUseOutputIntents(false);
@@ -160,7 +178,8 @@ TEST(ColorSettings, WorkingSpacesTakeOnlyProfilesOfTheirFamily) {
 }
 
 TEST(ColorSettings, KeepOnlyAPossibleCalibration) {
-  const PDColorCalRec sound = {{20493, 21561}, {41943, 21627}, {19661, 39322}, {9830, 3932}, 144179, 144179, 144179};
+  const PDColorCalRec sound = {{20493, 21561}, {41943, 21627}, {19661, 39322}, {9830, 3932},
+                               144179,         144179,         144179};
   PDColorCalRec flat = sound, dark = sound, kept;
   flat.red = flat.green;
   dark.white.y = 0;
@@ -195,7 +214,8 @@ TEST(SeparationImages, ShowHideAndFoldPlates) {
 }
 
 TEST(FilterLists, GoFromOneStreamToAnother) {
-  const ObjectsDoc doc({streamOf("/Filter[/ASCIIHexDecode/FlateDecode]/DecodeParms[null<</Columns 1>>]", "")});
+  const ObjectsDoc doc(
+      {streamOf("/Filter[/ASCIIHexDecode/FlateDecode]/DecodeParms[null<</Columns 1>>]", "")});
   const uint8_t bytes[] = {1, 2, 3};
   const KelObj stream = QELBytesToKelStream(doc.kel(), bytes, GetFilterList(doc.object()), true);
   EXPECT_EQ(KelArrayLength(KelDictGet(stream, atoms::DecodeParms)), 2);

@@ -70,7 +70,8 @@ TEST(Functions, RefuseWhatIsNotValid) {
 }
 
 TEST(Functions, KnowTheIdentityAndTheSpotFunctions) {
-  const ObjectsDoc doc({identity, sampled("/Size[2]/BitsPerSample 1", "\x40"), sampled("/Size[2]/BitsPerSample 1", "\x80")});
+  const ObjectsDoc doc(
+      {identity, sampled("/Size[2]/BitsPerSample 1", "\x40"), sampled("/Size[2]/BitsPerSample 1", "\x80")});
   EXPECT_EQ(Resource<Function>(doc.object(10))->name, atoms::Identity);
   EXPECT_EQ(Resource<Function>(doc.object(11))->name, atoms::Identity);
   EXPECT_EQ(Resource<Function>(doc.object(12))->name, BXAtomNull);
@@ -86,8 +87,8 @@ TEST(Functions, KnowTheIdentityAndTheSpotFunctions) {
 TEST(Functions, AreWrittenInLinesAndSharedPartsOnce) {
   const ObjectsDoc doc({calculator("{1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 true {pop} if}"),
                         stitching("/Functions[10 0 R 10 0 R]/Bounds[.5]/Encode[0 1 0 1]")});
-  const KelObj parts =
-      KelDictGet(QELFunctionToKelObj(doc.kel(), Resource<Function>(doc.object(11))->function), atoms::Functions);
+  const KelObj parts = KelDictGet(
+      QELFunctionToKelObj(doc.kel(), Resource<Function>(doc.object(11))->function), atoms::Functions);
   EXPECT_TRUE(KelObjEqual(KelArrayGet(parts, 0), KelArrayGet(parts, 1)));
   const Vector<uint8_t> text = ReadDecodedData(KelArrayGet(parts, 0), toTheEnd);
   EXPECT_EQ(std::string(text.begin(), text.end()), "{1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 \ntrue {pop }if }");

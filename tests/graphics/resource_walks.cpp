@@ -11,7 +11,9 @@ std::string form(const std::string& resources, const std::string& entries = "") 
   return streamOf("/Subtype/Form/BBox[0 0 1 1]/Resources<<" + resources + ">>" + entries, "");
 }
 
-std::string separation(const std::string& name) { return "[/Separation/" + name + "/DeviceGray " + tint + "]"; }
+std::string separation(const std::string& name) {
+  return "[/Separation/" + name + "/DeviceGray " + tint + "]";
+}
 
 TEST(ResourceWalks, ReachEveryKindOnceAndPassOverDamage) {
   struct Recorder : KelResourceEnumerator {
@@ -27,16 +29,20 @@ TEST(ResourceWalks, ReachEveryKindOnceAndPassOverDamage) {
     std::set<ResKind> kinds;
   } recorder;
   const ObjectsDoc doc(
-      {form("/XObject<</Self 10 0 R>>/ColorSpace<</C[/Pattern[/Indexed" + separation("A") + " 0<00>]]>>"), form(""), form(""),
-       form(""), form(""), form("")},
-      "/Resources<</XObject<</Bad<<>>/F 10 0 R/Worse 7>>/Font<</T<</Subtype/Type3/Resources<</XObject<</F 11 0 R>>>>>>>>"
-      "/Pattern<</P<</PatternType 2/Shading<</Function[" + tint + "]>>/ExtGState<</BG2/Default/SMask<</G 12 0 R>>"
-      "/HT<</HalftoneType 5/Default<</HalftoneType 1/SpotFunction/Round>>>>>>>>>>>>"
-      "/Annots[<</Subtype/Widget/AP<</N<</On 13 0 R/Off 10 0 R>>>>/MK<</IX 14 0 R>>>><</Subtype/Text/MK<</I 15 0 R>>>>]");
+      {form("/XObject<</Self 10 0 R>>/ColorSpace<</C[/Pattern[/Indexed" + separation("A") + " 0<00>]]>>"),
+       form(""), form(""), form(""), form(""), form("")},
+      "/Resources<</XObject<</Bad<<>>/F 10 0 R/Worse 7>>/Font<</T<</Subtype/Type3/Resources<</XObject<</F 11 "
+      "0 R>>>>>>>>"
+      "/Pattern<</P<</PatternType 2/Shading<</Function[" +
+          tint +
+          "]>>/ExtGState<</BG2/Default/SMask<</G 12 0 R>>"
+          "/HT<</HalftoneType 5/Default<</HalftoneType 1/SpotFunction/Round>>>>>>>>>>>>"
+          "/Annots[<</Subtype/Widget/AP<</N<</On 13 0 R/Off 10 0 R>>>>/MK<</IX 14 0 "
+          "R>>>><</Subtype/Text/MK<</I 15 0 R>>>>]");
   recorder.EnumDocument(doc.kel());
   EXPECT_EQ(recorder.forms, (std::multiset<int>{10, 11, 12, 13, 14}));
-  EXPECT_EQ(recorder.kinds, (std::set<ResKind>{ResKind::blackGeneration, ResKind::shadingFunction, ResKind::spotFunction,
-                                               ResKind::tintTransform}));
+  EXPECT_EQ(recorder.kinds, (std::set<ResKind>{ResKind::blackGeneration, ResKind::shadingFunction,
+                                               ResKind::spotFunction, ResKind::tintTransform}));
 }
 
 TEST(ResourceWalks, EndInAChainOfAnyLength) {
@@ -55,7 +61,8 @@ TEST(ResourceWalks, FindTransparencyAndOverprint) {
                {"/ExtGState<</G<</BM[/Foo/Hue]>>>>", true, false},
                {"/XObject<</I<</Subtype/Image/SMaskInData 1>>>>", true, false}};
   for (const auto& test : cases) {
-    const ObjectsDoc doc({form(test.resources, "/Group<</S/Transparency>>")}, "/Resources<</XObject<</F 10 0 R>>>>");
+    const ObjectsDoc doc({form(test.resources, "/Group<</S/Transparency>>")},
+                         "/Resources<</XObject<</F 10 0 R>>>>");
     EXPECT_EQ(PDPageObjHasTransparency(doc.page(), 0), test.transparent) << test.resources;
     EXPECT_EQ(PDPageObjHasOverprint(doc.page(), 0), test.overprints) << test.resources;
   }
@@ -66,30 +73,37 @@ TEST(ResourceWalks, CountOnlyTheAnnotationsThatAreDrawn) {
     std::string entries;
     uint32_t options;
     bool found;
-  } cases[] = {{"/AP<</N 10 0 R>>", 0, false},
-               {"/AP<</N 10 0 R>>", kPDWalkAnnotations, true},
-               {"/AP<</D 10 0 R>>", kPDWalkAnnotations, false},
-               {"/AP<</N 10 0 R>>/F 2", kPDWalkAnnotations, false},
-               {"/AP<</N 10 0 R>>", kPDWalkAnnotations | kPDWalkForPrinting, false},
-               {"/AP<</N 10 0 R>>/F 4", kPDWalkAnnotations | kPDWalkForPrinting, true},
-               {"/AP<</N 10 0 R>>/F 4", kPDWalkAnnotations | kPDWalkForPrinting | kPDWalkFormFieldsOnly, false}};
+  } cases[] = {
+      {"/AP<</N 10 0 R>>", 0, false},
+      {"/AP<</N 10 0 R>>", kPDWalkAnnotations, true},
+      {"/AP<</D 10 0 R>>", kPDWalkAnnotations, false},
+      {"/AP<</N 10 0 R>>/F 2", kPDWalkAnnotations, false},
+      {"/AP<</N 10 0 R>>", kPDWalkAnnotations | kPDWalkForPrinting, false},
+      {"/AP<</N 10 0 R>>/F 4", kPDWalkAnnotations | kPDWalkForPrinting, true},
+      {"/AP<</N 10 0 R>>/F 4", kPDWalkAnnotations | kPDWalkForPrinting | kPDWalkFormFieldsOnly, false}};
   for (const auto& test : cases) {
-    const ObjectsDoc doc({form("/ExtGState<</G<</BM/Multiply>>>>"), "<</Subtype/Highlight/Rect[0 0 1 1]" + test.entries + ">>"},
+    const ObjectsDoc doc({form("/ExtGState<</G<</BM/Multiply>>>>"),
+                          "<</Subtype/Highlight/Rect[0 0 1 1]" + test.entries + ">>"},
                          "/Annots[11 0 R]");
     EXPECT_EQ(PDPageObjHasTransparency(doc.page(), test.options), test.found) << test.entries << test.options;
   }
 }
 
 TEST(ResourceWalks, ListEachInkOnce) {
-  const ObjectsDoc doc({form("/ColorSpace<</A" + separation("Gold") + "/B/DeviceGray>>"),
-                        streamOf("/FunctionType 4/Domain[0 1 0 1 0 1]/Range[0 1]", "{pop pop}")},
-                       "/Resources<</ColorSpace<</N[/DeviceN[/Gold/None/Cyan]/DeviceGray 11 0 R]/Bad[/Separation/X]>>"
-                       "/XObject<</F 10 0 R>>>>");
+  const ObjectsDoc doc(
+      {form("/ColorSpace<</A" + separation("Gold") + "/B/DeviceGray>>"),
+       streamOf("/FunctionType 4/Domain[0 1 0 1 0 1]/Range[0 1]", "{pop pop}")},
+      "/Resources<</ColorSpace<</N[/DeviceN[/Gold/None/Cyan]/DeviceGray 11 0 R]/Bad[/Separation/X]>>"
+      "/XObject<</F 10 0 R>>>>");
   std::string inks;
-  PDPageEnumInks(AcquiredPDPage(doc, 0), [](const PDPageInkRec* ink, void* list) -> BXBool {
-        *static_cast<std::string*>(list) += BXAtomGetString(ink->colorantName) + std::string(ink->isProcessColor ? "* " : " ");
+  PDPageEnumInks(
+      AcquiredPDPage(doc, 0),
+      [](const PDPageInkRec* ink, void* list) -> BXBool {
+        *static_cast<std::string*>(list) +=
+            BXAtomGetString(ink->colorantName) + std::string(ink->isProcessColor ? "* " : " ");
         return true;
-      }, &inks);
+      },
+      &inks);
   EXPECT_EQ(inks, "Black* Gold Cyan* ");
 
   std::string spaces;

@@ -11,7 +11,8 @@ namespace {
 TEST(MaskOutlines, OfOneCell) {
   std::vector<uint8_t> cells(9, backgroundCell);
   cells[4] = 0;
-  EXPECT_EQ(TraceMaskOutlines({}, cells, 3), (Vector<MaskOutline>{{{0, -1}, {1, -1}, {1, 0}, {0, 0}, {0, -1}}}));
+  EXPECT_EQ(TraceMaskOutlines({}, cells, 3),
+            (Vector<MaskOutline>{{{0, -1}, {1, -1}, {1, 0}, {0, 0}, {0, -1}}}));
 }
 
 TEST(MaskOutlines, EncloseExactlyTheRegions) {

@@ -35,7 +35,8 @@ KelObj writeProcess(KelDoc doc, const qel::ColorSpace& space) {
   if (!space.profile)
     return space.family == qel::ColorSpace::lab ? kelNullObj : KelCSNewName(doc, deviceNames[space.family]);
   const auto* parts = &space.profile->parts();
-  if (const auto* gray = std::get_if<color::CalGray>(parts)) return writeCalibrated(doc, atoms::CalGray, *gray);
+  if (const auto* gray = std::get_if<color::CalGray>(parts))
+    return writeCalibrated(doc, atoms::CalGray, *gray);
   if (const auto* rgb = std::get_if<color::CalRgb>(parts)) return writeCalibrated(doc, atoms::CalRGB, *rgb);
   if (const auto* lab = std::get_if<color::CalLab>(parts)) return writeCalibrated(doc, atoms::Lab, *lab);
   const KelObj profile = QELBytesToKelStream(doc, space.profile->data());
@@ -48,7 +49,8 @@ KelObj writeInks(KelDoc doc, const qel::ColorSpace& space) {
   Vector<BXAtom> names;
   for (const CTAVStringAtom& colorant : space.colorants)
     names.push_back(colorant.text() ? atomFromText(colorant.text()) : atoms::None);
-  const KelObj alternate = QELColorSpaceToKelObj(doc, space.base), tint = QELFunctionToKelObj(doc, space.tint);
+  const KelObj alternate = QELColorSpaceToKelObj(doc, space.base),
+               tint = QELFunctionToKelObj(doc, space.tint);
   return space.family == qel::ColorSpace::separation ? KelCSNewSeparation(doc, names[0], alternate, tint)
                                                      : KelCSNewDeviceN(doc, names, alternate, tint);
 }

@@ -30,7 +30,8 @@ class FunctionWriter {
   KelObj FunctionListToKel(const CQELFunctionList& functions) {
     const KelObj array = KelNewArray(doc_, false, static_cast<int32_t>(functions.size()));
     int32_t index = 0;
-    for (const CQELFunction& function : functions) KelArrayPut(array, index++, QELFunctionToKelFunction(function));
+    for (const CQELFunction& function : functions)
+      KelArrayPut(array, index++, QELFunctionToKelFunction(function));
     return array;
   }
 
@@ -51,7 +52,8 @@ class FunctionWriter {
 
   KelObj SampledFunctionToKel(const qel::SampledFunction::Parts& parts) {
     const KelObj stream = QELBytesToKelStream(doc_, {parts.samples.data.data(), parts.samples.data.size()});
-    KelDictPutIntArray(doc_, stream, atoms::Size, parts.sizes.data(), static_cast<int32_t>(parts.sizes.size()));
+    KelDictPutIntArray(doc_, stream, atoms::Size, parts.sizes.data(),
+                       static_cast<int32_t>(parts.sizes.size()));
     KelDictPutInt(doc_, stream, atoms::BitsPerSample, parts.samples.bits);
     if (parts.order == 1 || parts.order == 3) KelDictPutInt(doc_, stream, atoms::Order, parts.order);
     putPairs(stream, atoms::Encode, parts.encode);

@@ -58,7 +58,8 @@ KelObj KelCSNewICCBased(KelDoc doc, int32_t components, KelObj profile) {
 }
 
 KelObj KelCSNewIndexed(KelDoc doc, KelObj base, int32_t hival, std::span<const uint8_t> lookup) {
-  return newArray(doc, atoms::Indexed, {base, KelNewInteger(doc, false, hival), QELBytesToKelStream(doc, lookup)});
+  return newArray(doc, atoms::Indexed,
+                  {base, KelNewInteger(doc, false, hival), QELBytesToKelStream(doc, lookup)});
 }
 
 KelObj KelCSNewSeparation(KelDoc doc, BXAtom colorant, KelObj alternate, KelObj tintTransform) {
@@ -66,7 +67,8 @@ KelObj KelCSNewSeparation(KelDoc doc, BXAtom colorant, KelObj alternate, KelObj 
   return newArray(doc, atoms::Separation, {KelNewName(doc, false, colorant), alternate, tintTransform});
 }
 
-KelObj KelCSNewDeviceN(KelDoc doc, std::span<const BXAtom> colorants, KelObj alternate, KelObj tintTransform) {
+KelObj KelCSNewDeviceN(KelDoc doc, std::span<const BXAtom> colorants, KelObj alternate,
+                       KelObj tintTransform) {
   require(!isNull(alternate) && !isNull(tintTransform), err::internal);
   const int32_t count = static_cast<int32_t>(colorants.size());
   const KelObj names = KelNewArray(doc, false, count);

@@ -10,7 +10,8 @@ namespace tovk {
 
 /* The name itself, or the first element of an array; BXAtomNull for the null object and an empty array. */
 BXAtom KelCSGetFamily(KelObj space);
-/* The operands of a color: of a Pattern space those of its underlying space, or 0. -1 for an unknown family. */
+/* The operands of a color: of a Pattern space those of its underlying space, or 0. -1 for an unknown family.
+ */
 int32_t KelCSNumComponents(KelObj space);
 
 /* DeviceGray, DeviceRGB or DeviceCMYK. */

@@ -44,7 +44,8 @@ KelObj KelShadingCreateAxial(KelDoc doc, const qel::AxialShading::Axis& axis) {
 KelObj KelShadingCreateRadial(KelDoc doc, const qel::RadialShading::Circles& circles) {
   const KelObj dict = KelShadingCreateDictionary(doc, radial);
   putNumbers(dict, atoms::Coords,
-             {circles.start.x, circles.start.y, circles.startRadius, circles.end.x, circles.end.y, circles.endRadius});
+             {circles.start.x, circles.start.y, circles.startRadius, circles.end.x, circles.end.y,
+              circles.endRadius});
   putDomainAndExtend(dict, circles);
   return dict;
 }
@@ -52,8 +53,8 @@ KelObj KelShadingCreateRadial(KelDoc doc, const qel::RadialShading::Circles& cir
 KelObj KelShadingCreateStream(KelDoc doc, const qel::MeshShading& mesh) {
   constexpr BXAtom flate[] = {atoms::FlateDecode};
   const qel::MeshSource& source = mesh.source;
-  const KelObj stream =
-      QELBytesToKelStream(doc, {source.data.data(), source.data.size()}, FilterList::FromAtoms(doc, flate), true);
+  const KelObj stream = QELBytesToKelStream(doc, {source.data.data(), source.data.size()},
+                                            FilterList::FromAtoms(doc, flate), true);
   KelDictPutInt(doc, stream, atoms::ShadingType, mesh.kind);
   const int values = mesh.parts.functions.empty() ? mesh.space->colorComponents() : 1;
   std::vector<qel::Interval> decode = {source.x, source.y};

@@ -1,9 +1,23 @@
 #include "graphics/resources/shown_resources.h"
 
+#include "graphics/drawing/annotations.h"
 #include "objects/type_tests.h"
 #include "support/atoms.h"
+#include "support/notifications.h"
+#include "tovk/pd/alternate_images.h"
+#include "tovk/pd/pages.h"
 
 namespace tovk {
+namespace {
+
+bool hasFormField(KelObj annotations) {
+  bool found = false;
+  for (KelObj annotation : elementsOf(annotations))
+    if (!found) unlessDamaged([&] { found = isPartOfDocument(annotation); });
+  return found;
+}
+
+}  // namespace
 
 void ResourceEnumerator::EnumOwner(KelObj owner) {
   skippingDamage([&] {
@@ -14,15 +28,33 @@ void ResourceEnumerator::EnumOwner(KelObj owner) {
 }
 
 void ResourceEnumerator::enumAnnotsOf(KelObj page) {
-  if (options_ & kPDWalkAnnotations) KelResourceEnumerator::enumAnnotsOf(page);
+  constexpr int32_t onlyExamined = 2; /* the status that listeners get */
+  const KelObj annotations = entryOf(page, atoms::Annots);
+  if (!(options_ & kPDWalkAnnotations) || lengthOf(annotations) == 0) return;
+  if (printing() && options_ & kPDWalkFormFieldsOnly && !hasFormField(annotations)) return;
+  int32_t pageNumber = -1;
+  skippingDamage([&] { pageNumber = PDPageNumFromKelObj(page); });
+  for (KelObj annotation : elementsOf(annotations)) {
+    if (stopped) return;
+    skippingDamage([&] {
+      if (!isDict(annotation)) return;
+      BXNotifyAnnotWillDraw(annotation, pageNumber);
+      const auto tell = onExit([&] { BXNotifyAnnotDidDraw(annotation, pageNumber, onlyExamined); });
+      EnumAnnot(annotation);
+    });
+  }
 }
 
-void ResourceEnumerator::EnumAnnot(KelObj annotation) { KelResourceEnumerator::EnumAnnot(annotation); }
-
-void ResourceEnumerator::EnumImage(KelObj image) { KelResourceEnumerator::EnumImage(image); }
+void ResourceEnumerator::EnumAnnot(KelObj annotation) {
+  if (const KelObj form = AnnotGetDrawAppearance(annotation, printing(), withContents); !isNull(form))
+    EnumForm(form);
+}
 
 void ResourceEnumerator::enumAlternatesOf(KelObj image) {
-  if (!printing()) KelResourceEnumerator::enumAlternatesOf(image);
+  if (!printing()) return KelResourceEnumerator::enumAlternatesOf(image);
+  BXBool baseUsed = true;
+  const KelObj chosen = PDImageSelectAlternate(image, true, 0, &baseUsed, nullptr);
+  if (!baseUsed) EnumImage(chosen);
 }
 
 }  // namespace tovk

@@ -17,13 +17,12 @@ class ResourceEnumerator : public KelResourceEnumerator {
   void EnumOwner(KelObj owner);
   /* Only the appearance that would be drawn. */
   void EnumAnnot(KelObj annotation) override;
-  /* For printing, the alternate that would be printed in its place. */
-  void EnumImage(KelObj image) override;
 
   bool printing() const { return options_ & kPDWalkForPrinting; }
 
  protected:
   void enumAnnotsOf(KelObj page) override;
+  /* For printing, only the alternate that would be printed. */
   void enumAlternatesOf(KelObj image) override;
 
  private:

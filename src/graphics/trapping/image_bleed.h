@@ -6,8 +6,8 @@
 namespace tovk {
 
 /* The image has a byte for each component; a pixel is empty when its first byte is 0. Empty pixels take the
- * color of the nearest filled one, up to ten pixels away: first along rows, which fills them, then along columns,
- * which leaves their first byte 0. */
+ * color of the nearest filled one, up to ten pixels away: first along rows, which fills them, then along
+ * columns, which leaves their first byte 0. */
 void BleedImageIntoEmptyPixels(const graphics::Image& image);
 
 }  // namespace tovk

@@ -13,7 +13,9 @@ enum Direction { east, southEast, south, southWest, west, northWest, north, nort
 constexpr uint8_t passedCell = 1;
 constexpr uint8_t usedAsStart = 2; /* its left edge has been traced */
 
-Direction turned(int direction, int eighths) { return static_cast<Direction>((direction + eighths) % directions); }
+Direction turned(int direction, int eighths) {
+  return static_cast<Direction>((direction + eighths) % directions);
+}
 
 /* What the pen does at a change of direction: '.' sets a vertex; e, s, w and n step along an edge. By the old
  * direction halved, then by the new one. */
@@ -64,7 +66,8 @@ class Tracer {
   }
 
   void TracerMarkCell(Direction to, Direction from) {
-    const bool passesLeftEdge = to == northWest || to == north || ((to == east || to == northEast) && from >= north);
+    const bool passesLeftEdge =
+        to == northWest || to == north || ((to == east || to == northEast) && from >= north);
     if (cells_[cell_] != usedAsStart) cells_[cell_] = passesLeftEdge ? usedAsStart : passedCell;
   }
 
@@ -97,14 +100,16 @@ class Tracer {
 
 }  // namespace
 
-Vector<MaskOutline> TraceMaskOutlines(const graphics::Matrix& matrix, std::span<uint8_t> cells, size_t width) {
+Vector<MaskOutline> TraceMaskOutlines(const graphics::Matrix& matrix, std::span<uint8_t> cells,
+                                      size_t width) {
   Vector<MaskOutline> outlines;
   for (size_t i = 1; width > 0 && i < cells.size(); ++i)
     if (cells[i - 1] == backgroundCell && cells[i] <= passedCell)
       outlines.push_back(Tracer(cells, width, i).TraceContour());
   std::reverse(outlines.begin(), outlines.end());
   for (MaskOutline& outline : outlines)
-    for (graphics::Point& point : outline) point = {(point.x - matrix.e) / matrix.a, (point.y - matrix.f) / matrix.d};
+    for (graphics::Point& point : outline)
+      point = {(point.x - matrix.e) / matrix.a, (point.y - matrix.f) / matrix.d};
   return outlines;
 }
 

@@ -13,10 +13,10 @@ inline constexpr uint8_t backgroundCell = 0xFF;
 /* Its last point repeats its first. */
 using MaskOutline = Vector<graphics::Point>;
 
-/* `cells` holds rows of `width` bytes: 0 for a region, else backgroundCell. The map has a border of background,
- * one cell wide, so that cell (1, 1) is position (0, 0); its lower edge is at y = 0. Region cells are
- * overwritten. Points are mapped by the inverse of the matrix's scale and translation. The outline that is found
- * last comes first. */
+/* `cells` holds rows of `width` bytes: 0 for a region, else backgroundCell. The map has a border of
+ * background, one cell wide, so that cell (1, 1) is position (0, 0); its lower edge is at y = 0. Region cells
+ * are overwritten. Points are mapped by the inverse of the matrix's scale and translation. The outline that
+ * is found last comes first. */
 Vector<MaskOutline> TraceMaskOutlines(const graphics::Matrix& matrix, std::span<uint8_t> cells, size_t width);
 
 }  // namespace tovk

@@ -144,7 +144,9 @@ std::unique_ptr<Shader> SoftMaskPaint::shader(const ShaderTarget& target) const 
   mask.bounds = area;
   mask.inks = target.inks;
   mask.colors = {mask.newPlane(1)};
-  const Converter toGray(inks.space, target.inks, target.options);
+  /* By the device formulas: through a profile, black ink would not hide all. */
+  const Converter toGray(ColorSpace::device(inks.space->family),
+                         Inks{ColorSpace::device(ColorSpace::gray), {}}, ColorOptions());
   uint8_t table[256];
   for (int v = 0; v < 256; ++v) {
     float in = static_cast<float>(v) / 255, out = in;
