@@ -111,6 +111,11 @@ void KelDictValue::fill(Vector<KelDictItem> items) {
   sorted_ = items_.size() <= 1;
 }
 
+void KelDictValue::reverseBuckets() {
+  for (KelDictItem& item : items_) item.age = nextAge_ - 1 - item.age;
+  sorted_ = items_.size() <= 1;
+}
+
 void KelDictValue::clear() {
   for (KelDictItem& item : items_) KelObjAdoptIntoContainer(&item.value, kelNullObj, false);
   *this = KelDictValue(doc_);

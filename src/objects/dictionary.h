@@ -37,6 +37,8 @@ class KelDictValue final : public KelValueRec {
   const Vector<KelDictItem>& items();
   /* Fills an empty dictionary with the entries of a file, in the order in which they stand there. */
   void fill(Vector<KelDictItem> items);
+  /* Turns each bucket round: entries that were put in the order of a walk then come in that order again. */
+  void reverseBuckets();
 
  private:
   size_t position(KelKey key) const;

@@ -3,6 +3,8 @@
 
 using namespace tovk;
 
+extern "C" decltype(PDPageAddNewAnnot) PDPageAddNewAnnotChecked; /* only a table names it */
+
 namespace {
 
 std::string stream(const std::string& data) {
@@ -93,6 +95,21 @@ TEST(Notes, AreChosenAndTwoOfOneNameBothArrive) {
   PDDocDeletePages(target, 1, 1, nullptr, nullptr);
   EXPECT_EQ(PDDocImportKelDocNotes(target, fdf, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr), 0);
   KelDocClose(fdf);
+}
+
+TEST(Notes, NeedPermissionToBeImportedButNotToBeExported) {
+  static const PDPermHandlerRec forbidding = {
+      sizeof forbidding, [](PDDoc, KelObj) -> BXBool { return true; },
+      [](PDDoc, int32_t object, int32_t, const void*) -> int32_t { return object == kPDPermObjAnnotation ? kPDPermDenied : kPDPermGranted; }};
+  PDRegisterPermHandler("NoNotes", &forbidding);
+  TestDoc locked(withPages({}, "", "", "/Perms<</NoNotes<<>>>>")), unlocked(withPages({}));
+  EXPECT_RAISE(err::transferNotPermitted, PDDocImportNotes(locked, unlocked, nullptr, nullptr, nullptr));
+  EXPECT_RAISE(err::transferNotPermitted, PDDocImportNotes(unlocked, locked, nullptr, nullptr, nullptr));
+  KelDocClose(PDDocExportNotes(locked, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr));
+
+  const BXFixedRect rect = {};
+  EXPECT_RAISE(err::notPermitted, PDPageAddNewAnnotChecked(AcquiredPDPage(locked, 0), kPDAfterLast, atoms::Text, &rect));
+  EXPECT_TRUE(PDAnnotIsValid(PDPageAddNewAnnotChecked(AcquiredPDPage(unlocked, 0), kPDAfterLast, atoms::Text, &rect)));
 }
 
 }  // namespace

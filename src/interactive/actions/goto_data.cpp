@@ -98,7 +98,7 @@ void CGotoActionData::readExplicitDestination(KelObj dest) {
   const KelObj page = KelArrayGet(dest, 0);
   require(local_ ? isDict(page) : isInteger(page));
   pageIndex_ = local_ ? PDPageNumFromKelObj(page) : KelIntegerValue(page);
-  require(pageIndex_ >= 0);
+  require(!local_ || pageIndex_ >= 0);
   const BXAtom view = KelNameValue(KelArrayGet(dest, 1));
   name_ = atomText(view);
   const int32_t count = std::min(KelArrayLength(dest) - firstParameter, maxParameters);

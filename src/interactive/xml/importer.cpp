@@ -113,7 +113,7 @@ struct OpenElement {
   KelObj container = {}; /* takes the values inside; null drops them */
   KelObj stream = {};    /* until it has its data; `container` is then its future dictionary */
   int directNesting = 0;
-  Attributes attributes; /* of a string or of data */
+  Attributes attributes;
   String16 text;
 };
 
@@ -126,8 +126,12 @@ String bytesOf(const OpenElement& element) {
   return String(reinterpret_cast<const char*>(element.text.data()), element.text.size() * sizeof(char16_t));
 }
 
+/* So that the next dump lists the keys as this one did. */
+void keepOrderOfKeys(KelObj dict) { KelObjEntryGetDictValue(KelObjResolve(dict, kelDict).entry).reverseBuckets(); }
+
 void fillStream(OpenElement& element, std::string_view bytes, bool encode) {
   const KelObj dict = std::exchange(element.container, kelNullObj);
+  keepOrderOfKeys(dict);
   const BXStm source = BXMemStmRdOpen(bytes.data(), bytes.size());
   auto close = onExit([&] { BXStmClose(source); });
   KelStreamSetData(std::exchange(element.stream, kelNullObj), source, 0, encode, dict,
@@ -228,7 +232,7 @@ class XMLKelImporterState : public BXAlloc {
 
   /* A dump nests as deep as its chains of references, so only direct containers count against the limit. */
   void openContainer(KelObj value, const Attributes& attributes, int32_t depth) {
-    OpenElement element = {.kind = Kind::container, .depth = depth, .container = value};
+    OpenElement element = {.kind = Kind::container, .depth = depth, .container = value, .attributes = attributes};
     element.directNesting = value.indirect ? 0 : open_.back().directNesting + 1;
     require(element.directNesting <= limits::nesting, err::tooComplex);
     if (isStream(value) && !attributes.refers()) {
@@ -241,12 +245,13 @@ class XMLKelImporterState : public BXAlloc {
 
   /* The dumped entries go into the document's own dictionary. */
   void startSectionDict(Section section, const Attributes& attributes, int32_t depth) {
+    const KelObj known = attributes.refers() ? referred(attributes) : kelNullObj; /* met below the catalog */
     if (section == Section::info && !isDict(KelDocGetInfoDict(doc_)))
-      KelDocSetInfoDict(doc_, KelNewDict(doc_, true, 1));
+      KelDocSetInfoDict(doc_, isDict(known) ? known : KelNewDict(doc_, true, 1));
     const KelObj dict = section == Section::info ? KelDocGetInfoDict(doc_) : KelDocGetRoot(doc_);
     if (attributes.defines) ids_[*attributes.id] = dict;
-    if (attributes.refers() && isDict(referred(attributes))) { /* the dump met it below the catalog */
-      for (const KelDictItem& item : KelDictItems(referred(attributes))) {
+    if (isDict(known) && !KelObjEqual(known, dict)) {
+      for (const KelDictItem& item : KelDictItems(known)) {
         const KelObj value = item.value.indirect ? item.value : KelObjCopy(item.value, doc_, false);
         KelDictPutKey(dict, KelNameFromKey(doc_, item.key), value);
       }
@@ -263,6 +268,8 @@ class XMLKelImporterState : public BXAlloc {
       fillStream(open_.back(), bytesOf(element), element.attributes.mode == u"FILTERED");
     } else if (!isNull(element.stream)) {
       fillStream(element, "", false);
+    } else if (isDict(element.container) && !element.attributes.refers()) {
+      keepOrderOfKeys(element.container);
     }
   }
 
