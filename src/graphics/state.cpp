@@ -1,5 +1,7 @@
 #include "graphics/state.h"
 
+#include "interactive/state.h"
+
 namespace tovk {
 namespace {
 
@@ -12,11 +14,13 @@ BXBool purgeResources(size_t, void*) { return ResCachePurgeAll(); }
 void IPThreadInit() {
   block().graphics = new GraphicsState;
   BXMemoryPurgeProcAdd(purgeResources, nullptr, purgePriority);
+  interactiveState().appearanceChanged = ResCachePurgeDoc;
 }
 
 void IPThreadTerm() {
   if (!block().graphics) return;
   BXMemoryPurgeProcRemove(purgeResources, nullptr);
+  interactiveState().appearanceChanged = nullptr;
   ResCachePurgeAll();
   delete std::exchange(block().graphics, nullptr);
 }

@@ -98,9 +98,11 @@ TEST(Notes, AreChosenAndTwoOfOneNameBothArrive) {
 }
 
 TEST(Notes, NeedPermissionToBeImportedButNotToBeExported) {
-  static const PDPermHandlerRec forbidding = {
-      sizeof forbidding, [](PDDoc, KelObj) -> BXBool { return true; },
-      [](PDDoc, int32_t object, int32_t, const void*) -> int32_t { return object == kPDPermObjAnnotation ? kPDPermDenied : kPDPermGranted; }};
+  static const PDPermHandlerRec forbidding = {sizeof forbidding, [](PDDoc, KelObj) -> BXBool { return true; },
+                                              [](PDDoc, int32_t object, int32_t, const void*) -> int32_t {
+                                                return object == kPDPermObjAnnotation ? kPDPermDenied
+                                                                                      : kPDPermGranted;
+                                              }};
   PDRegisterPermHandler("NoNotes", &forbidding);
   TestDoc locked(withPages({}, "", "", "/Perms<</NoNotes<<>>>>")), unlocked(withPages({}));
   EXPECT_RAISE(err::transferNotPermitted, PDDocImportNotes(locked, unlocked, nullptr, nullptr, nullptr));
@@ -108,8 +110,10 @@ TEST(Notes, NeedPermissionToBeImportedButNotToBeExported) {
   KelDocClose(PDDocExportNotes(locked, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr));
 
   const BXFixedRect rect = {};
-  EXPECT_RAISE(err::notPermitted, PDPageAddNewAnnotChecked(AcquiredPDPage(locked, 0), kPDAfterLast, atoms::Text, &rect));
-  EXPECT_TRUE(PDAnnotIsValid(PDPageAddNewAnnotChecked(AcquiredPDPage(unlocked, 0), kPDAfterLast, atoms::Text, &rect)));
+  EXPECT_RAISE(err::notPermitted,
+               PDPageAddNewAnnotChecked(AcquiredPDPage(locked, 0), kPDAfterLast, atoms::Text, &rect));
+  EXPECT_TRUE(PDAnnotIsValid(
+      PDPageAddNewAnnotChecked(AcquiredPDPage(unlocked, 0), kPDAfterLast, atoms::Text, &rect)));
 }
 
 }  // namespace

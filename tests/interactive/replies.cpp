@@ -69,7 +69,13 @@ TEST(Replies, DrawingChangesNothingWhereTheIndexRepairs) {
   PageAnnotSet drawn(page);
   for (auto [annot, parent] : {std::pair(5, 6), {6, 5}, {7, 0}, {8, 0}})
     EXPECT_EQ(numberOf(PDAnnotInfoLookup(drawn, object(doc, annot))), parent);
+  const BXFixedMatrix identity = {1 << 16, 0, 0, 1 << 16, 0, 0};
+  const BXFixedRect area = fixedRect(0, 0, 4, 4);
+  uint8_t pixels[16];
+  PDPageDrawContentsToMemory(page, kPDDrawAnnotations, &identity, nullptr, 0, atoms::DeviceGray, 8, &area,
+                             pixels, sizeof pixels, nullptr, nullptr);
   EXPECT_EQ(stringOf(object(doc, 6), atoms::NM), "a");
+  EXPECT_TRUE(KelDictKnown(object(doc, 6), atoms::IRT) && KelDictKnown(object(doc, 8), atoms::IRT));
 
   int32_t length;
   const Owned<char> name(PDPageAnnotInfoGetName(page, object(doc, 6), &length));

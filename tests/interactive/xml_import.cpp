@@ -53,7 +53,8 @@ TEST(XMLImport, ADumpComesBackTheSame) {
       withPages(
           {{5, "<</Length 5>>stream\na<\r\nb\nendstream"},
            {6, "<</Length 3/Filter/Unknown>>stream\n\1\2\3\nendstream"},
-           {7, "<</Title<FEFF0041>/Root 1 0 R/Data 6 0 R/CapHeight 1/XHeight 2>>"}, /* two keys of one bucket */
+           {7,
+            "<</Title<FEFF0041>/Root 1 0 R/Data 6 0 R/CapHeight 1/XHeight 2>>"}, /* two keys of one bucket */
            {8, "(shared)"}},
           "/Contents 5 0 R/Values[40000.125 0.00001 9876543210123 true null/A#20#E9#25<00FF>() 8 0 R 8 0 R]",
           "/Contents 5 0 R"),

@@ -127,7 +127,9 @@ String bytesOf(const OpenElement& element) {
 }
 
 /* So that the next dump lists the keys as this one did. */
-void keepOrderOfKeys(KelObj dict) { KelObjEntryGetDictValue(KelObjResolve(dict, kelDict).entry).reverseBuckets(); }
+void keepOrderOfKeys(KelObj dict) {
+  KelObjEntryGetDictValue(KelObjResolve(dict, kelDict).entry).reverseBuckets();
+}
 
 void fillStream(OpenElement& element, std::string_view bytes, bool encode) {
   const KelObj dict = std::exchange(element.container, kelNullObj);
@@ -232,7 +234,8 @@ class XMLKelImporterState : public BXAlloc {
 
   /* A dump nests as deep as its chains of references, so only direct containers count against the limit. */
   void openContainer(KelObj value, const Attributes& attributes, int32_t depth) {
-    OpenElement element = {.kind = Kind::container, .depth = depth, .container = value, .attributes = attributes};
+    OpenElement element = {
+        .kind = Kind::container, .depth = depth, .container = value, .attributes = attributes};
     element.directNesting = value.indirect ? 0 : open_.back().directNesting + 1;
     require(element.directNesting <= limits::nesting, err::tooComplex);
     if (isStream(value) && !attributes.refers()) {

@@ -39,6 +39,9 @@ class BXTextObj {
     if (text_.use_count() > 1) text_.reset(BXTextDup(text_.get()), TextDestroyer(), Allocator<char>());
     return text_.get();
   }
+  void SetSizedPDText(const char* bytes, int32_t length) {
+    BXTextSetSizedPDText(MakeUnique(), bytes, length);
+  }
 
  private:
   std::shared_ptr<BXTextRec> text_;
