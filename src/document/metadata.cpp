@@ -54,23 +54,6 @@ KelObj infoDict(PDDocRec& doc) {
 
 /* ---- Dates ---- */
 
-XMPDateTime toXMP(const BXTimeRec& time) {
-  int zone = std::abs(static_cast<int>(time.gmtOffset));
-  if (zone > 47) zone = 0; /* not known */
-  return {time.year,
-          time.month,
-          time.date,
-          time.hour,
-          time.minute,
-          time.second,
-          zone == 0            ? 0
-          : time.gmtOffset < 0 ? -1
-                               : 1,
-          zone / 2,
-          zone % 2 * 30,
-          time.millisecond * 1000};
-}
-
 BXTimeRec fromXMP(const XMPDateTime& date) {
   BXTimeRec time = {};
   time.year = static_cast<int16_t>(date.year);
@@ -260,6 +243,23 @@ void parseInto(Metadata& metadata, BXText text) {
 }
 
 }  // namespace
+
+XMPDateTime toXMP(const BXTimeRec& time) {
+  int zone = std::abs(static_cast<int>(time.gmtOffset));
+  if (zone > 47) zone = 0; /* not known */
+  return {time.year,
+          time.month,
+          time.date,
+          time.hour,
+          time.minute,
+          time.second,
+          zone == 0            ? 0
+          : time.gmtOffset < 0 ? -1
+                               : 1,
+          zone / 2,
+          zone % 2 * 30,
+          time.millisecond * 1000};
+}
 
 bool PDInfoKeyIsStandard(BXAtom key) { return isStandard(atomText(key)); }
 bool PDInfoKeyIsDate(BXAtom key) { return isDate(atomText(key)); }

@@ -39,6 +39,7 @@ void PDDocSyncXMPForSave(PDDoc doc, const MetadataOptions& options);
 
 /* Seconds since the start of 1970, UTC. */
 int64_t secondsOf(const BXTimeRec& time);
+XMPDateTime toXMP(const BXTimeRec& time);
 String utf8FromPDFText(std::string_view text);
 String pdfTextFromUTF8(std::string_view text);
 String utf8FromText(BXText text);

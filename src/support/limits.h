@@ -51,5 +51,8 @@ inline constexpr uint32_t visibilityTries = 1 << 16; /* combinations of states t
 inline constexpr int layerOrderNesting = 64;         /* arrays inside each other in a copied Order */
 inline constexpr uint32_t walkedElements = 1 << 24;  /* of one walk through page content and its forms */
 inline constexpr int32_t markedContentID = 1 << 20;  /* the highest MCID: it is an index into an array */
+inline constexpr size_t heldPostScript = 1
+                                         << 29; /* bytes in the open forms, cells and glyphs of a print job */
+inline constexpr int postScriptBodies = 64;     /* those, and functions, inside each other */
 
 }  // namespace tovk::limits

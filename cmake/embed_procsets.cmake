@@ -1,0 +1,17 @@
+# Turns each folder of PostScript files below -DFOLDER into a line {"folder", "text"} of -DOUTPUT: its files in the order
+# of their names, without comment lines and indentation.
+file(GLOB folders RELATIVE ${FOLDER} LIST_DIRECTORIES true ${FOLDER}/*)
+set(rows "")
+foreach(folder ${folders})
+  file(GLOB files ${FOLDER}/${folder}/*.ps)
+  set(text "\n")
+  foreach(file ${files})
+    file(READ ${file} part)
+    string(APPEND text "${part}\n")
+  endforeach()
+  string(REGEX REPLACE "\n *%[^\n]*" "" text "${text}")
+  string(REGEX REPLACE "\n[ \n]+" "\n" text "${text}")
+  string(SUBSTRING "${text}" 1 -1 text)
+  string(APPEND rows "{\"${folder}\", R\"procset(${text})procset\"},\n")
+endforeach()
+file(WRITE ${OUTPUT} "${rows}")

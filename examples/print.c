@@ -1,0 +1,121 @@
+/* Prints a PDF file as a PostScript job or an EPS file.
+ *
+ *     print [--password P] [--level N] [--pages A-B] [--eps] FILE OUT
+ *
+ * Each page gets a sheet of the size of its crop box, and its annotations. An EPS file holds the first page.
+ */
+#include "common.h"
+
+typedef struct Request {
+  const char *file, *out, *password;
+  int level;
+  PageRange pages;
+  bool eps;
+} Request;
+
+static void check(BXErrorCode error) {
+  if (error) BXRaise(error);
+}
+
+/* ---- Output files ---- */
+
+typedef struct Output {
+  BXFile file;
+  BXStm stream;
+} Output;
+
+static Output createOutput(const char* name) {
+  Output output;
+  BXPathName path = BXPathFromPlatformPath(name);
+  BXErrorCode error = BXFileSysOpenFile64(NULL, path, kBXFileWrite | kBXFileCreate, &output.file);
+  BXFileSysReleasePathName(NULL, path);
+  check(error);
+  if (BXFileGetEOF64(output.file) > 0) BXFileSetEOF64(output.file, 0);
+  output.stream = BXFileStmWrOpen(output.file, 0);
+  return output;
+}
+
+static void closeOutput(Output output) {
+  if (BXStmClose(output.stream) != 0) BXRaise(kBXErrWriteError);
+  check(BXFileClose(output.file));
+}
+
+/* ---- Printing ---- */
+
+/* The job asks for sheets of the size of the media box. The document is not saved, so we may change that. */
+static void cutMediaToCropBoxes(PDDoc doc, PageRange pages) {
+  for (int32_t number = pages.first; number <= pages.last; ++number) {
+    PDPage page = PDDocAcquirePage(doc, number);
+    BXFixedRect media, crop;
+    PDPageGetMediaBox(page, &media);
+    PDPageGetCropBox(page, &crop);
+    if (memcmp(&media, &crop, sizeof crop) != 0) PDPageSetMediaBox(page, crop);
+    PDPageRelease(page);
+  }
+}
+
+static void willPrintPage(PDDoc doc, int32_t page, BXStm stm, void* pages) {
+  (void)doc;
+  (void)stm;
+  showProgress(page, *(PageRange*)pages);
+}
+
+static void printComposite(PDDoc doc, PrintParamsRec* params, const char* name) {
+  Output output = createOutput(name);
+  TOVKPrintParamsRec print = {
+      .size = sizeof print, .printToFile = 1, .params = params, .outStream = output.stream};
+  check(TOVKPrintDoc(doc, &print));
+  closeOutput(output);
+}
+
+static void print(void* data) {
+  Request* request = data;
+  PDDoc doc = openDocument(request->file, request->password, true);
+  request->pages = pagesOf(doc, request->pages);
+  if (request->eps) request->pages.last = request->pages.first;
+  cutMediaToCropBoxes(doc, request->pages);
+  BWExtensionMgrRegisterNotification(kBXNotifyDocWillPrintPage, NULL, (BXProcedure)willPrintPage,
+                                     &request->pages);
+
+  PrintPageRange range = {request->pages.first, request->pages.last, PrintRangeAll};
+  PrintParamsRec params = PRINT_PARAMS_DEFAULTS;
+  params.pageRanges = &range;
+  params.numPageRanges = 1;
+  params.psLevel = request->level;
+  params.epsMode = request->eps ? kPDPrintEPS : kPDPrintPostScript;
+  params.setPageSize = true;
+  params.autoRotate = false;
+  params.annotMode = kPDPrintAllAnnots;
+  params.binaryOK = false;
+  params.fontPolicyBase13 = kPDSendInSetup;
+  params.colorMgmtValue = (int32_t)BXAtomFromString("DeviceRGB");
+  printComposite(doc, &params, request->out);
+  PDDocClose(doc);
+}
+
+static bool readArguments(int count, char** arguments, Request* request) {
+  int i = 1;
+  for (; i < count - 2; ++i) {
+    if (!strcmp(arguments[i], "--eps"))
+      request->eps = true;
+    else if (!strcmp(arguments[i], "--password"))
+      request->password = arguments[++i];
+    else if (!strcmp(arguments[i], "--level"))
+      request->level = atoi(arguments[++i]);
+    else if (strcmp(arguments[i], "--pages") || !readPageRange(arguments[++i], &request->pages))
+      return false;
+  }
+  if (i != count - 2) return false;
+  request->file = arguments[i];
+  request->out = arguments[i + 1];
+  return request->level >= 1 && request->level <= 3;
+}
+
+int main(int count, char** arguments) {
+  Request request = {.level = 3, .pages = ALL_PAGES};
+  if (!readArguments(count, arguments, &request)) {
+    fputs("usage: print [--password P] [--level N] [--pages A-B] [--eps] FILE OUT\n", stderr);
+    return 2;
+  }
+  return runWithLibrary(request.file, print, &request);
+}

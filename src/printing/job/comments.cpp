@@ -1,0 +1,141 @@
+/* The header and the trailer of a job, by the Document Structuring Conventions 3.0. */
+#include "printing/job/comments.h"
+
+#include "document/document.h"
+#include "graphics/interpreter/bounds.h"
+#include "printing/job/controller.h"
+#include "printing/job/placement.h"
+#include "support/clock.h"
+#include "support/notifications.h"
+
+namespace tovk {
+namespace {
+
+using graphics::Rect;
+
+/* Returns whether the document has such an entry. */
+bool writeInfo(PrintJob& job, const char* comment, const char* key) {
+  char text[80];
+  int32_t length = 0;
+  unlessDamaged([&] { length = PDDocGetInfo(job.doc(), key, text, sizeof text); });
+  if (length > 0) job.out.print("%%%%%s: %C\n", comment, std::string_view(text, static_cast<size_t>(length)));
+  return length > 0;
+}
+
+void writeFileNameAsTitle(PrintJob& job) {
+  const TextHolder name(BXTextNew());
+  PDDocGetFileNameText(job.doc(), name.get());
+  int32_t length = 0;
+  const Owned<char> text(BXTextGetPDTextCopy(name.get(), &length));
+  if (length > 0) job.out.print("%%%%Title: %C\n", std::string_view(text.get(), static_cast<size_t>(length)));
+}
+
+void writeIdentity(PrintJob& job, const BXTimeRec& now) {
+  PSOutput& out = job.out;
+  out.print("%%!PS-Adobe-3.0%s\n", job.params.epsMode ? " EPSF-3.0" : "");
+  if (!writeInfo(job, "Title", "Title")) writeFileNameAsTitle(job);
+  uint16_t major = 0, minor = 0;
+  PDDocGetVersion(job.doc(), &major, &minor);
+  out.print("%%%%Version: %d %d\n%%%%Creator: TOVK 7.0\n", major, minor);
+  out.print("%%%%CreationDate: %s %s\n", timeText(now), dateText(now));
+  writeInfo(job, "For", "Author");
+}
+
+Rect boxOfAllPages(PrintJob& job) {
+  Rect all = noBounds;
+  for (const int32_t number : job.pages)
+    all = unite(all, pageBoundingBox(job.params, AcquiredPDPage(job.doc(), number)));
+  return all;
+}
+
+/* The list of what the printer needs, or of what the job supplies. */
+const char* listName(bool supplied) {
+  return supplied ? "DocumentSuppliedResources" : "DocumentNeededResources";
+}
+
+bool procsetsAreSupplied(const PrintJob& job) { return job.params.procsetPolicy != kPDSendNever; }
+
+void listProcsets(PrintJob& job) {
+  auto list = [&](const char* name) { job.out.print("%%%%+ procset (Zemra Pellmar - %s) 1.2 0\n", name); };
+  list("PDF operators");
+  if (job.procsetUsage.text) list("type operators");
+  if (!job.procsetUsage.images) return;
+  list("general image support");
+  list("monochrome image support");
+  list("color image support");
+  list("indexed color image support");
+}
+
+}  // namespace
+
+String timeText(const BXTimeRec& time) {
+  char text[32];
+  std::snprintf(text, sizeof text, "%02d:%02d:%02d", time.hour, time.minute, time.second);
+  return text;
+}
+
+String dateText(const BXTimeRec& time) {
+  char text[32];
+  std::snprintf(text, sizeof text, "%02d/%02d/%02d", time.month, time.date, time.year % 100);
+  return text;
+}
+
+String pageLabelText(PDDoc doc, int32_t page, int32_t longest) {
+  String label(static_cast<size_t>(longest), '\0');
+  if (unlessDamaged([&] { PDDocGetLabelForPageNum(doc, page, label.data(), longest + 1); }))
+    return std::to_string(page + 1).c_str();
+  return label.c_str();
+}
+
+void writeBoundingBox(PSOutput& out, const char* prefix, const Rect& box) {
+  auto whole = [](double value) { return graphics::pixelBelow(value + 0.5); };
+  out.printText("%%%%%sBoundingBox: %d %d %d %d\n", prefix, whole(box.x0), whole(box.y0), whole(box.x1),
+                whole(box.y1));
+  out.printText("%%%%%sHiResBoundingBox: %F %F %F %F\n", prefix, box.x0, box.y0, box.x1, box.y1);
+}
+
+BXTimeRec PrintJobEmitHeader(PrintJob& job) {
+  PSOutput& out = job.out;
+  const PrintParamsRec& params = job.params;
+  BXTimeRec now = {};
+  BXGetLocalTimeRec(&now);
+  writeIdentity(job, now);
+  out.print("%%%%DocumentData: %s\n", params.binaryOK ? "Binary" : "Clean7Bit");
+  if (params.psLevel >= 2) out.print("%%%%LanguageLevel: %d\n", params.psLevel);
+  out.print("%%%%ZMO_ContainsXMP: MainFirst\n");
+
+  job.boundingBox = boxOfAllPages(job);
+  writeBoundingBox(out, "", params.epsMode ? job.boundingBox : movedIntoFirstQuadrant(job.boundingBox));
+  out.print("%%%%Pages: %d\n", params.epsMode ? 0 : job.pages.size() * params.copies);
+  out.print("%%%%DocumentProcessColors: (atend)\n");
+  job.colors.writeCustomColors(out, job.client.plateList);
+  for (const bool supplied : {false, true}) {
+    if (job.fonts.hasListedFonts(supplied)) {
+      out.print("%%%%%s: (atend)\n", listName(supplied));
+    } else if (supplied == procsetsAreSupplied(job)) {
+      out.print("%%%%%s:\n", listName(supplied));
+      listProcsets(job);
+    }
+  }
+  BXNotifyPSEmitHeaderComments(job.doc(), job.stm());
+  out.print("%%%%EndComments\n");
+  if (!params.epsMode) out.print("%%%%BeginDefaults\n%%%%EndDefaults\n");
+  return now;
+}
+
+void PSEmitTrailer(PrintJob& job) {
+  if (!job.stream) return;
+  if (!job.params.emitDocStructure || !job.params.emitDSC) return job.colors.writeProcessColors(job.out);
+  job.out.print("%%%%Trailer\n");
+  BXNotifyPSEmitTrailer(job.doc(), job.stm());
+  job.colors.writeProcessColors(job.out);
+  for (const bool supplied : {false, true}) {
+    if (!job.fonts.hasListedFonts(supplied)) continue;
+    job.out.print("%%%%%s:\n", listName(supplied));
+    job.fonts.PSListFontResources(supplied);
+    if (supplied == procsetsAreSupplied(job)) listProcsets(job);
+  }
+  job.out.print("%%%%EOF\n");
+}
+
+}  // namespace tovk

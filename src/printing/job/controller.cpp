@@ -1,0 +1,65 @@
+#include "printing/job/controller.h"
+
+#include "document/preferences.h"
+#include "printing/job/params.h"
+#include "printing/port/print_port.h"
+#include "support/streams/buffered.h"
+
+namespace tovk {
+namespace {
+
+/* Hands the job to one of the client's procedures, block by block. */
+class ClientStream final : public BufferOutIOStm {
+ public:
+  ClientStream(PrintWriteProc write, PrintClientRec& client)
+      : BufferOutIOStm(blockSize), write_(write), client_(client) {}
+
+ private:
+  static constexpr size_t blockSize = 32000;
+
+  size_t Push(const uint8_t* data, size_t count) override {
+    const auto block = static_cast<int32_t>(std::min(count, blockSize));
+    if (block > 0)
+      require(write_(reinterpret_cast<const char*>(data), block, &client_) == block, err::writeError);
+    return static_cast<size_t>(block);
+  }
+
+  const PrintWriteProc write_;
+  PrintClientRec& client_;
+};
+
+PrintClientRec copyOfClient(const PrintClientRec* given) {
+  PrintClientRec client = {};
+  overlayRecord(client, given);
+  return client;
+}
+
+}  // namespace
+
+_t_PDPrintController::_t_PDPrintController(const PrintClientRec* given)
+    : client(copyOfClient(given)),
+      params(settledParams(client.params)),
+      flattener(settledFlattenerSettings(params)),
+      plates(client.plateList, !params.plateSetupByClient),
+      stream(client.writeProc ? makeStream<ClientStream>(client.writeProc, client) : nullptr),
+      prologStream(stream && client.writePrologProc ? makeStream<ClientStream>(client.writePrologProc, client)
+                                                    : stream),
+      out(stream.get(), params.psLevel, params.binaryOK),
+      fonts(*this) {
+  client.params = &params;
+  params.flattenerSettings = &flattener;
+}
+
+_t_PDPrintController::~_t_PDPrintController() = default;
+
+bool _t_PDPrintController::askCancel() {
+  if (!cancelled && client.cancelQueryProc && client.cancelQueryProc(&client)) cancelled = 1;
+  return cancelled;
+}
+
+/* The procedures for the hints need LanguageLevel 2, and plates are past trapping. */
+bool _t_PDPrintController::wantsTrappingHints() const {
+  return (params.trappingHints || PDPrintGetTrappingSetting()) && params.psLevel >= 2 && !plates.onHost();
+}
+
+}  // namespace tovk

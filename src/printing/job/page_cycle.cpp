@@ -1,0 +1,91 @@
+/* One page of a job, from the client's first procedure to its trailer. */
+#include "document/document.h"
+#include "printing/job/controller.h"
+#include "printing/port/page/page.h"
+#include "support/notifications.h"
+
+namespace tovk {
+namespace {
+
+/* Unlike `attempt`, this tells an error of value 0 from none. */
+template <class F>
+std::optional<BXErrorCode> raisedBy(F&& work) {
+  BXExceptionFrameGuard guard;
+  try {
+    work();
+    return std::nullopt;
+  } catch (...) {
+    return currentError().code;
+  }
+}
+
+/* Sets `cancelled` when an error without a number ends them. */
+void emitMarks(PrintJob& job, int32_t pageNumber) {
+  BXNotifyDocWillPrintPage(job.doc(), pageNumber, job.stm());
+  const std::optional<BXErrorCode> error = raisedBy([&] { PrintPageWithFlattener(job); });
+  if (error && (job.cancelled || (*error & 0xFFFF) == 0)) {
+    job.cancelled = 1;
+    return;
+  }
+  BXNotifyDocDidPrintPage(job.doc(), pageNumber, job.stm(), error.value_or(0));
+  if (error) BXRaise(*error);
+}
+
+void PrintJobEndPage(PrintJob& job, int32_t pageNumber) {
+  PSOutput& out = job.out;
+  const PrintParamsRec& params = job.params;
+  job.fonts.PrintJobReleasePageFonts();
+  job.levels.PopScope();
+  if (job.client.endPageContentProc) job.client.endPageContentProc(job.stm(), pageNumber, &job.client);
+  if (params.pageSaveRestore && !params.epsMode) out.print("userdict /pgsave get restore\nshowpage\n");
+  for (CPDRes* node : job.resources.ofPage(pageNumber))
+    if ((params.reverseOrder ? node->firstUser : node->lastUser) == pageNumber)
+      PSReleasePageResource(job, *node);
+  if (job.xmpState == XMPState::contentOpen) {
+    out.print("[/EMC PDFMark5\n");
+    job.xmpState = XMPState::contentClosed;
+  }
+  if (params.emitPDFVars) out.print("PDFVars/TermAll get exec end end\n");
+  if (params.emitDSC) out.print(params.epsMode ? "%%%%PageTrailer\n" : "grestore\r\n%%%%PageTrailer\n");
+  BXNotifyPSEmitPageTrailer(job.doc(), pageNumber, job.stm());
+  job.stream->Flush();
+}
+
+void emitPage(PrintJob& job, int32_t pageNumber, bool isLast) {
+  PrintClientRec& client = job.client;
+  PSPageSetupBegin(job, pageNumber);
+  if (client.printPageProc)
+    client.printPageProc(job.stm(), pageNumber, job.page, &client);
+  else if (job.params.emitDocStructure)
+    emitMarks(job, pageNumber);
+  if (job.cancelled) return;
+  if (job.params.emitDocStructure) PrintJobEndPage(job, pageNumber);
+  if (client.afterPageProc) client.afterPageProc(job.stm(), pageNumber, isLast, &client);
+}
+
+}  // namespace
+
+void PrintJobEmitPage(PrintJob& job, int32_t pageNumber, bool isLast) {
+  if (job.askCancel()) return;
+  if (job.client.beginPageProc) job.client.beginPageProc(pageNumber, &job.client);
+  const AcquiredPDPage page(job.doc(), pageNumber);
+  const float scale = job.params.scale;
+  auto leavePage = onExit([&] {
+    job.params.scale = scale;
+    job.fonts.endPage();
+    job.content = nullptr;
+    job.page = nullptr;
+  });
+  job.page = page;
+  if (job.params.tileMode) job.params.scale = 100;
+
+  const std::optional<BXErrorCode> error = raisedBy([&] { emitPage(job, pageNumber, isLast); });
+  if (error == kPDPrintRaiseToStop)
+    job.stopped = true;
+  else if (error == kPDPrintRaiseToCancel)
+    job.cancelled = 1;
+  else if (error)
+    BXRaise(*error);
+}
+
+}  // namespace tovk

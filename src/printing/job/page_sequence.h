@@ -1,0 +1,41 @@
+/* Which pages a job prints, and in which order. */
+#pragma once
+
+#include <span>
+
+#include "support/memory.h"
+#include "tovk/pd/print_params.h"
+
+namespace tovk {
+
+/* Cuts each range to the document and to its odd or even pages. Moves those that keep a page to the front,
+ * and returns their number. */
+int32_t PrintPageRangesNormalize(PrintPageRange* ranges, int32_t count, int32_t lastPage);
+
+/* The pages of normalized ranges. */
+using PrintPageList = Vector<int32_t>;
+PrintPageList pagesOfRanges(std::span<const PrintPageRange> ranges);
+
+/* A list that is not empty, once for each collated copy. */
+class PrintPageSequence {
+ public:
+  PrintPageSequence(PrintPageList pages, bool reverse, uint32_t copies);
+
+  int32_t page() const { return pages_[cursor_]; }
+  /* Within the copy, from 0. */
+  int32_t position() const { return static_cast<int32_t>(cursor_); }
+  int32_t count() const { return static_cast<int32_t>(pages_.size()); }
+
+  bool endsCopy() const { return cursor_ + 1 == pages_.size(); }
+  bool IsLast() const { return endsCopy() && copy_ + 1 == copies_; }
+  /* False after the last page, on which it stays. */
+  bool Next();
+
+ private:
+  PrintPageList pages_;
+  const uint32_t copies_;
+  size_t cursor_ = 0;
+  uint32_t copy_ = 0;
+};
+
+}  // namespace tovk

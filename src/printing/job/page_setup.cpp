@@ -1,0 +1,114 @@
+/* What stands before the marks of a page: its comments, its medium, its resources, its save level, its place.
+ */
+#include <algorithm>
+
+#include "document/document.h"
+#include "graphics/drawing/content.h"
+#include "objects/type_tests.h"
+#include "printing/job/comments.h"
+#include "printing/job/controller.h"
+#include "printing/job/placement.h"
+#include "support/notifications.h"
+
+namespace tovk {
+namespace {
+
+std::string_view nameOrString(KelObj object) {
+  return isName(object) ? atomText(KelNameValue(object)) : stringBytes(object);
+}
+
+bool isOneWord(std::string_view label) {
+  return std::all_of(label.begin(), label.end(), [](char c) {
+    return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
+  });
+}
+
+void WritePageComment(PrintJob& job, std::string_view label, bool quoted) {
+  if (!job.plates.onHost())
+    return job.out.print(quoted ? "%%%%Page: %C %d\n" : "%%%%Page: %W %d\n", label, ++job.pageOrdinal);
+  forEachPlate(job, [&](size_t) { job.out.print("%%%%Page: %W %d\n", label, ++job.pageOrdinal); });
+}
+
+/* The label of a page that is one plate of a separated document has the colorant before a colon. */
+void writeLabel(PrintJob& job, int32_t pageNumber) {
+  constexpr int32_t longestLabel = 60;
+  const String whole = pageLabelText(job.doc(), pageNumber, longestLabel);
+  std::string_view label = whole;
+  const KelObj separation = dictOf(PDPageGetKelObj(job.page), atomFromText("SeparationInfo"));
+  const std::string_view colorant = nameOrString(entryOf(separation, atomFromText("DeviceColorant")));
+  if (!colorant.empty() && colorant.find(label) == std::string_view::npos)
+    label.remove_prefix(label.find(':') + 1);
+  WritePageComment(job, label, isNull(separation) && !isOneWord(label));
+}
+
+void writePageComments(PrintJob& job, int32_t pageNumber) {
+  PSOutput& out = job.out;
+  writeLabel(job, pageNumber);
+  writeBoundingBox(out, "Page", movedIntoFirstQuadrant(pageBoundingBox(job.params, job.page)));
+  BXFixedRect trimBox;
+  PDPageGetBox(job.page, atoms::TrimBox, &trimBox);
+  const graphics::Rect trim = toRect(trimBox);
+  out.printText("%%%%PageCropBox: %F %F %F %F\ngsave\r\n", trim.x0, trim.y0, trim.x1, trim.y1);
+  const KelObj plateColor = entryOf(PDPageGetKelObj(job.page), atomFromText("PlateColor"));
+  if (!isNull(plateColor))
+    out.print("%%%%PlateColor: %W\n", nameOrString(plateColor));
+  else if (job.plates.onHost())
+    PSWritePlateColorComments(job, pageNumber);
+  out.print("%%%%BeginPageSetup\n");
+  BXNotifyPSEmitPageSetup(job.doc(), pageNumber, job.stm());
+}
+
+void emitResources(PrintJob& job, int32_t pageNumber, PrintPhase phase) {
+  job.phase = phase;
+  for (CPDRes* node : job.resources.ofPage(pageNumber)) PSEmitPageResource(job, *node);
+}
+
+bool clientPlacesPage(const PrintJob& job) { return job.client.pageSetupProc && !job.plates.onHost(); }
+
+void PSPlacePage(PrintJob& job) {
+  if (!job.params.usePageMatrix) {
+    if (!clientPlacesPage(job)) placeOnMedium(job.out, job.page, job.client);
+  } else if (const auto m = PSPageRotationMatrix(job.page)) {
+    job.out.printText("[ %F %F %F %F %F %F ] concat\n", m->a, m->b, m->c, m->d, m->e, m->f);
+  }
+}
+
+void PSEmitPageSetup(PrintJob& job, int32_t pageNumber) {
+  PSOutput& out = job.out;
+  PrintClientRec& client = job.client;
+  const PrintParamsRec& params = job.params;
+  if (params.emitDSC && !params.epsMode)
+    writePageComments(job, pageNumber);
+  else if (job.plates.onHost())
+    PSWritePlateColorComments(job, pageNumber);
+  PSSelectMedia(out, job.page, client);
+  if (params.emitPDFVars) out.print("PDFVars begin PDF begin PDFVars/InitAll get exec\n");
+  emitResources(job, pageNumber, PrintPhase::pageSetup);
+
+  if (params.pageSaveRestore && !params.epsMode) out.print("userdict /pgsave save put\n");
+  job.levels.PushScope();
+  const bool goesOn = !clientPlacesPage(job) || client.pageSetupProc(job.stm(), pageNumber, &client);
+  if (goesOn) {
+    const graphics::Rect& box = job.boundingBox;
+    if (params.emitDSC && params.epsMode && params.clipEPSToBBox)
+      out.printText("%F %F %F %F rectclip\n", box.x0, box.y0, box.width(), box.height());
+    PSPlacePage(job);
+  }
+  /* Whatever the client says, the marks that follow need their fonts. */
+  if (goesOn || !client.printPageProc) emitResources(job, pageNumber, PrintPhase::pageContent);
+  if (goesOn && client.pageSetupEndProc) client.pageSetupEndProc(job.stm(), pageNumber, &client);
+}
+
+}  // namespace
+
+void PSPageSetupBegin(PrintJob& job, int32_t pageNumber) {
+  PrintClientRec& client = job.client;
+  if (client.pageSetupBeginProc) client.pageSetupBeginProc(job.stm(), pageNumber, 0, &client);
+  if (!job.params.emitDocStructure) return;
+  job.content = PDPageAcquirePDContent(job.page, false);
+  job.fonts.beginPage();
+  PSEmitPageSetup(job, pageNumber);
+  if (job.params.emitDSC && !job.params.epsMode) job.out.print("%%%%EndPageSetup\n");
+}
+
+}  // namespace tovk

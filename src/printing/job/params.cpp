@@ -1,0 +1,46 @@
+#include "printing/job/params.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace tovk {
+
+void PrintParamsInitDefaults(PrintParamsRec* params) { *params = PRINT_PARAMS_DEFAULTS; }
+
+PrintParamsRec settledParams(const PrintParamsRec* given) {
+  const PrintParamsRec defaults = PRINT_PARAMS_DEFAULTS;
+  PrintParamsRec params = defaults;
+  overlayRecord(params, given);
+  params.colorMgmtMethod[sizeof params.colorMgmtMethod - 1] = '\0';
+  params.proofProfile[sizeof params.proofProfile - 1] = '\0';
+
+  params.psLevel = params.psLevel < 1 ? defaults.psLevel : std::min(params.psLevel, 3);
+  params.copies = std::max(params.copies, 1u);
+  if (!(params.scale > 0 && std::isfinite(params.scale))) params.scale = defaults.scale;
+  if (params.flattenerLevel < 1 || params.flattenerLevel > 100)
+    params.flattenerLevel = defaults.flattenerLevel;
+  if (params.rasterResolution == 0) params.rasterResolution = defaults.rasterResolution;
+  if (params.gradientResolution == 0) params.gradientResolution = defaults.gradientResolution;
+  require(params.tileMode == kPDTileNever || params.deviceMedia);
+
+  if (params.separationsEPS) {
+    params.psLevel = 1;
+    if (!params.epsMode) params.epsMode = kPDPrintEPS;
+  }
+  if (params.epsMode && params.psLevel == 1) params.separationsEPS = true;
+  if (params.epsMode) params.copies = 1;
+  return params;
+}
+
+FlattenerSettingsRec settledFlattenerSettings(const PrintParamsRec& params) {
+  FlattenerSettingsRec settings = FLATTENER_SETTINGS_DEFAULTS;
+  if (params.flattenerSettings) overlayRecord(settings, params.flattenerSettings);
+  return settings;
+}
+
+bool PrintParamsHasBoundingBox(const PrintParamsRec& params) {
+  const BXFixedRect& box = params.boundingBox;
+  return box.left || box.top || box.right || box.bottom;
+}
+
+}  // namespace tovk

@@ -1,0 +1,129 @@
+#include "printing/job/print_doc.h"
+
+#include <mutex>
+
+#include "document/document.h"
+#include "printing/fonts/job_fonts.h"
+#include "printing/job/params.h"
+#include "printing/job/placement.h"
+#include "support/streams/kinds.h"
+
+namespace tovk {
+namespace {
+
+constexpr uint16_t letterWidth = 612, letterHeight = 792;
+
+/* The client data of a job that goes to a file. */
+struct FileJob {
+  const TOVKPrintParamsRec& print;
+  BXStmRec& target;
+  int32_t pageToPlace = -1; /* the blank sheet between copies has none */
+};
+
+FileJob& fileJobOf(PrintClientRec* client) { return *static_cast<FileJob*>(client->clientData); }
+
+int32_t writeToFile(const char* bytes, int32_t count, PrintClientRec* client) {
+  fileJobOf(client).target.Write(bytes, static_cast<size_t>(count));
+  return count;
+}
+
+void notePage(int32_t page, PrintClientRec* client) { fileJobOf(client).pageToPlace = page; }
+
+BXBool placeOnSheet(BXStm stm, int32_t page, PrintClientRec* client) {
+  FileJob& file = fileJobOf(client);
+  if (std::exchange(file.pageToPlace, -1) != page) return true;
+  PSOutput out(stm, client->params->psLevel, false);
+  const graphics::Rect sheet{0, 0, static_cast<double>(file.print.pageWidth),
+                             static_cast<double>(file.print.pageHeight)};
+  placeOnMedium(out, AcquiredPDPage(client->doc, page), *client, sheet);
+  return true;
+}
+
+BXBool downloadFont(BXStm stm, PDFont font, PrintClientRec* client, uint32_t flags) {
+  const TOVKPrintParamsRec& print = fileJobOf(client).print;
+  const size_t count = print.residentFonts ? static_cast<size_t>(std::max(print.numResidentFonts, 0)) : 0;
+  return downloadUnlessResident(stm, font, *client, flags, {print.residentFonts, count});
+}
+
+PrintParamsRec paramsForFile(const TOVKPrintParamsRec& print) {
+  const PrintParamsRec defaults = PRINT_PARAMS_DEFAULTS;
+  PrintParamsRec params = settledParams(print.params ? print.params : &defaults);
+  if (!params.emitDSC || !params.epsMode) params.emitDocStructure = true;
+  params.fontNameOption = false;
+  params.trueTypeFlag = false;
+  params.usePageMatrix = params.epsMode != 0;
+  if (params.epsMode) params.setPageSize = false;
+  params.flattenerLevel = flattenerLevelOf(print.quality, params.flattenerLevel);
+  return params;
+}
+
+TOVKPrintParamsRec completed(const TOVKPrintParamsRec* given) {
+  TOVKPrintParamsRec print = {};
+  overlayRecord(print, given);
+  if (!print.pageWidth) print.pageWidth = letterWidth;
+  if (!print.pageHeight) print.pageHeight = letterHeight;
+  return print;
+}
+
+}  // namespace
+
+uint32_t flattenerLevelOf(int32_t quality, uint32_t otherwise) {
+  constexpr uint32_t levels[] = {1, 25, 50, 75, 100};
+  return quality >= 1 && quality <= 5 ? levels[quality - 1] : otherwise;
+}
+
+void WinPrintFile(PDDoc doc, const TOVKPrintParamsRec& print) {
+  require(print.outStream && print.outStream->writes);
+  PrintParamsRec params = paramsForFile(print);
+  FileJob file{print, *print.outStream};
+  PrintClientRec client = {.size = sizeof client, .doc = doc, .params = &params};
+  client.clientData = &file;
+  client.writeProc = writeToFile;
+  client.downloadFontProc = downloadFont;
+  if (!params.epsMode && !params.setPageSize) {
+    client.beginPageProc = notePage;
+    client.pageSetupProc = placeOnSheet;
+  }
+  const LibraryFontProcs fontProcs(client);
+  PDDocPrintPages(&client);
+  print.outStream->Flush();
+}
+
+void TOVKPrintDocToFile(PDDoc doc, BXPathName path, PrintParamsRec* params) {
+  edge([&] {
+    require(path);
+    const File file = File::Open(PathName(path, BXGetTempFileSys()), kBXFileWrite | kBXFileCreate);
+    BXFileSetEOF64(file.Get(), 0);
+    {
+      const IOStm stream = BXFileWriteStmNew(file.Get());
+      const TOVKPrintParamsRec print = {
+          .size = sizeof print, .printToFile = true, .params = params, .outStream = stream.get()};
+      WinPrintFile(doc, completed(&print));
+    }
+    if (const BXErrorCode error = file->Close()) BXRaise(error);
+  });
+}
+
+void ExtPrintAddClient(BXProcedure procedure, void* clientData) {
+  static std::mutex lock;
+  static std::vector<std::pair<BXProcedure, void*>> clients;
+  edge([&] {
+    const std::lock_guard hold(lock);
+    if (procedure) clients.emplace_back(procedure, clientData);
+  });
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+BXErrorCode TOVKPrintDoc(PDDoc doc, TOVKPrintParamsRec* given) {
+  return attempt([&] {
+    const TOVKPrintParamsRec print = completed(given);
+    require(static_cast<BXBool>(print.printToFile), err::notImplemented);
+    WinPrintFile(doc, print);
+    if (!TOVK_HAS_FIELD(given, pageHeight)) return;
+    given->pageWidth = print.pageWidth;
+    given->pageHeight = print.pageHeight;
+  });
+}

@@ -1,0 +1,128 @@
+/* PDDocPrintPages: the order of a job's stages, and its loop over pages and copies. */
+#include <algorithm>
+
+#include "document/document.h"
+#include "document/preferences.h"
+#include "printing/job/controller.h"
+#include "printing/port/print_port.h"
+#include "support/notifications.h"
+#include "tovk/pdoc/configurations.h"
+#include "tovk/pdoc/contexts.h"
+#include "tovk/pdoc/usage.h"
+
+namespace tovk {
+namespace {
+
+void checkRequest(const PrintJob& job) {
+  const PrintClientRec& client = job.client;
+  PDDocCheckValid(client.doc);
+  int32_t operation = client.printPageProc ? kPDPermOprPrintLow : kPDPermOprPrintHigh;
+  if (job.params.emitDSC && job.params.epsMode) operation = kPDPermOprExport;
+  PDDocRequirePerm(client.doc, kPDPermObjDocument, operation);
+  require(!job.params.emitDocStructure || (client.writeProc && client.downloadFontProc &&
+                                           client.emitGlyphsProc && client.componentFontListProc));
+}
+
+void choosePages(PrintJob& job) {
+  PrintPageRange all = {-1, -1, PrintRangeAll};
+  const bool given = job.params.pageRanges && job.params.numPageRanges >= 1;
+  PrintPageRange* ranges = given ? job.params.pageRanges : &all;
+  int32_t count =
+      PrintPageRangesNormalize(ranges, given ? job.params.numPageRanges : 1, PDDocGetNumPages(job.doc()) - 1);
+  if (count > 0 && job.params.epsMode) {
+    ranges[0].last = ranges[0].first;
+    count = 1;
+  }
+  job.ranges.assign(ranges, ranges + count);
+  job.pages = pagesOfRanges(job.ranges);
+}
+
+void prepare(PrintJob& job) {
+  PDDoc doc = job.doc();
+  job.ocContext.reset(job.params.ocContext
+                          ? PDOCContextAddRef(job.params.ocContext)
+                          : PDOCContextMakeCopyWithAutoStateChanges(PDDocGetOCContext(doc),
+                                                                    PDDocGetOCConfig(doc), atoms::Print));
+  for (const PrintPageRange& range : job.ranges)
+    PDDocReadAheadPages(doc, range.first, range.last - range.first + 1);
+  job.port = NewPDPSPrintPort(job);
+  BXNotifyDocPrintBegin(doc, job.params.annotMode);
+  PrintJobPrescan(job);
+}
+
+void emitHeaderAndSetup(PrintJob& job) {
+  std::optional<BXTimeRec> created;
+  if (job.params.emitDSC) {
+    created = PrintJobEmitHeader(job);
+  } else {
+    job.out.print("%%%%DocumentProcessColors: (atend)\n");
+    job.colors.writeCustomColors(job.out, job.client.plateList);
+  }
+  const BXBool halftones = job.params.emitHalftones;
+  if (job.params.plateSetupByClient) job.params.emitHalftones = true;
+  PrintJobEmitSetup(job, created);
+  job.params.emitHalftones = halftones;
+}
+
+void reportProgress(PrintJob& job, const PrintPageSequence& sequence, float percent) {
+  const PrintClientRec& client = job.client;
+  if (client.progressProc)
+    job.cancelled =
+        client.progressProc(sequence.position() + 1, sequence.count(), percent, 0, 0, client.progressData);
+}
+
+/* So that a printer that uses both sides can begin the next copy on a new sheet. */
+void offerBlankSheet(PrintJob& job, int32_t page) {
+  PrintClientRec& client = job.client;
+  if (client.pageSetupBeginProc) client.pageSetupBeginProc(job.stm(), page, 0, &client);
+  if (client.pageSetupProc) client.pageSetupProc(job.stm(), page, &client);
+  if (client.afterPageProc) client.afterPageProc(job.stm(), page, false, &client);
+}
+
+void emitPages(PrintJob& job) {
+  const auto [lowest, highest] = std::minmax_element(job.pages.begin(), job.pages.end());
+  PrintPageSequence sequence(job.pages, job.params.reverseOrder, job.params.copies);
+  auto tellOfCancel = onExit([&] {
+    if (job.cancelled == 1 && job.client.cancelledProc) job.client.cancelledProc(&job.client);
+  });
+  BXNotifyDocWillPrintPages(job.doc(), *lowest, *highest, job.params.psLevel, job.params.binaryOK);
+  do {
+    reportProgress(job, sequence, static_cast<float>(sequence.position() * 100.0 / sequence.count()));
+    if (job.cancelled) break;
+    PrintJobEmitPage(job, sequence.page(), sequence.IsLast());
+    if (job.cancelled || job.stopped) break;
+    if (sequence.endsCopy() && !sequence.IsLast() && sequence.count() % 2 == 1)
+      offerBlankSheet(job, sequence.page());
+  } while (sequence.Next());
+  BXNotifyDocDidPrintPages(job.doc(), *lowest, *highest, 0);
+  if (!job.cancelled) reportProgress(job, sequence, 100);
+}
+
+void run(PrintJob& job) {
+  checkRequest(job);
+  PDPrefSetOverprintPrinting(job.params.simulateOverprint);
+  choosePages(job);
+  if (job.pages.empty()) return;
+  prepare(job);
+
+  PrintClientRec& client = job.client;
+  if (client.beginJobProc)
+    client.beginJobProc(job.ranges.data(), static_cast<int32_t>(job.ranges.size()), job.stm(), 0, &client);
+  if (job.params.emitDocStructure) emitHeaderAndSetup(job);
+  emitPages(job);
+  if (!job.cancelled) {
+    if (client.endJobProc) client.endJobProc(job.stm(), &client);
+    PSEmitTrailer(job);
+  }
+  job.fonts.PrintJobReportFontWarnings();
+  if (job.stream) job.stream->Flush();
+}
+
+}  // namespace
+}  // namespace tovk
+
+using namespace tovk;
+
+void PDDocPrintPages(PrintClientRec* client) {
+  edge([&] { run(*std::make_unique<PrintJob>(client)); });
+}

@@ -1,0 +1,80 @@
+/* What the printer knows at each moment. A definition lasts until the `restore` of the level in which it was
+ * made, so whoever defines something keeps a SaveMark, and refers to it by name only while that mark holds.
+ *
+ * Level 0 is the job's. Pages and OPI objects open levels with their `save`. So does each body, since what it
+ * defines does not exist before it runs. */
+#pragma once
+
+#include "platform/graphics/color_space.h"
+#include "support/memory.h"
+
+namespace tovk {
+
+/* The default one never holds. */
+struct SaveMark {
+  uint32_t depth = 0;
+  uint64_t serial = 0;
+};
+
+class SaveLevels {
+  struct Level {
+    uint64_t serial;
+    HashMap<const TAVObject*, std::pair<CTAVContainer, int32_t>> numbers;
+    Vector<std::pair<graphics::ColorSpaceRef, int32_t>> spaces;
+  };
+
+ public:
+  SaveLevels() { PushScope(); }
+
+  void PushScope();
+  /* Never closes level 0. */
+  void PopScope() noexcept;
+  uint32_t depth() const { return static_cast<uint32_t>(levels_.size() - 1); }
+
+  /* For something that is being defined now. */
+  SaveMark mark() const { return {depth(), levels_.back().serial}; }
+  bool holds(SaveMark mark) const {
+    return mark.depth <= depth() && levels_[mark.depth].serial == mark.serial;
+  }
+
+  /* Objects of the graphics manager that are defined as /E1, /E2 and so on. Finding returns 0 for one that is
+   * not. An object is found by its address, and a color space also by its contents. */
+  int32_t FindObject(const TAVObject& object) const;
+  int32_t AddObject(CTAVContainer object);
+  int32_t FindColorSpace(const graphics::ColorSpace& space) const;
+  int32_t AddColorSpace(graphics::ColorSpaceRef space);
+
+  /* Until it ends, the levels above `depth` do not exist: for text that goes ahead of their bodies. */
+  class Hidden {
+   public:
+    Hidden(SaveLevels& levels, uint32_t depth);
+    ~Hidden();
+    Hidden(const Hidden&) = delete;
+    Hidden& operator=(const Hidden&) = delete;
+
+   private:
+    SaveLevels& levels_;
+    Vector<Level> hidden_;
+  };
+
+ private:
+  Vector<Level> levels_;
+  uint64_t lastSerial_ = 0;
+  int32_t lastNumber_ = 0;
+};
+
+using IDcache = SaveLevels;
+
+/* A level for as long as it lives. */
+class IDcacheSaver {
+ public:
+  explicit IDcacheSaver(SaveLevels& levels) : levels_(levels) { levels.PushScope(); }
+  ~IDcacheSaver() { levels_.PopScope(); }
+  IDcacheSaver(const IDcacheSaver&) = delete;
+  IDcacheSaver& operator=(const IDcacheSaver&) = delete;
+
+ private:
+  SaveLevels& levels_;
+};
+
+}  // namespace tovk

@@ -1,0 +1,118 @@
+#include "printing/port/color/color_setting.h"
+
+#include "printing/port/color/color_spaces.h"
+#include "printing/port/color/patterns.h"
+#include "printing/port/print_port.h"
+
+namespace tovk {
+namespace {
+
+using graphics::ColorSpaceRef;
+using graphics::ConstantPaint;
+using Space = graphics::ColorSpace;
+
+/* PostScript has no overprint mode: the procedure `nzopmsc` names only the inks that are not zero. */
+bool skipsZeroInks(const PDPSPrintPortImpl& port) {
+  return port.out.level() >= 3 && port.state().overprint && port.state().overprintMode == 1;
+}
+
+bool isDeviceCMYK(const Space& space) { return space.family == Space::cmyk && !space.profile; }
+
+void writeIntent(PDPSPrintPortImpl& port) {
+  if (port.state().intent) port.WriteRenderIntent(*port.state().intent);
+}
+
+void WriteColor(PDPSPrintPortImpl& port, const ConstantPaint& paint) {
+  const OutputColorSpace output = ChooseOutputColorSpace(port, paint.space);
+  std::vector<float> values = paint.values;
+  if (output.convert)
+    values = graphics::convertColor(paint.space, output.convSpace, values, port.colorOptions());
+  const ColorSpaceRef& space = output.writeSpace;
+  values.resize(static_cast<size_t>(space->colorComponents()));
+  port.job.colors.markProcessColors(*space, values);
+
+  PSOutput& out = port.out;
+  if (isDeviceCMYK(*paint.space) && isDeviceCMYK(*space) && skipsZeroInks(port)) {
+    out.print("%F %F %F %F nzopmsc\n", values[0], values[1], values[2], values[3]);
+    port.written().color = {.withNzopmsc = true};
+    return;
+  }
+  const ColorSpaceRef before = port.written().color.space;
+  const bool sameSpace = before && (before == space || before->equals(*space));
+  if (sameSpace && values == port.written().color.values) return;
+  if (!sameSpace || out.level() == 1) { /* there `gsave` does not keep the space */
+    WriteColorSpace(port, space);
+    out.write("cs ");
+  }
+  for (const float value : values) out.print("%F ", value);
+  out.print("sc\n");
+  port.written().color = {.space = space, .values = std::move(values)};
+}
+
+void WritePlateColors(PDPSPrintPortImpl& port, const ConstantPaint& paint) {
+  const PlateColor color = splitIntoPlates(port, paint.space, paint.values);
+  forEachPlate(port.job, [&](size_t plate) {
+    if (color.states[plate] != PlateState::unnamed) port.out.print("%F sg\n", 1 - color.tints[plate]);
+  });
+  port.written().color = {.plateStates = color.states};
+}
+
+/* For a paint that PostScript cannot express. */
+void PaintFallbackBlack(PDPSPrintPortImpl& port) {
+  port.out.print("0 sg\n");
+  port.job.colors.MarkProcessPlate(atoms::Black);
+  port.written().color = {};
+  port.written().color.plateStates.fill(PlateState::painted);
+}
+
+bool printerHas(const PDPSPrintPortImpl& port, const graphics::PaintRef& paint) {
+  const PaintRecord& record = port.written().color;
+  if (record.paint != paint) return false;
+  if (paint->type != graphics::Paint::constant) return record.matrix == port.state().colorMatrix;
+  return port.job.plates.onHost() ||
+         record.withNzopmsc == (isDeviceCMYK(*paint->space) && skipsZeroInks(port));
+}
+
+}  // namespace
+
+void selectColor(PDPSPrintPortImpl& port) {
+  using graphics::Paint;
+  const graphics::PaintRef paint = port.state().color;
+  if (!paint || port.written().colorForbidden) return;
+  writeIntent(port);
+  if (printerHas(port, paint)) return;
+  if (paint->type == Paint::constant) {
+    const auto& constant = static_cast<const ConstantPaint&>(*paint);
+    port.job.plates.onHost() ? WritePlateColors(port, constant) : WriteColor(port, constant);
+  } else if (paint->type >= Paint::pattern && paint->type <= Paint::latticeShading) {
+    port.written().color = {};
+    port.written().color.plateStates.fill(PlateState::painted);
+    SetPatternPaint(port, paint, port.toUser(port.state().colorMatrix));
+  } else {
+    PaintFallbackBlack(port);
+  }
+  port.written().color.paint = paint;
+  port.written().color.matrix = port.state().colorMatrix;
+}
+
+void SetColorSpaceForImage(PDPSPrintPortImpl& port, const ColorSpaceRef& space) {
+  writeIntent(port);
+  port.job.colors.markProcessColors(*space);
+  WriteColorSpace(port, space);
+  port.out.print("cs\n");
+  port.written().color = {};
+}
+
+std::vector<float> lookUpColor(const Space& indexed, float index) {
+  const int entry =
+      index > 0 ? static_cast<int>(std::min(index, static_cast<float>(indexed.entries - 1))) : 0;
+  std::vector<float> values;
+  for (int c = 0; c < indexed.base->colorComponents(); ++c) {
+    const graphics::Interval range = indexed.base->rangeOf(c);
+    const uint8_t byte = indexed.table[static_cast<size_t>(entry * indexed.bytesPerEntry + c)];
+    values.push_back(range.low + byte * (range.high - range.low) / 255);
+  }
+  return values;
+}
+
+}  // namespace tovk

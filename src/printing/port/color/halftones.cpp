@@ -1,0 +1,7 @@
+#include "printing/port/color/halftones.h"
+
+namespace tovk {
+
+void WritePlateHalftones(PDPSPrintPortImpl&) {}
+
+}  // namespace tovk

@@ -1,0 +1,191 @@
+#include "printing/port/data_writers.h"
+
+#include "filters/filters.h"
+#include "filters/image_filters.h"
+#include "graphics/error_codes.h"
+#include "support/atoms.h"
+#include "support/streams/buffered.h"
+#include "support/streams/kinds.h"
+#include "support/streams/tokens.h"
+
+namespace tovk {
+namespace {
+
+constexpr int32_t flateEffort = 1; /* a job is read once: time counts more than the last few bytes */
+
+IOStm encoderFor(const PSFilter& filter, IOStm target, bool finishTarget) {
+  switch (filter.name) {
+    case atoms::ASCIIHexDecode: return ASCIIHexEncodeFilterNew(std::move(target), finishTarget);
+    case atoms::ASCII85Decode: return ASCII85EncodeFilterNew(std::move(target), finishTarget);
+    case atoms::LZWDecode: return LZWEncodeFilterNew(std::move(target), finishTarget);
+    case atoms::FlateDecode: return FlateEncodeFilterNew(std::move(target), finishTarget, {}, flateEffort);
+    case atoms::CCITTFaxDecode:
+      return CCITTFaxEncodeFilterNew(std::move(target), finishTarget,
+                                     {.k = -1, .columns = filter.columns, .rows = filter.rows});
+    default: BXRaise(err::badParameter);
+  }
+}
+
+/* `after` follows each filter. */
+void writeFilters(PSOutput& out, const PSFilterChain& chain, std::string_view after) {
+  for (const Vector<PSFilter>* filters : {&chain.added, &chain.own})
+    for (const PSFilter& filter : *filters) out.print("%s%Nfilter %s", filter.parameters, filter.name, after);
+}
+
+/* Passes on what it gets, but never flushes its target: an encoder's end would reach the client each time. */
+class Unflushed final : public BufferOutIOStm {
+ public:
+  explicit Unflushed(BXStmRec& target) : BufferOutIOStm(smallestBuffer), target_(target) {}
+
+ private:
+  size_t Push(const uint8_t* data, size_t count) override {
+    target_.Write(data, count);
+    return count;
+  }
+
+  BXStmRec& target_;
+};
+
+}  // namespace
+
+void PSWriteString(PSOutput& out, std::span<const uint8_t> bytes) {
+  constexpr int32_t lineLength = 250;
+  require(bytes.size() <= longestPSString, err::operandTooLarge);
+  if (out.level() >= 2 && out.binaryOK()) {
+    const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    return StmWriteLiteralString(out.stream(), text, true, lineLength);
+  }
+  out.write(out.level() == 1 ? "<" : "<~");
+  const BXAtom name = out.level() == 1 ? atoms::ASCIIHexDecode : atoms::ASCII85Decode;
+  const IOStm encoder = encoderFor({name}, makeStream<Unflushed>(out.stream()), true);
+  encoder->Write(bytes.data(), bytes.size());
+  encoder->Finish();
+}
+
+PSFilterChain compressingChain(const PSOutput& out) {
+  if (out.level() == 1) return {};
+  return {.added = {{out.level() >= 3 ? atoms::FlateDecode : atoms::LZWDecode}}};
+}
+
+PSFilter faxFilter(uint32_t columns, uint32_t rows) {
+  PSFilter filter{atoms::CCITTFaxDecode, "<</K -1 /Rows ", columns, rows};
+  filter.parameters.append(std::to_string(rows)).append(" /Columns ");
+  filter.parameters.append(std::to_string(columns)).append(">>");
+  return filter;
+}
+
+/* Keeps data in memory, and in a temporary file when they grow large. */
+class EncodingWriter::Spool final : public BufferOutIOStm {
+ public:
+  /* From the start; the spool must outlive the stream. */
+  IOStm read() {
+    Flush();
+    if (!file_) return BXMemReadStmNew(memory_.data(), memory_.size());
+    fileStream_->Flush();
+    return BXFileReadStmNew(file_);
+  }
+
+ private:
+  static constexpr size_t mostInMemory = 16 << 20;
+
+  size_t Push(const uint8_t* data, size_t count) override {
+    if (!file_ && memory_.size() + count > mostInMemory) {
+      file_ = File::Open(TempPathName(BXGetTempFileSys()), kBXFileRead | kBXFileWrite | kBXFileCreate);
+      fileStream_ = BXFileWriteStmNew(file_.Get(), size_t{1} << 16);
+      fileStream_->Write(memory_.data(), memory_.size());
+      Vector<uint8_t>().swap(memory_);
+    }
+    if (file_)
+      fileStream_->Write(data, count);
+    else
+      memory_.insert(memory_.end(), data, data + count);
+    return count;
+  }
+
+  Vector<uint8_t> memory_;
+  File file_;
+  IOStm fileStream_;
+};
+
+EncodingWriter::EncodingWriter(PSOutput& out, PSFilterChain chain)
+    : out_(out), chain_(std::move(chain)), spool_(new Spool), head_(spool_.get()) {
+  require(out.level() >= 2 || (chain_.added.empty() && chain_.own.empty()));
+  for (const PSFilter& filter : chain_.added) head_ = encoderFor(filter, head_, head_.get() != spool_.get());
+}
+
+EncodingWriter::~EncodingWriter() = default;
+
+EncodingWriter::Spool& EncodingWriter::finished() {
+  if (const IOStm head = std::exchange(head_, nullptr)) {
+    if (head.get() != spool_.get()) head->Finish();
+    /* A count of 0 would tell SubFileDecode to read on for ever. */
+    if (spool_->Tell() == 0 && out_.level() >= 2) spool_->PutByte(0);
+  }
+  return *spool_;
+}
+
+void EncodingWriter::writeFiles() {
+  require(!out_.inBody(), err::internal);
+  const uint64_t count = finished().Tell();
+  out_.write("[currentfile ");
+  if (out_.level() >= 2) {
+    if (out_.binaryOK())
+      out_.print("%d () /SubFileDecode filter dup ", checkedCast<int32_t>(count));
+    else
+      out_.write("/ASCII85Decode filter dup ");
+    writeFilters(out_, chain_, "dup ");
+  }
+  out_.write("] ");
+}
+
+void EncodingWriter::writeBehind(std::string_view reader) {
+  require(!out_.inBody(), err::internal);
+  CountedPointer<Spool> data(&finished());
+  const char* kind = "Binary";
+  if (out_.level() == 1 || !out_.binaryOK()) {
+    kind = out_.level() == 1 ? "Hex" : "ASCII";
+    data = CountedPointer<Spool>(new Spool);
+    const IOStm encoder = out_.level() == 1 ? ASCIIHexEncodeFilterNew(IOStm(data.get()), false, false)
+                                            : ASCII85EncodeFilterNew(IOStm(data.get()), false);
+    IOStmCopyBytes(toTheEnd, *spool_->read(), encoder.get());
+    encoder->Finish();
+  }
+  constexpr size_t lineEnd = 2;
+  const uint64_t count = reader.size() + lineEnd + data->Tell() + lineEnd;
+  out_.print("\n%%%%BeginData: %d %s Bytes\n%s\n", count, kind, reader);
+  IOStmCopyBytes(toTheEnd, *data->read(), &out_.stream());
+  out_.print("\n%%%%EndData\n");
+}
+
+void EncodingWriter::writeAsStrings() {
+  constexpr size_t stringSize = 16384;
+  const IOStm data = finished().read();
+  Vector<uint8_t> piece(static_cast<size_t>(std::min<uint64_t>(stringSize, spool_->Tell())));
+  out_.print("1 dict begin /_i 0 def currentdict end mark exch { begin {\n");
+  int64_t strings = 0;
+  while (const size_t count = data->Read(piece.data(), piece.size())) {
+    PSWriteString(out_, {piece.data(), count});
+    out_.print("\n");
+    ++strings;
+  }
+  out_.print("} _i %d eq{ /_i 0 def pop ()}{_i get /_i _i 1 add def} ifelse\nend } bind aload pop ] cvx\n",
+             strings);
+  writeFilters(out_, chain_, "");
+}
+
+void PSWriteDataString(PSOutput& out, std::span<const uint8_t> bytes) {
+  constexpr size_t worthCompressing = 4096;
+  require(bytes.size() <= longestPSString, err::operandTooLarge);
+  if (out.inBody() || out.level() == 1 || bytes.size() < worthCompressing) {
+    PSWriteString(out, bytes);
+    out.write(" ");
+    return;
+  }
+  EncodingWriter data(out, compressingChain(out));
+  data.stream().Write(bytes.data(), bytes.size());
+  data.writeFiles();
+  out.print("%d string", bytes.size());
+  data.writeBehind("pdf_readstring");
+}
+
+}  // namespace tovk

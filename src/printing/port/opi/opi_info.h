@@ -1,0 +1,46 @@
+/* Reads OPI dictionaries with all their checks, for the comments of a job. */
+#pragma once
+
+#include <deque>
+
+#include "platform/graphics/halftone.h"
+#include "support/memory.h"
+#include "tovk/pd/opi.h"
+
+namespace tovk {
+
+/* A PDOPIInfo and all that it points to. */
+class OPIInfo {
+ public:
+  /* `opi` is the OPI entry of an image or form. Raises when it has no version that is known, or when a value
+   * has the wrong type, length or range. */
+  explicit OPIInfo(KelObj opi);
+  /* What an image has kept of its dictionary, as version 2.0. */
+  explicit OPIInfo(const graphics::OpiRecord& record);
+  OPIInfo(const OPIInfo&) = delete;
+  OPIInfo& operator=(const OPIInfo&) = delete;
+
+  const PDOPIInfo& get() const { return info_; }
+
+ private:
+  void PDOPI13Parse(KelObj dict);
+  void PDOPI20Parse(KelObj dict);
+  void PDOPITagsParse(KelObj array, bool allowStringArrays);
+  void PDOPIInksParse(KelObj inks);
+  void readGrayMap(KelObj array);
+  PDFileSpec readFile(KelObj dict);
+  const char* keep(std::string_view text);
+  const char* keepString(KelObj string);
+  void addTag(int32_t number, Vector<const char*> texts);
+
+  PDOPIInfo info_ = {};
+  PDOPI13Info v13_ = {};
+  PDOPI20Info v20_ = {};
+  std::deque<String, Allocator<String>> texts_;
+  Vector<Vector<const char*>> tagTexts_;
+  Vector<PDOPITag> tags_;
+  Vector<PDOPIInk> inks_;
+  Vector<uint16_t> grayMap_;
+};
+
+}  // namespace tovk

@@ -1,0 +1,153 @@
+#include "printing/port/page/annotations.h"
+
+#include "document/document.h"
+#include "document/preferences.h"
+#include "graphics/drawing/annotations.h"
+#include "graphics/interpreter/port_colors.h"
+#include "interactive/annotations/annotation.h"
+#include "interactive/annotations/appearance.h"
+#include "interactive/annotations/sequence_marker.h"
+#include "objects/type_tests.h"
+#include "printing/job/placement.h"
+#include "printing/port/page/sheet.h"
+#include "printing/port/print_port.h"
+#include "support/float_geometry.h"
+#include "support/streams/tokens.h"
+
+namespace tovk {
+namespace {
+
+struct PrintedAnnot {
+  PDAnnot annot;
+  KelObj form = kelNullObj; /* null: it is not printed */
+  BXFixedRect rect = {};
+  bool isOnSheet = false; /* `rect` is a place on the paper, not on the page */
+  bool isOrdinary = true; /* the mode and its Print flag decide */
+};
+
+/* Whether its kind is printed whatever its Print flag says, or never; empty for an ordinary annotation. */
+std::optional<bool> ruleOfItsKind(PDAnnot annot, const PrintParamsRec& params) {
+  if (PDAnnotIsTypewriter(annot) || PDAnnotIsScreen(annot)) return true;
+  switch (nameOf(annot, atoms::Subtype)) {
+    case atoms::TrapNet: return (params.annotFlagMode & kPDPrintTrapNetworks) != 0;
+    case atoms::PrinterMark: return (params.annotFlagMode & kPDPrintPrinterMarkAnnots) != 0;
+    case atoms::Watermark:
+      return params.annotMode == kPDPrintAllAnnots || params.annotMode == kPDPrintStampsAndFields;
+    default: return std::nullopt;
+  }
+}
+
+bool ordinaryAnnotPrints(PDAnnot annot, const PrintParamsRec& params) {
+  const BXAtom subtype = nameOf(annot, atoms::Subtype);
+  const bool inMode = params.annotMode == kPDPrintAllAnnots || PDAnnotIsWidget(annot) ||
+                      (params.annotMode == kPDPrintStampsAndFields && subtype == atoms::Stamp);
+  return inMode && (PDAnnotGetFlags(annot) & kPDAnnotPrint || subtype == atoms::Popup);
+}
+
+void chooseAppearance(PrintedAnnot& printed, const PrintParamsRec& params, const Sheet& sheet) {
+  const PDAnnot annot = printed.annot;
+  const std::optional<bool> rule = ruleOfItsKind(annot, params);
+  printed.isOrdinary = !rule;
+  if (PDAnnotGetFlags(annot) & kPDAnnotHidden || !(rule ? *rule : ordinaryAnnotPrints(annot, params)) ||
+      !AnnotHandlerWantsDraw(annot))
+    return;
+  printed.isOnSheet = PDAnnotGetRectEx(annot, &printed.rect, sheet.width, sheet.height);
+  const AppearanceMode mode = params.annotMode == kPDPrintFieldsOnly ? withoutContents : withContents;
+  KelObj form;
+  if (toRect(printed.rect) != graphics::Rect{} &&
+      PDAnnotHandlerGetAppearance(annot, mode, &printed.rect, &form))
+    printed.form = form;
+}
+
+/* Those that optional content shows, in the order in which they are drawn. Damaged ones are not printed. */
+Vector<PrintedAnnot> visibleAnnots(PDPage page, const PrintParamsRec& params, PDOCContext ocContext) {
+  const KeepModifiedFlag unchanged(PDDocGetKelDoc(PDPageGetDoc(page)));
+  const bool countAll = params.annotMode == kPDPrintAllAnnots || params.annotFlagMode != 1;
+  Vector<PDAnnot> annots;
+  unlessDamaged([&] {
+    if (PDPageCountDrawableAnnots(page, countAll, params.annotMode == kPDPrintStampsAndFields) > 0)
+      annots = PDPageGetAnnotsInLayerOrder(page);
+  });
+  const Sheet sheet = ComputePrintPageMatrix(page, params);
+  Vector<PrintedAnnot> visible;
+  for (const PDAnnot annot : annots)
+    unlessDamaged([&] {
+      if (PDAnnotIsCurrentlyVisible(annot, ocContext))
+        chooseAppearance(visible.emplace_back(PrintedAnnot{annot}), params, sheet);
+    });
+  return visible;
+}
+
+/* `matrix` leads from the form's space to the port's. */
+void DrawFormInRect(const PageToPrint& page, const graphics::PortRef& target, KelObj form,
+                    const graphics::Matrix& matrix, const graphics::Rect& rect) {
+  if (!matrix.inverse()) return;
+  const SavedPortState saved(*target);
+  clipToRect(*target, rect.normalised());
+  target->Concat(matrix);
+  drawForPrinting(page, *PDContentCreate(page.content->doc, form), target, unboundedRect);
+}
+
+void PrintAnnotAppearance(const PageToPrint& page, const graphics::PortRef& target,
+                          const PrintedAnnot& printed) {
+  FloatRect rect, clip;
+  FloatMatrix matrix;
+  BXFixedRectToFloatRect(&rect, &printed.rect);
+  const uint32_t flags = PDAnnotGetFlags(printed.annot);
+  PDAnnotFitAppearanceToRect(rect, flags, printed.form, 1, pageRotation(page.page), &matrix, nullptr);
+  PDAnnotGetNoZoomNoRotateMatrix(&clip, rect, flags, 1, pageRotation(page.page), nullptr);
+
+  /* A flattened page is written later, when the hooks would no longer enclose anything. */
+  const bool hasHooks = nameOf(printed.annot, atoms::Subtype) == atoms::TrapNet && page.stm &&
+                        target->GetPortType() == graphics::Port::postScript;
+  if (hasHooks) StmPrintf(*page.stm, "/BeginTrapNetwork where {/BeginTrapNetwork get exec} if\n");
+  auto endHook = onExit([&] {
+    if (hasHooks) StmPrintf(*page.stm, "/EndTrapNetwork where {/EndTrapNetwork get exec} if\n");
+  });
+  DrawFormInRect(page, target, printed.form, toMatrix(matrix), toRect(clip));
+}
+
+void printSequenceMarker(const PageToPrint& page, const graphics::PortRef& target, PDAnnot annot) {
+  BXFixedRect box;
+  BXFixedMatrix matrix;
+  const KelObj form = PDAnnotGetPlacedSequenceMarker(page.page, annot, &box, &matrix);
+  if (isStream(form)) DrawFormInRect(page, target, form, toMatrix(matrix), toRect(box));
+}
+
+void printAnnot(const PageToPrint& page, const graphics::PortRef& target, const PrintedAnnot& printed) {
+  const SavedPortState saved(*target);
+  if (printed.isOnSheet)
+    target->Concat(ComputePrintPageMatrix(page.page, page.params).toPage);
+  else
+    enterPageSpace(page, *target);
+  PrintAnnotAppearance(page, target, printed);
+  if (printed.isOrdinary && PDPrefGetDrawPlacedAppearance()) printSequenceMarker(page, target, printed.annot);
+}
+
+}  // namespace
+
+Vector<KelObj> printedAppearances(PDPage page, const PrintParamsRec& params, PDOCContext ocContext) {
+  Vector<KelObj> forms;
+  for (const PrintedAnnot& printed : visibleAnnots(page, params, ocContext))
+    if (!isNull(printed.form)) forms.push_back(printed.form);
+  return forms;
+}
+
+void PrintPageAnnots(const PageToPrint& page, const graphics::PortRef& target) {
+  const Vector<PrintedAnnot> annots = visibleAnnots(page.page, page.params, page.ocContext);
+  if (annots.empty()) return;
+  PDDoc doc = page.content->doc;
+  const int32_t number = PDPageGetNumber(page.page);
+  const KeepModifiedFlag unchanged(PDDocGetKelDoc(doc));
+  BXNotifyPageWillDrawAnnots(doc, number, reinterpret_cast<uintptr_t>(page.stm));
+  auto announceEnd =
+      onExit([&] { BXNotifyPageDidDrawAnnots(doc, number, reinterpret_cast<uintptr_t>(page.stm)); });
+  for (const PrintedAnnot& printed : annots) {
+    if (isNull(printed.form) && !printed.isOrdinary) continue;
+    BXNotifyAnnotWillDraw(printed.annot, number);
+    const bool drawn = !isNull(printed.form) && !unlessDamaged([&] { printAnnot(page, target, printed); });
+    BXNotifyAnnotDidDraw(printed.annot, number, drawn);
+  }
+}
+
+}  // namespace tovk

@@ -1,0 +1,211 @@
+/* A page with transparency, or with overprinting to simulate, is recorded first. The flattener then sends its
+ * opaque marks as they are, and pictures of the rest. */
+#include <algorithm>
+
+#include "document/preferences.h"
+#include "graphics/color/color_settings.h"
+#include "graphics/resources/shown_resources.h"
+#include "printing/error_codes.h"
+#include "printing/job/marks.h"
+#include "printing/port/color/halftones.h"
+#include "printing/port/page/page.h"
+#include "printing/port/print_port.h"
+#include "printing/port/trapping.h"
+#include "support/strings.h"
+#include "tovk/pd/pages.h"
+#include "tovk/pd/preferences.h"
+
+namespace tovk {
+namespace {
+
+using Space = graphics::ColorSpace;
+
+constexpr int32_t cmykComponents = 4;
+
+/* The page, and the appearances that are drawn on it. */
+Vector<KelObj> resourceOwners(PDPage page, std::span<const KelObj> appearances) {
+  Vector<KelObj> owners{PDPageGetKelObj(page)};
+  owners.insert(owners.end(), appearances.begin(), appearances.end());
+  return owners;
+}
+
+SpotColorSpaceList spotsOf(const Vector<KelObj>& owners) {
+  SpotColorSpaceList all;
+  for (const KelObj owner : owners)
+    for (const CQELColorSpace& ink : PDPageCollectSpotColorSpaces(owner, kPDWalkForPrinting))
+      if (!IsProcessColorantName(colorantAtom(ink->colorants[0]))) all.push_back(ink);
+  return all;
+}
+
+/* Without a plate list only a LanguageLevel 3 printer can be asked whether it has the ink. */
+bool getsOwnPlate(const PrintJob& job, const Space& ink) {
+  if (job.params.spotToProcess) return false;
+  if (job.plates.empty()) return job.params.psLevel >= 3;
+  const PrintPlateRec* plate = job.plates.FindPlate(colorantAtom(ink.colorants[0]));
+  return plate && plate->state != kPDPlateToProcess;
+}
+
+class PrintProgress final : public TAVProgress {
+ public:
+  explicit PrintProgress(PrintJob& job) : job_(job) {}
+
+  bool Update(float fraction, uintptr_t first, uintptr_t second) override {
+    const PrintClientRec& client = job_.client;
+    if (!job_.askCancel() && client.progressProc &&
+        client.progressProc(-1, -1, fraction, first, second, client.progressData))
+      job_.cancelled = 1;
+    return !job_.cancelled;
+  }
+
+ private:
+  PrintJob& job_;
+};
+
+class PageFlattener {
+ public:
+  PageFlattener(PrintJob& job, PageToPrint page, const Flattening& reason, SpotColorSpaceList spots)
+      : job_(job), port_(*job.port), page_(std::move(page)), reason_(reason), events_(port_) {
+    std::copy_if(spots.begin(), spots.end(), std::back_inserter(spots_),
+                 [&](const CQELColorSpace& ink) { return getsOwnPlate(job, *ink); });
+    page_.simulatesOverprint = reason.overprint;
+    page_.outputIntent = blendingSpace();
+  }
+
+  void run() {
+    const bool suppressed = PDPrefGetSuppressICCSpaces(cmykComponents);
+    auto leave = onExit([&] {
+      PDPrefSetSuppressICCSpaces(cmykComponents, suppressed);
+      port_.flattening = false;
+      port_.flattenerSpace = {};
+    });
+    if (!reason_.transparency && reason_.overprint) PDPrefSetSuppressICCSpaces(cmykComponents, true);
+    if (reason_.overprint) job_.flattener.preserveOverprint = false;
+    port_.flattening = true;
+    port_.flattenerSpace = page_.outputIntent;
+
+    const graphics::Rect area = printedArea(page_.page, job_.params);
+    if (area.empty()) return;
+    const int columns = tilesAlong(area.width()), rows = tilesAlong(area.height());
+    if (columns * rows > 1 || job_.flattener.tilingMode == kPDFlattenInOwnTiles)
+      return flattenTiles(
+          *TAVMake<graphics::FlatteningPortManager>(settings(), page_.outputIntent, area, columns, rows));
+    writeSettingsComment();
+    flatten(QELNewFlatPort(settings(), page_.outputIntent, area));
+  }
+
+ private:
+  /* A device that is fed RGB gets RGB pictures too, unless inks are what the page is about. */
+  CQELColorSpace blendingSpace() const {
+    if (page_.outputIntent && page_.outputIntent->family <= Space::cmyk) return page_.outputIntent;
+    const bool hasInks = reason_.overprint || !job_.plates.empty();
+    if (!hasInks && port_.conversionSpace()->family == Space::rgb) return Space::device(Space::rgb);
+    return PDAcquireColorSettings()->GetWorkingSpace(workingCMYK);
+  }
+
+  int tilesAlong(double length) const {
+    constexpr double mostTiles = 1000;
+    const FlattenerSettingsRec& preset = job_.flattener;
+    if (preset.tilingMode != kPDFlattenInTiles || preset.tileSize == 0) return 1;
+    return static_cast<int>(std::clamp(length / preset.tileSize, 1.0, mostTiles));
+  }
+
+  CQELFlatSettings settings() {
+    const FlattenerSettingsRec& preset = job_.flattener;
+    const FlattenerSettingsRec defaults = FLATTENER_SETTINGS_DEFAULTS;
+    const CQELFlatSettings settings = TAVMake<graphics::FlatSettings>();
+    settings->resolution = preset.rasterResolution >= 1 ? preset.rasterResolution : defaults.rasterResolution;
+    settings->maxImageSize = preset.maxImageSize;
+    settings->adaptiveThreshold = static_cast<int32_t>(preset.adaptiveThreshold);
+    settings->usesComplexRegions = preset.clipComplexRegions;
+    if (reason_.allPictures) settings->options |= graphics::FlatSettings::allPictures;
+    if (job_.wantsTrappingHints()) settings->events = &events_;
+    return settings;
+  }
+
+  void writeSettingsComment() {
+    const FlattenerSettingsRec& preset = job_.flattener;
+    char line[256];
+    BXsnprintf(line, sizeof line,
+               "%%ZMOFlattenerSettings: Flattener used: %s, Level: %d ex: %3.2f in: %4.2f %s %s %s %s",
+               reason_.overprint ? "OPP" : "Transparency:", job_.params.flattenerLevel,
+               preset.rasterResolution, preset.gradientResolution, preset.textAsOutlines ? "TX" : "tx",
+               preset.strokesAsOutlines ? "ST" : "st", preset.clipComplexRegions ? "CC" : "cc",
+               preset.preserveOverprint ? "PO" : "po");
+    job_.out.print("%s\n", line);
+  }
+
+  void flatten(const CQELFlatteningPort& recording) {
+    require(static_cast<bool>(recording), err::flatteningFailed);
+    for (const CQELColorSpace& ink : spots_) recording->DefineSpotColorPlate(ink);
+    PrintPageIntoPort(page_, recording);
+    const bool shown = recording->ShowPageB(port_, TAVMake<PrintProgress>(job_).get());
+    require(!job_.cancelled, err::userCanceled);
+    port_.raisePendingError();
+    require(shown, err::flatteningFailed);
+  }
+
+  void flattenTiles(graphics::FlatteningPortManager& tiles) {
+    int count = 0;
+    job_.out.print("%%%%Tile 0 Begin\n");
+    do {
+      job_.out.print("%%%%Tile %d \n", ++count);
+      flatten(tiles.GetFlatteningPortForCurrentTile());
+    } while (tiles.NextTile());
+    job_.out.print("%%%%Tile %d End\n", count);
+  }
+
+  PrintJob& job_;
+  PDPSPrintPortImpl& port_;
+  PageToPrint page_;
+  const Flattening reason_;
+  SpotColorSpaceList spots_;
+  CQNBFlattenerEvents events_;
+};
+
+/* LanguageLevel 1 has no patterns. */
+bool needsPicturesOnly(const PrintJob& job) {
+  const auto resources = job.resources.ofPage(PDPageGetNumber(job.page));
+  return job.params.psLevel == 1 && std::any_of(resources.begin(), resources.end(), [](const CPDRes* node) {
+           return node->kind == ResKind::pattern;
+         });
+}
+
+}  // namespace
+
+Flattening flatteningOf(PDPage page, std::span<const KelObj> appearances, const PrintParamsRec& params) {
+  const Vector<KelObj> owners = resourceOwners(page, appearances);
+  auto any = [&](bool (*test)(KelObj, uint32_t)) {
+    return std::any_of(owners.begin(), owners.end(),
+                       [&](KelObj owner) { return test(owner, kPDWalkForPrinting); });
+  };
+  Flattening result;
+  result.transparency = any(PDPageObjHasTransparency);
+  result.overprint = PDPrintGetOverprintSetting() && any(PDPageObjHasOverprint) &&
+                     (params.flattenOption != kPDFlattenOverprintOfSpotsOnly || !spotsOf(owners).empty());
+  return result;
+}
+
+void PrintPageWithFlattener(PrintJob& job) {
+  PDPSPrintPortImpl& port = *job.port;
+  PageToPrint page{job.page, job.content, job.params, job.ocContext.get(), job.stm()};
+  if (port.conversionSpace()->profile) page.outputIntent = port.conversionSpace();
+  if (job.client.cancelQueryProc) {
+    page.cancelProc = [](void* data) -> BXBool { return static_cast<PrintJob*>(data)->askCancel(); };
+    page.cancelData = &job;
+  }
+  const Vector<KelObj> appearances = printedAppearances(job.page, job.params, job.ocContext.get());
+  Flattening reason = flatteningOf(job.page, appearances, job.params);
+  reason.allPictures = needsPicturesOnly(job);
+
+  port.writePage([&] {
+    WritePlateHalftones(port);
+    if (reason.isNeeded())
+      PageFlattener(job, page, reason, spotsOf(resourceOwners(job.page, appearances))).run();
+    else
+      PrintPageIntoPort(page, job.port);
+    if (job.params.printerMarks)
+      PrintMarksDraw(port, printedArea(job.page, job.params), job.page, job.client);
+  });
+}
+
+}  // namespace tovk

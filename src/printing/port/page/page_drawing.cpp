@@ -1,0 +1,50 @@
+#include "document/document.h"
+#include "printing/job/placement.h"
+#include "printing/port/page/annotations.h"
+#include "printing/port/page/page.h"
+#include "printing/port/print_port.h"
+
+namespace tovk {
+
+graphics::Rect printedArea(PDPage page, const PrintParamsRec& params) {
+  return params.pageArea ? toRect(*params.pageArea).normalised() : pageClipBox(page);
+}
+
+graphics::Rect enterPageSpace(const PageToPrint& page, graphics::Port& target) {
+  const double unit = page.params.pageArea ? 1 : PDPageGetUserUnitSize(page.page);
+  const graphics::Rect area = printedArea(page.page, page.params);
+  target.NewPath();
+  target.Rectangle(area.x0, area.y0, area.x1, area.y1);
+  target.Clip();
+  target.NewPath();
+  target.Scale(unit, unit);
+  return graphics::Matrix{1 / unit, 0, 0, 1 / unit, 0, 0}.map(area);
+}
+
+void drawForPrinting(const PageToPrint& page, PDContent& content, const graphics::PortRef& target,
+                     const graphics::Rect& bounds) {
+  const PrintParamsRec& params = page.params;
+  RunOptions options = {.port = target, .flags = kPDDrawForPrinter | kPDDrawPrintColors, .bounds = bounds};
+  if (page.simulatesOverprint) options.flags |= kPDDrawOverprintPreview;
+  if (params.useProofProfile) options.flags |= kPDDrawPrinterProfile;
+  if (params.useProofProfile && params.proofAbsoluteIntent && &content == page.content.get())
+    options.flags |= kPDDrawPaperThroughProfile;
+  options.callbacks = {.cancelProc = page.cancelProc, .cancelData = page.cancelData};
+  options.outputIntentSpace = page.outputIntent;
+  options.ocContext = page.ocContext;
+
+  const BXErrorCode damage = unlessDamaged(
+      [&] { require(!PDContentDrawWithOCContext(content, options).interrupted, err::userCanceled); });
+  if (const CTAVError& failure = target->GetTAVError()) BXRaise(static_cast<BXErrorCode>(failure.id()));
+  if (damage) PDDocNoteDrawError(content.doc, damage, nullptr);
+}
+
+void PrintPageIntoPort(const PageToPrint& page, const graphics::PortRef& target) {
+  {
+    const SavedPortState saved(*target);
+    drawForPrinting(page, *page.content, target, enterPageSpace(page, *target));
+  }
+  PrintPageAnnots(page, target);
+}
+
+}  // namespace tovk

@@ -1,0 +1,127 @@
+/* How a mark is painted, by the kinds of its color and its mask: as it is, as an image, or once for each ink
+ * of a flattened picture. */
+#include "printing/port/color/color_setting.h"
+#include "printing/port/images/image_emission.h"
+#include "printing/port/print_port.h"
+#include "printing/port/trapping.h"
+
+namespace tovk {
+namespace {
+
+using graphics::CompositePaint;
+using graphics::ImagePaint;
+using graphics::PaintRef;
+
+/* Leaves nothing to paint in, if the printer has the inks of the picture or, for `false`, if it lacks one. */
+void clipAwayIfInksKnown(PSOutput& out, const CompositePaint& picture, bool known) {
+  out.write("[");
+  for (size_t i = 1; i < picture.images.size(); ++i)
+    out.print("%S", picture.images[i]->parts.space->colorants[0].text());
+  out.print("] knownColorants? %s{pdf_clipaway} if\n", known ? "" : "not ");
+}
+
+}  // namespace
+
+void PDPSPrintPortImpl::markPlates(const std::function<void()>& mark, std::string_view untouched) {
+  if (!job.plates.onHost()) return mark();
+  forEachPlate(job, [&](size_t plate) {
+    const PlateStatus status = plateStatusOf(written().color.plateStates[plate], *this);
+    if (status == PlateStatus::untouched) return out.write(untouched);
+    if (status == PlateStatus::knocksOut && !written().colorForbidden) out.print("1 sg\n");
+    mark();
+  });
+}
+
+/* Empty unless it is an image paint. */
+std::optional<PlacedImage> PDPSPrintPortImpl::placedImage(const PaintRef& paint,
+                                                          const Matrix& toDevice) const {
+  if (!paint || paint->type != graphics::Paint::image) return std::nullopt;
+  const auto& image = static_cast<const ImagePaint&>(*paint);
+  const uint32_t flags = image.flags & ImagePaint::interpolate ? imageInterpolated : 0u;
+  return PlacedImage{image.picture, image.matrix * toUser(toDevice), flags};
+}
+
+void PDPSPrintPortImpl::paintImage(const PlacedImage& image, const std::optional<PlacedImage>& mask) {
+  if (!image.toUser.inverse() || (mask && !mask->toUser.inverse())) return;
+  withOPIOf(*image.image, [&] {
+    if (image.flags & imageIsStencil) {
+      selectColor(*this);
+      return EmitImage(*this, image);
+    }
+    if (written().colorForbidden) return;
+    const SavedPortState saved(*this); /* an image sets its own color space */
+    if (mask)
+      EmitMaskedImage(*this, image, *mask);
+    else
+      EmitImage(*this, image);
+  });
+}
+
+void PDPSPrintPortImpl::DrawImage(graphics::ImageRef image, const Matrix& toUser, uint32_t imageFlags) {
+  if (!image || !canMark()) return;
+  guarded([&] {
+    const PlacedImage given{image, toUser, imageFlags};
+    if (!(imageFlags & imageIsStencil))
+      return paintImage(given, placedImage(state().mask, state().maskMatrix));
+    if (const auto colors = placedImage(state().color, state().colorMatrix))
+      return paintImage(*colors, given);
+    paintImage(given, std::nullopt);
+  });
+}
+
+void PDPSPrintPortImpl::paintImagePaint(MarkingOp& op) {
+  const PlacedImage image = *placedImage(state().color, state().colorMatrix);
+  const std::optional<PlacedImage> mask = placedImage(state().mask, state().maskMatrix);
+  if (mask) return paintImage(image, mask);
+  const SavedPortState saved(*this);
+  op.Clip();
+  paintImage(image, std::nullopt);
+}
+
+/* The process colors, and over them each spot ink. */
+void PDPSPrintPortImpl::paintParts(MarkingOp& op, const CompositePaint& composite,
+                                   const Matrix& paintToUser) {
+  for (size_t i = 0; i < composite.images.size(); ++i) {
+    const SavedPortState saved(*this);
+    SetOverPrint(i > 0);
+    SetColorServer(composite.GetPaintServerFromComposite(i), paintToUser, false);
+    paintImagePaint(op);
+  }
+}
+
+/* A device without one of the inks would paint its plate opaque over the picture, so it gets them mixed. */
+void PDPSPrintPortImpl::paintComposite(MarkingOp& op) {
+  const PaintRef paint = state().color;
+  const auto& composite = static_cast<const CompositePaint&>(*paint);
+  const Matrix paintToUser = toUser(state().colorMatrix);
+  if (!job.plates.empty() && !job.params.spotToProcess) return paintParts(op, composite, paintToUser);
+  const bool printerChooses = out.level() >= 3 && !job.params.spotToProcess;
+  if (printerChooses) {
+    const SavedPortState saved(*this);
+    clipAwayIfInksKnown(out, composite, false);
+    paintParts(op, composite, paintToUser);
+  }
+  const SavedPortState saved(*this);
+  if (printerChooses) clipAwayIfInksKnown(out, composite, true);
+  SetColorServer(ImagePaint::make(composite.ConvertCompositeToProcess(), {}, 0), paintToUser, false);
+  paintImagePaint(op);
+}
+
+void PDPSPrintPortImpl::Paint(MarkingOp& op) {
+  auto endPath = onExit([this] { NewPath(); });
+  if (!canMark()) return;
+  const PaintRef color = state().color;
+  if (color && color->type == graphics::Paint::image) {
+    withTrappingHints(*this, *color, [&] { paintImagePaint(op); });
+  } else if (color && color->type == graphics::Paint::composite) {
+    withTrappingHints(*this, *color, [&] { paintComposite(op); });
+  } else if (std::optional<PlacedImage> stencil = placedImage(state().mask, state().maskMatrix)) {
+    stencil->flags |= imageIsStencil;
+    paintImage(*stencil, std::nullopt);
+  } else {
+    selectColor(*this);
+    op.Mark();
+  }
+}
+
+}  // namespace tovk

@@ -1,0 +1,72 @@
+/* Separations. Where the host makes them, every plate is a gray job with a stream of its own: paths and state
+ * go to all plates, and each gets its own tints and painting operators. */
+#pragma once
+
+#include <array>
+#include <functional>
+#include <optional>
+#include <span>
+
+#include "platform/graphics/color_space.h"
+#include "support/memory.h"
+#include "tovk/pd/printing.h"
+
+namespace tovk {
+
+struct _t_PDPrintController;
+class PDPSPrintPortImpl;
+
+/* The job's copy of the client's plate list. */
+class PlateSet {
+ public:
+  /* `list` may be null. Raises err::badParameter beyond kPDMostPlates. */
+  PlateSet(const PrintPlateListRec* list, bool onHost);
+
+  /* Whether the host separates. If not, the plates only tell of the device's inks. */
+  bool onHost() const { return onHost_; }
+  bool empty() const { return plates_.empty(); }
+  size_t size() const { return plates_.size(); }
+  const PrintPlateRec& operator[](size_t index) const { return plates_[index]; }
+  auto begin() const { return plates_.begin(); }
+  auto end() const { return plates_.end(); }
+
+  /* Null when there is none. */
+  const PrintPlateRec* FindPlate(BXAtom colorant) const;
+  /* Whether a colorant of the space is to be mixed from the process inks. */
+  bool HasConvertedPlateColorant(const graphics::ColorSpace& space) const;
+
+ private:
+  Vector<PrintPlateRec> plates_;
+  bool onHost_ = false;
+};
+
+/* Calls `write` with the index of each plate that prints, while the job's output goes to that plate alone. */
+void forEachPlate(_t_PDPrintController& job, const std::function<void(size_t plate)>& write);
+void PSWritePlateColorComments(_t_PDPrintController& job, int32_t pageNumber);
+
+/* What a color says about a plate. */
+enum class PlateState : uint8_t {
+  unnamed,
+  painted,
+  zeroProcessTint /* a component of DeviceCMYK that is 0, which overprint mode 1 does not paint */
+};
+using PlateStates = std::array<PlateState, kPDMostPlates>;
+
+/* What a mark does to a plate. */
+enum class PlateStatus : uint8_t { paints, knocksOut, untouched };
+/* Under the port's overprint settings. */
+PlateStatus plateStatusOf(PlateState state, const PDPSPrintPortImpl& port);
+
+/* For images and shadings: the plates that colors of the space can paint. */
+PlateStates PlateStatesForColorSpace(const PDPSPrintPortImpl& port, const graphics::ColorSpace& space);
+/* Whether colors of the space must go to the port's conversion space before they are split into plates. */
+bool NeedsPlateConversion(const PDPSPrintPortImpl& port, const graphics::ColorSpace& space);
+
+/* One color, split. A tint is 0 for no ink and 1 for the full ink. */
+struct PlateColor {
+  PlateStates states = {};
+  std::array<float, kPDMostPlates> tints = {};
+};
+PlateColor splitIntoPlates(PDPSPrintPortImpl& port, graphics::ColorSpaceRef space, std::vector<float> values);
+
+}  // namespace tovk

@@ -1,0 +1,82 @@
+#include "printing/port/resources.h"
+
+#include "objects/type_tests.h"
+#include "printing/port/color/color_setting.h"
+#include "printing/port/print_port.h"
+
+namespace tovk {
+
+bool canBeDefined(const PrintJob& job, const CPDRes& node) {
+  const PrintParamsRec& params = job.params;
+  if (node.isInline(params.psLevel)) return false;
+  if (job.plates.onHost()) return node.kind == ResKind::form && params.collectResources && node.useCount > 0;
+  switch (node.kind) {
+    case ResKind::form: return params.collectResources && node.useCount > 0;
+    case ResKind::halftone:
+    case ResKind::spotFunction: return params.emitHalftones;
+    case ResKind::shading: return params.psLevel >= 3;
+    case ResKind::dataSource:
+    case ResKind::extGState:
+    case ResKind::font:
+    case ResKind::image:
+    case ResKind::inlineImage:
+    case ResKind::madePattern: return false;
+    default: return true;
+  }
+}
+
+void DefineResource(PDPSPrintPortImpl& port, CPDRes& node) {
+  auto write = [&] {
+    PSWriteRefName(port.out, node.object);
+    require(WriteResourceBody(port, node.object, node.kind), err::notImplemented);
+    port.out.print("/%s defineRes pop\n\n", ResKindGetName(node.kind));
+  };
+  if (port.writeUnlessDamaged(write)) node.defined = port.job.levels.mark();
+}
+
+void UndefineResource(PDPSPrintPortImpl& port, CPDRes& node) {
+  PSWriteRefName(port.out, node.object);
+  port.out.print("/%s undefineRes\n", ResKindGetName(node.kind));
+  node.defined = {};
+}
+
+bool PrintResIsInline(const PDPSPrintPortImpl& port, KelObj object, ResKind kind) {
+  const CPDRes* node = port.job.resources.Find(object, kind);
+  return !node || !port.job.levels.holds(node->defined);
+}
+
+bool writeResourceReference(PDPSPrintPortImpl& port, KelObj object, ResKind kind) {
+  if (PrintResIsInline(port, object, kind)) return false;
+  PSWriteRefName(port.out, object);
+  port.out.print("/%s findRes ", ResKindGetName(kind));
+  return true;
+}
+
+/* The form takes the color of its caller, so the printer needs it first. */
+bool PDPSPrintPortImpl::DoFormXObject(KelObj form) {
+  if (PrintResIsInline(*this, form, ResKind::form)) return false;
+  guarded([&] {
+    if (!canMark()) return;
+    selectColor(*this);
+    writeResourceReference(*this, form, ResKind::form);
+    out.print("execform\n");
+  });
+  return true;
+}
+
+/* Its code could change anything, unseen by the port, but for the saved state around it. */
+void PDPSPrintPortImpl::DoPSXObject(KelObj stream) {
+  if (!job.params.emitPSXObjects || !canMark()) return;
+  guarded([&] {
+    const bool isForm = !isNull(entryOf(stream, atoms::Subtype2));
+    const KelObj code = isForm ? entryOf(stream, atoms::PS) : stream;
+    if (!isStream(code)) return;
+    selectColor(*this);
+    const SavedPortState saved(*this);
+    IOStmCopyBytes(toTheEnd, *BXStmToIOStm(KelStreamOpenStm(code, KelStmModeDecodedOwnData), false),
+                   &out.stream());
+    out.print("\n");
+  });
+}
+
+}  // namespace tovk

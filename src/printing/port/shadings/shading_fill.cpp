@@ -1,0 +1,7 @@
+#include "printing/port/print_port.h"
+
+namespace tovk {
+
+void PDPSPrintPortImpl::ShadingFill(graphics::PaintRef) {}
+
+}  // namespace tovk

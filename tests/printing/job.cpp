@@ -1,0 +1,259 @@
+/* The frame of a job: its records, pages, comments and placement. */
+#include "printing.h"
+#include "printing/job/page_sequence.h"
+#include "printing/job/resource_tree.h"
+#include "raises.h"
+#include "tovk/pd/resources.h"
+
+namespace tovk {
+namespace {
+
+using Color = std::array<int, 3>;
+constexpr Color black = {0, 0, 0}, white = {255, 255, 255};
+const std::string corner = "0 0 10 20 re f";
+
+void note(PrintClientRec* client, const char* what, int32_t page = -1) {
+  TestJob::of(client).log += what + (page < 0 ? "" : std::to_string(page)) + " ";
+}
+
+void logProcedures(TestJob& job) {
+  job.client.afterPageProc = [](BXStm, int32_t page, BXBool last, PrintClientRec* c) {
+    note(c, last ? "last" : "p", page);
+  };
+  job.client.endJobProc = [](BXStm, PrintClientRec* c) { note(c, "end"); };
+  job.client.cancelledProc = [](PrintClientRec* c) { note(c, "cancelled"); };
+}
+
+TEST(PrintRanges, AreCutToTheDocumentAndTheirParity) {
+  const struct {
+    std::vector<PrintPageRange> ranges;
+    PrintPageList pages;
+  } cases[] = {{{{-1, -1, PrintRangeAll}}, {0, 1, 2, 3, 4}},
+               {{{-1, -1, PrintRangeOdd}}, {0, 2, 4}},
+               {{{-1, 1, PrintRangeEven}}, {1, 3}},
+               {{{2, 2, PrintRangeEven}, {3, 3, PrintRangeEven}}, {3}},
+               {{{3, 99, PrintRangeAll}, {-7, 0, PrintRangeAll}}, {3, 4, 0}},
+               {{{1, 4, 0}}, {1, 3}},
+               {{{INT32_MAX, INT32_MAX, PrintRangeOdd}}, {}}};
+  for (auto test : cases) {
+    test.ranges.resize(PrintPageRangesNormalize(test.ranges.data(), std::ssize(test.ranges), 4));
+    EXPECT_EQ(pagesOfRanges(test.ranges), test.pages);
+  }
+}
+
+TEST(PrintJob, RefusesIncompleteRecordsBeforeItWrites) {
+  const TestDoc doc(pagesWith({corner}));
+  const std::function<void(TestJob&)> faults[] = {
+      [](TestJob& job) { job.client.size = 0; },
+      [](TestJob& job) { job.client.size = offsetof(PrintClientRec, writeProc); },
+      [](TestJob& job) { job.client.params = nullptr; },
+      [](TestJob& job) { job.params.size = 65537; },
+      [](TestJob& job) { job.params.tileMode = kPDTileAlways; },
+      [](TestJob& job) { job.separate(std::vector<const char*>(33, "Ink")); }};
+  for (const auto& fault : faults) {
+    TestJob job(doc);
+    fault(job);
+    EXPECT_RAISE(err::badParameter, job.run());
+    EXPECT_EQ(job.text, "");
+  }
+  TOVKPrintParamsRec noStream = {.size = sizeof noStream, .printToFile = 1};
+  EXPECT_EQ(TOVKPrintDoc(doc, &noStream), err::badParameter);
+}
+
+TEST(PrintJob, RepeatsCollatedCopiesAndCountsThem) {
+  const TestDoc doc(pagesWith({corner, "", ""}));
+  TestJob job(doc);
+  logProcedures(job);
+  job.params.copies = 2;
+  job.params.reverseOrder = true;
+  const Printout printout = ghostscript(job.run());
+  EXPECT_EQ(job.log, "p2 p1 p0 p0 p2 p1 last0 end "); /* with a blank sheet offered after the first copy */
+  EXPECT_EQ(occurrences(job.text, "%%Pages: 6\r"), 1u);
+  EXPECT_EQ(occurrences(job.text, "%%Page: 1 6\r"), 1u);
+  ASSERT_TRUE(printout.ok && printout.pages.size() == 6) << printout.messages;
+  for (size_t i = 0; i < 6; ++i) EXPECT_EQ(printout.pages[i].at(5, 5), i % 3 == 2 ? black : white);
+}
+
+TEST(PrintJob, EndsEarlyAsTheClientAsks) {
+  const TestDoc doc(pagesWith({corner, corner}));
+  const struct {
+    std::function<void(PrintClientRec&)> arrange;
+    const char* log;
+  } cases[] = {
+      {[](PrintClientRec& c) {
+         c.progressProc = [](int32_t position, auto...) -> BXBool { return position == 2; };
+       },
+       "p0 cancelled "},
+      {[](PrintClientRec& c) {
+         c.progressProc = [](int32_t, int32_t, float percent, auto...) -> BXBool {
+           return percent == 100 ? 2 : 0;
+         };
+       },
+       "p0 last1 "},
+      {[](PrintClientRec& c) { c.cancelQueryProc = [](PrintClientRec*) -> BXBool { return 5; }; },
+       "cancelled "},
+      {[](PrintClientRec& c) { c.pageSetupEndProc = [](auto...) { BXRaise(kPDPrintRaiseToCancel); }; },
+       "cancelled "},
+      {[](PrintClientRec& c) {
+         c.pageSetupBeginProc = [](BXStm, int32_t page, auto...) { require(page == 0, kPDPrintRaiseToStop); };
+       },
+       "p0 end "}};
+  for (const auto& test : cases) {
+    TestJob job(doc);
+    logProcedures(job);
+    test.arrange(job.client);
+    job.run();
+    EXPECT_EQ(job.log, test.log);
+    EXPECT_EQ(job.text.ends_with("%%EOF\r\n"), job.log.ends_with("end "));
+  }
+}
+
+TEST(PrintJob, ReportsAWriteThatFailsAtTheLastByte) {
+  const TestDoc doc(pagesWith({corner}));
+  TestJob job(doc);
+  job.client.writeProc = [](const char* bytes, int32_t count, PrintClientRec*) {
+    return std::string_view(bytes, count).ends_with("%%EOF\r\n") ? count - 1 : count;
+  };
+  EXPECT_RAISE(err::writeError, job.run());
+}
+
+TEST(PrintJob, RunsNoCodeOfTheDocument) {
+  const std::string code = "\n(RAN) = \n", longText = std::string(64, '\xE9') + "(RAN) =";
+  const std::string name = "/A#0A#28RAN#29#3D#0A";
+  const TestDoc doc(
+      pagesWith(
+          {"/S cs 1 sc 50 50 9 9 re f /X Do 0 g " + corner}, "/ColorSpace<</S 7 0 R>>/XObject<</X 8 0 R>>",
+          {{1, "<</Type/Catalog/Pages 2 0 R/Metadata 6 0 R/PageLabels<</Nums[0<</P(" + code + ")>>]>>>>"},
+           {5, "<</Title(" + longText + ")/Author(" + code + ")>>"},
+           {6, pdfStream("", "broken")},
+           {7, "[/Separation" + name + "/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>]"},
+           {8, pdfStream("/Subtype/Form/BBox[0 0 1 1]/OPI<</1.3<</F(" + code + ")/ID(" + code +
+                             ")/Size[1 1]/Position[0 0 0 1 1 1 1 0]>>>>",
+                         "")}},
+          "/SeparationInfo<</DeviceColorant/Cyan>>/PlateColor(" + code + ")"),
+      "/Info 5 0 R");
+  TestJob composite(doc), separated(doc);
+  separated.separate({"Black", "A\n(RAN)=\n"});
+  separated.run();
+  for (const std::string& job : {composite.run(), separated.plateTexts[0]}) {
+    const Printout printout = ghostscript(job);
+    ASSERT_TRUE(printout.ok) << printout.messages;
+    EXPECT_EQ(occurrences(job, "%ALDImageID: "), 1u);
+    EXPECT_EQ(occurrences(printout.messages, "RAN"), 0u);
+    EXPECT_EQ(printout.pages.at(0).at(5, 5), black);
+  }
+}
+
+TEST(PrintPlacement, PutsThePageWhereTheSettingsSay) {
+  const struct {
+    const char* entries;
+    std::function<void(PrintParamsRec&)> arrange;
+    int width, height;
+    std::array<int, 4> mark; /* where the corner lands */
+  } cases[] = {
+      {"/MediaBox[0 0 60 100]/Rotate 90", [](auto&) {}, 100, 60, {0, 50, 20, 60}},
+      {"/MediaBox[-10 -10 40 40]/UserUnit 2", [](auto&) {}, 100, 100, {20, 20, 40, 60}},
+      {"", [](auto& p) { p.scale = 50; }, 100, 100, {25, 25, 30, 35}},
+      {"", [](auto& p) { p.mirrorMode = kPDMirrorBoth; }, 100, 100, {90, 80, 100, 100}},
+      {"/MediaBox[0 0 50 50]", [](auto& p) { p.setPageSize = p.center = false; }, 100, 100, {0, 50, 10, 70}},
+      {"/MediaBox[0 0 200 200]",
+       [](auto& p) {
+         p.setPageSize = false;
+         p.shrinkToFit = true;
+       },
+       100,
+       100,
+       {0, 0, 5, 10}},
+      {"/MediaBox[0 0 50 50]",
+       [](auto& p) {
+         p.setPageSize = false;
+         p.shrinkToFit = p.expandToFit = true;
+       },
+       100,
+       100,
+       {0, 0, 20, 40}},
+      {"/MediaBox[0 0 100 200]",
+       [](auto& p) {
+         static DeviceMediaRec tile = {.mediaWidth = 100,
+                                       .mediaHeight = 100,
+                                       .tileOffsetY = -100,
+                                       .imageableWidth = 100,
+                                       .imageableHeight = 100};
+         p.tileMode = kPDTileLargePages;
+         p.deviceMedia = &tile;
+       },
+       100,
+       100,
+       {0, 0, 10, 20}}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.entries);
+    PrintParamsRec params = paramsFor(2);
+    test.arrange(params);
+    const Printout printout =
+        ghostscript(printed(TestDoc(pagesWith({corner}, "", {}, test.entries)), params));
+    ASSERT_TRUE(printout.ok) << printout.messages;
+    Picture expected{test.width, test.height};
+    for (int y = test.height - 1; y >= 0; --y)
+      for (int x = 0; x < test.width; ++x)
+        expected.pixels.insert(
+            expected.pixels.end(), 3,
+            x >= test.mark[0] && x < test.mark[2] && y >= test.mark[1] && y < test.mark[3] ? 0 : 255);
+    EXPECT_EQ(difference(printout.pages.at(0), expected), 0);
+  }
+}
+
+TEST(PrintEPS, HasItsMarksInsideItsBoundingBox) {
+  const TestDoc doc(
+      pagesWith({"-99 -99 999 999 re f", ""}, "", {}, "/MediaBox[-10 -20 50 80]/Rotate 270/UserUnit 2"));
+  for (const int level : {1, 3}) {
+    PrintParamsRec params = paramsFor(level);
+    params.epsMode = kPDPrintEPS;
+    const std::string job = printed(doc, params);
+    EXPECT_EQ(occurrences(job, "%%BoundingBox: -20 -40 180 80\r"), 1u);
+    EXPECT_EQ(occurrences(job, "%%PageTrailer"), 1u);
+    const Printout printout = ghostscript(
+        "<</PageSize[400 400]>>setpagedevice 100 100 translate\n" + job + "showpage", "-sDEVICE=bbox -r720");
+    EXPECT_TRUE(printout.ok);
+    EXPECT_NE(printout.messages.find("%%BoundingBox: 80 60 280 180"), std::string::npos) << printout.messages;
+  }
+}
+
+TEST(PrintComments, ListTheInks) {
+  const std::string tint = "<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 .5 1 0]>>";
+  const TestDoc doc(pagesWith({"0 0 0 1 k " + corner}, "/ColorSpace<</A[/Separation/Spot#20Red/DeviceCMYK" +
+                                                           tint + "]/B[/Separation/Cyan/DeviceCMYK" + tint +
+                                                           "]>>"));
+  const std::string job = printed(doc, paramsFor(3));
+  EXPECT_EQ(occurrences(job,
+                        "%%DocumentCustomColors:\r\n%%+ (Spot Red)\r\n%%CMYKCustomColor:\r\n%%+ 0.0 0.5 1.0 "
+                        "0.0 (Spot Red)"),
+            1u);
+  EXPECT_EQ(occurrences(job, "%%DocumentProcessColors: Cyan Black\r"), 1u);
+}
+
+TEST(ResourceTree, KnowsWhatLiesInsideASharedForm) {
+  const TestDoc doc(
+      pagesWith({"", "", ""}, "/XObject<</X 5 0 R>>",
+                {{5, pdfStream("/Subtype/Form/Resources<</Font<</F 6 0 R>>/XObject<</Self 5 0 R>>>>", "")},
+                 {6, "<</Type/Font/Subtype/Type1/BaseFont/Courier>>"}}));
+  CPDResTree tree;
+  for (const int page : {2, 0}) tree.AddPage(AcquiredPDPage(doc, page));
+  ASSERT_EQ(tree.ofPage(0).size(), 2u);
+  const CPDRes& font = *tree.all()[0];
+  EXPECT_EQ(std::tuple(font.kind, font.firstUser, font.lastUser, font.singlePage),
+            std::tuple(ResKind::font, 2, 0, false));
+  EXPECT_EQ(tree.Find(tree.all()[1]->object, ResKind::image), nullptr);
+
+  std::vector<BXAtom> categories;
+  PDDocEnumResources(
+      doc, 0, 2, BXAtomNull,
+      [](KelObj, BXAtom category, void* list) -> BXBool {
+        static_cast<std::vector<BXAtom>*>(list)->push_back(category);
+        return true;
+      },
+      &categories);
+  EXPECT_EQ(categories, (std::vector<BXAtom>{atoms::Font, atoms::XObject}));
+}
+
+}  // namespace
+}  // namespace tovk
