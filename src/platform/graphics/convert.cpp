@@ -82,7 +82,8 @@ ProcessConverter::ProcessConverter(const ColorSpaceRef& from, const ColorSpaceRe
   if (sameFamily && (options.keepsNumbers || (!source && !to->profile) ||
                      (from->family != ColorSpace::rgb && !(source && target))))
     copies_ = true;
-  if (!source && !target) return;
+  const bool isBlackInk = !source && from->family == ColorSpace::gray && to->family == ColorSpace::cmyk;
+  if ((!source && !target) || isBlackInk) return;
   if (!source) source = sameFamily ? target : color::Profile::standard(spaceOf(from->family));
   if (!target) target = color::Profile::standard(spaceOf(to->family));
   if (sameFamily && source->equals(*target)) copies_ = true;

@@ -1,5 +1,7 @@
 /* How a mark is painted, by the kinds of its color and its mask: as it is, as an image, or once for each ink
  * of a flattened picture. */
+#include <algorithm>
+
 #include "printing/port/color/color_setting.h"
 #include "printing/port/images/image_emission.h"
 #include "printing/port/print_port.h"
@@ -11,6 +13,20 @@ namespace {
 using graphics::CompositePaint;
 using graphics::ImagePaint;
 using graphics::PaintRef;
+
+bool hasNoInk(const graphics::ImageRef& plate) {
+  for (int y = plate->parts.bounds.y0; y < plate->parts.bounds.y1; ++y) {
+    const uint8_t* row = plate->row(y);
+    if (std::any_of(row, row + plate->width(), [](uint8_t tint) { return tint != 0; })) return false;
+  }
+  return true;
+}
+
+TAVRef<CompositePaint> withoutBlankPlates(const CompositePaint& picture) {
+  graphics::ImageList plates = picture.images;
+  plates.erase(std::remove_if(plates.begin() + 1, plates.end(), hasNoInk), plates.end());
+  return CompositePaint::make(std::move(plates));
+}
 
 /* Leaves nothing to paint in, if the printer has the inks of the picture or, for `false`, if it lacks one. */
 void clipAwayIfInksKnown(PSOutput& out, const CompositePaint& picture, bool known) {
@@ -91,10 +107,11 @@ void PDPSPrintPortImpl::paintParts(MarkingOp& op, const CompositePaint& composit
 
 /* A device without one of the inks would paint its plate opaque over the picture, so it gets them mixed. */
 void PDPSPrintPortImpl::paintComposite(MarkingOp& op) {
-  const PaintRef paint = state().color;
-  const auto& composite = static_cast<const CompositePaint&>(*paint);
+  const TAVRef<CompositePaint> inked = withoutBlankPlates(static_cast<const CompositePaint&>(*state().color));
+  const CompositePaint& composite = *inked;
   const Matrix paintToUser = toUser(state().colorMatrix);
-  if (!job.plates.empty() && !job.params.spotToProcess) return paintParts(op, composite, paintToUser);
+  if (composite.images.size() == 1 || (!job.plates.empty() && !job.params.spotToProcess))
+    return paintParts(op, composite, paintToUser);
   const bool printerChooses = out.level() >= 3 && !job.params.spotToProcess;
   if (printerChooses) {
     const SavedPortState saved(*this);

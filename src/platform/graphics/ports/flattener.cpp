@@ -77,6 +77,14 @@ bool FlatteningPort::ShowPageB(Port& target, TAVProgress* progress) {
   } else {
     layers = sortMarks(*this, page, scale, space_, spots_);
   }
+
+  /* The list has the whole page. Opaque marks outside the bounds would cover the pictures of other tiles. */
+  target.GSave();
+  const auto restore = onExit([&] { target.GRestore(); });
+  target.NewPath();
+  target.Rectangle(bounds_.x0, bounds_.y0, bounds_.x1, bounds_.y1);
+  target.Clip();
+  target.NewPath();
   if (!play(layers.below, target)) return false;
 
   const int inks = space_->colorComponents() + 1 + static_cast<int>(spots_.size());

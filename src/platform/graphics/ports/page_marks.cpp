@@ -267,7 +267,8 @@ class SomeMarks : public DisplayListPort {
   size_t next_ = 0;
 };
 
-/* Opaque marks need no word of transparency. Single colors become those that pictures would give them. */
+/* Opaque marks need no word of transparency. Single colors become those that pictures would give them, unless
+ * `space` is empty. */
 class OpaqueMarks : public SomeMarks {
  public:
   OpaqueMarks(std::vector<bool> wanted, const TAVRef<MarkFinder>& finder, const ColorSpaceRef& space,
@@ -277,7 +278,7 @@ class OpaqueMarks : public SomeMarks {
   void SetColorServer(PaintRef paint, const Matrix& matrix, bool alphaIsShape) override {
     if (!paint || !finder_->isOpaque(*paint)) return;
     const auto* color = dynamic_cast<const ConstantPaint*>(paint.get());
-    if (color && !namesInk(*color->space)) {
+    if (color && space_ && !namesInk(*color->space)) {
       ColorOptions options;
       takeColorOptions(*drawingState(), options);
       paint = ConstantPaint::make(space_, convertColor(color->space, space_, color->values, options));
@@ -325,7 +326,9 @@ PageLayers sortMarks(const DisplayListPort& page, const IntRect& area, double sc
 
   /* A mark that overprints others has to be mixed with them. */
   Map earlier(area);
+  bool anyOverprints = false;
   for (Mark& mark : marks) {
+    anyOverprints = anyOverprints || mark.overprints;
     if (mark.overprints && earlier.touches(mark.box)) mark.opaque = false;
     if (mark.inked) earlier.add(mark.box);
   }
@@ -348,10 +351,12 @@ PageLayers sortMarks(const DisplayListPort& page, const IntRect& area, double sc
   /* Each picture plays the page again. */
   constexpr size_t mostCalls = 20000000, mostPictures = 200;
   layers.pictures = pictured.boxes(std::clamp<size_t>(mostCalls / (page.size() + 1), 1, mostPictures));
+  const bool keepsColors = layers.pictures.empty() && spots.empty() && !anyOverprints; /* nothing to match */
+  const ColorSpaceRef opaqueSpace = keepsColors ? ColorSpaceRef() : space;
   if (std::find(isBelow.begin(), isBelow.end(), true) != isBelow.end())
-    layers.below = pick(page, TAVMake<OpaqueMarks>(isBelow, finder, space, spots));
+    layers.below = pick(page, TAVMake<OpaqueMarks>(isBelow, finder, opaqueSpace, spots));
   if (std::find(layers.isAbove.begin(), layers.isAbove.end(), true) != layers.isAbove.end())
-    layers.above = pick(page, TAVMake<OpaqueMarks>(layers.isAbove, finder, space, spots));
+    layers.above = pick(page, TAVMake<OpaqueMarks>(layers.isAbove, finder, opaqueSpace, spots));
   if (!layers.pictures.empty()) layers.pictured = pick(page, TAVMake<SomeMarks>(isPictured));
   return layers;
 }
