@@ -13,16 +13,19 @@ namespace {
 void ReplaceOCG(KelObj membership, KelObj group, KelObj replacement) {
   const KelObj listed = entryOf(membership, atoms::OCGs);
   if (sameObject(listed, group)) KelDictPut(membership, atoms::OCGs, replacement);
-  if (isNull(replacement)) OCArrayRemoveAll(listed, group);
+  if (isNull(replacement) && OCArrayContains(listed, group)) {
+    OCArrayRemoveAll(listed, group);
+    if (KelArrayLength(listed) == 0)
+      KelDictRemove(membership, atoms::OCGs); /* some readers hide "any of none" */
+  }
   OCArrayReplaceAll(listed, group, replacement);
   OCArrayReplaceAll(entryOf(membership, atoms::VE), group, replacement);
 }
 
 /* Content streams go on naming a Properties entry, so that cannot be removed. */
 KelObj membershipWithoutGroups(KelDoc doc) {
-  const KelObj dict = KelNewDict(doc, true, 2);
+  const KelObj dict = KelNewDict(doc, true, 1);
   KelDictPut(dict, atoms::Type, KelNewName(doc, false, atoms::OCMD));
-  KelDictPut(dict, atoms::OCGs, KelNewArray(doc, false, 0));
   return dict;
 }
 

@@ -200,7 +200,9 @@ void PDPageParseContentsAndAnnotAppearances(PDPage page, const RunCallbacks& cal
       if (!placed) continue;
       options.clientMatrix = placed->matrix;
       options.annotation = annot;
+      PDOCContextPushOCMD(context.get(), PDAnnotGetOCMD(annot));
       stopped = PDContentDraw(*PDContentCreate(doc, placed->form), options).interrupted;
+      PDOCContextPopOCMD(context.get());
     }
   }
   PDOCContextSavePageVisCache(context.get(), page);
