@@ -7,6 +7,7 @@
 #include "graphics/state.h"
 #include "objects/document.h"
 #include "objects/guarded_walks.h"
+#include "optional_content/error_codes.h"
 
 namespace tovk {
 namespace {
@@ -64,6 +65,7 @@ void IPMachine::attach(ParserRef parser, KelObj resources, PDOCContext ocContext
 
   auto* doc = static_cast<PDDoc>(KelDocGetPDDoc(document()));
   require(doc, err::noSuchDocument);
+  require(!ocContext || PDOCContextGetPDDoc(ocContext) == doc, err::differentDocuments);
   const PDOCContext ofDocument = PDDocGetOCContext(doc);
   const bool shares = shareOC && ocContext && ocContext != ofDocument;
   heldOCContext_.reset(shares ? PDOCContextAddRef(ocContext)
