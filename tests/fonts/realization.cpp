@@ -69,6 +69,7 @@ TEST(EmbeddedFonts, CodesFindTheirGlyphs) {
       {trueType + descriptor(32, file) + winAnsi, text, "\xE8", 1},
       {trueType + descriptor(4, file) + winAnsi, text, "\xE9", 1},
       {trueType + descriptor(4, file) + winAnsi, unicodeOnly, "\x80", 2},
+      {trueType + descriptor(4, file), symbols, " ", 0},
       {trueType + descriptor(4, file), makeTrueType({}), "\2", 2},
       {type0("/Identity-H", "Identity", descriptor(4, file)), makeFont(true), "\0\x14"sv, 20},
       {type0("/Identity-H", "Identity", descriptor(4, file)), makeFont(true), "\0\x15"sv, 0},
@@ -194,6 +195,11 @@ TEST(Realization, IdentityFontsWithoutAProgram) {
   const FontDoc installed(type0("/Identity-H", "Identity", "", "DejaVuSans"));
   EXPECT_EQ(installed.glyph("\0\x24"sv), 0x24u);
 
+  const FontDoc core(type0("/Identity-H", "Identity", "/W[36[722]]", "Times#20New#20Roman"));
+  EXPECT_EQ(characterShown(core, "\0\x24"sv), U'A');
+  EXPECT_EQ(characterShown(core, "\0\xB3"sv), U'“');
+  EXPECT_EQ(core.realized().font->faceName(), "NimbusRoman-Regular");
+
   const std::string texts = "1 begincodespacerange <0000> <FFFF> endcodespacerange 1 beginbfchar <0007> ";
   const std::string entries = type0("/Identity-H", "Identity", "/DW 444") + "/ToUnicode 4 0 R";
   const FontDoc latin(entries, {{4, streamOf(texts + "<0414> endbfchar")}});
@@ -238,6 +244,12 @@ TEST(CJKSubstitutes, LatinLettersKeepTheirWidths) {
         EXPECT_EQ(doc.notes(), (Notes{err::noSubstituteFont, err::needsJapanese}));
       },
       {.flags = kTOVKInitNoSystemFonts});
+}
+
+TEST(CJKSubstitutes, VerticalTextHasVerticalPunctuation) {
+  const FontDoc doc(type0("/UniJIS-UCS2-V", "Japan1"));
+  EXPECT_EQ(characterShown(doc, "\x30\x0C"), U'﹁');
+  EXPECT_EQ(characterShown(doc, "\x65\xE5"), U'日');
 }
 
 TEST(CJKSubstitutes, TheClosestStyleWins) {

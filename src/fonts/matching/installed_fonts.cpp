@@ -4,7 +4,6 @@
 
 #include "fonts/encodings/tables.h"
 #include "fonts/matching/font_index.h"
-#include "fonts/records/standard_fonts.h"
 
 namespace tovk {
 namespace {
@@ -32,7 +31,7 @@ constexpr AliasGroup aliasGroups[] = {
      "CourierNew-Italic"},
     {"Courier-BoldOblique", "Quillmono-BoldOblique", "CourierNew,BoldItalic", "Courier,BoldItalic",
      "CourierNewPS-BoldItalicMT", "CourierNew-BoldItalic"},
-    {"Symbol"},
+    {"Symbol", "SymbolMT"},
     {"ZapfDingbats", "ZemraPiStd"}};
 
 /* Codes of PDFDocEncoding: the glyphs that only one of the two platforms has, and those that neither has. */
@@ -49,8 +48,8 @@ bool GVFontHasGlyphsForCodes(const gv::Font& font, std::string_view codes) {
 
 /* All names here that an installed font can answer to are PostScript names, so the index is not needed: the
  * standard fonts cost no look at the others. */
-gv::FontRef PDFontFindInAliasGroup(PDFont font, std::string_view name, size_t group) {
-  const StandardFont& standard = standardFonts()[group];
+gv::FontRef PDFontFindInAliasGroup(PDFont font, std::string_view name, const StandardFont& standard) {
+  const AliasGroup& group = aliasGroups[&standard - standardFonts().data()];
   const gv::Technology own = font->subtype == atoms::Type1 ? gv::technologyType1 : gv::technologyTrueType;
   gv::FontRef found;
   const auto accepts = [&](std::string_view candidate, std::optional<gv::Technology> technology) {
@@ -58,20 +57,24 @@ gv::FontRef PDFontFindInAliasGroup(PDFont font, std::string_view name, size_t gr
     return found && (!standard.isLatin() || PDFontHasExtraGlyphs(*found, font));
   };
   const bool wantsPiFont = standard.encoding == NamedEncoding::zapfDingbats && own == gv::technologyType1;
-  const bool any =
-      accepts(name, own) || (wantsPiFont && accepts("ZemraPiStd", own)) || accepts(name, {}) ||
-      accepts(standard.name, gv::technologyType1) ||
-      std::ranges::any_of(aliasGroups[group], [&](std::string_view other) { return accepts(other, {}); });
+  const bool any = accepts(name, own) || (wantsPiFont && accepts("ZemraPiStd", own)) || accepts(name, {}) ||
+                   accepts(standard.name, gv::technologyType1) ||
+                   std::ranges::any_of(group, [&](std::string_view other) { return accepts(other, {}); });
   return any ? found : gv::FontRef();
 }
 
 }  // namespace
 
+const StandardFont* standardFontOfAlias(std::string_view name) {
+  for (size_t group = 0; group < std::size(aliasGroups) && !name.empty(); ++group)
+    if (std::ranges::count(aliasGroups[group], name)) return &standardFonts()[group];
+  return nullptr;
+}
+
 gv::FontRef PDFontFindStandardAlias(PDFont font, std::string_view name) {
-  if (name.empty() || (font->subtype != atoms::Type1 && font->subtype != atoms::TrueType)) return {};
-  for (size_t group = 0; group < std::size(aliasGroups); ++group)
-    if (std::ranges::count(aliasGroups[group], name)) return PDFontFindInAliasGroup(font, name, group);
-  return {};
+  const StandardFont* standard = standardFontOfAlias(name);
+  if (!standard || (font->subtype != atoms::Type1 && font->subtype != atoms::TrueType)) return {};
+  return PDFontFindInAliasGroup(font, name, *standard);
 }
 
 gv::FontRef PDFindInstalledFontForPDFont(PDFont font, std::string_view name) {

@@ -3,9 +3,13 @@
 #pragma once
 
 #include "fonts/records/font.h"
+#include "fonts/records/standard_fonts.h"
 #include "platform/fonts/font.h"
 
 namespace tovk {
+
+/* The standard font that a name without spaces is equivalent to; null for any other name. */
+const StandardFont* standardFontOfAlias(std::string_view name);
 
 /* For a Type 1 or TrueType font that has one of the names of the 14 standard fonts, or of their equivalents.
  */

@@ -10,6 +10,7 @@
 #include "fonts/realization/substitutes.h"
 #include "fonts/records/problems.h"
 #include "frame/bindings/gv.h"
+#include "objects/type_tests.h"
 #include "support/strings.h"
 
 namespace tovk {
@@ -130,16 +131,27 @@ bool cjkSubstitute(Search& search) {
   return search.font->isType0() && PDFontMakeCIDSubstitute(search.result, !search.useLocalFonts);
 }
 
-/* The CIDs are glyph numbers of a font that is not there, but ToUnicode tells their characters. */
-bool substituteByCharacters(Search& search) {
+/* Where the CIDs are the glyph indexes of a font that is not there, what tells their characters. */
+std::optional<PDCodeReader> charactersOfGlyphs(const Search& search) {
   PDFont font = search.font;
-  if (!font->isType0() || !PDFontHasToUnicode(font) || !PDFontAcquireEncodingRec(font).reader.isIdentity())
-    return false;
-  PDCodeReader toUnicode;
-  if (unlessDamaged([&] { toUnicode = PDFontAcquireToUnicodeRec(font).reader; })) return false;
-  search.result.font = makeFontForCharacters(font, toUnicode, fauxFontName(search));
+  std::optional<PDCodeReader> characters;
+  if (PDFontHasToUnicode(font) && PDFontAcquireEncodingRec(font).reader.isIdentity())
+    unlessDamaged([&] { characters = PDFontAcquireToUnicodeRec(font).reader; });
+  if (characters) return characters;
+  const StandardFont* standard = standardFontOfAlias(search.name);
+  const bool isCoreFont = standard && standard->isLatin() &&
+                          font->glyphFont().subtype == atoms::CIDFontType2 &&
+                          !isStream(entryOf(font->glyphFont().fontDict, atoms::CIDToGIDMap));
+  if (isCoreFont) characters = charactersOfCoreFontGlyphs();
+  return characters;
+}
+
+bool substituteByCharacters(Search& search) {
+  std::optional<PDCodeReader> characters = search.font->isType0() ? charactersOfGlyphs(search) : std::nullopt;
+  if (!characters) return false;
+  search.result.font = makeFontForCharacters(search.font, *characters, fauxFontName(search));
   if (!search.result.font) return false;
-  search.result.characters = toUnicode;
+  search.result.characters = std::move(characters);
   search.result.flags |= kRealizedRenamed;
   return true;
 }

@@ -35,8 +35,9 @@ uint32_t PDRealizedFont::glyphOfCID(uint16_t cid) {
     return font->hasGlyph(glyph) ? glyph : 0;
   }
   const char32_t character = characters ? characterOfCode(*characters, cid) : 0;
+  const char32_t shown = character == 0 && cid != 0 ? U'•' : character;
   const uint32_t glyph =
-      has(kRealizedComposite) ? glyphInCIDSubstitute(*this, cid) : font->glyphOfCharacter(character);
+      has(kRealizedComposite) ? glyphInCIDSubstitute(*this, cid) : font->glyphOfCharacter(shown);
   if (glyph == 0 && cid != 0 && character > ' ') PDFontReportOnce(pdFont, err::substituteLacksCharacters);
   return glyph;
 }
@@ -50,7 +51,8 @@ uint32_t PDRealizedFont::lookUpGlyph(uint16_t cid) {
     glyph = pdFont->isType0() ? glyphOfCID(cid) : glyphOfByte(static_cast<uint8_t>(cid));
   /* Only the document's own font shows its .notdef glyph, and not for the white space that subsets leave out.
    */
-  if (glyph == 0 && (isBlank || !has(kRealizedEmbedded))) glyph = noGlyph;
+  const bool isWhiteSpace = isBlank && pdFont->encodingIndex != kPDBuiltInEncoding;
+  if (glyph == 0 && (isWhiteSpace || !has(kRealizedEmbedded))) glyph = noGlyph;
 
   if (cid >= glyphs_.size()) glyphs_.resize((cid | 0xFF) + 1, notLookedUp);
   glyphs_[cid] = glyph;

@@ -4,15 +4,17 @@
 #include <cmath>
 
 #include "document/document.h"
+#include "fonts/cmaps/builder.h"
 #include "fonts/codes/translation.h"
 #include "fonts/font_sets.h"
 #include "fonts/matching/cjk_fonts.h"
 #include "fonts/matching/font_index.h"
 #include "fonts/matching/font_names.h"
+#include "fonts/matching/installed_fonts.h"
 #include "fonts/records/metrics.h"
 #include "fonts/records/widths.h"
 #include "frame/bindings/gv.h"
-#include "objects/type_tests.h"
+#include "platform/fonts/mac_roman.h"
 #include "support/text/unicode.h"
 
 namespace tovk {
@@ -62,6 +64,8 @@ gv::FontDesc fontDescOf(PDFont font) {
       (fellBackOnStandardFont ? metrics.flags | font->descriptorFlags : metrics.flags) & styleFlags,
       static_cast<double>(metrics.stemV), static_cast<double>(metrics.capHeight),
       static_cast<double>(metrics.xHeight), static_cast<double>(metrics.italicAngle)};
+  if (const StandardFont* standard = standardFontOfAlias(PDFontNameStripSpaces(font->name())))
+    desc.flags |= standard->flags & kPDFontSerif;
   if (font->styleBits & kFontItalic) desc.flags |= kPDFontItalic;
   if (font->styleBits & kFontBold) desc.stemWidth = std::max(desc.stemWidth, boldStem);
   if (desc.stemWidth == 0) desc.stemWidth = regularStem;
@@ -79,6 +83,21 @@ gv::FontRef PDFontMakeFauxFont(PDFont font, const gv::EncodingRef& encoding, std
   PDFontGetWidths(font, widths.data());
   PDFontFillMissingWidths(*encoding, widths);
   return makeFauxFont(font, encoding, name, widths);
+}
+
+CMapRef charactersOfCoreFontGlyphs() {
+  /* The order is that of the Macintosh character set, less the signs that Windows lacks. */
+  constexpr uint32_t spaceGlyph = 3;
+  constexpr uint8_t deleteCode = 0x7F, noBreakSpace = 0xCA, apple = 0xF0;
+  CMapBuilder builder;
+  builder.AddCodeSpace(0, UINT16_MAX, 2);
+  uint32_t glyph = spaceGlyph;
+  for (int code = ' '; code <= UINT8_MAX; ++code) {
+    if (code == deleteCode || code == noBreakSpace || code == apple) continue;
+    builder.AddRange(glyph, glyph, 2, gv::macRomanCharacter(static_cast<uint8_t>(code)), 2, CMapKind::text);
+    ++glyph;
+  }
+  return builder.Finish();
 }
 
 char32_t characterOfCode(const PDCodeReader& texts, uint16_t code) {

@@ -22,6 +22,10 @@ gv::FontRef makeFauxFont(PDFont font, const gv::EncodingRef& encoding, std::stri
  * gives them. A font for ideographs is taken as it is. */
 gv::FontRef makeFontForCharacters(PDFont font, const PDCodeReader& toUnicode, std::string_view name);
 
+/* The characters of the Latin glyphs of Arial, Times New Roman and Courier New by their index, which is the
+ * same in all versions of those fonts. */
+CMapRef charactersOfCoreFontGlyphs();
+
 /* The first character of the text that a CMap has for a two-byte code; 0 for none. */
 char32_t characterOfCode(const PDCodeReader& texts, uint16_t code);
 

@@ -64,16 +64,11 @@ class FauxFont : public FaceFont {
   std::unordered_map<uint32_t, double> widths_;
 };
 
-bool isMonospaced(const std::array<int16_t, 256>& widths) {
-  int16_t only = 0;
-  int count = 0;
-  for (int16_t width : widths) {
-    if (width <= 0) continue;
-    if (only != 0 && width != only) return false;
-    only = width;
-    ++count;
-  }
-  return count > 2;
+bool isMonospaced(const FauxValues& faux) {
+  std::vector<int16_t> widths(faux.widths.begin(), faux.widths.end());
+  for (const auto& [character, width] : faux.characterWidths) widths.push_back(width);
+  std::erase_if(widths, [](int16_t width) { return width <= 0; });
+  return widths.size() > 2 && std::ranges::count(widths, widths[0]) == std::ssize(widths);
 }
 
 }  // namespace
@@ -85,7 +80,7 @@ FontRef makeFauxFont(const FontDesc& style, const FauxValues& faux, const TAVRef
       {"Times-Roman", "Times-Italic", "Times-Bold", "Times-BoldItalic"},
       {"Courier", "Courier-Oblique", "Courier-Bold", "Courier-BoldOblique"}};
   if (!fonts || !faux.encoding) return {};
-  const int family = isMonospaced(faux.widths) ? 2 : style.flags & serif ? 1 : 0;
+  const int family = isMonospaced(faux) ? 2 : style.flags & serif ? 1 : 0;
   const int member =
       (style.flags & italic || style.italicAngle != 0 ? 1 : 0) + (style.stemWidth >= boldStem ? 2 : 0);
   const FontRef base = fonts->FindFontSimple(standard[family][member]);
