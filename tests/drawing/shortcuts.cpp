@@ -1,0 +1,149 @@
+/* The quick ways of the raster port must give what the plain ones would. */
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "platform/graphics/raster/glyph_cache.h"
+#include "platform/graphics/raster/raster_port.h"
+#include "platform/graphics/raster/scaler.h"
+#include "support/memory.h"
+
+using namespace tovk;
+using namespace tovk::graphics;
+
+namespace {
+
+struct Canvas {
+  explicit Canvas(ColorSpace::Family family = ColorSpace::gray)
+      : image(Image::make({.space = ColorSpace::device(family), .bounds = {0, 0, 40, 20},
+                           .bitsPerPixel = 8 * ColorSpace::device(family)->components()})),
+        port(RasterPort::make(image)) {
+    port->Erase();
+  }
+  void setGray(float gray) { port->SetColorServer(ConstantPaint::make(ColorSpace::device(ColorSpace::gray), {gray}), {}, false); }
+  void fill(double x0, double x1) {
+    port->Rectangle(x0, 0, x1, 20);
+    port->Fill();
+  }
+  std::vector<uint8_t> bytes() const { return {image->row(0), image->row(20)}; }
+
+  ImageRef image;
+  TAVRef<RasterPort> port;
+};
+
+struct Triangles : GlyphSource {
+  bool outline(uint32_t, Path& out) override {
+    ++outlinesMade;
+    out.moveTo({0, 0});
+    out.lineTo({0.9, 0});
+    out.lineTo({0.3, -1});
+    return true;
+  }
+  int outlinesMade = 0;
+};
+
+TextList textOf(const TAVRef<GlyphSource>& font, double size, std::vector<Glyph> glyphs) {
+  return {TAVMake<Text>(font, Matrix{size, 0, 0, size, 0, 0}, std::move(glyphs))};
+}
+
+/* The mean of the samples under a window, worked out the slow way. */
+double meanUnder(const std::function<double(int)>& sample, int samples, int pixels, int pixel) {
+  const double step = double(samples) / pixels, window = std::max(step, 1.0);
+  const double left = std::clamp((pixel + 0.5) * step - window / 2, 0.0, samples - window);
+  double sum = 0;
+  for (int i = 0; i < samples; ++i)
+    sum += sample(i) * std::max(0.0, std::min(i + 1.0, left + window) - std::max(double(i), left));
+  return sum / window;
+}
+
+TEST(Scaler, TakesTheMeanUnderEachPixel) {
+  const struct {
+    int width, height, toWidth, toHeight, channels;
+  } cases[] = {{40, 30, 10, 10, 1}, {41, 29, 12, 9, 1}, {40, 7, 3, 20, 3}, {9, 31, 25, 30, 4}, {30, 30, 17, 11, 5}, {1, 1, 3, 2, 3}};
+  std::mt19937 random(5);
+  for (const auto& c : cases) {
+    std::vector<uint8_t> samples(c.width * c.height * c.channels), row(c.toWidth * c.channels);
+    std::generate(samples.begin(), samples.end(), [&] { return static_cast<uint8_t>(random()); });
+    auto axis = [](int from, int to) { return ScalerAxis{0, from, 0, double(from) / to, std::max(1.0, double(from) / to), 0, to}; };
+    Scaler scaler(axis(c.width, c.toWidth), axis(c.height, c.toHeight));
+    int lastRead = -1;
+    scaler.start(c.channels, [&](int y, uint8_t* out) {
+      EXPECT_GT(y, std::exchange(lastRead, y));
+      std::copy_n(&samples[y * c.width * c.channels], c.width * c.channels, out);
+      return true;
+    });
+    for (int y = 0; y < c.toHeight; ++y) {
+      ASSERT_TRUE(scaler.row(y, row.data()));
+      for (int i = 0; i < std::ssize(row); ++i) {
+        auto scaledRow = [&](int sy) {
+          return meanUnder([&](int sx) { return samples[(sy * c.width + sx) * c.channels + i % c.channels]; }, c.width, c.toWidth, i / c.channels);
+        };
+        ASSERT_NEAR(row[i], meanUnder(scaledRow, c.height, c.toHeight, y), 3) << c.width << " by " << c.height;
+      }
+    }
+  }
+}
+
+TEST(RasterPort, StampsGlyphsAsItPaintsTheirRuns) {
+  const auto font = TAVMake<Triangles>();
+  const TextList text = textOf(font, 9, {{1, {1.3, 12}}, {1, {12.6, 12}}, {1, {31, 19}}, {1, {36, 5}}});
+  for (const auto family : {ColorSpace::gray, ColorSpace::rgb, ColorSpace::cmyk}) {
+    Canvas stamped(family), united(family);
+    stamped.setGray(0.3f);
+    stamped.port->Show(text, Port::showFill, {});
+    united.setGray(0.3f);
+    united.port->SetAlpha(0.9999, false); /* makes one shape of all glyphs */
+    united.port->Show(text, Port::showFill, {});
+    EXPECT_EQ(stamped.bytes(), united.bytes());
+    EXPECT_NE(stamped.bytes(), Canvas(family).bytes());
+  }
+  EXPECT_EQ(font->outlinesMade, 1);
+}
+
+TEST(GlyphCache, KeepsToItsBudgetAndYieldsToAPurge) {
+  const auto font = TAVMake<Triangles>();
+  Canvas canvas;
+  for (uint32_t i = 0; i < 4000; ++i) canvas.port->Show(textOf(font, 150 + i % 40, {{i, {0, 0}}}), Port::showFill, {});
+  EXPECT_GT(GlyphCache::bytesInUse(), 1u << 20);
+  EXPECT_LT(GlyphCache::bytesInUse(), 7u << 20);
+  while (BXMemoryPurgeRound(1)) continue;
+  EXPECT_EQ(GlyphCache::bytesInUse(), 0u);
+}
+
+TEST(RasterPort, PaintsWithTheColorThatARestoreBringsBack) {
+  Canvas canvas;
+  canvas.setGray(0.2f);
+  canvas.fill(0, 1);
+  for (int x = 1; x < 7; x += 3) {
+    canvas.port->GSave();
+    canvas.setGray(0.6f);
+    canvas.fill(x, x + 1);
+    canvas.port->StartTransparencyGroup({0, 0, 40, 20}, {}, true, false);
+    canvas.fill(x + 1, x + 2);
+    canvas.port->EndTransparencyGroup();
+    canvas.port->GRestore();
+    canvas.fill(x + 2, x + 3);
+  }
+  EXPECT_EQ(std::vector(canvas.image->row(3), canvas.image->row(3) + 8), (std::vector<uint8_t>{51, 153, 153, 51, 153, 153, 51, 255}));
+}
+
+TEST(RasterPort, ClipsToTheWholePixelsOfARectangle) {
+  Canvas canvas;
+  canvas.port->Rectangle(3.0001, 20, 0.7, -5);
+  canvas.port->Clip();
+  canvas.port->NewPath();
+  canvas.fill(0, 40);
+  EXPECT_EQ(std::vector(canvas.image->row(3), canvas.image->row(3) + 4), (std::vector<uint8_t>{0, 0, 0, 255}));
+}
+
+/* Fitted to whole pixels, its 2.5 pixels would become 2 or 3. */
+TEST(RasterPort, KeepsTheInkOfASmallStencil) {
+  const ImageRef stencil = Image::make({.space = ColorSpace::device(ColorSpace::gray), .bounds = {0, 0, 10, 16}, .bitsPerPixel = 1,
+                                        .decode = {{1, 0}}, .isStencil = true});
+  Canvas canvas;
+  canvas.port->PortOptions(Port::OptionsChange::turnOff, Port::smoothLines);
+  canvas.port->DrawImage(stencil, {0.25, 0, 0, 0.25, 1.25, 1}, Port::imageIsStencil);
+  EXPECT_EQ(std::vector(canvas.image->row(3), canvas.image->row(3) + 5), (std::vector<uint8_t>{255, 64, 0, 64, 255}));
+}
+
+}  // namespace

@@ -1,0 +1,208 @@
+#include <gtest/gtest.h>
+
+#include "document/preferences.h"
+#include "filters/image_filters.h"
+#include "graphics/images/image_cache.h"
+#include "image_page.h"
+#include "support/streams/kinds.h"
+#include "tovk/pd/alternate_images.h"
+
+namespace tovk {
+namespace {
+
+using namespace std::string_literals;
+
+constexpr uint32_t white = 0xFFFFFF, black = 0, red = 0xFF0000, blue = 0x0000FF;
+const std::string gray8 = "/ColorSpace/DeviceGray/BitsPerComponent 8", rgb8 = "/ColorSpace/DeviceRGB/BitsPerComponent 8";
+
+/* Two samples side by side. */
+std::string pairOf(const std::string& entries, const std::string& hex) {
+  return imageOf("/Width 2/Height 1/Filter/ASCIIHexDecode" + entries, hex + ">");
+}
+std::string redAndBlue(const std::string& entries = "") { return pairOf(rgb8 + entries, "FF0000 0000FF"); }
+
+/* Large enough for several bands; it grows lighter to the right and downward. */
+std::string ramp(int rows = 600, const std::string& entries = "") {
+  std::string data;
+  for (int y = 0; y < rows; ++y)
+    for (int x = 0; x < 500; ++x) data += static_cast<char>(x / 5 + y / 4);
+  return imageOf("/Width 500/Height 600" + gray8 + entries, data);
+}
+
+std::string jpegOfRedAndBlue() {
+  DCTEncodeParams params;
+  params.width = 32;
+  params.height = 16;
+  params.components = 3;
+  Vector<uint8_t> coded;
+  const IOStm encoder = DCTEncodeFilterNew(BXVectorWriteStmNew(coded), true, params);
+  for (int i = 0; i < 32 * 16; ++i) encoder->Write(i % 32 < 16 ? "\xFF\0\0" : "\0\0\xFF", 3);
+  encoder->Finish();
+  return {coded.begin(), coded.end()};
+}
+
+TEST(Images, ShowTheirSamplesThroughTheirMasks) {
+  const std::string halfMask = "/ExtGState<</G<</SMask<</S/Luminosity/G 12 0 R>>>>>>";
+  const std::string grayGroup = streamOf("/Subtype/Form/BBox[0 0 1 1]/Group<</S/Transparency/CS/DeviceGray>>", ".5 g 0 0 1 1 re f");
+  const struct {
+    const char* name;
+    std::vector<std::string> objects;
+    uint32_t left, right;
+    std::vector<BXErrorCode> faults = {};
+    std::string content = "/I Do", resources = "";
+  } cases[] = {
+      {"RGB", {redAndBlue()}, red, blue},
+      {"mirrored", {redAndBlue()}, blue, red, {}, "-1 0 0 1 1 0 cm /I Do"},
+      {"on its side", {imageOf("/Width 1/Height 2" + gray8, "\x40\x80")}, 0x404040, 0x808080, {}, "0 1 -1 0 1 0 cm /I Do"},
+      {"Decode", {pairOf("/ColorSpace/DeviceGray/BitsPerComponent 2/Decode[1 0]", "70")}, 0xAAAAAA, black},
+      {"Indexed", {pairOf("/ColorSpace[/Indexed/DeviceRGB 1<FF00000000FF>]/BitsPerComponent 4", "1F")}, blue, blue},
+      {"16 bits", {pairOf("/ColorSpace/DeviceGray/BitsPerComponent 16", "80FF 20FF")}, 0x808080, 0x202020},
+      {"stencil", {pairOf("/ImageMask true", "40")}, red, white, {}, "1 0 0 rg /I Do"},
+      {"stencil turned round", {pairOf("/ImageMask true/Decode[1 0]", "40")}, white, black},
+      {"stencil under a soft mask", {pairOf("/ImageMask true", "40"), grayGroup}, 0x7F7F7F, white, {}, "/G gs /I Do", halfMask},
+      {"color key", {redAndBlue("/Mask[250 255 0 0 0 0]")}, white, blue},
+      {"color key of 16 bits", {pairOf("/ColorSpace/DeviceGray/BitsPerComponent 16/Mask[32768 33023]", "8001 0080")}, white, black},
+      {"explicit mask", {redAndBlue("/Mask 12 0 R"), pairOf("/ImageMask true", "80")}, white, blue},
+      {"soft mask before Mask", {redAndBlue("/Mask[0 255 0 255 0 255]/SMask 12 0 R"), pairOf(gray8, "80 FF")}, 0xFF7F7F, blue},
+      {"soft mask of 16 bits, its space indirect",
+       {redAndBlue("/SMask 12 0 R"), pairOf("/ColorSpace 13 0 R/BitsPerComponent 16", "00FF FF00"), "/DeviceGray"}, white, blue},
+      {"matte", {pairOf(rgb8 + "/SMask 12 0 R", "800000 0000FF"), pairOf(gray8 + "/Matte[0 0 0]/Decode[1 0]", "7F 00")}, 0xFF7F7F, blue},
+      {"inline", {"null"}, blue, red, {}, "BI /W 2/H 1/BPC 1/CS[/I/RGB 1<FF00000000FF>]/F/AHx ID 80> EI"},
+      {"inline, a named space", {"null"}, red, blue, {}, "BI /W 2/H 1/BPC 8/CS/C/F/AHx ID FF00000000FF> EI", "/ColorSpace<</C/DeviceRGB>>"},
+
+      {"a few bytes short", {pairOf(rgb8, "0000FF FF")}, blue, red, {err::badImage}},
+      {"inline and short", {"null"}, white, black, {err::imageDataShort}, "BI /W 2/H 1/BPC 8/CS/G/F/AHx ID FF> EI"},
+      {"short Decode", {redAndBlue("/Decode[1 0]")}, red, blue, {err::badDecode}},
+      {"its own Mask", {redAndBlue("/Mask 11 0 R")}, red, blue, {err::badImage}},
+      {"its own soft mask", {pairOf(gray8 + "/SMask 11 0 R", "00 80")}, white, 0xBFBFBF, {err::badImage}},
+      {"a matte of four values", {redAndBlue("/SMask 12 0 R"), pairOf(gray8 + "/Matte[0 0 0 0]", "00 FF")}, white, blue, {err::badImage}},
+      {"a huge size without data", {imageOf("/Width 40000/Height 40000/ImageMask true", "")}, white, white, {err::imageDataShort}},
+      {"only the image is lost", {pairOf("", "00 00")}, black, white, {err::badImage}, "/I Do 0 0 .5 1 re f"},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.name);
+    ImagePage page(test.objects, test.content, test.resources);
+    page.draw();
+    EXPECT_EQ(page.faults, test.faults);
+    page.expectNear(2, 10, test.left);
+    page.expectNear(17, 10, test.right);
+  }
+}
+
+TEST(Images, RefuseDictionariesThatMakeNoPicture) {
+  expectRefused<Resource<ImageXObject>>({
+      {err::numberTooSmall, {imageOf("/Width 0/Height 1" + gray8, "")}},
+      {err::expectedNumber, {imageOf("/Height 1" + gray8, "")}},
+      {err::badImage, {imageOf("/Width 65536/Height 65536" + rgb8, "")}},
+      {err::badImage, {pairOf("/ColorSpace/DeviceGray/BitsPerComponent 3", "00")}},
+      {err::badImage, {pairOf("/ColorSpace/Pattern/BitsPerComponent 8", "0000")}},
+      {err::badImage, {pairOf("/ImageMask true/BitsPerComponent 8", "00")}},
+      {err::badDecode, {pairOf("/ImageMask true/Decode[0 .5]", "00")}},
+      {err::badImage, {redAndBlue("/Mask[0 1 2 3 4]")}},
+      {err::badImage, {redAndBlue("/SMaskInData 1")}},
+      {err::badImage, {redAndBlue("/SMask 11 0 R"), redAndBlue()}},
+      {err::badImage, {redAndBlue("/SMask 11 0 R"), pairOf(gray8 + "/Matte[0 0 1.5]", "0000")}},
+  });
+}
+
+TEST(Images, FollowTheHeaderOfJPEGData) {
+  ImagePage page({imageOf("/Width 20/Height 20/Filter/DCTDecode" + rgb8, jpegOfRedAndBlue())});
+  page.draw();
+  for (const int y : {0, 19}) {
+    page.expectNear(2, y, red, 6);
+    page.expectNear(17, y, blue, 6);
+  }
+}
+
+TEST(Images, AreTheSameStreamedCachedAndInTiles) {
+  ImagePage page({ramp()}, ".9 0 0 .9 .033 .071 cm /I Do");
+  auto keptBytes = [&] { return ImageCacheFindItem(Resource<ImageXObject>(page.doc.object(11))->GetParams())->keptBytes; };
+  page.draw();
+  EXPECT_EQ(keptBytes(), 0u);
+  page.expectNear(10, 10, 0x848484, 4);
+  uint32_t whole[20][20];
+  for (int y = 0; y < 20; ++y)
+    for (int x = 0; x < 20; ++x) whole[y][x] = page.at(x, y);
+
+  for (const qel::IntRect part : {qel::IntRect{3, 2, 9, 5}, {11, 13, 20, 20}, {0, 0, 20, 20}}) {
+    page.draw(part);
+    EXPECT_GT(keptBytes(), 0u);
+    for (int y = part.y0; y < part.y1; ++y)
+      for (int x = part.x0; x < part.x1; ++x) ASSERT_EQ(page.at(x, y), whole[y][x]) << x << ", " << y;
+  }
+  while (BXMemoryPurgeRound(1 << 20)) continue;
+  EXPECT_EQ(keptBytes(), 0u);
+  EXPECT_TRUE(page.faults.empty());
+}
+
+TEST(Images, ShowTheRowsThatThereAre) {
+  ImagePage page({ramp(300)});
+  for (int time = 0; time < 3; ++time) page.draw();
+  EXPECT_EQ(page.faults, std::vector<BXErrorCode>(3, err::imageDataShort));
+  page.expectNear(0, 9, 0x494949);
+  page.expectNear(0, 10, white);
+}
+
+TEST(Images, BecomePlaceholders) {
+  ImagePage page({ramp()});
+  page.draw({0, 0, 20, 20}, [](IPMachine& machine) { machine.drawingContext.imagePlaceholders = true; });
+  page.expectNear(19, 19, black);
+  preferences().largeImages = false;
+  page.draw();
+  preferences().largeImages = true;
+  page.expectNear(19, 19, 0x808080);
+}
+
+TEST(Images, StopBetweenBandsWhenCancelledAndGoOnNextTime) {
+  ImagePage page({ramp()});
+  const Resource<ImageXObject> image(page.doc.object(11));
+  auto& producer = static_cast<KelImageProducer&>(*image->image->parts.producer);
+  int asked = 0, missing = 0;
+  producer.cancels = [&] { return ++asked > 1; };
+  qel::IntRect covered;
+  qel::instantiate(image->image, {}, covered, &missing);
+  EXPECT_TRUE(missing > 0 && missing < 600) << missing;
+  EXPECT_EQ(producer.lastError, 0u);
+  page.draw();
+  page.expectNear(19, 19, 0xF3F3F3);
+  EXPECT_FALSE(producer.cancels);
+}
+
+TEST(Images, OfferTheirStoredData) {
+  const std::string stored = "81 00 80>";
+  const ObjectsDoc doc({imageOf("/Width 100/Height 50/Filter[/ASCIIHexDecode/RunLengthDecode]/DecodeParms[null<</K 7>>]" + gray8, stored)});
+  qel::ImageProducer& producer = *Resource<ImageXObject>(doc.object())->image->parts.producer;
+  TAVRef<VYSDict> params;
+  ASSERT_FALSE(producer.GetExistingCompressionParams(params));
+  auto number = [](const CVYSObject& dict, const char* key) { return dynamic_cast<VYSNumber&>(*asDict(dict)->Get(key)).value; };
+  EXPECT_EQ(number(params->Get("Bounds"), "yMax"), 50);
+  EXPECT_EQ(dynamic_cast<VYSString&>(*asArray(params->Get("Filter"))->items.at(1)).value, "RunLengthDecode");
+  EXPECT_EQ(number(asArray(params->Get("DecodeParms"))->items.at(1), "K"), 7);
+
+  TAVRef<TAVSimpleStream> stream;
+  ASSERT_FALSE(producer.GetExistingCompressionStream(stream));
+  char bytes[32];
+  size_t count = 0;
+  ASSERT_FALSE(stream->Read(count, bytes, sizeof bytes));
+  EXPECT_EQ(std::string(bytes, count), stored);
+}
+
+TEST(Images, HaveAlternatesForPrinting) {
+  const struct {
+    std::string alternates;
+    bool printing, usesBase;
+  } cases[] = {{"[<</Image 10 0 R/DefaultForPrinting false>><</Image 11 0 R/DefaultForPrinting true>>]", true, false},
+               {"[<</Image 11 0 R/DefaultForPrinting true>>]", false, true},
+               {"[<</Image 11 0 R/DefaultForPrinting 1>><</Image 11 0 R/DefaultForPrinting true>>]", true, true},
+               {"[<</Image<</Subtype/Image>>/DefaultForPrinting true>>]", true, true}};
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.alternates);
+    const ObjectsDoc doc({redAndBlue("/Alternates" + test.alternates), redAndBlue()});
+    BXBool baseUsed = 7;
+    EXPECT_EQ(KelObjGetID(PDImageSelectAlternate(doc.object(), test.printing, 0, &baseUsed, nullptr)), test.usesBase ? 10 : 11);
+    EXPECT_EQ(baseUsed, test.usesBase);
+  }
+}
+
+}  // namespace
+}  // namespace tovk
