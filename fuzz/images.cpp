@@ -17,12 +17,13 @@ std::string_view takeUpTo(std::string_view& text, std::string_view mark) {
 }
 
 std::string streamOf(std::string_view entries, std::string_view data) {
-  return "<</Subtype/Image" + std::string(entries) + "/Length " + std::to_string(data.size()) + ">>\nstream\n" +
-         std::string(data) + "\nendstream";
+  return "<</Subtype/Image" + std::string(entries) + "/Length " + std::to_string(data.size()) +
+         ">>\nstream\n" + std::string(data) + "\nendstream";
 }
 
 void draw(KelObj page, const qel::IntRect& part) {
-  const CQELImage pixels = QELNewImage({.space = deviceColorSpace(3)->space, .bounds = part, .bitsPerPixel = 24});
+  const CQELImage pixels =
+      QELNewImage({.space = deviceColorSpace(3)->space, .bounds = part, .bitsPerPixel = 24});
   IPMachine machine(IPParser::make(page), DrawingContext(QELNewImagePort(pixels)));
   machine.callbacks.errorProc = [](void*, BXErrorCode, const char*) {};
   machine.Draw();

@@ -15,12 +15,15 @@ namespace {
 
 struct Canvas {
   explicit Canvas(ColorSpace::Family family = ColorSpace::gray)
-      : image(Image::make({.space = ColorSpace::device(family), .bounds = {0, 0, 40, 20},
+      : image(Image::make({.space = ColorSpace::device(family),
+                           .bounds = {0, 0, 40, 20},
                            .bitsPerPixel = 8 * ColorSpace::device(family)->components()})),
         port(RasterPort::make(image)) {
     port->Erase();
   }
-  void setGray(float gray) { port->SetColorServer(ConstantPaint::make(ColorSpace::device(ColorSpace::gray), {gray}), {}, false); }
+  void setGray(float gray) {
+    port->SetColorServer(ConstantPaint::make(ColorSpace::device(ColorSpace::gray), {gray}), {}, false);
+  }
   void fill(double x0, double x1) {
     port->Rectangle(x0, 0, x1, 20);
     port->Fill();
@@ -59,12 +62,15 @@ double meanUnder(const std::function<double(int)>& sample, int samples, int pixe
 TEST(Scaler, TakesTheMeanUnderEachPixel) {
   const struct {
     int width, height, toWidth, toHeight, channels;
-  } cases[] = {{40, 30, 10, 10, 1}, {41, 29, 12, 9, 1}, {40, 7, 3, 20, 3}, {9, 31, 25, 30, 4}, {30, 30, 17, 11, 5}, {1, 1, 3, 2, 3}};
+  } cases[] = {{40, 30, 10, 10, 1}, {41, 29, 12, 9, 1},  {40, 7, 3, 20, 3},
+               {9, 31, 25, 30, 4},  {30, 30, 17, 11, 5}, {1, 1, 3, 2, 3}};
   std::mt19937 random(5);
   for (const auto& c : cases) {
     std::vector<uint8_t> samples(c.width * c.height * c.channels), row(c.toWidth * c.channels);
     std::generate(samples.begin(), samples.end(), [&] { return static_cast<uint8_t>(random()); });
-    auto axis = [](int from, int to) { return ScalerAxis{0, from, 0, double(from) / to, std::max(1.0, double(from) / to), 0, to}; };
+    auto axis = [](int from, int to) {
+      return ScalerAxis{0, from, 0, double(from) / to, std::max(1.0, double(from) / to), 0, to};
+    };
     Scaler scaler(axis(c.width, c.toWidth), axis(c.height, c.toHeight));
     int lastRead = -1;
     scaler.start(c.channels, [&](int y, uint8_t* out) {
@@ -76,11 +82,48 @@ TEST(Scaler, TakesTheMeanUnderEachPixel) {
       ASSERT_TRUE(scaler.row(y, row.data()));
       for (int i = 0; i < std::ssize(row); ++i) {
         auto scaledRow = [&](int sy) {
-          return meanUnder([&](int sx) { return samples[(sy * c.width + sx) * c.channels + i % c.channels]; }, c.width, c.toWidth, i / c.channels);
+          return meanUnder([&](int sx) { return samples[(sy * c.width + sx) * c.channels + i % c.channels]; },
+                           c.width, c.toWidth, i / c.channels);
         };
-        ASSERT_NEAR(row[i], meanUnder(scaledRow, c.height, c.toHeight, y), 3) << c.width << " by " << c.height;
+        ASSERT_NEAR(row[i], meanUnder(scaledRow, c.height, c.toHeight, y), 3)
+            << c.width << " by " << c.height;
       }
     }
+  }
+}
+
+TEST(ColorTransforms, GiveRowsTheColorsOfSinglePixels) {
+  using color::Profile;
+  const color::CalRgb wide{{0.9642f, 1, 0.8249f},
+                           {},
+                           {0.61f, 0.31f, 0.02f, 0.205f, 0.626f, 0.06f, 0.149f, 0.063f, 0.745f},
+                           {2.2f, 2.2f, 2.2f}};
+  const std::pair<ProfileRef, ProfileRef> ends[] = {
+      {Profile::press(), Profile::sRgb()},
+      {Profile::press(), Profile::sGray()},
+      {Profile::fromIcc(Profile::sRgb()->data()), Profile::sRgb()},
+      {Profile::sRgb(), Profile::make(wide)}};
+  std::mt19937 random(3);
+  for (const auto& [from, to] : ends) {
+    const color::TransformRef transform =
+        color::Transform::get(from, to, color::Intent::relativeColorimetric);
+    constexpr int count = 500;
+    double difference = 0;
+    for (int i = 0; i < count; ++i) {
+      uint8_t in[4], out[3];
+      uint16_t wideIn[4], wideOut[3];
+      for (int c = 0; c < 4; ++c) {
+        in[c] = i < 16 ? (i >> c & 1) * 255 : static_cast<uint8_t>(random());
+        wideIn[c] = static_cast<uint16_t>(in[c] * 257);
+      }
+      transform->apply(in, out, 1);
+      transform->applyToOne(wideIn, wideOut);
+      for (int c = 0; c < color::channels(to->space()); ++c) {
+        difference += std::fabs(out[c] - wideOut[c] / 257.0);
+        ASSERT_NEAR(out[c], wideOut[c] / 257.0, i < 16 ? 1 : 20); /* most where a color leaves the gamut */
+      }
+    }
+    EXPECT_LT(difference / count, 2);
   }
 }
 
@@ -103,9 +146,10 @@ TEST(RasterPort, StampsGlyphsAsItPaintsTheirRuns) {
 TEST(GlyphCache, KeepsToItsBudgetAndYieldsToAPurge) {
   const auto font = TAVMake<Triangles>();
   Canvas canvas;
-  for (uint32_t i = 0; i < 4000; ++i) canvas.port->Show(textOf(font, 150 + i % 40, {{i, {0, 0}}}), Port::showFill, {});
+  for (uint32_t i = 0; i < 4000; ++i)
+    canvas.port->Show(textOf(font, 150 + i % 40, {{i, {0, 0}}}), Port::showFill, {});
   EXPECT_GT(GlyphCache::bytesInUse(), 1u << 20);
-  EXPECT_LT(GlyphCache::bytesInUse(), 7u << 20);
+  EXPECT_LT(GlyphCache::bytesInUse(), 5u << 20);
   while (BXMemoryPurgeRound(1)) continue;
   EXPECT_EQ(GlyphCache::bytesInUse(), 0u);
 }
@@ -124,7 +168,8 @@ TEST(RasterPort, PaintsWithTheColorThatARestoreBringsBack) {
     canvas.port->GRestore();
     canvas.fill(x + 2, x + 3);
   }
-  EXPECT_EQ(std::vector(canvas.image->row(3), canvas.image->row(3) + 8), (std::vector<uint8_t>{51, 153, 153, 51, 153, 153, 51, 255}));
+  EXPECT_EQ(std::vector(canvas.image->row(3), canvas.image->row(3) + 8),
+            (std::vector<uint8_t>{51, 153, 153, 51, 153, 153, 51, 255}));
 }
 
 TEST(RasterPort, ClipsToTheWholePixelsOfARectangle) {
@@ -133,17 +178,22 @@ TEST(RasterPort, ClipsToTheWholePixelsOfARectangle) {
   canvas.port->Clip();
   canvas.port->NewPath();
   canvas.fill(0, 40);
-  EXPECT_EQ(std::vector(canvas.image->row(3), canvas.image->row(3) + 4), (std::vector<uint8_t>{0, 0, 0, 255}));
+  EXPECT_EQ(std::vector(canvas.image->row(3), canvas.image->row(3) + 4),
+            (std::vector<uint8_t>{0, 0, 0, 255}));
 }
 
 /* Fitted to whole pixels, its 2.5 pixels would become 2 or 3. */
 TEST(RasterPort, KeepsTheInkOfASmallStencil) {
-  const ImageRef stencil = Image::make({.space = ColorSpace::device(ColorSpace::gray), .bounds = {0, 0, 10, 16}, .bitsPerPixel = 1,
-                                        .decode = {{1, 0}}, .isStencil = true});
+  const ImageRef stencil = Image::make({.space = ColorSpace::device(ColorSpace::gray),
+                                        .bounds = {0, 0, 10, 16},
+                                        .bitsPerPixel = 1,
+                                        .decode = {{1, 0}},
+                                        .isStencil = true});
   Canvas canvas;
   canvas.port->PortOptions(Port::OptionsChange::turnOff, Port::smoothLines);
   canvas.port->DrawImage(stencil, {0.25, 0, 0, 0.25, 1.25, 1}, Port::imageIsStencil);
-  EXPECT_EQ(std::vector(canvas.image->row(3), canvas.image->row(3) + 5), (std::vector<uint8_t>{255, 64, 0, 64, 255}));
+  EXPECT_EQ(std::vector(canvas.image->row(3), canvas.image->row(3) + 5),
+            (std::vector<uint8_t>{255, 64, 0, 64, 255}));
 }
 
 }  // namespace

@@ -22,13 +22,15 @@ class ImagePage {
             "/Contents 10 0 R/Resources<</XObject<</I 11 0 R>>" + resources + ">>") {}
 
   /* `prepare` may change the machine before it runs. */
-  void draw(const qel::IntRect& part = {0, 0, size, size}, const std::function<void(IPMachine&)>& prepare = {}) {
+  void draw(const qel::IntRect& part = {0, 0, size, size},
+            const std::function<void(IPMachine&)>& prepare = {}) {
     pixels_ = QELNewImage({.space = deviceColorSpace(3)->space, .bounds = part, .bitsPerPixel = 24});
     const CQELRasterPort port = QELNewImagePort(pixels_);
     port->Erase();
     port->Concat({1, 0, 0, -1, 0, size});
     IPMachine machine(IPParser::make(doc.page()), DrawingContext(port));
-    machine.drawingContext.antialiasLevel = qel::Port::smoothText | qel::Port::smoothLines | qel::Port::smoothImages;
+    machine.drawingContext.antialiasLevel =
+        qel::Port::smoothText | qel::Port::smoothLines | qel::Port::smoothImages;
     machine.callbacks.errorData = &faults;
     machine.callbacks.errorProc = [](void* list, BXErrorCode code, const char*) {
       static_cast<std::vector<BXErrorCode>*>(list)->push_back(code);
@@ -44,7 +46,8 @@ class ImagePage {
   }
   void expectNear(int x, int y, uint32_t color, int tolerance = 2) const {
     for (const int shift : {16, 8, 0})
-      EXPECT_NEAR(at(x, y) >> shift & 255, color >> shift & 255, tolerance) << std::hex << at(x, y) << " for " << color;
+      EXPECT_NEAR(at(x, y) >> shift & 255, color >> shift & 255, tolerance)
+          << std::hex << at(x, y) << " for " << color;
   }
 
   ObjectsDoc doc;

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "document/preferences.h"
+#include "document/globals.h"
 #include "filters/image_filters.h"
 #include "graphics/images/image_cache.h"
 #include "image_page.h"
@@ -13,7 +13,8 @@ namespace {
 using namespace std::string_literals;
 
 constexpr uint32_t white = 0xFFFFFF, black = 0, red = 0xFF0000, blue = 0x0000FF;
-const std::string gray8 = "/ColorSpace/DeviceGray/BitsPerComponent 8", rgb8 = "/ColorSpace/DeviceRGB/BitsPerComponent 8";
+const std::string gray8 = "/ColorSpace/DeviceGray/BitsPerComponent 8",
+                  rgb8 = "/ColorSpace/DeviceRGB/BitsPerComponent 8";
 
 /* Two samples side by side. */
 std::string pairOf(const std::string& entries, const std::string& hex) {
@@ -43,7 +44,8 @@ std::string jpegOfRedAndBlue() {
 
 TEST(Images, ShowTheirSamplesThroughTheirMasks) {
   const std::string halfMask = "/ExtGState<</G<</SMask<</S/Luminosity/G 12 0 R>>>>>>";
-  const std::string grayGroup = streamOf("/Subtype/Form/BBox[0 0 1 1]/Group<</S/Transparency/CS/DeviceGray>>", ".5 g 0 0 1 1 re f");
+  const std::string grayGroup =
+      streamOf("/Subtype/Form/BBox[0 0 1 1]/Group<</S/Transparency/CS/DeviceGray>>", ".5 g 0 0 1 1 re f");
   const struct {
     const char* name;
     std::vector<std::string> objects;
@@ -53,30 +55,76 @@ TEST(Images, ShowTheirSamplesThroughTheirMasks) {
   } cases[] = {
       {"RGB", {redAndBlue()}, red, blue},
       {"mirrored", {redAndBlue()}, blue, red, {}, "-1 0 0 1 1 0 cm /I Do"},
-      {"on its side", {imageOf("/Width 1/Height 2" + gray8, "\x40\x80")}, 0x404040, 0x808080, {}, "0 1 -1 0 1 0 cm /I Do"},
+      {"on its side",
+       {imageOf("/Width 1/Height 2" + gray8, "\x40\x80")},
+       0x404040,
+       0x808080,
+       {},
+       "0 1 -1 0 1 0 cm /I Do"},
       {"Decode", {pairOf("/ColorSpace/DeviceGray/BitsPerComponent 2/Decode[1 0]", "70")}, 0xAAAAAA, black},
-      {"Indexed", {pairOf("/ColorSpace[/Indexed/DeviceRGB 1<FF00000000FF>]/BitsPerComponent 4", "1F")}, blue, blue},
+      {"Indexed",
+       {pairOf("/ColorSpace[/Indexed/DeviceRGB 1<FF00000000FF>]/BitsPerComponent 4", "1F")},
+       blue,
+       blue},
       {"16 bits", {pairOf("/ColorSpace/DeviceGray/BitsPerComponent 16", "80FF 20FF")}, 0x808080, 0x202020},
       {"stencil", {pairOf("/ImageMask true", "40")}, red, white, {}, "1 0 0 rg /I Do"},
       {"stencil turned round", {pairOf("/ImageMask true/Decode[1 0]", "40")}, white, black},
-      {"stencil under a soft mask", {pairOf("/ImageMask true", "40"), grayGroup}, 0x7F7F7F, white, {}, "/G gs /I Do", halfMask},
+      {"stencil under a soft mask",
+       {pairOf("/ImageMask true", "40"), grayGroup},
+       0x7F7F7F,
+       white,
+       {},
+       "/G gs /I Do",
+       halfMask},
       {"color key", {redAndBlue("/Mask[250 255 0 0 0 0]")}, white, blue},
-      {"color key of 16 bits", {pairOf("/ColorSpace/DeviceGray/BitsPerComponent 16/Mask[32768 33023]", "8001 0080")}, white, black},
+      {"color key of 16 bits",
+       {pairOf("/ColorSpace/DeviceGray/BitsPerComponent 16/Mask[32768 33023]", "8001 0080")},
+       white,
+       black},
       {"explicit mask", {redAndBlue("/Mask 12 0 R"), pairOf("/ImageMask true", "80")}, white, blue},
-      {"soft mask before Mask", {redAndBlue("/Mask[0 255 0 255 0 255]/SMask 12 0 R"), pairOf(gray8, "80 FF")}, 0xFF7F7F, blue},
+      {"soft mask before Mask",
+       {redAndBlue("/Mask[0 255 0 255 0 255]/SMask 12 0 R"), pairOf(gray8, "80 FF")},
+       0xFF7F7F,
+       blue},
       {"soft mask of 16 bits, its space indirect",
-       {redAndBlue("/SMask 12 0 R"), pairOf("/ColorSpace 13 0 R/BitsPerComponent 16", "00FF FF00"), "/DeviceGray"}, white, blue},
-      {"matte", {pairOf(rgb8 + "/SMask 12 0 R", "800000 0000FF"), pairOf(gray8 + "/Matte[0 0 0]/Decode[1 0]", "7F 00")}, 0xFF7F7F, blue},
+       {redAndBlue("/SMask 12 0 R"), pairOf("/ColorSpace 13 0 R/BitsPerComponent 16", "00FF FF00"),
+        "/DeviceGray"},
+       white,
+       blue},
+      {"matte",
+       {pairOf(rgb8 + "/SMask 12 0 R", "800000 0000FF"),
+        pairOf(gray8 + "/Matte[0 0 0]/Decode[1 0]", "7F 00")},
+       0xFF7F7F,
+       blue},
       {"inline", {"null"}, blue, red, {}, "BI /W 2/H 1/BPC 1/CS[/I/RGB 1<FF00000000FF>]/F/AHx ID 80> EI"},
-      {"inline, a named space", {"null"}, red, blue, {}, "BI /W 2/H 1/BPC 8/CS/C/F/AHx ID FF00000000FF> EI", "/ColorSpace<</C/DeviceRGB>>"},
+      {"inline, a named space",
+       {"null"},
+       red,
+       blue,
+       {},
+       "BI /W 2/H 1/BPC 8/CS/C/F/AHx ID FF00000000FF> EI",
+       "/ColorSpace<</C/DeviceRGB>>"},
 
       {"a few bytes short", {pairOf(rgb8, "0000FF FF")}, blue, red, {err::badImage}},
-      {"inline and short", {"null"}, white, black, {err::imageDataShort}, "BI /W 2/H 1/BPC 8/CS/G/F/AHx ID FF> EI"},
+      {"inline and short",
+       {"null"},
+       white,
+       black,
+       {err::imageDataShort},
+       "BI /W 2/H 1/BPC 8/CS/G/F/AHx ID FF> EI"},
       {"short Decode", {redAndBlue("/Decode[1 0]")}, red, blue, {err::badDecode}},
       {"its own Mask", {redAndBlue("/Mask 11 0 R")}, red, blue, {err::badImage}},
       {"its own soft mask", {pairOf(gray8 + "/SMask 11 0 R", "00 80")}, white, 0xBFBFBF, {err::badImage}},
-      {"a matte of four values", {redAndBlue("/SMask 12 0 R"), pairOf(gray8 + "/Matte[0 0 0 0]", "00 FF")}, white, blue, {err::badImage}},
-      {"a huge size without data", {imageOf("/Width 40000/Height 40000/ImageMask true", "")}, white, white, {err::imageDataShort}},
+      {"a matte of four values",
+       {redAndBlue("/SMask 12 0 R"), pairOf(gray8 + "/Matte[0 0 0 0]", "00 FF")},
+       white,
+       blue,
+       {err::badImage}},
+      {"a huge size without data",
+       {imageOf("/Width 40000/Height 40000/ImageMask true", "")},
+       white,
+       white,
+       {err::imageDataShort}},
       {"only the image is lost", {pairOf("", "00 00")}, black, white, {err::badImage}, "/I Do 0 0 .5 1 re f"},
   };
   for (const auto& test : cases) {
@@ -116,7 +164,9 @@ TEST(Images, FollowTheHeaderOfJPEGData) {
 
 TEST(Images, AreTheSameStreamedCachedAndInTiles) {
   ImagePage page({ramp()}, ".9 0 0 .9 .033 .071 cm /I Do");
-  auto keptBytes = [&] { return ImageCacheFindItem(Resource<ImageXObject>(page.doc.object(11))->GetParams())->keptBytes; };
+  auto keptBytes = [&] {
+    return ImageCacheFindItem(Resource<ImageXObject>(page.doc.object(11))->GetParams())->keptBytes;
+  };
   page.draw();
   EXPECT_EQ(keptBytes(), 0u);
   page.expectNear(10, 10, 0x848484, 4);
@@ -147,9 +197,9 @@ TEST(Images, BecomePlaceholders) {
   ImagePage page({ramp()});
   page.draw({0, 0, 20, 20}, [](IPMachine& machine) { machine.drawingContext.imagePlaceholders = true; });
   page.expectNear(19, 19, black);
-  preferences().largeImages = false;
+  PDGetGlobals()->preferences.largeImages = false;
   page.draw();
-  preferences().largeImages = true;
+  PDGetGlobals()->preferences.largeImages = true;
   page.expectNear(19, 19, 0x808080);
 }
 
@@ -170,11 +220,15 @@ TEST(Images, StopBetweenBandsWhenCancelledAndGoOnNextTime) {
 
 TEST(Images, OfferTheirStoredData) {
   const std::string stored = "81 00 80>";
-  const ObjectsDoc doc({imageOf("/Width 100/Height 50/Filter[/ASCIIHexDecode/RunLengthDecode]/DecodeParms[null<</K 7>>]" + gray8, stored)});
+  const ObjectsDoc doc({imageOf(
+      "/Width 100/Height 50/Filter[/ASCIIHexDecode/RunLengthDecode]/DecodeParms[null<</K 7>>]" + gray8,
+      stored)});
   qel::ImageProducer& producer = *Resource<ImageXObject>(doc.object())->image->parts.producer;
   TAVRef<VYSDict> params;
   ASSERT_FALSE(producer.GetExistingCompressionParams(params));
-  auto number = [](const CVYSObject& dict, const char* key) { return dynamic_cast<VYSNumber&>(*asDict(dict)->Get(key)).value; };
+  auto number = [](const CVYSObject& dict, const char* key) {
+    return dynamic_cast<VYSNumber&>(*asDict(dict)->Get(key)).value;
+  };
   EXPECT_EQ(number(params->Get("Bounds"), "yMax"), 50);
   EXPECT_EQ(dynamic_cast<VYSString&>(*asArray(params->Get("Filter"))->items.at(1)).value, "RunLengthDecode");
   EXPECT_EQ(number(asArray(params->Get("DecodeParms"))->items.at(1), "K"), 7);
@@ -191,15 +245,17 @@ TEST(Images, HaveAlternatesForPrinting) {
   const struct {
     std::string alternates;
     bool printing, usesBase;
-  } cases[] = {{"[<</Image 10 0 R/DefaultForPrinting false>><</Image 11 0 R/DefaultForPrinting true>>]", true, false},
-               {"[<</Image 11 0 R/DefaultForPrinting true>>]", false, true},
-               {"[<</Image 11 0 R/DefaultForPrinting 1>><</Image 11 0 R/DefaultForPrinting true>>]", true, true},
-               {"[<</Image<</Subtype/Image>>/DefaultForPrinting true>>]", true, true}};
+  } cases[] = {
+      {"[<</Image 10 0 R/DefaultForPrinting false>><</Image 11 0 R/DefaultForPrinting true>>]", true, false},
+      {"[<</Image 11 0 R/DefaultForPrinting true>>]", false, true},
+      {"[<</Image 11 0 R/DefaultForPrinting 1>><</Image 11 0 R/DefaultForPrinting true>>]", true, true},
+      {"[<</Image<</Subtype/Image>>/DefaultForPrinting true>>]", true, true}};
   for (const auto& test : cases) {
     SCOPED_TRACE(test.alternates);
     const ObjectsDoc doc({redAndBlue("/Alternates" + test.alternates), redAndBlue()});
     BXBool baseUsed = 7;
-    EXPECT_EQ(KelObjGetID(PDImageSelectAlternate(doc.object(), test.printing, 0, &baseUsed, nullptr)), test.usesBase ? 10 : 11);
+    EXPECT_EQ(KelObjGetID(PDImageSelectAlternate(doc.object(), test.printing, 0, &baseUsed, nullptr)),
+              test.usesBase ? 10 : 11);
     EXPECT_EQ(baseUsed, test.usesBase);
   }
 }

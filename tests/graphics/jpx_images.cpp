@@ -21,9 +21,16 @@ struct Picture {
 
 /* 160 by 120 pixels in tiles of 50, whose rows do not end with a byte at 1, 2 or 4 bits. */
 std::string encode(const Picture& picture) {
-  jpx::EncoderOptions options{.width = 160, .height = 120, .components = static_cast<int>(picture.left.size()),
-                              .bits = picture.bits, .tileWidth = 51, .tileHeight = 51, .lossless = true, .levels = 3};
-  options.header = {.colors = {{.space = picture.space}}, .palette = picture.palette, .channels = picture.channels};
+  jpx::EncoderOptions options{.width = 160,
+                              .height = 120,
+                              .components = static_cast<int>(picture.left.size()),
+                              .bits = picture.bits,
+                              .tileWidth = 51,
+                              .tileHeight = 51,
+                              .lossless = true,
+                              .levels = 3};
+  options.header = {
+      .colors = {{.space = picture.space}}, .palette = picture.palette, .channels = picture.channels};
   Vector<uint8_t> coded;
   const IOStm encoder = JPEG2000EncodeFilterNew(BXVectorWriteStmNew(coded), true, options);
   uint32_t pending = 0;
@@ -50,7 +57,8 @@ jpx::Palette paletteOf(int entries, int depth) {
 }
 
 std::vector<jpx::Channel> withOpacity(jpx::Channel::Type type) {
-  return {{0, jpx::Channel::color, 1}, {1, jpx::Channel::color, 2}, {2, jpx::Channel::color, 3}, {3, type, 0}};
+  return {
+      {0, jpx::Channel::color, 1}, {1, jpx::Channel::color, 2}, {2, jpx::Channel::color, 3}, {3, type, 0}};
 }
 
 TEST(JPXImages, TakeTheirColorsFromDataOrDictionary) {
@@ -64,9 +72,14 @@ TEST(JPXImages, TakeTheirColorsFromDataOrDictionary) {
     std::vector<BXErrorCode> faults = {};
   } cases[] = {
       {"sRGB; Decode does not count", "/Decode[1 0 1 0 1 0]", redAndBlue, red, blue},
-      {"the dictionary's space and Decode", "/ColorSpace/DeviceRGB/Decode[1 0 0 1 0 1]", redAndBlue, black, 0xFF00FF},
+      {"the dictionary's space and Decode", "/ColorSpace/DeviceRGB/Decode[1 0 0 1 0 1]", redAndBlue, black,
+       0xFF00FF},
       {"16 bits", "", {16, {65535, 0, 0}, {0, 0, 65535}, sRgbSpace}, red, blue},
-      {"16 bits in a given space", "/ColorSpace/DeviceGray", {16, {0x80FF}, {0x2000}, graySpace}, 0x808080, 0x202020},
+      {"16 bits in a given space",
+       "/ColorSpace/DeviceGray",
+       {16, {0x80FF}, {0x2000}, graySpace},
+       0x808080,
+       0x202020},
       {"1 bit", "", {1, {0}, {1}, graySpace}, black, white},
       {"stencil", "/ImageMask true", {1, {1}, {0}, graySpace}, white, black},
       {"sYCC", "", {8, {128, 128, 170}, {200, 128, 128}, sYccSpace}, 0xBB6280, 0xC8C8C8},
@@ -74,15 +87,35 @@ TEST(JPXImages, TakeTheirColorsFromDataOrDictionary) {
       {"palette", "", {4, {1}, {15}, sRgbSpace, paletteOf(16, 8)}, red, blue},
       {"deep palette", "", {8, {1}, {15}, sRgbSpace, paletteOf(16, 16)}, red, blue},
       {"large palette, an index beyond it", "", {16, {1}, {999}, sRgbSpace, paletteOf(300, 8)}, red, blue},
-      {"palette in a given space", "/ColorSpace/DeviceRGB", {4, {1}, {15}, sRgbSpace, paletteOf(16, 8)}, red, blue},
-      {"Indexed", "/ColorSpace[/Indexed/DeviceRGB 2<000000FF00000000FF>]", {8, {1}, {2}, graySpace}, red, blue},
-      {"opacity", "/SMaskInData 1", {8, {255, 0, 0, 128}, {0, 0, 255, 0}, sRgbSpace, {}, withOpacity(Channel::opacity)}, 0xFF7F7F, white},
+      {"palette in a given space",
+       "/ColorSpace/DeviceRGB",
+       {4, {1}, {15}, sRgbSpace, paletteOf(16, 8)},
+       red,
+       blue},
+      {"Indexed",
+       "/ColorSpace[/Indexed/DeviceRGB 2<000000FF00000000FF>]",
+       {8, {1}, {2}, graySpace},
+       red,
+       blue},
+      {"opacity",
+       "/SMaskInData 1",
+       {8, {255, 0, 0, 128}, {0, 0, 255, 0}, sRgbSpace, {}, withOpacity(Channel::opacity)},
+       0xFF7F7F,
+       white},
       {"opacity that is not asked for", "", {8, {255, 0, 0, 128}, {0, 0, 255, 0}, sRgbSpace}, red, blue},
-      {"premultiplied", "/SMaskInData 2",
-       {8, {128, 0, 0, 128}, {0, 0, 255, 255}, sRgbSpace, {}, withOpacity(Channel::premultipliedOpacity)}, 0xFF7F7F, blue},
+      {"premultiplied",
+       "/SMaskInData 2",
+       {8, {128, 0, 0, 128}, {0, 0, 255, 255}, sRgbSpace, {}, withOpacity(Channel::premultipliedOpacity)},
+       0xFF7F7F,
+       blue},
       {"no opacity channel", "/SMaskInData 1", redAndBlue, red, blue, {err::badImage}},
       {"YCC on one channel", "", {8, {0}, {0}, sYccSpace}, white, white, {err::badColorSpace}},
-      {"too few channels for the space", "/ColorSpace/DeviceCMYK", redAndBlue, white, white, {err::badColorSpace}},
+      {"too few channels for the space",
+       "/ColorSpace/DeviceCMYK",
+       redAndBlue,
+       white,
+       white,
+       {err::badColorSpace}},
   };
   for (const auto& test : cases) {
     SCOPED_TRACE(test.name);
@@ -97,7 +130,8 @@ TEST(JPXImages, TakeTheirColorsFromDataOrDictionary) {
 TEST(JPXImages, DecodeOnlyTheLevelAndTilesThatAreSeen) {
   const ObjectsDoc doc({jpxImage("", {8, {50}, {200}, jpx::graySpace})});
   const Resource<ImageXObject> image(doc.object());
-  qel::ImageRows rows(image->image, {.flags = 0, .region = {110, 60, 150, 100}, .scaleX = 0.4, .scaleY = 0.3});
+  qel::ImageRows rows(image->image,
+                      {.flags = 0, .region = {110, 60, 150, 100}, .scaleX = 0.4, .scaleY = 0.3});
   ASSERT_EQ(rows.source()->parts.bounds, (qel::IntRect{0, 0, 80, 60}));
   EXPECT_EQ(rows.row(10), nullptr);
   EXPECT_EQ(rows.row(40)[70], 200);

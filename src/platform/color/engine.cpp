@@ -89,9 +89,8 @@ uint32_t makeTransform(UMVTransform** made, const ProfileRef& from, const Profil
   if (!from || !to) return umvGeneralError;
   const TAVRef<UMVTransform> transform = TAVMake<UMVTransform>();
   transform->from = from->space(), transform->to = to->space();
-  transform->bits8 = Transform::get(from, to, intent, Depth::bits8);
-  transform->bits16 = Transform::get(from, to, intent, Depth::bits16);
-  return transform->bits8 && transform->bits16 ? give(made, transform) : umvGeneralError;
+  transform->colors = Transform::get(from, to, intent);
+  return transform->colors ? give(made, transform) : umvGeneralError;
 }
 
 uint32_t applyGeneral(const UMVTransform* transform, const BRSampleLayout* from, const BRSampleLayout* to,
@@ -110,7 +109,10 @@ uint32_t applyGeneral(const UMVTransform* transform, const BRSampleLayout* from,
     for (uint32_t i = 0; i < now; ++i)
       for (uint32_t c = 0; c < inputs; ++c)
         std::memcpy(&in[i * inputs + c], sample(from->channels[c], done + i), 2);
-    transform->bits16->apply(in, out, now);
+    if (pixels == 1)
+      transform->colors->applyToOne(in, out);
+    else
+      transform->colors->apply(in, out, now);
     for (uint32_t i = 0; i < now; ++i)
       for (uint32_t c = 0; c < outputs; ++c)
         std::memcpy(sample(to->channels[c], done + i), &out[i * outputs + c], 2);
@@ -125,7 +127,7 @@ uint32_t convertDepth(const UMVTransform* transform, const uint16_t* from, uint8
   uint16_t out[chunk * 4];
   for (uint32_t done = 0; done < pixels; done += chunk) {
     const uint32_t now = std::min(chunk, pixels - done);
-    transform->bits16->apply(from + static_cast<size_t>(done) * inputs, out, now);
+    transform->colors->apply(from + static_cast<size_t>(done) * inputs, out, now);
     for (uint32_t i = 0; i < now * outputs; ++i) *to++ = static_cast<uint8_t>((out[i] + 128u) / 257);
   }
   return 0;
@@ -133,7 +135,7 @@ uint32_t convertDepth(const UMVTransform* transform, const uint16_t* from, uint8
 
 uint32_t extractCsa(const UMVProfile* profile, uint32_t intent, char* buffer, uint32_t* count,
                     uint32_t size) {
-  if (!profile || !count) return umvGeneralError;
+  if (!profile || !profile->handle() || !count) return umvGeneralError;
   *count = cmsGetPostScriptCSA(nullptr, profile->handle(), intent, 0, buffer, buffer ? size : 0);
   return *count ? 0 : umvGeneralError;
 }
@@ -313,8 +315,10 @@ void UMVRegister() {
              uint32_t toFormat) {
             if (!transform || !fits(fromFormat, transform->from) || !fits(toFormat, transform->to))
               return umvGeneralError;
-            transform->bits8->apply(from, to, pixels);
-            return 0u;
+            return safely([&] {
+              transform->colors->apply(static_cast<const uint8_t*>(from), static_cast<uint8_t*>(to), pixels);
+              return 0u;
+            });
           },
       .ApplyGeneral = applyGeneral,
       .UnReferenceTransform = [](UMVTransform* transform) { return release(transform); },

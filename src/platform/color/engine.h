@@ -28,7 +28,7 @@ struct UMVString : TAVObject {
 
 struct UMVTransform : TAVObject {
   color::Space from, to;
-  color::TransformRef bits8, bits16;
+  color::TransformRef colors;
 };
 
 struct UMVSettings : TAVObject {

@@ -25,6 +25,96 @@ constexpr cmsCIELab solids[16] = {{95, 0, -2},  {55, -37, -50}, {48, 74, -3}, {2
                                   {15, 0, 4},   {10, -3, 2},    {11, 4, 3},   {8, 0, 0}};
 constexpr double growth[4] = {0.14, 0.14, 0.14, 0.17}; /* of a half-tone dot */
 
+using Triple = std::array<double, 3>;
+using Overlaps = std::array<Triple, 8>;
+
+double areaOf(int ink, double tone) { return tone + 4 * growth[ink] * tone * (1 - tone); }
+
+Triple between(const Triple& from, const Triple& to, double part) {
+  return {from[0] + (to[0] - from[0]) * part, from[1] + (to[1] - from[1]) * part,
+          from[2] + (to[2] - from[2]) * part};
+}
+
+/* A color as X, Y and Z, and how fast those change with cyan, magenta and yellow. */
+struct Mixture {
+  Triple color;
+  Triple slopes[3];
+};
+
+Mixture mixColors(const Overlaps& overlaps, const Inks& inks) {
+  const double cyan = areaOf(0, inks[0]), magenta = areaOf(1, inks[1]), yellow = areaOf(2, inks[2]);
+  auto mixed = [&](int first, int u, double alongU, int v, double alongV) {
+    return between(between(overlaps[first], overlaps[first + u], alongU),
+                   between(overlaps[first + v], overlaps[first + u + v], alongU), alongV);
+  };
+  const Triple ends[3][2] = {{mixed(0, 2, magenta, 4, yellow), mixed(1, 2, magenta, 4, yellow)},
+                             {mixed(0, 1, cyan, 4, yellow), mixed(2, 1, cyan, 4, yellow)},
+                             {mixed(0, 1, cyan, 2, magenta), mixed(4, 1, cyan, 2, magenta)}};
+  Mixture mixture{between(ends[0][0], ends[0][1], cyan), {}};
+  for (int ink = 0; ink < 3; ++ink)
+    for (int k = 0; k < 3; ++k)
+      mixture.slopes[ink][k] =
+          (ends[ink][1][k] - ends[ink][0][k]) * (1 + 4 * growth[ink] * (1 - 2 * inks[ink]));
+  return mixture;
+}
+
+/* The curve of CIE Lab, and its slope. */
+std::pair<double, double> lightness(double part) {
+  constexpr double knee = 6.0 / 29, lowSlope = 1 / (3 * knee * knee);
+  if (part <= knee * knee * knee) return {part * lowSlope + 4.0 / 29, lowSlope};
+  const double root = std::cbrt(static_cast<float>(part));
+  return {root, root / (3 * part)};
+}
+
+cmsCIELab labOf(const Triple& color) {
+  const cmsCIEXYZ* white = cmsD50_XYZ();
+  const cmsCIEXYZ xyz{color[0] * white->X, color[1] * white->Y, color[2] * white->Z};
+  cmsCIELab lab;
+  cmsXYZ2Lab(nullptr, &lab, &xyz);
+  return lab;
+}
+
+/* How far a mixture is from a color in L, a and b, and how that changes with each ink. */
+struct Fit {
+  Triple error;
+  Triple slopes[3];
+  double squares;
+};
+
+double dot(const Triple& a, const Triple& b) { return a[0] * b[0] + a[1] * b[1] + a[2] * b[2]; }
+
+Fit fitOf(const Mixture& mixture, const cmsCIELab& wanted) {
+  const auto [x, xSlope] = lightness(mixture.color[0]);
+  const auto [y, ySlope] = lightness(mixture.color[1]);
+  const auto [z, zSlope] = lightness(mixture.color[2]);
+  Fit fit{{116 * y - 16 - wanted.L, 500 * (x - y) - wanted.a, 200 * (y - z) - wanted.b}, {}, 0};
+  for (int ink = 0; ink < 3; ++ink) {
+    const Triple& slope = mixture.slopes[ink];
+    const double dx = slope[0] * xSlope, dy = slope[1] * ySlope, dz = slope[2] * zSlope;
+    fit.slopes[ink] = {116 * dy, 500 * (dx - dy), 200 * (dy - dz)};
+  }
+  fit.squares = dot(fit.error, fit.error);
+  return fit;
+}
+
+/* One step of least squares. An ink that is at its limit and would have to go beyond it stays. */
+Inks stepFrom(Inks inks, const Fit& fit, double damping) {
+  constexpr double immovable = 1e15;
+  double m[3][4];
+  for (int i = 0; i < 3; ++i) {
+    for (int j = 0; j < 3; ++j) m[i][j] = dot(fit.slopes[i], fit.slopes[j]);
+    m[i][3] = -dot(fit.slopes[i], fit.error);
+    m[i][i] += inks[i] == (m[i][3] < 0 ? 0 : 1) ? immovable : damping;
+  }
+  for (int i = 0; i < 3; ++i) /* positive definite: no pivoting needed */
+    for (int j = 0; j < 3; ++j) {
+      const double factor = m[j][i] / m[i][i];
+      for (int k = i; j != i && k < 4; ++k) m[j][k] -= factor * m[i][k];
+    }
+  for (int i = 0; i < 3; ++i) inks[i] = std::clamp(inks[i] + m[i][3] / m[i][i], 0.0, 1.0);
+  return inks;
+}
+
 class Press {
  public:
   Press() {
@@ -33,77 +123,46 @@ class Press {
     for (int i = 0; i < 16; ++i) {
       cmsCIEXYZ v;
       cmsLab2XYZ(nullptr, &v, &solids[i]);
-      const cmsCIEXYZ* white = cmsD50_XYZ(); /* the paper is white */
-      xyz_[i] = {v.X / paper.X * white->X, v.Y / paper.Y * white->Y, v.Z / paper.Z * white->Z};
+      xyz_[i] = {v.X / paper.X, v.Y / paper.Y, v.Z / paper.Z}; /* the paper is white */
     }
   }
 
-  cmsCIELab look(const Inks& inks) const {
-    double area[4];
-    for (int i = 0; i < 4; ++i) area[i] = inks[i] + 4 * growth[i] * inks[i] * (1 - inks[i]);
-    cmsCIEXYZ sum{0, 0, 0};
-    for (int i = 0; i < 16; ++i) {
-      double weight = 1;
-      for (int ink = 0; ink < 4; ++ink) weight *= i >> ink & 1 ? area[ink] : 1 - area[ink];
-      sum.X += weight * xyz_[i].X, sum.Y += weight * xyz_[i].Y, sum.Z += weight * xyz_[i].Z;
-    }
-    cmsCIELab lab;
-    cmsXYZ2Lab(nullptr, &lab, &sum);
-    return lab;
-  }
+  cmsCIELab look(const Inks& inks) const { return labOf(mixColors(underBlack(inks[3]), inks).color); }
 
   Inks inksFor(const cmsCIELab& wanted) const {
     const Inks without = solve(wanted, {0.3, 0.3, 0.3, 0});
     const double gray = std::min({without[0], without[1], without[2]});
     Inks start = without;
     start[3] = gray > 0.2 ? std::pow((gray - 0.2) / 0.8, 1.5) : 0;
-    return solve(wanted, start);
+    return start[3] > 0 ? solve(wanted, start) : without;
   }
 
  private:
+  /* The eight overlaps of cyan, magenta and yellow, each partly covered by black. */
+  Overlaps underBlack(double black) const {
+    Overlaps overlaps;
+    for (int i = 0; i < 8; ++i) overlaps[i] = between(xyz_[i], xyz_[i + 8], areaOf(3, black));
+    return overlaps;
+  }
+
   /* Cyan, magenta and yellow that come nearest to the color, with black as given: damped least squares. */
   Inks solve(const cmsCIELab& wanted, Inks inks) const {
-    auto error = [&](const Inks& at) {
-      const cmsCIELab lab = look(at);
-      return std::array<double, 3>{lab.L - wanted.L, lab.a - wanted.a, lab.b - wanted.b};
-    };
-    auto squares = [](const std::array<double, 3>& e) { return e[0] * e[0] + e[1] * e[1] + e[2] * e[2]; };
+    const Overlaps overlaps = underBlack(inks[3]);
+    Fit now = fitOf(mixColors(overlaps, inks), wanted);
     double damping = 1;
-    std::array<double, 3> now = error(inks);
-    for (int round = 0; round < 25 && squares(now) > 0.01; ++round) {
-      double slope[3][3]; /* by ink, then L a b */
-      for (int i = 0; i < 3; ++i) {
-        Inks near = inks;
-        const double step = inks[i] < 0.5 ? 0.01 : -0.01;
-        near[i] += step;
-        const std::array<double, 3> e = error(near);
-        for (int k = 0; k < 3; ++k) slope[i][k] = (e[k] - now[k]) / step;
-      }
-      double m[3][4];
-      for (int i = 0; i < 3; ++i) {
-        for (int j = 0; j < 3; ++j) {
-          m[i][j] = slope[i][0] * slope[j][0] + slope[i][1] * slope[j][1] + slope[i][2] * slope[j][2];
-          if (i == j) m[i][j] += damping;
-        }
-        m[i][3] = -(slope[i][0] * now[0] + slope[i][1] * now[1] + slope[i][2] * now[2]);
-      }
-      for (int i = 0; i < 3; ++i) /* positive definite: no pivoting needed */
-        for (int j = 0; j < 3; ++j)
-          if (j != i)
-            for (int k = 3; k >= i; --k) m[j][k] -= m[j][i] / m[i][i] * m[i][k];
-      Inks next = inks;
-      for (int i = 0; i < 3; ++i) next[i] = std::clamp(inks[i] + m[i][3] / m[i][i], 0.0, 1.0);
-      const std::array<double, 3> then = error(next);
-      if (squares(then) < squares(now)) {
-        inks = next, now = then, damping *= 0.3;
-      } else if ((damping *= 10) > 1e9) {
-        break;
-      }
+    for (int round = 0; round < 25 && now.squares > 0.01 && damping < 1e9; ++round) {
+      const Inks next = stepFrom(inks, now, damping);
+      const Fit then = fitOf(mixColors(overlaps, next), wanted);
+      if (std::fabs(now.squares - then.squares) < now.squares * 1e-4) break;
+      damping *= then.squares < now.squares ? 0.3 : 10;
+      if (then.squares >= now.squares) continue;
+      inks = next;
+      now = then;
     }
     return inks;
   }
 
-  std::array<cmsCIEXYZ, 16> xyz_;
+  std::array<Triple, 16> xyz_; /* as parts of the paper's */
 };
 
 }  // namespace

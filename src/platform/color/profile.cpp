@@ -61,7 +61,17 @@ ProfileRef Profile::withParts(ProfileRef profile, const Parts& parts) {
   return profile;
 }
 
-Profile::~Profile() { cmsCloseProfile(handle_); }
+Profile::~Profile() {
+  if (handle_) cmsCloseProfile(handle_);
+}
+
+void* Profile::handle() const {
+  if (make_)
+    std::call_once(made_, [this] {
+      if (const ProfileRef made = make_()) handle_ = std::exchange(made->handle_, nullptr);
+    });
+  return handle_;
+}
 
 ProfileRef Profile::fromIcc(std::span<const uint8_t> data) {
   constexpr size_t largest = size_t{1} << 28;
@@ -135,7 +145,7 @@ const ProfileRef& Profile::lab() {
 }
 
 const ProfileRef& Profile::press() {
-  static const ProfileRef profile = makePressProfile();
+  static const ProfileRef profile = TAVMake<Profile>(makePressProfile, Space::cmyk);
   return profile;
 }
 
@@ -151,26 +161,27 @@ const ProfileRef& Profile::standard(Space space) {
 const std::vector<uint8_t>& Profile::data() const {
   std::call_once(saved_, [this] {
     cmsUInt32Number size = 0;
-    if (!data_.empty() || !cmsSaveProfileToMem(handle_, nullptr, &size)) return;
+    if (!data_.empty() || !handle() || !cmsSaveProfileToMem(handle(), nullptr, &size)) return;
     data_.resize(size);
-    if (!cmsSaveProfileToMem(handle_, data_.data(), &size)) data_.clear();
+    if (!cmsSaveProfileToMem(handle(), data_.data(), &size)) data_.clear();
   });
   return data_;
 }
 
 std::string Profile::description() const {
-  const cmsUInt32Number size = cmsGetProfileInfoASCII(handle_, cmsInfoDescription, "en", "US", nullptr, 0);
+  if (!handle()) return {};
+  const cmsUInt32Number size = cmsGetProfileInfoASCII(handle(), cmsInfoDescription, "en", "US", nullptr, 0);
   if (size < 2 || size > 4096) return {};
   std::string text(size, '\0');
-  cmsGetProfileInfoASCII(handle_, cmsInfoDescription, "en", "US", text.data(), size);
+  cmsGetProfileInfoASCII(handle(), cmsInfoDescription, "en", "US", text.data(), size);
   text.resize(text.find('\0') == text.npos ? text.size() : text.find('\0'));
   return text;
 }
 
 bool Profile::isOutput() const {
-  return cmsIsIntentSupported(handle_, INTENT_RELATIVE_COLORIMETRIC, LCMS_USED_AS_OUTPUT);
+  return handle() && cmsIsIntentSupported(handle(), INTENT_RELATIVE_COLORIMETRIC, LCMS_USED_AS_OUTPUT);
 }
 
-bool Profile::isSimple() const { return cmsIsMatrixShaper(handle_) != 0; }
+bool Profile::isSimple() const { return handle() && cmsIsMatrixShaper(handle()) != 0; }
 
 }  // namespace tovk::color

@@ -57,17 +57,23 @@ class Profile : public TAVObject {
   /* What a calibrated profile was made from. */
   const std::variant<std::monostate, CalGray, CalRgb, CalLab>& parts() const { return parts_; }
 
-  void* handle() const { return handle_; }
+  /* The engine's; null when a deferred profile could not be made. */
+  void* handle() const;
 
   Profile(void* handle, Space space, std::vector<uint8_t> data = {})
       : handle_(handle), space_(space), data_(std::move(data)) {}
+
+  /* A profile that is costly to compute, and is therefore made when it is first looked into. */
+  Profile(TAVRef<Profile> (*make)(), Space space) : space_(space), make_(make) {}
 
  private:
   template <class Parts>
   static TAVRef<Profile> withParts(TAVRef<Profile> profile, const Parts& parts);
 
-  void* const handle_; /* the engine's */
+  mutable void* handle_ = nullptr;
   const Space space_;
+  TAVRef<Profile> (*const make_)() = nullptr;
+  mutable std::once_flag made_;
   mutable std::once_flag saved_; /* profiles serve all threads */
   mutable std::vector<uint8_t> data_;
   std::variant<std::monostate, CalGray, CalRgb, CalLab> parts_;

@@ -3,26 +3,19 @@
 #include <lcms2.h>
 
 #include <algorithm>
+#include <cstring>
 #include <list>
 #include <utility>
 
+#include "support/errors.h"
 #include "support/thread_block.h"
 
 namespace tovk::color {
 namespace {
 
-struct Kept {
-  ProfileRef from, to;
-  Intent intent;
-  Depth depth;
-  bool compensation;
-  TransformRef transform;
-};
-
 constexpr size_t mostKept = 32;
 
-cmsUInt32Number formatOf(Space space, Depth depth) {
-  const int bytes = depth == Depth::bits8 ? 1 : 2;
+cmsUInt32Number formatOf(Space space, int bytes) {
   switch (space) {
     case Space::gray: return COLORSPACE_SH(PT_GRAY) | CHANNELS_SH(1) | BYTES_SH(bytes);
     case Space::rgb: return COLORSPACE_SH(PT_RGB) | CHANNELS_SH(3) | BYTES_SH(bytes);
@@ -35,7 +28,7 @@ cmsUInt32Number formatOf(Space space, Depth depth) {
 }  // namespace tovk::color
 
 struct tovk::ColorState {
-  std::list<color::Kept> kept; /* the latest first */
+  std::list<color::TransformRef> kept; /* the latest first */
   bool compensation = true;
 };
 
@@ -47,33 +40,86 @@ void stop() { delete std::exchange(block().color, nullptr); }
 bool blackPointCompensation() { return block().color->compensation; }
 void setBlackPointCompensation(bool on) { block().color->compensation = on; }
 
-Transform::~Transform() { cmsDeleteTransform(handle_); }
+void Transform::Close::operator()(void* handle) const { cmsDeleteTransform(handle); }
 
-TransformRef Transform::get(const ProfileRef& from, const ProfileRef& to, Intent intent, Depth depth) {
-  if (!from || !to) return {};
-  auto& [kept, compensation] = *block().color;
-  const bool compensates = compensation; /* lambdas of older compilers take no parts of structures */
-  const auto found = std::find_if(kept.begin(), kept.end(), [&](const Kept& k) {
-    return k.from == from && k.to == to && k.intent == intent && k.depth == depth &&
-           k.compensation == compensates;
-  });
-  if (found != kept.end()) {
-    kept.splice(kept.begin(), kept, found);
-    return found->transform;
-  }
-  const cmsUInt32Number flags =
-      compensates && intent != Intent::absoluteColorimetric ? cmsFLAGS_BLACKPOINTCOMPENSATION : 0;
-  cmsHTRANSFORM handle =
-      cmsCreateTransform(from->handle(), formatOf(from->space(), depth), to->handle(),
-                         formatOf(to->space(), depth), static_cast<cmsUInt32Number>(intent), flags);
-  if (!handle) return {};
-  kept.push_front({from, to, intent, depth, compensates, TAVMake<Transform>(handle)});
-  if (kept.size() > mostKept) kept.pop_back();
-  return kept.front().transform;
+Transform::Transform(Ends given) : ends(std::move(given)), exact_(open(2, cmsFLAGS_NOOPTIMIZE)) {}
+
+Transform::Handle Transform::open(int sampleBytes, uint32_t flags) const {
+  if (ends.compensation && ends.intent != Intent::absoluteColorimetric)
+    flags |= cmsFLAGS_BLACKPOINTCOMPENSATION;
+  if (!ends.from->handle() || !ends.to->handle()) return {};
+  return Handle(cmsCreateTransform(ends.from->handle(), formatOf(ends.from->space(), sampleBytes),
+                                   ends.to->handle(), formatOf(ends.to->space(), sampleBytes),
+                                   static_cast<cmsUInt32Number>(ends.intent), flags));
 }
 
-void Transform::apply(const void* in, void* out, size_t pixels) const {
-  cmsDoTransform(handle_, in, out, static_cast<cmsUInt32Number>(pixels));
+TransformRef Transform::get(const ProfileRef& from, const ProfileRef& to, Intent intent) {
+  if (!from || !to) return {};
+  std::list<TransformRef>& kept = block().color->kept;
+  const Ends ends{from, to, intent, blackPointCompensation()};
+  const auto found =
+      std::find_if(kept.begin(), kept.end(), [&](const TransformRef& one) { return one->ends == ends; });
+  if (found != kept.end()) {
+    kept.splice(kept.begin(), kept, found);
+    return *found;
+  }
+  const TransformRef made = TAVMake<Transform>(ends);
+  if (!made->exact_) return {};
+  kept.push_front(made);
+  if (kept.size() > mostKept) kept.pop_back();
+  return made;
+}
+
+void Transform::applyToOne(const uint16_t* in, uint16_t* out) const {
+  cmsDoTransform(exact_.get(), in, out, 1);
+}
+
+void Transform::apply(const uint16_t* in, uint16_t* out, size_t pixels) const {
+  if (!deep_) deep_ = open(2, 0);
+  cmsDoTransform(deep_ ? deep_.get() : exact_.get(), in, out, static_cast<cmsUInt32Number>(pixels));
+}
+
+/* Most RGB profiles in documents are sRGB in other bytes. Curves and primaries have no room for surprises
+ * between the colors that are tried. */
+bool Transform::changesNothing() const {
+  if (ends.from->space() != Space::rgb || ends.to->space() != Space::rgb) return false;
+  if (!ends.from->isSimple() || !ends.to->isSimple()) return false;
+  constexpr int tolerance = 257 * 3 / 2;
+  for (int corner = 1; corner < 8; ++corner)
+    for (int level = 0; level <= 0xFFFF; level += 0x1111) {
+      uint16_t in[3], out[3];
+      for (int c = 0; c < 3; ++c) in[c] = static_cast<uint16_t>(corner >> c & 1 ? level : level / 4);
+      applyToOne(in, out);
+      for (int c = 0; c < 3; ++c)
+        if (std::abs(in[c] - out[c]) > tolerance) return false;
+    }
+  return true;
+}
+
+void Transform::chooseMethod() const {
+  if (changesNothing()) {
+    method_ = Method::copy;
+  } else if (ends.from->space() == Space::cmyk && ends.to->space() <= Space::rgb) {
+    inkTable_ = std::make_unique<InkTable>(
+        channels(ends.to->space()), [&](const uint16_t* in, uint16_t* out, size_t pixels) {
+          cmsDoTransform(exact_.get(), in, out, static_cast<cmsUInt32Number>(pixels));
+        });
+    method_ = Method::inkTable;
+  } else {
+    bytes_ = open(1, 0);
+    require(bytes_ != nullptr, err::outOfMemory);
+    method_ = Method::engine;
+  }
+}
+
+void Transform::apply(const uint8_t* in, uint8_t* out, size_t pixels) const {
+  if (method_ == Method::undecided) chooseMethod();
+  if (method_ == Method::copy)
+    std::memmove(out, in, 3 * pixels);
+  else if (method_ == Method::inkTable)
+    inkTable_->apply(in, out, pixels);
+  else
+    cmsDoTransform(bytes_.get(), in, out, static_cast<cmsUInt32Number>(pixels));
 }
 
 }  // namespace tovk::color

@@ -1,26 +1,53 @@
 /* Converts pixels from one profile to another. */
 #pragma once
 
+#include <memory>
+
+#include "platform/color/ink_table.h"
 #include "platform/color/profile.h"
 
 namespace tovk::color {
 
-/* How numbers lie in memory: packed, 8 or 16 bits each in the machine's order, ink growing with the number.
- * Lab is L from 0 to 100 and a and b from -128 on, over the whole range of the number. */
-enum class Depth { bits8, bits16 };
-
+/* Numbers lie packed, 8 or 16 bits each in the machine's order, ink growing with the number. Lab is L from 0
+ * to 100 and a and b from -128 on, over the whole range of the number.
+ *
+ * Single colors go through the profiles themselves. Rows of pixels use tables, which take milliseconds to
+ * make and are therefore made when they are first needed. A transform belongs to one thread. */
 class Transform : public TAVObject {
  public:
-  /* Transforms are costly to make, and kept for the next caller. Empty when the profiles do not allow it. */
-  static TAVRef<Transform> get(const ProfileRef& from, const ProfileRef& to, Intent intent, Depth depth);
+  struct Ends {
+    ProfileRef from, to;
+    Intent intent;
+    bool compensation;
+    friend bool operator==(const Ends&, const Ends&) = default;
+  };
 
-  void apply(const void* in, void* out, size_t pixels) const;
+  /* Transforms are kept for the next caller. Empty when the profiles do not allow it. */
+  static TAVRef<Transform> get(const ProfileRef& from, const ProfileRef& to, Intent intent);
 
-  explicit Transform(void* handle) : handle_(handle) {}
-  ~Transform() override;
+  void applyToOne(const uint16_t* in, uint16_t* out) const;
+  void apply(const uint16_t* in, uint16_t* out, size_t pixels) const;
+  void apply(const uint8_t* in, uint8_t* out, size_t pixels) const;
+
+  explicit Transform(Ends ends);
+
+  const Ends ends;
 
  private:
-  void* const handle_;
+  struct Close {
+    void operator()(void* handle) const;
+  };
+  using Handle = std::unique_ptr<void, Close>; /* the engine's */
+  enum class Method { undecided, copy, inkTable, engine };
+
+  Handle open(int sampleBytes, uint32_t flags) const;
+  void chooseMethod() const;
+  bool changesNothing() const;
+
+  const Handle exact_;
+  mutable Handle deep_, bytes_;
+  mutable Method method_ = Method::undecided; /* for bytes */
+  mutable std::unique_ptr<InkTable> inkTable_;
 };
 
 using TransformRef = TAVRef<Transform>;

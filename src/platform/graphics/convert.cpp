@@ -25,6 +25,11 @@ FunctionRef ofBlack(const FunctionRef& own, const FunctionRef& usual) {
   return function && function->inputs() == 1 && function->outputs() == 1 ? function : FunctionRef();
 }
 
+template <size_t inks>
+void lookUpPixels(const uint8_t* table, const uint8_t* in, uint8_t* out, int count) {
+  for (int i = 0; i < count; ++i) std::memcpy(out + i * inks, table + in[i] * inks, inks);
+}
+
 uint64_t bits(int count) { return (uint64_t{1} << count) - 1; }
 
 }  // namespace
@@ -308,6 +313,10 @@ void Converter::row(const uint8_t* in, uint8_t* out, int count) const {
     const uint8_t* table = table_.data();
     if (inks_ == 1)
       for (int i = 0; i < count; ++i) out[i] = table[in[i]];
+    else if (inks_ == 3)
+      lookUpPixels<3>(table, in, out, count);
+    else if (inks_ == 4)
+      lookUpPixels<4>(table, in, out, count);
     else
       for (int i = 0; i < count; ++i, out += inks_)
         std::memcpy(out, table + static_cast<size_t>(in[i]) * inks_, inks_);

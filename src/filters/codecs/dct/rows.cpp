@@ -47,6 +47,15 @@ TOVK_VECTORIZED void toColors(const uint8_t* const* from, size_t width, uint8_t*
   }
 }
 
+template <size_t count>
+TOVK_VECTORIZED void interleave(const uint8_t* const* from, size_t width, uint8_t* __restrict out) {
+  const uint8_t* const lines[] = {from[0], from[1], from[2], from[3]};
+  for (size_t x = 0; x < width; ++x) {
+#pragma GCC unroll 4
+    for (size_t i = 0; i < count; ++i) out[x * count + i] = lines[i][x];
+  }
+}
+
 /* Two pixels of each sample, with a quarter of its neighbor on their side. The samples have `shift` - 2
  * fractional bits. Rounding alternates, so that it does not add up to a tint. */
 template <int shift, int leftBias, int rightBias, class Sample>
@@ -79,8 +88,7 @@ bool DCTRows::next(uint8_t* out) {
   if (count == 1) {
     std::copy_n(from[0], frame.width, out);
   } else if (color_ == DCTColor::plain) {
-    for (uint32_t x = 0; x < frame.width; ++x)
-      for (size_t i = 0; i < count; ++i) *out++ = from[i][x];
+    (count == 2 ? interleave<2> : count == 3 ? interleave<3> : interleave<4>)(from, frame.width, out);
   } else if (color_ == DCTColor::ycc) {
     toColors<3>(from, frame.width, out);
   } else {

@@ -13,8 +13,8 @@ struct tovk::GlyphState {
 namespace tovk::graphics {
 namespace {
 
-constexpr size_t budget = 6 << 20;
-constexpr size_t overheadBytes = 160; /* of an entry, an outline or a glyph */
+constexpr size_t budget = 4 << 20;
+constexpr size_t overheadBytes = 128; /* of an entry, an outline or a glyph */
 constexpr int32_t purgePriority = 150;
 constexpr double largestEm = 200; /* pixels */
 constexpr double tolerance = 0.1; /* pixels that lines may stray from curves */
@@ -43,6 +43,33 @@ Path outlineOf(const Image& stencil) {
 }
 
 }  // namespace
+
+/* ---- The table of glyphs ---- */
+
+/* The slot that has the key, or the free one where it belongs. */
+inline size_t GlyphTable::slotOf(uint64_t key) const {
+  const size_t mask = slots_.size() - 1;
+  size_t slot = key * 0x9E3779B97F4A7C15 >> 40 & mask;
+  while (slots_[slot].key != key && slots_[slot].key != 0) slot = (slot + 1) & mask;
+  return slot;
+}
+
+inline const CachedGlyph* GlyphTable::find(uint64_t key) const {
+  if (slots_.empty()) return nullptr;
+  const CachedGlyph& found = slots_[slotOf(key)];
+  return found.key == key ? &found : nullptr;
+}
+
+const CachedGlyph& GlyphTable::insert(CachedGlyph glyph) {
+  if (2 * count_ >= slots_.size()) {
+    std::vector<CachedGlyph> old(std::max<size_t>(2, 2 * slots_.size()));
+    old.swap(slots_);
+    for (CachedGlyph& kept : old)
+      if (kept.key != 0) slots_[slotOf(kept.key)] = std::move(kept);
+  }
+  ++count_;
+  return slots_[slotOf(glyph.key)] = std::move(glyph);
+}
 
 /* ---- The cache ---- */
 
@@ -104,19 +131,15 @@ GlyphCache::Use::Use(TAVObject& owner, const Matrix& matrix)
   ++entry.users;
 }
 
-void GlyphCache::Use::count(size_t bytes) {
-  entry.bytes += bytes;
-  cache.bytes_ += bytes;
-}
-
 void GlyphCache::Use::reserve(size_t bytes) {
   cache.shrinkTo(budget);
   if (entry.bytes > budget) {
     entry.outlines.clear();
-    entry.glyphs.clear();
+    entry.glyphs = {};
     cache.bytes_ -= std::exchange(entry.bytes, 0);
   }
-  count(bytes + overheadBytes);
+  entry.bytes += bytes + overheadBytes;
+  cache.bytes_ += bytes + overheadBytes;
 }
 
 /* ---- Outlines ---- */
@@ -161,17 +184,17 @@ PlacedGlyph GlyphStrike::place(uint32_t glyph, Point origin) {
   const int64_t x = nearest(origin.x * phases);
   const int64_t y = onWholeRows_ ? nearest(origin.y) * phases : nearest(origin.y * phases);
   const int phaseX = x & (phases - 1), phaseY = y & (phases - 1);
-  const uint64_t key = (uint64_t{glyph} * phases + phaseY) * phases + phaseX;
+  const uint64_t key = (uint64_t{glyph} * phases + phaseY) * phases + phaseX + 1;
 
-  auto& glyphs = use_.entry.glyphs;
-  auto found = glyphs.find(key);
-  if (found == glyphs.end()) {
+  const CachedGlyph* found = use_.entry.glyphs.find(key);
+  if (!found) [[unlikely]] {
     CachedGlyph made = rasterize(glyph, Point{double(phaseX), double(phaseY)} * (1.0 / phases));
-    use_.reserve(made.shape.bytes());
-    found = glyphs.emplace(key, std::move(made)).first;
+    made.key = key;
+    use_.reserve(made.shape ? made.shape->bytes() : Stamp::bytes(made.bounds));
+    found = &use_.entry.glyphs.insert(std::move(made));
   }
-  if (found->second.shape.empty()) return {};
-  return {&found->second, static_cast<int>(x >> phaseBits), static_cast<int>(y >> phaseBits)};
+  if (found->bounds.empty()) return {};
+  return {found, static_cast<int>(x >> phaseBits), static_cast<int>(y >> phaseBits)};
 }
 
 CachedGlyph GlyphStrike::rasterize(uint32_t glyph, Point origin) {
@@ -184,16 +207,18 @@ CachedGlyph GlyphStrike::rasterize(uint32_t glyph, Point origin) {
     flatten(CachedOutlines(*font_).of(glyph), toPixels, tolerance, cache.polygons_);
   constexpr int reach = 1 << 12; /* pixels from the origin */
   cache.rasterizer_.fill(cache.polygons_, false, {-reach, -reach, reach, reach}, cache.shape_);
-  return {cache.shape_, cache.shape_.bounds(), {}};
+  CachedGlyph made{.bounds = cache.shape_.bounds()};
+  if (made.bounds.width() > Stamp::maxWidth)
+    made.shape = std::make_unique<Shape>(cache.shape_);
+  else if (!made.bounds.empty())
+    made.stamp = Stamp(cache.shape_, made.bounds);
+  return made;
 }
 
-const Stamp& GlyphStrike::stampOf(CachedGlyph& glyph, int components) {
-  if (glyph.stamp.components != components) {
-    const bool isFirst = glyph.stamp.components == 0;
-    glyph.stamp = Stamp(glyph.shape, glyph.bounds, components);
-    if (isFirst) use_.count(glyph.stamp.coverage.size());
-  }
-  return glyph.stamp;
+const Shape& GlyphStrike::shapeOf(const CachedGlyph& glyph) {
+  if (glyph.shape) return *glyph.shape;
+  glyph.stamp.toShape(glyph.bounds, unpacked_);
+  return unpacked_;
 }
 
 }  // namespace tovk::graphics

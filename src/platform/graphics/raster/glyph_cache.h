@@ -16,15 +16,30 @@
 
 namespace tovk::graphics {
 
+/* Small glyphs are kept as a stamp, large ones as a shape, empty ones as neither. */
 struct CachedGlyph {
-  Shape shape;
+  uint64_t key = 0; /* its number and position within the pixel; 0 in a free slot */
   IntRect bounds;
-  Stamp stamp; /* made when a brush first asks for it */
+  Stamp stamp;
+  std::unique_ptr<Shape> shape;
+};
+
+/* A hash table with the glyphs in its slots: finding one is what a page of text does most. */
+class GlyphTable {
+ public:
+  /* Null when there is none. Pointers are valid until the next insertion. */
+  const CachedGlyph* find(uint64_t key) const;
+  const CachedGlyph& insert(CachedGlyph glyph);
+
+ private:
+  size_t slotOf(uint64_t key) const;
+  std::vector<CachedGlyph> slots_;
+  size_t count_ = 0;
 };
 
 struct PlacedGlyph {
-  CachedGlyph* glyph = nullptr; /* null when there is nothing to see */
-  int dx = 0, dy = 0;           /* where its pixels go */
+  const CachedGlyph* glyph = nullptr; /* null when there is nothing to see */
+  int dx = 0, dy = 0;                 /* where its pixels go */
   IntRect bounds() const { return moved(glyph->bounds, dx, dy); }
 };
 
@@ -51,7 +66,7 @@ class GlyphCache {
     Key key;
     TAVRef<TAVObject> owner; /* held, so that its address stays its own */
     std::unordered_map<uint32_t, Path> outlines;
-    std::unordered_map<uint64_t, CachedGlyph> glyphs; /* by number and position within the pixel */
+    GlyphTable glyphs;
     size_t bytes = 0;
     int users = 0;
   };
@@ -65,7 +80,6 @@ class GlyphCache {
     Use& operator=(const Use&) = delete;
     /* Counts what is about to be added. To make room it may empty the entry itself. */
     void reserve(size_t bytes);
-    void count(size_t bytes);
 
     GlyphCache& cache;
     Entry& entry;
@@ -81,7 +95,7 @@ class GlyphCache {
   size_t bytes_ = 0;
   Rasterizer rasterizer_;
   Polygons polygons_;
-  Shape shape_;
+  Shape shape_; /* of the glyph that is being rasterized */
 };
 
 /* The outlines of one font, in ems. */
@@ -116,7 +130,8 @@ class GlyphStrike {
 
   /* `origin` is in device space. The result is valid until the next call. */
   PlacedGlyph place(uint32_t glyph, Point origin);
-  const Stamp& stampOf(CachedGlyph& glyph, int components);
+  /* Valid until the next call. */
+  const Shape& shapeOf(const CachedGlyph& glyph);
 
  private:
   CachedGlyph rasterize(uint32_t glyph, Point origin);
@@ -125,6 +140,7 @@ class GlyphStrike {
   const Image* stencil_ = nullptr;
   const Matrix matrix_;
   const bool onWholeRows_;
+  Shape unpacked_; /* of a stamp */
   GlyphCache::Use use_;
 };
 

@@ -45,28 +45,18 @@ class CoverageSum {
   explicit CoverageSum(const IntRect& box)
       : box_(box), bytes_(static_cast<size_t>(box.width()) * box.height()) {}
 
-  void add(const PlacedGlyph& placed) {
+  void add(const Shape& shape, const PlacedGlyph& placed) {
     const IntRect part = placed.bounds() & box_;
     for (int y = part.y0; y < part.y1; ++y) {
       uint8_t* row = rowAt(y);
-      eachRun(placed.glyph->shape.row(y - placed.dy), placed.dx - box_.x0, nullptr, 0, box_.width(),
+      eachRun(shape.row(y - placed.dy), placed.dx - box_.x0, nullptr, 0, box_.width(),
               [&](int x, int end, int coverage) {
                 for (; x < end; ++x) row[x] = static_cast<uint8_t>(std::min(255, row[x] + coverage));
               });
     }
   }
 
-  void toShape(Shape& shape) {
-    shape.start(box_.y0);
-    for (int y = box_.y0; y < box_.y1; ++y) {
-      const uint8_t* row = rowAt(y);
-      for (int x = 0, end; x < box_.width(); x = end) {
-        for (end = x + 1; end < box_.width() && row[end] == row[x];) ++end;
-        if (row[x]) shape.add(box_.x0 + x, box_.x0 + end, row[x]);
-      }
-      shape.endRow();
-    }
-  }
+  void toShape(Shape& shape) const { shape.assign(bytes_.data(), box_.width(), box_); }
 
  private:
   uint8_t* rowAt(int y) { return &bytes_[static_cast<size_t>(y - box_.y0) * box_.width()]; }
@@ -80,15 +70,14 @@ void RasterPort::paintGlyph(GlyphStrike& strike, const PlacedGlyph& placed, Mask
   const IntRect box = placed.bounds();
   const DrawingState& s = state();
   const bool unmasked = masking == Masking::ignored || !s.mask;
-  if (brush_ && brush_->solid && brush_->serial == s.colorSerial && unmasked && !s.clip.shape &&
-      s.clip.box.contains(box) && box.width() <= Stamp::maxWidth) {
-    const int components = brush_->solid->stampComponents();
-    if (components && brush_->solid->paint(strike.stampOf(*placed.glyph, components), box)) {
+  if (placed.glyph->stamp.coverage && unmasked && !s.clip.shape && s.clip.box.contains(box)) {
+    if (!brush_ || brush_->serial != s.colorSerial) prepareBrush(box, s.clip.box);
+    if (brush_->solid && brush_->solid->paint(placed.glyph->stamp, box)) {
       if (!groups_.empty()) target().painted = target().painted | box;
       return;
     }
   }
-  paint(placed.glyph->shape, box, {placed.dx, placed.dy}, masking);
+  paint(strike.shapeOf(*placed.glyph), box, {placed.dx, placed.dy}, masking);
 }
 
 void RasterPort::fillGlyphs(const GlyphRun& text, const Matrix& toDevice) {
@@ -134,8 +123,9 @@ void RasterPort::textShape(const TextList& texts, const Matrix& matrix) {
   CoverageSum sum(box);
   for (const TextRef& text : texts)
     if (text && text->font)
-      eachPlacedGlyph(text->run(), toDevice,
-                      [&](GlyphStrike&, const PlacedGlyph& placed) { sum.add(placed); });
+      eachPlacedGlyph(text->run(), toDevice, [&](GlyphStrike& strike, const PlacedGlyph& placed) {
+        sum.add(strike.shapeOf(*placed.glyph), placed);
+      });
   sum.toShape(shape_);
 }
 

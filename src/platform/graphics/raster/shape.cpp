@@ -4,6 +4,18 @@
 
 namespace tovk::graphics {
 
+void Shape::assign(const uint8_t* coverage, ptrdiff_t rowBytes, const IntRect& box) {
+  start(box.y0);
+  const int width = box.width();
+  for (int y = box.y0; y < box.y1; ++y, coverage += rowBytes) {
+    for (int x = 0, end; x < width; x = end) {
+      for (end = x + 1; end < width && coverage[end] == coverage[x];) ++end;
+      if (coverage[x]) add(box.x0 + x, box.x0 + end, coverage[x]);
+    }
+    endRow();
+  }
+}
+
 IntRect Shape::bounds() const {
   IntRect box{INT_MAX, INT_MAX, INT_MIN, INT_MIN};
   for (int y = top(); y < bottom(); ++y) {

@@ -39,6 +39,9 @@ class Shape {
   }
   void endRow() { ends_.push_back(static_cast<uint32_t>(runs_.size())); }
 
+  /* Becomes the shape of a byte of coverage for each pixel of `box`. */
+  void assign(const uint8_t* coverage, ptrdiff_t rowBytes, const IntRect& box);
+
   int top() const { return top_; }
   int bottom() const { return top_ + static_cast<int>(ends_.size()); }
   bool empty() const { return runs_.empty(); }

@@ -1,6 +1,7 @@
 #include "platform/graphics/raster/solid_brush.h"
 
 #include <cstring>
+#include <utility>
 
 #include "platform/graphics/raster/pixel_rows.h"
 #include "support/vectorized.h"
@@ -8,14 +9,39 @@
 namespace tovk::graphics {
 namespace {
 
+using Bytes = uint8_t __attribute__((vector_size(Stamp::vectorBytes)));
+
+/* Of 16 pixels with so many components, the coverage of the bytes in vector number `part`. */
+template <int components, int part, int... lane>
+[[gnu::always_inline]] inline Bytes spread(Bytes coverage, std::integer_sequence<int, lane...>) {
+  return __builtin_shufflevector(coverage, coverage, ((part * Stamp::vectorBytes + lane) / components)...);
+}
+
+/* Mixes the vectors of 16 pixels from number `part` on, as far as they hold any of `bytes`. */
+template <int components, int part = 0>
+[[gnu::always_inline]] inline void mixGroup(uint8_t* __restrict pixels, const uint8_t* __restrict color,
+                                            Bytes coverage, int bytes) {
+  constexpr int first = part * Stamp::vectorBytes;
+  const Bytes parts =
+      spread<components, part>(coverage, std::make_integer_sequence<int, Stamp::vectorBytes>());
+  uint8_t weights[Stamp::vectorBytes];
+  std::memcpy(weights, &parts, sizeof weights);
+  for (int i = 0; i < Stamp::vectorBytes; ++i)
+    pixels[first + i] = mix(pixels[first + i], color[first + i], weights[i]);
+  if constexpr (part + 1 < components)
+    if (bytes > first + Stamp::vectorBytes) mixGroup<components, part + 1>(pixels, color, coverage, bytes);
+}
+
+template <int components>
 TOVK_VECTORIZED void mixStamp(uint8_t* __restrict pixels, ptrdiff_t rowBytes, const uint8_t* __restrict color,
-                              const uint8_t* __restrict coverage, int stampRowBytes, int rows) {
-  for (int y = 0; y < rows; ++y) {
-    for (int at = 0; at < stampRowBytes; at += Stamp::vectorBytes)
-      for (int i = 0; i < Stamp::vectorBytes; ++i)
-        pixels[at + i] = mix(pixels[at + i], color[at + i], coverage[at + i]);
-    pixels += rowBytes;
-    coverage += stampRowBytes;
+                              const uint8_t* __restrict stamp, int width, int rows) {
+  for (int y = 0; y < rows; ++y, pixels += rowBytes) {
+    __builtin_prefetch(pixels + 128, 1); /* for the glyphs that follow on the line */
+    for (int x = 0; x < width; x += Stamp::vectorBytes, stamp += Stamp::vectorBytes) {
+      Bytes coverage;
+      std::memcpy(&coverage, stamp, sizeof coverage);
+      mixGroup<components>(pixels + x * components, color, coverage, (width - x) * components);
+    }
   }
 }
 
@@ -32,14 +58,18 @@ void mixBlocks(uint8_t* bytes, const uint8_t* block, int blockBytes, int part, p
 
 }  // namespace
 
-Stamp::Stamp(const Shape& shape, const IntRect& bounds, int componentCount)
-    : components(componentCount),
-      rowBytes((bounds.width() * components + vectorBytes - 1) / vectorBytes * vectorBytes),
-      coverage(static_cast<size_t>(rowBytes) * bounds.height()) {
-  for (int y = bounds.y0; y < bounds.y1; ++y)
-    for (const Run& run : shape.row(y))
-      std::memset(&coverage[(y - bounds.y0) * rowBytes + (run.x - bounds.x0) * components], run.coverage,
-                  run.length * components);
+Stamp::Stamp(const Shape& shape, const IntRect& bounds)
+    : coverage(std::make_unique<uint8_t[]>(bytes(bounds))) {
+  uint8_t* row = coverage.get();
+  for (int y = bounds.y0; y < bounds.y1; ++y, row += rowBytes(bounds))
+    for (const Run& run : shape.row(y)) {
+      row[run.x - bounds.x0] = run.coverage;
+      if (run.length > 1) std::memset(row + (run.x - bounds.x0), run.coverage, run.length);
+    }
+}
+
+void Stamp::toShape(const IntRect& bounds, Shape& shape) const {
+  shape.assign(coverage.get(), rowBytes(bounds), bounds);
 }
 
 SolidBrush::SolidBrush(Surface& surface, const uint8_t* color, int alpha) : surface_(surface), alpha_(alpha) {
@@ -51,17 +81,16 @@ SolidBrush::SolidBrush(Surface& surface, const uint8_t* color, int alpha) : surf
   }
 }
 
-int SolidBrush::stampComponents() const {
-  return alpha_ == 255 && layers_.size() == 1 && !surface_.ownAlpha ? layers_[0].components : 0;
-}
-
 bool SolidBrush::paint(const Stamp& stamp, const IntRect& place) {
-  if (stamp.rowBytes > int64_t{surface_.bounds.x1 - place.x0} * stamp.components) return false;
+  if (alpha_ != 255 || layers_.size() != 1 || surface_.ownAlpha) return false;
+  if (Stamp::rowBytes(place) > surface_.bounds.x1 - place.x0) return false;
   for (int y = place.y0; surface_.alpha && y < place.y1; ++y)
     if (!allAre(255, surface_.at(surface_.alpha, place.x0, y), place.width())) return false;
   const Plane& plane = surface_.colors[0];
-  mixStamp(surface_.at(plane, place.x0, place.y0), plane.rowBytes, layers_[0].color, stamp.coverage.data(),
-           stamp.rowBytes, place.height());
+  constexpr decltype(&mixStamp<1>) mixers[maxComponents] = {mixStamp<1>, mixStamp<2>, mixStamp<3>,
+                                                            mixStamp<4>};
+  mixers[plane.components - 1](surface_.at(plane, place.x0, place.y0), plane.rowBytes, layers_[0].color,
+                               stamp.coverage.get(), place.width(), place.height());
   return true;
 }
 

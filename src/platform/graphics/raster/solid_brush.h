@@ -6,19 +6,24 @@
 
 namespace tovk::graphics {
 
-/* A small shape as bytes that lie like the pixels they will be mixed into: the coverage once for each
- * component, in rows that are padded with 0 to whole vectors. */
+/* A small shape as a byte of coverage for each pixel, in rows that are padded with 0 to whole vectors. */
 struct Stamp {
   static constexpr int vectorBytes = 16;
   static constexpr int maxWidth = 64; /* pixels */
 
+  static int rowBytes(const IntRect& bounds) {
+    return (bounds.width() + vectorBytes - 1) / vectorBytes * vectorBytes;
+  }
+  static size_t bytes(const IntRect& bounds) {
+    return static_cast<size_t>(rowBytes(bounds)) * bounds.height();
+  }
+
   Stamp() = default;
   /* `bounds` are those of the shape, and at most maxWidth wide. */
-  Stamp(const Shape& shape, const IntRect& bounds, int components);
+  Stamp(const Shape& shape, const IntRect& bounds);
+  void toShape(const IntRect& bounds, Shape& shape) const;
 
-  int components = 0;
-  int rowBytes = 0;
-  std::vector<uint8_t> coverage;
+  std::unique_ptr<uint8_t[]> coverage;
 };
 
 class SolidBrush {
@@ -35,10 +40,9 @@ class SolidBrush {
    * The area must lie within the surface. */
   void paint(const Shape& shape, int dx, int dy, const IntRect& area, const Shape* clip);
 
-  /* The components that a stamp must have; 0 when this brush cannot use any. */
-  int stampComponents() const;
   /* Paints the whole stamp at `place`, which lies within the surface. Returns false, and paints nothing,
-   * where that cannot be done: at the right edge of the surface, and over pixels that are not opaque. */
+   * where that cannot be done: with a transparent color, over pixels that are not opaque, on a surface of
+   * several planes, and at its right edge. */
   bool paint(const Stamp& stamp, const IntRect& place);
 
  private:

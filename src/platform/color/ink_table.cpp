@@ -1,0 +1,85 @@
+#include "platform/color/ink_table.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+namespace tovk::color {
+namespace {
+
+constexpr int nodeBits = 4, nodesPerInk = 1 << nodeBits;
+constexpr int nodeStep = 255 / (nodesPerInk - 1);
+constexpr int fullWeight = 256;
+
+/* For each value of an ink: the node below it, and above bit 8 how far it is to the next. */
+constexpr auto places = [] {
+  std::array<uint32_t, 256> table{};
+  for (int value = 0; value < 256; ++value) {
+    const int node = std::min(value / nodeStep, nodesPerInk - 2);
+    table[value] = ((value - node * nodeStep) * fullWeight + nodeStep / 2) / nodeStep << 8 | node;
+  }
+  return table;
+}();
+
+/* Three bytes at bits 0, 32 and 16, so that one multiplication weighs them all. */
+uint64_t spread(uint32_t node) { return (uint64_t{node} << 24 | node) & 0x000000FF00FF00FF; }
+
+void order(uint32_t& larger, uint32_t& smaller) {
+  const uint32_t swapped = (larger ^ smaller) & -uint32_t{larger < smaller};
+  larger ^= swapped;
+  smaller ^= swapped;
+}
+
+}  // namespace
+
+InkTable::InkTable(int outputs, const Convert& convert) : outputs_(outputs), nodes_(1 << 4 * nodeBits) {
+  constexpr size_t chunk = 256;
+  uint16_t in[chunk * 4], out[chunk * 3];
+  for (size_t first = 0; first < nodes_.size(); first += chunk) {
+    for (size_t i = 0; i < chunk * 4; ++i)
+      in[i] = static_cast<uint16_t>(((first + i / 4) >> nodeBits * (i % 4)) % nodesPerInk * nodeStep * 257);
+    convert(in, out, chunk);
+    for (size_t i = 0; i < chunk; ++i)
+      for (int c = 0; c < outputs; ++c) nodes_[first + i] |= (out[i * outputs + c] + 128u) / 257 << 8 * c;
+  }
+}
+
+/* Interpolates between the five corners of the simplex that the color lies in: from the node below it, one
+ * step along each ink, that with the largest fraction first. */
+inline uint32_t InkTable::lookUp(const uint8_t* inks) const {
+  uint32_t steps[4], index = 0; /* the fraction in the high half, the distance to the next node in the low */
+#pragma GCC unroll 4
+  for (int ink = 0; ink < 4; ++ink) {
+    const uint32_t place = places[inks[ink]];
+    index += (place & 0xFF) << nodeBits * ink;
+    steps[ink] = place >> 8 << 16 | 1u << nodeBits * ink;
+  }
+  order(steps[0], steps[1]);
+  order(steps[2], steps[3]);
+  order(steps[0], steps[2]);
+  order(steps[1], steps[3]);
+  order(steps[1], steps[2]);
+  uint64_t sum = fullWeight / 2 * uint64_t{0x000100010001};
+  uint32_t before = fullWeight;
+#pragma GCC unroll 4
+  for (const uint32_t step : steps) {
+    sum += spread(nodes_[index]) * (before - (step >> 16));
+    before = step >> 16;
+    index += step & 0xFFFF;
+  }
+  sum = (sum + spread(nodes_[index]) * before) >> 8 & 0x000000FF00FF00FF;
+  return static_cast<uint32_t>(sum | sum >> 24);
+}
+
+void InkTable::apply(const uint8_t* in, uint8_t* out, size_t pixels) const {
+  uint32_t color = 0;
+  for (size_t i = 0; i < pixels; ++i, in += 4) {
+    if (i == 0 || std::memcmp(in, in - 4, 4) != 0) color = lookUp(in);
+    *out++ = static_cast<uint8_t>(color);
+    if (outputs_ == 1) continue;
+    *out++ = static_cast<uint8_t>(color >> 8);
+    *out++ = static_cast<uint8_t>(color >> 16);
+  }
+}
+
+}  // namespace tovk::color

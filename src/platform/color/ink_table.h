@@ -1,0 +1,29 @@
+/* Four inks to RGB or gray through a table, several times as fast as the engine's general interpolation.
+ * Images in CMYK spend most of their time here. */
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <vector>
+
+namespace tovk::color {
+
+class InkTable {
+ public:
+  /* Converts `pixels` colors of four 16-bit numbers to colors of `outputs` such numbers. */
+  using Convert = std::function<void(const uint16_t* in, uint16_t* out, size_t pixels)>;
+  /* `outputs` is 1 or 3. */
+  InkTable(int outputs, const Convert& convert);
+
+  /* A byte for each component. */
+  void apply(const uint8_t* in, uint8_t* out, size_t pixels) const;
+
+ private:
+  uint32_t lookUp(const uint8_t* inks) const;
+
+  const int outputs_;
+  std::vector<uint32_t> nodes_; /* the outputs in the low bytes, the first one lowest */
+};
+
+}  // namespace tovk::color
