@@ -49,6 +49,14 @@ TEST(FontEncodings, TablesOfHostCodes) {
         << test.entries;
 }
 
+TEST(FontEncodings, WidthsByHostCode) {
+  int16_t widths[256] = {}, host[256];
+  widths[' '] = 250;
+  widths[0x8E] = 444;
+  PDFontXlateWidths(FontDoc(helvetica + "/Encoding/MacRomanEncoding").font(), widths, host);
+  EXPECT_EQ(std::tuple(host[' '], host[0xE9], host[0x8E]), std::tuple(250, 444, 0));
+}
+
 TEST(FontEncodings, ArraysLeaveOutPlainASCII) {
   const FontDoc doc(helvetica + "/Encoding<</Differences[66/dollaroldstyle]>>");
   const char* const* names = PDFontAcquireEncodingArray(doc.font());

@@ -14,8 +14,10 @@
 #include "fonts/realization/state.h"
 #include "fonts/realization/substitutes.h"
 #include "fonts/state.h"
+#include "objects/streams/filters.h"
 #include "small_font.h"
 #include "support/os/file.h"
+#include "support/streams/buffered.h"
 #include "tovk/library.h"
 
 using namespace tovk;
@@ -133,6 +135,33 @@ TEST(EmbeddedFonts, ADamagedOrIgnoredProgramIsSubstituted) {
   EXPECT_FALSE(PDFontWasFauxed(late.font()));
 }
 
+/* Data that is not ready behind its first two bytes, until `arrived`. */
+struct LateData : BufferIOStm {
+  explicit LateData(IOStm data) : source(std::move(data)) {}
+  size_t Pull(uint8_t* data, size_t room) override {
+    require(arrived || source->Tell() == 0, err::bytesNotReady);
+    return source->Read(data, arrived ? room : 2);
+  }
+  IOStm source;
+  static inline bool arrived;
+};
+
+TEST(EmbeddedFonts, WhatHasNotArrivedIsReadAgain) {
+  const BXAtom filter = atomFromText("Late");
+  KelFilterRegister(
+      {filter, [](KelDoc, IOStm data, KelObj, uint64_t) { return makeStream<LateData>(data); }});
+  const FontDoc doc(
+      type0("/Identity-H", "Identity", descriptor(4, "/FontFile2 4 0 R") + "/CIDToGIDMap 5 0 R"),
+      {{4, programOf(makeTrueType({}), "/Filter/Late")}, {5, streamOf("\0\0\0\2"sv, "/Filter/Late")}});
+  LateData::arrived = false;
+  EXPECT_RAISE(err::bytesNotReady, doc.realized());
+  EXPECT_RAISE(err::bytesNotReady, PDFontCIDToGID(doc.font(), 1));
+  LateData::arrived = true;
+  EXPECT_EQ(doc.glyph("\0\1"sv), 2u);
+  EXPECT_EQ(doc.notes(), Notes());
+  KelFilterUnregister(filter);
+}
+
 TEST(Realization, StandardFontsHaveTheirWidthsWithoutTheIndex) {
   onNewThread([] {
     for (const std::string name : {"Times-Roman", "TimesNewRoman,BoldItalic", "Helvetica-Oblique",
@@ -167,6 +196,8 @@ TEST(Realization, EachStepOfTheSearch) {
                 'A', true},
                {type1 + "/BaseFont/Gone-Bold" + descriptor(34), "NimbusRoman-Bold",
                 kPDFontRealized | kPDFontSubstituted},
+               {type1 + "/BaseFont/Gone/Encoding/MacExpertEncoding", "NimbusSans-Regular",
+                kPDFontRealized | kPDFontSubstitutionFailed, U'•'},
                {type1 + "/BaseFont/Gone" + descriptor(4) + winAnsi, "NimbusSans-Regular",
                 kPDFontRealized | kPDFontSubstituted},
                {type1 + "/BaseFont/Gone" + descriptor(4), "NimbusSans-Regular",

@@ -162,9 +162,11 @@ void PDFontXlateWidths(PDFont font, const int16_t* widths, int16_t* out) {
     require(widths && out);
     const PDFontEncodingRec* record = PDFontGetEncodingRec(&checked(font));
     std::array<int16_t, 256> result = {};
-    for (uint16_t code = 0; code < 256; ++code)
-      if (const uint16_t host = record ? record->toHost[code] : code; host != kPDUnmappedCode)
-        result[host] = widths[code];
+    for (uint16_t code = 0; code < 256; ++code) {
+      const uint16_t host = record ? record->toHost[code] : code;
+      const bool isUsed = widths[code] != 0; /* an unused second code of a glyph must not erase its width */
+      if (host != kPDUnmappedCode && isUsed) result[host] = widths[code];
+    }
     std::copy(result.begin(), result.end(), out);
   });
 }

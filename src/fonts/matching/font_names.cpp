@@ -64,10 +64,15 @@ String PDFontNameMakeDocTag(uint32_t number) {
 
 UniqueFontName::UniqueFontName(std::string_view name, uint64_t salt) {
   const std::string_view stem = withoutSubsetTag(name).substr(0, longestName - tagLetters - 1);
-  for (uint32_t number = tagNumberOf(name, salt);; number = (number + tagStep) % tagCount) {
-    text_ = PDFontNameMakeDocTag(number).append(stem);
-    if (realizationState().subsetNames.insert(text_).second) return;
-  }
+  Set<String>& taken = realizationState().subsetNames;
+  const auto take = [&](uint64_t number) {
+    text_ = PDFontNameMakeDocTag(static_cast<uint32_t>(number % tagCount)).append(stem);
+    return taken.insert(text_).second;
+  };
+  /* The second try starts behind the tags that all earlier fonts of this name can have. */
+  const uint64_t first = tagNumberOf(name, salt);
+  for (uint64_t steps = 0; !take(first + steps * tagStep);)
+    steps = std::max<uint64_t>(steps + 1, taken.size());
 }
 
 UniqueFontName::~UniqueFontName() { realizationState().subsetNames.erase(text_); }

@@ -109,19 +109,25 @@ String fauxFontName(const Search& search) {
   return PDFontNameEscape(search.useLocalFonts ? name : name + '$');
 }
 
-/* Producers flag text fonts as symbolic; their encoding still tells which letters they have. */
+bool hasMostNamedGlyphs(const gv::Font& faux, const gv::Encoding& encoding) {
+  int named = 0, found = 0;
+  for (int code = 0; code < 256; ++code) {
+    const std::string name = encoding.GetNthName(static_cast<uint8_t>(code));
+    if (name.empty() || name == ".notdef") continue;
+    ++named;
+    found += faux.glyphOfName(name) != 0;
+  }
+  return 2 * found > named;
+}
+
+/* Producers also flag text fonts as symbolic; their encoding still tells which letters they have. */
 bool fauxFont(Search& search) {
   PDFont font = search.font;
   if (font->isType0() || font->encodingIndex == kPDBuiltInEncoding) return false;
   const gv::EncodingRef encoding = encodingByGlyphNames(font);
   const gv::FontRef faux = PDFontMakeFauxFont(font, encoding, fauxFontName(search));
-  const auto showsLetters = [&] {
-    size_t length;
-    for (char code = '!'; code <= '~'; ++code)
-      if (encoding->glyph(*faux, {&code, 1}, length) != 0) return true;
+  if (!faux || (font->charSet != kPDStandardRomanCharSet && !hasMostNamedGlyphs(*faux, *encoding)))
     return false;
-  };
-  if (!faux || (font->charSet != kPDStandardRomanCharSet && !showsLetters())) return false;
   search.result.font = faux;
   search.result.flags |= kRealizedRenamed;
   return true;

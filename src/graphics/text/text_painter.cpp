@@ -137,10 +137,19 @@ graphics::Matrix TextPainter::outlineMatrix(const PDRealizedFont& realized) cons
   return {m.a, m.b, skew * m.a - m.c, skew * m.b - m.d, m.e, m.f};
 }
 
-void TextPainter::BindRun(PDRealizedFont& realized, Codes codes) {
+/* A plain printer takes text in fonts that are installed. Null where the realized font has to serve. */
+const TemporaryFont* TextPainter::temporaryFont(PDRealizedFont& realized, std::string_view bytes) const {
+  constexpr uint32_t noBuiltFonts = 0x1, noEmbeddedPrograms = 0x2;
+  if (port_.GetPortType() != Port::plainPrinter) return nullptr;
+  const uint32_t flags = machine_.settings.fontRealizeFlags;
+  return WinFontTempInstall(realized, bytes, {!(flags & noBuiltFonts), !(flags & noEmbeddedPrograms)});
+}
+
+void TextPainter::BindRun(PDRealizedFont& realized, Codes codes, const TemporaryFont* temporary) {
   placed_.glyphs.clear();
   for (const PlacedCode& code : codes) {
-    const uint32_t glyph = realized.glyphOf(code.shown);
+    uint32_t glyph = realized.glyphOf(code.shown);
+    if (temporary && glyph != noGlyph) glyph = temporary->glyphOf(static_cast<uint8_t>(code.shown.code));
     if (glyph != noGlyph)
       placed_.glyphs.push_back(
           {glyph, code.origin - matrix_.mapVector({code.shown.origin.x, code.shown.origin.y})});
@@ -148,8 +157,10 @@ void TextPainter::BindRun(PDRealizedFont& realized, Codes codes) {
 }
 
 graphics::TextRef TextPainter::makeText(PDRealizedFont& realized, Codes codes, std::string_view bytes) {
-  BindRun(realized, codes);
-  const graphics::TextRef text = GVNewText(realized.font, outlineMatrix(realized), placed_.glyphs);
+  const TemporaryFont* temporary = temporaryFont(realized, bytes);
+  BindRun(realized, codes, temporary);
+  const graphics::TextRef text =
+      GVNewText(temporary ? temporary->file.font() : realized.font, outlineMatrix(realized), placed_.glyphs);
   require(static_cast<bool>(text), err::drawingFailed);
   if (!onRaster_) attachInstance(*text, codes, bytes);
   return text;

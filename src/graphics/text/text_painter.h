@@ -5,6 +5,8 @@
 
 namespace tovk {
 
+struct TemporaryFont; /* fonts/temporary/temporary_fonts.h */
+
 class PDRealizedFont;
 class Type3Procedures;
 
@@ -22,7 +24,8 @@ class TextPainter {
   void showGlyphByGlyph(PDRealizedFont& realized);
   void paint(const graphics::TextRef& text);
   graphics::Matrix outlineMatrix(const PDRealizedFont& realized) const;
-  void BindRun(PDRealizedFont& realized, Codes codes);
+  const TemporaryFont* temporaryFont(PDRealizedFont& realized, std::string_view bytes) const;
+  void BindRun(PDRealizedFont& realized, Codes codes, const TemporaryFont* temporary = nullptr);
   graphics::TextRef makeText(PDRealizedFont& realized, Codes codes, std::string_view bytes);
   void attachInstance(graphics::Text& text, Codes codes, std::string_view bytes) const;
 

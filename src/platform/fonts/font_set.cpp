@@ -132,9 +132,11 @@ void FontSet::AddFont(const FontRef& font) {
 
 /* Once: a font that was added twice is still there. */
 void FontSet::RemoveFont(const FontRef& font) {
-  const auto found =
-      std::find_if(added_.begin(), added_.end(), [&](const auto& entry) { return entry.second == font; });
-  if (found != added_.end()) added_.erase(found);
+  if (!font) return;
+  const auto [first, end] =
+      added_.equal_range({font->GetFontName(), font->GetFontTechnology() == technologyTrueType});
+  const auto found = std::find_if(first, end, [&](const auto& entry) { return entry.second == font; });
+  if (found != end) added_.erase(found);
 }
 
 FontRef FontSet::open(const Key& key, Entry& entry) {
