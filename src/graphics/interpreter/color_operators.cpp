@@ -75,8 +75,12 @@ void SetColorSpace(IPMachine& machine, InstalledColor which, KelObj name) {
 void setComponents(IPMachine& machine, InstalledColor which, Operands operands) {
   if (!maySetColor(machine)) return;
   const IEColorRec& current = currentColor(machine, which);
-  if (current.space->Family() != atoms::Pattern)
-    return setColor(machine, which, Resource<ColorSpace>(current.space), operands.numbers());
+  if (const Resource<ColorSpace> space = current.space; space->Family() != atoms::Pattern) {
+    /* The first of too many operands still come nearer to what was meant than the old color. */
+    const size_t count = std::min<size_t>(operands.numbers().size(), space->components());
+    if (count < operands.numbers().size()) machine.ReportError(err::wrongColorOperandCount);
+    return setColor(machine, which, space, operands.numbers().first(count));
+  }
   if (!machine.draws()) return;
   require(static_cast<bool>(current.pattern), err::invalidPattern);
   require(current.pattern->prototype->isUncolored(), err::wrongColorOperandCount);

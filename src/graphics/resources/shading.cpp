@@ -172,7 +172,8 @@ ShadingDict::ShadingDict(ShadingRef made, Resource<ColorSpace> colorSpace)
 
 size_t ShadingDict::memorySize() const {
   const auto* mesh = dynamic_cast<const qel::MeshShading*>(paint.get());
-  return typicalSize + (mesh ? mesh->source.data.size() : 0);
+  constexpr size_t colorRamp = 6000; /* which the paint keeps once it has been drawn */
+  return colorRamp + (mesh ? mesh->source.data.size() : 0);
 }
 
 Resource<ShadingDict> ShadingDict::create(KelObj object) {

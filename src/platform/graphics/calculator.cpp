@@ -42,8 +42,8 @@ bool sound(const CalculatorFunction::Program& program, int depth, size_t& steps)
 }
 
 struct Value {
-  double number = 0;
-  bool boolean = false; /* `not` is the one operator that tells true from 1 */
+  double number;
+  bool boolean; /* `not` is the one operator that tells true from 1 */
 };
 
 /* Operators on too few operands, and pushes on a full stack, do what they can with zeros. */

@@ -27,8 +27,7 @@ class TrianglePainter {
         inks_(target.inks.count()),
         converter_(paint.space, target.inks, target.options),
         workLeft_(limits::meshWork) {
-    if (!paint.parts.functions.empty())
-      ramp_ = std::make_unique<ColorRamp>(paint.parts, paint.source.colors[0], target);
+    if (!paint.parts.functions.empty()) ramp_ = paint.ramp(paint.source.colors[0], target);
     picture_.bounds = target.area;
     picture_.inks = target.inks;
     picture_.colors = {picture_.newPlane(inks_)};
@@ -214,7 +213,7 @@ class TrianglePainter {
   const bool smooth_;
   const int components_, inks_;
   const Converter converter_;
-  std::unique_ptr<ColorRamp> ramp_; /* of shadings with functions */
+  std::shared_ptr<const ColorRamp> ramp_; /* of shadings with functions */
   std::vector<uint8_t> background_;
   std::vector<uint16_t> covered_; /* of each pixel */
   Surface picture_;

@@ -6,6 +6,8 @@
 
 namespace tovk::graphics {
 
+struct PatternTile;
+
 class PatternPaint : public Paint {
  public:
   enum Flags { tilingTypes = 0x700, colored = 0x1000, uncolored = 0x2000 };
@@ -17,6 +19,8 @@ class PatternPaint : public Paint {
     PaintRef underlying;         /* the color of an uncolored pattern */
     int64_t serial = 0;
     uint32_t flags = colored;
+    /* The cell as it was last drawn. `make` fills this in; a paint made of copied parts shares it. */
+    std::shared_ptr<PatternTile> tile = {};
   };
   static TAVRef<PatternPaint> make(Parts parts);
   const Parts parts;

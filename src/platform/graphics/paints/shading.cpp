@@ -3,6 +3,8 @@
 #include <climits>
 #include <cstring>
 
+#include "platform/graphics/raster/pixel_rows.h"
+
 namespace tovk::graphics {
 
 bool Shading::suits(const ShadingParts& parts, int inputs) {
@@ -17,14 +19,25 @@ bool Shading::suits(const ShadingParts& parts, int inputs) {
 }
 
 ColorRamp::ColorRamp(const ShadingParts& parts, Interval domain, const ShaderTarget& target)
-    : inks_(target.inks.count()), colors_(static_cast<size_t>(steps + 1) * inks_) {
-  const Converter converter(parts.space, target.inks, target.options);
-  for (int i = 0; i <= steps; ++i) {
-    const float t = domain.low + (domain.high - domain.low) * static_cast<float>(i) / steps;
-    float color[mostComponents] = {};
-    applyAll(parts.functions, &t, color);
-    converter.one(color, &colors_[static_cast<size_t>(i) * inks_]);
-  }
+    : functions_(parts.functions),
+      domain_(domain),
+      inks_(target.inks),
+      options_(target.options),
+      inkCount_(inks_.count()),
+      converter_(parts.space, inks_, options_),
+      colors_(static_cast<size_t>(steps + 1) * inkCount_) {}
+
+void ColorRamp::compute(int step) const {
+  const float t = domain_.low + (domain_.high - domain_.low) * static_cast<float>(step) / steps;
+  float color[mostComponents] = {};
+  applyAll(functions_, &t, color);
+  converter_.one(color, &colors_[static_cast<size_t>(step) * inkCount_]);
+  known_[step] = true;
+}
+
+std::shared_ptr<const ColorRamp> Shading::ramp(Interval domain, const ShaderTarget& target) const {
+  if (!ramp_ || !ramp_->suits(target)) ramp_ = std::make_shared<ColorRamp>(parts, domain, target);
+  return ramp_;
 }
 
 namespace {
@@ -33,18 +46,23 @@ namespace {
  * that the border runs through take the mean of sixteen places. */
 class PlaceShader : public Shader {
  public:
-  PlaceShader(const ShadingParts& parts, const Matrix& toShading, const ShaderTarget& target)
+  /* `convex`: the places that have a color form a convex region. */
+  PlaceShader(const ShadingParts& parts, const Matrix& toShading, const ShaderTarget& target, bool convex)
       : inks_(target.inks.count()),
         toShading_(toShading),
         box_(parts.box),
         smooth_(target.smoothEdges),
+        convex_(convex),
         background_(parts.background.empty() || !target.background ? 0 : inks_) {
     if (!background_.empty())
       Converter(parts.space, target.inks, target.options).one(parts.background.data(), background_.data());
   }
 
   void row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) final {
-    paintCentres(x, y, count, colors, alpha);
+    paintCenters(x, y, count, colors, alpha);
+    if (convex_ && covers(placeOf(x, y)) && covers(placeOf(x + count, y)) && covers(placeOf(x, y + 1)) &&
+        covers(placeOf(x + count, y + 1)))
+      return;
     for (int i = 0; i < count; ++i)
       if (!alpha[i]) surround(colors + i * inks_, alpha[i]);
     if (!smooth_) return;
@@ -56,8 +74,12 @@ class PlaceShader : public Shader {
   }
 
  protected:
-  /* The colors at the centres of pixels; the opacity is 0 where there is none, and 255 elsewhere. */
-  virtual void paintCentres(int x, int y, int count, uint8_t* colors, uint8_t* alpha) = 0;
+  /* The colors at the centers of pixels; the opacity is 0 where there is none, and 255 elsewhere. */
+  virtual void paintCenters(int x, int y, int count, uint8_t* colors, uint8_t* alpha) = 0;
+  /* For `count` places a pixel apart: 1 where there is a color, else 0. */
+  virtual void findCovered(Point first, int count, uint8_t* covered) {
+    for (int i = 0; i < count; ++i) covered[i] = covers(first + step() * i);
+  }
   /* Both take places of the shading. */
   virtual bool hasColor(Point p) const = 0;
   virtual void colorAt(Point p, uint8_t* color) const = 0;
@@ -86,8 +108,7 @@ class PlaceShader : public Shader {
   void findCorners(int x, int y, int count) {
     auto find = [&](int line, std::vector<uint8_t>& covered) {
       covered.resize(static_cast<size_t>(count) + 1);
-      Point p = placeOf(x, line);
-      for (uint8_t& corner : covered) corner = covers(p), p = p + step();
+      findCovered(placeOf(x, line), count + 1, covered.data());
     };
     if (x == cornersX_ && y == cornersY_ && lower_.size() == static_cast<size_t>(count) + 1)
       upper_.swap(lower_);
@@ -118,52 +139,138 @@ class PlaceShader : public Shader {
 
   const Matrix toShading_;
   const std::optional<Rect> box_;
-  const bool smooth_;
+  const bool smooth_, convex_;
   std::vector<uint8_t> background_;
   std::vector<uint8_t> upper_, lower_; /* whether it covers the corners of the row's pixels */
   int cornersX_ = INT_MIN, cornersY_ = INT_MIN;
 };
 
-/* A shading whose places have one parameter; `Geometry` answers it as a part of the domain, or nothing. */
-template <class Geometry>
-class RampShader : public PlaceShader {
+/* The parameter of a place is a part of the domain, from 0 to 1, or this where the place has no color. */
+constexpr double noColor = -1;
+
+/* A place beyond the ends takes the color of the end, or none. */
+struct Ends {
+  Ends(bool extendStart, bool extendEnd)
+      : before(extendStart ? 0 : noColor), after(extendEnd ? 1 : noColor) {}
+  double limit(double part) const {
+    return part < 0 ? before : part <= 1 ? part : part > 1 ? after : noColor;
+  }
+  double before, after;
+};
+
+class AxisGeometry {
  public:
-  RampShader(const ShadingParts& parts, Interval domain, const Matrix& toShading, const ShaderTarget& target,
-             Geometry geometry)
-      : PlaceShader(parts, toShading, target), ramp_(parts, domain, target), geometry_(geometry) {}
+  explicit AxisGeometry(const AxialShading::Axis& axis)
+      : start_(axis.start),
+        along_((axis.end - axis.start) * (1 / dot(axis.end - axis.start, axis.end - axis.start))),
+        ends_(axis.extendStart, axis.extendEnd) {}
+  bool isConvex() const { return true; }
+  double partAt(Point p) const { return ends_.limit(dot(p - start_, along_)); }
 
  private:
-  void paintCentres(int x, int y, int count, uint8_t* colors, uint8_t* alpha) override {
-    Point p = placeOf(x + 0.5, y + 0.5);
-    for (int i = 0; i < count; ++i, p = p + step(), colors += inks_) {
-      const std::optional<double> part = hides(p) ? std::nullopt : geometry_(p);
-      alpha[i] = part ? 255 : 0;
-      if (part) std::memcpy(colors, ramp_.at(*part), inks_);
-    }
-  }
-  bool hasColor(Point p) const override { return geometry_(p).has_value(); }
-  void colorAt(Point p, uint8_t* color) const override {
-    std::memcpy(color, ramp_.at(geometry_(p).value_or(0)), inks_);
+  const Point start_, along_;
+  const Ends ends_;
+};
+
+/* The circles between the two lie one over the other, the later on top. A place takes the color of the last
+ * one whose border runs through it: the larger solution of |p - center(s)| = radius(s) that counts. That is
+ * the quadratic equation a s s - 2 b s + c = 0. */
+class CirclesGeometry {
+ public:
+  explicit CirclesGeometry(const RadialShading::Circles& circles)
+      : circles_(circles),
+        way_(circles.end - circles.start),
+        growth_(circles.endRadius - circles.startRadius),
+        a_(dot(way_, way_) - growth_ * growth_),
+        inverseA_(1 / a_),
+        isLinear_(std::fabs(a_) < 1e-9 * (dot(way_, way_) + growth_ * growth_)),
+        ends_(circles.extendStart, circles.extendEnd) {}
+
+  /* One circle lies within the other, and leaves no hole. */
+  bool isConvex() const {
+    return a_ < 0 && !isLinear_ &&
+           (growth_ > 0 ? circles_.extendStart || circles_.startRadius == 0
+                        : circles_.extendEnd || circles_.endRadius == 0);
   }
 
-  const ColorRamp ramp_;
+  double partAt(Point p) const {
+    const Point from = p - circles_.start;
+    const double radius = circles_.startRadius;
+    const double b = dot(from, way_) + radius * growth_, c = dot(from, from) - radius * radius;
+    if (isLinear_) return partOf(c / (2 * b));
+    const double discriminant = b * b - a_ * c;
+    if (!(discriminant >= 0)) return a_ < 0 ? partOf(b * inverseA_) : noColor; /* the apex, and rounding */
+    const double middle = b * inverseA_, spread = std::sqrt(discriminant) * std::fabs(inverseA_);
+    const double larger = partOf(middle + spread);
+    return larger != noColor ? larger : partOf(middle - spread);
+  }
+
+ private:
+  double partOf(double solution) const {
+    return circles_.startRadius + solution * growth_ >= 0 ? ends_.limit(solution) : noColor;
+  }
+
+  const RadialShading::Circles circles_;
+  const Point way_;
+  const double growth_, a_, inverseA_;
+  const bool isLinear_;
+  const Ends ends_;
+};
+
+/* A shading whose places have one parameter. */
+template <class Geometry>
+class RampShader final : public PlaceShader {
+ public:
+  RampShader(const Shading& shading, Interval domain, const Matrix& toShading, const ShaderTarget& target,
+             const Geometry& geometry)
+      : PlaceShader(shading.parts, toShading, target, geometry.isConvex()),
+        ramp_(shading.ramp(domain, target)),
+        geometry_(geometry) {}
+
+ private:
+  /* In a pass of its own: stores of bytes would make the compiler load the geometry again for each place. */
+  const double* partsAlong(Point first, int count) {
+    parts_.resize(std::max<size_t>(parts_.size(), count));
+    double* parts = parts_.data();
+    const Geometry geometry = geometry_;
+    const Point stride = step();
+    for (int i = 0; i < count; ++i) parts[i] = geometry.partAt(first + stride * i);
+    if (hides(first) || hides(first + stride * count))
+      for (int i = 0; i < count; ++i)
+        if (hides(first + stride * i)) parts[i] = noColor;
+    return parts;
+  }
+
+  void paintCenters(int x, int y, int count, uint8_t* colors, uint8_t* alpha) override {
+    const double* parts = partsAlong(placeOf(x + 0.5, y + 0.5), count);
+    const ColorRamp& ramp = *ramp_;
+    withPixelSize(inks_, [=, &ramp](auto bytes) {
+      for (int i = 0; i < count; ++i) {
+        alpha[i] = parts[i] >= 0 ? 255 : 0;
+        std::memcpy(colors + i * bytes, ramp.at(parts[i]), bytes);
+      }
+    });
+  }
+  void findCovered(Point first, int count, uint8_t* covered) override {
+    const double* parts = partsAlong(first, count);
+    for (int i = 0; i < count; ++i) covered[i] = parts[i] >= 0;
+  }
+  bool hasColor(Point p) const override { return geometry_.partAt(p) >= 0; }
+  void colorAt(Point p, uint8_t* color) const override {
+    std::memcpy(color, ramp_->at(geometry_.partAt(p)), inks_);
+  }
+
+  const std::shared_ptr<const ColorRamp> ramp_;
   const Geometry geometry_;
+  std::vector<double> parts_;
 };
 
 template <class Geometry>
-std::unique_ptr<Shader> rampShader(const ShadingParts& parts, Interval domain, const ShaderTarget& target,
-                                   Geometry geometry) {
-  const std::optional<Matrix> back = (parts.matrix * target.matrix).inverse();
+std::unique_ptr<Shader> rampShader(const Shading& shading, Interval domain, const ShaderTarget& target,
+                                   const Geometry& geometry) {
+  const std::optional<Matrix> back = (shading.parts.matrix * target.matrix).inverse();
   if (!back) return nullptr;
-  return std::make_unique<RampShader<Geometry>>(parts, domain, *back, target, geometry);
-}
-
-/* A place beyond the ends takes the color of the end, or none. */
-std::optional<double> limited(double part, bool extendStart, bool extendEnd) {
-  if (part < 0) return extendStart ? std::optional(0.0) : std::nullopt;
-  if (part > 1) return extendEnd ? std::optional(1.0) : std::nullopt;
-  if (part != part) return std::nullopt;
-  return part;
+  return std::make_unique<RampShader<Geometry>>(shading, domain, *back, target, geometry);
 }
 
 }  // namespace
@@ -176,12 +283,7 @@ TAVRef<AxialShading> AxialShading::make(ShadingParts parts, const Axis& axis) {
 }
 
 std::unique_ptr<Shader> AxialShading::shader(const ShaderTarget& target) const {
-  const Point along = axis.end - axis.start;
-  const double square = dot(along, along);
-  const Axis a = axis;
-  return rampShader(parts, axis.domain, target, [=](Point p) -> std::optional<double> {
-    return limited(dot(p - a.start, along) / square, a.extendStart, a.extendEnd);
-  });
+  return rampShader(*this, axis.domain, target, AxisGeometry(axis));
 }
 
 /* ---- Radial ---- */
@@ -191,30 +293,8 @@ TAVRef<RadialShading> RadialShading::make(ShadingParts parts, const Circles& cir
   return TAVMake<RadialShading>(std::move(parts), circles);
 }
 
-/* The circles between the two lie one over the other, the later on top. A place takes the color of the last
- * one whose border runs through it: the larger solution of |p - centre(s)| = radius(s) that counts. */
 std::unique_ptr<Shader> RadialShading::shader(const ShaderTarget& target) const {
-  const Circles k = circles;
-  const Point way = k.end - k.start;
-  const double growth = k.endRadius - k.startRadius, a = dot(way, way) - growth * growth;
-  return rampShader(parts, circles.domain, target, [=](Point p) -> std::optional<double> {
-    const Point from = p - k.start;
-    const double b = dot(from, way) + k.startRadius * growth,
-                 c = dot(from, from) - k.startRadius * k.startRadius;
-    double solutions[2];
-    if (std::fabs(a) < 1e-9 * (dot(way, way) + growth * growth)) {
-      solutions[0] = solutions[1] = c / (2 * b);
-    } else {
-      const double root = b * b - a * c;
-      if (!(root >= 0)) return std::nullopt;
-      const double r = std::sqrt(root);
-      solutions[0] = std::max((b + r) / a, (b - r) / a), solutions[1] = std::min((b + r) / a, (b - r) / a);
-    }
-    for (double s : solutions)
-      if (k.startRadius + s * growth >= 0)
-        if (const auto part = limited(s, k.extendStart, k.extendEnd)) return part;
-    return std::nullopt;
-  });
+  return rampShader(*this, circles.domain, target, CirclesGeometry(circles));
 }
 
 /* ---- By function ---- */
@@ -230,14 +310,14 @@ std::unique_ptr<Shader> FunctionShading::shader(const ShaderTarget& target) cons
    public:
     ByPlace(const FunctionShading& paint, const Matrix& toShading, const Matrix& toDomain,
             const ShaderTarget& target)
-        : PlaceShader(paint.parts, toShading, target),
+        : PlaceShader(paint.parts, toShading, target, true),
           paint_(paint),
           toDomain_(toDomain),
           components_(paint.space->colorComponents()),
           converter_(paint.space, target.inks, target.options) {}
 
    private:
-    void paintCentres(int x, int y, int count, uint8_t* colors, uint8_t* alpha) override {
+    void paintCenters(int x, int y, int count, uint8_t* colors, uint8_t* alpha) override {
       values_.resize(static_cast<size_t>(count) * components_);
       for (int i = 0; i < count; ++i) {
         const Point p = placeOf(x + i + 0.5, y + 0.5);

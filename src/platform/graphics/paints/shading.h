@@ -15,14 +15,48 @@ struct ShadingParts {
   bool antiAlias = false;
 };
 
+/* The colors along one parameter, in a surface's inks. Each is computed when it is first asked for. */
+class ColorRamp {
+ public:
+  ColorRamp(const ShadingParts& parts, Interval domain, const ShaderTarget& target);
+  bool suits(const ShaderTarget& target) const { return inks_ == target.inks && options_ == target.options; }
+
+  /* 0 to 1 along the domain; what is no number, as in a mesh without end, counts as 0. */
+  const uint8_t* at(double part) const {
+    const int step = part > 0 ? static_cast<int>(std::min(part, 1.0) * steps + 0.5) : 0;
+    if (!known_[step]) [[unlikely]]
+      compute(step);
+    return &colors_[static_cast<size_t>(step) * inkCount_];
+  }
+
+ private:
+  static constexpr int steps = 1024;
+  void compute(int step) const;
+
+  const FunctionList functions_;
+  const Interval domain_;
+  const Inks inks_;
+  const ColorOptions options_;
+  const int inkCount_;
+  const Converter converter_;
+  mutable std::vector<uint8_t> colors_;
+  mutable bool known_[steps + 1] = {};
+};
+
 class Shading : public Paint {
  public:
   const ShadingParts parts;
+
+  /* The ramp of the functions; the one for the latest target is kept. `domain` is the same in every call. */
+  std::shared_ptr<const ColorRamp> ramp(Interval domain, const ShaderTarget& target) const;
 
  protected:
   Shading(Type type, ShadingParts given) : Paint(type, given.space), parts(std::move(given)) {}
   /* Whether the functions take `inputs` numbers and make whole colors. */
   static bool suits(const ShadingParts& parts, int inputs);
+
+ private:
+  mutable std::shared_ptr<const ColorRamp> ramp_;
 };
 
 class AxialShading : public Shading {
@@ -92,22 +126,6 @@ class MeshShading : public Shading {
         kind(kind),
         source(std::move(source)),
         verticesPerRow(verticesPerRow) {}
-};
-
-/* The colors along one parameter, in a surface's inks. */
-class ColorRamp {
- public:
-  ColorRamp(const ShadingParts& parts, Interval domain, const ShaderTarget& target);
-  /* 0 to 1 along the domain; what is no number, as in a mesh without end, counts as 0. */
-  const uint8_t* at(double part) const {
-    const double place = part > 0 ? std::min(part, 1.0) * steps + 0.5 : 0;
-    return &colors_[static_cast<size_t>(place) * inks_];
-  }
-
- private:
-  static constexpr int steps = 1024;
-  const int inks_;
-  std::vector<uint8_t> colors_;
 };
 
 }  // namespace tovk::graphics

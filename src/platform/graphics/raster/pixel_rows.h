@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdint>
+#include <type_traits>
 
 namespace tovk::graphics {
 
@@ -41,5 +42,16 @@ void mixPixels(uint8_t* pixels, const uint8_t* colors, const uint8_t* parts, int
 /* Moves `count` bytes towards those of `colors`, all by the same part. */
 void mixBytes(uint8_t* bytes, const uint8_t* colors, int part, int count);
 void repeatPixel(uint8_t* pixels, const uint8_t* color, int components, int count);
+
+/* Calls `work(bytes)`, with the usual sizes of a pixel as constants, so that copying one is no call. */
+template <class Work>
+void withPixelSize(int bytes, Work&& work) {
+  switch (bytes) {
+    case 1: return work(std::integral_constant<int, 1>());
+    case 3: return work(std::integral_constant<int, 3>());
+    case 4: return work(std::integral_constant<int, 4>());
+    default: return work(bytes);
+  }
+}
 
 }  // namespace tovk::graphics

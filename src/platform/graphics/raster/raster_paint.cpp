@@ -41,7 +41,11 @@ class GroupShader : public Shader {
         converter_->row(plane_.data(), converted_.data(), count);
         plane_.swap(converted_);
       }
-      for (int i = 0; i < count; ++i) std::memcpy(colors + i * inks_ + first, &plane_[i * outputs], outputs);
+      if (outputs == inks_)
+        std::memcpy(colors, plane_.data(), static_cast<size_t>(count) * inks_);
+      else
+        for (int i = 0; i < count; ++i)
+          std::memcpy(colors + i * inks_ + first, &plane_[i * outputs], outputs);
       first += outputs;
     }
   }

@@ -19,6 +19,7 @@ struct Inks {
   ColorSpaceRef space;               /* of the process colors */
   std::vector<CTAVStringAtom> spots; /* the names of the further inks */
   int count() const { return space->colorComponents() + static_cast<int>(spots.size()); }
+  friend bool operator==(const Inks&, const Inks&) = default;
 };
 
 struct Plane {

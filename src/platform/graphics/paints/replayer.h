@@ -1,0 +1,37 @@
+/* Replays the display list of a pattern cell or a soft mask into pixels, within the budget of a port. */
+#pragma once
+
+#include "platform/graphics/limits.h"
+#include "platform/graphics/ports/display_list.h"
+#include "platform/graphics/raster/raster_port.h"
+
+namespace tovk::graphics {
+
+/* Draws a list on a surface of its own, as deep inside other replays as the target is. */
+class Replayer {
+ public:
+  Replayer(Surface surface, const ShaderTarget& target)
+      : port_(TAVMake<RasterPort>(std::move(surface), target.depth + 1, target.replays)) {
+    port_->setColorOptions(target.options);
+  }
+  RasterPort& port() { return *port_; }
+  void play(const DisplayListPort& list, const Matrix& matrix) {
+    port_->GSave();
+    port_->SetMatrix(matrix);
+    list.Play(*port_);
+    port_->GRestore();
+  }
+  Surface take() { return port_->takeSurface(); }
+
+ private:
+  TAVRef<RasterPort> port_;
+};
+
+/* Whether `calls` more may be made; patterns inside patterns would multiply without end. */
+inline bool mayReplay(const ShaderTarget& target, int64_t calls) {
+  if (target.depth >= limits::replayDepth || !target.replays) return false;
+  *target.replays -= calls;
+  return *target.replays >= 0;
+}
+
+}  // namespace tovk::graphics
