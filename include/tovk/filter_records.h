@@ -80,11 +80,11 @@ typedef struct JPXColorSpecRec {
   uint16_t temperature;
 } JPXColorSpecRec;
 
-typedef struct JPXPaletteRec {
+typedef struct JPXEncodePaletteRec {
   int32_t entries, columns;
   uint32_t depths[10];       /* of each column, less 1 */
   const uint8_t* tables[10]; /* in bytes, or in pairs of bytes when the first column has 16 bits */
-} JPXPaletteRec;
+} JPXEncodePaletteRec;
 
 typedef struct JPXEncodeRec {
   uint32_t size;
@@ -100,7 +100,7 @@ typedef struct JPXEncodeRec {
   uint16_t xResolution, yResolution;
   uint32_t colorSpecCount; /* at least one; the last one counts most */
   const JPXColorSpecRec* colorSpecs;
-  const JPXPaletteRec* palette; /* or null */
+  const JPXEncodePaletteRec* palette; /* or null */
 } JPXEncodeRec;
 
 #endif

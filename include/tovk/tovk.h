@@ -7,10 +7,12 @@
 #include "tovk/bx.h"
 #include "tovk/errors.h"
 #include "tovk/filter_records.h"
+#include "tovk/jpx.h"
 #include "tovk/kel.h"
 #include "tovk/library.h"
 #include "tovk/notifications.h"
 #include "tovk/pd.h"
+#include "tovk/pde.h"
 #include "tovk/pdoc.h"
 #include "tovk/pds.h"
 

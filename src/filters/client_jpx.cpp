@@ -102,7 +102,7 @@ std::vector<jpx::ColorSpec> colorSpecsOf(const JPXEncodeRec& given) {
   return specs;
 }
 
-jpx::Palette paletteOf(const JPXPaletteRec& given) {
+jpx::Palette paletteOf(const JPXEncodePaletteRec& given) {
   require(given.entries > 0 && given.entries <= 1024 && given.columns > 0);
   require(static_cast<size_t>(given.columns) <= std::size(given.tables));
   jpx::Palette palette;

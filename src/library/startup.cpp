@@ -10,6 +10,7 @@
 #include <mutex>
 #include <span>
 
+#include "content/state.h"
 #include "document/document.h"
 #include "document/globals.h"
 #include "fonts/embedding.h"
@@ -126,9 +127,11 @@ constexpr Step steps[] = {
     {"glyph shapes", graphics::GlyphCache::start, graphics::GlyphCache::stop}, /* of the fonts above */
     {"color settings", colorSettingsStart, colorSettingsStop},
     {"content interpreter", IPThreadInit, IPThreadTerm},
+    {"page content as objects", PDFEditInit, PDFEditTerm},
     {"plug-ins", loadPlugIns, unloadPlugIns},
     {"handlers, which plug-ins may own", [] {}, destroyInteractiveHandlers},
     {"open documents, which may need plug-ins to close", [] {}, PDDocCloseAll},
+    {"page content, which need not outlive those documents", [] {}, PDFEditWillTerm},
     {"private tables", [] { serveTables(kAfterPlugIns); }, [] { withdrawTables(kAfterPlugIns); }},
     {"temporary files", [] { BXSetTempFileSys(BXGetDefaultFileSys()); }, [] {}},
 };

@@ -225,6 +225,7 @@ KelDoc KelDocCreate(uint32_t flags) {
 
 void KelDocClose(KelDoc doc) {
   if (!doc) return;
+  if (kelState().willClose) kelState().willClose(doc);
   KelSuspendScope suspend;
   KelState& state = kelState();
   uint32_t slot = doc->slot;

@@ -150,6 +150,7 @@ struct KelState : BXAlloc {
   BXAtom inlineNames = 0;         /* atoms up to this one are names everywhere; see names.h */
   Vector<uint32_t> atomHashes;
   KelFileSpecProc fileSpec = nullptr;
+  void (*willClose)(KelDoc doc) = nullptr;     /* of the layer that holds objects across documents */
   Vector<KelFilterRec> filters;                /* beside the standard ones */
   std::array<uint32_t, 16> recentStrings = {}; /* the id words of those whose bytes were handed out last */
   uint32_t recentString = 0;

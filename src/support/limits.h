@@ -36,7 +36,11 @@ inline constexpr int charstringNesting = 32;         /* subroutines inside each 
 inline constexpr uint32_t charstringSteps = 1 << 20; /* numbers and operators that one glyph executes */
 inline constexpr uint64_t fontSteps = 1 << 25;       /* and all glyphs of a font */
 inline constexpr uint64_t charstrings = 1 << 26;     /* bytes of those that a written font can have */
-inline constexpr size_t evaluatedText = 1 << 22;     /* units in a value that an expression computes */
+inline constexpr size_t parsedContentBytes = size_t{3}
+                                             << 29; /* in the elements of one content stream, roughly */
+inline constexpr size_t parsedSaveLevels = 1 << 16; /* q without Q in content that is taken apart */
+inline constexpr size_t parsedOperands = 1 << 20;   /* of one operator there, with the elements of arrays */
+inline constexpr size_t evaluatedText = 1 << 22;    /* units in a value that an expression computes */
 inline constexpr int nestedContent = 64; /* forms, glyphs, patterns, masks and resources inside each other */
 inline constexpr size_t savedStates = 4096;             /* q operators that are open at once */
 inline constexpr size_t contentOperands = 1 << 16;      /* that wait for their operator */

@@ -132,7 +132,7 @@ TEST(ClientFilters, JPEG2000) {
   auto* openDecoder = service(101, JPXDecodeStmOpen);
 
   const uint8_t red[] = {0, 255, 10, 20}, green[] = {1, 2, 3, 4};
-  const JPXPaletteRec palette = {4, 2, {7, 7}, {red, green}};
+  const JPXEncodePaletteRec palette = {4, 2, {7, 7}, {red, green}};
   const char profile[] = "no real profile, but nobody looks";
   const JPXColorSpecRec colors[] = {{2, 0, sizeof profile, profile, {}, 0, 0, 0}};
   JPXEncodeRec params = {};

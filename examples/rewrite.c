@@ -1,0 +1,128 @@
+/* Takes every page of a document apart into elements, forms too, and writes it anew. The document looks the
+ * same afterwards; an editor would change the elements in between.
+ *
+ *     rewrite [--password P] FILE OUT
+ *
+ * A page or form that cannot be taken apart stays as it was. That is reported, and the exit status is 1. */
+#include "common.h"
+
+enum { deepestForm = 64 };
+
+typedef struct Job {
+  const char *file, *out, *password;
+  PDDoc doc;
+  int32_t page;
+  bool failed;
+  unsigned char* formsDone; /* by object number: many pages may paint one form */
+  size_t formsDoneSize;
+} Job;
+
+static void complain(Job* job, BXErrorCode error) {
+  if (!error) return;
+  reportPage(job->file, job->page, error);
+  job->failed = true;
+}
+
+/* ---- Forms ---- */
+
+typedef struct FormWork {
+  Job* job;
+  PDEForm form;
+  int depth;
+  PDEContent content;
+} FormWork;
+
+static void rewriteForms(Job* job, PDEContent content, int depth);
+
+static bool isNewForm(Job* job, KelObj stream) {
+  size_t number = (size_t)KelObjGetID(stream);
+  if (number >= job->formsDoneSize) {
+    size_t size = 2 * number + 1;
+    unsigned char* grown = realloc(job->formsDone, size);
+    if (!grown) BXRaise(kBXErrOutOfMemory);
+    memset(grown + job->formsDoneSize, 0, size - job->formsDoneSize);
+    job->formsDone = grown;
+    job->formsDoneSize = size;
+  }
+  bool isNew = !job->formsDone[number];
+  job->formsDone[number] = true;
+  return isNew;
+}
+
+static void rewriteForm(void* data) {
+  FormWork* work = data;
+  KelObj stream;
+  PDEFormGetKelObj(work->form, &stream);
+  if (!isNewForm(work->job, stream)) return;
+  if (work->depth > deepestForm) BXRaise(kBXErrTooComplex);
+  work->content = PDEFormGetContent(work->form);
+  rewriteForms(work->job, work->content, work->depth + 1);
+
+  /* Setting the content fits the BBox to the elements, but the old one may have cut some of them off. */
+  BXAtom key = BXAtomFromString("BBox");
+  KelObj box = KelDictGet(stream, key);
+  PDEFormSetContent(work->form, work->content);
+  KelDictPut(stream, key, box);
+}
+
+static void rewriteForms(Job* job, PDEContent content, int depth) {
+  for (int32_t i = 0, count = PDEContentGetNumElems(content); i < count; ++i) {
+    PDEElement element = PDEContentGetElem(content, i);
+    int32_t type = PDEObjectGetType((PDEObject)element);
+    if (type == kPDEContainer) rewriteForms(job, PDEContainerGetContent((PDEContainer)element), depth);
+    if (type != kPDEForm) continue;
+    FormWork work = {job, (PDEForm)element, depth, NULL};
+    complain(job, attempt(rewriteForm, &work));
+    PDERelease((PDEObject)work.content);
+  }
+}
+
+/* ---- Pages ---- */
+
+typedef struct PageWork {
+  Job* job;
+  PDPage page;
+} PageWork;
+
+static void rewritePage(void* data) {
+  PageWork* work = data;
+  work->page = PDDocAcquirePage(work->job->doc, work->job->page);
+  PDEContent content = PDPageAcquirePDEContent(work->page, NULL);
+  if (!content) { /* parsing it once more raises the reason */
+    KelObj page = PDPageGetKelObj(work->page);
+    PDERelease((PDEObject)PDEContentCreateFromKelObj(&page, NULL));
+    BXRaise(kBXErrInternal);
+  }
+  rewriteForms(work->job, content, 0);
+  PDPageSetPDEContentCanRaise(work->page, NULL);
+}
+
+static void rewriteDocument(void* data) {
+  Job* job = data;
+  job->doc = openDocument(job->file, job->password, true);
+  PageRange pages = pagesOf(job->doc, ALL_PAGES);
+  for (job->page = pages.first; job->page <= pages.last; ++job->page) {
+    showProgress(job->page, pages);
+    PageWork work = {job, NULL};
+    complain(job, attempt(rewritePage, &work));
+    if (!work.page) continue;
+    PDPageReleasePDEContent(work.page, NULL);
+    PDPageRelease(work.page);
+  }
+  saveDocument(job->doc, job->out, (PDDocSaveParamsRec){.flags = kPDSaveFull});
+}
+
+int main(int count, char** arguments) {
+  Job job = {0};
+  if (count == 5 && !strcmp(arguments[1], "--password")) {
+    job.password = arguments[2];
+  } else if (count != 3) {
+    fputs("usage: rewrite [--password P] FILE OUT\n", stderr);
+    return 2;
+  }
+  job.file = arguments[count - 2];
+  job.out = arguments[count - 1];
+  int status = runWithLibrary(job.file, rewriteDocument, &job);
+  free(job.formsDone);
+  return status || job.failed;
+}

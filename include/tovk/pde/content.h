@@ -1,0 +1,100 @@
+/* A content stream as a list of elements: parsing it, changing the list, and writing it. */
+#ifndef TOVK_PDE_CONTENT_H
+#define TOVK_PDE_CONTENT_H
+
+#include "tovk/pde/elements.h"
+
+/* PDEContentAttrs.flags */
+enum {
+  kPDESetCacheDevice = 0x1, /* a glyph procedure with d1 */
+  kPDESetCharWidth = 0x2,   /* a glyph procedure with d0 */
+  kPDEFormMatrix = 0x4      /* `matrix` is set */
+};
+
+typedef struct PDEContentAttrs {
+  uint32_t flags;
+  BXFixed cacheDevice[8]; /* the operands of d0 or d1 */
+  int32_t formType;
+  BXFixedRect bbox;
+  BXFixedMatrix matrix;
+  KelObj XUID;
+} PDEContentAttrs;
+
+/* Flags of PDEContentToKelObj. */
+enum {
+  kPDEContentToPage = 0x001,
+  kPDEContentToForm = 0x002,      /* the stream gets Subtype, BBox and Matrix */
+  kPDEContentToCharProc = 0x004,  /* it begins with d0 or d1 */
+  kPDEContentOmitInitial = 0x080, /* parameters that have their initial value are not written */
+  kPDEContentBareShadings = 0x100 /* sh is not put between BX and EX */
+};
+
+/* Kinds of PDEContentGetResources. */
+enum { kPDEGetFonts, kPDEGetXObjects, kPDEGetColorSpaces };
+
+/* A flag of PDEContentAddPage. */
+enum { kPDEAllAnnots = 0x1 };
+
+/* Returns a content without elements. */
+TOVK_API PDEContent PDEContentCreate(void);
+/* Parses a content stream, an array of them, or the Contents of a page dictionary. `resources` may be NULL
+ * for a page, which then uses its own. Changes no object of the document. Raises at the first syntax error.
+ */
+TOVK_API PDEContent PDEContentCreateFromKelObj(const KelObj* contents, const KelObj* resources);
+/* Parses likewise, and enumerates the elements at the top level. `flags` is not read. */
+TOVK_API void PDEEnumElements(const KelObj* contents, const KelObj* resources, uint32_t flags,
+                              PDEElementEnumProc procedure, void* clientData);
+/* Writes the content as a new stream of `doc`, with a new direct resource dictionary. Resources of other
+ * documents are copied, each once. NULL `attrs` stands for the content's own; `filters` may be NULL. */
+TOVK_API void PDEContentToKelObj(PDEContent content, uint32_t flags, const PDEContentAttrs* attrs,
+                                 uint32_t attrsSize, KelDoc doc, const PDEFilterArray* filters,
+                                 KelObj* stream, KelObj* resources);
+
+/* Stores the attributes of a form's or a glyph's content. */
+TOVK_API void PDEContentGetAttrs(PDEContent content, PDEContentAttrs* attrs, uint32_t size);
+/* Returns the number of elements at the top level. */
+TOVK_API int32_t PDEContentGetNumElems(PDEContent content);
+/* Returns NULL for an index out of range. */
+TOVK_API PDEElement PDEContentGetElem(PDEContent content, int32_t index);
+/* Acquires the element. `after` is an index, kPDEBeforeFirst or kPDEAfterLast. */
+TOVK_API void PDEContentAddElem(PDEContent content, int32_t after, PDEElement element);
+/* Releases the element. Does nothing for an index out of range. */
+TOVK_API void PDEContentRemoveElem(PDEContent content, int32_t index);
+
+/* `name` is DefaultGray, DefaultRGB or DefaultCMYK. The getter returns NULL when none is set. The setter
+ * takes NULL for none, and returns 0, or 1 for any other name. */
+TOVK_API PDEColorSpace PDEContentGetDefaultColorSpace(PDEContent content, BXAtom name);
+TOVK_API int32_t PDEContentSetDefaultColorSpace(PDEContent content, BXAtom name, PDEColorSpace space);
+
+/* Returns how many distinct fonts, PDEXObjects or color spaces the elements use, and stores them (borrowed)
+ * in `objects` unless that is NULL. Does not look into forms. */
+TOVK_API int32_t PDEContentGetResources(PDEContent content, int32_t kind, PDEObject* objects);
+/* Adds the resources of `source` to `destination`, a dictionary of `doc`. Nothing is renamed: where both have
+ * a name, `destination` keeps its own. */
+TOVK_API void PDEMergeResourcesDict(const KelObj* destination, KelDoc doc, const KelObj* source);
+
+/* Inserts a page of any document as a form of `doc`, then a form for each annotation that is not hidden.
+ * `annotTypes` ends in BXAtomNull and limits them to these subtypes, unless it is NULL or kPDEAllAnnots is
+ * given. NULL `matrix` is the identity, and NULL `box` the page's media box. */
+TOVK_API void PDEContentAddPage(PDEContent content, int32_t after, KelDoc doc, PDPage page,
+                                const BXFixedMatrix* matrix, const BXAtom* annotTypes, uint32_t flags,
+                                const BXFixedRect* box);
+
+/* Tell the references from the logical structure into this content (PDSMCRefCreate) where it was written. */
+TOVK_API void PDEContentSetPage(PDEContent content, KelObj page);
+TOVK_API void PDEContentSetContainingStream(PDEContent content, KelObj stream);
+TOVK_API void PDEContentSetStreamOwner(PDEContent content, KelObj owner);
+
+/* ---- Groups: elements that only hold others, and write no operator of their own ---- */
+
+/* Returns a group without content. */
+TOVK_API PDEGroup PDEGroupCreate(void);
+/* Returns NULL when it has none. */
+TOVK_API PDEContent PDEGroupGetContent(PDEGroup group);
+/* Acquires `content`, which may be NULL. */
+TOVK_API void PDEGroupSetContent(PDEGroup group, PDEContent content);
+/* The two ends of a group as elements of their own, for flat lists. */
+TOVK_API PDEBeginGroup PDEBeginGroupCreate(void);
+TOVK_API PDEEndGroup PDEEndGroupCreate(void);
+
+#endif

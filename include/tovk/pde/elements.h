@@ -1,0 +1,70 @@
+/* What all elements can do, and their clips. Boxes and matrices are in the space of the content. */
+#ifndef TOVK_PDE_ELEMENTS_H
+#define TOVK_PDE_ELEMENTS_H
+
+#include "tovk/pde/graphics_state.h"
+
+/* As an index to insert after. */
+enum { kPDEBeforeFirst = -1, kPDEAfterLast = 0x7FFFFFFF };
+
+/* Flags of PDEElementCopy. */
+enum {
+  kPDECopyForClip = 0x1, /* paths and text lose their graphics state */
+  kPDECopyClipping = 0x2 /* the copy shares the element's clip; otherwise it has none */
+};
+
+/* Returns false to stop an enumeration. The element is borrowed. */
+typedef BXBool (*PDEElementEnumProc)(PDEElement element, void* clientData);
+
+/* Stores a box around all that the element paints. That of an element which paints nothing is inside out. */
+TOVK_API void PDEElementGetBBox(PDEElement element, BXFixedRect* box);
+/* Paths, images, forms and shadings have a graphics state; text has one for each run. Returns whether
+ * `element` has one, and stores it if so. */
+TOVK_API BXBool PDEElementHasGState(PDEElement element, PDEGraphicState* state, uint32_t size);
+/* The same, but raises when there is none. */
+TOVK_API void PDEElementGetGState(PDEElement element, PDEGraphicState* state, uint32_t size);
+/* Where the ExtGState of `state` has LW, LC, LJ, ML, FL, RI or D, those values replace the fields of the
+ * record, and the element gets a copy of the ExtGState without them. */
+TOVK_API void PDEElementSetGState(PDEElement element, const PDEGraphicState* state, uint32_t size);
+/* Stores the matrix from the element's own space to that of the content. */
+TOVK_API void PDEElementGetMatrix(PDEElement element, BXFixedMatrix* matrix);
+/* Only for paths, images, forms and shadings. Text raises kBXErrWrongPDEObjectType, others
+ * kBXErrBadParameter. */
+TOVK_API void PDEElementSetMatrix(PDEElement element, const BXFixedMatrix* matrix);
+/* Returns NULL for an element that is not clipped. Other elements may share the clip. */
+TOVK_API PDEClip PDEElementGetClip(PDEElement element);
+/* Acquires `clip`, which may be NULL. */
+TOVK_API void PDEElementSetClip(PDEElement element, PDEClip clip);
+/* Returns a new element, which the caller releases. PostScript XObjects and the begin and end markers cannot
+ * be copied: kBXErrBadParameter. */
+TOVK_API PDEElement PDEElementCopy(PDEElement element, uint32_t flags);
+
+/* Hit tests, which ignore the clip. A path counts where it paints, text and images count with their box, and
+ * so do shadings for rectangles. Other elements raise kBXErrWrongPDEObjectType when their box is hit. */
+TOVK_API BXBool PDEElementIsAtPoint(PDEElement element, BXFixed x, BXFixed y);
+TOVK_API BXBool PDEElementIsAtRect(PDEElement element, BXFixedRect rect);
+
+/* Returns the operator that the parser did not know. Such elements are not written. */
+TOVK_API BXAtom PDEUnknownGetOpName(PDEUnknown element);
+
+/* ---- Clips ----
+ * A clip is a list of paths and texts, and leaves visible what lies inside all of them. It may also hold
+ * marked content, and containers and groups of such elements. */
+
+/* Returns an empty clip, which hides nothing. */
+TOVK_API PDEClip PDEClipCreate(void);
+/* Returns a new clip with copies of the elements. */
+TOVK_API PDEClip PDEClipCopy(PDEClip clip);
+/* Returns the length of the list. */
+TOVK_API int32_t PDEClipGetNumElems(PDEClip clip);
+/* Returns NULL for an index out of range. */
+TOVK_API PDEElement PDEClipGetElem(PDEClip clip, int32_t index);
+/* Acquires the element. One that cannot clip raises kBXErrWrongPDEObjectType. */
+TOVK_API void PDEClipAddElem(PDEClip clip, int32_t after, PDEElement element);
+/* Releases up to `count` elements from `index` on. */
+TOVK_API void PDEClipRemoveElems(PDEClip clip, int32_t index, int32_t count);
+/* Enumerates the elements, enters containers and groups, and skips places. Returns false when it was stopped.
+ */
+TOVK_API BXBool PDEClipFlattenedEnumElems(PDEClip clip, PDEElementEnumProc procedure, void* clientData);
+
+#endif

@@ -1,0 +1,50 @@
+/* Elements that paint a resource: forms, shadings and PostScript XObjects. */
+#ifndef TOVK_PDE_FORMS_H
+#define TOVK_PDE_FORMS_H
+
+#include "tovk/pde/objects.h"
+
+/* Places a form XObject, which must have a BBox. One without Resources is given `resources` (which may be
+ * NULL, and must be of the same document); the document does not count as changed by that. */
+TOVK_API PDEForm PDEFormCreateFromKelObj(const KelObj* stream, const KelObj* resources,
+                                         const BXFixedMatrix* matrix);
+/* Returns a form with the same matrix over a copy of the stream, or NULL when that fails. */
+TOVK_API PDEForm PDEFormCreateClone(PDEForm form);
+/* Stores the stream. */
+TOVK_API void PDEFormGetKelObj(PDEForm form, KelObj* stream);
+/* Returns the form's elements, parsed on first use. The caller releases the result. */
+TOVK_API PDEContent PDEFormGetContent(PDEForm form);
+/* Writes `content` into the form's stream, for all that paint it. Resources is replaced, and BBox becomes the
+ * box of the elements. The form does not keep `content`. */
+TOVK_API void PDEFormSetContent(PDEForm form, PDEContent content);
+/* Whether the form has a Group entry. */
+TOVK_API BXBool PDEFormHasXGroup(PDEForm form);
+/* Returns NULL without one. */
+TOVK_API PDEXGroup PDEFormAcquireXGroup(PDEForm form);
+/* Makes the form a transparency group. */
+TOVK_API void PDEFormSetXGroup(PDEForm form, PDEXGroup group);
+
+/* Returns the one object that stands for an XObject stream. */
+TOVK_API PDEXObject PDEXObjectCreate(const KelObj* stream);
+/* Stores the stream, and returns `stream`. */
+TOVK_API KelObj* PDEXObjectGetKelObj(PDEXObject xObject, KelObj* stream);
+
+/* Paints a shading dictionary over the whole clip. The element has no graphics state yet. */
+TOVK_API PDEShading PDEShadingCreateFromKelObj(const KelObj* shading, const BXFixedMatrix* matrix);
+/* The same for a shading of the graphics manager, whose dictionary is made in `doc`. */
+TOVK_API PDEShading PDEShadingCreateFromQELShade(void* shade, KelDoc doc, const BXFixedMatrix* matrix);
+/* Stores the dictionary or stream. */
+TOVK_API void PDEShadingGetKelObj(PDEShading shading, KelObj* obj);
+
+/* Places a PostScript XObject, which is kept and copied but never read. Returns NULL when that fails. */
+TOVK_API PDEPS PDEPSCreateFromKelObj(const KelObj* stream);
+/* These exist for old clients. They do nothing, and return NULL or 0. */
+TOVK_API PDEPS PDEPSCreate(const void* attrs, uint32_t attrsSize, BXStm stream, const uint8_t* data,
+                           int32_t size);
+TOVK_API void PDEPSGetAttrs(PDEPS ps, void* attrs, uint32_t size);
+TOVK_API int32_t PDEPSGetData(PDEPS ps, uint8_t* buffer, int32_t size, int32_t offset);
+TOVK_API BXStm PDEPSGetDataStm(PDEPS ps);
+TOVK_API void PDEPSSetData(PDEPS ps, const uint8_t* data, int32_t size);
+TOVK_API void PDEPSSetDataStm(PDEPS ps, BXStm stream);
+
+#endif

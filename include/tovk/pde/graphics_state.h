@@ -1,0 +1,143 @@
+/* The graphics state of elements, with ExtGStates, soft masks and transparency groups. */
+#ifndef TOVK_PDE_GRAPHICS_STATE_H
+#define TOVK_PDE_GRAPHICS_STATE_H
+
+#include "tovk/pde/colors.h"
+
+/* PDEGraphicState.wasSetFlags. In the content of a form, what was not set is inherited from where the form is
+ * painted. */
+enum {
+  kPDEFillColorSpaceWasSet = 0x001,
+  kPDEFillColorValueWasSet = 0x002,
+  kPDEStrokeColorSpaceWasSet = 0x004,
+  kPDEStrokeColorValueWasSet = 0x008,
+  kPDEDashWasSet = 0x010,
+  kPDELineWidthWasSet = 0x020,
+  kPDEMiterLimitWasSet = 0x040,
+  kPDEFlatnessWasSet = 0x080,
+  kPDELineCapWasSet = 0x100,
+  kPDELineJoinWasSet = 0x200,
+  kPDERenderIntentWasSet = 0x400,
+  kPDEExtGStateWasSet = 0x800
+};
+
+enum { kPDEMaxDashes = 11 };
+
+typedef struct PDEDash {
+  BXFixed phase;
+  int32_t count; /* 0: a solid line */
+  BXFixed lengths[kPDEMaxDashes];
+} PDEDash;
+
+/* The library acquires the objects of a record that it is given. Those of a record that it fills are
+ * borrowed. */
+typedef struct PDEGraphicState {
+  uint32_t wasSetFlags;
+  PDEColorSpec fill;
+  PDEColorSpec stroke;
+  PDEDash dash;
+  BXFixed lineWidth;
+  BXFixed miterLimit;
+  BXFixed flatness;
+  int32_t lineCap;
+  int32_t lineJoin;
+  BXAtom renderIntent;    /* 0 or BXAtomNull: not set */
+  PDEExtGState extGState; /* may be NULL */
+} PDEGraphicState;
+
+/* Fills a whole record with black in DeviceGray, line width 1 and miter limit 10. The record holds a
+ * reference to each of its two color spaces, which the caller releases. */
+TOVK_API void PDEDefaultGState(PDEGraphicState* state, uint32_t size);
+
+/* ---- ExtGStates ----
+ * A getter returns the initial value of the PDF standard when the dictionary lacks the entry. A setter
+ * changes the dictionary, for all elements that use it. */
+
+/* From a dictionary, which has one PDEExtGState however often it is asked for. */
+TOVK_API PDEExtGState PDEExtGStateCreate(const KelObj* dict);
+/* With a new dictionary in `doc` that sets nothing. */
+TOVK_API PDEExtGState PDEExtGStateCreateNew(KelDoc doc);
+/* Stores the dictionary. One that the parser has merged from several lives only as long as `state`. */
+TOVK_API void PDEExtGStateGetKelObj(PDEExtGState state, KelObj* dict);
+
+/* The overprint mode, OPM. */
+TOVK_API int32_t PDEExtGStateGetOPM(PDEExtGState state);
+TOVK_API void PDEExtGStateSetOPM(PDEExtGState state, int32_t mode);
+/* Automatic stroke adjustment, SA. */
+TOVK_API BXBool PDEExtGStateGetSA(PDEExtGState state);
+TOVK_API void PDEExtGStateSetSA(PDEExtGState state, BXBool adjust);
+/* Overprint of fills, op; without that entry it follows OP. */
+TOVK_API BXBool PDEExtGStateGetOPFill(PDEExtGState state);
+TOVK_API void PDEExtGStateSetOPFill(PDEExtGState state, BXBool overprint);
+/* Overprint of strokes, OP. */
+TOVK_API BXBool PDEExtGStateGetOPStroke(PDEExtGState state);
+TOVK_API void PDEExtGStateSetOPStroke(PDEExtGState state, BXBool overprint);
+/* The constant alphas ca and CA. A value outside 0 to 1 raises kBXErrBadParameter. */
+TOVK_API BXFixed PDEExtGStateGetOpacityFill(PDEExtGState state);
+TOVK_API void PDEExtGStateSetOpacityFill(PDEExtGState state, BXFixed opacity);
+TOVK_API BXFixed PDEExtGStateGetOpacityStroke(PDEExtGState state);
+TOVK_API void PDEExtGStateSetOpacityStroke(PDEExtGState state, BXFixed opacity);
+/* The blend mode BM; of an array, the first. A mode that the standard lacks raises kBXErrBadParameter. */
+TOVK_API BXAtom PDEExtGStateGetBlendMode(PDEExtGState state);
+TOVK_API void PDEExtGStateSetBlendMode(PDEExtGState state, BXAtom mode);
+/* Alpha is shape, AIS. */
+TOVK_API BXBool PDEExtGStateGetAIS(PDEExtGState state);
+TOVK_API void PDEExtGStateSetAIS(PDEExtGState state, BXBool alphaIsShape);
+/* Text knockout, TK. */
+TOVK_API BXBool PDEExtGStateGetTK(PDEExtGState state);
+TOVK_API void PDEExtGStateSetTK(PDEExtGState state, BXBool knockout);
+/* Whether there is an SMask entry, even the name None. */
+TOVK_API BXBool PDEExtGStateHasSoftMask(PDEExtGState state);
+/* Returns NULL without an SMask entry. */
+TOVK_API PDESoftMask PDEExtGStateAcquireSoftMask(PDEExtGState state);
+/* The mask lies in the space of the content that is written, whatever matrix an element has. */
+TOVK_API void PDEExtGStateSetSoftMask(PDEExtGState state, PDESoftMask mask);
+
+/* ---- Soft masks ----
+ * A mask is a dictionary or the name None. On None the setters do nothing and the getters find nothing. */
+
+typedef enum PDESoftMaskType { kPDESoftMaskLuminosity = 1, kPDESoftMaskAlpha = 2 } PDESoftMaskType;
+
+/* From a soft-mask dictionary or the name None. */
+TOVK_API PDESoftMask PDESoftMaskCreateFromKelObj(const KelObj* mask);
+/* Returns the mask None, whatever `name` is. */
+TOVK_API PDESoftMask PDESoftMaskCreateFromName(BXAtom name);
+/* With a new dictionary in `doc`. `type` is a PDESoftMaskType; `group` is a transparency group. */
+TOVK_API PDESoftMask PDESoftMaskCreate(KelDoc doc, int32_t type, PDEForm group);
+/* Stores the dictionary or the name. */
+TOVK_API void PDESoftMaskGetKelObj(PDESoftMask mask, KelObj* obj);
+/* Returns BXAtomNull for a dictionary. */
+TOVK_API BXAtom PDESoftMaskGetName(PDESoftMask mask);
+/* Returns a new element for the mask's group, placed by `matrix`; NULL for None. */
+TOVK_API PDEForm PDESoftMaskAcquireForm(PDESoftMask mask, const BXFixedMatrix* matrix);
+/* Replaces the mask's group. */
+TOVK_API void PDESoftMaskSetXGroup(PDESoftMask mask, PDEForm group);
+/* Copies at most `count` values of BC and returns how many; with NULL `values`, how many there are. */
+TOVK_API int32_t PDESoftMaskGetBackdropColor(PDESoftMask mask, BXFixed* values, int32_t count);
+/* Does nothing without values. */
+TOVK_API void PDESoftMaskSetBackdropColor(PDESoftMask mask, const BXFixed* values, int32_t count);
+/* The entry TR; the null object when there is none. */
+TOVK_API KelObj PDESoftMaskGetTransferFunction(PDESoftMask mask);
+TOVK_API void PDESoftMaskSetTransferFunction(PDESoftMask mask, KelObj function);
+
+/* ---- The group dictionaries of forms ---- */
+
+enum { kPDEXGroupTransparency = 1 };
+
+/* From a group dictionary. */
+TOVK_API PDEXGroup PDEXGroupCreateFromKelObj(const KelObj* dict);
+/* With a new dictionary in `doc`. `type` must be kPDEXGroupTransparency. */
+TOVK_API PDEXGroup PDEXGroupCreate(KelDoc doc, int32_t type);
+/* Stores the dictionary. */
+TOVK_API void PDEXGroupGetKelObj(PDEXGroup group, KelObj* dict);
+/* The entry K; false when it is no boolean. */
+TOVK_API BXBool PDEXGroupGetKnockout(PDEXGroup group);
+TOVK_API void PDEXGroupSetKnockout(PDEXGroup group, BXBool knockout);
+/* The entry I; false when it is no boolean. */
+TOVK_API BXBool PDEXGroupGetIsolated(PDEXGroup group);
+TOVK_API void PDEXGroupSetIsolated(PDEXGroup group, BXBool isolated);
+/* The blending color space CS; NULL when there is none. */
+TOVK_API PDEColorSpace PDEXGroupAcquireColorSpace(PDEXGroup group);
+TOVK_API void PDEXGroupSetColorSpace(PDEXGroup group, PDEColorSpace space);
+
+#endif

@@ -1,0 +1,42 @@
+/* Marked content: sequences (containers), their two ends alone, and points (places).
+ *
+ * Each has a tag and may have a property list. `dict` is NULL or the null object for none; `isInline` says
+ * whether the list is written into the content stream or named in the resources. The GetDict functions store
+ * both where the pointers are not NULL, and return whether there is a dictionary. */
+#ifndef TOVK_PDE_MARKED_CONTENT_H
+#define TOVK_PDE_MARKED_CONTENT_H
+
+#include "tovk/pde/objects.h"
+
+/* BMC or BDC, other elements, EMC. A new container has no content. */
+TOVK_API PDEContainer PDEContainerCreate(BXAtom tag, const KelObj* dict, BXBool isInline);
+TOVK_API BXAtom PDEContainerGetMCTag(PDEContainer container);
+TOVK_API void PDEContainerSetMCTag(PDEContainer container, BXAtom tag);
+TOVK_API BXBool PDEContainerGetDict(PDEContainer container, KelObj* dict, BXBool* isInline);
+TOVK_API void PDEContainerSetDict(PDEContainer container, const KelObj* dict, BXBool isInline);
+/* Returns NULL when it has none. */
+TOVK_API PDEContent PDEContainerGetContent(PDEContainer container);
+/* Acquires `content`, which may be NULL. */
+TOVK_API void PDEContainerSetContent(PDEContainer container, PDEContent content);
+/* Returns the XMP packet of the property list as a new text, empty when there is none. */
+TOVK_API BXText PDEContainerGetXAPMetadata(PDEContainer container);
+/* An empty text removes the packet. The property list is named from then on, and made if there is none. */
+TOVK_API void PDEContainerSetXAPMetadata(PDEContainer container, BXText metadata);
+
+/* BMC or BDC alone, as a PDEReader returns it. */
+TOVK_API PDEBeginContainer PDEBeginContainerCreate(BXAtom tag, const KelObj* dict, BXBool isInline);
+TOVK_API BXAtom PDEBeginContainerGetMCTag(PDEBeginContainer begin);
+TOVK_API void PDEBeginContainerSetMCTag(PDEBeginContainer begin, BXAtom tag);
+TOVK_API BXBool PDEBeginContainerGetDict(PDEBeginContainer begin, KelObj* dict, BXBool* isInline);
+TOVK_API void PDEBeginContainerSetDict(PDEBeginContainer begin, const KelObj* dict, BXBool isInline);
+/* EMC alone. */
+TOVK_API PDEEndContainer PDEEndContainerCreate(void);
+
+/* MP or DP. */
+TOVK_API PDEPlace PDEPlaceCreate(BXAtom tag, const KelObj* dict, BXBool isInline);
+TOVK_API BXAtom PDEPlaceGetMCTag(PDEPlace place);
+TOVK_API void PDEPlaceSetMCTag(PDEPlace place, BXAtom tag);
+TOVK_API BXBool PDEPlaceGetDict(PDEPlace place, KelObj* dict, BXBool* isInline);
+TOVK_API void PDEPlaceSetDict(PDEPlace place, const KelObj* dict, BXBool isInline);
+
+#endif

@@ -1,0 +1,149 @@
+/* What all objects of the page content model share: types, reference counts, tags and dumps.
+ *
+ * These rules hold for every PDE function. "Create" and "Acquire" functions return a reference that the
+ * caller gives back with PDERelease; "Get" functions return a borrowed one, unless they say otherwise. A
+ * handle may be cast to PDEObject, and that of an element to PDEElement. A NULL handle or one of another type
+ * raises kBXErrWrongPDEObjectType; a missing pointer or a bad index raises kBXErrBadParameter. Records are
+ * passed with their size: a shorter record is cut, a longer one is filled with zeros.
+ *
+ * Objects belong to the thread that made them. They outlive their document: when it closes, what they need of
+ * it is copied into a scratch document of the library. */
+#ifndef TOVK_PDE_OBJECTS_H
+#define TOVK_PDE_OBJECTS_H
+
+#include "tovk/pd/types.h"
+
+typedef struct PDEObjectRec* PDEObject;
+typedef struct PDEElementRec* PDEElement;
+typedef struct PDEContentRec* PDEContent;
+typedef struct PDETextRec* PDEText;
+typedef struct PDETextItemRec* PDETextItem;
+typedef struct PDEPathRec* PDEPath;
+typedef struct PDEImageRec* PDEImage;
+typedef struct PDEImageFlateRec* PDEImageFlate;
+typedef struct PDEImageJPXRec* PDEImageJPX;
+typedef struct PDEFormRec* PDEForm;
+typedef struct PDEPSRec* PDEPS;
+typedef struct PDEXObjectRec* PDEXObject;
+typedef struct PDEClipRec* PDEClip;
+typedef struct PDEFontRec* PDEFont;
+typedef struct PDEColorSpaceRec* PDEColorSpace;
+typedef struct PDEExtGStateRec* PDEExtGState;
+typedef struct PDEPlaceRec* PDEPlace;
+typedef struct PDEContainerRec* PDEContainer;
+typedef struct PDEPatternRec* PDEPattern;
+typedef struct PDEDeviceNColorsRec* PDEDeviceNColors;
+typedef struct PDEShadingRec* PDEShading;
+typedef struct PDEGroupRec* PDEGroup;
+typedef struct PDEUnknownRec* PDEUnknown;
+typedef struct PDEBeginContainerRec* PDEBeginContainer;
+typedef struct PDEEndContainerRec* PDEEndContainer;
+typedef struct PDEBeginGroupRec* PDEBeginGroup;
+typedef struct PDEEndGroupRec* PDEEndGroup;
+typedef struct PDEXGroupRec* PDEXGroup;
+typedef struct PDESoftMaskRec* PDESoftMask;
+typedef struct PDEReaderRec* PDEReader;
+typedef struct PDEWriterRec* PDEWriter;
+typedef struct JPXColorSpaceRec* JPXColorSpace;
+typedef struct JPXPaletteRec* JPXPalette;
+
+typedef enum PDEType {
+  kPDEContent,
+  kPDEText,
+  kPDEPath,
+  kPDEImage,
+  kPDEForm,
+  kPDEPS,
+  kPDEXObject,
+  kPDEClip,
+  kPDEFont,
+  kPDEColorSpace,
+  kPDEExtGState,
+  kPDEPlace,
+  kPDEContainer,
+  kPDESysFont,
+  kPDEPattern,
+  kPDEDeviceNColors,
+  kPDEShading,
+  kPDEGroup,
+  kPDEUnknown,
+  kPDEBeginContainer,
+  kPDEEndContainer,
+  kPDEBeginGroup,
+  kPDEEndGroup,
+  kPDEXGroup,
+  kPDESoftMask,
+  kPDESysEncoding,
+  kPDEDoc,
+  kPDEPage,
+  kPDEReader,
+  kPDEWriter,
+  kPDETextItem,
+  kPDEImageFlate,
+  kPDEImageJPX,
+  kPDEColorSpaceJPX,
+  kPDEPaletteJPX,
+  kPDEKelObj = 36
+} PDEType;
+
+/* Returns one of PDEType. */
+TOVK_API int32_t PDEObjectGetType(PDEObject object);
+/* Adds a reference. */
+TOVK_API void PDEAcquire(PDEObject object);
+/* Gives a reference back; the last one destroys the object. NULL is ignored. */
+TOVK_API void PDERelease(PDEObject object);
+
+/* Attaches a value of the client to an object, behind those that it has under the same key. A NULL value
+ * removes one instead. The library never looks at the value. */
+TOVK_API void PDEAddTag(PDEObject object, BXExtension client, uintptr_t key, void* value);
+/* Returns the first value under the key, or NULL. */
+TOVK_API void* PDEGetTag(PDEObject object, BXExtension client, uintptr_t key);
+/* Removes the first value under the key, if there is one. */
+TOVK_API void PDERemoveTag(PDEObject object, BXExtension client, uintptr_t key);
+
+/* Makes the library forget which PDE objects stand for objects of the document. Those that are still alive
+ * get copies of what they stood for, as if the document had closed. NULL is ignored. */
+TOVK_API void PDEPurgeCache(PDDoc doc);
+
+/* The only key is OptimizeForSpeed: when it is not 0, content is written without temporary files. Both return
+ * false for any other key and for a NULL value. */
+TOVK_API BXBool PDEPrefGet(BXAtom key, uint16_t* value);
+TOVK_API BXBool PDEPrefSet(BXAtom key, const uint16_t* value);
+
+/* ---- Debugging ---- */
+
+/* Receives a piece of text about `object`, valid during the call. */
+typedef void (*PDEObjectDumpProc)(PDEObject object, const char* text, void* clientData);
+typedef void (*PDEAttrEnumProc)(const void* record, uint32_t references, uint16_t size, void* clientData);
+
+/* Describes an object, and what it holds down to `depth` levels. */
+TOVK_API void PDEObjectDump(PDEObject object, int32_t depth, PDEObjectDumpProc procedure, void* clientData);
+/* Describes every living object of the thread: a way to find leaks. */
+TOVK_API void PDELogDump(PDEObjectDumpProc procedure, void* clientData);
+/* Lists the distinct PDEGraphicState records that the thread's elements share. */
+TOVK_API void PDEAttrEnumTable(PDEAttrEnumProc procedure, void* clientData);
+/* The library keeps no debug flags: the setters do nothing, the getter returns 0. */
+TOVK_API void PEDebugSetFlags(uint32_t flags);
+TOVK_API void PEDebugClearFlags(uint32_t flags);
+TOVK_API uint32_t PEDebugGetFlags(void);
+
+/* ---- Objects of documents ---- */
+
+/* Copies `source` into `target` with everything that it refers to. What it refers to in `target` itself is
+ * shared, and a stream of `target` is its own copy. */
+TOVK_API KelObj PDEKelCopyRecursive(KelDoc target, KelObj source, BXBool indirect);
+
+typedef struct PDEFilterSpec {
+  KelObj decodeParms; /* a dictionary, or the null object */
+  KelObj encodeParms; /* the null object: encode with `decodeParms` */
+  BXAtom name;
+  int32_t padding;
+} PDEFilterSpec;
+
+/* The filters of a stream in the order of its Filter entry. Allocate room for `numFilters` entries. */
+typedef struct PDEFilterArray {
+  int32_t numFilters;
+  PDEFilterSpec spec[1];
+} PDEFilterArray;
+
+#endif

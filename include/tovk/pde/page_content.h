@@ -1,0 +1,47 @@
+/* The content of a page, parsed once and shared by all clients that edit it. `self` tells the clients apart;
+ * an application that is the only one passes NULL. */
+#ifndef TOVK_PDE_PAGE_CONTENT_H
+#define TOVK_PDE_PAGE_CONTENT_H
+
+#include "tovk/pde/content.h"
+
+/* Returns the page's content, or NULL when it cannot be parsed. Give it back with PDPageReleasePDEContent,
+ * not PDERelease. After a save or a change of the page from outside it stays usable, but is no longer the
+ * page's. */
+TOVK_API PDEContent PDPageAcquirePDEContent(PDPage page, BXExtension self);
+/* Returns how many acquisitions of the page's content remain. */
+TOVK_API int32_t PDPageReleasePDEContent(PDPage page, BXExtension self);
+/* Writes the acquired content into the page's Contents and Resources, and tells the other holders. Does
+ * nothing for a page whose content is not cached. */
+TOVK_API void PDPageSetPDEContentCanRaise(PDPage page, BXExtension self);
+/* The same, but returns false in place of raising. */
+TOVK_API BXBool PDPageSetPDEContent(PDPage page, BXExtension self);
+
+/* The flags of PDEContentToKelObj that the content is written with. Both return false when it is not cached.
+ */
+TOVK_API BXBool PDPageGetPDEContentFlags(PDPage page, uint32_t* flags);
+TOVK_API BXBool PDPageSetPDEContentFlags(PDPage page, uint32_t flags);
+
+enum { kPDEMaxPageFilters = 4 };
+
+/* The filters that it is written with; at first those of the page. Unless `filters` is NULL, `*filters` has
+ * room for kPDEMaxPageFilters names. Both return false when the content is not cached. */
+TOVK_API BXBool PDPageGetPDEContentFilters(PDPage page, int32_t* count, BXAtom** filters);
+TOVK_API BXBool PDPageSetPDEContentFilters(PDPage page, int32_t count, const BXAtom* filters);
+
+/* `page` is NULL when it no longer exists. */
+typedef void (*PDPagePDEContentProc)(PDPage page, PDEContent content);
+
+/* `procedure` is called when somebody else changes a content that `self` holds. */
+TOVK_API void PDPageRegisterForPDEContentChanged(PDPagePDEContentProc procedure, BXExtension self);
+TOVK_API void PDPageUnRegisterForPDEContentChanged(PDPagePDEContentProc procedure, BXExtension self);
+/* `procedure` is called when any content leaves the cache, unless `self` is NULL. */
+TOVK_API void PDPageRegisterForPDEContentNotCached(PDPagePDEContentProc procedure, BXExtension self);
+TOVK_API void PDPageUnRegisterForPDEContentNotCached(PDPagePDEContentProc procedure, BXExtension self);
+/* Tells the other holders that `self` has changed the content. */
+TOVK_API void PDPagePDEContentWasChanged(PDPage page, BXExtension self);
+/* Between these two, changes of the page from outside leave its cached content in place. */
+TOVK_API void PDPageSuspendPDEContentChanged(PDPage page);
+TOVK_API void PDPageResumePDEContentChanged(PDPage page);
+
+#endif

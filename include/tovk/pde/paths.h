@@ -1,0 +1,38 @@
+/* Path elements.
+ *
+ * The data of a path is a list of 32-bit words: a PDEPathSegment, its operands as BXFixed, the next segment.
+ * Where a file has coordinates that BXFixed cannot hold, the parser moves a power of two from them, the line
+ * width and the dashes into the matrix of the element. */
+#ifndef TOVK_PDE_PATHS_H
+#define TOVK_PDE_PATHS_H
+
+#include "tovk/pde/objects.h"
+
+typedef enum PDEPathSegment {
+  kPDEMoveTo,   /* x y */
+  kPDELineTo,   /* x y */
+  kPDECurveTo,  /* x1 y1 x2 y2 x3 y3 */
+  kPDECurveToV, /* x2 y2 x3 y3 */
+  kPDECurveToY, /* x1 y1 x3 y3 */
+  kPDERect,     /* x y width height */
+  kPDEClosePath
+} PDEPathSegment;
+
+/* How a path is painted. In a clip, kPDEFill selects the nonzero winding rule, anything else even-odd. */
+enum { kPDEInvisible = 0x0, kPDEStroke = 0x1, kPDEFill = 0x2, kPDEEoFill = 0x4 };
+
+/* Returns an empty, invisible path with the identity matrix and no graphics state. */
+TOVK_API PDEPath PDEPathCreate(void);
+/* Appends a PDEPathSegment with as many of the numbers as it has operands. */
+TOVK_API void PDEPathAddSegment(PDEPath path, uint32_t segment, BXFixed x1, BXFixed y1, BXFixed x2,
+                                BXFixed y2, BXFixed x3, BXFixed y3);
+/* Returns the length of the data in bytes, and copies up to `size` of them unless `data` is NULL. */
+TOVK_API uint32_t PDEPathGetData(PDEPath path, int32_t* data, uint32_t size);
+/* Copies `size` bytes. Data that is empty, has an unknown segment or ends inside one raises
+ * kBXErrBadParameter. */
+TOVK_API void PDEPathSetData(PDEPath path, const int32_t* data, uint32_t size);
+/* A combination of kPDEStroke with kPDEFill or kPDEEoFill. */
+TOVK_API uint32_t PDEPathGetPaintOp(PDEPath path);
+TOVK_API void PDEPathSetPaintOp(PDEPath path, uint32_t paintOp);
+
+#endif

@@ -1,0 +1,138 @@
+/* Text elements. A text is a list of runs (items), each a string of codes with its own font, graphics state,
+ * text state and matrix.
+ *
+ * Functions that take `flags` and `index` address a run (kPDETextRun) or a character counted over the whole
+ * text (kPDETextChar). Anything else, and an index out of range, raises kBXErrBadParameter. */
+#ifndef TOVK_PDE_TEXT_H
+#define TOVK_PDE_TEXT_H
+
+#include "tovk/pde/graphics_state.h"
+
+enum {
+  kPDETextRun = 0x1,
+  kPDETextChar = 0x2,
+  kPDETextPageSpace = 0x4, /* advances are mapped through the run's matrix */
+  kPDETextGetBounds = 0x8  /* boxes hold the whole font box of every glyph, not only its advance */
+};
+
+/* PDETextState.wasSetFlags */
+enum {
+  kPDECharSpacingWasSet = 0x01,
+  kPDEWordSpacingWasSet = 0x02,
+  kPDERenderModeWasSet = 0x04,
+  kPDEFontSizeWasSet = 0x08,
+  kPDEHScaleWasSet = 0x10,
+  kPDETextRiseWasSet = 0x20
+};
+
+/* When a record is set, the render mode is taken modulo 4, a size of 0 as 1, and a scale of 0 as 100. */
+typedef struct PDETextState {
+  uint32_t wasSetFlags;
+  BXFixed charSpacing;
+  BXFixed wordSpacing;
+  int32_t renderMode;
+  BXFixed fontSize;
+  BXFixed hScale; /* in percent */
+  BXFixed textRise;
+} PDETextState;
+
+/* Returns a text without runs. */
+TOVK_API PDEText PDETextCreate(void);
+/* Inserts a run in front of the addressed run or character; an index past the end appends. `state`,
+ * `textState` and `matrix` may be NULL for the defaults. */
+TOVK_API void PDETextAdd(PDEText text, uint32_t flags, int32_t index, const void* codes, int32_t length,
+                         PDEFont font, const PDEGraphicState* state, uint32_t stateSize,
+                         const PDETextState* textState, uint32_t textStateSize, const BXFixedMatrix* matrix);
+/* Removes `count` runs or characters. */
+TOVK_API void PDETextRemove(PDEText text, uint32_t flags, int32_t index, int32_t count);
+/* Replaces the codes of a run, or overwrites its bytes from a character on. */
+TOVK_API void PDETextReplaceChars(PDEText text, uint32_t flags, int32_t index, const void* codes,
+                                  int32_t length);
+/* Makes a character the first of its run. Nothing moves. */
+TOVK_API void PDETextSplitRunAt(PDEText text, int32_t character);
+
+/* The number of runs, of all characters, and of those in one run. */
+TOVK_API int32_t PDETextGetNumRuns(PDEText text);
+TOVK_API int32_t PDETextGetNumChars(PDEText text);
+TOVK_API int32_t PDETextRunGetNumChars(PDEText text, int32_t run);
+/* From a run to its first character, and from a character to its run. */
+TOVK_API int32_t PDETextRunGetCharOffset(PDEText text, int32_t run);
+TOVK_API int32_t PDETextGetRunForChar(PDEText text, int32_t character);
+/* Returns the length of the codes in bytes. */
+TOVK_API int32_t PDETextGetNumBytes(PDEText text, uint32_t flags, int32_t index);
+/* The same, and copies them unless `buffer` is NULL. */
+TOVK_API int32_t PDETextGetText(PDEText text, uint32_t flags, int32_t index, void* buffer);
+
+/* The font of a run. */
+TOVK_API PDEFont PDETextGetFont(PDEText text, uint32_t flags, int32_t index);
+TOVK_API void PDETextRunSetFont(PDEText text, int32_t run, PDEFont font);
+/* Its graphics state. The getter raises kBXErrBadParameter when there is none, as in a clip. */
+TOVK_API void PDETextGetGState(PDEText text, uint32_t flags, int32_t index, PDEGraphicState* state,
+                               uint32_t size);
+TOVK_API void PDETextRunSetGState(PDEText text, int32_t run, const PDEGraphicState* state, uint32_t size);
+/* Its text state and matrix as a content stream has them. A NULL state sets the default. */
+TOVK_API void PDETextGetState(PDEText text, uint32_t flags, int32_t index, PDETextState* state,
+                              uint32_t size);
+TOVK_API void PDETextRunSetState(PDEText text, int32_t run, const PDETextState* state, uint32_t size);
+TOVK_API void PDETextGetMatrix(PDEText text, uint32_t flags, int32_t index, BXFixedMatrix* matrix);
+TOVK_API void PDETextRunSetMatrix(PDEText text, int32_t run, const BXFixedMatrix* matrix);
+/* The same for a font size of 1: size, scale and rise are part of the matrix. */
+TOVK_API void PDETextGetTextState(PDEText text, uint32_t flags, int32_t index, PDETextState* state,
+                                  uint32_t size);
+TOVK_API void PDETextRunSetTextState(PDEText text, int32_t run, const PDETextState* state, uint32_t size);
+TOVK_API void PDETextGetTextMatrix(PDEText text, uint32_t flags, int32_t index, BXFixedMatrix* matrix);
+TOVK_API void PDETextRunSetTextMatrix(PDEText text, int32_t run, const BXFixedMatrix* matrix);
+/* Line widths of text are in the space of the content: the getter stores the identity, the setter does
+ * nothing. */
+TOVK_API void PDETextGetStrokeMatrix(PDEText text, uint32_t flags, int32_t index, BXFixedMatrix* matrix);
+TOVK_API void PDETextRunSetStrokeMatrix(PDEText text, int32_t run, const BXFixedMatrix* matrix);
+
+/* Stores how far the pen moves, in text space or with kPDETextPageSpace in that of the content. */
+TOVK_API void PDETextGetAdvance(PDEText text, uint32_t flags, int32_t index, BXFixedPoint* advance);
+/* The same, but in text space for a font size of 1. */
+TOVK_API void PDETextGetAdvanceWidth(PDEText text, uint32_t flags, int32_t index, BXFixedPoint* advance);
+/* Store the area of a run or character: upright, or turned with the text. */
+TOVK_API void PDETextGetBBox(PDEText text, uint32_t flags, int32_t index, BXFixedRect* box);
+TOVK_API void PDETextGetQuad(PDEText text, uint32_t flags, int32_t index, BXFixedQuad* quad);
+/* Hit tests against that box, edges included. */
+TOVK_API BXBool PDETextIsAtPoint(PDEText text, uint32_t flags, int32_t index, BXFixedPoint point);
+TOVK_API BXBool PDETextIsAtRect(PDEText text, uint32_t flags, int32_t index, BXFixedRect rect);
+
+/* ---- Runs as objects ---- */
+
+/* Returns a run of a text; NULL for a negative index. */
+TOVK_API PDETextItem PDETextGetItem(PDEText text, int32_t run);
+/* Acquires `item` and inserts it at `run`, or at the nearest end. */
+TOVK_API void PDETextAddItem(PDEText text, int32_t run, PDETextItem item);
+/* Releases up to `count` runs. */
+TOVK_API void PDETextRemoveItems(PDEText text, int32_t run, int32_t count);
+
+/* Returns a new run. The codes and the matrix are required; the states may be NULL. */
+TOVK_API PDETextItem PDETextItemCreate(const void* codes, int32_t length, PDEFont font,
+                                       const PDEGraphicState* state, uint32_t stateSize,
+                                       const PDETextState* textState, uint32_t textStateSize,
+                                       const BXFixedMatrix* matrix);
+/* As PDETextGetFont and PDETextRunSetFont. */
+TOVK_API PDEFont PDETextItemGetFont(PDETextItem item);
+TOVK_API void PDETextItemSetFont(PDETextItem item, PDEFont font);
+/* As PDETextGetGState and PDETextRunSetGState. */
+TOVK_API void PDETextItemGetGState(PDETextItem item, PDEGraphicState* state, uint32_t size);
+TOVK_API void PDETextItemSetGState(PDETextItem item, const PDEGraphicState* state, uint32_t size);
+/* As PDETextGetState and PDETextRunSetState. */
+TOVK_API void PDETextItemGetTextState(PDETextItem item, PDETextState* state, uint32_t size);
+TOVK_API void PDETextItemSetTextState(PDETextItem item, const PDETextState* state, uint32_t size);
+/* As PDETextGetMatrix and PDETextRunSetMatrix; `character` counts within the run. */
+TOVK_API void PDETextItemGetTextMatrix(PDETextItem item, int32_t character, BXFixedMatrix* matrix);
+TOVK_API void PDETextItemSetTextMatrix(PDETextItem item, const BXFixedMatrix* matrix);
+/* Returns the length of the codes in bytes. */
+TOVK_API int32_t PDETextItemGetTextLen(PDETextItem item);
+/* The same, and copies up to `size` of them. */
+TOVK_API int32_t PDETextItemCopyText(PDETextItem item, void* buffer, uint32_t size);
+/* Replaces all codes; NULL empties the run. */
+TOVK_API void PDETextItemReplaceText(PDETextItem item, const void* codes, int32_t length);
+/* Overwrites the bytes from a character on, and extends the run where needed. */
+TOVK_API void PDETextItemReplaceChars(PDETextItem item, int32_t character, const void* codes, int32_t length);
+/* Removes `count` characters. */
+TOVK_API void PDETextItemRemoveChars(PDETextItem item, int32_t character, int32_t count);
+
+#endif

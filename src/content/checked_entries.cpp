@@ -1,0 +1,63 @@
+/* What plug-ins get in place of some functions: the same, after asking whether the document allows it. */
+#include "content/doc_data.h"
+#include "content/elements/marked_content.h"
+#include "content/parser/parse.h"
+#include "document/document.h"
+#include "tovk/pde/page_content.h"
+
+using namespace tovk;
+
+namespace {
+
+void requireExport(KelObj obj) { PDERequirePermission(obj, kPDPermObjDocument, kPDPermOprExport); }
+
+void requireExportOfContents(const KelObj* contents) {
+  edge([&] {
+    contentSourceOf(required(contents), kelNullObj);
+    requireExport(*contents);
+  });
+}
+
+bool allows(PDPage page, int32_t operation) {
+  return attempt([&] { PDDocRequirePerm(checked(page).doc, kPDPermObjDocument, operation); }) == 0;
+}
+
+}  // namespace
+
+extern "C" {
+
+PDEContent PDEContentCreateFromKelObjChecked(const KelObj* contents, const KelObj* resources) {
+  requireExportOfContents(contents);
+  return PDEContentCreateFromKelObj(contents, resources);
+}
+
+void PDEEnumElementsChecked(const KelObj* contents, const KelObj* resources, uint32_t flags,
+                            PDEElementEnumProc procedure, void* clientData) {
+  requireExportOfContents(contents);
+  PDEEnumElements(contents, resources, flags, procedure, clientData);
+}
+
+PDEContent PDEContainerGetContentChecked(PDEContainer container) {
+  edge([&] { requireExport(checked(container).mark.dict()); });
+  return PDEContainerGetContent(container);
+}
+
+PDEContainer PDEContainerCreateChecked(BXAtom tag, const KelObj* dict, BXBool isInline) {
+  if (dict) edge([&] { requireExport(*dict); });
+  return PDEContainerCreate(tag, dict, isInline);
+}
+
+PDEContent PDPageAcquirePDEContentChecked(PDPage page, BXExtension self) {
+  return allows(page, kPDPermOprExport) ? PDPageAcquirePDEContent(page, self) : nullptr;
+}
+
+BXBool PDPageSetPDEContentChecked(PDPage page, BXExtension self) {
+  return allows(page, kPDPermOprModify) && PDPageSetPDEContent(page, self);
+}
+
+void PDPageSetPDEContentCanRaiseChecked(PDPage page, BXExtension self) {
+  edge([&] { PDDocRequirePerm(checked(page).doc, kPDPermObjDocument, kPDPermOprModify); });
+  PDPageSetPDEContentCanRaise(page, self);
+}
+
+}  // extern "C"

@@ -1,0 +1,162 @@
+#include "content/doc_data.h"
+
+#include "content/kel_copy.h"
+#include "content/kel_utilities.h"
+#include "content/state.h"
+#include "document/document.h"
+#include "objects/document.h"
+#include "support/notifications.h"
+
+namespace tovk {
+namespace {
+
+PDEDocData* findDocData(KelDoc doc) {
+  auto found = contentState().documents.find(doc);
+  return found == contentState().documents.end() ? nullptr : found->second.get();
+}
+
+/* Newest first. Holding them keeps the list sound while they are worked on. */
+Vector<PDERef<PDEObjectRec>> objectsOn(BXDLList& list) {
+  Vector<PDERef<PDEObjectRec>> objects;
+  for (BXDLList* node = BXDLListNext(&list, nullptr); node; node = BXDLListNext(&list, node))
+    objects.emplace_back(static_cast<PDEObject>(node));
+  return objects;
+}
+
+bool isScratch(KelDoc doc) { return contentState().scratch && contentState().scratch->kel == doc; }
+
+/* All are copied before any is changed, so that what they share stays shared. One that cannot be copied
+ * stands for the null object from then on. */
+void PDEDocMoveObjectsToScratch(PDEDocData& data) {
+  auto objects = objectsOn(data.liveList);
+  std::erase_if(objects, [](const auto& object) { return KelObjIsNullValue(object->kelObj()); });
+  if (objects.empty()) return;
+  const KelDoc scratch = PDEGetScratchKelDoc();
+  const PDEWriterCopyMap copyMap(scratch);
+  Vector<KelObj> copies(objects.size());
+  for (size_t i = 0; i < objects.size(); ++i)
+    ignoreErrors([&] { copies[i] = objects[i]->copyKelObjToDoc(scratch); });
+  for (size_t i = 0; i < objects.size(); ++i) ignoreErrors([&] { objects[i]->setKelObj(copies[i]); });
+}
+
+void PDECloseScratchDocIfUnused() {
+  ContentState& state = contentState();
+  if (!state.scratch || state.scratch->closing) return;
+  PDEDocData* data = findDocData(state.scratch->kel);
+  if (!data || !BXDLListNext(&data->liveList, nullptr)) PDDocClose(state.scratch);
+}
+
+void documentCloses(KelDoc doc) {
+  ContentState& state = contentState();
+  const bool wasScratch = isScratch(doc);
+  if (wasScratch) state.scratch = nullptr;
+  if (PDEDocData* data = findDocData(doc)) {
+    for (const auto& object : objectsOn(data->liveList)) object->documentCloses();
+    if (!wasScratch && !state.stopping) ignoreErrors([&] { PDEDocMoveObjectsToScratch(*data); });
+    for (const auto& object : objectsOn(data->liveList)) {
+      ignoreErrors([&] { object->setKelObj(kelNullObj); });
+      PDELiveListMove(*object, nullptr);
+    }
+    state.documents.erase(doc);
+  }
+  if (!wasScratch && !state.stopping) PDECloseScratchDocIfUnused();
+}
+
+/* The streams of a PDDoc can only be deciphered until its parts have gone. */
+struct CloseHook : DocumentPart {
+  ~CloseHook() override {
+    ignoreErrors([&] { documentCloses(doc); });
+  }
+  KelDoc doc = nullptr;
+};
+
+void kelDocCloses(KelDoc doc) {
+  if (findDocData(doc)) ignoreErrors([&] { documentCloses(doc); });
+}
+
+/* The save drops what the document does not refer to, and copies that the cache knows may be among that. */
+void documentWillSave(PDDoc doc, void* params, void*) {
+  const auto& save = *static_cast<const PDDocSaveParamsRec*>(params);
+  PDEDocData* data = findDocData(doc->kel);
+  if (data && (save.flags & kPDSaveAdopt || !save.path)) data->cache = {};
+}
+
+void documentWasReadAgain(PDDoc doc, void*) {
+  if (PDEDocData* data = findDocData(doc->kel)) data->cache = {};
+}
+
+/* After the listeners of clients, which may still edit. */
+constexpr int32_t lastPriority = INT32_MAX;
+
+}  // namespace
+
+PDEDocData& PDEDocDataGet(KelDoc doc) {
+  if (PDEDocData* data = findDocData(doc)) return *data;
+  if (auto owner = static_cast<PDDoc>(KelDocGetPDDoc(doc)); owner && !owner->closing)
+    documentPart<CloseHook>(*owner, &contentState()).doc = doc;
+  return *contentState().documents.emplace(doc, std::make_unique<PDEDocData>()).first->second;
+}
+
+BXDLList& PDELiveListGet(KelDoc doc) { return doc ? PDEDocDataGet(doc).liveList : contentState().liveList; }
+
+KelDoc PDEGetScratchKelDoc() {
+  ContentState& state = contentState();
+  if (!state.scratch) {
+    const PDDocCreateParams params = {sizeof params, kPDDocCreateNoMetadata};
+    state.scratch = PDDocCreateWithParams(&params);
+    PDEDocDataGet(state.scratch->kel);
+  }
+  return state.scratch->kel;
+}
+
+void PDERequirePermission(KelObj obj, int32_t object, int32_t operation) {
+  const KelDoc doc = PDEKelObjGetDoc(obj);
+  const auto owner = doc ? static_cast<PDDoc>(KelDocGetPDDoc(doc)) : nullptr;
+  bool granted = !owner;
+  if (owner) ignoreErrors([&] { granted = PDDocPermRequest(owner, object, operation, nullptr) == 0; });
+  require(granted, err::notPermitted);
+}
+
+void PDEDocDataInit() {
+  kelState().willClose = kelDocCloses;
+  BXNotificationRegister(kBXNotifyDocWillSaveEx, nullptr, BXProcedure(documentWillSave), nullptr,
+                         lastPriority);
+  BXNotificationRegister(kBXNotifyDocDidOpen, nullptr, BXProcedure(documentWasReadAgain), nullptr, 0);
+}
+
+void PDEDocDataTerm() {
+  kelState().willClose = nullptr;
+  BWExtensionMgrUnregisterNotification(kBXNotifyDocWillSaveEx, nullptr, BXProcedure(documentWillSave),
+                                       nullptr);
+  BWExtensionMgrUnregisterNotification(kBXNotifyDocDidOpen, nullptr, BXProcedure(documentWasReadAgain),
+                                       nullptr);
+  PDDocClose(contentState().scratch);
+  while (!contentState().documents.empty()) documentCloses(contentState().documents.begin()->first);
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+void PDEPurgeCache(PDDoc doc) {
+  edge([&] {
+    if (!doc || isScratch(checked(doc).kel)) return;
+    PDEDocData* data = findDocData(doc->kel);
+    if (!data) return;
+    PDEDocMoveObjectsToScratch(*data);
+    data->cache = {};
+  });
+}
+
+void PDELogDump(PDEObjectDumpProc procedure, void* clientData) {
+  edge([&] {
+    Vector<BXDLList*> lists = {&contentState().liveList};
+    for (const auto& [doc, data] : contentState().documents) lists.push_back(&data->liveList);
+    for (BXDLList* list : lists) {
+      for (BXDLList* node = BXDLListNext(list, nullptr); node; node = BXDLListNext(list, node)) {
+        const auto object = static_cast<PDEObject>(node);
+        if (object->type != kPDEKelObj) PDEObjectDump(object, 1, procedure, clientData);
+      }
+    }
+  });
+}

@@ -1,0 +1,63 @@
+/* Clips. A page narrows its clip step by step, and every element keeps the clip that was in force for it. So
+ * the lists never change and share their beginnings: n steps cost n nodes, not n lists. A client that changes
+ * a PDEClip makes it point to another list. */
+#pragma once
+
+#include <functional>
+
+#include "content/object.h"
+
+namespace tovk {
+
+using ElementRef = PDERef<PDEElementRec>;
+struct PDEResourceVisitor;
+
+/* A list of elements as a value. Copying and appending take constant time, `prefix` and `at` logarithmic. */
+class ClipList {
+ public:
+  ClipList() = default;
+  ClipList(const ClipList& other);
+  ClipList& operator=(ClipList other) noexcept;
+  ~ClipList();
+
+  size_t size() const;
+  PDEElement at(size_t index) const;
+  ClipList with(ElementRef element) const;
+  /* The first `count` elements. */
+  ClipList prefix(size_t count) const;
+  /* The elements from `first` on. */
+  Vector<ElementRef> from(size_t first) const;
+  /* How many elements at the beginning are the same objects in both; takes time for the others only. */
+  size_t commonLength(const ClipList& other) const;
+
+  /* Equal for lists that are copies of each other. */
+  const void* identity() const { return last_; }
+
+ private:
+  struct Node;
+  explicit ClipList(Node* last);
+
+  Node* last_ = nullptr;
+};
+
+}  // namespace tovk
+
+struct PDEClipRec final : PDEObjectRec {
+  static constexpr PDEType kind = kPDEClip;
+  explicit PDEClipRec(tovk::ClipList elements = {}) : PDEObjectRec(kind), elements(elements) {}
+  void dump(const tovk::PDEDump& out) override;
+
+  tovk::ClipList elements;
+};
+
+namespace tovk {
+
+using ClipRef = PDERef<PDEClipRec>;
+
+void PDEClipEnumResources(const PDEClipRec& clip, PDEResourceVisitor& visitor);
+
+/* Visits the elements in order, enters containers and groups and skips places. False when `visit` stopped it.
+ */
+bool forEachLeaf(std::span<const ElementRef> elements, const std::function<bool(PDEElementRec&)>& visit);
+
+}  // namespace tovk

@@ -1,0 +1,67 @@
+/* Color spaces, and the two kinds of color that are objects. */
+#pragma once
+
+#include "content/resource.h"
+#include "tovk/pde/colors.h"
+
+struct PDEColorSpaceRec final : tovk::PDEResource {
+  static constexpr PDEType kind = kPDEColorSpace;
+  explicit PDEColorSpaceRec(KelObj space); /* a name or an array */
+
+  void dump(const tovk::PDEDump& out) override;
+
+  bool isDevice() const;
+  /* Raises unknownPDEColorSpace for a malformed space. */
+  int32_t components() const;
+  /* The element of the array; the null object for a name. */
+  KelObj element(int32_t index) const;
+  /* Whether colors are PDEDeviceNColors: in DeviceN, and for uncolored patterns over it. */
+  bool hasDeviceNColors() const;
+
+  const BXAtom family; /* never abbreviated */
+
+ private:
+  mutable int32_t components_ = 0;
+};
+
+struct PDEDeviceNColorsRec final : PDEObjectRec {
+  static constexpr PDEType kind = kPDEDeviceNColors;
+  explicit PDEDeviceNColorsRec(tovk::Vector<BXFixed> values)
+      : PDEObjectRec(kind), values(std::move(values)) {}
+
+  void dump(const tovk::PDEDump& out) override {
+    out.print(this, "DeviceNColors (%zu comps)\n", values.size());
+  }
+
+  const tovk::Vector<BXFixed> values;
+};
+
+struct PDEPatternRec final : tovk::PDEResource {
+  static constexpr PDEType kind = kPDEPattern;
+  explicit PDEPatternRec(KelObj pattern) : PDEResource(kind, pattern) {}
+
+  void dump(const tovk::PDEDump& out) override { out.print(this, "Pattern\n"); }
+  bool isUncolored() const;
+};
+
+namespace tovk {
+
+using ColorSpaceRef = PDERef<PDEColorSpaceRec>;
+
+ColorSpaceRef colorSpaceNamed(BXAtom family);
+/* Raises badParameter unless the object is a name or an array. */
+ColorSpaceRef colorSpaceOf(KelObj space);
+/* The thread's own, which lives as long as the thread. */
+PDEColorSpace deviceGray();
+
+/* The family of a name or array, not abbreviated; BXAtomNull for anything else. */
+BXAtom familyOf(KelObj space);
+
+/* The table of an Indexed space, which may be shorter than its hival asks for. */
+Vector<uint8_t> colorTableOf(const PDEColorSpaceRec& space);
+
+/* The components of a color, wherever they are kept; as many as the space has. */
+Vector<BXFixed> componentsOf(const PDEColorSpec& color);
+bool sameColor(const PDEColorSpec& a, const PDEColorSpec& b);
+
+}  // namespace tovk

@@ -1,0 +1,56 @@
+/* A content: the elements of one content stream, or of a container or group, in the order of painting. */
+#pragma once
+
+#include <array>
+
+#include "content/elements/element.h"
+#include "tovk/pde/content.h"
+
+namespace tovk {
+
+/* In the order of PDEContentRec::defaultSpaces. */
+inline constexpr std::array<BXAtom, 3> defaultSpaceNames = {atoms::DefaultRGB, atoms::DefaultCMYK,
+                                                            atoms::DefaultGray};
+
+}  // namespace tovk
+
+struct PDEContentRec final : PDEObjectRec {
+  static constexpr PDEType kind = kPDEContent;
+  PDEContentRec() : PDEObjectRec(kind) {}
+  void dump(const tovk::PDEDump& out) override;
+
+  tovk::Vector<tovk::ElementRef> elements;
+  PDEContentAttrs attrs = {};
+  tovk::PDERef<tovk::PDEKelObj> xuid; /* in place of that in `attrs` */
+  std::array<tovk::ColorSpaceRef, 3> defaultSpaces;
+  /* The content of a form: what its elements have not set comes from where the form is painted. */
+  bool inheritsState = false;
+};
+
+struct PDEGroupRec final : PDEElementRec {
+  static constexpr PDEType kind = kPDEGroup;
+  explicit PDEGroupRec(tovk::PDERef<PDEContentRec> content = nullptr)
+      : PDEElementRec(kind), content(std::move(content)) {}
+
+  BXFixedRect bbox() override;
+  tovk::ElementRef copy(uint32_t flags) override;
+  void enumResources(tovk::PDEResourceVisitor& visitor) override;
+  PDEContent innerContent() const override { return content.get(); }
+
+  tovk::PDERef<PDEContentRec> content;
+};
+
+namespace tovk {
+
+using ContentRef = PDERef<PDEContentRec>;
+
+ContentRef newContent(Vector<ElementRef> elements = {});
+void PDEContentSetAttrsRaw(PDEContentRec& content, const PDEContentAttrs& attrs);
+
+/* These take a null content as an empty one. */
+BXFixedRect PDEContentGetBBox(const PDEContentRec* content);
+void PDEContentEnumResources(const PDEContentRec* content, PDEResourceVisitor& visitor);
+/* With copies of the elements; null for null. */
+ContentRef copyContent(const PDEContentRec* content, uint32_t flags);
+
+}  // namespace tovk

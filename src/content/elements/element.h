@@ -1,0 +1,54 @@
+/* What all elements of a content have in common. Each carries all that it needs to be painted alone: its
+ * matrix into the space of the content, its clip and its graphics state. */
+#pragma once
+
+#include "content/elements/clip.h"
+#include "content/elements/graphic_state.h"
+#include "content/geometry.h"
+#include "tovk/pde/elements.h"
+
+struct PDEElementRec : PDEObjectRec {
+  using PDEObjectRec::PDEObjectRec;
+
+  /* Around all that it paints, whatever its clip. */
+  virtual BXFixedRect bbox() { return tovk::emptyBox; }
+  /* See PDEElementCopy. */
+  virtual tovk::ElementRef copy(uint32_t flags);
+  /* Those of its graphics state and its clip; kinds add their own. */
+  virtual void enumResources(tovk::PDEResourceVisitor& visitor);
+  /* The elements inside a container or group; null for other kinds, and when there are none. */
+  virtual PDEContent innerContent() const { return nullptr; }
+
+  /* Paths, images, forms and shadings: those with a matrix and a graphics state of their own. */
+  bool isGraphic() const {
+    return type == kPDEPath || type == kPDEImage || type == kPDEForm || type == kPDEShading;
+  }
+
+  tovk::PDEDoubleMatrix matrix;
+  tovk::ClipRef clip;
+  tovk::GStateRef gstate;
+
+ protected:
+  /* Gives `copy` the matrix, the graphics state and, if the flags ask for it, the clip. */
+  tovk::ElementRef completeCopy(PDEElementRec& copy, uint32_t flags) const;
+};
+
+/* An operator that the parser does not know. */
+struct PDEUnknownRec final : PDEElementRec {
+  static constexpr PDEType kind = kPDEUnknown;
+  explicit PDEUnknownRec(BXAtom name) : PDEElementRec(kind), name(name) {}
+  tovk::ElementRef copy(uint32_t) override { return tovk::ElementRef(new PDEUnknownRec(name)); }
+
+  const BXAtom name;
+};
+
+namespace tovk {
+
+bool PDEObjectIsElement(const PDEObjectRec& object);
+/* Raises wrongPDEObjectType for anything but an element. */
+PDEElementRec& PDECheckElement(const void* handle);
+
+/* Where an element goes in a list of `count` when it is inserted after an index. */
+size_t positionAfter(int32_t index, size_t count);
+
+}  // namespace tovk

@@ -1,0 +1,117 @@
+#include "content/elements/form.h"
+
+#include "content/parser/parse.h"
+#include "content/writer/write.h"
+
+using namespace tovk;
+
+namespace {
+
+PDEDoubleRect boxOf(KelObj stream) {
+  const auto box = PDEKelArrayToRect(entryOf(stream, atoms::BBox));
+  require(box.has_value());
+  return *box;
+}
+
+PDEDoubleMatrix matrixOf(KelObj stream) {
+  const KelObj array = entryOf(stream, atoms::Matrix);
+  const auto matrix = PDEKelArrayToMatrix(array);
+  require(matrix || isNull(array));
+  return matrix.value_or(identityMatrix);
+}
+
+ContentRef parseForm(const PDEXObjectRec& form) {
+  const KelObj stream = form.kelObj();
+  ContentRef content = PDEContentParse(stream, form.resources());
+  content->inheritsState = true;
+  PDEContentAttrs attrs = content->attrs;
+  attrs.flags |= kPDEFormMatrix;
+  attrs.matrix = PDEMatrixToFixed(matrixOf(stream));
+  attrs.bbox = PDERectToFixed(boxOf(stream));
+  attrs.XUID = entryOf(stream, atoms::XUID);
+  PDEContentSetAttrsRaw(*content, attrs);
+  return content;
+}
+
+}  // namespace
+
+/* Readers let a form with a malformed BBox or Matrix paint anywhere. */
+BXFixedRect PDEFormRec::bbox() {
+  BXFixedRect box = boundlessBox;
+  unlessDamaged([&] { box = PDERectToFixed((matrixOf(kelObj()) * matrix).map(boxOf(kelObj()))); });
+  return box;
+}
+
+ElementRef PDEFormRec::copy(uint32_t flags) {
+  const auto form = PDEObjectCreate<PDEFormRec>(xObject);
+  form->textState = textState;
+  return completeCopy(*form, flags);
+}
+
+PDEForm PDEFormCreateFromKelObj(const KelObj* stream, const KelObj* resources, const BXFixedMatrix* matrix) {
+  return edge([&] {
+    require(isStream(required(stream)));
+    const KelDoc doc = KelObjGetDoc(*stream);
+    const bool hasResources = resources && !isNull(*resources);
+    require(!hasResources || PDEKelObjGetDoc(*resources) == doc);
+    boxOf(*stream);
+    auto form = PDEObjectCreate<PDEFormRec>(PDEXObjectNew(*stream));
+    form->matrix = PDEMatrixFromFixed(required(matrix));
+    form->gstate = PDEAttrIntern(defaultGraphicState());
+    if (hasResources) {
+      const PDEKelDocDirtyGuard guard(doc);
+      form->xObject->inheritResources(*resources);
+      form->copyKelObjToDoc(doc); /* stores them */
+    }
+    return form.detach();
+  });
+}
+
+PDEForm PDEFormCreateClone(PDEForm form) {
+  return edge([&] {
+    const KelDoc doc = checked(form).xObject->doc();
+    PDERef<PDEFormRec> clone;
+    ignoreErrors([&] {
+      const auto made =
+          PDEObjectCreate<PDEFormRec>(PDEXObjectNew(KelObjCopy(form->copyKelObjToDoc(doc), doc, false)));
+      made->matrix = form->matrix;
+      made->gstate = PDEAttrIntern(defaultGraphicState());
+      clone = made;
+    });
+    return clone.detach();
+  });
+}
+
+void PDEFormGetKelObj(PDEForm form, KelObj* stream) {
+  edge([&] { required(stream) = checked(form).kelObj(); });
+}
+
+PDEContent PDEFormGetContent(PDEForm form) {
+  return edge([&] {
+    if (!checked(form).content) form->content = parseForm(*form->xObject);
+    return ContentRef(form->content).detach();
+  });
+}
+
+void PDEFormSetContent(PDEForm form, PDEContent content) {
+  edge([&] {
+    PDEXObjectRec& xObject = *checked(form).xObject;
+    const ContentRef held(&checked(content));
+    const BXFixedRect box = PDEContentGetBBox(content);
+    writeIntoStream(*content, xObject.kelObj());
+    xObject.put(atoms::BBox, PDEKelRectToArray(xObject.doc(), isInsideOut(box) ? BXFixedRect{} : box));
+    PDEContentSetContainingStream(content, xObject.kelObj());
+    form->content = nullptr;
+  });
+}
+
+BXBool PDEFormHasXGroup(PDEForm form) {
+  return edge([&] { return !isNull(entryOf(checked(form).kelObj(), atoms::Group)); });
+}
+
+PDEXGroup PDEFormAcquireXGroup(PDEForm form) {
+  return edge([&] {
+    const KelObj group = entryOf(checked(form).kelObj(), atoms::Group);
+    return isNull(group) ? nullptr : PDEXGroupCreateFromKelObj(&group);
+  });
+}

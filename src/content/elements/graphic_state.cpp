@@ -1,0 +1,155 @@
+#include "content/elements/graphic_state.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "content/state.h"
+
+namespace tovk {
+namespace {
+
+template <class Visit>
+void forEachObject(const PDEGraphicState& state, Visit visit) {
+  const PDEObject objects[] = {
+      state.fill.space,   state.fill.value.deviceNColors,   state.fill.value.pattern,
+      state.stroke.space, state.stroke.value.deviceNColors, state.stroke.value.pattern,
+      state.extGState};
+  for (const PDEObject object : objects)
+    if (object) visit(*object);
+}
+
+/* A dictionary of the file decides how many components count, so all of them are compared. */
+bool sameFields(const PDEColorSpec& a, const PDEColorSpec& b) {
+  return a.space == b.space && a.value.deviceNColors == b.value.deviceNColors &&
+         a.value.pattern == b.value.pattern &&
+         memcmp(a.value.color, b.value.color, sizeof a.value.color) == 0;
+}
+
+void checkColor(PDEColorSpec& color) {
+  if (!color.space) color.space = deviceGray();
+  checked(color.space);
+  checkedOrNull(color.value.deviceNColors);
+  checkedOrNull(color.value.pattern);
+}
+
+}  // namespace
+
+SharedGState::SharedGState(const PDEGraphicState& state) : PDEGraphicState(state) {
+  forEachObject(*this, [](PDEObjectRec& object) { object.AddReference(); });
+}
+
+void SharedGState::DropReference() const noexcept {
+  if (--references > 0) return;
+  contentState().graphicStates->states.erase(this);
+  forEachObject(*this, [](PDEObjectRec& object) { object.DropReference(); });
+  delete this;
+}
+
+size_t PDEAttrTable::Hash::operator()(const PDEGraphicState* state) const noexcept {
+  uint64_t hash = state->wasSetFlags;
+  const auto mix = [&](auto value) { hash = (hash ^ static_cast<uint64_t>(value)) * 0x9E3779B97F4A7C15; };
+  forEachObject(*state, [&](PDEObjectRec& object) { mix(reinterpret_cast<uintptr_t>(&object)); });
+  for (BXFixed value : state->fill.value.color) mix(value);
+  for (BXFixed value : state->stroke.value.color) mix(value);
+  for (int32_t i = 0; i < state->dash.count; ++i) mix(state->dash.lengths[i]);
+  for (int32_t value : {state->dash.phase, state->lineWidth, state->miterLimit, state->flatness,
+                        state->lineCap, state->lineJoin})
+    mix(value);
+  mix(state->renderIntent);
+  return hash ^ hash >> 32;
+}
+
+bool PDEAttrTable::Equal::operator()(const PDEGraphicState* a, const PDEGraphicState* b) const noexcept {
+  return a->wasSetFlags == b->wasSetFlags && sameFields(a->fill, b->fill) &&
+         sameFields(a->stroke, b->stroke) && sameDash(a->dash, b->dash) && a->lineWidth == b->lineWidth &&
+         a->miterLimit == b->miterLimit && a->flatness == b->flatness && a->lineCap == b->lineCap &&
+         a->lineJoin == b->lineJoin && a->renderIntent == b->renderIntent && a->extGState == b->extGState;
+}
+
+GStateRef PDEAttrIntern(const PDEGraphicState& state) {
+  auto& states = contentState().graphicStates->states;
+  if (const auto found = states.find(&state); found != states.end())
+    return GStateRef(static_cast<const SharedGState*>(*found));
+  const GStateRef shared(new SharedGState(state));
+  states.insert(shared.get());
+  return shared;
+}
+
+GStateRef graphicStateFromClient(const PDEGraphicState* given, size_t size) {
+  PDEGraphicState state = takeRecord(given, size);
+  require(state.dash.count >= 0 && state.dash.count <= kPDEMaxDashes);
+  checkColor(state.fill);
+  checkColor(state.stroke);
+  if (state.extGState) {
+    applyExtGStateFields(checked(state.extGState).kelObj(), state);
+    state.extGState = state.extGState->withoutFields();
+  }
+  return PDEAttrIntern(state);
+}
+
+PDEGraphicState defaultGraphicState() {
+  PDEGraphicState state = {};
+  state.fill.space = state.stroke.space = deviceGray();
+  state.lineWidth = fixedOne;
+  state.miterLimit = 10 * fixedOne;
+  return state;
+}
+
+bool sameDash(const PDEDash& a, const PDEDash& b) {
+  return a.phase == b.phase && a.count == b.count && std::equal(a.lengths, a.lengths + a.count, b.lengths);
+}
+
+GStateRef scaleLines(const PDEGraphicState& state, double factor) {
+  PDEGraphicState scaled = state;
+  const auto scale = [&](BXFixed& length) {
+    if (length > 0) length = std::max(1, BXFloatToFixed(BXFixedToDouble(length) * factor));
+  };
+  scale(scaled.lineWidth);
+  scale(scaled.dash.phase);
+  for (BXFixed& length : scaled.dash.lengths) scale(length);
+  return PDEAttrIntern(scaled);
+}
+
+void PDEColorEnumResources(const PDEColorSpec& color, PDEResourceVisitor& visitor) {
+  if (!color.space || color.space->isDevice()) return;
+  visitor.visit(*color.space);
+  if (color.value.pattern) visitor.visit(*color.value.pattern);
+}
+
+void PDEGStateEnumResources(const GStateRef& state, PDEResourceVisitor& visitor) {
+  if (!state) return;
+  PDEColorEnumResources(state->fill, visitor);
+  PDEColorEnumResources(state->stroke, visitor);
+  if (state->extGState) visitor.visit(*state->extGState);
+}
+
+void PDEGStateDumpColor(PDEObject owner, const PDEColorSpec& color, const char* label, const PDEDump& out) {
+  PDEObjectDump(color.space, out.depth, out.procedure, out.clientData);
+  const BXFixed* values = color.value.color;
+  out.print(owner, "%s: %x %x %x %x", label, values[0], values[1], values[2], values[3]);
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+void PDEDefaultGState(PDEGraphicState* state, uint32_t size) {
+  edge([&] {
+    require(size >= sizeof *state);
+    giveRecord(defaultGraphicState(), state, size);
+    forEachObject(*state, [](PDEObjectRec& object) { object.AddReference(); });
+  });
+}
+
+void PDEAttrEnumTable(PDEAttrEnumProc procedure, void* clientData) {
+  edge([&] {
+    require(procedure);
+    Vector<GStateRef> states;
+    for (const PDEGraphicState* state : contentState().graphicStates->states)
+      states.emplace_back(static_cast<const SharedGState*>(state));
+    for (const GStateRef& state : states) {
+      const PDEGraphicState* record = state.get();
+      procedure(record, state->references - 1, sizeof *record, clientData);
+    }
+  });
+}

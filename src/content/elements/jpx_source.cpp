@@ -1,0 +1,61 @@
+#include "content/elements/jpx_source.h"
+
+#include "content/doc_data.h"
+#include "graphics/conversion/color_space_to_object.h"
+#include "graphics/images/jpx_image.h"
+
+namespace tovk {
+namespace {
+
+struct OpenImage {
+  JPXStream data;
+  JPXColorSetup colors;
+  bool usesNamedSpace;
+};
+
+/* The Lab of JPEG 2000 has its own ranges, so that of the dictionary does not describe the samples. */
+OpenImage open(KelObj stream) {
+  const KelObj named = entryOf(stream, atoms::ColorSpace);
+  OpenImage image = {JP2KStreamOpenImage(stream), {}, !isNull(named) && familyOf(named) != atoms::Lab};
+  require(static_cast<bool>(image.data));
+  if (image.usesNamedSpace) {
+    image.colors.space = Resource<ColorSpace>(named);
+    image.colors.converter = fitJPXToColorSpace(*image.data, *image.colors.space);
+  } else {
+    image.colors = SetupJPXColorSpace(*image.data);
+  }
+  if (!image.colors.converter && image.data->format().bits > 8)
+    image.colors.converter = std::make_shared<NarrowingConverter>(image.colors.space->components());
+  return image;
+}
+
+}  // namespace
+
+JPXImageSource::JPXImageSource(KelObj stream) {
+  const OpenImage image = open(stream);
+  const jpx::Box box = image.data->decoder().imageBox(image.data->level());
+  geometry = {box.width(), box.height(), image.colors.converter ? 8 : image.data->format().bits,
+              image.colors.space->components()};
+  colorSpace = colorSpaceOf(image.usesNamedSpace
+                                ? entryOf(stream, atoms::ColorSpace)
+                                : QELColorSpaceToKelObj(PDEGetScratchKelDoc(), image.colors.space->space));
+}
+
+Vector<uint8_t> JPXImageSource::samples(KelObj stream) const {
+  const OpenImage image = open(stream);
+  ImageDataConverter* converter = image.colors.converter.get();
+  const auto pixels = static_cast<size_t>(geometry.width);
+  require(!converter || converter->outputPixelBytes * pixels == geometry.bytesPerRow, err::badImage);
+  Vector<uint8_t> row(converter ? converter->inputPixelBytes * pixels : geometry.bytesPerRow);
+  Vector<uint8_t> samples(geometry.dataLength);
+  for (size_t offset = 0; offset < samples.size(); offset += geometry.bytesPerRow) {
+    require(image.data->Read(row.data(), row.size()) == row.size(), err::lessImageData);
+    if (converter)
+      converter->Convert(row.data(), &samples[offset], pixels);
+    else
+      std::copy(row.begin(), row.end(), &samples[offset]);
+  }
+  return samples;
+}
+
+}  // namespace tovk

@@ -1,0 +1,21 @@
+/* A JPEG 2000 image as clients get it: in a color space of PDF, and with at most 8 bits per component. */
+#pragma once
+
+#include "content/elements/color_space.h"
+#include "objects/images/geometry.h"
+
+namespace tovk {
+
+class JPXImageSource : public BXAlloc {
+ public:
+  /* Reads the header. Raises badParameter for data that cannot be read. */
+  explicit JPXImageSource(KelObj stream);
+
+  /* Decodes all of it. `stream` is the same image, which may have moved to another document. */
+  Vector<uint8_t> samples(KelObj stream) const;
+
+  ImageGeometry geometry;
+  ColorSpaceRef colorSpace;
+};
+
+}  // namespace tovk

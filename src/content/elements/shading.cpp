@@ -1,0 +1,94 @@
+#include "content/elements/shading.h"
+
+using namespace tovk;
+
+namespace {
+
+enum ShadingType { functionBased = 1, axial, radial, firstMesh, lastMesh = 7 };
+
+/* Far enough to saturate under any matrix that a page can use. */
+constexpr double endless = 1e18;
+constexpr PDEDoubleRect everywhere = {-endless, -endless, endless, endless};
+
+double numberAt(KelObj array, int32_t index) { return asNumber(KelArrayGet(array, index)).value_or(0); }
+
+/* Domain and Decode begin with the range of x, then that of y. */
+PDEDoubleRect rangesOf(KelObj array) {
+  if (!isArray(array)) return unitSquare;
+  return PDEDoubleRect{numberAt(array, 0), numberAt(array, 2), numberAt(array, 1), numberAt(array, 3)}
+      .normalised();
+}
+
+bool isExtended(KelObj shading) {
+  for (KelObj end : elementsOf(entryOf(shading, atoms::Extend)))
+    if (asBoolean(end).value_or(false)) return true;
+  return false;
+}
+
+/* A band across the axis, which only has bounds when it runs along x or y. */
+PDEDoubleRect axialExtent(KelObj coords) {
+  const PDEDoubleRect axis =
+      PDEDoubleRect{numberAt(coords, 0), numberAt(coords, 1), numberAt(coords, 2), numberAt(coords, 3)}
+          .normalised();
+  if (axis.height() == 0) return {axis.x0, -endless, axis.x1, endless};
+  if (axis.width() == 0) return {-endless, axis.y0, endless, axis.y1};
+  return everywhere;
+}
+
+PDEDoubleRect radialExtent(KelObj coords) {
+  const auto circle = [&](int32_t first) {
+    const double x = numberAt(coords, first), y = numberAt(coords, first + 1);
+    return outset({x, y, x, y}, numberAt(coords, first + 2));
+  };
+  const PDEDoubleRect a = circle(0), b = circle(3);
+  return {std::min(a.x0, b.x0), std::min(a.y0, b.y0), std::max(a.x1, b.x1), std::max(a.y1, b.y1)};
+}
+
+PDEDoubleRect extentOf(KelObj shading) {
+  if (const auto box = PDEKelArrayToRect(entryOf(shading, atoms::BBox))) return *box;
+  const int32_t type = asInteger(entryOf(shading, atoms::ShadingType)).value_or(0);
+  if (type == functionBased) {
+    const auto matrix = PDEKelArrayToMatrix(entryOf(shading, atoms::Matrix));
+    return matrix.value_or(identityMatrix).map(rangesOf(entryOf(shading, atoms::Domain)));
+  }
+  if (type >= firstMesh && type <= lastMesh) return rangesOf(entryOf(shading, atoms::Decode));
+  const KelObj coords = entryOf(shading, atoms::Coords);
+  if ((type != axial && type != radial) || !isArray(coords)) return unitSquare;
+  if (isExtended(shading)) return everywhere;
+  return type == axial ? axialExtent(coords) : radialExtent(coords);
+}
+
+}  // namespace
+
+BXFixedRect PDEShadingRec::bbox() {
+  BXFixedRect box = PDERectToFixed(matrix.map(extentOf(kelObj())));
+  if (!clip) return box;
+  for (const ElementRef& element : clip->elements.from(0))
+    if (const BXFixedRect bound = element->bbox(); !isInsideOut(bound)) box = intersect(box, bound);
+  return box;
+}
+
+ElementRef PDEShadingRec::copy(uint32_t flags) {
+  return completeCopy(*PDEObjectCreate<PDEShadingRec>(xObject), flags);
+}
+
+void PDEShadingRec::enumResources(PDEResourceVisitor& visitor) {
+  PDEXObjectElement::enumResources(visitor);
+  if (!colorSpace_) colorSpace_ = colorSpaceOf(entryOf(kelObj(), atoms::ColorSpace));
+  const bool isIndexed = colorSpace_->family == atoms::Indexed;
+  if (!colorSpaceNamed(isIndexed ? PDEColorSpaceGetBase(colorSpace_.get()) : colorSpace_->family)->isDevice())
+    visitor.visit(*colorSpace_);
+}
+
+PDEShading PDEShadingCreateFromKelObj(const KelObj* shading, const BXFixedMatrix* matrix) {
+  return edge([&] {
+    require(familyOf(entryOf(required(shading), atoms::ColorSpace)) != BXAtomNull);
+    auto element = PDEObjectCreate<PDEShadingRec>(PDEXObjectNew(*shading));
+    element->matrix = PDEMatrixFromFixed(required(matrix));
+    return element.detach();
+  });
+}
+
+void PDEShadingGetKelObj(PDEShading shading, KelObj* obj) {
+  edge([&] { required(obj) = checked(shading).kelObj(); });
+}

@@ -1,0 +1,18 @@
+/* Shading elements: the operator sh. */
+#pragma once
+
+#include "content/elements/xobject.h"
+
+struct PDEShadingRec final : tovk::PDEXObjectElement {
+  static constexpr PDEType kind = kPDEShading;
+  explicit PDEShadingRec(tovk::XObjectRef shading) : PDEXObjectElement(kind, std::move(shading)) {}
+
+  /* Unlike the boxes of other elements, this one is cut to the clip: most shadings have no other bound. */
+  BXFixedRect bbox() override;
+  tovk::ElementRef copy(uint32_t flags) override;
+  void enumResources(tovk::PDEResourceVisitor& visitor) override;
+  void dump(const tovk::PDEDump& out) override { out.print(this, "Shading\n"); }
+
+ private:
+  tovk::ColorSpaceRef colorSpace_; /* made on first need */
+};

@@ -1,0 +1,32 @@
+/* Text elements: lists of runs. The element's own matrix is always the identity. */
+#pragma once
+
+#include "content/elements/element.h"
+#include "content/elements/text_item.h"
+
+struct PDETextRec final : PDEElementRec {
+  static constexpr PDEType kind = kPDEText;
+  PDETextRec() : PDEElementRec(kind) {}
+
+  BXFixedRect bbox() override;
+  tovk::ElementRef copy(uint32_t flags) override;
+  void enumResources(tovk::PDEResourceVisitor& visitor) override;
+  void dump(const tovk::PDEDump& out) override;
+
+  tovk::Vector<tovk::TextItemRef> runs;
+};
+
+namespace tovk {
+
+struct TextAddress {
+  size_t run;
+  size_t character; /* within the run; 0 when a run is addressed */
+};
+
+/* What a client's `flags` and `index` address. Raises badParameter when that is nothing. */
+TextAddress locate(const PDETextRec& text, uint32_t flags, int32_t index);
+
+/* Inserts in front of a run or a character, splitting a run if need be. Any index will do. */
+void PDETextAddRun(PDETextRec& text, uint32_t flags, int32_t index, TextItemRef item);
+
+}  // namespace tovk

@@ -1,0 +1,159 @@
+/* What clients ask and set about one run or character of a text. */
+#include "content/elements/text.h"
+
+using namespace tovk;
+
+namespace {
+
+PDETextItem itemOf(PDEText text, uint32_t flags, int32_t index) {
+  const TextAddress address = locate(checked(text), flags, index);
+  return text->runs[address.run].get();
+}
+
+TextSpan spanOf(PDEText text, uint32_t flags, int32_t index) {
+  const TextAddress address = locate(checked(text), flags, index);
+  const PDETextItemRec& item = *text->runs[address.run];
+  if (flags & kPDETextRun) return {item, 0, item.codes.size()};
+  const size_t offset = item.offsetOf(address.character);
+  return {item, offset, item.offsetOf(address.character + 1) - offset};
+}
+
+constexpr uint32_t flagsOfUnitSize = kPDECharSpacingWasSet | kPDEWordSpacingWasSet | kPDERenderModeWasSet;
+
+/* The state that looks the same once size, scale and rise are part of the matrix. */
+PDETextState PDETextItemGetNormalizedState(const PDETextState& state) {
+  PDETextState unit = PDETextDefaultState;
+  unit.wasSetFlags = state.wasSetFlags & flagsOfUnitSize;
+  unit.renderMode = state.renderMode;
+  if (state.fontSize == 0) return unit;
+  unit.charSpacing = BXFixedDiv(state.charSpacing, state.fontSize);
+  unit.wordSpacing = BXFixedDiv(state.wordSpacing, state.fontSize);
+  return unit;
+}
+
+PDEDoublePoint advanceOf(const TextSpan& span, uint32_t flags) {
+  return flags & kPDETextPageSpace ? span.item.placement.textMatrix.mapVector(span.advance())
+                                   : span.advance();
+}
+
+}  // namespace
+
+int32_t PDETextGetNumBytes(PDEText text, uint32_t flags, int32_t index) {
+  return PDETextGetText(text, flags, index, nullptr);
+}
+
+int32_t PDETextGetText(PDEText text, uint32_t flags, int32_t index, void* buffer) {
+  return edge([&] {
+    const std::string_view codes = spanOf(text, flags, index).codes();
+    if (buffer) codes.copy(static_cast<char*>(buffer), codes.size());
+    return checkedCast<int32_t>(codes.size());
+  });
+}
+
+PDEFont PDETextGetFont(PDEText text, uint32_t flags, int32_t index) {
+  return edge([&] { return itemOf(text, flags, index)->font.get(); });
+}
+
+void PDETextRunSetFont(PDEText text, int32_t run, PDEFont font) {
+  edge([&] { PDETextItemSetFont(itemOf(text, kPDETextRun, run), font); });
+}
+
+void PDETextGetGState(PDEText text, uint32_t flags, int32_t index, PDEGraphicState* state, uint32_t size) {
+  edge([&] { PDETextItemGetGState(itemOf(text, flags, index), state, size); });
+}
+
+void PDETextRunSetGState(PDEText text, int32_t run, const PDEGraphicState* state, uint32_t size) {
+  edge([&] { PDETextItemSetGState(itemOf(text, kPDETextRun, run), state, size); });
+}
+
+void PDETextGetState(PDEText text, uint32_t flags, int32_t index, PDETextState* state, uint32_t size) {
+  edge([&] { PDETextItemGetTextState(itemOf(text, flags, index), state, size); });
+}
+
+void PDETextRunSetState(PDEText text, int32_t run, const PDETextState* state, uint32_t size) {
+  edge([&] { PDETextItemSetTextState(itemOf(text, kPDETextRun, run), state, size); });
+}
+
+void PDETextGetMatrix(PDEText text, uint32_t flags, int32_t index, BXFixedMatrix* matrix) {
+  edge([&] {
+    const TextSpan span = spanOf(text, flags, index);
+    required(matrix) = PDEMatrixToFixed(span.item.matrixAt(span.offset));
+  });
+}
+
+void PDETextRunSetMatrix(PDEText text, int32_t run, const BXFixedMatrix* matrix) {
+  edge([&] { PDETextItemSetTextMatrix(itemOf(text, kPDETextRun, run), matrix); });
+}
+
+void PDETextGetTextState(PDEText text, uint32_t flags, int32_t index, PDETextState* state, uint32_t size) {
+  edge([&] { giveRecord(PDETextItemGetNormalizedState(itemOf(text, flags, index)->tstate), state, size); });
+}
+
+void PDETextRunSetTextState(PDEText text, int32_t run, const PDETextState* state, uint32_t size) {
+  edge([&] {
+    PDETextItemRec& item = *itemOf(text, kPDETextRun, run);
+    const PDETextState given = textStateFromClient(state, size);
+    item.placement = {state ? fontMatrixOf(item.tstate) * item.matrixAt(0) : item.matrixAt(0)};
+    item.tstate = given;
+    item.tstate.wasSetFlags &= flagsOfUnitSize;
+  });
+}
+
+void PDETextGetTextMatrix(PDEText text, uint32_t flags, int32_t index, BXFixedMatrix* matrix) {
+  edge([&] {
+    const TextSpan span = spanOf(text, flags, index);
+    required(matrix) = PDEMatrixToFixed(fontMatrixOf(span.item.tstate) * span.item.matrixAt(span.offset));
+  });
+}
+
+void PDETextRunSetTextMatrix(PDEText text, int32_t run, const BXFixedMatrix* matrix) {
+  edge([&] {
+    const PDETextItem item = itemOf(text, kPDETextRun, run);
+    PDETextItemSetTextMatrix(item, matrix);
+    item->tstate = PDETextItemGetNormalizedState(item->tstate);
+    item->tstate.wasSetFlags = 0;
+  });
+}
+
+void PDETextGetStrokeMatrix(PDEText text, uint32_t flags, int32_t index, BXFixedMatrix* matrix) {
+  edge([&] {
+    itemOf(text, flags, index);
+    required(matrix) = fixedIdentity;
+  });
+}
+
+void PDETextRunSetStrokeMatrix(PDEText, int32_t, const BXFixedMatrix*) {}
+
+void PDETextGetAdvance(PDEText text, uint32_t flags, int32_t index, BXFixedPoint* advance) {
+  edge([&] { required(advance) = PDEPointToFixed(advanceOf(spanOf(text, flags, index), flags)); });
+}
+
+void PDETextGetAdvanceWidth(PDEText text, uint32_t flags, int32_t index, BXFixedPoint* advance) {
+  edge([&] {
+    const TextSpan span = spanOf(text, flags, index);
+    const auto toUnitSize =
+        flags & kPDETextPageSpace ? identityMatrix : fontMatrixOf(span.item.tstate).inverse();
+    required(advance) =
+        PDEPointToFixed(toUnitSize.value_or(identityMatrix).mapVector(advanceOf(span, flags)));
+  });
+}
+
+void PDETextGetBBox(PDEText text, uint32_t flags, int32_t index, BXFixedRect* box) {
+  edge([&] { required(box) = PDETextItemGetBBox(spanOf(text, flags, index), flags); });
+}
+
+void PDETextGetQuad(PDEText text, uint32_t flags, int32_t index, BXFixedQuad* quad) {
+  edge([&] { required(quad) = PDETextItemGetQuad(spanOf(text, flags, index), flags); });
+}
+
+BXBool PDETextIsAtPoint(PDEText text, uint32_t flags, int32_t index, BXFixedPoint point) {
+  return PDETextIsAtRect(text, flags, index, {point.h, point.v, point.h, point.v});
+}
+
+BXBool PDETextIsAtRect(PDEText text, uint32_t flags, int32_t index, BXFixedRect rect) {
+  return edge([&] {
+    const BXFixedRect box = PDETextItemGetBBox(spanOf(text, flags, index), flags);
+    BXFixedRectNormalize(&rect);
+    return BXFixedRectOverlap(&rect, &box);
+  });
+}

@@ -1,0 +1,35 @@
+/* Elements that paint a resource by its name. All that paint the same one share its PDEXObject. */
+#pragma once
+
+#include "content/elements/element.h"
+#include "tovk/pde/forms.h"
+
+struct PDEXObjectRec final : tovk::PDEResource {
+  static constexpr PDEType kind = kPDEXObject;
+  explicit PDEXObjectRec(KelObj stream) : PDEResource(kind, stream) {}
+  void noteCopy(KelObj source, KelObj copy) override;
+};
+
+namespace tovk {
+
+using XObjectRef = PDERef<PDEXObjectRec>;
+
+/* Raises badParameter for a value without a document. */
+XObjectRef PDEXObjectNew(KelObj stream);
+
+struct PDEXObjectElement : PDEElementRec {
+  PDEXObjectElement(PDEType type, XObjectRef xObject) : PDEElementRec(type), xObject(std::move(xObject)) {}
+
+  KelObj kelObj() const override { return xObject ? xObject->kelObj() : kelNullObj; }
+  KelObj copyKelObjToDoc(KelDoc target) override { return xObject->copyKelObjToDoc(target); }
+  void enumResources(PDEResourceVisitor& visitor) override;
+
+  const XObjectRef xObject; /* null for an inline image */
+};
+
+}  // namespace tovk
+
+struct PDEPSRec final : tovk::PDEXObjectElement {
+  static constexpr PDEType kind = kPDEPS;
+  explicit PDEPSRec(tovk::XObjectRef xObject) : PDEXObjectElement(kind, std::move(xObject)) {}
+};

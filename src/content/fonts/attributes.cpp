@@ -1,0 +1,126 @@
+/* What a font's dictionary and descriptor say about it. */
+#include "content/fonts/font.h"
+#include "fonts/records/standard_fonts.h"
+
+using namespace tovk;
+
+namespace {
+
+static_assert(sizeof(PDEFontAttrs) == 108);
+
+constexpr uint32_t nonsymbolic = 0x20;
+
+/* For fonts that state no usable box. */
+constexpr PDEDoubleRect horizontalBox = {0, -500, 1000, 1000};
+constexpr PDEDoubleRect verticalBox = {-600, -1200, 600, 100};
+
+PDEDoubleRect fontBox(const PDEFontRec& font) {
+  if (font.standardFont && isNull(font.descriptor())) {
+    const auto& box = font.standardFont->box;
+    return {double(box.left), double(box.bottom), double(box.right), double(box.top)};
+  }
+  const bool isType3 = font.subtype == atoms::Type3;
+  auto box = PDEKelArrayToRect(entryOf(isType3 ? font.kelObj() : font.descriptor(), atoms::FontBBox));
+  if (!box || box->empty()) return font.isVertical ? verticalBox : horizontalBox;
+  return isType3 ? (PDEFontGetType3Matrix(font) * PDEDoubleMatrix{1000, 0, 0, 1000, 0, 0}).map(*box) : *box;
+}
+
+/* In vertical writing the origin of a glyph is at the middle of its top. */
+PDEDoubleRect boxAtOrigin(const PDEFontRec& font) {
+  const PDEDoubleRect box = fontBox(font);
+  if (!font.isVertical) return box;
+  return PDEDoubleMatrix{1, 0, 0, 1, -std::floor(box.width() / 2), -font.widths().byCID.dw2.positionY}.map(
+      box);
+}
+
+void takeMetrics(const StandardFont& font, PDEFontAttrs& attrs) {
+  attrs.flags = font.flags;
+  attrs.stemV = font.stemV;
+  attrs.stemH = font.stemH;
+  attrs.capHeight = font.capHeight;
+  attrs.xHeight = font.xHeight;
+  attrs.ascent = font.ascent;
+  attrs.descent = font.descent;
+  attrs.italicAngle = font.italicAngle;
+}
+
+void takeMetrics(KelObj descriptor, PDEFontAttrs& attrs) {
+  constexpr std::pair<BXAtom, int16_t PDEFontAttrs::*> fields[] = {
+      {atoms::MissingWidth, &PDEFontAttrs::missingWidth},
+      {atoms::StemV, &PDEFontAttrs::stemV},
+      {atoms::StemH, &PDEFontAttrs::stemH},
+      {atoms::CapHeight, &PDEFontAttrs::capHeight},
+      {atoms::XHeight, &PDEFontAttrs::xHeight},
+      {atoms::Ascent, &PDEFontAttrs::ascent},
+      {atoms::Descent, &PDEFontAttrs::descent},
+      {atoms::Leading, &PDEFontAttrs::leading},
+      {atoms::MaxWidth, &PDEFontAttrs::maxWidth},
+      {atoms::AvgWidth, &PDEFontAttrs::avgWidth},
+      {atoms::ItalicAngle, &PDEFontAttrs::italicAngle}};
+  for (const auto& [key, field] : fields)
+    attrs.*field = saturate<int16_t>(std::round(asNumber(entryOf(descriptor, key)).value_or(0)));
+  attrs.flags = static_cast<uint32_t>(asInteger(entryOf(descriptor, atoms::Flags)).value_or(0));
+}
+
+void takeCollection(const PDEFontRec& font, PDEFontAttrs& attrs) {
+  const KelObj info = entryOf(font.descendant(), atoms::CIDSystemInfo);
+  const auto text = [&](BXAtom key) {
+    constexpr size_t longest = 63;
+    const KelObj value = entryOf(info, key);
+    return isString(value) ? atomFromText(stringBytes(value).substr(0, longest)) : BXAtomNull;
+  };
+  attrs.cidFontType = nameOf(font.descendant(), atoms::Subtype);
+  attrs.wMode = font.isVertical;
+  attrs.lang = font.isMultiByte() ? nameOf(font.descriptor(), atoms::Lang) : BXAtomNull;
+  attrs.registry = text(atoms::Registry);
+  attrs.ordering = text(atoms::Ordering);
+  attrs.supplement = asInteger(entryOf(info, atoms::Supplement)).value_or(0);
+}
+
+int32_t kindOf(const PDEFontRec& font) {
+  switch (font.subtype) {
+    case atoms::Type1:
+    case atoms::MMType1: return kPDEFontKindType1;
+    case atoms::TrueType: return kPDEFontKindTrueType;
+    case atoms::Type0:
+      return nameOf(font.descendant(), atoms::Subtype) == atoms::CIDFontType2 ? kPDEFontKindTrueType
+                                                                              : kPDEFontKindCIDType0;
+    case atoms::DUZFont: return kPDEFontKindComposite;
+    default: return 0;
+  }
+}
+
+BXAtom encodingNameOf(KelObj encoding) {
+  if (isName(encoding)) return KelNameValue(encoding);
+  return nameOf(encoding, isStream(encoding) ? atoms::CMapName : atoms::BaseEncoding);
+}
+
+PDEFontAttrs attributesOf(const PDEFontRec& font) {
+  PDEFontAttrs attrs = {};
+  attrs.name = font.name;
+  attrs.type = font.subtype;
+  attrs.fontKind = kindOf(font);
+  attrs.encoding = encodingNameOf(entryOf(font.kelObj(), atoms::Encoding));
+  attrs.psName = attrs.platformName = attrs.deltaEncoding = BXAtomNull;
+  if (font.standardFont && isNull(font.descriptor()))
+    takeMetrics(*font.standardFont, attrs);
+  else if (font.subtype != atoms::Type3)
+    takeMetrics(font.descriptor(), attrs);
+  attrs.charSet = attrs.flags & nonsymbolic ? atomFromText("Roman") : BXAtomNull;
+  takeCollection(font, attrs);
+  const PDEDoubleRect box = boxAtOrigin(font);
+  const auto whole = [](double value) { return saturate<int32_t>(std::round(value)); };
+  attrs.fontBBox = {whole(box.x0), whole(box.y1), whole(box.x1), whole(box.y0)};
+  return attrs;
+}
+
+}  // namespace
+
+const PDEDoubleRect& PDEFontRec::glyphBox() const {
+  if (!glyphBox_ && unlessDamaged([&] { glyphBox_ = boxAtOrigin(*this); })) glyphBox_ = horizontalBox;
+  return *glyphBox_;
+}
+
+void PDEFontGetAttrs(PDEFont font, PDEFontAttrs* attrs, uint32_t size) {
+  edge([&] { giveRecord(attributesOf(checked(font)), attrs, size); });
+}

@@ -1,0 +1,165 @@
+#include "content/fonts/font.h"
+
+#include "content/fonts/type3_resources.h"
+#include "fonts/codes/font_cmaps.h"
+
+using namespace tovk;
+
+namespace {
+
+/* An at sign in front marks the vertical form of a font. */
+BXAtom fontNameOf(KelObj dict) {
+  if (nameOf(dict, atoms::Subtype) == atoms::Type3) return nameOf(dict, atoms::Name);
+  const BXAtom name = nameOf(dict, atoms::BaseFont);
+  return name != BXAtomNull && atomText(name).starts_with('@') ? atomFromText(atomText(name).substr(1))
+                                                               : name;
+}
+
+/* Without its CMap, most Type 0 fonts are best read as two-byte codes. */
+CMapRef cmapOf(KelObj encoding) {
+  CMapRef cmap;
+  unlessDamaged([&] { cmap = PDCMapFromKelObj(encoding); });
+  if (cmap) return cmap;
+  const bool vertical = isName(encoding) && atomText(KelNameValue(encoding)).ends_with('V');
+  return PDCMapFromKelObj(nameObj(atomFromText(vertical ? "Identity-V" : "Identity-H")));
+}
+
+void requireComplete(const PDEFontRec& font) {
+  if (font.subtype == atoms::Type3 || font.subtype == atoms::DUZFont) return;
+  if (font.isMultiByte()) {
+    const BXAtom kind = nameOf(font.descendant(), atoms::Subtype);
+    require(kind == atoms::CIDFontType0 || kind == atoms::CIDFontType2);
+  }
+  require(font.standardFont || !isNull(font.descriptor()));
+}
+
+std::string_view textOf(BXAtom atom) { return atomText(atom == BXAtomNull ? atoms::empty : atom); }
+
+}  // namespace
+
+PDEFontRec::PDEFontRec(KelObj dict, uint32_t createFlags)
+    : PDEResource(kind, dict),
+      subtype(nameOf(dict, atoms::Subtype)),
+      name(fontNameOf(dict)),
+      standardFont(subtype == atoms::Type0 || subtype == atoms::Type3 ? nullptr
+                                                                      : PDEFontStd14GetMetrics(name)),
+      createFlags(createFlags) {
+  if (!isMultiByte()) return;
+  const KelObj encoding = entryOf(dict, atoms::Encoding);
+  reader = cmapOf(encoding);
+  isVertical = reader.cmap()->vertical || asInteger(entryOf(encoding, atoms::WMode)) == 1;
+}
+
+void PDEFontRec::dump(const PDEDump& out) {
+  out.print(this, "%s, %s", textOf(name).data(), textOf(subtype).data());
+}
+
+/* The copy is found as this font again, since the work that is pending for it is noted here. */
+void PDEFontRec::noteCopy(KelObj source, KelObj copy) {
+  PDEObjCacheInsert(copy, this);
+  if (subtype != atoms::Type3 && isDict(copy)) KelDictRemove(copy, atoms::Name);
+  if (!((createFlags | savedCreateFlags) & fontWorkPending)) return;
+  PDEFontCodeUse& use = PDEFontCodeUseRegister(KelObjGetDoc(copy), this);
+  if (const PDEFontCodeUse* earlier = PDEFontCodeUseGetTable(KelObjGetDoc(source), this))
+    use.insert(earlier->begin(), earlier->end()); /* a form that is copied brings its text along */
+}
+
+KelObj PDEFontRec::neededResources(KelObj inherited, KelDoc target) const {
+  return resourcesOfGlyphs(entryOf(kelObj(), atoms::CharProcs), inherited, target);
+}
+
+KelObj PDEFontRec::descendant() const {
+  const KelObj fonts = isMultiByte() ? entryOf(kelObj(), atoms::DescendantFonts) : kelNullObj;
+  return isArray(fonts) ? KelArrayGet(fonts, 0) : fonts;
+}
+
+KelObj PDEFontRec::descriptor() const {
+  return dictOf(isMultiByte() ? descendant() : kelObj(), atoms::FontDescriptor);
+}
+
+PDEFontCode PDEFontRec::next(std::string_view& text) const {
+  const std::string_view before = text;
+  CMapCode mapped;
+  if (isMultiByte()) {
+    reader.next(text, mapped);
+  } else {
+    mapped.value = static_cast<uint8_t>(text[0]);
+    text.remove_prefix(1);
+  }
+  PDEFontCode code = {before.substr(0, before.size() - text.size()), 0, static_cast<uint16_t>(mapped.value)};
+  for (char byte : code.bytes) code.code = code.code << 8 | static_cast<uint8_t>(byte);
+  return code;
+}
+
+namespace tovk {
+
+FontRef PDEFontCreateFromKelDict(KelObj dict, uint32_t createFlags) {
+  require(isDict(dict));
+  return PDEResourceFor<PDEFontRec>(dict, createFlags);
+}
+
+size_t PDEFontCountCodes(const PDEFontRec& font, std::string_view text) {
+  if (!font.isMultiByte()) return text.size();
+  size_t count = 0;
+  for (; !text.empty(); ++count) font.next(text);
+  return count;
+}
+
+size_t PDEFontCodeOffset(const PDEFontRec& font, std::string_view text, size_t index) {
+  require(index <= text.size());
+  if (!font.isMultiByte()) return index;
+  std::string_view rest = text;
+  for (; index > 0; --index) {
+    require(!rest.empty());
+    font.next(rest);
+  }
+  return text.size() - rest.size();
+}
+
+void PDEFontCodeUseRecord(KelDoc doc, PDEFontRec& font, std::string_view text) {
+  PDEFontCodeUse* use = PDEFontCodeUseGetTable(doc, &font);
+  if (!use) return;
+  text = text.substr(0, font.reader.completeLength(text));
+  while (!text.empty()) {
+    const PDEFontCode code = font.next(text);
+    if (use->emplace(code.code, code.bytes.size()).second) font.createFlags = font.savedCreateFlags;
+  }
+}
+
+}  // namespace tovk
+
+PDEFont PDEFontCreateFromKelObj(const KelObj* dict) {
+  return edge([&] {
+    FontRef font = PDEFontCreateFromKelDict(required(dict));
+    requireComplete(*font);
+    return font.detach();
+  });
+}
+
+void PDEFontGetKelObj(PDEFont font, KelObj* dict) {
+  edge([&] {
+    const KelObj own = checked(font).kelObj();
+    if (dict) *dict = own;
+  });
+}
+
+BXBool PDEFontIsMultiByte(PDEFont font) {
+  return edge([&] { return checked(font).isMultiByte(); });
+}
+
+BXBool PDEFontIsEmbedded(PDEFont font) {
+  return edge([&] {
+    for (BXAtom key : {atoms::FontFile, atoms::FontFile2, atoms::FontFile3})
+      if (!isNull(entryOf(checked(font).descriptor(), key))) return true;
+    return false;
+  });
+}
+
+int16_t PDEFontGetNumCodeBytes(PDEFont font, const void* codes, int32_t length) {
+  return edge([&]() -> int16_t {
+    if (!checked(font).isMultiByte()) return 1;
+    require(codes && length >= 0);
+    std::string_view text(static_cast<const char*>(codes), static_cast<size_t>(length));
+    return text.empty() ? 0 : static_cast<int16_t>(font->next(text).bytes.size());
+  });
+}

@@ -1,0 +1,112 @@
+/* The widths of a font's codes, read from its dictionary on first use. */
+#include "content/fonts/font.h"
+#include "fonts/encodings/differences.h"
+#include "fonts/records/standard_fonts.h"
+
+using namespace tovk;
+
+namespace {
+
+using SimpleWidths = std::array<float, 256>;
+
+GlyphNameTable glyphNames(KelObj encoding, NamedEncoding builtIn) {
+  const BXAtom base = isName(encoding) ? KelNameValue(encoding) : nameOf(encoding, atoms::BaseEncoding);
+  GlyphNameTable names = glyphNamesOf(base == atoms::WinAnsiEncoding     ? NamedEncoding::winAnsi
+                                      : base == atoms::MacRomanEncoding  ? NamedEncoding::macRoman
+                                      : base == atoms::MacExpertEncoding ? NamedEncoding::macExpert
+                                                                         : builtIn);
+  for (const EncodingDifference& difference : readDifferences(entryOf(encoding, atoms::Differences)))
+    names[difference.code] = atomText(difference.name).data();
+  return names;
+}
+
+/* A glyph that the font lacks is as wide as its space. */
+void PDEFontStd14Widths(const StandardFont& font, KelObj encoding, SimpleWidths& widths) {
+  const int16_t space = font.width("space").value_or(0);
+  const GlyphNameTable names = glyphNames(encoding, font.encoding);
+  for (size_t code = 0; code < widths.size(); ++code) {
+    const char* name = names[code] ? names[code] : glyphNamesOf(font.encoding)[code];
+    const int16_t unused = font.encoding == NamedEncoding::zapfDingbats ? 0 : space;
+    widths[code] = name ? font.width(name).value_or(space) : unused;
+  }
+}
+
+/* Takes what it can before it raises. */
+void PDEFontLoadSimpleWidths(const PDEFontRec& font, SimpleWidths& widths) {
+  const KelObj dict = font.kelObj();
+  const KelObj array = arrayOf(dict, atoms::Widths);
+  if (isNull(array))
+    return PDEFontStd14Widths(required(font.standardFont), entryOf(dict, atoms::Encoding), widths);
+  const int32_t first = asInteger(entryOf(dict, atoms::FirstChar)).value_or(-1);
+  const int32_t last = asInteger(entryOf(dict, atoms::LastChar)).value_or(-1);
+  require(first >= 0);
+  for (int32_t code = first; code <= std::min(last, UINT8_MAX); ++code)
+    widths[static_cast<size_t>(code)] =
+        static_cast<float>(asNumber(KelArrayGet(array, code - first)).value_or(0));
+  require(first <= last && last <= UINT8_MAX);
+}
+
+void PDEFontLoadCIDWidths(KelObj cidFont, PDFontCIDWidths& widths) {
+  require(isDict(cidFont));
+  widths.defaultWidth =
+      static_cast<float>(asNumber(entryOf(cidFont, atoms::DW)).value_or(widths.defaultWidth));
+  widths.wTable = PDFontReadCIDWidths(cidFont, atoms::W);
+  widths.dw2 = PDFontReadDW2(cidFont).value_or(widths.dw2);
+  widths.w2Table = PDFontReadCIDWidths(cidFont, atoms::W2);
+}
+
+/* From the units of the widths to thousandths of the font size. */
+double widthScale(const PDEFontRec& font) {
+  return font.subtype == atoms::Type3 ? PDEFontGetType3Matrix(font).a * 1000 : 1;
+}
+
+const PDEFontWidths& soundWidths(const PDEFontRec& font) {
+  const PDEFontWidths& widths = font.widths();
+  require(widths.damage == 0, widths.damage);
+  return widths;
+}
+
+}  // namespace
+
+const PDEFontWidths& PDEFontRec::widths() const {
+  if (widths_) return *widths_;
+  auto loaded = std::make_unique<PDEFontWidths>();
+  loaded->damage = unlessDamaged([&] {
+    if (isMultiByte()) return PDEFontLoadCIDWidths(descendant(), loaded->byCID);
+    loaded->scale = widthScale(*this);
+    PDEFontLoadSimpleWidths(*this, loaded->simple);
+  });
+  widths_ = std::move(loaded);
+  return *widths_;
+}
+
+double PDEFontRec::widthOf(const PDEFontCode& code) const {
+  const PDEFontWidths& table = widths();
+  if (!isMultiByte()) return table.simple[code.cid] * table.scale;
+  return isVertical ? PDFontCIDVerticalMetrics(table.byCID, code.cid).width
+                    : PDFontCIDWidth(table.byCID, code.cid);
+}
+
+PDEDoubleMatrix tovk::PDEFontGetType3Matrix(const PDEFontRec& font) {
+  const auto matrix = PDEKelArrayToMatrix(entryOf(font.kelObj(), atoms::FontMatrix));
+  require(matrix.has_value(), err::badType3Matrix);
+  return *matrix;
+}
+
+void PDEFontGetWidths(PDEFont font, int16_t widths[256]) {
+  edge([&] {
+    require(!checked(font).isMultiByte() && widths);
+    for (float width : soundWidths(*font).simple) *widths++ = saturate<int16_t>(std::floor(width + 0.5));
+  });
+}
+
+int32_t PDEFontSumWidths(PDEFont font, const void* codes, int32_t length) {
+  return edge([&] {
+    soundWidths(checked(font));
+    require(codes && length >= 0);
+    double sum = 0;
+    for (std::string_view text(static_cast<const char*>(codes), static_cast<size_t>(length)); !text.empty();)
+      sum += font->widthOf(font->next(text));
+    return saturate<int32_t>(std::floor(sum + 0.5));
+  });
+}

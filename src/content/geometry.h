@@ -1,0 +1,73 @@
+/* The geometry of page content. Inside, it is in doubles; clients see it in 16.16 numbers, which saturate. */
+#pragma once
+
+#include "platform/graphics/geometry.h"
+#include "support/fixed_geometry.h"
+
+namespace tovk {
+
+using PDEDoublePoint = graphics::Point;
+using PDEDoubleRect = graphics::Rect;
+using PDEDoubleMatrix = graphics::Matrix; /* `m * n` applies m first */
+
+inline constexpr PDEDoubleMatrix identityMatrix = {};
+inline constexpr PDEDoubleRect unitSquare = {0, 0, 1, 1};
+
+/* Inside out, so that the first union with it is the other box. */
+inline constexpr BXFixedRect emptyBox = {fixedMax, fixedMin, fixedMin, fixedMax};
+inline constexpr BXFixedRect boundlessBox = {fixedMin, fixedMax, fixedMax, fixedMin};
+
+inline bool isInsideOut(const BXFixedRect& box) { return box.left > box.right || box.bottom > box.top; }
+
+inline BXFixedRect unite(const BXFixedRect& a, const BXFixedRect& b) {
+  return {std::min(a.left, b.left), std::max(a.top, b.top), std::max(a.right, b.right),
+          std::min(a.bottom, b.bottom)};
+}
+
+inline BXFixedRect intersect(const BXFixedRect& a, const BXFixedRect& b) {
+  const BXFixedRect common = {std::max(a.left, b.left), std::min(a.top, b.top), std::min(a.right, b.right),
+                              std::max(a.bottom, b.bottom)};
+  return isInsideOut(common) ? emptyBox : common;
+}
+
+inline PDEDoubleRect outset(const PDEDoubleRect& r, double by) {
+  return {r.x0 - by, r.y0 - by, r.x1 + by, r.y1 + by};
+}
+
+inline BXFixedPoint PDEPointToFixed(PDEDoublePoint p) { return {BXFloatToFixed(p.x), BXFloatToFixed(p.y)}; }
+
+inline BXFixedRect PDERectToFixed(const PDEDoubleRect& r) {
+  return {BXFloatToFixed(r.x0), BXFloatToFixed(r.y1), BXFloatToFixed(r.x1), BXFloatToFixed(r.y0)};
+}
+
+inline PDEDoubleRect PDERectFromFixed(const BXFixedRect& r) {
+  return {BXFixedToDouble(r.left), BXFixedToDouble(r.bottom), BXFixedToDouble(r.right),
+          BXFixedToDouble(r.top)};
+}
+
+inline BXFixedMatrix PDEMatrixToFixed(const PDEDoubleMatrix& m) {
+  return {BXFloatToFixed(m.a), BXFloatToFixed(m.b), BXFloatToFixed(m.c),
+          BXFloatToFixed(m.d), BXFloatToFixed(m.e), BXFloatToFixed(m.f)};
+}
+
+inline PDEDoubleMatrix PDEMatrixFromFixed(const BXFixedMatrix& m) {
+  return {BXFixedToDouble(m.a), BXFixedToDouble(m.b), BXFixedToDouble(m.c),
+          BXFixedToDouble(m.d), BXFixedToDouble(m.h), BXFixedToDouble(m.v)};
+}
+
+/* Moves the origin by `offset`, which is in the matrix's own space. */
+inline PDEDoubleMatrix PDEMatrixTranslate(const PDEDoubleMatrix& m, PDEDoublePoint offset) {
+  const PDEDoublePoint origin = m.map(offset);
+  return {m.a, m.b, m.c, m.d, origin.x, origin.y};
+}
+
+inline bool PDEMatrixEqualLinear(const PDEDoubleMatrix& m, const PDEDoubleMatrix& n) {
+  return m.a == n.a && m.b == n.b && m.c == n.c && m.d == n.d;
+}
+
+/* About how much the matrix enlarges, in the direction where it does so most. */
+inline double enlargement(const PDEDoubleMatrix& m) {
+  return std::max({std::fabs(m.a), std::fabs(m.b), std::fabs(m.c), std::fabs(m.d)});
+}
+
+}  // namespace tovk

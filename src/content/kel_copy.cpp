@@ -1,0 +1,117 @@
+#include "content/kel_copy.h"
+
+#include "content/resource.h"
+#include "content/state.h"
+#include "objects/copy.h"
+
+namespace tovk {
+namespace {
+
+/* One call of the object layer's copier. Its copies are only made known when they are complete. */
+class Copy {
+ public:
+  explicit Copy(KelDoc target) : target_(target), map_(target) {}
+
+  /* As indirect as `source`. */
+  KelObj run(KelObj source) {
+    const KelCopyOptions options = {decide, copied, nullptr};
+    const KelObj result = KelObjCopyToDoc(source, target_, &options, this);
+    for (const auto& [original, copy] : made_) map_.put(original, copy);
+    return result;
+  }
+
+ private:
+  static int32_t decide(void* self, KelObj child, KelObj, KelObj, int32_t, KelDoc, KelObj* replacement) {
+    *replacement = static_cast<Copy*>(self)->map_.lookUp(child);
+    return KelObjIsNullValue(*replacement) ? kelCopyObject : kelCopyReplace;
+  }
+
+  static void copied(void* self, KelObj source, KelObj copy) {
+    static_cast<Copy*>(self)->made_.push_back({source, copy});
+  }
+
+  KelDoc target_;
+  PDEWriterCopyMap map_;
+  Vector<std::pair<KelObj, KelObj>> made_;
+};
+
+/* For a copy that is direct where the source is indirect, or the other way round. */
+KelObj copyWithNewTop(KelDoc target, KelObj source, bool indirect) {
+  switch (KelObjGetType(source)) {
+    case KelTypeInteger: return KelNewInteger64(target, indirect, KelInteger64Value(source));
+    case KelTypeReal: return KelNewFloat(target, indirect, KelFloatValue(source));
+    case KelTypeBoolean: return KelNewBoolean(target, indirect, KelBooleanValue(source));
+    case KelTypeName: return KelNewName(target, indirect, KelNameValue(source));
+    case KelTypeString: {
+      const std::string_view bytes = stringBytes(source);
+      return KelNewString(target, indirect, bytes.data(), static_cast<int32_t>(bytes.size()));
+    }
+    case KelTypeArray: {
+      const KelObj copy = KelNewArray(target, indirect, KelArrayLength(source));
+      int32_t index = 0;
+      for (KelObj element : elementsOf(source))
+        KelArrayPut(copy, index++, PDEResourceValueForDoc(target, element));
+      return copy;
+    }
+    case KelTypeDict: {
+      const KelObj copy = KelNewDict(target, indirect, 0);
+      for (const auto& [key, value] : entriesOf(source))
+        KelDictPutKey(copy, key, PDEResourceValueForDoc(target, value));
+      return copy;
+    }
+    default: return kelNullObj;
+  }
+}
+
+}  // namespace
+
+PDEWriterCopyMap::PDEWriterCopyMap(KelDoc target)
+    : target_(target),
+      outer_(std::exchange(contentState().copyMap, this)),
+      copies_(outer_ && outer_->target_ == target ? outer_->copies_ : ownCopies_) {}
+
+PDEWriterCopyMap::~PDEWriterCopyMap() { contentState().copyMap = outer_; }
+
+KelObj PDEWriterCopyMap::lookUp(KelObj source) const {
+  if (PDEKelObjGetDoc(source) == target_) return source;
+  if (const auto found = copies_.find(KelObjIdentity(source)); found != copies_.end()) return found->second;
+  for (const PDEObject object : PDEObjCacheLookupAll(source)) {
+    const KelObj copy = PDEObjCacheGetKelObj(target_, object);
+    if (copy.indirect) return copy;
+  }
+  return kelNullObj;
+}
+
+void PDEWriterCopyMap::put(KelObj source, KelObj copy) const {
+  if (PDEKelObjGetDoc(source) == target_) return;
+  copies_[KelObjIdentity(source)] = copy;
+  for (const PDEObject object : PDEObjCacheLookupAll(source))
+    static_cast<PDEResource*>(object)->noteCopy(source, copy);
+}
+
+KelObj PDEKelCopyShared(KelDoc target, KelObj source) {
+  if (PDEKelObjGetDoc(source) == target) return source;
+  const PDEWriterCopyMap map(target);
+  if (!source.indirect) return copyWithNewTop(target, source, true);
+  const KelObj known = map.lookUp(source);
+  return KelObjIsNullValue(known) ? Copy(target).run(source) : known;
+}
+
+KelObj PDEResourceValueForDoc(KelDoc target, KelObj value) {
+  if (KelObjIsDirectScalar(value)) return value;
+  return value.indirect ? PDEKelCopyShared(target, value) : Copy(target).run(value);
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+KelObj PDEKelCopyRecursive(KelDoc target, KelObj source, BXBool indirect) {
+  return edge([&] {
+    require(target);
+    if (isStream(source)) return PDEKelCopyShared(target, source);
+    const PDEWriterCopyMap map(target);
+    const bool sameKind = (source.indirect != 0) == (indirect != 0);
+    return sameKind ? Copy(target).run(source) : copyWithNewTop(target, source, indirect);
+  });
+}

@@ -1,0 +1,223 @@
+#include "content/page_cache.h"
+
+#include <algorithm>
+
+#include "content/parser/parse.h"
+#include "content/writer/write.h"
+#include "document/document.h"
+#include "document/host_text.h"
+#include "document/pages/page_matrices.h"
+#include "support/clock.h"
+#include "support/notifications.h"
+
+namespace tovk {
+namespace {
+
+Vector<BXAtom> filtersOfPage(KelObj page) {
+  constexpr size_t mostKept = 2;
+  const KelObj contents = entryOf(page, atoms::Contents);
+  Vector<BXAtom> names;
+  for (const PDEFilterSpec& filter :
+       contentFiltersOf(isArray(contents) ? KelArrayGet(contents, 0) : contents))
+    if (names.size() < mostKept) names.push_back(filter.name);
+  return names;
+}
+
+/* Applications that keep private data in PieceInfo tell by this date that the page has changed. */
+void PDPageSetLastModified(KelObj page) {
+  const KelDoc doc = KelObjGetDoc(page);
+  const PDEKelDocDirtyGuard guard(doc);
+  BXTimeRec now;
+  BXGetLocalTimeRec(&now);
+  char date[100];
+  PDFormatDateString(now, date, sizeof date);
+  KelDictPutKeyString(page, "LastModified",
+                      KelNewString(doc, false, date, static_cast<int32_t>(strlen(date))));
+}
+
+bool mayChangeContents(PDPagesChange change) {
+  return change == kPDPagesReplaced || change == kPDPagesRotated ||
+         (change >= kPDPageResourceAdded && change <= kPDPageContentsRemoved);
+}
+
+/* Holds the page of a dictionary, if it still has one. */
+auto pageOf(KelObj dict) {
+  const auto release = [](PDPage page) { ignoreErrors([&] { PDPageRelease(page); }); };
+  return std::unique_ptr<PDPageRec, decltype(release)>(PDPageAcquireFromKelObj(dict), release);
+}
+
+}  // namespace
+
+PagePDEContentCache::PagePDEContentCache() {
+  const auto undo = onFailure([&] { listen(BWExtensionMgrUnregisterNotification); });
+  listen(BWExtensionMgrRegisterNotification);
+}
+
+PagePDEContentCache::~PagePDEContentCache() {
+  ignoreErrors([&] { listen(BWExtensionMgrUnregisterNotification); });
+}
+
+void PagePDEContentCache::listen(void (*change)(int32_t, BXExtension, BXProcedure, void*)) {
+  static constexpr BXNotifyDocWillDeletePagesProc dropPages = [](PDDoc doc, int32_t first, int32_t last,
+                                                                 void* self) {
+    auto& cache = *static_cast<PagePDEContentCache*>(self);
+    for (const Entry& entry : cache.entriesOf(doc, first, last)) cache.drop(entry);
+  };
+  const BXNotifyDocWillCloseProc willClose = [](PDDoc doc, void* self) {
+    dropPages(doc, -1, INT32_MAX, self);
+  };
+  const BXNotifyDocWillSaveExProc willSave = [](PDDoc doc, void*, void* self) {
+    dropPages(doc, -1, INT32_MAX, self);
+  };
+  const BXNotifyPageContentsDidChangeProc contentsChanged = [](PDPage page, void* self) {
+    static_cast<PagePDEContentCache*>(self)->changedFromOutside(page);
+  };
+  const BXNotifyDocDidChangePagesProc pagesChanged = [](PDDoc doc, PDPagesChange kind, int32_t first,
+                                                        int32_t last, BXErrorCode, void* self) {
+    auto& cache = *static_cast<PagePDEContentCache*>(self);
+    if (!mayChangeContents(kind)) return;
+    for (const Entry& entry : cache.entriesOf(doc, first, last))
+      if (const auto page = pageOf(entry->page)) ignoreErrors([&] { cache.changedFromOutside(page.get()); });
+  };
+  change(kBXNotifyDocWillDeletePages, nullptr, BXProcedure(dropPages), this);
+  change(kBXNotifyDocWillClose, nullptr, BXProcedure(willClose), this);
+  change(kBXNotifyDocDidOpen, nullptr, BXProcedure(willClose), this); /* it was read again */
+  change(kBXNotifyDocWillSaveEx, nullptr, BXProcedure(willSave), this);
+  change(kBXNotifyPageContentsDidChange, nullptr, BXProcedure(contentsChanged), this);
+  change(kBXNotifyDocDidChangePages, nullptr, BXProcedure(pagesChanged), this);
+}
+
+PagePDEContentCache::Key PagePDEContentCache::keyOf(PDDoc doc, KelObj page) {
+  return {doc->serial, KelObjIdentity(page)};
+}
+
+PagePDEContentCache::Entry PagePDEContentCache::find(PDPage page) const {
+  const auto found = entries_.find(keyOf(checked(page).doc, page->page));
+  return found != entries_.end() && found->second->content ? found->second : nullptr;
+}
+
+Vector<PagePDEContentCache::Entry> PagePDEContentCache::entriesOf(PDDoc doc, int32_t first,
+                                                                  int32_t last) const {
+  Vector<Entry> found;
+  for (const auto& [key, entry] : entries_) {
+    if (key.first != doc->serial || !entry->content) continue;
+    int32_t index = -1;
+    if (last != INT32_MAX) ignoreErrors([&] { index = PDPageNumFromKelObj(entry->page); });
+    if (index >= first && index <= last) found.push_back(entry);
+  }
+  return found;
+}
+
+PDEContent PagePDEContentCache::acquire(PDPage page, BXExtension client) {
+  if (const Entry stale = find(page); stale && stale->changed) drop(stale);
+  if (!find(page)) makeRoom();
+  Entry entry = find(page);
+  if (!entry) {
+    require(isDict(page->page));
+    const ContentRef content = PDEContentParse(page->page, kelNullObj);
+    Vector<BXAtom> filters = filtersOfPage(page->page);
+    const Entry fresh = std::make_shared<PageContentEntry>();
+    entry = entries_.try_emplace(keyOf(page->doc, page->page), fresh).first->second;
+    entry->page = page->page;
+    entry->content = content;
+    entry->filters = std::move(filters);
+    entry->flags = kPDEContentToPage;
+    entry->changed = entry->suspended = false;
+  }
+  entry->holders.push_back({client, page});
+  entry->lastUse = ++useCounter_;
+  return entry->content.get();
+}
+
+int32_t PagePDEContentCache::release(PDPage page, BXExtension client) {
+  const Key key = keyOf(checked(page).doc, page->page);
+  const bool wasDeleted = page->index < 0;
+  for (auto it = entries_.lower_bound(wasDeleted ? Key{key.first, 0} : key); it != entries_.end(); ++it) {
+    if (wasDeleted ? it->first.first != key.first : it->first != key) break;
+    const Entry entry = it->second;
+    const auto holder =
+        std::find_if(entry->holders.begin(), entry->holders.end(), [&](const PageContentHolder& one) {
+          return one.client == client && (!wasDeleted || one.handle == page);
+        });
+    if (holder == entry->holders.end()) continue;
+    entry->holders.erase(holder);
+    if (entry->holders.empty()) entry->retired.clear();
+    if (!entry->content) forgetUnused();
+    break;
+  }
+  const Entry entry = find(page);
+  return entry ? static_cast<int32_t>(entry->holders.size()) : 0;
+}
+
+void PagePDEContentCache::makeRoom() {
+  size_t cached = 0;
+  Entry oldest;
+  for (const auto& [key, entry] : entries_) {
+    if (!entry->content) continue;
+    ++cached;
+    if (entry->holders.empty() && (!oldest || entry->lastUse < oldest->lastUse)) oldest = entry;
+  }
+  if (cached < capacity_) return;
+  if (oldest)
+    drop(oldest);
+  else
+    capacity_ += 2;
+}
+
+void PagePDEContentCache::drop(const Entry& entry) {
+  const ContentRef content = entry->content;
+  if (!content) return;
+  if (!entry->holders.empty()) entry->retired.push_back(content);
+  entry->content = nullptr;
+  forgetUnused();
+  if (dropListeners.empty()) return;
+  const auto page = pageOf(entry->page);
+  for (const PageContentListener& listener : Vector<PageContentListener>(dropListeners))
+    if (listener.client) ignoreErrors([&] { listener.procedure(page.get(), content.get()); });
+}
+
+void PagePDEContentCache::forgetUnused() {
+  std::erase_if(entries_,
+                [](const auto& pair) { return !pair.second->content && pair.second->holders.empty(); });
+}
+
+void PagePDEContentCache::writeBack(PDPage page, BXExtension client) {
+  const Entry entry = find(page);
+  if (!entry) return;
+  const ContentRef content = entry->content;
+  PDEFilters filters;
+  for (BXAtom name : entry->filters) filters.push_back({.name = name});
+  const WrittenContent written =
+      writeContent(*content, entry->flags, content->attrs, page->doc->kel, filters);
+  KelDictPut(entry->page, atoms::Contents, written.stream);
+  KelDictPut(entry->page, atoms::Resources, written.resources);
+  if (KelDictKnown(entry->page, atoms::PieceInfo)) PDPageSetLastModified(entry->page);
+  entry->changed = false;
+  entry->lastUse = ++useCounter_;
+  PDEContentSetPage(content.get(), entry->page);
+
+  const bool outer = std::exchange(writingBack, true);
+  const auto end = onExit([&] { writingBack = outer; });
+  PDPageNotifyContentsDidChangeEx(page, true);
+  announceChange(page, client);
+}
+
+void PagePDEContentCache::announceChange(PDPage page, BXExtension client) {
+  const Entry entry = find(page);
+  if (!entry || changeListeners.empty()) return;
+  const ContentRef content = entry->content;
+  const Vector<PageContentHolder> holders = entry->holders;
+  for (const PageContentListener& listener : Vector<PageContentListener>(changeListeners))
+    for (const PageContentHolder& holder : holders)
+      if (listener.client != client && holder.client == listener.client)
+        listener.procedure(page, content.get());
+}
+
+void PagePDEContentCache::changedFromOutside(PDPage page) {
+  const Entry entry = find(page);
+  if (!entry || entry->suspended || writingBack) return;
+  entry->changed = true;
+  announceChange(page, reinterpret_cast<BXExtension>(this)); /* which is no client, not even the null one */
+}
+
+}  // namespace tovk

@@ -1,0 +1,77 @@
+/* The parsed contents of pages, shared by all clients of a thread.
+ *
+ * A content that nobody holds stays until its place is needed. One that stops being the page's (by a save, a
+ * change from outside, or because the page goes) is retired: it lives until nobody holds anything of that
+ * page. The procedures of clients may call back into the cache, so entries are shared, and lists are copied
+ * before a call. */
+#pragma once
+
+#include "content/elements/content.h"
+#include "tovk/pde/page_content.h"
+
+namespace tovk {
+
+struct PageContentHolder {
+  BXExtension client;
+  PDPage handle; /* by which a page that was deleted is still known */
+};
+
+struct PageContentEntry {
+  KelObj page;
+  ContentRef content; /* null: not cached */
+  Vector<ContentRef> retired;
+  Vector<PageContentHolder> holders;
+  Vector<BXAtom> filters;
+  uint32_t flags = 0;
+  uint64_t lastUse = 0;
+  bool changed = false; /* from outside, since it was parsed */
+  bool suspended = false;
+};
+
+struct PageContentListener {
+  PDPagePDEContentProc procedure;
+  BXExtension client;
+  bool operator==(const PageContentListener&) const = default;
+};
+
+class PagePDEContentCache : public BXAlloc {
+ public:
+  using Entry = std::shared_ptr<PageContentEntry>;
+
+  PagePDEContentCache();
+  ~PagePDEContentCache();
+
+  /* Raises what the parser raises. */
+  PDEContent acquire(PDPage page, BXExtension client);
+  int32_t release(PDPage page, BXExtension client);
+  void writeBack(PDPage page, BXExtension client);
+  /* Tells the holders, except `client`. */
+  void announceChange(PDPage page, BXExtension client);
+  /* Null unless the page's content is cached. */
+  Entry find(PDPage page) const;
+
+  Vector<PageContentListener> changeListeners;
+  Vector<PageContentListener> dropListeners;
+  bool writingBack = false;
+
+ private:
+  using Key = std::pair<uint32_t, uint64_t>; /* the serial number of the document, the identity of the page */
+
+  static Key keyOf(PDDoc doc, KelObj page);
+  void makeRoom();
+  void drop(const Entry& entry);
+  void forgetUnused();
+  /* The cached entries of a document's pages from `first` to `last`. */
+  Vector<Entry> entriesOf(PDDoc doc, int32_t first, int32_t last) const;
+  void changedFromOutside(PDPage page);
+  void listen(void (*change)(int32_t, BXExtension, BXProcedure, void*));
+
+  Map<Key, Entry> entries_;
+  size_t capacity_ = 0; /* grows when all entries are held */
+  uint64_t useCounter_ = 0;
+};
+
+/* As PDPageAcquirePDEContent, but raises in place of returning null. */
+PDEContent PDPageAcquirePDEContentCanRaise(PDPage page, BXExtension self);
+
+}  // namespace tovk

@@ -1,0 +1,72 @@
+#include "content/parser/ext_gstate_merger.h"
+
+#include "content/kel_copy.h"
+
+namespace tovk {
+namespace {
+
+using Entries = Vector<std::pair<BXAtom, KelObj>>;
+
+std::array<uint64_t, 6> bitsOf(const PDEDoubleMatrix& matrix) {
+  return std::bit_cast<std::array<uint64_t, 6>>(matrix);
+}
+
+/* Returns whether the dictionary sets the parameter. */
+bool take(KelObj dict, const ExtGStateParameter& parameter, Entries& entries) {
+  for (BXAtom key : {parameter.key, parameter.olderKey}) {
+    const KelObj value = key == BXAtomNull ? kelNullObj : entryOf(dict, key);
+    if (isNull(value)) continue;
+    entries.push_back({key, value});
+    return true;
+  }
+  return false;
+}
+
+Entries mergedEntries(KelObj earlier, KelObj dict) {
+  Entries entries;
+  for (const ExtGStateParameter& parameter : extGStateParameters()) {
+    if (take(dict, parameter, entries)) continue;
+    if (const KelObj both = entryOf(dict, atoms::OP); parameter.key == atoms::op && !isNull(both))
+      entries.push_back({atoms::op, both});
+    else
+      take(earlier, parameter, entries);
+  }
+  return entries;
+}
+
+}  // namespace
+
+PDEExtGState ExtGStateMerger::apply(PDEExtGState earlier, KelObj dict, const PDEDoubleMatrix& ctm) {
+  const KelObj mask = entryOf(dict, atoms::SMask);
+  const PDEDoubleMatrix& maskMatrix = isDict(mask)              ? ctm
+                                      : isNull(mask) && earlier ? earlier->maskMatrix
+                                                                : identityMatrix;
+  std::array<uint64_t, 8> step = {reinterpret_cast<uintptr_t>(earlier), KelObjIdentity(dict)};
+  std::copy_n(bitsOf(maskMatrix).begin(), 6, step.begin() + 2);
+  auto found = steps_.find(step);
+  if (found == steps_.end()) found = steps_.emplace(step, sum(earlier, dict, maskMatrix)).first;
+  return found->second.get();
+}
+
+ExtGStateRef ExtGStateMerger::sum(PDEExtGState earlier, KelObj dict, const PDEDoubleMatrix& maskMatrix) {
+  const KelObj before = earlier ? earlier->kelObj() : kelNullObj;
+  if (maskMatrix == identityMatrix && !setsGraphicStateFields(dict) && !leavesParameterBehind(before, dict))
+    return PDEResourceFor<PDEExtGStateRec>(dict);
+
+  const Entries entries = mergedEntries(before, dict);
+  if (entries.empty()) return nullptr;
+  const auto matrixBits = bitsOf(maskMatrix);
+  Key key(matrixBits.begin(), matrixBits.end());
+  for (const auto& [name, value] : entries) key.insert(key.end(), {name, std::bit_cast<uint64_t>(value)});
+  if (const auto found = sums_.find(key); found != sums_.end()) return found->second;
+
+  const KelDoc doc = KelObjGetDoc(dict);
+  const ExtGStateRef state = newOwnedExtGState(doc);
+  for (const auto& [name, value] : entries)
+    KelDictPut(state->kelObj(), name, PDEResourceValueForDoc(doc, value));
+  state->maskMatrix = maskMatrix;
+  sums_.emplace(std::move(key), state);
+  return state;
+}
+
+}  // namespace tovk

@@ -1,0 +1,26 @@
+/* The ExtGState of an element sums up all `gs` operators that are in force for it. Mostly that is the
+ * dictionary of the last one; otherwise the sum is a direct dictionary that stands in no container, so that
+ * the document does not change and the objects that it refers to keep their identity. Equal sums are made
+ * once. */
+#pragma once
+
+#include "content/elements/ext_gstate.h"
+
+namespace tovk {
+
+class ExtGStateMerger {
+ public:
+  /* The state after `dict` was applied to `earlier` (which may be null) under `ctm`. It lives as long as the
+   * merger, and is null while nothing is set. */
+  PDEExtGState apply(PDEExtGState earlier, KelObj dict, const PDEDoubleMatrix& ctm);
+
+ private:
+  using Key = Vector<uint64_t>;
+
+  ExtGStateRef sum(PDEExtGState earlier, KelObj dict, const PDEDoubleMatrix& maskMatrix);
+
+  Map<std::array<uint64_t, 8>, ExtGStateRef> steps_; /* by the arguments of `sum` */
+  Map<Key, ExtGStateRef> sums_;                      /* by the entries and the matrix */
+};
+
+}  // namespace tovk

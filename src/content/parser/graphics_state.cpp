@@ -1,0 +1,124 @@
+/* The parser's operators for the graphics state and for colors. */
+#include "content/parser/parser.h"
+#include "objects/images/inline_image.h"
+#include "support/limits.h"
+
+namespace tovk {
+
+const GStateRef& PDEContentParser::graphics() {
+  if (!state_.graphics) {
+    state_.graphics = PDEAttrIntern(working_);
+    if (state_.graphics->references == 1) charge(sizeof(SharedGState));
+  }
+  return state_.graphics;
+}
+
+PDEGraphicState& PDEContentParser::changeGraphics(uint32_t wasSet) {
+  state_.graphics = nullptr;
+  working_.wasSetFlags |= wasSet;
+  return working_;
+}
+
+void PDEContentParser::opSave() {
+  require(saved_.size() < limits::parsedSaveLevels, err::tooComplex);
+  flushText();
+  markPainting();
+  graphics();
+  saved_.push_back(state_);
+}
+
+void PDEContentParser::opRestore() {
+  if (saved_.empty()) return;
+  flushText();
+  markPainting();
+  textObject_.disturbed = true;
+  state_ = std::move(saved_.back());
+  saved_.pop_back();
+  restored_ = state_.graphics;
+  working_ = *restored_;
+}
+
+void PDEContentParser::opDash() {
+  const double phase = operands_.popNumber();
+  Vector<double> lengths;
+  for (const PDEParserOperand& length : operands_.popArray()) {
+    require(length.kind == PDEParserOperand::number, err::expectedNumber);
+    lengths.push_back(length.value);
+  }
+  changeGraphics(kPDEDashWasSet).dash = makeDash(lengths, phase);
+}
+
+void PDEContentParser::opExtGState() {
+  const KelObj dict = resource(atoms::ExtGState, operands_.popName());
+  if (!isDict(dict)) return;
+  PDEGraphicState& state = changeGraphics(kPDEExtGStateWasSet);
+  state.extGState = extGStates_.apply(state.extGState, dict, state_.ctm);
+  applyExtGStateFields(dict, state);
+  if (const KelObj font = entryOf(dict, atoms::Font); lengthOf(font) == 2)
+    setFont(KelArrayGet(font, 0), BXFloatToFixed(asNumber(KelArrayGet(font, 1)).value_or(0)));
+}
+
+/* ---- Colors ---- */
+
+PDEColorSpec& PDEContentParser::changeColor(Paint paint) {
+  return paint == fill ? changeGraphics(kPDEFillColorSpaceWasSet | kPDEFillColorValueWasSet).fill
+                       : changeGraphics(kPDEStrokeColorSpaceWasSet | kPDEStrokeColorValueWasSet).stroke;
+}
+
+PDEColorSpace PDEContentParser::colorSpace(std::string_view name) {
+  const BXAtom atom = findAtom(name);
+  const bool isFamily =
+      atom == atoms::Pattern || (atom != BXAtomNull && inlineDeviceSpace(nameObj(atom)) != BXAtomNull);
+  const KelObj space = isFamily ? nameObj(atom) : resource(atoms::ColorSpace, name);
+  require(familyOf(space) != BXAtomNull, err::badColorSpace);
+  const ColorSpaceRef made = colorSpaceOf(space);
+  made->components(); /* raises for a space that could not be written */
+  return keep(made);
+}
+
+void PDEContentParser::setDeviceNColors(Paint paint, Vector<BXFixed> values) {
+  deviceNColors_[paint] = PDEObjectCreate<PDEDeviceNColorsRec>(std::move(values));
+  changeColor(paint).value.deviceNColors = deviceNColors_[paint].get();
+}
+
+/* With the initial color of the space. */
+void PDEContentParser::setColorSpace(Paint paint, PDEColorSpace space) {
+  constexpr size_t black = 3;
+  PDEGraphicState& state =
+      changeGraphics(paint == fill ? kPDEFillColorSpaceWasSet : kPDEStrokeColorSpaceWasSet);
+  PDEColorSpec& color = paint == fill ? state.fill : state.stroke;
+  color = {space, {}};
+  if (space->family == atoms::DeviceCMYK) color.value.color[black] = fixedOne;
+  if (space->family == atoms::Separation) color.value.color[0] = fixedOne;
+  if (space->family == atoms::DeviceN)
+    setDeviceNColors(paint, Vector<BXFixed>(static_cast<size_t>(space->components()), fixedOne));
+}
+
+void PDEContentParser::setDeviceColor(Paint paint, BXAtom family) {
+  PDEColorSpec& color = changeColor(paint);
+  color = {colorSpaceNamed(family).get(), {}};
+  for (int32_t i = color.space->components(); i > 0; --i) color.value.color[i - 1] = operands_.popFixed();
+}
+
+void PDEContentParser::setColor(Paint paint) {
+  PDEColorSpec& color = changeColor(paint);
+  if (operands_.topIs(PDEParserOperand::name)) {
+    if (const KelObj pattern = resource(atoms::Pattern, operands_.popName()); isDictOrStream(pattern)) {
+      color.value.pattern = keep(PDEResourceFor<PDEPatternRec>(pattern));
+      if (isStream(pattern)) color.value.pattern->inheritResources(resources_);
+    }
+  }
+  std::fill(std::begin(color.value.color), std::end(color.value.color), 0);
+  const size_t count = operands_.size();
+  if (color.space->hasDeviceNColors() && (count > 0 || color.space->family == atoms::DeviceN)) {
+    const auto expected = static_cast<size_t>(color.space->components());
+    require(count == expected, count < expected ? err::tooFewArguments : err::tooManyArguments);
+    Vector<BXFixed> values(count);
+    for (size_t i = count; i > 0; --i) values[i - 1] = operands_.popFixed();
+    return setDeviceNColors(paint, std::move(values));
+  }
+  require(count <= kPDEMaxColorComponents, err::tooManyArguments);
+  for (size_t i = count; i > 0; --i) color.value.color[i - 1] = operands_.popFixed();
+}
+
+}  // namespace tovk

@@ -1,0 +1,103 @@
+/* The parser's operators for marked content.
+ *
+ * A sequence that only narrows the clip belongs into the clip, which cannot be known until it ends or paints.
+ * So each open sequence collects its elements. In stepwise mode it hands them out at the first painting,
+ * behind a begin marker, and collects no more. */
+#include "content/parser/parser.h"
+#include "support/limits.h"
+
+namespace tovk {
+
+PDEMark PDEContentParser::popMark(Properties properties) {
+  KelObj dict = kelNullObj;
+  const bool isInline = properties == given && !operands_.topIs(PDEParserOperand::name);
+  if (properties == given)
+    dict = isInline ? operands_.popDictionary() : resource(atoms::Properties, operands_.popName());
+  return PDEMark(atomFromText(operands_.popName()), dict, isInline);
+}
+
+/* The levels below one that has painted have painted too. */
+void PDEContentParser::markPainting() {
+  size_t first = levels_.size();
+  while (!levels_[first - 1].painted) --first;
+  for (PDEParserLevel& level : std::span(levels_).subspan(first)) {
+    level.painted = true;
+    if (mode_ != ParseMode::stepwise) continue;
+    content_->elements.emplace_back(new PDEBeginContainerRec(level.mark));
+    content_->elements.back()->clip = level.clip;
+    for (const ElementRef& element : level.content->elements) appendAsMarkers(element);
+    level.content = content_;
+  }
+}
+
+void PDEContentParser::appendAsMarkers(const ElementRef& element) {
+  const PDEContainer container = PDEObjectAs<PDEContainerRec>(element.get());
+  if (!container) return content_->elements.push_back(element);
+  content_->elements.emplace_back(new PDEBeginContainerRec(container->mark));
+  content_->elements.back()->clip = container->clip;
+  for (const ElementRef& inner : container->content->elements) appendAsMarkers(inner);
+  content_->elements.emplace_back(new PDEEndContainerRec);
+}
+
+void PDEContentParser::appendUnpainted(ElementRef element) {
+  PDEParserLevel& level = levels_.back();
+  if (mode_ == ParseMode::stepwise && level.painted) {
+    flushText();
+    return appendAsMarkers(element);
+  }
+  if (!level.painted) level.clipMarkers.push_back(clipList().size());
+  append(std::move(element));
+}
+
+void PDEContentParser::addPlace(Properties properties) {
+  const ElementRef place(new PDEPlaceRec(popMark(properties)));
+  attachClip(*place);
+  appendUnpainted(place);
+}
+
+void PDEContentParser::beginSequence(Properties properties) {
+  require(levels_.size() <= limits::nesting, err::tooComplex);
+  flushText();
+  levels_.push_back({.content = newContent(),
+                     .mark = popMark(properties),
+                     .clip = state_.clip,
+                     .inText = textObject_.open});
+}
+
+void PDEContentParser::opEndSequence() {
+  if (levels_.size() > 1) return endSequence();
+  require(mode_ == ParseMode::stepwise, err::wrongPDEObjectType);
+  append(ElementRef(new PDEEndContainerRec));
+}
+
+void PDEContentParser::endSequence() {
+  flushText();
+  PDEParserLevel level = std::move(levels_.back());
+  levels_.pop_back();
+  textObject_.disturbed |= !level.inText;
+  if (!level.painted && clipList().size() > level.clip->elements.size())
+    return moveIntoClip(std::move(level));
+  if (level.painted && mode_ == ParseMode::stepwise) return append(ElementRef(new PDEEndContainerRec));
+  const ElementRef container(new PDEContainerRec(level.mark, level.content));
+  container->clip = level.clip;
+  level.painted ? append(container) : appendUnpainted(container);
+}
+
+/* The container takes the place of what it has added to the clip, and its own elements stand between those.
+ */
+void PDEContentParser::moveIntoClip(PDEParserLevel level) {
+  const size_t before = level.clip->elements.size();
+  const Vector<ElementRef>& own = level.content->elements;
+  Vector<ElementRef> merged;
+  size_t next = 0, position = before;
+  for (const ElementRef& clipping : clipList().from(before)) {
+    while (next < own.size() && level.clipMarkers[next] <= position) merged.push_back(own[next++]);
+    merged.push_back(clipping);
+    ++position;
+  }
+  merged.insert(merged.end(), own.begin() + static_cast<ptrdiff_t>(next), own.end());
+  setClip(clipList().prefix(before).with(
+      ElementRef(new PDEContainerRec(level.mark, newContent(std::move(merged))))));
+}
+
+}  // namespace tovk

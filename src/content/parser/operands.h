@@ -1,0 +1,63 @@
+/* The operands that wait for their operator. Numbers, names, strings and the arrays of TJ and d are plain
+ * values in memory that is used again; only dictionaries become objects of the document. */
+#pragma once
+
+#include <span>
+
+#include "content/geometry.h"
+#include "objects/syntax/tokenizer.h"
+#include "objects/value.h"
+
+namespace tovk {
+
+struct PDEParserOperand {
+  enum Kind : uint8_t { number, name, string, array, dictionary, other };
+
+  Kind kind;
+  double value = 0;
+  size_t first = 0, count = 0; /* of its bytes, or of an array's elements */
+  KelObj dict = {};
+};
+
+/* Each pop raises operandStackUnderflow, or the object layer's error for an operand of another type. What it
+ * returns is valid until `reset`. */
+class OperandStack {
+ public:
+  explicit OperandStack(KelDoc doc) : doc_(doc) {}
+
+  /* Pushes the operand that `token` is or begins. Returns false for an operator. */
+  bool read(KelToken& token, BXStmRec& source);
+  void reset();
+
+  size_t size() const { return stack_.size(); }
+  bool topIs(PDEParserOperand::Kind kind) const { return !stack_.empty() && stack_.back().kind == kind; }
+
+  double popNumber() { return pop(PDEParserOperand::number, err::expectedNumber).value; }
+  BXFixed popFixed() { return BXFloatToFixed(popNumber()); }
+  int32_t popInteger();
+  PDEDoublePoint popPoint();
+  PDEDoubleMatrix popMatrix();
+  /* Without its slash, and followed by a zero byte. */
+  std::string_view popName() { return textOf(pop(PDEParserOperand::name, err::expectedName)); }
+  std::string_view popString() { return textOf(pop(PDEParserOperand::string, err::expectedString)); }
+  std::span<const PDEParserOperand> popArray();
+  KelObj popDictionary() { return pop(PDEParserOperand::dictionary, err::badParameter).dict; }
+
+  std::string_view textOf(const PDEParserOperand& operand) const {
+    return {text_.data() + operand.first, operand.count};
+  }
+
+ private:
+  PDEParserOperand pop(PDEParserOperand::Kind kind, BXErrorCode otherwise);
+  PDEParserOperand withText(PDEParserOperand::Kind kind, std::string_view text);
+  bool readPlain(const KelToken& token, Vector<PDEParserOperand>& list);
+  void readArray(KelToken& token, BXStmRec& source);
+  KelObj readObject(KelToken& token, BXStmRec& source, int depth);
+
+  KelDoc doc_;
+  Vector<PDEParserOperand> stack_;
+  Vector<PDEParserOperand> elements_; /* of the arrays on the stack */
+  String text_;
+};
+
+}  // namespace tovk

@@ -1,0 +1,41 @@
+#include "content/parser/parse.h"
+
+#include "content/parser/parser.h"
+#include "objects/guarded_walks.h"
+
+namespace tovk {
+
+ContentSource contentSourceOf(KelObj contents, KelObj resources) {
+  require(isNull(contents) || isArray(contents) || isDictOrStream(contents));
+  const KelDoc doc = PDEKelObjGetDoc(contents);
+  require(!doc || isNull(resources) || PDEKelObjGetDoc(resources) == doc);
+  if (!isDict(contents)) return {contents, resources};
+  return {entryOf(contents, atoms::Contents),
+          isNull(resources) ? inheritedEntry(contents, atoms::Resources) : resources};
+}
+
+ContentRef PDEContentParse(KelObj contents, KelObj resources) {
+  const ContentRef content = newContent();
+  content->inheritsState = isStream(contents) && nameOf(contents, atoms::Subtype) == atoms::Form;
+  PDEContentParser(content, contentSourceOf(contents, resources), ParseMode::whole).step();
+  return content;
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+PDEContent PDEContentCreateFromKelObj(const KelObj* contents, const KelObj* resources) {
+  return edge(
+      [&] { return PDEContentParse(required(contents), resources ? *resources : kelNullObj).detach(); });
+}
+
+void PDEEnumElements(const KelObj* contents, const KelObj* resources, uint32_t, PDEElementEnumProc procedure,
+                     void* clientData) {
+  edge([&] {
+    require(procedure);
+    const ContentRef content = ContentRef::adopt(PDEContentCreateFromKelObj(contents, resources));
+    for (const ElementRef& element : content->elements)
+      if (!procedure(element.get(), clientData)) return;
+  });
+}

@@ -1,0 +1,219 @@
+/* The loop over the tokens, the table of operators, and how elements get into the content. */
+#include "content/parser/parser.h"
+
+#include <algorithm>
+
+#include "objects/streams/filters.h"
+#include "support/limits.h"
+
+namespace tovk {
+namespace {
+
+constexpr size_t longestOperator = 3;
+
+constexpr uint32_t pack(std::string_view name) {
+  uint32_t packed = 0;
+  for (char letter : name) packed = packed << 8 | static_cast<uint8_t>(letter);
+  return packed;
+}
+
+}  // namespace
+
+struct PDEContentParser::Operator {
+  constexpr Operator(std::string_view name, void (*run)(PDEContentParser&)) : name(pack(name)), run(run) {}
+  uint32_t name;
+  void (*run)(PDEContentParser&);
+};
+
+const PDEContentParser::Operator* PDEContentParser::findOperator(std::string_view name) {
+  using P = PDEContentParser&;
+  static constexpr auto operators = [] {
+    // clang-format off
+    std::array table = {
+      Operator{"m",   [](P p) { p.addSegment(kPDEMoveTo); }},
+      Operator{"l",   [](P p) { p.addSegment(kPDELineTo); }},
+      Operator{"c",   [](P p) { p.addSegment(kPDECurveTo); }},
+      Operator{"v",   [](P p) { p.addSegment(kPDECurveToV); }},
+      Operator{"y",   [](P p) { p.addSegment(kPDECurveToY); }},
+      Operator{"re",  [](P p) { p.addSegment(kPDERect); }},
+      Operator{"h",   [](P p) { p.addSegment(kPDEClosePath); }},
+      Operator{"S",   [](P p) { p.paintPath(kPDEStroke); }},
+      Operator{"s",   [](P p) { p.closeAndPaint(kPDEStroke); }},
+      Operator{"f",   [](P p) { p.paintPath(kPDEFill); }},
+      Operator{"F",   [](P p) { p.closeAndPaint(kPDEFill); }},
+      Operator{"f*",  [](P p) { p.paintPath(kPDEEoFill); }},
+      Operator{"B",   [](P p) { p.paintPath(kPDEStroke | kPDEFill); }},
+      Operator{"B*",  [](P p) { p.paintPath(kPDEStroke | kPDEEoFill); }},
+      Operator{"b",   [](P p) { p.closeAndPaint(kPDEStroke | kPDEFill); }},
+      Operator{"b*",  [](P p) { p.closeAndPaint(kPDEStroke | kPDEEoFill); }},
+      Operator{"n",   [](P p) { p.paintPath(kPDEInvisible); }},
+      Operator{"W",   [](P p) { p.path_.clipOp = kPDEFill; }},
+      Operator{"W*",  [](P p) { p.path_.clipOp = kPDEEoFill; }},
+
+      Operator{"q",   [](P p) { p.opSave(); }},
+      Operator{"Q",   [](P p) { p.opRestore(); }},
+      Operator{"cm",  [](P p) { p.state_.ctm = p.operands_.popMatrix() * p.state_.ctm; }},
+      Operator{"w",   [](P p) { p.changeGraphics(kPDELineWidthWasSet).lineWidth = p.operands_.popFixed(); }},
+      Operator{"J",   [](P p) { p.changeGraphics(kPDELineCapWasSet).lineCap = p.operands_.popInteger(); }},
+      Operator{"j",   [](P p) { p.changeGraphics(kPDELineJoinWasSet).lineJoin = p.operands_.popInteger(); }},
+      Operator{"M",   [](P p) { p.changeGraphics(kPDEMiterLimitWasSet).miterLimit = p.operands_.popFixed(); }},
+      Operator{"i",   [](P p) { p.changeGraphics(kPDEFlatnessWasSet).flatness = p.operands_.popFixed(); }},
+      Operator{"ri",  [](P p) { p.changeGraphics(kPDERenderIntentWasSet).renderIntent = atomFromText(p.operands_.popName()); }},
+      Operator{"d",   [](P p) { p.opDash(); }},
+      Operator{"gs",  [](P p) { p.opExtGState(); }},
+
+      Operator{"cs",  [](P p) { p.setColorSpace(fill, p.colorSpace(p.operands_.popName())); }},
+      Operator{"CS",  [](P p) { p.setColorSpace(stroke, p.colorSpace(p.operands_.popName())); }},
+      Operator{"sc",  [](P p) { p.setColor(fill); }},
+      Operator{"scn", [](P p) { p.setColor(fill); }},
+      Operator{"SC",  [](P p) { p.setColor(stroke); }},
+      Operator{"SCN", [](P p) { p.setColor(stroke); }},
+      Operator{"g",   [](P p) { p.setDeviceColor(fill, atoms::DeviceGray); }},
+      Operator{"G",   [](P p) { p.setDeviceColor(stroke, atoms::DeviceGray); }},
+      Operator{"rg",  [](P p) { p.setDeviceColor(fill, atoms::DeviceRGB); }},
+      Operator{"RG",  [](P p) { p.setDeviceColor(stroke, atoms::DeviceRGB); }},
+      Operator{"k",   [](P p) { p.setDeviceColor(fill, atoms::DeviceCMYK); }},
+      Operator{"K",   [](P p) { p.setDeviceColor(stroke, atoms::DeviceCMYK); }},
+
+      Operator{"BT",  [](P p) { p.opBeginText(); }},
+      Operator{"ET",  [](P p) { p.opEndText(); }},
+      Operator{"Tc",  [](P p) { p.changeText(kPDECharSpacingWasSet).charSpacing = p.operands_.popFixed(); }},
+      Operator{"Tw",  [](P p) { p.changeText(kPDEWordSpacingWasSet).wordSpacing = p.operands_.popFixed(); }},
+      Operator{"Tz",  [](P p) { p.changeText(kPDEHScaleWasSet).hScale = p.operands_.popFixed(); }},
+      Operator{"Ts",  [](P p) { p.changeText(kPDETextRiseWasSet).textRise = p.operands_.popFixed(); }},
+      Operator{"Tr",  [](P p) { p.changeText(kPDERenderModeWasSet).renderMode = p.operands_.popInteger(); }},
+      Operator{"TL",  [](P p) { p.state_.leading = p.operands_.popNumber(); }},
+      Operator{"Tf",  [](P p) { p.opFont(); }},
+      Operator{"Td",  [](P p) { p.moveLine(p.operands_.popPoint()); }},
+      Operator{"TD",  [](P p) { p.opMoveSetLeading(); }},
+      Operator{"Tm",  [](P p) { p.setTextMatrix(p.operands_.popMatrix()); }},
+      Operator{"T*",  [](P p) { p.moveLine({0, -p.state_.leading}); }},
+      Operator{"Tj",  [](P p) { p.showText(p.operands_.popString()); }},
+      Operator{"TJ",  [](P p) { p.opShowArray(); }},
+      Operator{"'",   [](P p) { p.opShowOnNextLine(); }},
+      Operator{"\"",  [](P p) { p.opShowWithSpacing(); }},
+      Operator{"d0",  [](P p) { p.setGlyphMetrics(kPDESetCharWidth, 2); }},
+      Operator{"d1",  [](P p) { p.setGlyphMetrics(kPDESetCacheDevice, 6); }},
+
+      Operator{"Do",  [](P p) { p.opXObject(); }},
+      Operator{"sh",  [](P p) { p.opShading(); }},
+      Operator{"BI",  [](P p) { p.opInlineImage(); }},
+      Operator{"PS",  [](P p) { p.opPostScript(); }},
+
+      Operator{"BMC", [](P p) { p.beginSequence(none); }},
+      Operator{"BDC", [](P p) { p.beginSequence(given); }},
+      Operator{"EMC", [](P p) { p.opEndSequence(); }},
+      Operator{"MP",  [](P p) { p.addPlace(none); }},
+      Operator{"DP",  [](P p) { p.addPlace(given); }},
+      Operator{"BX",  [](P p) { p.opBeginCompatibility(); }},
+      Operator{"EX",  [](P p) { p.opEndCompatibility(); }},
+    };
+    // clang-format on
+    std::sort(table.begin(), table.end(),
+              [](const Operator& a, const Operator& b) { return a.name < b.name; });
+    return table;
+  }();
+  if (name.size() > longestOperator) return nullptr;
+  const uint32_t packed = pack(name);
+  const auto found = std::partition_point(operators.begin(), operators.end(),
+                                          [&](const Operator& known) { return known.name < packed; });
+  return found != operators.end() && found->name == packed ? &*found : nullptr;
+}
+
+PDEContentParser::PDEContentParser(ContentRef content, ContentSource source, ParseMode mode)
+    : content_(std::move(content)),
+      resources_(source.resources),
+      doc_(PDEKelObjGetDoc(source.contents)),
+      mode_(mode),
+      operands_(doc_),
+      working_(defaultGraphicState()) {
+  working_.flatness = fixedOne;
+  state_.clip = PDEObjectCreate<PDEClipRec>();
+  levels_.push_back({.content = content_, .painted = true});
+  readDefaultSpaces();
+  if (isStream(source.contents) || isArray(source.contents)) source_ = KelContentsOpenStm(source.contents);
+}
+
+bool PDEContentParser::step() {
+  const PDEKelDocDirtyGuard guard(doc_);
+  while (source_) {
+    if (mode_ == ParseMode::stepwise && !content_->elements.empty()) return false;
+    KelReadToken(*source_, true, token_);
+    if (token_.type == kelTokenNone)
+      source_ = nullptr;
+    else if (!operands_.read(token_, *source_))
+      dispatch(token_.text);
+  }
+  while (levels_.size() > 1) endSequence();
+  flushText();
+  return true;
+}
+
+void PDEContentParser::dispatch(std::string_view name) {
+  if (const Operator* known = findOperator(name)) {
+    known->run(*this);
+    require(operands_.size() == 0, err::tooManyArguments);
+  } else if (compatibilitySections_ == 0 || operands_.size() == 0) {
+    require(operands_.size() == 0, err::tooManyArguments);
+    appendUnpainted(ElementRef(new PDEUnknownRec(atomFromText(name))));
+  }
+  operands_.reset();
+}
+
+void PDEContentParser::opBeginCompatibility() { ++compatibilitySections_; }
+
+void PDEContentParser::opEndCompatibility() {
+  if (compatibilitySections_ > 0) --compatibilitySections_;
+}
+
+void PDEContentParser::readDefaultSpaces() {
+  for (size_t i = 0; i < defaultSpaceNames.size(); ++i) {
+    const KelObj space = entryOf(dictOf(resources_, atoms::ColorSpace), defaultSpaceNames[i]);
+    if (familyOf(space) != BXAtomNull) content_->defaultSpaces[i] = colorSpaceOf(space);
+  }
+}
+
+KelObj PDEContentParser::resource(BXAtom category, std::string_view name) const {
+  const KelObj entries = dictOf(resources_, category);
+  return isNull(entries) ? kelNullObj : KelDictGetKeyString(entries, name.data());
+}
+
+/* A reader's client drops the elements as they come. */
+void PDEContentParser::charge(size_t bytes) {
+  chargedBytes_ = mode_ == ParseMode::stepwise && !content_->elements.empty() ? bytes : chargedBytes_ + bytes;
+  require(chargedBytes_ <= limits::parsedContentBytes, err::tooComplex);
+}
+
+void PDEContentParser::append(ElementRef element) {
+  constexpr size_t elementBytes = 256;
+  charge(elementBytes);
+  flushText();
+  levels_.back().content->elements.push_back(std::move(element));
+}
+
+void PDEContentParser::flushText() {
+  if (!pendingText_) return;
+  levels_.back().content->elements.emplace_back(pendingText_.get());
+  pendingText_ = nullptr;
+}
+
+void PDEContentParser::appendPainted(PDEElementRec& element) {
+  markPainting();
+  element.matrix = state_.ctm;
+  element.gstate = graphics();
+  attachClip(element);
+  append(ElementRef(&element));
+}
+
+void PDEContentParser::attachClip(PDEElementRec& element) const {
+  if (clipList().size() > 0) element.clip = state_.clip;
+}
+
+void PDEContentParser::setClip(ClipList elements) {
+  constexpr size_t clipBytes = 384;
+  charge(clipBytes);
+  flushText();
+  state_.clip = PDEObjectCreate<PDEClipRec>(elements);
+}
+
+}  // namespace tovk

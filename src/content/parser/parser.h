@@ -1,0 +1,167 @@
+/* The parser follows the operators of a content stream as a renderer would, but makes an element where that
+ * would paint. It changes no object of the document, and gives up at the first error: what it has not
+ * understood, the writer could not write again.
+ *
+ * The operators are in files by subject: paths.cpp, graphics_state.cpp, text.cpp, xobjects.cpp and
+ * marked_content.cpp. */
+#pragma once
+
+#include "content/elements/marked_content.h"
+#include "content/elements/path.h"
+#include "content/elements/text.h"
+#include "content/parser/ext_gstate_merger.h"
+#include "content/parser/operands.h"
+#include "content/parser/parse.h"
+
+namespace tovk {
+
+enum class ParseMode {
+  whole,
+  stepwise /* stops as soon as there is an element; marked content comes as begin and end markers */
+};
+
+/* What q saves. */
+struct PDEParserGState {
+  PDEDoubleMatrix ctm;
+  GStateRef graphics; /* null while the parser's working copy is newer */
+  ClipRef clip;
+  PDETextState text = PDETextDefaultState;
+  double leading = 0;
+  PDEFont font = nullptr;
+};
+
+/* The content itself, or a marked-content sequence that is open. */
+struct PDEParserLevel {
+  ContentRef content;
+  PDEMark mark;
+  ClipRef clip; /* at its beginning */
+  bool painted = false;
+  bool inText = false; /* it began inside a text object */
+  /* Until it has painted: how long the clip was for each of its elements. */
+  Vector<size_t> clipMarkers;
+};
+
+class PDEContentParser : public BXAlloc {
+ public:
+  PDEContentParser(ContentRef content, ContentSource source, ParseMode mode);
+
+  /* Appends elements to the content. Returns true at the end of the stream. */
+  bool step();
+
+ private:
+  enum Paint { fill, stroke };
+  struct Operator;
+
+  /* ---- parser.cpp ---- */
+  static const Operator* findOperator(std::string_view name);
+  void dispatch(std::string_view name);
+  void readDefaultSpaces();
+  /* The null object when there is none. */
+  KelObj resource(BXAtom category, std::string_view name) const;
+  /* Holds the object for as long as the parser lives. */
+  template <class T>
+  T* keep(const PDERef<T>& object) {
+    kept_.try_emplace(object.get(), object.get());
+    return object.get();
+  }
+  /* Counts memory against the limit for one content. */
+  void charge(size_t bytes);
+  void append(ElementRef element);
+  void flushText();
+  /* Gives the element the present matrix, graphics state and clip, and appends it. */
+  void appendPainted(PDEElementRec& element);
+  void attachClip(PDEElementRec& element) const;
+  void setClip(ClipList elements);
+  const ClipList& clipList() const { return state_.clip->elements; }
+  void opBeginCompatibility();
+  void opEndCompatibility();
+
+  /* ---- graphics_state.cpp ---- */
+  const GStateRef& graphics();
+  PDEGraphicState& changeGraphics(uint32_t wasSet);
+  PDEColorSpec& changeColor(Paint paint);
+  PDEColorSpace colorSpace(std::string_view name);
+  void setColorSpace(Paint paint, PDEColorSpace space);
+  void setDeviceNColors(Paint paint, Vector<BXFixed> values);
+  void setColor(Paint paint);
+  void setDeviceColor(Paint paint, BXAtom family);
+  void opSave();
+  void opRestore();
+  void opDash();
+  void opExtGState();
+
+  /* ---- paths.cpp ---- */
+  void addSegment(PDEPathSegment segment);
+  void closeAndPaint(uint32_t paintOp);
+  void paintPath(uint32_t paintOp);
+
+  /* ---- text.cpp ---- */
+  PDETextState& changeText(uint32_t wasSet);
+  void setFont(KelObj dict, BXFixed size);
+  void moveLine(PDEDoublePoint by);
+  void setTextMatrix(const PDEDoubleMatrix& matrix);
+  void showText(std::string_view codes);
+  void opBeginText();
+  void opEndText();
+  void opFont();
+  void opMoveSetLeading();
+  void opShowOnNextLine();
+  void opShowWithSpacing();
+  void opShowArray();
+  void setGlyphMetrics(uint32_t flag, size_t count);
+
+  /* ---- xobjects.cpp ---- */
+  void opXObject();
+  void opShading();
+  void opInlineImage();
+  void opPostScript();
+
+  /* ---- marked_content.cpp ---- */
+  enum Properties { none, given };
+  PDEMark popMark(Properties properties);
+  void markPainting();
+  void appendUnpainted(ElementRef element);
+  void appendAsMarkers(const ElementRef& element);
+  void beginSequence(Properties properties);
+  void endSequence();
+  void moveIntoClip(PDEParserLevel level);
+  void addPlace(Properties properties);
+  void opEndSequence();
+
+  const ContentRef content_;
+  const KelObj resources_;
+  const KelDoc doc_;
+  const ParseMode mode_;
+  IOStm source_; /* null at the end */
+  KelToken token_;
+  OperandStack operands_;
+  HashMap<PDEObject, PDERef<PDEObjectRec>> kept_;
+  ExtGStateMerger extGStates_;
+  size_t chargedBytes_ = 0;
+  size_t compatibilitySections_ = 0;
+
+  PDEParserGState state_;
+  PDEGraphicState working_; /* its objects are held by `kept_`, `deviceNColors_` or `restored_` */
+  std::array<PDERef<PDEDeviceNColorsRec>, 2> deviceNColors_;
+  GStateRef restored_;
+  Vector<PDEParserGState> saved_;
+  Vector<PDEParserLevel> levels_;
+
+  struct {
+    Vector<PDEPathSegment> segments;
+    Vector<double> operands;
+    uint32_t clipOp = 0; /* kPDEFill after W, kPDEEoFill after W* */
+  } path_;
+
+  PDETextPlacement position_;      /* its matrix is the text matrix alone */
+  PDERef<PDETextRec> pendingText_; /* collects runs until another element comes */
+  PDERef<PDETextRec> clipText_;    /* joins the clip at ET */
+  struct {
+    bool open = false;
+    bool disturbed = false; /* Q or marked content reaches across its beginning */
+    size_t levels = 0;
+    ClipRef clip;
+  } textObject_;
+};
+
+}  // namespace tovk

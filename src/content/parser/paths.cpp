@@ -1,0 +1,74 @@
+/* The parser's operators that build, paint and clip with paths. */
+#include "content/parser/parser.h"
+
+namespace tovk {
+namespace {
+
+constexpr double largestCoordinate = 32767;
+/* Under a matrix that enlarges more, the steps of a 16.16 number would show. */
+constexpr double largestEnlargement = 1024;
+
+/* The power of two that makes the coordinates fit 16.16 numbers; nearly always 1. */
+double scaleToFit(std::span<const double> operands, const PDEDoubleMatrix& ctm, double lineWidth) {
+  double extent = 0;
+  for (double operand : operands) extent = std::max(extent, std::fabs(operand));
+  double scale = 1;
+  while (extent * scale > largestCoordinate) scale /= 2;
+  extent = std::max({extent, lineWidth, 1 / largestCoordinate});
+  while (enlargement(ctm) > largestEnlargement * scale && extent * scale * 2 <= largestCoordinate) scale *= 2;
+  return scale;
+}
+
+}  // namespace
+
+void PDEContentParser::addSegment(PDEPathSegment segment) {
+  const size_t count = pathSegmentKinds[segment].operands;
+  require(operands_.size() >= count, err::tooFewPathOperands);
+  charge((count + 1) * (sizeof(double) + sizeof(int32_t)));
+  if (segment != kPDEMoveTo || path_.segments.empty() || path_.segments.back() != kPDEMoveTo) {
+    path_.segments.push_back(segment);
+    path_.operands.resize(path_.operands.size() + count);
+  }
+  for (size_t i = 1; i <= count; ++i) path_.operands[path_.operands.size() - i] = operands_.popNumber();
+}
+
+void PDEContentParser::closeAndPaint(uint32_t paintOp) {
+  if (!path_.segments.empty()) addSegment(kPDEClosePath);
+  paintPath(paintOp);
+}
+
+void PDEContentParser::paintPath(uint32_t paintOp) {
+  const uint32_t clipOp = std::exchange(path_.clipOp, 0);
+  if (path_.segments.empty()) return;
+  if (path_.segments.size() > 1 && path_.segments.back() == kPDEMoveTo) {
+    path_.segments.pop_back();
+    path_.operands.resize(path_.operands.size() - pathSegmentKinds[kPDEMoveTo].operands);
+  }
+
+  const double scale = scaleToFit(path_.operands, state_.ctm, BXFixedToDouble(working_.lineWidth));
+  const PDEDoubleMatrix matrix = PDEDoubleMatrix{1 / scale, 0, 0, 1 / scale, 0, 0} * state_.ctm;
+  const auto path = PDEObjectCreate<PDEPathRec>();
+  path->data.reserve(path_.segments.size() + path_.operands.size());
+  auto operand = path_.operands.begin();
+  for (PDEPathSegment segment : path_.segments) {
+    path->data.push_back(segment);
+    for (size_t i = 0; i < pathSegmentKinds[segment].operands; ++i)
+      path->data.push_back(BXFloatToFixed(*operand++ * scale));
+  }
+  path_.segments.clear();
+  path_.operands.clear();
+
+  const bool isElement = paintOp != kPDEInvisible || clipOp == 0;
+  if (isElement) {
+    path->paintOp = paintOp;
+    appendPainted(*path);
+    if (scale != 1) path->gstate = scaleLines(*path->gstate, scale);
+  }
+  path->matrix = matrix;
+  if (clipOp == 0) return;
+  const ElementRef outline = isElement ? path->copy(kPDECopyForClip) : ElementRef(path.get());
+  static_cast<PDEPathRec&>(*outline).paintOp = clipOp;
+  setClip(clipList().with(outline));
+}
+
+}  // namespace tovk

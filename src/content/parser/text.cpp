@@ -1,0 +1,127 @@
+/* The parser's text operators. Each string that is shown becomes a run. */
+#include "content/parser/parser.h"
+
+namespace tovk {
+namespace {
+
+constexpr int32_t firstClippingMode = 4;
+
+}  // namespace
+
+PDETextState& PDEContentParser::changeText(uint32_t wasSet) {
+  state_.text.wasSetFlags |= wasSet;
+  return state_.text;
+}
+
+void PDEContentParser::setFont(KelObj dict, BXFixed size) {
+  changeText(kPDEFontSizeWasSet).fontSize = size;
+  if (state_.font && sameBits(state_.font->kelObj(), dict)) return;
+  state_.font = keep(PDEFontCreateFromKelDict(dict));
+  if (state_.font->subtype == atoms::Type3) state_.font->inheritResources(resources_);
+}
+
+void PDEContentParser::opFont() {
+  const BXFixed size = operands_.popFixed();
+  const KelObj dict = resource(atoms::Font, operands_.popName());
+  require(isDict(dict), err::namedResourceMissing);
+  setFont(dict, size);
+}
+
+void PDEContentParser::setTextMatrix(const PDEDoubleMatrix& matrix) { position_ = {matrix}; }
+
+void PDEContentParser::moveLine(PDEDoublePoint by) {
+  position_ = {position_.textMatrix, position_.lineStart + by};
+}
+
+void PDEContentParser::opMoveSetLeading() {
+  const PDEDoublePoint by = operands_.popPoint();
+  state_.leading = -by.y;
+  moveLine(by);
+}
+
+void PDEContentParser::opBeginText() {
+  setTextMatrix(identityMatrix);
+  textObject_ = {.open = true, .levels = levels_.size(), .clip = state_.clip};
+}
+
+/* What the text object has added to the clip becomes one element of it. */
+void PDEContentParser::opEndText() {
+  const bool hasClipText = static_cast<bool>(clipText_);
+  if (hasClipText) setClip(clipList().with(ElementRef(std::exchange(clipText_, nullptr).get())));
+  const auto object = std::exchange(textObject_, {});
+  if (!object.open) return;
+  if (object.disturbed || object.levels != levels_.size()) return markPainting();
+  const size_t before = object.clip->elements.size();
+  if (clipList().size() <= before + hasClipText) return;
+  const auto group = PDEObjectCreate<PDEGroupRec>();
+  group->clip = object.clip;
+  group->content = newContent(clipList().from(before));
+  setClip(clipList().prefix(before).with(ElementRef(group.get())));
+}
+
+void PDEContentParser::showText(std::string_view codes) {
+  if (codes.empty()) return;
+  require(state_.font, err::fontNotSet);
+  const int32_t mode =
+      state_.text.renderMode >= 0 && state_.text.renderMode <= textClipOnly ? state_.text.renderMode : 0;
+  charge(sizeof(PDETextItemRec) + codes.size());
+  const TextItemRef item = PDEObjectCreate<PDETextItemRec>(codes, FontRef(state_.font));
+  item->tstate = state_.text;
+  item->tstate.renderMode = mode % firstClippingMode;
+  item->placement = position_;
+  item->placement.textMatrix = position_.textMatrix * state_.ctm;
+  item->placement.hasPlacement = true;
+
+  if (mode >= firstClippingMode) {
+    if (!clipText_) clipText_ = PDEObjectCreate<PDETextRec>();
+    clipText_->runs.push_back(PDETextItemCopy(*item, kPDECopyForClip));
+  }
+  if (mode != textClipOnly) {
+    /* The run's matrix swallows the CTM, in whose space the line width was given. */
+    const bool scalesLines = strokes(item->tstate) && state_.ctm.scale() != 1;
+    item->gstate = scalesLines ? scaleLines(*graphics(), state_.ctm.scale()) : graphics();
+    markPainting();
+    if (!pendingText_) {
+      pendingText_ = PDEObjectCreate<PDETextRec>();
+      attachClip(*pendingText_);
+    }
+    pendingText_->runs.push_back(item);
+  }
+  position_.textPosition = position_.textPosition + std::exchange(position_.displacement, {}) +
+                           PDETextCodesAdvance(*state_.font, state_.text, codes);
+}
+
+void PDEContentParser::opShowOnNextLine() {
+  moveLine({0, -state_.leading});
+  showText(operands_.popString());
+}
+
+void PDEContentParser::opShowWithSpacing() {
+  const std::string_view codes = operands_.popString();
+  changeText(kPDECharSpacingWasSet).charSpacing = operands_.popFixed();
+  changeText(kPDEWordSpacingWasSet).wordSpacing = operands_.popFixed();
+  moveLine({0, -state_.leading});
+  showText(codes);
+}
+
+void PDEContentParser::opShowArray() {
+  const PDEDoubleMatrix em = fontMatrixOf(state_.text);
+  const PDEDoublePoint unit =
+      state_.font && state_.font->isVertical ? PDEDoublePoint{0, em.d} : PDEDoublePoint{em.a, 0};
+  for (const PDEParserOperand& element : operands_.popArray()) {
+    if (element.kind == PDEParserOperand::number) {
+      position_.displacement = position_.displacement - unit * (element.value / 1000);
+    } else {
+      require(element.kind == PDEParserOperand::string, err::wrongArrayOperand);
+      showText(operands_.textOf(element));
+    }
+  }
+}
+
+void PDEContentParser::setGlyphMetrics(uint32_t flag, size_t count) {
+  flushText();
+  content_->attrs.flags |= flag;
+  for (size_t i = count; i > 0; --i) content_->attrs.cacheDevice[i - 1] = operands_.popFixed();
+}
+
+}  // namespace tovk

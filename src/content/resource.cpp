@@ -1,0 +1,56 @@
+#include "content/resource.h"
+
+#include "content/kel_copy.h"
+
+namespace tovk {
+
+KelObj PDEResource::copyKelObjToDoc(KelDoc target) {
+  const KelDoc home = doc();
+  if (!home) return obj_;
+  KelObj copy = home == target ? obj_ : PDEObjCacheGetKelObj(target, this);
+  if (KelObjIsNullValue(copy)) {
+    copy = PDEKelCopyShared(target, obj_);
+    noteCopy(obj_, copy);
+  }
+  if (!KelObjIsNullValue(inheritedResources_) && isDictOrStream(copy) &&
+      !KelDictKnown(copy, atoms::Resources))
+    KelDictPut(copy, atoms::Resources, neededResources(inheritedResources_, target));
+  return copy;
+}
+
+void PDEResource::noteCopy(KelObj, KelObj copy) { PDEObjCacheInsertCopy(copy, this); }
+
+void PDEResource::setKelObj(KelObj obj) {
+  obj_ = obj;
+  inheritedResources_ = kelNullObj;
+  PDELiveListMove(*this, doc());
+  PDEObjCacheInsert(obj, this);
+}
+
+void PDEResource::put(BXAtom key, KelObj value) {
+  KelDictPut(obj_, key, value);
+  PDEObjCachePurgeObject(this, doc());
+}
+
+void PDEResource::inheritResources(KelObj resources) {
+  if (!KelObjIsNullValue(inheritedResources_) || !isDictOrStream(obj_) ||
+      KelDictKnown(obj_, atoms::Resources))
+    return;
+  if (isDict(resources) && PDEKelObjGetDoc(resources) == doc()) inheritedResources_ = resources;
+}
+
+KelObj PDEResource::resources() const {
+  const KelObj own = dictOf(obj_, atoms::Resources);
+  return isNull(own) ? inheritedResources_ : own;
+}
+
+KelObj PDEResource::neededResources(KelObj inherited, KelDoc target) const {
+  return PDEResourceValueForDoc(target, inherited);
+}
+
+PDERef<PDEKelObj> PDEKelObjCreate(KelObj obj) {
+  require(PDEKelObjGetDoc(obj));
+  return PDEResourceFor<PDEKelObj>(obj);
+}
+
+}  // namespace tovk

@@ -1,0 +1,52 @@
+#include "content/state.h"
+
+#include "content/doc_data.h"
+#include "content/elements/graphic_state.h"
+#include "content/page_cache.h"
+#include "support/atoms.h"
+
+namespace tovk {
+
+ContentState::ContentState() { BXDLListInit(&liveList); }
+ContentState::~ContentState() = default;
+
+void PDFEditInit() {
+  block().content = new ContentState;
+  contentState().graphicStates = std::make_unique<PDEAttrTable>();
+  PDEDocDataInit();
+  contentState().pageCache = std::make_unique<PagePDEContentCache>();
+}
+
+void PDFEditWillTerm() { contentState().stopping = true; }
+
+/* What clients have not released goes with the thread's heap. */
+void PDFEditTerm() {
+  if (!block().content) return;
+  ContentState& state = contentState();
+  state.stopping = true;
+  state.pageCache.reset();
+  state.noSoftMask = nullptr;
+  state.deviceSpaces = {};
+  PDEDocDataTerm();
+  delete std::exchange(block().content, nullptr);
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+BXBool PDEPrefGet(BXAtom key, uint16_t* value) {
+  if (key != atoms::OptimizeForSpeed || !value) return false;
+  *value = contentState().optimizeForSpeed;
+  return true;
+}
+
+BXBool PDEPrefSet(BXAtom key, const uint16_t* value) {
+  if (key != atoms::OptimizeForSpeed || !value) return false;
+  contentState().optimizeForSpeed = *value;
+  return true;
+}
+
+void PEDebugSetFlags(uint32_t) {}
+void PEDebugClearFlags(uint32_t) {}
+uint32_t PEDebugGetFlags() { return 0; }

@@ -1,0 +1,37 @@
+/* The ExtGState dictionaries of one write. Each states all parameters that have been set at its point of the
+ * stream, so one `gs` leads from any state to any other, and equal ones are shared. */
+#pragma once
+
+#include <deque>
+
+#include "content/elements/ext_gstate.h"
+
+namespace tovk {
+
+struct WrittenExtGState {
+  KelObj dict; /* of the target document */
+  PDEDoubleMatrix maskMatrix;
+  bool hasSoftMask;
+};
+
+class WrittenExtGStates {
+ public:
+  explicit WrittenExtGStates(KelDoc doc) : doc_(doc) {}
+
+  struct Step {
+    const WrittenExtGState* next; /* the present one when no `gs` is needed */
+    bool resets;                  /* it returns parameters to their initial values */
+  };
+  /* Either may be null, for a state without ExtGState. */
+  Step step(const WrittenExtGState* present, PDEExtGState wanted);
+
+ private:
+  const WrittenExtGState* share(KelObj dict, const PDEDoubleMatrix& maskMatrix);
+
+  KelDoc doc_;
+  std::deque<WrittenExtGState, Allocator<WrittenExtGState>> all_;
+  HashMap<uint64_t, Vector<const WrittenExtGState*>> byHash_;
+  Map<std::pair<const WrittenExtGState*, PDEExtGState>, std::pair<Step, ExtGStateRef>> steps_;
+};
+
+}  // namespace tovk

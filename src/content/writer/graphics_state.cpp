@@ -1,0 +1,241 @@
+/* The writer's levels of q, and the operators that change the graphics state. */
+#include "content/writer/writer.h"
+
+namespace tovk {
+namespace {
+
+constexpr int colorDecimals = 3;
+
+bool isSet(BXAtom intent) { return intent != atoms::empty && intent != BXAtomNull; }
+
+bool isInitial(const PDEColorSpec& color) {
+  return color.space->family == atoms::DeviceGray && color.value.color[0] == 0;
+}
+
+/* The parameters that do not come from outside the content: those that an operator has set, and those that a
+ * client has changed. */
+uint32_t ownParameters(const PDEGraphicState& state) {
+  const auto when = [](bool condition, uint32_t bits) { return condition ? bits : 0; };
+  return state.wasSetFlags | when(state.wasSetFlags & fillColor || !isInitial(state.fill), fillColor) |
+         when(state.wasSetFlags & strokeColor || !isInitial(state.stroke), strokeColor) |
+         when(state.dash.count > 0, kPDEDashWasSet) | when(state.lineWidth != fixedOne, kPDELineWidthWasSet) |
+         when(state.miterLimit != 10 * fixedOne, kPDEMiterLimitWasSet) |
+         when(state.flatness > fixedOne, kPDEFlatnessWasSet) | when(state.lineCap != 0, kPDELineCapWasSet) |
+         when(state.lineJoin != 0, kPDELineJoinWasSet);
+}
+
+uint32_t ownParameters(const Painting& painting) {
+  const uint32_t own = ownParameters(*painting.state);
+  return painting.fill ? (own & ~fillColor) | (ownParameters(*painting.fill) & fillColor) : own;
+}
+
+/* Colors that are written alike are the same. */
+bool writtenAlike(const PDEColorSpec& a, const PDEColorSpec& b) {
+  if (a.space != b.space &&
+      (a.space->family != b.space->family ||
+       (!a.space->isDevice() && !(isName(a.space->kelObj()) && isName(b.space->kelObj())))))
+    return false;
+  if (a.space->family == atoms::Pattern) {
+    if (a.value.pattern != b.value.pattern) return false;
+    if (!a.value.pattern || !a.value.pattern->isUncolored()) return true;
+  }
+  const auto alike = [](BXFixed x, BXFixed y) {
+    return x == y || PDEDoubleRound(BXFixedToDouble(x), colorDecimals) ==
+                         PDEDoubleRound(BXFixedToDouble(y), colorDecimals);
+  };
+  if (!a.space->hasDeviceNColors())
+    return std::equal(a.value.color, a.value.color + a.space->components(), b.value.color, alike);
+  const Vector<BXFixed> first = componentsOf(a), second = componentsOf(b);
+  return std::equal(first.begin(), first.end(), second.begin(), alike);
+}
+
+struct ColorOperators {
+  std::string_view fill, stroke;
+};
+
+ColorOperators operatorsOf(BXAtom family) {
+  switch (family) {
+    case atoms::DeviceGray: return {"g", "G"};
+    case atoms::DeviceRGB: return {"rg", "RG"};
+    case atoms::DeviceCMYK: return {"k", "K"};
+    case atoms::Pattern: return {"scn", "SCN"};
+    case atoms::DeviceN:
+    case atoms::Separation:
+    case atoms::ICCBased: return {" scn", " SCN"};
+    default: return {"sc", "SC"};
+  }
+}
+
+/* Seven decimals, and more for a matrix that shrinks. */
+int decimalsOfMatrix(const PDEDoubleMatrix& matrix) {
+  const double factor = enlargement(matrix);
+  return 7 + (factor > 0 ? decimalsFor(0.55 / factor) : 0);
+}
+
+}  // namespace
+
+/* ---- Levels ---- */
+
+void PDEContentWriterState::save() {
+  endText();
+  out_.line("q");
+  saved_.push_back(tracked_);
+}
+
+void PDEContentWriterState::restore() {
+  endText();
+  out_.line("Q");
+  tracked_ = std::move(saved_.back());
+  saved_.pop_back();
+}
+
+void PDEContentWriterState::closeElementLevel() {
+  if (std::exchange(elementLevelOpen_, false)) restore();
+}
+
+void PDEContentWriterState::closeStateLevel() {
+  closeElementLevel();
+  if (std::exchange(stateLevelOpen_, false)) restore();
+}
+
+/* Only Q brings back the value that a form has inherited. */
+void PDEContentWriterState::regainInherited(const Painting& painting) {
+  const PDEGraphicState& state = *painting.state;
+  const uint32_t inherited = (painting.parameters | painting.passedOn) & ~ownParameters(painting);
+  const bool overwritten =
+      tracked_.graphics.wasSetFlags & inherited ||
+      (isSet(tracked_.graphics.renderIntent) && !isSet(state.renderIntent)) ||
+      (painting.text && tracked_.text.wasSetFlags & ~kPDEFontSizeWasSet & ~ownTextParameters(*painting.text));
+  if (overwritten || extGStates_.step(tracked_.extGState, state.extGState).resets) closeStateLevel();
+}
+
+/* The element's level is only open already for the later runs of a text, whose matrix is the identity. */
+void PDEContentWriterState::beginPainting(const Painting& given, const PDEDoubleMatrix& matrix,
+                                          OwnLevel ownLevel) {
+  Painting painting = given;
+  if (!painting.state) painting.state = defaultState_.get();
+  if (inheritsState_) regainInherited(painting);
+  const auto nextExtGState = [&] {
+    return extGStates_.step(tracked_.extGState, painting.state->extGState).next;
+  };
+  if (elementLevelOpen_ && nextExtGState() != tracked_.extGState) closeElementLevel();
+
+  const WrittenExtGState* extGState = nextExtGState();
+  const bool setsMask = extGState != tracked_.extGState && extGState->hasSoftMask;
+  const auto fromMask = setsMask ? extGState->maskMatrix.inverse() : std::nullopt;
+  const bool movesMask = fromMask && extGState->maskMatrix != identityMatrix;
+  const bool moves =
+      matrix != identityMatrix && PDEMatrixRound(matrix, decimalsOfMatrix(matrix)) != identityMatrix;
+  if (ownLevel == OwnLevel::always || moves || movesMask) {
+    save();
+    elementLevelOpen_ = true;
+  } else if (inheritsState_ && !stateLevelOpen_ && !elementLevelOpen_) {
+    save();
+    stateLevelOpen_ = true;
+  }
+
+  if (movesMask) writeMatrix(extGState->maskMatrix);
+  if (setsMask) writeExtGState(extGState);
+  if (moves || movesMask) writeMatrix(movesMask ? matrix * *fromMask : matrix);
+  writeParameters(painting);
+  writeIntent(painting.state->renderIntent);
+  writeExtGState(extGState);
+}
+
+void PDEContentWriterState::writeMatrix(const PDEDoubleMatrix& matrix) {
+  const int decimals = decimalsOfMatrix(matrix);
+  if (PDEMatrixRound(matrix, decimals) != identityMatrix) out_.matrix(matrix, decimals).line("cm");
+}
+
+/* ---- Parameters ---- */
+
+/* A parameter is written when it differs, and also on its first use: the stream may be joined to others. */
+void PDEContentWriterState::writeParameters(const Painting& painting) {
+  const PDEGraphicState& state = *painting.state;
+  const uint32_t written = tracked_.graphics.wasSetFlags;
+  uint32_t wanted = painting.parameters | painting.passedOn;
+  if (inheritsState_) wanted &= ownParameters(painting) | written;
+  const uint32_t forced = (inheritsState_ ? wanted : painting.parameters) & ~written;
+
+  if (wanted & fillColor)
+    writeColor(painting.fill ? *painting.fill : *painting.state, fillColor, forced & fillColor);
+  if (wanted & strokeColor) writeColor(*painting.state, strokeColor, forced & strokeColor);
+  if (wanted & (lineParameters | kPDEFlatnessWasSet)) writeLineParameters(state, wanted, forced);
+}
+
+void PDEContentWriterState::writeColor(const SharedGState& owner, uint32_t which, bool forced) {
+  const bool isFill = which == fillColor;
+  const PDEColorSpec& color = isFill ? owner.fill : owner.stroke;
+  PDEColorSpec& present = isFill ? tracked_.graphics.fill : tracked_.graphics.stroke;
+  GStateRef& presentOwner = tracked_.colorOwners[!isFill];
+  if (!forced && (presentOwner.get() == &owner || writtenAlike(color, present))) return;
+
+  PDEColorSpaceRec& space = *color.space;
+  const bool isPattern = space.family == atoms::Pattern;
+  const bool isPlainPattern = isPattern && isName(space.kelObj());
+  const bool sameSpace =
+      &space == present.space || (isPlainPattern && isName(present.space->kelObj(), atoms::Pattern));
+  const bool paintsNothing = isPattern && !color.value.pattern;
+  afterShowing();
+  if (!space.isDevice() && (forced || !sameSpace || paintsNothing))
+    out_.name(isPlainPattern ? atoms::Pattern : names_.nameOf(space, PDEResourceKind::colorSpace))
+        .text(isFill ? "cs " : "CS ");
+  if (!paintsNothing) {
+    if (!isPattern || (!isPlainPattern && color.value.pattern->isUncolored()))
+      for (BXFixed component : componentsOf(color)) out_.fixed(component, colorDecimals);
+    if (isPattern) out_.name(names_.nameOf(*color.value.pattern, PDEResourceKind::pattern));
+    out_.text(isFill ? operatorsOf(space.family).fill : operatorsOf(space.family).stroke);
+  }
+  out_.line("");
+  present = color;
+  presentOwner = GStateRef(&owner);
+  tracked_.graphics.wasSetFlags |= which;
+}
+
+void PDEContentWriterState::writeLineParameters(const PDEGraphicState& state, uint32_t wanted,
+                                                uint32_t forced) {
+  static constexpr struct {
+    uint32_t bit;
+    int32_t PDEGraphicState::*field;
+    bool isFixed;
+    std::string_view name;
+  } parameters[] = {{kPDEFlatnessWasSet, &PDEGraphicState::flatness, true, "i "},
+                    {kPDELineWidthWasSet, &PDEGraphicState::lineWidth, true, "w "},
+                    {kPDEMiterLimitWasSet, &PDEGraphicState::miterLimit, true, "M "},
+                    {kPDELineJoinWasSet, &PDEGraphicState::lineJoin, false, "j "},
+                    {kPDELineCapWasSet, &PDEGraphicState::lineCap, false, "J "}};
+  PDEGraphicState& present = tracked_.graphics;
+  uint32_t written = 0;
+  for (const auto& [bit, field, isFixed, name] : parameters) {
+    if (!(wanted & bit) || (!(forced & bit) && state.*field == present.*field)) continue;
+    (isFixed ? afterShowing().fixed(state.*field, exactDecimals) : afterShowing().integer(state.*field))
+        .text(name);
+    present.*field = state.*field;
+    written |= bit;
+  }
+  if (wanted & kPDEDashWasSet && (forced & kPDEDashWasSet || !sameDash(state.dash, present.dash))) {
+    const std::span lengths(state.dash.lengths, static_cast<size_t>(state.dash.count));
+    afterShowing().fixedArray(lengths, exactDecimals).fixed(state.dash.phase, exactDecimals).text("d ");
+    present.dash = state.dash;
+    written |= kPDEDashWasSet;
+  }
+  if (written) out_.line("");
+  present.wasSetFlags |= written;
+}
+
+void PDEContentWriterState::writeIntent(BXAtom intent) {
+  BXAtom& present = tracked_.graphics.renderIntent;
+  if (!isSet(intent) && !isSet(present)) return;
+  if (!isSet(intent)) intent = atoms::RelativeColorimetric;
+  if (intent != present) afterShowing().name(intent).line("ri");
+  present = intent;
+}
+
+void PDEContentWriterState::writeExtGState(const WrittenExtGState* state) {
+  if (state == tracked_.extGState) return;
+  endText();
+  out_.name(names_.nameOf(state->dict, PDEResourceKind::extGState)).line("gs");
+  tracked_.extGState = state;
+}
+
+}  // namespace tovk

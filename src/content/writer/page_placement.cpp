@@ -1,0 +1,72 @@
+/* Placing a page, and the appearances of its annotations, into a content as forms. */
+#include "content/elements/form.h"
+#include "content/kel_copy.h"
+#include "content/parser/parse.h"
+#include "content/writer/write.h"
+#include "document/document.h"
+#include "interactive/annotations/appearance.h"
+
+using namespace tovk;
+
+namespace {
+
+ElementRef PDEContentAddKelForm(KelDoc doc, ContentSource source, const BXFixedRect& box,
+                                const PDEDoubleMatrix& matrix) {
+  const PDEContentAttrs attrs = {.formType = 1, .bbox = box};
+  const WrittenContent written =
+      writeContent(*PDEContentParse(source.contents, source.resources), kPDEContentToForm, attrs, doc, {});
+  KelDictPut(written.stream, atoms::Resources, written.resources);
+  const ElementRef form(new PDEFormRec(PDEXObjectNew(written.stream)));
+  form->matrix = matrix;
+  form->gstate = PDEAttrIntern(defaultGraphicState());
+  return form;
+}
+
+bool PDEAnnotGetVisibleAppearance(PDAnnot annot, KelObj* appearance) {
+  return isDict(annot) && !(PDAnnotGetFlags(annot) & kPDAnnotHidden) &&
+         PDAnnotGetNormalAppearance(annot, appearance);
+}
+
+bool isListed(BXAtom subtype, const BXAtom* list) {
+  while (*list != BXAtomNull && *list != subtype) ++list;
+  return *list != BXAtomNull;
+}
+
+/* Null for an annotation that shows nothing. */
+ElementRef formOfAnnotation(KelDoc doc, PDAnnot annot, const PDEDoubleMatrix& pageMatrix) {
+  KelObj appearance;
+  if (!PDEAnnotGetVisibleAppearance(annot, &appearance)) return nullptr;
+  const auto box = PDEKelArrayToRect(entryOf(appearance, atoms::BBox));
+  if (!box) return nullptr;
+  FloatMatrix m;
+  PDAnnotGetAppearanceMatrix(annot, appearance, 1, 0, &m, nullptr);
+  return PDEContentAddKelForm(doc, {appearance, dictOf(appearance, atoms::Resources)}, PDERectToFixed(*box),
+                              PDEDoubleMatrix{m.a, m.b, m.c, m.d, m.e, m.f} * pageMatrix);
+}
+
+}  // namespace
+
+void PDEContentAddPage(PDEContent content, int32_t after, KelDoc doc, PDPage page,
+                       const BXFixedMatrix* matrix, const BXAtom* annotTypes, uint32_t flags,
+                       const BXFixedRect* box) {
+  edge([&] {
+    auto& elements = checked(content).elements;
+    require(doc);
+    const KelObj pageObj = checked(page).page;
+    BXFixedMatrix upright;
+    PDPageGetDefaultMatrix(page, &upright);
+    const PDEDoubleMatrix pageMatrix =
+        PDEMatrixFromFixed(upright) * PDEMatrixFromFixed(matrix ? *matrix : fixedIdentity);
+
+    const PDEWriterCopyMap copyMap(doc);
+    Vector<ElementRef> forms = {
+        PDEContentAddKelForm(doc, {pageObj, kelNullObj}, box ? *box : page->mediaBox, pageMatrix)};
+    for (KelObj annot : elementsOf(entryOf(pageObj, atoms::Annots))) {
+      if (annotTypes && !(flags & kPDEAllAnnots) && !isListed(nameOf(annot, atoms::Subtype), annotTypes))
+        continue;
+      if (const ElementRef form = formOfAnnotation(doc, annot, pageMatrix)) forms.push_back(form);
+    }
+    elements.insert(elements.begin() + static_cast<ptrdiff_t>(positionAfter(after, elements.size())),
+                    forms.begin(), forms.end());
+  });
+}

@@ -1,0 +1,92 @@
+#include "content/writer/resource_names.h"
+
+#include "content/fonts/font.h"
+#include "content/kel_copy.h"
+#include "tovk/pde/content.h"
+
+namespace tovk {
+namespace {
+
+constexpr struct {
+  BXAtom category;
+  const char* prefix;
+} kinds[] = {{atoms::Font, "F"},       {atoms::Font, "T1_"},      {atoms::Font, "TT"},
+             {atoms::Font, "C0_"},     {atoms::Font, "C2_"},      {atoms::Font, "T3_"},
+             {atoms::XObject, "Fm"},   {atoms::XObject, "Im"},    {atoms::XObject, "PS"},
+             {atoms::ExtGState, "GS"}, {atoms::ColorSpace, "CS"}, {atoms::Pattern, "P"},
+             {atoms::Shading, "Sh"},   {atoms::Properties, "MC"}};
+
+PDEResourceKind PDEObjectGetResourceKind(const PDEFontRec& font) {
+  switch (font.subtype) {
+    case atoms::Type1: return PDEResourceKind::type1Font;
+    case atoms::TrueType: return PDEResourceKind::trueTypeFont;
+    case atoms::Type3: return PDEResourceKind::type3Font;
+    case atoms::Type0:
+      return nameOf(font.descendant(), atoms::Subtype) == atoms::CIDFontType0 ? PDEResourceKind::cidType0Font
+                                                                              : PDEResourceKind::cidType2Font;
+    default: return PDEResourceKind::otherFont;
+  }
+}
+
+bool isCategory(BXAtom key) {
+  return std::any_of(std::begin(kinds), std::end(kinds),
+                     [&](const auto& kind) { return kind.category == key; });
+}
+
+void mergeProcSets(KelObj target, KelObj source) {
+  Set<BXAtom> known;
+  for (KelObj name : elementsOf(target))
+    if (isName(name)) known.insert(KelNameValue(name));
+  for (KelObj name : elementsOf(source))
+    if (isName(name) && known.insert(KelNameValue(name)).second)
+      KelArrayPut(target, KelArrayLength(target), nameObj(KelNameValue(name)));
+}
+
+}  // namespace
+
+BXAtom ResourceNames::nameOf(PDEObjectRec& object, PDEResourceKind kind) {
+  if (const auto found = byObject_.find({&object, kind}); found != byObject_.end()) return found->second.name;
+  const BXAtom name = nameOf(object.copyKelObjToDoc(doc_), kind);
+  byObject_.emplace(std::pair(&object, kind), Named{PDERef<PDEObjectRec>(&object), name});
+  return name;
+}
+
+BXAtom ResourceNames::nameOf(PDEFontRec& font) { return nameOf(font, PDEObjectGetResourceKind(font)); }
+
+BXAtom ResourceNames::nameOf(KelObj obj, PDEResourceKind kind) {
+  require(!isNull(obj));
+  const std::pair key(KelObjHasEntry(obj) ? KelObjIdentity(obj) : ~uint64_t{obj.value}, kind);
+  if (const auto found = byKelObj_.find(key); found != byKelObj_.end()) return found->second;
+  const auto index = static_cast<size_t>(kind);
+  const BXAtom name = atomFromText(kinds[index].prefix + std::to_string(counters_[index]++));
+  KelDictPut(category(kinds[index].category), name, PDEResourceValueForDoc(doc_, obj));
+  byKelObj_.emplace(key, name);
+  return name;
+}
+
+KelObj ResourceNames::category(BXAtom key) {
+  if (!KelDictKnown(resources_, key)) KelDictPut(resources_, key, KelNewDict(doc_, false, 0));
+  return KelDictGet(resources_, key);
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+void PDEMergeResourcesDict(const KelObj* destination, KelDoc doc, const KelObj* source) {
+  edge([&] {
+    require(doc && isDict(required(destination)));
+    const PDEWriterCopyMap copyMap(doc);
+    for (const auto& [key, entries] : entriesOf(required(source))) {
+      const BXAtom category = KelNameValue(key);
+      if (!KelDictKnown(*destination, category))
+        KelDictPut(*destination, category,
+                   category == atoms::ProcSet ? KelNewArray(doc, false, 0) : KelNewDict(doc, false, 0));
+      const KelObj target = KelDictGet(*destination, category);
+      if (category == atoms::ProcSet) mergeProcSets(target, entries);
+      if (!isCategory(category)) continue;
+      for (const auto& [name, value] : entriesOf(entries))
+        if (!KelDictKnownKey(target, name)) KelDictPutKey(target, name, PDEResourceValueForDoc(doc, value));
+    }
+  });
+}

@@ -1,0 +1,174 @@
+/* The writer's text objects. One stays open until something else has to be written, and strings that follow
+ * each other are joined. */
+#include "content/writer/writer.h"
+
+namespace tovk {
+namespace {
+
+constexpr size_t longestJoinedString = 127;
+
+struct TextParameter {
+  uint32_t bit;
+  int32_t PDETextState::*field;
+  std::string_view name;
+};
+
+constexpr TextParameter textParameters[] = {{kPDECharSpacingWasSet, &PDETextState::charSpacing, "Tc "},
+                                            {kPDEWordSpacingWasSet, &PDETextState::wordSpacing, "Tw "},
+                                            {kPDETextRiseWasSet, &PDETextState::textRise, " Ts "},
+                                            {kPDEHScaleWasSet, &PDETextState::hScale, " Tz "},
+                                            {kPDERenderModeWasSet, &PDETextState::renderMode, "Tr "}};
+
+Painting paintingOf(const PDETextItemRec& item) {
+  Painting painting = {.state = item.gstate.get(), .text = &item.tstate};
+  if (item.tstate.renderMode != textStroke) painting.parameters |= fillParameters;
+  if (strokes(item.tstate)) painting.parameters |= strokeParameters;
+  if (item.font->subtype == atoms::Type3) painting.passedOn = inheritedParameters;
+  return painting;
+}
+
+bool needsSamePainting(const PDETextItemRec& a, const PDETextItemRec& b) {
+  return a.gstate == b.gstate && a.font == b.font && a.tstate.renderMode == b.tstate.renderMode &&
+         ownTextParameters(a.tstate) == ownTextParameters(b.tstate);
+}
+
+}  // namespace
+
+uint32_t ownTextParameters(const PDETextState& state) {
+  uint32_t own = state.wasSetFlags;
+  for (const TextParameter& parameter : textParameters)
+    if (state.*parameter.field != PDETextDefaultState.*parameter.field) own |= parameter.bit;
+  return own;
+}
+
+void PDEContentWriterState::writeText(const PDETextRec& text, TextUse use) {
+  const PDETextItemRec* previous = nullptr;
+  for (const TextItemRef& item : text.runs) {
+    if (item->codes.empty() && !(item->glyphs && !item->glyphs->unicodes.empty())) continue;
+    PDETextState state = item->tstate;
+    if (use == TextUse::clip)
+      state.renderMode = textClipOnly;
+    else if (!previous || !needsSamePainting(*previous, *item))
+      beginPainting(paintingOf(*item), identityMatrix, OwnLevel::ifNeeded);
+    writeRun(*item, state);
+    previous = item.get();
+  }
+}
+
+void PDEContentWriterState::writeRun(const PDETextItemRec& item, const PDETextState& state) {
+  beginText();
+  if (item.font != tracked_.font || state.fontSize != tracked_.text.fontSize) {
+    afterShowing().name(names_.nameOf(*item.font)).fixed(state.fontSize, exactDecimals).line("Tf");
+    tracked_.font = item.font;
+    tracked_.text.fontSize = state.fontSize;
+  }
+  writeTextState(state, true);
+  if (item.font->savedCreateFlags & fontWorkPending) PDEFontCodeUseRecord(doc_, *item.font, item.codes);
+  if (!item.glyphs) return writePiece(item, item.placement, item.codes);
+
+  const PDEGlyphData& glyphs = *item.glyphs;
+  if (!glyphs.unicodes.empty()) writeActualText(glyphs.unicodes);
+  PDETextPlacement placement = item.placement;
+  size_t start = 0;
+  for (size_t i = 0; i < glyphs.glyphPositions.size(); ++i) {
+    const PDEDoublePoint position = glyphs.glyphPositions[i];
+    if (position == PDEDoublePoint{}) continue;
+    const size_t end = std::clamp<size_t>(glyphs.glyphOffsets[i], start, item.codes.size());
+    writePiece(item, placement, std::string_view(item.codes).substr(start, end - start));
+    const PDEDoubleMatrix& matrix = item.placement.textMatrix;
+    placement = {{matrix.a, matrix.b, matrix.c, matrix.d, position.x, position.y}};
+    start = end;
+  }
+  writePiece(item, placement, std::string_view(item.codes).substr(start));
+  if (!glyphs.unicodes.empty()) afterShowing().line("EMC ");
+}
+
+/* Their errors would add up along a line, so the numbers are not rounded. */
+void PDEContentWriterState::writeTextState(const PDETextState& state, bool forced) {
+  PDETextState& present = tracked_.text;
+  const uint32_t firstUse = (inheritsState_ ? ownTextParameters(state)
+                             : forced       ? ~0u
+                                            : 0) &
+                            ~present.wasSetFlags;
+  for (const auto& [bit, field, name] : textParameters) {
+    if (!(firstUse & bit) && state.*field == present.*field) continue;
+    (bit == kPDERenderModeWasSet ? afterShowing().integer(state.*field)
+                                 : afterShowing().fixed(state.*field, exactDecimals))
+        .text(name);
+    present.*field = state.*field;
+    present.wasSetFlags |= bit;
+  }
+}
+
+void PDEContentWriterState::writeActualText(std::span<const uint32_t> unicodes) {
+  String utf16 = "\xFE\xFF";
+  const auto put = [&](uint32_t unit) {
+    utf16.append({static_cast<char>(unit >> 8), static_cast<char>(unit)});
+  };
+  for (uint32_t character : unicodes) {
+    constexpr uint32_t firstOfPairs = 0x10000, highSurrogate = 0xD800, lowSurrogate = 0xDC00, tenBits = 0x3FF;
+    if (character >= firstOfPairs) put(highSurrogate | ((character - firstOfPairs) >> 10 & tenBits));
+    put(character >= firstOfPairs ? lowSurrogate | (character & tenBits) : character);
+  }
+  afterShowing().text("/Span<</ActualText").hexString(utf16).line(">> BDC ");
+}
+
+void PDEContentWriterState::writePiece(const PDETextItemRec& item, const PDETextPlacement& placement,
+                                       std::string_view codes) {
+  if (codes.empty()) return;
+  const PDEFontRec& font = *item.font;
+  const PDEDoubleMatrix em = fontMatrixOf(item.tstate);
+  writeMove(moveCursor(cursor_, {.placement = placement,
+                                 .unit = font.isVertical ? em.d : em.a,
+                                 .vertical = font.isVertical,
+                                 .afterText = inArray_ || !pendingCodes_.empty(),
+                                 .extraDecimals = inheritsState_ ? 2 : 0}));
+  if (pendingCodes_.size() + codes.size() > longestJoinedString) writePendingString();
+  pendingCodes_ += codes;
+  /* A code that is cut off must not take a byte of the next string. */
+  if (font.isMultiByte() && font.reader.completeLength(codes) != codes.size()) writePendingString();
+  cursor_.pen = cursor_.pen + PDETextCodesAdvance(font, item.tstate, codes);
+}
+
+void PDEContentWriterState::writeMove(const TextMove& move) {
+  if (move.setsMatrix) afterShowing().matrix(cursor_.matrix, move.matrixDecimals).line("Tm");
+  if (move.line && move.line->x != 0) {
+    afterShowing().number(move.line->x, move.lineDecimals).number(move.line->y, move.lineDecimals).line("Td");
+  } else if (move.line && tracked_.leading == -move.line->y) {
+    afterShowing().line("T*");
+  } else if (move.line) {
+    afterShowing().text("0 ").number(move.line->y, move.lineDecimals).line("TD");
+    tracked_.leading = -move.line->y;
+  }
+  if (move.adjustment == 0) return;
+  if (!std::exchange(inArray_, true)) out_.text("[");
+  writePendingString();
+  out_.bareInteger(move.adjustment);
+}
+
+void PDEContentWriterState::writePendingString() {
+  if (pendingCodes_.empty()) return;
+  tracked_.font->isMultiByte() ? out_.hexString(pendingCodes_) : out_.literalString(pendingCodes_);
+  if (!inArray_) out_.line("Tj");
+  pendingCodes_.clear();
+}
+
+ContentTokens& PDEContentWriterState::afterShowing() {
+  writePendingString();
+  if (std::exchange(inArray_, false)) out_.line("]TJ");
+  return out_;
+}
+
+void PDEContentWriterState::beginText() {
+  if (std::exchange(inText_, true)) return;
+  out_.line("BT");
+  cursor_ = {};
+  tracked_.font = nullptr;
+  procSets_ |= textProcSet;
+}
+
+void PDEContentWriterState::endText() {
+  if (std::exchange(inText_, false)) afterShowing().line("ET");
+}
+
+}  // namespace tovk

@@ -1,0 +1,80 @@
+#include "content/writer/text_position.h"
+
+#include "content/writer/tokens.h"
+
+namespace tovk {
+namespace {
+
+constexpr double largestAdjustment = 32767;
+/* For text that does not come from a content stream: a longer move is no kerning. */
+constexpr double largestKerning = 5000;
+
+/* Six significant digits, and at least four decimals. */
+int decimalsOfMatrix(const PDEDoubleMatrix& matrix, int extraDecimals) {
+  const double factor = enlargement(matrix);
+  return std::max(4 + extraDecimals, 6 - decimalsFor(factor) + (factor > 0 ? decimalsFor(0.55 / factor) : 0));
+}
+
+/* Brings the cursor's matrix to that of the target; a translation alone can be left to the line. */
+void takeMatrix(TextCursor& cursor, const TextTarget& target, TextMove& move) {
+  const PDETextPlacement& place = target.placement;
+  if (place.hasPlacement && place.textMatrix == cursor.wantedMatrix &&
+      std::fabs(cursor.wantedToWritten.e) + std::fabs(cursor.wantedToWritten.f) == 0)
+    return;
+  move.matrixDecimals = decimalsOfMatrix(place.textMatrix, target.extraDecimals);
+  const PDEDoubleMatrix written = PDEMatrixRound(
+      place.hasPlacement ? place.textMatrix : PDEMatrixTranslate(place.textMatrix, place.origin()),
+      move.matrixDecimals);
+  const bool canMoveLine = !place.hasPlacement && written.inverse();
+  move.setsMatrix = canMoveLine ? !PDEMatrixEqualLinear(written, cursor.matrix) : written != cursor.matrix;
+  if (move.setsMatrix) cursor = {written};
+  const auto inverse = place.textMatrix == cursor.matrix ? std::nullopt : cursor.matrix.inverse();
+  cursor.wantedMatrix = place.textMatrix;
+  cursor.wantedToWritten = inverse ? place.textMatrix * *inverse : identityMatrix;
+}
+
+void moveLine(TextCursor& cursor, PDEDoublePoint to, TextMove& move) {
+  const PDEDoublePoint by = PDEPointRound(to - cursor.line, move.lineDecimals);
+  move.line = move.line.value_or(PDEDoublePoint{}) + by;
+  cursor.line = cursor.line + by;
+  cursor.pen = {};
+}
+
+}  // namespace
+
+TextMove moveCursor(TextCursor& cursor, const TextTarget& target) {
+  const PDETextPlacement& place = target.placement;
+  TextMove move;
+  takeMatrix(cursor, target, move);
+  move.lineDecimals = 3 + target.extraDecimals + decimalsFor(enlargement(cursor.matrix));
+  double tolerance = 0.75;
+  for (int i = 0; i < move.lineDecimals; ++i) tolerance /= 10;
+  const auto isZero = [&](PDEDoublePoint p) {
+    return std::fabs(p.x) < tolerance && std::fabs(p.y) < tolerance;
+  };
+
+  const bool startsLine = place.hasPlacement && place.textPosition == PDEDoublePoint{};
+  if (startsLine) {
+    const PDEDoublePoint start = cursor.wantedToWritten.map(place.lineStart);
+    if (!isZero(start - cursor.line) || !isZero(cursor.pen)) moveLine(cursor, start, move);
+  }
+
+  const PDEDoublePoint origin = cursor.wantedToWritten.map(place.origin());
+  const PDEDoublePoint rest = origin - (cursor.line + cursor.pen);
+  if (isZero(rest)) return move;
+  const PDEDoublePoint direction = target.vertical ? PDEDoublePoint{0, 1} : PDEDoublePoint{1, 0};
+  const double adjustment = std::round(-1000 * dot(rest, direction) / target.unit);
+  const bool followsLine = place.hasPlacement && (startsLine || !isZero(cursor.pen));
+  const double limit = followsLine                            ? largestAdjustment
+                       : target.afterText && !move.setsMatrix ? largestKerning
+                                                              : 0;
+  if (std::fabs(cross(rest, direction)) < tolerance && std::fabs(adjustment) <= limit) {
+    move.adjustment = static_cast<int32_t>(adjustment);
+    cursor.pen = cursor.pen - direction * (adjustment * target.unit / 1000);
+  } else {
+    moveLine(cursor, origin, move);
+  }
+  return move;
+}
+
+}  // namespace tovk

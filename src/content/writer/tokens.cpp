@@ -1,0 +1,169 @@
+#include "content/writer/tokens.h"
+
+#include <charconv>
+
+#include "content/kel_utilities.h"
+#include "objects/names.h"
+#include "support/limits.h"
+#include "support/streams/tokens.h"
+
+namespace tovk {
+namespace {
+
+constexpr int mostDecimals = 16;
+
+constexpr auto powersOfTen = [] {
+  std::array<int64_t, mostDecimals + 1> powers = {1};
+  for (size_t i = 1; i < powers.size(); ++i) powers[i] = powers[i - 1] * 10;
+  return powers;
+}();
+
+int64_t powerOfTen(int decimals) { return powersOfTen[static_cast<size_t>(decimals)]; }
+
+/* Halves round away from zero. */
+int64_t scaledFixed(BXFixed value, int decimals) {
+  const int64_t magnitude = (std::abs(int64_t{value}) * powerOfTen(decimals) + fixedOne / 2) / fixedOne;
+  return value < 0 ? -magnitude : magnitude;
+}
+
+/* A double has no more than 15 digits to give. */
+int usableDecimals(double value, int decimals) {
+  decimals = std::clamp(decimals, 0, mostDecimals);
+  while (decimals > 0 && std::fabs(value) * static_cast<double>(powerOfTen(decimals)) >= 1e15) --decimals;
+  return decimals;
+}
+
+}  // namespace
+
+double PDEDoubleRound(double value, int decimals) {
+  const auto power = static_cast<double>(powerOfTen(usableDecimals(value, decimals)));
+  return std::round(value * power) / power + 0.0; /* adding 0 drops the sign of -0 */
+}
+
+PDEDoublePoint PDEPointRound(PDEDoublePoint point, int decimals) {
+  return {PDEDoubleRound(point.x, decimals), PDEDoubleRound(point.y, decimals)};
+}
+
+PDEDoubleMatrix PDEMatrixRound(const PDEDoubleMatrix& matrix, int decimals) {
+  const auto round = [&](double value) { return PDEDoubleRound(value, decimals); };
+  return {round(matrix.a), round(matrix.b), round(matrix.c),
+          round(matrix.d), round(matrix.e), round(matrix.f)};
+}
+
+/* The steps lie between the factors that files like, so that rounding a matrix does not move it across one.
+ */
+int decimalsFor(double factor) {
+  int decimals = 0;
+  for (double step = 2.345; factor > step && decimals < mostDecimals; step *= 10) ++decimals;
+  return decimals;
+}
+
+ContentTokens& ContentTokens::text(std::string_view text) {
+  for (char byte : text) out_.PutByte(static_cast<uint8_t>(byte));
+  return *this;
+}
+
+void ContentTokens::decimal(int64_t scaled, int decimals) {
+  out_.WriteText([&](char* next, char* last) {
+    if (scaled < 0) *next++ = '-';
+    const int64_t magnitude = std::abs(scaled), power = powerOfTen(decimals);
+    next = std::to_chars(next, last, magnitude / power).ptr;
+    if (magnitude % power == 0) return next;
+    char* point = next;
+    next = std::to_chars(next, last, magnitude % power + power)
+               .ptr; /* a 1, then the decimals with their zeros */
+    *point = '.';
+    while (next[-1] == '0') --next;
+    return next;
+  });
+}
+
+ContentTokens& ContentTokens::bareInteger(int64_t value) {
+  StmWriteInt64(out_, value);
+  return *this;
+}
+
+ContentTokens& ContentTokens::bareFixed(BXFixed value, int decimals) {
+  if (decimals >= exactDecimals) {
+    constexpr int fewer = exactDecimals - 1;
+    const double shorter =
+        static_cast<double>(scaledFixed(value, fewer)) / static_cast<double>(powerOfTen(fewer));
+    decimals = BXFloatToFixed(shorter) == value ? fewer : exactDecimals;
+  }
+  decimal(scaledFixed(value, decimals), decimals);
+  return *this;
+}
+
+/* Readers take a number without a point for a 32-bit integer. */
+ContentTokens& ContentTokens::number(double value, int decimals) {
+  require(std::fabs(value) <= std::numeric_limits<float>::max(), err::outOfRange);
+  if (std::fabs(value) > INT32_MAX) {
+    StmWriteFloat(out_, static_cast<float>(value));
+  } else {
+    decimals = usableDecimals(value, decimals);
+    decimal(std::llround(value * static_cast<double>(powerOfTen(decimals))), decimals);
+  }
+  return text(" ");
+}
+
+ContentTokens& ContentTokens::matrix(const PDEDoubleMatrix& matrix, int decimals) {
+  for (double value : {matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f}) number(value, decimals);
+  return *this;
+}
+
+ContentTokens& ContentTokens::name(BXAtom name) {
+  text("/");
+  StmWriteNameAtom(out_, name);
+  return text(" ");
+}
+
+ContentTokens& ContentTokens::fixedArray(std::span<const BXFixed> values, int decimals) {
+  text("[");
+  for (size_t i = 0; i < values.size(); ++i) text(i > 0 ? " " : "").bareFixed(values[i], decimals);
+  return text("]");
+}
+
+ContentTokens& ContentTokens::literalString(std::string_view bytes) {
+  StmWritePSLiteralString(out_, bytes, false);
+  return *this;
+}
+
+ContentTokens& ContentTokens::hexString(std::string_view bytes) {
+  StmWriteHexString(out_, bytes);
+  return *this;
+}
+
+ContentTokens& ContentTokens::object(KelObj obj, int depth) {
+  require(depth < limits::nesting, err::tooComplex);
+  switch (KelObjGetType(obj)) {
+    case KelTypeNull: return text("null ");
+    case KelTypeBoolean: return text(KelBooleanValue(obj) ? "true " : "false ");
+    case KelTypeInteger: return integer(KelInteger64Value(obj));
+    case KelTypeReal: StmWriteFloat(out_, KelFloatValue(obj)); return text(" ");
+    case KelTypeName:
+      text("/");
+      StmWriteName(out_, KelNameGetString(obj));
+      return text(" ");
+    case KelTypeString:
+      if (KelStringGetHexFlag(obj)) return hexString(stringBytes(obj));
+      StmWritePSLiteralString(out_, stringBytes(obj), true);
+      return *this;
+    case KelTypeArray:
+      text("[");
+      for (KelObj element : elementsOf(obj)) object(element, depth + 1);
+      return text("]");
+    case KelTypeDict: {
+      /* In an order that does not depend on the one in which the entries were read. */
+      auto entries = entriesOf(obj);
+      std::sort(entries.begin(), entries.end(), [](const auto& a, const auto& b) {
+        return KelNameGetString(a.first) < KelNameGetString(b.first);
+      });
+      text("<<");
+      for (const auto& [key, value] : entries) object(key, depth + 1).object(value, depth + 1);
+      return text(">>");
+    }
+    default: BXRaise(err::badParameter);
+  }
+}
+
+}  // namespace tovk

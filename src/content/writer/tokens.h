@@ -1,0 +1,54 @@
+/* The tokens of a written content stream. Every operand ends in its own space or delimiter, and lines end in
+ * a line feed. A number that is read and written again with as many decimals gives the same text. */
+#pragma once
+
+#include <string_view>
+
+#include "content/geometry.h"
+#include "support/streams/stream.h"
+#include "tovk/kel.h"
+
+namespace tovk {
+
+/* With so many decimals, a 16.16 number is read back unchanged. */
+inline constexpr int exactDecimals = 5;
+
+/* The number that is read back when `value` is written with so many decimals. */
+double PDEDoubleRound(double value, int decimals);
+PDEDoublePoint PDEPointRound(PDEDoublePoint point, int decimals);
+PDEDoubleMatrix PDEMatrixRound(const PDEDoubleMatrix& matrix, int decimals);
+
+/* The decimals that make up for a matrix which enlarges by `factor`: one for each power of ten. */
+int decimalsFor(double factor);
+
+class ContentTokens {
+ public:
+  explicit ContentTokens(BXStmRec& out) : out_(out) {}
+
+  /* As it is. */
+  ContentTokens& text(std::string_view text);
+  ContentTokens& line(std::string_view text) { return this->text(text).text("\n"); }
+
+  /* Each with a space behind it. Trailing zeros are left out. What no reader could hold raises outOfRange. */
+  ContentTokens& integer(int64_t value) { return bareInteger(value).text(" "); }
+  ContentTokens& fixed(BXFixed value, int decimals) { return bareFixed(value, decimals).text(" "); }
+  ContentTokens& number(double value, int decimals);
+  ContentTokens& matrix(const PDEDoubleMatrix& matrix, int decimals);
+  ContentTokens& name(BXAtom name);
+
+  ContentTokens& bareInteger(int64_t value);
+  ContentTokens& bareFixed(BXFixed value, int decimals);
+  /* In brackets, with spaces between the numbers. */
+  ContentTokens& fixedArray(std::span<const BXFixed> values, int decimals);
+  ContentTokens& literalString(std::string_view bytes);
+  ContentTokens& hexString(std::string_view bytes);
+  /* With all that it refers to. A stream raises badParameter. */
+  ContentTokens& object(KelObj obj, int depth = 0);
+
+ private:
+  void decimal(int64_t scaled, int decimals);
+
+  BXStmRec& out_;
+};
+
+}  // namespace tovk

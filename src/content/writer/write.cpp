@@ -1,0 +1,148 @@
+/* From the writer's bytes to a stream object: for a whole content, and for a PDEWriter. */
+#include "content/writer/write.h"
+
+#include "content/kel_copy.h"
+#include "content/writer/writer.h"
+#include "document/document.h"
+#include "document/pages/page_matrices.h"
+#include "objects/streams/stream.h"
+#include "tovk/pde/streaming.h"
+
+namespace tovk {
+namespace {
+
+WrittenContent PDEContentWriterFinish(PDEContentWriterState& writer, uint32_t flags,
+                                      const PDEContentAttrs& attrs, const PDEFilters& filters) {
+  const KelDoc doc = KelObjGetDoc(writer.resources());
+  const KelObj dict = KelNewDict(doc, false, 0);
+  if (flags & kPDEContentToForm) {
+    KelDictPut(dict, atoms::Subtype, nameObj(atoms::Form));
+    KelDictPut(dict, atoms::BBox, PDEKelRectToArray(doc, attrs.bbox));
+    if (attrs.flags & kPDEFormMatrix) KelDictPut(dict, atoms::Matrix, PDEKelMatrixToArray(doc, attrs.matrix));
+  }
+  return {newStream(dict, filters, writer.finish(), StreamData::decoded), writer.resources()};
+}
+
+void writeAll(PDEContentWriterState& writer, const PDEContentRec& content) {
+  const PDEWriterCopyMap copyMap(KelObjGetDoc(writer.resources()));
+  writer.writeElements(&content);
+  writer.addDefaultSpaces(content);
+}
+
+}  // namespace
+
+WrittenContent writeContent(const PDEContentRec& content, uint32_t flags, const PDEContentAttrs& attrs,
+                            KelDoc doc, const PDEFilters& filters) {
+  PDEContentWriterState writer(doc, flags, attrs, content.inheritsState);
+  writeAll(writer, content);
+  return PDEContentWriterFinish(writer, flags, attrs, filters);
+}
+
+void writeIntoStream(const PDEContentRec& content, KelObj stream) {
+  const KelObj dict = KelStreamDict(stream);
+  PDEContentWriterState writer(KelObjGetDoc(stream), kPDEContentToForm, content.attrs, content.inheritsState);
+  writeAll(writer, content);
+  const IOStm data = writer.finish();
+
+  const KelObj filter = KelDictGet(dict, atoms::Filter), decodeParms = KelDictGet(dict, atoms::DecodeParms);
+  const auto undo = onFailure([&] {
+    KelDictPut(dict, atoms::Filter, filter);
+    KelDictPut(dict, atoms::DecodeParms, decodeParms);
+  });
+  const KelObj encodeParms = putFilters(dict, contentFiltersOf(stream));
+  KelStreamSetDataInternal(stream, data, -1, true, dict, encodeParms, -1, false);
+  KelDictRemove(dict, atoms::F); /* the data is no longer in another file */
+  KelDictPut(dict, atoms::Resources, writer.resources());
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+void PDEContentToKelObj(PDEContent content, uint32_t flags, const PDEContentAttrs* attrs, uint32_t attrsSize,
+                        KelDoc doc, const PDEFilterArray* filters, KelObj* stream, KelObj* resources) {
+  edge([&] {
+    checked(content);
+    require(doc && stream && resources);
+    const WrittenContent written = writeContent(
+        *content, flags, attrs ? takeRecord(attrs, attrsSize) : content->attrs, doc, filtersOf(filters));
+    *stream = written.stream;
+    *resources = written.resources;
+  });
+}
+
+/* ---- PDEWriter ---- */
+
+struct PDEWriterRec final : PDEObjectRec {
+  static constexpr PDEType kind = kPDEWriter;
+  PDEWriterRec(KelDoc doc, const PDEContentAttrs& attrs)
+      : PDEObjectRec(kind, doc),
+        doc(doc),
+        attrs(attrs),
+        writerState(std::make_unique<PDEContentWriterState>(doc, kPDEContentToPage, attrs, false)) {}
+
+  void documentCloses() override { writerState.reset(); }
+
+  WrittenContent finish(uint32_t flags, const PDEFilters& filters) {
+    const auto state = std::move(writerState);
+    return PDEContentWriterFinish(required(state.get()), flags, attrs, filters);
+  }
+
+  const KelDoc doc;
+  const PDEContentAttrs attrs;
+  KelObj pageObj = {};
+  std::unique_ptr<PDEContentWriterState> writerState; /* null once it has finished or failed */
+};
+
+PDEWriter PDEWriterCreateFromKelDocEx(KelDoc doc, const PDEContentAttrs* attrs, uint32_t size) {
+  return edge([&] {
+    require(doc);
+    return PDEObjectCreate<PDEWriterRec>(doc, attrs ? takeRecord(attrs, size) : PDEContentAttrs{}).detach();
+  });
+}
+
+PDEWriter PDEWriterCreateFromKelDoc(KelDoc doc) { return PDEWriterCreateFromKelDocEx(doc, nullptr, 0); }
+
+PDEWriter PDEWriterCreateFromPDPage(PDPage page) {
+  return edge([&] {
+    const PDEWriter writer = PDEWriterCreateFromKelDoc(checked(page).doc->kel);
+    writer->pageObj = page->page;
+    return writer;
+  });
+}
+
+void PDEWriterPut(PDEWriter writer, PDEElement element) {
+  edge([&] {
+    checked(writer);
+    PDECheckElement(element);
+    PDEContentWriterState& state = required(writer->writerState.get());
+    const auto fail = onFailure([&] { writer->writerState.reset(); });
+    const PDEWriterCopyMap copyMap(writer->doc);
+    state.write(*element);
+  });
+}
+
+void PDEWriterToKelObj(PDEWriter writer, uint32_t flags, uintptr_t, const PDEFilterArray* filters,
+                       KelObj* stream, KelObj* resources) {
+  edge([&] {
+    checked(writer);
+    require(stream && resources);
+    const WrittenContent written = writer->finish(flags, filtersOf(filters));
+    *stream = written.stream;
+    *resources = written.resources;
+  });
+}
+
+void PDEWriterClose(PDEWriter writer) {
+  edge([&] {
+    const auto held = PDERef<PDEWriterRec>::adopt(&checked(writer));
+    if (!writer->writerState || !isDict(writer->pageObj)) return writer->writerState.reset();
+    const WrittenContent written = writer->finish(0, {});
+    KelDictPut(writer->pageObj, atoms::Contents, written.stream);
+    KelDictPut(writer->pageObj, atoms::Resources, written.resources);
+    if (const PDPage page = PDPageAcquireFromKelObj(writer->pageObj)) {
+      const auto release = onExit([&] { PDPageRelease(page); });
+      PDPageNotifyContentsDidChange(page);
+    }
+  });
+}

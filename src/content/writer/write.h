@@ -1,0 +1,19 @@
+/* Writing a content into a document. PDEContentToKelObj, which clients have too, is in tovk/pde/content.h. */
+#pragma once
+
+#include "content/elements/content.h"
+
+namespace tovk {
+
+struct WrittenContent {
+  KelObj stream, resources;
+};
+
+/* As PDEContentToKelObj. */
+WrittenContent writeContent(const PDEContentRec& content, uint32_t flags, const PDEContentAttrs& attrs,
+                            KelDoc doc, const PDEFilters& filters);
+
+/* Replaces the data and the Resources of a stream, such as a form's. */
+void writeIntoStream(const PDEContentRec& content, KelObj stream);
+
+}  // namespace tovk

@@ -1,0 +1,29 @@
+/* Where content is written before it becomes a stream object: in memory, and from some megabytes on in a
+ * temporary file, unless the thread prefers speed. */
+#pragma once
+
+#include <optional>
+
+#include "support/streams/buffered.h"
+#include "support/streams/kinds.h"
+
+namespace tovk {
+
+class PDEWriteBuf final : public BufferOutIOStm {
+ public:
+  static constexpr size_t defaultSpillThreshold = 4 << 20;
+  explicit PDEWriteBuf(size_t spillThreshold = defaultSpillThreshold);
+
+  /* Ends the writing, and returns all that was written. */
+  IOStm openReadStm();
+  bool isInMemory() const { return !file_; }
+
+ private:
+  size_t Push(const uint8_t* data, size_t count) override;
+
+  size_t spillThreshold_;
+  Vector<uint8_t> memory_;
+  std::optional<ScratchStm> file_;
+};
+
+}  // namespace tovk

@@ -1,0 +1,162 @@
+/* The order of things in a written stream, and the elements that take only a few operators. */
+#include "content/writer/writer.h"
+
+#include "content/kel_copy.h"
+
+namespace tovk {
+namespace {
+
+constexpr int plainDecimals = 3;
+
+std::string_view paintingOperator(uint32_t paintOp) {
+  constexpr std::pair<uint32_t, std::string_view> operators[] = {{kPDEStroke | kPDEEoFill, "B*"},
+                                                                 {kPDEStroke | kPDEFill, "B"},
+                                                                 {kPDEStroke, "S"},
+                                                                 {kPDEEoFill, "f*"},
+                                                                 {kPDEFill, "f"}};
+  for (const auto& [bits, name] : operators)
+    if ((paintOp & bits) == bits) return name;
+  return "n";
+}
+
+}  // namespace
+
+PDEContentWriterState::PDEContentWriterState(KelDoc doc, uint32_t flags, const PDEContentAttrs& attrs,
+                                             bool inheritsState)
+    : doc_(doc), flags_(flags), inheritsState_(inheritsState), names_(doc), extGStates_(doc) {
+  tracked_.graphics = *defaultState_;
+  if (flags & kPDEContentOmitInitial && !inheritsState)
+    tracked_.graphics.wasSetFlags = tracked_.text.wasSetFlags = ~0u;
+  if (flags & kPDEContentToCharProc) writeGlyphMetrics(attrs);
+}
+
+void PDEContentWriterState::writeGlyphMetrics(const PDEContentAttrs& attrs) {
+  const bool hasBox = attrs.flags & kPDESetCacheDevice;
+  for (BXFixed value : std::span(attrs.cacheDevice, hasBox ? 6 : 2)) out_.fixed(value, plainDecimals);
+  out_.line(hasBox ? "d1" : "d0");
+}
+
+void PDEContentWriterState::writeElements(const PDEContentRec* content) {
+  if (!content) return;
+  for (const ElementRef& element : content->elements) write(*element);
+}
+
+void PDEContentWriterState::write(PDEElementRec& element) {
+  if (element.type == kPDEUnknown) return;
+  if (element.clip || element.isGraphic() || element.type == kPDEText) setClip(element.clip.get());
+  switch (element.type) {
+    case kPDEText: writeText(static_cast<PDETextRec&>(element), TextUse::paint); break;
+    case kPDEPath: writePath(static_cast<PDEPathRec&>(element)); break;
+    case kPDEImage: writeImage(static_cast<PDEImageRec&>(element)); break;
+    case kPDEForm: writeForm(static_cast<PDEFormRec&>(element)); break;
+    case kPDEShading: writeShading(static_cast<PDEXObjectElement&>(element)); break;
+    case kPDEPS:
+      endText();
+      out_.name(names_.nameOf(*static_cast<PDEPSRec&>(element).xObject, PDEResourceKind::postScript))
+          .line("Do");
+      break;
+    case kPDEPlace: writePlace(asMarkedContent(element)->mark); break;
+    case kPDEBeginContainer: beginSequence(asMarkedContent(element)->mark); break;
+    case kPDEEndContainer: endSequence(); break;
+    case kPDEContainer:
+      beginSequence(asMarkedContent(element)->mark);
+      writeElements(element.innerContent());
+      endSequence();
+      break;
+    default: writeElements(element.innerContent());
+  }
+  closeElementLevel();
+}
+
+/* A form may be enlarged by any matrix. */
+int PDEContentWriterState::coordinateDecimals(const PDEDoubleMatrix& matrix) const {
+  return inheritsState_ ? exactDecimals : plainDecimals + decimalsFor(enlargement(matrix));
+}
+
+void PDEContentWriterState::writeSegments(std::span<const int32_t> data, int decimals) {
+  forEachSegment(data, [&](PDEPathSegment segment, std::span<const BXFixed> operands) {
+    for (BXFixed operand : operands) out_.fixed(operand, decimals);
+    out_.line(pathSegmentKinds[segment].contentOperator);
+  });
+}
+
+void PDEContentWriterState::writePath(const PDEPathRec& path) {
+  if (path.data.empty()) return;
+  endText();
+  uint32_t parameters = 0;
+  if (path.paintOp & kPDEStroke) parameters |= strokeParameters;
+  if (path.paintOp & (kPDEFill | kPDEEoFill)) parameters |= fillParameters;
+  beginPainting({path.gstate.get(), parameters}, path.matrix, OwnLevel::ifNeeded);
+  writeSegments(path.data, coordinateDecimals(path.matrix));
+  out_.line(paintingOperator(path.paintOp));
+}
+
+void PDEContentWriterState::writeForm(PDEFormRec& form) {
+  beginPainting({.state = form.gstate.get(), .passedOn = inheritedParameters, .text = &form.textState},
+                form.matrix, OwnLevel::always);
+  writeTextState(form.textState, false);
+  out_.name(names_.nameOf(*form.xObject, PDEResourceKind::form)).line("Do");
+}
+
+void PDEContentWriterState::writeShading(PDEXObjectElement& shading) {
+  beginPainting({shading.gstate.get()}, shading.matrix, OwnLevel::always);
+  const bool bare = flags_ & kPDEContentBareShadings;
+  out_.text(bare ? "" : "BX ")
+      .name(names_.nameOf(*shading.xObject, PDEResourceKind::shading))
+      .text(bare ? "sh " : "sh EX ");
+}
+
+/* ---- Marked content ---- */
+
+void PDEContentWriterState::writeMark(const PDEMark& mark, std::string_view bare,
+                                      std::string_view withProperties) {
+  afterShowing().name(mark.tag);
+  const bool hasProperties = isDict(mark.dict());
+  if (hasProperties && mark.isInline) out_.object(mark.dict());
+  if (hasProperties && !mark.isInline)
+    out_.name(names_.nameOf(*mark.properties, PDEResourceKind::properties));
+  out_.line(hasProperties ? withProperties : bare);
+}
+
+/* Sequences and text objects may not overlap. */
+void PDEContentWriterState::beginSequence(const PDEMark& mark) {
+  endText();
+  writeMark(mark, "BMC ", "BDC ");
+}
+
+void PDEContentWriterState::endSequence() {
+  endText();
+  out_.line("EMC ");
+}
+
+void PDEContentWriterState::writePlace(const PDEMark& mark) { writeMark(mark, "MP", "DP"); }
+
+/* ---- The end ---- */
+
+void PDEContentWriterState::addDefaultSpaces(const PDEContentRec& content) {
+  for (size_t i = 0; i < defaultSpaceNames.size(); ++i) {
+    if (const ColorSpaceRef& space = content.defaultSpaces[i])
+      KelDictPut(names_.category(atoms::ColorSpace), defaultSpaceNames[i],
+                 PDEResourceValueForDoc(doc_, space->copyKelObjToDoc(doc_)));
+  }
+}
+
+IOStm PDEContentWriterState::finish() {
+  endText();
+  closeStateLevel();
+  setClip(nullptr);
+  if (procSets_ != 0) {
+    constexpr std::pair<ProcSet, BXAtom> names[] = {{textProcSet, atoms::Text},
+                                                    {grayImages, atoms::ImageB},
+                                                    {colorImages, atoms::ImageC},
+                                                    {indexedImages, atoms::ImageI}};
+    const KelObj array = KelNewArray(doc_, false, 0);
+    KelArrayPut(array, 0, nameObj(atoms::PDF));
+    for (const auto& [bit, name] : names)
+      if (procSets_ & bit) KelArrayPut(array, KelArrayLength(array), nameObj(name));
+    KelDictPut(resources(), atoms::ProcSet, array);
+  }
+  return buffer_->openReadStm();
+}
+
+}  // namespace tovk

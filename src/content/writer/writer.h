@@ -1,0 +1,156 @@
+/* The writer turns elements into operators. It tracks the state that a reader of the stream has, and writes
+ * only what differs.
+ *
+ * What can only be undone by Q stands in levels of q, from the outside in:
+ *
+ * - one for each element of the clip, so that the next element's clip keeps the beginning that it shares;
+ * - in the content of a form, one for all parameters, so that an element can return to the inherited ones;
+ * - one around an element that has a matrix.
+ *
+ * Only the last one changes the CTM: clip paths are written in the space of the content. So no matrix has to
+ * be inverted, and writing what was written gives the same bytes.
+ *
+ * The methods are in files by subject: writer.cpp, graphics_state.cpp, clips.cpp, text.cpp and images.cpp. */
+#pragma once
+
+#include "content/elements/form.h"
+#include "content/elements/image.h"
+#include "content/elements/marked_content.h"
+#include "content/elements/path.h"
+#include "content/elements/text.h"
+#include "content/writer/ext_gstates.h"
+#include "content/writer/resource_names.h"
+#include "content/writer/text_position.h"
+#include "content/writer/tokens.h"
+#include "content/writer/write_buffer.h"
+
+namespace tovk {
+
+/* Sets of parameters, as the bits of PDEGraphicState.wasSetFlags. */
+inline constexpr uint32_t fillColor = kPDEFillColorSpaceWasSet | kPDEFillColorValueWasSet;
+inline constexpr uint32_t strokeColor = kPDEStrokeColorSpaceWasSet | kPDEStrokeColorValueWasSet;
+inline constexpr uint32_t lineParameters =
+    kPDEDashWasSet | kPDELineWidthWasSet | kPDEMiterLimitWasSet | kPDELineCapWasSet | kPDELineJoinWasSet;
+inline constexpr uint32_t fillParameters = fillColor | kPDEFlatnessWasSet;
+inline constexpr uint32_t strokeParameters = strokeColor | lineParameters | kPDEFlatnessWasSet;
+/* What a form or a Type 3 glyph may use without setting it. */
+inline constexpr uint32_t inheritedParameters = fillColor | strokeColor | lineParameters;
+
+/* What a reader has at one level of q. The flags of the two records say what has been written. */
+struct PDEWriterTrackedState {
+  PDEGraphicState graphics;
+  std::array<GStateRef, 2> colorOwners; /* hold the objects of its fill and stroke color */
+  const WrittenExtGState* extGState = nullptr;
+  PDETextState text = PDETextDefaultState;
+  FontRef font;
+  std::optional<double> leading; /* as TD has set it */
+};
+
+/* What an element, or a run of text, needs before it paints. */
+struct Painting {
+  const SharedGState* state; /* null: the default one */
+  uint32_t parameters = 0;   /* those that it uses, beside the intent and the ExtGState */
+  uint32_t passedOn = 0;     /* those that what it invokes may use */
+  const PDETextState* text = nullptr;
+  const SharedGState* fill = nullptr; /* where the fill color comes from, if not from `state` */
+};
+
+/* The text parameters that do not come from outside the content, as the bits of PDETextState.wasSetFlags. */
+uint32_t ownTextParameters(const PDETextState& state);
+
+class PDEContentWriterState : public BXAlloc {
+ public:
+  /* `flags` are those of PDEContentToKelObj. */
+  PDEContentWriterState(KelDoc doc, uint32_t flags, const PDEContentAttrs& attrs, bool inheritsState);
+
+  void write(PDEElementRec& element);
+  void writeElements(const PDEContentRec* content);
+  void addDefaultSpaces(const PDEContentRec& content);
+
+  /* Closes what is open, completes the resources, and returns the bytes. */
+  IOStm finish();
+  KelObj resources() const { return names_.resources(); }
+
+ private:
+  enum ProcSet : uint32_t { textProcSet = 1, grayImages = 2, colorImages = 4, indexedImages = 8 };
+  enum class OwnLevel { ifNeeded, always };
+
+  /* ---- writer.cpp ---- */
+  void writeGlyphMetrics(const PDEContentAttrs& attrs);
+  void writePath(const PDEPathRec& path);
+  void writeSegments(std::span<const int32_t> data, int decimals);
+  void writeForm(PDEFormRec& form);
+  void writeShading(PDEXObjectElement& shading);
+  void writeMark(const PDEMark& mark, std::string_view bare, std::string_view withProperties);
+  void beginSequence(const PDEMark& mark);
+  void endSequence();
+  void writePlace(const PDEMark& mark);
+  int coordinateDecimals(const PDEDoubleMatrix& matrix) const;
+
+  /* ---- graphics_state.cpp ---- */
+  void save();
+  void restore();
+  void closeElementLevel();
+  void closeStateLevel();
+  void beginPainting(const Painting& painting, const PDEDoubleMatrix& matrix, OwnLevel ownLevel);
+  void regainInherited(const Painting& painting);
+  void writeMatrix(const PDEDoubleMatrix& matrix);
+  void writeParameters(const Painting& painting);
+  void writeColor(const SharedGState& owner, uint32_t which, bool forced);
+  void writeLineParameters(const PDEGraphicState& state, uint32_t wanted, uint32_t forced);
+  void writeIntent(BXAtom intent);
+  void writeExtGState(const WrittenExtGState* state);
+
+  /* ---- clips.cpp ---- */
+  struct ClipNesting {
+    bool inTextGroup = false; /* one text object holds all of the text */
+    bool inSequence = false;
+  };
+  void setClip(PDEClip clip);
+  /* Returns whether it has clipped. */
+  bool writeClipElement(PDEElementRec& element, ClipNesting nesting);
+  bool writeClipElements(const PDEContentRec* content, ClipNesting nesting);
+  void writeClipPath(const PDEPathRec& path);
+
+  /* ---- text.cpp ---- */
+  enum class TextUse { paint, clip };
+  void writeText(const PDETextRec& text, TextUse use);
+  void writeRun(const PDETextItemRec& item, const PDETextState& state);
+  void writeTextState(const PDETextState& state, bool forced);
+  void writeActualText(std::span<const uint32_t> unicodes);
+  void writePiece(const PDETextItemRec& item, const PDETextPlacement& placement, std::string_view codes);
+  void writeMove(const TextMove& move);
+  void beginText();
+  void endText();
+  void writePendingString();
+  /* Ends the string or array that is waiting for its operator, and returns where to write the next one. */
+  ContentTokens& afterShowing();
+
+  /* ---- images.cpp ---- */
+  void writeImage(PDEImageRec& image);
+  void noteProcSets(PDEImageRec& image);
+  void writeInlineImage(PDEImageRec& image);
+
+  const KelDoc doc_;
+  const uint32_t flags_;
+  const bool inheritsState_;
+  const GStateRef defaultState_ = PDEAttrIntern(defaultGraphicState());
+  const CountedPointer<PDEWriteBuf> buffer_{new PDEWriteBuf};
+  ContentTokens out_{*buffer_};
+  ResourceNames names_;
+  WrittenExtGStates extGStates_;
+  uint32_t procSets_ = 0;
+
+  PDEWriterTrackedState tracked_;
+  Vector<PDEWriterTrackedState> saved_;
+  ClipList clip_;
+  bool stateLevelOpen_ = false;
+  bool elementLevelOpen_ = false;
+
+  bool inText_ = false;
+  bool inArray_ = false;
+  String pendingCodes_;
+  TextCursor cursor_;
+};
+
+}  // namespace tovk
