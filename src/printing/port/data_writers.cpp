@@ -26,12 +26,6 @@ IOStm encoderFor(const PSFilter& filter, IOStm target, bool finishTarget) {
   }
 }
 
-/* `after` follows each filter. */
-void writeFilters(PSOutput& out, const PSFilterChain& chain, std::string_view after) {
-  for (const Vector<PSFilter>* filters : {&chain.added, &chain.own})
-    for (const PSFilter& filter : *filters) out.print("%s%Nfilter %s", filter.parameters, filter.name, after);
-}
-
 /* Passes on what it gets, but never flushes its target: an encoder's end would reach the client each time. */
 class Unflushed final : public BufferOutIOStm {
  public:
@@ -65,6 +59,11 @@ void PSWriteString(PSOutput& out, std::span<const uint8_t> bytes) {
 PSFilterChain compressingChain(const PSOutput& out) {
   if (out.level() == 1) return {};
   return {.added = {{out.level() >= 3 ? atoms::FlateDecode : atoms::LZWDecode}}};
+}
+
+void PSWriteFilterChain(PSOutput& out, const PSFilterChain& chain, std::string_view after) {
+  for (const Vector<PSFilter>* filters : {&chain.added, &chain.own})
+    for (const PSFilter& filter : *filters) out.print("%s%Nfilter %s", filter.parameters, filter.name, after);
 }
 
 PSFilter faxFilter(uint32_t columns, uint32_t rows) {
@@ -133,7 +132,7 @@ void EncodingWriter::writeFiles() {
       out_.print("%d () /SubFileDecode filter dup ", checkedCast<int32_t>(count));
     else
       out_.write("/ASCII85Decode filter dup ");
-    writeFilters(out_, chain_, "dup ");
+    PSWriteFilterChain(out_, chain_, "dup ");
   }
   out_.write("] ");
 }
@@ -170,7 +169,7 @@ void EncodingWriter::writeAsStrings() {
   }
   out_.print("} _i %d eq{ /_i 0 def pop ()}{_i get /_i _i 1 add def} ifelse\nend } bind aload pop ] cvx\n",
              strings);
-  writeFilters(out_, chain_, "");
+  PSWriteFilterChain(out_, chain_);
 }
 
 void PSWriteDataString(PSOutput& out, std::span<const uint8_t> bytes) {

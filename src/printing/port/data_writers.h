@@ -30,6 +30,8 @@ struct PSFilterChain {
 
 /* The chain that compresses plain data as well as the LanguageLevel can. */
 PSFilterChain compressingChain(const PSOutput& out);
+/* Puts the filters over the data source on the operand stack. `after` follows each. */
+void PSWriteFilterChain(PSOutput& out, const PSFilterChain& chain, std::string_view after = {});
 /* Group 4 compression of a black and white image. */
 PSFilter faxFilter(uint32_t columns, uint32_t rows);
 

@@ -13,16 +13,6 @@ using Space = graphics::ColorSpace;
 
 constexpr int blackIndex = 3;
 
-/* The component of a Separation or DeviceN space that paints the plate, or -1. */
-int componentFor(const PrintPlateRec& plate, const Space& space) {
-  for (size_t i = 0; i < space.colorants.size(); ++i) {
-    const BXAtom colorant = colorantAtom(space.colorants[i]);
-    if (colorant == plate.colorant || (colorant == atoms::All && space.family == Space::separation))
-      return static_cast<int>(i);
-  }
-  return -1;
-}
-
 }  // namespace
 
 PlateSet::PlateSet(const PrintPlateListRec* list, bool onHost) {
@@ -89,6 +79,17 @@ bool NeedsPlateConversion(const PDPSPrintPortImpl& port, const Space& space) {
   }
 }
 
+int PlateColorantIndex(const PrintPlateRec& plate, const Space& space) {
+  if (space.family == Space::gray) return plate.processIndex == blackIndex ? 0 : -1;
+  if (space.isProcess()) return plate.processIndex;
+  for (size_t i = 0; i < space.colorants.size(); ++i) {
+    const BXAtom colorant = colorantAtom(space.colorants[i]);
+    if (colorant == plate.colorant || (colorant == atoms::All && space.family == Space::separation))
+      return static_cast<int>(i);
+  }
+  return -1;
+}
+
 PlateStates PlateStatesForColorSpace(const PDPSPrintPortImpl& port, const Space& given) {
   const Space& space = given.family == Space::indexed ? *given.base : given;
   const bool isProcess = space.isProcess() || NeedsPlateConversion(port, space);
@@ -98,7 +99,7 @@ PlateStates PlateStatesForColorSpace(const PDPSPrintPortImpl& port, const Space&
     const PrintPlateRec& plate = port.job.plates[i];
     const bool paints = isBlackOnly ? plate.processIndex == blackIndex
                         : isProcess ? plate.processIndex >= 0
-                                    : componentFor(plate, space) >= 0;
+                                    : PlateColorantIndex(plate, space) >= 0;
     if (paints) states[i] = PlateState::painted;
   }
   return states;
@@ -116,12 +117,12 @@ PlateColor splitIntoPlates(PDPSPrintPortImpl& port, graphics::ColorSpaceRef spac
     space = port.conversionSpace();
   }
   port.job.colors.markProcessColors(*space, values);
-  if (space->family == Space::gray) values = {0, 0, 0, 1 - values[0]};
+  if (space->family == Space::gray) values[0] = 1 - values[0];
 
   PlateColor color;
   for (size_t i = 0; i < port.job.plates.size(); ++i) {
     const PrintPlateRec& plate = port.job.plates[i];
-    const int component = space->isProcess() ? plate.processIndex : componentFor(plate, *space);
+    const int component = PlateColorantIndex(plate, *space);
     if (component < 0) continue;
     color.tints[i] = values[static_cast<size_t>(component)];
     color.states[i] =

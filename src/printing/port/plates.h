@@ -57,6 +57,8 @@ enum class PlateStatus : uint8_t { paints, knocksOut, untouched };
 /* Under the port's overprint settings. */
 PlateStatus plateStatusOf(PlateState state, const PDPSPrintPortImpl& port);
 
+/* The component that paints the plate, or -1. The space is one that needs no conversion for plates. */
+int PlateColorantIndex(const PrintPlateRec& plate, const graphics::ColorSpace& space);
 /* For images and shadings: the plates that colors of the space can paint. */
 PlateStates PlateStatesForColorSpace(const PDPSPrintPortImpl& port, const graphics::ColorSpace& space);
 /* Whether colors of the space must go to the port's conversion space before they are split into plates. */

@@ -1,11 +1,118 @@
+/* Chooses the way that an image takes, and the color space in which its samples go. */
 #include "printing/port/images/image_emission.h"
 
+#include <algorithm>
+
+#include "printing/error_codes.h"
+#include "printing/port/color/color_setting.h"
+#include "printing/port/color/color_spaces.h"
+#include "printing/port/images/plate_images.h"
+
 namespace tovk {
+namespace {
 
-void EmitImage(PDPSPrintPortImpl&, const PlacedImage&) {}
+using graphics::ColorSpaceRef;
+using Space = graphics::ColorSpace;
 
-void EmitMaskedImage(PDPSPrintPortImpl& port, const PlacedImage& image, const PlacedImage&) {
-  EmitImage(port, image);
+const ColorSpaceRef& withoutIndexes(const ColorSpaceRef& space) {
+  return space->family == Space::indexed ? space->base : space;
+}
+
+size_t countNones(const Space& space) {
+  return static_cast<size_t>(
+      std::count_if(space.colorants.begin(), space.colorants.end(),
+                    [](const auto& name) { return colorantAtom(name) == atoms::None; }));
+}
+
+bool marksNothing(const Space& space) {
+  return !space.isProcess() && countNones(space) == space.colorants.size();
+}
+
+/* The device space nearest to the process space that stands behind `space`. */
+ColorSpaceRef deviceSpaceBehind(const Space* space) {
+  while (space && !space->isProcess()) space = space->base.get();
+  return Space::device(!space ? Space::cmyk : space->family == Space::lab ? Space::rgb : space->family);
+}
+
+bool isPlainGray(const graphics::Image& image) {
+  return image.parts.space->family == Space::gray &&
+         decodeOf(image) == std::vector<graphics::Interval>{{0, 1}};
+}
+
+/* With `convert` false the image's own samples go. Else they become bytes of `convSpace`. */
+OutputColorSpace outputSpaceOf(PDPSPrintPortImpl& port, const graphics::Image& image) {
+  const int level = port.out.level();
+  ColorSpaceRef space = image.parts.space;
+  if (level == 1) {
+    const ColorSpaceRef device = deviceSpaceBehind(space.get());
+    return {!isPlainGray(image), device, device};
+  }
+  if (level < 3 && !withoutIndexes(space)->isProcess()) space = withoutIndexes(space);
+  OutputColorSpace output = ChooseOutputColorSpace(port, space);
+  if (output.convert) return output;
+  if (level < 3 && space->family == Space::deviceN) {
+    const ColorSpaceRef device = deviceSpaceBehind(space.get());
+    return {true, device, device};
+  }
+  /* The printer can drop components only from whole bytes. */
+  const bool dropsNones = countNones(*space) > 0 && image.bitsPerComponent() != 8;
+  return {space != image.parts.space || space->hasAlpha() || dropsNones, output.writeSpace, space};
+}
+
+bool printerTakesColorKey(PDPSPrintPortImpl& port, const graphics::Image& image) {
+  if (port.out.level() < 3 || port.job.plates.onHost()) return false;
+  if (port.job.params.generatedMasks && port.conversionSpace()->profile) return false;
+  const int highest = (1 << image.bitsPerComponent()) - 1;
+  const auto& key = image.parts.colorKey;
+  return !outputSpaceOf(port, image).convert && countNones(*image.parts.space) == 0 &&
+         std::all_of(key.begin(), key.end(),
+                     [&](auto range) { return range.first <= range.second && range.second <= highest; });
+}
+
+void EmitXPProxyImage(PSOutput& out, const PlacedImage& placed) {
+  const SampleGrid grid = gridOf(placed);
+  const graphics::Matrix m = grid.toUser.inverse().value_or(graphics::Matrix{});
+  out.print("%d %d %F %F %F %F %F %F  ZKTXPHintsProxyImage\n", grid.width, grid.height, m.a, m.b, m.c, m.d,
+            m.e, m.f);
+}
+
+/* `mask` may be null. */
+void emitColors(PDPSPrintPortImpl& port, const PlacedImage& placed, const ImageMask* mask) {
+  const graphics::Image& source = *placed.image;
+  if (marksNothing(*withoutIndexes(source.parts.space))) return;
+  if (port.job.plates.onHost()) return EmitSeparatedImage(port, placed, mask);
+  if (port.job.params.separationsEPS && !mask && !port.out.inBody()) {
+    if (EmitSeparationImage(port, placed)) return;
+    require(!port.job.params.refuseUnseparableImages, err::imageWillNotSeparate);
+  }
+  const OutputColorSpace output = outputSpaceOf(port, source);
+  ImageData image =
+      output.convert ? convertedImage(port, placed, output.convSpace) : unchangedImage(port, placed);
+  if (countNones(*output.writeSpace) > 0) image.colorants = output.writeSpace->colorants;
+  auto setSpace = [&] { SetColorSpaceForImage(port, output.writeSpace); };
+  if (mask) return mask->paint(image, setSpace);
+  image.colorKey = source.parts.colorKey;
+  setSpace();
+  writeImage(port.job, image);
+}
+
+}  // namespace
+
+void EmitImage(PDPSPrintPortImpl& port, const PlacedImage& placed) {
+  if (port.trappingProxy) return EmitXPProxyImage(port.out, placed);
+  if (placed.flags & graphics::Port::imageIsStencil) {
+    const ImageData stencil = stencilImage(port, placed);
+    return port.markPlates([&] { writeImage(port.job, stencil); });
+  }
+  if (placed.image->parts.colorKey.empty() || printerTakesColorKey(port, *placed.image))
+    return emitColors(port, placed, nullptr);
+  if (const auto stencil = stencilOfColorKey(port, placed)) EmitMaskedImage(port, placed, *stencil);
+}
+
+void EmitMaskedImage(PDPSPrintPortImpl& port, const PlacedImage& placed, const PlacedImage& mask) {
+  if (port.trappingProxy) return EmitXPProxyImage(port.out, placed);
+  const ImageMask stencil(port, mask);
+  emitColors(port, placed, &stencil);
 }
 
 }  // namespace tovk

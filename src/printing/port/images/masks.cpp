@@ -1,0 +1,103 @@
+#include "printing/port/images/masks.h"
+
+#include <algorithm>
+
+namespace tovk {
+namespace {
+
+using graphics::IntRect;
+using graphics::Matrix;
+
+struct Coverage {
+  Vector<IntRect> boxes; /* in samples; they do not overlap */
+  Matrix toUser;
+};
+
+/* A box for each run of painting samples, which grows downward while the next row has the same run. */
+Coverage coverageOf(PDPSPrintPortImpl& port, const PlacedImage& mask, const std::array<bool, 256>& paints) {
+  SampleRows rows(port, mask);
+  const int step = mask.image->components();
+  Vector<IntRect> boxes;
+  Vector<size_t> above, here;
+  for (int y = 0; const uint8_t* samples = rows.nextUnpacked(); ++y) {
+    auto candidate = above.begin();
+    for (int x = 0; x < rows.width(); ++x) {
+      const int start = x;
+      while (x < rows.width() && paints[samples[x * step]]) ++x;
+      if (x == start) continue;
+      while (candidate != above.end() && boxes[*candidate].x0 < start) ++candidate;
+      const bool grows =
+          candidate != above.end() && boxes[*candidate].x0 == start && boxes[*candidate].x1 == x;
+      here.push_back(grows ? *candidate : boxes.size());
+      if (grows)
+        ++boxes[*candidate].y1;
+      else
+        boxes.push_back({start, y, x, y + 1});
+    }
+    above = std::exchange(here, {});
+  }
+  return {std::move(boxes), rows.grid().toUser};
+}
+
+/* Behind the port's back: the caller saves the printer's state around it. */
+void writeClip(PSOutput& out, const Coverage& coverage) {
+  out.print("matrix currentmatrix ");
+  PSWriteMatrix(out, coverage.toUser);
+  out.print("concat n\n");
+  for (const IntRect& box : coverage.boxes)
+    out.print("%d %d %d %d re\n", box.x0, box.y0, box.width(), box.height());
+  out.print("W n setmatrix\n");
+}
+
+}  // namespace
+
+ImageMask::ImageMask(PDPSPrintPortImpl& port, const PlacedImage& mask)
+    : port_(port), mask_(mask), stencil_(stencilImage(port, mask)) {}
+
+void ImageMask::paint(const ImageData& image, const std::function<void()>& setSpace) const {
+  PSOutput& out = port_.out;
+  if (image.empty() || stencil_.empty()) return;
+  if (canBeOneMaskedImage(out, image, stencil_)) {
+    setSpace();
+    return writeMaskedImage(port_.job, image, stencil_);
+  }
+  if (out.level() >= 2) return paintAsPattern(image, setSpace);
+  const Coverage coverage = coverageOf(port_, mask_, paintingSamples(*mask_.image));
+  if (coverage.boxes.empty()) return;
+  writeClip(out, coverage);
+  setSpace();
+  writeImage(port_.job, image);
+}
+
+/* The image is the one cell of a pattern that shows; its neighbors lie beyond the stencil. */
+void ImageMask::paintAsPattern(const ImageData& image, const std::function<void()>& setSpace) const {
+  PSOutput& out = port_.out;
+  const graphics::Rect box =
+      image.grid.toUser.map(graphics::Rect{0, 0, 1.0 * image.grid.width, 1.0 * image.grid.height});
+  out.print("%F %F %F %F rectclip\n", box.x0, box.y0, box.width(), box.height());
+  out.print(
+      "<< /PatternType 1 /PaintType 1 /TilingType 2 /BBox [%F %F %F %F] /XStep %F /YStep %F\n/PaintProc ",
+      box.x0, box.y0, box.x1, box.y1, 2 * box.width(), 2 * box.height());
+  port_.writeBody({.isPatternCell = true, .bounds = box}, [&] {
+    out.print("pop ");
+    setSpace();
+    writeImage(port_.job, image);
+  });
+  out.print(" >> matrix makepattern setpattern\n");
+  paintStencil();
+}
+
+void DrawImageClippedToMask(PDPSPrintPortImpl& port, const graphics::ImageRef& image,
+                            const graphics::ImageRef& mask, const Matrix& toUser) {
+  std::array<bool, 256> paints;
+  paints.fill(true);
+  paints[0] = false;
+  const Coverage coverage = coverageOf(port, {mask, toUser}, paints);
+  if (coverage.boxes.empty() || !port.canMark() || !toUser.inverse()) return;
+  port.NewPath();
+  const SavedPortState saved(port);
+  writeClip(port.out, coverage);
+  port.DrawImage(image, toUser, 0);
+}
+
+}  // namespace tovk

@@ -1,0 +1,178 @@
+#include "printing/port/images/stored_data.h"
+
+#include <algorithm>
+
+#include "filters/image_filters.h"
+#include "graphics/images/producer.h"
+#include "graphics/resources/damage.h"
+#include "objects/streams/filters.h"
+#include "objects/streams/stream.h"
+#include "objects/type_tests.h"
+#include "tovk/pd/files.h"
+
+namespace tovk {
+namespace {
+
+constexpr size_t mostFilters = 7;
+constexpr int32_t widestFaxRow = 62000;
+constexpr int32_t tiffPredictor = 2, firstPNGPredictor = 10, lastPNGPredictor = 15;
+
+/* A value that a filter refuses would stop the job, so the printer gets only what is known to be sound. */
+struct IntegerParameter {
+  BXAtom key;
+  int32_t low, high;
+};
+constexpr IntegerParameter predictorParameters[] = {{atoms::Predictor, 1, lastPNGPredictor},
+                                                    {atoms::Colors, 1, 4},
+                                                    {atoms::BitsPerComponent, 1, 8},
+                                                    {atoms::Columns, 1, 65535},
+                                                    {atoms::EarlyChange, 0, 1}};
+constexpr IntegerParameter faxParameters[] = {{atoms::K, -widestFaxRow, widestFaxRow},
+                                              {atoms::Columns, 1, widestFaxRow},
+                                              {atoms::Rows, 0, widestFaxRow},
+                                              {atoms::DamagedRowsBeforeError, 0, widestFaxRow}};
+constexpr BXAtom faxSwitches[] = {atoms::EndOfLine, atoms::EncodedByteAlign, atoms::EndOfBlock,
+                                  atoms::BlackIs1};
+
+void appendEntry(String& text, BXAtom key, std::string_view value) {
+  text.append("/").append(BXAtomGetString(key)).append(" ").append(value).append(" ");
+}
+
+/* Empty when a value is not sound. */
+std::optional<String> parametersText(KelObj dict, std::span<const IntegerParameter> integers,
+                                     std::span<const BXAtom> switches = {}) {
+  String text;
+  for (const IntegerParameter& parameter : integers) {
+    const KelObj entry = entryOf(dict, parameter.key);
+    if (isNull(entry)) continue;
+    const std::optional<int32_t> value = asInteger(entry);
+    if (!value || *value < parameter.low || *value > parameter.high) return std::nullopt;
+    appendEntry(text, parameter.key, std::to_string(*value));
+  }
+  for (const BXAtom key : switches)
+    if (const auto value = asBoolean(entryOf(dict, key))) appendEntry(text, key, PSBoolean(*value));
+  return text.empty() ? text : "<<" + text + ">>";
+}
+
+bool printerHasPredictor(KelObj dict, int level) {
+  const int32_t predictor = asInteger(entryOf(dict, atoms::Predictor)).value_or(1);
+  const auto bits = static_cast<uint32_t>(asInteger(entryOf(dict, atoms::BitsPerComponent)).value_or(8));
+  return std::has_single_bit(bits) &&
+         (predictor <= tiffPredictor || (predictor >= firstPNGPredictor && level >= 3));
+}
+
+/* Empty when the filter must be decoded here. */
+std::optional<PSFilter> printerFilter(KelObj name, KelObj dict, int level) {
+  const KelFilterRec* standard = isName(name) ? KelStandardFilter(KelNameValue(name)) : nullptr;
+  if (!standard) return std::nullopt;
+  std::optional<String> parameters;
+  switch (standard->name) {
+    case atoms::ASCIIHexDecode:
+    case atoms::ASCII85Decode:
+    case atoms::RunLengthDecode:
+    case atoms::DCTDecode: parameters.emplace(); break;
+    case atoms::CCITTFaxDecode: parameters = parametersText(dict, faxParameters, faxSwitches); break;
+    case atoms::FlateDecode:
+    case atoms::LZWDecode:
+      if ((standard->name == atoms::LZWDecode || level >= 3) && printerHasPredictor(dict, level))
+        parameters = parametersText(dict, predictorParameters);
+      break;
+  }
+  if (!parameters) return std::nullopt;
+  return PSFilter{standard->name, *parameters};
+}
+
+/* A single value counts as an array of one. */
+Vector<KelObj> listOf(KelObj value) {
+  Vector<KelObj> list;
+  for (const KelObj element : elementsOf(value)) list.push_back(element);
+  if (!isArray(value) && !isNull(value)) list.push_back(value);
+  return list;
+}
+
+std::optional<PSFilterChain> printerChain(KelObj filter, KelObj parameters, int level) {
+  const Vector<KelObj> names = listOf(filter), dicts = listOf(parameters);
+  if (names.size() > mostFilters) return std::nullopt;
+  PSFilterChain chain;
+  for (size_t i = 0; i < names.size(); ++i) {
+    const auto next = printerFilter(names[i], i < dicts.size() ? dicts[i] : kelNullObj, level);
+    if (!next || (next->name == atoms::DCTDecode && i + 1 < names.size())) return std::nullopt;
+    chain.own.push_back(*next);
+  }
+  return chain;
+}
+
+bool compresses(const PSFilter& filter) {
+  return filter.name != atoms::ASCIIHexDecode && filter.name != atoms::ASCII85Decode &&
+         filter.name != atoms::RunLengthDecode;
+}
+
+/* A name that begins with a percent sign is a device of the printer. */
+String externalPathOf(KelObj fileSpec) {
+  char path[256] = {};
+  const int32_t length = PDFileSpecGetDIPath(fileSpec, path, sizeof path);
+  return length > 0 && length < std::ssize(path) - 1 && path[0] != '%' ? String(path) : String();
+}
+
+/* Printers know no progressive JPEG data. Returns whether the data can be sent. */
+bool prepareJPEG(KelObj stream, StoredData& stored) {
+  const auto header = DCTDecodeFilterInfo(*KelStreamGetDataStm(stream, KelStmModeDecoded));
+  if (!header || (header->progressive && (stored.chain.own.size() > 1 || !stored.data))) return false;
+  stored.chain.own.back().parameters =
+      header->color == DCTColor::plain ? "<</ColorTransform 0>>" : "<</ColorTransform 1>>";
+  if (header->progressive) stored.data = DCTTranscodeThroughTempFile(stored.data);
+  return true;
+}
+
+std::optional<StoredData> storedDataOfStream(const PrintJob& job, KelObj stream) {
+  const KelObj file = entryOf(stream, atoms::F);
+  const bool external = !isNull(file);
+  const auto chain =
+      printerChain(entryOf(stream, external ? atoms::FFilter : atoms::Filter),
+                   entryOf(stream, external ? atoms::FDecodeParms : atoms::DecodeParms), job.out.level());
+  if (!chain) return std::nullopt;
+  StoredData stored{*chain};
+  if (external) {
+    if (job.params.externalData) stored.externalPath = externalPathOf(file);
+    if (stored.externalPath.empty()) return std::nullopt;
+  } else {
+    if (std::none_of(chain->own.begin(), chain->own.end(), compresses)) return std::nullopt;
+    stored.data = KelStreamGetDataStm(stream, KelStmModeDecrypted);
+  }
+  const bool isJPEG = !chain->own.empty() && chain->own.back().name == atoms::DCTDecode;
+  if (isJPEG && !prepareJPEG(stream, stored)) return std::nullopt;
+  return stored;
+}
+
+/* Null unless the image's samples are the decoded data of a stream. */
+KelObj streamOf(const graphics::Image& image) {
+  const auto* producer = dynamic_cast<const KelImageProducer*>(image.parts.producer.get());
+  if (!producer || producer->layout.converter || producer->layout.jpx) return kelNullObj;
+  return producer->layout.object;
+}
+
+}  // namespace
+
+std::optional<StoredData> storedDataOf(PrintJob& job, const graphics::Image& image) {
+  const KelObj stream = streamOf(image);
+  std::optional<StoredData> stored;
+  if (job.out.level() >= 2 && !isNull(stream))
+    unlessDamaged([&] { stored = storedDataOfStream(job, stream); });
+  return stored;
+}
+
+PSFilterChain chainForSamples(const PrintJob& job) {
+  return job.params.noCompression ? PSFilterChain() : compressingChain(job.out);
+}
+
+PSFilterChain chainForSamples(const PrintJob& job, const graphics::Image& image) {
+  PSFilterChain chain = chainForSamples(job);
+  const KelObj stream = streamOf(image);
+  const bool suitsFax =
+      image.parts.bitsPerPixel == 1 && std::max(image.width(), image.height()) <= widestFaxRow;
+  if (!chain.added.empty() && suitsFax && !isNull(stream) && lastFilterOf(stream) == atoms::JBIG2Decode)
+    chain.added = {faxFilter(static_cast<uint32_t>(image.width()), static_cast<uint32_t>(image.height()))};
+  return chain;
+}
+
+}  // namespace tovk
