@@ -5,6 +5,7 @@
 #include "graphics/resources/ext_gstate.h"
 #include "graphics/resources/halftone.h"
 #include "graphics/resources/shading.h"
+#include "tovk/pd/color.h"
 
 namespace tovk {
 namespace {
@@ -32,13 +33,14 @@ struct PaintingCase {
   std::vector<std::string> objects; /* numbered from 11 */
   uint32_t left, right;             /* the colors at x = 2 and at x = 17 */
   std::vector<BXErrorCode> faults = {};
+  std::string catalog = "";
 };
 
 void check(const PaintingCase& test) {
   SCOPED_TRACE(test.name);
   std::vector<std::string> objects = test.objects;
   objects.insert(objects.begin(), streamOf("", test.content));
-  const ObjectsDoc doc(objects, "/Contents 10 0 R/Resources<<" + test.resources + ">>");
+  const ObjectsDoc doc(objects, "/Contents 10 0 R/Resources<<" + test.resources + ">>", test.catalog);
   qel::Image::Parts parts;
   parts.space = deviceColorSpace(3)->space;
   parts.bounds = {0, 0, 20, 20};
@@ -108,6 +110,41 @@ TEST(ColorPainting, Colors) {
        blue},
   };
   for (const PaintingCase& test : cases) check(test);
+}
+
+TEST(ColorPainting, OnlyTheFirstOutputIntentOfAStandardCounts) {
+  const CQELColorProfile linear =
+      QELNewRGBProfile({{0.9505f, 1, 1.089f},
+                        {},
+                        {0.4124f, 0.2126f, 0.0193f, 0.3576f, 0.7152f, 0.1192f, 0.1805f, 0.0722f, 0.9505f},
+                        {1, 1, 1}});
+  const std::string profile = streamOf("/N 3", {linear->data().begin(), linear->data().end()});
+  const std::string content = ".5 .5 .5 rg 0 0 10 20 re f .5 g 10 0 10 20 re f";
+  const std::string intent = "<</S/GTS_PDFA/DestOutputProfile 11 0 R>>";
+  check(
+      {"used", "", content, {profile}, 0xBCBCBC, 0x808080, {}, "/OutputIntents[<</S/Other>>" + intent + "]"});
+  check({"behind one that yields nothing",
+         "",
+         content,
+         {profile},
+         0x808080,
+         0x808080,
+         {},
+         "/OutputIntents[<</S/GTS_PDFX>>" + intent + "]"});
+  PDPrefSetUseOutputIntents(false);
+  check({"turned off", "", content, {profile}, 0x808080, 0x808080, {}, "/OutputIntents[" + intent + "]"});
+  PDPrefSetUseOutputIntents(true);
+}
+
+TEST(ColorPainting, ADamagedResourceIsReadOnceInARun) {
+  /* The first fault is forgiven, the second is not. */
+  check({"",
+         "/ColorSpace<</C[/Lab<</Range[1 0 0 1]>>]>>",
+         "/C cs /C cs",
+         {},
+         white,
+         white,
+         {err::expectedArray, err::numberOutOfRange, err::numberOutOfRange}});
 }
 
 TEST(ColorPainting, PatternsAndShadings) {

@@ -17,16 +17,18 @@ namespace {
 /* Leaves the defaults in `values` when the entry is missing. */
 template <size_t count>
 void readOptional(KelObj dict, BXAtom key, float (&values)[count]) {
-  if (const KelObj array = KelDictGet(dict, key); !isNull(array))
+  if (const KelObj array = entryOf(dict, key);
+      !isNull(array) && expect(KelArrayLength(array) == count, err::arrayBounds2))
     KelArrayGetFloatsExact(count, values, array);
 }
 
 /* Reads the white point and the black point, and returns the dictionary. */
 template <class Calibration>
 KelObj readCommonEntries(KelObj array, Calibration& calibration) {
-  require(KelArrayLength(array) == 2, err::badColorSpace);
+  expect(KelArrayLength(array) == 2, err::badColorSpace);
   const KelObj dict = KelArrayGet(array, 1);
-  KelArrayGetFloatsExact(3, calibration.white, KelDictGet(dict, atoms::WhitePoint));
+  expect(KelDictKnown(dict, atoms::WhitePoint), err::expectedArray);
+  readOptional(dict, atoms::WhitePoint, calibration.white);
   const float luminance = calibration.white[1];
   if (!expect(luminance == 1, err::numberOutOfRange) && luminance > 0)
     for (float& value : calibration.white) value /= luminance;
@@ -84,7 +86,7 @@ Resource<ColorSpace> readCalRGB(KelObj array) {
 
 Resource<ColorSpace> readLab(KelObj array) {
   constexpr float unlimited[] = {-500, 500, -200, 200}, encodable[] = {-128, 127, -128, 127};
-  color::CalLab calibration = {{}, {}, {-100, 100, -100, 100}};
+  color::CalLab calibration = {{0.9642f, 1, 0.8249f}, {}, {-100, 100, -100, 100}};
   const KelObj dict = readCommonEntries(array, calibration);
   const KelObj given = KelDictGet(dict, atoms::Range);
   require(isNull(given) || KelArrayLength(given) == 4, err::badColorSpace);

@@ -64,7 +64,8 @@ struct Signature {
 
 CQELFunction readExponential(KelObj dict, const Signature& signature) {
   check(signature.domain.size() == 1);
-  const float exponent = KelFloatValue(KelDictGet(dict, atoms::N));
+  const std::optional<double> given = asNumber(KelDictGet(dict, atoms::N));
+  const float exponent = expect(given.has_value(), err::expectedNumber) ? static_cast<float>(*given) : 1;
   expect(exponent == std::trunc(exponent) || signature.domain[0].low >= 0, err::invalidFunction);
   const auto values = [&](BXAtom key) {
     const KelObj array = KelDictGet(dict, key);
@@ -82,6 +83,7 @@ CQELFunction readExponential(KelObj dict, const Signature& signature) {
 
 /* Bounds ascend within the domain; one that does not is moved to where it does. */
 std::vector<float> readBounds(KelObj array, size_t count, qel::Interval domain) {
+  if (count == 0 && !expect(isArray(array), err::expectedArray)) return {};
   check(static_cast<size_t>(KelArrayLength(array)) == count);
   std::vector<float> bounds = readNumbers(array);
   bool ascends = true;
@@ -226,7 +228,10 @@ CQELFunction zeroFunction() {
   return function;
 }
 
-CQELFunction gammaFunction() { return powerFunction(1, PDPrefGetBlendingGamma()); }
+CQELFunction gammaFunction() {
+  const float gamma = PDPrefGetBlendingGamma();
+  return gamma == 1 ? CQELFunction() : powerFunction(1, gamma);
+}
 
 void PDRemoveCachedResource(uintptr_t, KelObj object, BXAtom kind) {
   edge([&] { CachedResRemove(CacheKeyInit(object, kind)); });

@@ -42,7 +42,7 @@ bool isSampleWidth(int bits, int most);
 
 /* The default for black generation and undercolor removal: 0 for every input. */
 CQELFunction zeroFunction();
-/* x to the power of the blending gamma preference. */
+/* x to the power of the blending gamma preference; empty when that is 1. */
 CQELFunction gammaFunction();
 
 /* Plug-ins reach it through a table, so it has C linkage. */

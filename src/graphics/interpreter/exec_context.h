@@ -38,7 +38,8 @@ struct IPExecContext {
   graphics::ColorSpaceRef blendSpace;
   bool blendSpaceFromGroup = false;
 
-  bool inKnockoutGroup = false;     /* its marks go straight into one */
+  bool inKnockoutGroup = false; /* its marks go straight into one */
+  bool inTextObject = false;
   bool textGroupOpen = false;       /* the text object is drawn as a knockout group */
   graphics::TextList textClipItems; /* they clip when the text object ends */
 

@@ -52,7 +52,6 @@ void copyParameters(const EGState& source, IEGStateRec& state) {
   if (source.has(EGState::intent)) state.intent = given.intent;
   if (source.has(EGState::strokeAdjust)) state.strokeAdjust = given.strokeAdjust;
   if (source.has(EGState::smoothness)) state.smoothness = given.smoothness;
-  if (source.has(EGState::textKnockout)) state.text.knockout = given.text.knockout;
   if (source.has(EGState::transfer)) state.transfer = given.transfer;
   if (source.has(EGState::undercolorRemoval)) state.undercolorRemoval = given.undercolorRemoval;
   state.installedColor = InstalledColor::none;
@@ -105,6 +104,9 @@ void IPMachine::ApplyExtGState(const EGState& source) {
   if (source.has(EGState::softMask) && draws()) applySoftMask(source);
   copyParameters(source, changeState());
   if (draws()) sendParameters(source, *this);
+  if (!source.has(EGState::textKnockout) || source.values.text.knockout == state().text.knockout) return;
+  if (context().inTextObject) return ReportError(err::operatorInText, "TK");
+  changeState().text.knockout = source.values.text.knockout;
 }
 
 void IPMachine::OpSetExtGState(Operands operands) {

@@ -117,8 +117,10 @@ void IPMachine::BeginContent(const graphics::Rect& bounds) {
   if (draws_) {
     if (port().GetPortType() == graphics::Port::raster) port().SetStrokeAdjust(true);
     IPSetPortColorDefaults(port());
-    if (!settings.printing && run_ == &ownRun_)
+    if (!settings.printing && run_ == &ownRun_) {
       port().PortOptions(PortOptions::replace, drawingContext.antialiasLevel);
+      port().SetLinearizationFunction(settings.overprintPreview ? CQELFunction() : gammaFunction());
+    }
     if (settings.zeroWidthLines) port().SetLineWidth(0);
   }
   IPMachineSetupColorEnvironment(*this, topContext_.owner);

@@ -4,6 +4,35 @@
 #include "graphics/state.h"
 
 namespace tovk {
+namespace {
+
+struct FailedResource : CachedRes {
+  explicit FailedResource(BXErrorCode error) : error(error) {}
+  const BXErrorCode error;
+};
+
+/* Failures are cached under kinds of their own, and go with the run. */
+CacheKey failureKey(CacheKey key, const IPMachine& machine) {
+  key.kind += atoms::last;
+  key.context = &machine.topContext();
+  return key;
+}
+
+}  // namespace
+
+void raiseIfDamaged(const CacheKey& key) {
+  if (const IPMachine* machine = graphicsState().runningMachine)
+    if (const CachedRes* failed = CachedResLookup(failureKey(key, *machine)))
+      BXRaise(static_cast<const FailedResource*>(failed)->error);
+}
+
+void rememberAndRaise(const CacheKey& key, BXErrorCode error) {
+  /* What is nested too deeply here may be sound elsewhere. */
+  if (const IPMachine* machine = graphicsState().runningMachine;
+      machine && isDamage(error) && error != err::badNestedContent)
+    CachedResInsert(failureKey(key, *machine), *makeResource<FailedResource>(error));
+  BXRaise(error);
+}
 
 void reportDamage(BXErrorCode code) {
   IPMachine* machine = graphicsState().runningMachine;

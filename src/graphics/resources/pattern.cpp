@@ -24,7 +24,7 @@ uint32_t readTypeFlags(KelObj stream) {
 
 /* Without a step, cells lie side by side. */
 double readStep(KelObj stream, BXAtom key, double cellSize) {
-  const double step = KelFloatValue(KelDictGet(stream, key));
+  const double step = asNumber(KelDictGet(stream, key)).value_or(0);
   return expect(step != 0, err::invalidPattern) ? step : cellSize;
 }
 

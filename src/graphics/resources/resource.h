@@ -88,6 +88,10 @@ void CachedResResize(const CachedRes& resource);
 /* The living resource of that kind that was made for a graphics-manager object; null when there is none. */
 CachedRes* CachedResFindForContainer(const TAVObject* container, BXAtom kind);
 
+/* A resource that cannot be built is tried once in a run of content, however often operators name it. */
+void raiseIfDamaged(const CacheKey& key);
+[[noreturn]] void rememberAndRaise(const CacheKey& key, BXErrorCode error);
+
 /* Drops the entries of a document. Closing a document does so by itself. */
 void ResCachePurgeDoc(KelDoc doc);
 /* Drops all entries; returns whether there were any. */
@@ -117,7 +121,11 @@ class Resource {
     const CacheKey key = CacheKeyInit(object, T::kind, context);
     if (CachedRes* found = CachedResLookup(key)) return Resource(static_cast<T*>(found));
     const RecursionGuard guard(object, T::kind);
-    Resource made = T::create(object, std::forward<Arguments>(arguments)...);
+    raiseIfDamaged(key);
+    Resource made;
+    if (const BXErrorCode error =
+            attempt([&] { made = T::create(object, std::forward<Arguments>(arguments)...); }))
+      rememberAndRaise(key, error);
     if (made) CachedResInsert(key, *made.held_);
     return made;
   }

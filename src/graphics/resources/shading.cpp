@@ -61,7 +61,7 @@ CommonShadingInfo readCommon(KelObj dict, int type, const ColorSpace& colorSpace
     KelArrayGetFloatsExact(components, info.background.data(), background);
   }
   if (KelDictKnown(dict, atoms::BBox)) info.box = rectEntry(dict);
-  info.antiAlias = KelDictGetBool(dict, atoms::AntiAlias);
+  info.antiAlias = asBoolean(KelDictGet(dict, atoms::AntiAlias)).value_or(false);
   if (const KelObj function = KelDictGet(dict, atoms::Function); !isNull(function) || type <= radial)
     info.functions = readFunctions(function, type == functionBased ? 2 : 1, components);
   return info;

@@ -33,10 +33,12 @@ void IPMachine::OpBeginText(Operands operands) {
   TextParameters& text = changeState().text;
   text.lineMatrix = {};
   text.position = {};
+  context_->inTextObject = true;
   if (draws_ && text.knockout && state().isTransparent()) beginTextKnockout(operands.instruction());
 }
 
 void IPMachine::OpEndText(Operands) {
+  context_->inTextObject = false;
   if (context_->textGroupOpen) endTextKnockout();
   ApplyTextClip();
 }
