@@ -17,6 +17,8 @@
 
 #include "tovk/pdoc/configurations.h"
 #include "tovk/pdoc/contexts.h"
+#include "tovk/pdoc/elements.h"
+#include "tovk/pdoc/flattening.h"
 #include "tovk/pdoc/groups.h"
 #include "tovk/pdoc/memberships.h"
 #include "tovk/pdoc/pages.h"

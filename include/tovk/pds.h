@@ -19,6 +19,7 @@
 #include "tovk/pds/attributes.h"
 #include "tovk/pds/elements.h"
 #include "tovk/pds/kids.h"
+#include "tovk/pds/marked_content.h"
 #include "tovk/pds/role_maps.h"
 #include "tovk/pds/tree_root.h"
 #include "tovk/pds/user_properties.h"

@@ -28,6 +28,7 @@ inline LayeredDoc pagesWith(const std::string& content, Objects objects = {},
                             const std::string& annots = "") {
   objects[2] = "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 100 100]/Resources 20 0 R>>";
   for (int page : {3, 4}) objects[page] = "<</Type/Page/Parent 2 0 R/Contents 5 0 R/Annots[" + annots + "]>>";
+  for (int unused = 21; unused <= 27; ++unused) objects.emplace(unused, "null");
   objects[5] = stream("", content);
   objects[20] =
       "<</Properties<</A@a/B@b/C@c>>/XObject<</X 21 0 R/Y 22 0 R/Z 23 0 R/I 24 0 R>>/Pattern<</P 25 0 R>>"

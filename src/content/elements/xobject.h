@@ -24,7 +24,7 @@ struct PDEXObjectElement : PDEElementRec {
   KelObj copyKelObjToDoc(KelDoc target) override { return xObject->copyKelObjToDoc(target); }
   void enumResources(PDEResourceVisitor& visitor) override;
 
-  const XObjectRef xObject; /* null for an inline image */
+  XObjectRef xObject; /* null for an inline image */
 };
 
 }  // namespace tovk

@@ -40,7 +40,9 @@ WrittenContent writeContent(const PDEContentRec& content, uint32_t flags, const 
 
 void writeIntoStream(const PDEContentRec& content, KelObj stream) {
   const KelObj dict = KelStreamDict(stream);
-  PDEContentWriterState writer(KelObjGetDoc(stream), kPDEContentToForm, content.attrs, content.inheritsState);
+  const bool isGlyph = content.attrs.flags & (kPDESetCacheDevice | kPDESetCharWidth);
+  PDEContentWriterState writer(KelObjGetDoc(stream), isGlyph ? kPDEContentToCharProc : kPDEContentToForm,
+                               content.attrs, content.inheritsState);
   writeAll(writer, content);
   const IOStm data = writer.finish();
 

@@ -1,0 +1,24 @@
+/* Flattening: turning optional content into ordinary content.
+ *
+ * What the context draws stays and loses its membership; what it hides is deleted. Annotations follow the
+ * group states alone. All three return whether any content or annotation changed. */
+#ifndef TOVK_PDOC_FLATTENING_H
+#define TOVK_PDOC_FLATTENING_H
+
+#include "tovk/pde/objects.h"
+#include "tovk/pdoc/types.h"
+
+/* Forms and images with layers paint flattened copies of their streams from then on, so that other pages keep
+ * theirs. Patterns and fonts of the content's own elements are left as they are. */
+TOVK_API BXBool PDEContentFlattenOC(PDEContent content, PDOCContext context);
+/* Flattens all that the page shows, and writes it back; other pages keep their layers. Raises
+ * kBXErrNotPermitted unless the document may be modified, and the parser's error for content with layers that
+ * cannot be read. */
+TOVK_API BXBool PDPageFlattenOC(PDPage page, PDOCContext context);
+/* Flattens all pages, then removes all groups and configurations. A NULL context stands for the document's
+ * own. Returns 0, and does nothing, for a NULL document and without the permission to modify it. When it
+ * raises, the groups stay and the document is flattened in part. Hidden content leaves the file with the next
+ * full save. */
+TOVK_API BXBool PDDocFlattenOC(PDDoc doc, PDOCContext context);
+
+#endif

@@ -1,0 +1,36 @@
+/* The walk through a content and everything inside it: containers, groups and forms.
+ *
+ * It keeps its own stack, does not enter a form from inside that same form, and raises tooComplex when forms
+ * that paint each other many times add up to more than limits::walkedElements. */
+#pragma once
+
+#include <functional>
+
+#include "content/elements/content.h"
+
+namespace tovk {
+
+/* Where the walk has met an element. The handles are borrowed. */
+struct ElementPlace {
+  PDEElement element;
+  PDEContent content;
+  int32_t index;          /* in `content` */
+  size_t depth;           /* 0 in the content where the walk began */
+  KelObj form;            /* the stream of the innermost enclosing form, or the null object */
+  PDEDoubleMatrix toPage; /* from the space of `content` */
+};
+
+enum class ElementStep { enter, skip, stop };
+
+struct ElementWalkOptions {
+  int32_t first = 0; /* the index to begin at */
+  bool skipDamagedForms = false;
+  PDEDoubleMatrix toPage = identityMatrix;
+};
+
+/* Visits each element before those inside it. The visitor must not add or remove elements. `content` may be
+ * null. Returns false when it was stopped. */
+bool walkElements(PDEContent content, const std::function<ElementStep(const ElementPlace&)>& visit,
+                  const ElementWalkOptions& options = {});
+
+}  // namespace tovk

@@ -1,0 +1,34 @@
+/* Holds the cached content of a page for one operation of the library. */
+#pragma once
+
+#include "content/page_cache.h"
+#include "frame/extensions.h"
+
+namespace tovk {
+
+class HeldPageContent {
+ public:
+  enum Damage { raiseIfDamaged, nullIfDamaged };
+
+  /* The page must stay acquired for as long as this lives. */
+  explicit HeldPageContent(PDPage page, Damage damage = raiseIfDamaged) : page_(page) {
+    const BXErrorCode error =
+        unlessDamaged([&] { content_ = PDPageAcquirePDEContentCanRaise(page, client_); });
+    require(error == 0 || damage == nullIfDamaged, error);
+  }
+  ~HeldPageContent() {
+    if (content_) ignoreErrors([&] { PDPageReleasePDEContent(page_, client_); });
+  }
+  HeldPageContent(const HeldPageContent&) = delete;
+  HeldPageContent& operator=(const HeldPageContent&) = delete;
+
+  operator PDEContent() const { return content_; }
+  void writeBack() const { PDPageSetPDEContentCanRaise(page_, client_); }
+
+ private:
+  const PDPage page_;
+  const BXExtension client_ = BXGetCurrentExtension();
+  PDEContent content_ = nullptr;
+};
+
+}  // namespace tovk

@@ -1,0 +1,158 @@
+/* Flattening a content, a page or a document.
+ *
+ * Streams are shared between pages. Flattening a document therefore goes through the pages' own content
+ * first, and then changes every other stream once, in place. Flattening less than that works on copies of the
+ * streams. */
+#include "content/elements/form.h"
+#include "content/held_page_content.h"
+#include "editing/layers/flatten_content.h"
+#include "editing/layers/flatten_streams.h"
+#include "editing/layers/layer_graph.h"
+#include "editing/layers/references.h"
+#include "optional_content/arrays.h"
+#include "optional_content/context.h"
+#include "optional_content/edits.h"
+#include "tovk/pd/annotations.h"
+#include "tovk/pdoc/flattening.h"
+#include "tovk/pdoc/pages.h"
+
+namespace tovk {
+namespace {
+
+enum class Streams { copy, leave };
+
+/* Makes forms and images with layers paint flattened copies of their streams. */
+bool flattenXObjectCopies(Vector<PDEXObjectElement*> elements, PDOCContext context) {
+  const KelDoc doc = PDOCContextGetPDDoc(context)->kel;
+  std::erase_if(elements, [&](const PDEXObjectElement* element) { return element->xObject->doc() != doc; });
+  const KelObj root = KelNewDict(doc, false, 1);
+  for (PDEXObjectElement* element : elements)
+    OCArrayAppend(OCDictGetOrCreateArray(root, atoms::XObject), element->copyKelObjToDoc(doc));
+  if (!flattenStreamCopies(root, context)) return false;
+  int32_t index = 0;
+  for (PDEXObjectElement* element : elements) {
+    const KelObj stream = KelArrayGet(entryOf(root, atoms::XObject), index++);
+    if (sameObject(stream, element->kelObj())) continue;
+    element->xObject = PDEXObjectNew(stream);
+    if (const PDEForm form = PDEObjectAs<PDEFormRec>(element)) form->content = nullptr;
+  }
+  return true;
+}
+
+bool PDEContentFlattenOCLevel(PDEContent content, PDOCContext context, Streams streams) {
+  ContentFlattening flattening(content, context, false);
+  const bool replaced = streams == Streams::copy && flattenXObjectCopies(flattening.xObjects(), context);
+  return flattening.apply() || replaced;
+}
+
+KelObj resourcesOf(PDPage page) { return PDPageGetInheritedAttr(page->page, atoms::Resources); }
+
+/* A page without layers is not parsed, so it may even be damaged. A cached content may have got some since.
+ */
+bool mayHaveLayers(PDPage page, PDOCContext context, Streams streams) {
+  const KelObj resources = resourcesOf(page);
+  uint32_t flags;
+  if (!PDOCContextGetNonOCDrawing(context) || resourcesNameMembership(resources)) return true;
+  if (PDPageGetPDEContentFlags(page, &flags)) return true;
+  return streams == Streams::copy &&
+         LayerGraph({&resources, 1}).leadsToLayers(entryOf(resources, atoms::XObject));
+}
+
+bool flattenPageContent(PDPage page, PDOCContext context, Streams streams) {
+  if (!mayHaveLayers(page, context, streams)) return false;
+  const HeldPageContent content(page);
+  if (!PDEContentFlattenOCLevel(content, context, streams)) return false;
+  content.writeBack();
+  return true;
+}
+
+/* Patterns, fonts and soft masks. The XObjects in use were replaced with the content. */
+bool flattenResourceCopies(PDPage page, PDOCContext context) {
+  if (!isDict(resourcesOf(page))) return false;
+  const KelObj resources = directCopyOf(resourcesOf(page));
+  const KelObj xObjects = entryOf(resources, atoms::XObject);
+  KelDictRemove(resources, atoms::XObject);
+  if (!flattenStreamCopies(resources, context)) return false;
+  KelDictPut(resources, atoms::XObject, xObjects);
+  KelDictPut(page->page, atoms::Resources, resources);
+  PDPageNotifyContentsDidChange(page);
+  return true;
+}
+
+bool flattenAnnots(PDPage page, PDOCContext context) {
+  bool changed = false;
+  for (int32_t i = PDPageGetNumAnnots(page) - 1; i >= 0; --i) {
+    const PDAnnot annot = KelArrayGet(entryOf(page->page, atoms::Annots), i);
+    const PDOCMD membership = PDAnnotGetOCMD(annot);
+    if (!membership) continue;
+    if (PDOCMDIsCurrentlyVisible(membership, context)) {
+      PDAnnotRemoveOCMD(annot);
+    } else {
+      PDPageRemoveAnnot(page, i);
+    }
+    changed = true;
+  }
+  return changed;
+}
+
+/* The page's own content and its annotations, which are handled even when the content fails. */
+bool flattenPage(PDPage page, PDOCContext context, Streams streams) {
+  bool changed = false;
+  const BXErrorCode error = attempt([&] { changed = flattenPageContent(page, context, streams); });
+  changed |= flattenAnnots(page, context);
+  if (error) BXRaise(error);
+  return changed;
+}
+
+bool flattenDocument(PDDoc doc, PDOCContext context) {
+  bool changed = false;
+  Vector<KelObj> roots{entryOf(entryOf(doc->catalog, atoms::AcroForm), atoms::DR)};
+  for (int32_t i = 0; i < PDDocGetNumPages(doc); ++i) {
+    const AcquiredPDPage acquired(doc, i);
+    const PDPage page = acquired;
+    changed |= flattenPage(page, context, Streams::leave);
+    roots.push_back(resourcesOf(page));
+    for (KelObj annot : elementsOf(entryOf(page->page, atoms::Annots))) roots.push_back(annot);
+  }
+  if (!flattenStreamsInPlace(roots, context)) return changed;
+  notifyAllPagesChanged(doc);
+  return true;
+}
+
+}  // namespace
+}  // namespace tovk
+
+using namespace tovk;
+
+BXBool PDEContentFlattenOC(PDEContent content, PDOCContext context) {
+  return edge([&] { return PDEContentFlattenOCLevel(&checked(content), context, Streams::copy); });
+}
+
+BXBool PDPageFlattenOC(PDPage page, PDOCContext context) {
+  return edge([&] {
+    synced(context, checked(page).doc);
+    requireEditPermission(page->doc);
+    bool changed = flattenPage(page, context, Streams::copy);
+    changed |= flattenResourceCopies(page, context);
+    for (KelObj annot : elementsOf(entryOf(page->page, atoms::Annots)))
+      changed |= flattenStreamCopies(annot, context);
+    return changed;
+  });
+}
+
+BXBool PDDocFlattenOC(PDDoc doc, PDOCContext context) {
+  return edge([&] {
+    if (!doc || PDDocPermRequest(doc, kPDPermObjDocument, kPDPermOprModify, nullptr) != kPDPermGranted)
+      return false;
+    OCProperties& registry = OCProperties::Get(doc);
+    if (!context) context = registry.GetDocContext();
+    synced(context, doc);
+    bool changed = false;
+    editDocument(registry, kPDOCFlattened, nullptr, nullptr, [&] {
+      if (registry.groupCount() > 0) changed = flattenDocument(doc, context);
+      registry.RemoveOptionalContent();
+      return nullptr;
+    });
+    return changed;
+  });
+}

@@ -1,0 +1,101 @@
+#include "text/structure/containers.h"
+
+#include "content/element_walk.h"
+#include "content/held_page_content.h"
+#include "document/document.h"
+#include "document/pages/page_matrices.h"
+#include "optional_content/arrays.h"
+
+namespace tovk {
+namespace {
+
+PDEMark& markOf(PDEElement container) {
+  PDEMarkedContent* marked = asMarkedContent(PDECheckElement(container));
+  require(marked && marked->type != kPDEPlace, err::wrongPDEObjectType);
+  return marked->mark;
+}
+
+/* A client that walks the tree asks for the containers of a page more or less in their order. Each search
+ * begins at the top-level element of the last hit, and so stays short. */
+struct LastHit : DocumentPart {
+  static LastHit& of(PDDoc doc) {
+    static const char key = 0;
+    return documentPart<LastHit>(*doc, &key);
+  }
+  int32_t index = 0;
+};
+
+/* Searches from the top-level element `index` on, and leaves there the one that holds the container. */
+PDEContainer PDEContentFindMCContainer(PDEContent content, const StructKid& kid, int32_t& index) {
+  PDEContainer found = nullptr;
+  Visited forms;
+  auto look = [&](const ElementPlace& place) {
+    if (place.depth == 0) index = place.index;
+    if (place.element->type == kPDEForm)
+      return !isNull(kid.stream) && forms.first(place.element->kelObj()) ? ElementStep::enter
+                                                                         : ElementStep::skip;
+    const PDEContainer container = PDEObjectAs<PDEContainerRec>(place.element);
+    if (!container || !KelObjEqual(place.form, kid.stream) || PDSContainerGetMCID(container) != kid.mcid)
+      return ElementStep::enter;
+    found = container;
+    return ElementStep::stop;
+  };
+  walkElements(content, look, {.first = index, .skipDamagedForms = true});
+  return found;
+}
+
+}  // namespace
+
+int32_t PDSContainerGetMCID(PDEElement container) {
+  return asInteger(entryOf(markOf(container).dict(), atoms::MCID)).value_or(-1);
+}
+
+void requireTaggable(PDEElement container) { requireArgument(markOf(container).tag != atoms::OC); }
+
+void setMCID(PDEElement container, KelDoc doc, int32_t mcid) {
+  PDEMark& mark = markOf(container);
+  const KelObj properties = isDict(mark.dict()) ? directCopyOf(mark.dict()) : KelNewDict(doc, false, 1);
+  KelDictPut(properties, atoms::MCID, KelNewInteger(nullptr, false, mcid));
+  mark = PDEMark(mark.tag, properties, true);
+}
+
+bool PDSContainerRemoveMCID(PDEElement container) {
+  PDEMark& mark = markOf(container);
+  if (isNull(entryOf(mark.dict(), atoms::MCID))) return false;
+  const KelObj properties = directCopyOf(mark.dict());
+  KelDictRemove(properties, atoms::MCID);
+  mark = PDEMark(mark.tag, properties, true);
+  return true;
+}
+
+bool PDSFindMCContainer(const StructKid& kid, const std::function<void(PDEContainer)>& use) {
+  const PDPage page = kid.mcid >= 0 && isDict(kid.page) ? PDPageAcquireFromKelObj(kid.page) : nullptr;
+  if (!page) return false;
+  auto release = onExit([&] { PDPageRelease(page); });
+  const HeldPageContent content(page, HeldPageContent::nullIfDamaged);
+  int32_t& index = LastHit::of(page->doc).index;
+  const bool resumed = index > 0;
+  PDEContainer found = PDEContentFindMCContainer(content, kid, index);
+  if (!found && resumed) {
+    index = 0;
+    found = PDEContentFindMCContainer(content, kid, index);
+  }
+  if (found) use(found);
+  return found != nullptr;
+}
+
+void PDSPageRemoveStructParents(PDPage page) {
+  edge([&] {
+    KelDictRemove(checked(page).page, atoms::StructParents);
+    if (PDDocPermRequest(page->doc, kPDPermObjDocument, kPDPermOprExport, nullptr) != kPDPermGranted) return;
+    const HeldPageContent content(page, HeldPageContent::nullIfDamaged);
+    bool changed = false;
+    walkElements(content, [&](const ElementPlace& place) {
+      if (place.element->type == kPDEContainer) changed |= PDSContainerRemoveMCID(place.element);
+      return place.element->type == kPDEForm ? ElementStep::skip : ElementStep::enter;
+    });
+    if (changed) content.writeBack();
+  });
+}
+
+}  // namespace tovk

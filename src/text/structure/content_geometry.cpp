@@ -1,0 +1,40 @@
+#include "text/structure/content_geometry.h"
+
+#include <cmath>
+
+#include "content/element_walk.h"
+#include "content/elements/text.h"
+
+namespace tovk {
+
+PDEDoubleMatrix WXETextGetCharMatrix(PDEText text, int32_t character, const PDEDoubleMatrix& toPage) {
+  BXFixedMatrix matrix;
+  PDETextGetTextMatrix(text, kPDETextChar, character, &matrix);
+  return PDEMatrixFromFixed(matrix) * toPage;
+}
+
+BXFixed WXETextGetCharSize(PDEText text, int32_t character, const PDEDoubleMatrix& toPage) {
+  const PDEDoubleMatrix m = WXETextGetCharMatrix(text, character, toPage);
+  return BXFloatToFixed(std::abs(m.b == 0 ? m.d : (m.a * m.d - m.b * m.c) / std::hypot(m.a, m.b)));
+}
+
+BXFixedRect WXEGetBBox(PDEContent content, const PDEDoubleMatrix& toPage) {
+  BXFixedRect box = emptyBox;
+  auto add = [&](const BXFixedRect& part) {
+    if (!isInsideOut(part)) box = unite(box, PDERectToFixed(toPage.map(PDERectFromFixed(part))));
+  };
+  walkElements(content, [&](const ElementPlace& place) {
+    if (place.element->innerContent()) return ElementStep::enter;
+    const PDEText text = PDEObjectAs<PDETextRec>(place.element);
+    if (!text) add(place.element->bbox());
+    for (int32_t i = 0, count = text ? PDETextGetNumChars(text) : 0; i < count; ++i) {
+      BXFixedRect character;
+      PDETextGetBBox(text, kPDETextChar, i, &character);
+      add(character);
+    }
+    return ElementStep::skip;
+  });
+  return box;
+}
+
+}  // namespace tovk

@@ -1,0 +1,32 @@
+/* Which structure element owns the content nearest to a point of a page. */
+#pragma once
+
+#include "text/structure/point_set.h"
+#include "tovk/pd/types.h"
+
+namespace tovk {
+
+struct CPDSElementPoint final : CPointData {
+  CPDSElementPoint(BXFixedPoint where, KelObj owner) : CPointData(where), element(owner) {}
+  const KelObj element;
+};
+
+/* Appends a CPDSElementPoint, in page space, for the center of each text run and graphic that has an owner.
+ */
+void PDPageCollectElementPoints(PDPage page, PointList& points);
+
+/* The null object when the page has no tagged content. */
+KelObj PDPageFindElementAtPoint(PDPage page, BXFixed x, BXFixed y);
+
+/* The element or its nearest ancestor that is not of type Annot; else the null object. `roleMap` may be null.
+ */
+KelObj PDSElementSkipAnnotAncestors(KelObj roleMap, KelObj element);
+
+/* `element` is the null object when there is none near; `index` is always -1. Returns 0 to stop. */
+using PDAnnotMatchProc = BXBool (*)(PDAnnot annot, KelObj element, int32_t index, void* clientData);
+
+/* Proposes a parent for each annotation that has none, leaving out pop-ups and replies. Plug-ins reach it
+ * through a table, so it has C linkage. */
+extern "C" void PDPageMatchAnnotsToStructure(PDPage page, PDAnnotMatchProc procedure, void* clientData);
+
+}  // namespace tovk
