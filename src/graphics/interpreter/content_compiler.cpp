@@ -56,7 +56,9 @@ ContentCompiler::ContentCompiler(IOStm input, KelDoc doc, KelObj resources, cons
       resources_(resources),
       listener_(listener),
       out_(out),
-      path_(out) {}
+      path_(out) {
+  token_.cutsLongNames = true; /* as the keys of a resource dictionary are cut */
+}
 
 void ContentCompiler::compile(Operator op) {
   const Syntax& syntax = syntaxOf[static_cast<size_t>(op)];

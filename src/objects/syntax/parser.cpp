@@ -24,7 +24,9 @@ void ObjParser::NextToken(ObjParserToken& token, bool skipComments) {
 /* What cannot be read counts as a word that says nothing. */
 void ObjParser::nextTokenAnyhow() {
   uint64_t start = stream_->Tell();
+  token_.cutsLongNames = true;
   BXErrorCode code = attempt([&] { NextToken(token_); });
+  token_.cutsLongNames = false;
   if (!code) return;
   ++failures;
   constexpr uint32_t syntax = 2; /* the system that the errors of tokens are of */
