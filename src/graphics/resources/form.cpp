@@ -1,5 +1,6 @@
 #include "graphics/resources/form.h"
 
+#include "graphics/resources/damage.h"
 #include "objects/accessors.h"
 #include "objects/type_tests.h"
 
@@ -7,7 +8,7 @@ namespace tovk {
 
 void checkFormType(KelObj stream) {
   const KelObj type = entryOf(stream, atoms::FormType);
-  require(isNull(type) || asNumber(type) == 1.0, err::unsupportedFormType);
+  expect(isNull(type) || asNumber(type) == 1.0, err::unsupportedFormType);
 }
 
 Resource<Form> Form::create(KelObj stream) {

@@ -16,6 +16,9 @@ struct IETextInstance {
   std::string actualText;         /* of the Span around it, as a PDF text string; empty for none */
 };
 
+/* The characters of each code. The first code has all of an ActualText, and the others none. */
+std::vector<std::u16string> unicodeOfCodes(const IETextInstance& instance);
+
 /* The text owns the instance from then on. */
 void bindTextInstance(graphics::Text& text, IETextInstance instance);
 /* Null when the text has none. */

@@ -1,0 +1,176 @@
+/* The exported ways to draw a page, its annotations, its box and its thumbnail. */
+#include "drawn_page.h"
+#include "graphics/interpreter/bounds.h"
+#include "support/atoms.h"
+
+namespace tovk {
+namespace {
+
+BXFixedRect fixedRect(double x0, double y0, double x1, double y1) { return toFixedRect({x0, y0, x1, y1}); }
+
+TEST(PageDrawing, TilesGiveThePixelsOfTheWhole) {
+  DrawnPage page("/A gs 1 1 m 19 3 l 9 25 2 2 4 18 c B /D gs BT /H 9 Tf 2 7 Td (Tile)Tj ET .01 w 0 9.9 m 20 10.1 l S /X Do",
+                 "/ExtGState<</A<</ca .5>>/D<</BM/Difference>>>>/XObject<</X 11 0 R>>",
+                 {formOf("1 g 7.3 7.3 5 5 re f", "/Group<</S/Transparency/I true>>")});
+  Picture tiled{80};
+  for (double x : {0, 10})
+    for (double y : {0, 10}) {
+      const BXFixedRect tile = fixedRect(x, y, x + 10, y + 10);
+      page.drawOn(tiled, kPDDrawBackground, &tile);
+    }
+  EXPECT_EQ(tiled.pixels, page.draw(80).pixels);
+}
+
+TEST(PageDrawing, StaysWithinTheCropBoxAndTheUpdateRectangle) {
+  DrawnPage page("0 0 20 10 re f", "", {}, "/CropBox[0 0 10 20]");
+  const Picture whole = page.draw();
+  EXPECT_EQ((std::vector{whole.at(5, 5), whole.at(5, 15), whole.at(15, 5)}), (std::vector{0, 255, 200}));
+  EXPECT_EQ(page.draw(20, 0).at(5, 15), 200);
+
+  Picture none{20};
+  PDPixelBuffer buffer = none.buffer();
+  const PDPageDrawParams params = {sizeof params, nullptr, &buffer, none.matrix(), kPDDrawBackground};
+  PDPageDrawContentsWithParams(page.handle, &params);
+  EXPECT_EQ(none.pixels, Picture{20}.pixels);
+}
+
+TEST(PageDrawing, ThePageBlendsWithNothingRatherThanWithPaper) {
+  expectHalves({{"difference", ".5 g" + fillLeft + "/D gs .25 g 0 0 20 20 re f", 64, 64, {}, "/ExtGState<</D<</BM/Difference>>>>"}});
+}
+
+TEST(PageDrawing, OverprintShowsOnlyInItsPreview) {
+  DrawnPage page("0 0 0 1 k 0 0 20 20 re f /O gs 0 0 .2 0 k" + fillLeft, "/ExtGState<</O<</op true/OPM 1>>>>");
+  EXPECT_GT(page.draw().at(5, 10), 200);
+  EXPECT_LT(page.draw(20, kPDDrawBackground | kPDDrawOverprintPreview).at(5, 10), 60);
+}
+
+TEST(PageDrawing, CancellingEndsWithinThePage) {
+  DrawnPage page(fillLeft);
+  Picture picture{20};
+  page.drawOn(picture, kPDDrawBackground, nullptr, [](void*) -> BXBool { return true; });
+  EXPECT_EQ(picture.at(5, 10), 255);
+  EXPECT_EQ(page.draw().at(5, 10), 0);
+}
+
+TEST(PageDrawing, AnEditIsSeenAtOnce) {
+  DrawnPage page("/X Do", "/XObject<</X 11 0 R>>", {formOf(fillLeft), formOf(fillRight)});
+  EXPECT_EQ(page.draw().at(15, 10), 255);
+  KelDictPut(KelDictGet(PDPageGetKelResources(page.handle), atoms::XObject), BXAtomFromString("X"), page.object(12));
+  EXPECT_EQ(page.draw().at(15, 10), 0);
+}
+
+TEST(PageDrawing, WhichAnnotationsAreDrawn) {
+  constexpr uint32_t screen = kPDDrawAnnotations, print = kPDDrawForPrinting;
+  const struct {
+    const char* entries;
+    uint32_t flags;
+    bool drawn;
+  } cases[] = {{"/Subtype/Square", screen, true},
+               {"/Subtype/Square", 0, false},
+               {"/Subtype/Square/F 2", screen, false},
+               {"/Subtype/Square/F 36", screen, false},
+               {"/Subtype/Square/F 36", screen | print, true},
+               {"/Subtype/Square", screen | print, false},
+               {"/Subtype/Widget/F 4", print, true},
+               {"/Subtype/Stamp/F 4", print, false},
+               {"/Subtype/Stamp/F 4", print | kPDDrawStamps, true},
+               {"/Subtype/PrinterMark", screen, false},
+               {"/Subtype/PrinterMark", screen | kPDDrawPrinterMarks, true}};
+  for (const auto& test : cases) {
+    DrawnPage page("", "", {formOf("-50 0 99 20 re f"), formOf("Q /Nothing Do")},
+                   std::string("/Annots[7 <</Subtype/Ink/Rect[0 0 5 5]/AP<</N 12 0 R>>>><</Rect[20 20 10 0]/AP<</N 11 0 R>>") + test.entries + ">>]");
+    const Picture picture = page.draw(20, test.flags | kPDDrawBackground);
+    EXPECT_EQ(picture.at(15, 10), test.drawn ? 0 : 255) << test.entries << " " << test.flags;
+    EXPECT_EQ(picture.at(5, 10), 255);
+  }
+}
+
+TEST(PageDrawing, FormatsOfPixelBuffers) {
+  DrawnPage page("1 0 0 rg 0 0 20 20 re f");
+  const BXFixedMatrix matrix = Picture{1}.matrix();
+  const uint8_t palette[] = {0, 0, 0, 250, 9, 9, 255, 255, 255};
+  uint8_t pixel[4] = {}, table[768];
+  PDPixelBuffer buffer = {sizeof buffer, pixel, 1, 1, 4, kPDPixelsBGRX, palette, 3};
+  auto draw = [&] { PDPageDrawContentsToWindow(page.handle, &buffer, nullptr, false, &matrix, nullptr, nullptr, nullptr); };
+  draw();
+  EXPECT_EQ(std::vector<int>(pixel, pixel + 4), (std::vector{0, 0, 255, 255}));
+  EXPECT_FALSE(PDPageGetPalette(nullptr, &buffer, table));
+  buffer.format = kPDPixelsIndexed;
+  draw();
+  EXPECT_EQ(pixel[0], 1);
+  EXPECT_TRUE(PDPageGetPalette(nullptr, &buffer, table) && table[3] == 250 && table[767] == 255);
+  buffer.rowBytes = 0;
+  EXPECT_RAISE(err::noRasterPort, draw());
+}
+
+TEST(PageDrawing, ToMemory) {
+  DrawnPage page(fillLeft);
+  const BXFixedMatrix matrix = Picture{20}.matrix();
+  auto draw = [&](BXAtom space, int32_t bits, BXFixedRect rect, void* buffer = nullptr, int32_t size = 0) {
+    return PDPageDrawContentsToMemory(page.handle, kPDDrawBackground, &matrix, nullptr, 0, space, bits, &rect, buffer, size, nullptr, nullptr);
+  };
+  EXPECT_EQ(draw(atoms::DeviceRGB, 8, fixedRect(0, 0, 100, 50)), 15000);
+  EXPECT_EQ(draw(atoms::DeviceGray, 1, fixedRect(33, 2, 0, 0)), 16);
+  EXPECT_RAISE(err::badParameter, draw(atoms::DeviceRGB, 16, fixedRect(0, 0, 1, 1)));
+  EXPECT_RAISE(err::badParameter, draw(atoms::DeviceRGB, 8, fixedRect(0.1, 0, 0.4, 1)));
+  EXPECT_RAISE(err::badParameter, draw(atoms::DeviceCMYK, 8, fixedRect(-32000, -32000, 32000, 32000)));
+
+  uint8_t row[4];
+  EXPECT_RAISE(err::badParameter, draw(atoms::DeviceGray, 8, fixedRect(8, 3, 12, 5), row, sizeof row));
+  draw(atoms::DeviceGray, 8, fixedRect(8, 3, 12, 4), row, sizeof row);
+  EXPECT_EQ(std::vector<int>(row, row + 4), (std::vector{0, 0, 255, 255}));
+  draw(atoms::DeviceGray, 1, fixedRect(4, 3, 20, 4), row, sizeof row);
+  EXPECT_EQ(std::vector<int>(row, row + 2), (std::vector{0x03, 0xFF}));
+}
+
+TEST(PageDrawing, AFormByItself) {
+  DrawnPage page("", "", {streamOf("/Subtype/Form/BBox[0 0 20 20]", fillRight), streamOf("/BBox[0 0 1]", "")});
+  Picture picture{20};
+  PDPixelBuffer buffer = picture.buffer();
+  const BXFixedMatrix matrix = picture.matrix();
+  auto draw = [&](int number) { PDDrawKelObjToWindow(page.object(number), &buffer, nullptr, false, &matrix, nullptr, nullptr, nullptr); };
+  draw(11);
+  EXPECT_EQ((std::vector{picture.at(5, 10), picture.at(15, 10)}), (std::vector{200, 0}));
+  EXPECT_NE(attempt([&] { draw(12); }), 0u);
+}
+
+TEST(PageDrawing, BoxesOfMarks) {
+  DrawnPage page("q 2 3 4 4 re W n 0 0 9 5 re f Q /OC/L BDC 10 10 30 2 re f EMC", "/Properties<</L 12 0 R>>",
+                 {formOf(""), "<</Type/OCG/Name(off)>>"}, "/Annots[<</Subtype/Ink/Rect[1 1 2 19]/AP<</N 11 0 R>>>>]",
+                 "/OCProperties<</OCGs[12 0 R]/D<</OFF[12 0 R]>>>>");
+  BXFixedRect box;
+  PDPageGetBBox(page.handle, &box);
+  EXPECT_EQ(toRect(box), (graphics::Rect{2, 3, 20, 12}));
+  PDPageGetVisibleBBox(page.handle, nullptr, false, &box);
+  EXPECT_EQ(toRect(box), (graphics::Rect{2, 3, 6, 5}));
+  PDPageGetBBoxWithAnnots(page.handle, &box);
+  EXPECT_EQ(toRect(box), (graphics::Rect{1, 1, 20, 19}));
+  PDPageGetBBox(DrawnPage("0 0 5 5 re n").handle, &box);
+  EXPECT_EQ(toRect(box), graphics::Rect{});
+}
+
+TEST(PageDrawing, Thumbnails) {
+  DrawnPage page(fillLeft, "", {}, "/CropBox[0 0 20 .01]");
+  const uint8_t lookup[] = {255, 0};
+  PDThumbCreationRec creation = {sizeof creation, atoms::DeviceGray, 1, 2, lookup};
+  auto create = [&] { PDDocCreateThumbs(page, 0, 0, &creation, nullptr, nullptr, nullptr, nullptr); };
+  EXPECT_RAISE(err::badParameter, create());
+  creation.hival = 1;
+  create();
+
+  const KelObj thumb = KelDictGet(page.page(), atoms::Thumb);
+  EXPECT_EQ(KelIntegerValue(KelDictGet(thumb, atoms::Height)), 1);
+  const BXStm data = KelStreamOpenStm(thumb, KelStmModeDecoded);
+  char bits[20];
+  EXPECT_EQ(BXStmRead(bits, 1, sizeof bits, data), 14);
+  BXStmClose(data);
+  EXPECT_TRUE(bits[0] == '\xFF' && bits[12] == 0);
+
+  PDDocDeleteThumbs(page, 0, 0, nullptr, nullptr);
+  EXPECT_FALSE(PDPageHasThumb(page.handle));
+  PDPageSetThumb(page.handle, thumb);
+  EXPECT_TRUE(PDPageHasThumb(page.handle));
+}
+
+}  // namespace
+}  // namespace tovk

@@ -1,0 +1,127 @@
+/* The machine: state, paths, forms, marked content, and what keeps hostile content in bounds. */
+#include "drawn_page.h"
+#include "graphics/drawing/page_run.h"
+#include "graphics/interpreter/print_port.h"
+#include "graphics/resources/form.h"
+#include "platform/values/values.h"
+
+namespace tovk {
+namespace {
+
+const std::string formX = "/XObject<</X 11 0 R>>";
+const std::string halfAlpha = "/ExtGState<</A<</ca .5/CA .5>>>>";
+const std::string hiddenLayer = "<</Type/OCG/Name(off)>>";
+
+TEST(Running, StateAndPaths) {
+  expectHalves({
+      {"a Q too many", ".5 g Q" + fillLeft, 128, 255, {err::invalidRestore}},
+      {"a singular matrix", "q 1 0 0 0 0 0 cm" + fillLeft + "Q" + fillRight, 255, 0, {err::wrongOperandType}},
+      {"clip, and its end", "q 0 0 10 20 re W n 0 0 20 20 re f Q .5 g" + fillRight, 0, 128},
+      {"painted before it clips", "20 w 5 0 m 5 20 l W S 1 g" + fillRight, 0, 0},
+      {"even-odd", "0 0 20 20 re 10 0 10 20 re f*", 0, 255},
+      {"a thin rule does not vanish", "5 0 .01 20 re f", 0, 255},
+      {"a widened hairline leaves the width alone", "q .01 w 5.5 0 m 5.5 20 l S 100 0 0 100 0 0 cm .163 0 m .163 1 l S Q", 0, 255},
+      {"fill and stroke count as one", "/A gs 4 w 5 -5 20 30 re B", 128, 128, {}, halfAlpha},
+      {"more saves than the stack takes", ".5 g " + repeated("q ", limits::savedStates) + "1 g " + repeated("Q ", limits::savedStates) + fillLeft,
+       128, 255, {err::tooComplex, err::tooComplex}},
+  });
+}
+
+TEST(Running, Forms) {
+  expectHalves({
+      {"matrix and box", "/X Do", 255, 0, {}, formX, {streamOf("/Subtype/Form/BBox[0 0 10 20]/Matrix[1 0 0 1 10 0]", "-20 0 40 20 re f")}},
+      {"nothing reaches into the page", "q .5 g /X Do" + fillRight + "Q", 0, 128, {err::invalidRestore, err::invalidRestore},
+       formX + "/Properties<</L 12 0 R>>", {formOf("Q Q 0 g" + fillLeft + "q q 0 0 1 1 re W n /OC/L BDC"), hiddenLayer}},
+      {"alpha applies to a group once, and stays", "/A gs /X Do" + fillRight, 128, 128, {}, formX + halfAlpha,
+       {formOf(fillLeft + fillLeft, "/Group<</S/Transparency>>")}},
+      {"one that draws itself", "/X Do" + fillRight, 0, 0, {err::badNestedContent}, formX, {formOf("/X Do" + fillLeft)}},
+      {"missing, or of no known kind", "/Y Do /X Do" + fillLeft, 0, 255, {err::xObjectNotFound, err::unknownXObjectType}, formX,
+       {streamOf("/Subtype/Movie", "")}},
+      {"hidden by its layer", "/X Do" + fillRight, 255, 0, {}, formX, {formOf(fillLeft, "/OC 12 0 R"), hiddenLayer}},
+      {"hidden content still clips", "/OC/L BDC /P BMC 0 0 10 20 re W f EMC EMC .5 g 0 0 20 20 re f", 128, 255, {},
+       "/Properties<</L 12 0 R>>", {"null", hiddenLayer}},
+  });
+}
+
+TEST(Running, FormsThatDoubleEndWithAnError) {
+  std::vector<std::string> forms;
+  for (int n = 12; n < 52; ++n)
+    forms.push_back(formOf("/X Do /X Do", "/Resources<</XObject<</X " + std::to_string(n) + " 0 R>>>>"));
+  forms.push_back(formOf(repeated("1 w ", 2000)));
+  DrawnPage page(fillLeft + "/X Do", formX, forms);
+  EXPECT_EQ(page.draw().at(5, 10), 0);
+  EXPECT_EQ(page.faults, std::vector{err::tooComplex});
+}
+
+struct Events {
+  static bool note(IPMachine&, const MonitorEvent& event, void* data) {
+    auto& self = *static_cast<Events*>(data);
+    self.kinds.push_back(event.kind);
+    require(event.kind != self.raiseAt, err::wrongOperandType);
+    return event.kind != self.stopAt;
+  }
+  int stopAt = 0, raiseAt = 0;
+  std::vector<int> kinds;
+};
+
+TEST(Running, TheMonitorHearsEverythingUntilItStopsOrRaises) {
+  DrawnPage page("q /P<</MCID 0>>BDC BT /H 9 Tf (a)Tj [(b)]TJ ET EMC /X Do /M MP Q", formX, {formOf(fillLeft + "/B BMC EMC")});
+  Events all, stopping = {.stopAt = MonitorEvent::path}, raising = {.raiseAt = MonitorEvent::path};
+  PDPageRunContentsToPort(page.handle, 0, Events::note, &all, nullptr);
+  PDPageRunContentsToPort(page.handle, 0, Events::note, &stopping, nullptr);
+  EXPECT_RAISE(err::wrongOperandType, PDPageRunContentsToPort(page.handle, 0, Events::note, &raising, nullptr));
+  EXPECT_EQ(all.kinds, (std::vector{6, 13, 1, 2, 12, 5, 3, 10, 12, 11, 7}));
+  EXPECT_EQ(stopping.kinds, (std::vector{6, 13, 1, 2, 12, 5, 3}));
+  EXPECT_EQ(raising.kinds, stopping.kinds);
+}
+
+class ListeningPrinter : public PrintPort {
+ public:
+  Type GetPortType() const override { return postScript; }
+  void BeginGroup(const CTAVStringAtom& tag, CTAVContainer properties) override {
+    const auto& info = static_cast<VYSDict&>(*static_cast<graphics::Dictionary&>(*properties).get(tag)->object);
+    heard += "<" + static_cast<VYSString&>(*info.Get("GroupType")).value;
+  }
+  void EndGroup(const CTAVStringAtom&) override { heard += ">"; }
+  bool StartOPI(KelObj) override { return !heard.append(" opi").empty(); }
+  void EndOPI(KelObj) override { heard += " /opi"; }
+  void DoPSXObject(KelObj) override { heard += " ps"; }
+  void RectFill(const graphics::Rect&) override { heard += " rect"; }
+  bool DoFormXObject(KelObj) override { return false; }
+  graphics::ColorSpaceRef conversionSpace() const override { return {}; }
+  std::string heard;
+};
+
+TEST(Running, WhatAPrintPortIsTold) {
+  DrawnPage page("/A BMC /X Do /P Do /M MP", "/XObject<</X 11 0 R/P 12 0 R>>",
+                 {formOf(fillLeft + "/B BMC", "/OPI<</2.0<</F(f)>>>>"), streamOf("/Subtype/Form/Subtype2/PS", "")});
+  const auto port = TAVMake<ListeningPrinter>();
+  IPMachine machine(IPParser::make(page.page()), DrawingContext(port));
+  machine.settings = {.printing = true, .useRectFill = true, .reportMarkedContent = true, .reportOPI = true};
+  EXPECT_TRUE(machine.Draw().finished);
+  EXPECT_EQ(port->heard, "<PDFDoc<PDFPage<MarkedContent opi<OPI<Form rect<MarkedContent>>> /opi ps<MarkedContent>>>>");
+}
+
+struct Ballast : CachedRes {
+  static constexpr BXAtom kind = atoms::Stamp;
+  static Resource<Ballast> create(KelObj) { return makeResource<Ballast>(); }
+  size_t memorySize() const override { return 1 << 20; }
+};
+
+TEST(ResourceCache, KeepsWhatIsUsedUntilTheDocumentChanges) {
+  const ObjectsDoc doc({formOf("")});
+  const Resource<Form> form(doc.object());
+  auto number = [&](int32_t n) { return KelNewInteger(doc.kel(), false, n); };
+  const Resource<Ballast> oldest(number(0));
+  for (int32_t n = 1; n < 100; ++n) {
+    const Resource<Ballast> next(number(n));
+    ASSERT_EQ(Resource<Form>(doc.object()), form);
+  }
+  EXPECT_NE(Resource<Ballast>(number(0)), oldest);
+
+  KelDictPut(KelStreamDict(doc.object()), atoms::FormType, number(1));
+  EXPECT_NE(Resource<Form>(doc.object()), form);
+}
+
+}  // namespace
+}  // namespace tovk
