@@ -23,8 +23,9 @@ static void runPage(PDDoc doc) {
   PDPageRunContentsAndAnnots(page, {.port = QELNewDisplayListPort(), .flags = kPDDrawAnnotations});
   BXFixedRect box;
   PDPageGetBBoxWithAnnots(page, &box);
-  PDPageParseContentsAndAnnotAppearances(page, {.textProc = [](IPMachine&, const TextItem&, void*) { return true; },
-                                                .monitorProc = [](IPMachine&, const MonitorEvent&, void*) { return true; }});
+  PDPageParseContentsAndAnnotAppearances(
+      page, {.textProc = [](IPMachine&, const TextItem&, void*) { return true; },
+             .monitorProc = [](IPMachine&, const MonitorEvent&, void*) { return true; }});
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {

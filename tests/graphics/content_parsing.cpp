@@ -9,7 +9,8 @@ namespace tovk {
 namespace {
 
 struct Parsed {
-  explicit Parsed(const std::string& content) : doc({streamOf("", content)}), parser(IPParser::make(doc.object())) {
+  explicit Parsed(const std::string& content)
+      : doc({streamOf("", content)}), parser(IPParser::make(doc.object())) {
     parser->ParseAll({}, {.onError = [&](BXErrorCode code, const char*) { faults.push_back(code); }});
   }
   /* The instructions with their numbers, as they would be written. */
@@ -32,10 +33,12 @@ TEST(ContentParsing, AFaultCostsOnlyItsOperator) {
     std::string content, listing;
     std::vector<BXErrorCode> faults;
   } cases[] = {
-      {"-.5 +2 3. 0.25 00012 -0 cm%x\n1 w", "-0.5 2 3 0.25 12 -0 cm;1 w;", {}},
+      {"-.5 +2 3. 0.25 00012 -0 cm%x\n1 w", "-0.5 2 3 0.25 12 0 cm;1 w;", {}},
       {"1 cm 2 w", "2 w;", {err::tooFewOperands}},
       {"1 2 j 0 0 1 rg", "2 j;0 0 1 rg;", {err::tooManyArguments}},
-      {"3 j -1 J 8 Tr /N w", "", {err::operandTooLarge, err::numberOutOfRange, err::operandTooLarge, err::wrongOperandType}},
+      {"3 j -1 J 8 Tr /N w",
+       "",
+       {err::operandTooLarge, err::numberOutOfRange, err::operandTooLarge, err::wrongOperandType}},
       {"-1 w .5 M 1 M", "1 M;", {err::numberOutOfRange, err::numberOutOfRange}},
       {"[]0 d [3 1]2 d [0 0]0 d [-1]0 d", "0 d;3 1 2 d;", {err::invalidDash, err::invalidDash}},
       {"1 1 rg .5 scn 1 /P scn", "0.5 sc;1 scn;", {err::wrongColorOperandCount}},
@@ -46,10 +49,11 @@ TEST(ContentParsing, AFaultCostsOnlyItsOperator) {
       {"BX 1 foo EX 3 w EX", "3 w;", {err::unexpectedOperator}},
       {"1.2.3 w 4 w", "4 w;", {err::unknownToken, err::tooFewOperands}},
       {"BT BT ET ET BT", "BT;ET;BT;ET;BT;ET;", {err::operatorInText, err::operatorOutsideText}},
-      {"EMC /A BMC /B<</K>>BDC /B<<1 2>>BDC EMC EMC", "BMC;EMC;",
+      {"EMC /A BMC /B<</K>>BDC /B<<1 2>>BDC EMC EMC",
+       "BMC;EMC;",
        {err::oddDictionary, err::tooFewOperands, err::badDictKey, err::tooFewOperands}},
       {repeated("[", 300) + " 1 w", "1 w;", {err::tooComplex, err::tooManyArguments}},
-      {"BI /W 1/H 1/BPC 8/CS/G ID x EI 1 w BI /W/H ID xx EI 2 w", "ID;1 w;2 w;", {err::badImage}},
+      {"BI /W 1/H 1/BPC 8/CS/G ID x EI 1 w BI /H 1 ID xx EI 2 w", "ID;1 w;2 w;", {err::badImage}},
       {"1 w (open", "1 w;", {err::unterminatedString}},
   };
   for (const auto& test : cases) {
@@ -69,7 +73,8 @@ TEST(ContentParsing, TokensAcrossTheBuffersOfALongStream) {
   EXPECT_EQ(std::count(content.numbers.begin(), content.numbers.end(), 12.5f), std::ptrdiff_t{count});
   for (const TextRecord& text : content.texts) {
     const auto elements = content.elementsOf(text);
-    ASSERT_TRUE(elements.size() == 2 && content.bytesOf(elements[0]) == "a)" && elements[1].adjustment == -7 && content.bytesOf(elements[1]) == "AB");
+    ASSERT_TRUE(elements.size() == 2 && content.bytesOf(elements[0]) == "a)" &&
+                elements[1].adjustment == -7 && content.bytesOf(elements[1]) == "AB");
   }
 }
 

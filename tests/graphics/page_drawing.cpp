@@ -9,16 +9,20 @@ namespace {
 BXFixedRect fixedRect(double x0, double y0, double x1, double y1) { return toFixedRect({x0, y0, x1, y1}); }
 
 TEST(PageDrawing, TilesGiveThePixelsOfTheWhole) {
-  DrawnPage page("/A gs 1 1 m 19 3 l 9 25 2 2 4 18 c B /D gs BT /H 9 Tf 2 7 Td (Tile)Tj ET .01 w 0 9.9 m 20 10.1 l S /X Do",
-                 "/ExtGState<</A<</ca .5>>/D<</BM/Difference>>>>/XObject<</X 11 0 R>>",
-                 {formOf("1 g 7.3 7.3 5 5 re f", "/Group<</S/Transparency/I true>>")});
+  DrawnPage page(
+      "/A gs 1 1 m 19 3 l 9 25 2 2 4 18 c B /D gs BT /H 9 Tf 2 7 Td (Tile)Tj ET .01 w 0 9.9 m 20 10.1 l S /X "
+      "Do",
+      "/ExtGState<</A<</ca .5>>/D<</BM/Difference>>>>/XObject<</X 11 0 R>>",
+      {formOf("1 g 7.3 7.3 5 5 re f", "/Group<</S/Transparency/I true>>")});
   Picture tiled{80};
   for (double x : {0, 10})
     for (double y : {0, 10}) {
       const BXFixedRect tile = fixedRect(x, y, x + 10, y + 10);
       page.drawOn(tiled, kPDDrawBackground, &tile);
     }
-  EXPECT_EQ(tiled.pixels, page.draw(80).pixels);
+  const Picture whole = page.draw(80);
+  for (size_t n = 0; n < whole.pixels.size(); ++n)
+    EXPECT_EQ(int{tiled.pixels[n]}, whole.pixels[n]) << n % 80 << ", " << n / 80;
 }
 
 TEST(PageDrawing, StaysWithinTheCropBoxAndTheUpdateRectangle) {
@@ -35,11 +39,17 @@ TEST(PageDrawing, StaysWithinTheCropBoxAndTheUpdateRectangle) {
 }
 
 TEST(PageDrawing, ThePageBlendsWithNothingRatherThanWithPaper) {
-  expectHalves({{"difference", ".5 g" + fillLeft + "/D gs .25 g 0 0 20 20 re f", 64, 64, {}, "/ExtGState<</D<</BM/Difference>>>>"}});
+  expectHalves({{"difference",
+                 ".5 g" + fillLeft + "/D gs .25 g 0 0 20 20 re f",
+                 64,
+                 64,
+                 {},
+                 "/ExtGState<</D<</BM/Difference>>>>"}});
 }
 
 TEST(PageDrawing, OverprintShowsOnlyInItsPreview) {
-  DrawnPage page("0 0 0 1 k 0 0 20 20 re f /O gs 0 0 .2 0 k" + fillLeft, "/ExtGState<</O<</op true/OPM 1>>>>");
+  DrawnPage page("0 0 0 1 k 0 0 20 20 re f /O gs 0 0 .2 0 k" + fillLeft,
+                 "/ExtGState<</O<</op true/OPM 1>>>>");
   EXPECT_GT(page.draw().at(5, 10), 200);
   EXPECT_LT(page.draw(20, kPDDrawBackground | kPDDrawOverprintPreview).at(5, 10), 60);
 }
@@ -55,7 +65,8 @@ TEST(PageDrawing, CancellingEndsWithinThePage) {
 TEST(PageDrawing, AnEditIsSeenAtOnce) {
   DrawnPage page("/X Do", "/XObject<</X 11 0 R>>", {formOf(fillLeft), formOf(fillRight)});
   EXPECT_EQ(page.draw().at(15, 10), 255);
-  KelDictPut(KelDictGet(PDPageGetKelResources(page.handle), atoms::XObject), BXAtomFromString("X"), page.object(12));
+  KelDictPut(KelDictGet(PDPageGetKelResources(page.handle), atoms::XObject), BXAtomFromString("X"),
+             page.object(12));
   EXPECT_EQ(page.draw().at(15, 10), 0);
 }
 
@@ -77,8 +88,11 @@ TEST(PageDrawing, WhichAnnotationsAreDrawn) {
                {"/Subtype/PrinterMark", screen, false},
                {"/Subtype/PrinterMark", screen | kPDDrawPrinterMarks, true}};
   for (const auto& test : cases) {
-    DrawnPage page("", "", {formOf("-50 0 99 20 re f"), formOf("Q /Nothing Do")},
-                   std::string("/Annots[7 <</Subtype/Ink/Rect[0 0 5 5]/AP<</N 12 0 R>>>><</Rect[20 20 10 0]/AP<</N 11 0 R>>") + test.entries + ">>]");
+    DrawnPage page(
+        "", "", {formOf("-50 0 99 20 re f"), formOf("Q /Nothing Do")},
+        std::string(
+            "/Annots[7 <</Subtype/Ink/Rect[0 0 5 5]/AP<</N 12 0 R>>>><</Rect[20 20 10 0]/AP<</N 11 0 R>>") +
+            test.entries + ">>]");
     const Picture picture = page.draw(20, test.flags | kPDDrawBackground);
     EXPECT_EQ(picture.at(15, 10), test.drawn ? 0 : 255) << test.entries << " " << test.flags;
     EXPECT_EQ(picture.at(5, 10), 255);
@@ -91,7 +105,9 @@ TEST(PageDrawing, FormatsOfPixelBuffers) {
   const uint8_t palette[] = {0, 0, 0, 250, 9, 9, 255, 255, 255};
   uint8_t pixel[4] = {}, table[768];
   PDPixelBuffer buffer = {sizeof buffer, pixel, 1, 1, 4, kPDPixelsBGRX, palette, 3};
-  auto draw = [&] { PDPageDrawContentsToWindow(page.handle, &buffer, nullptr, false, &matrix, nullptr, nullptr, nullptr); };
+  auto draw = [&] {
+    PDPageDrawContentsToWindow(page.handle, &buffer, nullptr, false, &matrix, nullptr, nullptr, nullptr);
+  };
   draw();
   EXPECT_EQ(std::vector<int>(pixel, pixel + 4), (std::vector{0, 0, 255, 255}));
   EXPECT_FALSE(PDPageGetPalette(nullptr, &buffer, table));
@@ -107,7 +123,8 @@ TEST(PageDrawing, ToMemory) {
   DrawnPage page(fillLeft);
   const BXFixedMatrix matrix = Picture{20}.matrix();
   auto draw = [&](BXAtom space, int32_t bits, BXFixedRect rect, void* buffer = nullptr, int32_t size = 0) {
-    return PDPageDrawContentsToMemory(page.handle, kPDDrawBackground, &matrix, nullptr, 0, space, bits, &rect, buffer, size, nullptr, nullptr);
+    return PDPageDrawContentsToMemory(page.handle, kPDDrawBackground, &matrix, nullptr, 0, space, bits, &rect,
+                                      buffer, size, nullptr, nullptr);
   };
   EXPECT_EQ(draw(atoms::DeviceRGB, 8, fixedRect(0, 0, 100, 50)), 15000);
   EXPECT_EQ(draw(atoms::DeviceGray, 1, fixedRect(33, 2, 0, 0)), 16);
@@ -124,11 +141,14 @@ TEST(PageDrawing, ToMemory) {
 }
 
 TEST(PageDrawing, AFormByItself) {
-  DrawnPage page("", "", {streamOf("/Subtype/Form/BBox[0 0 20 20]", fillRight), streamOf("/BBox[0 0 1]", "")});
+  DrawnPage page("", "",
+                 {streamOf("/Subtype/Form/BBox[0 0 20 20]", fillRight), streamOf("/BBox[0 0 1]", "")});
   Picture picture{20};
   PDPixelBuffer buffer = picture.buffer();
   const BXFixedMatrix matrix = picture.matrix();
-  auto draw = [&](int number) { PDDrawKelObjToWindow(page.object(number), &buffer, nullptr, false, &matrix, nullptr, nullptr, nullptr); };
+  auto draw = [&](int number) {
+    PDDrawKelObjToWindow(page.object(number), &buffer, nullptr, false, &matrix, nullptr, nullptr, nullptr);
+  };
   draw(11);
   EXPECT_EQ((std::vector{picture.at(5, 10), picture.at(15, 10)}), (std::vector{200, 0}));
   EXPECT_NE(attempt([&] { draw(12); }), 0u);
@@ -136,7 +156,8 @@ TEST(PageDrawing, AFormByItself) {
 
 TEST(PageDrawing, BoxesOfMarks) {
   DrawnPage page("q 2 3 4 4 re W n 0 0 9 5 re f Q /OC/L BDC 10 10 30 2 re f EMC", "/Properties<</L 12 0 R>>",
-                 {formOf(""), "<</Type/OCG/Name(off)>>"}, "/Annots[<</Subtype/Ink/Rect[1 1 2 19]/AP<</N 11 0 R>>>>]",
+                 {formOf(""), "<</Type/OCG/Name(off)>>"},
+                 "/Annots[<</Subtype/Ink/Rect[1 1 2 19]/AP<</N 11 0 R>>>>]",
                  "/OCProperties<</OCGs[12 0 R]/D<</OFF[12 0 R]>>>>");
   BXFixedRect box;
   PDPageGetBBox(page.handle, &box);

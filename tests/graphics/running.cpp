@@ -17,29 +17,72 @@ TEST(Running, StateAndPaths) {
       {"a Q too many", ".5 g Q" + fillLeft, 128, 255, {err::invalidRestore}},
       {"a singular matrix", "q 1 0 0 0 0 0 cm" + fillLeft + "Q" + fillRight, 255, 0, {err::wrongOperandType}},
       {"clip, and its end", "q 0 0 10 20 re W n 0 0 20 20 re f Q .5 g" + fillRight, 0, 128},
-      {"painted before it clips", "20 w 5 0 m 5 20 l W S 1 g" + fillRight, 0, 0},
+      {"painted before it clips", "30 w 5 0 m 5 20 l W S 1 g" + fillRight, 0, 0},
       {"even-odd", "0 0 20 20 re 10 0 10 20 re f*", 0, 255},
       {"a thin rule does not vanish", "5 0 .01 20 re f", 0, 255},
-      {"a widened hairline leaves the width alone", "q .01 w 5.5 0 m 5.5 20 l S 100 0 0 100 0 0 cm .163 0 m .163 1 l S Q", 0, 255},
+      {"a widened hairline leaves the width alone",
+       "q .01 w 5.5 0 m 5.5 20 l S 100 0 0 100 0 0 cm .163 0 m .163 1 l S Q", 0, 255},
       {"fill and stroke count as one", "/A gs 4 w 5 -5 20 30 re B", 128, 128, {}, halfAlpha},
-      {"more saves than the stack takes", ".5 g " + repeated("q ", limits::savedStates) + "1 g " + repeated("Q ", limits::savedStates) + fillLeft,
-       128, 255, {err::tooComplex, err::tooComplex}},
+      {"more saves than the stack takes",
+       ".5 g " + repeated("q ", limits::savedStates) + "1 g " + repeated("Q ", limits::savedStates) +
+           fillLeft,
+       128,
+       255,
+       {err::tooComplex, err::tooComplex}},
   });
 }
 
 TEST(Running, Forms) {
   expectHalves({
-      {"matrix and box", "/X Do", 255, 0, {}, formX, {streamOf("/Subtype/Form/BBox[0 0 10 20]/Matrix[1 0 0 1 10 0]", "-20 0 40 20 re f")}},
-      {"nothing reaches into the page", "q .5 g /X Do" + fillRight + "Q", 0, 128, {err::invalidRestore, err::invalidRestore},
-       formX + "/Properties<</L 12 0 R>>", {formOf("Q Q 0 g" + fillLeft + "q q 0 0 1 1 re W n /OC/L BDC"), hiddenLayer}},
-      {"alpha applies to a group once, and stays", "/A gs /X Do" + fillRight, 128, 128, {}, formX + halfAlpha,
+      {"matrix and box",
+       "/X Do",
+       255,
+       0,
+       {},
+       formX,
+       {streamOf("/Subtype/Form/BBox[0 0 10 20]/Matrix[1 0 0 1 10 0]", "-20 0 40 20 re f")}},
+      {"nothing reaches into the page",
+       "q .5 g /X Do" + fillRight + "Q",
+       0,
+       128,
+       {err::invalidRestore, err::invalidRestore},
+       formX + "/Properties<</L 12 0 R>>",
+       {formOf("Q Q 0 g" + fillLeft + "q q 0 0 1 1 re W n /OC/L BDC"), hiddenLayer}},
+      {"alpha applies to a group once, and stays",
+       "/A gs /X Do" + fillRight,
+       128,
+       128,
+       {},
+       formX + halfAlpha,
        {formOf(fillLeft + fillLeft, "/Group<</S/Transparency>>")}},
-      {"one that draws itself", "/X Do" + fillRight, 0, 0, {err::badNestedContent}, formX, {formOf("/X Do" + fillLeft)}},
-      {"missing, or of no known kind", "/Y Do /X Do" + fillLeft, 0, 255, {err::xObjectNotFound, err::unknownXObjectType}, formX,
+      {"one that draws itself",
+       "/X Do" + fillRight,
+       0,
+       0,
+       {err::badNestedContent},
+       formX,
+       {formOf("/X Do" + fillLeft)}},
+      {"missing, or of no known kind",
+       "/Y Do /X Do" + fillLeft,
+       0,
+       255,
+       {err::xObjectNotFound, err::unknownXObjectType},
+       formX,
        {streamOf("/Subtype/Movie", "")}},
-      {"hidden by its layer", "/X Do" + fillRight, 255, 0, {}, formX, {formOf(fillLeft, "/OC 12 0 R"), hiddenLayer}},
-      {"hidden content still clips", "/OC/L BDC /P BMC 0 0 10 20 re W f EMC EMC .5 g 0 0 20 20 re f", 128, 255, {},
-       "/Properties<</L 12 0 R>>", {"null", hiddenLayer}},
+      {"hidden by its layer",
+       "/X Do" + fillRight,
+       255,
+       0,
+       {},
+       formX,
+       {formOf(fillLeft, "/OC 12 0 R"), hiddenLayer}},
+      {"hidden content still clips",
+       "/OC/L BDC /P BMC 0 0 10 20 re W f EMC EMC .5 g 0 0 20 20 re f",
+       128,
+       255,
+       {},
+       "/Properties<</L 12 0 R>>",
+       {"null", hiddenLayer}},
   });
 }
 
@@ -65,11 +108,13 @@ struct Events {
 };
 
 TEST(Running, TheMonitorHearsEverythingUntilItStopsOrRaises) {
-  DrawnPage page("q /P<</MCID 0>>BDC BT /H 9 Tf (a)Tj [(b)]TJ ET EMC /X Do /M MP Q", formX, {formOf(fillLeft + "/B BMC EMC")});
+  DrawnPage page("q /P<</MCID 0>>BDC BT /H 9 Tf (a)Tj [(b)]TJ ET EMC /X Do /M MP Q", formX,
+                 {formOf(fillLeft + "/B BMC EMC")});
   Events all, stopping = {.stopAt = MonitorEvent::path}, raising = {.raiseAt = MonitorEvent::path};
   PDPageRunContentsToPort(page.handle, 0, Events::note, &all, nullptr);
   PDPageRunContentsToPort(page.handle, 0, Events::note, &stopping, nullptr);
-  EXPECT_RAISE(err::wrongOperandType, PDPageRunContentsToPort(page.handle, 0, Events::note, &raising, nullptr));
+  EXPECT_RAISE(err::wrongOperandType,
+               PDPageRunContentsToPort(page.handle, 0, Events::note, &raising, nullptr));
   EXPECT_EQ(all.kinds, (std::vector{6, 13, 1, 2, 12, 5, 3, 10, 12, 11, 7}));
   EXPECT_EQ(stopping.kinds, (std::vector{6, 13, 1, 2, 12, 5, 3}));
   EXPECT_EQ(raising.kinds, stopping.kinds);
@@ -79,7 +124,8 @@ class ListeningPrinter : public PrintPort {
  public:
   Type GetPortType() const override { return postScript; }
   void BeginGroup(const CTAVStringAtom& tag, CTAVContainer properties) override {
-    const auto& info = static_cast<VYSDict&>(*static_cast<graphics::Dictionary&>(*properties).get(tag)->object);
+    const auto& info =
+        static_cast<VYSDict&>(*static_cast<graphics::Dictionary&>(*properties).get(tag)->object);
     heard += "<" + static_cast<VYSString&>(*info.Get("GroupType")).value;
   }
   void EndGroup(const CTAVStringAtom&) override { heard += ">"; }
@@ -93,13 +139,15 @@ class ListeningPrinter : public PrintPort {
 };
 
 TEST(Running, WhatAPrintPortIsTold) {
-  DrawnPage page("/A BMC /X Do /P Do /M MP", "/XObject<</X 11 0 R/P 12 0 R>>",
-                 {formOf(fillLeft + "/B BMC", "/OPI<</2.0<</F(f)>>>>"), streamOf("/Subtype/Form/Subtype2/PS", "")});
+  DrawnPage page(
+      "/A BMC /X Do /P Do /M MP", "/XObject<</X 11 0 R/P 12 0 R>>",
+      {formOf(fillLeft + "/B BMC", "/OPI<</2.0<</F(f)>>>>"), streamOf("/Subtype/Form/Subtype2/PS", "")});
   const auto port = TAVMake<ListeningPrinter>();
   IPMachine machine(IPParser::make(page.page()), DrawingContext(port));
   machine.settings = {.printing = true, .useRectFill = true, .reportMarkedContent = true, .reportOPI = true};
   EXPECT_TRUE(machine.Draw().finished);
-  EXPECT_EQ(port->heard, "<PDFDoc<PDFPage<MarkedContent opi<OPI<Form rect<MarkedContent>>> /opi ps<MarkedContent>>>>");
+  EXPECT_EQ(port->heard,
+            "<PDFDoc<PDFPage<MarkedContent opi<OPI<Form rect<MarkedContent>>> /opi ps<MarkedContent>>>>");
 }
 
 struct Ballast : CachedRes {

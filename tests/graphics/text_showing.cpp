@@ -8,13 +8,15 @@ namespace {
 
 /* "a" is a square of one em; the other glyphs are given. */
 std::vector<std::string> type3Font(const std::string& b = "1 0 d0", const std::string& box = "0 0 1 1") {
-  return {"<</Type/Font/Subtype/Type3/FontBBox[" + box + "]/FontMatrix[1 0 0 1 0 0]/FirstChar 97/LastChar 99/Widths[1 1 1]"
-          "/Encoding<</Differences[97/a/b/c]>>/CharProcs<</a 12 0 R/b 13 0 R>>>>",
+  return {"<</Type/Font/Subtype/Type3/FontBBox[" + box +
+              "]/FontMatrix[1 0 0 1 0 0]/FirstChar 97/LastChar 99/Widths[1 1 1]"
+              "/Encoding<</Differences[97/a/b/c]>>/CharProcs<</a 12 0 R/b 13 0 R>>>>",
           streamOf("", "1 0 0 0 1 1 d1 0 0 1 1 re f"), streamOf("", b)};
 }
 
 const std::vector<std::string> verticalFont = {
-    "<</Type/Font/Subtype/Type0/BaseFont/V/Encoding/Identity-V/DescendantFonts[<</Type/Font/Subtype/CIDFontType2"
+    "<</Type/Font/Subtype/Type0/BaseFont/V/Encoding/Identity-V/DescendantFonts[<</Type/Font/Subtype/"
+    "CIDFontType2"
     "/BaseFont/V/CIDSystemInfo<</Registry(A)/Ordering(Identity)/Supplement 0>>>>]>>"};
 
 /* The origins of all glyphs on the page, in a run for text alone. */
@@ -56,7 +58,8 @@ TEST(TextShowing, Positions) {
 }
 
 TEST(TextShowing, TextOfAnAppearanceIsPlacedOnThePage) {
-  DrawnPage page("", "", {formOf("BT /F 9 Tf 10 10 Td (a)Tj ET")}, "/Annots[<</Subtype/Stamp/Rect[2 2 12 12]/AP<</N 11 0 R>>>>]");
+  DrawnPage page("", "", {formOf("BT /F 9 Tf 10 10 Td (a)Tj ET")},
+                 "/Annots[<</Subtype/Stamp/Rect[2 2 12 12]/AP<</N 11 0 R>>>>]");
   EXPECT_EQ(origins(page), "7,7 ");
   EXPECT_EQ(page.faults, std::vector{err::fontResourceNotFound});
 }
@@ -72,7 +75,12 @@ TEST(TextShowing, RenderModes) {
       {"clips at the end", "BT 7 Tr" + stem + "ET .5 g 0 0 20 20 re f", 128, 255},
       {"clips with all its strings", "BT 7 Tr" + stem + "7 Tr 10 0 Td (I)Tj ET 0 0 20 20 re f", 0, 0},
       {"spaces do not clip", "BT 7 Tr /H 9 Tf ( )Tj ET" + fillLeft, 0, 255},
-      {"strings knock each other out", "/A gs BT" + stem + "0 0 Td (I)Tj ET" + fillRight, 128, 128, {}, halfAlpha},
+      {"strings knock each other out",
+       "/A gs BT" + stem + "0 0 Td (I)Tj ET" + fillRight,
+       128,
+       128,
+       {},
+       halfAlpha},
       {"or do not", "/A gs /K gs BT" + stem + "0 0 Td (I)Tj ET", 64, 255, {}, halfAlpha},
       {"no font", "BT (I)Tj ET" + fillRight, 255, 0, {err::fontNotSet}},
   });
@@ -84,9 +92,21 @@ TEST(TextShowing, Type3Glyphs) {
   expectHalves({
       {"a code without a procedure keeps its place", show("ca"), 255, 128, {}, "", type3Font()},
       {"a colored glyph", show("ba"), 0, 128, {}, "", type3Font("1 0 d0 0 g 0 0 1 1 re f")},
-      {"after d1 colors do not count", show("b"), 128, 255, {err::colorNotPermitted}, "", type3Font("1 0 0 0 1 1 d1 0 g 0 0 1 1 re f*")},
+      {"after d1 colors do not count",
+       show("b"),
+       128,
+       255,
+       {err::colorNotPermitted},
+       "",
+       type3Font("1 0 0 0 1 1 d1 0 g 0 0 1 1 re f*")},
       {"a bitmap", show("b"), 255, 128, {}, "", type3Font(stencil)},
-      {"a glyph that shows itself", show("b"), 128, 255, {err::badNestedContent}, "", type3Font("1 0 d0 BT /T 1 Tf (b)Tj ET 0 0 1 1 re f")},
+      {"a glyph that shows itself",
+       show("b"),
+       128,
+       255,
+       {err::badNestedContent},
+       "",
+       type3Font("1 0 d0 BT /T 1 Tf (b)Tj ET 0 0 1 1 re f")},
       {"a glyph that shows another", show("ba"), 128, 128, {}, "", type3Font("1 0 d0 BT /T 1 Tf (a)Tj ET")},
   });
 }
@@ -107,14 +127,18 @@ TEST(TextShowing, AType3FontWithoutABoxGetsOneFromItsGlyphs) {
 
 struct TextRecorder : graphics::StatePort {
   Type GetPortType() const override { return recording; }
-  void Show(const graphics::TextList& shown, ShowMode, const graphics::Matrix&) override { texts.push_back(shown[0]); }
+  void Show(const graphics::TextList& shown, ShowMode, const graphics::Matrix&) override {
+    texts.push_back(shown[0]);
+  }
   graphics::TextList texts;
 };
 
 TEST(TextShowing, APortThatRecordsCanReadTheCodesAndTheirText) {
   DrawnPage page("BT /T 9 Tf [(A)9(B)]TJ /Span<</ActualText(fi)>>BDC (AB)Tj EMC ET", "",
                  {"<</Type/Font/Subtype/Type1/BaseFont/Courier/ToUnicode 12 0 R>>",
-                  streamOf("", "begincmap 1 begincodespacerange <00> <ff> endcodespacerange 2 beginbfchar <41> <0078> <42> <00790079> endbfchar endcmap")});
+                  streamOf("",
+                           "begincmap 1 begincodespacerange <00> <ff> endcodespacerange 2 beginbfchar <41> "
+                           "<0078> <42> <00790079> endbfchar endcmap")});
   const auto port = TAVMake<TextRecorder>();
   PDPageRunContentsAndAnnots(page.handle, {.port = port});
   ASSERT_EQ(port->texts.size(), 2u);

@@ -64,7 +64,8 @@ enum {
   kPDDrawConvertComposite = 0x4000,
   kPDDrawForPrinter = 0x8000, /* as kPDDrawForPrinting */
   kPDDrawPlaced = 0x10000,
-  kPDDrawNoBuiltFonts = 0x200000, /* these two keep a printer without PostScript from getting temporary fonts */
+  kPDDrawNoBuiltFonts =
+      0x200000, /* these two keep a printer without PostScript from getting temporary fonts */
   kPDDrawNoEmbeddedFonts = 0x400000,
   kPDDrawNotifyChange = 0x800000, /* tells listeners that the contents changed, before and after */
   kPDDrawNeverComposite = 0x2000000,

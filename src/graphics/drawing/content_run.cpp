@@ -40,7 +40,8 @@ RunSettings settingsOf(const RunOptions& options) {
           .progressiveImages = has(kPDDrawProgressiveImages),
           .printFlag3 = has(kPDDrawPrinterProfile),
           .printFlag4 = has(kPDDrawPaperThroughProfile),
-          .fontRealizeFlags = (options.flags & (kPDDrawNoBuiltFonts | kPDDrawNoEmbeddedFonts)) >> fontOptionsShift};
+          .fontRealizeFlags =
+              (options.flags & (kPDDrawNoBuiltFonts | kPDDrawNoEmbeddedFonts)) >> fontOptionsShift};
 }
 
 DrawingContext drawingContextOf(const PDContent& content, const RunOptions& options) {

@@ -51,12 +51,7 @@ const ContentCompiler::Syntax ContentCompiler::syntaxOf[] = {
 
 ContentCompiler::ContentCompiler(IOStm input, KelDoc doc, KelObj resources, const ParseListener& listener,
                                  CompiledContent& out)
-    : input_(std::move(input)),
-      doc_(doc),
-      resources_(resources),
-      listener_(listener),
-      out_(out),
-      path_(out) {
+    : input_(std::move(input)), doc_(doc), resources_(resources), listener_(listener), out_(out), path_(out) {
   token_.cutsLongNames = true; /* as the keys of a resource dictionary are cut */
 }
 

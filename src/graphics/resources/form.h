@@ -21,7 +21,8 @@ class Form : public CachedRes {
   ParserRef parser;
 };
 
-/* Reports err::unsupportedFormType (see damage.h) unless the FormType of a form or PostScript XObject is absent or 1. */
+/* Reports err::unsupportedFormType (see damage.h) unless the FormType of a form or PostScript XObject is
+ * absent or 1. */
 void checkFormType(KelObj stream);
 
 /* The Matrix of a form, a pattern or the like; the identity when it has none. Raises unless it is six

@@ -13,7 +13,8 @@ constexpr const char* instanceKey = "PELLTXT";
 std::vector<std::u16string> unicodeOfCodes(const IETextInstance& instance) {
   std::vector<std::u16string> characters(instance.placed.size());
   if (!instance.actualText.empty() && !characters.empty()) {
-    const TextHolder text(BXTextFromSizedPDText(instance.actualText.data(), checkedCast<int32_t>(instance.actualText.size())));
+    const TextHolder text(
+        BXTextFromSizedPDText(instance.actualText.data(), checkedCast<int32_t>(instance.actualText.size())));
     characters[0] = textUnits(text.get());
     return characters;
   }

@@ -129,7 +129,8 @@ void setWord(KelToken& token, std::string_view text, bool hasEscapes) {
   bool isName = text[0] == '/';
   if (text.data() != token.text.data()) token.text.assign(text);
   if (isName && hasEscapes) decodeName(token.text);
-  if (isName && token.cutsLongNames && token.text.size() > kelLongestName + 1) token.text.resize(kelLongestName + 1);
+  if (isName && token.cutsLongNames && token.text.size() > kelLongestName + 1)
+    token.text.resize(kelLongestName + 1);
   require(token.text.size() - isName <= kelLongestName, err::tokenTooLong);
 }
 

@@ -36,7 +36,7 @@ enum KelTokenType : uint8_t {
 struct KelToken {
   KelTokenType type = kelTokenNone;
   bool cutsLongNames = false; /* set by the reader; otherwise a name beyond kelLongestName raises */
-  bool hexadecimal = false; /* how a string was written */
+  bool hexadecimal = false;   /* how a string was written */
   union {
     int64_t integer = 0;
     double real;

@@ -14,6 +14,18 @@ constexpr uint32_t fullPixel = 2 * unit * unit;
 /* Cells that are filled at a time. A band of few stays in the cache; but all edges are looked at for each. */
 constexpr size_t leastBandCells = 1 << 16, mostBandCells = 1 << 21;
 
+/* Adding and subtracting 1.5 x 2^52 rounds without a call. */
+double nearestWhole(double value) {
+  constexpr double shifter = 0x1.8p52;
+  return value + shifter - shifter;
+}
+
+Point onGrid(Point p) {
+  constexpr double farthest = 1e30; /* keeps every difference and slope finite */
+  return {nearestWhole(std::clamp(p.x * unit, -farthest, farthest)),
+          nearestWhole(std::clamp(p.y * unit, -farthest, farthest))};
+}
+
 int coverageOf(uint32_t sum, bool evenOdd) {
   const int32_t winding = static_cast<int32_t>(sum);
   uint32_t area = winding < 0 ? 0u - sum : sum;
@@ -42,12 +54,12 @@ void Rasterizer::fill(const Polygons& polygons, bool evenOdd, const IntRect& cli
 
   for (int top = box.y0; top < box.y1; top += band) {
     height_ = std::min(band, box.y1 - top);
-    const Point origin{static_cast<double>(box.x0), static_cast<double>(top)};
+    const Point corner = Point{static_cast<double>(box.x0), static_cast<double>(top)} * unit;
     uint32_t i = 0;
     for (const Polygons::Chain& chain : polygons.chains) {
-      Point last = polygons.points[chain.end - 1] - origin;
+      Point last = onGrid(polygons.points[chain.end - 1]) - corner;
       for (; i < chain.end; ++i) {
-        const Point next = polygons.points[i] - origin;
+        const Point next = onGrid(polygons.points[i]) - corner;
         edge(last, next);
         last = next;
       }
@@ -56,72 +68,59 @@ void Rasterizer::fill(const Polygons& polygons, bool evenOdd, const IntRect& cli
   }
 }
 
-/* Clips an edge to the band and hands it on row by row. What lies left of the band still counts for all
- * pixels of the row, so it runs along the left border; what lies right of it counts for none. */
+/* Hands an edge on row by row. Its points are in 1/256 pixels from the corner of the band. Where it crosses a
+ * row or a column follows from its ends alone, so a pixel gets the same coverage under any clip. */
 void Rasterizer::edge(Point from, Point to) {
-  if (from.y == to.y) return;
   int sign = 1;
-  if (from.y > to.y) std::swap(from, to), sign = -1;
-  if (to.y <= 0 || from.y >= height_) return;
-  if (from.x >= width_ && to.x >= width_) return;
-  constexpr double steepest = 1e18; /* so that nothing times nothing is nothing */
-  const double slope = std::clamp((to.x - from.x) / (to.y - from.y), -steepest, steepest);
-  if (from.y < 0) from = {from.x - from.y * slope, 0};
-  if (to.y > height_) to = {to.x + (height_ - to.y) * slope, static_cast<double>(height_)};
-
-  auto inside = [&](Point a, Point b) {
-    const int y0 = static_cast<int>(a.y * unit + 0.5), y1 = static_cast<int>(b.y * unit + 0.5);
-    if (y0 == y1) return;
-    const double right = static_cast<double>(width_) * unit;
-    auto fixedX = [&](double x) { return static_cast<int>(std::clamp(x * unit + 0.5, 0.0, right)); };
-    int row = y0 / unit, x = fixedX(a.x), y = y0;
-    for (const int lastRow = (y1 - 1) / unit; row < lastRow; ++row) {
-      const int bottom = (row + 1) * unit, next = fixedX(a.x + (row + 1 - a.y) * slope);
-      rowEdge(row, x, next, (bottom - y) * sign);
-      x = next, y = bottom;
-    }
-    rowEdge(row, x, fixedX(b.x), (y1 - y) * sign);
-  };
-
-  /* Cut where it crosses the borders; the pieces between are as they were. */
-  double cuts[2];
-  int count = 0;
-  for (const double border : {0.0, static_cast<double>(width_)})
-    if ((from.x < border) != (to.x < border)) cuts[count++] = from.y + (border - from.x) / slope;
-  if (count == 2 && cuts[0] > cuts[1]) std::swap(cuts[0], cuts[1]);
-  Point start = from;
-  for (int i = 0; i < count; ++i) {
-    const double y = std::clamp(cuts[i], start.y, to.y);
-    const Point cut{from.x + (y - from.y) * slope, y};
-    inside(start, cut);
-    start = cut;
+  if (from.y > to.y) {
+    std::swap(from, to);
+    sign = -1;
   }
-  inside(start, to);
+  const double right = static_cast<double>(width_) * unit, bottom = static_cast<double>(height_) * unit;
+  if (!(from.y < to.y && to.y > 0 && from.y < bottom) || (from.x >= right && to.x >= right)) return;
+  const int firstY = static_cast<int>(std::max(from.y, 0.0)),
+            lastY = static_cast<int>(std::min(to.y, bottom));
+  const double slope = (to.x - from.x) / (to.y - from.y);
+  auto xAt = [&](int y) { return from.x + nearestWhole((y - from.y) * slope); };
+
+  double x = from.y < 0 ? xAt(0) : from.x;
+  for (int y = firstY, row = firstY / unit; y < lastY; ++row) {
+    const int nextY = std::min((row + 1) * unit, lastY);
+    const double nextX = nextY == to.y ? to.x : xAt(nextY);
+    rowEdge(row, std::min(x, nextX), std::max(x, nextX), (nextY - y) * sign);
+    x = nextX;
+    y = nextY;
+  }
 }
 
-/* An edge within one row, from `from` to `to` in 1/256 pixels, spanning `height` (negative when it runs up).
- */
-void Rasterizer::rowEdge(int row, int from, int to, int height) {
+/* An edge within one row, spanning `height` (negative when it runs up). What lies left of the band still
+ * counts for all pixels of the row; what lies right of it counts for none. */
+inline void Rasterizer::rowEdge(int row, double left, double right, int height) {
   uint32_t* cells = cells_.data() + static_cast<size_t>(row) * stride_;
   uint64_t* touched = touched_.data() + static_cast<size_t>(row) * words_;
-  if (from > to) std::swap(from, to);
-  auto add = [&](int cell, int h, int widths) {
+  auto add = [&](unsigned cell, int h, int widths) {
     cells[cell] += static_cast<uint32_t>(h * (2 * unit - widths));
     cells[cell + 1] += static_cast<uint32_t>(h * widths);
     touched[cell / 64] |= uint64_t{1} << (cell % 64);
   };
-  int cell = from / unit;
-  const int lastCell = to / unit;
-  if (cell == lastCell) return add(cell, height, from % unit + to % unit);
+  const double border = static_cast<double>(width_) * unit;
+  if (right <= 0) return add(0, height, 0);
+  if (!(left < border && right > 0)) return;
+  const auto from = static_cast<unsigned>(std::max(left, 0.0)),
+             to = static_cast<unsigned>(std::min(right, border));
+  unsigned cell = from / unit;
+  const unsigned lastCell = to / unit;
+  if (cell == lastCell && left >= 0) return add(cell, height, static_cast<int>(from % unit + to % unit));
 
-  const double rise = static_cast<double>(height) / (to - from);
-  int done = 0, left = from % unit;
-  for (; cell < lastCell; ++cell, left = 0) {
-    const int reached = static_cast<int>(rise * ((cell + 1) * unit - from));
-    add(cell, reached - done, left + unit);
+  const double rise = height / (right - left);
+  int done = left < 0 ? static_cast<int>(rise * -left) : 0;
+  if (done != 0) add(0, done, 0);
+  for (int entry = static_cast<int>(from % unit); cell < lastCell; ++cell) {
+    const int reached = static_cast<int>(rise * ((cell + 1) * unit - left));
+    add(cell, reached - done, std::exchange(entry, 0) + unit);
     done = reached;
   }
-  add(cell, height - done, to % unit);
+  add(cell, height - done, static_cast<int>(to % unit));
 }
 
 void Rasterizer::sweep(bool evenOdd, int left, Shape& out) {

@@ -18,7 +18,7 @@ class Rasterizer {
 
  private:
   void edge(Point from, Point to);
-  void rowEdge(int row, int from, int to, int height);
+  void rowEdge(int row, double left, double right, int height);
   void sweep(bool evenOdd, int left, Shape& out);
 
   int width_ = 0, height_ = 0; /* of the band being filled */
