@@ -3,7 +3,8 @@
  *
  *     rewrite [--password P] FILE OUT
  *
- * A page or form that cannot be taken apart stays as it was. That is reported, and the exit status is 1. */
+ * Damaged operators are reported and left out, as viewers leave them out. A page or form that cannot be taken
+ * apart even so stays as it was; that is reported too, and the exit status is 1. */
 #include "common.h"
 
 enum { deepestForm = 64 };
@@ -21,6 +22,21 @@ static void complain(Job* job, BXErrorCode error) {
   if (!error) return;
   reportPage(job->file, job->page, error);
   job->failed = true;
+}
+
+/* Calls `parse`, and if that fails calls it again with repairs allowed. Raises when both fail. */
+static void parseOrRepair(Job* job, void (*parse)(void* data), void* data) {
+  BXErrorCode damage = attempt(parse, data);
+  if (!damage) return;
+  const uint16_t on = 1, off = 0;
+  BXAtom key = BXAtomFromString("RepairContent");
+  PDEPrefSet(key, &on);
+  BXErrorCode error = attempt(parse, data);
+  PDEPrefSet(key, &off);
+  if (error) BXRaise(error);
+  char message[256];
+  fprintf(stderr, "%s: page %d: repaired: %s\n", job->file, job->page + 1,
+          BXGetErrorString(damage, message, sizeof message));
 }
 
 /* ---- Forms ---- */
@@ -49,13 +65,18 @@ static bool isNewForm(Job* job, KelObj stream) {
   return isNew;
 }
 
+static void parseForm(void* data) {
+  FormWork* work = data;
+  work->content = PDEFormGetContent(work->form);
+}
+
 static void rewriteForm(void* data) {
   FormWork* work = data;
   KelObj stream;
   PDEFormGetKelObj(work->form, &stream);
   if (!isNewForm(work->job, stream)) return;
   if (work->depth > deepestForm) BXRaise(kBXErrTooComplex);
-  work->content = PDEFormGetContent(work->form);
+  parseOrRepair(work->job, parseForm, work);
   rewriteForms(work->job, work->content, work->depth + 1);
 
   /* Setting the content fits the BBox to the elements, but the old one may have cut some of them off. */
@@ -82,18 +103,23 @@ static void rewriteForms(Job* job, PDEContent content, int depth) {
 typedef struct PageWork {
   Job* job;
   PDPage page;
+  PDEContent content;
 } PageWork;
+
+static void parsePage(void* data) {
+  PageWork* work = data;
+  work->content = PDPageAcquirePDEContent(work->page, NULL);
+  if (work->content) return;
+  KelObj page = PDPageGetKelObj(work->page);
+  PDERelease((PDEObject)PDEContentCreateFromKelObj(&page, NULL)); /* parsing it this way raises the reason */
+  BXRaise(kBXErrInternal);
+}
 
 static void rewritePage(void* data) {
   PageWork* work = data;
   work->page = PDDocAcquirePage(work->job->doc, work->job->page);
-  PDEContent content = PDPageAcquirePDEContent(work->page, NULL);
-  if (!content) { /* parsing it once more raises the reason */
-    KelObj page = PDPageGetKelObj(work->page);
-    PDERelease((PDEObject)PDEContentCreateFromKelObj(&page, NULL));
-    BXRaise(kBXErrInternal);
-  }
-  rewriteForms(work->job, content, 0);
+  parseOrRepair(work->job, parsePage, work);
+  rewriteForms(work->job, work->content, 0);
   PDPageSetPDEContentCanRaise(work->page, NULL);
 }
 
@@ -103,7 +129,7 @@ static void rewriteDocument(void* data) {
   PageRange pages = pagesOf(job->doc, ALL_PAGES);
   for (job->page = pages.first; job->page <= pages.last; ++job->page) {
     showProgress(job->page, pages);
-    PageWork work = {job, NULL};
+    PageWork work = {job, NULL, NULL};
     complain(job, attempt(rewritePage, &work));
     if (!work.page) continue;
     PDPageReleasePDEContent(work.page, NULL);

@@ -130,23 +130,26 @@ PDEContent PagePDEContentCache::acquire(PDPage page, BXExtension client) {
 }
 
 int32_t PagePDEContentCache::release(PDPage page, BXExtension client) {
-  const Key key = keyOf(checked(page).doc, page->page);
-  const bool wasDeleted = page->index < 0;
-  for (auto it = entries_.lower_bound(wasDeleted ? Key{key.first, 0} : key); it != entries_.end(); ++it) {
-    if (wasDeleted ? it->first.first != key.first : it->first != key) break;
-    const Entry entry = it->second;
+  const bool wasDeleted = attempt([&] { checked(page); }) != 0;
+  const auto letGo = [&](PageContentEntry& entry) {
     const auto holder =
-        std::find_if(entry->holders.begin(), entry->holders.end(), [&](const PageContentHolder& one) {
+        std::find_if(entry.holders.begin(), entry.holders.end(), [&](const PageContentHolder& one) {
           return one.client == client && (!wasDeleted || one.handle == page);
         });
-    if (holder == entry->holders.end()) continue;
-    entry->holders.erase(holder);
-    if (entry->holders.empty()) entry->retired.clear();
-    if (!entry->content) forgetUnused();
-    break;
+    if (holder == entry.holders.end()) return false;
+    entry.holders.erase(holder);
+    if (entry.holders.empty()) entry.retired.clear();
+    return true;
+  };
+  if (wasDeleted) {
+    for (const auto& [key, entry] : entries_)
+      if (!entry->content && letGo(*entry)) break;
+  } else if (const auto found = entries_.find(keyOf(page->doc, page->page)); found != entries_.end()) {
+    letGo(*found->second);
+    if (found->second->content) return static_cast<int32_t>(found->second->holders.size());
   }
-  const Entry entry = find(page);
-  return entry ? static_cast<int32_t>(entry->holders.size()) : 0;
+  forgetUnused();
+  return 0;
 }
 
 void PagePDEContentCache::makeRoom() {

@@ -35,15 +35,25 @@ void PDFEditTerm() {
 
 using namespace tovk;
 
+namespace {
+
+/* Null for an unknown key. */
+uint16_t* preference(BXAtom key) {
+  if (key == atoms::OptimizeForSpeed) return &contentState().optimizeForSpeed;
+  return key != BXAtomNull && key == findAtom("RepairContent") ? &contentState().repairContent : nullptr;
+}
+
+}  // namespace
+
 BXBool PDEPrefGet(BXAtom key, uint16_t* value) {
-  if (key != atoms::OptimizeForSpeed || !value) return false;
-  *value = contentState().optimizeForSpeed;
+  if (!preference(key) || !value) return false;
+  *value = *preference(key);
   return true;
 }
 
 BXBool PDEPrefSet(BXAtom key, const uint16_t* value) {
-  if (key != atoms::OptimizeForSpeed || !value) return false;
-  contentState().optimizeForSpeed = *value;
+  if (!preference(key) || !value) return false;
+  *preference(key) = *value;
   return true;
 }
 

@@ -31,6 +31,7 @@ struct ContentState : BXAlloc {
   PDERef<PDEObjectRec> noSoftMask;
 
   uint16_t optimizeForSpeed = 0;
+  uint16_t repairContent = 0;
 };
 
 inline ContentState& contentState() { return *block().content; }

@@ -39,6 +39,7 @@ inline constexpr uint64_t charstrings = 1 << 26;     /* bytes of those that a wr
 inline constexpr size_t parsedContentBytes = size_t{3}
                                              << 29; /* in the elements of one content stream, roughly */
 inline constexpr size_t parsedSaveLevels = 1 << 16; /* q without Q in content that is taken apart */
+inline constexpr int32_t skippedOperators = 10000;  /* damaged ones there, when it is repaired */
 inline constexpr size_t parsedOperands = 1 << 20;   /* of one operator there, with the elements of arrays */
 inline constexpr size_t evaluatedText = 1 << 22;    /* units in a value that an expression computes */
 inline constexpr int nestedContent = 64; /* forms, glyphs, patterns, masks and resources inside each other */

@@ -105,8 +105,11 @@ TOVK_API void PDERemoveTag(PDEObject object, BXExtension client, uintptr_t key);
  * get copies of what they stood for, as if the document had closed. NULL is ignored. */
 TOVK_API void PDEPurgeCache(PDDoc doc);
 
-/* The only key is OptimizeForSpeed: when it is not 0, content is written without temporary files. Both return
- * false for any other key and for a NULL value. */
+/* Preferences of the thread, at first 0. Both functions return false for an unknown key and for a NULL value.
+ *
+ * - OptimizeForSpeed: content is written without temporary files.
+ * - RepairContent: the parser passes over damaged operators as viewers do, where it would raise. What it
+ * passes over is lost when the content is written. */
 TOVK_API BXBool PDEPrefGet(BXAtom key, uint16_t* value);
 TOVK_API BXBool PDEPrefSet(BXAtom key, const uint16_t* value);
 

@@ -1,6 +1,7 @@
 #include "content/elements/form.h"
 
 #include "content/parser/parse.h"
+#include "content/state.h"
 #include "content/writer/write.h"
 
 using namespace tovk;
@@ -26,8 +27,13 @@ ContentRef parseForm(const PDEXObjectRec& form) {
   content->inheritsState = true;
   PDEContentAttrs attrs = content->attrs;
   attrs.flags |= kPDEFormMatrix;
-  attrs.matrix = PDEMatrixToFixed(matrixOf(stream));
-  attrs.bbox = PDERectToFixed(boxOf(stream));
+  attrs.matrix = fixedIdentity;
+  attrs.bbox = boundlessBox;
+  const BXErrorCode damage = unlessDamaged([&] {
+    attrs.matrix = PDEMatrixToFixed(matrixOf(stream));
+    attrs.bbox = PDERectToFixed(boxOf(stream));
+  });
+  require(damage == 0 || contentState().repairContent, damage);
   attrs.XUID = entryOf(stream, atoms::XUID);
   PDEContentSetAttrsRaw(*content, attrs);
   return content;

@@ -45,6 +45,11 @@ void PDEContentParser::opDash() {
     require(length.kind == PDEParserOperand::number, err::expectedNumber);
     lengths.push_back(length.value);
   }
+  if (repairs_) { /* viewers draw a solid line for nothing but zeros, and all dashes however many there are */
+    if (std::all_of(lengths.begin(), lengths.end(), [](double length) { return length == 0; }))
+      lengths.clear();
+    require(lengths.size() <= kPDEMaxDashes, err::tooComplex);
+  }
   changeGraphics(kPDEDashWasSet).dash = makeDash(lengths, phase);
 }
 
@@ -95,9 +100,9 @@ void PDEContentParser::setColorSpace(Paint paint, PDEColorSpace space) {
 }
 
 void PDEContentParser::setDeviceColor(Paint paint, BXAtom family) {
-  PDEColorSpec& color = changeColor(paint);
-  color = {colorSpaceNamed(family).get(), {}};
+  PDEColorSpec color = {colorSpaceNamed(family).get(), {}};
   for (int32_t i = color.space->components(); i > 0; --i) color.value.color[i - 1] = operands_.popFixed();
+  changeColor(paint) = color;
 }
 
 void PDEContentParser::setColor(Paint paint) {

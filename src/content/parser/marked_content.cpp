@@ -66,8 +66,8 @@ void PDEContentParser::beginSequence(Properties properties) {
 
 void PDEContentParser::opEndSequence() {
   if (levels_.size() > 1) return endSequence();
-  require(mode_ == ParseMode::stepwise, err::wrongPDEObjectType);
-  append(ElementRef(new PDEEndContainerRec));
+  if (mode_ == ParseMode::stepwise) return append(ElementRef(new PDEEndContainerRec));
+  require(repairs_, err::wrongPDEObjectType);
 }
 
 void PDEContentParser::endSequence() {

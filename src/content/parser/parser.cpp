@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "content/state.h"
 #include "objects/streams/filters.h"
 #include "support/limits.h"
 
@@ -15,6 +16,14 @@ constexpr uint32_t pack(std::string_view name) {
   uint32_t packed = 0;
   for (char letter : name) packed = packed << 8 | static_cast<uint8_t>(letter);
   return packed;
+}
+
+/* The tokenizer leaves a malformed word where it is. */
+void skipWord(BXStmRec& source) {
+  source.Skip(1);
+  int byte = source.GetByte();
+  while (!(classesOf(byte) & kelEndsToken)) byte = source.GetByte();
+  if (byte >= 0) source.Unget();
 }
 
 }  // namespace
@@ -125,6 +134,7 @@ PDEContentParser::PDEContentParser(ContentRef content, ContentSource source, Par
       resources_(source.resources),
       doc_(PDEKelObjGetDoc(source.contents)),
       mode_(mode),
+      repairs_(contentState().repairContent),
       operands_(doc_),
       working_(defaultGraphicState()) {
   working_.flatness = fixedOne;
@@ -136,27 +146,36 @@ PDEContentParser::PDEContentParser(ContentRef content, ContentSource source, Par
 
 bool PDEContentParser::step() {
   const PDEKelDocDirtyGuard guard(doc_);
-  while (source_) {
-    if (mode_ == ParseMode::stepwise && !content_->elements.empty()) return false;
+  while (const BXErrorCode error = unlessDamaged([&] { readOperators(); })) {
+    require(repairs_ && error != err::tooComplex && ++skippedErrors_ <= limits::skippedOperators, error);
+    operands_.reset();
+    if (error == err::unknownToken || error == err::tokenTooLong || error == err::badNameCharacter)
+      skipWord(*source_);
+  }
+  if (source_) return false;
+  while (levels_.size() > 1) endSequence();
+  flushText();
+  return true;
+}
+
+/* To the end, or in stepwise mode until there is an element. */
+void PDEContentParser::readOperators() {
+  while (source_ && (mode_ == ParseMode::whole || content_->elements.empty())) {
     KelReadToken(*source_, true, token_);
     if (token_.type == kelTokenNone)
       source_ = nullptr;
     else if (!operands_.read(token_, *source_))
       dispatch(token_.text);
   }
-  while (levels_.size() > 1) endSequence();
-  flushText();
-  return true;
 }
 
 void PDEContentParser::dispatch(std::string_view name) {
-  if (const Operator* known = findOperator(name)) {
+  const Operator* known = findOperator(name);
+  if (known)
     known->run(*this);
-    require(operands_.size() == 0, err::tooManyArguments);
-  } else if (compatibilitySections_ == 0 || operands_.size() == 0) {
-    require(operands_.size() == 0, err::tooManyArguments);
+  else if (operands_.size() == 0)
     appendUnpainted(ElementRef(new PDEUnknownRec(atomFromText(name))));
-  }
+  require(operands_.size() == 0 || repairs_ || (!known && compatibilitySections_ > 0), err::tooManyArguments);
   operands_.reset();
 }
 

@@ -1,6 +1,7 @@
 /* The parser follows the operators of a content stream as a renderer would, but makes an element where that
- * would paint. It changes no object of the document, and gives up at the first error: what it has not
- * understood, the writer could not write again.
+ * would paint. It changes no object of the document, and gives up at the first error, since what it has not
+ * understood would be missing from what is written. Only when the client asks for repairs does it skip a
+ * damaged operator.
  *
  * The operators are in files by subject: paths.cpp, graphics_state.cpp, text.cpp, xobjects.cpp and
  * marked_content.cpp. */
@@ -54,6 +55,7 @@ class PDEContentParser : public BXAlloc {
 
   /* ---- parser.cpp ---- */
   static const Operator* findOperator(std::string_view name);
+  void readOperators();
   void dispatch(std::string_view name);
   void readDefaultSpaces();
   /* The null object when there is none. */
@@ -92,6 +94,7 @@ class PDEContentParser : public BXAlloc {
 
   /* ---- paths.cpp ---- */
   void addSegment(PDEPathSegment segment);
+  void dropLastMove();
   void closeAndPaint(uint32_t paintOp);
   void paintPath(uint32_t paintOp);
 
@@ -103,6 +106,7 @@ class PDEContentParser : public BXAlloc {
   void showText(std::string_view codes);
   void opBeginText();
   void opEndText();
+  KelObj substituteFont();
   void opFont();
   void opMoveSetLeading();
   void opShowOnNextLine();
@@ -132,6 +136,8 @@ class PDEContentParser : public BXAlloc {
   const KelObj resources_;
   const KelDoc doc_;
   const ParseMode mode_;
+  const bool repairs_;
+  int32_t skippedErrors_ = 0;
   IOStm source_; /* null at the end */
   KelToken token_;
   OperandStack operands_;
@@ -153,6 +159,7 @@ class PDEContentParser : public BXAlloc {
     uint32_t clipOp = 0; /* kPDEFill after W, kPDEEoFill after W* */
   } path_;
 
+  KelObj substituteFont_ = {};
   PDETextPlacement position_;      /* its matrix is the text matrix alone */
   PDERef<PDETextRec> pendingText_; /* collects runs until another element comes */
   PDERef<PDETextRec> clipText_;    /* joins the clip at ET */

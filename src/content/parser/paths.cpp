@@ -25,11 +25,18 @@ void PDEContentParser::addSegment(PDEPathSegment segment) {
   const size_t count = pathSegmentKinds[segment].operands;
   require(operands_.size() >= count, err::tooFewPathOperands);
   charge((count + 1) * (sizeof(double) + sizeof(int32_t)));
-  if (segment != kPDEMoveTo || path_.segments.empty() || path_.segments.back() != kPDEMoveTo) {
-    path_.segments.push_back(segment);
-    path_.operands.resize(path_.operands.size() + count);
-  }
-  for (size_t i = 1; i <= count; ++i) path_.operands[path_.operands.size() - i] = operands_.popNumber();
+  double numbers[6];
+  for (size_t i = count; i > 0; --i) numbers[i - 1] = operands_.popNumber();
+  if (segment == kPDEMoveTo) dropLastMove();
+  path_.segments.push_back(segment);
+  for (size_t i = 0; i < count; ++i) path_.operands.push_back(numbers[i]);
+}
+
+/* A move that nothing follows does nothing. */
+void PDEContentParser::dropLastMove() {
+  if (path_.segments.empty() || path_.segments.back() != kPDEMoveTo) return;
+  path_.segments.pop_back();
+  path_.operands.resize(path_.operands.size() - pathSegmentKinds[kPDEMoveTo].operands);
 }
 
 void PDEContentParser::closeAndPaint(uint32_t paintOp) {
@@ -40,10 +47,7 @@ void PDEContentParser::closeAndPaint(uint32_t paintOp) {
 void PDEContentParser::paintPath(uint32_t paintOp) {
   const uint32_t clipOp = std::exchange(path_.clipOp, 0);
   if (path_.segments.empty()) return;
-  if (path_.segments.size() > 1 && path_.segments.back() == kPDEMoveTo) {
-    path_.segments.pop_back();
-    path_.operands.resize(path_.operands.size() - pathSegmentKinds[kPDEMoveTo].operands);
-  }
+  if (path_.segments.size() > 1) dropLastMove();
 
   const double scale = scaleToFit(path_.operands, state_.ctm, BXFixedToDouble(working_.lineWidth));
   const PDEDoubleMatrix matrix = PDEDoubleMatrix{1 / scale, 0, 0, 1 / scale, 0, 0} * state_.ctm;

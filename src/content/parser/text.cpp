@@ -22,9 +22,20 @@ void PDEContentParser::setFont(KelObj dict, BXFixed size) {
 
 void PDEContentParser::opFont() {
   const BXFixed size = operands_.popFixed();
-  const KelObj dict = resource(atoms::Font, operands_.popName());
-  require(isDict(dict), err::namedResourceMissing);
-  setFont(dict, size);
+  const bool lacksName = repairs_ && !operands_.topIs(PDEParserOperand::name);
+  const KelObj dict = lacksName ? kelNullObj : resource(atoms::Font, operands_.popName());
+  require(isDict(dict) || repairs_, err::namedResourceMissing);
+  setFont(isDict(dict) ? dict : substituteFont(), size);
+}
+
+/* What viewers show text in when its font is missing. */
+KelObj PDEContentParser::substituteFont() {
+  if (isDict(substituteFont_)) return substituteFont_;
+  const KelObj font = KelNewDict(doc_, false, 0);
+  KelDictPut(font, atoms::Type, nameObj(atoms::Font));
+  KelDictPut(font, atoms::Subtype, nameObj(atoms::Type1));
+  KelDictPut(font, atoms::BaseFont, nameObj(atomFromText("Helvetica")));
+  return substituteFont_ = font;
 }
 
 void PDEContentParser::setTextMatrix(const PDEDoubleMatrix& matrix) { position_ = {matrix}; }
@@ -61,7 +72,8 @@ void PDEContentParser::opEndText() {
 
 void PDEContentParser::showText(std::string_view codes) {
   if (codes.empty()) return;
-  require(state_.font, err::fontNotSet);
+  require(state_.font || repairs_, err::fontNotSet);
+  if (!state_.font) return;
   const int32_t mode =
       state_.text.renderMode >= 0 && state_.text.renderMode <= textClipOnly ? state_.text.renderMode : 0;
   charge(sizeof(PDETextItemRec) + codes.size());
@@ -92,8 +104,9 @@ void PDEContentParser::showText(std::string_view codes) {
 }
 
 void PDEContentParser::opShowOnNextLine() {
+  const std::string_view codes = operands_.popString();
   moveLine({0, -state_.leading});
-  showText(operands_.popString());
+  showText(codes);
 }
 
 void PDEContentParser::opShowWithSpacing() {
@@ -111,9 +124,10 @@ void PDEContentParser::opShowArray() {
   for (const PDEParserOperand& element : operands_.popArray()) {
     if (element.kind == PDEParserOperand::number) {
       position_.displacement = position_.displacement - unit * (element.value / 1000);
-    } else {
-      require(element.kind == PDEParserOperand::string, err::wrongArrayOperand);
+    } else if (element.kind == PDEParserOperand::string) {
       showText(operands_.textOf(element));
+    } else {
+      require(repairs_, err::wrongArrayOperand);
     }
   }
 }

@@ -54,6 +54,8 @@ void PDEContentParser::opShading() {
 
 void PDEContentParser::opInlineImage() {
   const KelObj dict = KelReadInlineImageDict(doc_, source_);
+  InlineImageData data = readInlineImage(source_, dict, resources_, InlineSamples::keep);
+  require(data.fault != err::imageDataShort || repairs_, err::cannotReadImage);
   const auto image = PDEObjectCreate<PDEImageRec>();
   image->inlineDict = PDEObjectCreate<PDEKelObj>(dict);
   const KelObj space = image->entry(atoms::ColorSpace);
@@ -66,9 +68,8 @@ void PDEContentParser::opInlineImage() {
     expandIndexedSpace(space, resources_);
     image->colorSpace = colorSpaceOf(space);
   }
-  InlineImageData data = readInlineImage(source_, dict, resources_, InlineSamples::keep);
-  require(data.fault != err::imageDataShort, err::cannotReadImage);
-  charge(data.samples.size());
+  charge(data.geometry.dataLength);
+  data.samples.resize(data.geometry.dataLength);
   image->inlineData = std::move(data.samples);
   appendPainted(*image);
 }

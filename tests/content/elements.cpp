@@ -1,0 +1,222 @@
+/* What clients ask of elements and do to them. */
+#include "content/writer/write_buffer.h"
+#include "page.h"
+
+using namespace tovk;
+
+namespace {
+
+using Sides = std::vector<double>;
+
+TEST(Objects, TypesAreCheckedAndTagsQueueUp) {
+  const auto path = own(PDEPathCreate());
+  EXPECT_RAISE(err::wrongPDEObjectType, PDETextGetNumRuns(reinterpret_cast<PDEText>(path.get())));
+  EXPECT_RAISE(err::wrongPDEObjectType, PDEContentGetNumElems(nullptr));
+  int one, two;
+  PDEAddTag(path.get(), nullptr, 1, &one);
+  PDEAddTag(path.get(), nullptr, 1, &two);
+  EXPECT_EQ(PDEGetTag(path.get(), nullptr, 1), &one);
+  PDEAddTag(path.get(), nullptr, 1, nullptr);
+  EXPECT_EQ(PDEGetTag(path.get(), nullptr, 1), &two);
+  const int32_t cutOff[] = {kPDEMoveTo, 0, 0, kPDELineTo, 0};
+  EXPECT_RAISE(err::badParameter, PDEPathSetData(path.get(), cutOff, sizeof cutOff));
+}
+
+TEST(Elements, Boxes) {
+  const std::pair<const char*, Sides> cases[] = {
+      {"10 10 -5 5 re f", {4.75, 9.75, 10.25, 15.25}},
+      {"2 w 4 M 0 0 m 10 0 l S", {-4, -4, 14, 4}},
+      {"1 0 0 1 5 5 cm /Fm Do", {5, 5, 25, 25}},
+      {"/Sh sh", {0, -32768, 100, 32768}},
+      {"50 0 100 10 re W n /Sh sh", {49.75, -0.25, 100, 10.25}},
+      {"BT /T3 10 Tf 5 5 Td (aa)Tj ET", {5, 5, 15, 10}},
+      {"/A BMC 3 0 0 2 1 1 cm /Im Do EMC", {1, 1, 4, 3}},
+  };
+  for (const auto& [content, expected] : cases)
+    EXPECT_EQ(sides(ContentPage(content).parse()->elements[0]->bbox()), expected) << content;
+}
+
+TEST(Elements, HitTestsFollowThePaint) {
+  const struct {
+    const char* content;
+    double x, y;
+    bool hit;
+  } cases[] = {{"0 0 m 10 0 l 0 10 l f", 2, 2, true},
+               {"0 0 m 10 0 l 0 10 l f", 8, 8, false},
+               {"0 0 9 9 re 3 3 3 3 re f", 4, 4, true},
+               {"0 0 9 9 re 3 3 3 3 re f*", 4, 4, false},
+               {"0 0 9 9 re S", 4, 4, false},
+               {"0 0 9 9 re S", 4, 0.4, true},
+               {"[2 2] 0 d 0 0 m 9 0 l S", 3, 0, false},
+               {"0 0 9 9 re n", 4, 4, false},
+               {"1 0 0 1 9000 0 cm 0 0 9 9 re f", 9004, 4, true}};
+  for (const auto& test : cases) {
+    const ElementRef path = ContentPage(test.content).parse()->elements[0];
+    EXPECT_EQ(PDEElementIsAtPoint(path.get(), fix(test.x), fix(test.y)) != 0, test.hit) << test.content;
+    const BXFixedRect around = {fix(test.x - 0.2), fix(test.y + 0.2), fix(test.x + 0.2), fix(test.y - 0.2)};
+    EXPECT_EQ(PDEElementIsAtRect(path.get(), around) != 0, test.hit) << test.content;
+  }
+}
+
+TEST(Elements, AnExtGStateGivesItsLineParametersToTheStateAndKeepsThem) {
+  const ContentPage page("");
+  const auto extGState = own(PDEExtGStateCreateNew(page.kel()));
+  KelDictPut(extGState->kelObj(), atoms::LW, KelNewInteger(nullptr, false, 2));
+  PDEExtGStateSetOPStroke(extGState.get(), true);
+  EXPECT_TRUE(PDEExtGStateGetOPFill(extGState.get()));
+  EXPECT_RAISE(err::badParameter, PDEExtGStateSetOpacityFill(extGState.get(), fixedOne + 1));
+
+  const auto path = own(PDEPathCreate()), other = own(PDEPathCreate());
+  PDEGraphicState state = defaultGraphicState();
+  state.extGState = extGState.get();
+  for (const auto& element : {path, other}) PDEElementSetGState(element.get(), &state, sizeof state);
+  EXPECT_EQ(path->gstate, other->gstate);
+  EXPECT_EQ(path->gstate->lineWidth, fix(2));
+  EXPECT_TRUE(KelDictKnown(extGState->kelObj(), atoms::LW));
+  EXPECT_FALSE(KelDictKnown(path->gstate->extGState->kelObj(), atoms::LW));
+  PDEExtGStateSetOpacityFill(extGState.get(), fix(0.5));
+  EXPECT_EQ(PDEExtGStateGetOpacityFill(path->gstate->extGState), fix(0.5));
+}
+
+TEST(Clips, ChangingOneLeavesThoseThatShareItsBeginning) {
+  const ContentPage page("0 0 1 1 re W n 0 0 9 9 re f 0 0 2 2 re W n 0 0 3 3 re W n 0 0 9 9 re f /Im Do");
+  const ContentRef content = page.parse();
+  const PDEClip clip = content->elements[1]->clip.get();
+  const PDEElement last = PDEClipGetElem(clip, 2);
+  PDEClipRemoveElems(clip, 0, 1);
+  EXPECT_EQ(PDEClipGetElem(clip, 1), last);
+  EXPECT_EQ(PDEClipGetNumElems(content->elements[0]->clip.get()), 1);
+  EXPECT_RAISE(err::wrongPDEObjectType, PDEClipAddElem(clip, 0, content->elements[2].get()));
+  PDEClipAddElem(clip, kPDEBeforeFirst, own(PDEBeginContainerCreate(atoms::A, nullptr, false)).get());
+  PDEClipAddElem(clip, 1, own(PDEEndContainerCreate()).get());
+  EXPECT_NE(write(content, page.kel()).text().find("Q q /A BMC 0 0 2 2 re W n EMC q 0 0 3 3 re W n"),
+            std::string::npos);
+}
+
+std::string runsOf(PDEText text) {
+  std::string all;
+  for (const TextItemRef& item : text->runs) all += std::string(item->codes) + "|";
+  return all;
+}
+
+TEST(Text, EditingByCharacters) {
+  const ContentPage page("BT /F 10 Tf 1 Tc [(ab)-100(cde)]TJ (fg)Tj ET");
+  const ContentRef content = page.parse();
+  const PDEText text = elementAt<PDETextRec>(content, 0);
+  BXFixedMatrix before, after;
+  PDETextGetMatrix(text, kPDETextChar, 4, &before);
+  EXPECT_EQ(before.h, fix(4 * 7 + 1));
+  PDETextSplitRunAt(text, 3);
+  PDETextGetMatrix(text, kPDETextChar, 4, &after);
+  EXPECT_EQ(after.h, before.h);
+  EXPECT_EQ(runsOf(text), "ab|c|de|fg|");
+
+  PDETextRemove(text, kPDETextChar, 2, 0);
+  PDETextAdd(text, kPDETextChar, 1, "X", 1, PDETextGetFont(text, kPDETextRun, 0), nullptr, 0, nullptr, 0,
+             nullptr);
+  EXPECT_EQ(runsOf(text), "a|X|b|c|de|fg|");
+  PDETextRemove(text, kPDETextChar, 2, 3);
+  PDETextReplaceChars(text, kPDETextChar, 4, "GHI", 3);
+  EXPECT_EQ(runsOf(text), "a|X||e|fGHI|");
+  EXPECT_RAISE(err::badParameter, PDETextGetRunForChar(text, 7));
+  EXPECT_RAISE(err::badParameter, PDETextRemove(text, kPDETextChar, 0, -1));
+}
+
+TEST(Text, TheStateForUnitSizeLooksTheSame) {
+  const ContentPage page("BT /F 12 Tf 1.5 Tc 50 Tz 2 Ts 5 5 Td (ab)Tj ET");
+  const ContentRef content = page.parse();
+  const PDEText text = elementAt<PDETextRec>(content, 0);
+  const Sides before = sides(text->bbox());
+  PDETextState state;
+  PDETextGetTextState(text, kPDETextRun, 0, &state, sizeof state);
+  EXPECT_EQ(state.charSpacing, fix(0.125));
+  PDETextRunSetTextState(text, 0, &state, sizeof state);
+  EXPECT_EQ(sides(text->bbox()), before);
+  EXPECT_NE(write(content, page.kel()).text().find("1 Tf 0.125 Tc 6 0 0 12 5 7 Tm (ab)Tj"),
+            std::string::npos);
+}
+
+TEST(Fonts, AttributesAndWidths) {
+  const ContentPage page("");
+  const auto fontOf = [&](int32_t number) {
+    const KelObj dict = page.object(number);
+    return own(PDEFontCreateFromKelObj(&dict));
+  };
+  EXPECT_EQ(PDEFontSumWidths(fontOf(ContentPage::font).get(), "abc", 3), 1800);
+  EXPECT_EQ(PDEFontSumWidths(fontOf(ContentPage::type3).get(), "aab", 3), 1000);
+  EXPECT_EQ(PDEFontSumWidths(fontOf(ContentPage::cidFont).get(), "abc", 3), -2000);
+  PDEFontAttrs attrs;
+  PDEFontGetAttrs(fontOf(ContentPage::cidFont).get(), &attrs, sizeof attrs);
+  EXPECT_EQ(atomText(attrs.name), "Tall");
+  EXPECT_EQ(attrs.fontBBox.top, -780);
+  KelDictPut(page.object(ContentPage::font), atoms::BaseFont, nameObj(atomFromText("Arial,Bold")));
+  EXPECT_EQ(PDEFontSumWidths(fontOf(ContentPage::font).get(), "A ", 2), 722 + 278);
+  KelDictPut(page.object(ContentPage::font), atoms::BaseFont, nameObj(atomFromText("Other")));
+  EXPECT_RAISE(err::badParameter, fontOf(ContentPage::font));
+}
+
+std::string samplesOf(PDEImage image) {
+  std::string samples(static_cast<size_t>(PDEImageGetDataLen(image)), '\0');
+  PDEImageGetData(image, 0, samples.data());
+  return samples;
+}
+
+TEST(Images, SixteenBitsAreReadAndReplacedAsEight) {
+  const ContentPage page("/Im Do");
+  const ContentRef content = page.parse();
+  EXPECT_EQ(samplesOf(elementAt<PDEImageRec>(content, 0)), "AB");
+  PDEImageSetData(elementAt<PDEImageRec>(content, 0), 0, "CD", 0);
+  EXPECT_EQ(samplesOf(elementAt<PDEImageRec>(page.parse(), 0)), "CD");
+}
+
+TEST(Images, NewOnesAreWrittenAndReadBack) {
+  const ContentPage page("");
+  const PDEFilterArray hex = {1, {{.name = atoms::ASCIIHexDecode}}};
+  for (const uint32_t place : {0u, uint32_t{kPDEImageExternal}}) {
+    for (const uint32_t form : {0u, uint32_t{kPDEImageEncodedData}}) {
+      const PDEImageAttrs attrs = {.flags = place, .width = 2, .height = 1, .bitsPerComponent = 8};
+      const auto image = own(PDEImageCreate(&attrs, sizeof attrs, &fixedIdentity, form, deviceGray(), nullptr,
+                                            &hex, nullptr, form ? "4142>" : "AB", 5));
+      const ContentRef content = newContent({ElementRef(image.get())});
+      const Written written = write(content, page.kel());
+      EXPECT_EQ(samplesOf(elementAt<PDEImageRec>(parse(written.stream, written.resources), 0)), "AB");
+      if (place || form) continue;
+      PDEImageSetColorSpace(image.get(), colorSpaceNamed(atoms::DeviceRGB).get());
+      EXPECT_RAISE(err::lessImageData, write(content, page.kel()));
+    }
+  }
+}
+
+TEST(Colors, NewSpacesAndTheirColorsInSRGB) {
+  const ContentPage page("/Spot cs 0 0 1 1 re f");
+  const auto rgbOf = [](const PDEColorSpec& color) {
+    BXFixedRect rgb = {};
+    PDEColorSpecTosRGBValues(color, &rgb.left, &rgb.bottom, &rgb.right);
+    return sides(rgb);
+  };
+  EXPECT_EQ(rgbOf(page.parse()->elements[0]->gstate->fill), (Sides{1, 0.5, 0, 0}));
+  EXPECT_EQ(rgbOf({deviceGray(), {{fix(2)}}}), (Sides{1, 1, 1, 0}));
+  EXPECT_EQ(rgbOf({colorSpaceNamed(atoms::DeviceCMYK).get(), {}}), (Sides{1, 1, 1, 0}));
+
+  const PDEIndexedData indexed = {0, colorSpaceNamed(atoms::DeviceRGB).get(), 1, "\0\0\0\xFF\0", 6};
+  const PDEColorSpaceData data = {.indexed = &indexed};
+  const auto space = own(PDEColorSpaceCreate(atoms::Indexed, &data));
+  EXPECT_EQ(rgbOf({space.get(), {{fix(9)}}}), (Sides{1, 0, 0, 0}));
+  uint8_t table[6];
+  PDEColorSpaceGetCTable(space.get(), table);
+  EXPECT_EQ(table[3], 0xFF);
+  const PDEIndexedData twice = {0, space.get(), 0, "", 1};
+  const PDEColorSpaceData forbidden = {.indexed = &twice};
+  EXPECT_RAISE(err::badParameter, PDEColorSpaceCreate(atoms::Indexed, &forbidden));
+}
+
+TEST(WriteBuffer, SpillsWithoutLosingBytes) {
+  const CountedPointer<PDEWriteBuf> buffer(new PDEWriteBuf(10000));
+  for (int i = 0; i < 30000; ++i) buffer->PutByte(static_cast<uint8_t>(i % 251));
+  const IOStm data = buffer->openReadStm();
+  EXPECT_FALSE(buffer->isInMemory());
+  for (int i = 0; i < 30000; ++i) ASSERT_EQ(data->GetByte(), i % 251);
+  EXPECT_EQ(data->GetByte(), -1);
+}
+
+}  // namespace

@@ -1,0 +1,231 @@
+/* Parsing and writing: what comes out, that it is stable, and what is refused. */
+#include "page.h"
+
+using namespace tovk;
+
+namespace {
+
+struct Case {
+  const char* what;
+  const char* content;
+  const char* written;
+};
+
+/* Parsing gives flatness 1, which is not the writer's initial value. */
+std::string withoutFlatness(std::string text) {
+  for (size_t at; (at = text.find("1 i ")) != text.npos;) text.erase(at, 4);
+  return text;
+}
+
+const Case pageCases[] = {
+    {"moves that nothing follows", "1 1 m 2 2 m 3 3 l 4 4 m S", "2 2 m 3 3 l S"},
+    {"state is written where it changes", "1 0 0 rg 0 0 1 1 re f 1 0 0 rg 2 w 0 0 1 1 re B",
+     "1 0 0 rg 0 0 1 1 re f 2 w 0 0 1 1 re B"},
+    {"a matrix has a level of its own", "2 0 0 2 0 0 cm 0 0 1 1 re f", "q 2 0 0 2 0 0 cm 0 0 1 1 re f Q"},
+    {"a singular matrix does not spoil what follows",
+     "0 0 9 9 re W n q 1 0 0 0 0 0 cm 0 0 1 1 re f Q 0 0 2 2 re f",
+     "q 0 0 9 9 re W n q 1 0 0 0 0 0 cm 0 0 1 1 re f Q 0 0 2 2 re f Q"},
+    {"a later clip does not reach back", "0 0 9 9 re W n q 0 0 1 1 re f Q 0 0 5 5 re W* n 0 0 2 2 re f",
+     "q 0 0 9 9 re W n 0 0 1 1 re f q 0 0 5 5 re W* n 0 0 2 2 re f Q Q"},
+    {"a painted path is not clipped by itself", "0 0 9 9 re W f 0 0 1 1 re f",
+     "0 0 9 9 re f q 0 0 9 9 re W n 0 0 1 1 re f Q"},
+    {"a turned clip", "q 0 1 -1 0 5 0 cm 0 0 2 1 re W n /Sh sh Q",
+     "q 5 0 m 5 2 l 4 2 l 4 0 l h W n q 0 1 -1 0 5 0 cm BX /Sh0 sh EX Q Q"},
+    {"W without a path", "W n 0 0 1 1 re f 0 0 2 2 re f", "0 0 1 1 re f 0 0 2 2 re f"},
+    {"coordinates beyond 16.16", "0.1 0 0 0.1 0 0 cm 8 w 0 0 m 33000 10 l S",
+     "q 0.2 0 0 0.2 0 0 cm 4 w 0 0 m 16500 5 l S Q"},
+    {"more decimals under an enlarging matrix", "600 0 0 600 0 0 cm 0.1234 0 m 1 1 l S",
+     "q 600 0 0 600 0 0 cm 0.1234 0 m 1 1 l S Q"},
+    {"initial colors of spaces", "/Spot cs 0 0 1 1 re f /Inks cs 0 0 1 1 re f /DeviceCMYK cs 0 0 1 1 re f",
+     "/CS0 cs 1 scn 0 0 1 1 re f /CS1 cs 1 1 scn 0 0 1 1 re f 0 0 0 1 k 0 0 1 1 re f"},
+    {"an uncolored pattern", "/Stencil CS 1 0 0.5 /P SCN 0 0 1 1 re S",
+     "/CS0 CS 1 0 0.5 /P0 SCN 0 0 1 1 re S"},
+    {"line parameters of an ExtGState", "/Thick gs 0 0 1 1 re S 2 w 0 0 1 1 re S",
+     "5 w [2 1]0 d /GS0 gs 0 0 1 1 re S 2 w 0 0 1 1 re S"},
+    {"an ExtGState is undone once", "q /Half gs 0 0 1 1 re f Q 0 0 1 1 re f 0 0 1 1 re f /Unknown gs",
+     "/GS0 gs 0 0 1 1 re f /GS1 gs 0 0 1 1 re f 0 0 1 1 re f"},
+    {"a soft mask stays where it was set", "2 0 0 2 0 0 cm /Masked gs 3 0 0 3 0 0 cm /Im Do",
+     "q 2 0 0 2 0 0 cm /GS0 gs 3 0 0 3 0 0 cm /Im0 Do Q"},
+    {"a form gets the state that it inherits", "q 1 0 0 rg 3 Tc 0 0 1 1 re f /Fm Do Q /Fm Do",
+     "1 0 0 rg 0 0 1 1 re f q 3 Tc /Fm0 Do Q q 0 g /Fm0 Do Q"},
+    {"an image mask", "0.5 g /Mask Do", "q 0.5 g /Im0 Do Q"},
+    {"an inline image in a sequence",
+     "/A BMC BI /W 1 /H 1 /BPC 8 /CS [/I /RGB 0 <000000>] /F /AHx /D [1 0] ID 41> EI EMC",
+     "/A BMC q BI /W 1 /H 1 /BPC 8 /CS /CS0 /D [1 0] ID A EI Q EMC"},
+    {"lines and kerning", "BT /F 10 Tf 5 9 Td [(a)-20(b)]TJ (c)Tj 12 TL (d)' (e)' ET",
+     "BT /T1_0 10 Tf 5 9 Td [(a)-20(bc)]TJ 0 -12 TD (d)Tj T* (e)Tj ET"},
+    {"a number that ends an array", "BT /F 10 Tf [(a)100]TJ (b)Tj ET", "BT /T1_0 10 Tf [(a)100(b)]TJ ET"},
+    {"text goes on behind a change of state", "BT /F 10 Tf (a)Tj /Half gs (b)Tj ET",
+     "BT /T1_0 10 Tf (a)Tj ET /GS0 gs BT /T1_0 10 Tf 6 0 Td (b)Tj ET"},
+    {"vertical text with half a code", "BT /V 10 Tf [<0001>50<000200><0003>]TJ ET",
+     "BT /C2_0 10 Tf [<0001>50<000200><0003>]TJ ET"},
+    {"stroked text keeps its line width", "2 0 0 2 0 0 cm BT /Sized gs 1 Tr (a)Tj ET",
+     "2 w BT /T1_0 7 Tf 1 Tr 2 0 0 2 0 0 Tm (a)Tj ET"},
+    {"text that clips", "BT /F 10 Tf 7 Tr (a)Tj /A BMC (b)Tj EMC ET /Sh sh",
+     "/A BMC EMC q BT /T1_0 10 Tf 7 Tr (ab)Tj ET q BX /Sh0 sh EX Q Q"},
+    {"sequences, one left open", "/P <</MCID 1/A 0.123456/B(x)>> BDC /M MP EMC /OC /L BDC 0 0 1 1 re f",
+     "/P <</A 0.123456 /B (x)/MCID 1 >>BDC /M MP EMC /OC /MC0 BDC 0 0 1 1 re f EMC"},
+    {"a sequence that only clips", "/A BMC /M MP 0 0 9 9 re W n EMC 0 0 1 1 re f",
+     "q /A BMC /M MP 0 0 9 9 re W n EMC 0 0 1 1 re f Q"},
+    {"unknown operators", "Q foo BX 1 2 bar EX 0 0 1 1 re f", "0 0 1 1 re f"},
+};
+
+TEST(RoundTrip, PagesComeOutAsExpectedAndThenStayTheSame) {
+  for (const Case& test : pageCases) {
+    SCOPED_TRACE(test.what);
+    const ContentPage page(test.content);
+    EXPECT_EQ(withoutFlatness(write(page.parse(), page.kel()).text()), test.written);
+    const Written first = write(page.parse(), page.kel(), 0);
+    EXPECT_EQ(dataOf(write(parse(first.stream, first.resources), page.kel(), 0).stream),
+              dataOf(first.stream));
+  }
+}
+
+TEST(RoundTrip, FormsKeepWhatTheyInherit) {
+  const Case cases[] = {
+      {"nothing is set", "0 0 1 1 re B", "q 0 0 1 1 re B Q"},
+      {"an initial value is set", "0 g 0 0 1 1 re f", "q 0 g 0 0 1 1 re f Q"},
+      {"a color is restored", "q 1 g 0 0 1 1 re f Q 0 0 2 2 re f", "q 1 g 0 0 1 1 re f Q q 0 0 2 2 re f Q"},
+      {"an alpha is restored", "q /Half gs 0 0 1 1 re f Q 0 0 2 2 re f",
+       "q /GS0 gs 0 0 1 1 re f Q q 0 0 2 2 re f Q"},
+  };
+  for (const Case& test : cases) {
+    SCOPED_TRACE(test.what);
+    const ContentPage page("/Fm Do", test.content);
+    const ContentRef content = page.parse();
+    const PDEForm form = elementAt<PDEFormRec>(content, 0);
+    for (int pass = 0; pass < 2; ++pass) {
+      PDEFormSetContent(form, own(PDEFormGetContent(form)).get());
+      EXPECT_EQ(oneLine(dataOf(page.object(ContentPage::form))), test.written);
+    }
+  }
+}
+
+TEST(RoundTrip, WritesExactBytes) {
+  const ContentPage page("");
+  const ContentRef content = own(PDEContentCreate());
+  EXPECT_EQ(dataOf(write(content, page.kel(), 0).stream), "");
+  const auto path = own(PDEPathCreate());
+  PDEPathAddSegment(path.get(), kPDERect, fix(10), fix(20), fix(100), fix(1.0 / 3), 0, 0);
+  PDEPathSetPaintOp(path.get(), kPDEFill);
+  PDEGraphicState state = defaultGraphicState();
+  state.fill = {colorSpaceNamed(atoms::RGB).get(), {{fixedOne}}};
+  PDEElementSetGState(path.get(), &state, sizeof state);
+  PDEContentAddElem(content.get(), kPDEAfterLast, path.get());
+  EXPECT_EQ(dataOf(write(content, page.kel(), 0).stream), "1 0 0 rg\n0 i \n10 20 100 0.333 re\nf\n");
+}
+
+TEST(RoundTrip, RoundingDoesNotAddUpOverLines) {
+  std::string lines = "BT /F 10 Tf ";
+  for (int i = 0; i < 300; ++i) lines += "0 -1.0004 Td (a)Tj ";
+  const ContentPage page(lines);
+  const Written written = write(page.parse(), page.kel());
+  BXFixedMatrix last;
+  PDETextGetMatrix(elementAt<PDETextRec>(parse(written.stream, written.resources), 0), kPDETextRun, 299,
+                   &last);
+  EXPECT_NEAR(BXFixedToDouble(last.v), -300.12, 0.001);
+}
+
+TEST(RoundTrip, ParsingChangesNoObjectAndWritingGivesResourcesToWhatBorrowedThem) {
+  const ContentPage page("/Thick gs /Half gs /P <</MCID 0>> BDC /Fm Do BT /T3 9 Tf (a)Tj ET EMC", "/Im Do");
+  const ContentRef content = page.parse();
+  EXPECT_FALSE(PDDocGetFlags(page.doc) & kPDDocModified);
+  EXPECT_FALSE(KelDictKnown(page.object(ContentPage::form), atoms::Resources));
+  EXPECT_FALSE(KelDictKnown(page.object(ContentPage::type3), atoms::Resources));
+
+  const KelObj state = write(content, page.kel()).resource(atoms::ExtGState, "GS0");
+  EXPECT_TRUE(KelDictKnown(state, atoms::CA) && KelDictKnown(state, atoms::ca) &&
+              !KelDictKnown(state, atoms::LW));
+  const Written ofForm = {{}, KelDictGet(page.object(ContentPage::form), atoms::Resources)};
+  EXPECT_TRUE(KelObjEqual(ofForm.resource(atoms::XObject, "Im"), page.object(ContentPage::image)));
+  const Written ofFont = {{}, KelDictGet(page.object(ContentPage::type3), atoms::Resources)};
+  EXPECT_TRUE(isArray(ofFont.resource(atoms::ColorSpace, "Spot")));
+  EXPECT_FALSE(KelDictKnown(ofFont.resources, atoms::XObject));
+}
+
+TEST(RoundTrip, DamageRaisesUnlessRepairsAreAskedFor) {
+  const struct {
+    std::string content;
+    BXErrorCode error;
+    const char* repaired;
+  } cases[] = {
+      {"1 2 3 w 0 0 1 1 re S", err::tooManyArguments, "3 w 0 0 1 1 re S"},
+      {"1 foo 0 0 1 1 re f", err::tooManyArguments, "0 0 1 1 re f"},
+      {"1 1 rg 0 0 1 1 re f", err::operandStackUnderflow, "0 0 1 1 re f"},
+      {"0 0 m 1 l 2 2 l S", err::tooFewPathOperands, "0 0 m 2 2 l S"},
+      {"1.2.3 w 0 0 1 1 re S", err::unknownToken, "0 0 1 1 re S"},
+      {"[0 0] 0 d 0 0 1 1 re S", err::invalidDash, "0 0 1 1 re S"},
+      {"/Loop cs", err::unknownPDEColorSpace, ""},
+      {"/Inks cs 1 scn", err::tooFewArguments, ""},
+      {"BT /Missing 9 Tf (a)Tj", err::namedResourceMissing, "BT /T1_0 9 Tf (a)Tj ET"},
+      {"/Missing sh", err::noShadingResource, ""},
+      {"EMC", err::wrongPDEObjectType, ""},
+      {"/A <<1 2>> BDC", err::badDictKey, ""},
+      {"0 0 1 1 re f [(a)", err::unterminatedOperand, "0 0 1 1 re f"},
+  };
+  const BXAtom repair = BXAtomFromString("RepairContent");
+  const uint16_t on = 1, off = 0;
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.content);
+    const ContentPage page(test.content);
+    EXPECT_RAISE(test.error, page.parse());
+    PDEPrefSet(repair, &on);
+    const auto reset = onExit([&] { PDEPrefSet(repair, &off); });
+    EXPECT_EQ(withoutFlatness(write(page.parse(), page.kel()).text()), test.repaired);
+  }
+}
+
+std::string repeated(const std::string& text, int times) {
+  std::string all;
+  for (int i = 0; i < times; ++i) all += text;
+  return all;
+}
+
+TEST(RoundTrip, NestingIsLimited) {
+  for (const std::string& content : {repeated("/A BMC ", 1000), repeated("q ", 100000), repeated("[", 1000)})
+    EXPECT_RAISE(err::tooComplex, ContentPage(content).parse());
+}
+
+/* With lists that were copied or compared from their start, this would take minutes and gigabytes. */
+TEST(RoundTrip, ManyClipsAndElementsTakeLinearTime) {
+  const std::string content =
+      repeated("0 0 9 9 re W n /Half gs 0 0 1 1 re f /Multiply gs BT /F 9 Tf (a)Tj ET\n", 50000);
+  const ContentPage page(content);
+  const clock_t start = clock();
+  const ContentRef parsed = page.parse();
+  EXPECT_EQ(PDEContentGetNumElems(parsed.get()), 100000);
+  EXPECT_EQ(PDEContentGetResources(parsed.get(), kPDEGetFonts, nullptr), 1);
+  EXPECT_LT(dataOf(write(parsed, page.kel()).stream).size(), 2 * content.size());
+  EXPECT_LT(clock() - start, 20 * CLOCKS_PER_SEC);
+}
+
+TEST(Streaming, AReaderFeedsAWriter) {
+  const ContentPage page("/A BMC /B BMC EMC 0 0 1 1 re f /C BMC 0 0 9 9 re W n EMC BT /F 9 Tf (a)Tj ET");
+  const std::string whole = write(page.parse(), page.kel(), 0).text();
+  const PDEReader reader = PDEReaderCreateFromPDPage(page.page);
+  const PDEWriter writer = PDEWriterCreateFromPDPage(page.page);
+  std::vector<int32_t> types;
+  while (const ElementRef element = own(PDEReaderGetNextElem(reader))) {
+    types.push_back(element->type);
+    PDEWriterPut(writer, element.get());
+  }
+  PDEReaderClose(reader);
+  PDEWriterClose(writer);
+  EXPECT_EQ(types, (std::vector<int32_t>{kPDEBeginContainer, kPDEBeginContainer, kPDEEndContainer, kPDEPath,
+                                         kPDEText, kPDEEndContainer}));
+  EXPECT_EQ(oneLine(dataOf(KelDictGet(page.object(ContentPage::pageObject), atoms::Contents))), whole);
+}
+
+TEST(Streaming, AReaderReportsAnErrorOnceAndSurvivesItsDocument) {
+  ContentPage page("0 0 1 1 re f 1 2 w 0 0 1 1 re f");
+  const PDEReader failing = PDEReaderCreateFromPDPage(page.page), late = PDEReaderCreateFromPDPage(page.page);
+  EXPECT_TRUE(own(PDEReaderGetNextElem(failing)));
+  EXPECT_RAISE(err::tooManyArguments, PDEReaderHasMoreElements(failing));
+  EXPECT_FALSE(PDEReaderHasMoreElements(failing));
+  page.close();
+  EXPECT_FALSE(PDEReaderHasMoreElements(late));
+  PDEReaderClose(failing);
+  PDEReaderClose(late);
+}
+
+}  // namespace
