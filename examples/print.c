@@ -1,13 +1,16 @@
-/* Prints a PDF file as a PostScript job or an EPS file.
+/* Prints a PDF file as a PostScript job or an EPS file, or on a printer.
  *
  *     print [--password P] [--level N] [--pages A-B] [--eps] FILE OUT
+ *     print [--password P] [--level N] [--pages A-B] --printer NAME FILE
  *
  * Each page gets a sheet of the size of its crop box, and its annotations. An EPS file holds the first page.
+ *
+ * NAME is a print queue or an ipp:// address. There pages are turned and shrunk to fit the paper.
  */
 #include "common.h"
 
 typedef struct Request {
-  const char *file, *out, *password;
+  const char *file, *out, *printer, *password;
   int level;
   PageRange pages;
   bool eps;
@@ -68,6 +71,21 @@ static void printComposite(PDDoc doc, PrintParamsRec* params, const char* name) 
   closeOutput(output);
 }
 
+static void printOnPrinter(PDDoc doc, const Request* request) {
+  PrintParamsRec params = PRINT_PARAMS_DEFAULTS;
+  params.rotateAndCenter = true;
+  TOVKPrintParamsRec print = {.size = sizeof print,
+                              .params = &params,
+                              .docName = request->file,
+                              .deviceName = request->printer,
+                              .firstPage = request->pages.first,
+                              .lastPage = request->pages.last,
+                              .shrinkToFit = 1,
+                              .printAnnots = 1,
+                              .psLevel = request->level};
+  check(TOVKPrintDoc(doc, &print));
+}
+
 static void print(void* data) {
   Request* request = data;
   PDDoc doc = openDocument(request->file, request->password, true);
@@ -76,6 +94,11 @@ static void print(void* data) {
   cutMediaToCropBoxes(doc, request->pages);
   BWExtensionMgrRegisterNotification(kBXNotifyDocWillPrintPage, NULL, (BXProcedure)willPrintPage,
                                      &request->pages);
+  if (request->printer) {
+    printOnPrinter(doc, request);
+    PDDocClose(doc);
+    return;
+  }
 
   PrintPageRange range = {request->pages.first, request->pages.last, PrintRangeAll};
   PrintParamsRec params = PRINT_PARAMS_DEFAULTS;
@@ -95,17 +118,19 @@ static void print(void* data) {
 
 static bool readArguments(int count, char** arguments, Request* request) {
   int i = 1;
-  for (; i < count - 2; ++i) {
+  for (; i < count - 2 && arguments[i][0] == '-'; ++i) {
     if (!strcmp(arguments[i], "--eps"))
       request->eps = true;
     else if (!strcmp(arguments[i], "--password"))
       request->password = arguments[++i];
+    else if (!strcmp(arguments[i], "--printer"))
+      request->printer = arguments[++i];
     else if (!strcmp(arguments[i], "--level"))
       request->level = atoi(arguments[++i]);
     else if (strcmp(arguments[i], "--pages") || !readPageRange(arguments[++i], &request->pages))
       return false;
   }
-  if (i != count - 2) return false;
+  if (i != count - (request->printer ? 1 : 2)) return false;
   request->file = arguments[i];
   request->out = arguments[i + 1];
   return request->level >= 1 && request->level <= 3;
@@ -114,7 +139,10 @@ static bool readArguments(int count, char** arguments, Request* request) {
 int main(int count, char** arguments) {
   Request request = {.level = 3, .pages = ALL_PAGES};
   if (!readArguments(count, arguments, &request)) {
-    fputs("usage: print [--password P] [--level N] [--pages A-B] [--eps] FILE OUT\n", stderr);
+    fputs(
+        "usage: print [--password P] [--level N] [--pages A-B] [--eps] FILE OUT\n"
+        "       print [--password P] [--level N] [--pages A-B] --printer NAME FILE\n",
+        stderr);
     return 2;
   }
   return runWithLibrary(request.file, print, &request);

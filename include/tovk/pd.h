@@ -29,6 +29,7 @@
 #include "tovk/pd/notes.h"
 #include "tovk/pd/pages.h"
 #include "tovk/pd/preferences.h"
+#include "tovk/pd/printers.h"
 #include "tovk/pd/printing.h"
 #include "tovk/pd/read_ahead.h"
 #include "tovk/pd/resources.h"

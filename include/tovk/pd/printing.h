@@ -12,6 +12,7 @@
 #include "tovk/pd/fonts.h"
 #include "tovk/pd/opi.h"
 #include "tovk/pd/print_params.h"
+#include "tovk/pd/printers.h"
 
 /* ---- Separations ---- */
 
@@ -156,6 +157,8 @@ TOVK_API void PDDocPrintPages(PrintClientRec* client);
 
 /* ---- In one call ---- */
 
+enum { kTOVKPrintAsImage = 2 }; /* outputMode */
+
 typedef struct TOVKPrintParamsRec {
   uint32_t size;          /* sizeof(TOVKPrintParamsRec) */
   uint32_t printToFile;   /* write to outStream, and not to a printer */
@@ -168,13 +171,15 @@ typedef struct TOVKPrintParamsRec {
   uint32_t reserved1;
 
   /* Of the following, a file only takes `quality`. */
-  const char* docName;
-  const char* outputFile; /* takes what the printer would get */
+  const char* docName;    /* the job's title */
+  const char* outputFile; /* takes what the printer would get; NULL to print */
+  /* A queue, or an ipp:// or ipps:// address. NULL is the default queue; with an outputFile it is a
+   * PostScript printer with Letter paper, and no server is asked. */
   const char* deviceName;
-  const char* driverName;
-  const char* portName;
-  const void* devMode;
-  int32_t firstPage; /* from 0; below 0 all pages */
+  const char* driverName;             /* not used on this platform */
+  const char* portName;               /* not used either */
+  const TOVKPrinterSettings* devMode; /* NULL: the printer's defaults */
+  int32_t firstPage;                  /* from 0; below 0 all pages */
   int32_t lastPage;
   uint32_t shrinkToFit;
   uint32_t printAnnots;
@@ -183,7 +188,7 @@ typedef struct TOVKPrintParamsRec {
   uint32_t binaryOK;
   uint32_t emitHalftones;
   uint32_t reverseOrder;
-  int32_t outputMode; /* 2: as an image; else the compositeFontMode */
+  int32_t outputMode; /* kTOVKPrintAsImage: pixels on any printer; else the compositeFontMode */
   int32_t quality;    /* 1 to 5, in place of params->flattenerLevel */
   uint32_t simulateOverprint;
   BXBool (*abortProc)(PDDoc doc, void* abortData); /* returns nonzero to cancel */
@@ -191,7 +196,9 @@ typedef struct TOVKPrintParamsRec {
   uint32_t reserved3;
 } TOVKPrintParamsRec;
 
-/* Prints the document. Never raises: returns the first error, or 0. */
+/* Prints the document. Never raises: returns the first error, or 0. Among them are kBXErrNotPermitted,
+ * kBXErrNoSuchPrinter, kBXErrNoPrintingSystem, kBXErrWriteError when the printer refuses the job, and
+ * kBXErrUserCanceled. A document that allows only low quality is printed as images of 150 dots per inch. */
 TOVK_API BXErrorCode TOVKPrintDoc(PDDoc doc, TOVKPrintParamsRec* print);
 
 #endif

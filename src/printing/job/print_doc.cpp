@@ -6,6 +6,8 @@
 #include "printing/fonts/job_fonts.h"
 #include "printing/job/params.h"
 #include "printing/job/placement.h"
+#include "printing/printers/eps_preview.h"
+#include "printing/printers/printer_job.h"
 #include "support/streams/kinds.h"
 
 namespace tovk {
@@ -75,17 +77,19 @@ uint32_t flattenerLevelOf(int32_t quality, uint32_t otherwise) {
 void WinPrintFile(PDDoc doc, const TOVKPrintParamsRec& print) {
   require(print.outStream && print.outStream->writes);
   PrintParamsRec params = paramsForFile(print);
-  FileJob file{print, *print.outStream};
+  std::optional<ScratchStm> postScript; /* waits there for the header of a file with a preview */
+  if (params.epsMode >= kPDPrintEPSWithPreview) postScript.emplace();
+  FileJob file{print, postScript ? *postScript->Target() : *print.outStream};
   PrintClientRec client = {.size = sizeof client, .doc = doc, .params = &params};
   client.clientData = &file;
   client.writeProc = writeToFile;
   client.downloadFontProc = downloadFont;
-  if (!params.epsMode && !params.setPageSize) {
-    client.beginPageProc = notePage;
-    client.pageSetupProc = placeOnSheet;
-  }
+  client.beginPageProc = notePage;
+  if (!params.epsMode && !params.setPageSize) client.pageSetupProc = placeOnSheet;
   const LibraryFontProcs fontProcs(client);
   PDDocPrintPages(&client);
+  if (postScript && file.pageToPlace >= 0)
+    EPSPreviewWrite(*print.outStream, *postScript->Read(), AcquiredPDPage(doc, file.pageToPlace), params);
   print.outStream->Flush();
 }
 
@@ -120,7 +124,7 @@ using namespace tovk;
 BXErrorCode TOVKPrintDoc(PDDoc doc, TOVKPrintParamsRec* given) {
   return attempt([&] {
     const TOVKPrintParamsRec print = completed(given);
-    require(static_cast<BXBool>(print.printToFile), err::notImplemented);
+    if (!static_cast<BXBool>(print.printToFile)) return printOnPrinter(doc, print);
     WinPrintFile(doc, print);
     if (!TOVK_HAS_FIELD(given, pageHeight)) return;
     given->pageWidth = print.pageWidth;

@@ -1,0 +1,118 @@
+#include "platform/printer/connection.h"
+
+#include <string_view>
+
+#include "platform/printer/cups.h"
+#include "platform/printer/error_codes.h"
+#include "support/errors.h"
+
+namespace tovk::printer {
+namespace {
+
+constexpr int connectMilliseconds = 30000;
+constexpr int leastDPI = 72, usualDPI = 300, mostDPI = 2400;
+
+bool isAddress(std::string_view name) { return name.starts_with("ipp://") || name.starts_with("ipps://"); }
+
+/* libcups would ask on the terminal, which is not ours. */
+const char* refusePassword(const char*, http_t*, const char*, const char*, void*) { return nullptr; }
+
+}  // namespace
+
+void Connection::Release::operator()(cups_dest_t* destination) const { cups().cupsFreeDests(1, destination); }
+void Connection::Release::operator()(http_t* http) const { cups().httpClose(http); }
+void Connection::Release::operator()(cups_dinfo_t* info) const { cups().cupsFreeDestInfo(info); }
+
+Connection::Connection(const char* name) {
+  cups().cupsSetPasswordCB2(refusePassword, nullptr);
+  const bool direct = name && isAddress(name);
+  destination_.reset(direct ? cups().cupsGetDestWithURI(nullptr, name)
+                            : cups().cupsGetNamedDest(CUPS_HTTP_DEFAULT, name, nullptr));
+  require(destination_ != nullptr, err::noSuchPrinter);
+  char resource[1024];
+  http_.reset(
+      cups().cupsConnectDest(destination_.get(), direct ? CUPS_DEST_FLAGS_DEVICE : CUPS_DEST_FLAGS_NONE,
+                             connectMilliseconds, nullptr, resource, sizeof resource, nullptr, nullptr));
+  require(http_ != nullptr, err::noSuchPrinter);
+  info_.reset(cups().cupsCopyDestInfo(http_.get(), destination_.get()));
+  require(info_ != nullptr, err::noSuchPrinter);
+}
+
+Capabilities Connection::capabilities(const PrinterSettings& settings) const {
+  const auto takes = [&](const char* type) {
+    return cups().cupsCheckDestSupported(http_.get(), destination_.get(), info_.get(), "document-format",
+                                         type) != 0;
+  };
+  Capabilities capabilities;
+  const char* model =
+      cups().cupsGetOption("printer-make-and-model", destination_->num_options, destination_->options);
+  capabilities.model = model ? model : destination_->name;
+  capabilities.raster = takes(rasterType);
+  capabilities.postScript = takes(postScriptType) || !capabilities.raster; /* a raw queue names no format */
+  capabilities.paper = paper(settings);
+  if (capabilities.raster) readRasterFormat(capabilities);
+  return capabilities;
+}
+
+Paper Connection::paper(const PrinterSettings& settings) const {
+  const int width = settings.paperWidth * 10, length = settings.paperLength * 10;
+  const bool chosen = width > 0 && length > 0;
+  cups_size_t size;
+  const bool known = chosen ? cups().cupsGetDestMediaBySize(http_.get(), destination_.get(), info_.get(),
+                                                            width, length, CUPS_MEDIA_FLAGS_DEFAULT, &size)
+                            : cups().cupsGetDestMediaDefault(http_.get(), destination_.get(), info_.get(),
+                                                             CUPS_MEDIA_FLAGS_DEFAULT, &size);
+  const auto points = [](int units) { return units / cupsUnitsPerPoint; };
+  if (!known || size.width <= 0 || size.length <= 0)
+    return chosen ? Paper::borderless(points(width), points(length)) : Paper();
+  Paper paper = Paper::borderless(points(size.width), points(size.length));
+  const graphics::Rect withinMargins = {points(size.left), points(size.top), points(size.width - size.right),
+                                        points(size.length - size.bottom)};
+  if (!(withinMargins & paper.printable).empty()) paper.printable = withinMargins & paper.printable;
+  return paper;
+}
+
+/* The lowest resolution that is at least the usual one, else the highest; and the most colors. */
+void Connection::readRasterFormat(Capabilities& capabilities) const {
+  const auto supported = [&](const char* attribute) {
+    return cups().cupsFindDestSupported(http_.get(), destination_.get(), info_.get(), attribute);
+  };
+  ipp_attribute_t* resolutions = supported("pwg-raster-document-resolution");
+  int best = 0;
+  for (int i = 0; i < cups().ippGetCount(resolutions); ++i) {
+    int y = 0;
+    ipp_res_t unit = IPP_RES_PER_INCH;
+    const int x = cups().ippGetResolution(resolutions, i, &y, &unit);
+    if (unit != IPP_RES_PER_INCH || std::min(x, y) < leastDPI || std::max(x, y) > mostDPI) continue;
+    if (best >= usualDPI ? x < usualDPI || x > best : x < best) continue;
+    best = capabilities.xDPI = x;
+    capabilities.yDPI = y;
+  }
+  ipp_attribute_t* types = supported("pwg-raster-document-type");
+  if (!types || cups().ippContainsString(types, "srgb_8")) return;
+  capabilities.bitsPerPixel = cups().ippContainsString(types, "sgray_8") ? 8 : 1;
+}
+
+void Connection::send(const std::string& title, const char* mimeType, BXStmRec& document) {
+  http_t* const http = http_.get();
+  cups_dest_t* const destination = destination_.get();
+  int job = 0;
+  const ipp_status_t created =
+      cups().cupsCreateDestJob(http, destination, info_.get(), &job, title.c_str(), 0, nullptr);
+  require(created < IPP_STATUS_REDIRECTION_OTHER_SITE, err::writeError);
+  auto cancel =
+      onFailure([&] { cups().cupsCancelDestJob(http, destination, job); }); /* or the printer stays busy */
+
+  http_status_t status = cups().cupsStartDestDocument(http, destination, info_.get(), job, title.c_str(),
+                                                      mimeType, 0, nullptr, true);
+  char block[1 << 15];
+  while (status == HTTP_STATUS_CONTINUE) {
+    const size_t size = document.Read(block, sizeof block);
+    if (size == 0) break;
+    status = cups().cupsWriteRequestData(http, block, size);
+  }
+  const ipp_status_t finished = cups().cupsFinishDestDocument(http, destination, info_.get());
+  require(status == HTTP_STATUS_CONTINUE && finished < IPP_STATUS_REDIRECTION_OTHER_SITE, err::writeError);
+}
+
+}  // namespace tovk::printer

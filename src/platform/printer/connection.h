@@ -1,0 +1,44 @@
+/* The connection to a print queue, or to a printer that speaks IPP. */
+#pragma once
+
+#include <memory>
+
+#include "platform/printer/capabilities.h"
+#include "support/streams/stream.h"
+
+struct _http_s;
+struct cups_dest_s;
+struct _cups_dinfo_s;
+
+namespace tovk::printer {
+
+class Connection {
+ public:
+  /* `name` is a queue, an ipp:// or ipps:// address, or null for the default queue. Raises
+   * err::noSuchPrinter. */
+  explicit Connection(const char* name);
+
+  /* With the paper that the settings ask for, upright. */
+  Capabilities capabilities(const PrinterSettings& settings) const;
+  /* Prints a complete document. Raises err::writeError when the printer refuses it. */
+  void send(const std::string& title, const char* mimeType, BXStmRec& document);
+
+ private:
+  struct Release {
+    void operator()(cups_dest_s* destination) const;
+    void operator()(_http_s* http) const;
+    void operator()(_cups_dinfo_s* info) const;
+  };
+
+  Paper paper(const PrinterSettings& settings) const;
+  void readRasterFormat(Capabilities& capabilities) const;
+
+  std::unique_ptr<cups_dest_s, Release> destination_;
+  std::unique_ptr<_http_s, Release> http_;
+  std::unique_ptr<_cups_dinfo_s, Release> info_;
+};
+
+inline constexpr const char* postScriptType = "application/postscript";
+inline constexpr const char* rasterType = "image/pwg-raster";
+
+}  // namespace tovk::printer

@@ -1,0 +1,33 @@
+/* The functions of libcups. It brings some thirty other shared objects along, so it is loaded at first use: a
+ * program that never prints runs without it. From then on it ignores SIGPIPE in the whole process. */
+#pragma once
+
+#include <cups/cups.h>
+#include <cups/raster.h>
+
+namespace tovk::printer {
+
+#define TOVK_CUPS_FUNCTIONS(F)                                                                            \
+  F(cupsCancelDestJob)                                                                                    \
+  F(cupsCheckDestSupported)                                                                               \
+  F(cupsConnectDest) F(cupsCopyDestInfo) F(cupsCreateDestJob) F(cupsFindDestSupported)                    \
+      F(cupsFinishDestDocument) F(cupsFreeDestInfo) F(cupsFreeDests) F(cupsGetDestMediaBySize)            \
+          F(cupsGetDestMediaDefault) F(cupsGetDestWithURI) F(cupsGetNamedDest) F(cupsGetOption)           \
+              F(cupsRasterClose) F(cupsRasterInitPWGHeader) F(cupsRasterOpenIO) F(cupsRasterWriteHeader2) \
+                  F(cupsRasterWritePixels) F(cupsSetPasswordCB2) F(cupsStartDestDocument)                 \
+                      F(cupsWriteRequestData) F(httpClose) F(ippContainsString) F(ippGetCount)            \
+                          F(ippGetResolution) F(pwgMediaForSize)
+
+struct Cups {
+#define TOVK_CUPS_MEMBER(name) decltype(&::name) name;
+  TOVK_CUPS_FUNCTIONS(TOVK_CUPS_MEMBER)
+#undef TOVK_CUPS_MEMBER
+};
+
+/* Raises err::noPrintingSystem. */
+const Cups& cups();
+
+/* libcups measures paper in hundredths of a millimeter. */
+inline constexpr double cupsUnitsPerPoint = 2540.0 / 72;
+
+}  // namespace tovk::printer

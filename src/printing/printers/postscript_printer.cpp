@@ -1,0 +1,177 @@
+/* A printer that takes PostScript: the job of PDDocPrintPages, inside the document that the driver frames. */
+#include "document/document.h"
+#include "printing/fonts/job_fonts.h"
+#include "printing/job/params.h"
+#include "printing/job/placement.h"
+#include "printing/job/print_doc.h"
+#include "printing/printers/printer_job.h"
+#include "support/strings.h"
+
+namespace tovk {
+namespace {
+
+WinPrintRec& jobOf(PrintClientRec* client) { return *static_cast<WinPrintRec*>(client->clientData); }
+
+/* ---- The client's procedures ---- */
+
+int32_t sendHeaderData(const char* bytes, int32_t count, PrintClientRec* client) {
+  jobOf(client).printer->writeHeader({bytes, static_cast<size_t>(count)});
+  return count;
+}
+
+int32_t sendPageData(const char* bytes, int32_t count, PrintClientRec* client) {
+  jobOf(client).printer->write({bytes, static_cast<size_t>(count)});
+  return count;
+}
+
+/* The media box as the page is seen. */
+graphics::Rect WinPageSize(PDPage page, PrintClientRec& client) {
+  const graphics::Rect box = PSPageMediaBox(page, client);
+  return pageRotation(page) % 180 == 0 ? graphics::Rect{0, 0, box.width(), box.height()}
+                                       : graphics::Rect{0, 0, box.height(), box.width()};
+}
+
+/* The paper is chosen outside the page's save level, whose restore would erase the page. */
+BXBool WinPageStart(BXStm stm, int32_t pageNumber, PrintClientRec* client) {
+  printer::Printer& printer = *jobOf(client).printer;
+  const AcquiredPDPage page(client->doc, pageNumber);
+  if (client->params->setPageSize) {
+    const graphics::Rect size = WinPageSize(page, *client);
+    printer.setPaper(size.width(), size.height());
+  }
+  stm->Flush();
+  printer.startPage();
+  PSOutput out(stm, client->params->psLevel, false);
+  out.print("save\r\n");
+  placeOnMedium(out, page, *client);
+  return true;
+}
+
+void endPage(BXStm stm, int32_t, BXBool, PrintClientRec* client) {
+  stm->Flush();
+  jobOf(client).printer->write("restore\r\n");
+  jobOf(client).printer->endPage();
+}
+
+void WinSetClientProcs(PrintClientRec& client) {
+  client.writePrologProc = sendHeaderData;
+  client.writeProc = sendPageData;
+  client.pageSetupProc = WinPageStart;
+  client.afterPageProc = endPage;
+  client.cancelQueryProc = [](PrintClientRec* self) -> BXBool { return WinCallAbortProc(jobOf(self)); };
+  client.downloadFontProc = [](BXStm stm, PDFont font, PrintClientRec* self, uint32_t flags) -> BXBool {
+    return downloadUnlessResident(stm, font, *self, flags, {});
+  };
+}
+
+/* ---- The parameters ---- */
+
+bool mishandlesColorRendering(const WinPrintRec& job) {
+  const auto has = [&](const char* text) { return modelContains(job, text); };
+  return has("Phaser 740") || (has("Xerox DocuPrint") && (has("N2125") || has("N24") || has("N32")));
+}
+
+void takeRequest(PrintParamsRec& params, const WinPrintRec& job) {
+  constexpr uint32_t highLevel = 80;
+  const TOVKPrintParamsRec& request = job.request;
+  params.shrinkToFit = static_cast<BXBool>(request.shrinkToFit);
+  params.annotMode = params.annotFlagMode = static_cast<BXBool>(request.printAnnots) != 0;
+  params.psLevel = request.psLevel < 1 ? 2 : request.psLevel;
+  params.binaryOK = static_cast<BXBool>(request.binaryOK);
+  params.emitHalftones = params.emitHalftonesAlt = static_cast<BXBool>(request.emitHalftones);
+  params.reverseOrder = static_cast<BXBool>(request.reverseOrder);
+  params.compositeFontMode = static_cast<uint16_t>(request.outputMode);
+  params.simulateOverprint = static_cast<BXBool>(request.simulateOverprint);
+  params.flattenerLevel = flattenerLevelOf(request.quality, params.flattenerLevel);
+  params.highFlattenerLevel = params.flattenerLevel >= highLevel;
+  params.scale *= static_cast<float>(job.printer->settings().scale) / 100;
+  params.ocContext = job.ocContext.get();
+}
+
+/* The driver writes the comments and shows the pages; the printer manages its colors. */
+void leaveToPrinter(PrintParamsRec& params, const WinPrintRec& job) {
+  params.epsMode = kPDPrintPostScript;
+  params.emitDocStructure = true;
+  params.emitDSC = false;
+  params.pageSaveRestore = false;
+  params.autoRotate = false;
+  params.fitToImageable = true;
+  params.trueTypeOption = params.psLevel > 1;
+  params.rasterResolution = static_cast<uint32_t>(WinChooseRenderResolution(job).x);
+  params.crdWorkaround = mishandlesColorRendering(job);
+  params.useColorMgmtMethod = true;
+  BXstrnzcpy(params.colorMgmtMethod, "Printer/PostScript Color Management", sizeof params.colorMgmtMethod);
+  params.colorMgmtValue = static_cast<int32_t>(atoms::DeviceRGB);
+}
+
+void WinAdjustPrintParams(PrintParamsRec& params) {
+  constexpr uint32_t smallPrinterMemory = 500000;
+  const uint16_t policy = params.useVMPerPage  ? kPDSendAtFirstUse
+                          : params.useGlobalVM ? kPDSendInSetup
+                                               : kPDSendWithPage;
+  params.fontPolicyEmbedded = params.fontPolicyType1 = params.fontPolicyTrueType = params.fontPolicyType0 =
+      policy;
+  params.procsetPolicy = kPDSendInSetup;
+  if (!params.useVMPerPage) return;
+  params.useGlobalVM = false;
+  params.fontVMBudget = smallPrinterMemory;
+}
+
+FlattenerSettingsRec flattenerSettingsFor(const PrintParamsRec& params) {
+  FlattenerSettingsRec settings = FLATTENER_SETTINGS_DEFAULTS;
+  settings.options[1] = true;
+  settings.strokesAsOutlines = true;
+  settings.gradientResolution = static_cast<float>(params.gradientResolution);
+  settings.rasterResolution = static_cast<float>(params.rasterResolution);
+  return settings;
+}
+
+DeviceMediaRec mediaOf(const printer::Printer& printer) {
+  const printer::Paper& paper = printer.capabilities().paper;
+  const auto whole = [](double points) { return static_cast<uint32_t>(points + 0.01); };
+  DeviceMediaRec media = {};
+  media.mediaWidth = static_cast<int32_t>(whole(paper.width));
+  media.mediaHeight = static_cast<int32_t>(whole(paper.height));
+  media.imageableLeft = whole(paper.printable.x0);
+  media.imageableTop = whole(paper.height - paper.printable.y1); /* PostScript counts from the bottom */
+  media.imageableWidth = whole(paper.printable.width());
+  media.imageableHeight = whole(paper.printable.height());
+  media.deviceValue = printer.settings().scale;
+  return media;
+}
+
+void WinPrintRun(WinPrintRec& job, PrintClientRec& client) {
+  const LibraryFontProcs fontProcs(client);
+  job.printer->startDoc(job.request.docName, printer::Printer::Pages::asPostScript);
+  auto abort = onFailure([&] { job.printer->abortDoc(); });
+  PDDocPrintPages(&client);
+  require(!job.aborted, err::userCanceled);
+  job.printer->endDoc();
+}
+
+}  // namespace
+
+void WinPrintDoc(WinPrintRec& job) {
+  const PrintParamsRec defaults = PRINT_PARAMS_DEFAULTS;
+  PrintParamsRec params = settledParams(job.request.params ? job.request.params : &defaults);
+  takeRequest(params, job);
+  leaveToPrinter(params, job);
+  WinAdjustPrintParams(params);
+
+  FlattenerSettingsRec flattener = flattenerSettingsFor(params);
+  DeviceMediaRec media = mediaOf(*job.printer);
+  Vector<PrintPageRange> ranges = {{job.firstPage, job.lastPage, PrintRangeAll}};
+  if (params.pageRanges && params.numPageRanges > 0)
+    ranges.assign(params.pageRanges, params.pageRanges + params.numPageRanges);
+  params.flattenerSettings = &flattener;
+  params.deviceMedia = &media;
+  params.pageRanges = ranges.data();
+  params.numPageRanges = static_cast<int32_t>(ranges.size());
+
+  PrintClientRec client = {.size = sizeof client, .doc = job.doc, .params = &params};
+  client.clientData = &job;
+  WinSetClientProcs(client);
+  WinPrintRun(job, client);
+}
+
+}  // namespace tovk

@@ -1,0 +1,170 @@
+#include "printing/printers/raster_page.h"
+
+#include "document/document.h"
+#include "graphics/color/profiles.h"
+#include "graphics/drawing/page_drawing.h"
+#include "graphics/error_codes.h"
+#include "graphics/interpreter/bounds.h"
+#include "graphics/interpreter/port_colors.h"
+#include "printing/error_codes.h"
+#include "tovk/pd/color.h"
+
+namespace tovk {
+namespace {
+
+using graphics::IntRect;
+using graphics::Matrix;
+using graphics::Rect;
+
+Matrix scaling(double x, double y) { return {x, 0, 0, y, 0, 0}; }
+Matrix translation(double x, double y) { return {1, 0, 0, 1, x, y}; }
+
+struct PageGeometry {
+  Matrix toDevice;
+  Rect pixels;  /* of the page, as far as they can be printed */
+  Rect visible; /* the same on the page */
+};
+
+/* The page as it is seen, turned to the orientation of the paper, fitted, and centered on the printable area.
+ */
+PageGeometry WinPageGeometry(const printer::Printer& printer, PDPage page, PageFit fit) {
+  BXFixedRect cropBox;
+  BXFixedMatrix flipped;
+  PDPageGetCropBox(page, &cropBox);
+  PDPageGetFlippedMatrix(page, &flipped);
+  const double unit = PDPageGetUserUnitSize(page) * printer.settings().scale / 100.0;
+  Matrix matrix = toMatrix(flipped) * scaling(unit, unit);
+  const auto placed = [&] { return matrix.map(toRect(cropBox).normalised()); };
+
+  const printer::Capabilities& device = printer.capabilities();
+  const double width = device.paper.printable.width(), height = device.paper.printable.height();
+  if ((placed().width() <= placed().height()) != (width <= height))
+    matrix = matrix * Matrix{0, -1, 1, 0, 0, 0};
+  const double fitting = std::min(width / placed().width(), height / placed().height());
+  if (fit == PageFit::shrinkOrExpand || (fit == PageFit::shrink && fitting < 1))
+    matrix = matrix * scaling(fitting, fitting);
+
+  const Matrix toPixels = scaling(device.xDPI / 72.0, device.yDPI / 72.0);
+  matrix = matrix * toPixels;
+  const Rect printable = toPixels.map(Rect{0, 0, width, height});
+  matrix = matrix * translation(std::trunc((printable.width() - placed().width()) / 2) - placed().x0,
+                                std::trunc((printable.height() - placed().height()) / 2) - placed().y0);
+  const Rect pixels = placed() & printable;
+  return {matrix, pixels, unmapBounds(pixels, matrix)};
+}
+
+bool WinIsFaxPrinter(const WinPrintRec& job) {
+  return modelContains(job, "WinFax") && !modelContains(job, "Photo");
+}
+
+int bandBitsPerPixel(const WinPrintRec& job) {
+  if (WinIsFaxPrinter(job)) return 1;
+  const bool saysColor =
+      modelContains(job, "Color") || modelContains(job, "COLOR") || modelContains(job, "color");
+  const bool black = job.printer->capabilities().bitsPerPixel == 1 && !saysColor;
+  return job.printer->settings().monochrome || black ? 8 : 24;
+}
+
+class PrinterPage {
+ public:
+  PrinterPage(WinPrintRec& job, PDPage page, const RasterPageOptions& options)
+      : job_(job),
+        page_(page),
+        options_(options),
+        geometry_(WinPageGeometry(*job.printer, page, options.fit)),
+        device_(job.printer->port()) {}
+
+  void render() {
+    if (geometry_.pixels.empty()) return;
+    device_->GSave();
+    const auto restore = onExit([&] { device_->GRestore(); });
+    clipToRect(*device_, geometry_.pixels);
+    if (job_.imageMode || WinIsFaxPrinter(job_)) {
+      WinRenderBanded();
+    } else {
+      device_->Concat(geometry_.toDevice);
+      needsFlattening() ? flatten() : draw(device_, options_.flags);
+    }
+    require(!device_->GetTAVError(), err::drawingFailed);
+  }
+
+ private:
+  bool simulatesOverprint() const { return options_.flags & kPDDrawOverprintPreview; }
+  bool needsFlattening() const {
+    return PDPageHasTransparency(page_, true) || (simulatesOverprint() && PDPageHasOverprint(page_));
+  }
+
+  /* The port's user space is the page's. */
+  void draw(const CQELPort& port, uint32_t flags) {
+    RunOptions run = {.port = port, .flags = flags, .bounds = geometry_.visible};
+    run.callbacks.cancelProc = [](void* job) -> BXBool {
+      return WinCallAbortProc(*static_cast<WinPrintRec*>(job));
+    };
+    run.callbacks.cancelData = &job_;
+    run.ocContext = job_.ocContext.get();
+    PDPageDrawContentsCore(page_, run);
+    require(!job_.aborted, err::userCanceled);
+    require(!port->GetTAVError(), err::drawingFailed);
+  }
+
+  void flatten() {
+    constexpr float pictureDPI = 300;
+    const CQELFlatSettings settings = TAVMake<graphics::FlatSettings>();
+    const double pointsPerUnit = geometry_.toDevice.scale() * 72 / job_.printer->capabilities().xDPI;
+    settings->resolution = static_cast<float>(pictureDPI * pointsPerUnit);
+    if (options_.flattensToPixels) settings->options |= graphics::FlatSettings::allPictures;
+    const CQELColorSpace space =
+        qel::ColorSpace::device(simulatesOverprint() ? qel::ColorSpace::cmyk : qel::ColorSpace::rgb);
+    const CQELFlatteningPort recording = QELNewFlatPort(settings, space, geometry_.visible);
+    require(static_cast<bool>(recording), err::flatteningFailed);
+    draw(recording, options_.flags);
+    require(recording->ShowPageB(*device_, nullptr), err::flatteningFailed);
+  }
+
+  /* Whole inches, as many as the budget holds. */
+  int bandRows(const IntRect& area, int bitsPerPixel, int rowsPerInch) const {
+    constexpr size_t largestBand = 45 << 20;
+    constexpr int bitsForGroups = 40;
+    const size_t budget = std::min(BXGetAvailableMemory() / 5 * 4, largestBand);
+    const int bits =
+        bitsPerPixel + (PDPageHasTransparency(page_, true) || simulatesOverprint() ? bitsForGroups : 0);
+    const size_t bytesPerInch =
+        static_cast<size_t>(std::max(area.width() / 8, 1)) * static_cast<size_t>(bits * rowsPerInch);
+    return static_cast<int>(std::max<size_t>(budget / bytesPerInch, 1)) * rowsPerInch;
+  }
+
+  void WinRenderBanded() {
+    const Resolution render = WinChooseRenderResolution(job_);
+    const printer::Capabilities& device = job_.printer->capabilities();
+    const Matrix toBands = scaling(1.0 * render.x / device.xDPI, 1.0 * render.y / device.yDPI);
+    const IntRect area = graphics::pixelsOf(toBands.map(geometry_.pixels));
+    const int bits = bandBitsPerPixel(job_), rows = bandRows(area, bits, render.y);
+    const CQELColorSpace space =
+        QELNewBaseColorSpace(bits <= 8 ? qel::ColorSpace::gray : qel::ColorSpace::rgb, calibratedSpaceFlags);
+    for (int top = area.y0; top < area.y1; top += rows) {
+      const IntRect bounds = {area.x0, top, area.x1, std::min(top + rows, area.y1)};
+      const CQELImage pixels = QELNewImage({.space = space, .bounds = bounds, .bitsPerPixel = bits});
+      const CQELRasterPort band = pixels ? QELNewImagePort(pixels) : CQELRasterPort();
+      require(static_cast<bool>(band), err::outOfMemory);
+      band->Erase();
+      band->SetMatrix(geometry_.toDevice * toBands);
+      draw(band, options_.flags & ~uint32_t{kPDDrawNoBuiltFonts | kPDDrawNoEmbeddedFonts});
+      band->Flush();
+      device_->DrawImage(pixels, *toBands.inverse(), 0);
+    }
+  }
+
+  WinPrintRec& job_;
+  const PDPage page_;
+  const RasterPageOptions options_;
+  const PageGeometry geometry_;
+  const CQELPort device_;
+};
+
+}  // namespace
+
+void WinRenderPage(WinPrintRec& job, PDPage page, const RasterPageOptions& options) {
+  PrinterPage(job, page, options).render();
+}
+
+}  // namespace tovk

@@ -1,0 +1,56 @@
+/* A printer that gets no PostScript of ours: each page is drawn on the driver's port. */
+#include "document/document.h"
+#include "printing/printers/raster_page.h"
+#include "support/files/file.h"
+#include "support/notifications.h"
+#include "tovk/pd/drawing.h"
+
+namespace tovk {
+namespace {
+
+RasterPageOptions optionsOf(const WinPrintRec& job) {
+  const TOVKPrintParamsRec& request = job.request;
+  RasterPageOptions options;
+  options.fit = static_cast<BXBool>(request.shrinkToFit) ? PageFit::shrink : PageFit::keepSize;
+  options.flags = kPDDrawForPrinting;
+  if (static_cast<BXBool>(request.printAnnots)) options.flags |= kPDDrawAnnotations | kPDDrawPrinterMarks;
+  if (static_cast<BXBool>(request.simulateOverprint)) options.flags |= kPDDrawOverprintPreview;
+  if (modelContains(job, "Xerox")) options.flags |= kPDDrawNoEmbeddedFonts;
+  options.flattensToPixels = request.quality == 1;
+  return options;
+}
+
+/* Returns the error that spoiled the page, or 0. Errors of the printer are raised. */
+BXErrorCode WinRasterPrintPage(WinPrintRec& job, int32_t number) {
+  constexpr uint32_t fileIsBlocked = 0x1;
+  if (job.doc->file && BXFileGetStatus(job.doc->file) & fileIsBlocked) return 0;
+  job.printer->startPage();
+  BXNotifyDocWillPrintPage(job.doc, number, nullptr);
+  AcquiredPDPage page;
+  const BXErrorCode error = attempt([&] {
+    PDDocReadAheadPages(job.doc, number, 1);
+    WinRenderPage(job, page.Acquire(job.doc, number), optionsOf(job));
+  });
+  const BXErrorCode printerError = job.aborted ? 0 : attempt([&] { job.printer->endPage(); });
+  BXNotifyDocDidPrintPage(job.doc, number, nullptr, error ? error : printerError);
+  require(!printerError, printerError);
+  return error;
+}
+
+}  // namespace
+
+void WinRasterPrintPages(WinPrintRec& job) {
+  const bool reversed = static_cast<BXBool>(job.request.reverseOrder);
+  job.printer->startDoc(job.request.docName, printer::Printer::Pages::asMarks);
+  auto abort = onFailure([&] { job.printer->abortDoc(); });
+  BXErrorCode firstError = 0; /* a spoiled page does not keep the others from the printer */
+  for (int32_t done = 0; done <= job.lastPage - job.firstPage && !WinCallAbortProc(job); ++done) {
+    const BXErrorCode error = WinRasterPrintPage(job, reversed ? job.lastPage - done : job.firstPage + done);
+    if (!firstError) firstError = error;
+  }
+  require(!job.aborted, err::userCanceled);
+  job.printer->endDoc();
+  require(!firstError, firstError);
+}
+
+}  // namespace tovk

@@ -1,0 +1,252 @@
+/* Jobs for real printers, and the previews of EPS files. */
+#include <fstream>
+
+#include "platform/printer/error_codes.h"
+#include "printing/printers/raster_page.h"
+#include "printing/test_printer.h"
+#include "raises.h"
+#include "tovk/notifications.h"
+#include "tovk/pd/drawing.h"
+
+namespace tovk {
+namespace {
+
+constexpr const char* marks =
+    "1 0 0 rg 20 20 30 20 re f 0 0 1 rg 60 50 20 30 re f BT /F 30 Tf 0 g 15 55 Td (Hi) Tj ET";
+constexpr const char* translucent = "0 1 0 rg 20 20 40 40 re f /Half gs 1 0 0 rg 40 40 40 40 re f";
+constexpr const char* resources =
+    "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>>>/ExtGState<</Half<</ca 0.5>>>>";
+
+/* Raster pages are centered on the printable area. That of the test printer lies so many points above the
+ * middle. */
+constexpr int unevenMargins = 15;
+
+/* The page of 100 by 100 points in the middle of a sheet. */
+Picture middleOf(const Picture& sheet, int raised) {
+  Picture middle = {100, 100};
+  for (int y = 0; y < 100; ++y) {
+    const auto row = sheet.pixels.begin() +
+                     (((sheet.height - 100) / 2 - raised + y) * sheet.width + (sheet.width - 100) / 2) * 3;
+    middle.pixels.insert(middle.pixels.end(), row, row + 300);
+  }
+  return middle;
+}
+
+TOVKPrintParamsRec requestFor(const char* printer, const char* outputFile = nullptr) {
+  return {.size = sizeof(TOVKPrintParamsRec),
+          .docName = "A\n(test) print",
+          .outputFile = outputFile,
+          .deviceName = printer,
+          .firstPage = -1};
+}
+
+void expectSheets(const std::vector<Picture>& sheets, PDDoc doc, const std::vector<int>& pages,
+                  int raised = 0) {
+  ASSERT_EQ(sheets.size(), pages.size());
+  for (size_t i = 0; i < pages.size(); ++i)
+    EXPECT_LT(difference(middleOf(sheets[i], raised), drawn(doc, pages[i])), 0.02) << "sheet " << i;
+}
+
+TEST(Printers, APostScriptPrinterGetsPostScript) {
+  const TestPrinter printer("application/postscript");
+  TestDoc doc(pagesWith({marks, translucent}, resources));
+  TOVKPrintParamsRec request = requestFor(printer.address());
+  ASSERT_EQ(TOVKPrintDoc(doc, &request), 0u);
+  ASSERT_EQ(printer.jobs().size(), 1u);
+  const std::string job = printer.jobs()[0];
+  EXPECT_EQ(occurrences(job, "\n%%Page: "), 2u);
+  const Printout printout = ghostscript(job);
+  ASSERT_TRUE(printout.ok) << printout.messages;
+  expectSheets(printout.pages, doc, {0, 1});
+
+  /* It takes no raster, so pages in image mode are PostScript images. */
+  const ScratchFolder folder;
+  const std::string file = folder / "out";
+  request = requestFor(printer.address(), file.c_str());
+  request.outputMode = kTOVKPrintAsImage;
+  request.firstPage = request.lastPage = 0;
+  ASSERT_EQ(TOVKPrintDoc(doc, &request), 0u);
+  const Printout images = ghostscript(contentsOfFile(file));
+  ASSERT_TRUE(images.ok) << images.messages;
+  expectSheets(images.pages, doc, {0}, unevenMargins);
+}
+
+TEST(Printers, AnyOtherGetsRaster) {
+  const TestPrinter printer("image/pwg-raster");
+  TestDoc doc(pagesWith({marks, translucent}, resources));
+  TOVKPrintParamsRec request = requestFor(printer.address());
+  request.reverseOrder = true;
+  ASSERT_EQ(TOVKPrintDoc(doc, &request), 0u);
+  ASSERT_EQ(printer.jobs().size(), 1u);
+  expectSheets(rasterPages(printer.jobs()[0]), doc, {1, 0}, unevenMargins);
+}
+
+TEST(Printers, BothKindsOfJobPlaceAPageAlike) {
+  const struct {
+    const char* what;
+    const char* entries;
+    bool landscape;
+    int scale;
+  } cases[] = {{"turned", "/Rotate 90", false, 100},
+               {"large units", "/UserUnit 2", false, 100},
+               {"on landscape paper", "/Rotate 180/CropBox[0 10 100 90]", true, 100},
+               {"scaled", "", false, 50}};
+  const ScratchFolder folder;
+  const std::string file = folder / "out";
+  for (const auto& test : cases) {
+    SCOPED_TRACE(test.what);
+    TestDoc doc(pagesWith({"1 0 0 rg 20 20 30 20 re f 0 0 1 rg 60 50 20 30 re f"}, "", {}, test.entries));
+    const TOVKPrinterSettings settings = {sizeof settings, test.landscape, false, 762, 1016,
+                                          test.scale}; /* 216 by 288 points */
+    TOVKPrintParamsRec request = requestFor(nullptr, file.c_str());
+    request.devMode = &settings;
+    ASSERT_EQ(TOVKPrintDoc(doc, &request), 0u);
+    const Printout printout = ghostscript(contentsOfFile(file));
+    request.outputMode = kTOVKPrintAsImage;
+    ASSERT_EQ(TOVKPrintDoc(doc, &request), 0u);
+    const std::vector<Picture> raster = rasterPages(contentsOfFile(file));
+    ASSERT_TRUE(printout.ok && printout.pages.size() == 1 && raster.size() == 1) << printout.messages;
+    EXPECT_LT(difference(printout.pages[0], raster[0]), 0.001);
+    EXPECT_GT(std::ranges::count(raster[0].pixels, 0), 400);
+  }
+}
+
+TEST(Printers, AnAbortedJobPrintsNothing) {
+  const TestPrinter printer("application/postscript");
+  TestDoc doc(pagesWith({marks, marks, marks}, resources));
+  const BXNotifyDocDidPrintPageProc countPage = [](PDDoc, int32_t, BXStm, BXErrorCode, void* count) {
+    ++*static_cast<int*>(count);
+  };
+  for (int outputMode : {0, int{kTOVKPrintAsImage}}) {
+    int pages = 0;
+    BWExtensionMgrRegisterNotification(kBXNotifyDocDidPrintPage, nullptr,
+                                       reinterpret_cast<BXProcedure>(countPage), &pages);
+    TOVKPrintParamsRec request = requestFor(printer.address());
+    request.outputMode = outputMode;
+    request.abortProc = [](PDDoc, void* count) -> BXBool { return *static_cast<int*>(count) == 1; };
+    request.abortData = &pages;
+    EXPECT_EQ(TOVKPrintDoc(doc, &request), err::userCanceled);
+    BWExtensionMgrUnregisterNotification(kBXNotifyDocDidPrintPage, nullptr,
+                                         reinterpret_cast<BXProcedure>(countPage), &pages);
+    EXPECT_EQ(pages, 1);
+  }
+  EXPECT_TRUE(printer.jobs().empty());
+}
+
+TEST(Printers, ErrorsAreReturned) {
+  TestDoc doc(pagesWith({marks}, resources));
+  TOVKPrintParamsRec request = requestFor("ipp://localhost:1/ipp/print");
+  EXPECT_EQ(TOVKPrintDoc(doc, &request), err::noSuchPrinter);
+  request = requestFor(nullptr, "/nowhere/out");
+  EXPECT_NE(TOVKPrintDoc(doc, &request), 0u);
+}
+
+TEST(Printers, TheDocumentSaysHowWellItMayBePrinted) {
+  static int32_t forbiddenUpTo;
+  static const PDPermHandlerRec handler = {
+      sizeof handler, [](PDDoc, KelObj) -> BXBool { return true; },
+      [](PDDoc, int32_t, int32_t operation, const void*) -> int32_t {
+        return operation >= kPDPermOprPrintHigh && operation <= forbiddenUpTo ? kPDPermDenied
+                                                                              : kPDPermGranted;
+      }};
+  ignoreErrors([] { PDRegisterPermHandler("PrinterTest", &handler); });
+  Objects objects = pagesWith({"0.5 g 10 10 10.1 80 re f"});
+  objects[1] = "<</Type/Catalog/Pages 2 0 R/Perms<</PrinterTest<<>>>>>>";
+  TestDoc doc(objects);
+  const ScratchFolder folder;
+  const std::string file = folder / "out";
+  TOVKPrintParamsRec request = requestFor(nullptr, file.c_str());
+  const TOVKPrinterContext context = {sizeof context, nullptr, file.c_str()};
+  const TOVKPrintRangeRec all = {sizeof all};
+
+  forbiddenUpTo = kPDPermOprPrintLow;
+  EXPECT_EQ(TOVKPrintDoc(doc, &request), err::notPermitted);
+  EXPECT_RAISE(1, PDDocPrintPagesToDC(doc, &context, &all));
+  EXPECT_FALSE(std::filesystem::exists(file));
+
+  forbiddenUpTo = kPDPermOprPrintHigh;
+  ASSERT_EQ(TOVKPrintDoc(doc, &request), 0u);
+  expectSheets(rasterPages(contentsOfFile(file)), doc, {0});
+  WinPrintRec job;
+  WinPrintOpenDC(doc, request, job);
+  EXPECT_EQ(WinChooseRenderResolution(job).x, 150);
+}
+
+TEST(Printers, PlugInsPrintPagesAsLargeAsTheyFit) {
+  TestDoc doc(pagesWith({"", "", "1 0 0 rg 0 0 100 100 re f"}));
+  const ScratchFolder folder;
+  const std::string file = folder / "out";
+  const TOVKPrinterContext context = {sizeof context, nullptr, file.c_str()};
+  const int32_t behindTheEnd[] = {3, 7}, lastTwo[] = {1, 99};
+  TOVKPrintRangeRec range = {sizeof range, behindTheEnd};
+  EXPECT_EQ(PDDocPrintPagesToDC(doc, &context, &range), 3);
+  range.pages = lastTwo;
+  EXPECT_EQ(PDDocPrintPagesToDC(doc, &context, &range), 1);
+  const std::vector<Picture> sheets = rasterPages(contentsOfFile(file));
+  ASSERT_EQ(sheets.size(), 2u);
+  EXPECT_EQ(sheets[1].at(3, 400), (std::array{255, 0, 0}));
+  EXPECT_EQ(sheets[1].at(3, 80), (std::array{255, 255, 255}));
+}
+
+TEST(Printers, TextLooksTheSameInTemporaryFonts) {
+  std::string widths;
+  for (int code = 32; code < 127; ++code) widths += "600 ";
+  const std::string fonts =
+      "/Font<</A<</Type/Font/Subtype/Type1/BaseFont/Own/Encoding/WinAnsiEncoding/FontDescriptor<</Flags "
+      "32/FontFile 3 0 R>>>>"
+      "/B<</Type/Font/Subtype/TrueType/BaseFont/OwnToo/Encoding/WinAnsiEncoding/FontDescriptor<</Flags "
+      "32/FontFile2 4 0 R>>>>"
+      "/C<</Type/Font/Subtype/Type1/BaseFont/Missing/FirstChar 32/LastChar 126/Widths[" +
+      widths + "]/FontDescriptor<</Flags 34/StemV 80>>>>>>";
+  TestDoc doc(pagesWith(
+      {"BT /A 25 Tf 5 70 Td (Type1) Tj /B 25 Tf 0 -30 Td (True) Tj /C 25 Tf 0 -30 Td (Faux) Tj ET"}, fonts,
+      {{3, pdfStream("", contentsOfFile("/usr/share/fonts/type1/urw-base35/C059-Bold.t1"))},
+       {4, pdfStream("", contentsOfFile("/usr/share/fonts/truetype/dejavu/DejaVuSans-Bold.ttf"))}}));
+  const ScratchFolder folder;
+  const std::string file = folder / "out";
+  std::vector<Picture> sheets;
+  for (uint32_t flags : {0u, uint32_t{kPDDrawNoBuiltFonts | kPDDrawNoEmbeddedFonts}}) {
+    WinPrintRec job;
+    WinPrintOpenDC(doc, requestFor(nullptr, file.c_str()), job);
+    job.printer->startDoc("fonts", printer::Printer::Pages::asMarks);
+    job.printer->startPage();
+    WinRenderPage(job, AcquiredPDPage(doc, 0), {.flags = flags | kPDDrawForPrinting});
+    job.printer->endPage();
+    job.printer->endDoc();
+    sheets.push_back(middleOf(rasterPages(contentsOfFile(file)).at(0), 0));
+  }
+  EXPECT_NE(sheets[0], sheets[1]) << "the temporary fonts were not used";
+  EXPECT_LT(difference(sheets[0], sheets[1]), 0.002);
+  EXPECT_LT(difference(sheets[0], drawn(doc)), 0.03);
+}
+
+TEST(EPS, ThePreviewShowsThePageThatWasPrinted) {
+  TestDoc doc(pagesWith({"", marks}, resources, {}, "/Rotate 90/CropBox[0 0 100 90]"));
+  PrintPageRange second = {1, 1, PrintRangeAll};
+  PrintParamsRec params = paramsFor(2);
+  params.epsMode = kPDPrintEPSWithPreview;
+  params.pageRanges = &second;
+  params.numPageRanges = 1;
+  const std::string eps = printed(doc, params);
+  uint32_t header[7];
+  memcpy(header, eps.data(), sizeof header);
+  ASSERT_EQ(header[0], 0xC6D3D0C5);
+  EXPECT_EQ(header[5] % 4, 0u);
+  EXPECT_EQ(header[5] + header[6], eps.size());
+  const Printout printout = ghostscript(eps.substr(header[1], header[2]), "-dEPSCrop");
+  ASSERT_EQ(printout.pages.size(), 1u) << printout.messages;
+  EXPECT_LT(difference(printout.pages[0], drawn(doc, 1)), 0.02);
+
+  const ScratchFolder folder;
+  std::ofstream(folder / "preview.tif", std::ios::binary) << eps.substr(header[5]);
+  const std::string command = "cd " + folder.path +
+                              " && tiffcp preview.tif,1 mask.tif && tiffcp preview.tif,0 picture.tif && "
+                              "tiff2ps -e picture.tif > picture.eps";
+  ASSERT_EQ(std::system(command.c_str()), 0);
+  const Printout preview = ghostscript(contentsOfFile(folder / "picture.eps"), "-dEPSCrop");
+  ASSERT_EQ(preview.pages.size(), 1u) << preview.messages;
+  EXPECT_LT(difference(preview.pages[0], drawn(doc, 1)), 0.02);
+}
+
+}  // namespace
+}  // namespace tovk

@@ -1,0 +1,127 @@
+#include "printing/test_printer.h"
+
+#include <arpa/inet.h>
+#include <cups/raster.h>
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <fstream>
+#include <sstream>
+
+namespace tovk {
+namespace {
+
+sockaddr_in loopback(int port) {
+  return {AF_INET, htons(static_cast<uint16_t>(port)), {htonl(INADDR_LOOPBACK)}};
+}
+
+int freePort() {
+  const int probe = socket(AF_INET, SOCK_STREAM, 0);
+  sockaddr_in address = loopback(0);
+  socklen_t size = sizeof address;
+  EXPECT_EQ(bind(probe, reinterpret_cast<sockaddr*>(&address), size), 0);
+  getsockname(probe, reinterpret_cast<sockaddr*>(&address), &size);
+  close(probe);
+  return ntohs(address.sin_port);
+}
+
+bool listens(int port) {
+  const int probe = socket(AF_INET, SOCK_STREAM, 0);
+  const sockaddr_in address = loopback(port);
+  const bool connected = connect(probe, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
+  close(probe);
+  return connected;
+}
+
+/* The process ends with the test program at the latest. */
+pid_t start(const std::string& command) {
+  const std::string line = "PATH=$PATH:/usr/sbin exec env " + command + " >/dev/null 2>&1";
+  const pid_t child = fork();
+  if (child != 0) return child;
+  prctl(PR_SET_PDEATHSIG, SIGKILL);
+  execl("/bin/sh", "sh", "-c", line.c_str(), nullptr);
+  _exit(1);
+}
+
+void waitUntil(const std::function<bool()>& ready) {
+  for (int tries = 0; tries < 3000 && !ready(); ++tries) usleep(10000);
+  ASSERT_TRUE(ready());
+}
+
+#define CUPS_FUNCTION(name) reinterpret_cast<decltype(&name)>(dlsym(dlopen("libcups.so.2", RTLD_NOW), #name))
+
+}  // namespace
+
+ScratchFolder::ScratchFolder() : path(std::filesystem::temp_directory_path() / "printer-XXXXXX") {
+  EXPECT_TRUE(mkdtemp(path.data()));
+}
+
+std::string contentsOfFile(const std::string& path) {
+  std::ostringstream text;
+  text << std::ifstream(path, std::ios::binary).rdbuf();
+  return text.str();
+}
+
+TestPrinter::TestPrinter(const char* format, bool color) {
+  const std::string bus = "unix:path=" + folder_ / "bus";
+  std::filesystem::create_directory(folder_ / "jobs");
+  processes_.push_back(start("dbus-daemon --session --nofork --address=" + bus));
+  waitUntil([&] { return std::filesystem::exists(folder_ / "bus"); });
+  const int port = freePort();
+  processes_.push_back(start("DBUS_SYSTEM_BUS_ADDRESS=" + bus + " ippeveprinter -r off -n localhost -p " +
+                             std::to_string(port) + " -d " + folder_ / "jobs" + " -k -c /bin/true -s " +
+                             (color ? "10,10" : "10") + " -f " + format + " test"));
+  waitUntil([&] { return listens(port); });
+  address_ = "ipp://localhost:" + std::to_string(port) + "/ipp/print";
+}
+
+TestPrinter::~TestPrinter() {
+  for (pid_t process : processes_) {
+    kill(process, SIGKILL);
+    waitpid(process, nullptr, 0);
+  }
+}
+
+std::vector<std::string> TestPrinter::jobs() const {
+  std::vector<std::string> documents;
+  for (const auto& file : std::filesystem::directory_iterator(folder_ / "jobs"))
+    if (file.path().extension() != ".prn") documents.push_back(contentsOfFile(file.path()));
+  return documents;
+}
+
+std::vector<Picture> rasterPages(const std::string& document) {
+  std::istringstream source(document);
+  const auto read = [](void* stream, unsigned char* bytes, size_t size) -> ssize_t {
+    return static_cast<std::istream*>(stream)
+        ->read(reinterpret_cast<char*>(bytes), static_cast<ssize_t>(size))
+        .gcount();
+  };
+  cups_raster_t* raster =
+      CUPS_FUNCTION(cupsRasterOpenIO)(read, static_cast<std::istream*>(&source), CUPS_RASTER_READ);
+  const auto readPixels = CUPS_FUNCTION(cupsRasterReadPixels);
+  std::vector<Picture> pages;
+  for (cups_page_header2_t header; CUPS_FUNCTION(cupsRasterReadHeader2)(raster, &header);) {
+    Picture& page = pages.emplace_back(
+        Picture{static_cast<int>(header.PageSize[0]), static_cast<int>(header.PageSize[1])});
+    std::vector<uint8_t> row(header.cupsBytesPerLine);
+    unsigned rowsRead = 0;
+    const auto sampled = [&](int point, int axis) {
+      return (2 * static_cast<unsigned>(point) + 1) * header.HWResolution[axis] / 144;
+    };
+    for (int y = 0; y < page.height; ++y) {
+      for (; rowsRead <= sampled(y, 1); ++rowsRead) readPixels(raster, row.data(), header.cupsBytesPerLine);
+      for (int x = 0; x < page.width; ++x)
+        for (unsigned c = 0; c < 3; ++c)
+          page.pixels.push_back(row[sampled(x, 0) * header.cupsNumColors + c % header.cupsNumColors]);
+    }
+    for (; rowsRead < header.cupsHeight; ++rowsRead) readPixels(raster, row.data(), header.cupsBytesPerLine);
+  }
+  CUPS_FUNCTION(cupsRasterClose)(raster);
+  return pages;
+}
+
+}  // namespace tovk
