@@ -82,6 +82,7 @@ TEST(Images, ShowTheirSamplesThroughTheirMasks) {
        white,
        black},
       {"explicit mask", {redAndBlue("/Mask 12 0 R"), pairOf("/ImageMask true", "80")}, white, blue},
+      {"a gray image as Mask", {redAndBlue("/Mask 12 0 R"), pairOf(gray8, "FF 00")}, red, white},
       {"soft mask before Mask",
        {redAndBlue("/Mask[0 255 0 255 0 255]/SMask 12 0 R"), pairOf(gray8, "80 FF")},
        0xFF7F7F,
@@ -160,6 +161,10 @@ TEST(Images, FollowTheHeaderOfJPEGData) {
     page.expectNear(2, y, red, 6);
     page.expectNear(17, y, blue, 6);
   }
+  ImagePage indexed({imageOf("/Width 32/Height 16/Filter/DCTDecode/ColorSpace[/Indexed/DeviceGray 1<4080>]", jpegOfRedAndBlue())});
+  indexed.draw();
+  indexed.expectNear(2, 10, 0x808080);
+  EXPECT_EQ(indexed.faults, std::vector{err::badImage});
 }
 
 TEST(Images, AreTheSameStreamedCachedAndInTiles) {

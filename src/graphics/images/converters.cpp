@@ -26,8 +26,8 @@ const UMVBitDepthConverterInterface& bitDepthConverters() {
 }  // namespace
 
 void NarrowingConverter::Convert(const uint8_t* source, uint8_t* destination, size_t pixels) {
-  const size_t samples = pixels * outputPixelBytes;
-  for (size_t i = 0; i < samples; ++i) destination[i] = source[2 * i];
+  const size_t samples = pixels * outputPixelBytes, step = inputPixelBytes / outputPixelBytes;
+  for (size_t i = 0; i < samples; ++i) destination[i] = source[step * i];
 }
 
 YCCtoRGBConverter::YCCtoRGBConverter(uint32_t profileCode, const CQELColorProfile& destination)

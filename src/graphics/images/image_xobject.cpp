@@ -121,7 +121,10 @@ void ImageXObject::followJPEGHeader() {
     geometry.width = width;
     geometry.height = static_cast<int>(header->height);
   }
-  if (!expect(colorSpace && colorSpace->components() == components, err::badImage))
+  if (expect(colorSpace && colorSpace->components() == components, err::badImage)) return;
+  if (colorSpace && colorSpace->Family() == atoms::Indexed) /* indexes that were coded as gray in color */
+    layout_.converter = std::make_shared<NarrowingConverter>(1, components);
+  else
     colorSpace = deviceColorSpace(components);
 }
 
@@ -161,7 +164,6 @@ void ImageXObject::listProducers(Vector<KelImageProducer*>& list) const {
 ImageMaskXObject::ImageMaskXObject(KelObj stream) : ImageXObject(stream) {
   require(geometry.components == 1, err::badImage);
   expect(!has(stream, atoms::SMask) && !has(stream, atoms::Mask), err::badImage);
-  if (!imageMask) decode = {decode[0].low > decode[0].high ? qel::Interval{0, 1} : qel::Interval{1, 0}};
   isOpacity = true;
   attachSamples(imageParts());
 }

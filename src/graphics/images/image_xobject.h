@@ -41,7 +41,7 @@ class ImageXObject : public CachedRes, public Image {
 
 class ImageMaskXObject final : public ImageXObject {
  public:
-  /* Also takes a gray image, as which some writers give a Mask. Its black paints. */
+  /* Also takes a gray image, as which some writers give a Mask. Its gray is the opacity. */
   explicit ImageMaskXObject(KelObj stream);
 };
 

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <initializer_list>
 #include <optional>
+#include <utility>
 
 namespace tovk::graphics {
 
@@ -96,15 +97,18 @@ inline int pixelAbove(double v) {
   return v != v ? 0 : static_cast<int>(std::ceil(std::clamp(v, -farAway, farAway)));
 }
 
-/* The pixels whose centers lie in a rectangle; at least one in each direction. Rectangles that meet leave no
- * gap, even when their common edge was rounded differently. */
-inline IntRect pixelsCenteredIn(const Rect& r) {
-  constexpr double reach = 0.501;
-  IntRect box{pixelAbove(r.x0 - reach), pixelAbove(r.y0 - reach), pixelBelow(r.x1 + reach),
-              pixelBelow(r.y1 + reach)};
-  if (box.x0 >= box.x1) box.x1 = (box.x0 = pixelBelow((r.x0 + r.x1) / 2)) + 1;
-  if (box.y0 >= box.y1) box.y1 = (box.y0 = pixelBelow((r.y0 + r.y1) / 2)) + 1;
-  return box;
+/* The whole pixels that stand for a rectangle: all that it reaches into, so that neighbors leave no gap. Where it
+ * is thinner than a pixel, only the one that its middle lies in. */
+inline IntRect fittedPixels(const Rect& r) {
+  auto fit = [](double low, double high) {
+    constexpr double roundingError = 0.01;
+    const int middle = pixelBelow((low + high) / 2);
+    return high - low <= 1 ? std::pair(middle, middle + 1)
+                           : std::pair(pixelBelow(low + roundingError), pixelAbove(high - roundingError));
+  };
+  const auto [x0, x1] = fit(r.x0, r.x1);
+  const auto [y0, y1] = fit(r.y0, r.y1);
+  return {x0, y0, x1, y1};
 }
 
 inline IntRect moved(const IntRect& r, int dx, int dy) {

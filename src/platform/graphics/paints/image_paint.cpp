@@ -36,7 +36,7 @@ std::optional<Placement> place(const Image& image, Matrix toSurface) {
   double width = std::hypot(toSurface.a, toSurface.b), height = std::hypot(toSurface.c, toSurface.d);
   if (!toSurface.inverse()) return std::nullopt;
   if (onPixels) {
-    const auto [x0, y0, x1, y1] = pixelsCenteredIn(box);
+    const auto [x0, y0, x1, y1] = fittedPixels(box);
     const bool leftward = (upright ? toSurface.a : toSurface.c) < 0;
     const bool upward = (upright ? toSurface.d : toSurface.b) < 0;
     const double across = leftward ? -1 : 1, down = upward ? -1 : 1;

@@ -272,7 +272,7 @@ void RasterPort::fillPath(bool evenOdd) {
     const std::optional<Rect> box =
         hard || state().mask ? asRectangle(state().path, state().matrix) : std::nullopt;
     if (box && fillSmallStencil(*box)) return;
-    if (box && hard) return paint(boxShape(pixelsCenteredIn(*box) & state().clip.box));
+    if (box && hard) return paint(boxShape(fittedPixels(*box) & state().clip.box));
     pathShape(evenOdd, state().clip.box);
     paint(shape_);
   });

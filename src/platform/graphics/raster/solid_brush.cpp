@@ -10,6 +10,7 @@ namespace tovk::graphics {
 namespace {
 
 using Bytes = uint8_t __attribute__((vector_size(Stamp::vectorBytes)));
+using Words = uint16_t __attribute__((vector_size(2 * Stamp::vectorBytes)));
 
 /* Of 16 pixels with so many components, the coverage of the bytes in vector number `part`. */
 template <int components, int part, int... lane>
@@ -24,10 +25,14 @@ template <int components, int part = 0>
   constexpr int first = part * Stamp::vectorBytes;
   const Bytes parts =
       spread<components, part>(coverage, std::make_integer_sequence<int, Stamp::vectorBytes>());
-  uint8_t weights[Stamp::vectorBytes];
-  std::memcpy(weights, &parts, sizeof weights);
-  for (int i = 0; i < Stamp::vectorBytes; ++i)
-    pixels[first + i] = mix(pixels[first + i], color[first + i], weights[i]);
+  Bytes under, over;
+  std::memcpy(&under, pixels + first, sizeof under);
+  std::memcpy(&over, color + first, sizeof over);
+  /* As `mix`, with one multiplication: the difference may wrap, the sum does not. */
+  const Words from = __builtin_convertvector(under, Words), to = __builtin_convertvector(over, Words);
+  const Words sum = from * 255 + (to - from) * __builtin_convertvector(parts, Words) + 128;
+  under = __builtin_convertvector((sum + (sum >> 8)) >> 8, Bytes);
+  std::memcpy(pixels + first, &under, sizeof under);
   if constexpr (part + 1 < components)
     if (bytes > first + Stamp::vectorBytes) mixGroup<components, part + 1>(pixels, color, coverage, bytes);
 }
