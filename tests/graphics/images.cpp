@@ -161,7 +161,8 @@ TEST(Images, FollowTheHeaderOfJPEGData) {
     page.expectNear(2, y, red, 6);
     page.expectNear(17, y, blue, 6);
   }
-  ImagePage indexed({imageOf("/Width 32/Height 16/Filter/DCTDecode/ColorSpace[/Indexed/DeviceGray 1<4080>]", jpegOfRedAndBlue())});
+  ImagePage indexed({imageOf("/Width 32/Height 16/Filter/DCTDecode/ColorSpace[/Indexed/DeviceGray 1<4080>]",
+                             jpegOfRedAndBlue())});
   indexed.draw();
   indexed.expectNear(2, 10, 0x808080);
   EXPECT_EQ(indexed.faults, std::vector{err::badImage});
@@ -174,7 +175,7 @@ TEST(Images, AreTheSameStreamedCachedAndInTiles) {
   };
   page.draw();
   EXPECT_EQ(keptBytes(), 0u);
-  page.expectNear(10, 10, 0x848484, 4);
+  page.expectNear(10, 10, 0x898989); /* 10.5 of its 19 pixels each way */
   uint32_t whole[20][20];
   for (int y = 0; y < 20; ++y)
     for (int x = 0; x < 20; ++x) whole[y][x] = page.at(x, y);
@@ -196,6 +197,13 @@ TEST(Images, ShowTheRowsThatThereAre) {
   EXPECT_EQ(page.faults, std::vector<BXErrorCode>(3, err::imageDataShort));
   page.expectNear(0, 9, 0x494949);
   page.expectNear(0, 10, white);
+}
+
+/* Its colors and its opacities are read side by side, through one entry of the cache. */
+TEST(Images, CanBeTheirOwnSoftMaskWithAMatte) {
+  ImagePage page({ramp(600, "/SMask 11 0 R/Matte[1]")});
+  page.draw();
+  page.expectNear(19, 19, 0xF3F3F3);
 }
 
 TEST(Images, BecomePlaceholders) {

@@ -263,6 +263,25 @@ TEST(LinearizedWriting, PagesShareWhatTheyInherit) {
   }
 }
 
+TEST(LinearizedWriting, TheFirstPageIsCutBetweenItsInlineImages) {
+  std::string image = "BI /W 600/H 1/BPC 8/CS/G ID ", content;
+  for (int i = 0; i < 200; ++i) image += "EI "; /* samples that look like the end */
+  image += "\nEI\n";
+  for (int i = 0; i < 40; ++i) content += image;
+  Folder folder;
+  OpenDoc doc(newSample(2));
+  const IOStm source = BXMemReadStmNew(content.data(), content.size());
+  KelDictPut(PDDocGetPageObjByNum(doc, 0), atoms::Contents,
+             KelNewStream64(doc.kel(), true, source.get(), 0, true, kelNullObj, kelNullObj,
+                            std::ssize(content), false));
+  save(doc, folder / "out.pdf", kPDSaveLinearized);
+  OpenDoc read(folder / "out.pdf");
+  const KelObj pieces = KelDictGet(PDDocGetPageObjByNum(read, 0), atoms::Contents);
+  ASSERT_EQ(KelArrayLength(pieces), 8);
+  for (int32_t i = 0; i < 8; ++i)
+    EXPECT_EQ(KelContentsOpenStm(KelArrayGet(pieces, i))->Skip(toTheEnd), 5 * image.size() + 1);
+}
+
 /* The contents of pages are only read for the order of things, so a save can do without. */
 TEST(LinearizedWriting, ContentsThatNobodyCanDecodeStayAsTheyAre) {
   Folder folder;

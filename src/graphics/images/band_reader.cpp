@@ -1,6 +1,7 @@
 #include "graphics/images/band_reader.h"
 
 #include "objects/streams/stream.h"
+#include "support/limits.h"
 
 namespace tovk {
 
@@ -16,6 +17,7 @@ IOStm ImageSourceLayout::open() const {
 }
 
 qel::ImageTile newBand(const ImageGeometry& geometry, int firstRow, int rows) {
+  require(geometry.bytesPerRow * rows <= static_cast<size_t>(limits::bitmapBytes), err::badImage);
   qel::ImageTile band{CTAVSharedBuff(checkedMul(geometry.bytesPerRow, static_cast<size_t>(rows))),
                       {0, firstRow, geometry.width, firstRow + rows},
                       static_cast<int64_t>(geometry.bytesPerRow)};

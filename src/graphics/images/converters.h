@@ -31,7 +31,8 @@ using ImageDataConverterRef = std::shared_ptr<ImageDataConverter>;
 /* Keeps the first byte of each sample: 16 bits to 8 within one color space, whatever that is. */
 class NarrowingConverter final : public ImageDataConverter {
  public:
-  explicit NarrowingConverter(size_t components, size_t sampleBytes = 2) : ImageDataConverter(sampleBytes * components, components) {}
+  explicit NarrowingConverter(size_t components, size_t sampleBytes = 2)
+      : ImageDataConverter(sampleBytes * components, components) {}
   void Convert(const uint8_t* source, uint8_t* destination, size_t pixels) override;
 };
 

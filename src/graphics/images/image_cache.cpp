@@ -11,6 +11,7 @@ void ICDataItem::Rewind() {
   reader.reset();
   lastBand = {};
   bands.clear();
+  keepsBands = false;
   tiles.clear();
   keptBytes = 0;
 }

@@ -21,9 +21,10 @@ class ICDataItem : public CachedRes {
 
   std::optional<BandReader> reader;                     /* where the last draw left off */
   qel::ImageTile lastBand;                              /* the one that the reader gave last */
-  Vector<qel::ImageTile> bands;                         /* all that it gave, or none */
+  Vector<qel::ImageTile> bands;                         /* all that it gave, with `keepsBands` */
   Map<std::pair<int, int>, std::vector<uint8_t>> tiles; /* JPEG 2000: by resolution level and index */
   size_t keptBytes = 0;
+  bool keepsBands = false;
   bool wasDrawn = false;
 };
 

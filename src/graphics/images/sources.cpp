@@ -34,13 +34,13 @@ class OneBander : public ImageDataProducer {
     while (reader.nextRow() <= row && !reader.ended() && !(cancels && cancels())) {
       item->lastBand = {};
       item->lastBand = reader.read(reader.usualRows());
-      if (item->lastBand.buffer) keep(item->lastBand);
+      if (!item->lastBand.buffer || !item->keepsBands) continue;
+      item->bands.push_back(item->lastBand);
+      item->keptBytes += item->lastBand.buffer.size();
     }
     isShort |= reader.isShort();
     return reader.nextRow() > row;
   }
-
-  virtual void keep(const qel::ImageTile&) {}
 
  private:
   const ImageSourceLayout layout_;
@@ -52,16 +52,11 @@ class FullImageInCache final : public OneBander {
   using OneBander::OneBander;
 
   qel::ImageTile GetRows(int first) override {
-    if (item->bands.empty()) restart();
+    if (!item->keepsBands) restart();
+    item->keepsBands = true;
     if (!readUpTo(first)) return {};
     return *std::partition_point(item->bands.begin(), item->bands.end(),
                                  [&](const qel::ImageTile& band) { return band.bounds.y1 <= first; });
-  }
-
- private:
-  void keep(const qel::ImageTile& band) override {
-    item->bands.push_back(band);
-    item->keptBytes += band.buffer.size();
   }
 };
 

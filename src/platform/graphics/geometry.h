@@ -97,8 +97,8 @@ inline int pixelAbove(double v) {
   return v != v ? 0 : static_cast<int>(std::ceil(std::clamp(v, -farAway, farAway)));
 }
 
-/* The whole pixels that stand for a rectangle: all that it reaches into, so that neighbors leave no gap. Where it
- * is thinner than a pixel, only the one that its middle lies in. */
+/* The whole pixels that stand for a rectangle: all that it reaches into, so that neighbors leave no gap.
+ * Where it is thinner than a pixel, only the one that its middle lies in. */
 inline IntRect fittedPixels(const Rect& r) {
   auto fit = [](double low, double high) {
     constexpr double roundingError = 0.01;
