@@ -1,0 +1,259 @@
+/* The words of a page, with their text, places and styles.
+ *
+ *     PDWordFinder finder = PDDocCreateWordFinderEx(doc, 0, true, NULL);
+ *     PDWordFinderEnumVisibleWords(finder, page, NULL, takeWord, data);
+ *     PDWordFinderDestroy(finder);
+ *
+ * A finder holds the words of one page. They belong to it, and are valid until it is asked for another page,
+ * or for an edited one, or until its document closes. Their text is UTF-16 with the high byte first, or in a
+ * host encoding; lengths and indexes count bytes. A "character offset" counts the bytes of the strings that
+ * the page shows. Places are in default user space.
+ *
+ * A NULL word, style or buffer raises kBXErrBadParameter. examples/text.c is a whole program. */
+#ifndef TOVK_PDWORD_H
+#define TOVK_PDWORD_H
+
+#include "tovk/pd/color_value.h"
+#include "tovk/pd/fonts.h"
+#include "tovk/pdoc/types.h"
+
+typedef struct PDWordFinderRec* PDWordFinder;
+typedef struct PDWordRec* PDWord;
+typedef struct PDStyleRec* PDStyle;
+
+/* ---- Finders ---- */
+
+/* Creation flags. */
+enum {
+  kPDWordFinderXYTable = 0x4,        /* word lists come with a table sorted by place */
+  kPDWordFinderOrderTable = 0x8,     /* and with one in reading order */
+  kPDWordFinderShownOffsets = 0x1000 /* versions 1 and 2 count character offsets as the later ones do */
+};
+
+typedef struct PDWordFinderOptionsRec {
+  uint32_t size;                     /* sizeof(PDWordFinderOptionsRec); a larger record is ignored */
+  BXBool noStructureOrder;           /* ignore the tags of a tagged document */
+  BXBool noXYSortTable;              /* make no table sorted by place */
+  BXBool spacesAsText;               /* spaces stay in the words */
+  BXBool noBuiltinLigatureExpansion; /* U+FB01 and its like stay one character */
+  BXBool noFirstLastCharRange;       /* do not guess ASCII for embedded fonts that name no glyphs */
+  BXBool standardBaseEncoding;       /* fonts without a base encoding have StandardEncoding */
+  BXBool noGapBreak;                 /* a gap between two glyphs ends no word */
+  BXBool noLineTest;                 /* all text counts as one line */
+  BXBool contentsOnly;               /* leave out the appearances of annotations */
+  BXBool noHyphenJoin;               /* a hyphen at the end of a line joins no words */
+  BXBool nbspAsText;                 /* a no-break space ends no word */
+  BXBool noCharOffsetInfo;           /* words keep no offsets and places of single characters */
+  BXBool noStyleInfo;                /* and no fonts, sizes and colors */
+  BXBool spare;
+  /* Both tables are UTF-16 in the machine's byte order, and are copied. Entries of this one are a character,
+   * the characters that replace it, and a 0. */
+  const uint16_t* decompositionTable;
+  uint32_t decompositionTableBytes;
+  /* Entries are a first character, a last character, and the kPDCharType bits of that range. */
+  const uint16_t* charTypeTable;
+  uint32_t charTypeTableBytes;
+} PDWordFinderOptionsRec;
+
+/* Returns a finder for Unicode or for host text, which the caller destroys. Version 3 finds words by their
+ * places, 4 also by the tags of a tagged document, and 1 and 2 by older rules; 0 chooses 3 or 4. Any other
+ * version, or a malformed table, raises kBXErrBadParameter. `options` may be NULL, and so may `doc` for a
+ * finder that is only given strings. */
+TOVK_API PDWordFinder PDDocCreateWordFinderEx(PDDoc doc, int16_t version, BXBool unicode,
+                                              const PDWordFinderOptionsRec* options);
+/* The same for Unicode, with creation flags in place of options. */
+TOVK_API PDWordFinder PDDocCreateWordFinderUCS(PDDoc doc, int16_t version, uint16_t flags, void* clientData);
+/* The same for one-byte text. `charTypes` has the kPDCharType bits of 256 codes, `encoding` the glyph names
+ * of the 256 codes to deliver, and `ligatures` the glyph names to spell out, ended by NULL. Each may be NULL
+ * for the default; otherwise it must outlive the finder. */
+TOVK_API PDWordFinder PDDocCreateWordFinder(PDDoc doc, const uint16_t* charTypes, const char* const* encoding,
+                                            const char* const* ligatures, int16_t version, uint16_t flags,
+                                            void* clientData);
+/* Does nothing for NULL, for a finder with a list that is not released, and for a document's own. */
+TOVK_API void PDWordFinderDestroy(PDWordFinder finder);
+/* Return the document's own finder for Unicode or for host text, which lives until the document closes. NULL
+ * for a NULL document, and while that finder has another version and a list that is not released. */
+TOVK_API PDWordFinder PDDocGetWordFinder(PDDoc doc, int16_t version);
+TOVK_API PDWordFinder PDDocGetWordFinderHost(PDDoc doc, int16_t version);
+/* Returns the version that the finder uses; for NULL the latest. */
+TOVK_API uint16_t PDWordFinderGetLatestAlgVersion(PDWordFinder finder);
+
+/* ---- Word lists ---- */
+
+/* Finds the words of a page, in all of its layers; release them with PDWordFinderReleaseWordList. Stores the
+ * first word (unless there is none), the tables that the creation flags ask for, and the count; the last
+ * three pointers may be NULL. A NULL finder or `first`, a negative page and a finder without a document give
+ * a count of 0 and nothing to release, or raise kBXErrBadParameter when `count` is NULL. A page past the end
+ * raises that too, and one with far too much text kBXErrTooComplex. */
+TOVK_API void PDWordFinderAcquireWordList(PDWordFinder finder, int32_t page, PDWord* first, PDWord** xyTable,
+                                          PDWord** orderTable, int32_t* count);
+/* The same with only the words that `context` shows; NULL is the document's context. */
+TOVK_API void PDWordFinderAcquireVisibleWordList(PDWordFinder finder, int32_t page, PDOCContext context,
+                                                 PDWord* first, PDWord** xyTable, PDWord** orderTable,
+                                                 int32_t* count);
+/* Raises kBXErrNotLocked when no list is acquired. Ignores NULL. */
+TOVK_API void PDWordFinderReleaseWordList(PDWordFinder finder);
+/* Returns a word of the list that was acquired last, in reading order; NULL out of range. */
+TOVK_API PDWord PDWordFinderGetNthWord(PDWordFinder finder, int32_t index);
+
+/* Returns false to stop. */
+typedef BXBool (*PDWordProc)(PDWordFinder finder, PDWord word, int32_t page, void* clientData);
+/* Calls `procedure` for each word of a page, or of kPDAllPages, in reading order. Returns false when it was
+ * stopped, or when the finder, its document or the procedure is NULL. */
+TOVK_API BXBool PDWordFinderEnumWords(PDWordFinder finder, int32_t page, PDWordProc procedure,
+                                      void* clientData);
+/* The same for the words that `context` shows; here those NULLs raise kBXErrBadParameter. */
+TOVK_API BXBool PDWordFinderEnumVisibleWords(PDWordFinder finder, int32_t page, PDOCContext context,
+                                             PDWordProc procedure, void* clientData);
+/* The same for the words of UTF-16 text in the machine's byte order, with page -1. Character offsets count
+ * its bytes from `firstOffset` on. Does nothing, and returns false, while a list is acquired. Raises
+ * kBXErrBadParameter for versions 1 and 2. */
+TOVK_API BXBool PDWordFinderEnumWordsStr(PDWordFinder finder, const uint16_t* text, uint32_t byteCount,
+                                         uint32_t firstOffset, PDWordProc procedure, void* clientData);
+
+/* ---- The text of a word ---- */
+
+/* What kind of character a byte belongs to. */
+enum {
+  kPDCharTypeLetter = 0x2,
+  kPDCharTypeUpperCase = 0x4,
+  kPDCharTypeDigit = 0x8,
+  kPDCharTypePunctuation = 0x10,
+  kPDCharTypeHyphen = 0x20,
+  kPDCharTypeIgnorable = 0x40, /* a soft hyphen, or the hyphen that joins two lines */
+  kPDCharTypeLigature = 0x80,
+  kPDCharTypeSpace = 0x100,
+  kPDCharTypeComma = 0x200,
+  kPDCharTypeFullStop = 0x400,
+  kPDCharTypeDiacritic = 0x800,
+  kPDCharTypeUnmapped = 0x1000, /* of no known class, as ideographs, or without text */
+  kPDCharTypePhraseEnd = 0x2000,
+  kPDCharTypeAttached = 0x4000, /* punctuation that the filters leave on words */
+  kPDCharTypeSeparator = 0x8000
+};
+
+/* How the code of a glyph became text. */
+enum {
+  kPDCharMapped = 0,
+  kPDCharRawCode = 1,
+  kPDCharReplaced = 2,    /* the output encoding lacks it */
+  kPDCharWithoutText = 5 /* the font does not tell: a one-byte code itself, else U+100000 + code */
+};
+
+/* Returns the length in bytes, at most 255. A longer word comes in pieces with no space between them. */
+TOVK_API uint8_t PDWordGetLength(PDWord word);
+/* Copies up to `size` bytes, and two zeros as far as there is room. Returns the bytes stored, with the first
+ * zero. */
+TOVK_API int16_t PDWordGetString(PDWord word, char* buffer, int16_t size);
+/* Sets `text` to the characters that have none of the kPDCharType bits in `leftOut`; 0xFFFFFFFF leaves out
+ * the ignorable ones. */
+TOVK_API void PDWordGetBXText(PDWord word, uint32_t leftOut, BXText text);
+/* Copy the kPDCharType bits, or the kPDCharMapped value, of up to `size` bytes. */
+TOVK_API void PDWordGetCharacterTypes(PDWord word, uint16_t* types, uint16_t size);
+TOVK_API void PDWordGetCharEncFlags(PDWord word, uint32_t* flags, uint32_t size);
+
+/* ---- Attributes ---- */
+
+enum { /* group 0 */
+       kPDWordHasNonAlphanumeric = 0x1,
+       kPDWordHasLetter = 0x2,
+       kPDWordHasUpperCase = 0x4,
+       kPDWordHasDigit = 0x8,
+       kPDWordHasPunctuation = 0x10,
+       kPDWordHasHyphen = 0x20,
+       kPDWordHasIgnorable = 0x40,
+       kPDWordStartsWithPunctuation = 0x100,
+       kPDWordEndsWithPunctuation = 0x200,
+       kPDWordHasUnmapped = 0x400,
+       kPDWordBeforeSpace = 0x800,
+       kPDWordRotated = 0x1000,
+       kPDWordVertical = 0x2000,
+       kPDWordCutInString = 0x4000,  /* versions 1 and 2: it ends at punctuation or at a gap in a string */
+       kPDWordBeforeLineBreak = 0x8000 /* not where tagged text only wraps */
+};
+enum { /* group 1 */
+       kPDWordAfterForcedBreak = 0x1,
+       kPDWordHasEncodingProblem = 0x2,
+       kPDWordReversed = 0x4, /* it runs to the left, or down */
+       kPDWordUnicode = 0x8,
+       kPDWordHasOffsetInfo = 0x10,
+       kPDWordTouchesNext = 0x100,
+       kPDWordTurnedToBlock = 0x200, /* a single character that was given the direction of its neighbors */
+       kPDWordLineEndsInIdeograph = 0x400,
+       kPDWordIrregularOffsets = 0x800,
+       kPDWordTwoOffsetsPerChar = 0x1000,
+       kPDWordTwoBytesPerChar = 0x2000,
+       kPDWordArtifactOrReplaced = 0x4000,
+       kPDWordLastOnLine = 0x8000
+};
+enum { /* group 2 */
+       kPDWordBeforeSpaceOrGap = 0x2000,
+       kPDWordVerticalWriting = 0x4000,
+       kPDWordRightToLeft = 0x8000
+};
+
+/* Returns the attributes of group 0. */
+TOVK_API uint16_t PDWordGetAttr(PDWord word);
+/* Returns those of group 0, 1 or 2; 0 for any other. */
+TOVK_API uint16_t PDWordGetAttrEx(PDWord word, uint32_t group);
+
+/* ---- Character offsets ---- */
+
+/* Returns the offset of the first byte, or 0xFFFF when it is larger. */
+TOVK_API uint16_t PDWordGetCharOffset(PDWord word);
+/* Returns the offset of a byte. Stores how many bytes from there on belong to one shown code, and how many
+ * offsets that code covers (0 for its later bytes). Both pointers may be NULL. */
+TOVK_API uint32_t PDWordGetCharOffsetEx(PDWord word, uint32_t byte, uint32_t* byteCount,
+                                        uint32_t* offsetCount);
+/* Always returns 0. */
+TOVK_API int8_t PDWordGetCharDelta(PDWord word);
+/* The characters that can be highlighted one by one: their number, and the first byte of one (0 out of
+ * range). A ligature is one of them; with noCharOffsetInfo the whole word is. */
+TOVK_API uint32_t PDWordGetNumHiliteChar(PDWord word);
+TOVK_API uint32_t PDWordGetByteIdxFromHiliteChar(PDWord word, uint32_t character);
+
+/* ---- Places ----
+ * The points of a quad are top left, top right, bottom left and bottom right, seen in writing direction. */
+
+/* Returns nonzero when the word is parallel to no edge of the page. */
+TOVK_API BXBool PDWordIsRotated(PDWord word);
+/* A word has more than one quad when it turns, or goes on in the next line. False past the last one. */
+TOVK_API int16_t PDWordGetNumQuads(PDWord word);
+TOVK_API BXBool PDWordGetNthQuad(PDWord word, uint16_t index, BXFixedQuad* quad);
+/* Stores the quad of the character that a byte belongs to, unless `quad` is NULL. Returns whether it is the
+ * character's first byte. */
+TOVK_API BXBool PDWordGetCharQuad(PDWord word, uint32_t byte, BXFixedQuad* quad);
+
+/* ---- Layers ---- */
+
+/* Whether `context` shows the word, which is of that page. NULL is the context of its document. */
+TOVK_API BXBool PDWordIsCurrentlyVisible(PDWord word, int32_t page, PDOCContext context);
+/* Changes group states of the context so that it does. Returns false when no states would. */
+TOVK_API BXBool PDWordMakeVisible(PDWord word, int32_t page, PDOCContext context);
+
+/* ---- Styles ---- */
+
+/* Stores the first bytes of up to `size` stretches of one style, 0 first, and returns how many. */
+TOVK_API int16_t PDWordGetStyleTransition(PDWord word, uint16_t* firstBytes, uint16_t size);
+/* Returns the style of a byte, valid until the next call for this finder; NULL past the end. Raises
+ * kBXErrBadParameter for a negative index. */
+TOVK_API PDStyle PDWordGetNthCharStyle(PDWordFinder finder, PDWord word, int32_t byte);
+/* The font belongs to the document; the size is that on the page. With noStyleInfo these return NULL and 0,
+ * and leave `color` as it is. */
+TOVK_API PDFont PDStyleGetFont(PDStyle style);
+TOVK_API BXFixed PDStyleGetFontSize(PDStyle style);
+TOVK_API void PDStyleGetColor(PDStyle style, PDColorValue color);
+
+/* ---- Filters, for searching ---- */
+
+/* Copies the word without punctuation at its ends and without ignorable characters, terminated as by
+ * PDWordGetString, and stores the length. Returns whether anything was left out. `size` is at least 1. */
+TOVK_API BXBool PDWordFilterWord(PDWord word, char* buffer, int16_t size, uint16_t* length);
+/* Copies host text without the punctuation at the ends of its words; `out` is as large as `in`. Returns
+ * whether the length changed. `charTypes` has the kPDCharType bits of 256 codes, or is NULL. */
+TOVK_API BXBool PDWordFilterString(const uint16_t* charTypes, char* out, const char* in);
+/* Copies host text with a space between words that only punctuation parts, cut to `size` and terminated.
+ * Returns the number of spaces inserted. */
+TOVK_API uint16_t PDWordSplitString(const uint16_t* charTypes, char* out, const char* in, uint16_t size);
+
+#endif

@@ -1,0 +1,204 @@
+/* Whether a word ends after a character: one small rule after the other, each of which sets or clears flags.
+ * A "solid" character is neither a space nor dropped. */
+#include <algorithm>
+
+#include "text/engine/word_builder.h"
+
+namespace tovk {
+namespace {
+
+bool isLatinLetter(const PDTextRunChar& character) {
+  const char32_t code = character.code;
+  const bool inLatinRange =
+      (code >= 'a' && code <= 'z') || (code >= 0xC0 && code <= 0x2B8) || (code >= 0xFF41 && code <= 0xFF5A);
+  return character.is(kCharUpperCase) || (character.is(kCharLetter) && inLatinRange);
+}
+
+/* Old Thai fonts keep shifted forms of vowels and tone marks in the private use area. */
+void mapPrivateUse(PDTextRunChar& character, const PDTextRunChar& neighbor) {
+  constexpr char32_t firstPrivate = 0xE000, lastPrivate = 0xF8FF;
+  char16_t letter;
+  if (character.code < firstPrivate || character.code > lastPrivate || neighbor.code > lastPrivate ||
+      !BXUnicodePrivateUseMap(static_cast<char16_t>(neighbor.code), static_cast<char16_t>(character.code),
+                              &letter))
+    return;
+  character.code = letter;
+  character.classes = BXUnicodeCharClass(letter);
+}
+
+}  // namespace
+
+/* The size of the chain when there is none. */
+size_t WordBuilder::nextSolid(size_t at) {
+  nextSolid_ = std::max(nextSolid_, at + 1);
+  while (nextSolid_ < chars_.size() && chars_[nextSolid_].isBlank()) ++nextSolid_;
+  return nextSolid_;
+}
+
+uint32_t WordBuilder::flagsUpToNextSolid(size_t at) {
+  uint32_t flags = 0;
+  for (const size_t end = nextSolid(at); at < end; ++at) flags |= chars_[at].flags;
+  return flags;
+}
+
+void WordBuilder::decideBreak(size_t at) {
+  PDTextRunChar& character = chars_[at];
+  const PDTextRun& run = chain_.runOf(character);
+  if (nextSolid(at) == chars_.size() && !character.is(kCharSpace)) {
+    character.flags |= run.hasBox ? kBreak | kLineEnds : kWordEnds;
+    if (character.is(kCharSoftHyphen) || (character.is(kCharHyphen) && hyphenJoins(at)))
+      character.flags |= kJoins;
+    return;
+  }
+  if (at + 1 == chars_.size()) return;
+
+  if (breaksByPlace(run)) {
+    if (dropDuplicate(at)) return;
+    if (run.charSpacing < 0) dropOverlappedSpace(at);
+  }
+  testGap(at);
+  normalizeThai(at);
+  applyClass(at);
+  applyNeighbor(character, chars_[at + 1]);
+}
+
+/* Fake bold draws every glyph twice: the last one stays. */
+bool WordBuilder::dropDuplicate(size_t at) {
+  const PDTextRunChar& character = chars_[at];
+  if (character.isContinuation() || character.is(kCharSpace)) return false;
+  size_t end = nextSolid(at);
+  while (end < chars_.size() && (chars_[end].isContinuation() || chars_[end].isBlank())) ++end;
+  if (end == chars_.size()) return false;
+
+  const PDTextRunChar& twin = chars_[end];
+  if (twin.code != character.code || twin.sourceCode != character.sourceCode ||
+      twin.advance != character.advance || twin.byteCount != character.byteCount)
+    return false;
+  const PDTextRun &run = chain_.runOf(character), &twinRun = chain_.runOf(twin);
+  if (!run.hasBox || !twinRun.hasBox || !run.hasDirectionOf(twinRun) || run.ocTag != twinRun.ocTag) return false;
+  /* A font without widths puts all glyphs of a string in one place. */
+  if (character.advance == 0 && twin.run == character.run) return false;
+  const float tolerance = std::max(character.advance, run.height() / 3) / 8;
+  if (std::abs(twin.position - character.position) > tolerance ||
+      std::abs(twinRun.baseline - run.baseline) > tolerance)
+    return false;
+
+  for (; at < end; ++at) {
+    chars_[at].classes = 0;
+    chars_[at].flags = kDropped;
+  }
+  return true;
+}
+
+void WordBuilder::dropOverlappedSpace(size_t at) {
+  if (at + 2 >= chars_.size()) return;
+  const PDTextRunChar &character = chars_[at], &after = chars_[at + 2];
+  PDTextRunChar& space = chars_[at + 1];
+  if (space.is(kCharSpace) && !after.is(kCharSpace) && after.run == character.run &&
+      !character.has(kGapTested) && PDTextRunOverlapsNext(character, space, after))
+    space.flags = kDropped;
+}
+
+void WordBuilder::testGap(size_t at) {
+  PDTextRunChar& character = chars_[at];
+  const PDTextRunChar& next = chars_[at + 1];
+  const PDTextRun& run = chain_.runOf(character);
+  if (options_.noGapBreak || character.has(kWhiteSpace | kGapTested) || next.isContinuation()) return;
+  if ((next.run == character.run && run.charSpacing <= 0) || !hasGap(chain_, character, next)) return;
+  character.flags |= breaksByPlace(run) || breaksByPlace(chain_.runOf(next)) ? kSpaceBreak : kGapFollows;
+}
+
+void WordBuilder::normalizeThai(size_t at) {
+  constexpr char32_t firstTone = 0xE48, lastTone = 0xE4B, firstVowel = 0xE34, lastVowel = 0xE3A;
+  constexpr char32_t nikhahit = 0xE4D, saraAa = 0xE32, saraAm = 0xE33;
+  PDTextRunChar &character = chars_[at], &next = chars_[at + 1];
+  if (character.code < saraAa && next.code < saraAa) return;
+  mapPrivateUse(character, next);
+  mapPrivateUse(next, character);
+
+  if (character.code >= firstTone && character.code <= lastTone && next.code >= firstVowel &&
+      next.code <= lastVowel && !character.has(kWordEnds)) {
+    std::swap(character.code, next.code);
+    std::swap(character.classes, next.classes);
+  } else if (character.code == nikhahit && next.code == saraAa) {
+    /* The two become one, in the second entry, which the scan has yet to meet. */
+    next.code = saraAm;
+    next.position = std::min(next.position, character.position);
+    next.advance += character.advance;
+    next.offset = std::min(next.offset, character.offset);
+    next.byteCount += character.byteCount;
+    character.flags = kDropped;
+  }
+}
+
+void WordBuilder::applyClass(size_t at) {
+  PDTextRunChar& character = chars_[at];
+  if (character.is(kCharSoftHyphen) || (character.is(kCharHyphen) && hyphenJoins(at))) return join(at);
+  const bool mayEnd = character.is(kCharHyphen) || (character.is(kCharPunctuation) && !punctuationStaysInWord(at));
+  if (mayEnd && character.is(kCharWordDelimiter)) character.flags |= kBreak;
+}
+
+bool WordBuilder::hyphenJoins(size_t at) {
+  if (options_.noHyphenJoin || at == 0 || !breaksByPlace(chain_.runOf(chars_[at]))) return false;
+  size_t before = at - 1;
+  while (before > wordStart_ && chars_[before].has(kDropped)) --before;
+  const PDTextRunChar& previous = chars_[before];
+  if (!isLatinLetter(previous) || previous.has(kDropped | kWhiteSpace | kLineEnds)) return false;
+  if (nextSolid(at) == chars_.size()) return true;
+
+  const PDTextRunChar& next = chars_[nextSolid(at)];
+  return breaksByPlace(chain_.runOf(next)) && isLatinLetter(next) && flagsUpToNextSolid(at) & kLineEnds &&
+         (!next.is(kCharUpperCase) || previous.is(kCharUpperCase));
+}
+
+/* At the end of a line, spaces behind the hyphen do not part the halves. */
+void WordBuilder::join(size_t at) {
+  PDTextRunChar& hyphen = chars_[at];
+  hyphen.flags |= kJoins;
+  const size_t next = nextSolid(at);
+  if (chain_.runOf(chars_[next]).startsBlock && chars_[next].run != hyphen.run) return;
+  hyphen.flags &= ~kSpaceBreak;
+  if (!(flagsUpToNextSolid(at) & kLineEnds)) return;
+  for (size_t space = at + 1; space < next; ++space) chars_[space].flags = kDropped;
+}
+
+bool WordBuilder::punctuationStaysInWord(size_t at) {
+  constexpr char32_t rightSingleQuote = 0x2019;
+  const PDTextRunChar &character = chars_[at], &next = chars_[at + 1];
+  const PDTextRunChar* previous = at > 0 ? &chars_[at - 1] : nullptr;
+  if (character.code == '\'' || character.code == rightSingleQuote)
+    return previous && isLatinLetter(*previous) && !previous->has(kWhiteSpace) &&
+           (isLatinLetter(next) || !character.has(kWhiteSpace));
+  return character.is(kCharComma | kCharFullStop) && next.is(kCharDigit) &&
+         (!previous || previous->isBlank() || previous->is(kCharDigit));
+}
+
+void WordBuilder::applyNeighbor(PDTextRunChar& character, PDTextRunChar& next) const {
+  if (next.has(kDelimiter)) {
+    character.flags |= kBreak;
+    return;
+  }
+  const PDTextRun &run = chain_.runOf(character), &nextRun = chain_.runOf(next);
+
+  /* Punctuation stays together, as in "...". */
+  const bool onlyByClass =
+      (character.flags & (kBreak | kBreakBefore | kWhiteSpace | kHardLineEnd | kLineEnds)) == kBreak;
+  if (onlyByClass && next.is(kCharWordDelimiter) && !next.is(kCharThai | kCharSpace) &&
+      character.is(kCharPunctuation) == next.is(kCharPunctuation) && run.ocTag == nextRun.ocTag)
+    character.flags &= ~kBreak;
+
+  /* An ideograph is a word of its own, and a gap behind it is no space. */
+  if (character.is(kCharUnlisted) || next.is(kCharUnlisted)) {
+    character.flags |= kBreak;
+    next.flags |= kBreakBefore;
+    const bool endsBlock = nextRun.startsBlock && next.run != character.run;
+    if (isIdeographOrKana(character.code) && !endsBlock) character.flags &= ~kWhiteSpace;
+  }
+
+  if (next.isContinuation()) {
+    next.flags |= character.flags & kBreak;
+    character.flags &= ~kBreak;
+  }
+}
+
+}  // namespace tovk

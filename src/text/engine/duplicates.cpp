@@ -1,0 +1,108 @@
+/* Shadows and fake bold draw words twice. One pass finds them: every word that stays goes into a hash table
+ * under its text and the cell of a grid in which its corner lies. */
+#include <algorithm>
+#include <bit>
+
+#include "support/fixed_geometry.h"
+#include "text/engine/word_tables.h"
+
+namespace tovk {
+namespace {
+
+int64_t toleranceOf(const PDWordRec& word) {
+  const BXFixedRect& box = word.box;
+  return (word.isVertical() ? int64_t{box.right} - box.left : int64_t{box.top} - box.bottom) / 8;
+}
+
+bool isDuplicate(const PDWordRec& a, const PDWordRec& b) {
+  if (a.textHash != b.textHash || a.length != b.length || a.style != b.style || a.ocTag != b.ocTag ||
+      (a.attr ^ b.attr) & (kPDWordRotated | kPDWordVertical))
+    return false;
+  if (a.charOffset == b.charOffset) return false; /* two words of one replacement text */
+  const int64_t tolerance = toleranceOf(a);
+  return std::abs(int64_t{a.box.left} - b.box.left) <= tolerance &&
+         std::abs(int64_t{a.box.top} - b.box.top) <= tolerance &&
+         std::ranges::equal(a.bytes(), b.bytes(), {}, &PDWordChar::text, &PDWordChar::text);
+}
+
+/* Words without a box, or in a font without widths, share a place and are no copies. */
+bool canBeDuplicate(const PDWordRec& word) {
+  return word.box.left != word.box.right && word.box.top != word.box.bottom;
+}
+
+class PlacedWords {
+ public:
+  explicit PlacedWords(size_t capacity) : slots_(std::bit_ceil(2 * capacity + 1)) {}
+
+  PDWord findDuplicateOf(const PDWordRec& word) const {
+    const int64_t tolerance = toleranceOf(word), left = word.box.left, top = word.box.top;
+    const int shift = cellShiftOf(word);
+    for (int64_t x = (left - tolerance) >> shift; x <= (left + tolerance) >> shift; ++x)
+      for (int64_t y = (top - tolerance) >> shift; y <= (top + tolerance) >> shift; ++y)
+        for (size_t slot = slotOf(word, x, y); slots_[slot]; slot = (slot + 1) & (slots_.size() - 1))
+          if (isDuplicate(*slots_[slot], word))
+            return slots_[slot];
+    return nullptr;
+  }
+
+  void add(PDWordRec& word) {
+    constexpr int longestSearch = 64; /* only a file made for it has more: the word is not looked for then */
+    const int shift = cellShiftOf(word);
+    size_t slot = slotOf(word, int64_t{word.box.left} >> shift, int64_t{word.box.top} >> shift);
+    for (int step = 0; slots_[slot]; slot = (slot + 1) & (slots_.size() - 1))
+      if (++step == longestSearch) return;
+    slots_[slot] = &word;
+  }
+
+ private:
+  /* A cell is 16 to 32 tolerances wide, so that a search seldom needs a second one. */
+  static int cellShiftOf(const PDWordRec& word) {
+    return static_cast<int>(std::bit_width(static_cast<uint64_t>(toleranceOf(word)))) + 4;
+  }
+
+  size_t slotOf(const PDWordRec& word, int64_t x, int64_t y) const {
+    constexpr uint64_t mixer = 0x9E3779B97F4A7C15;
+    uint64_t hash = word.textHash;
+    for (const int64_t part : {x, y, int64_t{word.style}, int64_t{word.ocTag}})
+      hash = (hash + static_cast<uint64_t>(part)) * mixer;
+    return (hash >> 32) & (slots_.size() - 1);
+  }
+
+  Vector<PDWord> slots_;
+};
+
+void PDWordAddRange(PDWordRec& word, OffsetRange offsets, PDWordStrPool& pool) {
+  if (word.ranges && word.ranges->offsets.touches(offsets)) return word.ranges->offsets.add(offsets);
+  const PDWordRange node = {offsets, word.ranges};
+  word.ranges = pool.add(&node, 1);
+}
+
+void PDWordMergeDuplicate(PDWordRec& kept, const PDWordRec& duplicate, PDWordStrPool& pool) {
+  BXFixedRectUnion(&kept.box, &kept.box, &duplicate.box);
+  kept.attr |= duplicate.attr;
+  for (const OffsetRange offsets : offsetRangesOf(duplicate)) PDWordAddRange(kept, offsets, pool);
+}
+
+}  // namespace
+
+void mergeDuplicateWords(WordList& list) {
+  Vector<PDWordRec>& words = list.words;
+  PlacedWords placed(words.size());
+  size_t kept = 0;
+  for (size_t n = 0; n < words.size(); ++n) {
+    const bool hasPlace = canBeDuplicate(words[n]);
+    if (const PDWord original = hasPlace ? placed.findDuplicateOf(words[n]) : nullptr) {
+      PDWordMergeDuplicate(*original, words[n], list.pool);
+      passOnSeparator(words[n], words[kept - 1]);
+      continue;
+    }
+    if (kept != n) words[kept] = words[n];
+    if (hasPlace) placed.add(words[kept]);
+    ++kept;
+  }
+  if (kept == words.size()) return;
+  words.resize(kept);
+  list.renumber();
+}
+
+}  // namespace tovk

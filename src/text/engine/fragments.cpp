@@ -1,0 +1,89 @@
+/* The roff formatters draw a line font by font, so the pieces of one word lie apart in the content. They are
+ * neighbors in the table sorted by place, and are joined there. */
+#include <algorithm>
+
+#include "support/fixed.h"
+#include "text/engine/word_tables.h"
+
+namespace tovk {
+namespace {
+
+using Table = std::span<const PDWord>;
+
+constexpr size_t longestPiece = 64, longestJoinedWord = 254;
+
+bool onOneBaseline(PDWord a, PDWord b) { return std::abs(int64_t{a->box.bottom} - b->box.bottom) <= fixedOne; }
+int64_t distance(PDWord left, PDWord right) { return int64_t{right->box.left} - left->box.right; }
+
+/* Whether the word at `last` ends a line that has no wide gap, as a row of a table would. */
+bool endsEvenLine(Table table, size_t last) {
+  if (last == 0) return true;
+  if (onOneBaseline(table[last], table[last + 1]) || !onOneBaseline(table[last], table[last - 1])) return false;
+  const int64_t wide = 3 * distance(table[last - 1], table[last]);
+  for (size_t n = last - 1; n > 0 && onOneBaseline(table[n - 1], table[n]); --n)
+    if (distance(table[n - 1], table[n]) >= wide) return false;
+  return true;
+}
+
+bool continuesOnNextLine(Table table, size_t at) {
+  const PDWordRec& word = *table[at];
+  return word.length >= 2 && word.bytes().back().type & kPDCharTypeIgnorable && endsEvenLine(table, at);
+}
+
+bool continuesOnLine(PDWord first, PDWord second) {
+  return first->length <= longestPiece && second->length <= longestPiece && onOneBaseline(first, second) &&
+         !(first->attr & kPDWordCutInString) &&
+         std::abs(distance(first, second)) <= (int64_t{first->box.top} - first->box.bottom) / 8;
+}
+
+/* The piece that was drawn later becomes the whole word, and is returned. The other gets the length 0. */
+PDWord join(PDWord first, PDWord second, bool acrossLines, PDWordStrPool& pool) {
+  const PDWord kept = second->serial > first->serial ? second : first;
+  PDWordRec whole = *kept;
+  Vector<PDWordChar> chars(first->bytes().begin(), first->bytes().end());
+  chars.insert(chars.end(), second->bytes().begin(), second->bytes().end());
+  whole.chars = pool.add(chars.data(), chars.size());
+  whole.length = static_cast<uint8_t>(chars.size());
+  whole.charOffset = first->charOffset;
+  whole.attrEx &= ~kPDWordIrregularOffsets;
+  if (!acrossLines) {
+    whole.box.left = first->box.left;
+    whole.box.right = second->box.right;
+  } else if (whole.quadCount == 1) {
+    const PDWordBox next = {second->box, first->length};
+    whole.box = first->box;
+    whole.boxes = pool.add(&next, 1);
+    whole.quadCount = 2;
+    whole.attr |= kPDWordHasIgnorable | kPDWordBeforeLineBreak;
+  }
+  first->length = second->length = 0;
+  *kept = whole;
+  return kept;
+}
+
+void removeEmptyWords(WordList& list) {
+  std::erase(list.xyTable, nullptr);
+  for (size_t n = 0; n < list.xyTable.size(); ++n) list.xyTable[n]->index = static_cast<uint32_t>(n);
+  std::erase_if(list.words, [](const PDWordRec& word) { return word.length == 0; });
+  list.renumber();
+  for (PDWordRec& word : list.words) list.xyTable[word.index] = &word;
+}
+
+}  // namespace
+
+void joinFragments(WordList& list) {
+  Vector<PDWord>& table = list.xyTable;
+  for (size_t at = table.size(); at-- > 1;) {
+    const PDWord first = table[at - 1], second = table[at];
+    if (first->isRotated() || second->isRotated() || first->ocTag != second->ocTag ||
+        size_t{first->length} + second->length > longestJoinedWord)
+      continue;
+    const bool acrossLines = continuesOnNextLine(table, at - 1);
+    if (!acrossLines && !continuesOnLine(first, second)) continue;
+    table[at - 1] = join(first, second, acrossLines, list.pool);
+    table[at] = nullptr;
+  }
+  removeEmptyWords(list);
+}
+
+}  // namespace tovk

@@ -1,0 +1,25 @@
+/* Puts the characters of one line into reading order: first by their places, then, with Hebrew or Arabic
+ * among them, by a reduced form of the Unicode Bidirectional Algorithm (UAX #9). The characters of one code
+ * always stay together and in their order. */
+#pragma once
+
+#include <span>
+
+#include "text/engine/runs.h"
+
+namespace tovk {
+
+struct LineOrderOptions {
+  bool hasRightToLeft;
+  bool paragraphIsLeftToRight;
+  bool gapsEndWords;
+};
+
+/* Reorders the characters from `start` up to `end`. A right-to-left line gets a space for each gap; returns
+ * its new end. */
+size_t reorderLine(RunChain& chain, size_t start, size_t end, const LineOrderOptions& options);
+
+/* Reverses the order of the codes of one run. */
+void reverseCodes(std::span<PDTextRunChar> characters);
+
+}  // namespace tovk

@@ -1,0 +1,70 @@
+#include "text/engine/runs.h"
+
+#include <algorithm>
+
+namespace tovk {
+namespace {
+
+constexpr double cosine10Degrees = 0.9848, cosine20Degrees = 0.9397;
+
+}  // namespace
+
+void PDTextRun::setDirection(graphics::Point vector) {
+  constexpr double negligibleSlope = 5e-5;
+  const double x = std::abs(vector.x), y = std::abs(vector.y);
+  if (y <= x * negligibleSlope) {
+    orientation = vector.x < 0 ? Orientation::leftward : Orientation::rightward;
+    vector = {vector.x < 0 ? -1.0 : 1.0, 0};
+  } else if (x <= y * negligibleSlope) {
+    orientation = vector.y < 0 ? Orientation::downward : Orientation::upward;
+    vector = {0, vector.y < 0 ? -1.0 : 1.0};
+  } else {
+    orientation = Orientation::rotated;
+    vector = vector * (1 / length(vector));
+  }
+  dx = static_cast<float>(vector.x);
+  dy = static_cast<float>(vector.y);
+}
+
+void RunChain::clear(bool wiping) {
+  if (wiping && !chars.empty()) wipe(chars.data(), chars.size() * sizeof chars[0]);
+  runs.clear();
+  chars.clear();
+}
+
+bool onDifferentLines(const PDTextRun& a, const PDTextRun& b) {
+  float bottom = b.bottom, top = b.top; /* across `a` */
+  if (!a.hasDirectionOf(b)) {
+    if (std::abs(dot(a.direction(), b.direction())) <= cosine20Degrees) return true;
+    bottom = a.across(b.pointAt(b.start, b.bottom));
+    top = a.across(b.pointAt(b.start, b.top));
+    if (top < bottom) std::swap(top, bottom);
+  }
+  if (bottom == a.bottom) return false;
+  /* The middle of the taller one must lie within the other. */
+  if (top - bottom < a.height()) {
+    const float middle = (a.top + a.bottom) / 2;
+    return middle > top || middle < bottom;
+  }
+  const float middle = (top + bottom) / 2;
+  return middle > a.top || middle < a.bottom;
+}
+
+bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next) {
+  const PDTextRun &a = chain.runOf(character), &b = chain.runOf(next);
+  if (!a.hasBox || !b.hasBox) return false;
+  if (!a.hasDirectionOf(b) && dot(a.direction(), b.direction()) <= cosine10Degrees) return true;
+  const float tolerance = std::max({a.averageAdvance, b.averageAdvance, a.height() / 3}) / 4;
+  const float position = positionIn(a, b, next.position);
+  return tolerance > 0 && (position >= character.end() + tolerance || position < character.position - tolerance);
+}
+
+bool isIdeographOrKana(char32_t code) {
+  static constexpr std::pair<char32_t, char32_t> ranges[] = {
+      {0x2E80, 0x2EF3}, {0x2F00, 0x2FD5}, {0x3000, 0x312F}, {0x3190, 0x319F}, {0x3220, 0x325F},
+      {0x3280, 0x9FFF}, {0xF900, 0xFAFF}, {0xFF61, 0xFF9F}, {0xFFE0, 0xFFE5}, {0xFFE7, 0xFFEF}};
+  return code >= ranges[0].first &&
+         std::ranges::any_of(ranges, [&](auto range) { return code >= range.first && code <= range.second; });
+}
+
+}  // namespace tovk

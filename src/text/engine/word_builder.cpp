@@ -1,0 +1,140 @@
+#include "text/engine/word_builder.h"
+
+#include <algorithm>
+
+#include "text/engine/line_order.h"
+#include "text/finder/finder.h"
+
+namespace tovk {
+namespace {
+
+constexpr size_t mostRunsReordered = 1000; /* on one line */
+
+/* Whether no rule can have anything to say between two characters. True inside most words. */
+bool plainlyContinues(const PDTextRunChar& character, const PDTextRunChar& next, const PDTextRun& run) {
+  constexpr uint32_t plainClasses =
+      kCharLetter | kCharUpperCase | kCharDigit | kCharLigature | kCharLeftToRight;
+  constexpr char32_t firstThai = 0xE00;
+  return ((character.classes | next.classes) & ~plainClasses) == 0 && character.flags == 0 &&
+         character.run == next.run && run.charSpacing == 0 && character.code != next.code &&
+         character.code < firstThai;
+}
+
+}  // namespace
+
+WordBuilder::WordBuilder(WordWriter& writer)
+    : writer_(writer),
+      chain_(writer.chain),
+      chars_(writer.chain.chars),
+      options_(writer.finder.options),
+      inStructureOrder_(writer.list.inStructureOrder) {}
+
+void WordBuilder::addRun(size_t first) {
+  const std::span characters = std::span(chars_).subspan(first);
+  const PDTextRun& run = chain_.runs.back();
+  const bool isRightToLeft = markDelimiters(characters);
+  if (run.reversedChars) reverseCodes(characters);
+  if (std::exchange(afterForcedBreak_, false)) characters[0].flags |= kAfterForcedBreak;
+
+  if (first > scan_) {
+    const bool isLoneSpace = characters.size() == 1 && characters[0].has(kDelimiter);
+    if (isLoneSpace && run.verticalWriting && chain_.runs.end()[-2].verticalWriting) {
+      chars_.pop_back();
+      chain_.runs.pop_back();
+      chars_.back().flags |= kSpaceBreak;
+      return;
+    }
+    if (relateToLastRun(first)) settleLine(first);
+  }
+  ++line_.runCount;
+  line_.hasRightToLeft |= isRightToLeft && chain_.runs.back().hasBox;
+}
+
+void WordBuilder::finish() {
+  settleLine(chars_.size());
+  takeWords(chars_.size());
+  writer_.write(std::span(chars_).subspan(wordStart_), 0);
+  chain_.clear(writer_.list.isProtected);
+  line_ = {};
+  wordStart_ = scan_ = nextSolid_ = 0;
+  afterForcedBreak_ = true;
+}
+
+void WordBuilder::takeFinishedWords() {
+  if (!line_.hasRightToLeft && !line_.stepsBack) settleLine(chars_.size());
+}
+
+/* Returns whether there is Hebrew or Arabic among them. */
+bool WordBuilder::markDelimiters(std::span<PDTextRunChar> characters) const {
+  uint32_t allClasses = 0;
+  for (PDTextRunChar& character : characters) {
+    allClasses |= character.classes;
+    if (!character.is(kCharSpace)) continue;
+    if (!inStructureOrder_ && !options_.nbspAsText) character.classes |= kCharWordDelimiter;
+    if (options_.spacesAsText) {
+      character.classes &= ~kCharSpace;
+    } else if (character.is(kCharWordDelimiter)) {
+      const bool isLineEnd = character.code == '\n' || character.code == '\r';
+      character.flags |= kDelimiter | kBreak | (isLineEnd ? kLineEnds | kHardLineEnd : kWhiteSpace);
+    }
+  }
+  return allClasses & (kCharHebrew | kCharArabic);
+}
+
+/* Marks what changes between the new run and the one before it. Returns whether they are ordered apart. */
+bool WordBuilder::relateToLastRun(size_t first) {
+  const PDTextRun &run = chain_.runs.back(), &last = chain_.runs.end()[-2];
+  PDTextRunChar& end = chars_[first - 1];
+  if (run.startsBlock) end.flags |= kSpaceBreak;
+  if (run.ocTag != last.ocTag) end.flags |= kWordEnds;
+  if (!run.hasBox || !last.hasBox) return true;
+
+  if (run.fontInfo != last.fontInfo || run.isRotated() != last.isRotated()) end.flags |= kWordEnds;
+  if (run.orientation != last.orientation) end.flags |= kTurns;
+  if (!options_.noLineTest && onDifferentLines(last, run)) {
+    end.flags |= kLineEnds;
+    if (breaksByPlace(last) || breaksByPlace(run)) end.flags |= kBreak;
+    return true;
+  }
+  /* Two layers may have different text in one place, which must not be sorted into each other. */
+  if (run.isVertical() != last.isVertical() || run.isArtifact != last.isArtifact || run.ocTag != last.ocTag)
+    return true;
+
+  const float tolerance = std::max(run.averageAdvance, last.averageAdvance) / 2;
+  if (breaksByPlace(run) && end.position - positionIn(last, run, chars_[first].position) > tolerance)
+    line_.stepsBack = true;
+  return false;
+}
+
+void WordBuilder::settleLine(size_t end) {
+  if ((line_.hasRightToLeft || line_.stepsBack) && line_.runCount <= mostRunsReordered) {
+    end = reorderLine(chain_, line_.start, end,
+                      {.hasRightToLeft = line_.hasRightToLeft,
+                       .paragraphIsLeftToRight = writer_.finder.leftToRight,
+                       .gapsEndWords = !options_.noGapBreak});
+  }
+  /* The scan looks ahead to the next code that is no space, and stops before the last of these. */
+  for (size_t at = end; at > line_.start; --at) {
+    if (chars_[at - 1].isBlank() || chars_[at - 1].isContinuation()) continue;
+    takeWords(at - 1);
+    break;
+  }
+  line_ = {.start = end};
+}
+
+void WordBuilder::takeWords(size_t end) {
+  const size_t size = chars_.size();
+  for (; scan_ < end; ++scan_) {
+    const PDTextRunChar& character = chars_[scan_];
+    if (scan_ + 1 < size && plainlyContinues(character, chars_[scan_ + 1], chain_.runOf(character))) continue;
+    if (!character.has(kDelimiter | kDropped)) decideBreak(scan_);
+    if (character.has(kDropped) || !character.has(kWordEnds)) continue;
+
+    const size_t wordEnd = character.has(kDelimiter) ? scan_ : scan_ + 1;
+    if (wordEnd > wordStart_)
+      writer_.write(std::span(chars_).subspan(wordStart_, wordEnd - wordStart_), flagsUpToNextSolid(scan_));
+    wordStart_ = scan_ + 1;
+  }
+}
+
+}  // namespace tovk

@@ -1,0 +1,245 @@
+#include "text/engine/word_writer.h"
+
+#include "support/fixed.h"
+#include "support/fixed_geometry.h"
+#include "support/text/host_encodings.h"
+#include "support/text/unicode.h"
+#include "text/finder/finder.h"
+
+namespace tovk {
+namespace {
+
+constexpr char32_t lastSingleUnit = 0xFFFF;
+
+/* Saturates; NaN becomes the lowest number. */
+BXFixed toFixed(double number) {
+  const double scaled = number * fixedOne;
+  return scaled > fixedMin ? static_cast<BXFixed>(std::min<double>(scaled, fixedMax)) : fixedMin;
+}
+
+BXFixedPoint toFixed(graphics::Point point) { return {toFixed(point.x), toFixed(point.y)}; }
+
+/* The attributes that one character gives its word. */
+uint16_t PDWordCharTypeFromClass(uint32_t type, bool isFirst) {
+  constexpr uint32_t alphanumeric = kPDCharTypeLetter | kPDCharTypeUpperCase | kPDCharTypeDigit;
+  uint16_t attr = type & (alphanumeric | kPDCharTypePunctuation | kPDCharTypeHyphen);
+  if (!(type & alphanumeric)) attr |= kPDWordHasNonAlphanumeric;
+  if (type & kPDCharTypeIgnorable) attr |= kPDWordHasIgnorable | kPDWordBeforeLineBreak;
+  if (type & kPDCharTypeUnmapped) attr |= kPDWordHasUnmapped;
+  if (isFirst && type & (kPDCharTypePunctuation | kPDCharTypeUnmapped)) attr |= kPDWordStartsWithPunctuation;
+  return attr;
+}
+
+}  // namespace
+
+WordWriter::WordWriter(PDWordFinderRec& owner, WordList& words, const BXFixedRect& cropBox, bool unicode)
+    : finder(owner),
+      list(words),
+      chain(owner.chain),
+      cropBox_(cropBox),
+      unicode_(unicode || owner.outputMode == OutputMode::unicode) {}
+
+WordWriter::~WordWriter() {
+  chain.clear(list.isProtected);
+  if (list.isProtected) wipe(chars_, sizeof chars_);
+}
+
+void WordWriter::write(std::span<const PDTextRunChar> characters, uint32_t ending) {
+  while (!characters.empty())
+    characters = characters.subspan(characters[0].has(kDropped) ? 1 : writeOne(characters, ending));
+}
+
+/* Returns how many characters it took. */
+size_t WordWriter::writeOne(std::span<const PDTextRunChar> characters, uint32_t ending) {
+  const auto encodeAsUnicode = [](const PDTextRunChar& character) {
+    const auto high = [](char32_t unit) { return static_cast<uint8_t>(unit >> 8); };
+    const auto low = [](char32_t unit) { return static_cast<uint8_t>(unit); };
+    const uint8_t encFlags = character.has(kWithoutText) ? kPDCharWithoutText : kPDCharMapped;
+    const char32_t code = character.code;
+    if (code <= lastSingleUnit) return Encoded{{high(code), low(code)}, 2, encFlags};
+    String16 pair;
+    appendUTF16(pair, code);
+    return Encoded{{high(pair[0]), low(pair[0]), high(pair[1]), low(pair[1])}, 4, encFlags};
+  };
+
+  begin(characters[0]);
+  const PDTextRunChar* last = nullptr;
+  size_t taken = 0;
+  for (; taken < characters.size(); ++taken) {
+    const PDTextRunChar& character = characters[taken];
+    if (character.has(kDropped)) continue;
+    const Encoded encoded = unicode_ ? encodeAsUnicode(character) : encodeAsBytes(character);
+    if (word_.length + encoded.length > int{longestWord}) break;
+    const PDTextRun& run = chain.runOf(character);
+    if (run.hasBox) addPlace(character, run, last && last->has(kJoins | kTurns | kLineEnds));
+    if (last && last->run != character.run) PDWordStyleTransition(run.styleIndex);
+    addBytes(character, run, encoded);
+    last = &character;
+  }
+  setEnding(*last, taken == characters.size() ? ending : 0);
+  PDWordStoreWord();
+  return taken;
+}
+
+void WordWriter::begin(const PDTextRunChar& first) {
+  const PDTextRun& run = chain.runOf(first);
+  word_ = {.doc = finder.doc,
+           .charOffset = first.offset,
+           .style = run.styleIndex,
+           .ocTag = run.ocTag,
+           .runTag = run.mcid,
+           .quadCount = 1};
+  if (run.isVertical()) word_.attr |= kPDWordVertical;
+  if (run.isReversed() != first.has(kRightToLeft)) word_.attrEx |= kPDWordReversed;
+  if (run.isArtifact || run.isReplacement) word_.attrEx |= kPDWordArtifactOrReplaced;
+  if (first.has(kAfterForcedBreak)) word_.attrEx |= kPDWordAfterForcedBreak;
+  if (unicode_) word_.attrEx |= kPDWordUnicode;
+  if (run.verticalWriting) word_.attrEx2 |= kPDWordVerticalWriting;
+  if (first.has(kRightToLeft)) word_.attrEx2 |= kPDWordRightToLeft;
+  lastStyle_ = nullptr;
+  pieces_.clear();
+}
+
+WordWriter::Encoded WordWriter::encodeAsBytes(const PDTextRunChar& character) const {
+  if (character.has(kWithoutText)) return {{static_cast<uint8_t>(character.sourceCode)}, 1, kPDCharWithoutText};
+  PDWordFontInfo* font = chain.runOf(character).fontInfo;
+  const bool toHost = finder.outputMode == OutputMode::host;
+  if (font && !chain.runOf(character).isReplacement) {
+    if (const std::optional<uint8_t> code = font->PDWordFontInfoOutputCode(character))
+      return {{*code}, 1, kPDCharMapped};
+    if (!toHost) return {{' '}, 1, kPDCharReplaced};
+  }
+  if (!toHost) return {{static_cast<uint8_t>(character.code < 256 ? character.code : ' ')}, 1, kPDCharRawCode};
+
+  String16 units;
+  appendUTF16(units, character.code);
+  const String bytes = toHostEncoding(hostEncoding(), units);
+  Encoded encoded = {{' '}, 1, kPDCharReplaced};
+  if (!bytes.empty()) {
+    const size_t length = bytes.copy(reinterpret_cast<char*>(encoded.bytes), sizeof encoded.bytes);
+    encoded.length = static_cast<uint8_t>(length);
+    encoded.encFlags = kPDCharMapped;
+  }
+  return encoded;
+}
+
+inline void WordWriter::addBytes(const PDTextRunChar& character, const PDTextRun& run, const Encoded& encoded) {
+  uint32_t type = finder.charTypes && character.code < 256 ? finder.charTypes[character.code] : character.classes;
+  if (character.has(kJoins)) type = (type & ~kPDCharTypeHyphen) | kPDCharTypeIgnorable;
+  if (character.is(kCharTatweel)) type |= kPDCharTypeIgnorable;
+  if (encoded.encFlags != kPDCharMapped) {
+    type |= kPDCharTypeUnmapped;
+    word_.attrEx |= kPDWordHasEncodingProblem;
+  }
+  size_t at = word_.length;
+  word_.attr |= PDWordCharTypeFromClass(type, at == 0);
+  word_.textHash = word_.textHash * 31 + character.code;
+  word_.length += encoded.length;
+
+  const float along = character.has(kRightToLeft) ? character.end() : character.position;
+  const graphics::Point start = run.pointAt(along, run.baseline);
+  PDWordChar byte = {static_cast<uint16_t>(type), 0, encoded.encFlags,
+                     toFixed(run.isVertical() ? start.y : start.x), std::max(toFixed(character.advance), 1)};
+  ByteOffsets offsets = {character.offset, character.byteCount};
+  for (size_t n = 0; n < encoded.length; ++n, ++at) {
+    byte.text = encoded.bytes[n];
+    chars_[at] = byte;
+    offsets_[at] = offsets;
+    byte.advance = 0;
+    offsets.count = 0;
+  }
+}
+
+inline void WordWriter::addPlace(const PDTextRunChar& character, const PDTextRun& run, bool newPiece) {
+  if (newPiece || pieces_.empty() || !pieces_.back().run->hasDirectionOf(run)) {
+    pieces_.push_back({&run, character.position, character.end(), run.bottom, run.top, word_.length});
+    if (run.isRotated() || run.orientation != pieces_[0].run->orientation) word_.attr |= kPDWordRotated;
+    return;
+  }
+  Piece& piece = pieces_.back();
+  piece.start = std::min(piece.start, character.position);
+  piece.end = std::max(piece.end, character.end());
+  piece.bottom = std::min(piece.bottom, run.bottom);
+  piece.top = std::max(piece.top, run.top);
+}
+
+void WordWriter::PDWordStyleTransition(uint32_t style) {
+  if (style == (lastStyle_ ? lastStyle_->style : word_.style)) return;
+  const PDStyleRec change = {nullptr, style, word_.length, &finder};
+  PDStyleRec* node = list.pool.add(&change, 1);
+  (lastStyle_ ? lastStyle_->next : word_.styleRuns) = node;
+  lastStyle_ = node;
+}
+
+void WordWriter::setEnding(const PDTextRunChar& last, uint32_t ending) {
+  if (ending & kWhiteSpace) word_.attr |= kPDWordBeforeSpace;
+  if (ending & (kWhiteSpace | kGapFollows)) word_.attrEx2 |= kPDWordBeforeSpaceOrGap;
+  if (!(ending & kApart)) word_.attrEx |= kPDWordTouchesNext;
+  if (ending & kCutInString) word_.attr |= kPDWordCutInString;
+  if (chars_[word_.length - 1].type & kPDCharTypePunctuation) word_.attr |= kPDWordEndsWithPunctuation;
+
+  if (!(word_.attr & kPDWordHasIgnorable) && !(ending & kLineEnds)) return;
+  word_.attrEx |= kPDWordLastOnLine;
+  if (list.inStructureOrder && !chain.runOf(last).isArtifact && !(ending & kHardLineEnd)) return;
+  word_.attr |= kPDWordBeforeLineBreak;
+  if (isIdeographOrKana(last.code)) word_.attrEx |= kPDWordLineEndsInIdeograph;
+}
+
+void WordWriter::setBoxes() {
+  const auto boxOf = [](const Piece& piece) {
+    const BXFixedPoint a = toFixed(piece.run->pointAt(piece.start, piece.bottom));
+    const BXFixedPoint b = toFixed(piece.run->pointAt(piece.end, piece.top));
+    return BXFixedRect{std::min(a.h, b.h), std::max(a.v, b.v), std::max(a.h, b.h), std::min(a.v, b.v)};
+  };
+  word_.box = boxOf(pieces_[0]);
+  if (pieces_.size() == 1) return;
+  Vector<PDWordBox> boxes;
+  for (const Piece& piece : std::span(pieces_).subspan(1)) boxes.push_back({boxOf(piece), piece.firstByte});
+  word_.boxes = list.pool.add(boxes.data(), boxes.size());
+}
+
+void WordWriter::setQuads() {
+  Vector<PDWordQuadNode> nodes;
+  word_.box = {fixedMax, fixedMin, fixedMin, fixedMax};
+  for (Piece piece : pieces_) {
+    if (word_.attrEx2 & kPDWordRightToLeft) {
+      std::swap(piece.start, piece.end);
+      std::swap(piece.top, piece.bottom);
+    }
+    const auto corner = [&](float along, float across) {
+      const BXFixedPoint point = toFixed(piece.run->pointAt(along, across));
+      BXFixedRect& box = word_.box;
+      box = {std::min(box.left, point.h), std::max(box.top, point.v), std::max(box.right, point.h),
+             std::min(box.bottom, point.v)};
+      return point;
+    };
+    nodes.push_back({{corner(piece.start, piece.top), corner(piece.end, piece.top),
+                      corner(piece.start, piece.bottom), corner(piece.end, piece.bottom)},
+                     piece.firstByte});
+  }
+  word_.quads = list.pool.add(nodes.data(), nodes.size());
+}
+
+void WordWriter::PDWordStoreWord() {
+  if (!pieces_.empty()) {
+    word_.quadCount = static_cast<uint8_t>(pieces_.size());
+    word_.isRotated() ? setQuads() : setBoxes();
+    if (!BXFixedRectOverlap(&word_.box, &cropBox_)) {
+      if (!list.words.empty()) passOnSeparator(word_, list.words.back());
+      return;
+    }
+  }
+  word_.chars = list.pool.add(chars_, word_.length);
+  word_.attrEx |= PDWordCheckOffsets({offsets_, word_.length});
+  if (finder.options.noCharOffsetInfo) {
+    word_.attrEx &= ~kPDWordIrregularOffsets;
+  } else {
+    word_.attrEx |= kPDWordHasOffsetInfo;
+    if (word_.hasIrregularOffsets()) word_.byteOffsets = list.pool.add(offsets_, word_.length);
+  }
+  word_.serial = static_cast<uint32_t>(list.words.size());
+  list.hasOptionalContent |= word_.ocTag != 0;
+  list.words.push_back(word_);
+}
+
+}  // namespace tovk

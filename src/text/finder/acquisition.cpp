@@ -1,0 +1,161 @@
+/* Finding the words of a page, keeping them for the next request, and handing them out. */
+#include "document/catalog.h"
+#include "document/document.h"
+#include "document/read_ahead.h"
+#include "support/errors.h"
+#include "text/engine/legacy_engine.h"
+#include "text/engine/word_builder.h"
+#include "text/engine/word_tables.h"
+#include "text/finder/finder.h"
+#include "text/walk/page_walk.h"
+#include "tovk/pd/metadata.h"
+#include "tovk/pdoc/contexts.h"
+
+namespace tovk {
+namespace {
+
+bool isMadeByRoff(PDDoc doc) {
+  char creator[257] = "";
+  if (!PDDocCanReadAhead(doc)) unlessDamaged([&] { PDDocGetInfo(doc, "Creator", creator, sizeof creator); });
+  return std::string_view(creator).find("roff") != std::string_view::npos;
+}
+
+void makeTables(const PDWordFinderRec& finder, WordList& list) {
+  if (finder.creationFlags & kPDWordFinderXYTable && list.xyTable.empty()) {
+    finder.usesLegacyEngine() && !list.hasType0Font ? sortByLines(list) : sortByBlocks(list);
+    for (int pass = 0; list.hasFragments && pass < 2; ++pass) joinFragments(list);
+  }
+  if (finder.creationFlags & kPDWordFinderOrderTable && list.orderTable.empty()) list.makeOrderTable();
+}
+
+/* Returns false when the progress procedure cancelled. */
+bool findWords(PDWordFinderRec& finder, WordList& list, PDPage page) {
+  list.isProtected = PDDocPermRequest(finder.doc, kPDPermObjDocument, kPDPermOprExport, nullptr) != 0;
+  list.inStructureOrder = finder.version == 4 && !finder.options.noStructureOrder && PDDocIsTagged(finder.doc);
+  list.hasFragments = finder.usesLegacyEngine() && isMadeByRoff(finder.doc);
+  finder.progress.startTime = BXSecs();
+  finder.progress.nextTime = finder.progress.startTime + finder.progress.interval;
+
+  WordWriter writer(finder, list, page->cropBox);
+  std::unique_ptr<WordEngine> engine;
+  if (finder.usesLegacyEngine())
+    engine = std::make_unique<LegacyEngine>(writer);
+  else
+    engine = std::make_unique<WordBuilder>(writer);
+  const bool isComplete = walkPageText(page, finder, list, *engine);
+  engine->finish();
+  if (!finder.usesLegacyEngine()) mergeDuplicateWords(list);
+  return isComplete;
+}
+
+void loadPage(PDWordFinderRec& finder, int32_t pageNumber) {
+  const AcquiredPDPage page(finder.doc, pageNumber);
+  WordListRef list = finder.list;
+  finder.PDWordFinderReleaseCurrentList();
+  if (list.use_count() == 1)
+    list->clear();
+  else
+    list = newWordList();
+  if (std::exchange(finder.fontsAreStale, false)) finder.fonts.PDWordFontInfoFreeAll();
+  finder.isStale = false;
+  const bool isComplete = findWords(finder, *list, page);
+  finder.isStale |= !isComplete;
+  finder.fonts.PDWordFontInfoTrim();
+  finder.list = std::move(list);
+  finder.pageNumber = pageNumber;
+}
+
+/* `context` is null for all words. Counts one more outstanding list. */
+WordListRef acquire(PDWordFinderRec& finder, int32_t page, PDOCContext context) {
+  require(finder.doc && !finder.isBuilding && page >= 0 && page < PDDocGetNumPages(finder.doc));
+  finder.isBuilding = true;
+  const auto done = onExit([&] { finder.isBuilding = false; });
+  if (finder.pageNumber != page || finder.isStale) loadPage(finder, page);
+  makeTables(finder, *finder.list);
+
+  WordListRef list = finder.list;
+  if (context && list->hasOptionalContent) {
+    finder.currentList = nullptr;
+    const WordListRef kept = std::move(finder.visibleList);
+    const bool isCurrent = kept && !PDOCContextCheckChanged(context, &kept->stamp);
+    list = finder.visibleList = isCurrent ? kept : visibleWordsOf(list, page, context);
+  }
+  finder.currentList = list.get();
+  ++finder.outstandingLists;
+  return list;
+}
+
+PDOCContext orDefault(PDOCContext context, const PDWordFinderRec& finder) {
+  require(finder.doc);
+  return context ? context : PDDocGetOCContext(finder.doc);
+}
+
+/* Where a client wants its list. */
+struct ListOutputs {
+  /* False when there is nothing to do. */
+  bool accept(PDWordFinder finder, int32_t page) const {
+    const bool isValid = finder && first && page >= 0 && finder->doc;
+    require(isValid || count);
+    if (count) *count = 0;
+    return isValid;
+  }
+  void fill(const PDWordFinderRec& finder, WordList& list) const {
+    if (count) *count = static_cast<int32_t>(list.words.size());
+    if (list.words.empty()) return;
+    *first = list.words.data();
+    if (xyTable && finder.creationFlags & kPDWordFinderXYTable) *xyTable = list.xyTable.data();
+    if (orderTable && finder.creationFlags & kPDWordFinderOrderTable) *orderTable = list.orderTable.data();
+  }
+
+  PDWord* first;
+  PDWord** xyTable;
+  PDWord** orderTable;
+  int32_t* count;
+};
+
+}  // namespace
+
+AcquiredWordList::AcquiredWordList(PDWordFinder finder, int32_t page)
+    : finder_(&required(finder)), list_(acquire(*finder, page, nullptr)) {}
+
+AcquiredWordList::AcquiredWordList(PDWordFinder finder, int32_t page, PDOCContext context)
+    : finder_(&required(finder)), list_(acquire(*finder, page, orDefault(context, *finder))) {}
+
+AcquiredWordList::~AcquiredWordList() {
+  if (finder_->outstandingLists > 0) --finder_->outstandingLists;
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+void PDWordFinderAcquireWordList(PDWordFinder finder, int32_t page, PDWord* first, PDWord** xyTable,
+                                 PDWord** orderTable, int32_t* count) {
+  edge([&] {
+    const ListOutputs out = {first, xyTable, orderTable, count};
+    if (out.accept(finder, page)) out.fill(*finder, *acquire(*finder, page, nullptr));
+  });
+}
+
+void PDWordFinderAcquireVisibleWordList(PDWordFinder finder, int32_t page, PDOCContext context, PDWord* first,
+                                        PDWord** xyTable, PDWord** orderTable, int32_t* count) {
+  edge([&] {
+    const ListOutputs out = {first, xyTable, orderTable, count};
+    if (out.accept(finder, page)) out.fill(*finder, *acquire(*finder, page, orDefault(context, *finder)));
+  });
+}
+
+void PDWordFinderReleaseWordList(PDWordFinder finder) {
+  edge([&] {
+    if (!finder) return;
+    require(finder->outstandingLists > 0, err::notLocked);
+    --finder->outstandingLists;
+  });
+}
+
+PDWord PDWordFinderGetNthWord(PDWordFinder finder, int32_t index) {
+  return edge([&]() -> PDWord {
+    WordList* list = required(finder).currentList;
+    return list && index >= 0 && std::cmp_less(index, list->words.size()) ? &list->words[index] : nullptr;
+  });
+}

@@ -1,0 +1,176 @@
+/* Making and destroying finders, and those that a document keeps for itself. */
+#include "text/finder/finder.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "document/catalog.h"
+#include "fonts/encodings/tables.h"
+#include "support/errors.h"
+#include "text/finder/state.h"
+
+using namespace tovk;
+
+namespace {
+
+constexpr int32_t purgePriority = 145;
+constexpr const char* defaultLigatureNames[] = {"fi", "fl", "ff", "ffi", "ffl", "ch", "cl",   "ct",
+                                                "ll", "ss", "fs", "st",  "oe",  "OE", nullptr};
+
+uint16_t versionFor(PDDoc doc, int16_t wanted) {
+  require(wanted >= 0 && wanted <= latestFinderVersion);
+  if (wanted != 0) return static_cast<uint16_t>(wanted);
+  return !doc || PDDocIsTagged(doc) ? 4 : 3;
+}
+
+BXBool PDWordFinderPurge(size_t, void* clientData) {
+  PDWordFinderRec& finder = *static_cast<PDWordFinder>(clientData);
+  if (finder.outstandingLists > 0 || finder.isBuilding || !finder.list) return false;
+  finder.PDWordFinderReleaseCurrentList();
+  return true;
+}
+
+PDWordFinder newFinder(PDDoc doc, int16_t version, OutputMode mode, uint16_t flags,
+                       const PDWordFinderOptionsRec& options = {}) {
+  return CountedPointer(new PDWordFinderRec(doc, version, mode, flags, options)).detach();
+}
+
+PDWordFinder finderOfDocument(PDDoc doc, int16_t wanted, OutputMode mode) {
+  if (!doc) return nullptr;
+  const uint16_t version = versionFor(doc, wanted);
+  if (const auto text = textAccessState().documents.find(doc); text != textAccessState().documents.end()) {
+    auto& finders = text->second.finders;
+    const auto last = std::find_if(finders.rbegin(), finders.rend(),
+                                   [&](const auto& finder) { return finder->outputMode == mode; });
+    if (last != finders.rend() && (*last)->version != version) {
+      if ((*last)->outstandingLists > 0) return nullptr;
+      (*last)->PDWordFinderReleaseCurrentList();
+    }
+    const auto match = std::ranges::find_if(
+        finders, [&](const auto& finder) { return finder->outputMode == mode && finder->version == version; });
+    if (match != finders.end()) {
+      std::rotate(match, match + 1, finders.end());
+      return finders.back().get();
+    }
+  }
+  const auto finder = CountedPointer<PDWordFinderRec>::adopt(
+      newFinder(doc, wanted, mode, kPDWordFinderXYTable | kPDWordFinderOrderTable));
+  finder->belongsToDocument = true;
+  textAccessState().documents[doc].finders.push_back(finder);
+  return finder.get();
+}
+
+}  // namespace
+
+PDWordFinderRec::PDWordFinderRec(PDDoc document, int16_t wantedVersion, OutputMode mode, uint16_t flags,
+                                 const PDWordFinderOptionsRec& clientOptions)
+    : DocumentObserver(document),
+      version(versionFor(document, wantedVersion)),
+      outputMode(mode),
+      creationFlags(flags),
+      options(clientOptions),
+      characters(clientOptions),
+      outputEncoding(PDGetWinAnsiEncodingNames()),
+      ligatureNames(defaultLigatureNames),
+      leftToRight(!document || PDDocIsLeftToRight(document)) {
+  BXMemoryPurgeProcAdd(PDWordFinderPurge, this, purgePriority);
+}
+
+PDWordFinderRec::~PDWordFinderRec() { BXMemoryPurgeProcRemove(PDWordFinderPurge, this); }
+
+void PDWordFinderRec::documentChanged(TextChange change) {
+  isStale = true;
+  fontsAreStale |= change == TextChange::contents || change == TextChange::resources;
+}
+
+void PDWordFinderRec::documentDropped() {
+  PDWordFinderReleaseCurrentList();
+  fonts.PDWordFontInfoFreeAll();
+  styles = {};
+  roleMap.reset();
+}
+
+void PDWordFinderRec::PDWordFinderReleaseCurrentList() {
+  currentList = nullptr;
+  visibleList.reset();
+  list.reset();
+  pageNumber = -1;
+}
+
+bool FinderProgress::goesOn() {
+  if (!procedure) return true;
+  if (interval > 0) {
+    const uint32_t now = BXSecs();
+    if (now <= nextTime) return true;
+    nextTime = now + interval;
+  }
+  return procedure(startTime, clientData);
+}
+
+PDWordFinder PDDocCreateWordFinderEx(PDDoc doc, int16_t version, BXBool unicode,
+                                     const PDWordFinderOptionsRec* given) {
+  return edge([&] {
+    PDWordFinderOptionsRec options = {};
+    if (given && given->size <= sizeof options) std::memcpy(&options, given, given->size);
+    const uint16_t flags = kPDWordFinderOrderTable | (options.noXYSortTable ? 0 : kPDWordFinderXYTable);
+    return newFinder(doc, version, unicode ? OutputMode::unicode : OutputMode::host, flags, options);
+  });
+}
+
+PDWordFinder PDDocCreateWordFinderUCS(PDDoc doc, int16_t version, uint16_t flags, void*) {
+  return edge([&] { return newFinder(doc, version, OutputMode::unicode, flags); });
+}
+
+PDWordFinder PDDocCreateWordFinder(PDDoc doc, const uint16_t* charTypes, const char* const* encoding,
+                                   const char* const* ligatures, int16_t version, uint16_t flags, void*) {
+  return edge([&] {
+    const PDWordFinder finder =
+        newFinder(doc, version, encoding ? OutputMode::clientEncoding : OutputMode::host, flags);
+    finder->charTypes = charTypes;
+    if (encoding) finder->outputEncoding = encoding;
+    if (ligatures) finder->ligatureNames = ligatures;
+    return finder;
+  });
+}
+
+void PDWordFinderDestroy(PDWordFinder finder) {
+  if (finder && finder->outstandingLists == 0 && !finder->belongsToDocument) finder->DropReference();
+}
+
+PDWordFinder PDDocGetWordFinder(PDDoc doc, int16_t version) {
+  return edge([&] { return finderOfDocument(doc, version, OutputMode::unicode); });
+}
+
+PDWordFinder PDDocGetWordFinderHost(PDDoc doc, int16_t version) {
+  return edge([&] { return finderOfDocument(doc, version, OutputMode::host); });
+}
+
+uint16_t PDWordFinderGetLatestAlgVersion(PDWordFinder finder) {
+  return finder ? finder->version : latestFinderVersion;
+}
+
+/* ---- For plug-ins ---- */
+
+extern "C" {
+
+void PDWordFinderGetAlgVersion(PDWordFinder finder, uint16_t* version, uint16_t* variant) {
+  if (version) *version = PDWordFinderGetLatestAlgVersion(finder);
+  if (variant) *variant = finder ? finder->variant : 0;
+}
+
+/* Only before the finder has words. */
+void PDWordFinderSetAlgVersion(PDWordFinder finder, uint16_t version, uint16_t variant) {
+  constexpr uint16_t lastVariantOfVersion2 = 3;
+  if (!finder || finder->list || finder->isBuilding || finder->outstandingLists > 0) return;
+  const bool isKnown = version >= 1 && version <= latestFinderVersion;
+  finder->version = isKnown ? version : latestFinderVersion;
+  finder->variant = !isKnown ? 0 : version == 2 ? std::min(variant, lastVariantOfVersion2) : variant;
+  finder->fonts.PDWordFontInfoFreeAll();
+}
+
+void PDWordFinderSetProgressProc(PDWordFinder finder, uint32_t interval, PDWordFinderProgressProc procedure,
+                                 void* clientData) {
+  edge([&] { required(finder).progress = {procedure, clientData, interval}; });
+}
+
+}  // extern "C"

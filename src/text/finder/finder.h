@@ -1,0 +1,110 @@
+/* The word finder: its settings, what it remembers from page to page, and the words of one page.
+ *
+ * The way of a page: the content walk (walk/page_walk.h) makes a run of each shown string, with the help of
+ * the font information (walk/font_info.h); an engine (engine/word_builder.h, engine/legacy_engine.h) cuts the
+ * runs into words; and engine/word_tables.h merges and sorts them. */
+#pragma once
+
+#include "support/counted_pointer.h"
+#include "text/engine/runs.h"
+#include "text/finder/character_tables.h"
+#include "text/finder/document_observer.h"
+#include "text/structure/standard_types.h"
+#include "text/walk/font_info.h"
+#include "text/words/styles.h"
+#include "text/words/word_list.h"
+
+/* Returns false to cancel. */
+typedef BXBool (*PDWordFinderProgressProc)(uint32_t startTime, void* clientData);
+
+namespace tovk {
+
+inline constexpr uint16_t latestFinderVersion = 4;
+
+enum class OutputMode { clientEncoding, host, unicode };
+
+struct FinderProgress {
+  /* Calls the procedure when it is due. False when it cancels. */
+  bool goesOn();
+
+  PDWordFinderProgressProc procedure = nullptr;
+  void* clientData = nullptr;
+  uint32_t interval = 0; /* in seconds; 0 for every string */
+  uint32_t startTime = 0, nextTime = 0;
+};
+
+}  // namespace tovk
+
+struct PDWordFinderRec : tovk::DocumentObserver {
+  /* Raises badParameter for an unknown version or a malformed table. */
+  PDWordFinderRec(PDDoc document, int16_t wantedVersion, tovk::OutputMode mode, uint16_t flags,
+                  const PDWordFinderOptionsRec& clientOptions);
+  ~PDWordFinderRec() override;
+
+  void AddReference() { ++references; }
+  void DropReference() {
+    if (--references == 0) delete this;
+  }
+  void documentChanged(tovk::TextChange change) override;
+  void documentDropped() override;
+
+  bool usesLegacyEngine() const { return version < 3; }
+  void PDWordFinderReleaseCurrentList();
+
+  /* ---- Settings ---- */
+  uint16_t version;
+  uint16_t variant = 0;
+  const tovk::OutputMode outputMode;
+  uint16_t creationFlags;
+  const PDWordFinderOptionsRec options; /* its two tables are only read at creation */
+  const tovk::CharacterTables characters;
+  const uint16_t* charTypes = nullptr; /* the client's, or null */
+  const char* const* outputEncoding;   /* 256 glyph names */
+  const char* const* ligatureNames;
+  const bool leftToRight; /* the reading direction of the document */
+  tovk::FinderProgress progress;
+
+  /* ---- From page to page ---- */
+  tovk::FontInfoCache fonts;
+  tovk::StyleTable styles;
+  std::unique_ptr<tovk::WXERoleMap> roleMap;
+  tovk::RunChain chain;       /* empty between pages; only its memory is kept */
+  PDStyleRec firstStyle = {}; /* what PDWordGetNthCharStyle returns for the start of a word */
+
+  /* ---- The current page ---- */
+  int32_t pageNumber = -1;
+  tovk::WordListRef list;
+  tovk::WordListRef visibleList; /* made from `list` for the context that was asked last */
+  tovk::WordList* currentList = nullptr; /* the one of these that was acquired last */
+  bool isStale = false;
+  bool fontsAreStale = false;
+  bool isBuilding = false;
+  int32_t outstandingLists = 0;
+
+  bool belongsToDocument = false;
+  int32_t references = 0;
+};
+
+namespace tovk {
+
+/* The words of a page for one of the library's own loops. They and the finder stay as they are while it
+ * lives, whatever a callback does. */
+class AcquiredWordList {
+ public:
+  /* All words. Raises badParameter for a finder without a document and for a page that does not exist. */
+  AcquiredWordList(PDWordFinder finder, int32_t page);
+  /* Those that a context shows; null is the document's. */
+  AcquiredWordList(PDWordFinder finder, int32_t page, PDOCContext context);
+  ~AcquiredWordList();
+  AcquiredWordList(const AcquiredWordList&) = delete;
+  AcquiredWordList& operator=(const AcquiredWordList&) = delete;
+
+  PDWordFinder finder() const { return finder_.get(); }
+  WordList* operator->() const { return list_.get(); }
+
+ private:
+  const CountedPointer<PDWordFinderRec> finder_;
+  WordListRef list_;
+};
+
+}  // namespace tovk

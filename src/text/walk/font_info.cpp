@@ -1,0 +1,181 @@
+#include "text/walk/font_info.h"
+
+#include <algorithm>
+
+#include "fonts/codes/font_cmaps.h"
+#include "fonts/codes/translation.h"
+#include "fonts/error_codes.h"
+#include "fonts/records/font.h"
+#include "fonts/records/problems.h"
+#include "objects/type_tests.h"
+#include "support/text/unicode.h"
+#include "text/finder/finder.h"
+
+namespace tovk {
+namespace {
+
+constexpr size_t mostRecords = 256;
+constexpr size_t mostCharactersOfCode = 256;
+
+String bytesOf(uint32_t code, size_t length) {
+  String bytes;
+  while (length-- > 0) bytes += static_cast<char>(code >> 8 * length);
+  return bytes;
+}
+
+String16 textIn(const CMapRef& cmap, uint32_t code, size_t length) {
+  const String bytes = PDXlateWithConverter(cmap, bytesOf(code, length));
+  String16 text;
+  for (size_t at = 0; at + 1 < bytes.size(); at += 2)
+    text += static_cast<char16_t>(static_cast<uint8_t>(bytes[at]) << 8 | static_cast<uint8_t>(bytes[at + 1]));
+  return text;
+}
+
+/* What stands for a code without text: a byte for itself, a longer code as a private-use character. */
+char32_t standInFor(const ShownCode& shown) {
+  constexpr char32_t lastPlane = 0x100000;
+  if (shown.length > 2) return ' ';
+  return shown.length == 1 && shown.code != 0 ? shown.code : lastPlane + shown.code;
+}
+
+Vector<char32_t> normalized(std::u16string_view text, const CharacterTables& tables) {
+  String16 units(text);
+  for (char16_t& unit : units) BXUnicodeNormalizeChar(unit, &unit);
+  if (units.size() == 1 && tables.classOf(units[0]) & kCharPresentationForm) {
+    if (const char16_t* parts = BXUnicodeDecompose(units[0]))
+      for (units.clear(); *parts; ++parts) units += swapUnit(*parts);
+  }
+  Vector<char32_t> codes;
+  for (text = units; !text.empty();) tables.appendExpansion(codes, takeCodePoint(text));
+  if (codes.empty()) codes.push_back(' ');
+  codes.resize(std::min(codes.size(), mostCharactersOfCode));
+  return codes;
+}
+
+}  // namespace
+
+PDWordFontInfo::PDWordFontInfo(const PDWordFinderRec& finder, PDFont font)
+    : finder_(finder), font_(font), hasToUnicode_(PDFontHasToUnicode(font)) {
+  if (!font->isType0()) names_.emplace(font, finder.options);
+  const BXErrorCode fault =
+      unlessDamaged([&] { textCMap_ = PDCMapFromKelObj(entryOf(font->fontDict, atoms::ToUnicode)); });
+  if (fault == err::noCMap) reportMissingCMap(font);
+  readExtent();
+}
+
+/* A few tall glyphs make the boxes of many fonts several lines high: then usual values serve better. */
+void PDWordFontInfo::readExtent() {
+  const FloatRect box = PDFontGetFloatBBox(font_);
+  const bool vertical = font_->wMode != 0;
+  ascent = vertical ? std::max(box.x0, box.x1) : std::max(box.y0, box.y1);
+  descent = vertical ? std::min(box.x0, box.x1) : std::min(box.y0, box.y1);
+
+  float em = 1;
+  if (font_->isType3()) { /* its FontMatrix may leave the scaling to the font size */
+    const float widest = std::ranges::max(PDFontFindOrMakeWidthsRec(font_).simple().widths);
+    if (widest > 4 || (widest > 0 && widest < 0.1f)) em = widest;
+  }
+  if (const float height = ascent - descent; height > em / 4 && height <= 2 * em) return;
+  ascent = vertical ? em / 2 : em;
+  descent = vertical ? -em / 2 : -em / 4;
+}
+
+PDWordFontInfo::Meaning& PDWordFontInfo::slotOfLongCode(const ShownCode& shown) {
+  if (shown.length > 2) return longer_[uint64_t{shown.length} << 32 | shown.code];
+  if (twoBytes_.empty()) twoBytes_.resize(256);
+  Vector<Meaning>& page = twoBytes_[shown.code >> 8 & 0xFF];
+  if (page.empty()) page.resize(256);
+  return page[shown.code & 0xFF];
+}
+
+PDWordFontInfo::Meaning PDWordFontInfo::PDWordCodeToUnicode(const ShownCode& shown) {
+  if (readsByName() && finder_.usesLegacyEngine()) classifyByName(static_cast<uint8_t>(shown.code));
+  String16 text = textByToUnicode(shown);
+  if (text.empty()) text = names_ ? textByName(static_cast<uint8_t>(shown.code)) : textByCollection(shown);
+  if (text.empty()) return {{standInFor(shown), kCharUnlisted}, 0, kWithoutText, 1};
+
+  const Vector<char32_t> codes = normalized(text, finder_.characters);
+  const bool isExpanded = codes.size() > 1;
+  const auto classified = [&](char32_t code) {
+    return Character{code, finder_.characters.classOf(code) | (isExpanded ? uint32_t{kCharLigature} : 0)};
+  };
+  const Meaning meaning = {classified(codes[0]), static_cast<uint32_t>(others_.size()),
+                           static_cast<uint16_t>(isExpanded ? uint32_t{kExpanded} : 0),
+                           static_cast<uint16_t>(codes.size())};
+  for (const char32_t code : std::span(codes).subspan(1)) others_.push_back(classified(code));
+  return meaning;
+}
+
+String16 PDWordFontInfo::textByToUnicode(const ShownCode& shown) const {
+  constexpr char16_t firstSpecial = 0xFFF0;
+  if (!textCMap_) return {};
+  String16 text = textIn(textCMap_, shown.code, shown.length);
+  /* Many producers write the codes of a simple font with two bytes. */
+  if (text.empty() && names_ && isStream(entryOf(font_->fontDict, atoms::ToUnicode)))
+    text = textIn(textCMap_, shown.code, 2);
+  if (names_ && text.size() == 1 && text[0] >= firstSpecial) text.clear();
+  return text;
+}
+
+String16 PDWordFontInfo::textByCollection(const ShownCode& shown) {
+  if (!collectionCMap_) {
+    CMapRef cmap;
+    const BXErrorCode fault = unlessDamaged(
+        [&] { cmap = PDCMapAcquireForCollection(font_->glyphFont().cidSystemInfo, CIDTarget::unicode); });
+    if (fault == err::noCMap) reportMissingCMap(font_);
+    collectionCMap_ = cmap;
+  }
+  return *collectionCMap_ ? textIn(*collectionCMap_, shown.cid, 2) : String16();
+}
+
+String16 PDWordFontInfo::textByName(uint8_t code) {
+  const char* name = names_->nameOf(code);
+  if (!name) return {};
+  if (names_->isDingbats())
+    if (const auto dingbat = PDGlyphListLookup(NamedEncoding::zapfDingbats, name))
+      return String16(1, zapfDingbatsCharacter(*dingbat));
+  const String16 text = textOfGlyphName(name, finder_.ligatureNames);
+  const char* baseName = text.empty() && font_->isType3() ? names_->baseNameOf(code) : nullptr;
+  return baseName ? textOfGlyphName(baseName, finder_.ligatureNames) : text;
+}
+
+void PDWordFontInfo::classifyByName(uint8_t code) {
+  const char* name = names_->nameOf(code);
+  spaceCodes_[code] = code == ' ' || (name && name == std::string_view("space"));
+  punctuation_[code] = name && isPunctuationName(name);
+}
+
+std::optional<uint8_t> PDWordFontInfo::PDWordFontInfoOutputCode(const PDTextRunChar& character) {
+  const auto lookUp = [&](OutputCodes& table, uint8_t code, auto nameOf) {
+    if (!table[code]) {
+      const char* name = nameOf();
+      table[code] = name ? PDWordGlyphNameToCode(name, finder_.outputEncoding, code) : std::nullopt;
+    }
+    return *table[code];
+  };
+  if (readsByName() && !character.has(kExpanded | kRightToLeft)) {
+    const auto code = static_cast<uint8_t>(character.sourceCode);
+    if (const auto found = lookUp(outputCodes_, code, [&] { return names_->nameOf(code); })) return found;
+  }
+  if (character.code > 0xFF) return std::nullopt;
+  const auto code = static_cast<uint8_t>(character.code);
+  return lookUp(unicodeOutputCodes_, code, [&] { return glyphNamesOf(NamedEncoding::latin1)[code]; });
+}
+
+PDWordFontInfo& FontInfoCache::PDWordFontInfoGet(const PDWordFinderRec& finder, PDFont font) {
+  auto found = records_.find(font);
+  if (found == records_.end()) found = records_.emplace(font, std::make_unique<PDWordFontInfo>(finder, font)).first;
+  found->second->lastUse = ++useCounter_;
+  return *found->second;
+}
+
+void FontInfoCache::PDWordFontInfoTrim() {
+  if (records_.size() <= mostRecords) return;
+  Vector<uint64_t> uses;
+  for (const auto& record : records_) uses.push_back(record.second->lastUse);
+  const auto oldestKept = uses.end() - mostRecords;
+  std::nth_element(uses.begin(), oldestKept, uses.end());
+  std::erase_if(records_, [&](const auto& record) { return record.second->lastUse < *oldestKept; });
+}
+
+}  // namespace tovk

@@ -1,0 +1,155 @@
+#include "text/walk/glyph_matching.h"
+
+#include <algorithm>
+
+#include "fonts/realization/realized_font.h"
+#include "fonts/records/font.h"
+#include "fonts/records/standard_fonts.h"
+#include "objects/type_tests.h"
+#include "support/text/glyph_names.h"
+#include "support/text/unicode.h"
+
+namespace tovk {
+namespace {
+
+constexpr std::string_view suffixes[] = {
+    "superior", "inferior", "small",     "oldstyle", "swash", "alt",     "grave",        "acute",  "circumflex", "tilde",
+    "macron",   "breve",    "dotaccent", "dieresis", "ring",  "cedilla", "hungarumlaut", "ogonek", "caron",      "slash"};
+
+constexpr std::array<std::string_view, 5> lookAlikes[] = {{"quotesingle", "quoteright", "quoteleft"},
+                                                          {"quotedbl", "quotedblright", "quotedblleft"},
+                                                          {"tilde", "asciitilde"},
+                                                          {"dotlessi", "i"},
+                                                          {"hungarumlaut", "dieresis"},
+                                                          {"ring", "degree", "bullet", "period", "periodcentered"},
+                                                          {"dagger", "asterisk", "daggerdbl"}};
+
+constexpr std::string_view punctuationNames =
+    " space exclam quotedbl numbersign dollar percent ampersand parenleft parenright plus comma period slash"
+    " colon semicolon less equal greater question at bracketleft braceright bar bullet florin quotedblbase"
+    " ellipsis perthousand quotedblleft emdash quotedblright endash trademark tilda exclamdown cent sterling"
+    " currency yen brokenbar section copyright ordfeminine registered guillemotleft logicalnot degree"
+    " plusminus twosuperior threesuperior paragraph periodcentered onesuperior ordmasculine onequarter"
+    " guillemotright onehalf threequarters questiondown multiply hyphen divide tilde asciitilde circumflex"
+    " asciicircum quoteleft underscore guilsinglleft quotesinglbase guilsinglright fraction asterisk"
+    " backslash dagger braceleft bracketright daggerdbl Euro ";
+
+bool isExpertName(std::string_view name) {
+  const size_t at = name.find("Exp");
+  return at != std::string_view::npos && !name.substr(at).starts_with("Expa");
+}
+
+/* The encoding that a font has by its kind, whatever its dictionary says. */
+const GlyphNameTable* ownNamesOf(PDFont font) {
+  const std::string_view name = withoutSubsetTag(font->name());
+  if (name == "Symbol") return &glyphNamesOf(NamedEncoding::symbol);
+  if (name == "ZapfDingbats") return &glyphNamesOf(NamedEncoding::zapfDingbats);
+  if (isExpertName(name) && isNull(entryOf(font->fontDict, atoms::Encoding)))
+    return &glyphNamesOf(NamedEncoding::expert);
+  return font->charSet == kPDStandardRomanCharSet ? &glyphNamesOf(NamedEncoding::standard) : nullptr;
+}
+
+bool seemsToCoverASCII(PDFont font) {
+  const auto entry = [&](BXAtom key) { return asInteger(entryOf(font->fontDict, key)); };
+  return !PDFontHasToUnicode(font) && (font->isType3() || PDFontCheckEmbedded(font)) &&
+         entry(atoms::FirstChar).value_or(255) <= ' ' && entry(atoms::LastChar).value_or(0) >= '~';
+}
+
+std::optional<uint8_t> findName(std::string_view name, const char* const* names) {
+  for (int code = 0; code < 256; ++code)
+    if (names[code] && names[code] == name) return static_cast<uint8_t>(code);
+  return std::nullopt;
+}
+
+std::string_view stemOf(std::string_view name) {
+  for (const std::string_view suffix : suffixes)
+    if (const size_t at = name.find(suffix, 1); at != std::string_view::npos) return name.substr(0, at);
+  return name;
+}
+
+bool isPrivateUse(char32_t code) { return code >= 0xE000 && code <= 0xF8FF; }
+
+/* "f_f_i" names a ligature by its parts. */
+String16 textOfParts(std::string_view name) {
+  String16 text;
+  while (!name.empty()) {
+    const std::string_view part = name.substr(0, name.find('_'));
+    const char32_t code = unicodeOfGlyphName(part);
+    if (code == 0) return {};
+    appendUTF16(text, code);
+    name.remove_prefix(std::min(part.size() + 1, name.size()));
+  }
+  return text;
+}
+
+}  // namespace
+
+FontGlyphNames::FontGlyphNames(PDFont font, const PDWordFinderOptionsRec& options)
+    : font_(font), encoding_(PDFontGetEncodingRec(font)), ownNames_(ownNamesOf(font)) {
+  if (font->encodingIndex >= kPDMacRomanEncoding && font->encodingIndex <= kPDDocEncoding) {
+    baseNames_ = &glyphNamesOf(static_cast<NamedEncoding>(font->encodingIndex));
+  } else if (options.standardBaseEncoding) {
+    baseNames_ = &glyphNamesOf(NamedEncoding::standard);
+  } else if (!options.noFirstLastCharRange && seemsToCoverASCII(font)) {
+    baseNames_ = &glyphNamesOf(font->subtype == atoms::Type1 ? NamedEncoding::macRoman : NamedEncoding::standard);
+    firstBaseCode_ = ' ';
+    lastBaseCode_ = '~';
+  }
+}
+
+const char* FontGlyphNames::nameOf(uint8_t code) {
+  if (const char* name = encoding_ ? encoding_->glyphName(code) : nullptr) return name;
+  if (ownNames_ && (*ownNames_)[code]) return (*ownNames_)[code];
+  const char* name = baseNameOf(code);
+  return name ? name : programNameOf(code);
+}
+
+const char* FontGlyphNames::baseNameOf(uint8_t code) const {
+  if (!baseNames_ || code < firstBaseCode_ || code > lastBaseCode_) return nullptr;
+  return (*baseNames_)[code] ? (*baseNames_)[code] : glyphNamesOf(NamedEncoding::standard)[code];
+}
+
+const char* FontGlyphNames::programNameOf(uint8_t code) {
+  std::string name;
+  unlessDamaged([&] {
+    if (font_->isType3() || font_->subtype == atoms::TrueType || !PDFontCheckEmbedded(font_)) return;
+    const PDRealizedFont* realized = realizedFontOf(font_);
+    if (realized && !font_->has(kFontProgramFailed)) name = realized->font->GetNthDefaultT1EncGlyphName(code);
+  });
+  return name.empty() ? nullptr : atomText(atomFromText(name)).data();
+}
+
+bool isLigatureName(const char* const* ligatures, std::string_view name) {
+  constexpr size_t longestName = 5;
+  for (; name.size() >= 2 && name.size() <= longestName && *ligatures; ++ligatures)
+    if (*ligatures == name) return true;
+  return false;
+}
+
+std::optional<uint8_t> PDWordGlyphNameToCode(std::string_view name, const char* const* names, uint8_t likelyCode) {
+  if (names[likelyCode] && names[likelyCode] == name) return likelyCode;
+  for (std::string_view longer; longer != name; longer = std::exchange(name, stemOf(name)))
+    if (const auto code = findName(name, names)) return code;
+  for (const auto& group : lookAlikes) {
+    if (name.empty() || std::ranges::find(group, name) == group.end()) continue;
+    for (const std::string_view other : group)
+      if (const auto code = other.empty() ? std::nullopt : findName(other, names)) return code;
+  }
+  return std::nullopt;
+}
+
+String16 textOfGlyphName(std::string_view name, const char* const* ligatures) {
+  /* These two are letters of PDFDocEncoding, which only the table of expansions takes apart. */
+  const bool isLetter = name == "OE" || name == "oe";
+  if (!isLetter && isLigatureName(ligatures, name)) return String16(name.begin(), name.end());
+  String16 text = textOfParts(name.substr(0, name.find('.')));
+  if (!text.empty() && !isPrivateUse(text[0])) return text;
+  const auto code = PDWordGlyphNameToCode(name, glyphNamesOf(NamedEncoding::latin1).data(), 0);
+  return code ? String16(1, *code) : text;
+}
+
+bool isPunctuationName(std::string_view name) {
+  return punctuationNames.find(String(" ").append(name).append(" ")) != std::string_view::npos;
+}
+
+}  // namespace tovk

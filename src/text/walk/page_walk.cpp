@@ -1,0 +1,190 @@
+#include "text/walk/page_walk.h"
+
+#include "document/pages/page.h"
+#include "document/text_strings.h"
+#include "fonts/records/font.h"
+#include "graphics/drawing/page_run.h"
+#include "graphics/interpreter/machine.h"
+#include "objects/type_tests.h"
+#include "support/fixed.h"
+#include "support/text/text.h"
+#include "text/walk/tags.h"
+
+namespace tovk {
+namespace {
+
+PDColorValueRec colorOfText(const IEGStateRec& state) {
+  const IEColorRec& color = state.text.fills() ? state.fill : state.stroke;
+  PDColorValueRec value = {kPDDeviceGray};
+  if (!color.space) return value;
+  const BXAtom family = color.space->Family();
+  if (!color.space->isDevice() && family != atoms::CalGray && family != atoms::CalRGB && family != atoms::ICCBased)
+    return value;
+  const int count = std::min(color.space->components(), 4);
+  value.space = count == 4 ? kPDDeviceCMYK : count == 3 ? kPDDeviceRGB : kPDDeviceGray;
+  for (int n = 0; n < count; ++n) value.components[n] = BXFloatToFixed(color.components[n]);
+  return value;
+}
+
+/* The layer n4 of a signature's appearance tells the state of its validation, and is no text of the page. */
+bool isSignatureStatus(const IPExecContext& context) {
+  const auto isNamed = [](const IPExecContext& form, std::string_view name) {
+    const KelObj xObjects = entryOf(entryOf(form.outer->owner, atoms::Resources), atoms::XObject);
+    return isStream(form.outer->owner) && KelObjEqual(entryOf(xObjects, atomFromText(name)), form.owner);
+  };
+  return context.outer && context.outer->outer && isNamed(context, "n4") && isNamed(*context.outer, "FRM");
+}
+
+class PageWalk {
+ public:
+  PageWalk(PDPage page, PDWordFinderRec& finder, WordList& list, WordEngine& engine);
+  bool run();
+
+ private:
+  /* An ActualText waits for the end of its sequence, and takes the place of the glyphs in it. */
+  struct Replacement {
+    TextHolder text;
+    size_t depth; /* of its sequence */
+    uint32_t firstOffset;
+    PDTextRun run;
+  };
+
+  bool PDWordFinderWalkText(IPMachine& machine, const TextItem& item);
+  PDWordFontInfo& infoOf(PDFont font);
+  void describe(PDTextRun& run, const IPMachine& machine);
+  void coverByReplacement(const PDTextRun& run);
+  void beginSequence(IPMachine& machine, const MonitorEvent& event);
+  void endSequence();
+
+  const PDPage page_;
+  PDWordFinderRec& finder_;
+  WordList& list_;
+  WordEngine& engine_;
+  std::optional<WXEStateMap> tags_;
+  Vector<PDWordAccessControl> controls_; /* the default, and one for each open sequence */
+  std::optional<Replacement> replacement_;
+  PDFont lastFont_ = nullptr;
+  PDWordFontInfo* lastInfo_ = nullptr;
+  uint32_t offset_ = 0;
+  bool cancelled_ = false;
+};
+
+PageWalk::PageWalk(PDPage page, PDWordFinderRec& finder, WordList& list, WordEngine& engine)
+    : page_(page), finder_(finder), list_(list), engine_(engine), controls_(1) {
+  if (!list.inStructureOrder) return;
+  if (!finder.roleMap) finder.roleMap = std::make_unique<WXERoleMap>(finder.doc);
+  tags_.emplace(*finder.roleMap, page->page);
+}
+
+bool PageWalk::run() {
+  RunCallbacks callbacks = {.textData = this, .monitorData = this};
+  callbacks.textProc = [](IPMachine& machine, const TextItem& item, void* walk) {
+    return static_cast<PageWalk*>(walk)->PDWordFinderWalkText(machine, item);
+  };
+  if (!finder_.usesLegacyEngine()) {
+    callbacks.sequenceProc = [](IPMachine& machine, const MonitorEvent& event, void* data) {
+      PageWalk& walk = *static_cast<PageWalk*>(data);
+      event.kind == MonitorEvent::endMarkedContent ? walk.endSequence() : walk.beginSequence(machine, event);
+      return true;
+    };
+  }
+  PDPageParseContentsAndAnnotAppearances(page_, callbacks, finder_.options.contentsOnly ? pageContents : wholePage);
+  require(finder_.chain.chars.size() <= limits::pageCharacters, err::tooComplex);
+  return !cancelled_;
+}
+
+bool PageWalk::PDWordFinderWalkText(IPMachine& machine, const TextItem& item) {
+  cancelled_ = !finder_.progress.goesOn();
+  if (cancelled_ || finder_.chain.chars.size() > limits::pageCharacters) return false;
+  if (!finder_.usesLegacyEngine() && isSignatureStatus(machine.context())) return true;
+  const uint32_t firstOffset = std::exchange(offset_, offset_ + static_cast<uint32_t>(item.codes.size()));
+  if (controls_.back().flags & PDWordAccessControl::hidden) return true;
+
+  const IEGStateRec& state = machine.state();
+  const graphics::Matrix toPage = state.ctm * machine.clientMatrix;
+  const ShownString string = {infoOf(item.font),
+                              item.font->wMode != 0,
+                              item.glyphs,
+                              item.matrix,
+                              toPage,
+                              state.text.fontSize != 0 ? state.text.charSpacing / state.text.fontSize : 0,
+                              firstOffset};
+  PDTextRun run = measureRun(string);
+  if (!run.hasBox) return true;
+  if (!finder_.options.noStyleInfo)
+    run.styleIndex = finder_.styles.PDWordRegisterStyle({sizeOnPage(string), colorOfText(state), item.font->tableIndex});
+  describe(run, machine);
+
+  if (replacement_) {
+    coverByReplacement(run);
+  } else {
+    const size_t first = finder_.chain.chars.size();
+    appendCharacters(finder_.chain, run, string);
+    engine_.addRun(first);
+  }
+  return true;
+}
+
+PDWordFontInfo& PageWalk::infoOf(PDFont font) {
+  if (font != lastFont_) {
+    lastInfo_ = &finder_.fonts.PDWordFontInfoGet(finder_, font);
+    lastFont_ = font;
+    list_.hasType0Font |= font->isType0();
+  }
+  return *lastInfo_;
+}
+
+void PageWalk::describe(PDTextRun& run, const IPMachine& machine) {
+  run.ocTag = PDOCContextGetVisCacheNode(machine.ocContext());
+  if (!tags_) return;
+  PDWordAccessControl control = controls_.back();
+  tags_->MarkTextShown(control);
+  applyAccessControl(run, control);
+}
+
+/* The replacement lies where its first string does, and reaches over the later ones on that line. */
+void PageWalk::coverByReplacement(const PDTextRun& run) {
+  PDTextRun& covered = replacement_->run;
+  if (!covered.hasBox) {
+    const bool startsBlock = covered.startsBlock;
+    covered = run;
+    covered.startsBlock |= startsBlock;
+  } else if (covered.hasDirectionOf(run) && !onDifferentLines(covered, run)) {
+    covered.start = std::min(covered.start, run.start);
+    covered.end = std::max(covered.end, run.end);
+  }
+}
+
+void PageWalk::beginSequence(IPMachine& machine, const MonitorEvent& event) {
+  controls_.push_back(PDWordAccessControl(controls_.back()));
+  PDWordAccessControl& control = controls_.back();
+  KelObj text = tags_ ? tags_->beginSequence(control, event.tag, event.object, machine.context().owner) : kelNullObj;
+  if (replacement_ || control.flags & PDWordAccessControl::hidden) return;
+  if (isNull(text)) unlessDamaged([&] { text = entryOf(event.object, atoms::ActualText, KelTypeString); });
+  if (isNull(text)) return;
+  replacement_ = {TextHolder(textFromString(text)), controls_.size(), offset_, {}};
+  if (!textUnits(replacement_->text.get()).empty()) describe(replacement_->run, machine);
+}
+
+void PageWalk::endSequence() {
+  if (controls_.size() == 1) return;
+  const bool endsReplacement = replacement_ && replacement_->depth == controls_.size();
+  controls_.pop_back();
+  if (!endsReplacement) return;
+  const Replacement replacement = *std::exchange(replacement_, std::nullopt);
+
+  /* In a tagged page it also stands for a picture, and then has no place. */
+  const size_t first = finder_.chain.chars.size();
+  if ((replacement.run.hasBox || tags_) && first <= limits::pageCharacters &&
+      PDWordReplaceWithActualText(finder_, replacement.run, textUnits(replacement.text.get()),
+                                  replacement.firstOffset, offset_ - replacement.firstOffset))
+    engine_.addRun(first);
+}
+
+}  // namespace
+
+bool walkPageText(PDPage page, PDWordFinderRec& finder, WordList& list, WordEngine& engine) {
+  return PageWalk(page, finder, list, engine).run();
+}
+
+}  // namespace tovk

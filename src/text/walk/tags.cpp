@@ -1,0 +1,81 @@
+#include "text/walk/tags.h"
+
+#include "objects/type_tests.h"
+
+namespace tovk {
+namespace {
+
+using Control = PDWordAccessControl;
+
+void applyTag(Control& control, std::string_view tag, KelObj properties) {
+  if (tag == "ReversedChars") control.flags |= Control::reversedChars;
+  if (tag == "TagSuspect" && !isNull(properties)) control.flags |= Control::artifact | Control::suspect;
+  if (tag != "Artifact") return;
+  control.flags |= Control::artifact;
+  control.structureType = BXAtomNull;
+  if (nameOf(properties, atoms::Type) == atomFromText("Printing")) control.flags |= Control::hidden;
+}
+
+}  // namespace
+
+KelObj WXEStateMap::beginSequence(Control& control, BXAtom tag, KelObj properties, KelObj stream) {
+  KelObj replacement = kelNullObj;
+  unlessDamaged([&] {
+    const int32_t mcid = asInteger(entryOf(properties, atoms::MCID)).value_or(-1);
+    const KelObj owner = mcid < 0 ? kelNullObj : owners_.ownerOf(stream, mcid);
+    if (isNull(owner)) return applyTag(control, atomText(tag), properties);
+
+    control.mcid = mcid;
+    control.structureType = nameOf(owner, atoms::S);
+    if (control.structureType != BXAtomNull) applyTag(control, atomText(control.structureType), properties);
+    blockIsPending_ |= startsBlock(owner, mcid, stream);
+    const KelObj text = entryOf(owner, atoms::ActualText, KelTypeString);
+    if (isNull(text)) return;
+    if (replacedElements_.first(owner))
+      replacement = text;
+    else
+      control.flags |= Control::hidden;
+  });
+  return replacement;
+}
+
+void WXEStateMap::MarkTextShown(Control& control) {
+  if (control.mcid < 0) control.flags |= Control::artifact;
+  if (control.mcid >= 0 && std::exchange(blockIsPending_, false)) control.flags |= Control::startsBlock;
+}
+
+/* The element itself or its nearest ancestor that is laid out as a block; else the null object. */
+KelObj WXEStateMap::blockOf(KelObj element) {
+  const auto isBlock = [&](KelObj node) {
+    BXAtom standard;
+    return roles_.ResolveRole(nameOf(node, atoms::S), &standard) &&
+           roles_.GetCategory(standard) != StructCategory::inlineLevel;
+  };
+  const auto [entry, isNew] = blocks_.try_emplace(KelObjIdentity(element));
+  if (isNew) entry->second = findUpward(element, isBlock);
+  return entry->second;
+}
+
+const StructKid& WXEStateMap::firstContentOf(KelObj element) {
+  const auto [entry, isNew] = firstContents_.try_emplace(KelObjIdentity(element));
+  StructKid& first = entry->second;
+  if (!isNew) return first;
+  walkKids(element, [&](const StructKid& kid, const KidPlace&) {
+    if (kid.kind != KidKind::markedContent || !KelObjEqual(kid.page, page_)) return WalkStep::enter;
+    first = kid;
+    return WalkStep::stop;
+  });
+  return first;
+}
+
+/* Coming back to a paragraph after a block inside it starts no new one. */
+bool WXEStateMap::startsBlock(KelObj owner, int32_t mcid, KelObj stream) {
+  const KelObj block = blockOf(owner);
+  const std::optional<KelObj> last = std::exchange(lastBlock_, block);
+  if (!last) return true;
+  if (KelObjEqual(*last, block)) return false;
+  const StructKid& first = firstContentOf(owner);
+  return first.mcid == mcid && KelObjEqual(first.content(), stream);
+}
+
+}  // namespace tovk

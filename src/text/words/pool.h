@@ -1,0 +1,49 @@
+/* Where the words of one page keep their text, boxes and styles: a few chunks in place of a block for each
+ * word. Nothing in it moves, and the next page uses the chunks again. */
+#pragma once
+
+#include <cstring>
+#include <span>
+
+#include "support/memory.h"
+
+namespace tovk {
+
+class PDWordStrPool {
+ public:
+  static constexpr size_t chunkSize = 1 << 15; /* more than any one array of a word needs */
+
+  /* Returns a copy. */
+  template <class T>
+  T* add(const T* items, size_t count) {
+    static_assert(std::is_trivially_copyable_v<T> && alignof(T) <= alignment);
+    const size_t size = count * sizeof(T);
+    if (size > chunkSize - used_) startChunk();
+    void* place = chunks_[chunksInUse_ - 1].get() + used_;
+    used_ += (size + alignment - 1) / alignment * alignment;
+    return static_cast<T*>(std::memcpy(place, items, size));
+  }
+
+  /* Forgets everything; with `wiping` it is overwritten too. */
+  void clear(bool wiping) {
+    for (size_t n = 0; wiping && n < chunksInUse_; ++n) wipe(chunks_[n].get(), chunkSize);
+    chunksInUse_ = 0;
+    used_ = chunkSize;
+  }
+
+ private:
+  static constexpr size_t alignment = 8;
+
+  void startChunk() {
+    if (chunksInUse_ == chunks_.size())
+      chunks_.push_back(Owned<char>(static_cast<char*>(BXmallocOrRaise(chunkSize))));
+    ++chunksInUse_;
+    used_ = 0;
+  }
+
+  Vector<Owned<char>> chunks_;
+  size_t chunksInUse_ = 0;
+  size_t used_ = chunkSize; /* of the last chunk in use */
+};
+
+}  // namespace tovk

@@ -1,0 +1,36 @@
+/* The fonts, sizes and colors that a finder has met. Words name them by their index. */
+#pragma once
+
+#include "support/memory.h"
+#include "tovk/pdword.h"
+
+namespace tovk {
+
+struct PDWordStyleEntry {
+  static constexpr uint32_t noFont = UINT32_MAX;
+
+  BXFixed fontSize = 0; /* on the page */
+  PDColorValueRec color = {};
+  uint32_t fontIndex = noFont; /* in the document's font table */
+};
+
+class StyleTable {
+ public:
+  /* Returns the index of an equal entry, which is added if need be. */
+  uint32_t PDWordRegisterStyle(const PDWordStyleEntry& style);
+  /* Null out of range. */
+  const PDWordStyleEntry* find(uint32_t index) const {
+    return index < entries_.size() ? &entries_[index] : nullptr;
+  }
+
+ private:
+  struct Less {
+    bool operator()(const PDWordStyleEntry& a, const PDWordStyleEntry& b) const;
+  };
+
+  Vector<PDWordStyleEntry> entries_;
+  Map<PDWordStyleEntry, uint32_t, Less> indexes_;
+  uint32_t lastMatch_ = 0;
+};
+
+}  // namespace tovk

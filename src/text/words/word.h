@@ -1,0 +1,127 @@
+/* A finished word. The record is plain data: what it points to lies in the pool of its word list. */
+#pragma once
+
+#include <optional>
+#include <span>
+
+#include "support/memory.h"
+#include "tovk/pdword.h"
+
+namespace tovk {
+
+inline constexpr size_t longestWord = 255; /* in bytes */
+
+/* One byte of text. */
+struct PDWordChar {
+  uint16_t type; /* kPDCharType bits */
+  uint8_t text;
+  uint8_t encFlags;
+  BXFixed pos;     /* where its character starts: x, or y in a vertical word */
+  BXFixed advance; /* not 0 for the first byte of a character, 0 for the others */
+};
+
+/* The character offsets that one byte stands for; none for the later bytes of a shown code. */
+struct ByteOffsets {
+  uint32_t first, count;
+};
+
+struct PDWordBox {
+  BXFixedRect box;
+  uint16_t firstByte;
+};
+
+struct PDWordQuadNode {
+  BXFixedQuad quad;
+  uint16_t firstByte;
+};
+
+/* Both ends belong to it. */
+struct OffsetRange {
+  uint32_t first, last;
+  bool overlaps(OffsetRange other) const { return first <= other.last && other.first <= last; }
+  bool touches(OffsetRange other) const {
+    return first <= uint64_t{other.last} + 1 && other.first <= uint64_t{last} + 1;
+  }
+  void add(OffsetRange other) { *this = {std::min(first, other.first), std::max(last, other.last)}; }
+};
+
+struct PDWordRange {
+  OffsetRange offsets;
+  PDWordRange* next;
+};
+
+}  // namespace tovk
+
+/* From `firstByte` on, a word has the style with that index in the finder's table. */
+struct PDStyleRec {
+  PDStyleRec* next;
+  uint32_t style;
+  uint16_t firstByte;
+  PDWordFinder finder;
+};
+
+struct PDWordRec {
+  std::span<const tovk::PDWordChar> bytes() const { return {chars, length}; }
+  bool isRotated() const { return attr & kPDWordRotated; }
+  bool isVertical() const { return attr & kPDWordVertical; }
+  bool isReversed() const { return attrEx & kPDWordReversed; }
+  bool isUnicode() const { return attrEx & kPDWordUnicode; }
+  bool hasIrregularOffsets() const { return attrEx & kPDWordIrregularOffsets; }
+
+  BXFixedRect box; /* the first one; of a rotated word, that around all its quads */
+  const tovk::PDWordChar* chars;
+  PDStyleRec* styleRuns;                /* the changes after byte 0 */
+  const tovk::PDWordBox* boxes;         /* of an unrotated word: the second and later ones */
+  const tovk::PDWordQuadNode* quads;    /* of a rotated word: all */
+  const tovk::ByteOffsets* byteOffsets; /* with kPDWordIrregularOffsets */
+  tovk::PDWordRange* ranges;            /* of the duplicates that were merged into it */
+  PDDoc doc;
+  uint32_t charOffset;
+  uint32_t index;  /* in the table sorted by place */
+  uint32_t serial; /* in reading order */
+  uint32_t style;
+  uint32_t ocTag; /* the visibility node of its content; 0 outside all layers */
+  int32_t runTag; /* the MCID, or -1 */
+  uint32_t textHash;
+  uint16_t attr, attrEx, attrEx2;
+  uint8_t length;
+  uint8_t quadCount;
+};
+
+namespace tovk {
+
+/* ---- Places ---- */
+
+/* Of an unrotated word. */
+inline const BXFixedRect& PDWordGetNthBox(const PDWordRec& word, size_t index) {
+  return index == 0 ? word.box : word.boxes[index - 1].box;
+}
+/* The first box, with the axes of a vertical word swapped. */
+BXFixedRect PDWordGetNthBoxUpright(const PDWordRec& word);
+BXFixedQuad quadOf(const PDWordRec& word, size_t index);
+/* `byte` lies in the word. */
+BXFixedQuad characterQuadOf(const PDWordRec& word, size_t byte);
+
+/* ---- Character offsets ---- */
+
+ByteOffsets offsetsOfByte(const PDWordRec& word, size_t byte);
+OffsetRange PDWordGetOffsetRange(const PDWordRec& word);
+bool PDWordOverlapsOffsets(const PDWordRec& word, OffsetRange offsets);
+/* One range for a regular word, one for each shown code of an irregular one. */
+Vector<OffsetRange> offsetRangesOf(const PDWordRec& word);
+/* The attributes of group 1 that describe these offsets, of which there is at least one. */
+uint16_t PDWordCheckOffsets(std::span<const ByteOffsets> offsets);
+/* For the 16-bit fields of older calls. */
+inline uint16_t shortOffset(uint32_t offset) { return static_cast<uint16_t>(std::min(offset, 0xFFFFu)); }
+
+/* ---- Text ---- */
+
+/* The bytes whose type has none of the bits in `leftOut`. */
+String filteredText(const PDWordRec& word, uint32_t leftOut);
+/* Writes two zeros at `buffer[length]`, as far as `size` allows. */
+void terminateWordText(char* buffer, size_t length, size_t size);
+
+/* When a word is left out of a list, the line end or space behind it goes to the word before it. */
+void passOnSeparator(const PDWordRec& removed, PDWordRec& previous);
+
+}  // namespace tovk
