@@ -43,7 +43,8 @@ static void appendWord(Job* job, PDWord word) {
   PDWordGetCharacterTypes(word, types, longestWord);
   makeRoom(job, longestWord + 2);
   for (int n = 0; n + 1 < length; n += 2)
-    if (!(types[n] & kPDCharTypeIgnorable) && (bytes[n] || bytes[n + 1])) appendUnit(job, bytes[n], bytes[n + 1]);
+    if (!(types[n] & kPDCharTypeIgnorable) && (bytes[n] || bytes[n + 1]))
+      appendUnit(job, bytes[n], bytes[n + 1]);
 }
 
 static void writeText(Job* job) {

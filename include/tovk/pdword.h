@@ -136,7 +136,7 @@ enum {
 enum {
   kPDCharMapped = 0,
   kPDCharRawCode = 1,
-  kPDCharReplaced = 2,    /* the output encoding lacks it */
+  kPDCharReplaced = 2,   /* the output encoding lacks it */
   kPDCharWithoutText = 5 /* the font does not tell: a one-byte code itself, else U+100000 + code */
 };
 
@@ -168,7 +168,7 @@ enum { /* group 0 */
        kPDWordBeforeSpace = 0x800,
        kPDWordRotated = 0x1000,
        kPDWordVertical = 0x2000,
-       kPDWordCutInString = 0x4000,  /* versions 1 and 2: it ends at punctuation or at a gap in a string */
+       kPDWordCutInString = 0x4000,    /* versions 1 and 2: it ends at punctuation or at a gap in a string */
        kPDWordBeforeLineBreak = 0x8000 /* not where tagged text only wraps */
 };
 enum { /* group 1 */

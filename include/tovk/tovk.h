@@ -15,6 +15,8 @@
 #include "tovk/pde.h"
 #include "tovk/pdoc.h"
 #include "tovk/pds.h"
+#include "tovk/pdtextselect.h"
+#include "tovk/pdword.h"
 
 /* The version of these headers, as TOVKGetVersion returns that of the library: major << 16 | minor << 8 |
  * revision. */

@@ -48,6 +48,7 @@
 #include "support/text/host_encodings.h"
 #include "support/thread_block.h"
 #include "support/warnings.h"
+#include "text/finder/document_observer.h"
 #include "tovk/library.h"
 
 namespace tovk {
@@ -128,6 +129,7 @@ constexpr Step steps[] = {
     {"color settings", colorSettingsStart, colorSettingsStop},
     {"content interpreter", IPThreadInit, IPThreadTerm},
     {"page content as objects", PDFEditInit, PDFEditTerm},
+    {"text extraction", PDDocTextInit, PDDocTextTerm},
     {"plug-ins", loadPlugIns, unloadPlugIns},
     {"handlers, which plug-ins may own", [] {}, destroyInteractiveHandlers},
     {"open documents, which may need plug-ins to close", [] {}, PDDocCloseAll},

@@ -47,6 +47,7 @@ inline constexpr size_t savedStates = 4096;             /* q operators that are 
 inline constexpr size_t contentOperands = 1 << 16;      /* that wait for their operator */
 inline constexpr size_t compiledContent = 1 << 30;      /* bytes of one compiled content stream */
 inline constexpr int64_t nestedOperators = 1 << 26;     /* that one page runs in forms, glyphs and patterns */
+inline constexpr size_t pageCharacters = 1 << 21;       /* that a word finder takes from one page */
 inline constexpr uint64_t iccProfile = 1 << 26;         /* bytes of one embedded color profile */
 inline constexpr uint64_t meshData = 1 << 28;           /* bytes of one mesh shading */
 inline constexpr uint64_t halftoneThresholds = 1 << 24; /* bytes of one threshold array */

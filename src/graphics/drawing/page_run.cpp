@@ -201,7 +201,8 @@ void PDPageParseContentsAndAnnotAppearances(PDPage page, const RunCallbacks& cal
       options.clientMatrix = placed->matrix;
       options.annotation = annot;
       PDOCContextPushOCMD(context.get(), PDAnnotGetOCMD(annot));
-      stopped = PDContentDraw(*PDContentCreate(doc, placed->form), options).interrupted;
+      unlessDamaged(
+          [&] { stopped = PDContentDraw(*PDContentCreate(doc, placed->form), options).interrupted; });
       PDOCContextPopOCMD(context.get());
     }
   }

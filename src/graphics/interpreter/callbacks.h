@@ -55,6 +55,9 @@ struct RunCallbacks {
   void* textData = nullptr;
   MonitorProc monitorProc = nullptr;
   void* monitorData = nullptr;
+  /* Like a monitor, and with its data, but told only where marked-content sequences begin and end. Those that
+   * a content leaves open end with it. */
+  MonitorProc sequenceProc = nullptr;
   ContentErrorProc errorProc = nullptr; /* without one, the first fault is raised */
   void* errorData = nullptr;
   BXCancelProc cancelProc = nullptr;

@@ -228,6 +228,7 @@ class IPMachine : public BXAlloc {
   void OpEMC(Operands operands);
   void OpBDCDP(Operands operands, bool isPoint);
   void endMarkedContent();
+  void tellSequenceProc(MonitorEvent::Kind kind, BXAtom tag = BXAtomNull, KelObj properties = {});
   void pushMembership(PDOCMD membership);
   void popMembership();
   bool markCounts() const;

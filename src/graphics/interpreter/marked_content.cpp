@@ -16,11 +16,22 @@ void IPMachine::popMembership() {
   contentVisible_ = PDOCContextContentIsVisible(ocContext_);
 }
 
+void IPMachine::tellSequenceProc(MonitorEvent::Kind kind, BXAtom tag, KelObj properties) {
+  if (!callbacks.sequenceProc || run_->stopped) return;
+  const MonitorEvent event = {
+      kind, {context_->parser->content(), *context_->current}, noBounds, tag, properties};
+  bool goOn = true;
+  const BXErrorCode failure =
+      attempt([&] { goOn = callbacks.sequenceProc(*this, event, callbacks.monitorData); });
+  stopUnless(failure, goOn);
+}
+
 void IPMachine::OpBMC(Operands operands) {
   if (monitors())
     Monitor({MonitorEvent::beginMarkedContent, operands, noBounds, KelNameValue(operands.name()), {}});
   pushMembership(nullptr);
   ++context_->markedContentDepth;
+  tellSequenceProc(MonitorEvent::beginMarkedContent, KelNameValue(operands.name()));
   if (reportsGroups(*this))
     beginMarkedContentGroup(*this, {.tag = settings.reportMarkedContent ? operands.name() : kelNullObj});
 }
@@ -43,7 +54,8 @@ void IPMachine::OpBDCDP(Operands operands, bool isPoint) {
       !named && port().GetPortType() == graphics::Port::recording && KelNameGetString(info.tag) == "Span";
 
   const BXErrorCode fault = unlessDamaged([&] {
-    if (!isOptional && !mayReplaceText && !monitors() && !settings.reportMetadata) return;
+    if (!isOptional && !mayReplaceText && !monitors() && !callbacks.sequenceProc && !settings.reportMetadata)
+      return;
     info.properties = context_->parser->properties(operands.record());
     if (named) info.properties = LookupResource(atoms::Properties, info.properties);
     if (isOptional && isDict(info.properties)) info.membership = PDOCMDGetFromKelObj(info.properties);
@@ -56,6 +68,7 @@ void IPMachine::OpBDCDP(Operands operands, bool isPoint) {
   if (!isPoint) {
     pushMembership(info.membership);
     ++context_->markedContentDepth;
+    tellSequenceProc(MonitorEvent::beginMarkedContentWithProperties, KelNameValue(info.tag), info.properties);
   }
   if (reportsGroups(*this)) beginMarkedContentGroup(*this, info);
   if (mayReplaceText) actualText = stringBytes(entryOf(info.properties, atoms::ActualText));
@@ -70,6 +83,7 @@ void IPMachine::OpEMC(Operands operands) {
 
 void IPMachine::endMarkedContent() {
   --context_->markedContentDepth;
+  tellSequenceProc(MonitorEvent::endMarkedContent);
   popMembership();
   if (reportsGroups(*this)) BeginEndGroupInfo::End(port());
   actualText.clear();

@@ -1,2 +1,4 @@
 #pragma once
-namespace tovk { struct TextKinds {}; }
+namespace tovk {
+struct TextKinds {};
+}  // namespace tovk

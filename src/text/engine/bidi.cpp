@@ -31,7 +31,9 @@ void resolveWeakTypes(Items items) {
     switch (kind) {
       case arabicLetter: kind = rightToLeft; break;
       case solidus: kind = before == europeanDigit && after == europeanDigit ? europeanDigit : neutral; break;
-      case besideNumber: kind = before == europeanDigit || after == europeanDigit ? europeanDigit : neutral; break;
+      case besideNumber:
+        kind = before == europeanDigit || after == europeanDigit ? europeanDigit : neutral;
+        break;
       case inNumber: kind = isDigit(before) && before == after ? before : neutral; break;
       default: break;
     }
@@ -41,9 +43,12 @@ void resolveWeakTypes(Items items) {
 
 /* Neutrals take the direction of both sides when these agree. Digits count as right to left. */
 void resolveNeutrals(Items items, BidiKind paragraph) {
-  const auto directionOf = [](const BidiItem& item) { return item.kind == leftToRight ? leftToRight : rightToLeft; };
+  const auto directionOf = [](const BidiItem& item) {
+    return item.kind == leftToRight ? leftToRight : rightToLeft;
+  };
   for (auto first = items.begin(); first != items.end();) {
-    const auto end = std::find_if(first, items.end(), [](const BidiItem& item) { return item.kind != neutral; });
+    const auto end =
+        std::find_if(first, items.end(), [](const BidiItem& item) { return item.kind != neutral; });
     const BidiKind before = first == items.begin() ? paragraph : directionOf(first[-1]);
     const BidiKind after = end == items.end() ? paragraph : directionOf(*end);
     for (; first != end; ++first) first->kind = before == after ? before : paragraph;

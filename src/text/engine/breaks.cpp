@@ -75,7 +75,8 @@ bool WordBuilder::dropDuplicate(size_t at) {
       twin.advance != character.advance || twin.byteCount != character.byteCount)
     return false;
   const PDTextRun &run = chain_.runOf(character), &twinRun = chain_.runOf(twin);
-  if (!run.hasBox || !twinRun.hasBox || !run.hasDirectionOf(twinRun) || run.ocTag != twinRun.ocTag) return false;
+  if (!run.hasBox || !twinRun.hasBox || !run.hasDirectionOf(twinRun) || run.ocTag != twinRun.ocTag)
+    return false;
   /* A font without widths puts all glyphs of a string in one place. */
   if (character.advance == 0 && twin.run == character.run) return false;
   const float tolerance = std::max(character.advance, run.height() / 3) / 8;
@@ -134,7 +135,8 @@ void WordBuilder::normalizeThai(size_t at) {
 void WordBuilder::applyClass(size_t at) {
   PDTextRunChar& character = chars_[at];
   if (character.is(kCharSoftHyphen) || (character.is(kCharHyphen) && hyphenJoins(at))) return join(at);
-  const bool mayEnd = character.is(kCharHyphen) || (character.is(kCharPunctuation) && !punctuationStaysInWord(at));
+  const bool mayEnd =
+      character.is(kCharHyphen) || (character.is(kCharPunctuation) && !punctuationStaysInWord(at));
   if (mayEnd && character.is(kCharWordDelimiter)) character.flags |= kBreak;
 }
 

@@ -40,8 +40,7 @@ class PlacedWords {
     for (int64_t x = (left - tolerance) >> shift; x <= (left + tolerance) >> shift; ++x)
       for (int64_t y = (top - tolerance) >> shift; y <= (top + tolerance) >> shift; ++y)
         for (size_t slot = slotOf(word, x, y); slots_[slot]; slot = (slot + 1) & (slots_.size() - 1))
-          if (isDuplicate(*slots_[slot], word))
-            return slots_[slot];
+          if (isDuplicate(*slots_[slot], word)) return slots_[slot];
     return nullptr;
   }
 

@@ -12,13 +12,16 @@ using Table = std::span<const PDWord>;
 
 constexpr size_t longestPiece = 64, longestJoinedWord = 254;
 
-bool onOneBaseline(PDWord a, PDWord b) { return std::abs(int64_t{a->box.bottom} - b->box.bottom) <= fixedOne; }
+bool onOneBaseline(PDWord a, PDWord b) {
+  return std::abs(int64_t{a->box.bottom} - b->box.bottom) <= fixedOne;
+}
 int64_t distance(PDWord left, PDWord right) { return int64_t{right->box.left} - left->box.right; }
 
 /* Whether the word at `last` ends a line that has no wide gap, as a row of a table would. */
 bool endsEvenLine(Table table, size_t last) {
   if (last == 0) return true;
-  if (onOneBaseline(table[last], table[last + 1]) || !onOneBaseline(table[last], table[last - 1])) return false;
+  if (onOneBaseline(table[last], table[last + 1]) || !onOneBaseline(table[last], table[last - 1]))
+    return false;
   const int64_t wide = 3 * distance(table[last - 1], table[last]);
   for (size_t n = last - 1; n > 0 && onOneBaseline(table[n - 1], table[n]); --n)
     if (distance(table[n - 1], table[n]) >= wide) return false;

@@ -93,7 +93,9 @@ void LegacyEngine::writeWord(size_t end, uint32_t ending) {
 
 /* ---- Characters ---- */
 
-bool LegacyEngine::hasNamedGlyphs(size_t at) const { return chain_.runOf(chars_[at]).fontInfo->readsByName(); }
+bool LegacyEngine::hasNamedGlyphs(size_t at) const {
+  return chain_.runOf(chars_[at]).fontInfo->readsByName();
+}
 
 bool LegacyEngine::isSpace(size_t at) const {
   const PDTextRunChar& character = chars_[at];
@@ -112,7 +114,8 @@ bool LegacyEngine::isPunctuation(size_t at) const {
 
 /* An ideograph, for one. */
 bool LegacyEngine::standsAlone(size_t at) const {
-  return !hasNamedGlyphs(at) && !chars_[at].is(kCharLetter | kCharDigit | kCharPunctuation | kCharHyphen | kCharSpace);
+  return !hasNamedGlyphs(at) &&
+         !chars_[at].is(kCharLetter | kCharDigit | kCharPunctuation | kCharHyphen | kCharSpace);
 }
 
 bool LegacyEngine::isOverlappedSpace(size_t at) const {
@@ -153,10 +156,12 @@ bool LegacyEngine::PDWordAssemblyIsContinuation(const PDTextRun& a, const PDText
 uint32_t LegacyEngine::breakBetweenRuns(size_t at) const {
   const PDTextRun &a = chain_.runOf(chars_[at]), &b = chain_.runOf(chars_[at + 1]);
   if (chars_[at].has(kJoins)) return 0;
-  if (!PDWordAssemblyIsContinuation(a, b)) return kSpaceBreak | (isPunctuation(at) ? uint32_t{kCutInString} : 0);
+  if (!PDWordAssemblyIsContinuation(a, b))
+    return kSpaceBreak | (isPunctuation(at) ? uint32_t{kCutInString} : 0);
   if (std::abs(a.bottom - b.bottom) > a.height() / 8 && a.hasDirectionOf(b)) return kWordEnds;
   if (a.ocTag != b.ocTag) return kWordEnds;
-  if (a.fontInfo != b.fontInfo && (!hasNamedGlyphs(at) || b.fontInfo->isType0())) return kWordEnds | kCutInString;
+  if (a.fontInfo != b.fontInfo && (!hasNamedGlyphs(at) || b.fontInfo->isType0()))
+    return kWordEnds | kCutInString;
   return breakInRun(at);
 }
 

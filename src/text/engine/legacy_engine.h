@@ -40,8 +40,8 @@ class LegacyEngine : public WordEngine {
   const bool countsOwnOffsets_;
 
   size_t wordStart_ = 0;
-  size_t lineEnd_ = 0;      /* while a line is cut */
-  float gapSum_ = 0;        /* between the runs of the line so far */
+  size_t lineEnd_ = 0; /* while a line is cut */
+  float gapSum_ = 0;   /* between the runs of the line so far */
   uint32_t gapCount_ = 0;
   uint32_t offset_ = 0;
   uint32_t pendingOffsets_ = 0; /* carriage returns that were strings of their own */

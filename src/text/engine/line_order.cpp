@@ -144,7 +144,8 @@ void toLogicalOrder(Characters& line, bool paragraphIsLeftToRight) {
 size_t reorderLine(RunChain& chain, size_t start, size_t end, const LineOrderOptions& options) {
   const auto first = chain.chars.begin() + start, last = chain.chars.begin() + end;
   Characters line(first, last);
-  const uint32_t lineEnd = line.back().flags & (line.back().has(kDelimiter) ? kLineEnds : kSpaceBreak | kLineEnds);
+  const uint32_t lineEnd =
+      line.back().flags & (line.back().has(kDelimiter) ? kLineEnds : kSpaceBreak | kLineEnds);
   line.back().flags &= ~lineEnd;
 
   sortByPlace(chain, line, !options.hasRightToLeft);

@@ -56,7 +56,8 @@ bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextR
   if (!a.hasDirectionOf(b) && dot(a.direction(), b.direction()) <= cosine10Degrees) return true;
   const float tolerance = std::max({a.averageAdvance, b.averageAdvance, a.height() / 3}) / 4;
   const float position = positionIn(a, b, next.position);
-  return tolerance > 0 && (position >= character.end() + tolerance || position < character.position - tolerance);
+  return tolerance > 0 &&
+         (position >= character.end() + tolerance || position < character.position - tolerance);
 }
 
 bool isIdeographOrKana(char32_t code) {

@@ -71,7 +71,9 @@ struct PDTextRun {
   bool hasDirectionOf(const PDTextRun& other) const { return dx == other.dx && dy == other.dy; }
   float height() const { return top - bottom; }
   bool isRotated() const { return orientation == Orientation::rotated; }
-  bool isVertical() const { return orientation == Orientation::upward || orientation == Orientation::downward; }
+  bool isVertical() const {
+    return orientation == Orientation::upward || orientation == Orientation::downward;
+  }
   bool isReversed() const {
     return orientation == Orientation::leftward || orientation == Orientation::downward;
   }

@@ -101,7 +101,8 @@ void WordWriter::begin(const PDTextRunChar& first) {
 }
 
 WordWriter::Encoded WordWriter::encodeAsBytes(const PDTextRunChar& character) const {
-  if (character.has(kWithoutText)) return {{static_cast<uint8_t>(character.sourceCode)}, 1, kPDCharWithoutText};
+  if (character.has(kWithoutText))
+    return {{static_cast<uint8_t>(character.sourceCode)}, 1, kPDCharWithoutText};
   PDWordFontInfo* font = chain.runOf(character).fontInfo;
   const bool toHost = finder.outputMode == OutputMode::host;
   if (font && !chain.runOf(character).isReplacement) {
@@ -109,7 +110,8 @@ WordWriter::Encoded WordWriter::encodeAsBytes(const PDTextRunChar& character) co
       return {{*code}, 1, kPDCharMapped};
     if (!toHost) return {{' '}, 1, kPDCharReplaced};
   }
-  if (!toHost) return {{static_cast<uint8_t>(character.code < 256 ? character.code : ' ')}, 1, kPDCharRawCode};
+  if (!toHost)
+    return {{static_cast<uint8_t>(character.code < 256 ? character.code : ' ')}, 1, kPDCharRawCode};
 
   String16 units;
   appendUTF16(units, character.code);
@@ -123,8 +125,10 @@ WordWriter::Encoded WordWriter::encodeAsBytes(const PDTextRunChar& character) co
   return encoded;
 }
 
-inline void WordWriter::addBytes(const PDTextRunChar& character, const PDTextRun& run, const Encoded& encoded) {
-  uint32_t type = finder.charTypes && character.code < 256 ? finder.charTypes[character.code] : character.classes;
+inline void WordWriter::addBytes(const PDTextRunChar& character, const PDTextRun& run,
+                                 const Encoded& encoded) {
+  uint32_t type =
+      finder.charTypes && character.code < 256 ? finder.charTypes[character.code] : character.classes;
   if (character.has(kJoins)) type = (type & ~kPDCharTypeHyphen) | kPDCharTypeIgnorable;
   if (character.is(kCharTatweel)) type |= kPDCharTypeIgnorable;
   if (encoded.encFlags != kPDCharMapped) {

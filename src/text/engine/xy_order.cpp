@@ -67,17 +67,20 @@ Groups gatherBlocks(WordList& list) {
 
 Kind dominantKind(const Groups& groups) {
   size_t counts[2][2] = {};
-  for (const PDWordGroup& group : groups) counts[group.kind.vertical][group.kind.reversed] += group.words.size();
+  for (const PDWordGroup& group : groups)
+    counts[group.kind.vertical][group.kind.reversed] += group.words.size();
   const bool vertical = counts[true][false] + counts[true][true] > counts[false][false] + counts[false][true];
   return {vertical, counts[vertical][true] > counts[vertical][false]};
 }
 
 bool blockPrecedes(const PDWordGroup& first, const PDWordGroup& second, Kind kind) {
   const Box a = first.box, b = second.box;
-  const bool apart = kind.vertical ? b.bottom > a.top || b.top < a.bottom : b.left > a.right || b.right < a.left;
+  const bool apart =
+      kind.vertical ? b.bottom > a.top || b.top < a.bottom : b.left > a.right || b.right < a.left;
   if (apart) return first.words[0]->serial < second.words[0]->serial;
   const auto key = [&](const Box& box) {
-    if (kind.vertical) return kind.reversed ? std::pair(-box.right, -box.top) : std::pair(box.left, box.bottom);
+    if (kind.vertical)
+      return kind.reversed ? std::pair(-box.right, -box.top) : std::pair(box.left, box.bottom);
     return kind.reversed ? std::pair(box.bottom, -box.right) : std::pair(-box.top, box.left);
   };
   return key(a) < key(b);
@@ -99,13 +102,15 @@ void sortBlocks(Groups& groups) {
 
 bool precedesInRows(PDWord first, PDWord second) {
   const Box a = first->box, b = second->box;
-  if (a.middleY() <= b.top && b.middleY() <= a.top) return first->isReversed() ? a.left > b.left : a.left < b.left;
+  if (a.middleY() <= b.top && b.middleY() <= a.top)
+    return first->isReversed() ? a.left > b.left : a.left < b.left;
   return kindOf(*first).reversed ? a.top < b.top : a.top > b.top;
 }
 
 bool precedesInColumns(PDWord first, PDWord second) {
   const Box a = first->box, b = second->box;
-  if (a.middleX() <= b.right && b.middleX() <= a.right) return first->isReversed() ? a.top > b.top : a.top < b.top;
+  if (a.middleX() <= b.right && b.middleX() <= a.right)
+    return first->isReversed() ? a.top > b.top : a.top < b.top;
   return kindOf(*first).reversed ? a.left > b.left : a.left < b.left;
 }
 
@@ -178,7 +183,8 @@ void sortByLines(WordList& list) {
     return a->isVertical() ? a->box.left > b->box.left : a->box.bottom > b->box.bottom;
   });
   for (auto first = table.begin(); first != table.end();) {
-    const auto end = std::find_if(first + 1, table.end(), [&](PDWord word) { return !sharesLine(**first, *word); });
+    const auto end =
+        std::find_if(first + 1, table.end(), [&](PDWord word) { return !sharesLine(**first, *word); });
     std::stable_sort(first, end, [](PDWord a, PDWord b) {
       return a->isVertical() ? a->box.top > b->box.top : a->box.left < b->box.left;
     });

@@ -31,7 +31,8 @@ void makeTables(const PDWordFinderRec& finder, WordList& list) {
 /* Returns false when the progress procedure cancelled. */
 bool findWords(PDWordFinderRec& finder, WordList& list, PDPage page) {
   list.isProtected = PDDocPermRequest(finder.doc, kPDPermObjDocument, kPDPermOprExport, nullptr) != 0;
-  list.inStructureOrder = finder.version == 4 && !finder.options.noStructureOrder && PDDocIsTagged(finder.doc);
+  list.inStructureOrder =
+      finder.version == 4 && !finder.options.noStructureOrder && PDDocIsTagged(finder.doc);
   list.hasFragments = finder.usesLegacyEngine() && isMadeByRoff(finder.doc);
   finder.progress.startTime = BXSecs();
   finder.progress.nextTime = finder.progress.startTime + finder.progress.interval;

@@ -11,8 +11,22 @@ namespace {
 using namespace std::literals;
 
 constexpr std::u16string_view builtInExpansions =
-    u"\uFB00" u"ff\0" u"\uFB01" u"fi\0" u"\uFB02" u"fl\0" u"\uFB03" u"ffi\0" u"\uFB04" u"ffl\0" u"\uFB06" u"st\0"
-    u"\u0152" u"OE\0" u"\u0153" u"oe\0"sv;
+    u"\uFB00"
+    u"ff\0"
+    u"\uFB01"
+    u"fi\0"
+    u"\uFB02"
+    u"fl\0"
+    u"\uFB03"
+    u"ffi\0"
+    u"\uFB04"
+    u"ffl\0"
+    u"\uFB06"
+    u"st\0"
+    u"\u0152"
+    u"OE\0"
+    u"\u0153"
+    u"oe\0"sv;
 
 constexpr char32_t firstHighSurrogate = 0xD800, firstLowSurrogate = 0xDC00, lastSurrogate = 0xDFFF;
 constexpr char32_t firstSupplementary = 0x10000;
@@ -32,8 +46,8 @@ char32_t takeFromTable(std::u16string_view& table) {
 
 char32_t takeCodePoint(std::u16string_view& text) {
   const char32_t high = text[0], low = text.size() > 1 ? text[1] : 0;
-  const bool isPair =
-      high >= firstHighSurrogate && high < firstLowSurrogate && low >= firstLowSurrogate && low <= lastSurrogate;
+  const bool isPair = high >= firstHighSurrogate && high < firstLowSurrogate && low >= firstLowSurrogate &&
+                      low <= lastSurrogate;
   text.remove_prefix(isPair ? 2 : 1);
   return isPair ? firstSupplementary + ((high - firstHighSurrogate) << 10) + (low - firstLowSurrogate) : high;
 }
@@ -69,7 +83,8 @@ uint32_t CharacterTables::classOf(char32_t code) const {
   const uint32_t builtIn =
       code < firstSupplementary ? BXUnicodeCharClass(static_cast<char16_t>(code)) : uint32_t{kCharUnlisted};
   const auto after = std::ranges::upper_bound(classes_, code, {}, &ClassRange::first);
-  return after != classes_.begin() && code <= after[-1].last ? (builtIn & ~typeBits) | after[-1].type : builtIn;
+  return after != classes_.begin() && code <= after[-1].last ? (builtIn & ~typeBits) | after[-1].type
+                                                             : builtIn;
 }
 
 void CharacterTables::appendExpansion(Vector<char32_t>& out, char32_t code) const {

@@ -8,6 +8,8 @@
 namespace tovk {
 namespace {
 
+constexpr int32_t beforeClients = -2000; /* their listeners may ask for words */
+
 DocumentText* findDocumentText(PDDoc doc) {
   if (!block().textAccess) return nullptr;
   const auto found = textAccessState().documents.find(doc);
@@ -81,16 +83,17 @@ DocumentObserver::~DocumentObserver() {
 }
 
 void PDDocTextInit() {
-  constexpr int32_t beforeClients = INT32_MIN; /* their listeners may ask for words */
   block().textAccess = new TextAccessState;
   forEachListener([](int32_t selector, auto procedure) {
-    BXNotificationRegister(selector, nullptr, reinterpret_cast<BXProcedure>(procedure), nullptr, beforeClients);
+    BXNotificationRegister(selector, nullptr, reinterpret_cast<BXProcedure>(procedure), nullptr,
+                           beforeClients);
   });
 }
 
 void PDDocTextTerm() {
   forEachListener([](int32_t selector, auto procedure) {
-    BWExtensionMgrUnregisterNotification(selector, nullptr, reinterpret_cast<BXProcedure>(procedure), nullptr);
+    BWExtensionMgrUnregisterNotification(selector, nullptr, reinterpret_cast<BXProcedure>(procedure),
+                                         nullptr);
   });
   delete std::exchange(block().textAccess, nullptr);
 }

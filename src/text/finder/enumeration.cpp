@@ -38,7 +38,9 @@ bool visitPages(PDWordFinder handle, int32_t page, const Visitor& visitor, Conte
 }  // namespace
 
 BXBool PDWordFinderEnumWords(PDWordFinder finder, int32_t page, PDWordProc procedure, void* clientData) {
-  return edge([&] { return finder && finder->doc && procedure && visitPages(finder, page, {procedure, clientData}); });
+  return edge([&] {
+    return finder && finder->doc && procedure && visitPages(finder, page, {procedure, clientData});
+  });
 }
 
 BXBool PDWordFinderEnumVisibleWords(PDWordFinder finder, int32_t page, PDOCContext context,

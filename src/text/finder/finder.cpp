@@ -46,8 +46,9 @@ PDWordFinder finderOfDocument(PDDoc doc, int16_t wanted, OutputMode mode) {
       if ((*last)->outstandingLists > 0) return nullptr;
       (*last)->PDWordFinderReleaseCurrentList();
     }
-    const auto match = std::ranges::find_if(
-        finders, [&](const auto& finder) { return finder->outputMode == mode && finder->version == version; });
+    const auto match = std::ranges::find_if(finders, [&](const auto& finder) {
+      return finder->outputMode == mode && finder->version == version;
+    });
     if (match != finders.end()) {
       std::rotate(match, match + 1, finders.end());
       return finders.back().get();

@@ -74,7 +74,7 @@ struct PDWordFinderRec : tovk::DocumentObserver {
   /* ---- The current page ---- */
   int32_t pageNumber = -1;
   tovk::WordListRef list;
-  tovk::WordListRef visibleList; /* made from `list` for the context that was asked last */
+  tovk::WordListRef visibleList;         /* made from `list` for the context that was asked last */
   tovk::WordList* currentList = nullptr; /* the one of these that was acquired last */
   bool isStale = false;
   bool fontsAreStale = false;

@@ -164,7 +164,8 @@ std::optional<uint8_t> PDWordFontInfo::PDWordFontInfoOutputCode(const PDTextRunC
 
 PDWordFontInfo& FontInfoCache::PDWordFontInfoGet(const PDWordFinderRec& finder, PDFont font) {
   auto found = records_.find(font);
-  if (found == records_.end()) found = records_.emplace(font, std::make_unique<PDWordFontInfo>(finder, font)).first;
+  if (found == records_.end())
+    found = records_.emplace(font, std::make_unique<PDWordFontInfo>(finder, font)).first;
   found->second->lastUse = ++useCounter_;
   return *found->second;
 }

@@ -53,7 +53,8 @@ class PDWordFontInfo : public BXAlloc {
 
  private:
   using Page = std::array<Meaning, 256>;
-  using OutputCodes = std::array<std::optional<std::optional<uint8_t>>, 256>; /* known? and then: is there one? */
+  using OutputCodes =
+      std::array<std::optional<std::optional<uint8_t>>, 256>; /* known? and then: is there one? */
 
   void readExtent();
   Meaning& slotOfLongCode(const ShownCode& shown);

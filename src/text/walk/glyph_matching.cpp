@@ -12,17 +12,19 @@
 namespace tovk {
 namespace {
 
-constexpr std::string_view suffixes[] = {
-    "superior", "inferior", "small",     "oldstyle", "swash", "alt",     "grave",        "acute",  "circumflex", "tilde",
-    "macron",   "breve",    "dotaccent", "dieresis", "ring",  "cedilla", "hungarumlaut", "ogonek", "caron",      "slash"};
+constexpr std::string_view suffixes[] = {"superior", "inferior",     "small",     "oldstyle",   "swash",
+                                         "alt",      "grave",        "acute",     "circumflex", "tilde",
+                                         "macron",   "breve",        "dotaccent", "dieresis",   "ring",
+                                         "cedilla",  "hungarumlaut", "ogonek",    "caron",      "slash"};
 
-constexpr std::array<std::string_view, 5> lookAlikes[] = {{"quotesingle", "quoteright", "quoteleft"},
-                                                          {"quotedbl", "quotedblright", "quotedblleft"},
-                                                          {"tilde", "asciitilde"},
-                                                          {"dotlessi", "i"},
-                                                          {"hungarumlaut", "dieresis"},
-                                                          {"ring", "degree", "bullet", "period", "periodcentered"},
-                                                          {"dagger", "asterisk", "daggerdbl"}};
+constexpr std::array<std::string_view, 5> lookAlikes[] = {
+    {"quotesingle", "quoteright", "quoteleft"},
+    {"quotedbl", "quotedblright", "quotedblleft"},
+    {"tilde", "asciitilde"},
+    {"dotlessi", "i"},
+    {"hungarumlaut", "dieresis"},
+    {"ring", "degree", "bullet", "period", "periodcentered"},
+    {"dagger", "asterisk", "daggerdbl"}};
 
 constexpr std::string_view punctuationNames =
     " space exclam quotedbl numbersign dollar percent ampersand parenleft parenright plus comma period slash"
@@ -91,7 +93,8 @@ FontGlyphNames::FontGlyphNames(PDFont font, const PDWordFinderOptionsRec& option
   } else if (options.standardBaseEncoding) {
     baseNames_ = &glyphNamesOf(NamedEncoding::standard);
   } else if (!options.noFirstLastCharRange && seemsToCoverASCII(font)) {
-    baseNames_ = &glyphNamesOf(font->subtype == atoms::Type1 ? NamedEncoding::macRoman : NamedEncoding::standard);
+    baseNames_ =
+        &glyphNamesOf(font->subtype == atoms::Type1 ? NamedEncoding::macRoman : NamedEncoding::standard);
     firstBaseCode_ = ' ';
     lastBaseCode_ = '~';
   }
@@ -126,7 +129,8 @@ bool isLigatureName(const char* const* ligatures, std::string_view name) {
   return false;
 }
 
-std::optional<uint8_t> PDWordGlyphNameToCode(std::string_view name, const char* const* names, uint8_t likelyCode) {
+std::optional<uint8_t> PDWordGlyphNameToCode(std::string_view name, const char* const* names,
+                                             uint8_t likelyCode) {
   if (names[likelyCode] && names[likelyCode] == name) return likelyCode;
   for (std::string_view longer; longer != name; longer = std::exchange(name, stemOf(name)))
     if (const auto code = findName(name, names)) return code;

@@ -35,7 +35,8 @@ bool isLigatureName(const char* const* ligatures, std::string_view name);
 
 /* The code among 256 `names` of a glyph name, of its stem ("Aacute", "Asmall"), or of a glyph that looks much
  * the same. `likelyCode` is tried first. */
-std::optional<uint8_t> PDWordGlyphNameToCode(std::string_view name, const char* const* names, uint8_t likelyCode);
+std::optional<uint8_t> PDWordGlyphNameToCode(std::string_view name, const char* const* names,
+                                             uint8_t likelyCode);
 
 /* The characters that a glyph name stands for; none when it tells nothing. */
 String16 textOfGlyphName(std::string_view name, const char* const* ligatures);

@@ -18,7 +18,8 @@ PDColorValueRec colorOfText(const IEGStateRec& state) {
   PDColorValueRec value = {kPDDeviceGray};
   if (!color.space) return value;
   const BXAtom family = color.space->Family();
-  if (!color.space->isDevice() && family != atoms::CalGray && family != atoms::CalRGB && family != atoms::ICCBased)
+  if (!color.space->isDevice() && family != atoms::CalGray && family != atoms::CalRGB &&
+      family != atoms::ICCBased)
     return value;
   const int count = std::min(color.space->components(), 4);
   value.space = count == 4 ? kPDDeviceCMYK : count == 3 ? kPDDeviceRGB : kPDDeviceGray;
@@ -88,7 +89,8 @@ bool PageWalk::run() {
       return true;
     };
   }
-  PDPageParseContentsAndAnnotAppearances(page_, callbacks, finder_.options.contentsOnly ? pageContents : wholePage);
+  PDPageParseContentsAndAnnotAppearances(page_, callbacks,
+                                         finder_.options.contentsOnly ? pageContents : wholePage);
   require(finder_.chain.chars.size() <= limits::pageCharacters, err::tooComplex);
   return !cancelled_;
 }
@@ -112,7 +114,8 @@ bool PageWalk::PDWordFinderWalkText(IPMachine& machine, const TextItem& item) {
   PDTextRun run = measureRun(string);
   if (!run.hasBox) return true;
   if (!finder_.options.noStyleInfo)
-    run.styleIndex = finder_.styles.PDWordRegisterStyle({sizeOnPage(string), colorOfText(state), item.font->tableIndex});
+    run.styleIndex =
+        finder_.styles.PDWordRegisterStyle({sizeOnPage(string), colorOfText(state), item.font->tableIndex});
   describe(run, machine);
 
   if (replacement_) {
@@ -158,7 +161,8 @@ void PageWalk::coverByReplacement(const PDTextRun& run) {
 void PageWalk::beginSequence(IPMachine& machine, const MonitorEvent& event) {
   controls_.push_back(PDWordAccessControl(controls_.back()));
   PDWordAccessControl& control = controls_.back();
-  KelObj text = tags_ ? tags_->beginSequence(control, event.tag, event.object, machine.context().owner) : kelNullObj;
+  KelObj text =
+      tags_ ? tags_->beginSequence(control, event.tag, event.object, machine.context().owner) : kelNullObj;
   if (replacement_ || control.flags & PDWordAccessControl::hidden) return;
   if (isNull(text)) unlessDamaged([&] { text = entryOf(event.object, atoms::ActualText, KelTypeString); });
   if (isNull(text)) return;

@@ -48,12 +48,13 @@ PDTextRun measureRun(const ShownString& string) {
   run.bottom = run.baseline + std::min(side * string.font.ascent, side * string.font.descent);
   run.top = run.baseline + std::max(side * string.font.ascent, side * string.font.descent);
   run.start = run.along(origin);
-  run.end = run.along(toPage.map(string.glyphs.back().origin)) + std::abs(string.glyphs.back().shown.width) * scale;
+  run.end =
+      run.along(toPage.map(string.glyphs.back().origin)) + std::abs(string.glyphs.back().shown.width) * scale;
 
   /* Spacing beyond half an em is a jump to the next column, and says nothing about the size of a space. */
   run.charSpacing = (backwards ? -string.charSpacing : string.charSpacing) * scale;
-  run.averageAdvance = std::abs(width) * scale / static_cast<float>(run.count) +
-                       std::clamp(run.charSpacing, 0.0f, scale / 2);
+  run.averageAdvance =
+      std::abs(width) * scale / static_cast<float>(run.count) + std::clamp(run.charSpacing, 0.0f, scale / 2);
   return run;
 }
 
@@ -61,7 +62,8 @@ void appendCharacters(RunChain& chain, const PDTextRun& run, const ShownString& 
   const graphics::Matrix &glyph = string.glyphToUser, &toPage = string.userToPage;
   const Point forward = string.verticalWriting ? Point{glyph.c, glyph.d} : Point{glyph.a, glyph.b};
   const float scale = std::abs(run.along(toPage.mapVector(forward)));
-  const Point weights = {dot(run.direction(), {toPage.a, toPage.b}), dot(run.direction(), {toPage.c, toPage.d})};
+  const Point weights = {dot(run.direction(), {toPage.a, toPage.b}),
+                         dot(run.direction(), {toPage.c, toPage.d})};
   const double shift = dot(run.direction(), {toPage.e, toPage.f});
 
   const uint32_t runIndex = nextRunOf(chain);

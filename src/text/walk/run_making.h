@@ -46,8 +46,8 @@ BXFixed sizeOnPage(const ShownString& string);
 
 void applyAccessControl(PDTextRun& run, const PDWordAccessControl& control);
 
-/* Text that no font shows, two character offsets for each unit. Returns false, and adds no run, when it has no
- * characters. */
+/* Text that no font shows, two character offsets for each unit. Returns false, and adds no run, when it has
+ * no characters. */
 bool PDTextRunFromUnicode(PDWordFinderRec& finder, std::u16string_view text, uint32_t firstOffset);
 /* The same as one code that fills `run` and covers `offsetCount` offsets: an ActualText. */
 bool PDWordReplaceWithActualText(PDWordFinderRec& finder, const PDTextRun& run, std::u16string_view text,

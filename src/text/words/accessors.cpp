@@ -53,7 +53,8 @@ int16_t PDWordGetString(PDWord word, char* buffer, int16_t size) {
 void PDWordGetBXText(PDWord word, uint32_t leftOut, BXText text) {
   edge([&] {
     require(word && text);
-    const String bytes = filteredText(*word, leftOut == UINT32_MAX ? uint32_t{kPDCharTypeIgnorable} : leftOut);
+    const String bytes =
+        filteredText(*word, leftOut == UINT32_MAX ? uint32_t{kPDCharTypeIgnorable} : leftOut);
     const auto length = static_cast<int32_t>(bytes.size());
     if (word->isUnicode())
       BXTextSetSizedUnicode(text, bytes.data(), kBXTextUTF16BE, length);

@@ -177,7 +177,8 @@ uint16_t splitWords(HostCharacters text, char* out, size_t room) {
     const bool separates = (type & (kPDCharTypeSeparator | kPDCharTypeAttached)) == kPDCharTypeSeparator;
     const bool inNumber = type & (kPDCharTypeComma | kPDCharTypeFullStop) &&
                           previousType & kPDCharTypeDigit && text.digitFollows();
-    spacePending = !isSpace && separates && !inNumber && previousType & (kPDCharTypeLetter | kPDCharTypeDigit);
+    spacePending =
+        !isSpace && separates && !inNumber && previousType & (kPDCharTypeLetter | kPDCharTypeDigit);
     previous = isSpace ? std::string_view() : character;
   }
   out[length] = 0;
