@@ -2,6 +2,7 @@
 
 #include "content/kel_copy.h"
 #include "content/kel_utilities.h"
+#include "content/page_cache.h"
 #include "content/state.h"
 #include "document/document.h"
 #include "objects/document.h"
@@ -141,6 +142,7 @@ using namespace tovk;
 void PDEPurgeCache(PDDoc doc) {
   edge([&] {
     if (!doc || isScratch(checked(doc).kel)) return;
+    contentState().pageCache->dropIdle(doc);
     PDEDocData* data = findDocData(doc->kel);
     if (!data) return;
     PDEDocMoveObjectsToScratch(*data);

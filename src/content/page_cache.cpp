@@ -179,6 +179,11 @@ void PagePDEContentCache::drop(const Entry& entry) {
     if (listener.client) ignoreErrors([&] { listener.procedure(page.get(), content.get()); });
 }
 
+void PagePDEContentCache::dropIdle(PDDoc doc) {
+  for (const Entry& entry : entriesOf(doc, -1, INT32_MAX))
+    if (entry->holders.empty()) drop(entry);
+}
+
 void PagePDEContentCache::forgetUnused() {
   std::erase_if(entries_,
                 [](const auto& pair) { return !pair.second->content && pair.second->holders.empty(); });

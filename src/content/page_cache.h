@@ -47,6 +47,8 @@ class PagePDEContentCache : public BXAlloc {
   void writeBack(PDPage page, BXExtension client);
   /* Tells the holders, except `client`. */
   void announceChange(PDPage page, BXExtension client);
+  /* Drops the contents of the document that nobody holds. */
+  void dropIdle(PDDoc doc);
   /* Null unless the page's content is cached. */
   Entry find(PDPage page) const;
 

@@ -1,6 +1,7 @@
 /* What clients ask of elements and do to them. */
 #include "content/writer/write_buffer.h"
 #include "page.h"
+#include "support/streams/kinds.h"
 
 using namespace tovk;
 
@@ -185,6 +186,31 @@ TEST(Images, NewOnesAreWrittenAndReadBack) {
       EXPECT_RAISE(err::lessImageData, write(content, page.kel()));
     }
   }
+}
+
+TEST(Images, DeepJPEG2000DataIsDeliveredInEightBits) {
+  const ContentPage page("");
+  const KelObj params = KelNewDict(page.kel(), false, 0);
+  const std::pair<BXAtom, int32_t> numbers[] = {{atoms::Width, 2}, {atoms::Height, 1}, {atoms::BitsPerComponent, 16}};
+  for (const auto& [key, value] : numbers) KelDictPut(params, key, KelNewInteger(nullptr, false, value));
+  KelDictPut(params, atoms::EncodeLosslessly, KelNewBoolean(nullptr, false, true));
+  const KelObj stream = newStream(KelNewDict(page.kel(), false, 0), {{.encodeParms = params, .name = atoms::JPXDecode}},
+                                  BXMemReadStmNew("AABB", 4), StreamData::decoded);
+  KelDictPut(stream, atoms::ColorSpace, nameObj(atoms::DeviceGray));
+  const auto image = own(PDEImageCreateFromKelObj(&stream, &fixedIdentity, nullptr, nullptr));
+  EXPECT_EQ(samplesOf(image.get()), "AB");
+
+  const PDEImageJPX view = PDEImageAcquireImageJPX(image.get());
+  PDEImageJPXAttrs attrs;
+  PDEImageJPXGetAttrs(view, &attrs, sizeof attrs);
+  PDERelease(reinterpret_cast<PDEObject>(view));
+  EXPECT_EQ(attrs.width, 2);
+  EXPECT_EQ(attrs.depths[0], 16);
+
+  KelDictRemove(stream, atoms::ColorSpace);
+  const auto selfDescribed = own(PDEImageCreateFromKelObj(&stream, &fixedIdentity, nullptr, nullptr));
+  EXPECT_EQ(PDEColorSpaceGetNumComps(PDEImageGetColorSpace(selfDescribed.get())), 1);
+  EXPECT_EQ(samplesOf(selfDescribed.get()).size(), 2u);
 }
 
 TEST(Colors, NewSpacesAndTheirColorsInSRGB) {

@@ -115,6 +115,18 @@ TEST(RoundTrip, WritesExactBytes) {
   EXPECT_EQ(dataOf(write(content, page.kel(), 0).stream), "1 0 0 rg\n0 i \n10 20 100 0.333 re\nf\n");
 }
 
+TEST(RoundTrip, AFilterWithAPredictorCanBeReadBack) {
+  const ContentPage page("0 0 12 34 re f");
+  const KelObj params = KelNewDict(page.kel(), false, 0);
+  KelDictPut(params, atoms::Predictor, KelNewInteger(nullptr, false, 12));
+  KelDictPut(params, atoms::Columns, KelNewInteger(nullptr, false, 7));
+  const PDEFilterArray filters = {1, {{.decodeParms = params, .name = atoms::FlateDecode}}};
+  Written written;
+  PDEContentToKelObj(page.parse().get(), 0, nullptr, 0, page.kel(), &filters, &written.stream, &written.resources);
+  EXPECT_EQ(dataOf(written.stream), dataOf(write(page.parse(), page.kel(), 0).stream));
+  EXPECT_TRUE(KelDictKnown(written.stream, atoms::DecodeParms));
+}
+
 TEST(RoundTrip, RoundingDoesNotAddUpOverLines) {
   std::string lines = "BT /F 10 Tf ";
   for (int i = 0; i < 300; ++i) lines += "0 -1.0004 Td (a)Tj ";

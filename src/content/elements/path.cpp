@@ -52,7 +52,8 @@ BXFixedRect PDEPathRec::bbox() {
              std::max(box.y1, point.y)};
     }
   });
-  return box.x0 > box.x1 ? emptyBox : PDERectToFixed(matrix.map(outset(box, reachOf(*this))));
+  constexpr BXFixedRect withoutPoints = {fixedMax - 1, fixedMin + 1, fixedMin + 1, fixedMax - 1};
+  return box.x0 > box.x1 ? withoutPoints : PDERectToFixed(matrix.map(outset(box, reachOf(*this))));
 }
 
 ElementRef PDEPathRec::copy(uint32_t flags) {

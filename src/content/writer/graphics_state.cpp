@@ -31,10 +31,8 @@ uint32_t ownParameters(const Painting& painting) {
 
 /* Colors that are written alike are the same. */
 bool writtenAlike(const PDEColorSpec& a, const PDEColorSpec& b) {
-  if (a.space != b.space &&
-      (a.space->family != b.space->family ||
-       (!a.space->isDevice() && !(isName(a.space->kelObj()) && isName(b.space->kelObj())))))
-    return false;
+  const bool byFamily = a.space->isDevice() || (isName(a.space->kelObj()) && isName(b.space->kelObj()));
+  if (a.space != b.space && !(byFamily && a.space->family == b.space->family)) return false;
   if (a.space->family == atoms::Pattern) {
     if (a.value.pattern != b.value.pattern) return false;
     if (!a.value.pattern || !a.value.pattern->isUncolored()) return true;
@@ -71,6 +69,8 @@ int decimalsOfMatrix(const PDEDoubleMatrix& matrix) {
   const double factor = enlargement(matrix);
   return 7 + (factor > 0 ? decimalsFor(0.55 / factor) : 0);
 }
+
+PDEDoubleMatrix asWritten(const PDEDoubleMatrix& matrix) { return PDEMatrixRound(matrix, decimalsOfMatrix(matrix)); }
 
 }  // namespace
 
@@ -122,10 +122,10 @@ void PDEContentWriterState::beginPainting(const Painting& given, const PDEDouble
 
   const WrittenExtGState* extGState = nextExtGState();
   const bool setsMask = extGState != tracked_.extGState && extGState->hasSoftMask;
-  const auto fromMask = setsMask ? extGState->maskMatrix.inverse() : std::nullopt;
-  const bool movesMask = fromMask && extGState->maskMatrix != identityMatrix;
-  const bool moves =
-      matrix != identityMatrix && PDEMatrixRound(matrix, decimalsOfMatrix(matrix)) != identityMatrix;
+  const PDEDoubleMatrix toMask = setsMask ? asWritten(extGState->maskMatrix) : identityMatrix;
+  const auto fromMask = toMask != identityMatrix ? toMask.inverse() : std::nullopt;
+  const bool movesMask = fromMask.has_value();
+  const bool moves = matrix != identityMatrix && asWritten(matrix) != identityMatrix;
   if (ownLevel == OwnLevel::always || moves || movesMask) {
     save();
     elementLevelOpen_ = true;
@@ -134,17 +134,16 @@ void PDEContentWriterState::beginPainting(const Painting& given, const PDEDouble
     stateLevelOpen_ = true;
   }
 
-  if (movesMask) writeMatrix(extGState->maskMatrix);
+  if (movesMask) writeMatrix(toMask);
   if (setsMask) writeExtGState(extGState);
-  if (moves || movesMask) writeMatrix(movesMask ? matrix * *fromMask : matrix);
+  if (movesMask ? matrix != extGState->maskMatrix : moves) writeMatrix(matrix * fromMask.value_or(identityMatrix));
   writeParameters(painting);
   writeIntent(painting.state->renderIntent);
   writeExtGState(extGState);
 }
 
 void PDEContentWriterState::writeMatrix(const PDEDoubleMatrix& matrix) {
-  const int decimals = decimalsOfMatrix(matrix);
-  if (PDEMatrixRound(matrix, decimals) != identityMatrix) out_.matrix(matrix, decimals).line("cm");
+  if (asWritten(matrix) != identityMatrix) out_.matrix(matrix, decimalsOfMatrix(matrix)).line("cm");
 }
 
 /* ---- Parameters ---- */
