@@ -102,7 +102,8 @@ Vector<PagePDEContentCache::Entry> PagePDEContentCache::entriesOf(PDDoc doc, int
   for (const auto& [key, entry] : entries_) {
     if (key.first != doc->serial || !entry->content) continue;
     int32_t index = -1;
-    if (last != INT32_MAX) ignoreErrors([&] { index = PDPageNumFromKelObj(entry->page); });
+    const KelObj page = entry->page;
+    if (last != INT32_MAX) ignoreErrors([&] { index = PDPageNumFromKelObj(page); });
     if (index >= first && index <= last) found.push_back(entry);
   }
   return found;

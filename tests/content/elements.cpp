@@ -191,11 +191,13 @@ TEST(Images, NewOnesAreWrittenAndReadBack) {
 TEST(Images, DeepJPEG2000DataIsDeliveredInEightBits) {
   const ContentPage page("");
   const KelObj params = KelNewDict(page.kel(), false, 0);
-  const std::pair<BXAtom, int32_t> numbers[] = {{atoms::Width, 2}, {atoms::Height, 1}, {atoms::BitsPerComponent, 16}};
+  const std::pair<BXAtom, int32_t> numbers[] = {
+      {atoms::Width, 2}, {atoms::Height, 1}, {atoms::BitsPerComponent, 16}};
   for (const auto& [key, value] : numbers) KelDictPut(params, key, KelNewInteger(nullptr, false, value));
   KelDictPut(params, atoms::EncodeLosslessly, KelNewBoolean(nullptr, false, true));
-  const KelObj stream = newStream(KelNewDict(page.kel(), false, 0), {{.encodeParms = params, .name = atoms::JPXDecode}},
-                                  BXMemReadStmNew("AABB", 4), StreamData::decoded);
+  const KelObj stream =
+      newStream(KelNewDict(page.kel(), false, 0), {{.encodeParms = params, .name = atoms::JPXDecode}},
+                BXMemReadStmNew("AABB", 4), StreamData::decoded);
   KelDictPut(stream, atoms::ColorSpace, nameObj(atoms::DeviceGray));
   const auto image = own(PDEImageCreateFromKelObj(&stream, &fixedIdentity, nullptr, nullptr));
   EXPECT_EQ(samplesOf(image.get()), "AB");

@@ -122,7 +122,8 @@ TEST(RoundTrip, AFilterWithAPredictorCanBeReadBack) {
   KelDictPut(params, atoms::Columns, KelNewInteger(nullptr, false, 7));
   const PDEFilterArray filters = {1, {{.decodeParms = params, .name = atoms::FlateDecode}}};
   Written written;
-  PDEContentToKelObj(page.parse().get(), 0, nullptr, 0, page.kel(), &filters, &written.stream, &written.resources);
+  PDEContentToKelObj(page.parse().get(), 0, nullptr, 0, page.kel(), &filters, &written.stream,
+                     &written.resources);
   EXPECT_EQ(dataOf(written.stream), dataOf(write(page.parse(), page.kel(), 0).stream));
   EXPECT_TRUE(KelDictKnown(written.stream, atoms::DecodeParms));
 }

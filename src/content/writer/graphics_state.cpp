@@ -5,6 +5,8 @@ namespace tovk {
 namespace {
 
 constexpr int colorDecimals = 3;
+/* Of a matrix that undoes another: what is left of the two must vanish in the rounding of what follows. */
+constexpr int returningDecimals = 12;
 
 bool isSet(BXAtom intent) { return intent != atoms::empty && intent != BXAtomNull; }
 
@@ -70,7 +72,9 @@ int decimalsOfMatrix(const PDEDoubleMatrix& matrix) {
   return 7 + (factor > 0 ? decimalsFor(0.55 / factor) : 0);
 }
 
-PDEDoubleMatrix asWritten(const PDEDoubleMatrix& matrix) { return PDEMatrixRound(matrix, decimalsOfMatrix(matrix)); }
+PDEDoubleMatrix asWritten(const PDEDoubleMatrix& matrix) {
+  return PDEMatrixRound(matrix, decimalsOfMatrix(matrix));
+}
 
 }  // namespace
 
@@ -136,7 +140,10 @@ void PDEContentWriterState::beginPainting(const Painting& given, const PDEDouble
 
   if (movesMask) writeMatrix(toMask);
   if (setsMask) writeExtGState(extGState);
-  if (movesMask ? matrix != extGState->maskMatrix : moves) writeMatrix(matrix * fromMask.value_or(identityMatrix));
+  if (movesMask && !moves)
+    out_.matrix(*fromMask, returningDecimals).line("cm");
+  else if (moves && !(movesMask && matrix == extGState->maskMatrix))
+    writeMatrix(matrix * fromMask.value_or(identityMatrix));
   writeParameters(painting);
   writeIntent(painting.state->renderIntent);
   writeExtGState(extGState);
