@@ -160,13 +160,13 @@ TEST(RoundTrip, DamageRaisesUnlessRepairsAreAskedFor) {
   const struct {
     std::string content;
     BXErrorCode error;
-    const char* repaired;
+    const char* repaired; /* null: it raises even so */
   } cases[] = {
       {"1 2 3 w 0 0 1 1 re S", err::tooManyArguments, "3 w 0 0 1 1 re S"},
       {"1 foo 0 0 1 1 re f", err::tooManyArguments, "0 0 1 1 re f"},
       {"1 1 rg 0 0 1 1 re f", err::operandStackUnderflow, "0 0 1 1 re f"},
       {"0 0 m 1 l 2 2 l S", err::tooFewPathOperands, "0 0 m 2 2 l S"},
-      {"1.2.3 w 0 0 1 1 re S", err::unknownToken, "0 0 1 1 re S"},
+      {"1.2.3 w 0 0 1 1 re S", err::unknownToken, nullptr},
       {"[0 0] 0 d 0 0 1 1 re S", err::invalidDash, "0 0 1 1 re S"},
       {"/Loop cs", err::unknownPDEColorSpace, ""},
       {"/Inks cs 1 scn", err::tooFewArguments, ""},
@@ -184,7 +184,10 @@ TEST(RoundTrip, DamageRaisesUnlessRepairsAreAskedFor) {
     EXPECT_RAISE(test.error, page.parse());
     PDEPrefSet(repair, &on);
     const auto reset = onExit([&] { PDEPrefSet(repair, &off); });
-    EXPECT_EQ(withoutFlatness(write(page.parse(), page.kel()).text()), test.repaired);
+    if (test.repaired)
+      EXPECT_EQ(withoutFlatness(write(page.parse(), page.kel()).text()), test.repaired);
+    else
+      EXPECT_RAISE(test.error, page.parse());
   }
 }
 

@@ -18,12 +18,10 @@ constexpr uint32_t pack(std::string_view name) {
   return packed;
 }
 
-/* The tokenizer leaves a malformed word where it is. */
-void skipWord(BXStmRec& source) {
-  source.Skip(1);
-  int byte = source.GetByte();
-  while (!(classesOf(byte) & kelEndsToken)) byte = source.GetByte();
-  if (byte >= 0) source.Unget();
+/* Viewers do not agree on what a malformed word means, so skipping it could change the look of the page. */
+bool canBeSkipped(BXErrorCode error) {
+  return error != err::tooComplex && error != err::unknownToken && error != err::tokenTooLong &&
+         error != err::badNameCharacter;
 }
 
 }  // namespace
@@ -147,10 +145,8 @@ PDEContentParser::PDEContentParser(ContentRef content, ContentSource source, Par
 bool PDEContentParser::step() {
   const PDEKelDocDirtyGuard guard(doc_);
   while (const BXErrorCode error = unlessDamaged([&] { readOperators(); })) {
-    require(repairs_ && error != err::tooComplex && ++skippedErrors_ <= limits::skippedOperators, error);
+    require(repairs_ && canBeSkipped(error) && ++skippedErrors_ <= limits::skippedOperators, error);
     operands_.reset();
-    if (error == err::unknownToken || error == err::tokenTooLong || error == err::badNameCharacter)
-      skipWord(*source_);
   }
   if (source_) return false;
   while (levels_.size() > 1) endSequence();

@@ -22,8 +22,7 @@ void PDEContentParser::setFont(KelObj dict, BXFixed size) {
 
 void PDEContentParser::opFont() {
   const BXFixed size = operands_.popFixed();
-  const bool lacksName = repairs_ && !operands_.topIs(PDEParserOperand::name);
-  const KelObj dict = lacksName ? kelNullObj : resource(atoms::Font, operands_.popName());
+  const KelObj dict = resource(atoms::Font, operands_.popName());
   require(isDict(dict) || repairs_, err::namedResourceMissing);
   setFont(isDict(dict) ? dict : substituteFont(), size);
 }
