@@ -1,0 +1,175 @@
+/* Images: every kind at every level, data that keep their encoding, and separations. */
+#include "filters/filters.h"
+#include "filters/image_filters.h"
+#include "printing.h"
+#include "printing/error_codes.h"
+#include "raises.h"
+#include "support/streams/kinds.h"
+
+namespace tovk {
+namespace {
+
+constexpr int side = 80; /* enough samples for the stream to be read on demand */
+
+/* Four squares, each of one pixel repeated. */
+std::string squares(const std::array<std::string, 4>& pixels) {
+  std::string samples;
+  for (int y = 0; y < side; ++y)
+    for (int x = 0; x < side; ++x) samples += pixels[static_cast<size_t>(y / (side / 2) * 2 + x / (side / 2))];
+  return samples;
+}
+
+using namespace std::string_literals;
+const std::string rgbSquares = squares({"\xFF\0\0"s, "\0\xFF\0"s, "\0\0\xFF"s, "\x80\x80\x80"s});
+
+std::string image(const std::string& entries, const std::string& data, int size = side) {
+  const std::string n = std::to_string(size);
+  return pdfStream("/Subtype/Image/Width " + n + "/Height " + n + entries, data);
+}
+
+std::string encoded(const std::string& data, const std::function<IOStm(IOStm)>& encoder) {
+  Vector<uint8_t> bytes;
+  const IOStm stream = encoder(BXVectorWriteStmNew(bytes));
+  stream->Write(data.data(), data.size());
+  stream->Finish();
+  return {bytes.begin(), bytes.end()};
+}
+
+std::string deflated(const std::string& data) {
+  return encoded(data, [](IOStm to) { return FlateEncodeFilterNew(to, true, {}, 1); });
+}
+
+std::string jpegOfSquares(bool progressive) {
+  DCTEncodeParams params;
+  params.width = params.height = side;
+  params.components = 3;
+  params.progression = progressive;
+  return encoded(rgbSquares, [&](IOStm to) { return DCTEncodeFilterNew(to, true, params); });
+}
+
+const std::string rgb = "/ColorSpace/DeviceRGB/BitsPerComponent 8";
+const std::string stencil = image("/ImageMask true", "\x30\x90\xC0\x70", 4);
+
+/* A page for each image, which lies on a background and under a last mark. The stencil is object 3. */
+Objects pagesOfImages(const std::vector<std::string>& images, const std::string& background = "1 1 0 rg") {
+  std::vector<std::string> contents;
+  std::string names;
+  Objects objects = {{3, stencil}};
+  for (const std::string& each : images) {
+    const std::string number = std::to_string(objects.size() + 3);
+    objects[std::stoi(number)] = each;
+    names += "/I" + number + " " + number + " 0 R";
+    contents.push_back(background + " 0 0 100 60 re f 0 0 1 rg q 0 80 -80 0 90 10 cm /I" + number +
+                       " Do Q 0 g 0 0 20 20 re f");
+  }
+  return pagesWith(contents, "/XObject<<" + names + ">>", objects);
+}
+
+const std::string tint = "<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[1 0 .5]>>";
+
+TEST(PrintImages, OfEveryKindLookAsTheyAreDrawn) {
+  const std::string palette = "/BitsPerComponent 2/ColorSpace[/Indexed/DeviceRGB 2<FF0000 00FF00 0000FF>]";
+  expectPrintsAsDrawn(TestDoc(pagesOfImages({
+      image(rgb, rgbSquares),
+      image(rgb + "/Decode[1 0 0 1 0 .5]/Filter/Fl", deflated(rgbSquares)),
+      image(rgb + "/Filter/DCTDecode", jpegOfSquares(false)),
+      image(rgb + "/Filter/DCTDecode", jpegOfSquares(true)),
+      image("/ColorSpace/DeviceGray/BitsPerComponent 16", "\0\0\x80\0\xC0\0\x40\0"s, 2),
+      image("/ColorSpace/DeviceGray/BitsPerComponent 1/Decode[1 0]", "\x40\x80", 2),
+      image(palette, "\x10\xB0", 2),
+      image("/BitsPerComponent 8/ColorSpace[/Indexed[/Separation/Pink/DeviceRGB" + tint + "]1<40FF>]", "\0\1\1\0"s, 2),
+      stencil,
+      image("/ImageMask true/Decode[1 0]", "\x40\x80", 2),
+      image(rgb + "/Mask 3 0 R", rgbSquares),
+      image(rgb + "/Mask 3 0 R/Filter/DCTDecode", jpegOfSquares(false)),
+      image(rgb + "/Mask[0 9 250 255 0 9]", rgbSquares),
+      image(palette + "/Mask[1 1]", "\x10\xB0", 2),
+      image(rgb, rgbSquares.substr(0, rgbSquares.size() / 2)),
+  })));
+}
+
+TEST(PrintImages, KeepTheirBytesWhereThePrinterCanDecodeThem) {
+  const std::string jpeg = jpegOfSquares(false), flate = deflated(rgbSquares);
+  const TestDoc doc(pagesOfImages({image(rgb + "/Filter/DCTDecode", jpeg), image(rgb + "/Filter/Fl", flate)}));
+  for (const int level : {2, 3}) {
+    const std::string job = printed(doc, paramsFor(level, true));
+    EXPECT_EQ(occurrences(job, jpeg), 1u);
+    EXPECT_EQ(occurrences(job, "/FlateDecode"), level == 3 ? 1u : 0u);
+  }
+}
+
+TEST(PrintImages, WithHostileDataNeitherRunCodeNorStopTheJob) {
+  const std::string code = std::string(9000, ' ') + "\n%%EndOfPassThruData\n%%EndData\n~>\n(RAN) = ";
+  const std::string flate = deflated(rgbSquares);
+  const TestDoc doc(pagesOfImages({
+      image(rgb + "/Filter/DCTDecode", jpegOfSquares(false) + code),
+      image(rgb + "/Filter/FlateDecode", flate + code),
+      image(rgb + "/Filter/FlateDecode", flate.substr(0, 20) + code),
+      image(rgb + "/Filter/LZWDecode", code),
+      image(rgb + "/Filter/FlateDecode/DecodeParms<</Predictor 2/Colors 0/CloseSource true>>", flate),
+      image(rgb + "/F(%pipe%echo RAN)", ""),
+  }));
+  for (const bool binary : {false, true}) {
+    PrintParamsRec params = paramsFor(3, binary);
+    params.externalData = params.delimitPassThrough = true;
+    const std::string job = printed(doc, params);
+    const Printout printout = ghostscript(job);
+    ASSERT_TRUE(printout.ok) << printout.messages;
+    EXPECT_EQ(occurrences(printout.messages, "RAN") + occurrences(job, "pipe"), 0u);
+    ASSERT_EQ(printout.pages.size(), 6u);
+    for (const Picture& page : printout.pages) EXPECT_EQ(page.at(5, 5)[0], 0);
+  }
+}
+
+const std::string cmykImage = "/ColorSpace/DeviceCMYK/BitsPerComponent 8";
+const std::string inkSquares = squares({"\xFF\0\0\0"s, "\0\xFF\0\0"s, "\0\0\xFF\x80"s, "\0\0\0\xFF"s});
+const std::string orange = "/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 .5 1 0]>>";
+
+TEST(PrintImages, OnThePlatesOfTheHostAreThoseOfADevice) {
+  for (const std::string& each :
+       {image(cmykImage, inkSquares), image(cmykImage + "/Mask 3 0 R", inkSquares),
+        image("/ColorSpace/DeviceGray/BitsPerComponent 8", "\0\x80\xFF\x40"s, 2)}) {
+    const TestDoc doc(pagesOfImages({each}, "1 0 0 0 k"));
+    TestJob host(doc), device(doc);
+    const std::vector<const char*> inks = {"Cyan", "Magenta", "Yellow", "Black"};
+    host.separate(inks);
+    host.run();
+    device.params.colorMgmtValue = atoms::DeviceCMYK;
+    const std::map<std::string, Picture> plates = ghostscriptPlates(device.run());
+    for (size_t i = 0; i < inks.size(); ++i) {
+      const Printout printout = ghostscript(host.plateTexts[i]);
+      ASSERT_TRUE(printout.ok) << printout.messages;
+      EXPECT_EQ(difference(printout.pages.at(0), plates.at(inks[i])), 0) << inks[i] << each.substr(0, 90);
+    }
+  }
+}
+
+TEST(PrintImages, UseTheSeparationOperatorsInALevel1EPSFile) {
+  const std::string tints = "\0\x80\xFF\x40"s;
+  struct Case {
+    std::string image, op;
+    std::array<int, 3> thirdSample;
+  };
+  const std::string duotone = "[/Indexed[/DeviceN[/Cyan/Gold]/DeviceCMYK 5 0 R]0<00FF>]";
+  const Case cases[] = {
+      {image("/ColorSpace/DeviceGray/BitsPerComponent 8/Decode[1 0]", tints, 2), "image", {0, 0, 0}},
+      {image(cmykImage, inkSquares), "paintimage", {127, 127, 0}},
+      {image("/BitsPerComponent 8/ColorSpace[/Separation/All" + orange + "]", tints, 2), "separationimage", {0, 0, 0}},
+      {image("/BitsPerComponent 8/ColorSpace[/Separation/Gold" + orange + "]", tints, 2), "customcolorimage", {255, 127, 0}},
+      {image("/BitsPerComponent 8/ColorSpace" + duotone, "\0\0\0\0"s, 2), "customcolorimage", {255, 0, 255}}};
+  PrintParamsRec params = paramsFor(1);
+  params.separationsEPS = params.refuseUnseparableImages = true;
+  for (const Case& each : cases) {
+    Objects objects = pagesOfImages({each.image});
+    objects[5] = pdfStream("/FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1 0 1]", "{0 0}");
+    const std::string job = printed(TestDoc(objects), params);
+    EXPECT_GE(occurrences(job, " Hex Bytes\r\n" + each.op), 1u);
+    const Printout printout = ghostscript(job + "\nshowpage\n");
+    ASSERT_TRUE(printout.ok) << printout.messages;
+    for (size_t c = 0; c < 3; ++c) EXPECT_NEAR(printout.pages.at(0).at(70, 30)[c], each.thirdSample[c], 2) << each.op;
+  }
+  EXPECT_RAISE(err::imageWillNotSeparate, printed(TestDoc(pagesOfImages({image(rgb, rgbSquares)})), params));
+}
+
+}  // namespace
+}  // namespace tovk
