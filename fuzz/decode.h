@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdlib>
+#include <string_view>
 
 #include "support/streams/kinds.h"
 #include "tovk/tovk.h"
@@ -14,6 +15,13 @@ inline void startLibrary() {
     return TOVKInit(&record) == 0;
   }();
   if (!started) std::abort();
+}
+
+/* Takes the mark too, but does not return it. */
+inline std::string_view takeUpTo(std::string_view& text, std::string_view mark) {
+  const std::string_view taken = text.substr(0, text.find(mark));
+  text.remove_prefix(std::min(text.size(), taken.size() + mark.size()));
+  return taken;
 }
 
 /* Errors are fine; crashes, hangs and endless memory are not. */

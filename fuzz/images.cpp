@@ -10,12 +10,6 @@ using namespace tovk;
 
 namespace {
 
-std::string_view takeUpTo(std::string_view& text, std::string_view mark) {
-  const std::string_view taken = text.substr(0, text.find(mark));
-  text.remove_prefix(std::min(text.size(), taken.size() + mark.size()));
-  return taken;
-}
-
 std::string streamOf(std::string_view entries, std::string_view data) {
   return "<</Subtype/Image" + std::string(entries) + "/Length " + std::to_string(data.size()) +
          ">>\nstream\n" + std::string(data) + "\nendstream";

@@ -128,8 +128,9 @@ void PDPSPrintPortImpl::EndOPI(KelObj) {
 
 /* Images of flattened pages and pattern cells come from a display list, which has not recorded StartOPI. */
 void PDPSPrintPortImpl::withOPIOf(const graphics::Image& image, const std::function<void()>& paint) {
-  if (!image.parts.opi || !openOPIs_.empty() || trappingProxy) return paint();
-  if (!beginOPI(OPIInfo(*image.parts.opi).get())) return;
+  const bool isReplayed = (flattening || written().inPatternCell) && !trappingProxy;
+  if (!image.parts.opi || !isReplayed || !openOPIs_.empty() || !beginOPI(OPIInfo(*image.parts.opi).get()))
+    return paint();
   auto end = onExit([this] { endOPI(); });
   paint();
 }

@@ -1,0 +1,129 @@
+/* Whole pages: flattened transparency, annotations, and what prepress systems read. */
+#include "printing.h"
+
+namespace tovk {
+namespace {
+
+const std::string halfOpaque = "/ExtGState<</H<</ca .5>>/M<</BM/Multiply>>>>";
+const std::string goldInk =
+    "/ColorSpace<</G[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 .5 1 0]>>]>>";
+
+TEST(PrintTransparency, LooksAsItIsDrawnAlsoInTiles) {
+  const TestDoc doc(pagesWith({"1 0 0 rg 10 10 60 60 re f q /H gs 0 0 1 rg 30 30 60 60 re f Q 0 g 60 0 9 99 re f",
+                               "1 1 0 rg 0 0 70 70 re f /M gs 0 1 1 rg 30 30 70 70 re f"},
+                              halfOpaque));
+  expectPrintsAsDrawn(doc);
+
+  FlattenerSettingsRec tiles = FLATTENER_SETTINGS_DEFAULTS;
+  tiles.tilingMode = kPDFlattenInTiles;
+  tiles.tileSize = 30;
+  PrintParamsRec params = paramsFor(2);
+  params.flattenerSettings = &tiles;
+  const std::string job = printed(doc, params);
+  EXPECT_EQ(occurrences(job, "%Tile 9 End"), 2u);
+  EXPECT_LT(difference(ghostscript(job).pages.at(0), drawn(doc)), 0.005);
+}
+
+TEST(PrintTransparency, KeepsEachInkOnItsPlate) {
+  const TestDoc doc(pagesWith({"0 g 0 0 100 30 re f /G cs 1 sc 0 40 100 30 re f /H gs 1 0 0 0 k 50 0 50 100 re f"},
+                              halfOpaque + goldInk));
+  TestJob job(doc);
+  job.params.colorMgmtValue = atoms::DeviceCMYK;
+  const std::map<std::string, Picture> plates = ghostscriptPlates(job.run());
+  auto inksAt = [&](int x, int y) {
+    std::vector<int> quarters;
+    for (const char* ink : {"Cyan", "Magenta", "Yellow", "Black", "Gold"})
+      quarters.push_back((255 - plates.at(ink).at(x, y)[0] + 32) / 64);
+    return quarters;
+  };
+  EXPECT_EQ(inksAt(20, 15), (std::vector{0, 0, 0, 4, 0}));
+  EXPECT_EQ(inksAt(70, 15), (std::vector{2, 0, 0, 2, 0}));
+  EXPECT_EQ(inksAt(70, 55), (std::vector{2, 0, 0, 0, 2}));
+
+  /* A device without the ink gets it mixed. */
+  const std::array<int, 3> mixed = ghostscript(job.text).pages.at(0).at(70, 55);
+  EXPECT_LT(mixed[0], 160);
+  EXPECT_LT(mixed[2], 160);
+}
+
+TEST(PrintTransparency, TellsATrappingDeviceOfItsMarksAndOthersSkipThem) {
+  const TestDoc doc(pagesWith({"1 0 0 rg 10 10 60 60 re f /H gs 0 0 1 rg 30 30 60 60 re f"}, halfOpaque));
+  PrintParamsRec params = paramsFor(3);
+  params.trappingHints = true;
+  const std::string job = printed(doc, params);
+  EXPECT_GE(occurrences(job, "%%Begin XP Trapping Hints"), 1u);
+  const Printout printout = ghostscript(job);
+  ASSERT_TRUE(printout.ok) << printout.messages;
+  EXPECT_LT(difference(printout.pages.at(0), drawn(doc)), 0.005);
+}
+
+TEST(PrintAnnotations, FollowTheModeAndTheirFlags) {
+  const char* kinds[] = {"/Square/F 4", "/Stamp/F 4",     "/Widget/F 4", "/Square/F 0",
+                         "/Watermark",  "/Watermark/F 2", "/PrinterMark/F 4"};
+  std::string annots;
+  for (int i = 0; const char* kind : kinds) {
+    annots += "<</Subtype" + std::string(kind) + "/AP<</N 3 0 R>>/Rect[" + std::to_string(i) + "0 0 " +
+              std::to_string(i + 1) + "0 10]>>";
+    ++i;
+  }
+  const TestDoc doc(pagesWith({""}, "", {{3, pdfStream("/Subtype/Form/BBox[0 0 1 1]", "0 0 1 1 re f")}},
+                              "/Annots[" + annots + "]"));
+  auto marks = [&](int16_t mode, int16_t flags = 1) {
+    PrintParamsRec params = paramsFor(2);
+    params.annotMode = mode;
+    params.annotFlagMode = flags;
+    const Picture page = ghostscript(printed(doc, params)).pages.at(0);
+    std::string row;
+    for (int i = 0; i < std::ssize(kinds); ++i) row += page.at(10 * i + 5, 5)[0] == 0 ? 'x' : '.';
+    return row;
+  };
+  EXPECT_EQ(marks(kPDPrintAllAnnots), "xxx.x..");
+  EXPECT_EQ(marks(kPDPrintStampsAndFields), ".xx.x..");
+  EXPECT_EQ(marks(kPDPrintNoAnnots, 1 | kPDPrintPrinterMarkAnnots), "..x...x");
+}
+
+TEST(PrintOPI, CommentsEncloseTheProxyAndHoldNoCode) {
+  const std::string name = "/F(a.tif\n(RAN) = )";
+  const std::string image = "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray";
+  const TestDoc doc(pagesWith(
+      {"1 0 0 rg q 40 0 0 40 0 0 cm /A Do Q q 40 0 0 40 50 0 cm /B Do Q 0 50 99 9 re f"},
+      "/XObject<</A 3 0 R/B 4 0 R>>",
+      {{3, pdfStream(image + "/OPI<</1.3<</Version 1.3" + name +
+                         "/ID(x\n(RAN) =)/Size[8 9]/CropRect[0 0 8 9]/Position[0 0 0 1 1 1 1 0]>>>>", "A")},
+       {4, pdfStream(image + "/OPI<</2.0<</Version 2.0" + name + "/Inks[/monochrome(One)1(Two).5]>>>>", "B")}}));
+  TestJob job(doc);
+  const Printout printout = ghostscript(job.run());
+  ASSERT_TRUE(printout.ok) << printout.messages;
+  EXPECT_EQ(occurrences(printout.messages, "RAN"), 0u);
+  EXPECT_EQ(difference(printout.pages.at(0), drawn(doc)), 0);
+  for (const char* comment : {"%ALDImageDimensions: 8 9\r\n", "%%EndObject\r\n", "%%EndOPI\r\n",
+                              "%%ImageInks: monochrome 2 (One) 1.0\r\n%%+ (Two) 0.5\r\n"})
+    EXPECT_EQ(occurrences(job.text, comment), 1u) << comment;
+
+  TestJob declined(doc);
+  declined.client.opiProc = [](const PDOPIInfo*, BXStm, void* test) -> BXBool {
+    static_cast<TestJob*>(test)->log += "asked ";
+    return true;
+  };
+  EXPECT_EQ(ghostscript(declined.run()).pages.at(0), printout.pages[0]);
+  EXPECT_EQ(declined.log, "asked asked ");
+  EXPECT_EQ(occurrences(declined.text, "ImageFileName"), 0u);
+}
+
+TEST(PrintPages, EachPrintsAloneWhenCutOutByTheComments) {
+  const std::string text = "BT /F 30 Tf 5 40 Td ";
+  const TestDoc doc(pagesWith({"/G cs 1 sc " + text + "(ab) Tj ET", "/G cs .5 sc " + text + "(bc) Tj ET"},
+                              goldInk + "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>>>"));
+  for (const int level : {2, 3}) {
+    std::string job = printed(doc, paramsFor(level));
+    const Picture second = ghostscript(job).pages.at(1);
+    const size_t first = job.find("%%Page: ");
+    job.erase(first, job.find("%%Page: ", first + 1) - first);
+    const Printout alone = ghostscript(job);
+    ASSERT_TRUE(alone.ok) << alone.messages;
+    EXPECT_EQ(alone.pages, std::vector{second});
+  }
+}
+
+}  // namespace
+}  // namespace tovk
