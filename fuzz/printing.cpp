@@ -1,9 +1,9 @@
 /* Print jobs. The first byte chooses the settings. The rest is a page: its entries, a line "stream", its
  * content. Behind each line "obj" follows another stream in the same form; they are the objects from 4 on. */
+#include "tovk/pd/printing.h"
 #include "../tests/document/pdf.h"
 #include "decode.h"
 #include "support/streams/kinds.h"
-#include "tovk/pd/printing.h"
 
 using namespace tovk;
 
@@ -50,7 +50,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     PrintParamsRec params = settingsOf(data[0]);
     Vector<uint8_t> job;
     const IOStm stream = BXVectorWriteStmNew(job);
-    TOVKPrintParamsRec print = {.size = sizeof print, .printToFile = 1, .params = &params, .outStream = stream.get()};
+    TOVKPrintParamsRec print = {
+        .size = sizeof print, .printToFile = 1, .params = &params, .outStream = stream.get()};
     TOVKPrintDoc(TestDoc(objects), &print);
     if (!params.binaryOK && std::any_of(job.begin(), job.end(), [](uint8_t byte) { return byte > 127; }))
       std::abort();

@@ -15,7 +15,8 @@ constexpr int side = 80; /* enough samples for the stream to be read on demand *
 std::string squares(const std::array<std::string, 4>& pixels) {
   std::string samples;
   for (int y = 0; y < side; ++y)
-    for (int x = 0; x < side; ++x) samples += pixels[static_cast<size_t>(y / (side / 2) * 2 + x / (side / 2))];
+    for (int x = 0; x < side; ++x)
+      samples += pixels[static_cast<size_t>(y / (side / 2) * 2 + x / (side / 2))];
   return samples;
 }
 
@@ -77,7 +78,8 @@ TEST(PrintImages, OfEveryKindLookAsTheyAreDrawn) {
       image("/ColorSpace/DeviceGray/BitsPerComponent 16", "\0\0\x80\0\xC0\0\x40\0"s, 2),
       image("/ColorSpace/DeviceGray/BitsPerComponent 1/Decode[1 0]", "\x40\x80", 2),
       image(palette, "\x10\xB0", 2),
-      image("/BitsPerComponent 8/ColorSpace[/Indexed[/Separation/Pink/DeviceRGB" + tint + "]1<40FF>]", "\0\1\1\0"s, 2),
+      image("/BitsPerComponent 8/ColorSpace[/Indexed[/Separation/Pink/DeviceRGB" + tint + "]1<40FF>]",
+            "\0\1\1\0"s, 2),
       stencil,
       image("/ImageMask true/Decode[1 0]", "\x40\x80", 2),
       image(rgb + "/Mask 3 0 R", rgbSquares),
@@ -90,7 +92,8 @@ TEST(PrintImages, OfEveryKindLookAsTheyAreDrawn) {
 
 TEST(PrintImages, KeepTheirBytesWhereThePrinterCanDecodeThem) {
   const std::string jpeg = jpegOfSquares(false), flate = deflated(rgbSquares);
-  const TestDoc doc(pagesOfImages({image(rgb + "/Filter/DCTDecode", jpeg), image(rgb + "/Filter/Fl", flate)}));
+  const TestDoc doc(
+      pagesOfImages({image(rgb + "/Filter/DCTDecode", jpeg), image(rgb + "/Filter/Fl", flate)}));
   for (const int level : {2, 3}) {
     const std::string job = printed(doc, paramsFor(level, true));
     EXPECT_EQ(occurrences(job, jpeg), 1u);
@@ -126,9 +129,8 @@ const std::string inkSquares = squares({"\xFF\0\0\0"s, "\0\xFF\0\0"s, "\0\0\xFF\
 const std::string orange = "/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 .5 1 0]>>";
 
 TEST(PrintImages, OnThePlatesOfTheHostAreThoseOfADevice) {
-  for (const std::string& each :
-       {image(cmykImage, inkSquares), image(cmykImage + "/Mask 3 0 R", inkSquares),
-        image("/ColorSpace/DeviceGray/BitsPerComponent 8", "\0\x80\xFF\x40"s, 2)}) {
+  for (const std::string& each : {image(cmykImage, inkSquares), image(cmykImage + "/Mask 3 0 R", inkSquares),
+                                  image("/ColorSpace/DeviceGray/BitsPerComponent 8", "\0\x80\xFF\x40"s, 2)}) {
     const TestDoc doc(pagesOfImages({each}, "1 0 0 0 k"));
     TestJob host(doc), device(doc);
     const std::vector<const char*> inks = {"Cyan", "Magenta", "Yellow", "Black"};
@@ -154,8 +156,12 @@ TEST(PrintImages, UseTheSeparationOperatorsInALevel1EPSFile) {
   const Case cases[] = {
       {image("/ColorSpace/DeviceGray/BitsPerComponent 8/Decode[1 0]", tints, 2), "image", {0, 0, 0}},
       {image(cmykImage, inkSquares), "paintimage", {127, 127, 0}},
-      {image("/BitsPerComponent 8/ColorSpace[/Separation/All" + orange + "]", tints, 2), "separationimage", {0, 0, 0}},
-      {image("/BitsPerComponent 8/ColorSpace[/Separation/Gold" + orange + "]", tints, 2), "customcolorimage", {255, 127, 0}},
+      {image("/BitsPerComponent 8/ColorSpace[/Separation/All" + orange + "]", tints, 2),
+       "separationimage",
+       {0, 0, 0}},
+      {image("/BitsPerComponent 8/ColorSpace[/Separation/Gold" + orange + "]", tints, 2),
+       "customcolorimage",
+       {255, 127, 0}},
       {image("/BitsPerComponent 8/ColorSpace" + duotone, "\0\0\0\0"s, 2), "customcolorimage", {255, 0, 255}}};
   PrintParamsRec params = paramsFor(1);
   params.separationsEPS = params.refuseUnseparableImages = true;
@@ -166,7 +172,8 @@ TEST(PrintImages, UseTheSeparationOperatorsInALevel1EPSFile) {
     EXPECT_GE(occurrences(job, " Hex Bytes\r\n" + each.op), 1u);
     const Printout printout = ghostscript(job + "\nshowpage\n");
     ASSERT_TRUE(printout.ok) << printout.messages;
-    for (size_t c = 0; c < 3; ++c) EXPECT_NEAR(printout.pages.at(0).at(70, 30)[c], each.thirdSample[c], 2) << each.op;
+    for (size_t c = 0; c < 3; ++c)
+      EXPECT_NEAR(printout.pages.at(0).at(70, 30)[c], each.thirdSample[c], 2) << each.op;
   }
   EXPECT_RAISE(err::imageWillNotSeparate, printed(TestDoc(pagesOfImages({image(rgb, rgbSquares)})), params));
 }

@@ -6,12 +6,14 @@ namespace {
 
 const std::string halfOpaque = "/ExtGState<</H<</ca .5>>/M<</BM/Multiply>>>>";
 const std::string goldInk =
-    "/ColorSpace<</G[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 .5 1 0]>>]>>";
+    "/ColorSpace<</G[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 .5 1 "
+    "0]>>]>>";
 
 TEST(PrintTransparency, LooksAsItIsDrawnAlsoInTiles) {
-  const TestDoc doc(pagesWith({"1 0 0 rg 10 10 60 60 re f q /H gs 0 0 1 rg 30 30 60 60 re f Q 0 g 60 0 9 99 re f",
-                               "1 1 0 rg 0 0 70 70 re f /M gs 0 1 1 rg 30 30 70 70 re f"},
-                              halfOpaque));
+  const TestDoc doc(
+      pagesWith({"1 0 0 rg 10 10 60 60 re f q /H gs 0 0 1 rg 30 30 60 60 re f Q 0 g 60 0 9 99 re f",
+                 "1 1 0 rg 0 0 70 70 re f /M gs 0 1 1 rg 30 30 70 70 re f"},
+                halfOpaque));
   expectPrintsAsDrawn(doc);
 
   FlattenerSettingsRec tiles = FLATTENER_SETTINGS_DEFAULTS;
@@ -25,11 +27,13 @@ TEST(PrintTransparency, LooksAsItIsDrawnAlsoInTiles) {
 }
 
 TEST(PrintTransparency, KeepsEachInkOnItsPlate) {
-  const TestDoc doc(pagesWith({"0 g 0 0 100 30 re f /G cs 1 sc 0 40 100 30 re f /H gs 1 0 0 0 k 50 0 50 100 re f"},
-                              halfOpaque + goldInk));
+  const TestDoc doc(
+      pagesWith({"0 g 0 0 100 30 re f /G cs 1 sc 0 40 100 30 re f /H gs 1 0 0 0 k 50 0 50 100 re f"},
+                halfOpaque + goldInk));
   TestJob job(doc);
   job.params.colorMgmtValue = atoms::DeviceCMYK;
-  const std::map<std::string, Picture> plates = ghostscriptPlates(job.run());
+  const std::map<std::string, Picture> plates =
+      ghostscriptPlates("<</SeparationColorNames[/Gold]>> setpagedevice\n" + job.run());
   auto inksAt = [&](int x, int y) {
     std::vector<int> quarters;
     for (const char* ink : {"Cyan", "Magenta", "Yellow", "Black", "Gold"})
@@ -58,7 +62,7 @@ TEST(PrintTransparency, TellsATrappingDeviceOfItsMarksAndOthersSkipThem) {
 }
 
 TEST(PrintAnnotations, FollowTheModeAndTheirFlags) {
-  const char* kinds[] = {"/Square/F 4", "/Stamp/F 4",     "/Widget/F 4", "/Square/F 0",
+  const char* kinds[] = {"/Square/F 4", "/Stamp/F 4",     "/Widget/F 4",     "/Square/F 0",
                          "/Watermark",  "/Watermark/F 2", "/PrinterMark/F 4"};
   std::string annots;
   for (int i = 0; const char* kind : kinds) {
@@ -89,8 +93,10 @@ TEST(PrintOPI, CommentsEncloseTheProxyAndHoldNoCode) {
       {"1 0 0 rg q 40 0 0 40 0 0 cm /A Do Q q 40 0 0 40 50 0 cm /B Do Q 0 50 99 9 re f"},
       "/XObject<</A 3 0 R/B 4 0 R>>",
       {{3, pdfStream(image + "/OPI<</1.3<</Version 1.3" + name +
-                         "/ID(x\n(RAN) =)/Size[8 9]/CropRect[0 0 8 9]/Position[0 0 0 1 1 1 1 0]>>>>", "A")},
-       {4, pdfStream(image + "/OPI<</2.0<</Version 2.0" + name + "/Inks[/monochrome(One)1(Two).5]>>>>", "B")}}));
+                         "/ID(x\n(RAN) =)/Size[8 9]/CropRect[0 0 8 9]/Position[0 0 0 1 1 1 1 0]>>>>",
+                     "A")},
+       {4,
+        pdfStream(image + "/OPI<</2.0<</Version 2.0" + name + "/Inks[/monochrome(One)1(Two).5]>>>>", "B")}}));
   TestJob job(doc);
   const Printout printout = ghostscript(job.run());
   ASSERT_TRUE(printout.ok) << printout.messages;

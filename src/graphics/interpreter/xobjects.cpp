@@ -16,6 +16,18 @@ BXAtom xObjectKind(KelObj stream) {
   return special != BXAtomNull ? special : nameOf(stream, atoms::Subtype);
 }
 
+/* Whether a form would paint the same if it were run by itself, as it is for a printer that keeps it. */
+bool inheritsNothing(const IEGStateRec& state) {
+  auto isInitial = [](const IEColorRec& color) {
+    return color.space->Family() != atoms::Pattern && color.space->IsBlack(color.components.data()) &&
+           !color.overprint;
+  };
+  const IEGStateRec initial;
+  return isInitial(state.fill) && isInitial(state.stroke) && !state.colorIgnored &&
+         state.lineWidth == initial.lineWidth && state.miterLimit == initial.miterLimit &&
+         state.lineCap == initial.lineCap && state.lineJoin == initial.lineJoin && state.dash.count == 0;
+}
+
 }  // namespace
 
 void IPMachine::OpDo(Operands operands) {
@@ -86,7 +98,7 @@ void IPMachine::RunXObjectRecord(const MonitorEvent& event) {
 void IPMachine::RunForm(const Form& form) {
   const KelObj stream = form.parser->owner();
   PrintPort* printer = settings.printing ? printPort_ : nullptr;
-  if (printer && printer->DoFormXObject(stream)) return;
+  if (printer && inheritsNothing(state()) && printer->DoFormXObject(stream)) return;
 
   const KelObj opi = printer ? dictOf(stream, atoms::OPI) : kelNullObj;
   if (!isNull(opi)) {

@@ -14,7 +14,9 @@ struct PixelLine {
   uint8_t* first;
   int length;
   int64_t stride;
-  int firstByte, endByte; /* of a pixel, that are copied */
+  int firstByte, endByte;       /* of a pixel, that are copied */
+  const uint8_t* marks = first; /* 0 for an empty pixel */
+  int64_t markStride = stride;
 
   uint8_t* at(int index) const { return first + index * stride; }
 
@@ -34,7 +36,7 @@ struct PixelLine {
 
   void bleed() const {
     for (int start = 0, end = 0; end <= length; ++end) {
-      if (end < length && *at(end) == 0) continue;
+      if (end < length && marks[end * markStride] == 0) continue;
       fillGap(start, end);
       start = end + 1;
     }
@@ -50,6 +52,19 @@ void BleedImageIntoEmptyPixels(const graphics::Image& image) {
   for (int y = bounds.y0; y < bounds.y1; ++y) PixelLine{image.row(y), image.width(), bytes, 0, bytes}.bleed();
   for (int x = 0; x < image.width(); ++x)
     PixelLine{image.row(bounds.y0) + x * bytes, image.height(), image.parts.rowBytes, 1, bytes}.bleed();
+}
+
+void BleedImageIntoEmptyPixels(const graphics::Image& image, const graphics::Image& mask) {
+  require(!image.isVirtual() && image.bitsPerComponent() == 8 && image.parts.bounds == mask.parts.bounds);
+  const int bytes = image.components(), top = image.parts.bounds.y0;
+  for (int y = top; y < image.parts.bounds.y1; ++y) {
+    PixelLine{image.row(y), image.width(), bytes, 0, bytes, mask.row(y), 1}.bleed();
+    PixelLine{mask.row(y), image.width(), 1, 0, 1}.bleed();
+  }
+  for (int x = 0; x < image.width(); ++x)
+    PixelLine{image.row(top) + x * bytes, image.height(),     image.parts.rowBytes, 0, bytes,
+              mask.row(top) + x,          mask.parts.rowBytes}
+        .bleed();
 }
 
 }  // namespace tovk

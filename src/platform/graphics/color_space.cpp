@@ -125,6 +125,13 @@ ColorSpaceRef ColorSpace::makeNChannel(std::vector<ColorSpaceRef> inks, ColorSpa
   return space;
 }
 
+bool ColorSpace::marksNothing() const {
+  if (family == indexed) return base->marksNothing();
+  return !isProcess() && std::all_of(colorants.begin(), colorants.end(), [](const CTAVStringAtom& name) {
+    return name.text() && std::string_view(name.text()) == "None";
+  });
+}
+
 int ColorSpace::colorComponents() const {
   switch (family) {
     case gray:

@@ -62,6 +62,8 @@ class ColorSpace : public TAVObject {
   bool isProcess() const { return family <= lab; }
   bool hasAlpha() const { return flags & 1; }
   bool overprintMode() const { return flags & 2; }
+  /* Whether all its colorants, or those of its base, are called None. */
+  bool marksNothing() const;
   int colorComponents() const;
   int components() const { return colorComponents() + hasAlpha(); }
   Interval rangeOf(int component) const;

@@ -10,15 +10,15 @@ void SaveLevels::PopScope() noexcept {
   if (levels_.size() > 1) levels_.pop_back();
 }
 
-int32_t SaveLevels::FindObject(const TAVObject& object) const {
+int32_t SaveLevels::FindObject(const TAVObject& object, bool secondForm) const {
   for (const Level& level : levels_)
-    if (const auto found = level.numbers.find(&object); found != level.numbers.end())
+    if (const auto found = level.numbers[secondForm].find(&object); found != level.numbers[secondForm].end())
       return found->second.second;
   return 0;
 }
 
-int32_t SaveLevels::AddObject(CTAVContainer object) {
-  levels_.back().numbers[object.get()] = {object, ++lastNumber_};
+int32_t SaveLevels::AddObject(CTAVContainer object, bool secondForm) {
+  levels_.back().numbers[secondForm][object.get()] = {object, ++lastNumber_};
   return lastNumber_;
 }
 

@@ -19,7 +19,7 @@ struct SaveMark {
 class SaveLevels {
   struct Level {
     uint64_t serial;
-    HashMap<const TAVObject*, std::pair<CTAVContainer, int32_t>> numbers;
+    std::array<HashMap<const TAVObject*, std::pair<CTAVContainer, int32_t>>, 2> numbers; /* by form */
     Vector<std::pair<graphics::ColorSpaceRef, int32_t>> spaces;
   };
 
@@ -38,9 +38,10 @@ class SaveLevels {
   }
 
   /* Objects of the graphics manager that are defined as /E1, /E2 and so on. Finding returns 0 for one that is
-   * not. An object is found by its address, and a color space also by its contents. */
-  int32_t FindObject(const TAVObject& object) const;
-  int32_t AddObject(CTAVContainer object);
+   * not. An object is found by its address, and a color space also by its contents. A function
+   * has a second form, its dictionary. */
+  int32_t FindObject(const TAVObject& object, bool secondForm = false) const;
+  int32_t AddObject(CTAVContainer object, bool secondForm = false);
   int32_t FindColorSpace(const graphics::ColorSpace& space) const;
   int32_t AddColorSpace(graphics::ColorSpaceRef space);
 

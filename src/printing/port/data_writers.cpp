@@ -187,4 +187,16 @@ void PSWriteDataString(PSOutput& out, std::span<const uint8_t> bytes) {
   data.writeBehind("pdf_readstring");
 }
 
+void PSWriteReusableData(PSOutput& out, std::span<const uint8_t> bytes) {
+  if (bytes.size() <= longestPSString) return PSWriteDataString(out, bytes);
+  EncodingWriter data(out, compressingChain(out));
+  data.stream().Write(bytes.data(), bytes.size());
+  if (out.inBody()) {
+    data.writeAsStrings();
+    return out.print("/ReusableStreamDecode filter\n");
+  }
+  data.writeFiles();
+  data.writeBehind("pdf_readreusable");
+}
+
 }  // namespace tovk

@@ -84,5 +84,8 @@ class EncodingWriter {
 
 /* A string on the operand stack, by whichever way is shorter and possible here. At most `longestPSString`. */
 void PSWriteDataString(PSOutput& out, std::span<const uint8_t> bytes);
+/* Data that can be read more than once: such a string, or beyond its size a reusable stream, which needs
+ * LanguageLevel 3. */
+void PSWriteReusableData(PSOutput& out, std::span<const uint8_t> bytes);
 
 }  // namespace tovk

@@ -2,9 +2,12 @@
  * of a flattened picture. */
 #include <algorithm>
 
+#include "platform/graphics/paints/replay_paint.h"
 #include "printing/port/color/color_setting.h"
+#include "printing/port/color/color_spaces.h"
 #include "printing/port/images/image_emission.h"
 #include "printing/port/print_port.h"
+#include "printing/port/shadings/shadings.h"
 #include "printing/port/trapping.h"
 
 namespace tovk {
@@ -13,6 +16,12 @@ namespace {
 using graphics::CompositePaint;
 using graphics::ImagePaint;
 using graphics::PaintRef;
+
+bool isInvisible(const PaintRef& paint) {
+  if (paint && paint->type == graphics::Paint::pattern)
+    return isInvisible(static_cast<const graphics::PatternPaint&>(*paint).parts.underlying);
+  return paint && paint->type != graphics::Paint::composite && paint->space && paint->space->marksNothing();
+}
 
 bool hasNoInk(const graphics::ImageRef& plate) {
   for (int y = plate->parts.bounds.y0; y < plate->parts.bounds.y1; ++y) {
@@ -81,7 +90,7 @@ void PDPSPrintPortImpl::DrawImage(graphics::ImageRef image, const Matrix& toUser
       return paintImage(given, placedImage(state().mask, state().maskMatrix));
     if (const auto colors = placedImage(state().color, state().colorMatrix))
       return paintImage(*colors, given);
-    paintImage(given, std::nullopt);
+    if (!isInvisible(state().color)) paintImage(given, std::nullopt);
   });
 }
 
@@ -124,10 +133,22 @@ void PDPSPrintPortImpl::paintComposite(MarkingOp& op) {
   paintImagePaint(op);
 }
 
+/* Cheaper than a pattern, whose cell would be as large as the clip. */
+void PDPSPrintPortImpl::paintThroughClip(MarkingOp& op) {
+  const PaintRef shading = state().color;
+  const Matrix paintToDevice = state().colorMatrix;
+  const SavedPortState saved(*this);
+  op.Clip();
+  NewPath();
+  SetMatrix(paintToDevice);
+  paintShading(*this, static_cast<const graphics::Shading&>(*shading), ShadingUse::pattern);
+}
+
 void PDPSPrintPortImpl::Paint(MarkingOp& op) {
   auto endPath = onExit([this] { NewPath(); });
   if (!canMark()) return;
   const PaintRef color = state().color;
+  if (isInvisible(color)) return;
   if (color && color->type == graphics::Paint::image) {
     withTrappingHints(*this, *color, [&] { paintImagePaint(op); });
   } else if (color && color->type == graphics::Paint::composite) {
@@ -135,6 +156,9 @@ void PDPSPrintPortImpl::Paint(MarkingOp& op) {
   } else if (std::optional<PlacedImage> stencil = placedImage(state().mask, state().maskMatrix)) {
     stencil->flags |= imageIsStencil;
     paintImage(*stencil, std::nullopt);
+  } else if (isShading(color) && !state().path.empty() && !trappingProxy &&
+             isEmulated(*this, static_cast<const graphics::Shading&>(*color))) {
+    paintThroughClip(op);
   } else {
     selectColor(*this);
     op.Mark();

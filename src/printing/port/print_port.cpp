@@ -46,6 +46,8 @@ PrintGStateRec initialRecord() {
   record.strokeAdjust = false;
   record.overprint = false;
   record.intent = color::Intent::relativeColorimetric;
+  record.halftone.emplace();
+  record.transfer.emplace(4);
   return record;
 }
 

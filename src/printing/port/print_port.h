@@ -98,6 +98,8 @@ class PDPSPrintPortImpl final : public PrintPort {
 
   void Show(const graphics::TextList& texts, ShowMode mode, const Matrix& toUser) override; /* text/ */
   void TextClip(const graphics::TextList& texts) override;
+  void SetHalftone(graphics::HalftoneRef halftone) override; /* color/ */
+  void SetTransfer(graphics::FunctionList functions) override;
   void ShadingFill(graphics::PaintRef shading) override; /* shadings/ */
   bool DoFormXObject(KelObj form) override;              /* resources.cpp */
   void DoPSXObject(KelObj stream) override;
@@ -173,6 +175,7 @@ class PDPSPrintPortImpl final : public PrintPort {
   void clipWith(const char* op);
   void paintPath(const char* markOp, const char* clipOp);
   void paintImagePaint(MarkingOp& op);
+  void paintThroughClip(MarkingOp& op);
   void paintComposite(MarkingOp& op);
   void paintParts(MarkingOp& op, const graphics::CompositePaint& composite, const Matrix& paintToUser);
   void paintImage(const PlacedImage& image, const std::optional<PlacedImage>& mask);

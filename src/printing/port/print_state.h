@@ -32,11 +32,16 @@ struct PrintGStateRec {
   std::optional<bool> strokeAdjust, overprint;
   std::optional<color::Intent> intent;
   PaintRecord color;
+  std::optional<graphics::HalftoneRef> halftone; /* an empty reference is the device's, here and below */
+  std::optional<graphics::FunctionRef> blackGeneration, undercolorRemoval;
+  std::optional<graphics::FunctionList> transfer;
 
   /* Where the text stands. */
   bool colorForbidden = false; /* in an uncolored pattern cell, or a glyph that is cached */
   bool inPatternCell = false;
   bool inGlyph = false;
+
+  bool setsDeviceFunctions() const { return !colorForbidden && !inPatternCell && !inGlyph; }
 };
 
 }  // namespace tovk

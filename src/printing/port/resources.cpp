@@ -14,12 +14,14 @@ bool canBeDefined(const PrintJob& job, const CPDRes& node) {
     case ResKind::form: return params.collectResources && node.useCount > 0;
     case ResKind::halftone:
     case ResKind::spotFunction: return params.emitHalftones;
+    case ResKind::shadingFunction:
     case ResKind::shading: return params.psLevel >= 3;
     case ResKind::dataSource:
     case ResKind::extGState:
     case ResKind::font:
     case ResKind::image:
     case ResKind::inlineImage:
+    case ResKind::pattern:
     case ResKind::madePattern: return false;
     default: return true;
   }
@@ -52,12 +54,31 @@ bool writeResourceReference(PDPSPrintPortImpl& port, KelObj object, ResKind kind
   return true;
 }
 
-/* The form takes the color of its caller, so the printer needs it first. */
+int32_t defineAhead(PDPSPrintPortImpl& port, ResKind kind, const std::function<int32_t()>& write) {
+  int32_t number = 0;
+  port.writeAhead([&] {
+    number = write();
+    port.out.print("/E%d exch /%s defineRes pop\n", number, ResKindGetName(kind));
+  });
+  return number;
+}
+
+void writeSharedObject(PDPSPrintPortImpl& port, CTAVContainer object, ResKind kind,
+                       const std::function<void()>& write) {
+  const bool secondForm = kind == ResKind::shadingFunction;
+  int32_t number = port.job.levels.FindObject(*object, secondForm);
+  if (number == 0)
+    number = defineAhead(port, kind, [&] {
+      write();
+      return port.job.levels.AddObject(object, secondForm);
+    });
+  port.out.print("/E%d /%s findRes ", number, ResKindGetName(kind));
+}
+
 bool PDPSPrintPortImpl::DoFormXObject(KelObj form) {
   if (PrintResIsInline(*this, form, ResKind::form)) return false;
   guarded([&] {
     if (!canMark()) return;
-    selectColor(*this);
     writeResourceReference(*this, form, ResKind::form);
     out.print("execform\n");
   });

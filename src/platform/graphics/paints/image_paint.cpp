@@ -215,7 +215,7 @@ TAVRef<ImagePaint> ImagePaint::make(ImageRef image, const Matrix& matrix, uint32
 }
 
 std::unique_ptr<Shader> ImagePaint::shader(const ShaderTarget& target) const {
-  if (target.area.empty()) return nullptr;
+  if (target.area.empty() || space->marksNothing()) return nullptr;
   const Matrix toSurface = matrix * target.matrix;
   const IntRect& all = picture->parts.bounds;
   if (toSurface == Matrix{} && !picture->isVirtual() && all.contains(target.area))

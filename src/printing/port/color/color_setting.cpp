@@ -3,6 +3,7 @@
 #include "printing/port/color/color_spaces.h"
 #include "printing/port/color/patterns.h"
 #include "printing/port/print_port.h"
+#include "printing/port/shadings/shadings.h"
 
 namespace tovk {
 namespace {
@@ -18,35 +19,25 @@ bool skipsZeroInks(const PDPSPrintPortImpl& port) {
 
 bool isDeviceCMYK(const Space& space) { return space.family == Space::cmyk && !space.profile; }
 
-void writeIntent(PDPSPrintPortImpl& port) {
-  if (port.state().intent) port.WriteRenderIntent(*port.state().intent);
-}
-
 void WriteColor(PDPSPrintPortImpl& port, const ConstantPaint& paint) {
-  const OutputColorSpace output = ChooseOutputColorSpace(port, paint.space);
-  std::vector<float> values = paint.values;
-  if (output.convert)
-    values = graphics::convertColor(paint.space, output.convSpace, values, port.colorOptions());
-  const ColorSpaceRef& space = output.writeSpace;
-  values.resize(static_cast<size_t>(space->colorComponents()));
-  port.job.colors.markProcessColors(*space, values);
-
+  OutputColor color = outputColorOf(port, paint.space, paint.values);
+  const std::vector<float>& values = color.values;
   PSOutput& out = port.out;
-  if (isDeviceCMYK(*paint.space) && isDeviceCMYK(*space) && skipsZeroInks(port)) {
+  if (isDeviceCMYK(*paint.space) && isDeviceCMYK(*color.space) && skipsZeroInks(port)) {
     out.print("%F %F %F %F nzopmsc\n", values[0], values[1], values[2], values[3]);
     port.written().color = {.withNzopmsc = true};
     return;
   }
   const ColorSpaceRef before = port.written().color.space;
-  const bool sameSpace = before && (before == space || before->equals(*space));
+  const bool sameSpace = before && (before == color.space || before->equals(*color.space));
   if (sameSpace && values == port.written().color.values) return;
   if (!sameSpace || out.level() == 1) { /* there `gsave` does not keep the space */
-    WriteColorSpace(port, space);
+    WriteColorSpace(port, color.space);
     out.write("cs ");
   }
-  for (const float value : values) out.print("%F ", value);
+  writeColorValues(out, color);
   out.print("sc\n");
-  port.written().color = {.space = space, .values = std::move(values)};
+  port.written().color = {.space = color.space, .values = std::move(color.values)};
 }
 
 void WritePlateColors(PDPSPrintPortImpl& port, const ConstantPaint& paint) {
@@ -68,23 +59,57 @@ void PaintFallbackBlack(PDPSPrintPortImpl& port) {
 bool printerHas(const PDPSPrintPortImpl& port, const graphics::PaintRef& paint) {
   const PaintRecord& record = port.written().color;
   if (record.paint != paint) return false;
-  if (paint->type != graphics::Paint::constant) return record.matrix == port.state().colorMatrix;
+  if (paint->type != graphics::Paint::constant) {
+    /* A pattern's plates depend on overprinting, and the tile of a shading on the clip and the overprinting.
+     */
+    return !port.job.plates.onHost() && record.matrix == port.state().colorMatrix && !isShading(paint);
+  }
   return port.job.plates.onHost() ||
          record.withNzopmsc == (isDeviceCMYK(*paint->space) && skipsZeroInks(port));
 }
 
 }  // namespace
 
+void prepareColorsOf(PDPSPrintPortImpl& port, const Space* space) {
+  if (port.state().intent) port.WriteRenderIntent(*port.state().intent);
+  if (space && !port.job.plates.onHost()) EmitPendingBGAndUCR(port, *space);
+}
+
+OutputColor outputColorOf(PDPSPrintPortImpl& port, ColorSpaceRef space, std::vector<float> values) {
+  if (space->family == Space::indexed) {
+    values = lookUpColor(*space, values[0]);
+    space = ColorSpaceRef(space->base);
+  }
+  const OutputColorSpace output = ChooseOutputColorSpace(port, space);
+  if (output.convert) values = graphics::convertColor(space, output.convSpace, values, port.colorOptions());
+  values.resize(static_cast<size_t>(output.writeSpace->colorComponents()));
+  port.job.colors.markProcessColors(*output.writeSpace, values);
+  return {output.writeSpace, std::move(values)};
+}
+
+void writeColorValues(PSOutput& out, const OutputColor& color) {
+  const bool hasTwoForms = HasNoneColorant(*color.space);
+  if (hasTwoForms) {
+    writeKnownColorantsTest(out, *color.space);
+    out.print("{ ");
+    for (size_t c = 0; c < color.values.size(); ++c)
+      if (!isNoneColorant(color.space->colorants[c])) out.print("%F ", color.values[c]);
+    out.print("}{ ");
+  }
+  for (const float value : color.values) out.print("%F ", value);
+  if (hasTwoForms) out.print("} ifelse ");
+}
+
 void selectColor(PDPSPrintPortImpl& port) {
   using graphics::Paint;
   const graphics::PaintRef paint = port.state().color;
   if (!paint || port.written().colorForbidden) return;
-  writeIntent(port);
+  prepareColorsOf(port, paint->space.get());
   if (printerHas(port, paint)) return;
   if (paint->type == Paint::constant) {
     const auto& constant = static_cast<const ConstantPaint&>(*paint);
     port.job.plates.onHost() ? WritePlateColors(port, constant) : WriteColor(port, constant);
-  } else if (paint->type >= Paint::pattern && paint->type <= Paint::latticeShading) {
+  } else if (paint->type == Paint::pattern || isShading(paint)) {
     port.written().color = {};
     port.written().color.plateStates.fill(PlateState::painted);
     SetPatternPaint(port, paint, port.toUser(port.state().colorMatrix));
@@ -96,7 +121,7 @@ void selectColor(PDPSPrintPortImpl& port) {
 }
 
 void SetColorSpaceForImage(PDPSPrintPortImpl& port, const ColorSpaceRef& space) {
-  writeIntent(port);
+  prepareColorsOf(port, space.get());
   port.job.colors.markProcessColors(*space);
   WriteColorSpace(port, space);
   port.out.print("cs\n");

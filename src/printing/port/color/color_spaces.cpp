@@ -1,26 +1,123 @@
-/* All colors are sent as device colors. */
 #include "printing/port/color/color_spaces.h"
 
-#include "graphics/error_codes.h"
+#include "graphics/color/color_space.h"
+#include "printing/port/color/color_setting.h"
+#include "printing/port/data_writers.h"
+#include "printing/port/functions/functions.h"
 #include "printing/port/print_port.h"
+#include "printing/port/resources.h"
 
 namespace tovk {
+namespace {
 
+using graphics::ColorSpaceRef;
 using Space = graphics::ColorSpace;
 
-OutputColorSpace ChooseOutputColorSpace(PDPSPrintPortImpl&, const graphics::ColorSpaceRef& space) {
-  const Space* process = space.get();
-  while (!process->isProcess()) process = process->base.get();
-  const graphics::ColorSpaceRef device =
-      Space::device(process->family == Space::lab ? Space::rgb : process->family);
-  const bool convert = space->family > Space::cmyk;
-  return {convert, device, convert ? device : space};
+void writeDeviceSpace(PSOutput& out, const Space& space) {
+  constexpr const char* names[] = {"DeviceGray", "DeviceRGB", "DeviceCMYK"};
+  require(space.family <= Space::cmyk, err::badColorSpace);
+  out.print("[/%s] ", names[space.family]);
 }
 
-void WriteColorSpace(PDPSPrintPortImpl& port, const graphics::ColorSpaceRef& space) {
-  constexpr const char* names[] = {"DeviceGray", "DeviceRGB", "DeviceCMYK"};
-  require(space->family <= Space::cmyk);
-  port.out.print("[/%s] ", names[space->family]);
+void writeRealColorants(PSOutput& out, const Space& space) {
+  out.print("[");
+  for (const CTAVStringAtom& name : space.colorants)
+    if (!isNoneColorant(name)) out.print("%S ", name.text());
+  out.print("] ");
+}
+
+void writeAlternate(PDPSPrintPortImpl& port, const Space& inks) {
+  WriteColorSpace(port, inks.base);
+  WritePSFunction(port, inks.tint, ResKind::tintTransform);
+  port.out.print("] ");
+}
+
+/* PostScript has no None among other colorants. Names that no device knows make it run the tint transform. */
+void writeDeviceN(PDPSPrintPortImpl& port, const Space& space) {
+  PSOutput& out = port.out;
+  out.print("[/DeviceN [");
+  for (size_t i = 0; i < space.colorants.size(); ++i)
+    isNoneColorant(space.colorants[i]) ? out.print("(Dummy%d) ", i)
+                                       : out.print("%S ", space.colorants[i].text());
+  out.print("] ");
+  writeAlternate(port, space);
+  if (!HasNoneColorant(space)) return;
+
+  /* The tint transform of the real inks never counts, but a printer may try it. */
+  out.print("\n[/DeviceN ");
+  writeRealColorants(out, space);
+  const auto real = std::ssize(space.colorants) -
+                    std::count_if(space.colorants.begin(), space.colorants.end(), isNoneColorant);
+  out.print("/DeviceGray {%d {pop} repeat 0}]\n", real);
+  writeKnownColorantsTest(out, space);
+  out.print("{exch} if pop\n");
+}
+
+/* The bytes of a lookup string mean 0 to 1. */
+void WriteIndexedColorSpace(PDPSPrintPortImpl& port, const Space& space) {
+  PSOutput& out = port.out;
+  const int components = space.base->colorComponents();
+  bool hasUnitRanges = true;
+  for (int c = 0; c < components; ++c) hasUnitRanges &= space.base->rangeOf(c) == graphics::Interval{0, 1};
+  out.print("[/Indexed ");
+  WriteColorSpace(port, space.base);
+  out.print("%d\n", space.entries - 1);
+  if (hasUnitRanges) {
+    Vector<uint8_t> table;
+    for (int entry = 0; entry < space.entries; ++entry)
+      std::copy_n(space.table.data() + entry * space.bytesPerEntry, components, std::back_inserter(table));
+    PSWriteString(out, table);
+  } else {
+    out.print("{{");
+    for (int entry = 0; entry < space.entries; ++entry) {
+      for (const float value : lookUpColor(space, static_cast<float>(entry))) out.print("%F ", value);
+      out.print("\n");
+    }
+    out.print("} 0 %d 4 3 roll limit cvi %d mul %d getinterval aload pop} bind", space.entries - 1,
+              components, components);
+  }
+  out.print("]\n");
+}
+
+bool goesAsDeviceSpace(const PDPSPrintPortImpl& port, const Space& space) {
+  if (space.family > Space::cmyk) return false;
+  if (!space.profile || port.trappingProxy || port.out.level() == 1) return true;
+  const bool isICCBased = std::holds_alternative<std::monostate>(space.profile->parts());
+  const Resource<ColorSpace> source = Resource<ColorSpace>::ofContainer(&space);
+  return (isICCBased && port.job.params.emitSCSA) || (source && source->isWorkingSpace);
+}
+
+}  // namespace
+
+void writeKnownColorantsTest(PSOutput& out, const Space& space) {
+  writeRealColorants(out, space);
+  out.print("knownColorants? ");
+}
+
+void WriteColorSpaceBody(PDPSPrintPortImpl& port, const ColorSpaceRef& space) {
+  switch (space->family) {
+    case Space::separation:
+      port.out.print("[/Separation %S ", space->colorants[0].text());
+      return writeAlternate(port, *space);
+    case Space::deviceN: return writeDeviceN(port, *space);
+    case Space::indexed: return WriteIndexedColorSpace(port, *space);
+    default:
+      if (goesAsDeviceSpace(port, *space) || !writeCIEBasedSpace(port, *space))
+        writeDeviceSpace(port.out, *space);
+  }
+}
+
+void WriteColorSpace(PDPSPrintPortImpl& port, const ColorSpaceRef& space) {
+  if (goesAsDeviceSpace(port, *space)) return writeDeviceSpace(port.out, *space);
+  const Resource<ColorSpace> source = Resource<ColorSpace>::ofContainer(space.get());
+  if (source && writeResourceReference(port, source->object(), ResKind::colorSpace)) return;
+  int32_t number = port.job.levels.FindColorSpace(*space);
+  if (number == 0)
+    number = defineAhead(port, ResKind::colorSpace, [&] {
+      WriteColorSpaceBody(port, space);
+      return port.job.levels.AddColorSpace(space);
+    });
+  port.out.print("/E%d /ColorSpace findRes ", number);
 }
 
 }  // namespace tovk

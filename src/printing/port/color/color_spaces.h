@@ -6,6 +6,7 @@
 namespace tovk {
 
 class PDPSPrintPortImpl;
+class PSOutput;
 
 struct OutputColorSpace {
   bool convert = false;               /* values must go to convSpace */
@@ -13,9 +14,29 @@ struct OutputColorSpace {
   graphics::ColorSpaceRef convSpace;
 };
 
+/* Not for the plates of the host. What is converted goes to a process space. */
 OutputColorSpace ChooseOutputColorSpace(PDPSPrintPortImpl& port, const graphics::ColorSpaceRef& space);
 
-/* Leaves the space, one that ChooseOutputColorSpace returned, on the operand stack. */
+/* The device space nearest to the process space that stands behind `space`. */
+graphics::ColorSpaceRef deviceSpaceBehind(const graphics::ColorSpace& space);
+/* The base of an Indexed space; any other is its own. */
+const graphics::ColorSpaceRef& withoutIndexes(const graphics::ColorSpaceRef& space);
+
+bool isNoneColorant(const CTAVStringAtom& name);
+/* Of a DeviceN space. Such a space is written as two, and a printer that has all its real inks takes the one
+ * without the others. */
+bool HasNoneColorant(const graphics::ColorSpace& space);
+/* Leaves whether the printer does so. */
+void writeKnownColorantsTest(PSOutput& out, const graphics::ColorSpace& space);
+
+/* Leaves the space, one that ChooseOutputColorSpace returned, on the operand stack. An Indexed one has no
+ * None colorant in its base. */
 void WriteColorSpace(PDPSPrintPortImpl& port, const graphics::ColorSpaceRef& space);
+/* The same, but always in full. */
+void WriteColorSpaceBody(PDPSPrintPortImpl& port, const graphics::ColorSpaceRef& space);
+
+/* For a process space with a profile. Returns false, with nothing written, when the printer cannot take it.
+ */
+bool writeCIEBasedSpace(PDPSPrintPortImpl& port, const graphics::ColorSpace& space);
 
 }  // namespace tovk

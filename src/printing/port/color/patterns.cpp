@@ -1,11 +1,120 @@
 #include "printing/port/color/patterns.h"
 
+#include "graphics/resources/shading.h"
+#include "platform/graphics/paints/replay_paint.h"
+#include "printing/port/color/color_setting.h"
+#include "printing/port/color/color_spaces.h"
 #include "printing/port/print_port.h"
+#include "printing/port/resources.h"
+#include "printing/port/shadings/shadings.h"
 
 namespace tovk {
+namespace {
 
-void SetPatternPaint(PDPSPrintPortImpl& port, const graphics::PaintRef&, const graphics::Matrix&) {
-  port.out.print("0.5 sg\n");
+using graphics::Matrix;
+using graphics::PatternPaint;
+using graphics::Rect;
+
+void makePattern(PSOutput& out, const Matrix& toUser) {
+  PSWriteMatrix(out, toUser);
+  out.print("makepattern ");
+}
+
+/* ---- Tiling patterns ---- */
+
+/* `toDevice` is that of its first use. */
+void WriteTilingPattern(PDPSPrintPortImpl& port, const PatternPaint::Parts& parts, const Matrix& toDevice) {
+  constexpr uint32_t constantSpacing = 0x100, noDistortion = 0x200;
+  const bool uncolored = parts.flags & PatternPaint::uncolored;
+  const int tilingType = parts.flags & constantSpacing ? 1 : parts.flags & noDistortion ? 2 : 3;
+  const Rect& box = parts.box;
+  port.out.print("<< /PatternType 1 /PaintType %d /TilingType %d /XStep %F /YStep %F\n", uncolored ? 2 : 1,
+                 tilingType, std::fabs(parts.xStep), std::fabs(parts.yStep));
+  port.out.print("/BBox [%F %F %F %F]\n/PaintProc ", box.x0, box.y0, box.x1, box.y1);
+  port.writeBody({.isPatternCell = true, .colorForbidden = uncolored, .toDevice = toDevice, .bounds = box},
+                 [&] {
+                   port.out.print("pop\n");
+                   parts.cell->Play(port);
+                 });
+  port.out.print(" bind >> ");
+}
+
+/* On the plates that the color knocks out, the pattern paints white. */
+void writeUnderlyingTints(PDPSPrintPortImpl& port, const graphics::ConstantPaint& paint) {
+  const PlateColor color = splitIntoPlates(port, paint.space, paint.values);
+  forEachPlate(port.job, [&](size_t plate) {
+    const bool marks = plateStatusOf(color.states[plate], port) != PlateStatus::untouched;
+    port.written().color.plateStates[plate] = marks ? PlateState::painted : PlateState::unnamed;
+    port.out.print("[/Pattern /DeviceGray] cs %F ", 1 - color.tints[plate]);
+  });
+}
+
+void writeUnderlyingColor(PDPSPrintPortImpl& port, const graphics::PaintRef& paint) {
+  require(paint && paint->type == graphics::Paint::constant, err::invalidPattern);
+  const auto& constant = static_cast<const graphics::ConstantPaint&>(*paint);
+  if (port.job.plates.onHost()) return writeUnderlyingTints(port, constant);
+  const OutputColor color = outputColorOf(port, constant.space, constant.values);
+  port.out.print("[/Pattern ");
+  WriteColorSpace(port, color.space);
+  port.out.print("] cs\n");
+  writeColorValues(port.out, color);
+}
+
+void setTilingPattern(PDPSPrintPortImpl& port, const PatternPaint& paint, const Matrix& paintToUser) {
+  const PatternPaint::Parts& parts = paint.parts;
+  const Matrix toUser = parts.matrix * paintToUser;
+  if (parts.flags & PatternPaint::uncolored) writeUnderlyingColor(port, parts.underlying);
+  writeSharedObject(port, parts.cell, ResKind::pattern,
+                    [&] { WriteTilingPattern(port, parts, toUser * port.state().matrix); });
+  makePattern(port.out, toUser);
+}
+
+/* ---- Shadings ---- */
+
+/* One cell over all that can be seen paints the shading. */
+void setShadingTile(PDPSPrintPortImpl& port, const graphics::Shading& shading, const Matrix& paintToUser) {
+  const Rect box = visibleArea(port);
+  const Rect cell = box.empty() ? Rect{0, 0, 1, 1} : box;
+  port.out.print("<< /PatternType 1 /PaintType 1 /TilingType 2 /XStep %F /YStep %F\n", 2 * cell.width(),
+                 2 * cell.height());
+  port.out.print("/BBox [%F %F %F %F]\n/PaintProc ", cell.x0, cell.y0, cell.x1, cell.y1);
+  port.writeBody({.isPatternCell = true, .bounds = cell}, [&] {
+    port.out.print("pop\n");
+    port.Concat(paintToUser);
+    paintShading(port, shading, ShadingUse::pattern);
+  });
+  port.out.print(" bind >> matrix makepattern ");
+}
+
+void setShadingPattern(PDPSPrintPortImpl& port, const graphics::Shading& shading, const Matrix& paintToUser) {
+  if (port.job.plates.onHost()) {
+    const PlateStates states = PlateStatesForColorSpace(port, *shading.space);
+    for (size_t plate = 0; plate < port.job.plates.size(); ++plate)
+      if (plateStatusOf(states[plate], port) == PlateStatus::untouched)
+        port.written().color.plateStates[plate] = PlateState::unnamed;
+  }
+  if (isEmulated(port, shading)) return setShadingTile(port, shading, paintToUser);
+  port.out.print("<< /PatternType 2 /Shading ");
+  WriteShadingOrRef(port, shading, ShadingUse::pattern);
+  port.out.print(">> dup rssds ");
+  makePattern(port.out, shading.parts.matrix * paintToUser);
+}
+
+}  // namespace
+
+void SetPatternPaint(PDPSPrintPortImpl& port, const graphics::PaintRef& paint, const Matrix& toUser) {
+  PSOutput& out = port.out;
+  if (port.trappingProxy && port.trappingState == 0 && paint->type != graphics::Paint::pattern) {
+    const Rect& box = port.trappingBounds;
+    return out.print("%F %F %F %F ZKTXPHintsProxyShade\n", box.x0, box.y0, box.x1, box.y1);
+  }
+  /* Only what escaped the search for patterns comes here at LanguageLevel 1. */
+  if (out.level() == 1 || !toUser.inverse()) return out.print("0.5 sg\n");
+  if (paint->type == graphics::Paint::pattern)
+    setTilingPattern(port, static_cast<const PatternPaint&>(*paint), toUser);
+  else
+    setShadingPattern(port, static_cast<const graphics::Shading&>(*paint), toUser);
+  out.print("setpattern\n");
 }
 
 }  // namespace tovk

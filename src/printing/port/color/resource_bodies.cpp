@@ -1,7 +1,84 @@
+/* The values of the document's named resources. Patterns have none: a cell takes the line style of the
+ * content that uses it, so it is defined with its page. */
+#include "graphics/color/color_space.h"
+#include "graphics/resources/form.h"
+#include "graphics/resources/halftone.h"
+#include "graphics/resources/shading.h"
+#include "objects/type_tests.h"
+#include "printing/port/color/color_spaces.h"
+#include "printing/port/color/halftones.h"
+#include "printing/port/functions/functions.h"
+#include "printing/port/page/page.h"
+#include "printing/port/print_port.h"
 #include "printing/port/resources.h"
+#include "printing/port/shadings/shadings.h"
 
 namespace tovk {
+namespace {
 
-bool WriteResourceBody(PDPSPrintPortImpl&, KelObj, ResKind) { return false; }
+bool writeColorSpaceResource(PDPSPrintPortImpl& port, KelObj object) {
+  const Resource<ColorSpace> resource(object);
+  const graphics::ColorSpaceRef& space = resource->space;
+  if (!space || resource->isDevice() || space->family == graphics::ColorSpace::indexed) return false;
+  const OutputColorSpace output = ChooseOutputColorSpace(port, space);
+  if (output.convert || output.writeSpace != space) return false;
+  WriteColorSpaceBody(port, space);
+  return true;
+}
+
+bool writeHalftoneResource(PDPSPrintPortImpl& port, KelObj object) {
+  const Resource<Halftone> resource(object);
+  if (!isReusable(*resource->halftone)) return false;
+  WriteHalftoneInline(port, resource->halftone);
+  return true;
+}
+
+bool writeShadingResource(PDPSPrintPortImpl& port, KelObj object) {
+  const Resource<ShadingDict> resource(object);
+  if (isEmulated(port, *resource->paint)) return false;
+  WriteShadingDict(port, *resource->paint, ShadingUse::fill);
+  return true;
+}
+
+/* A form without resources takes those of its page, and one with OPI comments needs them around it. */
+bool WriteFormDict(PDPSPrintPortImpl& port, KelObj object) {
+  const Resource<Form> form(object);
+  if (isNull(dictOf(object, atoms::Resources)) || !isNull(entryOf(object, atoms::OPI)) ||
+      !form->matrix.inverse())
+    return false;
+  PrintJob& job = port.job;
+  const graphics::Rect& box = form->bounds;
+  job.out.print("<< /FormType 1 /BBox [%F %F %F %F]\n/Matrix ", box.x0, box.y0, box.x1, box.y1);
+  PSWriteMatrix(job.out, form->matrix);
+  job.out.print("\n/PaintProc ");
+  const PageToPrint page{nullptr, PDContentCreate(job.doc(), object), job.params, job.ocContext.get()};
+  port.writeBody({.toDevice = form->matrix, .bounds = box}, [&] {
+    job.out.print("pop\n");
+    drawForPrinting(page, *page.content, job.port, box);
+  });
+  job.out.print(" bind >>\n");
+  return true;
+}
+
+}  // namespace
+
+bool WriteResourceBody(PDPSPrintPortImpl& port, KelObj object, ResKind kind) {
+  switch (kind) {
+    case ResKind::colorSpace: return writeColorSpaceResource(port, object);
+    case ResKind::halftone: return writeHalftoneResource(port, object);
+    case ResKind::shading: return writeShadingResource(port, object);
+    case ResKind::form: return WriteFormDict(port, object);
+    case ResKind::shadingFunction: WriteFunctionDict(port, Resource<Function>(object)->function); return true;
+    case ResKind::blackGeneration:
+    case ResKind::function:
+    case ResKind::spotFunction:
+    case ResKind::tintTransform:
+    case ResKind::transferFunction:
+    case ResKind::undercolorRemoval:
+      WriteFunctionProc(port, Resource<Function>(object)->function, kind);
+      return true;
+    default: return false;
+  }
+}
 
 }  // namespace tovk

@@ -1,4 +1,5 @@
 /* An image is read once, whatever the number of plates. */
+#include "printing/port/color/color_spaces.h"
 #include "printing/port/images/plate_images.h"
 #include "printing/port/images/stored_data.h"
 
@@ -10,7 +11,7 @@ using Space = graphics::ColorSpace;
 
 /* The space whose components are the plates' inks. */
 ColorSpaceRef inkSpaceOf(const PDPSPrintPortImpl& port, const ColorSpaceRef& given) {
-  const ColorSpaceRef& space = given->family == Space::indexed ? given->base : given;
+  const ColorSpaceRef& space = withoutIndexes(given);
   return NeedsPlateConversion(port, *space) ? port.conversionSpace() : space;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "graphics/resources/damage.h"
+#include "printing/port/color/color_spaces.h"
 #include "printing/port/images/stored_data.h"
 #include "support/streams/kinds.h"
 
@@ -40,14 +41,12 @@ void WriteImageDict(PSOutput& out, const ImageData& image) {
   out.print("\n/Decode [");
   for (const Interval& pair : image.decode) out.print("%F %F ", pair.low, pair.high);
   out.print("]\n");
-  if (image.colorants.empty()) return;
+  if (!image.spaceWithNones) return;
   out.print("/DevNNones [");
-  for (size_t i = 0; i < image.colorants.size(); ++i)
-    if (colorantAtom(image.colorants[i]) == atoms::None) out.print("%d ", i);
-  out.print("] /UnusedNones [");
-  for (const CTAVStringAtom& name : image.colorants)
-    if (colorantAtom(name) != atoms::None) out.print("%S ", name.text());
-  out.print("] knownColorants?\n");
+  for (size_t i = 0; i < image.spaceWithNones->colorants.size(); ++i)
+    if (isNoneColorant(image.spaceWithNones->colorants[i])) out.print("%d ", i);
+  out.print("] /UnusedNones ");
+  writeKnownColorantsTest(out, *image.spaceWithNones);
 }
 
 /* One that does not read the job. */

@@ -15,7 +15,7 @@ struct ImageData {
   bool isStencil = false;
   std::vector<graphics::Interval> decode; /* as PostScript has it */
   std::vector<std::pair<uint8_t, uint8_t>> colorKey;
-  std::vector<CTAVStringAtom> colorants; /* of a DeviceN space that has one called None; else empty */
+  graphics::ColorSpaceRef spaceWithNones; /* empty for any other space */
 
   std::unique_ptr<EncodingWriter> data;
   bool passedThrough = false;

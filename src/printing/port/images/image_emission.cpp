@@ -14,26 +14,6 @@ namespace {
 using graphics::ColorSpaceRef;
 using Space = graphics::ColorSpace;
 
-const ColorSpaceRef& withoutIndexes(const ColorSpaceRef& space) {
-  return space->family == Space::indexed ? space->base : space;
-}
-
-size_t countNones(const Space& space) {
-  return static_cast<size_t>(
-      std::count_if(space.colorants.begin(), space.colorants.end(),
-                    [](const auto& name) { return colorantAtom(name) == atoms::None; }));
-}
-
-bool marksNothing(const Space& space) {
-  return !space.isProcess() && countNones(space) == space.colorants.size();
-}
-
-/* The device space nearest to the process space that stands behind `space`. */
-ColorSpaceRef deviceSpaceBehind(const Space* space) {
-  while (space && !space->isProcess()) space = space->base.get();
-  return Space::device(!space ? Space::cmyk : space->family == Space::lab ? Space::rgb : space->family);
-}
-
 bool isPlainGray(const graphics::Image& image) {
   return image.parts.space->family == Space::gray &&
          decodeOf(image) == std::vector<graphics::Interval>{{0, 1}};
@@ -43,20 +23,15 @@ bool isPlainGray(const graphics::Image& image) {
 OutputColorSpace outputSpaceOf(PDPSPrintPortImpl& port, const graphics::Image& image) {
   const int level = port.out.level();
   ColorSpaceRef space = image.parts.space;
-  if (level == 1) {
-    const ColorSpaceRef device = deviceSpaceBehind(space.get());
-    return {!isPlainGray(image), device, device};
-  }
-  if (level < 3 && !withoutIndexes(space)->isProcess()) space = withoutIndexes(space);
-  OutputColorSpace output = ChooseOutputColorSpace(port, space);
+  const ColorSpaceRef base = withoutIndexes(space);
+  if (level == 1 && !base->isProcess()) return {true, deviceSpaceBehind(*base), deviceSpaceBehind(*base)};
+  if (level == 1 || HasNoneColorant(*base) || (level == 2 && !base->isProcess())) space = base;
+  const OutputColorSpace output = ChooseOutputColorSpace(port, space);
   if (output.convert) return output;
-  if (level < 3 && space->family == Space::deviceN) {
-    const ColorSpaceRef device = deviceSpaceBehind(space.get());
-    return {true, device, device};
-  }
   /* The printer can drop components only from whole bytes. */
-  const bool dropsNones = countNones(*space) > 0 && image.bitsPerComponent() != 8;
-  return {space != image.parts.space || space->hasAlpha() || dropsNones, output.writeSpace, space};
+  const bool needsBytes =
+      level == 1 ? !isPlainGray(image) : HasNoneColorant(*space) && image.bitsPerComponent() != 8;
+  return {space != image.parts.space || space->hasAlpha() || needsBytes, output.writeSpace, space};
 }
 
 bool printerTakesColorKey(PDPSPrintPortImpl& port, const graphics::Image& image) {
@@ -64,7 +39,7 @@ bool printerTakesColorKey(PDPSPrintPortImpl& port, const graphics::Image& image)
   if (port.job.params.generatedMasks && port.conversionSpace()->profile) return false;
   const int highest = (1 << image.bitsPerComponent()) - 1;
   const auto& key = image.parts.colorKey;
-  return !outputSpaceOf(port, image).convert && countNones(*image.parts.space) == 0 &&
+  return !outputSpaceOf(port, image).convert && !HasNoneColorant(*image.parts.space) &&
          std::all_of(key.begin(), key.end(),
                      [&](auto range) { return range.first <= range.second && range.second <= highest; });
 }
@@ -79,7 +54,7 @@ void EmitXPProxyImage(PSOutput& out, const PlacedImage& placed) {
 /* `mask` may be null. */
 void emitColors(PDPSPrintPortImpl& port, const PlacedImage& placed, const ImageMask* mask) {
   const graphics::Image& source = *placed.image;
-  if (marksNothing(*withoutIndexes(source.parts.space))) return;
+  if (source.parts.space->marksNothing()) return;
   if (port.job.plates.onHost()) return EmitSeparatedImage(port, placed, mask);
   if (port.job.params.separationsEPS && !mask && !port.out.inBody()) {
     if (EmitSeparationImage(port, placed)) return;
@@ -88,7 +63,7 @@ void emitColors(PDPSPrintPortImpl& port, const PlacedImage& placed, const ImageM
   const OutputColorSpace output = outputSpaceOf(port, source);
   ImageData image =
       output.convert ? convertedImage(port, placed, output.convSpace) : unchangedImage(port, placed);
-  if (countNones(*output.writeSpace) > 0) image.colorants = output.writeSpace->colorants;
+  if (HasNoneColorant(*output.writeSpace)) image.spaceWithNones = output.writeSpace;
   auto setSpace = [&] { SetColorSpaceForImage(port, output.writeSpace); };
   if (mask) return mask->paint(image, setSpace);
   image.colorKey = source.parts.colorKey;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "graphics/trapping/image_bleed.h"
+
 namespace tovk {
 namespace {
 
@@ -94,6 +96,7 @@ void DrawImageClippedToMask(PDPSPrintPortImpl& port, const graphics::ImageRef& i
   paints[0] = false;
   const Coverage coverage = coverageOf(port, {mask, toUser}, paints);
   if (coverage.boxes.empty() || !port.canMark() || !toUser.inverse()) return;
+  BleedImageIntoEmptyPixels(*image, *mask); /* the printer's pixels at the edge reach beyond the clip */
   port.NewPath();
   const SavedPortState saved(port);
   writeClip(port.out, coverage);

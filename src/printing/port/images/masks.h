@@ -24,7 +24,7 @@ class ImageMask {
 };
 
 /* For a picture that the library has made and that covers only a part of its rectangle. `mask` has the same
- * bounds, and a byte for each pixel that is 0 where nothing is to be painted. */
+ * bounds, and a byte for each pixel that is 0 where nothing is to be painted. Both are changed. */
 void DrawImageClippedToMask(PDPSPrintPortImpl& port, const graphics::ImageRef& image,
                             const graphics::ImageRef& mask, const graphics::Matrix& toUser);
 

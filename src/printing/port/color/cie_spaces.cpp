@@ -1,0 +1,87 @@
+/* Calibrated and ICC-based color spaces as the CIE-based spaces of PostScript. */
+#include <algorithm>
+
+#include "platform/color/engine.h"
+#include "printing/port/color/color_spaces.h"
+#include "printing/port/print_port.h"
+
+namespace tovk {
+namespace {
+
+using Triple = const float (&)[3];
+
+constexpr float d50[3] = {0.9642f, 1, 0.8249f}, noBlackPoint[3] = {};
+
+/* PostScript refuses a white whose Y is not 1, and a negative black. */
+void PSWriteWhiteBlackPoint(PSOutput& out, Triple white, Triple black) {
+  out.print("/WhitePoint [%F 1 %F]\n", white[0], white[2]);
+  if (*std::max_element(black, black + 3) > 0 && *std::min_element(black, black + 3) >= 0)
+    out.print("/BlackPoint [%F %F %F]\n", black[0], black[1], black[2]);
+  out.print(">>] ");
+}
+
+void PSWriteCIEBasedA(PSOutput& out, const color::CalGray& gray) {
+  Triple white = gray.white;
+  out.print("[/CIEBasedA <<\n/MatrixA [%F %F %F]\n/RangeLMN [0 %F 0 %F 0 %F]\n", white[0], white[1], white[2],
+            white[0], white[1], white[2]);
+  if (gray.gamma != 1) out.print("/DecodeA {%F exp}bind\n", gray.gamma);
+  PSWriteWhiteBlackPoint(out, white, gray.black);
+}
+
+void PSWriteCIEBasedABC(PSOutput& out, const color::CalRgb& rgb) {
+  out.print("[/CIEBasedABC <<\n/MatrixLMN [");
+  for (const float value : rgb.matrix) out.print("%F ", value);
+  out.print("]\n/DecodeLMN [");
+  for (const float gamma : rgb.gamma) out.print("{%F exp}bind ", gamma);
+  out.print("]\n");
+  PSWriteWhiteBlackPoint(out, rgb.white, rgb.black);
+}
+
+void PSWriteLabCIEBasedABC(PSOutput& out, const graphics::ColorSpace& space, Triple white, Triple black) {
+  const graphics::Interval a = space.rangeOf(1), b = space.rangeOf(2);
+  out.print("[/CIEBasedABC <<\n/RangeABC [0 100 %F %F %F %F]\n", a.low, a.high, b.low, b.high);
+  out.print(
+      "/DecodeABC [{16 add 116 div} bind {500 div} bind {200 div} bind]\n/MatrixABC [1 1 1 1 0 0 0 0 -1]\n"
+      "/RangeLMN [-.12 1.254  .13 1  -.5 1.64]\n/DecodeLMN [\n");
+  for (const float factor : white)
+    out.print("{dup 6 29 div ge {dup dup mul mul} {4 29 div sub 108 841 div mul} ifelse %F mul} bind\n",
+              factor);
+  out.print("]\n");
+  PSWriteWhiteBlackPoint(out, white, black);
+}
+
+/* Only LanguageLevel 3 has spaces with tables. */
+bool WriteICCColorSpace(PDPSPrintPortImpl& port, const color::Profile& profile) {
+  const UMVInterface2* engine = TAVGet<UMVInterface2>();
+  if (!engine || (port.out.level() < 3 && !profile.isSimple())) return false;
+  const auto intent =
+      static_cast<uint32_t>(port.state().intent.value_or(color::Intent::relativeColorimetric));
+  uint32_t size = 0;
+  if (engine->ExtractCSA(&profile, intent, nullptr, &size, 0) != 0) return false;
+  String text(size + 1, '\0');
+  if (engine->ExtractCSA(&profile, intent, text.data(), &size, size + 1) != 0) return false;
+  text.resize(std::min<size_t>(size, text.find('\0')));
+  /* Profiles of odd numbers make the engine spell what is no number. */
+  if (text.find("nan") != String::npos || text.find("inf") != String::npos) return false;
+  port.out.print("%s\n", text);
+  return true;
+}
+
+}  // namespace
+
+bool writeCIEBasedSpace(PDPSPrintPortImpl& port, const graphics::ColorSpace& space) {
+  const auto* parts = space.profile ? &space.profile->parts() : nullptr;
+  if (const auto* gray = std::get_if<color::CalGray>(parts))
+    PSWriteCIEBasedA(port.out, *gray);
+  else if (const auto* rgb = std::get_if<color::CalRgb>(parts))
+    PSWriteCIEBasedABC(port.out, *rgb);
+  else if (const auto* lab = std::get_if<color::CalLab>(parts))
+    PSWriteLabCIEBasedABC(port.out, space, lab->white, lab->black);
+  else if (space.family == graphics::ColorSpace::lab)
+    PSWriteLabCIEBasedABC(port.out, space, d50, noBlackPoint);
+  else
+    return WriteICCColorSpace(port, *space.profile);
+  return true;
+}
+
+}  // namespace tovk

@@ -1,0 +1,75 @@
+/* Transfer functions, black generation and undercolor removal. */
+#include <algorithm>
+
+#include "graphics/color/function.h"
+#include "printing/port/color/color_setting.h"
+#include "printing/port/functions/functions.h"
+#include "printing/port/print_port.h"
+
+namespace tovk {
+namespace {
+
+using graphics::FunctionRef;
+
+bool CQELFunctionsEqual(const FunctionRef& a, const FunctionRef& b) {
+  return a == b || (a && b && a->equals(*b));
+}
+
+/* No function is the identity. */
+void writeTransfer(PDPSPrintPortImpl& port, const FunctionRef& function) {
+  function ? WritePSFunction(port, function, ResKind::transferFunction) : port.out.write("{} ");
+}
+
+void writeTransfers(PDPSPrintPortImpl& port, const graphics::FunctionList& functions) {
+  PrintJob& job = port.job;
+  if (job.plates.onHost())
+    return forEachPlate(job, [&](size_t plate) {
+      if (job.plates[plate].processIndex < 0) return;
+      writeTransfer(port, functions[static_cast<size_t>(job.plates[plate].processIndex)]);
+      job.out.print("settransfer\n");
+    });
+  const bool allAlike =
+      std::equal(functions.begin() + 1, functions.end(), functions.begin(), CQELFunctionsEqual);
+  for (size_t i = 0; i < (allAlike ? 1 : functions.size()); ++i) writeTransfer(port, functions[i]);
+  job.out.print("%sset%stransfer\n", job.params.combineTransfer ? "concatand" : "", allAlike ? "" : "color");
+}
+
+/* The space's own function comes first. Empty stands for the device's, as the function of zeros does. */
+void writeIfChanged(PDPSPrintPortImpl& port, FunctionRef function, const std::optional<FunctionRef>& ofState,
+                    std::optional<FunctionRef> PrintGStateRec::*field, ResKind kind, const char* op) {
+  if (!function && ofState && *ofState != zeroFunction()) function = *ofState;
+  if (CQELFunctionsEqual((port.written().*field).value_or(FunctionRef()), function)) return;
+  WritePSFunction(port, function, kind);
+  port.out.print("%s\n", op);
+  port.written().*field = function;
+}
+
+}  // namespace
+
+void PDPSPrintPortImpl::SetTransfer(graphics::FunctionList functions) {
+  guarded([&] {
+    StatePort::SetTransfer(std::move(functions));
+    const graphics::FunctionList wanted = state().transfer;
+    if (!job.params.emitTransfer || !written().setsDeviceFunctions()) return;
+    const auto& before = written().transfer;
+    if (before && std::equal(wanted.begin(), wanted.end(), before->begin(), CQELFunctionsEqual)) return;
+    writeTransfers(*this, wanted);
+    written().transfer = wanted;
+  });
+}
+
+void EmitPendingBGAndUCR(PDPSPrintPortImpl& port, const graphics::ColorSpace& given) {
+  const graphics::ColorSpace* space = &given;
+  while (space && !space->isProcess()) space = space->base.get();
+  if (!space || space->family != graphics::ColorSpace::rgb || space->profile ||
+      !port.written().setsDeviceFunctions())
+    return;
+  if (port.job.params.emitBlackGeneration)
+    writeIfChanged(port, space->blackGeneration, port.state().blackGeneration,
+                   &PrintGStateRec::blackGeneration, ResKind::blackGeneration, "setblackgeneration");
+  if (port.job.params.emitUndercolorRemoval)
+    writeIfChanged(port, space->undercolorRemoval, port.state().undercolorRemoval,
+                   &PrintGStateRec::undercolorRemoval, ResKind::undercolorRemoval, "setundercolorremoval");
+}
+
+}  // namespace tovk

@@ -1,0 +1,112 @@
+/* Whether colors go to the printer as they are, and else what they become. */
+#include <algorithm>
+
+#include "graphics/color/color_space.h"
+#include "printing/port/color/color_spaces.h"
+#include "printing/port/print_port.h"
+
+namespace tovk {
+namespace {
+
+using graphics::ColorSpaceRef;
+using Space = graphics::ColorSpace;
+
+constexpr std::string_view fakeGrayInk = "PellFakeGray";
+
+OutputColorSpace asItIs(const ColorSpaceRef& space) { return {false, space, space}; }
+OutputColorSpace convertedToDevice(const ColorSpaceRef& space) {
+  return {true, deviceSpaceBehind(*space), space};
+}
+
+/* The same with a device space in the place of a calibrated one. */
+ColorSpaceRef UncalibratedColorSpace(const ColorSpaceRef& space) {
+  if (space->isProcess())
+    return space->profile && space->family != Space::lab ? deviceSpaceBehind(*space) : space;
+  const ColorSpaceRef base = UncalibratedColorSpace(space->base);
+  if (base == space->base) return space;
+  switch (space->family) {
+    case Space::indexed: return Space::makeIndexed(base, space->table, space->entries, space->bytesPerEntry);
+    case Space::separation:
+      return Space::makeSeparation(space->colorants[0], base, space->tint, space->isSpot);
+    default: return Space::makeDeviceN(space->colorants, base, space->tint);
+  }
+}
+
+bool printerTakesInks(const PDPSPrintPortImpl& port, const Space& inks) {
+  const PrintParamsRec& params = port.job.params;
+  const BXAtom first = colorantAtom(inks.colorants[0]);
+  const bool isSeparation = inks.family == Space::separation;
+  if (!inks.base || !inks.tint || port.out.level() < (!isSeparation ? 3 : params.separationsEPS ? 1 : 2))
+    return false;
+  if (port.out.level() == 1 && inks.base->family == Space::lab) return false;
+  if (isSeparation && (first == atoms::None || first == atoms::All)) return true;
+  return !params.spotToProcess && !params.useProofProfile && !port.job.plates.HasConvertedPlateColorant(inks);
+}
+
+/* The printer is to get the numbers alone, whatever profile the space has. */
+bool wantsDeviceColors(const PDPSPrintPortImpl& port) {
+  const PrintParamsRec& params = port.job.params;
+  return port.out.level() == 1 || port.flattening ||
+         (params.useColorMgmtMethod && !port.conversionSpace()->profile);
+}
+
+/* For colors of a process space, or of an Indexed one over it. */
+OutputColorSpace chooseForProcess(PDPSPrintPortImpl& port, const ColorSpaceRef& space) {
+  const PrintParamsRec& params = port.job.params;
+  const Space& process = *withoutIndexes(space);
+  const ColorSpaceRef& target = port.conversionSpace();
+  const bool isIndexed = space->family == Space::indexed;
+  OutputColorSpace output = asItIs(wantsDeviceColors(port) ? UncalibratedColorSpace(space) : space);
+  if (params.useColorMgmtMethod && target->profile) {
+    output = convertedToDevice(target);
+  } else if (params.useProofProfile) {
+    output = {true, target, target};
+  } else if (port.flattening) {
+    /* Opaque marks must match the pictures beside them. Device gray does so in any space. */
+    const bool matches =
+        !process.profile && (process.family == Space::gray || process.family == port.flattenerSpace->family);
+    if (!matches) output = convertedToDevice(port.flattenerSpace);
+  }
+  if (output.convert && output.convSpace->equals(*space)) output.convert = false;
+  if (port.out.level() > 1) return output;
+  if (!output.convert && (isIndexed || process.family == Space::lab))
+    return convertedToDevice(deviceSpaceBehind(process));
+  output.writeSpace = deviceSpaceBehind(*output.writeSpace);
+  return output;
+}
+
+}  // namespace
+
+ColorSpaceRef deviceSpaceBehind(const Space& given) {
+  const Space* space = &given;
+  while (space && !space->isProcess()) space = space->base.get();
+  return Space::device(!space ? Space::cmyk : space->family == Space::lab ? Space::rgb : space->family);
+}
+
+const ColorSpaceRef& withoutIndexes(const ColorSpaceRef& space) {
+  return space->family == Space::indexed ? space->base : space;
+}
+
+bool isNoneColorant(const CTAVStringAtom& name) {
+  return name.text() && std::string_view(name.text()) == "None";
+}
+
+bool HasNoneColorant(const Space& space) {
+  return space.family == Space::deviceN &&
+         std::any_of(space.colorants.begin(), space.colorants.end(), isNoneColorant);
+}
+
+OutputColorSpace ChooseOutputColorSpace(PDPSPrintPortImpl& port, const ColorSpaceRef& space) {
+  const ColorSpaceRef& inks = withoutIndexes(space);
+  if (inks->isProcess()) return chooseForProcess(port, space);
+  const bool isFakeGray = inks->colorants[0].text() && inks->colorants[0].text() == fakeGrayInk;
+  if (isFakeGray) return convertedToDevice(Space::device(Space::gray));
+  if (printerTakesInks(port, *inks))
+    return asItIs(wantsDeviceColors(port) ? UncalibratedColorSpace(space) : space);
+  const bool hasAlternate = inks->base && inks->base->family != Space::lab;
+  OutputColorSpace output = chooseForProcess(port, hasAlternate ? inks->base : deviceSpaceBehind(*inks));
+  output.convert = true;
+  return output;
+}
+
+}  // namespace tovk

@@ -1,0 +1,132 @@
+/* The dictionary form, which shadings take. A function that PostScript does not have, or would refuse, goes
+ * as its samples. */
+#include <algorithm>
+
+#include "printing/port/data_writers.h"
+#include "printing/port/functions/functions.h"
+#include "printing/port/print_port.h"
+
+namespace tovk {
+namespace {
+
+using graphics::Interval;
+
+constexpr int samplesOfOneInput = 1024, samplesOfTwoInputs = 256;
+
+/* It calls `visit` for each point of a grid over the domain, the first input varying fastest. */
+void forEachGridPoint(std::span<const Interval> domain, int size,
+                      const std::function<void(const float*)>& visit) {
+  auto along = [&](size_t input, int step) {
+    return static_cast<float>(domain[input].low +
+                              (double{domain[input].high} - domain[input].low) * step / (size - 1));
+  };
+  for (int y = 0; y < (domain.size() == 2 ? size : 1); ++y)
+    for (int x = 0; x < size; ++x) {
+      const float point[] = {along(0, x), along(domain.size() - 1, y)};
+      visit(point);
+    }
+}
+
+std::vector<Interval> rangeOfResults(const graphics::Function& function) {
+  if (!function.range.empty()) return function.range;
+  std::vector<Interval> range(static_cast<size_t>(function.outputs()));
+  forEachGridPoint(function.domain, samplesOfOneInput, [&](const float* in) {
+    float out[graphics::mostComponents];
+    function.apply(in, out);
+    for (size_t i = 0; i < range.size(); ++i)
+      range[i] = {std::min(range[i].low, out[i]), std::max(range[i].high, out[i])};
+  });
+  return range;
+}
+
+bool printerTakes(const graphics::Function& function) {
+  const Interval domain = function.domain[0];
+  if (function.type == graphics::Function::exponential) {
+    const float exponent = static_cast<const graphics::ExponentialFunction&>(function).parts.exponent;
+    return exponent > 0 && domain.low >= 0;
+  }
+  if (function.type == graphics::Function::stitching) {
+    const std::vector<float>& bounds = static_cast<const graphics::StitchingFunction&>(function).parts.bounds;
+    return domain.low < domain.high && std::is_sorted(bounds.begin(), bounds.end()) &&
+           (bounds.empty() || (bounds.front() >= domain.low && bounds.back() <= domain.high));
+  }
+  return function.type == graphics::Function::sampled;
+}
+
+void writeSampled(PSOutput& out, const graphics::SampledFunction::Parts& parts) {
+  out.print("/FunctionType 0 /BitsPerSample %d /Size [", parts.samples.bits);
+  for (const int size : parts.sizes) out.print("%d ", size);
+  out.print("]\n");
+  if (!parts.encode.empty()) writeIntervals(out, "Encode", parts.encode);
+  if (!parts.decode.empty()) writeIntervals(out, "Decode", parts.decode);
+  out.print("/DataSource ");
+  PSWriteReusableData(out, {parts.samples.data.data(), parts.samples.data.size()});
+}
+
+void writeExponential(PSOutput& out, const graphics::ExponentialFunction::Parts& parts) {
+  out.print("/FunctionType 2 /N %F /C0 [", parts.exponent);
+  for (const float value : parts.c0) out.print("%F ", value);
+  out.print("] /C1 [");
+  for (const float value : parts.c1) out.print("%F ", value);
+  out.print("]");
+}
+
+void writeStitching(PDPSPrintPortImpl& port, const graphics::StitchingFunction::Parts& parts) {
+  PSOutput& out = port.out;
+  out.print("/FunctionType 3 /Bounds [");
+  for (const float bound : parts.bounds) out.print("%F ", bound);
+  out.print("]\n");
+  writeIntervals(out, "Encode", parts.encode);
+  out.print("/Functions [\n");
+  for (const graphics::FunctionRef& part : parts.functions)
+    WritePSFunction(port, part, ResKind::shadingFunction);
+  out.print("]");
+}
+
+}  // namespace
+
+uint32_t sampleOf(double value, Interval range, uint32_t highest) {
+  const double part = (value - range.low) / (double{range.high} - range.low);
+  return part > 0 ? static_cast<uint32_t>(std::min(part, 1.0) * highest + 0.5) : 0;
+}
+
+void WriteSampledFunctionDict(PSOutput& out, std::span<const Interval> domain,
+                              std::span<const Interval> range,
+                              const std::function<void(const float* in, float* out)>& evaluate) {
+  const int size = domain.size() == 1 ? samplesOfOneInput : samplesOfTwoInputs;
+  Vector<uint8_t> samples;
+  forEachGridPoint(domain, size, [&](const float* in) {
+    float results[graphics::mostComponents] = {};
+    evaluate(in, results);
+    for (size_t i = 0; i < range.size(); ++i)
+      samples.push_back(static_cast<uint8_t>(sampleOf(results[i], range[i], 255)));
+  });
+  out.print("<< /FunctionType 0 /BitsPerSample 8 /Size [");
+  for (size_t i = 0; i < domain.size(); ++i) out.print("%d ", size);
+  out.print("]\n");
+  writeIntervals(out, "Domain", domain);
+  writeIntervals(out, "Range", range);
+  out.print("/DataSource ");
+  PSWriteReusableData(out, samples);
+  out.print(" >>\n");
+}
+
+void WriteFunctionDict(PDPSPrintPortImpl& port, const graphics::FunctionRef& function) {
+  PSOutput& out = port.out;
+  require(function->inputs() <= 2, err::invalidFunction);
+  if (!printerTakes(*function))
+    return WriteSampledFunctionDict(out, function->domain, rangeOfResults(*function),
+                                    [&](const float* in, float* results) { function->apply(in, results); });
+  out.print("<< ");
+  writeIntervals(out, "Domain", function->domain);
+  if (!function->range.empty()) writeIntervals(out, "Range", function->range);
+  if (function->type == graphics::Function::sampled)
+    writeSampled(out, static_cast<const graphics::SampledFunction&>(*function).parts);
+  else if (function->type == graphics::Function::exponential)
+    writeExponential(out, static_cast<const graphics::ExponentialFunction&>(*function).parts);
+  else
+    writeStitching(port, static_cast<const graphics::StitchingFunction&>(*function).parts);
+  out.print(" >>\n");
+}
+
+}  // namespace tovk

@@ -1,0 +1,244 @@
+/* Functions, color spaces, patterns, shadings, forms, and what else depends on the device. */
+#include <sstream>
+
+#include "graphics/color/function.h"
+#include "printing.h"
+#include "printing/port/functions/functions.h"
+#include "printing/port/print_port.h"
+
+namespace tovk {
+namespace {
+
+using namespace std::string_literals;
+
+std::string exponential(const std::string& from, const std::string& to, const std::string& exponent = "1") {
+  return "<</FunctionType 2/Domain[0 1]/N " + exponent + "/C0[" + from + "]/C1[" + to + "]>>";
+}
+
+std::string noise(size_t size) {
+  std::string bytes(size, 0);
+  for (size_t i = 0; i < size; ++i) bytes[i] = static_cast<char>(i * i / 5 + 37 * i);
+  return bytes;
+}
+
+/* The results that the printer gives on a grid, beside the library's own. */
+void expectSameResults(const graphics::FunctionRef& function, int level) {
+  std::vector<float> expected;
+  const Printout printout = ghostscript(jobWriting(level, level == 3, [&](PDPSPrintPortImpl& port) {
+    for (int step = -1; step <= 11; ++step) {
+      float in[graphics::mostComponents], out[graphics::mostComponents];
+      for (int i = 0; i < function->inputs(); ++i) {
+        in[i] = i == 0 ? static_cast<float>(step) / 10 : static_cast<float>((step + 1) * (i + 2) % 7) / 6;
+        port.out.print("%F ", in[i]);
+      }
+      function->apply(in, out);
+      expected.insert(expected.end(), out, out + function->outputs());
+      WritePSFunction(port, function, ResKind::tintTransform);
+      port.out.print("exec %d array astore {=} forall\n", function->outputs());
+    }
+  }));
+  ASSERT_TRUE(printout.ok) << printout.messages;
+  std::istringstream results(printout.messages);
+  for (const float value : expected) {
+    double result = -99;
+    results >> result;
+    ASSERT_NEAR(result, value, 0.001) << printout.messages;
+  }
+}
+
+TEST(PrintFunctions, GiveInThePrinterWhatTheyGiveHere) {
+  const Objects functions = {
+      {3, "<</FunctionType 2/Domain[0 .9]/Range[0 .5 -1 1]/N 2.5/C0[0 1]/C1[1 -2]>>"},
+      {4,
+       "<</FunctionType 3/Domain[0 1]/Bounds[.25 .25 .65]/Encode[1 0 0 1 0 1 .5 2]/Functions[3 0 R 3 0 R 3 0 "
+       "R 5 0 R]>>"},
+      {5, pdfStream("/FunctionType 0/Domain[0 1]/Range[0 1 0 2]/Size[5]/BitsPerSample 4/Decode[1 0 0 3]",
+                    noise(5))},
+      {6, pdfStream("/FunctionType 0/Domain[0 1 0 1]/Range[0 1]/Size[3 4]/BitsPerSample 12/Encode[2 0 0 9]",
+                    noise(18))},
+      {7, pdfStream("/FunctionType 0/Domain[0 1]/Range[0 1]/Size[3]/BitsPerSample 32", noise(12))},
+      {8, pdfStream("/FunctionType 0/Domain[0 1 0 1 0 1]/Range[0 1 0 1]/Size[33 33 33]/BitsPerSample 8",
+                    noise(71874))},
+      {9, pdfStream("/FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 .7]",
+                    "{2 copy gt {mul .2} {%\f(RAN)=\n exch} ifelse}")},
+      {10, pdfStream("/FunctionType 4/Domain[0 1]/Range[0 9]", "{.5 exch div}")}};
+  const TestDoc doc(pagesWith({""}, "", functions));
+  for (const auto& [number, text] : functions) {
+    SCOPED_TRACE(number);
+    const Resource<Function> function(KelDocGetObjByID(PDDocGetKelDoc(doc), static_cast<uint32_t>(number)));
+    for (const int level : {1, 3}) expectSameResults(function->function, level);
+  }
+}
+
+const std::string twoInks =
+    pdfStream("/FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1]", "{1 exch sub exch 1 exch sub 1}");
+const std::string pink = "[/Separation/Pink/DeviceRGB" + exponential("1 1 1", "1 0 .5") + "]";
+
+TEST(PrintColors, OfEverySpaceLookAsTheyAreDrawn) {
+  const std::string white = "/WhitePoint[.9505 1 1.089]";
+  const std::pair<std::string, std::string> colors[] = {
+      {pink, ".8"},
+      {"[/Separation/None/DeviceGray" + exponential("1", "0") + "]", "1"},
+      {"[/DeviceN[/A/B]/DeviceRGB 3 0 R]", "1 .5"},
+      {"[/DeviceN[/A/None]/DeviceRGB 3 0 R]", ".5 1"},
+      {"[/Indexed" + pink + "1<00FF>]", "1"},
+      {"[/CalGray<<" + white + "/Gamma 2.2>>]", ".5"},
+      {"[/CalRGB<<" + white +
+           "/Gamma[2.2 2.2 2.2]/Matrix[.4124 .2126 .0193 .3576 .7152 .1192 .1805 .0722 .9505]>>]",
+       ".8 .4 .2"},
+      {"[/Lab<</WhitePoint[.9642 1 .8249]>>]", "60 30 -30"},
+      {"[/Indexed[/Lab<</WhitePoint[.9642 1 .8249]>>]1<000000 A060B0>]", "1"}};
+  std::vector<std::string> pages;
+  std::string names;
+  for (const auto& [space, values] : colors) {
+    const std::string name = "/C" + std::to_string(pages.size());
+    names += name + space;
+    const bool isIndexed = space.starts_with("[/Indexed");
+    const std::string samples = isIndexed ? "01" : std::string(2 * (occurrences(values, " ") + 1), 'A');
+    pages.push_back("0 1 0 rg 0 0 50 99 re f " + name + " cs " + values +
+                    " sc 0 0 99 40 re f 99 0 0 40 0 50 cm " + "BI/W 1/H 1/BPC 8/F/AHx/CS" + name + " ID " +
+                    samples + "> EI");
+  }
+  expectPrintsAsDrawn(TestDoc(pagesWith(pages, "/ColorSpace<<" + names + ">>", {{3, twoInks}})));
+}
+
+TEST(PrintColors, LeaveOutNoneWhereTheDeviceHasTheOtherInks) {
+  const TestDoc doc(pagesWith(
+      {"/N cs 1 .5 sc 0 0 99 30 re f q 0 35 99 30 re W n /S sh Q 99 0 0 30 0 70 cm BI/W 1/H 1/BPC "
+       "8/F/AHx/CS/N ID FF80> EI"},
+      "/ColorSpace<</N 4 0 R>>/Shading<</S<</ShadingType 2/ColorSpace 4 0 R/Coords[0 0 99 0]/Function" +
+          exponential("1 .5", "1 .5") + ">>>>",
+      {{3, twoInks}, {4, "[/DeviceN[/None/Magenta]/DeviceRGB 3 0 R]"}}));
+  const std::map<std::string, Picture> plates = ghostscriptPlates(printed(doc, paramsFor(3)));
+  EXPECT_EQ(plates.size(), 4u);
+  for (const int y : {15, 50, 85}) {
+    EXPECT_NEAR(plates.at("Magenta").at(50, y)[0], 127, 2) << y;
+    EXPECT_EQ(plates.at("Cyan").at(50, y)[0], 255) << y;
+  }
+}
+
+const std::string cell = "/PatternType 1/TilingType 1/BBox[0 0 20 20]/XStep 25/YStep -25";
+
+TEST(PrintPatterns, LookAsTheyAreDrawn) {
+  const std::string inner = "/Resources<</Pattern<</B 4 0 R>>/ColorSpace<</U[/Pattern" + pink + "]>>>>";
+  expectPrintsAsDrawn(TestDoc(pagesWith(
+      {"/Pattern cs /A scn 5 5 90 60 re f 0 0 1 rg 5 80 90 9 re f",
+       "/U cs 1 0 0 /B scn 5 5 90 40 re f /U CS 0 0 1 /B SCN 20 w 5 70 m 95 70 l S",
+       "/Pattern cs /C scn 2 0 0 2 0 0 cm 0 0 50 50 re f"},
+      "/Pattern<</A 3 0 R/B 4 0 R/C 5 0 R>>/ColorSpace<</U[/Pattern/DeviceRGB]>>",
+      {{3, pdfStream(cell + "/PaintType 1/Resources<<>>",
+                     "1 0 0 rg 0 0 10 20 re f 10 0 0 10 10 0 cm BI/W 1/H 1/BPC 8/CS/G/F/AHx ID 80> EI")},
+       {4, pdfStream(cell + "/PaintType 2/Resources<<>>", "0 1 0 rg 0 0 15 15 re f")},
+       {5, pdfStream(cell + "/PaintType 1/Matrix[2 0 0 2 0 0]" + inner, "/U cs 1 /B scn 0 0 20 20 re f")}})));
+}
+
+std::vector<std::string> shadingsIn(const std::string& space, const std::string& from,
+                                    const std::string& to) {
+  const std::string head = "/ColorSpace" + space + "/Background[" + to + "]";
+  const std::string ramp = head + "/Function" + exponential(from, to);
+  const std::string mesh = "/BitsPerCoordinate 8/BitsPerComponent 4/BitsPerFlag 2/Decode[0 100 0 100 0 1]";
+  return {"<</ShadingType 2/Coords[20 20 70 60]/Extend[true false]/BBox[0 9 100 100]/ColorSpace" + space +
+              "/Function" + exponential(from, to) + ">>",
+          "<</ShadingType 3/Coords[50 50 5 45 50 30]/Extend[false true]" + ramp + ">>",
+          "<</ShadingType 3/Coords[25 30 8 70 60 18]/Extend[true false]" + ramp + ">>",
+          pdfStream("/ShadingType 4" + mesh + ramp,
+                    "\x04\x04\x00\x3C\x04\x3C\x20\x3C\x20\x7C\x3C\x00\x01\x01\x01"s),
+          pdfStream("/ShadingType 5/VerticesPerRow 2" + mesh + ramp,
+                    "\x10\x10\x00\xF0\x20\xF0\x10\xF0\x80\xE0\xE0\x00\x01\x01\x01"s)};
+}
+
+/* For each shading a page that it fills, and one where it is the color of a path and of a stencil. */
+Objects pagesOfShadings(const std::vector<std::string>& shadings, const std::string& background) {
+  Objects objects = {{3, pdfStream("/FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1]", "{1 index}")}};
+  std::vector<std::string> pages;
+  std::string names, patterns;
+  for (const std::string& shading : shadings) {
+    const std::string n = std::to_string(objects.size() + 3);
+    objects[std::stoi(n)] = shading;
+    names += "/S" + n + " " + n + " 0 R";
+    patterns += "/P" + n + "<</PatternType 2/Matrix[.9 0 0 .9 5 0]/Shading " + n + " 0 R>>";
+    pages.push_back(background + " 0 0 99 50 re f q 5 5 90 90 re W n /S" + n + " sh Q 0 0 9 9 re f");
+    pages.push_back("/Pattern cs /P" + n +
+                    " scn 5 5 90 45 re f 90 0 0 45 5 50 cm BI/W 2/H 1/IM true/F/AHx ID 40> EI");
+  }
+  return pagesWith(pages, "/Shading<<" + names + ">>/Pattern<<" + patterns + ">>", objects);
+}
+
+TEST(PrintShadings, LookAsTheyAreDrawn) {
+  std::vector<std::string> shadings = shadingsIn("/DeviceRGB", "1 0 0", "0 .5 1");
+  shadings.push_back(shadingsIn(pink, ".2", "1")[0]);
+  shadings.push_back("<</ShadingType 1/ColorSpace/DeviceRGB/Matrix[60 20 0 60 20 9]/Function 3 0 R>>");
+  shadings.push_back("<</ShadingType 2/ColorSpace/DeviceGray/Coords[9 9 9 9]/Function" +
+                     exponential("0", "1") + ">>");
+  shadings.push_back(pdfStream(
+      "/ShadingType 6/ColorSpace/DeviceGray/BitsPerCoordinate 8/BitsPerComponent 8/BitsPerFlag 8"
+      "/Decode[0 100 0 100 0 1]",
+      "\0\x20\x20\x10\x60\x30\xA0\x20\xE0\x60\xF0\xA0\xD0\xE0\xE0\xF0\xA0\xD0\x60\xE0\x20\xA0\x10\x60\x30\0\x40\xC0\x80\1\2"s));
+  expectPrintsAsDrawn(TestDoc(pagesOfShadings(shadings, "0 1 0 rg")), {1, 2, 3}, 0.01);
+}
+
+TEST(PrintShadings, OnThePlatesOfTheHostAreThoseOfADevice) {
+  const std::vector<const char*> inks = {"Cyan", "Magenta", "Yellow", "Black", "Gold"};
+  const std::vector<std::string> shadings =
+      shadingsIn("[/Separation/Gold/DeviceCMYK" + exponential("0 0 0 0", "0 .5 1 0") + "]", ".2", "1");
+  for (const std::string& shading :
+       {shadings[0], shadings[3], shadingsIn("/DeviceCMYK", "1 0 0 0", "0 1 0 .5")[1]}) {
+    Objects objects = pagesOfShadings({shading}, "1 0 0 0 k");
+    objects[2] = "<</Type/Pages/MediaBox[0 0 100 100]/Kids[100 0 R]/Count 1>>";
+    objects[101] = pdfStream(
+        "", "1 0 0 0 k 0 0 99 70 re f q 0 0 99 45 re W n /S4 sh Q /Pattern cs /P4 scn 5 50 90 45 re f");
+    const TestDoc doc(objects);
+    const std::map<std::string, Picture> plates = ghostscriptPlates(TestJob(doc).run());
+    for (const int level : {2, 3}) {
+      TestJob host(doc, level);
+      host.separate(inks);
+      host.run();
+      for (size_t i = 0; i < inks.size(); ++i) {
+        if (!plates.contains(inks[i])) continue;
+        const Printout printout = ghostscript(host.plateTexts[i]);
+        ASSERT_TRUE(printout.ok) << printout.messages;
+        EXPECT_LT(difference(printout.pages.at(0), plates.at(inks[i])), 0.01) << inks[i] << level << shading;
+      }
+    }
+  }
+}
+
+TEST(PrintForms, AreDefinedOnceUnlessTheyTakeTheirCallersColor) {
+  const TestDoc doc(pagesWith({"/F Do 1 0 0 1 30 0 cm /F Do", "/F Do 0 0 1 rg 1 0 0 1 0 50 cm /F Do"},
+                              "/XObject<</F 3 0 R>>",
+                              {{3, pdfStream("/Subtype/Form/BBox[0 0 20 40]/Resources<<>>",
+                                             "0 0 23 20 re f 1 0 0 rg 0 20 30 30 re f")}}));
+  PrintParamsRec params = paramsFor(2);
+  params.collectResources = true;
+  const std::string job = printed(doc, params);
+  EXPECT_EQ(occurrences(job, "/Form findRes execform"), 3u);
+  EXPECT_EQ(occurrences(job, "23.0 20.0 re"), 2u);
+  const Printout printout = ghostscript(job);
+  ASSERT_TRUE(printout.ok) << printout.messages;
+  for (const int page : {0, 1}) EXPECT_EQ(difference(printout.pages.at(page), drawn(doc, page)), 0);
+}
+
+TEST(PrintDeviceFunctions, ReachThePrinter) {
+  const std::string screen = "<</HalftoneType 1/Frequency 33/Angle 45/SpotFunction/Line>>";
+  const std::string report =
+      "currenthalftone dup /HalftoneType get = (Pale Gold) cvn known = "
+      ".25 currenttransfer exec = 1 currentblackgeneration exec =";
+  const TestDoc doc(pagesWith({"/A gs 1 0 0 rg 0 0 9 9 re f /P Do", "/B gs 1 0 0 rg 0 0 9 9 re f /P Do",
+                               "/C gs 1 0 0 rg 0 0 9 9 re f /P Do"},
+                              "/XObject<</P 3 0 R>>/ExtGState<</A<</HT" + screen + "/TR" +
+                                  exponential("1", "0") + "/BG" + exponential("0", ".5") +
+                                  ">>/B<</HT<</HalftoneType 5/Default 4 0 R/Pale#20Gold" + screen +
+                                  ">>>>/C<</HT 5 0 R>>>>",
+                              {{3, pdfStream("/Subtype/PS", "(P)print " + report)},
+                               {4, pdfStream("/HalftoneType 6/Width 2/Height 2", "\x20\x60\xA0\xE0")},
+                               {5, pdfStream("/HalftoneType 16/Width 2/Height 1", "\x20\x60\xA0\xE0")}}));
+  PrintParamsRec params = paramsFor(3);
+  params.emitHalftones = params.emitPSXObjects = true;
+  const Printout printout = ghostscript(printed(doc, params));
+  ASSERT_TRUE(printout.ok) << printout.messages;
+  for (const char* expected : {"P1\nfalse\n0.75\n0.5\n", "P5\ntrue\n", "P16\n"})
+    EXPECT_EQ(occurrences(printout.messages, expected), 1u) << printout.messages;
+}
+
+}  // namespace
+}  // namespace tovk
