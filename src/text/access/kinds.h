@@ -1,4 +1,81 @@
+/* Kinds of text: named handlers that give a text-access object (text_access.h) the words of a page. Plug-ins
+ * register their own; the library brings the kind "Text". */
 #pragma once
+
+#include "support/memory.h"
+#include "tovk/pdword.h"
+
+typedef struct PDDocTextObjRec* PDDocTextObj;
+
+/* What a kind tells about each word. */
+struct PDTextWordInfo {
+  uint32_t size = sizeof(PDTextWordInfo);
+  uint32_t ocTag = 0;
+  BXBool alwaysVisible = true;
+  int32_t mcid = -1;
+  int32_t reserved = -1;
+  KelObj object = {};
+  BXBool artifactOrReplaced = false;
+};
+
+struct PDTextRange {
+  int32_t page;
+  uint16_t part;
+  uint16_t first, last; /* character offsets; both belong to it */
+};
+
+struct PDTextKindPair {
+  BXAtom name;
+  uint32_t value;
+};
+
+enum { kPDTextInXYOrder = 0x1 };
+
+/* Returns false to stop. */
+typedef BXBool (*PDTextCollectProc)(PDWordFinder finder, PDWord word, const PDTextWordInfo* info, void* clientData);
+
+/* What lies beyond `size` counts as null, and any procedure may be. */
+struct PDTextKindRec {
+  uint32_t size;
+  const char* name;
+  uint32_t value;
+  BXBool isDefault; /* objects that name no kinds get it */
+  uint16_t id;
+  void* (*create)(PDDocTextObj object, PDDoc doc); /* returns the instance that the others are given */
+  void (*destroy)(void* instance);
+  void (*invalidate)(void* instance);
+  int32_t (*pageItemCount)(void* instance, int32_t page); /* the "parts" of a page */
+  int32_t (*preparePage)(void* instance, int32_t page, uint16_t part, PDTextWordInfo* settings);
+  /* Returns false when it was stopped. */
+  BXBool (*collectPage)(void* instance, uint32_t flags, int32_t page, const PDTextWordInfo* settings,
+                        uint16_t part, PDTextCollectProc procedure, void* clientData);
+  void* (*makeSelection)(void* instance, const PDTextRange* ranges, int32_t count, BXAtom* type);
+  BXBool (*releaseSelection)(void* instance, void* selection, BXAtom type);
+  BXBool (*isStale)(void* instance);
+  KelObj (*pageObject)(void* instance, int32_t page);
+  BXBool (*isVisible)(void* instance, int32_t page, uint16_t part, uint32_t ocTag, PDOCContext context);
+  BXBool (*makeVisible)(void* instance, int32_t page, uint16_t part, uint32_t ocTag, PDOCContext context);
+};
+
 namespace tovk {
-struct TextKinds {};
+
+extern const PDTextKindRec builtInTextKind;
+
+/* The kinds of one thread. */
+class TextKinds {
+ public:
+  TextKinds() { add(builtInTextKind); }
+
+  /* Copies the record; it replaces one of the same name. One without a name, or too large, is ignored. */
+  void add(const PDTextKindRec& record);
+  /* An empty record for an unknown name. */
+  PDTextKindRec find(BXAtom name) const;
+
+  /* Valid until the next kind is added. */
+  Vector<PDTextKindPair> all, defaults;
+
+ private:
+  Vector<PDTextKindRec> records_; /* in the order of `all` */
+};
+
 }  // namespace tovk

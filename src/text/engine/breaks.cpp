@@ -52,10 +52,8 @@ void WordBuilder::decideBreak(size_t at) {
   }
   if (at + 1 == chars_.size()) return;
 
-  if (breaksByPlace(run)) {
-    if (dropDuplicate(at)) return;
-    if (run.charSpacing < 0) dropOverlappedSpace(at);
-  }
+  if (dropDuplicate(at)) return;
+  if (run.charSpacing < 0 && !isTagged(run)) dropOverlappedSpace(at);
   testGap(at);
   normalizeThai(at);
   applyClass(at);
@@ -106,7 +104,8 @@ void WordBuilder::testGap(size_t at) {
   const PDTextRun& run = chain_.runOf(character);
   if (options_.noGapBreak || character.has(kWhiteSpace | kGapTested) || next.isContinuation()) return;
   if ((next.run == character.run && run.charSpacing <= 0) || !hasGap(chain_, character, next)) return;
-  character.flags |= breaksByPlace(run) || breaksByPlace(chain_.runOf(next)) ? kSpaceBreak : kGapFollows;
+  /* Tagged text ought to have a space between words, and often has not. Only its letter spacing is trusted. */
+  character.flags |= isTagged(run) && next.run == character.run ? kGapFollows : kSpaceBreak;
 }
 
 void WordBuilder::normalizeThai(size_t at) {
@@ -141,7 +140,7 @@ void WordBuilder::applyClass(size_t at) {
 }
 
 bool WordBuilder::hyphenJoins(size_t at) {
-  if (options_.noHyphenJoin || at == 0 || !breaksByPlace(chain_.runOf(chars_[at]))) return false;
+  if (options_.noHyphenJoin || at == 0 || isTagged(chain_.runOf(chars_[at]))) return false;
   size_t before = at - 1;
   while (before > wordStart_ && chars_[before].has(kDropped)) --before;
   const PDTextRunChar& previous = chars_[before];
@@ -149,7 +148,7 @@ bool WordBuilder::hyphenJoins(size_t at) {
   if (nextSolid(at) == chars_.size()) return true;
 
   const PDTextRunChar& next = chars_[nextSolid(at)];
-  return breaksByPlace(chain_.runOf(next)) && isLatinLetter(next) && flagsUpToNextSolid(at) & kLineEnds &&
+  return !isTagged(chain_.runOf(next)) && isLatinLetter(next) && flagsUpToNextSolid(at) & kLineEnds &&
          (!next.is(kCharUpperCase) || previous.is(kCharUpperCase));
 }
 

@@ -17,7 +17,7 @@ class PDWordFontInfo;
 
 enum RunCharFlag : uint32_t {
   kWordEnds = 0x1,     /* after this character */
-  kGapFollows = 0x2,   /* in tagged text, where a gap alone ends no word */
+  kGapFollows = 0x2,   /* letter spacing in tagged text, which ends no word */
   kJoins = 0x4,        /* a hyphen that joins the halves of a word */
   kDropped = 0x8,      /* it is part of no word */
   kTurns = 0x10,       /* the next character has another orientation */

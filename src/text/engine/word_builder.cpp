@@ -92,8 +92,7 @@ bool WordBuilder::relateToLastRun(size_t first) {
   if (run.fontInfo != last.fontInfo || run.isRotated() != last.isRotated()) end.flags |= kWordEnds;
   if (run.orientation != last.orientation) end.flags |= kTurns;
   if (!options_.noLineTest && onDifferentLines(last, run)) {
-    end.flags |= kLineEnds;
-    if (breaksByPlace(last) || breaksByPlace(run)) end.flags |= kBreak;
+    end.flags |= kLineEnds | kBreak;
     return true;
   }
   /* Two layers may have different text in one place, which must not be sorted into each other. */
@@ -101,7 +100,7 @@ bool WordBuilder::relateToLastRun(size_t first) {
     return true;
 
   const float tolerance = std::max(run.averageAdvance, last.averageAdvance) / 2;
-  if (breaksByPlace(run) && end.position - positionIn(last, run, chars_[first].position) > tolerance)
+  if (!isTagged(run) && end.position - positionIn(last, run, chars_[first].position) > tolerance)
     line_.stepsBack = true;
   return false;
 }

@@ -35,8 +35,8 @@ class WordBuilder : public WordEngine {
   void takeWords(size_t end);
 
   /* ---- Breaks (breaks.cpp) ---- */
-  /* Whether places part the words of a run. In tagged text that is left to its spaces. */
-  bool breaksByPlace(const PDTextRun& run) const { return !inStructureOrder_ || run.isArtifact; }
+  /* Tagged text is drawn in reading order, and its hyphens are real ones. */
+  bool isTagged(const PDTextRun& run) const { return inStructureOrder_ && !run.isArtifact; }
   size_t nextSolid(size_t at);
   uint32_t flagsUpToNextSolid(size_t at);
   void decideBreak(size_t at);

@@ -1,0 +1,34 @@
+/* A word extractor: a plug-in feeds it runs of text elements, or strings, in an order of its own, and is
+ * called with each word as soon as that is complete. It is reached through the table "CoreTool". */
+#pragma once
+
+#include "text/walk/run_making.h"
+#include "tovk/pde/text.h"
+
+typedef struct PDWordExtractorRec* PDWordExtractor;
+
+/* `text` is zero-terminated UTF-16 in the machine's byte order. It and `word` are valid during the call.
+ * Returns false to stop; the remaining words then come with the next run. */
+typedef BXBool (*PDWordExtractorProc)(void* clientData, const char16_t* text, int32_t length, PDWord word,
+                                      void* extra);
+
+enum { kPDWordExtractorNoProcedure = 2, kPDWordExtractorBadVersion = 3 };
+
+extern "C" {
+
+/* `version` is 1 or less. Returns null for a bad argument, and stores which unless `error` is null. */
+PDWordExtractor PDWordExtractorNew(PDPage page, int16_t version, PDWordExtractorProc procedure, void* clientData,
+                                   uint8_t* error, void* extra);
+void PDWordExtractorDestroy(PDWordExtractor extractor);
+/* `matrix` takes the element to the page. It, `control`, `box` and the text may be null. With the hint
+ * `breakAfter` the last word is complete too. */
+void PDWordExtractorAddRun(PDWordExtractor extractor, PDEText text, int32_t run, const BXFixedMatrix* matrix,
+                           PDWordAccessControl* control);
+void PDWordExtractorAddString(PDWordExtractor extractor, BXText text, PDWordAccessControl* control,
+                              const BXFixedRect* box, uint32_t offset, uint32_t ocTag);
+PDStyle PDWordExtractorGetNthCharStyle(PDWordExtractor extractor, PDWord word, int32_t byte);
+/* As PDWordFinderEnumWordsStr; `procedure` is given no text. */
+BXBool PDWordExtractorEnumWordsStr(PDWordExtractor extractor, const uint16_t* text, uint32_t byteCount,
+                                   uint32_t firstOffset, PDWordExtractorProc procedure, void* clientData);
+
+}  // extern "C"
