@@ -13,7 +13,9 @@ void requireCopying(const DocumentObserver* holder) {
   edge([&] { PDDocRequirePerm(holder ? holder->doc : nullptr, kPDPermObjDocument, kPDPermOprExport); });
 }
 
-bool allowsCopying(PDDoc doc) { return PDDocPermRequest(doc, kPDPermObjDocument, kPDPermOprExport, nullptr) == 0; }
+bool allowsCopying(PDDoc doc) {
+  return PDDocPermRequest(doc, kPDPermObjDocument, kPDPermOprExport, nullptr) == 0;
+}
 
 }  // namespace
 
@@ -32,7 +34,8 @@ void PDWordFinderAcquireVisibleWordListChecked(PDWordFinder finder, int32_t page
   PDWordFinderAcquireVisibleWordList(finder, page, context, first, xyTable, orderTable, count);
 }
 
-BXBool PDWordFinderEnumWordsChecked(PDWordFinder finder, int32_t page, PDWordProc procedure, void* clientData) {
+BXBool PDWordFinderEnumWordsChecked(PDWordFinder finder, int32_t page, PDWordProc procedure,
+                                    void* clientData) {
   requireCopying(finder);
   return PDWordFinderEnumWords(finder, page, procedure, clientData);
 }
@@ -43,12 +46,14 @@ BXBool PDWordFinderEnumVisibleWordsChecked(PDWordFinder finder, int32_t page, PD
   return PDWordFinderEnumVisibleWords(finder, page, context, procedure, clientData);
 }
 
-void PDTextSelectEnumTextHostChecked(PDTextSelect selection, PDTextSelectTextProc procedure, void* clientData) {
+void PDTextSelectEnumTextHostChecked(PDTextSelect selection, PDTextSelectTextProc procedure,
+                                     void* clientData) {
   requireCopying(selection);
   PDTextSelectEnumTextHost(selection, procedure, clientData);
 }
 
-void PDTextSelectEnumTextUCSChecked(PDTextSelect selection, PDTextSelectTextProc procedure, void* clientData) {
+void PDTextSelectEnumTextUCSChecked(PDTextSelect selection, PDTextSelectTextProc procedure,
+                                    void* clientData) {
   requireCopying(selection);
   PDTextSelectEnumTextUCS(selection, procedure, clientData);
 }
@@ -60,8 +65,11 @@ PDDocTextObj CoreToolTextAccessNewChecked(PDDoc doc, PDWordFinder finder, uint32
   return allowsCopying(doc) ? CoreToolTextAccessNew(doc, finder, flags, kinds, kindCount) : nullptr;
 }
 
-PDTextWordList CoreToolTextAccessNewCheckedForObj(PDDocTextObj object, int32_t page, uint16_t kind, uint16_t part) {
-  return allowsCopying(object ? object->doc() : nullptr) ? CoreToolTextAccessNewForObj(object, page, kind, part) : nullptr;
+PDTextWordList CoreToolTextAccessNewCheckedForObj(PDDocTextObj object, int32_t page, uint16_t kind,
+                                                  uint16_t part) {
+  return allowsCopying(object ? object->doc() : nullptr)
+             ? CoreToolTextAccessNewForObj(object, page, kind, part)
+             : nullptr;
 }
 
 }  // extern "C"

@@ -67,12 +67,14 @@ Vector<PlacedCode> layOut(PDFont font, std::string_view codes, TextSpacing spaci
   const PDFontWidthsRec& widths = PDFontFindOrMakeWidthsRec(font);
   Vector<PlacedCode> glyphs;
   for (double pen = 0; !codes.empty(); pen += spacing.advanceOf(glyphs.back().shown))
-    glyphs.push_back({widths.next(codes), widths.isVertical() ? graphics::Point{0, pen} : graphics::Point{pen, 0}});
+    glyphs.push_back(
+        {widths.next(codes), widths.isVertical() ? graphics::Point{0, pen} : graphics::Point{pen, 0}});
   return glyphs;
 }
 
 /* All of the text is at one offset. A box is shared out evenly. */
-void PDTextRunFromText(PDWordFinderRec& finder, std::u16string_view text, const BXFixedRect* box, uint32_t offset) {
+void PDTextRunFromText(PDWordFinderRec& finder, std::u16string_view text, const BXFixedRect* box,
+                       uint32_t offset) {
   const size_t first = finder.chain.chars.size();
   if (!PDTextRunFromUnicode(finder, text, offset)) return;
   const std::span characters = std::span(finder.chain.chars).subspan(first);
@@ -94,12 +96,14 @@ void PDTextRunFromText(PDWordFinderRec& finder, std::u16string_view text, const 
   }
 }
 
-void PDTextRunFromPDEText(PDWordExtractorRec& extractor, PDEText text, int32_t index, const graphics::Matrix& toPage) {
+void PDTextRunFromPDEText(PDWordExtractorRec& extractor, PDEText text, int32_t index,
+                          const graphics::Matrix& toPage) {
   PDWordFinderRec& finder = *extractor.finder;
   String codes(PDETextGetText(text, kPDETextRun, index, nullptr), 0);
   PDETextGetText(text, kPDETextRun, index, codes.data());
   if (codes.empty()) return;
-  const uint32_t offset = std::exchange(extractor.offset, extractor.offset + static_cast<uint32_t>(codes.size()));
+  const uint32_t offset =
+      std::exchange(extractor.offset, extractor.offset + static_cast<uint32_t>(codes.size()));
   const PDFont font = WXEGetPDFont(finder.doc, PDETextGetFont(text, kPDETextRun, index));
   if (!font) return PDTextRunFromText(finder, textOfFontlessCodes(codes), nullptr, offset);
 
@@ -110,10 +114,16 @@ void PDTextRunFromPDEText(PDWordExtractorRec& extractor, PDEText text, int32_t i
   const TextSpacing spacing = {BXFixedToFloat(state.charSpacing), BXFixedToFloat(state.wordSpacing)};
   const Vector<PlacedCode> glyphs = layOut(font, codes, spacing);
   const graphics::Matrix identity, textToPage = toMatrix(textMatrix) * toPage;
-  const ShownString string = {finder.fonts.PDWordFontInfoGet(finder, font), font->wMode != 0, glyphs, identity,
-                              textToPage, spacing.character, offset};
+  const ShownString string = {finder.fonts.PDWordFontInfoGet(finder, font),
+                              font->wMode != 0,
+                              glyphs,
+                              identity,
+                              textToPage,
+                              spacing.character,
+                              offset};
   PDTextRun run = measureRun(string);
-  run.styleIndex = finder.styles.PDWordRegisterStyle({sizeOnPage(string), fillColorOf(text, index), font->tableIndex});
+  run.styleIndex =
+      finder.styles.PDWordRegisterStyle({sizeOnPage(string), fillColorOf(text, index), font->tableIndex});
   appendCharacters(finder.chain, run, string);
 }
 
@@ -161,10 +171,12 @@ void feed(PDWordExtractor handle, PDWordAccessControl* control, uint32_t ocTag, 
 
 }  // namespace
 
-PDWordExtractor PDWordExtractorNew(PDPage page, int16_t version, PDWordExtractorProc procedure, void* clientData,
-                                   uint8_t* error, void* extra) {
+PDWordExtractor PDWordExtractorNew(PDPage page, int16_t version, PDWordExtractorProc procedure,
+                                   void* clientData, uint8_t* error, void* extra) {
   return edge([&] {
-    const uint8_t fault = version > 1 ? kPDWordExtractorBadVersion : !procedure ? kPDWordExtractorNoProcedure : 0;
+    const uint8_t fault = version > 1  ? kPDWordExtractorBadVersion
+                          : !procedure ? kPDWordExtractorNoProcedure
+                                       : 0;
     if (error) *error = fault;
     return fault ? nullptr : new PDWordExtractorRec(&checked(page), procedure, clientData, extra);
   });

@@ -17,8 +17,8 @@ enum { kPDWordExtractorNoProcedure = 2, kPDWordExtractorBadVersion = 3 };
 extern "C" {
 
 /* `version` is 1 or less. Returns null for a bad argument, and stores which unless `error` is null. */
-PDWordExtractor PDWordExtractorNew(PDPage page, int16_t version, PDWordExtractorProc procedure, void* clientData,
-                                   uint8_t* error, void* extra);
+PDWordExtractor PDWordExtractorNew(PDPage page, int16_t version, PDWordExtractorProc procedure,
+                                   void* clientData, uint8_t* error, void* extra);
 void PDWordExtractorDestroy(PDWordExtractor extractor);
 /* `matrix` takes the element to the page. It, `control`, `box` and the text may be null. With the hint
  * `breakAfter` the last word is complete too. */

@@ -9,10 +9,12 @@
 namespace tovk {
 
 void TextKinds::add(const PDTextKindRec& given) {
-  if (given.size <= offsetof(PDTextKindRec, value) || given.size > sizeof given || !given.name || !*given.name)
+  if (given.size <= offsetof(PDTextKindRec, value) || given.size > sizeof given || !given.name ||
+      !*given.name)
     return;
   /* A procedure that the size cuts through is no procedure. */
-  const size_t whole = given.size > offsetof(PDTextKindRec, create) ? given.size - given.size % sizeof(void*) : given.size;
+  const size_t whole =
+      given.size > offsetof(PDTextKindRec, create) ? given.size - given.size % sizeof(void*) : given.size;
   PDTextKindRec record = {};
   std::memcpy(&record, &given, whole);
   const BXAtom name = atomFromText(record.name);

@@ -32,7 +32,8 @@ struct PDTextKindPair {
 enum { kPDTextInXYOrder = 0x1 };
 
 /* Returns false to stop. */
-typedef BXBool (*PDTextCollectProc)(PDWordFinder finder, PDWord word, const PDTextWordInfo* info, void* clientData);
+typedef BXBool (*PDTextCollectProc)(PDWordFinder finder, PDWord word, const PDTextWordInfo* info,
+                                    void* clientData);
 
 /* What lies beyond `size` counts as null, and any procedure may be. */
 struct PDTextKindRec {

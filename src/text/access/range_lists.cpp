@@ -40,8 +40,8 @@ uint32_t PDTextRangeGetLength(const PDTextRangeNode* node, uint16_t character) {
   });
 }
 
-void PDTextRangeListAdd(PDDocTextObj object, PDTextRangeNode* list, int32_t page, uint16_t kind, uint16_t part,
-                        uint16_t first, uint16_t count) {
+void PDTextRangeListAdd(PDDocTextObj object, PDTextRangeNode* list, int32_t page, uint16_t kind,
+                        uint16_t part, uint16_t first, uint16_t count) {
   constexpr uint16_t firstIDWithoutWords = 3;
   edge([&] {
     require(object && list && page >= -1);
@@ -70,7 +70,8 @@ void* PDDocTextObjMakeSelection(PDDocTextObj object, const PDTextRangeNode* list
     Vector<PDTextRange> ranges;
     for (const PDTextRangeNode* node = list; node; node = node->next)
       if (node->kind == list->kind) ranges.push_back({node->page, node->part, node->first, node->last});
-    return kind->handler.makeSelection(kind->instance, ranges.data(), static_cast<int32_t>(ranges.size()), type);
+    return kind->handler.makeSelection(kind->instance, ranges.data(), static_cast<int32_t>(ranges.size()),
+                                       type);
   });
 }
 

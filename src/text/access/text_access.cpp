@@ -32,7 +32,9 @@ PDDocTextObjRec::~PDDocTextObjRec() {
     if (kind.instance && kind.handler.destroy) ignoreErrors([&] { kind.handler.destroy(kind.instance); });
 }
 
-bool PDDocTextObjRec::hasPage(int32_t page) const { return doc() && page >= 0 && page < PDDocGetNumPages(doc()); }
+bool PDDocTextObjRec::hasPage(int32_t page) const {
+  return doc() && page >= 0 && page < PDDocGetNumPages(doc());
+}
 
 const PDDocTextObjRec::Kind* PDDocTextObjRec::usableKind(uint16_t kind) const {
   return kind < kinds.size() && kinds[kind].instance ? &kinds[kind] : nullptr;
@@ -46,15 +48,16 @@ int32_t PDDocTextObjRec::partCount(int32_t page, uint16_t index) const {
 
 extern "C" {
 
-PDDocTextObj CoreToolTextAccessNew(PDDoc doc, PDWordFinder finder, uint32_t flags, const PDTextKindPair* kinds,
-                                   uint16_t kindCount) {
+PDDocTextObj CoreToolTextAccessNew(PDDoc doc, PDWordFinder finder, uint32_t flags,
+                                   const PDTextKindPair* kinds, uint16_t kindCount) {
   return edge([&] {
     require(doc && (!kinds || kindCount > 0));
     CountedPointer object(new PDDocTextObjRec);
     object->finder = finderFor(doc, finder);
     object->flags = flags;
     if (flags & kPDTextInXYOrder) object->finder->creationFlags |= kPDWordFinderXYTable;
-    object->pairs = kinds ? Vector<PDTextKindPair>(kinds, kinds + kindCount) : textAccessState().kinds.defaults;
+    object->pairs =
+        kinds ? Vector<PDTextKindPair>(kinds, kinds + kindCount) : textAccessState().kinds.defaults;
     for (const PDTextKindPair& pair : object->pairs) {
       auto& kind = object->kinds.emplace_back();
       kind.handler = textAccessState().kinds.find(pair.name);
@@ -101,12 +104,14 @@ uint16_t PDDocTextObjGetKinds(PDDocTextObj object, const PDTextKindPair** pairs)
 uint16_t PDDocTextObjFindKind(PDDocTextObj object, BXAtom name) {
   return edge([&] {
     const auto found = std::ranges::find(required(object).pairs, name, &PDTextKindPair::name);
-    return found == object->pairs.end() ? kPDTextAllKinds : static_cast<uint16_t>(found - object->pairs.begin());
+    return found == object->pairs.end() ? kPDTextAllKinds
+                                        : static_cast<uint16_t>(found - object->pairs.begin());
   });
 }
 
 uint16_t PDDocTextObjGetKindID(PDDocTextObj object, uint16_t kind) {
-  return edge([&] { return kind < required(object).kinds.size() ? object->kinds[kind].handler.id : uint16_t{0}; });
+  return edge(
+      [&] { return kind < required(object).kinds.size() ? object->kinds[kind].handler.id : uint16_t{0}; });
 }
 
 int32_t PDDocTextObjGetItemCount(PDDocTextObj object, int32_t page, uint16_t kind) {
@@ -122,8 +127,8 @@ BXBool PDDocTextObjIsVisible(PDDocTextObj object, int32_t page, uint16_t kind, u
   return askKind(object, kind, &PDTextKindRec::isVisible, BXBool{true}, page, part, ocTag, context);
 }
 
-BXBool PDDocTextObjMakeVisible(PDDocTextObj object, int32_t page, uint16_t kind, uint16_t part, uint32_t ocTag,
-                               PDOCContext context) {
+BXBool PDDocTextObjMakeVisible(PDDocTextObj object, int32_t page, uint16_t kind, uint16_t part,
+                               uint32_t ocTag, PDOCContext context) {
   return askKind(object, kind, &PDTextKindRec::makeVisible, BXBool{true}, page, part, ocTag, context);
 }
 

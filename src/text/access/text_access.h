@@ -116,8 +116,8 @@ extern "C" {
 
 /* `finder` may be null; else it is a Unicode finder of the document, of version 3 or 4. Without `kinds` the
  * object gets the default ones. `flags` may have kPDTextInXYOrder. */
-PDDocTextObj CoreToolTextAccessNew(PDDoc doc, PDWordFinder finder, uint32_t flags, const PDTextKindPair* kinds,
-                                   uint16_t kindCount);
+PDDocTextObj CoreToolTextAccessNew(PDDoc doc, PDWordFinder finder, uint32_t flags,
+                                   const PDTextKindPair* kinds, uint16_t kindCount);
 /* It goes with the last of its lists. */
 void PDDocTextObjRelease(PDDocTextObj object);
 /* Asks one kind, or kPDTextAllKinds, whether the document has changed, and then forgets that kind's pages. */
@@ -129,16 +129,16 @@ BXBool PDDocTextObjCheckStale(PDDocTextObj object, uint16_t kind);
 PDTextWordList CoreToolTextAccessNewForObj(PDDocTextObj object, int32_t page, uint16_t kind, uint16_t part);
 void PDTextWordListRelease(PDTextWordList list);
 /* The word that has a character offset, or null. Stores its index unless `index` is null. */
-const PDTextWordRec* PDTextWordListFindOffset(PDTextWordList list, uint16_t kind, uint16_t part, uint16_t offset,
-                                              uint32_t* index);
+const PDTextWordRec* PDTextWordListFindOffset(PDTextWordList list, uint16_t kind, uint16_t part,
+                                              uint16_t offset, uint32_t* index);
 
 /* ---- Range lists (range_lists.cpp) ---- */
 
 PDTextRangeNode* PDTextRangeListNew();
 void PDTextRangeListFree(PDTextRangeNode* list);
 /* A `count` of 0 adds the whole word at `first`, in kinds with an id below 3. */
-void PDTextRangeListAdd(PDDocTextObj object, PDTextRangeNode* list, int32_t page, uint16_t kind, uint16_t part,
-                        uint16_t first, uint16_t count);
+void PDTextRangeListAdd(PDDocTextObj object, PDTextRangeNode* list, int32_t page, uint16_t kind,
+                        uint16_t part, uint16_t first, uint16_t count);
 void PDTextRangeListAddWord(PDTextRangeNode* list, const PDTextWordRec* word);
 /* What the kind of the first range makes of the ranges of that kind; stores its type. Null when it cannot. */
 void* PDDocTextObjMakeSelection(PDDocTextObj object, const PDTextRangeNode* list, BXAtom* type);

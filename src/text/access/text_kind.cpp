@@ -31,20 +31,25 @@ struct PDTextKindInstance : DocumentObserver {
   bool stale = true;
 };
 
-PDTextKindInstance& instanceOf(void* instance) { return required(static_cast<PDTextKindInstance*>(instance)); }
+PDTextKindInstance& instanceOf(void* instance) {
+  return required(static_cast<PDTextKindInstance*>(instance));
+}
 
 void* PDTextKindCreate(PDDocTextObj object, PDDoc doc) {
-  return object->doc() == doc && object->finder->outstandingLists == 0 ? new PDTextKindInstance(*object) : nullptr;
+  return object->doc() == doc && object->finder->outstandingLists == 0 ? new PDTextKindInstance(*object)
+                                                                       : nullptr;
 }
 
 void PDTextKindInvalidate(void* instance) { instanceOf(instance).object.finder->isStale = true; }
 
 void PDTextKindDestroy(void* instance) { delete &instanceOf(instance); }
 
-int32_t PDTextKindPageItemCount(void* instance, int32_t page) { return instanceOf(instance).object.hasPage(page); }
+int32_t PDTextKindPageItemCount(void* instance, int32_t page) {
+  return instanceOf(instance).object.hasPage(page);
+}
 
-BXBool PDTextKindCollectPage(void* instance, uint32_t flags, int32_t page, const PDTextWordInfo*, uint16_t part,
-                             PDTextCollectProc procedure, void* clientData) {
+BXBool PDTextKindCollectPage(void* instance, uint32_t flags, int32_t page, const PDTextWordInfo*,
+                             uint16_t part, PDTextCollectProc procedure, void* clientData) {
   if (part != 0) return false;
   const AcquiredWordList list(instanceOf(instance).object.finder.get(), page);
   for (size_t n = 0; n < list->words.size(); ++n) {

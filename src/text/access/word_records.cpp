@@ -24,10 +24,12 @@ uint16_t flagsOf(const PDWordRec& word, const PDTextWordInfo& info) {
 struct Collection {
   void add(const PDWordRec& word, const PDTextWordInfo& info) {
     const String bytes = filteredText(word, kPDCharTypeIgnorable);
-    PDTextWordRec entry = {String16(bytes.size() / 2, 0), flagsOf(word, info), info, RangeList(new PDTextRangeNode)};
+    PDTextWordRec entry = {String16(bytes.size() / 2, 0), flagsOf(word, info), info,
+                           RangeList(new PDTextRangeNode)};
     bytes.copy(reinterpret_cast<char*>(entry.text.data()), 2 * entry.text.size());
     const auto addOffsets = [&](OffsetRange offsets) {
-      addRange(*entry.ranges, {{}, key.page, key.kind, key.part, shortOffset(offsets.first), shortOffset(offsets.last)});
+      addRange(*entry.ranges,
+               {{}, key.page, key.kind, key.part, shortOffset(offsets.first), shortOffset(offsets.last)});
     };
     for (const OffsetRange offsets : offsetRangesOf(word)) addOffsets(offsets);
     for (const PDWordRange* merged = word.ranges; merged; merged = merged->next) addOffsets(merged->offsets);
@@ -67,10 +69,11 @@ TextPageRef PDDocTextObjRec::recordOf(PageKey key) {
   const Kind kind = *usableKind(key.kind);
   const TextPageRef record = std::allocate_shared<TextPageRecord>(Allocator<TextPageRecord>());
   Collection collection = {key, *record, {}};
-  if (kind.handler.preparePage) kind.handler.preparePage(kind.instance, key.page, key.part, &collection.settings);
+  if (kind.handler.preparePage)
+    kind.handler.preparePage(kind.instance, key.page, key.part, &collection.settings);
   if (kind.handler.collectPage)
-    require(kind.handler.collectPage(kind.instance, flags, key.page, &collection.settings, key.part, collectWord,
-                                     &collection),
+    require(kind.handler.collectPage(kind.instance, flags, key.page, &collection.settings, key.part,
+                                     collectWord, &collection),
             err::enumerationCanceled);
   records[key] = record;
   return record;
@@ -84,7 +87,8 @@ void PDDocTextObjRec::purge() {
   for (const auto& [key, record] : records) {
     total += record->size;
     /* Time in which the object was not used does not count. */
-    if (pause > longestPause && static_cast<int32_t>(now - record->expiry) >= 0) record->expiry = now + lifetime;
+    if (pause > longestPause && static_cast<int32_t>(now - record->expiry) >= 0)
+      record->expiry = now + lifetime;
   }
   std::erase_if(records, [&](const auto& entry) {
     const TextPageRef& record = entry.second;
@@ -152,12 +156,13 @@ const PDTextWordRec* PDTextWordListGetNth(PDTextWordList list, uint32_t index) {
   return edge([&] { return index < required(list).words.size() ? list->words[index] : nullptr; });
 }
 
-const PDTextWordRec* PDTextWordListFindOffset(PDTextWordList list, uint16_t kind, uint16_t part, uint16_t offset,
-                                              uint32_t* index) {
+const PDTextWordRec* PDTextWordListFindOffset(PDTextWordList list, uint16_t kind, uint16_t part,
+                                              uint16_t offset, uint32_t* index) {
   return edge([&]() -> const PDTextWordRec* {
     for (uint32_t n = 0; n < required(list).words.size(); ++n) {
       for (const PDTextRangeNode* range = list->words[n]->ranges.get(); range; range = range->next) {
-        if (range->kind != kind || range->part != part || offset < range->first || offset > range->last) continue;
+        if (range->kind != kind || range->part != part || offset < range->first || offset > range->last)
+          continue;
         if (index) *index = n;
         return list->words[n];
       }
@@ -170,8 +175,8 @@ const PDTextWordRec* PDTextWordListFindOffset(PDTextWordList list, uint16_t kind
 
 /* ---- The fields of a word ---- */
 
-#define GETTER(Type, name, field)                   \
-  extern "C" Type name(const PDTextWordRec* word) { \
+#define GETTER(Type, name, field)                                \
+  extern "C" Type name(const PDTextWordRec* word) {              \
     return edge([&]() -> Type { return required(word).field; }); \
   }
 

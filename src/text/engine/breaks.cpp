@@ -104,7 +104,8 @@ void WordBuilder::testGap(size_t at) {
   const PDTextRun& run = chain_.runOf(character);
   if (options_.noGapBreak || character.has(kWhiteSpace | kGapTested) || next.isContinuation()) return;
   if ((next.run == character.run && run.charSpacing <= 0) || !hasGap(chain_, character, next)) return;
-  /* Tagged text ought to have a space between words, and often has not. Only its letter spacing is trusted. */
+  /* Tagged text ought to have a space between words, and often has not. Only its letter spacing is trusted.
+   */
   character.flags |= isTagged(run) && next.run == character.run ? kGapFollows : kSpaceBreak;
 }
 

@@ -31,10 +31,10 @@ Characters inOrder(std::span<const PDTextRunChar> characters, std::span<const Cl
   return ordered;
 }
 
-/* Whether the two are different glyphs of different strings, and one covers most of the other. */
+/* Whether the two are different glyphs of different strings, and one covers much of the other. */
 bool collide(const PDTextRunChar& a, const PDTextRunChar& b) {
   const float overlap = std::min(a.end(), b.end()) - b.position, narrower = std::min(a.advance, b.advance);
-  return a.run != b.run && a.code != b.code && narrower > 0 && overlap > narrower / 2 &&
+  return a.run != b.run && a.code != b.code && narrower > 0 && overlap > narrower / 3 &&
          !(a.is(kCharSpace) && b.is(kCharSpace));
 }
 

@@ -1,0 +1,144 @@
+/* Where words end, and which characters they have. */
+#include "text/pages.h"
+
+using namespace tovk;
+
+namespace {
+
+struct Case {
+  const char* content;
+  const char* words;
+};
+
+void expectWords(std::initializer_list<Case> cases, const PageParts& parts = {}, int16_t version = 0) {
+  for (const Case& c : cases) EXPECT_EQ(textOfPage(c.content, parts, version), c.words) << c.content;
+}
+
+TEST(Breaks, SpacesGapsAndLines) {
+  expectWords({{"(  one  two ) Tj (three) '", "one two\nthree"},
+               {"[(ke) 80 (rn) -100 (ed) -200 (gap)] TJ", "kerned gap"},
+               {"3 Tc (abc) Tj", "a b c"},
+               {"1 Tc (abc) Tj", "abc"},
+               {"-3 Tc (ab cd) Tj", "abcd"},
+               {"(x) Tj 3 Ts (2) Tj", "x2"},
+               {"(a) Tj /U 10 Tf <0062> Tj", "a|b"},
+               {"(in) Tj 600 0 Td (out) Tj -600 -12 Td (next) Tj", "in\nnext"},
+               {"60 0 Td (right) Tj -60 0 Td (left) Tj", "left right"},
+               {"(..........) Tj 3 0 Td (entry) Tj", ".......... entry"},
+               {"0.8 0.6 -0.6 0.8 100 100 Tm [(slo) (ped) -600 (text)] TJ (below) '", "sloped text\nbelow"},
+               {"0 1 -1 0 100 100 Tm [(up) -600 (wards)] TJ (next) '", "up wards\nnext"},
+               {"/F 0 Tf (no size) Tj", "no size"}});
+}
+
+TEST(Breaks, PunctuationAndHyphens) {
+  expectWords({{"(\\(it's 1,000.5\\), a.b...) Tj", "(|it's 1,000.5), a.|b..."},
+               {"(well-known) Tj", "well-|known"},
+               {"(exam-) Tj (ple one) '", "example\none"},
+               {"(exam- ) Tj ( ple) '", "example"},
+               {"(Anglo-) Tj (Saxon) '", "Anglo-\nSaxon"},
+               {"(12-) Tj (ab) '", "12-\nab"}});
+  EXPECT_EQ(textOfPage("(exam-) Tj (ple) '", {}, 0, {.noHyphenJoin = true}), "exam-\nple");
+  EXPECT_EQ(textOfPage("[(a) -900 (b)] TJ", {}, 0, {.noGapBreak = true}), "ab");
+  EXPECT_EQ(textOfPage("(a b) Tj", {}, 0, {.spacesAsText = true}), "a b");
+}
+
+TEST(Breaks, FakeBoldIsReadOnce) {
+  expectWords({{"(Hello all) Tj 0.3 0 Td (Hello all) Tj", "Hello all"},
+               {"[(a) 570 (a) (l) 570 (l) (l) 570 (l)] TJ", "all"},
+               {"(one) Tj (two) ' 0.5 12.5 Td (one) Tj (two) '", "one\ntwo"},
+               {"(one) Tj (two) ' 3 12 Td (one) Tj", "one\ntwo\none"}});
+}
+
+/* The font of these has a box of 5.5 em, which must not make one line of two. */
+TEST(Breaks, ScriptsAndLongCodes) {
+  expectWords({{"/U 10 Tf <00610062> Tj <00630064> '", "ab\ncd"},
+               {"/U 10 Tf <006100010062> Tj", "a|😀|b"},
+               {"/U 10 Tf <00610002> Tj", "a..."},
+               {"/U 10 Tf <0003> Tj", "\u0644\u0627"},
+               {"/U 10 Tf <0E010E480E340E4D0E32> Tj", "\u0E01\u0E34\u0E48\u0E33"},
+               {"/U 10 Tf <1234> Tj", "\U00101234"},
+               {"/V 10 Tf [<3042> 300 <3044>] TJ -12 0 Td <3046> Tj", "あ|い\nう"}});
+}
+
+TEST(Breaks, HebrewComesInReadingOrder) {
+  expectWords({{"/U 10 Tf <05D305D2002000310032002005D105D0> Tj <05D60020002805D505D40029002005D7> '",
+                "\u05D0\u05D1 12 \u05D2\u05D3\n\u05D7 (|\u05D4\u05D5) \u05D6"},
+               {"/U 10 Tf [<05D305D2> -400 <05D105D0>] TJ", "\u05D0\u05D1 \u05D2\u05D3"},
+               {"/U 10 Tf <05D0> Tj -5 0 Td <05D1> Tj -5 0 Td <05D2> Tj", "\u05D0\u05D1\u05D2"},
+               {"/U 10 Tf <0061002005D105D000200062> Tj", "a \u05D0\u05D1 b"}});
+}
+
+TEST(Breaks, ALongWordLosesNothing) {
+  std::string word;
+  for (int n = 0; n < 300; ++n) word += static_cast<char>('a' + n % 26);
+  EXPECT_EQ(textOfPage("/F 1 Tf (" + word + ") Tj"),
+            word.substr(0, 127) + "|" + word.substr(127, 127) + "|" + word.substr(254));
+}
+
+TEST(Fonts, GlyphNames) {
+  const auto font = [](const std::string& name, const std::string& rest) {
+    return "/" + name + "<</Type/Font/Subtype/Type1" + rest + ">>";
+  };
+  const PageParts parts = {
+      .fonts =
+          font("D",
+               "/BaseFont/Courier/Encoding<</Differences[65/Ccaron/alpha/uni0416/fi/f_f_l/Asmall/OE]>>") +
+          font("S", "/BaseFont/Symbol") + font("Z", "/BaseFont/ZapfDingbats") +
+          font("E", "/BaseFont/Express/Encoding/WinAnsiEncoding")};
+  expectWords({{"/D 10 Tf (ABCDEFG) Tj", "ČαЖfifflAOE"},
+               {"/S 10 Tf (ab) Tj", "αβ"},
+               {"/Z 10 Tf (4) Tj", "✔"},
+               {"/E 10 Tf (ab) Tj", "ab"}},
+              parts);
+}
+
+TEST(MarkedContent, ActualTextReplacesItsGlyphs) {
+  const PageParts withForm = {
+      .resources = "/XObject<</Open 10 0 R>>",
+      .objects = {{10, streamOf("/Span<</ActualText(new)>>BDC BT/F 10 Tf 100 600 Td(old)Tj ET",
+                                "/Subtype/Form/BBox[0 0 600 800]")}}};
+  expectWords({{"/Span<</ActualText(Hello all)>>BDC (x)Tj (y)Tj EMC ( end)Tj", "Hello all end"},
+               {"(a)Tj /Span<</ActualText(b)>>BDC (x)Tj /M MP (y)Tj EMC (c)Tj", "abc"},
+               {"/Span<</ActualText()>>BDC (x)Tj EMC EMC EMC (c)Tj", "c"},
+               {"ET /Open Do BT 100 500 Td (after)Tj", "new\nafter"}},
+              withForm);
+}
+
+TEST(MarkedContent, Tags) {
+  const PageParts tagged = {.catalog = "/MarkInfo<</Marked true>>/StructTreeRoot 10 0 R",
+                            .page = "/StructParents 0",
+                            .objects = {{10,
+                                         "<</Type/StructTreeRoot/K[11 0 R 12 0 R 13 0 "
+                                         "R]/ParentTree<</Nums[0[11 0 R 12 0 R 13 0 R 13 0 R]]>>>>"},
+                                        {11, "<</S/P/P 10 0 R/Pg 3 0 R/K 0>>"},
+                                        {12, "<</S/P/P 10 0 R/Pg 3 0 R/K 1>>"},
+                                        {13, "<</S/Span/P 13 0 R/Pg 3 0 R/K[2 3]/ActualText(once)>>"}}};
+  expectWords({{"/P<</MCID 0>>BDC (one)Tj EMC /P<</MCID 1>>BDC (two)Tj EMC", "one two"},
+               {"/P<</MCID 0>>BDC [(no) -600 (spaces)]TJ (here-)' (too)' EMC", "no spaces\nhere-\ntoo"},
+               {"/P<</MCID 0>>BDC 3 Tc (wide)Tj EMC", "wide"},
+               {"/P<</MCID 2>>BDC (x)Tj EMC /P<</MCID 3>>BDC (y)Tj EMC", "once"},
+               {"/P<</MCID 9>>BDC (no owner)Tj EMC EMC EMC (more)'", "no owner\nmore"},
+               {"/Artifact<</Type/Printing>>BDC (mark)Tj EMC /Artifact BMC (head)' EMC", "head"},
+               {"/P<</MCID 0>>BDC /ReversedChars BMC (cba)Tj EMC EMC", "abc"}},
+              tagged);
+}
+
+TEST(LegacyEngine, Breaks) {
+  for (const int16_t version : {1, 2})
+    expectWords({{"(one 3.14  two,three) Tj (next) '", "one 3.14 two,|three\nnext"},
+                 {"[(ke) 80 (rned,) -300 (gap)] TJ", "kerned, gap"},
+                 {"(exam-) Tj (ple) '", "example"},
+                 {"-3 Tc (ab cd) Tj", "abcd"},
+                 {"(a) Tj (\\r) Tj (b) '", "a\nb"},
+                 {"/U 10 Tf <3042304400200061> Tj", "あ|い a"}},
+                {}, version);
+}
+
+TEST(LegacyEngine, JoinsThePiecesOfRoff) {
+  const TestDoc doc(
+      onePage("(un) Tj (other) ' 12 12 Td (usual) Tj", {.objects = {{10, "<</Creator(groff)>>"}}}),
+      "/Info 10 0 R");
+  EXPECT_EQ(Finder(doc, 2).text(), "other\nunusual");
+}
+
+}  // namespace

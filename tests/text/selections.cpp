@@ -1,0 +1,141 @@
+/* Selections, and the text access and extractors of plug-ins. */
+#include "text/access/extractor.h"
+#include "text/access/text_access.h"
+#include "text/pages.h"
+
+using namespace tovk;
+
+namespace {
+
+using Selection = std::unique_ptr<PDTextSelectRec, decltype(&PDTextSelectDestroy)>;
+using Extents = std::vector<std::pair<int, int>>;
+
+Selection held(PDTextSelect selection) { return {selection, PDTextSelectDestroy}; }
+
+std::string bytesOf(const Selection& selection, decltype(&PDTextSelectEnumText) enumerate) {
+  std::string all;
+  enumerate(
+      selection.get(),
+      [](void* data, PDFont, BXFixed, PDColorValue, const char* text, int32_t length) -> BXBool {
+        static_cast<std::string*>(data)->append(text, length);
+        return true;
+      },
+      &all);
+  return all;
+}
+
+std::string textOf(const Selection& selection) { return toUTF8(bytesOf(selection, PDTextSelectEnumText)); }
+
+Extents quadsOf(const Selection& selection) {
+  Extents extents;
+  PDTextSelectEnumQuads(
+      selection.get(),
+      [](void* data, int32_t, const BXFixedQuad* quad) -> BXBool {
+        static_cast<Extents*>(data)->push_back(extentOf(*quad));
+        return true;
+      },
+      &extents);
+  return extents;
+}
+
+TEST(Selections, Ranges) {
+  const TestDoc doc(onePage("(one two, three) Tj (four) '"));
+  const AcquiredPDPage page(doc, 0);
+  const struct {
+    PDTextSelectRange range;
+    const char* text;
+    Extents quads;
+  } cases[] = {{{0, 1, 0, 255}, "one two,", {{100, 118}, {124, 148}}},
+               {{1, 2, 2, 1}, "o, t", {{136, 142}, {142, 148}, {154, 160}}},
+               {{0, 1, 3, 0}, "", {{118, 124}}},
+               {{2, kPDTextSelectPageEnd, -7, 0}, "three\r\nfour", {{154, 184}, {100, 124}}},
+               {{-5, -2, 900, 900}, "", {}}};
+  for (const auto& c : cases) {
+    const Selection selection = held(PDTextSelectCreateRangesHost(page, &c.range, 1));
+    EXPECT_EQ(textOf(selection), c.text);
+    EXPECT_EQ(bytesOf(selection, PDTextSelectEnumTextHost), c.text);
+    EXPECT_EQ(quadsOf(selection), c.quads) << c.text;
+  }
+}
+
+TEST(Selections, RectanglesOffsetsAndNumbers) {
+  TestDoc doc(onePage("(one two three) Tj (four) '"));
+  BXFixedRect rect = {130 << 16, 703 << 16, 150 << 16, 702 << 16};
+  const Selection selection = held(PDDocCreateTextSelect(doc, 0, &rect));
+  EXPECT_EQ(textOf(selection), "two three");
+  PDTextSelectGetBoundingRect(selection.get(), &rect);
+  EXPECT_EQ(std::pair((rect.left + 0x8000) >> 16, (rect.right + 0x8000) >> 16), std::pair(124, 178));
+  rect = {0, 10 << 16, 10 << 16, 0};
+  EXPECT_EQ(PDDocCreateTextSelect(doc, 0, &rect), nullptr);
+  {
+    const AcquiredPDPage page(doc, 0);
+    const PDHiliteEntry entries[] = {{1, 0}, {3, 9}};
+    EXPECT_EQ(textOf(held(PDTextSelectCreatePageHilite(page, entries, 2))), "one two three");
+    EXPECT_EQ(textOf(held(PDTextSelectCreateWordHilite(page, entries, 2))), "two\r\nfour");
+  }
+  doc.close();
+  EXPECT_EQ(PDTextSelectGetPage(selection.get()), -1);
+  EXPECT_EQ(textOf(selection), "");
+}
+
+TEST(Selections, TheLastWordOfADensePage) {
+  std::string content = "/F 1 Tf 1.2 TL ", line;
+  for (int n = 0; n < 200; ++n) line += "a ";
+  for (int n = 0; n < 400; ++n) content += "(" + line + ")' ";
+  const TestDoc doc(onePage(content + "/F 10 Tf 0 -20 Td (last) Tj"));
+  const Finder finder(doc);
+  const std::vector<PDWord> words = finder.words();
+  EXPECT_EQ(words.size(), 80001u);
+  EXPECT_EQ(PDWordGetCharOffset(words.back()), 0xFFFF);
+  const Selection selection = held(PDWordCreateTextSelect(AcquiredPDPage(doc, 0), &words.back(), 1));
+  EXPECT_EQ(textOf(selection), "last");
+  EXPECT_EQ(quadsOf(selection), (Extents{{100, 124}}));
+}
+
+TEST(TextAccess, FromWordsToASelection) {
+  const TestDoc doc(onePage("(one two) Tj"));
+  const PDDocTextObj object = CoreToolTextAccessNew(doc, nullptr, kPDTextInXYOrder, nullptr, 0);
+  const PDTextWordList list = CoreToolTextAccessNewForObj(object, 0, kPDTextAllKinds, kPDTextAllParts);
+  ASSERT_EQ(list->words.size(), 2u);
+  EXPECT_EQ(PDTextWordListFindOffset(list, 0, 0, 5, nullptr), list->words[1]);
+
+  const RangeList ranges(PDTextRangeListNew());
+  PDTextRangeListAdd(object, ranges.get(), 0, 0, 0, 5, 0);
+  EXPECT_EQ(std::pair(+ranges->first, +ranges->last), std::pair(4, 6));
+  BXAtom type;
+  EXPECT_EQ(textOf(held(static_cast<PDTextSelect>(PDDocTextObjMakeSelection(object, ranges.get(), &type)))),
+            "two");
+
+  PDPageSetRotate(AcquiredPDPage(doc, 0), 90);
+  EXPECT_FALSE(PDDocTextObjCheckStale(object, kPDTextAllKinds));
+  PDPageSetCropBox(AcquiredPDPage(doc, 0), {0, 800 << 16, 120 << 16, 0});
+  EXPECT_TRUE(PDDocTextObjCheckStale(object, kPDTextAllKinds));
+  const PDTextWordList cropped = CoreToolTextAccessNewForObj(object, 0, 0, 0);
+  EXPECT_EQ(cropped->words.size(), 1u);
+  PDTextWordListRelease(cropped);
+  PDDocTextObjRelease(object);
+  EXPECT_EQ(list->words[1]->text.size(), 3u);
+  PDTextWordListRelease(list);
+}
+
+TEST(Extractor, DeliversWordsAsTheyEnd) {
+  const TestDoc doc(onePage("(one tw) Tj 1 0 0 rg (o three) Tj"));
+  const AcquiredPDPage page(doc, 0);
+  std::u16string words;
+  const auto take = [](void* data, const char16_t* text, int32_t, PDWord, void*) -> BXBool {
+    static_cast<std::u16string*>(data)->append(text).append(u"|");
+    return true;
+  };
+  const PDWordExtractor extractor = PDWordExtractorNew(page, 1, take, &words, nullptr, nullptr);
+  const auto text = reinterpret_cast<PDEText>(PDEContentGetElem(PDPageAcquirePDEContent(page, nullptr), 0));
+  PDWordAccessControl control;
+  PDWordExtractorAddRun(extractor, text, 0, nullptr, &control);
+  EXPECT_EQ(words, u"one|");
+  control.hint = PDWordAccessControl::breakAfter;
+  PDWordExtractorAddRun(extractor, text, 1, nullptr, &control);
+  EXPECT_EQ(words, u"one|two|three|");
+  PDWordExtractorDestroy(extractor);
+  PDPageReleasePDEContent(page, nullptr);
+}
+
+}  // namespace

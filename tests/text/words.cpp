@@ -1,0 +1,180 @@
+/* What a word tells, and the life of finders and their lists. */
+#include "text/pages.h"
+
+using namespace tovk;
+
+namespace {
+
+TEST(Words, PlacesOffsetsAndStyles) {
+  const TestDoc doc(onePage("(ab c) Tj 1 0 0 rg (d\\234-) Tj (e) '"));
+  const Finder finder(doc);
+  const std::vector<PDWord> words = finder.words();
+  ASSERT_EQ(words.size(), 2u);
+  const PDWord word = words[1];
+  EXPECT_EQ(textOf(word), "cdoee");
+  EXPECT_EQ(PDWordGetAttrEx(words[0], 1) & (kPDWordIrregularOffsets | kPDWordTwoBytesPerChar),
+            kPDWordTwoBytesPerChar);
+
+  BXFixedQuad quad;
+  ASSERT_EQ(PDWordGetNumQuads(word), 2);
+  PDWordGetNthQuad(word, 0, &quad);
+  EXPECT_EQ(extentOf(quad), std::pair(118, 142));
+  EXPECT_FALSE(PDWordGetCharQuad(word, 11, &quad));
+  EXPECT_EQ(extentOf(quad), std::pair(100, 106));
+
+  uint32_t bytes, offsets;
+  EXPECT_EQ(PDWordGetCharOffsetEx(word, 4, &bytes, &offsets), 5u);
+  EXPECT_EQ(std::pair(bytes, offsets), std::pair(4u, 1u));
+  EXPECT_EQ(PDWordGetNumHiliteChar(word), 5u);
+  EXPECT_EQ(PDWordGetByteIdxFromHiliteChar(word, 3), 8u);
+
+  uint16_t changes[4];
+  ASSERT_EQ(PDWordGetStyleTransition(word, changes, 4), 2);
+  EXPECT_EQ(changes[1], 2);
+  const PDStyle style = PDWordGetNthCharStyle(finder, word, 3);
+  PDColorValueRec color;
+  PDStyleGetColor(style, &color);
+  EXPECT_EQ(color.space, kPDDeviceRGB);
+  EXPECT_EQ(color.components[0], 0x10000);
+  EXPECT_EQ(PDStyleGetFontSize(style), 10 << 16);
+  EXPECT_EQ(PDFontGetSubtype(PDStyleGetFont(style)), BXAtomFromString("Type1"));
+}
+
+TEST(Words, HostTextAndAClientsEncoding) {
+  const TestDoc doc(onePage("(\\351\\200) Tj /U 10 Tf <00E9> '"));
+  char bytes[4] = "xxx";
+  const Finder host(doc, 0, {}, false);
+  EXPECT_EQ(PDWordGetString(host.words()[0], bytes, -1), 0);
+  EXPECT_EQ(PDWordGetString(host.words()[0], bytes, 2), 2);
+  EXPECT_STREQ(bytes, "\xE9\x80x");
+
+  const char* names[256] = {nullptr, "e"};
+  const PDWordFinder own = PDDocCreateWordFinder(doc, nullptr, names, nullptr, 0, 0x1000, nullptr);
+  PDWord word;
+  PDWordFinderAcquireWordList(own, 0, &word, nullptr, nullptr, nullptr);
+  uint32_t flags[2];
+  PDWordGetCharEncFlags(word, flags, 2);
+  PDWordGetString(word, bytes, 4);
+  EXPECT_STREQ(bytes, "\x01 ");
+  EXPECT_EQ(flags[1], uint32_t{kPDCharReplaced});
+  PDWordFinderReleaseWordList(own);
+  PDWordFinderDestroy(own);
+}
+
+TEST(Words, SortedByPlace) {
+  const TestDoc doc(onePage("0 -100 Td (c) Tj (d) ' 0 112 Td (a) Tj (b) '"));
+  for (const int16_t version : {2, 3}) {
+    const Finder finder(doc, version);
+    std::string text;
+    for (const PDWord word : finder.words(true)) text += textOf(word);
+    EXPECT_EQ(text, "abcd");
+  }
+}
+
+TEST(Finders, ClientTablesAndStrings) {
+  const uint16_t expansions[] = {0xD83D, 0xDE00, 'h', 'a', 0}, classes[] = {'x', 'x', 0x8010};
+  const Finder finder(nullptr, 0,
+                      {.decompositionTable = expansions,
+                       .decompositionTableBytes = sizeof expansions,
+                       .charTypeTable = classes,
+                       .charTypeTableBytes = sizeof classes});
+  const std::u16string_view text = u"a😀 \uFB01xb";
+  std::string words;
+  PDWordFinderEnumWordsStr(finder, reinterpret_cast<const uint16_t*>(text.data()), 2 * text.size(), 0,
+                           appendWord, &words);
+  EXPECT_EQ(words, "aha fix|b|");
+  EXPECT_RAISE(err::badParameter,
+               Finder(nullptr, 0, {.decompositionTable = expansions, .decompositionTableBytes = 8}));
+  EXPECT_RAISE(err::badParameter, Finder(nullptr, 5));
+}
+
+TEST(Finders, LayersDecideWhatIsVisible) {
+  const TestDoc doc(
+      onePage("/OC/Off BDC (same off) Tj EMC 0 0 Td /OC/On BDC (same on) Tj EMC (plain) '", twoLayers));
+  const Finder finder(doc);
+  EXPECT_EQ(finder.text(), "same on\nplain");
+  const PDWord hidden = finder.words()[1];
+  EXPECT_FALSE(PDWordIsCurrentlyVisible(hidden, 0, nullptr));
+  EXPECT_TRUE(PDWordMakeVisible(hidden, 0, nullptr));
+  EXPECT_EQ(finder.text(), "same off same on\nplain");
+}
+
+TEST(Finders, SeeEditsAndOutliveTheirDocument) {
+  const std::string appearance = "/Subtype/Form/BBox[0 0 50 20]/Resources<</Font<</F 7 0 R>>>>";
+  TestDoc doc(onePage("(page) Tj", {.page = "/Annots[11 0 R 10 0 R]",
+                                    .objects = {{10, "<</Subtype/Stamp/Rect[10 10 60 30]/AP<</N 12 0 R>>>>"},
+                                                {11, "<</Subtype/Stamp/Rect[10 10 60 30]/AP<</N 13 0 R>>>>"},
+                                                {12, streamOf("BT/F 10 Tf(note)Tj ET", appearance)},
+                                                {13, streamOf("BT", appearance + "/Filter/Unknown")}}}));
+  const Finder finder(doc);
+  EXPECT_EQ(finder.text(), "page\nnote");
+  EXPECT_EQ(Finder(doc, 0, {.contentsOnly = true}).text(), "page");
+  {
+    const AcquiredPDPage page(doc, 0);
+    PDPageRemoveAnnot(page, 1);
+    EXPECT_EQ(finder.text(), "page");
+    PDEContentRemoveElem(PDPageAcquirePDEContent(page, nullptr), 0);
+    PDPageSetPDEContent(page, nullptr);
+    PDPageReleasePDEContent(page, nullptr);
+    PDPageNotifyContentsDidChange(page);
+    EXPECT_EQ(finder.text(), "");
+  }
+  doc.close();
+  EXPECT_FALSE(PDWordFinderEnumWords(finder, 0, appendWord, nullptr));
+  EXPECT_RAISE(err::notLocked, PDWordFinderReleaseWordList(finder));
+}
+
+TEST(Finders, ACallbackMayCloseTheDocument) {
+  struct Reader {
+    TestDoc doc{onePage("(one two) Tj")};
+    std::string text;
+  } reader;
+  const auto closeAndRead = [](PDWordFinder finder, PDWord word, int32_t page, void* data) {
+    Reader& r = *static_cast<Reader*>(data);
+    if (r.doc) r.doc.close();
+    return appendWord(finder, word, page, &r.text);
+  };
+  PDWordFinderEnumWords(PDDocGetWordFinder(reader.doc, 0), kPDAllPages, closeAndRead, &reader);
+  EXPECT_EQ(reader.text, "one two\n");
+}
+
+TEST(Finders, ThoseOfADocument) {
+  const TestDoc doc(onePage("(one) Tj"));
+  const PDWordFinder finder = PDDocGetWordFinder(doc, 0);
+  PDWordFinderDestroy(finder);
+  EXPECT_EQ(PDDocGetWordFinder(doc, 3), finder);
+  PDWord word;
+  PDWordFinderAcquireWordList(finder, 0, &word, nullptr, nullptr, nullptr);
+  EXPECT_EQ(PDDocGetWordFinder(doc, 2), nullptr);
+  PDWordFinderReleaseWordList(finder);
+  EXPECT_EQ(PDWordFinderGetLatestAlgVersion(PDDocGetWordFinder(doc, 2)), 2);
+  EXPECT_EQ(PDWordFinderGetLatestAlgVersion(finder), 3);
+}
+
+TEST(Finders, FormsCannotMultiplyTextWithoutEnd) {
+  std::string calls;
+  for (int n = 0; n < 300; ++n) calls += "/X Do ";
+  const TestDoc doc(onePage("ET " + calls + "BT",
+                            {.resources = "/XObject<</X 10 0 R>>",
+                             .objects = {{10, streamOf("BT/F 1 Tf(" + std::string(10001, 'a') + ")Tj ET",
+                                                       "/Subtype/Form/BBox[0 0 9 9]")}}}));
+  EXPECT_RAISE(err::tooComplex, Finder(doc).text());
+}
+
+TEST(Filters, StripAndSplit) {
+  char out[32];
+  EXPECT_TRUE(PDWordFilterString(nullptr, out, "a, ((b)) -- c.d -5"));
+  EXPECT_STREQ(out, "a b c.d -5");
+  EXPECT_EQ(PDWordSplitString(nullptr, out, "end.Next 3.14", sizeof out), 1);
+  EXPECT_STREQ(out, "end. Next 3.14");
+
+  const TestDoc doc(onePage("(\\(1,000.\\) --) Tj"));
+  const Finder finder(doc, 2, {}, false);
+  uint16_t length;
+  EXPECT_TRUE(PDWordFilterWord(finder.words()[0], out, sizeof out, &length));
+  EXPECT_STREQ(out, "1,000");
+  EXPECT_TRUE(PDWordFilterWord(finder.words().back(), out, sizeof out, &length));
+  EXPECT_EQ(length, 0);
+}
+
+}  // namespace
