@@ -30,6 +30,11 @@ TEST(Breaks, SpacesGapsAndLines) {
                {"/F 0 Tf (no size) Tj", "no size"}});
 }
 
+TEST(Breaks, ASingleLetterDoesNotSetTheWidthOfASpace) {
+  expectWords({{"/T 10 Tf [(Mr) -210 (W) 80 (ater)] TJ", "Mr Water"}, {"/T 10 Tf [(i) -125 (l) -125 (l)] TJ", "ill"}},
+              {.fonts = "/T<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>"});
+}
+
 TEST(Breaks, PunctuationAndHyphens) {
   expectWords({{"(\\(it's 1,000.5\\), a.b...) Tj", "(|it's 1,000.5), a.|b..."},
                {"(well-known) Tj", "well-|known"},

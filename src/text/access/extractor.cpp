@@ -85,7 +85,7 @@ void PDTextRunFromText(PDWordFinderRec& finder, std::u16string_view text, const 
     run.end = static_cast<float>(place.x1);
     run.baseline = run.bottom = static_cast<float>(place.y0);
     run.top = static_cast<float>(place.y1);
-    run.averageAdvance = (run.end - run.start) / static_cast<float>(characters.size());
+    run.spaceWidth = run.averageAdvance = (run.end - run.start) / static_cast<float>(characters.size());
   }
   float position = run.start;
   for (PDTextRunChar& character : characters) {

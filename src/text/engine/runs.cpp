@@ -54,7 +54,7 @@ bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextR
   const PDTextRun &a = chain.runOf(character), &b = chain.runOf(next);
   if (!a.hasBox || !b.hasBox) return false;
   if (!a.hasDirectionOf(b) && dot(a.direction(), b.direction()) <= cosine10Degrees) return true;
-  const float tolerance = std::max({a.averageAdvance, b.averageAdvance, a.height() / 3}) / 4;
+  const float tolerance = std::max({a.spaceWidth, b.spaceWidth, a.height() / 3}) / 4;
   const float position = positionIn(a, b, next.position);
   return tolerance > 0 &&
          (position >= character.end() + tolerance || position < character.position - tolerance);

@@ -70,8 +70,7 @@ void PDWordFontInfo::readExtent() {
   ascent = vertical ? std::max(box.x0, box.x1) : std::max(box.y0, box.y1);
   descent = vertical ? std::min(box.x0, box.x1) : std::min(box.y0, box.y1);
 
-  float em = 1;
-  if (font_->isType3()) { /* its FontMatrix may leave the scaling to the font size */
+  if (font_->isType3()) {
     const float widest = std::ranges::max(PDFontFindOrMakeWidthsRec(font_).simple().widths);
     if (widest > 4 || (widest > 0 && widest < 0.1f)) em = widest;
   }

@@ -49,6 +49,7 @@ class PDWordFontInfo : public BXAlloc {
 
   /* How far its glyphs reach on both sides of the baseline, in text space. */
   float ascent, descent;
+  float em = 1; /* in text space; the FontMatrix of a Type 3 font may leave the scaling to the font size */
   uint64_t lastUse = 0;
 
  private:

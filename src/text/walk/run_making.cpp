@@ -9,6 +9,8 @@ namespace {
 
 using graphics::Point;
 
+constexpr float narrowLetter = 0.55f, wideLetter = 0.65f; /* in em */
+
 /* Appends the characters of a code point, of which the first has the byte count. */
 void appendExpanded(PDWordFinderRec& finder, char32_t code, PDTextRunChar entry) {
   Vector<char32_t> codes;
@@ -53,8 +55,11 @@ PDTextRun measureRun(const ShownString& string) {
 
   /* Spacing beyond half an em is a jump to the next column, and says nothing about the size of a space. */
   run.charSpacing = (backwards ? -string.charSpacing : string.charSpacing) * scale;
-  run.averageAdvance =
-      std::abs(width) * scale / static_cast<float>(run.count) + std::clamp(run.charSpacing, 0.0f, scale / 2);
+  const float em = string.font.em * scale, spacing = std::clamp(run.charSpacing, 0.0f, em / 2);
+  const float meanWidth = std::abs(width) * scale / static_cast<float>(run.count);
+  run.averageAdvance = meanWidth + spacing;
+  /* Kerning makes runs of a single M or i, whose width says nothing about it either. */
+  run.spaceWidth = (run.count > 2 ? meanWidth : std::clamp(meanWidth, narrowLetter * em, wideLetter * em)) + spacing;
   return run;
 }
 
