@@ -55,7 +55,10 @@ PDDocTextObj CoreToolTextAccessNew(PDDoc doc, PDWordFinder finder, uint32_t flag
     CountedPointer object(new PDDocTextObjRec);
     object->finder = finderFor(doc, finder);
     object->flags = flags;
-    if (flags & kPDTextInXYOrder) object->finder->creationFlags |= kPDWordFinderXYTable;
+    if (flags & kPDTextInXYOrder) {
+      object->finder->creationFlags |= kPDWordFinderXYTable;
+      object->finder->isStale = true; /* the lists that it has may lack the table */
+    }
     object->pairs =
         kinds ? Vector<PDTextKindPair>(kinds, kinds + kindCount) : textAccessState().kinds.defaults;
     for (const PDTextKindPair& pair : object->pairs) {
