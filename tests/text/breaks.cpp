@@ -31,8 +31,9 @@ TEST(Breaks, SpacesGapsAndLines) {
 }
 
 TEST(Breaks, ASingleLetterDoesNotSetTheWidthOfASpace) {
-  expectWords({{"/T 10 Tf [(Mr) -210 (W) 80 (ater)] TJ", "Mr Water"}, {"/T 10 Tf [(i) -125 (l) -125 (l)] TJ", "ill"}},
-              {.fonts = "/T<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>"});
+  expectWords(
+      {{"/T 10 Tf [(Mr) -210 (W) 80 (ater)] TJ", "Mr Water"}, {"/T 10 Tf [(i) -125 (l) -125 (l)] TJ", "ill"}},
+      {.fonts = "/T<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>"});
 }
 
 TEST(Breaks, PunctuationAndHyphens) {

@@ -83,7 +83,7 @@ struct PDTextRun {
   float baseline = 0, bottom = 0, top = 0; /* across */
   float start = 0, end = 0;                /* along */
   float averageAdvance = 0;
-  float spaceWidth = 0; /* four times the least gap between words */
+  float spaceWidth = 0;  /* four times the least gap between words */
   float charSpacing = 0; /* on the page */
   uint32_t count = 0;    /* of its codes */
   uint32_t styleIndex = 0;

@@ -59,7 +59,8 @@ PDTextRun measureRun(const ShownString& string) {
   const float meanWidth = std::abs(width) * scale / static_cast<float>(run.count);
   run.averageAdvance = meanWidth + spacing;
   /* Kerning makes runs of a single M or i, whose width says nothing about it either. */
-  run.spaceWidth = (run.count > 2 ? meanWidth : std::clamp(meanWidth, narrowLetter * em, wideLetter * em)) + spacing;
+  run.spaceWidth =
+      (run.count > 2 ? meanWidth : std::clamp(meanWidth, narrowLetter * em, wideLetter * em)) + spacing;
   return run;
 }
 
