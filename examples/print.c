@@ -1,19 +1,22 @@
 /* Prints a PDF file as a PostScript job or an EPS file, or on a printer.
  *
- *     print [--password P] [--level N] [--pages A-B] [--eps] FILE OUT
+ *     print [--password P] [--level N] [--pages A-B] [--eps] [--separations] FILE OUT
  *     print [--password P] [--level N] [--pages A-B] --printer NAME FILE
  *
  * Each page gets a sheet of the size of its crop box, and its annotations. An EPS file holds the first page.
+ * With --separations each ink gets a file of its own, named as OUT with the ink before the extension.
  *
  * NAME is a print queue or an ipp:// address. There pages are turned and shrunk to fit the paper.
  */
+#include <ctype.h>
+
 #include "common.h"
 
 typedef struct Request {
   const char *file, *out, *printer, *password;
   int level;
   PageRange pages;
-  bool eps;
+  bool eps, separations;
 } Request;
 
 static void check(BXErrorCode error) {
@@ -86,6 +89,91 @@ static void printOnPrinter(PDDoc doc, const Request* request) {
   check(TOVKPrintDoc(doc, &print));
 }
 
+/* ---- Separations, which take the long way ---- */
+
+typedef struct Plates {
+  PrintPlateListRec list;
+  PrintPlateRec plates[kPDMostPlates];
+  Output outputs[kPDMostPlates];
+} Plates;
+
+static void addPlate(Plates* plates, BXAtom ink, int8_t processIndex) {
+  for (int32_t i = 0; i < plates->list.count; ++i)
+    if (plates->plates[i].colorant == ink) return;
+  if (plates->list.count == kPDMostPlates) BXRaise(kBXErrBadParameter);
+  plates->plates[plates->list.count++] = (PrintPlateRec){ink, processIndex, kPDPlatePrints, NULL, -1, -1};
+}
+
+static BXBool noteInk(const PDPageInkRec* ink, void* plates) {
+  const char* name = BXAtomGetString(ink->colorantName);
+  if (strcmp(name, "All") && strcmp(name, "None")) addPlate(plates, ink->colorantName, -1);
+  return true;
+}
+
+static void findPlates(PDDoc doc, PageRange pages, Plates* plates) {
+  const char* processInks[] = {"Cyan", "Magenta", "Yellow", "Black"};
+  for (int8_t i = 0; i < 4; ++i) addPlate(plates, BXAtomFromString(processInks[i]), i);
+  for (int32_t number = pages.first; number <= pages.last; ++number) {
+    PDPage page = PDDocAcquirePage(doc, number);
+    PDPageEnumInksEx(page, kPDWalkAnnotations | kPDWalkForPrinting, noteInk, plates);
+    PDPageRelease(page);
+  }
+}
+
+/* The name of an ink may hold any bytes, so only its letters and digits are taken. Its number keeps it apart.
+ */
+static Output createPlateFile(const char* out, int32_t number, BXAtom ink) {
+  char letters[64], name[4096];
+  size_t length = 0;
+  for (const char* c = BXAtomGetString(ink); *c && length + 1 < sizeof letters; ++c)
+    if (isalnum((unsigned char)*c)) letters[length++] = *c;
+  letters[length] = 0;
+  const char* extension = strrchr(out, '.');
+  if (!extension || strchr(extension, '/')) extension = out + strlen(out);
+  if (snprintf(name, sizeof name, "%.*s-%d-%s%s", (int)(extension - out), out, number, letters, extension) >=
+      (int)sizeof name)
+    BXRaise(kBXErrBadParameter);
+  return createOutput(name);
+}
+
+static int32_t writeToAllPlates(const char* bytes, int32_t count, PrintClientRec* client) {
+  for (int32_t i = 0; i < client->plateList->count; ++i)
+    if (BXStmWrite(bytes, 1, count, client->plateList->plates[i].stream) != count) return 0;
+  return count;
+}
+
+static BXBool downloadFont(BXStm stm, PDFont font, PrintClientRec* client, uint32_t flags) {
+  (void)flags;
+  return PDFontStreamPS(font, stm, client->fontDownloadContext);
+}
+
+static void printSeparations(PDDoc doc, PrintParamsRec* params, const Request* request) {
+  Plates plates = {.list.plates = plates.plates};
+  findPlates(doc, request->pages, &plates);
+  for (int32_t i = 0; i < plates.list.count; ++i) {
+    plates.outputs[i] = createPlateFile(request->out, i + 1, plates.plates[i].colorant);
+    plates.plates[i].stream = plates.outputs[i].stream;
+  }
+  params->colorMgmtValue = (int32_t)BXAtomFromString("DeviceCMYK");
+  params->usePageMatrix = request->eps;
+  params->setPageSize = !request->eps;
+  PrintClientRec client = {.size = sizeof client,
+                           .doc = doc,
+                           .params = params,
+                           .writeProc = writeToAllPlates,
+                           .downloadFontProc = downloadFont,
+                           .emitGlyphsProc = PDFontPSEmitGlyphsIncr,
+                           .componentFontListProc = PDFontPSGetComponentFontList,
+                           .flushGlyphListProc = PDFontPSFlushIncrGlyphList,
+                           .plateList = &plates.list};
+  client.fontDownloadContext = PDFontDownloadContextCreate(&client);
+  PDDocPrintPages(&client);
+  PDFontDownloadContextDestroy(client.fontDownloadContext);
+  for (int32_t i = 0; i < plates.list.count; ++i) closeOutput(plates.outputs[i]);
+}
+
+/* ---- The program ---- */
+
 static void print(void* data) {
   Request* request = data;
   PDDoc doc = openDocument(request->file, request->password, true);
@@ -112,7 +200,10 @@ static void print(void* data) {
   params.binaryOK = false;
   params.fontPolicyBase13 = kPDSendInSetup;
   params.colorMgmtValue = (int32_t)BXAtomFromString("DeviceRGB");
-  printComposite(doc, &params, request->out);
+  if (request->separations)
+    printSeparations(doc, &params, request);
+  else
+    printComposite(doc, &params, request->out);
   PDDocClose(doc);
 }
 
@@ -121,6 +212,8 @@ static bool readArguments(int count, char** arguments, Request* request) {
   for (; i < count - 2 && arguments[i][0] == '-'; ++i) {
     if (!strcmp(arguments[i], "--eps"))
       request->eps = true;
+    else if (!strcmp(arguments[i], "--separations"))
+      request->separations = true;
     else if (!strcmp(arguments[i], "--password"))
       request->password = arguments[++i];
     else if (!strcmp(arguments[i], "--printer"))
@@ -140,7 +233,7 @@ int main(int count, char** arguments) {
   Request request = {.level = 3, .pages = ALL_PAGES};
   if (!readArguments(count, arguments, &request)) {
     fputs(
-        "usage: print [--password P] [--level N] [--pages A-B] [--eps] FILE OUT\n"
+        "usage: print [--password P] [--level N] [--pages A-B] [--eps] [--separations] FILE OUT\n"
         "       print [--password P] [--level N] [--pages A-B] --printer NAME FILE\n",
         stderr);
     return 2;

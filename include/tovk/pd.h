@@ -24,6 +24,7 @@
 #include "tovk/pd/events.h"
 #include "tovk/pd/files.h"
 #include "tovk/pd/font_description.h"
+#include "tovk/pd/font_download.h"
 #include "tovk/pd/fonts.h"
 #include "tovk/pd/metadata.h"
 #include "tovk/pd/notes.h"

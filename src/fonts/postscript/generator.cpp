@@ -110,9 +110,12 @@ class Generator : public gv::PSFontGenerator {
   Generator(const gv::FontRef& font, const gv::PSFontOptions& options)
       : font_(font),
         options_(options),
-        cidKeyed_(options.cidKeyed || font->GetFontTechnology() == gv::technologyCID) {
+        isRenamed_(!options.simpleFontName.empty()),
+        fontName_(isRenamed_ ? options.simpleFontName : font->GetFontName()),
+        cidKeyed_(!isRenamed_ && (options.cidKeyed || font->GetFontTechnology() == gv::technologyCID)) {
     if (options.keepTrueType && font->GetFontTechnology() == gv::technologyTrueType)
       unlessDamaged([&] { outlines_ = std::make_unique<Outlines>(*font); });
+    if (isRenamed_) return;
     const gv::EncodingRef own = font->ownEncoding();
     for (size_t code = 0; code < 256 && !cidKeyed_; ++code) {
       const char byte = static_cast<char>(code);
@@ -161,7 +164,10 @@ class Generator : public gv::PSFontGenerator {
   Vector<uint8_t> charstring(uint32_t glyph) {
     graphics::Path path;
     font_->outline(glyph, path);
-    return Type1Charstring(path, font_->width(glyph), unitsPerEm());
+    Vector<uint8_t> made;
+    const auto make = [&] { made = Type1Charstring(path, font_->width(glyph), unitsPerEm()); };
+    if (unlessDamaged(make) || made.size() > longestString) return Type1Charstring({}, 0, unitsPerEm());
+    return made;
   }
 
   Text matrix(double scale) const {
@@ -175,10 +181,11 @@ class Generator : public gv::PSFontGenerator {
   }
 
   Text simpleFont() {
-    Text text = "20 dict begin/FontName" + name(font_->GetFontName()) +
+    Text text = "20 dict begin/FontName" + name(fontName_) +
                 "def/PaintType 0 def/FontBBox[0 0 0 0]def\n"
                 "/Encoding 256 array 0 1 255{1 index exch/.notdef put}for def/CharStrings " +
-                std::to_string(std::min(font_->GetNumGlyphs(), 0xFFFFu) + 257) + " dict def\n";
+                std::to_string((isRenamed_ ? 0 : std::min(font_->GetNumGlyphs(), 0xFFFFu)) + 257) +
+                " dict def\n";
     if (outlines_)
       text += "/FontType 42 def" + trueTypeParts();
     else
@@ -187,11 +194,11 @@ class Generator : public gv::PSFontGenerator {
     text += outlines_ ? "CharStrings/.notdef 0 put GlyphDirectory 0" + string(outlines_->data(0, cidKeyed_)) +
                             "put\n"
                       : "CharStrings/.notdef" + string(charstring(0)) + "put\n";
-    return text + name(font_->GetFontName()) + "currentdict end definefont pop\n";
+    return text + name(fontName_) + "currentdict end definefont pop\n";
   }
 
   Text cidFont() {
-    const Text fontName = font_->GetFontName();
+    const Text& fontName = fontName_;
     Text text =
         "20 dict begin/CIDFontName" + name(fontName) +
         "def/PaintType 0 def/FontBBox[0 0 0 0]def/CIDCount 65536 def/GDBytes 2 def\n"
@@ -214,7 +221,7 @@ class Generator : public gv::PSFontGenerator {
   }
 
   void add(uint32_t glyph, const Text& wantedName, const gv::PSGlyphs& wanted) {
-    if (glyph > 0xFFFF || (outlines_ && glyph >= outlines_->size())) return;
+    if ((glyph > 0xFFFF && !isRenamed_) || (outlines_ && glyph >= outlines_->size())) return;
     const Text glyphName = wantedName.empty() ? "g" + std::to_string(glyph) : wantedName;
     if (outlines_ || cidKeyed_) addToDirectory(glyph);
     if (cidKeyed_) return;
@@ -238,9 +245,7 @@ class Generator : public gv::PSFontGenerator {
     }
   }
 
-  Text find() const {
-    return name(font_->GetFontName()) + (cidKeyed_ ? "/CIDFont findresource" : "findfont");
-  }
+  Text find() const { return name(fontName_) + (cidKeyed_ ? "/CIDFont findresource" : "findfont"); }
 
   /* Puts entries into a dictionary of the font. They must be in the same kind of memory as the dictionary. */
   Text filled(const char* dictionary, const Text& entries) const {
@@ -252,6 +257,8 @@ class Generator : public gv::PSFontGenerator {
 
   const gv::FontRef font_;
   const gv::PSFontOptions options_;
+  const bool isRenamed_;
+  const Text fontName_;
   const bool cidKeyed_;
   std::unique_ptr<Outlines> outlines_; /* none: glyphs are drawn anew */
   std::array<uint32_t, 256> ownCodes_ = {};
@@ -266,7 +273,8 @@ class Generator : public gv::PSFontGenerator {
 }  // namespace
 
 gv::PSFontGeneratorRef NewPSFontGenerator(const gv::FontRef& font, const gv::PSFontOptions& options) {
-  if (!font || !options.stream || font->GetFontTechnology() >= gv::technologyOCF) return {};
+  if (!font || !options.stream) return {};
+  if (font->GetFontTechnology() >= gv::technologyOCF && options.simpleFontName.empty()) return {};
   const gv::FontRef designed =
       options.designVector.empty() ? gv::FontRef() : font->withDesign(options.designVector);
   return TAVMake<Generator>(designed ? designed : font, options);

@@ -5,7 +5,7 @@
 
 namespace tovk {
 
-/* Empty for a composite font, and without a stream. */
+/* Empty without a stream, and for a composite font that is not to become a simple one. */
 gv::PSFontGeneratorRef NewPSFontGenerator(const gv::FontRef& font, const gv::PSFontOptions& options);
 
 }  // namespace tovk

@@ -7,21 +7,12 @@
 namespace tovk {
 
 void TextPainter::ShowType3Text() {
-  if (port_.GetPortType() == graphics::Port::postScript) { /* which writes the font itself */
-    const auto text = TAVMake<graphics::Text>(
-        TAVRef<graphics::GlyphSource>(),
-        graphics::Matrix{matrix_.a, matrix_.b, -matrix_.c, -matrix_.d, matrix_.e, matrix_.f},
-        std::vector<graphics::Glyph>());
-    attachInstance(*text, placed_.codes, placed_.bytes);
-    machine_.SendFillColorText();
-    return port_.Show({text}, graphics::Port::showFill, {});
-  }
-
   const Type3Lock record = PDFontAcquireType3Font(text_.font);
   Type3Procedures* procedures = type3Procedures(machine_, text_.font, *record);
   if (!procedures) return;
   machine_.SendFillColorText();
-  if (onRaster_ && fillType3Outlines(*procedures, placed_.codes)) return;
+  const bool keepsShapes = onRaster_ || port_.GetPortType() == graphics::Port::postScript;
+  if (keepsShapes && fillType3Outlines(*procedures, placed_.codes)) return;
   const Vector<PlacedCode> codes = placed_.codes; /* glyph procedures may show text themselves */
   runGlyphProcedures(*procedures, codes);
 }
@@ -69,8 +60,15 @@ bool TextPainter::fillType3Outlines(Type3Procedures& procedures, Codes codes) {
     placed_.glyphs.push_back({byte, {toUser.e, toUser.f}});
   }
   const graphics::Matrix fromOutline = procedures.outlines->toGlyphSpace() * toUser;
-  static_cast<graphics::RasterPort&>(port_).FillGlyphs(
-      {procedures.outlines.get(), fromOutline, placed_.glyphs});
+  if (onRaster_) {
+    static_cast<graphics::RasterPort&>(port_).FillGlyphs(
+        {procedures.outlines.get(), fromOutline, placed_.glyphs});
+  } else {
+    const auto text = TAVMake<graphics::Text>(procedures.outlines, fromOutline,
+                                              std::vector(placed_.glyphs.begin(), placed_.glyphs.end()));
+    attachInstance(*text, codes, placed_.bytes);
+    port_.Show({text}, graphics::Port::showFill, {});
+  }
   return true;
 }
 

@@ -15,6 +15,8 @@ struct PSFontOptions {
   bool cidKeyed = false;     /* wanted for a font that would do without; fonts with CIDs always are */
   bool keepTrueType = false; /* TrueType outlines stay as they are; else they become PostScript's */
   std::vector<float> designVector = {};
+  /* Makes it a font of single bytes under this name, whatever its kind; `codes` then tell its glyphs. */
+  std::string simpleFontName = {};
 };
 
 struct PSGlyphs {

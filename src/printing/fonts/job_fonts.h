@@ -2,8 +2,12 @@
  * its stages. */
 #pragma once
 
+#include <array>
+#include <memory>
 #include <span>
 
+#include "platform/graphics/text.h"
+#include "printing/job/save_levels.h"
 #include "tovk/pd/printing.h"
 
 namespace tovk {
@@ -15,7 +19,22 @@ class PSOutput;
 class JobFonts {
  public:
   /* The job is complete but for this, its last member. */
-  explicit JobFonts(_t_PDPrintController& job) : job_(job) {}
+  explicit JobFonts(_t_PDPrintController& job);
+  ~JobFonts();
+
+  /* How text selects a font. */
+  enum class Form {
+    components, /* by the names that the client lists */
+    named,      /* by the name of its object */
+    outlines    /* not at all */
+  };
+  /* See port/text/shape_fonts.h. */
+  struct ShapeFont {
+    TAVRef<graphics::GlyphSource> source;
+    String name;
+    SaveMark defined;
+    std::array<SaveMark, 256> glyphs;
+  };
 
   /* In the pre-scan, for each font of the resource tree. */
   void PrintJobCensusFont(CPDRes& node);
@@ -24,12 +43,11 @@ class JobFonts {
   /* Before the procsets: the client's `fontSetupProc` for each font. */
   void PSSetupFonts();
 
-  /* Before the page's setup, when the job's `page` and `content` are set; and after the page, however it
-   * ends. */
-  void beginPage();
-  void endPage();
   /* Downloads or requests the font and gives it its encoding, if its policy says so in the job's phase. */
   void PSEmitFontForResource(CPDRes& node);
+  /* The same now, unless the printer has it. Not for Type 3 fonts, and not in a body. */
+  Form PSEmitFontResource(PDFont font);
+  ShapeFont& shapeFontOf(const TAVRef<graphics::GlyphSource>& source);
   /* Just before the job's innermost save level, a page's or an OPI object's, is restored. */
   void PrintJobReleasePageFonts();
 
@@ -38,7 +56,23 @@ class JobFonts {
   void PrintJobReportFontWarnings();
 
  private:
+  struct Record {
+    bool supplied = false; /* the job downloads it */
+    bool isListed = false; /* in the comments */
+    bool endsWithPage = false;
+    Form form = Form::outlines;
+    SaveMark defined;
+  };
+
+  Record& recordOf(PDFont font);
+  void download(PDFont font);
+  void release(PDFont font, Record& record, bool emit);
+
   _t_PDPrintController& job_;
+  PrintClientRec* contextsClient_ = nullptr; /* before the job */
+  HashMap<PDFont, Record> records_;
+  Vector<PDFont> order_; /* in which they were met */
+  HashMap<const graphics::GlyphSource*, ShapeFont> shapeFonts_;
 };
 
 /* MacRomanEncoding or WinAnsiEncoding as codes and names. */
@@ -49,6 +83,10 @@ void writeEncodingList(PSOutput& out, bool winAnsi);
 class LibraryFontProcs {
  public:
   explicit LibraryFontProcs(PrintClientRec& client);
+  ~LibraryFontProcs();
+
+ private:
+  std::unique_ptr<PDFontDownloadContextRec> context_;
 };
 
 /* A `downloadFontProc` that leaves out the named fonts. Null names are skipped. */

@@ -72,7 +72,6 @@ void PrintJobEmitPage(PrintJob& job, int32_t pageNumber, bool isLast) {
   const float scale = job.params.scale;
   auto leavePage = onExit([&] {
     job.params.scale = scale;
-    job.fonts.endPage();
     job.content = nullptr;
     job.page = nullptr;
   });

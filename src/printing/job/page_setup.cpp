@@ -106,7 +106,6 @@ void PSPageSetupBegin(PrintJob& job, int32_t pageNumber) {
   if (client.pageSetupBeginProc) client.pageSetupBeginProc(job.stm(), pageNumber, 0, &client);
   if (!job.params.emitDocStructure) return;
   job.content = PDPageAcquirePDContent(job.page, false);
-  job.fonts.beginPage();
   PSEmitPageSetup(job, pageNumber);
   if (job.params.emitDSC && !job.params.epsMode) job.out.print("%%%%EndPageSetup\n");
 }

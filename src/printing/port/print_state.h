@@ -20,6 +20,13 @@ struct PaintRecord {
   PlateStates plateStates = {};
 };
 
+struct FontRecord {
+  PDFont font = nullptr;
+  String name; /* of its component */
+  graphics::Matrix matrix;
+  bool operator==(const FontRecord&) const = default;
+};
+
 struct PrintGStateRec {
   graphics::Matrix matrix;
   graphics::Rect clipBox = unboundedRect; /* holds the clip; in device space */
@@ -32,6 +39,7 @@ struct PrintGStateRec {
   std::optional<bool> strokeAdjust, overprint;
   std::optional<color::Intent> intent;
   PaintRecord color;
+  std::optional<FontRecord> font;
   std::optional<graphics::HalftoneRef> halftone; /* an empty reference is the device's, here and below */
   std::optional<graphics::FunctionRef> blackGeneration, undercolorRemoval;
   std::optional<graphics::FunctionList> transfer;
