@@ -54,6 +54,7 @@ TEST(PrintText, HasItsFontsOnEveryPageUnderEveryPolicy) {
       PrintParamsRec params = paramsFor(2);
       params.fontPolicyBase13 = params.fontPolicyType0 = policy;
       params.useGlobalVM = params.useVMPerPage = params.collectResources = global;
+      params.fontVMBudget = global;
       params.copies = 2;
       params.reverseOrder = true;
       const Printout printout =

@@ -136,6 +136,23 @@ JobFonts::ShapeFont& JobFonts::shapeFontOf(const TAVRef<graphics::GlyphSource>& 
   return font;
 }
 
+void JobFonts::noteUse(PDFont font, bool inBody) {
+  printerMemory_ += std::exchange(job_.client.printerMemory, 0);
+  recordOf(font).isInBody |= inBody;
+}
+
+void JobFonts::PrintFlushFontsIfDue() {
+  const PrintParamsRec& params = job_.params;
+  if (params.fontVMBudget == 0 || printerMemory_ < params.fontVMBudget) return;
+  printerMemory_ = 0;
+  for (PDFont font : order_) {
+    Record& record = records_.at(font);
+    if (job_.levels.holds(record.defined) && record.form == Form::components && !record.isInBody &&
+        PSFontPolicy(font, nullptr, params) == kPDSendAtFirstUse)
+      release(font, record, true);
+  }
+}
+
 void JobFonts::release(PDFont font, Record& record, bool emit) {
   PrintClientRec& client = job_.client;
   record.defined = {};
@@ -147,6 +164,7 @@ void JobFonts::release(PDFont font, Record& record, bool emit) {
 void JobFonts::PrintJobReleasePageFonts() {
   PrintClientRec& client = job_.client;
   const bool endsPage = job_.levels.depth() == 1;
+  if (endsPage) printerMemory_ = 0;
   for (PDFont font : order_) {
     Record& record = records_.at(font);
     if (!job_.levels.holds(record.defined)) continue;

@@ -47,6 +47,10 @@ class JobFonts {
   void PSEmitFontForResource(CPDRes& node);
   /* The same now, unless the printer has it. Not for Type 3 fonts, and not in a body. */
   Form PSEmitFontResource(PDFont font);
+  /* After the client has sent glyphs of it. A font that a body names must stay in the printer. */
+  void noteUse(PDFont font, bool inBody);
+  /* When `fontVMBudget` is used up, undefines the fonts that were sent at their first use. Not in a body. */
+  void PrintFlushFontsIfDue();
   ShapeFont& shapeFontOf(const TAVRef<graphics::GlyphSource>& source);
   /* Just before the job's innermost save level, a page's or an OPI object's, is restored. */
   void PrintJobReleasePageFonts();
@@ -60,6 +64,7 @@ class JobFonts {
     bool supplied = false; /* the job downloads it */
     bool isListed = false; /* in the comments */
     bool endsWithPage = false;
+    bool isInBody = false;
     Form form = Form::outlines;
     SaveMark defined;
   };
@@ -70,6 +75,7 @@ class JobFonts {
 
   _t_PDPrintController& job_;
   PrintClientRec* contextsClient_ = nullptr; /* before the job */
+  uint64_t printerMemory_ = 0; /* an estimate, since the last flush */
   HashMap<PDFont, Record> records_;
   Vector<PDFont> order_; /* in which they were met */
   HashMap<const graphics::GlyphSource*, ShapeFont> shapeFonts_;

@@ -152,13 +152,16 @@ bool takeChunks(PrintJob& job, const IETextInstance& instance, const Matrix& toU
 std::optional<Run> runOfFont(PDPSPrintPortImpl& port, const graphics::Text& text,
                              const IETextInstance& instance, const Matrix& toUser) {
   std::optional<Run> run;
+  const bool inBody = port.out.inBody();
   port.writeAhead([&] {
+    if (!inBody) port.job.fonts.PrintFlushFontsIfDue();
     const JobFonts::Form form = port.job.fonts.PSEmitFontResource(instance.font);
     if (form == JobFonts::Form::outlines) return;
     const bool hasComponents = form == JobFonts::Form::components;
     const Matrix upward = hasComponents ? Matrix{1, 0, 0, -1, 0, 0} * text.matrix : instance.matrix;
     run = Run{instance.font, linearPart(upward * toUser)};
     if (!takeChunks(port.job, instance, toUser, hasComponents, *run)) run.reset();
+    port.job.fonts.noteUse(instance.font, inBody);
   });
   return run;
 }
