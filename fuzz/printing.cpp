@@ -1,6 +1,8 @@
 /* Print jobs. The first byte chooses the settings. The rest is a page: its entries, a line "stream", its
  * content. Behind each line "obj" follows another stream in the same form; they are the objects from 4 on. */
 #include "tovk/pd/printing.h"
+#include <algorithm>
+
 #include "../tests/document/pdf.h"
 #include "decode.h"
 #include "support/streams/kinds.h"

@@ -61,6 +61,9 @@ TEST(PrintFunctions, GiveInThePrinterWhatTheyGiveHere) {
                     noise(71874))},
       {9, pdfStream("/FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 .7]",
                     "{2 copy gt {mul .2} {%\f(RAN)=\n exch} ifelse}")},
+      {11, pdfStream("/FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 2]",
+                     "{.5 sub sqrt 1 index 3 -1 roll 2 index atan 90 div add 1 index exch}")},
+      {12, pdfStream("/FunctionType 4/Domain[0 1]/Range[-1 1]", "{7 exch ln}")},
       {10, pdfStream("/FunctionType 4/Domain[0 1]/Range[0 9]", "{.5 exch div}")}};
   const TestDoc doc(pagesWith({""}, "", functions));
   for (const auto& [number, text] : functions) {

@@ -1,4 +1,5 @@
 /* The frame of a job: its records, pages, comments and placement. */
+#include "document/error_codes.h"
 #include "printing.h"
 #include "printing/job/page_sequence.h"
 #include "printing/job/resource_tree.h"
@@ -115,6 +116,23 @@ TEST(PrintJob, ReportsAWriteThatFailsAtTheLastByte) {
     return std::string_view(bytes, count).ends_with("%%EOF\r\n") ? count - 1 : count;
   };
   EXPECT_RAISE(err::writeError, job.run());
+}
+
+TEST(PrintJob, OfAnEncryptedDocumentNeedsItsPermission) {
+  auto printWith = [](const char* password) {
+    auto authorize = [](PDDoc doc, void* word) -> BXBool {
+      return PDDocAuthorize(doc, 3, static_cast<char*>(word)) != 0;
+    };
+    BXPathName path = BXPathFromPlatformPath("../document/data/aes-128.pdf");
+    PDDoc doc = PDDocOpenEx(path, nullptr, authorize, const_cast<char*>(password), false);
+    BXFileSysReleasePathName(nullptr, path);
+    auto close = onExit([&] { PDDocClose(doc); });
+    const Printout printout = ghostscript(printed(doc, paramsFor(3)));
+    ASSERT_TRUE(printout.ok) << printout.messages;
+    EXPECT_LT(difference(printout.pages.at(0), drawn(doc)), 0.005);
+  };
+  printWith("owner");
+  EXPECT_RAISE(err::notPermitted, printWith("user"));
 }
 
 TEST(PrintJob, RunsNoCodeOfTheDocument) {

@@ -75,7 +75,7 @@ class JobFonts {
 
   _t_PDPrintController& job_;
   PrintClientRec* contextsClient_ = nullptr; /* before the job */
-  uint64_t printerMemory_ = 0; /* an estimate, since the last flush */
+  uint64_t printerMemory_ = 0;               /* an estimate, since the last flush */
   HashMap<PDFont, Record> records_;
   Vector<PDFont> order_; /* in which they were met */
   HashMap<const graphics::GlyphSource*, ShapeFont> shapeFonts_;

@@ -6,6 +6,7 @@
 #include "platform/graphics/paints/bit_reader.h"
 #include "printing/port/data_writers.h"
 #include "printing/port/functions/functions.h"
+#include "printing/port/functions/plain_programs.h"
 #include "printing/port/print_port.h"
 #include "printing/port/resources.h"
 
@@ -68,8 +69,8 @@ void writeStitching(PDPSPrintPortImpl& port, const graphics::StitchingFunction& 
   port.out.print("]\n");
 }
 
-void PSWriteCalculatorProc(PSOutput& out, const graphics::Function& function) {
-  WriteCalculatorProgram(static_cast<const graphics::CalculatorFunction&>(function).program, out.stream());
+void PSWriteCalculatorProc(PSOutput& out, const CalcProgram& program) {
+  WriteCalculatorProgram(program, out.stream());
   out.print(" bind\n");
 }
 
@@ -96,7 +97,10 @@ void WriteFunctionProc(PDPSPrintPortImpl& port, const graphics::FunctionRef& fun
                                         "applyCalculatorFunc"};
   PSOutput& out = port.out;
   if (isIdentity(*function)) return out.write("{} ");
-  if (SpotFunctionNameOf(function) != BXAtomNull) return PSWriteCalculatorProc(out, *function);
+  const auto* calculator = dynamic_cast<const graphics::CalculatorFunction*>(function.get());
+  if (SpotFunctionNameOf(function) != BXAtomNull) return PSWriteCalculatorProc(out, calculator->program);
+  if (const auto plain = calculator ? plainProgramOf(*calculator) : std::nullopt)
+    return PSWriteCalculatorProc(out, *plain);
   out.print("[ << /DimOut %d ", function->outputs());
   writeIntervals(out, "Domain", function->domain);
   writeIntervals(out, "Range", function->range);
@@ -112,7 +116,7 @@ void WriteFunctionProc(PDPSPrintPortImpl& port, const graphics::FunctionRef& fun
       break;
     case graphics::Function::calculator:
       out.print("/Program ");
-      PSWriteCalculatorProc(out, *function);
+      PSWriteCalculatorProc(out, calculator->program);
       break;
   }
   out.print(">> {begin domainClip %s rangeClip end} bind aload pop ] cvx\n", procedures[function->type]);
