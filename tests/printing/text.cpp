@@ -80,6 +80,19 @@ TEST(PrintText, LeavesStandardFontsToThePrinterByDefault) {
   for (const int page : {0, 1}) EXPECT_LT(difference(printout.pages.at(page), drawn(doc, page)), 0.01);
 }
 
+TEST(PrintText, KeepsTrueTypeOutlinesWhenAsked) {
+  const TestDoc doc(
+      pagesWith({show("F", "(a \\344) Tj")},
+                "/Font<</F<</Type/Font/Subtype/TrueType/BaseFont/DejaVuSans/Encoding/WinAnsiEncoding>>>>"));
+  PrintParamsRec params = paramsFor(2, true);
+  params.trueTypeOption = true;
+  const std::string job = printed(doc, params);
+  EXPECT_EQ(occurrences(job, "/FontType 42"), 1u);
+  const Printout printout = ghostscript(job);
+  ASSERT_TRUE(printout.ok) << printout.messages;
+  EXPECT_LT(difference(printout.pages.at(0), drawn(doc)), 0.01);
+}
+
 TEST(PrintText, RunsNoCodeOfFontAndGlyphNames) {
   const std::string code = "a#20#28RAN#29#3D#0A#28RAN#29#3D";
   const TestDoc doc(

@@ -156,7 +156,7 @@ class Generator : public gv::PSFontGenerator {
 
   Text string(ByteSpan bytes) {
     size_ += bytes.size() + 16;
-    if (!options_.binary) return hexadecimal(bytes);
+    if (!options_.binary || bytes.empty()) return hexadecimal(bytes); /* `readstring` refuses no bytes */
     return " currentfile " + std::to_string(bytes.size()) + " string readstring " +
            Text(bytes.begin(), bytes.end()) + " pop ";
   }

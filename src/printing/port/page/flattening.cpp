@@ -5,6 +5,7 @@
 #include "document/preferences.h"
 #include "graphics/color/color_settings.h"
 #include "graphics/resources/shown_resources.h"
+#include "objects/type_tests.h"
 #include "printing/error_codes.h"
 #include "printing/job/marks.h"
 #include "printing/port/color/halftones.h"
@@ -162,11 +163,12 @@ class PageFlattener {
   CQNBFlattenerEvents events_;
 };
 
-/* LanguageLevel 1 has no patterns. */
+/* LanguageLevel 1 has no patterns, and too short paths to clip an image to its mask. */
 bool needsPicturesOnly(const PrintJob& job) {
   const auto resources = job.resources.ofPage(PDPageGetNumber(job.page));
   return job.params.psLevel == 1 && std::any_of(resources.begin(), resources.end(), [](const CPDRes* node) {
-           return node->kind == ResKind::pattern;
+           return node->kind == ResKind::pattern ||
+                  (node->kind == ResKind::image && !isNull(entryOf(node->object, atoms::Mask)));
          });
 }
 
