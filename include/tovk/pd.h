@@ -26,6 +26,7 @@
 #include "tovk/pd/font_description.h"
 #include "tovk/pd/font_download.h"
 #include "tovk/pd/fonts.h"
+#include "tovk/pd/merging.h"
 #include "tovk/pd/metadata.h"
 #include "tovk/pd/notes.h"
 #include "tovk/pd/pages.h"

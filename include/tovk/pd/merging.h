@@ -1,0 +1,39 @@
+/* Inserting, replacing and moving pages.
+ *
+ *     PDDocInsertPages(book, kPDLastPage, chapter, 0, kPDAllPages, kPDInsertAll, NULL, NULL, NULL, NULL);
+ *
+ * The source may be the target itself, and may be closed afterwards. Monitors and cancel procedures may be
+ * NULL. All three functions raise kBXErrBadParameter for pages that a document does not have, and
+ * kBXErrNotPermitted when the security of either document forbids the change. */
+#ifndef TOVK_PD_MERGING_H
+#define TOVK_PD_MERGING_H
+
+#include "tovk/pd/types.h"
+
+enum {
+  kPDInsertBookmarks = 0x0001, /* under a new top-level bookmark with the source's file name */
+  kPDInsertThreads = 0x0002,
+  kPDInsertAll = 0x1000 /* all pages, whatever the range says, with bookmarks and named destinations */
+};
+
+/* Copies `numPages` pages (or kPDAllPages) from `startPage` on behind page `insertAfter` (or
+ * kPDBeforeFirstPage, kPDLastPage), with their annotations, form fields, layers and tags. A cancel raises
+ * nothing and keeps the pages copied so far, which are the last of the range. When copying fails, the new
+ * pages are removed again; when only bookmarks, threads or tags fail, they stay and the error is raised. */
+TOVK_API void PDDocInsertPages(PDDoc target, int32_t insertAfter, PDDoc source, int32_t startPage,
+                               int32_t numPages, uint16_t flags, const BXProgressMonitorProcs* monitor,
+                               void* monitorData, BXCancelProc cancel, void* cancelData);
+
+/* Gives `numPages` pages of the target (kPDAllPages: up to its last) the contents, resources, thumbnails and
+ * boxes of source pages. Their annotations, and links to them, stay. `mergeTextAnnots` adds the source's
+ * notes whose text the page does not have yet. Pages replaced before a failure or a cancel stay replaced. */
+TOVK_API void PDDocReplacePages(PDDoc target, int32_t startPage, PDDoc source, int32_t sourceStartPage,
+                                int32_t numPages, BXBool mergeTextAnnots,
+                                const BXProgressMonitorProcs* monitor, void* monitorData, BXCancelProc cancel,
+                                void* cancelData);
+
+/* Moves a page, with its label, behind page `moveAfter` (or kPDBeforeFirstPage). Both count as before the
+ * move. */
+TOVK_API void PDDocMovePage(PDDoc doc, int32_t moveAfter, int32_t pageToMove);
+
+#endif

@@ -1,0 +1,80 @@
+#include "editing/merge/page_transfer.h"
+
+#include "document/pages/page_tree.h"
+#include "editing/merge/error_codes.h"
+#include "interactive/entries.h"
+#include "objects/accessors.h"
+#include "objects/document.h"
+
+namespace tovk {
+namespace {
+
+constexpr uint64_t spareDiskBytes = 204800;
+constexpr size_t neededMemoryBytes = 50000;
+constexpr size_t purgedMemoryBytes = 70000;
+
+void PDDocCheckInsertDiskSpace(PDDoc target, PDDoc source, int32_t count) {
+  if (!target->file || !source->file) return;
+  const BXFileSys fileSys = BXFileGetFileSys(target->file);
+  const BXPathName path = BXFileAcquirePathName(target->file);
+  if (!path) return;
+  const auto release = onExit([&] { BXFileSysReleasePathName(fileSys, path); });
+  const uint64_t perPage = static_cast<uint64_t>(BXFileGetEOF64(source->file) / PDDocGetNumPages(source));
+  const uint32_t available = BXFileSysGetStorageFreeSpace(fileSys, path); /* saturates */
+  require(available == UINT32_MAX || available >= perPage * static_cast<uint64_t>(count) + spareDiskBytes,
+          err::noSpaceForPages);
+}
+
+bool sameRect(const BXFixedRect& a, const BXFixedRect& b) {
+  return a.left == b.left && a.top == b.top && a.right == b.right && a.bottom == b.bottom;
+}
+
+int32_t effectiveRotate(KelObj page) {
+  return asInteger(PDPageGetInheritedAttr(page, atoms::Rotate)).value_or(0);
+}
+
+}  // namespace
+
+void checkPageSource(PDDoc target, PDDoc source) {
+  if (source != target && PDDocGetNewCryptHandler(source) != BXAtomNull) {
+    require(!PDDocPermRequest(source, kPDPermObjDocument, kPDPermOprSecure, nullptr) &&
+                !PDDocPermRequest(source, kPDPermObjPage, kPDPermOprModify, nullptr),
+            err::notPermitted);
+  }
+  require(!(source->flags & kPDDocNewerMajorVersion), err::sourceTooNew);
+}
+
+void checkRoomForPages(PDDoc target, PDDoc source, int32_t count) {
+  PDDocCheckInsertDiskSpace(target, source, count);
+  if (BXGetAvailableMemory() >= neededMemoryBytes) return;
+  PDFreeMemory(purgedMemoryBytes);
+  require(BXGetAvailableMemory() >= neededMemoryBytes, err::outOfMemory);
+}
+
+void recountSourcePages(PDDoc source) {
+  const KeepModifiedFlag unmodified(source->kel);
+  PDPageTreePrepareChange(source);
+}
+
+void raiseVersionToSource(PDDoc target, PDDoc source) {
+  uint16_t major = 0;
+  uint16_t minor = 0;
+  PDDocGetVersion(source, &major, &minor);
+  constexpr uint16_t lastMinorOfVersion1 = 7;
+  KelDocSetMinorVersionAtLeast(target->kel, static_cast<int16_t>(major > 1 ? lastMinorOfVersion1 : minor));
+}
+
+PDPageInheritedBoxes PDPageGetInheritedBoxes(KelObj page) {
+  return {effectiveRotate(page), pageBox(page, atoms::MediaBox), pageBox(page, atoms::CropBox)};
+}
+
+void PDPageSetInheritedBoxes(PDDoc doc, KelObj page, const PDPageInheritedBoxes& boxes) {
+  if (effectiveRotate(page) != boxes.rotate) putInteger(page, atoms::Rotate, boxes.rotate);
+  if (!PDPageHasInheritedAttr(page, atoms::MediaBox) ||
+      !sameRect(pageBox(page, atoms::MediaBox), boxes.mediaBox))
+    KelDictPutRect(doc->kel, page, atoms::MediaBox, &boxes.mediaBox);
+  if (!sameRect(pageBox(page, atoms::CropBox), boxes.cropBox))
+    KelDictPutRect(doc->kel, page, atoms::CropBox, &boxes.cropBox);
+}
+
+}  // namespace tovk

@@ -1,0 +1,47 @@
+/* The steps that inserting, replacing and moving pages have in common. */
+#pragma once
+
+#include "document/document.h"
+#include "document/progress.h"
+
+namespace tovk {
+
+/* A client's progress monitor and cancel procedure; either may be null. */
+struct MergeMonitor {
+  const BXProgressMonitorProcs* procs;
+  void* data;
+  BXCancelProc cancel;
+  void* cancelData;
+
+  void step(int32_t value) const { PDProgressMonitorSetCurrValue(procs, value, data); }
+  bool cancelled() const { return cancel && cancel(cancelData); }
+};
+
+/* Progress steps that come before the first page. */
+inline constexpr int32_t preparationSteps = 3;
+
+/* Raises unless pages may be taken from `source`. */
+void checkPageSource(PDDoc target, PDDoc source);
+/* Raises when disk space or memory will not do for `count` pages. */
+void checkRoomForPages(PDDoc target, PDDoc source, int32_t count);
+/* Makes the counts and types of the source's page tree right, without marking it as modified. */
+void recountSourcePages(PDDoc source);
+void raiseVersionToSource(PDDoc target, PDDoc source);
+
+/* What a page may inherit, and must keep under other ancestors. */
+struct PDPageInheritedBoxes {
+  int32_t rotate;
+  BXFixedRect mediaBox, cropBox;
+};
+PDPageInheritedBoxes PDPageGetInheritedBoxes(KelObj page);
+/* Writes those values onto the page that it does not have or inherit already. */
+void PDPageSetInheritedBoxes(PDDoc doc, KelObj page, const PDPageInheritedBoxes& boxes);
+
+/* Runs a step that is due even after a failure. Only the first error counts. */
+template <class Step>
+void keepFirstError(BXErrorCode& error, Step&& step) {
+  const BXErrorCode code = attempt(step);
+  if (!error) error = code;
+}
+
+}  // namespace tovk

@@ -1,0 +1,122 @@
+/* Replacing what pages show. The page objects stay, and so does everything that refers to them. */
+#include "document/pages/page_tree.h"
+#include "document/structure/page_removal.h"
+#include "editing/merge/context.h"
+#include "editing/merge/page_transfer.h"
+#include "support/notifications.h"
+#include "text/structure/containers.h"
+#include "tovk/pd/merging.h"
+
+namespace tovk {
+namespace {
+
+struct Replacement {
+  int32_t first, sourceFirst, count;
+  bool mergeTextAnnots;
+};
+
+/* Copies the notes whose text the target page lacks, each behind its pop-up. */
+void addMissingNotes(PDMergeCtx& context, KelObj from, KelObj to) {
+  Set<String> texts;
+  for (KelObj annot : elementsOf(entryOf(to, atoms::Annots)))
+    texts.emplace(stringBytes(entryOf(annot, atoms::Contents)));
+  texts.erase(String());
+  Vector<KelObj> taken;
+  Visited visited;
+  for (KelObj annot : elementsOf(entryOf(from, atoms::Annots))) {
+    const BXAtom subtype = nameOf(annot, atoms::Subtype);
+    const KelObj text = entryOf(annot, atoms::Contents);
+    if (subtype != atoms::Text && subtype != atoms::Popup) continue;
+    if (!isString(text) || texts.contains(String(stringBytes(text)))) continue;
+    for (KelObj part : {annot, dictOf(annot, atoms::Popup)})
+      if (isDict(part) && visited.first(part)) taken.push_back(part);
+  }
+  for (; !taken.empty(); taken.pop_back())
+    append(ensureArray(to, atoms::Annots, true), context.copy(taken.back()));
+}
+
+/* The old streams are not destroyed, since other pages may share them. */
+void PDPageTakeContentsOf(PDMergeCtx& context, KelObj from, KelObj to) {
+  const KelObj contents = context.copy(KelDictGet(from, atoms::Contents));
+  const KelObj resources = context.copy(PDPageGetInheritedAttr(from, atoms::Resources));
+  const KelObj thumb = context.copy(KelDictGet(from, atoms::Thumb));
+  KelDictPut(to, atoms::Contents, contents);
+  KelDictPut(to, atoms::Resources, resources);
+  KelDictPut(to, atoms::Thumb, thumb);
+  KelDictRemove(to, atoms::StructParents);
+  KelDictRemove(to, atoms::PieceInfo);
+}
+
+void replacePage(PDMergeCtx& context, const Replacement& range, int32_t offset) {
+  const PDDoc target = context.target;
+  const KelObj from = PDPageTreeFindPageObj(context.source->pagesRoot, range.sourceFirst + offset);
+  const KelObj to = PDPageTreeFindPageObj(target->pagesRoot, range.first + offset);
+  require(nameOf(from, atoms::Type) == atoms::Page, err::noPage);
+  const PDPageInheritedBoxes boxes = PDPageGetInheritedBoxes(from);
+  context.redirect(from, to);
+  PDPageTakeContentsOf(context, from, to);
+  if (range.mergeTextAnnots) addMissingNotes(context, from, to);
+  PDPageSetInheritedBoxes(target, to, boxes);
+  PDDocRefreshPageRecordBoxes(target, to);
+  const AcquiredPDPage page(target, range.first + offset);
+  PDPageContentsChanged(page);
+  unlessDamaged([&] { PDSPageRemoveStructParents(page); });
+}
+
+void PDDocReplacePagesCopy(PDMergeCtx& context, const Replacement& range, const MergeMonitor& monitor) {
+  recountSourcePages(context.source);
+  for (int32_t step = 1; step <= preparationSteps; ++step) monitor.step(step);
+  PDSFixParentTreeForPages(context.target, range.first, range.count);
+  /* Within one document, every page is read before it is replaced. */
+  const bool backwards = context.source == context.target && range.sourceFirst < range.first;
+  for (int32_t done = 0; done < range.count; ++done) {
+    replacePage(context, range, backwards ? range.count - 1 - done : done);
+    monitor.step(preparationSteps + done);
+    if (monitor.cancelled()) break;
+  }
+  context.copyOptionalContent(false);
+  context.resolvePageRefs();
+  context.dropStructureKeys();
+  monitor.step(range.count + preparationSteps + 1);
+  raiseVersionToSource(context.target, context.source);
+}
+
+void replacePages(PDDoc target, PDDoc source, const Replacement& range, const MergeMonitor& monitor) {
+  const int32_t last = range.first + range.count - 1;
+  const int32_t sourceLast = range.sourceFirst + range.count - 1;
+  BXErrorCode error = 0;
+  {
+    PDMergeCtx context(target, source);
+    const ProgressScope progress(monitor.procs, monitor.data, range.count + preparationSteps + 1);
+    BXNotifyDocWillReplacePages(target, range.first, last, source, range.sourceFirst, sourceLast);
+    error = attempt([&] { PDDocReplacePagesCopy(context, range, monitor); });
+  }
+  BXNotifyDocDidReplacePages(target, range.first, last, source, range.sourceFirst, sourceLast, error);
+  BXNotifyDocDidChangePages(target, kPDPagesReplaced, range.first, last, error);
+  for (int32_t index = range.first; index <= last; ++index)
+    ignoreErrors([&] { PDPageNotifyContentsDidChangeEx(AcquiredPDPage(target, index), false); });
+  BXNotifyDocDidChangeThumbs(target);
+  if (error) BXRaise(error);
+}
+
+}  // namespace
+}  // namespace tovk
+
+using namespace tovk;
+
+void PDDocReplacePages(PDDoc target, int32_t startPage, PDDoc source, int32_t sourceStartPage,
+                       int32_t numPages, BXBool mergeTextAnnots, const BXProgressMonitorProcs* monitor,
+                       void* monitorData, BXCancelProc cancel, void* cancelData) {
+  edge([&] {
+    PDDocRequirePerm(&checked(target), kPDPermObjPage, kPDPermOprReplace);
+    checkPageSource(target, &checked(source));
+    PDPageTreePrepareChange(target);
+    require(startPage >= 0 && sourceStartPage >= 0);
+    const int32_t room = PDDocGetNumPages(target) - startPage;
+    const int32_t count = numPages == kPDAllPages ? room : numPages;
+    require(count >= 1 && count <= room && count <= PDDocGetNumPages(source) - sourceStartPage);
+    checkRoomForPages(target, source, count);
+    const MergeMonitor client = {monitor, monitorData, cancel, cancelData};
+    replacePages(target, source, {startPage, sourceStartPage, count, mergeTextAnnots != 0}, client);
+  });
+}
