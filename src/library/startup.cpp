@@ -13,6 +13,7 @@
 #include "content/state.h"
 #include "document/document.h"
 #include "document/globals.h"
+#include "editing/forms/form_merging.h"
 #include "fonts/embedding.h"
 #include "fonts/realization/state.h"
 #include "fonts/records/doc_resources.h"
@@ -135,6 +136,7 @@ constexpr Step steps[] = {
     {"open documents, which may need plug-ins to close", [] {}, PDDocCloseAll},
     {"page content, which need not outlive those documents", [] {}, PDFEditWillTerm},
     {"private tables", [] { serveTables(kAfterPlugIns); }, [] { withdrawTables(kAfterPlugIns); }},
+    {"forms, unless a plug-in serves them", formsStart, [] {}},
     {"temporary files", [] { BXSetTempFileSys(BXGetDefaultFileSys()); }, [] {}},
 };
 
