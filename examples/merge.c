@@ -1,10 +1,11 @@
 /* Joins PDF files, or ranges of their pages, into one.
  *
- *     merge [--optimize] OUT FILE[:A-B]...
+ *     merge [--watermark TEXT] [--optimize] OUT FILE[:A-B]...
  */
 #include "common.h"
 
 typedef struct Job {
+  const char* watermark; /* NULL: none */
   bool optimize;
   const char* out;
   char** inputs; /* ends with NULL */
@@ -23,10 +24,20 @@ static void appendFile(PDDoc target, char* input) {
   PDDocClose(source);
 }
 
+static void addWatermark(PDDoc doc, const char* utf8) {
+  PDWatermarkTextParamsRec text = {
+      .size = sizeof text, .text = BXTextFromUnicode(utf8, kBXTextUTF8), .fontSize = 72 << 16};
+  PDWatermarkParamsRec params = {
+      .size = sizeof params, .lastPage = kPDLastPage, .onTop = true, .rotation = 45, .opacity = 0.25f};
+  PDDocAddWatermarkFromText(doc, &text, &params);
+  BXTextDestroy(text.text);
+}
+
 static void merge(void* data) {
   const Job* job = data;
   PDDoc target = PDDocCreate();
   for (char** input = job->inputs; *input; ++input) appendFile(target, *input);
+  if (job->watermark) addWatermark(target, job->watermark);
   PDDocSaveParamsRec params = {.flags = kPDSaveFull};
   if (job->optimize)
     params.optimizations = kPDSaveMergeFonts | kPDSaveRemoveDuplicates | kPDSaveConsolidateBackgrounds;
@@ -35,10 +46,18 @@ static void merge(void* data) {
 }
 
 int main(int argc, char** argv) {
-  Job job = {.optimize = argc > 1 && !strcmp(argv[1], "--optimize")};
-  int first = job.optimize ? 2 : 1;
+  Job job = {0};
+  int first = 1;
+  for (; first + 1 < argc; ++first) {
+    if (!strcmp(argv[first], "--optimize"))
+      job.optimize = true;
+    else if (!strcmp(argv[first], "--watermark"))
+      job.watermark = argv[++first];
+    else
+      break;
+  }
   if (argc < first + 2 || argv[first][0] == '-') {
-    fputs("usage: merge [--optimize] OUT FILE[:A-B]...\n", stderr);
+    fputs("usage: merge [--watermark TEXT] [--optimize] OUT FILE[:A-B]...\n", stderr);
     return 2;
   }
   job.out = argv[first];

@@ -39,5 +39,6 @@
 #include "tovk/pd/security.h"
 #include "tovk/pd/threads.h"
 #include "tovk/pd/trees.h"
+#include "tovk/pd/watermarks.h"
 
 #endif

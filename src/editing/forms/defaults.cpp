@@ -25,19 +25,24 @@ KelObj newDefaultEncoding(KelDoc doc) {
   return encoding;
 }
 
-KelObj addStandardFont(KelDoc doc, KelObj form, const char* resourceName, const char* baseFont) {
+KelObj newStandardFont(KelDoc doc, const char* resourceName, const char* baseFont) {
   const KelObj font = KelNewDict(doc, true, 0);
   putName(font, atoms::Type, atoms::Font);
   putName(font, atoms::Subtype, atoms::Type1);
   putName(font, atoms::Name, atomFromText(resourceName));
   putName(font, atoms::BaseFont, atomFromText(baseFont));
-  KelDictPutKeyString(ensureDictEntry(ensureDictEntry(form, atoms::DR), atoms::Font), resourceName, font);
   return font;
 }
 
 int32_t quaddingOf(KelObj form) { return asInteger(KelDictGetKeyString(form, "Q")).value_or(0); }
 
 }  // namespace
+
+KelObj newDefaultTextFont(KelDoc doc) {
+  const KelObj font = newStandardFont(doc, "Helv", "Helvetica");
+  KelDictPut(font, atoms::Encoding, newDefaultEncoding(doc));
+  return font;
+}
 
 KelObj FormCreateFormDict(PDMergeCtx& context, KelObj sourceForm) {
   const KelDoc doc = context.target->kel;
@@ -46,10 +51,10 @@ KelObj FormCreateFormDict(PDMergeCtx& context, KelObj sourceForm) {
   for (const char* key : {"DA", "Q"}) context.copyEntry(sourceForm, form, atomFromText(key));
   if (!KelDictKnownKeyString(form, "DA")) {
     mergeDefaultResources(context, sourceForm, form);
-    const KelObj fonts = dictOf(dictOf(form, atoms::DR), atoms::Font);
-    if (isNull(entryOf(fonts, atomFromText("Helv"))))
-      KelDictPut(addStandardFont(doc, form, "Helv", "Helvetica"), atoms::Encoding, newDefaultEncoding(doc));
-    if (isNull(entryOf(fonts, atomFromText("ZaDb")))) addStandardFont(doc, form, "ZaDb", "ZapfDingbats");
+    const KelObj fonts = ensureDictEntry(ensureDictEntry(form, atoms::DR), atoms::Font);
+    if (!KelDictKnownKeyString(fonts, "Helv")) KelDictPutKeyString(fonts, "Helv", newDefaultTextFont(doc));
+    if (!KelDictKnownKeyString(fonts, "ZaDb"))
+      KelDictPutKeyString(fonts, "ZaDb", newStandardFont(doc, "ZaDb", "ZapfDingbats"));
     putString(form, atomFromText("DA"), "/Helv 0 Tf 0 g ");
   }
   KelDictPut(context.target->catalog, atoms::AcroForm, form);

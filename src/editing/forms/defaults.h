@@ -5,6 +5,9 @@
 
 namespace tovk {
 
+/* A new dictionary for Helvetica in PDFDocEncoding. */
+KelObj newDefaultTextFont(KelDoc doc);
+
 /* Gives the target a form with the source's DA and Q, or with Helvetica when the source has no DA. */
 KelObj FormCreateFormDict(PDMergeCtx& context, KelObj sourceForm);
 /* Copies the resources whose names `form` lacks. */

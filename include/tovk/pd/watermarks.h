@@ -1,0 +1,36 @@
+/* Watermarks: a picture or a line of text that becomes part of the contents of pages.
+ *
+ * Both functions make one form XObject, which all pages share. They raise kBXErrBadParameter for a NULL
+ * record or a value out of range, and kBXErrNotPermitted when the document may not be modified. When one page
+ * fails, those before it keep their watermark. Fields beyond a record's `size` count as 0. */
+#ifndef TOVK_PD_WATERMARKS_H
+#define TOVK_PD_WATERMARKS_H
+
+#include "tovk/pd/color_value.h"
+#include "tovk/pd/types.h"
+
+typedef struct PDWatermarkParamsRec {
+  uint32_t size; /* sizeof(PDWatermarkParamsRec) */
+  int32_t firstPage;
+  int32_t lastPage;                         /* may be kPDLastPage */
+  BXBool onTop;                             /* else under the page's contents */
+  float scale;                              /* 0 means 1 */
+  float rotation;                           /* in degrees, counterclockwise, on the page as it is shown */
+  float opacity;                            /* up to 1; 0 means 1 */
+  BXFixed horizontalOffset, verticalOffset; /* from the center of the crop box, to the right and up */
+} PDWatermarkParamsRec;
+
+typedef struct PDWatermarkTextParamsRec {
+  uint32_t size; /* sizeof(PDWatermarkTextParamsRec) */
+  BXText text;
+  BXFixed fontSize;
+  PDColorValueRec color;
+} PDWatermarkTextParamsRec;
+
+/* Adds what `page`, of any document, shows within its crop box, without its annotations. */
+TOVK_API void PDDocAddWatermarkFromPDPage(PDDoc doc, PDPage page, const PDWatermarkParamsRec* params);
+/* Adds a line of text in Helvetica. Characters that PDFDocEncoding lacks raise kBXErrBadParameter. */
+TOVK_API void PDDocAddWatermarkFromText(PDDoc doc, const PDWatermarkTextParamsRec* text,
+                                        const PDWatermarkParamsRec* params);
+
+#endif

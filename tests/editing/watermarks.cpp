@@ -1,0 +1,66 @@
+/* Watermarks, and combining forms. */
+#include "tovk/pd/watermarks.h"
+
+#include <gtest/gtest.h>
+
+#include "content/held_page_content.h"
+#include "document/pdf.h"
+#include "editing/form_xobjects.h"
+#include "editing/merge/context.h"
+#include "tovk/pde/elements.h"
+
+namespace tovk {
+namespace {
+
+constexpr BXFixed unit = 1 << 16;
+
+const std::map<int, std::string> square = {
+    {1, "<</Type/Catalog/Pages 2 0 R/Square 4 0 R>>"},
+    {2, "<</Type/Pages/Kids[3 0 R]/Count 1>>"},
+    {3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 10 10]/Resources<<>>/Contents 4 0 R>>"},
+    {4, "<</Subtype/Form/BBox[0 0 10 10]/Resources<<>>/Length 12>>stream\n0 0 9 9 re f\nendstream"}};
+
+TEST(Watermarks, PagesShareOneUprightForm) {
+  const TestDoc source(square);
+  PDDoc doc = newDocWithPages(2);
+  PDPageSetRotate(AcquiredPDPage(doc, 1), 90);
+  PDWatermarkParamsRec params = {};
+  params.size = sizeof params;
+  params.lastPage = kPDLastPage;
+  params.opacity = 0.5f;
+  PDDocAddWatermarkFromPDPage(doc, AcquiredPDPage(source, 0), &params);
+  const auto formOn = [&](int index) {
+    return dictEntries(entryOf(entryOf(PDDocGetPageObjByNum(doc, index), atoms::Resources), atoms::XObject))
+        .at(0)
+        .value;
+  };
+  EXPECT_TRUE(KelObjEqual(formOn(0), formOn(1)));
+  {
+    const AcquiredPDPage page(doc, 1);
+    const HeldPageContent content(page);
+    BXFixedMatrix matrix;
+    PDEElementGetMatrix(PDEContentGetElem(content, 0), &matrix);
+    EXPECT_EQ(matrix.b, unit);
+    EXPECT_EQ(matrix.h, 55 * unit);
+  }
+  PDDocClose(doc);
+}
+
+TEST(CombinedForms, HoldEveryPlacementWithItsClip) {
+  const TestDoc doc(square);
+  const KelObj form = KelDictGetKeyString(doc.catalog(), "Square");
+  const PDFormPlacement second = {nullptr, 0, form, {unit, 0, 0, unit, 20 * unit, 0}};
+  const PDFormPlacement first = {&second, 0, form, {unit, 0, 0, unit, 0, 0}};
+  const BXFixedRect bbox = {0, 10 * unit, 30 * unit, 0};
+  const KelObj combined = PDCombineForms(PDDocGetKelDoc(doc), &bbox, &first);
+  const KelObj resources = entryOf(combined, atoms::Resources);
+  const PDEHolder<PDEContent> content(PDEContentCreateFromKelObj(&combined, &resources));
+  ASSERT_EQ(PDEContentGetNumElems(content.get()), 2);
+  BXFixedRect box;
+  PDEElementGetBBox(PDEContentGetElem(content.get(), 1), &box);
+  EXPECT_NEAR(box.left, 20 * unit, unit);
+  EXPECT_NE(PDEElementGetClip(PDEContentGetElem(content.get(), 1)), nullptr);
+}
+
+}  // namespace
+}  // namespace tovk
