@@ -59,6 +59,16 @@ TEST(Merging, CancelKeepsTheLastPagesAndFailureNone) {
   PDDocClose(target);
 }
 
+TEST(Merging, ADirectPageBecomesIndirect) {
+  const TestDoc source({{1, "<</Type/Catalog/Pages 2 0 R>>"},
+                        {2, "<</Type/Pages/Count 1/Kids[<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 7]>>]>>"}});
+  PDDoc target = PDDocCreate();
+  insert(target, kPDLastPage, source, 0, 1);
+  EXPECT_TRUE(KelObjIsIndirect(PDDocGetPageObjByNum(target, 0)));
+  EXPECT_EQ(heights(target), std::vector{7});
+  PDDocClose(target);
+}
+
 TEST(Merging, LinksFollowRenamedDestinations) {
   const TestDoc source(linkedPages);
   PDDoc target = PDDocCreate();

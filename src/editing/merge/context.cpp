@@ -63,7 +63,10 @@ void PDMergeCtx::copyEntry(KelObj from, KelObj to, BXAtom key) {
 
 KelObj PDMergeCtx::copyPage(KelObj page) {
   require(nameOf(page, atoms::Type) == atoms::Page, err::noPage);
-  const KelObj made = copyAnew(page);
+  const KelObj made = page.indirect ? copyAnew(page) : KelNewDict(target->kel, true, 0);
+  if (!page.indirect) { /* damaged trees hold pages directly */
+    for (const DictEntry& entry : dictEntries(page)) KelDictPutKey(made, entry.key, copy(entry.value));
+  }
   require(isDict(made), err::pageCopyFailed);
   if (!KelDictKnown(page, atoms::Resources))
     KelDictPut(made, atoms::Resources, copy(PDPageGetInheritedAttr(page, atoms::Resources)));
