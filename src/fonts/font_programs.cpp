@@ -26,6 +26,12 @@ IOStm merged(BXStmRec& first, BXStmRec& second, Merge merge) {
 
 }  // namespace
 
+bool isCIDKeyedCFF(BXStmRec& program) {
+  bool keyed = false;
+  unlessDamaged([&] { keyed = CffRead(bytesOf(program))->top.cidKeyed; });
+  return keyed;
+}
+
 IOStm MergeCFFFontPrograms(BXStmRec& first, BXStmRec& second, std::string_view newName) {
   return merged(first, second,
                 [&](const auto& a, const auto& b) { return CffMerge(*CffRead(a), *CffRead(b), newName); });

@@ -11,6 +11,9 @@ namespace tovk {
 IOStm MergeCFFFontPrograms(BXStmRec& first, BXStmRec& second, std::string_view newName = {});
 IOStm MergeTrueTypeFontPrograms(BXStmRec& first, BXStmRec& second, std::string_view newName = {});
 
+/* False also for a program that cannot be read. */
+bool isCIDKeyedCFF(BXStmRec& program);
+
 /* Writes a TrueType program into a file under another name; false when that does not work, and then there is
  * no file. */
 bool WriteRenamedTrueTypeStream(BXStmRec& program, std::string_view newName, const char* path);

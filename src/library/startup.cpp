@@ -14,6 +14,7 @@
 #include "document/document.h"
 #include "document/globals.h"
 #include "editing/forms/form_merging.h"
+#include "editing/optimize/optimizing.h"
 #include "fonts/embedding.h"
 #include "fonts/realization/state.h"
 #include "fonts/records/doc_resources.h"
@@ -131,6 +132,7 @@ constexpr Step steps[] = {
     {"content interpreter", IPThreadInit, IPThreadTerm},
     {"page content as objects", PDFEditInit, PDFEditTerm},
     {"text extraction", PDDocTextInit, PDDocTextTerm},
+    {"optimizing saves", optimizingStart, [] {}},
     {"plug-ins", loadPlugIns, unloadPlugIns},
     {"handlers, which plug-ins may own", [] {}, destroyInteractiveHandlers},
     {"open documents, which may need plug-ins to close", [] {}, PDDocCloseAll},

@@ -65,6 +65,7 @@ KelDoc KelDocNew(bool smallBlocks) {
 void KelDocReinit(KelDoc doc) {
   KelDocument fresh(doc->slot, doc->blockSize == 1024);
   fresh.serial = doc->serial;
+  fresh.changeCount = doc->changeCount + 1;
   fresh.pdDoc = doc->pdDoc;
   fresh.version = doc->version;
   fresh.fileVersion = doc->fileVersion;

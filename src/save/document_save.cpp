@@ -19,6 +19,7 @@
 #include "save/error_codes.h"
 #include "save/linearized/ordering.h"
 #include "save/new_file.h"
+#include "save/optimizers.h"
 #include "save/save.h"
 #include "support/clock.h"
 #include "support/files/file.h"
@@ -31,6 +32,8 @@ namespace {
 
 constexpr KelVersion oldest = {1, 3}, newest = {1, 6}, withObjectStreams = {1, 5};
 constexpr std::string_view updateHeader = "%PDFUpdate-1.6";
+
+thread_local const SaveOptimizers* optimizers = nullptr;
 
 /* While it lives, the document is neither closed nor saved again. */
 class SavingScope {
@@ -66,6 +69,7 @@ class DocumentSave {
 
   void findTarget();
   Kind chooseKind();
+  void optimize();
   void updateMetadata();
   void renewIdentifiers(Kind kind);
   void makeEncryptDict();
@@ -125,9 +129,7 @@ void DocumentSave::run() {
   TrialScope trial(kel_);
   const PDSavePositionsRec offer = {sizeof offer, KelObjSetReportPosition};
   if (params_.offerPositions) params_.offerPositions(&offer, params_.offerData);
-  if (params_.flags & kPDSaveOptimizeJBIG2)
-    PDDocOptimizeJBIG2Dictionaries(&doc_, params_.monitor, params_.monitorData, params_.cancel,
-                                   params_.cancelData);
+  optimize();
   updateMetadata();
   renewIdentifiers(kind);
   if (kind == whole) makeEncryptDict();
@@ -137,6 +139,16 @@ void DocumentSave::run() {
     ignoreErrors([&] { KelObjDestroyUnacquired(request_.encrypt, true); });
   if (code) BXRaise(code);
   if (adopted) trial.keep();
+}
+
+void DocumentSave::optimize() {
+  if (params_.optimizations & kPDSaveMergeFonts) optimizers->mergeFonts(&doc_, params_);
+  if (params_.flags & kPDSaveOptimizeJBIG2)
+    PDDocOptimizeJBIG2Dictionaries(&doc_, params_.monitor, params_.monitorData, params_.cancel,
+                                   params_.cancelData);
+  if (params_.optimizations & kPDSaveRemoveDuplicates) optimizers->removeDuplicates(&doc_, params_);
+  if (params_.optimizations & kPDSaveConsolidateBackgrounds)
+    optimizers->consolidateBackgrounds(&doc_, params_);
 }
 
 void DocumentSave::findTarget() {
@@ -347,6 +359,8 @@ PDDocSaveParamsRec completed(const PDDocSaveParamsRec* params) {
 }
 
 }  // namespace
+
+void setSaveOptimizers(const SaveOptimizers* passes) { optimizers = passes; }
 
 void PDDocSaveCore(PDDoc doc, const PDDocSaveParamsRec& params) {
   PDDocRec& it = checked(doc);

@@ -1,7 +1,7 @@
 #include "editing/merge/context.h"
 
 #include "document/trees.h"
-#include "editing/merge/error_codes.h"
+#include "editing/error_codes.h"
 #include "objects/copy.h"
 #include "optional_content/copy.h"
 

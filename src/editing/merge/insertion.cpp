@@ -6,7 +6,7 @@
 #include "document/pages/page_labels.h"
 #include "document/pages/page_tree.h"
 #include "document/read_ahead.h"
-#include "editing/merge/error_codes.h"
+#include "editing/error_codes.h"
 #include "editing/merge/named_destinations.h"
 #include "editing/merge/navigation.h"
 #include "editing/merge/page_transfer.h"
@@ -138,6 +138,7 @@ class Insertion {
       keepFirstError(error_, [&] { PDStructMergeTrees(context_); });
       keepFirstError(error_, [&] { PDMergeFixDestRefs(context_, renames_, after_ + 1, inserted_); });
     }
+    if (!error_) error_ = attempt([&] { mergeArrivedFonts(target_, after_ + 1, inserted_, monitor_); });
     if (!error_) error_ = deferredError_;
     keepFirstError(error_, [&] { updateMarkInfo(); });
   }
@@ -214,6 +215,6 @@ void PDDocInsertPages(PDDoc target, int32_t insertAfter, PDDoc source, int32_t s
     resolveRange(request, startPage, numPages);
     checkRoomForPages(target, source, request.sourceLast - request.sourceFirst + 1);
     const MergeMonitor client = {monitor, monitorData, cancel, cancelData};
-    Insertion(request, client).run();
+    if (prepareFontMerging(target, client)) Insertion(request, client).run();
   });
 }

@@ -1,7 +1,8 @@
 #include "editing/merge/page_transfer.h"
 
 #include "document/pages/page_tree.h"
-#include "editing/merge/error_codes.h"
+#include "editing/error_codes.h"
+#include "editing/optimize/font_merging.h"
 #include "interactive/entries.h"
 #include "objects/accessors.h"
 #include "objects/document.h"
@@ -49,6 +50,16 @@ void checkRoomForPages(PDDoc target, PDDoc source, int32_t count) {
   if (BXGetAvailableMemory() >= neededMemoryBytes) return;
   PDFreeMemory(purgedMemoryBytes);
   require(BXGetAvailableMemory() >= neededMemoryBytes, err::outOfMemory);
+}
+
+bool prepareFontMerging(PDDoc target, const MergeMonitor& monitor) {
+  return PDDocGetNumPages(target) == 0 || PDDocHasMergedFontRec(target) ||
+         PDDocMergeFontsForInsertedPages(target, 0, kPDAllPages, monitor.procs, monitor.data, monitor.cancel,
+                                         monitor.cancelData);
+}
+
+void mergeArrivedFonts(PDDoc target, int32_t first, int32_t count, const MergeMonitor& monitor) {
+  PDDocMergeFontsForInsertedPages(target, first, count, monitor.procs, monitor.data, nullptr, nullptr);
 }
 
 void recountSourcePages(PDDoc source) {

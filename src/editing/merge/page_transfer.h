@@ -24,6 +24,9 @@ inline constexpr int32_t preparationSteps = 3;
 void checkPageSource(PDDoc target, PDDoc source);
 /* Raises when disk space or memory will not do for `count` pages. */
 void checkRoomForPages(PDDoc target, PDDoc source, int32_t count);
+/* Registers the fonts that the target has, once, so that arriving ones merge into them. False: cancelled. */
+bool prepareFontMerging(PDDoc target, const MergeMonitor& monitor);
+void mergeArrivedFonts(PDDoc target, int32_t first, int32_t count, const MergeMonitor& monitor);
 /* Makes the counts and types of the source's page tree right, without marking it as modified. */
 void recountSourcePages(PDDoc source);
 void raiseVersionToSource(PDDoc target, PDDoc source);

@@ -91,6 +91,7 @@ void replacePages(PDDoc target, PDDoc source, const Replacement& range, const Me
     BXNotifyDocWillReplacePages(target, range.first, last, source, range.sourceFirst, sourceLast);
     error = attempt([&] { PDDocReplacePagesCopy(context, range, monitor); });
   }
+  keepFirstError(error, [&] { mergeArrivedFonts(target, range.first, range.count, monitor); });
   BXNotifyDocDidReplacePages(target, range.first, last, source, range.sourceFirst, sourceLast, error);
   BXNotifyDocDidChangePages(target, kPDPagesReplaced, range.first, last, error);
   for (int32_t index = range.first; index <= last; ++index)
@@ -117,6 +118,7 @@ void PDDocReplacePages(PDDoc target, int32_t startPage, PDDoc source, int32_t so
     require(count >= 1 && count <= room && count <= PDDocGetNumPages(source) - sourceStartPage);
     checkRoomForPages(target, source, count);
     const MergeMonitor client = {monitor, monitorData, cancel, cancelData};
-    replacePages(target, source, {startPage, sourceStartPage, count, mergeTextAnnots != 0}, client);
+    if (prepareFontMerging(target, client))
+      replacePages(target, source, {startPage, sourceStartPage, count, mergeTextAnnots != 0}, client);
   });
 }

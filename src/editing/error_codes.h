@@ -1,4 +1,4 @@
-/* The codes that inserting and replacing pages raise. */
+/* The codes that merging raises, and the texts that optimizing shows. */
 #pragma once
 
 #include "document/error_codes.h"
@@ -6,7 +6,7 @@
 namespace tovk::err {
 
 #define ERROR(name, code, text) inline constexpr BXErrorCode name = code;
-#include "editing/merge/errors.def"
+#include "editing/errors.def"
 #undef ERROR
 
 }  // namespace tovk::err

@@ -1,0 +1,29 @@
+/* The passes that a save runs, when it is asked to, to make a document smaller. None changes how a page
+ * looks, and none destroys an object: a full save leaves behind what nothing refers to any more. */
+#pragma once
+
+#include "tovk/pd/types.h"
+
+namespace tovk {
+
+/* Each pointer may be null. */
+struct ProgressProcs {
+  const BXProgressMonitorProcs* monitor = nullptr;
+  void* monitorData = nullptr;
+  BXCancelProc cancel = nullptr;
+  void* cancelData = nullptr;
+
+  bool cancelled() const { return cancel && cancel(cancelData); }
+};
+
+/* Makes resources and page contents that are equal refer to one object. Fonts are left to font_merging.h. */
+void PDDocRemoveDuplicateObjects(PDDoc doc, const ProgressProcs& progress);
+
+/* Gives every content stream FlateDecode. Pages that share one of more than `threshold` bytes go on sharing
+ * it. */
+void PDDocConsolidatePageBackgrounds(PDDoc doc, uint32_t threshold, const ProgressProcs& progress);
+
+/* Registers the passes with the save. */
+void optimizingStart();
+
+}  // namespace tovk

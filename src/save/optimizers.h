@@ -1,0 +1,17 @@
+/* The passes that make a document smaller before it is saved. They need layers above this one, which
+ * register them. */
+#pragma once
+
+#include "tovk/pd/saving.h"
+
+namespace tovk {
+
+struct SaveOptimizers {
+  using Pass = void (*)(PDDoc, const PDDocSaveParamsRec&);
+  Pass mergeFonts, removeDuplicates, consolidateBackgrounds;
+};
+
+/* For this thread. */
+void setSaveOptimizers(const SaveOptimizers* optimizers);
+
+}  // namespace tovk
