@@ -28,9 +28,9 @@ typedef struct JPXCSEnumAttrs {
   uint32_t reserved[2];
 } JPXCSEnumAttrs;
 
-/* Returns the specification of the next lower precedence, which the caller releases; NULL after the last. */
+/* Returns the color space of the next lower precedence, which the caller releases; NULL after the last. */
 TOVK_API JPXColorSpace JPXColorSpaceAcquireNext(JPXColorSpace specification);
-/* Returns how the specification describes its colors. */
+/* Returns how the color space is described. */
 TOVK_API JPXColorSpaceType JPXColorSpaceGetType(JPXColorSpace specification);
 /* Fills `attrs` and returns 1 for an enumerated color space; returns 0 for any other. */
 TOVK_API BXBool JPXColorSpaceGetEnumAttrs(JPXColorSpace specification, JPXCSEnumAttrs* attrs);

@@ -7,16 +7,16 @@
 
 namespace tovk::printer {
 
-#define TOVK_CUPS_FUNCTIONS(F)                                                                            \
-  F(cupsCancelDestJob)                                                                                    \
-  F(cupsCheckDestSupported)                                                                               \
-  F(cupsConnectDest) F(cupsCopyDestInfo) F(cupsCreateDestJob) F(cupsFindDestSupported)                    \
-      F(cupsFinishDestDocument) F(cupsFreeDestInfo) F(cupsFreeDests) F(cupsGetDestMediaBySize)            \
-          F(cupsGetDestMediaDefault) F(cupsGetDestWithURI) F(cupsGetNamedDest) F(cupsGetOption)           \
-              F(cupsRasterClose) F(cupsRasterInitPWGHeader) F(cupsRasterOpenIO) F(cupsRasterWriteHeader2) \
-                  F(cupsRasterWritePixels) F(cupsSetPasswordCB2) F(cupsStartDestDocument)                 \
-                      F(cupsWriteRequestData) F(httpClose) F(ippContainsString) F(ippGetCount)            \
-                          F(ippGetResolution) F(pwgMediaForSize)
+/* clang-format off */
+#define TOVK_CUPS_FUNCTIONS(F) \
+  F(cupsCancelDestJob) F(cupsCheckDestSupported) F(cupsConnectDest) F(cupsCopyDestInfo) \
+  F(cupsCreateDestJob) F(cupsFindDestSupported) F(cupsFinishDestDocument) F(cupsFreeDestInfo) \
+  F(cupsFreeDests) F(cupsGetDestMediaBySize) F(cupsGetDestMediaDefault) F(cupsGetDestWithURI) \
+  F(cupsGetNamedDest) F(cupsGetOption) F(cupsRasterClose) F(cupsRasterInitPWGHeader) \
+  F(cupsRasterOpenIO) F(cupsRasterWriteHeader2) F(cupsRasterWritePixels) F(cupsSetPasswordCB2) \
+  F(cupsStartDestDocument) F(cupsWriteRequestData) F(httpClose) F(ippContainsString) F(ippGetCount) \
+  F(ippGetResolution) F(pwgMediaForSize)
+/* clang-format on */
 
 struct Cups {
 #define TOVK_CUPS_MEMBER(name) decltype(&::name) name;

@@ -47,8 +47,8 @@ std::optional<int32_t> literal(const F::Program& done, size_t back) {
 bool followCounted(int32_t operation, const F::Program& done, Kinds& stack) {
   const size_t operands = operation == F::opRoll ? 2 : 1;
   const std::optional<int32_t> count = literal(done, operands), last = literal(done, 1);
-  if (!count || !last) return false;
-  stack.resize(stack.size() - operands);
+  if (!count || !last || stack.size() < operands) return false;
+  stack.erase(stack.size() - operands);
   if (*count < 0 || *count >= std::ssize(stack) + (operation != F::opIndex)) return false;
   if (operation == F::opIndex)
     stack += stack[stack.size() - 1 - static_cast<size_t>(*count)];
