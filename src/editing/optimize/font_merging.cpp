@@ -68,7 +68,7 @@ bool PDDocMergeFontsInRange(PDDoc doc, int32_t first, int32_t count, const Progr
 
 bool PDDocHasMergedFontRec(PDDoc doc) { return doc->parts.contains(&recordKey); }
 
-bool PDDocFreeMergedFontData(PDDoc doc) { return doc->parts.erase(&recordKey) > 0; }
+bool PDDocFreeMergedFontData(PDDoc doc) { return doc && doc->parts.erase(&recordKey) > 0; }
 
 bool PDDocMergeFontsForInsertedPages(PDDoc doc, int32_t first, int32_t count,
                                      const BXProgressMonitorProcs* monitor, void* monitorData,
