@@ -1,15 +1,12 @@
 /* Everything that a reader clicks or comments on: annotations with their actions and replies, bookmarks and
  * threads. The data is read as a document and, when its catalog has an FDF dictionary, imported as notes too.
  */
-#include "decode.h"
-#include "document/document.h"
 #include "interactive/annotations/appearance.h"
 #include "interactive/replies/replies.h"
 #include "interactive/rich_text/rich_text.h"
 #include "interactive/threads/beads.h"
+#include "open_document.h"
 #include "support/cabinets/cabinet.h"
-#include "support/files/file.h"
-#include "support/files/file_classes.h"
 #include "tovk/pd.h"
 
 using namespace tovk;
@@ -78,15 +75,6 @@ void useThreads(PDDoc doc) {
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-  startLibrary();
-  BXExceptionFrameGuard guard;
-  File file = File::Open(TempPathName(BXGetRamFileSys()), kBXFileRead | kBXFileWrite | kBXFileCreate);
-  BXFileWrite(file.Get(), data, static_cast<int32_t>(size));
-  PDDoc doc = nullptr;
-  ignoreErrors([&] { doc = PDDocOpenFromBXFile(file.Get(), nullptr, true); });
-  if (!doc) return 0;
-  for (auto* step : {listAddresses, exchangeNotes, importOwnFDF, useAnnots, useBookmarks, useThreads})
-    ignoreErrors([&] { step(doc); });
-  PDDocClose(doc);
+  runSteps(data, size, {listAddresses, exchangeNotes, importOwnFDF, useAnnots, useBookmarks, useThreads});
   return 0;
 }

@@ -8,10 +8,6 @@ using namespace tovk;
 
 namespace {
 
-std::string streamOf(const std::string& entries, const std::string& data) {
-  return "<<" + entries + "/Length " + std::to_string(data.size()) + ">>stream\n" + data + "\nendstream";
-}
-
 /* The data is the content of the page, and also that of its form and of its Type 3 glyph. */
 std::map<int, std::string> objectsFor(const std::string& data) {
   return {

@@ -1,7 +1,8 @@
-/* Runs a decoder over the fuzzer's data, in a library that is started once. */
+/* What all fuzz targets share: a library that is started once, and ways to cut up and decode the data. */
 #pragma once
 
 #include <cstdlib>
+#include <string>
 #include <string_view>
 
 #include "support/streams/kinds.h"
@@ -22,6 +23,12 @@ inline std::string_view takeUpTo(std::string_view& text, std::string_view mark) 
   const std::string_view taken = text.substr(0, text.find(mark));
   text.remove_prefix(std::min(text.size(), taken.size() + mark.size()));
   return taken;
+}
+
+/* The text of a stream object. */
+inline std::string streamOf(std::string_view entries, std::string_view data) {
+  return "<<" + std::string(entries) + "/Length " + std::to_string(data.size()) + ">>\nstream\n" +
+         std::string(data) + "\nendstream";
 }
 
 /* Errors are fine; crashes, hangs and endless memory are not. */

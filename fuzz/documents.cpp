@@ -2,10 +2,7 @@
  * signatures. */
 #include <algorithm>
 
-#include "decode.h"
-#include "document/document.h"
-#include "support/files/file.h"
-#include "support/files/file_classes.h"
+#include "open_document.h"
 #include "tovk/pd/destinations.h"
 #include "tovk/pd/documents.h"
 #include "tovk/pd/metadata.h"
@@ -67,14 +64,6 @@ void change(PDDoc doc) {
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-  startLibrary();
-  BXExceptionFrameGuard guard;
-  File file = File::Open(TempPathName(BXGetRamFileSys()), kBXFileRead | kBXFileWrite | kBXFileCreate);
-  BXFileWrite(file.Get(), data, static_cast<int32_t>(size));
-  PDDoc doc = nullptr;
-  ignoreErrors([&] { doc = PDDocOpenFromBXFile(file.Get(), nullptr, true); });
-  if (!doc) return 0;
-  for (auto* step : {lookAtPages, lookAtTheRest, change, lookAtPages}) ignoreErrors([&] { step(doc); });
-  PDDocClose(doc);
+  runSteps(data, size, {lookAtPages, lookAtTheRest, change, lookAtPages});
   return 0;
 }

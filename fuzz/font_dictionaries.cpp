@@ -1,12 +1,9 @@
 /* Every font dictionary of a document: read, measured, translated and realized. */
-#include "decode.h"
-#include "document/document.h"
 #include "fonts/encodings/scripts.h"
 #include "fonts/realization/realized_font.h"
 #include "fonts/records/font_table.h"
 #include "objects/type_tests.h"
-#include "support/files/file.h"
-#include "support/files/file_classes.h"
+#include "open_document.h"
 
 using namespace tovk;
 
@@ -54,18 +51,12 @@ BXBool collectFont(KelObj object, KelObj, void* fonts) {
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-  startLibrary();
-  BXExceptionFrameGuard guard;
-  File file = File::Open(TempPathName(BXGetRamFileSys()), kBXFileRead | kBXFileWrite | kBXFileCreate);
-  BXFileWrite(file.Get(), data, static_cast<int32_t>(size));
-  PDDoc doc = nullptr;
-  ignoreErrors([&] { doc = PDDocOpenFromBXFile(file.Get(), nullptr, true); });
-  if (!doc) return 0;
-  Vector<KelObj> dictionaries;
-  ignoreErrors([&] { KelDocEnumIndirect(PDDocGetKelDoc(doc), collectFont, &dictionaries); });
-  for (KelObj dictionary : dictionaries)
-    for (auto* step : {measure, translate, show, PDFontReread})
-      ignoreErrors([&] { step(PDFontFromKelObj(dictionary)); });
-  PDDocClose(doc);
+  withDocument(data, size, [](PDDoc doc) {
+    Vector<KelObj> dictionaries;
+    ignoreErrors([&] { KelDocEnumIndirect(PDDocGetKelDoc(doc), collectFont, &dictionaries); });
+    for (KelObj dictionary : dictionaries)
+      for (auto* step : {measure, translate, show, PDFontReread})
+        ignoreErrors([&] { step(PDFontFromKelObj(dictionary)); });
+  });
   return 0;
 }

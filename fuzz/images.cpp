@@ -10,11 +10,6 @@ using namespace tovk;
 
 namespace {
 
-std::string streamOf(std::string_view entries, std::string_view data) {
-  return "<</Subtype/Image" + std::string(entries) + "/Length " + std::to_string(data.size()) +
-         ">>\nstream\n" + std::string(data) + "\nendstream";
-}
-
 void draw(KelObj page, const qel::IntRect& part) {
   const CQELImage pixels =
       QELNewImage({.space = deviceColorSpace(3)->space, .bounds = part, .bitsPerPixel = 24});
@@ -36,7 +31,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   for (int number = 5; number <= 7; ++number) {
     std::string_view image = takeUpTo(input, "\nobj\n");
     const std::string_view entries = takeUpTo(image, "\nstream\n");
-    objects[number] = streamOf(entries, image);
+    objects[number] = streamOf("/Subtype/Image" + std::string(entries), image);
   }
   ignoreErrors([&] {
     const TestDoc doc(objects);

@@ -1,10 +1,7 @@
 /* Reads and edits the optional content and the logical structure of a document. */
-#include "decode.h"
-#include "document/document.h"
+#include "open_document.h"
 #include "optional_content/lists.h"
 #include "optional_content/values.h"
-#include "support/files/file.h"
-#include "support/files/file_classes.h"
 #include "text/structure/alt_text.h"
 #include "text/structure/element_points.h"
 #include "text/structure/standard_types.h"
@@ -56,16 +53,7 @@ void deleteFirstPage(PDDoc doc) { PDDocDeletePages(doc, 0, 0, nullptr, nullptr);
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-  startLibrary();
-  BXExceptionFrameGuard guard;
-  File file = File::Open(TempPathName(BXGetRamFileSys()), kBXFileRead | kBXFileWrite | kBXFileCreate);
-  BXFileWrite(file.Get(), data, static_cast<int32_t>(size));
-  PDDoc doc = nullptr;
-  ignoreErrors([&] { doc = PDDocOpenFromBXFile(file.Get(), nullptr, true); });
-  if (!doc) return 0;
-  for (auto* step :
-       {readStructure, editStructure, switchLayers, flattenPage, flattenDocument, deleteFirstPage})
-    ignoreErrors([&] { step(doc); });
-  PDDocClose(doc);
+  runSteps(data, size,
+           {readStructure, editStructure, switchLayers, flattenPage, flattenDocument, deleteFirstPage});
   return 0;
 }

@@ -1,10 +1,7 @@
 /* The first page of a file is compiled and run in every way: drawn small, drawn through its inks, recorded,
  * measured, and read for its text. */
-#include "decode.h"
-#include "document/document.h"
 #include "graphics/drawing/page_run.h"
-#include "support/files/file.h"
-#include "support/files/file_classes.h"
+#include "open_document.h"
 
 using namespace tovk;
 
@@ -30,14 +27,7 @@ static void runPage(PDDoc doc) {
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   startLibrary();
-  BXExceptionFrameGuard guard;
   PDPrefSetAntialiasLevel(kPDAntialiasAll);
-  File file = File::Open(TempPathName(BXGetRamFileSys()), kBXFileRead | kBXFileWrite | kBXFileCreate);
-  BXFileWrite(file.Get(), data, static_cast<int32_t>(size));
-  PDDoc doc = nullptr;
-  ignoreErrors([&] { doc = PDDocOpenFromBXFile(file.Get(), nullptr, true); });
-  if (!doc) return 0;
-  ignoreErrors([&] { runPage(doc); });
-  PDDocClose(doc);
+  withDocument(data, size, runPage);
   return 0;
 }

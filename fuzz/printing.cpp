@@ -13,11 +13,6 @@ namespace {
 
 constexpr int lastObject = 9;
 
-std::string streamOf(std::string_view entries, std::string_view data) {
-  return "<<" + std::string(entries) + "/Length " + std::to_string(data.size()) + ">>\nstream\n" +
-         std::string(data) + "\nendstream";
-}
-
 PrintParamsRec settingsOf(uint8_t bits) {
   PrintParamsRec params = PRINT_PARAMS_DEFAULTS;
   params.annotMode = kPDPrintAllAnnots;

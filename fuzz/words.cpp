@@ -3,10 +3,7 @@
  */
 #include <string>
 
-#include "decode.h"
-#include "document/document.h"
-#include "support/files/file.h"
-#include "support/files/file_classes.h"
+#include "open_document.h"
 #include "tovk/pdtextselect.h"
 
 using namespace tovk;
@@ -63,19 +60,13 @@ void selectAll(PDDoc doc, int16_t version) {
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-  startLibrary();
-  BXExceptionFrameGuard guard;
   const std::string_view input(reinterpret_cast<const char*>(data), size);
   const std::string bytes = input.starts_with("%PDF") ? std::string(input) : fileAround(input);
-  File file = File::Open(TempPathName(BXGetRamFileSys()), kBXFileRead | kBXFileWrite | kBXFileCreate);
-  BXFileWrite(file.Get(), bytes.data(), static_cast<int32_t>(bytes.size()));
-  PDDoc doc = nullptr;
-  ignoreErrors([&] { doc = PDDocOpenFromBXFile(file.Get(), nullptr, true); });
-  if (!doc) return 0;
-  for (const int16_t version : {2, 3, 4}) {
-    ignoreErrors([&] { PDWordFinderEnumWords(PDDocGetWordFinder(doc, version), 0, useWord, nullptr); });
-    ignoreErrors([&] { selectAll(doc, version); });
-  }
-  PDDocClose(doc);
+  withDocument(bytes.data(), bytes.size(), [](PDDoc doc) {
+    for (const int16_t version : {2, 3, 4}) {
+      ignoreErrors([&] { PDWordFinderEnumWords(PDDocGetWordFinder(doc, version), 0, useWord, nullptr); });
+      ignoreErrors([&] { selectAll(doc, version); });
+    }
+  });
   return 0;
 }

@@ -1,0 +1,31 @@
+/* Opens a PDF document from the fuzzer's data, with repair. */
+#pragma once
+
+#include <string_view>
+
+#include "decode.h"
+#include "document/document.h"
+#include "support/files/file.h"
+#include "support/files/file_classes.h"
+
+/* Calls `use` with the document, unless it does not open. What `use` raises is fine. */
+template <class Use>
+void withDocument(const void* data, size_t size, Use use) {
+  using namespace tovk;
+  startLibrary();
+  BXExceptionFrameGuard guard;
+  File file = File::Open(TempPathName(BXGetRamFileSys()), kBXFileRead | kBXFileWrite | kBXFileCreate);
+  BXFileWrite(file.Get(), data, static_cast<int32_t>(size));
+  PDDoc doc = nullptr;
+  ignoreErrors([&] { doc = PDDocOpenFromBXFile(file.Get(), nullptr, true); });
+  if (!doc) return;
+  ignoreErrors([&] { use(doc); });
+  PDDocClose(doc);
+}
+
+/* Takes each step with the document, whatever the ones before it raised. */
+inline void runSteps(const void* data, size_t size, std::initializer_list<void (*)(PDDoc)> steps) {
+  withDocument(data, size, [&](PDDoc doc) {
+    for (auto* step : steps) tovk::ignoreErrors([&] { step(doc); });
+  });
+}
