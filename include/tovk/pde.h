@@ -22,6 +22,8 @@
 #include "tovk/pde/page_content.h"
 #include "tovk/pde/paths.h"
 #include "tovk/pde/streaming.h"
+#include "tovk/pde/system_encodings.h"
+#include "tovk/pde/system_fonts.h"
 #include "tovk/pde/text.h"
 
 #endif

@@ -65,8 +65,9 @@ struct PDEObjectRec : tovk::BXAlloc, tovk::BXDLList {
 
   void AddReference() { ++references; }
   void DropReference() noexcept {
-    if (--references == 0) delete this;
+    if (--references == 0) lastReferenceDropped();
   }
+  virtual void lastReferenceDropped() noexcept { delete this; }
 
   const PDEType type;
   uint32_t references = 0;

@@ -1,0 +1,93 @@
+/* System encodings: the half of a PDEFont that says how codes are read. One can be written as the Encoding
+ * entry of a font dictionary, and gives the font layer the encoding that finds the glyphs of a system font.
+ * It never changes after it is created. */
+#pragma once
+
+#include "content/object.h"
+#include "fonts/codes/code_reader.h"
+#include "platform/fonts/encoding.h"
+#include "support/atoms.h"
+#include "tovk/pde/system_fonts.h"
+
+namespace tovk {
+
+enum class PDSysEncodingKind { builtIn = 1, baseName, cmapName, cmapStream, codePage };
+
+/* A character collection; the default is none. */
+struct CIDSystemInfo {
+  BXAtom registry = BXAtomNull, ordering = BXAtomNull;
+  int32_t supplement = -1;
+
+  /* Japan1, GB1, Korea1 or CNS1, of the standard registry. */
+  bool isStandardCJK() const;
+};
+/* Of the registry that the collections of the PDF standard have. */
+CIDSystemInfo standardCollection(std::string_view ordering, int32_t supplement);
+
+using SysEncodingRef = PDERef<PDSysEncodingRec>;
+
+}  // namespace tovk
+
+struct PDSysEncodingRec final : PDEObjectRec {
+  static constexpr PDEType kind = kPDESysEncoding;
+  explicit PDSysEncodingRec(tovk::PDSysEncodingKind encodingKind)
+      : PDEObjectRec(kind), encodingKind(encodingKind) {}
+
+  bool isIdentity() const {
+    return cmapName == tovk::atoms::Identity_H || cmapName == tovk::atoms::Identity_V;
+  }
+
+  const tovk::PDSysEncodingKind encodingKind;
+  BXAtom baseEncoding = BXAtomNull;
+  std::unique_ptr<tovk::GlyphNameTable> differences; /* null for none; the names are texts of atoms */
+  std::unique_ptr<tovk::GlyphNameTable> glyphNames;  /* see PDSysEncodingGetGlyphNames */
+  BXAtom cmapName = BXAtomNull;
+  tovk::CMapRef cmap;
+  int32_t codePage = -1;
+  tovk::SysEncodingRef base; /* the one-byte encoding that a single-byte code page is written as */
+  tovk::CIDSystemInfo collection;
+  bool isVertical = false;
+  bool isMultiByte = false;
+  bool isUnicode = false; /* a UCS-2 or UTF-16 CMap */
+};
+
+namespace tovk {
+
+/* The exported Create functions serve inside too:
+ * `SysEncodingRef::adopt(PDSysEncodingCreateFromCMapName(n))`.
+ */
+
+/* From the Encoding entry of a simple font. Raises badParameter unless that is null, a name or a dictionary.
+ */
+SysEncodingRef PDSysEncodingCreateFromKelObj(KelObj entry);
+/* Null for the null object. Raises noCMap for a stream that is no CMap, badCMap for a damaged one. */
+SysEncodingRef PDSysEncodingCreateFromCMapStream(KelObj stream);
+/* From the Encoding entry of the font's dictionary. Raises as the other constructors do. */
+SysEncodingRef PDSysEncodingCreateFromPDEFont(const PDEFontRec& font);
+
+inline bool PDSysEncodingIsUnicode(const PDSysEncodingRec& encoding) { return encoding.isUnicode; }
+inline CIDSystemInfo PDSysEncodingGetCIDSystemInfo(const PDSysEncodingRec& encoding) {
+  return encoding.collection;
+}
+
+struct EncodingNameAndDifferences {
+  BXAtom name;                       /* of the base encoding or the CMap; BXAtomNull for none */
+  const GlyphNameTable* differences; /* null for none */
+};
+EncodingNameAndDifferences PDSysEncodingGetNameAndDifferences(const PDSysEncodingRec& encoding);
+
+/* Raises badParameter for an encoding that is no CMap. */
+const CMapRef& PDSysEncodingGetCMap(const PDSysEncodingRec& encoding);
+/* The base (StandardEncoding when there is none) with the differences, and ".notdef" for unused codes. Built
+ * on first use. Null for CMaps and code pages. */
+const GlyphNameTable* PDSysEncodingGetGlyphNames(PDSysEncodingRec& encoding);
+
+/* The Encoding entry for a font dictionary of `doc`. The null object for the built-in encoding without
+ * differences, and for an embedded CMap. */
+KelObj PDSysEncodingMakeKelObj(const PDSysEncodingRec& encoding, KelDoc doc);
+
+/* The font layer's encoding for `font`, which may be null. Empty for an embedded CMap, and for a Unicode CMap
+ * with a TrueType font that has no Unicode cmap. Raises badParameter for a code page that the font lacks. */
+gv::EncodingRef PDSysEncodingAcquireGVEncoding(PDSysEncodingRec& encoding, const PDSysFontRec* font);
+
+}  // namespace tovk

@@ -1,0 +1,119 @@
+/* System fonts: fonts of the font layer as PDE objects. Those of the thread's list (list.h) stand for
+ * installed fonts. Fonts over an embedded program and instances of multiple-master fonts are never listed. */
+#pragma once
+
+#include <optional>
+
+#include "content/fonts/system/encoding.h"
+#include "content/geometry.h"
+
+namespace tovk {
+
+enum class PDSysFontKind : int32_t {
+  type1 = gv::technologyType1,
+  trueType = gv::technologyTrueType,
+  cid = gv::technologyCID,
+  ocf = gv::technologyOCF,
+  composite = gv::technologyComposite,
+  multipleMaster = 55
+};
+PDSysFontKind sysFontKindOf(const gv::Font& font);
+
+/* Lengths are in thousandths of the font size. */
+struct PDSysFontMetrics {
+  uint32_t flags; /* of a font descriptor */
+  BXFixedRect fontBBox;
+  int16_t missingWidth, stemV, stemH, capHeight, xHeight, ascent, descent, leading, maxWidth, avgWidth;
+  int16_t italicAngle;
+};
+
+}  // namespace tovk
+
+struct PDSysFontRec final : PDEObjectRec {
+  static constexpr PDEType kind = kPDESysFont;
+  PDSysFontRec(BXAtom name, tovk::gv::FontRef font, bool isVertical);
+
+  void lastReferenceDropped() noexcept override;
+
+  const BXAtom registeredName;    /* the PostScript name; BXAtomNull for an embedded program */
+  BXAtom name;                    /* what PDSysFontGetName returns */
+  const tovk::gv::FontRef gvFont; /* empty for an embedded program that cannot be read */
+  const tovk::PDSysFontKind fontKind;
+  const bool isVertical;
+  bool isListed = false;
+
+  /* Multiple-master fonts only. */
+  tovk::Vector<float> designVector;
+  bool dvIsDefault = true;
+
+  /* Computed on first use. */
+  std::optional<tovk::PDSysFontMetrics> metrics;
+  std::optional<PDEFontAttrs> attrs;
+};
+
+namespace tovk {
+
+using SysFontRef = PDERef<PDSysFontRec>;
+
+/* ---- Fonts that are not listed ---- */
+
+/* Raises badParameter for a composite font without components. */
+SysFontRef PDSysFontNew(BXAtom name, const gv::FontRef& font, bool isVertical = false);
+/* Over the program in a FontFile stream, under a name with a new subset tag. */
+SysFontRef PDSysFontCreateFromEmbeddedFont(KelObj stream);
+/* An instance of a multiple-master font; any other raises badParameter. BXAtomNull keeps the name. `vector`
+ * is empty for the default design, or has a value for each axis. */
+SysFontRef PDSysFontCreateVariant(PDSysFontRec& font, BXAtom name, std::span<const float> vector);
+
+struct DesignVector {
+  std::span<const float> coordinates; /* one for each axis */
+  bool isDefault;
+};
+/* Raises badParameter unless it is a multiple-master font. */
+DesignVector PDSysFontGetDesignVector(const PDSysFontRec& font);
+
+/* ---- Descriptions ---- */
+
+/* These three raise noFontAttrs for a font without `gvFont`. */
+const PDSysFontMetrics& PDSysFontComputeMetrics(PDSysFontRec& font);
+/* What PDSysFontGetAttrs stores. */
+const PDEFontAttrs& PDSysFontComputeSummary(PDSysFontRec& font);
+/* A new indirect dictionary. Its FontName is `name`, or that of the font. */
+KelObj PDSysFontMakeFontDescriptor(PDSysFontRec& font, KelDoc doc, BXAtom name = BXAtomNull);
+
+/* What PDSysFontGetCIDSystemInfo stores; none for a font without `gvFont`. */
+CIDSystemInfo collectionOf(const PDSysFontRec& font);
+bool PDSysFontHasCodePage(const PDSysFontRec& font, int32_t codePage);
+/* False unless it is a TrueType font. */
+bool PDSysFontHasCmap(const PDSysFontRec& font, uint16_t platform, uint16_t encoding,
+                      std::optional<uint16_t> format = {});
+/* The full name in the font's own code page; empty when it is plain ASCII, or there is no such page. */
+String PDSysFontGetCodePageFullName(const gv::Font& font);
+
+/* The `requested` create flags with those that the pair needs; nothing when the two cannot be combined. */
+std::optional<uint32_t> PDSysFontComputeCreateFlags(const PDSysFontRec& font,
+                                                    const PDSysEncodingRec& encoding, uint32_t requested);
+
+/* ---- Composite fonts ---- */
+
+/* 0 for any other font. */
+size_t PDSysFontGetNumKRTComponents(const PDSysFontRec& font);
+/* The component fonts, in order. */
+Vector<gv::FontRef> PDSysFontGetKRTComponentSlots(const PDSysFontRec& font);
+/* The matrix of a component. Raises badParameter for one that is not there. */
+PDEDoubleMatrix PDSysFontGetKRTComponent(const PDSysFontRec& font, size_t index);
+
+/* The component-font mapping table (CFMA) tells how the glyphs of each component are placed. */
+enum CFMAFlags : uint16_t { cfmaSwapsOffsetsVertically = 0x1 };
+struct CFMAEntry {
+  uint16_t horizontalFlags;     /* bit 0: each character is a run of its own */
+  uint16_t horizontalCentering; /* 1: the glyphs are centered */
+  uint16_t verticalFlags;       /* as horizontalFlags, in vertical writing */
+  uint16_t verticalShift;       /* 1: the glyphs are shifted up or down */
+};
+/* All three return zeros where there is no table, or no such entry. */
+uint16_t PDSysFontGetCFMAFlags(const PDSysFontRec& font);
+size_t PDSysFontGetCFMACount(const PDSysFontRec& font);
+CFMAEntry PDSysFontGetCFMAEntry(const PDSysFontRec& font, size_t index);
+
+}  // namespace tovk

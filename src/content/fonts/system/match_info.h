@@ -1,0 +1,40 @@
+/* A font reduced to what chooses a similar one: family, weight, width, slant and script. Plug-ins reach the
+ * functions through a table, so they have C linkage. */
+#pragma once
+
+#include "tovk/pde/system_fonts.h"
+
+namespace tovk {
+
+enum FontPitch : uint32_t { kFontPitchFixed = 1, kFontPitchVariable = 2 };
+
+/* Atoms are BXAtomNull where nothing is known. */
+struct FontMatchInfo {
+  uint32_t size;  /* set by the caller; that many bytes are written */
+  int32_t weight; /* 100 to 900 */
+  uint32_t pitch; /* a FontPitch */
+  uint16_t italic, smallCaps;
+  int32_t script;       /* a Script */
+  BXAtom stretch;       /* a value of FontStretch */
+  BXAtom fontType;      /* the Subtype; that of the descendant for a Type 0 font */
+  BXAtom genericFamily; /* serif, sans-serif, cursive, fantasy, monospace or Symbol */
+  BXAtom family;        /* UTF-8, with the foundry */
+  BXAtom shortFamily;   /* without the foundry, and without styles and numbers at its end */
+};
+
+extern "C" {
+
+/* From the font's name and flags, from its system font if `lookUpSysFont`, and from its descriptor. */
+void PDEFontGetMatchInfo(PDEFont font, FontMatchInfo* info, BXBool lookUpSysFont);
+void PDEFontGetMatchInfoNoLookup(PDEFont font, FontMatchInfo* info);
+void PDSysFontGetMatchInfo(PDSysFont font, FontMatchInfo* info);
+
+/* The family name in UTF-8. */
+BXAtom PDSysFontGetFamilyAtom(PDSysFont font);
+/* Sets `text` to the name under which a font menu shows the font; empties it when there is none. */
+void PDSysFontGetMenuName(PDSysFont font, BXText text);
+/* 1 for bold, 2 for italic, 3 for both. */
+uint16_t PDSysFontGetStyleBits(PDSysFont font);
+}
+
+}  // namespace tovk
