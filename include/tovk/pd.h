@@ -21,11 +21,13 @@
 #include "tovk/pd/destinations.h"
 #include "tovk/pd/documents.h"
 #include "tovk/pd/drawing.h"
+#include "tovk/pd/enumeration.h"
 #include "tovk/pd/events.h"
 #include "tovk/pd/files.h"
 #include "tovk/pd/font_description.h"
 #include "tovk/pd/font_download.h"
 #include "tovk/pd/fonts.h"
+#include "tovk/pd/graphics.h"
 #include "tovk/pd/merging.h"
 #include "tovk/pd/metadata.h"
 #include "tovk/pd/notes.h"
@@ -40,5 +42,6 @@
 #include "tovk/pd/threads.h"
 #include "tovk/pd/trees.h"
 #include "tovk/pd/watermarks.h"
+#include "tovk/pd/xobjects.h"
 
 #endif

@@ -3,6 +3,7 @@
 #include "content/elements/marked_content.h"
 #include "content/parser/parse.h"
 #include "document/document.h"
+#include "tovk/pd/enumeration.h"
 #include "tovk/pde/page_content.h"
 
 using namespace tovk;
@@ -20,6 +21,12 @@ void requireExportOfContents(const KelObj* contents) {
 
 bool allows(PDPage page, int32_t operation) {
   return attempt([&] { PDDocRequirePerm(checked(page).doc, kPDPermObjDocument, operation); }) == 0;
+}
+
+/* 0 when the page's document allows it. */
+int32_t requestExport(PDPage page) {
+  return edge(
+      [&] { return PDDocPermRequest(checked(page).doc, kPDPermObjDocument, kPDPermOprExport, nullptr); });
 }
 
 }  // namespace
@@ -58,6 +65,16 @@ BXBool PDPageSetPDEContentChecked(PDPage page, BXExtension self) {
 void PDPageSetPDEContentCanRaiseChecked(PDPage page, BXExtension self) {
   edge([&] { PDDocRequirePerm(checked(page).doc, kPDPermObjDocument, kPDPermOprModify); });
   PDPageSetPDEContentCanRaise(page, self);
+}
+
+int32_t PDPageEnumContentsChecked(PDPage page, const ContentEnumMonitor* monitor, void* clientData) {
+  const int32_t refusal = requestExport(page);
+  return refusal != 0 ? refusal : PDPageEnumContents(page, monitor, clientData);
+}
+
+int32_t PDPageEnumResourcesChecked(PDPage page, const ResourceEnumMonitor* monitor, void* clientData) {
+  const int32_t refusal = requestExport(page);
+  return refusal != 0 ? refusal : PDPageEnumResources(page, monitor, clientData);
 }
 
 }  // extern "C"

@@ -1,7 +1,7 @@
 /* The geometry of page content. Inside, it is in doubles; clients see it in 16.16 numbers, which saturate. */
 #pragma once
 
-#include "platform/graphics/geometry.h"
+#include "graphics/interpreter/bounds.h"
 #include "support/fixed_geometry.h"
 
 namespace tovk {
@@ -28,10 +28,6 @@ inline BXFixedRect intersect(const BXFixedRect& a, const BXFixedRect& b) {
   const BXFixedRect common = {std::max(a.left, b.left), std::min(a.top, b.top), std::min(a.right, b.right),
                               std::max(a.bottom, b.bottom)};
   return isInsideOut(common) ? emptyBox : common;
-}
-
-inline PDEDoubleRect outset(const PDEDoubleRect& r, double by) {
-  return {r.x0 - by, r.y0 - by, r.x1 + by, r.y1 + by};
 }
 
 inline BXFixedPoint PDEPointToFixed(PDEDoublePoint p) { return {BXFloatToFixed(p.x), BXFloatToFixed(p.y)}; }

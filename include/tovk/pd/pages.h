@@ -133,4 +133,12 @@ TOVK_API int32_t PDPageStmGetInlineImage(BXStm stream, uint32_t flags, KelDoc do
                                          PDPageStmImageDataProc procedure, void* clientData,
                                          uint32_t* dataOffset, uint32_t* dataLength, KelObj* dict);
 
+/* ---- For old clients ---- */
+
+/* Does nothing. A print job sets the orientation of its pages itself. */
+TOVK_API void PDPageEmitPSOrient(PDPage page);
+
+/* Does nothing. Separations are made by printing. */
+TOVK_API void PDPageMakeSeparations(PDPage page);
+
 #endif

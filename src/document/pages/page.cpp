@@ -282,3 +282,6 @@ void PDPageNotifyContentsDidChangeEx(PDPage page, BXBool invalidateViews) {
     BXNotifyPageContentsDidChangeEx(page, invalidateViews);
   });
 }
+
+void PDPageEmitPSOrient(PDPage) {}
+void PDPageMakeSeparations(PDPage) {}

@@ -66,7 +66,8 @@ struct PDFontRec : tovk::BXAlloc {
   PDFontRec& glyphFont() { return descendants.empty() ? *this : *descendants[0]; }
 
   const PDDoc doc;
-  KelObj fontDict; /* the null object for a font made from a name alone */
+  KelObj fontDict;            /* the null object for a font made from a name alone */
+  KelObj ownerResources = {}; /* of the page or form where an enumeration last handed the font out */
   uint32_t tableIndex = 0;
   BXAtom subtype = tovk::atoms::Type1;
   BXAtom baseFont = tovk::atoms::empty;

@@ -58,6 +58,8 @@ CQELColorSpace PDPageGetOutputIntentSpace(PDPage page);
 /* It lasts for as long as the content is held or kept. */
 void PDPageSetOutputIntentSpace(PDPage page, CQELColorSpace space);
 
+using AnnotationProc = bool (*)(PDAnnot annot, void* clientData);
+
 /* How a content or a page is run. */
 struct RunOptions {
   CQELPort port;                          /* empty: a null port */
@@ -79,7 +81,7 @@ struct RunOptions {
   bool layerOrder = true;
   uint32_t pageWidth = 0, pageHeight = 0; /* of the paper in points, for fixed watermarks; 0 when unknown */
   /* Asked before each annotation, with the monitor's client data; false skips it and all that follow. */
-  bool (*annotationProc)(PDAnnot annot, void* clientData) = nullptr;
+  AnnotationProc annotationProc = nullptr;
 
   /* Of an annotation's appearance only. */
   graphics::Matrix clientMatrix;

@@ -124,12 +124,13 @@ void AnnotationPass::PDPageDrawAnnotAppearance(PDAnnot annot, const PlacedAppear
 }
 
 void runPastMonitor(PDPage page, uint32_t flags, MonitorProc monitorProc, void* monitorData,
-                    PDOCContext ocContext, bool layered) {
+                    PDOCContext ocContext, bool layered, AnnotationProc annotationProc = nullptr) {
   PDPageRunContentsAndAnnots(page, {.flags = flags,
                                     .callbacks = {.monitorProc = monitorProc, .monitorData = monitorData},
                                     .ocContext = ocContext,
                                     .useOCAsIs = !layered,
-                                    .layerOrder = layered});
+                                    .layerOrder = layered,
+                                    .annotationProc = annotationProc});
 }
 
 /* Empty for an annotation without text to read. */
@@ -169,8 +170,8 @@ RunResult PDPageRunContentsAndAnnots(PDPage page, const RunOptions& given) {
 }
 
 void PDPageRunContentsToPort(PDPage page, uint32_t flags, MonitorProc monitorProc, void* monitorData,
-                             PDOCContext ocContext) {
-  runPastMonitor(page, flags, monitorProc, monitorData, ocContext, false);
+                             PDOCContext ocContext, AnnotationProc annotationProc) {
+  runPastMonitor(page, flags, monitorProc, monitorData, ocContext, false, annotationProc);
 }
 
 void PDPageRunContentsToPortLayered(PDPage page, uint32_t flags, MonitorProc monitorProc, void* monitorData,

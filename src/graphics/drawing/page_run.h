@@ -12,7 +12,7 @@ RunResult PDPageRunContentsAndAnnots(PDPage page, const RunOptions& options);
 /* Past a monitor procedure, on a null port: annotations in page order with `ocContext` itself, or in layer
  * order with a copy of it. Null is the document's context. */
 void PDPageRunContentsToPort(PDPage page, uint32_t flags, MonitorProc monitorProc, void* monitorData,
-                             PDOCContext ocContext);
+                             PDOCContext ocContext, AnnotationProc annotationProc = nullptr);
 void PDPageRunContentsToPortLayered(PDPage page, uint32_t flags, MonitorProc monitorProc, void* monitorData,
                                     PDOCContext ocContext);
 

@@ -52,6 +52,7 @@ struct TextElement {
   float adjustment; /* in thousandths of the font size, against the writing direction */
   uint32_t firstByte;
   uint32_t length;
+  bool followsNumber = false;
 };
 
 /* The operand of Tj, TJ, ' or ". */

@@ -266,17 +266,19 @@ void ContentCompiler::ParseShowArray() {
   expectText(true);
   const Operand array = takeByType(Operand::array).back();
   const size_t first = out_.textElements.size();
-  float adjustment = 0;
+  std::optional<float> adjustment;
   for (const Operand& element : std::span(out_.operands).subspan(array.index, array.length)) {
     if (element.isNumber()) {
-      adjustment += element.number();
+      adjustment = adjustment.value_or(0) + element.number();
     } else if (element.type != Operand::string) {
       listener_.report(err::badTextArrayElement, nullptr);
     } else if (element.length > 0) {
-      out_.textElements.push_back({std::exchange(adjustment, 0.0f), element.index, element.length});
+      out_.textElements.push_back(
+          {adjustment.value_or(0), element.index, element.length, adjustment.has_value()});
+      adjustment.reset();
     }
   }
-  if (adjustment != 0) out_.textElements.push_back({adjustment, 0, 0});
+  if (adjustment.value_or(0) != 0) out_.textElements.push_back({*adjustment, 0, 0, true});
   emitText(first, {});
 }
 

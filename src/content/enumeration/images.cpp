@@ -1,0 +1,158 @@
+/* What a client reads from the handle of an image XObject or an inline image. */
+#include <cstring>
+
+#include "content/enumeration/handles.h"
+#include "content/kel_utilities.h"
+#include "graphics/error_codes.h"
+#include "graphics/images/inline_image.h"
+#include "objects/streams/stream.h"
+
+using namespace tovk;
+
+namespace {
+
+constexpr int32_t highestHival = 255;
+
+void describeColorSpace(const ColorSpace& space, KelObj object, PDImageAttrRecord& attrs) {
+  attrs.colorSpace = object;
+  attrs.colorSpaceName = space.Family();
+  attrs.components = space.components();
+  attrs.isIndexed = space.Family() == atoms::Indexed;
+  if (attrs.isIndexed) attrs.hival = static_cast<int32_t>(space.DefaultDecode(0).high);
+}
+
+int32_t toDataLength(uint64_t bytes) {
+  require(std::in_range<int32_t>(bytes), err::outOfRange);
+  return static_cast<int32_t>(bytes);
+}
+
+/* ---- XObjects ---- */
+
+/* An image mask and a JPEG 2000 image may leave it out. */
+int32_t bitsPerComponentOf(KelObj stream, bool isMask) {
+  const KelObj bits = KelDictGet(stream, atoms::BitsPerComponent);
+  if (isNull(bits) && isMask) return 1;
+  const PDEFilters filters = PDEKelStreamGetFilters(stream);
+  if (isNull(bits) && !filters.empty() && filters.back().name == atoms::JPXDecode) return 0;
+  return KelIntegerValue(bits);
+}
+
+int32_t dataLengthOf(const PDImageAttrRecord& attrs) {
+  const int32_t bits = attrs.bitsPerComponent;
+  if (bits != 1 && bits != 2 && bits != 4 && bits != 8) return 0;
+  require(attrs.width >= 0 && attrs.height >= 0, err::outOfRange);
+  const uint64_t bytesPerRow = toDataLength((uint64_t{1} * attrs.width * attrs.components * bits + 7) / 8);
+  return toDataLength(bytesPerRow * attrs.height);
+}
+
+/* The bytes that the table of [/Indexed base hival lookup] must have. */
+int32_t lookupTableLength(KelObj indexed) {
+  require(lengthOf(indexed) >= 4 && isName(KelArrayGet(indexed, 0), atoms::Indexed));
+  int32_t components = 0;
+  unlessDamaged([&] { components = Resource<ColorSpace>(KelArrayGet(indexed, 1))->components(); });
+  const int32_t hival = KelIntegerValue(KelArrayGet(indexed, 2));
+  require(components > 0 && hival >= 0 && hival <= highestHival);
+  return (hival + 1) * components;
+}
+
+/* ---- Inline images ---- */
+
+InlineImageRecord& recordOf(PDInlineImage image) {
+  const Operands& operands = checkedHandle(image, HandleType::inlineImage).event.operands;
+  return *operands.content().inlineImages[operands.record()];
+}
+
+/* A device space under its full name, a named space as the resources have it, or an Indexed array. */
+KelObj colorSpaceObjectOf(PDInlineImage image) {
+  const KelObj value = inlineImageEntry(recordOf(image).dict, atoms::ColorSpace);
+  if (const BXAtom device = inlineDeviceSpace(value); device != BXAtomNull) return nameObj(device);
+  return isName(value) ? image->machine.LookupResource(atoms::ColorSpace, value) : value;
+}
+
+const InlineImage& imageOf(PDInlineImage image) {
+  InlineImageRecord& record = recordOf(image);
+  if (!record.image)
+    record.image = std::make_shared<InlineImage>(record.dict, colorSpaceObjectOf(image), record.data);
+  return *record.image;
+}
+
+/* Fills `length` bytes of a client's buffer, with zeros where `bytes` end early. */
+void copyToClient(std::span<const uint8_t> bytes, uint64_t length, uint8_t* buffer, int32_t size) {
+  require(buffer && std::cmp_greater_equal(size, length));
+  const size_t present = std::min<uint64_t>(bytes.size(), length);
+  std::fill(std::copy_n(bytes.begin(), present, buffer), buffer + length, 0);
+}
+
+}  // namespace
+
+void PDImageGetAttrs(PDImage image, PDImageAttrRecord* out, int32_t size) {
+  edge([&] {
+    require(out && std::cmp_greater_equal(size, offsetof(PDImageAttrRecord, components)));
+    const KelObj stream = PDXObjectGetKelObj(image);
+    const auto flag = [&](BXAtom key) { return asBoolean(KelDictGet(stream, key)).value_or(false); };
+    const KelObj decode = arrayOf(stream, atoms::Decode);
+    PDImageAttrRecord attrs = {.width = KelIntegerValue(KelDictGet(stream, atoms::Width)),
+                               .height = KelIntegerValue(KelDictGet(stream, atoms::Height)),
+                               .bitsPerComponent = bitsPerComponentOf(stream, flag(atoms::ImageMask)),
+                               .imageMask = flag(atoms::ImageMask),
+                               .interpolate = flag(atoms::Interpolate),
+                               .hasDecode = !isNull(decode)};
+    PDEKelArrayToFixeds(decode, attrs.decode, kPDImageDecodeValues);
+    if (const KelObj space = KelDictGet(stream, atoms::ColorSpace); !isNull(space))
+      describeColorSpace(*Resource<ColorSpace>(space), space, attrs);
+    attrs.dataLength = dataLengthOf(attrs);
+    memcpy(out, &attrs, std::min<size_t>(size, sizeof attrs));
+  });
+}
+
+void PDImageColorSpaceGetIndexLookup(PDImage image, uint8_t* buffer, int32_t size) {
+  edge([&] {
+    const KelObj indexed = KelDictGet(PDXObjectGetKelObj(image), atoms::ColorSpace);
+    const int32_t length = lookupTableLength(indexed);
+    require(buffer && length <= size);
+    const KelObj lookup = KelArrayGet(indexed, 3);
+    if (isStream(lookup)) {
+      const size_t read = KelStreamGetDataStm(lookup, KelStmModeDecodedOwnData)->Read(buffer, length);
+      return require(std::cmp_equal(read, length), err::indexedTableTooSmall);
+    }
+    const std::string_view table = stringBytes(lookup);
+    require(isString(lookup) && std::cmp_less_equal(table.size(), size));
+    std::copy(table.begin(), table.end(), buffer);
+  });
+}
+
+void PDInlineImageGetAttrs(PDInlineImage handle, PDImageAttrRecord* out, int32_t size) {
+  edge([&] {
+    require(out && std::cmp_greater_equal(size, sizeof *out));
+    const InlineImage& image = imageOf(handle);
+    *out = {.width = image.geometry.width,
+            .height = image.geometry.height,
+            .bitsPerComponent = image.geometry.bitsPerComponent,
+            .imageMask = image.imageMask,
+            .interpolate = image.interpolate,
+            .hasDecode = image.hasDecode,
+            .dataLength = toDataLength(image.GetDataLength())};
+    for (size_t i = 0; i < std::min<size_t>(image.decode.size(), kPDImageDecodeValues / 2); ++i) {
+      out->decode[2 * i] = BXFloatToFixed(image.decode[i].low);
+      out->decode[2 * i + 1] = BXFloatToFixed(image.decode[i].high);
+    }
+    if (!image.imageMask) return describeColorSpace(*image.colorSpace, colorSpaceObjectOf(handle), *out);
+    std::swap(out->decode[0], out->decode[1]); /* from opacity back to the order of the file */
+    describeColorSpace(*deviceColorSpace(1), nameObj(atoms::DeviceGray), *out);
+  });
+}
+
+void PDInlineImageGetData(PDInlineImage image, uint8_t* buffer, int32_t size) {
+  edge([&] {
+    const InlineImageData& data = recordOf(image).data;
+    copyToClient(data.samples, data.geometry.dataLength, buffer, size);
+  });
+}
+
+void PDInlineImageColorSpaceGetIndexLookup(PDInlineImage image, uint8_t* buffer, int32_t size) {
+  edge([&] {
+    const Resource<ColorSpace>& space = imageOf(image).colorSpace;
+    require(space && space->Family() == atoms::Indexed);
+    copyToClient(space->space->table, space->space->table.size(), buffer, size);
+  });
+}
