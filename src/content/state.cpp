@@ -2,6 +2,7 @@
 
 #include "content/doc_data.h"
 #include "content/elements/graphic_state.h"
+#include "content/fonts/system/list.h"
 #include "content/page_cache.h"
 #include "support/atoms.h"
 
@@ -14,6 +15,7 @@ void PDFEditInit() {
   block().content = new ContentState;
   contentState().graphicStates = std::make_unique<PDEAttrTable>();
   PDEDocDataInit();
+  PDSysFontInit();
   contentState().pageCache = std::make_unique<PagePDEContentCache>();
 }
 
@@ -25,6 +27,7 @@ void PDFEditTerm() {
   ContentState& state = contentState();
   state.stopping = true;
   state.pageCache.reset();
+  PDSysFontTerm();
   state.noSoftMask = nullptr;
   state.deviceSpaces = {};
   PDEDocDataTerm();

@@ -9,6 +9,7 @@
 namespace tovk {
 
 struct PDEDocData;         /* doc_data.h */
+struct PDSysFontList;      /* fonts/system/list.h */
 class PDEAttrTable;        /* elements/graphic_state.h */
 class PDEWriterCopyMap;    /* kel_copy.h */
 class PagePDEContentCache; /* page_cache.h */
@@ -24,6 +25,7 @@ struct ContentState : BXAlloc {
 
   std::unique_ptr<PDEAttrTable> graphicStates;
   std::unique_ptr<PagePDEContentCache> pageCache;
+  std::unique_ptr<PDSysFontList> sysFonts;
   PDEWriterCopyMap* copyMap = nullptr; /* of the innermost copy or write */
 
   /* Objects that stand for a name, of which the thread has one each. */

@@ -1,8 +1,10 @@
 #include "fonts/matching/font_names.h"
 
+#include <algorithm>
 #include <array>
 
 #include "fonts/realization/state.h"
+#include "support/strings.h"
 
 namespace tovk {
 namespace {
@@ -29,6 +31,10 @@ String PDFontNameStripSpaces(std::string_view name) {
   String stripped(name.substr(name.starts_with('@')));
   std::erase(stripped, ' ');
   return stripped;
+}
+
+bool equalsIgnoringCase(std::string_view a, std::string_view b) {
+  return std::ranges::equal(a, b, [](char x, char y) { return toLower(x) == toLower(y); });
 }
 
 std::string_view styleSuffix(uint8_t style) {

@@ -10,6 +10,9 @@ namespace tovk {
 /* Without spaces, and without the leading "@" of a vertical font. */
 String PDFontNameStripSpaces(std::string_view name);
 
+/* Only the letters of ASCII have a case. */
+bool equalsIgnoringCase(std::string_view a, std::string_view b);
+
 struct StyledName {
   std::string_view name;
   uint8_t style = 0; /* FontStyle bits */

@@ -49,7 +49,7 @@ bool GVFontHasGlyphsForCodes(const gv::Font& font, std::string_view codes) {
 /* All names here that an installed font can answer to are PostScript names, so the index is not needed: the
  * standard fonts cost no look at the others. */
 gv::FontRef PDFontFindInAliasGroup(PDFont font, std::string_view name, const StandardFont& standard) {
-  const AliasGroup& group = aliasGroups[&standard - standardFonts().data()];
+  const std::span<const std::string_view> group = aliasesOf(standard);
   const gv::Technology own = font->subtype == atoms::Type1 ? gv::technologyType1 : gv::technologyTrueType;
   gv::FontRef found;
   const auto accepts = [&](std::string_view candidate, std::optional<gv::Technology> technology) {
@@ -64,6 +64,11 @@ gv::FontRef PDFontFindInAliasGroup(PDFont font, std::string_view name, const Sta
 }
 
 }  // namespace
+
+std::span<const std::string_view> aliasesOf(const StandardFont& font) {
+  const AliasGroup& group = aliasGroups[&font - standardFonts().data()];
+  return {group.begin(), std::ranges::find(group, std::string_view())};
+}
 
 const StandardFont* standardFontOfAlias(std::string_view name) {
   for (size_t group = 0; group < std::size(aliasGroups) && !name.empty(); ++group)

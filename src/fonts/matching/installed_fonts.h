@@ -11,6 +11,9 @@ namespace tovk {
 /* The standard font that a name without spaces is equivalent to; null for any other name. */
 const StandardFont* standardFontOfAlias(std::string_view name);
 
+/* The names that are equivalent to a standard font's, its own among them. The best font comes first. */
+std::span<const std::string_view> aliasesOf(const StandardFont& font);
+
 /* For a Type 1 or TrueType font that has one of the names of the 14 standard fonts, or of their equivalents.
  */
 gv::FontRef PDFontFindStandardAlias(PDFont font, std::string_view name);

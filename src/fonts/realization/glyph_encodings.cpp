@@ -15,8 +15,6 @@ namespace {
 
 using Encodings = std::vector<gv::EncodingRef>;
 
-constexpr int ownEncoding = 0, hostTextEncoding = 2; /* of the font layer's predefined ones */
-
 /* Signs that the Macintosh has and Windows lacks, so that a TrueType font may know them in two ways. */
 constexpr std::string_view specialSymbols[] = {
     "Delta",     "Euro",    "Omega",    "apple",       "approxequal", "greaterequal", "infinity", "integral",
@@ -91,8 +89,8 @@ Encodings trueTypeEncodings(PDFont font, const gv::Font& realized) {
   if (!namesFirst) order.push_back(byName);
   /* An installed font has a glyph for any code, but not the one that a name asks for. */
   if (!realized.WasEmbedded() && font->encodingIndex != kPDBuiltInEncoding) return order;
-  order.push_back(GVEncodingNewFromPreDefEncoding(ownEncoding));
-  order.push_back(GVEncodingNewFromPreDefEncoding(hostTextEncoding));
+  order.push_back(GVEncodingNewFromPreDefEncoding(gv::predefinedOwn));
+  order.push_back(GVEncodingNewFromPreDefEncoding(gv::predefinedSubstitute));
   if (realized.cmaps().empty()) order.push_back(gv::Encoding::fromGlyphNumbers());
   return order;
 }
@@ -105,7 +103,7 @@ Encodings type1Encodings(PDFont font, const gv::Font& realized) {
   const bool nameMayBeWrong = realized.WasEmbedded() ? font->encodingIndex < kPDFirstCustomEncoding
                                                      : !realized.UsesStandardEncoding();
   if (nameMayBeWrong || font->encodingIndex == kPDBuiltInEncoding)
-    order.push_back(GVEncodingNewFromPreDefEncoding(ownEncoding));
+    order.push_back(GVEncodingNewFromPreDefEncoding(gv::predefinedOwn));
   return order;
 }
 

@@ -17,7 +17,6 @@ namespace tovk {
 namespace {
 
 constexpr uint8_t hostBullet = 0x95;
-constexpr int hostTextEncoding = 2; /* of the font layer's predefined ones */
 
 struct Search {
   PDFont font;
@@ -174,7 +173,7 @@ void takeDefaultFont(PDRealizedFont& result) {
   require(static_cast<bool>(result.font), err::noSubstituteFont);
   result.flags |= kRealizedDefault;
   if (font->charSet == kPDStandardRomanCharSet) return;
-  result.setEncoding(GVEncodingNewFromPreDefEncoding(hostTextEncoding));
+  result.setEncoding(GVEncodingNewFromPreDefEncoding(gv::predefinedSubstitute));
   font->substitutionCode = hostBullet;
   font->set(kFontSubstitutionFailed);
 }

@@ -62,15 +62,20 @@ KelObj fontProgramStream(PDFont font) {
   return kelNullObj;
 }
 
+std::vector<uint8_t> readFontProgram(KelObj stream) {
+  std::vector<uint8_t> bytes = decoded(stream);
+  require(!bytes.empty(), err::badFontProgram);
+  completeType1(bytes);
+  return bytes;
+}
+
 std::vector<uint8_t> PDFontReadEmbeddedProgram(PDFont font) {
   std::vector<uint8_t> bytes;
   const BXErrorCode error = unlessDamaged([&] {
     const KelObj stream = fontProgramStream(font);
     require(isStream(stream), err::badFontProgram);
     requestBytes(font->doc, stream);
-    bytes = decoded(stream);
-    require(!bytes.empty(), err::badFontProgram);
-    completeType1(bytes);
+    bytes = readFontProgram(stream);
   });
   font->set(error ? kFontProgramFailed : kFontProgramRead);
   if (error) {

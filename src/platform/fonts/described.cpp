@@ -10,7 +10,6 @@ static_assert(sizeof(LOGFONTA) == 60);
 
 constexpr size_t longestFaceName = sizeof(LOGFONTA::lfFaceName) - 1;
 constexpr int regularWeight = 400;
-constexpr int italicStyle = 1;
 
 uint8_t characterSetOf(const Font& font) {
   enum : uint8_t { western = 0, symbols = 2, shiftJIS = 128, hangul = 129, gb2312 = 134, big5 = 136 };
@@ -46,7 +45,7 @@ void setFaceName(LOGFONTA& description, std::string_view name) {
 std::optional<LOGFONTA> GetWinLOGFONT(const Font& font) {
   if (font.GetFontID().empty()) return std::nullopt;
   LOGFONTA description = {.lfWeight = font.GetWeightClass(),
-                          .lfItalic = (font.GetStyle() & italicStyle) != 0,
+                          .lfItalic = (font.GetStyle() & styleItalic) != 0,
                           .lfCharSet = characterSetOf(font),
                           .lfPitchAndFamily = pitchAndFamilyOf(font)};
   setFaceName(description, font.GetFamilyName());
@@ -78,7 +77,7 @@ FontRef DescribedFonts::create(const LOGFONTA& description, FontSet* installed) 
   const std::string_view name(description.lfFaceName, strnlen(description.lfFaceName, longestFaceName));
   const int64_t weight = description.lfWeight != 0 ? description.lfWeight : regularWeight;
   const auto distance = [&](const FontRef& font) {
-    const bool otherSlant = ((font->GetStyle() & italicStyle) != 0) != (description.lfItalic != 0);
+    const bool otherSlant = ((font->GetStyle() & styleItalic) != 0) != (description.lfItalic != 0);
     return std::pair(otherSlant, std::abs(font->GetWeightClass() - weight));
   };
   const std::vector<FontRef> fonts = listFamily(name, installed);

@@ -206,10 +206,15 @@ EncodingRef Encoding::firstOf(std::vector<EncodingRef> encodings) {
 }
 
 EncodingRef Encoding::fromPredefined(int number) {
-  if (number == 0) return TAVMake<OwnEncoding>();
-  if (number == 9 || number == 12 || number == 13) return TAVMake<UnicodeEncoding>(number + 1);
-  if (number == 2 || number == 3) return TAVMake<CodePageEncoding>(hostPage(), number + 1);
-  return {};
+  switch (number) {
+    case predefinedOwn: return TAVMake<OwnEncoding>();
+    case predefinedSubstitute:
+    case predefinedHost: return TAVMake<CodePageEncoding>(hostPage(), number + 1);
+    case predefinedMarks:
+    case predefinedUnicode:
+    case predefinedUnicodeNames: return TAVMake<UnicodeEncoding>(number + 1);
+    default: return {};
+  }
 }
 
 EncodingRef Encoding::fromCodePage(int number) {

@@ -38,6 +38,15 @@ struct CIDMeaning {
 
 using GlyphNames = std::array<std::string, 256>;
 
+enum PredefinedEncoding {
+  predefinedOwn = 0,        /* the host encoding for installed text fonts, the built-in one for all others */
+  predefinedSubstitute = 2, /* the host encoding */
+  predefinedHost = 3,       /* likewise */
+  predefinedMarks = 9,      /* these three are UTF-16, high byte first */
+  predefinedUnicode = 12,
+  predefinedUnicodeNames = 13
+};
+
 class Encoding;
 using EncodingRef = TAVRef<Encoding>;
 
@@ -49,8 +58,7 @@ class Encoding : public TAVObject {
   static EncodingRef fromCmap(uint16_t platform, uint16_t encoding);
   /* Where a font has no CIDs, they are taken for the characters that they stand for. */
   static EncodingRef fromCMap(const CMapRef& cmap);
-  /* 0 is the host's for installed text fonts, and the font's own for others; 2 and 3 are the host's, 9, 12
-   * and 13 are UTF-16 with the high byte first. */
+  /* Empty unless `number` is a PredefinedEncoding. */
   static EncodingRef fromPredefined(int number);
   static EncodingRef fromCodePage(int number);
   /* One-byte codes that are the numbers of their glyphs. */

@@ -44,6 +44,22 @@ WritingScript scriptOfLanguage(FT_UShort language) {
   }
 }
 
+/* A Windows name of the name table in the language of a script, or in English for scriptOther; else empty. */
+std::u16string sfntName(FT_Face face, FT_UShort nameID, WritingScript script) {
+  for (FT_UInt i = 0; i < FT_Get_Sfnt_Name_Count(face); ++i) {
+    FT_SfntName name;
+    if (FT_Get_Sfnt_Name(face, i, &name) || name.platform_id != TT_PLATFORM_MICROSOFT) continue;
+    const bool inLanguage = script == scriptOther ? name.language_id == TT_MS_LANGID_ENGLISH_UNITED_STATES
+                                                  : scriptOfLanguage(name.language_id) == script;
+    if (name.name_id != nameID || !inLanguage || name.encoding_id > TT_MS_ID_UNICODE_CS) continue;
+    std::u16string text;
+    for (FT_UInt at = 0; at + 1 < name.string_len; at += 2)
+      text += static_cast<char16_t>(name.string[at] << 8 | name.string[at + 1]);
+    return text;
+  }
+  return {};
+}
+
 /* Characters that look the same, and stand for each other in fonts. */
 char32_t twinOf(char32_t character) {
   static constexpr char16_t twins[][2] = {{0x2126, 0x3A9}, {0x2206, 0x394},  {0xB5, 0x3BC},  {0xA0, ' '},
@@ -142,6 +158,16 @@ std::string FaceFont::GetFullName() const {
   if (FT_Get_PS_Font_Info(face_->get(), &info) == 0 && info.full_name) return info.full_name;
   const std::string family = GetFamilyName(), style = GetStyleName();
   return style.empty() || style == "Regular" ? family : family + " " + style;
+}
+
+std::u16string FaceFont::nativeFullName() const {
+  const std::u16string name = sfntName(face_->get(), TT_NAME_ID_FULL_NAME, GetWritingScript());
+  return name.empty() ? Font::nativeFullName() : name;
+}
+
+std::u16string FaceFont::GetPlatformMenuName(WritingScript script) const {
+  const std::u16string name = sfntName(face_->get(), TT_NAME_ID_FONT_FAMILY, script);
+  return name.empty() ? Font::GetPlatformMenuName(script) : name;
 }
 
 std::string FaceFont::GetFontID() const {
@@ -254,11 +280,11 @@ std::vector<FontCodePage> FaceFont::codePages() const {
 
 int FaceFont::GetStyle() const {
   const auto flags = (*face_)->style_flags;
-  return (flags & FT_STYLE_FLAG_ITALIC ? 1 : 0) | (flags & FT_STYLE_FLAG_BOLD ? 2 : 0);
+  return (flags & FT_STYLE_FLAG_ITALIC ? styleItalic : 0) | (flags & FT_STYLE_FLAG_BOLD ? styleBold : 0);
 }
 int FaceFont::GetWeightClass() const {
   const TT_OS2* os2 = os2Of(face_->get());
-  return os2 && os2->usWeightClass ? os2->usWeightClass : GetStyle() & 2 ? 700 : 400;
+  return os2 && os2->usWeightClass ? os2->usWeightClass : GetStyle() & styleBold ? 700 : 400;
 }
 
 /* By the class or the PANOSE numbers. Fonts without either tell by their I, which is a mere stem without
@@ -296,7 +322,7 @@ FontDesc FaceFont::GetFontDesc() const {
   if (isText && hasSerifs(desc)) desc.flags |= serif;
   if (os2 && os2->sFamilyClass >> 8 == 10) desc.flags |= script;
   desc.flags |= isText ? nonsymbolic : symbolic;
-  if (desc.italicAngle != 0 || GetStyle() & 1) desc.flags |= italic;
+  if (desc.italicAngle != 0 || GetStyle() & styleItalic) desc.flags |= italic;
   return desc;
 }
 

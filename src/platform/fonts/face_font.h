@@ -14,6 +14,8 @@ class FaceFont : public Font {
   std::string GetFamilyName() const override;
   std::string GetStyleName() const override;
   std::string GetFullName() const override;
+  std::u16string nativeFullName() const override;
+  std::u16string GetPlatformMenuName(WritingScript script) const override;
   std::string faceName() const override;
   std::string GetFontID() const override;
 

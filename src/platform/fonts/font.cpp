@@ -6,6 +6,15 @@
 #include "platform/fonts/layout.h"
 
 namespace tovk::gv {
+namespace {
+
+std::u16string fromLatin1(std::string_view text) {
+  std::u16string units;
+  for (char c : text) units += static_cast<uint8_t>(c);
+  return units;
+}
+
+}  // namespace
 
 FontRef Font::copy(const FontRef& font, const FontValues& values) {
   if (!font) return {};
@@ -16,6 +25,12 @@ FontRef Font::copy(const FontRef& font, const FontValues& values) {
   all.wasEmbedded |= values.wasEmbedded;
   all.emboldened |= values.emboldened;
   return font->copied(std::move(all));
+}
+
+std::u16string Font::nativeFullName() const { return fromLatin1(GetFullName()); }
+
+std::u16string Font::GetPlatformMenuName(WritingScript script) const {
+  return script == scriptOther ? fromLatin1(GetFamilyName()) : std::u16string();
 }
 
 bool Font::UsesStandardEncoding() const {
@@ -50,6 +65,6 @@ const Layout& Font::layout() const {
 }
 bool Font::HasFeature(std::string_view tag) const { return layout().has(tag); }
 
-EncodingRef Font::ownEncoding() const { return Encoding::fromPredefined(0); }
+EncodingRef Font::ownEncoding() const { return Encoding::fromPredefined(predefinedOwn); }
 
 }  // namespace tovk::gv

@@ -44,7 +44,8 @@ struct FontValues {
   std::optional<int> writingScript;
   std::optional<FontDesc> fontDesc;
   bool wasEmbedded = false;
-  bool emboldened = false; /* its strokes are thickened, to imitate a bold face */
+  bool emboldened = false;        /* its strokes are thickened, to imitate a bold face */
+  std::vector<uint8_t> cfma = {}; /* of a composite: the table that tells how its components are placed */
 };
 
 struct AvailableCmap {
@@ -75,6 +76,7 @@ enum FontType {
   typeOpenTypeTrueType = 7
 };
 enum Permission : uint32_t { mayStandIn = 2, mayBeEmbedded = 4, isFree = 8 };
+enum Style { styleItalic = 1, styleBold = 2 };
 enum WritingScript {
   scriptOther = 0,
   scriptJapanese = 1,
@@ -111,6 +113,11 @@ class Font : public graphics::GlyphSource {
   virtual std::string GetFamilyName() const { return GetFontName(); }
   virtual std::string GetStyleName() const { return {}; }
   virtual std::string GetFullName() const { return GetFontName(); }
+  /* The full name in the language of the font's script, where it has one. */
+  virtual std::u16string nativeFullName() const;
+  /* The family as a font menu shows it, in the language of a script; scriptOther asks for English. Empty when
+   * the font has no name in that language. */
+  virtual std::u16string GetPlatformMenuName(WritingScript script) const;
   /* The PostScript name of the face that has the outlines, whatever this copy of it is called. */
   virtual std::string faceName() const { return GetFontName(); }
   /* Finds the font again in a later run; empty for a font without a file. */
@@ -130,7 +137,7 @@ class Font : public graphics::GlyphSource {
   bool hasScript(WritingScript script) const; /* whether it is made for it, or has its characters besides */
   virtual std::optional<CharacterCollection> GetROS() const { return std::nullopt; }
   virtual int GetWeightClass() const { return 400; }
-  virtual int GetStyle() const { return 0; } /* 1 italic, 2 bold, 3 both */
+  virtual int GetStyle() const { return 0; } /* Style bits */
   virtual FontDesc GetFontDesc() const { return values_.fontDesc.value_or(FontDesc()); }
   virtual Rect GetFontBBox() const = 0;
   virtual int GetUnitsPerEm() const { return 1000; }
@@ -176,6 +183,7 @@ class Font : public graphics::GlyphSource {
   /* ---- Composites ---- */
   struct Component;
   virtual std::span<const Component> components() const { return {}; }
+  std::span<const uint8_t> GetKRTCFMA() const { return values_.cfma; }
   /* How the font reads text that comes without an encoding. */
   virtual TAVRef<Encoding> ownEncoding() const;
 

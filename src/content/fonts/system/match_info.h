@@ -6,6 +6,7 @@
 
 namespace tovk {
 
+enum SysFontStyle : uint16_t { kSysFontBold = 0x1, kSysFontItalic = 0x2 };
 enum FontPitch : uint32_t { kFontPitchFixed = 1, kFontPitchVariable = 2 };
 
 /* Atoms are BXAtomNull where nothing is known. */
@@ -33,7 +34,11 @@ void PDSysFontGetMatchInfo(PDSysFont font, FontMatchInfo* info);
 BXAtom PDSysFontGetFamilyAtom(PDSysFont font);
 /* Sets `text` to the name under which a font menu shows the font; empties it when there is none. */
 void PDSysFontGetMenuName(PDSysFont font, BXText text);
-/* 1 for bold, 2 for italic, 3 for both. */
+/* The same for its full name, in the language that the font was made for. */
+void PDSysFontGetFullName(PDSysFont font, BXText text);
+/* A Script: that of a font for Chinese, Japanese or Korean, else kScriptRoman. */
+int32_t PDSysFontGetScriptCode(PDSysFont font);
+/* SysFontStyle bits. */
 uint16_t PDSysFontGetStyleBits(PDSysFont font);
 }
 

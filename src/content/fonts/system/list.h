@@ -1,0 +1,47 @@
+/* The thread's list of system fonts. It is filled from the font context on first use, which opens every
+ * installed font, and stays as it is until the context is replaced.
+ *
+ * A font is listed once under its PostScript name, a CJK font a second time for vertical writing. It is also
+ * found by its full name, by "Family,Style" and by the aliases of the standard fonts. Of two fonts of one
+ * kind that claim a name, the first keeps it. */
+#pragma once
+
+#include "content/fonts/system/font.h"
+#include "platform/fonts/font_set.h"
+
+namespace tovk {
+
+struct PDSysFontKey {
+  BXAtom name;
+  bool isVertical;
+  PDSysFontKind kind;
+  auto operator<=>(const PDSysFontKey&) const = default;
+};
+
+struct PDSysFontList : BXAlloc {
+  ~PDSysFontList();
+
+  std::optional<TAVRef<gv::FontSet>> context; /* what a client set; else the thread's installed fonts count */
+  bool isBuilt = false;
+  int enumerations = 0; /* that are under way */
+
+  Vector<SysFontRef> horizontalFonts, verticalFonts; /* in the order of their families */
+  Set<PDSysFontKey> registered;                      /* the PostScript names of those */
+  Map<PDSysFontKey, PDSysFontRec*> names;
+};
+
+void PDSysFontInit();
+void PDSysFontTerm();
+
+/* Empty when a client has set none. */
+TAVRef<gv::FontSet> sysFontContext();
+
+/* Null when no font has the name. Without a `kind`, Type 1 fonts come first, then multiple masters, TrueType,
+ * CID-keyed, OCF and composite fonts. */
+PDSysFontRec* PDSysFontListFind(BXAtom name, bool isVertical, std::optional<PDSysFontKind> kind);
+
+/* "Base", "Base,Bold", "Base,Italic" or "Base,BoldItalic", without spaces. BXAtomNull for an empty base, and
+ * for a style that is none of those four. */
+BXAtom PDSysFontMakeStyledName(std::string_view base, std::string_view style = {});
+
+}  // namespace tovk
