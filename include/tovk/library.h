@@ -45,15 +45,17 @@ typedef struct TOVKInitRec {
   const char16_t* secondFontPath;
 } TOVKInitRec;
 
-/* Answers 0 or an error code. The record need not outlive the call. */
+/* Starts the library on this thread, or counts one more start. Returns 0 or an error code; it never raises.
+ * The record need not outlive the call. Zero all its fields but `size` for the defaults. */
 TOVK_API BXErrorCode TOVKInit(TOVKInitRec* record);
+/* Undoes one TOVKInit. The thread's last closes its documents and frees all that it still holds. */
 TOVK_API void TOVKTerm(void);
 
 /* What the library does with the help of its engines for color, drawing and fonts goes through procedures
  * that are known by name. A client can put its own in their place, and can call those that were there.
  *
  * When the first thread starts, the getter is given each of them in turn (NULL: nobody needs it yet). It
- * answers what is to be called from then on by all threads, or NULL for no change.
+ * returns what is to be called from then on by all threads, or NULL for no change.
  *
  * The color engine speaks C: tovk/br.h says how. The others hand out C++ objects of this very build, and are
  * of use only to programs that are built together with it. */
@@ -63,20 +65,27 @@ typedef struct TOVKTAVContext {
   void* clientData;
 } TOVKTAVContext;
 
+/* TOVKInit with such a getter; `siblings` may be NULL. */
 TOVK_API BXErrorCode TOVKInitFriends(TOVKInitRec* record, const TOVKTAVContext* siblings);
+/* The same as TOVKTerm. */
 TOVK_API void TOVKTermFriends(void);
 
-TOVK_API uint32_t TOVKGetVersion(void);  /* major version << 16 | minor << 8 | revision */
-TOVK_API int32_t TOVKGetInitCount(void); /* how often the library was started on this thread */
-TOVK_API uint32_t TOVKGetFlags(void);    /* those it was started with */
+/* The version of the library: major << 16 | minor << 8 | revision. */
+TOVK_API uint32_t TOVKGetVersion(void);
+/* How many starts on this thread have not been undone. */
+TOVK_API int32_t TOVKGetInitCount(void);
+/* The kTOVKInit flags of this thread's first start. */
+TOVK_API uint32_t TOVKGetFlags(void);
+/* The table "Core" that plug-ins get; NULL on a thread that is not started. */
 TOVK_API HFT TOVKGetCoreHFT(void);
 
 /* A zeroed block of the client's own, until the next TOVKTerm of this thread. pthread_getspecific finds it
  * under the key that is stored. NULL when there is no memory. */
 TOVK_API void* TOVKInitThreadLocalData(pthread_key_t* key, size_t size);
 
-TOVK_API uint32_t DebugThreadGetID(void); /* unique for every start on a thread */
-/* Three words that are always 0. */
+/* A number that is new for every first start on a thread. */
+TOVK_API uint32_t DebugThreadGetID(void);
+/* Stores three zeros and returns `usage`. */
 TOVK_API uint32_t* DebugThreadGetMemoryUsage(uintptr_t ignored, uint32_t usage[3]);
 
 #endif

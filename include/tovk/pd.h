@@ -1,13 +1,21 @@
-/* The documents of PDF files: opening and saving them, their pages, and what they say about themselves.
+/* The documents of PDF files: opening and saving them, their pages, and all that they hold.
  *
  *     BXPathName path = BXPathFromPlatformPath("report.pdf");
- *     PDDoc doc = PDDocOpen(path, NULL, NULL, 1);
- *     printf("%d pages\n", PDDocGetNumPages(doc));
- *     PDDocClose(doc);
+ *     BXExceptionFrame frame;
+ *     BXPushExceptionFrame(&frame, NULL);
+ *     if (_setjmp(frame.jump) == 0) {
+ *       PDDoc doc = PDDocOpen(path, NULL, NULL, 1);
+ *       printf("%d pages\n", PDDocGetNumPages(doc));
+ *       PDDocClose(doc);
+ *       BXPopExceptionFrame();
+ *     } else if (frame.code == kBXErrPasswordNeeded) {
+ *       ...
+ *     }
  *     BXFileSysReleasePathName(NULL, path);
  *
- * Documents, pages and everything about them belong to the thread that opened them. What is acquired or
- * opened is released or closed as often. */
+ * Documents and pages belong to the thread that opened them. What is acquired or opened is released or closed
+ * as often. Beside the errors that its comment names, any function may raise kBXErrOutOfMemory, an error of
+ * reading the file, and kBXErrBadParameter for a NULL, closed or foreign handle. */
 #ifndef TOVK_PD_H
 #define TOVK_PD_H
 

@@ -52,10 +52,7 @@ void putCode(const Named (&table)[n], KelObj dict, BXAtom key, int32_t code) {
   KelDictPut(dict, key, KelNewName(KelObjGetDoc(dict), false, entry->name));
 }
 
-KelObj viewerPreferences(PDDocRec& doc) {
-  KelObj dict = KelDictGet(doc.catalog, atoms::ViewerPreferences);
-  return isDict(dict) ? dict : KelNewNull();
-}
+KelObj viewerPreferences(PDDocRec& doc) { return dictOf(doc.catalog, atoms::ViewerPreferences); }
 
 KelObj viewerPreferencesToChange(PDDocRec& doc) {
   if (!isDict(viewerPreferences(doc))) {
@@ -93,20 +90,14 @@ void setFullScreen(PDDocRec& doc, bool on) {
 BXBool PDDocIsTagged(PDDoc doc) {
   return edge([&] {
     PDDocRec& it = checked(doc);
-    if (!isDict(KelDictGet(it.catalog, atoms::StructTreeRoot))) return false;
-    KelObj markInfo = KelDictGet(it.catalog, atoms::MarkInfo);
-    if (!isDict(markInfo)) return false;
-    KelObj marked = KelDictGet(markInfo, atoms::Marked);
-    return isBoolean(marked) && KelBooleanValue(marked);
+    return isDict(KelDictGet(it.catalog, atoms::StructTreeRoot)) &&
+           asBoolean(entryOf(dictOf(it.catalog, atoms::MarkInfo), atoms::Marked)).value_or(false);
   });
 }
 
 bool PDDocIsLeftToRight(PDDoc doc) {
   if (preferences().readingDirection) return preferences().readingDirection == 1;
-  KelObj dict = viewerPreferences(checked(doc));
-  if (!isDict(dict)) return true;
-  KelObj direction = KelDictGet(dict, atoms::Direction);
-  return !isName(direction) || KelNameValue(direction) != atoms::R2L;
+  return nameOf(viewerPreferences(checked(doc)), atoms::Direction) != atoms::R2L;
 }
 
 KelObj PDDocNewIndirectDict(PDDoc doc) { return KelNewDict(checked(doc).kel, true, 0); }

@@ -38,7 +38,8 @@ bool isDest(KelObj obj) {
   return type == KelTypeDict || type == KelTypeInteger;
 }
 
-/* The corner of a rectangle that is left and top as the page is seen. */
+/* The corner of a rectangle that is at the top left of the rotated page. `single` is for the fit types that
+ * take one coordinate only: it lies on the other axis when the page is turned by a quarter. */
 void cornerSeen(const BXFixedRect& rect, int32_t rotation, bool single, BXFixed* left, BXFixed* top) {
   BXFixed minX = std::min(rect.left, rect.right), maxX = std::max(rect.left, rect.right);
   BXFixed minY = std::min(rect.top, rect.bottom), maxY = std::max(rect.top, rect.bottom);
@@ -98,8 +99,7 @@ PDViewDest create(PDDocRec& doc, PDPage page, BXAtom fitType, const BXFixedRect*
 
 BXFixed fixedIn(KelObj array, int32_t index) {
   KelObj number = KelArrayGet(array, index);
-  KelType type = KelObjGetType(number);
-  if (type != KelTypeInteger && type != KelTypeReal) return kPDUnspecified;
+  if (!isNumber(number)) return kPDUnspecified;
   return saturate<BXFixed>(static_cast<double>(KelFloatValue(number)) * 65536);
 }
 
@@ -107,11 +107,6 @@ int32_t pageIn(KelObj dest) {
   KelObj page = KelArrayGet(dest, 0);
   if (isInteger(page)) return KelIntegerValue(page);
   return isDict(page) ? PDPageNumFromKelObj(page) : 0;
-}
-
-KelObj dictIn(KelObj dict, BXAtom key) {
-  KelObj value = isDict(dict) ? KelDictGet(dict, key) : KelNewNull();
-  return isDict(value) ? value : KelNewNull();
 }
 
 bool isUnicode(std::string_view text) { return text.substr(0, 2) == "\xFE\xFF"; }
@@ -189,13 +184,13 @@ KelObj PDViewDestResolve(KelObj dest, PDDoc doc) {
     PDDocReadAheadDests(doc);
     KelObj found = KelNewNull();
     if (type == KelTypeName) {
-      KelObj dests = dictIn(it.catalog, atoms::Dests);
+      KelObj dests = dictOf(it.catalog, atoms::Dests);
       if (isDict(dests)) found = KelDictGet(dests, KelNameValue(dest));
     } else {
       int32_t length;
       const char* bytes = KelStringValue(dest, &length);
       String key(bytes, static_cast<size_t>(length));
-      found = PDNameTreeLookup(dictIn(dictIn(it.catalog, atoms::Names), atoms::Dests), key.data(), length);
+      found = PDNameTreeLookup(dictOf(dictOf(it.catalog, atoms::Names), atoms::Dests), key.data(), length);
     }
     return isDict(found) ? KelDictGet(found, atoms::D) : found;
   });

@@ -8,7 +8,7 @@
 #include "document/document.h"
 #include "document/file_specs.h"
 #include "document/host_text.h"
-#include "document/metadata.h"
+#include "document/metadata/xmp_values.h"
 #include "document/progress.h"
 #include "document/read_ahead.h"
 #include "objects/document.h"
@@ -38,7 +38,7 @@ struct AttachmentProgress {
 
 constexpr int32_t reportEvery = 16384; /* bytes between two reports to a progress monitor */
 
-constexpr uint32_t code(const char* letters) {
+constexpr uint32_t fourCharacterCode(const char* letters) {
   return static_cast<uint32_t>(letters[0]) << 24 | static_cast<uint32_t>(letters[1]) << 16 |
          static_cast<uint32_t>(letters[2]) << 8 | static_cast<uint32_t>(letters[3]);
 }
@@ -50,7 +50,8 @@ struct FileType {
 };
 
 constexpr FileType fileTypes[] = {
-#define TYPE(extension, type, creator, mime) {extension, code(type), code(creator), mime},
+#define TYPE(extension, type, creator, mime) \
+  {extension, fourCharacterCode(type), fourCharacterCode(creator), mime},
 #include "document/mime_types.def"
 #undef TYPE
 };
@@ -76,29 +77,20 @@ std::string_view extensionOf(std::string_view name) {
              : name.substr(point + 1);
 }
 
-KelObj entry(KelObj dict, const char* key) {
-  return KelObjGetType(dict) == KelTypeDict || KelObjGetType(dict) == KelTypeStream
-             ? KelDictGetKeyString(dict, key)
-             : KelNewNull();
-}
+KelObj entry(KelObj dict, const char* key) { return entryOf(dict, atomFromText(key)); }
 
 KelObj embeddedStream(PDFileSpec spec) {
   KelObj stream = entry(entry(spec, "EF"), "F");
-  return KelObjGetType(stream) == KelTypeStream ? stream : KelNewNull();
+  return isStream(stream) ? stream : KelNewNull();
 }
 
 KelObj requiredStream(PDFileSpec spec) {
   KelObj stream = embeddedStream(spec);
-  require(KelObjGetType(stream) == KelTypeStream);
+  require(isStream(stream));
   return stream;
 }
 
-String stringOf(KelObj obj) {
-  if (KelObjGetType(obj) != KelTypeString) return {};
-  int32_t length;
-  const char* bytes = KelStringValue(obj, &length);
-  return String(bytes, static_cast<size_t>(length));
-}
+String stringOf(KelObj obj) { return String(stringBytes(obj)); }
 
 char* copyOf(std::string_view text) {
   char* copy = static_cast<char*>(BXmallocOrRaise(text.size() + 1));
@@ -114,11 +106,11 @@ bool mayUse(KelDoc doc, BXAtom cryptFilter) {
 
 /* ---- Making ---- */
 
-/* A new file is enciphered like the others, so its maker must have their key; and the next save may not mean
- * to use another method for them than the file does. */
+/* A new file is encrypted like the other embedded files: their key must be known, and the next save must use
+ * the same method for them. */
 void checkCryptFilter(KelDoc kel) {
   KelObj name = entry(KelDocGetEncryptDict(kel), "EFF");
-  if (KelObjGetType(name) != KelTypeName || KelNameValue(name) == atoms::Identity) return;
+  if (!isName(name) || KelNameValue(name) == atoms::Identity) return;
   PDDoc doc = PDDocFromKelDoc(kel);
   if (PDDocGetCryptHandler(doc) != PDDocGetNewCryptHandler(doc)) return;
   BXAtom filter = KelNameValue(name);
@@ -170,10 +162,12 @@ KelObj streamAttributes(KelDoc doc, const AttachmentFilters& filters) {
       KelArrayPut(names, i, KelNewName(doc, false, filters.names[i]));
   }
   KelDictPut(attributes, atoms::Filter, names);
-  if (KelObjGetType(filters.decodeParams) != KelTypeNull)
-    KelDictPut(attributes, atoms::DecodeParms, filters.decodeParams);
+  if (!isNull(filters.decodeParams)) KelDictPut(attributes, atoms::DecodeParms, filters.decodeParams);
   return attributes;
 }
+
+/* Buffer sizes that cut a date string. */
+constexpr size_t withZone = 28, withoutZone = 17;
 
 void putDate(KelObj dict, const char* key, const BXTimeRec& date, size_t room) {
   char text[64];
@@ -182,7 +176,7 @@ void putDate(KelObj dict, const char* key, const BXTimeRec& date, size_t room) {
                       KelNewString(KelObjGetDoc(dict), false, text, static_cast<int32_t>(strlen(text))));
 }
 
-/* The digest and length of the data, for whoever extracts it. */
+/* CheckSum and Size of the Params dictionary, and DL. */
 void writeParams(KelObj stream, const AttachmentProgress& progress, int64_t alreadyRead) {
   KelDoc doc = KelObjGetDoc(stream);
   IOStm data = makeStream<ReportedStm>(
@@ -199,7 +193,7 @@ void writeParams(KelObj stream, const AttachmentProgress& progress, int64_t alre
   KelObj digest = KelNewString(doc, false, reinterpret_cast<const char*>(md5.digest), sizeof md5.digest);
   KelStringSetHexFlag(digest, true);
   KelObj params = entry(stream, "Params");
-  if (KelObjGetType(params) != KelTypeDict) {
+  if (!isDict(params)) {
     params = KelNewDict(doc, false, 2);
     KelDictPutKeyString(stream, "Params", params);
   }
@@ -235,7 +229,7 @@ KelObj newStream(KelDoc doc, BXStm source, const AttachmentFilters& filters,
 /* A document that stays open although a client's procedure closes it. */
 struct HeldOpen {
   explicit HeldOpen(KelDoc kel) {
-    ignoreErrors([&] { PDDocAddRef(doc = PDDocFromKelDoc(kel)); }); /* it may be one of objects only */
+    ignoreErrors([&] { PDDocAddRef(doc = PDDocFromKelDoc(kel)); }); /* a KelDoc need not have a PDDoc */
   }
   ~HeldOpen() {
     if (doc) ignoreErrors([&] { PDDocDropRef(doc); });
@@ -246,8 +240,9 @@ struct HeldOpen {
 };
 
 /* Tells the monitor of the operation's begin and end. */
-struct Reported {
-  Reported(KelDoc doc, const AttachmentProgress& progress, int64_t duration) : open(doc), progress(progress) {
+struct ReportedOperation {
+  ReportedOperation(KelDoc doc, const AttachmentProgress& progress, int64_t duration)
+      : open(doc), progress(progress) {
     PDProgressMonitorBegin(progress.monitor, progress.clientData);
     PDProgressMonitorSetDuration(progress.monitor, saturate<int32_t>(static_cast<double>(duration)),
                                  progress.clientData);
@@ -256,7 +251,7 @@ struct Reported {
       monitor->setText(progress.text, progress.clientData);
     }
   }
-  ~Reported() {
+  ~ReportedOperation() {
     ignoreErrors([&] { PDProgressMonitorEnd(progress.monitor, progress.clientData); });
   }
   const HeldOpen open;
@@ -267,15 +262,15 @@ bool dateIn(PDFileSpec spec, const char* key, BXTimeRec* date) {
   return PDParseDateString(stringOf(entry(entry(embeddedStream(spec), "Params"), key)), date);
 }
 
-/* The type and creator that the file carries; 0 for what it does not say. */
+/* The Mac OS type and creator codes that the file carries; 0 for what it does not say. */
 void ownTypeCreator(PDFileSpec spec, uint32_t* type, uint32_t* creator) {
   KelObj mac = entry(entry(embeddedStream(spec), "Params"), "Mac");
-  if (KelObjGetType(mac) != KelTypeDict) mac = entry(spec, "Mac");
+  if (!isDict(mac)) mac = entry(spec, "Mac");
   auto read = [&](const char* key) -> uint32_t {
     KelObj value = entry(mac, key);
-    if (KelObjGetType(value) == KelTypeInteger) return static_cast<uint32_t>(KelInteger64Value(value));
+    if (isInteger(value)) return static_cast<uint32_t>(KelInteger64Value(value));
     String text = stringOf(value);
-    return text.size() == 4 ? code(text.data()) : 0;
+    return text.size() == 4 ? fourCharacterCode(text.data()) : 0;
   };
   *type = read("Subtype") ? read("Subtype") : read("Type");
   *creator = read("Creator");
@@ -290,7 +285,7 @@ const FileType* typeOfCodes(uint32_t type, uint32_t creator) {
 
 const char* subtypeOf(PDFileSpec spec) {
   KelObj subtype = entry(embeddedStream(spec), "Subtype");
-  return KelObjGetType(subtype) == KelTypeName ? atomText(KelNameValue(subtype)).data() : nullptr;
+  return isName(subtype) ? atomText(KelNameValue(subtype)).data() : nullptr;
 }
 
 const FileType* typeOfSubtype(PDFileSpec spec) {
@@ -303,7 +298,7 @@ const FileType* typeOfSubtype(PDFileSpec spec) {
 static PDFileSpec newFromFile(KelDoc doc, BXFile file, const AttachmentFilters& filters,
                               const AttachmentProgress& progress) {
   checkFilters(filters);
-  Reported reported(doc, progress, 2 * BXFileGetEOF64(file));
+  ReportedOperation reported(doc, progress, 2 * BXFileGetEOF64(file));
   KelObj stream = newStream(doc, BXFileReadStmNew(file, 0).get(), filters, progress);
 
   BXFileSys fileSys = BXFileGetFileSys(file);
@@ -319,8 +314,8 @@ static PDFileSpec newFromFile(KelDoc doc, BXFile file, const AttachmentFilters& 
     properties.size = sizeof properties;
     if (!BXFileSysGetItemProps(fileSys, path, &properties)) {
       KelObj params = entry(stream, "Params");
-      if (properties.creationDateKnown) putDate(params, "CreationDate", properties.creationDate, 28);
-      if (properties.modDateKnown) putDate(params, "ModDate", properties.modDate, 28);
+      if (properties.creationDateKnown) putDate(params, "CreationDate", properties.creationDate, withZone);
+      if (properties.modDateKnown) putDate(params, "ModDate", properties.modDate, withZone);
     }
   });
   BXFileSysReleasePathName(fileSys, path);
@@ -349,22 +344,21 @@ PDFileSpec PDFileAttachmentNewFromStream(KelDoc doc, BXStm data, const char* fil
     const AttachmentProgress progress = {monitor, text, clientData};
     checkFilters(encoding);
     require(doc && data && fileName);
-    Reported reported(doc, progress, -1);
+    ReportedOperation reported(doc, progress, -1);
     KelObj stream = newStream(doc, data, encoding, progress);
     putMIMEType(stream, mimeType);
     KelObj params = entry(stream, "Params");
-    constexpr size_t withoutZone = 17;
     if (created) putDate(params, "CreationDate", *created, withoutZone);
     if (modified) putDate(params, "ModDate", *modified, withoutZone);
     bool isUTF8 = BXIsValidUTF8(fileName, checkedCast<int32_t>(strlen(fileName)));
-    return newSpec(doc, stream, isUTF8 ? pdfTextFromUTF8(fileName) : String(fileName));
+    return newSpec(doc, stream, isUTF8 ? UTF8ToPDFText(fileName) : String(fileName));
   });
 }
 
 bool PDFileAttachmentIsAccessible(PDFileSpec spec) {
   return edge([&]() -> bool {
     KelObj stream = embeddedStream(spec);
-    if (KelObjGetType(stream) != KelTypeStream) return true;
+    if (!isStream(stream)) return true;
     KelDoc doc = KelObjGetDoc(stream);
     return mayUse(doc, KelStreamCryptFilter(doc, stream, false));
   });
@@ -393,8 +387,7 @@ void PDFileAttachmentSaveToFile(PDFileSpec spec, BXFile file) {
 char* PDFileAttachmentGetFileName(PDFileSpec spec) {
   return edge([&]() -> char* {
     KelObj name = entry(spec, "F");
-    return KelObjGetType(name) == KelTypeString ? copyOf(utf8FromText(fileNameText(stringOf(name)).get()))
-                                                : nullptr;
+    return isString(name) ? copyOf(BXTextToUnicodeString(fileNameText(stringOf(name)).get())) : nullptr;
   });
 }
 
@@ -417,7 +410,7 @@ char* PDFileAttachmentGetExtension(PDFileSpec spec, bool* nameHasNone) {
   return edge([&]() -> char* {
     String name = stringOf(entry(spec, "F"));
     std::string_view own = extensionOf(name);
-    *nameHasNone = own.empty();
+    required(nameHasNone) = own.empty();
     if (!own.empty()) return copyOf("." + String(own));
     uint32_t macType, creator;
     ownTypeCreator(spec, &macType, &creator);
@@ -429,6 +422,7 @@ char* PDFileAttachmentGetExtension(PDFileSpec spec, bool* nameHasNone) {
 
 void PDFileAttachmentGetMacTypeCreator(PDFileSpec spec, uint32_t* type, uint32_t* creator, BXBool* derived) {
   edge([&] {
+    require(type && creator && derived);
     ownTypeCreator(spec, type, creator);
     *derived = !*type && !*creator;
     if (!*derived) return;
@@ -443,7 +437,7 @@ void PDFileAttachmentGetMacTypeCreator(PDFileSpec spec, uint32_t* type, uint32_t
 int64_t PDFileAttachmentGetSize(PDFileSpec spec) {
   return edge([&]() -> int64_t {
     KelObj size = entry(entry(embeddedStream(spec), "Params"), "Size");
-    return KelObjGetType(size) == KelTypeInteger ? KelInteger64Value(size) : 0;
+    return isInteger(size) ? KelInteger64Value(size) : 0;
   });
 }
 
@@ -456,10 +450,10 @@ bool PDFileAttachmentGetModDate(PDFileSpec spec, BXTimeRec* date) {
 
 KelObj PDFileSpecIsEmbeddable(KelObj spec) {
   return edge([&]() -> KelObj {
-    if (KelObjGetType(spec) == KelTypeString) return spec;
-    require(KelObjGetType(spec) == KelTypeDict);
+    if (isString(spec)) return spec;
+    require(isDict(spec));
     KelObj type = entry(spec, "Type");
-    if (KelObjGetType(type) == KelTypeName) {
+    if (isName(type)) {
       std::string_view name = atomText(KelNameValue(type));
       require(name == "F" || name == "Filespec" || name == "FileSpec");
     }
@@ -506,7 +500,7 @@ PDFileSpec PDFileAttachmentFindTarget(PDDoc doc, const CPDFileAttachmentOpenPara
     } else if (int32_t page = pageOf(doc, target); page >= 0 && page < PDDocGetNumPages(doc)) {
       found = attachedTo(PDDocGetPageObjByNum(doc, page), target);
     }
-    return KelObjGetType(found) == KelTypeNull ? found : PDFileSpecIsEmbeddable(found);
+    return isNull(found) ? found : PDFileSpecIsEmbeddable(found);
   });
 }
 

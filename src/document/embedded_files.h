@@ -20,7 +20,7 @@ struct CPDFileAttachmentOpenParams {
 extern "C" { /* for plug-ins */
 
 /* The decoding parameters are the null object, a dictionary for one filter, or an array with one for each.
- * Filters and all about progress may be null. */
+ * `filters`, `monitor` and `text` may be null. */
 PDFileSpec PDFileAttachmentNewFromFile(KelDoc doc, BXFile file, const BXAtom* filters, int32_t filterCount,
                                        KelObj decodeParams, const BXProgressMonitorProcs* monitor,
                                        BXText text, void* clientData);
@@ -30,7 +30,7 @@ PDFileSpec PDFileAttachmentNewFromStream(KelDoc doc, BXStm data, const char* fil
                                          const BXProgressMonitorProcs* monitor, BXText text,
                                          void* clientData);
 
-/* False when the file is enciphered by a filter that the document's reader may not use. */
+/* False when the file is encrypted by a crypt filter whose password was not given. */
 bool PDFileAttachmentIsAccessible(PDFileSpec spec);
 BXStm PDFileAttachmentOpenStm(PDFileSpec spec);
 void PDFileAttachmentSaveToFile(PDFileSpec spec, BXFile file);

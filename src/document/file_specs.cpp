@@ -1,4 +1,4 @@
-/* File specifications name files outside the document, by a path in the form that all systems share, or files
+/* File specifications name files outside the document, by a device-independent path, or files
  * inside it (embedded_files.cpp). */
 #include "document/file_specs.h"
 
@@ -26,10 +26,7 @@ const RegisteredFileSpecHandler* findHandler(BXFileSys fileSys, BXAtom name) {
 }
 
 /* The FS entry, or BXAtomNull. */
-BXAtom namedFileSys(PDFileSpec spec) {
-  KelObj name = isDict(spec) ? KelDictGet(spec, atoms::FS) : KelNewNull();
-  return isName(name) ? KelNameValue(name) : BXAtomNull;
-}
+BXAtom namedFileSys(PDFileSpec spec) { return nameOf(spec, atoms::FS); }
 
 BXFileSys fileSysOfSpec(KelDoc doc, PDFileSpec spec) {
   BXFileSys own = fileSysOf(doc);
@@ -184,15 +181,9 @@ BXFileSys PDFileSpecGetFileSys(PDFileSpec spec) {
 int32_t PDFileSpecGetDIPath(PDFileSpec spec, char* buffer, int32_t size) {
   return edge([&]() -> int32_t {
     KelObj string = pathString(PDFileSpecGetDoc(spec)->kel, spec);
-    if (!isString(string)) return 0;
-    int32_t length;
-    const char* bytes = KelStringValue(string, &length);
-    if (buffer && size > 0) {
-      int32_t copied = std::min(length, size - 1);
-      memcpy(buffer, bytes, static_cast<size_t>(copied));
-      buffer[copied] = 0;
-    }
-    return length;
+    const std::string_view path = stringBytes(string);
+    if (buffer && size > 0) buffer[path.copy(buffer, static_cast<size_t>(size) - 1)] = 0;
+    return checkedCast<int32_t>(path.size());
   });
 }
 

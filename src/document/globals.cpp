@@ -33,8 +33,8 @@ PDGlobals& makeGlobals() {
 }
 
 void fillHostTables(PDGlobals& state) {
-  state.toHost.fill(0xFFFF);
-  state.fromHost.fill(0xFFFF);
+  state.toHost.fill(noCounterpart);
+  state.fromHost.fill(noCounterpart);
   for (int code = 0; code < 256; ++code) {
     const char byte = static_cast<char>(code);
     char16_t unit;

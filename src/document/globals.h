@@ -13,10 +13,12 @@
 
 namespace tovk {
 
+inline constexpr uint16_t noCounterpart = 0xFFFF;
+
 struct PDGlobals {
   uint32_t hostEncoding = 0;
   std::array<uint8_t, 256> trailingBytes = {}; /* after each lead byte of the host encoding */
-  std::array<uint16_t, 256> toHost = {};       /* from PDFDocEncoding; 0xFFFF: no counterpart */
+  std::array<uint16_t, 256> toHost = {};       /* from PDFDocEncoding; may be noCounterpart */
   std::array<uint16_t, 256> fromHost = {};
 
   Vector<PDDoc> documents;
@@ -27,11 +29,8 @@ struct PDGlobals {
   const PDPermHandlerRec* usageRights = nullptr;
   Vector<RegisteredFileSpecHandler> fileSpecHandlers;
 
-  /* Getters that would swallow an error raise it; set while pages of a file are read that arrives in pieces.
-   */
+  /* Getters that would swallow an error raise it; set while pages of a served file are read. */
   bool raiseOriginalErrors = false;
-  bool pageWalk = false;
-  bool threadMerge = false;
 
   PDPreferences preferences;
 };

@@ -13,8 +13,8 @@
 namespace tovk {
 namespace {
 
-/* Copies what fits; the answer is the whole length. */
-int32_t give(const char* text, int32_t length, char* result, int32_t size) {
+/* Copies what fits, and returns the whole length. */
+int32_t copyWhatFits(const char* text, int32_t length, char* result, int32_t size) {
   if (result && size > 0) memcpy(result, text, static_cast<size_t>(std::min(length, size)));
   return length;
 }
@@ -24,28 +24,30 @@ int32_t toPDFText(const TextHolder& text, bool unicode, char* result, int32_t si
   Owned<char> encoded(BXTextGetPDTextCopy(text.get(), &length));
   bool isUnicode = length >= 2 && static_cast<uint8_t>(encoded.get()[0]) == 0xFE &&
                    static_cast<uint8_t>(encoded.get()[1]) == 0xFF;
-  if (!unicode || isUnicode) return give(encoded.get(), length, result, size);
+  if (!unicode || isUnicode) return copyWhatFits(encoded.get(), length, result, size);
   std::u16string_view units = textUnits(text.get());
   String bytes("\xFE\xFF", 2);
   for (char16_t unit : units) {
     bytes += static_cast<char>(unit >> 8);
     bytes += static_cast<char>(unit);
   }
-  return give(bytes.data(), static_cast<int32_t>(bytes.size()), result, size);
+  return copyWhatFits(bytes.data(), static_cast<int32_t>(bytes.size()), result, size);
 }
 
 /* One byte for another; what has no counterpart becomes a space. */
 void translate(const std::array<uint16_t, 256>& table, const char* text, char* result, int32_t length) {
+  require(length <= 0 || (text && result));
   for (int32_t i = 0; i < length; ++i) {
     uint16_t code = table[static_cast<uint8_t>(text[i])];
-    result[i] = static_cast<char>(code == 0xFFFF ? ' ' : code);
+    result[i] = static_cast<char>(code == noCounterpart ? ' ' : code);
   }
 }
 
 constexpr int32_t one = 1 << 16;
+enum : int16_t { gray, rgb, cmyk }; /* the spaces of a PDColorValueRec */
 constexpr int componentCount[] = {1, 3, 4};
 
-bool isKnownSpace(int16_t space) { return space >= 0 && space <= 2; }
+bool isKnownSpace(int16_t space) { return space >= gray && space <= cmyk; }
 
 }  // namespace
 
@@ -118,22 +120,22 @@ bool PDColorValueNearlyEqual(const PDColorValueRec& a, const PDColorValueRec& b,
 void PDColorValueConvert(PDColorValueRec& color, int16_t space) {
   require(isKnownSpace(color.space) && isKnownSpace(space));
   if (color.space == space) return;
-  double rgb[3];
+  double light[3];
   const BXFixed* c = color.components;
   for (int i = 0; i < 3; ++i) {
-    rgb[i] = color.space == 0   ? c[0]
-             : color.space == 1 ? c[i]
-                                : one - std::min<int64_t>(one, int64_t{c[i]} + c[3]);
+    light[i] = color.space == gray  ? c[0]
+               : color.space == rgb ? c[i]
+                                    : one - std::min<int64_t>(one, int64_t{c[i]} + c[3]);
   }
   color.space = space;
   BXFixed* to = color.components;
-  if (space == 0) {
-    to[0] = saturate<BXFixed>(0.30 * rgb[0] + 0.59 * rgb[1] + 0.11 * rgb[2] + 0.5);
-  } else if (space == 1) {
-    for (int i = 0; i < 3; ++i) to[i] = saturate<BXFixed>(rgb[i]);
+  if (space == gray) {
+    to[0] = saturate<BXFixed>(0.30 * light[0] + 0.59 * light[1] + 0.11 * light[2] + 0.5);
+  } else if (space == rgb) {
+    for (int i = 0; i < 3; ++i) to[i] = saturate<BXFixed>(light[i]);
   } else {
-    double black = one - std::max({rgb[0], rgb[1], rgb[2]});
-    for (int i = 0; i < 3; ++i) to[i] = saturate<BXFixed>(one - rgb[i] - black);
+    double black = one - std::max({light[0], light[1], light[2]});
+    for (int i = 0; i < 3; ++i) to[i] = saturate<BXFixed>(one - light[i] - black);
     to[3] = saturate<BXFixed>(black);
   }
 }
@@ -175,7 +177,7 @@ void PDSetHostEncoding(uint32_t charset, int32_t) {
 uint32_t PDGetHostEncoding() { return PDGetGlobals() ? globals().hostEncoding : 0; }
 
 int32_t PDHostMBLen(const char* text) {
-  return PDGetGlobals() ? globals().trailingBytes[static_cast<uint8_t>(*text)] : 0;
+  return text && PDGetGlobals() ? globals().trailingBytes[static_cast<uint8_t>(*text)] : 0;
 }
 
 void PDXlateToHost(const char* text, char* result, int32_t length) {
@@ -190,7 +192,7 @@ int32_t PDXlateToExtHost(const char* text, int32_t length, char* result, int32_t
   return edge([&] {
     TextHolder holder(BXTextFromSizedPDText(text, std::max(0, length)));
     const char* encoded = BXTextGetEncoded(holder.get(), PDGetHostEncoding());
-    return give(encoded, static_cast<int32_t>(strlen(encoded)), result, size);
+    return copyWhatFits(encoded, static_cast<int32_t>(strlen(encoded)), result, size);
   });
 }
 

@@ -1,5 +1,4 @@
-/* Text of PDF files in the host's encoding, and small things about text and dates that several layers share.
- */
+/* Text of PDF files in the host's encoding, PDF date strings, and the color values of annotations. */
 #pragma once
 
 #include <string_view>
@@ -22,7 +21,7 @@ extern "C" BXBool PDParseDateString(const char* text, BXTimeRec* time); /* for p
 
 void PDGetVersionNumbers(uint16_t* major, uint16_t* rest);
 
-/* Copies a string of a dictionary, terminated; answers the bytes copied, without a buffer the length. */
+/* Copies a string of a dictionary, terminated. Returns the bytes copied; without a buffer, the length. */
 int32_t PDDictCopyStringValue(KelObj dict, const char* key, char* buffer, int32_t size);
 
 /* ---- Colors of annotations, bookmarks and rich text ---- */

@@ -1,8 +1,8 @@
 /* Scanned pages often share the symbols of their JBIG2 images in one stream. When some of these images are
  * gone, the others get a shorter stream that holds only what they use.
  *
- * Large streams are not worked on while pages come and go: their images are marked, and a save that optimises
- * handles those. Whatever cannot be shortened stays as it is. */
+ * Large streams are not worked on while pages come and go: their images are marked, and a save with
+ * kPDSaveOptimizeJBIG2 handles those. Whatever cannot be shortened stays as it is. */
 #pragma once
 
 #include "support/memory.h"

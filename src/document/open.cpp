@@ -61,17 +61,16 @@ void mergeUpdateFile(PDDocRec& doc) {
   BXErrorCode code = BXFileSysOpenFile64(doc.updateFileSys, doc.updatePath, kBXFileRead, &file);
   if (code == err::fileNotFound) return; /* there is none yet */
   require(!code, code);
-  code = attempt([&] { KelDocReadUpdateFile(doc.kel, BXFileReadStmNew(file, 0).get()); });
-  BXFileClose(file);
-  if (code) BXRaise(code);
+  const auto close = onExit([&] { BXFileClose(file); });
+  KelDocReadUpdateFile(doc.kel, BXFileReadStmNew(file, 0).get());
 }
 
-/* A file whose objects cannot be read is damaged; whatever else went wrong keeps its name. */
+/* Errors of the cross-reference data become err::damaged; all others keep their code. */
 [[noreturn]] void raiseOpenError(BXErrorCode code) {
   BXRaise(code == err::needsRepair || code == err::cannotRepair ? err::damaged : code);
 }
 
-/* Reads the objects of doc.file, up to where the document's pages hang. `unlock` gives them their key. */
+/* Reads the objects of doc.file, and its catalog. `unlock` sets the key of an encrypted file. */
 template <class F>
 void readFile(PDDocRec& doc, bool repair, F unlock) {
   uint64_t firstSection = startReadingAhead(doc);
@@ -134,7 +133,7 @@ PDDoc openDocument(const PDDocOpenParams& params) {
   return doc.release();
 }
 
-/* What the record reaches; the rest counts as 0. */
+/* A copy in which the fields beyond the record's size are 0. */
 PDDocOpenParams completed(const PDDocOpenParams* params) {
   require(params && TOVK_HAS_FIELD(params, path));
   PDDocOpenParams all = {};
@@ -175,7 +174,7 @@ PDDoc createDocument(uint32_t flags) {
   return doc.release();
 }
 
-/* Whether two objects of different documents say the same. */
+/* Whether two objects of different documents have the same value. */
 bool sameValue(KelObj a, KelObj b, int32_t depth = 0);
 
 /* Whether `b` has all that `a` has. */
@@ -202,7 +201,7 @@ bool sameValue(KelObj a, KelObj b, int32_t depth) {
   return KelObjEqual(a, b);
 }
 
-/* What was read again goes into place; what was read of the old document goes with the other record. */
+/* Swaps the newly read state into `doc`; the old one is freed with `fresh`. */
 void exchange(PDDocRec& doc, PDDocRec& fresh, bool newSecurity) {
   constexpr uint32_t ofTheFile = kPDDocLinearized | kPDDocNewerMajorVersion;
   doc.parts.clear();

@@ -8,10 +8,9 @@ namespace tovk {
 namespace {
 
 constinit MakeLinFileRec makeReader = nullptr;
-constexpr uint32_t readsInPieces = 0x1000; /* a mode of files that a client serves */
 
-/* Null unless the file arrives in pieces. While a read waits the client may change the pages, and with them
- * goes the document's reader: whoever calls it holds it. */
+/* Null unless the file arrives in pieces. The caller shares it: while a read waits the client may change
+ * the pages, which drops the document's reference. */
 std::shared_ptr<PDLinFileRec> readerOf(PDDoc doc) {
   return PDDocCanReadAhead(doc) ? doc->linearized : nullptr;
 }
@@ -30,7 +29,7 @@ uint64_t startReadingAhead(PDDocRec& doc) {
 
 bool arrivesInPieces(const PDDocRec& doc) {
   return doc.file && ((BXFileGetFlags(doc.file) & (kBXFileSlow | kBXFileServedInPieces)) ||
-                      (BXFileSetMode(doc.file, 0, 0) & readsInPieces));
+                      (BXFileSetMode(doc.file, 0, 0) & kBXFileReadWhenStopped));
 }
 
 bool PDDocCanReadAhead(PDDoc doc) {

@@ -32,8 +32,8 @@ class PDLinFileRec {
 using MakeLinFileRec = std::shared_ptr<PDLinFileRec> (*)(PDDoc doc);
 void setLinearizedReader(MakeLinFileRec make); /* for all threads, at the start of the layer that has it */
 
-/* At open: looks whether the file is linearized. Answers where its newest cross-reference data begins, or 0.
- */
+/* At open: finds out whether the file is linearized. Returns the offset of its first cross-reference section,
+ * or 0. */
 uint64_t startReadingAhead(PDDocRec& doc);
 
 bool arrivesInPieces(const PDDocRec& doc);

@@ -11,8 +11,8 @@
 namespace tovk {
 namespace {
 
-constexpr int32_t fullNode =
-    64; /* pairs of a leaf, or kids of a node, that are cut in two when there are more */
+/* A leaf with more pairs, or a node with more kids, is split in two. */
+constexpr int32_t fullNode = 64;
 
 /* A key of either kind: the bytes of a string, or an integer. */
 struct Key {
@@ -53,7 +53,10 @@ Side limitsSide(KelObj node, const Key& key) {
   return key < low ? Side::below : high < key ? Side::above : Side::inside;
 }
 
-/* The kid whose limits hold the key, or -1; -2 when a kid has no usable limits, and all must be tried. */
+constexpr int32_t noKid = -1;
+constexpr int32_t anyKid = -2; /* a kid has no usable Limits, so all must be tried */
+
+/* The index of the kid whose Limits hold the key. */
 int32_t kidFor(KelObj kids, const Key& key) {
   int32_t low = 0, high = lengthOf(kids) - 1;
   while (low <= high) {
@@ -62,14 +65,13 @@ int32_t kidFor(KelObj kids, const Key& key) {
       case Side::below: high = middle - 1; break;
       case Side::above: low = middle + 1; break;
       case Side::inside: return middle;
-      case Side::unknown: return -2;
+      case Side::unknown: return anyKid;
     }
   }
-  return -1;
+  return noKid;
 }
 
-/* The position of a key's pair in a leaf, or -1. Walked from its start, so that unsorted leaves answer too.
- */
+/* The position of a key's pair in a leaf, or -1. The search is linear, since files have unsorted leaves. */
 int32_t pairFor(KelObj pairs, const Key& key) {
   for (int32_t i = 0; i < pairCount(pairs); ++i) {
     KelObj candidate = KelArrayGet(pairs, 2 * i);
@@ -112,7 +114,7 @@ Found find(KelObj root, const Key& key) {
     int32_t kid = kidFor(kids, key);
     if (kid >= 0) {
       stack.push_back({{KelArrayGet(kids, kid), kid}, open.depth + 1});
-    } else if (kid == -2) {
+    } else if (kid == anyKid) {
       for (int32_t i = lengthOf(kids); i-- > 0;) {
         Side side = limitsSide(KelArrayGet(kids, i), key);
         if (side == Side::inside || side == Side::unknown)
@@ -132,7 +134,8 @@ bool lookUp(KelObj root, const Key& key, KelObj* value) {
 
 /* ---- Changing ---- */
 
-/* Leaves of a file may be out of order. Their limits, or halves of them, would hide names. */
+/* Leaves of a file may be out of order. Limits written from their ends, also after a split, would hide keys.
+ */
 void sortPairs(KelObj pairs, const Key& kind) {
   struct Pair {
     Key key;
@@ -323,10 +326,7 @@ bool PDTreeEnum(KelObj tree, PDTreeEnumProc procedure, void* clientData) {
 namespace {
 
 /* The Names dictionary of the catalog; the null object when there is none. */
-KelObj namesDict(PDDocRec& doc) {
-  KelObj names = KelDictGet(doc.catalog, atoms::Names);
-  return isDict(names) ? names : KelNewNull();
-}
+KelObj namesDict(PDDocRec& doc) { return dictOf(doc.catalog, atoms::Names); }
 
 /* Tells listeners about a name, with a string that lives as long as the broadcast. */
 template <class F>
@@ -357,7 +357,10 @@ BXBool PDNameTreeIsValid(PDNameTree tree) {
 BXBool PDNameTreeEqual(PDNameTree a, PDNameTree b) { return KelObjEqual(a, b); }
 
 BXBool PDNameTreeGet(PDNameTree tree, const char* key, int32_t length, KelObj* value) {
-  return edge([&] { return BXBool{isDict(tree) && lookUp(tree, Key(key, length), value)}; });
+  return edge([&] {
+    require(key || length <= 0);
+    return BXBool{isDict(tree) && lookUp(tree, Key(key, length), value)};
+  });
 }
 
 void PDNameTreePut(PDNameTree tree, KelObj key, KelObj value) {
@@ -371,7 +374,7 @@ void PDNameTreePut(PDNameTree tree, KelObj key, KelObj value) {
 
 void PDNameTreeRemove(PDNameTree tree, const char* key, int32_t length) {
   edge([&] {
-    require(isDict(tree));
+    require(isDict(tree) && (key || length <= 0));
     if (!lookUp(tree, Key(key, length), nullptr)) return;
     withKeyObject(tree, key, length, [&](KelObj name) {
       BXNotifyNameTreeRemove(tree, name);
@@ -382,7 +385,10 @@ void PDNameTreeRemove(PDNameTree tree, const char* key, int32_t length) {
 }
 
 BXBool PDNameTreeEnum(PDNameTree tree, PDTreeEnumProc procedure, void* clientData) {
-  return edge([&] { return BXBool{PDTreeEnum(tree, procedure, clientData)}; });
+  return edge([&] {
+    require(procedure);
+    return BXBool{PDTreeEnum(tree, procedure, clientData)};
+  });
 }
 
 void PDNameTreeNotifyNameAdded(PDNameTree tree, KelObj key, KelObj value) {

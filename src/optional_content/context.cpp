@@ -143,7 +143,7 @@ PDOCContext PDOCContextMakeCopy(PDOCContext context) {
 
 void PDOCContextInit(PDOCContext context, PDOCContextInitMode mode, PDOCContext other, PDOCConfig config) {
   edge([&] {
-    changeContext(context, kPDOCContextInitialised, nullptr,
+    changeContext(context, kPDOCContextInitialized, nullptr,
                   [&](PDOCContextRec& record) { record.Init(mode, other, config); });
   });
 }

@@ -7,7 +7,7 @@
 #include "document/document.h"
 #include "document/host_text.h"
 #include "document/jbig2_dictionaries.h"
-#include "document/metadata.h"
+#include "document/metadata/info_and_xmp.h"
 #include "document/read_ahead.h"
 #include "frame/built_in_tables.h"
 #include "objects/accessors.h"

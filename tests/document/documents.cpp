@@ -7,7 +7,7 @@
 
 #include "document/catalog.h"
 #include "document/host_text.h"
-#include "document/metadata.h"
+#include "document/metadata/info_and_xmp.h"
 #include "pdf.h"
 #include "platform/xmp/xmp.h"
 #include "raises.h"
@@ -311,7 +311,7 @@ TEST(Metadata, KeywordsOfBothSidesMerge) {
   TXMPMeta& xmp = *PDDocGetXMPMetaCache(doc);
   xmp.SeparateArrayItems(xmp::dublinCore, "subject", "b; c");
   TextHolder merged(PDDocGetMergedXAPKeywords(doc));
-  EXPECT_EQ(utf8FromText(merged.get()), "a; b; c");
+  EXPECT_EQ(BXTextToUnicodeString(merged.get()), "a; b; c");
   PDDocMergeXAPKeywords(doc);
   EXPECT_EQ(info(doc, "Keywords"), "a; b; c");
   PDDocClose(doc);
@@ -327,7 +327,7 @@ TEST(Metadata, InformationAndXMPStayInStep) {
   EXPECT_EQ(*xmp.GetProperty(xmp::basic, "CreateDate"), "2004-01-02T03:04:05+01:30");
 
   TextHolder text(PDDocGetXAPMetadata(doc));
-  TXMPMeta read(utf8FromText(text.get()));
+  TXMPMeta read(BXTextToUnicodeString(text.get()));
   EXPECT_EQ(*read.GetProperty(xmp::dublinCore, "title"), "A <title> & more");
   read.SetProperty(xmp::pdf, "Title", "Another");
   TextHolder changed(textFromUTF8(read.Serialize(XMPForm::packet)));
@@ -374,7 +374,7 @@ TEST(Metadata, EntriesThatXMPCannotSayKeepNoOthersFromIt) {
                 "\\376)/Last(l)>>"}},
               "/Info 3 0 R");
   TextHolder all(PDDocGetXAPMetadata(doc));
-  TXMPMeta read(utf8FromText(all.get()));
+  TXMPMeta read(BXTextToUnicodeString(all.get()));
   EXPECT_EQ(*read.GetProperty(xmp::pdf, "Trapped"), "True");
   EXPECT_EQ(*read.GetProperty(xmp::pdf, "CreationDate--Text"), "long ago");
   EXPECT_EQ(*read.GetProperty(xmp::pdfx, "Last"), "l");
@@ -403,7 +403,7 @@ TEST(Metadata, WhatClientsSetCanBeReadAgain) {
         d(textFromUTF8(value));
     PDDocSetXAPMetadataProperty(doc, a.get(), b.get(), c.get(), d.get());
     TextHolder read(PDDocGetXAPMetadataProperty(doc, a.get(), c.get()));
-    EXPECT_EQ(utf8FromText(read.get()), value);
+    EXPECT_EQ(BXTextToUnicodeString(read.get()), value);
   };
   set("urn:mine", "my:", "record/field", "<\001 \xE2\x86\x82>");
   for (const char* path : {"a b", "a><b", "1", "record/x y"})

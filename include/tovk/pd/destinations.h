@@ -6,17 +6,30 @@
 
 #define kPDUnspecified ((BXFixed)INT32_MIN) /* a coordinate or zoom that stays as it is */
 
-/* A page and how to show it. Fit types are XYZ, Fit, FitH, FitV, FitR, FitB, FitBH and FitBV. */
+/* Returns a new destination in `doc`, a direct array. `fitType` is XYZ, Fit, FitH, FitV, FitR, FitB, FitBH or
+ * FitBV, and takes from `rect` (in default user space; may be NULL) and `zoom` what it needs. A page of
+ * another document is stored by its index. Raises kBXErrBadAction for another fit type, and
+ * kBXErrNotPermitted. */
 TOVK_API PDViewDest PDViewDestCreate(PDDoc doc, PDPage page, BXAtom fitType, const BXFixedRect* rect,
                                      BXFixed zoom);
+/* Destroys the array. Never raises. */
 TOVK_API void PDViewDestDestroy(PDViewDest dest);
+/* Whether it is an array that begins with a page dictionary or a page index. */
 TOVK_API BXBool PDViewDestIsValid(PDViewDest dest);
+/* Raises kBXErrBadAction unless the object is a valid destination. */
 TOVK_API PDViewDest PDViewDestFromKelObj(KelObj obj);
+/* The array; the null object when the destination is not valid. */
 TOVK_API KelObj PDViewDestGetKelObj(PDViewDest dest);
+/* Stores the page index, the fit type, and the coordinates and zoom, which are kPDUnspecified where the
+ * destination has none. Any pointer may be NULL. Raises kBXErrBadAction for anything but an array: resolve
+ * names first. */
 TOVK_API void PDViewDestGetAttr(PDViewDest dest, int32_t* page, BXAtom* fitType, BXFixedRect* rect,
                                 BXFixed* zoom);
-/* What a named destination stands for; anything else is answered as it is. */
+/* Returns the destination that a name or a string stands for, or the null object. Any other object is
+ * returned as it is. */
 TOVK_API KelObj PDViewDestResolve(KelObj dest, PDDoc doc);
+/* Returns the value of a key in a name tree, or the null object. Unlike PDNameTreeGet, a key in the host
+ * encoding also finds the same text in UTF-16. */
 TOVK_API KelObj PDNameTreeLookup(KelObj tree, const char* key, int32_t length);
 
 #endif

@@ -1,10 +1,26 @@
-/* Opening, creating and closing documents. */
+/* Opening, creating and closing documents. A thread can have 256 open at a time.
+ *
+ * To open a document that is in memory, write it to a file of the RAM file system:
+ *
+ *     BXFileSys memory = BXGetRamFileSys();
+ *     BXPathName path = BXFileSysGetTempPathName(memory, NULL);
+ *     BXFile file;
+ *     BXErrorCode error = BXFileSysOpenFile(memory, path, kBXFileRead | kBXFileWrite | kBXFileCreate |
+ *                                           kBXFileTemporary, &file);
+ *     BXFileSysReleasePathName(memory, path);
+ *     if (error) BXRaise(error);
+ *     BXFileWrite(file, bytes, count);
+ *     PDDoc doc = PDDocOpenFromBXFile(file, NULL, 1);
+ *     ...
+ *     PDDocClose(doc);
+ *     BXFileClose(file);
+ */
 #ifndef TOVK_PD_DOCUMENTS_H
 #define TOVK_PD_DOCUMENTS_H
 
 #include "tovk/pd/types.h"
 
-enum { kPDDocCreateNoMetadata = 0x1 }; /* the document keeps no information about itself */
+enum { kPDDocCreateNoMetadata = 0x1 }; /* no document information and no XMP metadata */
 
 typedef struct PDDocCreateParams {
   uint32_t size; /* sizeof(PDDocCreateParams) */
@@ -12,7 +28,7 @@ typedef struct PDDocCreateParams {
 } PDDocCreateParams;
 
 /* Called for a document that needs a password: gets one, calls PDDocAuthorize as often as it takes, and
- * answers whether to go on. Only an authorised document opens. */
+ * returns whether to go on. The document opens only if a password was accepted. */
 typedef BXBool (*PDAuthProc)(PDDoc doc, void* clientData);
 
 enum { kPDDocOpenRepair = 0x1 };
@@ -25,34 +41,64 @@ typedef struct PDDocOpenParams {
   BXFile file; /* an open file to read instead of the path; it must outlive the document */
   PDAuthProc authorize;
   void* clientData;
-  BXFileSys updateFileSys; /* a file with changes to the document */
-  BXPathName updatePath;
+  BXFileSys updateFileSys;
+  BXPathName updatePath; /* an update file with changes to the document, which need not exist yet; or NULL */
 } PDDocOpenParams;
 
+/* Returns a new document without pages and without a file. Close it with PDDocClose. */
 TOVK_API PDDoc PDDocCreate(void);
+/* The same with kPDDocCreate flags; NULL `params` are none. */
 TOVK_API PDDoc PDDocCreateWithParams(const PDDocCreateParams* params);
-/* A file that is open already gives the same document again; close it as often. */
+/* Opens the file at `path`, which stays the caller's; a NULL `fileSys` is the default one. `authorize` is
+ * called when the file needs a password, and may be NULL. With `repair`, damaged cross-reference data is
+ * rebuilt. A file that is open already gives the same document again; close it as often. Raises
+ * kBXErrFileNotFound and the other errors of files, kBXErrDamaged, kBXErrNoPages, kBXErrPasswordNeeded, and
+ * kBXErrNewerEncryption for AES-256. */
 TOVK_API PDDoc PDDocOpen(BXPathName path, BXFileSys fileSys, PDAuthProc authorize, BXBool repair);
+/* As PDDocOpen, with data for `authorize`. */
 TOVK_API PDDoc PDDocOpenEx(BXPathName path, BXFileSys fileSys, PDAuthProc authorize, void* clientData,
                            BXBool repair);
+/* As PDDocOpen, from a file that is open for reading. The file stays the caller's and must outlive the
+ * document. */
 TOVK_API PDDoc PDDocOpenFromBXFile(BXFile file, PDAuthProc authorize, BXBool repair);
+/* As PDDocOpenFromBXFile, with data for `authorize`. */
 TOVK_API PDDoc PDDocOpenFromBXFileEx(BXFile file, PDAuthProc authorize, void* clientData, BXBool repair);
+/* As PDDocOpen, and can also apply an update file (kPDSaveUpdateFile). Raises kBXErrBadParameter without a
+ * path and a file. */
 TOVK_API PDDoc PDDocOpenWithParams(const PDDocOpenParams* params);
-TOVK_API void PDDocSync(PDDoc doc); /* reads it again from its file; it must have no unsaved changes */
+/* Reads the document again from its file. Pages that are held keep their index; objects of the old state must
+ * not be used again. Raises kBXErrBadParameter for a document without a file or with unsaved changes, and
+ * what PDDocOpen raises; the document is then as before. */
+TOVK_API void PDDocSync(PDDoc doc);
+/* Adds a reference, which takes one more PDDocClose. */
 TOVK_API void PDDocAcquire(PDDoc doc);
+/* The same as PDDocClose. */
 TOVK_API void PDDocRelease(PDDoc doc);
+/* Gives back a reference; the last one closes the document and drops its unsaved changes. Pages that are
+ * still acquired keep it open. NULL is ignored. */
 TOVK_API void PDDocClose(PDDoc doc);
 
 typedef BXBool (*PDDocEnumProc)(PDDoc doc, void* clientData); /* 0 stops */
+/* Calls `procedure` for each open document of this thread. It may close the one that it is given. */
 TOVK_API void PDEnumDocs(PDDocEnumProc procedure, void* clientData);
 
-enum { kPDDocModified = 0x1, kPDDocNewerMajorVersion = 0x20, kPDDocLinearized = 0x400 };
+enum {
+  kPDDocModified = 0x1,           /* it has unsaved changes */
+  kPDDocNewerMajorVersion = 0x20, /* PDF 2.0 or later */
+  kPDDocLinearized = 0x400
+};
 
+/* The kPDDoc flags, and any others that the client has set. */
 TOVK_API uint32_t PDDocGetFlags(PDDoc doc);
+/* Sets these flags and leaves the others. */
 TOVK_API void PDDocSetFlags(PDDoc doc, uint32_t flags);
+/* Clears these flags and leaves the others. */
 TOVK_API void PDDocClearFlags(PDDoc doc, uint32_t flags);
+/* The document's objects; NULL for NULL. They stay the document's: never give them to KelDocClose. */
 TOVK_API KelDoc PDDocGetKelDoc(PDDoc doc);
+/* The open document that has these objects, without a new reference. Raises kBXErrNoSuchDocument. */
 TOVK_API PDDoc PDDocFromKelDoc(KelDoc doc);
-TOVK_API BXFile PDDocGetFile(PDDoc doc); /* NULL for a new document */
+/* The file that the document reads from, which must not be closed; NULL for a new document. */
+TOVK_API BXFile PDDocGetFile(PDDoc doc);
 
 #endif

@@ -49,7 +49,7 @@ typedef enum PDOCContextChange {
   kPDOCContextDrawEnumType,
   kPDOCContextNonOCDrawing,
   kPDOCContextIntent,
-  kPDOCContextInitialised
+  kPDOCContextInitialized
 } PDOCContextChange;
 
 #endif

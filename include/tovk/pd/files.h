@@ -1,4 +1,11 @@
-/* Files that a document names or embeds. */
+/* File specifications: the files that a document names or embeds.
+ *
+ * Attachments have no functions of their own. They are the values of the name tree EmbeddedFiles
+ * (PDDocGetNameTree) and the FS entries of FileAttachment annotations. Their data is read as any stream's:
+ *
+ *     KelObj stream = KelDictGetKeyString(KelDictGetKeyString(spec, "EF"), "F");
+ *     BXStm data = KelStreamOpenStm(stream, KelStmModeDecodedOwnData);
+ */
 #ifndef TOVK_PD_FILES_H
 #define TOVK_PD_FILES_H
 
@@ -13,20 +20,34 @@ typedef struct PDFileSpecHandlerRec {
   BXFileSys fileSys; /* of specifications that name this handler's file system */
 } PDFileSpecHandlerRec;
 
+/* PDRegisterFileSpecHandlerByName under the file system's own name. */
 TOVK_API void PDRegisterFileSpecHandler(BXFileSys fileSys, const PDFileSpecHandlerRec* handler,
                                         void* clientData);
+/* Registers a handler, in place of an earlier one, for specifications that name `fileSysName` in documents on
+ * `fileSys` (NULL: the default one). The record must live until the library stops. Raises kBXErrBadParameter
+ * for a wrong size. */
 TOVK_API void PDRegisterFileSpecHandlerByName(BXAtom fileSysName, BXFileSys fileSys,
                                               const PDFileSpecHandlerRec* handler, void* clientData);
+/* Whether it is a string or a dictionary. */
 TOVK_API BXBool PDFileSpecIsValid(PDFileSpec spec);
+/* Raises kBXErrBadFileSpec unless the object is a string or a dictionary, as do the functions below. */
 TOVK_API PDFileSpec PDFileSpecFromKelObj(KelObj obj);
+/* The string or dictionary. */
 TOVK_API KelObj PDFileSpecGetKelObj(PDFileSpec spec);
+/* The document that holds the specification, without a new reference. */
 TOVK_API PDDoc PDFileSpecGetDoc(PDFileSpec spec);
+/* The FS entry, or else the name of the file system of the document's file. */
 TOVK_API BXAtom PDFileSpecGetFileSysName(PDFileSpec spec);
-TOVK_API BXFileSys PDFileSpecGetFileSys(PDFileSpec spec); /* NULL: a file system that nobody registered */
-/* The path as the document has it. Answers its length; at most `size` - 1 bytes are copied. */
+/* The file system of that name; NULL when no handler is registered for it. */
+TOVK_API BXFileSys PDFileSpecGetFileSys(PDFileSpec spec);
+/* Copies the path as the document has it, cut to `size` bytes with a terminator, and returns its whole
+ * length. `buffer` may be NULL. */
 TOVK_API int32_t PDFileSpecGetDIPath(PDFileSpec spec, char* buffer, int32_t size);
-TOVK_API BXPathName PDFileSpecAcquireBXPath(PDFileSpec spec,
-                                            BXPathName relativeTo); /* release it; may be NULL */
+/* Returns the path, to be released with BXFileSysReleasePathName; NULL when none can be made. A relative path
+ * starts in the folder of the file `relativeTo`. The document chose it: check it before opening it. */
+TOVK_API BXPathName PDFileSpecAcquireBXPath(PDFileSpec spec, BXPathName relativeTo);
+/* Returns a new specification for `path`, relative to the file `relativeTo` unless that is NULL; the null
+ * object when the path has no such form. Raises kBXErrNotPermitted. */
 TOVK_API PDFileSpec PDFileSpecNewFromBXPath(PDDoc doc, BXFileSys fileSys, BXPathName path,
                                             BXPathName relativeTo);
 

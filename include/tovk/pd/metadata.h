@@ -4,57 +4,95 @@
 
 #include "tovk/pd/types.h"
 
-enum { /* page modes */
-       kPDPageModeNone = 0,
-       kPDPageModeUseNone = 1,
-       kPDPageModeUseThumbs = 2,
-       kPDPageModeUseOutlines = 3,
-       kPDPageModeFullScreen = 4,
-       kPDPageModeUseOC = 6,
-       kPDPageModeUseAttachments = 7
+/* ---- The catalog ---- */
+
+/* What a viewer shows beside the pages. */
+enum {
+  kPDPageModeNone = 0,
+  kPDPageModeUseNone = 1,
+  kPDPageModeUseThumbs = 2,
+  kPDPageModeUseOutlines = 3,
+  kPDPageModeFullScreen = 4,
+  kPDPageModeUseOC = 6,
+  kPDPageModeUseAttachments = 7
 };
 
-enum { /* page layouts */
-       kPDLayoutNone,
-       kPDLayoutSinglePage,
-       kPDLayoutOneColumn,
-       kPDLayoutTwoColumnLeft,
-       kPDLayoutTwoColumnRight,
-       kPDLayoutTwoPageLeft,
-       kPDLayoutTwoPageRight
+/* How a viewer arranges the pages. */
+enum {
+  kPDLayoutNone,
+  kPDLayoutSinglePage,
+  kPDLayoutOneColumn,
+  kPDLayoutTwoColumnLeft,
+  kPDLayoutTwoColumnRight,
+  kPDLayoutTwoPageLeft,
+  kPDLayoutTwoPageRight
 };
 
+/* Stores the PDF version, such as 1 and 4. */
 TOVK_API void PDDocGetVersion(PDDoc doc, uint16_t* major, uint16_t* minor);
-/* The identifiers of the file: 0 the permanent one, 1 the one that each save changes. Answers the bytes
- * copied. */
+/* Copies at most `size` bytes of a file identifier, and returns their number; 0 when there is none. `which`
+ * is 0 for the permanent one and 1 for the one that each save changes. */
 TOVK_API int32_t PDDocGetID(PDDoc doc, int32_t which, uint8_t* buffer, int32_t size);
+/* A kPDPageMode. For a document that opens in full-screen mode, the mode after leaving it. */
 TOVK_API int32_t PDDocGetPageMode(PDDoc doc);
+/* Sets the mode that PDDocGetPageMode returns; kPDPageModeFullScreen is PDDocSetFullScreen. Raises
+ * kBXErrBadParameter for an unknown mode, and kBXErrNotPermitted. */
 TOVK_API void PDDocSetPageMode(PDDoc doc, int32_t mode);
+/* Whether the document opens in full-screen mode. */
 TOVK_API BXBool PDDocGetFullScreen(PDDoc doc);
+/* The other page mode is kept for when it is switched off again. Raises kBXErrNotPermitted. */
 TOVK_API void PDDocSetFullScreen(PDDoc doc, BXBool on);
+/* A kPDLayout. */
 TOVK_API int32_t PDDocGetPageLayout(PDDoc doc);
+/* Raises kBXErrBadParameter for an unknown layout, and kBXErrNotPermitted. */
 TOVK_API void PDDocSetPageLayout(PDDoc doc, int32_t layout);
-TOVK_API KelObj
-PDDocGetOpenAction(PDDoc doc); /* an action or a destination; the null object when there is none */
+/* What a viewer does on opening: an action, a destination, or the null object. */
+TOVK_API KelObj PDDocGetOpenAction(PDDoc doc);
+/* Takes an action or a destination; the null object removes it. Raises kBXErrNotPermitted. */
 TOVK_API void PDDocSetOpenAction(PDDoc doc, KelObj action);
+/* PDDocSetOpenAction with the null object. */
 TOVK_API void PDDocRemoveOpenAction(PDDoc doc);
 
-/* Keys are "Title", "Author", "Subject", "Keywords", "Creator", "Producer", "CreationDate", "ModDate" and
- * others. Values are PDF text strings. Without a buffer PDDocGetInfo answers the length; with one, the bytes
- * copied. */
+/* ---- Document information ----
+ *
+ * Keys are "Title", "Author", "Subject", "Keywords", "Creator", "Producer", "CreationDate", "ModDate", or the
+ * client's own. Values are PDF text strings, not UTF-8: PDFDocEncoding, or UTF-16 behind a byte order mark,
+ * which has zero bytes. BXTextFromSizedPDText and BXTextGetPDTextCopy convert them. */
+
+/* Copies a value, cut to `size` bytes with a terminator, and returns the number of bytes copied. With a NULL
+ * buffer it returns the whole length; 0 when there is no such entry. Where the XMP metadata is newer, its
+ * value is returned. */
 TOVK_API int32_t PDDocGetInfo(PDDoc doc, const char* key, char* buffer, int32_t size);
+/* Stores `length` bytes, in the information dictionary and in the XMP metadata. Does nothing in a document
+ * that was created with kPDDocCreateNoMetadata. */
 TOVK_API void PDDocSetInfo(PDDoc doc, const char* key, const char* value, int32_t length);
-TOVK_API BXAtom PDDocGetTrapped(PDDoc doc); /* BXAtomNull when nothing is said */
+/* The atom of "True", "False" or "Unknown"; BXAtomNull when the document does not say. */
+TOVK_API BXAtom PDDocGetTrapped(PDDoc doc);
+/* Stores one of these names, in the information dictionary and in the XMP metadata. */
 TOVK_API void PDDocSetTrapped(PDDoc doc, BXAtom trapped);
 
-/* XMP metadata. Destroy the texts with BXTextDestroy. */
+/* ---- XMP metadata ----
+ * Texts that are given stay the caller's. Those that are returned are new: free them with BXTextDestroy. */
+
+/* Returns the whole packet, which is made from the information dictionary when the file has none. Empty when
+ * the file's packet is damaged. */
 TOVK_API BXText PDDocGetXAPMetadata(PDDoc doc);
+/* Replaces the whole packet, and the information dictionary by what the packet says. Raises kBXErrNotXMP,
+ * which changes nothing, and kBXErrNotPermitted. */
 TOVK_API void PDDocSetXAPMetadata(PDDoc doc, BXText metadata);
+/* Returns the value of one property; empty when there is none. `nameSpace` is its URI. */
 TOVK_API BXText PDDocGetXAPMetadataProperty(PDDoc doc, BXText nameSpace, BXText path);
+/* Sets one property; `prefix` is for a namespace that the packet does not have yet. The information
+ * dictionary follows. Raises kBXErrNotXMP when the file's packet is damaged, and kBXErrNotPermitted. */
 TOVK_API void PDDocSetXAPMetadataProperty(PDDoc doc, BXText nameSpace, BXText prefix, BXText path,
                                           BXText value);
+/* Brings the metadata up to date with the information dictionary and gives it its identifiers, as a save
+ * does. No object of the document changes. */
 TOVK_API void PDDocCalculateImplicitMetadata(PDDoc doc);
+/* Returns the keywords of the information dictionary, pdf:Keywords and dc:subject, each once, joined by ";
+ * ". */
 TOVK_API BXText PDDocGetMergedXAPKeywords(PDDoc doc);
+/* Stores those merged keywords in all three places. Raises kBXErrNotPermitted. */
 TOVK_API void PDDocMergeXAPKeywords(PDDoc doc);
 
 #endif

@@ -1,4 +1,6 @@
-/* Documents that arrive in pieces. */
+/* Documents whose file a client serves in pieces (kBXFileServedInPieces): asking for bytes before they are
+ * needed. The first three functions use the hint tables of a linearized file. On a local file all do nothing.
+ */
 #ifndef TOVK_PD_READ_AHEAD_H
 #define TOVK_PD_READ_AHEAD_H
 
@@ -12,10 +14,15 @@ enum {
   kPDReadAheadRenditions = 0x10
 };
 
+/* Requests the objects that the kPDReadAhead flags name. */
 TOVK_API void PDDocReadAhead(PDDoc doc, uint32_t flags);
+/* Requests all that `count` pages from the index `first` on need. */
 TOVK_API void PDDocReadAheadPages(PDDoc doc, int32_t first, int32_t count);
+/* Requests the data of an embedded file stream. */
 TOVK_API void PDDocReadAheadEmbeddedFile(PDDoc doc, KelObj stream);
+/* Requests every byte that has not arrived, of any served file. */
 TOVK_API void PDDocRequestEntireFile(PDDoc doc);
+/* The same as PDDocRequestEntireFile; the pages are ignored. */
 TOVK_API void PDDocRequestPages(PDDoc doc, int32_t first, int32_t count);
 
 #endif

@@ -1,71 +1,105 @@
-/* Passwords, encryption and permissions. */
+/* Passwords, encryption and permissions.
+ *
+ * To protect a document with AES-128 from its next save on, which is then a full one:
+ *
+ *     PDDocSetNewCryptHandler(doc, BXAtomFromString("Standard"));
+ *     StdSecData* data = PDDocNewSecurityData(doc);
+ *     data->revision = 4;
+ *     data->cryptMethod = kPDCryptAES;
+ *     data->newUserPassword = data->hasUserPassword = 1;
+ *     snprintf(data->userPassword, sizeof data->userPassword, "%s", toOpen);
+ *     data->newOwnerPassword = data->hasOwnerPassword = 1;
+ *     snprintf(data->ownerPassword, sizeof data->ownerPassword, "%s", toChange);
+ *     data->permissions = kPDPermPrint | kPDPermCopy;
+ *     PDDocSetNewSecurityData(doc, data);
+ *
+ * A function asks for permission only where its comment names kBXErrNotPermitted. For all else the
+ * application asks, with PDDocPermRequest. Plug-ins get tables in which more functions ask. */
 #ifndef TOVK_PD_SECURITY_H
 #define TOVK_PD_SECURITY_H
 
 #include "tovk/pd/types.h"
 
-enum { /* permission words */
-       kPDPermOpen = 0x1,
-       kPDPermOwner = 0x2
+/* The bits of a permission word: who was authenticated, then what the file allows everybody else. */
+enum {
+  kPDPermOpen = 0x1,
+  kPDPermOwner = 0x2, /* allows everything */
+  kPDPermPrint = 0x4,
+  kPDPermEdit = 0x8,
+  kPDPermCopy = 0x10,
+  kPDPermEditNotes = 0x20,
+  kPDPermFillForms = 0x100,
+  kPDPermAccessible = 0x200,
+  kPDPermAssemble = 0x400,
+  kPDPermPrintHighQuality = 0x800
 };
 
-enum { /* what an operation touches */
-       kPDPermObjDocument = 1,
-       kPDPermObjPage,
-       kPDPermObjLink,
-       kPDPermObjBookmark,
-       kPDPermObjThumbnail,
-       kPDPermObjAnnotation,
-       kPDPermObjForm,
-       kPDPermObjSignature
+/* What an operation acts on. */
+enum {
+  kPDPermObjDocument = 1,
+  kPDPermObjPage,
+  kPDPermObjLink,
+  kPDPermObjBookmark,
+  kPDPermObjThumbnail,
+  kPDPermObjAnnotation,
+  kPDPermObjForm,
+  kPDPermObjSignature
 };
 
-enum { /* operations */
-       kPDPermOprAll = 1,
-       kPDPermOprCreate = 2,
-       kPDPermOprDelete = 3,
-       kPDPermOprModify = 4,
-       kPDPermOprCopy = 5,
-       kPDPermOprAccessible = 6,
-       kPDPermOprSelect = 7,
-       kPDPermOprOpen = 8,
-       kPDPermOprSecure = 9,
-       kPDPermOprPrintHigh = 10,
-       kPDPermOprPrintLow = 11,
-       kPDPermOprFillIn = 12,
-       kPDPermOprRotate = 13,
-       kPDPermOprCrop = 14,
-       kPDPermOprSummarize = 15,
-       kPDPermOprInsert = 16,
-       kPDPermOprReplace = 17,
-       kPDPermOprReorder = 18,
-       kPDPermOprFullSave = 19,
-       kPDPermOprImport = 20,
-       kPDPermOprExport = 21
+/* Operations. */
+enum {
+  kPDPermOprAll = 1,
+  kPDPermOprCreate = 2,
+  kPDPermOprDelete = 3,
+  kPDPermOprModify = 4,
+  kPDPermOprCopy = 5,
+  kPDPermOprAccessible = 6,
+  kPDPermOprSelect = 7,
+  kPDPermOprOpen = 8,
+  kPDPermOprSecure = 9,
+  kPDPermOprPrintHigh = 10,
+  kPDPermOprPrintLow = 11,
+  kPDPermOprFillIn = 12,
+  kPDPermOprRotate = 13,
+  kPDPermOprCrop = 14,
+  kPDPermOprSummarize = 15,
+  kPDPermOprInsert = 16,
+  kPDPermOprReplace = 17,
+  kPDPermOprReorder = 18,
+  kPDPermOprFullSave = 19,
+  kPDPermOprImport = 20,
+  kPDPermOprExport = 21,
+  kPDPermOprAny = 22,
+  kPDPermOprSubmitStandalone = 24,
+  kPDPermOprSpawnTemplate = 25
 };
 
-enum { /* answers to a permission request */
-       kPDPermGranted = 0,
-       kPDPermNoSuchObject = 1,
-       kPDPermNoSuchOperation = 2,
-       kPDPermNotApplicable = 3, /* the object has no such operation */
-       kPDPermDenied = 0xFFFF
+/* The results of a permission request. */
+enum {
+  kPDPermGranted = 0,
+  kPDPermNoSuchObject = 1,
+  kPDPermNoSuchOperation = 2,
+  kPDPermNotApplicable = 3, /* the object has no such operation */
+  kPDPermNeedsPassword = 4, /* only the embedded files are encrypted, and their password was not given */
+  kPDPermDenied = 0xFFFF
 };
 
-/* A security handler, registered under the name that encryption dictionaries call it by. Only `size` and
- * `authorize` are required; a procedure beyond the size, or NULL, is absent. */
+/* How a security handler serves the crypt filters of its documents. */
 typedef struct PDCryptFilterProcs {
   uint32_t size;
   bool (*authorize)(KelDoc doc, BXAtom filter);
-  int32_t (*getKey)(KelDoc doc, BXAtom filter,
-                    const uint8_t** key); /* answers the length; the key stays yours */
-  void (*getInfo)(void* first, void* second, void* info);
+  /* Returns the length of the key, which stays the handler's. */
+  int32_t (*getKey)(KelDoc doc, BXAtom filter, const uint8_t** key);
+  void (*getInfo)(void* first, void* second, void* info); /* never called */
 } PDCryptFilterProcs;
 
+/* A security handler. Only `size` and `authorize` are required; a procedure beyond the size, or NULL, is
+ * absent. Its security data begins with its own size as a uint32_t. Data and keys are from BXmalloc unless
+ * the handler has procedures to free them. */
 typedef struct PDCryptHandlerRec {
   uint32_t size; /* sizeof(PDCryptHandlerRec) */
-  /* Answers the permission word: which of the wanted ones (1 open, 2 owner, 3 both) the data proves, and
-   * rights. */
+  /* Returns the permission word: those of the wanted kPDPermOpen and kPDPermOwner that the data proves, and
+   * the rights that go with them. */
   uint32_t (*authorize)(PDDoc doc, const void* authData, uint32_t wanted);
   void* reserved2;
   void* reserved3;
@@ -91,73 +125,94 @@ typedef struct PDCryptHandlerRec {
   void* reserved23;
 } PDCryptHandlerRec;
 
-/* The security data of documents with passwords, handler "Standard". To protect a document at its next full
- * save:
- *
- *     PDDocSetNewCryptHandler(doc, BXAtomFromString("Standard"));
- *     StdSecData* data = PDDocNewSecurityData(doc);
- *     data->newOwnerPassword = data->hasOwnerPassword = 1;
- *     strcpy(data->ownerPassword, "...");
- *     data->permissions = kPDPermPrint | kPDPermCopy;
- *     PDDocSetNewSecurityData(doc, data);
- */
-enum { /* its permission word, beside kPDPermOpen and kPDPermOwner */
-       kPDPermPrint = 0x4,
-       kPDPermEdit = 0x8,
-       kPDPermCopy = 0x10,
-       kPDPermEditNotes = 0x20,
-       kPDPermFillForms = 0x100,
-       kPDPermAccessible = 0x200,
-       kPDPermAssemble = 0x400,
-       kPDPermPrintHighQuality = 0x800
-};
-
 enum { kPDCryptRC4 = 2, kPDCryptAES = 6 };
 
+/* The security data of the handler "Standard". By default it is RC4 with 128 bits, without passwords, and
+ * allows everything. Mind three rules, since breaking them is no error:
+ *
+ * - `cryptMethod` counts only with `revision` 4. Without that, the file gets RC4.
+ * - A password counts only when both its flags are set. Without `new...`, the earlier one stays, or none.
+ * - Without an owner password, whoever can open the file is its owner, and `permissions` bind nobody. */
 typedef struct StdSecData {
-  uint32_t size;            /* sizeof(StdSecData) */
-  uint16_t newUserPassword; /* set it when you give another one */
+  uint32_t size; /* sizeof(StdSecData) */
+  uint16_t newUserPassword;
   uint16_t hasUserPassword;
-  char userPassword[256];
+  char userPassword[256]; /* PDFDocEncoding, terminated; the first 32 bytes count */
   uint16_t newOwnerPassword;
   uint16_t hasOwnerPassword;
   char ownerPassword[256];
-  uint32_t permissions;
-  int32_t keyLength; /* in bytes, 5 to 16 */
-  int32_t revision;  /* 2, 3, or 4 with a cryptMethod */
-  uint16_t encryptMetadata;
+  uint32_t permissions;     /* kPDPermPrint and the bits after it */
+  int32_t keyLength;        /* in bytes, 5 to 16; always 16 in revision 4 */
+  int32_t revision;         /* 4; or below that 2 or 3, as the key length needs */
+  uint16_t encryptMetadata; /* 0 leaves the XMP metadata readable; revision 4 only */
   uint16_t reserved;
-  int32_t cryptMethod;
-  uint16_t embeddedFilesOnly;
+  int32_t cryptMethod;        /* kPDCryptRC4 or kPDCryptAES */
+  uint16_t embeddedFilesOnly; /* all else stays readable; revision 4 only */
 } StdSecData;
 
+/* ---- The security of the open document ---- */
+
+/* Registers a handler for this thread under the Filter name of its encryption dictionaries. The record must
+ * live until the library stops. Raises kBXErrNameInUse, and kBXErrBadParameter for a record without
+ * `authorize`. */
 TOVK_API void PDRegisterCryptHandler(const PDCryptHandlerRec* handler, const char* name);
+/* The same, with data that PDDocGetCryptHandlerClientData returns. */
 TOVK_API void PDRegisterCryptHandlerEx(const PDCryptHandlerRec* handler, const char* name, void* clientData);
-TOVK_API BXAtom PDDocGetCryptHandler(PDDoc doc); /* BXAtomNull: the document is not encrypted */
+/* The name of the handler that protects the document; BXAtomNull when it is not encrypted. */
+TOVK_API BXAtom PDDocGetCryptHandler(PDDoc doc);
+/* The client data of that handler, or NULL. */
 TOVK_API void* PDDocGetCryptHandlerClientData(PDDoc doc);
+/* What the handler read from the file: a StdSecData for "Standard". It stays the document's; never free it.
+ * NULL when the document is not encrypted. */
 TOVK_API void* PDDocGetSecurityData(PDDoc doc);
-/* For documents with passwords the authentication data is the password, a zero-terminated string. */
+/* Tries a password, which for "Standard" is a zero-terminated string in PDFDocEncoding. `wanted` is
+ * kPDPermOpen, kPDPermOwner or both. Returns the permission word, which has neither bit when the password is
+ * wrong; then nothing changes. All bits for a document that is not encrypted. */
 TOVK_API uint32_t PDDocAuthorize(PDDoc doc, uint32_t wanted, const void* authData);
+/* The permission word in force; all bits for a document that is not encrypted. */
 TOVK_API uint32_t PDDocGetPermissions(PDDoc doc);
-TOVK_API int32_t PDDocPermRequest(PDDoc doc, int32_t object, int32_t operation,
-                                  const void* authData); /* 0: granted */
+/* Asks whether a kPDPermOpr is allowed on a kPDPermObj, and returns kPDPermGranted (0) or the reason why not.
+ * `authData` is a password to try, or NULL. Everything is granted for a NULL document. */
+TOVK_API int32_t PDDocPermRequest(PDDoc doc, int32_t object, int32_t operation, const void* authData);
+/* The same without asking the handler of usage rights. */
 TOVK_API int32_t PDDocPermRequestNoUB(PDDoc doc, int32_t object, int32_t operation, const void* authData);
 
-/* The security of the next full save. */
+/* ---- The security of the next save ---- */
+
+/* The handler of the next save; BXAtomNull when that will not encrypt. */
 TOVK_API BXAtom PDDocGetNewCryptHandler(PDDoc doc);
-TOVK_API void PDDocSetNewCryptHandler(PDDoc doc, BXAtom handler); /* BXAtomNull: do not encrypt */
+/* Chooses the handler, with its default settings unless it is the present one; BXAtomNull removes the
+ * encryption. Raises kBXErrBadParameter for a name that is not registered. */
+TOVK_API void PDDocSetNewCryptHandler(PDDoc doc, BXAtom handler);
+/* The same, with client data for the handler. */
 TOVK_API void PDDocSetNewCryptHandlerEx(PDDoc doc, BXAtom handler, void* clientData);
-TOVK_API void* PDDocNewSecurityData(PDDoc doc); /* fill it and give it to PDDocSetNewSecurityData */
+/* Returns the new handler's default settings, to be filled in and given to PDDocSetNewSecurityData. They stay
+ * the document's, which frees them at the next call of either function: never free them. Raises
+ * kBXErrBadParameter without a new handler. */
+TOVK_API void* PDDocNewSecurityData(PDDoc doc);
+/* Copies the settings, which begin with their size. Raises kBXErrBadParameter without a new handler; after
+ * any error the earlier settings hold. */
 TOVK_API void PDDocSetNewSecurityData(PDDoc doc, const void* data);
+/* The settings of the next save, which stay the document's; NULL when it will not encrypt. */
 TOVK_API void* PDDocGetNewSecurityData(PDDoc doc);
+/* Returns whether the next save encrypts, and then stores for each kPDPermObj and kPDPermOpr whether it will
+ * be allowed. Both pointers may be NULL. */
 TOVK_API BXBool PDDocGetNewSecurityInfo(PDDoc doc, uint16_t (*matrix)[10][29], int32_t* version);
+/* Sets the method of a crypt filter: V2, AESV2 or None. Call it before PDDocSetNewCryptFilterData. Raises
+ * kBXErrUnsupportedCipher and kBXErrNotPermitted. */
 TOVK_API void PDDocSetNewCryptFilterMethod(PDDoc doc, BXAtom filter, BXAtom method);
+/* Copies the key of a crypt filter. Raises kBXErrBadParameter beyond 16 bytes, and kBXErrNotPermitted. */
 TOVK_API void PDDocSetNewCryptFilterData(PDDoc doc, BXAtom filter, const uint8_t* key, int32_t length);
+/* Names the crypt filters of streams and of strings. Raises kBXErrNotPermitted. */
 TOVK_API void PDDocSetNewDefaultFilters(PDDoc doc, BXAtom streamFilter, BXAtom stringFilter);
+/* Whether data under this crypt filter may be read. Always true for Identity and without encryption. */
 TOVK_API bool PDCryptAuthorizeFilterAccess(PDDoc doc, BXAtom filter);
 
-/* A handler that binds a document beside its security handler: it is asked when the document's Perms
- * dictionary has an entry of its name and `applies` says so. `release` may be NULL. */
+/* ---- Signatures and permission handlers ---- */
+
+/* A handler that restricts a document beyond its security handler. It is asked when the catalog's Perms
+ * dictionary has an entry of its name for which `applies` is true. `release` may be NULL. Register it with
+ * selector 239 of the table "CoreTool": void (*)(const char* name, const PDPermHandlerRec* handler). */
 typedef struct PDPermHandlerRec {
   uint32_t size; /* sizeof(PDPermHandlerRec) */
   BXBool (*applies)(PDDoc doc, KelObj entry);
@@ -165,8 +220,12 @@ typedef struct PDPermHandlerRec {
   void (*release)(PDDoc doc);
 } PDPermHandlerRec;
 
+/* Whether a signature field has a value. No signature is verified. */
 TOVK_API bool PDDocIsSigned(PDDoc doc);
+/* Whether the catalog's Perms dictionary has a DocMDP signature. It is not verified. */
 TOVK_API bool PDDocIsCertified(PDDoc doc);
+/* Removes the values of all signature fields, the catalog's Perms and the form's SigFlags. The fields stay.
+ * Raises kBXErrNotPermitted. */
 TOVK_API void PDDocRemoveAllSignatures(PDDoc doc);
 
 #endif

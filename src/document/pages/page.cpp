@@ -57,7 +57,7 @@ PDPage acquire(PDDocRec& doc, int32_t index) {
   RaiseOriginalErrors scope(arrivesInPieces(doc));
   require(index >= 0 && index < PDDocGetNumPages(&doc));
   PDDocReadAheadPages(&doc, index, 1);
-  KelObj page = PDPageTreeFindPageObj(doc.pagesRoot, index);
+  KelObj page = PDDocGetPageObjByNumInternal(doc.pagesRoot, index);
   PDPageRec* record = nullptr;
   for (const auto& known : doc.pages.records) {
     if (known->index == index && KelObjEqual(known->page, page)) record = known.get();

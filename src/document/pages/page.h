@@ -66,7 +66,7 @@ bool PDPageLastAnnotIsTrapNet(PDPage page);
 /* The entries of one category of a page's resources; false when the procedure stopped it. */
 bool PDPageEnumResourcesInternal(PDPage page, BXAtom category, KelObjEnumProc procedure, void* clientData);
 
-/* Gives back the records of pages that nobody holds; answers whether there were any. */
+/* Frees the records of pages that nobody holds, and returns whether there were any. */
 bool PDDocFlushPageCache(PDDoc doc);
 void PDDocFreePageRecords(PDDoc doc);
 
@@ -77,7 +77,7 @@ bool PDPageHasInheritedAttr(KelObj page, BXAtom key);
 
 /* ---- Boxes ---- */
 
-/* One of the five boxes as the PDF standard has it: normalised, inherited or defaulted, and cut to the media
+/* One of the five boxes as the PDF standard has it: normalized, inherited or defaulted, and cut to the media
  * box. */
 BXFixedRect pageBox(KelObj page, BXAtom name);
 
@@ -85,7 +85,7 @@ BXFixedRect pageBox(KelObj page, BXAtom name);
 extern "C" {
 /* The viewing area (0) or the clipping area (1), as the preferences choose them. */
 void PDPageGetViewBox(PDPage page, int32_t area, BXFixedRect* box);
-/* Of all pages at once; the answer is the first page's. */
+/* The setter rotates all pages; the getter returns the first page's rotation. */
 void PDDocSetRotation(PDDoc doc, int32_t degrees);
 int32_t PDDocGetRotation(PDDoc doc);
 /* How the tab key goes through a page's annotations; BXAtomNull when the page does not say. */

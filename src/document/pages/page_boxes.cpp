@@ -7,6 +7,7 @@
 #include "document/pages/page.h"
 #include "document/pages/thumbnails.h"
 #include "document/preferences.h"
+#include "objects/accessors.h"
 #include "objects/document.h"
 #include "objects/type_tests.h"
 #include "support/notifications.h"
@@ -36,7 +37,7 @@ const Box& findBox(BXAtom name) {
 
 bool isEmpty(const BXFixedRect& rect) { return rect.left >= rect.right || rect.bottom >= rect.top; }
 
-BXFixedRect normalised(BXFixedRect rect) {
+BXFixedRect normalized(BXFixedRect rect) {
   if (rect.left > rect.right) std::swap(rect.left, rect.right);
   if (rect.bottom > rect.top) std::swap(rect.bottom, rect.top);
   return rect;
@@ -48,11 +49,10 @@ bool readRect(KelObj array, BXFixedRect* rect) {
   BXFixed numbers[4];
   for (int32_t i = 0; i < 4; ++i) {
     KelObj number = KelArrayGet(array, i);
-    KelType type = KelObjGetType(number);
-    if (type != KelTypeInteger && type != KelTypeReal) return false;
+    if (!isNumber(number)) return false;
     numbers[i] = saturate<BXFixed>(static_cast<double>(KelFloatValue(number)) * 65536);
   }
-  *rect = normalised({numbers[0], numbers[3], numbers[2], numbers[1]});
+  *rect = normalized({numbers[0], numbers[3], numbers[2], numbers[1]});
   return true;
 }
 
@@ -77,14 +77,7 @@ void changePages(PDDoc doc, PDPagesChange change, int32_t first, int32_t last, F
   if (code) BXRaise(code);
 }
 
-KelObj rectArray(KelDoc doc, const BXFixedRect& rect) {
-  KelObj array = KelNewArray(doc, false, 4);
-  const BXFixed numbers[4] = {rect.left, rect.bottom, rect.right, rect.top};
-  for (int32_t i = 0; i < 4; ++i) KelArrayPut(array, i, KelNewFixed(doc, false, numbers[i]));
-  return array;
-}
-
-/* What a change of the page's looks brings with it. */
+/* After a box or the rotation changed. */
 void refresh(PDPageRec& record) {
   PDDocRefreshPageRecordBoxes(record.doc, record.page);
   PDPageRemoveThumb(&record);
@@ -94,12 +87,12 @@ void refresh(PDPageRec& record) {
 void setBox(PDPage page, BXAtom name, BXFixedRect rect) {
   PDPageRec& record = checked(page);
   const Box& box = findBox(name);
-  rect = normalised(rect);
+  rect = normalized(rect);
   require(!isEmpty(rect));
   BXFixedRect before[2], after[2];
   for (int32_t area : {0, 1}) PDPageGetViewBox(page, area, &before[area]);
   changePages(record.doc, box.change, record.index, record.index, [&] {
-    KelDictPut(record.page, name, rectArray(record.doc->kel, rect));
+    KelDictPutRect(record.doc->kel, record.page, name, &rect);
     refresh(record);
   });
   uint32_t areas = 0;
@@ -149,10 +142,7 @@ int32_t PDDocGetRotation(PDDoc doc) {
 }
 
 BXAtom PDPageGetTabOrder(PDPage page) {
-  return edge([&] {
-    KelObj tabs = KelDictGet(checked(page).page, atoms::Tabs);
-    return isName(tabs) ? KelNameValue(tabs) : BXAtomNull;
-  });
+  return edge([&] { return nameOf(checked(page).page, atoms::Tabs); });
 }
 
 void PDPageSetTabOrder(PDPage page, BXAtom order) {
@@ -229,8 +219,7 @@ void PDPageSetRotate(PDPage page, int32_t degrees) {
 float PDPageGetUserUnitSize(PDPage page) {
   return edge([&] {
     KelObj unit = KelDictGet(checked(page).page, atoms::UserUnit);
-    KelType type = KelObjGetType(unit);
-    float size = type == KelTypeInteger || type == KelTypeReal ? KelFloatValue(unit) : 1.0f;
+    const float size = isNumber(unit) ? KelFloatValue(unit) : 1.0f;
     return size > 0 ? size : 1.0f;
   });
 }
@@ -243,7 +232,7 @@ void PDPageSetUserUnitSize(PDPage page, float size) {
       KelDictRemove(record.page, atoms::UserUnit);
     } else {
       KelDictPut(record.page, atoms::UserUnit, KelNewFloat(record.doc->kel, false, size));
-      KelDocSetMinorVersionAtLeast(record.doc->kel, 6); /* with which the entry came */
+      KelDocSetMinorVersionAtLeast(record.doc->kel, 6); /* UserUnit is new in PDF 1.6 */
     }
   });
 }

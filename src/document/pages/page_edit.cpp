@@ -6,6 +6,7 @@
 #include "document/progress.h"
 #include "document/read_ahead.h"
 #include "document/structure/page_removal.h"
+#include "objects/accessors.h"
 #include "objects/document.h"
 #include "objects/lifetime.h"
 #include "objects/type_tests.h"
@@ -38,10 +39,7 @@ PDPage createPage(PDDocRec& doc, int32_t after, BXFixedRect mediaBox) {
   KelObj page = {};
   BXErrorCode code = attempt([&] {
     page = newPageObj(doc);
-    KelObj box = KelNewArray(doc.kel, false, 4);
-    const BXFixed numbers[4] = {mediaBox.left, mediaBox.bottom, mediaBox.right, mediaBox.top};
-    for (int32_t i = 0; i < 4; ++i) KelArrayPut(box, i, KelNewFixed(doc.kel, false, numbers[i]));
-    KelDictPut(page, atoms::MediaBox, box);
+    KelDictPutRect(doc.kel, page, atoms::MediaBox, &mediaBox);
     PDPageTreeInsertPage(doc.kel, doc.pagesRoot, page, after);
     doc.pageCount = -1;
     PDDocRenumberPageRecords(&doc);

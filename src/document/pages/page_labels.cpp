@@ -1,5 +1,5 @@
 /* The labels of pages: "iv", "A-12". The catalog's PageLabels maps the page where a range begins to how the
- * pages of the range are labelled. */
+ * pages of the range are labeled. */
 #include "document/pages/page_labels.h"
 
 #include <algorithm>
@@ -22,10 +22,7 @@ struct Range {
   KelObj label;
 };
 
-KelObj labelTree(PDDocRec& doc) {
-  KelObj tree = KelDictGet(doc.catalog, atoms::PageLabels);
-  return isDict(tree) ? tree : KelNewNull();
-}
+KelObj labelTree(PDDocRec& doc) { return dictOf(doc.catalog, atoms::PageLabels); }
 
 bool isLabel(KelObj obj) { return isDict(obj); }
 
@@ -50,8 +47,7 @@ Vector<Range> readRanges(PDDocRec& doc) {
   return ranges;
 }
 
-/* For a place in a tree: most files have labels without numbers of their own, and such an object stands in
- * one place only. */
+/* A direct object can stand in one place only, so a tree gets a copy of it. */
 KelObj placeable(PDDocRec& doc, KelObj label) {
   return KelObjIsIndirect(label) ? label : KelObjCopy(label, doc.kel, false);
 }
@@ -145,10 +141,7 @@ int64_t startOf(PDPageLabel label) {
   return isInteger(start) ? std::clamp<int64_t>(KelInteger64Value(start), 1, highest) : 1;
 }
 
-BXAtom styleOf(PDPageLabel label) {
-  KelObj style = KelDictGet(label, atoms::S);
-  return isName(style) ? KelNameValue(style) : BXAtomNull;
-}
+BXAtom styleOf(PDPageLabel label) { return nameOf(label, atoms::S); }
 
 TextHolder prefixOf(PDPageLabel label) {
   int32_t length = 0;
@@ -255,7 +248,7 @@ void insertRange(PDDocRec& doc, Vector<Range>& ranges, int32_t page, KelObj labe
 
 void PDDocShiftPageLabelsForInsert(PDDoc doc, int32_t after, int32_t count) {
   PDDocRec& it = checked(doc);
-  if (!isLabel(labelTree(it))) return;
+  if (!isDict(labelTree(it))) return;
   Vector<Range> ranges = readRanges(it);
   insertInto(it, ranges, after, count);
   writeRanges(it, ranges);
@@ -264,7 +257,7 @@ void PDDocShiftPageLabelsForInsert(PDDoc doc, int32_t after, int32_t count) {
 
 void PDDocShiftPageLabelsForDelete(PDDoc doc, int32_t first, int32_t count) {
   PDDocRec& it = checked(doc);
-  if (!isLabel(labelTree(it))) return;
+  if (!isDict(labelTree(it))) return;
   Vector<Range> ranges = readRanges(it);
   deleteFrom(it, ranges, first, count, PDDocGetNumPages(doc) + count);
   writeRanges(it, ranges);
@@ -273,7 +266,7 @@ void PDDocShiftPageLabelsForDelete(PDDoc doc, int32_t first, int32_t count) {
 
 void PDDocMovePageLabels(PDDoc doc, int32_t page, int32_t moveAfter) {
   PDDocRec& it = checked(doc);
-  if (!isLabel(labelTree(it)) || moveAfter == page || moveAfter == page - 1) return;
+  if (!isDict(labelTree(it)) || moveAfter == page || moveAfter == page - 1) return;
   Vector<Range> ranges = readRanges(it);
   int32_t pages = PDDocGetNumPages(doc);
   KelObj own = {}; /* the label of a range that has no other page: it goes with the page */
@@ -333,8 +326,8 @@ BXAtom PDPageLabelGetStyle(PDPageLabel label) {
 
 const char* PDPageLabelGetPrefix(PDPageLabel label, int32_t* length) {
   return edge([&]() -> const char* {
-    *length = 0;
-    KelObj prefix = isLabel(label) ? KelDictGet(label, atoms::P) : KelNewNull();
+    required(length) = 0;
+    KelObj prefix = entryOf(label, atoms::P);
     return isString(prefix) ? KelStringValue(prefix, length) : nullptr;
   });
 }
@@ -364,7 +357,7 @@ void PDDocSetPageLabel(PDDoc doc, int32_t index, PDPageLabel label) {
     PDDocRec& it = checked(doc);
     PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprModify);
     require(isLabel(label) && index >= 0 && index < PDDocGetNumPages(doc));
-    if (!isLabel(labelTree(it))) KelDictPut(it.catalog, atoms::PageLabels, PDNumTreeNew(doc));
+    if (!isDict(labelTree(it))) KelDictPut(it.catalog, atoms::PageLabels, PDNumTreeNew(doc));
     if (index > 0 && !PDNumTreeGet(labelTree(it), 0, nullptr))
       PDNumTreePut(labelTree(it), 0, plainDecimal(it));
     PDNumTreePut(labelTree(it), index, placeable(it, label));
@@ -377,7 +370,7 @@ void PDDocRemovePageLabel(PDDoc doc, int32_t index) {
     PDDocRec& it = checked(doc);
     PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprModify);
     require(index >= 0 && index < PDDocGetNumPages(doc));
-    if (!isLabel(labelTree(it)) || !PDNumTreeGet(labelTree(it), index, nullptr)) return;
+    if (!isDict(labelTree(it)) || !PDNumTreeGet(labelTree(it), index, nullptr)) return;
     if (index == 0) {
       PDNumTreePut(labelTree(it), 0, plainDecimal(it));
     } else {

@@ -12,13 +12,11 @@
 namespace tovk {
 namespace {
 
-constexpr uint32_t skipComments = 1;
-
 /* A string that does not fit goes to the client's procedure, or is cut. */
 void giveString(const KelToken& found, PDPageStmStringProc overflow, void* clientData,
                 PDPageStmToken& token) {
   token.type = kPDTokenString;
-  token.flags = found.hexadecimal;
+  token.flags = found.hexadecimal ? kPDTokenHexadecimal : 0;
   if (found.text.size() >= sizeof token.text && overflow) {
     overflow(found.text.data(), checkedCast<int32_t>(found.text.size()), clientData);
     memset(token.text, 0, sizeof token.text);
@@ -31,7 +29,7 @@ void giveString(const KelToken& found, PDPageStmStringProc overflow, void* clien
 void readToken(BXStmRec& stream, uint32_t flags, PDPageStmStringProc overflow, void* clientData,
                PDPageStmToken& token) {
   KelToken found;
-  KelReadToken(stream, flags & skipComments, found);
+  KelReadToken(stream, flags & kPDTokenSkipComments, found);
   token.type = kPDTokenNone;
   token.flags = token.length = 0;
   token.value = 0;

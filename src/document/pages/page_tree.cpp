@@ -8,6 +8,7 @@
 #include "objects/document.h"
 #include "objects/guarded_walks.h"
 #include "support/atoms.h"
+#include "support/files/file_classes.h"
 
 namespace tovk {
 namespace {
@@ -241,7 +242,7 @@ PageSpot PDPageTreeFindByIndex(KelObj root, int32_t index) {
   return findByIndex(root, index);
 }
 
-KelObj PDPageTreeFindPageObj(KelObj root, int32_t index) {
+KelObj PDDocGetPageObjByNumInternal(KelObj root, int32_t index) {
   PDDoc doc = PDDocFromKelDoc(KelObjGetDoc(root));
   require(index >= 0 && index < PDDocGetNumPages(doc));
   if (PDDocCanReadAhead(doc)) {
@@ -254,9 +255,15 @@ KelObj PDPageTreeFindPageObj(KelObj root, int32_t index) {
   return page;
 }
 
+KelObj PDPageTreeFindPageObj(KelObj root, int32_t index) {
+  const PDDocRec& doc = documentOf(root);
+  const BXFileModeScope waiting(doc.file, false, arrivesInPieces(doc));
+  return PDDocGetPageObjByNumInternal(root, index);
+}
+
 namespace {
 
-/* The pages before this one, from its Parent up to the root; -1 when it does not hang there. */
+/* The pages before this one, from its Parent up to the root; -1 when its Parent chain does not lead there. */
 int32_t countPagesBefore(KelObj page, KelObj root) {
   int64_t before = 0;
   KelObj node = page;

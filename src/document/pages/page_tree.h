@@ -31,7 +31,10 @@ struct PageSpot {
 };
 
 PageSpot PDPageTreeFindByIndex(KelObj root, int32_t index);
+/* Waits for the bytes of a served file, whatever its mode is. */
 KelObj PDPageTreeFindPageObj(KelObj root, int32_t index);
+/* The same, but raises err::bytesNotReady for a file that is not to wait. */
+KelObj PDDocGetPageObjByNumInternal(KelObj root, int32_t index);
 /* -1 for an object that is in no page tree. */
 int32_t PDPageNumFromKelObjInternal(KelObj page);
 

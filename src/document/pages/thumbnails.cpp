@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "document/document.h"
+#include "document/globals.h"
 #include "objects/document.h"
 #include "objects/type_tests.h"
 #include "support/files/error_codes.h"
@@ -104,7 +105,7 @@ ThumbBitmap readBitmap(KelObj stream, int32_t bitsPerPixel) {
 }
 
 /* What cannot be read leaves the thumbnail as it was, for somebody may hold it. */
-void load(PDThumbRec& thumb, KelObj stream) {
+void PDThumbLoad(PDThumbRec& thumb, KelObj stream) {
   ThumbColors colors = readColors(stream);
   thumb.bitmap = readBitmap(stream, colors.bitsPerPixel());
   thumb.colors = std::move(colors);
@@ -118,7 +119,7 @@ struct ChangeScope {
   ThumbCache& cache;
 };
 
-PDThumbRec* findOrLoad(PDPageRec& page, KelObj stream) {
+PDThumbRec* PDDocFindOrLoadThumb(PDPageRec& page, KelObj stream) {
   ThumbCache& cache = cacheOf(*page.doc);
   ChangeScope scope(cache);
   PDThumbRec* thumb = nullptr;
@@ -133,7 +134,7 @@ PDThumbRec* findOrLoad(PDPageRec& page, KelObj stream) {
     thumb->doc = page.doc;
     thumb->page = page.page;
   }
-  load(*thumb, stream);
+  PDThumbLoad(*thumb, stream);
   return thumb;
 }
 
@@ -142,7 +143,7 @@ PDThumb acquire(PDPageRec& page) {
   KelObj stream = KelDictGet(page.page, atoms::Thumb);
   if (cache.unusable || !isStream(stream)) return nullptr;
   PDThumbRec* thumb = nullptr;
-  BXErrorCode code = attempt([&] { thumb = findOrLoad(page, stream); });
+  BXErrorCode code = attempt([&] { thumb = PDDocFindOrLoadThumb(page, stream); });
   if (code) {
     auto isPage = [&](const auto& known) {
       return KelObjEqual(known->page, page.page) && known->holders == 0;
@@ -156,21 +157,12 @@ PDThumb acquire(PDPageRec& page) {
   return thumb;
 }
 
-PDThumbRec& checkedThumb(PDThumb thumb) {
-  bool known = false;
-  auto look = [&](PDDoc doc) {
-    for (const auto& record : cacheOf(*doc).thumbs) known |= record.get() == thumb;
+PDThumbRec& PDThumbCheckValid(PDThumb thumb) {
+  const auto hasThumb = [&](PDDoc doc) {
+    return std::ranges::any_of(cacheOf(*doc).thumbs,
+                               [&](const auto& record) { return record.get() == thumb; });
   };
-  struct Context {
-    decltype(look)& find;
-  } context = {look};
-  PDEnumDocs(
-      [](PDDoc doc, void* data) -> BXBool {
-        static_cast<Context*>(data)->find(doc);
-        return true;
-      },
-      &context);
-  require(thumb && known);
+  require(std::ranges::any_of(globals().documents, hasThumb));
   return *thumb;
 }
 
@@ -181,13 +173,13 @@ KelObj filterArray(KelDoc doc, BXAtom last) {
   return filters;
 }
 
-KelObj newStream(KelDoc doc, const Vector<uint8_t>& bytes, KelObj attributes, KelObj params) {
+KelObj PDThumbNewStream(KelDoc doc, const Vector<uint8_t>& bytes, KelObj attributes, KelObj params) {
   IOStm source = BXMemReadStmNew(bytes.data(), bytes.size());
   return KelNewStream64(doc, true, source.get(), 0, true, attributes, params,
                         static_cast<int64_t>(bytes.size()), false);
 }
 
-KelObj colorSpaceObj(KelDoc doc, const ThumbColors& colors) {
+KelObj PDThumbMakeColorSpace(KelDoc doc, const ThumbColors& colors) {
   if (!colors.isIndexed()) return KelNewName(doc, false, colors.base);
   KelObj space = KelNewArray(doc, false, 4);
   KelObj attributes = KelNewDict(doc, false, 1);
@@ -196,7 +188,7 @@ KelObj colorSpaceObj(KelDoc doc, const ThumbColors& colors) {
   KelArrayPut(space, 1, KelNewName(doc, false, colors.base));
   KelArrayPut(space, 2,
               KelNewInteger(doc, false, static_cast<int32_t>(colors.lookup.size()) / colors.components - 1));
-  KelArrayPut(space, 3, newStream(doc, colors.lookup, attributes, KelNewNull()));
+  KelArrayPut(space, 3, PDThumbNewStream(doc, colors.lookup, attributes, KelNewNull()));
   return space;
 }
 
@@ -212,7 +204,7 @@ void PDThumbStore(PDPage page, const ThumbColors& colors, const ThumbBitmap& bit
   KelDictPut(attributes, atoms::Width, KelNewInteger(doc, false, bitmap.width));
   KelDictPut(attributes, atoms::Height, KelNewInteger(doc, false, bitmap.height));
   KelDictPut(attributes, atoms::BitsPerComponent, KelNewInteger(doc, false, colors.bitsPerComponent));
-  KelDictPut(attributes, atoms::ColorSpace, colorSpaceObj(doc, colors));
+  KelDictPut(attributes, atoms::ColorSpace, PDThumbMakeColorSpace(doc, colors));
   KelObj params = KelNewNull();
   if (asJPEG) {
     KelObj jpeg = KelNewDict(doc, false, 3);
@@ -223,7 +215,7 @@ void PDThumbStore(PDPage page, const ThumbColors& colors, const ThumbBitmap& bit
     KelArrayPut(params, 0, KelNewNull());
     KelArrayPut(params, 1, jpeg);
   }
-  KelDictPut(record.page, atoms::Thumb, newStream(doc, bitmap.pixels, attributes, params));
+  KelDictPut(record.page, atoms::Thumb, PDThumbNewStream(doc, bitmap.pixels, attributes, params));
 }
 
 void PDPageRemoveThumb(PDPage page) {
@@ -259,7 +251,7 @@ PDThumb PDPageAcquireThumb(PDPage page) {
 void PDThumbRelease(PDThumb thumb) {
   edge([&] {
     if (!thumb) return;
-    PDThumbRec& record = checkedThumb(thumb);
+    PDThumbRec& record = PDThumbCheckValid(thumb);
     require(record.holders > 0, err::notLocked);
     --record.holders;
     PDDocDropRef(record.doc);
@@ -269,7 +261,7 @@ void PDThumbRelease(PDThumb thumb) {
 BXStm PDThumbGetImageData(PDThumb thumb, int32_t* height, int32_t* width, int32_t* bitsPerComponent,
                           BXAtom* colorSpace) {
   return edge([&] {
-    PDThumbRec& record = checkedThumb(thumb);
+    PDThumbRec& record = PDThumbCheckValid(thumb);
     if (height) *height = record.bitmap.height;
     if (width) *width = record.bitmap.width;
     if (bitsPerComponent) *bitsPerComponent = record.colors.bitsPerComponent;
@@ -280,7 +272,7 @@ BXStm PDThumbGetImageData(PDThumb thumb, int32_t* height, int32_t* width, int32_
 
 BXStm PDThumbGetIndexedColorSpace(PDThumb thumb, int32_t* highest, BXAtom* base) {
   return edge([&]() -> BXStm {
-    PDThumbRec& record = checkedThumb(thumb);
+    PDThumbRec& record = PDThumbCheckValid(thumb);
     const ThumbColors& colors = record.colors;
     if (!colors.isIndexed()) return nullptr;
     if (highest) *highest = static_cast<int32_t>(colors.lookup.size()) / colors.components - 1;

@@ -1,4 +1,4 @@
-/* What a page looks like when it comes into view, and how long it stays. */
+/* Page transitions and display durations, for presentations. */
 #include "document/document.h"
 #include "document/globals.h"
 #include "objects/document.h"
@@ -13,12 +13,11 @@ constexpr BXFixed untilTurned = -oneSecond;
 bool isTransition(KelObj obj) { return isDict(obj) && KelDictKnown(obj, atoms::S); }
 
 BXFixed secondsIn(KelObj number, BXFixed other) {
-  KelType type = KelObjGetType(number);
-  if (type != KelTypeInteger && type != KelTypeReal) return other;
+  if (!isNumber(number)) return other;
   return saturate<BXFixed>(static_cast<double>(KelFloatValue(number)) * 65536);
 }
 
-/* Answers `other` when the page cannot be read, unless errors are wanted as they are. */
+/* Returns `other` when the page cannot be read, unless PDGetRaiseOriginalErrors holds. */
 template <class T, class F>
 T readOr(T other, F read) {
   T result = other;

@@ -8,7 +8,7 @@ namespace {
 
 PDDoc docOfPage(PDPage page) { return checked(page).doc; }
 
-/* A tree of objects that no open document has is nobody's business. */
+/* Null, for which everything is granted, when the tree's objects belong to no PDDoc. */
 PDDoc docOfTree(KelObj tree) {
   PDDoc doc = nullptr;
   ignoreErrors([&] { doc = PDDocFromKelDoc(KelObjGetDoc(tree)); });

@@ -1,5 +1,5 @@
 /* The Crypt filter: streams of a document that name a crypt filter of their own. What it opens depends on
- * whether the reader may use that filter, which the document's security handler says. */
+ * whether the user may use that filter, which the document's security handler says. */
 #include "document/document.h"
 #include "filters/crypto/crypt_stream.h"
 #include "objects/document.h"
@@ -24,7 +24,7 @@ KelCryptFilterData dataOf(KelDoc doc, BXAtom name, bool nextSave) {
   return data;
 }
 
-IOStm openDecoder(KelDoc doc, IOStm stream, KelObj params, uint64_t length) {
+IOStm PDCryptFilterDecodeOpen(KelDoc doc, IOStm stream, KelObj params, uint64_t length) {
   BXAtom name = filterName(params);
   if (name == atoms::Identity || doc->cryptContext.plain) return stream;
   require(PDCryptAuthorizeFilterAccess(PDDocFromKelDoc(doc), name), err::notAuthorized);
@@ -34,19 +34,21 @@ IOStm openDecoder(KelDoc doc, IOStm stream, KelObj params, uint64_t length) {
   return KelDecryptIOStmOpen(stream, length ? length : toTheEnd, key, data.method);
 }
 
-IOStm openEncoder(KelDoc doc, IOStm stream, KelObj params, uint64_t) {
+IOStm PDCryptFilterEncodeOpen(KelDoc doc, IOStm stream, KelObj params, uint64_t) {
   BXAtom name = filterName(params);
   if (name == atoms::Identity || doc->cryptContext.plain) return stream;
   KelCryptFilterData data = dataOf(doc, name, doc->cryptChanged);
   KelCryptKey key = KelCryptFilterGetEncryptKey(data, doc);
-  require(data.method != 0 && !key.empty(),
-          err::unknownFilter); /* nothing meant to be secret is written in clear */
+  /* Nothing meant to be secret is written in clear. */
+  require(data.method != 0 && !key.empty(), err::unknownFilter);
   return KelEncryptIOStmOpen(stream, true, key, data.method);
 }
 
 }  // namespace
 
-void registerCryptFilter() { KelFilterRegister({atoms::Crypt, openDecoder, openEncoder}); }
+void registerCryptFilter() {
+  KelFilterRegister({atoms::Crypt, PDCryptFilterDecodeOpen, PDCryptFilterEncodeOpen});
+}
 void unregisterCryptFilter() { KelFilterUnregister(atoms::Crypt); }
 
 }  // namespace tovk

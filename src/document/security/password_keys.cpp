@@ -13,7 +13,7 @@ constexpr PaddedPassword padding = {0x28, 0xBF, 0x4E, 0x5E, 0x4E, 0x75, 0x8A, 0x
                                     0x56, 0xFF, 0xFA, 0x01, 0x08, 0x2E, 0x2E, 0x00, 0xB6, 0xD0, 0x68,
                                     0x3E, 0x80, 0x2F, 0x0C, 0xA9, 0xFE, 0x64, 0x53, 0x69, 0x7A};
 
-constexpr int rounds = 20; /* from revision 3 on, data is enciphered this often under related keys */
+constexpr int rounds = 20; /* from revision 3 on, data is encrypted this often under related keys */
 
 using Digest = std::array<uint8_t, 16>;
 
@@ -50,13 +50,13 @@ void cipherRound(uint8_t* data, size_t size, const uint8_t* key, size_t keyLengt
   wipe(changed, sizeof changed);
 }
 
-void encipher(uint8_t* data, size_t size, const DocumentKey& key, int32_t keyLength, int32_t revision) {
+void encrypt(uint8_t* data, size_t size, const DocumentKey& key, int32_t keyLength, int32_t revision) {
   for (int round = 0; round < (revision == 2 ? 1 : rounds); ++round) {
     cipherRound(data, size, key.bytes.data(), static_cast<size_t>(keyLength), round);
   }
 }
 
-void decipher(uint8_t* data, size_t size, const DocumentKey& key, int32_t keyLength, int32_t revision) {
+void decrypt(uint8_t* data, size_t size, const DocumentKey& key, int32_t keyLength, int32_t revision) {
   for (int round = revision == 2 ? 1 : rounds; round-- > 0;) {
     cipherRound(data, size, key.bytes.data(), static_cast<size_t>(keyLength), round);
   }
@@ -94,17 +94,17 @@ DocumentKey PasswordEntries::makeOwnerKey(const PaddedPassword& owner) const {
 
 void PasswordEntries::setOwnerEntry(const PaddedPassword& owner, const PaddedPassword& user) {
   ownerEntry = user;
-  encipher(ownerEntry.data(), ownerEntry.size(), makeOwnerKey(owner), keyLength, revision);
+  encrypt(ownerEntry.data(), ownerEntry.size(), makeOwnerKey(owner), keyLength, revision);
 }
 
 std::array<uint8_t, 32> PasswordEntries::expectedUserEntry(const DocumentKey& key) const {
   std::array<uint8_t, 32> entry = padding;
   if (revision == 2) {
-    encipher(entry.data(), entry.size(), key, keyLength, revision);
+    encrypt(entry.data(), entry.size(), key, keyLength, revision);
     return entry;
   }
   Digest digest = MD5().add(padding.data(), padding.size()).add(fileID.data(), fileID.size()).finish();
-  encipher(digest.data(), digest.size(), key, keyLength, revision);
+  encrypt(digest.data(), digest.size(), key, keyLength, revision);
   entry.fill(0);
   std::copy(digest.begin(), digest.end(), entry.begin());
   return entry;
@@ -121,7 +121,7 @@ std::optional<DocumentKey> PasswordEntries::tryUser(const PaddedPassword& user) 
 
 std::optional<PaddedPassword> PasswordEntries::tryOwner(const PaddedPassword& owner) const {
   PaddedPassword user = ownerEntry;
-  decipher(user.data(), user.size(), makeOwnerKey(owner), keyLength, revision);
+  decrypt(user.data(), user.size(), makeOwnerKey(owner), keyLength, revision);
   if (!tryUser(user)) return std::nullopt;
   return user;
 }

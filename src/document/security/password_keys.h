@@ -1,5 +1,4 @@
-/* How keys come from passwords in encrypted PDF files (ISO 32000-1, 7.6.3). Plain values in, plain values
- * out. */
+/* How keys come from passwords in encrypted PDF files (ISO 32000-1, 7.6.3). */
 #pragma once
 
 #include <array>

@@ -4,38 +4,65 @@
 namespace tovk {
 namespace {
 
-/* The library's word: two bits for who was authenticated, then the bits of the file's P entry. */
-enum : uint32_t {
-  open = 0x1,
-  owner = 0x2,
-  print = 0x4,
-  modify = 0x8,
-  copy = 0x10,
-  annotate = 0x20,
-  fill = 0x100,
-  accessible = 0x200,
-  assemble = 0x400,
-  highPrint = 0x800,
-};
+constexpr uint32_t open = kPDPermOpen, owner = kPDPermOwner, print = kPDPermPrint, modify = kPDPermEdit,
+                   copy = kPDPermCopy, annotate = kPDPermEditNotes, fill = kPDPermFillForms,
+                   accessible = kPDPermAccessible, assemble = kPDPermAssemble;
 
-constexpr uint32_t operations(std::initializer_list<int> numbers) {
-  uint32_t set = 0;
-  for (int number : numbers) set |= 1u << number;
-  return set;
+/* A set of operations has a bit for each. */
+namespace op {
+#define OPERATION(name, constant) constexpr uint32_t name = 1u << kPDPermOpr##constant;
+OPERATION(all, All)
+OPERATION(create, Create)
+OPERATION(remove, Delete)
+OPERATION(modify, Modify)
+OPERATION(copy, Copy)
+OPERATION(accessible, Accessible)
+OPERATION(select, Select)
+OPERATION(open, Open)
+OPERATION(secure, Secure)
+OPERATION(printHigh, PrintHigh)
+OPERATION(printLow, PrintLow)
+OPERATION(fillIn, FillIn)
+OPERATION(rotate, Rotate)
+OPERATION(crop, Crop)
+OPERATION(summarize, Summarize)
+OPERATION(insert, Insert)
+OPERATION(replace, Replace)
+OPERATION(reorder, Reorder)
+OPERATION(fullSave, FullSave)
+OPERATION(importing, Import)
+OPERATION(exporting, Export)
+OPERATION(any, Any)
+OPERATION(submit, SubmitStandalone)
+OPERATION(spawn, SpawnTemplate)
+#undef OPERATION
+}  // namespace op
+
+/* The operations that a kind of object has. */
+uint32_t operationsOf(int32_t object) {
+  switch (object) {
+    case kPDPermObjDocument:
+      return op::all | op::modify | op::copy | op::accessible | op::select | op::open | op::secure |
+             op::printHigh | op::printLow | op::fullSave | op::importing | op::exporting | op::any;
+    case kPDPermObjPage:
+      return op::all | op::create | op::remove | op::modify | op::copy | op::rotate | op::crop | op::insert |
+             op::replace | op::reorder | op::exporting | op::any;
+    case kPDPermObjLink:
+      return op::all | op::create | op::remove | op::modify | op::importing | op::exporting | op::any;
+    case kPDPermObjBookmark:
+      return op::all | op::create | op::remove | op::modify | op::select | op::exporting | op::any;
+    case kPDPermObjThumbnail: return op::all | op::create | op::remove | op::select | op::exporting | op::any;
+    case kPDPermObjAnnotation:
+      return op::all | op::create | op::remove | op::modify | op::copy | op::select | op::summarize |
+             op::importing | op::exporting | op::any;
+    case kPDPermObjForm:
+      return op::all | op::create | op::remove | op::modify | op::select | op::fillIn | op::importing |
+             op::exporting | op::any | op::submit | op::spawn;
+    case kPDPermObjSignature:
+      return op::all | op::create | op::remove | op::modify | op::select | op::fillIn | op::any;
+    default: return 0;
+  }
 }
-
-/* For each kind of object, the operations that it has. */
-constexpr uint32_t valid[9] = {
-    0,
-    operations({1, 4, 5, 6, 7, 8, 9, 10, 11, 19, 20, 21, 22}),
-    operations({1, 2, 3, 4, 5, 13, 14, 16, 17, 18, 21, 22}),
-    operations({1, 2, 3, 4, 20, 21, 22}),
-    operations({1, 2, 3, 4, 7, 21, 22}),
-    operations({1, 2, 3, 7, 21, 22}),
-    operations({1, 2, 3, 4, 5, 7, 15, 20, 21, 22}),
-    operations({1, 2, 3, 4, 7, 12, 20, 21, 22, 24, 25}),
-    operations({1, 2, 3, 4, 7, 12, 22}),
-};
 
 /* An operation is allowed by any bit of `any`, by any of `later` from revision 3 on, or by all bits of `all`.
  */
@@ -50,37 +77,41 @@ struct Rule {
 constexpr uint32_t always = ~0u;
 
 constexpr Rule rules[] = {
-    {1, operations({1, 9}), owner, 0, 0},
-    {1, operations({4, 20}), modify, 0, 0},
-    {1, operations({5, 21}), copy, 0, 0},
-    {1, operations({6}), copy, accessible, 0},
-    {1, operations({8}), open, 0, 0},
-    {1, operations({11}), print, 0, 0},
-    {1, operations({19}), owner | modify | annotate, fill | assemble, 0},
-    {1, operations({22}), print | modify | copy, 0, 0},
-    {2, operations({1, 21}), owner, 0, 0},
-    {2, operations({2, 4, 5, 14, 17, 18}), modify, 0, 0},
-    {2, operations({3, 13, 16}), modify, assemble, 0},
-    {2, operations({22}), owner | modify, assemble, 0},
-    {3, operations({1, 2, 3, 4, 20}), modify, 0, 0},
-    {3, operations({21, 22}), modify | copy, 0, 0},
-    {4, operations({1, 2, 3, 4, 21, 22}), modify, assemble, 0},
-    {5, operations({1, 2, 3, 21, 22}), modify, assemble, 0},
-    {6, operations({1, 2, 3, 4, 5, 15, 20}), annotate, 0, 0},
-    {6, operations({21, 22}), annotate | copy, 0, 0},
-    {7, operations({22, 24}), always, 0, 0},
-    {7, operations({21}), copy, 0, modify | annotate},
-    {7, operations({1, 2, 3, 4}), 0, 0, modify | annotate},
-    {7, operations({12, 20}), modify | annotate, fill, 0},
-    {8, operations({1, 2, 3}), 0, 0, modify | annotate},
-    {8, operations({4, 12, 22}), modify | annotate, fill, 0},
+    {kPDPermObjDocument, op::all | op::secure, owner, 0, 0},
+    {kPDPermObjDocument, op::modify | op::importing, modify, 0, 0},
+    {kPDPermObjDocument, op::copy | op::exporting, copy, 0, 0},
+    {kPDPermObjDocument, op::accessible, copy, accessible, 0},
+    {kPDPermObjDocument, op::open, open, 0, 0},
+    {kPDPermObjDocument, op::printLow, print, 0, 0},
+    {kPDPermObjDocument, op::fullSave, owner | modify | annotate, fill | assemble, 0},
+    {kPDPermObjDocument, op::any, print | modify | copy, 0, 0},
+    {kPDPermObjPage, op::all | op::exporting, owner, 0, 0},
+    {kPDPermObjPage, op::create | op::modify | op::copy | op::crop | op::replace | op::reorder, modify, 0, 0},
+    {kPDPermObjPage, op::remove | op::rotate | op::insert, modify, assemble, 0},
+    {kPDPermObjPage, op::any, owner | modify, assemble, 0},
+    {kPDPermObjLink, op::all | op::create | op::remove | op::modify | op::importing, modify, 0, 0},
+    {kPDPermObjLink, op::exporting | op::any, modify | copy, 0, 0},
+    {kPDPermObjBookmark, op::all | op::create | op::remove | op::modify | op::exporting | op::any, modify,
+     assemble, 0},
+    {kPDPermObjThumbnail, op::all | op::create | op::remove | op::exporting | op::any, modify, assemble, 0},
+    {kPDPermObjAnnotation,
+     op::all | op::create | op::remove | op::modify | op::copy | op::summarize | op::importing, annotate, 0,
+     0},
+    {kPDPermObjAnnotation, op::exporting | op::any, annotate | copy, 0, 0},
+    {kPDPermObjForm, op::any | op::submit, always, 0, 0},
+    {kPDPermObjForm, op::exporting, copy, 0, modify | annotate},
+    {kPDPermObjForm, op::all | op::create | op::remove | op::modify, 0, 0, modify | annotate},
+    {kPDPermObjForm, op::fillIn | op::importing, modify | annotate, fill, 0},
+    {kPDPermObjSignature, op::all | op::create | op::remove, 0, 0, modify | annotate},
+    {kPDPermObjSignature, op::modify | op::fillIn | op::any, modify | annotate, fill, 0},
 };
 
 bool allowed(uint32_t word, int32_t revision, int32_t object, int32_t operation) {
   if (operation == kPDPermOprSelect) return true;
-  if (object == 1 && operation == kPDPermOprPrintHigh)
-    return (word & print) && (revision < 3 || (word & highPrint));
-  if (object == 7 && operation == 25) return (word & modify) || (word & (revision >= 3 ? fill : annotate));
+  if (object == kPDPermObjDocument && operation == kPDPermOprPrintHigh)
+    return (word & print) && (revision < 3 || (word & kPDPermPrintHighQuality));
+  if (object == kPDPermObjForm && operation == kPDPermOprSpawnTemplate)
+    return (word & modify) || (word & (revision >= 3 ? fill : annotate));
   for (const Rule& rule : rules) {
     if (rule.object != object || !(rule.operations >> operation & 1)) continue;
     return rule.any == always || (word & rule.any) || (revision >= 3 && (word & rule.later)) ||
@@ -92,12 +123,12 @@ bool allowed(uint32_t word, int32_t revision, int32_t object, int32_t operation)
 }  // namespace
 
 bool permissionPairIsValid(int32_t object, int32_t operation) {
-  return object >= 1 && object <= 8 && operation >= 0 && operation <= 25 && (valid[object] >> operation & 1);
+  return operation >= 0 && operation <= kPDPermOprSpawnTemplate && (operationsOf(object) >> operation & 1);
 }
 
 int32_t judgePermission(uint32_t word, int32_t revision, int32_t object, int32_t operation) {
-  if (object < 1 || object > 8) return kPDPermNoSuchObject;
-  if (operation < 0 || operation > 25) return kPDPermNoSuchOperation;
+  if (object < kPDPermObjDocument || object > kPDPermObjSignature) return kPDPermNoSuchObject;
+  if (operation < 0 || operation > kPDPermOprSpawnTemplate) return kPDPermNoSuchOperation;
   if (!permissionPairIsValid(object, operation)) return kPDPermNotApplicable;
   return allowed(word, revision, object, operation) ? kPDPermGranted : kPDPermDenied;
 }

@@ -25,17 +25,14 @@ int32_t askSecurityHandler(PDDocRec& doc, int32_t object, int32_t operation, con
   return judgePermission(doc.security.permissionWord, 3, object, operation);
 }
 
-/* A handler is not asked again while it is answering. */
+/* A handler is not asked again while it is running. */
 int32_t ask(const PDPermHandlerRec* handler, PDDocRec& doc, int32_t object, int32_t operation,
             const void* authData) {
-  auto& answering = doc.permissions.answering;
-  if (std::find(answering.begin(), answering.end(), handler) != answering.end()) return kPDPermGranted;
-  answering.push_back(handler);
-  int32_t result = kPDPermDenied;
-  BXErrorCode code = attempt([&] { result = handler->request(&doc, object, operation, authData); });
-  answering.pop_back();
-  if (code) BXRaise(code);
-  return result;
+  auto& running = doc.permissions.running;
+  if (std::find(running.begin(), running.end(), handler) != running.end()) return kPDPermGranted;
+  running.push_back(handler);
+  const auto done = onExit([&] { running.pop_back(); });
+  return handler->request(&doc, object, operation, authData);
 }
 
 KelObj permsDict(PDDocRec& doc) { return dictOf(doc.catalog, atoms::Perms); }

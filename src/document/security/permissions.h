@@ -19,7 +19,7 @@ struct DocumentPermissions {
   Vector<Grant> grants;                     /* for the duration of a PermissionScope */
   Vector<const PDPermHandlerRec*> handlers; /* applied to the document, in this order */
   Vector<BXAtom> appliedNames;
-  Vector<const PDPermHandlerRec*> answering;
+  Vector<const PDPermHandlerRec*> running; /* those inside their request procedure */
   bool announced = false;
 };
 

@@ -13,12 +13,12 @@ namespace {
 constexpr int32_t objectKinds = 10, operations = 29;
 using PermTable = uint16_t[objectKinds][operations];
 
-template <class Answer>
-void fill(PermTable* table, Answer&& answer) {
+template <class Judge>
+void fill(PermTable* table, Judge&& judge) {
   require(table);
   for (int32_t object = 0; object < objectKinds; ++object) {
     for (int32_t operation = 0; operation < operations; ++operation)
-      (*table)[object][operation] = static_cast<uint16_t>(answer(object, operation));
+      (*table)[object][operation] = static_cast<uint16_t>(judge(object, operation));
   }
 }
 

@@ -16,7 +16,13 @@ namespace {
 
 constexpr int32_t oldAESMethod = 5; /* AESV1, which is read but never written anew */
 
-constexpr int32_t v1 = 1, v2 = 2, v4 = 4;
+constexpr int32_t v1 = 1, v2 = 2, v4 = 4; /* values of the encryption dictionary's V */
+
+constexpr uint32_t roles = kPDPermOpen | kPDPermOwner;
+/* What a permission word takes from the file's P entry: a file cannot say who was authenticated. */
+constexpr uint32_t permissionBits = ~(roles | 0x8000);
+/* The bits of P that are reserved as 1. */
+constexpr uint32_t reservedInRevision2 = 0xFFFFFFC0, reservedFromRevision3 = 0xFFFFF0C0;
 
 /* What the handler keeps for a document: first what clients see and fill. Passwords there are 32 bytes long,
  * padded, once a document has accepted them. */
@@ -27,7 +33,7 @@ struct Record : StdSecData {
   int32_t version = v2;
   uint32_t granted = 0; /* the result of the last successful authentication */
 
-  /* Files of the first releases, which knew neither O nor U. */
+  /* The legacy revision (R 1 or -4), which has Owner, User and Perms in place of O, U and P. */
   struct Legacy {
     bool is = false;
     int32_t revision = 1;
@@ -76,11 +82,6 @@ bool readInteger(KelObj dict, BXAtom key, int64_t* value) {
   return true;
 }
 
-BXAtom nameIn(KelObj dict, BXAtom key) {
-  KelObj name = isDict(dict) ? KelDictGet(dict, key) : KelNewNull();
-  return isName(name) ? KelNameValue(name) : BXAtomNull;
-}
-
 void readKeyLength(Record& record, KelObj encrypt) {
   int64_t value = 0;
   record.version = readInteger(encrypt, atoms::V, &value) ? saturate<int32_t>(static_cast<double>(value)) : 0;
@@ -97,19 +98,19 @@ void readKeyLength(Record& record, KelObj encrypt) {
 void readFilterMethod(Record& record, KelObj encrypt) {
   KelObj filters = KelDictGet(encrypt, atoms::CF);
   KelObj filter = isDict(filters) ? KelDictGet(filters, atoms::StdCF) : KelNewNull();
-  if (BXAtom method = nameIn(filter, atoms::CFM); method != BXAtomNull) {
+  if (BXAtom method = nameOf(filter, atoms::CFM); method != BXAtomNull) {
     record.cryptMethod = method == atoms::V2      ? kPDCryptRC4
-                         : method == atoms::AESV1 ? 5
+                         : method == atoms::AESV1 ? oldAESMethod
                          : method == atoms::AESV2 ? kPDCryptAES
                                                   : 0;
     require(record.cryptMethod != 0, err::unsupportedCipher);
   }
   auto isPlain = [&](BXAtom key) {
-    BXAtom name = nameIn(encrypt, key);
+    BXAtom name = nameOf(encrypt, key);
     return name == BXAtomNull || name == atoms::Identity;
   };
   record.embeddedFilesOnly =
-      nameIn(encrypt, atoms::EFF) != BXAtomNull && isPlain(atoms::StmF) && isPlain(atoms::StrF);
+      nameOf(encrypt, atoms::EFF) != BXAtomNull && isPlain(atoms::StmF) && isPlain(atoms::StrF);
   KelObj metadata = KelDictGet(encrypt, atoms::EncryptMetadata);
   record.encryptMetadata = !isBoolean(metadata) || KelBooleanValue(metadata);
 }
@@ -151,14 +152,14 @@ void updateEntries(Record& record) {
 
 /* ---- Authentication ---- */
 
-using Rounds = std::array<uint8_t, 32>;
+using LegacyEntry = std::array<uint8_t, 32>;
 
 void rc4(uint8_t* data, size_t size, const uint8_t* key, size_t keyLength) {
   KelRC4State state = KelRC4New({key, keyLength});
   KelRC4Crypt(state, data, data, size);
 }
 
-/* The permission word of a legacy file: enciphered, behind a check value and a marker. The oldest ones have
+/* The permission word of a legacy file: encrypted, behind a check value and a marker. The oldest ones have
  * the word alone; they are saved in the other form. */
 uint32_t legacyPermissions(Record& record) {
   auto& legacy = record.legacy;
@@ -190,7 +191,7 @@ uint32_t authorizeLegacy(Record& record, std::string_view password, uint32_t mod
   const PaddedPassword accepted = padPassword("");
   uint32_t result = 0;
   if (!password.empty() || mode == kPDPermOwner) {
-    Rounds key = record.legacy.owner, user = record.legacy.user;
+    LegacyEntry key = record.legacy.owner, user = record.legacy.user;
     rc4(key.data(), key.size(), md5.digest, keyLength);
     rc4(user.data(), user.size(), key.data(), keyLength);
     if (user == accepted) {
@@ -202,14 +203,14 @@ uint32_t authorizeLegacy(Record& record, std::string_view password, uint32_t mod
     }
   }
   if (!result) {
-    Rounds user = record.legacy.user;
+    LegacyEntry user = record.legacy.user;
     rc4(user.data(), user.size(), md5.digest, keyLength);
     if (user != accepted) return 0;
     result = kPDPermOpen;
     std::copy_n(md5.digest, keyLength, record.key.bytes.begin());
     store(record.userPassword, padPassword(password));
   }
-  record.permissions = legacyPermissions(record) & ~0x8003u;
+  record.permissions = legacyPermissions(record) & permissionBits;
   return result | record.permissions;
 }
 
@@ -247,7 +248,7 @@ uint32_t authorize(Record& record, const char* given, uint32_t mode) {
   }
   if (!result) return 0;
   record.hasKey = true;
-  record.permissions = entries.permissions & ~0x8003u;
+  record.permissions = entries.permissions & permissionBits;
   return result | record.permissions;
 }
 
@@ -270,7 +271,7 @@ void* StdSecNewSecurityData(PDDoc doc, KelObj encrypt) {
   if (!isDict(encrypt)) {
     record->revision = 3;
     record->keyLength = 16;
-    record->permissions = record->entries.permissions = 0xFFFFFFFC;
+    record->permissions = record->entries.permissions = ~roles;
     store(record->userPassword, padPassword(""));
     store(record->ownerPassword, padPassword(""));
     updateEntries(*record);
@@ -340,7 +341,8 @@ void StdSecValidateSecurityData(PDDoc doc, void* data) {
     record.embeddedFilesOnly = 0;
     record.encryptMetadata = 1;
   }
-  record.entries.permissions = (record.permissions & ~3u) | (record.revision == 2 ? 0xFFFFFFC0 : 0xFFFFF0C0);
+  record.entries.permissions =
+      (record.permissions & ~roles) | (record.revision == 2 ? reservedInRevision2 : reservedFromRevision3);
   settlePassword(record.newUserPassword, record.hasUserPassword, record.userPassword,
                  old ? old->hasUserPassword : 0, old ? old->userPassword : nullptr);
   settlePassword(record.newOwnerPassword, record.hasOwnerPassword, record.ownerPassword,
@@ -354,7 +356,7 @@ void StdSecValidateSecurityData(PDDoc doc, void* data) {
   record.key = record.entries.makeKey(stored(record.userPassword));
   record.hasKey = true;
   record.entries.setUserEntry(record.key);
-  record.granted = (record.entries.permissions & ~0x8003u) | kPDPermOpen;
+  record.granted = (record.entries.permissions & permissionBits) | kPDPermOpen;
 }
 
 BXBool StdSecCopySecurityData(PDDoc doc, void*, void** copy) {
@@ -404,7 +406,7 @@ class DictWriter {
     KelDictPutKeyString(dict_, key, KelNewString(doc_, false, static_cast<const char*>(bytes), size));
   }
   void name(BXAtom key, BXAtom value) {
-    if (nameIn(dict_, key) != value) KelDictPut(dict_, key, KelNewName(doc_, false, value));
+    if (nameOf(dict_, key) != value) KelDictPut(dict_, key, KelNewName(doc_, false, value));
   }
   void remove(BXAtom key) {
     if (KelDictKnown(dict_, key)) KelDictRemove(dict_, key);
@@ -443,7 +445,7 @@ void writeFilters(const Record& record, KelObj encrypt, DictWriter& write) {
   KelDictPut(encrypt, atoms::CF, filters);
 }
 
-/* The objects write with the filters of the next save: StdCF must be among them. */
+/* Makes StdCF a crypt filter of the next save, and its default one. */
 void settleFilters(PDDoc doc, const Record& record) {
   PermissionScope allowed(doc, kPDPermObjDocument, kPDPermOprSecure);
   KelCryptFilterData data;
@@ -499,7 +501,7 @@ int32_t StdSecPermRequest(PDDoc doc, int32_t object, int32_t operation, const vo
   bool aboutDocument = object == kPDPermObjDocument;
   if (record && record->embeddedFilesOnly) {
     bool aboutSecurity = aboutDocument && (operation == kPDPermOprAll || operation == kPDPermOprSecure);
-    return !aboutSecurity || PDDocMayUseCryptFilters(doc) ? kPDPermGranted : 4;
+    return !aboutSecurity || PDDocMayUseCryptFilters(doc) ? kPDPermGranted : kPDPermNeedsPassword;
   }
   if (!permissionPairIsValid(object, operation)) return judgePermission(0, 3, object, operation);
   if (!record) record = nextRecord(doc);
@@ -510,7 +512,8 @@ int32_t StdSecPermRequest(PDDoc doc, int32_t object, int32_t operation, const vo
     if (toOpen && !record->granted) record->granted = authorize(*record, nullptr, kPDPermOpen);
     return judge(*record, record->granted, object, operation);
   }
-  uint32_t result = authorize(*record, static_cast<const char*>(authData), toOpen ? 3 : 2);
+  uint32_t result =
+      authorize(*record, static_cast<const char*>(authData), toOpen ? roles : uint32_t{kPDPermOwner});
   if (result) record->granted = result | (record->granted & kPDPermOwner);
   return judge(*record, result, object, operation);
 }
@@ -521,8 +524,8 @@ void StdSecGetPermMatrix(PDDoc doc, uint16_t (*matrix)[10][29], int32_t* version
   *version = 3;
   for (int32_t object = 0; object < 10; ++object) {
     for (int32_t operation = 0; operation < 29; ++operation) {
-      bool granted = record->embeddedFilesOnly ||
-                     judge(*record, record->entries.permissions & ~3u, object, operation) == kPDPermGranted;
+      bool granted = record->embeddedFilesOnly || judge(*record, record->entries.permissions & ~roles, object,
+                                                        operation) == kPDPermGranted;
       (*matrix)[object][operation] = granted;
     }
   }
@@ -538,7 +541,7 @@ bool StdSecEncryptsMetadata(PDDoc doc) {
 
 /* ---- The one crypt filter of the handler ---- */
 
-/* A document whose embedded files alone are enciphered opens without a password; its files do not. */
+/* A document whose embedded files alone are encrypted opens without a password; its files do not. */
 bool StdSecAuthorizeFilterAccess(KelDoc kel, BXAtom filter) {
   PDDoc doc = PDDocFromKelDoc(kel);
   const Record* record = currentRecord(doc) ? currentRecord(doc) : nextRecord(doc);

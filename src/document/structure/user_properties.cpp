@@ -3,6 +3,7 @@
 #include <charconv>
 
 #include "document/document.h"
+#include "document/metadata/xmp_values.h"
 #include "document/structure/attributes.h"
 #include "document/structure/kids.h"
 #include "document/structure/parent_tree.h"
@@ -50,10 +51,6 @@ bool enumProperties(PDSElement element, bool includeHidden, Visit&& visit) {
     }
   }
   return true;
-}
-
-BXText textFromUTF8(std::string_view text) {
-  return BXTextFromSizedUnicode(text.data(), kBXTextUTF8, static_cast<int32_t>(text.size()));
 }
 
 template <class... NumberAndFormat>

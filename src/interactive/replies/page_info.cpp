@@ -1,8 +1,8 @@
 #include "interactive/replies/page_info.h"
 
 #include <algorithm>
-#include <chrono>
 
+#include "document/date_record.h"
 #include "document/pages/page_matrices.h"
 #include "interactive/annotations/annotation.h"
 
@@ -13,10 +13,7 @@ std::optional<int64_t> creationTime(PDAnnot annot) {
   BXTimeRec date;
   if (!isString(KelDictGet(annot, atoms::CreationDate)) || !PDAnnotGetCreationDate(annot, &date))
     return std::nullopt;
-  using namespace std::chrono;
-  const sys_days day = year{date.year} / date.month / date.date;
-  const seconds time = hours{date.hour} + minutes{date.minute - 30 * date.gmtOffset} + seconds{date.second};
-  return (day.time_since_epoch() + time).count();
+  return PDDateRec(date).GetTime();
 }
 
 bool sameObject(KelObj a, KelObj b) { return KelObjIdentity(a) == KelObjIdentity(b); }

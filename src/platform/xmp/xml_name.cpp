@@ -50,8 +50,7 @@ String toUTF8(const String16& units) {
   return bytes.get();
 }
 
-/* Whether the unit is one half of a character whose other half is missing. */
-bool isLoneHalf(const String16& units, size_t i) {
+bool isLoneSurrogate(const String16& units, size_t i) {
   auto isHalf = [&](size_t place, char16_t first) {
     return place < units.size() && (units[place] & 0xFC00) == first;
   };
@@ -60,12 +59,11 @@ bool isLoneHalf(const String16& units, size_t i) {
 }
 
 template <class F>
-String escape(std::string_view text, F isAllowed) {
-  const String16 units = toUnits(text);
+String escape(const String16& units, F isAllowed) {
   String16 out;
   for (size_t i = 0; i < units.size(); ++i) {
     char16_t unit = units[i];
-    if (unit != escapeMark && isAllowed(unit, out.empty()) && !isLoneHalf(units, i)) {
+    if (unit != escapeMark && isAllowed(unit, out.empty()) && !isLoneSurrogate(units, i)) {
       out += unit;
       continue;
     }
@@ -83,25 +81,27 @@ int hexDigit(char16_t unit) {
 
 }  // namespace
 
-String escapeXMLName(std::string_view text) { return escape(text, isNamePart); }
+XMLNameEscaper::XMLNameEscaper(std::string_view text) : units_(toUnits(text)) {}
 
-String escapeXMLText(std::string_view text) {
-  return escape(text, [](char16_t unit, bool) {
+String XMLNameEscaper::EscapeName() const { return escape(units_, isNamePart); }
+
+String XMLNameEscaper::EscapeText() const {
+  return escape(units_, [](char16_t unit, bool) {
     return (unit >= 0x20 || unit == '\t' || unit == '\n' || unit == '\r') && unit < 0xFFFE;
   });
 }
 
-String unescapeXML(std::string_view text) {
-  String16 units = toUnits(text), out;
-  for (size_t i = 0; i < units.size(); ++i) {
-    if (units[i] != escapeMark) {
-      out += units[i];
+String XMLNameEscaper::Unescape() const {
+  String16 out;
+  for (size_t i = 0; i < units_.size(); ++i) {
+    if (units_[i] != escapeMark) {
+      out += units_[i];
       continue;
     }
     char16_t value = 0;
     for (int digit = 0; digit < 4; ++digit) {
-      int number = ++i < units.size() ? hexDigit(units[i]) : -1;
-      if (number < 0) return String(text);
+      int number = ++i < units_.size() ? hexDigit(units_[i]) : -1;
+      if (number < 0) return toUTF8(units_);
       value = static_cast<char16_t>(value << 4 | number);
     }
     out += value;

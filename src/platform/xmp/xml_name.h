@@ -8,12 +8,19 @@
 
 namespace tovk {
 
-String escapeXMLName(std::string_view text);
-/* For values: only the escape character itself, and what XML forbids: control characters, halves of
- * characters. */
-String escapeXMLText(std::string_view text);
-/* A text with a broken escape comes back as it is. */
-String unescapeXML(std::string_view text);
+class XMLNameEscaper {
+ public:
+  explicit XMLNameEscaper(std::string_view text);
+
+  String EscapeName() const;
+  /* For values: escapes only U+2182 itself and what XML forbids: control characters and lone surrogates. */
+  String EscapeText() const;
+  /* A text with a malformed escape is returned as it is. */
+  String Unescape() const;
+
+ private:
+  String16 units_;
+};
 
 /* Whether XML takes it as a name without a prefix. */
 bool isXMLName(std::string_view text);

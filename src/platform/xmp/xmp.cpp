@@ -90,7 +90,8 @@ XMPNode* findField(Vector<XMPNode>& fields, std::string_view name) {
 
 /* Whether properties of a client may have it. */
 bool isNamespace(std::string_view schema) {
-  return !schema.empty() && schema != xmp::rdf && schema != xmp::xml && escapeXMLText(schema) == schema;
+  return !schema.empty() && schema != xmp::rdf && schema != xmp::xml &&
+         XMLNameEscaper(schema).EscapeText() == schema;
 }
 
 /* No name has a line end. */

@@ -1,7 +1,7 @@
 /* The document's metadata travel in the job as pdfmark operations, for devices that make a PDF file again. */
 #include <cstring>
 
-#include "document/metadata.h"
+#include "document/metadata/info_and_xmp.h"
 #include "printing/job/controller.h"
 #include "support/text/unicode.h"
 
@@ -11,7 +11,7 @@ namespace {
 constexpr std::string_view endMarker = "% &end XMP packet& %";
 constexpr size_t longestPacket = 65535; /* one PostScript string */
 
-String textOf(BXText owned) { return utf8FromText(TextHolder(owned).get()); }
+String textOf(BXText owned) { return BXTextToUnicodeString(TextHolder(owned).get()); }
 
 String derivedPacket(PDDoc doc, bool eps, const std::optional<BXTimeRec>& created) {
   const String source = textOf(PDDocGetXAPMetadata(doc));
@@ -20,7 +20,7 @@ String derivedPacket(PDDoc doc, bool eps, const std::optional<BXTimeRec>& create
   metadata.InitializeDerivedDocument(format, source.empty() ? TXMPMeta() : TXMPMeta(source));
   if (created)
     for (const char* name : {"ModifyDate", "MetadataDate", "CreateDate"})
-      metadata.SetDate(xmp::basic, name, toXMP(*created));
+      metadata.SetDate(xmp::basic, name, BXTimeRecToXMPDateTime(*created));
   metadata.DeleteProperty(xmp::pdf, "Producer");
   metadata.DeleteProperty(xmp::pdf, "Trapped");
   if (const String keywords = textOf(PDDocGetMergedXAPKeywords(doc)); !keywords.empty())

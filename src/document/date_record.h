@@ -1,0 +1,26 @@
+/* A date and time as a point in time, so that dates of different zones can be compared. */
+#pragma once
+
+#include "tovk/bx.h"
+
+namespace tovk {
+
+class PDDateRec {
+ public:
+  /* A date whose zone is not known counts as UTC. */
+  explicit PDDateRec(const BXTimeRec& time);
+
+  /* Seconds since the start of 1970, UTC; negative before. */
+  int64_t GetTime() const { return seconds_; }
+  bool IsLaterThan(const PDDateRec& other) const { return seconds_ > other.seconds_; }
+
+ private:
+  int64_t seconds_;
+};
+
+/* The date's zone in half hours east of UTC; 0 when it is not known. */
+inline int zoneOf(const BXTimeRec& time) {
+  return time.gmtOffset >= -47 && time.gmtOffset <= 47 ? time.gmtOffset : 0;
+}
+
+}  // namespace tovk

@@ -1,0 +1,449 @@
+#include "document/metadata/info_and_xmp.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "document/date_record.h"
+#include "document/host_text.h"
+#include "document/metadata/metadata_stream.h"
+#include "document/read_ahead.h"
+#include "objects/dictionary.h"
+#include "objects/document.h"
+#include "objects/names.h"
+#include "objects/type_tests.h"
+#include "platform/xmp/error_codes.h"
+#include "platform/xmp/xml_name.h"
+#include "support/notifications.h"
+#include "support/warnings.h"
+
+namespace tovk {
+namespace {
+
+constexpr int32_t defaultPadding = 2048;
+
+/* The document's XMP, once it was asked for. */
+struct Metadata : DocumentPart {
+  std::unique_ptr<TXMPMeta> xmp;
+  KelObj written = {}; /* the Metadata stream that the last save made */
+};
+
+Metadata& metadataOf(PDDocRec& doc) {
+  static const char key = 0;
+  return documentPart<Metadata>(doc, &key);
+}
+
+constexpr const char* standardKeys[] = {"Title",    "Author",  "Subject",      "Keywords", "Creator",
+                                        "Producer", "Trapped", "CreationDate", "ModDate"};
+
+bool PDInfoKeyIsStandard(std::string_view key) {
+  return std::find(std::begin(standardKeys), std::end(standardKeys), key) != std::end(standardKeys);
+}
+bool PDInfoKeyIsDate(std::string_view key) { return key == "CreationDate" || key == "ModDate"; }
+/* Where a date goes that does not parse: "CreationDate--Text". */
+constexpr std::string_view asText = "--Text";
+String PDInfoDateTextName(std::string_view key) { return String(key).append(asText); }
+/* And back: empty for any other name. */
+std::string_view dateOfText(std::string_view name) {
+  if (!name.ends_with(asText)) return {};
+  name.remove_suffix(asText.size());
+  return PDInfoKeyIsDate(name) ? name : std::string_view();
+}
+
+KelObj infoDict(PDDocRec& doc) {
+  KelObj info = KelDocGetInfoDict(doc.kel);
+  return isDict(info) ? info : KelNewNull();
+}
+
+/* Whether the information dictionary says what the XMP says, in a way that copying would damage: Author names
+ * all creators where only the first is copied, and a date may have a zone that is no whole half hour. */
+bool infoAgrees(PDDocRec& doc, const TXMPMeta& xmp, std::string_view key) {
+  if (key != "Author" && !PDInfoKeyIsDate(key)) return false;
+  const String raw(stringBytes(entryOf(infoDict(doc), atomFromText(key))));
+  if (PDInfoKeyIsDate(key)) {
+    BXTimeRec time;
+    const auto date = xmp.GetDate(xmp::pdf, key);
+    return date && PDParseDateString(raw, &time) &&
+           XMPDateTimeToPDFDateString(BXTimeRecToXMPDateTime(time)) == XMPDateTimeToPDFDateString(*date);
+  }
+  const Vector<String> creators = xmp.GetItems(xmp::dublinCore, "creator");
+  if (creators.size() < 2) return false;
+  for (const char* separator : {", ", "; "}) {
+    String joined;
+    for (const String& creator : creators)
+      joined += (joined.empty() ? "" : separator) + XMLNameEscaper(creator).Unescape();
+    if (joined == pdfTextToUTF8(raw)) return true;
+  }
+  return false;
+}
+
+/* ---- From the information dictionary to XMP ---- */
+
+void XMPMetaSetInfoText(TXMPMeta& xmp, std::string_view schema, std::string_view name, std::string_view raw) {
+  xmp.SetProperty(schema, name, XMLNameEscaper(pdfTextToUTF8(raw)).EscapeText());
+}
+
+void XMPMetaSetInfoDate(TXMPMeta& xmp, std::string_view key, std::string_view raw) {
+  if (BXTimeRec time; PDParseDateString(raw, &time)) {
+    xmp.SetDate(xmp::pdf, key, BXTimeRecToXMPDateTime(time));
+    xmp.DeleteProperty(xmp::pdf, PDInfoDateTextName(key));
+  } else {
+    XMPMetaSetInfoText(xmp, xmp::pdf, PDInfoDateTextName(key), raw);
+    xmp.DeleteProperty(xmp::pdf, key);
+  }
+}
+
+/* `raw` is the entry's text string. */
+void PDDocMirrorInfoToXMP(TXMPMeta& xmp, std::string_view key, std::string_view raw) {
+  if (PDInfoKeyIsDate(key)) {
+    XMPMetaSetInfoDate(xmp, key, raw);
+  } else if (PDInfoKeyIsStandard(key)) {
+    XMPMetaSetInfoText(xmp, xmp::pdf, key, raw);
+  } else {
+    XMPMetaSetInfoText(xmp, xmp::pdfx, XMLNameEscaper(key).EscapeName(), raw);
+  }
+}
+
+void PDDocMirrorTrappedToXMP(TXMPMeta& xmp, BXAtom trapped) {
+  xmp.SetProperty(xmp::pdf, "Trapped", XMLNameEscaper(atomText(trapped)).EscapeText());
+}
+
+constexpr uintptr_t infoEntryOfWrongType = 4; /* a warning of type kBXWarningDocument */
+
+void PDDocCopyInfoEntryToXMP(PDDocRec& doc, TXMPMeta& xmp, std::string_view key, KelObj value) {
+  if (isString(value)) {
+    if (!infoAgrees(doc, xmp, key)) PDDocMirrorInfoToXMP(xmp, key, String(stringBytes(value)));
+  } else if (isName(value) && key == "Trapped") {
+    PDDocMirrorTrappedToXMP(xmp, KelNameValue(value));
+  } else if (!isNull(value) && BXWarningHandlerWants(kBXWarningDocument)) {
+    const KelObj info = infoDict(doc);
+    BXWarningDispatch(kBXWarningDocument, infoEntryOfWrongType, reinterpret_cast<uintptr_t>(doc.kel),
+                      KelObjIsIndirect(info) ? static_cast<uintptr_t>(KelObjGetID(info)) : 0, 0, nullptr);
+  }
+}
+
+/* An entry that XMP cannot hold is left out; the others are still copied. */
+void PDDocCopyInfoToXMP(PDDocRec& doc, TXMPMeta& xmp) {
+  const KelObj info = infoDict(doc);
+  if (!isDict(info)) return;
+  for (const KelDictItem& item : KelDictItems(info)) {
+    const String key(KelNameGetString(KelNameFromKey(doc.kel, item.key)));
+    unlessDamaged([&] { PDDocCopyInfoEntryToXMP(doc, xmp, key, item.value); });
+  }
+}
+
+/* Whether the information dictionary was changed after the XMP was. */
+bool PDDocInfoIsNewerThanXMP(PDDocRec& doc, const TXMPMeta& xmp) {
+  const KelObj modified = entryOf(infoDict(doc), atomFromText("ModDate"));
+  if (isNull(modified)) return false;
+  require(isString(modified), err::badMetadata);
+  BXTimeRec time;
+  if (!PDParseDateString(stringBytes(modified), &time)) return false;
+  auto stamped = xmp.GetDate(xmp::basic, "MetadataDate");
+  return !stamped || PDDateRec(time).IsLaterThan(PDDateRec(XMPDateTimeToBXTimeRec(*stamped)));
+}
+
+/* ---- From XMP to the information dictionary ---- */
+
+void PDDocPutInfoFromXMP(PDDocRec& doc, const String& key, std::string_view utf8) {
+  KelDictPutKeyString(PDDocGetOrCreateInfoDict(&doc), key.c_str(), UTF8ToKelString(utf8, doc.kel));
+}
+
+/* One value as the information dictionary has it, in UTF-8. */
+std::optional<String> PDDocGetInfoFromXMP(const TXMPMeta& xmp, std::string_view key) {
+  if (PDInfoKeyIsDate(key)) {
+    auto date = xmp.GetDate(xmp::pdf, key);
+    return date ? std::optional(XMPDateTimeToPDFDateString(*date)) : std::nullopt;
+  }
+  auto value = PDInfoKeyIsStandard(key) ? xmp.GetProperty(xmp::pdf, key)
+                                        : xmp.GetProperty(xmp::pdfx, XMLNameEscaper(key).EscapeName());
+  return value ? std::optional(XMLNameEscaper(*value).Unescape()) : std::nullopt;
+}
+
+void PDDocCopyXMPPropertyToInfo(PDDocRec& doc, const TXMPMeta& xmp, std::string_view schema,
+                                const String& name) {
+  String key = XMLNameEscaper(name).Unescape();
+  /* A standard key among the custom ones does not override the standard property. */
+  if (schema == xmp::pdfx && PDInfoKeyIsStandard(key) && xmp.GetProperty(xmp::pdf, key)) return;
+  if (schema == xmp::pdf && infoAgrees(doc, xmp, key)) return;
+  if (key == "Trapped") {
+    String value = XMLNameEscaper(xmp.GetProperty(schema, name).value_or("")).Unescape();
+    if (!value.empty())
+      KelDictPutKeyString(PDDocGetOrCreateInfoDict(&doc), "Trapped",
+                          KelNewNameFromString(doc.kel, false, value.c_str()));
+  } else if (PDInfoKeyIsDate(key)) {
+    if (auto text = xmp.GetProperty(xmp::pdf, PDInfoDateTextName(key))) {
+      PDDocPutInfoFromXMP(doc, key, XMLNameEscaper(*text).Unescape());
+    } else if (auto date = xmp.GetDate(schema, name)) {
+      PDDocPutInfoFromXMP(doc, key, XMPDateTimeToPDFDateString(*date));
+    }
+  } else if (auto value = xmp.GetProperty(schema, name)) {
+    String text = XMLNameEscaper(*value).Unescape();
+    PDDocPutInfoFromXMP(doc, key, text);
+    std::string_view date = schema == xmp::pdf ? dateOfText(key) : std::string_view();
+    if (!date.empty()) PDDocPutInfoFromXMP(doc, String(date), text);
+  }
+}
+
+/* A property that cannot be copied is left out; the others are still copied. */
+void PDDocCopyXMPToInfo(PDDocRec& doc, const TXMPMeta& xmp) {
+  for (std::string_view schema : {xmp::pdf, xmp::pdfx}) {
+    for (const String& name : xmp.GetNames(schema)) {
+      unlessDamaged([&] { PDDocCopyXMPPropertyToInfo(doc, xmp, schema, name); });
+    }
+  }
+}
+
+void PDDocReplaceInfoFromXMP(PDDocRec& doc, const TXMPMeta& xmp) {
+  KelDocSetInfoDict(doc.kel, kelNullObj);
+  PDDocCopyXMPToInfo(doc, xmp);
+}
+
+/* ---- Identifiers and the stream ---- */
+
+void setNewID(TXMPMeta& xmp, const char* name) {
+  BXUUID uuid;
+  if (!BXUUIDGenUnique(&uuid)) return;
+  char text[64] = "uuid:";
+  BXUUIDToCString(text + 5, &uuid);
+  xmp.SetProperty(xmp::mediaManagement, name, text);
+}
+
+void XMPMetaEnsureDocumentID(TXMPMeta& xmp) {
+  if (!xmp.GetProperty(xmp::mediaManagement, "DocumentID")) setNewID(xmp, "DocumentID");
+}
+
+void XMPMetaSetNewInstanceID(TXMPMeta& xmp) { setNewID(xmp, "InstanceID"); }
+
+void XMPMetaEnsureFormat(TXMPMeta& xmp) {
+  if (!xmp.GetProperty(xmp::basic, "Format")) xmp.SetProperty(xmp::basic, "Format", "application/pdf");
+}
+
+/* Another object may share the stream of the file, so only one that an earlier save made is destroyed. */
+void PDDocWriteMetadataStream(PDDocRec& doc, const TXMPMeta& xmp, const MetadataOptions& options) {
+  String packet =
+      xmp.Serialize(options.packet ? XMPForm::packet : XMPForm::readOnlyPacket,
+                    options.packet ? (options.padding > 0 ? options.padding : defaultPadding) : 0);
+  const KelObj stream = PDDocNewMetadataStream(doc.kel, packet, options.inClear);
+  KelObj old = KelDictGet(doc.catalog, atoms::Metadata);
+  KelDictPut(doc.catalog, atoms::Metadata, stream);
+  KelObj written = std::exchange(metadataOf(doc).written, stream);
+  if (isStream(old) && KelObjEqual(old, written)) KelObjDestroy(old);
+}
+
+}  // namespace
+
+KelObj PDDocGetOrCreateInfoDict(PDDoc doc) {
+  KelObj info = infoDict(*doc);
+  if (isDict(info)) return info;
+  info = KelNewDict(doc->kel, true, 4);
+  KelDocSetInfoDict(doc->kel, info);
+  return info;
+}
+
+TXMPMeta* PDDocGetXMPMetaCache(PDDoc doc) {
+  Metadata& metadata = metadataOf(*doc);
+  if (metadata.xmp) return metadata.xmp.get();
+  KelObj stream = KelDictGet(doc->catalog, atoms::Metadata);
+  if (isNull(stream)) {
+    metadata.xmp = std::make_unique<TXMPMeta>();
+    unlessDamaged([&] { PDDocCopyInfoToXMP(*doc, *metadata.xmp); });
+    return metadata.xmp.get();
+  }
+  require(isStream(stream), err::badMetadata);
+  unlessDamaged([&] {
+    metadata.xmp = std::make_unique<TXMPMeta>(readMetadataStream(stream));
+    if (PDDocInfoIsNewerThanXMP(*doc, *metadata.xmp)) PDDocCopyInfoToXMP(*doc, *metadata.xmp);
+  });
+  return metadata.xmp.get();
+}
+
+/* The same, and also null when the Metadata entry is no stream. */
+static TXMPMeta* xmpIfReadable(PDDoc doc) {
+  TXMPMeta* xmp = nullptr;
+  unlessDamaged([&] { xmp = PDDocGetXMPMetaCache(doc); });
+  return xmp;
+}
+
+/* The XMP's value as a text string, unless it has none or the information dictionary's holds. */
+static std::optional<String> PDDocGetInfoValueFromXMP(PDDocRec& doc, std::string_view key,
+                                                      bool infoHasValue) {
+  const TXMPMeta* xmp = PDDocGetXMPMetaCache(&doc);
+  if (!xmp || (infoHasValue && (PDDocInfoIsNewerThanXMP(doc, *xmp) || infoAgrees(doc, *xmp, key))))
+    return std::nullopt;
+  const auto value = PDDocGetInfoFromXMP(*xmp, key);
+  return value && !value->empty() ? std::optional(UTF8ToPDFText(*value)) : std::nullopt;
+}
+
+void PDDocSetInfoString(PDDoc doc, const char* key, std::string_view value) {
+  TXMPMeta* xmp = xmpIfReadable(doc);
+  KelObj info = PDDocGetOrCreateInfoDict(doc);
+  if (value.empty()) {
+    auto other = xmp ? PDDocGetInfoFromXMP(*xmp, key) : std::nullopt;
+    if (!KelDictKnownKeyString(info, key) && (!other || other->empty())) return;
+  }
+  KelDictPutKeyString(info, key,
+                      KelNewString(doc->kel, false, value.data(), checkedCast<int32_t>(value.size())));
+  if (xmp && (PDInfoKeyIsDate(key) || !infoAgrees(*doc, *xmp, key))) PDDocMirrorInfoToXMP(*xmp, key, value);
+}
+
+void PDDocSetXMPMetadataDate(PDDoc doc, const BXTimeRec& time) {
+  if (TXMPMeta* xmp = PDDocGetXMPMetaCache(doc))
+    xmp->SetDate(xmp::basic, "MetadataDate", BXTimeRecToXMPDateTime(time));
+}
+
+void PDDocSyncXMPForSave(PDDoc doc, const MetadataOptions& options) {
+  TXMPMeta* xmp = PDDocGetXMPMetaCache(doc);
+  if (!xmp) return; /* a packet that cannot be read stays as it is */
+  XMPMetaEnsureDocumentID(*xmp);
+  XMPMetaSetNewInstanceID(*xmp);
+  XMPMetaEnsureFormat(*xmp);
+  PDDocCopyXMPToInfo(*doc, *xmp);
+  if (!(doc->creationFlags & kPDDocCreateNoMetadata)) PDDocWriteMetadataStream(*doc, *xmp, options);
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+int32_t PDDocGetInfo(PDDoc doc, const char* key, char* buffer, int32_t size) {
+  return edge([&]() -> int32_t {
+    PDDocRec& it = checked(doc);
+    require(key);
+    PDDocReadAheadInfoDict(doc);
+    const KelObj value = entryOf(infoDict(it), atomFromText(key));
+    String text(stringBytes(value));
+    unlessDamaged([&] {
+      if (auto newer = PDDocGetInfoValueFromXMP(it, key, isString(value))) text = std::move(*newer);
+    });
+    int32_t length = checkedCast<int32_t>(text.size());
+    if (!buffer) return length;
+    if (size <= 0) return 0;
+    length = std::min(length, size - 1);
+    memcpy(buffer, text.data(), static_cast<size_t>(length));
+    buffer[length] = 0;
+    return length;
+  });
+}
+
+void PDDocSetInfo(PDDoc doc, const char* key, const char* value, int32_t length) {
+  edge([&] {
+    PDDocRec& it = checked(doc);
+    require(key && *key && length >= 0 && (value || length == 0));
+    if (!(it.creationFlags & kPDDocCreateNoMetadata))
+      PDDocSetInfoString(doc, key, {value, static_cast<size_t>(length)});
+  });
+}
+
+BXAtom PDDocGetTrapped(PDDoc doc) {
+  return edge([&] {
+    const KelObj trapped = entryOf(infoDict(checked(doc)), atomFromText("Trapped"));
+    return isName(trapped) ? KelNameValue(trapped) : BXAtomNull;
+  });
+}
+
+void PDDocSetTrapped(PDDoc doc, BXAtom trapped) {
+  edge([&] {
+    PDDocRec& it = checked(doc);
+    TXMPMeta* xmp = xmpIfReadable(doc);
+    KelDictPutKeyString(PDDocGetOrCreateInfoDict(doc), "Trapped", KelNewName(it.kel, false, trapped));
+    if (xmp) PDDocMirrorTrappedToXMP(*xmp, trapped);
+  });
+}
+
+BXText PDDocGetXAPMetadata(PDDoc doc) {
+  return edge([&] {
+    checked(doc);
+    TXMPMeta* xmp = xmpIfReadable(doc);
+    return xmp ? textFromUTF8(xmp->Serialize(XMPForm::packet)) : BXTextNew();
+  });
+}
+
+void PDDocSetXAPMetadata(PDDoc doc, BXText text) {
+  edge([&] {
+    PDDocRec& it = checked(doc);
+    PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprModify);
+    require(text);
+    metadataOf(it).xmp = std::make_unique<TXMPMeta>(BXTextToUnicodeString(text));
+    PDDocReplaceInfoFromXMP(it, *metadataOf(it).xmp);
+    KelDocSetDirty(it.kel, true);
+    BXNotifyDocDidChangeMetadata(doc, text);
+  });
+}
+
+BXText PDDocGetXAPMetadataProperty(PDDoc doc, BXText nameSpace, BXText path) {
+  return edge([&] {
+    checked(doc);
+    std::optional<String> value;
+    unlessDamaged([&] {
+      if (TXMPMeta* xmp = PDDocGetXMPMetaCache(doc))
+        value = xmp->GetProperty(BXTextToUnicodeString(nameSpace), BXTextToUnicodeString(path));
+    });
+    return value ? textFromUTF8(XMLNameEscaper(*value).Unescape()) : BXTextNew();
+  });
+}
+
+void PDDocSetXAPMetadataProperty(PDDoc doc, BXText nameSpace, BXText prefix, BXText path, BXText value) {
+  edge([&] {
+    PDDocRec& it = checked(doc);
+    PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprModify);
+    TXMPMeta* xmp = PDDocGetXMPMetaCache(doc);
+    require(xmp, err::notXMP);
+    xmp->RegisterNamespace(BXTextToUnicodeString(nameSpace), BXTextToUnicodeString(prefix));
+    xmp->SetProperty(BXTextToUnicodeString(nameSpace), BXTextToUnicodeString(path),
+                     XMLNameEscaper(BXTextToUnicodeString(value)).EscapeText());
+    PDDocCopyXMPToInfo(it, *xmp);
+    KelDocSetDirty(it.kel, true);
+    TextHolder all(textFromUTF8(xmp->Serialize(XMPForm::packet)));
+    BXNotifyDocDidChangeMetadata(doc, all.get());
+  });
+}
+
+void PDDocCalculateImplicitMetadata(PDDoc doc) {
+  edge([&] {
+    PDDocRec& it = checked(doc);
+    TXMPMeta* xmp = PDDocGetXMPMetaCache(doc);
+    if (!xmp) return;
+    if (PDDocInfoIsNewerThanXMP(it, *xmp)) PDDocCopyInfoToXMP(it, *xmp);
+    XMPMetaEnsureDocumentID(*xmp);
+    XMPMetaSetNewInstanceID(*xmp);
+  });
+}
+
+namespace {
+
+/* Each keyword of both sides once, in order of appearance. */
+String mergedKeywords(PDDocRec& doc) {
+  TXMPMeta split;
+  Vector<String> merged;
+  auto add = [&](std::string_view text) {
+    split.SeparateArrayItems(xmp::pdf, "Keywords", text);
+    for (String& word : split.GetItems(xmp::pdf, "Keywords")) {
+      if (std::find(merged.begin(), merged.end(), word) == merged.end()) merged.push_back(std::move(word));
+    }
+  };
+  const KelObj keywords = entryOf(infoDict(doc), atomFromText("Keywords"));
+  if (isString(keywords)) add(pdfTextToUTF8(stringBytes(keywords)));
+  if (TXMPMeta* xmp = xmpIfReadable(&doc)) {
+    add(XMLNameEscaper(xmp->GetProperty(xmp::pdf, "Keywords").value_or("")).Unescape());
+    for (const String& subject : xmp->GetItems(xmp::dublinCore, "subject")) add(subject);
+  }
+  String text;
+  for (const String& word : merged) text += (text.empty() ? "" : "; ") + word;
+  return text;
+}
+
+}  // namespace
+
+BXText PDDocGetMergedXAPKeywords(PDDoc doc) {
+  return edge([&] { return textFromUTF8(mergedKeywords(checked(doc))); });
+}
+
+void PDDocMergeXAPKeywords(PDDoc doc) {
+  edge([&] {
+    PDDocRec& it = checked(doc);
+    PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprModify);
+    String merged = mergedKeywords(it);
+    PDDocSetInfoString(doc, "Keywords", UTF8ToPDFText(merged));
+    if (TXMPMeta* xmp = xmpIfReadable(doc)) xmp->SeparateArrayItems(xmp::dublinCore, "subject", merged);
+  });
+}

@@ -1,0 +1,63 @@
+#include "document/metadata/metadata_stream.h"
+
+#include "document/metadata/xmp_values.h"
+#include "objects/type_tests.h"
+#include "platform/xmp/error_codes.h"
+#include "support/atoms.h"
+#include "support/limits.h"
+#include "support/notifications.h"
+#include "support/streams/kinds.h"
+
+namespace tovk {
+
+String readMetadataStream(KelObj stream) {
+  const BXStm source = KelStreamOpenStm(stream, KelStmModeDecodedOwnData);
+  const auto close = onExit([&] { BXStmClose(source); });
+  String data;
+  char buffer[4096];
+  for (int32_t count; (count = BXStmRead(buffer, 1, sizeof buffer, source)) > 0;) {
+    data.append(buffer, static_cast<size_t>(count));
+    require(data.size() <= limits::metadataBytes, err::badMetadata);
+  }
+  return data;
+}
+
+KelObj PDDocNewMetadataStream(KelDoc doc, std::string_view packet, bool inClear) {
+  const KelObj attributes = KelNewDict(doc, false, 3);
+  if (inClear) {
+    const KelObj filters = KelNewArray(doc, false, 1);
+    KelArrayPut(filters, 0, KelNewName(doc, false, atoms::Crypt));
+    KelDictPut(attributes, atoms::Filter, filters);
+  }
+  KelDictPut(attributes, atoms::Type, KelNewName(doc, false, atoms::Metadata));
+  KelDictPut(attributes, atoms::Subtype, KelNewName(doc, false, atomFromText("XML")));
+  const IOStm source = BXMemReadStmNew(packet.data(), packet.size());
+  return KelNewStream64(doc, true, source.get(), 0, true, attributes, kelNullObj,
+                        static_cast<int64_t>(packet.size()), false);
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+BXText KelDictGetXAPMetadata(KelObj dict) {
+  return edge([&] {
+    const KelObj stream = KelDictGet(dict, atoms::Metadata);
+    String text;
+    if (isStream(stream)) unlessDamaged([&] { text = readMetadataStream(stream); });
+    return textFromUTF8(text);
+  });
+}
+
+void KelDictSetXAPMetadata(KelObj dict, BXText text) {
+  edge([&] {
+    require(text);
+    const KelDoc doc = KelObjGetDoc(dict);
+    if (BXTextIsEmpty(text)) {
+      KelDictRemove(dict, atoms::Metadata);
+    } else {
+      KelDictPut(dict, atoms::Metadata, PDDocNewMetadataStream(doc, BXTextToUnicodeString(text)));
+    }
+    BXNotifyObjDidChangeMetadata(dict, text);
+  });
+}

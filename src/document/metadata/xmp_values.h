@@ -1,0 +1,27 @@
+/* XMP has UTF-8 and dates of its own, where a PDF file has text strings and date strings. These convert
+ * between them. */
+#pragma once
+
+#include <string_view>
+
+#include "platform/xmp/xmp.h"
+#include "tovk/kel.h"
+
+namespace tovk {
+
+XMPDateTime BXTimeRecToXMPDateTime(const BXTimeRec& time);
+/* The zone is cut to whole half hours. */
+BXTimeRec XMPDateTimeToBXTimeRec(const XMPDateTime& date);
+String XMPDateTimeToPDFDateString(const XMPDateTime& date);
+
+/* The text in UTF-8. */
+String BXTextToUnicodeString(BXText text);
+/* A new text, which the caller destroys. */
+BXText textFromUTF8(std::string_view utf8);
+
+String pdfTextToUTF8(std::string_view textString);
+String UTF8ToPDFText(std::string_view utf8);
+/* A new direct text string. */
+KelObj UTF8ToKelString(std::string_view utf8, KelDoc doc);
+
+}  // namespace tovk
