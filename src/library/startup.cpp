@@ -1,9 +1,8 @@
 /* Start and stop of the library, and the one list of every subsystem's start and stop.
  *
- * Whoever lands a subsystem adds its line to `steps`, at the place where everything that it needs stands
- * above. The steps run in order when the library starts on a thread, and are undone in reverse when it stops
- * there. A step that raises is undone with all before it; its own stop runs too, so a stop copes with a
- * half-made state.
+ * Each subsystem has a line in `steps`, below all that it needs. The steps run in order when the library
+ * starts on a thread, and are undone in reverse when it stops there. A step that raises is undone with all
+ * before it; its own stop runs too, so a stop copes with a half-made state.
  *
  * What serves the whole process is in `processSteps`: the first thread to start runs them, the last to stop
  * undoes them. */
@@ -223,6 +222,9 @@ void TOVKTerm() { TOVKTermFriends(); }
 uint32_t TOVKGetVersion() { return 0x70000; }
 int32_t TOVKGetInitCount() { return threadBlock ? threadBlock->startCount : 0; }
 uint32_t TOVKGetFlags() { return threadBlock ? threadBlock->startFlags : 0; }
+
+/* For plug-ins, which find the procedures of the platform layers through it. */
+extern "C" decltype(&TAVGetProcedure) TOVKGetTAVHandle() { return TAVGetProcedure; }
 
 HFT TOVKGetCoreHFT() {
   return threadBlock ? BXGetHFTByNameAndVersion(BXAtomFromString("Core"), 0x50000) : nullptr;

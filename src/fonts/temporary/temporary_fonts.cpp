@@ -147,6 +147,10 @@ TemporaryFontFlags& temporaryFontFlagsOf(PDDoc doc) {
   return documentPart<Part>(*doc, &key);
 }
 
+BXBool PDDocGetUsedTempFonts(PDDoc doc) {
+  return edge([&] { return BXBool{temporaryFontFlagsOf(&checked(doc)).used}; });
+}
+
 void PDDocRefreshTempFontState(PDDoc doc) {
   TemporaryFontFlags& flags = temporaryFontFlagsOf(doc);
   flags.removeFiles = !flags.used || WinTempFontMayDelete();

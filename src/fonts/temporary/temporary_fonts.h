@@ -44,6 +44,7 @@ struct TemporaryFontFlags {
   bool removeFiles = false; /* no print job needs them any more */
 };
 TemporaryFontFlags& temporaryFontFlagsOf(PDDoc doc);
+extern "C" BXBool PDDocGetUsedTempFonts(PDDoc doc); /* for plug-ins */
 /* Works out `removeFiles`. */
 void PDDocRefreshTempFontState(PDDoc doc);
 
