@@ -111,14 +111,14 @@ TextAddress locate(const PDETextRec& text, uint32_t flags, int32_t index) {
   BXRaise(err::badParameter);
 }
 
-void PDETextAddRun(PDETextRec& text, uint32_t flags, int32_t index, TextItemRef item) {
+void PDETextAddRun(PDETextRec& text, uint32_t flags, int32_t index, std::span<const TextItemRef> items) {
   require(flags & (kPDETextRun | kPDETextChar));
-  text.runs.reserve(std::bit_ceil(text.runs.size() + 2)); /* nothing fails after a run is split */
+  text.runs.reserve(std::bit_ceil(text.runs.size() + items.size() + 1)); /* nothing fails after a run is split */
   size_t position = std::min(static_cast<size_t>(std::max(index, 0)), text.runs.size());
   if (!(flags & kPDETextRun) && index > 0)
     position =
         index < PDETextGetNumChars(&text) ? splitAt(text, locate(text, flags, index)) : text.runs.size();
-  text.runs.insert(runAt(text, position), std::move(item));
+  text.runs.insert(runAt(text, position), items.begin(), items.end());
 }
 
 }  // namespace tovk
@@ -127,19 +127,8 @@ PDEText PDETextCreate() {
   return edge([&] { return PDEObjectCreate<PDETextRec>().detach(); });
 }
 
-void PDETextAdd(PDEText text, uint32_t flags, int32_t index, const void* codes, int32_t length, PDEFont font,
-                const PDEGraphicState* state, uint32_t stateSize, const PDETextState* textState,
-                uint32_t textStateSize, const BXFixedMatrix* matrix) {
-  edge([&] {
-    checked(text);
-    PDETextAddRun(*text, flags, index,
-                  TextItemRef::adopt(PDETextItemCreate(codes, length, font, state, stateSize, textState,
-                                                       textStateSize, matrix ? matrix : &fixedIdentity)));
-  });
-}
-
 void PDETextAddItem(PDEText text, int32_t run, PDETextItem item) {
-  edge([&] { PDETextAddRun(checked(text), kPDETextRun, run, TextItemRef(&checked(item))); });
+  edge([&] { PDETextAddRun(checked(text), kPDETextRun, run, std::array{TextItemRef(&checked(item))}); });
 }
 
 PDETextItem PDETextGetItem(PDEText text, int32_t run) {

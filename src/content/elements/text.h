@@ -26,7 +26,7 @@ struct TextAddress {
 /* What a client's `flags` and `index` address. Raises badParameter when that is nothing. */
 TextAddress locate(const PDETextRec& text, uint32_t flags, int32_t index);
 
-/* Inserts in front of a run or a character, splitting a run if need be. Any index will do. */
-void PDETextAddRun(PDETextRec& text, uint32_t flags, int32_t index, TextItemRef item);
+/* Inserts runs in front of a run or a character, splitting a run if need be. Any index will do. */
+void PDETextAddRun(PDETextRec& text, uint32_t flags, int32_t index, std::span<const TextItemRef> items);
 
 }  // namespace tovk

@@ -1,5 +1,6 @@
 #include "content/elements/text_item.h"
 
+#include "content/fonts/font_source.h"
 #include "tovk/pde/elements.h"
 
 using namespace tovk;
@@ -69,6 +70,10 @@ PDEDoublePoint PDETextCodesAdvance(const PDEFontRec& font, const PDETextState& s
                          : PDEDoublePoint{advance * BXFixedToDouble(state.hScale) / 100, 0};
 }
 
+PDEDoublePoint stackedAdvance(const PDETextState& state) {
+  return {0, verticalAdvance * BXFixedToDouble(state.fontSize) / 1000 + BXFixedToDouble(state.charSpacing)};
+}
+
 PDEDoubleMatrix fontMatrixOf(const PDETextState& state) {
   const double size = BXFixedToDouble(state.fontSize);
   return {size * BXFixedToDouble(state.hScale) / 100, 0, 0, size, 0, BXFixedToDouble(state.textRise)};
@@ -131,8 +136,8 @@ PDETextItem PDETextItemCreate(const void* codes, int32_t length, PDEFont font, c
                               const BXFixedMatrix* matrix) {
   return edge([&] {
     require(codes && length > 0);
-    TextItemRef item =
-        PDEObjectCreate<PDETextItemRec>(codesFromClient(codes, length), FontRef(&checked(font)));
+    const String stored = dictionaryCodes(checked(font), codesFromClient(codes, length));
+    TextItemRef item = PDEObjectCreate<PDETextItemRec>(stored, FontRef(font));
     if (state) item->gstate = graphicStateFromClient(state, stateSize);
     item->tstate = textStateFromClient(textState, textStateSize);
     item->placement = {PDEMatrixFromFixed(required(matrix))};

@@ -36,6 +36,12 @@ struct PDEGlyphData : BXAlloc {
 
 /* In text space. */
 PDEDoublePoint PDETextCodesAdvance(const PDEFontRec& font, const PDETextState& state, std::string_view codes);
+/* The same for one glyph of a font that stacks its glyphs. */
+PDEDoublePoint stackedAdvance(const PDETextState& state);
+/* The matrix with its origin at a point of the content. */
+inline PDEDoubleMatrix withOrigin(const PDEDoubleMatrix& m, PDEDoublePoint origin) {
+  return {m.a, m.b, m.c, m.d, origin.x, origin.y};
+}
 /* From the em square to text space. */
 PDEDoubleMatrix fontMatrixOf(const PDETextState& state);
 

@@ -1,5 +1,5 @@
 /* What a font's dictionary and descriptor say about it. */
-#include "content/fonts/font.h"
+#include "content/fonts/font_source.h"
 #include "fonts/records/standard_fonts.h"
 
 using namespace tovk;
@@ -14,21 +14,27 @@ constexpr uint32_t nonsymbolic = 0x20;
 constexpr PDEDoubleRect horizontalBox = {0, -500, 1000, 1000};
 constexpr PDEDoubleRect verticalBox = {-600, -1200, 600, 100};
 
+/* A composite font is described by its first component. */
+KelObj describingDict(const PDEFontRec& font) {
+  const bool hasComponents = font.source && !font.source->components.empty();
+  return hasComponents ? font.source->components[0]->descriptor() : font.descriptor();
+}
+
 PDEDoubleRect fontBox(const PDEFontRec& font) {
   if (font.standardFont && isNull(font.descriptor())) {
     const auto& box = font.standardFont->box;
     return {double(box.left), double(box.bottom), double(box.right), double(box.top)};
   }
   const bool isType3 = font.subtype == atoms::Type3;
-  auto box = PDEKelArrayToRect(entryOf(isType3 ? font.kelObj() : font.descriptor(), atoms::FontBBox));
+  auto box = PDEKelArrayToRect(entryOf(isType3 ? font.kelObj() : describingDict(font), atoms::FontBBox));
   if (!box || box->empty()) return font.isVertical ? verticalBox : horizontalBox;
   return isType3 ? (PDEFontGetType3Matrix(font) * PDEDoubleMatrix{1000, 0, 0, 1000, 0, 0}).map(*box) : *box;
 }
 
 /* In vertical writing the origin of a glyph is at the middle of its top. */
-PDEDoubleRect boxAtOrigin(const PDEFontRec& font) {
+PDEDoubleRect boxAtOrigin(const PDEFontRec& font, bool vertical) {
   const PDEDoubleRect box = fontBox(font);
-  if (!font.isVertical) return box;
+  if (!vertical) return box;
   return PDEDoubleMatrix{1, 0, 0, 1, -std::floor(box.width() / 2), -font.widths().byCID.dw2.positionY}.map(
       box);
 }
@@ -70,7 +76,7 @@ void takeCollection(const PDEFontRec& font, PDEFontAttrs& attrs) {
     return isString(value) ? atomFromText(stringBytes(value).substr(0, longest)) : BXAtomNull;
   };
   attrs.cidFontType = nameOf(font.descendant(), atoms::Subtype);
-  attrs.wMode = font.isVertical;
+  attrs.wMode = font.isMultiByte() ? font.wMode : 0;
   attrs.lang = font.isMultiByte() ? nameOf(font.descriptor(), atoms::Lang) : BXAtomNull;
   attrs.registry = text(atoms::Registry);
   attrs.ordering = text(atoms::Ordering);
@@ -100,15 +106,16 @@ PDEFontAttrs attributesOf(const PDEFontRec& font) {
   attrs.name = font.name;
   attrs.type = font.subtype;
   attrs.fontKind = kindOf(font);
-  attrs.encoding = encodingNameOf(entryOf(font.kelObj(), atoms::Encoding));
+  attrs.encoding = font.sysEncoding ? PDSysEncodingGetNameAndDifferences(*font.sysEncoding).name
+                                    : encodingNameOf(entryOf(font.kelObj(), atoms::Encoding));
   attrs.psName = attrs.platformName = attrs.deltaEncoding = BXAtomNull;
   if (font.standardFont && isNull(font.descriptor()))
     takeMetrics(*font.standardFont, attrs);
   else if (font.subtype != atoms::Type3)
-    takeMetrics(font.descriptor(), attrs);
+    takeMetrics(describingDict(font), attrs);
   attrs.charSet = attrs.flags & nonsymbolic ? atomFromText("Roman") : BXAtomNull;
   takeCollection(font, attrs);
-  const PDEDoubleRect box = boxAtOrigin(font);
+  const PDEDoubleRect box = boxAtOrigin(font, attrs.wMode == 1);
   const auto whole = [](double value) { return saturate<int32_t>(std::round(value)); };
   attrs.fontBBox = {whole(box.x0), whole(box.y1), whole(box.x1), whole(box.y0)};
   return attrs;
@@ -117,7 +124,7 @@ PDEFontAttrs attributesOf(const PDEFontRec& font) {
 }  // namespace
 
 const PDEDoubleRect& PDEFontRec::glyphBox() const {
-  if (!glyphBox_ && unlessDamaged([&] { glyphBox_ = boxAtOrigin(*this); })) glyphBox_ = horizontalBox;
+  if (!glyphBox_ && unlessDamaged([&] { glyphBox_ = boxAtOrigin(*this, isVertical); })) glyphBox_ = horizontalBox;
   return *glyphBox_;
 }
 

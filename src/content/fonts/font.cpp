@@ -1,6 +1,8 @@
 #include "content/fonts/font.h"
 
+#include "content/fonts/pending_work.h"
 #include "content/fonts/type3_resources.h"
+#include "content/kel_copy.h"
 #include "fonts/codes/font_cmaps.h"
 
 using namespace tovk;
@@ -24,15 +26,6 @@ CMapRef cmapOf(KelObj encoding) {
   return PDCMapFromKelObj(nameObj(atomFromText(vertical ? "Identity-V" : "Identity-H")));
 }
 
-void requireComplete(const PDEFontRec& font) {
-  if (font.subtype == atoms::Type3 || font.subtype == atoms::DUZFont) return;
-  if (font.isMultiByte()) {
-    const BXAtom kind = nameOf(font.descendant(), atoms::Subtype);
-    require(kind == atoms::CIDFontType0 || kind == atoms::CIDFontType2);
-  }
-  require(font.standardFont || !isNull(font.descriptor()));
-}
-
 std::string_view textOf(BXAtom atom) { return atomText(atom == BXAtomNull ? atoms::empty : atom); }
 
 }  // namespace
@@ -44,8 +37,15 @@ PDEFontRec::PDEFontRec(KelObj dict, uint32_t createFlags)
       standardFont(subtype == atoms::Type0 || subtype == atoms::Type3 ? nullptr
                                                                       : PDEFontStd14GetMetrics(name)),
       createFlags(createFlags) {
+  readEncoding();
+  wMode = isVertical;
+}
+
+PDEFontRec::~PDEFontRec() = default;
+
+void PDEFontRec::readEncoding() {
   if (!isMultiByte()) return;
-  const KelObj encoding = entryOf(dict, atoms::Encoding);
+  const KelObj encoding = entryOf(kelObj(), atoms::Encoding);
   reader = cmapOf(encoding);
   isVertical = reader.cmap()->vertical || asInteger(entryOf(encoding, atoms::WMode)) == 1;
 }
@@ -55,12 +55,12 @@ void PDEFontRec::dump(const PDEDump& out) {
 }
 
 /* The copy is found as this font again, since the work that is pending for it is noted here. */
-void PDEFontRec::noteCopy(KelObj source, KelObj copy) {
+void PDEFontRec::noteCopy(KelObj original, KelObj copy) {
   PDEObjCacheInsert(copy, this);
   if (subtype != atoms::Type3 && isDict(copy)) KelDictRemove(copy, atoms::Name);
-  if (!((createFlags | savedCreateFlags) & fontWorkPending)) return;
+  if (!isFromSysFont(*this)) return;
   PDEFontCodeUse& use = PDEFontCodeUseRegister(KelObjGetDoc(copy), this);
-  if (const PDEFontCodeUse* earlier = PDEFontCodeUseGetTable(KelObjGetDoc(source), this))
+  if (const PDEFontCodeUse* earlier = PDEFontCodeUseGetTable(KelObjGetDoc(original), this))
     use.insert(earlier->begin(), earlier->end()); /* a form that is copied brings its text along */
 }
 
@@ -68,13 +68,13 @@ KelObj PDEFontRec::neededResources(KelObj inherited, KelDoc target) const {
   return resourcesOfGlyphs(entryOf(kelObj(), atoms::CharProcs), inherited, target);
 }
 
-KelObj PDEFontRec::descendant() const {
-  const KelObj fonts = isMultiByte() ? entryOf(kelObj(), atoms::DescendantFonts) : kelNullObj;
-  return isArray(fonts) ? KelArrayGet(fonts, 0) : fonts;
-}
+KelObj PDEFontRec::descendant() const { return descendantOf(kelObj()); }
 
-KelObj PDEFontRec::descriptor() const {
-  return dictOf(isMultiByte() ? descendant() : kelObj(), atoms::FontDescriptor);
+KelObj PDEFontRec::descriptor() const { return descriptorOf(kelObj()); }
+
+void PDEFontRec::forgetMetrics() {
+  widths_.reset();
+  glyphBox_.reset();
 }
 
 PDEFontCode PDEFontRec::next(std::string_view& text) const {
@@ -98,6 +98,49 @@ FontRef PDEFontCreateFromKelDict(KelObj dict, uint32_t createFlags) {
   return PDEResourceFor<PDEFontRec>(dict, createFlags);
 }
 
+void requireComplete(const PDEFontRec& font) {
+  if (font.subtype == atoms::Type3 || font.isComposite()) return;
+  if (font.isMultiByte()) {
+    const BXAtom kind = nameOf(font.descendant(), atoms::Subtype);
+    require(kind == atoms::CIDFontType0 || kind == atoms::CIDFontType2);
+  }
+  require(font.standardFont || !isNull(font.descriptor()));
+}
+
+PDSysEncodingRec& sysEncodingOf(PDEFontRec& font) {
+  if (!font.sysEncoding) font.sysEncoding = PDSysEncodingCreateFromPDEFont(font);
+  return *font.sysEncoding;
+}
+
+KelObj descendantOf(KelObj dict) {
+  if (nameOf(dict, atoms::Subtype) != atoms::Type0) return kelNullObj;
+  const KelObj fonts = entryOf(dict, atoms::DescendantFonts);
+  return isArray(fonts) ? KelArrayGet(fonts, 0) : fonts;
+}
+
+KelObj descriptorOf(KelObj dict) {
+  const bool isType0 = nameOf(dict, atoms::Subtype) == atoms::Type0;
+  return dictOf(isType0 ? descendantOf(dict) : dict, atoms::FontDescriptor);
+}
+
+KelObj PDEFontGetFontFile(const PDEFontRec& font) {
+  for (BXAtom key : {atoms::FontFile, atoms::FontFile2, atoms::FontFile3})
+    if (const KelObj file = entryOf(font.descriptor(), key); !isNull(file)) return file;
+  return kelNullObj;
+}
+
+void PDEFontSetFontDescriptor(PDEFontRec& font, KelObj descriptor) {
+  require(!font.isMultiByte() && !font.isComposite() && !(font.createFlags & fontWorkPending));
+  font.put(atoms::FontDescriptor, PDEResourceValueForDoc(font.doc(), descriptor));
+  font.forgetMetrics();
+}
+
+String codeBytes(uint32_t code, size_t length) {
+  String bytes;
+  while (length-- > 0) bytes += static_cast<char>(code >> 8 * length);
+  return bytes;
+}
+
 size_t PDEFontCountCodes(const PDEFontRec& font, std::string_view text) {
   if (!font.isMultiByte()) return text.size();
   size_t count = 0;
@@ -117,12 +160,12 @@ size_t PDEFontCodeOffset(const PDEFontRec& font, std::string_view text, size_t i
 }
 
 void PDEFontCodeUseRecord(KelDoc doc, PDEFontRec& font, std::string_view text) {
-  PDEFontCodeUse* use = PDEFontCodeUseGetTable(doc, &font);
-  if (!use) return;
+  if (!isFromSysFont(font)) return;
+  PDEFontCodeUse& use = PDEFontCodeUseRegister(doc, &font);
   text = text.substr(0, font.reader.completeLength(text));
   while (!text.empty()) {
     const PDEFontCode code = font.next(text);
-    if (use->emplace(code.code, code.bytes.size()).second) font.createFlags = font.savedCreateFlags;
+    if (use.emplace(code.code, code.bytes.size()).second) PDEFontRestoreFlags(font);
   }
 }
 
@@ -132,6 +175,7 @@ PDEFont PDEFontCreateFromKelObj(const KelObj* dict) {
   return edge([&] {
     FontRef font = PDEFontCreateFromKelDict(required(dict));
     requireComplete(*font);
+    sysEncodingOf(*font);
     return font.detach();
   });
 }
@@ -148,18 +192,28 @@ BXBool PDEFontIsMultiByte(PDEFont font) {
 }
 
 BXBool PDEFontIsEmbedded(PDEFont font) {
-  return edge([&] {
-    for (BXAtom key : {atoms::FontFile, atoms::FontFile2, atoms::FontFile3})
-      if (!isNull(entryOf(checked(font).descriptor(), key))) return true;
-    return false;
-  });
+  return edge([&] { return !isNull(PDEFontGetFontFile(checked(font))); });
 }
 
 int16_t PDEFontGetNumCodeBytes(PDEFont font, const void* codes, int32_t length) {
   return edge([&]() -> int16_t {
-    if (!checked(font).isMultiByte()) return 1;
+    if (!checked(font).isMultiByte() && !font->isComposite()) return 1;
     require(codes && length >= 0);
     std::string_view text(static_cast<const char*>(codes), static_cast<size_t>(length));
-    return text.empty() ? 0 : static_cast<int16_t>(font->next(text).bytes.size());
+    if (text.empty()) return 0;
+    return static_cast<int16_t>(convertsText(*font) ? nextGlyph(*font, text).bytes.size()
+                                                    : font->next(text).bytes.size());
+  });
+}
+
+BXBool PDEFontGetOneByteEncoding(PDEFont font, BXAtom names[256]) {
+  return edge([&] {
+    if (checked(font).isMultiByte()) return false;
+    require(names);
+    PDSysEncodingRec& encoding = sysEncodingOf(*font);
+    const GlyphNameTable* table = PDSysEncodingGetGlyphNames(encoding.base ? *encoding.base : encoding);
+    for (size_t code = 0; code <= UINT8_MAX; ++code)
+      names[code] = table && (*table)[code] ? atomFromText((*table)[code]) : BXAtomNull;
+    return true;
   });
 }

@@ -1,4 +1,6 @@
 /* The fonts of page content: a font dictionary, and what it takes to cut text into codes and to measure them.
+ * A font that has a system font also has a source (font_source.h), and may have work pending in the documents
+ * that use it (pending_work.h).
  *
  * Text must stay editable whatever its font lacks, so `next` and `widthOf` never fail for damage: what is
  * missing counts as 0. The exported functions report it. */
@@ -10,20 +12,18 @@
 #include "content/resource.h"
 #include "fonts/codes/code_reader.h"
 #include "fonts/records/cid_widths.h"
-#include "tovk/pde/fonts.h"
+#include "tovk/pde/new_fonts.h"
 
 namespace tovk {
 
+struct PDEFontSource;
 struct StandardFont;
 
-/* Bits of PDEFontRec::createFlags. */
-enum PDEFontState : uint32_t {
-  fontWidthsPending = 0x10000,
-  fontToUnicodePending = 0x20000,
-  fontEmbeddingPending = 0x40000,
-  fontWorkPending = fontWidthsPending | fontToUnicodePending | fontEmbeddingPending,
-  fontFromDictionary = 0x10000000
-};
+/* Bits of PDEFontRec::createFlags, beside the public kPDEFontCreate... and kPDEFontNeeds... */
+inline constexpr uint32_t fontWorkPending =
+    kPDEFontNeedsWidths | kPDEFontNeedsToUnicode | kPDEFontNeedsEmbedding;
+inline constexpr uint32_t fontFromDictionary = 0x10000000;
+inline constexpr uint32_t fontHasGivenEncoding = 0x40000000;
 
 struct PDEFontCode {
   std::string_view bytes; /* at least one */
@@ -43,32 +43,43 @@ struct PDEFontWidths : BXAlloc {
 struct PDEFontRec final : tovk::PDEResource {
   static constexpr PDEType kind = kPDEFont;
   PDEFontRec(KelObj dict, uint32_t createFlags);
+  ~PDEFontRec() override;
 
   void dump(const tovk::PDEDump& out) override;
   void noteCopy(KelObj source, KelObj copy) override;
 
   bool isMultiByte() const { return subtype == tovk::atoms::Type0; }
+  bool isComposite() const { return subtype == tovk::atoms::DUZFont; }
   /* The null object where there is none. */
   KelObj descendant() const;
   KelObj descriptor() const;
+  /* Sets `reader` and `isVertical` from the Encoding entry. */
+  void readEncoding();
+  /* The font writes downward but its dictionary does not, so each glyph is placed on its own. */
+  bool stacksGlyphs() const { return wMode == 1 && !isVertical; }
 
   /* Takes the next code off `text`, which is not empty. */
   tovk::PDEFontCode next(std::string_view& text) const;
   /* The advance in the direction of writing, in thousandths of the font size. */
   double widthOf(const tovk::PDEFontCode& code) const;
   const tovk::PDEFontWidths& widths() const;
-  /* After the dictionary has got other widths. */
-  void forgetWidths() { widths_.reset(); }
+  /* After the dictionary has changed. */
+  void forgetMetrics();
   /* In thousandths of the font size, relative to the origin of a glyph in the direction of writing. */
   const tovk::PDEDoubleRect& glyphBox() const;
 
-  const BXAtom subtype;
+  BXAtom subtype;
   const BXAtom name;                            /* BXAtomNull for a Type 3 font without one */
   const tovk::StandardFont* const standardFont; /* null unless the name is that of one */
   uint32_t createFlags;
-  uint32_t savedCreateFlags = 0; /* what `createFlags` returns to when text uses a new code */
+  uint32_t savedCreateFlags = 0; /* has the work that is pending again when text uses a new code */
   tovk::PDCodeReader reader;
-  bool isVertical = false;
+  bool isVertical = false; /* how viewers advance */
+  int16_t wMode = 0;       /* how text that is added advances */
+  tovk::PDERef<PDSysEncodingRec> sysEncoding;  /* see sysEncodingOf */
+  std::unique_ptr<tovk::PDEFontSource> source; /* null without a system font */
+  tovk::CMapRef toUnicode;                     /* parsed on first use */
+  tovk::PDEFontCodeUse addedCodes;             /* by PDEFontAddGlyphs */
 
  private:
   KelObj neededResources(KelObj inherited, KelDoc target) const override;
@@ -83,16 +94,43 @@ using FontRef = PDERef<PDEFontRec>;
 
 /* Takes any dictionary, where PDEFontCreateFromKelObj asks for a complete one. */
 FontRef PDEFontCreateFromKelDict(KelObj dict, uint32_t createFlags = fontFromDictionary);
+/* Raises badParameter unless the font has what the PDF standard requires of its kind. */
+void requireComplete(const PDEFontRec& font);
 
+/* The one that the font was created with; for other fonts it is made from the dictionary on first use. */
+PDSysEncodingRec& sysEncodingOf(PDEFontRec& font);
+
+/* Of a Type 0 font dictionary; the null object for others. */
+KelObj descendantOf(KelObj dict);
+/* That of a font dictionary or of its descendant; the null object when there is none. */
+KelObj descriptorOf(KelObj dict);
+/* FontFile, FontFile2 or FontFile3; the null object when the font is not embedded. */
+KelObj PDEFontGetFontFile(const PDEFontRec& font);
+/* Puts the descriptor, or a copy in the font's document. Raises badParameter unless it is a simple font without
+ * pending work. */
+void PDEFontSetFontDescriptor(PDEFontRec& font, KelObj descriptor);
+
+struct PDEFontWidthsArray {
+  KelObj widths;
+  int32_t firstChar, lastChar;
+};
+PDEFontWidthsArray PDEFontGetWidthsArray(const PDEFontRec& font);
+/* Puts the three entries, with a copy of the array in the font's document. */
+void PDEFontSetWidthsArray(PDEFontRec& font, const PDEFontWidthsArray& array);
+
+/* The bytes of a code that is given as a number. */
+String codeBytes(uint32_t code, size_t length);
 size_t PDEFontCountCodes(const PDEFontRec& font, std::string_view text);
 /* Where code `index` begins; the length for the one behind the last. Raises badParameter beyond that. */
 size_t PDEFontCodeOffset(const PDEFontRec& font, std::string_view text, size_t index);
 
-/* Notes that text of `doc` uses these codes, if the font has work pending there. */
+/* Notes that text of `doc` uses these codes, if the font was made from a system font. */
 void PDEFontCodeUseRecord(KelDoc doc, PDEFontRec& font, std::string_view text);
 
 /* By its name or an alias; null for other fonts. */
 const StandardFont* PDEFontStd14GetMetrics(BXAtom name);
+/* False for aliases. */
+bool PDEFontIsStd14Name(BXAtom name);
 /* Raises badType3Matrix. */
 PDEDoubleMatrix PDEFontGetType3Matrix(const PDEFontRec& font);
 

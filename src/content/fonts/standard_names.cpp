@@ -47,4 +47,6 @@ const StandardFont* PDEFontStd14GetMetrics(BXAtom name) {
   return findStandardFont(text);
 }
 
+bool PDEFontIsStd14Name(BXAtom name) { return name != BXAtomNull && findStandardFont(atomText(name)); }
+
 }  // namespace tovk

@@ -1,5 +1,7 @@
-/* The widths of a font's codes, read from its dictionary on first use. */
-#include "content/fonts/font.h"
+/* The widths of a font's codes: read from its dictionary on first use, or asked of its system font. */
+#include "content/fonts/font_source.h"
+#include "content/kel_copy.h"
+#include "interactive/entries.h"
 #include "fonts/encodings/differences.h"
 #include "fonts/records/standard_fonts.h"
 
@@ -60,10 +62,22 @@ double widthScale(const PDEFontRec& font) {
   return font.subtype == atoms::Type3 ? PDEFontGetType3Matrix(font).a * 1000 : 1;
 }
 
-const PDEFontWidths& soundWidths(const PDEFontRec& font) {
-  const PDEFontWidths& widths = font.widths();
-  require(widths.damage == 0, widths.damage);
-  return widths;
+bool measuresGlyphs(const PDEFontRec& font) { return font.source && font.source->suppliesWidths; }
+
+void PDEFontEnsureWidths(const PDEFontRec& font) {
+  if (!measuresGlyphs(font)) require(font.widths().damage == 0, font.widths().damage);
+}
+
+/* Of text as a client gives it. */
+double PDEFontSumWidthsOf(const PDEFontRec& font, std::string_view text) {
+  PDEFontEnsureWidths(font);
+  double sum = 0;
+  while (!text.empty()) {
+    const double width = convertsText(font) ? PDEFontGlyphWidth(font, nextGlyph(font, text).glyph)
+                                            : font.widthOf(font.next(text));
+    sum += font.wMode == 1 && isFromSysFont(font) ? verticalAdvance : width;
+  }
+  return sum;
 }
 
 }  // namespace
@@ -81,6 +95,8 @@ const PDEFontWidths& PDEFontRec::widths() const {
 }
 
 double PDEFontRec::widthOf(const PDEFontCode& code) const {
+  if (measuresGlyphs(*this))
+    return isVertical ? verticalAdvance : PDEFontGlyphWidth(*this, glyphOf(*this, code));
   const PDEFontWidths& table = widths();
   if (!isMultiByte()) return table.simple[code.cid] * table.scale;
   return isVertical ? PDFontCIDVerticalMetrics(table.byCID, code.cid).width
@@ -93,20 +109,36 @@ PDEDoubleMatrix tovk::PDEFontGetType3Matrix(const PDEFontRec& font) {
   return *matrix;
 }
 
+PDEFontWidthsArray tovk::PDEFontGetWidthsArray(const PDEFontRec& font) {
+  const auto code = [&](BXAtom key) { return asInteger(entryOf(font.kelObj(), key)).value_or(0); };
+  return {entryOf(font.kelObj(), atoms::Widths), code(atoms::FirstChar), code(atoms::LastChar)};
+}
+
+void tovk::PDEFontSetWidthsArray(PDEFontRec& font, const PDEFontWidthsArray& array) {
+  font.put(atoms::Widths, PDEResourceValueForDoc(font.doc(), array.widths));
+  putInteger(font.kelObj(), atoms::FirstChar, array.firstChar);
+  putInteger(font.kelObj(), atoms::LastChar, array.lastChar);
+  font.forgetMetrics();
+}
+
 void PDEFontGetWidths(PDEFont font, int16_t widths[256]) {
   edge([&] {
-    require(!checked(font).isMultiByte() && widths);
-    for (float width : soundWidths(*font).simple) *widths++ = saturate<int16_t>(std::floor(width + 0.5));
+    require(!checked(font).isMultiByte() && !font->isComposite() && widths);
+    PDEFontEnsureWidths(*font);
+    for (uint16_t code = 0; code <= UINT8_MAX; ++code) {
+      const String byte = codeBytes(code, 1);
+      const double width =
+          measuresGlyphs(*font) ? font->widthOf({byte, code, code}) : font->widths().simple[code];
+      widths[code] = saturate<int16_t>(std::floor(width + 0.5));
+    }
   });
 }
 
 int32_t PDEFontSumWidths(PDEFont font, const void* codes, int32_t length) {
   return edge([&] {
-    soundWidths(checked(font));
+    checked(font);
     require(codes && length >= 0);
-    double sum = 0;
-    for (std::string_view text(static_cast<const char*>(codes), static_cast<size_t>(length)); !text.empty();)
-      sum += font->widthOf(font->next(text));
-    return saturate<int32_t>(std::floor(sum + 0.5));
+    const std::string_view text(static_cast<const char*>(codes), static_cast<size_t>(length));
+    return saturate<int32_t>(std::floor(PDEFontSumWidthsOf(*font, text) + 0.5));
   });
 }

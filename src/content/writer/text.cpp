@@ -63,7 +63,7 @@ void PDEContentWriterState::writeRun(const PDETextItemRec& item, const PDETextSt
     tracked_.text.fontSize = state.fontSize;
   }
   writeTextState(state, true);
-  if (item.font->savedCreateFlags & fontWorkPending) PDEFontCodeUseRecord(doc_, *item.font, item.codes);
+  PDEFontCodeUseRecord(doc_, *item.font, item.codes);
   if (!item.glyphs) return writePiece(item, item.placement, item.codes);
 
   const PDEGlyphData& glyphs = *item.glyphs;

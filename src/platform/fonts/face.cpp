@@ -181,10 +181,14 @@ uint32_t Face::glyphOfName(std::string_view name) {
 char32_t Face::characterOfGlyph(uint32_t glyph) {
   if (charactersOfGlyphs_.empty() && FT_Select_Charmap(face_, FT_ENCODING_UNICODE) == 0) {
     constexpr FT_ULong lastCharacter = 0x10FFFF; /* a table may go on for billions of codes */
+    constexpr char32_t firstRadical = 0x2E80, lastRadical = 0x2FDF; /* they share the glyphs of ideographs */
     FT_UInt shown = 0;
     for (FT_ULong character = FT_Get_First_Char(face_, &shown); shown != 0 && character <= lastCharacter;
-         character = FT_Get_Next_Char(face_, character, &shown))
-      charactersOfGlyphs_.try_emplace(numberOf(shown), static_cast<char32_t>(character));
+         character = FT_Get_Next_Char(face_, character, &shown)) {
+      char32_t& known = charactersOfGlyphs_[numberOf(shown)];
+      const bool isRadical = known >= firstRadical && known <= lastRadical;
+      if (known == 0 || isRadical) known = static_cast<char32_t>(character);
+    }
   }
   const auto found = charactersOfGlyphs_.find(glyph);
   return found == charactersOfGlyphs_.end() ? 0 : found->second;

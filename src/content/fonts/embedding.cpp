@@ -1,0 +1,162 @@
+/* Embeds the program of a font's system font, whole or as a subset, in one document. */
+#include "fonts/embedding.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "content/fonts/pending_work.h"
+#include "fonts/records/font.h"
+#include "interactive/entries.h"
+
+namespace tovk {
+namespace {
+
+using Glyphs = Vector<uint16_t>;
+
+/* Sorted, each once, and beginning with the glyph for missing characters. */
+Glyphs glyphsOf(const UsedGlyphs& codes) {
+  Set<uint16_t> glyphs = {0};
+  for (const CodeAndGlyph& used : codes) glyphs.insert(used.glyph);
+  return {glyphs.begin(), glyphs.end()};
+}
+
+/* The tag is a hash (FNV-1a) of what the subset holds: different subsets differ, equal input gives equal files. */
+String PDEFontMakeSubsetName(const PDEFontRec& font, const Glyphs& glyphs) {
+  constexpr size_t tagLength = 6, longestName = 127, letters = 26;
+  const std::string_view name = withoutSubsetTag(atomText(font.name));
+  uint64_t hash = 0xCBF29CE484222325;
+  const auto add = [&](uint16_t value) { hash = (hash ^ value) * 0x100000001B3; };
+  for (char c : name) add(static_cast<uint8_t>(c));
+  add(font.isMultiByte());
+  for (uint16_t glyph : glyphs) add(glyph);
+  String tagged;
+  for (; tagged.size() < tagLength; hash /= letters) tagged += static_cast<char>('A' + hash % letters);
+  return (tagged + "+" + String(name)).substr(0, longestName);
+}
+
+/* Without a subset name, the whole program. */
+Vector<uint8_t> PDEFontStreamProgram(const PDEFontRec& font, std::string_view subsetName, Glyphs glyphs) {
+  gv::Font& face = *PDEFontGetFontInstance(font).font;
+  if (!(font.createFlags & kPDEFontCreateOpenType))
+    return GVFontDictStreamForPDF(face, font.isMultiByte(), glyphs, subsetName);
+  if (subsetName.empty()) {
+    glyphs.resize(std::min<size_t>(face.GetNumGlyphs(), UINT16_MAX + 1));
+    std::iota(glyphs.begin(), glyphs.end(), uint16_t{0});
+  }
+  const std::vector<uint16_t> harvested = face.layout().reachable(glyphs);
+  return GVFontDictStreamOTForPDF(face, {harvested.begin(), harvested.end()});
+}
+
+KelObj PDEFontMakeCIDToGIDMap(KelDoc doc, const UsedGlyphs& codes) {
+  String map(2, '\0');
+  for (const CodeAndGlyph& used : codes) {
+    if (used.cid == 0 || used.glyph == 0) continue;
+    const size_t offset = size_t{2} * used.cid;
+    map.resize(std::max(map.size(), offset + 2));
+    map.replace(offset, 2, codeBytes(used.glyph, 2));
+  }
+  return newCompressedStream(doc, map);
+}
+
+bool isTrueType(const PDEFontRec& font) { return font.source->sysFont->fontKind == PDSysFontKind::trueType; }
+
+void putProgram(const PDEFontRec& font, KelObj descriptor, const Vector<uint8_t>& program) {
+  const KelObj stream =
+      newCompressedStream(KelObjGetDoc(descriptor), {reinterpret_cast<const char*>(program.data()), program.size()});
+  if (isTrueType(font))
+    putInteger(KelStreamDict(stream), atoms::Length1, checkedCast<int32_t>(program.size()));
+  else if (font.createFlags & kPDEFontCreateOpenType)
+    putName(KelStreamDict(stream), atoms::Subtype, atoms::OpenType);
+  else
+    putName(KelStreamDict(stream), atoms::Subtype, font.isMultiByte() ? atoms::CIDFontType0C : atoms::Type1C);
+  KelDictPut(descriptor, isTrueType(font) ? atoms::FontFile2 : atoms::FontFile3, stream);
+}
+
+void putNames(KelObj dict, BXAtom name) {
+  putName(dict, atoms::BaseFont, name);
+  if (const KelObj cidFont = descendantOf(dict); isDict(cidFont)) putName(cidFont, atoms::BaseFont, name);
+  putName(descriptorOf(dict), atoms::FontName, name);
+}
+
+/* The system font that was attached to an existing dictionary may be of another format than that expects, and
+ * one of the standard 14 needs widths once it is embedded. */
+void fitDictionaryToProgram(PDEFontRec& font, KelObj dict) {
+  if (font.isMultiByte())
+    return putName(descendantOf(dict), atoms::Subtype, isTrueType(font) ? atoms::CIDFontType2 : atoms::CIDFontType0);
+  if (!KelDictKnown(dict, atoms::Widths) && font.standardFont) PDEFontWriteSimpleWidths(font, dict);
+  if (isTrueType(font) != (font.subtype == atoms::TrueType))
+    putName(dict, atoms::Subtype, isTrueType(font) ? atoms::TrueType : atoms::Type1);
+  font.subtype = nameOf(font.kelObj(), atoms::Subtype);
+}
+
+void embedProgram(PDEFontRec& font, KelObj dict) {
+  const KelDoc doc = KelObjGetDoc(dict);
+  require(isDict(descriptorOf(dict)));
+  require(font.isMultiByte() || font.source->sysFont->fontKind != PDSysFontKind::cid);
+  const UsedGlyphs codes = PDEFontCodesUsed(font, doc);
+  const Glyphs glyphs = glyphsOf(codes);
+  const String subsetName = font.createFlags & kPDEFontCreateSubset ? PDEFontMakeSubsetName(font, glyphs) : "";
+  const Vector<uint8_t> program = PDEFontStreamProgram(font, subsetName, glyphs);
+  if (font.isMultiByte() && isTrueType(font) && !PDEFontUsesTwoByteCodes(font))
+    KelDictPut(descendantOf(dict), atoms::CIDToGIDMap, PDEFontMakeCIDToGIDMap(doc, codes));
+  if (!isFromSysFont(font)) fitDictionaryToProgram(font, dict);
+  putProgram(font, descriptorOf(dict), program);
+  if (!subsetName.empty())
+    putNames(dict, atomFromText(subsetName));
+  else if (PDFontDictHasSubsetTag(dict))
+    putNames(dict, atomFromText(withoutSubsetTag(atomText(font.name))));
+}
+
+void PDEFontEmbed(PDEFontRec& font, KelDoc doc) {
+  require(!PDSysFontComputeSummary(*font.source->sysFont).cantEmbed, err::fontNotEmbeddable);
+  KelObj dict = PDEDocFontCopy(font, doc);
+  if (isNull(dict)) dict = font.copyKelObjToDoc(doc);
+  const uint32_t before = font.createFlags;
+  const auto undo = onFailure([&] { font.createFlags = before; });
+  embedProgram(font, dict);
+  PDEFontDoWidths(font, dict);
+  PDEFontDoToUnicode(font, dict);
+  finishWork(font, dict, kPDEFontNeedsEmbedding);
+  if (font.createFlags & fontFromDictionary && doc == font.doc()) font.createFlags = fontHasGivenEncoding;
+}
+
+bool needsEmbedding(PDEFontRec& font) {
+  return font.createFlags & fontFromDictionary ? !PDEFontIsEmbedded(&font) : font.createFlags & kPDEFontNeedsEmbedding;
+}
+
+void stopSubsetting(PDEFontRec& font) {
+  if (!isFromSysFont(font)) return;
+  for (const FontRef& component : font.source->components) stopSubsetting(*component);
+  const auto needed = PDSysFontComputeCreateFlags(*font.source->sysFont, *font.sysEncoding, kPDEFontCreateEmbed);
+  if (!needed || *needed & kPDEFontCreateSubset || !(font.createFlags & kPDEFontCreateSubset)) return;
+  font.createFlags &= ~kPDEFontCreateSubset;
+  font.savedCreateFlags &= ~kPDEFontCreateSubset;
+  PDEFontRestoreFlags(font);
+}
+
+}  // namespace
+}  // namespace tovk
+
+using namespace tovk;
+
+void PDEFontEmbedNow(PDEFont font, KelDoc doc) {
+  edge([&] {
+    if (!doc) doc = checked(font).doc();
+    if (checked(font).isComposite() && font->source) {
+      for (const FontRef& component : componentsInUse(*font, doc)) PDEFontEmbedNow(component.get(), doc);
+    } else if (needsEmbedding(*font)) {
+      require(!isNull(PDEDocFontCopy(*font, doc)) || !font->addedCodes.empty());
+      PDEFontGetFontInstance(*font);
+      PDEFontEmbed(*font, doc);
+    }
+  });
+}
+
+void PDEFontSubsetNow(PDEFont font, KelDoc doc) { PDEFontEmbedNow(font, doc); }
+
+void PDEFontEmbedNowDontSubset(PDEFont font, KelDoc doc) {
+  edge([&] {
+    stopSubsetting(checked(font));
+    PDEFontEmbedNow(font, doc);
+  });
+}

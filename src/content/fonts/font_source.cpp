@@ -1,0 +1,167 @@
+#include "content/fonts/font_source.h"
+
+#include "content/fonts/pending_work.h"
+#include "content/doc_data.h"
+#include "content/state.h"
+
+using namespace tovk;
+
+namespace {
+
+constexpr gv::Matrix toThousandths = {1000, 0, 0, 1000, 0, 0};
+
+bool hasCIDsOf(const PDSysFontRec& sysFont, const PDSysEncodingRec& encoding) {
+  return sysFont.fontKind == PDSysFontKind::cid &&
+         collectionOf(sysFont).ordering == encoding.collection.ordering;
+}
+
+/* How viewers read a font dictionary without Encoding; the font layer would read it in the host encoding. */
+CGVEncoding builtInEncodingOf(const PDSysFontRec& sysFont) {
+  const bool isTrueType = sysFont.fontKind == PDSysFontKind::trueType;
+  gv::GlyphNames names;
+  for (size_t code = 0; code < names.size(); ++code) {
+    const char* standard = glyphNamesOf(NamedEncoding::standard)[code];
+    if (!isTrueType)
+      names[code] = sysFont.gvFont->GetNthDefaultT1EncGlyphName(static_cast<uint8_t>(code));
+    else if (standard)
+      names[code] = standard;
+  }
+  return GVEncodingNewFromGlyphNames(names, false);
+}
+
+CGVEncoding layerEncodingOf(const PDSysFontRec& sysFont, PDSysEncodingRec& encoding, uint32_t createFlags) {
+  const bool isOwnCodes = encoding.encodingKind == PDSysEncodingKind::builtIn && !encoding.differences;
+  if (!(createFlags & kPDEFontCreateTwoByteCodes)) {
+    if (isOwnCodes && sysFont.gvFont->UsesStandardEncoding()) return builtInEncodingOf(sysFont);
+  } else if (encoding.isUnicode && !hasCIDsOf(sysFont, encoding)) {
+    return GVEncodingNewFromPreDefEncoding(predefinedUnicode); /* the CMap knows only its collection */
+  }
+  return PDSysEncodingAcquireGVEncoding(encoding, &sysFont);
+}
+
+void attachSysFont(PDEFontRec& font, PDSysFontRec& sysFont) {
+  auto source = std::make_unique<PDEFontSource>(sysFont);
+  static_cast<PDEFontInstances&>(*source) =
+      PDEFontSetupInstances(sysFont, sysEncodingOf(font), font.createFlags, font.wMode == 1);
+  if (isNull(font.descriptor()) && !font.isMultiByte()) {
+    font.put(atoms::FontDescriptor, PDSysFontMakeFontDescriptor(sysFont, font.doc(), font.name));
+    font.forgetMetrics();
+  }
+  font.source = std::move(source);
+}
+
+/* The widths and the ToUnicode CMap that a new simple font has got are by code, and change with it. */
+void PDEFontPropagateEncoding(PDEFontRec& font, KelObj dict) {
+  KelDictPut(dict, atoms::Encoding, encodingEntryOf(*font.sysEncoding, font.createFlags, KelObjGetDoc(dict)));
+  if (!isFromSysFont(font) || font.isMultiByte()) return;
+  if (KelDictKnown(dict, atoms::Widths)) PDEFontWriteSimpleWidths(font, dict);
+  if (KelDictKnown(dict, atoms::ToUnicode)) PDEFontMakeToUnicode(font, dict);
+}
+
+void changeEncoding(PDEFontRec& font, PDSysEncodingRec& encoding) {
+  require(encoding.isMultiByte == sysEncodingOf(font).isMultiByte);
+  require(!isFromSysFont(font) || convertsText(font) || !needsTwoByteCodes(*font.source->sysFont, encoding));
+  const KelObj entry = encodingEntryOf(encoding, font.createFlags, font.doc());
+  require(!isNull(entry));
+  const bool vertical = encoding.isVertical || (isFromSysFont(font) && font.source->sysFont->isVertical);
+  if (font.source)
+    static_cast<PDEFontInstances&>(*font.source) =
+        PDEFontSetupInstances(*font.source->sysFont, encoding, font.createFlags, vertical);
+  font.sysEncoding = SysEncodingRef(&encoding);
+  font.wMode = vertical;
+  KelDictPut(font.kelObj(), atoms::Encoding, entry);
+  font.readEncoding();
+  font.forgetMetrics();
+  PDEFontRestoreFlags(font);
+  for (const auto& [doc, data] : contentState().documents)
+    if (const KelObj dict = PDEDocFontCopy(font, doc); !isNull(dict)) PDEFontPropagateEncoding(font, dict);
+}
+
+}  // namespace
+
+namespace tovk {
+
+PDEFontInstances PDEFontSetupInstances(const PDSysFontRec& sysFont, PDSysEncodingRec& encoding,
+                                       uint32_t createFlags, bool vertical) {
+  if (!sysFont.gvFont) return {};
+  const CGVEncoding codes = layerEncodingOf(sysFont, encoding, createFlags);
+  std::span<const float> design;
+  if (sysFont.fontKind == PDSysFontKind::multipleMaster)
+    if (const DesignVector vector = PDSysFontGetDesignVector(sysFont); !vector.isDefault)
+      design = vector.coordinates;
+  PDEFontInstances made;
+  made.instance = GVNewFontInstance(sysFont.gvFont, toThousandths, vertical, codes, design);
+  if (!made.instance) return {};
+  if (vertical) made.horizontalInstance = GVNewFontInstance(sysFont.gvFont, toThousandths, false, codes, design);
+  made.translator = GVNewTranslator(made.instance->encoding, sysFont.gvFont);
+  return made;
+}
+
+bool needsTwoByteCodes(const PDSysFontRec& sysFont, const PDSysEncodingRec& encoding) {
+  if (!encoding.isMultiByte || encoding.isIdentity() || sysFont.fontKind == PDSysFontKind::composite)
+    return false;
+  if (encoding.encodingKind != PDSysEncodingKind::cmapName) return true;
+  return sysFont.fontKind != PDSysFontKind::trueType && !hasCIDsOf(sysFont, encoding);
+}
+
+KelObj encodingEntryOf(const PDSysEncodingRec& encoding, uint32_t createFlags, KelDoc doc) {
+  if (!(createFlags & kPDEFontCreateTwoByteCodes)) return PDSysEncodingMakeKelObj(encoding, doc);
+  return nameObj(encoding.isVertical ? atoms::Identity_V : atoms::Identity_H);
+}
+
+PDSysFontRec* PDEFontFindSysFont(PDEFontRec& font) {
+  if (const KelObj program = PDEFontGetFontFile(font); !font.source && isStream(program))
+    attachSysFont(font, *PDSysFontCreateFromEmbeddedFont(program));
+  return font.source ? font.source->sysFont.get() : nullptr;
+}
+
+const gv::FontInstance& PDEFontGetFontInstance(const PDEFontRec& font) {
+  require(font.source && font.source->instance);
+  return *font.source->instance;
+}
+
+PDEFontRec& PDEFontGetComponent(const PDEFontRec& font, size_t index) {
+  require(font.source && index < font.source->components.size());
+  return *font.source->components[index];
+}
+
+}  // namespace tovk
+
+PDSysFont PDEFontGetSysFont(PDEFont font) {
+  return edge([&] { return PDEFontFindSysFont(checked(font)); });
+}
+
+void PDEFontSetSysFont(PDEFont font, PDSysFont sysFont) {
+  edge([&] {
+    checked(font);
+    checked(sysFont);
+    require(font->createFlags == fontFromDictionary && !font->source && font->subtype != atoms::Type3 &&
+            !font->isComposite());
+    attachSysFont(*font, *sysFont);
+  });
+}
+
+PDSysEncoding PDEFontGetSysEncoding(PDEFont font) {
+  return edge([&] { return &sysEncodingOf(checked(font)); });
+}
+
+void PDEFontSetSysEncoding(PDEFont font, PDSysEncoding encoding) {
+  edge([&] {
+    if (checked(font).sysEncoding.get() != &checked(encoding)) changeEncoding(*font, *encoding);
+  });
+}
+
+void* PDEFontAcquireGVEncoding(PDEFont font) {
+  return edge([&]() -> void* {
+    const PDSysFontRec* sysFont = checked(font).source ? font->source->sysFont.get() : nullptr;
+    return PDSysEncodingAcquireGVEncoding(sysEncodingOf(*font), sysFont).detach();
+  });
+}
+
+void PDEFontReleaseGVEncoding(PDEFont, void* gvEncoding) {
+  edge([&] { CGVEncoding::adopt(static_cast<gv::Encoding*>(gvEncoding)); });
+}
+
+void* PDEFontGetGVEncodingObj(PDEFont) {
+  return edge([]() -> void* { BXRaise(err::badParameter); });
+}

@@ -1,0 +1,68 @@
+/* The parts of a new font that depend on its text: widths, ToUnicode CMap and program.
+ *
+ * The font's own dictionary is in the scratch document. Each document that uses the font has a copy of it and a
+ * table of the codes in use, and the work is done on that copy; `dict` below is either. A pending bit is only
+ * cleared by work on the font's own dictionary, since other documents may still need it. */
+#pragma once
+
+#include "content/fonts/font_source.h"
+
+namespace tovk {
+
+/* ---- pending_work.cpp ---- */
+
+/* The font's dictionary in `doc`; the null object when it has none. */
+KelObj PDEDocFontCopy(PDEFontRec& font, KelDoc doc);
+/* The component fonts that `doc` has text in, or that have added codes. */
+Vector<FontRef> componentsInUse(const PDEFontRec& font, KelDoc doc);
+/* Makes the work pending again, after a new code. */
+void PDEFontRestoreFlags(PDEFontRec& font);
+/* Clears the bits of `work` if `dict` is the font's own. */
+void finishWork(PDEFontRec& font, KelObj dict, uint32_t work);
+
+struct CodeAndGlyph {
+  uint32_t code;
+  uint8_t length; /* of the code, in bytes */
+  uint16_t cid;
+  uint16_t glyph;
+};
+using UsedGlyphs = Vector<CodeAndGlyph>;
+
+/* The codes of the document's text and those that were added, in order. All 256 of a simple font that is no
+ * subset, or has none in use. Raises badParameter for a Type 0 font that the document does not know. */
+UsedGlyphs PDEFontCodesUsed(PDEFontRec& font, KelDoc doc);
+/* Every code of a Type 0 font that has a glyph. */
+UsedGlyphs PDEFontAllCodesAndGlyphs(const PDEFontRec& font);
+
+/* A new stream with the FlateDecode filter. */
+KelObj newCompressedStream(KelDoc doc, std::string_view data);
+
+/* ---- new_widths.cpp ---- */
+
+/* Writes the widths if they are pending. */
+void PDEFontDoWidths(PDEFontRec& font, KelObj dict);
+/* FirstChar, LastChar and Widths. */
+void PDEFontWriteSimpleWidths(PDEFontRec& font, KelObj dict);
+enum class WidthsOf { usedGlyphs, allGlyphs };
+/* DW, W and the vertical metrics of the descendant. Every failure is raised as noFontWidths. */
+void PDEFontCreateCIDWidths(PDEFontRec& font, KelObj dict, WidthsOf which);
+
+struct WEntry {
+  uint16_t cid;
+  int32_t width;
+};
+struct W2Entry {
+  uint16_t cid;
+  int32_t vx, vy;
+};
+/* The arrays for entries in any order; the null object for none. */
+KelObj PDEFontBuildW(KelDoc doc, Vector<WEntry> entries);
+KelObj PDEFontBuildW2(KelDoc doc, Vector<W2Entry> entries);
+
+/* ---- to_unicode.cpp ---- */
+
+/* Writes the CMap if it is pending. */
+void PDEFontDoToUnicode(PDEFontRec& font, KelObj dict);
+void PDEFontMakeToUnicode(PDEFontRec& font, KelObj dict);
+
+}  // namespace tovk

@@ -1,0 +1,155 @@
+/* ToUnicode CMaps: writing that of a new font, and translating by that of any font. */
+#include <cstdio>
+
+#include "content/fonts/pending_work.h"
+#include "fonts/codes/font_cmaps.h"
+#include "support/text/unicode.h"
+
+namespace tovk {
+namespace {
+
+constexpr size_t entriesPerBlock = 100;
+constexpr size_t longestText = 64; /* in UTF-16 units */
+
+bool isPrivateUse(char16_t unit) { return unit >= 0xE000 && unit <= 0xF8FF; }
+bool isVerticalForm(char16_t unit) { return unit >= 0xFE10 && unit <= 0xFE48; }
+
+/* The text that a layout feature turns into the glyph. Small capitals count as capitals where they can, and
+ * Latin-1 text is preferred. */
+String16 textByFeatures(const gv::FontRef& font, uint32_t glyph) {
+  constexpr char16_t bullet = 0x2022, lastLatin1 = 0xFF; /* ornaments are alternates of the bullet */
+  String16 chosen;
+  for (const gv::AccessPath& path : gv::accessPaths(font, glyph)) {
+    const char16_t first = path.text[0];
+    if (isPrivateUse(first) || first == bullet) continue;
+    if (path.feature == "c2sc") return String16(path.text);
+    if (chosen.empty() || (first <= lastLatin1 && chosen[0] > lastLatin1)) chosen = path.text;
+  }
+  return chosen;
+}
+
+String16 textOf(const PDEFontRec& font, gv::Translator& toUnicode, const CodeAndGlyph& used) {
+  const auto& given = font.source->glyphToUnicode;
+  if (const auto found = given.find(used.code); found != given.end()) return found->second;
+  if (font.sysEncoding->isUnicode && !convertsText(font))
+    return readUnicode(codeBytes(used.code, used.length), kBXTextUTF16BE);
+  if (used.glyph == 0) return {};
+  const String16 direct = readUnicode(toUnicode.TranslateGlyphID(used.glyph), kBXTextUTF16BE);
+  const bool standsIn = direct.empty() || isPrivateUse(direct[0]) || (font.wMode == 1 && isVerticalForm(direct[0]));
+  const String16 replaced = standsIn ? textByFeatures(toUnicode.font, used.glyph) : String16();
+  return replaced.empty() ? direct : replaced;
+}
+
+String hexString(std::string_view bytes) {
+  String text = "<";
+  for (char byte : bytes) {
+    char digits[3];
+    snprintf(digits, sizeof digits, "%02X", static_cast<uint8_t>(byte));
+    text += digits;
+  }
+  return text + ">";
+}
+
+String counted(size_t count, std::string_view word) { return String(std::to_string(count)) + " " + String(word); }
+
+/* The same as that of the font's encoding, so that both cut a string into the same codes. */
+String codeSpaceOf(const PDEFontRec& font) {
+  if (!font.isMultiByte()) return "1 begincodespacerange\n<00> <FF>\n";
+  if (PDEFontUsesTwoByteCodes(font)) return "1 begincodespacerange\n<0000> <FFFF>\n";
+  const Vector<CMapRange>& ranges = font.reader.cmap()->codeSpace;
+  String text = counted(ranges.size(), "begincodespacerange\n");
+  for (const CMapRange& range : ranges) {
+    const auto end = [&](uint32_t code) { return hexString(codeBytes(code, 4).substr(0, range.length)); };
+    text += end(range.low) + " " + end(range.high) + "\n";
+  }
+  return text;
+}
+
+String PDEFontWriteToUnicodeCMap(const PDEFontRec& font, gv::Translator& toUnicode, const UsedGlyphs& glyphs) {
+  String cmap =
+      "/CIDInit /ProcSet findresource begin\n"
+      "12 dict begin\n"
+      "begincmap\n"
+      "/CIDSystemInfo\n"
+      "<< /Registry (Adobe)\n"
+      "/Ordering (UCS) /Supplement 0 >> def\n"
+      "/CMapName /Adobe-Identity-UCS def\n"
+      "/CMapType 2 def\n";
+  cmap += codeSpaceOf(font) + "endcodespacerange\n";
+  for (size_t first = 0; first < glyphs.size(); first += entriesPerBlock) {
+    const auto block = std::span(glyphs).subspan(first, std::min(entriesPerBlock, glyphs.size() - first));
+    cmap += counted(block.size(), "beginbfchar\n");
+    for (const CodeAndGlyph& used : block) {
+      const String16 text = textOf(font, toUnicode, used).substr(0, longestText);
+      cmap += hexString(codeBytes(used.code, used.length)) + " " +
+              hexString(writeUnicode(text.empty() ? u"\uFFFD" : text.c_str(), kBXTextUTF16BE)) + "\n";
+    }
+    cmap += "endbfchar\n";
+  }
+  return cmap + "endcmap CMapName currentdict /CMap defineresource pop end end\n";
+}
+
+const PDCMap& toUnicodeMapOf(PDEFontRec& font) {
+  const KelObj stream = entryOf(font.kelObj(), atoms::ToUnicode);
+  if (!font.toUnicode) unlessDamaged([&] { font.toUnicode = PDCMapFromKelObj(stream); });
+  return required(font.toUnicode.get());
+}
+
+String translate(const PDCMap& cmap, std::string_view codes) {
+  String unicode;
+  for (CMapCode code; !codes.empty();) {
+    require(CMapCodeLength(cmap, codes) <= codes.size() && CMapDecodeNext(cmap, codes, code));
+    if (code.kind == CMapKind::longText) unicode += code.text;
+    if (code.kind == CMapKind::text) unicode += codeBytes(code.value, code.size);
+    if (code.kind == CMapKind::cid) unicode += codeBytes(code.value, 2);
+  }
+  return unicode;
+}
+
+}  // namespace
+
+void PDEFontMakeToUnicode(PDEFontRec& font, KelObj dict) {
+  const KelDoc doc = KelObjGetDoc(dict);
+  const UsedGlyphs glyphs = PDEFontCodesUsed(font, doc);
+  const CGVTranslator toUnicode =
+      GVNewTranslator(GVEncodingNewFromPreDefEncoding(predefinedUnicode), font.source->sysFont->gvFont);
+  if (!toUnicode || glyphs.empty()) return;
+  KelDictPut(dict, atoms::ToUnicode, newCompressedStream(doc, PDEFontWriteToUnicodeCMap(font, *toUnicode, glyphs)));
+  font.toUnicode.reset();
+}
+
+void PDEFontDoToUnicode(PDEFontRec& font, KelObj dict) {
+  if (!(font.createFlags & kPDEFontNeedsToUnicode)) return;
+  PDEFontMakeToUnicode(font, dict);
+  finishWork(font, dict, kPDEFontNeedsToUnicode);
+}
+
+}  // namespace tovk
+
+using namespace tovk;
+
+void PDEFontCreateToUnicodeNow(PDEFont font, KelDoc doc) {
+  edge([&] {
+    if (!doc) doc = checked(font).doc();
+    if (checked(font).isComposite() && font->source) {
+      for (const FontRef& component : componentsInUse(*font, doc))
+        if (!isNull(PDEDocFontCopy(*component, doc))) PDEFontCreateToUnicodeNow(component.get(), doc);
+      if (doc == font->doc()) finishWork(*font, font->kelObj(), kPDEFontNeedsToUnicode);
+    } else if ((font->createFlags & (kPDEFontNeedsToUnicode | kPDEFontNeedsEmbedding)) == kPDEFontNeedsToUnicode) {
+      const KelObj dict = PDEDocFontCopy(*font, doc);
+      require(!isNull(dict));
+      PDEFontDoToUnicode(*font, dict);
+    }
+  });
+}
+
+uint32_t PDEFontTranslateGlyphIdsToUnicode(PDEFont font, const void* codes, uint32_t length, void* unicode,
+                                           uint32_t size) {
+  return edge([&] {
+    const PDCMap& cmap = toUnicodeMapOf(checked(font));
+    require((codes || length == 0) && (unicode || size == 0));
+    const String text = translate(cmap, {static_cast<const char*>(codes), length});
+    text.copy(static_cast<char*>(unicode), size);
+    return 0u;
+  });
+}
