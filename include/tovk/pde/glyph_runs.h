@@ -38,15 +38,16 @@ typedef struct PDEGlyphClusterList {
 
 /* Inserts the glyphs as PDETextAdd inserts codes: one run for each cluster, and one for what lies between.
  * `matrix` gives their size, and the origin of a first glyph that has no position. Raises kBXErrBadParameter,
- * and adds nothing, for a code that does not fit the font, a bad index, or a character of 0x200000 or more. */
+ * and adds nothing, for a code that does not fit the font, a bad index, or a character of 0x200000 or more.
+ */
 TOVK_API void PDETextAddGlyphs(PDEText text, uint32_t flags, int32_t index, const PDEGlyphText* glyphs,
                                PDEFont font, const PDEGraphicState* state, uint32_t stateSize,
                                const PDETextState* textState, uint32_t textStateSize,
                                const BXFixedMatrix* matrix);
 
 /* For clients that write content streams themselves: adds the glyphs to those that are embedded in any
- * document, and their characters to the ToUnicode CMap. Returns the clusters, to be freed with PDEReleaseSpan,
- * or NULL when there are none. Raises as PDETextAddGlyphs does. */
+ * document, and their characters to the ToUnicode CMap. Returns the clusters, to be freed with
+ * PDEReleaseSpan, or NULL when there are none. Raises as PDETextAddGlyphs does. */
 TOVK_API PDEGlyphClusterList* PDEFontAddGlyphs(PDEFont font, const PDEGlyphText* glyphs);
 /* Frees the list. NULL is ignored. */
 TOVK_API void PDEReleaseSpan(PDEGlyphClusterList* list);

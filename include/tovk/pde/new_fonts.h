@@ -5,10 +5,10 @@
  *     PDPageSetPDEContentCanRaise(page, NULL);
  *     PDEFontSubsetNow(font, PDDocGetKelDoc(doc));
  *
- * Writing text gives its document a copy of the font dictionary, and notes which codes it uses. The widths, the
- * ToUnicode CMap and the font program depend on those codes, so they are pending until the client asks for
- * them: for each document, after its last text is written and before it is saved. The functions that do so
- * return at once when their work is not pending, and may be called again after more text. */
+ * Writing text gives its document a copy of the font dictionary, and notes which codes it uses. The widths,
+ * the ToUnicode CMap and the font program depend on those codes, so they are pending until the client asks
+ * for them: for each document, after its last text is written and before it is saved. The functions that do
+ * so return at once when their work is not pending, and may be called again after more text. */
 #ifndef TOVK_PDE_NEW_FONTS_H
 #define TOVK_PDE_NEW_FONTS_H
 
@@ -17,17 +17,17 @@
 /* ---- Creating ---- */
 
 /* Creates a font whose text is given in `encoding`. `name` is its BaseFont, or BXAtomNull for the name of the
- * system font; `flags` are kPDEFontCreate... A multi-byte encoding gives a Type 0 font. Where viewers could not
- * find the glyphs by the encoding, kPDEFontCreateTwoByteCodes and kPDEFontCreateToUnicode are added. A simple
- * font gets at once what does not depend on the codes in use.
+ * system font; `flags` are kPDEFontCreate... A multi-byte encoding gives a Type 0 font. Where viewers could
+ * not find the glyphs by the encoding, kPDEFontCreateTwoByteCodes and kPDEFontCreateToUnicode are added. A
+ * simple font gets at once what does not depend on the codes in use.
  *
  * Raises kBXErrBadParameter for contradictory flags, an empty name, and an encoding that the font does not
  * support; kBXErrFontNotEmbeddable when a font that forbids it is embedded at once. */
 TOVK_API PDEFont PDEFontCreateFromSysFontAndEncoding(PDSysFont sysFont, PDSysEncoding encoding, BXAtom name,
                                                      uint32_t flags);
 /* The same with the font's default encoding: WinAnsiEncoding for Latin text, the CMap in its attributes for
- * Chinese, Japanese and Korean, else its built-in one; Identity with kPDEFontCreateGlyphIDs. A Type 0 font gets
- * the widths of all its glyphs unless they are deferred. */
+ * Chinese, Japanese and Korean, else its built-in one; Identity with kPDEFontCreateGlyphIDs. A Type 0 font
+ * gets the widths of all its glyphs unless they are deferred. */
 TOVK_API PDEFont PDEFontCreateFromSysFont(PDSysFont sysFont, uint32_t flags);
 /* The same with a name. `designVector` is NULL, or has a value for each axis of a multiple-master font. */
 TOVK_API PDEFont PDEFontCreateFromSysFontEx(PDSysFont sysFont, uint32_t flags, BXAtom name,
@@ -45,8 +45,8 @@ typedef struct PDEFontSysFontParams {
   BXAtom cmapName;  /* 0 or BXAtomNull: none */
 } PDEFontSysFontParams;
 
-/* As PDEFontCreateFromSysFontAndEncoding, with the encoding of the code page, or else of the CMap, or else the
- * built-in one. */
+/* As PDEFontCreateFromSysFontAndEncoding, with the encoding of the code page, or else of the CMap, or else
+ * the built-in one. */
 TOVK_API PDEFont PDEFontCreateFromSysFontWithParams(PDSysFont sysFont, const PDEFontSysFontParams* params);
 
 /* ---- Pending work ---- */
@@ -67,8 +67,8 @@ TOVK_API void PDEFontSubsetNow(PDEFont font, KelDoc doc);
 /* The same, but embeds the whole program, now and from now on, unless the pair of font and encoding needs a
  * subset (see PDSysFontGetCreateFlags). */
 TOVK_API void PDEFontEmbedNowDontSubset(PDEFont font, KelDoc doc);
-/* Writes the pending widths into the dictionary that `doc` has of the font, if it has one. NULL stands for the
- * font's own document. Raises kBXErrNoFontWidths when those of a Type 0 font cannot be written. */
+/* Writes the pending widths into the dictionary that `doc` has of the font, if it has one. NULL stands for
+ * the font's own document. Raises kBXErrNoFontWidths when those of a Type 0 font cannot be written. */
 TOVK_API void PDEFontCreateWidthsNow(PDEFont font, KelDoc doc);
 /* Another name for PDEFontCreateWidthsNow. */
 TOVK_API void PDEFontGetWidthsNow(PDEFont font, KelDoc doc);
@@ -82,14 +82,14 @@ TOVK_API void PDEFontCreateToUnicodeNow(PDEFont font, KelDoc doc);
  * documents have none, and the result is NULL. */
 TOVK_API PDSysFont PDEFontGetSysFont(PDEFont font);
 /* Tells which program PDEFontEmbedNow embeds in a font of a document; a font without descriptor gets one.
- * Raises kBXErrBadParameter for a font that was not made from a dictionary, is of Type 3, or has a system font
- * already. */
+ * Raises kBXErrBadParameter for a font that was not made from a dictionary, is of Type 3, or has a system
+ * font already. */
 TOVK_API void PDEFontSetSysFont(PDEFont font, PDSysFont sysFont);
 /* Returns the encoding, borrowed. */
 TOVK_API PDSysEncoding PDEFontGetSysEncoding(PDEFont font);
-/* Replaces the encoding, also in the documents that have a copy of the font. Text that exists keeps its codes.
- * Raises kBXErrBadParameter for a change between one-byte and multi-byte, and for an encoding that cannot be
- * written into this font's dictionary. */
+/* Replaces the encoding, also in the documents that have a copy of the font. Text that exists keeps its
+ * codes. Raises kBXErrBadParameter for a change between one-byte and multi-byte, and for an encoding that
+ * cannot be written into this font's dictionary. */
 TOVK_API void PDEFontSetSysEncoding(PDEFont font, PDSysEncoding encoding);
 
 /* Returns the encoding as an object of the font technology layer, or NULL when it cannot be one. Give it back

@@ -113,7 +113,8 @@ TextAddress locate(const PDETextRec& text, uint32_t flags, int32_t index) {
 
 void PDETextAddRun(PDETextRec& text, uint32_t flags, int32_t index, std::span<const TextItemRef> items) {
   require(flags & (kPDETextRun | kPDETextChar));
-  text.runs.reserve(std::bit_ceil(text.runs.size() + items.size() + 1)); /* nothing fails after a run is split */
+  text.runs.reserve(
+      std::bit_ceil(text.runs.size() + items.size() + 1)); /* nothing fails after a run is split */
   size_t position = std::min(static_cast<size_t>(std::max(index, 0)), text.runs.size());
   if (!(flags & kPDETextRun) && index > 0)
     position =

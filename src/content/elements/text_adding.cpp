@@ -1,6 +1,6 @@
-/* How a client's string or glyphs become runs. Most strings are one run; those of a composite font are one for
- * each stretch in the same component, and glyphs that the font stacks are one each. All runs are made before
- * the first is inserted, so an error leaves the text as it was. */
+/* How a client's string or glyphs become runs. Most strings are one run; those of a composite font are one
+ * for each stretch in the same component, and glyphs that the font stacks are one each. All runs are made
+ * before the first is inserted, so an error leaves the text as it was. */
 #include "content/elements/text.h"
 #include "content/fonts/font_source.h"
 #include "content/fonts/glyph_runs.h"
@@ -30,7 +30,8 @@ struct Pen {
 Pen penFromClient(const PDEGraphicState* state, uint32_t stateSize, const PDETextState* textState,
                   uint32_t textStateSize, const BXFixedMatrix* matrix) {
   return {state ? graphicStateFromClient(state, stateSize) : GStateRef(),
-          textStateFromClient(textState, textStateSize), matrix ? PDEMatrixFromFixed(*matrix) : identityMatrix};
+          textStateFromClient(textState, textStateSize),
+          matrix ? PDEMatrixFromFixed(*matrix) : identityMatrix};
 }
 
 PDEDoublePoint advanceOf(const PDETextItemRec& run) { return TextSpan{run, 0, run.codes.size()}.advance(); }
@@ -54,7 +55,8 @@ void addStacked(Pen& pen, std::string_view codes, PDEFontRec& font) {
 
 /* ---- Composite fonts ---- */
 
-/* Whether each character of the component is a run of its own, which the component's matrix does not advance. */
+/* Whether each character of the component is a run of its own, which the component's matrix does not advance.
+ */
 bool standsAlone(const PDEFontRec& composite, size_t component) {
   const CFMAEntry entry = PDSysFontGetCFMAEntry(*composite.source->sysFont, component);
   return (composite.wMode == 1 ? entry.verticalFlags : entry.horizontalFlags) & 1;
@@ -78,12 +80,14 @@ void addStretch(Pen& pen, const PDEFontRec& composite, size_t component, std::st
   const bool vertical = composite.wMode == 1;
   const double fontSize = BXFixedToDouble(pen.tstate.fontSize);
   PDEDoubleMatrix scaling = PDSysFontGetKRTComponent(sysFont, component);
-  if (vertical && PDSysFontGetCFMAFlags(sysFont) & cfmaSwapsOffsetsVertically) std::swap(scaling.e, scaling.f);
+  if (vertical && PDSysFontGetCFMAFlags(sysFont) & cfmaSwapsOffsetsVertically)
+    std::swap(scaling.e, scaling.f);
   scaling.e *= fontSize; /* they are in ems */
   scaling.f *= fontSize;
 
   PDETextItemRec& run = pen.add(dictionaryCodes(font, given), font);
-  const PDEDoublePoint advance = isStacked(composite, component) ? stackedAdvance(pen.tstate) : advanceOf(run);
+  const PDEDoublePoint advance =
+      isStacked(composite, component) ? stackedAdvance(pen.tstate) : advanceOf(run);
   const PDEDoublePoint offset =
       centeringOffset(PDSysFontGetCFMAEntry(sysFont, component), scaling, advance, vertical, fontSize);
   run.placement = {scaling * PDEMatrixTranslate(pen.matrix, offset)};
@@ -103,7 +107,8 @@ void addComposite(Pen& pen, std::string_view text, const PDEFontRec& font) {
   size_t current = 0;
   while (!text.empty()) {
     const uint32_t glyph = nextGlyph(font, text).glyph;
-    const size_t component = glyph >> componentShift < font.source->components.size() ? glyph >> componentShift : 0;
+    const size_t component =
+        glyph >> componentShift < font.source->components.size() ? glyph >> componentShift : 0;
     const bool joins = component == current && !standsAlone(font, component) && !isStacked(font, component);
     if (!joins && !stretch.empty()) addStretch(pen, font, current, std::exchange(stretch, {}));
     current = component;

@@ -124,7 +124,8 @@ PDEFontAttrs attributesOf(const PDEFontRec& font) {
 }  // namespace
 
 const PDEDoubleRect& PDEFontRec::glyphBox() const {
-  if (!glyphBox_ && unlessDamaged([&] { glyphBox_ = boxAtOrigin(*this, isVertical); })) glyphBox_ = horizontalBox;
+  if (!glyphBox_ && unlessDamaged([&] { glyphBox_ = boxAtOrigin(*this, isVertical); }))
+    glyphBox_ = horizontalBox;
   return *glyphBox_;
 }
 

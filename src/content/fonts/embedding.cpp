@@ -20,7 +20,8 @@ Glyphs glyphsOf(const UsedGlyphs& codes) {
   return {glyphs.begin(), glyphs.end()};
 }
 
-/* The tag is a hash (FNV-1a) of what the subset holds: different subsets differ, equal input gives equal files. */
+/* The tag is a hash (FNV-1a) of what the subset holds: different subsets differ, equal input gives equal
+ * files. */
 String PDEFontMakeSubsetName(const PDEFontRec& font, const Glyphs& glyphs) {
   constexpr size_t tagLength = 6, longestName = 127, letters = 26;
   const std::string_view name = withoutSubsetTag(atomText(font.name));
@@ -61,8 +62,8 @@ KelObj PDEFontMakeCIDToGIDMap(KelDoc doc, const UsedGlyphs& codes) {
 bool isTrueType(const PDEFontRec& font) { return font.source->sysFont->fontKind == PDSysFontKind::trueType; }
 
 void putProgram(const PDEFontRec& font, KelObj descriptor, const Vector<uint8_t>& program) {
-  const KelObj stream =
-      newCompressedStream(KelObjGetDoc(descriptor), {reinterpret_cast<const char*>(program.data()), program.size()});
+  const KelObj stream = newCompressedStream(KelObjGetDoc(descriptor),
+                                            {reinterpret_cast<const char*>(program.data()), program.size()});
   if (isTrueType(font))
     putInteger(KelStreamDict(stream), atoms::Length1, checkedCast<int32_t>(program.size()));
   else if (font.createFlags & kPDEFontCreateOpenType)
@@ -82,7 +83,8 @@ void putNames(KelObj dict, BXAtom name) {
  * one of the standard 14 needs widths once it is embedded. */
 void fitDictionaryToProgram(PDEFontRec& font, KelObj dict) {
   if (font.isMultiByte())
-    return putName(descendantOf(dict), atoms::Subtype, isTrueType(font) ? atoms::CIDFontType2 : atoms::CIDFontType0);
+    return putName(descendantOf(dict), atoms::Subtype,
+                   isTrueType(font) ? atoms::CIDFontType2 : atoms::CIDFontType0);
   if (!KelDictKnown(dict, atoms::Widths) && font.standardFont) PDEFontWriteSimpleWidths(font, dict);
   if (isTrueType(font) != (font.subtype == atoms::TrueType))
     putName(dict, atoms::Subtype, isTrueType(font) ? atoms::TrueType : atoms::Type1);
@@ -95,7 +97,8 @@ void embedProgram(PDEFontRec& font, KelObj dict) {
   require(font.isMultiByte() || font.source->sysFont->fontKind != PDSysFontKind::cid);
   const UsedGlyphs codes = PDEFontCodesUsed(font, doc);
   const Glyphs glyphs = glyphsOf(codes);
-  const String subsetName = font.createFlags & kPDEFontCreateSubset ? PDEFontMakeSubsetName(font, glyphs) : "";
+  const String subsetName =
+      font.createFlags & kPDEFontCreateSubset ? PDEFontMakeSubsetName(font, glyphs) : "";
   const Vector<uint8_t> program = PDEFontStreamProgram(font, subsetName, glyphs);
   if (font.isMultiByte() && isTrueType(font) && !PDEFontUsesTwoByteCodes(font))
     KelDictPut(descendantOf(dict), atoms::CIDToGIDMap, PDEFontMakeCIDToGIDMap(doc, codes));
@@ -121,13 +124,15 @@ void PDEFontEmbed(PDEFontRec& font, KelDoc doc) {
 }
 
 bool needsEmbedding(PDEFontRec& font) {
-  return font.createFlags & fontFromDictionary ? !PDEFontIsEmbedded(&font) : font.createFlags & kPDEFontNeedsEmbedding;
+  return font.createFlags & fontFromDictionary ? !PDEFontIsEmbedded(&font)
+                                               : font.createFlags & kPDEFontNeedsEmbedding;
 }
 
 void stopSubsetting(PDEFontRec& font) {
   if (!isFromSysFont(font)) return;
   for (const FontRef& component : font.source->components) stopSubsetting(*component);
-  const auto needed = PDSysFontComputeCreateFlags(*font.source->sysFont, *font.sysEncoding, kPDEFontCreateEmbed);
+  const auto needed =
+      PDSysFontComputeCreateFlags(*font.source->sysFont, *font.sysEncoding, kPDEFontCreateEmbed);
   if (!needed || *needed & kPDEFontCreateSubset || !(font.createFlags & kPDEFontCreateSubset)) return;
   font.createFlags &= ~kPDEFontCreateSubset;
   font.savedCreateFlags &= ~kPDEFontCreateSubset;

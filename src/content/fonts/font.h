@@ -74,8 +74,8 @@ struct PDEFontRec final : tovk::PDEResource {
   uint32_t createFlags;
   uint32_t savedCreateFlags = 0; /* has the work that is pending again when text uses a new code */
   tovk::PDCodeReader reader;
-  bool isVertical = false; /* how viewers advance */
-  int16_t wMode = 0;       /* how text that is added advances */
+  bool isVertical = false;                     /* how viewers advance */
+  int16_t wMode = 0;                           /* how text that is added advances */
   tovk::PDERef<PDSysEncodingRec> sysEncoding;  /* see sysEncodingOf */
   std::unique_ptr<tovk::PDEFontSource> source; /* null without a system font */
   tovk::CMapRef toUnicode;                     /* parsed on first use */
@@ -106,8 +106,8 @@ KelObj descendantOf(KelObj dict);
 KelObj descriptorOf(KelObj dict);
 /* FontFile, FontFile2 or FontFile3; the null object when the font is not embedded. */
 KelObj PDEFontGetFontFile(const PDEFontRec& font);
-/* Puts the descriptor, or a copy in the font's document. Raises badParameter unless it is a simple font without
- * pending work. */
+/* Puts the descriptor, or a copy in the font's document. Raises badParameter unless it is a simple font
+ * without pending work. */
 void PDEFontSetFontDescriptor(PDEFontRec& font, KelObj descriptor);
 
 struct PDEFontWidthsArray {

@@ -1,7 +1,7 @@
 #include "content/fonts/font_source.h"
 
-#include "content/fonts/pending_work.h"
 #include "content/doc_data.h"
+#include "content/fonts/pending_work.h"
 #include "content/state.h"
 
 using namespace tovk;
@@ -9,11 +9,6 @@ using namespace tovk;
 namespace {
 
 constexpr gv::Matrix toThousandths = {1000, 0, 0, 1000, 0, 0};
-
-bool hasCIDsOf(const PDSysFontRec& sysFont, const PDSysEncodingRec& encoding) {
-  return sysFont.fontKind == PDSysFontKind::cid &&
-         collectionOf(sysFont).ordering == encoding.collection.ordering;
-}
 
 /* How viewers read a font dictionary without Encoding; the font layer would read it in the host encoding. */
 CGVEncoding builtInEncodingOf(const PDSysFontRec& sysFont) {
@@ -33,7 +28,7 @@ CGVEncoding layerEncodingOf(const PDSysFontRec& sysFont, PDSysEncodingRec& encod
   const bool isOwnCodes = encoding.encodingKind == PDSysEncodingKind::builtIn && !encoding.differences;
   if (!(createFlags & kPDEFontCreateTwoByteCodes)) {
     if (isOwnCodes && sysFont.gvFont->UsesStandardEncoding()) return builtInEncodingOf(sysFont);
-  } else if (encoding.isUnicode && !hasCIDsOf(sysFont, encoding)) {
+  } else if (encoding.isUnicode) {
     return GVEncodingNewFromPreDefEncoding(predefinedUnicode); /* the CMap knows only its collection */
   }
   return PDSysEncodingAcquireGVEncoding(encoding, &sysFont);
@@ -60,7 +55,10 @@ void PDEFontPropagateEncoding(PDEFontRec& font, KelObj dict) {
 
 void changeEncoding(PDEFontRec& font, PDSysEncodingRec& encoding) {
   require(encoding.isMultiByte == sysEncodingOf(font).isMultiByte);
-  require(!isFromSysFont(font) || convertsText(font) || !needsTwoByteCodes(*font.source->sysFont, encoding));
+  if (isFromSysFont(font)) {
+    const auto needed = PDSysFontComputeCreateFlags(*font.source->sysFont, encoding, 0);
+    require(needed && (convertsText(font) || !(*needed & kPDEFontCreateTwoByteCodes)));
+  }
   const KelObj entry = encodingEntryOf(encoding, font.createFlags, font.doc());
   require(!isNull(entry));
   const bool vertical = encoding.isVertical || (isFromSysFont(font) && font.source->sysFont->isVertical);
@@ -92,16 +90,10 @@ PDEFontInstances PDEFontSetupInstances(const PDSysFontRec& sysFont, PDSysEncodin
   PDEFontInstances made;
   made.instance = GVNewFontInstance(sysFont.gvFont, toThousandths, vertical, codes, design);
   if (!made.instance) return {};
-  if (vertical) made.horizontalInstance = GVNewFontInstance(sysFont.gvFont, toThousandths, false, codes, design);
+  if (vertical)
+    made.horizontalInstance = GVNewFontInstance(sysFont.gvFont, toThousandths, false, codes, design);
   made.translator = GVNewTranslator(made.instance->encoding, sysFont.gvFont);
   return made;
-}
-
-bool needsTwoByteCodes(const PDSysFontRec& sysFont, const PDSysEncodingRec& encoding) {
-  if (!encoding.isMultiByte || encoding.isIdentity() || sysFont.fontKind == PDSysFontKind::composite)
-    return false;
-  if (encoding.encodingKind != PDSysEncodingKind::cmapName) return true;
-  return sysFont.fontKind != PDSysFontKind::trueType && !hasCIDsOf(sysFont, encoding);
 }
 
 KelObj encodingEntryOf(const PDSysEncodingRec& encoding, uint32_t createFlags, KelDoc doc) {
@@ -154,12 +146,14 @@ void PDEFontSetSysEncoding(PDEFont font, PDSysEncoding encoding) {
 void* PDEFontAcquireGVEncoding(PDEFont font) {
   return edge([&]() -> void* {
     const PDSysFontRec* sysFont = checked(font).source ? font->source->sysFont.get() : nullptr;
-    return PDSysEncodingAcquireGVEncoding(sysEncodingOf(*font), sysFont).detach();
+    const CGVEncoding encoding = PDSysEncodingAcquireGVEncoding(sysEncodingOf(*font), sysFont);
+    if (encoding) encoding->AddRef();
+    return encoding.get();
   });
 }
 
 void PDEFontReleaseGVEncoding(PDEFont, void* gvEncoding) {
-  edge([&] { CGVEncoding::adopt(static_cast<gv::Encoding*>(gvEncoding)); });
+  if (gvEncoding) static_cast<gv::Encoding*>(gvEncoding)->Release();
 }
 
 void* PDEFontGetGVEncodingObj(PDEFont) {

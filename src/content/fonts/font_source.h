@@ -1,7 +1,7 @@
 /* What a font has once it knows a system font: the objects of the font layer that find and measure glyphs.
  *
- * Text has two forms. A client gives it in the system encoding; runs and content streams hold the codes of the
- * font dictionary. They are the same except where `convertsText` is true. */
+ * Text has two forms. A client gives it in the system encoding; runs and content streams hold the codes of
+ * the font dictionary. They are the same except where `convertsText` is true. */
 #pragma once
 
 #include "content/fonts/font.h"
@@ -27,9 +27,9 @@ struct PDEFontSource : BXAlloc, PDEFontInstances {
   explicit PDEFontSource(PDSysFontRec& sysFont) : sysFont(&sysFont) {}
 
   const SysFontRef sysFont;
-  bool madeTheFont = false;    /* false when it was attached to an existing dictionary */
-  bool suppliesWidths = false; /* the dictionary's widths are, or will be, those of the instance */
-  Vector<FontRef> components;  /* of a composite font */
+  bool madeTheFont = false;               /* false when it was attached to an existing dictionary */
+  bool suppliesWidths = false;            /* the dictionary's widths are, or will be, those of the instance */
+  Vector<FontRef> components;             /* of a composite font */
   Map<uint32_t, String16> glyphToUnicode; /* by code: what the client has said that it stands for */
 };
 
@@ -43,8 +43,6 @@ inline bool PDEFontUsesTwoByteCodes(const PDEFontRec& font) { return font.reader
 /* For a font with these create flags and writing mode. */
 PDEFontInstances PDEFontSetupInstances(const PDSysFontRec& sysFont, PDSysEncodingRec& encoding,
                                        uint32_t createFlags, bool vertical);
-/* Whether viewers would show other glyphs for the encoding's codes, so that glyph IDs must be written. */
-bool needsTwoByteCodes(const PDSysFontRec& sysFont, const PDSysEncodingRec& encoding);
 /* The Encoding entry for a font with these create flags. */
 KelObj encodingEntryOf(const PDSysEncodingRec& encoding, uint32_t createFlags, KelDoc doc);
 

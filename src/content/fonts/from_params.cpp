@@ -34,7 +34,8 @@ KelObj makeDescendant(const Params& params) {
   if (isArray(params.w2)) KelDictPut(cidFont, atoms::W2, PDEKelCopyRecursive(doc, params.w2, false));
   putCIDSystemInfo(cidFont, {attrs.registry, attrs.ordering, attrs.supplement});
   if (params.cidToGidMapStm)
-    KelDictPut(cidFont, atoms::CIDToGIDMap, streamOf(params.cidToGidMapStm, toTheEndOfStream, newDirectDict()));
+    KelDictPut(cidFont, atoms::CIDToGIDMap,
+               streamOf(params.cidToGidMapStm, toTheEndOfStream, newDirectDict()));
   return cidFont;
 }
 
@@ -58,12 +59,19 @@ std::array<int32_t, 4> fontBBoxOf(const BXFixedRect& box) {
 
 void putMetrics(KelObj descriptor, const PDEFontAttrs& attrs) {
   using Metric = std::pair<BXAtom, int32_t>;
-  KelDictPutIntArray(KelObjGetDoc(descriptor), descriptor, atoms::FontBBox, fontBBoxOf(attrs.fontBBox).data(), 4);
-  const Metric always[] = {{atoms::Flags, static_cast<int32_t>(attrs.flags)}, {atoms::CapHeight, attrs.capHeight},
-      {atoms::Ascent, attrs.ascent}, {atoms::Descent, attrs.descent}, {atoms::StemV, attrs.stemV},
-      {atoms::ItalicAngle, attrs.italicAngle}};
-  const Metric unlessZero[] = {{atoms::StemH, attrs.stemH}, {atoms::XHeight, attrs.xHeight},
-      {atoms::Leading, attrs.leading}, {atoms::AvgWidth, attrs.avgWidth}, {atoms::MaxWidth, attrs.maxWidth}};
+  KelDictPutIntArray(KelObjGetDoc(descriptor), descriptor, atoms::FontBBox, fontBBoxOf(attrs.fontBBox).data(),
+                     4);
+  const Metric always[] = {{atoms::Flags, static_cast<int32_t>(attrs.flags)},
+                           {atoms::CapHeight, attrs.capHeight},
+                           {atoms::Ascent, attrs.ascent},
+                           {atoms::Descent, attrs.descent},
+                           {atoms::StemV, attrs.stemV},
+                           {atoms::ItalicAngle, attrs.italicAngle}};
+  const Metric unlessZero[] = {{atoms::StemH, attrs.stemH},
+                               {atoms::XHeight, attrs.xHeight},
+                               {atoms::Leading, attrs.leading},
+                               {atoms::AvgWidth, attrs.avgWidth},
+                               {atoms::MaxWidth, attrs.maxWidth}};
   for (const auto& [key, value] : always) putInteger(descriptor, key, value);
   for (const auto& [key, value] : unlessZero) KelDictPutIntIfNonZero(descriptor, key, value);
 }
@@ -163,9 +171,18 @@ PDEFont PDEFontCreateWithParams(const PDEFontCreateParams* params) {
 PDEFont PDEFontCreate(const PDEFontAttrs* attrs, uint32_t flags, int32_t firstChar, int32_t lastChar,
                       const int16_t* widths, const char* const* encoding, BXAtom encodingName, BXStm fontStm,
                       int32_t length1, int32_t length2, int32_t length3) {
-  const PDEFontCreateParams params = {.attrs = attrs, .flags = flags, .firstChar = firstChar, .lastChar = lastChar,
-      .widths = widths, .encoding = encoding, .encodingName = encodingName, .fontStm = fontStm, .length1 = length1,
-      .length2 = length2, .length3 = length3,
+  const PDEFontCreateParams params = {
+      .attrs = attrs,
+      .flags = flags,
+      .firstChar = firstChar,
+      .lastChar = lastChar,
+      .widths = widths,
+      .encoding = encoding,
+      .encodingName = encodingName,
+      .fontStm = fontStm,
+      .length1 = length1,
+      .length2 = length2,
+      .length3 = length3,
       .paramFlags = fontStm ? uint32_t{kPDEFontParamsDescribeStandardFont} : 0};
   return PDEFontCreateWithParams(&params);
 }

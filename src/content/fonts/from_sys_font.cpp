@@ -24,8 +24,7 @@ uint32_t completedFlags(const PDSysFontRec& sysFont, const PDSysEncodingRec& enc
   require(!(flags & kPDEFontCreateGlyphIDs) || encoding.isIdentity());
   const std::optional<uint32_t> needed = PDSysFontComputeCreateFlags(sysFont, encoding, flags);
   require(needed.has_value());
-  if (!needsTwoByteCodes(sysFont, encoding)) return *needed;
-  return *needed | kPDEFontCreateEmbed | kPDEFontCreateSubset | kPDEFontCreateTwoByteCodes | kPDEFontCreateToUnicode;
+  return *needed;
 }
 
 uint32_t createFlagsOf(const FontRequest& request) {
@@ -56,7 +55,8 @@ BXAtom subtypeOf(const FontRequest& request) {
 CIDSystemInfo collectionOfCodes(const FontRequest& request) {
   CIDSystemInfo collection = PDSysEncodingGetCIDSystemInfo(request.encoding);
   if (request.encoding.isIdentity() || request.flags & kPDEFontCreateTwoByteCodes)
-    collection = request.sysFont.fontKind == PDSysFontKind::cid ? collectionOf(request.sysFont) : CIDSystemInfo();
+    collection =
+        request.sysFont.fontKind == PDSysFontKind::cid ? collectionOf(request.sysFont) : CIDSystemInfo();
   return collection.ordering == BXAtomNull ? standardCollection("Identity", 0) : collection;
 }
 
@@ -128,14 +128,16 @@ void describeFamily(PDEFontRec& font) {
     putString(descriptor, atoms::FontFamily, clientBytes(bytes.get(), length));
   }
   if (info.stretch != BXAtomNull) putName(descriptor, atoms::FontStretch, info.stretch);
-  if (info.weight >= lightest && info.weight <= heaviest) putInteger(descriptor, atoms::FontWeight, info.weight);
+  if (info.weight >= lightest && info.weight <= heaviest)
+    putInteger(descriptor, atoms::FontWeight, info.weight);
 }
 
 FontRef createFont(const FontRequest& request) {
   const uint32_t flags = createFlagsOf(request);
   const bool vertical = request.encoding.isVertical || request.sysFont.isVertical;
   auto source = std::make_unique<PDEFontSource>(request.sysFont);
-  static_cast<PDEFontInstances&>(*source) = PDEFontSetupInstances(request.sysFont, request.encoding, flags, vertical);
+  static_cast<PDEFontInstances&>(*source) =
+      PDEFontSetupInstances(request.sysFont, request.encoding, flags, vertical);
   require(static_cast<bool>(source->instance));
   source->madeTheFont = true;
   source->suppliesWidths = !isStandard(request) || flags & kPDEFontCreateDeferWidths;
@@ -162,13 +164,16 @@ SysFontRef variantOf(PDSysFontRec& sysFont, BXAtom name, const BXFixed* designVe
 PDSysEncoding createDefaultEncoding(const PDEFontAttrs& attrs, uint32_t flags) {
   if (flags & kPDEFontCreateGlyphIDs)
     return PDSysEncodingCreateFromCMapName(attrs.wMode ? atoms::Identity_V : atoms::Identity_H);
-  if (attrs.type == atoms::Type0 || attrs.type == atoms::DUZFont) return PDSysEncodingCreateFromCMapName(attrs.encoding);
-  return PDSysEncodingCreateFromBaseName(attrs.flags & gv::nonsymbolic ? atoms::WinAnsiEncoding : BXAtomNull, nullptr);
+  if (attrs.type == atoms::Type0 || attrs.type == atoms::DUZFont)
+    return PDSysEncodingCreateFromCMapName(attrs.encoding);
+  return PDSysEncodingCreateFromBaseName(attrs.flags & gv::nonsymbolic ? atoms::WinAnsiEncoding : BXAtomNull,
+                                         nullptr);
 }
 
 PDSysEncoding createEncoding(const PDEFontSysFontParams& params) {
   if (params.codePage != 0) return PDSysEncodingCreateFromCodePage(params.codePage, 0);
-  if (params.cmapName != 0 && params.cmapName != BXAtomNull) return PDSysEncodingCreateFromCMapName(params.cmapName);
+  if (params.cmapName != 0 && params.cmapName != BXAtomNull)
+    return PDSysEncodingCreateFromCMapName(params.cmapName);
   return PDSysEncodingCreateFromBaseName(BXAtomNull, nullptr);
 }
 
@@ -177,7 +182,8 @@ PDSysEncoding createEncoding(const PDEFontSysFontParams& params) {
 
 using namespace tovk;
 
-PDEFont PDEFontCreateFromSysFontAndEncoding(PDSysFont sysFont, PDSysEncoding encoding, BXAtom name, uint32_t flags) {
+PDEFont PDEFontCreateFromSysFontAndEncoding(PDSysFont sysFont, PDSysEncoding encoding, BXAtom name,
+                                            uint32_t flags) {
   return edge([&] {
     checked(sysFont);
     checked(encoding);
@@ -187,11 +193,14 @@ PDEFont PDEFontCreateFromSysFontAndEncoding(PDSysFont sysFont, PDSysEncoding enc
   });
 }
 
-PDEFont PDEFontCreateFromSysFontEx(PDSysFont sysFont, uint32_t flags, BXAtom name, const BXFixed* designVector) {
+PDEFont PDEFontCreateFromSysFontEx(PDSysFont sysFont, uint32_t flags, BXAtom name,
+                                   const BXFixed* designVector) {
   return edge([&] {
-    const auto encoding = SysEncodingRef::adopt(createDefaultEncoding(PDSysFontComputeSummary(checked(sysFont)), flags));
+    const auto encoding =
+        SysEncodingRef::adopt(createDefaultEncoding(PDSysFontComputeSummary(checked(sysFont)), flags));
     const SysFontRef variant = variantOf(*sysFont, name, designVector);
-    auto font = FontRef::adopt(PDEFontCreateFromSysFontAndEncoding(variant.get(), encoding.get(), name, flags));
+    auto font =
+        FontRef::adopt(PDEFontCreateFromSysFontAndEncoding(variant.get(), encoding.get(), name, flags));
     if (font->isMultiByte() && !(flags & kPDEFontCreateDeferWidths))
       PDEFontCreateCIDWidths(*font, font->kelObj(), WidthsOf::allGlyphs);
     return font.detach();

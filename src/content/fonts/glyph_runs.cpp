@@ -68,8 +68,8 @@ void PDEGlyphClusterListAdd(Vector<PDEGlyphCluster>& list, const PDEGlyphCluster
 }
 
 /* The shortest stretch of glyphs from the given start that shares no character with a later glyph. */
-PDEGlyphCluster growCluster(const CheckedGlyphs& glyphs, const Vector<int32_t>& lastGlyphOf, int32_t firstGlyph,
-                            int32_t firstCharacter) {
+PDEGlyphCluster growCluster(const CheckedGlyphs& glyphs, const Vector<int32_t>& lastGlyphOf,
+                            int32_t firstGlyph, int32_t firstCharacter) {
   int32_t end = firstGlyph + 1, top = firstCharacter;
   for (int32_t glyph = firstGlyph; glyph < end; ++glyph) {
     for (const int16_t index : indicesOf(glyphs.records[static_cast<size_t>(glyph)])) {
@@ -88,8 +88,8 @@ bool goesIntoCMap(const CheckedGlyphs& glyphs, const PDEGlyphCluster& cluster) {
   int32_t expected = cluster.firstCharacter;
   for (const int16_t index : indices)
     if (index != expected++) return false;
-  return PDEFontRecordGlyphUnicode(glyphs.codes[glyph],
-                                   glyphs.characters.subspan(static_cast<size_t>(indices[0]), indices.size()));
+  return PDEFontRecordGlyphUnicode(
+      glyphs.codes[glyph], glyphs.characters.subspan(static_cast<size_t>(indices[0]), indices.size()));
 }
 
 }  // namespace
@@ -118,7 +118,8 @@ Vector<PDEGlyphCluster> PDEFontMapGlyphRuns(const CheckedGlyphs& glyphs) {
 
   for (int32_t glyph = 0, character = 0; glyph < numGlyphs;) {
     const bool hasCharacters = glyphs.records[static_cast<size_t>(glyph)].numIndices > 0;
-    while (hasCharacters && character < std::ssize(lastGlyphOf) && lastGlyphOf[static_cast<size_t>(character)] == unused)
+    while (hasCharacters && character < std::ssize(lastGlyphOf) &&
+           lastGlyphOf[static_cast<size_t>(character)] == unused)
       PDEGlyphClusterListAdd(clusters, {glyph, 0, character++, 1});
     const PDEGlyphCluster cluster = growCluster(glyphs, lastGlyphOf, glyph, character);
     if (!goesIntoCMap(glyphs, cluster)) PDEGlyphClusterListAdd(clusters, cluster);
@@ -143,7 +144,7 @@ PDEGlyphClusterList* PDEFontAddGlyphs(PDEFont font, const PDEGlyphText* given) {
     const Vector<PDEGlyphCluster> clusters = PDEFontMapGlyphRuns(glyphs);
     if (clusters.empty()) return nullptr;
     auto* list = static_cast<PDEGlyphClusterList*>(
-        BXSureMalloc(sizeof(PDEGlyphClusterList) + clusters.size() * sizeof(PDEGlyphCluster)));
+        BXmallocOrRaise(sizeof(PDEGlyphClusterList) + clusters.size() * sizeof(PDEGlyphCluster)));
     *list = {reinterpret_cast<PDEGlyphCluster*>(list + 1), static_cast<int32_t>(clusters.size())};
     std::copy(clusters.begin(), clusters.end(), list->clusters);
     return list;

@@ -8,7 +8,7 @@ namespace tovk {
 
 /* A glyph as a run of text holds it. */
 struct FontAndCode {
-  PDEFontRec* font; /* of a composite font, the component */
+  PDEFontRec* font;                /* of a composite font, the component */
   PDEFontCodeUse::value_type code; /* with its length */
 };
 
@@ -21,8 +21,8 @@ struct CheckedGlyphs {
 /* Raises badParameter for missing arrays, codes that do not fit the font, and bad indices or characters. */
 CheckedGlyphs checkGlyphs(PDEFontRec& font, const PDEGlyphText* given);
 
-/* Tells the fonts the characters of the glyphs that a ToUnicode CMap can hold, and returns the clusters of the
- * others. */
+/* Tells the fonts the characters of the glyphs that a ToUnicode CMap can hold, and returns the clusters of
+ * the others. */
 Vector<PDEGlyphCluster> PDEFontMapGlyphRuns(const CheckedGlyphs& glyphs);
 
 }  // namespace tovk

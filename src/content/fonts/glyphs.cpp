@@ -13,7 +13,8 @@ uint32_t inWritingMode(const gv::FontInstance& instance, uint32_t glyph) {
 
 size_t glyphIDLength(const PDEFontRec& font) { return font.isComposite() ? 4 : 2; }
 
-/* Several characters may share a glyph, so the font alone cannot tell which of them the client has written. */
+/* Several characters may share a glyph, so the font alone cannot tell which of them the client has written.
+ */
 void noteCharacter(PDEFontRec& font, const GivenGlyph& given) {
   size_t length = 0;
   const char32_t character = font.source->instance->encoding->character(given.bytes, length);
@@ -69,7 +70,8 @@ String givenCodeOf(const PDEFontRec& font, uint32_t glyph) {
   if (font.sysEncoding->isIdentity()) return codeBytes(inWritingMode(instance, glyph), glyphIDLength(font));
   if (!font.source->translator) return {};
   const std::string code = font.source->translator->TranslateGlyphID(glyph);
-  return String(code.empty() ? font.source->translator->TranslateGlyphID(inWritingMode(instance, glyph)) : code);
+  return String(code.empty() ? font.source->translator->TranslateGlyphID(inWritingMode(instance, glyph))
+                             : code);
 }
 
 std::optional<String> encodeText(const PDEFontRec& font, std::u16string_view characters) {

@@ -53,7 +53,8 @@ void putCIDMetrics(KelObj cidFont, CIDMetrics metrics) {
   putInteger(cidFont, atoms::DW, defaultWidth);
   KelDictPut(cidFont, atoms::W2, PDEFontBuildW2(doc, std::move(metrics.origins)));
   KelDictRemove(cidFont, atoms::DW2);
-  if (metrics.uniformVY) appendIntegers(ensureArray(cidFont, atoms::DW2, false), {*metrics.uniformVY, verticalAdvance});
+  if (metrics.uniformVY)
+    appendIntegers(ensureArray(cidFont, atoms::DW2, false), {*metrics.uniformVY, verticalAdvance});
   KelDictPut(cidFont, atoms::W, PDEFontBuildW(doc, std::move(metrics.widths)));
 }
 
@@ -63,7 +64,9 @@ void putCIDMetrics(KelObj cidFont, CIDMetrics metrics) {
 KelObj PDEFontBuildW(KelDoc doc, Vector<WEntry> entries) {
   if (entries.empty()) return kelNullObj;
   sortByCID(entries);
-  const auto follows = [&](size_t i) { return i < entries.size() && entries[i].cid == entries[i - 1].cid + 1; };
+  const auto follows = [&](size_t i) {
+    return i < entries.size() && entries[i].cid == entries[i - 1].cid + 1;
+  };
   const auto repeats = [&](size_t i) { return follows(i) && entries[i].width == entries[i - 1].width; };
   const KelObj w = KelNewArray(doc, false, 0);
   for (size_t first = 0, end = 0; first < entries.size(); first = end) {
@@ -100,7 +103,8 @@ void PDEFontWriteSimpleWidths(PDEFontRec& font, KelObj dict) {
   PDEFontGetWidths(&font, widths.data());
   if ((font.createFlags & onlyUsed) == onlyUsed) {
     const auto all = std::exchange(widths, {});
-    for (const CodeAndGlyph& used : PDEFontCodesUsed(font, KelObjGetDoc(dict))) widths[used.code] = all[used.code];
+    for (const CodeAndGlyph& used : PDEFontCodesUsed(font, KelObjGetDoc(dict)))
+      widths[used.code] = all[used.code];
   }
   size_t first = 0, last = UINT8_MAX;
   while (first < last && widths[first] == 0) ++first;
@@ -116,7 +120,8 @@ void PDEFontCreateCIDWidths(PDEFontRec& font, KelObj dict, WidthsOf which) {
   const bool all = which == WidthsOf::allGlyphs || font.createFlags & kPDEFontCreateAllWidths;
   const BXErrorCode error = attempt([&] {
     require(font.isMultiByte());
-    const UsedGlyphs glyphs = all ? PDEFontAllCodesAndGlyphs(font) : PDEFontCodesUsed(font, KelObjGetDoc(dict));
+    const UsedGlyphs glyphs =
+        all ? PDEFontAllCodesAndGlyphs(font) : PDEFontCodesUsed(font, KelObjGetDoc(dict));
     putCIDMetrics(descendantOf(dict), PDEFontCollectCIDMetrics(font, glyphs));
   });
   require(!error, err::noFontWidths);

@@ -1,8 +1,8 @@
 /* The parts of a new font that depend on its text: widths, ToUnicode CMap and program.
  *
- * The font's own dictionary is in the scratch document. Each document that uses the font has a copy of it and a
- * table of the codes in use, and the work is done on that copy; `dict` below is either. A pending bit is only
- * cleared by work on the font's own dictionary, since other documents may still need it. */
+ * The font's own dictionary is in the scratch document. Each document that uses the font has a copy of it and
+ * a table of the codes in use, and the work is done on that copy; `dict` below is either. A pending bit is
+ * only cleared by work on the font's own dictionary, since other documents may still need it. */
 #pragma once
 
 #include "content/fonts/font_source.h"

@@ -35,7 +35,8 @@ String16 textOf(const PDEFontRec& font, gv::Translator& toUnicode, const CodeAnd
     return readUnicode(codeBytes(used.code, used.length), kBXTextUTF16BE);
   if (used.glyph == 0) return {};
   const String16 direct = readUnicode(toUnicode.TranslateGlyphID(used.glyph), kBXTextUTF16BE);
-  const bool standsIn = direct.empty() || isPrivateUse(direct[0]) || (font.wMode == 1 && isVerticalForm(direct[0]));
+  const bool standsIn =
+      direct.empty() || isPrivateUse(direct[0]) || (font.wMode == 1 && isVerticalForm(direct[0]));
   const String16 replaced = standsIn ? textByFeatures(toUnicode.font, used.glyph) : String16();
   return replaced.empty() ? direct : replaced;
 }
@@ -50,7 +51,9 @@ String hexString(std::string_view bytes) {
   return text + ">";
 }
 
-String counted(size_t count, std::string_view word) { return String(std::to_string(count)) + " " + String(word); }
+String counted(size_t count, std::string_view word) {
+  return String(std::to_string(count)) + " " + String(word);
+}
 
 /* The same as that of the font's encoding, so that both cut a string into the same codes. */
 String codeSpaceOf(const PDEFontRec& font) {
@@ -65,7 +68,8 @@ String codeSpaceOf(const PDEFontRec& font) {
   return text;
 }
 
-String PDEFontWriteToUnicodeCMap(const PDEFontRec& font, gv::Translator& toUnicode, const UsedGlyphs& glyphs) {
+String PDEFontWriteToUnicodeCMap(const PDEFontRec& font, gv::Translator& toUnicode,
+                                 const UsedGlyphs& glyphs) {
   String cmap =
       "/CIDInit /ProcSet findresource begin\n"
       "12 dict begin\n"
@@ -114,7 +118,8 @@ void PDEFontMakeToUnicode(PDEFontRec& font, KelObj dict) {
   const CGVTranslator toUnicode =
       GVNewTranslator(GVEncodingNewFromPreDefEncoding(predefinedUnicode), font.source->sysFont->gvFont);
   if (!toUnicode || glyphs.empty()) return;
-  KelDictPut(dict, atoms::ToUnicode, newCompressedStream(doc, PDEFontWriteToUnicodeCMap(font, *toUnicode, glyphs)));
+  KelDictPut(dict, atoms::ToUnicode,
+             newCompressedStream(doc, PDEFontWriteToUnicodeCMap(font, *toUnicode, glyphs)));
   font.toUnicode.reset();
 }
 
@@ -135,7 +140,8 @@ void PDEFontCreateToUnicodeNow(PDEFont font, KelDoc doc) {
       for (const FontRef& component : componentsInUse(*font, doc))
         if (!isNull(PDEDocFontCopy(*component, doc))) PDEFontCreateToUnicodeNow(component.get(), doc);
       if (doc == font->doc()) finishWork(*font, font->kelObj(), kPDEFontNeedsToUnicode);
-    } else if ((font->createFlags & (kPDEFontNeedsToUnicode | kPDEFontNeedsEmbedding)) == kPDEFontNeedsToUnicode) {
+    } else if ((font->createFlags & (kPDEFontNeedsToUnicode | kPDEFontNeedsEmbedding)) ==
+               kPDEFontNeedsToUnicode) {
       const KelObj dict = PDEDocFontCopy(*font, doc);
       require(!isNull(dict));
       PDEFontDoToUnicode(*font, dict);

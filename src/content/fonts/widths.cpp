@@ -1,9 +1,9 @@
 /* The widths of a font's codes: read from its dictionary on first use, or asked of its system font. */
 #include "content/fonts/font_source.h"
 #include "content/kel_copy.h"
-#include "interactive/entries.h"
 #include "fonts/encodings/differences.h"
 #include "fonts/records/standard_fonts.h"
+#include "interactive/entries.h"
 
 using namespace tovk;
 

@@ -8,9 +8,6 @@ using namespace tovk;
 
 namespace {
 
-constexpr uint32_t kPDEFontCreateEmbedded = 0x1, kPDEFontWillSubset = 0x2, kPDEFontCreateSubset = 0x20,
-                   kPDEFontCreateToUnicode = 0x40;
-
 /* A font with this many glyphs is embedded as a subset only. */
 constexpr uint32_t manyGlyphs = 4096;
 
@@ -41,28 +38,32 @@ std::optional<uint32_t> flagsForIdentity(const PDSysFontRec& font, uint32_t flag
   /* A viewer can find the glyphs of a standard collection without the program. */
   const bool hasStandardCIDs = collectionOf(font).isStandardCJK() &&
                                (font.fontKind == PDSysFontKind::cid || font.fontKind == PDSysFontKind::ocf);
-  if (!hasStandardCIDs) flags |= kPDEFontCreateEmbedded | kPDEFontCreateToUnicode;
-  if (!(flags & kPDEFontCreateEmbedded)) return flags;
+  if (!hasStandardCIDs) flags |= kPDEFontCreateEmbed | kPDEFontCreateToUnicode;
+  if (!(flags & kPDEFontCreateEmbed)) return flags;
   if (hasStandardCIDs && font.fontKind == PDSysFontKind::ocf) return std::nullopt;
-  return font.gvFont->GetNumGlyphs() >= manyGlyphs ? flags | kPDEFontWillSubset : flags;
+  return font.gvFont->GetNumGlyphs() >= manyGlyphs ? flags | kPDEFontCreateSubset : flags;
 }
 
+bool servesMultiByte(const PDSysFontRec& font, const PDSysEncodingRec& encoding) {
+  const bool hasStandardCollection = collectionOf(font).isStandardCJK();
+  if (font.fontKind != PDSysFontKind::trueType)
+    return !hasStandardCollection || hasCollection(font, encoding.collection);
+  /* A TrueType font for several scripts has no collection, but serves the CMaps of each. */
+  const bool byCodePage = encoding.encodingKind == PDSysEncodingKind::codePage && !hasStandardCollection;
+  return byCodePage ? PDSysFontHasCodePage(font, encoding.codePage) : hasScriptOf(font, encoding.collection);
+}
+
+/* A viewer finds the glyphs for a CMap in a program with those CIDs, or through the CIDToGIDMap of a TrueType
+ * font. All other text has to be written as glyph IDs. */
 std::optional<uint32_t> flagsForOtherMultiByte(const PDSysFontRec& font, const PDSysEncodingRec& encoding,
                                                uint32_t flags) {
-  const auto flagsIf = [&](bool condition) { return condition ? std::optional(flags) : std::nullopt; };
-  const CIDSystemInfo& wanted = encoding.collection;
-  const bool isTrueType = font.fontKind == PDSysFontKind::trueType;
-  if (collectionOf(font).isStandardCJK())
-    return flagsIf(isTrueType ? hasScriptOf(font, wanted) : hasCollection(font, wanted));
-  if (encoding.encodingKind != PDSysEncodingKind::codePage) {
-    /* A TrueType font for several scripts has no collection, but serves the CMaps of each. A CID-keyed font
-     * would show other glyphs than the CMap of another collection means. */
-    if (isTrueType) return flagsIf(hasScriptOf(font, wanted));
-    return flagsIf(font.fontKind != PDSysFontKind::cid || !wanted.isStandardCJK());
-  }
-  if (!isTrueType) return flags;
-  flags |= kPDEFontCreateEmbedded | kPDEFontWillSubset | kPDEFontCreateSubset | kPDEFontCreateToUnicode;
-  return flagsIf(PDSysFontHasCodePage(font, encoding.codePage));
+  if (!servesMultiByte(font, encoding)) return std::nullopt;
+  const bool hasCIDs = font.fontKind == PDSysFontKind::cid && hasCollection(font, encoding.collection);
+  if (encoding.encodingKind == PDSysEncodingKind::cmapName &&
+      (hasCIDs || font.fontKind == PDSysFontKind::trueType))
+    return flags;
+  return flags | kPDEFontCreateEmbed | kPDEFontCreateSubset | kPDEFontCreateTwoByteCodes |
+         kPDEFontCreateToUnicode;
 }
 
 Verdict verifyTrueType(const PDSysFontRec& font, const PDSysEncodingRec& encoding) {

@@ -1,0 +1,251 @@
+/* Makes a document from nothing: a poster with a shading, translucent paths, an image, and text in a standard
+ * font and in embedded subsets of two fonts of the machine.
+ *
+ *     create OUT
+ *
+ * Each `add...` function creates one element and appends it to the page's content; later elements cover
+ * earlier ones. Lengths are in points, from the lower left corner. */
+#include <math.h>
+
+#include "common.h"
+
+enum { pageWidth = 720, pageHeight = 450, horizon = 120, sunX = 520 };
+
+typedef struct Color {
+  double red, green, blue;
+} Color;
+
+static const Color night = {0.07, 0.09, 0.24}, dusk = {0.93, 0.49, 0.42}, gold = {1, 0.82, 0.56},
+                   cream = {1, 0.96, 0.88};
+
+/* From `a` at 0 to `b` at 1. */
+static Color mix(Color a, Color b, double t) {
+  return (Color){a.red + t * (b.red - a.red), a.green + t * (b.green - a.green),
+                 a.blue + t * (b.blue - a.blue)};
+}
+
+typedef struct Canvas {
+  KelDoc doc;
+  PDEContent content;
+  PDEColorSpace rgb;
+} Canvas;
+
+static BXFixed fixed(double value) { return FloatToBXFixed(value); }
+
+/* Scales, then moves. */
+static BXFixedMatrix placement(double x, double y, double scaleX, double scaleY) {
+  return (BXFixedMatrix){fixed(scaleX), 0, 0, fixed(scaleY), fixed(x), fixed(y)};
+}
+
+/* The content takes its own reference to the element, so ours can go. */
+static void append(Canvas* canvas, void* element) {
+  PDEContentAddElem(canvas->content, kPDEAfterLast, element);
+  PDERelease(element);
+}
+
+static PDEGraphicState filledWith(Canvas* canvas, Color color) {
+  return (PDEGraphicState){.fill = {canvas->rgb, {{fixed(color.red), fixed(color.green), fixed(color.blue)}}},
+                           .stroke = {canvas->rgb}};
+}
+
+/* ---- A shading: a dictionary of the PDF standard, built from plain objects ---- */
+
+static KelObj newNumbers(KelDoc doc, int count, const double* values) {
+  KelObj array = KelNewArray(doc, false, count);
+  for (int i = 0; i < count; ++i) KelArrayPut(array, i, KelNewFloat(doc, false, (float)values[i]));
+  return array;
+}
+
+static void addSky(Canvas* canvas) {
+  KelDoc doc = canvas->doc;
+  KelObj ramp = KelNewDict(doc, false, 0);
+  KelDictPutKeyString(ramp, "FunctionType", KelNewInteger(doc, false, 2));
+  KelDictPutKeyString(ramp, "Domain", newNumbers(doc, 2, (double[]){0, 1}));
+  KelDictPutKeyString(ramp, "C0", newNumbers(doc, 3, (double[]){night.red, night.green, night.blue}));
+  KelDictPutKeyString(ramp, "C1", newNumbers(doc, 3, (double[]){dusk.red, dusk.green, dusk.blue}));
+  KelDictPutKeyString(ramp, "N", KelNewFloat(doc, false, 3));
+
+  KelObj radial = KelNewDict(doc, true, 0);
+  KelDictPutKeyString(radial, "ShadingType", KelNewInteger(doc, false, 3));
+  KelDictPutKeyString(radial, "ColorSpace", KelNewNameFromString(doc, false, "DeviceRGB"));
+  KelDictPutKeyString(radial, "Coords", newNumbers(doc, 6, (double[]){sunX, 0, 800, sunX, horizon, 0}));
+  KelDictPutKeyString(radial, "Function", ramp);
+
+  BXFixedMatrix matrix = placement(0, 0, 1, 1);
+  append(canvas, PDEShadingCreateFromKelObj(&radial, &matrix));
+}
+
+/* ---- Paths, with transparency ---- */
+
+static void addPoint(PDEPath path, uint32_t segment, double x, double y) {
+  PDEPathAddSegment(path, segment, fixed(x), fixed(y), 0, 0, 0, 0);
+}
+
+static void curveTo(PDEPath path, double x1, double y1, double x2, double y2, double x3, double y3) {
+  PDEPathAddSegment(path, kPDECurveTo, fixed(x1), fixed(y1), fixed(x2), fixed(y2), fixed(x3), fixed(y3));
+}
+
+static void addFilled(Canvas* canvas, PDEPath path, Color color, double opacity) {
+  PDEGraphicState state = filledWith(canvas, color);
+  state.extGState = PDEExtGStateCreateNew(canvas->doc);
+  PDEExtGStateSetOpacityFill(state.extGState, fixed(opacity));
+  PDEElementSetGState((PDEElement)path, &state, sizeof state);
+  PDERelease((PDEObject)state.extGState);
+  PDEPathSetPaintOp(path, kPDEFill);
+  append(canvas, path);
+}
+
+static void addDisc(Canvas* canvas, double x, double y, double r, Color color, double opacity) {
+  double k = 0.5523 * r; /* with these handles four curves make a circle */
+  PDEPath path = PDEPathCreate();
+  addPoint(path, kPDEMoveTo, x + r, y);
+  curveTo(path, x + r, y + k, x + k, y + r, x, y + r);
+  curveTo(path, x - k, y + r, x - r, y + k, x - r, y);
+  curveTo(path, x - r, y - k, x - k, y - r, x, y - r);
+  curveTo(path, x + k, y - r, x + r, y - k, x + r, y);
+  addFilled(canvas, path, color, opacity);
+}
+
+/* A range of hills with a valley under the sun. */
+static void addHills(Canvas* canvas, double height, double phase, double opacity) {
+  PDEPath path = PDEPathCreate();
+  addPoint(path, kPDEMoveTo, 0, 0);
+  for (int x = 0; x <= pageWidth; x += 2) {
+    double valley = 1 - 0.85 * exp(-pow((x - sunX) / 110.0, 2));
+    double ridge = 1 + 0.25 * sin(x / 67.0 + phase) + 0.1 * sin(x / 23.0 + 3 * phase);
+    addPoint(path, kPDELineTo, x, horizon + height * valley * ridge);
+  }
+  addPoint(path, kPDELineTo, pageWidth, 0);
+  addFilled(canvas, path, night, opacity);
+}
+
+/* ---- An image, computed pixel by pixel ---- */
+
+/* How much of the sun the water reflects at a point; `depth` runs from 0 at the horizon to 1 at the bottom.
+ */
+static double glitter(double x, double depth) {
+  double distance = 1 / (depth + 0.25), across = (x - sunX) * distance;
+  double wave = sin(44 * distance + 1.6 * sin(across / 41 + 9 * distance) + sin(across / 97 - 17 * distance));
+  return (0.55 + 0.45 * wave) * (1 - 0.6 * depth) * exp(-pow((x - sunX + 14 * wave) / (34 + 60 * depth), 2));
+}
+
+static void addRiver(Canvas* canvas) {
+  enum { width = 2 * pageWidth, height = 2 * horizon };
+  static uint8_t pixels[height][width][3];
+  for (int row = 0; row < height; ++row) {
+    for (int column = 0; column < width; ++column) {
+      double x = column / 2.0, depth = (double)row / height, sun = glitter(x, depth);
+      double glow = 0.4 * (1 - depth) * exp(-pow((x - sunX) / 230, 2));
+      Color water = mix(mix(night, dusk, glow), gold, sun);
+      pixels[row][column][0] = (uint8_t)(255 * water.red);
+      pixels[row][column][1] = (uint8_t)(255 * water.green);
+      pixels[row][column][2] = (uint8_t)(255 * water.blue);
+    }
+  }
+  PDEImageAttrs attrs = {kPDEImageExternal, width, height, .bitsPerComponent = 8, .intent = BXAtomNull};
+  PDEFilterArray flate = {1, {{.name = BXAtomFromString("FlateDecode")}}};
+  BXFixedMatrix matrix = placement(0, 0, pageWidth, horizon);
+  append(canvas,
+         PDEImageCreate(&attrs, sizeof attrs, &matrix, 0, canvas->rgb, NULL, &flate, NULL, pixels, 0));
+}
+
+/* ---- Text ---- */
+
+/* A font, and the character set that its codes are in. */
+typedef struct Face {
+  PDEFont font;
+  uint32_t charset;
+} Face;
+
+enum { westernCharset = 0, japaneseCharset = 128, greekCharset = 161 };
+enum { horizontal, vertical };
+
+/* Every viewer has the 14 standard fonts, so a name is enough. */
+static Face standardFace(const char* name) {
+  PDEFontAttrs attrs = {.name = BXAtomFromString(name), .type = BXAtomFromString("Type1")};
+  PDEFontCreateParams params = {.attrs = &attrs, .encodingName = BXAtomFromString("WinAnsiEncoding")};
+  return (Face){PDEFontCreateWithParams(&params), westernCharset};
+}
+
+/* A font of the machine. Only the glyphs in use will be embedded. */
+static Face embeddedFace(const char* name, int32_t codePage, uint32_t charset, int16_t direction) {
+  PDEFontAttrs wanted = {.name = BXAtomFromString(name)};
+  PDSysFont found = PDFindSysFont(&wanted, sizeof wanted, 0);
+  if (!found) {
+    fprintf(stderr, "The font %s is not installed.\n", name);
+    BXRaise(kBXErrNoFontToEmbed);
+  }
+  PDSysEncoding encoding = PDSysEncodingCreateFromCodePage(codePage, direction);
+  PDEFont font = PDEFontCreateFromSysFontAndEncoding(found, encoding, BXAtomNull,
+                                                     kPDEFontCreateSubset | kPDEFontCreateToUnicode);
+  PDERelease((PDEObject)encoding);
+  return (Face){font, charset};
+}
+
+static void addText(Canvas* canvas, Face face, double size, Color color, double x, double y,
+                    const char* utf8) {
+  BXText characters = BXTextFromUnicode(utf8, kBXTextUTF8);
+  const char* codes = BXTextGetEncoded(characters, face.charset);
+  PDEGraphicState state = filledWith(canvas, color);
+  BXFixedMatrix matrix = placement(x, y, size, size);
+  PDEText text = PDETextCreate();
+  PDETextAdd(text, kPDETextRun, 0, codes, (int32_t)strlen(codes), face.font, &state, sizeof state, NULL, 0,
+             &matrix);
+  append(canvas, text);
+  BXTextDestroy(characters);
+}
+
+/* ---- The document ---- */
+
+static void addLandscape(Canvas* canvas) {
+  addSky(canvas);
+  for (int ring = 3; ring > 0; --ring)
+    addDisc(canvas, sunX, horizon + 42, 40 + 13 * ring * (ring + 1) / 2.0, gold, 0.09);
+  addDisc(canvas, sunX, horizon + 42, 40, mix(gold, cream, 0.4), 1);
+  addHills(canvas, 72, 0.6, 0.3);
+  addHills(canvas, 48, 2.9, 0.45);
+  addHills(canvas, 24, 5.0, 0.7);
+  addRiver(canvas);
+}
+
+static void create(void* file) {
+  PDDoc doc = PDDocCreate();
+  PDPage page =
+      PDDocCreatePage(doc, kPDBeforeFirstPage, (BXFixedRect){0, fixed(pageHeight), fixed(pageWidth), 0});
+  Canvas canvas = {PDDocGetKelDoc(doc), PDPageAcquirePDEContent(page, NULL),
+                   PDEColorSpaceCreateFromName(BXAtomFromString("DeviceRGB"))};
+  Face roman = standardFace("Times-Roman"), italic = standardFace("Times-Italic");
+  Face greek = embeddedFace("DejaVuSerif", 1253, greekCharset, horizontal);
+  Face japanese = embeddedFace("DroidSansFallback", 932, japaneseCharset, vertical);
+
+  addLandscape(&canvas);
+  addText(&canvas, roman, 54, cream, 54, 356, "Everything flows");
+  addText(&canvas, greek, 16, gold, 56, 312, "Δις ες τον αυτόν ποταμόν ουκ αν εμβαίης.");
+  addText(&canvas, italic, 15, cream, 56, 289, "You cannot step into the same river twice. — Heraclitus");
+  addText(&canvas, japanese, 16, gold, 660, 398, "ゆく河の流れは絶えずして");
+  addText(&canvas, japanese, 16, gold, 634, 398, "しかももとの水にあらず");
+  addText(&canvas, italic, 11, cream, 56, 58,
+          "The river flows on without end, and its water is never the same.");
+  addText(&canvas, roman, 11, gold, 56, 42, "Kamo no Chomei, 1212");
+  PDPageSetPDEContentCanRaise(page, NULL);
+
+  /* Now that the page is written, the document knows which glyphs it needs. */
+  PDEFontSubsetNow(greek.font, canvas.doc);
+  PDEFontSubsetNow(japanese.font, canvas.doc);
+  PDDocSetInfo(doc, "Title", "Everything flows", 16);
+  saveDocument(doc, file, (PDDocSaveParamsRec){.flags = kPDSaveFull});
+
+  void* held[] = {roman.font, italic.font, greek.font, japanese.font, canvas.rgb};
+  for (size_t i = 0; i < sizeof held / sizeof *held; ++i) PDERelease(held[i]);
+  PDPageReleasePDEContent(page, NULL);
+  PDPageRelease(page);
+  PDDocClose(doc);
+}
+
+int main(int argc, char** argv) {
+  if (argc != 2 || argv[1][0] == '-') {
+    fputs("usage: create OUT\n", stderr);
+    return 2;
+  }
+  return runWithLibrary(argv[1], create, argv[1]);
+}
