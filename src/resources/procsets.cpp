@@ -1,5 +1,7 @@
 #include "resources/procsets.h"
 
+#include "resources/spot_functions.h"
+
 namespace tovk {
 namespace {
 
@@ -23,6 +25,17 @@ std::string_view textOfFolder(std::string_view name) {
   return {};
 }
 
+std::string spotFunctionDefinitions() {
+  std::string text;
+  for (const SpotFunctionText& spot : predefinedSpotFunctions())
+    text.append("/")
+        .append(spot.name)
+        .append("\n")
+        .append(spot.program)
+        .append("\nbind /Function defineRes pop\n");
+  return text;
+}
+
 }  // namespace
 
 std::string procsetText(Procset id) {
@@ -31,6 +44,7 @@ std::string procsetText(Procset id) {
   std::string text = "%%BeginResource: procset ";
   text.append(names[index]).append(" 6.0 1\n");
   if (id == Procset::level2 || id == Procset::level3) text.append(textOfFolder("level2_and_3"));
+  if (id == Procset::spotFunctions) text.append(spotFunctionDefinitions());
   return text.append(textOfFolder(names[index])).append("%%EndResource\n");
 }
 

@@ -169,7 +169,7 @@ TEST(PrintImages, UseTheSeparationOperatorsInALevel1EPSFile) {
     Objects objects = pagesOfImages({each.image});
     objects[5] = pdfStream("/FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1 0 1]", "{0 0}");
     const std::string job = printed(TestDoc(objects), params);
-    EXPECT_GE(occurrences(job, " Hex Bytes\r\n" + each.op), 1u);
+    EXPECT_GE(occurrences(job, " Hex Lines\r\n" + each.op), 1u);
     const Printout printout = ghostscript(job + "\nshowpage\n");
     ASSERT_TRUE(printout.ok) << printout.messages;
     for (size_t c = 0; c < 3; ++c)

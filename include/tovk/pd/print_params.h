@@ -85,23 +85,30 @@ typedef struct DeviceMediaRec {
   double deviceValue;
 } DeviceMediaRec;
 
-enum { kPDFlattenWhole = 0, kPDFlattenInTiles = 1, kPDFlattenInOwnTiles = 2 };
+enum { /* FlattenerSettingsRec.tilingMode */
+       kPDFlattenWhole = 0,
+       kPDFlattenInTiles = 1,   /* of about tileSize each way */
+       kPDFlattenInOwnTiles = 2 /* as the flattener likes: one tile */
+};
 
-/* How pages with transparency become opaque marks and images. */
+/* How pages with transparency become opaque marks and images. Other pages do not change. */
 typedef struct FlattenerSettingsRec {
   uint32_t size; /* sizeof(FlattenerSettingsRec) */
   uint32_t tilingMode;
-  BXBool textAsOutlines;
-  BXBool options[2];
-  BXBool strokesAsOutlines;
-  BXBool clipComplexRegions;
-  BXBool sixthOption;
-  float gradientResolution; /* dots per inch, as the next two */
-  float rasterResolution;
-  float pathResolution;
-  uint32_t tileSize;     /* in points */
-  uint32_t maxImageSize; /* bytes of one image; 0 for no limit */
-  uint32_t adaptiveThreshold;
+  BXBool textAsOutlines;     /* all text becomes paths, so that it looks as it does in the images */
+  BXBool options[2];         /* not used */
+  BXBool strokesAsOutlines;  /* all strokes become fills */
+  BXBool clipComplexRegions; /* images are clipped to the boxes of the marks that need them */
+  BXBool sixthOption;        /* not used */
+  /* In dots per inch; below 1 the default. */
+  float gradientResolution;   /* of shadings that become images by themselves, below LanguageLevel 3 */
+  float rasterResolution;     /* of the images */
+  float pathResolution;       /* to which the outlines of strokes are exact */
+  uint32_t tileSize;          /* in points; 0 for no tiles */
+  uint32_t maxImageSize;      /* bytes of one image; 0 for no limit */
+  uint32_t adaptiveThreshold; /* not used */
+  /* Opaque marks overprint in the printer; with 0 they are mixed with what lies under them. It counts as 0
+   * from the first page on whose overprinting is simulated. */
   BXBool preserveOverprint;
   uint16_t reserved;
 } FlattenerSettingsRec;
@@ -186,11 +193,12 @@ typedef struct PrintParamsRec {
   uint32_t reserved3;
   int32_t mediaWidth; /* set in the job's copy when a medium is selected */
   int32_t mediaHeight;
-  uint32_t rasterResolution; /* dots per inch of what is printed as an image */
-  uint32_t gradientResolution;
-  uint32_t flattenerLevel; /* 1 to 100 */
-  PDOCContext ocContext;   /* NULL: the document's, with the changes for printing */
-  BXBool spotToProcess;    /* spot colors print as their alternates */
+  uint32_t rasterResolution;   /* dots per inch of what is printed as an image */
+  uint32_t gradientResolution; /* of meshes below LanguageLevel 3. flattenerSettings override both. */
+  /* 1 to 100. The lower, the fewer marks a flattened region may have before all in it become an image. */
+  uint32_t flattenerLevel;
+  PDOCContext ocContext; /* NULL: the document's, with the changes for printing */
+  BXBool spotToProcess;  /* spot colors print as their alternates */
   BXBool highFlattenerLevel;
   BXBool plateSetupByClient; /* the plate list only tells of inks: the device separates, not the host */
   BXBool trappingHints;      /* tell a device that traps what flattened images were made from */
@@ -198,9 +206,9 @@ typedef struct PrintParamsRec {
   uint16_t printerMarksStyle; /* 0 or 1: two sets of shapes */
   BXBool useProofProfile;     /* simulate the device that proofProfile names */
   char proofProfile[256];
-  uint16_t proofOption;
-  BXBool proofAbsoluteIntent;
-  BXBool collectResources; /* forms are defined once and run by name, unless a page has transparency */
+  uint16_t proofOption;       /* not used */
+  BXBool proofAbsoluteIntent; /* simulate its paper too */
+  BXBool collectResources;    /* forms are defined once and run by name, unless a page has transparency */
   uint16_t reserved4;
   FlattenerSettingsRec* flattenerSettings; /* NULL: the defaults */
   uint16_t reserved5;

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "frame/bindings/qel.h"
+#include "resources/spot_functions.h"
 #include "support/streams/stream.h"
 
 namespace tovk {
@@ -18,13 +19,6 @@ CalcProgram CalcReadProgram(BXStmRec& text);
 
 /* Writes a program in braces, 15 tokens to a line. */
 void WriteCalculatorProgram(const CalcProgram& program, BXStmRec& text);
-
-struct SpotFunctionText {
-  std::string_view name;
-  std::string_view program; /* in braces */
-};
-/* The table of the PDF standard. */
-std::span<const SpotFunctionText> predefinedSpotFunctions();
 
 /* The predefined spot function of that name; empty for any other name. */
 CQELFunction PDGetNamedFunction(BXAtom name);

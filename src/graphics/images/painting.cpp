@@ -3,7 +3,7 @@
 #include "graphics/images/image_xobject.h"
 #include "graphics/images/inline_image.h"
 #include "graphics/interpreter/machine.h"
-#include "graphics/interpreter/print_port.h"
+#include "graphics/interpreter/printer_groups.h"
 #include "objects/type_tests.h"
 #include "tovk/pd/alternate_images.h"
 
@@ -104,12 +104,7 @@ void DrawImage(IPMachine& machine, const Image& image) {
   if (!printing && image.GetDataLength() > largeImageBytes && !PDPrefGetLargeImages())
     return DrawImagePlaceholder(machine, placeholderGray);
 
-  PrintPort* printer = printing ? machine.printPort() : nullptr;
-  const KelObj opi = printer ? dictOf(image.streamObject, atoms::OPI) : kelNullObj;
-  const bool started = !isNull(opi) && printer->StartOPI(opi);
-  const auto endOPI = onExit([&] {
-    if (started) printer->EndOPI(opi);
-  });
+  const OPIScope opi(machine, image.streamObject, PrinterGroup::opiImage);
   paintWithHardEdges(machine, image);
 }
 

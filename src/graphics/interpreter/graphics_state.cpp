@@ -8,6 +8,12 @@ constexpr BXAtom intentNames[] = {atoms::Perceptual, atoms::RelativeColorimetric
 
 }  // namespace
 
+bool IEGStateRec::hasInitialLineStyle() const {
+  const graphics::LineStyle initial;
+  return lineWidth == initial.width && miterLimit == initial.miterLimit && lineCap == initial.cap &&
+         lineJoin == initial.join && dash.count == 0;
+}
+
 void IEGStateRec::ResetTransparency() {
   fill.alpha = 1;
   stroke.alpha = 1;

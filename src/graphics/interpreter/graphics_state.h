@@ -108,6 +108,7 @@ struct IEGStateRec : BXAlloc {
   bool isTransparent() const {
     return fill.alpha != 1 || stroke.alpha != 1 || blendMode != graphics::BlendMode::normal;
   }
+  bool hasInitialLineStyle() const;
   bool setsDeviceParameters() const { return !colorIgnored && !patternCell && !inGlyph; }
   /* Opaque, without a soft mask, blending normally: as a group or a pattern cell begins. */
   void ResetTransparency();

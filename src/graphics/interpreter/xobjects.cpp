@@ -3,6 +3,7 @@
 #include "graphics/interpreter/group_reports.h"
 #include "graphics/interpreter/nested_content.h"
 #include "graphics/interpreter/print_port.h"
+#include "graphics/interpreter/printer_groups.h"
 #include "graphics/resources/form.h"
 #include "objects/type_tests.h"
 
@@ -16,16 +17,19 @@ BXAtom xObjectKind(KelObj stream) {
   return special != BXAtomNull ? special : nameOf(stream, atoms::Subtype);
 }
 
+void sendPostScript(IPMachine& machine, KelObj stream) {
+  if (machine.printPort()) return machine.printPort()->DoPSXObject(stream);
+  const OpenPrinterGroup group(machine.port(), PrinterGroup::postScript, stream);
+}
+
 /* Whether a form would paint the same if it were run by itself, as it is for a printer that keeps it. */
 bool inheritsNothing(const IEGStateRec& state) {
   auto isInitial = [](const IEColorRec& color) {
     return color.space->Family() != atoms::Pattern && color.space->IsBlack(color.components.data()) &&
            !color.overprint;
   };
-  const IEGStateRec initial;
   return isInitial(state.fill) && isInitial(state.stroke) && !state.colorIgnored &&
-         state.lineWidth == initial.lineWidth && state.miterLimit == initial.miterLimit &&
-         state.lineCap == initial.lineCap && state.lineJoin == initial.lineJoin && state.dash.count == 0;
+         state.hasInitialLineStyle();
 }
 
 }  // namespace
@@ -40,7 +44,7 @@ void IPMachine::OpDo(Operands operands) {
     case atoms::Form: return DoForm(stream, operands);
     case atoms::PS:
       checkFormType(stream);
-      if (printPort_ && settings.printing && contentVisible_) printPort_->DoPSXObject(stream);
+      if (settings.printing && contentVisible_) sendPostScript(*this, stream);
       return;
     default: return ReportError(err::unknownXObjectType, kind == BXAtomNull ? "" : atomText(kind).data());
   }
@@ -100,14 +104,8 @@ void IPMachine::RunForm(const Form& form) {
   PrintPort* printer = settings.printing ? printPort_ : nullptr;
   if (printer && inheritsNothing(state()) && printer->DoFormXObject(stream)) return;
 
-  const KelObj opi = printer ? dictOf(stream, atoms::OPI) : kelNullObj;
-  if (!isNull(opi)) {
-    SendFillColor(false);
-    if (!printer->StartOPI(opi)) return;
-  }
-  const auto endOPI = onExit([&] {
-    if (!isNull(opi)) printer->EndOPI(opi);
-  });
+  const OPIScope opi(*this, stream, PrinterGroup::opiForm);
+  if (opi.isDeclined()) return;
   const GroupReport opiGroup = GroupReport::ofOPI(*this, stream);
   const bool wasCompiled = form.parser->parsed();
   runFormContent(form);

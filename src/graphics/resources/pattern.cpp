@@ -29,17 +29,7 @@ double readStep(KelObj stream, BXAtom key, double cellSize) {
 }
 
 Resource<BXPatternPrototype> TilingPatternResCreate(KelObj stream, IPMachine& machine) {
-  const Resource<TilingPatternPrototype> made = makeResource<TilingPatternPrototype>();
-  check(isStream(stream));
-  made->serial = ++graphicsState().lastPatternSerial;
-  made->matrix = matrixEntry(stream);
-  check(made->matrix.determinant() != 0);
-  made->flags = readTypeFlags(stream);
-  expect(KelDictKnown(stream, atoms::Resources), err::invalidPattern);
-  made->bounds = rectEntry(stream);
-  made->xStep = readStep(stream, atoms::XStep, made->bounds.width());
-  made->yStep = readStep(stream, atoms::YStep, made->bounds.height());
-
+  const Resource<TilingPatternPrototype> made = TilingPatternPrototype::readDictionary(stream);
   made->cell = newRecordingPort();
   IPMachine cell(machine, IPParser::make(stream), made->cell);
   cell.changeState().patternCell = true;
@@ -66,6 +56,20 @@ Resource<BXPatternPrototype> BXPatternPrototype::create(KelObj object, IPMachine
     case 2: return ShadingPatternResCreate(object);
     default: BXRaise(err::invalidPattern);
   }
+}
+
+Resource<TilingPatternPrototype> TilingPatternPrototype::readDictionary(KelObj stream) {
+  const Resource<TilingPatternPrototype> made = makeResource<TilingPatternPrototype>();
+  check(isStream(stream));
+  made->serial = ++graphicsState().lastPatternSerial;
+  made->matrix = matrixEntry(stream);
+  check(made->matrix.determinant() != 0);
+  made->flags = readTypeFlags(stream);
+  expect(KelDictKnown(stream, atoms::Resources), err::invalidPattern);
+  made->bounds = rectEntry(stream);
+  made->xStep = readStep(stream, atoms::XStep, made->bounds.width());
+  made->yStep = readStep(stream, atoms::YStep, made->bounds.height());
+  return made;
 }
 
 size_t TilingPatternPrototype::memorySize() const { return typicalSize + cell->size() * recordedCallSize; }
@@ -97,6 +101,7 @@ Resource<MadePattern> MadePattern::create(KelObj object, IPMachine& machine) {
   const IEGStateRec& start = *machine.context().startState;
   made->paint = made->prototype->MakePaint(start, machine.settings.zeroWidthLines);
   made->matrix = start.ctm;
+  made->hasInitialLineStyle = start.hasInitialLineStyle();
   if (made->paint) made->SetContainer(made->paint.get());
   return made;
 }

@@ -28,6 +28,9 @@ class BXPatternPrototype : public CachedRes {
 
 class TilingPatternPrototype : public BXPatternPrototype {
  public:
+  /* All but the cell. Raises err::invalidPattern. */
+  static Resource<TilingPatternPrototype> readDictionary(KelObj stream);
+
   bool isUncolored() const override { return flags & qel::PatternPaint::uncolored; }
   CQELPaint MakePaint(const IEGStateRec& state, bool zeroWidthLines) const override;
   size_t memorySize() const override;
@@ -58,8 +61,9 @@ class MadePattern : public CachedRes {
   void SetPaintOnPort(const IEColorRec& color, const ColorSpace* underlying, IPMachine& machine) const;
 
   Resource<BXPatternPrototype> prototype;
-  CQELPaint paint;    /* empty when the cell has no area */
-  qel::Matrix matrix; /* the CTM that the content started with */
+  CQELPaint paint;                  /* empty when the cell has no area */
+  qel::Matrix matrix;               /* the CTM that the content started with */
+  bool hasInitialLineStyle = false; /* so that the paint is the same in every content */
 };
 
 /* An uncolored pattern in a color. */

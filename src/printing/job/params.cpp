@@ -34,7 +34,15 @@ PrintParamsRec settledParams(const PrintParamsRec* given) {
 
 FlattenerSettingsRec settledFlattenerSettings(const PrintParamsRec& params) {
   FlattenerSettingsRec settings = FLATTENER_SETTINGS_DEFAULTS;
+  const FlattenerSettingsRec defaults = settings;
+  settings.rasterResolution = static_cast<float>(params.rasterResolution);
+  settings.gradientResolution = static_cast<float>(params.gradientResolution);
   if (params.flattenerSettings) overlayRecord(settings, params.flattenerSettings);
+  for (const auto resolution :
+       {&FlattenerSettingsRec::gradientResolution, &FlattenerSettingsRec::rasterResolution,
+        &FlattenerSettingsRec::pathResolution})
+    if (!(settings.*resolution >= 1 && std::isfinite(settings.*resolution)))
+      settings.*resolution = defaults.*resolution;
   return settings;
 }
 

@@ -22,7 +22,7 @@ void overlayRecord(Record& copy, const Record* given) {
 
 /* A complete record whose values are all in range, with the rules for EPS files applied. */
 PrintParamsRec settledParams(const PrintParamsRec* given);
-/* The defaults where `given` is null or short. */
+/* The client's, with the defaults and the resolutions of `params` where its record is missing or short. */
 FlattenerSettingsRec settledFlattenerSettings(const PrintParamsRec& params);
 
 bool PrintParamsHasBoundingBox(const PrintParamsRec& params);

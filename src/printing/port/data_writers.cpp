@@ -3,10 +3,10 @@
 #include "filters/filters.h"
 #include "filters/image_filters.h"
 #include "graphics/error_codes.h"
+#include "printing/port/line_guard.h"
 #include "support/atoms.h"
 #include "support/streams/buffered.h"
 #include "support/streams/kinds.h"
-#include "support/streams/tokens.h"
 
 namespace tovk {
 namespace {
@@ -26,32 +26,28 @@ IOStm encoderFor(const PSFilter& filter, IOStm target, bool finishTarget) {
   }
 }
 
-/* Passes on what it gets, but never flushes its target: an encoder's end would reach the client each time. */
-class Unflushed final : public BufferOutIOStm {
- public:
-  explicit Unflushed(BXStmRec& target) : BufferOutIOStm(smallestBuffer), target_(target) {}
+/* For ASCII85 and hexadecimal text, in which blanks do not count. */
+IOStm guardedText(BXStmRec& target) { return newLineGuard(target, " %"); }
 
- private:
-  size_t Push(const uint8_t* data, size_t count) override {
-    target_.Write(data, count);
-    return count;
-  }
-
-  BXStmRec& target_;
-};
+uint64_t lineCount(BXStmRec& text) {
+  uint64_t lines = 1;
+  std::array<uint8_t, 4096> piece;
+  while (const size_t count = text.Read(piece.data(), piece.size()))
+    lines += static_cast<uint64_t>(std::count(piece.data(), piece.data() + count, '\n'));
+  return lines;
+}
 
 }  // namespace
 
 void PSWriteString(PSOutput& out, std::span<const uint8_t> bytes) {
-  constexpr int32_t lineLength = 250;
   require(bytes.size() <= longestPSString, err::operandTooLarge);
   if (out.level() >= 2 && out.binaryOK()) {
     const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-    return StmWriteLiteralString(out.stream(), text, true, lineLength);
+    return writeGuardedString(out.stream(), text, true);
   }
   out.write(out.level() == 1 ? "<" : "<~");
   const BXAtom name = out.level() == 1 ? atoms::ASCIIHexDecode : atoms::ASCII85Decode;
-  const IOStm encoder = encoderFor({name}, makeStream<Unflushed>(out.stream()), true);
+  const IOStm encoder = encoderFor({name}, guardedText(out.stream()), true);
   encoder->Write(bytes.data(), bytes.size());
   encoder->Finish();
 }
@@ -140,18 +136,21 @@ void EncodingWriter::writeFiles() {
 void EncodingWriter::writeBehind(std::string_view reader) {
   require(!out_.inBody(), err::internal);
   CountedPointer<Spool> data(&finished());
-  const char* kind = "Binary";
-  if (out_.level() == 1 || !out_.binaryOK()) {
-    kind = out_.level() == 1 ? "Hex" : "ASCII";
+  const bool isHex = out_.level() == 1;
+  if (isHex || !out_.binaryOK()) {
     data = CountedPointer<Spool>(new Spool);
-    const IOStm encoder = out_.level() == 1 ? ASCIIHexEncodeFilterNew(IOStm(data.get()), false, false)
-                                            : ASCII85EncodeFilterNew(IOStm(data.get()), false);
+    const IOStm encoder = isHex ? ASCIIHexEncodeFilterNew(guardedText(*data), true, false)
+                                : ASCII85EncodeFilterNew(guardedText(*data), true);
     IOStmCopyBytes(toTheEnd, *spool_->read(), encoder.get());
     encoder->Finish();
   }
   constexpr size_t lineEnd = 2;
-  const uint64_t count = reader.size() + lineEnd + data->Tell() + lineEnd;
-  out_.print("\n%%%%BeginData: %d %s Bytes\n%s\n", count, kind, reader);
+  if (isHex)
+    out_.print("\n%%%%BeginData: %d Hex Lines\n", 1 + lineCount(*data->read()));
+  else
+    out_.print("\n%%%%BeginData: %d %s Bytes\n", reader.size() + lineEnd + data->Tell() + lineEnd,
+               out_.binaryOK() ? "Binary" : "ASCII");
+  out_.print("%s\n", reader);
   IOStmCopyBytes(toTheEnd, *data->read(), &out_.stream());
   out_.print("\n%%%%EndData\n");
 }

@@ -6,6 +6,7 @@
 #include "objects/entry.h"
 #include "objects/syntax/writer.h"
 #include "objects/type_tests.h"
+#include "printing/port/line_guard.h"
 #include "support/atoms.h"
 #include "support/limits.h"
 #include "support/streams/buffered.h"
@@ -13,8 +14,6 @@
 
 namespace tovk {
 namespace {
-
-constexpr int32_t longestLine = 240; /* the conventions allow 255 */
 
 void writeReal(BXStmRec& stream, double value, bool binary) {
   constexpr double largest = 1e30, smallest = 1e-30;
@@ -25,6 +24,13 @@ void writeReal(BXStmRec& stream, double value, bool binary) {
   const auto bits = std::bit_cast<uint32_t>(static_cast<float>(value));
   stream.PutByte(realToken);
   for (int shift = 0; shift < 32; shift += 8) stream.PutByte(static_cast<uint8_t>(bits >> shift));
+}
+
+/* One that is not regular goes as a string. */
+void writeName(BXStmRec& stream, std::string_view name) {
+  if (name.find('%') == name.npos) return StmWritePSName(stream, name, false, false);
+  writeGuardedString(stream, name, false);
+  StmWriteCString(stream, " cvn cvlit ");
 }
 
 bool canStandPlainInComment(std::string_view text) {
@@ -54,8 +60,8 @@ void PSOutput::printArgument(char directive, const Argument& argument, bool bina
     case 'F': return writeReal(*sink_, argument.real, binary);
     case 's':
     case 'a': return write(argument.asText());
-    case 'S': return StmWriteLiteralString(*sink_, argument.asText(), false, longestLine);
-    case 'N': return StmWritePSName(*sink_, argument.asText(), false, false);
+    case 'S': return writeGuardedString(*sink_, argument.asText(), false);
+    case 'N': return writeName(*sink_, argument.asText());
     case 'W':
       if (canStandPlainInComment(argument.asText())) return write(argument.asText());
       [[fallthrough]];

@@ -68,18 +68,16 @@ std::optional<PlacedImage> PDPSPrintPortImpl::placedImage(const PaintRef& paint,
 
 void PDPSPrintPortImpl::paintImage(const PlacedImage& image, const std::optional<PlacedImage>& mask) {
   if (!image.toUser.inverse() || (mask && !mask->toUser.inverse())) return;
-  withOPIOf(*image.image, [&] {
-    if (image.flags & imageIsStencil) {
-      selectColor(*this);
-      return EmitImage(*this, image);
-    }
-    if (written().colorForbidden) return;
-    const SavedPortState saved(*this); /* an image sets its own color space */
-    if (mask)
-      EmitMaskedImage(*this, image, *mask);
-    else
-      EmitImage(*this, image);
-  });
+  if (image.flags & imageIsStencil) {
+    selectColor(*this);
+    return EmitImage(*this, image);
+  }
+  if (written().colorForbidden) return;
+  const SavedPortState saved(*this); /* an image sets its own color space */
+  if (mask)
+    EmitMaskedImage(*this, image, *mask);
+  else
+    EmitImage(*this, image);
 }
 
 void PDPSPrintPortImpl::DrawImage(graphics::ImageRef image, const Matrix& toUser, uint32_t imageFlags) {

@@ -169,6 +169,8 @@ void PDPSPrintPortImpl::writeBody(const BodyOptions& options, const std::functio
 void PDPSPrintPortImpl::writeAhead(const std::function<void()>& write) {
   const uint32_t pageDepth = out.inBody() ? pageDepth_ : job.levels.depth();
   auto restoreDepth = onExit([this, before = pageDepth_] { pageDepth_ = before; });
+  auto restoreProxy =
+      onExit([this, before = std::exchange(trappingProxy, false)] { trappingProxy = before; });
   const SaveLevels::Hidden bodies(job.levels, pageDepth);
   const PSOutput::Ahead ahead(out);
   GStackPusher saved(*this);

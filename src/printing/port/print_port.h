@@ -16,6 +16,8 @@
 
 namespace tovk {
 
+struct PrinterGroup;
+
 /* A path or a text that is about to be painted. */
 class MarkingOp {
  public:
@@ -105,6 +107,8 @@ class PDPSPrintPortImpl final : public PrintPort {
   void DoPSXObject(KelObj stream) override;
   bool StartOPI(KelObj opi) override; /* opi/ */
   void EndOPI(KelObj opi) override;
+  void BeginGroup(const CTAVStringAtom& tag, CTAVContainer properties) override; /* printer_groups.cpp */
+  void EndGroup(const CTAVStringAtom& tag) override;
 
   /* ---- For the writers ---- */
 
@@ -124,8 +128,9 @@ class PDPSPrintPortImpl final : public PrintPort {
   /* All saved ones too, for what they must all forget. */
   std::span<PrintGStateRec> allWritten() { return records_; }
 
-  /* False under a singular matrix, which the printer is never given. Nothing may be painted then. */
-  bool canMark() const { return written().matrix == state().matrix; }
+  /* False under a singular matrix, which the printer is never given, and for hidden marks. Nothing may be
+   * painted then. */
+  bool canMark() const { return printerHasMatrix() && !written().isHidden; }
   /* `toDevice`, as the state keeps it for paints, in terms of user space. */
   Matrix toUser(const Matrix& toDevice) const;
   /* Holds the clip, in user space; may be `unboundedRect`. */
@@ -164,6 +169,7 @@ class PDPSPrintPortImpl final : public PrintPort {
     std::optional<PrintGStateRec> before; /* empty: no comments were written for it */
   };
 
+  bool printerHasMatrix() const { return written().matrix == state().matrix; }
   void pushState();
   void popState();
   void writeMatrix(const Matrix& change);
@@ -183,7 +189,9 @@ class PDPSPrintPortImpl final : public PrintPort {
 
   bool beginOPI(const PDOPIInfo& info);
   void endOPI();
-  void withOPIOf(const graphics::Image& image, const std::function<void()>& paint);
+
+  enum class GroupEnd { nothing, opi, hiddenMarks, trapNetwork };
+  GroupEnd beginPrinterGroup(const PrinterGroup& group);
 
   graphics::ColorSpaceRef conversionSpace_;
   Vector<PrintGStateRec> records_;
@@ -191,6 +199,7 @@ class PDPSPrintPortImpl final : public PrintPort {
   uint32_t pageDepth_ = 0; /* the save level outside the outermost open body */
   int bodies_ = 0;
   Vector<OpenOPI> openOPIs_;
+  Vector<GroupEnd> openGroups_;
   BXErrorCode pendingError_ = 0;
 };
 

@@ -48,6 +48,7 @@ struct PrintGStateRec {
   bool colorForbidden = false; /* in an uncolored pattern cell, or a glyph that is cached */
   bool inPatternCell = false;
   bool inGlyph = false;
+  bool isHidden = false; /* in a form that the client's OPI procedure has replaced */
 
   bool setsDeviceFunctions() const { return !colorForbidden && !inPatternCell && !inGlyph; }
 };

@@ -1,10 +1,39 @@
 #include "printing/port/resources.h"
 
+#include "graphics/resources/shown_resources.h"
 #include "objects/type_tests.h"
 #include "printing/port/color/color_setting.h"
 #include "printing/port/print_port.h"
 
 namespace tovk {
+namespace {
+
+bool usesFont(const CPDRes& root) {
+  HashSet<const CPDRes*> seen = {&root};
+  for (Vector<const CPDRes*> open = {&root}; !open.empty();) {
+    const CPDRes* node = open.back();
+    open.pop_back();
+    if (node->kind == ResKind::font) return true;
+    for (const CPDRes* child : node->children)
+      if (seen.insert(child).second) open.push_back(child);
+  }
+  return false;
+}
+
+/* Any other pattern is defined by the page that uses it, which also brings the resources that it lacks and
+ * its fonts. */
+bool isSharedTilingPattern(const CPDRes& node) {
+  return !node.singlePage && isStream(node.object) && !isNull(dictOf(node.object, atoms::Resources)) &&
+         !usesFont(node) && !PDPageObjHasTransparency(node.object, kPDWalkForPrinting);
+}
+
+void PSWritePSXObject(PSOutput& out, KelObj code) {
+  IOStmCopyBytes(toTheEnd, *BXStmToIOStm(KelStreamOpenStm(code, KelStmModeDecodedOwnData), false),
+                 &out.stream());
+  out.print("\n");
+}
+
+}  // namespace
 
 bool canBeDefined(const PrintJob& job, const CPDRes& node) {
   const PrintParamsRec& params = job.params;
@@ -12,6 +41,7 @@ bool canBeDefined(const PrintJob& job, const CPDRes& node) {
   if (job.plates.onHost()) return node.kind == ResKind::form && params.collectResources && node.useCount > 0;
   switch (node.kind) {
     case ResKind::form: return params.collectResources && node.useCount > 0;
+    case ResKind::pattern: return isSharedTilingPattern(node);
     case ResKind::halftone:
     case ResKind::spotFunction: return params.emitHalftones;
     case ResKind::shadingFunction:
@@ -21,7 +51,6 @@ bool canBeDefined(const PrintJob& job, const CPDRes& node) {
     case ResKind::font:
     case ResKind::image:
     case ResKind::inlineImage:
-    case ResKind::pattern:
     case ResKind::madePattern: return false;
     default: return true;
   }
@@ -94,9 +123,7 @@ void PDPSPrintPortImpl::DoPSXObject(KelObj stream) {
     if (!isStream(code)) return;
     selectColor(*this);
     const SavedPortState saved(*this);
-    IOStmCopyBytes(toTheEnd, *BXStmToIOStm(KelStreamOpenStm(code, KelStmModeDecodedOwnData), false),
-                   &out.stream());
-    out.print("\n");
+    PSWritePSXObject(out, code);
   });
 }
 

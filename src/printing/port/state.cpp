@@ -62,13 +62,13 @@ void PDPSPrintPortImpl::GRestore() {
 
 /* `change` leads from the printer's matrix to that of the state. */
 void PDPSPrintPortImpl::writeMatrix(const Matrix& change) {
-  if (canMark() || isSingular(change) || isSingular(state().matrix)) return;
+  if (printerHasMatrix() || isSingular(change) || isSingular(state().matrix)) return;
   out.print("%F %F %F %F %F %F cm\n", change.a, change.b, change.c, change.d, change.e, change.f);
   written().matrix = state().matrix;
 }
 
 void PDPSPrintPortImpl::Concat(const Matrix& matrix) {
-  if (!canMark()) return SetMatrix(matrix * state().matrix);
+  if (!printerHasMatrix()) return SetMatrix(matrix * state().matrix);
   guarded([&] {
     writePath();
     StatePort::SetMatrix(matrix * state().matrix);

@@ -1,7 +1,6 @@
 #include "platform/graphics/ports/display_list.h"
 
 namespace tovk::graphics {
-namespace {
 
 void drawPath(const Path& path, Port& port) {
   const Point* p = path.points.data();
@@ -12,8 +11,6 @@ void drawPath(const Path& path, Port& port) {
       case Path::close: port.ClosePath(); break;
     }
 }
-
-}  // namespace
 
 void DisplayListPort::recordPath() {
   const Path& path = state_.state().path;

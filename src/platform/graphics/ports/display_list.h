@@ -8,6 +8,9 @@
 
 namespace tovk::graphics {
 
+/* Adds the path to the port's. */
+void drawPath(const Path& path, Port& port);
+
 class DisplayListPort : public Port {
  public:
   /* Makes all calls again, in order, over the target's present matrix and clip. States and groups that the

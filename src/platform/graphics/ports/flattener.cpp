@@ -70,13 +70,7 @@ bool FlatteningPort::ShowPageB(Port& target, TAVProgress* progress) {
                                  limits::flattenedSide / std::max(bounds_.width(), bounds_.height())});
   const IntRect page =
       pixelsOf({bounds_.x0 * scale, bounds_.y0 * scale, bounds_.x1 * scale, bounds_.y1 * scale});
-  PageLayers layers;
-  if (settings_->options & FlatSettings::allPictures) {
-    layers.pictured = this;
-    layers.pictures = {page};
-  } else {
-    layers = sortMarks(*this, page, scale, space_, spots_);
-  }
+  const PageLayers layers = sortMarks(*this, {page, scale, space_, spots_, *settings_});
 
   /* The list has the whole page. Opaque marks outside the bounds would cover the pictures of other tiles. */
   target.GSave();
@@ -107,6 +101,8 @@ bool FlatteningPort::ShowPageB(Port& target, TAVProgress* progress) {
 
 bool FlatteningPort::sendPicture(Port& target, const PageLayers& layers, const IntRect& box,
                                  double scale) const {
+  const std::vector<IntRect> outline = settings_->clipsPictures ? layers.outlineOf(box) : std::vector{box};
+  if (outline.empty()) return true;
   ImageList plates = {blank(space_, box)};
   for (const ColorSpaceRef& spot : spots_) plates.push_back(blank(spot, box));
   const ImageRef mask = blank(ColorSpace::device(ColorSpace::gray), box);
@@ -126,7 +122,7 @@ bool FlatteningPort::sendPicture(Port& target, const PageLayers& layers, const I
   target.Concat({1 / scale, 0, 0, 1 / scale, 0, 0});
   target.SetColorServer(picture, {}, false);
   target.NewPath();
-  target.Rectangle(box.x0, box.y0, box.x1, box.y1);
+  for (const IntRect& part : outline) target.Rectangle(part.x0, part.y0, part.x1, part.y1);
   target.Fill();
   target.GRestore();
   return !target.GetTAVError();

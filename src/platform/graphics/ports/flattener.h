@@ -7,25 +7,6 @@
 
 namespace tovk::graphics {
 
-/* For printers that trap: they want to know what went into a picture. */
-class FlattenerEvents {
- public:
-  virtual ~FlattenerEvents() = default;
-  /* A list for the marks that `picture` shows, attached to that paint; empty when nobody asks. */
-  virtual TAVRef<DisplayListPort> NewTrappingDataPort(int state, Paint& picture) = 0;
-};
-
-struct FlatSettings : TAVObject {
-  enum Options { allPictures = 0x40 }; /* nothing but pixels */
-  uint32_t options = 0;
-  float resolution = 300;   /* of the pictures, in dots to the inch */
-  int64_t maxImageSize = 0; /* bytes of one picture; 0 for no limit of the caller's */
-  int32_t adaptiveThreshold = 0;
-  bool usesComplexRegions = false;
-  FlattenerEvents* events = nullptr; /* outlives the settings */
-};
-using FlatSettingsRef = TAVRef<FlatSettings>;
-
 class FlatteningPort : public DisplayListPort {
  public:
   /* `bounds` in the page's units, of 1/72 inch. Empty unless the space has process colors. */

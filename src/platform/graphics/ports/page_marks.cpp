@@ -18,6 +18,11 @@ struct Mark {
   bool inked;      /* unlike paper */
 };
 
+/* The marks between BeginGroup and EndGroup. */
+struct Group {
+  size_t first, end;
+};
+
 Rect boundsOf(const Path& path, const Matrix& matrix) {
   Rect box;
   bool any = false;
@@ -40,6 +45,7 @@ class MarkFinder : public StatePort {
  public:
   MarkFinder(const IntRect& area, const ColorSpaceRef& space) : paper_(space) { changed().clip.box = area; }
   std::vector<Mark> marks;
+  std::vector<Group> groups; /* in the order in which they begin */
 
   /* Images have an opacity only where they bring one, and patterns where marks of their cells have. */
   bool isOpaque(const Paint& paint) const {
@@ -81,6 +87,16 @@ class MarkFinder : public StatePort {
   void EndTransparencyGroup() override {
     if (!asOne_.empty()) asOne_.pop_back();
     StatePort::EndTransparencyGroup();
+  }
+
+  void BeginGroup(const CTAVStringAtom&, CTAVContainer) override {
+    openGroups_.push_back(groups.size());
+    groups.push_back({marks.size(), marks.size()});
+  }
+  void EndGroup(const CTAVStringAtom&) override {
+    if (openGroups_.empty()) return;
+    groups[openGroups_.back()].end = marks.size();
+    openGroups_.pop_back();
   }
 
  private:
@@ -154,6 +170,7 @@ class MarkFinder : public StatePort {
 
   const ColorSpaceRef paper_;
   std::vector<bool> asOne_;
+  std::vector<size_t> openGroups_;
   std::shared_ptr<std::map<const PatternPaint*, bool>> cells_ =
       std::make_shared<std::map<const PatternPaint*, bool>>();
   int depth_ = 0;
@@ -243,47 +260,82 @@ class Map {
 
 /* ---- Taking marks apart ---- */
 
-/* Records what it gets, less the marks that are not wanted. */
+/* Says of each mark, and of each group, whether it is wanted. Those behind the end are not. */
+struct Selection {
+  std::vector<bool> marks, groups;
+
+  bool empty() const { return std::ranges::count(marks, true) + std::ranges::count(groups, true) == 0; }
+};
+
+/* Records what it gets, less what is not wanted. */
 class SomeMarks : public DisplayListPort {
  public:
-  explicit SomeMarks(std::vector<bool> wanted) : wanted_(std::move(wanted)) {}
+  explicit SomeMarks(Selection wanted) : wanted_(std::move(wanted)) {}
 
-  void Fill() override { isNextWanted() ? DisplayListPort::Fill() : NewPath(); }
-  void EOFill() override { isNextWanted() ? DisplayListPort::EOFill() : NewPath(); }
-  void Stroke() override { isNextWanted() ? DisplayListPort::Stroke() : NewPath(); }
+  void Fill() override {
+    mark([&] { DisplayListPort::Fill(); }, endsPath);
+  }
+  void EOFill() override {
+    mark([&] { DisplayListPort::EOFill(); }, endsPath);
+  }
+  void Stroke() override {
+    mark([&] { recordStroke(); }, endsPath);
+  }
   void DrawImage(ImageRef image, const Matrix& matrix, uint32_t flags) override {
-    if (isNextWanted()) DisplayListPort::DrawImage(std::move(image), matrix, flags);
+    mark([&] { DisplayListPort::DrawImage(image, matrix, flags); }, keepsPath);
   }
   void ShadingFill(PaintRef shading) override {
-    if (isNextWanted()) DisplayListPort::ShadingFill(std::move(shading));
+    mark([&] { DisplayListPort::ShadingFill(shading); }, keepsPath);
   }
   void Show(const TextList& texts, ShowMode mode, const Matrix& matrix) override {
-    if (isNextWanted()) DisplayListPort::Show(texts, mode, matrix);
+    mark([&] { recordText(texts, mode, matrix); }, keepsPath);
+  }
+
+  void BeginGroup(const CTAVStringAtom& tag, CTAVContainer properties) override {
+    openGroups_.push_back(takeNext(wanted_.groups, nextGroup_));
+    if (openGroups_.back()) DisplayListPort::BeginGroup(tag, std::move(properties));
+  }
+  void EndGroup(const CTAVStringAtom& tag) override {
+    if (openGroups_.empty()) return;
+    if (openGroups_.back()) DisplayListPort::EndGroup(tag);
+    openGroups_.pop_back();
+  }
+
+ protected:
+  virtual void recordMark(const std::function<void()>& record) { record(); }
+  virtual void recordStroke() { DisplayListPort::Stroke(); }
+  virtual void recordText(const TextList& texts, ShowMode mode, const Matrix& matrix) {
+    DisplayListPort::Show(texts, mode, matrix);
   }
 
  private:
-  bool isNextWanted() { return next_ < wanted_.size() && wanted_[next_++]; }
-  const std::vector<bool> wanted_;
-  size_t next_ = 0;
+  enum PathUse { keepsPath, endsPath };
+
+  static bool takeNext(const std::vector<bool>& wanted, size_t& next) {
+    return next < wanted.size() && wanted[next++];
+  }
+  void mark(const std::function<void()>& record, PathUse use) {
+    if (takeNext(wanted_.marks, nextMark_))
+      recordMark(record);
+    else if (use == endsPath)
+      NewPath();
+  }
+
+  const Selection wanted_;
+  size_t nextMark_ = 0, nextGroup_ = 0;
+  std::vector<bool> openGroups_; /* whether each is wanted */
 };
 
-/* Opaque marks need no word of transparency. Single colors become those that pictures would give them, unless
- * `space` is empty. */
+/* Opaque marks need no word of transparency. With `matchesPictures`, single colors become those that pictures
+ * would give them. */
 class OpaqueMarks : public SomeMarks {
  public:
-  OpaqueMarks(std::vector<bool> wanted, const TAVRef<MarkFinder>& finder, const ColorSpaceRef& space,
-              const std::vector<ColorSpaceRef>& spots)
-      : SomeMarks(std::move(wanted)), finder_(finder), space_(space), spots_(spots) {}
+  OpaqueMarks(Selection wanted, const TAVRef<MarkFinder>& finder, const SortOptions& options,
+              bool matchesPictures)
+      : SomeMarks(std::move(wanted)), finder_(finder), options_(options), matchesPictures_(matchesPictures) {}
 
   void SetColorServer(PaintRef paint, const Matrix& matrix, bool alphaIsShape) override {
-    if (!paint || !finder_->isOpaque(*paint)) return;
-    const auto* color = dynamic_cast<const ConstantPaint*>(paint.get());
-    if (color && space_ && !namesInk(*color->space)) {
-      ColorOptions options;
-      takeColorOptions(*drawingState(), options);
-      paint = ConstantPaint::make(space_, convertColor(color->space, space_, color->values, options));
-    }
-    SomeMarks::SetColorServer(std::move(paint), matrix, alphaIsShape);
+    if (paint && finder_->isOpaque(*paint)) SomeMarks::SetColorServer(std::move(paint), matrix, alphaIsShape);
   }
   void SetAlphaServer(PaintRef mask, const Matrix& matrix, bool alphaIsShape) override {
     if (mask && !isStencil(*mask)) mask = {};
@@ -295,18 +347,90 @@ class OpaqueMarks : public SomeMarks {
   void EndTransparencyGroup() override { GRestore(); }
 
  private:
+  bool has(FlatSettings::Options option) const { return options_.settings.options & option; }
+
   /* Whether it speaks of an ink that the target prints by itself, or of all. */
   bool namesInk(const ColorSpace& space) const {
     static const CTAVStringAtom all = "All";
-    return std::any_of(space.colorants.begin(), space.colorants.end(), [&](const CTAVStringAtom& colorant) {
-      return colorant == all || std::any_of(spots_.begin(), spots_.end(), [&](const ColorSpaceRef& spot) {
+    return std::ranges::any_of(space.colorants, [&](const CTAVStringAtom& colorant) {
+      return colorant == all || std::ranges::any_of(options_.spots, [&](const ColorSpaceRef& spot) {
                return spot->colorants[0] == colorant;
              });
     });
   }
+
+  /* A color that overprints in the target keeps its space, which says what it leaves alone. */
+  void recordMark(const std::function<void()>& record) override {
+    const DrawingState& state = *drawingState();
+    const PaintRef own = state.color;
+    const auto* color = dynamic_cast<const ConstantPaint*>(own.get());
+    if (!color || !matchesPictures_ || namesInk(*color->space) ||
+        (state.overprint && has(FlatSettings::preserveOverprint)))
+      return record();
+    const Conversion conversion{own, state.intent, state.blackGeneration, state.undercolorRemoval};
+    if (std::exchange(lastConversion_, conversion) != conversion) {
+      ColorOptions options;
+      takeColorOptions(state, options);
+      const ColorSpaceRef& space = options_.space;
+      lastMatch_ = ConstantPaint::make(space, convertColor(color->space, space, color->values, options));
+    }
+    SomeMarks::SetColorServer(lastMatch_, {}, false);
+    record();
+    SomeMarks::SetColorServer(own, {}, false);
+  }
+
+  /* The thinnest line of a device has no outline. */
+  void recordStroke() override {
+    const DrawingState& state = *drawingState();
+    const double scale = options_.settings.pathResolution / 72.0, zoom = scale / options_.scale;
+    const Matrix toDots = state.matrix * Matrix{scale, 0, 0, scale, 0, 0};
+    const std::optional<Matrix> toUser = toDots.inverse();
+    if (!has(FlatSettings::strokesAsOutlines) || state.line.width == 0 || !toUser)
+      return SomeMarks::recordStroke();
+
+    constexpr double tolerance = 0.5; /* dots */
+    const IntRect& area = options_.area;
+    Polygons outline;
+    stroke(state.path, state.line, toDots,
+           pixelsOf({area.x0 * zoom, area.y0 * zoom, area.x1 * zoom, area.y1 * zoom}), tolerance, outline);
+    NewPath();
+    uint32_t next = 0;
+    for (const Polygons::Chain& chain : outline.chains) {
+      MoveTo(toUser->map(outline.points[next++]));
+      while (next < chain.end) LineTo(toUser->map(outline.points[next++]));
+      ClosePath();
+    }
+    DisplayListPort::Fill();
+  }
+
+  void recordText(const TextList& texts, ShowMode mode, const Matrix& matrix) override {
+    const bool haveOutlines =
+        std::ranges::all_of(texts, [](const TextRef& text) { return text && text->font; });
+    if (!has(FlatSettings::textAsOutlines) || !haveOutlines)
+      return SomeMarks::recordText(texts, mode, matrix);
+    Path path;
+    for (const TextRef& text : texts)
+      for (const Glyph& glyph : text->glyphs)
+        if (Path outline; text->font->outline(glyph.id, outline))
+          path.append(outline, text->glyphMatrix(glyph) * matrix);
+    NewPath();
+    if (mode & showFill) {
+      drawPath(path, *this);
+      DisplayListPort::Fill();
+    }
+    if (mode & showStroke) {
+      drawPath(path, *this);
+      recordStroke();
+    }
+  }
+
   const TAVRef<MarkFinder> finder_;
-  const ColorSpaceRef space_;
-  const std::vector<ColorSpaceRef> spots_;
+  const SortOptions options_;
+  const bool matchesPictures_;
+  using Conversion = std::tuple<PaintRef, std::optional<color::Intent>, std::optional<FunctionRef>,
+                                std::optional<FunctionRef>>;
+  Conversion lastConversion_;
+  PaintRef lastMatch_; /* its result */
 };
 
 template <class Kind>
@@ -315,57 +439,120 @@ TAVRef<DisplayListPort> pick(const DisplayListPort& page, TAVRef<Kind> marks) {
   return marks;
 }
 
-}  // namespace
+/* ---- Sorting ---- */
 
-PageLayers sortMarks(const DisplayListPort& page, const IntRect& area, double scale,
-                     const ColorSpaceRef& space, const std::vector<ColorSpaceRef>& spots) {
-  const TAVRef<MarkFinder> finder = TAVMake<MarkFinder>(area, space);
-  finder->SetMatrix({scale, 0, 0, scale, 0, 0});
-  page.Play(*finder);
-  std::vector<Mark>& marks = finder->marks;
-
-  /* A mark that overprints others has to be mixed with them. */
+/* A mark that overprints others is mixed with them. */
+void mixOverprintingMarks(std::vector<Mark>& marks, const IntRect& area) {
   Map earlier(area);
-  bool anyOverprints = false;
   for (Mark& mark : marks) {
-    anyOverprints = anyOverprints || mark.overprints;
     if (mark.overprints && earlier.touches(mark.box)) mark.opaque = false;
     if (mark.inked) earlier.add(mark.box);
   }
-  PageLayers layers;
-  layers.page = &page;
-  layers.isAbove.resize(marks.size());
-  std::vector<bool> isBelow(marks.size()), isPictured(marks.size());
+}
+
+/* Fills in `marks` and `pictures`. */
+void assignLayers(const std::vector<Mark>& marks, const IntRect& area, PageLayers& layers) {
   Map covering(area), pictured(area);
+  layers.marks.resize(marks.size());
   for (size_t i = marks.size(); i-- > 0;) {
     const Mark& mark = marks[i];
-    layers.isAbove[i] = mark.opaque && !covering.touches(mark.box);
-    isPictured[i] = !layers.isAbove[i];
     /* Colors that the target converts must not meet those of a picture in the middle of an image. */
-    isBelow[i] = mark.opaque && !mark.colorful && !layers.isAbove[i];
-    if (isPictured[i]) covering.add(mark.box);
-    if (isPictured[i] && !isBelow[i]) pictured.add(mark.box);
+    const Layer layer = mark.opaque && !covering.touches(mark.box) ? Layer::above
+                        : mark.opaque && !mark.colorful            ? Layer::below
+                                                                   : Layer::picture;
+    layers.marks[i] = {mark.box, layer};
+    if (layer != Layer::above) covering.add(mark.box);
+    if (layer == Layer::picture) pictured.add(mark.box);
   }
-  for (const Mark& mark : marks) layers.boxes.push_back(mark.box);
-
   /* Each picture plays the page again. */
   constexpr size_t mostCalls = 20000000, mostPictures = 200;
-  layers.pictures = pictured.boxes(std::clamp<size_t>(mostCalls / (page.size() + 1), 1, mostPictures));
-  const bool keepsColors = layers.pictures.empty() && spots.empty() && !anyOverprints; /* nothing to match */
-  const ColorSpaceRef opaqueSpace = keepsColors ? ColorSpaceRef() : space;
-  if (std::find(isBelow.begin(), isBelow.end(), true) != isBelow.end())
-    layers.below = pick(page, TAVMake<OpaqueMarks>(isBelow, finder, opaqueSpace, spots));
-  if (std::find(layers.isAbove.begin(), layers.isAbove.end(), true) != layers.isAbove.end())
-    layers.above = pick(page, TAVMake<OpaqueMarks>(layers.isAbove, finder, opaqueSpace, spots));
-  if (!layers.pictures.empty()) layers.pictured = pick(page, TAVMake<SomeMarks>(isPictured));
+  layers.pictures =
+      pictured.boxes(std::clamp<size_t>(mostCalls / (layers.page->size() + 1), 1, mostPictures));
+}
+
+/* Returns whether a mark has lost its place on top. */
+bool takeIntoComplexRegions(std::vector<Mark>& marks, const PageLayers& layers, size_t mostMarks) {
+  bool changed = false;
+  for (const IntRect& picture : layers.pictures) {
+    const auto shown = std::ranges::count_if(layers.marks, [&](const PageLayers::SortedMark& mark) {
+      return mark.layer != Layer::above && !(mark.box & picture).empty();
+    });
+    if (static_cast<size_t>(shown) <= mostMarks) continue;
+    for (size_t i = 0; i < marks.size(); ++i) {
+      const IntRect& box = marks[i].box;
+      if (layers.marks[i].layer != Layer::above || box.empty() || !((box & picture) == box)) continue;
+      marks[i].opaque = false;
+      changed = true;
+    }
+  }
+  return changed;
+}
+
+/* A group without marks lies on top. */
+Selection selectionOf(Layer layer, const PageLayers& layers, const std::vector<Group>& groups) {
+  Selection selection;
+  std::vector<size_t> othersBefore = {0};
+  for (const PageLayers::SortedMark& mark : layers.marks) {
+    selection.marks.push_back(mark.layer == layer);
+    othersBefore.push_back(othersBefore.back() + (mark.layer != layer));
+  }
+  for (const Group& group : groups)
+    selection.groups.push_back(group.first == group.end
+                                   ? layer == Layer::above
+                                   : othersBefore[group.first] == othersBefore[group.end]);
+  return selection;
+}
+
+}  // namespace
+
+PageLayers sortMarks(const DisplayListPort& page, const SortOptions& options) {
+  const FlatSettings& settings = options.settings;
+  const TAVRef<MarkFinder> finder = TAVMake<MarkFinder>(options.area, options.space);
+  finder->SetMatrix({options.scale, 0, 0, options.scale, 0, 0});
+  page.Play(*finder);
+  std::vector<Mark>& marks = finder->marks;
+  if (!(settings.options & FlatSettings::preserveOverprint)) mixOverprintingMarks(marks, options.area);
+  if (settings.options & FlatSettings::allPictures)
+    for (Mark& mark : marks) mark.opaque = false;
+
+  PageLayers layers;
+  layers.page = &page;
+  assignLayers(marks, options.area, layers);
+  if (settings.complexRegionMarks && takeIntoComplexRegions(marks, layers, *settings.complexRegionMarks))
+    assignLayers(marks, options.area, layers);
+  if (settings.options & FlatSettings::allPictures) layers.pictures = {options.area};
+
+  const bool matchesPictures =
+      !layers.pictures.empty() || !options.spots.empty() || std::ranges::any_of(marks, &Mark::overprints);
+  auto opaqueLayer = [&](Layer layer) -> TAVRef<DisplayListPort> {
+    Selection wanted = selectionOf(layer, layers, finder->groups);
+    if (wanted.empty()) return {};
+    return pick(page, TAVMake<OpaqueMarks>(std::move(wanted), finder, options, matchesPictures));
+  };
+  layers.below = opaqueLayer(Layer::below);
+  layers.above = opaqueLayer(Layer::above);
+  Selection pictured = {.marks = selectionOf(Layer::above, layers, {}).marks};
+  pictured.marks.flip();
+  if (!layers.pictures.empty()) layers.pictured = pick(page, TAVMake<SomeMarks>(std::move(pictured)));
   return layers;
 }
 
 TAVRef<DisplayListPort> PageLayers::picturedIn(const IntRect& box) const {
-  if (!page) return pictured;
-  std::vector<bool> wanted(boxes.size());
-  for (size_t i = 0; i < boxes.size(); ++i) wanted[i] = !isAbove[i] && !(boxes[i] & box).empty();
+  Selection wanted;
+  for (const SortedMark& mark : marks)
+    wanted.marks.push_back(mark.layer != Layer::above && !(mark.box & box).empty());
   return pick(*page, TAVMake<SomeMarks>(std::move(wanted)));
+}
+
+std::vector<IntRect> PageLayers::outlineOf(const IntRect& box) const {
+  constexpr size_t mostBoxes = 100; /* printers limit the length of a clipping path */
+  std::vector<IntRect> outline;
+  for (const SortedMark& mark : marks) {
+    if (mark.layer != Layer::picture || (mark.box & box).empty()) continue;
+    if (outline.size() == mostBoxes) return {box};
+    outline.push_back(mark.box & box);
+  }
+  return outline;
 }
 
 }  // namespace tovk::graphics

@@ -2,12 +2,16 @@
  *
  * Opaque marks can go to the target as they are. Everything else has to be drawn into pictures, together with
  * what lies under it there. So the page is made in three layers: opaque marks that something else covers, the
- * pictures, and on top the opaque marks that only others like them cover. */
+ * pictures, and on top the opaque marks that only others like them cover.
+ *
+ * A group (BeginGroup) reaches the target when all its marks lie in one opaque layer. */
 #pragma once
 
-#include "platform/graphics/ports/display_list.h"
+#include "platform/graphics/ports/flat_settings.h"
 
 namespace tovk::graphics {
+
+enum class Layer : uint8_t { below, picture, above };
 
 struct PageLayers {
   TAVRef<DisplayListPort> below, above;
@@ -16,15 +20,25 @@ struct PageLayers {
 
   /* The marks of `pictured` that touch the box. */
   TAVRef<DisplayListPort> picturedIn(const IntRect& box) const;
+  /* Boxes within `box`, which may overlap, around the marks that only a picture shows. */
+  std::vector<IntRect> outlineOf(const IntRect& box) const;
 
-  const DisplayListPort* page = nullptr; /* none: nothing was sorted, and all is pictured */
-  std::vector<IntRect> boxes;            /* of all marks of the page, in their order */
-  std::vector<bool> isAbove;
+  struct SortedMark {
+    IntRect box;
+    Layer layer;
+  };
+  const DisplayListPort* page = nullptr;
+  std::vector<SortedMark> marks; /* all of the page, in their order */
 };
 
-/* `area` and all boxes are in pixels, `scale` of them to the page's unit. Single colors of the first and the
- * last layer become colors of `space`, except those of inks in `spots`. */
-PageLayers sortMarks(const DisplayListPort& page, const IntRect& area, double scale,
-                     const ColorSpaceRef& space, const std::vector<ColorSpaceRef>& spots);
+struct SortOptions {
+  IntRect area; /* in pixels, as all boxes are */
+  double scale; /* pixels per unit of the page */
+  /* Single colors of the opaque layers become colors of `space`, except those of inks in `spots`. */
+  const ColorSpaceRef& space;
+  const std::vector<ColorSpaceRef>& spots;
+  const FlatSettings& settings;
+};
+PageLayers sortMarks(const DisplayListPort& page, const SortOptions& options);
 
 }  // namespace tovk::graphics

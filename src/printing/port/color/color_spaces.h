@@ -22,6 +22,9 @@ graphics::ColorSpaceRef deviceSpaceBehind(const graphics::ColorSpace& space);
 /* The base of an Indexed space; any other is its own. */
 const graphics::ColorSpaceRef& withoutIndexes(const graphics::ColorSpaceRef& space);
 
+/* False when the job wants the inks of a Separation or DeviceN space as process colors. */
+bool keepsSpotInks(const PDPSPrintPortImpl& port, const graphics::ColorSpace& inks);
+
 bool isNoneColorant(const CTAVStringAtom& name);
 /* Of a DeviceN space. Such a space is written as two, and a printer that has all its real inks takes the one
  * without the others. */

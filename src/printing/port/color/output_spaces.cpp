@@ -32,15 +32,24 @@ ColorSpaceRef UncalibratedColorSpace(const ColorSpaceRef& space) {
   }
 }
 
+/* PostScript refuses a DeviceN space that names All, or an ink twice. */
+bool hasSoundColorants(const Space& inks) {
+  HashSet<BXAtom> seen = {atoms::All};
+  return inks.family == Space::separation ||
+         std::ranges::all_of(inks.colorants, [&](const CTAVStringAtom& name) {
+           return isNoneColorant(name) || seen.insert(colorantAtom(name)).second;
+         });
+}
+
 bool printerTakesInks(const PDPSPrintPortImpl& port, const Space& inks) {
   const PrintParamsRec& params = port.job.params;
   const BXAtom first = colorantAtom(inks.colorants[0]);
   const bool isSeparation = inks.family == Space::separation;
   if (!inks.base || !inks.tint || port.out.level() < (!isSeparation ? 3 : params.separationsEPS ? 1 : 2))
     return false;
-  if (port.out.level() == 1 && inks.base->family == Space::lab) return false;
+  if ((port.out.level() == 1 && inks.base->family == Space::lab) || !hasSoundColorants(inks)) return false;
   if (isSeparation && (first == atoms::None || first == atoms::All)) return true;
-  return !params.spotToProcess && !params.useProofProfile && !port.job.plates.HasConvertedPlateColorant(inks);
+  return keepsSpotInks(port, inks);
 }
 
 /* The printer is to get the numbers alone, whatever profile the space has. */
@@ -85,6 +94,12 @@ ColorSpaceRef deviceSpaceBehind(const Space& given) {
 
 const ColorSpaceRef& withoutIndexes(const ColorSpaceRef& space) {
   return space->family == Space::indexed ? space->base : space;
+}
+
+bool keepsSpotInks(const PDPSPrintPortImpl& port, const Space& inks) {
+  const PrintJob& job = port.job;
+  return !job.params.spotToProcess && !job.params.useProofProfile &&
+         !job.plates.HasConvertedPlateColorant(inks);
 }
 
 bool isNoneColorant(const CTAVStringAtom& name) {

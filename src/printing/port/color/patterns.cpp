@@ -1,9 +1,10 @@
 #include "printing/port/color/patterns.h"
 
-#include "graphics/resources/shading.h"
+#include "graphics/resources/pattern.h"
 #include "platform/graphics/paints/replay_paint.h"
 #include "printing/port/color/color_setting.h"
 #include "printing/port/color/color_spaces.h"
+#include "printing/port/page/page.h"
 #include "printing/port/print_port.h"
 #include "printing/port/resources.h"
 #include "printing/port/shadings/shadings.h"
@@ -15,15 +16,16 @@ using graphics::Matrix;
 using graphics::PatternPaint;
 using graphics::Rect;
 
-void makePattern(PSOutput& out, const Matrix& toUser) {
+void MakePattern(PSOutput& out, const Matrix& toUser) {
   PSWriteMatrix(out, toUser);
   out.print("makepattern ");
 }
 
 /* ---- Tiling patterns ---- */
 
-/* `toDevice` is that of its first use. */
-void WriteTilingPattern(PDPSPrintPortImpl& port, const PatternPaint::Parts& parts, const Matrix& toDevice) {
+/* `toDevice` is that of its first use. `paintCell` stands in for `parts.cell`. */
+void WriteTilingPattern(PDPSPrintPortImpl& port, const PatternPaint::Parts& parts, const Matrix& toDevice,
+                        const std::function<void()>& paintCell) {
   constexpr uint32_t constantSpacing = 0x100, noDistortion = 0x200;
   const bool uncolored = parts.flags & PatternPaint::uncolored;
   const int tilingType = parts.flags & constantSpacing ? 1 : parts.flags & noDistortion ? 2 : 3;
@@ -34,7 +36,7 @@ void WriteTilingPattern(PDPSPrintPortImpl& port, const PatternPaint::Parts& part
   port.writeBody({.isPatternCell = true, .colorForbidden = uncolored, .toDevice = toDevice, .bounds = box},
                  [&] {
                    port.out.print("pop\n");
-                   parts.cell->Play(port);
+                   paintCell();
                  });
   port.out.print(" bind >> ");
 }
@@ -60,13 +62,32 @@ void writeUnderlyingColor(PDPSPrintPortImpl& port, const graphics::PaintRef& pai
   writeColorValues(port.out, color);
 }
 
+/* By the name of its object where that stands for the same cell. A flattened page has colors of its own. */
+void WritePatternDict(PDPSPrintPortImpl& port, const PatternPaint& paint, const Matrix& toDevice) {
+  const Resource<MadePattern> made = Resource<MadePattern>::ofContainer(originalPaint(paint));
+  if (made && made->hasInitialLineStyle && !port.flattening &&
+      writeResourceReference(port, made->prototype->object(), ResKind::pattern))
+    return;
+  writeSharedObject(port, paint.parts.cell, ResKind::pattern, [&] {
+    WriteTilingPattern(port, paint.parts, toDevice, [&] { paint.parts.cell->Play(port); });
+  });
+}
+
 void setTilingPattern(PDPSPrintPortImpl& port, const PatternPaint& paint, const Matrix& paintToUser) {
   const PatternPaint::Parts& parts = paint.parts;
   const Matrix toUser = parts.matrix * paintToUser;
   if (parts.flags & PatternPaint::uncolored) writeUnderlyingColor(port, parts.underlying);
-  writeSharedObject(port, parts.cell, ResKind::pattern,
-                    [&] { WriteTilingPattern(port, parts, toUser * port.state().matrix); });
-  makePattern(port.out, toUser);
+  WritePatternDict(port, paint, toUser * port.state().matrix);
+  MakePattern(port.out, toUser);
+}
+
+void setInitialLineStyle(graphics::Port& port) {
+  const graphics::LineStyle initial;
+  port.SetLineWidth(initial.width);
+  port.SetLineCap(initial.cap);
+  port.SetLineJoin(initial.join);
+  port.SetMiterLimit(initial.miterLimit);
+  port.SetLineDash(initial.phase, initial.dashes);
 }
 
 /* ---- Shadings ---- */
@@ -86,7 +107,8 @@ void setShadingTile(PDPSPrintPortImpl& port, const graphics::Shading& shading, c
   port.out.print(" bind >> matrix makepattern ");
 }
 
-void setShadingPattern(PDPSPrintPortImpl& port, const graphics::Shading& shading, const Matrix& paintToUser) {
+void WriteShadingPattern(PDPSPrintPortImpl& port, const graphics::Shading& shading,
+                         const Matrix& paintToUser) {
   if (port.job.plates.onHost()) {
     const PlateStates states = PlateStatesForColorSpace(port, *shading.space);
     for (size_t plate = 0; plate < port.job.plates.size(); ++plate)
@@ -97,10 +119,22 @@ void setShadingPattern(PDPSPrintPortImpl& port, const graphics::Shading& shading
   port.out.print("<< /PatternType 2 /Shading ");
   WriteShadingOrRef(port, shading, ShadingUse::pattern);
   port.out.print(">> dup rssds ");
-  makePattern(port.out, shading.parts.matrix * paintToUser);
+  MakePattern(port.out, shading.parts.matrix * paintToUser);
 }
 
 }  // namespace
+
+void WritePatternDefinition(PDPSPrintPortImpl& port, KelObj stream) {
+  const Resource<TilingPatternPrototype> pattern = TilingPatternPrototype::readDictionary(stream);
+  require(!pattern->bounds.empty(), err::invalidPattern);
+  const PageToPrint cell = pageToPrint(port.job, nullptr, PDContentCreate(port.job.doc(), stream));
+  const PatternPaint::Parts parts = {
+      .box = pattern->bounds, .xStep = pattern->xStep, .yStep = pattern->yStep, .flags = pattern->flags};
+  WriteTilingPattern(port, parts, pattern->matrix, [&] {
+    setInitialLineStyle(port);
+    drawForPrinting(cell, *cell.content, port.job.port, parts.box);
+  });
+}
 
 void SetPatternPaint(PDPSPrintPortImpl& port, const graphics::PaintRef& paint, const Matrix& toUser) {
   PSOutput& out = port.out;
@@ -113,7 +147,7 @@ void SetPatternPaint(PDPSPrintPortImpl& port, const graphics::PaintRef& paint, c
   if (paint->type == graphics::Paint::pattern)
     setTilingPattern(port, static_cast<const PatternPaint&>(*paint), toUser);
   else
-    setShadingPattern(port, static_cast<const graphics::Shading&>(*paint), toUser);
+    WriteShadingPattern(port, static_cast<const graphics::Shading&>(*paint), toUser);
   out.print("setpattern\n");
 }
 

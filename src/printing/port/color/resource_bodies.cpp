@@ -1,5 +1,4 @@
-/* The values of the document's named resources. Patterns have none: a cell takes the line style of the
- * content that uses it, so it is defined with its page. */
+/* The values of the document's named resources. */
 #include "graphics/color/color_space.h"
 #include "graphics/resources/form.h"
 #include "graphics/resources/halftone.h"
@@ -7,6 +6,7 @@
 #include "objects/type_tests.h"
 #include "printing/port/color/color_spaces.h"
 #include "printing/port/color/halftones.h"
+#include "printing/port/color/patterns.h"
 #include "printing/port/functions/functions.h"
 #include "printing/port/page/page.h"
 #include "printing/port/print_port.h"
@@ -40,6 +40,20 @@ bool writeShadingResource(PDPSPrintPortImpl& port, KelObj object) {
   return true;
 }
 
+/* The ID under which a printer may keep what it has made of the form. */
+void writeUniqueID(PSOutput& out, KelObj form) {
+  constexpr size_t mostNumbers = 16;
+  Vector<int32_t> numbers;
+  for (const KelObj element : elementsOf(entryOf(form, atomFromText("XUID")))) {
+    if (!asInteger(element) || numbers.size() == mostNumbers) return;
+    numbers.push_back(*asInteger(element));
+  }
+  if (numbers.empty()) return;
+  out.print("/XUID [");
+  for (const int32_t number : numbers) out.print("%d ", number);
+  out.print("]\n");
+}
+
 /* A form without resources takes those of its page, and one with OPI comments needs them around it. */
 bool WriteFormDict(PDPSPrintPortImpl& port, KelObj object) {
   const Resource<Form> form(object);
@@ -48,10 +62,12 @@ bool WriteFormDict(PDPSPrintPortImpl& port, KelObj object) {
     return false;
   PrintJob& job = port.job;
   const graphics::Rect& box = form->bounds;
-  job.out.print("<< /FormType 1 /BBox [%F %F %F %F]\n/Matrix ", box.x0, box.y0, box.x1, box.y1);
+  job.out.print("<< /FormType 1\n");
+  writeUniqueID(job.out, object);
+  job.out.print("/BBox [%F %F %F %F]\n/Matrix ", box.x0, box.y0, box.x1, box.y1);
   PSWriteMatrix(job.out, form->matrix);
   job.out.print("\n/PaintProc ");
-  const PageToPrint page{nullptr, PDContentCreate(job.doc(), object), job.params, job.ocContext.get()};
+  const PageToPrint page = pageToPrint(job, nullptr, PDContentCreate(job.doc(), object));
   port.writeBody({.toDevice = form->matrix, .bounds = box}, [&] {
     job.out.print("pop\n");
     drawForPrinting(page, *page.content, job.port, box);
@@ -67,6 +83,7 @@ bool WriteResourceBody(PDPSPrintPortImpl& port, KelObj object, ResKind kind) {
     case ResKind::colorSpace: return writeColorSpaceResource(port, object);
     case ResKind::halftone: return writeHalftoneResource(port, object);
     case ResKind::shading: return writeShadingResource(port, object);
+    case ResKind::pattern: WritePatternDefinition(port, object); return true;
     case ResKind::form: return WriteFormDict(port, object);
     case ResKind::shadingFunction: WriteFunctionDict(port, Resource<Function>(object)->function); return true;
     case ResKind::blackGeneration:

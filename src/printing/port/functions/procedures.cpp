@@ -93,12 +93,11 @@ void writeIntervals(PSOutput& out, const char* key, std::span<const Interval> in
 }
 
 void WriteFunctionProc(PDPSPrintPortImpl& port, const graphics::FunctionRef& function, ResKind kind) {
-  constexpr const char* procedures[] = {"applySampledFunc", "applyInterpFunc", "applyStitchFunc",
+  constexpr const char* procedures[] = {"applySampledFunc", "applyInterpFunc", "encodeInput applyStitchFunc",
                                         "applyCalculatorFunc"};
   PSOutput& out = port.out;
   if (isIdentity(*function)) return out.write("{} ");
   const auto* calculator = dynamic_cast<const graphics::CalculatorFunction*>(function.get());
-  if (SpotFunctionNameOf(function) != BXAtomNull) return PSWriteCalculatorProc(out, calculator->program);
   if (const auto plain = calculator ? plainProgramOf(*calculator) : std::nullopt)
     return PSWriteCalculatorProc(out, *plain);
   out.print("[ << /DimOut %d ", function->outputs());
@@ -127,6 +126,8 @@ void WritePSFunction(PDPSPrintPortImpl& port, const graphics::FunctionRef& funct
   const Resource<Function> source = Resource<Function>::ofContainer(function.get());
   if (!asDict && (!function || (source && source->name == atoms::Default)))
     return port.out.write(savedDefaultOf(kind));
+  if (const BXAtom name = SpotFunctionNameOf(function); kind == ResKind::spotFunction && name != BXAtomNull)
+    return port.out.print("/%a /Function findRes ", name);
   if (source && writeResourceReference(port, source->object(), kind)) return;
   auto write = [&] { asDict ? WriteFunctionDict(port, function) : WriteFunctionProc(port, function, kind); };
   if (function->type == graphics::Function::exponential) return write();

@@ -44,7 +44,9 @@ bool printerTakesColorKey(PDPSPrintPortImpl& port, const graphics::Image& image)
                      [&](auto range) { return range.first <= range.second && range.second <= highest; });
 }
 
-void EmitXPProxyImage(PSOutput& out, const PlacedImage& placed) {
+void EmitXPProxyImage(PDPSPrintPortImpl& port, const PlacedImage& placed) {
+  PSOutput& out = port.out;
+  port.written().color = {}; /* the procedure sets a color space */
   const SampleGrid grid = gridOf(placed);
   const graphics::Matrix m = grid.toUser.inverse().value_or(graphics::Matrix{});
   out.print("%d %d %F %F %F %F %F %F  ZKTXPHintsProxyImage\n", grid.width, grid.height, m.a, m.b, m.c, m.d,
@@ -74,7 +76,7 @@ void emitColors(PDPSPrintPortImpl& port, const PlacedImage& placed, const ImageM
 }  // namespace
 
 void EmitImage(PDPSPrintPortImpl& port, const PlacedImage& placed) {
-  if (port.trappingProxy) return EmitXPProxyImage(port.out, placed);
+  if (port.trappingProxy) return EmitXPProxyImage(port, placed);
   if (placed.flags & graphics::Port::imageIsStencil) {
     const ImageData stencil = stencilImage(port, placed);
     return port.markPlates([&] { writeImage(port.job, stencil); });
@@ -85,7 +87,7 @@ void EmitImage(PDPSPrintPortImpl& port, const PlacedImage& placed) {
 }
 
 void EmitMaskedImage(PDPSPrintPortImpl& port, const PlacedImage& placed, const PlacedImage& mask) {
-  if (port.trappingProxy) return EmitXPProxyImage(port.out, placed);
+  if (port.trappingProxy) return EmitXPProxyImage(port, placed);
   const ImageMask stencil(port, mask);
   emitColors(port, placed, &stencil);
 }

@@ -3,12 +3,14 @@
 #include <algorithm>
 
 #include "graphics/trapping/image_bleed.h"
+#include "printing/port/color/color_spaces.h"
 
 namespace tovk {
 namespace {
 
 using graphics::IntRect;
 using graphics::Matrix;
+using Space = graphics::ColorSpace;
 
 struct Coverage {
   Vector<IntRect> boxes; /* in samples; they do not overlap */
@@ -51,6 +53,32 @@ void writeClip(PSOutput& out, const Coverage& coverage) {
   out.print("W n setmatrix\n");
 }
 
+graphics::ColorSpaceRef spaceOfInk(const graphics::ColorSpaceRef& inks, size_t ink) {
+  std::vector<float> tints(inks->colorants.size());
+  tints[ink] = 1;
+  return Space::makeSeparationOfColor(inks->colorants[ink], inks->base,
+                                      graphics::convertColor(inks, inks->base, tints, {}), true);
+}
+
+/* The first ink knocks out unless the picture overprints, and the others overprint it. */
+void drawInkByInk(PDPSPrintPortImpl& port, const PlacedImage& picture) {
+  const graphics::Image& image = *picture.image;
+  const graphics::ColorSpaceRef& inks = image.parts.space;
+  const IntRect& box = image.parts.bounds;
+  const size_t count = inks->colorants.size();
+  for (size_t ink = 0; ink < count; ++ink) {
+    if (isNoneColorant(inks->colorants[ink])) continue;
+    const graphics::ImageRef plate = blankImage(spaceOfInk(inks, ink), box);
+    for (int y = box.y0; y < box.y1; ++y) {
+      const uint8_t* from = image.row(y) + ink;
+      for (uint8_t& tint : std::span(plate->row(y), static_cast<size_t>(box.width())))
+        tint = *std::exchange(from, from + count);
+    }
+    port.DrawImage(plate, picture.toUser, picture.flags);
+    port.SetOverPrint(true);
+  }
+}
+
 }  // namespace
 
 ImageMask::ImageMask(PDPSPrintPortImpl& port, const PlacedImage& mask)
@@ -63,7 +91,7 @@ void ImageMask::paint(const ImageData& image, const std::function<void()>& setSp
     setSpace();
     return writeMaskedImage(port_.job, image, stencil_);
   }
-  if (out.level() >= 2) return paintAsPattern(image, setSpace);
+  if (out.level() >= 2) return WriteImagePaintPattern(image, setSpace);
   const Coverage coverage = coverageOf(port_, mask_, paintingSamples(*mask_.image));
   if (coverage.boxes.empty()) return;
   writeClip(out, coverage);
@@ -72,7 +100,7 @@ void ImageMask::paint(const ImageData& image, const std::function<void()>& setSp
 }
 
 /* The image is the one cell of a pattern that shows; its neighbors lie beyond the stencil. */
-void ImageMask::paintAsPattern(const ImageData& image, const std::function<void()>& setSpace) const {
+void ImageMask::WriteImagePaintPattern(const ImageData& image, const std::function<void()>& setSpace) const {
   PSOutput& out = port_.out;
   const graphics::Rect box =
       image.grid.toUser.map(graphics::Rect{0, 0, 1.0 * image.grid.width, 1.0 * image.grid.height});
@@ -89,18 +117,33 @@ void ImageMask::paintAsPattern(const ImageData& image, const std::function<void(
   paintStencil();
 }
 
-void DrawImageClippedToMask(PDPSPrintPortImpl& port, const graphics::ImageRef& image,
-                            const graphics::ImageRef& mask, const Matrix& toUser) {
+void DrawImageClippedToMask(PDPSPrintPortImpl& port, const PlacedImage& picture,
+                            const graphics::ImageRef& mask) {
   std::array<bool, 256> paints;
   paints.fill(true);
   paints[0] = false;
-  const Coverage coverage = coverageOf(port, {mask, toUser}, paints);
-  if (coverage.boxes.empty() || !port.canMark() || !toUser.inverse()) return;
-  BleedImageIntoEmptyPixels(*image, *mask); /* the printer's pixels at the edge reach beyond the clip */
+  const Coverage coverage = coverageOf(port, {mask, picture.toUser}, paints);
+  if (coverage.boxes.empty() || !port.canMark()) return;
+  BleedImageIntoEmptyPixels(*picture.image,
+                            *mask); /* the printer's pixels at the edge reach beyond the clip */
   port.NewPath();
   const SavedPortState saved(port);
   writeClip(port.out, coverage);
-  port.DrawImage(image, toUser, 0);
+  if (goesInkByInk(port, *picture.image->parts.space)) return drawInkByInk(port, picture);
+  port.DrawImage(picture.image, picture.toUser, picture.flags);
+}
+
+bool goesInkByInk(const PDPSPrintPortImpl& port, const Space& space) {
+  const PrintJob& job = port.job;
+  const bool separates = !job.plates.empty() && !job.plates.onHost() && job.out.level() == 2;
+  return separates && space.family == Space::deviceN && space.base && keepsSpotInks(port, space);
+}
+
+graphics::ImageRef blankImage(const graphics::ColorSpaceRef& space, const IntRect& bounds) {
+  const graphics::ImageRef image =
+      graphics::Image::make({.space = space, .bounds = bounds, .bitsPerPixel = 8 * space->components()});
+  require(static_cast<bool>(image), err::outOfMemory);
+  return image;
 }
 
 }  // namespace tovk

@@ -16,7 +16,7 @@ class ImageMask {
   void paintStencil() const { writeImage(port_.job, stencil_); }
 
  private:
-  void paintAsPattern(const ImageData& image, const std::function<void()>& setSpace) const;
+  void WriteImagePaintPattern(const ImageData& image, const std::function<void()>& setSpace) const;
 
   PDPSPrintPortImpl& port_;
   const PlacedImage mask_;
@@ -25,7 +25,14 @@ class ImageMask {
 
 /* For a picture that the library has made and that covers only a part of its rectangle. `mask` has the same
  * bounds, and a byte for each pixel that is 0 where nothing is to be painted. Both are changed. */
-void DrawImageClippedToMask(PDPSPrintPortImpl& port, const graphics::ImageRef& image,
-                            const graphics::ImageRef& mask, const graphics::Matrix& toUser);
+void DrawImageClippedToMask(PDPSPrintPortImpl& port, const PlacedImage& picture,
+                            const graphics::ImageRef& mask);
+
+/* Whether such a picture goes as one overprinting image for each ink: to a printer that separates, but has no
+ * DeviceN. */
+bool goesInkByInk(const PDPSPrintPortImpl& port, const graphics::ColorSpace& space);
+
+/* With a byte for each component. */
+graphics::ImageRef blankImage(const graphics::ColorSpaceRef& space, const graphics::IntRect& bounds);
 
 }  // namespace tovk

@@ -107,24 +107,29 @@ bool compresses(const PSFilter& filter) {
          filter.name != atoms::RunLengthDecode;
 }
 
-/* A name that begins with a percent sign is a device of the printer. */
+/* A name that begins with a percent sign is a device of the printer, and with a bar a command. */
 String externalPathOf(KelObj fileSpec) {
   char path[256] = {};
   const int32_t length = PDFileSpecGetDIPath(fileSpec, path, sizeof path);
-  return length > 0 && length < std::ssize(path) - 1 && path[0] != '%' ? String(path) : String();
+  return length > 0 && length < std::ssize(path) - 1 && path[0] != '%' && path[0] != '|' ? String(path)
+                                                                                         : String();
 }
 
 /* Printers know no progressive JPEG data. Returns whether the data can be sent. */
-bool prepareJPEG(KelObj stream, StoredData& stored) {
+bool prepareJPEG(KelObj stream, const graphics::Image& image, StoredData& stored) {
   const auto header = DCTDecodeFilterInfo(*KelStreamGetDataStm(stream, KelStmModeDecoded));
   if (!header || (header->progressive && (stored.chain.own.size() > 1 || !stored.data))) return false;
+  const bool fitsImage = std::cmp_equal(header->width, image.width()) && image.bitsPerComponent() == 8 &&
+                         std::cmp_equal(header->components, image.components());
+  if (!fitsImage) return false;
   stored.chain.own.back().parameters =
       header->color == DCTColor::plain ? "<</ColorTransform 0>>" : "<</ColorTransform 1>>";
   if (header->progressive) stored.data = DCTTranscodeThroughTempFile(stored.data);
   return true;
 }
 
-std::optional<StoredData> storedDataOfStream(const PrintJob& job, KelObj stream) {
+std::optional<StoredData> storedDataOfStream(const PrintJob& job, KelObj stream,
+                                             const graphics::Image& image) {
   const KelObj file = entryOf(stream, atoms::F);
   const bool external = !isNull(file);
   const auto chain =
@@ -140,7 +145,7 @@ std::optional<StoredData> storedDataOfStream(const PrintJob& job, KelObj stream)
     stored.data = KelStreamGetDataStm(stream, KelStmModeDecrypted);
   }
   const bool isJPEG = !chain->own.empty() && chain->own.back().name == atoms::DCTDecode;
-  if (isJPEG && !prepareJPEG(stream, stored)) return std::nullopt;
+  if (isJPEG && !prepareJPEG(stream, image, stored)) return std::nullopt;
   return stored;
 }
 
@@ -157,7 +162,7 @@ std::optional<StoredData> storedDataOf(PrintJob& job, const graphics::Image& ima
   const KelObj stream = streamOf(image);
   std::optional<StoredData> stored;
   if (job.out.level() >= 2 && !isNull(stream))
-    unlessDamaged([&] { stored = storedDataOfStream(job, stream); });
+    unlessDamaged([&] { stored = storedDataOfStream(job, stream, image); });
   return stored;
 }
 

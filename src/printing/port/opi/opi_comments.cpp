@@ -126,13 +126,4 @@ void PDPSPrintPortImpl::EndOPI(KelObj) {
   if (!openOPIs_.empty()) endOPI();
 }
 
-/* Images of flattened pages and pattern cells come from a display list, which has not recorded StartOPI. */
-void PDPSPrintPortImpl::withOPIOf(const graphics::Image& image, const std::function<void()>& paint) {
-  const bool isReplayed = (flattening || written().inPatternCell) && !trappingProxy;
-  if (!image.parts.opi || !isReplayed || !openOPIs_.empty() || !beginOPI(OPIInfo(*image.parts.opi).get()))
-    return paint();
-  auto end = onExit([this] { endOPI(); });
-  paint();
-}
-
 }  // namespace tovk

@@ -84,21 +84,6 @@ OPIInfo::OPIInfo(KelObj opi) {
   if (isEmpty) warnOfEmptyImage(opi);
 }
 
-OPIInfo::OPIInfo(const graphics::OpiRecord& record) {
-  info_ = {kPDOPIVersion20, keep(record.fileName), {.v20 = &v20_}};
-  v20_.mainImage = keep(record.imageId);
-  v20_.size[0] = static_cast<float>(record.imageBounds.width());
-  v20_.size[1] = static_cast<float>(record.imageBounds.height());
-  const graphics::Rect& crop = record.cropRect;
-  std::ranges::copy(std::initializer_list<double>{crop.x0, crop.y0, crop.x1, crop.y1}, v20_.cropRect);
-  for (const auto& [number, bytes] : record.tiffFields)
-    addTag(number, {keep({reinterpret_cast<const char*>(bytes.data()), bytes.size()})});
-  v20_.tags = tags_.data();
-  v20_.numTags = static_cast<int32_t>(tags_.size());
-  v20_.present = (record.imageId.empty() ? 0 : kPDOPI20MainImage) | (tags_.empty() ? 0 : kPDOPI20Tags) |
-                 (record.imageBounds.empty() ? 0 : kPDOPI20Size) | (crop.empty() ? 0 : kPDOPI20CropRect);
-}
-
 const char* OPIInfo::keep(std::string_view text) { return texts_.emplace_back(text).c_str(); }
 
 const char* OPIInfo::keepString(KelObj string) {

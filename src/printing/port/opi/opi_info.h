@@ -3,7 +3,6 @@
 
 #include <deque>
 
-#include "platform/graphics/halftone.h"
 #include "support/memory.h"
 #include "tovk/pd/opi.h"
 
@@ -15,8 +14,6 @@ class OPIInfo {
   /* `opi` is the OPI entry of an image or form. Raises when it has no version that is known, or when a value
    * has the wrong type, length or range. */
   explicit OPIInfo(KelObj opi);
-  /* What an image has kept of its dictionary, as version 2.0. */
-  explicit OPIInfo(const graphics::OpiRecord& record);
   OPIInfo(const OPIInfo&) = delete;
   OPIInfo& operator=(const OPIInfo&) = delete;
 

@@ -4,6 +4,7 @@
 #include "document/preferences.h"
 #include "graphics/drawing/annotations.h"
 #include "graphics/interpreter/port_colors.h"
+#include "graphics/interpreter/printer_groups.h"
 #include "interactive/annotations/annotation.h"
 #include "interactive/annotations/appearance.h"
 #include "interactive/annotations/sequence_marker.h"
@@ -12,7 +13,6 @@
 #include "printing/port/page/sheet.h"
 #include "printing/port/print_port.h"
 #include "support/float_geometry.h"
-#include "support/streams/tokens.h"
 
 namespace tovk {
 namespace {
@@ -97,13 +97,9 @@ void PrintAnnotAppearance(const PageToPrint& page, const graphics::PortRef& targ
   PDAnnotFitAppearanceToRect(rect, flags, printed.form, 1, pageRotation(page.page), &matrix, nullptr);
   PDAnnotGetNoZoomNoRotateMatrix(&clip, rect, flags, 1, pageRotation(page.page), nullptr);
 
-  /* A flattened page is written later, when the hooks would no longer enclose anything. */
-  const bool hasHooks = nameOf(printed.annot, atoms::Subtype) == atoms::TrapNet && page.stm &&
-                        target->GetPortType() == graphics::Port::postScript;
-  if (hasHooks) StmPrintf(*page.stm, "/BeginTrapNetwork where {/BeginTrapNetwork get exec} if\n");
-  auto endHook = onExit([&] {
-    if (hasHooks) StmPrintf(*page.stm, "/EndTrapNetwork where {/EndTrapNetwork get exec} if\n");
-  });
+  std::optional<OpenPrinterGroup> hooks;
+  if (nameOf(printed.annot, atoms::Subtype) == atoms::TrapNet)
+    hooks.emplace(*target, PrinterGroup::trapNetwork, printed.annot);
   DrawFormInRect(page, target, printed.form, toMatrix(matrix), toRect(clip));
 }
 

@@ -46,6 +46,30 @@ bool getsOwnPlate(const PrintJob& job, const Space& ink) {
   return plate && plate->state != kPDPlateToProcess;
 }
 
+/* How many marks a region may have and keep its vectors; empty for any number. */
+std::optional<size_t> complexityOf(double balance) {
+  const double part = balance * 0.01;
+  if (part >= 0.999) return std::nullopt;
+  return static_cast<size_t>(part < 0.5    ? part * 500
+                             : part < 0.75 ? (part - 0.5) * 1000 + 250
+                                           : (part - 0.75) * 2000 + 500);
+}
+
+/* `balance` runs from 1, for pixels, to 100, for vectors. */
+CQELFlatSettings CQELFlatSettingsFromParams(const FlattenerSettingsRec& preset, double balance) {
+  using Settings = graphics::FlatSettings;
+  const CQELFlatSettings settings = TAVMake<Settings>();
+  if (preset.textAsOutlines) settings->options |= Settings::textAsOutlines;
+  if (preset.strokesAsOutlines) settings->options |= Settings::strokesAsOutlines;
+  if (preset.preserveOverprint) settings->options |= Settings::preserveOverprint;
+  settings->resolution = preset.rasterResolution;
+  settings->pathResolution = preset.pathResolution;
+  settings->maxImageSize = preset.maxImageSize;
+  settings->complexRegionMarks = complexityOf(balance);
+  settings->clipsPictures = preset.clipComplexRegions;
+  return settings;
+}
+
 class PrintProgress final : public TAVProgress {
  public:
   explicit PrintProgress(PrintJob& job) : job_(job) {}
@@ -111,13 +135,7 @@ class PageFlattener {
   }
 
   CQELFlatSettings settings() {
-    const FlattenerSettingsRec& preset = job_.flattener;
-    const FlattenerSettingsRec defaults = FLATTENER_SETTINGS_DEFAULTS;
-    const CQELFlatSettings settings = TAVMake<graphics::FlatSettings>();
-    settings->resolution = preset.rasterResolution >= 1 ? preset.rasterResolution : defaults.rasterResolution;
-    settings->maxImageSize = preset.maxImageSize;
-    settings->adaptiveThreshold = static_cast<int32_t>(preset.adaptiveThreshold);
-    settings->usesComplexRegions = preset.clipComplexRegions;
+    const CQELFlatSettings settings = CQELFlatSettingsFromParams(job_.flattener, job_.params.flattenerLevel);
     if (reason_.allPictures) settings->options |= graphics::FlatSettings::allPictures;
     if (job_.wantsTrappingHints()) settings->events = &events_;
     return settings;
@@ -189,12 +207,7 @@ Flattening flatteningOf(PDPage page, std::span<const KelObj> appearances, const 
 
 void PrintPageWithFlattener(PrintJob& job) {
   PDPSPrintPortImpl& port = *job.port;
-  PageToPrint page{job.page, job.content, job.params, job.ocContext.get(), job.stm()};
-  if (port.conversionSpace()->profile) page.outputIntent = port.conversionSpace();
-  if (job.client.cancelQueryProc) {
-    page.cancelProc = [](void* data) -> BXBool { return static_cast<PrintJob*>(data)->askCancel(); };
-    page.cancelData = &job;
-  }
+  const PageToPrint page = pageToPrint(job, job.page, job.content);
   const Vector<KelObj> appearances = printedAppearances(job.page, job.params, job.ocContext.get());
   Flattening reason = flatteningOf(job.page, appearances, job.params);
   reason.allPictures = needsPicturesOnly(job);

@@ -36,6 +36,9 @@ struct PageToPrint {
   void* cancelData = nullptr;
 };
 
+/* For the job's present page, or with a null `page` for a form or a pattern cell by itself. */
+PageToPrint pageToPrint(_t_PDPrintController& job, PDPage page, ContentRef content);
+
 /* In points: the print area, or the page's clipping area. */
 graphics::Rect printedArea(PDPage page, const PrintParamsRec& params);
 

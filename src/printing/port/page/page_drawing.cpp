@@ -6,6 +6,16 @@
 
 namespace tovk {
 
+PageToPrint pageToPrint(PrintJob& job, PDPage page, ContentRef content) {
+  PageToPrint result{page, std::move(content), job.params, job.ocContext.get(), job.stm()};
+  if (job.port->conversionSpace()->profile) result.outputIntent = job.port->conversionSpace();
+  if (job.client.cancelQueryProc) {
+    result.cancelProc = [](void* data) -> BXBool { return static_cast<PrintJob*>(data)->askCancel(); };
+    result.cancelData = &job;
+  }
+  return result;
+}
+
 graphics::Rect printedArea(PDPage page, const PrintParamsRec& params) {
   return params.pageArea ? toRect(*params.pageArea).normalised() : pageClipBox(page);
 }
@@ -27,7 +37,8 @@ void drawForPrinting(const PageToPrint& page, PDContent& content, const graphics
   RunOptions options = {.port = target, .flags = kPDDrawForPrinter | kPDDrawPrintColors, .bounds = bounds};
   if (page.simulatesOverprint) options.flags |= kPDDrawOverprintPreview;
   if (params.useProofProfile) options.flags |= kPDDrawPrinterProfile;
-  if (params.useProofProfile && params.proofAbsoluteIntent && &content == page.content.get())
+  const bool isPageContent = page.page && &content == page.content.get();
+  if (params.useProofProfile && params.proofAbsoluteIntent && isPageContent)
     options.flags |= kPDDrawPaperThroughProfile;
   options.callbacks = {.cancelProc = page.cancelProc, .cancelData = page.cancelData};
   options.outputIntentSpace = page.outputIntent;

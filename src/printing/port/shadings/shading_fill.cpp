@@ -2,11 +2,32 @@
 #include "printing/port/color/color_setting.h"
 #include "printing/port/color/color_spaces.h"
 #include "printing/port/print_port.h"
-#include "printing/port/shadings/shadings.h"
+#include "printing/port/shadings/emulation.h"
 
 namespace tovk {
+namespace {
 
 using graphics::Shading;
+
+/* PostScript refuses an axis of no length. */
+bool IsDegenerateAxialShading(const Shading& shading) {
+  if (shading.type != graphics::Paint::axialShading) return false;
+  const auto& axis = static_cast<const graphics::AxialShading&>(shading).axis;
+  return axis.start.x == axis.end.x && axis.start.y == axis.end.y;
+}
+
+/* In the shading's own space. It changes the color and the clip. */
+void WriteShadingLevel2(PDPSPrintPortImpl& port, const Shading& shading, ShadingUse use) {
+  const graphics::Rect area = visibleArea(port) & shading.parts.box.value_or(unboundedRect);
+  if (area.empty()) return;
+  port.out.print("%F %F %F %F rectclip\n", area.x0, area.y0, area.width(), area.height());
+  if (shading.type == graphics::Paint::axialShading || shading.type == graphics::Paint::radialShading)
+    paintFromRamp(port, shading, use, area);
+  else
+    paintAsPicture(port, shading, use, area);
+}
+
+}  // namespace
 
 graphics::Rect visibleArea(const PDPSPrintPortImpl& port) {
   constexpr graphics::Rect largestSheet = {-16384, -16384, 16384, 16384};
@@ -14,12 +35,8 @@ graphics::Rect visibleArea(const PDPSPrintPortImpl& port) {
   return box.empty() ? graphics::Rect{} : unmapBounds(box, port.state().matrix);
 }
 
-/* PostScript refuses an axis of no length. */
 bool isEmulated(const PDPSPrintPortImpl& port, const Shading& shading) {
-  if (port.out.level() < 3) return true;
-  if (shading.type != graphics::Paint::axialShading) return false;
-  const auto& axis = static_cast<const graphics::AxialShading&>(shading).axis;
-  return axis.start.x == axis.end.x && axis.start.y == axis.end.y;
+  return port.out.level() < 3 || IsDegenerateAxialShading(shading);
 }
 
 void paintShading(PDPSPrintPortImpl& port, const Shading& shading, ShadingUse use) {

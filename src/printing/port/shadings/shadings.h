@@ -20,9 +20,6 @@ void paintShading(PDPSPrintPortImpl& port, const graphics::Shading& shading, Sha
 
 /* Whether the printer cannot be given its dictionary. */
 bool isEmulated(const PDPSPrintPortImpl& port, const graphics::Shading& shading);
-/* For one that is: paints it, in the shading's own space, and may change the color and the clip. */
-void WriteShadingLevel2(PDPSPrintPortImpl& port, const graphics::Shading& shading, ShadingUse use);
-
 /* For one that is not: leaves its dictionary on the operand stack, by name or in full. On the plates of the
  * host it is a gray one, and white where the shading has no ink. */
 void WriteShadingOrRef(PDPSPrintPortImpl& port, const graphics::Shading& shading, ShadingUse use);

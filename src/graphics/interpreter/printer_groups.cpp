@@ -1,0 +1,36 @@
+#include "graphics/interpreter/printer_groups.h"
+
+#include "graphics/interpreter/machine.h"
+#include "graphics/interpreter/print_port.h"
+#include "objects/type_tests.h"
+
+namespace tovk {
+
+const CTAVStringAtom& PrinterGroup::tag() {
+  static const CTAVStringAtom tag = "TOVK_PRINTER";
+  return tag;
+}
+
+OpenPrinterGroup::OpenPrinterGroup(graphics::Port& port, PrinterGroup::Kind kind, KelObj object)
+    : port_(port) {
+  port.BeginGroup(PrinterGroup::tag(), TAVMake<PrinterGroup>(kind, object));
+}
+
+OPIScope::OPIScope(IPMachine& machine, KelObj stream, PrinterGroup::Kind kind) : machine_(machine) {
+  const KelObj opi = machine.settings.printing ? dictOf(stream, atoms::OPI) : kelNullObj;
+  if (isNull(opi)) return;
+  /* The comments end with a `restore`, which would take back what is sent later. */
+  machine.SendFillColor(false);
+  if (!machine.printPort())
+    group_.emplace(machine.port(), kind, opi);
+  else if (machine.printPort()->StartOPI(opi))
+    started_ = opi;
+  else
+    declined_ = true;
+}
+
+OPIScope::~OPIScope() {
+  if (!isNull(started_)) machine_.printPort()->EndOPI(started_);
+}
+
+}  // namespace tovk

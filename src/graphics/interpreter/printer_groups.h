@@ -1,0 +1,59 @@
+/* A flattened page and a pattern cell reach the PostScript printer by way of a display list, which does not
+ * know the operations of PrintPort. There they are recorded as groups, which other ports ignore. */
+#pragma once
+
+#include <optional>
+
+#include "platform/graphics/ports/port.h"
+#include "tovk/kel.h"
+
+namespace tovk {
+
+/* The properties of such a group. */
+struct PrinterGroup : TAVObject {
+  enum Kind {
+    opiImage,   /* around a proxy; `object` is its OPI dictionary */
+    opiForm,    /* likewise */
+    postScript, /* without marks; `object` is the PostScript XObject */
+    trapNetwork /* around the marks of a TrapNet annotation */
+  };
+  PrinterGroup(Kind kind, KelObj object) : kind(kind), object(object) {}
+  static const CTAVStringAtom& tag();
+
+  const Kind kind;
+  const KelObj object;
+};
+
+/* Keeps a group open for as long as it lives. */
+class OpenPrinterGroup {
+ public:
+  OpenPrinterGroup(graphics::Port& port, PrinterGroup::Kind kind, KelObj object);
+  ~OpenPrinterGroup() { port_.EndGroup(PrinterGroup::tag()); }
+  OpenPrinterGroup(const OpenPrinterGroup&) = delete;
+  OpenPrinterGroup& operator=(const OpenPrinterGroup&) = delete;
+
+ private:
+  graphics::Port& port_;
+};
+
+class IPMachine;
+
+/* Encloses an image or a form in its OPI comments, if it has an OPI entry and the machine prints. */
+class OPIScope {
+ public:
+  OPIScope(IPMachine& machine, KelObj stream, PrinterGroup::Kind kind);
+  ~OPIScope();
+  OPIScope(const OPIScope&) = delete;
+  OPIScope& operator=(const OPIScope&) = delete;
+
+  /* Whether the job's client has dealt with the object itself. */
+  bool isDeclined() const { return declined_; }
+
+ private:
+  IPMachine& machine_;
+  KelObj started_ = {}; /* the OPI dictionary, when the print port has been given it */
+  bool declined_ = false;
+  std::optional<OpenPrinterGroup> group_;
+};
+
+}  // namespace tovk
