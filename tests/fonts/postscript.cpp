@@ -90,8 +90,9 @@ TEST(PostScriptFonts, TrueTypeOutlinesStay) {
     const auto job = TAVMake<Job>();
     GVNewPSFontGenerator(font, {job, false, cidKeyed, true})->DownloadIncr({false, std::array{2u}});
     EXPECT_EQ(job->count(cidKeyed ? "/CIDFontType 2 " : "/FontType 42 "), 1);
-    EXPECT_EQ(job->count(cidKeyed ? "\n2<02580000FFFF" : "\n2<FFFF"), 1); /* with its width in front */
-    EXPECT_EQ(job->count(cidKeyed ? "\n1<025800000001" : "\n1<0001"), 1); /* which it is made of */
+    EXPECT_EQ(job->count(cidKeyed ? "\ndup 2<02580000FFFF" : "\ndup 2<FFFF"),
+              1); /* with its width in front */
+    EXPECT_EQ(job->count(cidKeyed ? "\ndup 1<025800000001" : "\ndup 1<0001"), 1); /* which it is made of */
     EXPECT_EQ(job->count("dup 65/g2 put"), cidKeyed ? 0 : 1);
     EXPECT_EQ(job->count("/FontType 1 "), 0);
   }
@@ -107,8 +108,8 @@ TEST(PostScriptFonts, FontsWithCIDs) {
   generator->DownloadIncr({true});
   EXPECT_EQ(job->count("/Squares currentdict end/CIDFont defineresource"), 1);
   EXPECT_EQ(job->count("/Squares-Identity-H /Identity-H["), 1);
-  EXPECT_EQ(job->count("\n20<"), 1);
-  EXPECT_EQ(job->count("\n15<"), 0); /* no such glyph */
+  EXPECT_EQ(job->count("\ndup 20<"), 1);
+  EXPECT_EQ(job->count("\ndup 15<"), 0); /* no such glyph */
   EXPECT_FALSE(GVNewPSFontGenerator(gv::Font::fromBytes(makeFont(), {}), {}));
 }
 

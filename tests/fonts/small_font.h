@@ -10,7 +10,8 @@
 namespace tovk {
 
 /* Squares of growing size, named after letters. */
-inline std::vector<uint8_t> makeFont(bool cidKeyed = false) {
+inline std::vector<uint8_t> makeFont(bool cidKeyed = false,
+                                     std::array<const char*, 4> names = {".notdef", "A", "B", "Aacute"}) {
   FontTopDict top;
   top.name = "Squares";
   top.Registry = "Adobe";
@@ -18,7 +19,6 @@ inline std::vector<uint8_t> makeFont(bool cidKeyed = false) {
   top.FDArray.resize(1);
   CffWrite writer(cidKeyed);
   writer.MergeFDs(top.FDArray);
-  const char* names[] = {".notdef", "A", "B", "Aacute"};
   for (uint16_t i = 0; i < 4; ++i) {
     FontGlyphInfo info;
     info.name = names[i];

@@ -133,6 +133,7 @@ class ListeningPrinter : public PrintPort {
   void EndOPI(KelObj) override { heard += " /opi"; }
   void DoPSXObject(KelObj) override { heard += " ps"; }
   void RectFill(const graphics::Rect&) override { heard += " rect"; }
+  bool ShowType3(const IETextInstance&, Type3Source&) override { return false; }
   bool DoFormXObject(KelObj) override { return false; }
   graphics::ColorSpaceRef conversionSpace() const override { return {}; }
   std::string heard;

@@ -4,6 +4,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "printing/fonts/download_context.h"
 #include "printing/port/print_port.h"
 #include "support/streams/kinds.h"
 #include "tovk/pd/drawing.h"
@@ -136,9 +137,6 @@ TestJob::TestJob(PDDoc doc, int level) : params(paramsFor(level)) {
     for (const PrintPlateRec& plate : of(client).plates)
       if (plate.stream) plate.stream->Write(bytes, static_cast<size_t>(count));
     return count;
-  };
-  client.downloadFontProc = [](BXStm stm, PDFont font, PrintClientRec* client, uint32_t flags) -> BXBool {
-    return downloadUnlessResident(stm, font, *client, flags, {});
   };
 }
 

@@ -10,20 +10,26 @@
  *     client.componentFontListProc = PDFontPSGetComponentFontList;
  *     client.flushGlyphListProc = PDFontPSFlushIncrGlyphList;
  *
- * A font reaches the printer as components: PostScript fonts of one-byte codes, with up to 256 glyphs each.
- */
+ * A font reaches the printer as components. A simple font has one, and keeps its codes. A Type 0 font becomes
+ * CID-keyed fonts whose codes are glyph numbers, or at LanguageLevel 1 simple fonts of 256 glyphs each.
+ *
+ * After each call that sends something, the client's `printerMemory` tells about how much it took. */
 #ifndef TOVK_PD_FONT_DOWNLOAD_H
 #define TOVK_PD_FONT_DOWNLOAD_H
 
 #include "tovk/pd/printing.h"
 
-/* Remembers what one job has sent. Raises kBXErrBadParameter for NULL; returns NULL without memory. */
+/* Makes a context that remembers what a job has sent; each job empties it. `client` and its `params` must
+ * outlive it. The caller frees it with PDFontDownloadContextDestroy. Raises kBXErrBadParameter for NULL;
+ * returns NULL without memory. */
 TOVK_API PDFontDownloadContext PDFontDownloadContextCreate(PrintClientRec* client);
+/* Frees the context, and writes nothing. NULL is ignored. Not while a job uses it. */
 TOVK_API void PDFontDownloadContextDestroy(PDFontDownloadContext context);
 
-/* Sends a simple font with the glyphs of its codes; those of a Type 0 font follow as they are used. Returns 0
- * for a font that cannot or may not be sent, and 1 also for a standard font that the job's settings leave to
- * the printer. */
+/* Sends a simple font with the glyphs of its codes; those of a Type 0 font follow as they are used. Outlines
+ * that the printer has got for another font are not sent again. Returns 0 for a font that cannot or may not
+ * be sent, such as a Type 3 font, and 1 also for a font that the settings leave to the printer. Raises
+ * kBXErrBadParameter for NULL, and what writing to `stm` raises. */
 TOVK_API BXBool PDFontStreamPS(PDFont font, BXStm stm, PDFontDownloadContext context);
 
 enum { kPDFontPSTranslateOnly = 0x1 };
@@ -45,34 +51,41 @@ struct PDFontPSOutputRun {
 
 /* Translates the start of a run into the codes of one component, as far as the output has room, and sends the
  * glyphs that the printer lacks. Codes without a glyph are left out. The codes of a font that was not
- * streamed stay as they are. Returns 0 when it fails. */
+ * streamed stay as they are. `consumed` and `written` get bytes, `positionsWritten` pairs. Returns 0 for
+ * codes that the font's CMap cannot read. Raises kBXErrBadParameter for NULL, and what writing to `stm`
+ * raises. */
 TOVK_API BXBool PDFontPSEmitGlyphsIncr(BXStm stm, PDFont font, const PDFontPSInputRun* input,
                                        PDFontPSOutputRun* output, uint32_t* consumed, uint32_t* written,
                                        uint32_t* positionsWritten, uint16_t* component,
                                        PrintClientRec* client);
 
-enum { kPDFontPSSimpleComponent = 0x1 };
+enum { kPDFontPSSimpleComponent = 0x1 }; /* flags: its codes have one byte */
+enum { kPDFontPSSerif = 0, kPDFontPSSansSerif = 1, kPDFontPSRoundSansSerif = 2 }; /* characterClass */
 
 typedef struct PDFontPSComponent {
-  const char* fontName; /* by which the page selects it */
-  const char* cmapName; /* NULL for a simple font */
-  const char* baseName;
-  int16_t characterClass;
-  uint8_t style;
-  uint16_t used;
-  int32_t shift;
+  const char* fontName;   /* under which the printer has it */
+  const char* cmapName;   /* with which it is composed; may be NULL for a simple font */
+  const char* baseName;   /* of its CID font; the same */
+  int16_t characterClass; /* for a printer that has to choose another CID font */
+  uint8_t style;          /* to be imitated: 1 italic, 2 bold, 3 both */
+  uint16_t used;          /* the job sets it when text selects the component */
+  int32_t shift;          /* of its baseline, in thousandths of the font size */
   uint32_t flags;
 } PDFontPSComponent;
 
 struct PDFontPSComponentList {
   int32_t count;
-  BXBool downloaded;             /* the font was streamed, even if it has no component yet */
-  PDFontPSComponent* components; /* valid until the context next sends or forgets something */
+  BXBool downloaded;             /* a Type 0 font went as CID-keyed fonts, and no substitute in its place */
+  PDFontPSComponent* components; /* the context's; valid until it next sends or forgets something */
 };
 
+/* Lists the components of a font, by the index that PDFontPSEmitGlyphsIncr returns. For a Type 0 font that
+ * was not streamed they are the fonts that the printer would need. Any other such font has none, and
+ * `downloaded` then stays as it is. Raises kBXErrBadParameter for NULL. */
 TOVK_API void PDFontPSGetComponentFontList(PDFont font, PDFontPSComponentList* list, PrintClientRec* client);
 
-/* The printer has forgotten the glyphs that were sent as they were used. */
+/* Call it when a `restore` takes glyphs away: each is then sent again when it is next used. It writes
+ * nothing, and does nothing for a NULL client or one without a context. */
 TOVK_API void PDFontPSFlushIncrGlyphList(BXStm stm, PrintClientRec* client);
 
 #endif

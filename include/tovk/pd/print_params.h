@@ -45,6 +45,11 @@ enum {                     /* when fonts, procsets and other resources go to the
        kPDSendInPageSetup = 4
 };
 
+enum {                             /* compositeFontMode; with any other value nothing is sent for the font */
+       kPDSendSubstituteFonts = 0, /* those that drawing uses */
+       kPDUsePrinterFonts = 1      /* and send only what printers may lack; from LanguageLevel 2 */
+};
+
 enum { /* printerMarks */
        kPDMarkTintStrips = 0x1,
        kPDMarkRegistration = 0x2,
@@ -60,7 +65,8 @@ enum { kPDTileNever = 0, kPDTileAlways = 1, kPDTileLargePages = 2 };
 
 enum { kPDFlattenOverprintOfSpotsOnly = 1 }; /* flattenOption */
 
-enum { kPDMediaSendFontSupport = 0x4 }; /* DeviceMediaRec.flags */
+/* DeviceMediaRec.flags. It changes nothing: the fonts that this library writes need no procsets. */
+enum { kPDMediaSendFontSupport = 0x4 };
 
 /* The paper of a device, in points, and the tile of a page that is to be printed on it. */
 typedef struct DeviceMediaRec {
@@ -162,7 +168,7 @@ typedef struct PrintParamsRec {
   BXBool decodedJPEG2000;
   BXBool emitHalftonesAlt;
   BXFixedRect boundingBox; /* all 0: that of the pages */
-  BXBool fontNameOption;   /* fonts keep the names that the document gives them */
+  BXBool fontNameOption;   /* downloaded fonts keep the names that the document gives them */
   BXBool usePageMatrix;    /* pages are only turned upright, not placed on a medium */
   BXBool reverseOrder;
   uint16_t reserved2;
@@ -171,10 +177,10 @@ typedef struct PrintParamsRec {
   BXBool emitTransfer;
   BXBool emitBlackGeneration;
   BXBool emitUndercolorRemoval;
-  uint16_t compositeFontMode; /* without a usable font: 0 send a substitute, 1 use the printer's, else none */
-  BXBool noFontSubstitution;
-  BXBool emitSCSA;        /* ICC-based color spaces go as device spaces */
-  BXBool combineTransfer; /* the device's own transfer function follows the document's */
+  uint16_t compositeFontMode; /* for Chinese, Japanese and Korean fonts that are not embedded */
+  BXBool noFontSubstitution;  /* a CID font that the printer lacks paints nothing, and no other stands in */
+  BXBool emitSCSA;            /* ICC-based color spaces go as device spaces */
+  BXBool combineTransfer;     /* the device's own transfer function follows the document's */
   BXBool type5HalftonesAtLevel1;
   BXBool generatedMasks;
   BXBool refuseUnseparableImages; /* with separationsEPS */

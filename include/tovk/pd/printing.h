@@ -59,6 +59,13 @@ enum {
   kPDPrintRaiseToStop = 93   /* as after the last page, with the trailer */
 };
 
+enum { /* what `encodingQueryProc` may return, besides 0 for the document's encoding */
+       kPDFontKeepOwnEncoding = 1,
+       kPDFontTranslateCodes = 2 /* by the table of PDFontAcquireXlateTable */
+};
+
+enum { kPDFontPSIncremental = 0x1 }; /* for `downloadFontProc`: the glyphs may follow as they are used */
+
 /* Zero the record, then set `size`, `doc`, `params` and the procedures. With `emitDocStructure`, `writeProc`,
  * `downloadFontProc`, `emitGlyphsProc` and `componentFontListProc` are required; all others may be NULL.
  *
@@ -91,12 +98,14 @@ struct PrintClientRec {
   /* Before the trailer; not after a cancel. */
   void (*endJobProc)(BXStm stm, PrintClientRec* client);
 
-  /* Returns 0 for the library's choice, 1 to keep the font's own encoding, 2 to translate its codes. */
+  /* Asked for each simple font that the printer has, or that the client has sent by itself. */
   int16_t (*encodingQueryProc)(PDFont font, PrintClientRec* client);
   void* reserved1;
+  /* Around the download of a font. */
   void (*fontResourceBeginProc)(BXStm stm, PDFont font, PrintClientRec* client);
   void (*fontResourceEndProc)(BXStm stm, PDFont font, PrintClientRec* client);
-  /* Returns 0 when the library is not to write the encoding. */
+  /* Around the encoding, which defines the font under the name by which pages select it, such as /N12 for
+   * object 12. The first returns 0 when the library is not to write that. */
   BXBool (*encodingBeginProc)(BXStm stm, PDFont font, PrintClientRec* client);
   void (*encodingEndProc)(BXStm stm, PDFont font, PrintClientRec* client);
   /* Around the definition of any other resource. `name` is empty. */
@@ -116,7 +125,8 @@ struct PrintClientRec {
 
   /* Returns 0 for a font that is not to be downloaded. */
   BXBool (*fontDownloadQueryProc)(PDFont font, PrintClientRec* client);
-  /* Usually calls PDFontStreamPS. Bit 0 of `flags`: the glyphs follow as they are used. */
+  /* Usually calls PDFontStreamPS. A font that the client writes itself must be defined under its BaseFont,
+   * without a subset tag. Returns 0 when it fails: kBXErrFontDownloadFailed is then noted on the document. */
   BXBool (*downloadFontProc)(BXStm stm, PDFont font, PrintClientRec* client, uint32_t flags);
   /* Forgets a downloaded font, and with `emit` undefines it. NULL: the library's own. */
   BXBool (*releaseFontProc)(BXStm stm, PDFont font, BXBool emit, PrintClientRec* client);
@@ -200,5 +210,14 @@ typedef struct TOVKPrintParamsRec {
  * kBXErrNoSuchPrinter, kBXErrNoPrintingSystem, kBXErrWriteError when the printer refuses the job, and
  * kBXErrUserCanceled. A document that allows only low quality is printed as images of 150 dots per inch. */
 TOVK_API BXErrorCode TOVKPrintDoc(PDDoc doc, TOVKPrintParamsRec* print);
+
+/* Prints to a PostScript or EPS file, which is created or overwritten. `path` belongs to the temporary file
+ * system and stays the caller's; NULL `params` are the defaults. Raises what TOVKPrintDoc would return, and
+ * the errors of the file system. */
+TOVK_API void TOVKPrintDocToFile(PDDoc doc, BXPathName path, PrintParamsRec* params);
+
+/* Registers an external print client for the whole process, from any thread. The library only keeps the
+ * pair, and never calls it. A NULL procedure is ignored. Raises kBXErrOutOfMemory. */
+TOVK_API void ExtPrintAddClient(BXProcedure procedure, void* clientData);
 
 #endif

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <cstring>
 #include <set>
+#include <unordered_map>
+#include <unordered_set>
 
 #include "fonts/postscript/type1_charstring.h"
 #include "fonts/sfnt/glyphs.h"
@@ -37,6 +39,12 @@ Text hexadecimal(ByteSpan bytes) {
     if (i % 100 == 99) text += '\n';
   }
   return text + ">";
+}
+
+/* A spooler that took such bytes for a comment could cut the job there, and the rest would run as code. */
+bool looksLikeComment(ByteSpan bytes) {
+  const auto begins = [](uint8_t a, uint8_t b) { return a == '%' && (b == '%' || b == '!' || b == '-'); };
+  return std::adjacent_find(bytes.begin(), bytes.end(), begins) != bytes.end();
 }
 
 /* Names come out of fonts, and may hold anything. */
@@ -110,9 +118,9 @@ class Generator : public gv::PSFontGenerator {
   Generator(const gv::FontRef& font, const gv::PSFontOptions& options)
       : font_(font),
         options_(options),
-        isRenamed_(!options.simpleFontName.empty()),
-        fontName_(isRenamed_ ? options.simpleFontName : font->GetFontName()),
-        cidKeyed_(!isRenamed_ && (options.cidKeyed || font->GetFontTechnology() == gv::technologyCID)) {
+        isRenamed_(!options.fontName.empty()),
+        fontName_(isRenamed_ ? options.fontName : font->GetFontName()),
+        cidKeyed_(options.cidKeyed || (!isRenamed_ && font->GetFontTechnology() == gv::technologyCID)) {
     if (options.keepTrueType && font->GetFontTechnology() == gv::technologyTrueType)
       unlessDamaged([&] { outlines_ = std::make_unique<Outlines>(*font); });
     if (isRenamed_) return;
@@ -132,10 +140,9 @@ class Generator : public gv::PSFontGenerator {
       begun_ = true;
       if (wanted.all)
         for (uint32_t glyph = 0; glyph < font_->GetNumGlyphs(); ++glyph)
-          if (font_->hasGlyph(glyph)) add(glyph, font_->glyphName(glyph), wanted);
+          if (font_->hasGlyph(glyph)) add(glyph, {}, wanted);
       for (size_t i = 0; i < wanted.glyphs.size(); ++i)
-        add(wanted.glyphs[i], i < wanted.names.size() ? wanted.names[i] : font_->glyphName(wanted.glyphs[i]),
-            wanted);
+        add(wanted.glyphs[i], i < wanted.names.size() ? wanted.names[i] : Text(), wanted);
       text += filled("GlyphDirectory", directory_) + filled("CharStrings", charStrings_);
       if (!encoding_.empty()) text += find() + "/Encoding get\n" + encoding_ + "pop\n";
       for (Text* part : {&directory_, &charStrings_, &encoding_}) part->clear();
@@ -144,6 +151,17 @@ class Generator : public gv::PSFontGenerator {
     });
     if (error) TAVLatchError(CTAVError("A font could not be written.", "GV", 6));
     return size_;
+  }
+
+  const Text& GetGlyphName(uint32_t glyph) override {
+    constexpr size_t longestName = 64;
+    Text& given = glyphNames_[glyph];
+    if (!given.empty()) return given;
+    given = glyph == 0 ? ".notdef" : font_->glyphName(glyph);
+    if (glyph != 0 && (given.empty() || given == ".notdef" || given.size() > longestName))
+      given = "g" + std::to_string(glyph);
+    while (!givenNames_.insert(given).second) given += "." + std::to_string(glyph);
+    return given;
   }
 
   void ClearIncrGlyphList() override {
@@ -156,7 +174,9 @@ class Generator : public gv::PSFontGenerator {
 
   Text string(ByteSpan bytes) {
     size_ += bytes.size() + 16;
-    if (!options_.binary || bytes.empty()) return hexadecimal(bytes); /* `readstring` refuses no bytes */
+    if (bytes.size() > longestString) bytes = {};
+    /* `readstring` refuses an empty string. */
+    if (!options_.binary || bytes.empty() || looksLikeComment(bytes)) return hexadecimal(bytes);
     return " currentfile " + std::to_string(bytes.size()) + " string readstring " +
            Text(bytes.begin(), bytes.end()) + " pop ";
   }
@@ -221,13 +241,13 @@ class Generator : public gv::PSFontGenerator {
   }
 
   void add(uint32_t glyph, const Text& wantedName, const gv::PSGlyphs& wanted) {
-    if ((glyph > 0xFFFF && !isRenamed_) || (outlines_ && glyph >= outlines_->size())) return;
-    const Text glyphName = wantedName.empty() ? "g" + std::to_string(glyph) : wantedName;
+    if ((glyph > 0xFFFF && (cidKeyed_ || !isRenamed_)) || (outlines_ && glyph >= outlines_->size())) return;
     if (outlines_ || cidKeyed_) addToDirectory(glyph);
     if (cidKeyed_) return;
+    const Text& glyphName = wantedName.empty() ? GetGlyphName(glyph) : wantedName;
     if (glyphName != ".notdef" && names_.insert(glyphName).second)
-      charStrings_ +=
-          name(glyphName) + (outlines_ ? std::to_string(glyph) + " " : string(charstring(glyph))) + "def\n";
+      charStrings_ += "dup " + name(glyphName) +
+                      (outlines_ ? std::to_string(glyph) + " " : string(charstring(glyph))) + "put\n";
     const auto& codes = wanted.codes ? *wanted.codes : ownCodes_;
     for (size_t code = 0; code < 256 && glyph != 0; ++code)
       if (codes[code] == glyph) encoding_ += "dup " + std::to_string(code) + name(glyphName) + "put\n";
@@ -238,8 +258,8 @@ class Generator : public gv::PSFontGenerator {
       const uint32_t glyph = waiting.back();
       waiting.pop_back();
       if (glyph == 0 || (outlines_ && glyph >= outlines_->size()) || !glyphs_.insert(glyph).second) continue;
-      directory_ += std::to_string(glyph) +
-                    string(outlines_ ? outlines_->data(glyph, cidKeyed_) : charstring(glyph)) + "def\n";
+      directory_ += "dup " + std::to_string(glyph) +
+                    string(outlines_ ? outlines_->data(glyph, cidKeyed_) : charstring(glyph)) + "put\n";
       if (!outlines_) continue;
       for (uint16_t part : outlines_->parts(glyph)) waiting.push_back(part);
     }
@@ -247,12 +267,13 @@ class Generator : public gv::PSFontGenerator {
 
   Text find() const { return name(fontName_) + (cidKeyed_ ? "/CIDFont findresource" : "findfont"); }
 
-  /* Puts entries into a dictionary of the font. They must be in the same kind of memory as the dictionary. */
+  /* Puts entries into a dictionary of the font. They must be in the same kind of memory as the dictionary.
+   * It is never opened with `begin`: a glyph could then take the place of an operator of the same name. */
   Text filled(const char* dictionary, const Text& entries) const {
     if (entries.empty()) return {};
     return find() + "/" + dictionary +
-           " get\n/setglobal where{pop currentglobal 1 index gcheck setglobal}{false}ifelse exch begin\n" +
-           entries + "end/setglobal where{pop setglobal}{pop}ifelse\n";
+           " get\n/setglobal where{pop currentglobal 1 index gcheck setglobal}{false}ifelse exch\n" +
+           entries + "pop/setglobal where{pop setglobal}{pop}ifelse\n";
   }
 
   const gv::FontRef font_;
@@ -265,6 +286,8 @@ class Generator : public gv::PSFontGenerator {
 
   bool begun_ = false;
   size_t size_ = 0;
+  std::unordered_map<uint32_t, Text> glyphNames_;
+  std::unordered_set<Text> givenNames_;
   std::set<Text> names_; /* written ones */
   std::set<uint32_t> glyphs_;
   Text directory_, charStrings_, encoding_; /* what the present call adds to them */
@@ -274,7 +297,7 @@ class Generator : public gv::PSFontGenerator {
 
 gv::PSFontGeneratorRef NewPSFontGenerator(const gv::FontRef& font, const gv::PSFontOptions& options) {
   if (!font || !options.stream) return {};
-  if (font->GetFontTechnology() >= gv::technologyOCF && options.simpleFontName.empty()) return {};
+  if (font->GetFontTechnology() >= gv::technologyOCF && options.fontName.empty()) return {};
   const gv::FontRef designed =
       options.designVector.empty() ? gv::FontRef() : font->withDesign(options.designVector);
   return TAVMake<Generator>(designed ? designed : font, options);

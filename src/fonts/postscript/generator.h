@@ -5,7 +5,7 @@
 
 namespace tovk {
 
-/* Empty without a stream, and for a composite font that is not to become a simple one. */
+/* Empty without a stream, and for a composite font that is given no name. */
 gv::PSFontGeneratorRef NewPSFontGenerator(const gv::FontRef& font, const gv::PSFontOptions& options);
 
 }  // namespace tovk

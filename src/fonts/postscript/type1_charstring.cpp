@@ -30,7 +30,8 @@ class Writer {
       const int32_t x = units(points[i].x), y = units(-points[i].y);
       number(x - x_);
       number(y - y_);
-      x_ = x, y_ = y;
+      x_ = x;
+      y_ = y;
     }
     out_.u8(op);
   }

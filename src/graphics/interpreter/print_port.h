@@ -7,6 +7,27 @@
 
 namespace tovk {
 
+struct IETextInstance;
+
+/* In glyph space. */
+struct Type3GlyphMetrics {
+  double width;
+  graphics::Rect bounds; /* of its marks */
+};
+
+/* The glyphs of a Type 3 font, for a port that makes procedures of them. They set no color. */
+class Type3Source {
+ public:
+  virtual graphics::Matrix fontMatrix() const = 0;
+  virtual bool hasGlyph(uint8_t code) = 0;
+  virtual Type3GlyphMetrics measure(uint8_t code) = 0;
+  /* Runs it into the port, whose user space is the glyph's then. */
+  virtual void paint(uint8_t code) = 0;
+
+ protected:
+  ~Type3Source() = default;
+};
+
 class PrintPort : public graphics::StatePort {
  public:
   /* `opi` is the OPI entry of an image or form. Returns whether the proxy is to be drawn; only then EndOPI
@@ -18,6 +39,9 @@ class PrintPort : public graphics::StatePort {
   virtual void RectFill(const graphics::Rect& rect) = 0;
   /* Returns true when the port has written the form itself, so that its content is not to be run. */
   virtual bool DoFormXObject(KelObj form) = 0;
+  /* Shows Type 3 text in the current color. Returns false when the glyphs are to be run one by one instead.
+   */
+  virtual bool ShowType3(const IETextInstance& text, Type3Source& glyphs) = 0;
   /* The space that the port converts colors to; empty when it has none. */
   virtual graphics::ColorSpaceRef conversionSpace() const = 0;
 };

@@ -162,17 +162,17 @@ graphics::TextRef TextPainter::makeText(PDRealizedFont& realized, Codes codes, s
   const graphics::TextRef text =
       GVNewText(temporary ? temporary->file.font() : realized.font, outlineMatrix(realized), placed_.glyphs);
   require(static_cast<bool>(text), err::drawingFailed);
-  if (!onRaster_) attachInstance(*text, codes, bytes);
+  if (!onRaster_) bindTextInstance(*text, makeInstance(codes, bytes));
   return text;
 }
 
-void TextPainter::attachInstance(graphics::Text& text, Codes codes, std::string_view bytes) const {
+IETextInstance TextPainter::makeInstance(Codes codes, std::string_view bytes) const {
   const Point origin = codes[0].origin;
-  bindTextInstance(text, {text_.font,
-                          {matrix_.a, matrix_.b, matrix_.c, matrix_.d, origin.x, origin.y},
-                          std::string(bytes),
-                          {codes.begin(), codes.end()},
-                          std::string(machine_.actualText)});
+  return {text_.font,
+          {matrix_.a, matrix_.b, matrix_.c, matrix_.d, origin.x, origin.y},
+          std::string(bytes),
+          {codes.begin(), codes.end()},
+          std::string(machine_.actualText)};
 }
 
 }  // namespace tovk

@@ -7,6 +7,7 @@ namespace tovk {
 
 struct TemporaryFont; /* fonts/temporary/temporary_fonts.h */
 
+struct IETextInstance;
 class PDRealizedFont;
 class Type3Procedures;
 
@@ -27,13 +28,17 @@ class TextPainter {
   const TemporaryFont* temporaryFont(PDRealizedFont& realized, std::string_view bytes) const;
   void BindRun(PDRealizedFont& realized, Codes codes, const TemporaryFont* temporary = nullptr);
   graphics::TextRef makeText(PDRealizedFont& realized, Codes codes, std::string_view bytes);
-  void attachInstance(graphics::Text& text, Codes codes, std::string_view bytes) const;
+  IETextInstance makeInstance(Codes codes, std::string_view bytes) const;
 
   /* type3_text.cpp */
   void ShowType3Text();
   void runGlyphProcedures(Type3Procedures& procedures, Codes codes);
   bool fillType3Outlines(Type3Procedures& procedures, Codes codes);
   graphics::Matrix type3GlyphMatrix(const Type3Procedures& procedures, const PlacedCode& code) const;
+
+  /* type3_printing.cpp */
+  class PrintedGlyphs;
+  bool printType3Text(Type3Procedures& procedures, const IETextInstance& text);
 
   IPMachine& machine_;
   graphics::Port& port_;

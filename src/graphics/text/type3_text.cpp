@@ -1,5 +1,6 @@
 /* Strings in Type 3 fonts. */
 #include "graphics/interpreter/nested_content.h"
+#include "graphics/text/text_instance.h"
 #include "graphics/text/text_painter.h"
 #include "graphics/text/type3.h"
 #include "platform/graphics/raster/raster_port.h"
@@ -11,9 +12,9 @@ void TextPainter::ShowType3Text() {
   Type3Procedures* procedures = type3Procedures(machine_, text_.font, *record);
   if (!procedures) return;
   machine_.SendFillColorText();
-  const bool keepsShapes = onRaster_ || port_.GetPortType() == graphics::Port::postScript;
-  if (keepsShapes && fillType3Outlines(*procedures, placed_.codes)) return;
+  if (onRaster_ && fillType3Outlines(*procedures, placed_.codes)) return;
   const Vector<PlacedCode> codes = placed_.codes; /* glyph procedures may show text themselves */
+  if (machine_.printPort() && printType3Text(*procedures, makeInstance(codes, placed_.bytes))) return;
   runGlyphProcedures(*procedures, codes);
 }
 
@@ -60,15 +61,8 @@ bool TextPainter::fillType3Outlines(Type3Procedures& procedures, Codes codes) {
     placed_.glyphs.push_back({byte, {toUser.e, toUser.f}});
   }
   const graphics::Matrix fromOutline = procedures.outlines->toGlyphSpace() * toUser;
-  if (onRaster_) {
-    static_cast<graphics::RasterPort&>(port_).FillGlyphs(
-        {procedures.outlines.get(), fromOutline, placed_.glyphs});
-  } else {
-    const auto text = TAVMake<graphics::Text>(procedures.outlines, fromOutline,
-                                              std::vector(placed_.glyphs.begin(), placed_.glyphs.end()));
-    attachInstance(*text, codes, placed_.bytes);
-    port_.Show({text}, graphics::Port::showFill, {});
-  }
+  static_cast<graphics::RasterPort&>(port_).FillGlyphs(
+      {procedures.outlines.get(), fromOutline, placed_.glyphs});
   return true;
 }
 

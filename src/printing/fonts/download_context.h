@@ -1,79 +1,75 @@
-/* The fonts that one job has streamed, and their glyphs.
+/* The fonts that one job has streamed.
  *
- * Whatever its kind, a font is sent as simple fonts, which printers of every LanguageLevel take. Each has a
- * name of its own, so that one which the printer has forgotten is never mistaken for its successor. */
+ * Each font of the document has an entry (download_entry.h), which translates its codes. Entries share the
+ * fonts that were defined in the printer for them (downloaded_font.h). Glyphs are those that drawing shows.
+ */
 #pragma once
 
-#include <bitset>
-#include <map>
-
-#include "platform/fonts/postscript_generator.h"
-#include "support/memory.h"
-#include "tovk/pd/font_download.h"
-
-namespace tovk {
-
-/* Where a glyph is to be found. */
-struct GlyphCode {
-  uint16_t component = 0;
-  uint8_t code = 0;
-};
-
-/* One streamed font. */
-class DownloadEntry {
- public:
-  DownloadEntry(PDFontDownloadContextRec& context, gv::FontRef font)
-      : context_(context), font_(std::move(font)) {}
-
-  /* Gives a new glyph a place, `wished` if that is free. */
-  GlyphCode GlyphCodeMapLookup(uint32_t glyph, uint8_t wished);
-  /* Writes the glyphs that have got a place since it was last called. */
-  void sendNewGlyphs();
-  /* What was sent so far lasts as long as the entry. */
-  void keep() { kept_ = components_.size(); }
-  /* Forgets the rest. */
-  void flush();
-  void writeUndefinitions(BXStmRec& stream) const;
-
-  std::span<PDFontPSComponent> names() { return names_; }
-
- private:
-  struct Component {
-    gv::PSFontGeneratorRef generator;
-    std::string name;
-    std::array<uint32_t, 256> glyphs = {}; /* by code */
-    std::bitset<256> taken;
-    HashSet<std::string> glyphNames;
-    std::vector<uint32_t> unsent;
-  };
-
-  void addComponent();
-  void send(Component& component);
-
-  PDFontDownloadContextRec& context_;
-  const gv::FontRef font_;
-  Vector<std::unique_ptr<Component>> components_;
-  Vector<PDFontPSComponent> names_;
-  HashMap<uint32_t, GlyphCode> places_;
-  size_t kept_ = 0;
-};
-
-/* PDFontStreamPS; with `incremental` all glyphs follow as they are used. */
-bool PDFontStreamPSEx(PDFont font, BXStm stream, PDFontDownloadContext context, bool incremental);
-/* A `releaseFontProc`. */
-BXBool PDFontPSReleaseFont(BXStm stream, PDFont font, BXBool emit, PrintClientRec* client);
-
-/* Courier, Helvetica and Times in their four styles, and Symbol, when not embedded. */
-bool PSIsBase13Font(PDFont font);
-
-}  // namespace tovk
+#include "printing/fonts/download_entry.h"
+#include "printing/port/output.h"
 
 struct PDFontDownloadContextRec : tovk::BXAlloc {
   explicit PDFontDownloadContextRec(PrintClientRec* owner) : client(owner) {}
 
-  PrintClientRec* client;
-  BXStm stream = nullptr;     /* that the generators write to just now */
-  BXErrorCode writeError = 0; /* which they do not pass on */
-  uint32_t lastSerial = 0;
-  std::map<PDFont, tovk::DownloadEntry> entries;
+  const PrintParamsRec& params() const { return *client->params; }
+  /* Begins an operation that may write to `to`, and adds up the printer memory that it takes. */
+  void begin(BXStm to);
+  tovk::PSOutput output() const { return {stream, params().psLevel, false}; }
+
+  /* For a font that is being defined. Outside a job nothing is known of `save` and `restore`. */
+  tovk::SaveMark mark() const;
+  bool holds(tovk::SaveMark mark) const { return !levels || levels->holds(mark); }
+
+  bool isNameTaken(const tovk::String& name) const {
+    return fontsByName.contains(name) || residentNames.contains(name);
+  }
+  /* The one that is there for these outlines, or a new one. */
+  tovk::DownloadedFontRef sharedFont(const tovk::gv::FontRef& font, tovk::FontKeying keying,
+                                     std::string_view wishedName);
+  /* Forgets all fonts, without a word to the printer. */
+  void clear();
+
+  PrintClientRec* client;                   /* during a job, the job's copy */
+  const tovk::SaveLevels* levels = nullptr; /* of that job */
+  bool servesLibrary = false;               /* no client sees the fonts, so pages get only what they show */
+  BXStm stream = nullptr;                   /* that the generators write to just now */
+  BXErrorCode writeError = 0;               /* which they do not pass on */
+
+  tovk::Set<tovk::String> residentNames; /* a download under one of them would hide the printer's font */
+  tovk::Map<tovk::String, tovk::DownloadedFont*> fontsByName;
+  tovk::Map<std::pair<const tovk::gv::Font*, tovk::FontKeying>, std::weak_ptr<tovk::DownloadedFont>>
+      generators;
+  tovk::HashMap<int32_t, tovk::DownloadEntryPtr> entries; /* by the handle of the realized font */
+  tovk::Map<const tovk::gv::Font*, std::pair<tovk::gv::FontRef, tovk::DownloadEntryPtr>> textRunFonts;
 };
+
+namespace tovk {
+
+/* Null when there is none, and for a null context. */
+DownloadEntry* PDFontDownloadContextGet(PDFontDownloadContext context, PDFont font);
+/* Replaces the entry of a realized font; an empty one removes it. Returns whether it has one now. */
+bool PDFontDownloadContextSet(PDFontDownloadContextRec& context, PDFont font, DownloadEntryPtr entry);
+
+/* PDFontStreamPS; with `incremental` the glyphs of a simple font follow as they are used, too. */
+bool PDFontStreamPSEx(PDFont font, BXStm stream, PDFontDownloadContext context, bool incremental);
+
+/* ---- Procedures for a PrintClientRec ---- */
+
+/* A `downloadFontProc`. */
+BXBool PDFontPSStreamFont(BXStm stream, PDFont font, PrintClientRec* client, uint32_t flags);
+/* A `fontDownloadQueryProc`: whether the font's permissions allow it. */
+BXBool PDFontPSCanDownload(PDFont font, PrintClientRec* client);
+/* A `releaseFontProc`. */
+BXBool PDFontPSReleaseFont(BXStm stream, PDFont font, BXBool emit, PrintClientRec* client);
+
+/* Gives a client record the library's font procedures, and a download context that lives as long as this. A
+ * `downloadFontProc` that the record has stays. */
+class LibraryFontProcs {
+ public:
+  explicit LibraryFontProcs(PrintClientRec& client);
+
+ private:
+  PDFontDownloadContextRec context_;
+};
+
+}  // namespace tovk

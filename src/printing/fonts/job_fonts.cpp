@@ -3,15 +3,17 @@
 #include <algorithm>
 
 #include "document/document.h"
-#include "fonts/realization/realized_font.h"
 #include "printing/error_codes.h"
-#include "printing/fonts/download_context.h"
-#include "printing/fonts/resident_fonts.h"
+#include "printing/fonts/font_names.h"
+#include "printing/fonts/font_setup.h"
+#include "printing/fonts/text_runs.h"
+#include "printing/job/global_vm.h"
 
 namespace tovk {
 namespace {
 
 int policyOfKind(PDFont font, const PrintParamsRec& params) {
+  if (font->isType3()) return kPDSendWithPage;
   if (PDFontCheckEmbedded(font)) return params.fontPolicyEmbedded;
   if (PSIsBase13Font(font)) return params.fontPolicyBase13;
   if (font->isType0() || font->isCIDFont()) return params.fontPolicyType0;
@@ -27,40 +29,54 @@ int PSFontPolicy(PDFont font, const CPDRes* node, const PrintParamsRec& params) 
   return withPage ? kPDSendWithPage : policy;
 }
 
-/* Null for one that is damaged, and for a Type 3 font, which the port defines from its glyphs. */
+/* Null for one that is damaged. */
 PDFont PSFontFromResource(const CPDRes& node) {
   PDFont font = nullptr;
   unlessDamaged([&] { font = PDFontFromKelObj(node.object); });
-  return font && !font->isType3() ? font : nullptr;
+  return font;
 }
+
+bool isVerticalCMap(std::string_view name) { return name == "V" || name.ends_with("-V"); }
 
 }  // namespace
 
 /* The context must see the job's copies of the client's records. */
 JobFonts::JobFonts(PrintJob& job) : job_(job) {
-  if (PDFontDownloadContext context = job.client.fontDownloadContext)
-    contextsClient_ = std::exchange(context->client, &job.client);
+  PDFontDownloadContext context = job.client.fontDownloadContext;
+  if (!context) return;
+  contextsClient_ = std::exchange(context->client, &job.client);
+  context->levels = &job.levels;
+  context->clear();
 }
 
 JobFonts::~JobFonts() {
   if (!contextsClient_) return;
-  job_.client.fontDownloadContext->client = contextsClient_;
-  job_.client.fontDownloadContext->entries.clear();
+  PDFontDownloadContext context = job_.client.fontDownloadContext;
+  context->clear();
+  context->client = contextsClient_;
+  context->levels = nullptr;
 }
+
+/* ---- The census ---- */
 
 JobFonts::Record& JobFonts::recordOf(PDFont font) {
   const auto [place, isNew] = records_.try_emplace(font);
-  if (!isNew) return place->second;
+  Record& record = place->second;
+  if (!isNew) return record;
   order_.push_back(font);
   PrintClientRec& client = job_.client;
   if (font->realized) font->realized->warnings.Clear();
-  place->second.supplied = policyOfKind(font, job_.params) != kPDSendNever &&
-                           (!client.fontDownloadQueryProc || client.fontDownloadQueryProc(font, &client));
-  return place->second;
+  record.supplied =
+      font->isType3() || (policyOfKind(font, job_.params) != kPDSendNever &&
+                          (!client.fontDownloadQueryProc || client.fontDownloadQueryProc(font, &client)));
+  record.isListed = !PDFontIsSubset(font);
+  if (!record.supplied && client.fontDownloadContext)
+    client.fontDownloadContext->residentNames.insert(residentNameOf(font).name);
+  return record;
 }
 
 void JobFonts::PrintJobCensusFont(CPDRes& node) {
-  if (PDFont font = PSFontFromResource(node)) recordOf(font).isListed = !PDFontIsSubset(font);
+  if (PDFont font = PSFontFromResource(node)) recordOf(font);
 }
 
 bool JobFonts::hasListedFonts(bool supplied) const {
@@ -69,110 +85,22 @@ bool JobFonts::hasListedFonts(bool supplied) const {
   });
 }
 
+void JobFonts::noteSupplied(PDFont font, std::string_view name) {
+  const Record& record = recordOf(font);
+  if (record.isListed && record.supplied) suppliedNames_.emplace(name);
+}
+
 void JobFonts::PSListFontResources(bool supplied) {
-  HashSet<std::string_view> names;
-  for (PDFont font : order_) {
-    const Record& record = records_.at(font);
-    if (record.isListed && record.supplied == supplied && names.insert(PSFontPostScriptName(font)).second)
-      job_.out.print("%%%%+ font %W\n", PSFontPostScriptName(font));
-  }
+  Set<String> needed;
+  for (PDFont font : order_)
+    if (const Record& record = records_.at(font); record.isListed && !record.supplied)
+      needed.insert(residentNameOf(font).name);
+  for (const String& name : supplied ? suppliedNames_ : needed) job_.out.print("%%%%+ font %W\n", name);
 }
 
 void JobFonts::PSSetupFonts() {
   if (!job_.client.fontSetupProc) return;
   for (PDFont font : order_) job_.client.fontSetupProc(job_.stm(), font, &job_.client);
-}
-
-/* Glyphs follow as they are used unless the font is to serve many pages. */
-void JobFonts::download(PDFont font) {
-  PrintClientRec& client = job_.client;
-  const PrintParamsRec& params = job_.params;
-  const bool incremental = params.useVMPerPage || job_.phase != PrintPhase::documentSetup;
-  const bool hasComments = params.emitDSC && !incremental && !font->isType0();
-  if (client.fontResourceBeginProc) client.fontResourceBeginProc(job_.stm(), font, &client);
-  if (hasComments) job_.out.print("%%%%BeginResource: font %W\n", PSFontPostScriptName(font));
-  if (params.useGlobalVM) PSGlobalVMBegin(job_);
-  bool sent = false;
-  unlessDamaged([&] { sent = client.downloadFontProc(job_.stm(), font, &client, incremental); });
-  if (params.useGlobalVM) PSGlobalVMEnd(job_);
-  if (hasComments) job_.out.print("%%%%EndResource\n");
-  if (client.fontResourceEndProc) client.fontResourceEndProc(job_.stm(), font, &client);
-  if (!sent) PDDocNoteError(job_.doc(), err::fontDownloadFailed, nullptr);
-}
-
-JobFonts::Form JobFonts::PSEmitFontResource(PDFont font) {
-  Record& record = recordOf(font);
-  if (job_.levels.holds(record.defined)) return record.form;
-  PDFontPSComponentList components = {};
-  if (record.supplied) {
-    download(font);
-    job_.client.componentFontListProc(font, &components, &job_.client);
-  } else if (job_.params.emitDSC && !font->isType0() && !PDFontIsSubset(font)) {
-    job_.out.print("%%%%IncludeResource: font %W\n", PSFontPostScriptName(font));
-  }
-  const bool printerHasKind = canBeResident(font) && (!font->isType0() || job_.params.psLevel >= 2);
-  record.form = components.downloaded ? Form::components : printerHasKind ? Form::named : Form::outlines;
-  if (record.form == Form::named) PSEmitFontEncoding(job_, font);
-  record.defined = job_.levels.mark();
-  record.endsWithPage = job_.phase != PrintPhase::documentSetup;
-  return record.form;
-}
-
-/* Fonts that go with a page wait for their first use: a page often names many more than it shows. */
-void JobFonts::PSEmitFontForResource(CPDRes& node) {
-  PDFont font = PSFontFromResource(node);
-  if (!font) return;
-  const int policy = PSFontPolicy(font, &node, job_.params);
-  const bool isDue = job_.phase == PrintPhase::documentSetup
-                         ? policy == kPDSendInSetup || !recordOf(font).supplied
-                         : policy == static_cast<int>(job_.phase) &&
-                               (policy != kPDSendWithPage || job_.client.printPageProc);
-  if (isDue) PSEmitFontResource(font);
-}
-
-JobFonts::ShapeFont& JobFonts::shapeFontOf(const TAVRef<graphics::GlyphSource>& source) {
-  ShapeFont& font = shapeFonts_[source.get()];
-  if (!font.source) font = {source, String("T").append(std::to_string(shapeFonts_.size()))};
-  return font;
-}
-
-void JobFonts::noteUse(PDFont font, bool inBody) {
-  printerMemory_ += std::exchange(job_.client.printerMemory, 0);
-  recordOf(font).isInBody |= inBody;
-}
-
-void JobFonts::PrintFlushFontsIfDue() {
-  const PrintParamsRec& params = job_.params;
-  if (params.fontVMBudget == 0 || printerMemory_ < params.fontVMBudget) return;
-  printerMemory_ = 0;
-  for (PDFont font : order_) {
-    Record& record = records_.at(font);
-    if (job_.levels.holds(record.defined) && record.form == Form::components && !record.isInBody &&
-        PSFontPolicy(font, nullptr, params) == kPDSendAtFirstUse)
-      release(font, record, true);
-  }
-}
-
-void JobFonts::release(PDFont font, Record& record, bool emit) {
-  PrintClientRec& client = job_.client;
-  record.defined = {};
-  if (record.supplied)
-    (client.releaseFontProc ? client.releaseFontProc : PDFontPSReleaseFont)(job_.stm(), font, emit, &client);
-}
-
-/* A `restore` undefines fonts by itself. */
-void JobFonts::PrintJobReleasePageFonts() {
-  PrintClientRec& client = job_.client;
-  const bool endsPage = job_.levels.depth() == 1;
-  if (endsPage) printerMemory_ = 0;
-  for (PDFont font : order_) {
-    Record& record = records_.at(font);
-    if (!job_.levels.holds(record.defined)) continue;
-    const bool isInnermost = record.defined.depth == job_.levels.depth();
-    if (isInnermost || (endsPage && record.endsWithPage))
-      release(font, record, !isInnermost || job_.params.useGlobalVM);
-  }
-  (client.flushGlyphListProc ? client.flushGlyphListProc : PDFontPSFlushIncrGlyphList)(job_.stm(), &client);
 }
 
 void JobFonts::PrintJobReportFontWarnings() {
@@ -181,6 +109,188 @@ void JobFonts::PrintJobReportFontWarnings() {
     font->realized->warnings.Report();
     font->realized->warnings.Clear();
   }
+}
+
+/* ---- Sending ---- */
+
+/* A failure is noted on the document, and the job goes on. */
+bool JobFonts::callDownloadProc(PDFont font) {
+  PrintClientRec& client = job_.client;
+  const PrintParamsRec& params = job_.params;
+  const CPDRes* node = job_.resources.Find(font->fontDict, ResKind::font);
+  const uint32_t flags = params.useVMPerPage && !(node && node->perPage) ? kPDFontPSIncremental : 0;
+  if (client.fontResourceBeginProc) client.fontResourceBeginProc(job_.stm(), font, &client);
+  if (params.useGlobalVM) PSGlobalVMBegin(job_.out, params);
+  client.printerMemory = 0;
+  bool sent = false;
+  unlessDamaged([&] { sent = client.downloadFontProc(job_.stm(), font, &client, flags); });
+  countPrinterMemory();
+  if (params.useGlobalVM) PSGlobalVMEnd(job_.out, params);
+  if (client.fontResourceEndProc) client.fontResourceEndProc(job_.stm(), font, &client);
+  if (!sent) PDDocNoteError(job_.doc(), err::fontDownloadFailed, nullptr);
+  return sent;
+}
+
+void JobFonts::PSRecordDownload(PDFont font, Download& download, FontSource source) {
+  const bool outlivesPage = usesGlobalVM(job_.params) && !font->isType3();
+  download = {.sent = outlivesPage ? job_.levels.jobMark() : job_.levels.mark(), .source = source};
+  if (!outlivesPage && job_.phase != PrintPhase::documentSetup) pageFonts_.push_back(font);
+}
+
+void JobFonts::PSEmitFontResource(PDFont font, Record& record) {
+  const PrintParamsRec& params = job_.params;
+  const bool failed = record.supplied && !callDownloadProc(font);
+  if (!record.supplied && params.emitDSC && record.isListed && !font->isType0())
+    job_.out.print("%%%%IncludeResource: font %W\n", residentNameOf(font).name);
+
+  const DownloadEntry* entry = PDFontDownloadContextGet(job_.client.fontDownloadContext, font);
+  FontSource source =
+      entry && entry->kind != DownloadEntry::Kind::resident ? FontSource::download : FontSource::printer;
+  /* A composite font that the printer cannot have would paint nothing. */
+  const bool isUnknown = PDFontCheckEmbedded(font) || !findCJKCollection(font->glyphFont().cidSystemInfo);
+  if (source == FontSource::printer && font->isType0() && (params.psLevel < 2 || (failed && isUnknown)))
+    source = FontSource::outlines;
+  if (!failed && !font->isType0())
+    noteSupplied(font, entry ? entry->fontOf(0)->name() : residentNameOf(font).name);
+  PSRecordDownload(font, record.download, source);
+}
+
+void JobFonts::encode(PDFont font, Download& download, bool forBody) {
+  constexpr uint64_t compositeMemory = 2500, simpleMemory = 1000; /* bytes */
+  if (forBody && !job_.levels.holds(download.body)) download.body = job_.levels.mark();
+  if (download.source == FontSource::outlines || job_.levels.holds(download.encoded)) return;
+  PSEmitFontEncoding(job_, font);
+  download.encoded = job_.levels.mark();
+  download.definition = ++lastDefinition_;
+  printerMemory_ += font->isType0() ? compositeMemory : simpleMemory;
+}
+
+FontSource JobFonts::PSEmitFontAtFirstUse(PDFont font, bool forBody) {
+  Record& record = recordOf(font);
+  if (!job_.levels.holds(record.download.sent)) PSEmitFontResource(font, record);
+  encode(font, record.download, forBody);
+  return record.download.source;
+}
+
+std::array<SaveMark, 256>& JobFonts::emitType3Font(PDFont font, bool forBody,
+                                                   const std::function<void()>& define) {
+  PrintClientRec& client = job_.client;
+  Download& download = recordOf(font).download;
+  if (!job_.levels.holds(download.sent)) {
+    if (client.fontResourceBeginProc) client.fontResourceBeginProc(job_.stm(), font, &client);
+    if (job_.params.emitDSC) job_.out.print("%%%%BeginResource: font %s\n", fontResourceName(font));
+    define();
+    if (job_.params.emitDSC) job_.out.print("%%%%EndResource\n");
+    if (client.fontResourceEndProc) client.fontResourceEndProc(job_.stm(), font, &client);
+    noteSupplied(font, fontResourceName(font));
+    PSRecordDownload(font, download, FontSource::download);
+    download.type3Glyphs = std::make_unique<std::array<SaveMark, 256>>();
+  }
+  encode(font, download, forBody);
+  return *download.type3Glyphs;
+}
+
+/* Where no client can tell, the fonts of a page wait for their first use: it often names many more than it
+ * shows. A Type 3 font always does, since only the interpreter has its glyphs. */
+void JobFonts::PSEmitFontForResource(CPDRes& node) {
+  PDFont font = PSFontFromResource(node);
+  if (!font || font->isType3()) return;
+  const PDFontDownloadContextRec* context = job_.client.fontDownloadContext;
+  if (job_.phase == PrintPhase::pageContent && context && context->servesLibrary) return;
+  const int policy = recordOf(font).supplied ? PSFontPolicy(font, &node, job_.params) : kPDSendInSetup;
+  if (policy == static_cast<int>(job_.phase)) PSEmitFontAtFirstUse(font, false);
+}
+
+std::optional<FontSelection> JobFonts::selectionOf(PDFont font, uint16_t index) {
+  constexpr double shiftUnit = 0.001;
+  Download& download = recordOf(font).download;
+  FontSelection selection{fontResourceName(font, index), download.definition};
+  const std::span<PDFontPSComponent> components = componentsOf(job_.client, font);
+  if (components.empty() && index == 0) {
+    selection.isVertical = font->wMode == 1;
+    if (font->isType0()) noteSupplied(font, residentNameOf(font).name);
+    return selection;
+  }
+  if (index >= components.size() || !components[index].fontName) return std::nullopt;
+
+  PDFontPSComponent& component = components[index];
+  if (!std::exchange(component.used, 1)) noteSupplied(font, component.fontName);
+  selection.shift = component.shift * shiftUnit;
+  if (!(component.flags & kPDFontPSSimpleComponent)) {
+    selection.isVertical = component.cmapName ? isVerticalCMap(component.cmapName) : font->wMode == 1;
+    return selection;
+  }
+  download.simpleComponents.resize(components.size());
+  if (!job_.levels.holds(download.simpleComponents[index])) {
+    writeSimpleComponent(job_, font, index, component);
+    download.simpleComponents[index] = job_.levels.mark();
+    selection.definition = download.definition = ++lastDefinition_;
+  }
+  return selection;
+}
+
+/* ---- Releasing ---- */
+
+void JobFonts::PSUndefineFont(PDFont font, const Download& download) {
+  if (job_.params.psLevel < 2 || download.source == FontSource::outlines) return;
+  const std::span<PDFontPSComponent> components = componentsOf(job_.client, font);
+  for (size_t i = 0; i < std::max<size_t>(components.size(), 1); ++i)
+    if (components.empty() || components[i].used || !(components[i].flags & kPDFontPSSimpleComponent))
+      job_.out.print("/%s /Font _pdfUndefineResource\n", fontResourceName(font, i));
+}
+
+void JobFonts::release(PDFont font, bool emit) {
+  PrintClientRec& client = job_.client;
+  Record& record = records_.at(font);
+  if (emit) PSUndefineFont(font, record.download);
+  record.download = {};
+  if (record.supplied && !font->isType3())
+    (client.releaseFontProc ? client.releaseFontProc : PDFontPSReleaseFont)(job_.stm(), font, emit, &client);
+}
+
+/* The glyphs that the remaining fonts got meanwhile count as lost, too. */
+void JobFonts::releaseWhere(const std::function<bool(PDFont, const Download&)>& goes, bool emit) {
+  PrintClientRec& client = job_.client;
+  if (!usesGlobalVM(job_.params)) {
+    (client.flushGlyphListProc ? client.flushGlyphListProc : PDFontPSFlushIncrGlyphList)(job_.stm(), &client);
+    PDFontPSReleaseTextRunFonts(job_.stm(), emit, client);
+  }
+  for (PDFont font : std::exchange(pageFonts_, {})) {
+    if (goes(font, records_.at(font).download))
+      release(font, emit);
+    else
+      pageFonts_.push_back(font);
+  }
+}
+
+void JobFonts::countPrinterMemory() { printerMemory_ += std::exchange(job_.client.printerMemory, 0); }
+
+bool JobFonts::FontMemoryLimitReached() const {
+  return job_.params.fontVMBudget > 0 && printerMemory_ >= job_.params.fontVMBudget;
+}
+
+void JobFonts::PrintFlushFontsIfDue() {
+  if (!FontMemoryLimitReached()) return;
+  printerMemory_ = 0;
+  releaseWhere(
+      [this](PDFont font, const Download& download) {
+        return !job_.levels.holds(download.body) &&
+               PSFontPolicy(font, nullptr, job_.params) == kPDSendAtFirstUse;
+      },
+      true);
+}
+
+/* A body that was defined outside the page's save level serves later pages too, and its fonts with it. */
+void JobFonts::PrintJobReleasePageFonts() {
+  const uint32_t depth = job_.levels.depth();
+  const bool endsPage = depth == 1;
+  if (endsPage) printerMemory_ = 0;
+  releaseWhere(
+      [&](PDFont, const Download& download) {
+        const bool servesLaterPages = download.body.depth == 0 && job_.levels.holds(download.body);
+        return download.sent.depth >= depth || (endsPage && !servesLaterPages);
+      },
+      endsPage);
 }
 
 }  // namespace tovk

@@ -1,12 +1,11 @@
-/* The fonts of one job: which the printer has, and when the others are sent. The job calls this at each of
- * its stages. */
+/* The fonts of one job: which the printer has, when the others are sent, and when they go again. The job
+ * calls this at each of its stages. The fonts themselves are written by the client's procedures. */
 #pragma once
 
 #include <array>
-#include <memory>
-#include <span>
+#include <functional>
+#include <optional>
 
-#include "platform/graphics/text.h"
 #include "printing/job/save_levels.h"
 #include "tovk/pd/printing.h"
 
@@ -14,7 +13,22 @@ namespace tovk {
 
 struct _t_PDPrintController;
 struct CPDRes;
-class PSOutput;
+
+/* Where the glyphs of a font come from. */
+enum class FontSource {
+  download, /* they are those that drawing shows */
+  printer,
+  outlines /* there is no font: text is written as paths */
+};
+
+/* A font of the printer, as text selects it. */
+struct FontSelection {
+  String name;
+  uint64_t definition = 0; /* tells it from earlier fonts of that name */
+  double shift = 0;        /* of its baseline, in ems */
+  bool isVertical = false; /* the printer places its glyphs by their vertical origins */
+  bool operator==(const FontSelection&) const = default;
+};
 
 class JobFonts {
  public:
@@ -22,81 +36,76 @@ class JobFonts {
   explicit JobFonts(_t_PDPrintController& job);
   ~JobFonts();
 
-  /* How text selects a font. */
-  enum class Form {
-    components, /* by the names that the client lists */
-    named,      /* by the name of its object */
-    outlines    /* not at all */
-  };
-  /* See port/text/shape_fonts.h. */
-  struct ShapeFont {
-    TAVRef<graphics::GlyphSource> source;
-    String name;
-    SaveMark defined;
-    std::array<SaveMark, 256> glyphs;
-  };
+  /* ---- Before the pages ---- */
 
   /* In the pre-scan, for each font of the resource tree. */
   void PrintJobCensusFont(CPDRes& node);
+  /* Whether the job is to download it. */
+  bool isSupplied(PDFont font) { return recordOf(font).supplied; }
   /* Whether the comments have fonts to list that the job supplies, or that the printer must have. */
   bool hasListedFonts(bool supplied) const;
   /* Before the procsets: the client's `fontSetupProc` for each font. */
   void PSSetupFonts();
-
   /* Downloads or requests the font and gives it its encoding, if its policy says so in the job's phase. */
   void PSEmitFontForResource(CPDRes& node);
-  /* The same now, unless the printer has it. Not for Type 3 fonts, and not in a body. */
-  Form PSEmitFontResource(PDFont font);
-  /* After the client has sent glyphs of it. A font that a body names must stay in the printer. */
-  void noteUse(PDFont font, bool inBody);
-  /* When `fontVMBudget` is used up, undefines the fonts that were sent at their first use. Not in a body. */
+
+  /* ---- For text; not inside a body ---- */
+
+  /* The same now, unless the printer has it. A font that a body is to name must then stay. */
+  FontSource PSEmitFontAtFirstUse(PDFont font, bool forBody);
+  /* The same for a Type 3 font, which `define` writes without glyphs. Returns, by code, where its glyphs were
+   * defined. */
+  std::array<SaveMark, 256>& emitType3Font(PDFont font, bool forBody, const std::function<void()>& define);
+  /* Sets the component up if need be. Empty when the font has no such component. */
+  std::optional<FontSelection> selectionOf(PDFont font, uint16_t component);
+  /* Takes over the client's `printerMemory`. */
+  void countPrinterMemory();
+  /* When `fontVMBudget` is used up, undefines the fonts that were sent at their first use. */
   void PrintFlushFontsIfDue();
-  ShapeFont& shapeFontOf(const TAVRef<graphics::GlyphSource>& source);
+
+  /* ---- After them ---- */
+
   /* Just before the job's innermost save level, a page's or an OPI object's, is restored. */
   void PrintJobReleasePageFonts();
-
   /* In the trailer: a "%%+ font" line for each. */
   void PSListFontResources(bool supplied);
   void PrintJobReportFontWarnings();
 
  private:
+  /* What holds while the printer has the font. */
+  struct Download {
+    SaveMark sent, encoded;
+    SaveMark body; /* of the outermost body that names it */
+    FontSource source = FontSource::outlines;
+    uint64_t definition = 0;
+    Vector<SaveMark> simpleComponents;
+    std::unique_ptr<std::array<SaveMark, 256>> type3Glyphs;
+  };
   struct Record {
     bool supplied = false; /* the job downloads it */
     bool isListed = false; /* in the comments */
-    bool endsWithPage = false;
-    bool isInBody = false;
-    Form form = Form::outlines;
-    SaveMark defined;
+    Download download;
   };
 
   Record& recordOf(PDFont font);
-  void download(PDFont font);
-  void release(PDFont font, Record& record, bool emit);
+  void PSEmitFontResource(PDFont font, Record& record);
+  bool callDownloadProc(PDFont font);
+  void PSRecordDownload(PDFont font, Download& download, FontSource source);
+  void encode(PDFont font, Download& download, bool forBody);
+  void noteSupplied(PDFont font, std::string_view name);
+  void release(PDFont font, bool emit);
+  void PSUndefineFont(PDFont font, const Download& download);
+  void releaseWhere(const std::function<bool(PDFont, const Download&)>& goes, bool emit);
+  bool FontMemoryLimitReached() const;
 
   _t_PDPrintController& job_;
   PrintClientRec* contextsClient_ = nullptr; /* before the job */
   uint64_t printerMemory_ = 0;               /* an estimate, since the last flush */
+  uint64_t lastDefinition_ = 0;
   HashMap<PDFont, Record> records_;
-  Vector<PDFont> order_; /* in which they were met */
-  HashMap<const graphics::GlyphSource*, ShapeFont> shapeFonts_;
+  Vector<PDFont> order_;     /* in which they were met */
+  Vector<PDFont> pageFonts_; /* those that go when the page ends, or earlier */
+  Set<String> suppliedNames_;
 };
-
-/* MacRomanEncoding or WinAnsiEncoding as codes and names. */
-void writeEncodingList(PSOutput& out, bool winAnsi);
-
-/* Gives a client record the library's font procedures, but for `downloadFontProc`, and a download context
- * that lives as long as this. */
-class LibraryFontProcs {
- public:
-  explicit LibraryFontProcs(PrintClientRec& client);
-  ~LibraryFontProcs();
-
- private:
-  std::unique_ptr<PDFontDownloadContextRec> context_;
-};
-
-/* A `downloadFontProc` that leaves out the named fonts. Null names are skipped. */
-bool downloadUnlessResident(BXStm stm, PDFont font, PrintClientRec& client, uint32_t flags,
-                            std::span<const char* const> residentFonts);
 
 }  // namespace tovk

@@ -101,8 +101,4 @@ void PSEmitPageResource(PrintJob& job, CPDRes& node);
 /* Undefines it after the last page that uses it, if the policies want that. */
 void PSReleasePageResource(PrintJob& job, CPDRes& node);
 
-/* Around what is to live in global memory. They write nothing for EPS and LanguageLevel 1. */
-void PSGlobalVMBegin(PrintJob& job, bool global = true);
-void PSGlobalVMEnd(PrintJob& job);
-
 }  // namespace tovk

@@ -3,7 +3,7 @@
 #include <mutex>
 
 #include "document/document.h"
-#include "printing/fonts/job_fonts.h"
+#include "printing/fonts/download_context.h"
 #include "printing/job/params.h"
 #include "printing/job/placement.h"
 #include "printing/printers/eps_preview.h"
@@ -41,10 +41,19 @@ BXBool placeOnSheet(BXStm stm, int32_t page, PrintClientRec* client) {
   return true;
 }
 
+bool ResidentFontListHas(const TOVKPrintParamsRec& print, std::string_view name) {
+  constexpr size_t comparedBytes = 63;
+  for (int32_t i = 0; print.residentFonts && i < print.numResidentFonts; ++i) {
+    const char* resident = print.residentFonts[i];
+    if (resident && std::string_view(resident).substr(0, comparedBytes) == name.substr(0, comparedBytes))
+      return true;
+  }
+  return false;
+}
+
 BXBool downloadFont(BXStm stm, PDFont font, PrintClientRec* client, uint32_t flags) {
-  const TOVKPrintParamsRec& print = fileJobOf(client).print;
-  const size_t count = print.residentFonts ? static_cast<size_t>(std::max(print.numResidentFonts, 0)) : 0;
-  return downloadUnlessResident(stm, font, *client, flags, {print.residentFonts, count});
+  return ResidentFontListHas(fileJobOf(client).print, font->name()) ||
+         PDFontPSStreamFont(stm, font, client, flags);
 }
 
 PrintParamsRec paramsForFile(const TOVKPrintParamsRec& print) {
@@ -93,6 +102,10 @@ void WinPrintFile(PDDoc doc, const TOVKPrintParamsRec& print) {
   print.outStream->Flush();
 }
 
+}  // namespace tovk
+
+using namespace tovk;
+
 void TOVKPrintDocToFile(PDDoc doc, BXPathName path, PrintParamsRec* params) {
   edge([&] {
     require(path);
@@ -116,10 +129,6 @@ void ExtPrintAddClient(BXProcedure procedure, void* clientData) {
     if (procedure) clients.emplace_back(procedure, clientData);
   });
 }
-
-}  // namespace tovk
-
-using namespace tovk;
 
 BXErrorCode TOVKPrintDoc(PDDoc doc, TOVKPrintParamsRec* given) {
   return attempt([&] {

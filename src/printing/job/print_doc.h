@@ -11,12 +11,4 @@ void WinPrintFile(PDDoc doc, const TOVKPrintParamsRec& print);
 /* The level of the flattener that a `quality` of 1 to 5 stands for; `otherwise` for any other. */
 uint32_t flattenerLevelOf(int32_t quality, uint32_t otherwise);
 
-/* Plug-ins reach these through a table, so they have C linkage. */
-extern "C" {
-/* Prints to a file of the temporary file system, and raises what goes wrong. */
-void TOVKPrintDocToFile(PDDoc doc, BXPathName path, PrintParamsRec* params);
-/* Keeps a pair for the whole process; a null procedure is ignored. */
-void ExtPrintAddClient(BXProcedure procedure, void* clientData);
-}
-
 }  // namespace tovk

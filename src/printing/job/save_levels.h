@@ -33,6 +33,8 @@ class SaveLevels {
 
   /* For something that is being defined now. */
   SaveMark mark() const { return {depth(), levels_.back().serial}; }
+  /* For something that no `restore` of the job takes away. */
+  SaveMark jobMark() const { return {0, levels_[0].serial}; }
   bool holds(SaveMark mark) const {
     return mark.depth <= depth() && levels_[mark.depth].serial == mark.serial;
   }

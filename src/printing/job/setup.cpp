@@ -1,5 +1,7 @@
 /* The prolog and the setup of a job: a record of its settings, the procsets, and what several pages share. */
+#include "printing/fonts/font_setup.h"
 #include "printing/job/controller.h"
+#include "printing/job/global_vm.h"
 #include "resources/procsets.h"
 #include "support/notifications.h"
 
@@ -47,9 +49,9 @@ void PSProcsetEmit(PrintJob& job, Procset id) {
 
 void emitFontSupport(PrintJob& job) {
   const PrintParamsRec& params = job.params;
-  if (params.useGlobalVM) PSGlobalVMBegin(job);
+  if (params.useGlobalVM) PSGlobalVMBegin(job.out, job.params);
   job.fonts.PSSetupFonts();
-  if (params.useGlobalVM) PSGlobalVMEnd(job);
+  if (params.useGlobalVM) PSGlobalVMEnd(job.out, job.params);
 }
 
 void emitOperators(PrintJob& job) {
@@ -69,12 +71,12 @@ void emitOperators(PrintJob& job) {
 void emitTextOperators(PrintJob& job) {
   PSProcsetEmit(job, Procset::text);
   job.out.print("PDFText begin\n[");
-  PSGlobalVMBegin(job);
+  PSGlobalVMBegin(job.out, job.params);
   PSProcsetEmit(job, Procset::macRomanEncoding);
   job.out.print("0 TE\n[");
   PSProcsetEmit(job, Procset::winAnsiEncoding);
   job.out.print("1 TE\nend\n");
-  PSGlobalVMEnd(job);
+  PSGlobalVMEnd(job.out, job.params);
 }
 
 /* What a client's `docSetupProc` can do without. */
@@ -90,15 +92,6 @@ void emitOwnSetup(PrintJob& job, const std::optional<BXTimeRec>& created) {
 }
 
 }  // namespace
-
-void PSGlobalVMBegin(PrintJob& job, bool global) {
-  if (!job.params.epsMode && job.params.psLevel >= 2)
-    job.out.print("userdict /pdf_svglb currentglobal put %s setglobal\n", PSBoolean(global));
-}
-
-void PSGlobalVMEnd(PrintJob& job) {
-  if (!job.params.epsMode && job.params.psLevel >= 2) job.out.print("\nuserdict /pdf_svglb get setglobal\n");
-}
 
 void PSEmitProcsets(PrintJob& job) {
   PSOutput& out = job.out;

@@ -100,6 +100,7 @@ class PDPSPrintPortImpl final : public PrintPort {
 
   void Show(const graphics::TextList& texts, ShowMode mode, const Matrix& toUser) override; /* text/ */
   void TextClip(const graphics::TextList& texts) override;
+  bool ShowType3(const IETextInstance& text, Type3Source& glyphs) override;
   void SetHalftone(graphics::HalftoneRef halftone) override; /* color/ */
   void SetTransfer(graphics::FunctionList functions) override;
   void ShadingFill(graphics::PaintRef shading) override; /* shadings/ */

@@ -6,6 +6,7 @@
 
 #include "graphics/interpreter/bounds.h"
 #include "platform/graphics/ports/state_port.h"
+#include "printing/fonts/job_fonts.h"
 #include "printing/port/plates.h"
 
 namespace tovk {
@@ -21,10 +22,8 @@ struct PaintRecord {
 };
 
 struct FontRecord {
-  PDFont font = nullptr;
-  String name; /* of its component */
+  FontSelection font;
   graphics::Matrix matrix;
-  bool operator==(const FontRecord&) const = default;
 };
 
 struct PrintGStateRec {

@@ -1,6 +1,6 @@
 /* A printer that takes PostScript: the job of PDDocPrintPages, inside the document that the driver frames. */
 #include "document/document.h"
-#include "printing/fonts/job_fonts.h"
+#include "printing/fonts/download_context.h"
 #include "printing/job/params.h"
 #include "printing/job/placement.h"
 #include "printing/job/print_doc.h"
@@ -59,9 +59,7 @@ void WinSetClientProcs(PrintClientRec& client) {
   client.pageSetupProc = WinPageStart;
   client.afterPageProc = endPage;
   client.cancelQueryProc = [](PrintClientRec* self) -> BXBool { return WinCallAbortProc(jobOf(self)); };
-  client.downloadFontProc = [](BXStm stm, PDFont font, PrintClientRec* self, uint32_t flags) -> BXBool {
-    return downloadUnlessResident(stm, font, *self, flags, {});
-  };
+  client.fontDownloadQueryProc = PDFontPSCanDownload;
 }
 
 /* ---- The parameters ---- */
@@ -91,6 +89,7 @@ void takeRequest(PrintParamsRec& params, const WinPrintRec& job) {
 /* The driver writes the comments and shows the pages; the printer manages its colors. */
 void leaveToPrinter(PrintParamsRec& params, const WinPrintRec& job) {
   params.epsMode = kPDPrintPostScript;
+  params.separationsEPS = false;
   params.emitDocStructure = true;
   params.emitDSC = false;
   params.pageSaveRestore = false;

@@ -1,0 +1,85 @@
+/* Type 3 text on the PostScript port, which makes a font of the glyphs that only take the color of the text.
+ */
+#include <algorithm>
+
+#include "graphics/interpreter/nested_content.h"
+#include "graphics/interpreter/print_port.h"
+#include "graphics/text/layout.h"
+#include "graphics/text/text_instance.h"
+#include "graphics/text/text_painter.h"
+#include "graphics/text/type3.h"
+
+namespace tovk {
+namespace {
+
+bool has(const CompiledContent& content, Operator op) {
+  return std::ranges::count(content.instructions, op, &Instruction::op) > 0;
+}
+
+/* Whether the glyph looks the same wherever it is shown, but for its color, and fits into a procedure. */
+bool canBeCached(Type3Procedures& procedures, uint8_t code, const CompiledContent& content) {
+  constexpr size_t mostObjects = 30000;
+  if (content.coordinates.size() + content.segments.size() + 8 * content.instructions.size() > mostObjects)
+    return false;
+  if (content.instructions.empty() || content.instructions[0].op != Operator::setCacheDevice)
+    return procedures.outlines->add(code, content);
+  return std::ranges::none_of(content.paths, &PathRecord::strokes) || has(content, Operator::setLineWidth);
+}
+
+}  // namespace
+
+class TextPainter::PrintedGlyphs final : public Type3Source {
+ public:
+  PrintedGlyphs(IPMachine& machine, PDFont font, Type3Procedures& procedures)
+      : machine_(machine), font_(font), procedures_(procedures) {}
+
+  graphics::Matrix fontMatrix() const override { return procedures_.fontMatrix; }
+  bool hasGlyph(uint8_t code) override { return static_cast<bool>(procedures_.procedureOf(code)); }
+
+  Type3GlyphMetrics measure(uint8_t code) override {
+    const CompiledContent& content = procedures_.procedureOf(code)->content();
+    const bool hasWidth =
+        !content.instructions.empty() && (content.instructions[0].op == Operator::setCacheDevice ||
+                                          content.instructions[0].op == Operator::setCharWidth);
+    return {hasWidth ? Operands(content, content.instructions[0])[0] : 0,
+            machine_.MeasureSilently([&] { run(code); })};
+  }
+
+  /* The machine's state is saved without the port's: the procedure has a state of its own. */
+  void paint(uint8_t code) override {
+    machine_.stack_.Push();
+    const auto restore = onExit([&] { machine_.stack_.Pop(); });
+    IEGStateRec& state = machine_.changeState();
+    state.ctm = procedures_.fontMatrix * IPTextGetRenderingMatrix(state.text) * state.ctm;
+    state.clipBounds = unboundedRect;
+    run(code);
+  }
+
+ private:
+  void run(uint8_t code) {
+    IEGStateRec& state = machine_.changeState();
+    state.inGlyph = state.colorIgnored = true;
+    state.text = {};
+    NestedContent(machine_, ContentKind::glyph, font_->fontDict).run(procedures_.procedureOf(code));
+  }
+
+  IPMachine& machine_;
+  const PDFont font_;
+  Type3Procedures& procedures_;
+};
+
+/* Returns false, having painted nothing, when the glyphs have to be run where they stand. */
+bool TextPainter::printType3Text(Type3Procedures& procedures, const IETextInstance& text) {
+  if (machine_.state().inGlyph) return false;
+  for (const uint8_t code : text.codes) {
+    const ParserRef& procedure = procedures.procedureOf(code);
+    if (!procedure) continue;
+    if (!procedure->parsed())
+      NestedContent(machine_, ContentKind::glyph, text.font->fontDict).compile(*procedure);
+    if (!canBeCached(procedures, code, procedure->content())) return false;
+  }
+  PrintedGlyphs glyphs(machine_, text.font, procedures);
+  return machine_.printPort()->ShowType3(text, glyphs);
+}
+
+}  // namespace tovk

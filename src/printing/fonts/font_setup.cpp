@@ -1,0 +1,163 @@
+#include "printing/fonts/font_setup.h"
+
+#include <cstring>
+
+#include "fonts/encodings/encoding_record.h"
+#include "fonts/records/standard_fonts.h"
+#include "objects/type_tests.h"
+#include "printing/fonts/download_context.h"
+#include "printing/fonts/font_names.h"
+#include "printing/job/global_vm.h"
+
+namespace tovk {
+namespace {
+
+/* The last operand of `TZ`. */
+enum EncodingCode { fromTranslations = -2, fromNames = -1, macRomanCode = 0, winAnsiCode = 1 };
+
+/* As Differences has them. Null names are left out. */
+void writeNames(PSOutput& out, const GlyphNameTable& names) {
+  constexpr int namesPerLine = 6;
+  constexpr size_t longestName = 127;
+  for (int code = 0, next = -1, count = 0; code < 256; ++code) {
+    const char* name = names[static_cast<size_t>(code)];
+    if (!name || std::strlen(name) > longestName) continue;
+    if (std::exchange(next, code + 1) != code) out.print(" %d ", code);
+    out.print(++count % namesPerLine ? "%N" : "%N\n", name);
+  }
+}
+
+void writeTranslations(PSOutput& out, PDFont font) {
+  constexpr int codesPerLine = 18;
+  const uint16_t* table = PDFontAcquireXlateTable(font);
+  auto release = onExit([&] { PDFontXlateTableRelease(table); });
+  for (int code = 0; code < 256; ++code)
+    out.print((code + 1) % codesPerLine ? "%d " : "%d\n", table ? table[code] & 0xFF : code);
+}
+
+void writeDownloadedNames(PSOutput& out, PDRealizedFont& realized, DownloadedFont& downloaded) {
+  GlyphNameTable names = {};
+  for (uint16_t code = 0; code < 256; ++code) {
+    const uint32_t glyph = realized.glyphOf({.code = code, .cid = code});
+    if (glyph != noGlyph && glyph != 0) names[code] = downloaded.glyphName(glyph).c_str();
+  }
+  writeNames(out, names);
+}
+
+/* A standard text font shows nothing for a code without a name. Others keep their own glyph there. */
+void writeDocumentNames(PSOutput& out, PDFont font, bool isLatinStandard) {
+  const PDFontEncodingArray encoding(font, true);
+  if (encoding.empty()) return;
+  GlyphNameTable names = {};
+  for (size_t code = 0; code < names.size(); ++code) {
+    const char* given = encoding.GetName(static_cast<uint8_t>(code));
+    const bool isMissing = !given || std::strcmp(given, ".notdef") == 0;
+    names[code] = isMissing && isLatinStandard ? "space" : given;
+  }
+  writeNames(out, names);
+}
+
+/* For a font of the printer or the client: writes the items of `TZ`, and returns its code. */
+EncodingCode writeResidentEncoding(PrintJob& job, PDFont font) {
+  const int answer = job.client.encodingQueryProc ? job.client.encodingQueryProc(font, &job.client) : 0;
+  if (answer == kPDFontKeepOwnEncoding) return fromNames;
+  if (answer == kPDFontTranslateCodes) {
+    writeTranslations(job.out, font);
+    return fromTranslations;
+  }
+  if (isNull(entryOf(font->fontDict, atoms::Encoding))) return fromNames;
+  const StandardFont* standard = PDFontCheckEmbedded(font) ? nullptr : findStandardFont(font->name());
+  if (!standard && font->encodingIndex == static_cast<int>(NamedEncoding::macRoman)) return macRomanCode;
+  if (!standard && font->encodingIndex == static_cast<int>(NamedEncoding::winAnsi)) return winAnsiCode;
+  writeDocumentNames(job.out, font, standard && standard->isLatin());
+  return fromNames;
+}
+
+void writeStyle(PSOutput& out, const String& name, uint8_t style) {
+  if (style == kFontBold || style == (kFontBold | kFontItalic)) out.print("/%s /%s MakeBold\n", name, name);
+}
+
+const char* copyOperator(const PrintJob& job) { return job.params.useGlobalVM ? "TZG" : "TZ"; }
+
+/* A font that was to be sent may be another name for a standard font, which was then left to the printer. */
+ResidentName printerNameOf(PrintJob& job, PDFont font) {
+  const bool isAlias = job.params.fontPolicyBase13 == kPDSendNever && job.fonts.isSupplied(font) &&
+                       PSRealizedNameIsBase13(font);
+  return isAlias ? ResidentName{String(font->realized->font->GetFontName())} : residentNameOf(font);
+}
+
+void writeSimpleEncoding(PrintJob& job, PDFont font) {
+  PSOutput& out = job.out;
+  const String name = fontResourceName(font);
+  if (font->isType3()) return out.print("[/%s/%s %d TZ\n", name, name, static_cast<int>(fromNames));
+  out.write("[");
+  if (const DownloadEntry* entry = PDFontDownloadContextGet(job.client.fontDownloadContext, font)) {
+    DownloadedFont& downloaded = *entry->fontOf(0);
+    writeDownloadedNames(out, *font->realized, downloaded);
+    return out.print("\n/%s%N%d %s\n", name, downloaded.name(), static_cast<int>(fromNames),
+                     copyOperator(job));
+  }
+  const int code = writeResidentEncoding(job, font);
+  const ResidentName resident = printerNameOf(job, font);
+  out.print("\n/%s%N%d TZ\n", name, resident.name, code);
+  writeStyle(out, name, resident.style);
+}
+
+/* The font's own names stand in for those that `component` lacks. */
+void writeCompositeSetup(PrintJob& job, PDFont font, size_t index, const PDFontPSComponent& component) {
+  constexpr const char* classes[] = {"Serif", "SansSerif", "RoundSansSerif"};
+  PSOutput& out = job.out;
+  const String name = fontResourceName(font, index);
+  const ResidentName own = residentNameOf(font), descendant = residentNameOf(&font->glyphFont());
+  const String fontName = component.fontName ? component.fontName : own.name;
+  const String cmapName =
+      component.cmapName ? component.cmapName : PDFontNameEscape(atomText(PDFontGetEncodingNameAtom(font)));
+  out.print("%%PDF_BeginEncoding: %s %C\n", name, fontName);
+  out.print("/%s %S %N[ %S ]\n ", name, fontName, cmapName,
+            component.baseName ? component.baseName : descendant.name);
+  out.print("%N", job.params.noFontSubstitution
+                      ? String("NoSubstitution")
+                      : PDFontNameEscape(atomText(font->glyphFont().cidSystemInfo)));
+  const auto kind = static_cast<size_t>(component.characterClass);
+  out.print("[ /%s ] %d TZzero\n", classes[kind < std::size(classes) ? kind : 0], font->wMode);
+  writeStyle(out, name, component.fontName ? component.style : descendant.style);
+}
+
+void writeCompositeEncoding(PrintJob& job, PDFont font) {
+  const BXAtom encoding = PDFontGetEncodingNameAtom(font);
+  const bool hasComments = job.params.emitDSC && encoding != atoms::empty;
+  const std::span<PDFontPSComponent> components = componentsOf(job.client, font);
+  if (hasComments) job.out.print("%%%%BeginResource: encoding\n%% %W\n", encoding);
+  if (components.empty()) writeCompositeSetup(job, font, 0, {});
+  for (size_t i = 0; i < components.size(); ++i)
+    if (components[i].fontName && !(components[i].flags & kPDFontPSSimpleComponent))
+      writeCompositeSetup(job, font, i, components[i]);
+  if (hasComments) job.out.print("%%%%EndResource\n");
+}
+
+}  // namespace
+
+void PSEmitFontEncoding(PrintJob& job, PDFont font) {
+  PrintClientRec& client = job.client;
+  if (!client.encodingBeginProc || client.encodingBeginProc(job.stm(), font, &client))
+    font->isType0() ? writeCompositeEncoding(job, font) : writeSimpleEncoding(job, font);
+  if (client.encodingEndProc) client.encodingEndProc(job.stm(), font, &client);
+}
+
+void writeSimpleComponent(PrintJob& job, PDFont font, size_t index, const PDFontPSComponent& component) {
+  job.out.print("[ /%s%N%d %s\n", fontResourceName(font, index), component.fontName,
+                static_cast<int>(fromNames), copyOperator(job));
+}
+
+std::span<PDFontPSComponent> componentsOf(PrintClientRec& client, PDFont font) {
+  PDFontPSComponentList list = {};
+  if (font->isType0()) client.componentFontListProc(font, &list, &client);
+  if (!list.components || list.count <= 0) return {};
+  return {list.components, static_cast<size_t>(list.count)};
+}
+
+void writeEncodingList(PSOutput& out, bool winAnsi) {
+  writeNames(out, glyphNamesOf(winAnsi ? NamedEncoding::winAnsi : NamedEncoding::macRoman));
+}
+
+}  // namespace tovk

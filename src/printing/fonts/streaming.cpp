@@ -1,0 +1,170 @@
+/* What is sent for a font, by its kind. */
+#include "fonts/realization/cid_substitute.h"
+#include "platform/fonts/composite_font.h"
+#include "printing/fonts/download_context.h"
+#include "printing/fonts/font_names.h"
+
+namespace tovk {
+namespace {
+
+/* Its codes stay: the job gives the downloaded font their encoding. */
+class SimpleEntry final : public DownloadEntry {
+ public:
+  explicit SimpleEntry(DownloadedFontRef font) : DownloadEntry(Kind::simple) {
+    addComponent({}, std::move(font));
+  }
+
+ private:
+  PrinterCode translateCode(PDRealizedFont& realized, const ShownCode& code) override {
+    const uint32_t glyph = realized.glyphOf(code);
+    return {.value = code.code, .length = glyph != noGlyph, .glyph = glyph};
+  }
+};
+
+/* A CID-keyed font for each component of the font layer's font. Codes are glyph numbers. */
+class CompositeEntry final : public DownloadEntry {
+ public:
+  CompositeEntry() : DownloadEntry(Kind::composite) {}
+
+  /* Returns false for a font that may not be downloaded. */
+  bool add(PDFontDownloadContextRec& context, const gv::FontRef& font, std::string_view wishedName,
+           double shift = 0) {
+    DownloadedFontRef sent = GVFontStreamThroughGenerator(context, font, FontKeying::byCID, wishedName);
+    if (!sent) return false;
+    addComponent({.cmapName = "Identity-H",
+                  .baseName = internedText(sent->name()),
+                  .shift = static_cast<int32_t>(shift * 1000 + 0.5)},
+                 sent);
+    return true;
+  }
+
+  PrinterCode codeOfGlyph(uint32_t glyph) override {
+    const auto component = static_cast<uint16_t>(glyph >> 16), own = static_cast<uint16_t>(glyph);
+    if (component >= componentNames().size()) return {};
+    return {.value = own, .length = 2, .component = component, .glyph = own};
+  }
+};
+
+/* Simple fonts of 256 glyphs each, which get their codes in the order of their first use. A component is
+ * defined with its first glyph: few of those that a large font could fill are ever needed. */
+class SplitEntry final : public DownloadEntry {
+ public:
+  SplitEntry(PDFontDownloadContextRec& context, gv::FontRef font, std::string_view wishedName)
+      : DownloadEntry(Kind::split), context_(context), font_(std::move(font)), stem_(wishedName) {
+    constexpr size_t glyphsCounted = 254;
+    const size_t glyphs = font_->GetNumGlyphs();
+    for (size_t count = glyphs <= glyphsCounted ? 1 : glyphs / glyphsCounted + 1; count > 0; --count)
+      addSimpleFont();
+    GlyphCodeMapLookup(0);
+  }
+
+  PrinterCode codeOfGlyph(uint32_t glyph) override {
+    const uint32_t place = GlyphCodeMapLookup(glyph);
+    return {
+        .value = place % 256, .length = 1, .component = static_cast<uint16_t>(place / 256), .glyph = glyph};
+  }
+
+  void sendGlyphs(uint16_t component, std::span<const uint32_t> glyphs) override {
+    if (!glyphs.empty()) fontOf(component)->DownloadIncr(glyphs, &pages_[component]);
+  }
+
+ private:
+  void addSimpleFont() {
+    const UniqueFontName name(stem_, componentNames().size());
+    addComponent({}, std::make_shared<DownloadedFont>(context_, font_, FontKeying::byName, name.text()));
+  }
+
+  /* Returns 256 times the component, plus the code. */
+  uint32_t GlyphCodeMapLookup(uint32_t glyph) {
+    const auto [found, isNew] = gidMap_.try_emplace(glyph, static_cast<uint32_t>(gidMap_.size()));
+    const uint32_t place = found->second;
+    if (!isNew) return place;
+    if (place / 256 == pages_.size()) pages_.emplace_back();
+    if (pages_.size() > componentNames().size()) addSimpleFont();
+    pages_.back()[place % 256] = glyph;
+    return place;
+  }
+
+  PDFontDownloadContextRec& context_;
+  const gv::FontRef font_;
+  const String stem_;
+  HashMap<uint32_t, uint32_t> gidMap_;
+  Vector<CodeToGID> pages_; /* by component */
+};
+
+/* The glyphs of a simple font's 256 codes. */
+Vector<uint32_t> glyphSetOf(PDRealizedFont& realized) {
+  Vector<uint32_t> glyphs;
+  for (uint16_t code = 0; code < 256; ++code)
+    if (const uint32_t glyph = realized.glyphOf({.code = code, .cid = code}); glyph != noGlyph)
+      glyphs.push_back(glyph);
+  return glyphs;
+}
+
+DownloadEntryPtr PDFontPSStreamSimpleFont(PDFontDownloadContextRec& context, PDRealizedFont& realized,
+                                          bool incremental) {
+  DownloadedFontRef font =
+      GVFontStreamThroughGenerator(context, realized.font, FontKeying::byName,
+                                   PSFontPostScriptName(realized.pdFont, context.params().fontNameOption),
+                                   incremental ? Vector<uint32_t>() : glyphSetOf(realized));
+  return font ? std::make_unique<SimpleEntry>(std::move(font)) : nullptr;
+}
+
+/* A font that may not be downloaded makes way for a substitute that may. */
+DownloadEntryPtr PDFontPSStreamCompositeFont(PDFontDownloadContextRec& context, PDRealizedFont& realized) {
+  const String name = PSFontPostScriptName(realized.pdFont, context.params().fontNameOption);
+  if (DownloadEntryPtr entry = streamByGlyphs(context, realized.font, name)) return entry;
+  int32_t substitute = PDFontCheckEmbedded(realized.pdFont) ? 0 : PDFontRealizeCIDSubstitute(realized.pdFont);
+  if (!substitute) return {};
+  auto release = onExit([&] { PDRealizedFontRelease(substitute); });
+  DownloadEntryPtr entry = streamByGlyphs(context, PDRealizedFontLookup(substitute)->font, name);
+  if (entry) entry->ownSubstitute(std::exchange(substitute, 0));
+  return entry;
+}
+
+/* Only for the standard collections can a printer be expected to have fonts, and only from LanguageLevel 2.
+ */
+bool isLeftToPrinter(PDFont font, const PrintParamsRec& params) {
+  return params.compositeFontMode != kPDSendSubstituteFonts && params.psLevel >= 2 &&
+         !PDFontCheckEmbedded(font) && findCJKCollection(font->glyphFont().cidSystemInfo);
+}
+
+}  // namespace
+
+DownloadEntryPtr streamByGlyphs(PDFontDownloadContextRec& context, const gv::FontRef& font,
+                                std::string_view wishedName) {
+  if (!GVFontMayDownload(*font, context.params())) return {};
+  if (context.params().psLevel < 2 || (font->GetFontTechnology() == gv::technologyType1 && font->IsCFF()))
+    return std::make_unique<SplitEntry>(context, font, wishedName);
+  auto entry = std::make_unique<CompositeEntry>();
+  if (font->components().empty() && !entry->add(context, font, wishedName)) return {};
+  for (const gv::Font::Component& part : font->components())
+    if (!entry->add(context, part.font, downloadNameOf(*part.font), part.matrix.f)) return {};
+  return entry;
+}
+
+bool PDFontStreamPSEx(PDFont font, BXStm stream, PDFontDownloadContext context, bool incremental) {
+  require(context);
+  context->begin(stream);
+  const PrintParamsRec& params = context->params();
+  PDRealizedFont* realized = realizedFontOf(&checked(font));
+  if (!realized) return false;
+  if (params.fontPolicyBase13 == kPDSendNever && (PSIsBase13Font(font) || PSRealizedNameIsBase13(font)))
+    return true;
+  if (!font->isType0())
+    return PDFontDownloadContextSet(*context, font,
+                                    PDFontPSStreamSimpleFont(*context, *realized, incremental));
+
+  const DownloadEntry* present = PDFontDownloadContextGet(context, font);
+  if (isLeftToPrinter(font, params))
+    return params.compositeFontMode == kPDUsePrinterFonts &&
+           PDFontDownloadContextSet(*context, font, PDFontPSPrepareResidentCJKFont(*context, font, true));
+  return (present && present->kind == DownloadEntry::Kind::composite) ||
+         PDFontDownloadContextSet(*context, font, PDFontPSStreamCompositeFont(*context, *realized));
+}
+
+}  // namespace tovk
+
+BXBool PDFontStreamPS(PDFont font, BXStm stm, PDFontDownloadContext context) {
+  return tovk::edge([&] { return tovk::PDFontStreamPSEx(font, stm, context, false); });
+}

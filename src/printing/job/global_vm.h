@@ -1,0 +1,22 @@
+/* The printer's global memory, which no `restore` touches. EPS files and LanguageLevel 1 cannot use it. */
+#pragma once
+
+#include "printing/port/output.h"
+#include "tovk/pd/print_params.h"
+
+namespace tovk {
+
+inline bool hasGlobalVM(const PrintParamsRec& params) { return !params.epsMode && params.psLevel >= 2; }
+/* Whether downloaded fonts go there, and so outlive their page. */
+inline bool usesGlobalVM(const PrintParamsRec& params) { return params.useGlobalVM && hasGlobalVM(params); }
+
+/* Around what is to live there. They do not nest. */
+inline void PSGlobalVMBegin(PSOutput& out, const PrintParamsRec& params) {
+  if (hasGlobalVM(params)) out.print("userdict /pdf_svglb currentglobal put true setglobal\n");
+}
+
+inline void PSGlobalVMEnd(PSOutput& out, const PrintParamsRec& params) {
+  if (hasGlobalVM(params)) out.print("\nuserdict /pdf_svglb get setglobal\n");
+}
+
+}  // namespace tovk

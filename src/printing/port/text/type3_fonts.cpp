@@ -1,0 +1,99 @@
+/* A Type 3 font of the document becomes one of the printer, which keeps its glyphs in a cache. It is defined
+ * empty, and gets each glyph just before that is first shown: the glyph's content runs through the port into
+ * a procedure. */
+#include "fonts/encodings/encoding_record.h"
+#include "printing/fonts/font_names.h"
+#include "printing/port/text/glyph_run.h"
+
+namespace tovk {
+namespace {
+
+using graphics::Matrix;
+
+/* The FontBBox of a document is often wrong, and one of zeros promises nothing. */
+void EmitType3Font(PSOutput& out, PDFont font, const Matrix& fontMatrix) {
+  out.print("10 dict begin\nT3Defs\n/FontType 3 def\n/FontName /%s def\n/FontMatrix ",
+            fontResourceName(font));
+  PSWriteMatrix(out, fontMatrix);
+  out.print(
+      "def\n/FontBBox [0 0 0 0] def\n/Encoding [256 nND] def\n"
+      "/GlyphProcs 257 dict dup /.notdef {250 0 d0} bind put def\n"
+      "FontName currentdict end\ndefinefont pop\n");
+}
+
+/* ".notdef" stays the glyph of the codes that have none. */
+String glyphNameOf(PDFont font, uint8_t code) {
+  constexpr size_t longestName = 127;
+  const char* given = PDFontEncodingArray(font, true).GetName(code);
+  const std::string_view name = given ? given : ".notdef";
+  return name == ".notdef" || name.size() > longestName ? ".c" + String(std::to_string(code)) : String(name);
+}
+
+void writeGlyphMetrics(PSOutput& out, const Type3GlyphMetrics& metrics) {
+  const graphics::Rect& box = metrics.bounds;
+  if (box.empty() || isUnbounded(box)) return out.print("%F 0 setcharwidth\n", metrics.width);
+  out.print("%F 0 %F %F %F %F setcachedevice\n", metrics.width, box.x0, box.y0, box.x1, box.y1);
+}
+
+/* Returns false when its content cannot be written. */
+bool writeGlyphProc(PDPSPrintPortImpl& port, PDFont font, Type3Source& glyphs, uint8_t code,
+                    const Matrix& toDevice) {
+  return port.writeUnlessDamaged([&] {
+    const Type3GlyphMetrics metrics = glyphs.measure(code);
+    port.out.print("/%s %d %N", fontResourceName(font), code, glyphNameOf(font, code));
+    port.writeBody({.isGlyph = true, .colorForbidden = true, .toDevice = toDevice}, [&] {
+      writeGlyphMetrics(port.out, metrics);
+      glyphs.paint(code);
+    });
+    port.out.print(" bind pdf_addglyph\n");
+  });
+}
+
+class Type3ShowOp final : public MarkingOp {
+ public:
+  Type3ShowOp(PDPSPrintPortImpl& port, const GlyphRun& run) : port_(port), run_(run) {}
+
+  void Mark() override { run_.write(port_, GlyphUse::fill); }
+  void Clip() override {
+    port_.out.print("n\n");
+    run_.write(port_, GlyphUse::addToPath);
+    port_.out.print(" W n\n");
+  }
+
+ private:
+  PDPSPrintPortImpl& port_;
+  const GlyphRun& run_;
+};
+
+std::optional<GlyphRun> PrintDownloadType3Glyphs(PDPSPrintPortImpl& port, const IETextInstance& text,
+                                                 Type3Source& glyphs, bool forBody) {
+  PrintJob& job = port.job;
+  const Matrix toDevice = glyphs.fontMatrix() * text.matrix * port.state().matrix;
+  std::array<SaveMark, 256>& defined = job.fonts.emitType3Font(
+      text.font, forBody, [&] { EmitType3Font(port.out, text.font, glyphs.fontMatrix()); });
+  for (const uint8_t code : text.codes) {
+    if (job.levels.holds(defined[code]) || !glyphs.hasGlyph(code)) continue;
+    if (!writeGlyphProc(port, text.font, glyphs, code, toDevice)) return std::nullopt;
+    defined[code] = job.levels.mark();
+  }
+  return GlyphRun::take(job, text, {}, text.matrix);
+}
+
+}  // namespace
+
+bool PDPSPrintPortImpl::ShowType3(const IETextInstance& text, Type3Source& glyphs) {
+  bool handled = true;
+  guarded([&] {
+    if (!canMark() || !(glyphs.fontMatrix() * text.matrix).inverse()) return;
+    NewPath();
+    std::optional<GlyphRun> run;
+    writeAhead([&, forBody = out.inBody()] { run = PrintDownloadType3Glyphs(*this, text, glyphs, forBody); });
+    handled = run.has_value();
+    if (!run) return;
+    Type3ShowOp op(*this, *run);
+    Paint(op);
+  });
+  return handled;
+}
+
+}  // namespace tovk
