@@ -2,8 +2,7 @@
  * to the document, and any change of the document's objects drops it. */
 #pragma once
 
-#include <memory>
-
+#include "content/per_page_cache.h"
 #include "document/document.h"
 #include "objects/document.h"
 
@@ -16,26 +15,24 @@ class PageLookups final : public DocumentPart {
   template <class Make>
   static std::shared_ptr<const Lookup> of(PDPage page, Make&& make) {
     static const char key = 0;
-    PageLookups& self = documentPart<PageLookups>(*checked(page).doc, &key);
-    const KelDoc doc = page->doc->kel;
-    if (self.changeCount_ != doc->changeCount) self.entries_.clear();
-    for (const Entry& entry : self.entries_) {
-      if (KelObjEqual(entry.page, page->page)) return entry.lookup;
-    }
+    const PDDoc doc = checked(page).doc;
+    PageLookups& self = documentPart<PageLookups>(*doc, &key);
+    if (self.changeCount_ != doc->kel->changeCount) self.cache_.forget(doc);
+    if (auto* known = self.cache_.Lookup(doc, page->index)) return static_cast<Cached*>(known)->lookup;
+
     auto lookup = std::allocate_shared<const Lookup>(Allocator<Lookup>(), make(page));
-    if (self.entries_.size() == capacity) self.entries_.erase(self.entries_.begin());
-    self.entries_.push_back({page->page, lookup});
-    self.changeCount_ = doc->changeCount; /* only now: parsing a page may touch objects too */
+    self.cache_.Insert(doc, page->index, std::make_unique<Cached>(lookup));
+    self.changeCount_ = doc->kel->changeCount; /* only now: parsing a page may touch objects too */
     return lookup;
   }
 
  private:
-  struct Entry {
-    KelObj page;
+  struct Cached final : CPerPageCache::CCachedData {
+    explicit Cached(std::shared_ptr<const Lookup> lookup) : lookup(std::move(lookup)) {}
     std::shared_ptr<const Lookup> lookup;
   };
 
-  Vector<Entry> entries_; /* oldest first */
+  CPerPageCache cache_{capacity};
   uint64_t changeCount_ = 0;
 };
 
