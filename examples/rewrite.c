@@ -4,7 +4,8 @@
  *     rewrite [--password P] FILE OUT
  *
  * Damaged operators are reported and left out, as viewers leave them out. A page or form that cannot be taken
- * apart even so stays as it was; that is reported too, and the exit status is 1. */
+ * apart even so stays as it was; that is reported too, and the exit status is 1. An entry of the page
+ * tree that is no page has no content to rewrite, and is only reported. */
 #include "common.h"
 
 enum { deepestForm = 64 };
@@ -130,7 +131,12 @@ static void rewriteDocument(void* data) {
   for (job->page = pages.first; job->page <= pages.last; ++job->page) {
     showProgress(job->page, pages);
     PageWork work = {job, NULL, NULL};
-    complain(job, attempt(rewritePage, &work));
+    BXErrorCode error = attempt(rewritePage, &work);
+    if (error == kBXErrNoPage && !work.page) {
+      reportPage(job->file, job->page, error);
+    } else {
+      complain(job, error);
+    }
     if (!work.page) continue;
     PDPageReleasePDEContent(work.page, NULL);
     PDPageRelease(work.page);

@@ -20,8 +20,15 @@ BXBool withEntry(PDPage page, Use use) {
   });
 }
 
-void add(Vector<PageContentListener>& listeners, PageContentListener listener) {
+using Listeners = Vector<PageContentListener> PagePDEContentCache::*;
+
+void remove(Listeners which, PageContentListener listener) {
+  edge([&] { std::erase(cache().*which, listener); });
+}
+
+void add(Listeners which, PageContentListener listener) {
   edge([&] {
+    Vector<PageContentListener>& listeners = cache().*which;
     require(listener.procedure);
     if (std::find(listeners.begin(), listeners.end(), listener) == listeners.end())
       listeners.push_back(listener);
@@ -80,19 +87,19 @@ BXBool PDPageSetPDEContentFilters(PDPage page, int32_t count, const BXAtom* filt
 }
 
 void PDPageRegisterForPDEContentChanged(PDPagePDEContentProc procedure, BXExtension self) {
-  add(cache().changeListeners, {procedure, self});
+  add(&PagePDEContentCache::changeListeners, {procedure, self});
 }
 
 void PDPageUnRegisterForPDEContentChanged(PDPagePDEContentProc procedure, BXExtension self) {
-  std::erase(cache().changeListeners, PageContentListener{procedure, self});
+  remove(&PagePDEContentCache::changeListeners, {procedure, self});
 }
 
 void PDPageRegisterForPDEContentNotCached(PDPagePDEContentProc procedure, BXExtension self) {
-  add(cache().dropListeners, {procedure, self});
+  add(&PagePDEContentCache::dropListeners, {procedure, self});
 }
 
 void PDPageUnRegisterForPDEContentNotCached(PDPagePDEContentProc procedure, BXExtension self) {
-  std::erase(cache().dropListeners, PageContentListener{procedure, self});
+  remove(&PagePDEContentCache::dropListeners, {procedure, self});
 }
 
 void PDPagePDEContentWasChanged(PDPage page, BXExtension self) {

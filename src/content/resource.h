@@ -29,6 +29,9 @@ class PDEResource : public PDEObjectRec {
   /* Its own, or the inherited ones, or the null object. */
   KelObj resources() const;
 
+  /* It stands in for a resource that the content names but lacks, and is written as a name without an entry. */
+  bool isStandIn = false;
+
  protected:
   /* What of `inherited` the resource needs, as an object of `target`. */
   virtual KelObj neededResources(KelObj inherited, KelDoc target) const;

@@ -34,6 +34,10 @@ const Case pageCases[] = {
     {"W without a path", "W n 0 0 1 1 re f 0 0 2 2 re f", "0 0 1 1 re f 0 0 2 2 re f"},
     {"coordinates beyond 16.16", "0.1 0 0 0.1 0 0 cm 8 w 0 0 m 33000 10 l S",
      "q 0.2 0 0 0.2 0 0 cm 4 w 0 0 m 16500 5 l S Q"},
+    {"a line width beyond 16.16", "0.001 0 0 0.001 0 0 cm 40000 w 0 0 m 8 8 l S",
+     "q 0.002 0 0 0.002 0 0 cm 20000 w 0 0 m 4 4 l S Q"},
+    {"an inline image with a real width and an array for its space",
+     "BI /W 1.0 /H 1 /BPC 8 /CS [/CalGray<<>>] ID a EI", "q BI /W 1 /H 1 /BPC 8 /CS /CS0 ID a EI Q"},
     {"more decimals under an enlarging matrix", "600 0 0 600 0 0 cm 0.1234 0 m 1 1 l S",
      "q 600 0 0 600 0 0 cm 0.1234 0 m 1 1 l S Q"},
     {"initial colors of spaces", "/Spot cs 0 0 1 1 re f /Inks cs 0 0 1 1 re f /DeviceCMYK cs 0 0 1 1 re f",
@@ -101,6 +105,17 @@ TEST(RoundTrip, FormsKeepWhatTheyInherit) {
   }
 }
 
+TEST(RoundTrip, AFormMayUseTheFontAndColorSpaceOfItsPage) {
+  const ContentPage page("/Spot cs /F 9 Tf 12 TL /Fm Do", "0.5 scn BT (a)' ET");
+  const ContentRef content = page.parse();
+  EXPECT_EQ(write(content, page.kel()).text(), "q /CS0 cs 1 scn /T1_0 9 Tf 12 TL /Fm0 Do Q");
+  const PDEForm form = elementAt<PDEFormRec>(content, 0);
+  PDEFormSetContent(form, own(PDEFormGetContent(form)).get());
+  EXPECT_EQ(oneLine(dataOf(page.object(ContentPage::form))),
+            "q /CS0 cs 0.5 scn BT /T1_0 9 Tf 0 -12 TD (a)Tj ET Q");
+  EXPECT_EQ(write(content, page.kel()).text(), "q /CS0 cs 1 scn /Fm0 Do Q");
+}
+
 TEST(RoundTrip, WritesExactBytes) {
   const ContentPage page("");
   const ContentRef content = own(PDEContentCreate());
@@ -166,14 +181,22 @@ TEST(RoundTrip, DamageRaisesUnlessRepairsAreAskedFor) {
       {"1 foo 0 0 1 1 re f", err::tooManyArguments, "0 0 1 1 re f"},
       {"1 1 rg 0 0 1 1 re f", err::operandStackUnderflow, "0 0 1 1 re f"},
       {"0 0 m 1 l 2 2 l S", err::tooFewPathOperands, "0 0 m 2 2 l S"},
-      {"1.2.3 w 0 0 1 1 re S", err::unknownToken, nullptr},
-      {"[0 0] 0 d 0 0 1 1 re S", err::invalidDash, "0 0 1 1 re S"},
+      {"1.2.3 w 0 0 1 1 re S", err::unknownToken, "1.2 w 0 0 1 1 re S"},
+      {"/A#00 MP BT /F 9 Tf <61x62>Tj", err::badNameCharacter, "/A#2300 MP BT /T1_0 9 Tf (ab)Tj ET"},
+      {"BT /F 9 Tf [(a) x (b)]TJ", err::parsedNoName, "BT /T1_0 9 Tf (ab)Tj ET"},
+      {"/A BMC 5 BDC EMC 0 0 1 1 re f", err::badParameter, "/A BMC /Span BMC EMC 0 0 1 1 re f EMC"},
+      {"BI /W 1/H 1/BPC 16/CS/G ID ab EI", err::badImage, "q BI /W 1 /H 1 /BPC 8 /CS /G ID a EI Q"},
+      {"BI /W 1/H 1/BPC 8/CS/G ID ab c d EI 0 0 1 1 re f", err::cannotReadImage,
+       "q BI /W 1 /H 1 /BPC 8 /CS /G ID a EI Q 0 0 1 1 re f"},
+      {"BI /W 1/H 1/BPC 8/CS/None ID ( EI 0 0 1 1 re f", err::badColorSpace, "0 0 1 1 re f"},
+      {"l 1.2.3 w re", err::tooFewPathOperands, nullptr},
+      {"[0 0] 0 d 0 0 1 1 re S", err::invalidDash, "[0 0]0 d 0 0 1 1 re S"},
       {"/Loop cs", err::unknownPDEColorSpace, ""},
       {"/Inks cs 1 scn", err::tooFewArguments, ""},
-      {"BT /Missing 9 Tf (a)Tj", err::namedResourceMissing, "BT /T1_0 9 Tf (a)Tj ET"},
+      {"BT /Missing 9 Tf (a)Tj", err::namedResourceMissing, "BT /Missing 9 Tf (a)Tj ET"},
       {"/Missing sh", err::noShadingResource, ""},
       {"EMC", err::wrongPDEObjectType, ""},
-      {"/A <<1 2>> BDC", err::badDictKey, ""},
+      {"/A <<1 2>> BDC", err::badDictKey, "/Span BMC EMC"},
       {"0 0 1 1 re f [(a)", err::unterminatedOperand, "0 0 1 1 re f"},
   };
   const BXAtom repair = BXAtomFromString("RepairContent");
@@ -200,6 +223,15 @@ std::string repeated(const std::string& text, int times) {
 TEST(RoundTrip, NestingIsLimited) {
   for (const std::string& content : {repeated("/A BMC ", 1000), repeated("q ", 100000), repeated("[", 1000)})
     EXPECT_RAISE(err::tooComplex, ContentPage(content).parse());
+}
+
+TEST(RoundTrip, ARepairKeepsSequencesBeyondTheNestingLimit) {
+  const uint16_t on = 1, off = 0;
+  PDEPrefSet(BXAtomFromString("RepairContent"), &on);
+  const auto reset = onExit([&] { PDEPrefSet(BXAtomFromString("RepairContent"), &off); });
+  const ContentPage page(repeated("/A BMC ", 1000) + "0 0 1 1 re f");
+  EXPECT_EQ(withoutFlatness(write(page.parse(), page.kel()).text()),
+            repeated("/A BMC ", 1000) + "0 0 1 1 re f" + repeated(" EMC", 1000));
 }
 
 /* With lists that were copied or compared from their start, this would take minutes and gigabytes. */

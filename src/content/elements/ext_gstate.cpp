@@ -55,8 +55,9 @@ void applyDash(KelObj pattern, PDEGraphicState& state) {
   if (lengthOf(pattern) != 2) return;
   Vector<double> lengths;
   for (KelObj length : elementsOf(KelArrayGet(pattern, 0))) lengths.push_back(asNumber(length).value_or(0));
-  const double phase = asNumber(KelArrayGet(pattern, 1)).value_or(0);
-  if (unlessDamaged([&] { state.dash = makeDash(lengths, phase); }) == 0) state.wasSetFlags |= kPDEDashWasSet;
+  if (!isValidDash(lengths)) return;
+  state.dash = makeDash(lengths, asNumber(KelArrayGet(pattern, 1)).value_or(0));
+  state.wasSetFlags |= kPDEDashWasSet;
 }
 
 }  // namespace
@@ -119,16 +120,17 @@ void applyExtGStateFields(KelObj dict, PDEGraphicState& state) {
   }
 }
 
+bool isValidDash(std::span<const double> lengths) {
+  if (lengths.empty()) return true;
+  const auto [shortest, longest] = std::minmax_element(lengths.begin(), lengths.end());
+  return lengths.size() <= kPDEMaxDashes && *shortest >= 0 && *longest > 0;
+}
+
 PDEDash makeDash(std::span<const double> lengths, double phase) {
   require(lengths.size() <= kPDEMaxDashes, err::invalidDash);
   PDEDash dash = {BXFloatToFixed(phase), 0, {}};
-  bool anyLength = lengths.empty();
-  for (double length : lengths) {
-    require(length >= 0, err::invalidDash);
-    anyLength |= length > 0;
-    dash.lengths[dash.count++] = BXFloatToFixed(length);
-  }
-  require(anyLength, err::invalidDash);
+  for (double length : lengths)
+    dash.lengths[dash.count++] = length > 0 ? std::max(1, BXFloatToFixed(length)) : BXFloatToFixed(length);
   return dash;
 }
 

@@ -42,7 +42,9 @@ std::span<const ExtGStateParameter> extGStateParameters();
 bool setsGraphicStateFields(KelObj dict);
 /* Copies those parameters into the record. Malformed ones are ignored. */
 void applyExtGStateFields(KelObj dict, PDEGraphicState& state);
-/* Raises invalidDash for too many lengths, negative ones, or nothing but zeros. */
+/* False for too many lengths, negative ones, or nothing but zeros. */
+bool isValidDash(std::span<const double> lengths);
+/* Raises invalidDash for more lengths than the record holds. */
 PDEDash makeDash(std::span<const double> lengths, double phase);
 
 /* A new object that owns a new, empty dictionary of `doc`. */

@@ -21,9 +21,9 @@ PDEDoubleMatrix matrixOf(KelObj stream) {
   return matrix.value_or(identityMatrix);
 }
 
-ContentRef parseForm(const PDEXObjectRec& form) {
+ContentRef parseForm(const PDEFormRec& form) {
   const KelObj stream = form.kelObj();
-  ContentRef content = PDEContentParse(stream, form.resources());
+  ContentRef content = PDEContentParse(stream, form.xObject->resources(), form.inherited);
   content->inheritsState = true;
   PDEContentAttrs attrs = content->attrs;
   attrs.flags |= kPDEFormMatrix;
@@ -51,6 +51,7 @@ BXFixedRect PDEFormRec::bbox() {
 ElementRef PDEFormRec::copy(uint32_t flags) {
   const auto form = PDEObjectCreate<PDEFormRec>(xObject);
   form->textState = textState;
+  form->inherited = inherited;
   return completeCopy(*form, flags);
 }
 
@@ -94,7 +95,7 @@ void PDEFormGetKelObj(PDEForm form, KelObj* stream) {
 
 PDEContent PDEFormGetContent(PDEForm form) {
   return edge([&] {
-    if (!checked(form).content) form->content = parseForm(*form->xObject);
+    if (!checked(form).content) form->content = parseForm(*form);
     return ContentRef(form->content).detach();
   });
 }

@@ -5,6 +5,18 @@
 #include "content/elements/text_item.h"
 #include "content/elements/xobject.h"
 
+namespace tovk {
+
+/* What the operators of a form may rely on without setting it, and what its elements cannot leave open. */
+struct InheritedState {
+  FontRef font;
+  BXFixed fontSize = 0;
+  double leading = 0;
+  std::array<ColorSpaceRef, 2> spaces; /* of the fill and the stroke color */
+};
+
+}  // namespace tovk
+
 struct PDEFormRec final : tovk::PDEXObjectElement {
   static constexpr PDEType kind = kPDEForm;
   explicit PDEFormRec(tovk::XObjectRef xObject) : PDEXObjectElement(kind, std::move(xObject)) {}
@@ -16,4 +28,5 @@ struct PDEFormRec final : tovk::PDEXObjectElement {
   tovk::ContentRef content;
   /* What the form's text inherits, beside the graphics state. */
   PDETextState textState = tovk::PDETextDefaultState;
+  tovk::InheritedState inherited;
 };

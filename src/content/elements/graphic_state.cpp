@@ -99,12 +99,13 @@ bool sameDash(const PDEDash& a, const PDEDash& b) {
   return a.phase == b.phase && a.count == b.count && std::equal(a.lengths, a.lengths + a.count, b.lengths);
 }
 
-GStateRef scaleLines(const PDEGraphicState& state, double factor) {
+GStateRef scaleLines(const PDEGraphicState& state, double factor, std::optional<double> lineWidth) {
   PDEGraphicState scaled = state;
   const auto scale = [&](BXFixed& length) {
     if (length > 0) length = std::max(1, BXFloatToFixed(BXFixedToDouble(length) * factor));
   };
   scale(scaled.lineWidth);
+  if (lineWidth > 0.0) scaled.lineWidth = std::max(1, BXFloatToFixed(*lineWidth * factor));
   scale(scaled.dash.phase);
   for (BXFixed& length : scaled.dash.lengths) scale(length);
   return PDEAttrIntern(scaled);

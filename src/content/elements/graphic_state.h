@@ -43,8 +43,9 @@ GStateRef graphicStateFromClient(const PDEGraphicState* state, size_t size);
 PDEGraphicState defaultGraphicState();
 
 bool sameDash(const PDEDash& a, const PDEDash& b);
-/* For a path or text whose coordinates were multiplied by `factor`: scales the line width and the dashes. */
-GStateRef scaleLines(const PDEGraphicState& state, double factor);
+/* For a path or text whose coordinates were multiplied by `factor`: scales the line width and the dashes.
+ * `lineWidth` may give the state's width more exactly. */
+GStateRef scaleLines(const PDEGraphicState& state, double factor, std::optional<double> lineWidth = {});
 
 /* Gets each resource that elements use, perhaps more than once. */
 struct PDEResourceVisitor {

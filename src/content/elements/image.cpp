@@ -78,6 +78,8 @@ KelObj PDEImageRec::entry(BXAtom key) const {
   return inlineDict && isDict(kelObj()) ? inlineImageEntry(kelObj(), key) : entryOf(kelObj(), key);
 }
 
+int32_t PDEImageRec::integerEntry(BXAtom key) const { return saturate<int32_t>(asNumber(entry(key)).value_or(0)); }
+
 bool PDEImageRec::isMask() const {
   return attrs ? attrs->flags & kPDEImageIsMask : asBoolean(entry(atoms::ImageMask)).value_or(false);
 }
@@ -134,9 +136,9 @@ PDEImageAttrs tovk::statedAttributes(PDEImageRec& image) {
   if (asBoolean(image.entry(atoms::Interpolate)).value_or(false)) attrs.flags |= kPDEImageInterpolate;
   if (image.isMask()) attrs.flags |= kPDEImageIsMask;
   if (image.storedSpace() && image.storedSpace()->family == atoms::Indexed) attrs.flags |= kPDEImageIsIndexed;
-  attrs.width = asInteger(image.entry(atoms::Width)).value_or(0);
-  attrs.height = asInteger(image.entry(atoms::Height)).value_or(0);
-  attrs.bitsPerComponent = image.isMask() ? 1 : asInteger(image.entry(atoms::BitsPerComponent)).value_or(0);
+  attrs.width = image.integerEntry(atoms::Width);
+  attrs.height = image.integerEntry(atoms::Height);
+  attrs.bitsPerComponent = image.isMask() ? 1 : image.integerEntry(atoms::BitsPerComponent);
   attrs.intent = nameOf(image.kelObj(), atoms::Intent);
   takeDecode(image.entry(atoms::Decode), attrs);
   return attrs;

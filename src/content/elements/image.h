@@ -30,6 +30,8 @@ struct PDEImageRec final : tovk::PDEXObjectElement {
 
   /* An entry of its dictionary by the full name of the key. */
   KelObj entry(BXAtom key) const;
+  /* 0 unless it is a number. Some producers write sizes as reals. */
+  int32_t integerEntry(BXAtom key) const;
   bool isMask() const;
   const PDEImageAttrs& attributes();
   /* As the dictionary or the client has given it; null for a mask and where the data alone knows. */

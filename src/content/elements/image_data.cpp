@@ -26,7 +26,7 @@ class HighBytes final : public BufferIOStm {
 };
 
 bool PDEImageIs16Bit(PDEImageRec& image) {
-  return asInteger(image.entry(atoms::BitsPerComponent)).value_or(0) > 8 && !image.jpx();
+  return image.integerEntry(atoms::BitsPerComponent) > 8 && !image.jpx();
 }
 
 IOStm openDecoded(PDEImageRec& image) {

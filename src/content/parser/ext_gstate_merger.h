@@ -13,6 +13,8 @@ class ExtGStateMerger {
   /* The state after `dict` was applied to `earlier` (which may be null) under `ctm`. It lives as long as the
    * merger, and is null while nothing is set. */
   PDEExtGState apply(PDEExtGState earlier, KelObj dict, const PDEDoubleMatrix& ctm);
+  /* How many results it remembers. */
+  size_t steps() const { return steps_.size(); }
 
  private:
   using Key = Vector<uint64_t>;

@@ -38,6 +38,18 @@ void PDEContentParser::opRestore() {
   working_ = *restored_;
 }
 
+void PDEContentParser::opLineWidth() {
+  state_.lineWidth = operands_.popNumber();
+  changeGraphics(kPDELineWidthWasSet).lineWidth = BXFloatToFixed(state_.lineWidth);
+}
+
+/* An ExtGState may have set another width since. */
+double PDEContentParser::exactLineWidth() const {
+  const bool stillHolds = BXFloatToFixed(state_.lineWidth) == working_.lineWidth;
+  return stillHolds ? state_.lineWidth : BXFixedToDouble(working_.lineWidth);
+}
+
+/* Viewers differ on dashes that make no sense, so a repair keeps them as they are. */
 void PDEContentParser::opDash() {
   const double phase = operands_.popNumber();
   Vector<double> lengths;
@@ -45,19 +57,21 @@ void PDEContentParser::opDash() {
     require(length.kind == PDEParserOperand::number, err::expectedNumber);
     lengths.push_back(length.value);
   }
-  if (repairs_) { /* viewers draw a solid line for nothing but zeros, and all dashes however many there are */
-    if (std::all_of(lengths.begin(), lengths.end(), [](double length) { return length == 0; }))
-      lengths.clear();
-    require(lengths.size() <= kPDEMaxDashes, err::tooComplex);
-  }
+  require(lengths.size() <= kPDEMaxDashes, repairs_ ? err::tooComplex : err::invalidDash);
+  require(repairs_ || isValidDash(lengths), err::invalidDash);
   changeGraphics(kPDEDashWasSet).dash = makeDash(lengths, phase);
 }
 
 void PDEContentParser::opExtGState() {
   const KelObj dict = resource(atoms::ExtGState, operands_.popName());
   if (!isDict(dict)) return;
+  if (const KelObj dash = entryOf(dict, atoms::D); lengthOf(dash) == 2)
+    require(lengthOf(KelArrayGet(dash, 0)) <= kPDEMaxDashes, repairs_ ? err::tooComplex : err::invalidDash);
+  constexpr size_t stepBytes = 768;
+  const size_t steps = extGStates_.steps();
   PDEGraphicState& state = changeGraphics(kPDEExtGStateWasSet);
   state.extGState = extGStates_.apply(state.extGState, dict, state_.ctm);
+  charge((extGStates_.steps() - steps) * stepBytes);
   applyExtGStateFields(dict, state);
   if (const KelObj font = entryOf(dict, atoms::Font); lengthOf(font) == 2)
     setFont(KelArrayGet(font, 0), BXFloatToFixed(asNumber(KelArrayGet(font, 1)).value_or(0)));
@@ -76,7 +90,10 @@ PDEColorSpace PDEContentParser::colorSpace(std::string_view name) {
       atom == atoms::Pattern || (atom != BXAtomNull && inlineDeviceSpace(nameObj(atom)) != BXAtomNull);
   const KelObj space = isFamily ? nameObj(atom) : resource(atoms::ColorSpace, name);
   require(familyOf(space) != BXAtomNull, err::badColorSpace);
+  const bool isPlainPattern = isName(space, atoms::Pattern);
+  if (isPlainPattern && patternSpace_) return patternSpace_.get();
   const ColorSpaceRef made = colorSpaceOf(space);
+  if (isPlainPattern) patternSpace_ = made;
   made->components(); /* raises for a space that could not be written */
   return keep(made);
 }
@@ -105,8 +122,16 @@ void PDEContentParser::setDeviceColor(Paint paint, BXAtom family) {
   changeColor(paint) = color;
 }
 
+PDEColorSpace PDEContentParser::presentSpace(Paint paint) const {
+  const bool isOwn = working_.wasSetFlags & (paint == fill ? kPDEFillColorSpaceWasSet : kPDEStrokeColorSpaceWasSet);
+  if (!isOwn && inherited_.spaces[paint]) return inherited_.spaces[paint].get();
+  return paint == fill ? working_.fill.space : working_.stroke.space;
+}
+
 void PDEContentParser::setColor(Paint paint) {
+  const PDEColorSpace space = presentSpace(paint);
   PDEColorSpec& color = changeColor(paint);
+  color.space = space;
   if (operands_.topIs(PDEParserOperand::name)) {
     if (const KelObj pattern = resource(atoms::Pattern, operands_.popName()); isDictOrStream(pattern)) {
       color.value.pattern = keep(PDEResourceFor<PDEPatternRec>(pattern));

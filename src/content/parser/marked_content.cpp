@@ -55,16 +55,33 @@ void PDEContentParser::addPlace(Properties properties) {
   appendUnpainted(place);
 }
 
+/* A sequence with damaged operands is begun all the same, or its EMC would end the one around it. */
+PDEMark PDEContentParser::popMarkOfSequence(Properties properties) {
+  if (!repairs_) return popMark(properties);
+  PDEMark mark(atomFromText("Span"), kelNullObj, false);
+  unlessDamaged([&] { mark = popMark(properties); });
+  return mark;
+}
+
 void PDEContentParser::beginSequence(Properties properties) {
-  require(levels_.size() <= limits::nesting, err::tooComplex);
+  if (levels_.size() > limits::nesting) { /* some producers never end their sequences */
+    require(repairs_, err::tooComplex);
+    markPainting();
+    ++flatSequences_;
+    return append(ElementRef(new PDEBeginContainerRec(popMarkOfSequence(properties))));
+  }
   flushText();
   levels_.push_back({.content = newContent(),
-                     .mark = popMark(properties),
+                     .mark = popMarkOfSequence(properties),
                      .clip = state_.clip,
                      .inText = textObject_.open});
 }
 
 void PDEContentParser::opEndSequence() {
+  if (flatSequences_ > 0) {
+    --flatSequences_;
+    return append(ElementRef(new PDEEndContainerRec));
+  }
   if (levels_.size() > 1) return endSequence();
   if (mode_ == ParseMode::stepwise) return append(ElementRef(new PDEEndContainerRec));
   require(repairs_, err::wrongPDEObjectType);

@@ -62,6 +62,8 @@ void OperandStack::readArray(KelToken& token, BXStmRec& source) {
   const size_t first = elements_.size();
   while (readUnless("]", token, source)) {
     if (readPlain(token, elements_)) continue;
+    if (repairs_ && token.is("TJ")) BXRaise(err::unterminatedOperand);
+    if (repairs_ && !token.is("[") && !token.is("<<")) continue;
     KelObjDestroyUnacquired(readObject(token, source, 1), true);
     elements_.push_back({PDEParserOperand::other});
   }
@@ -69,7 +71,9 @@ void OperandStack::readArray(KelToken& token, BXStmRec& source) {
 }
 
 KelObj OperandStack::readObject(KelToken& token, BXStmRec& source, int depth) {
-  require(depth < limits::nesting, err::tooComplex);
+  constexpr size_t bytesPerObject = 96;
+  objectBytes_ += bytesPerObject + token.text.size();
+  require(depth < limits::nesting && objectBytes_ <= limits::parsedContentBytes, err::tooComplex);
   if (token.type == kelTokenReal) return KelNewFloat(doc_, false, BXCheckedFloat(token.real));
   if (token.isNumber()) return KelNewInteger64(doc_, false, token.integer);
   if (token.type == kelTokenString) {

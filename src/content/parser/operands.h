@@ -23,11 +23,14 @@ struct PDEParserOperand {
  * returns is valid until `reset`. */
 class OperandStack {
  public:
-  explicit OperandStack(KelDoc doc) : doc_(doc) {}
+  /* With `repairs`, an array does without the keywords that stand in it. */
+  OperandStack(KelDoc doc, bool repairs) : doc_(doc), repairs_(repairs) {}
 
   /* Pushes the operand that `token` is or begins. Returns false for an operator. */
   bool read(KelToken& token, BXStmRec& source);
   void reset();
+  /* Roughly the memory of the objects that were made since the last call. */
+  size_t takeObjectBytes() { return std::exchange(objectBytes_, 0); }
 
   size_t size() const { return stack_.size(); }
   bool topIs(PDEParserOperand::Kind kind) const { return !stack_.empty() && stack_.back().kind == kind; }
@@ -54,7 +57,9 @@ class OperandStack {
   void readArray(KelToken& token, BXStmRec& source);
   KelObj readObject(KelToken& token, BXStmRec& source, int depth);
 
-  KelDoc doc_;
+  const KelDoc doc_;
+  const bool repairs_;
+  size_t objectBytes_ = 0;
   Vector<PDEParserOperand> stack_;
   Vector<PDEParserOperand> elements_; /* of the arrays on the stack */
   String text_;

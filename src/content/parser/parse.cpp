@@ -14,10 +14,12 @@ ContentSource contentSourceOf(KelObj contents, KelObj resources) {
           isNull(resources) ? inheritedEntry(contents, atoms::Resources) : resources};
 }
 
-ContentRef PDEContentParse(KelObj contents, KelObj resources) {
+ContentRef PDEContentParse(KelObj contents, KelObj resources, const InheritedState& inherited) {
   const ContentRef content = newContent();
   content->inheritsState = isStream(contents) && nameOf(contents, atoms::Subtype) == atoms::Form;
-  PDEContentParser(content, contentSourceOf(contents, resources), ParseMode::whole).step();
+  ContentSource source = contentSourceOf(contents, resources);
+  source.inherited = inherited;
+  PDEContentParser(content, std::move(source), ParseMode::whole).step();
   return content;
 }
 

@@ -1,7 +1,7 @@
 /* Taking a content stream apart. */
 #pragma once
 
-#include "content/elements/content.h"
+#include "content/elements/form.h"
 
 namespace tovk {
 
@@ -9,12 +9,13 @@ namespace tovk {
  * object. */
 struct ContentSource {
   KelObj contents, resources;
+  InheritedState inherited = {};
 };
 
 /* Takes a page dictionary for its Contents and, unless others are given, its resources. Raises badParameter
  * for contents of another type, and for resources of another document. */
 ContentSource contentSourceOf(KelObj contents, KelObj resources);
 
-ContentRef PDEContentParse(KelObj contents, KelObj resources);
+ContentRef PDEContentParse(KelObj contents, KelObj resources, const InheritedState& inherited = {});
 
 }  // namespace tovk

@@ -6,6 +6,7 @@
 #include "content/state.h"
 #include "objects/streams/filters.h"
 #include "support/limits.h"
+#include "support/streams/kinds.h"
 
 namespace tovk {
 namespace {
@@ -16,12 +17,6 @@ constexpr uint32_t pack(std::string_view name) {
   uint32_t packed = 0;
   for (char letter : name) packed = packed << 8 | static_cast<uint8_t>(letter);
   return packed;
-}
-
-/* Viewers do not agree on what a malformed word means, so skipping it could change the look of the page. */
-bool canBeSkipped(BXErrorCode error) {
-  return error != err::tooComplex && error != err::unknownToken && error != err::tokenTooLong &&
-         error != err::badNameCharacter;
 }
 
 }  // namespace
@@ -60,7 +55,7 @@ const PDEContentParser::Operator* PDEContentParser::findOperator(std::string_vie
       Operator{"q",   [](P p) { p.opSave(); }},
       Operator{"Q",   [](P p) { p.opRestore(); }},
       Operator{"cm",  [](P p) { p.state_.ctm = p.operands_.popMatrix() * p.state_.ctm; }},
-      Operator{"w",   [](P p) { p.changeGraphics(kPDELineWidthWasSet).lineWidth = p.operands_.popFixed(); }},
+      Operator{"w",   [](P p) { p.opLineWidth(); }},
       Operator{"J",   [](P p) { p.changeGraphics(kPDELineCapWasSet).lineCap = p.operands_.popInteger(); }},
       Operator{"j",   [](P p) { p.changeGraphics(kPDELineJoinWasSet).lineJoin = p.operands_.popInteger(); }},
       Operator{"M",   [](P p) { p.changeGraphics(kPDEMiterLimitWasSet).miterLimit = p.operands_.popFixed(); }},
@@ -133,22 +128,47 @@ PDEContentParser::PDEContentParser(ContentRef content, ContentSource source, Par
       doc_(PDEKelObjGetDoc(source.contents)),
       mode_(mode),
       repairs_(contentState().repairContent),
-      operands_(doc_),
+      operands_(doc_, repairs_),
+      inherited_(std::move(source.inherited)),
       working_(defaultGraphicState()) {
   working_.flatness = fixedOne;
   state_.clip = PDEObjectCreate<PDEClipRec>();
+  state_.font = inherited_.font.get();
+  if (state_.font) state_.text.fontSize = inherited_.fontSize;
+  state_.leading = inherited_.leading;
   levels_.push_back({.content = content_, .painted = true});
+  token_.cutsLongNames = true; /* as the keys of a resource dictionary are cut */
+  token_.guesses = repairs_;
   readDefaultSpaces();
   if (isStream(source.contents) || isArray(source.contents)) source_ = KelContentsOpenStm(source.contents);
+  if (source_ && repairs_) source_ = readIntoMemory(*source_);
+}
+
+/* There the reader of a damaged inline image can go back to find its end. */
+IOStm PDEContentParser::readIntoMemory(BXStmRec& source) {
+  Vector<uint8_t> data;
+  const uint8_t* part;
+  for (size_t size; (size = source.Peek(part)) > 0; source.Consume(size)) {
+    charge(2 * size); /* a growing vector takes that much */
+    data.insert(data.end(), part, part + size);
+  }
+  return BXVectorReadStmNew(std::move(data));
+}
+
+/* Malformed words alone come from a careless producer. Together with damaged operators they are corrupted
+ * data, which each viewer draws differently, so no repair could keep the look of the page. */
+bool PDEContentParser::canSkip(BXErrorCode error) {
+  return repairs_ && error != err::tooComplex && !token_.guessed && ++skippedErrors_ <= limits::skippedOperators;
 }
 
 bool PDEContentParser::step() {
   const PDEKelDocDirtyGuard guard(doc_);
   while (const BXErrorCode error = unlessDamaged([&] { readOperators(); })) {
-    require(repairs_ && canBeSkipped(error) && ++skippedErrors_ <= limits::skippedOperators, error);
+    require(canSkip(error), error);
     operands_.reset();
   }
   if (source_) return false;
+  while (flatSequences_ > 0) opEndSequence();
   while (levels_.size() > 1) endSequence();
   flushText();
   return true;
@@ -162,6 +182,7 @@ void PDEContentParser::readOperators() {
       source_ = nullptr;
     else if (!operands_.read(token_, *source_))
       dispatch(token_.text);
+    if (const size_t bytes = operands_.takeObjectBytes()) charge(bytes);
   }
 }
 

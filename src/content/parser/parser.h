@@ -7,6 +7,7 @@
  * marked_content.cpp. */
 #pragma once
 
+#include "content/elements/image.h"
 #include "content/elements/marked_content.h"
 #include "content/elements/path.h"
 #include "content/elements/text.h"
@@ -28,6 +29,7 @@ struct PDEParserGState {
   ClipRef clip;
   PDETextState text = PDETextDefaultState;
   double leading = 0;
+  double lineWidth = 1; /* as `w` gave it, which a 16.16 number may not hold */
   PDEFont font = nullptr;
 };
 
@@ -55,6 +57,8 @@ class PDEContentParser : public BXAlloc {
 
   /* ---- parser.cpp ---- */
   static const Operator* findOperator(std::string_view name);
+  IOStm readIntoMemory(BXStmRec& source);
+  bool canSkip(BXErrorCode error);
   void readOperators();
   void dispatch(std::string_view name);
   void readDefaultSpaces();
@@ -85,10 +89,13 @@ class PDEContentParser : public BXAlloc {
   PDEColorSpace colorSpace(std::string_view name);
   void setColorSpace(Paint paint, PDEColorSpace space);
   void setDeviceNColors(Paint paint, Vector<BXFixed> values);
+  PDEColorSpace presentSpace(Paint paint) const;
   void setColor(Paint paint);
   void setDeviceColor(Paint paint, BXAtom family);
   void opSave();
   void opRestore();
+  void opLineWidth();
+  double exactLineWidth() const;
   void opDash();
   void opExtGState();
 
@@ -115,8 +122,10 @@ class PDEContentParser : public BXAlloc {
   void setGlyphMetrics(uint32_t flag, size_t count);
 
   /* ---- xobjects.cpp ---- */
+  InheritedState stateForForm() const;
   void opXObject();
   void opShading();
+  ImageGeometry describeInlineImage(PDEImageRec& image);
   void opInlineImage();
   void opPostScript();
 
@@ -126,6 +135,7 @@ class PDEContentParser : public BXAlloc {
   void markPainting();
   void appendUnpainted(ElementRef element);
   void appendAsMarkers(const ElementRef& element);
+  PDEMark popMarkOfSequence(Properties properties);
   void beginSequence(Properties properties);
   void endSequence();
   void moveIntoClip(PDEParserLevel level);
@@ -141,10 +151,13 @@ class PDEContentParser : public BXAlloc {
   IOStm source_; /* null at the end */
   KelToken token_;
   OperandStack operands_;
+  const InheritedState inherited_;
+  ColorSpaceRef patternSpace_;
   HashMap<PDEObject, PDERef<PDEObjectRec>> kept_;
   ExtGStateMerger extGStates_;
   size_t chargedBytes_ = 0;
   size_t compatibilitySections_ = 0;
+  size_t flatSequences_ = 0; /* open ones beyond the nesting limit, which only markers stand for */
 
   PDEParserGState state_;
   PDEGraphicState working_; /* its objects are held by `kept_`, `deviceNColors_` or `restored_` */

@@ -8,13 +8,13 @@ constexpr double largestCoordinate = 32767;
 /* Under a matrix that enlarges more, the steps of a 16.16 number would show. */
 constexpr double largestEnlargement = 1024;
 
-/* The power of two that makes the coordinates fit 16.16 numbers; nearly always 1. */
+/* The power of two that makes the coordinates and the line width fit 16.16 numbers; nearly always 1. */
 double scaleToFit(std::span<const double> operands, const PDEDoubleMatrix& ctm, double lineWidth) {
-  double extent = 0;
+  double extent = lineWidth;
   for (double operand : operands) extent = std::max(extent, std::fabs(operand));
   double scale = 1;
   while (extent * scale > largestCoordinate) scale /= 2;
-  extent = std::max({extent, lineWidth, 1 / largestCoordinate});
+  extent = std::max(extent, 1 / largestCoordinate);
   while (enlargement(ctm) > largestEnlargement * scale && extent * scale * 2 <= largestCoordinate) scale *= 2;
   return scale;
 }
@@ -49,7 +49,8 @@ void PDEContentParser::paintPath(uint32_t paintOp) {
   if (path_.segments.empty()) return;
   if (path_.segments.size() > 1) dropLastMove();
 
-  const double scale = scaleToFit(path_.operands, state_.ctm, BXFixedToDouble(working_.lineWidth));
+  const double lineWidth = paintOp & kPDEStroke ? std::max(exactLineWidth(), 0.0) : 0;
+  const double scale = scaleToFit(path_.operands, state_.ctm, lineWidth);
   const PDEDoubleMatrix matrix = PDEDoubleMatrix{1 / scale, 0, 0, 1 / scale, 0, 0} * state_.ctm;
   const auto path = PDEObjectCreate<PDEPathRec>();
   path->data.reserve(path_.segments.size() + path_.operands.size());
@@ -66,7 +67,7 @@ void PDEContentParser::paintPath(uint32_t paintOp) {
   if (isElement) {
     path->paintOp = paintOp;
     appendPainted(*path);
-    if (scale != 1) path->gstate = scaleLines(*path->gstate, scale);
+    if (scale != 1) path->gstate = scaleLines(*path->gstate, scale, exactLineWidth());
   }
   path->matrix = matrix;
   if (clipOp == 0) return;

@@ -25,9 +25,10 @@ void PDEContentParser::opFont() {
   const KelObj dict = resource(atoms::Font, operands_.popName());
   require(isDict(dict) || repairs_, err::namedResourceMissing);
   setFont(isDict(dict) ? dict : substituteFont(), size);
+  state_.font->isStandIn = !isDict(dict);
 }
 
-/* What viewers show text in when its font is missing. */
+/* Gives text whose font is missing its metrics. Which font it is shown in stays the choice of each viewer. */
 KelObj PDEContentParser::substituteFont() {
   if (isDict(substituteFont_)) return substituteFont_;
   const KelObj font = KelNewDict(doc_, false, 0);

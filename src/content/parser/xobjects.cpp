@@ -23,7 +23,19 @@ void expandIndexedSpace(KelObj space, KelObj resources) {
   KelArrayPut(space, 1, PDEResourceValueForDoc(KelObjGetDoc(space), named));
 }
 
+void keepHighBytes(Vector<uint8_t>& samples) {
+  for (size_t i = 0; i < samples.size() / 2; ++i) samples[i] = samples[2 * i];
+  samples.resize(samples.size() / 2);
+}
+
 }  // namespace
+
+InheritedState PDEContentParser::stateForForm() const {
+  return {.font = FontRef(state_.font),
+          .fontSize = state_.text.fontSize,
+          .leading = state_.leading,
+          .spaces = {ColorSpaceRef(presentSpace(fill)), ColorSpaceRef(presentSpace(stroke))}};
+}
 
 void PDEContentParser::opXObject() {
   const KelObj stream = resource(atoms::XObject, operands_.popName());
@@ -39,6 +51,7 @@ void PDEContentParser::opXObject() {
       const auto form = PDEObjectCreate<PDEFormRec>(xObject);
       xObject->inheritResources(resources_);
       form->textState = state_.text;
+      form->inherited = stateForForm();
       return appendPainted(*form);
     }
     case atoms::PS: markPainting(); return append(ElementRef(new PDEPSRec(xObject)));
@@ -52,24 +65,35 @@ void PDEContentParser::opShading() {
   appendPainted(*PDEObjectCreate<PDEShadingRec>(PDEXObjectNew(shading)));
 }
 
-void PDEContentParser::opInlineImage() {
-  const KelObj dict = KelReadInlineImageDict(doc_, source_);
-  InlineImageData data = readInlineImage(source_, dict, resources_, InlineSamples::keep);
-  require(data.fault != err::imageDataShort || repairs_, err::cannotReadImage);
-  const auto image = PDEObjectCreate<PDEImageRec>();
-  image->inlineDict = PDEObjectCreate<PDEKelObj>(dict);
-  const KelObj space = image->entry(atoms::ColorSpace);
-  if (image->isMask()) {
-    image->maskPaint = graphics();
-  } else if (isName(space)) {
-    image->colorSpace = ColorSpaceRef(colorSpace(KelNameGetString(space)));
-  } else {
-    require(isArray(space), err::badColorSpace);
-    expandIndexedSpace(space, resources_);
-    image->colorSpace = colorSpaceOf(space);
+/* Gives the image its color, and returns the layout of its data. */
+ImageGeometry PDEContentParser::describeInlineImage(PDEImageRec& image) {
+  const int32_t width = image.integerEntry(atoms::Width), height = image.integerEntry(atoms::Height);
+  if (image.isMask()) {
+    image.maskPaint = graphics();
+    return {width, height, 1, 1};
   }
-  charge(data.geometry.dataLength);
-  data.samples.resize(data.geometry.dataLength);
+  const KelObj space = image.entry(atoms::ColorSpace);
+  require(isName(space) || isArray(space), err::badColorSpace);
+  if (isArray(space)) expandIndexedSpace(space, resources_);
+  image.colorSpace = isName(space) ? ColorSpaceRef(colorSpace(KelNameGetString(space))) : colorSpaceOf(space);
+  const int32_t bits = image.integerEntry(atoms::BitsPerComponent);
+  require(image.colorSpace->family != atoms::Pattern && (bits <= 8 || repairs_), err::badImage);
+  return {width, height, bits, image.colorSpace->components()};
+}
+
+void PDEContentParser::opInlineImage() {
+  const auto image = PDEObjectCreate<PDEImageRec>();
+  auto skipImage = onFailure([&] { skipToEndOfInlineImage(*source_); });
+  const KelObj dict = KelReadInlineImageDict(doc_, source_);
+  image->inlineDict = PDEObjectCreate<PDEKelObj>(dict);
+  const ImageGeometry geometry = describeInlineImage(*image);
+  charge(geometry.dataLength);
+  skipImage.dismiss();
+
+  InlineImageData data = readInlineImage(source_, dict, geometry, InlineSamples::keep);
+  require(data.fault == 0 || repairs_, err::cannotReadImage);
+  data.samples.resize(geometry.dataLength);
+  if (geometry.bitsPerComponent > 8) keepHighBytes(data.samples);
   image->inlineData = std::move(data.samples);
   appendPainted(*image);
 }

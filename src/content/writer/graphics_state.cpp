@@ -140,10 +140,15 @@ void PDEContentWriterState::beginPainting(const Painting& given, const PDEDouble
 
   if (movesMask) writeMatrix(toMask);
   if (setsMask) writeExtGState(extGState);
+  if (painting.matrixLast) writeState(painting, extGState);
   if (movesMask && !moves)
     out_.matrix(*fromMask, returningDecimals).line("cm");
   else if (moves && !(movesMask && matrix == extGState->maskMatrix))
     writeMatrix(matrix * fromMask.value_or(identityMatrix));
+  if (!painting.matrixLast) writeState(painting, extGState);
+}
+
+void PDEContentWriterState::writeState(const Painting& painting, const WrittenExtGState* extGState) {
   writeParameters(painting);
   writeIntent(painting.state->renderIntent);
   writeExtGState(extGState);

@@ -51,7 +51,9 @@ BXAtom ResourceNames::nameOf(PDEObjectRec& object, PDEResourceKind kind) {
   return name;
 }
 
-BXAtom ResourceNames::nameOf(PDEFontRec& font) { return nameOf(font, PDEObjectGetResourceKind(font)); }
+BXAtom ResourceNames::nameOf(PDEFontRec& font) {
+  return font.isStandIn ? atomFromText("Missing") : nameOf(font, PDEObjectGetResourceKind(font));
+}
 
 BXAtom ResourceNames::nameOf(KelObj obj, PDEResourceKind kind) {
   require(!isNull(obj));

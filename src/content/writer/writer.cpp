@@ -2,6 +2,7 @@
 #include "content/writer/writer.h"
 
 #include "content/kel_copy.h"
+#include "objects/streams/stream.h"
 
 namespace tovk {
 namespace {
@@ -17,6 +18,12 @@ std::string_view paintingOperator(uint32_t paintOp) {
   for (const auto& [bits, name] : operators)
     if ((paintOp & bits) == bits) return name;
   return "n";
+}
+
+bool holdsBeginText(BXStmRec& content) {
+  for (int previous = 0, byte; (byte = content.GetByte()) >= 0; previous = byte)
+    if (previous == 'B' && byte == 'T') return true;
+  return false;
 }
 
 }  // namespace
@@ -91,15 +98,29 @@ void PDEContentWriterState::writePath(const PDEPathRec& path) {
   out_.line(paintingOperator(path.paintOp));
 }
 
+/* It has text, but no fonts of its own. The search errs on the side of yes. */
+bool PDEContentWriterState::mayUseInheritedFont(PDEXObjectRec& form) {
+  const KelObj stream = form.kelObj();
+  if (!isNull(dictOf(dictOf(stream, atoms::Resources), atoms::Font))) return false;
+  const auto [known, isNew] = formsWithText_.try_emplace(KelObjIdentity(stream), false);
+  bool& hasText = known->second;
+  if (isNew) unlessDamaged([&] { hasText = holdsBeginText(*KelStreamGetDataStm(stream, KelStmModeDecodedOwnData)); });
+  return hasText;
+}
+
 void PDEContentWriterState::writeForm(PDEFormRec& form) {
   beginPainting({.state = form.gstate.get(), .passedOn = inheritedParameters, .text = &form.textState},
                 form.matrix, OwnLevel::always);
   writeTextState(form.textState, false);
+  if (form.inherited.font && mayUseInheritedFont(*form.xObject)) {
+    out_.name(names_.nameOf(*form.inherited.font)).fixed(form.inherited.fontSize, exactDecimals).text("Tf ");
+    out_.number(form.inherited.leading, exactDecimals).line("TL");
+  }
   out_.name(names_.nameOf(*form.xObject, PDEResourceKind::form)).line("Do");
 }
 
 void PDEContentWriterState::writeShading(PDEXObjectElement& shading) {
-  beginPainting({shading.gstate.get()}, shading.matrix, OwnLevel::always);
+  beginPainting({.state = shading.gstate.get(), .parameters = shading.gstate ? fillParameters : 0, .matrixLast = true}, shading.matrix, OwnLevel::always);
   const bool bare = flags_ & kPDEContentBareShadings;
   out_.text(bare ? "" : "BX ")
       .name(names_.nameOf(*shading.xObject, PDEResourceKind::shading))

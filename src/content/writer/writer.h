@@ -53,6 +53,7 @@ struct Painting {
   uint32_t passedOn = 0;     /* those that what it invokes may use */
   const PDETextState* text = nullptr;
   const SharedGState* fill = nullptr; /* where the fill color comes from, if not from `state` */
+  bool matrixLast = false; /* `cm` stands right before the painting operator */
 };
 
 /* The text parameters that do not come from outside the content, as the bits of PDETextState.wasSetFlags. */
@@ -79,6 +80,7 @@ class PDEContentWriterState : public BXAlloc {
   void writeGlyphMetrics(const PDEContentAttrs& attrs);
   void writePath(const PDEPathRec& path);
   void writeSegments(std::span<const int32_t> data, int decimals);
+  bool mayUseInheritedFont(PDEXObjectRec& form);
   void writeForm(PDEFormRec& form);
   void writeShading(PDEXObjectElement& shading);
   void writeMark(const PDEMark& mark, std::string_view bare, std::string_view withProperties);
@@ -95,6 +97,7 @@ class PDEContentWriterState : public BXAlloc {
   void beginPainting(const Painting& painting, const PDEDoubleMatrix& matrix, OwnLevel ownLevel);
   void regainInherited(const Painting& painting);
   void writeMatrix(const PDEDoubleMatrix& matrix);
+  void writeState(const Painting& painting, const WrittenExtGState* extGState);
   void writeParameters(const Painting& painting);
   void writeColor(const SharedGState& owner, uint32_t which, bool forced);
   void writeLineParameters(const PDEGraphicState& state, uint32_t wanted, uint32_t forced);
@@ -140,6 +143,7 @@ class PDEContentWriterState : public BXAlloc {
   ResourceNames names_;
   WrittenExtGStates extGStates_;
   uint32_t procSets_ = 0;
+  HashMap<uint64_t, bool> formsWithText_; /* by the identity of the stream */
 
   PDEWriterTrackedState tracked_;
   Vector<PDEWriterTrackedState> saved_;

@@ -88,6 +88,12 @@ double decimal(std::string_view text) {
   return value;
 }
 
+void requireOrGuess(KelToken& token, bool isWellFormed, BXErrorCode otherwise) {
+  if (isWellFormed) return;
+  require(token.guesses, otherwise);
+  token.guessed = true;
+}
+
 void setReal(KelToken& token, std::string_view text) {
   auto digitsEnd = [&](size_t place) {
     while (place < text.size() && isDigit(text[place])) ++place;
@@ -98,7 +104,7 @@ void setReal(KelToken& token, std::string_view text) {
   while (text[start] == '0') ++start; /* there is a point, which ends this */
   size_t point = digitsEnd(start), end = text[point] == '.' ? digitsEnd(point + 1) : point;
   /* Some producers put a sign behind the fraction. */
-  require(end == text.size() || (text[end] == '-' && end > point), err::unknownToken);
+  requireOrGuess(token, end == text.size() || (text[end] == '-' && end > point), err::unknownToken);
   require(point - start <= 308, err::unknownToken);
   double value = decimal(text.substr(start, end - start));
   token.type = kelTokenReal;
@@ -108,7 +114,8 @@ void setReal(KelToken& token, std::string_view text) {
 /* ---- Words ---- */
 
 /* Turns "#41" into the byte that it stands for. */
-void decodeName(String& name) {
+void decodeName(KelToken& token) {
+  String& name = token.text;
   size_t from = name.find('#'), to = from;
   while (from < name.size()) {
     int high = -1, low = -1;
@@ -116,8 +123,9 @@ void decodeName(String& name) {
       high = hexValue(static_cast<uint8_t>(name[from + 1]));
       low = hexValue(static_cast<uint8_t>(name[from + 2]));
     }
-    bool escape = high >= 0 && low >= 0;
-    require(!escape || high + low > 0, err::badNameCharacter);
+    const bool isZero = high == 0 && low == 0;
+    requireOrGuess(token, !isZero, err::badNameCharacter);
+    const bool escape = high >= 0 && low >= 0 && !isZero;
     name[to++] = escape ? static_cast<char>(high << 4 | low) : name[from];
     from += escape ? 3 : 1;
   }
@@ -128,10 +136,12 @@ void setWord(KelToken& token, std::string_view text, bool hasEscapes) {
   token.type = kelTokenWord;
   bool isName = text[0] == '/';
   if (text.data() != token.text.data()) token.text.assign(text);
-  if (isName && hasEscapes) decodeName(token.text);
+  if (isName && hasEscapes) decodeName(token);
   if (isName && token.cutsLongNames && token.text.size() > kelLongestName + 1)
     token.text.resize(kelLongestName + 1);
-  require(token.text.size() - isName <= kelLongestName, err::tokenTooLong);
+  if (token.text.size() - isName <= kelLongestName) return;
+  requireOrGuess(token, false, err::tokenTooLong);
+  token.text.resize(kelLongestName);
 }
 
 /* `all` holds the classes that every byte has, `any` those that one has. */
@@ -234,12 +244,14 @@ void readLiteralString(BXStmRec& stream, String& text) {
   BXRaise(err::unterminatedString);
 }
 
-void readHexString(BXStmRec& stream, String& text) {
+void readHexString(BXStmRec& stream, KelToken& token) {
+  String& text = token.text;
   int high = -1;
   for (int c = stream.GetByte(); c != '>'; c = stream.GetByte()) {
     int digit = hexValue(c);
     if (digit < 0) {
-      require(c != endOfData && classesOf(c) & kelWhiteSpace, err::notHexadecimal);
+      require(c != endOfData, err::notHexadecimal);
+      requireOrGuess(token, classesOf(c) & kelWhiteSpace, err::notHexadecimal);
     } else if (high < 0) {
       high = digit;
     } else {
@@ -279,7 +291,7 @@ uint64_t KelReadToken(BXStmRec& stream, bool skipComments, KelToken& token) {
     if (next != endOfData) stream.Unget();
     token.type = kelTokenString;
     token.hexadecimal = true;
-    readHexString(stream, token.text);
+    readHexString(stream, token);
     return passed;
   }
   token.type = kelTokenWord;
