@@ -29,7 +29,8 @@ class PDEResource : public PDEObjectRec {
   /* Its own, or the inherited ones, or the null object. */
   KelObj resources() const;
 
-  /* It stands in for a resource that the content names but lacks, and is written as a name without an entry. */
+  /* It stands in for a resource that the content names but lacks, and is written as a name without an entry.
+   */
   bool isStandIn = false;
 
  protected:

@@ -90,9 +90,10 @@ TOVK_API void PDEColorSpaceGetKelObj(PDEColorSpace space, KelObj* obj);
 /* Returns how many values a color has; in a Pattern space with a base, those of the base. Raises
  * kBXErrUnknownPDEColorSpace for a space that is unknown or malformed. */
 TOVK_API int32_t PDEColorSpaceGetNumComps(PDEColorSpace space);
-/* The family of the base of an Indexed or Pattern space (BXAtomNull without one), and its number of
- * components. Other spaces raise kBXErrUnknownPDEColorSpace. */
+/* Returns the family of the base of an Indexed or Pattern space; BXAtomNull without one. Other spaces raise
+ * kBXErrUnknownPDEColorSpace. */
 TOVK_API BXAtom PDEColorSpaceGetBase(PDEColorSpace space);
+/* Returns the number of components of that base. Raises kBXErrUnknownPDEColorSpace without one. */
 TOVK_API uint32_t PDEColorSpaceGetBaseNumComps(PDEColorSpace space);
 /* Returns the highest index of an Indexed space. Raises kBXErrBadHiVal unless it is from 0 to 255. */
 TOVK_API int32_t PDEColorSpaceGetHiVal(PDEColorSpace space);
@@ -104,9 +105,11 @@ TOVK_API void PDEColorSpaceGetCTable(PDEColorSpace space, uint8_t* table);
  * be converted is black. Does nothing when a pointer is NULL. */
 TOVK_API void PDEColorSpecTosRGBValues(PDEColorSpec color, BXFixed* red, BXFixed* green, BXFixed* blue);
 
-/* Between PDE color spaces and those of the graphics manager, which are opaque here. The caller owns one
- * reference to the result of either. The second returns NULL for a Pattern space. */
+/* From a color space of the graphics manager, which is opaque here and stays the caller's. Raises
+ * kBXErrBadParameter for one that PDF cannot express. */
 TOVK_API PDEColorSpace PDEColorSpaceCreateFromQELColorSpace(void* space);
+/* Returns the color space of the graphics manager, of which the caller owns one reference; NULL for a Pattern
+ * space. */
 TOVK_API void* PDEColorSpaceGetQELColorSpace(PDEColorSpace space);
 
 /* ---- Colors that are objects ---- */

@@ -61,9 +61,9 @@ TOVK_API void PDEContentAddElem(PDEContent content, int32_t after, PDEElement el
 /* Releases the element. Does nothing for an index out of range. */
 TOVK_API void PDEContentRemoveElem(PDEContent content, int32_t index);
 
-/* `name` is DefaultGray, DefaultRGB or DefaultCMYK. The getter returns NULL when none is set. The setter
- * takes NULL for none, and returns 0, or 1 for any other name. */
+/* Returns the space that `name` (DefaultGray, DefaultRGB or DefaultCMYK) stands for, or NULL. */
 TOVK_API PDEColorSpace PDEContentGetDefaultColorSpace(PDEContent content, BXAtom name);
+/* Acquires `space` as that default; NULL removes it. Returns 0, or 1 for any other name. */
 TOVK_API int32_t PDEContentSetDefaultColorSpace(PDEContent content, BXAtom name, PDEColorSpace space);
 
 /* Returns how many distinct fonts, PDEXObjects or color spaces the elements use, and stores them (borrowed)
@@ -80,9 +80,12 @@ TOVK_API void PDEContentAddPage(PDEContent content, int32_t after, KelDoc doc, P
                                 const BXFixedMatrix* matrix, const BXAtom* annotTypes, uint32_t flags,
                                 const BXFixedRect* box);
 
-/* Tell the references from the logical structure into this content (PDSMCRefCreate) where it was written. */
+/* Tells the references from the logical structure into this content (PDSMCRefCreate) which page dictionary it
+ * was written to. PDPageSetPDEContent does that by itself. */
 TOVK_API void PDEContentSetPage(PDEContent content, KelObj page);
+/* Tells those references the stream that the content was written to, when that is not a page's. */
 TOVK_API void PDEContentSetContainingStream(PDEContent content, KelObj stream);
+/* Tells those references the object that owns the stream, such as an annotation. */
 TOVK_API void PDEContentSetStreamOwner(PDEContent content, KelObj owner);
 
 /* ---- Groups: elements that only hold others, and write no operator of their own ---- */
@@ -93,8 +96,9 @@ TOVK_API PDEGroup PDEGroupCreate(void);
 TOVK_API PDEContent PDEGroupGetContent(PDEGroup group);
 /* Acquires `content`, which may be NULL. */
 TOVK_API void PDEGroupSetContent(PDEGroup group, PDEContent content);
-/* The two ends of a group as elements of their own, for flat lists. */
+/* Returns the beginning of a group as an element of its own, for flat lists such as clips. */
 TOVK_API PDEBeginGroup PDEBeginGroupCreate(void);
+/* Returns the end of a group as an element of its own. */
 TOVK_API PDEEndGroup PDEEndGroupCreate(void);
 
 #endif

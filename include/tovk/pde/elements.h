@@ -39,9 +39,11 @@ TOVK_API void PDEElementSetClip(PDEElement element, PDEClip clip);
  * be copied: kBXErrBadParameter. */
 TOVK_API PDEElement PDEElementCopy(PDEElement element, uint32_t flags);
 
-/* Hit tests, which ignore the clip. A path counts where it paints, text and images count with their box, and
- * so do shadings for rectangles. Other elements raise kBXErrWrongPDEObjectType when their box is hit. */
+/* Whether the element lies at the point, whatever its clip. A path counts where it paints, text and images
+ * with their box. Other elements raise kBXErrWrongPDEObjectType when their box is hit. */
 TOVK_API BXBool PDEElementIsAtPoint(PDEElement element, BXFixed x, BXFixed y);
+/* Whether it meets the rectangle, by the same rules; a shading counts with its box too. A rectangle without
+ * area meets nothing. */
 TOVK_API BXBool PDEElementIsAtRect(PDEElement element, BXFixedRect rect);
 
 /* Returns the operator that the parser did not know. Such elements are not written. */

@@ -38,13 +38,18 @@ TOVK_API void PDEShadingGetKelObj(PDEShading shading, KelObj* obj);
 
 /* Places a PostScript XObject, which is kept and copied but never read. Returns NULL when that fails. */
 TOVK_API PDEPS PDEPSCreateFromKelObj(const KelObj* stream);
-/* These exist for old clients. They do nothing, and return NULL or 0. */
+/* For old clients: returns NULL. */
 TOVK_API PDEPS PDEPSCreate(const void* attrs, uint32_t attrsSize, BXStm stream, const uint8_t* data,
                            int32_t size);
+/* For old clients: leaves `attrs` as it is. */
 TOVK_API void PDEPSGetAttrs(PDEPS ps, void* attrs, uint32_t size);
+/* For old clients: returns 0. */
 TOVK_API int32_t PDEPSGetData(PDEPS ps, uint8_t* buffer, int32_t size, int32_t offset);
+/* For old clients: returns NULL. */
 TOVK_API BXStm PDEPSGetDataStm(PDEPS ps);
+/* For old clients: does nothing. */
 TOVK_API void PDEPSSetData(PDEPS ps, const uint8_t* data, int32_t size);
+/* For old clients: does nothing, and leaves `stream` open. */
 TOVK_API void PDEPSSetDataStm(PDEPS ps, BXStm stream);
 
 #endif

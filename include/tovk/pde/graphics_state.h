@@ -50,8 +50,7 @@ typedef struct PDEGraphicState {
 TOVK_API void PDEDefaultGState(PDEGraphicState* state, uint32_t size);
 
 /* ---- ExtGStates ----
- * A getter returns the initial value of the PDF standard when the dictionary lacks the entry. A setter
- * changes the dictionary, for all elements that use it. */
+ * A setter changes the dictionary, for all elements that use it. */
 
 /* From a dictionary, which has one PDEExtGState however often it is asked for. */
 TOVK_API PDEExtGState PDEExtGStateCreate(const KelObj* dict);
@@ -60,31 +59,41 @@ TOVK_API PDEExtGState PDEExtGStateCreateNew(KelDoc doc);
 /* Stores the dictionary. One that the parser has merged from several lives only as long as `state`. */
 TOVK_API void PDEExtGStateGetKelObj(PDEExtGState state, KelObj* dict);
 
-/* The overprint mode, OPM. */
+/* Returns the overprint mode, OPM; without that entry, 0. */
 TOVK_API int32_t PDEExtGStateGetOPM(PDEExtGState state);
+/* Sets the overprint mode, OPM. */
 TOVK_API void PDEExtGStateSetOPM(PDEExtGState state, int32_t mode);
-/* Automatic stroke adjustment, SA. */
+/* Returns automatic stroke adjustment, SA; without that entry, false. */
 TOVK_API BXBool PDEExtGStateGetSA(PDEExtGState state);
+/* Sets automatic stroke adjustment, SA. */
 TOVK_API void PDEExtGStateSetSA(PDEExtGState state, BXBool adjust);
-/* Overprint of fills, op; without that entry it follows OP. */
+/* Returns the overprint of fills, op; without that entry, that of strokes. */
 TOVK_API BXBool PDEExtGStateGetOPFill(PDEExtGState state);
+/* Sets the overprint of fills, op. */
 TOVK_API void PDEExtGStateSetOPFill(PDEExtGState state, BXBool overprint);
-/* Overprint of strokes, OP. */
+/* Returns the overprint of strokes, OP; without that entry, false. */
 TOVK_API BXBool PDEExtGStateGetOPStroke(PDEExtGState state);
+/* Sets the overprint of strokes, OP. */
 TOVK_API void PDEExtGStateSetOPStroke(PDEExtGState state, BXBool overprint);
-/* The constant alphas ca and CA. A value outside 0 to 1 raises kBXErrBadParameter. */
+/* Returns the constant alpha of fills, ca; without that entry, 1. */
 TOVK_API BXFixed PDEExtGStateGetOpacityFill(PDEExtGState state);
+/* Sets the constant alpha of fills, ca. A value outside 0 to 1 raises kBXErrBadParameter. */
 TOVK_API void PDEExtGStateSetOpacityFill(PDEExtGState state, BXFixed opacity);
+/* Returns the constant alpha of strokes, CA; without that entry, 1. */
 TOVK_API BXFixed PDEExtGStateGetOpacityStroke(PDEExtGState state);
+/* Sets the constant alpha of strokes, CA. A value outside 0 to 1 raises kBXErrBadParameter. */
 TOVK_API void PDEExtGStateSetOpacityStroke(PDEExtGState state, BXFixed opacity);
-/* The blend mode BM; of an array, the first. A mode that the standard lacks raises kBXErrBadParameter. */
+/* Returns the blend mode, BM; without that entry, Normal. Of an array of modes it returns the first. */
 TOVK_API BXAtom PDEExtGStateGetBlendMode(PDEExtGState state);
+/* Sets the blend mode, BM. A mode that the standard lacks raises kBXErrBadParameter. */
 TOVK_API void PDEExtGStateSetBlendMode(PDEExtGState state, BXAtom mode);
-/* Alpha is shape, AIS. */
+/* Returns whether alpha is shape, AIS; without that entry, false. */
 TOVK_API BXBool PDEExtGStateGetAIS(PDEExtGState state);
+/* Sets whether alpha is shape, AIS. */
 TOVK_API void PDEExtGStateSetAIS(PDEExtGState state, BXBool alphaIsShape);
-/* Text knockout, TK. */
+/* Returns text knockout, TK; without that entry, true. */
 TOVK_API BXBool PDEExtGStateGetTK(PDEExtGState state);
+/* Sets text knockout, TK. */
 TOVK_API void PDEExtGStateSetTK(PDEExtGState state, BXBool knockout);
 /* Whether there is an SMask entry, even the name None. */
 TOVK_API BXBool PDEExtGStateHasSoftMask(PDEExtGState state);
@@ -116,8 +125,9 @@ TOVK_API void PDESoftMaskSetXGroup(PDESoftMask mask, PDEForm group);
 TOVK_API int32_t PDESoftMaskGetBackdropColor(PDESoftMask mask, BXFixed* values, int32_t count);
 /* Does nothing without values. */
 TOVK_API void PDESoftMaskSetBackdropColor(PDESoftMask mask, const BXFixed* values, int32_t count);
-/* The entry TR; the null object when there is none. */
+/* Returns the entry TR; the null object when there is none. */
 TOVK_API KelObj PDESoftMaskGetTransferFunction(PDESoftMask mask);
+/* Sets TR. A function of another document is copied; the null object removes the entry. */
 TOVK_API void PDESoftMaskSetTransferFunction(PDESoftMask mask, KelObj function);
 
 /* ---- The group dictionaries of forms ---- */
@@ -130,14 +140,17 @@ TOVK_API PDEXGroup PDEXGroupCreateFromKelObj(const KelObj* dict);
 TOVK_API PDEXGroup PDEXGroupCreate(KelDoc doc, int32_t type);
 /* Stores the dictionary. */
 TOVK_API void PDEXGroupGetKelObj(PDEXGroup group, KelObj* dict);
-/* The entry K; false when it is no boolean. */
+/* Whether it is a knockout group: the entry K, false when that is no boolean. */
 TOVK_API BXBool PDEXGroupGetKnockout(PDEXGroup group);
+/* Sets whether it is a knockout group. */
 TOVK_API void PDEXGroupSetKnockout(PDEXGroup group, BXBool knockout);
-/* The entry I; false when it is no boolean. */
+/* Whether the group is isolated: the entry I, false when that is no boolean. */
 TOVK_API BXBool PDEXGroupGetIsolated(PDEXGroup group);
+/* Sets whether the group is isolated. */
 TOVK_API void PDEXGroupSetIsolated(PDEXGroup group, BXBool isolated);
-/* The blending color space CS; NULL when there is none. */
+/* Returns the blending color space CS; NULL when there is none. */
 TOVK_API PDEColorSpace PDEXGroupAcquireColorSpace(PDEXGroup group);
+/* Sets the blending color space. One of another document is copied. */
 TOVK_API void PDEXGroupSetColorSpace(PDEXGroup group, PDEColorSpace space);
 
 #endif

@@ -1,18 +1,22 @@
 /* Marked content: sequences (containers), their two ends alone, and points (places).
  *
  * Each has a tag and may have a property list. `dict` is NULL or the null object for none; `isInline` says
- * whether the list is written into the content stream or named in the resources. The GetDict functions store
- * both where the pointers are not NULL, and return whether there is a dictionary. */
+ * whether the list is written into the content stream or named in the resources. */
 #ifndef TOVK_PDE_MARKED_CONTENT_H
 #define TOVK_PDE_MARKED_CONTENT_H
 
 #include "tovk/pde/objects.h"
 
-/* BMC or BDC, other elements, EMC. A new container has no content. */
+/* Returns a sequence: BMC or BDC, other elements, EMC. It has no content yet. */
 TOVK_API PDEContainer PDEContainerCreate(BXAtom tag, const KelObj* dict, BXBool isInline);
+/* Returns the tag of the sequence. */
 TOVK_API BXAtom PDEContainerGetMCTag(PDEContainer container);
+/* Replaces the tag of the sequence. */
 TOVK_API void PDEContainerSetMCTag(PDEContainer container, BXAtom tag);
+/* Stores the property list and whether it is inline; either pointer may be NULL. Returns whether there is a
+ * list. */
 TOVK_API BXBool PDEContainerGetDict(PDEContainer container, KelObj* dict, BXBool* isInline);
+/* Replaces the property list, which is not copied; NULL removes it. */
 TOVK_API void PDEContainerSetDict(PDEContainer container, const KelObj* dict, BXBool isInline);
 /* Returns NULL when it has none. */
 TOVK_API PDEContent PDEContainerGetContent(PDEContainer container);
@@ -23,20 +27,30 @@ TOVK_API BXText PDEContainerGetXAPMetadata(PDEContainer container);
 /* An empty text removes the packet. The property list is named from then on, and made if there is none. */
 TOVK_API void PDEContainerSetXAPMetadata(PDEContainer container, BXText metadata);
 
-/* BMC or BDC alone, as a PDEReader returns it. */
+/* Returns BMC or BDC alone, as a PDEReader hands it out. */
 TOVK_API PDEBeginContainer PDEBeginContainerCreate(BXAtom tag, const KelObj* dict, BXBool isInline);
+/* Returns the tag of the sequence. */
 TOVK_API BXAtom PDEBeginContainerGetMCTag(PDEBeginContainer begin);
+/* Replaces the tag of the sequence. */
 TOVK_API void PDEBeginContainerSetMCTag(PDEBeginContainer begin, BXAtom tag);
+/* Stores the property list and whether it is inline; either pointer may be NULL. Returns whether there is a
+ * list. */
 TOVK_API BXBool PDEBeginContainerGetDict(PDEBeginContainer begin, KelObj* dict, BXBool* isInline);
+/* Replaces the property list, which is not copied; NULL removes it. */
 TOVK_API void PDEBeginContainerSetDict(PDEBeginContainer begin, const KelObj* dict, BXBool isInline);
-/* EMC alone. */
+/* Returns EMC alone. */
 TOVK_API PDEEndContainer PDEEndContainerCreate(void);
 
-/* MP or DP. */
+/* Returns a point: MP, or DP with a property list. */
 TOVK_API PDEPlace PDEPlaceCreate(BXAtom tag, const KelObj* dict, BXBool isInline);
+/* Returns the tag of the point. */
 TOVK_API BXAtom PDEPlaceGetMCTag(PDEPlace place);
+/* Replaces the tag of the point. */
 TOVK_API void PDEPlaceSetMCTag(PDEPlace place, BXAtom tag);
+/* Stores the property list and whether it is inline; either pointer may be NULL. Returns whether there is a
+ * list. */
 TOVK_API BXBool PDEPlaceGetDict(PDEPlace place, KelObj* dict, BXBool* isInline);
+/* Replaces the property list, which is not copied; NULL removes it. */
 TOVK_API void PDEPlaceSetDict(PDEPlace place, const KelObj* dict, BXBool isInline);
 
 #endif

@@ -105,12 +105,15 @@ TOVK_API void PDERemoveTag(PDEObject object, BXExtension client, uintptr_t key);
  * get copies of what they stood for, as if the document had closed. NULL is ignored. */
 TOVK_API void PDEPurgeCache(PDDoc doc);
 
-/* Preferences of the thread, at first 0. Both functions return false for an unknown key and for a NULL value.
+/* Stores a preference of the thread, which is 0 at first. Returns false for an unknown key or a NULL `value`.
  *
- * - OptimizeForSpeed: content is written without temporary files.
- * - RepairContent: the parser passes over damaged operators as viewers do, where it would raise. What it
- * passes over is lost when the content is written. */
+ * OptimizeForSpeed: content is written without temporary files.
+ *
+ * RepairContent: where the parser would raise, it goes on as viewers do. It skips damaged operators, which
+ * are lost when the content is written, and reads malformed words as far as they make sense. Content that has
+ * both is corrupted, and still raises. */
 TOVK_API BXBool PDEPrefGet(BXAtom key, uint16_t* value);
+/* Sets one of the preferences of PDEPrefGet. Returns false for an unknown key or a NULL `value`. */
 TOVK_API BXBool PDEPrefSet(BXAtom key, const uint16_t* value);
 
 /* ---- Debugging ---- */
@@ -125,9 +128,11 @@ TOVK_API void PDEObjectDump(PDEObject object, int32_t depth, PDEObjectDumpProc p
 TOVK_API void PDELogDump(PDEObjectDumpProc procedure, void* clientData);
 /* Lists the distinct PDEGraphicState records that the thread's elements share. */
 TOVK_API void PDEAttrEnumTable(PDEAttrEnumProc procedure, void* clientData);
-/* The library keeps no debug flags: the setters do nothing, the getter returns 0. */
+/* Does nothing: the library keeps no debug flags. */
 TOVK_API void PEDebugSetFlags(uint32_t flags);
+/* Does nothing: the library keeps no debug flags. */
 TOVK_API void PEDebugClearFlags(uint32_t flags);
+/* Returns 0: the library keeps no debug flags. */
 TOVK_API uint32_t PEDebugGetFlags(void);
 
 /* ---- Objects of documents ---- */

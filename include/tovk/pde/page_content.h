@@ -17,16 +17,18 @@ TOVK_API void PDPageSetPDEContentCanRaise(PDPage page, BXExtension self);
 /* The same, but returns false in place of raising. */
 TOVK_API BXBool PDPageSetPDEContent(PDPage page, BXExtension self);
 
-/* The flags of PDEContentToKelObj that the content is written with. Both return false when it is not cached.
- */
+/* Stores the flags of PDEContentToKelObj that the content is written with. Returns false, and stores 0, when
+ * it is not cached. */
 TOVK_API BXBool PDPageGetPDEContentFlags(PDPage page, uint32_t* flags);
+/* Sets them; kPDEContentToForm is dropped. Returns false when the content is not cached. */
 TOVK_API BXBool PDPageSetPDEContentFlags(PDPage page, uint32_t flags);
 
 enum { kPDEMaxPageFilters = 4 };
 
-/* The filters that it is written with; at first those of the page. Unless `filters` is NULL, `*filters` has
- * room for kPDEMaxPageFilters names. Both return false when the content is not cached. */
+/* Stores the filters that it is written with, at first those of the page. Unless `filters` is NULL,
+ * `*filters` has room for kPDEMaxPageFilters names. Returns false when the content is not cached. */
 TOVK_API BXBool PDPageGetPDEContentFilters(PDPage page, int32_t* count, BXAtom** filters);
+/* Sets at most kPDEMaxPageFilters of them. Returns false when the content is not cached. */
 TOVK_API BXBool PDPageSetPDEContentFilters(PDPage page, int32_t count, const BXAtom* filters);
 
 /* `page` is NULL when it no longer exists. */
@@ -34,14 +36,17 @@ typedef void (*PDPagePDEContentProc)(PDPage page, PDEContent content);
 
 /* `procedure` is called when somebody else changes a content that `self` holds. */
 TOVK_API void PDPageRegisterForPDEContentChanged(PDPagePDEContentProc procedure, BXExtension self);
+/* Undoes PDPageRegisterForPDEContentChanged with the same arguments. */
 TOVK_API void PDPageUnRegisterForPDEContentChanged(PDPagePDEContentProc procedure, BXExtension self);
 /* `procedure` is called when any content leaves the cache, unless `self` is NULL. */
 TOVK_API void PDPageRegisterForPDEContentNotCached(PDPagePDEContentProc procedure, BXExtension self);
+/* Undoes PDPageRegisterForPDEContentNotCached with the same arguments. */
 TOVK_API void PDPageUnRegisterForPDEContentNotCached(PDPagePDEContentProc procedure, BXExtension self);
 /* Tells the other holders that `self` has changed the content. */
 TOVK_API void PDPagePDEContentWasChanged(PDPage page, BXExtension self);
-/* Between these two, changes of the page from outside leave its cached content in place. */
+/* From now on, changes of the page from outside leave its cached content in place. */
 TOVK_API void PDPageSuspendPDEContentChanged(PDPage page);
+/* Ends what PDPageSuspendPDEContentChanged began. Changes in between stay unnoticed. */
 TOVK_API void PDPageResumePDEContentChanged(PDPage page);
 
 #endif

@@ -31,8 +31,9 @@ TOVK_API uint32_t PDEPathGetData(PDEPath path, int32_t* data, uint32_t size);
 /* Copies `size` bytes. Data that is empty, has an unknown segment or ends inside one raises
  * kBXErrBadParameter. */
 TOVK_API void PDEPathSetData(PDEPath path, const int32_t* data, uint32_t size);
-/* A combination of kPDEStroke with kPDEFill or kPDEEoFill. */
+/* Returns how the path is painted: kPDEInvisible, or kPDEStroke, kPDEFill and kPDEEoFill combined. */
 TOVK_API uint32_t PDEPathGetPaintOp(PDEPath path);
+/* Sets how it is painted. With both kinds of fill, the even-odd rule holds. */
 TOVK_API void PDEPathSetPaintOp(PDEPath path, uint32_t paintOp);
 
 #endif

@@ -78,7 +78,9 @@ KelObj PDEImageRec::entry(BXAtom key) const {
   return inlineDict && isDict(kelObj()) ? inlineImageEntry(kelObj(), key) : entryOf(kelObj(), key);
 }
 
-int32_t PDEImageRec::integerEntry(BXAtom key) const { return saturate<int32_t>(asNumber(entry(key)).value_or(0)); }
+int32_t PDEImageRec::integerEntry(BXAtom key) const {
+  return saturate<int32_t>(asNumber(entry(key)).value_or(0));
+}
 
 bool PDEImageRec::isMask() const {
   return attrs ? attrs->flags & kPDEImageIsMask : asBoolean(entry(atoms::ImageMask)).value_or(false);

@@ -123,7 +123,8 @@ void PDEContentParser::setDeviceColor(Paint paint, BXAtom family) {
 }
 
 PDEColorSpace PDEContentParser::presentSpace(Paint paint) const {
-  const bool isOwn = working_.wasSetFlags & (paint == fill ? kPDEFillColorSpaceWasSet : kPDEStrokeColorSpaceWasSet);
+  const bool isOwn =
+      working_.wasSetFlags & (paint == fill ? kPDEFillColorSpaceWasSet : kPDEStrokeColorSpaceWasSet);
   if (!isOwn && inherited_.spaces[paint]) return inherited_.spaces[paint].get();
   return paint == fill ? working_.fill.space : working_.stroke.space;
 }

@@ -158,7 +158,8 @@ IOStm PDEContentParser::readIntoMemory(BXStmRec& source) {
 /* Malformed words alone come from a careless producer. Together with damaged operators they are corrupted
  * data, which each viewer draws differently, so no repair could keep the look of the page. */
 bool PDEContentParser::canSkip(BXErrorCode error) {
-  return repairs_ && error != err::tooComplex && !token_.guessed && ++skippedErrors_ <= limits::skippedOperators;
+  return repairs_ && error != err::tooComplex && !token_.guessed &&
+         ++skippedErrors_ <= limits::skippedOperators;
 }
 
 bool PDEContentParser::step() {

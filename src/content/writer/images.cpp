@@ -13,7 +13,10 @@ std::string_view abbreviationOf(BXAtom deviceFamily) {
 void PDEContentWriterState::writeImage(PDEImageRec& image) {
   noteProcSets(image);
   const uint32_t parameters = image.isMask() ? uint32_t{fillColor} : 0;
-  beginPainting({.state = image.gstate.get(), .parameters = parameters, .fill = image.maskPaint.get(), .matrixLast = true},
+  beginPainting({.state = image.gstate.get(),
+                 .parameters = parameters,
+                 .fill = image.maskPaint.get(),
+                 .matrixLast = true},
                 image.matrix, OwnLevel::always);
   if (image.xObject)
     out_.name(names_.nameOf(*image.xObject, PDEResourceKind::image)).line("Do");

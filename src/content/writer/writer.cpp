@@ -104,7 +104,8 @@ bool PDEContentWriterState::mayUseInheritedFont(PDEXObjectRec& form) {
   if (!isNull(dictOf(dictOf(stream, atoms::Resources), atoms::Font))) return false;
   const auto [known, isNew] = formsWithText_.try_emplace(KelObjIdentity(stream), false);
   bool& hasText = known->second;
-  if (isNew) unlessDamaged([&] { hasText = holdsBeginText(*KelStreamGetDataStm(stream, KelStmModeDecodedOwnData)); });
+  if (isNew)
+    unlessDamaged([&] { hasText = holdsBeginText(*KelStreamGetDataStm(stream, KelStmModeDecodedOwnData)); });
   return hasText;
 }
 
@@ -120,7 +121,9 @@ void PDEContentWriterState::writeForm(PDEFormRec& form) {
 }
 
 void PDEContentWriterState::writeShading(PDEXObjectElement& shading) {
-  beginPainting({.state = shading.gstate.get(), .parameters = shading.gstate ? fillParameters : 0, .matrixLast = true}, shading.matrix, OwnLevel::always);
+  beginPainting(
+      {.state = shading.gstate.get(), .parameters = shading.gstate ? fillParameters : 0, .matrixLast = true},
+      shading.matrix, OwnLevel::always);
   const bool bare = flags_ & kPDEContentBareShadings;
   out_.text(bare ? "" : "BX ")
       .name(names_.nameOf(*shading.xObject, PDEResourceKind::shading))

@@ -53,7 +53,7 @@ struct Painting {
   uint32_t passedOn = 0;     /* those that what it invokes may use */
   const PDETextState* text = nullptr;
   const SharedGState* fill = nullptr; /* where the fill color comes from, if not from `state` */
-  bool matrixLast = false; /* `cm` stands right before the painting operator */
+  bool matrixLast = false;            /* `cm` stands right before the painting operator */
 };
 
 /* The text parameters that do not come from outside the content, as the bits of PDETextState.wasSetFlags. */

@@ -39,8 +39,8 @@ struct KelToken {
   /* Set by the reader: a malformed number, name, keyword or hexadecimal string is read as far as it makes
    * sense, where it would raise. */
   bool guesses = false;
-  bool guessed = false; /* that has happened, to this token or an earlier one */
-  bool hexadecimal = false;   /* how a string was written */
+  bool guessed = false;     /* that has happened, to this token or an earlier one */
+  bool hexadecimal = false; /* how a string was written */
   union {
     int64_t integer = 0;
     double real;
