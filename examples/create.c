@@ -9,13 +9,13 @@
 
 #include "common.h"
 
-enum { pageWidth = 720, pageHeight = 450, horizon = 120, sunX = 520 };
+enum { pageWidth = 720, pageHeight = 450, horizon = 120, sunX = 520, sunY = 176 };
 
 typedef struct Color {
   double red, green, blue;
 } Color;
 
-static const Color night = {0.07, 0.09, 0.24}, dusk = {0.93, 0.49, 0.42}, gold = {1, 0.82, 0.56},
+static const Color shadow = {0.05, 0.05, 0.16}, night = {0.08, 0.11, 0.28}, dusk = {0.98, 0.53, 0.42}, gold = {1, 0.82, 0.56},
                    cream = {1, 0.96, 0.88};
 
 /* From `a` at 0 to `b` at 1. */
@@ -63,12 +63,12 @@ static void addSky(Canvas* canvas) {
   KelDictPutKeyString(ramp, "Domain", newNumbers(doc, 2, (double[]){0, 1}));
   KelDictPutKeyString(ramp, "C0", newNumbers(doc, 3, (double[]){night.red, night.green, night.blue}));
   KelDictPutKeyString(ramp, "C1", newNumbers(doc, 3, (double[]){dusk.red, dusk.green, dusk.blue}));
-  KelDictPutKeyString(ramp, "N", KelNewFloat(doc, false, 3));
+  KelDictPutKeyString(ramp, "N", KelNewFloat(doc, false, 2.4f));
 
   KelObj radial = KelNewDict(doc, true, 0);
   KelDictPutKeyString(radial, "ShadingType", KelNewInteger(doc, false, 3));
   KelDictPutKeyString(radial, "ColorSpace", KelNewNameFromString(doc, false, "DeviceRGB"));
-  KelDictPutKeyString(radial, "Coords", newNumbers(doc, 6, (double[]){sunX, 0, 800, sunX, horizon, 0}));
+  KelDictPutKeyString(radial, "Coords", newNumbers(doc, 6, (double[]){sunX - 120, -300, 880, sunX, horizon + 10, 0}));
   KelDictPutKeyString(radial, "Function", ramp);
 
   BXFixedMatrix matrix = placement(0, 0, 1, 1);
@@ -116,7 +116,7 @@ static void addHills(Canvas* canvas, double height, double phase, double opacity
     addPoint(path, kPDELineTo, x, horizon + height * valley * ridge);
   }
   addPoint(path, kPDELineTo, pageWidth, 0);
-  addFilled(canvas, path, night, opacity);
+  addFilled(canvas, path, shadow, opacity);
 }
 
 /* ---- An image, computed pixel by pixel ---- */
@@ -135,7 +135,7 @@ static void addRiver(Canvas* canvas) {
   for (int row = 0; row < height; ++row) {
     for (int column = 0; column < width; ++column) {
       double x = column / 2.0, depth = (double)row / height, sun = glitter(x, depth);
-      double glow = 0.4 * (1 - depth) * exp(-pow((x - sunX) / 230, 2));
+      double glow = 0.45 * (1 - depth) * exp(-pow((x - sunX) / 280, 2));
       Color water = mix(mix(night, dusk, glow), gold, sun);
       pixels[row][column][0] = (uint8_t)(255 * water.red);
       pixels[row][column][1] = (uint8_t)(255 * water.green);
@@ -200,11 +200,11 @@ static void addText(Canvas* canvas, Face face, double size, Color color, double 
 static void addLandscape(Canvas* canvas) {
   addSky(canvas);
   for (int ring = 3; ring > 0; --ring)
-    addDisc(canvas, sunX, horizon + 42, 40 + 13 * ring * (ring + 1) / 2.0, gold, 0.09);
-  addDisc(canvas, sunX, horizon + 42, 40, mix(gold, cream, 0.4), 1);
-  addHills(canvas, 72, 0.6, 0.3);
-  addHills(canvas, 48, 2.9, 0.45);
-  addHills(canvas, 24, 5.0, 0.7);
+    addDisc(canvas, sunX, sunY, 38 + 6 * ring * (ring + 1), gold, 0.09);
+  addDisc(canvas, sunX, sunY, 38, mix(gold, cream, 0.4), 1);
+  addHills(canvas, 80, 0.6, 0.25);
+  addHills(canvas, 48, 2.4, 0.4);
+  addHills(canvas, 22, 5.0, 0.65);
   addRiver(canvas);
 }
 
@@ -227,6 +227,8 @@ static void create(void* file) {
   addText(&canvas, italic, 11, cream, 56, 58,
           "The river flows on without end, and its water is never the same.");
   addText(&canvas, roman, 11, gold, 56, 42, "Kamo no Chomei, 1212");
+  BXAtom flate = BXAtomFromString("FlateDecode");
+  PDPageSetPDEContentFilters(page, 1, &flate);
   PDPageSetPDEContentCanRaise(page, NULL);
 
   /* Now that the page is written, the document knows which glyphs it needs. */

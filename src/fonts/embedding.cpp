@@ -7,6 +7,7 @@
 #include "fonts/cff/writer.h"
 #include "fonts/cmaps/named.h"
 #include "fonts/postscript/generator.h"
+#include "fonts/sfnt/cmap_table.h"
 #include "fonts/sfnt/truetype.h"
 #include "platform/fonts/interfaces.h"
 
@@ -40,6 +41,21 @@ gv::CMapRef findCMap(std::string_view name) {
   return cmap ? gv::CMapRef(TAVMake<NamedCMap>(std::move(cmap))) : gv::CMapRef();
 }
 
+/* A CIDFont needs no cmap table, and a simple text font only the characters of its glyphs. Symbol fonts keep
+ * theirs. */
+std::optional<Vector<uint8_t>> cmapOfSubset(const gv::Font& font, bool cidKeyed, const Vector<uint16_t>& glyphs) {
+  constexpr uint16_t windows = 3, symbols = 0, unicode = 1;
+  if (cidKeyed) return Vector<uint8_t>();
+  if (!font.hasCmap(windows, unicode) || font.hasCmap(windows, symbols) || !font.UsesStandardEncoding())
+    return std::nullopt;
+  CmapTable cmap = {.windowsEncoding = unicode};
+  for (uint16_t character = 0; character < UINT16_MAX; ++character) {
+    const auto glyph = static_cast<uint16_t>(font.glyphOfCode(windows, unicode, character));
+    if (glyph != 0 && std::binary_search(glyphs.begin(), glyphs.end(), glyph)) cmap.windows[character] = glyph;
+  }
+  return writeCmap(cmap);
+}
+
 /* A Type 1 font is drawn anew, in thousandths of an em. */
 Vector<uint8_t> convertOutlines(gv::Font& font, bool cidKeyed, const Vector<uint16_t>& glyphs,
                                 std::string_view name) {
@@ -49,14 +65,25 @@ Vector<uint8_t> convertOutlines(gv::Font& font, bool cidKeyed, const Vector<uint
   top.FDArray[0].FontName = top.name;
   top.Registry = "Adobe";
   top.Ordering = "Identity";
+  const gv::Rect box = font.GetFontBBox();
+  top.FontBBox = {std::floor(box.x0 * 1000), std::floor(box.y1 * -1000), std::ceil(box.x1 * 1000),
+                  std::ceil(box.y0 * -1000)};
+  top.ItalicAngle = font.GetFontDesc().italicAngle;
+  Map<std::string, Vector<uint8_t>> codesOfNames; /* the built-in encoding */
+  for (int code = 0; code <= UINT8_MAX; ++code)
+    if (const std::string glyphName = font.GetNthDefaultT1EncGlyphName(static_cast<uint8_t>(code)); !glyphName.empty())
+      codesOfNames[glyphName].push_back(static_cast<uint8_t>(code));
+  Set<std::string> names;
   CffWrite writer(cidKeyed);
   writer.MergeFDs(top.FDArray);
   for (uint16_t number : glyphs) {
     if (!font.hasGlyph(number)) continue;
     const std::string glyphName = font.glyphName(number);
+    if (!cidKeyed && !names.insert(glyphName).second) continue; /* the first glyph of a name counts */
     FontGlyphInfo info;
     info.CID = number;
     info.name = glyphName;
+    info.codes = codesOfNames[glyphName];
     writer.Begin(info);
     writer.Width(std::round(font.width(number) * 1000));
     graphics::Path path;
@@ -99,7 +126,7 @@ Vector<uint8_t> GVFontDictStreamForPDF(gv::Font& font, bool cidKeyed, const Vect
   const ByteSpan program = font.program();
   const auto number = static_cast<uint32_t>(font.programIndex());
   if (!program.empty() && font.GetFontTechnology() == gv::technologyTrueType)
-    return TrueTypeSubset(SfntRead(program, number), wanted);
+    return TrueTypeSubset(SfntRead(program, number), wanted, subsetName.empty() ? std::nullopt : cmapOfSubset(font, cidKeyed, wanted));
   if (!program.empty() && font.IsCFF())
     return CffSubset(*CffRead(program, number), wanted, cidKeyed, subsetName);
   return convertOutlines(font, cidKeyed || font.GetFontTechnology() == gv::technologyCID, wanted, subsetName);

@@ -8,6 +8,7 @@
 
 #include "tovk/pd/color_value.h"
 #include "tovk/pd/types.h"
+#include "tovk/pde/system_fonts.h"
 
 typedef struct PDWatermarkParamsRec {
   uint32_t size; /* sizeof(PDWatermarkParamsRec) */
@@ -23,13 +24,17 @@ typedef struct PDWatermarkParamsRec {
 typedef struct PDWatermarkTextParamsRec {
   uint32_t size; /* sizeof(PDWatermarkTextParamsRec) */
   BXText text;
+  PDSysFont font;
+  PDSysEncoding encoding; /* NULL: the font's default one, or glyph IDs where that lacks a character */
   BXFixed fontSize;
   PDColorValueRec color;
 } PDWatermarkTextParamsRec;
 
 /* Adds what `page`, of any document, shows within its crop box, without its annotations. */
 TOVK_API void PDDocAddWatermarkFromPDPage(PDDoc doc, PDPage page, const PDWatermarkParamsRec* params);
-/* Adds a line of text in Helvetica. Characters that PDFDocEncoding lacks raise kBXErrBadParameter. */
+/* Adds a line of text. A subset of the font is embedded, unless it is one of the standard 14 or its license
+ * forbids that. Raises kBXErrBadParameter for a NULL font, an empty text, and a character that the font or the
+ * encoding lacks; kBXErrFontNotEmbeddable when the text cannot be shown without embedding such a font. */
 TOVK_API void PDDocAddWatermarkFromText(PDDoc doc, const PDWatermarkTextParamsRec* text,
                                         const PDWatermarkParamsRec* params);
 

@@ -79,6 +79,24 @@ void putNames(KelObj dict, BXAtom name) {
   putName(descriptorOf(dict), atoms::FontName, name);
 }
 
+/* Viewers find the glyphs of a compact font by name alone, where the font layer also tries the character. */
+void nameGlyphsAsTheProgramDoes(const PDEFontRec& font, KelObj dict, const UsedGlyphs& codes) {
+  PDSysEncodingRec& encoding = font.sysEncoding->base ? *font.sysEncoding->base : *font.sysEncoding;
+  const GlyphNameTable* names = PDSysEncodingGetGlyphNames(encoding);
+  if (!names || isBuiltIn(encoding)) return;
+  GlyphNameTable differences = encoding.differences ? *encoding.differences : GlyphNameTable();
+  bool renamed = false;
+  for (const CodeAndGlyph& used : codes) {
+    const std::string name = PDEFontGetFontInstance(font).font->glyphName(used.glyph);
+    if (used.glyph == 0 || name.empty() || name == (*names)[used.code]) continue;
+    differences[used.code] = atomText(atomFromText(name)).data();
+    renamed = true;
+  }
+  if (!renamed) return;
+  const auto fitted = SysEncodingRef::adopt(PDSysEncodingCreateFromBaseName(encoding.baseEncoding, differences.data()));
+  KelDictPut(dict, atoms::Encoding, PDSysEncodingMakeKelObj(*fitted, KelObjGetDoc(dict)));
+}
+
 /* The system font that was attached to an existing dictionary may be of another format than that expects, and
  * one of the standard 14 needs widths once it is embedded. */
 void fitDictionaryToProgram(PDEFontRec& font, KelObj dict) {
@@ -103,6 +121,7 @@ void embedProgram(PDEFontRec& font, KelObj dict) {
   if (font.isMultiByte() && isTrueType(font) && !PDEFontUsesTwoByteCodes(font))
     KelDictPut(descendantOf(dict), atoms::CIDToGIDMap, PDEFontMakeCIDToGIDMap(doc, codes));
   if (!isFromSysFont(font)) fitDictionaryToProgram(font, dict);
+  if (!font.isMultiByte() && !isTrueType(font)) nameGlyphsAsTheProgramDoes(font, dict, codes);
   putProgram(font, descriptorOf(dict), program);
   if (!subsetName.empty())
     putNames(dict, atomFromText(subsetName));

@@ -9,28 +9,23 @@ using namespace tovk;
 namespace {
 
 constexpr gv::Matrix toThousandths = {1000, 0, 0, 1000, 0, 0};
+constexpr int winAnsiCodePage = 1252;
 
 /* How viewers read a font dictionary without Encoding; the font layer would read it in the host encoding. */
-CGVEncoding builtInEncodingOf(const PDSysFontRec& sysFont) {
-  const bool isTrueType = sysFont.fontKind == PDSysFontKind::trueType;
+CGVEncoding builtInEncodingOf(const gv::Font& font) {
   gv::GlyphNames names;
-  for (size_t code = 0; code < names.size(); ++code) {
-    const char* standard = glyphNamesOf(NamedEncoding::standard)[code];
-    if (!isTrueType)
-      names[code] = sysFont.gvFont->GetNthDefaultT1EncGlyphName(static_cast<uint8_t>(code));
-    else if (standard)
-      names[code] = standard;
-  }
+  for (size_t code = 0; code < names.size(); ++code)
+    names[code] = font.GetNthDefaultT1EncGlyphName(static_cast<uint8_t>(code));
   return GVEncodingNewFromGlyphNames(names, false);
 }
 
 CGVEncoding layerEncodingOf(const PDSysFontRec& sysFont, PDSysEncodingRec& encoding, uint32_t createFlags) {
-  const bool isOwnCodes = encoding.encodingKind == PDSysEncodingKind::builtIn && !encoding.differences;
-  if (!(createFlags & kPDEFontCreateTwoByteCodes)) {
-    if (isOwnCodes && sysFont.gvFont->UsesStandardEncoding()) return builtInEncodingOf(sysFont);
-  } else if (encoding.isUnicode) {
-    return GVEncodingNewFromPreDefEncoding(predefinedUnicode); /* the CMap knows only its collection */
-  }
+  const bool twoByteCodes = createFlags & kPDEFontCreateTwoByteCodes;
+  if (twoByteCodes && encoding.isUnicode) /* the CMap knows only the characters of its collection */
+    return GVEncodingNewFromPreDefEncoding(predefinedUnicode);
+  if (!twoByteCodes && isBuiltIn(encoding) && sysFont.gvFont->UsesStandardEncoding())
+    return sysFont.fontKind == PDSysFontKind::trueType ? GVEncodingNewFromCodePage(winAnsiCodePage)
+                                                       : builtInEncodingOf(*sysFont.gvFont);
   return PDSysEncodingAcquireGVEncoding(encoding, &sysFont);
 }
 

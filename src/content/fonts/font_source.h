@@ -40,6 +40,10 @@ inline bool convertsText(const PDEFontRec& font) {
 /* Whether the dictionary's codes are glyph IDs, or the CIDs of a CID-keyed program. */
 inline bool PDEFontUsesTwoByteCodes(const PDEFontRec& font) { return font.reader.isIdentity(); }
 
+inline bool isBuiltIn(const PDSysEncodingRec& encoding) {
+  return encoding.encodingKind == PDSysEncodingKind::builtIn && !encoding.differences;
+}
+
 /* For a font with these create flags and writing mode. */
 PDEFontInstances PDEFontSetupInstances(const PDSysFontRec& sysFont, PDSysEncodingRec& encoding,
                                        uint32_t createFlags, bool vertical);

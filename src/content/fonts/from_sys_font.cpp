@@ -84,6 +84,9 @@ KelObj makeDictionary(const FontRequest& request) {
   if (subtype == atoms::DUZFont) return dict;
   const KelDoc doc = KelObjGetDoc(dict);
   KelDictPut(dict, atoms::Encoding, encodingEntryOf(request.encoding, request.flags, doc));
+  /* A TrueType text font has no encoding of its own, and viewers would not agree on one. */
+  if (subtype == atoms::TrueType && isBuiltIn(request.encoding) && request.sysFont.gvFont->UsesStandardEncoding())
+    putName(dict, atoms::Encoding, atoms::WinAnsiEncoding);
   if (isStandard(request)) return dict;
   const KelObj descriptor = PDSysFontMakeFontDescriptor(request.sysFont, doc, request.name);
   if (subtype == atoms::Type0)

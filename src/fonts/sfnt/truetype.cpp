@@ -10,7 +10,7 @@ namespace tovk {
 namespace {
 
 constexpr uint32_t cmap = sfntTag("cmap"), glyf = sfntTag("glyf"), loca = sfntTag("loca"),
-                   name = sfntTag("name"), head = sfntTag("head"), maxp = sfntTag("maxp");
+                   name = sfntTag("name"), head = sfntTag("head"), maxp = sfntTag("maxp"), hhea = sfntTag("hhea"), hmtx = sfntTag("hmtx");
 
 void check(bool condition) { require(condition, err::badFontProgram); }
 bool equal(ByteSpan a, ByteSpan b) { return std::equal(a.begin(), a.end(), b.begin(), b.end()); }
@@ -53,7 +53,7 @@ class GlyphTables {
 /* Whether all other tables say the same, so that either font's can stand in the merged one. */
 bool sameTables(const SfntRead& first, const SfntRead& second) {
   constexpr uint32_t needed[] = {sfntTag("cvt "), sfntTag("fpgm"), head,
-                                 sfntTag("hhea"), sfntTag("hmtx"), maxp,
+                                 hhea, hmtx, maxp,
                                  sfntTag("prep"), sfntTag("OS/2")};
   for (const SfntTableEntry& entry : first.tables()) {
     if (entry.tag == cmap || entry.tag == glyf || entry.tag == loca || entry.tag == name) continue;
@@ -118,6 +118,22 @@ void rename(SfntTables& tables, std::string_view newName, bool forSymbols) {
   tables[name] = writeNames(renamed(readNames(tables[name]), newName, forSymbols));
 }
 
+/* ---- Subsets ---- */
+
+/* Zeros cost nothing once they are compressed. The last full entry stays: later glyphs have its advance. */
+void clearMetricsOfOthers(SfntTables& tables, const Vector<bool>& wanted) {
+  constexpr size_t numberOfHMetrics = 34, fullSize = 4, shortSize = 2;
+  if (!tables.contains(hhea) || !tables.contains(hmtx)) return;
+  Vector<uint8_t>& metrics = tables[hmtx];
+  const size_t full = u16At(tables[hhea], numberOfHMetrics);
+  for (size_t glyph = 0, offset = 0; glyph < wanted.size(); ++glyph) {
+    const size_t size = glyph < full ? fullSize : shortSize;
+    if (offset + size > metrics.size()) return;
+    if (!wanted[glyph] && glyph + 1 != full) std::fill_n(metrics.data() + offset, size, 0);
+    offset += size;
+  }
+}
+
 }  // namespace
 
 Vector<uint8_t> TrueTypeMerge(const SfntRead& first, const SfntRead& second, std::string_view newName) {
@@ -149,16 +165,19 @@ Vector<uint8_t> TrueTypeRename(const SfntRead& font, std::string_view newName) {
   return SfntWrite(font.version(), std::move(tables));
 }
 
-Vector<uint8_t> TrueTypeSubset(const SfntRead& font, const Vector<uint16_t>& glyphs) {
+Vector<uint8_t> TrueTypeSubset(const SfntRead& font, const Vector<uint16_t>& glyphs, std::optional<Vector<uint8_t>> newCmap) {
   checkKind(font);
   const TrueTypeGlyphs all(font);
   Vector<uint16_t> wished = glyphs;
   wished.push_back(0);
   const Vector<bool> wanted = withParts(all, std::move(wished));
   SfntTables tables;
-  for (uint32_t tag : {cmap, sfntTag("cvt "), sfntTag("fpgm"), head, sfntTag("hhea"), sfntTag("hmtx"), maxp,
+  for (uint32_t tag : {cmap, sfntTag("cvt "), sfntTag("fpgm"), head, hhea, hmtx, maxp,
                        sfntTag("prep"), sfntTag("OS/2")})
     if (font.Find(tag)) tables[tag] = copyOf(font.Table(tag));
+  if (newCmap) tables[cmap] = std::move(*newCmap);
+  if (tables[cmap].empty()) tables.erase(cmap);
+  clearMetricsOfOthers(tables, wanted);
   GlyphTables kept(all.wide());
   for (size_t i = 0; i < all.size(); ++i) kept.Add(wanted[i] ? all[i] : ByteSpan());
   kept.MoveTo(tables);

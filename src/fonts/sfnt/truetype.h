@@ -2,6 +2,8 @@
  * the format, raises badFontProgram. */
 #pragma once
 
+#include <optional>
+
 #include "fonts/sfnt/writer.h"
 
 namespace tovk {
@@ -13,7 +15,7 @@ Vector<uint8_t> TrueTypeMerge(const SfntRead& first, const SfntRead& second, std
 Vector<uint8_t> TrueTypeRename(const SfntRead& font, std::string_view newName);
 
 /* A font for embedding, with the listed glyphs, those that they are made of, and the one for missing
- * characters. */
-Vector<uint8_t> TrueTypeSubset(const SfntRead& font, const Vector<uint16_t>& glyphs);
+ * characters. `newCmap` replaces its cmap table; an empty one removes it. */
+Vector<uint8_t> TrueTypeSubset(const SfntRead& font, const Vector<uint16_t>& glyphs, std::optional<Vector<uint8_t>> newCmap = {});
 
 }  // namespace tovk
