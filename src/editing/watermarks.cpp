@@ -5,11 +5,13 @@
 #include <cstring>
 #include <numbers>
 
+#include "content/fonts/font_source.h"
 #include "content/held_page_content.h"
 #include "editing/form_xobjects.h"
 #include "editing/forms/defaults.h"
 #include "objects/accessors.h"
 #include "support/checked.h"
+#include "support/text/text.h"
 #include "tovk/pde/colors.h"
 #include "tovk/pde/elements.h"
 #include "tovk/pde/fonts.h"
@@ -77,8 +79,8 @@ PDEHolder<PDEExtGState> makeTranslucent(KelDoc doc, KelObj form, float opacity) 
   return state;
 }
 
-void addToPages(PDDoc doc, PDEContent mark, const BXFixedRect& bbox, const PDWatermarkParamsRec& params) {
-  const KelObj form = formFromContent(doc->kel, mark, bbox);
+/* The center of `bbox` goes to that of each page. */
+void addToPages(PDDoc doc, KelObj form, const BXFixedRect& bbox, const PDWatermarkParamsRec& params) {
   const KelObj resources = entryOf(form, atoms::Resources);
   const auto translucent = params.opacity < 1 ? makeTranslucent(doc->kel, form, params.opacity) : nullptr;
   for (int32_t index = params.firstPage; index <= params.lastPage; ++index) {
@@ -100,17 +102,39 @@ void addToPages(PDDoc doc, PDEContent mark, const BXFixedRect& bbox, const PDWat
   }
 }
 
-PDEHolder<PDEText> newLine(KelDoc doc, const PDWatermarkTextParamsRec& params) {
+/* ---- Text ---- */
+
+uint32_t createFlagsFor(PDSysFontRec& font) {
+  const PDEFontAttrs& attrs = PDSysFontComputeSummary(font);
+  if (attrs.cantEmbed || PDEFontIsStd14Name(attrs.name)) return 0;
+  return kPDEFontCreateSubset | kPDEFontCreateToUnicode | kPDEFontCreateDeferWidths;
+}
+
+struct EncodedText {
+  FontRef font;
+  String codes;
+};
+
+EncodedText encodeInNewFont(const PDWatermarkTextParamsRec& params) {
+  const uint32_t flags = createFlagsFor(*params.font);
+  const std::u16string_view characters = textUnits(params.text);
+  auto font = FontRef::adopt(params.encoding
+                                 ? PDEFontCreateFromSysFontAndEncoding(params.font, params.encoding, BXAtomNull, flags)
+                                 : PDEFontCreateFromSysFont(params.font, flags));
+  std::optional<String> codes = encodeText(*font, characters);
+  if (!codes && !params.encoding) {
+    constexpr uint32_t byGlyphIDs = kPDEFontCreateGlyphIDs | kPDEFontCreateSubset | kPDEFontCreateDeferWidths;
+    font = FontRef::adopt(PDEFontCreateFromSysFont(params.font, flags | byGlyphIDs));
+    codes = encodeText(*font, characters);
+  }
+  require(codes && !codes->empty());
+  return {font, *codes};
+}
+
+PDEHolder<PDEText> newLine(const EncodedText& line, const PDWatermarkTextParamsRec& params) {
   constexpr BXAtom families[] = {atoms::DeviceGray, atoms::DeviceRGB, atoms::DeviceCMYK};
-  require(params.text && params.fontSize > 0 && params.color.space >= kPDDeviceGray &&
-          params.color.space <= kPDDeviceCMYK);
-  int32_t length = 0;
-  const Owned<char> codes(BXTextGetPDTextCopy(params.text, &length));
-  require(length > 0 && !std::string_view(codes.get()).starts_with("\xFE\xFF"));
-  const KelObj dict = newDefaultTextFont(doc);
-  const PDEHolder<PDEFont> font(PDEFontCreateFromKelObj(&dict));
   const PDEHolder<PDEColorSpace> space(PDEColorSpaceCreateFromName(families[params.color.space]));
-  PDEGraphicState state = {};
+  PDEGraphicState state = {.wasSetFlags = kPDEFillColorSpaceWasSet | kPDEFillColorValueWasSet};
   state.fill.space = space.get();
   state.stroke.space = space.get();
   state.lineWidth = fixedOf(1);
@@ -118,9 +142,27 @@ PDEHolder<PDEText> newLine(KelDoc doc, const PDWatermarkTextParamsRec& params) {
   std::copy(std::begin(params.color.components), std::end(params.color.components), state.fill.value.color);
   const BXFixedMatrix matrix = {params.fontSize, 0, 0, params.fontSize, 0, 0};
   PDEHolder<PDEText> text(PDETextCreate());
-  PDETextAdd(text.get(), kPDETextRun, 0, codes.get(), length, font.get(), &state, sizeof state, nullptr, 0,
-             &matrix);
+  PDETextAdd(text.get(), kPDETextRun, 0, line.codes.data(), checkedCast<int32_t>(line.codes.size()), line.font.get(),
+             &state, sizeof state, nullptr, 0, &matrix);
   return text;
+}
+
+/* As long as the text advances; the element's own box also allows for the widest glyph of the font. */
+BXFixedRect lineBoxOf(PDEText text) {
+  BXFixedRect line = emptyBox;
+  for (int32_t run = 0; run < PDETextGetNumRuns(text); ++run) {
+    BXFixedRect box;
+    PDETextGetBBox(text, kPDETextRun, run, &box);
+    line = unite(line, box);
+  }
+  return line;
+}
+
+void finishFont(PDEFont font, KelDoc doc) {
+  const uint32_t needs = PDEFontGetCreateNeedFlags(font);
+  if (needs & kPDEFontNeedsEmbedding) return PDEFontSubsetNow(font, doc);
+  if (needs & kPDEFontNeedsWidths) PDEFontCreateWidthsNow(font, doc);
+  if (needs & kPDEFontNeedsToUnicode) PDEFontCreateToUnicodeNow(font, doc);
 }
 
 }  // namespace
@@ -135,7 +177,7 @@ void PDDocAddWatermarkFromPDPage(PDDoc doc, PDPage page, const PDWatermarkParams
     const PDEHolder<PDEContent> mark(PDEContentCreate());
     const BXAtom noAnnotations[] = {BXAtomNull};
     PDEContentAddPage(mark.get(), kPDEAfterLast, doc->kel, page, nullptr, noAnnotations, 0, &box);
-    addToPages(doc, mark.get(), box, placement);
+    addToPages(doc, formFromContent(doc->kel, mark.get(), box), box, placement);
   });
 }
 
@@ -143,11 +185,18 @@ void PDDocAddWatermarkFromText(PDDoc doc, const PDWatermarkTextParamsRec* text,
                                const PDWatermarkParamsRec* params) {
   edge([&] {
     const PDWatermarkParamsRec placement = checkedParams(doc, params);
-    const PDEHolder<PDEText> line = newLine(doc->kel, completed(text));
+    const PDWatermarkTextParamsRec wanted = completed(text);
+    require(wanted.text && wanted.font && wanted.fontSize > 0 && wanted.color.space >= kPDDeviceGray &&
+            wanted.color.space <= kPDDeviceCMYK);
+    checked(wanted.font);
+    const EncodedText encoded = encodeInNewFont(wanted);
+    const PDEHolder<PDEText> line = newLine(encoded, wanted);
     BXFixedRect box;
     PDEElementGetBBox(PDEElement(line.get()), &box);
     const PDEHolder<PDEContent> mark(PDEContentCreate());
     PDEContentAddElem(mark.get(), kPDEAfterLast, PDEElement(line.get()));
-    addToPages(doc, mark.get(), box, placement);
+    const KelObj form = formFromContent(doc->kel, mark.get(), box);
+    finishFont(encoded.font.get(), doc->kel);
+    addToPages(doc, form, lineBoxOf(line.get()), placement);
   });
 }
