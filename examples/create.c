@@ -15,8 +15,8 @@ typedef struct Color {
   double red, green, blue;
 } Color;
 
-static const Color shadow = {0.05, 0.05, 0.16}, night = {0.08, 0.11, 0.28}, dusk = {0.98, 0.53, 0.42}, gold = {1, 0.82, 0.56},
-                   cream = {1, 0.96, 0.88};
+static const Color shadow = {0.05, 0.05, 0.16}, night = {0.08, 0.11, 0.28}, dusk = {0.98, 0.53, 0.42},
+                   gold = {1, 0.82, 0.56}, cream = {1, 0.96, 0.88};
 
 /* From `a` at 0 to `b` at 1. */
 static Color mix(Color a, Color b, double t) {
@@ -68,7 +68,8 @@ static void addSky(Canvas* canvas) {
   KelObj radial = KelNewDict(doc, true, 0);
   KelDictPutKeyString(radial, "ShadingType", KelNewInteger(doc, false, 3));
   KelDictPutKeyString(radial, "ColorSpace", KelNewNameFromString(doc, false, "DeviceRGB"));
-  KelDictPutKeyString(radial, "Coords", newNumbers(doc, 6, (double[]){sunX - 120, -300, 880, sunX, horizon + 10, 0}));
+  KelDictPutKeyString(radial, "Coords",
+                      newNumbers(doc, 6, (double[]){sunX - 120, -300, 880, sunX, horizon + 10, 0}));
   KelDictPutKeyString(radial, "Function", ramp);
 
   BXFixedMatrix matrix = placement(0, 0, 1, 1);
@@ -199,8 +200,7 @@ static void addText(Canvas* canvas, Face face, double size, Color color, double 
 
 static void addLandscape(Canvas* canvas) {
   addSky(canvas);
-  for (int ring = 3; ring > 0; --ring)
-    addDisc(canvas, sunX, sunY, 38 + 6 * ring * (ring + 1), gold, 0.09);
+  for (int ring = 3; ring > 0; --ring) addDisc(canvas, sunX, sunY, 38 + 6 * ring * (ring + 1), gold, 0.09);
   addDisc(canvas, sunX, sunY, 38, mix(gold, cream, 0.4), 1);
   addHills(canvas, 80, 0.6, 0.25);
   addHills(canvas, 48, 2.4, 0.4);

@@ -25,8 +25,11 @@ static void appendFile(PDDoc target, char* input) {
 }
 
 static void addWatermark(PDDoc doc, const char* utf8) {
-  PDWatermarkTextParamsRec text = {
-      .size = sizeof text, .text = BXTextFromUnicode(utf8, kBXTextUTF8), .fontSize = 72 << 16};
+  PDEFontAttrs helvetica = {.name = BXAtomFromString("Helvetica")};
+  PDWatermarkTextParamsRec text = {.size = sizeof text,
+                                   .text = BXTextFromUnicode(utf8, kBXTextUTF8),
+                                   .font = PDFindSysFont(&helvetica, sizeof helvetica, 0),
+                                   .fontSize = 72 << 16};
   PDWatermarkParamsRec params = {
       .size = sizeof params, .lastPage = kPDLastPage, .onTop = true, .rotation = 45, .opacity = 0.25f};
   PDDocAddWatermarkFromText(doc, &text, &params);

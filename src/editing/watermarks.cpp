@@ -118,9 +118,9 @@ struct EncodedText {
 EncodedText encodeInNewFont(const PDWatermarkTextParamsRec& params) {
   const uint32_t flags = createFlagsFor(*params.font);
   const std::u16string_view characters = textUnits(params.text);
-  auto font = FontRef::adopt(params.encoding
-                                 ? PDEFontCreateFromSysFontAndEncoding(params.font, params.encoding, BXAtomNull, flags)
-                                 : PDEFontCreateFromSysFont(params.font, flags));
+  auto font = FontRef::adopt(
+      params.encoding ? PDEFontCreateFromSysFontAndEncoding(params.font, params.encoding, BXAtomNull, flags)
+                      : PDEFontCreateFromSysFont(params.font, flags));
   std::optional<String> codes = encodeText(*font, characters);
   if (!codes && !params.encoding) {
     constexpr uint32_t byGlyphIDs = kPDEFontCreateGlyphIDs | kPDEFontCreateSubset | kPDEFontCreateDeferWidths;
@@ -142,8 +142,8 @@ PDEHolder<PDEText> newLine(const EncodedText& line, const PDWatermarkTextParamsR
   std::copy(std::begin(params.color.components), std::end(params.color.components), state.fill.value.color);
   const BXFixedMatrix matrix = {params.fontSize, 0, 0, params.fontSize, 0, 0};
   PDEHolder<PDEText> text(PDETextCreate());
-  PDETextAdd(text.get(), kPDETextRun, 0, line.codes.data(), checkedCast<int32_t>(line.codes.size()), line.font.get(),
-             &state, sizeof state, nullptr, 0, &matrix);
+  PDETextAdd(text.get(), kPDETextRun, 0, line.codes.data(), checkedCast<int32_t>(line.codes.size()),
+             line.font.get(), &state, sizeof state, nullptr, 0, &matrix);
   return text;
 }
 

@@ -43,7 +43,8 @@ gv::CMapRef findCMap(std::string_view name) {
 
 /* A CIDFont needs no cmap table, and a simple text font only the characters of its glyphs. Symbol fonts keep
  * theirs. */
-std::optional<Vector<uint8_t>> cmapOfSubset(const gv::Font& font, bool cidKeyed, const Vector<uint16_t>& glyphs) {
+std::optional<Vector<uint8_t>> cmapOfSubset(const gv::Font& font, bool cidKeyed,
+                                            const Vector<uint16_t>& glyphs) {
   constexpr uint16_t windows = 3, symbols = 0, unicode = 1;
   if (cidKeyed) return Vector<uint8_t>();
   if (!font.hasCmap(windows, unicode) || font.hasCmap(windows, symbols) || !font.UsesStandardEncoding())
@@ -51,7 +52,8 @@ std::optional<Vector<uint8_t>> cmapOfSubset(const gv::Font& font, bool cidKeyed,
   CmapTable cmap = {.windowsEncoding = unicode};
   for (uint16_t character = 0; character < UINT16_MAX; ++character) {
     const auto glyph = static_cast<uint16_t>(font.glyphOfCode(windows, unicode, character));
-    if (glyph != 0 && std::binary_search(glyphs.begin(), glyphs.end(), glyph)) cmap.windows[character] = glyph;
+    if (glyph != 0 && std::binary_search(glyphs.begin(), glyphs.end(), glyph))
+      cmap.windows[character] = glyph;
   }
   return writeCmap(cmap);
 }
@@ -71,7 +73,8 @@ Vector<uint8_t> convertOutlines(gv::Font& font, bool cidKeyed, const Vector<uint
   top.ItalicAngle = font.GetFontDesc().italicAngle;
   Map<std::string, Vector<uint8_t>> codesOfNames; /* the built-in encoding */
   for (int code = 0; code <= UINT8_MAX; ++code)
-    if (const std::string glyphName = font.GetNthDefaultT1EncGlyphName(static_cast<uint8_t>(code)); !glyphName.empty())
+    if (const std::string glyphName = font.GetNthDefaultT1EncGlyphName(static_cast<uint8_t>(code));
+        !glyphName.empty())
       codesOfNames[glyphName].push_back(static_cast<uint8_t>(code));
   Set<std::string> names;
   CffWrite writer(cidKeyed);
@@ -126,7 +129,8 @@ Vector<uint8_t> GVFontDictStreamForPDF(gv::Font& font, bool cidKeyed, const Vect
   const ByteSpan program = font.program();
   const auto number = static_cast<uint32_t>(font.programIndex());
   if (!program.empty() && font.GetFontTechnology() == gv::technologyTrueType)
-    return TrueTypeSubset(SfntRead(program, number), wanted, subsetName.empty() ? std::nullopt : cmapOfSubset(font, cidKeyed, wanted));
+    return TrueTypeSubset(SfntRead(program, number), wanted,
+                          subsetName.empty() ? std::nullopt : cmapOfSubset(font, cidKeyed, wanted));
   if (!program.empty() && font.IsCFF())
     return CffSubset(*CffRead(program, number), wanted, cidKeyed, subsetName);
   return convertOutlines(font, cidKeyed || font.GetFontTechnology() == gv::technologyCID, wanted, subsetName);

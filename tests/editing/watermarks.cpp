@@ -7,7 +7,8 @@
 #include "document/pdf.h"
 #include "editing/form_xobjects.h"
 #include "editing/merge/context.h"
-#include "tovk/pde/elements.h"
+#include "support/text/text.h"
+#include "tovk/pde.h"
 
 namespace tovk {
 namespace {
@@ -44,6 +45,57 @@ TEST(Watermarks, PagesShareOneUprightForm) {
     EXPECT_EQ(matrix.h, 55 * unit);
   }
   PDDocClose(doc);
+}
+
+TEST(Watermarks, TextComesInAFontThatCanShowIt) {
+  const struct {
+    const char *font, *text;
+    int32_t codePage;
+    const char* subtype; /* null: refused */
+    bool embedded;
+  } cases[] = {{"Helvetica", "Draft", 0, "Type1", false},
+               {"Helvetica", "Черновик", 0, "Type0", true},
+               {"DejaVuSerif", "Entwürfe", 0, "TrueType", true},
+               {"DejaVuSerif", "Σχέδιο", 1253, "Type0", true},
+               {"DroidSansFallback", "草稿", 0, "Type0", true},
+               {"DejaVuSerif", "Σχέδιο", 1252},
+               {"DejaVuSerif", "草稿"},
+               {"DejaVuSerif", ""}};
+  for (const auto& [name, utf8, codePage, subtype, embedded] : cases) {
+    SCOPED_TRACE(utf8);
+    const TestDoc doc(square);
+    const PDEFontAttrs wanted = {.name = atomFromText(name)};
+    const TextHolder characters(BXTextFromUnicode(utf8, kBXTextUTF8));
+    const PDEHolder<PDSysEncoding> encoding(codePage ? PDSysEncodingCreateFromCodePage(codePage, 0)
+                                                     : nullptr);
+    const PDWatermarkTextParamsRec text = {sizeof text, characters.get(),
+                                           PDFindSysFont(&wanted, sizeof wanted, 0), encoding.get(), unit};
+    const PDWatermarkParamsRec params = {.size = sizeof params, .onTop = true};
+    ASSERT_EQ(attempt([&] { PDDocAddWatermarkFromText(doc, &text, &params); }),
+              subtype ? 0 : err::badParameter);
+    if (!subtype) continue;
+
+    const AcquiredPDPage page(doc, 0);
+    const HeldPageContent content(page);
+    const PDEElement form = PDEContentGetElem(content, 1);
+    const PDEHolder<PDEContent> mark(PDEFormGetContent(PDEForm(form)));
+    const auto line = PDEText(PDEContentGetElem(mark.get(), 0));
+    const PDEFont font = PDETextGetFont(line, kPDETextRun, 0);
+    PDEFontAttrs attrs;
+    PDEFontGetAttrs(font, &attrs, sizeof attrs);
+    EXPECT_EQ(atomText(attrs.type), subtype);
+    EXPECT_EQ(PDEFontIsEmbedded(font) != 0, embedded);
+    BXFixedRect box;
+    BXFixedMatrix matrix;
+    PDETextGetBBox(line, kPDETextRun, 0, &box);
+    PDEElementGetMatrix(form, &matrix);
+    EXPECT_NEAR(matrix.h + (box.left + box.right) / 2, 5 * unit, unit / 100);
+    if (!embedded) continue;
+    char codes[32], unicode[32] = {};
+    const auto length = static_cast<uint32_t>(PDETextGetText(line, kPDETextRun, 0, codes));
+    PDEFontTranslateGlyphIdsToUnicode(font, codes, length, unicode, sizeof unicode);
+    EXPECT_EQ(BXTextCmp(TextHolder(BXTextFromUnicode(unicode, kBXTextUTF16BE)).get(), characters.get()), 0);
+  }
 }
 
 TEST(CombinedForms, HoldEveryPlacementWithItsClip) {

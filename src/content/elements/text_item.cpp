@@ -6,7 +6,14 @@
 using namespace tovk;
 
 PDEDoubleMatrix PDETextItemRec::matrixAt(size_t offset) const {
-  return PDEMatrixTranslate(placement.textMatrix, placement.origin() + TextSpan{*this, 0, offset}.advance());
+  PDEDoubleMatrix matrix = PDEMatrixTranslate(placement.textMatrix, placement.origin());
+  size_t start = 0;
+  for (size_t i = 0; glyphs && i < glyphs->glyphOffsets.size() && glyphs->glyphOffsets[i] <= offset; ++i) {
+    if (glyphs->glyphPositions[i] == PDEDoublePoint{}) continue;
+    matrix = withOrigin(matrix, glyphs->glyphPositions[i]);
+    start = glyphs->glyphOffsets[i];
+  }
+  return PDEMatrixTranslate(matrix, TextSpan{*this, start, offset - start}.advance());
 }
 
 namespace {
@@ -16,8 +23,8 @@ PDEDoubleRect stretch(const PDEDoubleRect& box, PDEDoublePoint by) {
           box.y1 + std::max(by.y, 0.0)};
 }
 
-/* In text space, from the origin of the span's first code. */
-PDEDoubleRect extentOf(const TextSpan& span, uint32_t flags) {
+/* In text space, from the origin of the first code, for glyphs that follow each other. */
+PDEDoubleRect extentOfRow(const TextSpan& span, uint32_t flags) {
   const PDEFontRec& font = *span.item.font;
   const PDEDoubleMatrix toText = PDEDoubleMatrix{0.001, 0, 0, 0.001, 0, 0} * fontMatrixOf(span.item.tstate);
   const PDEDoubleRect box = font.glyphBox();
@@ -30,6 +37,30 @@ PDEDoubleRect extentOf(const TextSpan& span, uint32_t flags) {
   for (std::string_view rest = span.codes(); !rest.empty(); font.next(rest))
     lastCode = span.length - rest.size();
   return stretch(toText.map(box), TextSpan{span.item, span.offset, lastCode}.advance());
+}
+
+/* The same for any span: a glyph that has a position of its own begins another row. */
+PDEDoubleRect extentOf(const TextSpan& span, uint32_t flags) {
+  const PDETextItemRec& item = span.item;
+  if (!item.glyphs) return extentOfRow(span, flags);
+  const PDEDoubleMatrix toSpan = item.matrixAt(span.offset).inverse().value_or(identityMatrix);
+  PDEDoubleRect all = {};
+  size_t end = span.offset + span.length;
+  const auto add = [&](size_t start, PDEDoublePoint origin) {
+    const PDEDoubleRect row = withOrigin({}, origin).map(extentOfRow({item, start, end - start}, flags));
+    const bool isFirst = end == span.offset + span.length;
+    all = isFirst ? row
+                  : PDEDoubleRect{std::min(all.x0, row.x0), std::min(all.y0, row.y0),
+                                  std::max(all.x1, row.x1), std::max(all.y1, row.y1)};
+    end = start;
+  };
+  for (size_t i = item.glyphs->glyphOffsets.size(); i-- > 0;) {
+    const size_t start = item.glyphs->glyphOffsets[i];
+    const PDEDoublePoint position = item.glyphs->glyphPositions[i];
+    if (start > span.offset && start < end && position != PDEDoublePoint{}) add(start, toSpan.map(position));
+  }
+  add(span.offset, {});
+  return all;
 }
 
 /* What says where each glyph is no longer fits other codes. */
@@ -110,7 +141,10 @@ std::pair<TextItemRef, TextItemRef> PDETextItemSplit(const PDETextItemRec& item,
   PDETextPlacement& place = tail->placement;
   place.textPosition =
       place.textPosition + std::exchange(place.displacement, {}) + TextSpan{item, 0, offset}.advance();
-  if (item.glyphs) splitGlyphs(*item.glyphs, offset, *head, *tail);
+  if (item.glyphs) {
+    splitGlyphs(*item.glyphs, offset, *head, *tail);
+    place = {item.matrixAt(offset)};
+  }
   return {head, tail};
 }
 

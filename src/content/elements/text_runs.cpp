@@ -32,8 +32,10 @@ PDETextState PDETextItemGetNormalizedState(const PDETextState& state) {
 }
 
 PDEDoublePoint advanceOf(const TextSpan& span, uint32_t flags) {
-  return flags & kPDETextPageSpace ? span.item.placement.textMatrix.mapVector(span.advance())
-                                   : span.advance();
+  const PDETextItemRec& item = span.item;
+  const bool isStacked = item.font->stacksGlyphs() && !item.placement.hasPlacement && item.charCount() == 1;
+  const PDEDoublePoint advance = isStacked ? stackedAdvance(item.tstate) : span.advance();
+  return flags & kPDETextPageSpace ? item.placement.textMatrix.mapVector(advance) : advance;
 }
 
 }  // namespace

@@ -93,7 +93,8 @@ void nameGlyphsAsTheProgramDoes(const PDEFontRec& font, KelObj dict, const UsedG
     renamed = true;
   }
   if (!renamed) return;
-  const auto fitted = SysEncodingRef::adopt(PDSysEncodingCreateFromBaseName(encoding.baseEncoding, differences.data()));
+  const auto fitted =
+      SysEncodingRef::adopt(PDSysEncodingCreateFromBaseName(encoding.baseEncoding, differences.data()));
   KelDictPut(dict, atoms::Encoding, PDSysEncodingMakeKelObj(*fitted, KelObjGetDoc(dict)));
 }
 

@@ -34,9 +34,8 @@ uint32_t createFlagsOf(const FontRequest& request) {
   if (!(request.flags & kPDEFontCreateEmbed)) return flags;
   flags |= kPDEFontNeedsEmbedding |
            (request.flags & (kPDEFontCreateEmbed | kPDEFontCreateSubset | kPDEFontCreateTwoByteCodes));
-  const gv::FontType type = request.sysFont.gvFont->GetFontType();
-  require(type != gv::typeComposite);
-  return type >= gv::typeOpenType ? flags | (request.flags & kPDEFontCreateOpenType) : flags;
+  const bool isOpenType = request.sysFont.gvFont->GetFontType() >= gv::typeOpenType;
+  return isOpenType ? flags | (request.flags & kPDEFontCreateOpenType) : flags;
 }
 
 BXAtom subtypeOf(const FontRequest& request) {
@@ -85,7 +84,8 @@ KelObj makeDictionary(const FontRequest& request) {
   const KelDoc doc = KelObjGetDoc(dict);
   KelDictPut(dict, atoms::Encoding, encodingEntryOf(request.encoding, request.flags, doc));
   /* A TrueType text font has no encoding of its own, and viewers would not agree on one. */
-  if (subtype == atoms::TrueType && isBuiltIn(request.encoding) && request.sysFont.gvFont->UsesStandardEncoding())
+  if (subtype == atoms::TrueType && isBuiltIn(request.encoding) &&
+      request.sysFont.gvFont->UsesStandardEncoding())
     putName(dict, atoms::Encoding, atoms::WinAnsiEncoding);
   if (isStandard(request)) return dict;
   const KelObj descriptor = PDSysFontMakeFontDescriptor(request.sysFont, doc, request.name);

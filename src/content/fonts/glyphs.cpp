@@ -5,14 +5,8 @@
 namespace tovk {
 namespace {
 
-/* Punctuation and brackets have forms of their own for vertical writing. In a font whose glyphs were renumbered
- * without its layout tables, those lead to ideographs and syllables instead. */
 uint32_t inWritingMode(const gv::FontInstance& instance, uint32_t glyph) {
-  constexpr char32_t firstIdeograph = 0x3400, lastIdeograph = 0xFAFF;
-  uint32_t form = glyph;
-  if (!instance.vertical || !instance.ApplyFeatures({&form, 1}, "vert")) return glyph;
-  const char32_t shown = instance.font->characterOfGlyph(form);
-  return shown >= firstIdeograph && shown <= lastIdeograph ? glyph : form;
+  return instance.vertical ? instance.font->verticalForm(glyph) : glyph;
 }
 
 size_t glyphIDLength(const PDEFontRec& font) { return font.isComposite() ? 4 : 2; }

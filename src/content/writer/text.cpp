@@ -75,8 +75,7 @@ void PDEContentWriterState::writeRun(const PDETextItemRec& item, const PDETextSt
     if (position == PDEDoublePoint{}) continue;
     const size_t end = std::clamp<size_t>(glyphs.glyphOffsets[i], start, item.codes.size());
     writePiece(item, placement, std::string_view(item.codes).substr(start, end - start));
-    const PDEDoubleMatrix& matrix = item.placement.textMatrix;
-    placement = {{matrix.a, matrix.b, matrix.c, matrix.d, position.x, position.y}};
+    placement = {withOrigin(item.placement.textMatrix, position)};
     start = end;
   }
   writePiece(item, placement, std::string_view(item.codes).substr(start));

@@ -56,29 +56,6 @@ uint32_t closestGlyph(const gv::Font& composite, char32_t character, double widt
   return best;
 }
 
-/* The character that Unicode has for the vertical form of a punctuation mark; 0 for none. */
-char32_t verticalCharacter(char32_t character) {
-  constexpr std::u32string_view horizontal = U"，、。〖〗…‥—―ー（）｛｝〔〕【】《》〈〉「」『』［］";
-  constexpr std::u32string_view vertical = U"︐︑︒︗︘︙︰︱︱︱︵︶︷︸︹︺︻︼︽︾︿﹀﹁﹂﹃﹄﹇﹈";
-  static_assert(horizontal.size() == vertical.size());
-  const size_t at = horizontal.find(character);
-  return at == horizontal.npos ? 0 : vertical[at];
-}
-
-/* By the font's "vert" feature, unless that contradicts its own characters: some fonts had their glyphs
- * renumbered after the feature was made. */
-uint32_t verticalForm(const gv::Font& font, uint32_t glyph) {
-  const auto byFeature = [&](uint32_t plain) {
-    return font.layout().replaced("vert", static_cast<uint16_t>(plain));
-  };
-  const uint32_t verticalBracket = font.glyphOfCharacter(U'﹁');
-  if (verticalBracket == 0 || byFeature(font.glyphOfCharacter(U'「')) == verticalBracket)
-    return byFeature(glyph);
-  const char32_t character = verticalCharacter(font.characterOfGlyph(glyph));
-  const uint32_t replaced = character ? font.glyphOfCharacter(character) : 0;
-  return replaced ? replaced : glyph;
-}
-
 }  // namespace
 
 bool PDFontMakeCIDSubstitute(PDRealizedFont& realized, bool embeddableOnly) {
@@ -141,10 +118,7 @@ uint32_t glyphInCIDSubstitute(const PDRealizedFont& realized, uint16_t cid) {
     const float width = PDFontCIDWidth(PDFontFindOrMakeWidthsRec(realized.pdFont).cidFonts()[0], cid);
     glyph = closestGlyph(*realized.font, characterOfCode(*realized.characters, cid), width / 1000);
   }
-  if (glyph == 0 || !realized.pdFont->wMode) return glyph;
-  const uint32_t component = glyph >> componentShift;
-  return component << componentShift |
-         verticalForm(*realized.font->components()[component].font, glyph & UINT16_MAX);
+  return glyph != 0 && realized.pdFont->wMode ? realized.font->verticalForm(glyph) : glyph;
 }
 
 }  // namespace tovk

@@ -10,7 +10,8 @@ namespace tovk {
 namespace {
 
 constexpr uint32_t cmap = sfntTag("cmap"), glyf = sfntTag("glyf"), loca = sfntTag("loca"),
-                   name = sfntTag("name"), head = sfntTag("head"), maxp = sfntTag("maxp"), hhea = sfntTag("hhea"), hmtx = sfntTag("hmtx");
+                   name = sfntTag("name"), head = sfntTag("head"), maxp = sfntTag("maxp"),
+                   hhea = sfntTag("hhea"), hmtx = sfntTag("hmtx");
 
 void check(bool condition) { require(condition, err::badFontProgram); }
 bool equal(ByteSpan a, ByteSpan b) { return std::equal(a.begin(), a.end(), b.begin(), b.end()); }
@@ -52,8 +53,7 @@ class GlyphTables {
 
 /* Whether all other tables say the same, so that either font's can stand in the merged one. */
 bool sameTables(const SfntRead& first, const SfntRead& second) {
-  constexpr uint32_t needed[] = {sfntTag("cvt "), sfntTag("fpgm"), head,
-                                 hhea, hmtx, maxp,
+  constexpr uint32_t needed[] = {sfntTag("cvt "), sfntTag("fpgm"), head, hhea, hmtx, maxp,
                                  sfntTag("prep"), sfntTag("OS/2")};
   for (const SfntTableEntry& entry : first.tables()) {
     if (entry.tag == cmap || entry.tag == glyf || entry.tag == loca || entry.tag == name) continue;
@@ -165,15 +165,16 @@ Vector<uint8_t> TrueTypeRename(const SfntRead& font, std::string_view newName) {
   return SfntWrite(font.version(), std::move(tables));
 }
 
-Vector<uint8_t> TrueTypeSubset(const SfntRead& font, const Vector<uint16_t>& glyphs, std::optional<Vector<uint8_t>> newCmap) {
+Vector<uint8_t> TrueTypeSubset(const SfntRead& font, const Vector<uint16_t>& glyphs,
+                               std::optional<Vector<uint8_t>> newCmap) {
   checkKind(font);
   const TrueTypeGlyphs all(font);
   Vector<uint16_t> wished = glyphs;
   wished.push_back(0);
   const Vector<bool> wanted = withParts(all, std::move(wished));
   SfntTables tables;
-  for (uint32_t tag : {cmap, sfntTag("cvt "), sfntTag("fpgm"), head, hhea, hmtx, maxp,
-                       sfntTag("prep"), sfntTag("OS/2")})
+  for (uint32_t tag :
+       {cmap, sfntTag("cvt "), sfntTag("fpgm"), head, hhea, hmtx, maxp, sfntTag("prep"), sfntTag("OS/2")})
     if (font.Find(tag)) tables[tag] = copyOf(font.Table(tag));
   if (newCmap) tables[cmap] = std::move(*newCmap);
   if (tables[cmap].empty()) tables.erase(cmap);

@@ -16,6 +16,7 @@ Vector<uint8_t> TrueTypeRename(const SfntRead& font, std::string_view newName);
 
 /* A font for embedding, with the listed glyphs, those that they are made of, and the one for missing
  * characters. `newCmap` replaces its cmap table; an empty one removes it. */
-Vector<uint8_t> TrueTypeSubset(const SfntRead& font, const Vector<uint16_t>& glyphs, std::optional<Vector<uint8_t>> newCmap = {});
+Vector<uint8_t> TrueTypeSubset(const SfntRead& font, const Vector<uint16_t>& glyphs,
+                               std::optional<Vector<uint8_t>> newCmap = {});
 
 }  // namespace tovk

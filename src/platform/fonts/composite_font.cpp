@@ -92,6 +92,9 @@ class CompositeFont : public Font {
   Point verticalOrigin(uint32_t glyph) const override {
     return downward(componentOf(glyph).matrix).map(fontOf(glyph).verticalOrigin(glyph & 0xFFFF));
   }
+  uint32_t verticalForm(uint32_t glyph) const override {
+    return (glyph & 0xFFFF0000) | fontOf(glyph).verticalForm(glyph & 0xFFFF);
+  }
   bool outline(uint32_t glyph, Path& out) override {
     Path path;
     if (!componentOf(glyph).font->outline(glyph & 0xFFFF, path)) return false;

@@ -8,6 +8,18 @@
 namespace tovk::gv {
 namespace {
 
+/* The character that Unicode has for the vertical form of a punctuation mark; 0 for none. */
+char32_t verticalCharacter(char32_t character) {
+  constexpr std::u32string_view horizontal = U"，、。〖〗…‥—―ー（）｛｝〔〕【】《》〈〉「」『』［］";
+  constexpr std::u32string_view vertical = U"︐︑︒︗︘︙︰︱︱︱︵︶︷︸︹︺︻︼︽︾︿﹀﹁﹂﹃﹄﹇﹈";
+  static_assert(horizontal.size() == vertical.size());
+  const size_t at = horizontal.find(character);
+  return at == horizontal.npos ? 0 : vertical[at];
+}
+
+}  // namespace
+namespace {
+
 std::u16string fromLatin1(std::string_view text) {
   std::u16string units;
   for (char c : text) units += static_cast<uint8_t>(c);
@@ -64,6 +76,19 @@ const Layout& Font::layout() const {
   return none;
 }
 bool Font::HasFeature(std::string_view tag) const { return layout().has(tag); }
+
+/* By the font's "vert" feature, unless that contradicts its own characters: some fonts had their glyphs
+ * renumbered after the feature was made. */
+uint32_t Font::verticalForm(uint32_t glyph) const {
+  const auto byFeature = [&](uint32_t plain) {
+    return layout().replaced("vert", static_cast<uint16_t>(plain));
+  };
+  const uint32_t verticalBracket = glyphOfCharacter(U'﹁');
+  if (verticalBracket == 0 || byFeature(glyphOfCharacter(U'「')) == verticalBracket) return byFeature(glyph);
+  const char32_t character = verticalCharacter(characterOfGlyph(glyph));
+  const uint32_t replaced = character ? glyphOfCharacter(character) : 0;
+  return replaced ? replaced : glyph;
+}
 
 EncodingRef Font::ownEncoding() const { return Encoding::fromPredefined(predefinedOwn); }
 

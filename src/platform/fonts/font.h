@@ -173,6 +173,8 @@ class Font : public graphics::GlyphSource {
   /* Glyphs that stand in for others: vertical forms, small capitals, ligatures. */
   virtual const Layout& layout() const;
   bool HasFeature(std::string_view tag) const;
+  /* The glyph for vertical writing: the same one, but for punctuation and the like. */
+  virtual uint32_t verticalForm(uint32_t glyph) const;
 
   /* ---- Multiple masters ---- */
   virtual uint32_t GetNumDesignAxes() const { return 0; }
