@@ -427,18 +427,16 @@ Rect FaceFont::box(uint32_t glyph) const {
           static_cast<double>(box.xMax) / em, -static_cast<double>(box.yMin) / em};
 }
 
-/* TrueType fonts give it by a side bearing, which is often rounded coarsely. Origins that scatter around the
- * usual one would space the glyphs unevenly, and are taken as that. */
+/* TrueType fonts tell it only by side bearings, which often no longer fit their outlines: their glyphs are
+ * spaced more evenly by the usual origin. */
 Point FaceFont::verticalOrigin(uint32_t glyph) const {
-  constexpr double scatter = 0.04;
-  if (!FT_HAS_VERTICAL(face_->get()) || !face_->load(glyph)) return Font::verticalOrigin(glyph);
+  if (isTrueType(*face_) || !FT_HAS_VERTICAL(face_->get()) || !face_->load(glyph))
+    return Font::verticalOrigin(glyph);
   const FT_Glyph_Metrics& metrics = (*face_)->glyph->metrics;
   if (metrics.height == 0) return Font::verticalOrigin(glyph);
   const double em = (*face_)->units_per_EM;
-  const Point usual = Font::verticalOrigin(glyph);
-  const double y = -static_cast<double>(metrics.horiBearingY + metrics.vertBearingY) / em;
-  if (isTrueType(*face_) && std::fabs(y - usual.y) < scatter) return usual;
-  return {static_cast<double>(metrics.horiBearingX - metrics.vertBearingX) / em, y};
+  return {static_cast<double>(metrics.horiBearingX - metrics.vertBearingX) / em,
+          -static_cast<double>(metrics.horiBearingY + metrics.vertBearingY) / em};
 }
 
 bool FaceFont::outline(uint32_t glyph, Path& out) {
