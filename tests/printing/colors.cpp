@@ -167,6 +167,35 @@ Objects pagesOfShadings(const std::vector<std::string>& shadings, const std::str
   return pagesWith(pages, "/Shading<<" + names + ">>/Pattern<<" + patterns + ">>", objects);
 }
 
+TEST(PrintPatterns, ThatPagesShareAreDefinedOnce) {
+  const std::string cell = "/PatternType 1/TilingType 1/BBox[0 0 20 20]/XStep 20/YStep 20/Resources<<>>";
+  const std::string fills = "/Pattern cs /C scn 0 0 40 99 re f /U cs 0 1 0 /N scn 60 0 40 99 re f";
+  const TestDoc doc(
+      pagesWith({"9 w " + fills, fills, "6 w /F Do"},
+                "/Pattern<</C 3 0 R/N 4 0 R>>/ColorSpace<</U[/Pattern/DeviceRGB]>>/XObject<</F 5 0 R>>",
+                {{3, pdfStream(cell + "/PaintType 1", "1 0 0 RG 0 10.5 m 20 10.5 l S")},
+                 {4, pdfStream(cell + "/PaintType 2", "1 0 0 rg 0 0 10 10 re f")},
+                 {5, pdfStream("/Subtype/Form/BBox[0 0 99 99]", fills)}}));
+  expectPrintsAsDrawn(doc, {2, 3});
+  /* The form's cells begin with a line width of their own. */
+  const std::string job = printed(doc, paramsFor(2));
+  EXPECT_EQ(occurrences(job, "/N3 /PatternPrototype findRes"), 2u);
+  EXPECT_EQ(occurrences(job, "/PatternType 1"), 4u);
+}
+
+TEST(PrintShadings, OfTouchingCirclesGetABackgroundOnlyAsPatterns) {
+  const TestDoc doc(pagesWith({"/Pattern cs /P scn 0 0 100 100 re f", "/S sh"},
+                              "/Pattern<</P<</PatternType 2/Shading 3 0 R>>>>/Shading<</S 3 0 R>>",
+                              {{3,
+                                "<</ShadingType 3/ColorSpace/DeviceGray/Coords[0 50 0 20 50 20]/Domain[0 .5]"
+                                "/Extend[true true]/Function" +
+                                    exponential("0", "1") + ">>"}}));
+  const std::string job = printed(doc, paramsFor(3));
+  EXPECT_EQ(occurrences(job, "/Background [0.5 ]"), 1u);
+  const Printout printout = ghostscript(job);
+  for (int page = 0; page < 2; ++page) EXPECT_LT(difference(printout.pages.at(page), drawn(doc, page)), 0.02);
+}
+
 TEST(PrintShadings, LookAsTheyAreDrawn) {
   std::vector<std::string> shadings = shadingsIn("/DeviceRGB", "1 0 0", "0 .5 1");
   shadings.push_back(shadingsIn(pink, ".2", "1")[0]);

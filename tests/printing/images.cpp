@@ -28,18 +28,6 @@ std::string image(const std::string& entries, const std::string& data, int size 
   return pdfStream("/Subtype/Image/Width " + n + "/Height " + n + entries, data);
 }
 
-std::string encoded(const std::string& data, const std::function<IOStm(IOStm)>& encoder) {
-  Vector<uint8_t> bytes;
-  const IOStm stream = encoder(BXVectorWriteStmNew(bytes));
-  stream->Write(data.data(), data.size());
-  stream->Finish();
-  return {bytes.begin(), bytes.end()};
-}
-
-std::string deflated(const std::string& data) {
-  return encoded(data, [](IOStm to) { return FlateEncodeFilterNew(to, true, {}, 1); });
-}
-
 std::string jpegOfSquares(bool progressive) {
   DCTEncodeParams params;
   params.width = params.height = side;

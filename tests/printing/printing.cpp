@@ -4,6 +4,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "filters/filters.h"
 #include "printing/fonts/download_context.h"
 #include "printing/port/print_port.h"
 #include "support/streams/kinds.h"
@@ -87,6 +88,18 @@ std::string withoutProcsets(std::string job) {
 
 std::string pdfStream(const std::string& entries, const std::string& data) {
   return "<<" + entries + "/Length " + std::to_string(data.size()) + ">>\nstream\n" + data + "\nendstream";
+}
+
+std::string encoded(const std::string& data, const std::function<IOStm(IOStm)>& encoder) {
+  Vector<uint8_t> bytes;
+  const IOStm stream = encoder(BXVectorWriteStmNew(bytes));
+  stream->Write(data.data(), data.size());
+  stream->Finish();
+  return {bytes.begin(), bytes.end()};
+}
+
+std::string deflated(const std::string& data) {
+  return encoded(data, [](IOStm to) { return FlateEncodeFilterNew(to, true, {}, 1); });
 }
 
 Objects pagesWith(const std::vector<std::string>& contents, const std::string& resources, Objects objects,

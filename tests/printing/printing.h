@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "document/pdf.h"
+#include "support/streams/stream.h"
 #include "tovk/pd/printing.h"
 
 namespace tovk {
@@ -15,6 +16,9 @@ namespace tovk {
 using Objects = std::map<int, std::string>;
 
 std::string pdfStream(const std::string& entries, const std::string& data);
+/* `encoder` makes a filter over its argument. */
+std::string encoded(const std::string& data, const std::function<IOStm(IOStm)>& encoder);
+std::string deflated(const std::string& data);
 /* Pages of 100 by 100 points with the same resources. They are the objects from 100 on; `more` may use 3
  * to 99. `entries` go into each page's dictionary. */
 Objects pagesWith(const std::vector<std::string>& contents, const std::string& resources = "",

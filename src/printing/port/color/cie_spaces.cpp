@@ -67,7 +67,25 @@ bool WriteICCColorSpace(PDPSPrintPortImpl& port, const color::Profile& profile) 
   return true;
 }
 
+bool areModerate(std::span<const float> numbers) {
+  constexpr float largest = 10;
+  return std::ranges::all_of(numbers, [](float number) { return std::fabs(number) <= largest; });
+}
+
 }  // namespace
+
+bool printerTakesCalibration(const graphics::ColorSpace& space) {
+  constexpr float widestLabRange = 1000;
+  for (const graphics::Interval& range : space.range)
+    if (range.low < -widestLabRange || range.high > widestLabRange || range.low > range.high) return false;
+  const auto* parts = space.profile ? &space.profile->parts() : nullptr;
+  if (const auto* gray = std::get_if<color::CalGray>(parts))
+    return areModerate(gray->white) && areModerate(gray->black);
+  if (const auto* rgb = std::get_if<color::CalRgb>(parts))
+    return areModerate(rgb->white) && areModerate(rgb->black) && areModerate(rgb->matrix);
+  const auto* lab = std::get_if<color::CalLab>(parts);
+  return !lab || (areModerate(lab->white) && areModerate(lab->black));
+}
 
 bool writeCIEBasedSpace(PDPSPrintPortImpl& port, const graphics::ColorSpace& space) {
   const auto* parts = space.profile ? &space.profile->parts() : nullptr;

@@ -38,6 +38,8 @@ void WriteColorSpace(PDPSPrintPortImpl& port, const graphics::ColorSpaceRef& spa
 /* The same, but always in full. */
 void WriteColorSpaceBody(PDPSPrintPortImpl& port, const graphics::ColorSpaceRef& space);
 
+/* False for a process space whose numbers are so large that a printer would stop the job. */
+bool printerTakesCalibration(const graphics::ColorSpace& space);
 /* For a process space with a profile. Returns false, with nothing written, when the printer cannot take it.
  */
 bool writeCIEBasedSpace(PDPSPrintPortImpl& port, const graphics::ColorSpace& space);

@@ -47,7 +47,9 @@ bool printerTakesInks(const PDPSPrintPortImpl& port, const Space& inks) {
   const bool isSeparation = inks.family == Space::separation;
   if (!inks.base || !inks.tint || port.out.level() < (!isSeparation ? 3 : params.separationsEPS ? 1 : 2))
     return false;
-  if ((port.out.level() == 1 && inks.base->family == Space::lab) || !hasSoundColorants(inks)) return false;
+  if ((port.out.level() == 1 && inks.base->family == Space::lab) || !hasSoundColorants(inks) ||
+      !printerTakesCalibration(*inks.base))
+    return false;
   if (isSeparation && (first == atoms::None || first == atoms::All)) return true;
   return keepsSpotInks(port, inks);
 }
@@ -75,6 +77,8 @@ OutputColorSpace chooseForProcess(PDPSPrintPortImpl& port, const ColorSpaceRef& 
     const bool matches =
         !process.profile && (process.family == Space::gray || process.family == port.flattenerSpace->family);
     if (!matches) output = convertedToDevice(port.flattenerSpace);
+  } else if (!printerTakesCalibration(process)) {
+    output = convertedToDevice(deviceSpaceBehind(process));
   }
   if (output.convert && output.convSpace->equals(*space)) output.convert = false;
   if (port.out.level() > 1) return output;

@@ -53,7 +53,7 @@ void WriteImageDict(PSOutput& out, const ImageData& image) {
 void writeDataSource(PSOutput& out, const ImageData& image) {
   out.print("/DataSource ");
   if (image.data) return image.data->writeAsStrings();
-  out.print("%S (r) file ", image.externalPath);
+  out.print("%S pdf_openfile ", image.externalPath);
   PSWriteFilterChain(out, image.externalChain);
 }
 
