@@ -5,7 +5,7 @@
  *
  * Damaged operators are reported and left out, as viewers leave them out. A page or form that cannot be taken
  * apart even so stays as it was; that is reported too, and the exit status is 1. An entry of the page
- * tree that is no page has no content to rewrite, and is only reported. */
+ * tree that is no page has no content to rewrite, and is only reported, unless there is no page at all. */
 #include "common.h"
 
 enum { deepestForm = 64 };
@@ -128,12 +128,14 @@ static void rewriteDocument(void* data) {
   Job* job = data;
   job->doc = openDocument(job->file, job->password, true);
   PageRange pages = pagesOf(job->doc, ALL_PAGES);
+  int32_t missing = 0;
   for (job->page = pages.first; job->page <= pages.last; ++job->page) {
     showProgress(job->page, pages);
     PageWork work = {job, NULL, NULL};
     BXErrorCode error = attempt(rewritePage, &work);
     if (error == kBXErrNoPage && !work.page) {
       reportPage(job->file, job->page, error);
+      ++missing;
     } else {
       complain(job, error);
     }
@@ -141,6 +143,7 @@ static void rewriteDocument(void* data) {
     PDPageReleasePDEContent(work.page, NULL);
     PDPageRelease(work.page);
   }
+  if (missing > 0 && missing == PDDocGetNumPages(job->doc)) job->failed = true;
   saveDocument(job->doc, job->out, (PDDocSaveParamsRec){.flags = kPDSaveFull});
 }
 

@@ -1,8 +1,9 @@
 /* Content streams: taken apart, asked for their boxes, copied into another document, and written. What was
- * written must parse again. */
+ * written must parse again. The read-only walk goes over them too. */
 #include "../tests/document/pdf.h"
 #include "content/elements/content.h"
 #include "decode.h"
+#include "tovk/pd/enumeration.h"
 
 using namespace tovk;
 
@@ -41,6 +42,35 @@ void readOneByOne(KelObj page) {
     if (element->type == kPDEPath) PDEElementIsAtPoint(element.get(), fixedOne, fixedOne);
 }
 
+BXBool readText(PDText text, void*) {
+  PDTextStateRecord state;
+  PDTextGetState(text, &state, sizeof state);
+  return PDTextEnum(
+      text, [](PDFont, const char*, int32_t, BXFixed, void*) -> BXBool { return true; }, nullptr);
+}
+
+BXBool readPath(PDPath path, void*) {
+  PDGraphicStateRecord state;
+  const PathEnumMonitor segments = {};
+  PDGraphicGetState(path, &state, sizeof state);
+  PDPathEnum(path, &segments, nullptr);
+  return true;
+}
+
+BXBool readInlineImage(PDInlineImage image, void*) {
+  PDImageAttrRecord attrs;
+  uint8_t bytes[1024];
+  PDInlineImageGetAttrs(image, &attrs, sizeof attrs);
+  PDInlineImageGetData(image, bytes, sizeof bytes);
+  if (attrs.isIndexed) PDInlineImageColorSpaceGetIndexLookup(image, bytes, sizeof bytes);
+  return true;
+}
+
+void enumerate(PDDoc doc) {
+  const ContentEnumMonitor monitor = {sizeof monitor, readText, readPath, readInlineImage};
+  PDPageEnumContents(AcquiredPDPage(doc, 0), &monitor, nullptr);
+}
+
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
@@ -55,6 +85,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const KelObj page = KelDocGetObjByID(kel, 3), form = KelDocGetObjByID(kel, 4);
     const KelObj resources = KelDictGet(page, atoms::Resources);
     ignoreErrors([&] { readOneByOne(page); });
+    ignoreErrors([&] { enumerate(source); });
     const ContentRef ofPage = ContentRef::adopt(PDEContentCreateFromKelObj(&page, nullptr));
     exercise(ContentRef::adopt(PDEContentCreateFromKelObj(&form, &resources)), kel);
     source.close();

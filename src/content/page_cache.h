@@ -69,7 +69,9 @@ class PagePDEContentCache : public BXAlloc {
   void listen(void (*change)(int32_t, BXExtension, BXProcedure, void*));
 
   Map<Key, Entry> entries_;
-  size_t capacity_ = 0; /* grows when all entries are held */
+  /* A walk through the logical structure goes back and forth between a few pages. It grows when all entries
+   * are held. */
+  size_t capacity_ = 4;
   uint64_t useCounter_ = 0;
 };
 

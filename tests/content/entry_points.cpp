@@ -170,6 +170,68 @@ TEST(MarkedContent, MetadataMakesThePropertyListAResource) {
   BXTextDestroy(back);
 }
 
+TEST(Clips, AClientBuildsOneFromMarkersAndPaths) {
+  const ContentPage page("0 0 9 9 re f 1 1 2 2 re f*");
+  const ContentRef content = page.parse();
+  const auto clip = own(PDEClipCreate());
+  const ElementRef parts[] = {ElementRef::adopt(PDEBeginContainerCreate(atoms::A, nullptr, false)),
+                              own(PDEElementCopy(PDEContentGetElem(content.get(), 1), kPDECopyForClip)),
+                              ElementRef::adopt(PDEPlaceCreate(atoms::B, nullptr, false)),
+                              ElementRef::adopt(PDEEndContainerCreate())};
+  for (const ElementRef& part : parts) PDEClipAddElem(clip.get(), kPDEAfterLast, part.get());
+  PDEElementSetClip(PDEContentGetElem(content.get(), 0), clip.get());
+  EXPECT_EQ(write(content, page.kel()).text(),
+            "q /A BMC 1 1 2 2 re W* n /B MP EMC 1 i 0 0 9 9 re f Q 1 i 1 1 2 2 re f*");
+
+  int leaves = 0;
+  const auto count = [](PDEElement, void* leaves) -> BXBool { return ++*static_cast<int*>(leaves); };
+  EXPECT_TRUE(PDEClipFlattenedEnumElems(own(PDEClipCopy(clip.get())).get(), count, &leaves));
+  EXPECT_EQ(std::pair(PDEClipGetNumElems(clip.get()), leaves), std::pair(1, 1));
+}
+
+TEST(Forms, AWriterMakesOneAndItsCloneIsIndependent) {
+  const ContentPage page("0 0 4 4 re f");
+  const PDEContentAttrs attrs = {.bbox = {0, fix(4), fix(4), 0}};
+  const PDEWriter writer = PDEWriterCreateFromKelDocEx(page.kel(), &attrs, sizeof attrs);
+  const KelObj dict = page.object(ContentPage::pageObject);
+  const auto put = [](PDEElement element, void* writer) -> BXBool {
+    PDEWriterPut(static_cast<PDEWriter>(writer), element);
+    return true;
+  };
+  PDEEnumElements(&dict, nullptr, 0, put, writer);
+  Written written;
+  PDEWriterToKelObj(writer, kPDEContentToForm, 0, nullptr, &written.stream, &written.resources);
+  PDEWriterClose(writer);
+
+  const auto form = own(PDEFormCreateFromKelObj(&written.stream, &written.resources, &fixedIdentity));
+  const auto clone = own(PDEFormCreateClone(form.get()));
+  PDEFormSetContent(clone.get(), own(PDEContentCreate()).get());
+  PDEPurgeCache(page.doc);
+  EXPECT_NE(KelObjGetDoc(form->kelObj()), page.kel());
+  EXPECT_EQ(oneLine(dataOf(form->kelObj())), "0 g 1 i 0 0 4 4 re f");
+  EXPECT_EQ(sides(form->bbox()), (std::vector<double>{0, 0, 4, 4}));
+  EXPECT_EQ(dataOf(clone->kelObj()), "");
+}
+
+TEST(PageCache, FiltersAndSuspensionAreThePagesOwn) {
+  const ContentPage page("0 0 1 1 re f");
+  const BXAtom filters[] = {atoms::ASCIIHexDecode, atoms::FlateDecode};
+  EXPECT_FALSE(PDPageSetPDEContentFilters(page.page, 2, filters));
+  const PDEContent content = PDPageAcquirePDEContent(page.page, nullptr);
+  PDPageSetPDEContentFilters(page.page, 2, filters);
+  PDPageSetPDEContentFlags(page.page, kPDEContentOmitInitial);
+  PDPageSuspendPDEContentChanged(page.page);
+  PDPageNotifyContentsDidChange(page.page);
+  PDPageResumePDEContentChanged(page.page);
+  EXPECT_EQ(PDPageAcquirePDEContent(page.page, nullptr), content);
+
+  PDPageSetPDEContentCanRaise(page.page, nullptr);
+  const KelObj contents = KelDictGet(page.object(ContentPage::pageObject), atoms::Contents);
+  EXPECT_EQ(lengthOf(KelDictGet(contents, atoms::Filter)), 2);
+  EXPECT_EQ(oneLine(dataOf(contents)), "1 i 0 0 1 1 re f");
+  for (const int32_t left : {1, 0}) EXPECT_EQ(PDPageReleasePDEContent(page.page, nullptr), left);
+}
+
 TEST(PerPageCache, DropsWhatWasInsertedFirst) {
   const ContentPage one(""), other("");
   CPerPageCache* cache = CPerPageCacheNew(2);

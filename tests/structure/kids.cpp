@@ -3,8 +3,11 @@
 #include "document/structure/kid_edits.h"
 #include "document/structure/page_removal.h"
 #include "document/structure/values.h"
+#include "objects/streams/stream.h"
 #include "structure/tagged.h"
 #include "support/limits.h"
+#include "text/structure/element_points.h"
+#include "text/structure/standard_types.h"
 
 using namespace tovk;
 
@@ -147,6 +150,29 @@ TEST(DeletingPages, ADuplicateTakesNotTheKeyOfItsOriginal) {
   expectSoundLinks(doc);
 }
 
+/* All that walks up or down from an element. Any call may raise; none may hang or overflow the stack. */
+void callEverything(const TaggedDoc& doc, PDSElement element) {
+  const AcquiredPDPage page(doc, 0);
+  KelObj kid, onPage, stream = KelNewEmptyStream(KelObjGetDoc(element));
+  PDEContainer container;
+  PDSMCInfo info = {sizeof info};
+  const auto goOn = [](KelObj, KelObj, void*) -> BXBool { return true; };
+  const std::function<void()> calls[] = {
+      [&] { PDSElementGetKidWithMCInfo(element, 1, &kid, &info, &container, &onPage); },
+      [&] { PDSElementGetFirstPage(element, nullptr, &kid, &container); },
+      [&] { PDSElementEnumKidsWithUserProperties(element, goOn, nullptr); },
+      [&] { PDSTreeRootReplaceStreamRef(doc.root(), stream, stream); },
+      [&] { PDSElementInsertOBJAsKid(element, doc.object(3), stream, 0); },
+      [&] { PDSElementReplaceKidOBJ(element, stream, doc.object(2), doc.object(4)); },
+      [&] { PDSElementRemoveKidOBJ(element, doc.object(2)); },
+      [&] { PDSElementInsertKid(element, doc.object(10), 0); },
+      [&] { PDSTreeRootRemoveKid(doc.root(), element); },
+      [&] { PDSTreeRootInsertKid(doc.root(), element, 0); },
+      [&] { PDPageFindElementAtPoint(page, 0, 0); },
+      [&] { WXERoleMap{doc}; }};
+  for (const auto& call : calls) ignoreErrors(call);
+}
+
 TEST(HostileTrees, EndInEveryCall) {
   Objects deep;
   for (int i = 10; i < 100'010; ++i)
@@ -161,12 +187,13 @@ TEST(HostileTrees, EndInEveryCall) {
         "<</S/P/P 10 0 R/Pg 3 0 R/K[<</Type/MCR>><</Type/OBJR/Obj 7>><</Type/MCR/MCID -4/Stm 2 0 R>>]>>"}},
   };
   for (const Objects& objects : trees) {
-    const TaggedDoc doc("/K 10 0 R/ParentTree<</Nums[0 7]>>", objects);
+    const TaggedDoc doc("/K 10 0 R/ParentTree<</Nums[0 7]>>/RoleMap<</A/B/B/C/C/B>>", objects);
     const KelObj last = doc.object(objects.rbegin()->first);
     EXPECT_TRUE(isNull(PDSElementFindAncestorWithUserProperties(last)));
     EXPECT_TRUE(PDDocEnumElementsWithUserProperties(
         doc, [](KelObj, KelObj, void*) -> BXBool { return false; }, nullptr));
     insertMarkedContentKid(last, {doc.object(4)}, kPDSAfterLast);
+    for (const PDSElement element : {doc.object(10), last}) callEverything(doc, element);
     PDDocDeletePages(doc, 0, 0, nullptr, nullptr);
     EXPECT_EQ(PDDocGetNumPages(doc), 1);
   }

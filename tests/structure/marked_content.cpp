@@ -1,5 +1,7 @@
 #include "content/elements/marked_content.h"
 
+#include <random>
+
 #include "content/held_page_content.h"
 #include "document/text_strings.h"
 #include "structure/tagged.h"
@@ -69,6 +71,65 @@ TEST(Tagging, ReachesTheFileAndLeadsBackToTheContainers) {
     EXPECT_TRUE(KelObjEqual(parent, element) && info.inPage && info.mcid == index);
   }
   EXPECT_RAISE(err::badStructure, PDSElementGetKid(element, 2, nullptr, nullptr, nullptr));
+}
+
+TEST(Tagging, AListThatRefersToAStreamStaysAResource) {
+  const TaggedDoc doc("", {{3, pageWith(20, "/Resources<</Properties<</Named<</Metadata 20 0 R>>>>>>")},
+                           {20, streamOf("", "/P/Named BDC" + square + "EMC")}});
+  const AcquiredPDPage page(doc, 0);
+  const HeldPageContent content(page);
+  PDSElementInsertMCAsKid(doc.addElement(), doc.object(3), containerAt(content, 0), 0);
+  content.writeBack();
+  const KelObj list =
+      entryOf(entryOf(entryOf(doc.object(3), atoms::Resources), atoms::Properties), atomFromText("MC0"));
+  EXPECT_TRUE(isStream(entryOf(list, atoms::Metadata)) && asInteger(entryOf(list, atoms::MCID)) == 0);
+}
+
+TEST(Tagging, AFormsContentIsFollowedToItsNewStream) {
+  const std::string form = streamOf("/Subtype/Form/BBox[0 0 9 9]", "/P BMC" + square + "EMC");
+  const TaggedDoc doc("", {{20, form}, {21, form}});
+  const KelObj page = doc.object(3), stream = doc.object(20);
+  const auto container = ContentRef::adopt(PDEContentCreateFromKelObj(&stream, nullptr));
+  const PDSElement element = doc.addElement();
+  PDSElementInsertStmMCAsKid(element, page, stream, page, containerAt(container.get(), 0), 0);
+  KelObj parent = {};
+  EXPECT_TRUE(PDSMCIDGetParent(0, stream, &parent) && KelObjEqual(parent, element));
+  EXPECT_FALSE(PDSMCIDGetParent(1, stream, &parent));
+  EXPECT_RAISE(err::badStructure, PDSMCIDGetParent(0, doc.object(21), &parent));
+
+  PDSTreeRootReplaceStreamRef(doc.root(), stream, doc.object(21));
+  PDSMCInfo info = {sizeof info};
+  PDSElementGetKidWithMCInfo(element, 0, nullptr, &info, nullptr, nullptr);
+  EXPECT_TRUE(!info.inPage && KelObjEqual(info.stm, doc.object(21)) && KelObjEqual(info.stmOwner, page));
+}
+
+TEST(Tagging, RandomEditsOfContainersKeepBothDirectionsInStep) {
+  const TaggedDoc doc = untagged();
+  const AcquiredPDPage firstPage(doc, 0), secondPage(doc, 1);
+  const HeldPageContent first(firstPage), second(secondPage);
+  const PDSElement elements[] = {doc.addElement(), doc.addElement()};
+  std::mt19937 random(1);
+  const auto anyContainer = [&] {
+    const bool onFirst = random() % 2;
+    return std::pair(doc.object(onFirst ? 3 : 4), containerAt(onFirst ? first : second, random() % 3));
+  };
+  int accepted = 0;
+  for (int step = 0; step < 1000; ++step) {
+    const PDSElement element = elements[random() % 2];
+    const auto one = anyContainer(), other = anyContainer();
+    const std::string before = doc.description();
+    const std::function<void()> edits[] = {
+        [&] { PDSElementInsertMCAsKid(element, one.first, one.second, random() % 3 - 1); },
+        [&] { PDSElementRemoveKidMC(element, one.first, one.second); },
+        [&] { PDSElementReplaceKidMC(element, one.first, one.second, other.first, other.second); }};
+    const bool refused = attempt(edits[random() % 3]) != 0;
+    accepted += doc.description() != before;
+    ASSERT_TRUE(!refused || doc.description() == before) << step;
+    expectSoundLinks(doc);
+    PDSMCInfo info = {sizeof info};
+    if (PDSContainerGetMCID(one.second) >= 0) PDSMCGetInfo(one.first, one.second, &info);
+  }
+  EXPECT_GT(accepted, 100);
 }
 
 TEST(Tagging, IsUndoneOnlyByTheOwner) {

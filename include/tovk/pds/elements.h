@@ -26,20 +26,27 @@ TOVK_API void PDSElementIncrementRevision(PDSElement element);
  * They are PDF text strings, passed as stored. A getter returns the length in bytes, 0 for a missing entry.
  * Unless `buffer` is NULL it also copies the bytes and a terminating zero: ask for the length first. */
 
-/* The title (T). */
+/* Returns the length of the title (T), and copies it with a terminating zero unless `buffer` is NULL. */
 TOVK_API int32_t PDSElementGetTitle(PDSElement element, char* buffer);
+/* Sets the title to `length` bytes. A negative length raises kBXErrBadStructureParameter. */
 TOVK_API void PDSElementSetTitle(PDSElement element, const char* bytes, int32_t length);
 /* The alternate description (Alt). */
 TOVK_API BXBool PDSElementHasAlt(PDSElement element);
+/* As PDSElementGetTitle, for the alternate description (Alt). */
 TOVK_API int32_t PDSElementGetAlt(PDSElement element, char* buffer);
+/* As PDSElementSetTitle, for the alternate description. */
 TOVK_API void PDSElementSetAlt(PDSElement element, const char* bytes, int32_t length);
 /* The text that replaces the element's content (ActualText). */
 TOVK_API BXBool PDSElementHasActualText(PDSElement element);
+/* As PDSElementGetTitle, for the text that replaces the element's content (ActualText). */
 TOVK_API int32_t PDSElementGetActualText(PDSElement element, char* buffer);
+/* As PDSElementSetTitle, for the replacement text. */
 TOVK_API void PDSElementSetActualText(PDSElement element, const char* bytes, int32_t length);
 /* The language tag (Lang). */
 TOVK_API BXBool PDSElementHasLanguage(PDSElement element);
+/* As PDSElementGetTitle, for the language (Lang), such as "en-GB". */
 TOVK_API int32_t PDSElementGetLanguage(PDSElement element, char* buffer);
+/* As PDSElementSetTitle, for the language. */
 TOVK_API void PDSElementSetLanguage(PDSElement element, const char* bytes, int32_t length);
 
 /* ---- IDs ---- */

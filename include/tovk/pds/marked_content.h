@@ -28,10 +28,13 @@ typedef struct PDSMCInfo {
  * null object for an element. Each output may be NULL. They raise kBXErrBadStructure for an index out of
  * range, and when the page or the container cannot be found. */
 
+/* Returns the kind of kid `index`: StructElem, MC or OBJR. Asking for `container` parses the page. */
 TOVK_API BXAtom PDSElementGetKid(PDSElement element, int32_t index, KelObj* kid, PDEContainer* container,
                                  KelObj* page);
+/* As PDSElementGetKid, and also stores the MCID of marked content. */
 TOVK_API BXAtom PDSElementGetKidEx(PDSElement element, int32_t index, KelObj* kid, int32_t* mcid,
                                    PDEContainer* container, KelObj* page);
+/* As PDSElementGetKid, and also stores where marked content lies. */
 TOVK_API BXAtom PDSElementGetKidWithMCInfo(PDSElement element, int32_t index, KelObj* kid, PDSMCInfo* info,
                                            PDEContainer* container, KelObj* page);
 
@@ -50,8 +53,9 @@ TOVK_API void PDSMCGetParent(KelObj pageOrStream, PDSMC container, PDSElement* p
 TOVK_API void PDSMCGetInfo(KelObj pageOrStream, PDSMC container, PDSMCInfo* info);
 
 /* ---- Tagging ----
- * `page` is a page dictionary. A new container gets the next free MCID, in an inline property list. It must
- * have no MCID yet (kBXErrDuplicateEntry), and must not be optional content (kBXErrBadStructureParameter). */
+ * `page` is a page dictionary. A new container gets the next free MCID, in a property list of its own. It
+ * must have no MCID yet (kBXErrDuplicateEntry), and must not be optional content
+ * (kBXErrBadStructureParameter). */
 
 /* For a container in the page's own content. */
 TOVK_API void PDSElementInsertMCAsKid(PDSElement element, KelObj page, PDSMC container, int32_t insertAfter);

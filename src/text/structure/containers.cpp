@@ -15,6 +15,16 @@ PDEMark& markOf(PDEElement container) {
   return marked->mark;
 }
 
+/* A content stream cannot refer to objects, such as the stream of a Metadata entry. */
+bool canBeInline(KelObj properties) {
+  return walkTree(properties, [](KelObj value, Vector<KelObj>& inside) {
+    if (value.indirect && (isArray(value) || isDictOrStream(value))) return false;
+    for (const KelObj element : elementsOf(value)) inside.push_back(element);
+    for (const auto& entry : entriesOf(value)) inside.push_back(entry.second);
+    return true;
+  });
+}
+
 /* A client that walks the tree asks for the containers of a page more or less in their order. Each search
  * begins at the top-level element of the last hit, and so stays short. */
 struct LastHit : DocumentPart {
@@ -56,7 +66,7 @@ void setMCID(PDEElement container, KelDoc doc, int32_t mcid) {
   PDEMark& mark = markOf(container);
   const KelObj properties = isDict(mark.dict()) ? directCopyOf(mark.dict()) : KelNewDict(doc, false, 1);
   KelDictPut(properties, atoms::MCID, KelNewInteger(nullptr, false, mcid));
-  mark = PDEMark(mark.tag, properties, true);
+  mark = PDEMark(mark.tag, properties, canBeInline(properties));
 }
 
 bool PDSContainerRemoveMCID(PDEElement container) {
@@ -64,7 +74,7 @@ bool PDSContainerRemoveMCID(PDEElement container) {
   if (isNull(entryOf(mark.dict(), atoms::MCID))) return false;
   const KelObj properties = directCopyOf(mark.dict());
   KelDictRemove(properties, atoms::MCID);
-  mark = PDEMark(mark.tag, properties, true);
+  mark = PDEMark(mark.tag, properties, canBeInline(properties));
   return true;
 }
 

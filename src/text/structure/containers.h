@@ -15,7 +15,7 @@ namespace tovk {
 int32_t PDSContainerGetMCID(PDEElement container);
 /* Raises badStructureParameter for optional content, whose property list must stay named. */
 void requireTaggable(PDEElement container);
-/* A named property list is shared, so both give the container an inline copy to change. */
+/* A named property list is shared, so both give the container a copy to change, inline where that can be. */
 void setMCID(PDEElement container, KelDoc doc, int32_t mcid);
 bool PDSContainerRemoveMCID(PDEElement container); /* returns whether it had one */
 
