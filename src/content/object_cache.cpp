@@ -13,7 +13,7 @@ PDEObjCache* cacheOf(KelObj obj) {
   return doc ? &PDEDocDataGet(doc).cache : nullptr;
 }
 
-void removePair(PDEObjCache& cache, PDEObject object) {
+void PDEObjCacheRemove(PDEObjCache& cache, PDEObject object) {
   const auto pair = cache.pdeToKel.find(object);
   if (pair == cache.pdeToKel.end()) return;
   const auto reverse = cache.kelToPDE.find({KelObjIdentity(pair->second), object->type});
@@ -50,7 +50,7 @@ KelObj PDEObjCacheGetKelObj(KelDoc doc, PDEObject object) {
 void PDEObjCacheInsertCopy(KelObj copy, PDEObject object) {
   PDEObjCache* cache = cacheOf(copy);
   if (!cache) return;
-  removePair(*cache, object);
+  PDEObjCacheRemove(*cache, object);
   cache->pdeToKel.emplace(object, copy);
 }
 
@@ -63,7 +63,7 @@ void PDEObjCacheInsert(KelObj obj, PDEObject object) {
 void PDEObjCachePurgeObject(PDEObject object, KelDoc except) noexcept {
   for (const auto& [doc, data] : contentState().documents) {
     if (doc == except) continue;
-    removePair(data->cache, object);
+    PDEObjCacheRemove(data->cache, object);
     data->cache.fontCodeUse.erase(object);
   }
 }

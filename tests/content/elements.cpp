@@ -241,8 +241,8 @@ TEST(Colors, NewSpacesAndTheirColorsInSRGB) {
 TEST(WriteBuffer, SpillsWithoutLosingBytes) {
   const CountedPointer<PDEWriteBuf> buffer(new PDEWriteBuf(10000));
   for (int i = 0; i < 30000; ++i) buffer->PutByte(static_cast<uint8_t>(i % 251));
-  const IOStm data = buffer->openReadStm();
-  EXPECT_FALSE(buffer->isInMemory());
+  const IOStm data = buffer->PDEWriteBufOpenReadStm();
+  EXPECT_FALSE(buffer->PDEWriteBufIsInMemory());
   for (int i = 0; i < 30000; ++i) ASSERT_EQ(data->GetByte(), i % 251);
   EXPECT_EQ(data->GetByte(), -1);
 }

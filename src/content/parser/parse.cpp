@@ -19,7 +19,7 @@ ContentRef PDEContentParse(KelObj contents, KelObj resources, const InheritedSta
   content->inheritsState = isStream(contents) && nameOf(contents, atoms::Subtype) == atoms::Form;
   ContentSource source = contentSourceOf(contents, resources);
   source.inherited = inherited;
-  PDEContentParser(content, std::move(source), ParseMode::whole).step();
+  PDEContentParser(content, std::move(source), ParseMode::whole).PDEContentParserStep();
   return content;
 }
 

@@ -162,9 +162,9 @@ bool PDEContentParser::canSkip(BXErrorCode error) {
          ++skippedErrors_ <= limits::skippedOperators;
 }
 
-bool PDEContentParser::step() {
+bool PDEContentParser::PDEContentParserStep() {
   const PDEKelDocDirtyGuard guard(doc_);
-  while (const BXErrorCode error = unlessDamaged([&] { readOperators(); })) {
+  while (const BXErrorCode error = unlessDamaged([&] { PDEContentParserRun(); })) {
     require(canSkip(error), error);
     operands_.reset();
   }
@@ -176,18 +176,18 @@ bool PDEContentParser::step() {
 }
 
 /* To the end, or in stepwise mode until there is an element. */
-void PDEContentParser::readOperators() {
+void PDEContentParser::PDEContentParserRun() {
   while (source_ && (mode_ == ParseMode::whole || content_->elements.empty())) {
     KelReadToken(*source_, true, token_);
     if (token_.type == kelTokenNone)
       source_ = nullptr;
     else if (!operands_.read(token_, *source_))
-      dispatch(token_.text);
+      PDEContentParserDispatch(token_.text);
     if (const size_t bytes = operands_.takeObjectBytes()) charge(bytes);
   }
 }
 
-void PDEContentParser::dispatch(std::string_view name) {
+void PDEContentParser::PDEContentParserDispatch(std::string_view name) {
   const Operator* known = findOperator(name);
   if (known)
     known->run(*this);

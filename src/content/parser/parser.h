@@ -49,7 +49,7 @@ class PDEContentParser : public BXAlloc {
   PDEContentParser(ContentRef content, ContentSource source, ParseMode mode);
 
   /* Appends elements to the content. Returns true at the end of the stream. */
-  bool step();
+  bool PDEContentParserStep();
 
  private:
   enum Paint { fill, stroke };
@@ -59,8 +59,8 @@ class PDEContentParser : public BXAlloc {
   static const Operator* findOperator(std::string_view name);
   IOStm readIntoMemory(BXStmRec& source);
   bool canSkip(BXErrorCode error);
-  void readOperators();
-  void dispatch(std::string_view name);
+  void PDEContentParserRun();
+  void PDEContentParserDispatch(std::string_view name);
   void readDefaultSpaces();
   /* The null object when there is none. */
   KelObj resource(BXAtom category, std::string_view name) const;

@@ -20,7 +20,7 @@ struct PDEReaderRec final : PDEObjectRec {
     handedOut = 0;
     if (!parser) return false;
     const auto fail = onFailure([&] { close(); });
-    if (parser->step()) parser.reset();
+    if (parser->PDEContentParserStep()) parser.reset();
     return !waiting->elements.empty();
   }
 

@@ -25,7 +25,7 @@ WrittenContent PDEContentWriterFinish(PDEContentWriterState& writer, uint32_t fl
 
 void writeAll(PDEContentWriterState& writer, const PDEContentRec& content) {
   const PDEWriterCopyMap copyMap(KelObjGetDoc(writer.resources()));
-  writer.writeElements(&content);
+  writer.PDEContentWriterWriteElems(&content);
   writer.addDefaultSpaces(content);
 }
 

@@ -22,7 +22,7 @@ size_t PDEWriteBuf::Push(const uint8_t* data, size_t count) {
   return count;
 }
 
-IOStm PDEWriteBuf::openReadStm() {
+IOStm PDEWriteBuf::PDEWriteBufOpenReadStm() {
   Flush();
   return file_ ? file_->Read() : BXVectorReadStmNew(std::move(memory_));
 }

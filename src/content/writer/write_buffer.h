@@ -15,8 +15,8 @@ class PDEWriteBuf final : public BufferOutIOStm {
   explicit PDEWriteBuf(size_t spillThreshold = defaultSpillThreshold);
 
   /* Ends the writing, and returns all that was written. */
-  IOStm openReadStm();
-  bool isInMemory() const { return !file_; }
+  IOStm PDEWriteBufOpenReadStm();
+  bool PDEWriteBufIsInMemory() const { return !file_; }
 
  private:
   size_t Push(const uint8_t* data, size_t count) override;

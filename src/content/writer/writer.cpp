@@ -43,7 +43,7 @@ void PDEContentWriterState::writeGlyphMetrics(const PDEContentAttrs& attrs) {
   out_.line(hasBox ? "d1" : "d0");
 }
 
-void PDEContentWriterState::writeElements(const PDEContentRec* content) {
+void PDEContentWriterState::PDEContentWriterWriteElems(const PDEContentRec* content) {
   if (!content) return;
   for (const ElementRef& element : content->elements) write(*element);
 }
@@ -67,10 +67,10 @@ void PDEContentWriterState::write(PDEElementRec& element) {
     case kPDEEndContainer: endSequence(); break;
     case kPDEContainer:
       beginSequence(asMarkedContent(element)->mark);
-      writeElements(element.innerContent());
+      PDEContentWriterWriteElems(element.innerContent());
       endSequence();
       break;
-    default: writeElements(element.innerContent());
+    default: PDEContentWriterWriteElems(element.innerContent());
   }
   closeElementLevel();
 }
@@ -180,7 +180,7 @@ IOStm PDEContentWriterState::finish() {
       if (procSets_ & bit) KelArrayPut(array, KelArrayLength(array), nameObj(name));
     KelDictPut(resources(), atoms::ProcSet, array);
   }
-  return buffer_->openReadStm();
+  return buffer_->PDEWriteBufOpenReadStm();
 }
 
 }  // namespace tovk

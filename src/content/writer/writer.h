@@ -65,7 +65,7 @@ class PDEContentWriterState : public BXAlloc {
   PDEContentWriterState(KelDoc doc, uint32_t flags, const PDEContentAttrs& attrs, bool inheritsState);
 
   void write(PDEElementRec& element);
-  void writeElements(const PDEContentRec* content);
+  void PDEContentWriterWriteElems(const PDEContentRec* content);
   void addDefaultSpaces(const PDEContentRec& content);
 
   /* Closes what is open, completes the resources, and returns the bytes. */
