@@ -1,20 +1,28 @@
 /* Calculator functions: a program for a small stack machine. Procedures only occur as the branches of `if`
- * and `ifelse`, so the program flattens into instructions with forward jumps, and every run ends. */
+ * and `ifelse`, so the program flattens into instructions with forward jumps, and every run ends.
+ *
+ * The machine runs a batch of points at once: each stack entry holds one value per point, so decoding an
+ * instruction is paid once per batch. Where the points disagree about a branch or a stack index, the batch is
+ * cut down to those that agree with its first; the others start again in the next batch. */
 #include <algorithm>
 #include <climits>
 #include <cmath>
+#include <functional>
 #include <numbers>
+#include <numeric>
 
 #include "platform/graphics/function.h"
 #include "platform/graphics/limits.h"
 #include "support/checked.h"
+#include "support/vectorized.h"
 
 namespace tovk::graphics {
 namespace {
 
 constexpr int stackDepth = 100;
+constexpr int largestBatch = 64;
 
-bool sound(const CalculatorFunction::Program& program, int depth, size_t& steps) {
+bool isWellFormed(const CalculatorFunction::Program& program, int depth, size_t& steps) {
   using Token = CalculatorFunction::Token;
   if (depth > limits::functionDepth) return false;
   for (size_t i = 0; i < program.size(); ++i) {
@@ -27,7 +35,7 @@ bool sound(const CalculatorFunction::Program& program, int depth, size_t& steps)
       if (branch >= program.size() || program[branch].kind != Token::operation) return false;
       const bool second = i > 0 && program[i - 1].kind == Token::procedure;
       const int wanted = second || branch == i + 2 ? CalculatorFunction::opIfelse : CalculatorFunction::opIf;
-      if (program[branch].value != wanted || !sound(token.program, depth + 1, steps)) return false;
+      if (program[branch].value != wanted || !isWellFormed(token.program, depth + 1, steps)) return false;
     }
     if (token.kind == Token::operation) {
       if (token.value < 0 || token.value >= CalculatorFunction::operations) return false;
@@ -41,118 +49,172 @@ bool sound(const CalculatorFunction::Program& program, int depth, size_t& steps)
   return true;
 }
 
-struct Value {
-  double number;
-  bool boolean; /* `not` is the one operator that tells true from 1 */
+/* An overflow or a division by zero gives the largest number of its sign; NaN becomes 0. */
+inline double finiteValue(double value) {
+  constexpr double largest = 1e38;
+  const double bounded = value > largest ? largest : value < -largest ? -largest : value;
+  return value == value ? bounded : 0;
+}
+
+/* One stack entry, for all points of the batch. */
+struct Column {
+  double values[largestBatch];
+  bool isBoolean; /* `not` is the one operator that tells true from 1 */
 };
 
-/* Operators on too few operands, and pushes on a full stack, do what they can with zeros. */
+/* Missing operands count as 0, and a push on a full stack is dropped. */
 class Stack {
  public:
-  void push(Value v) {
-    if (size_ < stackDepth) values_[size_++] = v;
-  }
-  void push(double number, bool boolean = false) { push(Value{std::isfinite(number) ? number : 0, boolean}); }
-  Value pop() { return size_ ? values_[--size_] : Value{}; }
-  int32_t popInteger() { return saturate<int32_t>(pop().number); }
+  Stack() { std::iota(std::begin(order_), std::end(order_), uint8_t{0}); }
 
-  void copy(int count) {
-    if (count < 0 || count > size_ || count + size_ > stackDepth) return;
-    std::copy(values_ + size_ - count, values_ + size_, values_ + size_);
-    size_ += count;
+  void start(int points) {
+    points_ = points;
+    size_ = 0;
   }
-  void index(int i) { push(i >= 0 && i < size_ ? values_[size_ - 1 - i] : Value{}); }
+  int points() const { return points_; }
+
+  /* Returns the new top entry, whose values the caller must set. */
+  Column& push(bool isBoolean = false) {
+    Column& column = at(size_);
+    column.isBoolean = isBoolean;
+    if (size_ < stackDepth) ++size_;
+    return column;
+  }
+  void pushConstant(double value, bool isBoolean = false) {
+    std::fill_n(push(isBoolean).values, points_, value);
+  }
+  /* The result is valid until the next push. */
+  const Column& pop() {
+    static constexpr Column zeros = {};
+    return size_ > 0 ? at(--size_) : zeros;
+  }
+  /* Pops an operand that steers the machine, and drops the points from the first one on that has another. */
+  double popUniform() {
+    const double* values = pop().values;
+    const auto differs = [&](double value) { return value != values[0]; };
+    points_ = static_cast<int>(std::find_if(values + 1, values + points_, differs) - values);
+    return values[0];
+  }
+  int32_t popInteger() { return saturate<int32_t>(popUniform()); }
+
+  void index(int depth) {
+    if (depth < 0 || depth >= size_) return pushConstant(0);
+    const Column& source = at(size_ - 1 - depth);
+    std::copy_n(source.values, points_, push(source.isBoolean).values);
+  }
+  void copy(int count) {
+    if (count > size_ || count + size_ > stackDepth) return;
+    for (int i = 0; i < count; ++i) index(count - 1);
+  }
   void roll(int count, int by) {
     if (count <= 0 || count > size_) return;
     by %= count;
     if (by < 0) by += count;
-    std::rotate(values_ + size_ - count, values_ + size_ - by, values_ + size_);
+    std::rotate(order_ + size_ - count, order_ + size_ - by, order_ + size_);
   }
 
+  template <class Operator>
+  void unary(Operator apply, bool givesBoolean = false) {
+    const double* operand = pop().values;
+    double* result = push(givesBoolean).values;
+    for (int i = 0, count = points_; i < count; ++i) result[i] = finiteValue(apply(operand[i]));
+  }
+  template <class Operator>
+  void binary(Operator apply, bool givesBoolean = false) {
+    const double* right = pop().values;
+    const double* left = pop().values;
+    double* result = push(givesBoolean).values;
+    for (int i = 0, count = points_; i < count; ++i) result[i] = finiteValue(apply(left[i], right[i]));
+  }
+  /* For the operators on integers. Of two booleans they make a boolean. */
+  template <class Operator>
+  void onIntegers(Operator apply) {
+    const auto onNumbers = [&](double a, double b) {
+      return static_cast<double>(apply(int64_t{saturate<int32_t>(a)}, int64_t{saturate<int32_t>(b)}));
+    };
+    binary(onNumbers, isBoolean(0) && isBoolean(1));
+  }
+  bool isBoolean(int depth) { return depth < size_ && at(size_ - 1 - depth).isBoolean; }
+
  private:
-  Value values_[stackDepth];
+  Column& at(int position) { return columns_[order_[position]]; }
+
+  Column columns_[stackDepth + 1]; /* the last one takes what does not fit */
+  uint8_t order_[stackDepth + 1];  /* the column of each stack position, so that a roll moves no values */
   int size_ = 0;
+  int points_ = 0;
 };
 
 double degrees(double radians) { return radians * 180 / std::numbers::pi; }
 double radians(double degrees) { return std::fmod(degrees, 360) * std::numbers::pi / 180; }
 
-double shifted(int32_t value, int32_t by) {
+int32_t shifted(int64_t value, int64_t by) {
   if (by <= -32 || by >= 32) return 0;
   const uint32_t bits = static_cast<uint32_t>(value);
   return static_cast<int32_t>(by >= 0 ? bits << by : bits >> -by);
 }
 
-void run(int operation, Stack& stack) {
+double angleOf(double y, double x) {
+  const double angle = degrees(std::atan2(y, x));
+  return angle < 0 ? angle + 360 : angle;
+}
+
+[[gnu::flatten]] TOVK_VECTORIZED void execute(int operation, Stack& stack) {
   using F = CalculatorFunction;
-  auto unary = [&](auto f) { stack.push(f(stack.pop().number)); };
-  auto binary = [&](auto f) {
-    const double b = stack.pop().number, a = stack.pop().number;
-    stack.push(f(a, b));
-  };
-  auto compare = [&](auto f) {
-    const double b = stack.pop().number, a = stack.pop().number;
-    stack.push(f(a, b), true);
-  };
-  auto bits = [&](auto f) {
-    const Value b = stack.pop(), a = stack.pop();
-    stack.push(f(saturate<int32_t>(a.number), saturate<int32_t>(b.number)), a.boolean && b.boolean);
-  };
   switch (operation) {
-    case F::opAbs: return unary([](double a) { return std::fabs(a); });
-    case F::opAdd: return binary([](double a, double b) { return a + b; });
-    case F::opSub: return binary([](double a, double b) { return a - b; });
-    case F::opMul: return binary([](double a, double b) { return a * b; });
-    case F::opDiv: {
-      const double b = stack.pop().number, a = stack.pop().number;
-      return stack.push(b == 0 ? 0 : a / b);
-    }
-    case F::opIdiv: return bits([](int64_t a, int64_t b) { return static_cast<double>(b ? a / b : 0); });
-    case F::opMod: return bits([](int64_t a, int64_t b) { return static_cast<double>(b ? a % b : 0); });
-    case F::opNeg: return unary([](double a) { return -a; });
-    case F::opCeiling: return unary([](double a) { return std::ceil(a); });
-    case F::opFloor: return unary([](double a) { return std::floor(a); });
-    case F::opRound: return unary([](double a) { return std::floor(a + 0.5); });
-    case F::opTruncate: return unary([](double a) { return std::trunc(a); });
-    case F::opSqrt: return unary([](double a) { return std::sqrt(std::max(a, 0.0)); });
-    case F::opSin: return unary([](double a) { return std::sin(radians(a)); });
-    case F::opCos: return unary([](double a) { return std::cos(radians(a)); });
-    case F::opLn: return unary([](double a) { return std::log(a); });
-    case F::opLog: return unary([](double a) { return std::log10(a); });
-    case F::opAtan: {
-      const double b = stack.pop().number, a = stack.pop().number, angle = degrees(std::atan2(a, b));
-      return stack.push(angle < 0 ? angle + 360 : angle);
-    }
-    case F::opExp: {
-      const double b = stack.pop().number, a = stack.pop().number;
-      return stack.push(std::pow(a, b));
-    }
-    case F::opCvi: return stack.push(stack.popInteger());
-    case F::opCvr: return unary([](double a) { return a; });
-    case F::opEq: return compare([](double a, double b) { return a == b; });
-    case F::opNe: return compare([](double a, double b) { return a != b; });
-    case F::opGt: return compare([](double a, double b) { return a > b; });
-    case F::opGe: return compare([](double a, double b) { return a >= b; });
-    case F::opLt: return compare([](double a, double b) { return a < b; });
-    case F::opLe: return compare([](double a, double b) { return a <= b; });
-    case F::opAnd: return bits([](int32_t a, int32_t b) { return a & b; });
-    case F::opOr: return bits([](int32_t a, int32_t b) { return a | b; });
-    case F::opXor: return bits([](int32_t a, int32_t b) { return a ^ b; });
-    case F::opBitshift: return bits([](int32_t a, int32_t b) { return shifted(a, b); });
-    case F::opNot: {
-      const Value a = stack.pop();
-      return stack.push(a.boolean ? a.number == 0 : ~saturate<int32_t>(a.number), a.boolean);
-    }
+    case F::opAbs: return stack.unary([](double a) { return std::fabs(a); });
+    case F::opAdd: return stack.binary(std::plus());
+    case F::opSub: return stack.binary(std::minus());
+    case F::opMul: return stack.binary(std::multiplies());
+    case F::opDiv: return stack.binary(std::divides());
+    case F::opIdiv: return stack.onIntegers([](int64_t a, int64_t b) { return b ? a / b : 0; });
+    case F::opMod: return stack.onIntegers([](int64_t a, int64_t b) { return b ? a % b : 0; });
+    case F::opNeg: return stack.unary(std::negate());
+    case F::opCeiling: return stack.unary([](double a) { return std::ceil(a); });
+    case F::opFloor: return stack.unary([](double a) { return std::floor(a); });
+    case F::opRound: return stack.unary([](double a) { return std::floor(a + 0.5); });
+    case F::opTruncate: return stack.unary([](double a) { return std::trunc(a); });
+    case F::opSqrt: return stack.unary([](double a) { return std::sqrt(std::max(a, 0.0)); });
+    case F::opSin: return stack.unary([](double a) { return std::sin(radians(a)); });
+    case F::opCos: return stack.unary([](double a) { return std::cos(radians(a)); });
+    case F::opLn: return stack.unary([](double a) { return std::log(a); });
+    case F::opLog: return stack.unary([](double a) { return std::log10(a); });
+    case F::opAtan: return stack.binary(angleOf);
+    case F::opExp: return stack.binary([](double a, double b) { return std::pow(a, b); });
+    case F::opCvi: return stack.unary([](double a) { return saturate<int32_t>(a); });
+    case F::opCvr: return stack.unary([](double a) { return a; });
+    case F::opEq: return stack.binary(std::equal_to(), true);
+    case F::opNe: return stack.binary(std::not_equal_to(), true);
+    case F::opGt: return stack.binary(std::greater(), true);
+    case F::opGe: return stack.binary(std::greater_equal(), true);
+    case F::opLt: return stack.binary(std::less(), true);
+    case F::opLe: return stack.binary(std::less_equal(), true);
+    case F::opAnd: return stack.onIntegers(std::bit_and());
+    case F::opOr: return stack.onIntegers(std::bit_or());
+    case F::opXor: return stack.onIntegers(std::bit_xor());
+    case F::opBitshift: return stack.onIntegers(shifted);
+    case F::opNot:
+      if (stack.isBoolean(0)) return stack.unary([](double a) { return a == 0; }, true);
+      return stack.unary([](double a) { return ~saturate<int32_t>(a); });
     case F::opPop: stack.pop(); return;
     case F::opDup: return stack.copy(1);
     case F::opExch: return stack.roll(2, 1);
     case F::opCopy: return stack.copy(stack.popInteger());
     case F::opIndex: return stack.index(stack.popInteger());
     case F::opRoll: {
-      const int32_t by = stack.popInteger(), count = stack.popInteger();
-      return stack.roll(count, by);
+      const int32_t by = stack.popInteger();
+      return stack.roll(stack.popInteger(), by);
     }
   }
+}
+
+/* Whether a small change of the operands can make the result jump. */
+bool canJump(int operation) {
+  using F = CalculatorFunction;
+  constexpr int continuous[] = {F::opAbs, F::opAdd,  F::opSub, F::opMul,  F::opDiv,  F::opNeg,   F::opSqrt,
+                                F::opSin, F::opCos,  F::opLn,  F::opLog,  F::opExp,  F::opCvr,   F::opPop,
+                                F::opDup, F::opExch, F::opCopy, F::opRoll, F::opIndex};
+  return std::ranges::count(continuous, operation) == 0;
 }
 
 }  // namespace
@@ -162,7 +224,7 @@ TAVRef<CalculatorFunction> CalculatorFunction::make(std::vector<Interval> domain
   size_t steps = 0;
   if (domain.empty() || domain.size() > mostComponents || range.empty() || range.size() > mostComponents)
     return {};
-  if (!sound(program, 0, steps)) return {};
+  if (!isWellFormed(program, 0, steps)) return {};
   return TAVMake<CalculatorFunction>(std::move(domain), std::move(range), std::move(program));
 }
 
@@ -170,55 +232,74 @@ CalculatorFunction::CalculatorFunction(std::vector<Interval> domain, std::vector
                                        Program given)
     : Function(calculator, std::move(domain), range, static_cast<int>(range.size())),
       program(std::move(given)) {
-  flatten(program);
+  cost_ = std::max(flatten(program), 1);
+  size_ = code_.size();
 }
 
-void CalculatorFunction::flatten(const Program& part) {
-  for (size_t i = 0; i < part.size(); ++i) {
+int CalculatorFunction::flatten(const Program& part) {
+  int steps = 0;
+  for (size_t i = 0; i < part.size(); ++i, ++steps) {
     const Token& token = part[i];
     switch (token.kind) {
-      case Token::integer: code_.push_back({push, static_cast<double>(token.value), 0}); break;
-      case Token::real: code_.push_back({push, token.number, 0}); break;
-      case Token::boolean: code_.push_back({pushBoolean, token.value ? 1.0 : 0.0, 0}); break;
+      case Token::integer: code_.push_back({push, static_cast<double>(token.value)}); break;
+      case Token::real: code_.push_back({push, token.number}); break;
+      case Token::boolean: code_.push_back({pushBoolean, token.value ? 1.0 : 0.0}); break;
       case Token::procedure: {
-        const size_t unless = code_.size();
-        code_.push_back({jumpUnless, 0, 0});
-        flatten(token.program);
-        if (part[i + 1].kind == Token::procedure) {
-          const size_t over = code_.size();
-          code_.push_back({jump, 0, 0});
-          code_[unless].target = static_cast<int32_t>(code_.size());
-          flatten(part[i + 1].program);
-          code_[over].target = static_cast<int32_t>(code_.size());
-          i += 2;
-        } else {
-          code_[unless].target = static_cast<int32_t>(code_.size());
-          i += 1;
-        }
+        const bool hasElse = part[i + 1].kind == Token::procedure;
+        steps += flattenBranches(token.program, hasElse ? &part[i + 1].program : nullptr);
+        i += hasElse ? 2 : 1;
         break;
       }
-      case Token::operation: code_.push_back({token.value, 0, 0}); break;
+      case Token::operation:
+        code_.push_back({token.value});
+        isContinuous_ = isContinuous_ && !canJump(token.value);
+        break;
     }
   }
+  return steps;
 }
 
-void CalculatorFunction::evaluate(const float* in, float* out) const {
+int CalculatorFunction::flattenBranches(const Program& whenTrue, const Program* whenFalse) {
+  const size_t test = code_.size();
+  code_.push_back({jumpUnless});
+  const int trueSteps = flatten(whenTrue);
+  const size_t skipElse = code_.size();
+  if (whenFalse) code_.push_back({jump});
+  code_[test].target = code_.size();
+  if (!whenFalse) return trueSteps;
+  const int falseSteps = flatten(*whenFalse);
+  code_[skipElse].target = code_.size();
+  return std::max(trueSteps, falseSteps);
+}
+
+void CalculatorFunction::evaluate(const float* in, float* out, int count) const {
+  const int inputCount = inputs(), outputCount = outputs();
   Stack stack;
-  for (int i = 0; i < inputs(); ++i) stack.push(in[i]);
-  for (size_t at = 0; at < code_.size(); ++at) {
-    const Instruction& instruction = code_[at];
-    if (instruction.code == push)
-      stack.push(instruction.number);
-    else if (instruction.code == pushBoolean)
-      stack.push(instruction.number, true);
-    else if (instruction.code == jump)
-      at = instruction.target - 1;
-    else if (instruction.code == jumpUnless)
-      at = stack.pop().number == 0 ? instruction.target - 1 : at;
-    else
-      run(instruction.code, stack);
+  for (int batch = largestBatch; count > 0;) {
+    stack.start(std::min({batch, count, largestBatch}));
+    for (int k = 0; k < inputCount; ++k) {
+      double* values = stack.push().values;
+      for (int i = 0; i < stack.points(); ++i) values[i] = in[i * inputCount + k];
+    }
+    for (size_t at = 0; at < code_.size();) {
+      const Instruction& instruction = code_[at++];
+      if (instruction.code < operations)
+        execute(instruction.code, stack);
+      else if (instruction.code == push || instruction.code == pushBoolean)
+        stack.pushConstant(instruction.number, instruction.code == pushBoolean);
+      else if (instruction.code == jump || stack.popUniform() == 0)
+        at = instruction.target;
+    }
+    const int done = stack.points();
+    for (int k = outputCount - 1; k >= 0; --k) {
+      const double* values = stack.pop().values;
+      for (int i = 0; i < done; ++i) out[i * outputCount + k] = static_cast<float>(values[i]);
+    }
+    in += done * inputCount;
+    out += done * outputCount;
+    count -= done;
+    batch = 2 * done; /* points that keep disagreeing must not each pay for a whole batch */
   }
-  for (int i = outputs(); i-- > 0;) out[i] = static_cast<float>(stack.pop().number);
 }
 
 bool CalculatorFunction::sameParts(const Function& other) const {

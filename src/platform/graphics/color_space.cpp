@@ -150,6 +150,11 @@ Interval ColorSpace::rangeOf(int component) const {
   return range.empty() ? Interval{0, 1} : range[component];
 }
 
+const uint8_t* ColorSpace::entryAt(float index) const {
+  const size_t entry = index > 0 ? static_cast<size_t>(std::min(index, rangeOf(0).high)) : 0;
+  return &table[entry * bytesPerEntry];
+}
+
 std::vector<float> ColorSpace::initialColor() const {
   std::vector<float> color(colorComponents(), family == separation || family == deviceN ? 1.0f : 0.0f);
   if (family == cmyk) color[3] = 1;

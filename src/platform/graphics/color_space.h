@@ -67,6 +67,8 @@ class ColorSpace : public TAVObject {
   int colorComponents() const;
   int components() const { return colorComponents() + hasAlpha(); }
   Interval rangeOf(int component) const;
+  /* The bytes of an indexed space's table for an index, which is clamped and rounded down. */
+  const uint8_t* entryAt(float index) const;
   /* The component of a process space that is the ink of this name, or -1. */
   int inkNamed(const CTAVStringAtom& name) const;
   /* The color that a page starts with, black where there is one. */

@@ -4,10 +4,19 @@
 #include <cmath>
 #include <cstring>
 
+#include "platform/graphics/limits.h"
+#include "platform/graphics/raster/pixel_rows.h"
+
 namespace tovk::graphics {
 namespace {
 
-uint8_t byteOf(float v) { return static_cast<uint8_t>(std::clamp(v, 0.0f, 1.0f) * 255 + 0.5f); }
+constexpr int chunk = 256; /* pixels that are converted at a time */
+
+/* The color engine takes L from 0 to 100, and a and b from -128 to 127, whatever range the space has. */
+Interval engineRange(const ColorSpace& space, int component) {
+  if (space.family != ColorSpace::lab) return space.rangeOf(component);
+  return component == 0 ? Interval{0, 100} : Interval{-128, 127};
+}
 
 const ProfileRef& defaultProfile(ColorSpace::Family family, const ColorOptions& options) {
   static const ProfileRef none;
@@ -19,18 +28,13 @@ const ProfileRef& defaultProfile(ColorSpace::Family family, const ColorOptions& 
   }
 }
 
-/* Black is made of one number: a function of others is none for it. */
-FunctionRef ofBlack(const FunctionRef& own, const FunctionRef& usual) {
+/* Black generation and undercolor removal map one input to one output; other functions are ignored. */
+FunctionRef blackFunction(const FunctionRef& own, const FunctionRef& usual) {
   const FunctionRef& function = own ? own : usual;
   return function && function->inputs() == 1 && function->outputs() == 1 ? function : FunctionRef();
 }
 
-template <size_t inks>
-void lookUpPixels(const uint8_t* table, const uint8_t* in, uint8_t* out, int count) {
-  for (int i = 0; i < count; ++i) std::memcpy(out + i * inks, table + in[i] * inks, inks);
-}
-
-uint64_t bits(int count) { return (uint64_t{1} << count) - 1; }
+uint64_t lowBits(int count) { return (uint64_t{1} << count) - 1; }
 
 }  // namespace
 
@@ -41,7 +45,8 @@ TAVRef<EngineTransform> EngineTransform::make(const ProfileRef& from, const Prof
   const UMVInterface2* engine = TAVGet<UMVInterface2>();
   if (!engine) return {};
   const TAVRef<EngineTransform> made = TAVMake<EngineTransform>();
-  made->from_ = from->space(), made->to_ = to->space();
+  made->from_ = from->space();
+  made->to_ = to->space();
   if (engine->MakeColorTransform(&made->transform_, from.get(), to.get(), static_cast<uint32_t>(intent)))
     return {};
   made->engine_ = engine;
@@ -58,7 +63,8 @@ void EngineTransform::one(uint16_t* in, uint16_t* out) const {
     for (uint32_t i = 0; i < layout.components; ++i) layout.channels[i] = {samples + i, 8};
   };
   BRSampleLayout source, destination;
-  layout(in, from_, source), layout(out, to_, destination);
+  layout(in, from_, source);
+  layout(out, to_, destination);
   if (engine_->ApplyGeneral(transform_, &source, &destination, 1))
     std::fill_n(out, destination.components, uint16_t{0});
 }
@@ -77,13 +83,13 @@ ProcessConverter::ProcessConverter(const ColorSpaceRef& from, const ColorSpaceRe
       to_(to),
       inputs_(from->colorComponents()),
       outputs_(to->colorComponents()),
-      undercolorRemoval_(ofBlack(from->undercolorRemoval, options.undercolorRemoval)),
-      blackGeneration_(ofBlack(from->blackGeneration, options.blackGeneration)) {
+      undercolorRemoval_(blackFunction(from->undercolorRemoval, options.undercolorRemoval)),
+      blackGeneration_(blackFunction(from->blackGeneration, options.blackGeneration)) {
   ProfileRef source = from->profile ? from->profile : defaultProfile(from->family, options);
   ProfileRef target = to->profile ? to->profile : options.destination;
   if (target && static_cast<ColorSpace::Family>(target->space()) != to->family) target = {};
   const bool sameFamily = from->family == to->family;
-  /* Numbers that only one side explains mean the same on both, but for RGB, whose standard is known. */
+  /* Within a family, colors are copied unless both sides have a profile. Device RGB counts as sRGB. */
   if (sameFamily && (options.keepsNumbers || (!source && !to->profile) ||
                      (from->family != ColorSpace::rgb && !(source && target))))
     copies_ = true;
@@ -101,10 +107,8 @@ void ProcessConverter::one(const float* in, float* out) const {
     uint16_t encoded[4], converted[4];
     for (int i = 0; i < inputs_; ++i) {
       const Interval range = from_->rangeOf(i);
-      const float part = from_->family != ColorSpace::lab ? (in[i] - range.low) / (range.high - range.low)
-                         : i == 0                         ? in[0] / 100
-                                  : (std::clamp(in[i], range.low, range.high) + 128) / 255;
-      encoded[i] = static_cast<uint16_t>(std::clamp(part, 0.0f, 1.0f) * 65535 + 0.5f);
+      const float part = engineRange(*from_, i).partOf(std::clamp(in[i], range.low, range.high));
+      encoded[i] = static_cast<uint16_t>(part > 0 ? std::min(part, 1.0f) * 65535 + 0.5f : 0);
     }
     transform_->one(encoded, converted);
     for (int i = 0; i < outputs_; ++i) out[i] = static_cast<float>(converted[i]) / 65535;
@@ -131,7 +135,7 @@ void ProcessConverter::formula(const float* in, float* out) const {
     float black = k, removed = k;
     if (blackGeneration_) blackGeneration_->apply(&k, &black);
     if (undercolorRemoval_) undercolorRemoval_->apply(&k, &removed);
-    out[0] = c - removed, out[1] = m - removed, out[2] = y - removed, out[3] = black;
+    std::ranges::copy(std::array{c - removed, m - removed, y - removed, black}, out);
   };
   if (to == ColorSpace::gray) {
     if (from == ColorSpace::gray)
@@ -142,7 +146,7 @@ void ProcessConverter::formula(const float* in, float* out) const {
       out[0] = grayOf(in[0], in[1], in[2]);
   } else if (to == ColorSpace::cmyk) {
     if (from == ColorSpace::gray)
-      out[0] = out[1] = out[2] = 0, out[3] = 1 - in[0];
+      std::ranges::copy(std::array{0.0f, 0.0f, 0.0f, 1 - in[0]}, out);
     else if (from == ColorSpace::cmyk)
       std::copy(in, in + 4, out);
     else
@@ -163,24 +167,38 @@ void ProcessConverter::row(const uint8_t* in, uint8_t* out, int count) const {
     return;
   }
   if (transform_ && from_->range.empty()) return transform_->row(in, out, count);
-  /* Neighbours are often alike. */
+  if (transform_ && from_->family == ColorSpace::lab) return labRow(in, out, count);
+  /* Neighboring pixels are often equal. */
   for (int i = 0; i < count; ++i, in += inputs_, out += outputs_) {
     if (i && std::memcmp(in, in - inputs_, inputs_) == 0) {
       std::memcpy(out, out - outputs_, outputs_);
       continue;
     }
     float values[4];
-    for (int c = 0; c < inputs_; ++c) {
-      const Interval range = from_->rangeOf(c);
-      values[c] = range.low + in[c] / 255.0f * (range.high - range.low);
-    }
+    for (int c = 0; c < inputs_; ++c) values[c] = from_->rangeOf(c).atByte(in[c]);
     float parts[4];
     one(values, parts);
     for (int c = 0; c < outputs_; ++c) out[c] = byteOf(parts[c]);
   }
 }
 
-/* ---- Everything else ---- */
+void ProcessConverter::labRow(const uint8_t* in, uint8_t* out, int count) const {
+  constexpr int channels = 3;
+  for (int c = static_cast<int>(labCodes_.size()); c < channels; ++c) {
+    std::array<uint8_t, 256>& codes = labCodes_.emplace_back();
+    for (int byte = 0; byte < 256; ++byte)
+      codes[byte] = byteOf(engineRange(*from_, c).partOf(from_->rangeOf(c).atByte(byte)));
+  }
+  uint8_t coded[chunk * channels];
+  for (int done = 0; done < count; done += chunk) {
+    const int pixels = std::min(chunk, count - done);
+    for (int i = 0; i < pixels; ++i)
+      for (int c = 0; c < channels; ++c) coded[i * channels + c] = labCodes_[c][*in++];
+    transform_->row(coded, out + done * outputs_, pixels);
+  }
+}
+
+/* ---- All color spaces ---- */
 
 Converter::Converter(const ColorSpaceRef& from, const Inks& to, const ColorOptions& options)
     : from_(from),
@@ -188,55 +206,44 @@ Converter::Converter(const ColorSpaceRef& from, const Inks& to, const ColorOptio
       inks_(to.count()),
       process_(to.space->colorComponents()),
       additive_(to.space->family <= ColorSpace::rgb) {
-  ColorSpaceRef meant = from->family == ColorSpace::indexed ? from->base : from;
-  named_ = bits(process_);
-  /* A surface of named inks takes colors of the same names as they are, and darkness from all others. */
-  ColorSpaceRef target = to.space;
-  if (!target->isProcess()) target = ColorSpace::device(ColorSpace::gray), darkens_ = true;
-
-  if (!meant->isProcess()) {
-    uint64_t named = 0;
-    size_t nameless = 0;
-    for (const CTAVStringAtom& colorant : meant->colorants) {
-      const std::string_view name = colorant.text() ? colorant.text() : "";
-      int ink = -1;
-      if (name == "None")
-        ++nameless;
-      else if (name == "All")
-        all_ = true;
-      else if (!to.space->isProcess()) {
-        const auto& own = to.space->colorants;
-        const auto found = std::find(own.begin(), own.end(), colorant);
-        if (found != own.end()) ink = static_cast<int>(found - own.begin());
-      } else {
-        const auto spot = std::find(to.spots.begin(), to.spots.end(), colorant);
-        /* A spot ink called Red is not the red light of a screen. */
-        const bool mayBeProcess = !additive_ || (meant->family == ColorSpace::separation && !meant->isSpot);
-        if (spot != to.spots.end())
-          ink = process_ + static_cast<int>(spot - to.spots.begin());
-        else if (mayBeProcess)
-          ink = to.space->inkNamed(colorant);
-      }
-      inkOf_.push_back(ink);
-      if (ink >= 0) named |= uint64_t{1} << ink;
-    }
-    invisible_ = nameless == meant->colorants.size();
-    const bool everyOne = std::count(inkOf_.begin(), inkOf_.end(), -1) == static_cast<ptrdiff_t>(nameless);
-    if (all_)
-      named_ = bits(inks_);
-    else if (everyOne)
-      named_ = named;
-    else
-      inkOf_.clear();
-    if (all_ || everyOne)
-      target = {};
-    else
-      meant = meant->base;
+  named_ = lowBits(process_);
+  darkens_ = !to.space->isProcess();
+  ColorSpaceRef source = from->family == ColorSpace::indexed ? from->base : from;
+  if (!source->isProcess()) {
+    if (matchColorants(*source, to)) return;
+    source = source->base;
   }
-  if (target && from->family == ColorSpace::deviceN && !from->tint)
+  if (from->family == ColorSpace::deviceN && !from->tint)
     for (const ColorSpaceRef& channel : from->channels) channels_.emplace_back(channel, to, options);
-  else if (target)
-    processes_.emplace_back(meant, target, options);
+  else
+    processes_.emplace_back(source, darkens_ ? ColorSpace::device(ColorSpace::gray) : to.space, options);
+}
+
+/* The index of the surface's ink with that name; -1 when there is none. */
+int Converter::inkNamed(const CTAVStringAtom& colorant, const ColorSpace& source, const Inks& to) const {
+  const std::vector<CTAVStringAtom>& names = darkens_ ? to.space->colorants : to.spots;
+  if (const auto found = std::ranges::find(names, colorant); found != names.end())
+    return static_cast<int>(found - names.begin()) + (darkens_ ? 0 : process_);
+  /* A spot ink called Red is not the red light of a screen. */
+  const bool mayBeProcess = !additive_ || (source.family == ColorSpace::separation && !source.isSpot);
+  return mayBeProcess ? to.space->inkNamed(colorant) : -1;
+}
+
+/* Returns whether the surface has an ink for every colorant, so that the tint transform is not needed. */
+bool Converter::matchColorants(const ColorSpace& source, const Inks& to) {
+  uint64_t matched = 0;
+  bool allMatched = true;
+  for (const CTAVStringAtom& colorant : source.colorants) {
+    const std::string_view name = colorant.text() ? colorant.text() : "";
+    const int ink = name == "None" || name == "All" ? -1 : inkNamed(colorant, source, to);
+    inkOf_.push_back(ink);
+    all_ |= name == "All";
+    allMatched &= ink >= 0 || name == "None";
+    if (ink >= 0) matched |= uint64_t{1} << ink;
+  }
+  invisible_ = source.marksNothing();
+  if (all_ || allMatched) named_ = all_ ? lowBits(inks_) : matched;
+  return all_ || allMatched;
 }
 
 void Converter::one(const float* in, uint8_t* out) const {
@@ -249,14 +256,9 @@ void Converter::exact(const float* in, float* out) const {
   const ColorSpace* space = from_.get();
   float values[mostComponents];
   if (space->family == ColorSpace::indexed) {
-    const float place = in[0] > 0 ? std::min(in[0], 65535.0f) : 0;
-    const int index = std::min(static_cast<int>(place), space->entries - 1);
-    const uint8_t* entry = &space->table[static_cast<size_t>(index) * space->bytesPerEntry];
+    const uint8_t* entry = space->entryAt(in[0]);
     space = space->base.get();
-    for (int i = 0; i < space->colorComponents(); ++i) {
-      const Interval range = space->rangeOf(i);
-      values[i] = range.low + entry[i] / 255.0f * (range.high - range.low);
-    }
+    for (int i = 0; i < space->colorComponents(); ++i) values[i] = space->rangeOf(i).atByte(entry[i]);
     in = values;
   }
   const auto isLight = [&](int ink) { return additive_ && ink < process_; };
@@ -293,45 +295,69 @@ void Converter::exact(const float* in, float* out) const {
 
 void Converter::fromBytes(const uint8_t* in, uint8_t* out) const {
   float values[mostComponents];
-  for (int i = 0; i < inputs_; ++i) {
-    const Interval range = from_->rangeOf(i);
-    values[i] =
-        from_->family == ColorSpace::indexed ? in[i] : range.low + in[i] / 255.0f * (range.high - range.low);
-  }
+  for (int i = 0; i < inputs_; ++i)
+    values[i] = from_->family == ColorSpace::indexed ? in[i] : from_->rangeOf(i).atByte(in[i]);
   one(values, out);
 }
 
-void Converter::row(const uint8_t* in, uint8_t* out, int count) const {
-  if (inputs_ == 1) {
-    if (table_.empty()) {
-      table_.resize(static_cast<size_t>(256) * inks_);
-      for (int v = 0; v < 256; ++v) {
-        const uint8_t byte = static_cast<uint8_t>(v);
-        fromBytes(&byte, &table_[static_cast<size_t>(v) * inks_]);
-      }
+void Converter::lookUpRow(const uint8_t* in, uint8_t* out, int count) const {
+  if (table_.empty()) {
+    table_.resize(static_cast<size_t>(256) * inks_);
+    for (int value = 0; value < 256; ++value) {
+      const uint8_t byte = static_cast<uint8_t>(value);
+      fromBytes(&byte, &table_[static_cast<size_t>(value) * inks_]);
     }
-    const uint8_t* table = table_.data();
-    if (inks_ == 1)
-      for (int i = 0; i < count; ++i) out[i] = table[in[i]];
-    else if (inks_ == 3)
-      lookUpPixels<3>(table, in, out, count);
-    else if (inks_ == 4)
-      lookUpPixels<4>(table, in, out, count);
-    else
-      for (int i = 0; i < count; ++i, out += inks_)
-        std::memcpy(out, table + static_cast<size_t>(in[i]) * inks_, inks_);
-    return;
   }
-  const bool direct = from_->isProcess() && !darkens_;
-  if (direct && inks_ == process_) return processes_[0].row(in, out, count);
-  if (direct) {
-    uint8_t colors[256 * 4];
-    for (int done = 0; done < count; done += 256) {
-      const int now = std::min(256, count - done);
-      processes_[0].row(in + done * inputs_, colors, now);
-      std::memset(out, 0, static_cast<size_t>(now) * inks_);
-      for (int i = 0; i < now; ++i, out += inks_) std::memcpy(out, colors + i * process_, process_);
-    }
+  const uint8_t* table = table_.data();
+  withPixelSize(inks_, [&](auto bytes) {
+    for (int i = 0; i < count; ++i) std::memcpy(out + i * bytes, table + in[i] * bytes, bytes);
+  });
+}
+
+/* From the space's own process colors, or those of its alternate. Spot inks stay blank. */
+void Converter::processRow(const uint8_t* in, uint8_t* out, int count) const {
+  if (inks_ == process_) return processes_[0].row(in, out, count);
+  uint8_t colors[chunk * 4];
+  processes_[0].row(in, colors, count);
+  std::memset(out, 0, static_cast<size_t>(count) * inks_);
+  for (int i = 0; i < count; ++i) std::memcpy(out + i * inks_, colors + i * process_, process_);
+}
+
+/* A run of equal pixels is evaluated once. */
+void Converter::tintRow(const uint8_t* in, uint8_t* out, int count) const {
+  const Function& tint = *from_->tint;
+  const int shortestRun = 1 + tint.cost() / limits::imageStepsPerPixel;
+  float tints[chunk * mostComponents], results[chunk * mostComponents];
+  int starts[chunk + 1], runs = 0;
+  for (int i = 0; i < count; i += shortestRun) {
+    const uint8_t* pixel = in + i * inputs_;
+    if (runs > 0 && std::equal(pixel, pixel + inputs_, in + starts[runs - 1] * inputs_)) continue;
+    for (int c = 0; c < inputs_; ++c) tints[runs * inputs_ + c] = pixel[c] * (1.0f / 255);
+    starts[runs++] = i;
+  }
+  starts[runs] = count;
+  tint.apply(tints, results, runs);
+
+  uint8_t alternates[chunk * 4], colors[chunk * 2 * mostComponents];
+  const ColorSpace& alternate = *from_->base;
+  for (int c = 0, components = alternate.colorComponents(); c < components; ++c)
+    for (int run = 0; run < runs; ++run)
+      alternates[run * components + c] = byteOf(alternate.rangeOf(c).partOf(results[run * tint.outputs() + c]));
+  processRow(alternates, colors, runs);
+  withPixelSize(inks_, [&](auto bytes) {
+    for (int run = 0; run < runs; ++run)
+      for (int i = starts[run]; i < starts[run + 1]; ++i) std::memcpy(out + i * bytes, colors + run * bytes, bytes);
+  });
+}
+
+void Converter::row(const uint8_t* in, uint8_t* out, int count) const {
+  if (inputs_ == 1) return lookUpRow(in, out, count);
+  const bool byProcess = !processes_.empty() && !darkens_;
+  if (byProcess && from_->isProcess() && inks_ == process_) return processes_[0].row(in, out, count);
+  if (byProcess) {
+    const auto convert = from_->isProcess() ? &Converter::processRow : &Converter::tintRow;
+    for (int done = 0; done < count; done += chunk)
+      (this->*convert)(in + done * inputs_, out + done * inks_, std::min(chunk, count - done));
     return;
   }
   for (int i = 0; i < count; ++i, in += inputs_, out += inks_)
@@ -347,10 +373,7 @@ std::vector<float> convertColor(const ColorSpaceRef& from, const ColorSpaceRef& 
   std::vector<float> out(to->colorComponents());
   Converter(from, Inks{to, {}}, options).exact(color.data(), out.data());
   for (size_t i = 0; i < out.size(); ++i) {
-    /* Lab numbers of the color engine have a range of their own. */
-    const Interval range = to->family != ColorSpace::lab ? to->rangeOf(static_cast<int>(i))
-                           : i                           ? Interval{-128, 127}
-                                                         : Interval{0, 100};
+    const Interval range = engineRange(*to, static_cast<int>(i));
     out[i] = range.low + out[i] * (range.high - range.low);
   }
   return out;

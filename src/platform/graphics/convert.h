@@ -47,12 +47,15 @@ class ProcessConverter {
 
  private:
   void formula(const float* in, float* out) const;
+  void labRow(const uint8_t* in, uint8_t* out, int count) const;
 
   const ColorSpaceRef from_, to_;
   const int inputs_, outputs_;
   bool copies_ = false;
   TAVRef<EngineTransform> transform_;
   FunctionRef undercolorRemoval_, blackGeneration_;
+  /* For L, a and b: a byte over the range of the space as a byte over that of the engine. Made on first use. */
+  mutable std::vector<std::array<uint8_t, 256>> labCodes_;
 };
 
 class Converter {
@@ -72,7 +75,13 @@ class Converter {
   bool invisible() const { return invisible_; }
 
  private:
+  int inkNamed(const CTAVStringAtom& colorant, const ColorSpace& source, const Inks& to) const;
+  bool matchColorants(const ColorSpace& source, const Inks& to);
   void fromBytes(const uint8_t* in, uint8_t* out) const;
+  void lookUpRow(const uint8_t* in, uint8_t* out, int count) const;
+  /* These two take at most 256 pixels. */
+  void processRow(const uint8_t* in, uint8_t* out, int count) const;
+  void tintRow(const uint8_t* in, uint8_t* out, int count) const;
 
   const ColorSpaceRef from_;
   const int inputs_, inks_, process_;

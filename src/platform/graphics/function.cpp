@@ -9,30 +9,43 @@
 namespace tovk::graphics {
 namespace {
 
-float clip(float v, Interval to) { return v > to.low ? std::min(v, to.high) : to.low; /* NaN becomes low */ }
+/* NaN becomes the lower bound. */
+float clip(float value, Interval to) { return value > to.low ? std::min(value, to.high) : to.low; }
 
 float interpolate(float v, Interval from, Interval to) {
   const float way = from.high - from.low;
   return way == 0 ? to.low : to.low + (v - from.low) * (to.high - to.low) / way;
 }
 
-bool sound(const std::vector<Interval>& intervals) {
+bool areFinite(const std::vector<Interval>& intervals) {
   return std::all_of(intervals.begin(), intervals.end(),
                      [](Interval i) { return std::isfinite(i.low) && std::isfinite(i.high); });
 }
 
-bool ordered(const std::vector<Interval>& intervals) {
-  return sound(intervals) &&
+bool areOrdered(const std::vector<Interval>& intervals) {
+  return areFinite(intervals) &&
          std::all_of(intervals.begin(), intervals.end(), [](Interval i) { return i.low <= i.high; });
 }
 
 }  // namespace
 
-void Function::apply(const float* in, float* out) const {
-  float clipped[mostComponents];
-  for (size_t i = 0; i < domain.size(); ++i) clipped[i] = clip(in[i], domain[i]);
-  evaluate(clipped, out);
-  for (size_t i = 0; i < range.size(); ++i) out[i] = clip(out[i], range[i]);
+void Function::apply(const float* in, float* out, int count) const {
+  constexpr int chunk = 64;
+  const auto clipAll = [](const float* from, float* to, const std::vector<Interval>& bounds, int points) {
+    for (size_t k = 0, stride = bounds.size(); k < stride; ++k) {
+      const Interval interval = bounds[k];
+      for (size_t i = k; i < points * stride; i += stride) to[i] = clip(from[i], interval);
+    }
+  };
+  float clipped[chunk * mostComponents];
+  for (; count > 0; count -= chunk) {
+    const int points = std::min(count, chunk);
+    clipAll(in, clipped, domain, points);
+    evaluate(clipped, out, points);
+    clipAll(out, out, range, points);
+    in += points * inputs();
+    out += points * outputs_;
+  }
 }
 
 bool Function::equals(const Function& other) const {
@@ -56,7 +69,7 @@ TAVRef<SampledFunction> SampledFunction::make(std::vector<Interval> domain, std:
                                               Parts parts) {
   const size_t m = domain.size(), n = range.size();
   if (m < 1 || m > mostComponents || n < 1 || n > mostComponents || parts.sizes.size() != m) return {};
-  if (!ordered(domain) || !ordered(range) || !sound(parts.encode) || !sound(parts.decode)) return {};
+  if (!areOrdered(domain) || !areOrdered(range) || !areFinite(parts.encode) || !areFinite(parts.decode)) return {};
   if ((!parts.encode.empty() && parts.encode.size() != m) ||
       (!parts.decode.empty() && parts.decode.size() != n))
     return {};
@@ -75,6 +88,7 @@ SampledFunction::SampledFunction(std::vector<Interval> domain, std::vector<Inter
   size_t count = range.size();
   for (int size : parts.sizes) count *= size;
   table_.resize(count);
+  size_ = count;
   BitReader bits(parts.samples.data.data(), parts.samples.data.size());
   const double highest = std::ldexp(1.0, parts.samples.bits) - 1;
   const std::vector<Interval>& decode = parts.decode.empty() ? this->range : parts.decode;
@@ -84,9 +98,13 @@ SampledFunction::SampledFunction(std::vector<Interval> domain, std::vector<Inter
   }
 }
 
-/* Few inputs are interpolated between all corners around the point. With many of them the corners would be
- * too many, and the point's simplex, which has one corner more than there are inputs, does as well. */
-void SampledFunction::evaluate(const float* in, float* out) const {
+void SampledFunction::evaluate(const float* in, float* out, int count) const {
+  for (int i = 0; i < count; ++i) interpolateAt(in + i * inputs(), out + i * outputs());
+}
+
+/* Up to four inputs are interpolated multilinearly, between the 2^m corners of the cell. More use simplex
+ * interpolation, which needs only m + 1 corners. */
+void SampledFunction::interpolateAt(const float* in, float* out) const {
   const int m = inputs(), n = outputs();
   size_t base = 0, step[mostComponents];
   float part[mostComponents];
@@ -143,7 +161,7 @@ TAVRef<ExponentialFunction> ExponentialFunction::make(Interval domain, std::vect
                                                       Parts parts) {
   const size_t n = parts.c0.size();
   if (n < 1 || n > mostComponents || parts.c1.size() != n || (!range.empty() && range.size() != n)) return {};
-  if (!ordered({domain}) || !ordered(range)) return {};
+  if (!areOrdered({domain}) || !areOrdered(range)) return {};
   return TAVMake<ExponentialFunction>(domain, std::move(range), std::move(parts));
 }
 
@@ -151,10 +169,12 @@ ExponentialFunction::ExponentialFunction(Interval domain, std::vector<Interval> 
     : Function(exponential, {domain}, std::move(range), static_cast<int>(given.c0.size())),
       parts(std::move(given)) {}
 
-void ExponentialFunction::evaluate(const float* in, float* out) const {
-  float power = parts.exponent == 1 ? in[0] : std::pow(in[0], parts.exponent);
-  if (!std::isfinite(power)) power = 0;
-  for (size_t i = 0; i < parts.c0.size(); ++i) out[i] = parts.c0[i] + power * (parts.c1[i] - parts.c0[i]);
+void ExponentialFunction::evaluate(const float* in, float* out, int count) const {
+  for (int point = 0; point < count; ++point) {
+    float power = parts.exponent == 1 ? in[point] : std::pow(in[point], parts.exponent);
+    if (!std::isfinite(power)) power = 0;
+    for (size_t i = 0; i < parts.c0.size(); ++i) *out++ = parts.c0[i] + power * (parts.c1[i] - parts.c0[i]);
+  }
 }
 
 bool ExponentialFunction::sameParts(const Function& other) const {
@@ -166,7 +186,7 @@ bool ExponentialFunction::sameParts(const Function& other) const {
 TAVRef<StitchingFunction> StitchingFunction::make(Interval domain, std::vector<Interval> range, Parts parts) {
   const size_t k = parts.functions.size();
   if (k < 1 || parts.bounds.size() + 1 != k || parts.encode.size() != k) return {};
-  if (!ordered({domain}) || !ordered(range) || !sound(parts.encode)) return {};
+  if (!areOrdered({domain}) || !areOrdered(range) || !areFinite(parts.encode)) return {};
   for (const FunctionRef& function : parts.functions) {
     if (!function || function->inputs() != 1 || function->outputs() != parts.functions[0]->outputs())
       return {};
@@ -181,17 +201,23 @@ TAVRef<StitchingFunction> StitchingFunction::make(Interval domain, std::vector<I
 StitchingFunction::StitchingFunction(Interval domain, std::vector<Interval> range, Parts given)
     : Function(stitching, {domain}, std::move(range), given.functions[0]->outputs()),
       parts(std::move(given)) {
-  for (const FunctionRef& function : parts.functions)
+  constexpr size_t sizeOfPart = 64; /* so many samples take as much room as a part's own entries */
+  for (const FunctionRef& function : parts.functions) {
     if (function->type == stitching)
       depth_ = std::max(depth_, 1 + static_cast<StitchingFunction&>(*function).depth_);
+    cost_ = std::max(cost_, function->cost());
+    size_ += function->size() + sizeOfPart;
+  }
 }
 
-void StitchingFunction::evaluate(const float* in, float* out) const {
+void StitchingFunction::evaluate(const float* in, float* out, int count) const {
   const std::vector<float>& bounds = parts.bounds;
-  const size_t i = std::upper_bound(bounds.begin(), bounds.end(), in[0]) - bounds.begin();
-  const Interval part{i ? bounds[i - 1] : domain[0].low, i < bounds.size() ? bounds[i] : domain[0].high};
-  const float x = interpolate(in[0], part, parts.encode[i]);
-  parts.functions[i]->apply(&x, out);
+  for (int point = 0; point < count; ++point) {
+    const size_t i = std::upper_bound(bounds.begin(), bounds.end(), in[point]) - bounds.begin();
+    const Interval part{i ? bounds[i - 1] : domain[0].low, i < bounds.size() ? bounds[i] : domain[0].high};
+    const float encoded = interpolate(in[point], part, parts.encode[i]);
+    parts.functions[i]->apply(&encoded, out + point * outputs());
+  }
 }
 
 bool StitchingFunction::sameParts(const Function& other) const {

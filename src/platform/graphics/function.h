@@ -19,6 +19,10 @@ inline constexpr int mostComponents = 32; /* of a color, and inputs or outputs o
 
 struct Interval {
   float low = 0, high = 1;
+  /* 0 for `low`, 1 for `high`. */
+  float partOf(float value) const { return (value - low) / (high - low); }
+  /* The value that a sample from 0 to 255 stands for. */
+  float atByte(int sample) const { return low + static_cast<float>(sample) / 255.0f * (high - low); }
   friend bool operator==(const Interval&, const Interval&) = default;
 };
 
@@ -28,9 +32,14 @@ class Function : public TAVObject {
 
   int inputs() const { return static_cast<int>(domain.size()); }
   int outputs() const { return outputs_; }
-  /* `out` has room for all outputs. */
-  void apply(const float* in, float* out) const;
+  /* Evaluates `count` points. `in` and `out` hold the numbers of one point after the other. */
+  void apply(const float* in, float* out, int count = 1) const;
   bool equals(const Function& other) const;
+
+  /* The most steps that one point takes, roughly: 1 for all but calculator programs. */
+  int cost() const { return cost_; }
+  /* The samples and instructions that it holds. A part that is used twice counts twice. */
+  size_t size() const { return size_; }
 
   const Type type;
   const std::vector<Interval> domain;
@@ -40,8 +49,12 @@ class Function : public TAVObject {
   Function(Type type, std::vector<Interval> domain, std::vector<Interval> range, int outputs)
       : type(type), domain(std::move(domain)), range(std::move(range)), outputs_(outputs) {}
 
+  int cost_ = 1;
+  size_t size_ = 1;
+
  private:
-  virtual void evaluate(const float* in, float* out) const = 0;
+  /* The inputs lie within the domain. */
+  virtual void evaluate(const float* in, float* out, int count) const = 0;
   virtual bool sameParts(const Function& other) const = 0;
   const int outputs_;
 };
@@ -63,15 +76,16 @@ class SampledFunction : public Function {
     std::vector<int> sizes;
     Samples samples;
   };
-  /* Empty when the samples do not reach, or the parts do not fit each other. */
+  /* Returns null when there are too few samples, or the parts do not fit each other. */
   static TAVRef<SampledFunction> make(std::vector<Interval> domain, std::vector<Interval> range, Parts parts);
   const Parts parts;
 
   SampledFunction(std::vector<Interval> domain, std::vector<Interval> range, Parts parts);
 
  private:
-  void evaluate(const float* in, float* out) const override;
+  void evaluate(const float* in, float* out, int count) const override;
   bool sameParts(const Function& other) const override;
+  void interpolateAt(const float* in, float* out) const;
   std::vector<float> table_; /* decoded samples */
 };
 
@@ -88,7 +102,7 @@ class ExponentialFunction : public Function {
   ExponentialFunction(Interval domain, std::vector<Interval> range, Parts parts);
 
  private:
-  void evaluate(const float* in, float* out) const override;
+  void evaluate(const float* in, float* out, int count) const override;
   bool sameParts(const Function& other) const override;
 };
 
@@ -106,7 +120,7 @@ class StitchingFunction : public Function {
   int depth() const { return depth_; }
 
  private:
-  void evaluate(const float* in, float* out) const override;
+  void evaluate(const float* in, float* out, int count) const override;
   bool sameParts(const Function& other) const override;
   int depth_ = 1; /* of stitching functions inside each other */
 };
@@ -173,24 +187,28 @@ class CalculatorFunction : public Function {
   const Program program;
 
   CalculatorFunction(std::vector<Interval> domain, std::vector<Interval> range, Program program);
+  /* False when it compares or rounds, so that its results may jump between neighboring points. */
+  bool isContinuous() const { return isContinuous_; }
 
  private:
-  /* The program in one piece: procedures become jumps. */
+  /* The flattened program: procedures have become jumps. */
   struct Instruction {
     int32_t code; /* an operation, or one of those below */
-    double number;
-    int32_t target;
+    double number = 0; /* to push */
+    size_t target = 0; /* of a jump */
   };
   static constexpr int32_t push = operations, pushBoolean = push + 1, jump = push + 2, jumpUnless = push + 3;
-  void flatten(const Program& program);
+  /* Both append to the code, and return the steps of its longest path. `whenFalse` may be null. */
+  int flatten(const Program& program);
+  int flattenBranches(const Program& whenTrue, const Program* whenFalse);
 
-  void evaluate(const float* in, float* out) const override;
+  void evaluate(const float* in, float* out, int count) const override;
   bool sameParts(const Function& other) const override;
   std::vector<Instruction> code_;
+  bool isContinuous_ = true;
 };
 
-/* The functions' results one after the other: one function for all, or one for each component. Answers how
- * many. */
+/* Evaluates each function at one point, and writes the results one after the other. Returns their number. */
 int applyAll(const FunctionList& functions, const float* in, float* out);
 
 }  // namespace tovk::graphics

@@ -7,7 +7,13 @@
 
 namespace tovk::graphics::limits {
 
-inline constexpr size_t functionSamples = size_t{1} << 26;
+/* Of one function, with those of its parts. */
+inline constexpr size_t functionSamples = size_t{1} << 24;
+/* Calculator steps for each pixel of a shading and of an image. A costlier function is evaluated at fewer
+ * pixels. */
+inline constexpr int shadingStepsPerPixel = 512;
+inline constexpr int imageStepsPerPixel = 2048;
+inline constexpr int latticeRow = 1 << 18; /* vertices */
 inline constexpr int functionDepth = 32; /* stitching functions and calculator procedures inside each other */
 inline constexpr size_t calculatorSteps = 1 << 16;
 inline constexpr int savedStates = 10000;

@@ -11,8 +11,8 @@
 namespace tovk::graphics {
 namespace {
 
-/* Fills triangles: a pixel takes the color of the one that its centre lies in, so neighbours leave no seam.
- * How much the whole mesh covers of a pixel is told by sixteen places within it. */
+/* Fills triangles. A pixel takes the color of the one that its center lies in, so neighbors leave no seam.
+ * The coverage of a pixel by the whole mesh is sampled at 4 x 4 points. */
 class TrianglePainter {
  public:
   TrianglePainter(const MeshShading& paint, const ShaderTarget& target)
@@ -64,7 +64,7 @@ class TrianglePainter {
   /* Calls f(y, start, end) for the cells whose centres lie within, `scale` of them to a pixel. */
   template <class F>
   void eachSpan(Point a, Point b, Point c, int scale, F&& f) {
-    a = a * scale, b = b * scale, c = c * scale;
+    for (Point* corner : {&a, &b, &c}) *corner = *corner * scale;
     const IntRect& in = picture_.bounds;
     const double top = std::min({a.y, b.y, c.y}), bottom = std::max({a.y, b.y, c.y});
     const int first = std::max(pixelAbove(top - 0.5), in.y0 * scale),
@@ -84,7 +84,8 @@ class TrianglePainter {
       for (const Edge& e : edges) {
         if (!(e.from.y <= y + 0.5 && e.to.y > y + 0.5)) continue;
         const double x = e.from.x + e.slope * (y + 0.5 - e.from.y);
-        left = std::min(left, x), right = std::max(right, x);
+        left = std::min(left, x);
+ right = std::max(right, x);
       }
       const int start = std::max(pixelAbove(left - 0.5), in.x0 * scale),
                 end = std::min(pixelAbove(right - 0.5), in.x1 * scale);
@@ -94,14 +95,14 @@ class TrianglePainter {
 
   struct Span {
     int start = 0, end = 0;
-    /* The places of one pixel, a bit each. */
+    /* The sample points of pixel `x` that lie in the span, a bit each. */
     int within(int x) const {
       const int from = std::clamp(start - x * parts, 0, parts), to = std::clamp(end - x * parts, 0, parts);
       return from < to ? (1 << to) - (1 << from) : 0;
     }
   };
 
-  /* Notes the places within a triangle. */
+  /* Marks the sample points that lie in a triangle as covered. */
   void cover(Point a, Point b, Point c) {
     Span spans[parts];
     int line = INT_MIN;
@@ -118,11 +119,14 @@ class TrianglePainter {
     const IntRect& in = picture_.bounds;
     int left = in.x1, right = in.x0, fullFrom = in.x0, fullTo = in.x1;
     for (const Span& span : spans) {
-      fullFrom = std::max(fullFrom, (span.start + parts - 1) >> 2), fullTo = std::min(fullTo, span.end >> 2);
-      if (span.start == span.end)
+      fullFrom = std::max(fullFrom, (span.start + parts - 1) >> 2);
+ fullTo = std::min(fullTo, span.end >> 2);
+      if (span.start == span.end) {
         fullTo = in.x0;
-      else
-        left = std::min(left, span.start >> 2), right = std::max(right, (span.end + parts - 1) >> 2);
+      } else {
+        left = std::min(left, span.start >> 2);
+        right = std::max(right, (span.end + parts - 1) >> 2);
+      }
     }
     uint16_t* pixels = &covered_[static_cast<size_t>(y - in.y0) * in.width()];
     auto borders = [&](int from, int to) {
@@ -274,89 +278,92 @@ void paintPatch(const Patch& patch, TrianglePainter& painter) {
   }
 }
 
+void paintFreeForm(MeshReader& reader, TrianglePainter& painter) {
+  enum Flag { newTriangle, onSecondEdge };
+  Vertex last[3];
+  int known = 0;
+  while (reader.has(1, 1, true) && !painter.exhausted()) {
+    const int flag = reader.flag();
+    if (known < 3 || flag == newTriangle) {
+      known %= 3; /* the flags of a new triangle's other vertices do not count */
+    } else {
+      if (flag == onSecondEdge) last[0] = last[1];
+      last[1] = last[2];
+      known = 2;
+    }
+    last[known++] = reader.vertex();
+    if (known == 3) painter.triangle(last[0], last[1], last[2]);
+  }
+}
+
+void paintLattice(MeshReader& reader, size_t verticesPerRow, TrianglePainter& painter) {
+  std::vector<Vertex> above, row;
+  while (!painter.exhausted()) {
+    row.clear();
+    while (row.size() < verticesPerRow && reader.has(1, 1, false)) row.push_back(reader.vertex());
+    if (row.size() < verticesPerRow) return;
+    for (size_t i = 0; !above.empty() && i + 1 < row.size(); ++i) {
+      painter.triangle(above[i], above[i + 1], row[i]);
+      painter.triangle(above[i + 1], row[i + 1], row[i]);
+    }
+    above.swap(row);
+  }
+}
+
+/* Makes edge `edge` (1 to 3) of the patch its first one, as the start of the next patch. */
+void continueAlong(int edge, Patch& patch) {
+  const Patch before = patch;
+  for (int i = 0; i < 4; ++i) {
+    const int* from = spiral[(edge * 3 + i) % 12];
+    patch.points[0][i] = before.points[from[0]][from[1]];
+  }
+  patch.corners[0] = before.corners[edge];
+  patch.corners[1] = before.corners[(edge + 1) % 4];
+}
+
+void paintPatches(MeshReader& reader, MeshShading::Kind kind, TrianglePainter& painter) {
+  const int points = kind == MeshShading::tensorPatches ? 16 : 12;
+  Patch patch;
+  for (bool isFirst = true; reader.has(0, 0, true) && !painter.exhausted(); isFirst = false) {
+    const int flag = reader.flag(), edge = isFirst ? 0 : flag;
+    const int sharedPoints = edge ? 4 : 0, sharedColors = edge ? 2 : 0;
+    if (!reader.has(points - sharedPoints, 4 - sharedColors, false)) return;
+    if (edge) continueAlong(edge, patch);
+    for (int i = sharedPoints; i < points; ++i) patch.points[spiral[i][0]][spiral[i][1]] = reader.point();
+    for (int i = sharedColors; i < 4; ++i) reader.color(patch.corners[i]);
+    reader.alignToByte();
+    if (kind == MeshShading::coonsPatches) fillInner(patch.points);
+    paintPatch(patch, painter);
+  }
+}
+
 }  // namespace
 
 TAVRef<MeshShading> MeshShading::make(ShadingParts parts, Kind kind, MeshSource source, int verticesPerRow) {
-  if (!parts.space || parts.space->family == ColorSpace::indexed || kind < triangles || kind > tensorPatches)
-    return {};
+  if (!parts.space || parts.space->family == ColorSpace::indexed || kind < triangles || kind > tensorPatches) return {};
+  if (!parts.background.empty() && std::ssize(parts.background) < parts.space->colorComponents()) return {};
   if (!parts.functions.empty() && !suits(parts, 1)) return {};
-  const size_t n = parts.functions.empty() ? static_cast<size_t>(parts.space->colorComponents()) : 1;
+  if (source.palette && (source.palette->base != parts.space || !parts.functions.empty())) return {};
+  const size_t n = parts.functions.empty() && !source.palette ? static_cast<size_t>(parts.space->colorComponents()) : 1;
   if (source.colors.size() < n || !BitReader::isWidth(source.coordinateBits) ||
       !BitReader::isWidth(source.componentBits))
     return {};
-  if (kind == lattice ? verticesPerRow < 2
+  if (kind == lattice ? verticesPerRow < 2 || verticesPerRow > limits::latticeRow
                       : source.flagBits != 2 && source.flagBits != 4 && source.flagBits != 8)
     return {};
   return TAVMake<MeshShading>(std::move(parts), kind, std::move(source), verticesPerRow);
 }
 
-std::unique_ptr<Shader> MeshShading::shader(const ShaderTarget& target) const {
+std::unique_ptr<Shader> MeshShading::unboundedShader(const ShaderTarget& target) const {
   if (target.area.empty()) return nullptr;
   TrianglePainter painter(*this, target);
-  const bool byParameter = !parts.functions.empty();
-  MeshReader reader(source, painter.components(), parts.matrix * target.matrix);
-  auto vertex = [&] {
-    Vertex v;
-    v.at = reader.point();
-    reader.color(*space, byParameter, v);
-    return v;
-  };
-
-  if (kind == triangles) {
-    Vertex last[3];
-    int known = 0;
-    while (reader.has(1, 1, true) && !painter.exhausted()) {
-      const int flag = reader.flag();
-      if (known < 3 || flag == 0)
-        known %= 3; /* flags within a new triangle do not count */
-      else if (flag == 1)
-        last[0] = last[1], last[1] = last[2], known = 2;
-      else
-        last[1] = last[2], known = 2;
-      last[known++] = vertex();
-      reader.alignToByte();
-      if (known == 3) painter.triangle(last[0], last[1], last[2]);
-    }
-  } else if (kind == lattice) {
-    std::vector<Vertex> above, row;
-    while (!painter.exhausted()) {
-      row.clear();
-      while (static_cast<int>(row.size()) < verticesPerRow && reader.has(1, 1, false)) {
-        row.push_back(vertex());
-        reader.alignToByte();
-      }
-      if (static_cast<int>(row.size()) < verticesPerRow) break;
-      for (size_t i = 0; !above.empty() && i + 1 < row.size(); ++i) {
-        painter.triangle(above[i], above[i + 1], row[i]);
-        painter.triangle(above[i + 1], row[i + 1], row[i]);
-      }
-      above.swap(row);
-    }
-  } else {
-    Patch patch;
-    const int all = kind == tensorPatches ? 16 : 12;
-    bool any = false;
-    while (reader.has(0, 0, true) && !painter.exhausted()) {
-      const int flag = any ? reader.flag() : (reader.flag(), 0);
-      const int given = flag ? 4 : 0;
-      if (!reader.has(all - given, flag ? 2 : 4, false)) break;
-      if (flag) {
-        /* The new patch starts along one side of the last. */
-        const Patch before = patch;
-        for (int i = 0; i < 4; ++i) {
-          const int* from = spiral[(flag * 3 + i) % 12];
-          patch.points[0][i] = before.points[from[0]][from[1]];
-        }
-        patch.corners[0] = before.corners[flag], patch.corners[1] = before.corners[(flag + 1) % 4];
-      }
-      for (int i = given; i < all; ++i) patch.points[spiral[i][0]][spiral[i][1]] = reader.point();
-      for (int i = flag ? 2 : 0; i < 4; ++i) reader.color(*space, byParameter, patch.corners[i]);
-      reader.alignToByte();
-      if (kind == coonsPatches) fillInner(patch.points);
-      paintPatch(patch, painter);
-      any = true;
-    }
-  }
+  MeshReader reader(*this, parts.matrix * target.matrix);
+  if (kind == triangles)
+    paintFreeForm(reader, painter);
+  else if (kind == lattice)
+    paintLattice(reader, verticesPerRow, painter);
+  else
+    paintPatches(reader, kind, painter);
   return std::make_unique<PictureShader>(painter.take(), Matrix{}, false);
 }
 

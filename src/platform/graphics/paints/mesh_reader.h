@@ -13,12 +13,16 @@ struct Vertex {
 
 class MeshReader {
  public:
-  MeshReader(const MeshSource& source, int components, const Matrix& matrix)
-      : source_(source),
-        components_(components),
+  /* `matrix` is applied to all points. */
+  MeshReader(const MeshShading& mesh, const Matrix& matrix)
+      : source_(mesh.source),
+        space_(*mesh.space),
+        hasParameter_(!mesh.parts.functions.empty()),
+        components_(hasParameter_ || source_.palette ? 1 : space_.colorComponents()),
         matrix_(matrix),
-        bits_(source.data.data(), source.data.size()) {}
+        bits_(source_.data.data(), source_.data.size()) {}
 
+  /* Whether the data still holds so many points and colors, and a flag. */
   bool has(int points, int colors, bool flag) const {
     return bits_.has(static_cast<size_t>(points) * 2 * source_.coordinateBits +
                      static_cast<size_t>(colors) * components_ * source_.componentBits +
@@ -33,22 +37,36 @@ class MeshReader {
     const double x = value(source_.x), y = value(source_.y);
     return matrix_.map(Point{x, y});
   }
-  /* Parts of the components' ranges; the decoding of parameters is the ramp's. */
-  void color(const ColorSpace& space, bool isParameter, Vertex& vertex) {
+  /* A parameter is left as it is stored: the color ramp decodes it. An index is looked up. */
+  void color(Vertex& vertex) {
     const double highest = std::ldexp(1.0, source_.componentBits) - 1;
     for (int c = 0; c < components_; ++c) {
       const double part = bits_.read(source_.componentBits) / highest;
-      const Interval decode = source_.colors[c], range = space.rangeOf(c);
-      vertex.color[c] =
-          static_cast<float>(isParameter ? part
-                                         : (decode.low + part * (decode.high - decode.low) - range.low) /
-                                               (range.high - range.low));
+      const Interval decode = source_.colors[c];
+      const float value = static_cast<float>(decode.low + part * (decode.high - decode.low));
+      if (source_.palette) return lookUp(value, vertex);
+      vertex.color[c] = hasParameter_ ? static_cast<float>(part) : space_.rangeOf(c).partOf(value);
     }
+  }
+  /* A point and a color, and the padding behind them. */
+  Vertex vertex() {
+    Vertex read;
+    read.at = point();
+    color(read);
+    alignToByte();
+    return read;
   }
   void alignToByte() { bits_.alignToByte(); }
 
  private:
+  void lookUp(float index, Vertex& vertex) const {
+    const uint8_t* entry = source_.palette->entryAt(index + 0.5f);
+    for (int c = 0; c < space_.colorComponents(); ++c) vertex.color[c] = entry[c] / 255.0f;
+  }
+
   const MeshSource& source_;
+  const ColorSpace& space_;
+  const bool hasParameter_;
   const int components_;
   const Matrix matrix_;
   BitReader bits_;

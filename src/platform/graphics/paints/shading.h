@@ -1,17 +1,17 @@
-/* Colors that flow: between two points, between two circles, by a function of the place, or over a mesh. */
+/* Shadings: axial, radial, function-based and meshes. */
 #pragma once
 
 #include "platform/graphics/paints/paint.h"
 
 namespace tovk::graphics {
 
-/* What all shadings have. With functions, places have parameters, and the functions make colors of them. */
+/* What all shadings have. The functions turn the parameter or the coordinates of a point into its color. */
 struct ShadingParts {
   ColorSpaceRef space;
   FunctionList functions; /* one for all components, one for each, or for meshes none */
   Matrix matrix;          /* from the shading to the paint's space */
   std::vector<float> background;
-  std::optional<Rect> box;
+  std::optional<Rect> box; /* clips the shading and its background */
   bool antiAlias = false;
 };
 
@@ -21,7 +21,7 @@ class ColorRamp {
   ColorRamp(const ShadingParts& parts, Interval domain, const ShaderTarget& target);
   bool suits(const ShaderTarget& target) const { return inks_ == target.inks && options_ == target.options; }
 
-  /* 0 to 1 along the domain; what is no number, as in a mesh without end, counts as 0. */
+  /* `part` runs from 0 to 1 along the domain; NaN counts as 0. */
   const uint8_t* at(double part) const {
     const int step = part > 0 ? static_cast<int>(std::min(part, 1.0) * steps + 0.5) : 0;
     if (!known_[step]) [[unlikely]]
@@ -47,6 +47,10 @@ class Shading : public Paint {
  public:
   const ShadingParts parts;
 
+  std::unique_ptr<Shader> shader(const ShaderTarget& target) const final;
+  /* The same without regard to the bounding box. */
+  virtual std::unique_ptr<Shader> unboundedShader(const ShaderTarget& target) const = 0;
+
   /* The ramp of the functions; the one for the latest target is kept. `domain` is the same in every call. */
   std::shared_ptr<const ColorRamp> ramp(Interval domain, const ShaderTarget& target) const;
 
@@ -68,7 +72,7 @@ class AxialShading : public Shading {
   };
   static TAVRef<AxialShading> make(ShadingParts parts, const Axis& axis);
   const Axis axis;
-  std::unique_ptr<Shader> shader(const ShaderTarget& target) const override;
+  std::unique_ptr<Shader> unboundedShader(const ShaderTarget& target) const override;
 
   AxialShading(ShadingParts parts, const Axis& axis) : Shading(axialShading, std::move(parts)), axis(axis) {}
 };
@@ -85,7 +89,7 @@ class RadialShading : public Shading {
   };
   static TAVRef<RadialShading> make(ShadingParts parts, const Circles& circles);
   const Circles circles;
-  std::unique_ptr<Shader> shader(const ShaderTarget& target) const override;
+  std::unique_ptr<Shader> unboundedShader(const ShaderTarget& target) const override;
 
   RadialShading(ShadingParts parts, const Circles& circles)
       : Shading(radialShading, std::move(parts)), circles(circles) {}
@@ -96,7 +100,7 @@ class FunctionShading : public Shading {
   static TAVRef<FunctionShading> make(ShadingParts parts, const Matrix& fromDomain, const Rect& domain);
   const Matrix fromDomain;
   const Rect domain;
-  std::unique_ptr<Shader> shader(const ShaderTarget& target) const override;
+  std::unique_ptr<Shader> unboundedShader(const ShaderTarget& target) const override;
 
   FunctionShading(ShadingParts parts, const Matrix& fromDomain, const Rect& domain)
       : Shading(functionShading, std::move(parts)), fromDomain(fromDomain), domain(domain) {}
@@ -110,6 +114,8 @@ struct MeshSource {
   int componentBits = 8;
   std::vector<Interval> colors;
   int flagBits = 0; /* none in a lattice */
+  /* Null, or an Indexed space over that of the shading: vertices then hold an index into it. */
+  ColorSpaceRef palette;
 };
 
 class MeshShading : public Shading {
@@ -119,7 +125,7 @@ class MeshShading : public Shading {
   const Kind kind;
   const MeshSource source;
   const int verticesPerRow;
-  std::unique_ptr<Shader> shader(const ShaderTarget& target) const override;
+  std::unique_ptr<Shader> unboundedShader(const ShaderTarget& target) const override;
 
   MeshShading(ShadingParts parts, Kind kind, MeshSource source, int verticesPerRow)
       : Shading(kind == lattice ? latticeShading : meshShading, std::move(parts)),

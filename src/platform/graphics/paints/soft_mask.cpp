@@ -74,7 +74,7 @@ class MaskShader : public Shader {
       const float in = static_cast<float>(value) / 255;
       float out = 0;
       transfer.apply(&in, &out);
-      (*transfer_)[value] = static_cast<uint8_t>(out > 0 ? std::min(out, 1.0f) * 255 + 0.5f : 0);
+      (*transfer_)[value] = byteOf(out);
     }
   }
 

@@ -11,8 +11,6 @@ const Inks& grayInks() {
   return inks;
 }
 
-int byteOf(double part) { return static_cast<int>(part * 255 + 0.5); }
-
 /* A finished group as the paint for what lies below it. */
 class GroupShader : public Shader {
  public:
@@ -91,7 +89,7 @@ std::vector<uint8_t> makeTransferTables(const FunctionList& functions, const Sur
     for (int v = 0; v < 256; ++v) {
       float light = static_cast<float>(dark ? 255 - v : v) / 255, out[mostComponents] = {light};
       if (f && f->inputs() == 1) f->apply(&light, out);
-      const int byte = byteOf(std::clamp(out[0], 0.0f, 1.0f));
+      const int byte = byteOf(out[0]);
       tables[ink * 256 + v] = static_cast<uint8_t>(dark ? 255 - byte : byte);
     }
   }
@@ -213,7 +211,7 @@ void RasterPort::makeConstantBrush(const ConstantPaint& paint) {
   color.resize(to.inks.count());
   converter.one(paint.values.data(), color.data());
   const int opacity =
-      converter.invisible() || !(paint.alpha() > 0) ? 0 : byteOf(std::min(paint.alpha(), 1.0f));
+converter.invisible() ? 0 : byteOf(paint.alpha());
   brush_->alpha = times(brush_->alpha, opacity);
 
   if (s.overprint) brush_->keep = ~converter.named();

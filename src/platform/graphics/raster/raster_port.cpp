@@ -248,7 +248,12 @@ void RasterPort::strokeShape(const Path& path, const IntRect& area) {
   polygons_.clear();
   LineStyle line = s.line;
   const double scale = s.matrix.scale();
-  const bool whole = s.strokeAdjust || options() & wholePixels;
+  /* A pattern cell or a mask was recorded without knowing its scale. Its lines keep their weight, down to one
+   * that can still be seen. */
+  constexpr double faintestLine = 0.25; /* pixels */
+  const bool isReplay = depth_ > 0;
+  if (isReplay && line.width > 0 && scale > 0) line.width = std::max(line.width, faintestLine / scale);
+  const bool whole = !isReplay && (s.strokeAdjust || options() & wholePixels);
   if (!(options() & smoothLines) && line.width * scale < 1) line.width = 0;
   if (whole && line.width * scale < 1000) {
     const double width = std::max(1.0, std::floor(line.width * scale + 0.5));

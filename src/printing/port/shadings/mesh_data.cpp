@@ -18,7 +18,7 @@ class MeshPacker {
         mesh_(mesh),
         colors_(colors),
         byParameter_(!mesh.parts.functions.empty()),
-        reader_(mesh.source, byParameter_ ? 1 : mesh.space->colorComponents(), {}) {}
+        reader_(mesh, {}) {}
 
   const int coordinateBits;
 
@@ -42,7 +42,7 @@ class MeshPacker {
 
   void copyColor() {
     graphics::Vertex vertex;
-    reader_.color(*mesh_.space, byParameter_, vertex);
+    reader_.color(vertex);
     if (byParameter_) return put(vertex.color[0], {0, 1}, componentBits);
     float color[graphics::mostComponents], mapped[graphics::mostComponents];
     for (int c = 0; c < mesh_.space->colorComponents(); ++c) {

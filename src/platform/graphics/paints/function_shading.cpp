@@ -1,0 +1,206 @@
+/* Function-based shadings on pixels.
+ *
+ * Evaluating the functions for every pixel is slow. Functions without fine detail are evaluated on a grid of
+ * every few pixels; a cell whose corners have nearly the same color is interpolated, and any other is
+ * evaluated pixel by pixel. The grid is anchored to the shading, so that tiles of a page agree. */
+#include <cstring>
+
+#include "platform/graphics/limits.h"
+#include "platform/graphics/paints/point_shader.h"
+#include "platform/graphics/raster/pixel_rows.h"
+
+namespace tovk::graphics {
+namespace {
+
+constexpr int usualCellSize = 8;          /* pixels */
+constexpr int largestInterpolatedStep = 16; /* of 255, between the corners of a cell */
+
+/* Whether the function has no detail between points that are `distance` apart in its domain. */
+bool isSmooth(const Function& function, double distance) {
+  if (function.type == Function::calculator) return static_cast<const CalculatorFunction&>(function).isContinuous();
+  if (function.type != Function::sampled) return false;
+  const SampledFunction::Parts& parts = static_cast<const SampledFunction&>(function).parts;
+  for (int i = 0; i < function.inputs(); ++i) {
+    const double samples = parts.encode.empty() ? parts.sizes[i] : std::fabs(parts.encode[i].high - parts.encode[i].low);
+    if (4 * distance * samples > function.domain[i].high - function.domain[i].low) return false;
+  }
+  return true;
+}
+
+int costOf(const FunctionShading& shading) {
+  int cost = 0;
+  for (const FunctionRef& function : shading.parts.functions) cost += function->cost();
+  return cost;
+}
+
+int floorDivide(int value, int divisor) { return value / divisor - (value % divisor < 0); }
+
+class FunctionShader final : public PointShader {
+ public:
+  FunctionShader(const FunctionShading& shading, const Matrix& toDomain, const ShaderTarget& target)
+      : PointShader(shading.parts, toDomain, target, true),
+        shading_(shading),
+        components_(shading.space->colorComponents()),
+        converter_(shading.space, target.inks, target.options) {
+    const double pixelSize = std::hypot(toDomain.a, toDomain.b) + std::hypot(toDomain.c, toDomain.d);
+    for (const FunctionRef& function : shading.parts.functions)
+      if (!isSmooth(*function, usualCellSize * pixelSize / 2)) cellSize_ = 1;
+    const int cost = costOf(shading);
+    refines_ = cost <= limits::shadingStepsPerPixel;
+    if (!refines_) 
+      for (cellSize_ = 2; cost > cellSize_ * cellSize_ * limits::shadingStepsPerPixel;) cellSize_ *= 2;
+
+    /* The offset keeps a round position, which is usual, clear of the rounding. */
+    constexpr double offset = 0.3183;
+    const Matrix toSurface = shading.fromDomain * shading.parts.matrix * target.matrix;
+    anchorX_ = pixelBelow(toSurface.e + offset) % cellSize_;
+    anchorY_ = pixelBelow(toSurface.f + offset) % cellSize_;
+    firstCell_ = floorDivide(target.area.x0 - anchorX_, cellSize_);
+    cells_ = floorDivide(target.area.x1 - 1 - anchorX_, cellSize_) + 1 - firstCell_;
+  }
+
+ private:
+  void paintCenters(int x, int y, int count, uint8_t* colors, uint8_t* alpha) override {
+    const auto [first, end] = markCovered(centerOf(x, y), count, 255, alpha);
+    if (first == end) return;
+    if (cellSize_ == 1)
+      evaluate(x + first, y, end - first, 1, colors + first * inks_);
+    else
+      paintCells(x + first, y, end - first, colors + first * inks_);
+  }
+
+  void findCovered(Point first, int count, uint8_t* covered) override { markCovered(first, count, 1, covered); }
+
+  /* Writes `mark` for the points of a row that lie in the domain, and 0 for the others. Returns the range of
+   * the former. */
+  std::pair<int, int> markCovered(Point start, int count, uint8_t mark, uint8_t* marks) const {
+    int first = 0, end = count;
+    while (first < end && !hasColor(start + step() * first)) ++first;
+    while (first < end && !hasColor(start + step() * (end - 1))) --end;
+    std::memset(marks, 0, count);
+    std::memset(marks + first, mark, end - first);
+    return {first, end};
+  }
+
+  bool hasColor(Point point) const override {
+    const Rect& domain = shading_.domain;
+    return point.x >= domain.x0 && point.x <= domain.x1 && point.y >= domain.y0 && point.y <= domain.y1;
+  }
+
+  void colorAt(Point point, uint8_t* color) const override {
+    const float in[] = {static_cast<float>(point.x), static_cast<float>(point.y)};
+    float components[mostComponents] = {};
+    applyAll(shading_.parts.functions, in, components);
+    converter_.one(components, color);
+  }
+
+  Point centerOf(int x, int y) const { return pointAt(x + 0.5, y + 0.5); }
+
+  /* The colors of `count` pixels of a row that are `stride` apart. */
+  void evaluate(int x, int y, int count, int stride, uint8_t* colors) {
+    inputs_.resize(2 * static_cast<size_t>(count));
+    for (int i = 0; i < count; ++i) {
+      const Point point = centerOf(x + i * stride, y);
+      inputs_[2 * i] = static_cast<float>(point.x);
+      inputs_[2 * i + 1] = static_cast<float>(point.y);
+    }
+    samples_.resize(static_cast<size_t>(count) * components_);
+    int component = 0;
+    for (const FunctionRef& function : shading_.parts.functions) {
+      const int outputs = function->outputs();
+      outputs_.resize(static_cast<size_t>(count) * outputs);
+      function->apply(inputs_.data(), outputs_.data(), count);
+      for (int k = 0; k < outputs && component < components_; ++k)
+        storeComponent(component++, &outputs_[k], outputs, count);
+    }
+    converter_.row(samples_.data(), colors, count);
+  }
+
+  void storeComponent(int component, const float* values, int stride, int count) {
+    const Interval range = shading_.space->rangeOf(component);
+    const float scale = 1 / (range.high - range.low);
+    uint8_t* samples = &samples_[component];
+    for (int i = 0, step = components_; i < count; ++i)
+      samples[i * step] = byteOf((values[i * stride] - range.low) * scale);
+  }
+
+  /* Evaluates the corners of a row of cells, and finds the cells that are too steep to be interpolated. */
+  void loadCells(int cellRow) {
+    const auto load = [&](int line, std::vector<uint8_t>& corners) {
+      corners.resize(static_cast<size_t>(cells_ + 1) * inks_);
+      evaluate(anchorX_ + firstCell_ * cellSize_, anchorY_ + line * cellSize_, cells_ + 1, cellSize_, corners.data());
+    };
+    if (cellRow == cellRow_ + 1)
+      top_.swap(bottom_);
+    else
+      load(cellRow, top_);
+    load(cellRow + 1, bottom_);
+    cellRow_ = cellRow;
+    isSteep_.assign(cells_, false);
+    for (int i = 0; refines_ && i < cells_ * inks_; ++i) {
+      const auto [low, high] = std::minmax({top_[i], top_[i + inks_], bottom_[i], bottom_[i + inks_]});
+      if (high - low > largestInterpolatedStep) isSteep_[i / inks_] = true;
+    }
+  }
+
+  void paintCells(int x, int y, int count, uint8_t* colors) {
+    if (const int cellRow = floorDivide(y - anchorY_, cellSize_); cellRow != cellRow_) loadCells(cellRow);
+    const int down = y - anchorY_ - cellRow_ * cellSize_, left = anchorX_ + firstCell_ * cellSize_;
+    for (int at = x, cell = (x - left) / cellSize_; at < x + count;) {
+      int next = cell + 1;
+      while (isSteep_[cell] && next < cells_ && isSteep_[next]) ++next;
+      const int pixels = std::min(left + next * cellSize_, x + count) - at;
+      if (isSteep_[cell])
+        evaluate(at, y, pixels, 1, colors);
+      else
+        interpolate(cell, at - left - cell * cellSize_, down, pixels, colors);
+      colors += pixels * inks_;
+      at += pixels;
+      cell = next;
+    }
+  }
+
+  /* `count` pixels of a cell, from the one that is `across` and `down` from its corner. */
+  void interpolate(int cell, int across, int down, int count, uint8_t* colors) const {
+    const int size = cellSize_, inks = inks_, scale = 65536 / (size * size);
+    for (int ink = 0; ink < inks; ++ink) {
+      const auto edge = [&](int corner) {
+        return top_[corner * inks + ink] * (size - down) + bottom_[corner * inks + ink] * down;
+      };
+      const int step = (edge(cell + 1) - edge(cell)) * scale;
+      int value = edge(cell) * size * scale + across * step + 32768;
+      for (int i = 0; i < count; ++i, value += step) colors[i * inks + ink] = static_cast<uint8_t>(value >> 16);
+    }
+  }
+
+  const FunctionShading& shading_;
+  const int components_;
+  const Converter converter_;
+  int cellSize_ = usualCellSize; /* a power of two; 1: every pixel is evaluated */
+  bool refines_;                 /* steep cells are evaluated pixel by pixel */
+  int anchorX_, anchorY_;        /* a pixel that is a corner of the grid */
+  int firstCell_, cells_;        /* the columns of cells in the target's area */
+  int cellRow_ = INT_MIN;        /* that `top_`, `bottom_` and `isSteep_` belong to */
+  std::vector<uint8_t> top_, bottom_;
+  std::vector<bool> isSteep_;
+  std::vector<float> inputs_, outputs_;
+  std::vector<uint8_t> samples_;
+};
+
+}  // namespace
+
+TAVRef<FunctionShading> FunctionShading::make(ShadingParts parts, const Matrix& fromDomain,
+                                              const Rect& domain) {
+  if (!suits(parts, 2)) return {};
+  return TAVMake<FunctionShading>(std::move(parts), fromDomain, domain);
+}
+
+std::unique_ptr<Shader> FunctionShading::unboundedShader(const ShaderTarget& target) const {
+  const std::optional<Matrix> toDomain = (fromDomain * parts.matrix * target.matrix).inverse();
+  if (!toDomain || target.area.empty()) return nullptr;
+  ShaderTarget affordable = target;
+  if (costOf(*this) > limits::shadingStepsPerPixel) affordable.smoothEdges = false;
+  return std::make_unique<FunctionShader>(*this, *toDomain, affordable);
+}
+
+}  // namespace tovk::graphics

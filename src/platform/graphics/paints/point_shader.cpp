@@ -1,0 +1,75 @@
+#include "platform/graphics/paints/point_shader.h"
+
+#include <cstring>
+
+namespace tovk::graphics {
+
+PointShader::PointShader(const ShadingParts& parts, const Matrix& toShading, const ShaderTarget& target,
+                         bool isConvex)
+    : inks_(target.inks.count()),
+      toShading_(toShading),
+      smooth_(target.smoothEdges),
+      isConvex_(isConvex),
+      background_(parts.background.empty() || !target.background ? 0 : inks_) {
+  if (!background_.empty())
+    Converter(parts.space, target.inks, target.options).one(parts.background.data(), background_.data());
+}
+
+void PointShader::row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) {
+  paintCenters(x, y, count, colors, alpha);
+  if (isConvex_ && hasColor(pointAt(x, y)) && hasColor(pointAt(x + count, y)) && hasColor(pointAt(x, y + 1)) &&
+      hasColor(pointAt(x + count, y + 1)))
+    return;
+  for (int i = 0; i < count; ++i) {
+    if (alpha[i]) continue;
+    if (background_.empty()) {
+      std::memset(colors + i * inks_, 0, inks_);
+    } else {
+      std::memcpy(colors + i * inks_, background_.data(), inks_);
+      alpha[i] = 255;
+    }
+  }
+  if (!smooth_) return;
+  findCorners(x, y, count);
+  for (int i = 0; i < count; ++i) {
+    const int corners = upper_[i] + upper_[i + 1] + lower_[i] + lower_[i + 1];
+    if (corners > 0 && corners < 4) paintEdge(x + i, y, colors + i * inks_, alpha[i]);
+  }
+}
+
+/* Rows mostly come from the top down, and then share their upper corners with the row before. */
+void PointShader::findCorners(int x, int y, int count) {
+  auto find = [&](int line, std::vector<uint8_t>& covered) {
+    covered.resize(static_cast<size_t>(count) + 1);
+    findCovered(pointAt(x, line), count + 1, covered.data());
+  };
+  if (x == cornersX_ && y == cornersY_ && lower_.size() == static_cast<size_t>(count) + 1)
+    upper_.swap(lower_);
+  else
+    find(y, upper_);
+  find(y + 1, lower_);
+  cornersX_ = x;
+  cornersY_ = y + 1;
+}
+
+void PointShader::paintEdge(int x, int y, uint8_t* color, uint8_t& alpha) const {
+  constexpr int side = 4, samples = side * side;
+  uint8_t sample[mostComponents * 2];
+  int sums[mostComponents * 2] = {}, counted = 0;
+  for (int i = 0; i < samples; ++i) {
+    const Point point = pointAt(x + (i % side + 0.5) / side, y + (i / side + 0.5) / side);
+    if (hasColor(point))
+      colorAt(point, sample);
+    else if (!background_.empty())
+      std::memcpy(sample, background_.data(), inks_);
+    else
+      continue;
+    ++counted;
+    for (int ink = 0; ink < inks_; ++ink) sums[ink] += sample[ink];
+  }
+  for (int ink = 0; counted && ink < inks_; ++ink)
+    color[ink] = static_cast<uint8_t>((sums[ink] + counted / 2) / counted);
+  alpha = static_cast<uint8_t>(counted * 255 / samples);
+}
+
+}  // namespace tovk::graphics

@@ -1,0 +1,45 @@
+/* The base of the shaders that compute a color for each point: those of axial, radial and function-based
+ * shadings. It paints the background where a point has no color, and smooths the border of the points that
+ * have one by taking 16 samples of each pixel on it. */
+#pragma once
+
+#include <climits>
+
+#include "platform/graphics/paints/shading.h"
+
+namespace tovk::graphics {
+
+class PointShader : public Shader {
+ public:
+  void row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) final;
+
+ protected:
+  /* `toShading` maps the surface to the space that the methods below take their points in. `isConvex`: the
+   * points that have a color form a convex region. */
+  PointShader(const ShadingParts& parts, const Matrix& toShading, const ShaderTarget& target, bool isConvex);
+
+  /* Writes the colors at the centers of pixels, with an opacity of 255, or 0 where there is no color. */
+  virtual void paintCenters(int x, int y, int count, uint8_t* colors, uint8_t* alpha) = 0;
+  /* For `count` points a pixel apart, writes 1 where there is a color and 0 elsewhere. */
+  virtual void findCovered(Point first, int count, uint8_t* covered) = 0;
+  virtual bool hasColor(Point point) const = 0;
+  virtual void colorAt(Point point, uint8_t* color) const = 0;
+
+  Point pointAt(double x, double y) const { return toShading_.map(Point{x, y}); }
+  /* From one pixel to the next in a row. */
+  Point step() const { return {toShading_.a, toShading_.b}; }
+
+  const int inks_;
+
+ private:
+  void findCorners(int x, int y, int count);
+  void paintEdge(int x, int y, uint8_t* color, uint8_t& alpha) const;
+
+  const Matrix toShading_;
+  const bool smooth_, isConvex_;
+  std::vector<uint8_t> background_;    /* empty when there is none */
+  std::vector<uint8_t> upper_, lower_; /* whether the corners of the row's pixels have a color */
+  int cornersX_ = INT_MIN, cornersY_ = INT_MIN; /* where `lower_` begins */
+};
+
+}  // namespace tovk::graphics
