@@ -35,6 +35,8 @@ class DCTDecodeStream final : public DecodeFilter {
   DCTDecodeStream(IOStm source, std::optional<DCTColor> color)
       : DecodeFilter(std::move(source)), color_(color), decoder_(*this->source) {}
 
+  void fillGaps(uint32_t height) { decoder_.fillGaps(height); }
+
   /* Reads the header, if that has not happened; false when it cannot be read. */
   bool open() {
     if (rows_ || broken) return !broken;
@@ -130,6 +132,10 @@ IOStm DCTDecodeFilterNew(IOStm source, std::optional<DCTColor> color, DCTDecodeI
     *info = stream->info();
   }
   return result;
+}
+
+void DCTDecodeFilterFillGaps(BXStmRec& stream, uint32_t height) {
+  if (auto* filter = dynamic_cast<DCTDecodeStream*>(&stream)) filter->fillGaps(height);
 }
 
 std::optional<DCTDecodeInfo> DCTDecodeFilterInfo(BXStmRec& stream) {

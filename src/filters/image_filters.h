@@ -47,6 +47,10 @@ struct DCTDecodeInfo {
 /* `color` counts where the data itself does not say how its colors are coded; without it, three components
  * are taken for differences. With `info` the header is read at once, and raises when it cannot be. */
 IOStm DCTDecodeFilterNew(IOStm source, std::optional<DCTColor> color = {}, DCTDecodeInfo* info = nullptr);
+/* Lets a DCTDecode filter that has not read yet make up for what its data leaves out: a frame without a
+ * height has `height` rows, missing Huffman tables are the usual ones, and a quantizer of 0 is 1. Does
+ * nothing for any other stream. */
+void DCTDecodeFilterFillGaps(BXStmRec& stream, uint32_t height);
 /* Reads the header through a DCTDecode filter. Empty for any other stream, and when it cannot be read. */
 std::optional<DCTDecodeInfo> DCTDecodeFilterInfo(BXStmRec& stream);
 /* When rows are missing at the end, Finish raises. */

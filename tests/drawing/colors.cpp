@@ -165,7 +165,8 @@ TEST(Colors, RowsAreWhatSingleColorsAre) {
         }
         converter.one(values, single);
         for (int ink = 0; ink < inks; ++ink)
-          EXPECT_NEAR(row[pixel * inks + ink], single[ink], from->family == ColorSpace::lab ? 5 : 3) << "family " << from->family;
+          EXPECT_NEAR(row[pixel * inks + ink], single[ink], from->family == ColorSpace::lab ? 5 : 3)
+              << "family " << from->family;
       }
     }
 }

@@ -1,10 +1,10 @@
 /* Colors, ExtGStates, patterns, shadings and soft masks, run on a page of 20 by 20 pixels. */
-#include "color_objects.h"
 #include "graphics/conversion/shading_to_object.h"
 #include "graphics/interpreter/machine.h"
 #include "graphics/resources/ext_gstate.h"
 #include "graphics/resources/halftone.h"
 #include "graphics/resources/shading.h"
+#include "image_page.h"
 #include "tovk/pd/color.h"
 
 namespace tovk {
@@ -139,12 +139,12 @@ TEST(ColorPainting, OnlyTheFirstOutputIntentOfAStandardCounts) {
 TEST(ColorPainting, ADamagedResourceIsReadOnceInARun) {
   /* The first fault is forgiven, the second is not. */
   check({"",
-         "/ColorSpace<</C[/Lab<</Range[1 0 0 1]>>]>>",
+         "/ColorSpace<</C[/Separation/Ink[/Lab<<>>]/Other]>>",
          "/C cs /C cs",
          {},
          white,
          white,
-         {err::expectedArray, err::numberOutOfRange, err::numberOutOfRange}});
+         {err::expectedArray, err::invalidFunction, err::invalidFunction}});
 }
 
 TEST(ColorPainting, PatternsAndShadings) {
@@ -185,6 +185,31 @@ TEST(ColorPainting, PatternsAndShadings) {
        {tiling("/PaintType 1/Resources<<>>/Matrix[.5 0 0 .5 2.5 .5]", "0 0 10 10 re f")},
        black,
        black},
+      {"a box far larger than the step",
+       pattern,
+       "/Pattern cs /P scn" + fillAll,
+       {streamOf("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 900 900]/XStep 10/YStep 10/Resources<<>>",
+                 "500 500 5 10 re f")},
+       black,
+       white},
+      {"the box cuts the background too",
+       "/Pattern<</P<</PatternType 2/Shading<</ShadingType 2/ColorSpace/DeviceRGB/Coords[8 0 9 0]/BBox[0 0 "
+       "12 20]"
+       "/Background[0 1 0]/Function " +
+           redToBlue + ">>>>>>",
+       "/Pattern cs /P scn" + fillAll,
+       {},
+       green,
+       white},
+      {"a mesh of indexes, cut by its box",
+       "/Shading<</S 11 0 R>>",
+       "/S sh",
+       {streamOf("/ShadingType 5/VerticesPerRow 2/BitsPerCoordinate 8/BitsPerComponent 8/BBox[0 0 12 20]"
+                 "/ColorSpace[/Indexed/DeviceRGB 2<FF0000 00FF00 0000FF>]/Decode[0 20 0 20 0 "
+                 "255]/Filter/ASCIIHexDecode",
+                 "000000 FF0002 00FF00 FFFF02>")},
+       0xDF0020,
+       white},
       {"uncolored without a base",
        pattern,
        "/Pattern cs /P scn" + fillAll,
@@ -215,6 +240,30 @@ TEST(ColorPainting, PatternsAndShadings) {
   for (const PaintingCase& test : cases) check(test);
 }
 
+/* Smooth functions are interpolated between some of the pixels, and the others evaluated in batches. */
+TEST(ColorPainting, FunctionShadingsHaveTheColorsOfTheirFunctions) {
+  constexpr int size = ImagePage::size;
+  for (const char* program : {"{2 copy mul .2 mul 3 1 roll .1 mul exch 300 mul sin}",
+                              "{20 mul cvi 2 mod 0 eq {dup 0} {dup .5 gt {1 1} {0 1 index} ifelse} ifelse}",
+                              "{.2 mul exch .1 mul .5}"}) {
+    SCOPED_TRACE(program);
+    ImagePage page({streamOf("/FunctionType 4/Domain[0 1 0 1]/Range[0 1 0 1 0 1]", program)}, "/S sh",
+                   "/Shading<</S<</ShadingType 1/ColorSpace/DeviceRGB/Function 11 0 R>>>>");
+    for (const qel::IntRect& part : {qel::IntRect{0, 0, size, size}, qel::IntRect{3, 5, 14, 17}}) {
+      page.draw(part);
+      for (int y = part.y0; y < part.y1; ++y)
+        for (int x = part.x0; x < part.x1; ++x) {
+          const float point[] = {(x + 0.5f) / size, 1 - (y + 0.5f) / size};
+          float rgb[3];
+          PDApplyFunction(page.doc.object(11), point, rgb);
+          const auto byte = [&](int c) { return static_cast<uint32_t>(rgb[c] * 255 + 0.5f); };
+          /* Cells that reach beyond the domain have corners whose inputs were clipped. */
+          page.expectNear(x, y, byte(0) << 16 | byte(1) << 8 | byte(2), 6);
+        }
+    }
+  }
+}
+
 TEST(ColorPainting, SoftMasks) {
   const auto mask = [](const std::string& entries) {
     return "/ExtGState<</G<</SMask<</G 11 0 R" + entries + ">>>>/N<</SMask/None>>>>";
@@ -228,7 +277,25 @@ TEST(ColorPainting, SoftMasks) {
        {group("/CS/DeviceCMYK", "0 0 0 .5 k" + fillAll)},
        0xFF8080,
        white},
-      {"backdrop", mask("/S/Luminosity/BC[1 1 1]"), masked, {group("/CS/DeviceRGB", fillAll)}, white, red},
+      {"backdrop",
+       mask("/S/Luminosity/BC[1 1 1]"),
+       masked,
+       {group("/CS/DeviceRGB", "0 g" + fillAll)},
+       white,
+       red},
+      {"the group starts in the current color",
+       mask("/S/Luminosity"),
+       "1 g /G gs 1 0 0 rg" + fillAll,
+       {group("/CS/DeviceGray", fillAll)},
+       red,
+       white},
+      {"no subtype, a bad transfer function and a long backdrop",
+       mask("/TR/Other/BC[1 1 1]"),
+       masked,
+       {group("/CS/DeviceGray", "0 g" + fillAll)},
+       white,
+       red,
+       {err::expectedName, err::invalidFunction, err::arrayBounds2}},
       {"alpha", mask("/S/Alpha"), masked, {group("", fillAll)}, red, white},
       {"stays where gs put it",
        mask("/S/Alpha"),

@@ -114,7 +114,33 @@ TEST(Images, ShowTheirSamplesThroughTheirMasks) {
        {err::imageDataShort},
        "BI /W 2/H 1/BPC 8/CS/G/F/AHx ID FF> EI"},
       {"short Decode", {redAndBlue("/Decode[1 0]")}, red, blue, {err::badDecode}},
-      {"its own Mask", {redAndBlue("/Mask 11 0 R")}, red, blue, {err::badImage}},
+      {"its own Mask", {redAndBlue("/Mask 11 0 R")}, red, white, {err::badImage, err::badImage}},
+      {"abbreviated keys",
+       {imageOf("/W 2/H 1/BPC 8/CS/G/D[1 0]", "\xFF\x7F")},
+       black,
+       0x808080,
+       {err::wrongOperandType}},
+      {"a color key beyond the samples", {redAndBlue("/Mask[250 300 -1 0 -1 0]")}, white, blue},
+      {"a stencil with another Decode",
+       {pairOf("/ImageMask true/Decode[255 0]", "40")},
+       white,
+       black,
+       {err::badDecode}},
+      {"a soft mask in RGB",
+       {redAndBlue("/SMask 12 0 R"), pairOf(rgb8, "000000 FFFFFF")},
+       white,
+       blue,
+       {err::badImage}},
+      {"a soft mask without a space",
+       {redAndBlue("/SMask 12 0 R"), pairOf("/BitsPerComponent 8", "00 FF")},
+       white,
+       blue,
+       {err::badImage}},
+      {"a small stencil without most of its rows",
+       {imageOf("/Width 80/Height 80/ImageMask true", std::string(100, 0))},
+       white,
+       white,
+       {err::badImage}},
       {"its own soft mask", {pairOf(gray8 + "/SMask 11 0 R", "00 80")}, white, 0xBFBFBF, {err::badImage}},
       {"a matte of four values",
        {redAndBlue("/SMask 12 0 R"), pairOf(gray8 + "/Matte[0 0 0 0]", "00 FF")},
@@ -166,6 +192,16 @@ TEST(Images, FollowTheHeaderOfJPEGData) {
   indexed.draw();
   indexed.expectNear(2, 10, 0x808080);
   EXPECT_EQ(indexed.faults, std::vector{err::badImage});
+}
+
+TEST(Images, MakeUpForGapsInAJPEGHeader) {
+  /* One gray block: no height, no Huffman tables, and a quantizer of 0. Its first coefficient is 63 x 8. */
+  const std::string jpeg = "FFD8 FFDB0043 00 08" + std::string(2 * 63, '0') +
+                           "FFC0000B 08 0000 0008 01 011100 FFDA0008 01 0100 003F00 EFEB FFD9>";
+  ImagePage page({imageOf("/Width 8/Height 8/Filter[/ASCIIHexDecode/DCTDecode]" + gray8, jpeg)});
+  page.draw();
+  EXPECT_TRUE(page.faults.empty());
+  page.expectNear(10, 10, 0xBFBFBF);
 }
 
 TEST(Images, AreTheSameStreamedCachedAndInTiles) {

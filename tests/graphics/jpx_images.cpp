@@ -113,8 +113,8 @@ TEST(JPXImages, TakeTheirColorsFromDataOrDictionary) {
       {"too few channels for the space",
        "/ColorSpace/DeviceCMYK",
        redAndBlue,
-       white,
-       white,
+       red,
+       blue,
        {err::badColorSpace}},
   };
   for (const auto& test : cases) {

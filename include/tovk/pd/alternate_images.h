@@ -15,6 +15,11 @@
 TOVK_API KelObj PDImageSelectAlternate(KelObj image, BXBool printing, uint32_t ticks, BXBool* baseUsed,
                                        void* context);
 
+/* What PDImageSelectAlternate does when no plug-in has replaced it: when printing, it returns the first
+ * alternate that is marked DefaultForPrinting; in every other case `image`. */
+TOVK_API KelObj PDImageSelectAlternateImpl(KelObj image, BXBool printing, uint32_t ticks, BXBool* baseUsed,
+                                           void* context);
+
 /* The bounds of the clip in user space, the current transformation matrix, and the matrix from user space to
  * the device. `deviceMatrix` stays as it is when the device does not tell. */
 TOVK_API void PDImageSelGetGeoAttr(void* context, BXFixedRect* clipBounds, BXFixedMatrix* matrix,

@@ -4,6 +4,7 @@
 
 #include "graphics/color/color_state.h"
 #include "graphics/error_codes.h"
+#include "graphics/resources/damage.h"
 #include "objects/syntax/tokenizer.h"
 #include "platform/graphics/limits.h"
 #include "support/atoms.h"
@@ -30,7 +31,7 @@ class ProgramReader {
   CalcProgram read() {
     require(next().is("{"), err::invalidFunction);
     CalcProgram program = CalcParseProcedure(0);
-    require(next().type == kelTokenNone, err::invalidFunction);
+    optionally([&] { require(next().type == kelTokenNone, err::invalidFunction); });
     return program;
   }
 

@@ -14,12 +14,15 @@
 namespace tovk {
 namespace {
 
-/* Leaves the defaults in `values` when the entry is missing. */
-template <size_t count>
-void readOptional(KelObj dict, BXAtom key, float (&values)[count]) {
-  if (const KelObj array = entryOf(dict, key);
-      !isNull(array) && expect(KelArrayLength(array) == count, err::arrayBounds2))
-    KelArrayGetFloatsExact(count, values, array);
+/* Leaves the defaults in `values` when the entry is missing. A single gamma stands for all of them. */
+void readOptional(KelObj dict, BXAtom key, std::span<float> values) {
+  const KelObj entry = entryOf(dict, key);
+  if (const std::optional<double> number = asNumber(entry); number && key == atoms::Gamma) {
+    expect(values.size() == 1, err::expectedArray);
+    std::ranges::fill(values, static_cast<float>(*number));
+  } else if (!isNull(entry)) {
+    optionally([&] { readNumbersOver(values, entry); });
+  }
 }
 
 /* Reads the white point and the black point, and returns the dictionary. */
@@ -55,6 +58,19 @@ std::vector<qel::Interval> readICCRange(KelObj stream, int components, const CQE
   return range.empty() ? std::vector<qel::Interval>{{0, 100}, {-128, 127}, {-128, 127}} : range;
 }
 
+/* Without a usable N, the profile tells. */
+int readICCComponents(KelObj stream, const CQELColorProfile& profile) {
+  int components = 0;
+  const BXErrorCode error = unlessDamaged([&] {
+    components = KelIntegerValue(KelDictGet(stream, atoms::N));
+    require(components == 1 || components == 3 || components == 4, err::numberOutOfRange);
+  });
+  if (!error) return components;
+  require(static_cast<bool>(profile), error);
+  reportDamage(error);
+  return color::channels(profile->space());
+}
+
 Resource<ColorSpace> readICCAlternate(KelObj stream, int components) {
   Resource<ColorSpace> alternate;
   if (const KelObj object = KelDictGet(stream, atoms::Alternate); !isNull(object)) {
@@ -71,7 +87,9 @@ Resource<ColorSpace> readICCAlternate(KelObj stream, int components) {
 Resource<ColorSpace> readCalGray(KelObj array) {
   color::CalGray calibration = {};
   const KelObj dict = readCommonEntries(array, calibration);
-  calibration.gamma = KelDictGetFloatOrDefault(dict, atoms::Gamma, 1);
+  calibration.gamma = 1;
+  expect(!isArray(entryOf(dict, atoms::Gamma)), err::expectedNumber);
+  readOptional(dict, atoms::Gamma, {&calibration.gamma, 1});
   expect(calibration.gamma > 0, err::numberOutOfRange);
   return calibratedOrDevice(atoms::CalGray, QELNewGrayProfile(calibration), 1);
 }
@@ -89,10 +107,10 @@ Resource<ColorSpace> readLab(KelObj array) {
   color::CalLab calibration = {{0.9642f, 1, 0.8249f}, {}, {-100, 100, -100, 100}};
   const KelObj dict = readCommonEntries(array, calibration);
   const KelObj given = KelDictGet(dict, atoms::Range);
-  require(isNull(given) || KelArrayLength(given) == 4, err::badColorSpace);
   auto& range = calibration.range;
-  readOptional(dict, atoms::Range, range);
-  require(range[0] <= range[1] && range[2] <= range[3], err::numberOutOfRange);
+  if (!isNull(given) && expect(KelArrayLength(given) == 4, err::badColorSpace)) readNumbersOver(range, given);
+  for (int low : {0, 2})
+    if (!expect(range[low] <= range[low + 1], err::numberOutOfRange)) std::swap(range[low], range[low + 1]);
   if (std::equal(range, range + 4, unlimited)) std::copy_n(encodable, 4, range);
   return makeResource<ColorSpace>(
       atoms::Lab, QELNewCalColorSpace(QELNewLabProfile(calibration), calibratedSpaceFlags,
@@ -101,18 +119,18 @@ Resource<ColorSpace> readLab(KelObj array) {
 
 Resource<ColorSpace> readICCBased(KelObj object) {
   const bool isBare = isStream(object);
-  require(isBare || KelArrayLength(object) == 2, err::badColorSpace);
+  require(isBare || KelArrayLength(object) >= 2, err::badColorSpace);
+  expect(isBare || KelArrayLength(object) == 2, err::badColorSpace);
   const KelObj stream = isBare ? object : KelArrayGet(object, 1);
   /* Many arrays name one stream: its profile is read once. */
   if (!isBare && stream.indirect)
     if (CachedRes* known = CachedResLookup(CacheKeyInit(stream, ColorSpace::kind)))
       return Resource<ColorSpace>(static_cast<ColorSpace*>(known));
 
-  const int components = KelIntegerValue(KelDictGet(stream, atoms::N));
-  require(components == 1 || components == 3 || components == 4, err::numberOutOfRange);
   Vector<uint8_t> data;
   unlessDamaged([&] { data = ReadDecodedData(stream, limits::iccProfile); });
   CQELColorProfile profile = QELNewICCProfileFromData(data);
+  const int components = readICCComponents(stream, profile);
   if (profile && color::channels(profile->space()) != components) {
     noteDamage(err::badColorSpace);
     profile = {};

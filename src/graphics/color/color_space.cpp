@@ -91,13 +91,9 @@ WorkingCS::WorkingCS(const CQELColorSpace& working)
 void WorkingCS::InitialColor(ColorComponents& color) const { std::fill_n(color.begin(), components(), 1.0f); }
 
 ColorComponents IndexedCS::lookUp(float index) const {
-  const size_t entry = static_cast<size_t>(clampTo(DefaultDecode(0), index));
-  const uint8_t* bytes = &space->table[entry * space->bytesPerEntry];
+  const uint8_t* bytes = space->entryAt(index);
   ColorComponents color = {};
-  for (int i = 0; i < base->components(); ++i) {
-    const qel::Interval range = base->DefaultDecode(i);
-    color[i] = range.low + bytes[i] / 255.0f * (range.high - range.low);
-  }
+  for (int i = 0; i < base->components(); ++i) color[i] = base->DefaultDecode(i).atByte(bytes[i]);
   return color;
 }
 

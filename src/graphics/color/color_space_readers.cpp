@@ -27,15 +27,22 @@ Resource<ColorSpace> readName(BXAtom name) {
     case atoms::__WorkingRGB: return makeWorking(workingRGB);
     case atoms::__WorkingCMYK: return makeWorking(workingCMYK);
     case atoms::Pattern: return makeResource<PatternCS>(nullptr);
-    default: BXRaise(err::wrongOperandType);
   }
+  /* The abbreviations of inline images, and families that lack their parameters. */
+  constexpr std::pair<BXAtom, int> nearestDevice[] = {{atoms::G, 1},      {atoms::RGB, 3},
+                                                      {atoms::CMYK, 4},   {atoms::CalGray, 1},
+                                                      {atoms::CalRGB, 3}, {atoms::CalCMYK, 4}};
+  const auto* nearest = std::ranges::find(nearestDevice, name, &std::pair<BXAtom, int>::first);
+  require(nearest != std::end(nearestDevice), err::wrongOperandType);
+  reportDamage(err::wrongOperandType);
+  return deviceColorSpace(nearest->second);
 }
 
 /* The table of an Indexed space, of whole entries. */
 std::vector<uint8_t> readLookup(KelObj lookup, int32_t hival, size_t entrySize) {
   constexpr int32_t mostEntries = 256;
   require(isString(lookup) || isStream(lookup), err::wrongOperandType);
-  require(hival >= 0, err::wrongOperandType);
+  if (!expect(hival >= 0, err::wrongOperandType)) hival = 0;
   size_t size = (static_cast<size_t>(std::min(hival, mostEntries)) + 1) * entrySize;
   std::vector<uint8_t> table;
   if (isStream(lookup)) {
@@ -55,7 +62,8 @@ std::vector<uint8_t> readLookup(KelObj lookup, int32_t hival, size_t entrySize) 
 }
 
 Resource<ColorSpace> readIndexed(KelObj array) {
-  require(KelArrayLength(array) == 4, err::wrongOperandType);
+  require(KelArrayLength(array) >= 4, err::wrongOperandType);
+  expect(KelArrayLength(array) == 4, err::wrongOperandType);
   const int32_t hival = KelIntegerValue(KelArrayGet(array, 2));
   const Resource<ColorSpace> base(KelArrayGet(array, 1));
   require(base->Family() != atoms::Indexed && base->Family() != atoms::Pattern, err::badColorSpace);

@@ -23,17 +23,7 @@ void check(bool condition) { require(condition, err::invalidFunction); }
 
 bool isUnit(const Intervals& intervals) { return intervals.size() == 1 && intervals[0] == unit; }
 
-Intervals readPairs(int count, KelObj array, bool checkOrder = false) {
-  Intervals pairs = ReadRangePairs(count, array, checkOrder);
-  check(!pairs.empty());
-  return pairs;
-}
-
-/* Encode or Decode. Pairs beyond those that are needed do no harm. */
-Intervals readMapping(size_t count, KelObj array) {
-  const int32_t length = KelArrayLength(array);
-  check(static_cast<size_t>(length) >= 2 * count);
-  expect(static_cast<size_t>(length) == 2 * count, err::invalidFunction);
+Intervals firstPairs(size_t count, KelObj array) {
   Intervals pairs(count);
   int32_t index = 0;
   for (qel::Interval& pair : pairs) {
@@ -41,6 +31,25 @@ Intervals readMapping(size_t count, KelObj array) {
     pair.high = KelFloatValue(KelArrayGet(array, index++));
   }
   return pairs;
+}
+
+/* Domain or Range. */
+Intervals readLimits(KelObj array) {
+  const int32_t length = KelArrayLength(array);
+  check(length >= 2 && length <= 2 * qel::mostComponents);
+  expect(length % 2 == 0, err::invalidFunction);
+  Intervals pairs = firstPairs(length / 2, array);
+  for (qel::Interval& pair : pairs)
+    if (!expect(pair.low <= pair.high, err::invalidFunction)) std::swap(pair.low, pair.high);
+  return pairs;
+}
+
+/* Encode or Decode. Surplus pairs are ignored; too few make the result empty, which stands for the default.
+ */
+Intervals readMapping(size_t count, KelObj array) {
+  const size_t length = static_cast<size_t>(KelArrayLength(array));
+  expect(length == 2 * count, err::invalidFunction);
+  return length >= 2 * count ? firstPairs(count, array) : Intervals();
 }
 
 std::vector<float> readNumbers(KelObj array) {
@@ -52,13 +61,11 @@ std::vector<float> readNumbers(KelObj array) {
 /* What all types have. */
 struct Signature {
   explicit Signature(KelObj object) {
-    const KelObj inputs = KelDictGet(object, atoms::Domain);
-    domain = readPairs(KelArrayLength(inputs) / 2, inputs, true);
+    optionally([&] { domain = readLimits(KelDictGet(object, atoms::Domain)); });
     if (const KelObj outputs = KelDictGet(object, atoms::Range); !isNull(outputs))
-      range = readPairs(KelArrayLength(outputs) / 2, outputs, true);
-    check(domain.size() <= qel::mostComponents && range.size() <= qel::mostComponents);
+      range = readLimits(outputs);
   }
-  Intervals domain;
+  Intervals domain = {unit};
   Intervals range; /* empty when there is none */
 };
 
@@ -84,8 +91,10 @@ CQELFunction readExponential(KelObj dict, const Signature& signature) {
 /* Bounds ascend within the domain; one that does not is moved to where it does. */
 std::vector<float> readBounds(KelObj array, size_t count, qel::Interval domain) {
   if (count == 0 && !expect(isArray(array), err::expectedArray)) return {};
-  check(static_cast<size_t>(KelArrayLength(array)) == count);
+  check(static_cast<size_t>(KelArrayLength(array)) >= count);
   std::vector<float> bounds = readNumbers(array);
+  expect(bounds.size() == count, err::invalidFunction);
+  bounds.resize(count);
   bool ascends = true;
   float lowest = domain.low;
   for (float& bound : bounds) {
@@ -101,20 +110,29 @@ CQELFunction readStitching(KelObj dict, const Signature& signature) {
   check(signature.domain.size() == 1);
   qel::StitchingFunction::Parts parts;
   const KelObj functions = KelDictGet(dict, atoms::Functions);
-  if (isDictOrStream(functions)) parts.functions.push_back(Resource<Function>(functions)->function);
-  for (KelObj part : elementsOf(functions)) parts.functions.push_back(Resource<Function>(part)->function);
+  size_t size = 0; /* bounds memory, and the time of all that walks through parts which are shared */
+  const auto addPart = [&](KelObj part) {
+    parts.functions.push_back(Resource<Function>(part)->function);
+    size += parts.functions.back()->size();
+    check(size <= qel::limits::functionSamples);
+  };
+  if (isDictOrStream(functions)) addPart(functions);
+  for (KelObj part : elementsOf(functions)) addPart(part);
   const size_t count = parts.functions.size();
   check(count > 0);
   parts.bounds = readBounds(KelDictGet(dict, atoms::Bounds), count - 1, signature.domain[0]);
-  parts.encode = readMapping(count, KelDictGet(dict, atoms::Encode));
+  optionally([&] { parts.encode = readMapping(count, KelDictGet(dict, atoms::Encode)); });
+  parts.encode.resize(count, unit);
   return QELNewStitchFunction(signature.domain[0], signature.range, std::move(parts));
 }
 
 std::vector<int> readSizes(KelObj size, size_t inputs) {
   std::vector<int> sizes;
-  check(isInteger(size) ? inputs == 1 : static_cast<size_t>(lengthOf(size)) == inputs);
   if (isInteger(size)) sizes.push_back(KelIntegerValuePositive(size));
   for (KelObj element : elementsOf(size)) sizes.push_back(KelIntegerValuePositive(element));
+  check(sizes.size() >= inputs);
+  expect(sizes.size() == inputs, err::invalidFunction);
+  sizes.resize(inputs);
   return sizes;
 }
 
@@ -179,7 +197,7 @@ bool isSampleWidth(int bits, int most) {
 
 Intervals ReadRangePairs(int count, KelObj array, bool checkOrder) {
   if (KelArrayLength(array) != 2 * count) return {};
-  Intervals pairs = readMapping(count, array);
+  Intervals pairs = firstPairs(count, array);
   const auto descends = [](qel::Interval pair) { return pair.high < pair.low; };
   return checkOrder && std::any_of(pairs.begin(), pairs.end(), descends) ? Intervals() : pairs;
 }
@@ -197,7 +215,7 @@ Function::Function(CQELFunction made, BXAtom name) : function(std::move(made)), 
 }
 
 size_t Function::memorySize() const {
-  if (function->type != qel::Function::sampled) return typicalSize;
+  if (function->type != qel::Function::sampled) return typicalSize + function->size() * sizeof(double);
   const qel::Samples& samples = static_cast<const qel::SampledFunction&>(*function).parts.samples;
   return typicalSize + samples.data.size() + samples.data.size() * 8 / samples.bits * sizeof(float);
 }

@@ -93,7 +93,8 @@ CQELColorSpace makeAlternateIndexed(const IndexedCS& indexed) {
 }  // namespace
 
 Resource<ColorSpace> readSeparation(KelObj array) {
-  require(KelArrayLength(array) == 4, err::arrayLengthOutOfRange);
+  require(KelArrayLength(array) >= 4, err::arrayLengthOutOfRange);
+  expect(KelArrayLength(array) == 4, err::arrayLengthOutOfRange);
   const CTAVStringAtom colorant = colorantName(KelArrayGet(array, 1));
   const Resource<ColorSpace> alternate = readAlternate(array);
   const Resource<Function> tint = readTintTransform(array, 1, *alternate);

@@ -56,7 +56,7 @@ KelObj KelShadingCreateStream(KelDoc doc, const qel::MeshShading& mesh) {
   const KelObj stream = QELBytesToKelStream(doc, {source.data.data(), source.data.size()},
                                             FilterList::FromAtoms(doc, flate), true);
   KelDictPutInt(doc, stream, atoms::ShadingType, mesh.kind);
-  const int values = mesh.parts.functions.empty() ? mesh.space->colorComponents() : 1;
+  const int values = mesh.parts.functions.empty() && !source.palette ? mesh.space->colorComponents() : 1;
   std::vector<qel::Interval> decode = {source.x, source.y};
   decode.insert(decode.end(), source.colors.begin(), source.colors.begin() + values);
   putPairs(stream, atoms::Decode, decode);
@@ -87,14 +87,16 @@ KelObj QELShadeToKelShading(KelDoc doc, const CQELPaint& paint) {
   const auto* shading = dynamic_cast<const qel::Shading*>(paint.get());
   require(shading, err::internal);
   const qel::ShadingParts& parts = shading->parts;
-  const KelObj space = QELColorSpaceToKelObj(doc, parts.space);
+  const auto* mesh = dynamic_cast<const qel::MeshShading*>(shading);
+  const CQELColorSpace palette = mesh ? mesh->source.palette : CQELColorSpace();
+  const KelObj space = QELColorSpaceToKelObj(doc, palette ? palette : parts.space);
   require(!isNull(space), err::internal);
 
   const KelObj object = withEntriesOfType(doc, *shading);
   KelDictPut(object, atoms::ColorSpace, space);
   KelDictPut(object, atoms::Function, FunctionListToKelValue(doc, parts.functions));
   const size_t components = std::min<size_t>(parts.background.size(), parts.space->colorComponents());
-  putNumbers(object, atoms::Background, std::span(parts.background).first(components));
+  if (!palette) putNumbers(object, atoms::Background, std::span(parts.background).first(components));
   if (const qel::Rect box = parts.box.value_or(qel::Rect()); box != qel::Rect())
     putNumbers(object, atoms::BBox, {box.x0, box.y0, box.x1, box.y1});
   if (parts.antiAlias) KelDictPutBool(doc, object, atoms::AntiAlias, true);

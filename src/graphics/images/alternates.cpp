@@ -28,19 +28,17 @@ IPMachine& machineOf(void* context) {
 
 }  // namespace
 
-/* What the table holds until a plug-in replaces it. */
-extern "C" KelObj PDImageSelectAlternateImpl(KelObj image, BXBool printing, uint32_t, BXBool* baseUsed,
-                                             void*) {
+}  // namespace tovk
+
+using namespace tovk;
+
+KelObj PDImageSelectAlternateImpl(KelObj image, BXBool printing, uint32_t, BXBool* baseUsed, void*) {
   return edge([&] {
     const KelObj alternate = printing ? alternateForPrinting(image) : kelNullObj;
     if (baseUsed) *baseUsed = isNull(alternate);
     return isNull(alternate) ? image : alternate;
   });
 }
-
-}  // namespace tovk
-
-using namespace tovk;
 
 KelObj PDImageSelectAlternate(KelObj image, BXBool printing, uint32_t ticks, BXBool* baseUsed,
                               void* context) {
@@ -57,7 +55,9 @@ void PDImageSelGetGeoAttr(void* context, BXFixedRect* clipBounds, BXFixedMatrix*
     require(clipBounds && matrix && deviceMatrix);
     *matrix = toFixedMatrix(machine.state().ctm);
     *clipBounds = toFixedRect(machine.state().userClipBounds());
-    if (const qel::DrawingState* state = machine.port().drawingState())
+    if (!machine.drawingContext.port)
+      *deviceMatrix = *matrix;
+    else if (const qel::DrawingState* state = machine.port().drawingState())
       *deviceMatrix = toFixedMatrix(state->matrix);
   });
 }

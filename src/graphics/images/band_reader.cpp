@@ -1,5 +1,6 @@
 #include "graphics/images/band_reader.h"
 
+#include "filters/image_filters.h"
 #include "objects/streams/stream.h"
 #include "support/limits.h"
 
@@ -13,7 +14,10 @@ JPXStream ImageSourceLayout::openJPX() const {
 }
 
 IOStm ImageSourceLayout::open() const {
-  return jpx ? IOStm(openJPX().get()) : KelStreamGetDataStm(object, KelStmModeDecoded);
+  if (jpx) return IOStm(openJPX().get());
+  IOStm data = KelStreamGetDataStm(object, KelStmModeDecoded);
+  DCTDecodeFilterFillGaps(*data, static_cast<uint32_t>(geometry.height));
+  return data;
 }
 
 qel::ImageTile newBand(const ImageGeometry& geometry, int firstRow, int rows) {

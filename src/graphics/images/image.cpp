@@ -40,11 +40,11 @@ void Image::SetColorSpace(Resource<ColorSpace> space) {
 void Image::ReadDecode(KelObj array) {
   if (!isNull(array)) {
     decode = readPairs(array, geometry.components);
-    const bool suitsMask = !decode.empty() && (decode[0] == zeroPaints || decode[0] == onePaints);
-    hasDecode = expect(imageMask ? suitsMask : !decode.empty(), err::badDecode);
+    hasDecode = expect(!decode.empty(), err::badDecode);
+    if (hasDecode && imageMask) expect(decode[0] == zeroPaints || decode[0] == onePaints, err::badDecode);
   }
   if (imageMask)
-    decode = {hasDecode && decode[0] == zeroPaints ? onePaints : zeroPaints};
+    decode = {hasDecode && decode[0].low > decode[0].high ? onePaints : zeroPaints};
   else if (!hasDecode && colorSpace->Family() == atoms::Indexed)
     decode = {{0, static_cast<float>((1 << geometry.bitsPerComponent) - 1)}};
   else if (!hasDecode)

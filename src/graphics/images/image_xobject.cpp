@@ -3,6 +3,7 @@
 #include "filters/image_filters.h"
 #include "graphics/resources/damage.h"
 #include "objects/accessors.h"
+#include "objects/images/inline_image.h"
 #include "objects/opi.h"
 #include "objects/streams/filters.h"
 #include "objects/streams/stream.h"
@@ -15,14 +16,14 @@ constexpr uint64_t smallImageBytes = 4096;
 constexpr uint32_t spaceWithOpacity = 0x11; /* flags of the graphics manager */
 enum SMaskInData { noMaskInData, opacityInData, premultipliedInData };
 
-bool isImageMask(KelObj stream) { return asBoolean(entryOf(stream, atoms::ImageMask)).value_or(false); }
-bool has(KelObj stream, BXAtom key) { return !isNull(entryOf(stream, key)); }
-
-/* Runs a step that an image can do without. */
-template <class Step>
-void optionally(Step&& step) {
-  if (const BXErrorCode code = unlessDamaged(step)) reportDamage(code);
+/* Some writers give an XObject the abbreviated keys of an inline image. */
+KelObj imageEntry(KelObj stream, BXAtom key) {
+  const KelObj value = entryOf(stream, key);
+  return isNull(value) && isStream(stream) ? inlineImageEntry(KelStreamDict(stream), key) : value;
 }
+
+bool isImageMask(KelObj stream) { return asBoolean(imageEntry(stream, atoms::ImageMask)).value_or(false); }
+bool has(KelObj stream, BXAtom key) { return !isNull(entryOf(stream, key)); }
 
 CQELOPI readOPI(KelObj stream) {
   std::optional<KelOPI> opi;
@@ -48,19 +49,22 @@ Resource<ImageXObject> ImageXObject::create(KelObj stream) {
   return makeResource<ColorImageXObject>(stream);
 }
 
-ImageXObject::ImageXObject(KelObj stream) {
+ImageXObject::ImageXObject(KelObj stream, Role role) {
   require(isStream(stream), err::expectedStream);
   streamObject = layout_.object = stream;
-  geometry.width = KelIntegerValuePositive(KelDictGet(stream, atoms::Width));
-  geometry.height = KelIntegerValuePositive(KelDictGet(stream, atoms::Height));
+  geometry.width = KelIntegerValuePositive(imageEntry(stream, atoms::Width));
+  geometry.height = KelIntegerValuePositive(imageEntry(stream, atoms::Height));
   imageMask = isOpacity = isImageMask(stream);
   interpolate = asBoolean(entryOf(stream, atoms::Interpolate)).value_or(false);
-  const KelObj space = KelDictGet(stream, atoms::ColorSpace);
+  const KelObj space = imageEntry(stream, atoms::ColorSpace);
   if (imageMask) {
     expect(asInteger(entryOf(stream, atoms::BitsPerComponent)).value_or(1) == 1, err::badImage);
     expect(isNull(space) || isName(space, atoms::DeviceGray), err::badImage);
   } else if (!isNull(space)) {
     SetColorSpace(Resource<ColorSpace>(space));
+  } else if (role == Role::mask && lastFilterOf(stream) != atoms::JPXDecode) {
+    reportDamage(err::badImage);
+    colorSpace = deviceColorSpace(1);
   }
 
   const JPXStream jpx = JP2KStreamOpenImage(stream);
@@ -68,16 +72,26 @@ ImageXObject::ImageXObject(KelObj stream) {
     readJPXLayout(*jpx);
   else
     readPlainLayout();
+  if (role == Role::mask && geometry.components > 1) keepFirstComponent();
   layout_.geometry = geometry;
   /* Indexes that were widened to a byte keep their values, whatever depth the array was written for. */
   const bool ignoreDecode = jpx && !imageMask && (isNull(space) || jpx->format().indexes);
-  ReadDecode(ignoreDecode ? kelNullObj : KelDictGet(stream, atoms::Decode));
+  ReadDecode(ignoreDecode ? kelNullObj : imageEntry(stream, atoms::Decode));
+}
+
+/* A mask that was stored as a color image has the same gray in each of its components. */
+void ImageXObject::keepFirstComponent() {
+  require(geometry.components == 3 && sourceBitsPerComponent == 8 && !layout_.converter, err::badImage);
+  reportDamage(err::badImage);
+  layout_.converter = std::make_shared<NarrowingConverter>(1, geometry.components);
+  geometry = geometry.withSamples(8, 1);
+  colorSpace = deviceColorSpace(1);
 }
 
 void ImageXObject::readJPXLayout(JPXDecodeStream& data) {
   if (imageMask) {
     data.format() = {{data.format().components[0]}, 1, false};
-  } else if (colorSpace) {
+  } else if (colorSpace && expect(jpxSuitsColorSpace(data, *colorSpace), err::badColorSpace)) {
     layout_.converter = fitJPXToColorSpace(data, *colorSpace);
   } else {
     const JPXColorSetup colors = SetupJPXColorSpace(data);
@@ -98,10 +112,9 @@ void ImageXObject::readPlainLayout() {
   sourceBitsPerComponent = 1;
   if (!imageMask) {
     followJPEGHeader();
-    require(colorSpace && (sourceBitsPerComponent == 8 || has(streamObject, atoms::BitsPerComponent)),
-            err::badImage);
-    if (sourceBitsPerComponent != 8)
-      sourceBitsPerComponent = KelIntegerValuePositive(KelDictGet(streamObject, atoms::BitsPerComponent));
+    const KelObj bits = imageEntry(streamObject, atoms::BitsPerComponent);
+    require(colorSpace && (sourceBitsPerComponent == 8 || !isNull(bits)), err::badImage);
+    if (sourceBitsPerComponent != 8) sourceBitsPerComponent = KelIntegerValuePositive(bits);
   }
   const int components = imageMask ? 1 : colorSpace->components();
   geometry = {geometry.width, geometry.height, sourceBitsPerComponent, components};
@@ -113,11 +126,13 @@ void ImageXObject::readPlainLayout() {
 /* Rows that are cut by another width or number of components than they were coded with make no picture. */
 void ImageXObject::followJPEGHeader() {
   if (KelStandardFilter(lastFilterOf(streamObject)) != KelStandardFilter(atoms::DCTDecode)) return;
-  const auto header = DCTDecodeFilterInfo(*KelStreamGetDataStm(streamObject, KelStmModeDecoded));
+  layout_.geometry.height = geometry.height;
+  const auto header = DCTDecodeFilterInfo(*layout_.open());
   if (!header) return;
   sourceBitsPerComponent = 8;
   const int width = static_cast<int>(header->width), components = static_cast<int>(header->components);
-  if (width != geometry.width || static_cast<int>(header->height) < geometry.height) {
+  if (width != geometry.width) {
+    noteDamage(err::badImage);
     geometry.width = width;
     geometry.height = static_cast<int>(header->height);
   }
@@ -140,11 +155,19 @@ ImageXObject::ImageXObject(const ImageSourceLayout& colors) {
   ReadDecode(kelNullObj);
 }
 
+/* A few missing bytes are painted as zeros. Beyond that, the rows without data are left out. */
+int ImageXObject::rowsToPaint(int rowsWithData) const {
+  constexpr size_t fewBytes = 64;
+  if ((geometry.height - rowsWithData) * geometry.bytesPerRow <= fewBytes) return geometry.height;
+  require(rowsWithData > 0, err::imageDataShort);
+  return rowsWithData;
+}
+
 void ImageXObject::attachSamples(qel::Image::Parts parts) {
   if (geometry.dataLength < smallImageBytes) {
     BandReader reader(layout_);
     parts.buffer = reader.read(geometry.height).buffer; /* none makes an image of zeros */
-    expect(!reader.isShort(), err::badImage);
+    if (!expect(!reader.isShort(), err::badImage)) parts.bounds.y1 = rowsToPaint(reader.nextRow());
   } else {
     producer_ = TAVMake<KelImageProducer>(layout_);
     parts.producer = producer_;
@@ -161,14 +184,14 @@ void ImageXObject::listProducers(Vector<KelImageProducer*>& list) const {
 
 /* ---- Masks ---- */
 
-ImageMaskXObject::ImageMaskXObject(KelObj stream) : ImageXObject(stream) {
+ImageMaskXObject::ImageMaskXObject(KelObj stream) : ImageXObject(stream, Role::mask) {
   require(geometry.components == 1, err::badImage);
   expect(!has(stream, atoms::SMask) && !has(stream, atoms::Mask), err::badImage);
   isOpacity = true;
   attachSamples(imageParts());
 }
 
-SoftMaskImage::SoftMaskImage(KelObj stream) : ImageXObject(stream) {
+SoftMaskImage::SoftMaskImage(KelObj stream) : ImageXObject(stream, Role::mask) {
   require(geometry.components == 1 && !(colorSpace && colorSpace->Family() == atoms::Indexed), err::badImage);
   const bool isGray = colorSpace && colorSpace->space->family == qel::ColorSpace::gray;
   expect(isGray && !has(stream, atoms::SMask) && !has(stream, atoms::Mask), err::badImage);
@@ -187,7 +210,7 @@ SoftMaskImage::SoftMaskImage(const ImageSourceLayout& colors) : ImageXObject(col
 
 /* ---- Color images ---- */
 
-ColorImageXObject::ColorImageXObject(KelObj stream) : ImageXObject(stream) {
+ColorImageXObject::ColorImageXObject(KelObj stream) : ImageXObject(stream, Role::colors) {
   readIntent(KelDictGet(stream, atoms::Intent));
   std::vector<float> matte;
   optionally([&] { matte = SetUpSoftMask(); });
@@ -219,10 +242,12 @@ void ColorImageXObject::readMask(KelObj value) {
   } else if (isStream(value)) { /* not as the color image that it claims to be, which could have masks */
     mask = makeResource<ImageMaskXObject>(value);
   } else if (isArray(value)) {
-    require(lengthOf(value) == 2 * geometry.components, err::badImage);
-    const int shift = sourceBitsPerComponent == 16 ? 8 : 0;
+    require(lengthOf(value) >= 2 * geometry.components, err::badImage);
+    expect(lengthOf(value) == 2 * geometry.components, err::badImage);
+    const int shift = sourceBitsPerComponent == 16 ? 8 : 0, highest = (1 << geometry.bitsPerComponent) - 1;
     auto sample = [&](int index) {
-      return static_cast<uint8_t>(KelIntegerValue(KelArrayGet(value, index)) >> shift);
+      return static_cast<uint8_t>(
+          std::clamp(KelIntegerValue(KelArrayGet(value, index)) >> shift, 0, highest));
     };
     std::vector<std::pair<uint8_t, uint8_t>> ranges;
     for (int c = 0; c < geometry.components; ++c) ranges.emplace_back(sample(2 * c), sample(2 * c + 1));

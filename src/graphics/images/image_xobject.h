@@ -23,7 +23,8 @@ class ImageXObject : public CachedRes, public Image {
   const ImageSourceLayout& GetParams() const { return layout_; }
 
  protected:
-  explicit ImageXObject(KelObj stream);
+  enum class Role { colors, mask };
+  ImageXObject(KelObj stream, Role role);
   /* The opacity channel of another image's JPEG 2000 data. */
   explicit ImageXObject(const ImageSourceLayout& colors);
   /* Gives `parts` their samples, or a producer of them, and makes the image. */
@@ -35,6 +36,8 @@ class ImageXObject : public CachedRes, public Image {
   void readJPXLayout(JPXDecodeStream& data);
   void readPlainLayout();
   void followJPEGHeader();
+  void keepFirstComponent();
+  int rowsToPaint(int rowsWithData) const;
 
   TAVRef<KelImageProducer> producer_; /* empty for a small image */
 };

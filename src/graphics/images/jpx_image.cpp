@@ -221,6 +221,11 @@ JPXColorSetup SetupJPXColorSpace(JPXDecodeStream& image) {
   return {makeResource<IndexedCS>(indexed, space), nullptr};
 }
 
+bool jpxSuitsColorSpace(JPXDecodeStream& image, const ColorSpace& space) {
+  const int surplus = JP2KImageGetChannels(image) - space.components();
+  return space.Family() == atoms::Indexed || surplus == 0 || surplus == 1;
+}
+
 ImageDataConverterRef fitJPXToColorSpace(JPXDecodeStream& image, const ColorSpace& space) {
   jpx::SampleFormat& format = image.format();
   if (space.Family() == atoms::Indexed) {

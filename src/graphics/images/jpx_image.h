@@ -50,6 +50,8 @@ struct JPXColorSetup {
 
 /* The color space of an image whose dictionary names none. Sets the format of the stream. */
 JPXColorSetup SetupJPXColorSpace(JPXDecodeStream& image);
+/* Whether the image has the channels of `space`, and besides them at most an opacity. */
+bool jpxSuitsColorSpace(JPXDecodeStream& image, const ColorSpace& space);
 /* For an image whose dictionary names `space`: sets the format of the stream to samples of that space, and
  * returns the converter that they need, or null. Raises badColorSpace when the image has too few channels. */
 ImageDataConverterRef fitJPXToColorSpace(JPXDecodeStream& image, const ColorSpace& space);

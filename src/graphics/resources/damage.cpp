@@ -2,6 +2,7 @@
 
 #include "graphics/interpreter/machine.h"
 #include "graphics/state.h"
+#include "objects/accessors.h"
 
 namespace tovk {
 namespace {
@@ -43,6 +44,12 @@ void reportDamage(BXErrorCode code) {
 void noteDamage(BXErrorCode code) {
   IPMachine* machine = graphicsState().runningMachine;
   if (machine && machine->callbacks.errorProc) machine->ReportError(code);
+}
+
+void readNumbersOver(std::span<float> values, KelObj array) {
+  const int32_t length = KelArrayLength(array), wanted = static_cast<int32_t>(values.size());
+  expect(length == wanted, err::arrayBounds2);
+  for (int32_t i = 0; i < std::min(length, wanted); ++i) values[i] = KelFloatValue(KelArrayGet(array, i));
 }
 
 }  // namespace tovk

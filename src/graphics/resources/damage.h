@@ -1,7 +1,10 @@
 /* Faults in a resource that leave its meaning plain, such as a lookup table that is a few bytes short. */
 #pragma once
 
-#include "tovk/bx.h"
+#include <span>
+
+#include "support/errors.h"
+#include "tovk/kel.h"
 
 namespace tovk {
 
@@ -17,5 +20,15 @@ inline bool expect(bool condition, BXErrorCode code) {
   if (!condition) reportDamage(code);
   return condition;
 }
+
+/* Runs a step that a resource can do without; damage that it raises is reported. */
+template <class Step>
+void optionally(Step&& step) {
+  if (const BXErrorCode code = unlessDamaged(step)) reportDamage(code);
+}
+
+/* Reads an array of exactly as many numbers as `values` holds. Another length is damage: surplus elements are
+ * ignored, and missing ones keep the value that they have. Raises when it is no array of numbers. */
+void readNumbersOver(std::span<float> values, KelObj array);
 
 }  // namespace tovk

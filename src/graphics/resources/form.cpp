@@ -30,14 +30,16 @@ Resource<Form> Form::create(KelObj stream) {
 graphics::Matrix matrixEntry(KelObj dict, BXAtom key) {
   const KelObj array = entryOf(dict, key);
   if (isNull(array)) return {};
-  float m[6];
-  KelArrayGetFloatsExact(6, m, array);
+  float m[] = {1, 0, 0, 1, 0, 0};
+  readNumbersOver(m, array);
   return {m[0], m[1], m[2], m[3], m[4], m[5]};
 }
 
 graphics::Rect rectEntry(KelObj dict, BXAtom key) {
+  const KelObj array = entryOf(dict, key);
   float r[4];
-  KelArrayGetFloatsExact(4, r, entryOf(dict, key));
+  require(KelArrayLength(array) >= std::ssize(r), err::arrayBounds2);
+  readNumbersOver(r, array);
   return graphics::Rect{r[0], r[1], r[2], r[3]}.normalised();
 }
 

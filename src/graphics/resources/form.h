@@ -25,10 +25,10 @@ class Form : public CachedRes {
  * absent or 1. */
 void checkFormType(KelObj stream);
 
-/* The Matrix of a form, a pattern or the like; the identity when it has none. Raises unless it is six
- * numbers. */
+/* The Matrix of a form, a pattern or the like; the identity when it has none. Another count than six
+ * numbers is damage (see damage.h). */
 graphics::Matrix matrixEntry(KelObj dict, BXAtom key = atoms::Matrix);
-/* A normalized rectangle. Raises unless the entry is four numbers. */
+/* A normalized rectangle. Raises unless the entry begins with four numbers. */
 graphics::Rect rectEntry(KelObj dict, BXAtom key = atoms::BBox);
 
 }  // namespace tovk

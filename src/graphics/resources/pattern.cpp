@@ -14,8 +14,9 @@ void check(bool condition) { require(condition, err::invalidPattern); }
 
 uint32_t readTypeFlags(KelObj stream) {
   constexpr uint32_t firstTilingType = 0x100;
-  const int32_t paintType = KelIntegerValue(KelDictGet(stream, atoms::PaintType));
-  check(paintType == 1 || paintType == 2);
+  int32_t paintType = 1;
+  optionally([&] { paintType = KelIntegerValue(KelDictGet(stream, atoms::PaintType)); });
+  if (!expect(paintType == 1 || paintType == 2, err::invalidPattern)) paintType = 1;
   int32_t tilingType = asInteger(KelDictGet(stream, atoms::TilingType)).value_or(0);
   if (!expect(tilingType >= 1 && tilingType <= 3, err::invalidPattern)) tilingType = 1;
   return (paintType == 1 ? qel::PatternPaint::colored : qel::PatternPaint::uncolored) |
@@ -34,7 +35,14 @@ Resource<BXPatternPrototype> TilingPatternResCreate(KelObj stream, IPMachine& ma
   IPMachine cell(machine, IPParser::make(stream), made->cell);
   cell.changeState().patternCell = true;
   cell.changeState().colorIgnored = made->isUncolored();
+  /* Cells overlap where the box exceeds the step. Mostly it is just far too large: only the marks count then.
+   */
+  constexpr double manySteps = 2;
+  cell.settings.measureBBox = made->bounds.width() > manySteps * std::fabs(made->xStep) ||
+                              made->bounds.height() > manySteps * std::fabs(made->yStep);
   cell.Draw(made->bounds);
+  if (cell.settings.measureBBox)
+    made->bounds = made->bounds & outset(cell.markBBox, std::fabs(made->xStep) + std::fabs(made->yStep));
   return made;
 }
 

@@ -30,7 +30,9 @@ void check(bool condition) { require(condition, err::invalidShading); }
 template <size_t count>
 std::array<float, count> numbersEntry(KelObj dict, BXAtom key) {
   std::array<float, count> numbers;
-  KelArrayGetFloatsExact(count, numbers.data(), KelDictGet(dict, key));
+  const KelObj array = KelDictGet(dict, key);
+  require(KelArrayLength(array) >= std::ssize(numbers), err::arrayBounds2);
+  readNumbersOver(numbers, array);
   return numbers;
 }
 
@@ -60,7 +62,7 @@ CommonShadingInfo readCommon(KelObj dict, int type, const ColorSpace& colorSpace
     info.background.resize(components);
     KelArrayGetFloatsExact(components, info.background.data(), background);
   }
-  if (KelDictKnown(dict, atoms::BBox)) info.box = rectEntry(dict);
+  if (KelDictKnown(dict, atoms::BBox)) optionally([&] { info.box = rectEntry(dict); });
   info.antiAlias = asBoolean(KelDictGet(dict, atoms::AntiAlias)).value_or(false);
   if (const KelObj function = KelDictGet(dict, atoms::Function); !isNull(function) || type <= radial)
     info.functions = readFunctions(function, type == functionBased ? 2 : 1, components);
@@ -83,8 +85,11 @@ void readDomainAndExtend(KelObj dict, Geometry& geometry) {
     geometry.domain = {domain[0], domain[1]};
   }
   if (const KelObj extend = KelDictGet(dict, atoms::Extend); !isNull(extend)) {
-    geometry.extendStart = KelBooleanValue(KelArrayGet(extend, 0));
-    geometry.extendEnd = KelBooleanValue(KelArrayGet(extend, 1));
+    geometry.extendStart = geometry.extendEnd = false;
+    optionally([&] {
+      geometry.extendStart = KelBooleanValue(KelArrayGet(extend, 0));
+      geometry.extendEnd = KelBooleanValue(KelArrayGet(extend, 1));
+    });
   }
 }
 
@@ -110,9 +115,35 @@ ShadingRef readRadial(KelObj dict, CommonShadingInfo info) {
   const auto coords = numbersEntry<6>(dict, atoms::Coords);
   qel::RadialShading::Circles circles = {
       {coords[0], coords[1]}, coords[2], {coords[3], coords[4]}, coords[5], {}};
-  check(circles.startRadius >= 0 && circles.endRadius >= 0);
+  for (double* radius : {&circles.startRadius, &circles.endRadius})
+    if (!expect(*radius >= 0, err::invalidShading)) *radius = 0;
   readDomainAndExtend(dict, circles);
   return QELNewRadialShadingServer(std::move(info), circles);
+}
+
+/* `values` is the number of color values of a vertex. */
+void readMeshDecode(KelObj array, int values, qel::MeshSource& source) {
+  const int count = 4 + 2 * values;
+  require(KelArrayLength(array) >= count, err::wrongOperandType);
+  expect(KelArrayLength(array) == count, err::wrongOperandType);
+  const auto pairAt = [&](int index) {
+    return qel::Interval{KelFloatValue(KelArrayGet(array, index)),
+                         KelFloatValue(KelArrayGet(array, index + 1))};
+  };
+  source.x = pairAt(0);
+  source.y = pairAt(2);
+  for (int index = 4; index < count; index += 2) source.colors.push_back(pairAt(index));
+}
+
+/* A mesh in an Indexed space is shaded in the base space. */
+void movePalette(CommonShadingInfo& info, qel::MeshSource& source) {
+  source.palette = info.space;
+  info.space = source.palette->base;
+  if (info.background.empty()) return;
+  const uint8_t* entry = source.palette->entryAt(info.background[0]);
+  info.background.clear();
+  for (int c = 0; c < info.space->colorComponents(); ++c)
+    info.background.push_back(info.space->rangeOf(c).atByte(entry[c]));
 }
 
 ShadingRef readMesh(KelObj stream, int type, CommonShadingInfo info) {
@@ -123,14 +154,9 @@ ShadingRef readMesh(KelObj stream, int type, CommonShadingInfo info) {
   require(isSampleWidth(source.coordinateBits, 32) && isSampleWidth(source.componentBits, 16),
           err::numberOutOfRange);
 
-  const KelObj array = KelDictGet(stream, atoms::Decode);
-  const int pairs = 2 + (info.functions.empty() ? info.space->colorComponents() : 1);
-  const std::vector<qel::Interval> decode = ReadRangePairs(KelArrayLength(array) / 2, array, false);
-  require(std::ssize(decode) >= pairs, err::wrongOperandType);
-  expect(std::ssize(decode) == pairs, err::wrongOperandType);
-  source.x = decode[0];
-  source.y = decode[1];
-  source.colors.assign(decode.begin() + 2, decode.begin() + pairs);
+  readMeshDecode(KelDictGet(stream, atoms::Decode),
+                 info.functions.empty() ? info.space->colorComponents() : 1, source);
+  if (info.space->family == qel::ColorSpace::indexed) movePalette(info, source);
 
   const int verticesPerRow = type == lattice ? positive(atoms::VerticesPerRow) : 0;
   if (type != lattice) source.flagBits = positive(atoms::BitsPerFlag);

@@ -33,10 +33,25 @@ CQELColorSpace readGroupSpace(KelObj group, qel::SoftMaskPaint::Kind kind, KelOb
 /* Black unless the mask has a backdrop of its own. */
 std::vector<float> readBackdrop(KelObj array, const qel::ColorSpace& space) {
   std::vector<float> backdrop = space.initialColor();
-  const int components = space.colorComponents();
-  if (!isNull(array) && expect(lengthOf(array) == components, err::arrayBounds2))
-    KelArrayGetFloatsExact(components, backdrop.data(), array);
+  if (!isNull(array)) optionally([&] { readNumbersOver(backdrop, array); });
   return backdrop;
+}
+
+/* The group starts with the colors and the line parameters of the gs operator, and is opaque. */
+void inheritState(const IPMachine& outer, IPMachine& inner) {
+  const IEGStateRec& given = outer.state();
+  IEGStateRec& state = inner.changeState();
+  for (IEColorRec IEGStateRec::*color : {&IEGStateRec::fill, &IEGStateRec::stroke}) {
+    if ((given.*color).space->Family() == atoms::Pattern) continue;
+    (state.*color).space = (given.*color).space;
+    (state.*color).components = (given.*color).components;
+  }
+  state.lineWidth = given.lineWidth;
+  state.lineCap = given.lineCap;
+  state.lineJoin = given.lineJoin;
+  state.miterLimit = given.miterLimit;
+  state.dash = given.dash;
+  IPMachineApplyStrokeParams(state, inner.port(), outer.settings.zeroWidthLines);
 }
 
 CQELDisplayListPort recordGroup(const Form& form, KelObj group, const CQELColorSpace& space,
@@ -48,7 +63,9 @@ CQELDisplayListPort recordGroup(const Form& form, KelObj group, const CQELColorS
   list->Concat(form.matrix);
   clipToRect(*list, form.bounds);
   const OCContextHolder everything(PDOCContextNewWithOCDisabled(PDOCContextGetPDDoc(machine.ocContext())));
-  IPMachine(machine, form.parser, list, everything.get()).Draw(form.bounds);
+  IPMachine inner(machine, form.parser, list, everything.get());
+  inheritState(machine, inner);
+  inner.Draw(form.bounds);
   list->EndTransparencyGroup();
   return list;
 }
@@ -70,14 +87,17 @@ Resource<SoftMask> SoftMask::create(KelObj dict, IPMachine& machine) {
   check(isDict(dict));
   const KelObj type = KelDictGet(dict, atoms::Type);
   expect(isNull(type) || isName(type, atoms::Mask), err::invalidSoftMask);
-  const BXAtom subtype = KelNameValue(KelDictGet(dict, atoms::S));
-  check(subtype == atoms::Alpha || subtype == atoms::Luminosity);
+  BXAtom subtype = atoms::Luminosity;
+  optionally([&] { subtype = KelNameValue(KelDictGet(dict, atoms::S)); });
+  expect(subtype == atoms::Alpha || subtype == atoms::Luminosity, err::invalidSoftMask);
 
   MaskParts parts;
   parts.kind = subtype == atoms::Alpha ? qel::SoftMaskPaint::alpha : qel::SoftMaskPaint::luminosity;
   if (const KelObj object = KelDictGet(dict, atoms::TR); !isNull(object))
-    if (const Resource<Function> transfer = readTransferFunction(object); transfer->name != atoms::Identity)
-      parts.transfer = transfer->function;
+    optionally([&] {
+      const Resource<Function> transfer = readTransferFunction(object);
+      if (transfer->name != atoms::Identity) parts.transfer = transfer->function;
+    });
 
   const KelObj stream = KelDictGet(dict, atoms::G);
   check(isStream(stream));

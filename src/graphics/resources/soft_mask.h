@@ -1,5 +1,5 @@
 /* Soft masks of ExtGState dictionaries. The mask's group is recorded in a display list, once in a run of a
- * machine, from the default graphics state and with all optional content shown. */
+ * machine, with the colors of its first use and with all optional content shown. */
 #pragma once
 
 #include "frame/bindings/qel.h"

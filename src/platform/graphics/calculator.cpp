@@ -211,8 +211,8 @@ double angleOf(double y, double x) {
 /* Whether a small change of the operands can make the result jump. */
 bool canJump(int operation) {
   using F = CalculatorFunction;
-  constexpr int continuous[] = {F::opAbs, F::opAdd,  F::opSub, F::opMul,  F::opDiv,  F::opNeg,   F::opSqrt,
-                                F::opSin, F::opCos,  F::opLn,  F::opLog,  F::opExp,  F::opCvr,   F::opPop,
+  constexpr int continuous[] = {F::opAbs, F::opAdd,  F::opSub,  F::opMul,  F::opDiv,  F::opNeg, F::opSqrt,
+                                F::opSin, F::opCos,  F::opLn,   F::opLog,  F::opExp,  F::opCvr, F::opPop,
                                 F::opDup, F::opExch, F::opCopy, F::opRoll, F::opIndex};
   return std::ranges::count(continuous, operation) == 0;
 }

@@ -342,11 +342,13 @@ void Converter::tintRow(const uint8_t* in, uint8_t* out, int count) const {
   const ColorSpace& alternate = *from_->base;
   for (int c = 0, components = alternate.colorComponents(); c < components; ++c)
     for (int run = 0; run < runs; ++run)
-      alternates[run * components + c] = byteOf(alternate.rangeOf(c).partOf(results[run * tint.outputs() + c]));
+      alternates[run * components + c] =
+          byteOf(alternate.rangeOf(c).partOf(results[run * tint.outputs() + c]));
   processRow(alternates, colors, runs);
   withPixelSize(inks_, [&](auto bytes) {
     for (int run = 0; run < runs; ++run)
-      for (int i = starts[run]; i < starts[run + 1]; ++i) std::memcpy(out + i * bytes, colors + run * bytes, bytes);
+      for (int i = starts[run]; i < starts[run + 1]; ++i)
+        std::memcpy(out + i * bytes, colors + run * bytes, bytes);
   });
 }
 

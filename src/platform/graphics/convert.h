@@ -54,7 +54,8 @@ class ProcessConverter {
   bool copies_ = false;
   TAVRef<EngineTransform> transform_;
   FunctionRef undercolorRemoval_, blackGeneration_;
-  /* For L, a and b: a byte over the range of the space as a byte over that of the engine. Made on first use. */
+  /* For L, a and b: a byte over the range of the space as a byte over that of the engine. Made on first use.
+   */
   mutable std::vector<std::array<uint8_t, 256>> labCodes_;
 };
 

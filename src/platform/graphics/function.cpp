@@ -69,7 +69,8 @@ TAVRef<SampledFunction> SampledFunction::make(std::vector<Interval> domain, std:
                                               Parts parts) {
   const size_t m = domain.size(), n = range.size();
   if (m < 1 || m > mostComponents || n < 1 || n > mostComponents || parts.sizes.size() != m) return {};
-  if (!areOrdered(domain) || !areOrdered(range) || !areFinite(parts.encode) || !areFinite(parts.decode)) return {};
+  if (!areOrdered(domain) || !areOrdered(range) || !areFinite(parts.encode) || !areFinite(parts.decode))
+    return {};
   if ((!parts.encode.empty() && parts.encode.size() != m) ||
       (!parts.decode.empty() && parts.decode.size() != n))
     return {};

@@ -193,7 +193,7 @@ class CalculatorFunction : public Function {
  private:
   /* The flattened program: procedures have become jumps. */
   struct Instruction {
-    int32_t code; /* an operation, or one of those below */
+    int32_t code;      /* an operation, or one of those below */
     double number = 0; /* to push */
     size_t target = 0; /* of a jump */
   };

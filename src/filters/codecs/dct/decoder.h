@@ -20,6 +20,8 @@ class DCTDecoder {
  public:
   explicit DCTDecoder(BXStmRec& source) : source_(source), bits_(source) {}
 
+  /* See DCTDecodeFilterFillGaps. */
+  void fillGaps(uint32_t height) { assumedHeight_ = height; }
   /* Reads up to the first scan. */
   void readHeader();
 
@@ -91,6 +93,7 @@ class DCTDecoder {
   DCTBitReader bits_;
   std::array<std::optional<DCTDecodeTable>, 4> dcTables_, acTables_;
   std::array<std::optional<DCTQuantTable>, 4> usedTables_; /* by component, as its first scan found them */
+  std::optional<uint32_t> assumedHeight_;                  /* set when gaps in the header are filled */
   Scan scan_;
   uint32_t restartInterval_ = 0, unitsToRestart_ = 0, nextRestart_ = 0;
   uint64_t lostUnits_ = 0;                  /* still to come, before the data goes on */

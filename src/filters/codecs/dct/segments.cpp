@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "filters/codecs/dct/decoder.h"
+#include "filters/codecs/dct/typical_codes.h"
 
 namespace tovk {
 
@@ -76,6 +77,7 @@ void DCTDecoder::readFrame(uint32_t marker, const Vector<uint8_t>& data) {
   require(data[0] == 8, DCTError::unsupported);
   frame.process = static_cast<DCTMarker>(marker);
   frame.height = number16(data, 1);
+  if (frame.height == 0) frame.height = std::min<uint32_t>(assumedHeight_.value_or(0), UINT16_MAX);
   frame.width = number16(data, 3);
   const size_t count = data[5];
   require(count >= 1 && count <= 4 && data.size() >= 6 + 3 * count, DCTError::badSegment);
@@ -98,6 +100,7 @@ void DCTDecoder::readQuantTables(const Vector<uint8_t>& data) {
     require(table < 4 && data.size() - at >= 64 * bytes, DCTError::badSegment);
     for (size_t i = 0; i < 64; ++i, at += bytes) {
       uint32_t value = bytes == 2 ? number16(data, at) : data[at];
+      if (value == 0 && assumedHeight_) value = 1;
       require(value > 0, DCTError::badSegment);
       quantTables[table][DCTNaturalOrder[i]] = static_cast<uint16_t>(value);
     }
@@ -183,6 +186,8 @@ void DCTDecoder::readScan(const Vector<uint8_t>& data) {
     const size_t dc = data[2 + 2 * i] >> 4, ac = data[2 + 2 * i] & 15;
     require(dc < 4 && ac < 4, DCTError::badSegment);
     const bool needsDC = scan.first == 0 && scan.high == 0, needsAC = scan.last > 0;
+    if (assumedHeight_ && dc < 2 && !dcTables_[dc]) dcTables_[dc].emplace(DCTTypicalDCTable(dc == 1));
+    if (assumedHeight_ && ac < 2 && !acTables_[ac]) acTables_[ac].emplace(DCTTypicalACTable(ac == 1));
     require((!needsDC || dcTables_[dc]) && (!needsAC || acTables_[ac]), DCTError::missingTable);
     const size_t index = static_cast<size_t>(component - frame.components.begin());
     if (!usedTables_[index]) {

@@ -48,7 +48,8 @@ void BoxShader::row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) {
     if (column >= whole.left && column + 1 <= whole.right) continue;
     double covered = 0;
     for (const Span& span : spans)
-      covered += std::max(0.0, std::min(column + 1.0, span.right) - std::max<double>(column, span.left)) / lines;
+      covered +=
+          std::max(0.0, std::min(column + 1.0, span.right) - std::max<double>(column, span.left)) / lines;
     uint8_t& opacity = alpha[column - x];
     opacity = static_cast<uint8_t>(opacity * (smooth_ ? covered : covered >= 0.5) + 0.5);
   }

@@ -15,7 +15,8 @@ class BoxShader final : public Shader {
   struct Span {
     double left, right;
   };
-  /* The part of a horizontal line of the surface that lies in the box; `left` >= `right` when there is none. */
+  /* The part of a horizontal line of the surface that lies in the box; `left` >= `right` when there is none.
+   */
   Span spanAt(double y) const;
 
   const std::unique_ptr<Shader> inner_;

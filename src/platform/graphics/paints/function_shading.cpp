@@ -12,16 +12,18 @@
 namespace tovk::graphics {
 namespace {
 
-constexpr int usualCellSize = 8;          /* pixels */
+constexpr int usualCellSize = 8;            /* pixels */
 constexpr int largestInterpolatedStep = 16; /* of 255, between the corners of a cell */
 
 /* Whether the function has no detail between points that are `distance` apart in its domain. */
 bool isSmooth(const Function& function, double distance) {
-  if (function.type == Function::calculator) return static_cast<const CalculatorFunction&>(function).isContinuous();
+  if (function.type == Function::calculator)
+    return static_cast<const CalculatorFunction&>(function).isContinuous();
   if (function.type != Function::sampled) return false;
   const SampledFunction::Parts& parts = static_cast<const SampledFunction&>(function).parts;
   for (int i = 0; i < function.inputs(); ++i) {
-    const double samples = parts.encode.empty() ? parts.sizes[i] : std::fabs(parts.encode[i].high - parts.encode[i].low);
+    const double samples =
+        parts.encode.empty() ? parts.sizes[i] : std::fabs(parts.encode[i].high - parts.encode[i].low);
     if (4 * distance * samples > function.domain[i].high - function.domain[i].low) return false;
   }
   return true;
@@ -47,7 +49,7 @@ class FunctionShader final : public PointShader {
       if (!isSmooth(*function, usualCellSize * pixelSize / 2)) cellSize_ = 1;
     const int cost = costOf(shading);
     refines_ = cost <= limits::shadingStepsPerPixel;
-    if (!refines_) 
+    if (!refines_)
       for (cellSize_ = 2; cost > cellSize_ * cellSize_ * limits::shadingStepsPerPixel;) cellSize_ *= 2;
 
     /* The offset keeps a round position, which is usual, clear of the rounding. */
@@ -69,7 +71,9 @@ class FunctionShader final : public PointShader {
       paintCells(x + first, y, end - first, colors + first * inks_);
   }
 
-  void findCovered(Point first, int count, uint8_t* covered) override { markCovered(first, count, 1, covered); }
+  void findCovered(Point first, int count, uint8_t* covered) override {
+    markCovered(first, count, 1, covered);
+  }
 
   /* Writes `mark` for the points of a row that lie in the domain, and 0 for the others. Returns the range of
    * the former. */
@@ -128,7 +132,8 @@ class FunctionShader final : public PointShader {
   void loadCells(int cellRow) {
     const auto load = [&](int line, std::vector<uint8_t>& corners) {
       corners.resize(static_cast<size_t>(cells_ + 1) * inks_);
-      evaluate(anchorX_ + firstCell_ * cellSize_, anchorY_ + line * cellSize_, cells_ + 1, cellSize_, corners.data());
+      evaluate(anchorX_ + firstCell_ * cellSize_, anchorY_ + line * cellSize_, cells_ + 1, cellSize_,
+               corners.data());
     };
     if (cellRow == cellRow_ + 1)
       top_.swap(bottom_);
@@ -169,7 +174,8 @@ class FunctionShader final : public PointShader {
       };
       const int step = (edge(cell + 1) - edge(cell)) * scale;
       int value = edge(cell) * size * scale + across * step + 32768;
-      for (int i = 0; i < count; ++i, value += step) colors[i * inks + ink] = static_cast<uint8_t>(value >> 16);
+      for (int i = 0; i < count; ++i, value += step)
+        colors[i * inks + ink] = static_cast<uint8_t>(value >> 16);
     }
   }
 

@@ -85,7 +85,7 @@ class TrianglePainter {
         if (!(e.from.y <= y + 0.5 && e.to.y > y + 0.5)) continue;
         const double x = e.from.x + e.slope * (y + 0.5 - e.from.y);
         left = std::min(left, x);
- right = std::max(right, x);
+        right = std::max(right, x);
       }
       const int start = std::max(pixelAbove(left - 0.5), in.x0 * scale),
                 end = std::min(pixelAbove(right - 0.5), in.x1 * scale);
@@ -120,7 +120,7 @@ class TrianglePainter {
     int left = in.x1, right = in.x0, fullFrom = in.x0, fullTo = in.x1;
     for (const Span& span : spans) {
       fullFrom = std::max(fullFrom, (span.start + parts - 1) >> 2);
- fullTo = std::min(fullTo, span.end >> 2);
+      fullTo = std::min(fullTo, span.end >> 2);
       if (span.start == span.end) {
         fullTo = in.x0;
       } else {
@@ -340,11 +340,13 @@ void paintPatches(MeshReader& reader, MeshShading::Kind kind, TrianglePainter& p
 }  // namespace
 
 TAVRef<MeshShading> MeshShading::make(ShadingParts parts, Kind kind, MeshSource source, int verticesPerRow) {
-  if (!parts.space || parts.space->family == ColorSpace::indexed || kind < triangles || kind > tensorPatches) return {};
+  if (!parts.space || parts.space->family == ColorSpace::indexed || kind < triangles || kind > tensorPatches)
+    return {};
   if (!parts.background.empty() && std::ssize(parts.background) < parts.space->colorComponents()) return {};
   if (!parts.functions.empty() && !suits(parts, 1)) return {};
   if (source.palette && (source.palette->base != parts.space || !parts.functions.empty())) return {};
-  const size_t n = parts.functions.empty() && !source.palette ? static_cast<size_t>(parts.space->colorComponents()) : 1;
+  const size_t n =
+      parts.functions.empty() && !source.palette ? static_cast<size_t>(parts.space->colorComponents()) : 1;
   if (source.colors.size() < n || !BitReader::isWidth(source.coordinateBits) ||
       !BitReader::isWidth(source.componentBits))
     return {};

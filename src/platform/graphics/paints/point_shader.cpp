@@ -17,8 +17,8 @@ PointShader::PointShader(const ShadingParts& parts, const Matrix& toShading, con
 
 void PointShader::row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) {
   paintCenters(x, y, count, colors, alpha);
-  if (isConvex_ && hasColor(pointAt(x, y)) && hasColor(pointAt(x + count, y)) && hasColor(pointAt(x, y + 1)) &&
-      hasColor(pointAt(x + count, y + 1)))
+  if (isConvex_ && hasColor(pointAt(x, y)) && hasColor(pointAt(x + count, y)) &&
+      hasColor(pointAt(x, y + 1)) && hasColor(pointAt(x + count, y + 1)))
     return;
   for (int i = 0; i < count; ++i) {
     if (alpha[i]) continue;

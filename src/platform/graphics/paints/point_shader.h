@@ -37,8 +37,8 @@ class PointShader : public Shader {
 
   const Matrix toShading_;
   const bool smooth_, isConvex_;
-  std::vector<uint8_t> background_;    /* empty when there is none */
-  std::vector<uint8_t> upper_, lower_; /* whether the corners of the row's pixels have a color */
+  std::vector<uint8_t> background_;             /* empty when there is none */
+  std::vector<uint8_t> upper_, lower_;          /* whether the corners of the row's pixels have a color */
   int cornersX_ = INT_MIN, cornersY_ = INT_MIN; /* where `lower_` begins */
 };
 

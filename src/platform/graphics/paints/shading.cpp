@@ -49,7 +49,8 @@ std::unique_ptr<Shader> Shading::shader(const ShaderTarget& target) const {
   inside.area = target.area & pixelsOf(toSurface.map(*parts.box));
   if (!toShading || inside.area.empty()) return nullptr;
   std::unique_ptr<Shader> unbounded = unboundedShader(inside);
-  return unbounded ? std::make_unique<BoxShader>(std::move(unbounded), *parts.box, *toShading, inside) : nullptr;
+  return unbounded ? std::make_unique<BoxShader>(std::move(unbounded), *parts.box, *toShading, inside)
+                   : nullptr;
 }
 
 namespace {

@@ -9,7 +9,9 @@
 namespace tovk::graphics {
 
 /* A number from 0 to 1 as the nearest byte. Others are clamped, and NaN becomes 0. */
-inline uint8_t byteOf(float part) { return static_cast<uint8_t>((part > 0 ? part < 1 ? part : 1 : 0) * 255 + 0.5f); }
+inline uint8_t byteOf(float part) {
+  return static_cast<uint8_t>((part > 0 ? part < 1 ? part : 1 : 0) * 255 + 0.5f);
+}
 /* A product of two parts of 255. */
 inline int times(int a, int b) {
   const uint16_t v = static_cast<uint16_t>(a * b + 128);

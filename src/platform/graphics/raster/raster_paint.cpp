@@ -210,8 +210,7 @@ void RasterPort::makeConstantBrush(const ConstantPaint& paint) {
   std::vector<uint8_t>& color = brush_->color;
   color.resize(to.inks.count());
   converter.one(paint.values.data(), color.data());
-  const int opacity =
-converter.invisible() ? 0 : byteOf(paint.alpha());
+  const int opacity = converter.invisible() ? 0 : byteOf(paint.alpha());
   brush_->alpha = times(brush_->alpha, opacity);
 
   if (s.overprint) brush_->keep = ~converter.named();
