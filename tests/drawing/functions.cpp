@@ -118,8 +118,7 @@ TEST(Functions, Calculate) {
       {"pop true not { 1 } { 2 } ifelse", {0}, 2},
       {"pop 5 not", {0}, -6},
       {"pop 12 10 and 1 or", {0}, 9},
-      {"0 div", {3}, 100}, /* the end of the range */
-      {"0 div", {0}, 0},
+      {"0 div", {3}, 0},
       {"pop pop pop", {3}, 0},
       {"2.5 exch pop round", {0}, 3},
       {"ln", {1}, 0},

@@ -49,11 +49,9 @@ bool isWellFormed(const CalculatorFunction::Program& program, int depth, size_t&
   return true;
 }
 
-/* An overflow or a division by zero gives the largest number of its sign; NaN becomes 0. */
+/* What would be an error in PostScript, such as a division by zero, gives 0. */
 inline double finiteValue(double value) {
-  constexpr double largest = 1e38;
-  const double bounded = value > largest ? largest : value < -largest ? -largest : value;
-  return value == value ? bounded : 0;
+  return std::fabs(value) <= std::numeric_limits<double>::max() ? value : 0;
 }
 
 /* One stack entry, for all points of the batch. */
