@@ -142,7 +142,7 @@ void PDEContentWriterState::writeMove(const TextMove& move) {
   if (move.adjustment == 0) return;
   if (!std::exchange(inArray_, true)) out_.text("[");
   writePendingString();
-  out_.bareInteger(move.adjustment);
+  out_.bareFixed(BXFloatToFixed(move.adjustment), adjustmentDecimals);
 }
 
 void PDEContentWriterState::writePendingString() {

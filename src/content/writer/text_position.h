@@ -11,6 +11,9 @@
 
 namespace tovk {
 
+/* Of the numbers in a TJ array. */
+inline constexpr int adjustmentDecimals = 2;
+
 /* Where a reader's pen is. */
 struct TextCursor {
   PDEDoubleMatrix matrix; /* of the last Tm */
@@ -36,7 +39,7 @@ struct TextMove {
   int matrixDecimals = 0;
   std::optional<PDEDoublePoint> line;
   int lineDecimals = 0;
-  int32_t adjustment = 0;
+  double adjustment = 0;
 };
 
 /* Moves the cursor too. */
