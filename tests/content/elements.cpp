@@ -137,6 +137,55 @@ TEST(Text, TheStateForUnitSizeLooksTheSame) {
             std::string::npos);
 }
 
+TEST(Text, RunsAreObjectsOfTheirOwn) {
+  const ContentPage page("BT /F 10 Tf 1 0 0 rg (ab) Tj /V 10 Tf (ABCD) Tj ET");
+  const ContentRef content = page.parse();
+  const auto text = elementAt<PDETextRec>(content, 0);
+  const PDEFont courier = PDETextItemGetFont(PDETextGetItem(text, 0));
+  PDEGraphicState red;
+  PDETextGetGState(text, kPDETextChar, 1, &red, sizeof red);
+  const PDETextState stroked = {.charSpacing = fix(1), .renderMode = 5, .fontSize = fix(10)};
+  const BXFixedMatrix turned = {0, fix(1), fix(-1), 0, fix(50), fix(60)};
+  const auto item = own(PDETextItemCreate("xyz", 3, courier, nullptr, 0, &stroked, sizeof stroked, &turned));
+  EXPECT_RAISE(err::badParameter, PDETextItemGetGState(item.get(), &red, sizeof red));
+  PDETextItemSetGState(item.get(), &red, sizeof red);
+  PDETextAddItem(text, 1, item.get());
+  EXPECT_EQ(PDETextGetNumChars(text), 7);
+  EXPECT_EQ(PDETextRunGetCharOffset(text, 2), 5);
+  EXPECT_EQ(PDETextRunGetNumChars(text, 2), 2);
+  EXPECT_EQ(PDETextGetNumBytes(text, kPDETextChar, 6), 2);
+  EXPECT_EQ(PDETextGetItem(text, -1), nullptr);
+
+  PDETextState state;
+  PDETextItemGetTextState(item.get(), &state, sizeof state);
+  EXPECT_EQ(std::pair(state.renderMode, state.hScale), std::pair(1, fix(100)));
+  BXFixedMatrix matrix;
+  PDETextItemGetTextMatrix(item.get(), 2, &matrix);
+  EXPECT_EQ(matrix.v, fix(74));
+  BXFixedPoint advance;
+  PDETextGetAdvanceWidth(text, kPDETextRun, 1, &advance);
+  EXPECT_EQ(advance.h, fix(2.1));
+  BXFixedQuad quad;
+  PDETextGetQuad(text, kPDETextChar, 3, &quad);
+  EXPECT_EQ(std::pair(quad.p2.v, quad.p3.v), std::pair(fix(67), fix(74)));
+  EXPECT_TRUE(PDETextIsAtPoint(text, kPDETextChar, 3, {fix(50), fix(74.5)})); /* half a line width beyond */
+  EXPECT_FALSE(PDETextIsAtRect(text, kPDETextChar, 3, {0, fix(66), fix(99), 0}));
+
+  PDETextItemReplaceChars(item.get(), 2, "123", 3);
+  PDETextItemRemoveChars(item.get(), 0, 1);
+  EXPECT_RAISE(err::badParameter, PDETextItemRemoveChars(item.get(), 3, 2));
+  char codes[8] = "-------";
+  EXPECT_EQ(PDETextItemCopyText(item.get(), codes, 6), 4);
+  EXPECT_STREQ(codes, "y123");
+  PDETextRunSetFont(text, 1, PDETextGetFont(text, kPDETextRun, 2));
+  EXPECT_EQ(PDETextRunGetNumChars(text, 1), 2);
+  PDETextRemoveItems(text, 0, 99);
+  BXFixedRect box;
+  PDEElementGetBBox(text, &box);
+  EXPECT_EQ(sides(box), std::vector<double>(4, 0));
+  EXPECT_EQ(PDETextItemGetTextLen(item.get()), 4);
+}
+
 TEST(Fonts, AttributesAndWidths) {
   const ContentPage page("");
   const auto fontOf = [&](int32_t number) {

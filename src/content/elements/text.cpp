@@ -60,6 +60,7 @@ void removeCharacters(PDETextRec& text, int32_t index, int32_t count) {
 }  // namespace
 
 BXFixedRect PDETextRec::bbox() {
+  if (runs.empty()) return {};
   BXFixedRect box = emptyBox;
   for (const TextItemRef& item : runs) box = unite(box, boundsOf(*item));
   return box;

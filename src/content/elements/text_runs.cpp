@@ -31,6 +31,20 @@ PDETextState PDETextItemGetNormalizedState(const PDETextState& state) {
   return unit;
 }
 
+void PDETextItemSetTextMatrixNormalized(PDETextItemRec& item, const PDEDoubleMatrix& matrix) {
+  item.placement = {matrix};
+  item.tstate = PDETextItemGetNormalizedState(item.tstate);
+  item.tstate.wasSetFlags = 0;
+}
+
+/* Size, scale and rise of the old state move into the matrix, unless there is no new state. */
+void PDETextItemSetTextStateNormalized(PDETextItemRec& item, const PDETextState* state, size_t size) {
+  const PDETextState given = textStateFromClient(state, size);
+  item.placement = {state ? fontMatrixOf(item.tstate) * item.matrixAt(0) : item.matrixAt(0)};
+  item.tstate = given;
+  item.tstate.wasSetFlags &= flagsOfUnitSize;
+}
+
 PDEDoublePoint advanceOf(const TextSpan& span, uint32_t flags) {
   const PDETextItemRec& item = span.item;
   const bool isStacked = item.font->stacksGlyphs() && !item.placement.hasPlacement && item.charCount() == 1;
@@ -92,13 +106,7 @@ void PDETextGetTextState(PDEText text, uint32_t flags, int32_t index, PDETextSta
 }
 
 void PDETextRunSetTextState(PDEText text, int32_t run, const PDETextState* state, uint32_t size) {
-  edge([&] {
-    PDETextItemRec& item = *itemOf(text, kPDETextRun, run);
-    const PDETextState given = textStateFromClient(state, size);
-    item.placement = {state ? fontMatrixOf(item.tstate) * item.matrixAt(0) : item.matrixAt(0)};
-    item.tstate = given;
-    item.tstate.wasSetFlags &= flagsOfUnitSize;
-  });
+  edge([&] { PDETextItemSetTextStateNormalized(*itemOf(text, kPDETextRun, run), state, size); });
 }
 
 void PDETextGetTextMatrix(PDEText text, uint32_t flags, int32_t index, BXFixedMatrix* matrix) {
@@ -111,9 +119,7 @@ void PDETextGetTextMatrix(PDEText text, uint32_t flags, int32_t index, BXFixedMa
 void PDETextRunSetTextMatrix(PDEText text, int32_t run, const BXFixedMatrix* matrix) {
   edge([&] {
     const PDETextItem item = itemOf(text, kPDETextRun, run);
-    PDETextItemSetTextMatrix(item, matrix);
-    item->tstate = PDETextItemGetNormalizedState(item->tstate);
-    item->tstate.wasSetFlags = 0;
+    PDETextItemSetTextMatrixNormalized(*item, PDEMatrixFromFixed(required(matrix)));
   });
 }
 

@@ -41,6 +41,17 @@ String16 textOf(const PDEFontRec& font, gv::Translator& toUnicode, const CodeAnd
   return replaced.empty() ? direct : replaced;
 }
 
+/* One text for each glyph; empty where none is known. */
+Vector<String16> PDEFontGlyphsToUnicode(const PDEFontRec& font, const UsedGlyphs& glyphs) {
+  const CGVTranslator toUnicode =
+      GVNewTranslator(GVEncodingNewFromPreDefEncoding(predefinedUnicode), font.source->sysFont->gvFont);
+  Vector<String16> texts;
+  if (!toUnicode) return texts;
+  for (const CodeAndGlyph& used : glyphs)
+    texts.push_back(textOf(font, *toUnicode, used).substr(0, longestText));
+  return texts;
+}
+
 String hexString(std::string_view bytes) {
   String text = "<";
   for (char byte : bytes) {
@@ -68,8 +79,8 @@ String codeSpaceOf(const PDEFontRec& font) {
   return text;
 }
 
-String PDEFontWriteToUnicodeCMap(const PDEFontRec& font, gv::Translator& toUnicode,
-                                 const UsedGlyphs& glyphs) {
+String PDEFontWriteToUnicodeCMap(const PDEFontRec& font, const UsedGlyphs& glyphs,
+                                 const Vector<String16>& texts) {
   String cmap =
       "/CIDInit /ProcSet findresource begin\n"
       "12 dict begin\n"
@@ -81,13 +92,11 @@ String PDEFontWriteToUnicodeCMap(const PDEFontRec& font, gv::Translator& toUnico
       "/CMapType 2 def\n";
   cmap += codeSpaceOf(font) + "endcodespacerange\n";
   for (size_t first = 0; first < glyphs.size(); first += entriesPerBlock) {
-    const auto block = std::span(glyphs).subspan(first, std::min(entriesPerBlock, glyphs.size() - first));
-    cmap += counted(block.size(), "beginbfchar\n");
-    for (const CodeAndGlyph& used : block) {
-      const String16 text = textOf(font, toUnicode, used).substr(0, longestText);
-      cmap += hexString(codeBytes(used.code, used.length)) + " " +
-              hexString(writeUnicode(text.empty() ? u"\uFFFD" : text.c_str(), kBXTextUTF16BE)) + "\n";
-    }
+    const size_t end = std::min(first + entriesPerBlock, glyphs.size());
+    cmap += counted(end - first, "beginbfchar\n");
+    for (size_t i = first; i < end; ++i)
+      cmap += hexString(codeBytes(glyphs[i].code, glyphs[i].length)) + " " +
+              hexString(writeUnicode(texts[i].empty() ? u"\uFFFD" : texts[i].c_str(), kBXTextUTF16BE)) + "\n";
     cmap += "endbfchar\n";
   }
   return cmap + "endcmap CMapName currentdict /CMap defineresource pop end end\n";
@@ -115,11 +124,10 @@ String translate(const PDCMap& cmap, std::string_view codes) {
 void PDEFontMakeToUnicode(PDEFontRec& font, KelObj dict) {
   const KelDoc doc = KelObjGetDoc(dict);
   const UsedGlyphs glyphs = PDEFontCodesUsed(font, doc);
-  const CGVTranslator toUnicode =
-      GVNewTranslator(GVEncodingNewFromPreDefEncoding(predefinedUnicode), font.source->sysFont->gvFont);
-  if (!toUnicode || glyphs.empty()) return;
+  const Vector<String16> texts = PDEFontGlyphsToUnicode(font, glyphs);
+  if (texts.empty()) return;
   KelDictPut(dict, atoms::ToUnicode,
-             newCompressedStream(doc, PDEFontWriteToUnicodeCMap(font, *toUnicode, glyphs)));
+             newCompressedStream(doc, PDEFontWriteToUnicodeCMap(font, glyphs, texts)));
   font.toUnicode.reset();
 }
 

@@ -29,6 +29,7 @@ void PDEContentParser::opSave() {
 
 void PDEContentParser::opRestore() {
   if (saved_.empty()) return;
+  keepUnusedClipText(saved_.size());
   flushText();
   markPainting();
   textObject_.disturbed = true;

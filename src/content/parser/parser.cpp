@@ -171,6 +171,7 @@ bool PDEContentParser::PDEContentParserStep() {
   if (source_) return false;
   while (flatSequences_ > 0) opEndSequence();
   while (levels_.size() > 1) endSequence();
+  keepUnusedClipText(0);
   flushText();
   return true;
 }
@@ -239,6 +240,7 @@ void PDEContentParser::appendPainted(PDEElementRec& element) {
   element.matrix = state_.ctm;
   element.gstate = graphics();
   attachClip(element);
+  noteClipInUse();
   append(ElementRef(&element));
 }
 

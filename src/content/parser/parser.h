@@ -76,6 +76,7 @@ class PDEContentParser : public BXAlloc {
   void flushText();
   /* Gives the element the present matrix, graphics state and clip, and appends it. */
   void appendPainted(PDEElementRec& element);
+  void noteClipInUse();
   void attachClip(PDEElementRec& element) const;
   void setClip(ClipList elements);
   const ClipList& clipList() const { return state_.clip->elements; }
@@ -111,6 +112,7 @@ class PDEContentParser : public BXAlloc {
   void moveLine(PDEDoublePoint by);
   void setTextMatrix(const PDEDoubleMatrix& matrix);
   void showText(std::string_view codes);
+  void keepUnusedClipText(size_t saveDepth);
   void opBeginText();
   void opEndText();
   KelObj substituteFont();
@@ -176,6 +178,9 @@ class PDEContentParser : public BXAlloc {
   PDETextPlacement position_;      /* its matrix is the text matrix alone */
   PDERef<PDETextRec> pendingText_; /* collects runs until another element comes */
   PDERef<PDETextRec> clipText_;    /* joins the clip at ET */
+  /* Runs that only clip, under which nothing has been painted yet, each with the depth of q at which it came.
+   */
+  Vector<std::pair<TextItemRef, size_t>> unusedClipText_;
   struct {
     bool open = false;
     bool disturbed = false; /* Q or marked content reaches across its beginning */

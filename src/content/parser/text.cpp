@@ -1,4 +1,6 @@
 /* The parser's text operators. Each string that is shown becomes a run. */
+#include <algorithm>
+
 #include "content/parser/parser.h"
 
 namespace tovk {
@@ -70,10 +72,29 @@ void PDEContentParser::opEndText() {
   setClip(clipList().prefix(before).with(ElementRef(group.get())));
 }
 
+/* Runs of the open text object are not in the clip yet. */
+void PDEContentParser::noteClipInUse() {
+  if (!clipText_) unusedClipText_.clear();
+}
+
+/* A clip is only written for the elements under it. Text that has clipped none can still be searched and
+ * copied, so it stays as invisible text when its level of q ends. */
+void PDEContentParser::keepUnusedClipText(size_t saveDepth) {
+  const auto first = std::partition_point(unusedClipText_.begin(), unusedClipText_.end(),
+                                          [&](const auto& run) { return run.second < saveDepth; });
+  if (first == unusedClipText_.end()) return;
+  const auto text = PDEObjectCreate<PDETextRec>();
+  for (auto run = first; run != unusedClipText_.end(); ++run) text->runs.push_back(run->first);
+  unusedClipText_.erase(first, unusedClipText_.end());
+  markPainting();
+  append(ElementRef(text.get()));
+}
+
 void PDEContentParser::showText(std::string_view codes) {
   if (codes.empty()) return;
   require(state_.font || repairs_, err::fontNotSet);
   if (!state_.font) return;
+  require(!state_.font->isComposite() || repairs_); /* a dictionary does not tell its components */
   const int32_t mode =
       state_.text.renderMode >= 0 && state_.text.renderMode <= textClipOnly ? state_.text.renderMode : 0;
   charge(sizeof(PDETextItemRec) + codes.size());
@@ -88,7 +109,10 @@ void PDEContentParser::showText(std::string_view codes) {
     if (!clipText_) clipText_ = PDEObjectCreate<PDETextRec>();
     clipText_->runs.push_back(PDETextItemCopy(*item, kPDECopyForClip));
   }
-  if (mode != textClipOnly) {
+  if (mode == textClipOnly) {
+    item->gstate = graphics();
+    unusedClipText_.push_back({item, saved_.size()});
+  } else {
     /* The run's matrix swallows the CTM, in whose space the line width was given. */
     const bool scalesLines = strokes(item->tstate) && state_.ctm.scale() != 1;
     item->gstate = scalesLines ? scaleLines(*graphics(), state_.ctm.scale()) : graphics();
@@ -96,6 +120,7 @@ void PDEContentParser::showText(std::string_view codes) {
     if (!pendingText_) {
       pendingText_ = PDEObjectCreate<PDETextRec>();
       attachClip(*pendingText_);
+      noteClipInUse();
     }
     pendingText_->runs.push_back(item);
   }

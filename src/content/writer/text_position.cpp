@@ -9,8 +9,8 @@ constexpr double largestAdjustment = 32767;
 /* For text that does not come from a content stream: a longer move is no kerning. */
 constexpr double largestKerning = 5000;
 
-/* Text extractors decide on words by thresholds, which a move of a thousandth can cross. So text from a content
- * stream keeps the digits that such streams have. */
+/* Text extractors decide on words by thresholds, which a move of a thousandth can cross. So text from a
+ * content stream keeps the digits that such streams have. */
 constexpr int parsedLineDecimals = 6;
 
 /* Six significant digits, and at least four decimals. */
@@ -50,7 +50,8 @@ TextMove moveCursor(TextCursor& cursor, const TextTarget& target) {
   const PDETextPlacement& place = target.placement;
   TextMove move;
   takeMatrix(cursor, target, move);
-  move.lineDecimals = (place.hasPlacement ? parsedLineDecimals : 3 + target.extraDecimals) + decimalsFor(enlargement(cursor.matrix));
+  move.lineDecimals = (place.hasPlacement ? parsedLineDecimals : 3 + target.extraDecimals) +
+                      decimalsFor(enlargement(cursor.matrix));
   double tolerance = 0.75;
   for (int i = 0; i < move.lineDecimals; ++i) tolerance /= 10;
   const auto isZero = [&](PDEDoublePoint p) {
@@ -67,7 +68,8 @@ TextMove moveCursor(TextCursor& cursor, const TextTarget& target) {
   const PDEDoublePoint rest = origin - (cursor.line + cursor.pen);
   if (isZero(rest)) return move;
   const PDEDoublePoint direction = target.vertical ? PDEDoublePoint{0, 1} : PDEDoublePoint{1, 0};
-  const double adjustment = PDEDoubleRound(-1000 * dot(rest, direction) / target.unit, place.hasPlacement ? adjustmentDecimals : 0);
+  const double adjustment =
+      PDEDoubleRound(-1000 * dot(rest, direction) / target.unit, place.hasPlacement ? adjustmentDecimals : 0);
   const bool followsLine = place.hasPlacement && (startsLine || !isZero(cursor.pen));
   const double limit = followsLine                            ? largestAdjustment
                        : target.afterText && !move.setsMatrix ? largestKerning
