@@ -81,6 +81,29 @@ TEST(Printers, AnyOtherGetsRaster) {
   expectSheets(rasterPages(printer.jobs()[0]), doc, {1, 0}, unevenMargins);
 }
 
+TEST(Printers, AFaxGetsBlackAndWhite) {
+  const TestPrinter printer("image/pwg-raster", false, "WinFax");
+  TestDoc doc(pagesWith({"10 10 30 30 re f 0.5 g 50 50 40 40 re f"}));
+  TOVKPrintParamsRec request = requestFor(printer.address());
+  ASSERT_EQ(TOVKPrintDoc(doc, &request), 0u);
+  const Picture page = middleOf(rasterPages(printer.jobs().at(0)).at(0), unevenMargins);
+  EXPECT_TRUE(std::ranges::all_of(page.pixels, [](uint8_t value) { return value == 0 || value == 255; }));
+  EXPECT_NEAR(std::ranges::count(page.pixels, 0) / 3, 30 * 30 + 40 * 40 / 2, 300);
+}
+
+TEST(Printers, OfOneBitGetGraysDithered) {
+  const auto recorded = TAVMake<graphics::DisplayListPort>();
+  recorded->SetColorServer(graphics::ConstantPaint::make(graphics::ColorSpace::device(graphics::ColorSpace::gray), {0.75}),
+                           {}, false);
+  recorded->Rectangle(0, 0, 80, 40);
+  recorded->Fill();
+  Vector<uint8_t> job;
+  printer::writePostScriptImage(*BXVectorWriteStmNew(job), {printer::Paper::borderless(100, 100), 72, 72, 1, *recorded, {}});
+  const Printout printout = ghostscript(std::string(job.begin(), job.end()) + "showpage");
+  ASSERT_TRUE(printout.ok) << printout.messages;
+  EXPECT_EQ(std::ranges::count(printout.pages.at(0).pixels, 0) / 3, 80 * 40 / 4);
+}
+
 TEST(Printers, BothKindsOfJobPlaceAPageAlike) {
   const struct {
     const char* what;

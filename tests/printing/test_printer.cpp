@@ -66,7 +66,7 @@ std::string contentsOfFile(const std::string& path) {
   return text.str();
 }
 
-TestPrinter::TestPrinter(const char* format, bool color) {
+TestPrinter::TestPrinter(const char* format, bool color, const std::string& model) {
   const std::string bus = "unix:path=" + folder_ / "bus";
   std::filesystem::create_directory(folder_ / "jobs");
   processes_.push_back(start("dbus-daemon --session --nofork --address=" + bus));
@@ -74,7 +74,7 @@ TestPrinter::TestPrinter(const char* format, bool color) {
   const int port = freePort();
   processes_.push_back(start("DBUS_SYSTEM_BUS_ADDRESS=" + bus + " ippeveprinter -r off -n localhost -p " +
                              std::to_string(port) + " -d " + folder_ / "jobs" + " -k -c /bin/true -s " +
-                             (color ? "10,10" : "10") + " -f " + format + " test"));
+                             (color ? "10,10" : "10") + " -m " + model + " -f " + format + " test"));
   waitUntil([&] { return listens(port); });
   address_ = "ipp://localhost:" + std::to_string(port) + "/ipp/print";
 }

@@ -26,7 +26,7 @@ std::string contentsOfFile(const std::string& path);
 class TestPrinter {
  public:
   /* `format` is the one MIME type that it takes. */
-  explicit TestPrinter(const char* format, bool color = true);
+  explicit TestPrinter(const char* format, bool color = true, const std::string& model = "Plain");
   ~TestPrinter();
   TestPrinter(const TestPrinter&) = delete;
 

@@ -280,6 +280,30 @@ TEST(PrintFonts, OfType3AreProceduresWhereTheirGlyphsAllow) {
   EXPECT_EQ(occurrences(printed(doc, paramsFor(2)), " bind pdf_addglyph"), 6u);
 }
 
+TEST(PrintFonts, AreThereForAClientThatWritesTheMarks) {
+  const TestDoc doc(pagesWith({show("T", "(a) Tj") + show("F", "(b) Tj", "50 5")}, "/Font<</F 5 0 R/T 3 0 R>>",
+      {{3, "<</Type/Font/Subtype/Type3/FontMatrix[.1 0 0 .1 0 0]/FontBBox[0 0 4 8]/FirstChar 97/LastChar 97"
+           "/Widths[5]/Encoding<</Differences[97/a]>>/CharProcs<</a 4 0 R>>>>"},
+       {4, pdfStream("", "5 0 0 0 4 8 d1 0 0 4 8 re f")},
+       {5, simpleFont("Times-Bold")}}));
+  TestJob job(doc);
+  job.client.printPageProc = [](BXStm stm, int32_t, PDPage, PrintClientRec*) {
+    const std::string_view marks = "/N3 40 Tf 5 40 moveto (a) show /N5 40 Tf 50 5 moveto (b) show\n";
+    stm->Write(marks.data(), marks.size());
+  };
+  expectLooksAsDrawn(doc, job.run());
+}
+
+TEST(PrintFonts, LeaveTheHostsMemoryAfterTheirLastPage) {
+  const TestDoc doc(pagesWith({show("F", "(a) Tj")}, "/Font<</F 3 0 R>>", {{3, simpleFont("Times-Bold")}}));
+  PDFont font = PDFontFromKelObj(KelDocGetObjByID(PDDocGetKelDoc(doc), 3));
+  printed(doc, paramsFor(2));
+  EXPECT_FALSE(PDFontIsRealized(font));
+  const int32_t handle = PDFontRealize(font);
+  printed(doc, paramsFor(2));
+  EXPECT_EQ(PDFontRealize(font), handle) << "a client's own realization was taken away";
+}
+
 /* ---- Fonts of the printer for Chinese, Japanese and Korean ---- */
 
 TEST(PrintResidentCJK, NamesThePrintersFontsAndCMaps) {
@@ -294,7 +318,7 @@ TEST(PrintResidentCJK, NamesThePrintersFontsAndCMaps) {
                {" 4 0 R", "GB1", "M-Adobe-GB1-2 "},
                {"/KSC-EUC-H", "Korea1", "M "}};
   for (const auto& test : cases) {
-    const TestDoc doc(pagesWith({show("F", "(ab) Tj")}, "/Font<</F 3 0 R>>",
+    const TestDoc doc(pagesWith({show("F", "(a\\260\\241b) Tj")}, "/Font<</F 3 0 R>>",
                                 {{3, type0Font("M,Bold", test.encoding, test.ordering)}, {4, ownCMap}}));
     TestJob job(doc);
     job.params.fontPolicyType0 = kPDSendNever;
@@ -306,6 +330,7 @@ TEST(PrintResidentCJK, NamesThePrintersFontsAndCMaps) {
         EXPECT_EQ(component.style, kFontBold);
       }
     };
+    job.params.noFontSubstitution = true; /* the printer has none of them, and goes on */
     const Printout printout = ghostscript(job.run());
     EXPECT_TRUE(printout.ok) << printout.messages;
     EXPECT_EQ(job.log, test.components);

@@ -34,6 +34,7 @@ Connection::Connection(const char* name) {
       cups().cupsConnectDest(destination_.get(), direct ? CUPS_DEST_FLAGS_DEVICE : CUPS_DEST_FLAGS_NONE,
                              connectMilliseconds, nullptr, resource, sizeof resource, nullptr, nullptr));
   require(http_ != nullptr, err::noSuchPrinter);
+  resource_ = resource;
   info_.reset(cups().cupsCopyDestInfo(http_.get(), destination_.get()));
   require(info_ != nullptr, err::noSuchPrinter);
 }
@@ -44,14 +45,30 @@ Capabilities Connection::capabilities(const PrinterSettings& settings) const {
                                          type) != 0;
   };
   Capabilities capabilities;
-  const char* model =
-      cups().cupsGetOption("printer-make-and-model", destination_->num_options, destination_->options);
-  capabilities.model = model ? model : destination_->name;
+  capabilities.model = model();
   capabilities.raster = takes(rasterType);
   capabilities.postScript = takes(postScriptType) || !capabilities.raster; /* a raw queue names no format */
   capabilities.paper = paper(settings);
   if (capabilities.raster) readRasterFormat(capabilities);
   return capabilities;
+}
+
+/* A queue brings it along; a printer that is reached by its address has to be asked. */
+std::string Connection::model() const {
+  constexpr const char* attribute = "printer-make-and-model";
+  const auto option = [&](const char* name) {
+    return cups().cupsGetOption(name, destination_->num_options, destination_->options);
+  };
+  if (const char* known = option(attribute)) return known;
+  const char* address = option("device-uri");
+  if (!address) return destination_->name;
+  ipp_t* request = cups().ippNewRequest(IPP_OP_GET_PRINTER_ATTRIBUTES);
+  cups().ippAddString(request, IPP_TAG_OPERATION, IPP_TAG_URI, "printer-uri", nullptr, address);
+  cups().ippAddString(request, IPP_TAG_OPERATION, IPP_TAG_KEYWORD, "requested-attributes", nullptr, attribute);
+  ipp_t* response = cups().cupsDoRequest(http_.get(), request, resource_.c_str()); /* frees the request */
+  const auto release = onExit([&] { cups().ippDelete(response); });
+  const char* told = cups().ippGetString(cups().ippFindAttribute(response, attribute, IPP_TAG_TEXT), 0, nullptr);
+  return told ? told : destination_->name;
 }
 
 Paper Connection::paper(const PrinterSettings& settings) const {

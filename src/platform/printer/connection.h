@@ -30,12 +30,14 @@ class Connection {
     void operator()(_cups_dinfo_s* info) const;
   };
 
+  std::string model() const;
   Paper paper(const PrinterSettings& settings) const;
   void readRasterFormat(Capabilities& capabilities) const;
 
   std::unique_ptr<cups_dest_s, Release> destination_;
   std::unique_ptr<_http_s, Release> http_;
   std::unique_ptr<_cups_dinfo_s, Release> info_;
+  std::string resource_; /* the path of its address */
 };
 
 inline constexpr const char* postScriptType = "application/postscript";

@@ -15,7 +15,8 @@ namespace tovk::printer {
   F(cupsGetNamedDest) F(cupsGetOption) F(cupsRasterClose) F(cupsRasterInitPWGHeader) \
   F(cupsRasterOpenIO) F(cupsRasterWriteHeader2) F(cupsRasterWritePixels) F(cupsSetPasswordCB2) \
   F(cupsStartDestDocument) F(cupsWriteRequestData) F(httpClose) F(ippContainsString) F(ippGetCount) \
-  F(ippGetResolution) F(pwgMediaForSize)
+  F(ippGetResolution) F(cupsDoRequest) F(ippAddString) F(ippDelete) F(ippFindAttribute) F(ippGetString) \
+  F(ippNewRequest) F(pwgMediaForSize)
 /* clang-format on */
 
 struct Cups {

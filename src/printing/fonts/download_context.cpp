@@ -103,7 +103,7 @@ void PDFontPSGetComponentFontList(PDFont font, PDFontPSComponentList* list, Prin
     list->components = nullptr;
     DownloadEntry* entry = PDFontDownloadContextGet(context, font);
     if (!entry) return;
-    list->count = static_cast<int32_t>(entry->componentNames().size());
+    list->count = static_cast<int32_t>(entry->componentCount());
     list->components = entry->componentNames().data();
     list->downloaded = entry->kind == DownloadEntry::Kind::composite && !entry->hasSubstitute();
   });

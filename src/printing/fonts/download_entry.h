@@ -33,6 +33,7 @@ class DownloadEntry : public BXAlloc {
   bool hasSubstitute() const { return substitute_ != 0; }
 
   std::span<PDFontPSComponent> componentNames() { return names_; }
+  size_t componentCount() const { return names_.size(); }
   /* Null for a component that the printer has. */
   DownloadedFont* fontOf(size_t component) const { return fonts_[component].get(); }
 

@@ -79,13 +79,6 @@ void writeStyle(PSOutput& out, const String& name, uint8_t style) {
 
 const char* copyOperator(const PrintJob& job) { return job.params.useGlobalVM ? "TZG" : "TZ"; }
 
-/* A font that was to be sent may be another name for a standard font, which was then left to the printer. */
-ResidentName printerNameOf(PrintJob& job, PDFont font) {
-  const bool isAlias = job.params.fontPolicyBase13 == kPDSendNever && job.fonts.isSupplied(font) &&
-                       PSRealizedNameIsBase13(font);
-  return isAlias ? ResidentName{String(font->realized->font->GetFontName())} : residentNameOf(font);
-}
-
 void writeSimpleEncoding(PrintJob& job, PDFont font) {
   PSOutput& out = job.out;
   const String name = fontResourceName(font);
@@ -136,6 +129,12 @@ void writeCompositeEncoding(PrintJob& job, PDFont font) {
 }
 
 }  // namespace
+
+ResidentName printerNameOf(PrintJob& job, PDFont font) {
+  const bool isAlias = job.params.fontPolicyBase13 == kPDSendNever && job.fonts.isSupplied(font) &&
+                       PSRealizedNameIsBase13(font);
+  return isAlias ? ResidentName{String(font->realized->font->GetFontName())} : residentNameOf(font);
+}
 
 void PSEmitFontEncoding(PrintJob& job, PDFont font) {
   PrintClientRec& client = job.client;

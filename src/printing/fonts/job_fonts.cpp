@@ -36,6 +36,12 @@ PDFont PSFontFromResource(const CPDRes& node) {
   return font;
 }
 
+void reportWarnings(PDFont font) {
+  if (!font->realized) return;
+  font->realized->warnings.Report();
+  font->realized->warnings.Clear();
+}
+
 bool isVerticalCMap(std::string_view name) { return name == "V" || name.ends_with("-V"); }
 
 }  // namespace
@@ -65,6 +71,7 @@ JobFonts::Record& JobFonts::recordOf(PDFont font) {
   if (!isNew) return record;
   order_.push_back(font);
   PrintClientRec& client = job_.client;
+  record.wasRealized = font->realized != nullptr;
   if (font->realized) font->realized->warnings.Clear();
   record.supplied =
       font->isType3() || (policyOfKind(font, job_.params) != kPDSendNever &&
@@ -85,17 +92,22 @@ bool JobFonts::hasListedFonts(bool supplied) const {
   });
 }
 
-void JobFonts::noteSupplied(PDFont font, std::string_view name) {
+/* The library may leave a font, or a component of it, to the printer although it was to be sent. */
+void JobFonts::noteInList(PDFont font, size_t component, std::string_view name) {
   const Record& record = recordOf(font);
-  if (record.isListed && record.supplied) suppliedNames_.emplace(name);
+  if (!record.isListed) return;
+  PDFontDownloadContext context = job_.client.fontDownloadContext;
+  const DownloadEntry* entry = PDFontDownloadContextGet(context, font);
+  bool supplied = record.supplied;
+  if (entry)
+    supplied = component < entry->componentCount() && entry->fontOf(component);
+  else if (context && context->servesLibrary)
+    supplied = font->isType3();
+  (supplied ? suppliedNames_ : neededNames_).emplace(name);
 }
 
 void JobFonts::PSListFontResources(bool supplied) {
-  Set<String> needed;
-  for (PDFont font : order_)
-    if (const Record& record = records_.at(font); record.isListed && !record.supplied)
-      needed.insert(residentNameOf(font).name);
-  for (const String& name : supplied ? suppliedNames_ : needed) job_.out.print("%%%%+ font %W\n", name);
+  for (const String& name : supplied ? suppliedNames_ : neededNames_) job_.out.print("%%%%+ font %W\n", name);
 }
 
 void JobFonts::PSSetupFonts() {
@@ -104,11 +116,7 @@ void JobFonts::PSSetupFonts() {
 }
 
 void JobFonts::PrintJobReportFontWarnings() {
-  for (PDFont font : order_) {
-    if (!font->realized) continue;
-    font->realized->warnings.Report();
-    font->realized->warnings.Clear();
-  }
+  for (PDFont font : order_) reportWarnings(font);
 }
 
 /* ---- Sending ---- */
@@ -150,8 +158,7 @@ void JobFonts::PSEmitFontResource(PDFont font, Record& record) {
   const bool isUnknown = PDFontCheckEmbedded(font) || !findCJKCollection(font->glyphFont().cidSystemInfo);
   if (source == FontSource::printer && font->isType0() && (params.psLevel < 2 || (failed && isUnknown)))
     source = FontSource::outlines;
-  if (!failed && !font->isType0())
-    noteSupplied(font, entry ? entry->fontOf(0)->name() : residentNameOf(font).name);
+  if (!font->isType0()) noteInList(font, 0, entry ? entry->fontOf(0)->name() : printerNameOf(job_, font).name);
   PSRecordDownload(font, record.download, source);
 }
 
@@ -182,7 +189,7 @@ std::array<SaveMark, 256>& JobFonts::emitType3Font(PDFont font, bool forBody,
     define();
     if (job_.params.emitDSC) job_.out.print("%%%%EndResource\n");
     if (client.fontResourceEndProc) client.fontResourceEndProc(job_.stm(), font, &client);
-    noteSupplied(font, fontResourceName(font));
+    noteInList(font, 0, fontResourceName(font));
     PSRecordDownload(font, download, FontSource::download);
     download.type3Glyphs = std::make_unique<std::array<SaveMark, 256>>();
   }
@@ -208,13 +215,13 @@ std::optional<FontSelection> JobFonts::selectionOf(PDFont font, uint16_t index) 
   const std::span<PDFontPSComponent> components = componentsOf(job_.client, font);
   if (components.empty() && index == 0) {
     selection.isVertical = font->wMode == 1;
-    if (font->isType0()) noteSupplied(font, residentNameOf(font).name);
+    if (font->isType0()) noteInList(font, 0, residentNameOf(font).name);
     return selection;
   }
   if (index >= components.size() || !components[index].fontName) return std::nullopt;
 
   PDFontPSComponent& component = components[index];
-  if (!std::exchange(component.used, 1)) noteSupplied(font, component.fontName);
+  if (!std::exchange(component.used, 1)) noteInList(font, index, component.fontName);
   selection.shift = component.shift * shiftUnit;
   if (!(component.flags & kPDFontPSSimpleComponent)) {
     selection.isVertical = component.cmapName ? isVerticalCMap(component.cmapName) : font->wMode == 1;
@@ -261,6 +268,14 @@ void JobFonts::releaseWhere(const std::function<bool(PDFont, const Download&)>& 
     else
       pageFonts_.push_back(font);
   }
+}
+
+void JobFonts::unloadFont(const CPDRes& node) {
+  PDFont font = PSFontFromResource(node);
+  if (!font || recordOf(font).wasRealized || PDFontDownloadContextGet(job_.client.fontDownloadContext, font))
+    return;
+  reportWarnings(font);
+  PDFontUnrealize(font);
 }
 
 void JobFonts::countPrinterMemory() { printerMemory_ += std::exchange(job_.client.printerMemory, 0); }

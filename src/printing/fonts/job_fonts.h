@@ -67,6 +67,8 @@ class JobFonts {
 
   /* Just before the job's innermost save level, a page's or an OPI object's, is restored. */
   void PrintJobReleasePageFonts();
+  /* After the last page that uses it: frees its program on the host, if only this job has loaded that. */
+  void unloadFont(const CPDRes& node);
   /* In the trailer: a "%%+ font" line for each. */
   void PSListFontResources(bool supplied);
   void PrintJobReportFontWarnings();
@@ -84,6 +86,7 @@ class JobFonts {
   struct Record {
     bool supplied = false; /* the job downloads it */
     bool isListed = false; /* in the comments */
+    bool wasRealized = false; /* before the job */
     Download download;
   };
 
@@ -92,7 +95,7 @@ class JobFonts {
   bool callDownloadProc(PDFont font);
   void PSRecordDownload(PDFont font, Download& download, FontSource source);
   void encode(PDFont font, Download& download, bool forBody);
-  void noteSupplied(PDFont font, std::string_view name);
+  void noteInList(PDFont font, size_t component, std::string_view name);
   void release(PDFont font, bool emit);
   void PSUndefineFont(PDFont font, const Download& download);
   void releaseWhere(const std::function<bool(PDFont, const Download&)>& goes, bool emit);
@@ -105,7 +108,7 @@ class JobFonts {
   HashMap<PDFont, Record> records_;
   Vector<PDFont> order_;     /* in which they were met */
   Vector<PDFont> pageFonts_; /* those that go when the page ends, or earlier */
-  Set<String> suppliedNames_;
+  Set<String> suppliedNames_, neededNames_;
 };
 
 }  // namespace tovk

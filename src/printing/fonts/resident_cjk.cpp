@@ -113,7 +113,7 @@ class JapaneseEntry final : public DownloadEntry {
     std::string_view text(cid, sizeof cid);
     CMapCode converted;
     CMapDecodeNext(*converter_, text, converted);
-    require(converted.font < componentNames().size(), err::badCMap);
+    require(converted.font < componentCount(), err::badCMap);
     if (converted.font != restComponent && converted.kind == CMapKind::text)
       return {.value = converted.value, .length = converted.size, .component = converted.font};
     if (!fallback_) return {.value = code.cid, .length = 2, .component = restComponent};

@@ -40,7 +40,7 @@ class CompositeEntry final : public DownloadEntry {
 
   PrinterCode codeOfGlyph(uint32_t glyph) override {
     const auto component = static_cast<uint16_t>(glyph >> 16), own = static_cast<uint16_t>(glyph);
-    if (component >= componentNames().size()) return {};
+    if (component >= componentCount()) return {};
     return {.value = own, .length = 2, .component = component, .glyph = own};
   }
 };
@@ -70,7 +70,7 @@ class SplitEntry final : public DownloadEntry {
 
  private:
   void addSimpleFont() {
-    const UniqueFontName name(stem_, componentNames().size());
+    const UniqueFontName name(stem_, componentCount());
     addComponent({}, std::make_shared<DownloadedFont>(context_, font_, FontKeying::byName, name.text()));
   }
 
@@ -80,7 +80,7 @@ class SplitEntry final : public DownloadEntry {
     const uint32_t place = found->second;
     if (!isNew) return place;
     if (place / 256 == pages_.size()) pages_.emplace_back();
-    if (pages_.size() > componentNames().size()) addSimpleFont();
+    if (pages_.size() > componentCount()) addSimpleFont();
     pages_.back()[place % 256] = glyph;
     return place;
   }
@@ -93,7 +93,7 @@ class SplitEntry final : public DownloadEntry {
 };
 
 /* The glyphs of a simple font's 256 codes. */
-Vector<uint32_t> glyphSetOf(PDRealizedFont& realized) {
+Vector<uint32_t> codeGlyphsOf(PDRealizedFont& realized) {
   Vector<uint32_t> glyphs;
   for (uint16_t code = 0; code < 256; ++code)
     if (const uint32_t glyph = realized.glyphOf({.code = code, .cid = code}); glyph != noGlyph)
@@ -106,7 +106,7 @@ DownloadEntryPtr PDFontPSStreamSimpleFont(PDFontDownloadContextRec& context, PDR
   DownloadedFontRef font =
       GVFontStreamThroughGenerator(context, realized.font, FontKeying::byName,
                                    PSFontPostScriptName(realized.pdFont, context.params().fontNameOption),
-                                   incremental ? Vector<uint32_t>() : glyphSetOf(realized));
+                                   incremental ? Vector<uint32_t>() : codeGlyphsOf(realized));
   return font ? std::make_unique<SimpleEntry>(std::move(font)) : nullptr;
 }
 

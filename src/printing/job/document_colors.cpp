@@ -129,16 +129,21 @@ void DocumentColors::PSCollectOPIColors(KelObj opi) {
   }
 }
 
+void DocumentColors::PSEmitCustomColor(PSOutput& out, const CustomColor& color) {
+  out.write(color.components == rgbComponents ? "%%+  " : "%%+ ");
+  for (int i = 0; i < color.components; ++i) out.printText("%F ", color.values[static_cast<size_t>(i)]);
+  out.print("%C\n", color.name);
+}
+
+void DocumentColors::PSEmitColorName(PSOutput& out, const CustomColor& color) { out.print("%%%%+ %C\n", color.name); }
+
 void DocumentColors::writeCustomColors(PSOutput& out, const PrintPlateListRec* plates) const {
   auto list = [&](const char* heading, std::optional<int> components) {
     for (const CustomColor& color : custom_) {
       if (components.value_or(color.components) != color.components || !isPrinted(color.name, plates))
         continue;
       if (heading) out.print("%%%%%s:\n", std::exchange(heading, nullptr));
-      out.write(components == rgbComponents ? "%%+  " : "%%+ ");
-      for (int i = 0; i < components.value_or(0); ++i)
-        out.printText("%F ", color.values[static_cast<size_t>(i)]);
-      out.print("%C\n", color.name);
+      components ? PSEmitCustomColor(out, color) : PSEmitColorName(out, color);
     }
   };
   list("DocumentCustomColors", std::nullopt);

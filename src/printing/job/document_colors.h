@@ -42,6 +42,8 @@ class DocumentColors {
   /* The color of ink number `index` of the space, at its full tint. */
   void PSAddCustomColor(BXAtom name, const graphics::ColorSpace& space, size_t index);
   void add(const CustomColor& color);
+  static void PSEmitCustomColor(PSOutput& out, const CustomColor& color);
+  static void PSEmitColorName(PSOutput& out, const CustomColor& color);
 
   std::array<bool, 4> process_ = {};
   Vector<CustomColor> custom_;

@@ -8,6 +8,8 @@
 #include "printing/job/comments.h"
 #include "printing/job/controller.h"
 #include "printing/job/placement.h"
+#include "printing/port/page/page.h"
+#include "printing/port/print_port.h"
 #include "support/notifications.h"
 
 namespace tovk {
@@ -63,6 +65,18 @@ void emitResources(PrintJob& job, int32_t pageNumber, PrintPhase phase) {
   for (CPDRes* node : job.resources.ofPage(pageNumber)) PSEmitPageResource(job, *node);
 }
 
+/* A client that writes the marks itself needs the page's Type 3 glyphs, which only running it finds. */
+void PreflightType3Glyphs(PrintJob& job, int32_t pageNumber) {
+  const auto isType3 = [](const CPDRes* node) {
+    return node->kind == ResKind::font && nameOf(node->object, atoms::Subtype) == atoms::Type3;
+  };
+  if (std::ranges::none_of(job.resources.ofPage(pageNumber), isType3)) return;
+  const PageToPrint page = pageToPrint(job, job.page, job.content);
+  job.port->writePage([&] {
+    job.port->writeSkippable([&] { drawForPrinting(page, *job.content, job.port, unboundedRect); }, nullptr);
+  });
+}
+
 bool clientPlacesPage(const PrintJob& job) { return job.client.pageSetupProc && !job.plates.onHost(); }
 
 void PSPlacePage(PrintJob& job) {
@@ -96,6 +110,7 @@ void PSEmitPageSetup(PrintJob& job, int32_t pageNumber) {
   }
   /* Whatever the client says, the marks that follow need their fonts. */
   if (goesOn || !client.printPageProc) emitResources(job, pageNumber, PrintPhase::pageContent);
+  if (goesOn && client.printPageProc) PreflightType3Glyphs(job, pageNumber);
   if (goesOn && client.pageSetupEndProc) client.pageSetupEndProc(job.stm(), pageNumber, &client);
 }
 

@@ -3,6 +3,11 @@
 #include <algorithm>
 #include <cmath>
 
+#include "support/atoms.h"
+#include "tovk/pdoc/configurations.h"
+#include "tovk/pdoc/contexts.h"
+#include "tovk/pdoc/usage.h"
+
 namespace tovk {
 
 void PrintParamsInitDefaults(PrintParamsRec* params) { *params = PRINT_PARAMS_DEFAULTS; }
@@ -44,6 +49,12 @@ FlattenerSettingsRec settledFlattenerSettings(const PrintParamsRec& params) {
     if (!(settings.*resolution >= 1 && std::isfinite(settings.*resolution)))
       settings.*resolution = defaults.*resolution;
   return settings;
+}
+
+OCContextHolder printingOCContext(PDDoc doc, PDOCContext given) {
+  if (given) return OCContextHolder(PDOCContextAddRef(given));
+  return OCContextHolder(
+      PDOCContextMakeCopyWithAutoStateChanges(PDDocGetOCContext(doc), PDDocGetOCConfig(doc), atoms::Print));
 }
 
 bool PrintParamsHasBoundingBox(const PrintParamsRec& params) {

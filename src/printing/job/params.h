@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "optional_content/visibility.h"
 #include "support/errors.h"
 #include "tovk/pd/print_params.h"
 
@@ -24,6 +25,9 @@ void overlayRecord(Record& copy, const Record* given) {
 PrintParamsRec settledParams(const PrintParamsRec* given);
 /* The client's, with the defaults and the resolutions of `params` where its record is missing or short. */
 FlattenerSettingsRec settledFlattenerSettings(const PrintParamsRec& params);
+
+/* `given`, or for null a copy of the document's with the automatic changes for printing. */
+OCContextHolder printingOCContext(PDDoc doc, PDOCContext given = nullptr);
 
 bool PrintParamsHasBoundingBox(const PrintParamsRec& params);
 

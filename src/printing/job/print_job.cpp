@@ -4,11 +4,9 @@
 #include "document/document.h"
 #include "document/preferences.h"
 #include "printing/job/controller.h"
+#include "printing/job/params.h"
 #include "printing/port/print_port.h"
 #include "support/notifications.h"
-#include "tovk/pdoc/configurations.h"
-#include "tovk/pdoc/contexts.h"
-#include "tovk/pdoc/usage.h"
 
 namespace tovk {
 namespace {
@@ -39,10 +37,7 @@ void choosePages(PrintJob& job) {
 
 void prepare(PrintJob& job) {
   PDDoc doc = job.doc();
-  job.ocContext.reset(job.params.ocContext
-                          ? PDOCContextAddRef(job.params.ocContext)
-                          : PDOCContextMakeCopyWithAutoStateChanges(PDDocGetOCContext(doc),
-                                                                    PDDocGetOCConfig(doc), atoms::Print));
+  job.ocContext = printingOCContext(doc, job.params.ocContext);
   for (const PrintPageRange& range : job.ranges)
     PDDocReadAheadPages(doc, range.first, range.last - range.first + 1);
   job.port = NewPDPSPrintPort(job);

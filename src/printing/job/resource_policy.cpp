@@ -29,8 +29,9 @@ void PSEmitPageResource(PrintJob& job, CPDRes& node) {
 }
 
 void PSReleasePageResource(PrintJob& job, CPDRes& node) {
+  if (node.kind == ResKind::font) return job.fonts.unloadFont(node);
   const int policy = job.params.resourcePolicy;
-  if ((policy < 0 || policy > kPDSendNever) && node.kind != ResKind::font && job.levels.holds(node.defined))
+  if ((policy < 0 || policy > kPDSendNever) && job.levels.holds(node.defined))
     UndefineResource(*job.port, node);
 }
 

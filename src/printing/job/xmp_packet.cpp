@@ -28,7 +28,8 @@ String derivedPacket(PDDoc doc, bool eps, const std::optional<BXTimeRec>& create
   return metadata.Serialize(XMPForm::packet);
 }
 
-/* The same XML without a line that looks like a comment of the job, and with `sevenBit` in ASCII. */
+/* The same XML without a line that looks like a comment of the job, without control characters, by which a
+ * channel may end the job, and with `sevenBit` in ASCII. */
 String fitForChannel(std::string_view packet, bool sevenBit) {
   constexpr char32_t byteOrderMark = 0xFEFF; /* the packet's first attribute may as well be empty */
   String result;
@@ -36,7 +37,8 @@ String fitForChannel(std::string_view packet, bool sevenBit) {
     const std::string_view before = packet;
     const char32_t character = BXUTF8Decode(packet);
     const bool beginsComment = character == '%' && !result.empty() && std::strchr("\r\n", result.back());
-    if (!beginsComment && (character < 0x7F || !sevenBit))
+    const bool isControl = character < ' ' && character != '\t' && character != '\n' && character != '\r';
+    if (!beginsComment && !isControl && (character < 0x7F || !sevenBit))
       result.append(before.substr(0, before.size() - packet.size()));
     else if (character != byteOrderMark)
       result.append("&#").append(std::to_string(static_cast<uint32_t>(character))).append(";");

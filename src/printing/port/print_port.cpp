@@ -131,6 +131,7 @@ void PDPSPrintPortImpl::writeSkippable(const std::function<void()>& write,
     write();
     saved.finish();
   }
+  if (!announce) return;
   announce(text.stop());
   text.release();
 }

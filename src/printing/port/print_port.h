@@ -154,7 +154,8 @@ class PDPSPrintPortImpl final : public PrintPort {
    * the operand stack and the graphics state alone. */
   void writeAhead(const std::function<void()>& write);
   /* As `writeBody` without braces and without forgetting the state, for text that the printer may skip.
-   * `announce` gets its length, and writes before it. */
+   * `announce` gets its length, and writes before it. Without one the text is dropped, and only what it has
+   * sent ahead remains. */
   void writeSkippable(const std::function<void()>& write, const std::function<void(size_t)>& announce);
   /* Writes all that `write` writes, or nothing when it meets a damaged object, and returns which. The text is
    * held back and has a save level as a body has, but runs where it stands. */

@@ -4,6 +4,7 @@
 #include "graphics/drawing/pixel_buffer.h"
 #include "graphics/error_codes.h"
 #include "graphics/interpreter/bounds.h"
+#include "printing/job/params.h"
 #include "printing/job/placement.h"
 #include "support/files/error_codes.h"
 #include "tovk/pd/pages.h"
@@ -45,7 +46,8 @@ Preview drawPreview(PDPage page, const PrintParamsRec& params) {
                   graphics::Matrix{scale, 0, 0, -scale, -box.x0 * scale, box.y1 * scale});
   RunOptions options = {.port = port, .flags = kPDDrawForPrinting};
   if (params.annotMode == kPDPrintAllAnnots) options.flags |= kPDDrawAnnotations;
-  options.ocContext = params.ocContext;
+  const OCContextHolder ocContext = printingOCContext(PDPageGetDoc(page), params.ocContext);
+  options.ocContext = ocContext.get();
   PDPageDrawContentsCore(page, options);
   return preview;
 }
@@ -95,24 +97,7 @@ class TIFFWriter {
   }
 
   void EPSWriteTIFFImage(const Preview& preview, const Bytes& strip, bool isMask) {
-    constexpr size_t maskSubfile = 4, uncompressed = 1, paletteColor = 3, transparencyMask = 4;
-    const size_t stripOffset = align();
-    bytes.insert(bytes.end(), strip.begin(), strip.end());
-    const size_t colorMap = isMask ? 0 : EPSWriteColorMap();
-
-    const size_t directory = align();
-    for (size_t i = 0; i < 4; ++i) bytes[link_ + i] = static_cast<uint8_t>(directory >> 8 * i);
-    append(bytes, 2, isMask ? 8 : 9);
-    EPSWriteIFDEntry(newSubfileType, shortType, isMask ? maskSubfile : 0);
-    EPSWriteIFDEntry(imageWidth, shortType, preview.width);
-    EPSWriteIFDEntry(imageLength, shortType, preview.height);
-    EPSWriteIFDEntry(bitsPerSample, shortType, isMask ? 1 : 8);
-    EPSWriteIFDEntry(compression, shortType, uncompressed);
-    EPSWriteIFDEntry(photometricInterpretation, shortType, isMask ? transparencyMask : paletteColor);
-    EPSWriteIFDEntry(stripOffsets, longType, stripOffset);
-    EPSWriteIFDEntry(stripByteCounts, longType, strip.size());
-    if (!isMask) EPSWriteIFDEntry(colorMapTag, shortType, colorMap, 3 * 256);
-    addLink();
+    EPSWriteIFD(preview, EPSWriteStrip(strip), strip.size(), isMask);
   }
 
   Bytes bytes;
@@ -140,6 +125,31 @@ class TIFFWriter {
   void addLink() {
     link_ = bytes.size();
     append(bytes, 4, 0);
+  }
+
+  size_t EPSWriteStrip(const Bytes& strip) {
+    const size_t offset = align();
+    bytes.insert(bytes.end(), strip.begin(), strip.end());
+    return offset;
+  }
+
+  void EPSWriteIFD(const Preview& preview, size_t stripOffset, size_t stripLength, bool isMask) {
+    constexpr size_t maskSubfile = 4, uncompressed = 1, paletteColor = 3, transparencyMask = 4;
+    const size_t colorMap = isMask ? 0 : EPSWriteColorMap();
+
+    const size_t directory = align();
+    for (size_t i = 0; i < 4; ++i) bytes[link_ + i] = static_cast<uint8_t>(directory >> 8 * i);
+    append(bytes, 2, isMask ? 8 : 9);
+    EPSWriteIFDEntry(newSubfileType, shortType, isMask ? maskSubfile : 0);
+    EPSWriteIFDEntry(imageWidth, shortType, preview.width);
+    EPSWriteIFDEntry(imageLength, shortType, preview.height);
+    EPSWriteIFDEntry(bitsPerSample, shortType, isMask ? 1 : 8);
+    EPSWriteIFDEntry(compression, shortType, uncompressed);
+    EPSWriteIFDEntry(photometricInterpretation, shortType, isMask ? transparencyMask : paletteColor);
+    EPSWriteIFDEntry(stripOffsets, longType, stripOffset);
+    EPSWriteIFDEntry(stripByteCounts, longType, stripLength);
+    if (!isMask) EPSWriteIFDEntry(colorMapTag, shortType, colorMap, 3 * 256);
+    addLink();
   }
 
   size_t EPSWriteColorMap() {

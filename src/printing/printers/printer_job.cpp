@@ -47,8 +47,7 @@ bool WinPrintOpenDC(PDDoc doc, const TOVKPrintParamsRec& request, WinPrintRec& j
   job.request = request;
   job.lowResolutionOnly = !allows(doc, kPDPermOprPrintHigh);
   if (job.lowResolutionOnly) PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprPrintLow);
-  job.ocContext.reset(
-      PDOCContextMakeCopyWithAutoStateChanges(PDDocGetOCContext(doc), PDDocGetOCConfig(doc), atoms::Print));
+  job.ocContext = printingOCContext(doc);
   job.printer = openPrinter(request.deviceName, request.outputFile, request.devMode);
   job.imageMode = job.lowResolutionOnly ||
                   (request.outputMode == kTOVKPrintAsImage && job.printer->capabilities().postScript);

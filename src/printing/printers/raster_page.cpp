@@ -65,6 +65,17 @@ int bandBitsPerPixel(const WinPrintRec& job) {
   return job.printer->settings().monochrome || black ? 8 : 24;
 }
 
+/* The marks from which on a flattened region goes as one picture; empty for never. */
+std::optional<size_t> complexityLevelOf(int32_t quality) {
+  switch (quality) {
+    case 1: return 0;
+    case 2: return 125;
+    case 3: return 250;
+    case 5: return std::nullopt;
+    default: return 500;
+  }
+}
+
 class PrinterPage {
  public:
   PrinterPage(WinPrintRec& job, PDPage page, const RasterPageOptions& options)
@@ -112,7 +123,9 @@ class PrinterPage {
     const CQELFlatSettings settings = TAVMake<graphics::FlatSettings>();
     const double pointsPerUnit = geometry_.toDevice.scale() * 72 / job_.printer->capabilities().xDPI;
     settings->resolution = static_cast<float>(pictureDPI * pointsPerUnit);
-    if (options_.flattensToPixels) settings->options |= graphics::FlatSettings::allPictures;
+    settings->options |= graphics::FlatSettings::strokesAsOutlines;
+    if (options_.quality == 1) settings->options |= graphics::FlatSettings::allPictures;
+    settings->complexRegionMarks = complexityLevelOf(options_.quality);
     const CQELColorSpace space =
         qel::ColorSpace::device(simulatesOverprint() ? qel::ColorSpace::cmyk : qel::ColorSpace::rgb);
     const CQELFlatteningPort recording = QELNewFlatPort(settings, space, geometry_.visible);

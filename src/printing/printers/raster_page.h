@@ -12,7 +12,7 @@ enum class PageFit { keepSize, shrink, shrinkOrExpand };
 struct RasterPageOptions {
   PageFit fit = PageFit::keepSize;
   uint32_t flags = 0;            /* kPDDraw flags */
-  bool flattensToPixels = false; /* opaque marks of a flattened page too */
+  int32_t quality = 0; /* of flattening: 1 gives nothing but pixels, 5 keeps all that it can as it is */
 };
 
 /* Between the printer's startPage and endPage. */

@@ -16,7 +16,7 @@ RasterPageOptions optionsOf(const WinPrintRec& job) {
   if (static_cast<BXBool>(request.printAnnots)) options.flags |= kPDDrawAnnotations | kPDDrawPrinterMarks;
   if (static_cast<BXBool>(request.simulateOverprint)) options.flags |= kPDDrawOverprintPreview;
   if (modelContains(job, "Xerox")) options.flags |= kPDDrawNoEmbeddedFonts;
-  options.flattensToPixels = request.quality == 1;
+  options.quality = request.quality;
   return options;
 }
 
