@@ -59,7 +59,8 @@ static void checkComposite(BXStm stm, PDFont font, PrintClientRec* client) {
   PDFontPSOutputRun output = {.bytes = translated, .capacity = sizeof translated};
   uint32_t consumed, written, positions;
   uint16_t component;
-  CHECK(PDFontPSEmitGlyphsIncr(stm, font, &input, &output, &consumed, &written, &positions, &component, client));
+  CHECK(PDFontPSEmitGlyphsIncr(stm, font, &input, &output, &consumed, &written, &positions, &component,
+                               client));
   CHECK(consumed == 2 && written == 2 && positions == 0 && component == 0 && translated[1] == 0x30);
   CHECK(client->printerMemory == 0);
 }
@@ -83,7 +84,8 @@ static void flushGlyphs(BXStm stm, PrintClientRec* client) {
 static void checkPrintout(const char* name) {
   char command[256], line[256];
   snprintf(command, sizeof command,
-           "gs -q -dSAFER -dBATCH -dNOPAUSE -dNOFONTMAP -dNONATIVEFONTMAP -sFONTPATH= -sDEVICE=bbox %s 2>&1", name);
+           "gs -q -dSAFER -dBATCH -dNOPAUSE -dNOFONTMAP -dNONATIVEFONTMAP -sFONTPATH= -sDEVICE=bbox %s 2>&1",
+           name);
   FILE* said = popen(command, "r");
   int pages = 0, left, bottom, right, top;
   while (fgets(line, sizeof line, said)) {
@@ -141,12 +143,14 @@ int main(void) {
   BXFileSysReleasePathName(NULL, path);
   unlink(input);
 
-  printTheLongWay(doc, output, kPDSendInSetup, false, "sendC encodeC sendS encodeS first flush second flush ");
+  printTheLongWay(doc, output, kPDSendInSetup, false,
+                  "sendC encodeC sendS encodeS first flush second flush ");
   printTheLongWay(doc, output, kPDSendWithPage, false,
                   "sendC encodeC sendS encodeS first flush sendC encodeC sendS encodeS second flush ");
   printTheLongWay(doc, output, kPDSendAtFirstUse, false,
                   "first sendS encodeS sendC encodeC flush second sendS encodeS sendC encodeC flush ");
-  printTheLongWay(doc, output, kPDSendWithPage, true, "sendC encodeC sendS encodeS first encodeC encodeS second ");
+  printTheLongWay(doc, output, kPDSendWithPage, true,
+                  "sendC encodeC sendS encodeS first encodeC encodeS second ");
   printInOneCall(doc, output);
 
   unlink(output);

@@ -1,12 +1,15 @@
 /* Jobs for real printers, and the previews of EPS files. */
 #include <fstream>
+#include <thread>
 
+#include "fonts/realization/realized_font.h"
 #include "platform/printer/error_codes.h"
 #include "printing/printers/raster_page.h"
 #include "printing/test_printer.h"
 #include "raises.h"
 #include "tovk/notifications.h"
 #include "tovk/pd/drawing.h"
+#include "tovk/tovk.h"
 
 namespace tovk {
 namespace {
@@ -86,19 +89,21 @@ TEST(Printers, AFaxGetsBlackAndWhite) {
   TestDoc doc(pagesWith({"10 10 30 30 re f 0.5 g 50 50 40 40 re f"}));
   TOVKPrintParamsRec request = requestFor(printer.address());
   ASSERT_EQ(TOVKPrintDoc(doc, &request), 0u);
-  const Picture page = middleOf(rasterPages(printer.jobs().at(0)).at(0), unevenMargins);
+  const Picture page = middleOf(rasterPages(printer.jobs().at(0)).at(0), 0);
   EXPECT_TRUE(std::ranges::all_of(page.pixels, [](uint8_t value) { return value == 0 || value == 255; }));
   EXPECT_NEAR(std::ranges::count(page.pixels, 0) / 3, 30 * 30 + 40 * 40 / 2, 300);
 }
 
 TEST(Printers, OfOneBitGetGraysDithered) {
   const auto recorded = TAVMake<graphics::DisplayListPort>();
-  recorded->SetColorServer(graphics::ConstantPaint::make(graphics::ColorSpace::device(graphics::ColorSpace::gray), {0.75}),
-                           {}, false);
+  recorded->SetColorServer(
+      graphics::ConstantPaint::make(graphics::ColorSpace::device(graphics::ColorSpace::gray), {0.75}), {},
+      false);
   recorded->Rectangle(0, 0, 80, 40);
   recorded->Fill();
   Vector<uint8_t> job;
-  printer::writePostScriptImage(*BXVectorWriteStmNew(job), {printer::Paper::borderless(100, 100), 72, 72, 1, *recorded, {}});
+  printer::writePostScriptImage(*BXVectorWriteStmNew(job),
+                                {printer::Paper::borderless(100, 100), 72, 72, 1, *recorded, {}});
   const Printout printout = ghostscript(std::string(job.begin(), job.end()) + "showpage");
   ASSERT_TRUE(printout.ok) << printout.messages;
   EXPECT_EQ(std::ranges::count(printout.pages.at(0).pixels, 0) / 3, 80 * 40 / 4);
@@ -241,6 +246,36 @@ TEST(Printers, TextLooksTheSameInTemporaryFonts) {
   EXPECT_NE(sheets[0], sheets[1]) << "the temporary fonts were not used";
   EXPECT_LT(difference(sheets[0], sheets[1]), 0.002);
   EXPECT_LT(difference(sheets[0], drawn(doc)), 0.03);
+}
+
+TEST(Printers, TemporaryFontsAreRealFilesThatGoWithTheirThread) {
+  const ScratchFolder folder;
+  const std::string out = folder / "out";
+  const Objects objects =
+      pagesWith({"BT /F 25 Tf 5 70 Td (Faux) Tj ET"}, "/Font<</F 3 0 R>>",
+                {{3, "<</Type/Font/Subtype/Type1/BaseFont/Missing/FontDescriptor<</Flags 34/StemV 80>>>>"}});
+  const auto printAndFindFont = [&](PDDoc doc) {
+    const TOVKPrinterContext context = {sizeof context, nullptr, out.c_str()};
+    const TOVKPrintRangeRec all = {sizeof all};
+    PDDocPrintPagesToDC(doc, &context, &all);
+    const PDRealizedFont* font = PDFontFromKelObj(KelDocGetObjByID(PDDocGetKelDoc(doc), 3))->realized;
+    return font && font->temporary ? font->temporary->file.path() : std::string();
+  };
+  const TestDoc doc(objects);
+  const std::string ours = printAndFindFont(doc);
+  std::string theirs;
+  std::thread([&] {
+    TOVKInitRec start = {.size = sizeof start};
+    ASSERT_EQ(TOVKInit(&start), 0u);
+    {
+      const TestDoc other(objects);
+      theirs = printAndFindFont(other);
+      EXPECT_EQ(std::system(("fc-query " + theirs + " | grep -q 'family: \"ZTR'").c_str()), 0);
+    }
+    TOVKTerm();
+  }).join();
+  EXPECT_FALSE(std::filesystem::exists(std::filesystem::path(theirs).parent_path()));
+  EXPECT_TRUE(std::filesystem::exists(ours));
 }
 
 TEST(EPS, ThePreviewShowsThePageThatWasPrinted) {

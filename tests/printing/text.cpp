@@ -281,9 +281,11 @@ TEST(PrintFonts, OfType3AreProceduresWhereTheirGlyphsAllow) {
 }
 
 TEST(PrintFonts, AreThereForAClientThatWritesTheMarks) {
-  const TestDoc doc(pagesWith({show("T", "(a) Tj") + show("F", "(b) Tj", "50 5")}, "/Font<</F 5 0 R/T 3 0 R>>",
-      {{3, "<</Type/Font/Subtype/Type3/FontMatrix[.1 0 0 .1 0 0]/FontBBox[0 0 4 8]/FirstChar 97/LastChar 97"
-           "/Widths[5]/Encoding<</Differences[97/a]>>/CharProcs<</a 4 0 R>>>>"},
+  const TestDoc doc(pagesWith(
+      {show("T", "(a) Tj") + show("F", "(b) Tj", "50 5")}, "/Font<</F 5 0 R/T 3 0 R>>",
+      {{3,
+        "<</Type/Font/Subtype/Type3/FontMatrix[.1 0 0 .1 0 0]/FontBBox[0 0 4 8]/FirstChar 97/LastChar 97"
+        "/Widths[5]/Encoding<</Differences[97/a]>>/CharProcs<</a 4 0 R>>>>"},
        {4, pdfStream("", "5 0 0 0 4 8 d1 0 0 4 8 re f")},
        {5, simpleFont("Times-Bold")}}));
   TestJob job(doc);

@@ -157,8 +157,8 @@ class Generator : public gv::PSFontGenerator {
     constexpr size_t longestName = 64;
     Text& given = glyphNames_[glyph];
     if (!given.empty()) return given;
-    given = glyph == 0 ? ".notdef" : font_->glyphName(glyph);
-    if (glyph != 0 && (given.empty() || given == ".notdef" || given.size() > longestName))
+    given = font_->glyphName(glyph);
+    if (given.empty() || given == ".notdef" || given.size() > longestName)
       given = "g" + std::to_string(glyph);
     while (!givenNames_.insert(given).second) given += "." + std::to_string(glyph);
     return given;

@@ -64,10 +64,12 @@ std::string Connection::model() const {
   if (!address) return destination_->name;
   ipp_t* request = cups().ippNewRequest(IPP_OP_GET_PRINTER_ATTRIBUTES);
   cups().ippAddString(request, IPP_TAG_OPERATION, IPP_TAG_URI, "printer-uri", nullptr, address);
-  cups().ippAddString(request, IPP_TAG_OPERATION, IPP_TAG_KEYWORD, "requested-attributes", nullptr, attribute);
+  cups().ippAddString(request, IPP_TAG_OPERATION, IPP_TAG_KEYWORD, "requested-attributes", nullptr,
+                      attribute);
   ipp_t* response = cups().cupsDoRequest(http_.get(), request, resource_.c_str()); /* frees the request */
   const auto release = onExit([&] { cups().ippDelete(response); });
-  const char* told = cups().ippGetString(cups().ippFindAttribute(response, attribute, IPP_TAG_TEXT), 0, nullptr);
+  const char* told =
+      cups().ippGetString(cups().ippFindAttribute(response, attribute, IPP_TAG_TEXT), 0, nullptr);
   return told ? told : destination_->name;
 }
 

@@ -12,16 +12,6 @@ using graphics::ColorSpace;
 
 constexpr size_t bandBytes = 16 << 20;
 
-/* Ordered dithering with a Bayer matrix of 8 by 8. A set bit is ink. */
-void dither(const uint8_t* gray, int width, int y, std::vector<uint8_t>& bits) {
-  bits.assign((static_cast<size_t>(width) + 7) / 8, 0);
-  for (int x = 0; x < width; ++x) {
-    int rank = 0;
-    for (int bit = 0; bit < 3; ++bit) rank = rank << 2 | ((x ^ y) >> bit & 1) << 1 | (y >> bit & 1);
-    if (gray[x] < rank * 4 + 2) bits[static_cast<size_t>(x / 8)] |= static_cast<uint8_t>(0x80 >> x % 8);
-  }
-}
-
 void play(const RasterSheet& sheet, graphics::Surface band) {
   const auto port = TAVMake<graphics::RasterPort>(std::move(band));
   const graphics::Rect printable =
@@ -87,6 +77,15 @@ void writeRuns(BXStmRec& target, std::span<const uint8_t> row) {
 }
 
 }  // namespace
+
+void dither(const uint8_t* gray, int width, int y, std::vector<uint8_t>& bits) {
+  bits.assign((static_cast<size_t>(width) + 7) / 8, 0);
+  for (int x = 0; x < width; ++x) {
+    int rank = 0;
+    for (int bit = 0; bit < 3; ++bit) rank = rank << 2 | ((x ^ y) >> bit & 1) << 1 | (y >> bit & 1);
+    if (gray[x] < rank * 4 + 2) bits[static_cast<size_t>(x / 8)] |= static_cast<uint8_t>(0x80 >> x % 8);
+  }
+}
 
 void writePostScriptImage(BXStmRec& target, const RasterSheet& sheet) {
   const int width = static_cast<int>(sheet.paper.width * sheet.xDPI / 72);

@@ -17,6 +17,9 @@ struct RasterSheet {
   graphics::Matrix marksToPixels;
 };
 
+/* Row `y` in black and white, by a Bayer matrix of 8 by 8. A set bit is ink. */
+void dither(const uint8_t* gray, int width, int y, std::vector<uint8_t>& bits);
+
 /* Writes the sheet as an image operator with its data, for LanguageLevel 2. */
 void writePostScriptImage(BXStmRec& target, const RasterSheet& sheet);
 

@@ -158,7 +158,8 @@ void JobFonts::PSEmitFontResource(PDFont font, Record& record) {
   const bool isUnknown = PDFontCheckEmbedded(font) || !findCJKCollection(font->glyphFont().cidSystemInfo);
   if (source == FontSource::printer && font->isType0() && (params.psLevel < 2 || (failed && isUnknown)))
     source = FontSource::outlines;
-  if (!font->isType0()) noteInList(font, 0, entry ? entry->fontOf(0)->name() : printerNameOf(job_, font).name);
+  if (!font->isType0())
+    noteInList(font, 0, entry ? entry->fontOf(0)->name() : printerNameOf(job_, font).name);
   PSRecordDownload(font, record.download, source);
 }
 

@@ -84,8 +84,8 @@ class JobFonts {
     std::unique_ptr<std::array<SaveMark, 256>> type3Glyphs;
   };
   struct Record {
-    bool supplied = false; /* the job downloads it */
-    bool isListed = false; /* in the comments */
+    bool supplied = false;    /* the job downloads it */
+    bool isListed = false;    /* in the comments */
     bool wasRealized = false; /* before the job */
     Download download;
   };

@@ -135,7 +135,9 @@ void DocumentColors::PSEmitCustomColor(PSOutput& out, const CustomColor& color) 
   out.print("%C\n", color.name);
 }
 
-void DocumentColors::PSEmitColorName(PSOutput& out, const CustomColor& color) { out.print("%%%%+ %C\n", color.name); }
+void DocumentColors::PSEmitColorName(PSOutput& out, const CustomColor& color) {
+  out.print("%%%%+ %C\n", color.name);
+}
 
 void DocumentColors::writeCustomColors(PSOutput& out, const PrintPlateListRec* plates) const {
   auto list = [&](const char* heading, std::optional<int> components) {

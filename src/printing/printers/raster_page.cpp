@@ -58,11 +58,23 @@ bool WinIsFaxPrinter(const WinPrintRec& job) {
 }
 
 int bandBitsPerPixel(const WinPrintRec& job) {
-  if (WinIsFaxPrinter(job)) return 1;
   const bool saysColor =
       modelContains(job, "Color") || modelContains(job, "COLOR") || modelContains(job, "color");
   const bool black = job.printer->capabilities().bitsPerPixel == 1 && !saysColor;
-  return job.printer->settings().monochrome || black ? 8 : 24;
+  return job.printer->settings().monochrome || black || WinIsFaxPrinter(job) ? 8 : 24;
+}
+
+/* A gray picture with one bit for each pixel. */
+CQELImage dithered(const graphics::Image& gray) {
+  const IntRect& bounds = gray.parts.bounds;
+  const CQELImage result = QELNewImage({.space = gray.parts.space, .bounds = bounds, .bitsPerPixel = 1});
+  require(static_cast<bool>(result), err::outOfMemory);
+  std::vector<uint8_t> ink;
+  for (int y = bounds.y0; y < bounds.y1; ++y) {
+    printer::dither(gray.row(y), bounds.width(), y, ink);
+    std::ranges::transform(ink, result->row(y), std::bit_not<uint8_t>());
+  }
+  return result;
 }
 
 /* The marks from which on a flattened region goes as one picture; empty for never. */
@@ -163,7 +175,7 @@ class PrinterPage {
       band->SetMatrix(geometry_.toDevice * toBands);
       draw(band, options_.flags & ~uint32_t{kPDDrawNoBuiltFonts | kPDDrawNoEmbeddedFonts});
       band->Flush();
-      device_->DrawImage(pixels, *toBands.inverse(), 0);
+      device_->DrawImage(WinIsFaxPrinter(job_) ? dithered(*pixels) : pixels, *toBands.inverse(), 0);
     }
   }
 

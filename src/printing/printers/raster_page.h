@@ -11,7 +11,7 @@ enum class PageFit { keepSize, shrink, shrinkOrExpand };
 
 struct RasterPageOptions {
   PageFit fit = PageFit::keepSize;
-  uint32_t flags = 0;            /* kPDDraw flags */
+  uint32_t flags = 0;  /* kPDDraw flags */
   int32_t quality = 0; /* of flattening: 1 gives nothing but pixels, 5 keeps all that it can as it is */
 };
 
