@@ -1,6 +1,11 @@
 /* Images: every kind at every level, data that keep their encoding, and separations. */
+#include <unistd.h>
+
+#include <fstream>
+
 #include "filters/filters.h"
 #include "filters/image_filters.h"
+#include "platform/jpx/encoder.h"
 #include "printing.h"
 #include "printing/error_codes.h"
 #include "raises.h"
@@ -110,6 +115,51 @@ TEST(PrintImages, WithHostileDataNeitherRunCodeNorStopTheJob) {
     ASSERT_EQ(printout.pages.size(), 6u);
     for (const Picture& page : printout.pages) EXPECT_EQ(page.at(5, 5)[0], 0);
   }
+}
+
+TEST(PrintImages, InJPEG2000AreReducedToTwiceThePrintersResolution) {
+  jpx::EncoderOptions options{
+      .width = side, .height = side, .components = 3, .bits = 8, .lossless = true, .levels = 3};
+  const std::string data =
+      encoded(rgbSquares, [&](IOStm to) { return JPEG2000EncodeFilterNew(to, true, options); });
+  const TestDoc doc(pagesOfImages({image(rgb + "/Filter/JPXDecode", data)}));
+  for (const bool whole : {false, true}) {
+    PrintParamsRec params = paramsFor(2);
+    params.rasterResolution = 16;
+    params.decodedJPEG2000 = whole;
+    const std::string job = printed(doc, params);
+    EXPECT_EQ(occurrences(job, whole ? "/Width 80 " : "/Width 40 "), 1u);
+    EXPECT_LT(difference(ghostscript(job).pages.at(0), drawn(doc)), 0.06);
+  }
+}
+
+TEST(PrintImages, InExternalFilesAreReadByThePrinterOnlyWhenItMay) {
+  const std::string path = testing::TempDir() + "external-samples-" + std::to_string(getpid());
+  std::ofstream(path, std::ios::binary) << deflated(rgbSquares);
+  const TestDoc doc(pagesOfImages({image(rgb + "/F(" + path + ")/FFilter/FlateDecode", "")}));
+  PrintParamsRec params = paramsFor(3);
+  EXPECT_EQ(occurrences(printed(doc, params), path), 0u);
+  params.externalData = true;
+  const Printout printout = ghostscript(printed(doc, params), "--permit-file-read=" + path);
+  std::remove(path.c_str());
+  EXPECT_EQ(difference(printout.pages.at(0), drawn(TestDoc(pagesOfImages({image(rgb, rgbSquares)})))), 0);
+}
+
+/* Ghostscript has every operator, so `where` is made to deny those that came later. */
+TEST(PrintImages, AndColorsNeedNoOperatorThatALevel1PrinterLacks) {
+  const TestDoc doc(pagesOfImages({image(rgb, rgbSquares)}, "0 1 1 0 k"));
+  const std::string oldPrinter =
+      "/later [/colorimage /setcmykcolor /rectfill /rectclip /setoverprint /currentoverprint /execform "
+      "/undef\n"
+      "/sethalftone /currenthalftone /setcolortransfer /currentcolortransfer /setstrokeadjust "
+      "/languagelevel] def\n"
+      "/where {false later {2 index eq or} forall {pop false} {//systemdict /where get exec} ifelse} def\n";
+  const Printout printout = ghostscript(oldPrinter + printed(doc, paramsFor(1)));
+  ASSERT_TRUE(printout.ok) << printout.messages;
+  const Picture& page = printout.pages.at(0);
+  EXPECT_EQ(page.at(95, 5), (std::array{255, 0, 0}));
+  for (const auto& [x, y, gray] : {std::array{30, 30, 76}, {30, 70, 150}, {70, 30, 28}})
+    EXPECT_NEAR(page.at(x, y)[1], gray, 2);
 }
 
 const std::string cmykImage = "/ColorSpace/DeviceCMYK/BitsPerComponent 8";

@@ -203,9 +203,9 @@ typedef struct PrintParamsRec {
   uint32_t gradientResolution; /* of meshes below LanguageLevel 3. flattenerSettings override both. */
   /* 1 to 100. The lower, the fewer marks a flattened region may have before all in it become an image. */
   uint32_t flattenerLevel;
-  PDOCContext ocContext; /* NULL: the document's, with the changes for printing */
-  BXBool spotToProcess;  /* spot colors print as their alternates */
-  BXBool highFlattenerLevel;
+  PDOCContext ocContext;     /* NULL: the document's, with the changes for printing */
+  BXBool spotToProcess;      /* spot colors print as their alternates */
+  BXBool highFlattenerLevel; /* not used */
   BXBool plateSetupByClient; /* the plate list only tells of inks: the device separates, not the host */
   BXBool trappingHints;      /* tell a device that traps what flattened images were made from */
   uint32_t printerMarks;

@@ -46,6 +46,7 @@ _t_PDPrintController::_t_PDPrintController(const PrintClientRec* given)
                                                     : stream),
       out(stream.get(), params.psLevel, params.binaryOK),
       fonts(*this) {
+  out.compresses = !params.noCompression;
   client.params = &params;
   params.flattenerSettings = &flattener;
 }

@@ -47,7 +47,7 @@ void DocumentColors::MarkProcessPlate(BXAtom colorant) {
   if (const int index = processIndexOf(colorant); index >= 0) process_[static_cast<size_t>(index)] = true;
 }
 
-void DocumentColors::markProcessColors(const Space& space, std::span<const float> values) {
+void DocumentColors::MarkPlatesUsedByColorSpace(const Space& space, std::span<const float> values) {
   auto paints = [&](size_t component, float paper) {
     return component >= values.size() || values[component] != paper;
   };
@@ -64,7 +64,8 @@ void DocumentColors::markProcessColors(const Space& space, std::span<const float
         if (paints(ink, 0)) MarkProcessPlate(colorantAtom(space.colorants[ink]));
       break;
     case Space::indexed:
-      markProcessColors(*space.base, values.empty() ? std::vector<float>() : lookUpColor(space, values[0]));
+      MarkPlatesUsedByColorSpace(*space.base,
+                                 values.empty() ? std::vector<float>() : lookUpColor(space, values[0]));
       break;
     default: process_.fill(true);
   }

@@ -19,7 +19,7 @@ class DocumentColors {
   /* Notes a process ink, or all four for All. Other names change nothing. */
   void MarkProcessPlate(BXAtom colorant);
   /* Notes the process inks of a color; without `values`, all that the space can paint. */
-  void markProcessColors(const graphics::ColorSpace& space, std::span<const float> values = {});
+  void MarkPlatesUsedByColorSpace(const graphics::ColorSpace& space, std::span<const float> values = {});
 
   /* The colorants of a color space of the document. */
   void PSCollectSpaceColors(KelObj space);

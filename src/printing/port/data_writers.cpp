@@ -53,7 +53,7 @@ void PSWriteString(PSOutput& out, std::span<const uint8_t> bytes) {
 }
 
 PSFilterChain compressingChain(const PSOutput& out) {
-  if (out.level() == 1) return {};
+  if (out.level() == 1 || !out.compresses) return {};
   return {.added = {{out.level() >= 3 ? atoms::FlateDecode : atoms::LZWDecode}}};
 }
 

@@ -28,7 +28,8 @@ struct PSFilterChain {
   Vector<PSFilter> own;   /* the data are already encoded for these */
 };
 
-/* The chain that compresses plain data as well as the LanguageLevel can. */
+/* The chain that compresses plain data as well as the LanguageLevel can; empty in a job that wants no
+ * compression. */
 PSFilterChain compressingChain(const PSOutput& out);
 /* Puts the filters over the data source on the operand stack. `after` follows each. */
 void PSWriteFilterChain(PSOutput& out, const PSFilterChain& chain, std::string_view after = {});

@@ -35,6 +35,7 @@ class PSOutput {
 
   int level() const { return level_; }
   bool binaryOK() const { return binaryOK_; }
+  bool compresses = true; /* data that the library has made or decoded */
   /* Where the next byte goes. Not to be kept: plates and bodies change it. */
   BXStmRec& stream() const { return *sink_; }
 

@@ -2,6 +2,7 @@
  * of a flattened picture. */
 #include <algorithm>
 
+#include "graphics/interpreter/port_colors.h"
 #include "platform/graphics/paints/replay_paint.h"
 #include "printing/port/color/color_setting.h"
 #include "printing/port/color/color_spaces.h"
@@ -21,6 +22,13 @@ bool isInvisible(const PaintRef& paint) {
   if (paint && paint->type == graphics::Paint::pattern)
     return isInvisible(static_cast<const graphics::PatternPaint&>(*paint).parts.underlying);
   return paint && paint->type != graphics::Paint::composite && paint->space && paint->space->marksNothing();
+}
+
+/* As a color, such a shading is a pattern whose one cell covers the clip. */
+bool colorIsEmulatedShading(const PDPSPrintPortImpl& port) {
+  const PaintRef& color = port.state().color;
+  return isShading(color) && !port.trappingProxy && !port.written().colorForbidden &&
+         isEmulated(port, static_cast<const graphics::Shading&>(*color));
 }
 
 bool hasNoInk(const graphics::ImageRef& plate) {
@@ -66,12 +74,20 @@ std::optional<PlacedImage> PDPSPrintPortImpl::placedImage(const PaintRef& paint,
   return PlacedImage{image.picture, image.matrix * toUser(toDevice), flags};
 }
 
+void PDPSPrintPortImpl::paintStencil(const PlacedImage& stencil) {
+  std::optional<SavedPortState> saved;
+  if (colorIsEmulatedShading(*this)) {
+    const graphics::IntRect& box = stencil.image->parts.bounds;
+    saved.emplace(*this);
+    clipToRect(*this, stencil.toUser.map(Rect{1.0 * box.x0, 1.0 * box.y0, 1.0 * box.x1, 1.0 * box.y1}));
+  }
+  selectColor(*this);
+  EmitImage(*this, stencil);
+}
+
 void PDPSPrintPortImpl::paintImage(const PlacedImage& image, const std::optional<PlacedImage>& mask) {
   if (!image.toUser.inverse() || (mask && !mask->toUser.inverse())) return;
-  if (image.flags & imageIsStencil) {
-    selectColor(*this);
-    return EmitImage(*this, image);
-  }
+  if (image.flags & imageIsStencil) return paintStencil(image);
   if (written().colorForbidden) return;
   const SavedPortState saved(*this); /* an image sets its own color space */
   if (mask)
@@ -154,8 +170,7 @@ void PDPSPrintPortImpl::Paint(MarkingOp& op) {
   } else if (std::optional<PlacedImage> stencil = placedImage(state().mask, state().maskMatrix)) {
     stencil->flags |= imageIsStencil;
     paintImage(*stencil, std::nullopt);
-  } else if (isShading(color) && !state().path.empty() && !trappingProxy &&
-             isEmulated(*this, static_cast<const graphics::Shading&>(*color))) {
+  } else if (colorIsEmulatedShading(*this) && op.clipsExactly()) {
     paintThroughClip(op);
   } else {
     selectColor(*this);

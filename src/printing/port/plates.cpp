@@ -20,10 +20,15 @@ PlateSet::PlateSet(const PrintPlateListRec* list, bool onHost) {
   require(list->count > 0 && list->count <= kPDMostPlates && list->plates);
   plates_.assign(list->plates, list->plates + list->count);
   onHost_ = onHost;
-  for (PrintPlateRec& plate : plates_) {
+  for (const PrintPlateRec& plate : plates_)
     require(plate.processIndex >= -1 && plate.processIndex <= blackIndex);
-    if (onHost && plate.state == kPDPlatePrints && !plate.stream) plate.state = kPDPlateOmitted;
-  }
+  if (onHost) NormalizePlateStates();
+}
+
+/* A plate without a stream does not print. */
+void PlateSet::NormalizePlateStates() {
+  for (PrintPlateRec& plate : plates_)
+    if (plate.state == kPDPlatePrints && !plate.stream) plate.state = kPDPlateOmitted;
 }
 
 const PrintPlateRec* PlateSet::FindPlate(BXAtom colorant) const {
@@ -116,7 +121,7 @@ PlateColor splitIntoPlates(PDPSPrintPortImpl& port, graphics::ColorSpaceRef spac
     values = graphics::convertColor(space, port.conversionSpace(), values, port.colorOptions());
     space = port.conversionSpace();
   }
-  port.job.colors.markProcessColors(*space, values);
+  port.job.colors.MarkPlatesUsedByColorSpace(*space, values);
   if (space->family == Space::gray) values[0] = 1 - values[0];
 
   PlateColor color;

@@ -36,6 +36,8 @@ class PlateSet {
   bool HasConvertedPlateColorant(const graphics::ColorSpace& space) const;
 
  private:
+  void NormalizePlateStates();
+
   Vector<PrintPlateRec> plates_;
   bool onHost_ = false;
 };

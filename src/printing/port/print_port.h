@@ -25,6 +25,8 @@ class MarkingOp {
   virtual void Mark() = 0;
   /* Makes its shape the clip instead. */
   virtual void Clip() = 0;
+  /* False when that clip may lack something that `Mark` paints. */
+  virtual bool clipsExactly() const { return true; }
 
  protected:
   ~MarkingOp() = default;
@@ -186,6 +188,7 @@ class PDPSPrintPortImpl final : public PrintPort {
   void paintThroughClip(MarkingOp& op);
   void paintComposite(MarkingOp& op);
   void paintParts(MarkingOp& op, const graphics::CompositePaint& composite, const Matrix& paintToUser);
+  void paintStencil(const PlacedImage& stencil);
   void paintImage(const PlacedImage& image, const std::optional<PlacedImage>& mask);
   std::optional<PlacedImage> placedImage(const graphics::PaintRef& paint, const Matrix& toDevice) const;
 

@@ -48,6 +48,17 @@ void WritePlateColors(PDPSPrintPortImpl& port, const ConstantPaint& paint) {
   port.written().color = {.plateStates = color.states};
 }
 
+/* The printer takes the short list of values with the short space. */
+void WriteKnownColorantValues(PSOutput& out, const OutputColor& color) {
+  writeKnownColorantsTest(out, *color.space);
+  out.print("{ ");
+  for (size_t c = 0; c < color.values.size(); ++c)
+    if (!isNoneColorant(color.space->colorants[c])) out.print("%F ", color.values[c]);
+  out.print("}{ ");
+  for (const float value : color.values) out.print("%F ", value);
+  out.print("} ifelse ");
+}
+
 /* For a paint that PostScript cannot express. */
 void PaintFallbackBlack(PDPSPrintPortImpl& port) {
   port.out.print("0 sg\n");
@@ -83,21 +94,13 @@ OutputColor outputColorOf(PDPSPrintPortImpl& port, ColorSpaceRef space, std::vec
   const OutputColorSpace output = ChooseOutputColorSpace(port, space);
   if (output.convert) values = graphics::convertColor(space, output.convSpace, values, port.colorOptions());
   values.resize(static_cast<size_t>(output.writeSpace->colorComponents()));
-  port.job.colors.markProcessColors(*output.writeSpace, values);
+  port.job.colors.MarkPlatesUsedByColorSpace(*output.writeSpace, values);
   return {output.writeSpace, std::move(values)};
 }
 
 void writeColorValues(PSOutput& out, const OutputColor& color) {
-  const bool hasTwoForms = HasNoneColorant(*color.space);
-  if (hasTwoForms) {
-    writeKnownColorantsTest(out, *color.space);
-    out.print("{ ");
-    for (size_t c = 0; c < color.values.size(); ++c)
-      if (!isNoneColorant(color.space->colorants[c])) out.print("%F ", color.values[c]);
-    out.print("}{ ");
-  }
+  if (HasNoneColorant(*color.space)) return WriteKnownColorantValues(out, color);
   for (const float value : color.values) out.print("%F ", value);
-  if (hasTwoForms) out.print("} ifelse ");
 }
 
 void selectColor(PDPSPrintPortImpl& port) {
@@ -122,7 +125,7 @@ void selectColor(PDPSPrintPortImpl& port) {
 
 void SetColorSpaceForImage(PDPSPrintPortImpl& port, const ColorSpaceRef& space) {
   prepareColorsOf(port, space.get());
-  port.job.colors.markProcessColors(*space);
+  port.job.colors.MarkPlatesUsedByColorSpace(*space);
   WriteColorSpace(port, space);
   port.out.print("cs\n");
   port.written().color = {};

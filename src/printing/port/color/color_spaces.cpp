@@ -54,14 +54,10 @@ void writeDeviceN(PDPSPrintPortImpl& port, const Space& space) {
 }
 
 /* The bytes of a lookup string mean 0 to 1. */
-void WriteIndexedColorSpace(PDPSPrintPortImpl& port, const Space& space) {
-  PSOutput& out = port.out;
+void PSWriteIndexedLookup(PSOutput& out, const Space& space) {
   const int components = space.base->colorComponents();
   bool hasUnitRanges = true;
   for (int c = 0; c < components; ++c) hasUnitRanges &= space.base->rangeOf(c) == graphics::Interval{0, 1};
-  out.print("[/Indexed ");
-  WriteColorSpace(port, space.base);
-  out.print("%d\n", space.entries - 1);
   if (hasUnitRanges) {
     Vector<uint8_t> table;
     for (int entry = 0; entry < space.entries; ++entry)
@@ -76,7 +72,14 @@ void WriteIndexedColorSpace(PDPSPrintPortImpl& port, const Space& space) {
     out.print("} 0 %d 4 3 roll limit cvi %d mul %d getinterval aload pop} bind", space.entries - 1,
               components, components);
   }
-  out.print("]\n");
+}
+
+void WriteIndexedColorSpace(PDPSPrintPortImpl& port, const Space& space) {
+  port.out.print("[/Indexed ");
+  WriteColorSpace(port, space.base);
+  port.out.print("%d\n", space.entries - 1);
+  PSWriteIndexedLookup(port.out, space);
+  port.out.print("]\n");
 }
 
 bool goesAsDeviceSpace(const PDPSPrintPortImpl& port, const Space& space) {

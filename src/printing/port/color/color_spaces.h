@@ -17,7 +17,9 @@ struct OutputColorSpace {
 /* Not for the plates of the host. What is converted goes to a process space. */
 OutputColorSpace ChooseOutputColorSpace(PDPSPrintPortImpl& port, const graphics::ColorSpaceRef& space);
 
-/* The device space nearest to the process space that stands behind `space`. */
+/* At the end of its bases and alternates; null when there is none. */
+const graphics::ColorSpace* processSpaceBehind(const graphics::ColorSpace& space);
+/* The device space nearest to that. */
 graphics::ColorSpaceRef deviceSpaceBehind(const graphics::ColorSpace& space);
 /* The base of an Indexed space; any other is its own. */
 const graphics::ColorSpaceRef& withoutIndexes(const graphics::ColorSpaceRef& space);

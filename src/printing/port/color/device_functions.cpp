@@ -3,6 +3,7 @@
 
 #include "graphics/color/function.h"
 #include "printing/port/color/color_setting.h"
+#include "printing/port/color/color_spaces.h"
 #include "printing/port/functions/functions.h"
 #include "printing/port/print_port.h"
 
@@ -44,6 +45,11 @@ void writeIfChanged(PDPSPrintPortImpl& port, FunctionRef function, const std::op
   port.written().*field = function;
 }
 
+bool EndsInDeviceRGB(const graphics::ColorSpace& space) {
+  const graphics::ColorSpace* process = processSpaceBehind(space);
+  return process && process->family == graphics::ColorSpace::rgb && !process->profile;
+}
+
 }  // namespace
 
 void PDPSPrintPortImpl::SetTransfer(graphics::FunctionList functions) {
@@ -59,11 +65,8 @@ void PDPSPrintPortImpl::SetTransfer(graphics::FunctionList functions) {
 }
 
 void EmitPendingBGAndUCR(PDPSPrintPortImpl& port, const graphics::ColorSpace& given) {
-  const graphics::ColorSpace* space = &given;
-  while (space && !space->isProcess()) space = space->base.get();
-  if (!space || space->family != graphics::ColorSpace::rgb || space->profile ||
-      !port.written().setsDeviceFunctions())
-    return;
+  if (!EndsInDeviceRGB(given) || !port.written().setsDeviceFunctions()) return;
+  const graphics::ColorSpace* space = processSpaceBehind(given);
   if (port.job.params.emitBlackGeneration)
     writeIfChanged(port, space->blackGeneration, port.state().blackGeneration,
                    &PrintGStateRec::blackGeneration, ResKind::blackGeneration, "setblackgeneration");

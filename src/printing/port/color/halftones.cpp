@@ -40,14 +40,14 @@ void WriteHalftone(PDPSPrintPortImpl& port, const HalftoneRef& halftone) {
     WriteHalftoneInline(port, halftone);
 }
 
-void writeSpotScreen(PDPSPrintPortImpl& port, const graphics::Halftone& halftone) {
+void WriteHalftoneType1(PDPSPrintPortImpl& port, const graphics::Halftone& halftone) {
   port.out.print("/HalftoneType 1 /Frequency %F /Angle %F\n/SpotFunction ", halftone.frequency,
                  halftone.angle);
   WritePSFunction(port, halftone.spot, ResKind::spotFunction);
   if (halftone.accurateScreens) port.out.print("/AccurateScreens true ");
 }
 
-void writeColorants(PDPSPrintPortImpl& port, const graphics::Halftone& halftone) {
+void WriteHalftoneType5(PDPSPrintPortImpl& port, const graphics::Halftone& halftone) {
   port.out.print("/HalftoneType 5\n/Default ");
   WriteHalftone(port, halftone.standard);
   for (const auto& colorant : halftone.colorants) {
@@ -69,6 +69,7 @@ void writeThresholds(PSOutput& out, const graphics::Halftone& halftone) {
   EncodingWriter data(out, compressingChain(out));
   data.stream().Write(halftone.thresholds.data(), halftone.thresholds.size());
   data.writeAsStrings();
+  if (!out.compresses) out.print("0 () /SubFileDecode filter ");
 }
 
 const HalftoneRef& halftoneOfPlate(const graphics::Halftone& halftone, BXAtom plate) {
@@ -84,6 +85,15 @@ bool hasScreen(const PrintPlateRec& plate) {
 void writeScreen(PSOutput& out, const PrintPlateRec& plate) {
   out.print("<< /HalftoneType 1 /Frequency %F /Angle %F /SpotFunction /Round /Function findRes >>\n",
             plate.frequency, plate.angle);
+}
+
+void PSWritePlateScreens(PrintJob& job) {
+  forEachPlate(job, [&](size_t plate) {
+    if (!hasScreen(job.plates[plate])) return job.out.print("%% Plate %d using built-in halftone\n", plate);
+    job.out.print("%% Plate %d Default Halftone\n", plate);
+    writeScreen(job.out, job.plates[plate]);
+    job.out.print("pdf_sethalftone\n");
+  });
 }
 
 void PSWriteType5Halftone(PSOutput& out, const PlateSet& inks) {
@@ -116,9 +126,9 @@ void WriteHalftoneInline(PDPSPrintPortImpl& port, const HalftoneRef& halftone) {
   out.print("<< ");
   if (const char* name = halftone->halftoneName.text(); name && *name) out.print("/HalftoneName %N", name);
   if (halftone->type == spotScreen)
-    writeSpotScreen(port, *halftone);
+    WriteHalftoneType1(port, *halftone);
   else if (halftone->type == perColorant)
-    writeColorants(port, *halftone);
+    WriteHalftoneType5(port, *halftone);
   else
     writeThresholds(out, *halftone);
   if (halftone->transfer) {
@@ -147,14 +157,10 @@ void PDPSPrintPortImpl::SetHalftone(HalftoneRef halftone) {
 }
 
 void WritePlateHalftones(PDPSPrintPortImpl& port) {
-  PrintJob& job = port.job;
-  if (!job.plates.onHost()) return PSWriteType5Halftone(job.out, job.plates);
-  forEachPlate(job, [&](size_t plate) {
-    if (!hasScreen(job.plates[plate])) return job.out.print("%% Plate %d using built-in halftone\n", plate);
-    job.out.print("%% Plate %d Default Halftone\n", plate);
-    writeScreen(job.out, job.plates[plate]);
-    job.out.print("pdf_sethalftone\n");
-  });
+  if (port.job.plates.onHost())
+    PSWritePlateScreens(port.job);
+  else
+    PSWriteType5Halftone(port.out, port.job.plates);
 }
 
 }  // namespace tovk

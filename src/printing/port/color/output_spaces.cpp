@@ -88,11 +88,24 @@ OutputColorSpace chooseForProcess(PDPSPrintPortImpl& port, const ColorSpaceRef& 
   return output;
 }
 
+/* For inks that the printer is not told of. */
+OutputColorSpace AlternateConversionSpaces(PDPSPrintPortImpl& port, const Space& inks) {
+  const bool hasAlternate = inks.base && inks.base->family != Space::lab;
+  OutputColorSpace output = chooseForProcess(port, hasAlternate ? inks.base : deviceSpaceBehind(inks));
+  output.convert = true;
+  return output;
+}
+
 }  // namespace
 
-ColorSpaceRef deviceSpaceBehind(const Space& given) {
+const Space* processSpaceBehind(const Space& given) {
   const Space* space = &given;
   while (space && !space->isProcess()) space = space->base.get();
+  return space;
+}
+
+ColorSpaceRef deviceSpaceBehind(const Space& given) {
+  const Space* space = processSpaceBehind(given);
   return Space::device(!space ? Space::cmyk : space->family == Space::lab ? Space::rgb : space->family);
 }
 
@@ -122,10 +135,7 @@ OutputColorSpace ChooseOutputColorSpace(PDPSPrintPortImpl& port, const ColorSpac
   if (isFakeGray) return convertedToDevice(Space::device(Space::gray));
   if (printerTakesInks(port, *inks))
     return asItIs(wantsDeviceColors(port) ? UncalibratedColorSpace(space) : space);
-  const bool hasAlternate = inks->base && inks->base->family != Space::lab;
-  OutputColorSpace output = chooseForProcess(port, hasAlternate ? inks->base : deviceSpaceBehind(*inks));
-  output.convert = true;
-  return output;
+  return AlternateConversionSpaces(port, *inks);
 }
 
 }  // namespace tovk

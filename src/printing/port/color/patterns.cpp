@@ -65,10 +65,13 @@ void writeUnderlyingColor(PDPSPrintPortImpl& port, const graphics::PaintRef& pai
 /* By the name of its object where that stands for the same cell. A flattened page has colors of its own. */
 void WritePatternDict(PDPSPrintPortImpl& port, const PatternPaint& paint, const Matrix& toDevice) {
   const Resource<MadePattern> made = Resource<MadePattern>::ofContainer(originalPaint(paint));
-  if (made && made->hasInitialLineStyle && !port.flattening &&
-      writeResourceReference(port, made->prototype->object(), ResKind::pattern))
+  const auto* prototype = made && made->hasInitialLineStyle
+                              ? dynamic_cast<const TilingPatternPrototype*>(&*made->prototype)
+                              : nullptr;
+  if (prototype && !port.flattening && writeResourceReference(port, prototype->object(), ResKind::pattern))
     return;
-  writeSharedObject(port, paint.parts.cell, ResKind::pattern, [&] {
+  /* Each run of a form has a paint of its own, but they share the prototype. */
+  writeSharedObject(port, prototype ? prototype->cell : paint.parts.cell, ResKind::pattern, [&] {
     WriteTilingPattern(port, paint.parts, toDevice, [&] { paint.parts.cell->Play(port); });
   });
 }

@@ -22,7 +22,7 @@ void writeNumbers(PSOutput& out, const char* key, std::span<const float> numbers
 }
 
 /* Samples become one or two bytes each, in strings of a size that pdf_sample knows. */
-void writeSampled(PSOutput& out, const graphics::SampledFunction& function) {
+void WriteSampledFunctionProc(PSOutput& out, const graphics::SampledFunction& function) {
   constexpr size_t stringSize = 32768;
   const auto& parts = function.parts;
   const int bytes = parts.samples.bits > 8 ? 2 : 1;
@@ -105,7 +105,7 @@ void WriteFunctionProc(PDPSPrintPortImpl& port, const graphics::FunctionRef& fun
   writeIntervals(out, "Range", function->range);
   switch (function->type) {
     case graphics::Function::sampled:
-      writeSampled(out, static_cast<const graphics::SampledFunction&>(*function));
+      WriteSampledFunctionProc(out, static_cast<const graphics::SampledFunction&>(*function));
       break;
     case graphics::Function::exponential:
       writeExponential(out, static_cast<const graphics::ExponentialFunction&>(*function));

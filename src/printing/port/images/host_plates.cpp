@@ -27,7 +27,7 @@ Vector<ImageData> splitImage(PDPSPrintPortImpl& port, const PlacedImage& placed,
     return images;
   }
   for (size_t c = 0; c < images.size(); ++c)
-    if (wanted[c]) images[c].data = std::make_unique<EncodingWriter>(port.out, chainForSamples(port.job));
+    if (wanted[c]) images[c].data = std::make_unique<EncodingWriter>(port.out, compressingChain(port.out));
   PixelRows rows(port, placed, inks);
   Vector<uint8_t> gray(static_cast<size_t>(rows.width()));
   const uint8_t inversion = isGray ? 0 : 0xFF;
@@ -58,7 +58,7 @@ void EmitSeparatedImage(PDPSPrintPortImpl& port, const PlacedImage& placed, cons
   PrintJob& job = port.job;
   const PlateStates states = PlateStatesForColorSpace(port, *placed.image->parts.space);
   const ColorSpaceRef inks = inkSpaceOf(port, placed.image->parts.space);
-  job.colors.markProcessColors(*inks);
+  job.colors.MarkPlatesUsedByColorSpace(*inks);
   Vector<bool> wanted(static_cast<size_t>(inks->colorComponents()));
   for (const PrintPlateRec& plate : job.plates) {
     const int component = PlateColorantIndex(plate, *inks);

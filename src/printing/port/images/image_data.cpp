@@ -50,7 +50,7 @@ void WriteImageDict(PSOutput& out, const ImageData& image) {
 }
 
 /* One that does not read the job. */
-void writeDataSource(PSOutput& out, const ImageData& image) {
+void WriteImageDataOrExternal(PSOutput& out, const ImageData& image) {
   out.print("/DataSource ");
   if (image.data) return image.data->writeAsStrings();
   out.print("%S pdf_openfile ", image.externalPath);
@@ -65,7 +65,7 @@ void WriteImageData(PrintJob& job, const ImageData& image, int dictionaries, con
     out.print("/_Filters ");
     image.data->writeFiles();
   } else {
-    writeDataSource(out, image);
+    WriteImageDataOrExternal(out, image);
   }
   for (int i = 0; i < dictionaries; ++i) out.print(" >>");
   if (!follows) return out.print(" %s\n", procedure);
@@ -88,7 +88,7 @@ ImageData unchangedImage(PDPSPrintPortImpl& port, const PlacedImage& placed) {
 ImageData convertedImage(PDPSPrintPortImpl& port, const PlacedImage& placed,
                          const graphics::ColorSpaceRef& space) {
   PixelRows rows(port, placed, space);
-  ImageData image{.data = std::make_unique<EncodingWriter>(port.out, chainForSamples(port.job))};
+  ImageData image{.data = std::make_unique<EncodingWriter>(port.out, compressingChain(port.out))};
   for (auto row = rows.next(); !row.empty(); row = rows.next())
     image.data->stream().Write(row.data(), row.size());
   image.grid = rows.grid();
@@ -106,7 +106,7 @@ ImageData stencilImage(PDPSPrintPortImpl& port, const PlacedImage& mask) {
     return stencil;
   }
   ImageData stencil{.bits = 1, .isStencil = true, .decode = {onePaints}};
-  stencil.data = std::make_unique<EncodingWriter>(port.out, chainForSamples(port.job));
+  stencil.data = std::make_unique<EncodingWriter>(port.out, compressingChain(port.out));
   SampleRows rows(port, mask);
   Vector<uint8_t> bits;
   while (const uint8_t* samples = rows.nextUnpacked()) {
@@ -139,7 +139,7 @@ void writeMaskedImage(PrintJob& job, const ImageData& image, const ImageData& st
   PSOutput& out = job.out;
   out.print("<< /ImageType 3 /InterleaveType 3\n/MaskDict ");
   WriteImageDict(out, stencil);
-  writeDataSource(out, stencil);
+  WriteImageDataOrExternal(out, stencil);
   out.print(">>\n/DataDict ");
   WriteImageDict(out, image);
   WriteImageData(job, image, 2, "pdf_maskedImage");

@@ -124,7 +124,7 @@ bool EmitSeparationImage(PDPSPrintPortImpl& port, const PlacedImage& placed) {
     paintCustomColor(port, placed, space, 0);
   else
     return false;
-  port.job.colors.markProcessColors(*space);
+  port.job.colors.MarkPlatesUsedByColorSpace(*space);
   return true;
 }
 

@@ -166,12 +166,8 @@ std::optional<StoredData> storedDataOf(PrintJob& job, const graphics::Image& ima
   return stored;
 }
 
-PSFilterChain chainForSamples(const PrintJob& job) {
-  return job.params.noCompression ? PSFilterChain() : compressingChain(job.out);
-}
-
 PSFilterChain chainForSamples(const PrintJob& job, const graphics::Image& image) {
-  PSFilterChain chain = chainForSamples(job);
+  PSFilterChain chain = compressingChain(job.out);
   const KelObj stream = streamOf(image);
   const bool suitsFax =
       image.parts.bitsPerPixel == 1 && std::max(image.width(), image.height()) <= widestFaxRow;

@@ -18,9 +18,7 @@ struct StoredData {
 /* Empty unless the image is that of a stream which is compressed in a way that the printer's level knows. */
 std::optional<StoredData> storedDataOf(PrintJob& job, const graphics::Image& image);
 
-/* How samples that the library has decoded are compressed again. */
-PSFilterChain chainForSamples(const PrintJob& job);
-/* The same for those of an image that go as they are: JBIG2 data become fax data. */
+/* How the samples of an image are compressed again when they go as they are: JBIG2 data become fax data. */
 PSFilterChain chainForSamples(const PrintJob& job, const graphics::Image& image);
 
 }  // namespace tovk

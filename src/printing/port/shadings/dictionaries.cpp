@@ -100,13 +100,14 @@ void writeGeometry(PSOutput& out, const Shading& shading, const ShadingColors& c
   }
 }
 
-void writeDict(PDPSPrintPortImpl& port, const Shading& shading, ShadingUse use, const ShadingColors& colors) {
+/* `touching` is the parameter whose color becomes the background. */
+void WriteShadingCommonKeys(PDPSPrintPortImpl& port, const Shading& shading, const ShadingColors& colors,
+                            std::optional<float> touching) {
   PSOutput& out = port.out;
   const graphics::ShadingParts& parts = shading.parts;
-  out.print("<< /ColorSpace ");
+  out.print("/ColorSpace ");
   WriteColorSpace(port, colors.space());
   std::vector<float> background = parts.background;
-  const std::optional<float> touching = touchingEnd(shading, use);
   if (touching) {
     background.resize(graphics::mostComponents);
     graphics::applyAll(parts.functions, &*touching, background.data());
@@ -120,8 +121,14 @@ void writeDict(PDPSPrintPortImpl& port, const Shading& shading, ShadingUse use, 
     out.print("/BBox [%F %F %F %F]\n", parts.box->x0, parts.box->y0, parts.box->x1, parts.box->y1);
   if (parts.antiAlias) out.print("/AntiAlias true\n");
   writeFunctions(port, shading, colors);
-  writeGeometry(out, shading, colors, touching.has_value());
-  out.print(" >>\n");
+}
+
+void writeDict(PDPSPrintPortImpl& port, const Shading& shading, ShadingUse use, const ShadingColors& colors) {
+  const std::optional<float> touching = touchingEnd(shading, use);
+  port.out.print("<< ");
+  WriteShadingCommonKeys(port, shading, colors, touching);
+  writeGeometry(port.out, shading, colors, touching.has_value());
+  port.out.print(" >>\n");
 }
 
 }  // namespace

@@ -42,12 +42,32 @@ void WriteShadingRampDict(PSOutput& out, const Shading& shading, Interval domain
   out.print("] >>\n");
 }
 
-/* In a space in which the axis runs from (0, 0) to (1, 0). */
+/* Maps (0, 0) and (1, 0) to the ends of the axis. */
+Matrix matrixOf(const graphics::AxialShading::Axis& axis) {
+  const Point along = axis.end - axis.start;
+  return {along.x, along.y, -along.y, along.x, axis.start.x, axis.start.y};
+}
+
+/* Without what lies before and behind the area, so that the ramp is spent on what shows. */
+graphics::AxialShading::Axis visiblePart(graphics::AxialShading::Axis axis, const Rect& area) {
+  const std::optional<Matrix> toAxis = matrixOf(axis).inverse();
+  const Rect box = toAxis ? toAxis->map(area) : Rect{};
+  const double from = std::max(box.x0, 0.0), to = std::min(box.x1, 1.0);
+  constexpr double shortest = 1e-6;
+  if (!(to - from > shortest)) return axis;
+  const Point along = axis.end - axis.start;
+  const double span = axis.domain.high - axis.domain.low;
+  axis.end = axis.start + along * to;
+  axis.start = axis.start + along * from;
+  axis.domain = {static_cast<float>(axis.domain.low + span * from),
+                 static_cast<float>(axis.domain.low + span * to)};
+  return axis;
+}
+
 void WriteAxialShadingLevel2(PSOutput& out, const graphics::AxialShading& shading, const Rect& area,
                              const ShadingColors& colors) {
-  const auto& axis = shading.axis;
-  const Point along = axis.end - axis.start;
-  const Matrix fromAxis{along.x, along.y, -along.y, along.x, axis.start.x, axis.start.y};
+  const auto axis = visiblePart(shading.axis, area);
+  const Matrix fromAxis = matrixOf(axis);
   if (!fromAxis.inverse()) return;
   const Rect box = fromAxis.inverse()->map(area);
   PSWriteMatrix(out, fromAxis);

@@ -19,7 +19,7 @@ ShadingColors::ShadingColors(PDPSPrintPortImpl& port, const ColorSpaceRef& space
     ranges_.push_back(writeSpace_->rangeOf(c));
   }
   unchanged_ = !output.convert && withNones;
-  port.job.colors.markProcessColors(*writeSpace_);
+  port.job.colors.MarkPlatesUsedByColorSpace(*writeSpace_);
 }
 
 ShadingColors::ShadingColors(PDPSPrintPortImpl& port, const ColorSpaceRef& space, const PrintPlateRec& plate)
@@ -29,7 +29,7 @@ ShadingColors::ShadingColors(PDPSPrintPortImpl& port, const ColorSpaceRef& space
   if (converts) converter_.emplace(space, graphics::Inks{inks, {}}, port.colorOptions());
   components_ = {PlateColorantIndex(plate, *inks)};
   inverts_ = inks->family != Space::gray;
-  port.job.colors.markProcessColors(*inks);
+  port.job.colors.MarkPlatesUsedByColorSpace(*inks);
 }
 
 void ShadingColors::map(const float* color, float* out) const {

@@ -54,6 +54,7 @@ class Type3ShowOp final : public MarkingOp {
   Type3ShowOp(PDPSPrintPortImpl& port, const GlyphRun& run) : port_(port), run_(run) {}
 
   void Mark() override { run_.write(port_, GlyphUse::fill); }
+  bool clipsExactly() const override { return false; } /* a glyph may be an image */
   void Clip() override {
     port_.out.print("n\n");
     run_.write(port_, GlyphUse::addToPath);
