@@ -90,6 +90,11 @@ struct KelDocument {
   /* ---- Its objects ---- */
   KelObjTable<KelIndirectEntry> indirect;
   KelObjTable<KelObjEntry> direct;
+  /* Objects from this number on were made after the file was read or saved. A reference in the file to such
+   * a number is to a missing object, not to the new one. */
+  uint32_t firstNewNumber = UINT32_MAX;
+  /* The loaded objects that have such references: by their number, the lowest number that is missing. */
+  HashMap<uint32_t, uint32_t> missingReferences;
   uint32_t freeDirect = 0; /* the place that was given up last; the next one stands in its entry */
   KelNames names;
   ObjectStreamCache objectStreams;

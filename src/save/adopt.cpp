@@ -202,6 +202,8 @@ void KelAdoption::takeFile() {
   doc_->objectStreams = {};
   doc_->newestUpdate = 0; /* an update file belongs to the old file */
   doc_->noEndstreamFrom = UINT64_MAX;
+  doc_->firstNewNumber = UINT32_MAX;
+  std::erase_if(doc_->missingReferences, [&](const auto& item) { return full_ || item.second < size_; });
   if (!full_) return;
   doc_->encrypt = saver_.request().encrypt;
   doc_->repaired = false;

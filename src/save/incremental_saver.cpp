@@ -46,11 +46,18 @@ bool hasMoved(const KelDocument& doc, const KelIndirectEntry* entry) {
   return !entry->collection || !isInItsCollection(doc, entry);
 }
 
+/* Whether the file's version of the object refers to a missing object whose number a new one has taken. */
+bool refersToTakenNumber(const KelDocument& doc, const KelIndirectEntry* entry) {
+  const auto missing = doc.missingReferences.find(entry->number());
+  return missing != doc.missingReferences.end() && missing->second < doc.indirect.size;
+}
+
 Changes findChanges(KelDoc doc) {
   Changes changes;
   bool compresses = doc->fullCompression || doc->partialCompression;
   forEachKnownEntry(doc, [&](KelIndirectEntry* entry) {
-    if (!entry->number() || (!entry->isModified() && !(compresses && hasMoved(*doc, entry)))) return;
+    const bool changed = entry->isModified() || refersToTakenNumber(*doc, entry);
+    if (!entry->number() || (!changed && !(compresses && hasMoved(*doc, entry)))) return;
     if (compresses && entry->collection && entry->state != kelFree) {
       KelSaveGroup& group = changes.collected[entry->collection];
       group.collection = entry->collection;

@@ -58,7 +58,8 @@ class Search {
 
   void markParsedReferences() {
     for (const ObjNode& node : tree_.nodes) {
-      if (node.type != kelReference || node.count == 0 || node.count >= doc_->indirect.size) continue;
+      if (node.type != kelReference || node.count == 0) continue;
+      if (node.count >= std::min(doc_->indirect.size, doc_->firstNewNumber)) continue;
       KelIndirectEntry* target = KelDocGetLoadedEntry(doc_, KelDocTranslateObjNum(doc_, node.count));
       if (target->state != kelFree && target->saveGeneration == node.generation) mark(target->number());
     }

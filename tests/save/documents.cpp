@@ -541,3 +541,29 @@ TEST(Save, ClassicFilesToTheByte) {
 }
 
 }  // namespace
+
+/* The file refers to an object that it does not have, and a new object takes that number. */
+TEST(Save, AReferenceToAMissingObjectStaysNull) {
+  for (uint32_t flags : {0u, uint32_t{kPDSaveFull}}) {
+    const Folder folder;
+    const std::string path = folder / "dangling.pdf";
+    writeBytes(path, makePDF({{1, "<</Type/Catalog/Pages 2 0 R/Later 3 0 R>>"},
+                              {2, "<</Type/Pages/Kids[]/Count 0>>"},
+                              {3, "<</Missing 4 0 R>>"}}));
+    const auto isMissing = [](PDDoc doc) {
+      return !KelDictKnownKeyString(KelDictGetKeyString(doc->catalog, "Later"), "Missing");
+    };
+    {
+      const OpenDoc doc(path);
+      const KelObj made = KelNewDict(doc.kel(), true, 0);
+      ASSERT_EQ(KelObjGetID(made), 4);
+      KelDictPutKeyString(PDDoc(doc)->catalog, "New", made);
+      EXPECT_TRUE(isMissing(doc));
+      save(doc, flags ? path : "", flags);
+      EXPECT_TRUE(isMissing(doc));
+    }
+    const OpenDoc saved(path);
+    EXPECT_TRUE(isMissing(saved));
+    EXPECT_TRUE(KelDictKnownKeyString(PDDoc(saved)->catalog, "New"));
+  }
+}

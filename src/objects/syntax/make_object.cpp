@@ -9,10 +9,21 @@
 namespace tovk {
 namespace {
 
+void noteMissingReference(KelDoc doc, uint32_t number) {
+  const KelIndirectEntry* owner = doc->cryptContext.entry;
+  if (!owner) return;
+  uint32_t& lowest = doc->missingReferences.emplace(owner->number(), number).first->second;
+  lowest = std::min(lowest, number);
+}
+
 /* "5 0 R". What it refers to is not looked at before somebody asks. */
 KelObj referenceFromParsed(KelDoc doc, ObjValue value) {
   uint32_t number = value.ObjectNumber();
-  if (number == 0 || number >= doc->indirect.size) return kelNullObj;
+  if (number == 0) return kelNullObj;
+  if (number >= std::min(doc->indirect.size, doc->firstNewNumber)) {
+    noteMissingReference(doc, number);
+    return kelNullObj;
+  }
   if (!doc->fromFileNumber.empty()) {
     KelIndirectEntry* entry = KelDocGetLoadedEntry(doc, KelDocTranslateObjNum(doc, number));
     return entry->saveGeneration == value.Generation() ? KelObjFromEntry(entry) : kelNullObj;

@@ -162,6 +162,7 @@ void KelDocEnsureIndirectBlocks(KelDoc doc, uint32_t size) {
 
 KelObjEntry* KelDocNewEntry(KelDoc doc, bool indirect) {
   if (!indirect) return newDirectEntry(doc);
+  doc->firstNewNumber = std::min(doc->firstNewNumber, doc->indirect.size);
   KelIndirectEntry* entry = KelDocGetOrAddEntry(doc, doc->indirect.size);
   entry->modifiedStamp = doc->changeStamp;
   KelDocSetDirtyFlag(doc, true);

@@ -20,18 +20,22 @@ class UpdateScope {
     doc->input = doc->output = update;
     doc->newEncrypt = doc->encrypt;
     doc->eofRecords.clear();
+    /* The update may refer to the objects that it adds. The document's file may not. */
+    firstNewNumber_ = std::min(std::exchange(doc->firstNewNumber, UINT32_MAX), doc->indirect.size);
   }
   ~UpdateScope() {
     doc_->input = input_;
     doc_->output = output_;
     doc_->newEncrypt = kelNullObj;
     doc_->eofRecords = std::move(eofRecords_);
+    doc_->firstNewNumber = firstNewNumber_;
   }
 
  private:
   KelDoc doc_;
   IOStm input_, output_;
   decltype(KelDocument::eofRecords) eofRecords_;
+  uint32_t firstNewNumber_;
 };
 
 /* Puts the objects into the document, the newest ones where sections differ. They are read at once, since the
