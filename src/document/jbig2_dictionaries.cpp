@@ -136,7 +136,7 @@ void PDDocOptimizeJBIG2Dictionaries(PDDoc doc, const BXProgressMonitorProcs* mon
   const BXAtom mark = postponed();
   auto step = [&](int32_t value) {
     progress.step(value);
-    require(!cancel || !cancel(cancelData), err::optimizingCancelled);
+    require(!cancel || !cancel(cancelData), err::saveCancelled);
   };
   forEachImage(doc, 0, pages - 1, 100, step, [&](const SharedImage& image) {
     KelObj dict = KelStreamDict(image.image), marked = KelDictGet(dict, mark);

@@ -1,7 +1,7 @@
 /* The codes that saving raises, or shows as the state of a long save. */
 #pragma once
 
-#include "support/error_codes.h"
+#include "document/error_codes.h"
 
 namespace tovk::err {
 
