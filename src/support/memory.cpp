@@ -1,3 +1,4 @@
+#include "support/clock.h"
 #include "support/memory.h"
 
 #include <algorithm>
@@ -32,7 +33,7 @@ struct MemoryState {
 namespace {
 
 /* What /proc/meminfo says the system can still give, swap included. */
-size_t availableMemory(void*) {
+size_t readAvailableMemory() {
   FILE* file = std::fopen("/proc/meminfo", "re");
   if (!file) return 0;
   unsigned long long sum = 0, kilobytes;
@@ -44,6 +45,18 @@ size_t availableMemory(void*) {
   }
   std::fclose(file);
   return sum * 1024;
+}
+
+/* Reading costs more than inserting a small page, which asks four times. An ample answer serves for a tick.
+ */
+size_t availableMemory(void*) {
+  constexpr size_t ample = 1 << 28;
+  thread_local size_t available = 0;
+  thread_local uint32_t readAt = 0;
+  const uint32_t now = BXTickCount();
+  if (available < ample || now != readAt) available = readAvailableMemory();
+  readAt = now;
+  return available;
 }
 
 /* Set once, before any heap exists. No machine has the sizes that are refused, and sanitizers stop at them.
