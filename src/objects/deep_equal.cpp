@@ -1,5 +1,6 @@
 #include "objects/deep_equal.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "objects/dictionary.h"
@@ -9,9 +10,9 @@
 namespace tovk {
 namespace {
 
-bool sameData(KelObj a, KelObj b) {
-  const IOStm first = KelStreamGetDataStm(a, KelStmModeDecodedOwnData);
-  const IOStm second = KelStreamGetDataStm(b, KelStmModeDecodedOwnData);
+bool sameData(KelObj a, KelObj b, uint32_t mode) {
+  const IOStm first = KelStreamGetDataStm(a, mode);
+  const IOStm second = KelStreamGetDataStm(b, mode);
   uint8_t firstBlock[1024], secondBlock[sizeof firstBlock];
   for (size_t count = sizeof firstBlock; count == sizeof firstBlock;) {
     count = first->Read(firstBlock, sizeof firstBlock);
@@ -30,7 +31,11 @@ class Comparison {
       pending_.pop_back();
       if (!compare(pair.first, pair.second)) return false;
     }
-    return true;
+    /* Their filters are equal by now. Decoding costs most, and is seldom needed. */
+    return std::ranges::all_of(streams_, [](const Pair& pair) {
+      return sameEncodedData(pair.first, pair.second) ||
+             sameData(pair.first, pair.second, KelStmModeDecodedOwnData);
+    });
   }
 
  private:
@@ -51,7 +56,7 @@ class Comparison {
       case KelTypeString: return stringBytes(a) == stringBytes(b);
       case KelTypeArray: return queueElements(a, b);
       case KelTypeDict: return queueEntries(a, b);
-      case KelTypeStream: return queueEntries(a, b) && sameData(a, b);
+      case KelTypeStream: streams_.push_back({a, b}); return queueEntries(a, b);
     }
     return false;
   }
@@ -77,10 +82,13 @@ class Comparison {
   }
 
   Vector<Pair> pending_;
+  Vector<Pair> streams_;
   Set<std::pair<uint64_t, uint64_t>> seen_;
 };
 
 }  // namespace
+
+bool sameEncodedData(KelObj a, KelObj b) { return sameData(a, b, KelStmModeDecryptedOwnData); }
 
 bool KelObjDeepEqual(KelObj a, KelObj b) { return Comparison().run(a, b); }
 
