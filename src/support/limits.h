@@ -51,6 +51,8 @@ inline constexpr size_t pageCharacters = 1 << 21;       /* that a word finder ta
 inline constexpr uint64_t iccProfile = 1 << 26;         /* bytes of one embedded color profile */
 inline constexpr uint64_t meshData = 1 << 28;           /* bytes of one mesh shading */
 inline constexpr uint64_t halftoneThresholds = 1 << 24; /* bytes of one threshold array */
+inline constexpr uint64_t mergedStructure = 1 << 24;    /* items of a structure tree that one merge reads */
+inline constexpr uint64_t fieldNameBytes = 1 << 26;     /* in the index of a form, with 64 for each name */
 
 inline constexpr int visibilityNodes = 1 << 12;      /* operators and groups in one visibility expression */
 inline constexpr uint32_t visibilityTries = 1 << 16; /* combinations of states tried to show some content */

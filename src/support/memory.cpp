@@ -1,5 +1,5 @@
-#include "support/clock.h"
 #include "support/memory.h"
+#include "support/clock.h"
 
 #include <algorithm>
 #include <cstdio>

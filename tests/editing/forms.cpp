@@ -1,9 +1,9 @@
 /* The fields of inserted pages join the target's form. */
 #include <gtest/gtest.h>
 
-#include "document/pdf.h"
-#include "editing/forms/fields.h"
-#include "tovk/pd/merging.h"
+#include "editing/forms/field_keys.h"
+#include "editing/small_documents.h"
+#include "objects/guarded_walks.h"
 
 namespace tovk {
 namespace {
@@ -21,12 +21,18 @@ std::map<int, std::string> formWith(const std::string& widget, const std::string
 
 /* As in "a=old*2 ": each terminal field with its value and its number of widgets. */
 std::string listFields(PDDoc doc) {
+  std::map<std::string, std::pair<std::string, int>> fields;
+  walkTree(at(doc->catalog, "AcroForm/Fields"), [&](KelObj node, Vector<KelObj>& next) {
+    for (KelObj kid : elementsOf(isArray(node) ? node : entryOf(node, atoms::Kids))) next.push_back(kid);
+    if (!next.empty()) return true;
+    auto& [value, widgets] = fields[std::string(FormFieldFullName(node))];
+    value = stringBytes(inheritedEntry(node, atoms::V));
+    ++widgets;
+    return true;
+  });
   std::string list;
-  for (const auto& [name, field] : indexFields(FormGetFormDict(doc))) {
-    if (!isTerminalField(field)) continue;
-    list += std::string(name) + "=" + std::string(stringBytes(inheritedEntry(field, atoms::V))) + "*" +
-            std::to_string(widgetsOf(field).size()) + " ";
-  }
+  for (const auto& [name, field] : fields)
+    list += name + "=" + field.first + "*" + std::to_string(field.second) + " ";
   return list;
 }
 
@@ -42,6 +48,10 @@ TEST(Forms, ArrivingFieldsJoinByFullName) {
       {"/T(a.b)/FT/Btn", "", "a.b=old*1 ", 1, 0},
       {"/T(y)/Parent 5 0 R", "/T(x)/V(v)/Parent 4 0 R/Kids[4 0 R 5 0 R]", "a.b=old*1 x.y=v*1 ", 2, 1},
       {"", "", "a.b=old*1 ", 1, 1},
+      {"/T(a.b.c)/FT/Tx", "", "a.b=old*1 ", 1, 0},
+      {"/T(a)/FT/Tx", "", "a.b=old*1 ", 1, 0},
+      {"/T<FEFF2E2E>/V(v)", "", "a.b=old*1 \u2E2E=v*1 ", 2, 1},
+      {"/T(p)/Parent 3 0 R", "", "a.b=old*1 p=*1 ", 2, 1},
   };
   for (const auto& test : cases) {
     SCOPED_TRACE(test.widget);
@@ -49,12 +59,127 @@ TEST(Forms, ArrivingFieldsJoinByFullName) {
     const TestDoc source(formWith(test.widget, test.parent));
     PDDocInsertPages(target, kPDLastPage, source, 0, 1, 0, nullptr, nullptr, nullptr, nullptr);
     EXPECT_EQ(listFields(target), test.fields);
-    const KelObj order = entryOf(FormGetFormDict(target), atoms::CO);
+    const KelObj order = at(target.catalog(), "AcroForm/CO");
     EXPECT_EQ(lengthOf(order), test.calculated);
-    EXPECT_EQ(partialName(KelArrayGet(order, 0)), "b");
+    EXPECT_EQ(show(at(order, "0/T")), "(b)");
     EXPECT_EQ(lengthOf(entryOf(PDDocGetPageObjByNum(target, 1), atoms::Annots)), test.annots);
     EXPECT_FALSE(PDDocGetFlags(source) & kPDDocModified);
   }
+}
+
+/* One page whose widgets are the objects from 10 on. Those from 20 on are whatever `others` says. */
+Objects pageWithWidgets(const std::string& form, const std::vector<std::string>& widgets,
+                        Objects others = {}) {
+  std::string annots;
+  int number = 10;
+  for (const std::string& widget : widgets) {
+    annots += std::to_string(number) + " 0 R ";
+    others[number++] = "<</Subtype/Widget/Rect[0 0 9 9]" + widget + ">>";
+  }
+  return withPages(form.empty() ? "" : "/AcroForm<<" + form + ">>", {"/Annots[" + annots + "]"}, others);
+}
+
+TEST(Forms, WhatTheFormIsAfterwards) {
+  const Objects helvetica = {{20, "<</Type/Font/BaseFont/Helvetica>>"}};
+  const struct {
+    const char* what;
+    Objects target, source;
+    const char *path, *expected;
+  } cases[] = {
+      {"a split moves the field's entries up",
+       pageWithWidgets("/Fields[10 0 R]",
+                       {"/T(a)/FT/Tx/V(old)/MaxLen 3/TU(tip)/F 4/AA<</C<</N 1>>/E<</N 2>>>>"}),
+       pageWithWidgets("/Fields[10 0 R]/DA(1 g)", {"/T(a)/FT/Tx/V(new)/Ff 2/TU(other)/AA<</C<</N 3>>>>"}), "",
+       "<Fields=[<AA=<C=<N=1>> FT=Tx Kids=[<AA=<E=<N=2>> F=4> <DA=(1 g)>] MaxLen=3 T=(a) TU=(tip) V=(old)>] "
+       "NeedAppearances=true>"},
+      {"a kid under another parent keeps what it inherited",
+       pageWithWidgets("/Fields[20 0 R]", {"/T(b)/Parent 20 0 R"},
+                       {{20, "<</T(a)/FT/Tx/Ff 1/Kids[10 0 R]>>"}}),
+       pageWithWidgets("/Fields[20 0 R]/Q 2", {"/T(c)/Parent 20 0 R"},
+                       {{20, "<</T(a)/FT/Ch/Kids[10 0 R]>>"}}),
+       "Fields/0/Kids", "[<T=(b)> <FT=Ch Ff=0 Q=2 T=(c)>]"},
+      {"export values stay in step with the kids",
+       pageWithWidgets("/Fields[20 0 R]", {"/Parent 20 0 R"},
+                       {{20, "<</T(r)/FT/Btn/Opt[(x)]/Kids[10 0 R]>>"}}),
+       pageWithWidgets(
+           "/Fields[20 0 R]", {"/Parent 20 0 R/AS/1/AP<</N<</1 1>>>>"},
+           {{20, "<</T(r)/FT/Btn/V/1/Opt[(y)(z)]/Kids[21 0 R 10 0 R]>>"}, {21, "<</Parent 20 0 R>>"}}),
+       "Fields", "[<FT=Btn Kids=[<> <AP=<N=<1=1>> AS=Off>] Opt=[(x) (z)] T=(r)>]"},
+      {"a clash of types leaves a mark", pageWithWidgets("/Fields[10 0 R]", {"/T(a)/FT/Btn"}),
+       pageWithWidgets("/Fields[10 0 R]", {"/T(a)/FT/Tx"}), "", "<$Wa=true Fields=[<FT=Btn T=(a)>]>"},
+      {"what one form had side by side is not lost", pageWithWidgets("", {}),
+       pageWithWidgets("/Fields[]", {"/T(a)/FT/Tx", "/T(a)/FT/Btn", "/T(a.b)/FT/Tx"}), "Fields",
+       "[<FT=Tx T=(a)> <FT=Btn T=(a)> <FT=Tx T=(a.b)>]"},
+      {"calculations follow the source's order",
+       pageWithWidgets("/Fields[10 0 R<</V(nameless)>>]", {"/T(own)/AA<</C<<>>>>"}),
+       pageWithWidgets("/CO[11 0 R 12 0 R 10 0 R]", {"/T(x)", "/T(y)", "/T(own)"}), "CO",
+       "[<AA=<C=<>> Kids=[<> <>] T=(own)> <T=(y)> <T=(x)>]"},
+      {"a new form takes the source's defaults", pageWithWidgets("", {}),
+       pageWithWidgets("/DA(/F 9 Tf)/Q 1/NeedAppearances true/DR<</Font<</F 20 0 R>>>>", {"/T(a)"},
+                       helvetica),
+       "", "<DA=(/F 9 Tf) DR=<Font=<F=<BaseFont=Helvetica>>> Fields=[<T=(a)>] NeedAppearances=true Q=1>"},
+      {"or Helvetica", pageWithWidgets("", {}), pageWithWidgets("/Fields[]", {"/T(a)"}),
+       "DR/Font/Helv/Encoding/Differences/137", "ydieresis"},
+      {"a standard font that DA names is supplied", pageWithWidgets("", {}),
+       pageWithWidgets("/DA(0 g/TiBo 8 Tf)", {"/T(a)"}), "DR/Font/TiBo/BaseFont", "Times-Bold"},
+      {"another font under the same name gets a new one",
+       pageWithWidgets("/Fields[]/DA(/F 9 Tf)/DR<</Font<</F<</BaseFont/Courier>>>>>>", {}),
+       pageWithWidgets("/DA(/F 9 Tf)/DR<</Font<</F 20 0 R>>>>",
+                       {"/T(a)", "/T(b)/DA(1 0 0 1 2 2 Tm/F 5 Tf 0 0 0 0 k)"}, helvetica),
+       "",
+       "<DA=(/F 9 Tf) DR=<Font=<F=<BaseFont=Courier> F+1=<BaseFont=Helvetica>>> Fields=[<DA=(/F+1 9 Tf) "
+       "T=(a)> "
+       "<DA=(1 0 0 1 2 2 Tm/F+1 5 Tf 0 0 0 0 k) T=(b)>]>"},
+      {"a form of an early version is none", pageWithWidgets("", {}),
+       pageWithWidgets("/Fields[10 0 R]/AcroForm 0.5", {"/T(a)"}), "", "null"},
+      {"Kids that loop", pageWithWidgets("/Fields[20 0 R]", {}, {{20, "<</T(a)/Kids[20 0 R]>>"}}),
+       pageWithWidgets("/Fields[]", {"/T(b)/Kids[10 0 R]"}), "Fields/1", "<T=(b)>"},
+  };
+  for (const auto& test : cases) {
+    const TestDoc target(test.target);
+    insertPages(target, TestDoc(test.source));
+    EXPECT_EQ(show(at(at(target.catalog(), "AcroForm"), test.path)), test.expected) << test.what;
+  }
+}
+
+TEST(Forms, DefaultFontsAreThoseOfTheAppearances) {
+  const TestDoc source(pageWithWidgets("/DR<</Font<</F 20 0 R>>>>", {"/T(a)/AP<</N 21 0 R>>"},
+                                       {{20, "<</Type/Font/Subtype/Type1/BaseFont/Courier>>"},
+                                        {21, streamOf("/Resources<</Font<</F 20 0 R>>>>", "")}}));
+  const OpenDoc target(PDDocCreate());
+  insertPages(target, source);
+  EXPECT_TRUE(KelObjEqual(onPage(target, 0, "Annots/0/AP/N/Resources/Font/F"),
+                          at(PDDoc(target)->catalog, "AcroForm/DR/Font/F")));
+}
+
+TEST(Forms, ScriptsComeAlongUnlessTheirNameIsTaken) {
+  const auto withScripts = [](const std::string& names) {
+    return withPages("/AcroForm<<>>/Names<</JavaScript<</Names[" + names + "]>>>>", {"", ""});
+  };
+  const TestDoc target(withScripts("(a)<</JS(old)>>"));
+  insertPages(target, TestDoc(withScripts("(a)<</JS(new)>><FEFF4E2D><</JS(b)/Next 4 0 R>>")), 0, 1);
+  EXPECT_EQ(show(at(target.catalog(), "Names/JavaScript/Names")),
+            "[(a) <JS=(old)> (\xFE\xFF\x4E\x2D) <JS=(b)>]");
+}
+
+TEST(Forms, DeepAndWideTreesTakeLinearTime) {
+  constexpr int count = 20000;
+  const auto ref = [](int number) { return std::to_string(number) + " 0 R "; };
+  Objects objects;
+  std::string widgets;
+  for (int i = 0; i < count; ++i) {
+    const int field = 10 + i, widget = field + count + 1;
+    objects[field] =
+        "<</T(level)/Kids[" + ref(field + 1) + "]" + (i ? "/Parent " + ref(field - 1) : "") + ">>";
+    objects[widget] = "<</Subtype/Widget/FT/Tx/T(w" + std::to_string(i % 2 ? i : 0) + ")>>";
+    widgets += ref(widget);
+  }
+  objects[10 + count] = "<</Subtype/Widget/Parent " + ref(9 + count) + ">>";
+  const TestDoc doc(withPages("/AcroForm<</Fields[10 0 R " + widgets + "]>>",
+                              {"/Annots[" + widgets + ref(10 + count) + "]"}, objects));
+  insertPages(doc, doc);
+  EXPECT_EQ(lengthOf(onPage(doc, 1, "Annots")), count + 1);
+  EXPECT_EQ(lengthOf(at(doc.catalog(), "AcroForm/Fields")), count + 1);
 }
 
 }  // namespace

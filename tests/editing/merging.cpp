@@ -3,9 +3,11 @@
 
 #include <gtest/gtest.h>
 
+#include "document/catalog.h"
 #include "document/pdf.h"
 #include "document/structure/parent_tree.h"
-#include "editing/merge/context.h"
+#include "editing/small_documents.h"
+#include "interactive/entries.h"
 
 namespace tovk {
 namespace {
@@ -94,6 +96,185 @@ TEST(Merging, OnePageBringsOnlyItsOwnTags) {
   EXPECT_LE(lengthOf(entryOf(entryOf(owner, atoms::P), atoms::K)), 1);
   EXPECT_EQ(heights(target), std::vector{7});
   PDDocClose(target);
+}
+
+TEST(Merging, OnePageBringsNothingOfTheOthers) {
+  const TestDoc source(withPages(
+      "/Threads[20 0 R]",
+      {"/B[21 0 R]/Annots[10 0 R 11 0 R]", "/Contents 15 0 R/Annots[12 0 R 13 0 R]/B[22 0 R]",
+       "/Contents 15 0 R"},
+      {{10,
+        "<</Subtype/Link/Rect[0 0 1 1]/P 3 0 R/IRT 12 0 R/A<</S/Hide/T[11 0 R 12 0 R 14 0 R]/Next["
+        "<</S/GoTo/D[4 0 R/Fit]/SD[16 0 R]>><</S/Thread/D 20 0 R/B 22 0 R>><</Root 1 0 R/Odd 5 0 R>>]>>>>"},
+       {11, "<</Subtype/Text/Rect[0 0 1 1]/Contents(mine)>>"},
+       {12, "<</Subtype/Text/Rect[0 0 1 1]/Contents(secret)>>"},
+       {13, "<</Subtype/Widget/Rect[0 0 1 1]/Parent 14 0 R>>"},
+       {14, "<</T(field)/V(secret)/Kids[13 0 R]>>"},
+       {15, streamOf("", "secret")},
+       {16, "<</S/P/P 16 0 R/Pg 4 0 R/Alt(secret)>>"},
+       {20, "<</F 21 0 R/I<</Title(secret)>>>>"},
+       {21, "<</T 20 0 R/N 22 0 R/V 22 0 R/P 3 0 R/R[0 0 1 1]>>"},
+       {22, "<</N 21 0 R/V 21 0 R/P 4 0 R/R[0 0 2 2]>>"}}));
+  putName(PDDocGetPageObjByNum(source, 2), atoms::Type, atoms::XObject);
+  const OpenDoc target(PDDocCreate());
+  insertPages(target, source, 0, 1);
+  EXPECT_EQ(savedBytes(target).find("secret"), std::string::npos);
+  EXPECT_EQ(show(onPage(target, 0, "Annots/0/A/T")), "[<Contents=(mine)> null null]");
+  EXPECT_EQ(show(onPage(target, 0, "Annots/0/P")), "p0");
+  EXPECT_EQ(show(onPage(target, 0, "B")), "[null]");
+}
+
+TEST(Merging, ThreadsKeepTheBeadsOfInsertedPages) {
+  const TestDoc source(
+      withPages("/Threads[20 0 R 24 0 R]",
+                {"/B[21 0 R]/AA<</O<</S/Thread/D 20 0 R>>>>", "/B[22 0 R]", "/B[23 0 R 25 0 R]"},
+                {{20, "<</F 21 0 R/I<</Title(story)>>>>"},
+                 {21, "<</T 20 0 R/N 23 0 R/V 22 0 R/P 3 0 R/R[1]>>"},
+                 {22, "<</N 23 0 R/V 23 0 R/P 4 0 R/R[2]>>"}, /* never leads back to the first */
+                 {23, "<</N 22 0 R/V 21 0 R/P 5 0 R/R[3]>>"},
+                 {24, "<</F 25 0 R>>"},
+                 {25, "<</N 25 0 R/V 25 0 R/P 5 0 R/R[4]>>"}}));
+  const TestDoc target(withPages("", {""}));
+  insertPages(target, source, 0, 2, kPDInsertThreads);
+  EXPECT_EQ(show(at(target.catalog(), "Threads")),
+            "[<F=<N=<N=^ R=[2] T=^ V=^> R=[1] T=^ V=<N=^ R=[2] T=^ V=^>> I=<Title=(story)>>]");
+  EXPECT_TRUE(KelObjEqual(onPage(target, 2, "B/0"), at(target.catalog(), "Threads/0/F/N")));
+  EXPECT_EQ(show(onPage(target, 2, "B/0/P")), "p2");
+  EXPECT_TRUE(KelObjEqual(onPage(target, 1, "AA/O/D"), at(target.catalog(), "Threads/0")));
+}
+
+TEST(Merging, OnlyActionsWithinTheDocumentFollowNewNames) {
+  const TestDoc source(withPages("/Dests<</x[3 0 R/Fit]/x.000[3 0 R/FitB]>>", {"/Annots[10 0 R]"},
+                                 {{10, "<</Subtype/Widget/Rect[0 0 1 1]/AA<</U 11 0 R>>>>"},
+                                  {11, "<</S/GoToR/D/x/Next[11 0 R<</S/GoTo/D(x)>>]>>"}}));
+  const TestDoc target(withPages("/Names<</Dests<</Names[(x)[3 0 R/Fit]]>>>>", {""}));
+  for (int i = 0; i < 120; ++i) insertPages(target, source, 0, 0, kPDInsertAll);
+  EXPECT_EQ(show(onPage(target, 1, "Annots/0/AA/U")), "<D=x Next=[^ <D=(x.001) S=GoTo>] S=GoToR>");
+  EXPECT_EQ(show(onPage(target, 120, "Annots/0/AA/U/Next/1/D")), "(x.120)");
+  EXPECT_EQ(show(at(target.catalog(), "Dests/x.120")), "[p120 Fit]");
+}
+
+Objects taggedTable(const std::string& role, const std::string& cell = "") {
+  return withPages(
+      "/StructTreeRoot 10 0 R/MarkInfo<</Marked true>>", {"/StructParents 7/Annots[13 0 R]"},
+      {{10, "<</Type/StructTreeRoot/K 11 0 R/RoleMap<</Cell+2/" + role +
+                "/Same/P>>/ClassMap<</Cell+2<</O/Layout>>/Wide[14 0 R]>>/IDTree<</Names[(h)11 0 R]>>"
+                "/ParentTree<</Nums[7[null 12 0 R]8 12 0 R]>>>>"},
+       {11, "<</S/Same/P 10 0 R/ID(h)/Pg 3 0 R/Lang(de)/K 12 0 R>>"},
+       {12,
+        "<</S/Cell+2/P 11 0 R/R 1/C[/Old/Wide 1/Cell+2 1]/A<</O/Table/Headers[(h)]/Far 3 0 R>>"
+        "/K[<</Type/MCR/MCID 1>><</Type/OBJR/Obj 13 0 R>>]" +
+            cell + ">>"},
+       {13, "<</Subtype/Link/Rect[0 0 1 1]/StructParent 8>>"},
+       {14, "<</O/Layout/Width 9>>"}});
+}
+
+TEST(Merging, ClashingRolesClassesAndIdsGetNewNames) {
+  const TestDoc target(taggedTable("TH"));
+  const TestDoc source(taggedTable("TD"));
+  insertPages(target, source);
+  const KelObj root = at(target.catalog(), "StructTreeRoot");
+  EXPECT_EQ(show(at(root, "RoleMap")), "<Cell+1=TD Cell+2=TH Same=P>");
+  EXPECT_EQ(show(at(root, "ClassMap/Wide+1")), "[<O=Layout Width=9>]");
+  EXPECT_EQ(show(at(root, "K/1")),
+            "<ID=(h+1) K=<A=<Headers=[(h+1)] O=Table> C=[Wide+1 Cell+1] K=[<MCID=1 Pg=p1> "
+            "<Obj=<StructParent=10> Pg=p1>] S=Cell+1> Lang=(de) Pg=p1 S=Same>");
+  EXPECT_TRUE(KelObjEqual(at(root, "IDTree/Names/3"), at(root, "K/1")));
+  EXPECT_TRUE(
+      KelObjEqual(findInParentTree(onPage(target, 1, "Annots/0"), atoms::StructParent), at(root, "K/1/K")));
+  EXPECT_TRUE(PDDocIsTagged(target));
+  insertPages(target, TestDoc(withPages("", {""})));
+  EXPECT_FALSE(PDDocIsTagged(target));
+}
+
+TEST(Merging, DamagedTagsLeaveThePagesWithTheirLabels) {
+  Objects labelled = taggedTable("TH");
+  labelled[1] = "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 10 0 R/PageLabels<</Nums[0<</S/r>>]>>>>";
+  const TestDoc target(labelled);
+  const std::string tags = show(at(target.catalog(), "StructTreeRoot/K/K/C"));
+  const TestDoc source(taggedTable("TD", "/Alt 5"));
+  EXPECT_RAISE(err::badStructure, PDDocInsertPages(target, kPDBeforeFirstPage, source, 0, 1, 0, nullptr,
+                                                   nullptr, nullptr, nullptr));
+  EXPECT_EQ(PDDocGetNumPages(target), 2);
+  EXPECT_EQ(show(onPage(target, 0, "StructParents")), "null");
+  EXPECT_EQ(show(at(target.catalog(), "StructTreeRoot/K/K/C")), tags);
+  EXPECT_EQ(lengthOf(at(target.catalog(), "StructTreeRoot/IDTree/Names")), 2);
+}
+
+TEST(Merging, LabelsOfLaterPagesMoveWithThem) {
+  const TestDoc target(withPages("/PageLabels<</Nums[0<</S/r>>1<</S/D/St 5>>]>>", {"", ""}));
+  const auto label = [&](int page) {
+    char text[20] = "";
+    PDDocGetLabelForPageNum(target, page, text, sizeof text);
+    return std::string(text);
+  };
+  PDDocInsertPages(target, 0, TestDoc(withPages("", {"", ""})), 0, 2, 0, nullptr, nullptr, nullptr, nullptr);
+  EXPECT_EQ(label(0) + label(3), "i5");
+}
+
+TEST(Merging, HiddenLayersStayHidden) {
+  const TestDoc source(withPages("/OCProperties<</OCGs[10 0 R 11 0 R]/D<</OFF[10 0 R 11 0 R]>>>>",
+                                 {"/Resources<</Properties<</L 10 0 R>>>>"},
+                                 {{10, "<</Type/OCG/Name(used)>>"}, {11, "<</Type/OCG/Name(unused)>>"}}));
+  for (bool replace : {false, true}) {
+    const TestDoc target(withPages("", {""}));
+    const BXCancelProc cancel = [](void*) -> BXBool { return true; };
+    if (replace)
+      PDDocReplacePages(target, 0, source, 0, 1, false, nullptr, nullptr, cancel, nullptr);
+    else
+      insertPages(target, source);
+    EXPECT_EQ(show(at(target.catalog(), "OCProperties/D/OFF")), "[<Name=(used)>]");
+    EXPECT_EQ(lengthOf(at(target.catalog(), "OCProperties/OCGs")), 1);
+  }
+}
+
+/* The client's monitor raises at each of its calls in turn. */
+TEST(Merging, AFailureAtAnyStepLeavesADocumentThatSaves) {
+  Objects objects = linkedPages;
+  objects[1].insert(2, "/Threads[20 0 R]");
+  objects[20] = "<</F 21 0 R>>";
+  objects[21] = "<</N 21 0 R/V 21 0 R/P 3 0 R/R[0 0 1 1]>>";
+  const TestDoc source(objects);
+  BXProgressMonitorProcs monitor = {};
+  monitor.size = sizeof monitor;
+  monitor.setCurrValue = [](int32_t, void* calls) {
+    require((*static_cast<int*>(calls))-- != 0, err::userCanceled);
+  };
+  int failures = 0;
+  for (;; ++failures) {
+    const TestDoc target(objects);
+    int calls = failures;
+    if (!attempt([&] {
+          PDDocInsertPages(target, 0, source, 0, 0, kPDInsertAll | kPDInsertThreads, &monitor, &calls,
+                           nullptr, nullptr);
+        }))
+      break;
+    const MemoryFile file(savedBytes(target));
+    const OpenDoc saved(PDDocOpenFromBXFile(file, nullptr, false));
+    ASSERT_EQ(PDDocGetNumPages(saved), 2);
+    EXPECT_EQ(show(onPage(saved, 1, "StructParents")), "1");
+    EXPECT_EQ(lengthOf(at(target.catalog(), "Threads")), 1);
+    EXPECT_TRUE(KelObjEqual(at(target.catalog(), "Outlines/Last"), at(target.catalog(), "Outlines/First")));
+  }
+  EXPECT_EQ(failures, 8);
+}
+
+TEST(Merging, ReplacingKeepsThePageAndAddsNewNotes) {
+  const TestDoc target(
+      withPages("", {"/Contents 10 0 R/Rotate 90/Annots[<</Contents(both)>>]", "/Contents 10 0 R"},
+                {{10, streamOf("", "old")}}));
+  const TestDoc source(withPages("", {"/Contents 10 0 R/Annots[11 0 R 12 0 R 13 0 R 14 0 R]"},
+                                 {{10, streamOf("/New true", "")},
+                                  {11, "<</Subtype/Text/Rect[0 0 1 1]/Contents(both)>>"},
+                                  {12, "<</Subtype/Text/Rect[0 0 1 1]/Contents(new)/Popup 13 0 R/P 3 0 R>>"},
+                                  {13, "<</Subtype/Popup/Rect[0 0 1 1]/Parent 12 0 R/Open true>>"},
+                                  {14, "<</Subtype/Ink/Rect[0 0 1 1]/Contents(ink)>>"}}));
+  const KelObj page = PDDocGetPageObjByNum(target, 0);
+  PDDocReplacePages(target, 0, source, 0, 1, true, nullptr, nullptr, nullptr, nullptr);
+  EXPECT_EQ(show(at(page, "Annots")), "[<Contents=(both)> <Open=true> <Contents=(new) Popup=<Open=true>>]");
+  EXPECT_EQ(show(at(page, "Annots/2/P")) + show(at(page, "Contents/New")) + show(at(page, "Rotate")),
+            "p0true0");
+  EXPECT_TRUE(isStream(onPage(target, 1, "Contents")));
 }
 
 }  // namespace

@@ -3,18 +3,16 @@
 
 #include <gtest/gtest.h>
 
-#include "document/pdf.h"
 #include "editing/optimize/font_merging.h"
+#include "editing/small_documents.h"
+#include "fonts/cff/merge.h"
+#include "fonts/cff/writer.h"
 #include "objects/accessors.h"
 #include "objects/dictionary.h"
 #include "objects/type_tests.h"
 
 namespace tovk {
 namespace {
-
-std::string streamOf(const std::string& entries, const std::string& data) {
-  return "<<" + entries + "/Length " + std::to_string(data.size()) + ">>stream\n" + data + "\nendstream";
-}
 
 /* The number of the object that the keys lead to from the page. */
 int numberAt(PDDoc doc, std::initializer_list<const char*> keys) {
@@ -60,6 +58,150 @@ TEST(Optimizing, FontsShareAnEncodingOnlyWhenItIsTheSame) {
   };
   EXPECT_EQ(encoding("A"), encoding("B"));
   EXPECT_EQ(encoding("C"), 9);
+}
+
+TEST(Optimizing, FormsWithTheSameOperatorsKeepTheirOwnImages) {
+  const auto image = [](const char* pixel) { return streamOf("/Subtype/Image", pixel); };
+  const TestDoc doc(withPages(
+      "", {"/Resources 10 0 R", "/Resources 11 0 R", "/Resources<</ColorSpace<</A 16 0 R/B 17 0 R>>>>"},
+      {{10, "<</XObject<</F 12 0 R/I 14 0 R>>>>"},
+       {11, "<</XObject<</F 13 0 R/I 15 0 R>>>>"},
+       {12, streamOf("/Subtype/Form/Resources 10 0 R", "/I Do")},
+       {13, streamOf("/Subtype/Form/Resources 11 0 R", "/I Do")},
+       {14, image("a")},
+       {15, image("b")},
+       {16, "[[1] 2]"},
+       {17, "[[1 2]]"}}));
+  PDDocRemoveDuplicateObjects(doc, {});
+  EXPECT_EQ(KelObjGetID(onPage(doc, 1, "Resources/XObject/F")), 13);
+  EXPECT_EQ(KelObjGetID(onPage(doc, 2, "Resources/ColorSpace/B")), 17);
+}
+
+TEST(Optimizing, ADocumentMergedWithItselfIsLittleLarger) {
+  std::string noise;
+  for (uint32_t state = 1; noise.size() < 40000; state = state * 1664525 + 1013904223)
+    noise += char(state >> 24);
+  const TestDoc doc(
+      withPages("", {"/Contents[10 0 R 10 0 R]/Resources<</XObject<</I 11 0 R>>/Font<</F 12 0 R>>>>"},
+                {{10, streamOf("", noise)},
+                 {11, streamOf("/Subtype/Image", noise + "image")},
+                 {12, "<</Type/Font/Subtype/Type1/BaseFont/ABCDEF+X/FontDescriptor 13 0 R>>"},
+                 {13, "<</Type/FontDescriptor/FontName/ABCDEF+X/FontFile 14 0 R>>"},
+                 {14, streamOf("", noise + "font")}}));
+  const size_t before = savedBytes(doc).size();
+  for (int i = 0; i < 10; ++i) insertPages(doc, doc, 0, 1);
+  const uint32_t all = kPDSaveMergeFonts | kPDSaveRemoveDuplicates | kPDSaveConsolidateBackgrounds;
+  EXPECT_LT(savedBytes(doc, all).size(), before + before / 20);
+}
+
+TEST(Optimizing, ContentsGetFlate) {
+  const std::string hex = "/Filter/ASCIIHexDecode";
+  const TestDoc doc(
+      withPages("",
+                {"/Contents 10 0 R", "/Contents[10 0 R 11 0 R 99 0 R]", "/Contents[11 0 R]",
+                 "/Contents 10 0 R/Annots[<</Subtype/TrapNet/Rect[0 0 1 1]>>]", "/Contents 12 0 R"},
+                {{10, streamOf(hex, std::string(2050, '2') + ">")},
+                 {11, streamOf(hex, "7120>")},
+                 {12, streamOf("/F(/etc/passwd)", "")}}));
+  PDDocConsolidatePageBackgrounds(doc, 100, {});
+  EXPECT_EQ(show(onPage(doc, 0, "Contents/Filter")), "FlateDecode");
+  EXPECT_TRUE(KelObjEqual(onPage(doc, 0, "Contents"), onPage(doc, 1, "Contents/0")));
+  EXPECT_FALSE(KelObjEqual(onPage(doc, 2, "Contents"), onPage(doc, 1, "Contents/1")))
+      << "short ones are not shared";
+  EXPECT_TRUE(Description(onPage(doc, 2, "Contents")).text.ends_with(">>q "));
+  EXPECT_EQ(KelObjGetID(onPage(doc, 3, "Contents")), 10);
+  EXPECT_EQ(KelObjGetID(onPage(doc, 4, "Contents")), 12);
+
+  const TestDoc damaged(withPages("", {"/Contents 10 0 R", "/Contents[5]"}, {{10, streamOf("", "q")}}));
+  EXPECT_RAISE(err::badParameter, PDDocConsolidatePageBackgrounds(damaged, 0, {}));
+  EXPECT_EQ(KelObjGetID(onPage(damaged, 0, "Contents")), 10);
+}
+
+/* A page with one Type 0 font. */
+Objects pageWithCIDFont(const std::string& entries, const std::string& descriptor = "/FontFile2 7 0 R") {
+  return pageWith(
+      "/Font<</F 4 0 R>>",
+      {{4, "<</Type/Font/Subtype/Type0/BaseFont/X/Encoding/Identity-H/DescendantFonts[5 0 R]>>"},
+       {5,
+        "<</Type/Font/Subtype/CIDFontType2/BaseFont/X/CIDSystemInfo<</Registry(A)/Ordering(B)/Supplement 0>>"
+        "/FontDescriptor 6 0 R" +
+            entries + ">>"},
+       {6, "<</Type/FontDescriptor/FontName/X" + descriptor + ">>"},
+       {7, streamOf("", "program")}});
+}
+
+TEST(Optimizing, CIDFontsMergeOnlyWhenTheirTextStaysInPlace) {
+  const struct {
+    const char *first, *second, *key, *merged; /* null: they stay apart */
+    const char* secondDescriptor = "/FontFile2 7 0 R";
+  } cases[] = {
+      {"/W[10[500 600]]", "/W[11[600]12[700.25]20 99 5]", "W", "[10 [500 600 700.25] 20 99 5]"},
+      {"/W2[10[-1000 500 880]]", "/W2[11 11 -1000 500 880 13[-1000 500 880]]", "W2",
+       "[10 11 -1000 500 880 13 13 -1000 500 880]"},
+      {"/DW 1000", "", "DW", "1000"},
+      {"/DW 500", "", "", nullptr},
+      {"", "/DW2[880 -900]", "", nullptr},
+      {"/W[10 20 500]", "/W[15[501]]", "", nullptr},
+      {"/W[10[500]]", "/W[11(x)]", "", nullptr},
+      {"/CIDToGIDMap/Identity", "/CIDToGIDMap 7 0 R", "", nullptr},
+      {"", "", "", nullptr, "/FontFile2 7 0 R/Flags 4"},
+      {"", "", "", nullptr, ""},
+  };
+  for (const auto& test : cases) {
+    SCOPED_TRACE(std::string(test.first) + " " + test.second + " " + test.secondDescriptor);
+    const TestDoc target(pageWithCIDFont(test.first));
+    insertPages(target, TestDoc(pageWithCIDFont(test.second, test.secondDescriptor)));
+    const KelObj font = onPage(target, 1, "Resources/Font/F/DescendantFonts/0");
+    EXPECT_EQ(KelObjGetID(font) == 5, test.merged != nullptr);
+    if (!test.merged) continue;
+    EXPECT_EQ(show(at(font, test.key)), test.merged);
+  }
+}
+
+/* A page with a CFF font that has these glyphs. */
+Objects pageWithSubset(const std::string& tag, std::initializer_list<const char*> names,
+                       const std::string& glyphs) {
+  FontTopDict top;
+  top.FDArray.resize(1);
+  top.name = (tag + "+X").c_str();
+  CffWrite writer(false);
+  writer.MergeFDs(top.FDArray);
+  for (const char* name : names) {
+    FontGlyphInfo info;
+    info.name = name;
+    GlyphCallbacks& glyph = writer;
+    glyph.Begin(info);
+    glyph.Width(500);
+    glyph.Move({0, 0});
+    glyph.Line({double(name[0]), 9});
+    glyph.End();
+  }
+  const Vector<uint8_t> program = writer.Write(std::move(top));
+  return pageWith(
+      "/Font<</F 4 0 R>>",
+      {{4, "<</Type/Font/Subtype/Type1/BaseFont/" + tag + "+X/FontDescriptor 5 0 R>>"},
+       {5, "<</Type/FontDescriptor/FontName/" + tag + "+X/FontFile3 6 0 R/CharSet(" + glyphs + ")>>"},
+       {6, streamOf("/Subtype/Type1C", std::string(program.begin(), program.end()))}});
+}
+
+TEST(Optimizing, SubsetsShareOneProgram) {
+  const TestDoc target(pageWithSubset("AAAAAA", {".notdef", "a", "b"}, "/a/b"));
+  const TestDoc source(pageWithSubset("BBBBBB", {".notdef", "b", "c"}, "/c/b"));
+  insertPages(target, source);
+  const KelObj font = onPage(target, 1, "Resources/Font/F");
+  const KelObj program = at(font, "FontDescriptor/FontFile3");
+  EXPECT_EQ(show(font),
+            "<BaseFont=AAAAAA+X FontDescriptor=<CharSet=(/a/b/c) FontFile3=stream FontName=AAAAAA+X>>");
+  Vector<uint8_t> bytes(1000);
+  bytes.resize(KelStreamGetDataStm(program, KelStmModeDecoded)->Read(bytes.data(), bytes.size()));
+  EXPECT_EQ(CffRead(bytes)->glyphs.size(), 4u);
+  insertPages(target, source);
+  EXPECT_TRUE(KelObjEqual(onPage(target, 2, "Resources/Font/F/FontDescriptor/FontFile3"), program));
+
+  for (int round = 0; round < 100 && PDDocHasMergedFontRec(target); ++round) BXMemoryPurgeRound(1);
+  EXPECT_FALSE(PDDocHasMergedFontRec(target));
+  insertPages(target, source);
+  EXPECT_EQ(KelObjGetID(onPage(target, 3, "Resources/Font/F/FontDescriptor")), 5);
 }
 
 }  // namespace

@@ -5,12 +5,8 @@
 namespace tovk {
 namespace {
 
-KelObj indirectCopy(KelDoc doc, KelObj dict) {
-  const KelObj copy = KelNewDict(doc, true, 0);
-  for (const DictEntry& entry : dictEntries(dict))
-    KelDictPutKey(copy, entry.key, shareable(doc, entry.value));
-  return copy;
-}
+/* A page is the one copy that leads to objects which the target had before. */
+bool canBeField(KelObj obj) { return isDict(obj) && nameOf(obj, atoms::Type) != atoms::Page; }
 
 /* Adds the widget and those of its ancestors that are new to `reached` and `fields`. */
 void climb(KelObj widget, Visited& reached, Vector<KelObj>& fields) {
@@ -19,55 +15,47 @@ void climb(KelObj widget, Visited& reached, Vector<KelObj>& fields) {
   for (KelObj node = widget; isDict(node) && reached.first(node); node = KelDictGet(node, atoms::Parent)) {
     fields.push_back(node);
     const KelObj parent = KelDictGet(node, atoms::Parent);
-    if (!isDict(parent) || !chain.first(parent))
+    if (!canBeField(parent) || !chain.first(parent))
       KelDictRemove(node, atoms::Parent);
     else if (!parent.indirect)
-      KelDictPut(node, atoms::Parent, indirectCopy(KelObjGetDoc(node), parent));
+      KelDictPut(node, atoms::Parent, indirectCopy(parent));
   }
 }
 
-/* An action may still refer to a field that was cut off: it must not carry the field's value. */
-void eraseValues(KelObj field, const Visited& reached) {
-  walkTree(field, [&](KelObj node, Vector<KelObj>& kids) {
-    if (!isDict(node) || reached.contains(node)) return true;
-    for (KelObj kid : elementsOf(KelDictGet(node, atoms::Kids))) kids.push_back(kid);
-    for (const char* key : {"V", "DV", "RV", "AP", "AS", "Kids"}) KelDictRemoveKeyString(node, key);
-    return true;
-  });
+/* The kids keep their order, which is that of a button's export values. */
+void keepOwnKids(KelObj field, const Visited& reached, Visited& listed) {
+  const KelObj kids = KelDictGet(field, atoms::Kids);
+  KelDictRemove(field, atoms::Kids);
+  if (!listed.first(kids)) return;
+  for (KelObj kid : elementsOf(kids))
+    if (reached.contains(kid) && KelObjEqual(entryOf(kid, atoms::Parent), field) && listed.first(kid))
+      append(ensureArray(field, atoms::Kids, false), kid);
 }
 
 }  // namespace
 
 Vector<KelObj> widgetsOnPages(PDDoc doc, int32_t first, int32_t count) {
   Vector<KelObj> widgets;
+  Visited lists;
   for (int32_t index = first; index < first + count; ++index) {
     const KelObj annots = arrayOf(PDPageTreeFindPageObj(doc->pagesRoot, index), atoms::Annots);
+    if (!lists.first(annots)) continue;
     for (int32_t i = 0; i < lengthOf(annots); ++i) {
       const KelObj annot = KelArrayGet(annots, i);
-      if (!isDict(annot) || nameOf(annot, atoms::Subtype) != atoms::Widget) continue;
-      if (!annot.indirect) KelArrayPut(annots, i, indirectCopy(doc->kel, annot));
+      if (!canBeField(annot) || nameOf(annot, atoms::Subtype) != atoms::Widget) continue;
+      if (!annot.indirect) KelArrayPut(annots, i, indirectCopy(annot));
       widgets.push_back(KelArrayGet(annots, i));
     }
   }
   return widgets;
 }
 
-Vector<KelObj> pruneToWidgets(const Vector<KelObj>& widgets) {
+Vector<KelObj> makeFieldTrees(const Vector<KelObj>& widgets) {
   Visited reached;
   Vector<KelObj> fields;
   for (KelObj widget : widgets) climb(widget, reached, fields);
   Visited listed;
-  for (KelObj field : fields) { /* the order of kids matters to Opt */
-    Vector<KelObj> kept;
-    for (KelObj kid : elementsOf(KelDictGet(field, atoms::Kids))) {
-      if (!reached.contains(kid))
-        eraseValues(kid, reached);
-      else if (KelObjEqual(entryOf(kid, atoms::Parent), field) && listed.first(kid))
-        kept.push_back(kid);
-    }
-    KelDictRemove(field, atoms::Kids);
-    for (KelObj kid : kept) append(ensureArray(field, atoms::Kids, false), kid);
-  }
+  for (KelObj field : fields) keepOwnKids(field, reached, listed);
   Vector<KelObj> roots;
   for (KelObj field : fields) {
     const KelObj parent = KelDictGet(field, atoms::Parent);

@@ -1,4 +1,4 @@
-/* The fields that inserted pages bring. A copied widget brings its ancestors, and they all their kids. */
+/* The fields that inserted pages bring: their widgets, and the fields above those. */
 #pragma once
 
 #include "editing/merge/context.h"
@@ -8,8 +8,8 @@ namespace tovk {
 /* The widgets of `count` pages from `first` on. Direct ones are made indirect. */
 Vector<KelObj> widgetsOnPages(PDDoc doc, int32_t first, int32_t count);
 
-/* Leaves in Kids exactly what leads to these widgets, cuts loops of Parent, and returns the top-level fields.
- */
-Vector<KelObj> pruneToWidgets(const Vector<KelObj>& widgets);
+/* Makes trees of the widgets and their ancestors, whatever the file says: Parent is cut where it loops, and
+ * Kids lists exactly what has the field as its Parent. Returns the top-level fields. */
+Vector<KelObj> makeFieldTrees(const Vector<KelObj>& widgets);
 
 }  // namespace tovk

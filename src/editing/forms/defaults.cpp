@@ -1,83 +1,118 @@
 #include "editing/forms/defaults.h"
 
-#include "fonts/encodings/tables.h"
+#include "editing/forms/default_appearance.h"
+#include "editing/forms/default_fonts.h"
+#include "editing/free_numbers.h"
+#include "editing/optimize/font_absorption.h"
+#include "objects/names.h"
+#include "support/strings.h"
 
 namespace tovk {
 namespace {
 
-/* PDFDocEncoding, as its differences from the standard encoding. */
-KelObj newDefaultEncoding(KelDoc doc) {
-  const KelObj encoding = KelNewDict(doc, true, 0);
-  putName(encoding, atoms::Type, atoms::Encoding);
-  const KelObj differences = ensureArray(encoding, atoms::Differences, false);
-  const auto glyphName = [](NamedEncoding table, int32_t code) {
-    const char* name = glyphNamesOf(table)[static_cast<size_t>(code)];
-    return atomFromText(name && *name ? name : ".notdef");
-  };
-  int32_t nextCode = -1;
-  for (int32_t code = 0; code <= UINT8_MAX; ++code) {
-    const BXAtom name = glyphName(NamedEncoding::pdfDoc, code);
-    if (name == glyphName(NamedEncoding::standard, code)) continue;
-    if (code != nextCode) append(differences, KelNewInteger(doc, false, code));
-    append(differences, KelNewName(doc, false, name));
-    nextCode = code + 1;
-  }
-  return encoding;
+constexpr double oldestFormVersion = 0xCCCB / 65536.0;
+constexpr std::string_view defaultAppearance = "/Helv 0 Tf 0 g ";
+
+/* Forms have many slightly different dictionaries for the same standard font, so the name decides. */
+bool sameTypeface(KelObj a, KelObj b) {
+  const std::optional<PDMFFontName> first = PDMFSplitFontName(entryOf(a, atoms::BaseFont));
+  const std::optional<PDMFFontName> second = PDMFSplitFontName(entryOf(b, atoms::BaseFont));
+  return !first || !second || first->baseName == second->baseName;
 }
 
-KelObj newStandardFont(KelDoc doc, const char* resourceName, const char* baseFont) {
-  const KelObj font = KelNewDict(doc, true, 0);
-  putName(font, atoms::Type, atoms::Font);
-  putName(font, atoms::Subtype, atoms::Type1);
-  putName(font, atoms::Name, atomFromText(resourceName));
-  putName(font, atoms::BaseFont, atomFromText(baseFont));
-  return font;
-}
-
-int32_t quaddingOf(KelObj form) { return asInteger(KelDictGetKeyString(form, "Q")).value_or(0); }
+KelObj defaultFontsOf(KelObj form) { return dictOf(dictOf(form, atoms::DR), atoms::Font); }
 
 }  // namespace
 
-KelObj newDefaultTextFont(KelDoc doc) {
-  const KelObj font = newStandardFont(doc, "Helv", "Helvetica");
-  KelDictPut(font, atoms::Encoding, newDefaultEncoding(doc));
-  return font;
+KelObj FormGetFormDict(PDDoc doc) { return dictOf(doc->catalog, atoms::AcroForm); }
+
+bool FormIsFormDict(KelObj form) {
+  return isDict(form) && asNumber(KelDictGet(form, atoms::AcroForm)).value_or(1) >= oldestFormVersion;
 }
 
 KelObj FormCreateFormDict(PDMergeCtx& context, KelObj sourceForm) {
-  const KelDoc doc = context.target->kel;
-  const KelObj form = KelNewDict(doc, true, 0);
-  ensureArray(form, atoms::Fields, false);
-  for (const char* key : {"DA", "Q"}) context.copyEntry(sourceForm, form, atomFromText(key));
-  if (!KelDictKnownKeyString(form, "DA")) {
-    mergeDefaultResources(context, sourceForm, form);
-    const KelObj fonts = ensureDictEntry(ensureDictEntry(form, atoms::DR), atoms::Font);
-    if (!KelDictKnownKeyString(fonts, "Helv")) KelDictPutKeyString(fonts, "Helv", newDefaultTextFont(doc));
-    if (!KelDictKnownKeyString(fonts, "ZaDb"))
-      KelDictPutKeyString(fonts, "ZaDb", newStandardFont(doc, "ZaDb", "ZapfDingbats"));
-    putString(form, atomFromText("DA"), "/Helv 0 Tf 0 g ");
-  }
-  KelDictPut(context.target->catalog, atoms::AcroForm, form);
+  const PDDoc doc = context.target;
+  if (isNull(FormGetFormDict(doc))) KelDictPut(doc->catalog, atoms::AcroForm, KelNewDict(doc->kel, true, 0));
+  const KelObj form = FormGetFormDict(doc);
+  KelDictRemove(form, atoms::AcroForm);
+  const BXAtom appearance = atomOf(FieldKey::DA);
+  if (KelDictKnown(form, appearance)) return form;
+  if (lengthOf(KelDictGet(form, atoms::Fields)) == 0)
+    context.copyEntry(sourceForm, form, atomOf(FieldKey::Q));
+  if (isString(KelDictGet(sourceForm, appearance)))
+    context.copyEntry(sourceForm, form, appearance);
+  else
+    putString(form, appearance, defaultAppearance);
   return form;
 }
 
-void mergeDefaultResources(PDMergeCtx& context, KelObj sourceForm, KelObj form) {
+void supplyDefaultFont(KelObj form) {
+  const String appearance(stringBytes(KelDictGet(form, atomOf(FieldKey::DA))));
+  if (const std::optional<AppearanceFont> font = findAppearanceFont(appearance))
+    addDefaultFont(form, font->resourceName);
+}
+
+DefaultResourceMerge::DefaultResourceMerge(PDMergeCtx& context, KelObj sourceForm, KelObj form)
+    : context_(context), sourceForm_(sourceForm) {
+  if (context.source == context.target) return;
+  Visited categories;
   for (const DictEntry& category : dictEntries(dictOf(sourceForm, atoms::DR))) {
+    if (!isDict(category.value) || !categories.first(category.value)) continue;
+    const KelObj resources = ensureDictEntry(ensureDictEntry(form, atoms::DR), KelNameValue(category.key));
     for (const DictEntry& resource : dictEntries(category.value)) {
-      const KelObj resources = ensureDictEntry(ensureDictEntry(form, atoms::DR), KelNameValue(category.key));
-      const BXAtom name = KelNameValue(resource.key);
-      if (!KelDictKnown(resources, name)) KelDictPut(resources, name, context.copy(resource.value));
+      const KelObj present = KelDictGetKey(resources, resource.key);
+      if (isNull(present))
+        KelDictPutKey(resources, resource.key, context.copy(resource.value));
+      else if (isName(category.key, atoms::Font) && !sameTypeface(present, resource.value))
+        addFont(resources, String(KelNameGetString(resource.key)), resource.value);
     }
   }
 }
 
-void keepFormDefaults(PDMergeCtx& context, KelObj sourceForm, KelObj form, KelObj field) {
-  const BXAtom appearance = atomFromText("DA");
-  if (!KelDictKnown(field, appearance) &&
-      stringBytes(KelDictGet(sourceForm, appearance)) != stringBytes(KelDictGet(form, appearance)))
-    context.copyEntry(sourceForm, field, appearance);
-  if (!KelDictKnownKeyString(field, "Q") && quaddingOf(sourceForm) != quaddingOf(form))
-    putInteger(field, atomFromText("Q"), quaddingOf(sourceForm));
+/* Under the first of name+1, name+2 ... that is free, or has this typeface from an earlier insertion. */
+void DefaultResourceMerge::addFont(KelObj fonts, const String& name, KelObj font) {
+  const auto suffix = [](int64_t number) { return '+' + toString(number); };
+  const int64_t number = findFreeNumber(1, [&](int64_t tried) {
+    const String candidate = name + suffix(tried);
+    const KelObj present = KelDictGetKeyString(fonts, candidate.c_str());
+    return KelDictKnownKeyString(defaultFontsOf(sourceForm_), candidate.c_str()) ||
+           (!isNull(present) && !sameTypeface(present, font));
+  });
+  const String newName = name + suffix(number);
+  if (!KelDictKnownKeyString(fonts, newName.c_str()))
+    KelDictPutKeyString(fonts, newName.c_str(), context_.copy(font));
+  fontSuffixes_[name] = suffix(number);
+}
+
+/* Returns `appearance` itself when its font keeps its name. */
+KelObj DefaultResourceMerge::withNewFontName(KelObj appearance) {
+  if (fontSuffixes_.empty() || !isString(appearance)) return appearance;
+  const auto [known, isFirst] = appearances_.emplace(KelObjIdentity(appearance), appearance);
+  if (!isFirst) return known->second;
+  String text(stringBytes(appearance));
+  const std::optional<AppearanceFont> font = findAppearanceFont(text);
+  const auto suffix = font ? fontSuffixes_.find(font->resourceName) : fontSuffixes_.end();
+  if (suffix == fontSuffixes_.end()) return appearance;
+  const KelObj renamed = newString(context_.target->kel, text.insert(font->end, suffix->second));
+  return known->second = appearance.indirect ? indirectCopy(renamed) : renamed;
+}
+
+InheritedValues DefaultResourceMerge::inheritedValues() {
+  InheritedValues values = InheritedValues::ofForm(sourceForm_);
+  values[FieldKey::DA] = withNewFontName(context_.copy(values[FieldKey::DA]));
+  values[FieldKey::Q] = context_.copy(values[FieldKey::Q]);
+  return values;
+}
+
+void DefaultResourceMerge::renameFontsIn(KelObj root) {
+  if (fontSuffixes_.empty()) return;
+  walkTree(root, [&](KelObj field, Vector<KelObj>& kids) {
+    const KelObj appearance = KelDictGet(field, atomOf(FieldKey::DA));
+    const KelObj renamed = withNewFontName(appearance);
+    if (!sameBits(renamed, appearance)) KelDictPut(field, atomOf(FieldKey::DA), renamed);
+    for (KelObj kid : elementsOf(KelDictGet(field, atoms::Kids))) kids.push_back(kid);
+    return true;
+  });
 }
 
 }  // namespace tovk

@@ -1,46 +1,57 @@
 #include "editing/forms/field_joiner.h"
 
 #include "document/text_strings.h"
+#include "editing/merge/field_kids.h"
 #include "objects/deep_equal.h"
 
 namespace tovk {
 namespace {
 
-constexpr const char* inheritableKeys[] = {"FT", "Ff", "V",  "DV",  "DA",    "Q",
-                                           "DR", "OH", "VT", "Opt", "MaxLen"};
-/* What belongs to a field as a whole, and not to one of its widgets. */
-constexpr const char* fieldKeys[] = {"T",  "FT", "Ff",  "V",      "DV", "TU",
-                                     "TM", "RV", "Opt", "MaxLen", "I",  "TI"};
-constexpr const char* sharedLookKeys[] = {"DA", "Q", "DR", "OH", "VT"};
+/* Entries of a field as a whole that its kids do not inherit. */
+constexpr const char* ownFieldKeys[] = {"T", "TU", "TM", "RV", "I", "TI"};
+/* The triggers in AA that belong to a field, and not to a widget. */
 constexpr BXAtom fieldTriggers[] = {atoms::F, atoms::K, atoms::V, atoms::C};
 
-/* Stores in the field what it inherits, before it leaves its ancestors. */
-void keepInherited(KelDoc doc, KelObj field) {
-  for (const char* name : inheritableKeys) {
-    const BXAtom key = atomFromText(name);
-    if (!KelDictKnown(field, key)) KelDictPut(field, key, shareable(doc, inheritedEntry(field, key)));
-  }
+bool hasKids(KelObj field) { return lengthOf(entryOf(field, atoms::Kids)) > 0; }
+
+bool hasNamedKids(KelObj field) {
+  for (KelObj kid : elementsOf(entryOf(field, atoms::Kids)))
+    if (!stringBytes(entryOf(kid, atoms::T)).empty()) return true;
+  return false;
 }
 
-/* Moves the actions of a field off its widget: to `field`, or nowhere when that is null. */
-void moveFieldActions(KelDoc doc, KelObj widget, KelObj field) {
-  const KelObj actions = dictOf(widget, atoms::AA); /* other widgets may share it */
-  KelObj rest = kelNullObj;
-  for (const DictEntry& entry : dictEntries(actions)) {
-    const KelObj action = shareable(doc, entry.value);
-    if (std::count(std::begin(fieldTriggers), std::end(fieldTriggers), KelNameValue(entry.key))) {
-      if (!isNull(field)) KelDictPutKey(ensureDictEntry(field, atoms::AA), entry.key, action);
-      continue;
-    }
-    if (isNull(rest)) rest = KelNewDict(doc, false, 0);
-    KelDictPutKey(rest, entry.key, action);
-  }
-  KelDictPut(widget, atoms::AA, rest);
+BXAtom typeIn(const InheritedValues& values) {
+  return isName(values[FieldKey::FT]) ? KelNameValue(values[FieldKey::FT]) : BXAtomNull;
 }
 
-void setPartialName(KelDoc doc, KelObj field, const String& name) {
+/* Whether a field with these values cannot be the one that the record stands for. */
+bool clashes(const FormFieldRec& record, KelObj field, const InheritedValues& values) {
+  if (hasNamedKids(field)) return record.isTerminal();
+  if (record.hasNamedKids && !record.hasWidgets) return true;
+  const BXAtom type =
+      typeIn(hasKids(field) ? values.with(KelArrayGet(entryOf(field, atoms::Kids), 0)) : values);
+  return type != BXAtomNull && record.fieldType != BXAtomNull && type != record.fieldType;
+}
+
+void setPartialName(KelObj field, std::span<const String> parts) {
+  String name;
+  for (const String& part : parts) name += name.empty() ? part : '.' + part;
   const TextHolder text(BXTextFromUnicode(name.c_str(), kBXTextUTF8));
-  KelDictPut(field, atoms::T, stringFromText(doc, text.get()));
+  KelDictPut(field, atoms::T, stringFromText(KelObjGetDoc(field), text.get()));
+}
+
+/* Takes the actions for which `isTaken` holds off a widget. It gets a new AA, since others may share the old.
+ */
+template <class IsTaken>
+void removeFieldActions(KelObj widget, IsTaken&& isTaken) {
+  const KelObj actions = dictOf(widget, atoms::AA);
+  KelObj rest = kelNullObj;
+  for (BXAtom trigger : fieldTriggers) {
+    if (isNull(entryOf(actions, trigger)) || !isTaken(trigger)) continue;
+    if (isNull(rest)) rest = KelObjCopy(actions, KelObjGetDoc(widget), false);
+    KelDictRemove(rest, trigger);
+  }
+  if (!isNull(rest)) KelDictPut(widget, atoms::AA, dictEntries(rest).empty() ? kelNullObj : rest);
 }
 
 /* A check box or radio button shows the state that the value names, if it has it. */
@@ -51,125 +62,250 @@ void applyValue(KelObj widget, KelObj value) {
   putName(widget, atoms::AS, hasState ? KelNameValue(value) : atomFromText("Off"));
 }
 
+/* No value means an empty text, or a button that is off. */
+bool isBlank(KelObj value) {
+  return isNull(value) || isName(value, atomFromText("Off")) ||
+         (isString(value) && stringBytes(value).empty());
+}
+
 }  // namespace
 
-void FieldJoiner::add(KelObj root) {
-  pending_ = {{root, kelNullObj, {}}};
-  for (size_t i = 0; i < pending_.size(); ++i) {
-    const BXErrorCode error = attempt([&] { place(pending_[i]); });
-    if (error) PDDocNoteError(doc_, error, nullptr);
+void FieldJoiner::add(KelObj root, const InheritedValues& defaults) {
+  for (pending_.push_back({root, &index_.root(), defaults.with(root)}); !pending_.empty();) {
+    const Arrival arrival = pending_.front();
+    pending_.pop_front();
+    if (const BXErrorCode error = attempt([&] { place(arrival); })) reject(arrival.field, error);
   }
 }
 
-void FieldJoiner::place(Arrival arrival) {
-  const KelObj field = arrival.field;
-  String partial = partialName(field);
-  const bool terminal = isTerminalField(field);
-  if (partial.empty()) { /* a widget without any name stays on its page, outside the form */
-    if (!terminal) return queueKids(field, arrival.parent, arrival.parentName);
-    if (!isNull(arrival.parent)) attach(field, arrival.parent);
-    return;
+/* ---- Fields ---- */
+
+void FieldJoiner::place(const Arrival& arrival) {
+  const Vector<String> names = partialNames(arrival.field);
+  if (names.empty()) return placeNameless(arrival);
+  Vector<FormFieldRec*> path;
+  for (const String& name : names)
+    path.push_back(&index_.FormFieldRecRegister(path.empty() ? *arrival.parent : *path.back(), name));
+  FormFieldRec& record = *path.back();
+  if (!record.exists()) return placeNew(arrival, names, path);
+
+  if (clashes(record, arrival.field, arrival.values)) {
+    require(record.isNew, err::badParameter);
+    return adopt(arrival, index_.newRecord()); /* the old form had them side by side too */
   }
-  const String name = joinNames(arrival.parentName, partial);
-  const auto existing = index_.find(name);
-  if (existing == index_.end()) {
-    if (!descendDottedName(arrival, partial)) return reject(field);
-    attach(field, arrival.parent);
-    index_.emplace(name, field);
-    if (!terminal) queueKids(field, field, name);
-  } else if (terminal != isTerminalField(existing->second)) {
-    reject(field);
-  } else if (terminal) {
-    join(existing->second, field);
-  } else {
-    queueKids(field, existing->second, name);
-  }
+  index_.assign(arrival.field, record);
+  if (hasKids(arrival.field)) return queueKids(arrival, record, true);
+  joinWidget(arrival, record);
 }
 
-/* Finds or makes the ancestors that a name like a.b.c stands for. False when one is a terminal field. */
-bool FieldJoiner::descendDottedName(Arrival& arrival, String& partial) {
-  for (size_t dot; (dot = partial.find('.')) != String::npos && dot > 0 && dot + 1 < partial.size();) {
-    const String part = partial.substr(0, dot);
-    partial.erase(0, dot + 1);
-    arrival.parentName = joinNames(arrival.parentName, part);
-    if (!index_.contains(arrival.parentName)) {
-      const KelObj ancestor = KelNewDict(doc_->kel, true, 0);
-      setPartialName(doc_->kel, ancestor, part);
-      attach(ancestor, arrival.parent);
-      index_.emplace(arrival.parentName, ancestor);
-    } else if (isTerminalField(index_[arrival.parentName])) {
-      return false;
+/* A widget without any name stays on its page, outside the form. */
+void FieldJoiner::placeNameless(const Arrival& arrival) {
+  FormFieldRec& parent = *arrival.parent;
+  if (hasKids(arrival.field)) return queueKids(arrival, parent, arrival.joins);
+  if (&parent == &index_.root()) return;
+  if (arrival.joins) return joinWidget(arrival, parent);
+  for (FieldKey key : inheritableKeys) takeAlong(arrival, parent, key);
+  attach(arrival.field, parent);
+  index_.assign(arrival.field, parent);
+  parent.hasWidgets = true;
+  if (parent.fieldType == BXAtomNull) parent.fieldType = typeIn(arrival.values);
+}
+
+/* A name like a.b.c stands for ancestors, which are made where they are missing. */
+void FieldJoiner::placeNew(Arrival arrival, const Vector<String>& names,
+                           std::span<FormFieldRec* const> path) {
+  size_t level = 0;
+  for (; level + 1 < path.size(); ++level) {
+    FormFieldRec& ancestor = *path[level];
+    if (ancestor.isTerminal()) {
+      require(ancestor.isNew, err::badParameter);
+      break; /* the old form had both, so the rest of the name stays in one piece */
     }
-    arrival.parent = index_[arrival.parentName];
-    setPartialName(doc_->kel, arrival.field, partial);
+    if (!ancestor.exists()) {
+      const KelObj dict = KelNewDict(doc_->kel, true, 0);
+      setPartialName(dict, {&names[level], 1});
+      FormFieldRec& parent = *arrival.parent;
+      ancestor = {.dict = dict, .parentDict = parent.dict, .values = parent.values, .isNew = true};
+      attach(dict, parent);
+      parent.hasNamedKids = true;
+    }
+    arrival.parent = &ancestor;
   }
-  return true;
+  if (level > 0) setPartialName(arrival.field, std::span(names).subspan(level));
+  adopt(arrival, *path.back());
 }
 
-void FieldJoiner::queueKids(KelObj field, KelObj parent, const String& parentName) {
-  for (KelObj kid : elementsOf(KelDictGet(field, atoms::Kids))) {
-    if (!KelObjEqual(field, parent)) keepInherited(doc_->kel, kid);
-    pending_.push_back({kid, parent, parentName});
+void FieldJoiner::adopt(const Arrival& arrival, FormFieldRec& record) {
+  FormFieldRec& parent = *arrival.parent;
+  for (FieldKey key : inheritableKeys) takeAlong(arrival, parent, key);
+  attach(arrival.field, parent);
+  parent.hasNamedKids = true;
+  const KelObj siblings = parent.exists() ? entryOf(parent.dict, atoms::Kids) : entryOf(form_, atoms::Fields);
+  record = {arrival.field, parent.dict, siblings, lengthOf(siblings) - 1, parent.values.with(arrival.field)};
+  record.isNew = true;
+  index_.assign(arrival.field, record);
+  if (hasKids(arrival.field)) {
+    record.hasNamedKids = hasNamedKids(arrival.field);
+    queueKids(arrival, record, false);
+  } else {
+    record.hasWidgets = true;
+    record.fieldType = typeIn(arrival.values);
   }
-  KelDictRemove(field, atoms::Kids);
 }
 
-void FieldJoiner::attach(KelObj field, KelObj parent) {
-  KelDictPut(field, atoms::Parent, parent);
-  append(isNull(parent) ? ensureArray(form_, atoms::Fields, false) : ensureArray(parent, atoms::Kids, false),
+/* The kids come before any other field, so that a name is complete when another arrival is held against it.
+ */
+void FieldJoiner::queueKids(const Arrival& arrival, FormFieldRec& parent, bool joins) {
+  const KelObj kids = KelDictGet(arrival.field, atoms::Kids);
+  const bool byKid = joins && hasExportValuesByKid(arrival.field);
+  for (int32_t i = lengthOf(kids) - 1; i >= 0; --i) {
+    const KelObj kid = KelArrayGet(kids, i);
+    const KelObj exportValue = byKid ? KelArrayGet(arrival.values[FieldKey::Opt], i) : kelNullObj;
+    pending_.push_front({kid, &parent, arrival.values.with(kid), joins, exportValue});
+  }
+  KelDictRemove(arrival.field, atoms::Kids);
+}
+
+void FieldJoiner::attach(KelObj field, FormFieldRec& parent) {
+  KelDictPut(field, atoms::Parent, parent.dict);
+  append(parent.exists() ? ensureArray(parent.dict, atoms::Kids, false)
+                         : ensureArray(form_, atoms::Fields, false),
          field);
 }
 
-void FieldJoiner::join(KelObj& existing, KelObj field) {
-  const Vector<KelObj> widgets = widgetsOf(field);
-  const KelObj type = inheritedEntry(widgets.front(), atoms::FT);
-  const KelObj present = widgetsOf(existing).front();
-  const KelObj existingType = inheritedEntry(present, atoms::FT);
-  if (isName(type) && isName(existingType) && KelNameValue(type) != KelNameValue(existingType))
-    return reject(field);
-  if (nameOf(existing, atoms::Subtype) == atoms::Widget && !lengthOf(entryOf(existing, atoms::Kids)))
-    existing = split(existing);
-  const KelObj value = inheritedEntry(present, atoms::V);
-  for (KelObj widget : widgets) {
-    keepInherited(doc_->kel, widget);
-    if (!KelObjDeepEqual(KelDictGet(widget, atoms::V), value)) {
-      applyValue(widget, value);
-      putBoolean(form_, atomFromText("NeedAppearances"), true);
-    }
-    for (const char* key : fieldKeys) KelDictRemoveKeyString(widget, key);
-    moveFieldActions(doc_->kel, widget, kelNullObj);
-    attach(widget, existing);
+/* Stores in the field what it had inherited under `key`, if its new parent has something else. */
+void FieldJoiner::takeAlong(const Arrival& arrival, const FormFieldRec& parent, FieldKey key) {
+  const KelObj old = arrival.values[key];
+  const KelObj present = parent.values[key];
+  if (sameBits(old, present) || KelDictKnown(arrival.field, atomOf(key))) return;
+  if (!isNull(old)) {
+    if (!areEqual(old, present)) KelDictPut(arrival.field, atomOf(key), forAnotherContainer(old));
+  } else if ((key == FieldKey::Ff || key == FieldKey::Q) && asInteger(present).value_or(0) != 0) {
+    putInteger(arrival.field, atomOf(key), 0);
   }
+}
+
+/* Thousands of kids may inherit one long value, so it is compared once. */
+bool FieldJoiner::areEqual(KelObj a, KelObj b) {
+  if (!KelObjHasEntry(a) || !KelObjHasEntry(b)) return KelObjDeepEqual(a, b);
+  const std::pair key = {KelObjIdentity(a), KelObjIdentity(b)};
+  if (const auto known = comparisons_.find(key); known != comparisons_.end()) return known->second;
+  return comparisons_.emplace(key, KelObjDeepEqual(a, b)).first->second;
+}
+
+/* And it is copied once. */
+KelObj FieldJoiner::forAnotherContainer(KelObj value) {
+  constexpr size_t longString = 256;
+  const bool isLong = isArray(value) || isDict(value) || stringBytes(value).size() > longString;
+  if (value.indirect || !isLong) return shareable(doc_->kel, value);
+  KelObj& shared = sharedValues_[KelObjIdentity(value)];
+  if (!shared.indirect) shared = indirectCopy(value);
+  return shared;
+}
+
+/* ---- Widgets that join a field ---- */
+
+void FieldJoiner::joinWidget(const Arrival& arrival, FormFieldRec& record) {
+  if (nameOf(record.dict, atoms::Subtype) == atoms::Widget && !hasKids(record.dict)) split(record);
+  const KelObj widget = arrival.field;
+  const KelObj firstWidget =
+      hasKids(record.dict) ? KelArrayGet(entryOf(record.dict, atoms::Kids), 0) : kelNullObj;
+  const InheritedValues present = record.hasNamedKids ? record.values : record.values.with(firstWidget);
+
+  const KelObj oldValue = arrival.values[FieldKey::V], value = present[FieldKey::V];
+  if (!(isBlank(oldValue) && isBlank(value)) && !areEqual(oldValue, value)) {
+    applyValue(widget, value);
+    putBoolean(form_, atomFromText("NeedAppearances"), true); /* its appearance shows the other value */
+  }
+  joinOptions(arrival, record);
+  for (FieldKey key : inheritableKeys)
+    if (describesLook(key)) takeAlong(arrival, record, key);
+  giveUpFieldEntries(arrival, record, present);
+
+  attach(widget, record);
+  index_.assign(widget, record);
+  record.hasWidgets = true;
+  if (record.fieldType == BXAtomNull) record.fieldType = typeIn(arrival.values);
+}
+
+/* `present` is what the field's first widget has: some forms repeat the value on each widget. */
+void FieldJoiner::giveUpFieldEntries(const Arrival& arrival, const FormFieldRec& record,
+                                     const InheritedValues& present) {
+  const KelObj widget = arrival.field;
+  for (FieldKey key : inheritableKeys) {
+    if (describesLook(key) || key == FieldKey::Opt) continue;
+    const KelObj value = key == FieldKey::FT && isNull(present[key]) ? arrival.values[key] : present[key];
+    KelDictPut(widget, atomOf(key), isNull(record.values[key]) ? forAnotherContainer(value) : kelNullObj);
+  }
+  const bool keepsTip = !KelDictKnownKeyString(record.dict, "TU");
+  for (std::string_view key : ownFieldKeys)
+    if (key != "TU" || !keepsTip) KelDictRemove(widget, atomFromText(key));
+  const KelObj fieldActions = dictOf(record.dict, atoms::AA);
+  removeFieldActions(widget, [&](BXAtom trigger) { return !isNull(entryOf(fieldActions, trigger)); });
+  if (const int32_t flags = asInteger(KelDictGet(record.dict, atoms::F)).value_or(0))
+    putInteger(widget, atoms::F, flags | asInteger(KelDictGet(widget, atoms::F)).value_or(0));
+}
+
+/* A button's Opt has an export value for each kid, and grows with them. A list keeps its own choices when the
+ * field has others. */
+void FieldJoiner::joinOptions(const Arrival& arrival, FormFieldRec& record) {
+  const BXAtom key = atomOf(FieldKey::Opt);
+  const KelObj own = arrival.values[FieldKey::Opt];
+  KelObj& present = record.values[FieldKey::Opt];
+  if (record.fieldType != atomFromText("Btn")) {
+    const bool keeps = isArray(own) && isArray(present) && !areEqual(own, present);
+    if (!keeps) return KelDictRemove(arrival.field, key);
+    return takeAlong(arrival, record, FieldKey::Opt);
+  }
+  KelObj value =
+      !isNull(arrival.exportValue) || lengthOf(own) != 1 ? arrival.exportValue : KelArrayGet(own, 0);
+  KelDictRemove(arrival.field, key);
+  if (!hasExportValuesByKid(record.dict)) return;
+  if (present.indirect) { /* other fields may share it */
+    KelDictPut(record.dict, key, KelNewArray(doc_->kel, false, 0));
+    for (KelObj option : elementsOf(present))
+      append(KelDictGet(record.dict, key), shareable(doc_->kel, option));
+    present = KelDictGet(record.dict, key);
+  }
+  append(present, isNull(value) ? newString(doc_->kel, {}) : shareable(doc_->kel, value));
 }
 
 /* Turns a dictionary that is both field and widget into a new field, in its place, with the widget as its
  * kid. */
-KelObj FieldJoiner::split(KelObj widget) {
+void FieldJoiner::split(FormFieldRec& record) {
   const KelDoc doc = doc_->kel;
-  require(widget.indirect);
+  const KelObj widget = record.dict;
   const KelObj field = KelNewDict(doc, true, 0);
-  for (const char* key : fieldKeys) {
-    KelDictPutKeyString(field, key, shareable(doc, KelDictGetKeyString(widget, key)));
-    KelDictRemoveKeyString(widget, key);
-  }
-  for (const char* key : sharedLookKeys)
-    KelDictPutKeyString(field, key, shareable(doc, KelDictGetKeyString(widget, key)));
-  moveFieldActions(doc, widget, field);
-  const KelObj parent = dictOf(widget, atoms::Parent);
-  KelDictPut(field, atoms::Parent, shareable(doc, parent));
-  for (KelObj list : {isNull(parent) ? entryOf(form_, atoms::Fields) : entryOf(parent, atoms::Kids),
-                      entryOf(form_, atoms::CO)}) {
-    for (int32_t i = 0; i < lengthOf(list); ++i)
-      if (KelObjEqual(KelArrayGet(list, i), widget)) KelArrayPut(list, i, field);
-  }
-  attach(widget, field);
-  return field;
+  Vector<BXAtom> keys;
+  for (FieldKey key : inheritableKeys) keys.push_back(atomOf(key));
+  for (const char* key : ownFieldKeys) keys.push_back(atomFromText(key));
+  for (BXAtom key : keys) KelDictPut(field, key, shareable(doc, KelDictGet(widget, key)));
+  const KelObj actions = dictOf(widget, atoms::AA);
+  for (BXAtom trigger : fieldTriggers)
+    if (const KelObj action = entryOf(actions, trigger); !isNull(action))
+      KelDictPut(ensureDictEntry(field, atoms::AA), trigger, shareable(doc, action));
+  KelDictPut(field, atoms::Parent, record.parentDict);
+
+  KelArrayPut(record.siblings, record.position, field);
+  record.dict = field;
+  record.values = record.values.with(field);
+  index_.assign(field, record);
+  attach(widget, record);
+  for (BXAtom key : keys) KelDictRemove(widget, key);
+  removeFieldActions(widget, [](BXAtom) { return true; });
 }
 
-void FieldJoiner::reject(KelObj field) {
-  for (KelObj widget : widgetsOf(field)) rejected_.first(widget);
+void FieldJoiner::reject(KelObj field, BXErrorCode reason) {
+  walkTree(field, [&](KelObj node, Vector<KelObj>& kids) {
+    rejected_.first(node);
+    for (KelObj kid : elementsOf(entryOf(node, atoms::Kids))) kids.push_back(kid);
+    return true;
+  });
   putBoolean(form_, atomFromText("$Wa"), true);
-  PDDocNoteErrorString(doc_, err::badParameter, FormFieldFullName(field).c_str());
+  if (std::exchange(anyRejected_, true))
+    PDDocNoteError(doc_, reason, nullptr);
+  else
+    PDDocNoteErrorString(doc_, reason, FormFieldFullName(field).c_str());
 }
 
 }  // namespace tovk

@@ -1,42 +1,58 @@
-/* Places arriving fields in a form. Equal full names mean one field: it keeps its value, and gains the
- * arriving widgets as kids. */
+/* Places arriving fields in a form, from the top down.
+ *
+ * Equal full names mean one field: the form's own keeps its value, and gains the arriving widgets as kids. A
+ * field that gets another parent takes along what it had inherited. */
 #pragma once
 
-#include "editing/forms/fields.h"
+#include "editing/forms/field_index.h"
+#include "editing/merge/context.h"
 
 namespace tovk {
 
 class FieldJoiner {
  public:
-  FieldJoiner(PDDoc doc, KelObj form) : doc_(doc), form_(form), index_(indexFields(form)) {}
+  FieldJoiner(PDDoc doc, KelObj form, FormFieldIndex& index) : doc_(doc), form_(form), index_(index) {}
 
-  /* Takes a top-level field as pruneToWidgets leaves it. Errors are noted on the document. */
-  void add(KelObj root);
+  /* Takes a tree as makeFieldTrees leaves it, and what it inherited from its old form. An error leaves out
+   * one field, and is noted on the document. */
+  void add(KelObj root, const InheritedValues& defaults);
 
-  const FormFieldIndex& index() const { return index_; }
-  /* Widgets that are in no field, since their name belongs to a field of another type. */
+  /* The widgets that could not be placed, mostly because a field of another type has their name. */
   const Visited& rejected() const { return rejected_; }
 
  private:
   struct Arrival {
     KelObj field;
-    KelObj parent; /* in the form; null at the top */
-    String parentName;
+    FormFieldRec* parent;
+    InheritedValues values;          /* of the field in its old form */
+    bool joins = false;              /* `parent` takes the place of an arriving field of the same name */
+    KelObj exportValue = kelNullObj; /* of a button, from the Opt of its old parent */
   };
 
-  void place(Arrival arrival);
-  bool descendDottedName(Arrival& arrival, String& partial);
-  void queueKids(KelObj field, KelObj parent, const String& parentName);
-  void attach(KelObj field, KelObj parent);
-  void join(KelObj& existing, KelObj field);
-  KelObj split(KelObj widget);
-  void reject(KelObj field);
+  void place(const Arrival& arrival);
+  void placeNameless(const Arrival& arrival);
+  void placeNew(Arrival arrival, const Vector<String>& names, std::span<FormFieldRec* const> path);
+  void adopt(const Arrival& arrival, FormFieldRec& record);
+  void queueKids(const Arrival& arrival, FormFieldRec& parent, bool joins);
+  void attach(KelObj field, FormFieldRec& parent);
+  void takeAlong(const Arrival& arrival, const FormFieldRec& parent, FieldKey key);
+  bool areEqual(KelObj a, KelObj b);
+  KelObj forAnotherContainer(KelObj value);
+
+  void joinWidget(const Arrival& arrival, FormFieldRec& record);
+  void giveUpFieldEntries(const Arrival& arrival, const FormFieldRec& record, const InheritedValues& present);
+  void joinOptions(const Arrival& arrival, FormFieldRec& record);
+  void split(FormFieldRec& record);
+  void reject(KelObj field, BXErrorCode reason);
 
   PDDoc doc_;
   KelObj form_;
-  FormFieldIndex index_;
-  Vector<Arrival> pending_;
+  FormFieldIndex& index_;
+  std::deque<Arrival, Allocator<Arrival>> pending_;
+  HashMap<uint64_t, KelObj> sharedValues_; /* indirect copies of long direct values */
+  Map<std::pair<uint64_t, uint64_t>, bool> comparisons_;
   Visited rejected_;
+  bool anyRejected_ = false;
 };
 
 }  // namespace tovk

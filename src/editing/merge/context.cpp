@@ -1,6 +1,6 @@
 #include "editing/merge/context.h"
 
-#include "document/trees.h"
+#include "document/pages/page_tree.h"
 #include "editing/error_codes.h"
 #include "objects/copy.h"
 #include "optional_content/copy.h"
@@ -8,13 +8,40 @@
 namespace tovk {
 namespace {
 
-bool isBead(KelObj dict) {
-  return KelDictKnown(dict, atoms::N) && KelDictKnown(dict, atoms::V) && KelDictKnown(dict, atoms::R);
+/* Most of these dictionaries need no Type, so they are known by the entries that they must have. */
+
+bool PDMergeIsPageNode(PDDoc doc, KelObj dict, BXAtom type) {
+  return type == atoms::Page || type == atoms::Pages || PDPageTreeUses(doc, dict) > 0;
 }
 
-BXBool collectEntry(KelObj key, KelObj value, void* entries) {
-  static_cast<Vector<DictEntry>*>(entries)->push_back({key, value});
-  return true;
+bool isAnnotation(KelObj dict) {
+  return isArray(KelDictGet(dict, atoms::Rect)) && isName(KelDictGet(dict, atoms::Subtype));
+}
+
+bool isFormField(KelObj dict) {
+  return isName(KelDictGet(dict, atoms::FT)) || isDict(KelDictGet(dict, atoms::Parent)) ||
+         (isString(KelDictGet(dict, atoms::T)) && KelDictKnown(dict, atoms::Kids));
+}
+
+bool isBead(KelObj dict) {
+  return isArray(entryOf(dict, atoms::R)) && isDict(entryOf(dict, atoms::N)) &&
+         isDict(entryOf(dict, atoms::V));
+}
+
+bool isStructure(KelObj dict, BXAtom type) {
+  if (type != BXAtomNull) return type == atoms::StructElem || type == atoms::StructTreeRoot;
+  return isName(KelDictGet(dict, atoms::S)) && isDict(KelDictGet(dict, atoms::P)) &&
+         (KelDictKnown(dict, atoms::K) || KelDictKnown(dict, atoms::Pg));
+}
+
+void dropStructureKeysOf(KelObj copy) {
+  for (BXAtom key : {atoms::StructParent, atoms::StructParents})
+    if (isInteger(entryOf(copy, key))) KelDictRemove(copy, key);
+}
+
+BXBool PDMergeMapLookupProc(KelObj obj, KelObj* copy, void* context) {
+  *copy = static_cast<PDMergeCtx*>(context)->PDMergeLookupCopy(obj);
+  return !isNull(*copy);
 }
 
 }  // namespace
@@ -22,108 +49,126 @@ BXBool collectEntry(KelObj key, KelObj value, void* entries) {
 PDMergeCtx::PDMergeCtx(PDDoc targetDoc, PDDoc sourceDoc)
     : target(targetDoc), source(sourceDoc), targetWasEmpty(PDDocGetNumPages(targetDoc) == 0) {}
 
-int32_t PDMergeCtx::filter(KelObj obj, KelObj container, KelObj* replacement) const {
-  *replacement = copyOf(obj);
+int32_t PDMergeCtx::PDMergeCopyFilter(KelObj obj, KelObj container, KelObj key, KelObj* replacement) const {
+  *replacement = PDMergeLookupCopy(obj);
   if (replacement->indirect) return kelCopyReplace;
   if (!isDict(obj)) return kelCopyObject;
   const BXAtom type = nameOf(obj, atoms::Type);
-  if (type == atoms::Page || type == atoms::Pages) return kelCopyRemember;
-  /* These lead to the whole document. Structure and threads have merges of their own. */
-  if (type == atoms::Catalog || type == atoms::StructElem || type == atoms::StructTreeRoot)
-    return kelCopyNull;
-  return isArray(container) && isBead(obj) ? kelCopyNull : kelCopyObject;
+  if (type == atoms::Font || type == atoms::FontDescriptor) return kelCopyObject;
+  if (PDMergeIsPageNode(source, obj, type)) return kelCopyRemember;
+  /* These lead to the whole document. The structure has a merge of its own. */
+  if (KelObjEqual(obj, source->catalog) || isStructure(obj, type)) return kelCopyNull;
+  if (isBead(obj)) return isArray(container) ? kelCopyNull : kelCopyRemember;
+  if (isBead(dictOf(obj, atoms::F))) return kelCopyRemember; /* a thread */
+  if (arrivingAnnots_.contains(obj) || isName(key, atoms::Parent) || isName(key, atoms::Popup))
+    return kelCopyObject;
+  return isAnnotation(obj) || isFormField(obj) ? kelCopyRemember : kelCopyObject;
+}
+
+void PDMergeCtx::PDMergeNoteCopied(KelObj original, KelObj made) {
+  copies_.push_back({original, made});
+  copyMap.emplace(KelObjIdentity(original), made);
+}
+
+void PDMergeCtx::PDMergeAddPendingRef(KelObj containerCopy, KelObj container, KelObj key, int32_t index) {
+  const KelObj wanted = isArray(container) ? KelArrayGet(container, index) : KelDictGetKey(container, key);
+  pendingRefs.push_back({wanted, containerCopy, key, index});
 }
 
 KelObj PDMergeCtx::copyAnew(KelObj obj) {
-  KelCopyOptions procs = {};
-  procs.decide = [](void* self, KelObj child, KelObj parent, KelObj, int32_t, KelDoc, KelObj* replacement) {
-    return static_cast<PDMergeCtx*>(self)->filter(child, parent, replacement);
-  };
-  procs.copied = [](void* self, KelObj original, KelObj made) {
-    auto& context = *static_cast<PDMergeCtx*>(self);
-    context.copyMap_.emplace(KelObjIdentity(original), made);
-    context.copies_.push_back({original, made});
-  };
-  procs.remembered = [](void* self, KelObj parentCopy, KelObj parent, KelObj key, int32_t index) {
-    const KelObj page = isArray(parent) ? KelArrayGet(parent, index) : KelDictGetKey(parent, key);
-    static_cast<PDMergeCtx*>(self)->pendingRefs_.push_back({page, parentCopy, key, index});
-  };
-  return KelObjCopyToDoc(obj, target->kel, &procs, this);
+  static constexpr KelCopyOptions PDMergeCopyProcs = {
+      [](void* self, KelObj child, KelObj container, KelObj key, int32_t, KelDoc, KelObj* replacement) {
+        return static_cast<PDMergeCtx*>(self)->PDMergeCopyFilter(child, container, key, replacement);
+      },
+      [](void* self, KelObj original, KelObj made) {
+        static_cast<PDMergeCtx*>(self)->PDMergeNoteCopied(original, made);
+      },
+      [](void* self, KelObj containerCopy, KelObj container, KelObj key, int32_t index) {
+        static_cast<PDMergeCtx*>(self)->PDMergeAddPendingRef(containerCopy, container, key, index);
+      }};
+  const size_t before = copies_.size();
+  const auto forgetUnfinished = onFailure([&] { /* the merge may go on, and must not use them */
+                                                for (; copies_.size() > before; copies_.pop_back())
+                                                  copyMap.erase(KelObjIdentity(copies_.back().source));
+  });
+  return KelObjCopyToDoc(obj, target->kel, &PDMergeCopyProcs, this);
 }
 
 KelObj PDMergeCtx::copy(KelObj obj) {
   KelObj known = kelNullObj;
-  if (isNull(obj) || (obj.indirect && filter(obj, kelNullObj, &known) != kelCopyObject)) return known;
+  if (isNull(obj)) return known;
+  if (obj.indirect && PDMergeCopyFilter(obj, kelNullObj, kelNullObj, &known) != kelCopyObject) return known;
   return copyAnew(obj);
+}
+
+KelObj PDMergeCtx::copyShared(KelObj obj) {
+  if (obj.indirect || !(isDict(obj) || isArray(obj))) return copy(obj);
+  if (const auto known = copyMap.find(KelObjIdentity(obj)); known != copyMap.end()) return known->second;
+  const KelObj made = isDict(obj) ? KelNewDict(target->kel, true, 0) : KelNewArray(target->kel, true, 0);
+  for (const DictEntry& entry : dictEntries(obj)) KelDictPutKey(made, entry.key, copy(entry.value));
+  for (KelObj element : elementsOf(obj)) append(made, copy(element));
+  copyMap.emplace(KelObjIdentity(obj), made);
+  return made;
 }
 
 void PDMergeCtx::copyEntry(KelObj from, KelObj to, BXAtom key) {
   if (KelDictKnown(from, key)) KelDictPut(to, key, copy(KelDictGet(from, key)));
 }
 
-KelObj PDMergeCtx::copyPage(KelObj page) {
-  require(nameOf(page, atoms::Type) == atoms::Page, err::noPage);
-  const KelObj made = page.indirect ? copyAnew(page) : KelNewDict(target->kel, true, 0);
-  if (!page.indirect) { /* damaged trees hold pages directly */
-    for (const DictEntry& entry : dictEntries(page)) KelDictPutKey(made, entry.key, copy(entry.value));
-  }
-  require(isDict(made), err::pageCopyFailed);
-  if (!KelDictKnown(page, atoms::Resources))
-    KelDictPut(made, atoms::Resources, copy(PDPageGetInheritedAttr(page, atoms::Resources)));
+KelObj PDMergeCtx::copyAnnot(KelObj annot) {
+  arrivingAnnots_.first(annot);
+  const KelObj made = copy(annot);
+  if (!made.indirect) dropStructureKeysOf(made);
   return made;
 }
 
-KelObj PDMergeCtx::copyOf(KelObj obj) const {
-  if (!obj.indirect) return kelNullObj;
-  const auto found = copyMap_.find(KelObjIdentity(obj));
-  return found == copyMap_.end() ? kelNullObj : found->second;
+KelObj PDMergeCtx::copyResourcesOf(KelObj page) {
+  const KelObj own = KelDictGet(page, atoms::Resources);
+  return isNull(own) ? copyShared(PDPageGetInheritedAttr(page, atoms::Resources)) : copy(own);
 }
 
-void PDMergeCtx::redirect(KelObj obj, KelObj replacement) { copyMap_[KelObjIdentity(obj)] = replacement; }
+KelObj PDMergeCtx::copyPage(KelObj page) {
+  require(nameOf(page, atoms::Type) == atoms::Page, err::noPage);
+  const KelObj annots = arrayOf(page, atoms::Annots);
+  const bool annotsAreNew = isNull(PDMergeLookupCopy(annots)); /* pages may share the array */
+  if (annotsAreNew)
+    for (KelObj annot : elementsOf(annots)) arrivingAnnots_.first(annot);
+  const KelObj made = page.indirect ? copyAnew(page) : copyShared(page); /* damaged trees hold direct pages */
+  require(isDict(made), err::pageCopyFailed);
+  if (!page.indirect) dropStructureKeysOf(made);
+  if (!KelDictKnown(page, atoms::Resources)) KelDictPut(made, atoms::Resources, copyResourcesOf(page));
+  for (KelObj annot : elementsOf(annotsAreNew ? entryOf(made, atoms::Annots) : kelNullObj))
+    if (!annot.indirect) dropStructureKeysOf(annot);
+  return made;
+}
 
-void PDMergeCtx::resolvePageRefs() {
-  for (const PendingRef& ref : std::exchange(pendingRefs_, {})) {
-    const KelObj page = copyOf(ref.page);
-    if (isNull(page)) continue;
+KelObj PDMergeCtx::PDMergeLookupCopy(KelObj obj) const {
+  if (!obj.indirect) return kelNullObj;
+  const auto found = copyMap.find(KelObjIdentity(obj));
+  return found == copyMap.end() ? kelNullObj : found->second;
+}
+
+void PDMergeCtx::redirect(KelObj obj, KelObj replacement) {
+  if (obj.indirect) copyMap[KelObjIdentity(obj)] = replacement;
+}
+
+void PDMergeCtx::PDMergeResolvePageRefs() {
+  for (const PendingRef& ref : std::exchange(pendingRefs, {})) {
+    const KelObj made = PDMergeLookupCopy(ref.wanted);
+    if (isNull(made)) continue;
     if (isArray(ref.container))
-      KelArrayPut(ref.container, ref.index, page);
-    else
-      KelDictPutKey(ref.container, ref.key, page);
+      KelArrayPut(ref.container, ref.index, made);
+    else if (!KelDictKnownKey(ref.container, ref.key)) /* a page has its new Parent by now */
+      KelDictPutKey(ref.container, ref.key, made);
   }
 }
 
-void PDMergeCtx::copyOptionalContent(bool groupByDocument) {
-  const OCMapProc lookUp = [](KelObj obj, KelObj* made, void* self) -> BXBool {
-    *made = static_cast<PDMergeCtx*>(self)->copyOf(obj);
-    return !isNull(*made);
-  };
-  PDDocCopyOCFromDoc(target, source, lookUp, this, groupByDocument);
+void PDMergeCtx::copyOptionalContent(bool appendAtEnd) {
+  PDDocCopyOCFromDoc(target, source, PDMergeMapLookupProc, this, appendAtEnd);
 }
 
 void PDMergeCtx::dropStructureKeys() {
-  for (const ObjectPair& pair : copies_) {
-    for (BXAtom key : {atoms::StructParent, atoms::StructParents})
-      if (isInteger(entryOf(pair.copy, key))) KelDictRemove(pair.copy, key);
-  }
+  for (const ObjectPair& pair : copies_) dropStructureKeysOf(pair.copy);
 }
-
-Vector<DictEntry> dictEntries(KelObj dict) {
-  Vector<DictEntry> entries;
-  if (isDict(dict)) KelObjEnum(dict, collectEntry, &entries);
-  return entries;
-}
-
-Vector<DictEntry> treeEntries(KelObj nameOrNumberTree) {
-  Vector<DictEntry> entries;
-  if (isDict(nameOrNumberTree)) PDTreeEnum(nameOrNumberTree, collectEntry, &entries);
-  return entries;
-}
-
-KelObj ensureDictEntry(KelObj dict, BXAtom key) {
-  if (!isDict(KelDictGet(dict, key))) KelDictPut(dict, key, KelNewDict(KelObjGetDoc(dict), false, 0));
-  return KelDictGet(dict, key);
-}
-
-KelObj shareable(KelDoc doc, KelObj value) { return value.indirect ? value : KelObjCopy(value, doc, false); }
 
 }  // namespace tovk

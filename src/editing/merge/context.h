@@ -1,11 +1,13 @@
 /* What one insertion or replacement of pages has copied.
  *
  * Every object is copied once, however many pages, bookmarks or destinations reach it. A copy never follows a
- * reference into the page tree: the place is remembered, and gets the page's copy once all pages are there.
- * References to pages that were not copied stay null. */
+ * reference to what belongs to other pages: a page, an annotation, a form field or an article thread. The
+ * place is remembered, and gets that object's copy once all pages are there. References to what was not
+ * copied stay null. So a page brings nothing of the other pages along. */
 #pragma once
 
 #include "document/document.h"
+#include "editing/containers.h"
 #include "interactive/entries.h"
 #include "objects/guarded_walks.h"
 
@@ -21,19 +23,28 @@ class PDMergeCtx {
 
   /* The object as the target can hold it, with all that it refers to. */
   KelObj copy(KelObj obj);
+  /* The same for a dictionary or array that many containers will hold: a direct one becomes indirect, once.
+   */
+  KelObj copyShared(KelObj obj);
   /* Stores a copy of the entry, if `from` has it. */
   void copyEntry(KelObj from, KelObj to, BXAtom key);
-  /* A new page object outside the page tree, with the resources that the page inherits. */
+  /* An annotation of a page that is being copied, with its pop-up and the fields above it. */
+  KelObj copyAnnot(KelObj annot);
+  /* A new page object outside the page tree, with its annotations and the resources that it inherits. */
   KelObj copyPage(KelObj page);
+  /* The page's own or inherited resources. */
+  KelObj copyResourcesOf(KelObj page);
+
   /* The null object for what was not copied. */
-  KelObj copyOf(KelObj obj) const;
+  KelObj PDMergeLookupCopy(KelObj obj) const;
   /* From now on references to `obj` become references to `replacement`. */
   void redirect(KelObj obj, KelObj replacement);
   /* The indirect objects, in the order of copying. */
   const Vector<ObjectPair>& copies() const { return copies_; }
 
-  void resolvePageRefs();
-  void copyOptionalContent(bool groupByDocument);
+  /* Fills the remembered places. Call it when all pages and threads are copied. */
+  void PDMergeResolvePageRefs();
+  void copyOptionalContent(bool appendAtEnd);
   /* Keys into the source's ParentTree mean nothing in the target. */
   void dropStructureKeys();
 
@@ -42,34 +53,27 @@ class PDMergeCtx {
   const bool targetWasEmpty;
   bool wholeDocument = false;
   KelObj createdBookmark = kelNullObj;
-  bool createdThreads = false;
-  Vector<ObjectPair> bookmarkElements;  /* the SE of a source bookmark, and the bookmark's copy */
-  HashMap<uint64_t, KelObj> elementMap; /* copies of structure elements, by the identity of the source */
+  bool createdThreads = false;         /* the catalog's Threads array */
+  int32_t addedThreads = 0;            /* the last ones in that array */
+  Vector<ObjectPair> bookmarkElements; /* the SE of a source bookmark, and the bookmark's copy */
 
  private:
   struct PendingRef {
-    KelObj page, container, key;
+    KelObj wanted; /* in the source */
+    KelObj container, key;
     int32_t index;
   };
 
   KelObj copyAnew(KelObj obj);
-  int32_t filter(KelObj obj, KelObj container, KelObj* replacement) const;
+  /* Returns a KelCopyAnswer for the reference to `obj` under `key` of `container`. */
+  int32_t PDMergeCopyFilter(KelObj obj, KelObj container, KelObj key, KelObj* replacement) const;
+  void PDMergeNoteCopied(KelObj original, KelObj made);
+  void PDMergeAddPendingRef(KelObj containerCopy, KelObj container, KelObj key, int32_t index);
 
-  HashMap<uint64_t, KelObj> copyMap_;
+  HashMap<uint64_t, KelObj> copyMap; /* by the identity of the source object */
   Vector<ObjectPair> copies_;
-  Vector<PendingRef> pendingRefs_;
+  Vector<PendingRef> pendingRefs;
+  Visited arrivingAnnots_;
 };
-
-struct DictEntry {
-  KelObj key, value;
-};
-/* The entries as they are now, so that the caller may change the container. None for another type. */
-Vector<DictEntry> dictEntries(KelObj dict);
-Vector<DictEntry> treeEntries(KelObj nameOrNumberTree);
-
-/* The dictionary under `key`; a new direct one replaces anything else there. */
-KelObj ensureDictEntry(KelObj dict, BXAtom key);
-/* The value for a second container of its document: a direct one is copied, since it can have only one. */
-KelObj shareable(KelDoc doc, KelObj value);
 
 }  // namespace tovk

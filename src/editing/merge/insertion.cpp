@@ -1,5 +1,7 @@
 /* Inserting pages, in three phases: checks, which change nothing; the copy, which is rolled back when it
  * fails; and the completion, whose errors are raised with the pages in place. */
+#include "editing/merge/insertion.h"
+
 #include "document/catalog.h"
 #include "document/host_text.h"
 #include "document/jbig2_dictionaries.h"
@@ -7,14 +9,17 @@
 #include "document/pages/page_tree.h"
 #include "document/read_ahead.h"
 #include "editing/error_codes.h"
+#include "editing/merge/bookmarks.h"
+#include "editing/merge/field_kids.h"
 #include "editing/merge/named_destinations.h"
-#include "editing/merge/navigation.h"
 #include "editing/merge/page_transfer.h"
 #include "editing/merge/structure.h"
+#include "editing/merge/threads.h"
+#include "editing/optimize/font_merging.h"
 #include "objects/accessors.h"
+#include "objects/lifetime.h"
 #include "support/clock.h"
 #include "support/notifications.h"
-#include "tovk/pd/bookmarks.h"
 #include "tovk/pd/merging.h"
 
 namespace tovk {
@@ -38,9 +43,18 @@ void PDDocSetMarkInfoFlag(PDDoc doc, BXAtom key, bool value) {
   putBoolean(ensureDictEntry(doc->catalog, atoms::MarkInfo), key, value);
 }
 
+struct AnnouncedInsertion : DocumentPart {
+  PDMergeCtx* context = nullptr;
+};
+
+PDMergeCtx*& announcedContextOf(PDDoc target) {
+  static const char key = 0;
+  return documentPart<AnnouncedInsertion>(*target, &key).context;
+}
+
 class Insertion {
  public:
-  Insertion(const PDInsertPagesRec& request, const MergeMonitor& monitor)
+  Insertion(const PDInsertPagesRec& request, const ProgressProcs& monitor)
       : request_(request),
         monitor_(monitor),
         target_(request.doc),
@@ -54,15 +68,15 @@ class Insertion {
 
   void run() {
     {
-      const ProgressScope progress(monitor_.procs, monitor_.data, duration());
+      const ProgressScope progress(monitor_.monitor, monitor_.monitorData, duration());
       BXNotifyDocWillInsertPages(target_, after_, source_, request_.sourceFirst, request_.sourceLast);
       BXNotifyDocWillInsertPagesEx(&request_);
       error_ = attempt([&] { copyEverything(); });
       target_->pageCount = -1;
-      if (error_ && attempt([&] { rollBack(); })) error_ = err::rollbackFailed;
+      if (error_ && attempt([&] { PDMergeRollback(); })) error_ = err::rollbackFailed;
     }
     PDDocRenumberPageRecords(target_);
-    if (inserted_ > 0) complete();
+    if (!pages_.empty()) complete();
     announce();
     if (error_) BXRaise(error_);
   }
@@ -75,30 +89,32 @@ class Insertion {
            2 * wants(kPDInsertAll);
   }
 
+  int32_t inserted() const { return static_cast<int32_t>(pages_.size()); }
+
   /* From the last to the first, each to the same index. */
-  void copyPages() {
-    Vector<KelObj> pages; /* found first: a document that is inserted into itself shifts */
+  void PDDocCopyPagesForInsert() {
+    Vector<KelObj> originals; /* found first: a document that is inserted into itself shifts */
     for (int32_t index = request_.sourceLast; index >= request_.sourceFirst; --index)
-      pages.push_back(PDPageTreeFindPageObj(source_->pagesRoot, index));
-    for (KelObj page : pages) {
+      originals.push_back(PDPageTreeFindPageObj(source_->pagesRoot, index));
+    pages_.reserve(originals.size());
+    for (KelObj page : originals) {
       const KelObj copy = context_.copyPage(page);
       const PDPageInheritedBoxes boxes = PDPageGetInheritedBoxes(page);
-      if (context_.targetWasEmpty && inserted_ == 0)
+      if (context_.targetWasEmpty && pages_.empty())
         KelDictPutRect(target_->kel, target_->pagesRoot, atoms::MediaBox, &boxes.mediaBox);
       PDPageTreeInsertPage(target_->kel, target_->pagesRoot, copy, after_);
       target_->pageCount = -1;
-      ++inserted_;
+      pages_.push_back(copy);
       PDPageSetInheritedBoxes(target_, copy, boxes);
-      monitor_.step(preparationSteps + inserted_ - 1);
+      monitor_.step(preparationSteps + inserted() - 1);
       if (monitor_.cancelled()) break;
     }
-    if (inserted_ < count_) context_.wholeDocument = false;
+    if (inserted() < count_) context_.wholeDocument = false;
   }
 
   void copyEverything() {
-    recountSourcePages(source_);
-    for (int32_t step = 1; step <= preparationSteps; ++step) monitor_.step(step);
-    copyPages();
+    prepareSource(source_, monitor_);
+    PDDocCopyPagesForInsert();
     context_.copyOptionalContent(wants(kPDInsertAll) && after_ == pagesBefore_ - 1);
     int32_t step = count_ + preparationSteps;
     if (wants(kPDInsertBookmarks)) {
@@ -114,65 +130,84 @@ class Insertion {
       PDDocCopyInfoForInsert(target_, source_);
       monitor_.step(step++);
     }
-    context_.resolvePageRefs();
+    context_.PDMergeResolvePageRefs();
+    dropMissingKids(context_);
     context_.dropStructureKeys();
     monitor_.step(step);
     raiseVersionToSource(target_, source_);
   }
 
-  /* Nobody was told of the new pages, and labels and structure do not know them yet. */
-  void rollBack() {
-    for (; inserted_ > 0; --inserted_) PDPageTreeRemovePage(target_, after_ + inserted_);
-    target_->pageCount = -1;
-    if (context_.createdThreads) KelDictRemove(target_->catalog, atoms::Threads);
-    if (isNull(context_.createdBookmark)) return;
-    if (context_.targetWasEmpty)
-      KelDictRemove(target_->catalog, atoms::Outlines);
-    else
-      PDBookmarkDestroy(context_.createdBookmark);
+  /* The pages leave without notifications: nobody was told of them, and labels and structure do not know
+   * them yet. */
+  void PDMergeRollback() {
+    for (; !pages_.empty(); pages_.pop_back()) {
+      PDPageTreeRemovePage(target_, after_ + 1);
+      target_->pageCount = -1;
+      KelObjDestroyUnacquired(pages_.back(), true);
+    }
+    removeMergedThreads(context_);
+    removeMergedBookmarks(context_);
   }
 
+  /* The steps that keep the document consistent run after an error too. */
   void complete() {
-    keepFirstError(error_, [&] { PDDocShiftPageLabelsForInsert(target_, after_, inserted_); });
-    if (!error_) {
-      keepFirstError(error_, [&] { PDStructMergeTrees(context_); });
-      keepFirstError(error_, [&] { PDMergeFixDestRefs(context_, renames_, after_ + 1, inserted_); });
-    }
-    if (!error_) error_ = attempt([&] { mergeArrivedFonts(target_, after_ + 1, inserted_, monitor_); });
+    keepFirstError(error_, [&] { PDDocShiftPageLabelsForInsert(target_, after_, inserted()); });
+    keepFirstError(error_, [&] { mergeStructure(); });
+    keepFirstError(error_, [&] { PDMergeFixDestRefs(context_, renames_, pages_); });
+    if (!error_) error_ = attempt([&] { mergeFonts(); });
     if (!error_) error_ = deferredError_;
     keepFirstError(error_, [&] { updateMarkInfo(); });
   }
 
+  void mergeStructure() {
+    PDStructMergeTrees(context_);
+    if (context_.targetWasEmpty && PDDocIsTagged(source_)) PDDocSetMarkInfoFlag(target_, atoms::Marked, true);
+  }
+
+  /* The default fonts of the source's form will be those of the target's, once its fields are joined. */
+  void mergeFonts() {
+    const KelObj defaults = entryOf(entryOf(source_->catalog, atoms::AcroForm), atoms::DR);
+    for (const DictEntry& font : dictEntries(entryOf(defaults, atoms::Font)))
+      PDDocNoteFormFont(target_, context_.PDMergeLookupCopy(font.value));
+    mergeArrivedFonts(target_, after_ + 1, inserted(), monitor_);
+  }
+
   void updateMarkInfo() {
-    const bool tagged = PDDocIsTagged(source_);
-    if (tagged && context_.targetWasEmpty) PDDocSetMarkInfoFlag(target_, atoms::Marked, true);
-    if (!tagged && PDDocIsTagged(target_)) PDDocSetMarkInfoFlag(target_, atoms::Marked, false);
+    if (!PDDocIsTagged(source_) && PDDocIsTagged(target_))
+      PDDocSetMarkInfoFlag(target_, atoms::Marked, false);
     if (asBoolean(entryOf(dictOf(source_->catalog, atoms::MarkInfo), atoms::UserProperties)).value_or(false))
       PDDocSetMarkInfoFlag(target_, atoms::UserProperties, true);
   }
 
-  void announce() {
-    request_.sourceLast = request_.sourceFirst + inserted_ - 1;
-    request_.error = error_;
+  void announceInsertion() {
+    PDMergeCtx* const outer =
+        std::exchange(announcedContextOf(target_), &context_); /* a listener may insert */
+    const auto restore = onExit([&] { announcedContextOf(&checked(target_)) = outer; });
     BXNotifyDocDidInsertPages(target_, after_, source_, request_.sourceFirst, request_.sourceLast, error_);
+  }
+
+  void announce() {
+    request_.sourceLast = request_.sourceFirst + inserted() - 1;
+    request_.error = error_;
+    announceInsertion();
     BXNotifyDocDidInsertPagesEx(&request_);
-    BXNotifyDocDidChangePages(target_, kPDPagesInserted, after_, pagesBefore_ + inserted_, error_);
+    BXNotifyDocDidChangePages(target_, kPDPagesInserted, after_, pagesBefore_ + inserted(), error_);
     keepFirstError(error_, [&] {
-      if (context_.targetWasEmpty && inserted_ > 0 && inserted_ < PDDocGetNumPages(source_))
-        PDDocOptimizeJBIG2DictionariesForPages(target_, nullptr, after_ + 1, after_ + inserted_, false);
+      if (context_.targetWasEmpty && !pages_.empty() && inserted() < PDDocGetNumPages(source_))
+        PDDocOptimizeJBIG2DictionariesForPages(target_, nullptr, after_ + 1, after_ + inserted(), false);
     });
     BXNotifyDocDidChangeThumbs(target_);
   }
 
   PDInsertPagesRec request_;
-  const MergeMonitor monitor_;
+  const ProgressProcs monitor_;
   const PDDoc target_;
   const PDDoc source_;
   PDMergeCtx context_;
   const int32_t after_;
   const int32_t pagesBefore_;
   const int32_t count_;
-  int32_t inserted_ = 0;
+  Vector<KelObj> pages_; /* the copies that are in the page tree, the last page first */
   PDMergeDestRenames renames_;
   BXErrorCode error_ = 0;
   BXErrorCode deferredError_ = 0; /* of bookmarks or threads, which do not stop the insertion */
@@ -183,6 +218,8 @@ void resolveRange(PDInsertPagesRec& request, int32_t startPage, int32_t numPages
   request.sourceLast = kPDLastPage;
   if (request.flags & kPDInsertAll) {
     request.flags |= kPDInsertBookmarks;
+    /* No page number is meant, so it does not matter if the source had told a wrong count. */
+    unlessDamaged([&] { PDPageTreePrepareChange(request.source); });
   } else {
     require(startPage >= 0 &&
             (numPages == kPDAllPages || (numPages > 0 && numPages <= INT32_MAX - startPage)));
@@ -197,7 +234,18 @@ void resolveRange(PDInsertPagesRec& request, int32_t startPage, int32_t numPages
   require(request.insertAfter >= kPDBeforeFirstPage && request.insertAfter < pages);
 }
 
+void PDDocInsertPagesInternal(PDInsertPagesRec request, int32_t startPage, int32_t numPages,
+                              const ProgressProcs& progress) {
+  PDPageTreePrepareChange(request.doc);
+  resolveRange(request, startPage, numPages);
+  checkRoomForPages(request.doc, request.source, request.sourceLast - request.sourceFirst + 1);
+  if (prepareFontMerging(request.doc, progress)) Insertion(request, progress).run();
+}
+
 }  // namespace
+
+PDMergeCtx* announcedInsertion(PDDoc target) { return announcedContextOf(target); }
+
 }  // namespace tovk
 
 using namespace tovk;
@@ -210,11 +258,8 @@ void PDDocInsertPages(PDDoc target, int32_t insertAfter, PDDoc source, int32_t s
     PDDocReleaseLinFileRec(&checked(source));
     PDDocRequirePerm(target, kPDPermObjPage, kPDPermOprInsert);
     checkPageSource(target, source);
-    PDPageTreePrepareChange(target);
-    PDInsertPagesRec request = {sizeof request, target, insertAfter, source, 0, 0, flags, 0};
-    resolveRange(request, startPage, numPages);
-    checkRoomForPages(target, source, request.sourceLast - request.sourceFirst + 1);
-    const MergeMonitor client = {monitor, monitorData, cancel, cancelData};
-    if (prepareFontMerging(target, client)) Insertion(request, client).run();
+    const PDInsertPagesRec request = {
+        .size = sizeof request, .doc = target, .insertAfter = insertAfter, .source = source, .flags = flags};
+    PDDocInsertPagesInternal(request, startPage, numPages, {monitor, monitorData, cancel, cancelData});
   });
 }

@@ -4,7 +4,7 @@
 #include "document/pages/page_labels.h"
 #include "document/pages/page_tree.h"
 #include "document/read_ahead.h"
-#include "editing/merge/context.h"
+#include "editing/containers.h"
 #include "editing/merge/page_transfer.h"
 #include "support/notifications.h"
 #include "tovk/pd/merging.h"
@@ -17,12 +17,12 @@ void relinkPage(PDDoc doc, int32_t index, int32_t after) {
   const KelObj page = PDPageTreeFindPageObj(doc->pagesRoot, index);
   const PDPageInheritedBoxes boxes = PDPageGetInheritedBoxes(page);
   const KelObj resources = PDPageGetInheritedAttr(page, atoms::Resources);
-  if (!KelDictKnown(page, atoms::Resources))
-    KelDictPut(page, atoms::Resources, shareable(doc->kel, resources));
   PDPageTreeRemovePage(doc, index);
   const BXErrorCode error = attempt([&] { PDPageTreeInsertPage(doc->kel, doc->pagesRoot, page, after); });
   if (error) PDPageTreeInsertPage(doc->kel, doc->pagesRoot, page, index - 1);
   PDPageSetInheritedBoxes(doc, page, boxes);
+  if (!KelObjEqual(PDPageGetInheritedAttr(page, atoms::Resources), resources))
+    KelDictPut(page, atoms::Resources, shareable(doc->kel, resources));
   if (error) BXRaise(error);
 }
 

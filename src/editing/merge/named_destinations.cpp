@@ -2,93 +2,108 @@
 
 #include <cstdio>
 
-#include "document/pages/page_tree.h"
+#include "editing/free_numbers.h"
+#include "objects/names.h"
 
 namespace tovk {
 namespace {
 
-/* The name, or the first of name.000, name.001 ... that neither document has. */
-template <class Has>
-String freeName(const String& name, KelObj target, KelObj source, Has&& has) {
-  if (!has(target, name)) return name;
-  const bool isUTF16 = name.starts_with("\xFE\xFF");
-  for (int number = 0;; ++number) {
-    char suffix[16];
-    std::snprintf(suffix, sizeof suffix, ".%03d", number);
-    String candidate = name;
-    for (char c : std::string_view(suffix)) {
-      if (isUTF16) candidate += '\0';
-      candidate += c;
-    }
-    if (!has(target, candidate) && !has(source, candidate)) return candidate;
+/* The two places in which a document names destinations. */
+struct NamedDests {
+  explicit NamedDests(PDDoc doc)
+      : dict(dictOf(doc->catalog, atoms::Dests)), tree(PDDocGetNameTree(doc, atoms::Dests)) {}
+
+  bool has(const String& name) const {
+    const bool canBeName = !name.empty() && name.find('\0') == String::npos;
+    return (canBeName && isDict(dict) && KelDictKnownKeyString(dict, name.c_str())) ||
+           nameTreeHas(tree, name);
   }
+
+  KelObj dict, tree;
+};
+
+String withSuffix(const String& name, int64_t number) {
+  char suffix[24];
+  std::snprintf(suffix, sizeof suffix, ".%03lld", static_cast<long long>(number));
+  const bool isUTF16 = name.starts_with("\xFE\xFF") && name.find('\0') != String::npos;
+  String result = name;
+  for (char c : std::string_view(suffix)) {
+    if (isUTF16) result += '\0';
+    result += c;
+  }
+  return result;
 }
 
-bool dictHas(KelObj dict, const String& name) { return KelDictKnown(dict, atomFromText(name)); }
-
-bool treeHas(KelObj tree, const String& name) {
-  KelObj value = kelNullObj;
-  return PDNameTreeGet(tree, name.data(), static_cast<int32_t>(name.size()), &value);
+String PDMergeNewDestName(const String& name, const NamedDests& target, const Set<String>& sourceNames) {
+  return withSuffix(name, findFreeNumber(0, [&](int64_t number) {
+                      const String candidate = withSuffix(name, number);
+                      return target.has(candidate) || sourceNames.contains(candidate);
+                    }));
 }
 
-void mergeDictionary(PDMergeCtx& context, Map<String, String>& renames) {
-  const KelObj from = dictOf(context.source->catalog, atoms::Dests);
-  if (isNull(from)) return;
-  if (isNull(dictOf(context.target->catalog, atoms::Dests)))
-    KelDictPut(context.target->catalog, atoms::Dests, KelNewDict(context.target->kel, true, 0));
-  const KelObj to = dictOf(context.target->catalog, atoms::Dests);
-  for (const DictEntry& entry : dictEntries(from)) {
-    const String name = BXAtomGetString(KelNameValue(entry.key));
-    const String newName = freeName(name, to, from, dictHas);
-    KelDictPut(to, atomFromText(newName), context.copy(entry.value));
-    if (newName != name) renames[name] = newName;
-  }
+/* Of a name or a string; empty for any other object. */
+String textOf(KelObj name) { return String(isName(name) ? KelNameGetString(name) : stringBytes(name)); }
+
+const String& renamed(const PDMergeDestRenames& renames, const String& name) {
+  const auto found = renames.find(name);
+  return found == renames.end() ? name : found->second;
 }
 
-void mergeTree(PDMergeCtx& context, Map<String, String>& renames) {
-  const KelObj from = PDDocGetNameTree(context.source, atoms::Dests);
-  if (!isDict(from)) return;
-  const KelDoc doc = context.target->kel;
-  const KelObj to = PDDocCreateNameTree(context.target, atoms::Dests);
-  for (const DictEntry& entry : treeEntries(from)) {
-    const KelObj destination = isDict(entry.value) ? KelDictGet(entry.value, atoms::D) : entry.value;
-    if (!isArray(destination)) continue;
-    const KelObj copy = KelNewArray(doc, true, 0);
-    for (KelObj element : elementsOf(destination)) append(copy, context.copy(element));
-    const String name(stringBytes(entry.key));
-    const String newName = freeName(name, to, from, treeHas);
-    PDNameTreePut(to, newString(doc, newName), copy);
-    if (newName != name) renames[name] = newName;
-  }
+void PDMergeDestsDictEntry(PDMergeCtx& context, const String& name, KelObj destination) {
+  const KelObj catalog = context.target->catalog;
+  if (isNull(dictOf(catalog, atoms::Dests)))
+    KelDictPut(catalog, atoms::Dests, KelNewDict(context.target->kel, true, 0));
+  KelDictPutKeyString(KelDictGet(catalog, atoms::Dests), name.c_str(), context.copy(destination));
+}
+
+void PDMergeDestsTreeEntry(PDMergeCtx& context, const String& name, KelObj value) {
+  const KelObj destination = isDict(value) ? KelDictGet(value, atoms::D) : value;
+  if (!isArray(destination)) return;
+  const KelObj copy = context.copyShared(destination);
+  PDNameTreePut(PDDocCreateNameTree(context.target, atoms::Dests), newString(context.target->kel, name),
+                copy);
 }
 
 class DestRenamer {
  public:
   DestRenamer(KelDoc doc, const PDMergeDestRenames& renames) : doc_(doc), renames_(renames) {}
 
-  /* Takes a bookmark or a link annotation. */
+  /* Takes a bookmark, an annotation or a page. */
   void fix(KelObj owner) {
     if (!visited_.first(owner)) return;
-    rename(owner, atoms::Dest);
-    walkTree(entryOf(owner, atoms::A), [&](KelObj action, Vector<KelObj>& next) {
+    PDMergeRenameDestValue(owner, atoms::Dest);
+    PDMergeFixActionChain(entryOf(owner, atoms::A));
+    if (const KelObj triggers = entryOf(owner, atoms::AA); visited_.first(triggers))
+      for (const DictEntry& trigger : dictEntries(triggers)) PDMergeFixActionChain(trigger.value);
+  }
+
+  void PDMergeFixLinkDests(KelObj page) {
+    fix(page);
+    if (const KelObj annots = entryOf(page, atoms::Annots); visited_.first(annots))
+      for (KelObj annot : elementsOf(annots)) fix(annot);
+  }
+
+ private:
+  /* GoToR and GoToE name places in other files. */
+  void PDMergeFixActionChain(KelObj first) {
+    if (isNull(first)) return;
+    walkTree(first, [&](KelObj action, Vector<KelObj>& next) {
       if (!visited_.first(action)) return true;
-      if (nameOf(action, atoms::S) == atoms::GoTo) rename(action, atoms::D);
+      if (nameOf(action, atoms::S) == atoms::GoTo) PDMergeRenameDestValue(action, atoms::D);
       if (isDict(action)) next.push_back(KelDictGet(action, atoms::Next));
       for (KelObj element : elementsOf(action)) next.push_back(element);
       return true;
     });
   }
 
- private:
-  void rename(KelObj dict, BXAtom key) {
+  void PDMergeRenameDestValue(KelObj dict, BXAtom key) {
     const KelObj value = entryOf(dict, key);
-    if (isName(value)) {
-      const auto found = renames_.names.find(BXAtomGetString(KelNameValue(value)));
-      if (found != renames_.names.end()) putName(dict, key, atomFromText(found->second));
-    } else if (isString(value)) {
-      const auto found = renames_.strings.find(String(stringBytes(value)));
-      if (found != renames_.strings.end()) KelDictPut(dict, key, newString(doc_, found->second));
-    }
+    if (!isName(value) && !isString(value)) return;
+    const auto found = renames_.find(textOf(value));
+    if (found == renames_.end()) return;
+    const String& name = found->second;
+    KelDictPut(dict, key,
+               isName(value) ? KelNewNameFromString(doc_, false, name.c_str()) : newString(doc_, name));
   }
 
   KelDoc doc_;
@@ -99,26 +114,36 @@ class DestRenamer {
 }  // namespace
 
 PDMergeDestRenames PDMergeNamedDests(PDMergeCtx& context) {
+  const NamedDests source(context.source);
+  const NamedDests target(context.target);
+  const Vector<DictEntry> inDict = dictEntries(source.dict);
+  Vector<DictEntry> inTree = treeEntries(source.tree);
+  std::erase_if(inTree, [](const DictEntry& entry) { return !isString(entry.key); });
+
+  Set<String> names;
+  for (const DictEntry& entry : inDict) names.insert(textOf(entry.key));
+  for (const DictEntry& entry : inTree) names.insert(textOf(entry.key));
   PDMergeDestRenames renames;
-  mergeDictionary(context, renames.names);
-  mergeTree(context, renames.strings);
+  for (const String& name : names)
+    if (target.has(name)) renames.emplace(name, PDMergeNewDestName(name, target, names));
+
+  for (const DictEntry& entry : inDict)
+    PDMergeDestsDictEntry(context, renamed(renames, textOf(entry.key)), entry.value);
+  for (const DictEntry& entry : inTree)
+    PDMergeDestsTreeEntry(context, renamed(renames, textOf(entry.key)), entry.value);
   return renames;
 }
 
-void PDMergeFixDestRefs(PDMergeCtx& context, const PDMergeDestRenames& renames, int32_t first,
-                        int32_t count) {
-  if (renames.names.empty() && renames.strings.empty()) return;
+void PDMergeFixDestRefs(PDMergeCtx& context, const PDMergeDestRenames& renames,
+                        std::span<const KelObj> pages) {
+  if (renames.empty()) return;
   DestRenamer renamer(context.target->kel, renames);
   walkTree(context.createdBookmark, [&](KelObj item, Vector<KelObj>& kids) {
     renamer.fix(item);
     forEachAlong(dictOf(item, atoms::First), atoms::Next, [&](KelObj kid) { kids.push_back(kid); });
     return true;
   });
-  for (int32_t index = first; index < first + count; ++index) {
-    const KelObj page = PDPageTreeFindPageObj(context.target->pagesRoot, index);
-    for (KelObj annot : elementsOf(entryOf(page, atoms::Annots)))
-      if (nameOf(annot, atoms::Subtype) == atoms::Link) renamer.fix(annot);
-  }
+  for (KelObj page : pages) renamer.PDMergeFixLinkDests(page);
 }
 
 }  // namespace tovk

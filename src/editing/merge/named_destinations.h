@@ -1,18 +1,18 @@
 /* Carries named destinations along with a whole document. A name that the target has gets a suffix, as in
- * intro.000, and the copied bookmarks and links follow it. */
+ * intro.000, and the copied bookmarks and annotations follow it. */
 #pragma once
 
 #include "editing/merge/context.h"
 
 namespace tovk {
 
-struct PDMergeDestRenames {
-  Map<String, String> names;   /* keys of the catalog's Dests dictionary */
-  Map<String, String> strings; /* keys of the Dests name tree */
-};
+/* New names by the old ones. The catalog's Dests dictionary and the Dests name tree share one set of names,
+ * since readers look a name or a string up in both. */
+using PDMergeDestRenames = Map<String, String>;
 
 PDMergeDestRenames PDMergeNamedDests(PDMergeCtx& context);
-/* Renames in the created bookmarks, and in the links of `count` target pages from `first` on. */
-void PDMergeFixDestRefs(PDMergeCtx& context, const PDMergeDestRenames& renames, int32_t first, int32_t count);
+/* Renames in the created bookmarks, and in the annotations and actions of the inserted pages. */
+void PDMergeFixDestRefs(PDMergeCtx& context, const PDMergeDestRenames& renames,
+                        std::span<const KelObj> pages);
 
 }  // namespace tovk

@@ -52,19 +52,18 @@ void checkRoomForPages(PDDoc target, PDDoc source, int32_t count) {
   require(BXGetAvailableMemory() >= neededMemoryBytes, err::outOfMemory);
 }
 
-bool prepareFontMerging(PDDoc target, const MergeMonitor& monitor) {
-  return PDDocGetNumPages(target) == 0 || PDDocHasMergedFontRec(target) ||
-         PDDocMergeFontsForInsertedPages(target, 0, kPDAllPages, monitor.procs, monitor.data, monitor.cancel,
-                                         monitor.cancelData);
+bool prepareFontMerging(PDDoc target, const ProgressProcs& monitor) {
+  return PDDocHasMergedFontRec(target) || PDDocMergeFontsForInsertedPages(target, 0, kPDAllPages, monitor);
 }
 
-void mergeArrivedFonts(PDDoc target, int32_t first, int32_t count, const MergeMonitor& monitor) {
-  PDDocMergeFontsForInsertedPages(target, first, count, monitor.procs, monitor.data, nullptr, nullptr);
+void mergeArrivedFonts(PDDoc target, int32_t first, int32_t count, const ProgressProcs& monitor) {
+  PDDocMergeFontsForInsertedPages(target, first, count, {monitor.monitor, monitor.monitorData});
 }
 
-void recountSourcePages(PDDoc source) {
-  const KeepModifiedFlag unmodified(source->kel);
+void prepareSource(PDDoc source, const ProgressProcs& monitor) {
+  monitor.step(1);
   PDPageTreePrepareChange(source);
+  for (int32_t step = 2; step <= preparationSteps; ++step) monitor.step(step);
 }
 
 void raiseVersionToSource(PDDoc target, PDDoc source) {

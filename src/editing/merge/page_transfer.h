@@ -2,20 +2,9 @@
 #pragma once
 
 #include "document/document.h"
-#include "document/progress.h"
+#include "editing/progress_procs.h"
 
 namespace tovk {
-
-/* A client's progress monitor and cancel procedure; either may be null. */
-struct MergeMonitor {
-  const BXProgressMonitorProcs* procs;
-  void* data;
-  BXCancelProc cancel;
-  void* cancelData;
-
-  void step(int32_t value) const { PDProgressMonitorSetCurrValue(procs, value, data); }
-  bool cancelled() const { return cancel && cancel(cancelData); }
-};
 
 /* Progress steps that come before the first page. */
 inline constexpr int32_t preparationSteps = 3;
@@ -25,10 +14,11 @@ void checkPageSource(PDDoc target, PDDoc source);
 /* Raises when disk space or memory will not do for `count` pages. */
 void checkRoomForPages(PDDoc target, PDDoc source, int32_t count);
 /* Registers the fonts that the target has, once, so that arriving ones merge into them. False: cancelled. */
-bool prepareFontMerging(PDDoc target, const MergeMonitor& monitor);
-void mergeArrivedFonts(PDDoc target, int32_t first, int32_t count, const MergeMonitor& monitor);
-/* Makes the counts and types of the source's page tree right, without marking it as modified. */
-void recountSourcePages(PDDoc source);
+bool prepareFontMerging(PDDoc target, const ProgressProcs& monitor);
+void mergeArrivedFonts(PDDoc target, int32_t first, int32_t count, const ProgressProcs& monitor);
+/* Makes the counts and types of the source's page tree right, without marking it as modified. Reports
+ * the preparation steps. */
+void prepareSource(PDDoc source, const ProgressProcs& monitor);
 void raiseVersionToSource(PDDoc target, PDDoc source);
 
 /* What a page may inherit, and must keep under other ancestors. */

@@ -17,9 +17,10 @@ struct Replacement {
 
 /* Copies the notes whose text the target page lacks, each behind its pop-up. */
 void addMissingNotes(PDMergeCtx& context, KelObj from, KelObj to) {
+  const KelObj annots = KelDictGet(to, atoms::Annots);
+  if (!isNull(annots) && !isArray(annots)) return;
   Set<String> texts;
-  for (KelObj annot : elementsOf(entryOf(to, atoms::Annots)))
-    texts.emplace(stringBytes(entryOf(annot, atoms::Contents)));
+  for (KelObj annot : elementsOf(annots)) texts.emplace(stringBytes(entryOf(annot, atoms::Contents)));
   texts.erase(String());
   Vector<KelObj> taken;
   Visited visited;
@@ -32,13 +33,13 @@ void addMissingNotes(PDMergeCtx& context, KelObj from, KelObj to) {
       if (isDict(part) && visited.first(part)) taken.push_back(part);
   }
   for (; !taken.empty(); taken.pop_back())
-    append(ensureArray(to, atoms::Annots, true), context.copy(taken.back()));
+    append(ensureArray(to, atoms::Annots, true), context.copyAnnot(taken.back()));
 }
 
 /* The old streams are not destroyed, since other pages may share them. */
 void PDPageTakeContentsOf(PDMergeCtx& context, KelObj from, KelObj to) {
   const KelObj contents = context.copy(KelDictGet(from, atoms::Contents));
-  const KelObj resources = context.copy(PDPageGetInheritedAttr(from, atoms::Resources));
+  const KelObj resources = context.copyResourcesOf(from);
   const KelObj thumb = context.copy(KelDictGet(from, atoms::Thumb));
   KelDictPut(to, atoms::Contents, contents);
   KelDictPut(to, atoms::Resources, resources);
@@ -63,9 +64,8 @@ void replacePage(PDMergeCtx& context, const Replacement& range, int32_t offset) 
   unlessDamaged([&] { PDSPageRemoveStructParents(page); });
 }
 
-void PDDocReplacePagesCopy(PDMergeCtx& context, const Replacement& range, const MergeMonitor& monitor) {
-  recountSourcePages(context.source);
-  for (int32_t step = 1; step <= preparationSteps; ++step) monitor.step(step);
+void PDDocReplacePagesCopy(PDMergeCtx& context, const Replacement& range, const ProgressProcs& monitor) {
+  prepareSource(context.source, monitor);
   PDSFixParentTreeForPages(context.target, range.first, range.count);
   /* Within one document, every page is read before it is replaced. */
   const bool backwards = context.source == context.target && range.sourceFirst < range.first;
@@ -74,22 +74,27 @@ void PDDocReplacePagesCopy(PDMergeCtx& context, const Replacement& range, const 
     monitor.step(preparationSteps + done);
     if (monitor.cancelled()) break;
   }
-  context.copyOptionalContent(false);
-  context.resolvePageRefs();
-  context.dropStructureKeys();
-  monitor.step(range.count + preparationSteps + 1);
-  raiseVersionToSource(context.target, context.source);
 }
 
-void replacePages(PDDoc target, PDDoc source, const Replacement& range, const MergeMonitor& monitor) {
+/* The pages that were replaced before a cancel or a failure need it too. */
+void finishCopies(PDMergeCtx& context) {
+  context.PDMergeResolvePageRefs();
+  context.dropStructureKeys();
+  raiseVersionToSource(context.target, context.source);
+  context.copyOptionalContent(false);
+}
+
+void replacePages(PDDoc target, PDDoc source, const Replacement& range, const ProgressProcs& monitor) {
   const int32_t last = range.first + range.count - 1;
   const int32_t sourceLast = range.sourceFirst + range.count - 1;
   BXErrorCode error = 0;
   {
     PDMergeCtx context(target, source);
-    const ProgressScope progress(monitor.procs, monitor.data, range.count + preparationSteps + 1);
+    const ProgressScope progress(monitor.monitor, monitor.monitorData, range.count + preparationSteps + 1);
     BXNotifyDocWillReplacePages(target, range.first, last, source, range.sourceFirst, sourceLast);
     error = attempt([&] { PDDocReplacePagesCopy(context, range, monitor); });
+    keepFirstError(error, [&] { finishCopies(context); });
+    if (!error) error = attempt([&] { monitor.step(range.count + preparationSteps + 1); });
   }
   keepFirstError(error, [&] { mergeArrivedFonts(target, range.first, range.count, monitor); });
   BXNotifyDocDidReplacePages(target, range.first, last, source, range.sourceFirst, sourceLast, error);
@@ -117,7 +122,7 @@ void PDDocReplacePages(PDDoc target, int32_t startPage, PDDoc source, int32_t so
     const int32_t count = numPages == kPDAllPages ? room : numPages;
     require(count >= 1 && count <= room && count <= PDDocGetNumPages(source) - sourceStartPage);
     checkRoomForPages(target, source, count);
-    const MergeMonitor client = {monitor, monitorData, cancel, cancelData};
+    const ProgressProcs client = {monitor, monitorData, cancel, cancelData};
     if (prepareFontMerging(target, client))
       replacePages(target, source, {startPage, sourceStartPage, count, mergeTextAnnots != 0}, client);
   });

@@ -1,35 +1,34 @@
+/* The elements are copied first, apart from the target's tree, and only then linked into it. */
 #include "editing/merge/structure.h"
 
 #include "document/structure/parent_tree.h"
 #include "editing/merge/structure_names.h"
+#include "support/limits.h"
 #include "tovk/pds/elements.h"
 #include "tovk/pds/tree_root.h"
 
 namespace tovk {
 namespace {
 
-/* An entry that holds one item or an array of them. */
-Vector<KelObj> itemsOf(KelObj value) {
-  Vector<KelObj> items;
-  if (!isArray(value) && !isNull(value)) items.push_back(value);
-  for (KelObj item : elementsOf(value))
-    if (!isNull(item)) items.push_back(item);
-  return items;
+/* The null object for a missing entry; raises for one of another type. */
+KelObj typedEntry(KelObj dict, BXAtom key, KelType type) {
+  const KelObj value = KelDictGet(dict, key);
+  require(isNull(value) || KelObjGetType(value) == type, err::badStructure);
+  return value;
 }
 
-/* The attribute objects or classes that belong to the element's revision. */
-Vector<KelObj> currentItems(KelObj element, BXAtom key) {
-  const KelObj value = KelDictGet(element, key);
-  const Vector<KelObj> items = itemsOf(value);
-  if (!isArray(value)) return items;
-  const int32_t revision = asInteger(KelDictGet(element, atoms::R)).value_or(0);
-  Vector<KelObj> current;
-  for (size_t i = 0; i < items.size(); ++i) {
-    const KelObj item = items[i];
-    const bool hasRevision = i + 1 < items.size() && isInteger(items[i + 1]);
-    if ((hasRevision ? KelIntegerValue(items[++i]) : 0) == revision) current.push_back(item);
-  }
-  return current;
+/* Pg may be left to the elements above. */
+KelObj pageOf(KelObj dict, KelObj inherited) {
+  const KelObj own = typedEntry(dict, atoms::Pg, KelTypeDict);
+  return isNull(own) ? inherited : own;
+}
+
+/* One item stands alone, several in an array. */
+void putItems(KelObj dict, BXAtom key, const Vector<KelObj>& items) {
+  if (items.size() == 1) return KelDictPut(dict, key, items[0]);
+  if (items.empty()) return;
+  const KelObj array = ensureArray(dict, key, false);
+  for (KelObj item : items) append(array, item);
 }
 
 class StructureMerge {
@@ -43,15 +42,11 @@ class StructureMerge {
 
   void run() {
     findOwners();
-    Vector<KelObj> topLevel;
-    for (KelObj kid : itemsOf(KelDictGet(sourceRoot_, atoms::K))) {
-      const KelObj copy = startElement(kid, kelNullObj, kelNullObj);
-      if (!isNull(copy)) topLevel.push_back(copy);
-    }
-    for (size_t i = 0; i < elements_.size(); ++i) fillElement(elements_[i]);
-    for (KelObj copy : topLevel) PDSTreeRootInsertKid(targetRoot_, copy, kPDSAfterLast);
+    for (KelObj copy : PDStructMergeCopyKids()) PDSTreeRootInsertKid(targetRoot_, copy, kPDSAfterLast);
     for (const OwnedObject& owned : owned_) enterInParentTree(owned);
-    names_.copyMaps();
+    for (KelObj element : withIds_) enterInIdTree(element);
+    names_.PDStructMergeCopyRoleMap();
+    names_.PDStructMergeCopyClassMap();
     for (const ObjectPair& bookmark : context_.bookmarkElements)
       KelDictPut(bookmark.copy, atoms::SE, copyOfElement(bookmark.source));
   }
@@ -68,111 +63,182 @@ class StructureMerge {
     KelObj owners;
   };
 
+  /* Elements can share one long array or string, so the size of a file does not bound the work. */
+  void countWork(size_t items) {
+    work_ += items;
+    require(work_ <= limits::mergedStructure, err::tooComplex);
+  }
+
+  Vector<KelObj> countedItems(KelObj value) {
+    countWork(static_cast<size_t>(lengthOf(value)));
+    return itemsOf(value);
+  }
+
+  /* ---- Which elements are needed ---- */
+
+  /* A key that the ParentTree lacks is common, and means that nothing is tagged. */
   void findOwners() {
     HashMap<int32_t, KelObj> parentTree;
     for (const DictEntry& entry : treeEntries(dictOf(sourceRoot_, atoms::ParentTree)))
       if (isInteger(entry.key)) parentTree.emplace(KelIntegerValue(entry.key), entry.value);
     for (const ObjectPair& pair : context_.copies()) {
       for (BXAtom key : {atoms::StructParents, atoms::StructParent}) {
-        const auto found = parentTree.find(asInteger(entryOf(pair.source, key)).value_or(-1));
+        const std::optional<int32_t> number = asInteger(entryOf(pair.source, key));
+        const auto found = number ? parentTree.find(*number) : parentTree.end();
         if (found == parentTree.end()) continue;
         owned_.push_back({pair.copy, key, found->second});
-        for (KelObj owner : itemsOf(found->second)) markNeeded(owner);
+        for (KelObj owner : countedItems(found->second)) PDStructMergeMarkNeeded(owner);
       }
     }
   }
 
-  void markNeeded(KelObj element) {
-    while (isDict(element) && needed_.first(element)) element = KelDictGet(element, atoms::P);
+  void PDStructMergeMarkNeeded(KelObj element) {
+    while (isDict(element) && neededElements.first(element)) element = KelDictGet(element, atoms::P);
+  }
+
+  bool PDStructMergeIsKept(KelObj element) const {
+    return context_.wholeDocument || neededElements.contains(element);
+  }
+
+  /* ---- Copying them ---- */
+
+  /* Returns the copies of the root's kids. */
+  Vector<KelObj> PDStructMergeCopyKids() {
+    Vector<KelObj> topLevel;
+    for (KelObj kid : itemsOf(KelDictGet(sourceRoot_, atoms::K))) {
+      const KelObj copy = startElement(kid, kelNullObj, kelNullObj);
+      if (!isNull(copy)) topLevel.push_back(copy);
+    }
+    while (!unfilled_.empty()) {
+      const Element element = unfilled_.back();
+      unfilled_.pop_back();
+      PDStructMergeCopyElement(element);
+    }
+    return topLevel;
   }
 
   KelObj copyOfElement(KelObj element) const {
     if (!isDict(element)) return kelNullObj;
-    const auto found = context_.elementMap.find(KelObjIdentity(element));
-    return found == context_.elementMap.end() ? kelNullObj : found->second;
+    const auto found = elementMap.find(KelObjIdentity(element));
+    return found == elementMap.end() ? kelNullObj : found->second;
   }
 
   /* An empty copy that is filled later; null for an element that is not needed or was met before. */
   KelObj startElement(KelObj element, KelObj parentCopy, KelObj page) {
     require(isDict(element), err::badStructure);
-    if (!(context_.wholeDocument || needed_.contains(element)) || !isNull(copyOfElement(element)))
-      return kelNullObj;
+    if (!PDStructMergeIsKept(element) || !isNull(copyOfElement(element))) return kelNullObj;
     const KelObj copy = KelNewDict(doc_, true, 0);
     putName(copy, atoms::Type, atoms::StructElem);
     KelDictPut(copy, atoms::P, parentCopy);
-    context_.elementMap.emplace(KelObjIdentity(element), copy);
-    elements_.push_back({element, copy, pageOf(element, page)});
+    elementMap.emplace(KelObjIdentity(element), copy);
+    unfilled_.push_back({element, copy, pageOf(element, page)});
     return copy;
   }
 
-  static KelObj pageOf(KelObj dict, KelObj inherited) {
-    const KelObj own = dictOf(dict, atoms::Pg);
-    return isNull(own) ? inherited : own;
-  }
-
-  /* One item stands alone, several in an array. */
-  void putItems(KelObj dict, BXAtom key, const Vector<KelObj>& items) {
-    if (items.size() == 1) return KelDictPut(dict, key, items[0]);
-    for (KelObj item : items) append(ensureArray(dict, key, false), item);
-  }
-
-  void copyAttributes(const Element& element) {
-    Vector<KelObj> attributes;
-    for (KelObj item : currentItems(element.source, atoms::A)) {
-      require(isDictOrStream(item), err::badStructure);
-      attributes.push_back(PDStructMergeCopyAttrObj(item, doc_));
+  void PDStructMergeCopyElement(const Element& element) {
+    copyAttributesAndClasses(element);
+    const BXAtom type = nameOf(element.source, atoms::S);
+    if (type != BXAtomNull) putName(element.copy, atoms::S, names_.role(type));
+    for (BXAtom key : {atoms::T, atoms::Alt, atoms::ActualText})
+      KelDictPut(element.copy, key, context_.copy(typedEntry(element.source, key, KelTypeString)));
+    for (BXAtom key : {atoms::Lang, atoms::E})
+      KelDictPut(element.copy, key, context_.copy(entryOf(element.source, key, KelTypeString)));
+    copyId(element);
+    KelDictPut(element.copy, atoms::Pg, context_.PDMergeLookupCopy(KelDictGet(element.source, atoms::Pg)));
+    Vector<KelObj> kids;
+    for (KelObj kid : countedItems(KelDictGet(element.source, atoms::K))) {
+      const KelObj copy = PDStructMergeCopyKid(kid, element);
+      if (!isNull(copy)) kids.push_back(copy);
     }
+    putItems(element.copy, atoms::K, kids);
+  }
+
+  /* The attribute objects or classes that belong to the element's revision. In an array each may be followed
+   * by its revision. */
+  Vector<KelObj> PDStructMergeEachRevision(KelObj element, BXAtom key) {
+    const KelObj value = KelDictGet(element, key);
+    const Vector<KelObj> items = countedItems(value);
+    if (!isArray(value)) return items;
+    const int32_t revision = asInteger(KelDictGet(element, atoms::R)).value_or(0);
+    Vector<KelObj> current;
+    for (size_t i = 0; i < items.size(); ++i) {
+      const KelObj item = items[i];
+      const bool hasRevision = i + 1 < items.size() && isInteger(items[i + 1]);
+      if ((hasRevision ? KelIntegerValue(items[++i]) : 0) == revision) current.push_back(item);
+    }
+    return current;
+  }
+
+  void copyAttributesAndClasses(const Element& element) {
+    Vector<KelObj> attributes;
+    for (KelObj item : PDStructMergeEachRevision(element.source, atoms::A))
+      attributes.push_back(names_.PDStructMergeCopyAttrObj(item));
     putItems(element.copy, atoms::A, attributes);
     Vector<KelObj> classes;
-    for (KelObj item : currentItems(element.source, atoms::C)) {
+    for (KelObj item : PDStructMergeEachRevision(element.source, atoms::C)) {
       require(isName(item), err::badStructure);
       classes.push_back(KelNewName(doc_, false, names_.className(KelNameValue(item))));
     }
     putItems(element.copy, atoms::C, classes);
   }
 
-  /* By value: it adds to the list of elements. */
-  void fillElement(const Element element) {
-    copyAttributes(element);
-    const BXAtom type = nameOf(element.source, atoms::S);
-    if (type != BXAtomNull) putName(element.copy, atoms::S, names_.role(type));
-    for (BXAtom key : {atoms::T, atoms::Alt, atoms::ActualText, atoms::Lang, atoms::E})
-      if (isString(KelDictGet(element.source, key))) context_.copyEntry(element.source, element.copy, key);
-    const KelObj id = KelDictGet(element.source, atoms::ID);
-    if (isString(id)) names_.assignId(element.copy, String(stringBytes(id)));
-    KelDictPut(element.copy, atoms::Pg, context_.copyOf(KelDictGet(element.source, atoms::Pg)));
-    Vector<KelObj> kids;
-    for (KelObj kid : itemsOf(KelDictGet(element.source, atoms::K))) {
-      const KelObj copy = copyKid(kid, element);
-      if (!isNull(copy)) kids.push_back(copy);
-    }
-    putItems(element.copy, atoms::K, kids);
+  void copyId(const Element& element) {
+    constexpr size_t bytesPerItem = 16;
+    const KelObj id = typedEntry(element.source, atoms::ID, KelTypeString);
+    if (isNull(id)) return;
+    const String bytes(stringBytes(id));
+    countWork(bytes.size() / bytesPerItem);
+    putString(element.copy, atoms::ID, names_.PDStructMergeNewId(bytes));
+    withIds_.push_back(element.copy);
   }
 
-  KelObj copyKid(KelObj kid, const Element& parent) {
+  /* The null object for a kid that stays behind. */
+  KelObj PDStructMergeCopyKid(KelObj kid, const Element& parent) {
     if (isInteger(kid)) {
-      const bool inserted = context_.wholeDocument || !isNull(context_.copyOf(parent.page));
+      const bool inserted = context_.wholeDocument || !isNull(context_.PDMergeLookupCopy(parent.page));
       return inserted ? KelNewInteger(doc_, false, KelIntegerValue(kid)) : kelNullObj;
     }
+    require(isDict(kid), err::badStructure);
     const BXAtom type = nameOf(kid, atoms::Type);
-    if (type == atoms::MCR || type == atoms::OBJR) return copyReference(kid, type, pageOf(kid, parent.page));
+    if (type == atoms::MCR) return PDStructMergeCopyMCR(kid, pageOf(kid, parent.page));
+    if (type == atoms::OBJR) return PDStructMergeCopyOBJR(kid, pageOf(kid, parent.page));
     require(type == BXAtomNull || type == atoms::StructElem, err::badStructure);
     return startElement(kid, parent.copy, parent.page);
   }
 
-  /* A marked-content or object reference; null when what it refers to was not copied. */
-  KelObj copyReference(KelObj reference, BXAtom type, KelObj page) {
-    const KelObj pageCopy = context_.copyOf(page);
-    if (isNull(type == atoms::OBJR ? context_.copyOf(KelDictGet(reference, atoms::Obj)) : pageCopy))
-      return kelNullObj;
-    const KelObj copy = KelNewDict(doc_, false, 0);
-    putName(copy, atoms::Type, type);
-    KelDictPut(copy, atoms::Pg, pageCopy);
-    for (BXAtom key : {atoms::Obj, atoms::Stm, atoms::StmOwn})
-      KelDictPut(copy, key, context_.copyOf(KelDictGet(reference, key)));
-    context_.copyEntry(reference, copy, atoms::MCID);
+  KelObj newReference(BXAtom type, KelObj page) {
+    const KelObj reference = KelNewDict(doc_, false, 0);
+    putName(reference, atoms::Type, type);
+    KelDictPut(reference, atoms::Pg, context_.PDMergeLookupCopy(page));
+    return reference;
+  }
+
+  /* Without its stream a reference would name content of the page itself. */
+  KelObj PDStructMergeCopyMCR(KelObj reference, KelObj page) {
+    if (isNull(context_.PDMergeLookupCopy(page))) return kelNullObj;
+    const KelObj stream = typedEntry(reference, atoms::Stm, KelTypeStream);
+    const KelObj streamCopy = context_.PDMergeLookupCopy(stream);
+    const std::optional<int32_t> mcid = asInteger(KelDictGet(reference, atoms::MCID));
+    require(mcid.has_value(), err::badStructure);
+    if (!isNull(stream) && isNull(streamCopy)) return kelNullObj;
+    const KelObj copy = newReference(atoms::MCR, page);
+    KelDictPut(copy, atoms::Stm, streamCopy);
+    KelDictPut(copy, atoms::StmOwn, context_.PDMergeLookupCopy(KelDictGet(reference, atoms::StmOwn)));
+    putInteger(copy, atoms::MCID, *mcid);
     return copy;
   }
+
+  /* An XObject may have come with another page than the one that is meant. */
+  KelObj PDStructMergeCopyOBJR(KelObj reference, KelObj page) {
+    const KelObj object = context_.PDMergeLookupCopy(KelDictGet(reference, atoms::Obj));
+    if (!isDictOrStream(object) || (isStream(object) && isNull(context_.PDMergeLookupCopy(page))))
+      return kelNullObj;
+    const KelObj copy = newReference(atoms::OBJR, page);
+    KelDictPut(copy, atoms::Obj, object);
+    return copy;
+  }
+
+  /* ---- Linking them into the target ---- */
 
   void enterInParentTree(const OwnedObject& owned) {
     const KelObj value = isArray(owned.owners) ? KelNewArray(doc_, true, 0) : copyOfElement(owned.owners);
@@ -180,13 +246,23 @@ class StructureMerge {
     if (!isNull(value)) putInteger(owned.copy, owned.key, PDSParentTreeAdd(owned.copy, value));
   }
 
+  void enterInIdTree(KelObj element) {
+    if (isNull(dictOf(targetRoot_, atoms::IDTree)))
+      KelDictPut(targetRoot_, atoms::IDTree, PDNameTreeNew(context_.target));
+    PDNameTreePut(KelDictGet(targetRoot_, atoms::IDTree), shareable(doc_, KelDictGet(element, atoms::ID)),
+                  element);
+  }
+
   PDMergeCtx& context_;
   KelDoc doc_;
   KelObj sourceRoot_, targetRoot_;
   StructureNames names_;
-  Visited needed_;
-  Vector<Element> elements_;
+  Visited neededElements;
+  HashMap<uint64_t, KelObj> elementMap; /* the copies, by the identity of the source */
+  Vector<Element> unfilled_;
   Vector<OwnedObject> owned_;
+  Vector<KelObj> withIds_;
+  uint64_t work_ = 0;
 };
 
 }  // namespace

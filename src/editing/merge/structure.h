@@ -1,12 +1,13 @@
 /* Keeps inserted pages tagged: copies the structure elements that own their content, with their ancestors, or
- * all elements for a whole document. Roles, classes and IDs that clash get new names, as in Chapter+1. */
+ * all elements for a whole document. */
 #pragma once
 
 #include "editing/merge/context.h"
 
 namespace tovk {
 
-/* Call when the pages are copied. Raises badStructure for an entry of the wrong type. */
+/* Call when the pages are copied. Raises badStructure for an entry of the wrong type; the target's tree is
+ * then as it was. */
 void PDStructMergeTrees(PDMergeCtx& context);
 
 }  // namespace tovk

@@ -1,8 +1,9 @@
 #include "editing/merge/structure_names.h"
 
-#include <string>
-
+#include "document/structure/checks.h"
+#include "editing/free_numbers.h"
 #include "objects/copy.h"
+#include "support/strings.h"
 
 namespace tovk {
 namespace {
@@ -17,40 +18,55 @@ std::string_view PDStructStripNumberSuffix(std::string_view name) {
 template <class IsTaken>
 String numberedName(std::string_view name, IsTaken&& isTaken) {
   const String stem = String(PDStructStripNumberSuffix(name)) + '+';
-  for (int number = 1;; ++number) {
-    const String candidate = stem + std::to_string(number).c_str();
-    if (!isTaken(candidate)) return candidate;
-  }
+  return stem + toString(findFreeNumber(1, [&](int64_t number) { return isTaken(stem + toString(number)); }));
 }
 
-bool hasId(KelObj root, const String& id) {
-  const KelObj tree = dictOf(root, atoms::IDTree);
-  KelObj element = kelNullObj;
-  return isDict(tree) && PDNameTreeGet(tree, id.data(), static_cast<int32_t>(id.size()), &element);
-}
+bool hasId(KelObj root, const String& id) { return nameTreeHas(dictOf(root, atoms::IDTree), id); }
+
+bool mapHas(KelObj root, BXAtom mapKey, BXAtom name) { return !isNull(entryOf(dictOf(root, mapKey), name)); }
+
+constexpr KelCopyOptions PDMergeSimpleCopyProcs = {
+    [](void*, KelObj child, KelObj, KelObj, int32_t, KelDoc, KelObj*) -> int32_t {
+      return isDictOrStream(child) ? kelCopyNull : kelCopyObject;
+    },
+    nullptr, nullptr};
 
 }  // namespace
 
 StructureNames::StructureNames(KelObj sourceRoot, KelObj targetRoot)
     : sourceRoot_(sourceRoot), targetRoot_(targetRoot) {
-  const KelObj sourceRoles = dictOf(sourceRoot, atoms::RoleMap);
-  const KelObj targetRoles = dictOf(targetRoot, atoms::RoleMap);
+  resolveRoles();
+  resolveClasses();
+  for (const DictEntry& entry : treeEntries(dictOf(sourceRoot, atoms::IDTree)))
+    sourceIds_.emplace(stringBytes(entry.key));
+}
+
+/* A role keeps its name when both trees map it to the same type, and neither maps that any further. */
+void StructureNames::resolveRoles() {
+  const KelObj sourceRoles = dictOf(sourceRoot_, atoms::RoleMap);
+  const KelObj targetRoles = dictOf(targetRoot_, atoms::RoleMap);
   for (const DictEntry& entry : dictEntries(sourceRoles)) {
+    require(isName(entry.value), err::badStructure);
     const BXAtom name = KelNameValue(entry.key);
-    const BXAtom meaning = nameOf(sourceRoles, name);
-    if (meaning == BXAtomNull || isNull(entryOf(targetRoles, name))) continue;
+    const BXAtom meaning = KelNameValue(entry.value);
+    if (isNull(entryOf(targetRoles, name))) continue;
     const auto endsThere = [&](KelObj roles) {
       const BXAtom further = nameOf(roles, meaning);
       return further == BXAtomNull || further == name;
     };
     if (nameOf(targetRoles, name) != meaning || !endsThere(sourceRoles) || !endsThere(targetRoles))
-      roleRenames_[name] = newName(name, atoms::RoleMap);
+      roleRenames[name] = PDStructMergeNewName(name, atoms::RoleMap);
   }
-  for (const DictEntry& entry : dictEntries(dictOf(sourceRoot, atoms::ClassMap))) {
+}
+
+/* A class that is named like a role goes on being so, unless the role's new name is that of a class. */
+void StructureNames::resolveClasses() {
+  for (const DictEntry& entry : dictEntries(dictOf(sourceRoot_, atoms::ClassMap))) {
     const BXAtom name = KelNameValue(entry.key);
-    if (isNull(entryOf(dictOf(targetRoot, atoms::ClassMap), name)) || name == atomFromText("TolvArt"))
-      continue;
-    classRenames_[name] = roleRenames_.contains(name) ? role(name) : newName(name, atoms::ClassMap);
+    if (!mapHas(targetRoot_, atoms::ClassMap, name) || name == atomFromText("TolvArt")) continue;
+    const bool roleNameIsFree = !mapHas(targetRoot_, atoms::ClassMap, role(name)) &&
+                                !mapHas(sourceRoot_, atoms::ClassMap, role(name));
+    classRenames[name] = roleNameIsFree ? role(name) : PDStructMergeNewName(name, atoms::ClassMap);
   }
 }
 
@@ -59,47 +75,67 @@ BXAtom StructureNames::renamed(const Renames& renames, BXAtom name) {
   return found == renames.end() ? name : found->second;
 }
 
-BXAtom StructureNames::newName(BXAtom name, BXAtom mapKey) {
+BXAtom StructureNames::PDStructMergeNewName(BXAtom name, BXAtom mapKey) {
   const BXAtom result = atomFromText(numberedName(BXAtomGetString(name), [&](const String& candidate) {
     const BXAtom atom = atomFromText(candidate);
-    return used_.contains(atom) || KelDictKnown(dictOf(targetRoot_, mapKey), atom) ||
-           KelDictKnown(dictOf(sourceRoot_, mapKey), atom);
+    return usedNames_.contains(atom) || mapHas(targetRoot_, mapKey, atom) ||
+           mapHas(sourceRoot_, mapKey, atom);
   }));
-  used_.insert(result);
+  usedNames_.insert(result);
   return result;
 }
 
-void StructureNames::assignId(KelObj element, const String& id) {
-  const KelDoc doc = KelObjGetDoc(element);
-  if (isNull(dictOf(targetRoot_, atoms::IDTree)))
-    KelDictPut(targetRoot_, atoms::IDTree, PDNameTreeNew(PDDocFromKelDoc(doc)));
+const String& StructureNames::PDStructMergeNewId(const String& id) {
+  if (const auto known = idRenames.find(id); known != idRenames.end()) return known->second;
   const auto isTaken = [&](const String& other) {
-    return hasId(targetRoot_, other) || hasId(sourceRoot_, other);
+    return usedIds.contains(other) || sourceIds_.contains(other) || hasId(targetRoot_, other);
   };
-  const String newId = hasId(targetRoot_, id) ? numberedName(id, isTaken) : id;
-  putString(element, atoms::ID, newId);
-  PDNameTreePut(dictOf(targetRoot_, atoms::IDTree), newString(doc, newId), element);
+  const String newId = hasId(targetRoot_, id) || usedIds.contains(id) ? numberedName(id, isTaken) : id;
+  usedIds.insert(newId);
+  return idRenames.emplace(id, newId).first->second;
 }
 
-void StructureNames::copyMaps() {
+/* A table cell names its header cells by their IDs. */
+void StructureNames::renameHeaders(KelObj attributes) {
+  const KelObj headers = arrayOf(attributes, atomFromText("Headers"));
+  for (int32_t i = 0; i < lengthOf(headers); ++i) {
+    const KelObj id = KelArrayGet(headers, i);
+    if (isString(id))
+      KelArrayPut(headers, i, newString(KelObjGetDoc(headers), PDStructMergeNewId(String(stringBytes(id)))));
+  }
+}
+
+KelObj StructureNames::PDStructMergeCopyAttrObj(KelObj attributes) {
+  require(isDictOrStream(attributes), err::badStructure);
+  KelObj& known = attributeCopies_[KelObjIdentity(attributes)];
+  if (known.indirect) return known;
+  const KelObj copy =
+      KelObjCopyToDoc(attributes, KelObjGetDoc(targetRoot_), &PDMergeSimpleCopyProcs, nullptr);
+  known = copy.indirect ? copy : indirectCopy(copy);
+  renameHeaders(known);
+  return known;
+}
+
+void StructureNames::PDStructMergeCopyRoleMap() {
   for (const DictEntry& entry : dictEntries(dictOf(sourceRoot_, atoms::RoleMap))) {
-    if (!isName(entry.value)) continue;
     putName(ensureDictEntry(targetRoot_, atoms::RoleMap), role(KelNameValue(entry.key)),
             role(KelNameValue(entry.value)));
   }
-  for (const DictEntry& entry : dictEntries(dictOf(sourceRoot_, atoms::ClassMap))) {
-    KelDictPut(ensureDictEntry(targetRoot_, atoms::ClassMap), className(KelNameValue(entry.key)),
-               PDStructMergeCopyAttrObj(entry.value, KelObjGetDoc(targetRoot_)));
-  }
 }
 
-KelObj PDStructMergeCopyAttrObj(KelObj attributes, KelDoc target) {
-  KelCopyOptions procs = {};
-  procs.decide = [](void*, KelObj child, KelObj parent, KelObj, int32_t, KelDoc, KelObj*) -> int32_t {
-    const bool isListedAttributes = isArray(parent) && isName(entryOf(child, atoms::O));
-    return isDictOrStream(child) && !isListedAttributes ? kelCopyNull : kelCopyObject;
-  };
-  return KelObjCopyToDoc(attributes, target, &procs, nullptr);
+void StructureNames::PDStructMergeCopyClassMap() {
+  const KelDoc doc = KelObjGetDoc(targetRoot_);
+  for (const DictEntry& entry : dictEntries(dictOf(sourceRoot_, atoms::ClassMap))) {
+    KelObj& copy = attributeCopies_[KelObjIdentity(entry.value)];
+    if (isArray(entry.value) && !copy.indirect) {
+      copy = KelNewArray(doc, true, 0);
+      for (KelObj attributes : elementsOf(entry.value))
+        if (isDictOrStream(attributes)) append(copy, PDStructMergeCopyAttrObj(attributes));
+    }
+    if (!isArray(entry.value) && !isDictOrStream(entry.value)) continue;
+    KelDictPut(ensureDictEntry(targetRoot_, atoms::ClassMap), className(KelNameValue(entry.key)),
+               isArray(entry.value) ? copy : PDStructMergeCopyAttrObj(entry.value));
+  }
 }
 
 }  // namespace tovk

@@ -1,4 +1,5 @@
-/* The roles, classes and element IDs of a structure tree that joins another. */
+/* The roles, classes and element IDs of a structure tree that joins another. Those that clash get new names,
+ * as in Chapter+1. */
 #pragma once
 
 #include "editing/merge/context.h"
@@ -7,27 +8,37 @@ namespace tovk {
 
 class StructureNames {
  public:
-  /* Finds new names for the roles and classes that clash. */
+  /* Finds the new names of roles and classes. Raises badStructure for a role that is mapped to no name. */
   StructureNames(KelObj sourceRoot, KelObj targetRoot);
 
-  BXAtom role(BXAtom name) const { return renamed(roleRenames_, name); }
-  BXAtom className(BXAtom name) const { return renamed(classRenames_, name); }
-  /* Gives the element this ID, or one made from it when it is taken, and enters it in the IDTree. */
-  void assignId(KelObj element, const String& id);
-  /* Adds the source's RoleMap and ClassMap to the target's. */
-  void copyMaps();
+  BXAtom role(BXAtom name) const { return renamed(roleRenames, name); }
+  BXAtom className(BXAtom name) const { return renamed(classRenames, name); }
+  /* The ID in the target for an ID of the source: the same for each call. */
+  const String& PDStructMergeNewId(const String& id);
+
+  /* An indirect copy of an attribute object, made once, without the dictionaries and streams that it refers
+   * to. The IDs in its Headers are the new ones. */
+  KelObj PDStructMergeCopyAttrObj(KelObj attributes);
+
+  /* These add the source's maps to the target's. */
+  void PDStructMergeCopyRoleMap();
+  void PDStructMergeCopyClassMap();
 
  private:
   using Renames = Map<BXAtom, BXAtom>;
   static BXAtom renamed(const Renames& renames, BXAtom name);
-  BXAtom newName(BXAtom name, BXAtom mapKey);
+  void resolveRoles();
+  void resolveClasses();
+  BXAtom PDStructMergeNewName(BXAtom name, BXAtom mapKey);
+  void renameHeaders(KelObj attributes);
 
   KelObj sourceRoot_, targetRoot_;
-  Renames roleRenames_, classRenames_;
-  Set<BXAtom> used_;
+  Renames roleRenames, classRenames;
+  Set<BXAtom> usedNames_;
+  Map<String, String> idRenames;
+  Set<String> usedIds;
+  Set<String> sourceIds_;
+  HashMap<uint64_t, KelObj> attributeCopies_; /* by the identity of the source */
 };
-
-/* A copy of attribute objects without the dictionaries and streams that they refer to. */
-KelObj PDStructMergeCopyAttrObj(KelObj attributes, KelDoc target);
 
 }  // namespace tovk

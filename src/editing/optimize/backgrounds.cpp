@@ -1,26 +1,19 @@
 #include "document/document.h"
 #include "document/progress.h"
+#include "editing/containers.h"
 #include "editing/error_codes.h"
 #include "editing/optimize/flate_stream.h"
 #include "editing/optimize/optimizing.h"
-#include "objects/type_tests.h"
-#include "save/error_codes.h"
+#include "interactive/entries.h"
+#include "objects/guarded_walks.h"
+#include "support/limits.h"
 
 namespace tovk {
 namespace {
 
-struct PageStreams {
-  KelObj page;
-  Vector<KelObj> streams;
-};
-
-Vector<KelObj> contentStreamsOf(KelObj page) {
-  const KelObj contents = KelDictGet(page, atoms::Contents);
-  Vector<KelObj> streams;
-  if (!isArray(contents) && !isNull(contents)) streams.push_back(contents);
-  for (KelObj stream : elementsOf(contents)) streams.push_back(stream);
-  for (KelObj stream : streams) require(isStream(stream));
-  return streams;
+/* A reference to a missing stream is no reason to fail a save. */
+void checkContents(KelObj contents) {
+  for (KelObj stream : itemsOf(contents)) require(isStream(stream));
 }
 
 bool usesFlate(KelObj stream) {
@@ -34,40 +27,51 @@ class ContentRecoder {
  public:
   ContentRecoder(KelDoc doc, uint32_t threshold) : doc_(doc), threshold_(threshold) {}
 
-  /* A stream whose data lies in another file, or cannot be decoded to its end, stays as it is. */
-  KelObj recoded(KelObj stream) {
-    if (usesFlate(stream) || KelDictKnown(stream, atoms::F)) return stream;
-    if (const auto shared = long_.find(KelObjIdentity(stream)); shared != long_.end()) return shared->second;
-    uint64_t length = 0;
-    const BXErrorCode damage = unlessDamaged([&] {
-      const IOStm data = KelStreamGetDataStm(stream, KelStmModeDecodedOwnData);
-      length = IOStmCopyBytes(toTheEnd, *data, nullptr);
-      require(!data->broken);
-    });
-    const KelObj result = damage ? stream
-                                 : newFlateStream(doc_, KelStreamGetDataStm(stream, KelStmModeDecodedOwnData),
-                                                  KelNewDict(doc_, false, 2));
-    if (length > threshold_) long_[KelObjIdentity(stream)] = result;
-    return result;
+  /* The new value of a page's Contents; the null object when it has no stream. */
+  KelObj recodedContents(KelObj contents) {
+    if (const auto known = arrays_.find(KelObjIdentity(contents));
+        contents.indirect && known != arrays_.end())
+      return known->second;
+    const Vector<KelObj> streams = itemsOf(contents);
+    if (streams.size() < 2) return streams.empty() ? kelNullObj : recoded(streams[0]);
+    const KelObj array = KelNewArray(doc_, true, 0);
+    for (KelObj stream : streams) append(array, recoded(stream));
+    if (contents.indirect) arrays_.emplace(KelObjIdentity(contents), array);
+    return array;
   }
 
  private:
+  struct Recoded {
+    KelObj stream;
+    bool isShared; /* else each use gets a copy */
+  };
+
+  KelObj recoded(KelObj stream) {
+    if (usesFlate(stream) || KelDictKnown(stream, atoms::F)) return stream;
+    const auto known = streams_.find(KelObjIdentity(stream));
+    if (known == streams_.end())
+      return streams_.emplace(KelObjIdentity(stream), recode(stream)).first->second.stream;
+    return known->second.isShared ? known->second.stream : KelObjCopy(known->second.stream, doc_, false);
+  }
+
+  /* A stream that cannot be decoded to its end stays as it is. */
+  Recoded recode(KelObj stream) const {
+    const auto open = [&] { return KelStreamGetDataStm(stream, KelStmModeDecodedOwnData); };
+    uint64_t length = 0;
+    const BXErrorCode damage = unlessDamaged([&] {
+      const IOStm data = open();
+      length = IOStmCopyBytes(limits::filterInput, *data, nullptr);
+      require(!data->broken && length < limits::filterInput);
+    });
+    if (damage) return {stream, true};
+    return {newFlateStream(doc_, open(), KelNewDict(doc_, false, 2)), length > threshold_};
+  }
+
   const KelDoc doc_;
   const uint32_t threshold_;
-  HashMap<uint64_t, KelObj> long_;
+  HashMap<uint64_t, Recoded> streams_; /* by the identity of the old one */
+  HashMap<uint64_t, KelObj> arrays_;
 };
-
-void rewriteContents(KelDoc doc, const PageStreams& old, ContentRecoder& recoder) {
-  if (old.streams.size() == 1) {
-    const KelObj stream = recoder.recoded(old.streams[0]);
-    if (!KelObjEqual(stream, KelDictGet(old.page, atoms::Contents)))
-      KelDictPut(old.page, atoms::Contents, stream);
-    return;
-  }
-  const KelObj array = KelNewArray(doc, true, static_cast<int32_t>(old.streams.size()));
-  for (KelObj stream : old.streams) KelArrayInsert(array, KelArrayLength(array), recoder.recoded(stream));
-  KelDictPut(old.page, atoms::Contents, array);
-}
 
 }  // namespace
 
@@ -77,19 +81,23 @@ void PDDocConsolidatePageBackgrounds(PDDoc doc, uint32_t threshold, const Progre
   require(count > 0);
   ProgressScope scope(progress.monitor, progress.monitorData, count);
   PDProgressMonitorSetErrorText(progress.monitor, err::consolidatingBackgrounds, progress.monitorData);
-  Vector<PageStreams> pages;
+  Vector<KelObj> pages;
+  Visited checked;
   for (int32_t index = 0; index < count; ++index) {
     scope.step(index);
     require(!progress.cancelled(), err::saveCancelled);
-    unlessDamaged([&] {
-      const AcquiredPDPage page(doc, index);
-      if (!PDPageLastAnnotIsTrapNet(page))
-        pages.push_back({PDPageGetKelObj(page), contentStreamsOf(PDPageGetKelObj(page))});
-    });
+    const AcquiredPDPage page(doc, index);
+    if (PDPageLastAnnotIsTrapNet(page)) continue;
+    pages.push_back(PDPageGetKelObj(page));
+    if (const KelObj contents = KelDictGet(pages.back(), atoms::Contents); checked.first(contents))
+      checkContents(contents);
   }
   ContentRecoder recoder(doc->kel, std::max(threshold, leastThreshold));
-  for (const PageStreams& page : pages)
-    if (!page.streams.empty()) rewriteContents(doc->kel, page, recoder);
+  for (KelObj page : pages) {
+    const KelObj contents = KelDictGet(page, atoms::Contents);
+    const KelObj recoded = recoder.recodedContents(contents);
+    if (!isNull(recoded) && !KelObjEqual(recoded, contents)) KelDictPut(page, atoms::Contents, recoded);
+  }
 }
 
 }  // namespace tovk

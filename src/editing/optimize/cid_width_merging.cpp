@@ -1,13 +1,14 @@
 #include "editing/optimize/cid_width_merging.h"
 
-#include "fonts/records/cid_widths.h"
-#include "objects/type_tests.h"
-#include "support/atoms.h"
+#include <algorithm>
+#include <cmath>
+
+#include "interactive/entries.h"
 
 namespace tovk {
 namespace {
 
-using Table = MergedCIDWidths::Table;
+using Ranges = Vector<CIDWidthRange>;
 
 bool sameDefaults(KelObj first, KelObj second) {
   const auto width = [](KelObj font) { return asNumber(entryOf(font, atoms::DW)).value_or(1000); };
@@ -16,18 +17,36 @@ bool sameDefaults(KelObj first, KelObj second) {
          a->displacement == b->displacement;
 }
 
-/* False when the table has other values for one of the font's CIDs. */
-bool addWidths(Table& table, KelObj font, BXAtom key) {
-  for (const CIDWidthRange& range : PDFontReadCIDWidths(font, key).ranges) {
-    const std::array values = {range.width, range.vx, range.vy};
-    for (uint32_t cid = range.first; cid <= range.last; ++cid)
-      if (table.emplace(static_cast<uint16_t>(cid), values).first->second != values) return false;
+bool sameMetrics(const CIDWidthRange& a, const CIDWidthRange& b) {
+  return a.width == b.width && a.vx == b.vx && a.vy == b.vy;
+}
+
+size_t countCIDs(const Ranges& ranges) {
+  size_t count = 0;
+  for (const CIDWidthRange& range : ranges) count += range.last - range.first + size_t{1};
+  return count;
+}
+
+/* Fills `united`, with neighbors of equal metrics as one range. False when the fonts disagree about a CID. */
+bool unite(KelObj firstFont, KelObj secondFont, BXAtom key, MergedCIDWidths& merged, Ranges& united) {
+  const Ranges first = PDFontReadCIDWidths(firstFont, key).ranges;
+  const Ranges second = PDFontReadCIDWidths(secondFont, key).ranges;
+  Ranges all(first.size() + second.size());
+  std::ranges::merge(first, second, all.begin(), {}, &CIDWidthRange::first, &CIDWidthRange::first);
+  for (const CIDWidthRange& range : all) {
+    if (!united.empty() && range.first <= united.back().last + 1 && sameMetrics(range, united.back()))
+      united.back().last = std::max(united.back().last, range.last);
+    else if (!united.empty() && range.first <= united.back().last)
+      return false;
+    else
+      united.push_back(range);
   }
+  merged.firstLacksSome |= countCIDs(united) > countCIDs(first);
+  merged.secondLacksSome |= countCIDs(united) > countCIDs(second);
   return true;
 }
 
-void append(KelObj array, KelObj value) { KelArrayInsert(array, KelArrayLength(array), value); }
-
+/* As an integer when it has no hundredths. */
 void appendNumber(KelObj array, float value) {
   const KelDoc doc = KelObjGetDoc(array);
   const bool whole = std::floor(100 * value) == 100 * std::floor(value);
@@ -35,54 +54,50 @@ void appendNumber(KelObj array, float value) {
                       : KelNewFloat(doc, false, value));
 }
 
-/* W lists the widths of CIDs that follow each other; W2 has ranges of equal values. */
-KelObj PDMFBuildCIDWidthArray(KelDoc doc, const Table& table, bool vertical) {
+/* W lists the widths of CIDs that follow each other, but keeps a long range as one. W2 has only ranges. */
+KelObj PDMFBuildCIDWidthArray(KelDoc doc, const Ranges& ranges, bool vertical) {
+  constexpr int32_t longestListedRange = 32;
   const KelObj array = KelNewArray(doc, false, 0);
-  for (auto start = table.begin(); start != table.end();) {
-    auto end = std::next(start);
-    while (end != table.end() && end->first == std::prev(end)->first + 1 &&
-           (!vertical || end->second == start->second))
-      ++end;
-    appendNumber(array, start->first);
-    if (vertical) {
-      appendNumber(array, std::prev(end)->first);
-      for (float value : start->second) appendNumber(array, value);
-    } else {
-      const KelObj widths = KelNewArray(doc, false, 0);
-      for (auto cid = start; cid != end; ++cid) appendNumber(widths, cid->second[0]);
-      append(array, widths);
+  KelObj list = kelNullObj;
+  int32_t nextInList = -1;
+  for (const CIDWidthRange& range : ranges) {
+    if (vertical || range.last - range.first >= longestListedRange) {
+      for (uint16_t cid : {range.first, range.last}) appendNumber(array, cid);
+      appendNumber(array, range.width);
+      if (vertical)
+        for (float position : {range.vx, range.vy}) appendNumber(array, position);
+      continue;
     }
-    start = end;
+    if (range.first != nextInList) {
+      appendNumber(array, range.first);
+      list = KelNewArray(doc, false, 0);
+      append(array, list);
+    }
+    for (nextInList = range.first; nextInList <= range.last; ++nextInList) appendNumber(list, range.width);
   }
   return array;
 }
 
 }  // namespace
 
-std::optional<MergedCIDWidths> mergeCIDWidths(KelObj first, KelObj second) {
+std::optional<MergedCIDWidths> WidthsCompatible(KelObj first, KelObj second) {
   MergedCIDWidths merged;
-  const auto add = [&](KelObj font) {
-    return addWidths(merged.horizontal, font, atoms::W) && addWidths(merged.vertical, font, atoms::W2);
-  };
-  const auto count = [&] { return merged.horizontal.size() + merged.vertical.size(); };
   bool agree = false;
   unlessDamaged([&] {
-    if (!sameDefaults(first, second) || !add(first)) return;
-    const size_t before = count();
-    agree = add(second);
-    merged.adds = count() > before;
+    agree = sameDefaults(first, second) && unite(first, second, atoms::W, merged, merged.horizontal) &&
+            unite(first, second, atoms::W2, merged, merged.vertical);
   });
   if (!agree) return std::nullopt;
   return merged;
 }
 
-void writeCIDWidths(KelObj cidFont, const MergedCIDWidths& widths) {
-  if (!widths.adds) return;
-  const KelDoc doc = KelObjGetDoc(cidFont);
+void MergeWidths(KelObj first, const MergedCIDWidths& widths) {
+  if (!widths.firstLacksSome) return;
+  const KelDoc doc = KelObjGetDoc(first);
   if (!widths.horizontal.empty())
-    KelDictPut(cidFont, atoms::W, PDMFBuildCIDWidthArray(doc, widths.horizontal, false));
+    KelDictPut(first, atoms::W, PDMFBuildCIDWidthArray(doc, widths.horizontal, false));
   if (!widths.vertical.empty())
-    KelDictPut(cidFont, atoms::W2, PDMFBuildCIDWidthArray(doc, widths.vertical, true));
+    KelDictPut(first, atoms::W2, PDMFBuildCIDWidthArray(doc, widths.vertical, true));
 }
 
 }  // namespace tovk

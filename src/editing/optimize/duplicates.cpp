@@ -1,12 +1,11 @@
 #include "document/document.h"
 #include "document/progress.h"
+#include "editing/containers.h"
 #include "editing/error_codes.h"
 #include "editing/optimize/object_digests.h"
 #include "editing/optimize/optimizing.h"
 #include "graphics/resources/resource_walker.h"
-#include "objects/dictionary.h"
 #include "objects/guarded_walks.h"
-#include "objects/names.h"
 
 namespace tovk {
 namespace {
@@ -23,19 +22,18 @@ class DuplicateRemover final : public KelResourceEnumerator {
     if (lengthOf(annots) > 0 &&
         nameOf(KelArrayGet(annots, lengthOf(annots) - 1), atoms::Subtype) == atoms::TrapNet)
       return;
-    if (isDict(page)) consider(page, KelNewName(KelObjGetDoc(page), false, atoms::Contents));
+    if (isDict(page)) considerContents(page);
     KelResourceEnumerator::EnumPage(page);
   }
 
   /* Property lists may be told apart by their identity, and fonts have a pass of their own. */
   void EnumResourcesDict(KelObj resources) override {
     if (isDict(resources) && !WasVisited(resources)) {
-      for (KelObj category : keysOf(resources)) {
-        const KelObj entries = KelDictGetKey(resources, category);
+      for (const auto& [category, entries] : dictEntries(resources)) {
         const bool skipped = isName(category, atoms::ProcSet) || isName(category, atoms::Properties) ||
                              isName(category, atoms::Font);
-        if (skipped || !isDict(entries) || !categories_.first(entries)) continue;
-        for (KelObj name : keysOf(entries)) consider(entries, name);
+        if (skipped || !lists_.first(entries)) continue;
+        for (const DictEntry& entry : dictEntries(entries)) consider({entries, entry.key}, entry.value);
       }
     }
     KelResourceEnumerator::EnumResourcesDict(resources);
@@ -43,34 +41,41 @@ class DuplicateRemover final : public KelResourceEnumerator {
 
   /* Only after the walk, so that one that fails changes nothing. */
   void apply() const {
-    for (const Replacement& replacement : replacements_)
-      KelDictPutKey(replacement.dict, replacement.key, replacement.object);
+    for (const auto& [place, object] : replacements_) {
+      if (isArray(place.container))
+        KelArrayPut(place.container, place.index, object);
+      else
+        KelDictPutKey(place.container, place.key, object);
+    }
   }
 
  private:
-  struct Replacement {
-    KelObj dict, key, object;
+  struct Place {
+    KelObj container, key;
+    int32_t index = 0; /* in an array */
   };
 
-  static Vector<KelObj> keysOf(KelObj dict) {
-    Vector<KelObj> keys;
-    for (const KelDictItem& item : KelDictItems(dict))
-      keys.push_back(KelNameFromKey(KelObjGetDoc(dict), item.key));
-    return keys;
+  void consider(const Place& place, KelObj value) {
+    const KelObj replacement = digests_.replacementFor(value);
+    if (value.indirect && !KelObjEqual(replacement, value)) replacements_.emplace_back(place, replacement);
   }
 
-  void consider(KelObj dict, KelObj key) {
-    const KelObj value = KelDictGetKey(dict, key);
-    const KelObj replacement = digests_.replacementFor(value);
-    if (value.indirect && !KelObjEqual(replacement, value)) replacements_.push_back({dict, key, replacement});
+  /* Each page keeps its own array, which a client may extend. */
+  void considerContents(KelObj page) {
+    const KelObj contents = KelDictGet(page, atoms::Contents);
+    if (isStream(contents))
+      consider({page, KelNewName(KelObjGetDoc(page), false, atoms::Contents)}, contents);
+    if (!lists_.first(contents)) return;
+    for (int32_t i = 0; i < lengthOf(contents); ++i)
+      consider({contents, kelNullObj, i}, KelArrayGet(contents, i));
   }
 
   const ProgressProcs& progress_;
   ProgressScope& scope_;
   int32_t pagesDone_ = 0;
   ObjectDigests digests_;
-  Visited categories_;
-  Vector<Replacement> replacements_;
+  Visited lists_; /* categories of resources, and arrays of contents */
+  Vector<std::pair<Place, KelObj>> replacements_;
 };
 
 }  // namespace

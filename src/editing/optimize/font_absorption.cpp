@@ -1,41 +1,44 @@
 #include "editing/optimize/font_absorption.h"
 
+#include "editing/containers.h"
 #include "editing/optimize/cid_width_merging.h"
 #include "editing/optimize/flate_stream.h"
 #include "fonts/font_programs.h"
-#include "objects/accessors.h"
+#include "interactive/entries.h"
 #include "objects/deep_equal.h"
 #include "objects/names.h"
 #include "objects/type_tests.h"
+#include "support/checked.h"
 
 namespace tovk {
 namespace {
 
 bool isCIDFont(BXAtom subtype) { return subtype == atoms::CIDFontType0 || subtype == atoms::CIDFontType2; }
 
-/* BXAtomNull for a descriptor without a program. */
-BXAtom fontFileKeyOf(KelObj descriptor) {
-  for (BXAtom key : {atoms::FontFile3, atoms::FontFile, atoms::FontFile2})
-    if (isStream(entryOf(descriptor, key))) return key;
-  return BXAtomNull;
-}
-
 KelObjDigest digestOfProgram(KelObj descriptor) {
-  const BXAtom key = fontFileKeyOf(descriptor);
+  const BXAtom key = fontFileKey(descriptor);
   return key == BXAtomNull ? KelObjDigest{} : digestOfStreamData(KelDictGet(descriptor, key));
 }
 
-/* These flags decide which glyph a code selects. */
-int32_t symbolicFlagsOf(KelObj descriptor) {
+/* Whether text looks the same with either descriptor. With a program only the flags count that decide which
+ * glyph a code selects; without one they all choose the substitute. */
+bool sameEffect(KelObj a, KelObj b) {
   constexpr int32_t symbolic = 0x4, nonsymbolic = 0x20;
-  return asInteger(entryOf(descriptor, atoms::Flags)).value_or(0) & (symbolic | nonsymbolic);
+  const bool hasProgram = fontFileKey(a) != BXAtomNull || fontFileKey(b) != BXAtomNull;
+  const auto flags = [&](KelObj descriptor) {
+    return asInteger(entryOf(descriptor, atoms::Flags)).value_or(0) &
+           (hasProgram ? symbolic | nonsymbolic : ~0);
+  };
+  const auto missingWidth = [](KelObj descriptor) {
+    return asNumber(entryOf(descriptor, atoms::MissingWidth)).value_or(0);
+  };
+  return flags(a) == flags(b) && missingWidth(a) == missingWidth(b);
 }
 
 bool sameEntry(KelObj a, KelObj b, BXAtom key) { return KelObjDeepEqual(entryOf(a, key), entryOf(b, key)); }
 
 void CopyEntryFrom(KelObj target, KelObj source, BXAtom key) {
-  const KelObj value = KelDictGet(source, key);
-  KelDictPut(target, key, value.indirect ? value : KelObjCopy(value, KelObjGetDoc(target), false));
+  KelDictPut(target, key, shareable(KelObjGetDoc(target), KelDictGet(source, key)));
 }
 
 IOStm programIn(KelObj stream) { return KelStreamGetDataStm(stream, KelStmModeDecodedOwnData); }
@@ -53,7 +56,73 @@ Set<String> ReadCharSet(KelObj descriptor) {
   return names;
 }
 
+void MergeCharSet(KelObj descriptor, KelObj other) {
+  Set<String> names = ReadCharSet(descriptor);
+  const Set<String> added = ReadCharSet(other);
+  if (names.empty() || added.empty()) return KelDictRemove(descriptor, atoms::CharSet);
+  names.insert(added.begin(), added.end());
+  String text;
+  for (const String& glyph : names) text += glyph;
+  putString(descriptor, atoms::CharSet, text);
+}
+
+/* A new stream with the glyphs of both programs; the null object when they do not go together. */
+KelObj mergedProgram(KelObj own, KelObj added, BXAtom key, BXAtom fontSubtype) {
+  const BXAtom format = nameOf(own, atoms::Subtype);
+  IOStm merged;
+  if (key == atoms::FontFile2) {
+    merged = MergeTrueTypeFontPrograms(*programIn(own), *programIn(added));
+  } else if (key == atoms::FontFile3 && (format == atoms::Type1C || format == atoms::CIDFontType0C)) {
+    /* Merging renumbers the glyphs of a program without CIDs, and a CIDFont selects those by number. */
+    if (isCIDFont(fontSubtype) && !isCIDKeyedCFF(*programIn(own))) return kelNullObj;
+    merged = MergeCFFFontPrograms(*programIn(own), *programIn(added));
+  }
+  if (!merged) return kelNullObj;
+  const KelDoc doc = KelObjGetDoc(own);
+  const KelObj attributes = KelNewDict(doc, false, 2);
+  if (key == atoms::FontFile2)
+    putInteger(attributes, atoms::Length1, checkedCast<int32_t>(merged->Length()));
+  else
+    putName(attributes, atoms::Subtype, format);
+  return newFlateStream(doc, merged, attributes);
+}
+
+/* `item` is the descriptor, or its CIDFont; `other` likewise. */
+bool MergeFontFile(PDMFBase& item, KelObj descriptor, const PDMFBase& other, KelObj otherDescriptor) {
+  const BXAtom key = fontFileKey(descriptor);
+  const KelObj own = KelDictGet(descriptor, key), added = KelDictGet(otherDescriptor, key);
+  if (item.absorbed.contains(own, added, other.program) || KelObjDeepEqual(own, added)) return true;
+  const KelObj merged = mergedProgram(own, added, key, item.subtype);
+  if (isNull(merged)) return false;
+  KelDictPut(descriptor, key, merged);
+  KelDictRemove(descriptor, atoms::CIDSet);
+  item.absorbed.add(own, merged, added, other.program);
+  return true;
+}
+
+/* A complete program also serves a simple font that has none. The CIDs of a CIDFont without a program need
+ * not be those of any program. */
+bool mergeDescriptors(PDMFBase& item, KelObj descriptor, const PDMFBase& other, KelObj otherDescriptor) {
+  if (!sameEffect(descriptor, otherDescriptor)) return false;
+  const BXAtom key = fontFileKey(descriptor), otherKey = fontFileKey(otherDescriptor);
+  if (key == BXAtomNull && otherKey == BXAtomNull) return true;
+  if (key == BXAtomNull || otherKey == BXAtomNull) {
+    if (isCIDFont(item.subtype) || !(key == BXAtomNull ? other : item).name.subsetTag.empty()) return false;
+    if (key == BXAtomNull) CopyEntryFrom(descriptor, otherDescriptor, otherKey);
+    return true;
+  }
+  if (key != otherKey || !MergeFontFile(item, descriptor, other, otherDescriptor)) return false;
+  MergeCharSet(descriptor, otherDescriptor);
+  return true;
+}
+
 }  // namespace
+
+BXAtom fontFileKey(KelObj descriptor) {
+  for (BXAtom key : {atoms::FontFile3, atoms::FontFile, atoms::FontFile2})
+    if (isStream(entryOf(descriptor, key))) return key;
+  return BXAtomNull;
+}
 
 std::optional<PDMFFontName> PDMFSplitFontName(KelObj name) {
   constexpr size_t longestString = 64, tagLength = 6;
@@ -63,13 +132,24 @@ std::optional<PDMFFontName> PDMFSplitFontName(KelObj name) {
   const bool isSubset =
       text.size() > tagLength && text[tagLength] == '+' &&
       std::all_of(text.begin(), text.begin() + tagLength, [](char c) { return c >= 'A' && c <= 'Z'; });
-  return PDMFFontName{String(text.substr(isSubset ? tagLength + 1 : 0)), isSubset};
+  if (!isSubset) return PDMFFontName{String(text), {}};
+  return PDMFFontName{String(text.substr(tagLength + 1)), String(text.substr(0, tagLength))};
+}
+
+bool AbsorbedPrograms::contains(KelObj own, KelObj program, const KelObjDigest& digest) const {
+  const auto found = programs_.find(digest);
+  return KelObjEqual(own, own_) && found != programs_.end() && KelObjDeepEqual(found->second, program);
+}
+
+void AbsorbedPrograms::add(KelObj before, KelObj after, KelObj program, const KelObjDigest& digest) {
+  if (!KelObjEqual(before, own_)) programs_ = {{digestOfStreamData(before), before}};
+  programs_.emplace(digest, program);
+  own_ = after;
 }
 
 /* ---- Descriptors ---- */
 
-PDMFDesc::PDMFDesc(KelObj descriptor, KelObj font)
-    : PDMFBase{descriptor}, fontSubtype(nameOf(font, atoms::Subtype)) {
+PDMFDesc::PDMFDesc(KelObj descriptor, KelObj font) : PDMFBase{descriptor, nameOf(font, atoms::Subtype)} {
   const std::optional<PDMFFontName> split = PDMFSplitFontName(entryOf(obj, atoms::FontName));
   valid = obj.indirect && nameOf(obj, atoms::Type) == atoms::FontDescriptor && split;
   if (!valid) return;
@@ -77,89 +157,38 @@ PDMFDesc::PDMFDesc(KelObj descriptor, KelObj font)
   program = digestOfProgram(obj);
 }
 
-/* A complete program also serves a simple font that has none. The CIDs of a CIDFont without a program need
- * not be those of any program. */
-bool PDMFDesc::MergeSubset(const PDMFDesc& other) const {
-  if (!isDict(obj) || fontSubtype != other.fontSubtype || symbolicFlagsOf(obj) != symbolicFlagsOf(other.obj))
-    return false;
-  const BXAtom key = fontFileKeyOf(obj), otherKey = fontFileKeyOf(other.obj);
-  if (key == BXAtomNull && otherKey == BXAtomNull) return true;
-  if (key == BXAtomNull || otherKey == BXAtomNull) {
-    if (isCIDFont(fontSubtype) || (key == BXAtomNull ? other : *this).name.isSubset) return false;
-    if (key == BXAtomNull) CopyEntryFrom(obj, other.obj, otherKey);
-    return true;
-  }
-  if (key != otherKey || !MergeFontFile(other, key)) return false;
-  MergeCharSet(other);
-  return true;
-}
-
-bool PDMFDesc::MergeFontFile(const PDMFDesc& other, BXAtom key) const {
-  const KelObj own = KelDictGet(obj, key), added = KelDictGet(other.obj, key);
-  if (KelObjDeepEqual(own, added)) return true;
-  const BXAtom format = nameOf(own, atoms::Subtype);
-  IOStm merged;
-  if (key == atoms::FontFile2) {
-    merged = MergeTrueTypeFontPrograms(*programIn(own), *programIn(added));
-  } else if (key == atoms::FontFile3 && (format == atoms::Type1C || format == atoms::CIDFontType0C)) {
-    /* Merging renumbers the glyphs of a program without CIDs, and a CIDFont selects those by number. */
-    if (isCIDFont(fontSubtype) && !isCIDKeyedCFF(*programIn(own))) return false;
-    merged = MergeCFFFontPrograms(*programIn(own), *programIn(added));
-  }
-  if (!merged) return false;
-
-  const KelDoc doc = KelObjGetDoc(obj);
-  const KelObj attributes = KelNewDict(doc, false, 2);
-  if (key == atoms::FontFile2)
-    KelDictPutInt(doc, attributes, atoms::Length1, checkedCast<int32_t>(merged->Length()));
-  else
-    KelDictPut(attributes, atoms::Subtype, KelNewName(doc, false, format));
-  KelDictPut(obj, key, newFlateStream(doc, merged, attributes));
-  KelDictRemoveKeyString(obj, "CIDSet");
-  return true;
-}
-
-void PDMFDesc::MergeCharSet(const PDMFDesc& other) const {
-  Set<String> names = ReadCharSet(obj);
-  const Set<String> added = ReadCharSet(other.obj);
-  if (names.empty() || added.empty()) return KelDictRemove(obj, atoms::CharSet);
-  names.insert(added.begin(), added.end());
-  String text;
-  for (const String& glyph : names) text += glyph;
-  KelDictPut(obj, atoms::CharSet,
-             KelNewString(KelObjGetDoc(obj), false, text.data(), checkedCast<int32_t>(text.size())));
+bool PDMFDesc::MergeSubset(const PDMFDesc& other) {
+  return isDict(obj) && subtype == other.subtype && mergeDescriptors(*this, obj, other, other.obj);
 }
 
 /* ---- CIDFonts ---- */
 
-PDMFFont::PDMFFont(KelObj font) : PDMFBase{font}, subtype(nameOf(font, atoms::Subtype)) {
+PDMFFont::PDMFFont(KelObj font) : PDMFBase{font, nameOf(font, atoms::Subtype)} {
   const std::optional<PDMFFontName> split = PDMFSplitFontName(entryOf(obj, atoms::BaseFont));
-  valid = obj.indirect && nameOf(obj, atoms::Type) == atoms::Font && subtype != BXAtomNull &&
+  valid = obj.indirect && isDict(obj) && nameOf(obj, atoms::Type) == atoms::Font && subtype != BXAtomNull &&
           subtype != atoms::Type3 && split;
   if (!valid) return;
   name = *split;
   if (isCIDFont(subtype)) program = digestOfProgram(entryOf(obj, atoms::FontDescriptor));
 }
 
-bool PDMFFont::mergeDescriptors(const PDMFFont& other) const {
-  const KelObj own = dictOf(obj, atoms::FontDescriptor), added = dictOf(other.obj, atoms::FontDescriptor);
-  if (isNull(added)) return true;
-  if (!isNull(own)) return PDMFDesc(own, obj).MergeSubset(PDMFDesc(added, other.obj));
-  CopyEntryFrom(obj, other.obj, atoms::FontDescriptor);
-  return true;
-}
-
-bool PDMFFont::MergeSubset(const PDMFFont& other) const {
+bool PDMFFont::MergeSubset(const PDMFFont& other) {
   if (!isDict(obj) || !isCIDFont(subtype) || subtype != other.subtype ||
       !KelDictKnown(obj, atoms::CIDSystemInfo))
     return false;
   if (!sameEntry(obj, other.obj, atoms::CIDSystemInfo) || !sameEntry(obj, other.obj, atoms::CIDToGIDMap))
     return false;
-  const std::optional<MergedCIDWidths> widths = mergeCIDWidths(obj, other.obj);
-  if (!widths || !mergeDescriptors(other)) return false;
-  writeCIDWidths(obj, *widths);
-  if (!KelDictKnown(obj, atoms::ToUnicode) && KelDictKnown(other.obj, atoms::ToUnicode))
-    CopyEntryFrom(obj, other.obj, atoms::ToUnicode);
+  const std::optional<MergedCIDWidths> widths = WidthsCompatible(obj, other.obj);
+  if (!widths) return false;
+  const KelObj own = dictOf(obj, atoms::FontDescriptor), added = dictOf(other.obj, atoms::FontDescriptor);
+  /* Only a program tells that the fonts agree about a CID which one of them leaves at the default width. */
+  const bool hasPrograms = fontFileKey(own) != BXAtomNull && fontFileKey(added) != BXAtomNull;
+  if (!hasPrograms && (widths->firstLacksSome || widths->secondLacksSome)) return false;
+  if (!isNull(own) && !isNull(added) && !mergeDescriptors(*this, own, other, added)) return false;
+
+  if (isNull(own)) CopyEntryFrom(obj, other.obj, atoms::FontDescriptor);
+  MergeWidths(obj, *widths);
+  if (!KelDictKnown(obj, atoms::ToUnicode)) CopyEntryFrom(obj, other.obj, atoms::ToUnicode);
   return true;
 }
 

@@ -7,6 +7,7 @@
 #include "fonts/records/font.h"
 #include "fonts/records/font_table.h"
 #include "fonts/temporary/temporary_fonts.h"
+#include "objects/guarded_walks.h"
 
 namespace tovk {
 namespace {
@@ -14,26 +15,65 @@ namespace {
 constexpr size_t leastMemory = 0x80000;
 constexpr int32_t pagesInBlock = 100;
 
-/* A form's fonts must keep their names and all their glyphs for what is typed later, so they merge apart. */
-struct PDDocMergedFontRec : DocumentPart {
-  PDDocMergedFontData pageFonts;
-  PDDocMergedFontData formFonts;
-};
-
+constexpr int32_t purgePriority = 145;
 const char recordKey = 0;
 
+BXBool PDDocMergedFontPurgeProc(size_t amount, void* doc);
+
+/* A form's fonts must keep their names and all their glyphs for what is typed later, so they merge apart. */
+struct PDDocMergedFontRec : DocumentPart {
+  explicit PDDocMergedFontRec(PDDoc owner) : doc(owner) {
+    BXMemoryPurgeProcAdd(PDDocMergedFontPurgeProc, doc, purgePriority);
+  }
+  ~PDDocMergedFontRec() override { BXMemoryPurgeProcRemove(PDDocMergedFontPurgeProc, doc); }
+
+  const PDDoc doc;
+  int32_t busyCount = 0; /* passes that use it */
+  PDDocMergedFontData pageFonts;
+  PDDocMergedFontData formFonts;
+  Visited arrivingFormFonts;
+};
+
+PDDocMergedFontRec* findRecord(PDDoc doc) {
+  const auto found = doc->parts.find(&recordKey);
+  return found == doc->parts.end() ? nullptr : static_cast<PDDocMergedFontRec*>(found->second.get());
+}
+
+BXBool PDDocMergedFontPurgeProc(size_t, void* data) {
+  const auto doc = static_cast<PDDoc>(data);
+  const PDDocMergedFontRec* record = doc->closing ? nullptr : findRecord(doc);
+  return record && record->busyCount == 0 && PDDocFreeMergedFontData(doc);
+}
+
+/* Makes the record when it is missing, and keeps it from being purged until `release`. */
+PDDocMergedFontRec& PDDocMergedFontRecAcquire(PDDoc doc) {
+  if (!findRecord(doc)) doc->parts.emplace(&recordKey, std::make_unique<PDDocMergedFontRec>(doc));
+  PDDocMergedFontRec& record = *findRecord(doc);
+  ++record.busyCount;
+  return record;
+}
+
+/* A client's callback may have freed the record, by deleting pages. */
+void release(PDDoc doc) {
+  if (PDDocMergedFontRec* record = findRecord(doc); record && record->busyCount > 0) --record->busyCount;
+}
+
 /* A font that cannot be read stays as it is. */
-BXBool PDDocMergeFontsEnumProc(PDFont font, PDFontFlags* flags, void* doc) {
-  auto& record = documentPart<PDDocMergedFontRec>(*static_cast<PDDoc>(doc), &recordKey);
-  PDDocMergedFontData& fonts = flags && flags->flags & kPDFontOfForm ? record.formFonts : record.pageFonts;
+BXBool PDDocMergeFontsEnumProc(PDFont font, PDFontFlags* flags, void* data) {
+  auto& record = *static_cast<PDDocMergedFontRec*>(data);
+  const bool ofForm =
+      (flags && flags->flags & kPDFontOfForm) || record.arrivingFormFonts.contains(font->fontDict);
+  PDDocMergedFontData& fonts = ofForm ? record.formFonts : record.pageFonts;
   const size_t merges = fonts.merges();
   unlessDamaged([&] { fonts.ProcessFont(font->fontDict); });
-  if (fonts.merges() != merges) PDFontReread(font);
+  if (fonts.merges() != merges) unlessDamaged([&] { PDFontReread(font); });
   return true;
 }
 
 void PDDocMergeFontsInPages(PDDoc doc, int32_t first, int32_t last) {
-  PDDocEnumFonts(doc, first, last, PDDocMergeFontsEnumProc, doc, nullptr, nullptr);
+  PDDocMergedFontRec& record = PDDocMergedFontRecAcquire(doc);
+  const auto done = onExit([&] { release(doc); });
+  PDDocEnumFonts(doc, first, last, PDDocMergeFontsEnumProc, &record, nullptr, nullptr);
 }
 
 bool mergeInBlocks(PDDoc doc, int32_t first, int32_t last, const ProgressProcs& progress) {
@@ -50,7 +90,8 @@ bool mergeInBlocks(PDDoc doc, int32_t first, int32_t last, const ProgressProcs& 
 }
 
 bool PDDocMergeFontsInRange(PDDoc doc, int32_t first, int32_t count, const ProgressProcs& progress) {
-  documentPart<PDDocMergedFontRec>(*doc, &recordKey);
+  PDDocMergedFontRecAcquire(doc);
+  const auto done = onExit([&] { release(doc); });
   if (PDDocGetNumPages(doc) == 0) return true;
   int32_t last = count == kPDAllPages ? kPDLastPage : first + count - 1;
   PDDocCheckPageRange(doc, &first, &last, &count);
@@ -66,18 +107,22 @@ bool PDDocMergeFontsInRange(PDDoc doc, int32_t first, int32_t count, const Progr
 
 }  // namespace
 
-bool PDDocHasMergedFontRec(PDDoc doc) { return doc->parts.contains(&recordKey); }
+bool PDDocHasMergedFontRec(PDDoc doc) { return findRecord(doc) != nullptr; }
+
+void PDDocNoteFormFont(PDDoc doc, KelObj font) {
+  PDDocMergedFontRec& record = PDDocMergedFontRecAcquire(doc);
+  const auto done = onExit([&] { release(doc); });
+  record.arrivingFormFonts.first(font);
+}
 
 bool PDDocFreeMergedFontData(PDDoc doc) { return doc && doc->parts.erase(&recordKey) > 0; }
 
-bool PDDocMergeFontsForInsertedPages(PDDoc doc, int32_t first, int32_t count,
-                                     const BXProgressMonitorProcs* monitor, void* monitorData,
-                                     BXCancelProc cancel, void* cancelData) {
+bool PDDocMergeFontsForInsertedPages(PDDoc doc, int32_t first, int32_t count, const ProgressProcs& progress) {
   constexpr size_t memoryToFree = 0x84E20;
   PDDocRequirePerm(doc, kPDPermObjPage, kPDPermOprInsert);
   if (BXGetAvailableMemory() < leastMemory) PDFreeMemory(memoryToFree);
   require(BXGetAvailableMemory() >= leastMemory, err::outOfMemory);
-  return PDDocMergeFontsInRange(doc, first, count, {monitor, monitorData, cancel, cancelData});
+  return PDDocMergeFontsInRange(doc, first, count, progress);
 }
 
 void PDDocMergeFontsForSave(PDDoc doc, const ProgressProcs& progress) {

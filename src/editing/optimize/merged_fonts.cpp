@@ -1,94 +1,119 @@
 #include "editing/optimize/merged_fonts.h"
 
+#include "editing/containers.h"
 #include "fonts/encodings/differences.h"
 #include "support/atoms.h"
 
 namespace tovk {
-namespace {
 
-/* Each attempt reads two font programs, and a document may hold thousands of subsets that do not go together.
- */
-constexpr size_t mostAttempts = 4;
-
-/* BXAtomNull for the kinds of font that are not merged. */
-BXAtom technologyOf(BXAtom subtype) {
-  if (subtype == atoms::TrueType || subtype == atoms::CIDFontType2) return atoms::TrueType;
-  return subtype == atoms::Type1 || subtype == atoms::CIDFontType0 ? atoms::Type1 : BXAtomNull;
-}
-
-/* Differences that the reader takes to their end. */
-bool isSound(KelObj differences) {
-  size_t names = 0;
-  for (KelObj element : elementsOf(differences)) names += !isInteger(element);
-  return lengthOf(differences) > 0 && readDifferences(differences).size() == names;
-}
-
-}  // namespace
-
-/* Returns the registered object that has absorbed the item. Those that came with the same program go first.
- */
 template <class Item>
-std::optional<KelObj> PDDocMergedFontData::findOrAdd(Map<ListKey, PDMFSubsetList<Item>>& lists,
-                                                     BXAtom subtype, const Item& item) {
-  if (!item.valid || technologyOf(subtype) == BXAtomNull) return std::nullopt;
-  const auto known = absorbers_.find(KelObjIdentity(item.obj));
-  if (known != absorbers_.end())
-    return KelObjEqual(known->second, item.obj) ? std::nullopt : std::optional(known->second);
+void PDMFSubsetList<Item>::Insert(const Item& item) {
+  items.push_back(item);
+  withProgram_[item.program].push_back(items.size() - 1);
+}
 
-  PDMFSubsetList<Item>& list = lists[{technologyOf(subtype), item.name.baseName}];
-  for (bool sameProgram : {true, false}) {
-    size_t attempts = 0;
-    for (auto target = list.rbegin(); target != list.rend() && attempts < mostAttempts; ++target) {
-      if ((target->program == item.program) != sameProgram) continue;
-      ++attempts;
-      if (target->MergeSubset(item)) return absorbers_[KelObjIdentity(item.obj)] = target->obj;
-    }
+/* An attempt may read two font programs, and a document may hold thousands of subsets that do not go
+ * together. So only the latest few are tried: first of those that hold the same program, then of all. */
+template <class Item>
+KelObj PDMFSubsetList<Item>::FindMergeTarget(const Item& item) {
+  constexpr size_t mostAttempts = 4;
+  Vector<size_t>& holders = withProgram_[item.program];
+  for (size_t tried = 0; tried < std::min(holders.size(), mostAttempts); ++tried) {
+    Item& target = items[holders[holders.size() - 1 - tried]];
+    if (target.MergeSubset(item)) return target.obj;
   }
-  list.push_back(item);
-  absorbers_[KelObjIdentity(item.obj)] = item.obj;
-  return std::nullopt;
+  for (size_t tried = 0; tried < std::min(items.size(), mostAttempts); ++tried) {
+    const size_t index = items.size() - 1 - tried;
+    if (items[index].program == item.program || !items[index].MergeSubset(item)) continue;
+    holders.push_back(index);
+    return items[index].obj;
+  }
+  return kelNullObj;
 }
 
-void PDDocMergedFontData::shareEncoding(KelObj font) {
-  const KelObj encoding = dictOf(font, atoms::Encoding);
+std::optional<PDMFEncoding> PDMFEncoding::of(KelObj encoding) {
   const KelObj differences = arrayOf(encoding, atoms::Differences);
-  if (!encoding.indirect || !isSound(differences)) return;
-  EncodingKey key = {nameOf(encoding, atoms::BaseEncoding), {}};
-  for (const EncodingDifference& difference : readDifferences(differences))
-    key.second[difference.code] = difference.name;
-  const KelObj first = encodings_.emplace(std::move(key), encoding).first->second;
-  if (KelObjEqual(first, encoding) || !isDict(first)) return;
-  KelDictPut(font, atoms::Encoding, first);
-  ++merges_;
+  if (!encoding.indirect || !isDict(encoding) || lengthOf(differences) == 0) return std::nullopt;
+  PDMFEncoding result = {nameOf(encoding, atoms::BaseEncoding), {}};
+  size_t unread = 0;
+  for (KelObj element : elementsOf(differences)) unread += !isInteger(element);
+  for (const EncodingDifference& difference : readDifferences(differences)) {
+    result.names[difference.code] = difference.name;
+    --unread;
+  }
+  if (unread > 0) return std::nullopt;
+  return result;
 }
 
-/* The font takes the subset tag of the program that it has now. */
+template <class Item>
+KelObj PDDocMergedFontData::findOrAdd(ListsByName<Item>& trueType, ListsByName<Item>& type1,
+                                      const Item& item) {
+  const bool isTrueType = item.subtype == atoms::TrueType || item.subtype == atoms::CIDFontType2;
+  const bool isType1 = item.subtype == atoms::Type1 || item.subtype == atoms::CIDFontType0;
+  if (!item.valid || !(isTrueType || isType1)) return kelNullObj;
+  PDMFSubsetList<Item>& list = (isTrueType ? trueType : type1)[item.name.baseName];
+  const KelObj absorber = list.FindMergeTarget(item);
+  if (isNull(absorber)) list.Insert(item);
+  absorbers_[{KelObjIdentity(item.obj), item.subtype}] = isNull(absorber) ? item.obj : absorber;
+  return absorber;
+}
+
+std::optional<KelObj> PDDocMergedFontData::knownAbsorber(KelObj obj, KelObj font) const {
+  const auto known = absorbers_.find({KelObjIdentity(obj), nameOf(font, atoms::Subtype)});
+  if (!obj.indirect || known == absorbers_.end() || !isDict(known->second)) return std::nullopt;
+  return KelObjEqual(known->second, obj) ? kelNullObj : known->second;
+}
+
+KelObj PDDocMergedFontData::FindOrAddFont(KelObj cidFont) {
+  const std::optional<KelObj> known = knownAbsorber(cidFont, cidFont);
+  return known ? *known : findOrAdd(trueTypeFonts, type1Fonts, PDMFFont(cidFont));
+}
+
+KelObj PDDocMergedFontData::FindOrAddDesc(KelObj descriptor, KelObj font) {
+  const std::optional<KelObj> known = knownAbsorber(descriptor, font);
+  return known ? *known : findOrAdd(trueTypeDescs, type1Descs, PDMFDesc(descriptor, font));
+}
+
+/* A client may have changed the registered encoding since an earlier pass. */
+KelObj PDDocMergedFontData::FindOrAddEncoding(KelObj encoding) {
+  const std::optional<PDMFEncoding> item = PDMFEncoding::of(encoding);
+  if (!item) return kelNullObj;
+  KelObj& registered = encodings.emplace(*item, encoding).first->second;
+  if (!KelObjEqual(registered, encoding) && PDMFEncoding::of(registered) == item) return registered;
+  registered = encoding;
+  return kelNullObj;
+}
+
+/* The font takes the subset tag of the program that it has now. Without a program its name selects the
+ * typeface and style, and stays. */
 void PDDocMergedFontData::ProcessFontDescriptor(KelObj font) {
-  const PDMFDesc descriptor(entryOf(font, atoms::FontDescriptor), font);
-  const std::optional<KelObj> absorber = findOrAdd(descriptors_, descriptor.fontSubtype, descriptor);
-  if (!absorber) return;
-  KelDictPut(font, atoms::FontDescriptor, *absorber);
-  KelDictPut(font, atoms::BaseFont,
-             KelObjCopy(KelDictGet(*absorber, atoms::FontName), KelObjGetDoc(font), false));
+  const KelObj absorber = FindOrAddDesc(dictOf(font, atoms::FontDescriptor), font);
+  if (isNull(absorber)) return;
+  KelDictPut(font, atoms::FontDescriptor, absorber);
+  if (fontFileKey(absorber) != BXAtomNull)
+    KelDictPut(font, atoms::BaseFont, shareable(KelObjGetDoc(font), KelDictGet(absorber, atoms::FontName)));
   ++merges_;
 }
 
 void PDDocMergedFontData::mergeDescendants(KelObj font) {
   const KelObj descendants = arrayOf(font, atoms::DescendantFonts);
   for (int32_t i = 0; i < lengthOf(descendants); ++i) {
-    const PDMFFont descendant(KelArrayGet(descendants, i));
-    if (const std::optional<KelObj> absorber = findOrAdd(cidFonts_, descendant.subtype, descendant)) {
-      KelArrayPut(descendants, i, *absorber);
+    const KelObj descendant = KelArrayGet(descendants, i);
+    if (const KelObj absorber = FindOrAddFont(descendant); !isNull(absorber)) {
+      KelArrayPut(descendants, i, absorber);
       ++merges_;
     } else {
-      ProcessFontDescriptor(descendant.obj);
+      ProcessFontDescriptor(descendant);
     }
   }
 }
 
 void PDDocMergedFontData::ProcessFont(KelObj font) {
   if (!font.indirect || isNull(entryOf(font, atoms::Subtype))) return;
-  shareEncoding(font);
+  if (const KelObj equal = FindOrAddEncoding(entryOf(font, atoms::Encoding)); !isNull(equal)) {
+    KelDictPut(font, atoms::Encoding, equal);
+    ++merges_;
+  }
   const PDMFFont item(font);
   if (!item.valid) return;
   if (item.subtype == atoms::Type0)

@@ -2,9 +2,34 @@
 #pragma once
 
 #include "editing/optimize/font_absorption.h"
-#include "objects/guarded_walks.h"
 
 namespace tovk {
+
+/* The registered items of one base font. */
+template <class Item>
+class PDMFSubsetList {
+ public:
+  void Insert(const Item& item);
+  /* The object of an item that has absorbed this one; the null object when none would. */
+  KelObj FindMergeTarget(const Item& item);
+
+ private:
+  Vector<Item> items;                             /* the oldest first */
+  Map<KelObjDigest, Vector<size_t>> withProgram_; /* indexes of the items that hold a program */
+};
+
+/* What an encoding dictionary says, however its Differences are written. */
+struct PDMFEncoding {
+  /* Nothing for what cannot be shared: a name, a direct dictionary, one without sound Differences. */
+  static std::optional<PDMFEncoding> of(KelObj encoding);
+  bool operator<(const PDMFEncoding& other) const {
+    return std::tie(baseEncoding, names) < std::tie(other.baseEncoding, other.names);
+  }
+  bool operator==(const PDMFEncoding&) const = default;
+
+  BXAtom baseEncoding;
+  Map<uint8_t, BXAtom> names;
+};
 
 class PDDocMergedFontData {
  public:
@@ -14,24 +39,27 @@ class PDDocMergedFontData {
   size_t merges() const { return merges_; }
 
  private:
-  /* The items of one base font and technology, oldest first. */
   template <class Item>
-  using PDMFSubsetList = Vector<Item>;
-  using ListKey = std::pair<BXAtom, String>; /* TrueType or Type1, and the name without its subset tag */
-  using EncodingKey =
-      std::pair<BXAtom, Map<uint8_t, BXAtom>>; /* BaseEncoding, and the names of Differences */
+  using ListsByName = Map<String, PDMFSubsetList<Item>>; /* the name without its subset tag */
 
-  void shareEncoding(KelObj font);
+  /* Each returns the registered object that now stands for the item. When there is none, it registers the
+   * item if it can, and returns the null object. */
+  KelObj FindOrAddFont(KelObj cidFont);
+  KelObj FindOrAddDesc(KelObj descriptor, KelObj font);
+  KelObj FindOrAddEncoding(KelObj encoding);
+  template <class Item>
+  KelObj findOrAdd(ListsByName<Item>& trueType, ListsByName<Item>& type1, const Item& item);
+  /* The same answer for an object that was met before; nothing for a new one. */
+  std::optional<KelObj> knownAbsorber(KelObj obj, KelObj font) const;
+
   void ProcessFontDescriptor(KelObj font);
   void mergeDescendants(KelObj font);
-  template <class Item>
-  std::optional<KelObj> findOrAdd(Map<ListKey, PDMFSubsetList<Item>>& lists, BXAtom subtype,
-                                  const Item& item);
 
-  Map<ListKey, PDMFSubsetList<PDMFFont>> cidFonts_;
-  Map<ListKey, PDMFSubsetList<PDMFDesc>> descriptors_;
-  Map<EncodingKey, KelObj> encodings_;
-  HashMap<uint64_t, KelObj> absorbers_; /* by identity; an item that was registered is its own */
+  ListsByName<PDMFFont> trueTypeFonts, type1Fonts;
+  ListsByName<PDMFDesc> trueTypeDescs, type1Descs;
+  Map<PDMFEncoding, KelObj> encodings;
+  /* By identity and font subtype; an item that was registered is its own. */
+  Map<std::pair<uint64_t, BXAtom>, KelObj> absorbers_;
   size_t merges_ = 0;
 };
 

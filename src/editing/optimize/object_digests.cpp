@@ -1,7 +1,9 @@
 #include "editing/optimize/object_digests.h"
 
+#include <algorithm>
+
+#include "editing/containers.h"
 #include "objects/deep_equal.h"
-#include "objects/dictionary.h"
 #include "objects/names.h"
 #include "objects/streams/stream.h"
 #include "objects/type_tests.h"
@@ -24,24 +26,42 @@ KelObjDigest finish(MD5Context& context) {
   return std::to_array(context.digest);
 }
 
-/* Calls visit(value, key) for what lies directly in the object; the key of an array element is empty. */
-template <class Visit>
-void forEachInside(KelObj obj, Visit&& visit) {
-  for (KelObj element : elementsOf(obj)) visit(element, std::string_view());
-  if (!isDictOrStream(obj)) return;
-  const KelObj dict = isStream(obj) ? KelStreamDict(obj) : obj;
-  for (const KelDictItem& item : KelDictItems(dict))
-    visit(item.value, KelNameGetString(KelNameFromKey(KelObjGetDoc(dict), item.key)));
+struct Member {
+  String key; /* empty for an element of an array */
+  KelObj value;
+};
+
+/* What lies directly in the object. Neither the order of a dictionary's entries matters, nor how a stream
+ * gives its length. */
+Vector<Member> membersOf(KelObj obj) {
+  Vector<Member> members;
+  for (KelObj element : elementsOf(obj)) members.push_back({{}, element});
+  if (!isDictOrStream(obj)) return members;
+  for (const DictEntry& entry : dictEntries(isStream(obj) ? KelStreamDict(obj) : obj))
+    if (!isStream(obj) || !isName(entry.key, atoms::Length))
+      members.push_back({String(KelNameGetString(entry.key)), entry.value});
+  std::ranges::sort(members, {}, &Member::key);
+  return members;
+}
+
+template <class Plain>
+void addBytes(String& description, const Plain& value) {
+  description.append(reinterpret_cast<const char*>(&value), sizeof value);
+}
+
+void addText(String& description, std::string_view text) {
+  addBytes(description, text.size());
+  description += text;
 }
 
 void collectReferences(KelObj obj, Vector<KelObj>& references, int depth = 0) {
   require(depth <= limits::nesting, err::tooComplex);
-  forEachInside(obj, [&](KelObj value, std::string_view) {
-    if (value.indirect)
-      references.push_back(value);
+  for (const Member& member : membersOf(obj)) {
+    if (member.value.indirect)
+      references.push_back(member.value);
     else
-      collectReferences(value, references, depth + 1);
-  });
+      collectReferences(member.value, references, depth + 1);
+  }
 }
 
 }  // namespace
@@ -55,49 +75,47 @@ KelObjDigest digestOfStreamData(KelObj stream) {
   return finish(context);
 }
 
-/* Counts and lengths stand before what they count, so that no two values give the same bytes. */
-class ObjectDigests::Digester {
- public:
-  explicit Digester(const ObjectDigests& digests) : digests_(digests) { MD5Init(&context_); }
-
-  KelObjDigest digestOf(KelObj obj) {
-    addValue(obj);
-    if (isStream(obj)) add(digestOfStreamData(obj));
-    return finish(context_);
+/* Appends the object without a stream's data. Counts and lengths stand before what they count, so that no two
+ * values give the same bytes. */
+void ObjectDigests::describe(KelObj obj, String& description) const {
+  const KelType type = KelObjGetType(obj);
+  addBytes(description, type);
+  switch (type) {
+    case KelTypeNull: return;
+    case KelTypeInteger: return addBytes(description, KelInteger64Value(obj));
+    case KelTypeReal: return addBytes(description, KelFloatValue(obj));
+    case KelTypeBoolean: return addBytes(description, KelBooleanValue(obj) != 0);
+    case KelTypeName: return addText(description, KelNameGetString(obj));
+    case KelTypeString: return addText(description, stringBytes(obj));
+    default: break;
   }
-
- private:
-  template <class Plain>
-  void add(const Plain& value) {
-    MD5Update(&context_, &value, sizeof value);
+  const Vector<Member> members = membersOf(obj);
+  addBytes(description, members.size());
+  for (const Member& member : members) {
+    addText(description, member.key);
+    addBytes(description, member.value.indirect);
+    if (member.value.indirect)
+      addBytes(description, KelObjIdentity(canonical(member.value)));
+    else
+      describe(member.value, description);
   }
-  void addText(std::string_view text) {
-    add(text.size());
-    if (!text.empty()) MD5Update(&context_, text.data(), text.size());
-  }
+}
 
-  void addValue(KelObj obj) {
-    const KelType type = KelObjGetType(obj);
-    add(type);
-    switch (type) {
-      case KelTypeNull: return;
-      case KelTypeInteger: return add(KelInteger64Value(obj));
-      case KelTypeReal: return add(KelFloatValue(obj));
-      case KelTypeBoolean: return add(KelBooleanValue(obj) != 0);
-      case KelTypeName: return addText(KelNameGetString(obj));
-      case KelTypeString: return addText(stringBytes(obj));
-      default: add(type == KelTypeArray ? KelArrayLength(obj) : static_cast<int32_t>(KelDictGetCount(obj)));
-    }
-    forEachInside(obj, [&](KelObj value, std::string_view key) {
-      addText(key);
-      add(value.indirect);
-      value.indirect ? add(KelObjIdentity(digests_.canonical(value))) : addValue(value);
-    });
-  }
-
-  const ObjectDigests& digests_;
-  MD5Context context_;
-};
+/* MD5 digests can be made to collide, so two objects with the same one are compared as well. */
+void ObjectDigests::findCanonical(KelObj obj) {
+  String description;
+  describe(obj, description);
+  MD5Context context;
+  MD5Init(&context);
+  MD5Update(&context, description.data(), description.size());
+  if (isStream(obj)) MD5Update(&context, digestOfStreamData(obj).data(), sizeof(KelObjDigest));
+  const auto [first, isFirst] = firstWithDigest_.emplace(finish(context), obj);
+  if (isFirst) return;
+  String ofFirst;
+  describe(first->second, ofFirst);
+  if (ofFirst == description && (!isStream(obj) || sameEncodedData(first->second, obj)))
+    canonical_[KelObjIdentity(obj)] = first->second;
+}
 
 KelObj ObjectDigests::canonical(KelObj obj) const {
   const auto found = canonical_.find(KelObjIdentity(obj));
@@ -129,23 +147,14 @@ void ObjectDigests::digestAllBelow(KelObj root) {
     }
     const KelObj obj = path.back().obj;
     path.pop_back();
-    unlessDamaged([&] {
-      canonical_[KelObjIdentity(obj)] =
-          firstWithDigest_.emplace(Digester(*this).digestOf(obj), obj).first->second;
-    });
+    unlessDamaged([&] { findCanonical(obj); });
   }
 }
 
-/* MD5 digests can be made to collide, so the two are compared as well. */
 KelObj ObjectDigests::replacementFor(KelObj obj) {
   if (!obj.indirect) return obj;
   digestAllBelow(obj);
-  const KelObj first = canonical(obj);
-  if (KelObjIdentity(first) == KelObjIdentity(obj)) return obj;
-  const auto known = confirmed_.emplace(KelObjIdentity(obj), false);
-  bool& equal = known.first->second;
-  if (known.second) unlessDamaged([&] { equal = KelObjDeepEqual(first, obj); });
-  return equal ? first : obj;
+  return canonical(obj);
 }
 
 }  // namespace tovk

@@ -1,9 +1,9 @@
 /* Finds objects that are equal by what they hold.
  *
- * Every indirect object has a canonical one: the first that was met with the same digest. A digest names what
- * its object refers to by those canonical objects, so it is computed after theirs, once. A reference that
- * leads back to an object still in progress names just that object: loops end, and never make two objects
- * alike. */
+ * Every indirect object has a canonical one: the first that was met with the same contents. The contents name
+ * what an object refers to by those canonical objects, so they are known after theirs, and each object is
+ * read once. A reference that leads back to an object still in progress names just that object: loops end,
+ * and never make two objects alike. */
 #pragma once
 
 #include <array>
@@ -24,13 +24,13 @@ class ObjectDigests {
   KelObj replacementFor(KelObj obj);
 
  private:
-  class Digester;
   void digestAllBelow(KelObj obj);
+  void findCanonical(KelObj obj);
   KelObj canonical(KelObj obj) const;
+  void describe(KelObj obj, String& description) const;
 
   HashMap<uint64_t, KelObj> canonical_; /* by identity */
   Map<KelObjDigest, KelObj> firstWithDigest_;
-  HashMap<uint64_t, bool> confirmed_; /* whether the object really equals its canonical one */
 };
 
 }  // namespace tovk

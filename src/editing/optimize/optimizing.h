@@ -2,19 +2,10 @@
  * looks, and none destroys an object: a full save leaves behind what nothing refers to any more. */
 #pragma once
 
+#include "editing/progress_procs.h"
 #include "tovk/pd/types.h"
 
 namespace tovk {
-
-/* Each pointer may be null. */
-struct ProgressProcs {
-  const BXProgressMonitorProcs* monitor = nullptr;
-  void* monitorData = nullptr;
-  BXCancelProc cancel = nullptr;
-  void* cancelData = nullptr;
-
-  bool cancelled() const { return cancel && cancel(cancelData); }
-};
 
 /* Makes resources and page contents that are equal refer to one object. Fonts are left to font_merging.h. */
 void PDDocRemoveDuplicateObjects(PDDoc doc, const ProgressProcs& progress);

@@ -1,0 +1,28 @@
+/* The number that makes a name unique, as in intro.003 or Chapter+2. */
+#pragma once
+
+#include <cstdint>
+
+namespace tovk {
+
+/* A number from `first` on that `isTaken` refuses: the lowest, unless the taken ones have gaps beyond the
+ * first few. The search takes growing steps, or merging one file a thousand times would be quadratic. */
+template <class IsTaken>
+int64_t findFreeNumber(int64_t first, IsTaken&& isTaken) {
+  constexpr int64_t triedOneByOne = 16;
+  int64_t free = first;
+  for (; free < first + triedOneByOne; ++free)
+    if (!isTaken(free)) return free;
+  int64_t taken = free - 1;
+  for (int64_t step = 1; isTaken(free); step = step < INT32_MAX ? 2 * step : step) {
+    taken = free;
+    free += step;
+  }
+  while (free - taken > 1) {
+    const int64_t middle = taken + (free - taken) / 2;
+    (isTaken(middle) ? taken : free) = middle;
+  }
+  return free;
+}
+
+}  // namespace tovk

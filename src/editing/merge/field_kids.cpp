@@ -1,0 +1,45 @@
+#include "editing/merge/field_kids.h"
+
+namespace tovk {
+namespace {
+
+/* A direct kid cannot be the widget of any page. */
+void dropMissingKidsOf(KelObj field) {
+  const KelDoc doc = KelObjGetDoc(field);
+  const KelObj kids = KelDictGet(field, atoms::Kids);
+  const KelObj options = hasExportValuesByKid(field) ? KelDictGetKeyString(field, "Opt") : kelNullObj;
+  const KelObj keptKids = KelNewArray(doc, false, 0);
+  const KelObj keptOptions = isNull(options) ? kelNullObj : KelNewArray(doc, false, 0);
+  for (int32_t i = 0; i < lengthOf(kids); ++i) {
+    if (!KelArrayGet(kids, i).indirect) continue;
+    append(keptKids, KelArrayGet(kids, i));
+    if (!isNull(options)) append(keptOptions, shareable(doc, KelArrayGet(options, i)));
+  }
+  KelDictPut(field, atoms::Kids, keptKids);
+  if (!isNull(options)) KelDictPutKeyString(field, "Opt", keptOptions);
+}
+
+}  // namespace
+
+bool hasExportValuesByKid(KelObj field) {
+  const KelObj options = entryOf(field, atomFromText("Opt"));
+  return isArray(options) && lengthOf(options) == lengthOf(entryOf(field, atoms::Kids)) &&
+         isName(inheritedEntry(field, atoms::FT), atomFromText("Btn"));
+}
+
+void dropMissingKids(const PDMergeCtx& context) {
+  Visited fields;
+  Visited lists;
+  for (const ObjectPair& pair : context.copies()) {
+    if (!isDict(pair.copy) || nameOf(pair.copy, atoms::Type) == atoms::Page) continue;
+    const KelObj parent = dictOf(pair.copy, atoms::Parent);
+    const KelObj kids = arrayOf(parent, atoms::Kids);
+    if (isNull(kids) || !fields.first(parent)) continue;
+    if (lists.first(kids))
+      dropMissingKidsOf(parent);
+    else
+      KelDictRemove(parent, atoms::Kids); /* they are another field's */
+  }
+}
+
+}  // namespace tovk
