@@ -96,9 +96,9 @@ void FontSet::addStandardFonts() {
       auto found = entries_.find({standIn, false});
       if (found == entries_.end()) found = entries_.find({standIn, true});
       if (found == entries_.end()) continue;
-      Entry entry{font.family, found->second.path, found->second.index};
-      if (font.forSymbols && !found->second.olderPath.empty()) entry.path = found->second.olderPath;
-      entries_.try_emplace({font.standard, found->first.trueType}, entry);
+      Entry& source = found->second;
+      if (font.forSymbols && !source.olderPath.empty()) source.path = source.olderPath;
+      entries_.try_emplace({font.standard, found->first.trueType}, Entry{font.family, source.path, source.index});
       break;
     }
   }
