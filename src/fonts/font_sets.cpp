@@ -17,8 +17,10 @@ CGVFontSet PDGetGVFontSet() {
   CGVFontSet& fonts = block().fonts->installed;
   if (fonts) return fonts;
   fonts = GVFontSetNew();
+  if (!fonts) return fonts;
+  if (startRecord().usesConfiguredFonts) fonts->includeConfiguredFolders();
   const Vector<String> folders = FontResourceFolders();
-  if (fonts) fonts->AddDirectories({folders.begin(), folders.end()});
+  fonts->AddDirectories({folders.begin(), folders.end()});
   return fonts;
 }
 

@@ -27,8 +27,10 @@ void startRecordInit(const TOVKInitRec& given) {
     if (given.folders[i] && *given.folders[i])
       record.folders.push_back(
           {utf8(given.folders[i]), utf8(given.secondFolders ? given.secondFolders[i] : nullptr)});
-  if (!(given.flags & kTOVKInitNoSystemFonts))
+  if (!(given.flags & kTOVKInitNoSystemFonts)) {
     for (String& folder : machineFolders()) record.folders.push_back({std::move(folder), {}});
+    record.usesConfiguredFonts = !std::getenv("TOVK_DATA_DIR"); /* which names all that there is */
+  }
   record.fontPath = utf8(given.fontPath);
   record.secondFontPath = utf8(given.secondFontPath);
   if (given.plugInReporter) record.plugInReporter = *given.plugInReporter;

@@ -15,7 +15,8 @@ struct ResourceFolder {
 };
 
 struct StartRecord : BXAlloc {
-  Vector<ResourceFolder> folders; /* the client's, then the machine's */
+  Vector<ResourceFolder> folders;   /* the client's, then the machine's */
+  bool usesConfiguredFonts = false; /* also those in the folders of Fontconfig's configuration */
   String fontPath;
   String secondFontPath;
   BXExtensionPhaseReporter plugInReporter = {};

@@ -31,12 +31,15 @@ PDEFontAttrs attrsOf(PDSysFont font) {
 std::string_view psNameOf(PDSysFont font) { return font ? atomText(attrsOf(font).psName) : "none"; }
 
 SysEncodingRef base(const char* name) {
-  return SysEncodingRef::adopt(PDSysEncodingCreateFromBaseName(name ? atomFromText(name) : BXAtomNull, nullptr));
+  return SysEncodingRef::adopt(
+      PDSysEncodingCreateFromBaseName(name ? atomFromText(name) : BXAtomNull, nullptr));
 }
 SysEncodingRef cmap(const char* name) {
   return SysEncodingRef::adopt(PDSysEncodingCreateFromCMapName(atomFromText(name)));
 }
-SysEncodingRef codePage(int32_t number) { return SysEncodingRef::adopt(PDSysEncodingCreateFromCodePage(number, 0)); }
+SysEncodingRef codePage(int32_t number) {
+  return SysEncodingRef::adopt(PDSysEncodingCreateFromCodePage(number, 0));
+}
 
 /* While it lives, the system fonts are these. */
 class FontContext {
@@ -91,7 +94,8 @@ TEST(SystemFonts, EveryListedFontIsFoundAndDescribed) {
     EXPECT_GT(attrs.fontBBox.top, attrs.fontBBox.bottom) << psNameOf(font);
     EXPECT_EQ(PDSysFontFromGVFont(PDSysFontGetGVFont(font), attrs.psName), font);
   }
-  EXPECT_RAISE(err::internal, PDEnumSysFonts([](PDSysFont, void*) -> BXBool { BXRaise(err::internal); }, nullptr));
+  EXPECT_RAISE(err::internal,
+               PDEnumSysFonts([](PDSysFont, void*) -> BXBool { BXRaise(err::internal); }, nullptr));
   EXPECT_FALSE(PDSysFontSetFontContext(PDSysFontGetFontContext()));
 }
 
@@ -162,25 +166,20 @@ TEST(SystemFonts, CombineWithSomeEncodingsOnly) {
     PDSysFont font;
     SysEncodingRef encoding;
     int32_t flags, verdict;
-  } cases[] = {{type1, base("WinAnsiEncoding"), 0, 0},
-               {type1, cmap("Identity-H"), 0x41, 0},
+  } cases[] = {{type1, base("WinAnsiEncoding"), 0, 0},    {type1, cmap("Identity-H"), 0x41, 0},
                {trueType, cmap("Identity-H"), 0x43, 1}, /* more than 4096 glyphs */
-               {trueType, codePage(1251), 0x63, 1},
-               {trueType, codePage(1252), 0, 0},
-               {trueType, codePage(932), -1, -1},
-               {trueType, cmap("UniJIS-UTF16-H"), -1, -1},
-               {cjk, cmap("UniJIS-UTF16-H"), 0, 1},
-               {mincho.get(), cmap("90ms-RKSJ-H"), 0, 1},
-               {mincho.get(), cmap("GBK-EUC-H"), -1, -1},
-               {cid.get(), base(nullptr), -1, -1},
-               {cid.get(), cmap("Identity-V"), 0x41, 0},
-               {cid.get(), cmap("90ms-RKSJ-H"), -1, -1}};
+               {trueType, codePage(1251), 0x63, 1},       {trueType, codePage(1252), 0, 0},
+               {trueType, codePage(932), -1, -1},         {trueType, cmap("UniJIS-UTF16-H"), -1, -1},
+               {cjk, cmap("UniJIS-UTF16-H"), 0, 1},       {mincho.get(), cmap("90ms-RKSJ-H"), 0, 1},
+               {mincho.get(), cmap("GBK-EUC-H"), -1, -1}, {cid.get(), base(nullptr), -1, -1},
+               {cid.get(), cmap("Identity-V"), 0x41, 0},  {cid.get(), cmap("90ms-RKSJ-H"), -1, -1}};
   for (const auto& [font, encoding, flags, verdict] : cases) {
     SCOPED_TRACE(&font - &cases[0].font);
     EXPECT_EQ(PDSysFontGetCreateFlags(font, encoding.get()), flags);
     EXPECT_EQ(PDSysFontVerifyEncoding(font, encoding.get()), verdict);
   }
-  EXPECT_RAISE(err::wrongPDEObjectType, PDSysFontVerifyEncoding(type1, reinterpret_cast<PDSysEncoding>(type1)));
+  EXPECT_RAISE(err::wrongPDEObjectType,
+               PDSysFontVerifyEncoding(type1, reinterpret_cast<PDSysEncoding>(type1)));
 }
 
 TEST(SystemFonts, MultipleMastersComeWithTheirDesign) {
@@ -201,7 +200,8 @@ TEST(SystemFonts, MultipleMastersComeWithTheirDesign) {
   int16_t widths[256];
   PDSysFontGetWidths(heavy.get(), widths);
   EXPECT_EQ(widths['A'], 500);
-  EXPECT_RAISE(err::badParameter, PDSysFontCreateVariant(*PDSysFontNew(BXAtomNull, japaneseFont()), BXAtomNull, {}));
+  EXPECT_RAISE(err::badParameter,
+               PDSysFontCreateVariant(*PDSysFontNew(BXAtomNull, japaneseFont()), BXAtomNull, {}));
 }
 
 TEST(SystemFonts, AreMadeFromEmbeddedPrograms) {
@@ -273,7 +273,8 @@ TEST(SystemEncodings, FindTheGlyphsThatAViewerWill) {
   for (const auto& [name, encoding, code, character] : cases) {
     const PDSysFont font = find(name);
     size_t length;
-    const uint32_t glyph = PDSysEncodingAcquireGVEncoding(*encoding, font)->glyph(*font->gvFont, code, length);
+    const uint32_t glyph =
+        PDSysEncodingAcquireGVEncoding(*encoding, font)->glyph(*font->gvFont, code, length);
     EXPECT_NE(glyph, 0u) << name;
     EXPECT_EQ(glyph, font->gvFont->glyphOfCharacter(character)) << name;
   }
@@ -296,7 +297,8 @@ TEST(FontMatching, NamesTellFamilyAndStyle) {
     const ParsedFontName parsed = FontNameParse(name);
     EXPECT_EQ(parsed.family, family);
     EXPECT_EQ(parsed.shortFamily, shortFamily);
-    EXPECT_EQ(std::tuple(parsed.width, parsed.weight, parsed.styles), std::tuple(width, weight, styles)) << name;
+    EXPECT_EQ(std::tuple(parsed.width, parsed.weight, parsed.styles), std::tuple(width, weight, styles))
+        << name;
   }
 }
 

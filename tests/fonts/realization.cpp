@@ -277,6 +277,12 @@ TEST(CJKSubstitutes, LatinLettersKeepTheirWidths) {
       {.flags = kTOVKInitNoSystemFonts});
 }
 
+TEST(CJKSubstitutes, WhatTheMatchLacksComesFromOtherFonts) {
+  const FontDoc doc(type0("/90ms-RKSJ-H", "Japan1", "/W[231 389 500]", "DejaVuSerif"));
+  for (const char* letter : {"W", "i"}) EXPECT_EQ(doc.realized().font->width(doc.glyph(letter)), 0.5);
+  EXPECT_EQ(characterShown(doc, "\x93\xFA"), U'日');
+}
+
 TEST(CJKSubstitutes, VerticalTextHasVerticalPunctuation) {
   const FontDoc doc(type0("/UniJIS-UCS2-V", "Japan1"));
   EXPECT_EQ(characterShown(doc, "\x30\x0C"), U'﹁');
@@ -337,6 +343,20 @@ TEST(FontIndex, ItsFileFollowsTheInstalledFonts) {
   std::ofstream(file) << "3\n1\n2000000000";
   EXPECT_TRUE(run(true));
   fs::remove_all(name);
+}
+
+TEST(FontIndex, HasTheUsersOwnFonts) {
+  std::string home;
+  ASSERT_EQ(os::createTemporaryFolder(home), 0);
+  fs::create_directory(home + "/fonts");
+  const std::vector<uint8_t> program = makeFont();
+  std::ofstream(home + "/fonts/squares.cff")
+      .write(reinterpret_cast<const char*>(program.data()), std::ssize(program));
+  setenv("XDG_DATA_HOME", home.c_str(), 1);
+  onNewThread([] { EXPECT_TRUE(findInstalledFont("Squares")); });
+  onNewThread([] { EXPECT_FALSE(findInstalledFont("Squares")); }, {.flags = kTOVKInitNoSystemFonts});
+  unsetenv("XDG_DATA_HOME");
+  fs::remove_all(home);
 }
 
 TEST(FontWarnings, OnlyUnrecoverableOnesReachTheDocument) {

@@ -99,6 +99,47 @@ PDFontMetrics metricsOf(const FontDoc& doc) {
   return metrics;
 }
 
+TEST(FontRecords, AcquiredTablesOutliveARereadDocument) {
+  const FontDoc doc("/Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[65/Euro/bullet/unheard]>>");
+  const PDFont font = doc.font();
+  uint8_t host[3];
+  EXPECT_TRUE(PDFontXlateString(font, reinterpret_cast<const uint8_t*>("ABC"), host, 3));
+  EXPECT_EQ(std::string(host, host + 3), "\x80\x95 ");
+  const char* const* names = PDFontAcquireEncodingArray(font);
+  const uint16_t* table = PDFontAcquireXlateTable(font);
+  const std::weak_ptr<const void> record = font->encodingRec;
+
+  PDDocSync(doc);
+  EXPECT_RAISE(err::badParameter, PDFontGetSubtype(font));
+  EXPECT_STREQ(names['B'], PDGetPDFDocEncoding()[128]);
+  PDFontEncodingArrayRelease(names);
+  EXPECT_EQ(table['C'], kPDUnmappedCode);
+  EXPECT_FALSE(record.expired());
+  PDFontXlateTableRelease(table);
+  EXPECT_TRUE(record.expired());
+}
+
+TEST(FontMetrics, BoxesAreInGlyphUnits) {
+  const auto boxOf = [](const FontDoc& doc) {
+    BXFixedRect box;
+    PDFontGetBBox(doc.font(), &box);
+    const auto units = [](BXFixed value) { return std::lround(BXFixedToDouble(value)); };
+    return std::array{units(box.left), units(box.bottom), units(box.right), units(box.top)};
+  };
+  using Box = std::array<long, 4>;
+  const FontDoc type3("/Subtype/Type3/FontMatrix[0.5 0 0 -0.25 0 0]/FontBBox[0 0 2 2]/CharProcs<<>>");
+  EXPECT_EQ(boxOf(type3), (Box{0, -500, 1000, 0}));
+  BXFixedMatrix matrix;
+  PDFontGetFontMatrix(type3.font(), &matrix);
+  EXPECT_EQ(matrix.d, -fixedOne / 4);
+
+  const FontDoc vertical(
+      type0("/Identity-V", "Japan1", "/CIDSystemInfo<</Registry(A)/Ordering(B)/Supplement 3>>"));
+  EXPECT_EQ(boxOf(vertical), (Box{-500, -1080, 500, -80}));
+  EXPECT_EQ(PDFontGetCIDSystemSupplement(vertical.font()), 3);
+  EXPECT_RAISE(err::badParameter, PDFontGetFontMatrix(vertical.font(), &matrix));
+}
+
 TEST(FontMetrics, UnusableValuesAreRepaired) {
   const FontDoc odd(type1 + descriptor(0, "/ItalicAngle -120/StemV 0/Descent 2000/FontBBox[0 0 0 0]"));
   const PDFontMetrics repaired = metricsOf(odd);

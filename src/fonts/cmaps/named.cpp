@@ -108,6 +108,7 @@ std::shared_ptr<const PDCMap> PDCMapAcquireByName(std::string_view name) {
   const auto entry =
       known.try_emplace(String(name)); /* empty while it loads: a CMap cannot build on itself */
   std::shared_ptr<const PDCMap>& cmap = entry.first->second;
+  auto forget = onFailure([&] { known.erase(String(name)); }); /* lack of memory is not the CMap's fault */
   if (entry.second && isIdentity(name)) {
     cmap = makeIdentity(name);
   } else if (entry.second) {
@@ -116,6 +117,7 @@ std::shared_ptr<const PDCMap> PDCMapAcquireByName(std::string_view name) {
       if (!data.empty()) cmap = CMapParse(*BXMemReadStmNew(data.data(), data.size()));
     });
   }
+  forget.dismiss();
   require(cmap != nullptr, err::noCMap);
   return cmap;
 }

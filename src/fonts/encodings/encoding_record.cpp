@@ -79,8 +79,14 @@ RecordPointer PDFontEncodingRecBuild(PDFont font) {
   return PDFontEncodingRecBuildCustom(font);
 }
 
-const PDFontEncodingRec* keep(PDFont font, RecordPointer record) {
-  return resourcesOf(font->doc).encodingRecs.emplace_back(std::move(record)).get();
+/* A table of the font's record, held for a client; null for kPDBuiltInEncoding. */
+template <class Entry>
+const Entry* acquireTable(PDFont font, std::array<Entry, 256> PDFontEncodingRec::*table) {
+  const PDFontEncodingRec* record = PDFontGetEncodingRec(&checked(font));
+  if (!record) return nullptr;
+  const Entry* entries = (record->*table).data();
+  holdForClient(entries, font->encodingRec);
+  return entries;
 }
 
 bool isLatinEncoding(int32_t index) { return index != kPDBuiltInEncoding && index != kPDMacExpertEncoding; }
@@ -96,8 +102,11 @@ const PDFontEncodingRec& PDFontAcquireEncodingRec(PDFont font) {
   if (font->encodingRec) return *font->encodingRec;
   const bool named = !font->isType0() && font->encodingIndex != kPDBuiltInEncoding &&
                      font->encodingIndex < kPDFirstCustomEncoding;
-  font->encodingRec = named ? &builtInEncodingRec(static_cast<NamedEncoding>(font->encodingIndex))
-                            : keep(font, PDFontEncodingRecBuild(font));
+  if (named) /* a constant, which nobody owns */
+    font->encodingRec = {std::shared_ptr<void>(),
+                         &builtInEncodingRec(static_cast<NamedEncoding>(font->encodingIndex))};
+  else
+    font->encodingRec = PDFontEncodingRecBuild(font);
   return *font->encodingRec;
 }
 
@@ -107,13 +116,12 @@ const PDFontEncodingRec* PDFontGetEncodingRec(PDFont font) {
 
 const PDFontEncodingRec& PDFontAcquireToUnicodeRec(PDFont font) {
   if (font->toUnicodeRec) return *font->toUnicodeRec;
-  RecordPointer record = PDFontEncodingRecBuildFromCMap(font, BXAtomNull, [&] {
+  font->toUnicodeRec = PDFontEncodingRecBuildFromCMap(font, BXAtomNull, [&] {
     CMapWithScript read =
         PDCMapFromKelObjWithCharset(entryOf(font->fontDict, atoms::ToUnicode), hostEncoding());
     if (read.cmap) font->toUnicodeScript = read.script;
     return read.cmap;
   });
-  font->toUnicodeRec = keep(font, std::move(record));
   return *font->toUnicodeRec;
 }
 
@@ -129,19 +137,13 @@ PDFontEncodingArray::PDFontEncodingArray(PDFont font, bool complete) {
 using namespace tovk;
 
 const char* const* PDFontAcquireEncodingArray(PDFont font) {
-  return edge([&] {
-    const PDFontEncodingRec* record = PDFontGetEncodingRec(&checked(font));
-    return record ? record->glyphNames.data() : nullptr;
-  });
+  return edge([&] { return acquireTable(font, &PDFontEncodingRec::glyphNames); });
 }
 
 const uint16_t* PDFontAcquireXlateTable(PDFont font) {
-  return edge([&] {
-    const PDFontEncodingRec* record = PDFontGetEncodingRec(&checked(font));
-    return record ? record->toHost.data() : nullptr;
-  });
+  return edge([&] { return acquireTable(font, &PDFontEncodingRec::toHost); });
 }
 
-/* Records stay until their document closes, so there is nothing to count. */
-void PDFontEncodingArrayRelease(const char* const*) {}
-void PDFontXlateTableRelease(const uint16_t*) {}
+void PDFontEncodingArrayRelease(const char* const* names) { releaseClientHold(names); }
+
+void PDFontXlateTableRelease(const uint16_t* table) { releaseClientHold(table); }

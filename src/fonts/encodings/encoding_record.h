@@ -2,7 +2,7 @@
  * the host encoding and in PDFDocEncoding.
  *
  * The records of the named encodings are constants. Every other record is built when it is first asked for
- * and lives until the font's document closes, so nobody has to hold or release one. */
+ * and lives until the font's document closes, so the library itself never holds or releases one. */
 #pragma once
 
 #include <span>

@@ -65,6 +65,11 @@ const char* PDFindCJKFallbackFont(BXAtom collection, BXBool sansSerif) {
   });
 }
 
+gv::FontRef findGeneralCJKFont() {
+  const char* name = firstInstalled(fontsForAllCollections);
+  return name ? findInstalledFont(name) : gv::FontRef();
+}
+
 bool GVFontIsEmbeddable(const gv::Font& font) {
   return font.GetPermissions() & gv::mayStandIn && font.HasOutlines();
 }
@@ -99,6 +104,15 @@ CIDFontMatch PDFindInstalledCIDFont(PDFont cidFont, bool embeddableOnly) {
   PDFontPanose style = serifPanose;
   unlessDamaged([&] { style = PDFontFillMetrics(cidFont).panose; });
   return {PDFindCJKFontByStyle(cidFont->cidSystemInfo, style), false, plain.style};
+}
+
+int PDFontGetCJKDefaultIndex(BXAtom name) {
+  constexpr std::string_view names[] = {"HeiseiKakuGo-W5-UniJIS-UCS2-H", "HeiseiMin-W3-UniJIS-UCS2-H",
+                                        "MHei-Medium-UniCNS-UCS2-H",     "MSung-Light-UniCNS-UCS2-H",
+                                        "STSong-Light-UniGB-UCS2-H",     "HYSMyeongJo-Medium-UniKS-UCS2-H",
+                                        "HYGoThic-Medium-UniKS-UCS2-H"};
+  const auto* found = std::ranges::find(names, atomText(name));
+  return found == std::end(names) ? -1 : static_cast<int>(found - names);
 }
 
 bool PDFontNameIsHiragino(std::string_view name) {

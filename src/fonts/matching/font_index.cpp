@@ -22,7 +22,9 @@ void PDFontCacheRecord(FontLookupCache& index, const String& name, const gv::Fon
   const gv::Font* chosen = &font;
   gv::FontRef byName;
   if (const FontLookupCache::Value* entry = FontLookupCacheFind(index, name, technology)) {
+    const bool isOwnEntry = std::string_view(index.identifiers[entry->index]) == font.GetFontID();
     if (!entry->isAlias || isAlias) {
+      if (isOwnEntry) return;
       byName = findInstalledFont(name, technology);
       if (!byName) return;
       chosen = &*byName;
@@ -73,9 +75,7 @@ bool PDFontIndexRebuild() {
   index.reset();
   FontLookupCache built;
   built.auxiliary[0] = digest;
-  for (const gv::FontSet::Family& family : fonts->families())
-    for (const gv::FontRef& font : family.fonts)
-      if (!font->GetFontID().empty()) recordNames(built, *font);
+  fonts->scanFiles([&](const gv::Font& font) { recordNames(built, font); });
   if (!path.empty()) FontLookupCacheSave(built, path);
   index = std::move(built);
   return true;

@@ -14,7 +14,8 @@ namespace tovk {
 namespace {
 
 constexpr int16_t halfWidth = 500;
-constexpr int componentShift = 16; /* in the glyph numbers of a composite font */
+constexpr double widthTolerance = 0.001; /* in ems */
+constexpr int componentShift = 16;       /* in the glyph numbers of a composite font */
 
 /* CMaps whose Latin letters are the half-width ones. */
 bool isLocallyScoped(std::string_view cmap) {
@@ -87,7 +88,10 @@ bool PDFontMakeCIDSubstitute(PDRealizedFont& realized, bool embeddableOnly) {
   if (!isLocallyScoped(atomText(PDFontGetEncodingNameAtom(font))) && (!match.foundByName || embeddableOnly))
     request.supplementary = latin.proportional;
   CompositeFontSpec spec = CJKCompositeFontSpecBuild(request);
-  for (const gv::FontRef& spare : {latin.proportional, latin.halfWidth})
+  const gv::FontRef general = findGeneralCJKFont();
+  const bool addsCharacters = general && general->GetFontName() != fallbackName;
+  for (const gv::FontRef& spare :
+       {latin.proportional, latin.halfWidth, addsCharacters ? styled(general) : gv::FontRef()})
     if (spare) spec.components.push_back({spare}); /* behind those that the CMap chooses */
 
   realized.font = makeComposite(spec, *collection, realized.reserveName(PDFontNameEscape(cidFont->name())));
@@ -114,10 +118,14 @@ int32_t PDFontRealizeCIDSubstitute(PDFont font) {
 uint32_t glyphInCIDSubstitute(const PDRealizedFont& realized, uint16_t cid) {
   if (cid == 0) return 0;
   uint32_t glyph = realized.font->glyphOfCID(cid);
-  if (glyph == 0 && realized.characters) {
-    const float width = PDFontCIDWidth(PDFontFindOrMakeWidthsRec(realized.pdFont).cidFonts()[0], cid);
-    glyph = closestGlyph(*realized.font, characterOfCode(*realized.characters, cid), width / 1000);
-  }
+  const double width = PDFontCIDWidth(PDFontFindOrMakeWidthsRec(realized.pdFont).cidFonts()[0], cid) / 1000;
+  /* Fonts that are addressed by characters map half-width CIDs to their proportional letters. */
+  const bool isMisfit =
+      width == halfWidth / 1000.0 && std::abs(realized.font->width(glyph) - width) > widthTolerance;
+  if ((glyph == 0 || isMisfit) && realized.characters)
+    if (const uint32_t closest =
+            closestGlyph(*realized.font, characterOfCode(*realized.characters, cid), width))
+      glyph = closest;
   return glyph != 0 && realized.pdFont->wMode ? realized.font->verticalForm(glyph) : glyph;
 }
 

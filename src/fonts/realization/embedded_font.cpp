@@ -45,7 +45,7 @@ void installAsFile(ByteSpan bytes, PDEmbeddedFontRec& program) {
 }
 
 /* Null when the program is damaged. */
-std::shared_ptr<PDEmbeddedFontRec> loadProgram(PDFont font) {
+std::shared_ptr<PDEmbeddedFontRec> PDFontProgramLoad(PDFont font) {
   const KelObj stream = fontProgramStream(font);
   const EmbeddedProgramKey key = {font->doc->serial, KelObjIdentity(stream),
                                   isStream(stream) ? KelStreamLength64(stream) : 0};
@@ -70,7 +70,7 @@ std::shared_ptr<PDEmbeddedFontRec> loadProgram(PDFont font) {
 bool realizeEmbeddedProgram(PDRealizedFont& realized) {
   PDFont font = realized.pdFont;
   if (font->has(kFontProgramFailed)) return false;
-  unlessDamaged([&] { realized.program = loadProgram(font); });
+  unlessDamaged([&] { realized.program = PDFontProgramLoad(font); });
   if (!realized.program) {
     font->set(kFontProgramFailed);
     PDFontReportError(font, err::cannotExtractFont);

@@ -20,6 +20,10 @@ constexpr std::string_view specialSymbols[] = {
     "Delta",     "Euro",    "Omega",    "apple",       "approxequal", "greaterequal", "infinity", "integral",
     "lessequal", "lozenge", "notequal", "partialdiff", "pi",          "radical",      "summation"};
 
+bool PDGlyphNameIsSpecialSymbol(std::string_view name) {
+  return std::ranges::binary_search(specialSymbols, name);
+}
+
 bool isTrueType(const gv::Font& font) { return font.GetFontTechnology() == gv::technologyTrueType; }
 
 /* What the codes mean where the dictionary is silent; null when only the font program knows. */
@@ -57,7 +61,7 @@ void PDFontCheckSymbolGlyphs(PDFont font, const gv::Font& realized, const gv::Gl
       font->subtype != atoms::TrueType || realized.hasCmap(3, 1) || !realized.hasCmap(1, 0))
     return;
   const auto isAmbiguous = [&](const std::string& name) {
-    return std::ranges::binary_search(specialSymbols, name) &&
+    return PDGlyphNameIsSpecialSymbol(name) &&
            realized.glyphOfName(name, true) != realized.glyphOfName(name, false);
   };
   if (std::ranges::any_of(names, isAmbiguous)) PDFontReportError(font, err::badFontEncoding);

@@ -168,14 +168,12 @@ constexpr bool (*searchSteps[])(Search&) = {
 /* Where the characters are not known, each shows as a bullet. */
 void takeDefaultFont(PDRealizedFont& result) {
   PDFont font = result.pdFont;
-  PDFontReportError(font, err::cannotFindFont);
+  PDFontMarkSubstitutionFailed(font, hostBullet);
   result.font = PDGetDefaultTextFont();
   require(static_cast<bool>(result.font), err::noSubstituteFont);
   result.flags |= kRealizedDefault;
-  if (font->charSet == kPDStandardRomanCharSet) return;
-  result.setEncoding(GVEncodingNewFromPreDefEncoding(gv::predefinedSubstitute));
-  font->substitutionCode = hostBullet;
-  font->set(kFontSubstitutionFailed);
+  if (font->has(kFontSubstitutionFailed))
+    result.setEncoding(GVEncodingNewFromPreDefEncoding(gv::predefinedSubstitute));
 }
 
 bool runSearch(PDRealizedFont& result) {
@@ -190,7 +188,7 @@ bool runSearch(PDRealizedFont& result) {
 
 PDRealizedFont& PDFontCreateRealizedFont(PDFont font) {
   auto result = std::make_unique<PDRealizedFont>(font);
-  font->realizedName.clear();
+  PDFontSetRealizedFontName(font, {});
   font->set(kFontSubstitutionFailed, false);
   const bool found = runSearch(*result) || (PDFontListRefresh() && runSearch(*result));
   if (!found) takeDefaultFont(*result);

@@ -8,9 +8,8 @@
 namespace tovk {
 
 struct DocResourcesRec : DocumentPart, BXAlloc {
-  /* Records stay here when their font is reread, since callers may still be using them. */
-  Vector<std::unique_ptr<PDFontEncodingRec>> encodingRecs;
-  Vector<std::unique_ptr<PDFontWidthsRec>> widthsRecs;
+  /* The encodings and widths of fonts that were reread, which callers may still be using. */
+  Vector<std::shared_ptr<const void>> formerRecords;
 
   Vector<std::unique_ptr<PDFontRec>> fontTable;
   HashMap<uint64_t, PDFont> fontsByDict;
@@ -31,7 +30,19 @@ DocResourcesRec* findResources(PDDoc doc);
 struct PDFontState : BXAlloc {
   HashSet<PDFont> fonts; /* of all open documents */
   uint32_t unnamedType3Fonts = 0;
+
+  struct ClientHold {
+    std::shared_ptr<const void> record;
+    size_t count = 0;
+  };
+  HashMap<const void*, ClientHold> clientHolds; /* by the address that the client was given */
 };
+
+/* Keeps `record`, which `address` points into, until that address is released as often. It thereby outlives
+ * its font, which goes when the document is closed or read again. */
+void holdForClient(const void* address, std::shared_ptr<const void> record);
+/* Ignores an address that is not held. */
+void releaseClientHold(const void* address);
 
 void PDFontRecordsInit();
 void PDFontRecordsTerm();

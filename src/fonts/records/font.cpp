@@ -6,6 +6,7 @@
 #include "fonts/realization/realized_font.h"
 #include "fonts/records/doc_resources.h"
 #include "fonts/records/metrics.h"
+#include "fonts/records/problems.h"
 #include "fonts/records/program.h"
 #include "fonts/records/type3.h"
 #include "objects/type_tests.h"
@@ -82,6 +83,12 @@ bool PDFontSetEmbeddedFlag(PDFont font, bool ignored) {
   const bool before = font->has(kFontProgramIgnored);
   font->set(kFontProgramIgnored, ignored);
   return before;
+}
+
+void PDFontMarkSubstitutionFailed(PDFont font, uint8_t code) {
+  PDFontReportError(font, err::cannotFindFont);
+  font->substitutionCode = code;
+  font->set(kFontSubstitutionFailed, font->charSet != kPDStandardRomanCharSet);
 }
 
 bool hasSubsetTag(std::string_view name) {

@@ -88,10 +88,9 @@ struct PDFontRec : tovk::BXAlloc {
   tovk::Vector<PDFont> descendants; /* CIDFonts of the same table */
   tovk::String realizedName;
 
-  /* Made on first use. What the three plain pointers point to lives as long as the font table. */
-  const tovk::PDFontEncodingRec* encodingRec = nullptr;
-  const tovk::PDFontEncodingRec* toUnicodeRec = nullptr;
-  const tovk::PDFontWidthsRec* widthsRec = nullptr;
+  /* Made on first use. The first three are shared with the clients that have acquired them. */
+  std::shared_ptr<const tovk::PDFontEncodingRec> encodingRec, toUnicodeRec;
+  std::shared_ptr<const tovk::PDFontWidthsRec> widthsRec;
   std::unique_ptr<tovk::PDFontDescInfo> descInfo;
   std::unique_ptr<tovk::Type3Font> type3;
   std::optional<tovk::Vector<uint16_t>> cidToGid; /* empty for the identity */
@@ -145,6 +144,13 @@ bool PDFontCheckEmbedded(PDFont font);
 /* While `ignored`, a Latin text font counts as not embedded. Returns the previous setting. */
 bool PDFontSetEmbeddedFlag(PDFont font, bool ignored);
 inline bool PDFontEmbeddedFlagIsSet(PDFont font) { return font->has(kFontProgramIgnored); }
+
+/* ---- Realization ---- */
+
+/* The name under which printing sent the font, where that is not its own; empty to clear it. */
+inline void PDFontSetRealizedFontName(PDFont font, std::string_view name) { font->realizedName = name; }
+/* Notes cannotFindFont. Unless it is a Latin text font, every code of it then shows the glyph of `code`. */
+void PDFontMarkSubstitutionFailed(PDFont font, uint8_t code);
 
 /* ---- Subsets ---- */
 

@@ -71,6 +71,19 @@ void PDFontRecordsTerm() {
   delete std::exchange(block().pdFonts, nullptr);
 }
 
+void holdForClient(const void* address, std::shared_ptr<const void> record) {
+  PDFontState::ClientHold& hold = block().pdFonts->clientHolds[address];
+  hold.record = std::move(record);
+  ++hold.count;
+}
+
+void releaseClientHold(const void* address) {
+  if (!threadBlock || !block().pdFonts) return;
+  auto& holds = block().pdFonts->clientHolds;
+  if (const auto hold = holds.find(address); hold != holds.end() && --hold->second.count == 0)
+    holds.erase(hold);
+}
+
 PDFont PDFontTableFind(PDDoc doc, KelObj dictionary) {
   const auto& fonts = resourcesOf(doc).fontsByDict;
   const auto found = isDict(dictionary) ? fonts.find(KelObjIdentity(dictionary)) : fonts.end();
@@ -110,9 +123,14 @@ void PDFontTableReleaseFont(PDFont font) {
 
 void PDFontReread(PDFont font) {
   PDFontUnrealize(font);
-  font->encodingRec = nullptr;
-  font->toUnicodeRec = nullptr;
-  font->widthsRec = nullptr;
+  const auto retire = [&](auto& record) {
+    if (record) resourcesOf(font->doc).formerRecords.push_back(std::exchange(record, nullptr));
+  };
+  retire(font->encodingRec);
+  retire(font->toUnicodeRec);
+  retire(font->widthsRec);
+  font->set(kFontKnownEmbedded, false);
+  font->set(kFontKnownNotEmbedded, false);
   font->cidToGid.reset();
   if (isNull(font->fontDict)) return;
   PDFontReadBaseName(*font);

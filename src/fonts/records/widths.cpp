@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "fonts/records/doc_resources.h"
+#include "fonts/encodings/encoding_record.h"
 #include "fonts/records/simple_widths.h"
 #include "objects/type_tests.h"
 #include "support/streams/stream.h"
@@ -111,8 +111,7 @@ float PDFontWidthsRec::advance(std::string_view text, TextSpacing spacing) const
 }
 
 const PDFontWidthsRec& PDFontNewWidthsRec(PDFont font) {
-  auto record = std::make_unique<PDFontWidthsRec>(font);
-  font->widthsRec = resourcesOf(font->doc).widthsRecs.emplace_back(std::move(record)).get();
+  font->widthsRec = std::make_unique<PDFontWidthsRec>(font);
   return *font->widthsRec;
 }
 

@@ -107,6 +107,7 @@ struct PDFontWidthsProcs {
   void (*release)(Record record);
 };
 extern const PDFontWidthsProcs widthsProcsForPlugIns;
+/* The record stays valid until its `release` procedure is called. */
 extern "C" const PDFontWidthsRec* PDFontAcquireWidthsRec(PDFont font);
 
 }  // namespace tovk

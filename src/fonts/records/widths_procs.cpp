@@ -1,7 +1,7 @@
 /* The widths record as plug-ins see it: a table of plain procedures. */
 #include <cmath>
 
-#include "fonts/records/widths.h"
+#include "fonts/records/doc_resources.h"
 #include "support/fixed.h"
 
 namespace tovk {
@@ -52,7 +52,7 @@ float nextWidthWithVectorFloat(Record record, const uint8_t** text, int32_t* len
   return code.width;
 }
 
-void release(Record) {} /* the document owns the record */
+void release(Record record) { releaseClientHold(record); }
 
 }  // namespace
 
@@ -61,7 +61,11 @@ const PDFontWidthsProcs widthsProcsForPlugIns = {
     nextWidthWithVectorFloat, release};
 
 const PDFontWidthsRec* PDFontAcquireWidthsRec(PDFont font) {
-  return edge([&] { return &PDFontFindOrMakeWidthsRec(&checked(font)); });
+  return edge([&] {
+    const PDFontWidthsRec* record = &PDFontFindOrMakeWidthsRec(&checked(font));
+    holdForClient(record, font->widthsRec);
+    return record;
+  });
 }
 
 }  // namespace tovk

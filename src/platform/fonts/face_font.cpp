@@ -72,9 +72,10 @@ char32_t twinOf(char32_t character) {
   return 0;
 }
 
-/* Thickens the strokes on both sides, so that the glyph stays where it is. */
+/* Thickens the strokes on both sides, so that the glyph stays where it is. 2% of the em is the customary
+ * strength of a simulated bold; more closes the gaps of dense ideographs. */
 void embolden(FT_Outline& outline, FT_Pos unitsPerEm) {
-  const FT_Pos strength = unitsPerEm / 32;
+  const FT_Pos strength = unitsPerEm / 50;
   FT_Outline_Embolden(&outline, strength);
   FT_Outline_Translate(&outline, -strength / 2, -strength / 2);
 }

@@ -55,12 +55,25 @@ struct Found {
   bool isOld() const { return format == "Type 1"; }
 };
 
-/* Fontconfig reads the fonts' heads, and remembers them for the next time. Fonts of earlier folders come
+void appendConfiguredFolders(FcConfig* config, std::vector<std::string>& folders) {
+  FcStrList* list = FcConfigGetFontDirs(config);
+  if (!list) return;
+  while (const FcChar8* text = FcStrListNext(list)) {
+    const std::string folder = reinterpret_cast<const char*>(text);
+    std::error_code ignored;
+    if (std::ranges::count(folders, folder) == 0 && std::filesystem::is_directory(folder, ignored))
+      folders.push_back(folder);
+  }
+  FcStrListDone(list);
+}
+
+/* Fontconfig reads the fonts' headers, and caches them for the next time. Fonts of earlier folders come
  * first, and among those OpenType fonts before the same fonts in older formats. */
-std::vector<Found> fontsIn(const std::vector<std::string>& folders) {
+std::vector<Found> fontsIn(std::vector<std::string> folders, bool withConfiguredFolders) {
   std::vector<Found> found;
   FcConfig* config = FcInitLoadConfig();
   if (!config) return found;
+  if (withConfiguredFolders) appendConfiguredFolders(config, folders);
   for (const std::string& folder : folders)
     FcConfigAppFontAddDir(config, reinterpret_cast<const FcChar8*>(folder.c_str()));
   const FcFontSet* fonts = FcConfigGetFonts(config, FcSetApplication);
@@ -98,7 +111,8 @@ void FontSet::addStandardFonts() {
       if (found == entries_.end()) continue;
       Entry& source = found->second;
       if (font.forSymbols && !source.olderPath.empty()) source.path = source.olderPath;
-      entries_.try_emplace({font.standard, found->first.trueType}, Entry{font.family, source.path, source.index});
+      entries_.try_emplace({font.standard, found->first.trueType},
+                           Entry{font.family, source.path, source.index});
       break;
     }
   }
@@ -113,7 +127,7 @@ void FontSet::AddDirectories(const std::vector<std::string>& folders) {
 void FontSet::Sync() {
   Entries before;
   before.swap(entries_);
-  for (const Found& font : fontsIn(folders_)) {
+  for (const Found& font : fontsIn(folders_, withConfiguredFolders_)) {
     const auto [entry, isNew] = entries_.try_emplace({font.name, font.format == "TrueType"},
                                                      Entry{font.family, font.path, font.index});
     if (!isNew && font.isOld() && entry->second.olderPath.empty()) entry->second.olderPath = font.path;
@@ -139,13 +153,13 @@ void FontSet::RemoveFont(const FontRef& font) {
   if (found != end) added_.erase(found);
 }
 
-FontRef FontSet::open(const Key& key, Entry& entry) {
-  if (!entry.font) {
-    entry.font = Font::fromFile(entry.path, entry.index);
-    if (entry.font && entry.font->GetFontName() != key.name) entry.font = Font::copy(entry.font, {key.name});
-  }
-  return entry.font;
+FontRef FontSet::load(const Key& key, const Entry& entry) {
+  if (entry.font) return entry.font;
+  const FontRef font = Font::fromFile(entry.path, entry.index);
+  return font && font->GetFontName() != key.name ? Font::copy(font, {key.name}) : font;
 }
+
+FontRef FontSet::open(const Key& key, Entry& entry) { return entry.font = load(key, entry); }
 
 FontRef FontSet::find(std::string_view name, std::optional<Technology> technology) {
   auto suits = [&](const FontRef& font) {
@@ -207,6 +221,13 @@ std::string FontSet::listing() const {
     text += key.name + '|' + entry.path + '@' + std::to_string(changed) + '\n';
   }
   return text;
+}
+
+void FontSet::scanFiles(const std::function<void(const Font&)>& visit) const {
+  std::multimap<std::string_view, const Entries::value_type*> byFamily;
+  for (const auto& named : entries_) byFamily.emplace(named.second.family, &named);
+  for (const auto& [family, named] : byFamily)
+    if (const FontRef font = load(named->first, named->second)) visit(*font);
 }
 
 std::vector<FontSet::Family> FontSet::families() {

@@ -7,6 +7,7 @@
  * those in folders the one whose folder was named first. */
 #pragma once
 
+#include <functional>
 #include <map>
 
 #include "platform/fonts/encoding.h"
@@ -17,8 +18,13 @@ class FontSet : public TAVObject {
  public:
   static TAVRef<FontSet> make() { return TAVMake<FontSet>(); }
 
-  void AddDirectories(const std::vector<std::string>& folders); /* and all below them */
-  void Sync(); /* reads the folders again; fonts that are still there stay the same objects */
+  /* Adds the fonts in these folders and all below them. */
+  void AddDirectories(const std::vector<std::string>& folders);
+  /* From the next reading of the folders on, those that Fontconfig is configured with follow them: the user's
+   * own fonts and the local ones. */
+  void includeConfiguredFolders() { withConfiguredFolders_ = true; }
+  /* Reads the folders again; fonts that are still there stay the same objects. */
+  void Sync();
   void AddFont(const FontRef& font);
   void RemoveFont(const FontRef& font);
 
@@ -38,6 +44,8 @@ class FontSet : public TAVObject {
     std::vector<FontRef> fonts;
   };
   std::vector<Family> families();
+  /* Visits the fonts of the folders in that order, without keeping any open that was not open before. */
+  void scanFiles(const std::function<void(const Font&)>& visit) const;
   /* The names, paths and dates of the fonts in the folders, without opening any: it changes when they do. */
   std::string listing() const;
 
@@ -56,9 +64,12 @@ class FontSet : public TAVObject {
   using Entries = std::map<Key, Entry>;
 
   void addStandardFonts();
+  static FontRef load(const Key& key, const Entry& entry);
+  /* Loads the font and keeps it in the entry. */
   FontRef open(const Key& key, Entry& entry);
 
   std::vector<std::string> folders_;
+  bool withConfiguredFolders_ = false;
   Entries entries_; /* from the folders */
   std::multimap<Key, FontRef> added_;
 };

@@ -5,6 +5,7 @@
 #include "content/fonts/font.h"
 #include "content/fonts/system/font.h"
 #include "fonts/encodings/scripts.h"
+#include "fonts/matching/cjk_fonts.h"
 #include "fonts/matching/name_parser.h"
 #include "fonts/records/standard_fonts.h"
 #include "platform/fonts/described.h"
@@ -22,14 +23,14 @@ constexpr BXAtom stretches[] = {atoms::UltraCondensed, atoms::ExtraCondensed, at
                                 atoms::SemiCondensed,  atoms::Normal,         atoms::SemiExpanded,
                                 atoms::Expanded,       atoms::ExtraExpanded,  atoms::UltraExpanded};
 
-constexpr std::pair<std::string_view, Script> standardCJKFonts[] = {
-    {"HeiseiKakuGo-W5-UniJIS-UCS2-H", kScriptJapanese},
-    {"HeiseiMin-W3-UniJIS-UCS2-H", kScriptJapanese},
-    {"MHei-Medium-UniCNS-UCS2-H", kScriptTraditionalChinese},
-    {"MSung-Light-UniCNS-UCS2-H", kScriptTraditionalChinese},
-    {"STSong-Light-UniGB-UCS2-H", kScriptSimplifiedChinese},
-    {"HYSMyeongJo-Medium-UniKS-UCS2-H", kScriptKorean},
-    {"HYGoThic-Medium-UniKS-UCS2-H", kScriptKorean}};
+/* By PDFontGetCJKDefaultIndex. */
+constexpr Script scriptsOfDefaultFonts[] = {kScriptJapanese,
+                                            kScriptJapanese,
+                                            kScriptTraditionalChinese,
+                                            kScriptTraditionalChinese,
+                                            kScriptSimplifiedChinese,
+                                            kScriptKorean,
+                                            kScriptKorean};
 
 BXAtom atomOrNull(std::string_view text) { return text.empty() ? BXAtomNull : atomFromText(text); }
 
@@ -66,9 +67,8 @@ int32_t scriptOf(const PDEFontRec& font) {
   const std::string_view name = atomText(font.name);
   if (const StandardFont* standard = findStandardFont(name); standard && standard->isLatin())
     return kScriptRoman;
-  for (const auto& [cjkName, cjkScript] : standardCJKFonts)
-    if (name == cjkName) return cjkScript;
-  return kScriptNone;
+  const int index = PDFontGetCJKDefaultIndex(font.name);
+  return index < 0 ? kScriptNone : scriptsOfDefaultFonts[index];
 }
 
 void refineByDescription(const LOGFONTA& description, FontMatchInfo& info) {
