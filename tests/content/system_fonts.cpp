@@ -172,7 +172,7 @@ TEST(SystemFonts, CombineWithSomeEncodingsOnly) {
                {trueType, codePage(932), -1, -1},         {trueType, cmap("UniJIS-UTF16-H"), -1, -1},
                {cjk, cmap("UniJIS-UTF16-H"), 0, 1},       {mincho.get(), cmap("90ms-RKSJ-H"), 0, 1},
                {mincho.get(), cmap("GBK-EUC-H"), -1, -1}, {cid.get(), base(nullptr), -1, -1},
-               {cid.get(), cmap("Identity-V"), 0x41, 0},  {cid.get(), cmap("90ms-RKSJ-H"), -1, -1}};
+               {cid.get(), cmap("Identity-V"), 0x41, 0},  {cid.get(), cmap("90ms-RKSJ-H"), 0x63, -1}};
   for (const auto& [font, encoding, flags, verdict] : cases) {
     SCOPED_TRACE(&font - &cases[0].font);
     EXPECT_EQ(PDSysFontGetCreateFlags(font, encoding.get()), flags);
@@ -217,6 +217,50 @@ TEST(SystemFonts, AreMadeFromEmbeddedPrograms) {
   EXPECT_RAISE(err::noFontAttrs, attrsOf(unreadable.get()));
   EXPECT_EQ(PDSysFontGetCreateFlags(unreadable.get(), base(nullptr).get()), -1);
   EXPECT_FALSE(PDSysFontAcquirePlatformData(unreadable.get()));
+}
+
+FontRef pdeFontOf(const FontDoc& doc, int number) {
+  const KelObj dict = doc.object(number);
+  return FontRef::adopt(PDEFontCreateFromKelObj(&dict));
+}
+
+TEST(SystemFonts, AreEmbeddedUnderTheEncodingOfTheFont) {
+  const std::string rest = "/FirstChar 65/LastChar 65/Widths[1]" + descriptor(32) + ">>";
+  const FontDoc doc("/Subtype/Type1/BaseFont/Times-Roman/Encoding<</Differences[65/emdash]>>",
+                    {{4, "<</Type/Font/Subtype/Type1/BaseFont/DejaVuSans/Encoding/MacRomanEncoding" + rest},
+                     {5, "<</Type/Font/Subtype/Type1/BaseFont/Missing" + rest},
+                     {6, "<</Type/Font" + type0("/Identity-H", "Identity", "", "DejaVuSans") + ">>"}});
+  EXPECT_FALSE(PDFontIsEmbedded(doc.font()));
+  const FontRef times = pdeFontOf(doc, 3), sans = pdeFontOf(doc, 4);
+  PDEmbedSysFontForPDEFont(times.get(), 0);
+  EXPECT_TRUE(PDFontIsEmbedded(doc.font()));
+  EXPECT_EQ(PDEFontSumWidths(times.get(), "AB", 2), 1000 + 667);
+  EXPECT_NE(PDFindSysFontForPDEFont(times.get(), 0), find("Times-Roman")); /* now it has its own */
+
+  EXPECT_RAISE(err::noFontToEmbed, PDEmbedSysFontForPDEFont(sans.get(), kPDSysFontMatchFontType));
+  PDEmbedSysFontForPDEFont(sans.get(), 0);
+  EXPECT_EQ(nameOf(doc.object(4), atoms::Subtype), atoms::TrueType);
+  EXPECT_TRUE(isStream(entryOf(sans->descriptor(), atoms::FontFile2)));
+  EXPECT_EQ(PDEFontSumWidths(sans.get(), "\xD1", 1), 1000); /* the em dash of that encoding */
+
+  EXPECT_RAISE(err::noFontToEmbed, PDEmbedSysFontForPDEFont(pdeFontOf(doc, 5).get(), 0));
+  EXPECT_RAISE(err::badParameter, PDEmbedSysFontForPDEFont(pdeFontOf(doc, 6).get(), 0));
+}
+
+TEST(SystemFonts, GiveTheWidthsOfTheirCIDs) {
+  BXBool hasDW = false, hasDW2 = true;
+  int32_t dw = 0;
+  KelObj w = kelNullObj;
+  const auto measure = [&](const char* name) {
+    PDSysFontGetType0Widths(find(name), nullptr, &hasDW, &dw, &w, &hasDW2, nullptr, nullptr);
+  };
+  EXPECT_RAISE(err::badParameter, measure("Symbol"));
+  EXPECT_RAISE(err::noFontWidths, measure("Helvetica"));
+  const FontContext context({japaneseFont()});
+  measure("Mincho");
+  EXPECT_TRUE(hasDW && !hasDW2);
+  EXPECT_EQ(dw, 1000);
+  EXPECT_GE(KelArrayLength(w), 2);
 }
 
 TEST(SystemEncodings, KnowTheirCollectionAndWritingMode) {

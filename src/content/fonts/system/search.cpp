@@ -1,7 +1,7 @@
 /* Finds system fonts by the names that documents give them. */
 #include <algorithm>
 
-#include "content/fonts/font.h"
+#include "content/fonts/font_source.h"
 #include "content/fonts/system/list.h"
 #include "fonts/matching/font_names.h"
 #include "frame/bindings/gv.h"
@@ -118,7 +118,8 @@ PDSysFont PDFindSysFont(const PDEFontAttrs* attrs, uint32_t attrsSize, uint32_t 
 
 PDSysFont PDFindSysFontForPDEFont(PDEFont font, uint32_t flags) {
   return edge([&] {
-    const PDEFontAttrs attrs = {.name = checked(font).name, .type = font->subtype, .wMode = font->isVertical};
+    if (const PDSysFont own = PDEFontFindSysFont(checked(font))) return own;
+    const PDEFontAttrs attrs = {.name = font->name, .type = font->subtype, .wMode = font->isVertical};
     return PDFindSysFont(&attrs, sizeof attrs, flags);
   });
 }

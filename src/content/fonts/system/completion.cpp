@@ -1,0 +1,59 @@
+/* Completes a client's font from a system font, by way of a temporary PDEFont. */
+#include "content/fonts/pending_work.h"
+#include "fonts/records/font_table.h"
+#include "interactive/entries.h"
+#include "objects/accessors.h"
+#include "tovk/pd/documents.h"
+
+using namespace tovk;
+
+namespace {
+
+/* Drawing and text extraction keep a record of their own for the dictionary. */
+void rereadPDFont(const PDEFontRec& font) {
+  PDDoc doc = nullptr;
+  if (attempt([&] { doc = PDDocFromKelDoc(font.doc()); })) return;
+  if (const PDFont loaded = PDFontTableFind(doc, font.kelObj())) PDFontReread(loaded);
+}
+
+}  // namespace
+
+void PDEmbedSysFontForPDEFont(PDEFont font, uint32_t flags) {
+  edge([&] {
+    require(!checked(font).isMultiByte() && font->subtype != atoms::Type3);
+    if (PDEFontIsEmbedded(font)) return;
+    const PDSysFont sysFont = PDFindSysFontForPDEFont(font, flags);
+    require(sysFont, err::noFontToEmbed);
+    /* With the font's own encoding, so that each code keeps its glyph. */
+    const auto embedded = FontRef::adopt(
+        PDEFontCreateFromSysFontAndEncoding(sysFont, &sysEncodingOf(*font), font->name, kPDEFontCreateEmbed));
+    require(!embedded->isMultiByte());
+    PDEFontSetFontDescriptor(*font, embedded->descriptor());
+    PDEFontSetWidthsArray(*font, PDEFontGetWidthsArray(*embedded));
+    putName(font->kelObj(), atoms::BaseFont, nameOf(embedded->kelObj(), atoms::BaseFont));
+    putName(font->kelObj(), atoms::Subtype, embedded->subtype);
+    font->subtype = embedded->subtype;
+    rereadPDFont(*font);
+  });
+}
+
+void PDSysFontGetType0Widths(PDSysFont font, KelDoc, BXBool* hasDW, int32_t* dw, KelObj* w, BXBool* hasDW2,
+                             int32_t*, KelObj* w2) {
+  edge([&] {
+    const BXAtom cmap = PDSysFontComputeSummary(checked(font)).encoding;
+    require(font->fontKind != PDSysFontKind::composite && cmap != BXAtomNull);
+    const BXErrorCode error = attempt([&] {
+      const auto encoding = SysEncodingRef::adopt(PDSysEncodingCreateFromCMapName(cmap));
+      const auto measured =
+          FontRef::adopt(PDEFontCreateFromSysFontAndEncoding(font, encoding.get(), BXAtomNull, 0));
+      PDEFontCreateCIDWidths(*measured, measured->kelObj(), WidthsOf::allGlyphs);
+      const KelObj cidFont = measured->descendant();
+      if (dw) *dw = KelDictGetInt(cidFont, atoms::DW);
+      if (w) *w = KelObjCopy(entryOf(cidFont, atoms::W), measured->doc(), false);
+    });
+    require(!error, err::noFontWidths);
+    if (hasDW) *hasDW = true;
+    if (hasDW2) *hasDW2 = false;
+    if (w2) *w2 = kelNullObj;
+  });
+}
