@@ -78,6 +78,32 @@ TEST(Selections, RectanglesOffsetsAndNumbers) {
   EXPECT_EQ(textOf(selection), "");
 }
 
+TEST(Selections, HostAndUnicodeCreatorsAgree) {
+  const TestDoc doc(onePage("(one two three) Tj"));
+  const AcquiredPDPage page(doc, 0);
+  const BXFixedRect rect = {130 << 16, 703 << 16, 132 << 16, 702 << 16};
+  const PDTextSelectRange ofHost = {1, 1, 0, 255}, ofUnicode = {1, 1, 0, 6};
+  const PDHiliteEntry offset = {5, 1}, number = {1, 1};
+  const Selection selections[] = {held(PDDocCreateTextSelectHost(doc, 0, &rect)),
+                                  held(PDTextSelectCreateRanges(page, &ofUnicode, 1)),
+                                  held(PDTextSelectCreateRangesEx(page, &ofHost, 1)),
+                                  held(PDTextSelectCreatePageHiliteHost(page, &offset, 1)),
+                                  held(PDTextSelectCreatePageHiliteEx(page, &offset, 1, 2)),
+                                  held(PDTextSelectCreateWordHiliteHost(page, &number, 1)),
+                                  held(PDTextSelectCreateWordHiliteEx(page, &number, 1, 2))};
+  for (const Selection& selection : selections) {
+    SCOPED_TRACE(&selection - selections);
+    ASSERT_EQ(PDTextSelectGetRangeCount(selection.get()), 1);
+    EXPECT_EQ(PDTextSelectGetRange(selection.get(), 0, nullptr)->first, 1);
+    EXPECT_EQ(PDTextSelectGetRange(selection.get(), 1, nullptr), nullptr);
+    BXFixedRect box;
+    PDTextSelectGetBoundingRectHost(selection.get(), &box);
+    EXPECT_EQ(std::pair((box.left + 0x8000) >> 16, (box.right + 0x8000) >> 16), std::pair(124, 142));
+    EXPECT_EQ(bytesOf(selection, PDTextSelectEnumTextHost), "two");
+    EXPECT_EQ(toUTF8(bytesOf(selection, PDTextSelectEnumTextUCS)), "two");
+  }
+}
+
 TEST(Selections, TheLastWordOfADensePage) {
   std::string content = "/F 1 Tf 1.2 TL ", line;
   for (int n = 0; n < 200; ++n) line += "a ";

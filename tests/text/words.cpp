@@ -1,4 +1,5 @@
 /* What a word tells, and the life of finders and their lists. */
+#include "text/finder/finder.h"
 #include "text/pages.h"
 
 using namespace tovk;
@@ -116,7 +117,7 @@ TEST(Finders, SeeEditsAndOutliveTheirDocument) {
     PDEContentRemoveElem(PDPageAcquirePDEContent(page, nullptr), 0);
     PDPageSetPDEContent(page, nullptr);
     PDPageReleasePDEContent(page, nullptr);
-    PDPageNotifyContentsDidChange(page);
+    
     EXPECT_EQ(finder.text(), "");
   }
   doc.close();
@@ -158,6 +159,47 @@ TEST(Finders, FormsCannotMultiplyTextWithoutEnd) {
                             {.resources = "/XObject<</X 10 0 R>>",
                              .objects = {{10, streamOf("BT/F 1 Tf(" + std::string(10001, 'a') + ")Tj ET",
                                                        "/Subtype/Form/BBox[0 0 9 9]")}}}));
+  EXPECT_RAISE(err::tooComplex, Finder(doc).text());
+}
+
+TEST(Finders, AProgressProcedureCancelsButCannotDestroy) {
+  const TestDoc doc(onePage("(one) Tj (two) '"));
+  const PDWordFinder finder = PDDocCreateWordFinderUCS(doc, 0, 0, nullptr);
+  const auto cancel = [](uint32_t, void* data) -> BXBool {
+    PDWordFinderDestroy(static_cast<PDWordFinder>(data));
+    return false;
+  };
+  PDWordFinderSetProgressProc(finder, 0, cancel, finder);
+  std::string text;
+  EXPECT_FALSE(PDWordFinderEnumWords(finder, 0, appendWord, &text));
+  PDWordFinderSetProgressProc(finder, 0, nullptr, nullptr);
+  EXPECT_TRUE(PDWordFinderEnumWords(finder, 0, appendWord, &text));
+  EXPECT_EQ(text, "one\ntwo\n");
+  PDWordFinderDestroy(finder);
+}
+
+TEST(Finders, AListOfTheVisibleWords) {
+  const TestDoc doc(onePage("/OC/Off BDC (off) Tj EMC (level) ' 1 1 -1 1 100 100 Tm (up2) Tj", twoLayers));
+  const PDWordFinder finder = PDDocGetWordFinderHost(doc, 0);
+  PDWord first;
+  int32_t count;
+  PDWordFinderAcquireVisibleWordList(finder, 0, nullptr, &first, nullptr, nullptr, &count);
+  ASSERT_EQ(count, 2);
+  EXPECT_EQ(PDWordGetCharOffset(first), 3);
+  EXPECT_FALSE(PDWordIsRotated(first));
+  const PDWord second = PDWordFinderGetNthWord(finder, 1);
+  EXPECT_EQ(PDWordGetLength(second), 3);
+  EXPECT_TRUE(PDWordIsRotated(second));
+  EXPECT_EQ(PDWordGetAttr(second) & ~PDWordGetAttr(first) & kPDWordHasDigit, kPDWordHasDigit);
+  EXPECT_EQ(PDWordFinderGetNthWord(finder, 2), nullptr);
+  PDWordFinderReleaseWordList(finder);
+}
+
+TEST(Finders, OneStringCannotMultiplyTextWithoutEnd) {
+  const std::string map = "begincmap 1 beginbfchar <61> <" + std::string(1000, '4') + "> endbfchar endcmap";
+  const TestDoc doc(onePage("/M 1 Tf(" + std::string(1000000, 'a') + ")Tj",
+                            {.fonts = "/M<</Type/Font/Subtype/Type1/BaseFont/Courier/ToUnicode 10 0 R>>",
+                             .objects = {{10, streamOf(map)}}}));
   EXPECT_RAISE(err::tooComplex, Finder(doc).text());
 }
 

@@ -1,5 +1,6 @@
 #include "text/access/extractor.h"
 
+#include "content/fonts/pending_work.h"
 #include "document/document.h"
 #include "fonts/records/font.h"
 #include "fonts/records/font_table.h"
@@ -41,9 +42,8 @@ struct PDWordExtractorRec : BXAlloc {
 namespace {
 
 PDFont WXEGetPDFont(PDDoc doc, PDEFont font) {
-  KelObj dict = kelNullObj;
-  if (font) PDEFontGetKelObj(font, &dict);
-  return doc && isDict(dict) && KelObjGetDoc(dict) == doc->kel ? PDFontTableFindOrAdd(doc, dict) : nullptr;
+  const KelObj dict = doc && font ? PDEDocFontCopy(*font, doc->kel) : kelNullObj;
+  return isDict(dict) ? PDFontTableFindOrAdd(doc, dict) : nullptr;
 }
 
 String16 textOfFontlessCodes(std::string_view codes) {

@@ -35,9 +35,14 @@ size_t WordBuilder::nextSolid(size_t at) {
   return nextSolid_;
 }
 
+/* A space that is text, and so a word, gathers them only up to the next one of its kind. */
 uint32_t WordBuilder::flagsUpToNextSolid(size_t at) {
-  uint32_t flags = 0;
-  for (const size_t end = nextSolid(at); at < end; ++at) flags |= chars_[at].flags;
+  const bool fromSpace = chars_[at].isBlank();
+  uint32_t flags = chars_[at].flags;
+  for (const size_t end = nextSolid(at); ++at < end;) {
+    if (fromSpace && !chars_[at].has(kDelimiter | kDropped)) break;
+    flags |= chars_[at].flags;
+  }
   return flags;
 }
 

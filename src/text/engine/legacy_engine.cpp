@@ -160,8 +160,9 @@ uint32_t LegacyEngine::breakBetweenRuns(size_t at) const {
     return kSpaceBreak | (isPunctuation(at) ? uint32_t{kCutInString} : 0);
   if (std::abs(a.bottom - b.bottom) > a.height() / 8 && a.hasDirectionOf(b)) return kWordEnds;
   if (a.ocTag != b.ocTag) return kWordEnds;
-  if (a.fontInfo != b.fontInfo && (!hasNamedGlyphs(at) || b.fontInfo->isType0()))
-    return kWordEnds | kCutInString;
+  const bool fontEndsWord =
+      hasNamedGlyphs(at) ? b.fontInfo->isType0() : b.fontInfo->hasToUnicode() || !b.fontInfo->isType0();
+  if (a.fontInfo != b.fontInfo && fontEndsWord) return kWordEnds | kCutInString;
   return breakInRun(at);
 }
 

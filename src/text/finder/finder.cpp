@@ -135,7 +135,8 @@ PDWordFinder PDDocCreateWordFinder(PDDoc doc, const uint16_t* charTypes, const c
 }
 
 void PDWordFinderDestroy(PDWordFinder finder) {
-  if (finder && finder->outstandingLists == 0 && !finder->belongsToDocument) finder->DropReference();
+  if (finder && finder->outstandingLists == 0 && !finder->isBuilding && !finder->belongsToDocument)
+    finder->DropReference();
 }
 
 PDWordFinder PDDocGetWordFinder(PDDoc doc, int16_t version) {

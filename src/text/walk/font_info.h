@@ -41,6 +41,7 @@ class PDWordFontInfo : public BXAlloc {
   std::optional<uint8_t> PDWordFontInfoOutputCode(const PDTextRunChar& character);
 
   bool isType0() const { return !names_; }
+  bool hasToUnicode() const { return hasToUnicode_; }
   /* A simple font without ToUnicode. */
   bool readsByName() const { return names_ && !hasToUnicode_; }
   /* Both are for the legacy engine, and for codes of such a font that were shown. */

@@ -44,7 +44,7 @@ class PageWalk {
  private:
   /* An ActualText waits for the end of its sequence, and takes the place of the glyphs in it. */
   struct Replacement {
-    TextHolder text;
+    KelObj text;
     size_t depth; /* of its sequence */
     uint32_t firstOffset;
     PDTextRun run;
@@ -56,6 +56,7 @@ class PageWalk {
   void coverByReplacement(const PDTextRun& run);
   void beginSequence(IPMachine& machine, const MonitorEvent& event);
   void endSequence();
+  bool isUsable(const Replacement& replacement) const;
 
   const PDPage page_;
   PDWordFinderRec& finder_;
@@ -166,8 +167,9 @@ void PageWalk::beginSequence(IPMachine& machine, const MonitorEvent& event) {
   if (replacement_ || control.flags & PDWordAccessControl::hidden) return;
   if (isNull(text)) unlessDamaged([&] { text = entryOf(event.object, atoms::ActualText, KelTypeString); });
   if (isNull(text)) return;
-  replacement_ = {TextHolder(textFromString(text)), controls_.size(), offset_, {}};
-  if (!textUnits(replacement_->text.get()).empty()) describe(replacement_->run, machine);
+  replacement_ = {text, controls_.size(), offset_, {}};
+  if (isUsable(*replacement_) && !textUnits(TextHolder(textFromString(text)).get()).empty())
+    describe(replacement_->run, machine);
 }
 
 void PageWalk::endSequence() {
@@ -177,12 +179,18 @@ void PageWalk::endSequence() {
   if (!endsReplacement) return;
   const Replacement replacement = *std::exchange(replacement_, std::nullopt);
 
-  /* In a tagged page it also stands for a picture, and then has no place. */
+  if (!isUsable(replacement)) return;
+
   const size_t first = finder_.chain.chars.size();
-  if ((replacement.run.hasBox || tags_) && first <= limits::pageCharacters &&
-      PDWordReplaceWithActualText(finder_, replacement.run, textUnits(replacement.text.get()),
-                                  replacement.firstOffset, offset_ - replacement.firstOffset))
+  const TextHolder text(textFromString(replacement.text));
+  if (PDWordReplaceWithActualText(finder_, replacement.run, textUnits(text.get()), replacement.firstOffset,
+                                  offset_ - replacement.firstOffset))
     engine_.addRun(first);
+}
+
+/* In a tagged page it may also stand for a picture, and then has no place. */
+bool PageWalk::isUsable(const Replacement& replacement) const {
+  return (replacement.run.hasBox || tags_) && finder_.chain.chars.size() <= limits::pageCharacters;
 }
 
 }  // namespace

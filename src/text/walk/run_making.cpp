@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "support/fixed.h"
+#include "support/limits.h"
 
 namespace tovk {
 namespace {
@@ -83,6 +84,7 @@ void appendCharacters(RunChain& chain, const PDTextRun& run, const ShownString& 
                            code.shown.length});
     offset += code.shown.length;
     if (meaning.count == 1) continue;
+    if (chain.chars.size() > limits::pageCharacters) return;
     for (const PDWordFontInfo::Character& other : string.font.othersOf(meaning)) {
       PDTextRunChar continuation = chain.chars.back();
       continuation.code = other.code;

@@ -51,16 +51,28 @@ KelObj WXEStateMap::blockOf(KelObj element) {
     return roles_.ResolveRole(nameOf(node, atoms::S), &standard) &&
            roles_.GetCategory(standard) != StructCategory::inlineLevel;
   };
-  const auto [entry, isNew] = blocks_.try_emplace(KelObjIdentity(element));
-  if (isNew) entry->second = findUpward(element, isBlock);
-  return entry->second;
+  Vector<uint64_t> path;
+  KelObj block = kelNullObj;
+  findUpward(element, [&](KelObj node) {
+    if (const auto known = blocks_.find(KelObjIdentity(node)); known != blocks_.end()) {
+      block = known->second;
+      return true;
+    }
+    path.push_back(KelObjIdentity(node));
+    if (isBlock(node)) block = node;
+    return !isNull(block);
+  });
+  for (const uint64_t node : path) blocks_.emplace(node, block);
+  return block;
 }
 
 const StructKid& WXEStateMap::firstContentOf(KelObj element) {
   const auto [entry, isNew] = firstContents_.try_emplace(KelObjIdentity(element));
   StructKid& first = entry->second;
   if (!isNew) return first;
-  walkKids(element, [&](const StructKid& kid, const KidPlace&) {
+  walkKids(element, [&](const StructKid& kid, const KidPlace& place) {
+    constexpr size_t deepest = 32; /* else a chain of elements would be walked from each of its links */
+    if (place.depth > deepest) return WalkStep::stop;
     if (kid.kind != KidKind::markedContent || !KelObjEqual(kid.page, page_)) return WalkStep::enter;
     first = kid;
     return WalkStep::stop;
