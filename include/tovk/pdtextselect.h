@@ -35,22 +35,29 @@ typedef struct PDHiliteEntry {
 
 /* The words that meet a rectangle. */
 TOVK_API PDTextSelect PDDocCreateTextSelect(PDDoc doc, int32_t page, const BXFixedRect* rect);
+/* The same in host text. */
 TOVK_API PDTextSelect PDDocCreateTextSelectHost(PDDoc doc, int32_t page, const BXFixedRect* rect);
 /* Copies of ranges. */
 TOVK_API PDTextSelect PDTextSelectCreateRanges(PDPage page, const PDTextSelectRange* ranges, int32_t count);
+/* The same in host text. */
 TOVK_API PDTextSelect PDTextSelectCreateRangesHost(PDPage page, const PDTextSelectRange* ranges,
                                                    int32_t count);
+/* Another name for PDTextSelectCreateRangesHost. */
 TOVK_API PDTextSelect PDTextSelectCreateRangesEx(PDPage page, const PDTextSelectRange* ranges, int32_t count);
-/* The whole words that have any of these character offsets. `version` is that of the finder. */
+/* The whole words that have any of these character offsets. */
 TOVK_API PDTextSelect PDTextSelectCreatePageHilite(PDPage page, const PDHiliteEntry* offsets, int32_t count);
+/* The same in host text. */
 TOVK_API PDTextSelect PDTextSelectCreatePageHiliteHost(PDPage page, const PDHiliteEntry* offsets,
                                                        int32_t count);
+/* The same in host text, with the words of a finder of that version. */
 TOVK_API PDTextSelect PDTextSelectCreatePageHiliteEx(PDPage page, const PDHiliteEntry* offsets, int32_t count,
                                                      int16_t version);
 /* The words with these numbers. */
 TOVK_API PDTextSelect PDTextSelectCreateWordHilite(PDPage page, const PDHiliteEntry* words, int32_t count);
+/* The same in host text. */
 TOVK_API PDTextSelect PDTextSelectCreateWordHiliteHost(PDPage page, const PDHiliteEntry* words,
                                                        int32_t count);
+/* The same in host text, with the words of a finder of that version. */
 TOVK_API PDTextSelect PDTextSelectCreateWordHiliteEx(PDPage page, const PDHiliteEntry* words, int32_t count,
                                                      int16_t version);
 /* The text of words that any finder has found on the page. Here NULL raises kBXErrBadParameter. */
@@ -68,9 +75,9 @@ TOVK_API int32_t PDTextSelectGetRangeCount(PDTextSelect selection);
  * `index` is the count; any other index out of range raises kBXErrBadParameter. */
 TOVK_API const PDTextSelectRange* PDTextSelectGetRange(PDTextSelect selection, int32_t index,
                                                        PDTextSelectRange* copy);
-/* Store the rectangle around the selected text; one with its left edge beyond its right when there is none.
- */
+/* Stores the rectangle around the selected text; its left edge is beyond its right when there is none. */
 TOVK_API void PDTextSelectGetBoundingRect(PDTextSelect selection, BXFixedRect* rect);
+/* The same, with the words of the finder for host text. */
 TOVK_API void PDTextSelectGetBoundingRectHost(PDTextSelect selection, BXFixedRect* rect);
 
 /* Both procedures return false to stop. What they are given is valid during the call. */
@@ -82,11 +89,12 @@ typedef BXBool (*PDTextSelectTextProc)(void* clientData, PDFont font, BXFixed si
  * space in which a range begins or ends. A NULL procedure raises kBXErrBadParameter. */
 TOVK_API void PDTextSelectEnumQuads(PDTextSelect selection, PDTextSelectQuadProc procedure, void* clientData);
 /* Calls `procedure` for each stretch of a word in one style, with the space or the CR LF that follows it. The
- * text is UTF-16 with the high byte first, or host text. PDTextSelectEnumTextUCS takes the words from the
- * Unicode finder, from now on, even for a selection of host text. */
+ * text is UTF-16 with the high byte first. */
 TOVK_API void PDTextSelectEnumText(PDTextSelect selection, PDTextSelectTextProc procedure, void* clientData);
+/* The same; from now on the words come from the Unicode finder, even for a selection of host text. */
 TOVK_API void PDTextSelectEnumTextUCS(PDTextSelect selection, PDTextSelectTextProc procedure,
                                       void* clientData);
+/* As PDTextSelectEnumText, but delivers host text. */
 TOVK_API void PDTextSelectEnumTextHost(PDTextSelect selection, PDTextSelectTextProc procedure,
                                        void* clientData);
 

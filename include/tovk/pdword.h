@@ -71,9 +71,10 @@ TOVK_API PDWordFinder PDDocCreateWordFinder(PDDoc doc, const uint16_t* charTypes
                                             void* clientData);
 /* Does nothing for NULL, for a finder with a list that is not released, and for a document's own. */
 TOVK_API void PDWordFinderDestroy(PDWordFinder finder);
-/* Return the document's own finder for Unicode or for host text, which lives until the document closes. NULL
- * for a NULL document, and while that finder has another version and a list that is not released. */
+/* Returns the document's own finder for Unicode, which lives until the document closes. NULL for a NULL
+ * document, and while that finder has another version and a list that is not released. */
 TOVK_API PDWordFinder PDDocGetWordFinder(PDDoc doc, int16_t version);
+/* The same for host text. */
 TOVK_API PDWordFinder PDDocGetWordFinderHost(PDDoc doc, int16_t version);
 /* Returns the version that the finder uses; for NULL the latest. */
 TOVK_API uint16_t PDWordFinderGetLatestAlgVersion(PDWordFinder finder);
@@ -148,8 +149,9 @@ TOVK_API int16_t PDWordGetString(PDWord word, char* buffer, int16_t size);
 /* Sets `text` to the characters that have none of the kPDCharType bits in `leftOut`; 0xFFFFFFFF leaves out
  * the ignorable ones. */
 TOVK_API void PDWordGetBXText(PDWord word, uint32_t leftOut, BXText text);
-/* Copy the kPDCharType bits, or the kPDCharMapped value, of up to `size` bytes. */
+/* Copies the kPDCharType bits of up to `size` bytes. */
 TOVK_API void PDWordGetCharacterTypes(PDWord word, uint16_t* types, uint16_t size);
+/* Copies for up to `size` bytes how each was found: kPDCharMapped or one of the values after it. */
 TOVK_API void PDWordGetCharEncFlags(PDWord word, uint32_t* flags, uint32_t size);
 
 /* ---- Attributes ---- */
@@ -207,9 +209,10 @@ TOVK_API uint32_t PDWordGetCharOffsetEx(PDWord word, uint32_t byte, uint32_t* by
                                         uint32_t* offsetCount);
 /* Always returns 0. */
 TOVK_API int8_t PDWordGetCharDelta(PDWord word);
-/* The characters that can be highlighted one by one: their number, and the first byte of one (0 out of
- * range). A ligature is one of them; with noCharOffsetInfo the whole word is. */
+/* Returns the number of characters that can be highlighted one by one. A ligature is one of them; with
+ * noCharOffsetInfo the whole word is. */
 TOVK_API uint32_t PDWordGetNumHiliteChar(PDWord word);
+/* Returns the first byte of such a character; 0 out of range. */
 TOVK_API uint32_t PDWordGetByteIdxFromHiliteChar(PDWord word, uint32_t character);
 
 /* ---- Places ----
@@ -217,8 +220,9 @@ TOVK_API uint32_t PDWordGetByteIdxFromHiliteChar(PDWord word, uint32_t character
 
 /* Returns nonzero when the word is parallel to no edge of the page. */
 TOVK_API BXBool PDWordIsRotated(PDWord word);
-/* A word has more than one quad when it turns, or goes on in the next line. False past the last one. */
+/* A word has more than one quad when it turns, or goes on in the next line. */
 TOVK_API int16_t PDWordGetNumQuads(PDWord word);
+/* Stores one of them. Returns false past the last. */
 TOVK_API BXBool PDWordGetNthQuad(PDWord word, uint16_t index, BXFixedQuad* quad);
 /* Stores the quad of the character that a byte belongs to, unless `quad` is NULL. Returns whether it is the
  * character's first byte. */
@@ -238,10 +242,11 @@ TOVK_API int16_t PDWordGetStyleTransition(PDWord word, uint16_t* firstBytes, uin
 /* Returns the style of a byte, valid until the next call for this finder; NULL past the end. Raises
  * kBXErrBadParameter for a negative index. */
 TOVK_API PDStyle PDWordGetNthCharStyle(PDWordFinder finder, PDWord word, int32_t byte);
-/* The font belongs to the document; the size is that on the page. With noStyleInfo these return NULL and 0,
- * and leave `color` as it is. */
+/* Returns the font, which belongs to the document; NULL with noStyleInfo. */
 TOVK_API PDFont PDStyleGetFont(PDStyle style);
+/* Returns the size on the page; 0 with noStyleInfo. */
 TOVK_API BXFixed PDStyleGetFontSize(PDStyle style);
+/* Stores the color; with noStyleInfo `color` stays as it is. */
 TOVK_API void PDStyleGetColor(PDStyle style, PDColorValue color);
 
 /* ---- Filters, for searching ---- */

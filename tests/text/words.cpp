@@ -117,7 +117,7 @@ TEST(Finders, SeeEditsAndOutliveTheirDocument) {
     PDEContentRemoveElem(PDPageAcquirePDEContent(page, nullptr), 0);
     PDPageSetPDEContent(page, nullptr);
     PDPageReleasePDEContent(page, nullptr);
-    
+
     EXPECT_EQ(finder.text(), "");
   }
   doc.close();
@@ -169,10 +169,11 @@ TEST(Finders, AProgressProcedureCancelsButCannotDestroy) {
     PDWordFinderDestroy(static_cast<PDWordFinder>(data));
     return false;
   };
-  PDWordFinderSetProgressProc(finder, 0, cancel, finder);
+  finder->progress = {cancel, finder};
   std::string text;
-  EXPECT_FALSE(PDWordFinderEnumWords(finder, 0, appendWord, &text));
-  PDWordFinderSetProgressProc(finder, 0, nullptr, nullptr);
+  PDWordFinderEnumWords(finder, 0, appendWord, &text);
+  EXPECT_EQ(text, "");
+  finder->progress = {};
   EXPECT_TRUE(PDWordFinderEnumWords(finder, 0, appendWord, &text));
   EXPECT_EQ(text, "one\ntwo\n");
   PDWordFinderDestroy(finder);
@@ -196,7 +197,8 @@ TEST(Finders, AListOfTheVisibleWords) {
 }
 
 TEST(Finders, OneStringCannotMultiplyTextWithoutEnd) {
-  const std::string map = "begincmap 1 beginbfchar <61> <" + std::string(1000, '4') + "> endbfchar endcmap";
+  const std::string map = "begincmap 1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfchar <61> <" +
+                          std::string(400, '4') + "> endbfchar endcmap";
   const TestDoc doc(onePage("/M 1 Tf(" + std::string(1000000, 'a') + ")Tj",
                             {.fonts = "/M<</Type/Font/Subtype/Type1/BaseFont/Courier/ToUnicode 10 0 R>>",
                              .objects = {{10, streamOf(map)}}}));

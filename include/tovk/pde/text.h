@@ -51,51 +51,64 @@ TOVK_API void PDETextReplaceChars(PDEText text, uint32_t flags, int32_t index, c
 /* Makes a character the first of its run. Nothing moves. */
 TOVK_API void PDETextSplitRunAt(PDEText text, int32_t character);
 
-/* The number of runs, of all characters, and of those in one run. */
+/* Returns the number of runs. */
 TOVK_API int32_t PDETextGetNumRuns(PDEText text);
+/* Returns the number of characters in all runs. A code of several bytes is one character. */
 TOVK_API int32_t PDETextGetNumChars(PDEText text);
+/* Returns the number of characters in one run. */
 TOVK_API int32_t PDETextRunGetNumChars(PDEText text, int32_t run);
-/* From a run to its first character, and from a character to its run. */
+/* Returns the index, in the whole text, of the first character of a run. */
 TOVK_API int32_t PDETextRunGetCharOffset(PDEText text, int32_t run);
+/* Returns the run that holds a character. */
 TOVK_API int32_t PDETextGetRunForChar(PDEText text, int32_t character);
 /* Returns the length of the codes in bytes. */
 TOVK_API int32_t PDETextGetNumBytes(PDEText text, uint32_t flags, int32_t index);
 /* The same, and copies them unless `buffer` is NULL. */
 TOVK_API int32_t PDETextGetText(PDEText text, uint32_t flags, int32_t index, void* buffer);
 
-/* The font of a run. */
+/* Returns the font of a run, which is not acquired. */
 TOVK_API PDEFont PDETextGetFont(PDEText text, uint32_t flags, int32_t index);
+/* Sets the font of a run. Its codes stay as they are. */
 TOVK_API void PDETextRunSetFont(PDEText text, int32_t run, PDEFont font);
-/* Its graphics state. The getter raises kBXErrBadParameter when there is none, as in a clip. */
+/* Stores the graphics state of a run. Raises kBXErrBadParameter when there is none, as in a clip. */
 TOVK_API void PDETextGetGState(PDEText text, uint32_t flags, int32_t index, PDEGraphicState* state,
                                uint32_t size);
+/* Sets the graphics state of a run. */
 TOVK_API void PDETextRunSetGState(PDEText text, int32_t run, const PDEGraphicState* state, uint32_t size);
-/* Its text state and matrix as a content stream has them. A NULL state sets the default. */
+/* Stores the text state of a run as a content stream has it. */
 TOVK_API void PDETextGetState(PDEText text, uint32_t flags, int32_t index, PDETextState* state,
                               uint32_t size);
+/* Sets that state; NULL sets the default. */
 TOVK_API void PDETextRunSetState(PDEText text, int32_t run, const PDETextState* state, uint32_t size);
+/* Stores the matrix that goes with that state. */
 TOVK_API void PDETextGetMatrix(PDEText text, uint32_t flags, int32_t index, BXFixedMatrix* matrix);
+/* Sets that matrix. */
 TOVK_API void PDETextRunSetMatrix(PDEText text, int32_t run, const BXFixedMatrix* matrix);
-/* The same for a font size of 1: size, scale and rise are part of the matrix. */
+/* Stores the text state for a font size of 1: size, scale and rise are then part of the matrix. */
 TOVK_API void PDETextGetTextState(PDEText text, uint32_t flags, int32_t index, PDETextState* state,
                                   uint32_t size);
+/* Sets the text state in that form. */
 TOVK_API void PDETextRunSetTextState(PDEText text, int32_t run, const PDETextState* state, uint32_t size);
+/* Stores the matrix that includes size, scale and rise. */
 TOVK_API void PDETextGetTextMatrix(PDEText text, uint32_t flags, int32_t index, BXFixedMatrix* matrix);
+/* Sets the matrix in that form. */
 TOVK_API void PDETextRunSetTextMatrix(PDEText text, int32_t run, const BXFixedMatrix* matrix);
-/* Line widths of text are in the space of the content: the getter stores the identity, the setter does
- * nothing. */
+/* Stores the identity: line widths of text are in the space of the content. */
 TOVK_API void PDETextGetStrokeMatrix(PDEText text, uint32_t flags, int32_t index, BXFixedMatrix* matrix);
+/* Does nothing, for the same reason. */
 TOVK_API void PDETextRunSetStrokeMatrix(PDEText text, int32_t run, const BXFixedMatrix* matrix);
 
 /* Stores how far the pen moves, in text space or with kPDETextPageSpace in that of the content. */
 TOVK_API void PDETextGetAdvance(PDEText text, uint32_t flags, int32_t index, BXFixedPoint* advance);
 /* The same, but in text space for a font size of 1. */
 TOVK_API void PDETextGetAdvanceWidth(PDEText text, uint32_t flags, int32_t index, BXFixedPoint* advance);
-/* Store the area of a run or character: upright, or turned with the text. */
+/* Stores the upright box around a run or character. */
 TOVK_API void PDETextGetBBox(PDEText text, uint32_t flags, int32_t index, BXFixedRect* box);
+/* Stores its area, turned with the text. */
 TOVK_API void PDETextGetQuad(PDEText text, uint32_t flags, int32_t index, BXFixedQuad* quad);
-/* Hit tests against that box, edges included. */
+/* Tells whether a point lies in that box or on its edge. */
 TOVK_API BXBool PDETextIsAtPoint(PDEText text, uint32_t flags, int32_t index, BXFixedPoint point);
+/* Tells whether a rectangle meets that box, edges included. */
 TOVK_API BXBool PDETextIsAtRect(PDEText text, uint32_t flags, int32_t index, BXFixedRect rect);
 
 /* ---- Runs as objects ---- */
@@ -112,17 +125,21 @@ TOVK_API PDETextItem PDETextItemCreate(const void* codes, int32_t length, PDEFon
                                        const PDEGraphicState* state, uint32_t stateSize,
                                        const PDETextState* textState, uint32_t textStateSize,
                                        const BXFixedMatrix* matrix);
-/* As PDETextGetFont and PDETextRunSetFont. */
+/* As PDETextGetFont. */
 TOVK_API PDEFont PDETextItemGetFont(PDETextItem item);
+/* As PDETextRunSetFont. */
 TOVK_API void PDETextItemSetFont(PDETextItem item, PDEFont font);
-/* As PDETextGetGState and PDETextRunSetGState. */
+/* As PDETextGetGState. */
 TOVK_API void PDETextItemGetGState(PDETextItem item, PDEGraphicState* state, uint32_t size);
+/* As PDETextRunSetGState. */
 TOVK_API void PDETextItemSetGState(PDETextItem item, const PDEGraphicState* state, uint32_t size);
-/* As PDETextGetState and PDETextRunSetState. */
+/* As PDETextGetState. */
 TOVK_API void PDETextItemGetTextState(PDETextItem item, PDETextState* state, uint32_t size);
+/* As PDETextRunSetState. */
 TOVK_API void PDETextItemSetTextState(PDETextItem item, const PDETextState* state, uint32_t size);
-/* As PDETextGetMatrix and PDETextRunSetMatrix; `character` counts within the run. */
+/* As PDETextGetMatrix; `character` counts within the run. */
 TOVK_API void PDETextItemGetTextMatrix(PDETextItem item, int32_t character, BXFixedMatrix* matrix);
+/* As PDETextRunSetMatrix. */
 TOVK_API void PDETextItemSetTextMatrix(PDETextItem item, const BXFixedMatrix* matrix);
 /* Returns the length of the codes in bytes. */
 TOVK_API int32_t PDETextItemGetTextLen(PDETextItem item);
