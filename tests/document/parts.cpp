@@ -268,10 +268,12 @@ TEST(Thumbnails, AreStoredAndReadAgain) {
   EXPECT_RAISE(0x20030008, PDPageAcquireThumb(page));
   BXStm palette = PDThumbGetIndexedColorSpace(thumb, &highest, nullptr);
   EXPECT_EQ(highest, 99);
-  BXStmClose(palette);
   PDThumbRelease(thumb);
   EXPECT_FALSE(BXMemoryPurgeRound(1));
   PDThumbRelease(thumb);
+  PDDocTrimThumbCache(doc, 0); /* the stream outlives the thumbnail */
+  EXPECT_EQ(BXStmRead(pixels, 1, sizeof pixels, palette), 10);
+  BXStmClose(palette);
   EXPECT_RAISE(0x40000005, PDThumbRelease(thumb));
   EXPECT_TRUE(BXMemoryPurgeRound(1)); /* nobody holds it now */
   EXPECT_RAISE(0x40000003, PDThumbRelease(thumb));
