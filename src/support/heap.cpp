@@ -1,12 +1,54 @@
 #include "support/heap.h"
 
-#ifndef TOVK_SANITIZED
-
 #include <algorithm>
 #include <cstring>
 #include <utility>
 
 #include "support/memory.h"
+
+#ifdef TOVK_SANITIZED
+
+#include <sanitizer/asan_interface.h>
+
+namespace tovk {
+namespace {
+
+/* In front of each payload, and poisoned as the bytes there would be. */
+struct alignas(16) Header {
+  size_t size;
+};
+
+Header* unpoisonedHeaderOf(void* payload) {
+  Header* header = static_cast<Header*>(payload) - 1;
+  ASAN_UNPOISON_MEMORY_REGION(header, sizeof *header);
+  return header;
+}
+
+}  // namespace
+
+void* Heap::allocate(size_t size) {
+  if (size > PTRDIFF_MAX - sizeof(Header)) return nullptr;
+  auto* header = static_cast<Header*>(BXClientMalloc(sizeof(Header) + std::max<size_t>(size, 1)));
+  if (!header) return nullptr;
+  header->size = size;
+  ASAN_POISON_MEMORY_REGION(header, sizeof *header);
+  return header + 1;
+}
+
+void* Heap::reallocate(void* pointer, size_t size) {
+  void* moved = allocate(size);
+  if (!moved || !pointer) return moved;
+  Header* old = unpoisonedHeaderOf(pointer);
+  std::memcpy(moved, pointer, std::min(old->size, size));
+  BXClientFree(old);
+  return moved;
+}
+
+void Heap::release(void* pointer) { BXClientFree(unpoisonedHeaderOf(pointer)); }
+
+}  // namespace tovk
+
+#else
 
 namespace tovk {
 

@@ -14,14 +14,12 @@ namespace tovk {
 
 #ifdef TOVK_SANITIZED
 
-/* Sanitizers see no overrun inside blocks of ours. */
+/* Sanitizers see no overrun inside blocks of ours, so each request goes to the client's allocator. */
 class Heap {
  public:
-  void* allocate(size_t size) { return size >> 40 ? nullptr : std::malloc(size ? size : 1); }
-  void* reallocate(void* pointer, size_t size) {
-    return size >> 40 ? nullptr : std::realloc(pointer, size ? size : 1);
-  }
-  void release(void* pointer) { std::free(pointer); }
+  void* allocate(size_t size);
+  void* reallocate(void* pointer, size_t size);
+  void release(void* pointer);
 };
 
 #else
