@@ -85,6 +85,8 @@ TOVK_API void* TOVKInitThreadLocalData(pthread_key_t* key, size_t size);
 
 /* A number that is new for every first start on a thread. */
 TOVK_API uint32_t DebugThreadGetID(void);
+/* Does nothing. To try failing allocations, give TOVKInit memory procedures that fail. */
+TOVK_API void DebugThreadSetAllocFailure(void);
 /* Stores three zeros and returns `usage`. */
 TOVK_API uint32_t* DebugThreadGetMemoryUsage(uintptr_t ignored, uint32_t usage[3]);
 

@@ -3,6 +3,7 @@
  * Names come from files, so the index is keyed with random bytes: nobody can choose names that collide. */
 #include "support/atoms.h"
 
+#include <bit>
 #include <cstring>
 
 #include "support/errors.h"
@@ -32,25 +33,35 @@ struct KeyedHash {
   uint64_t operator()(std::string_view text) const {
     uint64_t a = key[0] ^ 0x736f6d6570736575, b = key[1] ^ 0x646f72616e646f6d;
     uint64_t c = key[0] ^ 0x6c7967656e657261, d = key[1] ^ 0x7465646279746573;
-    auto rotate = [](uint64_t& x, int n) { x = x << n | x >> (64 - n); };
-    auto round = [&] {
-      a += b, rotate(b, 13), b ^= a, rotate(a, 32);
-      c += d, rotate(d, 16), d ^= c;
-      a += d, rotate(d, 21), d ^= a;
-      c += b, rotate(b, 17), b ^= c, rotate(c, 32);
+    const auto mix = [](uint64_t& sum, uint64_t& other, int bits) {
+      sum += other;
+      other = std::rotl(other, bits) ^ sum;
+    };
+    const auto round = [&] {
+      mix(a, b, 13);
+      a = std::rotl(a, 32);
+      mix(c, d, 16);
+      mix(a, d, 21);
+      mix(c, b, 17);
+      c = std::rotl(c, 32);
+    };
+    const auto absorb = [&](uint64_t word) {
+      d ^= word;
+      round();
+      a ^= word;
     };
     const char* next = text.data();
     size_t left = text.size();
     uint64_t word;
     for (; left >= 8; next += 8, left -= 8) {
       std::memcpy(&word, next, 8);
-      d ^= word, round(), a ^= word;
+      absorb(word);
     }
     word = uint64_t{text.size()} << 56;
     for (size_t n = 0; n < left; ++n) word |= uint64_t{static_cast<unsigned char>(next[n])} << 8 * n;
-    d ^= word, round(), a ^= word;
+    absorb(word);
     c ^= 0xFF;
-    round(), round(), round();
+    for (int n = 0; n < 3; ++n) round();
     return a ^ b ^ c ^ d;
   }
 };
@@ -65,10 +76,10 @@ struct AtomState : BXAlloc {
 
   KeyedHash hash;
   Vector<std::string_view> texts;
-  Vector<Slot> slots;   /* a power of two, at most half of them used */
-  char* room = nullptr; /* where the next text goes */
-  size_t roomSize = 0;
-  Vector<Owned<char>> rooms;
+  Vector<Slot> slots;        /* a power of two, at most half of them used */
+  char* chunkNext = nullptr; /* where the next text goes */
+  size_t chunkLeft = 0;
+  Vector<Owned<char>> chunks;
 
   /* The slot that holds the text, or the unused one where it belongs. */
   Slot* find(std::string_view text, uint32_t hashed) {
@@ -99,18 +110,18 @@ struct AtomState : BXAlloc {
 
   /* A copy that stays where it is. */
   std::string_view keep(std::string_view text) {
-    if (text.size() >= roomSize) {
+    if (text.size() >= chunkLeft) {
       size_t size = std::max<size_t>(text.size() + 1, 8000);
       Owned<char> made(static_cast<char*>(BXmallocOrRaise(size)));
-      rooms.push_back(std::move(made));
-      room = rooms.back().get();
-      roomSize = size;
+      chunks.push_back(std::move(made));
+      chunkNext = chunks.back().get();
+      chunkLeft = size;
     }
-    char* copy = room;
+    char* copy = chunkNext;
     std::memcpy(copy, text.data(), text.size());
     copy[text.size()] = 0;
-    room += text.size() + 1;
-    roomSize -= text.size() + 1;
+    chunkNext += text.size() + 1;
+    chunkLeft -= text.size() + 1;
     return {copy, text.size()};
   }
 };
@@ -169,7 +180,7 @@ BXAtom BXAtomFromString(const char* text) {
 }
 
 BXBool BXAtomExistsForString(const char* text, BXAtom* atom) {
-  BXAtom found = findAtom(viewOf(text));
+  const BXAtom found = threadBlock ? findAtom(viewOf(text)) : BXAtomNull;
   if (atom) *atom = found;
   return found != BXAtomNull;
 }
@@ -179,4 +190,4 @@ const char* BXAtomGetString(BXAtom atom) {
   return atom < BXAtomGetCount() ? block().atoms->texts[atom].data() : nullptr;
 }
 
-BXAtom BXAtomGetCount() { return static_cast<BXAtom>(block().atoms->texts.size()); }
+BXAtom BXAtomGetCount() { return threadBlock ? static_cast<BXAtom>(block().atoms->texts.size()) : 0; }

@@ -19,7 +19,7 @@ void BXDLListAppend(BXDLList* head, BXDLList* node);
 void BXDLListRemove(BXDLList* node);
 BXDLList* BXDLListNext(BXDLList* head,
                        BXDLList* node); /* the next older; of null, the newest; null at the end */
-void BXDLListEnum(BXDLList* head, BXDLListEnumProc procedure, void* clientData); /* until it answers false */
+void BXDLListEnum(BXDLList* head, BXDLListEnumProc procedure, void* clientData); /* until it returns false */
 void BXDLListFree(BXDLList* head); /* the entries and the head, all of them from BXmalloc */
 
 }  // namespace tovk

@@ -1,4 +1,4 @@
-/* The time of day, and how the machine's zone sees it. */
+/* The clock, and the machine's time zone. */
 #pragma once
 
 #include <cstdint>
@@ -18,7 +18,7 @@ bool BXSecsToLocalTimeRec(int64_t seconds, BXTimeRec* record);
 /* Now; in test mode always the same morning of 1999. Plug-ins reach it through a table: C linkage. */
 extern "C" BXBool BXGetLocalTimeRec(BXTimeRec* record);
 
-/* Grows by one every 16 milliseconds, whatever happens to the clock on the wall. */
+/* Grows by one every 16 milliseconds, on the monotonic clock. */
 uint32_t BXTickCount();
 
 }  // namespace tovk

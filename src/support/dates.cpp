@@ -37,7 +37,7 @@ int64_t wrappingSub(int64_t a, int64_t b) {
   return static_cast<int64_t>(static_cast<uint64_t>(a) - static_cast<uint64_t>(b));
 }
 
-/* Quotients and remainders that go down, also below zero. */
+/* Division and remainder that round toward minus infinity. */
 int64_t floorDiv(int64_t a, int64_t b) { return a / b - (a % b < 0); }
 int64_t floorMod(int64_t a, int64_t b) { return a - floorDiv(a, b) * b; }
 
@@ -145,7 +145,7 @@ constexpr Style styles[] = {{},
                             {"%02d%02d%02d%02d%02d%02d", "%c%02d%02d"},
                             {"%04d%02d%02d%02d%02d%02d", "%c%02d%02d"}};
 
-/* Takes a text apart from the front. What does not match stays. */
+/* Consumes a text from the front. A call that does not match consumes nothing. */
 class DateReader {
  public:
   explicit DateReader(std::string_view text) : text_(text) {}
@@ -341,7 +341,7 @@ char* BXDateGetTimeString(BXDate date, int16_t format) {
     require(format >= kBXDatePDF && format <= kBXDateGeneralizedTime);
     const Style& style = styles[format];
     Fields f = localFields(*date);
-    require(f.year >= 0 && f.year <= 9999, err::outOfRange); /* no form has room for others */
+    require(f.year >= 0 && f.year <= 9999, err::outOfRange); /* the formats have four digits */
     if (format == kBXDateUTCTime) f.year %= 100;
     auto number = [](int64_t value) { return static_cast<int>(value); };
     char text[64];

@@ -31,7 +31,7 @@ constexpr struct {
 #undef ERROR
 };
 
-/* The severity, in the highest bits, does not change what an error says. */
+/* The severity, in the highest bits, does not affect the message. */
 const char* textOf(BXErrorCode code) {
   if (!hasTexts(systemOf(code))) return "Bad error code";
   if (systemOf(code) == registeredSystem) return BXLookupRegisteredErrorString(code & 0xFFFF);
@@ -87,7 +87,7 @@ void BXSetErrorStringProc(BXErrorStringProc procedure) { block().errorTexts->pro
 BXErrorCode BXRegisterErrorString(int32_t severity, const char* text) {
   return edge([&] {
     auto& registered = block().errorTexts->registered;
-    /* The code has 16 bits for the number: one text more would speak for another. */
+    /* The code has 16 bits for the index. */
     require(registered.size() <= 0xFFFF, err::tooComplex);
     registered.emplace_back(viewOf(text));
     return static_cast<uint32_t>(severity) << 28 | registeredSystem << 16 |

@@ -1,20 +1,18 @@
-/* What an error says: the texts of all errors.def files, and those that are registered while the library
- * runs. */
+/* The messages of error codes: those of all errors.def files, and those that clients register. */
 #pragma once
 
 #include "support/errors.h"
 
 namespace tovk {
 
-/* The thread's error-text procedure from the start; BXGetErrorString asks it. The buffer always holds a text
- * in the end, be it an empty one, unless its size is 0. */
+/* The default procedure behind BXGetErrorString. Always terminates the buffer unless its size is 0. */
 char* TOVKErrorToString(BXErrorCode code, char* buffer, int32_t size);
 
 /* Null for an index that no text was registered under. */
 const char* BXLookupRegisteredErrorString(uint32_t index);
 
-/* Raises an error that says `text`, which goes. The same text raises the same code. Plug-ins reach it through
- * a table, so it has C linkage. */
+/* Raises an error with the message `text`, and destroys the text. The same message always gets the same
+ * code. Plug-ins reach it through a table, so it has C linkage. */
 extern "C" [[noreturn]] void BXRaiseWithText(int32_t severity, BXText text);
 
 void errorTextsInit();

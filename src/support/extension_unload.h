@@ -1,5 +1,5 @@
-/* Whoever keeps something for plug-ins (file systems, notifications) hears here when one of them goes away,
- * and drops what it keeps. The procedure registered last is called first. */
+/* Callbacks for the unloading of a plug-in, so that subsystems can drop what it registered (file systems,
+ * notifications). The one registered last is called first. */
 #pragma once
 
 #include "tovk/bx.h"
@@ -8,7 +8,7 @@ namespace tovk {
 
 void BXRegisterExtensionUnloadProc(void (*procedure)(BXExtension extension));
 
-/* Tells them; the extension manager calls it (frame/extensions.h). */
+/* Runs the callbacks. The extension manager calls it (frame/extensions.h). */
 void extensionUnloads(BXExtension extension);
 
 void extensionUnloadInit();

@@ -70,7 +70,8 @@ BXFixed FloatToBXFixed(double number) { return BXFloatToFixed(static_cast<float>
  */
 constexpr uint32_t fractionOne = 1 << 28;
 
-/* Half a unit of 16.16, or what a digit more would say: below this the rest of a fraction is not written. */
+/* For each number of decimal places, the remainder (in units of 2^-28) below which no more digits are
+ * written. */
 constexpr uint32_t tolerances[] = {0x0FFFFFFF, 0x1999999, 0x28F5C2, 0x41893, 0x68DB,
                                    0xA7C,      0x10C,     0x1A,     0x2,     0};
 

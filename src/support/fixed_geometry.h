@@ -26,7 +26,7 @@ void BXFixedRectUnion(BXFixedRect* result, const BXFixedRect* a, const BXFixedRe
 void BXFixedRectAddPoint(BXFixedRect* result, const BXFixedPoint* point, const BXFixedRect* rect);
 void BXFixedRectNormalize(BXFixedRect* rect);
 void BXFixedRectNormalizeCopy(BXFixedRect* result, const BXFixedRect* rect);
-bool BXFixedRectIsEmpty(const BXFixedRect* rect); /* zero width or height, too */
+bool BXFixedRectIsEmpty(const BXFixedRect* rect); /* true for zero width or height too */
 bool BXFixedRectIntersect(BXFixedRect* result, const BXFixedRect* a,
                           const BXFixedRect* b);                     /* whether it is not empty */
 bool BXFixedRectOverlap(const BXFixedRect* a, const BXFixedRect* b); /* touching edges count */

@@ -27,7 +27,7 @@ void BXHashTableInsert(BXHashTable* table, const void* key, const void* value);
 void* BXHashTableLookup(BXHashTable* table, const void* key); /* the stored value, or null */
 BXBool BXHashTableRemove(BXHashTable* table, const void* key);
 void BXHashTableEnum(BXHashTable* table, BXHashEnumProc procedure,
-                     void* clientData); /* until it answers false */
+                     void* clientData); /* until it returns false */
 
 }  // extern "C"
 

@@ -67,7 +67,7 @@ struct alignas(16) Heap::Page {
   Block* free;           /* given back */
   uint32_t used;         /* blocks in use */
   uint32_t fresh;        /* where the part begins that was never used */
-  uint32_t reconsiderAt; /* so many blocks in use: the page belongs in another list */
+  uint32_t reconsiderAt; /* at this many blocks in use the page moves to another list */
   uint16_t stride;
   uint8_t sizeClass;
   Page* next;
@@ -78,7 +78,7 @@ struct alignas(16) Heap::Page {
   void* take() {
     Block* block = free;
     free = block->next;
-    __builtin_prefetch(free, 1); /* for the next who takes one: what was given back may have left the cache */
+    __builtin_prefetch(free, 1); /* the next free block may have left the CPU cache */
     ++used;
     return block->payload();
   }
@@ -152,7 +152,7 @@ void* Heap::allocate(size_t size) {
   return page && page->free ? page->take() : allocateSlowly(sizeClass);
 }
 
-/* The first page has nothing that was given back: use a fresh part of it, or turn to the next. */
+/* The first page's free list is empty: take a never-used block from it, or go on to the next page. */
 void* Heap::allocateSlowly(int sizeClass) {
   Page*& first = open_[sizeClass];
   while (first || openPage(sizeClass)) {
@@ -165,7 +165,7 @@ void* Heap::allocateSlowly(int sizeClass) {
       block->page = page;
       return block->payload();
     }
-    /* It comes back when there is some room again, not for each block. */
+    /* A full page becomes open again when an eighth of its blocks are free, not at the first. */
     unlink(first, page);
     link(full_, page);
     page->reconsiderAt = page->used - std::max(page->used / 8, 1u);
@@ -173,7 +173,8 @@ void* Heap::allocateSlowly(int sizeClass) {
   return nullptr;
 }
 
-/* Short of memory, caches drop what they can on the way, and that may make room right here. */
+/* When memory is short, the caches are purged during the request, which may free a page or blocks of this
+ * size. */
 bool Heap::openPage(int sizeClass) {
   Page* page = std::exchange(spare_, nullptr);
   if (!page) page = static_cast<Page*>(BXClientMalloc(pageSize));

@@ -1,5 +1,5 @@
-/* What the library is willing to do for a file from a stranger. Each limit lies far above what sound files
- * need; they only keep broken and hostile ones from taking all time or memory. */
+/* Limits that keep damaged and hostile files from taking all time or memory. Each lies far above what
+ * sound files need. */
 #pragma once
 
 #include <cstddef>
@@ -8,7 +8,7 @@
 namespace tovk::limits {
 
 inline constexpr int nesting = 256;                /* arrays and dictionaries inside each other */
-inline constexpr uint32_t loading = 32;            /* objects that are loaded for the sake of one another */
+inline constexpr uint32_t loading = 32;            /* objects whose loading needs another object, nested */
 inline constexpr int filterChain = 32;             /* filters of one stream */
 inline constexpr uint64_t filterInput = 1 << 28;   /* bytes that the filters of a chain make for each other */
 inline constexpr int64_t sampleRowBytes = 1 << 23; /* one row of an image with a predictor */

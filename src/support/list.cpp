@@ -53,7 +53,7 @@ void BXListRemove(BXList* list, int32_t n) {
   }
 }
 
-/* A heap sort: safe with any compare procedure, however little sense it makes. */
+/* A heap sort, which stays within bounds even when `compare` is inconsistent. */
 void BXListSort(BXList* list, BXListCompareProc compare, void* clientData) {
   auto less = [&](uintptr_t a, uintptr_t b) { return compare(a, b, clientData) < 0; };
   std::make_heap(list->items.begin(), list->items.end(), less);

@@ -47,8 +47,7 @@ size_t readAvailableMemory() {
   return sum * 1024;
 }
 
-/* Reading costs more than inserting a small page, which asks four times. An ample answer serves for a tick.
- */
+/* Reading the figure is slow and callers ask often, so it is cached for one tick while memory is ample. */
 size_t availableMemory(void*) {
   constexpr size_t ample = 1 << 28;
   thread_local size_t available = 0;
@@ -59,8 +58,8 @@ size_t availableMemory(void*) {
   return available;
 }
 
-/* Set once, before any heap exists. No machine has the sizes that are refused, and sanitizers stop at them.
- */
+/* Set once, before any heap exists. Sizes from 1 TB on are refused here, since sanitizers would abort on
+ * them. */
 BXMemProcs client = {
     [](void*, size_t size) { return size >> 40 ? nullptr : std::malloc(size); },
     [](void*, void* pointer, size_t size) { return size >> 40 ? nullptr : std::realloc(pointer, size); },

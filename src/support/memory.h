@@ -21,7 +21,7 @@ struct BXMemProcs;
 
 namespace tovk {
 
-/* The plain allocators answer null when there is no memory, the others raise. */
+/* The plain allocators return null when there is no memory; the others raise. */
 void* BXcalloc(size_t count, size_t size);
 void* BXmallocOrRaise(size_t size);
 void* BXreallocOrRaise(void* pointer, size_t size);
@@ -79,7 +79,7 @@ void wipe(void* data, size_t size);
 
 /* ---- Caches that can give memory back ---- */
 
-/* Drops something worth about `amount` bytes; false when there is nothing left to drop. */
+/* A cache's purge procedure: frees about `amount` bytes. Returns false when it has nothing left to free. */
 using BXMemoryPurgeProc = BXBool (*)(size_t amount, void* clientData);
 
 void BXMemoryPurgeProcAdd(BXMemoryPurgeProc procedure, void* clientData, int32_t priority);

@@ -36,7 +36,7 @@ void BXNotificationTablesTerm() {
   block().notifications = nullptr;
 }
 
-/* A node that some broadcast is calling only gets its mark: that broadcast takes it out. */
+/* A registration that is being called is only marked; the broadcast removes it afterwards. */
 void BXNotificationExtensionUnload(BXExtension extension) {
   for (auto& list : block().notifications->lists) {
     for (auto node = list.begin(); node != list.end();) {

@@ -1,13 +1,11 @@
-/* Notifications: procedures that want to hear when something happens, and the one way of telling them.
+/* Notifications: callbacks for events of the library.
  *
- * Every event has a number and an exact procedure type, listed once in tovk/notifications.def. The layer that
- * makes it happen calls the event by name:
+ * Every event has a number and an exact procedure type, listed once in tovk/notifications.def. The layer
+ * where it happens broadcasts it by name, as in `BXNotifyDocDidOpen(doc)`.
  *
- *     BXNotifyDocDidOpen(doc);
- *
- * Procedures are called on the same thread, lowest priority first; among equals the one registered last. What
- * a procedure raises is dropped, so a broadcast never fails. A procedure may register, unregister and
- * broadcast while it is being called. */
+ * Callbacks run on the same thread, lowest priority first; among equals, the one registered last. What a
+ * callback raises is dropped, so a broadcast never fails. A callback may register, unregister and
+ * broadcast. */
 #pragma once
 
 #include <functional>
@@ -29,7 +27,7 @@ struct BXNotificationNode {
   void* clientData;
   int32_t priority;
   uint32_t running;    /* broadcasts that are calling it at this moment */
-  bool removalPending; /* unregistered meanwhile: goes when the last of them returns */
+  bool removalPending; /* unregistered while running: removed when the last call returns */
 };
 
 /* Calls `call` with each registration for the event. */

@@ -11,7 +11,7 @@
 
 namespace tovk {
 
-/* Reads white space, a sign, white space and digits; the value wraps. Answers the place after the number. */
+/* Reads white space, a sign, white space and digits; the value wraps. Returns the end of the number. */
 const char* BXParseInt32(const char* text, int32_t* value);
 
 /* The longest decimal number in front, after white space, whatever the host's locale; 0 when there is none.

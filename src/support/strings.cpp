@@ -10,7 +10,7 @@
 namespace tovk {
 namespace {
 
-/* What a comparison answers before it has looked at the texts. */
+/* Handles null arguments, then compares. */
 template <class Compare>
 int compareUnlessNull(const void* a, const void* b, Compare compare) {
   if (!a) return 0;

@@ -22,7 +22,7 @@ inline size_t BXstrlen(const char* text) { return viewOf(text).size(); }
 /* Two nulls are equal; one null is not. */
 bool BXstrequal(const char* a, const char* b);
 
-/* Order as strcmp has it; a null first argument answers 0, a null second one 1. */
+/* As strcmp; a null first argument gives 0, a null second one 1. */
 int BXstrcmp(const char* a, const char* b);
 int BXstrncmp(const char* a, const char* b, size_t count);
 int BXstricmp(const char* a, const char* b);
@@ -38,8 +38,8 @@ const char* BXstrstr(const char* text, const char* part);
 char* BXstrdup(const char* text); /* null when out of memory */
 char* BXstrdupOrRaise(const char* text);
 
-/* Bounded formatting, terminated; answers the length of what was written. Integers and texts only: C formats
- * real numbers by the host's locale. */
+/* Bounded formatting, terminated; returns the length of what was written. Integers and texts only: C
+ * formats real numbers by the host's locale. */
 int BXsnprintf(char* buffer, size_t size, const char* format, ...) __attribute__((format(printf, 3, 4)));
 
 /* The first and the last place of a pattern in a buffer, or null. */

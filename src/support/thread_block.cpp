@@ -70,4 +70,6 @@ using namespace tovk;
 
 uint32_t DebugThreadGetID() { return threadBlock ? threadBlock->serial : 0; }
 
+void DebugThreadSetAllocFailure() {}
+
 uint32_t* DebugThreadGetMemoryUsage(uintptr_t, uint32_t usage[3]) { return std::fill_n(usage, 3, 0u) - 3; }

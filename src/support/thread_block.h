@@ -95,7 +95,7 @@ struct BXThreadBlock {
   GlyphState* glyphs;
 };
 
-/* Read by every allocation and every name: the model saves a call each time. */
+/* Every allocation and atom look-up reads it; the initial-exec TLS model saves a call each time. */
 extern thread_local constinit BXThreadBlock* threadBlock __attribute__((tls_model("initial-exec")));
 
 /* The calling thread's block. The library must have been started on this thread. */

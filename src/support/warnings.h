@@ -13,7 +13,8 @@ namespace tovk {
 bool BXWarningHandlersPresent();
 bool BXWarningHandlerWants(uint32_t type);
 
-/* Calls the handlers that want this type. What the four words and the record say is the sender's affair. */
+/* Calls the handlers that want this type. The meaning of the four words and the record depends on the
+ * warning. */
 void BXWarningDispatch(uint32_t type, uintptr_t first, uintptr_t second, uintptr_t third, uintptr_t fourth,
                        const void* information);
 

@@ -1,8 +1,8 @@
-/* The store: finding places by key paths, and the life of values.
+/* The entries of cabinets: finding them by key paths, putting, getting and detaching values.
  *
- * Whatever can fail in a put comes first and leaves the value with the caller; then the cabinet takes it.
- * Values go when the cabinet is whole again, since a client's destroy procedure may look at it. An error of
- * such a procedure is raised when all is done. */
+ * A put does all that can fail first, while the value is still the caller's. Old values are destroyed only
+ * when the cabinet is consistent again, since a client's destroy procedure may look at it. An error of
+ * that procedure is raised at the end. */
 #include "support/cabinets/cabinet.h"
 
 #include <algorithm>
@@ -39,7 +39,7 @@ PointerRecord::~PointerRecord() {
   if (BXErrorCode error = attempt([&] { destroy(pointer); })) state.lateError = error;
 }
 
-/* Cabinets inside are taken out before their parent goes, so that deep ones need no deep stack. */
+/* Works without recursion: nested cabinets are chained through `parent` and deleted one by one. */
 void CabDestroyer::operator()(BXCab cabinet) const {
   cabinet->parent = nullptr;
   while (cabinet) {
@@ -57,7 +57,7 @@ void CabDestroyer::operator()(BXCab cabinet) const {
 
 namespace {
 
-/* Runs an exported function that may let go of values. */
+/* `edge` for a function that may destroy values; raises what their destroy procedures raised. */
 template <class Body>
 auto change(Body&& body) {
   return edge([&] {
@@ -111,7 +111,7 @@ Place findPlace(BXCab cabinet, const char* key) {
   return {};
 }
 
-/* The first number from the count of entries on that is no key yet. */
+/* The key for appending: the first number, from the count of entries on, that is not in use. */
 String freeName(const BXCabRec& cabinet) {
   char digits[20];
   for (size_t number = cabinet.entries.size();; ++number) {
@@ -120,7 +120,7 @@ String freeName(const BXCabRec& cabinet) {
   }
 }
 
-/* Refuses cabinets in cabinets that nest too deep, and one that would get into itself. */
+/* Raises when cabinets would nest too deep, or one would contain itself. */
 void checkNesting(BXCab cabinet, std::string_view path, BXCab inner) {
   auto levels = std::count(path.begin(), path.end(), ':') + (inner ? inner->height : 0);
   for (BXCab outer = cabinet; outer; outer = outer->parent, ++levels) require(outer != inner);
@@ -133,7 +133,7 @@ void adopt(BXCab parent, BXCab inner) {
     parent->height = std::max(parent->height, height);
 }
 
-/* Lets go of an old value that a client's procedure may end. */
+/* Destroys the old value now if that can call a client's destroy procedure. */
 void releaseOld(BXCab cabinet, const char* key) {
   Place place = findPlace(cabinet, key);
   int type = place.cabinet ? typeOf(place.entry->second) : int{kBXCabNone};
@@ -167,7 +167,7 @@ Place makePlace(BXCab cabinet, const char* key) {
 
 /* ---- Values in and out ---- */
 
-/* Puts what `make` makes, which takes what it owns from the caller. Answers the value that gave way. */
+/* Stores the value that `make` returns, and returns the old one. `make` takes ownership from the caller. */
 template <class Make>
 Value put(BXCab cabinet, const char* key, Make make) {
   releaseOld(cabinet, key);
@@ -206,7 +206,7 @@ void putBlock(BXCab cabinet, const char* key, void* data, int32_t length) {
   if (!data) return putNothing(cabinet, key);
   Value old = put(cabinet, key, [&] { return makeValue<type>(data, length); });
   Block* block = blockOf(old);
-  if (block && block->data.get() == data) block->data.release(); /* it is put where it stood */
+  if (block && block->data.get() == data) block->data.release(); /* the same block was put again */
 }
 
 void putCabinet(BXCab cabinet, const char* key, BXCab inner) {

@@ -11,7 +11,7 @@ namespace tovk {
 struct CabDestroyer {
   void operator()(BXCab cabinet) const;
 };
-/* A cabinet that goes away with its scope. */
+/* Owns a cabinet. */
 using CabHolder = std::unique_ptr<BXCabRec, CabDestroyer>;
 
 /* Raises for a key that a put does not take: each name of the path must have 1 to 1,023 letters, digits,

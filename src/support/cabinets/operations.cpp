@@ -1,4 +1,4 @@
-/* What is done to whole cabinets. */
+/* Enumerating, copying, comparing and combining whole cabinets. */
 #include <cstring>
 
 #include "support/cabinets/value.h"
@@ -9,8 +9,8 @@
 namespace tovk {
 namespace {
 
-/* Calls `visit(key, value)` for each entry until it answers false. The keys are those of the start; entries
- * that went since are passed over. */
+/* Calls `visit(key, value)` for each entry until it returns false. It may change the cabinet: entries
+ * added meanwhile are not visited, nor are removed ones. */
 template <class Visit>
 void forEachEntry(BXCab cabinet, Visit visit) {
   require(cabinet != nullptr);
@@ -74,6 +74,7 @@ using namespace tovk;
 
 void BXCabEnum(BXCab cabinet, BXCabEnumProc procedure, void* clientData) {
   edge([&] {
+    require(procedure);
     forEachEntry(cabinet, [&](const char* key, const Value& value) {
       return procedure(cabinet, key, typeOf(value), clientData) != 0;
     });

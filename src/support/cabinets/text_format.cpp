@@ -106,7 +106,7 @@ void BXCabWriteDict(BXStmRec& stream, const BXCabRec& cabinet, int depth) {
 
 /* ---- Tokens ---- */
 
-/* All that is wrong with a text raises this; no caller sees it. */
+/* Raised for every syntax error; BXCabReadFromStream turns it into null. */
 constexpr BXErrorCode malformed = err::internal;
 
 enum class TokenKind { end, word /* also names and delimiters */, integer, real, string };

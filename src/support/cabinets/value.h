@@ -1,5 +1,4 @@
-/* What a cabinet keeps under a key. The place of an alternative in `Value` is its type's number (kBXCab...).
- */
+/* The value of a cabinet's entry. The index of each alternative in `Value` is its kBXCab type number. */
 #pragma once
 
 #include <string_view>
@@ -26,7 +25,7 @@ struct AtomValue {
 };
 
 /* A client's pointer. All entries of a thread that hold the same pointer share one record; the client's
- * procedure runs when the last of them lets go. */
+ * destroy procedure runs when the last of them is removed. */
 struct PointerRecord {
   PointerRecord(const char* typeName, void* pointer, BXCabPointerDestroyProc destroy);
   ~PointerRecord();
@@ -58,7 +57,7 @@ struct KeyOrder {
 
 struct BXCabRec : tovk::BXAlloc {
   BXCab parent = nullptr; /* the cabinet that this one is a value of */
-  int32_t height = 1;     /* levels of cabinets, itself included; may be too large after some went */
+  int32_t height = 1;     /* levels of nesting, itself included; an upper bound after removals */
   tovk::Map<tovk::String, tovk::Value, tovk::KeyOrder> entries;
 };
 

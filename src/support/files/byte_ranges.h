@@ -1,7 +1,7 @@
 /* A set of byte ranges of a file: what is wanted, asked for, or held already.
  *
  * No byte is in it twice: adding a range adds only the bytes that are missing, as ranges of their own. They
- * are handed out in the order in which they were added; neighbours are not merged. */
+ * are handed out in the order in which they were added; neighbors are not merged. */
 #pragma once
 
 #include <cstdint>

@@ -41,7 +41,7 @@ OpenProcedure opener(BXFileSys fileSys) {
   return open64 ? open64 : needProcedure(fileSys, &BXFileSysRec::open);
 }
 
-/* Begins to read or write anew, after the file was opened in this mode. */
+/* Resets the position and the pushed data after the file was opened in `mode`. */
 BXErrorCode restart(BXFileRec& file, uint16_t mode) {
   file.closed = false;
   file.position = 0;
@@ -50,7 +50,7 @@ BXErrorCode restart(BXFileRec& file, uint16_t mode) {
   BXErrorCode code = attempt([&] {
     if (isPushed(file)) file.pushed = std::make_unique<PushedData>();
   });
-  file.mode &= ~kBXFileCreate; /* done */
+  file.mode &= ~kBXFileCreate; /* it exists now */
   return code;
 }
 
@@ -72,7 +72,7 @@ BXErrorCode openWith(OpenProcedure open, BXFileSys fileSys, BXPathName path, uin
   files.push_back(file);
   BXErrorCode code = attempt([&] {
     check(restart(*file, mode));
-    /* Tells the file system which file to push to; there is nothing yet that could fail. */
+    /* An empty request tells the file system which BXFile to push data to. It cannot fail. */
     if (file->pushed) fileSys->mreadRequest(file->handle, file.get(), nullptr, 0);
     bool mayBeLarger = procedureOf(fileSys, &BXFileSysRec::getEOF64);
     if (mayBeLarger) require(BXFileGetEOF64(file.get()) <= limit, err::fileTooBig);
@@ -111,13 +111,13 @@ BXErrorCode replaceByRenaming(BXFileRec& file, BXPathName target) {
   return code;
 }
 
-/* Takes a path over and leaves the old one in its place. */
+/* Swaps the file's path with `path`. */
 BXErrorCode takePath(BXFileRec& file, PathName& path) {
   std::swap(file.path, path->path);
   return rewind(file);
 }
 
-/* Moves the position by what a file system says that it did, and raises its error. */
+/* Advances the position by the bytes that the file system moved, then raises its error. */
 void advance(BXFileRec& file, int32_t done, int32_t count, BXErrorCode code, BXErrorCode otherwise) {
   bool possible = 0 <= done && done <= count;
   if (possible) file.position += done;
@@ -272,7 +272,7 @@ BXErrorCode BXFileReopen(BXFile file, uint16_t mode) {
       }
     }
     OpenProcedure openProcedure = opener(open->fileSys);
-    BXErrorCode closed = closeHandle(*open); /* what was written before may fail only now */
+    BXErrorCode closed = closeHandle(*open); /* a delayed write error may show only now */
     BXErrorCode code = openProcedure(open->path, mode, &open->handle);
     if (!code) {
       code = restart(*open, mode);

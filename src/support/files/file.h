@@ -20,7 +20,7 @@ BXErrorCode BXFileReplace(BXFile file, BXPathName target);
 
 extern "C" uint32_t BXFileGetFlags(BXFile file); /* what the file system reports, or 0 */
 uint32_t BXFileGetStatus(BXFile file);
-bool BXFileReadAheadAll(BXFile file); /* asks for the whole file; false when there is nothing to ask for */
-bool BXFileSetModeFlag4(BXFile file, bool on); /* whether reads do not wait; answers what it was */
+bool BXFileReadAheadAll(BXFile file); /* requests the whole file; false when there is nothing to request */
+bool BXFileSetModeFlag4(BXFile file, bool on); /* sets kBXFileNoWait, and returns what it was */
 
 }  // namespace tovk

@@ -1,5 +1,5 @@
-/* Files and path names that several owners share: the last one to let go closes the file and releases the
- * path, and removes a temporary file. */
+/* Shared ownership of files and path names. The last owner closes the file, releases the path, and removes
+ * a temporary file. */
 #pragma once
 
 #include <memory>
@@ -41,7 +41,7 @@ class PathName {
   std::shared_ptr<PathNameRec> record_;
 };
 
-/* A new temporary name near another path, whose file goes with the last owner. */
+/* A new temporary name near another path. Its file is removed with the last owner. */
 class TempPathName : public PathName {
  public:
   explicit TempPathName(BXFileSys fileSys, const PathName& near = {});
@@ -54,7 +54,8 @@ struct FileRec : BXAlloc {
   FileRec(const FileRec&) = delete;
   FileRec& operator=(const FileRec&) = delete;
 
-  /* Whatever it answers, the file is closed. Close what was written explicitly: only this tells of errors. */
+  /* Closes the file, also when it returns an error. Call it after writing: the destructor cannot report
+   * errors. */
   BXErrorCode Close();
   BXErrorCode RenameTo(const PathName& newPath);
 
@@ -79,7 +80,7 @@ class File {
   std::shared_ptr<FileRec> record_;
 };
 
-/* While it lives, reads of a file do not wait for missing bytes, or do. */
+/* Sets or clears the file's kBXFileNoWait mode for as long as it lives. */
 class BXFileModeScope {
  public:
   BXFileModeScope(BXFile file, bool noWait, bool active = true);

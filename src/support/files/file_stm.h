@@ -15,7 +15,7 @@ class FileStm {
 
  private:
   File file_;
-  IOStm stream_; /* goes first */
+  IOStm stream_; /* destroyed before the file */
 };
 
 }  // namespace tovk

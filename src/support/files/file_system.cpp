@@ -1,4 +1,4 @@
-/* The exported functions of file systems: each finds the procedure that answers. */
+/* The exported functions of file systems. Each calls the matching procedure of the file system's record. */
 #include "support/files/file_system.h"
 
 #include "support/files/file_classes.h"

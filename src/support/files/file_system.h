@@ -15,7 +15,7 @@ Procedure procedureOf(BXFileSys fileSys, Procedure BXFileSysRec::*slot) {
   return fileSys->size >= end ? place : nullptr;
 }
 
-/* The same, for one that the caller cannot do without. */
+/* The same, but raises err::notImplemented in place of returning null. */
 template <class Procedure>
 Procedure needProcedure(BXFileSys fileSys, Procedure BXFileSysRec::*slot) {
   Procedure procedure = procedureOf(fileSys, slot);
@@ -47,12 +47,12 @@ inline BXFileSys orDefault(BXFileSys fileSys) { return fileSys ? fileSys : BXGet
 BXAtom BXFileSysGetName(BXFileSys fileSys);
 bool BXFileSysIsRegistered(BXFileSys fileSys);
 bool BXFileSysIsPathOpen(BXFileSys fileSys, BXPathName path); /* on this thread */
-/* Whether a path leads to a regular file in the folder of another one, or below it, links resolved. Only the
- * machine's own file system can tell; for any other the answer is no. */
+/* Whether a path leads to a regular file in the folder of another one, or below it, links resolved. Always
+ * false on any file system but the machine's own. */
 bool BXFileSysIsFileBeside(BXFileSys fileSys, BXPathName path, BXPathName other);
 BXPathName BXPathFromPlatformPathDefault(const char* path, BXFileSys* fileSys);
 
-/* Ends the memory file system of the process, with its files. */
+/* Destroys the RAM file system of the process, with its files. */
 void BXRamFileSysTerm();
 
 class PushedPages;
@@ -62,7 +62,7 @@ struct NamedFileSys {
   BXExtension owner;
 };
 
-/* What a thread keeps of files. */
+/* The per-thread state of the file layer. */
 struct FileState : BXAlloc {
   Vector<std::shared_ptr<BXFileRec>> open;
   Vector<NamedFileSys> registered;
@@ -74,9 +74,9 @@ struct FileState : BXAlloc {
   std::weak_ptr<PushedPages> pushedPages;
 };
 
-/* Of a plug-in that goes away: nothing may call it any more. */
+/* Unregisters the file systems of a plug-in that is unloaded. */
 void forgetFileSystemsOf(BXExtension owner);
-void closeFilesOn(BXFileSys fileSys); /* what this thread left open there; null: anywhere */
+void closeFilesOn(BXFileSys fileSys); /* closes this thread's files on it; null: on all */
 
 void BXFileStart();
 void BXFileStop();

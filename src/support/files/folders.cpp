@@ -1,4 +1,4 @@
-/* Folders and what a file system tells of the items in them. */
+/* Listing, creating and removing folders; the properties of their items. */
 #include <cstring>
 
 #include "support/files/file_classes.h"

@@ -24,7 +24,8 @@ void forgetFileSystemsOf(BXExtension owner) {
   const Vector<NamedFileSys> all = registered();
   std::erase_if(registered(), [&](const NamedFileSys& named) { return named.owner == owner; });
   for (const auto& [fileSys, its] : all) {
-    if (its != owner || fileSys == BXGetRamFileSys()) continue; /* that one stays, whoever gave it a name */
+    /* The RAM file system stays, whoever registered it. */
+    if (its != owner || fileSys == BXGetRamFileSys()) continue;
     closeFilesOn(fileSys);
     if (state.temporary == fileSys) state.temporary = nullptr;
     if (state.defaultTempFileSys == fileSys) BXFileSysSetDefaultTempPath(nullptr, nullptr);

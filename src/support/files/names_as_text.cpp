@@ -1,5 +1,5 @@
-/* Names and paths as texts. A file system may know them as texts or as C strings in the host's encoding;
- * whoever asks gets either. */
+/* Names and paths as texts. A file system may supply them as BXText or as C strings in the host encoding;
+ * each form is made from the other when it is missing. */
 #include "support/files/file_system.h"
 #include "support/text/host_encodings.h"
 #include "support/text/text.h"

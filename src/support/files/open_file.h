@@ -11,14 +11,14 @@ struct BXFileRec : tovk::BXAlloc {
   BXPathName path = nullptr; /* a copy */
   BXMDFile handle = nullptr;
   uint16_t mode = 0;
-  bool closed = false; /* by the file system, after a failure: it can only be given up */
+  bool closed = false; /* the file system closed it after a failure; only BXFileClose is left */
   int64_t position = 0;
 
   /* Of a file whose bytes are pushed. */
   std::unique_ptr<tovk::PushedData> pushed;
   bool stopped = false;
   int waiting = 0;         /* reads that wait for bytes */
-  int64_t lastRequest = 0; /* when bytes were asked for or came, in seconds of a clock that nobody sets */
+  int64_t lastRequest = 0; /* when bytes were last requested or pushed, in seconds of the monotonic clock */
   int32_t timeOut = 0;
 
   ~BXFileRec();

@@ -35,7 +35,7 @@ int32_t PushedPages::acquire(PushedData* owner, int64_t page) {
 
 void PushedPages::release(int32_t slot) { free_.push_back(slot); }
 
-/* By two million bytes, as long as twice that much room is left. */
+/* Grows the temporary file by 2,000,000 bytes, if twice that much space is free. */
 bool PushedPages::grow() {
   constexpr int64_t step = 2048000 / pageSize;
   int64_t room = BXFileSysGetStorageFreeSpace(path_.GetFileSys(), path_.Get()) / 2 / pageSize;
@@ -45,7 +45,7 @@ bool PushedPages::grow() {
   return attempt([&] {
            BXFileSetEOF64(file_.Get(), count * pageSize);
            slots_.resize(static_cast<size_t>(count));
-           free_.reserve(slots_.size()); /* so that giving back never fails */
+           free_.reserve(slots_.size()); /* so that freeing a slot never allocates */
            for (int32_t slot = count; slot > old;) free_.push_back(--slot);
          }) == 0;
 }

@@ -12,7 +12,7 @@ namespace tovk {
 
 class PushedData;
 
-/* The temporary file. It goes with the last PushedData that uses it. */
+/* The temporary file, shared by all PushedData of the thread. */
 class PushedPages : public BXAlloc {
  public:
   static constexpr int64_t pageSize = 32768;
@@ -51,7 +51,7 @@ class PushedData : public BXAlloc {
   /* Bytes that are held already stay as they are. */
   void store(const void* data, int64_t offset, int64_t length);
   bool has(int64_t offset, int64_t length) const { return missingParts(held, offset, length).empty(); }
-  void copy(void* buffer, int64_t offset, int64_t length); /* of what it has */
+  void copy(void* buffer, int64_t offset, int64_t length); /* the range must be held */
   void drop(int64_t page);
 
   ByteRanges held;

@@ -11,7 +11,7 @@
 namespace tovk {
 namespace {
 
-constexpr int32_t patience = 300; /* seconds after the last request */
+constexpr int32_t timeoutSeconds = 300; /* seconds after the last request */
 
 int64_t now() {
   return std::chrono::duration_cast<std::chrono::seconds>(std::chrono::steady_clock::now().time_since_epoch())
@@ -20,7 +20,7 @@ int64_t now() {
 
 void restartClock(BXFileRec& file) {
   file.lastRequest = now();
-  file.timeOut = patience;
+  file.timeOut = timeoutSeconds;
 }
 
 bool timedOut(const BXFileRec& file) { return now() - file.lastRequest >= file.timeOut; }
@@ -34,7 +34,7 @@ bool takesRequests(const BXFileRec& file) {
 
 uint32_t modeFlags(BXFileRec& file) { return BXFileSetMode(&file, 0, 0); }
 
-/* After a client's procedure ran. */
+/* A client's procedure may have closed or reopened the file. */
 void requireStillPushed(BXFileRec& file) { require(findFile(&file) && file.pushed, err::fileIO); }
 
 void checkStopped(BXFileRec& file) {

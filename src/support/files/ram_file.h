@@ -1,7 +1,7 @@
 /* The contents of a file in memory. Bytes that were never written are zero.
  *
- * All such files of the process together may take so much memory; the one that would pass the limit moves to
- * an anonymous file of the system, which keeps in memory what there is room for. */
+ * All such files of the process share one limit. The one that would exceed it moves to an anonymous
+ * temporary file. */
 #pragma once
 
 #include <atomic>

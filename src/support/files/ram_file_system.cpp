@@ -93,7 +93,7 @@ BXErrorCode getEOF(BXMDFile handle, int64_t* end) {
   return 0;
 }
 
-/* Behind the end there is nothing to stand on: a file that is written grows. */
+/* Seeking past the end grows a file that is open for writing. */
 BXErrorCode setPos(BXMDFile handle, int64_t position) {
   Handle& open = Handle::of(handle);
   if (position < 0) return err::fileError;

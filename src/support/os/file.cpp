@@ -14,7 +14,7 @@
 namespace tovk::os {
 namespace {
 
-/* The result of a system call that answers -1 and sets errno; repeated when a signal came between. */
+/* Returns 0 or the errno of a system call, which is repeated after EINTR. */
 template <class F>
 auto call(F&& f) {
   auto result = f();
@@ -97,7 +97,7 @@ int resize(int file, int64_t size) {
 
 int sync(int file) {
   int error = errorOf([&] { return fsync(file); });
-  return error == EINVAL || error == EROFS ? 0 : error; /* what cannot be synced need not be */
+  return error == EINVAL || error == EROFS ? 0 : error; /* the file does not support syncing */
 }
 
 int syncFolder(const char* folder) {

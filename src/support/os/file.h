@@ -1,5 +1,5 @@
-/* Files of the machine. The functions answer 0 or an errno value. Calls that a signal interrupts are
- * repeated, and short reads and writes continued, so that nobody else has to think of them. */
+/* Files of the machine. The functions return 0 or an errno value. They repeat calls that a signal
+ * interrupts, and continue short reads and writes. */
 #pragma once
 
 #include <cstddef>
@@ -26,22 +26,22 @@ class Descriptor {
   int number_ = -1;
 };
 
-/* Opens without ever waiting. Only what has positions and an end can be opened: no folder, no pipe, and not
- * one of the devices that deliver for ever. */
+/* Opens without blocking. Refuses what is not seekable or has no end: folders, pipes and character
+ * devices. */
 int open(const char* path, int flags, Descriptor& file);
 
-/* `done` tells how far it came, also after an error. A read that comes short met the end. */
+/* `done` receives the bytes moved, also after an error. A short read means the end of the file. */
 int readAt(int file, void* buffer, size_t count, int64_t offset, size_t& done);
 int writeAt(int file, const void* data, size_t count, int64_t offset, size_t& done);
 int sizeOf(int file, int64_t& size);
 int resize(int file, int64_t size);
 
-/* Down to the disk: a file, or the names in a folder. */
+/* fsync of a file or a folder. */
 int sync(int file);
 int syncFolder(const char* folder);
 
-/* Against other opens of the same file, by anybody; EWOULDBLOCK when one is in the way. Where files cannot be
- * locked, all goes well. */
+/* flock without waiting: EWOULDBLOCK when another lock is in the way. Succeeds where files cannot be
+ * locked. */
 int lock(int file, bool exclusive);
 void unlock(int file);
 
@@ -49,7 +49,7 @@ void unlock(int file);
 bool isSame(int file, int other);
 bool isSame(int file, const char* path);
 
-/* Renames, but never onto something: EEXIST. */
+/* Renames; EEXIST when the new name is taken. */
 int renameToNew(const char* from, const char* to);
 /* The two files trade their names in one step; EINVAL where the file system cannot do that. */
 int exchange(const char* a, const char* b);

@@ -5,7 +5,7 @@
 
 namespace tovk {
 
-/* Fills the buffer, or raises: nothing is ever enciphered under bytes that were not drawn. */
+/* Fills the buffer, or raises: encryption never goes on with bytes that are not random. */
 void KelCryptRandomBytes(void* buffer, size_t size);
 
 }  // namespace tovk

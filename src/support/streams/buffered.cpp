@@ -20,7 +20,7 @@ void BufferIOStm::Restart(uint64_t target) {
   ended = false;
 }
 
-/* Keeps the end of what was read in front of the buffer, to be taken back. */
+/* Copies the last bytes read in front of the buffer, so that Unget can step back over them. */
 void BufferIOStm::Keep(const uint8_t* end, size_t count) {
   count = std::min(count, pushBack);
   position = readLimit = buffer_.get() + pushBack;

@@ -16,7 +16,7 @@ class BufferIOStm : public BXStmRec {
   size_t Read(void* destination, size_t count) override;
 
  protected:
-  /* Puts up to `room` bytes at `data` and answers how many; 0 at the end. */
+  /* Puts up to `room` bytes at `data` and returns how many; 0 at the end. */
   virtual size_t Pull(uint8_t* data, size_t room) = 0;
 
   /* Forgets what is buffered; the next byte read stands at `target`. */
@@ -37,8 +37,8 @@ class BufferOutIOStm : public BXStmRec {
   void Write(const void* source, size_t count) override;
 
  protected:
-  /* Takes data and answers how much; what it leaves is offered again, with more behind it. It is offered
-   * `size` bytes or more, and must take some then, or else (at a flush) whatever there is. */
+  /* Takes data and returns how much; the rest is offered again, with more behind it. Except at a flush it
+   * is offered at least `size` bytes, and must then take some. */
   virtual size_t Push(const uint8_t* data, size_t count) = 0;
 
   /* What Push has left over: the end of the data, for Finish. */

@@ -38,7 +38,7 @@ class FileReadIOStm final : public BufferIOStm {
   size_t Pull(uint8_t* data, size_t room) override {
     if (offset >= length_) return 0;
     uint64_t place = offset + start_;
-    /* Some file systems cannot stand behind the end, or make the file longer. */
+    /* Seeking past the end fails on some file systems, and grows the file on others. */
     if (place >= end_) end_ = static_cast<uint64_t>(BXFileGetEOF64(held_.file));
     if (place < offset || place >= end_) return 0;
     BXFileSetPos64(held_.file, static_cast<int64_t>(place));

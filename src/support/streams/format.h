@@ -9,15 +9,15 @@
 
 namespace tovk {
 
-/* As printf; answers the number of characters written. Real numbers have up to 17 digits, then zeros. "%^f"
- * drops the zeros at the end of a fraction. */
+/* As printf; returns the number of characters written. Real numbers have up to 17 digits, then zeros.
+ * "%^f" drops the zeros at the end of a fraction. */
 int32_t PDFormatEngine(BXStmRec& stream, const char* format, va_list arguments);
-/* The same for plug-ins, who reach it through a table: it never raises but answers -1, also after an earlier
- * error of the stream. */
+/* The same for plug-ins, which reach it through a table. It never raises but returns -1, also after an
+ * earlier error of the stream. */
 extern "C" int32_t FormatEngineStmPrintf(BXStm stream, const char* format, ...);
 
-/* As scanf; answers the number of values stored. A set ("%[^,]") has no ranges. No text is longer than 30,000
- * characters, so give widths. */
+/* As scanf; returns the number of values stored. A set ("%[^,]") has no ranges. A string field takes up to
+ * 30,000 characters, so give widths. */
 int32_t PDScanEngine(BXStmRec& stream, const char* format, va_list arguments);
 int32_t StmScanf(BXStmRec& stream, const char* format, ...);
 

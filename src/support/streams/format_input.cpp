@@ -55,7 +55,7 @@ ScanDirective readDirective(const char*& format) {
   return directive;
 }
 
-/* Both answer whether a value was stored. `ended` is set when the input ran out. */
+/* Both return whether a value was stored. `ended` is set when the input ran out. */
 bool ScanStringField(BXStmRec& stream, const ScanDirective& directive, char* destination, bool& ended) {
   int32_t width = directive.conversion == 'c' && directive.width == longestText ? 1 : directive.width;
   if (directive.conversion == 's') skipBlanks(stream);

@@ -41,10 +41,10 @@ IOStm BXCountStmNew();
 /* Client procedures (see BXProcStmRdExRec in tovk/bx.h). */
 IOStm BXProcReadStmNew(const BXProcStmRdExRec& procedures, void* clientData);
 
-/* A client procedure that lends its own buffer.
- * Reading: it is told how many bytes of its last buffer were used, and answers how many the next one holds; 0
- * ends the data. Writing: it is told how many bytes stand in its buffer, and answers the room of the next.
- * The first call finds *buffer null, the last one has `closing` set. A negative answer is an error. */
+/* A client procedure that lends its own buffer. Reading: it is told how many bytes of its last buffer were
+ * used, and returns how many the next one holds; 0 ends the data. Writing: it is told how many bytes are
+ * in its buffer, and returns the size of the next. At the first call *buffer is null; at the last,
+ * `closing` is set. A negative result is an error. */
 typedef int32_t (*BXFilterStmProc)(uint8_t** buffer, int32_t count, uint16_t closing, void* clientData);
 
 /* Plug-ins reach these through a table, so they have C linkage. */

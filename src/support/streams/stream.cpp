@@ -55,7 +55,7 @@ void BXStmRec::Overflow() { BXRaise(err::fileIO); }
 
 void BXStmRec::Spill() {
   require(writes && !ended && !broken, err::fileIO);
-  broken = true; /* until the step has come to its end: what an error interrupts cannot go on */
+  broken = true; /* cleared afterwards: a stream that raises in between stays broken */
   auto pending = position - base;
   Overflow();
   offset += static_cast<uint64_t>(pending - (position - base));
@@ -109,7 +109,7 @@ void BXStmRec::DropReference() noexcept {
 
 namespace tovk {
 
-/* As much as there is, down to a size that still makes sense. */
+/* Allocates `size` bytes, or halves it until that succeeds. */
 static Owned<uint8_t> AllocCopyBuffer(size_t& size) {
   constexpr size_t smallest = 4096;
   void* buffer = BXmalloc(size);
@@ -133,8 +133,8 @@ uint64_t IOStmCopyBytes(uint64_t count, BXStmRec& source, BXStmRec* destination)
   return total;
 }
 
-/* Runs a client's call. An error stays with the stream and is never raised. Answers how far the stream moved,
- * which tells what was done before an error. */
+/* Runs a client's call. An error is kept in the stream, never raised. Returns how far the stream moved,
+ * which is what was done before an error. */
 template <class F>
 uint64_t withoutRaising(BXStm stream, F body) {
   uint64_t before = stream->Tell();

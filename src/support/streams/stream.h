@@ -1,14 +1,15 @@
 /* Byte streams. Files, memory, client procedures and filters are all read and written through them.
  *
- * One object, two views. The library holds a stream by an IOStm, and an operation that fails raises. Clients
- * hold the same object as a BXStm, whose functions never raise but answer short counts (tovk/bx.h).
+ * One object, two views. The library holds a stream by an IOStm, and an operation that fails raises.
+ * Clients hold the same object as a BXStm, whose functions never raise but return short counts
+ * (tovk/bx/streams.h).
  *
- * The end of the data is no error. Nor is data that a decoder cannot make sense of: what stood before the
+ * The end of the data is no error. Nor is data that a decoder cannot make sense of: what came before the
  * fault is delivered, then the stream ends, and `broken` says so.
  *
- * A stream either reads or writes. Its bytes pass through one buffer, and single bytes cost a comparison; a
- * kind of stream supplies what happens at the buffer's end (see buffered.h, which most kinds are built on).
- */
+ * A stream either reads or writes. Its bytes pass through one buffer, and single bytes cost a comparison;
+ * a kind of stream supplies what happens at the buffer's end (see buffered.h, which most kinds are built
+ * on). */
 #pragma once
 
 #include <cstddef>
@@ -57,8 +58,7 @@ struct BXStmRec : tovk::BXAlloc {
     *position++ = byte;
   }
   virtual void Write(const void* source, size_t count);
-  /* Writes a short text that `print(first, last)` puts into the memory it is given; it answers the text's
-   * end. */
+  /* Writes a short text that `print(first, last)` formats in place; `print` returns the text's end. */
   template <class Print>
   void WriteText(Print print);
   static constexpr size_t longestText = 64;
@@ -94,7 +94,7 @@ struct BXStmRec : tovk::BXAlloc {
  protected:
   BXStmRec() = default;
 
-  /* Reading kinds put fresh data between position and readLimit, or answer false at the end. */
+  /* Reading kinds put fresh data between position and readLimit, or return false at the end. */
   virtual bool Fill() { return false; }
   /* Writing kinds take data from base on, and leave room between position and writeLimit. */
   virtual void Overflow();
@@ -108,7 +108,7 @@ struct BXStmRec : tovk::BXAlloc {
 
   /* Writes out what is buffered. */
   void Spill();
-  /* Moves a reading stream to a place that is still in the buffer, or answers false. */
+  /* Moves a reading stream to a place that is still in the buffer, or returns false. */
   bool SeekInBuffer(uint64_t target);
 
  private:
@@ -148,7 +148,7 @@ CountedPointer<BXIOStmRec> makeStream(Arguments&&... arguments) {
 }
 
 /* Copies up to `count` bytes, or to the end of the source. Without a destination the bytes are skipped.
- * Answers how many there were. */
+ * Returns how many there were. */
 uint64_t IOStmCopyBytes(uint64_t count, BXStmRec& source, BXStmRec* destination);
 inline constexpr uint64_t toTheEnd = UINT64_MAX;
 

@@ -28,7 +28,7 @@ void putHex(BXStmRec& stream, char byte) {
   stream.PutByte(static_cast<uint8_t>(hexDigits[byte & 15]));
 }
 
-/* Writes a byte of a literal string, escaped where it must be, and answers how many characters that took. */
+/* Writes a byte of a literal string, escaped where it must be, and returns how many characters that took. */
 int putStringByte(BXStmRec& stream, char byte, bool raw) {
   auto escape = [&](char letter) {
     stream.PutByte('\\');
@@ -87,7 +87,7 @@ void StmWriteReal(BXStmRec& stream, double value) {
 
 void StmWriteFloat(BXStmRec& stream, float value) {
   require(std::isfinite(value), err::outOfRange);
-  if (value == 0) value = 0; /* no sign */
+  if (value == 0) value = 0; /* turns -0 into 0 */
   stream.WriteText([value](char* first, char* last) {
     char* end = std::to_chars(first, last, value, std::chars_format::fixed).ptr;
     if (std::find(first, end, '.') != end) return end;

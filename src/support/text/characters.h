@@ -1,7 +1,7 @@
-/* What each character is: its class, its upper case, its mirror partner, its decomposition.
+/* Properties of Unicode characters: class, upper case, mirror image, decomposition.
  *
- * All answers come from constant tables (src/resources/characters.inc). A "BE" in a name means that units
- * come and go with their high byte first, as PDF files and plug-ins hold them. */
+ * They come from constant tables (src/resources/characters.inc). "BE" in a name means that units are
+ * big-endian, as PDF files and plug-ins hold them. */
 #pragma once
 
 #include <cstdint>
@@ -47,7 +47,7 @@ char16_t* BXUCS2BEStrToUpper(char16_t* string);
 const char16_t* BXUnicodeDecomposeBE(char16_t c); /* as below */
 }
 
-/* These answer false when the character has no such partner. */
+/* These return false when the character has no such mapping. */
 bool BXUnicodeNormalizeChar(char16_t c, char16_t* out); /* Greek letters for their symbols */
 bool BXUnicodeMirrorChar(char16_t c, char16_t* out);
 bool BXUnicodePrivateUseMap(char16_t context, char16_t c, char16_t* out); /* Thai in old fonts */

@@ -49,7 +49,7 @@ void forEachCode(const CodePage& page, Visit visit) {
   }
 }
 
-/* The way back from characters to codes, made for each code page when it is first wanted. */
+/* The reverse table from characters to codes, built for each code page at first use. */
 const uint16_t* codesByCharacter(const CodePage& page) {
   static uint16_t codes[codePageCount][unitCount];
   static std::once_flag made[codePageCount];
@@ -87,7 +87,7 @@ char16_t CodePage::decode(std::string_view& text) const {
   if (text.empty()) return replacementCharacter;
   uint8_t second = static_cast<uint8_t>(text[0]);
   char16_t c = doubleByte(*this, first, second);
-  /* After a broken character an ASCII one still counts. */
+  /* An ASCII byte behind a bad lead byte is a character of its own. */
   if (c != replacementCharacter || second >= 0x80) text.remove_prefix(1);
   return c;
 }

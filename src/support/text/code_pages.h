@@ -48,8 +48,8 @@ const CodePage* findCodePage(int32_t number);
 
 /* Which code pages hold a character; false when none does. */
 bool WinCodePointCodePages(char32_t codePoint, uint32_t* mask);
-/* How many leading units one code page can hold, and the mask of those that can. Characters that no code page
- * holds are passed over: they speak for none. */
+/* How many leading units one code page can hold, and the mask of those that can. Characters that no code
+ * page holds are skipped. */
 int32_t WinCodePageRunLength(std::u16string_view text, uint32_t* mask);
 /* The code page to prefer among those of a mask. */
 int32_t WinCodePageForScriptMask(uint32_t mask);

@@ -175,14 +175,14 @@ const Operator* findOperator(const Token& token) {
 
 }  // namespace
 
-/* One expression at work. There is one at a time on a thread. */
+/* The evaluation of one expression. There is one at a time on a thread. */
 struct EvaluationState {
   EvaluationState(View units, BXCab root) : lexer_(units), root_(root) { block().evaluation = this; }
   ~EvaluationState() { block().evaluation = nullptr; }
   EvaluationState(const EvaluationState&) = delete;
   EvaluationState& operator=(const EvaluationState&) = delete;
 
-  /* Appends the value of the expression in front and answers its length with both percent signs. */
+  /* Appends the value of the expression in front, and returns its length with both percent signs. */
   size_t run(String16& result) {
     advance();
     advance(); /* over the opening sign */
@@ -193,7 +193,7 @@ struct EvaluationState {
   }
 
  private:
-  /* Guards against expressions in expressions without end. */
+  /* Limits the nesting of expressions. */
   class Level {
    public:
     explicit Level(int& depth) : depth_(depth) {
@@ -250,7 +250,7 @@ struct EvaluationState {
     return truth(textOf(condition)) ? yes : no;
   }
 
-  /* Goes on with operators that bind at least so tightly. */
+  /* Parses operators of at least this precedence. */
   EvalValue binary(EvalValue left, int precedence) {
     for (const Operator* sign = findOperator(token_); sign && sign->precedence >= precedence;
          sign = findOperator(token_)) {
@@ -355,7 +355,7 @@ struct EvaluationState {
 
 namespace {
 
-/* Answers 0 and appends nothing when no whole expression stands in front. */
+/* Returns 0 and appends nothing when the text does not begin with a whole expression. */
 size_t BXTextEvalExpression(String16& result, View units, BXCab cabinet) {
   if (block().evaluation) return 0;
   try {

@@ -68,8 +68,8 @@ String16 fromBigEndian(const char16_t* units, int32_t length) {
   return text;
 }
 
-/* Writes a result into a client's buffer, with a terminator when there is room, and answers its whole length
- * in bytes. */
+/* Writes a result into a client's buffer, with a terminator when there is room, and returns its whole
+ * length in bytes. */
 template <class Text, class Unit>
 int32_t deliver(const Text& result, Unit* out, int32_t outSize) {
   size_t room = out && outSize > 0 ? static_cast<size_t>(outSize) / sizeof(Unit) : 0;

@@ -1,6 +1,6 @@
-/* Host text: bytes in one of the encodings that files, fonts and clients speak.
+/* Host text: bytes in one of the legacy encodings of files, fonts and clients.
  *
- * A host encoding is a character-set number; behind it stands a code page. 255, with code page 0, means
+ * A host encoding is a character-set number, which stands for a code page. 255, with code page 0, means
  * PDFDocEncoding. */
 #pragma once
 
@@ -28,7 +28,7 @@ String16 fromHostEncoding(uint32_t charset, std::string_view bytes);
 
 /* ---- The same into buffers, with big-endian UTF-16. Lengths and sizes are in bytes. ----
  *
- * What does not fit is left out. They answer the length of the whole result; the PDFDocEncoding ones negate
+ * What does not fit is left out. They return the length of the whole result; the PDFDocEncoding ones negate
  * it when it did not fit. */
 
 enum ConversionStatus : int32_t {

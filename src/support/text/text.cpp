@@ -80,7 +80,7 @@ BXText newText(Fill fill) {
 
 constexpr std::string_view bigEndianMark = "\xFE\xFF", littleEndianMark = "\xFF\xFE",
                            utf8Mark = "\xEF\xBB\xBF";
-constexpr std::string_view escapeUnit("\0\x1B", 2); /* stands before and after a language */
+constexpr std::string_view escapeUnit("\0\x1B", 2); /* the ESC before and after a language code */
 
 bool take(std::string_view& bytes, std::string_view prefix) {
   if (!bytes.starts_with(prefix)) return false;
@@ -118,7 +118,7 @@ String writePDText(BXTextRec& text) {
   if (!text.language) {
     bool lossy = false;
     String bytes = toPDFDocEncoding(units, &lossy);
-    bool misread = false; /* text that happens to begin like a mark of Unicode */
+    bool misread = false; /* the text happens to begin like a byte order mark */
     for (std::string_view mark : {bigEndianMark, littleEndianMark, utf8Mark})
       misread |= bytes.starts_with(mark);
     if (!lossy && !misread) return bytes;
@@ -222,7 +222,7 @@ void BXTextCopyEncodedToBuffer(BXText text, uint32_t encoding, char* buffer, int
   bool ready = source.bytes && source.encoding == encoding;
   String bytes = ready ? *source.bytes : toHostEncoding(encoding, source.getUnits());
   size_t room = static_cast<size_t>(size) - 1, fits = 0;
-  /* No half characters: whoever steps over one would step over the terminator. */
+  /* Cut at a character boundary: a lone lead byte would swallow the terminator. */
   for (size_t next = 0; next <= std::min(room, bytes.size()); next += 1 + BXHostMBLen(encoding, bytes[next]))
     fits = next;
   BXstrnzcpy(buffer, bytes.c_str(), fits + 1);
@@ -317,7 +317,7 @@ BXText BXTextFromUns32(uint32_t value) {
 
 /* ---- Replacing the contents ---- */
 
-/* The text that is set may stand in the one that it replaces, so each makes a new text first. */
+/* The new contents may point into the old ones, so each setter makes a new text first. */
 static void become(BXText text, BXText made) {
   TextHolder owner(made);
   *text = std::move(*made);

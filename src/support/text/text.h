@@ -13,7 +13,7 @@ namespace tovk {
 struct TextDestroyer {
   void operator()(BXText text) const { BXTextDestroy(text); }
 };
-/* A text that goes away with its scope. */
+/* Owns a text. */
 using TextHolder = std::unique_ptr<BXTextRec, TextDestroyer>;
 
 /* The characters, in the machine's byte order; valid until the text changes. */
@@ -28,7 +28,7 @@ void BXTextCopyEncodedToBuffer(BXText text, uint32_t encoding, char* buffer, int
 char16_t* BXTextDetachUnicode(BXText text, int32_t* length);
 void BXTextAttachUnicode(BXText text, char16_t* buffer, int32_t length);
 
-/* Shares one text between copies of the holder, and copies it before the first write. */
+/* A copy-on-write holder of a text. */
 class BXTextObj {
  public:
   BXTextObj() : text_(BXTextNew(), TextDestroyer(), Allocator<char>()) {}

@@ -13,7 +13,7 @@ namespace {
 
 bool writes(uint16_t mode) { return mode & (kBXFileWrite | kBXFileCreate); }
 
-/* A file that nobody may write stays unwritten, also when the administrator asks. */
+/* A file without any write permission is refused for writing, even for root. */
 bool isReadOnly(const char* path) {
   struct stat facts;
   return stat(path, &facts) == 0 && !(facts.st_mode & (S_IWUSR | S_IWGRP | S_IWOTH));
@@ -47,7 +47,7 @@ BXErrorCode open(BXPathName path, uint16_t mode, BXMDFile* handle) {
   int flags = (writes(mode) ? O_RDWR : O_RDONLY) | (mode & kBXFileCreate ? O_CREAT : 0);
   int error = os::open(textOf(path), flags, made->file);
   if (!error) error = os::lock(made->file.get(), writes(mode));
-  /* Only now is it ours to empty. */
+  /* Truncate only after the lock is ours. */
   if (!error && mode & kBXFileCreate) error = os::resize(made->file.get(), 0);
   if (error) return codeFor(error, mode);
   if (mode & kBXFileSequential) posix_fadvise(made->file.get(), 0, 0, POSIX_FADV_SEQUENTIAL);
@@ -58,7 +58,7 @@ BXErrorCode open(BXPathName path, uint16_t mode, BXMDFile* handle) {
   return 0;
 }
 
-/* The file must still be the one that has the path: what is added to it shall not be lost. */
+/* The path must still name the same file, or what is appended would be lost. */
 BXMDFile reopen(BXMDFile handle, uint16_t mode, BXErrorCode* result) {
   OpenFile& open = OpenFile::of(handle);
   bool unnamed = open.mode & kBXFileTemporary;
@@ -77,7 +77,7 @@ BXMDFile reopen(BXMDFile handle, uint16_t mode, BXErrorCode* result) {
   }
   if (!error && mode & kBXFileCreate) error = os::resize(file.get(), 0);
   if (!error) {
-    error = open.file.close(); /* what was written before may fail only now */
+    error = open.file.close(); /* a delayed write error may show only now */
     open.file = std::move(file);
     if (!error) open.position = 0;
     open.mode = mode | (open.mode & kBXFileTemporary);

@@ -98,7 +98,7 @@ BXPathName getTempPathName(BXPathName near) {
     return error ? nullptr : pathName(path);
   }
 
-  String& folder = block().files->temporaryFolder; /* this thread's own; a tidy system may have removed it */
+  String& folder = block().files->temporaryFolder; /* per thread; a cleaner of /tmp may have removed it */
   if (!folder.empty() && os::createTemporary(folder.c_str(), path, file) == 0) return pathName(path);
   std::string made;
   if (os::createTemporaryFolder(made)) return nullptr;

@@ -1,9 +1,9 @@
 /* The default file system: the machine's own files.
  *
- * A path name is a full path: UTF-8 bytes, slashes, no "." or "..". The paths in PDF documents have the same
- * form, and need only be resolved against the document's folder.
+ * A path name is an absolute path: UTF-8 bytes, slashes, no "." or "..". Device-independent paths have the
+ * same form, and need only be resolved against the document's folder.
  *
- * Who writes a file has it alone; readers share it. */
+ * A writer takes an exclusive lock on the file, readers a shared one. */
 #pragma once
 
 #include <filesystem>
@@ -18,7 +18,7 @@ using Path = std::filesystem::path;
 inline const char* textOf(BXPathName path) { return reinterpret_cast<const char*>(path); }
 BXPathName pathName(const Path& path);
 
-/* The path without links on its way. */
+/* The path with all symbolic links resolved. */
 Path realPath(BXPathName path);
 
 /* The procedures of the file system's record, by the file that holds them. */

@@ -1,4 +1,4 @@
-/* What stands behind the handle of a file of the machine. */
+/* The record behind a BXMDFile of the default file system. */
 #pragma once
 
 #include <memory>

@@ -11,7 +11,7 @@ namespace {
 
 BXPathName duplicate(const char* text) { return reinterpret_cast<BXPathName>(BXstrdupOrRaise(text)); }
 
-/* The standard library's functions throw what is not ours. */
+/* Turns an error of std::filesystem into one of ours. */
 Path orRaise(Path path, const std::error_code& error) {
   require(!error, codeForErrno(error.value()));
   return path;
@@ -29,8 +29,7 @@ Path physical(const Path& path) {
   return orRaise(std::move(result), error);
 }
 
-/* The full path of what a program or a user calls `text`. ".." is what the system takes it for, which behind
- * a link is another folder than the text says. */
+/* Makes a client's path absolute. ".." behind a symbolic link leads where the kernel would lead. */
 Path fullPath(const Path& text) {
   Path result;
   for (const Path& part : text.is_absolute() ? text : currentFolder() / text) {
@@ -40,7 +39,7 @@ Path fullPath(const Path& text) {
   return result;
 }
 
-/* What a document calls `text`: a file beside it. Here ".." follows the text, links or not. */
+/* Resolves a path from a document against the document's folder. ".." is removed lexically. */
 BXPathName resolve(const char* text, BXPathName document) {
   return pathName((document ? Path(textOf(document)).parent_path() : currentFolder()) / text);
 }

@@ -13,19 +13,20 @@
 namespace tovk::machine {
 namespace {
 
-/* Whoever could read and write the old file can do so with the new one. Where its group cannot be kept,
- * another group gets no more than everybody. */
+/* Gives the new file the owner, group and mode of the old one. When the group cannot be kept, the new
+ * group gets no more rights than others. */
 int copyRights(int from, int to) {
   struct stat old;
   if (fstat(from, &old) == -1) return errno;
   mode_t mode = old.st_mode & 0777;
   if (fchown(to, static_cast<uid_t>(-1), old.st_gid) == -1) mode = (mode & ~070u) | ((mode & 07) << 3);
   if (fchmod(to, mode) == -1) return errno;
-  /* Only the administrator can give a file to somebody else. */
+  /* Only root can change the owner. */
   return fchown(to, old.st_uid, static_cast<gid_t>(-1)) == -1 && errno != EPERM ? errno : 0;
 }
 
-/* Opens the file to be replaced; a missing one is made, so that it has the rights that new files get here. */
+/* Opens the file to be replaced. A missing one is created, so that it has the default mode under the
+ * umask. */
 int openTarget(const char* path, bool& made, os::Descriptor& target) {
   int error = os::open(path, O_RDONLY, target);
   made = error == ENOENT;
@@ -40,7 +41,7 @@ int openTarget(const char* path, bool& made, os::Descriptor& target) {
   return os::lock(target.get(), false); /* nobody is writing it */
 }
 
-/* From now on the new file can only be read, like any that was opened to be looked at. */
+/* Reopens the new file read-only, with a shared lock. */
 int becomeReader(OpenFile& open, const char* path) {
   os::Descriptor reader;
   int error = os::open(path, O_RDONLY, reader);
@@ -54,7 +55,7 @@ int becomeReader(OpenFile& open, const char* path) {
 int trade(const char* path, const char* target) {
   std::string folder = Path(target).parent_path();
   int error = os::exchange(path, target);
-  if (error == EINVAL) { /* not on this file system: the old file goes at once, and there is no way back */
+  if (error == EINVAL) { /* no RENAME_EXCHANGE here: a plain rename, which cannot be undone */
     if (::rename(path, target) == -1) return errno;
     os::syncFolder(folder.c_str());
     return 0;

@@ -1,4 +1,4 @@
-/* Names and paths as texts, in which only UTF-8 loses nothing. */
+/* Names and paths as BXText objects. Their bytes are UTF-8. */
 #include <cstring>
 
 #include "support/files/machine/machine.h"
@@ -15,13 +15,13 @@ BXErrorCode setText(BXText text, const char* bytes) {
 
 Owned<char> utf8Of(const void* argument) {
   BXText text = static_cast<BXText>(const_cast<void*>(argument));
-  require(textUnits(text).find(u'\0') == std::u16string_view::npos); /* a path would end there */
+  require(textUnits(text).find(u'\0') == std::u16string_view::npos); /* a zero would cut the path */
   return Owned<char>(static_cast<char*>(BXTextGetUnicodeCopy(text, kBXTextUTF8)));
 }
 
 BXErrorCode diPathFromPathEx(BXPathName path, BXPathName relativeTo, BXText text) {
   Owned<char> bytes(diPathFromPath(path, relativeTo));
-  /* A text that cannot be turned back would name another file. */
+  /* Bytes that are no UTF-8 would come back from the text as the name of another file. */
   if (!bytes || !BXIsValidUTF8(bytes.get(), checkedCast<int32_t>(strlen(bytes.get())))) return err::fileError;
   return setText(text, bytes.get());
 }

@@ -1,0 +1,117 @@
+/* Dates and time.
+ * These functions do not check for NULL. */
+#ifndef TOVK_BX_DATES_H
+#define TOVK_BX_DATES_H
+
+#include "tovk/bx/types.h"
+
+typedef struct BXDateRec* BXDate;         /* an instant, and the offset of the zone it was given in */
+typedef struct BXTimeSpanRec* BXTimeSpan; /* a signed 64-bit number of seconds */
+
+/* Counts may exceed their natural range: 90 minutes, 400 days. */
+typedef struct BXCalendarTimeSpan {
+  uint32_t years, months, days, hours, minutes, seconds;
+} BXCalendarTimeSpan;
+
+typedef struct BXTimeRec {
+  int16_t year;
+  int16_t month; /* 1 to 12 */
+  int16_t date;  /* 1 to 31 */
+  int16_t hour;
+  int16_t minute;
+  int16_t second;
+  int16_t millisecond;
+  int16_t day;       /* of the week, 0 is Sunday */
+  int16_t gmtOffset; /* half hours east of UTC; -48 on input: not known */
+} BXTimeRec;
+
+enum {
+  kBXDatePDF = 1,            /* D:20050131120000+01'00' */
+  kBXDateDots = 2,           /* 2005.01.31 12:00:00 +01'00' */
+  kBXDateDashes = 3,         /* the same with dashes; only written */
+  kBXDateUTCTime = 4,        /* of ASN.1 */
+  kBXDateGeneralizedTime = 5 /* of ASN.1 */
+};
+
+/* Seconds since the start of 1970, UTC. */
+TOVK_API uint32_t BXSecs(void);
+
+/* Returns a date at the start of 1970, UTC. Free it with BXDateDestroy. */
+TOVK_API BXDate BXDateNew(void);
+/* Returns a new copy. */
+TOVK_API BXDate BXDateDup(BXDate date);
+/* NULL is ignored. */
+TOVK_API void BXDateDestroy(BXDate date);
+/* Overwrites `destination`. */
+TOVK_API void BXDateCopy(BXDate source, BXDate destination);
+/* Sets the date to the start of 1970, UTC. */
+TOVK_API void BXDateClear(BXDate date);
+/* Sets it to now, in UTC. */
+TOVK_API void BXDateSetToCurrentUTCTime(BXDate date);
+/* Sets it to now, in the machine's zone. */
+TOVK_API void BXDateSetToCurrentLocalTime(BXDate date);
+/* Gives it the machine's zone; the instant stays. */
+TOVK_API void BXDateSetLocalTimeOffset(BXDate date);
+/* Raises kBXErrBadParameter for a field out of its range. */
+TOVK_API void BXDateSetTimeFromRec(BXDate date, const BXTimeRec* record);
+/* The date's fields in UTC. */
+TOVK_API BXTimeRec BXDateGetUTCTime(BXDate date);
+/* The date's fields in its own zone. */
+TOVK_API BXTimeRec BXDateGetLocalTime(BXDate date);
+/* Reads a text in a kBXDate format. A malformed one clears the date and raises kBXErrBadParameter. */
+TOVK_API void BXDateSetTimeFromString(BXDate date, const char* text, int16_t format);
+/* Returns the date in a kBXDate format; free it with BXfree. Raises kBXErrOutOfRange for a year beyond four
+ * digits. */
+TOVK_API char* BXDateGetTimeString(BXDate date, int16_t format);
+/* -1, 0 or 1, as `a` is before, at or after `b`. */
+TOVK_API int32_t BXDateCompare(BXDate a, BXDate b);
+/* Stores `a` minus `b`. */
+TOVK_API void BXDateExactDiff(BXDate a, BXDate b, BXTimeSpan result);
+/* Stores the span that leads from the earlier date to the later one. */
+TOVK_API void BXDateCalendarDiff(BXDate a, BXDate b, BXCalendarTimeSpan* result);
+/* Moves the date forward. */
+TOVK_API void BXDateAddTimeSpan(BXDate date, BXTimeSpan span);
+/* Moves the date back. */
+TOVK_API void BXDateSubtractTimeSpan(BXDate date, BXTimeSpan span);
+/* Moves the date forward by years and months first, then by the rest. */
+TOVK_API void BXDateAddCalendarTimeSpan(BXDate date, const BXCalendarTimeSpan* span);
+/* Moves the date back in the same order. Years stop at the year 0. */
+TOVK_API void BXDateSubtractCalendarTimeSpan(BXDate date, const BXCalendarTimeSpan* span);
+
+/* Returns a span of 0 seconds. Free it with BXTimeSpanDestroy. */
+TOVK_API BXTimeSpan BXTimeSpanNew(void);
+/* Returns a new copy. */
+TOVK_API BXTimeSpan BXTimeSpanDup(BXTimeSpan span);
+/* NULL is ignored. */
+TOVK_API void BXTimeSpanDestroy(BXTimeSpan span);
+/* Overwrites `destination`. */
+TOVK_API void BXTimeSpanCopy(BXTimeSpan source, BXTimeSpan destination);
+/* Sets the seconds from the two halves of a 64-bit number. */
+TOVK_API void BXTimeSpanSet(BXTimeSpan span, int32_t high, uint32_t low);
+/* Sets the seconds. */
+TOVK_API void BXTimeSpanSetFromBXInt32(BXTimeSpan span, int32_t seconds);
+/* Reads decimal seconds, perhaps behind a minus sign. Raises kBXErrBadParameter for any other text. */
+TOVK_API void BXTimeSpanSetFromString(BXTimeSpan span, const char* text);
+/* Returns the seconds. When they do not fit, returns 0 and sets `overflow`, which is otherwise left alone. */
+TOVK_API int32_t BXTimeSpanGetBXInt32(BXTimeSpan span, BXBool* overflow);
+/* Stores `a` plus `b`. */
+TOVK_API void BXTimeSpanAdd(BXTimeSpan a, BXTimeSpan b, BXTimeSpan result);
+/* Stores `a` minus `b`. */
+TOVK_API void BXTimeSpanDiff(BXTimeSpan a, BXTimeSpan b, BXTimeSpan result);
+/* -1, 0 or 1, as `a` is less than, equal to or greater than `b`. */
+TOVK_API int32_t BXTimeSpanCompare(BXTimeSpan a, BXTimeSpan b);
+/* Changes the sign. */
+TOVK_API void BXTimeSpanNegate(BXTimeSpan span);
+
+/* -1, 0 or 1, as `a` is shorter than, as long as or longer than `b`. The length of a calendar span depends on
+ * where it begins: at `base`, or at the start of 1970 for NULL. */
+TOVK_API int32_t BXCalendarTimeSpanCompare(const BXCalendarTimeSpan* a, const BXCalendarTimeSpan* b,
+                                           BXDate base);
+/* Stores the span from `base` to the date that adding `a` and then `b` leads to. */
+TOVK_API void BXCalendarTimeSpanAddWithBase(const BXCalendarTimeSpan* a, const BXCalendarTimeSpan* b,
+                                            BXDate base, BXCalendarTimeSpan* result);
+/* Stores the span between the dates that `a` and `b` lead to from `base`. */
+TOVK_API void BXCalendarTimeSpanDiff(const BXCalendarTimeSpan* a, const BXCalendarTimeSpan* b, BXDate base,
+                                     BXCalendarTimeSpan* result);
+
+#endif

@@ -1,0 +1,272 @@
+/* File systems, path names and folders. */
+#ifndef TOVK_BX_FILE_SYSTEMS_H
+#define TOVK_BX_FILE_SYSTEMS_H
+
+#include "tovk/bx/dates.h"
+
+/* ---- File systems and path names ---- */
+
+/* Every file is reached through a file system: a record of procedures. NULL means the default one, the
+ * machine's own. A client may supply others; a record may stop early (its size says where) and leave any
+ * procedure NULL, and functions that need it then fail with kBXErrNotImplemented.
+ *
+ * A path name is an opaque handle of the file system that made it, and is released there. Strings that these
+ * functions return are freed with BXfree. Those that return a BXErrorCode return 0 for success. */
+typedef struct BXFileSysRec BXFileSysRec;
+typedef struct BXMDFileRec* BXMDFile; /* a file system's own token for an open file, whatever it is */
+typedef struct BXFolderIteratorRec* BXFolderIterator;
+typedef struct BXFileSysItemPropsRec BXFileSysItemPropsRec;
+
+typedef struct BXPlatformPathRec {
+  BXAtom type;
+  void* data; /* of type Cstring: zero-terminated text */
+} BXPlatformPathRec;
+typedef BXPlatformPathRec* BXPlatformPath;
+
+typedef struct BXFileRange {
+  int32_t offset;
+  int32_t length;
+} BXFileRange;
+
+struct BXFileSysRec {
+  uint32_t size; /* sizeof(BXFileSysRec) */
+
+  BXErrorCode (*open)(BXPathName path, uint16_t mode, BXMDFile* handle);
+  BXErrorCode (*close)(BXMDFile handle);
+  BXErrorCode (*flush)(BXMDFile handle);
+  BXErrorCode (*setPos)(BXMDFile handle, int32_t position);
+  BXErrorCode (*getPos)(BXMDFile handle, int32_t* position);
+  BXErrorCode (*setEOF)(BXMDFile handle, int32_t end);
+  BXErrorCode (*getEOF)(BXMDFile handle, int32_t* end);
+  /* Both return the number of bytes moved; the item size is always 1. */
+  int32_t (*read)(void* buffer, int32_t itemSize, int32_t count, BXMDFile handle, BXErrorCode* error);
+  int32_t (*write)(const void* buffer, int32_t itemSize, int32_t count, BXMDFile handle, BXErrorCode* error);
+
+  BXErrorCode (*remove)(BXPathName path);
+  /* Of an open file, whose handle it may replace. */
+  BXErrorCode (*rename)(BXMDFile* handle, BXPathName oldPath, BXPathName newPath);
+  BXBool (*isSameFile)(BXMDFile handle, BXPathName openPath, BXPathName otherPath);
+  BXErrorCode (*getName)(BXPathName path, char* buffer, int32_t size); /* the last component */
+  BXPathName (*getTempPathName)(BXPathName near);
+  BXPathName (*copyPathName)(BXPathName path);
+  char* (*diPathFromPath)(BXPathName path, BXPathName relativeTo);
+  BXPathName (*pathFromDIPath)(const char* text, BXPathName relativeTo);
+  void (*disposePathName)(BXPathName path);
+  BXAtom (*getFileSysName)(void);
+  uint32_t (*getStorageFreeSpace)(BXPathName path); /* the largest number when there is more */
+  BXErrorCode (*flushVolume)(BXPathName path);
+
+  /* Files whose bytes arrive in pieces. */
+  uint32_t (*getFileFlags)(BXMDFile handle);
+  void (*reserved1)(void);
+  void (*reserved2)(void);
+  void (*reserved3)(void);
+  void (*yield)(BXMDFile handle); /* lets the source run while a read waits */
+  BXErrorCode (*mreadRequest)(BXMDFile handle, BXFile file, const BXFileRange* ranges, int32_t count);
+  uint32_t (*getStatus)(BXMDFile handle); /* bit 0: the user stopped the transfer */
+
+  BXPathName (*createPathName)(BXAtom type, const void* data, const void* second);
+  BXPathName (*acquireFileSysPath)(BXPathName path, BXFileSys target);
+  void (*clearOutstandingMReads)(BXMDFile handle);
+
+  BXErrorCode (*getItemProps)(BXPathName path, BXFileSysItemPropsRec* properties);
+  BXFolderIterator (*firstFolderItem)(BXPathName folder, BXFileSysItemPropsRec* properties, BXPathName* item);
+  BXBool (*nextFolderItem)(BXFolderIterator iterator, BXFileSysItemPropsRec* properties, BXPathName* item);
+  void (*destroyFolderIterator)(BXFolderIterator iterator);
+
+  uint32_t (*setMode)(BXMDFile handle, uint32_t value, uint32_t mask); /* returns the flags as they were */
+  char* (*urlFromPath)(BXPathName path);
+  BXPathName (*acquireParent)(BXPathName path);
+  BXErrorCode (*createFolder)(BXPathName path);
+  BXErrorCode (*removeFolder)(BXPathName path);
+  char* (*displayStringFromPath)(BXPathName path);
+  void (*setTypeAndCreator)(BXPathName path, uint32_t type, uint32_t creator);
+  void (*getTypeAndCreator)(BXPathName path, uint32_t* type, uint32_t* creator);
+  BXMDFile (*reopen)(BXMDFile handle, uint16_t mode, BXErrorCode* error);
+  BXErrorCode (*hardFlush)(BXMDFile handle);
+  void* (*getPlatformThing)(BXPathName path, BXAtom type);
+  BXErrorCode (*getItemPropsAsCab)(BXPathName path, BXCab cab);
+  BXErrorCode (*canPerformOpOnItem)(BXPathName path, BXAtom operation);
+  BXErrorCode (*performOpOnItem)(BXPathName path, BXAtom operation, BXCab parameters);
+  BXErrorCode (*acquirePlatformPath)(BXPathName path, BXAtom type, BXPlatformPath* result);
+  void (*releasePlatformPath)(BXPlatformPath path);
+  BXErrorCode (*getNameAsText)(BXPathName path, BXText text);
+  BXErrorCode (*displayTextFromPath)(BXPathName path, BXText text);
+  void (*rangeArrived)(int32_t offset, int32_t length, uint32_t zero);
+  BXBool (*canSetEOF)(BXMDFile handle, int32_t end);
+  BXErrorCode (*diPathFromPathEx)(BXPathName path, BXPathName relativeTo, BXText text);
+  BXPathName (*pathFromDIPathEx)(BXText text, BXPathName relativeTo);
+
+  /* Files of any size. Without these a file system holds files up to 2 GB. */
+  void (*getFilePosLimit)(int64_t* limit);
+  BXErrorCode (*open64)(BXPathName path, uint16_t mode, BXMDFile* handle);
+  BXErrorCode (*setPos64)(BXMDFile handle, int64_t position);
+  BXErrorCode (*getPos64)(BXMDFile handle, int64_t* position);
+  BXErrorCode (*setEOF64)(BXMDFile handle, int64_t end);
+  BXErrorCode (*getEOF64)(BXMDFile handle, int64_t* end);
+
+  BXErrorCode (*getNameForDisplay)(BXPathName path, BXText text);
+
+  /* Puts an open file into the place of `target` (which may be missing) in one step, with the target's access
+   * rights: wholly or not at all. The handle stays open. */
+  BXErrorCode (*replace)(BXMDFile handle, BXPathName path, BXPathName target);
+};
+
+/* The machine's own files. */
+TOVK_API BXFileSys BXGetDefaultFileSys(void);
+/* Files in memory, shared by all threads. A path name there is any string. */
+TOVK_API BXFileSys BXGetRamFileSys(void);
+/* Sets how much of those files stays in memory; the rest moves to anonymous temporary files. 0 is no
+ * limit. */
+TOVK_API void BXRamFileSysSetLimitKB(int32_t kilobytes);
+/* The file system of this thread's temporary files. */
+TOVK_API BXFileSys BXGetTempFileSys(void);
+/* Sets that file system; NULL is the default one. */
+TOVK_API void BXSetTempFileSys(BXFileSys fileSys);
+
+/* Lets this thread find a file system by its name, until `owner` (a plug-in, or NULL) is unloaded. Returns 0
+ * when the name is taken. */
+TOVK_API BXBool BXFileRegisterFileSys(BXExtension owner, BXFileSys fileSys);
+/* Returns 0 when the file system was not registered. `owner` is ignored. */
+TOVK_API BXBool BXFileUnregisterFileSys(BXExtension owner, BXFileSys fileSys);
+/* NULL when none has that name. The default one is called "Unix". */
+TOVK_API BXFileSys BXFileGetFileSysByName(BXAtom name);
+
+/* Returns a path name of the default file system for UTF-8 text. A relative path is made absolute. The file
+ * need not exist. */
+TOVK_API BXPathName BXPathFromPlatformPath(const char* path);
+/* Returns a path name from data of a type that the file system knows. The default one knows the atoms of
+ * "Cstring" (`data` is UTF-8 text), "FolderPathName" (`data` is a folder's path name and `second` a name in
+ * it) and "DIPath" (`data` is a device-independent path and `second` the file that it is relative to, or
+ * NULL). Raises kBXErrBadParameter for NULL data and for other types. */
+TOVK_API BXPathName BXFileSysCreatePathName(BXFileSys fileSys, BXAtom type, const void* data,
+                                            const void* second);
+/* Returns a new path name for the same file. */
+TOVK_API BXPathName BXFileSysCopyPathName(BXFileSys fileSys, BXPathName path);
+/* Frees a path name; the file stays. */
+TOVK_API void BXFileSysReleasePathName(BXFileSys fileSys, BXPathName path);
+/* Returns the path name of the folder; NULL when there is none. */
+TOVK_API BXPathName BXFileSysAcquireParent(BXFileSys fileSys, BXPathName path);
+/* Returns a path name of `target` for the same file. Where that takes a copy, the copy has a temporary name,
+ * and the caller removes it. */
+TOVK_API BXPathName BXFileSysAcquireFileSysPath(BXFileSys fileSys, BXPathName path, BXFileSys target);
+/* Copies the last component of the path, with a terminator. */
+TOVK_API BXErrorCode BXFileSysGetNameFromPath(BXFileSys fileSys, BXPathName path, char* buffer, int32_t size);
+/* The same into a text of the caller's. */
+TOVK_API BXErrorCode BXFileSysGetNameFromPathAsBXText(BXFileSys fileSys, BXPathName path, BXText text);
+/* The same in the form that is shown to people. */
+TOVK_API BXErrorCode BXFileSysGetNameFromPathForDisplay(BXFileSys fileSys, BXPathName path, BXText text);
+/* Returns the whole path as it is shown to people, or NULL. */
+TOVK_API char* BXFileSysDisplayStringFromPath(BXFileSys fileSys, BXPathName path);
+/* The same into a text of the caller's. */
+TOVK_API BXErrorCode BXFileSysDisplayBXTextFromPath(BXFileSys fileSys, BXPathName path, BXText text);
+/* Returns the path as a URL, or NULL. */
+TOVK_API char* BXFileSysURLFromPath(BXFileSys fileSys, BXPathName path);
+
+/* Returns the device-independent path that file specifications use, or NULL. It is relative to the file
+ * `relativeTo` unless that is NULL. */
+TOVK_API char* BXFileSysDIPathFromPath(BXFileSys fileSys, BXPathName path, BXPathName relativeTo);
+/* The same into a text of the caller's. */
+TOVK_API BXErrorCode BXFileSysDIPathFromPathEx(BXFileSys fileSys, BXPathName path, BXPathName relativeTo,
+                                               BXText text);
+/* Returns the path name for a device-independent path, or NULL. A relative one starts in the folder of the
+ * file `relativeTo`. */
+TOVK_API BXPathName BXFileSysPathFromDIPath(BXFileSys fileSys, const char* text, BXPathName relativeTo);
+/* The same from a text. */
+TOVK_API BXPathName BXFileSysPathFromDIPathEx(BXFileSys fileSys, BXText text, BXPathName relativeTo);
+
+/* Stores the path as the operating system takes it; `type` is the atom of "Cstring". Give it back with
+ * BXFileSysReleasePlatformPath. */
+TOVK_API BXErrorCode BXFileSysAcquirePlatformPath(BXFileSys fileSys, BXPathName path, BXAtom type,
+                                                  BXPlatformPath* result);
+/* Frees that record. */
+TOVK_API void BXFileSysReleasePlatformPath(BXFileSys fileSys, BXPlatformPath path);
+/* The record's text, valid until the record is released. */
+TOVK_API char* BXPlatformPathGetCstringPtr(BXPlatformPath path);
+/* A form of another platform: always NULL here. */
+TOVK_API void* BXPlatformPathGetFSSpecPtr(BXPlatformPath path);
+/* A form of another platform: always NULL here. */
+TOVK_API void* BXPlatformPathGetFSRefPtr(BXPlatformPath path);
+/* A form of another platform: always NULL here. */
+TOVK_API void* BXPlatformPathGetFSRefWithCFStringRefRecPtr(BXPlatformPath path);
+/* A form of another platform: always NULL here. */
+TOVK_API void* BXPlatformPathGetCFURLRefRecPtr(BXPlatformPath path);
+/* Always NULL; use BXPlatformPathGetCstringPtr. */
+TOVK_API void* BXPlatformPathGetPOSIXPathPtr(BXPlatformPath path);
+/* Always NULL. */
+TOVK_API void* BXFileSysGetPlatformThing(BXFileSys fileSys, BXPathName path, BXAtom type);
+
+/* Returns an unused name in the folder of `near`, or of the thread's temporary files for NULL; NULL when
+ * there is none. The default file system reserves it by creating an empty file, which the caller removes. */
+TOVK_API BXPathName BXFileSysGetTempPathName(BXFileSys fileSys, BXPathName near);
+/* The thread's folder for temporary files, not a copy; NULL when none was set. */
+TOVK_API BXPathName BXFileSysGetDefaultTempPath(void);
+/* Sets that folder, after trying that a file can be made there; NULL clears it. Returns 0 and changes nothing
+ * when the trial fails. */
+TOVK_API BXBool BXFileSysSetDefaultTempPath(BXFileSys fileSys, BXPathName path);
+
+/* Deletes a file. */
+TOVK_API BXErrorCode BXFileSysRemove(BXFileSys fileSys, BXPathName path);
+/* The free bytes on the volume of `path`; 0xFFFFFFFF when there are more. */
+TOVK_API uint32_t BXFileSysGetStorageFreeSpace(BXFileSys fileSys, BXPathName path);
+/* Writes what the volume of `path` has cached to the disk. */
+TOVK_API BXErrorCode BXFileSysFlushVolume(BXFileSys fileSys, BXPathName path);
+/* The largest position that a file can have there. */
+TOVK_API int64_t BXFileSysGetFilePosLimit(BXFileSys fileSys);
+/* Sets the Mac OS type and creator codes, where the file system has such codes. */
+TOVK_API void BXFileSysSetTypeAndCreator(BXFileSys fileSys, BXPathName path, uint32_t type, uint32_t creator);
+/* Stores those codes, or 0. Either pointer may be NULL. */
+TOVK_API void BXFileSysGetTypeAndCreator(BXFileSys fileSys, BXPathName path, uint32_t* type,
+                                         uint32_t* creator);
+/* Returns 0 when a client's file system offers the operation for this item. */
+TOVK_API BXErrorCode BXFileSysCanPerformOpOnItem(BXFileSys fileSys, BXPathName path, BXAtom operation);
+/* Has the file system perform it. */
+TOVK_API BXErrorCode BXFileSysPerformOpOnItem(BXFileSys fileSys, BXPathName path, BXAtom operation,
+                                              BXCab parameters);
+
+/* ---- Folders and item properties ---- */
+
+/* Fields beyond the size are neither read nor written. */
+struct BXFileSysItemPropsRec {
+  uint32_t size; /* sizeof(BXFileSysItemPropsRec) */
+  BXBool isThere;
+  int16_t type; /* 0 a file, 1 a folder, -1 not known */
+  BXBool isHidden;
+  BXBool isReadOnly;
+  BXBool creationDateKnown;
+  BXTimeRec creationDate;
+  BXBool modDateKnown;
+  BXTimeRec modDate;
+  uint32_t fileSize;
+  uint32_t fileSizeHigh;
+  int32_t folderSize; /* number of items; -1 not counted */
+  uint32_t creatorCode;
+  uint32_t typeCode;
+};
+
+/* Fills the record, whose size the caller has set. Returns 0 or an error code. */
+TOVK_API BXErrorCode BXFileSysGetItemProps(BXFileSys fileSys, BXPathName path,
+                                           BXFileSysItemPropsRec* properties);
+/* The same into a cabinet, with an entry for each field. A cabinet that has entries gets only those. */
+TOVK_API BXErrorCode BXFileSysGetItemPropsAsCab(BXFileSys fileSys, BXPathName path, BXCab cab);
+/* Fills the record from such a cabinet. */
+TOVK_API BXErrorCode BXFileSysConvertCabToItemProps(BXFileSysItemPropsRec* properties, BXCab cab);
+/* Fills such a cabinet from the record. */
+TOVK_API BXErrorCode BXFileSysConvertItemPropsToCab(BXCab cab, const BXFileSysItemPropsRec* properties);
+
+/* Begins to list a folder; NULL when it is empty. Stores the first item's properties and path name where the
+ * pointers are not NULL. Release each path name. */
+TOVK_API BXFolderIterator BXFileSysFirstFolderItem(BXFileSys fileSys, BXPathName folder,
+                                                   BXFileSysItemPropsRec* properties, BXPathName* item);
+/* The same for the next item; returns 0 when none is left. */
+TOVK_API BXBool BXFileSysNextFolderItem(BXFileSys fileSys, BXFolderIterator iterator,
+                                        BXFileSysItemPropsRec* properties, BXPathName* item);
+/* Frees the iterator. */
+TOVK_API void BXFileSysDestroyFolderIterator(BXFileSys fileSys, BXFolderIterator iterator);
+
+/* Makes a folder; with `createParents` also the missing ones above it. */
+TOVK_API BXErrorCode BXFileSysCreateFolder(BXFileSys fileSys, BXPathName path, BXBool createParents);
+/* Deletes an empty folder. */
+TOVK_API BXErrorCode BXFileSysRemoveFolder(BXFileSys fileSys, BXPathName path);
+
+#endif

@@ -1,0 +1,22 @@
+/* Progress of long operations. */
+#ifndef TOVK_BX_PROGRESS_H
+#define TOVK_BX_PROGRESS_H
+
+#include "tovk/bx/types.h"
+
+/* Any procedure may be NULL, but values and texts are only reported when all of them are there. */
+typedef struct BXProgressMonitorProcs {
+  size_t size; /* sizeof(BXProgressMonitorProcs) */
+  void (*beginOperation)(void* clientData);
+  void (*endOperation)(void* clientData);
+  void (*setDuration)(int32_t duration, void* clientData);
+  void (*setCurrValue)(int32_t value, void* clientData);
+  int32_t (*getDuration)(void* clientData);
+  int32_t (*getCurrValue)(void* clientData);
+  void (*setText)(BXText text, void* clientData);
+} BXProgressMonitorProcs;
+
+/* Asked now and then; a true result ends the operation. */
+typedef BXBool (*BXCancelProc)(void* clientData);
+
+#endif
