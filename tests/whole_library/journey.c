@@ -78,7 +78,8 @@ static PDEFont newFont(Journey* journey) {
   const PDEFontAttrs wanted = {.name = ATOM("DejaVuSans")};
   PDSysFont found = PDFindSysFont(&wanted, sizeof wanted, 0);
   CHECK(found);
-  PDSysEncoding encoding = hold(journey, anObject, PDSysEncodingCreateFromBaseName(ATOM("WinAnsiEncoding"), NULL));
+  PDSysEncoding encoding =
+      hold(journey, anObject, PDSysEncodingCreateFromBaseName(ATOM("WinAnsiEncoding"), NULL));
   const uint32_t flags = kPDEFontCreateSubset | kPDEFontCreateToUnicode;
   return hold(journey, anObject, PDEFontCreateFromSysFontAndEncoding(found, encoding, BXAtomNull, flags));
 }
@@ -111,7 +112,8 @@ static PDEImage newImage(Journey* journey) {
   const PDEImageAttrs attrs = {kPDEImageExternal, 2, 1, 8, {0}, BXAtomNull};
   const BXFixedMatrix place = {POINTS(160), 0, 0, POINTS(60), POINTS(20), POINTS(20)};
   PDEColorSpace rgb = hold(journey, anObject, PDEColorSpaceCreateFromName(ATOM("DeviceRGB")));
-  return hold(journey, anObject, PDEImageCreate(&attrs, sizeof attrs, &place, 0, rgb, NULL, NULL, NULL, samples, 0));
+  return hold(journey, anObject,
+              PDEImageCreate(&attrs, sizeof attrs, &place, 0, rgb, NULL, NULL, NULL, samples, 0));
 }
 
 static PDOCMD newHiddenLayer(Journey* journey, PDDoc doc) {
@@ -140,7 +142,8 @@ static void fillPage(Journey* journey, PDDoc doc, PDPage page) {
 
 static void addNoteAndBookmark(PDDoc doc, PDPage page) {
   const BXFixedRect rect = {POINTS(170), POINTS(195), POINTS(195), POINTS(175)};
-  PDTextAnnotSetContents(PDPageAddNewAnnot(page, kPDAfterLast, ATOM("Text"), &rect), noteText, sizeof noteText - 1);
+  PDTextAnnotSetContents(PDPageAddNewAnnot(page, kPDAfterLast, ATOM("Text"), &rect), noteText,
+                         sizeof noteText - 1);
   PDAction goToPage = PDActionNewFromDest(doc, PDViewDestCreate(doc, page, ATOM("Fit"), NULL, 0), doc);
   PDBookmarkSetAction(PDBookmarkAddNewChild(PDDocGetBookmarkRoot(doc), bookmarkTitle), goToPage);
 }
@@ -171,7 +174,8 @@ static void encrypt(PDDoc doc) {
 
 static void createAndSave(Journey* journey) {
   PDDoc doc = createDocument(journey);
-  PDDocInsertPages(doc, kPDLastPage, createDocument(journey), 0, kPDAllPages, kPDInsertAll, NULL, NULL, NULL, NULL);
+  PDDocInsertPages(doc, kPDLastPage, createDocument(journey), 0, kPDAllPages, kPDInsertAll, NULL, NULL, NULL,
+                   NULL);
   releaseLast(journey);
   PDDocSetInfo(doc, "Title", "Journey", 7);
   encrypt(doc);
@@ -200,8 +204,9 @@ static BXBool gatherWord(PDWordFinder finder, PDWord word, int32_t page, void* w
   (void)page;
   char utf16[40];
   PDWordGetString(word, utf16, sizeof utf16);
-  for (int n = 1; n < PDWordGetLength(word); n += 2) strncat(words, &utf16[n], 1);
-  strcat(words, "|");
+  char* end = strchr(words, '\0');
+  for (int n = 1; n < PDWordGetLength(word); n += 2) *end++ = utf16[n];
+  strcpy(end, "|");
   return true;
 }
 
@@ -247,7 +252,8 @@ static void drawSecondPage(Journey* journey) {
   PDPageGetFlippedMatrix(page, &matrix);
   PDPrefSetAntialiasLevel(kPDAntialiasText);
   PDPageDrawContentsToWindowEx(page, &buffer, NULL, false, &matrix, kPDDrawBackground, NULL, NULL, NULL);
-  CHECK(!memcmp(journey->pixels[150][50], "\xFF\0\0", 3) && !memcmp(journey->pixels[150][150], "\0\0\xFF", 3));
+  CHECK(!memcmp(journey->pixels[150][50], "\xFF\0\0", 3) &&
+        !memcmp(journey->pixels[150][150], "\0\0\xFF", 3));
   CHECK(inkBetween(journey, 145, 170) > 200 && inkBetween(journey, 100, 130) == 0);
 
   static const char header[] = "P6 200 200 255\n";
@@ -291,7 +297,8 @@ static BXErrorCode takeSteps(const char* prefix, void (*const* steps)(Journey*))
 }
 
 BXErrorCode makeJourney(const char* prefix) {
-  return takeSteps(prefix, (void (*[])(Journey*)){createAndSave, readDocument, drawSecondPage, printDocument, NULL});
+  return takeSteps(prefix,
+                   (void (*[])(Journey*)){createAndSave, readDocument, drawSecondPage, printDocument, NULL});
 }
 
 BXErrorCode checkSavedFile(const char* prefix) {

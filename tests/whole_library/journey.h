@@ -1,7 +1,7 @@
-/* A journey through the library, as an application would make it: it creates a document with tagged text in an
- * embedded font, an image, a layer, a note and a bookmark; merges it with a copy; encrypts, saves and opens it;
- * reads its words; draws it and prints it. What comes back is checked on the way; a wrong result ends the
- * program. */
+/* A journey through the library, as an application would make it: it creates a document with tagged text in
+ * an embedded font, an image, a layer, a note and a bookmark; merges it with a copy; encrypts, saves and
+ * opens it; reads its words; draws it and prints it. What comes back is checked on the way; a wrong result
+ * ends the program. */
 #ifndef JOURNEY_H
 #define JOURNEY_H
 
