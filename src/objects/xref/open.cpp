@@ -228,14 +228,10 @@ void readNewestTrailer(KelDoc doc, const Header& header, KelXRefSection* section
   if (indirectID) KelDocSetIDFromObj(doc, MakeKelObj(doc, id, *doc->input));
 }
 
-/* The file is still arriving, or the user stopped it: that says nothing about its contents. */
-bool isIncomplete(BXErrorCode code) { return code == err::bytesNotReady || code == err::fileStopped; }
-
-/* Every damage is worth a repair; missing bytes are none. */
+/* Every kind of damage is worth a repair. Missing bytes or memory say nothing about the file. */
 template <class F>
 void orNeedsRepair(F&& read) {
-  BXErrorCode code = attempt(read);
-  if (code) BXRaise(isIncomplete(code) ? code : err::needsRepair);
+  require(!unlessDamaged(read), err::needsRepair);
 }
 
 void loadXref(KelDoc doc, const Header& header, uint64_t xrefOffset) {
@@ -260,12 +256,12 @@ void loadXref(KelDoc doc, const Header& header, uint64_t xrefOffset) {
 void repair(KelDoc doc, const Header& header) {
   doc->version = doc->fileVersion = header.version;
   doc->repaired = true;
-  BXErrorCode code = attempt([&] {
+  const BXErrorCode damage = unlessDamaged([&] {
     KelDocRepair(doc);
     require(isDict(doc->root), err::cannotRepair);
     settleVersion(doc, header);
   });
-  if (code) BXRaise(isIncomplete(code) ? code : err::cannotRepair);
+  require(!damage, err::cannotRepair);
 }
 
 }  // namespace
