@@ -4,11 +4,18 @@
  * held in the value itself; everything else names an entry of its document. An indirect object has a number
  * of its own; a direct one is held by exactly one dictionary, array or stream.
  *
- *     KelObj page = KelNewDict(doc, 1, 0);
- *     KelDictPut(page, BXAtomFromString("Type"), KelNewName(doc, 0, BXAtomFromString("Page")));
+ *     BXExceptionFrame frame;
+ *     BXPushExceptionFrame(&frame, NULL);
+ *     if (_setjmp(frame.jump) == 0) {
+ *       KelDoc objects = PDDocGetKelDoc(doc);
+ *       KelDictPutKeyString(KelDocGetRoot(objects), "Lang", KelNewString(objects, 0, "en", 2));
+ *       BXPopExceptionFrame();
+ *     } else {
+ *       ... frame.code says why
+ *     }
  *
- * Reading a value of the wrong type raises. A reference to an object that is gone reads as the null object.
- */
+ * Reading a value of the wrong type raises, and so does an object that cannot be loaded from its file. A
+ * reference to an object that is gone reads as the null object. These functions check no permissions. */
 #ifndef TOVK_KEL_H
 #define TOVK_KEL_H
 
@@ -38,123 +45,207 @@ typedef enum KelType {
   KelTypeStream
 } KelType;
 
-/* The constructors take a document (which may be NULL for direct numbers, booleans and common names) and
- * whether the object gets a number of its own. */
+/* The null object. */
 TOVK_API KelObj KelNewNull(void);
+/* An integer. With `indirect`, here and in the other constructors, the object gets a number of its own in
+ * `doc`. `doc` may be NULL for direct integers, reals, booleans and the names of the PDF standard; otherwise
+ * NULL raises kBXErrBadParameter. */
 TOVK_API KelObj KelNewInteger(KelDoc doc, BXBool indirect, int32_t value);
+/* An integer. One that needs more than 32 bits needs a document. */
 TOVK_API KelObj KelNewInteger64(KelDoc doc, BXBool indirect, int64_t value);
+/* A boolean. */
 TOVK_API KelObj KelNewBoolean(KelDoc doc, BXBool indirect, BXBool value);
+/* A real. */
 TOVK_API KelObj KelNewFloat(KelDoc doc, BXBool indirect, float value);
+/* A real, from a 16.16 number. It is stored as a float. */
 TOVK_API KelObj KelNewFixed(KelDoc doc, BXBool indirect, BXFixed value);
 
+/* The type of the object; of the referenced one for a reference, which is loaded for it. */
 TOVK_API KelType KelObjGetType(KelObj obj);
+/* Whether the object has a number of its own. */
 TOVK_API BXBool KelObjIsIndirect(KelObj obj);
-TOVK_API int32_t KelObjGetID(KelObj obj);          /* the number of an indirect object */
-TOVK_API uint16_t KelObjGetGeneration(KelObj obj); /* of an indirect object */
-TOVK_API KelDoc KelObjGetDoc(KelObj obj);          /* raises for a value that belongs to no document */
+/* The number of an indirect object. Raises kBXErrObjectRefuses for a direct one. */
+TOVK_API int32_t KelObjGetID(KelObj obj);
+/* The generation of an indirect object. Raises kBXErrObjectRefuses for a direct one. */
+TOVK_API uint16_t KelObjGetGeneration(KelObj obj);
+/* The object's document. Raises kBXErrObjectRefuses for a direct scalar, which belongs to none. */
+TOVK_API KelDoc KelObjGetDoc(KelObj obj);
+/* The indirect object with this number, or the null object. */
 TOVK_API KelObj KelDocGetObjByID(KelDoc doc, int32_t number);
+/* A hash for tables of objects: it is the same for objects that are KelObjEqual. */
 TOVK_API uint32_t KelObjHash(KelObj obj);
+/* -1, 0 or 1, by an arbitrary but fixed order of objects. 0 is KelObjEqual. */
 TOVK_API int32_t KelObjCmp(KelObj a, KelObj b);
+/* Whether both are the same object, or equal direct scalars. Contents are not compared: two strings with the
+ * same bytes differ. */
 TOVK_API BXBool KelObjEqual(KelObj a, KelObj b);
 
+/* The value of a boolean. */
 TOVK_API BXBool KelBooleanValue(KelObj obj);
-TOVK_API int32_t KelIntegerValue(KelObj obj); /* reals are rounded */
+/* The value of a number; reals are rounded. Raises kBXErrOutOfRange when it does not fit. */
+TOVK_API int32_t KelIntegerValue(KelObj obj);
+/* The same with 64 bits. */
 TOVK_API int64_t KelInteger64Value(KelObj obj);
+/* The value of a number as 16.16. Raises kBXErrOutOfRange beyond +-32768. */
 TOVK_API BXFixed KelFixedValue(KelObj obj);
+/* The value of a number. */
 TOVK_API float KelFloatValue(KelObj obj);
+/* Whether a number is in the range that KelFixedValue converts. */
 TOVK_API BXBool KelNumberIsWithinBXFixedRange(KelObj obj);
+/* Whether a number is in the range that KelIntegerValue converts. */
 TOVK_API BXBool KelNumberIsWithinBXInt32Range(KelObj obj);
 
 /* ---- Names and strings ---- */
 
+/* A name, from its atom. */
 TOVK_API KelObj KelNewName(KelDoc doc, BXBool indirect, BXAtom name);
-TOVK_API KelObj KelNewNameFromString(KelDoc doc, BXBool indirect, const char* name); /* at most 127 bytes */
+/* A name, from its text without the slash. It makes no atom, so the text is freed with the document. Raises
+ * kBXErrTokenTooLong beyond 127 bytes. */
+TOVK_API KelObj KelNewNameFromString(KelDoc doc, BXBool indirect, const char* name);
+/* The atom of a name. */
 TOVK_API BXAtom KelNameValue(KelObj obj);
-TOVK_API char* KelCopyNameStringValue(KelObj obj, int32_t* length); /* free with BXfree */
+/* The text of a name, zero-terminated; free it with BXfree. `length` may be NULL. */
+TOVK_API char* KelCopyNameStringValue(KelObj obj, int32_t* length);
 
+/* A string with a copy of the bytes, which may be any. */
 TOVK_API KelObj KelNewString(KelDoc doc, BXBool indirect, const char* bytes, int32_t length);
-/* The bytes stay as long as the string is neither changed nor destroyed, and at least while the next few
- * strings are read. */
+/* The bytes of a string, decrypted, and their number. They belong to the document, and are valid until the
+ * string is destroyed or more than a few other strings have been read: copy what is needed longer. */
 TOVK_API const char* KelStringValue(KelObj obj, int32_t* length);
-TOVK_API char* KelCopyStringValue(KelObj obj, int32_t* length); /* ends in two zero bytes; free with BXfree */
+/* A copy of the bytes, followed by two zero bytes; free it with BXfree. `length` may be NULL. */
+TOVK_API char* KelCopyStringValue(KelObj obj, int32_t* length);
+/* Copies at most `size` bytes and returns `buffer`. It adds no zero byte. `*length` is the length of the
+ * whole string; `buffer` may be NULL to ask only for that. */
 TOVK_API char* KelStringValueSafe(KelObj obj, char* buffer, int32_t size, int32_t* length);
-TOVK_API BXBool KelStringSetHexFlag(KelObj obj, BXBool hex); /* write the string in hexadecimal form */
+/* Whether a save writes the string in hexadecimal form. Returns `hex`. */
+TOVK_API BXBool KelStringSetHexFlag(KelObj obj, BXBool hex);
+/* Whether the string is written in hexadecimal form. */
 TOVK_API BXBool KelStringGetHexFlag(KelObj obj);
 
 /* ---- Dictionaries ----
  * A stream stands for its dictionary. */
 
-TOVK_API KelObj KelNewDict(KelDoc doc, BXBool indirect, int32_t capacity); /* the capacity is not used */
-TOVK_API KelObj KelDictGet(KelObj dict, BXAtom key);                       /* the null object when absent */
+/* An empty dictionary. `capacity` is ignored. */
+TOVK_API KelObj KelNewDict(KelDoc doc, BXBool indirect, int32_t capacity);
+/* The value of a key, or the null object. */
+TOVK_API KelObj KelDictGet(KelObj dict, BXAtom key);
+/* The same, with a name object as the key. */
 TOVK_API KelObj KelDictGetKey(KelObj dict, KelObj key);
+/* The same, with the key as text without the slash. */
 TOVK_API KelObj KelDictGetKeyString(KelObj dict, const char* key);
-TOVK_API BXBool KelDictKnown(KelObj dict, BXAtom key); /* present, and not null */
+/* Whether the key has a value other than null. */
+TOVK_API BXBool KelDictKnown(KelObj dict, BXAtom key);
+/* The same, with a name object as the key. */
 TOVK_API BXBool KelDictKnownKey(KelObj dict, KelObj key);
+/* The same, with the key as text. */
 TOVK_API BXBool KelDictKnownKeyString(KelObj dict, const char* key);
-TOVK_API void KelDictPut(KelObj dict, BXAtom key, KelObj value); /* the null object removes the key */
+/* Sets the value of a key; the null object removes the key. Raises kBXErrHasContainer for a direct string,
+ * array or dictionary that is in a container already, and for an object of another document: put a KelObjCopy
+ * of it. */
+TOVK_API void KelDictPut(KelObj dict, BXAtom key, KelObj value);
+/* The same, with a name object as the key. */
 TOVK_API void KelDictPutKey(KelObj dict, KelObj key, KelObj value);
+/* The same, with the key as text. */
 TOVK_API void KelDictPutKeyString(KelObj dict, const char* key, KelObj value);
+/* Removes the key, if it is there. Its value is not destroyed, and may go into another container. */
 TOVK_API void KelDictRemove(KelObj dict, BXAtom key);
+/* The same, with a name object as the key. */
 TOVK_API void KelDictRemoveKey(KelObj dict, KelObj key);
+/* The same, with the key as text. */
 TOVK_API void KelDictRemoveKeyString(KelObj dict, const char* key);
-/* A weak reference does not keep its object in a saved file. */
+/* Marks or unmarks a key as weak. A weak reference does not keep its object in a saved file. */
 TOVK_API void KelDictSetWeakReference(KelObj dict, const char* key, BXBool weak);
+/* Whether the key is marked as weak. */
 TOVK_API BXBool KelDictIsWeakReference(KelObj dict, const char* key);
+/* The XMP packet under Metadata; an empty text when there is none. Destroy it with BXTextDestroy. */
 TOVK_API BXText KelDictGetXAPMetadata(KelObj dict);
+/* Stores an XMP packet as a new stream under Metadata; an empty text removes the key. The text stays the
+ * caller's. */
 TOVK_API void KelDictSetXAPMetadata(KelObj dict, BXText metadata);
 
 /* ---- Arrays ---- */
 
+/* An empty array with room for `capacity` elements. Raises kBXErrArrayBounds when that is negative. */
 TOVK_API KelObj KelNewArray(KelDoc doc, BXBool indirect, int32_t capacity);
+/* The number of elements. */
 TOVK_API int32_t KelArrayLength(KelObj array);
-TOVK_API KelObj KelArrayGet(KelObj array, int32_t index);             /* the null object out of range */
-TOVK_API void KelArrayPut(KelObj array, int32_t index, KelObj value); /* grows the array when needed */
+/* The element at an index from 0; the null object out of range. */
+TOVK_API KelObj KelArrayGet(KelObj array, int32_t index);
+/* Sets an element. The array grows, with null objects, when the index is beyond its end. Raises
+ * kBXErrArrayBounds for a negative index, and kBXErrHasContainer as KelDictPut does. */
+TOVK_API void KelArrayPut(KelObj array, int32_t index, KelObj value);
+/* Inserts before `index`, or appends when that is beyond the end. Raises as KelArrayPut does. */
 TOVK_API void KelArrayInsert(KelObj array, int32_t index, KelObj value);
-TOVK_API void KelArrayRemove(KelObj array, KelObj value); /* the first element equal to the value */
+/* Removes the first element that is KelObjEqual to the value, if there is one. */
+TOVK_API void KelArrayRemove(KelObj array, KelObj value);
+/* Removes the element at an index; does nothing out of range. */
 TOVK_API void KelArrayRemoveNth(KelObj array, int32_t index);
+/* Marks or unmarks an element as weak (see KelDictSetWeakReference); does nothing out of range. */
 TOVK_API void KelArraySetWeakReference(KelObj array, int32_t index, BXBool weak);
+/* Whether the element is marked as weak. */
 TOVK_API BXBool KelArrayIsWeakReference(KelObj array, int32_t index);
 
 /* ---- Streams ---- */
 
 enum {
   KelStmModeRaw,        /* the bytes as they are stored */
-  KelStmModeDecrypted,  /* deciphered, still encoded by the stream's filters */
+  KelStmModeDecrypted,  /* decrypted, still encoded by the stream's filters */
   KelStmModeDecoded,    /* the data itself */
   KelStmModeRawOwnData, /* the same three, never from the external file that the stream may name */
   KelStmModeDecryptedOwnData,
   KelStmModeDecodedOwnData
 };
 
-/* `start` -1: where the source stands. `length` -1: to its end. With `encode`, the source is encoded by the
- * filters that `attributes` names; otherwise it is taken as encoded already. Streams are always indirect. */
+/* A stream with a copy of the data of `source` (NULL: no data), which stays the caller's and may be closed
+ * right away. `start` is where the data begins, -1 for the source's current position. `attributes` is a
+ * direct dictionary that becomes the stream's, or the null object. With `encode`, `length` bytes (-1: all)
+ * are encoded by the filters that `attributes` names, with `encodeParams` as their parameters; otherwise the
+ * rest of the source is taken as encoded already. Raises kBXErrExpectedIndirect unless `indirect` is set, and
+ * kBXErrSourceTooShort. */
 TOVK_API KelObj KelNewStream(KelDoc doc, BXBool indirect, BXStm source, int32_t start, BXBool encode,
                              KelObj attributes, KelObj encodeParams, int32_t length);
-/* With `byReference` the source is read whenever the data is needed, and must stay open that long. */
+/* The same with 64-bit positions. With `byReference` nothing is copied: the source is read whenever the data
+ * is needed, and must stay open that long. */
 TOVK_API KelObj KelNewStream64(KelDoc doc, BXBool indirect, BXStm source, int64_t start, BXBool encode,
                                KelObj attributes, KelObj encodeParams, int64_t length, BXBool byReference);
+/* Replaces the data and the dictionary of a stream; the arguments are those of KelNewStream. Pass
+ * KelStreamDict(stream) to keep the dictionary. */
 TOVK_API void KelStreamSetData(KelObj stream, BXStm source, int32_t start, BXBool encode, KelObj attributes,
                                KelObj encodeParams, int32_t length);
+/* The stream's dictionary. */
 TOVK_API KelObj KelStreamDict(KelObj stream);
-TOVK_API int32_t KelStreamLength(KelObj stream); /* of the stored data */
+/* The Length of the data as it is stored, before decoding. Raises kBXErrOutOfRange from 2 GiB on. */
+TOVK_API int32_t KelStreamLength(KelObj stream);
+/* The same with 64 bits. */
 TOVK_API int64_t KelStreamLength64(KelObj stream);
+/* The offset of the data in the file that holds it. Raises kBXErrFileTooBig from 2 GiB on. */
 TOVK_API int32_t KelStreamPos(KelObj stream);
+/* The same with 64 bits. */
 TOVK_API uint64_t KelStreamPos64(KelObj stream);
-TOVK_API BXStm KelStreamOpenStm(KelObj stream, uint32_t mode); /* close with BXStmClose */
+/* Opens the data for reading, in a KelStmMode. Close the result with BXStmClose, before the document. */
+TOVK_API BXStm KelStreamOpenStm(KelObj stream, uint32_t mode);
 
 /* ---- Any object ---- */
 
-/* A dictionary hands over (key, value), an array (element, null), a stream (its dictionary, null). The
+/* A dictionary passes (key, value), an array (element, null), a stream (its dictionary, null). The
  * procedure returns 0 to stop, and then KelObjEnum does too. */
 typedef BXBool (*KelObjEnumProc)(KelObj first, KelObj second, void* clientData);
 
+/* Calls the procedure for each entry of a container, which it may change meanwhile. Returns 0 when the
+ * procedure stopped it. Objects of other types have no entries. */
 TOVK_API BXBool KelObjEnum(KelObj obj, KelObjEnumProc procedure, void* clientData);
-/* A copy in `target`. With `copyReferences` the objects that it refers to are copied too. */
+/* A copy in `target`, which may be the object's own document. With `copyReferences` the indirect objects that
+ * it refers to are copied too, each once; without, the copy shares them, which works only within a
+ * document. */
 TOVK_API KelObj KelObjCopy(KelObj obj, KelDoc target, BXBool copyReferences);
+/* Frees an object; references to it read as null from then on. Raises kBXErrObjectRefuses for an acquired
+ * one. Objects need not be destroyed: they end with their document. */
 TOVK_API void KelObjDestroy(KelObj obj);
-/* An acquired object survives the library's own clean-up, and cannot be destroyed. */
+/* Protects an object: it survives the library's own clean-up, and cannot be destroyed. Calls are counted. */
 TOVK_API void KelObjAcquire(KelObj obj);
+/* Undoes one KelObjAcquire. Raises kBXErrAlreadyReleased when there was none. */
 TOVK_API void KelObjRelease(KelObj obj);
+/* Does nothing: object values stay valid through every save. */
 TOVK_API void KelObjRefreshAfterLinearizedSave(KelObj* obj);
 
 /* ---- Collections ----
@@ -167,16 +258,28 @@ typedef struct KelObjCollection {
   uint32_t index;
 } KelObjCollection;
 
+/* An empty collection, which lasts as long as the document; the null collection for NULL. */
 TOVK_API KelObjCollection KelNewObjCollection(KelDoc doc);
+/* Whether this is the null collection. */
 TOVK_API BXBool KelObjCollectionIsNull(KelObjCollection collection);
+/* Whether both are the same collection. */
 TOVK_API BXBool KelObjCollectionEqual(KelObjCollection a, KelObjCollection b);
+/* The number of members. */
 TOVK_API int32_t KelObjCollectionSize(KelObjCollection collection);
+/* Calls procedure(member, null) by rising object number. Returns 0 when the procedure stopped it. */
 TOVK_API BXBool KelObjCollectionEnum(KelObjCollection collection, KelObjEnumProc procedure, void* clientData);
-TOVK_API BXBool KelObjAddToCollection(KelObjCollection collection, KelObj obj); /* 0: it may not join */
+/* Returns whether the object is now a member. Direct objects, streams and objects that are not compressible
+ * cannot join. */
+TOVK_API BXBool KelObjAddToCollection(KelObjCollection collection, KelObj obj);
+/* Takes an object out of its collection. Raises kBXErrExpectedCompressed when it is in none. */
 TOVK_API void KelObjRemoveFromCollection(KelObj obj);
+/* The object's collection. Raises kBXErrExpectedCompressed when it is in none. */
 TOVK_API KelObjCollection KelObjGetCollection(KelObj obj);
+/* Whether the object is in a collection. */
 TOVK_API BXBool KelObjIsCompressed(KelObj obj);
+/* Whether a save may put the object into an object stream. True at first for indirect objects but streams. */
 TOVK_API BXBool KelObjGetCompressibility(KelObj obj);
+/* Allows or forbids that. */
 TOVK_API void KelObjSetCompressibility(KelObj obj, BXBool compressible);
 
 /* ---- Documents ---- */
@@ -193,28 +296,48 @@ typedef struct KelDocOpenParams {
   BXFile file;        /* an open file to read instead of the path; it stays open */
 } KelDocOpenParams;
 
+/* A document with an empty catalog and no page tree; PDDocCreate makes one with pages. Close it with
+ * KelDocClose. */
 TOVK_API KelDoc KelDocCreate(uint32_t flags);
+/* Opens a file as bare objects: nothing is decrypted, and the catalog is not interpreted. Close it with
+ * KelDocClose. Raises kBXErrNeedsRepair for a damaged file unless KelDocOpenRepair is set. */
 TOVK_API KelDoc KelDocOpenWithParams(const KelDocOpenParams* params);
+/* Closes a document from KelDocCreate or KelDocOpenWithParams, and frees all its objects. NULL is ignored.
+ * Never pass the result of PDDocGetKelDoc: PDDocClose closes that. */
 TOVK_API void KelDocClose(KelDoc doc);
+/* The catalog. */
 TOVK_API KelObj KelDocGetRoot(KelDoc doc);
+/* The information dictionary, or the null object. */
 TOVK_API KelObj KelDocGetInfoDict(KelDoc doc);
-/* The two identifiers of the file; any pointer may be NULL. 0: the document has none. */
+/* The two identifiers of the file, whose bytes stay the document's. Any pointer may be NULL. Returns 0 when
+ * there are none. */
 TOVK_API BXBool KelDocGetID(KelDoc doc, const char** changing, const char** permanent,
                             int32_t* changingLength, int32_t* permanentLength);
+/* Sets or clears the mark of unsaved changes. */
 TOVK_API void KelDocSetDirty(KelDoc doc, BXBool dirty);
+/* Whether the file has cross-reference streams, and so needs a reader of PDF 1.5. */
 TOVK_API BXBool KelDocHasFullCompression(KelDoc doc);
+/* Whether the file is a hybrid: it has object streams that older readers can do without. */
 TOVK_API BXBool KelDocHasPartialCompression(KelDoc doc);
+/* Calls procedure(object, null) for each indirect object that is not null. Returns 0 when the procedure
+ * stopped it. */
 TOVK_API BXBool KelDocEnumIndirect(KelDoc doc, KelObjEnumProc procedure, void* clientData);
-TOVK_API void KelSetMaxDocStorage(int32_t bytes); /* object values held in memory per document; only grows */
+/* Raises the number of bytes of objects that each document of this thread keeps in memory; the rest goes to a
+ * temporary file. A lower value than the current one is ignored. */
+TOVK_API void KelSetMaxDocStorage(int32_t bytes);
 
 /* The ends of the file's revisions, newest first. */
 typedef BXBool (*KelDocEOFProc)(KelDoc doc, uint32_t position, void* clientData);
 typedef BXBool (*KelDocEOFProc64)(KelDoc doc, uint64_t position, void* clientData);
 
+/* Calls the procedure with the end offset of each revision. Returns 0 when the procedure stopped it. */
 TOVK_API BXBool KelDocEnumEOFs(KelDoc doc, KelDocEOFProc procedure, void* clientData);
+/* The same with 64-bit offsets. */
 TOVK_API BXBool KelDocEnumEOFs64(KelDoc doc, KelDocEOFProc64 procedure, void* clientData);
-/* Whether the object's bytes in the file begin inside one of the ranges, which are pairs of start and end. */
+/* Whether an indirect object's bytes in the file begin inside one of the ranges. `ranges` holds `count`
+ * numbers, in pairs of start and end. False for an object that was changed. */
 TOVK_API BXBool KelDocObjIsWithinRange(KelObj obj, const int32_t* ranges, int32_t count);
+/* The same with 64-bit offsets. */
 TOVK_API BXBool KelDocObjIsWithinRange64(KelObj obj, const int64_t* ranges, int32_t count);
 
 /* ---- Saving ---- */
@@ -244,19 +367,28 @@ typedef struct KelDocSaveParams {
   int32_t cryptVersion;
 } KelDocSaveParams;
 
+/* KelDocSaveWithParams, except that it writes NO cross-reference data unless KelSaveFlagKeepXref is set.
+ * Readers have to repair such a file. */
 TOVK_API void KelDocSaveToFile(KelDoc doc, BXFile file, uint32_t flags, const KelDocSaveParams* params);
-/* Without a file the update is appended to the document's own. */
+/* Writes the objects to an open file, which stays the caller's; with NULL, an update is appended to the
+ * document's own. For the objects of a PDDoc use PDDocSaveWithParams, which also writes back edited pages and
+ * fonts. */
 TOVK_API void KelDocSaveWithParams(KelDoc doc, BXFile file, uint32_t flags, const KelDocSaveParams* params);
 
 /* ---- Encryption ---- */
 
+/* The highest version of encryption (V) that can be written: 4. */
 TOVK_API int32_t KelCryptGetVersion(void);
-/* RC4 with the first five bytes of the key; both are the same operation. */
+/* RC4 with the first five bytes of the key, for old formats; it is not secure. `target` gets `length`
+ * bytes. */
 TOVK_API void KelEncryptData(const void* source, int32_t length, void* target, const void* key,
                              int32_t keyLength);
+/* The same operation as KelEncryptData. */
 TOVK_API void KelDecryptData(const void* source, int32_t length, void* target, const void* key,
                              int32_t keyLength);
-TOVK_API int32_t KelEncryptGetMaxKeyBytes(int32_t cryptVersion); /* -1: no such version */
+/* The longest key in bytes for writing a version of encryption; -1 when there is no such version. */
+TOVK_API int32_t KelEncryptGetMaxKeyBytes(int32_t cryptVersion);
+/* The same for reading. */
 TOVK_API int32_t KelDecryptGetMaxKeyBytes(int32_t cryptVersion);
 
 #endif

@@ -71,7 +71,7 @@ HFT builtTable(std::string_view name) {
 
 using namespace tovk;
 
-/* Functions that are only there for their places in the tables. */
+/* Functions that exist only as table entries. */
 
 extern "C" void HFTDoNothing() {}
 extern "C" BXBool HFTAnswerTrue() { return true; }
@@ -81,7 +81,7 @@ extern "C" int32_t CoreToolDecrementUnlessZero(const void*, int32_t number) {
   return number > 0 ? number - 1 : 0;
 }
 
-/* ---- Streams, whose errors are answered with -1 ---- */
+/* ---- Streams, which return -1 for an error ---- */
 
 extern "C" int64_t CoreToolStmTell(BXStm stream) {
   return stream ? static_cast<int64_t>(stream->Tell()) : -1;

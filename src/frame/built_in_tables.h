@@ -1,4 +1,4 @@
-/* Serves the library's own function tables (tables/). A table is built when somebody first asks for it. */
+/* Serves the library's own function tables (tables/). A table is built when it is first asked for. */
 #pragma once
 
 #include <string_view>
@@ -8,17 +8,17 @@
 
 namespace tovk {
 
-/* Registers the servers whose time has come, and takes the same ones back. */
+/* Register and unregister the servers of one phase of start-up. */
 void serveTables(TableTime time);
 void withdrawTables(TableTime time);
 
-/* The table that plug-ins got from one of these servers; null while nobody has asked for it. A function whose
- * entry is replaceable calls what stands there, so that a replacement serves all of its callers. */
+/* The plug-in table of one of these servers; null until it was asked for. A replaceable function calls
+ * through its entry, so that a replacement serves all of its callers. */
 HFT builtTable(std::string_view server);
 
 enum class PDModelSelector : int32_t { save = 70, saveWithParams = 297, selectAlternateImage = 345 };
 
-/* The procedure that a plug-in may have put into the table that plug-ins get, or the library's own. */
+/* The procedure that a plug-in put into the entry, or the library's own. */
 template <class Procedure>
 Procedure* replaceable(PDModelSelector selector, Procedure* own) {
   const HFT table = builtTable("PDModel");

@@ -1,4 +1,4 @@
-/* A block of the client's own for each thread, which goes when the library stops there
+/* A per-thread block of client data, freed when the library stops on that thread
  * (TOVKInitThreadLocalData). */
 #pragma once
 

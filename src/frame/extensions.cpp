@@ -43,7 +43,7 @@ void unload(BXExtensionRec& extension) {
   extension.module.reset();
 }
 
-/* Runs one step of a plug-in, which owns what it makes meanwhile. A failure ends the plug-in. */
+/* Runs one start-up step of a plug-in, which owns what it makes meanwhile. A failure unloads the plug-in. */
 template <class Step>
 void runStep(BXExtensionRec& extension, Phase phase, Step step) {
   const BXExtensionPhaseReporter& reporter = startRecord().plugInReporter;
@@ -94,7 +94,7 @@ void runPhase(BXExtensionRec& extension, Phase phase) {
     runStep(extension, phase, [&] { require(procedures[phase](), err::plugInInitFailed); });
 }
 
-/* Files that cannot be loaded, or are no plug-ins, are passed over. */
+/* Files that cannot be loaded, or are no plug-ins, are skipped. */
 void loadFile(const std::filesystem::path& path) {
   ignoreErrors([&] {
     if (BXstricmp(path.extension().c_str(), ending) != 0) return;

@@ -15,7 +15,8 @@ BXExtension BXGetCurrentExtension();
 void BXExtensionMgrInit();
 void BXExtensionMgrTerm();
 
-/* Loads the plug-ins, in the order of their names, and takes all of them through one step after the other. */
+/* Loads the plug-ins in the order of their names, and runs each start-up step for all of them before the
+ * next. */
 void PlugInLoadAll();
 void PlugInUnloadAll();
 

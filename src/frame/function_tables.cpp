@@ -11,7 +11,7 @@
 namespace tovk {
 
 struct HftState : BXAlloc {
-  /* In the order of their making, also those that are gone. */
+  /* in order of creation, destroyed ones too */
   Vector<std::unique_ptr<BXHFTServerRec>> servers;
   Vector<HFTTable> retired;
   BXExtension client = nullptr;
@@ -29,7 +29,7 @@ HFTEntryRecord* entryOf(HFT table, int32_t selector) {
   return &record->entries[static_cast<size_t>(selector) - 1];
 }
 
-/* Every selector back to the stub, and nothing left of what it was. */
+/* Sets every selector back to the stub and drops its replacements. */
 void reset(HFTTableRecord& table) {
   std::fill(table.slots.begin() + 1, table.slots.end(), HFTEntryStub);
   table.entries.clear();
@@ -61,7 +61,7 @@ void uninstall(HFT table, int32_t selector, BXProcedure procedure) {
   if (found != entry->earlier.rend()) entry->earlier.erase(std::next(found).base());
 }
 
-/* The table and its sibling, which change together. Either may be built by being asked for. */
+/* Applies a change to a table and its sibling, building either if needed. */
 template <class Change>
 void inBothTables(HFT table, Change change) {
   const HFTTableRecord& record = *recordOf(table);
@@ -91,7 +91,7 @@ void disable(BXHFTServer server) {
   server->clientData = nullptr;
 }
 
-/* Whoever asks, what the provider builds is its own. */
+/* Calls the provider. What it builds belongs to the server's owner, not to the caller. */
 HFT ask(BXHFTServerRec& server, BXHFTProvideProc provide, uint32_t version) {
   if (!provide) return nullptr;
   HFTClientScope scope(server.owner);
@@ -247,8 +247,8 @@ void HFTReplaceEntry(HFT table, int32_t selector, BXProcedure procedure, uint32_
   HFTReplaceEntryEx(table, selector, procedure, nullptr, flags);
 }
 
-/* What a plug-in replaces while it is being started is its own, whether it says so or not: it must go with
- * it. */
+/* A replacement made during a plug-in's start-up belongs to that plug-in even if it does not say so, and
+ * is undone when it is unloaded. */
 void HFTReplaceEntryEx(HFT table, int32_t selector, BXProcedure procedure, BXExtension client,
                        uint32_t flags) {
   if (!table) return;

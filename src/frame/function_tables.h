@@ -1,15 +1,15 @@
 /* Host function tables: numbered tables of procedures that plug-ins, and clients that link nothing, call
  * through.
  *
- * A table belongs to a server, which answers by name and version. What callers hold is the array of
- * procedures itself: a call is one load and a jump. A replaced procedure is kept, so that the replacement can
- * call it, and comes back when the replacement goes.
+ * A table belongs to a server, which is found by name and version. Callers hold the array of procedures
+ * itself: a call is one load and a jump. A replaced procedure is kept, so that the replacement can call
+ * it, and is restored when the replacement is removed.
  *
  * A server may keep two tables for each version, with the same selectors: plug-ins get the first, whose
- * procedures may ask for permission, and the second holds the plain ones. Replacements go into both.
+ * procedures may check permissions, and the second holds the unchecked ones. Replacements go into both.
  *
- * A table that is destroyed stays in memory until the library stops, with every selector raising an error: a
- * plug-in that kept it does no harm. */
+ * A destroyed table stays in memory until the library stops, with every selector raising an error, so that
+ * a plug-in that kept it cannot crash. */
 #pragma once
 
 #include <memory>
@@ -60,7 +60,7 @@ namespace tovk {
 
 void HFTEntryStub(); /* what a selector without a procedure calls */
 
-/* Installs a procedure over the present one, without asking; for those who build a table. */
+/* Installs a procedure even if the entry is not replaceable; for building a table. */
 void HFTReplaceEntryRaw(HFT table, int32_t selector, BXProcedure procedure, uint32_t flags);
 
 bool HFTIsEntryPresent(HFT table, int32_t selector);
@@ -80,7 +80,7 @@ extern "C" HFT BXGetSecondHFTByNameAndVersion(BXAtom name, uint32_t version);
 /* The registered server that was made with this client data, or null. */
 BXHFTServer HFTServerOf(const void* clientData);
 
-/* While it lives, servers and replacements that are made belong to this plug-in (null: to the library). */
+/* While the scope lasts, new servers and replacements belong to this plug-in (null: to the library). */
 class HFTClientScope {
  public:
   explicit HFTClientScope(BXExtension client);
@@ -92,7 +92,7 @@ class HFTClientScope {
   BXExtension before_;
 };
 
-/* Takes back what a plug-in replaced, and destroys what it served without calling into it again. */
+/* Undoes a plug-in's replacements, and destroys its servers without calling into it again. */
 void HFTClientUnload(BXExtension client);
 
 void HFTInit();

@@ -1,5 +1,4 @@
-/* What the client asked for when it started the library on this thread, in copies of our own. Paths are
- * UTF-8. */
+/* A copy of the client's TOVKInitRec for this thread. Paths are UTF-8. */
 #pragma once
 
 #include "support/memory.h"
@@ -7,8 +6,8 @@
 
 namespace tovk {
 
-/* A folder with fonts or CMap files. The second path is a client's word about the first, and usually empty.
- */
+/* A folder with fonts or CMap files. The second path is an optional companion that the client gave, and
+ * usually empty. */
 struct ResourceFolder {
   String path;
   String second;

@@ -61,11 +61,11 @@ struct Step {
   void (*stop)();
 };
 
-/* What the client of the present start gave; only steps look at it. */
+/* The record of the start in progress; only steps use it. */
 const TOVKInitRec* given;
 const TOVKTAVContext* givenSiblings;
 
-/* The first clients knew these fields. Newer ones may send more, which does not concern us. */
+/* Whether the record has the required fields. Further ones are optional. */
 bool isComplete(const TOVKInitRec* record) {
   return record && TOVK_HAS_FIELD(record, secondFontPath) && record->size <= 0x40000 &&
          (!record->memory || (record->memory->allocate && record->memory->free));
@@ -141,10 +141,10 @@ constexpr Step steps[] = {
     {"temporary files", [] { BXSetTempFileSys(BXGetDefaultFileSys()); }, [] {}},
 };
 
-/* Guards everything here. Re-entrant, since steps and what they call may ask to start or stop the library. */
+/* Guards everything here. Recursive, since a step may call code that starts or stops the library. */
 std::recursive_mutex startLock;
 int startedThreads = 0;
-bool busy = false; /* starting or stopping: what is called meanwhile can do neither */
+bool busy = false; /* starting or stopping: nested calls can do neither */
 
 void undo(std::span<const Step> list, size_t count) {
   while (count > 0) ignoreErrors(list[--count].stop);

@@ -40,7 +40,7 @@ struct As<BXAtom> {
   static KelObj make(KelDoc doc, BXAtom value) { return KelNewName(doc, false, value); }
 };
 
-/* A BXFixed is an int32_t, and has to say that it is none. */
+/* BXFixed is an int32_t; this wrapper selects the fixed-point overload. */
 struct Fixed {
   BXFixed value;
   operator BXFixed() const { return value; }

@@ -1,9 +1,8 @@
 /* Dictionaries and arrays read and written as plain values.
  *
- * A value is missing when the container is null, when it has none, or when what it has is gone; then the
- * answer is 0
- * (-1 for a name, a count or a length) and `found`, where given, says so. A value of the wrong type raises.
- */
+ * A value is missing when the container is null, has no such entry, or the entry's object was destroyed.
+ * Then the result is 0 (-1 for a name, a count or a length) and `*found`, where given, is false. A value
+ * of the wrong type raises. */
 #pragma once
 
 #include <string_view>
@@ -31,8 +30,8 @@ float KelArrayGetFloat(KelObj array, int32_t index, bool* found = nullptr);
 BXFixed KelArrayGetFixed(KelObj array, int32_t index, bool* found = nullptr);
 BXAtom KelArrayGetName(KelObj array, int32_t index, bool* found = nullptr);
 
-/* Fill a buffer with up to `count` elements and answer how many; without a buffer, the length of the array.
- */
+/* Copy up to `count` elements into the buffer and return how many; without a buffer, the length of the
+ * array. */
 int32_t KelArrayGetInts(KelObj array, int32_t* values, int32_t count);
 int32_t KelArrayGetFloats(KelObj array, float* values, int32_t count);
 int32_t KelArrayGetFixeds(KelObj array, BXFixed* values, int32_t count);
@@ -44,15 +43,16 @@ int32_t KelDictGetFloatArray(KelObj dict, BXAtom key, float* values, int32_t cou
                              bool* found = nullptr);
 void KelArrayGetFloatsExact(int32_t count, float* values, KelObj array); /* raises for any other length */
 
-/* The bytes stay as those of KelStringValue. */
+/* The bytes are valid as long as those of KelStringValue. */
 int32_t KelDictGetStringBytes(KelObj dict, BXAtom key, char* buffer,
-                              int32_t size); /* answers the whole length */
+                              int32_t size); /* returns the whole length */
 char* KelDictGetStringCopy(KelObj dict, BXAtom key,
                            int32_t* length); /* terminated; null when empty or missing */
 const char* KelDictGetStringByName(KelObj dict, const char* key, int32_t* length);
-char* KelStringDupCString(KelObj string); /* up to the first zero byte, and as long as the string */
+/* Copies up to the first zero byte, into a block as long as the whole string. */
+char* KelStringDupCString(KelObj string);
 
-/* A number brought into the range of a BXFixed. */
+/* A number clamped to the range of a BXFixed. */
 BXFixed KelNumberToFixedClamped(KelObj number);
 int16_t KelIntegerValueInt16(KelObj integer);
 int32_t KelIntegerValuePositive(KelObj integer);
@@ -62,7 +62,7 @@ bool KelDictGetRect(KelObj dict, BXAtom key, BXFixedRect* rect);
 bool KelDictGetFixedMatrix(KelObj dict, BXAtom key, BXFixedMatrix* matrix);
 
 /* ---- Writing ----
- * Everything that is made is direct. They answer whether it was stored. */
+ * Every object made here is direct. They return whether the value was stored. */
 
 /* The value as `target` can hold it: itself, or a copy with all that it refers to. */
 KelObj KelObjForDoc(KelDoc target, KelObj obj, bool* failed);
@@ -88,6 +88,7 @@ bool KelDictPutFloatArray(KelDoc doc, KelObj dict, BXAtom key, const float* valu
 
 void KelDictPutRect(KelDoc doc, KelObj dict, BXAtom key, const BXFixedRect* rect);
 void KelDictPutStringByName(KelObj dict, const char* key, const char* bytes, int32_t length);
-KelObj KelNewNameOrNameArray(KelDoc doc, int32_t count, const BXAtom* names); /* one name stands alone */
+/* A single name is not wrapped in an array. */
+KelObj KelNewNameOrNameArray(KelDoc doc, int32_t count, const BXAtom* names);
 
 }  // namespace tovk

@@ -50,7 +50,7 @@ struct OpenArray {
   uint32_t length() const { return static_cast<uint32_t>(elements.size()); }
   bool has(int32_t index) const { return index >= 0 && static_cast<uint32_t>(index) < length(); }
 
-  /* Before an element is tied to the array: there may be no memory for it. */
+  /* Call before an element is adopted, so that running out of memory changes nothing. */
   void makeRoom(size_t length) {
     if (length <= elements.capacity()) return;
     KelValueSizeTracker size(doc, value);
@@ -59,7 +59,7 @@ struct OpenArray {
   void adopt(KelObj& element) { KelObjAdoptIntoContainer(&element, KelObjFromEntry(entry), true); }
   void release(KelObj& element) { KelObjAdoptIntoContainer(&element, kelNullObj, false); }
 
-  /* Weak marks follow the elements: `count` of them come (or go, when negative) at `from`. */
+  /* Shifts the weak-reference marks when `count` elements are inserted (removed, when negative) at `from`. */
   void moveMarks(uint32_t from, int32_t count) {
     auto marks = doc->weakIndices.find(entry->id);
     if (marks == doc->weakIndices.end()) return;
@@ -117,7 +117,7 @@ void setLength(OpenArray& array, uint32_t length) {
 void put(OpenArray& array, uint32_t index, KelObj element) {
   if (index < array.length() && sameBits(array.elements[index], element)) return;
   array.makeRoom(size_t{index} + 1);
-  /* First the new value, which may be refused, then the old one. */
+  /* Adopt the new value, which may raise, before releasing the old one. */
   array.adopt(element);
   if (index >= array.length()) setLength(array, index + 1);
   array.release(array.elements[index]);

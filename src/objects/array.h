@@ -6,13 +6,13 @@
 
 namespace tovk {
 
-/* An enumeration goes over the elements that the array held when it began. An element that is replaced
- * meanwhile is seen as it then is; before elements move, the views that look at them keep what they have not
- * shown yet. */
+/* An enumeration covers the elements that the array held when it began. A replaced element is seen with
+ * its new value. Before elements are inserted or removed, each running view copies those it has not
+ * delivered yet. */
 struct KelArrayView {
   size_t next = 0;
   Vector<KelObj> rest;
-  bool settled = false; /* `next` counts in `rest` */
+  bool settled = false; /* `next` is an index into `rest` */
   KelArrayView* outer = nullptr;
 };
 

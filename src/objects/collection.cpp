@@ -35,7 +35,7 @@ KelObjCollectionRec& loadMembers(KelObjCollectionRec& collection) {
   return collection;
 }
 
-/* Marks a collection as being walked, for as long as it lives. */
+/* Marks a collection as being enumerated while the scope lasts. */
 class WalkScope {
  public:
   explicit WalkScope(KelObjCollectionRec& collection)
@@ -103,8 +103,8 @@ int32_t KelObjCollectionSize(KelObjCollection collection) {
   });
 }
 
-/* The procedure may take members out, and add some: those with a higher number than the one it got are met
- * too. */
+/* The callback may remove and add members; added ones with a higher number than the current one are
+ * visited too. */
 BXBool KelObjCollectionEnum(KelObjCollection collection, KelObjEnumProc procedure, void* clientData) {
   return edge([&]() -> BXBool {
     if (!collection.valid) return true;

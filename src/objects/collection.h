@@ -17,7 +17,7 @@ KelObjCollectionRec& KelObjCollectionGetRec(KelObjCollection collection);
 /* Notes that an object stream was written for the collection; other objects are ignored. */
 void KelObjCollectionAddStream(KelObjCollectionRec& collection, KelObj stream);
 void KelObjCollectionSetFirstStream(KelObjCollectionRec& collection, KelObj stream);
-/* Lets all members go and destroys the streams that were written. */
+/* Removes all members and destroys the object streams that were written. */
 void KelObjCollectionClear(KelDoc doc, KelObjCollectionRec& collection);
 
 }  // namespace tovk

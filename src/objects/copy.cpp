@@ -46,7 +46,7 @@ class Copier {
  private:
   struct Container {
     KelObj source, copy;
-    bool ofStream; /* whose Length is set with the data */
+    bool ofStream; /* its Length is set together with the data */
   };
   struct Stream {
     KelObj source, copy, dictionary;
@@ -103,7 +103,7 @@ class Copier {
     }
   }
 
-  /* The bytes as they are stored, deciphered. */
+  /* Copies the data as stored: decrypted, not decoded. */
   void fillStream(const Stream& stream) {
     IOStm data = KelStreamGetDataStm(stream.source, KelStmModeDecryptedOwnData);
     KelStreamSetDataInternal(stream.copy, data, -1, false, stream.dictionary, kelNullObj, -1,
@@ -115,8 +115,8 @@ class Copier {
   Vector<Stream> streams_;
 };
 
-/* References are all followed, or none: then the copy shares what they refer to, which another document
- * cannot. */
+/* Follows all references or none. In the second case the copy shares the referenced objects, which only
+ * works within one document. */
 class PlainCopier final : public Copier {
  public:
   PlainCopier(KelDoc target, bool follow) : Copier(target), follow_(follow) {}
@@ -135,7 +135,7 @@ class AskingCopier final : public Copier {
   AskingCopier(KelDoc target, const KelCopyOptions& options, void* clientData)
       : Copier(target), options_(options), clientData_(clientData) {}
 
-  /* Places are remembered until everything is copied. */
+  /* The `remembered` callback is deferred until everything is copied. */
   void tellRemembered() {
     if (!options_.remembered) return;
     for (const Place& place : remembered_)

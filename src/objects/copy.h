@@ -1,7 +1,8 @@
-/* Copying objects, with what they refer to, inside a document or into another one (KelObjCopy and its like).
+/* Copying objects, with what they refer to, inside a document or into another one (KelObjCopy and related
+ * functions).
  *
- * A copy is made empty and filled later, from a list of what is still to do. So references that lead round in
- * a circle find the copy that is being filled, every object is copied once, and depth costs no stack. */
+ * A copy is created empty and filled later from a work list. So cyclic references find the copy under
+ * construction, every object is copied once, and depth costs no stack. */
 #pragma once
 
 #include "objects/value.h"
@@ -16,8 +17,8 @@ enum KelCopyAnswer : int32_t {
   kelCopyReplace   /* the replacement */
 };
 
-/* Procedures of who wants a say; each may be null. A place is a container with a key (of a dictionary) and an
- * index: that of an array element, or the number of the dictionary entry. */
+/* Callbacks that steer a copy; each may be null. A place is a container with a key (of a dictionary) and
+ * an index: that of an array element, or the number of the dictionary entry. */
 struct KelCopyOptions {
   int32_t (*decide)(void* clientData, KelObj child, KelObj parent, KelObj key, int32_t index, KelDoc target,
                     KelObj* replacement);
@@ -27,7 +28,7 @@ struct KelCopyOptions {
 
 /* Plug-ins reach it through a table, so it has C linkage. */
 extern "C" KelObj KelObjCopyToDoc(KelObj obj, KelDoc target, const KelCopyOptions* options, void* clientData);
-/* The object and what lies directly in it; references become null. */
+/* Copies the object and its direct contents; references become null. */
 KelObj KelObjCopyToDocSimple(KelObj obj, KelDoc target);
 
 }  // namespace tovk

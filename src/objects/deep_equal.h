@@ -1,4 +1,4 @@
-/* Equality of objects by what they hold, whichever documents they are in. */
+/* Equality of objects by content, whichever documents they are in. */
 #pragma once
 
 #include "objects/value.h"

@@ -10,7 +10,7 @@
 namespace tovk {
 namespace {
 
-constexpr size_t indexFrom = 24; /* entries; fewer are looked through one by one */
+constexpr size_t indexFrom = 24; /* entries; fewer are searched linearly */
 
 constexpr uint32_t bucketCounts[] = {
     53,       97,       193,      389,       769,       1543,      3079,      6151,      12289,
@@ -79,7 +79,7 @@ const Vector<KelDictItem>& KelDictValue::items() {
   return items_;
 }
 
-/* The entries move to more buckets one after the other, each to the front of its new one. */
+/* Rehashes into more buckets: each entry in turn goes to the front of its new bucket. */
 void KelDictValue::grow() {
   items();
   buckets_ = *std::upper_bound(std::begin(bucketCounts), std::end(bucketCounts), buckets_);
@@ -88,8 +88,9 @@ void KelDictValue::grow() {
   sorted_ = false;
 }
 
-/* A file's entries go through two dictionaries, the parser's and ours, which turns each bucket round twice.
- * So the few entries of a usual dictionary stand as in the file; many are really put into both. */
+/* The enumeration order is defined as if a file's entries passed through two hash tables, the parser's and
+ * ours, which reverses each bucket twice. Up to the first rehash that equals file order within a bucket;
+ * larger dictionaries really make both passes. */
 void KelDictValue::fill(Vector<KelDictItem> items) {
   if (items.size() > indexFrom) {
     KelDictValue parsed(doc_);
@@ -164,7 +165,8 @@ struct OpenDict {
   KelDoc doc;
 };
 
-/* Keys come as atoms, as name objects and as texts. Only who puts something adds a name to the document. */
+/* Keys come as atoms, name objects or strings. Look-ups never add a name to the document; only insertions
+ * do. */
 KelKey findKey(KelDoc doc, BXAtom key) { return doc->names.find(key); }
 KelKey findKey(KelDoc doc, KelObj key) { return KelFindKeyOfName(doc, key); }
 KelKey findKey(KelDoc doc, const char* key) { return doc->names.find(std::string_view(key)); }
@@ -203,7 +205,7 @@ void put(KelObj obj, Key key, KelObj value) {
   KelKey place = addKey(dict.doc, key);
   KelObj* old = dict.items.find(place);
   if (old && sameBits(*old, value)) return;
-  /* First the new value, which may be refused, then the old one. */
+  /* Adopt the new value, which may raise, before releasing the old one. */
   KelObjAdoptIntoContainer(&value, KelObjFromEntry(dict.entry), true);
   if (old) KelObjAdoptIntoContainer(old, kelNullObj, false);
   {
@@ -220,7 +222,7 @@ bool isWeak(KelObj obj, Key key) {
   return marks != dict.doc->weakKeys.end() && marks->second.count(findKey(dict.doc, key));
 }
 
-/* The value of a pair. Signatures cover a ByteRange of the file, and their Contents are never enciphered. */
+/* The value of a pair. The Contents of a signature dictionary (one with ByteRange) is never encrypted. */
 KelObj valueFromParsed(KelDoc doc, ObjValue dict, uint32_t pair, BXStmRec& source) {
   if (dict.keyAt(pair) != "Contents" || dict.Get("ByteRange").Type() == kelNull)
     return MakeKelObj(doc, dict.valueAt(pair), source);

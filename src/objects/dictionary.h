@@ -1,9 +1,9 @@
 /* Dictionaries.
  *
- * Whatever walks over a dictionary - a client, the writer, a copy - meets the entries in one order: by the
- * hash of the key modulo a number of buckets, and the newest first among those that share a bucket. The
- * number of buckets is 193, and grows when there are more entries. Entries are kept as they come and sorted
- * when somebody walks; a large dictionary finds its keys through an index. */
+ * Every enumeration - by a client, the writer or a copy - sees the entries in one order: by the hash of
+ * the key modulo the number of buckets, and the newest first within a bucket. There are 193 buckets, and
+ * more when the entries outgrow them. Entries are stored in insertion order and sorted on enumeration; a
+ * large dictionary has an index of its keys. */
 #pragma once
 
 #include <memory>
@@ -33,11 +33,12 @@ class KelDictValue final : public KelValueRec {
   KelObj* find(KelKey key);
   void put(KelKey key, KelObj value);
   void remove(KelKey key);
-  /* The entries in their order. Valid until the dictionary changes. */
+  /* The entries in enumeration order. Valid until the dictionary changes. */
   const Vector<KelDictItem>& items();
-  /* Fills an empty dictionary with the entries of a file, in the order in which they stand there. */
+  /* Fills an empty dictionary with parsed entries, given in file order. */
   void fill(Vector<KelDictItem> items);
-  /* Turns each bucket round: entries that were put in the order of a walk then come in that order again. */
+  /* Reverses each bucket, so that entries inserted in enumeration order are enumerated in that order
+   * again. */
   void reverseBuckets();
 
  private:
@@ -56,14 +57,14 @@ class KelDictValue final : public KelValueRec {
 /* The record of a dictionary, or of a stream's dictionary. */
 KelDictValue& KelObjEntryGetDictValue(KelObjEntry* entry);
 
-/* A copy of the entries in their order, for walks during which the dictionary may change. */
+/* A copy of the entries in enumeration order, for loops that may change the dictionary. */
 Vector<KelDictItem> KelDictItems(KelObj dict);
 
 bool KelDictGetIfNotNull(const KelObj* dict, BXAtom key, KelObj* value);
 bool KelDictGetKeyStringIfNotNull(const KelObj* dict, const char* key, KelObj* value);
 int32_t KelDictGetCount(KelObj dict);
 bool KelDictIsWeakReferenceKey(KelObj dict, KelObj key);
-/* For the walk of a save: calls procedure(value, null) for every value that is no weak reference. */
+/* For a save's reachability pass: calls procedure(value, null) for every value that is no weak reference. */
 void KelDictEnum(KelObj dict, KelObjEnumProc procedure, void* clientData);
 /* Destroys the direct values under these keys, with what is in them. */
 void KelDictDestroyDirectKeys(KelObj dict, const Vector<KelKey>& keys);

@@ -31,8 +31,8 @@ struct KelVersion {
   auto operator<=>(const KelVersion&) const = default;
 };
 
-/* Whose strings and streams are being read or written, and whether they are as they stand: see KelCryptScope.
- */
+/* The object whose strings and streams are being read or written, and whether they are unencrypted: see
+ * KelCryptScope. */
 struct KelCryptContext {
   KelIndirectEntry* entry = nullptr;
   bool plain = true;
@@ -54,7 +54,7 @@ struct KelDocument {
   String permanentID;
 
   bool changed = false;
-  uint64_t changeCount = 0; /* grows with every change, so that caches can tell */
+  uint64_t changeCount = 0; /* counts every change, so that caches can detect staleness */
   uint32_t changeStamp = 1; /* what is changed now gets this stamp: see KelDocTouch */
 
   /* ---- The file ---- */
@@ -62,7 +62,7 @@ struct KelDocument {
   File ownedFile;            /* closed with the document */
   uint64_t headerOffset = 0; /* every offset of the document counts from here */
   IOStm input;
-  uint32_t blockSize; /* how much is read at a time: less over files that ask for small reads */
+  uint32_t blockSize; /* bytes per read; fewer for files that ask for small reads */
 
   /* ---- Where its objects are ---- */
   Map<uint64_t, std::unique_ptr<KelXRefSection>> sections; /* by the position of the first token */
@@ -73,13 +73,13 @@ struct KelDocument {
   uint32_t trailerSize = 0;
   bool repaired = false;
   bool fullCompression = false;                      /* the newest section is a stream */
-  bool partialCompression = false;                   /* a table names a stream beside it */
-  bool mayRepair = false;                            /* the client takes what a repair makes of the file */
-  uint64_t noEndstreamFrom = UINT64_MAX;             /* no stream that begins from here on has an end */
+  bool partialCompression = false;                   /* hybrid file: a table has an XRefStm */
+  bool mayRepair = false;                            /* the client asked for repair */
+  uint64_t noEndstreamFrom = UINT64_MAX;             /* there is no "endstream" from this offset on */
   std::optional<HashMap<uint32_t, KelLabel>> labels; /* see KelDocFindLabel */
-  uint64_t readInVain = 0;                           /* bytes: see KelTryToRead */
+  uint64_t wastedBytes = 0;                          /* bytes read of damaged objects: see KelTryToRead */
 
-  /* The section whose records are read one by one, and the part of it that is in memory. */
+  /* The cross-reference section whose records are read on demand, and the buffered part of it. */
   struct Lazy {
     KelXRefSection* section = nullptr;
     uint32_t count = 0;
@@ -95,20 +95,20 @@ struct KelDocument {
   uint32_t firstNewNumber = UINT32_MAX;
   /* The loaded objects that have such references: by their number, the lowest number that is missing. */
   HashMap<uint32_t, uint32_t> missingReferences;
-  uint32_t freeDirect = 0; /* the place that was given up last; the next one stands in its entry */
+  uint32_t freeDirect = 0; /* head of the free list of direct entries */
   KelNames names;
   ObjectStreamCache objectStreams;
   Vector<std::unique_ptr<KelObjCollectionRec>> collections;
   HashMap<uint32_t, uint32_t> acquired;     /* by id word */
   Map<uint32_t, Set<KelKey>> weakKeys;      /* by the dictionary's id word */
-  Map<uint32_t, Set<uint32_t>> weakIndices; /* by the array's */
+  Map<uint32_t, Set<uint32_t>> weakIndices; /* by the array's id word */
 
   /* ---- What is in memory, and the temporary storage ---- */
   int64_t storage = 0;
-  int64_t purgeFailedAt = 0;  /* the storage at which a purge was in vain; 0 for none */
+  int64_t purgeFailedAt = 0;  /* `storage` at which a purge freed nothing; 0 for none */
   bool tempFailed = false;    /* a write to the temporary storage failed */
-  bool copyingToTemp = false; /* the data of a stream is on its way there */
-  uint32_t loading = 0;       /* objects being loaded, each for the sake of the one before */
+  bool copyingToTemp = false; /* stream data is being copied to the temporary storage */
+  uint32_t loading = 0;       /* depth of nested object loads */
   File tempFile;
   IOStm tempRead;
   IOStm tempWrite;
@@ -121,12 +121,12 @@ struct KelDocument {
   IOStm output;
   uint32_t saveFlags = 0;
   bool inObjStm = false;           /* objects are being written into an object stream */
-  bool cryptChanged = false;       /* the save encrypts otherwise than the file */
+  bool cryptChanged = false;       /* the save changes the encryption */
   Vector<uint32_t> fromFileNumber; /* of a renumbered document: the table's number for each in the file */
   std::optional<HashMap<uint32_t, uint32_t>> newNumbers; /* while a save renumbers */
   uint32_t savedAt = 0;                                  /* the change stamp of the last update file */
-  uint64_t newestUpdate = 0; /* where the newest section of its update file stands */
-  KelObj newEncrypt = {};    /* the encryption dictionary of the file that the save writes */
+  uint64_t newestUpdate = 0;                             /* offset of the newest section in its update file */
+  KelObj newEncrypt = {}; /* the encryption dictionary of the file that the save writes */
 
   uint64_t xrefRecords = 0; /* bytes read of cross-reference streams: see limits::xrefRecords */
 };
@@ -141,7 +141,7 @@ namespace tovk {
 
 /* ---- The thread's documents ---- */
 
-/* Finds the file that a file specification names; leaves the path null when it cannot. */
+/* Resolves a file specification to a path; leaves the path null when it cannot. */
 typedef void (*KelFileSpecProc)(KelObj fileSpec, BXFileSys* fileSys, BXPathName* path);
 
 struct KelState : BXAlloc {
@@ -151,25 +151,25 @@ struct KelState : BXAlloc {
   uint32_t nextSerial = 1;
   uint64_t useCounter = 0;        /* stamps the blocks of the object tables */
   int64_t storageLimit = 8 << 20; /* bytes of loaded values per document, roughly */
-  bool suspended = false;         /* look-ups leave no trace and nothing is purged */
+  bool suspended = false;         /* see KelSuspendScope */
   BXAtom inlineNames = 0;         /* atoms up to this one are names everywhere; see names.h */
   Vector<uint32_t> atomHashes;
   KelFileSpecProc fileSpec = nullptr;
-  void (*willClose)(KelDoc doc) = nullptr;     /* of the layer that holds objects across documents */
-  Vector<KelFilterRec> filters;                /* beside the standard ones */
-  std::array<uint32_t, 16> recentStrings = {}; /* the id words of those whose bytes were handed out last */
+  void (*willClose)(KelDoc doc) = nullptr;     /* set by the layer that holds objects across documents */
+  Vector<KelFilterRec> filters;                /* registered in addition to the standard ones */
+  std::array<uint32_t, 16> recentStrings = {}; /* id words of the strings whose bytes were returned last */
   uint32_t recentString = 0;
-  std::unique_ptr<ObjTree> spareTree; /* of the object parsed last, used again for the next */
+  std::unique_ptr<ObjTree> spareTree; /* reused by the next parse */
 };
 
 inline KelState& kelState() { return *block().kel; }
 
 void KelInit();
 void KelTerm();
-/* What streams with their data in another file ask; the document layer brings it. */
+/* Sets the resolver for streams with external data. The document layer calls it. */
 void KelSetFileSpecProc(KelFileSpecProc procedure);
 
-/* While it lives, the thread's documents are neither stamped nor purged. */
+/* While the scope lasts, look-ups do not stamp blocks and no document of the thread is purged. */
 class KelSuspendScope {
  public:
   KelSuspendScope() : before_(kelState().suspended) { kelState().suspended = true; }
@@ -184,7 +184,7 @@ class KelSuspendScope {
 /* ---- Documents ---- */
 
 KelDoc KelDocNew(bool smallBlocks);
-/* Starts again with the same file, as if nothing had been read; for repair. */
+/* Resets the document to its state before anything was read, keeping its file; for repair. */
 void KelDocReinit(KelDoc doc);
 /* Reads the document from another file. */
 void KelDocSetFile(KelDoc doc, BXFile file);
@@ -218,12 +218,12 @@ void KelDocSetIDFromObj(KelDoc doc, KelObj id);
 
 /* ---- Encryption of what is being read or written ---- */
 
-/* Whether data from `stream` needs no deciphering: `plain` says so, or it is of the encryption dictionary, or
- * it does not come from the document's file (but from an object stream, say, which was deciphered as a
- * whole). */
+/* Whether data from `stream` needs no decryption: `plain` says so, or it belongs to the encryption
+ * dictionary, or it does not come straight from the document's file (but from an object stream, say, which
+ * was decrypted as a whole). */
 bool KelDocDataIsPlain(KelDoc doc, bool plain, uint32_t idWord, BXStmRec& stream);
 
-/* Names the object whose strings and streams are read or written, for as long as it lives. */
+/* Names the object whose strings and streams are read or written while the scope lasts. */
 class KelCryptScope {
  public:
   KelCryptScope(KelDoc doc, KelIndirectEntry* entry, bool plain);
@@ -236,7 +236,7 @@ class KelCryptScope {
   KelCryptContext before_;
 };
 
-/* Reads with no encryption at all, for as long as it lives. */
+/* Turns decryption off while the scope lasts. */
 class KelCryptSuspendGuard {
  public:
   explicit KelCryptSuspendGuard(KelDoc doc);
@@ -249,8 +249,8 @@ class KelCryptSuspendGuard {
   KelCryptSet before_;
 };
 
-/* Around the reading of an object at a place of the input, or of an object stream. Damaged ones may be read
- * to the end before they raise; a file that makes too much of that is given up. */
+/* Wraps the reading of an object or object stream at an offset of the input. A damaged one may be read to
+ * the end of the file before it raises; a file that wastes too many bytes that way is rejected. */
 class KelReadScope {
  public:
   KelReadScope(KelDoc doc, const BXStmRec& stream, uint64_t place);
@@ -265,28 +265,28 @@ class KelReadScope {
   int exceptions_;
 };
 
-/* Reads what may be damaged and answers the error, or 0. Errors of the file itself are raised. */
+/* Runs a read that may meet damage and returns its error code, or 0. File errors are raised. */
 template <class F>
 BXErrorCode KelTryToRead(KelDoc doc, uint64_t place, F&& read) {
   BXErrorCode code = attempt([&] {
     KelReadScope scope(doc, *doc->input, place);
     read();
   });
-  constexpr uint32_t files = 10; /* the system that file errors are of */
+  constexpr uint32_t files = 10; /* the subsystem of file errors */
   require((code >> 16 & 0xFF) != files, code);
   return code;
 }
 inline constexpr uint64_t kelCountedElsewhere =
-    UINT64_MAX; /* as `place`, around operations that do their own */
+    UINT64_MAX; /* as `place`, around operations that do their own accounting */
 
 /* ---- Temporary storage: a file without a name, made when it is first needed ---- */
 
 IOStm KelDocGetTempReadStm(KelDoc doc);
-/* Always stands at the end: whoever writes appends, and nobody seeks. */
+/* Always positioned at the end: writers append and never seek. */
 IOStm KelDocGetTempWriteStm(KelDoc doc);
-/* Appends a value and answers where it stands. */
+/* Appends a value and returns its offset. */
 uint64_t KelDocWriteTemp(KelDoc doc, const KelValueRec& record);
-/* Makes sure of what was written. After an error no value of the document leaves memory any more. */
+/* Flushes the temporary storage. After an error no value of the document is unloaded any more. */
 void KelDocFlushTemp(KelDoc doc);
 BXFile KelDocGetTempFile(KelDoc doc);
 KelWrittenKind KelDocClassifyStm(KelDoc doc, const BXStmRec* stream);

@@ -13,8 +13,8 @@
 namespace tovk {
 namespace {
 
-/* Counts the objects that are loaded for the sake of one another: a file can make that chain as long as it
- * likes, or close it to a circle. */
+/* Limits nested loads (an object whose loading needs another): a file can make that chain arbitrarily
+ * long, or cyclic. */
 class LoadScope {
  public:
   explicit LoadScope(KelObjEntry* entry) : lock_(entry), entry_(entry), doc_(entry->doc()) {
@@ -45,7 +45,7 @@ KelValueRec* newRecord(KelDoc doc, KelInternalType type) {
 void restoreValue(KelObjEntry* entry) {
   KelDoc doc = entry->doc();
   std::unique_ptr<KelValueRec> record(newRecord(doc, entry->type));
-  IOStm saved = KelDocGetTempReadStm(doc); /* stays where it is: the next value often lies right behind */
+  IOStm saved = KelDocGetTempReadStm(doc); /* kept open: the next value often follows directly */
   saved->SeekTo(entry->place);
   record->restore(*saved);
   entry->record = record.release();
@@ -54,21 +54,21 @@ void restoreValue(KelObjEntry* entry) {
   KelDocAddStorage(doc, entry->record->memorySize());
 }
 
-/* Whether an error says that an object makes no sense. Others may pass: memory that runs out, a file that is
- * not all there, a filter or a key that is missing. */
+/* Whether an error means that an object is malformed. Other errors may be temporary: out of memory, an
+ * incomplete file, a missing filter or key. */
 bool isSyntaxError(BXErrorCode code) {
-  constexpr uint32_t syntax = 2; /* the system that such errors are of */
+  constexpr uint32_t syntax = 2; /* the subsystem of syntax errors */
   constexpr BXErrorCode others[] = {err::outOfRange, err::cannotRepair, err::expectedNumber,
                                     err::expectedObjStm};
   return (code >> 16 & 0xFF) == syntax ||
          std::find(std::begin(others), std::end(others), code) != std::end(others);
 }
 
-/* Whoever lets a file be repaired gets what can be read of a damaged object. Where that is nothing, it is
- * null, like an object that the file does not have. */
+/* With repair allowed, a damaged object yields what can be read of it. If nothing can, it is null, like an
+ * object that the file does not have. */
 void repairObject(KelIndirectEntry* entry, BXErrorCode code) {
   require(entry->doc()->mayRepair && isSyntaxError(code), code);
-  if (entry->state == kelAtOffset) code = attempt([&] { KelObjEntryLoadWhatMakesSense(entry); });
+  if (entry->state == kelAtOffset) code = attempt([&] { KelObjEntrySalvage(entry); });
   if (!code) return;
   require(isSyntaxError(code), code);
   KelObjEntryDiscardValue(entry);

@@ -1,9 +1,9 @@
-/* An entry holds one object that does not fit into a KelObj: every numbered object, and the strings,
- * dictionaries, arrays and 64-bit integers that lie inside others.
+/* An entry holds one object that does not fit into a KelObj: every indirect object, and every direct
+ * string, dictionary, array and 64-bit integer.
  *
- * Values are loaded on first use and may leave memory again: the object table writes strings, dictionaries
- * and arrays to the document's temporary storage when too much is loaded, and reads them back when they are
- * asked for. A lock keeps a value in memory while somebody works on it. */
+ * Values are loaded on first use and may be unloaded again: the object table writes strings, dictionaries
+ * and arrays to the document's temporary storage when too much is loaded, and reads them back on demand. A
+ * lock keeps a value in memory while it is worked on. */
 #pragma once
 
 #include <cstdint>
@@ -18,7 +18,7 @@ namespace tovk {
 struct KelValueRec : BXAlloc {
   virtual ~KelValueRec() = default;
   virtual int64_t memorySize() const = 0;
-  virtual void clear() {}                    /* lets go of the direct objects inside */
+  virtual void clear() {}                    /* releases the direct objects inside */
   virtual void save(BXStmRec& target) const; /* to the temporary storage */
   virtual void restore(BXStmRec& source);
 };
@@ -39,7 +39,7 @@ enum KelEntryFlag : uint8_t {
   kelEntryHexString = 0x08,
   kelEntryModified = 0x10,
   kelEntryNotCompressible = 0x20,
-  kelEntryLoading = 0x40 /* being read: whoever needs it meanwhile goes round in a circle */
+  kelEntryLoading = 0x40 /* being loaded: a second load means a cycle */
 };
 
 struct KelObjEntry {
@@ -55,12 +55,12 @@ struct KelObjEntry {
   uint64_t place = 0;
   uint32_t id = 0; /* the id word */
   union {
-    uint32_t container = 0; /* direct: the id word of what holds it, 0 for nothing */
+    uint32_t container = 0; /* direct: the id word of its container, 0 for none */
     uint32_t saveNumber;    /* indirect: the number in the file */
   };
   uint16_t generation = 0;
   uint16_t locks = 0;
-  KelInternalType type = kelAny; /* until it is known */
+  KelInternalType type = kelAny; /* kelAny until it is known */
   KelLoadState state = kelNotRead;
   uint8_t flags = 0;
 
@@ -106,7 +106,7 @@ class KelObjEntryLock {
   KelObjEntry* entry_;
 };
 
-/* Counts in the document's storage by how much a record grows or shrinks while this lives. */
+/* Adds to the document's storage count what a record grows or shrinks by while the scope lasts. */
 class KelValueSizeTracker {
  public:
   KelValueSizeTracker(KelDoc doc, const KelValueRec& record)
@@ -130,29 +130,30 @@ KelValueRec* KelObjEntryGetValue(KelObjEntry* entry);
 
 /* Gives the entry a new record, which it owns, and destroys the old one. */
 void KelObjEntrySetValueRec(KelObjEntry* entry, std::unique_ptr<KelValueRec> record, KelInternalType type);
-/* Forgets a loaded value, which is then read again from the file. */
+/* Drops a loaded value, which is then read again from the file. */
 void KelObjEntryDiscardValue(KelObjEntry* entry);
 /* After every change of a value: the saved copy is stale, and the object is modified. */
 void KelObjEntryMarkChanged(KelObjEntry* entry);
-/* Marks the object and those around it, up to the indirect one, which is then written by the next save. */
+/* Marks the object and its containers up to the indirect one, which the next save then writes. */
 void KelObjEntryMarkModified(KelObjEntry* entry);
 /* A new object of the document that owns `record`. */
 KelObj KelNewTableHeld(KelDoc doc, bool indirect, std::unique_ptr<KelValueRec> record, KelInternalType type);
 
 /* ---- Leaving memory ---- */
 
-/* Strings, dictionaries and arrays can, unless they are locked or their bytes were handed out lately. */
+/* True for strings, dictionaries and arrays, unless they are locked or their bytes were returned to a
+ * caller recently. */
 bool KelObjEntryCanLeaveMemory(const KelObjEntry* entry);
 void KelObjEntrySaveToTemp(KelObjEntry* entry);
-/* Drops a saved value. The temporary storage must have been flushed (KelDocFlushTemp): the copy is all there
- * is. */
+/* Unloads a saved value. The temporary storage must have been flushed (KelDocFlushTemp): it holds the only
+ * copy. */
 void KelObjEntryDropSaved(KelObjEntry* entry);
-/* All of that for one entry, if it can leave. */
+/* Saves, flushes and unloads one entry, if it can leave memory. */
 void KelObjEntryUnload(KelObjEntry* entry);
 
 /* ---- Single facts ---- */
 
-/* Back to what the entry of a new object looks like; its number and generation stay. */
+/* Resets the entry to that of a new object; its number and generation stay. */
 void KelObjEntryReset(KelObjEntry* entry);
 
 bool KelObjEntryInCollection(const KelObjEntry* entry);
@@ -168,7 +169,7 @@ void KelObjGetRefName(KelObj obj, char* buffer, bool slash);
 
 /* Plug-ins reach these through a table, so they have C linkage. */
 extern "C" {
-/* What an indirect object is called in the file, which differs when the document was renumbered. */
+/* The number of an indirect object in the file, which differs when the document was renumbered. */
 uint32_t KelObjGetSaveNumber(KelObj obj);
 uint16_t KelObjGetSaveGeneration(KelObj obj);
 KelObj KelDocGetObjBySaveNumber(KelDoc doc, uint32_t number);

@@ -1,4 +1,4 @@
-/* The enumeration of whatever has something inside. What the procedure changes does not disturb it. */
+/* KelObjEnum: enumerates a dictionary, array or stream. The callback may change the container. */
 #include "objects/array.h"
 #include "objects/dictionary.h"
 #include "objects/document.h"
@@ -14,7 +14,7 @@ bool enumerateDict(KelObj dict, KelObjEnumProc procedure, void* clientData) {
   return true;
 }
 
-/* Makes a view the array's innermost one, for as long as it lives. */
+/* Makes a view the array's innermost one while the scope lasts. */
 class ViewScope {
  public:
   ViewScope(KelArrayValue& array, KelArrayView& view) : array_(array) {

@@ -1,5 +1,5 @@
-/* Walks over what a file links together. A hostile file links in circles and to any depth, so every walk
- * remembers where it has been and none recurses. */
+/* Walks over linked objects. A hostile file has cycles and unlimited depth, so every walk remembers what
+ * it has visited and none recurses. */
 #pragma once
 
 #include <algorithm>
@@ -15,7 +15,7 @@ class Visited {
   /* True the first time that it is called for an indirect object, and always for a direct one. */
   bool first(KelObj obj) { return !obj.indirect || seen_.insert(KelObjIdentity(obj)).second; }
   bool contains(KelObj obj) const { return obj.indirect && seen_.contains(KelObjIdentity(obj)); }
-  /* For walks that only refuse to enter what they are inside of. */
+  /* For walks that only guard against entering one of their own ancestors. */
   void forget(KelObj obj) {
     if (obj.indirect) seen_.erase(KelObjIdentity(obj));
   }

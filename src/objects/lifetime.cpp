@@ -11,8 +11,8 @@ namespace tovk {
 
 namespace {
 
-/* A value without an entry, as the other document has it; a 64-bit integer gets an entry of its own. Anything
- * else cannot leave its document. */
+/* Converts a scalar for use in another document; a 64-bit integer gets an entry there. Other objects
+ * cannot leave their document. */
 KelObj valueForDoc(KelObj value, KelDoc doc) {
   bool isName = !value.indirect && (value.type == kelName || value.type == kelLongName);
   if (isName) return KelNameFromKey(doc, KelKeyFromName(doc, value));
@@ -23,7 +23,7 @@ KelObj valueForDoc(KelObj value, KelDoc doc) {
   return value;
 }
 
-/* Whether an object is the container, or holds it at some depth. */
+/* Whether the object is the container, or contains it at some depth. */
 bool holds(uint32_t id, KelObjEntry* container) {
   while (container->id != id) {
     if (container->isIndirect() || !container->container) return false;
@@ -92,7 +92,7 @@ Vector<KelObj> contents(const KelObjView& view) {
 
 namespace {
 
-/* No deeper than objects may be nested. */
+/* Recurses, but no deeper than objects may be nested. */
 void destroyInside(KelObjEntry* entry) {
   if (!entry->hasRecord()) return;
   KelObjEntryGetValue(entry);
@@ -129,7 +129,7 @@ void KelObjEntryDestroy(KelObjEntry* entry) {
   {
     KelObjEntryLock lock(entry);
     KelObjEntryMarkModified(entry);
-    if (entry->state == kelUnloaded) KelObjEntryLoad(entry); /* to let go of what is inside */
+    if (entry->state == kelUnloaded) KelObjEntryLoad(entry); /* to release its contents */
     KelObjEntryDiscardValue(entry);
   }
   KelObjEntryReset(entry);
@@ -186,5 +186,5 @@ void KelObjDestroy(KelObj obj) {
   });
 }
 
-/* Values stay as they are through every save; programs that ask for more get what they have. */
+/* Object values stay valid through every save, so there is nothing to refresh. */
 void KelObjRefreshAfterLinearizedSave(KelObj*) {}

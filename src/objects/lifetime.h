@@ -1,5 +1,5 @@
-/* How objects end. Nothing counts references: an object lives until it is destroyed or its document closes. A
- * client acquires what must survive the library's own clean-up. */
+/* The lifetime of objects. Nothing counts references: an object lives until it is destroyed or its
+ * document closes. A client acquires what must survive the library's own clean-up. */
 #pragma once
 
 #include "objects/xref/object_table.h"
@@ -20,9 +20,10 @@ class KelObjHolder {
 };
 
 void KelObjEntryDestroy(KelObjEntry* entry);
-/* With the direct objects inside, and the indirect ones that it refers to (but not what those refer to). */
+/* Destroys the object, its direct contents, and the indirect objects that it refers to (but not what those
+ * refer to). */
 void KelObjDestroyDeep(KelObj obj);
-/* The direct objects inside, unless somebody has acquired them; with `destroy`, the object itself too. */
+/* Destroys the direct objects inside that nobody has acquired; with `destroy`, the object itself too. */
 void KelObjDestroyUnacquired(KelObj obj, bool destroy);
 
 /* Drops a value that was read from the file and not changed since, with the direct objects inside. It is read
@@ -35,8 +36,8 @@ KelObj KelObjGetContainer(KelObj obj);
 inline void KelObjSetContainer(KelObj value, const KelObjEntry* container) {
   if (KelObjIsDirectTableHeld(value)) KelObjGetEntry(value.value)->container = container->id;
 }
-/* Ties a direct value to the container that will hold it, or sets it free when that is null. A value has one
- * container: `strict` refuses even the same one again. */
+/* Ties a direct value to the container that will hold it, or detaches it when that is null. A value has
+ * one container: `strict` raises even for the same one again. */
 void KelObjAdoptIntoContainer(KelObj* value, KelObj container, bool strict);
 
 }  // namespace tovk

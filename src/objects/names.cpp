@@ -10,7 +10,7 @@ namespace {
 
 constexpr KelKey localBit = 0x80000000;
 
-/* Only the last seven characters count, which is why nothing is looked up by it. */
+/* Only the last seven characters count, so it serves for ordering and not for look-ups. */
 uint32_t orderHash(std::string_view text) {
   if (text.empty()) return 0;
   auto first = static_cast<uint8_t>(text[0]);
@@ -19,7 +19,7 @@ uint32_t orderHash(std::string_view text) {
   return hash;
 }
 
-/* A name object: its key, and the document whose key it is (null when it is an atom anyway). */
+/* A name object: its key, and the document that the key belongs to (null for an atom). */
 struct Name {
   KelDoc doc;
   KelKey key;
@@ -42,7 +42,7 @@ void KelHashCommonNames(KelState& state) {
   for (BXAtom atom = 0; atom <= state.inlineNames; ++atom) state.atomHashes[atom] = orderHash(atomText(atom));
 }
 
-/* Where a name is kept while it is in use: some of its bytes decide. */
+/* The slot of a name in the cache of recent names, from a few of its bytes. */
 static size_t recentPlace(std::string_view text) {
   auto byte = [&](size_t at) { return static_cast<uint32_t>(static_cast<uint8_t>(text[at])); };
   size_t size = text.size();

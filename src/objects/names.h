@@ -1,9 +1,9 @@
-/* The names that a document uses, beside the atoms of the library's start.
+/* The names that a document uses, in addition to the atoms that exist at start-up.
  *
- * Most names of most files are known when the library starts, and are atoms. Any other name gets a place in
- * the list of the document that it was met in, and goes with that document; it becomes an atom only when
- * somebody asks for its number. So a name has exactly one key in a document, and equal names are equal
- * numbers: the atom, or its place with the top bit set. */
+ * Most names of most files are known when the library starts, and are atoms. Any other name goes into a
+ * list of the document that uses it, and is freed with that document; it becomes an atom only when a
+ * caller asks for one. So a name has exactly one key in a document, and equal names have equal keys: the
+ * atom, or the list index with the top bit set. */
 #pragma once
 
 #include <array>
@@ -38,19 +38,19 @@ class KelNames {
     uint32_t hash;
     BXAtom atom;
   };
-  /* The same few names come again and again: those added last, where a look is cheap. */
+  /* A cache of the names added last: the same few come again and again. */
   struct Recent {
     std::string_view text;
     KelKey key;
   };
 
-  std::deque<LongName, Allocator<LongName>> list_; /* the texts stay where they are */
+  std::deque<LongName, Allocator<LongName>> list_; /* a deque, so that the texts never move */
   HashMap<std::string_view, uint32_t> places_;
   std::array<Recent, 256> recent_ = {};
 };
 
 struct KelState;
-/* Takes the atoms of the library's start as the names that every document knows. */
+/* Registers the atoms that exist at start-up as the names that every document knows. */
 void KelHashCommonNames(KelState& state);
 
 /* A name as a direct value of the document, and the key of any name object in a document. */
@@ -59,7 +59,7 @@ KelKey KelKeyFromName(KelDoc doc, KelObj name);   /* adds it */
 KelKey KelFindKeyOfName(KelDoc doc, KelObj name); /* kelNoKey when the document has no such name */
 
 KelObj KelNewNameFromKey(KelDoc doc, bool indirect, KelKey key);
-/* The text of a name object, terminated; it stays as long as its document. */
+/* The text of a name object, zero-terminated; valid as long as its document. */
 std::string_view KelNameGetString(KelObj obj);
 
 }  // namespace tovk

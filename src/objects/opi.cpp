@@ -53,7 +53,7 @@ std::optional<KelOPI> KelReadOPIDict(KelObj dict) {
   if (isNull(file)) return {};
 
   KelOPI opi;
-  /* One bad entry leaves the others as they are. */
+  /* A damaged entry does not affect the others. */
   unlessDamaged([&] { opi.fileName = stringAt(isString(file) ? version.dict : file, "F"); });
   unlessDamaged([&] { KelArrayGetFloats(KelDictGetKeyString(version.dict, "CropRect"), opi.cropRect, 4); });
   unlessDamaged([&] { KelArrayGetFloats(KelDictGetKeyString(version.dict, "Size"), opi.bounds + 2, 2); });

@@ -18,8 +18,7 @@ struct KelOPI {
   Vector<std::pair<int32_t, String>> tags; /* TIFF fields by number */
 };
 
-/* Takes a version dictionary, or the dictionary that an image or form has under OPI. Nothing without a file.
- */
+/* Takes a version dictionary, or the OPI entry of an image or form. Empty when it names no file. */
 std::optional<KelOPI> KelReadOPIDict(KelObj dict);
 
 }  // namespace tovk

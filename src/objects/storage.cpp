@@ -12,11 +12,12 @@ void openTemp(KelDoc doc) {
   File file =
       File::Open(TempPathName(nullptr), kBXFileRead | kBXFileWrite | kBXFileCreate | kBXFileTemporary);
   doc->tempWrite = BXFileWriteStmNew(file.Get(), 65536);
-  doc->tempRead = BXFileReadStmNew(file.Get(), 1 << 16); /* what was used together lies within such a piece */
+  /* Values used together were written close together. */
+  doc->tempRead = BXFileReadStmNew(file.Get(), 1 << 16);
   doc->tempFile = file;
 }
 
-/* A block that was looked into since its values last left memory. */
+/* A block that was accessed since its values were last unloaded. */
 struct UsedBlock {
   uint64_t stamp;
   bool indirect;
@@ -48,8 +49,7 @@ void forEachEntry(KelDoc doc, const UsedBlock& used, F&& procedure) {
     walk(doc->direct.blocks[used.index]);
 }
 
-/* Moves values worth `wanted` bytes out of memory. They are dropped when all of them are known to be written.
- */
+/* Unloads values worth `wanted` bytes. They are dropped only after all of them are safely written. */
 int64_t purge(KelDoc doc, int64_t wanted) {
   Vector<UsedBlock> blocks = listUsedBlocks(doc);
   int64_t found = 0;
@@ -123,7 +123,7 @@ void KelDocAddStorage(KelDoc doc, int64_t delta) {
   KelSuspendScope suspend;
   int64_t freed = 0;
   ignoreErrors([&] { freed = purge(doc, doc->storage - (limit - margin)); });
-  /* What is left cannot go. Looking again is worth while only when a good deal has come. */
+  /* The rest cannot be unloaded; do not try again until much more has been loaded. */
   doc->purgeFailedAt = freed ? 0 : doc->storage + margin / 4;
 }
 

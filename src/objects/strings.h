@@ -1,4 +1,4 @@
-/* The value of a string object: its bytes, deciphered. */
+/* The value of a string object: its bytes, decrypted. */
 #pragma once
 
 #include <string_view>

@@ -1,7 +1,7 @@
 /* Tests of an object's type, and reading that tolerates the wrong type.
  *
- * Files put anything anywhere. These functions treat a container of the wrong type like a missing one, where
- * the exported functions raise. They still raise when an object cannot be loaded. */
+ * Any entry of a file may have any type. These functions treat a container of the wrong type like a
+ * missing one, where the exported functions raise. They still raise when an object cannot be loaded. */
 #pragma once
 
 #include <optional>

@@ -58,7 +58,7 @@ Number numberOf(KelObj obj) {
   }
 }
 
-/* A scalar in the value itself, or as a new object with a number of its own. */
+/* A direct scalar, held in the KelObj itself, or a new indirect object. */
 KelObj newScalar(KelDoc doc, bool indirect, KelInternalType type, uint32_t bits) {
   if (!indirect) return {type, 0, 0, bits};
   require(doc);
@@ -70,7 +70,7 @@ KelObj newScalar(KelDoc doc, bool indirect, KelInternalType type, uint32_t bits)
   return KelObjFromEntry(entry);
 }
 
-/* An atom that not every document knows counts as the long name that it is elsewhere. */
+/* An atom made after start-up compares as a long name, which is what a document stores it as. */
 KelInternalType comparedType(KelObj obj) {
   KelInternalType type = KelObjGetInternalType(obj);
   bool uncommon = type == kelName && !obj.indirect && obj.value > kelState().inlineNames;

@@ -1,10 +1,10 @@
-/* What a KelObj says by itself, and how the rest is found.
+/* The layout of a KelObj, and how its object is found.
  *
  * The first four bytes of a value are its type, whether it is indirect, and its generation. The last four
  * are, for a direct number, boolean or name, the value; otherwise the id word: the document's slot in bits
  * 24-31, bit 23 set for an indirect object, and in bits 0-22 the object's number (or, for a direct object,
- * its place in the document's table of direct objects). A long name - one that is no atom of the library's
- * start - holds its place in the document's list of names instead, and needs no entry of its own.
+ * its index in the document's table of direct objects). A long name - one that was no atom at start-up -
+ * holds its index in the document's list of names instead, and needs no entry of its own.
  *
  * Everything that reads an object goes through KelObjResolve, which loads it on first use. */
 #pragma once
@@ -51,7 +51,7 @@ inline bool KelObjIsDirectTableHeld(KelObj obj) {
 inline bool KelObjHasEntry(KelObj obj) { return obj.indirect || KelObjIsDirectTableHeld(obj); }
 inline bool sameBits(KelObj a, KelObj b) { return std::bit_cast<uint64_t>(a) == std::bit_cast<uint64_t>(b); }
 
-/* What tells indirect objects apart, however much was known when the value was made. */
+/* A key for an indirect object that does not depend on whether its type was known when the value was made. */
 inline uint64_t KelObjIdentity(KelObj obj) { return uint64_t{obj.generation} << 32 | obj.value; }
 
 inline uint32_t KelMakeIDWord(uint32_t slot, uint32_t number, bool indirect) {

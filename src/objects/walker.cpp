@@ -30,12 +30,12 @@ struct KelObjWalkerRec : BXAlloc {
   void leave();
 
   Vector<Handler> lists[listCount];
-  Vector<Level> path; /* the first one stands for the beginning */
+  Vector<Level> path; /* element 0 stands for the start of the walk */
   HashSet<uint64_t> visited;
   BXStm stream = nullptr;
 };
 
-/* Plug-ins call all this: an error must not leave the library as an exception. */
+/* Plug-ins call these directly, so each is an edge: no C++ exception may leave the library. */
 void KelObjWalkerRec::add(List list, KelObjWalkerProc procedure, void* clientData) {
   edge([&] { lists[list].push_back({procedure, clientData}); });
 }
@@ -73,7 +73,7 @@ void KelObjWalkerRec::leave() {
 
 namespace {
 
-/* Takes off what a walk has put on the path, also after an error. */
+/* Pops what a walk has pushed on the path, also after an error. */
 class PathScope {
  public:
   explicit PathScope(Vector<KelObjWalkerRec::Level>& path) : path_(path), length_(path.size()) {}
@@ -90,7 +90,7 @@ class PathScope {
 
 }  // namespace
 
-/* A procedure may begin a walk of its own, which goes on from where this one stands. */
+/* A callback may begin a nested walk, which continues the current path. */
 void KelObjWalkerRec::walk(KelObj obj) {
   call(start, obj, false);
   PathScope scope(path);

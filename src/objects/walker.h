@@ -1,8 +1,7 @@
 /* A walk over everything that can be reached from an object, and its XML form.
  *
- * The walker meets each object once. It calls the procedures of its lists, the one added last first, until
- * one answers 1. Those that write the XML are there from the start, so a client's procedure can take their
- * place. */
+ * The walker visits each object once. It calls the callbacks of its lists, the one added last first, until
+ * one returns 1. Those that write the XML are installed first, so a client's callback can override them. */
 #pragma once
 
 #include "objects/value.h"
@@ -34,7 +33,7 @@ void KelObjWalkerAddStreamDataProc(KelObjWalker walker, KelObjWalkerProc procedu
 void KelObjWalkerAddFinishProc(KelObjWalker walker, KelObjWalkerProc procedure,
                                void* clientData); /* of the walker */
 
-/* The way from the first object to the current one. Depth 0 is the beginning; the key is an atom, or the
+/* The path from the first object to the current one. Depth 0 is the start; the key is an atom, or the
  * index of an array element, or -1. */
 int32_t KelObjWalkerGetDepth(KelObjWalker walker);
 int32_t KelObjWalkerGetPathKey(KelObjWalker walker, int32_t depth);

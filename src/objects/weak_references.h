@@ -1,5 +1,5 @@
-/* Weak references: values that do not keep their object in a saved file. They are marked by container and key
- * or index (KelDictSetWeakReference, KelArraySetWeakReference), whatever stands there. */
+/* Weak references: values that do not keep their object in a saved file. They are marked by container and
+ * key or index (KelDictSetWeakReference, KelArraySetWeakReference), whatever value is there. */
 #pragma once
 
 #include "objects/value.h"
@@ -8,9 +8,9 @@ namespace tovk {
 
 /* Stays true once anything was marked. */
 bool KelDocHasWeakReferences(KelDoc doc);
-/* Calls procedure(value, null) for what stands in every marked place. */
+/* Calls procedure(value, null) for the value in every marked place. */
 void KelDocEnumWeakReferences(KelDoc doc, KelObjEnumProc procedure, void* clientData);
-/* Destroys what stands in marked places and refers to nothing. */
+/* Destroys the values in marked places that refer to nothing. */
 void KelDocDropStaleWeakReferences(KelDoc doc);
 
 }  // namespace tovk

@@ -1,11 +1,10 @@
-/* A document goes on with the file that a save wrote.
+/* Adoption: after a save, the document continues with the file that was written.
  *
- * This takes two steps. Before the file is brought to its place, everything is read back that the document
- * will need to know of it; a file that cannot be read is a failed save, and the document is as it was.
- * Afterwards nothing is read, and so nothing is left to fail: the document takes over what the first step has
- * found.
+ * This takes two steps. Before the file is moved into place, everything that the document needs to know of
+ * it is read back; a file that cannot be read is a failed save, and the document is unchanged. The second
+ * step reads nothing and so cannot fail: the document takes over what the first has found.
  *
- * Objects in memory stay there. The others are read from the new file when they are needed next. */
+ * Loaded objects stay in memory. The others are read from the new file when they are needed next. */
 #include "save/adopt.h"
 
 #include "objects/collection.h"
@@ -45,21 +44,21 @@ void putAtPlace(KelIndirectEntry* entry, const KelSavedPlace& place) {
   entry->integer64 = 0;
 }
 
-/* What nobody can reach is not in the new file. */
-void leaveBehind(KelIndirectEntry* entry) {
+/* Frees an unreachable object, which is not in the new file. */
+void dropUnreachable(KelIndirectEntry* entry) {
   if (isInMemory(entry) && entry->type == kelNull) return;
   entry->doc()->acquired.erase(entry->id);
   BXErrorCode code = attempt([&] {
-    KelObjEntryForget(entry, kelNotRead, 0); /* with what lies inside */
+    KelObjEntryForget(entry, kelNotRead, 0); /* with its direct contents */
     KelObjEntryDestroy(entry);
   });
   if (code) KelDocFreeEntry(entry->doc(), entry, true);
 }
 
-/* Lets an object of the old file take its place in the new one. */
+/* Points an entry at the object's place in the new file. */
 void moveEntry(KelIndirectEntry* entry, const KelSavedPlace& place) {
-  if (place.kind == KelSavedPlace::free) return leaveBehind(entry);
-  if (place.kind == KelSavedPlace::ownStream) { /* in the place of one of the old file */
+  if (place.kind == KelSavedPlace::free) return dropUnreachable(entry);
+  if (place.kind == KelSavedPlace::ownStream) { /* it reuses the number of such a stream of the old file */
     entry->doc()->acquired.erase(entry->id);
     KelObjEntryForget(entry, kelNotRead, 0);
     entry->generation = entry->saveGeneration = 0;
@@ -85,7 +84,8 @@ KelAdoption::KelAdoption(KelDoc doc, KelSaver& saver, BXFile file, bool full)
   BXRaise(code);
 }
 
-/* Into a document of their own, whose table is not needed: the saver knows better what changed. */
+/* Reads the new file's sections into a scratch document. Its table is not used: the saver knows what
+ * changed. */
 void KelAdoption::readSections(BXFile file) {
   fileState_.file = file; /* so that an update keeps the offset of the header */
   fileState_.headerOffset = full_ ? 0 : doc_->headerOffset;
@@ -98,7 +98,8 @@ void KelAdoption::readSections(BXFile file) {
   });
   trade();
   if (code) BXRaise(code);
-  /* What the old file says of objects that nobody has looked at, the new one might tell in another way. */
+  /* Entries that were never looked up must be read from the old file now, if the new one does not list
+   * them lazily. */
   if (!full_ && fileState_.lazy.count < doc_->lazy.count)
     KelDocForEachIndirect(doc_, 1, [](auto*) { return true; });
 }
@@ -114,7 +115,8 @@ void KelAdoption::readStreams() {
   forEachKnownEntry(doc_, [&](KelIndirectEntry* entry) {
     if (!entry->isLoaded() || entry->type != kelStream) return;
     const KelSavedPlace& place = saver_.places[KelObjGetSaveID(entry).number];
-    require(place.kind != KelSavedPlace::ownStream || !entry->locks, err::objectRefuses); /* it has to go */
+    /* A locked entry cannot be replaced. */
+    require(place.kind != KelSavedPlace::ownStream || !entry->locks, err::objectRefuses);
     if (place.kind != KelSavedPlace::atOffset) return;
     ObjParser parser(fileState_.input, place.where);
     parser.ReadIndirectObject(tree);
@@ -125,17 +127,17 @@ void KelAdoption::readStreams() {
   });
 }
 
-/* For the numbers that the save gave out. */
+/* Grows the table for the numbers that the save gave out. */
 void KelAdoption::makeRoom() {
-  if (doc_->newNumbers) numberAnew();
+  if (doc_->newNumbers) renumber();
   KelDocEnsureIndirectBlocks(doc_, static_cast<uint32_t>(saver_.places.size()));
   for (uint32_t number = size_; number < doc_->indirect.size; ++number) KelDocLookupIndirect(doc_, number);
 }
 
-/* From now on the numbers in the file are those that the save gave out. The document's own stay as they are.
- * What the file has beside its objects gets new places at the end, and what is left behind gets numbers that
- * no file has. */
-void KelAdoption::numberAnew() {
+/* After a save that renumbers: maps the file's new numbers to the table's, which stay as they are. The
+ * file's object streams and cross-reference streams get new entries at the end; dropped objects get
+ * numbers that are not in the file. */
+void KelAdoption::renumber() {
   const auto& numbers = *doc_->newNumbers;
   const uint32_t inFile = static_cast<uint32_t>(saver_.places.size());
   const uint32_t beside = inFile - 1 - static_cast<uint32_t>(numbers.size());
@@ -207,7 +209,7 @@ void KelAdoption::takeFile() {
   if (!full_) return;
   doc_->encrypt = saver_.request().encrypt;
   doc_->repaired = false;
-  doc_->readInVain = 0;
+  doc_->wastedBytes = 0;
 }
 
 void KelAdoption::takeNumbers() {
@@ -221,7 +223,7 @@ void KelAdoption::takeNumbers() {
   doc_->fromFileNumber = std::move(numbers_);
 }
 
-/* The data of a stream is read from the new file. */
+/* Makes the loaded streams read their data from the new file. */
 void KelAdoption::takeStreams(BXFile oldFile) {
   if (oldFile != doc_->file) {
     forEachKnownEntry(doc_, [&](KelIndirectEntry* entry) {
@@ -258,7 +260,7 @@ void KelAdoption::takeStream(const Stream& stream) {
     put(key, MakeKelObj(doc_, stream.dictionary->value().Get(atomText(key)), *doc_->input));
 }
 
-/* What was saved together changes together: its members in memory are a collection again. */
+/* Turns the loaded members of a saved group into a collection again. */
 void KelAdoption::restoreCollection(const KelSaveGroup& group) {
   uint32_t collection = group.collection;
   const uint32_t base = KelDocLookupIndirect(doc_, group.members[0])->objStmNumber;

@@ -1,4 +1,4 @@
-/* A document goes on with the file that was saved: see adopt.cpp. */
+/* Adoption: after a save, the document continues with the file that was written. See adopt.cpp. */
 #pragma once
 
 #include "save/saver.h"
@@ -12,21 +12,21 @@ class KelAdoption {
   KelAdoption(const KelAdoption&) = delete;
   KelAdoption& operator=(const KelAdoption&) = delete;
 
-  /* Binds the document to the file. The numbers that the save gave out are its own now. */
+  /* Binds the document to the file, with the object numbers that the save gave out. */
   void Commit();
 
  private:
   struct Stream {
     KelIndirectEntry* entry;
     uint64_t data, length;
-    std::unique_ptr<ObjTree> dictionary; /* where it may have changed */
+    std::unique_ptr<ObjTree> dictionary; /* as written, if it may have changed */
   };
 
   void readSections(BXFile file);
   bool mayHaveNewFilters(KelObj dict) const;
   void readStreams();
   void makeRoom();
-  void numberAnew();
+  void renumber();
   void takeFile();
   void takeNumbers();
   void takeStreams(BXFile oldFile);
@@ -37,9 +37,9 @@ class KelAdoption {
   KelSaver& saver_;
   const bool full_;
   const uint32_t size_;      /* of the document's table before the save */
-  KelDocument fileState_;    /* what a document that was just opened knows of the file */
-  Vector<Stream> streams_;   /* those in memory */
-  Vector<uint32_t> numbers_; /* by the new number in the file: that in the document */
+  KelDocument fileState_;    /* a scratch document with the new file's sections */
+  Vector<Stream> streams_;   /* the loaded ones */
+  Vector<uint32_t> numbers_; /* table index by object number in the new file */
 };
 
 }  // namespace tovk

@@ -14,7 +14,7 @@ namespace {
 
 constexpr size_t objectStreamMembers = 200;
 constexpr std::string_view binaryMark =
-    "\r%\xE2\xE3\xCF\xD3\r\n"; /* tells transfer programs that this is no text */
+    "\r%\xE2\xE3\xCF\xD3\r\n"; /* marks the file as binary for transfer programs */
 
 bool isOwnStream(KelObj obj) { return KelStreamIsObjStm(obj) || KelStreamIsXRefStream(obj); }
 
@@ -35,7 +35,7 @@ class KelObjStmBuilder {
 
   uint64_t First() const { return index_.Target()->Tell(); }
 
-  /* The list and what it lists, encoded. */
+  /* The pairs of number and offset, then the objects, encoded. */
   IOStm Finish() {
     ScratchStm result;
     IOStm encoder = FlateEncodeFilterNew(result.Target(), true, {}, 9);
@@ -103,7 +103,7 @@ void KelSaver::WriteObject(KelIndirectEntry* entry) {
   request_.monitor->IncrementValue();
 }
 
-/* What was only read to be written need not stay. */
+/* Unloads an object that was loaded only to be written. */
 void KelSaver::forgetUnlessLoaded(KelIndirectEntry* entry, KelLoadState before, uint64_t place) {
   if (places[KelObjGetSaveID(entry).number].loaded || entry->isModified()) return;
   if (before == kelAtOffset) {
@@ -186,24 +186,26 @@ void KelSaver::WriteObjectStream(uint32_t stream, std::span<const uint32_t> memb
   }
   String entries = "/Type/ObjStm/N " + toString(members.size()) + "/First " + toString(builder.First());
   if (base) entries += "/Extends " + toString(base) + " 0 R";
-  WriteOwnStream(stream, entries + "/Filter/FlateDecode", Encipher(stream, builder.Finish()));
+  WriteOwnStream(stream, entries + "/Filter/FlateDecode", Encrypt(stream, builder.Finish()));
 }
 
-IOStm KelSaver::Encipher(uint32_t number, IOStm data) {
+IOStm KelSaver::Encrypt(uint32_t number, IOStm data) {
   if (KelObjIsNullValue(doc_->newEncrypt)) return data;
   KelIndirectEntry entry;
-  entry.id = KelMakeIDWord(doc_->slot, 0, true); /* no object of the document, whatever number it has there */
+  /* Not an object of the document, even if it has this number. */
+  entry.id = KelMakeIDWord(doc_->slot, 0, true);
   entry.saveNumber = number;
-  auto newNumbers = std::exchange(doc_->newNumbers, std::nullopt); /* they are for objects of the document */
+  /* Renumbering applies to the document's objects only. */
+  auto newNumbers = std::exchange(doc_->newNumbers, std::nullopt);
   IOStm result = data;
   BXErrorCode code = attempt([&] {
     KelCryptScope scope(doc_, &entry, false);
-    ScratchStm enciphered;
-    IOStm cipher = KelStreamEncipher(doc_, kelNullObj, enciphered.Target(), true);
-    if (cipher == enciphered.Target()) return;
+    ScratchStm encrypted;
+    IOStm cipher = KelStreamEncipher(doc_, kelNullObj, encrypted.Target(), true);
+    if (cipher == encrypted.Target()) return;
     IOStmCopyBytes(toTheEnd, *data, cipher.get());
     cipher->Finish();
-    result = enciphered.Read();
+    result = encrypted.Read();
   });
   doc_->newNumbers = std::move(newNumbers);
   if (code) BXRaise(code);

@@ -9,7 +9,8 @@ namespace tovk {
 
 Compressor::Compressor(PDDocRec& doc) : doc_(doc), visited_(doc.kel->indirect.size) {}
 
-/* Pages and the structure tree are blocked at first: much leads to them, and they get groups of their own. */
+/* Pages and the structure tree are blocked at first: many objects refer to them, and they get groups of
+ * their own. */
 Vector<KelSaveGroup> Compressor::Run(bool everything) {
   KelSaveGroup document, pages, resources, structure, others;
   KelObj structureRoot = KelDictGet(doc_.catalog, atoms::StructTreeRoot);
@@ -42,8 +43,8 @@ void Compressor::addPages(KelSaveGroup& pages, KelSaveGroup& resources) {
   }
 }
 
-/* Adds an object with everything that it leads to, as far as nobody has come there before. Parents lead to
- * all their other children, and are found from above. */
+/* Adds an object and everything unvisited that it refers to. Parent entries are not followed: they would
+ * pull in all siblings. */
 void Compressor::follow(KelObj start, KelSaveGroup& group) {
   Vector<KelObj> open = {start};
   auto push = [&](KelObj value) {

@@ -11,7 +11,7 @@ class Compressor {
  public:
   explicit Compressor(PDDocRec& doc);
 
-  /* Groups for everything, or for the structure tree alone and what only it reaches. */
+  /* Makes groups for everything, or only for the structure tree and the objects that nothing else reaches. */
   Vector<KelSaveGroup> Run(bool everything);
 
  private:

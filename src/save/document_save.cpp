@@ -35,7 +35,7 @@ constexpr std::string_view updateHeader = "%PDFUpdate-1.6";
 
 thread_local const SaveOptimizers* optimizers = nullptr;
 
-/* While it lives, the document is neither closed nor saved again. */
+/* While the scope lasts, the document can be neither closed nor saved again. */
 class SavingScope {
  public:
   explicit SavingScope(PDDocRec& doc) : doc_(doc) {
@@ -101,7 +101,7 @@ class DocumentSave {
   std::unique_ptr<LinOrdering> linearization_;
 };
 
-/* What a save sets before it writes, and takes back unless the document goes on with the file. */
+/* State that a save sets before it writes, and restores unless the document adopts the file. */
 class TrialScope {
  public:
   explicit TrialScope(KelDoc doc)
@@ -162,7 +162,7 @@ void DocumentSave::findTarget() {
   adopts_ = isOwnFile_ || params_.flags & kPDSaveAdopt;
 }
 
-/* The document's own file gets an update, if that can say everything. */
+/* A save to the document's own file is incremental if an update can express all changes. */
 DocumentSave::Kind DocumentSave::chooseKind() {
   const auto& security = doc_.security;
   const bool newSecurity =
@@ -181,7 +181,7 @@ DocumentSave::Kind DocumentSave::chooseKind() {
   return KelDocNeedsFullSave(kel_, request_.key, keep) || (otherVersion && !keep) ? whole : update;
 }
 
-/* The information and the metadata say when this state was saved. What is wrong with them does not stop a
+/* Sets the modification date in the information dictionary and the XMP. Damage in either does not stop a
  * save. */
 void DocumentSave::updateMetadata() {
   if (doc_.creationFlags & kPDDocCreateNoMetadata) return;
@@ -200,7 +200,7 @@ void DocumentSave::updateMetadata() {
   unlessDamaged([&] { PDDocSyncXMPForSave(&doc_, options); });
 }
 
-/* The first identifier stays for ever: keys depend on it. The second one tells the saved states apart. */
+/* The first identifier is permanent: keys depend on it. The second one changes with every save. */
 void DocumentSave::renewIdentifiers(Kind kind) {
   bool hasNone = kel_->permanentID.empty();
   if (hasNone && kind != whole && KelDocIsEncrypted(kel_)) return;
@@ -225,8 +225,7 @@ void DocumentSave::renewIdentifiers(Kind kind) {
   KelDocSetIDStrings(kel_, fresh, permanent);
 }
 
-/* A whole file gets an encryption dictionary of its own, so that the old one serves the open document until
- * it is needed no more. */
+/* A full save gets a new encryption dictionary, so that the old one still serves the open document. */
 void DocumentSave::makeEncryptDict() {
   request_.key.clear();
   const RegisteredCryptHandler* handler = nextHandler();
@@ -286,7 +285,7 @@ void DocumentSave::writeWhole() {
   if (linearization_) doc_.flags |= kPDDocLinearized;
 }
 
-/* Earlier revisions are cut off a copy, which then takes the place of the file. */
+/* Earlier revisions are cut off a copy, which then replaces the file. */
 void DocumentSave::writeUpdateWithoutRevisions() {
   NewFile file(target_);
   IOStm source = BXFileReadStmNew(doc_.file), copy = BXFileWriteStmNew(file.Get());
@@ -295,7 +294,7 @@ void DocumentSave::writeUpdateWithoutRevisions() {
   saveInto(file);
 }
 
-/* Whatever becomes of the save: the file that the document reads from then on is its own. */
+/* Whether the save succeeds or not, the document ends up owning the file that it reads. */
 void DocumentSave::saveInto(NewFile& file) {
   request_.finish = [&] { file.TakePlace(); };
   BXErrorCode code = attempt([&] { KelDocSaveFull(kel_, file.Get(), request_); });
@@ -319,8 +318,8 @@ bool isEmptyOrUpdateFile(BXFile file) {
   return size == 0 || std::string_view(start, size) == updateHeader;
 }
 
-/* Each save adds a section to the update file. It builds on the one before only if this document wrote that.
- */
+/* Each save appends a section to the update file. It is chained to the previous one only if this document
+ * wrote that. */
 void DocumentSave::writeUpdateFile() {
   static const char key = 0;
   auto& last = documentPart<LastUpdateFile>(doc_, &key);

@@ -1,5 +1,5 @@
-/* Saving a document as its clients see it: what kind of save it takes, what the file says about itself, how
- * it is protected, and what becomes of the open document afterwards. The objects are written by save.h. */
+/* Saving a PDDoc: the choice of full or incremental, metadata and identifiers, encryption, and what
+ * becomes of the open document afterwards. The objects are written by save.h. */
 #pragma once
 
 #include "tovk/pd/saving.h"

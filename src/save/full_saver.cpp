@@ -1,7 +1,7 @@
-/* A whole file: what can be reached from the document's roots, in the order of the numbers.
+/* A full save: the objects that are reachable from the document's roots, in the order of their numbers.
  *
- * Objects that belong together are put into object streams in front. Then the cross-reference data is a
- * stream, or, in a hybrid file, a table for older readers with a stream beside it. */
+ * Object streams come first. The cross-reference data is a stream, or, in a hybrid file, a table for older
+ * readers with an XRefStm. */
 #include <algorithm>
 
 #include "save/saver.h"
@@ -45,8 +45,8 @@ void KelFullSaver::Save() {
   KelWriteStartXref(*output_, xrefOffset);
 }
 
-/* All of them. Only where a file names a number beyond all others, what was never used in between is left
- * out. */
+/* The numbers that the cross-reference data lists: all, except the unused gap in a file with one very high
+ * number. */
 Vector<uint32_t> KelFullSaver::listedNumbers() const {
   Vector<uint32_t> numbers;
   auto isUnused = [](const KelSavedPlace& place) {
@@ -63,7 +63,7 @@ Vector<uint32_t> KelFullSaver::listedNumbers() const {
   return numbers;
 }
 
-/* Notes what is in memory already, and what nobody needs. */
+/* Notes which objects are loaded already, and which are unreachable. */
 void KelFullSaver::prepare() {
   Vector<uint32_t> oldStreams;
   KelDocForEachIndirect(doc_, 1, [&](KelIndirectEntry* entry) {
@@ -79,7 +79,7 @@ void KelFullSaver::prepare() {
   }
   if (!(request_.flags & KelSaveFlagCollectGarbage)) return;
   reachable_ = KelDocFindReachable(doc_, doc_->newEncrypt, *request_.monitor);
-  /* The numbers of the file's own streams serve the new ones, so that a document does not grow with every
+  /* New object streams reuse the numbers of the old ones, so that a document does not grow with every
    * save. */
   std::sort(oldStreams.rbegin(), oldStreams.rend());
   oldStreams.erase(std::unique(oldStreams.begin(), oldStreams.end()), oldStreams.end());
@@ -88,7 +88,7 @@ void KelFullSaver::prepare() {
     if (!reachable_[number] && !entry->saveGeneration && entry->state != kelFree)
       spareNumbers_.push_back(entry->saveNumber);
   }
-  /* What stays behind is free, for an object of the next generation. */
+  /* Unreachable objects are written as free, with the next generation. */
   KelDocForEachIndirect(doc_, 1, [&](KelIndirectEntry* entry) {
     if (!reachable_[entry->number()] && entry->state != kelFree && entry->saveGeneration < 0xFFFF)
       ++places[entry->saveNumber].generation;
@@ -96,8 +96,8 @@ void KelFullSaver::prepare() {
   });
 }
 
-/* Its collections, with the members that are still in their object streams, and the object streams that
- * nobody has looked into yet. */
+/* The document's collections, with the members that are still in their object streams, and the object
+ * streams that were never loaded. */
 Vector<KelSaveGroup> KelFullSaver::documentGroups() const {
   HashMap<uint32_t, uint32_t> collectionOfStream;
   for (uint32_t index = 0; index < doc_->collections.size(); ++index) {

@@ -1,5 +1,5 @@
-/* An update: the objects that changed, and a cross-reference section that names the one before. Everything
- * else stays where it is in the file. */
+/* An incremental save: the objects that changed, and a cross-reference section whose Prev names the
+ * previous one. */
 #include <algorithm>
 
 #include "objects/collection.h"
@@ -16,7 +16,7 @@ void refuseUnlessPossible(KelDoc doc, uint32_t flags) {
   require(!doc->cryptChanged && !doc->repaired && !otherVersion, err::needsFullSave);
 }
 
-/* Calls procedure(entry) for everything that was looked up at some time: nothing else can have changed. */
+/* Calls procedure(entry) for every entry that was ever looked up: no other can have changed. */
 template <class F>
 void forEachKnownEntry(KelDoc doc, F&& procedure) {
   for (auto& block : doc->indirect.blocks) {
@@ -38,8 +38,7 @@ bool isInItsCollection(const KelDocument& doc, const KelIndirectEntry* entry) {
   return false;
 }
 
-/* What was put into a collection, moved to another one or taken out goes to its new place without being
- * changed. */
+/* Whether an unchanged object must be rewritten because it joined, changed or left a collection. */
 bool hasMoved(const KelDocument& doc, const KelIndirectEntry* entry) {
   if (!entry->isLoaded() && entry->state != kelUnloaded) return false;
   if (!entry->objStmNumber) return entry->collection != 0;
@@ -71,7 +70,8 @@ Changes findChanges(KelDoc doc) {
 
 }  // namespace
 
-/* Writes objects that changed, and answers their numbers; with free ones, object 0 leads their chain. */
+/* Writes the changed objects and returns their numbers, with 0 for the head of the free list if some were
+ * freed. */
 Vector<uint32_t> KelSaver::WriteChanged(const Vector<KelIndirectEntry*>& entries) {
   Vector<uint32_t> numbers;
   bool anyFree = false;
@@ -115,8 +115,8 @@ void KelIncrementalSaver::Save() {
   KelWriteStartXref(*output_, xrefOffset);
 }
 
-/* An update file is read beside its document, which stays as it is. A section holds all changes, unless it
- * follows the section that the last such save wrote. */
+/* An update file is read in addition to its document, which stays as it is. A section holds all changes,
+ * unless it is chained to the section that the last such save wrote. */
 void KelIncrementalSaverEx::Save() {
   refuseUnlessPossible(doc_, request_.flags);
   const bool chain =

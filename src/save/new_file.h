@@ -1,5 +1,5 @@
-/* A file that is written beside another one, and takes its place when it is complete. Until then, and after
- * every failure, the other one is as it was. */
+/* A temporary file next to a target, which replaces the target when it is complete. Until then, and after
+ * any failure, the target is untouched. */
 #pragma once
 
 #include "support/files/file_classes.h"
@@ -9,13 +9,13 @@ namespace tovk {
 class NewFile {
  public:
   explicit NewFile(PathName target);
-  ~NewFile(); /* a file that never took its place is removed */
+  ~NewFile(); /* removes a file that has not replaced its target */
   NewFile(const NewFile&) = delete;
   NewFile& operator=(const NewFile&) = delete;
 
   BXFile Get() const { return file_; }
   void TakePlace();
-  /* Leaves the file open, for whoever goes on with it. */
+  /* Gives up ownership of the open file. */
   BXFile Release() { return std::exchange(file_, nullptr); }
 
  private:

@@ -1,7 +1,7 @@
-/* Tells a client how far a long operation is, and raises when the client has had enough.
+/* Reports the progress of a long operation to a client, and raises when the client cancels.
  *
- * Values and texts are only reported to a record that has all procedures for them, and values only when they
- * have moved by at least 1/200 of the whole. The cancel procedure is asked at every step all the same. */
+ * Values and texts are only reported to a record that has all procedures for them, and values only when
+ * they have moved by at least 1/200 of the whole. The cancel procedure is called at every step. */
 #pragma once
 
 #include "support/errors.h"

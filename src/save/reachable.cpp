@@ -1,8 +1,8 @@
-/* Finds what a whole file must hold.
+/* Finds the objects that a full save must write.
  *
- * Most objects of a large file are not in memory, and need not come there: their text is parsed, and the
- * references in it are all that counts. Objects are looked at in rounds, each in the order of the numbers, so
- * that the file is read from front to back as far as it goes. */
+ * Most objects of a large file are not loaded, and need not be: their text is parsed only for its
+ * references. Objects are visited in rounds, each in the order of the numbers, so that the file is read
+ * sequentially as far as possible. */
 #include <algorithm>
 
 #include "objects/array.h"
@@ -46,7 +46,7 @@ class Search {
     if (number < marks_.size() && !std::exchange(marks_[number], uint8_t{1})) next_.push_back(number);
   }
 
-  /* What cannot be parsed is loaded, which settles what becomes of it. */
+  /* An object that cannot be parsed is loaded, which repairs it or raises. */
   void look(KelIndirectEntry* entry) {
     bool parsed = false;
     if (entry->state == kelAtOffset) parsed = !attempt([&] { KelObjEntryParse(entry, tree_); });
@@ -76,7 +76,7 @@ class Search {
     if (view.type == kelStream) add(KelStreamDict(obj));
   }
 
-  /* Direct objects, however deep they lie. */
+  /* Follows the direct objects, to any depth. */
   void followInside() {
     while (!inside_.empty()) {
       KelObj obj = inside_.back();

@@ -18,7 +18,7 @@
 namespace tovk {
 namespace {
 
-/* What the document tells its writer while a save runs. */
+/* The document's output state while a save runs. */
 class OutputScope {
  public:
   OutputScope(KelDoc doc, IOStm output, uint32_t flags)
@@ -53,7 +53,7 @@ class KelSaveKeyScope {
   KelSaveKeyScope(const KelSaveKeyScope&) = delete;
   KelSaveKeyScope& operator=(const KelSaveKeyScope&) = delete;
 
-  /* The document goes on with the file: its encryption is the present one, and that of the next save. */
+  /* The document adopts the file: its encryption becomes the current one, and that of the next save. */
   void adopt() {
     doc_->crypt.current = std::move(doc_->crypt.next);
     before_ = std::move(written_);
@@ -79,7 +79,7 @@ class KelSaveKeyScope {
   KelCryptSet written_;
 };
 
-/* A save that gives out new numbers does so for itself, unless the document goes on with its file. */
+/* A renumbering lasts for the save only, unless the document adopts the file. */
 class NewNumbersScope {
  public:
   explicit NewNumbersScope(KelDoc doc) : doc_(doc) {}
@@ -91,8 +91,8 @@ class NewNumbersScope {
   KelDoc doc_;
 };
 
-/* The header of a whole file says the version, so the catalog need not. An update cannot change the header.
- */
+/* A full save has the version in the header, so the catalog needs no Version. An update cannot change the
+ * header. */
 class CatalogVersionScope {
  public:
   CatalogVersionScope(KelDoc doc, uint32_t flags, const char* header) : doc_(doc), changed_(doc->changed) {
@@ -150,7 +150,7 @@ void warn(KelDoc doc, uint32_t code) {
     BXWarningDispatch(kBXWarningFile, code, reinterpret_cast<uintptr_t>(doc), 0, 0, nullptr);
 }
 
-/* A dictionary that promises more than its version can keep makes a file that nobody opens. */
+/* Rejects an encryption dictionary that asks for more than its V supports: no reader could open the file. */
 void checkEncryptDict(KelObj encrypt) {
   if (!isDict(encrypt)) return;
   int32_t version = KelDictGetIntOrDefault(encrypt, atoms::V, 0),
@@ -158,11 +158,11 @@ void checkEncryptDict(KelObj encrypt) {
   require(version <= 1 || version == 4 || length / 8 <= KelDecryptGetMaxKeyBytes(version), err::internal);
 }
 
-/* Whatever was read without the key is still enciphered, and would be written as if it were plain. */
+/* Data that was read without the key is still encrypted, and would be written as if it were plain. */
 void checkUnlocked(KelDoc doc) {
-  bool isEnciphered = isDict(doc->encrypt) && KelDictGetIntOrDefault(doc->encrypt, atoms::V, 0) > 0;
+  bool isEncrypted = isDict(doc->encrypt) && KelDictGetIntOrDefault(doc->encrypt, atoms::V, 0) > 0;
   const KelDocCryptKey& key = doc->crypt.current.key;
-  require(!isEnciphered || key.version || !key.empty(), err::notAuthorized);
+  require(!isEncrypted || key.version || !key.empty(), err::notAuthorized);
 }
 
 std::unique_ptr<KelSaver> makeSaver(KelDoc doc, const IOStm& output, const KelSaveRequest& request) {
@@ -188,7 +188,7 @@ void write(KelSaver& saver, KelDoc doc, BXStmRec& output, BXProgressMonitorC& mo
   saver.Save();
   output.Finish();
   require(doc->indirect.size == objects,
-          err::objectRefuses); /* somebody made objects that were not written */
+          err::objectRefuses); /* objects were created during the save, and are not in the file */
 }
 
 }  // namespace
@@ -240,7 +240,7 @@ void KelDocAppendUpdate(KelDoc doc, KelSaveRequest& request) {
   int64_t length = BXFileGetEOF64(file);
   request.finish = [file] {
     BXErrorCode code = BXFileHardFlush(file);
-    if (!code) code = BXFileReopen(file, kBXFileRead); /* which closes what was written */
+    if (!code) code = BXFileReopen(file, kBXFileRead); /* closes, and so flushes, what was written */
     require(!code, code);
   };
   code = attempt([&] { KelDocSaveFull(doc, file, request); });
@@ -285,7 +285,7 @@ KelDocSaveParams completed(const KelDocSaveParams* params) {
   return all;
 }
 
-/* A whole file for the place of one that holds something already. */
+/* A full save that replaces an existing file. */
 void replaceFile(KelDoc doc, const PathName& target, KelSaveRequest& request) {
   NewFile file(target);
   request.finish = [&] { file.TakePlace(); };
@@ -313,7 +313,7 @@ void saveObjects(KelDoc doc, BXFile file, uint32_t flags, const KelDocSaveParams
     if (!file || file == doc->file) return KelDocAppendUpdate(doc, request);
     bool isCopy =
         flags & KelSaveFlagUpdateFile || (doc->file && BXFileGetEOF64(file) == BXFileGetEOF64(doc->file));
-    require(isCopy, err::needsFullSave); /* an update means nothing without the bytes before it */
+    require(isCopy, err::needsFullSave); /* an update needs the original bytes before it */
     return KelDocSaveFull(doc, file, request);
   }
   bool isOwn = !file || file == doc->file;

@@ -1,10 +1,10 @@
-/* Writes the objects of a document into a file: a whole new one, or an update behind the document's own.
+/* Writes the objects of a document into a file: a full save, or an incremental update.
  *
- * A saver notes in a table of its own where everything went, and leaves the document as it is. Only when the
- * file is complete and stands in its place, the document takes the table over (adopt.cpp).
+ * A saver records in a table of its own where everything went, and leaves the document as it is. Only when
+ * the file is complete and in its place does the document take the table over (adopt.cpp).
  *
- * Who does what: body.cpp writes objects and object streams; xref_output.cpp the cross-reference data behind
- * them; full_saver.cpp and incremental_saver.cpp decide what is written, and save.cpp runs the whole. */
+ * body.cpp writes objects and object streams, xref_output.cpp the cross-reference data; full_saver.cpp and
+ * incremental_saver.cpp decide what is written, and save.cpp runs the whole. */
 #pragma once
 
 #include <functional>
@@ -28,18 +28,18 @@ struct KelSaveRequest {
   KelVersion version;           /* for the header of a whole file; 0.0: the document's */
   const char* header = nullptr; /* instead of "%PDF-" and the version */
 
-  /* How a whole file is encrypted; an update is always like the file that it belongs to. */
+  /* The encryption of a full save; an update is always encrypted like its file. */
   KelObj encrypt = {};
   KelDocCryptKey key;
-  /* Cuts a key that is too long for the oldest version, and refuses it for the others. */
+  /* Truncates a key that is too long for version 1, and raises for one that is too long for the others. */
   void setKey(KelDoc doc, uint32_t cryptVersion, std::span<const uint8_t> bytes);
 
   const Vector<KelSaveGroup>* groups = nullptr; /* for a whole file; null: as the document has them */
-  uint32_t revisions = 0;                       /* an update takes the place of so many earlier ones */
+  uint32_t revisions = 0;                       /* the number of earlier updates that this one replaces */
   BXProgressMonitorC* monitor = nullptr;        /* required */
   KelSaveWriteNotifier notifier;
-  LinOrdering* linearization = nullptr; /* for a whole file that can be read over a network */
-  /* Called when everything is written, before the document goes on with the file: brings it to its place. */
+  LinOrdering* linearization = nullptr; /* for a linearized file */
+  /* Called when everything is written, before the document adopts the file: moves the file into place. */
   std::function<void()> finish;
 };
 
@@ -66,7 +66,7 @@ class KelSaver {
   KelSaver(const KelSaver&) = delete;
   KelSaver& operator=(const KelSaver&) = delete;
 
-  /* What comes before writing, and is an operation of its own to the progress monitor. */
+  /* Work before the writing, reported to the progress monitor as an operation of its own. */
   virtual void prepare() {}
   virtual void Save() = 0;
   const KelSaveRequest& request() const { return request_; }
@@ -84,27 +84,27 @@ class KelSaver {
   void WriteObject(KelIndirectEntry* entry);
   /* `base`: an object stream of the file that the new ones extend. */
   void WriteObjectStreams(const KelSaveGroup& group, uint32_t base = 0);
-  /* The streams made so far, and what they hold. */
+  /* The numbers of the object streams written so far, and of their members. */
   Vector<uint32_t> CompressedNumbers() const;
   Vector<uint32_t> WriteChanged(const Vector<KelIndirectEntry*>& entries); /* incremental_saver.cpp */
-  /* Writes one under this number. `base` is the first stream of its group, which the later ones extend. */
+  /* Writes one object stream under this number. `base` is the first stream of its group, which the later
+   * ones extend. */
   void WriteObjectStream(uint32_t stream, std::span<const uint32_t> members, uint32_t base);
   uint32_t NewStreamNumber();
   void WriteOwnStream(uint32_t number, std::string_view entries, IOStm data);
-  /* The data of a stream of the saver's own, as it stands in the file. */
-  IOStm Encipher(uint32_t number, IOStm data);
+  /* Encrypts the data of a stream that the saver makes itself. */
+  IOStm Encrypt(uint32_t number, IOStm data);
 
   /* ---- xref_output.cpp: the numbers are in the file, and rise ---- */
 
   void WriteXrefTable(const Vector<uint32_t>& numbers);
   void WriteXrefStream(Vector<uint32_t> numbers, uint64_t previous);
-  /* Under this number, which is one of them. `size` is one more than the highest in the file so far. A field
-   * in which all is 0 takes `leastWidth` bytes. */
+  /* Writes a cross-reference stream for `numbers` as object `own`, which is among them. `size` is one more
+   * than the highest number in the file so far. A field that is 0 throughout takes `leastWidth` bytes. */
   void WriteXrefStreamAs(uint32_t own, const Vector<uint32_t>& numbers, size_t size, uint64_t previous,
                          bool withRoot, uint32_t leastWidth);
   void WriteTrailer(uint64_t previous);
-  /* The end of a hybrid file: a table that older readers understand, and an empty one that names the stream
-   * beside. */
+  /* The end of a hybrid file: a table that older readers understand, and an empty one with the XRefStm. */
   void WriteHybridEnd(const Vector<uint32_t>& numbers, uint64_t stream, uint64_t previous);
   void WriteHybridTrailer(uint64_t previous, uint64_t beside, bool infoAndID);
 
@@ -115,14 +115,14 @@ class KelSaver {
   KelSaveWriteNotifier notifier_;
   const KelSaveRequest& request_;
   KelObjWriter writer_;
-  Vector<uint32_t> spareNumbers_; /* for new streams, before the table grows */
+  Vector<uint32_t> spareNumbers_; /* used for new streams before the table grows */
 
  private:
   void forgetUnlessLoaded(KelIndirectEntry* entry, KelLoadState before, uint64_t place);
   void linkFree(const Vector<uint32_t>& numbers);
 };
 
-/* A whole file. */
+/* A full save. */
 class KelFullSaver final : public KelSaver {
  public:
   using KelSaver::KelSaver;
@@ -137,7 +137,7 @@ class KelFullSaver final : public KelSaver {
   Vector<uint8_t> reachable_; /* by the number in the document; empty: everything stays */
 };
 
-/* The changes, behind the document's own file. */
+/* An incremental update of the document's own file. */
 class KelIncrementalSaver final : public KelSaver {
  public:
   using KelSaver::KelSaver;
@@ -151,7 +151,8 @@ class KelIncrementalSaverEx final : public KelSaver {
   void Save() override;
 };
 
-/* Marks by number what can be reached from the catalog, the information, `encrypt`, and what clients hold. */
+/* Marks by number what is reachable from the catalog, the information dictionary, `encrypt` and acquired
+ * objects. */
 Vector<uint8_t> KelDocFindReachable(KelDoc doc, KelObj encrypt, BXProgressMonitorC& monitor);
 
 }  // namespace tovk

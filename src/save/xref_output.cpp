@@ -1,4 +1,4 @@
-/* What stands behind the objects: cross-reference tables and streams, and trailers. */
+/* What follows the objects: cross-reference tables and streams, and trailers. */
 #include <algorithm>
 #include <charconv>
 
@@ -58,7 +58,7 @@ void writeField(BXStmRec& output, uint64_t value, uint32_t width) {
 
 }  // namespace
 
-/* Each free number names the next one, and the last the first: object 0. */
+/* Links the free list: each free number names the next one, and the last names object 0. */
 void KelSaver::linkFree(const Vector<uint32_t>& numbers) {
   uint32_t next = 0;
   for (size_t n = numbers.size(); n-- > 0;) {
@@ -73,7 +73,7 @@ void KelSaver::WriteXrefTable(const Vector<uint32_t>& numbers) {
   linkFree(numbers);
   StmWriteLine(*output_, "xref");
   if (numbers.empty()) StmWriteLine(*output_, "0 0");
-  uint32_t hidden = 0; /* what older readers cannot read is free for them, in a chain of its own */
+  uint32_t hidden = 0; /* compressed objects are free for older readers, in a list of their own */
   for (size_t first = 0; first < numbers.size();) {
     size_t end = endOfRun(numbers, first);
     StmPrintf(*output_, "%u %U\n", numbers[first], uint64_t{end - first});

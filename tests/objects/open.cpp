@@ -242,7 +242,7 @@ TEST(Open, ObjectsThatAreNotInTheirStream) {
   OpenedText opened(file.text, false);
   for (size_t n = 1; n < 4; ++n) {
     EXPECT_RAISE(err::badXrefStream, opened.integer(6));
-    EXPECT_GE(opened.doc->readInVain, n * pairs.size());
+    EXPECT_GE(opened.doc->wastedBytes, n * pairs.size());
   }
 }
 
@@ -308,7 +308,7 @@ TEST(Repair, DamagedObjectsMayNotShareTheirWords) {
   for (int n = 0; n < words; ++n) text += " a";
   OpenedText opened(text + " /B 1>>endobj");
   for (int n = 0; n < many; ++n) EXPECT_EQ(KelObjGetType(KelDocGetObjByID(opened.doc, n + 3)), KelTypeDict);
-  EXPECT_GT(opened.doc->readInVain, uint64_t{many} * words * 1000);
+  EXPECT_GT(opened.doc->wastedBytes, uint64_t{many} * words * 1000);
 }
 
 /* Each of these takes minutes when the search goes on within what was read. */

@@ -8,7 +8,7 @@ namespace {
 constexpr size_t longestBaseName = 299;
 constexpr size_t mostCoordinates = 4;
 
-/* Numbers count only when something follows them. */
+/* A number counts only when a separator follows it. */
 std::vector<float> coordinatesIn(std::string_view text) {
   std::vector<float> all;
   while (all.size() < mostCoordinates) {

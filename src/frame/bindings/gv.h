@@ -1,7 +1,7 @@
 /* The font technology layer, as the library's other parts use it.
  *
- * Objects are made by the functions below, which answer an empty holder when that is refused. A holder owns
- * one reference, and the object's methods are reached through it: `font->GetFontName()`. */
+ * Objects are made by the functions below, which return an empty holder on failure. A holder owns one
+ * reference, and the object's methods are reached through it: `font->GetFontName()`. */
 #pragma once
 
 #include "frame/bindings/sibling_call.h"
@@ -34,7 +34,7 @@ inline constexpr SiblingCall<&GVPSFontGeneratorInterface::NewPSFontGenerator> GV
 inline constexpr SiblingCall<&GVNewTextInterface::NewText> GVNewText;
 inline constexpr SiblingCall<&GVNewTextInterface::NewCPText> GVNewCPText;
 
-/* A font with several masters, by the name of an instance: "Face_400_600_". */
+/* An instance of a multiple master font, by a name such as "Face_400_600_". */
 struct MMInstance {
   CGVFontDict font;
   std::vector<float> designVector; /* empty for an installed instance, which is a font of its own */

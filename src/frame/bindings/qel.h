@@ -1,10 +1,11 @@
 /* The graphics manager, as the library's other parts use it.
  *
- * Objects are made by the functions below, which answer an empty holder when that is refused. A holder owns
+ * Objects are made by the functions below, which return an empty holder on failure. A holder owns
  * one reference, and everything else is reached through it: `port->Fill()`, `space->family`. Lists are
  * vectors; what callers supply (producers, iterators) or fill in (settings, records, halftones) are classes.
  *
- * Ports have the graphics manager's own names for their methods. What its other objects answer are members:
+ * Ports have the graphics manager's own names for their methods. The getters of its other objects are
+ * members:
  *
  * - GetFamily: family. GetBaseCs: base. GetProfile: profile. GetRange: rangeOf. GetTintTransform: tint.
  * - GetAltColors: fullInk. GetDeviceNColorant: colorants. GetSeparationIsSpotColor: isSpot.
@@ -44,7 +45,7 @@ using CQELFlatteningPort = TAVRef<qel::FlatteningPort>;
 using CQELFlatteningPortManager = TAVRef<qel::FlatteningPortManager>;
 using CQELFlatSettings = qel::FlatSettingsRef;
 
-/* A port as one of its kinds; empty when it is none. */
+/* Downcasts a port; empty when it is of another kind. */
 template <class Kind>
 TAVRef<Kind> QELPortAs(const CQELPort& port) {
   return TAVRef<Kind>(dynamic_cast<Kind*>(port.get()));

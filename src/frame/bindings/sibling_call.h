@@ -1,5 +1,5 @@
-/* Calls of the sibling libraries. A method of an interface becomes a function that looks the interface up,
- * answers nothing when nobody stands behind it, and latches what goes wrong:
+/* Calls into the platform layers. A method of an interface becomes a function that looks the interface up,
+ * returns an empty value when it is not registered, and latches errors:
  *
  *     inline constexpr SiblingCall<&QELNewImageInterface::NewImage> QELNewImage;
  */
@@ -23,7 +23,7 @@ struct SiblingCall<Method> {
         result = (table->*Method)(std::forward<Parameters>(parameters)...);
     });
     if (error)
-      TAVLatchError(CTAVError("The call of a sibling library failed.", Interface::interfaceName,
+      TAVLatchError(CTAVError("The call of a platform layer failed.", Interface::interfaceName,
                               static_cast<int32_t>(error)));
     return result;
   }

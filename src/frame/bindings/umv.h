@@ -1,4 +1,4 @@
-/* The color engine, as the library's other parts use it. Each call answers the engine's result, or "gen "
+/* The color engine, as the library's other parts use it. Each call returns the engine's result, or "gen "
  * when there is no engine. */
 #pragma once
 

@@ -1,4 +1,4 @@
-/* The color engine for clients. Most calls go to it as they come. */
+/* The color engine for clients. Most calls are passed on unchanged. */
 #include <new>
 
 #include "frame/bindings/umv.h"
@@ -97,9 +97,9 @@ BRError BRProfileData(BRProfile profile, void* buffer) {
   return UMVProfileData(as<UMVProfile>(profile), buffer);
 }
 BRError BRProfilesMatch(BRProfile a, BRProfile b, BXBool* same) {
-  uint32_t answer = 0;
-  const BRError error = UMVProfilesMatch(as<UMVProfile>(a), as<UMVProfile>(b), &answer);
-  *same = answer == 1;
+  uint32_t match = 0;
+  const BRError error = UMVProfilesMatch(as<UMVProfile>(a), as<UMVProfile>(b), &match);
+  *same = match == 1;
   return error;
 }
 

@@ -1,4 +1,4 @@
-/* The size and sample layout of an image, checked once so that nobody who holds one has to check again. */
+/* The size and sample layout of an image, validated once on construction. */
 #pragma once
 
 #include <cstddef>

@@ -24,7 +24,7 @@ constexpr struct {
                      {atoms::ImageMask, atoms::IM},  {atoms::Filter, atoms::F},
                      {atoms::DecodeParms, atoms::DP}};
 
-/* Of a color space from the resources; what else is wrong with it is for its reader to find. */
+/* The components of a color space from the resources. The rest of it is validated when the image is drawn. */
 int32_t componentsOf(KelObj space) {
   const KelObj family = isArray(space) ? KelArrayGet(space, 0) : space;
   require(isName(family), err::badColorSpace);
@@ -84,7 +84,7 @@ constexpr int strayWordsAllowed = 1;
 
 bool isWhite(int byte) { return byte >= 0 && (classesOf(byte) & kelWhiteSpace); }
 
-/* Whether what follows looks like operators and not like more samples. Takes nothing. */
+/* Whether the next bytes look like operators and not like more samples. Consumes nothing. */
 bool textFollows(BXStmRec& content) {
   bool text = true;
   size_t taken = 0;
@@ -94,7 +94,7 @@ bool textFollows(BXStmRec& content) {
   return text;
 }
 
-/* Reads one word: all up to white space, or up to a delimiter behind "EI". Returns whether it is "EI". */
+/* Reads one word: up to white space, or up to a delimiter after "EI". Returns whether it is "EI". */
 bool readsEI(BXStmRec& content, int first) {
   int byte = first;
   if (byte == 'E' && (byte = content.GetByte()) == 'I') {
@@ -115,14 +115,14 @@ int firstAfterWhiteSpace(BXStmRec& content) {
   return byte;
 }
 
-/* Reads the EI that should stand here. */
+/* Consumes the expected EI; false when something else is there. */
 bool takeEI(BXStmRec& content) {
   for (int word = 0; word <= strayWordsAllowed; ++word)
     if (readsEI(content, firstAfterWhiteSpace(content))) return true;
   return false;
 }
 
-/* Reads on to an EI that has operators behind it. Returns where that begins, or the end of the content. */
+/* Searches for an EI that is followed by operators. Returns its offset, or the end of the content. */
 uint64_t searchEI(BXStmRec& content) {
   for (int first; (first = firstAfterWhiteSpace(content)) >= 0;) {
     const uint64_t place = content.Tell() - 1;
@@ -131,7 +131,7 @@ uint64_t searchEI(BXStmRec& content) {
   return content.Tell();
 }
 
-/* Finds the end of an image that is not what its dictionary says. */
+/* Finds the end of an image whose data does not match its dictionary. */
 uint64_t recoverEnd(BXStmRec& content, uint64_t start) {
   if (content.CanSeek()) content.SeekTo(start);
   return searchEI(content);
@@ -186,7 +186,8 @@ InlineImageData readData(const IOStm& content, KelObj dict, const ImageGeometry&
                               ? readSamples(*decoded, geometry.dataLength, image.samples)
                               : decoded->Skip(geometry.dataLength);
   if (length < geometry.dataLength) image.fault = err::imageDataShort;
-  if (filtered) decoded->Skip(geometry.dataLength); /* takes the filter's end mark, and surplus rows */
+  /* Consumes the filter's end-of-data mark and surplus rows. */
+  if (filtered) decoded->Skip(geometry.dataLength);
   image.encodedLength = content->Tell() - image.start;
   if (takeEI(*content)) return image;
 

@@ -1,13 +1,11 @@
 /* Inline images: BI, a dictionary with abbreviated keys, ID, the data, EI.
  *
- * Nothing says how long the data is, so whoever reads a content stream has to decode each image to get past
- * it. Behind BI:
+ * Nothing gives the length of the data, so a reader of a content stream has to decode each image to get
+ * past it. After BI, call KelReadInlineImageDict and then readInlineImage.
  *
- *     KelObj dict = KelReadInlineImageDict(doc, content);
- *     InlineImageData image = readInlineImage(content, dict, resources, InlineSamples::keep);
- *
- * A damaged image costs only itself: the content is left behind its EI, as well as that can be told. A
- * content stream that can seek, such as one over memory, is also put right when the data was too short. */
+ * A damaged image does not affect the rest: the content is left positioned after its EI, as far as that
+ * can be found. A seekable content stream, such as one over memory, also recovers from data that is too
+ * short. */
 #pragma once
 
 #include "objects/images/geometry.h"
@@ -34,21 +32,21 @@ struct InlineImageData {
   ImageGeometry geometry;
   Vector<uint8_t> samples;    /* decoded; fewer than the geometry asks for when the data is short */
   uint64_t start = 0;         /* where the data begins in the content */
-  uint64_t encodedLength = 0; /* bytes that it takes there */
+  uint64_t encodedLength = 0; /* length of the data in the content */
   /* 0, imageDataShort or expectedEI. The samples are usable all the same. */
   BXErrorCode fault = 0;
 };
 
-/* Reads from behind ID to behind EI. Raises what `inlineImageGeometry` raises, and unknownImageFilter. */
+/* Reads from after ID through EI. Raises what `inlineImageGeometry` raises, and unknownImageFilter. */
 InlineImageData readInlineImage(const IOStm& content, KelObj dict, KelObj resources, InlineSamples samples);
 /* The same for a caller that knows the geometry. */
 InlineImageData readInlineImage(const IOStm& content, KelObj dict, const ImageGeometry& geometry,
                                 InlineSamples samples);
 
-/* For an image whose dictionary could not be read: reads on to behind the next likely EI. */
+/* For an image whose dictionary could not be read: skips past the next likely EI. */
 void skipToEndOfInlineImage(BXStmRec& content);
 
-/* Reads from behind BI to behind EI and keeps nothing. Returns whether the image was sound. */
+/* Skips from after BI through EI. Returns whether the image was well-formed. */
 bool skipInlineImage(KelDoc doc, const IOStm& content, KelObj resources);
 
 }  // namespace tovk

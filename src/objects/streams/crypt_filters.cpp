@@ -14,7 +14,7 @@ bool sameKey(const KelCryptKey& a, const KelCryptKey& b) {
   return a.size() == b.size() && std::memcmp(a.data(), b.data(), a.size()) == 0;
 }
 
-/* The strings of the encryption dictionary itself are plain. */
+/* The strings of the encryption dictionary itself are not encrypted. */
 bool isEncryptDict(KelObj encrypt, const KelObjEntry* entry) {
   return encrypt.indirect && entry->id == encrypt.value;
 }
@@ -27,7 +27,7 @@ std::span<const uint8_t> bytesOf(std::string_view text) {
   return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
 }
 
-/* One of the two procedures of a security handler: asked for the size first, then for the text. */
+/* Calls a string procedure of a security handler twice: for the size, then for the text. */
 String callHandler(KelDoc doc, KelStringCryptProc procedure, BXAtom filter, std::string_view text,
                    KelCryptObject object) {
   auto call = [&](char* output, int32_t size) {
@@ -89,7 +89,7 @@ BXBool KelDocCryptFiltersChanged(KelDoc doc) {
     return true;
   for (const auto& [name, filter] : current.filters) {
     auto other = next.filters.find(name);
-    /* What a handler does itself may have changed in ways that it alone knows. */
+    /* A filter that the handler implements itself may have changed without our knowing. */
     if (other != next.filters.end() && (!filter.method || !(filter == other->second))) return true;
   }
   return false;
@@ -209,7 +209,7 @@ String KelDocEncryptString(KelDoc doc, std::string_view text, bool nextSave) {
   const KelCryptFilterData& filter = findFilter(set, set.stringFilter);
   if (filter.method) {
     KelCryptKey key = KelCryptFilterGetEncryptKey(filter, doc);
-    /* Only the encryption dictionary stays readable; a filter without a key must not write secrets. */
+    /* A filter without a key must not write anything unencrypted, except the encryption dictionary. */
     require(!key.empty() || isWrittenPlain(doc, doc->cryptContext.entry), err::unknownFilter);
     return KelEncryptString(bytesOf(text), key, filter.method);
   }

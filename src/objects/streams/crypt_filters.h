@@ -1,8 +1,9 @@
-/* How a document is encrypted: its key, the crypt filters of version 4, and what they do to single objects.
+/* How a document is encrypted: its key, the crypt filters of version 4, and what they do to single
+ * objects.
  *
  * Everything is kept twice: as the open file is encrypted, and as the next save is to encrypt it. The
- * functions take `nextSave` to choose. Which object is meant when a string or stream is enciphered says the
- * document's KelCryptScope (document.h). The ciphers are in filters/crypto. */
+ * functions take `nextSave` to choose. The document's KelCryptScope (document.h) names the object that a
+ * string or stream belongs to. The ciphers are in filters/crypto. */
 #pragma once
 
 #include <string_view>
@@ -29,8 +30,8 @@ struct KelCryptSet {
   Map<BXAtom, KelCryptFilterData> filters;
 };
 
-/* The string procedures of a security handler whose filters have no method. They answer the length of the
- * result; without an output buffer, the room it needs. */
+/* The string procedures of a security handler whose filters have no method. They return the length of the
+ * result; without an output buffer, the size it needs. */
 typedef int32_t (*KelStringCryptProc)(KelDoc doc, BXAtom filter, char* output, const char* input,
                                       int32_t outputSize, int32_t inputLength, uint16_t generation,
                                       uint32_t number);
@@ -64,13 +65,13 @@ bool KelDocHasCryptKey(KelDoc doc);
 
 /* ---- The object that is read or written ---- */
 
-/* An empty key: nothing is to be done. */
+/* An empty key means no encryption. */
 KelCryptKey KelObjMakeDecryptKey(KelDoc doc);
 KelCryptKey KelObjMakeEncryptKey(KelDoc doc, bool nextSave);
 KelCryptKey KelCryptFilterGetDecryptKey(const KelCryptFilterData& filter, KelDoc doc);
 KelCryptKey KelCryptFilterGetEncryptKey(const KelCryptFilterData& filter, KelDoc doc);
 
-/* A string of the object, after reading and before writing. */
+/* Decrypt a string of the current object after reading, and encrypt one before writing. */
 String KelDocDecryptString(KelDoc doc, std::string_view text);
 String KelDocEncryptString(KelDoc doc, std::string_view text, bool nextSave);
 

@@ -5,8 +5,8 @@
 
 namespace tovk {
 
-/* What the file that `fileSpec` names holds. A document may only use regular files of its own folder and
- * below: of any other, and when the document has no place itself, there is no data. */
+/* Opens the file that `fileSpec` names. A document may only use regular files in its own folder and below:
+ * any other file, and any file of a document without a path, yields no data. */
 IOStm KelOpenExternalData(KelDoc doc, KelObj fileSpec);
 
 }  // namespace tovk

@@ -1,4 +1,4 @@
-/* The parameters of a filter, as the openers of filters read them. What is absent keeps its usual value. */
+/* The parameters of a filter, as its opener reads them. Absent ones keep their defaults. */
 #pragma once
 
 #include "filters/filters.h"
@@ -7,13 +7,13 @@
 namespace tovk {
 
 namespace err {
-/* A filter that cannot be made, whatever the reason, has always been reported with this code. */
+/* Clients expect this code whenever a filter cannot be created, whatever the reason. */
 inline constexpr BXErrorCode filterNotMade = outOfMemory;
 }  // namespace err
 
 class KelFilterParams {
  public:
-  /* Whatever is no dictionary has no parameters. */
+  /* Anything but a dictionary counts as no parameters. */
   explicit KelFilterParams(KelObj params)
       : dict_(KelObjGetType(params) == KelTypeDict ? params : kelNullObj) {}
 
@@ -30,7 +30,7 @@ class KelFilterParams {
     KelObj value = get(key);
     return KelObjIsNull(value) ? usual : KelFloatValue(value);
   }
-  /* Raises `code` unless they are sound. */
+  /* Raises `code` unless they are valid. */
   PredictorParams predictor(BXErrorCode code) const;
 
  private:

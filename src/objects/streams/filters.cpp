@@ -20,8 +20,8 @@ auto findRegistered(BXAtom name) {
                       [name](const KelFilterRec& filter) { return filter.name == name; });
 }
 
-/* The parameters of one filter. A list of one filter may have them without a list, and the other way round.
- */
+/* The parameters of one filter. With a single filter, either of Filter and DecodeParms may be an array or
+ * not. */
 KelObj paramsAt(KelObj params, int32_t index, int32_t count) {
   if (isArray(params)) return KelArrayGet(params, index);
   return count == 1 ? params : kelNullObj;
@@ -37,9 +37,8 @@ uint64_t lengthIn(KelObj dict) {
   return isInteger(length) ? static_cast<uint64_t>(std::max<int64_t>(KelInteger64Value(length), 0)) : 0;
 }
 
-/* What one decoder makes for the next. A few bytes that were compressed again and again would unfold to more
- * than anybody can read or hold, so the decoders of a chain share what they may still make for one another.
- */
+/* Passes one decoder's output to the next. Data that was compressed repeatedly can expand without bound,
+ * so the decoders of a chain share one budget of intermediate bytes. */
 class FilterInput final : public DecodeFilter {
  public:
   FilterInput(IOStm source, std::shared_ptr<uint64_t> left)
@@ -48,7 +47,7 @@ class FilterInput final : public DecodeFilter {
  private:
   size_t Decode(uint8_t* data, size_t room) override {
     if (*left_ == 0) broken = source->GetByte() >= 0;
-    /* Reading may use up the same allowance further down. */
+    /* The read itself may spend the same budget further down the chain. */
     const size_t count = source->Read(data, static_cast<size_t>(std::min<uint64_t>(room, *left_)));
     *left_ -= std::min<uint64_t>(count, *left_);
     return count;
@@ -72,7 +71,7 @@ class ContentArrayStm final : public BufferIOStm {
       bool wasThere = static_cast<bool>(open_);
       open_ = nullptr;
       if (++next_ < count_ && wasThere) {
-        *data = ' '; /* tokens do not run on from one stream to the next */
+        *data = ' '; /* a token must not continue from one stream into the next */
         return 1;
       }
     }
@@ -125,11 +124,11 @@ IOStm KelOpenFilterChain(KelDoc doc, KelObj filter, KelObj params, bool decode, 
   std::shared_ptr<uint64_t> left; /* none before the first filter */
   for (int32_t index = 0; index < count; ++index) {
     BXAtom name = KelNameValue(list ? KelArrayGet(filter, index) : filter);
-    if (name == atoms::Crypt) continue; /* deciphering comes before decoding, enciphering after encoding */
+    if (name == atoms::Crypt) continue; /* decryption comes before decoding, encryption after encoding */
     KelFilterOpener opener = KelFilterGetOpener(KelFilterLookup(name), decode);
     if (decode && left) stream = makeStream<FilterInput>(std::move(stream), left);
     stream = opener(doc, std::move(stream), paramsAt(params, index, count), length);
-    length = 0; /* the other filters get what the first one makes */
+    length = 0; /* known for the first filter only */
     if (!left && count > 1) left = std::make_shared<uint64_t>(limits::filterInput);
   }
   return stream;
@@ -144,7 +143,7 @@ IOStm KelStreamOpenDecodeFilters(KelObj obj, KelObj params, bool decode, IOStm s
                             decode ? lengthIn(dict) : 0);
 }
 
-/* The dictionary's Length is that of the data in the document, which the file replaces. */
+/* The dictionary's Length does not apply: it describes the embedded data, which the file replaces. */
 IOStm KelStreamOpenExternalFilters(KelDoc doc, KelObj dict, IOStm stream) {
   return KelOpenFilterChain(doc, KelDictGet(dict, atoms::FFilter), KelDictGet(dict, atoms::FDecodeParms),
                             true, std::move(stream), 0);

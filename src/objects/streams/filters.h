@@ -26,8 +26,8 @@ const KelFilterRec* KelFilterLookup(BXAtom name);
 /* Raises when there is no such filter, or none in this direction. */
 KelFilterOpener KelFilterGetOpener(const KelFilterRec* filter, bool decode);
 
-/* `filter` is a name or an array of names, in the order in which the data is decoded; anything else is no
- * filter. Finish an encoding chain before letting it go. */
+/* `filter` is a name or an array of names, in decoding order; anything else means no filter. Finish an
+ * encoding chain before releasing it. */
 IOStm KelOpenFilterChain(KelDoc doc, KelObj filter, KelObj params, bool decode, IOStm stream,
                          uint64_t length);
 

@@ -32,7 +32,7 @@ CCITTFormat faxFormat(const KelFilterParams& params) {
   CCITTFormat format;
   format.k = params.integer(atoms::K, format.k);
   format.columns = count(params, atoms::Columns, 1728);
-  /* Below 0 they say as much as 0. */
+  /* A negative value counts as 0. */
   format.rows = static_cast<uint32_t>(std::max(params.integer(atoms::Rows, 0), 0));
   format.damagedRowsAllowed =
       static_cast<uint32_t>(std::max(params.integer(atoms::DamagedRowsBeforeError, 0), 0));
@@ -61,7 +61,7 @@ namespace {
 std::optional<DCTColor> colorTransform(const KelFilterParams& params) {
   KelObj value = params.get(atoms::ColorTransform);
   if (isNull(value)) return std::nullopt;
-  constexpr int32_t notGiven = -1, asItIs = 0x3FFF; /* both leave it to the data */
+  constexpr int32_t notGiven = -1, asItIs = 0x3FFF; /* both mean: as the data says */
   const int32_t transform = KelIntegerValue(value);
   if (transform == notGiven || transform == asItIs) return std::nullopt;
   require(transform >= 0 && transform <= 2, err::filterNotMade);
@@ -114,8 +114,7 @@ bool usesFilter(KelObj filter, BXAtom name) {
   return false;
 }
 
-/* The segments that several images share. They are never JBIG2 images themselves: such a stream could name
- * itself. */
+/* Opens JBIG2Globals. That stream may not be JBIG2-encoded itself: it could name itself as its globals. */
 IOStm openGlobals(KelObj globals) {
   if (!isStream(globals)) return nullptr;
   require(!usesFilter(KelDictGet(KelStreamDict(globals), atoms::Filter), atoms::JBIG2Decode),
@@ -138,7 +137,8 @@ IOStm openJBIG2Encoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
   encode.blackIs1 = params.boolean(atoms::InvertImage, false);
   encode.completeFile = params.boolean(atoms::CompleteJB2File, false);
   encode.halftones = params.boolean(atoms::DoHalftoneCoding, true);
-  checkedCast<uint8_t>(params.integer(atoms::JB2Quality, 10)); /* all are the same: nothing is ever lost */
+  /* Only validated: the encoding is always lossless. */
+  checkedCast<uint8_t>(params.integer(atoms::JB2Quality, 10));
   return JBIG2EncodeFilterNew(std::move(stream), true, encode);
 }
 
@@ -163,7 +163,7 @@ uint32_t illuminant(KelObj value) {
   return std::ranges::count(jpx::illuminants, code) ? code : 0;
 }
 
-/* What Lab colors mean. Without a range, a and b reach as far as the file format has it for this depth. */
+/* The Lab parameters. Without a range, a and b get the JPEG 2000 default for this depth. */
 void readLab(KelObj dict, int bits, jpx::ColorSpec& spec) {
   KelObj range = KelDictGet(dict, atoms::Range), light = KelDictGet(dict, atoms::Illuminant);
   if (isNull(range) && isNull(light)) return;
@@ -178,8 +178,8 @@ void readLab(KelObj dict, int bits, jpx::ColorSpec& spec) {
   if (!isNull(light)) spec.lab->back() = illuminant(light);
 }
 
-/* Each color space is a dictionary: a number of the file format, or a stream with an ICC profile. The last
- * one counts most. */
+/* Each color space is a dictionary with an enumerated JPEG 2000 color space or an ICC profile stream. The
+ * last one has the highest precedence. */
 std::vector<jpx::ColorSpec> colorSpaces(KelObj array, int bits) {
   std::vector<jpx::ColorSpec> specs;
   if (!isNull(array)) {
@@ -242,7 +242,7 @@ IOStm openJPXEncoder(KelDoc, IOStm stream, KelObj given, uint64_t) {
   options.smallestSize = params.integer(atoms::ResProgressionSize, 0);
   int channels = options.components;
   if (KelObj colors = params.get(atoms::Palette); !isNull(colors)) {
-    require(channels == 1, err::objectRefuses); /* the samples are its indexes */
+    require(channels == 1, err::objectRefuses); /* the samples are palette indexes */
     options.header.palette = palette(colors);
     channels = static_cast<int>(options.header.palette->columns.size());
   }

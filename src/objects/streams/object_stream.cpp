@@ -17,7 +17,7 @@ using Member = ObjectStreamCache::Member;
 
 constexpr uint64_t cacheBudget = 32 << 20;  /* decoded bytes of one document */
 constexpr uint64_t largestCached = 1 << 20; /* decoded bytes of one stream */
-constexpr int mostDecodings = 4;            /* of one stream, for the cache */
+constexpr int mostDecodings = 4;            /* times one stream is decoded for the cache */
 
 uint64_t readCount(ObjParser& parser) {
   ObjParserToken token;
@@ -50,8 +50,8 @@ KelObjCollection collectionWith(KelDoc doc, int32_t streamNumber) {
   return {};
 }
 
-/* What was saved together stays together: the stream's own collection, that of the stream it extends, or a
- * new one. */
+/* The collection for the members of an object stream: its own, that of the stream it extends, or a new
+ * one. */
 KelObjCollection collectionFor(KelDoc doc, KelObj stream, const KelStreamRec& record) {
   KelObjCollection found = {};
   if (record.inCollection) found = collectionWith(doc, KelObjGetID(stream));
@@ -62,8 +62,8 @@ KelObjCollection collectionFor(KelDoc doc, KelObj stream, const KelStreamRec& re
   return found;
 }
 
-/* The entry of a member that is still to be loaded from here; null for any other. Where a number is listed
- * more than once, the entry says which place in the list counts. */
+/* The entry of a member that is still to be loaded from this stream; null for any other. Where a number is
+ * listed more than once, the entry's index decides. */
 KelIndirectEntry* waitingEntry(KelDoc doc, const Vector<Member>& list, const Member& member,
                                uint32_t streamNumber) {
   if (member.number == 0 || member.number >= doc->indirect.size) return nullptr;
@@ -104,8 +104,8 @@ std::shared_ptr<ObjectStreamCache::Stream> decode(KelObj stream) {
   return decoded;
 }
 
-/* Calls read(parser, stream) where the entry stands in its cached stream. Returns false when it is not found
- * there: the cross-reference data of a damaged file may be wrong about its index. */
+/* Calls read(parser, stream) at the entry's offset in its cached stream. Returns false when it is not
+ * found there: the cross-reference data of a damaged file may have a wrong index. */
 template <class Read>
 bool readCachedMember(KelIndirectEntry* entry, Read&& read) {
   KelDoc doc = entry->doc();
@@ -119,7 +119,7 @@ bool readCachedMember(KelIndirectEntry* entry, Read&& read) {
   ObjParser parser(stream->data, member.place);
   KelReadScope scope(doc, *stream->data, member.place);
   read(parser, *stream);
-  if (parser.Tell() > end) doc->readInVain += parser.Tell() - std::max(end, member.place);
+  if (parser.Tell() > end) doc->wastedBytes += parser.Tell() - std::max(end, member.place);
   return true;
 }
 
@@ -142,7 +142,7 @@ std::shared_ptr<ObjectStreamCache::Stream> ObjectStreamCache::find(KelDoc doc, u
   return stream;
 }
 
-/* Evicts the older half, so that the search for it is seldom. */
+/* Evicts the older half, so that eviction is rare. */
 void ObjectStreamCache::makeRoom(uint64_t bytes) {
   while (bytes_ + bytes > cacheBudget) {
     Vector<uint64_t> uses;
@@ -195,10 +195,10 @@ void KelObjStmLoadAll(KelObj stream) {
       KelObjAddToCollection(collection, KelObjFromEntry(entry));
     });
     loaded |= code == 0;
-    if (!failure) failure = code; /* the others may be sound */
+    if (!failure) failure = code; /* the other members may be intact */
   }
   require(!failure, failure);
-  require(loaded, err::badXrefStream); /* whoever asked will ask again, in vain */
+  require(loaded, err::badXrefStream); /* otherwise the caller would retry forever */
 }
 
 }  // namespace tovk

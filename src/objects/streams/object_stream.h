@@ -1,9 +1,8 @@
-/* Object streams: streams that hold other objects. In front stands a list of pairs, the number of each object
- * and where it begins behind the list.
+/* Object streams: streams that hold other objects. The data begins with pairs of object number and offset.
  *
- * The data can only be decoded from its start, and one object should not cost the parsing of all others. So a
- * document keeps the decoded data of the streams that it used last, and parses single objects out of it. A
- * stream that is large, damaged or evicted again and again has all its objects loaded at once. */
+ * The data can only be decoded from its start, and one object should not cost the parsing of all others.
+ * So a document caches the decoded data of the streams that it used last, and parses single objects out of
+ * it. A stream that is large, damaged or evicted repeatedly has all its objects loaded at once. */
 #pragma once
 
 #include <memory>
@@ -22,7 +21,7 @@ struct ObjTree;
 void KelObjStmLoadMember(KelIndirectEntry* entry);
 /* Parses such an entry and leaves it unloaded. Returns false when it can only be had by loading it. */
 bool KelObjStmParseMember(KelIndirectEntry* entry, ObjTree& tree);
-/* Loads every object that is still waiting in the stream. */
+/* Loads every member that is not loaded yet. */
 void KelObjStmLoadAll(KelObj stream);
 
 class ObjectStreamCache {

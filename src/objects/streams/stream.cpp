@@ -25,8 +25,8 @@ bool isEndOfStream(BXStmRec& source, uint64_t place) {
   return after.starts_with("endstream") || after.starts_with("endobj");
 }
 
-/* Where a repair is allowed, the length is only believed when "endstream" follows, or is nowhere: a save
- * would lose what lies behind a wrong one. What was cut off goes on to the end of the file. */
+/* With repair allowed, Length is only trusted when "endstream" follows or is missing altogether: a save
+ * would lose the data beyond a wrong one. A truncated stream extends to the end of the file. */
 int64_t checkedLength(KelDoc doc, KelObj dict, BXStmRec& source, uint64_t start) {
   KelObj stated = KelDictGet(dict, atoms::Length);
   if (!doc->mayRepair) return KelInteger64Value(stated);
@@ -55,10 +55,10 @@ KelObj checkedDict(KelDoc doc, KelObj dict) {
   return dict;
 }
 
-/* What the data of a stream is to come from, as callers describe it. */
+/* The source of a stream's new data, as callers describe it. */
 struct NewData {
   IOStm source;
-  int64_t start; /* -1: where the source stands */
+  int64_t start; /* -1: the source's current position */
   bool encode;
   KelObj encodeParams;
   uint64_t length; /* toTheEnd: all there is */
@@ -127,7 +127,7 @@ std::unique_ptr<KelStreamRec> takeData(KelDoc doc, KelObj dict, const NewData& d
 
 NewData describe(IOStm source, int64_t start, bool encode, KelObj encodeParams, int64_t length) {
   if (!source) source = BXMemReadStmNew(nullptr, 0);
-  /* Data that is encoded already has no length but its own. */
+  /* The length argument only applies to data that is still to be encoded. */
   bool known = encode && length >= 0;
   return {std::move(source), start, encode, encodeParams, known ? static_cast<uint64_t>(length) : toTheEnd};
 }
@@ -211,7 +211,7 @@ void KelStreamSetDataInternal(KelObj stream, IOStm source, int64_t start, bool e
   }
   record->isObjStm = isObjStm;
   KelObjEntrySetValueRec(view.entry, std::move(record), kelStream);
-  KelObjAdoptIntoContainer(&dict, view.obj, false); /* the old record may have let the same dictionary go */
+  KelObjAdoptIntoContainer(&dict, view.obj, false); /* the old record may have released the same dictionary */
   KelObjEntryMarkChanged(view.entry);
 }
 

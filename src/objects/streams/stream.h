@@ -6,7 +6,7 @@
 
 namespace tovk {
 
-/* A stretch of a file, or a client's stream that is read on demand. */
+/* A range of a file, or a client's stream that is read on demand. */
 struct KelStreamSource {
   IOStm stream; /* set for a client's stream */
   BXFile file = nullptr;

@@ -9,7 +9,7 @@
 namespace tovk {
 namespace {
 
-/* The parameters of a Crypt filter say which one it is. */
+/* The Name in the parameters of a Crypt filter. */
 BXAtom nameIn(KelObj params) {
   KelObj name = isDict(params) ? KelDictGet(params, atoms::Name) : kelNullObj;
   return KelObjGetType(name) == KelTypeName ? KelNameValue(name) : atoms::Identity;
@@ -22,7 +22,7 @@ bool isWritten(KelDoc doc, BXAtom name) {
   return name == atoms::Identity || (isDict(filters) && KelDictKnown(filters, name));
 }
 
-/* The filter's data; none for what leaves everything as it is. */
+/* The filter's data; empty for Identity. */
 std::optional<KelCryptFilterData> dataOf(KelDoc doc, BXAtom name, bool nextSave) {
   if (name == BXAtomNull || name == atoms::Identity) return std::nullopt;
   KelCryptFilterData data;
@@ -30,7 +30,7 @@ std::optional<KelCryptFilterData> dataOf(KelDoc doc, BXAtom name, bool nextSave)
   return data;
 }
 
-/* A filter without a method of ours is the security handler's. */
+/* Opens a crypt filter that the security handler implements itself. */
 IOStm openHandlersFilter(KelDoc doc, BXAtom name, IOStm stream, bool decode) {
   bool changed = std::exchange(doc->cryptChanged, !decode && doc->cryptChanged);
   BXErrorCode code = attempt([&] {

@@ -1,4 +1,4 @@
-/* Opening the data of a stream: from where it lies, deciphered, and decoded by the stream's filters. */
+/* Opening the data of a stream: read from its source, decrypted, and decoded by the stream's filters. */
 #include "objects/streams/external_data.h"
 #include "objects/streams/filters.h"
 #include "objects/streams/stream.h"
@@ -10,7 +10,7 @@
 namespace tovk {
 namespace {
 
-/* A stretch of a stream that others read too: it keeps its own place, and leaves the stream's as it was. */
+/* A range of a shared stream: it keeps its own position, and restores that of the shared stream. */
 class SharedViewIOStm final : public BufferIOStm {
  public:
   SharedViewIOStm(IOStm inner, uint64_t start, uint64_t length)
@@ -38,7 +38,7 @@ IOStm openSource(const KelStreamSource& source) {
   return BXFileReadStmNew(source.file, 0, false, source.start, source.length);
 }
 
-/* Data that is held decoded, as a file has it. */
+/* Encodes data that is held decoded, as it would be in a file. */
 IOStm encoded(const KelStreamRec& record, IOStm source) {
   ScratchStm scratch;
   IOStm encoder =
@@ -48,8 +48,8 @@ IOStm encoded(const KelStreamRec& record, IOStm source) {
   return scratch.Read();
 }
 
-/* What the modes have in common: 0 as stored, 1 deciphered, 2 decoded. */
-enum Form { stored, deciphered, decoded };
+/* How far the data is processed. */
+enum Form { stored, decrypted, decoded };
 
 }  // namespace
 

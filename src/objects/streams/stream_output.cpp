@@ -1,6 +1,6 @@
-/* Streams on their way out of a document. A save may ask for other filters: then the data is changed in a
- * scratch file, and the dictionary is written with other values for the keys about the data. What the
- * document holds stays as it is. Data that cannot be decoded without loss is written as it was. */
+/* Writing streams. A save may ask for other filters: then the data is converted in a scratch file, and the
+ * dictionary is written with adjusted Filter, DecodeParms and Length. The document's own object stays as
+ * it is. Data that cannot be decoded without loss is written unchanged. */
 #include <algorithm>
 #include <optional>
 
@@ -49,7 +49,7 @@ bool isFilter(const NamedFilter& filter, BXAtom name) {
   return isName(filter.name) && KelNameValue(filter.name) == name;
 }
 
-/* Takes the first `count` filters off. False when the data does not allow it. */
+/* Removes the first `count` filters by decoding. False when the data cannot be decoded. */
 bool decode(KelDoc doc, OutData& out, size_t count) {
   ScratchStm scratch;
   BXErrorCode code = attempt([&] {
@@ -70,7 +70,7 @@ bool decode(KelDoc doc, OutData& out, size_t count) {
   return true;
 }
 
-/* Keeps the data as it is unless that makes it shorter. */
+/* Compresses the data; unless `always`, only when that makes it shorter. */
 void compress(KelDoc doc, OutData& out, bool always) {
   uint64_t length = out.data->Length();
   if (!always && length < shortestToCompress) return;
@@ -109,9 +109,8 @@ void KelStreamApplySaveOptions(KelDoc doc, KelObj dict, OutData& out) {
   if (doc->saveFlags & KelSaveFlagReencodeLZW) replaceLZW(doc, out);
 }
 
-/* Takes the crypt filter out of a stream's filters while its data changes, and puts the right one back: a
- * file says at the stream how it is enciphered where that is not as for the others, and readers know embedded
- * files by that alone. */
+/* Removes Crypt from a stream's filters while its data is converted, and puts the right one back: a stream
+ * names its crypt filter when that is not the default, and readers recognize embedded files by that alone. */
 class CryptFilterScope {
  public:
   CryptFilterScope(KelDoc doc, KelObj dict, Vector<NamedFilter>& filters)
@@ -158,7 +157,7 @@ void KelStreamEncryptOut(KelDoc doc, KelObj dict, OutData& out, bool saving) {
   out.data = scratch.Read();
 }
 
-/* The same data with a length that is known beforehand. */
+/* Buffers the data, so that its length is known before it is written. */
 IOStm measured(IOStm data) {
   if (data->CanSeek()) return data;
   ScratchStm scratch;

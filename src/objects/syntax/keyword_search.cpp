@@ -9,7 +9,7 @@
 namespace tovk {
 namespace {
 
-constexpr size_t longestLabel = 64; /* with the white space in it */
+constexpr size_t longestLabel = 64; /* including white space */
 
 /* Reads "number generation " backwards from where "obj" begins. */
 bool readLabel(std::string_view before, Keyword& label) {
@@ -40,7 +40,7 @@ bool readLabel(std::string_view before, Keyword& label) {
   return true;
 }
 
-/* The landmark at `place`, if there is one. */
+/* Whether one of the keywords is at `place`. */
 bool examine(std::string_view text, size_t place, Keyword& keyword) {
   constexpr struct {
     std::string_view word;
@@ -56,7 +56,7 @@ bool examine(std::string_view text, size_t place, Keyword& keyword) {
     std::string_view before =
         text.substr(place < longestLabel ? 0 : place - longestLabel, std::min(place, longestLabel));
     if (kind == Keyword::label) return readLabel(before, keyword);
-    if (kind == Keyword::stream) { /* its line ends here; comments speak of streams, too */
+    if (kind == Keyword::stream) { /* only at the end of a line: the word also occurs in comments */
       size_t after = text.find_first_not_of(" \t", place + word.size());
       if (after != text.npos && text[after] != '\r' && text[after] != '\n') return false;
     }
@@ -68,9 +68,9 @@ bool examine(std::string_view text, size_t place, Keyword& keyword) {
 
 }  // namespace
 
-/* Shows windows of the file to `match`, which gets the text and the part of it to search, and answers true
- * when it has found something. Windows begin small, since the next landmark is usually near, and overlap by
- * what a window's end could cut in two. */
+/* Calls `match` on successive windows of the file, with the text and the part of it to search, until it
+ * returns true. Windows begin small, since the next keyword is usually near, and overlap so that no
+ * keyword is split. */
 template <class Match>
 void KeywordSearch::search(uint64_t origin, Match match) {
   constexpr size_t longestWord = 16;

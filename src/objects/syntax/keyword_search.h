@@ -1,4 +1,4 @@
-/* Finds the landmarks of a file in its raw bytes, for repair. */
+/* Finds structural keywords (obj, stream, trailer and others) in the raw bytes of a file, for repair. */
 #pragma once
 
 #include <string_view>
@@ -12,7 +12,7 @@ struct Keyword {
   enum Kind { none, label, trailer, table, stream };
 
   Kind kind = none;
-  uint64_t start = 0; /* where the number of a label begins, or the word */
+  uint64_t start = 0; /* of the object number for "obj", else of the keyword */
   uint64_t end = 0;
   uint32_t number = 0; /* of "number generation obj" */
   uint16_t generation = 0;
@@ -22,10 +22,10 @@ class KeywordSearch {
  public:
   explicit KeywordSearch(BXStmRec& input) : input_(input) {}
 
-  /* The first landmark from `place` on. */
+  /* The first keyword from `place` on. */
   Keyword next(uint64_t place);
 
-  /* Where a word ends, or 0 when it does not occur again. */
+  /* The offset after the next `word`, or 0 when it does not occur again. */
   uint64_t findEnd(std::string_view word, uint64_t place);
 
  private:

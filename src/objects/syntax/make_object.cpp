@@ -16,7 +16,7 @@ void noteMissingReference(KelDoc doc, uint32_t number) {
   lowest = std::min(lowest, number);
 }
 
-/* "5 0 R". What it refers to is not looked at before somebody asks. */
+/* "5 0 R". The referenced object is not loaded. */
 KelObj referenceFromParsed(KelDoc doc, ObjValue value) {
   uint32_t number = value.ObjectNumber();
   if (number == 0) return kelNullObj;
@@ -31,7 +31,7 @@ KelObj referenceFromParsed(KelDoc doc, ObjValue value) {
   return {kelAny, true, value.Generation(), KelMakeIDWord(doc->slot, number, true)};
 }
 
-/* What fits into a value without an entry of its own. */
+/* A value that needs no entry. */
 KelObj scalarFromParsed(KelDoc doc, ObjValue value) {
   switch (value.Type()) {
     case kelInteger:
@@ -95,19 +95,19 @@ void KelObjEntryLoadFromParser(KelIndirectEntry* entry, ObjParser& parser, bool 
 
 KelReadScope::KelReadScope(KelDoc doc, const BXStmRec& stream, uint64_t place)
     : doc_(doc), stream_(stream), place_(place), exceptions_(std::uncaught_exceptions()) {
-  require(doc->readInVain <= limits::readInVain || doc->readInVain <= 4 * doc->input->Length(),
+  require(doc->wastedBytes <= limits::readInVain || doc->readInVain <= 4 * doc->input->Length(),
           err::tooComplex);
 }
 
 KelReadScope::~KelReadScope() {
   uint64_t reached = stream_.Tell();
-  if (std::uncaught_exceptions() > exceptions_ && reached > place_) doc_->readInVain += reached - place_;
+  if (std::uncaught_exceptions() > exceptions_ && reached > place_) doc_->wastedBytes += reached - place_;
 }
 
 namespace {
 
-/* Calls read(parser) where the object stands. A table can be wrong about single objects: then the object's
- * own label is looked for. */
+/* Calls read(parser) at the object's offset. If the cross-reference entry is wrong, the file is searched
+ * for the object's label. */
 template <class F>
 void readInFile(KelIndirectEntry* entry, F&& read) {
   KelDoc doc = entry->doc();
@@ -130,9 +130,9 @@ void KelObjEntryLoadFromFile(KelIndirectEntry* entry) {
   readInFile(entry, [&](ObjParser& parser) { KelObjEntryLoadFromParser(entry, parser, false); });
 }
 
-/* Damaged objects can share what stands behind them. So all of this counts as reading in vain, and what does
- * not fit for as much as could be read meanwhile. */
-void KelObjEntryLoadWhatMakesSense(KelIndirectEntry* entry) {
+/* Damaged objects can overlap, so all bytes read here count as wasted (KelTryToRead), and each misplaced
+ * token as much as could have been read in the time it took. */
+void KelObjEntrySalvage(KelIndirectEntry* entry) {
   constexpr uint64_t bytesPerFailure = 1000;
   KelDoc doc = entry->doc();
   KelReadScope scope(doc, *doc->input, entry->place);
@@ -141,7 +141,7 @@ void KelObjEntryLoadWhatMakesSense(KelIndirectEntry* entry) {
   parser.forgiving = true;
   const BXErrorCode code = attempt([&] { KelObjEntryLoadFromParser(entry, parser, false); });
   const uint64_t end = parser.Tell();
-  doc->readInVain += (end > entry->place ? end - entry->place : 0) + parser.failures * bytesPerFailure;
+  doc->wastedBytes += (end > entry->place ? end - entry->place : 0) + parser.failures * bytesPerFailure;
   if (code) BXRaise(code);
 }
 

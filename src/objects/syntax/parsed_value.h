@@ -1,12 +1,13 @@
 /* What the parser read, before it belongs to a document.
  *
- * An ObjTree holds one object with everything inside it: a list of 16-byte nodes, and the bytes of the names
- * and strings. The elements of an array lie side by side, and so do the keys and values of a dictionary. Used
- * again for the next object it allocates nothing, which is what makes loading fast. ObjValue is a look at one
- * node, with checked conversions; it is as cheap to copy as two pointers and lives no longer than its tree.
+ * An ObjTree holds one object with everything inside it: a list of 16-byte nodes, and the bytes of the
+ * names and strings. The elements of an array are adjacent, and so are the keys and values of a
+ * dictionary. Reused for the next object it allocates nothing, which is what makes loading fast. ObjValue
+ * is a view of one node, with checked conversions; it is as cheap to copy as two pointers and must not
+ * outlive its tree.
  *
- * Who does what: parser.cpp fills trees; make_object.cpp turns values into objects of a document, with the
- * help of dictionary.cpp, array.cpp, strings.cpp and stream.cpp for their kinds. */
+ * parser.cpp fills trees; make_object.cpp turns values into objects of a document, with the help of
+ * dictionary.cpp, array.cpp, strings.cpp and stream.cpp for their types. */
 #pragma once
 
 #include <cstdint>
@@ -33,7 +34,7 @@ class ObjValue;
 struct ObjTree {
   Vector<ObjNode> nodes;
   String text;
-  Vector<ObjNode> open; /* while it is read: what belongs to containers that are not closed yet */
+  Vector<ObjNode> open; /* during parsing: the contents of unclosed containers */
   ObjNode root = {};    /* a stream counts the pairs of its dictionary */
   uint32_t number = 0;  /* from the label "5 0 obj", else 0 */
   uint16_t generation = 0;
@@ -92,8 +93,8 @@ class ObjValue {
 
 inline ObjValue ObjTree::value() const { return {this, &root}; }
 
-/* The object that a parsed value stands for. With `target`, the entry of the indirect object being loaded,
- * the value becomes that object's; otherwise it is direct. Strings are deciphered as the document's
+/* Makes the object for a parsed value. With `target`, the entry of the indirect object being loaded, the
+ * value becomes that object's; otherwise it is direct. Strings are decrypted as the document's
  * KelCryptScope says. `source` is the stream that was parsed. */
 KelObj MakeKelObj(KelDoc doc, ObjValue value, BXStmRec& source, KelObjEntry* target = nullptr);
 

@@ -1,6 +1,6 @@
-/* Containers are read without recursion. What belongs to those that are still open lies on one stack; when a
- * container ends, its part of the stack moves to the tree in one piece. An "R" turns the two integers on top
- * of the stack into a reference, so nothing has to be read ahead. */
+/* Containers are read without recursion. The contents of all open ones are on one stack; when a container
+ * ends, its part of the stack moves to the tree in one piece. An "R" turns the two integers on top of the
+ * stack into a reference, so no look-ahead is needed. */
 #include "objects/syntax/parser.h"
 
 #include <algorithm>
@@ -21,15 +21,15 @@ void ObjParser::NextToken(ObjParserToken& token, bool skipComments) {
   token.offset = start + KelReadToken(*stream_, skipComments, token);
 }
 
-/* What cannot be read counts as a word that says nothing. */
-void ObjParser::nextTokenAnyhow() {
+/* A malformed token becomes an empty word. */
+void ObjParser::nextTokenLeniently() {
   uint64_t start = stream_->Tell();
   token_.cutsLongNames = true;
   BXErrorCode code = attempt([&] { NextToken(token_); });
   token_.cutsLongNames = false;
   if (!code) return;
   ++failures;
-  constexpr uint32_t syntax = 2; /* the system that the errors of tokens are of */
+  constexpr uint32_t syntax = 2; /* the subsystem of syntax errors */
   require((code >> 16 & 0xFF) == syntax, code);
   if (stream_->Tell() == start) {
     int c = stream_->GetByte();
@@ -80,8 +80,8 @@ class TreeBuilder {
     return add(scalar(token));
   }
 
-  /* The same for a damaged object. Counts what does not fit. */
-  bool takeAnyhow(const KelToken& token, uint64_t& failures) {
+  /* The same for a damaged object. Counts misplaced tokens in `failures`. */
+  bool takeLeniently(const KelToken& token, uint64_t& failures) {
     if (endsObject(token)) {
       require(depth_ > 0, err::unknownObjectName);
       while (!closeUnfinished()) {
@@ -125,7 +125,7 @@ class TreeBuilder {
     return closeUnfinished();
   }
 
-  /* What a dictionary can go on with. An integer may be the value, or the beginning of a reference. */
+  /* What a dictionary expects next. An integer may be the value, or the beginning of a reference. */
   enum State : uint8_t { wantsKey, wantsValue, hasInteger, hasTwoIntegers };
 
   struct Level {
@@ -232,7 +232,7 @@ class TreeBuilder {
   int depth_ = 0;
 };
 
-/* Where a stream's data begins. Blanks may stand before the line end. */
+/* Skips to a stream's first byte of data. Blanks may precede the line end. */
 void skipLineEnd(BXStmRec& stream) {
   int c = stream.GetByte();
   while (c == ' ' || c == '\t') c = stream.GetByte();
@@ -248,13 +248,13 @@ void ObjParser::ReadObject(ObjTree& tree, bool references) {
   NextToken(token_);
   tree.offset = token_.offset;
   if (forgiving) {
-    while (!builder.takeAnyhow(token_, failures)) nextTokenAnyhow();
+    while (!builder.takeLeniently(token_, failures)) nextTokenLeniently();
     if (TreeBuilder::endsObject(token_)) UngetToken(token_);
     return;
   }
   while (!builder.take(token_)) {
     if (returned_.empty())
-      KelReadToken(*stream_, true, token_); /* nobody asks where it stands */
+      KelReadToken(*stream_, true, token_); /* the offset is not needed here */
     else
       NextToken(token_);
   }
@@ -286,7 +286,7 @@ void ObjParser::ReadIndirectObject(ObjTree& tree) {
   ReadObject(tree);
   tree.number = static_cast<uint32_t>(number.integer);
   tree.generation = static_cast<uint16_t>(generation.integer);
-  forgiving ? nextTokenAnyhow() : NextToken(token_);
+  forgiving ? nextTokenLeniently() : NextToken(token_);
   if (token_.is("endobj")) return;
   require(tree.root.type == kelDict || forgiving, err::badLabel);
   if (!token_.is("stream") || tree.root.type != kelDict) return UngetToken(token_);

@@ -12,33 +12,33 @@ struct ObjParserToken : KelToken {
 
 class ObjParser {
  public:
-  explicit ObjParser(IOStm stream) : stream_(std::move(stream)) {} /* from where the stream stands */
+  explicit ObjParser(IOStm stream) : stream_(std::move(stream)) {} /* from the stream's current position */
   ObjParser(IOStm stream, uint64_t offset) : stream_(std::move(stream)) { stream_->SeekTo(offset); }
 
   void NextToken(ObjParserToken& token, bool skipComments = true);
   void UngetToken(ObjParserToken token); /* the last one comes back first */
-  uint64_t Tell() const;                 /* where the next token is looked for */
+  uint64_t Tell() const;                 /* the offset at which the next token is read */
   void Seek(uint64_t offset);
 
   /* One object. With `references`, "5 0 R" is one too; inside arrays and dictionaries it always is. */
   void ReadObject(ObjTree& tree, bool references = false);
 
-  /* An object with its label, "5 0 obj". A stream is read up to its first byte of data. When it does not say
-   * how long it is, the line with "endstream" tells. */
+  /* An object with its label, "5 0 obj". A stream is read up to its first byte of data. Without a Length,
+   * the line with "endstream" gives it. */
   void ReadIndirectObject(ObjTree& tree);
 
   BXStmRec& stream() const { return *stream_; }
 
-  /* Makes of a damaged object what can be made of it: what makes no sense is left out, and "endobj" or the
-   * end of the data closes what is still open. */
+  /* Salvages a damaged object: misplaced tokens are dropped, and "endobj" or the end of the data closes
+   * what is still open. */
   bool forgiving = false;
-  uint64_t failures = 0; /* words of it that did not fit */
+  uint64_t failures = 0; /* tokens dropped that way */
 
-  /* Where a search for the end of a stream was in vain, so that no other begins behind it. */
+  /* Remembers the offset from which there is no "endstream", so that the search is not repeated. */
   uint64_t* noEndstreamFrom = nullptr;
 
  private:
-  void nextTokenAnyhow();
+  void nextTokenLeniently();
   void addLength(ObjTree& tree);
 
   IOStm stream_;
@@ -48,7 +48,7 @@ class ObjParser {
 
 /* ---- Lines, for what stands between tokens ---- */
 
-/* Whether the keyword stands here. Takes what is equal. */
+/* Whether the keyword comes next. Consumes the bytes that match. */
 bool KelMatchKeywordLine(std::string_view keyword, BXStmRec& stream);
 /* To the first byte of the next line that is not empty; false at the end of the data. */
 bool KelSkipToNextLine(BXStmRec& stream);

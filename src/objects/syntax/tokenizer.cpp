@@ -30,8 +30,7 @@ constexpr auto makeCharClasses() {
   return classes;
 }
 
-/* Passes white space and comments. Answers how much of the stream's buffer begins with the token, 0 at the
- * end. */
+/* Skips white space and comments. Returns the number of buffered bytes from the token on, 0 at the end. */
 size_t skipSpace(BXStmRec& stream, bool skipComments, uint64_t& passed, const uint8_t*& data) {
   bool comment = false;
   while (size_t size = stream.Peek(data)) {
@@ -67,7 +66,7 @@ void setInteger(KelToken& token, std::string_view text) {
   token.integer = static_cast<int64_t>(negative ? 0 - value : value);
 }
 
-/* Digits with at most one point among them. What few digits make is exact as a quotient. */
+/* Converts digits with at most one point. Short numbers are computed exactly, as a quotient of integers. */
 double decimal(std::string_view text) {
   constexpr double powers[] = {1,    1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8,  1e9,  1e10, 1e11,
                                1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18, 1e19, 1e20, 1e21, 1e22};
@@ -101,9 +100,9 @@ void setReal(KelToken& token, std::string_view text) {
   };
   size_t start = text[0] == '+';
   while (text[0] == '-' && text[start] == '-') ++start;
-  while (text[start] == '0') ++start; /* there is a point, which ends this */
+  while (text[start] == '0') ++start; /* stops at the point at the latest */
   size_t point = digitsEnd(start), end = text[point] == '.' ? digitsEnd(point + 1) : point;
-  /* Some producers put a sign behind the fraction. */
+  /* Some producers put a minus sign after the fraction. */
   requireOrGuess(token, end == text.size() || (text[end] == '-' && end > point), err::unknownToken);
   require(point - start <= 308, err::unknownToken);
   double value = decimal(text.substr(start, end - start));
@@ -144,7 +143,7 @@ void setWord(KelToken& token, std::string_view text, bool hasEscapes) {
   token.text.resize(kelLongestName);
 }
 
-/* `all` holds the classes that every byte has, `any` those that one has. */
+/* `all` holds the classes common to every byte, `any` those of at least one. */
 void setRegular(KelToken& token, std::string_view text, uint8_t all, uint8_t any) {
   if (all & kelIntegerPart) return setInteger(token, text);
   if (all & kelRealPart) return setReal(token, text);

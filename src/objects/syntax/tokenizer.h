@@ -1,4 +1,4 @@
-/* Cuts PDF syntax into tokens: the objects of files, and the operators of page contents. */
+/* Splits PDF syntax into tokens: the objects of files, and the operators of content streams. */
 #pragma once
 
 #include <array>
@@ -9,7 +9,7 @@
 
 namespace tovk {
 
-/* What a byte may be, and the end of the data (-1). */
+/* The lexical classes of a byte, and of the end of the data (-1). */
 enum KelCharClass : uint8_t {
   kelEndsToken = 0x01,
   kelWhiteSpace = 0x02,
@@ -51,11 +51,11 @@ struct KelToken {
   bool isNumber() const {
     return type == kelTokenInteger || type == kelTokenInteger64 || type == kelTokenReal;
   }
-  bool isCount() const { return type == kelTokenInteger && integer >= 0; } /* a plain integer from 0 on */
+  bool isCount() const { return type == kelTokenInteger && integer >= 0; } /* a non-negative 32-bit integer */
 };
 
-/* Reads the next token and answers how many bytes of white space and comments stood before it. The
- * white-space byte that ends a token is taken with it, except after "stream". */
+/* Reads the next token and returns how many bytes of white space and comments preceded it. The white-space
+ * byte that ends a token is consumed with it, except after "stream". */
 uint64_t KelReadToken(BXStmRec& stream, bool skipComments, KelToken& token);
 
 }  // namespace tovk

@@ -5,8 +5,8 @@
 
 namespace tovk {
 
-/* Reads a token and answers the atom of a word, without its slash; BXAtomNull for numbers and strings.
- * `skipped`, where given, gets the bytes of white space and comments before it. */
+/* Reads a token and returns the atom of a word, without its slash; BXAtomNull for numbers and strings.
+ * `skipped`, where given, gets the number of bytes of white space and comments before it. */
 BXAtom KelReadNameToken(BXStmRec& stream, bool skipComments, KelToken& token, uint64_t* skipped = nullptr);
 
 struct KelTypedToken {

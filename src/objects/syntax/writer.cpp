@@ -98,7 +98,7 @@ void writeValue(KelObjWriter& writer, const KelObjView& view) {
   }
 }
 
-/* Whether a value is null, or its object gone. What a reference leads to is not loaded for that. */
+/* Whether a value is null or destroyed. Referenced objects are not loaded for this. */
 bool isNothing(KelObj obj) {
   if (!KelObjHasEntry(obj)) return KelObjIsNullValue(obj);
   KelObjEntry* entry = KelObjFindEntry(obj);
@@ -167,7 +167,7 @@ void KelWriteDictEntries(KelObjWriter& writer, KelObj dict, std::initializer_lis
   KelObjView view = KelObjResolve(dict, kelDictOrStream);
   KelDoc doc = view.doc;
   KelObjEntryLock lock(view.entry);
-  /* Signatures cover their dictionary's ByteRange, and their Contents are never enciphered. */
+  /* The Contents of a signature dictionary (one with ByteRange) is never encrypted. */
   bool isSignature = KelDictKnownKeyString(dict, "ByteRange");
   for (const KelDictItem& item : KelObjEntryGetDictValue(view.entry).items()) {
     auto isKey = [&](BXAtom key) { return item.key == doc->names.find(key); };
@@ -224,7 +224,7 @@ void KelWriteStartXref(BXStmRec& target, uint64_t offset) {
 
 namespace {
 
-/* References may lead anywhere, also round in a circle. */
+/* Follows references, which may be cyclic. */
 class PostScriptWriter {
  public:
   PostScriptWriter(BXStmRec& target, int32_t languageLevel, bool binary)
@@ -254,7 +254,7 @@ class PostScriptWriter {
   void writeArray(const Vector<KelObj>& elements, int depth) {
     StmWriteChar(target_, '[');
     for (size_t index = 0; index < elements.size(); ++index) {
-      if (index) StmWriteCRLF(target_); /* printers read no endless lines */
+      if (index) StmWriteCRLF(target_); /* printers limit the length of a line */
       write(elements[index], depth + 1);
     }
     StmWriteChar(target_, ']');

@@ -7,12 +7,12 @@
 
 namespace tovk {
 
-/* Who wants to know where a save wrote the changed objects. One of the procedures is set, or none. */
+/* Callbacks that learn where a save wrote the changed objects. At most one is set. */
 struct KelSaveWriteNotifier {
   void (*proc64)(KelObj obj, uint64_t offset, uint64_t length, void* clientData) = nullptr;
   void (*proc32)(KelObj obj, uint32_t offset, uint32_t length, void* clientData) = nullptr;
   void* clientData = nullptr;
-  uint64_t start = 0; /* in the output, from where the offsets count */
+  uint64_t start = 0; /* position in the output that offsets are relative to */
 
   void report(KelObj obj, uint64_t offset, uint64_t length) const;
 };
@@ -28,15 +28,15 @@ struct KelObjWriter {
   int depth = 0; /* of direct objects inside each other */
 };
 
-/* An indirect object with its label and "endobj", or its value alone. Notes in its entry where it went.
- * Strings and streams are enciphered as the output asks for. */
+/* Writes an indirect object with its label and "endobj", or its value alone, and records the offset in its
+ * entry. Strings and streams are encrypted as the output requires. */
 void KelWriteObject(KelObjWriter& writer, KelObj obj, bool withLabel);
-/* A value as it stands in a container: "5 0 R", or a direct object itself. */
+/* Writes a value as an element of a container: "5 0 R", or a direct object itself. */
 void KelWriteObjRef(KelObjWriter& writer, KelObj obj);
 
 void KelWriterWriteToken(KelObjWriter& writer, std::string_view word);
 void KelWriterWriteInt(KelObjWriter& writer, int64_t value);
-/* The keys and values of a dictionary, but for these keys. */
+/* Writes the keys and values of a dictionary, except the given keys. */
 void KelWriteDictEntries(KelObjWriter& writer, KelObj dict, std::initializer_list<BXAtom> except = {});
 /* A key that the writer adds itself. */
 void KelWriteKey(KelObjWriter& writer, BXAtom key);
@@ -45,8 +45,7 @@ void KelWriteKey(KelObjWriter& writer, BXAtom key);
 
 enum KelPreviousMode { kelNoPrevious, kelNoPreviousNorRoot, kelPreviousPlaceholder, kelPreviousOffset };
 
-/* `size` is one more than the highest number in the file; without it nothing tells of an earlier section
- * either. */
+/* `size` is one more than the highest number in the file; with 0, neither Size nor Prev is written. */
 void KelWriteTrailer(const IOStm& target, KelDoc doc, size_t size, KelPreviousMode mode, uint64_t previous);
 void KelWriteTrailerEntries(KelObjWriter& writer, KelDoc doc, bool withInfoAndID, bool withoutRoot);
 void KelWriteStartXref(BXStmRec& target, uint64_t offset);

@@ -19,7 +19,7 @@ constexpr const char* elementNames[] = {"NULL",   "INT",  "FIXED", "BOOL",  "NAM
 
 const char* elementName(KelObj obj) { return elementNames[KelObjGetType(obj)]; }
 
-/* What a text can hold, in ASCII. */
+/* The ASCII characters that XML text can hold. */
 bool isPrintable(uint32_t code) {
   return code == '\t' || code == '\n' || code == '\r' || (code >= 32 && code <= 127);
 }
@@ -40,7 +40,7 @@ void writeCode(BXStmRec& out, uint32_t code) {
   StmWriteChar(out, ';');
 }
 
-/* A reader of XML turns a carriage return into a line feed, unless it is written by its number. */
+/* XML parsers turn a carriage return into a line feed, unless it is a character reference. */
 void writeEscaped(BXStmRec& out, char c) {
   switch (c) {
     case '"': return StmWriteCString(out, "&quot;");
@@ -106,7 +106,7 @@ uint32_t unitAt(std::string_view text, size_t at) {
   return static_cast<uint32_t>(static_cast<uint8_t>(text[at]) << 8 | static_cast<uint8_t>(text[at + 1]));
 }
 
-/* Neither control codes nor halves of pairs can stand in XML. */
+/* XML allows neither control codes nor unpaired surrogates. */
 bool isUnicodeForXML(std::string_view text) {
   if (!hasByteOrderMark(text)) return false;
   for (size_t at = 2; at < text.size(); at += 2) {
@@ -143,7 +143,7 @@ constexpr int32_t longestText = 4096; /* as it is stored */
 constexpr int column = 80;
 constexpr int rawTagLength = 32;
 
-/* Calls procedure(byte) for all of the data; it answers false to stop. */
+/* Calls procedure(byte) for all of the data; it returns false to stop. */
 template <class F>
 bool forEachByte(KelObj stream, uint32_t mode, F&& procedure) {
   IOStm data = KelStreamGetDataStm(stream, mode);

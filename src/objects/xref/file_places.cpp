@@ -7,7 +7,7 @@
 namespace tovk {
 namespace {
 
-/* Looks for one object, and stops the delivery when it is there. */
+/* Looks for one object, and stops the enumeration when it is found. */
 class FindSink final : public KelXRefSink {
  public:
   explicit FindSink(const KelIndirectEntry* entry) : entry_(entry), doc_(entry->doc()) {}
@@ -35,7 +35,7 @@ class FindSink final : public KelXRefSink {
   KelDoc doc_;
 };
 
-/* Gives every stream its place in the file, the newest one where sections differ. */
+/* Gives every stream its offset in the file; the newest section wins. */
 class RebindSink final : public KelXRefSink {
  public:
   explicit RebindSink(KelDoc doc) : doc_(doc), seen_(doc->indirect.size) {}
@@ -70,7 +70,7 @@ bool isWithin(KelObj obj, const T* ranges, int32_t count) {
   require(ranges && count >= 0 && count % 2 == 0);
   KelObjView view = KelObjResolve(obj, kelAny, false);
   require(obj.indirect);
-  /* What was changed has no bytes in the file that are its own. */
+  /* A modified object has no up-to-date bytes in the file. */
   if (!view.entry || view.entry->isModified()) return false;
   std::optional<KelFilePlace> place = KelDocFindInFile(view.doc, asIndirect(view.entry));
   if (place && place->objStmNumber) {
@@ -90,7 +90,7 @@ bool isWithin(KelObj obj, const T* ranges, int32_t count) {
 
 std::optional<KelFilePlace> KelDocFindInFile(KelDoc doc, const KelIndirectEntry* entry) {
   if (entry->state == kelAtOffset) return KelFilePlace{entry->place};
-  if (doc->repaired) { /* no section is worth asking */
+  if (doc->repaired) { /* the sections cannot be trusted */
     if (entry->objStmNumber) return KelFilePlace{0, entry->objStmNumber, entry->objStmIndex};
     const KelLabel* label = KelDocFindLabel(doc, entry->saveNumber);
     return label ? std::optional(KelFilePlace{label->offset}) : std::nullopt;

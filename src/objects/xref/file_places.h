@@ -20,7 +20,7 @@ std::optional<KelFilePlace> KelDocFindInFile(KelDoc doc, const KelIndirectEntry*
  * Plug-ins reach it through a table, so it has C linkage. */
 extern "C" BXBool KelObjRevert(KelObj* obj);
 
-/* After a save whose file the document goes on with: streams are read from there. */
+/* After a save to the file that the document continues with: makes streams read from there. */
 void KelDocRebindStreams(KelDoc doc);
 
 /* Before a save that changes how objects are compressed: loads what lies in object streams, and empties the

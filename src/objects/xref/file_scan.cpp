@@ -1,7 +1,7 @@
-/* One pass finds the labels. Objects are read as they are met, which tells where their streams end: what
- * looks like a label inside a stream is none. When a number is defined again the later object counts, unless
- * it cannot be read. The search always goes on behind what was read: from each word in it again, a file would
- * take the square of its length. */
+/* One pass finds the labels. Objects are parsed as they are found, which tells where their streams end:
+ * text that looks like a label inside a stream is skipped. When a number is defined again the later object
+ * counts, unless it cannot be read. The search always resumes after what was parsed; resuming inside it
+ * would take quadratic time. */
 #include "objects/xref/file_scan.h"
 
 #include <algorithm>
@@ -34,7 +34,7 @@ class Scanner {
   uint64_t length_;
   ObjTree tree_;
   KelFileScan found_;
-  HashMap<uint32_t, uint64_t> perhapsFreed_; /* the place of each label that a later table has as free */
+  HashMap<uint32_t, uint64_t> perhapsFreed_; /* the offset of each label that a later table lists as free */
 };
 
 KelFileScan Scanner::run() {
@@ -52,7 +52,7 @@ KelFileScan Scanner::run() {
   return std::move(found_);
 }
 
-/* Answers where to go on. */
+/* Returns the offset at which to continue. */
 uint64_t Scanner::readObject(const Keyword& label) {
   ObjParser parser(doc_->input, label.start);
   parser.noEndstreamFrom = &doc_->noEndstreamFrom;
@@ -67,7 +67,7 @@ uint64_t Scanner::readObject(const Keyword& label) {
   return tree_.root.type == kelStream ? endOfStream() : parser.Tell();
 }
 
-/* An encryption dictionary has no Type, but keys that no other has together. */
+/* An encryption dictionary has no Type, but a unique combination of keys. */
 bool isEncryptDict(ObjValue dict) {
   if (dict.Type() != kelDict || dict.Get("Filter").Type() != kelName || dict.Get("V").Type() != kelInteger)
     return false;
@@ -91,8 +91,8 @@ void Scanner::note(const Keyword& label) {
   if (name == "XRef") found_.trailers.push_back({label.start, true});
 }
 
-/* A Length is believed when "endstream" stands behind the data, or "endobj" at least: the next "endstream"
- * may be that of another object, and all between them would be lost. */
+/* Length is trusted when "endstream", or at least "endobj", follows the data: the next "endstream" may be
+ * that of another object, and everything in between would be lost. */
 uint64_t Scanner::endOfStream() {
   ObjValue length = tree_.value().Get("Length");
   bool isLength = (length.Type() == kelInteger || length.Type() == kelInteger64) && length.AsInt64() >= 0;
@@ -106,7 +106,7 @@ uint64_t Scanner::endOfStream() {
   return findEndstream(tree_.dataOffset);
 }
 
-/* Where there is no such word any more, or another stream begins before it, the end is lost: what follows is
+/* If there is no further "endstream", or another stream begins first, the end is unknown and the data is
  * searched for labels. */
 uint64_t Scanner::findEndstream(uint64_t place) {
   if (place >= doc_->noEndstreamFrom) return place;
@@ -119,7 +119,7 @@ uint64_t Scanner::findEndstream(uint64_t place) {
   return std::string_view(text, input_.Read(text, sizeof text)) == word ? end : place;
 }
 
-/* Answers where to go on. */
+/* Returns the offset at which to continue. */
 uint64_t Scanner::readTrailer(uint64_t place) {
   found_.trailers.push_back({place, false});
   ObjParser parser(doc_->input, place);
@@ -127,7 +127,7 @@ uint64_t Scanner::readTrailer(uint64_t place) {
   return readable && tree_.root.type == kelDict ? parser.Tell() : place;
 }
 
-/* With the object's next generation a record surely says that an update deleted it. */
+/* A free record with the object's next generation proves that an update deleted it. */
 void Scanner::free(uint32_t number, int64_t generation) {
   const auto object = found_.objects.find(number);
   if (object == found_.objects.end()) return;
@@ -137,8 +137,8 @@ void Scanner::free(uint32_t number, int64_t generation) {
     perhapsFreed_[number] = object->second.offset;
 }
 
-/* With any other generation too, unless the file has cross-reference streams: the table of a hybrid file
- * hides objects from old readers in just that way. */
+/* Free records with other generations count too, unless the file has cross-reference streams: the table of
+ * a hybrid file hides objects from old readers in just that way. */
 void Scanner::freeUnlessHybrid() {
   if (std::ranges::any_of(found_.trailers, [](const auto& trailer) { return trailer.isStream; })) return;
   for (const auto& [number, offset] : perhapsFreed_) {
@@ -147,8 +147,9 @@ void Scanner::freeUnlessHybrid() {
   }
 }
 
-/* A table frees the objects that an update deleted. All else that it says, the labels say better. Returns
- * where to go on: at the first number or word that does not fit, which may belong to a label. */
+/* Only the free records of a table are used, for objects that an update deleted; labels are more reliable
+ * for the rest. Returns the offset at which to continue: the first token that does not fit, which may
+ * belong to a label. */
 uint64_t Scanner::readTable(uint64_t place) {
   ObjParser parser(doc_->input, place);
   ObjParserToken first, count, offset, generation, kind;

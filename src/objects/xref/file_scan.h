@@ -1,4 +1,5 @@
-/* What a file holds, whatever its cross-reference data says: every object has a label, "5 0 obj". */
+/* Scans a file for its objects without using its cross-reference data: each begins with a label, "5 0
+ * obj". */
 #pragma once
 
 #include <cstdint>
@@ -29,8 +30,8 @@ struct KelFileScan {
 
 KelFileScan KelScanFile(KelDoc doc);
 
-/* Where an object is that the cross-reference data has in a wrong place; null when it is nowhere. The file is
- * scanned once. */
+/* The real offset of an object whose cross-reference entry is wrong; null when it is not in the file. The
+ * file is scanned once. */
 const KelLabel* KelDocFindLabel(KelDoc doc, uint32_t number);
 
 }  // namespace tovk

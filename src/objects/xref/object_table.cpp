@@ -176,7 +176,7 @@ void KelDocFreeEntry(KelDoc doc, KelObjEntry* entry, bool quiet) {
   entry->state = kelFree;
   if (!entry->isIndirect()) {
     entry->container = 0;
-    /* When its generations are used up, old values could be taken for those of a new object. */
+    /* An entry whose generations are used up is not reused: stale values could match a new object. */
     if (entry->generation < 0xFFFF) entry->nextFree = std::exchange(doc->freeDirect, entry->number());
     return;
   }
@@ -218,7 +218,7 @@ void KelDocLoadEntry(KelDoc doc, KelIndirectEntry* entry) {
   KelDocTableSink table(doc);
   BXErrorCode code = attempt([&] { table.deliver(number, KelDocReadLazyEntry(doc, number)); });
   if (entry->state != kelNotRead) return;
-  /* Nothing can be made of the record, but the object may have a label. */
+  /* The record is unusable, but a scan may find the object's label. */
   if (!code) code = err::badXrefEntry;
   require(doc->mayRepair && (code == err::badXrefEntry || code == err::badXrefStream), code);
   const KelLabel* label = KelDocFindLabel(doc, number);

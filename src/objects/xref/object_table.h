@@ -1,11 +1,11 @@
 /* The two tables of a document: the indirect objects by number, and the direct objects that need an entry.
  *
  * Entries come in blocks that are filled when one of their numbers is first looked up, and never move. The
- * entries of a file's oldest cross-reference section are read one by one when they are needed. So opening a
- * file costs no more than a list of empty blocks.
+ * entries of a file's oldest cross-reference section are read one by one when they are needed. So opening
+ * a file costs no more than a list of empty blocks.
  *
- * The document counts the size of what is loaded. When it grows too large, the blocks that were not used for
- * the longest time give up their values to the temporary storage. */
+ * The document counts the size of what is loaded. When it grows too large, the values of the least
+ * recently used blocks move to the temporary storage. */
 #pragma once
 
 #include <algorithm>
@@ -53,10 +53,10 @@ KelObjEntry* KelDocLookupDirect(KelDoc doc, uint32_t index);
 KelObjEntry* KelObjGetEntry(uint32_t idWord);
 /* The entry of a number, with its cross-reference data read. */
 KelIndirectEntry* KelDocGetLoadedEntry(KelDoc doc, uint32_t number);
-/* The entry that an object header of the file names; raises when the generation is another. */
+/* The entry that an object label names; raises when the generation differs. */
 KelIndirectEntry* KelDocGetEntryChecked(KelDoc doc, uint32_t number, uint16_t generation);
-/* The entry of an object, not loaded yet. Null for a reference to nothing, and for a value whose place was
- * given to another object since. */
+/* The entry of an object, without loading it. Null for a reference to nothing, and for a stale value whose
+ * entry was reused. */
 KelObjEntry* KelObjFindEntry(KelObj obj);
 /* Null for what was never looked up, is free, or is of another generation; changes nothing. */
 KelObjEntry* KelObjGetEntryIfPresent(KelObj obj);
@@ -65,14 +65,14 @@ KelObjEntry* KelObjGetEntryIfPresent(KelObj obj);
 
 KelIndirectEntry* KelDocGetOrAddEntry(KelDoc doc, uint32_t number); /* the table grows to hold the number */
 KelObjEntry* KelDocNewEntry(KelDoc doc, bool indirect);
-/* Puts an entry on the list of free ones. `quiet` does not count as a change of the document. */
+/* Puts an entry on the free list. With `quiet` that does not count as a change of the document. */
 void KelDocFreeEntry(KelDoc doc, KelObjEntry* entry, bool quiet);
 /* Makes room for `size` numbers, without any entries yet. */
 void KelDocEnsureIndirectBlocks(KelDoc doc, uint32_t size);
 
 /* ---- Numbers in the file ---- */
 
-/* The place in the table for a number that was read from the file. Everything read goes through this. */
+/* The table index for an object number read from the file. Every parsed number goes through this. */
 uint32_t KelDocTranslateObjNum(KelDoc doc, uint32_t number);
 
 struct KelSaveID {
@@ -86,7 +86,7 @@ KelSaveID KelObjGetSaveID(const KelIndirectEntry* entry);
 
 /* Reads the record of an entry that no newer section has set. */
 void KelDocLoadEntry(KelDoc doc, KelIndirectEntry* entry);
-/* What the section that is read on demand says of a number in the file; it must list it. */
+/* The record of a file's object number in the section that is read on demand, which must list it. */
 struct KelXRefEntry KelDocReadLazyEntry(KelDoc doc, uint32_t number);
 
 /* ---- Storage ---- */
@@ -94,15 +94,15 @@ struct KelXRefEntry KelDocReadLazyEntry(KelDoc doc, uint32_t number);
 /* Counts bytes of loaded values, and moves values out of memory when there are too many. */
 void KelDocAddStorage(KelDoc doc, int64_t delta);
 
-/* Separates changes: what was changed before has at most the stamp that this answers, what is changed later a
- * higher one (KelObjEntryModifiedSince). */
+/* Begins a new change stamp: earlier changes have at most the stamp that this returns, later ones a higher
+ * one (KelObjEntryModifiedSince). */
 uint32_t KelDocTouch(KelDoc doc);
 
 /* ---- Walks ----
- * Over what is in the table at the beginning. The procedure gets an entry and answers false to stop. */
+ * They cover the entries that exist when they begin. The callback gets an entry and returns false to stop. */
 
-/* The first number from `number` on that may stand for something. A file can name one very high number, and
- * nothing lies below it. */
+/* The first number from `number` on that may be in use. Skips the gap in a file that has one very high
+ * number. */
 uint32_t KelDocSkipUnused(KelDoc doc, uint32_t number);
 
 /* The indirect objects from `first` on, free ones too, with their cross-reference data read. */

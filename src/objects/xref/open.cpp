@@ -23,11 +23,11 @@ constexpr std::string_view usualHeader = "%PDF-";
 struct Header {
   uint64_t offset = 0;
   KelVersion version;
-  bool usual = false; /* the one of a PDF file, no other that a client asked for */
+  bool usual = false; /* "%PDF-", and not a header that the client asked for */
   bool complete = false;
 };
 
-/* Tells of a version that is out of all range: 5 of a major, 6 of a minor one. */
+/* Reports an out-of-range version: code 5 for the major, 6 for the minor number. */
 void warnOfVersion(KelDoc doc, uint32_t code) {
   const struct {
     uintptr_t kind;
@@ -36,7 +36,7 @@ void warnOfVersion(KelDoc doc, uint32_t code) {
   if (BXWarningHandlersPresent()) BXWarningDispatch(kBXWarningHeader, code, 0, 0, 0, &source);
 }
 
-/* The header may stand behind some junk. A version that makes no sense counts as 1.6. */
+/* Junk may precede the header. A malformed version counts as 1.6. */
 Header findHeader(KelDoc doc, std::string_view wanted) {
   char start[1024];
   doc->input->SeekTo(0);
@@ -130,8 +130,8 @@ class ExcludingSink final : public KelXRefSink {
   const HashSet<uint32_t>& excluded_;
 };
 
-/* The XRefStm of a hybrid file says what its table lacks or has as free. Sinks keep what they get first, so
- * this is delivered before the table. */
+/* The XRefStm of a hybrid file lists what its table lacks or has as free. Sinks keep what they get first,
+ * so it is enumerated before the table. */
 bool enumerateHidden(KelXRefSection& table, KelXRefSink& sink) {
   KelXRefSection* stream = KelXRefSectionBeside(table);
   if (!stream) return true;
@@ -193,14 +193,14 @@ void takeNewest(KelDoc doc, KelXRefSection* section) {
   KelDocEnsureIndirectBlocks(doc, doc->trailerSize);
 }
 
-/* Whether the catalog and its page tree are where the table says: otherwise the table is wrong. Nothing is
- * read that lies in an object stream of an encrypted file, since there is no key yet. */
+/* Raises unless the catalog and its page tree are where the table says. Objects in the object streams of
+ * an encrypted file are not checked, since there is no key yet. */
 void checkCatalog(KelDoc doc) {
   require(doc->root.indirect, err::needsRepair);
   bool encrypted = !KelObjIsNullValue(doc->encrypt);
   if (encrypted && KelDocGetLoadedEntry(doc, doc->root.value & kelNumberMask)->state == kelInObjStm) return;
   require(isDict(doc->root), err::needsRepair);
-  if (doc->firstPageSection) return; /* the page tree may still be on its way */
+  if (doc->firstPageSection) return; /* the page tree may not have arrived yet */
   KelObj pages = KelDictGet(doc->root, atoms::Pages);
   require(encrypted || KelObjIsNullValue(pages) || isDict(pages), err::needsRepair);
 }
@@ -210,8 +210,7 @@ void settleVersion(KelDoc doc, const Header& header) {
   bool unreadable = !KelObjIsNullValue(doc->encrypt) && doc->root.indirect &&
                     KelDocGetLoadedEntry(doc, doc->root.value & kelNumberMask)->state == kelInObjStm;
   if (unreadable) return;
-  unlessDamaged(
-      [&] { KelDocTakeCatalogVersion(doc); }); /* whoever needs the catalog will hear of its damage */
+  unlessDamaged([&] { KelDocTakeCatalogVersion(doc); }); /* a damaged catalog is reported when it is used */
 }
 
 void readNewestTrailer(KelDoc doc, const Header& header, KelXRefSection* section) {
@@ -311,7 +310,7 @@ KelXRefSection* KelDocFindLastXrefSection(KelDoc doc) {
   return KelDocGetXrefSection(doc, KelDocFindLastEOFRecord(doc)->startxref);
 }
 
-/* A file without a sound header may still be one: when a repair is allowed, only its contents decide. */
+/* With repair allowed, a file without a valid header is accepted if its contents can be repaired. */
 void KelDocOpen(KelDoc doc, const char* header, bool mayRepair, uint64_t xrefOffset) {
   Header found = findHeader(doc, header ? header : usualHeader);
   mayRepair = mayRepair && found.usual;
@@ -339,7 +338,7 @@ KelXRefSection* KelDocGetXrefSection(KelDoc doc, uint64_t offset) {
   return section.get();
 }
 
-/* Looks no farther than the group can reach: after every section of a long chain there may be anything. */
+/* Reads no more than the longest valid group, so that a long chain of sections costs linear time. */
 KelEOFRecord* KelDocReadEOFRecord(KelDoc doc, BXStmRec& stream) {
   uint64_t start = stream.Tell();
   char text[256];

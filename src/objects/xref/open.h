@@ -15,13 +15,13 @@ void KelDocOpen(KelDoc doc, const char* header, bool repair, uint64_t xrefOffset
 /* The section at an offset; each is read once. */
 KelXRefSection* KelDocGetXrefSection(KelDoc doc, uint64_t offset);
 
-/* In a hybrid file, the stream that a table names beside it: it lists the objects that the table hides from
- * old readers, as free. Null for other sections. */
+/* In a hybrid file, the section that a table's XRefStm names: it lists the objects that the table hides
+ * from old readers as free. Null for other sections. */
 KelXRefSection* KelXRefSectionBeside(KelXRefSection& section);
-/* All entries of a section, after those of the stream beside it; false when the sink stopped it. */
+/* Enumerates the entries of a section, after those of its XRefStm; false when the sink stopped it. */
 bool KelXRefSectionEnumerate(KelXRefSection& section, KelXRefSink& sink);
 
-/* The group "startxref 123 %%EOF" where the stream stands, or null. */
+/* The group "startxref 123 %%EOF" at the stream's position, or null. */
 KelEOFRecord* KelDocReadEOFRecord(KelDoc doc, BXStmRec& stream);
 
 /* The last group of the file, and the section that it names; raise when there is none. */
@@ -59,7 +59,7 @@ bool KelDocSetIDFromParsed(KelDoc doc, ObjValue id);
 
 /* ---- Repair ---- */
 
-/* Finds the objects of a file by their labels. */
+/* Rebuilds the object table by scanning the file for labels. */
 void KelDocRepair(KelDoc doc);
 /* Links the free numbers in increasing order. */
 void KelRepairRebuildFreeList(KelDoc doc);

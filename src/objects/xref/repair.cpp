@@ -1,7 +1,7 @@
-/* Repair: rebuilds the table and the trailer of a file whose cross-reference data is of no use.
+/* Repair: rebuilds the table and the trailer of a file whose cross-reference data is unusable.
  *
- * The labels in the file say where the objects are, and the object streams what else there is. The last
- * trailer that leads to a catalog says what the document is; without one, any catalog will do. */
+ * The labels in the file locate the objects, and the object streams add their members. The last trailer
+ * that leads to a catalog defines the document; without one, any catalog will do. */
 #include <algorithm>
 
 #include "objects/document.h"
@@ -32,7 +32,7 @@ class Repair {
   bool readTrailer(KelFileScan::Trailer trailer);
   bool readBrokenTrailer(uint64_t offset);
   void takeID();
-  bool looksEnciphered();
+  bool looksEncrypted();
   void takeEncryption();
   bool isCatalog(KelObj root);
   bool takeRoot();
@@ -43,7 +43,7 @@ class Repair {
   BXStmRec& input_;
   KelFileScan found_;
   ObjTree tree_;
-  uint32_t pairsLeft_ = limits::objectNumber; /* in object streams, which may share their data */
+  uint32_t pairsLeft_ = limits::objectNumber; /* a budget, since object streams may share their data */
 };
 
 void Repair::run() {
@@ -76,7 +76,7 @@ void Repair::placeObjects() {
   }
 }
 
-/* An object of a stream counts unless its number was defined behind that stream. */
+/* A member of an object stream counts unless its number is defined later in the file. */
 void Repair::placeCompressed(uint32_t number, uint32_t objStmNumber, uint32_t index) {
   auto objStm = found_.objects.find(objStmNumber), object = found_.objects.find(number);
   if (number == 0 || number > limits::objectNumber || objStm == found_.objects.end()) return;
@@ -104,7 +104,8 @@ void Repair::indexObjStm(uint32_t number) {
   }
 }
 
-/* In an encrypted file the object streams cannot be read yet, but the records of their objects can. */
+/* In an encrypted file the object streams cannot be read yet, but cross-reference streams tell their
+ * members. */
 void Repair::indexXRefStream(uint64_t offset) {
   class Sink final : public KelXRefSink {
    public:
@@ -132,7 +133,7 @@ bool Repair::readTrailer(KelFileScan::Trailer trailer) {
   return !code || (!trailer.isStream && readBrokenTrailer(trailer.offset));
 }
 
-/* A dictionary that breaks off holds what stands before the break. */
+/* A truncated dictionary yields the entries before the break. */
 bool Repair::readBrokenTrailer(uint64_t offset) {
   constexpr uint64_t longest = 0x10000;
   uint64_t end = offset;
@@ -161,8 +162,8 @@ void Repair::takeID() {
   KelTryToRead(doc_, kelCountedElsewhere, [&] { KelDocSetIDFromObj(doc_, MakeKelObj(doc_, id, input_)); });
 }
 
-/* Whether no compressed stream begins as one does. */
-bool Repair::looksEnciphered() {
+/* Whether none of the Flate streams begins with a valid header. */
+bool Repair::looksEncrypted() {
   for (uint64_t place : found_.deflated) {
     input_.SeekTo(place);
     int first = input_.GetByte(), second = input_.GetByte();
@@ -171,9 +172,9 @@ bool Repair::looksEnciphered() {
   return found_.deflated.size() > 1;
 }
 
-/* The last trailer that knows of an encryption: either all of a file is encrypted, or nothing. When no
- * trailer is left, or its reference leads nowhere, the encryption dictionary is known by its looks. Without
- * it, or without the identifier that the standard keys are made with, nobody can read the file. */
+/* Takes Encrypt from the last trailer that has it: either all of a file is encrypted, or nothing. When no
+ * trailer is left, or its reference dangles, the encryption dictionary is recognized by its keys. Without
+ * it, or without the ID that the standard keys are made with, the file is unreadable. */
 void Repair::takeEncryption() {
   bool anyTrailer = false;
   auto encrypted = [&](auto& trailer) {
@@ -188,14 +189,14 @@ void Repair::takeEncryption() {
     doc_->encrypt = MakeKelObj(doc_, tree_.value().Get("Encrypt"), input_);
     if (isDict(doc_->encrypt)) return;
   }
-  if (!known && (anyTrailer || (found_.encryptDicts.empty() && !looksEnciphered()))) return;
+  if (!known && (anyTrailer || (found_.encryptDicts.empty() && !looksEncrypted()))) return;
   require(!found_.encryptDicts.empty(), err::cannotRepair);
   doc_->encrypt = KelObjFromEntry(KelDocLookupIndirect(doc_, found_.encryptDicts.back()));
   KelObj handler = KelDictGet(doc_->encrypt, atoms::Filter);
   require(!doc_->permanentID.empty() || KelNameGetString(handler) != "Standard", err::cannotRepair);
 }
 
-/* A catalog is one by its Type or by its page tree. Of an encrypted file it may not be readable yet. */
+/* A catalog is recognized by its Type or its page tree. In an encrypted file it may not be readable yet. */
 bool Repair::isCatalog(KelObj root) {
   bool is = false;
   KelTryToRead(doc_, kelCountedElsewhere, [&] {
@@ -208,7 +209,7 @@ bool Repair::isCatalog(KelObj root) {
   return is;
 }
 
-/* Takes what belongs together from the last trailer whose Root is a catalog. */
+/* Takes the entries of the last trailer whose Root is a catalog. */
 bool Repair::takeRoot() {
   for (auto trailer = found_.trailers.rbegin(); trailer != found_.trailers.rend(); ++trailer) {
     if (!readTrailer(*trailer)) continue;
@@ -231,7 +232,7 @@ void Repair::takeTrailer() {
   doc_->info = MakeKelObj(doc_, tree_.value().Get("Info"), input_);
 }
 
-/* For a file that has lost its trailer. The first look into an object stream loads all that is in it. */
+/* For a file that has lost its trailer. The first access to an object stream loads all its members. */
 bool Repair::findRoot() {
   if (!found_.catalogs.empty()) {
     doc_->root = KelObjFromEntry(KelDocLookupIndirect(doc_, found_.catalogs.back()));

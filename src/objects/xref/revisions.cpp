@@ -12,7 +12,7 @@ namespace {
 
 /* ---- The ends of revisions ---- */
 
-/* Calls procedure(end) for each revision, newest first; it answers false to stop. */
+/* Calls procedure(end) for each revision, newest first; it returns false to stop. */
 template <class F>
 bool forEachRevision(KelDoc doc, F&& procedure) {
   KelXRefSection* newest = doc->newestSection;
@@ -103,7 +103,7 @@ class KeepSink final : public KelXRefSink {
   }
   bool OtherType(uint32_t, const KelXRefEntry&) override { return true; }
 
-  /* Object streams, whose objects are on their own now, and cross-reference streams. */
+  /* Object streams whose members were extracted, and cross-reference streams. */
   Vector<KelObj> spent;
 
  private:
@@ -132,7 +132,7 @@ class KeepSink final : public KelXRefSink {
   KelDoc doc_;
 };
 
-/* The section of the newest revision that stays, when `count` revisions go. */
+/* The section of the newest revision that stays when `count` revisions are removed. */
 KelXRefSection* sectionBeforeCut(KelDoc doc, uint32_t count) {
   if (!count || !doc->newestSection) return nullptr;
   KelXRefSection* section = doc->newestSection->previous;
@@ -140,7 +140,7 @@ KelXRefSection* sectionBeforeCut(KelDoc doc, uint32_t count) {
   return section;
 }
 
-/* Takes what lies behind a position out of a map. */
+/* Erases the map's entries from a file position on. */
 template <class T>
 T takeFrom(T& map, uint64_t position) {
   T taken;
@@ -178,7 +178,7 @@ KelRevisionCut::KelRevisionCut(KelDoc doc, BXFile file, uint32_t count) : doc_(d
   KelXRefSection* section = doc->input ? sectionBeforeCut(doc, count) : nullptr;
   if (!section) return;
   bringToMemory(section);
-  /* The whole line end stays: what was read after the mark may be the first half of it. */
+  /* Keep the whole line end: the byte read after %%EOF may be the CR of a CR LF. */
   uint64_t end = section->eof->end;
   doc->input->SeekTo(end ? end - 1 : 0);
   if (doc->input->GetByte() == '\r' && doc->input->GetByte() == '\n') ++end;

@@ -22,7 +22,7 @@ struct KelRevisionChanges {
   uint32_t removedCount;
 };
 
-/* What has come, changed and gone since a revision, in later ones and in memory. */
+/* The objects added, changed and freed since a revision, in later revisions and in memory. */
 void KelDocGetRevisionChanges(KelDoc doc, KelRevisionChanges* changes);
 
 /* Cuts the last revisions off a document's file, so that a save can write in their place. Everything that

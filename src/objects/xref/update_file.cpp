@@ -11,8 +11,8 @@ namespace {
 
 constexpr std::string_view updateHeader = "%PDFUpdate-1.6";
 
-/* While it lives, the update file is what the document reads. It counts as the document's own, since its
- * objects are enciphered with the same key. */
+/* While the scope lasts, the document reads the update file. It counts as the document's own file, since
+ * its objects are encrypted with the same key. */
 class UpdateScope {
  public:
   UpdateScope(KelDoc doc, IOStm update)
@@ -38,8 +38,8 @@ class UpdateScope {
   uint32_t firstNewNumber_;
 };
 
-/* Puts the objects into the document, the newest ones where sections differ. They are read at once, since the
- * update file does not stay. */
+/* Puts the objects into the document; the newest section wins. They are loaded at once, since the update
+ * file is closed afterwards. */
 class UpdateSink final : public KelXRefSink {
  public:
   UpdateSink(KelDoc doc, IOStm update)
@@ -76,7 +76,7 @@ class UpdateSink final : public KelXRefSink {
   }
 
  private:
-  /* A small file could make a huge amount of data from streams that lie inside each other. */
+  /* Limits the total: overlapping streams could make a huge amount of data from a small file. */
   void takeData(KelObj stream) {
     uint64_t length = static_cast<KelStreamRec*>(KelObjGetEntry(stream.value)->record)->source.length;
     require(length <= dataLeft_, err::badXrefEntry);
@@ -91,7 +91,7 @@ class UpdateSink final : public KelXRefSink {
   HashSet<uint32_t> seen_;
 };
 
-/* A document must not lose its catalog to a trailer without one, nor its encryption. */
+/* A trailer without Root or Encrypt does not remove the document's. */
 void takeTrailer(KelDoc doc, ObjValue trailer) {
   bool encrypted = !KelObjIsNull(doc->encrypt);
   require(trailer.Get("Root").Type() == kelReference && trailer.Get("Encrypt").IsNotNull() == encrypted,
@@ -115,7 +115,7 @@ void merge(KelDoc doc, uint64_t offset) {
   }
 }
 
-/* Where the newest table stands; 0 when the file has none. */
+/* The offset of the newest table; 0 when the file has none. */
 uint64_t findTable(KelDoc doc) {
   KelEOFRecord* last = KelDocFindLastEOFRecord(doc);
   if (!last || last->startxref >= doc->input->Length()) return 0;
@@ -133,7 +133,7 @@ BXBool KelDocReadUpdateFile(KelDoc doc, BXStm update) {
   if (source->Read(header, sizeof header) != sizeof header ||
       std::string_view(header, sizeof header) != updateHeader)
     return false;
-  /* A copy can be read at any place, whatever the stream is. */
+  /* A copy is seekable, whatever the stream is. */
   File file =
       File::Open(TempPathName(nullptr), kBXFileRead | kBXFileWrite | kBXFileCreate | kBXFileTemporary);
   IOStm copy = BXFileWriteStmNew(file.Get());

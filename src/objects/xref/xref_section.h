@@ -1,9 +1,9 @@
 /* Cross-reference sections: where the objects of a file are.
  *
- * Who does what: xref_table.cpp and xref_stream.cpp read the two kinds, open.cpp follows the chain of
- * sections and repair.cpp does without them. A section delivers its entries to a sink, newest section first;
- * what the sink of a document (xref_sink.cpp) sets once, older sections do not change. The oldest section is
- * not delivered at all: the object table reads its records one by one, when an object is needed
+ * xref_table.cpp and xref_stream.cpp read the two kinds, open.cpp follows the chain of sections, and
+ * repair.cpp does without them. A section delivers its entries to a sink, newest section first; what the
+ * sink of a document (xref_sink.cpp) sets once, older sections do not change. The oldest section is not
+ * delivered at all: the object table reads its records one by one, when an object is needed
  * (KelDocLoadEntry). */
 #pragma once
 
@@ -20,7 +20,7 @@ struct KelXRefEntry {
   uint64_t third;  /* the generation, or the index in the object stream */
 };
 
-/* Takes what a section holds. Every operation answers whether to go on. */
+/* Receives the entries of a section. Every method returns whether to go on. */
 class KelXRefSink {
  public:
   virtual ~KelXRefSink() = default;
@@ -33,11 +33,11 @@ class KelXRefSink {
   virtual bool Trailer(const ObjTree& trailer);
   virtual bool FirstEntryAt(uint64_t position);
 
-  /* Hands an entry to the operation for its type. */
+  /* Calls the method for the entry's type. */
   bool deliver(uint32_t number, const KelXRefEntry& entry);
 };
 
-/* Fills the document's table. What a number got first stays, so newer sections go first. */
+/* Fills the document's table. The first entry for a number stays, so newer sections go first. */
 class KelDocTableSink : public KelXRefSink {
  public:
   explicit KelDocTableSink(KelDoc doc) : doc_(doc) {}
@@ -52,7 +52,7 @@ class KelDocTableSink : public KelXRefSink {
 
 struct KelEOFRecord {
   uint64_t position;  /* of the keyword startxref */
-  uint64_t startxref; /* what it names */
+  uint64_t startxref; /* the offset that it gives */
   uint64_t end;       /* after %%EOF */
   class KelXRefSection* section = nullptr;
 };
@@ -73,7 +73,7 @@ class KelXRefSection {
   KelEOFRecord* eof = nullptr;
   ObjTree trailer;
   KelXRefSection* previous = nullptr; /* the next older one */
-  uint64_t offset = 0;                /* where it was asked for */
+  uint64_t offset = 0;                /* as startxref or Prev gives it */
   uint64_t firstToken = 0;
   IOStm data; /* holds the records, from `entries` on */
   uint64_t entries = 0;
@@ -88,7 +88,7 @@ class KelXRefSection {
 class ObjParser;
 void KelObjEntryLoadFromParser(KelIndirectEntry* entry, ObjParser& parser, bool bare); /* make_object.cpp */
 void KelObjEntryLoadFromFile(KelIndirectEntry* entry);         /* at entry->place of the document's input */
-void KelObjEntryLoadWhatMakesSense(KelIndirectEntry* entry);   /* of a damaged object there */
-void KelObjEntryParse(KelIndirectEntry* entry, ObjTree& tree); /* the same, and leaves the entry as it is */
+void KelObjEntrySalvage(KelIndirectEntry* entry);              /* salvages a damaged object at that place */
+void KelObjEntryParse(KelIndirectEntry* entry, ObjTree& tree); /* parses it without loading the entry */
 
 }  // namespace tovk

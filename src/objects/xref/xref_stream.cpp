@@ -86,7 +86,7 @@ void StreamSection::readIndex() {
   firstCount = parts_[0].count;
 }
 
-/* Takes the records into memory. When there are fewer than Index says, the rest do not exist. */
+/* Decodes the records into memory. When there are fewer than Index says, the rest do not exist. */
 void StreamSection::decode() {
   uint64_t count = 0;
   for (const Part& part : parts_) count += part.count;
@@ -102,7 +102,7 @@ void StreamSection::decode() {
       BXRaise(code);
     }
     records.resize(size + got);
-    doc->xrefRecords += got; /* sections may share their data, or unpack to much more than they are */
+    doc->xrefRecords += got; /* sections may share their data, or expand enormously */
     require(doc->xrefRecords <= limits::xrefRecords, err::badXrefStream);
     if (got < more) break;
     left -= more;
@@ -161,7 +161,7 @@ IOStm KelOpenParsedStream(KelDoc doc, const ObjTree& stream) {
   doc->input->SeekTo(stream.dataOffset);
   ObjValue dict = stream.value(), filter = dict.Get("Filter"), params = dict.Get("DecodeParms");
   if (!params.IsNotNull()) params = dict.Get("DP");
-  auto only = [](ObjValue value) { /* what stands alone may stand in an array, too */
+  auto only = [](ObjValue value) { /* a single value may also be wrapped in an array */
                                    if (value.Type() != kelArray) return value;
                                    require(value.Count() <= 1, err::badXrefStream);
                                    return value.Count() ? value.GetAt(0) : ObjValue();

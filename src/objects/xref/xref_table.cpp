@@ -14,7 +14,7 @@ namespace {
 
 constexpr uint32_t recordText = 18; /* "0000000016 00000 n", and then a line end */
 
-/* What is wrong with a table, but can be understood. */
+/* Tolerated defects of a table. */
 enum Oddity : uint32_t { negativeOffset = 1, notFromZero = 2, noEntries = 3 };
 
 void warn(KelDoc doc, Oddity oddity) {
@@ -50,7 +50,7 @@ class TableSection final : public KelXRefSection {
   Vector<Part> parts_;
 };
 
-/* Answers where the first byte stands that is no white space. */
+/* Returns the offset of the first byte that is no white space. */
 uint64_t TableSection::skipSpace() {
   int c = data->GetByte();
   while (c >= 0 && classesOf(c) & kelWhiteSpace) c = data->GetByte();
@@ -69,9 +69,9 @@ uint32_t TableSection::measureRecord(uint64_t position) {
   return ending ? recordText + ending : 20;
 }
 
-/* Some producers number the first subsection wrongly, and begin it with the record of object 0 all the same.
- * That record is free. Where other subsections or sections could hold object 0, it must also have the
- * generation 65535 and stand as number 1. */
+/* Some producers number the first subsection wrongly, but still begin it with the free record of object 0.
+ * Where other subsections or sections could hold object 0, the record must also have the generation 65535
+ * and be numbered 1. */
 bool TableSection::isMisnumbered() {
   if (parts_.empty() || firstNumber == 0 || firstCount == 0) return false;
   Vector<uint8_t> record(entryLength);

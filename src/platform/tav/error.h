@@ -1,7 +1,7 @@
-/* Errors of the sibling libraries. Their methods answer one; the empty error means success.
+/* Errors of the platform layers. Their methods return one; the empty error means success.
  *
- * The library does not look at each answer. It latches them: the first stays pending on the thread until
- * somebody takes it, usually after a run of calls. */
+ * The library does not check each result. It latches them: the first stays pending on the thread until it
+ * is taken, usually after a run of calls. */
 #pragma once
 
 #include <exception>
@@ -16,8 +16,8 @@ class CTAVError : public std::exception {
   CTAVError() = default;
   explicit CTAVError(std::string message, std::string component = {}, int32_t id = 0);
 
-  /* A failure without a story: 0 for a write, a seek or an image that cannot be had, 3 for a stream that
-   * could not be opened. */
+  /* An error without a message. `id` is 0 for a failed write, seek or image, 3 for a stream that could not
+   * be opened. */
   static CTAVError core(int32_t id);
 
   explicit operator bool() const { return static_cast<bool>(record_); }
@@ -36,13 +36,13 @@ class CTAVError : public std::exception {
   TAVRef<Record> record_;
 };
 
-/* Keeps the error as the thread's pending one, unless it is empty or an earlier one waits. */
+/* Keeps the error as the thread's pending one, unless it is empty or an earlier one is pending. */
 void TAVLatchError(CTAVError error);
 bool TAVErrorIsLatched();
-/* The pending error, which is no longer pending then; empty when there is none. */
+/* Returns and clears the pending error; empty when there is none. */
 CTAVError TAVTakePendingError();
 
-/* The thread's own part: made when the library starts on a thread, and released when it stops. */
+/* The per-thread state: made when the library starts on a thread, and released when it stops. */
 void TAVThreadInit();
 void TAVThreadTerm();
 

@@ -11,7 +11,7 @@
 namespace tovk {
 namespace {
 
-/* Names are texts that stay: each caller passes literals. */
+/* The names are not copied: every caller passes literals. */
 struct Entry {
   std::string_view interfaceName, method, procedure;
   BXProcedure address;
@@ -33,14 +33,14 @@ Registry& registry() {
   return *theRegistry;
 }
 
-void notAnswered() { BXRaise(err::notImplemented); }
+void notImplemented() { BXRaise(err::notImplemented); }
 
 }  // namespace
 
 void TAVRegisterProcAddress(const char* interfaceName, const char* method, const char* procedure,
                             BXProcedure address) {
   Registry& all = registry();
-  const Entry entry{interfaceName, method, procedure, address ? address : notAnswered};
+  const Entry entry{interfaceName, method, procedure, address ? address : notImplemented};
   std::lock_guard hold(all.lock);
   auto place = std::ranges::lower_bound(all.entries, entry.key(), {}, &Entry::key);
   if (place != all.entries.end() && place->key() == entry.key()) {
@@ -65,7 +65,7 @@ void TAVOffer(TAVReplaceProc replace, void* clientData) {
   hold.unlock(); /* the client may ask for procedures itself */
   for (const Entry& entry : offered) {
     const char* const names[] = {entry.interfaceName.data(), entry.method.data(), entry.procedure.data()};
-    const BXProcedure present = entry.address == notAnswered ? nullptr : entry.address;
+    const BXProcedure present = entry.address == notImplemented ? nullptr : entry.address;
     if (BXProcedure address = replace(names[0], names[1], names[2], present, clientData))
       TAVRegisterProcAddress(names[0], names[1], names[2], address);
   }
@@ -87,7 +87,7 @@ bool TAVAcquireProcTable(const TAVMethod* methods, size_t count, const char* int
     found[i] = TAVGetProcedure(interfaceName, methods[i].method, methods[i].procedure);
     if (!found[i]) return false;
   }
-  /* Another thread may be calling through the table: what has not changed is not written. */
+  /* Another thread may be calling through the table, so unchanged slots are not written. */
   static std::mutex writing;
   std::lock_guard hold(writing);
   if (std::memcmp(slots, found.data(), count * sizeof(BXProcedure)) != 0)

@@ -1,4 +1,4 @@
-/* The sibling libraries (graphics, color, fonts, JPEG 2000, XMP) answer by name: an interface is a named set
+/* The platform layers (graphics, color, fonts, JPEG 2000, XMP) are found by name: an interface is a named set
  * of methods, and a layer registers the procedures that stand behind them. Callers ask for an interface and
  * call through its typed members. So a client can put procedures of its own in a layer's place.
  *
@@ -14,7 +14,7 @@
  *
  *     TAVRegister(QELFunctionInterface{.GetType = functionType, .GetDimIn = functionInputs});
  *
- * Callers get it, or null when nobody answers it or a method is missing:
+ * Callers get it, or null when it is not registered or a method is missing:
  *
  *     if (const auto* functions = TAVGet<QELFunctionInterface>()) functions->GetType(function);
  */
@@ -42,9 +42,9 @@ struct TAVMethod {
 #define TAV_MEMBER(method, procedure, result, ...) result (*method)(__VA_ARGS__) = nullptr;
 #define TAV_NAMES(method, procedure, ...) {#method, procedure},
 
-/* ---- Answering ---- */
+/* ---- Registering ---- */
 
-/* One procedure under its names. A null address stands for a method that nobody calls. */
+/* Registers one procedure. A null address stands for a method that is never called. */
 void TAVRegisterProcAddress(const char* interfaceName, const char* method, const char* procedure,
                             BXProcedure address);
 void TAVUnregisterInterface(const char* interfaceName);
@@ -66,24 +66,24 @@ void TAVUnregister() {
   TAVUnregisterInterface(Interface::interfaceName);
 }
 
-/* Offers each procedure that is registered now to a client, which answers what is to be called in its place:
- * its own, or null to leave things as they are. A method that nobody answers is offered as null. */
+/* Offers each registered procedure to a client, which returns its replacement, or null to keep it. A
+ * method without an implementation is offered as null. */
 using TAVReplaceProc = BXProcedure (*)(const char* interfaceName, const char* method, const char* procedure,
                                        BXProcedure present, void* clientData);
 void TAVOffer(TAVReplaceProc replace, void* clientData);
 
 /* ---- Asking ---- */
 
-/* Null when nobody has it. */
+/* Null when none is registered. */
 BXProcedure TAVGetProcedure(const char* interfaceName, const char* method, const char* procedure);
 
-/* Never 0, and another number whenever an interface came, went or was replaced. */
+/* Never 0; changes whenever an interface is registered, removed or replaced. */
 uint32_t TAVGetRegistrationStamp();
 
 /* Fills `slots` with the procedures of `methods`; false when one is missing. */
 bool TAVAcquireProcTable(const TAVMethod* methods, size_t count, const char* interfaceName, void* slots);
 
-/* The interface as it is answered now, or null. The address stays the same. */
+/* The interface with its current procedures, or null. The address stays the same. */
 template <class Interface>
 const Interface* TAVGet() {
   static Interface table;

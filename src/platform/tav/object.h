@@ -1,8 +1,8 @@
-/* Counted objects: what the sibling libraries hand out. Every object of the graphics and font layers is a
- * TAVObject, held through TAVRef. An object keeps its address for as long as it lives.
+/* Reference-counted objects of the platform layers. Every object of the graphics and font layers is a
+ * TAVObject, held through TAVRef. An object never moves.
  *
- * Callers can attach pointers of their own under a key and find them again; each goes, through its destroy
- * procedure, with the object. */
+ * Callers can attach pointers of their own under a key; each is freed with the object, through its destroy
+ * procedure. */
 #pragma once
 
 #include <atomic>

@@ -1,5 +1,5 @@
-/* Bytes that several owners hold: a block of its own, or memory of the caller, who hears when the last owner
- * lets go. Address and size stay the same for the life of the buffer. */
+/* A reference-counted buffer: a block of its own, or the caller's memory with a release callback. Address
+ * and size never change. */
 #pragma once
 
 #include <cstddef>
@@ -16,7 +16,8 @@ class CTAVSharedBuff {
   CTAVSharedBuff() = default;
   /* A new block, all 0; empty when there is no memory. */
   explicit CTAVSharedBuff(size_t size);
-  /* The caller's memory, without a copy. `release` runs with the last owner, and also when this fails. */
+  /* Wraps the caller's memory without a copy. `release` runs when the last owner is gone, and also when
+   * this fails. */
   CTAVSharedBuff(void* data, size_t size, ReleaseProc release = nullptr, void* word = nullptr);
 
   uint8_t* data() const { return bytes_ ? bytes_->data : nullptr; }

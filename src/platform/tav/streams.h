@@ -1,5 +1,5 @@
-/* Streams and data stores between the library and its sibling libraries, and the progress of long work. Each
- * is a class to derive from. */
+/* Base classes for streams and data stores between the library and the platform layers, and for progress
+ * reports. */
 #pragma once
 
 #include "platform/tav/error.h"
@@ -9,7 +9,7 @@ namespace tovk {
 
 class TAVSimpleStream : public TAVObject {
  public:
-  /* `read` is 0 at the call. No bytes and no error is the end. */
+  /* `read` is 0 on entry. No bytes and no error means the end. */
   virtual CTAVError Read(size_t& read, void* buffer, size_t size) = 0;
   virtual CTAVError Write(const void* buffer, size_t size);
 };
@@ -38,7 +38,7 @@ TAVRef<TAVPositionableStream> NewPositionableMemoryStream();
 class TAVDataStore : public TAVObject {
  public:
   struct Block {
-    const uint8_t* data = nullptr; /* counts until the next call */
+    const uint8_t* data = nullptr; /* valid until the next call */
     size_t size = 0;               /* 0 is the end */
   };
   virtual CTAVError GetBlock(int64_t position, Block& block) = 0;
@@ -53,7 +53,7 @@ TAVRef<TAVDataStore> TAVPersistDataStoreNew(TAVDataStore& source);
 
 class TAVProgress : public TAVObject {
  public:
-  /* `fraction` runs from 0 to 1; false asks for an early end. This one always goes on. */
+  /* `fraction` runs from 0 to 1; returning false cancels. The default never does. */
   virtual bool Update(float fraction, uintptr_t, uintptr_t);
 };
 

@@ -1,6 +1,6 @@
-/* Interned strings of the sibling libraries: dictionary keys, colorant names, instance keys. Two atoms of the
- * same text hand out the same pointer, which lives as long as one of them, so they are compared by pointer.
- * They serve the whole process. */
+/* Interned strings of the platform layers: dictionary keys, colorant names, instance keys. Atoms with the
+ * same text share one pointer, which is valid as long as one of them, so they are compared by pointer.
+ * They are shared by all threads. */
 #pragma once
 
 #include <utility>

@@ -41,7 +41,8 @@ struct VYSDict : VYSObject {
   std::vector<std::pair<CTAVStringAtom, CVYSObject>> entries;
 };
 
-/* A value as an array or a dictionary. Of any other it is empty, with a latched error unless `quiet`. */
+/* A value as an array or a dictionary. For another type the result is empty, with a latched error unless
+ * `quiet`. */
 TAVRef<VYSArray> asArray(const CVYSObject& value, bool quiet = false);
 TAVRef<VYSDict> asDict(const CVYSObject& value, bool quiet = false);
 

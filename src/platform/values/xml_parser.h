@@ -31,8 +31,8 @@ class XMLParser {
 
   /* The next bytes of the document. False when it is not well formed, now or before. */
   bool Parse(std::string_view bytes, bool last);
-  /* The rest of a stream as the whole document. It is read first: in pieces, a long token takes quadratic
-   * time. */
+  /* Parses the rest of a stream as the whole document. It is read completely first: fed in pieces, a long
+   * token takes quadratic time. */
   bool Parse(BXStmRec& stream);
 
   int GetErrorCode() const; /* of Expat; 0 when there was no error */

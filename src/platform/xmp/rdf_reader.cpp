@@ -10,7 +10,7 @@
 namespace tovk {
 namespace {
 
-/* An element of the packet, before anybody asks what it means. */
+/* An XML element of the packet, before it is interpreted as RDF. */
 struct Element {
   String schema, name, text;
   Vector<XMPNode> attributes;
@@ -121,7 +121,7 @@ std::optional<XMPKind> arrayKind(const Element& element) {
 
 XMPNode readProperty(const Element& element);
 
-/* Fields of a structure. One named rdf:value makes the others qualifiers of it. */
+/* The fields of a structure. If one is rdf:value, the others are its qualifiers. */
 void readFields(XMPNode& node, const Element& description) {
   node.kind = XMPKind::structure;
   for (const XMPNode& attribute : description.attributes) {

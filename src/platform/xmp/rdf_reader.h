@@ -5,8 +5,8 @@
 
 namespace tovk {
 
-/* Raises for text that has no RDF in it, or a document type declaration, whose entities could expand without
- * end. */
+/* Raises for text without RDF, and for a document type declaration, whose entities could expand without
+ * bound. */
 Vector<XMPNode> readRDF(std::string_view packet, Map<String, String>& prefixes);
 
 }  // namespace tovk

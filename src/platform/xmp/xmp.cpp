@@ -88,18 +88,18 @@ XMPNode* findField(Vector<XMPNode>& fields, std::string_view name) {
   return nullptr;
 }
 
-/* Whether properties of a client may have it. */
+/* Whether a client may use it as the namespace of a property. */
 bool isNamespace(std::string_view schema) {
   return !schema.empty() && schema != xmp::rdf && schema != xmp::xml &&
          XMLNameEscaper(schema).EscapeText() == schema;
 }
 
-/* No name has a line end. */
+/* The key for `places_`. A line end separates the two, since no name contains one. */
 String placeKey(std::string_view schema, std::string_view name) {
   return String(schema) + '\n' + String(name);
 }
 
-/* The item that stands for an array: of texts in several languages the default one, else the first. */
+/* The item that stands for an array: the default language of a language alternative, else the first. */
 const XMPNode* representative(const XMPNode& node) {
   const XMPNode* chosen = &node;
   while (chosen->isArray()) {
@@ -242,7 +242,7 @@ const XMPNode* TXMPMeta::Find(std::string_view schema, std::string_view path) co
 XMPNode& TXMPMeta::Make(std::string_view schema, std::string_view path) {
   if (const XMPNode* known = Find(schema, path)) return const_cast<XMPNode&>(*known);
   Vector<Step> steps = parsePath(path);
-  /* What is written must be read again. */
+  /* Only names that can be parsed again may be written. */
   for (const Step& step : steps) require(step.item || isXMLName(step.name));
   require(prefixes_.count(String(schema)) || isNamespace(schema));
   if (!FindTop(schema, steps[0].name)) Add({String(schema), String(steps[0].name)});
@@ -283,7 +283,7 @@ void TXMPMeta::SetProperty(std::string_view schema, std::string_view path, std::
     node.value = value;
   } else if (const XMPNode* shown = representative(node)) {
     const_cast<XMPNode*>(shown)->value = value;
-  } else { /* it holds nothing, or only arrays of nothing */
+  } else { /* it is empty, or holds only empty arrays */
     node.children.assign(1,
                          kind == XMPKind::alternative ? languageItem(value) : XMPNode{{}, {}, String(value)});
   }

@@ -16,7 +16,8 @@ namespace tovk {
 
 namespace xmp {
 inline constexpr std::string_view pdf = "http://ns.adobe.com/pdf/1.3/";
-inline constexpr std::string_view pdfx = "http://ns.adobe.com/pdfx/1.3/"; /* keys of a document's own */
+/* Custom keys of the information dictionary. */
+inline constexpr std::string_view pdfx = "http://ns.adobe.com/pdfx/1.3/";
 inline constexpr std::string_view basic = "http://ns.adobe.com/xap/1.0/";
 inline constexpr std::string_view mediaManagement = "http://ns.adobe.com/xap/1.0/mm/";
 inline constexpr std::string_view dublinCore = "http://purl.org/dc/elements/1.1/";
@@ -40,16 +41,16 @@ struct XMPNode {
   XMPKind kind = XMPKind::simple;
   bool isReference = false;   /* the value is a URI */
   Vector<XMPNode> children;   /* fields, or items */
-  Vector<XMPNode> qualifiers; /* the language of a text, for one */
+  Vector<XMPNode> qualifiers; /* xml:lang, for example */
 
   bool isArray() const { return kind >= XMPKind::bag; }
   const XMPNode* qualifier(std::string_view schema, std::string_view name) const;
 };
 
 enum class XMPForm {
-  packet, /* with room for changes in place */
+  packet, /* with the xpacket wrapper, and padding for edits in place */
   readOnlyPacket,
-  text /* without the packet's frame */
+  text /* without the xpacket wrapper */
 };
 
 class TXMPMeta {
@@ -61,7 +62,7 @@ class TXMPMeta {
   /* The prefix may end with its colon. */
   void RegisterNamespace(std::string_view schema, std::string_view prefix);
 
-  /* A text in several languages gives the default one, an array its first item. */
+  /* A language alternative gives its default text, another array its first item. */
   std::optional<String> GetProperty(std::string_view schema, std::string_view path) const;
   void SetProperty(std::string_view schema, std::string_view path, std::string_view value);
   std::optional<XMPDateTime> GetDate(std::string_view schema, std::string_view path) const;
@@ -88,7 +89,7 @@ class TXMPMeta {
   void Add(XMPNode property);
 
   Vector<XMPNode> properties_;   /* in the order of the packet */
-  Map<String, size_t> places_;   /* where each stands there, by namespace and name */
+  Map<String, size_t> places_;   /* index in `properties_`, by namespace and name */
   Map<String, String> prefixes_; /* by namespace */
 };
 

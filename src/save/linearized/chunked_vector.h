@@ -1,5 +1,5 @@
-/* A vector by object number that takes memory only where it was written to: a small file may name a very high
- * number. */
+/* A sparse vector by object number, which allocates only the chunks that are written: a small file may
+ * have a very high number. */
 #pragma once
 
 #include <array>
@@ -32,7 +32,7 @@ class ChunkedVector {
     return chunk ? chunk->elements[index % chunkSize] : untouched;
   }
 
-  /* The first index behind `index` that may have been written to; size() or more when there is none. */
+  /* The first index after `index` that may have been written to; size() or more when there is none. */
   uint32_t nextUsed(uint32_t index) const {
     for (++index; index < size_ && !chunks_[index / chunkSize];) index += chunkSize - index % chunkSize;
     return index;

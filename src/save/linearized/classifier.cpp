@@ -18,7 +18,7 @@ bool hasType(KelObj dict, std::initializer_list<BXAtom> types) {
   return isName(type) && std::find(types.begin(), types.end(), KelNameValue(type)) != types.end();
 }
 
-/* What the file as such consists of is made anew. */
+/* Object streams and cross-reference streams are not carried over; the save makes new ones. */
 bool isOfTheOldFile(KelObj obj) { return KelStreamIsObjStm(obj) || KelStreamIsXRefStream(obj); }
 
 bool isUsedByPages(LinCategory category) {
@@ -123,12 +123,12 @@ void PDLinStateRec::LinNewRecord(uint32_t number, LinCategory category) {
 
 void PDLinStateRec::LinAddRef(Vector<LinSORefRec>& list, uint32_t number, uint8_t position) {
   ObjInfoRec& record = ordering_.records[number];
-  if (record.lastList == &list) return; /* pages come one after the other, and features too */
+  if (record.lastList == &list) return; /* one list is filled at a time, so this catches duplicates */
   record.lastList = &list;
   list.push_back({number, position});
 }
 
-/* The first page keeps what it needs, whoever else uses it. */
+/* Moves an object to the shared objects, unless the first page has it. */
 void PDLinStateRec::share(uint32_t number) {
   ObjInfoRec& record = ordering_.records[number];
   record.shared = true;
@@ -164,7 +164,7 @@ void PDLinStateRec::LinClassify(KelObj obj, LinCategory category) {
       !inDocumentPass_ && inPagePass_ && page_ == 0) {
     return move(
         number,
-        ordering_.firstPage()); /* what the document has first is counted with the page that uses it */
+        ordering_.firstPage()); /* an object that the document met first moves to the page that uses it */
   }
   const bool otherPage = inPagePass_ && record.page != page_;
   if (otherPage && isUsedByPages(record.category)) {
@@ -205,7 +205,7 @@ void PDLinStateRec::LinWalk(KelObj root, LinCategory category, BXAtom except) {
   LinWalkScope scope(*this);
   LinCategory before = std::exchange(category_, category);
   KelKey left = except == BXAtomNull ? kelNoKey : kel_->names.find(except);
-  Vector<KelKey> hidden; /* outlines that are not in view can do without what they mean in the structure */
+  Vector<KelKey> hidden; /* outlines that are not shown on opening do not pull in their structure elements */
   if (category == LinCategory::outline && !ordering_.outlinesFirst)
     hidden = {kel_->names.find(atoms::SE), kel_->names.find(atoms::StructElem)};
   for (Vector<KelObj> open = {root}; !open.empty();) {
@@ -264,7 +264,7 @@ void PDLinStateRec::LinWalkResources(KelObj root) {
   }
 }
 
-/* Images that stand in for another one can wait until the page is shown. */
+/* Alternate images are not needed before the page is shown. */
 void PDLinStateRec::walkAlternates(KelObj image) {
   if (!isStream(image)) return;
   KelObj alternates = KelLinDictGetStrong(image, atoms::Alternates);
@@ -275,8 +275,8 @@ void PDLinStateRec::walkAlternates(KelObj image) {
   inAlternates_ = false;
 }
 
-/* An embedded file is a collection of its own, so that a reader can fetch it alone. What is embedded in it
- * comes along. */
+/* An embedded file is a collection of its own, so that a reader can fetch it alone. Files embedded in it
+ * are included. */
 void PDLinStateRec::LinWalkEmbeddedFiles(KelObj obj) {
   if (category_ == LinCategory::embeddedFile) return;
   if (!isDict(obj) || !hasType(obj, {atoms::Filespec, atoms::FileSpec, atoms::F})) return;
@@ -293,9 +293,8 @@ void PDLinStateRec::LinWalkEmbeddedFiles(KelObj obj) {
   }
 }
 
-/* The passes know the ways through a document that matter for its readers. What can only be reached by others
- * must be in the file too. */
-void PDLinStateRec::fileRest() {
+/* Classifies the reachable objects that none of the passes has met. */
+void PDLinStateRec::classifyRest() {
   for (uint32_t number = 1; number < ordering_.records.size(); number = ordering_.records.nextUsed(number)) {
     const ObjInfoRec& record = ordering_.records[number];
     if (!record.collection || record.followed) continue;

@@ -1,9 +1,9 @@
-/* Files the objects of a document in the collections of a linearized file, in the order in which they are
- * met.
+/* Assigns the objects of a document to the collections of a linearized file, in the order in which they
+ * are met.
  *
- * The passes (passes.cpp) go over the pages in their order and then over the features of the document. What
- * one page uses is filed with it; what a second one uses too moves to the shared objects, and both pages note
- * that they refer to it. */
+ * The passes (passes.cpp) go over the pages in order and then over the features of the document (outlines,
+ * form and so on). An object that one page uses goes with that page; when a second page uses it too, it
+ * moves to the shared objects, and both pages record a reference to it. */
 #pragma once
 
 #include <functional>
@@ -27,16 +27,15 @@ class PDLinStateRec {
   void LinClassify(KelObj obj, LinCategory category);
   void LinNewRecord(uint32_t number, LinCategory category);
   void LinWalkEmbeddedFiles(KelObj obj);
-  /* Classifies what an object leads to, each before what lies below it. `except`: a key of the object to
-   * leave out. */
+  /* Classifies what `root` leads to, in pre-order. `except` is a key of `root` that is not followed. */
   void LinWalk(KelObj root, LinCategory category, BXAtom except = BXAtomNull);
   bool LinFollow(KelObj value);
-  /* The same after what lies below it, whoever else has met it before. */
+  /* The same in post-order, including objects that other walks have met. */
   void LinWalkResources(KelObj root);
   void walkAlternates(KelObj image);
-  void fileRest();
+  void classifyRest();
   void noteFollowed(KelObj obj, bool complete);
-  /* What is only read to be classified need not stay in memory. */
+  /* Notes an object that is loaded only to be classified, so that it can be unloaded again. */
   void noteRead(KelObj obj);
   void forgetRead();
 
@@ -59,14 +58,14 @@ class PDLinStateRec {
   void LinWalkAnnots(KelObj annots, BXAtom except);
   void addMissingAttributes(KelObj page);
   void LinCheckGoToAction(KelObj holder);
-  bool leadsNowhere(KelObj action);
+  bool isDangling(KelObj action);
   void classifyAndWalk(KelObj obj, LinCategory category);
   void LinSequence();
 
   /* ---- page_contents.cpp ---- */
 
   void LinSplitFirstPageContent(KelObj page, KelObj contents);
-  /* Finds out where in a page the shared objects are used. */
+  /* Finds how far into a page's content each shared object is first used. */
   void LinScanPage(LinPageCollection& page);
 
   void step(int32_t weight, int32_t limit);
@@ -91,14 +90,14 @@ class PDLinStateRec {
   uint32_t page_ = 0;
   uint32_t structureRoot_ = 0;
   HashSet<uint32_t> pages_;         /* the numbers of all pages in the tree */
-  ChunkedVector<uint32_t> visited_; /* by number: the walk that came there last */
+  ChunkedVector<uint32_t> visited_; /* by number: the last walk that visited it */
   uint32_t walk_ = 0;
-  int walks_ = 0; /* inside each other; they are one */
+  int walks_ = 0; /* nesting depth; nested walks count as one */
 
   friend class LinWalkScope;
 };
 
-/* A walk comes to each object once. */
+/* Begins a walk, which visits each object once. */
 class LinWalkScope {
  public:
   explicit LinWalkScope(PDLinStateRec& state) : state_(state) { state.walk_ += state.walks_++ == 0; }
@@ -110,14 +109,14 @@ class LinWalkScope {
   PDLinStateRec& state_;
 };
 
-/* What an object holds: calls take(key, value), but for weak references, which keep nothing in a file, and
- * the length of a stream, which a save writes anew. Elements of arrays have no key. */
+/* Calls take(key, value) for the contents of an object, except weak references, which keep nothing in a
+ * file, and the Length of a stream, which a save writes anew. Elements of arrays have no key. */
 void KelLinEnumStrong(KelObj obj, const std::function<void(KelKey key, KelObj value)>& take);
 
 bool LinIsPageTreeNode(KelObj obj);
 
-/* What stands under a key or at an index; null for a weak reference. Whatever may go into the file is read
- * so. */
+/* The value at a key or index; null for a weak reference. Use these for everything that may go into the
+ * file. */
 KelObj KelLinDictGetStrong(KelObj dict, BXAtom key);
 KelObj KelLinArrayGetStrong(KelObj array, int32_t index);
 

@@ -1,5 +1,5 @@
-/* Numbers packed bit by bit, the highest bit first, as hint tables have them. Each array begins and ends at a
- * whole byte. What the packer writes the reader reads. */
+/* Numbers packed bit by bit, the highest bit first, as hint tables have them. Each array is padded to a
+ * whole byte. */
 #pragma once
 
 #include <algorithm>
@@ -43,7 +43,8 @@ class HintPacker {
   uint32_t free_ = 0; /* bits left in the last byte */
 };
 
-/* An array as it came: however many numbers it claims to have, it takes no more room than its data. */
+/* An array that stays packed, so that it takes no more memory than its data, whatever count the file
+ * claims. */
 class PackedNumbers {
  public:
   PackedNumbers() = default;
@@ -60,7 +61,7 @@ class PackedNumbers {
   uint32_t width_ = 0;
 };
 
-/* Every number that is missing, or too large to be true, raises. */
+/* Raises for a number that is missing or implausibly large. */
 class HintReader {
  public:
   explicit HintReader(BXStmRec& source) : source_(source) {}

@@ -19,7 +19,7 @@ uint32_t smallest(const Numbers& numbers) {
   return numbers.empty() ? 0 : *std::min_element(numbers.begin(), numbers.end());
 }
 
-/* Numbers that are written as what they have above the smallest. */
+/* Numbers written as differences from their minimum. */
 struct Packed {
   explicit Packed(Numbers numbers) : least(smallest(numbers)), values(std::move(numbers)) {
     for (uint32_t& value : values) value -= least;
@@ -79,12 +79,13 @@ class Writer {
       const bool isFirst = page == ordering_.pages[0];
       objects.push_back(count(*page));
       lengths.push_back(length(*page));
-      if (isFirst && ordering_.outlinesFirst) { /* in view with the page */
+      if (isFirst && ordering_.outlinesFirst) { /* the outlines are shown with the page */
         objects.back() += count(at(LinOrdering::outlines));
         lengths.back() += length(at(LinOrdering::outlines));
       }
       references.push_back(
-          isFirst ? 0 : static_cast<uint32_t>(page->references.size())); /* it has them all itself */
+          /* The first page holds its shared objects itself. */
+          isFirst ? 0 : static_cast<uint32_t>(page->references.size()));
       for (const LinSORefRec& reference : page->references) {
         if (isFirst) break;
         identifiers.push_back(groupOf(reference.unit));
@@ -99,9 +100,9 @@ class Writer {
     packer_.word16(packedObjects.width);
     packer_.word32(packedLengths.least);
     packer_.word16(packedLengths.width);
-    packer_.word32(0); /* readers do without knowing where in a page its contents are: */
+    packer_.word32(0); /* the offset of the content stream is not given, since readers ignore it */
     packer_.word16(0);
-    packer_.word32(0); /* as long as the whole page */
+    packer_.word32(0); /* its length is given as that of the whole page */
     packer_.word16(packedLengths.width);
     packer_.word16(referenceBits);
     packer_.word16(identifierBits);

@@ -5,7 +5,7 @@
 
 namespace tovk {
 
-/* Where the objects are, by their numbers in the file, as if there were no hint stream before them. */
+/* Object offsets by number in the file, counted as if there were no hint stream. */
 struct LinPositions {
   Vector<uint32_t> offsets;
   Vector<uint32_t> lengths;
@@ -13,7 +13,7 @@ struct LinPositions {
 
 struct LinHintData {
   Vector<uint8_t> bytes;
-  String keys; /* of the stream's dictionary: where each table begins */
+  String keys; /* entries for the stream's dictionary: the offset of each table */
 };
 
 LinHintData LinHintTables(const LinOrdering& ordering, const LinPositions& positions);

@@ -21,7 +21,7 @@ uint32_t sum(uint64_t a, uint64_t b) {
   return static_cast<uint32_t>(a + b);
 }
 
-/* What a page, a shared object or a file takes at least: "1 0 obj 0 endobj". */
+/* The least size in bytes of a page, a shared object or a file: "1 0 obj 0 endobj". */
 constexpr uint32_t smallestObject = 16;
 
 class TableReader {
@@ -38,9 +38,9 @@ class TableReader {
     const uint32_t objectBits = read_.width();
     const uint32_t leastLength = read_.word32();
     const uint32_t lengthBits = read_.width();
-    read_.word32(); /* where contents begin, at least */
+    read_.word32(); /* the least content stream offset */
     const uint32_t contentOffsetBits = read_.width();
-    read_.word32(); /* their least length */
+    read_.word32(); /* the least content stream length */
     const uint32_t contentLengthBits = read_.width();
     const uint32_t countBits = read_.width();
     groupBits_ = read_.width();
@@ -163,16 +163,16 @@ class TableReader {
   }
 
  private:
-  /* Places are counted as if the hint stream were not there. */
+  /* Reads an offset, which hint tables count as if the hint stream were not there. */
   uint32_t place() { return sum(read_.word32(), params_.hintLength); }
 
-  /* A number of things that each have a place of their own in the file. */
+  /* Checks a count of things that each take room in the file against the file's length. */
   uint32_t places(uint32_t count) const {
     require(count <= mostPlaces_, err::badHintData);
     return count;
   }
 
-  /* References may take no room in the stream, and could be claimed without end. */
+  /* Limits the total of shared references: with a width of 0 they take no room in the stream. */
   uint32_t moreReferences(uint32_t before, uint32_t count) const {
     constexpr uint32_t most = 16 << 20;
     require(count <= objectCount_ && before + count <= most, err::badHintData);
@@ -183,7 +183,7 @@ class TableReader {
     require(group < hints.groups.size(), err::badHintData);
   }
 
-  /* Some of the groups that an array names, without repetitions. */
+  /* The distinct groups that a range of an array names. */
   static Vector<uint32_t> groupsOf(const PackedNumbers& groups, uint32_t first, uint32_t count,
                                    const Hints& hints) {
     Vector<uint32_t> found;

@@ -36,13 +36,13 @@ struct SharedGroup {
   uint32_t length = 0;
 };
 
-/* The objects of one feature, in one piece. */
+/* The objects of one feature, which are contiguous in the file. */
 struct HintedObjects {
   uint32_t firstObj = 0;
   uint32_t objects = 0;
   uint32_t offset = 0;
   uint32_t length = 0;
-  Vector<uint32_t> shared; /* groups that it uses beside */
+  Vector<uint32_t> shared; /* the shared groups that it uses */
 };
 
 struct HintedThumb {
@@ -63,8 +63,8 @@ struct Hints {
   int32_t pageOf(uint32_t obj) const;
 };
 
-/* Reads the decoded hint stream, whose dictionary says which tables it has. `objectCount` bounds everything
- * that the tables count. Raises for data that makes no sense. */
+/* Reads the decoded hint stream, whose dictionary says which tables it has. `objectCount` bounds every
+ * count in the tables. Raises for malformed data. */
 Hints readHints(KelObj dict, BXStmRec& data, const LinearizationParams& params, uint32_t objectCount);
 
 }  // namespace tovk

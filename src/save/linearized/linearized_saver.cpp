@@ -24,7 +24,7 @@ LinOrdering& numbered(KelDoc doc, LinOrdering& ordering) {
 
 }  // namespace
 
-/* Sends what is written to another stream, which begins at `offset` of the file. */
+/* Redirects the saver's output to another stream, which will begin at `offset` of the file. */
 class KelLinearizedSaver::PieceScope {
  public:
   PieceScope(KelLinearizedSaver& saver, IOStm target, uint64_t offset)
@@ -67,7 +67,8 @@ void KelLinearizedSaver::Save() {
   takeNumbers();
   ScratchStm first, main;
   mainLength_ =
-      writePart(ordering_.mainPart, main); /* the first part may have to tell what lies in its streams */
+      /* First: the first part's cross-reference data may list its object streams. */
+      writePart(ordering_.mainPart, main);
   firstLength_ = writePart(ordering_.firstPart, first);
   WriteHeader();
   head_ = Here();
@@ -93,7 +94,7 @@ void KelLinearizedSaver::Save() {
     require(IOStmCopyBytes(toTheEnd, *part->Read(), output_.get()) == length, err::writeError);
   }
   write(front.mainXref);
-  tellPositions();
+  reportPositions();
 }
 
 void KelLinearizedSaver::takeNumbers() {
@@ -136,7 +137,7 @@ uint64_t KelLinearizedSaver::writePart(LinPart& part, ScratchStm& section) {
   return Here();
 }
 
-/* Older readers see what lies in object streams as free. This tells the others. */
+/* Writes the XRefStm, which lists the compressed objects that the tables mark as free. */
 void KelLinearizedSaver::writeHybridStream() {
   hybridStream_ = ordering_.firstPart.xrefStream;
   Vector<uint32_t> compressed;
@@ -165,12 +166,12 @@ bool KelLinearizedSaver::makeFront(Front& front) {
   front.firstXref = makePiece(firstXref, [&] { writeFirstXref(mainXref); });
   xrefOffset = firstXref;
 
-  /* The white space before the first entry of the main section: a table begins with two lines. */
+  /* T is the white space before the first entry of the main section, which in a table follows two lines. */
   const uint64_t entries = ordering_.mode == LinOrdering::allCompressed
                                ? mainXref
                                : mainXref + String("xref\r\n0 \r\n").size() + toString(firstNumber_).size();
   const uint64_t length = mainXref + front.mainXref.size();
-  require(length <= INT32_MAX, err::fileTooBig); /* readers take no larger one as linearized */
+  require(length <= INT32_MAX, err::fileTooBig); /* readers do not accept a larger file as linearized */
   const LinPageCollection& page = *ordering_.pages[0];
   ScratchStm text;
   Vector<uint8_t> bytes;
@@ -209,7 +210,7 @@ void KelLinearizedSaver::writeHintStream(uint64_t start) {
   encoder->Write(hints.bytes.data(), hints.bytes.size());
   encoder->Finish();
   WriteOwnStream(ordering_.hintStream, hints.keys + "/Filter/FlateDecode",
-                 Encipher(ordering_.hintStream, data.Read()));
+                 Encrypt(ordering_.hintStream, data.Read()));
   places[ordering_.hintStream].kind = KelSavedPlace::atOffset;
 }
 
@@ -233,8 +234,8 @@ void KelLinearizedSaver::writeFirstXref(uint64_t mainXref) {
   KelWriteStartXref(*output_, 0);
 }
 
-/* For clients that asked where their objects went. */
-void KelLinearizedSaver::tellPositions() const {
+/* Reports the final offsets to clients that asked for them. */
+void KelLinearizedSaver::reportPositions() const {
   for (uint32_t number = 1; number < ordering_.records.size(); number = ordering_.records.nextUsed(number)) {
     const uint32_t fileNumber = ordering_.numbers[number];
     if (!fileNumber) continue;

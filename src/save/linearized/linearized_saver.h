@@ -1,8 +1,8 @@
-/* Writes a whole file whose first page can be shown while the rest is still on its way.
+/* Writes a linearized file: one whose first page can be shown while the rest is still arriving.
  *
- * The dictionary and the cross-reference data in front tell of what comes behind them, whose places depend on
- * how long those two are. So the objects are written into temporary files, and the front is made anew until
- * it fits. */
+ * The linearization dictionary and the first cross-reference section hold offsets of what follows them,
+ * and those depend on their own length. So the objects are written into temporary files, and the front is
+ * regenerated until its length is stable. */
 #pragma once
 
 #include "save/linearized/hint_tables.h"
@@ -18,7 +18,7 @@ class KelLinearizedSaver final : public KelSaver {
 
  private:
   class PieceScope;
-  /* What is made anew until it fits. */
+  /* The pieces that are regenerated until their lengths are stable. */
   struct Front {
     size_t dictionarySpace = 100, xrefSpace;
     String dictionary;
@@ -29,24 +29,24 @@ class KelLinearizedSaver final : public KelSaver {
   uint64_t writePart(LinPart& part, ScratchStm& section);
   void writeHybridStream();
   bool makeFront(Front& front);
-  /* What `write` writes, for a place in the file that begins at `offset`. */
+  /* Captures the output of `write`, which is meant for `offset` in the file. */
   template <class F>
   Vector<uint8_t> makePiece(uint64_t offset, F&& write);
   void writeHintStream(uint64_t start);
   void writeMainXref(uint64_t firstXref);
   void writeFirstXref(uint64_t mainXref);
-  /* Stands in front of the parts, and not in one. */
+  /* Whether the object belongs to the front, and to neither part. */
   bool isFront(uint32_t number) const {
     return number == ordering_.dictionary || number == ordering_.hintStream;
   }
   void movePart(const LinPart& part, uint64_t from, uint64_t to);
-  void tellPositions() const;
+  void reportPositions() const;
 
   LinOrdering& ordering_;
   const uint32_t firstNumber_;                /* of the first part; the main part has the lower ones */
-  uint64_t head_ = 0;                         /* behind the header */
+  uint64_t head_ = 0;                         /* the offset after the header */
   uint64_t firstLength_ = 0, mainLength_ = 0; /* of the two parts */
-  uint64_t firstStart_ = 0, mainStart_ = 0;   /* where they begin in the file, as the places have it now */
+  uint64_t firstStart_ = 0, mainStart_ = 0;   /* their offsets in the file, as `places` has them now */
   uint32_t hybridStream_ = 0;                 /* its number; 0 for none */
   Vector<uint32_t> lengths_;                  /* of the objects, by number */
 };

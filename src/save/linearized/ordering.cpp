@@ -28,7 +28,7 @@ Vector<LinSORefRec>* LinOrdering::referencesOf(LinCategory category) {
 
 namespace {
 
-/* Hint tables need to know where each page is, and readers where the tree is. */
+/* Linearization needs an intact page tree: the hint tables locate every page. */
 bool hasAllPages(PDDocRec& doc) {
   const int32_t count = PDDocGetNumPages(&doc);
   if (count == 0 || !doc.pagesRoot.indirect || PDPageTreeIsLeaf(doc.pagesRoot)) return false;

@@ -16,7 +16,7 @@
 
 namespace tovk {
 
-/* As what the classification met an object first. */
+/* The role in which the classification first met an object. */
 enum class LinCategory : uint8_t {
   page,
   firstPageContent,
@@ -40,19 +40,19 @@ enum class LinCategory : uint8_t {
 struct LinCollection;
 
 struct ObjInfoRec {
-  LinCollection* collection = nullptr; /* null: nobody has met the object */
+  LinCollection* collection = nullptr; /* null: not met yet */
   uint32_t place = 0;                  /* in the collection's list */
-  uint32_t page = 0;                   /* the page that was looked at then */
+  uint32_t page = 0;                   /* the page that was being classified then */
   LinCategory category = LinCategory::page;
   bool inPagePass = false;
   bool firstPageEligible = false;
   bool shared = false;
   bool followed = false;          /* everything that it refers to has been met */
-  const void* lastList = nullptr; /* of references, that named it last */
+  const void* lastList = nullptr; /* the list of shared references that named it last */
 };
 
-/* A unit is written as one object: an object of the document, by its number, or an object stream that the
- * save makes, whose unit is a number behind the document's. */
+/* A unit is written as one object: an object of the document, by its number, or a new object stream, whose
+ * unit is a number beyond the document's. */
 using LinUnit = uint32_t;
 
 /* A page, or a feature of the document, uses an object that lies elsewhere. */
@@ -65,16 +65,16 @@ struct LinCollection {
   explicit LinCollection(bool compressible) : compressible(compressible) {}
 
   bool compressible;
-  Vector<uint32_t> objects; /* as the classification came; 0 for what went elsewhere since */
+  Vector<uint32_t> objects; /* in order of classification; 0 for one that was moved since */
 
   /* ---- The placement ---- */
   Vector<LinUnit> plain;
   Vector<LinUnit> streams;
-  Vector<uint32_t> compressed; /* what lies in the streams */
-  Vector<LinUnit> order;       /* as it is written */
+  Vector<uint32_t> compressed; /* the members of its object streams */
+  Vector<LinUnit> order;       /* in file order */
 
   /* ---- The written file ---- */
-  uint32_t first = 0; /* number; 0 for a collection that has nothing */
+  uint32_t first = 0; /* the first object number; 0 for an empty collection */
   uint64_t start = 0; /* in its part */
   uint64_t length = 0;
 };
@@ -93,8 +93,8 @@ struct LinObjectStreamRec {
 
 struct LinPart {
   Vector<LinCollection*> collections;
-  uint32_t first = 0;      /* its numbers: what is written for itself, */
-  uint32_t compressed = 0; /* and from here on what lies in object streams */
+  uint32_t first = 0;      /* the first number of its uncompressed objects */
+  uint32_t compressed = 0; /* the first number of its compressed objects */
   uint32_t xrefStream = 0; /* its number; 0 for none */
 };
 
@@ -127,7 +127,7 @@ struct LinOrdering {
   Vector<LinSORefRec>* referencesOf(LinCategory category); /* null: that feature has no such list */
 
   Mode mode;
-  bool outlinesFirst = false;        /* the document opens with its outlines in view */
+  bool outlinesFirst = false;        /* the document opens with its outlines shown */
   ChunkedVector<ObjInfoRec> records; /* by the number in the document */
   LinCollection document;
   Vector<std::unique_ptr<LinPageCollection>> pages; /* at least one */
@@ -139,14 +139,15 @@ struct LinOrdering {
   LinPart firstPart, mainPart;
   Vector<LinObjectStreamRec> objectStreams;
   ChunkedVector<uint32_t> numbers; /* by unit; 0: not in the file */
-  uint32_t dictionary = 0;         /* the numbers of the linearization dictionary */
-  uint32_t hintStream = 0;         /* and of the hint stream */
+  uint32_t dictionary = 0;         /* the number of the linearization dictionary */
+  uint32_t hintStream = 0;         /* the number of the hint stream */
   uint32_t size = 0;               /* one more than the highest */
 };
 
-/* Decides what goes where. `encrypt` is the encryption dictionary of the new file. This puts the document in
- * order for it: pages get the attributes that they inherit, and a long first page is cut into pieces. Null
- * for a document that lacks pages, which is saved like any other. */
+/* Computes the layout. `encrypt` is the encryption dictionary of the new file. It also changes the
+ * document: pages get the attributes that they inherit, and a long first page is split into several
+ * content streams. Returns null for a document with missing pages, which is then saved without
+ * linearization. */
 std::unique_ptr<LinOrdering> PDDocComputeLinearization(PDDocRec& doc, uint32_t compression, KelObj encrypt,
                                                        BXProgressMonitorC& monitor);
 

@@ -1,5 +1,5 @@
-/* The contents of pages: the first page is cut into streams that can be shown as they arrive, and of the
- * others it is found out how far in they use what they share. */
+/* Page contents in a linearized file: the first page is split into streams that can be shown as they
+ * arrive, and the others are scanned for where they first use each shared resource. */
 #include <algorithm>
 
 #include "objects/dictionary.h"
@@ -29,8 +29,8 @@ bool usesLZW(KelObj contents) {
   return false;
 }
 
-/* Where to cut: behind an operator, at about every eighth. The end of a damaged inline image is a guess, so
- * everything from there on stays in one piece. */
+/* The offsets at which to split: after an operator, at about every eighth. The end of a damaged inline
+ * image is a guess, so everything from there on stays in one piece. */
 Vector<uint64_t> findCuts(KelDoc doc, const IOStm& content, KelObj resources, uint64_t length) {
   Vector<uint64_t> ends;
   uint64_t start = 0;
@@ -57,7 +57,7 @@ void PDLinStateRec::LinSplitFirstPageContent(KelObj page, KelObj contents) {
     length = IOStmCopyBytes(toTheEnd, *content, nullptr);
   });
   if (code || length < splitFrom ||
-      content->broken) { /* what we can't read stays as it is: somebody else may */
+      content->broken) { /* unreadable content is left alone: other readers may cope */
     LinClassify(contents, LinCategory::firstPageContent);
     return LinWalkResources(contents);
   }
@@ -70,7 +70,7 @@ void PDLinStateRec::LinSplitFirstPageContent(KelObj page, KelObj contents) {
   for (uint64_t end : ends) {
     Vector<uint8_t> bytes(static_cast<size_t>(end - start) + 1, ' ');
     bytes.resize(content->Read(bytes.data(), bytes.size() - 1) + 1);
-    bytes.back() = ' '; /* whoever joins the pieces must not join two words */
+    bytes.back() = ' '; /* a reader that concatenates the pieces must not join two tokens */
     start = end;
     KelObj attributes = KelNewDict(kel_, false, 0);
     KelDictPut(attributes, atoms::Filter, KelNewName(kel_, false, filter));
@@ -113,7 +113,7 @@ struct Use {
   uint64_t offset;
 };
 
-/* Finds the first use of each resource by its name, which leaves the map then. */
+/* Finds the first use of each resource by its name, and removes that name from the map. */
 Vector<Use> findUses(KelDoc doc, const IOStm& content, KelObj resources,
                      Map<std::string_view, Resource>& wanted) {
   Vector<Use> found;
@@ -162,9 +162,9 @@ void PDLinStateRec::LinScanPage(LinPageCollection& page) {
   if (!page.page || page.references.empty()) return;
   HashMap<uint32_t, uint8_t*> positions;
   for (LinSORefRec& reference : page.references) positions[reference.unit] = &reference.position;
-  /* Gives a position to an object, and to what it needs. */
+  /* Gives a position to an object and to what it refers to. */
   auto place = [&](KelObj obj, uint8_t position) {
-    const bool canBeSubstituted = PDFontDictIsNonSymbolic(obj); /* so its program need not come early */
+    const bool canBeSubstituted = PDFontDictIsNonSymbolic(obj); /* so its font program need not come early */
     for (Vector<KelObj> open = {obj}; !open.empty();) {
       KelObj next = open.back();
       open.pop_back();
@@ -214,13 +214,13 @@ void PDLinStateRec::LinScanPage(LinPageCollection& page) {
   if (wanted.empty() || isNull(contents)) return;
   Vector<Use> found;
   uint64_t length = 0;
-  /* Contents that nobody can read to the end are a matter of who shows the page. */
+  /* Damaged content only makes the hints less exact. */
   unlessDamaged([&] {
     IOStm content = KelContentsOpenStm(contents);
     unlessDamaged([&] { found = findUses(kel_, content, resources, wanted); });
     length = content->Tell() + IOStmCopyBytes(toTheEnd, *content, nullptr);
   });
-  /* What an image or a form shares with something else is needed as early as that. */
+  /* What an image or form shares with other objects is needed as early as that image or form. */
   std::stable_partition(found.begin(), found.end(),
                         [](const Use& use) { return use.resource.kind != xObject; });
   for (const auto& item : wanted)

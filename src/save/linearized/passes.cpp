@@ -1,4 +1,4 @@
-/* In which order the classification looks at a document, and as what. */
+/* The passes of the classification: in which order they visit a document, and in which category. */
 #include "document/pages/page_tree.h"
 #include "interactive/threads/beads.h"
 #include "objects/accessors.h"
@@ -62,7 +62,7 @@ void PDLinStateRec::LinRun() {
   classifyAndWalk(KelLinDictGetStrong(catalog, atoms::PageLabels), LinCategory::pageLabel);
   LinWalk(catalog, LinCategory::page);
   classifyAndWalk(kel_->info, LinCategory::page);
-  fileRest();
+  classifyRest();
   LinSequence();
   monitor_.SetCurrValue(objectPhase_);
   for (uint32_t page = 0; page < pages; ++page) {
@@ -110,22 +110,23 @@ void setType(KelObj node, BXAtom type) {
     KelDictPut(node, atoms::Type, KelNewName(KelObjGetDoc(node), false, type));
 }
 
-/* For another place in the document. Objects of their own are shared: a copy for each page could take all
- * memory. */
-KelObj again(KelDoc doc, KelObj value) { return value.indirect ? value : KelObjCopy(value, doc, false); }
+/* A value for a second container. Indirect objects are shared: a copy for each page could exhaust memory. */
+KelObj shareOrCopy(KelDoc doc, KelObj value) {
+  return value.indirect ? value : KelObjCopy(value, doc, false);
+}
 
-/* What the pages below a node get from it: a dictionary becomes an object of its own. */
+/* Prepares a value that the pages below a node inherit: a direct dictionary is made indirect. */
 KelObj heritable(KelDoc doc, KelObj value) {
   if (value.indirect || !isDict(value)) return value;
   KelObj shared = KelNewDict(doc, true, 0);
   for (const KelDictItem& item : KelDictItems(value))
-    KelDictPutKey(shared, KelNameFromKey(doc, item.key), again(doc, item.value));
+    KelDictPutKey(shared, KelNameFromKey(doc, item.key), shareOrCopy(doc, item.value));
   return shared;
 }
 
 }  // namespace
 
-/* A reader of the first page has none of the nodes above it, so each page gets what it inherits. */
+/* Copies inherited attributes into each page: a reader of the first page does not have the nodes above it. */
 void PDLinStateRec::LinNormalizePageTree() {
   KelObj root = KelDictGet(doc_.catalog, atoms::Pages);
   if (!isDict(root)) return;
@@ -147,7 +148,7 @@ void PDLinStateRec::LinNormalizePageTree() {
       if (!isNull(own)) {
         node.values[n] = isPage ? own : heritable(kel_, own);
       } else if (isPage && !isNull(node.values[n])) {
-        KelDictPut(node.obj, inherited[n], again(kel_, node.values[n]));
+        KelDictPut(node.obj, inherited[n], shareOrCopy(kel_, node.values[n]));
       }
     }
     if (isPage) {
@@ -170,14 +171,14 @@ void PDLinStateRec::LinNormalizePageTree() {
   }
 }
 
-/* What a page has when nobody says otherwise: the size of a letter, and nothing to draw with. */
+/* The defaults of a page: a MediaBox of letter size, and empty Resources. */
 void PDLinStateRec::addMissingAttributes(KelObj page) {
   if (isNull(KelDictGet(page, atoms::MediaBox))) {
     const BXFixedRect letter = {0, 792 << 16, 612 << 16, 0};
     KelDictPutRect(kel_, page, atoms::MediaBox, &letter);
   }
   if (isNull(KelDictGet(page, atoms::CropBox)))
-    KelDictPut(page, atoms::CropBox, again(kel_, KelDictGet(page, atoms::MediaBox)));
+    KelDictPut(page, atoms::CropBox, shareOrCopy(kel_, KelDictGet(page, atoms::MediaBox)));
   if (isNull(KelDictGet(page, atoms::Resources)))
     KelDictPut(page, atoms::Resources, KelNewDict(kel_, false, 0));
   if (isNull(KelDictGet(page, atoms::Rotate))) KelDictPut(page, atoms::Rotate, KelNewInteger(kel_, false, 0));
@@ -242,27 +243,26 @@ void PDLinStateRec::LinWalkAppearances(KelObj annots) {
   }
 }
 
-/* Whether a destination, or the action that goes there, names a page that the document no longer has. */
-bool PDLinStateRec::leadsNowhere(KelObj action) {
+/* Whether a destination, or the GoTo action with it, names a page that the document no longer has. */
+bool PDLinStateRec::isDangling(KelObj action) {
   if (isDict(action)) {
     KelObj kind = KelDictGet(action, atoms::S);
     if (!isName(kind) || KelNameValue(kind) != atoms::GoTo) return false;
-    if (KelDictKnown(action, atoms::Next)) return false; /* it does more than that */
+    if (KelDictKnown(action, atoms::Next)) return false; /* it has further actions */
     action = KelDictGet(action, atoms::D);
   }
   if (!isArray(action) || KelArrayLength(action) == 0) return false;
   KelObj page = KelArrayGet(action, 0);
-  if (isInteger(page)) return false; /* pages may go by their index, too */
+  if (isInteger(page)) return false; /* a page may be given by its index */
   return !page.indirect || !pages_.count(page.value & kelNumberMask);
 }
 
-/* The catalog, a link or a bookmark loses an action that is known to lead nowhere. What can't be read stays.
- */
+/* Removes a dangling GoTo action from the catalog, a link or a bookmark. An unreadable one stays. */
 void PDLinStateRec::LinCheckGoToAction(KelObj holder) {
   if (!isDict(holder)) return;
   for (BXAtom key : {atoms::OpenAction, atoms::A, atoms::Dest}) {
     bool dead = false;
-    unlessDamaged([&] { dead = leadsNowhere(KelDictGet(holder, key)); });
+    unlessDamaged([&] { dead = isDangling(KelDictGet(holder, key)); });
     if (dead) KelDictRemove(holder, key);
   }
 }

@@ -70,7 +70,7 @@ class Placement {
     return record.inPagePass && ordering_.pages[record.page]->page == obj;
   }
 
-  /* What lies in an object stream comes with it. */
+  /* Turns references to compressed objects into references to their object streams. */
   void convert(Vector<LinSORefRec>& references) {
     Set<LinUnit> streams;
     Vector<LinSORefRec> result;
@@ -91,7 +91,7 @@ class Placement {
     collection.order.insert(collection.order.end(), collection.streams.begin(), collection.streams.end());
   }
 
-  /* Between the pieces of the contents stands what the next one needs. */
+  /* Each piece of the content is preceded by the resources that it uses first. */
   void orderFirstPage() {
     LinPageCollection& page = ordering_.firstPage();
     Set<LinUnit> done;
@@ -105,7 +105,7 @@ class Placement {
     auto isContent = [&](uint32_t obj) {
       return ordering_.records[obj].category == LinCategory::firstPageContent;
     };
-    append(page.page); /* readers know its number alone */
+    append(page.page); /* the linearization dictionary gives only this object's number */
     auto plain = page.plain.begin();
     for (; plain != page.plain.end() && !isContent(*plain); ++plain) append(*plain);
     auto reference = page.references.begin();

@@ -1,10 +1,10 @@
 /* Reads linearized files that arrive in pieces, so that the first page shows before the rest is there.
  *
  * Only the head of the file is read at first. The first-page section is installed as the document's newest
- * one, and everything else is asked for when a layer is about to need it: one request for all the ranges,
- * planned from the hint tables. With an update behind it the file is opened by its end, as any other, and the
- * hints only serve to ask for what did not change. When they have a fault, or the file lies on the local
- * disk, nothing here does anything. */
+ * one, and everything else is requested just before it is needed: one request for all the ranges, planned
+ * from the hint tables. A file with an incremental update is opened from its end, like any other, and the
+ * hints only serve to request what did not change. With faulty hints, or a file on the local disk, nothing
+ * here does anything. */
 #include <algorithm>
 
 #include "document/document.h"
@@ -32,7 +32,7 @@ constexpr int64_t smallFile = 250000;    /* read whole, without the first page b
 constexpr uint32_t clusterLimit = 10240; /* shared objects as near as this are asked for together */
 constexpr int32_t purgePriority = 145;
 
-/* The ranges of one request, in the order in which the bytes are wanted. Places count from the header. */
+/* The ranges of one request, in the order in which the bytes are wanted. Offsets count from the header. */
 class Ranges {
  public:
   Ranges(BXFile file, int64_t header, int64_t length) : file_(file), header_(header), length_(length) {}
@@ -59,7 +59,7 @@ class Reader final : public PDLinFileRec {
     const BXErrorCode code = attempt([&] { start(); });
     if (!code) return;
     linearized_ = active_ = false;
-    KelDocReinit(kel_); /* half of the sections may be there */
+    KelDocReinit(kel_); /* the sections may be half read */
     if (code == err::fileStopped) BXRaise(code);
   }
 
@@ -67,10 +67,10 @@ class Reader final : public PDLinFileRec {
   uint64_t GetFirstXrefOffset() override { return active_ && !updated_ ? firstSection_ : 0; }
   bool IsActive() const override { return active_; }
 
-  int32_t GetNumPages() override { return answers() ? static_cast<int32_t>(params_.pageCount) : -1; }
+  int32_t GetNumPages() override { return trustedHints() ? static_cast<int32_t>(params_.pageCount) : -1; }
 
   KelObj GetPageObj(int32_t index) override {
-    const Known known = answers();
+    const Known known = trustedHints();
     if (!known || index < 0 || static_cast<size_t>(index) >= known->pages.size()) return KelNewNull();
     KelObj page =
         KelDocGetObjByID(kel_, static_cast<int32_t>(known->pages[static_cast<size_t>(index)].firstObj));
@@ -80,7 +80,7 @@ class Reader final : public PDLinFileRec {
   }
 
   int32_t GetPageNumOfObj(KelObj page) override {
-    const Known known = answers();
+    const Known known = trustedHints();
     return known && KelObjIsIndirect(page) ? known->pageOf(static_cast<uint32_t>(KelObjGetID(page))) : -1;
   }
 
@@ -152,10 +152,10 @@ class Reader final : public PDLinFileRec {
   static constexpr int64_t pad = 1024; /* what the object layer reads beyond an object */
   static constexpr uint32_t onceNamedDests = 0x10000, onceInfo = 0x20000;
 
-  /* Whoever uses the hints holds them, so that a call for memory in the midst of it does not take them. */
+  /* Users of the hints hold a reference, so that a purge of memory meanwhile does not free them. */
   using Known = std::shared_ptr<const Hints>;
 
-  /* They can be read again at any time. */
+  /* Lets a purge of memory free the hints, which can be read again at any time. */
   struct PurgeScope {
     explicit PurgeScope(Reader& reader) : reader(reader) {
       BXMemoryPurgeProcAdd(purge, &reader, purgePriority);
@@ -174,7 +174,7 @@ class Reader final : public PDLinFileRec {
   Ranges newRanges() const { return Ranges(file_, header_, length_); }
 
   void start() {
-    /* Without the head nothing is known, so this much is waited for even by clients that never wait. */
+    /* Nothing is known without the head, so it is waited for even when the client does not block. */
     BXFileModeScope waiting(file_, false, !preferences().keepFileMode);
     char head[headLength];
     BXFileSetPos64(file_, 0);
@@ -224,8 +224,8 @@ class Reader final : public PDLinFileRec {
     mainIsStream_ = first->IsStream();
   }
 
-  /* The tables, read when they are first needed. Data that makes no sense switches them off for good; a file
-   * that has not arrived yet raises, and they are tried again. */
+  /* The tables, read when they are first needed. Malformed data disables them for good; bytes that have
+   * not arrived raise, and are tried again next time. */
   Known hints() {
     if (!active_ || hints_) return active_ ? hints_ : nullptr;
     const BXErrorCode code = attempt([&] {
@@ -240,10 +240,10 @@ class Reader final : public PDLinFileRec {
     return nullptr;
   }
 
-  /* The same, where they speak for the document: an update or a repair may have changed what they say. */
-  Known answers() { return kel_->firstPageSection ? hints() : nullptr; }
+  /* The same, but null after an update or a repair, which may have made them wrong. */
+  Known trustedHints() { return kel_->firstPageSection ? hints() : nullptr; }
 
-  /* The object whose label stands at the place that the dictionary names. */
+  /* The object at the offset that the linearization dictionary gives for the hint stream. */
   KelObj hintStream() {
     IOStm source = BXFileReadStmNew(file_, headLength, false, static_cast<uint64_t>(header_));
     source->SeekTo(params_.hintOffset);
@@ -267,11 +267,11 @@ class Reader final : public PDLinFileRec {
   }
 
   void addFirstPage(Ranges& ranges) const {
-    if (updated_) ranges.add(int64_t{params_.mainXref} - 50, length_); /* all that was written since, too */
+    if (updated_) ranges.add(int64_t{params_.mainXref} - 50, length_); /* and all the updates after it */
     ranges.add(headLength - header_, params_.firstPageEnd + header_ - headLength + pad);
   }
 
-  /* The records of the main section for a run of objects; a stream is needed whole. */
+  /* Adds the records of the main section for a run of objects; a cross-reference stream is needed whole. */
   void addXrefEntries(Ranges& ranges, uint32_t first, uint32_t count) {
     if (updated_ || first >= firstPageBound_) return;
     if (mainIsStream_) {
@@ -286,7 +286,7 @@ class Reader final : public PDLinFileRec {
 
   void addPage(Ranges& ranges, const Hints& known, const HintedPage& page, Vector<bool>& askedGroups) {
     addXrefEntries(ranges, page.firstObj, page.objects);
-    /* What the page uses first comes first: parts of the page take turns with the shared objects. */
+    /* In order of use: pieces of the page alternate with the shared objects that they need. */
     const int64_t step = page.length / 16;
     constexpr int64_t margin = 300;
     int64_t asked = 0;
@@ -340,11 +340,11 @@ class Reader final : public PDLinFileRec {
 
   KelDoc kel_;
   BXFile file_;
-  int64_t header_ = 0; /* of the file, which begins with something else */
-  int64_t length_ = 0; /* from there */
+  int64_t header_ = 0; /* the offset of "%PDF-" in the file */
+  int64_t length_ = 0; /* from the header on */
   bool linearized_ = false;
   bool active_ = false;
-  bool updated_ = false; /* there is more behind the linearized file */
+  bool updated_ = false; /* an update follows the linearized file */
   LinearizationParams params_;
   uint64_t firstSection_ = 0, mainSection_ = 0;
   uint32_t firstPageBound_ = 0; /* the lowest object number of the first-page section */
