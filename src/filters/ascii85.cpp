@@ -24,7 +24,7 @@ class ASCII85Decoder final : public DecodeFilter {
     return count;
   }
 
-  /* Up to five digits are up to four bytes. Answers how many. */
+  /* Decodes up to five digits into up to four bytes, and returns how many. */
   int DecodeGroup(uint8_t* data) {
     uint64_t value = 0;
     int digits = 0;

@@ -24,7 +24,7 @@ class ASCIIHexDecoder final : public DecodeFilter {
     return count;
   }
 
-  /* -1 behind the last one. */
+  /* Returns -1 at the end of the data. */
   int NextDigit() {
     int c;
     do c = source->GetByte();

@@ -1,16 +1,16 @@
-/* Bits through a stream, most significant bit first, as all filters of PDF order them. */
+/* Reading and writing bits of a stream, most significant bit first, as all filters of PDF order them. */
 #pragma once
 
 #include "support/streams/stream.h"
 
 namespace tovk {
 
-/* Reads ahead less than pushBack bytes; GiveBack returns the whole ones to the stream. */
+/* Reads ahead less than pushBack bytes; GiveBack returns the unused whole ones to the stream. */
 class BitReader {
  public:
   explicit BitReader(BXStmRec& source) : source_(source) {}
 
-  /* The next `count` bits (up to 32) without taking them. Behind the end of the data stand zeros. */
+  /* The next `count` bits (up to 32) without consuming them. Past the end of the data they are zeros. */
   uint32_t Peek(int count) {
     while (valid_ < count) Load();
     return static_cast<uint32_t>(bits_ >> (valid_ - count)) &
@@ -24,14 +24,14 @@ class BitReader {
   }
   void AlignToByte() { valid_ -= valid_ & 7; }
 
-  /* Whether bits behind the end of the data have been taken. */
+  /* Whether bits past the end of the data were consumed. */
   bool PastEnd() const { return valid_ < padding_; }
-  /* Whether all bits of the data have been taken. */
+  /* Whether all bits of the data were consumed. */
   bool AtEnd() {
     Peek(1);
     return valid_ <= padding_;
   }
-  /* Leaves the source behind the byte that holds the last bit taken. */
+  /* Positions the source after the byte that holds the last bit consumed. */
   void GiveBack() {
     for (valid_ -= padding_; valid_ >= 8; valid_ -= 8) source_.Unget();
     valid_ = padding_ = 0;
@@ -47,8 +47,8 @@ class BitReader {
 
   BXStmRec& source_;
   uint64_t bits_ = 0;
-  int valid_ = 0;   /* how many of the low bits are still to be taken */
-  int padding_ = 0; /* how many of them stand behind the end of the data */
+  int valid_ = 0;   /* how many of the low bits are unconsumed */
+  int padding_ = 0; /* how many of those are past the end of the data */
 };
 
 class BitWriter {

@@ -1,4 +1,4 @@
-/* JPEG for plug-ins: between their records and those of the codec. */
+/* The DCT filters for plug-ins: converts between their records and those of the codec. */
 #include <algorithm>
 #include <iterator>
 

@@ -1,8 +1,8 @@
-/* Single filters over the streams of plug-ins, who reach them through a function table: hence the C linkage.
- * With `close`, closing the filter closes the stream under it too.
+/* Single filters over the streams of plug-ins, which reach them through a function table: hence the C
+ * linkage. With `close`, closing the filter closes the stream under it too.
  *
- * They answer null when a filter cannot be made, and the stream stays the client's then. Records begin with
- * their size; one that is 0 or larger than the record is refused. */
+ * They return null when a filter cannot be made, and the stream then stays the client's. Records begin
+ * with their size; one that is 0 or larger than the record is refused. */
 #pragma once
 
 #include "tovk/filter_records.h"
@@ -19,8 +19,8 @@ BXStm LZWEncodeStmOpenDefault(BXStm target, uint16_t close);
 BXStm DCTDecodeStmOpen(BXStm source, uint16_t close, const DCTDecodeRec* params, DCTDecodeInfoRec* info);
 BXStm DCTEncodeStmOpen(BXStm target, uint16_t close, const DCTEncodeRec* params);
 
-/* Reads the same image as a baseline one, for printers that know no others. The source stays open. Raises
- * when there is no sound image. */
+/* Converts a JPEG image to a baseline one, for printers that accept no other. The source stays open.
+ * Raises when it holds no valid image. */
 BXStm DCTTranscodeThroughTempFile(BXStm source);
 
 BXStm JPXDecodeStmOpen(BXStm source, uint16_t close, const JPXDecodeRec* params, JPXDecodeInfoRec* info);

@@ -1,4 +1,4 @@
-/* JPEG 2000 for plug-ins: between their records and those of the codec. */
+/* The JPX filters for plug-ins: converts between their records and those of the codec. */
 #include <algorithm>
 #include <iterator>
 
@@ -55,7 +55,7 @@ JPXDecodeInfoRec describe(const jpx::Decoder& decoder, int bits) {
   return info;
 }
 
-/* The blocks that go to the client, if its record has room for them. */
+/* Passes the metadata blocks to the client, if its record has fields for them. */
 void addBlocks(const jpx::Header& header, const JPXDecodeInfoRec& given, JPXDecodeInfoRec& info) {
   Owned<void> profile;
   if (info.colorMethod == 2 && TOVK_HAS_FIELD(&given, profile)) {

@@ -1,4 +1,5 @@
-/* How the filters of plug-ins come to be: over the client's stream, and from records of the client's size. */
+/* Helpers for the filters of plug-ins: wrapping the client's stream, and reading records of the client's
+ * size. */
 #pragma once
 
 #include <cstring>
@@ -8,8 +9,8 @@
 
 namespace tovk {
 
-/* With `close` the filter takes the client's handle over, but only once it is made. A client whose data has
- * not arrived is told so, and may try again. */
+/* With `close` the filter takes over the client's handle, but only on success. "Bytes not ready" is
+ * raised, so that the client can try again. */
 template <class Make>
 BXStm openOver(BXStm stream, uint16_t close, Make make) {
   IOStm filter;
@@ -24,7 +25,7 @@ bool hasSoundSize(const Record* record) {
   return record->size > 0 && record->size <= sizeof(Record);
 }
 
-/* The fields that the client has set; the others are 0. Nothing when the size is wrong. */
+/* A copy of the fields that the client's record has; the others are 0. Empty when its size is wrong. */
 template <class Record>
 std::optional<Record> readRecord(const Record* given) {
   if (!given || !hasSoundSize(given)) return {};
@@ -33,7 +34,7 @@ std::optional<Record> readRecord(const Record* given) {
   return record;
 }
 
-/* Fills the fields that the client's record has, but for its size. */
+/* Fills the fields that the client's record has, except its size. */
 template <class Record>
 void writeRecord(Record* given, Record record) {
   record.size = given->size;

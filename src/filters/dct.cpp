@@ -9,8 +9,8 @@
 namespace tovk {
 namespace {
 
-/* The coarseness that an encoder was probably asked for. Ours shows in the finest waves, which have the same
- * quantizer in most of its tables; others scale the standard's table, as the first quantizer tells. */
+/* Estimates the QFactor that a table was made with. For our own tables it shows in the highest
+ * frequencies; other encoders scale the standard's table, which its first quantizer tells. */
 float coarsenessOf(const DCTQuantTable& table) {
   struct Known {
     int quantizer;
@@ -89,7 +89,7 @@ class DCTDecodeStream final : public DecodeFilter {
   size_t taken_ = 0;
 };
 
-/* Errors of the codec as those of the library. */
+/* Converts errors of the codec to those of the library. */
 template <class F>
 auto withCodec(F&& body) {
   try {

@@ -13,9 +13,9 @@ class DecodeFilter : public BufferIOStm {
   explicit DecodeFilter(IOStm source, size_t size = usualBuffer)
       : BufferIOStm(size), source(std::move(source)) {}
 
-  /* Puts up to `room` decoded bytes at `data` and answers how many; 0 at the end, and then it is not called
-   * again. At damaged data, sets `broken` and ends. Leaves the source right behind the encoded data, where
-   * that has an end mark. */
+  /* Puts up to `room` decoded bytes at `data` and returns how many; 0 at the end, and then it is not
+   * called again. At damaged data it sets `broken` and ends. Leaves the source right after the encoded
+   * data, if that has an end-of-data mark. */
   virtual size_t Decode(uint8_t* data, size_t room) = 0;
 
   IOStm source;
@@ -36,7 +36,7 @@ class EncodeFilter : public BufferOutIOStm {
   EncodeFilter(IOStm target, bool finishTarget, size_t size = usualBuffer)
       : BufferOutIOStm(size), target(std::move(target)), finishTarget_(finishTarget) {}
 
-  /* Takes data and answers how much, as BufferOutIOStm::Push: a coder of rows takes whole rows. */
+  /* Consumes data and returns how much, as BufferOutIOStm::Push does: a coder of rows takes whole rows. */
   virtual size_t Encode(const uint8_t* data, size_t count) = 0;
   /* Encodes the last bytes, those that Encode did not take, and writes the end mark. */
   virtual void EncodeEnd(const uint8_t* data, size_t count) = 0;

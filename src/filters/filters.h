@@ -17,14 +17,14 @@ IOStm RunLengthDecodeFilterNew(IOStm source);
 /* Runs do not cross the rows of an image when their length is given. */
 IOStm RunLengthEncodeFilterNew(IOStm target, bool finishTarget, uint32_t rowLength = 0);
 
-/* How image samples were made easier to compress: 1 not at all, 2 by TIFF's rule, 10 to 15 by PNG's. */
+/* The predictor of image samples: 1 none, 2 TIFF, 10 to 15 PNG. */
 struct PredictorParams {
   int32_t predictor = 1;
   int32_t columns = 1;
   int32_t colors = 1;
   int32_t bitsPerComponent = 8;
 
-  /* Raises `code` unless the values are sound. */
+  /* Raises `code` unless the values are valid. */
   void check(BXErrorCode code = err::badParameter) const;
 };
 

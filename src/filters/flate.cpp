@@ -52,7 +52,7 @@ class FlateDecoder final : public DecodeFilter {
       source->Consume(given - inflate_.avail_in);
       if (result == Z_OK) continue;
       over_ = true;
-      if (result != Z_STREAM_END && inflate_.total_in > 0) broken = true; /* no data at all is no fault */
+      if (result != Z_STREAM_END && inflate_.total_in > 0) broken = true; /* empty input is not an error */
     }
     return static_cast<size_t>(inflate_.next_out - data);
   }

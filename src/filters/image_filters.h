@@ -1,5 +1,5 @@
-/* The stream filters that hold images, over the codecs of codecs/. A decoder delivers the samples of one row
- * after the other, each from a new byte on; an encoder takes them so. */
+/* The stream filters that hold images, over the codecs of codecs/. A decoder delivers rows of samples,
+ * each starting at a byte boundary; an encoder takes the same. */
 #pragma once
 
 #include <optional>
@@ -27,8 +27,8 @@ struct JBIG2EncodeParams {
   uint32_t width = 0;
   uint32_t height = 0;
   bool blackIs1 = false;
-  bool completeFile = false; /* not for PDF, which leaves out what surrounds the page */
-  bool halftones = true;     /* looks for them, and codes them shorter */
+  bool completeFile = false; /* with a file header, which PDF does not allow */
+  bool halftones = true;     /* tune the coding to halftone patterns */
 };
 /* What is written beyond the image is dropped. */
 IOStm JBIG2EncodeFilterNew(IOStm target, bool finishTarget, const JBIG2EncodeParams& params);
@@ -38,14 +38,15 @@ IOStm JBIG2EncodeFilterNew(IOStm target, bool finishTarget, const JBIG2EncodePar
 struct DCTDecodeInfo {
   uint32_t width, height, components;
   DCTColor
-      color; /* as it is coded; what is read are grey, RGB or CMYK samples, or the components as they are */
+      /* The transform in the data; the filter delivers gray, RGB or CMYK, or untransformed components. */
+      color;
   bool progressive;
-  std::array<uint8_t, 4> h{}, v{}; /* the shares of samples that the components have */
-  float coarseness = 0;            /* as the encoder was probably told */
+  std::array<uint8_t, 4> h{}, v{}; /* the sampling factors of the components */
+  float coarseness = 0;            /* the estimated QFactor */
   DCTNotes notes;
 };
-/* `color` counts where the data itself does not say how its colors are coded; without it, three components
- * are taken for differences. With `info` the header is read at once, and raises when it cannot be. */
+/* `color` applies when the data does not state its color transform; without it, three components are taken
+ * as YCbCr. With `info` the header is read at once, and raises when it cannot be. */
 IOStm DCTDecodeFilterNew(IOStm source, std::optional<DCTColor> color = {}, DCTDecodeInfo* info = nullptr);
 /* Lets a DCTDecode filter that has not read yet make up for what its data leaves out: a frame without a
  * height has `height` rows, missing Huffman tables are the usual ones, and a quantizer of 0 is 1. Does
@@ -58,19 +59,19 @@ IOStm DCTEncodeFilterNew(IOStm target, bool finishTarget, const DCTEncodeParams&
 
 /* Writes the same image as a sequential one, without loss. */
 void DCTTranscode(BXStmRec& source, BXStmRec& target);
-/* The same, to read: for printers that know no others. */
+/* The same as a stream to read: for printers that accept no progressive images. */
 IOStm DCTTranscodeThroughTempFile(IOStm source);
 
 /* ---- JPX (JPEG 2000) ---- */
 
 struct JPXDecodeInfo {
-  const jpx::Decoder* decoder; /* as long as the stream lives */
+  const jpx::Decoder* decoder; /* valid as long as the stream */
   int bits;                    /* of the samples that are read */
 };
 /* Delivers the components that hold colors, or a palette's indexes, of 1, 2, 4, 8 or 16 bits, the high byte
  * first. With `info` the header is read at once, and raises when it cannot be. */
 IOStm JPEG2000DecodeFilterNew(IOStm source, uint64_t length, JPXDecodeInfo* info = nullptr);
-/* Takes samples of such a size. */
+/* Takes samples in the same layout. */
 IOStm JPEG2000EncodeFilterNew(IOStm target, bool finishTarget, const jpx::EncoderOptions& options);
 
 }  // namespace tovk

@@ -12,7 +12,7 @@
 namespace tovk {
 namespace {
 
-/* Appends bits to a row of bytes that are 0 behind `used` bits. */
+/* Appends bits to a row whose bytes are 0 after the first `used` bits. */
 void appendBits(uint8_t* row, size_t& used, const uint8_t* from, size_t count) {
   const size_t shift = used % 8;
   uint8_t* out = row + used / 8;
@@ -24,7 +24,7 @@ void appendBits(uint8_t* row, size_t& used, const uint8_t* from, size_t count) {
   used += count;
 }
 
-/* Samples of 16 bits are in the machine's order there, and have their high byte first here. */
+/* The codec has 16-bit samples in the machine's byte order; streams have the high byte first. */
 void swapBytes(std::vector<uint8_t>& samples) {
   for (size_t i = 0; i + 1 < samples.size(); i += 2) std::swap(samples[i], samples[i + 1]);
 }

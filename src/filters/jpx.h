@@ -1,4 +1,4 @@
-/* The JPXDecode filter as those see it who need more of a JPEG 2000 image than its rows. */
+/* The JPXDecode filter, for callers that need more of a JPEG 2000 image than its rows. */
 #pragma once
 
 #include "filters/filter_stream.h"
@@ -13,8 +13,8 @@ class JPXDecodeStream final : public DecodeFilter {
 
   /* Reads the header at the first call, and raises when it cannot be read. */
   jpx::Decoder& decoder();
-  /* What is delivered: at first the color components, in the most bits that the deepest component fills.
-   * It may be changed until the first byte is read. */
+  /* The format delivered: by default the color components, at the depth of the deepest one. It may be
+   * changed until the first byte is read. */
   jpx::SampleFormat& format();
 
   /* Resolution levels count up to decoder().levels(), the full size; others are clamped to that range. It may

@@ -126,7 +126,7 @@ class LZWEncoder final : public EncodeFilter {
     bits_.AlignToByte();
   }
 
-  /* The reader adds its entry one code later, hence the comparison with what it has then. */
+  /* The decoder adds each entry one code later, so the code width follows the size of its table, not ours. */
   void PutPrefix() {
     bits_.Put(static_cast<uint32_t>(prefix_), width_);
     if (next_ + early_ >= 1 << width_ && width_ < widest) ++width_;

@@ -1,5 +1,5 @@
-/* Predictors. They work on whole rows of samples: each sample is stored as its difference from what its
- * neighbours let expect. PNG's kinds put a byte before each row that tells its rule. */
+/* Predictors. They work on whole rows of samples: each sample is stored as its difference from a
+ * prediction made of its neighbors. PNG predictors put a byte with the filter type before each row. */
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -22,7 +22,7 @@ struct RowShape {
   int bits;
   size_t samples;
   size_t bytes;
-  size_t pixel; /* how far away the left neighbour of a byte is */
+  size_t pixel; /* bytes per pixel: the distance to the left neighbor */
 };
 
 /* ---- TIFF: each sample minus the one of the same color before it ---- */
@@ -96,7 +96,7 @@ uint8_t paethOf(int left, int above, int corner) {
  * the bytes that step has already made. */
 template <class Step>
 void predictPng(int rule, const uint8_t* row, const uint8_t* above, size_t bytes, size_t pixel, Step step) {
-  size_t first = std::min(bytes, pixel); /* these have no left neighbour */
+  size_t first = std::min(bytes, pixel); /* these have no left neighbor */
   switch (rule) {
     case none:
       for (size_t i = 0; i < bytes; ++i) step(i, 0);
@@ -212,7 +212,7 @@ void PredictorParams::check(BXErrorCode code) const {
   require(bitsPerComponent == 1 || bitsPerComponent == 2 || bitsPerComponent == 4 || bitsPerComponent == 8 ||
               bitsPerComponent == 16,
           code);
-  int64_t bits = int64_t{columns} * colors; /* below 2^62, and not yet times the bits */
+  int64_t bits = int64_t{columns} * colors; /* fits 62 bits; bits per component are multiplied in later */
   require(bits <= limits::sampleRowBytes * 8 / bitsPerComponent, code);
 }
 

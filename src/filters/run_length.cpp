@@ -7,8 +7,8 @@
 namespace tovk {
 namespace {
 
-/* A length byte below 128 stands before that many bytes and one more; one above it, before a byte that is
- * repeated 257 less that many times. 128 ends the data. */
+/* A length byte n below 128 precedes n + 1 literal bytes; one above 128 precedes a byte that is repeated
+ * 257 - n times. 128 ends the data. */
 constexpr size_t longest = 128;
 constexpr int endMark = 128;
 

@@ -1,7 +1,7 @@
-/* Fax coding of black and white rows, by ITU-T T.4 (Group 3) and T.6 (Group 4).
+/* CCITT fax coding of black and white rows, by ITU-T T.4 (Group 3) and T.6 (Group 4).
  *
- * A row is held as its changes: the positions where the color changes, starting from white. Both directions
- * keep the row before, which two-dimensional coding refers to. */
+ * A row is held as its changing elements: the positions where the color changes, starting from white.
+ * Encoder and decoder keep the previous row, the reference line of two-dimensional coding. */
 #pragma once
 
 #include <cstdint>
@@ -16,18 +16,18 @@ struct CCITTFormat {
   uint32_t columns = 1728;
   uint32_t rows = 0; /* 0: as many as there are */
   uint32_t damagedRowsAllowed = 0;
-  bool endOfLine = false; /* a mark before each row */
-  bool byteAlign = false; /* rows, or their marks' ends, lie on whole bytes */
-  bool endOfBlock = true; /* a mark after the last row */
+  bool endOfLine = false; /* an EOL code before each row */
+  bool byteAlign = false; /* rows begin, or their EOLs end, on a byte boundary */
+  bool endOfBlock = true; /* RTC or EOFB after the last row */
   bool blackIs1 = false;
-  bool uncompressed = false; /* rows may hold stretches of plain pixels */
+  bool uncompressed = false; /* rows may use uncompressed mode */
 
-  /* Raises unless a row of that many columns can be had. */
+  /* Raises unless the number of columns is within the limits. */
   void check() const;
   size_t rowBytes() const { return (columns + 7) / 8; }
 };
 
-/* The positions of a row's changes, then a few times its width. */
+/* The positions of a row's changing elements, then its width a few times as a sentinel. */
 using CCITTChanges = Vector<uint32_t>;
 
 class CCITTDecoder {
@@ -36,8 +36,8 @@ class CCITTDecoder {
 
   enum class Result {
     row,     /* there is a row */
-    end,     /* the data ended as it should */
-    damaged, /* it did not, or cannot be read any further */
+    end,     /* the data ended properly */
+    damaged, /* the data is truncated or cannot be read any further */
   };
 
   /* Writes the next row; bits past its width are 0. Damaged rows are replaced as far as the format allows. */
@@ -46,15 +46,14 @@ class CCITTDecoder {
   /* Returns what was read ahead to the source. */
   void giveBack() { in_.GiveBack(); }
 
-  /* Two-dimensional data inside other formats: skips a mark at the end, if there is one, and the rest of the
-   * last byte. */
+  /* For MMR data inside other formats: skips an EOFB, if there is one, and the rest of the last byte. */
   void finishBlock();
 
  private:
   enum class Start { row, end, damaged };
 
   Start startRow();
-  Start findMark();
+  Start findEOL();
   bool isEndOfBlock(int marks, bool last);
   bool decodeCodes();
   bool decodeTwoDimensional();
@@ -71,7 +70,7 @@ class CCITTDecoder {
   CCITTChanges reference_, changes_;
   uint32_t position_ = 0; /* how far the row is decoded */
   bool black_ = false;    /* the color of the next run */
-  bool plain_ = false;    /* inside uncompressed pixels */
+  bool plain_ = false;    /* in uncompressed mode */
   bool ended_ = false;
   uint32_t rows_ = 0, damagedRows_ = 0, damagedInARow_ = 0;
 };

@@ -9,8 +9,7 @@ namespace tovk::ccitt {
 
 using Codes = std::array<std::string_view, 104>;
 
-/* Entry r below 64: a run of r, which ends the run. Above: a run of (r - 63) * 64, which another must follow.
- */
+/* Entry r below 64 is the terminating code of a run of r. The others are make-up codes of (r - 63) * 64. */
 inline constexpr Codes whiteRuns = {
     "00110101", "000111", "0111", "1000", "1011", "1100", "1110", "1111", "10011", "10100", "00111", "01000",
     "001000", "000011", "110100", "110101", "101010", "101011", "0100111", "0001100", "0001000", "0010111",
@@ -52,12 +51,12 @@ inline constexpr Codes blackRuns = {
     "000000010101", "000000010110", "000000010111", "000000011100", "000000011101", "000000011110",
     "000000011111"};
 
-/* Modes of two-dimensional rows. The first seven set the change at -3 ... +3 from the one above. */
+/* Modes of two-dimensional rows. The first seven are the vertical modes, -3 to +3. */
 enum Mode { vertical0 = 3, pass = 7, horizontal = 8 };
 inline constexpr std::array<std::string_view, 9> modes = {"0000010", "000010",  "010",  "1",  "011",
                                                           "000011",  "0000011", "0001", "001"};
 
-inline constexpr int markLength = 12; /* eleven zeros and a one, before or after a row */
+inline constexpr int eolLength = 12; /* EOL: eleven zeros and a one */
 inline constexpr uint32_t mark = 1;
 
 inline constexpr uint32_t runLength(int entry) {
@@ -70,7 +69,7 @@ constexpr uint32_t bitsOf(std::string_view code) {
   return bits;
 }
 
-/* What each possible beginning of `Bits` bits stands for. Length 0: nothing. */
+/* A look-up table by the next `Bits` bits. Length 0: no valid code. */
 template <int Bits>
 struct Lookup {
   struct Entry {

@@ -15,7 +15,7 @@ namespace {
 constexpr Lookup<13> runLookups[] = {Lookup<13>(whiteRuns), Lookup<13>(blackRuns)};
 constexpr Lookup<7> modeLookup(modes);
 
-/* Uncompressed pixels begin with these codes, in rows of one and of two dimensions. */
+/* The extension code that enters uncompressed mode, in rows of one and of two dimensions. */
 constexpr uint32_t uncompressedCode = 0b1111;
 constexpr int uncompressedLength[] = {12, 10};
 
@@ -61,12 +61,12 @@ CCITTDecoder::Result CCITTDecoder::decodeRow(uint8_t* row) {
 
 /* ---- Between rows ---- */
 
-/* Skips to behind the next mark. */
-CCITTDecoder::Start CCITTDecoder::findMark() {
+/* Skips past the next EOL. */
+CCITTDecoder::Start CCITTDecoder::findEOL() {
   plain_ = false;
   for (int zeros = 0; !in_.AtEnd(); ++zeros) {
     if (!in_.Take(1)) continue;
-    if (zeros >= markLength - 1) return Start::row;
+    if (zeros >= eolLength - 1) return Start::row;
     zeros = -1;
   }
   return isEndOfBlock(0, true) ? Start::end : Start::damaged;
@@ -74,20 +74,20 @@ CCITTDecoder::Start CCITTDecoder::findMark() {
 
 CCITTDecoder::Start CCITTDecoder::startRow() {
   if (damagedInARow_ > 0 || (format_.endOfLine && rows_ == 0)) {
-    /* Whatever stands before the next mark is of no use, nor is a row that refers to a damaged one. */
-    if (Start found = findMark(); found != Start::row) return damagedInARow_ > 0 ? Start::end : found;
+    /* Resynchronizes at the next EOL. A row whose reference line is damaged is useless too. */
+    if (Start found = findEOL(); found != Start::row) return damagedInARow_ > 0 ? Start::end : found;
     if (damagedInARow_ > 0 && format_.k > 0 && in_.Peek(1) == 0) return Start::damaged;
-  } else if (in_.Peek(markLength - 1) != 0) {
+  } else if (in_.Peek(eolLength - 1) != 0) {
     return format_.endOfLine ? Start::damaged : Start::row;
-  } else if (Start found = findMark(); found != Start::row) {
+  } else if (Start found = findEOL(); found != Start::row) {
     return found;
   }
-  /* Several marks in a row end the data. Each has a tag bit of 1 in mixed coding. */
+  /* Several EOLs in a row (RTC) end the data. Each has a tag bit of 1 in mixed coding. */
   int tag = format_.k > 0 ? 1 : 0;
-  uint32_t another = tag ? 1u << (markLength + 1) | mark << 1 | 1 : mark;
+  uint32_t another = tag ? 1u << (eolLength + 1) | mark << 1 | 1 : mark;
   int marks = 1;
-  while (in_.Peek(markLength + 2 * tag) == another) {
-    in_.Drop(markLength + tag);
+  while (in_.Peek(eolLength + 2 * tag) == another) {
+    in_.Drop(eolLength + tag);
     if (!isEndOfBlock(++marks, false)) continue;
     in_.Drop(tag);
     return Start::end;
@@ -102,8 +102,8 @@ bool CCITTDecoder::isEndOfBlock(int marks, bool last) {
   return in_.AtEnd() && (!format_.endOfBlock || format_.damagedRowsAllowed > 0);
 }
 
-/* A damaged row can only be passed over where marks tell the next one. The first is replaced by the row
- * before it, the ones that follow at once by white rows. */
+/* A damaged row can only be skipped when the data has EOLs. The first is replaced by the row before it,
+ * directly following ones by white rows. */
 bool CCITTDecoder::replaceRow(uint8_t* row) {
   ++damagedInARow_;
   if (++damagedRows_ > format_.damagedRowsAllowed || format_.k < 0 || !format_.endOfLine) {
@@ -119,7 +119,7 @@ bool CCITTDecoder::replaceRow(uint8_t* row) {
 }
 
 void CCITTDecoder::finishBlock() {
-  if (in_.Peek(2 * markLength) == (mark << markLength | mark)) in_.Drop(2 * markLength);
+  if (in_.Peek(2 * eolLength) == (mark << eolLength | mark)) in_.Drop(2 * eolLength);
   in_.AlignToByte();
   in_.GiveBack();
 }
@@ -149,7 +149,7 @@ bool CCITTDecoder::decodeCodes() {
   return twoDimensional ? decodeTwoDimensional() : decodeOneDimensional();
 }
 
-/* Draws the row on to `to`, which must lie inside it. */
+/* Extends the row up to `to`, which must lie inside it. */
 bool CCITTDecoder::extend(int64_t to, bool black) {
   if (to < position_ || to > format_.columns) return false;
   if (to == position_) return true;
@@ -185,7 +185,7 @@ bool CCITTDecoder::decodeOneDimensional() {
 }
 
 bool CCITTDecoder::decodeTwoDimensional() {
-  size_t above = 0; /* the reference's first change to the other color behind the position */
+  size_t above = 0; /* b1: the reference line's first change to the other color after the position */
   while (position_ < format_.columns) {
     if (plain_ || startUncompressed(uncompressedLength[1])) {
       if (!decodeUncompressed()) return false;
@@ -223,8 +223,8 @@ bool CCITTDecoder::startUncompressed(int codeLength) {
   return plain_ = true;
 }
 
-/* Up to four white pixels and a black one; or five white ones; or up to four and the color of the next run,
- * with which compression goes on. */
+/* A code of uncompressed mode is up to four white pixels and a black one; or five white ones; or up to
+ * four and the color of the next run, which leaves the mode. */
 bool CCITTDecoder::decodeUncompressed() {
   int zeros = std::countl_zero(in_.Peek(12) << 20 | 1u << 19);
   if (zeros > 10) return false;

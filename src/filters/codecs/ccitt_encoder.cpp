@@ -11,9 +11,9 @@ using namespace ccitt;
 
 namespace {
 
-constexpr int mostPasses = 5; /* where the row above has more changes to pass, two runs are shorter */
+constexpr int mostPasses = 5; /* beyond this many pass modes, horizontal mode is shorter */
 
-/* Eight bytes are looked at at once: a bit that differs from the one before it is a change. */
+/* Handles eight bytes at once: a bit that differs from the one before it is a change. */
 void findChanges(const uint8_t* row, const CCITTFormat& format, CCITTChanges& changes) {
   changes.clear();
   const uint64_t flip = format.blackIs1 ? 0 : ~uint64_t{0};
@@ -41,10 +41,10 @@ CCITTEncoder::CCITTEncoder(const CCITTFormat& format, BXStmRec& target)
   format_.check();
 }
 
-/* With alignment, marks end on whole bytes and rows without marks begin there. */
+/* With byte alignment, EOLs end on a byte boundary, and rows without EOL begin on one. */
 void CCITTEncoder::fill() {
   if (!format_.byteAlign) return;
-  int bits = out_.BitsPending() + (format_.endOfLine ? markLength : 0);
+  int bits = out_.BitsPending() + (format_.endOfLine ? eolLength : 0);
   out_.Put(0, (8 - bits % 8) % 8);
 }
 
@@ -66,7 +66,7 @@ void CCITTEncoder::encodeRow(const uint8_t* row) {
     twoDimensionalRowsLeft_ = referring ? twoDimensionalRowsLeft_ - 1 : format_.k - 1;
   }
   fill();
-  if (format_.endOfLine) out_.Put(mark, markLength);
+  if (format_.endOfLine) out_.Put(mark, eolLength);
   if (format_.k > 0) out_.Put(!referring, 1);
   for (Code code : referring ? twoDimensional_ : oneDimensional_) out_.Put(code.bits, code.length);
   std::swap(reference_, changes_);
@@ -76,7 +76,7 @@ void CCITTEncoder::finish() {
   fill();
   if (format_.endOfBlock)
     for (int marks = format_.k < 0 ? 2 : 6; marks > 0; --marks) {
-      out_.Put(mark, markLength);
+      out_.Put(mark, eolLength);
       if (format_.k > 0) out_.Put(1, 1);
     }
   out_.AlignToByte();
@@ -103,8 +103,7 @@ void CCITTEncoder::encodeTwoDimensional(Codes& codes) {
     codes.push_back({static_cast<uint16_t>(bitsOf(modes[mode])), static_cast<uint16_t>(modes[mode].size())});
   };
   uint32_t position = 0;
-  size_t next = 0,
-         above = 0; /* the next change here, and the first of the same kind behind the position above */
+  size_t next = 0, above = 0; /* indexes of a1 and b1 */
   while (position < format_.columns) {
     if ((above & 1) != (next & 1)) above += above > 0 ? -1 : 1;
     bool atStart = position == 0 && next == 0;

@@ -140,7 +140,7 @@ __attribute__((target("aes"))) void encryptFast(const uint8_t* keys, uint8_t* ve
   _mm_storeu_si128(reinterpret_cast<__m128i*>(vector), chain);
 }
 
-/* Blocks are deciphered independently of each other, so several are under way at once. */
+/* Blocks are decrypted independently of each other, so several are interleaved. */
 template <int N>
 __attribute__((target("aes"))) inline __m128i decryptGroup(const __m128i* key, __m128i chain,
                                                            const __m128i* in, __m128i* out) {
@@ -244,7 +244,7 @@ void start(KelAESCipher& cipher, KelAESCipher::Run run) {
 
 using Direction = void (AESKey::*)(uint8_t*, const uint8_t*, uint8_t*, size_t) const;
 
-/* Runs all whole blocks of what is held and given, but the last `keep`; holds the rest. */
+/* Processes all whole blocks of the held and the new input, except the last `keep` bytes; holds the rest. */
 size_t update(KelAESCipher& cipher, Direction crypt, size_t keep, std::span<const uint8_t> input,
               uint8_t* output) {
   size_t whole = (cipher.heldSize + input.size()) / aesBlock;

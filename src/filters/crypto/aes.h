@@ -1,8 +1,7 @@
-/* AES with keys of 16 bytes, in cipher block chaining.
+/* AES with keys of 16 bytes, in CBC mode.
  *
  * AESKey is the bare cipher over whole blocks. KelAESCipher adds what data of any length needs: it takes
- * input in pieces, pads the end with 1 to 16 bytes that each hold their number, and checks and strips them
- * again. */
+ * input in pieces, and adds, checks and strips PKCS #5 padding. */
 #pragma once
 
 #include <cstddef>
@@ -13,14 +12,15 @@ namespace tovk {
 
 inline constexpr size_t aesBlock = 16;
 
-/* A key ready for both directions. Wiped when it goes. */
+/* An expanded key for both directions. Wiped on destruction. */
 class AESKey {
  public:
-  /* `portable` leaves the processor's AES instructions aside; the results are the same. */
+  /* `portable` avoids the processor's AES instructions; the results are the same. */
   explicit AESKey(std::span<const uint8_t> key, bool portable = false);
   ~AESKey();
 
-  /* Whole blocks; the vector is carried on to the next call. Input and output may be the same buffer. */
+  /* Whole blocks; the initialization vector is updated for the next call. Input and output may be the same
+   * buffer. */
   void encrypt(uint8_t* vector, const uint8_t* input, uint8_t* output, size_t blocks) const;
   void decrypt(uint8_t* vector, const uint8_t* input, uint8_t* output, size_t blocks) const;
 
@@ -45,20 +45,20 @@ struct KelAESCipher {
 /* A key of another length than 16 bytes raises. */
 KelAESCipher KelAESCipherNewZeroIV(std::span<const uint8_t> key);
 
-/* With `draw` the 16 bytes at `vector` are drawn at random first. */
+/* With `draw` the 16 bytes at `vector` are first filled with random ones. */
 KelAESCipher KelAESCipherNewIV(std::span<const uint8_t> key, uint8_t* vector, bool draw);
 
-/* The output that enciphering `size` bytes and finishing takes at most. */
+/* The most output that encrypting `size` bytes and finishing produces. */
 constexpr size_t KelAESPaddedLength(size_t size) { return ((size + 15) / 16 + 1) * 16; }
 
-/* Each answers the bytes produced. Input and output may not overlap. Encrypting holds back an incomplete
- * block; decrypting holds back the last whole block too, which may be the padded one. So `output` needs room
- * for 16 bytes more than the input. */
+/* Each returns the number of bytes produced. Input and output may not overlap. Encrypting holds back an
+ * incomplete block; decrypting holds back the last whole block too, which may be the padded one. So
+ * `output` needs room for 16 bytes more than the input. */
 size_t KelAESEncrypt(KelAESCipher& cipher, std::span<const uint8_t> input, uint8_t* output);
 size_t KelAESDecrypt(KelAESCipher& cipher, std::span<const uint8_t> input, uint8_t* output);
 
-/* Ends the run with up to 16 bytes. When decrypting, odd bytes at the end are dropped, since data may have
- * taken in a line end; a last block whose padding is wrong yields nothing. */
+/* Ends the run with up to 16 bytes. When decrypting, a partial block at the end is dropped, since the data
+ * may include a line end; a last block with wrong padding yields nothing. */
 size_t KelAESFinal(KelAESCipher& cipher, uint8_t* output);
 
 }  // namespace tovk

@@ -39,7 +39,7 @@ class AESDecrypter final : public DecodeFilter {
   }
 
  private:
-  /* The cipher gives its bytes one block late, so that a piece may yield nothing although more follows. */
+  /* The cipher lags by one block, so a piece may yield nothing although more follows. */
   size_t Decode(uint8_t* data, size_t) override {
     std::array<uint8_t, piece> encrypted;
     size_t made = 0;

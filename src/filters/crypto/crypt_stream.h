@@ -1,5 +1,4 @@
-/* The streams of an encrypted document, enciphered and deciphered on their way. An empty key leaves them as
- * they are. */
+/* Filters that encrypt and decrypt the streams of a document. An empty key leaves the data as it is. */
 #pragma once
 
 #include "filters/crypto/object_crypt.h"

@@ -142,7 +142,7 @@ int32_t KelDecryptGetMaxKeyBytes(int32_t cryptVersion) {
 }
 int32_t KelEncryptGetMaxKeyBytes(int32_t cryptVersion) { return KelDecryptGetMaxKeyBytes(cryptVersion); }
 
-/* These two keep to the first 5 bytes of a key, as documents of the first crypt version do. */
+/* These two use only the first 5 bytes of a key, as documents of crypt version 1 do. */
 void KelDecryptData(const void* source, int32_t length, void* target, const void* key, int32_t keyLength) {
   edge([&] {
     require(length >= 0 && keyLength > 0);

@@ -1,8 +1,8 @@
-/* How the strings and streams of an encrypted document are enciphered.
+/* How the strings and streams of a document are encrypted.
  *
- * Each object has a key of its own, made from the document's key (or that of a crypt filter) and the object's
- * number and generation. What stands here knows keys, numbers and bytes, but no documents: a document keeps a
- * KelDocCryptKey for its own security and another for the one that its next save applies. */
+ * Each object has a key of its own, made from the document's key (or that of a crypt filter) and the
+ * object's number and generation. This file knows keys, numbers and bytes, but no documents: a document
+ * keeps a KelDocCryptKey for its own security and another for the one that its next save applies. */
 #pragma once
 
 #include <cstddef>
@@ -16,11 +16,11 @@ namespace tovk {
 /* The cipher of a crypt filter; documents without crypt filters use RC4. */
 enum KelCryptMethod : int32_t {
   kKelCryptRC4 = 2,
-  kKelCryptAESZeroIV = 5, /* only for files that use it already: equal texts give equal ciphers */
+  kKelCryptAESZeroIV = 5, /* only for files that use it already: equal plaintexts give equal ciphertexts */
   kKelCryptAES = 6,       /* 16 random bytes before the data */
 };
 
-/* Up to 16 bytes of key, wiped when they go. An empty key means that nothing is enciphered. */
+/* Up to 16 bytes of key, wiped on destruction. An empty key means no encryption. */
 class KelCryptKey {
  public:
   KelCryptKey() = default;
@@ -60,7 +60,7 @@ class KelDocCryptKey {
   size_t size_ = 0;
 };
 
-/* The object whose strings or stream are meant. On a save that numbers anew: its new number, generation 0. */
+/* The object that a string or stream belongs to. In a save that renumbers: its new number, generation 0. */
 struct KelCryptObject {
   uint32_t number;
   uint32_t generation;
@@ -73,8 +73,8 @@ KelCryptKey KelObjDerivePerObjectKey(const KelCryptKey& key, uint32_t derivation
 /* The key for an object under the document's own key: empty unless the version is 1 or 2. */
 KelCryptKey KelDocCryptObjectKey(const KelDocCryptKey& key, KelCryptObject object);
 
-/* Whole strings. An empty key leaves the text as it is. Deciphering forgives broken data and gives what there
- * is; enciphering gives all or raises. */
+/* Whole strings. An empty key leaves the text as it is. Decrypting tolerates damaged data and returns what
+ * it can; encrypting succeeds or raises. */
 String KelEncryptString(std::span<const uint8_t> text, const KelCryptKey& key, int32_t method);
 String KelDecryptString(std::span<const uint8_t> text, const KelCryptKey& key, int32_t method);
 

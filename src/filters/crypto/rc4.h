@@ -1,4 +1,4 @@
-/* The RC4 stream cipher. Enciphering and deciphering are the same operation. */
+/* The RC4 stream cipher. Encrypting and decrypting are the same operation. */
 #pragma once
 
 #include <cstddef>
@@ -7,7 +7,7 @@
 
 namespace tovk {
 
-/* One key stream, continued from call to call. Wiped when it goes. */
+/* One key stream, continued from call to call. Wiped on destruction. */
 struct KelRC4State {
   uint8_t table[256];
   uint8_t i = 0, j = 0;

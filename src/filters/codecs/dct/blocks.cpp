@@ -1,4 +1,4 @@
-/* The coefficients of a block, in each kind of scan. */
+/* Decodes the coefficients of a block, for each kind of scan. */
 #include <algorithm>
 #include <cstring>
 
@@ -6,15 +6,15 @@
 
 namespace tovk {
 
-/* The first coefficient of a block is told as a difference. Broken ones may not fit, and wrap. */
-inline void DCTDecoder::readFirst(Scan::Part& part) {
+/* The DC coefficient is coded as a difference. Damaged data may overflow it; it wraps. */
+inline void DCTDecoder::readDC(Scan::Part& part) {
   part.before = static_cast<int16_t>(part.before + bits_.number(part.dc->decode(bits_) & 15));
 }
 
 void DCTDecoder::decodeSequential(Scan::Part& part, int16_t* block) {
 #pragma GCC unroll 8 /* as one call it becomes a string instruction, which is slow to start */
   for (int row = 0; row < 8; ++row) std::memset(block + 8 * row, 0, 8 * sizeof *block);
-  readFirst(part);
+  readDC(part);
   block[0] = static_cast<int16_t>(part.before);
   const DCTDecodeTable& table = *part.ac;
   for (size_t at = 1; at < 64; ++at) {
@@ -38,7 +38,7 @@ void DCTDecoder::decodeSequential(Scan::Part& part, int16_t* block) {
 }
 
 void DCTDecoder::decodeFirstDC(Scan::Part& part, int16_t* block) {
-  readFirst(part);
+  readDC(part);
   block[0] = static_cast<int16_t>(static_cast<uint32_t>(part.before) << scan_.low);
 }
 
@@ -47,15 +47,15 @@ void DCTDecoder::refineDC(Scan::Part&, int16_t* block) {
 }
 
 void DCTDecoder::decodeFirstAC(Scan::Part& part, int16_t* block) {
-  if (bandsToSkip_ > 0) {
-    --bandsToSkip_;
+  if (eobRun_ > 0) {
+    --eobRun_;
     return;
   }
   for (int at = scan_.first; at <= scan_.last; ++at) {
     const uint8_t code = part.ac->decode(bits_);
     const int size = code & 15, zeros = code >> 4;
     if (size == 0 && zeros < 15) {
-      bandsToSkip_ = (1u << zeros) - 1 + bits_.take(zeros);
+      eobRun_ = (1u << zeros) - 1 + bits_.take(zeros);
       return;
     }
     at += zeros;
@@ -67,10 +67,11 @@ void DCTDecoder::decodeFirstAC(Scan::Part& part, int16_t* block) {
   }
 }
 
-/* Between the new coefficients stand those that have a value already: each gets one more bit. */
+/* AC refinement: between the newly nonzero coefficients, each one that is nonzero already gets one more
+ * bit. */
 void DCTDecoder::refineAC(Scan::Part& part, int16_t* block) {
   const int step = 1 << scan_.low;
-  /* Goes on to the next place without a value, after `zeros` of them, and refines what it passes. */
+  /* Advances past `zeros` zero coefficients to the next zero one, and refines the nonzero ones on the way. */
   auto pass = [&](int at, int zeros) {
     for (; at <= scan_.last; ++at) {
       int16_t& value = block[DCTNaturalOrder[static_cast<size_t>(at)]];
@@ -83,11 +84,11 @@ void DCTDecoder::refineAC(Scan::Part& part, int16_t* block) {
     return at;
   };
   int at = scan_.first;
-  while (bandsToSkip_ == 0 && at <= scan_.last) {
+  while (eobRun_ == 0 && at <= scan_.last) {
     const uint8_t code = part.ac->decode(bits_);
     const int size = code & 15, zeros = code >> 4;
     if (size == 0 && zeros < 15) {
-      bandsToSkip_ = (1u << zeros) + bits_.take(zeros);
+      eobRun_ = (1u << zeros) + bits_.take(zeros);
       break;
     }
     const int value = size == 0 ? 0 : bits_.take(1) ? step : -step;
@@ -96,13 +97,13 @@ void DCTDecoder::refineAC(Scan::Part& part, int16_t* block) {
       block[DCTNaturalOrder[static_cast<size_t>(at)]] = static_cast<int16_t>(value);
     ++at;
   }
-  if (bandsToSkip_ > 0) {
+  if (eobRun_ > 0) {
     pass(at, 64);
-    --bandsToSkip_;
+    --eobRun_;
   }
 }
 
-/* A lost block goes on with the last sound color, where a scan brings that. */
+/* A lost block repeats the last good DC value, in scans that carry DC. */
 void DCTDecoder::loseBlock(Scan::Part& part, int16_t* block) {
   if (scan_.first > 0 || scan_.high > 0) return;
   if (frame.process != SOF2) std::fill_n(block, 64, int16_t{0});

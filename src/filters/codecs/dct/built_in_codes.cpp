@@ -57,7 +57,7 @@ DCTHuffmanSpec dcSpec(size_t number) {
   return spec;
 }
 
-/* Behind the frequent values follow all others, those with short runs and small sizes first. */
+/* The frequent values are followed by all others, those with short runs and small sizes first. */
 DCTHuffmanSpec acSpec(size_t number) {
   constexpr uint8_t endOfBlock = 0x00, sixteenZeros = 0xF0;
   const auto& frequent = acTables[number].frequent;

@@ -1,5 +1,5 @@
-/* The Huffman tables of images that are written as their rows come. Coarser quantizers leave smaller values,
- * so the QFactor chooses among them. */
+/* Fixed Huffman tables, for images that are written as their rows come. Coarser quantizers leave smaller
+ * values, so the QFactor chooses among them. */
 #pragma once
 
 #include "filters/codecs/dct/entropy.h"

@@ -9,10 +9,10 @@ namespace tovk {
 
 namespace {
 
-/* Unit rows whose samples are kept: those above and below are needed too. */
+/* MCU rows whose samples are kept: upsampling needs those above and below too. */
 constexpr uint32_t kept = 3;
-constexpr uint64_t mostUnitsLost = 1 << 16; /* beyond as many as were sound */
-constexpr uint64_t mostVisits = 16;         /* to each coefficient: sound scans bring each of its bits once */
+constexpr uint64_t mostUnitsLost = 1 << 16; /* more than the number of good ones */
+constexpr uint64_t mostVisits = 16;         /* per coefficient: valid scans carry each of its bits once */
 
 }  // namespace
 
@@ -20,11 +20,11 @@ constexpr uint64_t mostVisits = 16;         /* to each coefficient: sound scans 
 
 void DCTDecoder::startRestartInterval() {
   for (Scan::Part& part : scan_.parts) part.before = 0;
-  bandsToSkip_ = 0;
+  eobRun_ = 0;
   unitsToRestart_ = restartInterval_;
 }
 
-/* Whether there is data for the next unit. */
+/* Whether there is data for the next MCU. */
 bool DCTDecoder::startUnit() {
   if (lostUnits_ == 0 && restartInterval_ > 0 && unitsToRestart_ == 0) restart(true);
   if (lostUnits_ > 0) {
@@ -35,7 +35,7 @@ bool DCTDecoder::startUnit() {
   return true;
 }
 
-/* Whether the unit was sound. */
+/* Whether the MCU was intact. */
 bool DCTDecoder::endUnit() {
   if (bits_.failed()) [[unlikely]] {
     restart(false);
@@ -46,8 +46,8 @@ bool DCTDecoder::endUnit() {
   return true;
 }
 
-/* Goes on at the next restart marker. These count through eight numbers, which tell how much is lost when the
- * data before was not sound; otherwise they are not compared, since some writers do not count. */
+/* Continues at the next restart marker. Their numbers (modulo 8) tell how much was lost after damage;
+ * otherwise they are not checked, since some writers do not count. */
 void DCTDecoder::restart(bool sound) {
   sound = bits_.finish() && sound;
   uint32_t marker = readMarker(), ahead = 0;
@@ -55,7 +55,7 @@ void DCTDecoder::restart(bool sound) {
     for (;; marker = readMarker()) {
       ahead = (marker - RST0 - nextRestart_) & 7;
       if (marker < RST0 || marker > RST7 || ahead < 6) break;
-      bits_.finish(); /* this one was there before */
+      bits_.finish(); /* a repeated marker */
     }
   lostUnits_ = unitsToRestart_ + uint64_t{ahead} * restartInterval_;
   unitsLost_ += lostUnits_;
@@ -84,7 +84,7 @@ DCTDecoder::BlockDecoder DCTDecoder::blockDecoder() const {
   return scan_.high == 0 ? &DCTDecoder::decodeFirstAC : &DCTDecoder::refineAC;
 }
 
-/* One row of units, each with the blocks of all components in the scan. */
+/* Decodes one row of MCUs of an interleaved scan. */
 void DCTDecoder::decodeUnits(uint32_t row, BlockDecoder decode) {
   for (uint32_t unit = 0; unit < frame.unitsWide; ++unit) {
     auto eachBlock = [&](BlockDecoder use) {
@@ -104,12 +104,13 @@ void DCTDecoder::decodeUnits(uint32_t row, BlockDecoder decode) {
   }
 }
 
-/* The scan of a single component has only the blocks that hold samples. */
+/* A non-interleaved scan has only the blocks that hold samples. */
 void DCTDecoder::decodeOwnBlocks(BlockDecoder decode) {
   Scan::Part& part = scan_.parts[0];
   const uint32_t wide = (part.component->width + 7) / 8, high = (part.component->height + 7) / 8;
   for (uint32_t y = 0; y < high && !scanOver_; ++y) {
-    /* A row that has no first coefficients yet gets no others: blocks without any cost next to no bits. */
+    /* A row without DC coefficients gets no AC ones: empty blocks cost almost no bits, and would allocate
+     * memory. */
     int16_t* block = scan_.first == 0 ? part.component->writeRow(y) : part.component->row(y);
     require(block, DCTError::badSegment);
     for (uint32_t x = 0; x < wide; ++x, block += 64) {
@@ -148,7 +149,7 @@ void DCTDecoder::decodeAllScans() {
     int scans = 0;
     do {
       require(++scans <= limits::progressiveScans, DCTError::tooBig);
-      /* Where the bits of a refinement belong depends on all that came before. */
+      /* A refinement scan cannot be decoded after an earlier scan was cut off. */
       if (!cutOff_ || scan_.high == 0 || scan_.first == 0) decodeScan();
       bits_.finish();
     } while (readSegments());
@@ -191,7 +192,7 @@ bool DCTDecoder::decodeUnitRow() {
   }
   transformUnitRow(row_++);
   if (row_ == frame.unitsHigh && !buffered_ && !scanOver_) {
-    /* Further scans could only say the same again. */
+    /* Further scans could only repeat the data. */
     try {
       bits_.finish();
       while (readSegments()) bits_.finish();

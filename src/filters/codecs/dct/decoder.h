@@ -1,11 +1,11 @@
 /* Decodes JPEG images (ITU-T T.81): baseline, extended and progressive, with Huffman codes and 8 bits a
- * sample.
+ * sample. A "unit" is a minimum coded unit (MCU).
  *
- * Rows come out as they are decoded, unless the scans of a file each hold only a part of what makes a sample:
- * then all coefficients are collected first.
+ * Rows come out as they are decoded, unless the image is spread over several scans: then all coefficients
+ * are collected first.
  *
- * Where the data is damaged, decoding goes on at the next restart marker, and what is lost before it takes
- * the last sound color. Without such a marker the scan ends there. */
+ * After damage, decoding continues at the next restart marker, and the lost blocks repeat the last good DC
+ * value. Without such a marker the scan ends there. */
 #pragma once
 
 #include <optional>
@@ -25,18 +25,18 @@ class DCTDecoder {
   /* Reads up to the first scan. */
   void readHeader();
 
-  /* Of these, color is what the file says, if it does. */
+  /* Its `color` is the transform that the file states, if it does. */
   DCTFrame frame;
   std::array<DCTQuantTable, 4> quantTables{};
   std::optional<DCTColor> color;
   DCTNotes notes;
 
-  /* Decodes the next unit row. False when there is none, or damage ended the data. A file's last marker is
-   * read with its last row. */
+  /* Decodes the next row of MCUs. False when there is none, or damage ended the data. EOI is read with the
+   * last row. */
   bool decodeUnitRow();
-  std::optional<DCTError> error; /* the first one, which may have been overcome */
+  std::optional<DCTError> error; /* the first error, even if decoding recovered */
 
-  /* Reads all coefficients into the frame, to be coded anew, and the tables that they belong to. */
+  /* Reads all coefficients into the frame, for transcoding, and their quantization tables. */
   void decodeCoefficients();
 
   /* The samples of the last unit row, and of the two before it: line `y` of a component. */
@@ -47,12 +47,12 @@ class DCTDecoder {
     struct Part {
       DCTComponent* component;
       const DCTDecodeTable *dc, *ac;
-      int32_t before; /* the first coefficient of the block before */
-      int32_t sound;  /* and of the last block that was sound */
+      int32_t before; /* the DC value of the previous block */
+      int32_t sound;  /* the DC value of the last intact block */
     };
     Vector<Part> parts;
-    int first = 0, last = 63; /* coefficients, in the file's order */
-    int high = 0, low = 0;    /* bits decoded before, and bits still to come */
+    int first = 0, last = 63; /* spectral selection (Ss, Se), in zigzag order */
+    int high = 0, low = 0;    /* successive approximation (Ah, Al) */
   };
   using BlockDecoder = void (DCTDecoder::*)(Scan::Part&, int16_t* block);
 
@@ -78,7 +78,7 @@ class DCTDecoder {
   void startRestartInterval();
   void restart(bool sound);
 
-  void readFirst(Scan::Part& part);
+  void readDC(Scan::Part& part);
   void decodeSequential(Scan::Part& part, int16_t* block);
   void decodeFirstDC(Scan::Part& part, int16_t* block);
   void refineDC(Scan::Part& part, int16_t* block);
@@ -96,13 +96,13 @@ class DCTDecoder {
   std::optional<uint32_t> assumedHeight_;                  /* set when gaps in the header are filled */
   Scan scan_;
   uint32_t restartInterval_ = 0, unitsToRestart_ = 0, nextRestart_ = 0;
-  uint64_t lostUnits_ = 0;                  /* still to come, before the data goes on */
+  uint64_t lostUnits_ = 0;                  /* MCUs still to fill in before the data continues */
   bool scanOver_ = false;                   /* no data is left for the scan */
-  bool cutOff_ = false;                     /* some scan was over too early */
+  bool cutOff_ = false;                     /* some scan ended early */
   uint64_t soundUnits_ = 0, unitsLost_ = 0; /* in all */
-  uint32_t bandsToSkip_ = 0;                /* blocks without further coefficients, in progressive scans */
+  uint32_t eobRun_ = 0;                     /* EOBRUN, in progressive scans */
   bool buffered_ = false;
-  bool ended_ = false; /* the file's last marker was read */
+  bool ended_ = false; /* EOI was read */
   uint32_t row_ = 0;
   uint64_t blocksKept_ = 0; /* of all components, when coefficients are collected */
   uint64_t blocksVisited_ = 0, coefficientsVisited_ = 0; /* by all scans */

@@ -46,8 +46,8 @@ uint8_t weighted(const uint8_t* pixels, size_t step, const Weights& weights) {
   return static_cast<uint8_t>((sum + total / 2) / total);
 }
 
-/* Fills up a line of a block of which `real` samples are of the image, so that it is symmetric about its
- * middle: that leaves fewer coefficients than repeating the last sample. */
+/* Pads a block's line that has `real` samples by mirroring: that leaves fewer coefficients than repeating
+ * the last sample. */
 void mirrorEdge(uint8_t* line, size_t step, uint32_t real) {
   for (uint32_t i = real; i < 8; ++i) line[i * step] = line[(i >= 4 ? 7 - i : real == 1 ? 0 : 3 - i) * step];
 }
@@ -99,7 +99,7 @@ void DCTEncoder::makeQuantizer(size_t number) {
   const int coarser = frame_.hMost + frame_.vMost > 2 ? 2 : 0; /* fewer samples: each counts more */
   const dct::Table& base =
       brightness ? dct::brightness[brightnessSize] : dct::differences[std::max(differencesSize - coarser, 0)];
-  const dct::Table& floor = brightness ? dct::brightnessFloor : dct::differencesFloor;
+  const dct::Table& floor = brightness ? dct::luminanceFloor : dct::differencesFloor;
   const float most = coarseness <= 1.01f ? 85 : std::min(std::floor((coarseness - 1) * 18 + 85), 255.0f);
 
   for (size_t i = 0; i < 64; ++i) {
@@ -142,8 +142,8 @@ void DCTEncoder::takePixels(const uint8_t* row, uint32_t y) {
     std::fill(out[i] + frame_.width, out[i] + stride, out[i][frame_.width - 1]);
 }
 
-/* The samples of one unit row. Where each stands for one pixel, they are the pixels. Across, only pairs are
- * ever averaged. */
+/* The samples of one row of MCUs: the pixels themselves without subsampling. Horizontally only pairs are
+ * averaged. */
 Vector<uint8_t>& DCTEncoder::downsample(size_t index, Vector<uint8_t>& samples) {
   const DCTComponent& component = frame_.components[index];
   if (component.h == frame_.hMost && component.v == frame_.vMost) return pixels_[index];
@@ -209,8 +209,8 @@ void DCTEncoder::finishUnitRow() {
 
 bool DCTEncoder::finish() {
   const bool complete = rows_ == frame_.height;
-  const Vector<uint8_t> grey(frame_.rowBytes(), 128);
-  while (rows_ < frame_.height) writeRow(grey.data());
+  const Vector<uint8_t> gray(frame_.rowBytes(), 128);
+  while (rows_ < frame_.height) writeRow(gray.data());
   if (rowWriter_)
     rowWriter_->finish();
   else

@@ -1,5 +1,5 @@
-/* Makes JPEG images (ITU-T T.81) of pixels. Sequential ones are written while the rows come, unless they are
- * to have the best codes; others are kept until the end. */
+/* Encodes pixels as JPEG images (ITU-T T.81). Sequential ones are written while the rows come, unless
+ * their Huffman tables are to be optimized; others are kept until the end. */
 #pragma once
 
 #include <array>
@@ -28,7 +28,7 @@ class DCTEncoder {
 
   /* One row of pixels, components interleaved. Rows beyond the height are left out. */
   void writeRow(const uint8_t* row);
-  /* False when rows were missing; they are grey. */
+  /* False when rows were missing; they are gray. */
   bool finish();
 
  private:
@@ -41,8 +41,8 @@ class DCTEncoder {
   BXStmRec& target_;
   DCTEncodeParams params_;
   DCTFrame frame_;
-  /* Coefficients below half a threshold become 0; the others are divided more finely. The first tables are
-   * for brightness, the second ones for differences. */
+  /* Coefficients below half a threshold become 0; the others are quantized by the finer divisors. The
+   * first tables are for luminance, the second ones for chrominance. */
   std::array<DCTQuantTable, 4> divisors_{}, thresholds_{};
   std::unique_ptr<DCTRowWriter> rowWriter_;
   std::array<Vector<uint8_t>, 4> pixels_; /* of one unit row, each component at the full size */

@@ -9,7 +9,7 @@ size_t DCTHuffmanSpec::size() const { return std::accumulate(counts.begin(), cou
 
 namespace {
 
-/* Codes are given out in order, and one step up in length doubles the next. */
+/* Assigns canonical Huffman codes: consecutive within a length, doubled for the next length. */
 template <class F>
 void forEachCode(const DCTHuffmanSpec& spec, F&& use) {
   uint32_t code = 0;
@@ -25,7 +25,7 @@ void forEachCode(const DCTHuffmanSpec& spec, F&& use) {
 
 /* ---- Reading ---- */
 
-/* Takes several bytes at once, unless one of the next eight is all ones. */
+/* Takes several bytes at once, unless one of the next eight is 0xFF. */
 inline bool DCTBitReader::fillFromBuffer() {
   const uint8_t* data;
   uint64_t word = 0;
@@ -117,7 +117,7 @@ DCTEncodeTable::DCTEncodeTable(const DCTHuffmanSpec& spec) {
 }
 
 /* ITU-T T.81, K.2: the two rarest groups are merged until one is left, and each merger makes the codes of
- * both groups longer by one bit. A 257th value keeps the code of ones free. */
+ * both groups longer by one bit. A 257th value reserves the code of all ones. */
 DCTHuffmanSpec DCTOptimalTable(std::span<const uint32_t, 256> counts) {
   constexpr size_t reserved = 256;
   std::array<uint64_t, 257> weights{};

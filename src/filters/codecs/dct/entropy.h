@@ -1,5 +1,5 @@
-/* The Huffman coded bits of a scan, both ways. A byte of ones is followed by a zero byte, or else it begins a
- * marker. */
+/* Reading and writing the entropy-coded data of a scan. A byte 0xFF is followed by a stuffed zero, or else
+ * it begins a marker. */
 #pragma once
 
 #include <array>
@@ -11,7 +11,7 @@
 
 namespace tovk {
 
-/* A table as files hold it: how many codes there are of each length from 1 to 16, and what they stand for. */
+/* A table as in a DHT segment: the number of codes of each length from 1 to 16, and their values. */
 struct DCTHuffmanSpec {
   std::array<uint8_t, 16> counts{};
   std::array<uint8_t, 256> values{};
@@ -24,7 +24,7 @@ class DCTBitReader {
  public:
   explicit DCTBitReader(BXStmRec& source) : source_(source) {}
 
-  /* The next `count` bits, up to 16, which stay. Zeros stand behind the data. */
+  /* The next `count` bits, up to 16, without consuming them. Past the end they are zeros. */
   uint32_t peek(int count) {
     if (held_ < count) fill();
     return static_cast<uint32_t>(bits_ >> (64 - count));
@@ -40,7 +40,7 @@ class DCTBitReader {
     return value;
   }
 
-  /* A number of `size` bits: the lower half of the range stands for negative ones. */
+  /* RECEIVE and EXTEND: a number of `size` bits, whose lower half of the range stands for negative ones. */
   int32_t number(int size) { return size > 0 ? numberOf(take(size), size) : 0; }
   static int32_t numberOf(uint32_t bits, int size) {
     const int32_t value = static_cast<int32_t>(bits),
@@ -48,12 +48,11 @@ class DCTBitReader {
     return value - (negative & ((1 << size) - 1));
   }
 
-  /* Whether more was taken than there is, or bits that stand for nothing. */
+  /* Whether bits past the end were consumed, or an invalid code. */
   bool failed() const { return bad_ || held_ < madeUp_; }
   void fail() { bad_ = true; }
 
-  /* Drops what is left before the next marker, at which the source then stands. False when that was more than
-   * the end of a byte. */
+  /* Skips to the next marker. False when more than the padding of a byte was skipped. */
   bool finish();
 
  private:
@@ -61,15 +60,15 @@ class DCTBitReader {
   bool fillFromBuffer();
 
   BXStmRec& source_;
-  uint64_t bits_ = 0; /* from the highest on */
+  uint64_t bits_ = 0; /* left-aligned */
   int held_ = 0;
   int madeUp_ = 0;
   bool atMarker_ = false;
   bool bad_ = false;
 };
 
-/* Decoding: most codes are short and found at once, the others by their length. Bits that are no code read as
- * 0, and make the reader fail. */
+/* Short codes are found with one look-up, the others by their length. An invalid code reads as 0, and
+ * makes the reader fail. */
 class DCTDecodeTable {
  public:
   explicit DCTDecodeTable(const DCTHuffmanSpec& spec);
@@ -84,10 +83,10 @@ class DCTDecodeTable {
     return decodeLong(in, bits);
   }
 
-  /* A coefficient whose code and value are short enough to be found at once. */
+  /* A coefficient whose code and value together fit the look-up. */
   struct Coefficient {
     int16_t value;
-    uint8_t zeros;  /* that stand before it */
+    uint8_t zeros;  /* the run before it */
     uint8_t length; /* of code and value; 0 when these bits are anything else */
   };
   Coefficient peekCoefficient(DCTBitReader& in) const { return coefficients_[in.peek(16) >> (16 - quick)]; }
@@ -137,7 +136,7 @@ struct DCTEncodeTable {
   std::array<uint8_t, 256> lengths{};
 };
 
-/* The best table for values that occur this often; none has more than 16 bits. */
+/* The optimal table for these frequencies, with codes of at most 16 bits. */
 DCTHuffmanSpec DCTOptimalTable(std::span<const uint32_t, 256> counts);
 
 }  // namespace tovk

@@ -27,7 +27,7 @@ void putSegment(Bytes& file, DCTMarker marker, const Bytes& data) {
   append(file, data);
 }
 
-/* Version 1.02, and no small picture. */
+/* APP0: JFIF 1.02, without a thumbnail. */
 void putDensity(Bytes& file, const DCTDensity& density) {
   require(density.unit <= 2, DCTError::badSegment);
   const bool known = density.x > 0 && density.y > 0;
@@ -38,8 +38,8 @@ void putDensity(Bytes& file, const DCTDensity& density) {
   putSegment(file, APP0, data);
 }
 
-/* ITU-T T.872: an identifier, version 100, two words of flags (the first bit: samples were averaged), and the
- * transform. Behind it stand blocks of the notes. */
+/* APP14 (ITU-T T.872): an identifier, version 100, two words of flags (the first bit: samples were
+ * averaged), and the transform. The blocks of the notes follow. */
 void putColor(Bytes& file, DCTColor color, bool averaged, const DCTNotes& notes) {
   require(notes.caption.size() <= 0x7FFF, DCTError::badSegment);
   Bytes data = {0x41, 0x64, 0x6F, 0x62,
@@ -66,7 +66,7 @@ void putColor(Bytes& file, DCTColor color, bool averaged, const DCTNotes& notes)
   putSegment(file, APP14, data);
 }
 
-/* Answers whether a value needs more than one byte. */
+/* Returns whether a value needs more than one byte. */
 bool putQuantTable(Bytes& data, size_t number, const DCTQuantTable& table) {
   const bool wide = std::ranges::max(table) > 255;
   data.push_back(static_cast<uint8_t>(wide << 4 | number));
@@ -88,7 +88,7 @@ void putFrame(Bytes& file, const DCTFrame& frame) {
   putSegment(file, frame.process, data);
 }
 
-/* All up to the first scan. Chooses the simplest process that can hold the image. */
+/* Everything up to the first scan. Chooses the simplest frame type that can hold the image. */
 Bytes fileStart(DCTFrame& frame, const DCTQuantTables& tables, DCTColor color, const DCTFileOptions& options,
                 const DCTNotes& notes) {
   Bytes file;
@@ -174,7 +174,7 @@ void DCTAssignTables(DCTFrame& frame, DCTColor color, int optimize) {
   }
 }
 
-/* The scans come into being first: the file begins with where they end. */
+/* The scans are coded first, because the header lists where they end. */
 void DCTWriteFile(BXStmRec& target, DCTFrame& frame, const DCTQuantTables& tables, DCTColor color,
                   const DCTFileOptions& options) {
   DCTNotes notes = options.notes;

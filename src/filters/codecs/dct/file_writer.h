@@ -1,4 +1,4 @@
-/* Writes JPEG files around coefficients: what describes the image, its tables, and its scans. */
+/* Writes a JPEG file from coefficients: its header, tables and scans. */
 #pragma once
 
 #include "filters/codecs/dct/built_in_codes.h"
@@ -7,23 +7,22 @@
 
 namespace tovk {
 
-/* The tables stand in natural order; a component says which one is its own. */
+/* In natural order; a component holds the index of its table. */
 using DCTQuantTables = std::array<DCTQuantTable, 4>;
 
-/* Chooses each component's codes: those that tell of color differences, or are coarser than the others,
- * share the second pair of tables. */
+/* Chooses each component's Huffman tables: chrominance and subsampled components share the second pair. */
 void DCTAssignTables(DCTFrame& frame, DCTColor color, int optimize);
 
-/* All of a file, in codes made for it. */
+/* Writes a whole file, with optimized Huffman tables. */
 void DCTWriteFile(BXStmRec& target, DCTFrame& frame, const DCTQuantTables& tables, DCTColor color,
                   const DCTFileOptions& options);
 
-/* A sequential file in the built-in codes, one row of units after the other. */
+/* Writes a sequential file with the fixed Huffman tables, one row of MCUs at a time. */
 class DCTRowWriter {
  public:
   DCTRowWriter(BXStmRec& target, DCTFrame& frame, const DCTQuantTables& tables, DCTColor color,
                const DCTFileOptions& options, float qFactor);
-  /* The row whose blocks are the first ones of the components. */
+  /* Writes the MCU row that the components hold as their first. */
   void write() { coder_.codeUnits(0); }
   void finish();
 

@@ -7,7 +7,8 @@ namespace tovk {
 void DCTFrame::layOut() {
   require(!components.empty() && components.size() <= 4, DCTError::badSegment);
   require(width > 0 && height > 0, DCTError::badSegment);
-  if (components.size() == 1) components[0].h = components[0].v = 1; /* nothing to compare them with */
+  /* Sampling factors mean nothing for one component. */
+  if (components.size() == 1) components[0].h = components[0].v = 1;
   for (const DCTComponent& component : components) {
     require(component.h >= 1 && component.h <= 4 && component.v >= 1 && component.v <= 4,
             DCTError::badSegment);

@@ -9,14 +9,14 @@
 
 namespace tovk {
 
-/* Thrown inside the codec. Its outer functions answer or raise. */
+/* Thrown inside the codec. Its outer functions return or raise it. */
 enum class DCTError {
-  notJPEG,      /* no image begins */
+  notJPEG,      /* no SOI marker */
   unsupported,  /* lossless, arithmetic or differential coding, or samples of more than 8 bits */
-  badSegment,   /* a segment whose values cannot be */
+  badSegment,   /* a segment with invalid values */
   missingTable, /* data before the frame or a table that it needs */
-  badCode,      /* bits that stand for nothing */
-  truncated,    /* the data ends early, or a marker stands in it */
+  badCode,      /* an invalid Huffman code */
+  truncated,    /* the data ends early, or a marker interrupts it */
   tooBig,
 };
 
@@ -42,11 +42,10 @@ enum DCTMarker : uint8_t {
   COM = 0xFE,
 };
 
-/* How the colors are coded: as they are, or as brightness and two differences, with black beside them for
- * CMYK. */
+/* The color transform: none, YCbCr, or YCbCr with black for CMYK. */
 enum class DCTColor : uint8_t { plain, ycc, ycck };
 
-/* Where the coefficients of a file's order belong in a block. */
+/* The natural position of each coefficient of the zigzag order. */
 inline constexpr std::array<uint8_t, 64> DCTNaturalOrder = {
     0,  1,  8,  16, 9,  2,  3,  10, 17, 24, 32, 25, 18, 11, 4,  5,  12, 19, 26, 33, 40, 48,
     41, 34, 27, 20, 13, 6,  7,  14, 21, 28, 35, 42, 49, 56, 57, 50, 43, 36, 29, 22, 15, 23,
@@ -56,12 +55,12 @@ using DCTQuantTable = std::array<uint16_t, 64>; /* in natural order */
 
 struct DCTComponent {
   uint8_t id = 0;
-  uint8_t h = 1, v = 1; /* its share of samples, beside the other components */
+  uint8_t h = 1, v = 1; /* sampling factors */
   uint8_t quantTable = 0;
   uint8_t codeTable = 0; /* the pair of Huffman tables it is written with */
 
   uint32_t width = 0, height = 0;          /* in samples */
-  uint32_t blocksWide = 0, blocksHigh = 0; /* with those that only fill up the last units */
+  uint32_t blocksWide = 0, blocksHigh = 0; /* including the padding of the last MCUs */
 
   /* One row of blocks, 64 coefficients each in natural order. A row takes memory once it is written to. */
   int16_t* writeRow(uint32_t y) {
@@ -80,13 +79,13 @@ struct DCTFrame {
   DCTMarker process = SOF0;
   uint32_t width = 0, height = 0;
   uint8_t hMost = 1, vMost = 1;
-  /* A unit holds the blocks of all components for one piece of the image. */
+  /* The number of MCUs; each holds the blocks of all components for one piece of the image. */
   uint32_t unitsWide = 0, unitsHigh = 0;
   Vector<DCTComponent> components;
 
   size_t rowBytes() const { return size_t{width} * components.size(); }
 
-  /* Works out everything from the size and the shares. */
+  /* Computes all sizes from the image's size and the sampling factors. */
   void layOut();
 };
 

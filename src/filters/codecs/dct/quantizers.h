@@ -1,4 +1,4 @@
-/* Quantisation tables of the encoder, in the file's order. Which one an image gets depends on its size. */
+/* Quantization tables of the encoder, in zigzag order. Which one an image gets depends on its size. */
 #pragma once
 
 #include <array>
@@ -43,8 +43,8 @@ inline constexpr Table brightness[] = {
      75,  75,  74,  80,  82,  91,  93,  93,  93,  91,  82,  103, 103, 103, 103, 103,
      103, 103, 103, 103, 103, 103, 103, 103, 103, 103, 103, 103, 103, 103, 103, 103}};
 
-/* What divides coefficients may be finer than what decides whether they become 0, down to these. */
-inline constexpr Table brightnessFloor = {
+/* Lower limits of the divisors, which may be finer than the thresholds for becoming 0. */
+inline constexpr Table luminanceFloor = {
     255, 120, 120, 112, 110, 112, 95, 68, 68, 95, 66, 47, 47, 47, 66, 39, 28, 28, 28, 28, 39, 34,
     23,  23,  23,  23,  23,  34,  17, 12, 12, 12, 12, 12, 12, 17, 12, 12, 12, 12, 12, 12, 12, 12,
     12,  12,  12,  12,  12,  12,  12, 12, 12, 12, 12, 12, 12, 12, 12, 12, 12, 12, 12, 12};

@@ -26,9 +26,9 @@ inline uint8_t clamped(int16_t value) {
   return static_cast<uint8_t>(std::min<int16_t>(std::max<int16_t>(value, 0), 255));
 }
 
-/* Pixels of three colors, or of four with black behind them; `flip` turns RGB to CMY. The factors are those
- * of ITU-R BT.601, with 16 fractional bits. Their whole parts are added apart, so that the rest fits 16 bits.
- */
+/* YCbCr to RGB, with black passed through when `count` is 4; `flip` turns RGB to CMY. The factors are
+ * those of ITU-R BT.601, with 16 fractional bits. Their integer parts are added separately, so that the
+ * rest fits 16 bits. */
 template <size_t count>
 TOVK_VECTORIZED void toColors(const uint8_t* const* from, size_t width, uint8_t* __restrict out) {
   constexpr uint8_t flip = count == 4 ? 255 : 0;
@@ -56,8 +56,8 @@ TOVK_VECTORIZED void interleave(const uint8_t* const* from, size_t width, uint8_
   }
 }
 
-/* Two pixels of each sample, with a quarter of its neighbor on their side. The samples have `shift` - 2
- * fractional bits. Rounding alternates, so that it does not add up to a tint. */
+/* Doubles a line with a triangle filter: 3/4 of a sample and 1/4 of its neighbor. The samples have `shift`
+ * - 2 fractional bits. Rounding alternates, so that it does not add up to a tint. */
 template <int shift, int leftBias, int rightBias, class Sample>
 TOVK_VECTORIZED void doubleWidth(const Sample* in, size_t last, uint8_t* __restrict out) {
   auto pixel = [](int own, int beside, int bias) {
@@ -76,7 +76,7 @@ TOVK_VECTORIZED void doubleWidth(const Sample* in, size_t last, uint8_t* __restr
 bool DCTRows::next(uint8_t* out) {
   const DCTFrame& frame = decoder_.frame;
   if (row_ >= frame.height) return false;
-  /* The samples of a row are blended with those below, which may belong to the next row of units. */
+  /* A row is blended with the line below, which may belong to the next row of MCUs. */
   const uint32_t unitRow = row_ / (8 * frame.vMost);
   while (unitRows_ < unitRow + 2 && unitRows_ < frame.unitsHigh && decoder_.decodeUnitRow()) ++unitRows_;
   if (unitRow >= unitRows_) return false;
@@ -97,9 +97,8 @@ bool DCTRows::next(uint8_t* out) {
   return true;
 }
 
-/* One line of a component at the full width. A sample that stands for two pixels lies between them, so that
- * each of them takes a quarter of the next sample on its side; with half as many lines too, the same holds
- * downwards. Components of other sizes just repeat the sample that a pixel's middle lies in. */
+/* Upsamples one line of a component to the full width. Factors of two use a triangle filter, horizontally
+ * and vertically; other factors take the sample that a pixel's center lies in. */
 const uint8_t* DCTRows::widen(size_t index, uint32_t y) {
   const DCTFrame& frame = decoder_.frame;
   const DCTComponent& component = frame.components[index];
@@ -131,7 +130,7 @@ const uint8_t* DCTRows::widen(size_t index, uint32_t y) {
   return out;
 }
 
-/* Three parts of the line that a row lies in, and one of the line next to it. */
+/* Vertical triangle filter: 3/4 of the row's own line and 1/4 of the adjacent one. */
 void DCTRows::blendLines(const DCTComponent& component, size_t index, uint32_t y) {
   const uint32_t lowest = std::min(component.height, unitRows_ * component.v * 8) - 1;
   const uint32_t line = y / 2, beside = y & 1 ? std::min(line + 1, lowest) : line == 0 ? 0 : line - 1;

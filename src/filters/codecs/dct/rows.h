@@ -1,5 +1,4 @@
-/* Rows of pixels from the components of a JPEG image: brings all to one size, and turns their colors back.
- */
+/* Rows of pixels from the components of a JPEG image: upsampling and the inverse color transform. */
 #pragma once
 
 #include "filters/codecs/dct/decoder.h"
@@ -8,8 +7,7 @@ namespace tovk {
 
 class DCTRows {
  public:
-  /* `given` counts where the file itself does not say how its colors are coded. The header must have been
-   * read. */
+  /* `given` applies when the file does not state its color transform. The header must have been read. */
   DCTRows(DCTDecoder& decoder, std::optional<DCTColor> given);
 
   /* Writes the next row, its components interleaved. False at the end; the decoder's `error` tells why. */

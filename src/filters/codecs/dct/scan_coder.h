@@ -1,7 +1,7 @@
-/* Turns the coefficients of one scan into Huffman codes, and the bits that follow each. Where these go is the
- * business of `Out`: a counter, to find the best codes, or a writer.
+/* Turns the coefficients of one scan into Huffman symbols and their extra bits. `Out` receives them: a
+ * counter, to optimize the tables, or a writer.
  *
- * Tables are numbered by pairs: 2 n for first coefficients, 2 n + 1 for the others. */
+ * Tables are numbered by pairs: 2 n for DC, 2 n + 1 for AC. */
 #pragma once
 
 #include <bit>
@@ -44,7 +44,7 @@ struct DCTCodeWriter {
 template <class Out>
 class DCTScanCoder {
  public:
-  /* With an interval, a restart marker comes after every so many units. */
+  /* With an interval, a restart marker follows every so many MCUs. */
   DCTScanCoder(DCTFrame& frame, const DCTScan& scan, uint32_t interval, Out& out)
       : frame_(frame), scan_(scan), interval_(interval), out_(out), coder_(coderFor(frame, scan)) {}
 
@@ -57,7 +57,7 @@ class DCTScanCoder {
     endBands();
   }
 
-  /* One row of units, which holds the blocks of all components in the scan. */
+  /* Codes one row of MCUs of an interleaved scan. */
   void codeUnits(uint32_t row) {
     for (uint32_t unit = 0; unit < frame_.unitsWide; ++unit) {
       startUnit();
@@ -83,7 +83,7 @@ class DCTScanCoder {
     return scan.high == 0 ? &DCTScanCoder::codeBand : &DCTScanCoder::refineBand;
   }
 
-  /* Alone, a component has no blocks but those with samples. */
+  /* A non-interleaved scan has only the blocks that hold samples. */
   void codeOwnBlocks() {
     const size_t i = scan_.components[0];
     DCTComponent& component = frame_.components[i];
@@ -110,7 +110,7 @@ class DCTScanCoder {
     return 2 * size_t{frame_.components[component].codeTable} + others;
   }
 
-  /* A code says how many bits the value has, and after how many zeros it comes. */
+  /* A symbol holds the run of zeros before the value, and the value's size in bits. */
   void putValue(size_t table, int zeros, int32_t value) {
     const int size = std::bit_width(static_cast<uint32_t>(std::abs(value)));
     require(size < 16, DCTError::badCode);
@@ -163,8 +163,8 @@ class DCTScanCoder {
     if (zeros > 0 && ++bands_ == mostBands) endBands();
   }
 
-  /* A coefficient that had a value before gets one more bit, which follows the next code. New ones are 1 or
-   * -1. */
+  /* AC refinement: a coefficient that is nonzero already gets one more bit, after the next symbol. New
+   * ones are 1 or -1. */
   void refineBand(size_t component, const int16_t* block) {
     bandTable_ = tableFor(component, true);
     auto sizeAt = [&](size_t at) { return std::abs(int32_t{block[DCTNaturalOrder[at]]}) >> scan_.low; };
@@ -197,7 +197,7 @@ class DCTScanCoder {
     if (++bands_ == mostBands) endBands();
   }
 
-  /* Blocks that have nothing more in this band are counted, and told of together. */
+  /* Writes the pending EOBRUN: the count of blocks with nothing more in this band. */
   void endBands() {
     if (bands_ == 0) return;
     const int size = std::bit_width(bands_) - 1;
@@ -220,7 +220,8 @@ class DCTScanCoder {
   uint32_t units_ = 0, restarts_ = 0;
   uint32_t bands_ = 0;
   size_t bandTable_ = 0;
-  Vector<uint8_t> refinements_, bandRefinements_; /* single bits that follow the next code, or end of bands */
+  /* Correction bits that wait for the next symbol or EOBRUN. */
+  Vector<uint8_t> refinements_, bandRefinements_;
 };
 
 }  // namespace tovk

@@ -12,7 +12,7 @@ struct Band {
   const char* orders[3];
 };
 
-/* The first coefficients of all components come in one scan. */
+/* The DC coefficients of all components share one scan. */
 constexpr const char* together = "+";
 constexpr const char* togetherCompletes = "+*";
 
@@ -42,7 +42,7 @@ constexpr Band byFourBands[] = {
 };
 constexpr std::span<const Band> progressions[] = {byBand, byOneBit, byTwoBits, byFourBands};
 
-/* A scan may hold this many blocks of each unit. */
+/* The most blocks in one MCU. */
 constexpr uint32_t mostBlocks = 10;
 
 Vector<DCTScan> sequentialScans(const DCTFrame& frame) {

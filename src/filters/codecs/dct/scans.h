@@ -1,5 +1,4 @@
-/* Which coefficients each scan of an image brings. A progressive image comes in several: first roughly, then
- * more and more exactly. */
+/* The scan scripts: which coefficients and bits each scan of a sequential or progressive image carries. */
 #pragma once
 
 #include "filters/codecs/dct/frame.h"
@@ -8,9 +7,9 @@ namespace tovk {
 
 struct DCTScan {
   Vector<uint8_t> components;   /* their numbers in the frame */
-  uint8_t first = 0, last = 63; /* coefficients, in the file's order */
-  uint8_t high = 0, low = 0;    /* the bits of each that came before, and those that are still to come */
-  bool completesStep = false;   /* afterwards all of the image is better than before */
+  uint8_t first = 0, last = 63; /* spectral selection (Ss, Se), in zigzag order */
+  uint8_t high = 0, low = 0;    /* successive approximation (Ah, Al) */
+  bool completesStep = false;   /* it completes a refinement of the whole image */
 };
 
 /* `progression` is 0 for a sequential image, or one of four ways: 1 in two bands of coefficients, 2 and 3

@@ -70,7 +70,7 @@ template <int shift>
 
 constexpr int lastShift = fraction + between + 3;
 
-/* Both passes, for a block that has only its first coefficient. */
+/* Both passes, for a block with only a DC coefficient. */
 uint8_t flatSample(uint32_t first) {
   const int32_t columns =
       static_cast<int32_t>((first << fraction) + (1u << (fraction - between - 1))) >> (fraction - between);

@@ -1,4 +1,4 @@
-/* The cosine transform of 8 x 8 blocks, both ways. */
+/* The forward and inverse discrete cosine transform of 8 x 8 blocks. */
 #pragma once
 
 #include <cstddef>

@@ -1,6 +1,7 @@
-/* The arithmetic coder of ITU-T T.88, Annex E, and the integers of Annex A.
+/* The MQ arithmetic coder of ITU-T T.88, Annex E, and the integers of Annex A.
  *
- * A context is a byte: the state of its estimate, and the more probable bit in the lowest place. */
+ * A context is a byte: the state of its probability estimate, and the more probable symbol in the lowest
+ * bit. */
 #pragma once
 
 #include <cstdint>
@@ -15,7 +16,7 @@ namespace tovk {
 using JBIG2Contexts = Vector<uint8_t>;
 
 struct JBIG2MqState {
-  uint16_t estimate; /* of the less probable bit */
+  uint16_t estimate; /* Qe, the probability of the less probable symbol */
   uint8_t afterMore, afterLess;
   bool exchange;
 };
@@ -51,13 +52,12 @@ class JBIG2MqDecoder {
     return bit;
   }
 
-  /* Behind the end the decoder supplies ones. Data that was cut off needs only a few of them for what it
-   * holds. Data that ends with its marker may need any number, since an encoder may strip trailing 7F FF
-   * pairs. */
+  /* Past the end the decoder supplies ones. Truncated data needs only a few of them for what it holds.
+   * Data that ends with its marker may need any number, since an encoder may strip trailing 7F FF pairs. */
   bool exhausted() const { return madeUp_ > 8 && end_ - next_ < 2; }
-  /* For each row of a region, whose size bounds the work. */
+  /* Call for each row of a region, whose size bounds the work. */
   void checkData() const { require(!exhausted(), JBIG2Error::damaged); }
-  /* For each integer: nothing else bounds their lists. */
+  /* Call for each integer: nothing else bounds their lists. */
   void checkListData() const { require(!exhausted() && madeUp_ <= 4096, JBIG2Error::damaged); }
 
  private:
@@ -116,7 +116,7 @@ struct JBIG2IntContexts {
   int symbolCodeLength;
 };
 
-/* Nothing means out of band: the end of a list. */
+/* Empty means out of band (OOB): the end of a list. */
 std::optional<int32_t> JBIG2IntDecode(JBIG2MqDecoder& decoder, JBIG2IntContexts& contexts, JBIG2Integer kind);
 uint32_t JBIG2SymbolIdDecode(JBIG2MqDecoder& decoder, JBIG2IntContexts& contexts);
 void JBIG2IntEncode(JBIG2MqEncoder& encoder, JBIG2IntContexts& contexts, JBIG2Integer kind,

@@ -38,7 +38,7 @@ inline void JBIG2BitmapSetPixel(JBIG2Bitmap& bitmap, uint32_t y, uint32_t x) {
   bitmap.row(y)[x / 8] |= static_cast<uint8_t>(0x80 >> x % 8);
 }
 
-/* Turns white to black. */
+/* Inverts every pixel. */
 void JBIG2BitmapInvertRows(JBIG2Bitmap& bitmap);
 /* Clears the bits past the width. */
 void JBIG2BitmapClearPadding(JBIG2Bitmap& bitmap);

@@ -11,10 +11,10 @@
 
 namespace tovk {
 
-/* Thrown inside the codec; its outer functions answer it. */
+/* Thrown inside the codec; its outer functions return it. */
 enum class JBIG2Error {
   none = 0,
-  noMemory = 3, /* or a segment of a kind that the standard does not have */
+  noMemory = 3, /* also for a segment of an unknown type */
   badFileHeader = 4,
   missingReference = 5,
   wrongReference = 6,
@@ -32,8 +32,8 @@ inline void require(bool condition, JBIG2Error error) {
   if (!condition) throw error;
 }
 
-/* The pixels that one image may cost, in memory and in time, whatever its few bytes ask for. A large sheet at
- * a high resolution needs a third of it. */
+/* Limits the pixels that one image may process, and so its memory and time. A large sheet at a high
+ * resolution needs a third of the limit. */
 class JBIG2Budget {
  public:
   JBIG2Budget() = default;
@@ -62,7 +62,7 @@ class JBIG2ByteReader {
   uint32_t number(int bytes) { return bits(8 * bytes); }
   int8_t offset() { return static_cast<int8_t>(bits(8)); }
 
-  /* What follows the last byte that was begun. */
+  /* The data after the current byte. */
   std::span<const uint8_t> rest() { return data_.subspan(stream().Tell()); }
   std::span<const uint8_t> block(size_t size) {
     std::span<const uint8_t> all = rest();
@@ -70,7 +70,7 @@ class JBIG2ByteReader {
     stream_->Skip(size);
     return all.first(size);
   }
-  /* The same place as a stream, for other codecs to read on from. */
+  /* A stream at the same position, for other codecs to read from. */
   BXStmRec& stream() {
     bits_.GiveBack();
     return *stream_;

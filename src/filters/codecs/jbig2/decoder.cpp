@@ -72,7 +72,7 @@ class Decoder {
     if (error_ == JBIG2Error::none) error_ = error;
   }
 
-  /* What fails is noted, and the rest of the page goes on. */
+  /* Records the error of a step, so that the rest of the page can go on. */
   template <class F>
   void guarded(F&& body) {
     try {
@@ -248,7 +248,7 @@ class Decoder {
               JBIG2Error::damaged);
     }
     const JBIG2Bitmap& reference = segment.sources.empty() ? below : *segment.sources[0]->region;
-    budget_.spend(uint64_t{info.width} * info.height * 3); /* its pixels take longer */
+    budget_.spend(uint64_t{info.width} * info.height * 3); /* refinement costs more per pixel */
     JBIG2MqDecoder decoder(in.rest());
     JBIG2Contexts contexts(JBIG2RefinementContexts);
     JBIG2RefinementDecode(decoder, contexts, parameters, reference, 0, 0, region);
@@ -353,7 +353,7 @@ class Decoder {
   Vector<Segment*> order_;
   std::optional<JBIG2Bitmap> page_;
   JBIG2Operator pageOperator_ = JBIG2Operator::or_;
-  bool regionsChoose_ = false; /* how they are combined with the page */
+  bool regionsChoose_ = false; /* each region has its own combination operator */
   JBIG2UsedSymbols* used_ = nullptr;
   JBIG2Error error_ = JBIG2Error::none;
 };

@@ -32,7 +32,8 @@ struct JBIG2Segment {
   uint32_t page = 0; /* 0: shared */
   Vector<uint32_t> references;
   std::span<const uint8_t> header, data;
-  std::optional<uint32_t> rows; /* of a generic region that only tells its height behind its data */
+  /* Of a generic region of unknown length, which gives its height after its data. */
+  std::optional<uint32_t> rows;
 
   /* The segments that it refers to, and whether a region needs it. */
   Vector<JBIG2Segment*> sources;
@@ -66,14 +67,14 @@ struct JBIG2Image {
 JBIG2Image JBIG2DecodeToBitmap(std::span<const uint8_t> globals, std::span<const uint8_t> data,
                                JBIG2Budget budget = {});
 
-/* For whoever wants to shorten shared dictionaries: sets the flags of the symbols that the text regions of an
- * image use, for each dictionary among the globals by its segment number. False when the image cannot be
- * told, for it has dictionaries of its own or is damaged. */
+/* For pruning shared dictionaries: flags the symbols that the text regions of an image use, for each
+ * dictionary of the globals by its segment number. False when that cannot be told, because the image has
+ * dictionaries of its own or is damaged. */
 using JBIG2UsedSymbols = Map<uint32_t, Vector<bool>>;
 bool JBIG2MarkUsedSymbols(std::span<const uint8_t> globals, std::span<const uint8_t> data,
                           JBIG2UsedSymbols& used);
 
-/* Decodes all symbol dictionaries among the segments, and answers whether that went well. */
+/* Decodes all symbol dictionaries among the segments, and returns whether that succeeded. */
 bool JBIG2DecodeDictionaries(JBIG2Segments& segments);
 
 }  // namespace tovk

@@ -9,7 +9,7 @@
 
 namespace tovk {
 
-/* Contexts that one dictionary may leave for the next. */
+/* Coding contexts that one dictionary may retain for the next. */
 struct JBIG2KeptContexts {
   JBIG2Contexts generic, refinement;
 };
@@ -41,7 +41,7 @@ using JBIG2Patterns = Vector<JBIG2Bitmap>;
 
 JBIG2Patterns JBIG2PatternDictDecode(JBIG2Budget& budget, std::span<const uint8_t> data);
 
-/* The reader stands behind the region information. */
+/* The reader is positioned after the region information. */
 void JBIG2HalftoneDecode(JBIG2Budget& budget, JBIG2ByteReader& in, const JBIG2Patterns& patterns,
                          JBIG2Bitmap& bitmap);
 

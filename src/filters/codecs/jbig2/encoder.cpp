@@ -32,9 +32,9 @@ Vector<uint8_t> pageInformation(const JBIG2Bitmap& bitmap) {
   return data;
 }
 
-/* The dots of a halftone come back at regular distances, so that a pixel there tells more than the neighbours
- * do. Finds the two best such places, by some pixels from all over the picture, and has two of the adaptive
- * pixels look there. In text nothing is as much like a pixel as its neighbours. */
+/* Halftone dots repeat at regular distances, so a pixel one period away predicts better than the neighbors
+ * do. Finds the two best such offsets from a sample of pixels, and moves two adaptive pixels there. For
+ * text the defaults stay. */
 void adaptToHalftones(const JBIG2Bitmap& bitmap, JBIG2GenericParameters& parameters) {
   constexpr int16_t reach = 16;
   constexpr uint64_t samples = 20000;
@@ -43,7 +43,7 @@ void adaptToHalftones(const JBIG2Bitmap& bitmap, JBIG2GenericParameters& paramet
   auto differences = [&](JBIG2Offset to) {
     size_t count = 0;
     for (uint64_t i = 0; i < samples; ++i) {
-      const uint64_t pixel = i * 2654435761 % pixels; /* as good as random */
+      const uint64_t pixel = i * 2654435761 % pixels; /* pseudo-random */
       const auto x = static_cast<int64_t>(pixel % columns) + reach,
                  y = static_cast<int64_t>(pixel / columns) + reach;
       count += JBIG2BitmapGetPixel(bitmap, y, x) != JBIG2BitmapGetPixel(bitmap, y + to.y, x + to.x);
@@ -51,12 +51,12 @@ void adaptToHalftones(const JBIG2Bitmap& bitmap, JBIG2GenericParameters& paramet
     return count;
   };
   size_t best = SIZE_MAX;
-  for (JBIG2Offset neighbour : {JBIG2Offset{-1, 0}, {0, -1}, {-1, -1}, {1, -1}})
-    best = std::min(best, differences(neighbour));
+  for (JBIG2Offset neighbor : {JBIG2Offset{-1, 0}, {0, -1}, {-1, -1}, {1, -1}})
+    best = std::min(best, differences(neighbor));
   size_t second = best;
   for (int16_t y = -reach; y <= 0; ++y)
     for (int16_t x = -reach; x <= (y < 0 ? reach : -1); ++x) {
-      if (y >= -2 && x >= -4 && x <= 3) continue; /* looked at in any case */
+      if (y >= -2 && x >= -4 && x <= 3) continue; /* already in the template */
       const size_t count = differences({x, y});
       if (count < best) {
         parameters.adaptive[1] = std::exchange(parameters.adaptive[0], {x, y});
@@ -137,7 +137,7 @@ Vector<uint8_t> JBIG2SymbolDictEncode(std::span<const JBIG2Symbol> symbols, size
     JBIG2IntEncode(encoder, integers, kind,
                    value ? std::optional(checkedCast<int32_t>(*value)) : std::nullopt);
   };
-  /* A class of symbols of one height begins at each change of height, which may fall. */
+  /* A height class begins at each change of height, which may be negative. */
   std::span<const JBIG2Symbol> own = symbols.last(added);
   int64_t height = 0;
   for (size_t i = 0; i < own.size();) {

@@ -7,18 +7,18 @@
 
 namespace tovk {
 
-/* The start of a file whose number of pages is not given. Images in PDF have none. */
+/* The header of a file with an unknown number of pages. Images in PDF have none. */
 void JBIG2EncoderWriteFileHeader(Vector<uint8_t>& out);
 
-/* Appends the segments of page 1, and in a file those that end it. With `halftones` it looks for
- * them, and codes them shorter. */
+/* Appends the segments of page 1, and in a file those that end it. With `halftones` the adaptive pixels
+ * are tuned to them. */
 void JBIG2EncoderEncodePage(Vector<uint8_t>& out, const JBIG2Bitmap& bitmap, bool inFile, bool halftones);
 
 /* The data of a symbol dictionary that exports `symbols`, the last `added` of which it defines itself; the
  * others come from dictionaries that it refers to. Their order stays, since text regions count on it. */
 Vector<uint8_t> JBIG2SymbolDictEncode(std::span<const JBIG2Symbol> symbols, size_t added);
 
-/* A segment's head and data. Numbers up to 256 are kept in one byte. */
+/* A segment's header and data. Referred-to numbers up to 256 take one byte. */
 void JBIG2WriteSegment(Vector<uint8_t>& out, uint32_t number, uint8_t type,
                        std::span<const uint32_t> references, uint32_t page, std::span<const uint8_t> data);
 

@@ -6,16 +6,16 @@
 namespace tovk {
 namespace {
 
-/* A pixel's context is made of pixels around it that are known already. */
-struct Neighbour {
+/* A pixel's context is made of already decoded pixels around it. */
+struct Neighbor {
   int x, y;
 };
 
-/* The patterns, in reading order; the adaptive pixels stand where they are by default. */
+/* The templates, in reading order, with the adaptive pixels at their default places. */
 struct Pattern {
   size_t count;
-  Neighbour pixels[16];
-  std::array<size_t, 4> adaptive; /* their places among them */
+  Neighbor pixels[16];
+  std::array<size_t, 4> adaptive; /* the indexes of the adaptive pixels */
   size_t typicalContext;
 };
 
@@ -64,8 +64,8 @@ constexpr Pattern patterns[] = {
      {5},
      0x0195}};
 
-/* Makes the contexts of one row after the other. Going one pixel to the right, most pixels of a context are
- * those beside them in the one before: a shift. Only the others are looked up. */
+/* Computes the contexts along each row. One pixel to the right, most of a context is the previous one
+ * shifted; only the other pixels are looked up. */
 class ContextWalk {
  public:
   ContextWalk(const JBIG2GenericParameters& parameters, const JBIG2Bitmap& bitmap) : bitmap_(bitmap) {
@@ -147,7 +147,7 @@ class ContextWalk {
     const uint8_t* row;
   };
   const JBIG2Bitmap& bitmap_;
-  Vector<Neighbour> pixels_;
+  Vector<Neighbor> pixels_;
   Vector<Fetched> fetched_;
   uint32_t shifted_ = 0, context_ = 0;
 };

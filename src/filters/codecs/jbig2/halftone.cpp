@@ -6,7 +6,7 @@
 namespace tovk {
 namespace {
 
-/* Bitmaps that follow one another in the same data, all in one coding. */
+/* Decodes successive bit planes from the same data, all in one coding. */
 class PlaneDecoder {
  public:
   PlaneDecoder(JBIG2ByteReader& in, bool mmr, const JBIG2GenericParameters& parameters)
@@ -76,7 +76,7 @@ void JBIG2HalftoneDecode(JBIG2Budget& budget, JBIG2ByteReader& in, const JBIG2Pa
       }
   }
 
-  /* The gray values, one bit of all of them after the other from the highest on, in Gray code. */
+  /* The gray values, plane by plane from the highest bit on, in Gray code. */
   JBIG2GenericParameters parameters;
   parameters.pattern = flags >> 1 & 3;
   parameters.adaptive[0] = {static_cast<int16_t>(parameters.pattern <= 1 ? 3 : 2), -1};

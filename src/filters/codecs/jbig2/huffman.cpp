@@ -48,8 +48,8 @@ constexpr Line b15[] = {{7, 4, -24}, {6, 2, -8}, {5, 1, -4}, {4, 0, -2}, {3, 0, 
 
 }  // namespace
 
-/* Codes are given out by length, and in the order of the lines within a length. More than there are of a
- * length are refused. */
+/* Assigns canonical codes: by length, and in the order of the lines within a length. An oversubscribed
+ * table is refused. */
 JBIG2HuffTable::JBIG2HuffTable(std::span<const JBIG2HuffLine> lines) {
   for (const Line& line : lines) {
     require(line.prefixLength < counts_.size(), JBIG2Error::damaged);

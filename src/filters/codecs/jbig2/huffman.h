@@ -13,7 +13,7 @@
 
 namespace tovk {
 
-/* A line stands for the values from `low` on, told apart by `rangeLength` bits behind the code. */
+/* A line stands for the values from `low` on; `rangeLength` bits after the code give the offset. */
 struct JBIG2HuffLine {
   enum Kind : uint8_t { range, below /* from `low` downwards */, outOfBand };
   uint8_t prefixLength; /* 0: the line has no code */
@@ -29,7 +29,7 @@ class JBIG2HuffTable {
 
   /* The line whose code comes next. */
   const JBIG2HuffLine& decodeLine(JBIG2ByteReader& in) const;
-  /* A value, or nothing: out of band. */
+  /* A value; empty for out of band (OOB). */
   std::optional<int32_t> decode(JBIG2ByteReader& in) const;
 
  private:
@@ -47,7 +47,8 @@ JBIG2HuffTable JBIG2HuffTableRead(std::span<const uint8_t> data);
 /* Codes for the numbers from 0 on, given by their lengths. */
 JBIG2HuffTable JBIG2HuffTableFromLengths(std::span<const uint8_t> lengths);
 
-/* Chooses tables as the flags of a segment ask: one of the standard's, or the next that the file brings. */
+/* Chooses tables as the flags of a segment ask: a standard one, or the next custom table that it refers
+ * to. */
 class JBIG2HuffTableSelect {
  public:
   explicit JBIG2HuffTableSelect(Vector<const JBIG2HuffTable*> custom) : custom_(std::move(custom)) {}

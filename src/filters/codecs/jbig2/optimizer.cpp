@@ -10,8 +10,7 @@ namespace {
 using Segment = JBIG2Segment;
 using UsedSymbols = HashSet<const JBIG2Bitmap*>;
 
-/* A dictionary can be written again when it exports all symbols that it takes from others, and then all its
- * own. */
+/* A dictionary can be rewritten when it exports all its input symbols, and then all its own. */
 std::optional<size_t> ownSymbols(const Segment& segment) {
   size_t taken = 0;
   for (const Segment* source : segment.sources) taken += source->symbols.symbols.size();
@@ -51,7 +50,7 @@ std::optional<Vector<uint8_t>> JBIG2OptOptimizeGroup(std::span<const uint8_t> gl
 
   JBIG2Segments segments = JBIG2ParseSegments(globals);
   if (segments.error != JBIG2Error::none || !JBIG2DecodeDictionaries(segments)) return std::nullopt;
-  /* A dictionary may hand on the symbols of another: both then hold the same ones. */
+  /* A dictionary may re-export the symbols of another: both then hold the same ones. */
   UsedSymbols used;
   for (const Segment& segment : segments.list) {
     const auto marked = flags.find(segment.number);

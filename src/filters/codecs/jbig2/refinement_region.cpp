@@ -3,15 +3,15 @@
 namespace tovk {
 namespace {
 
-struct Neighbour {
+struct Neighbor {
   int16_t x, y;
 };
 
-/* The pixels of the context, in reading order: first of the bitmap that is being made, then of the one it
- * refines. The adaptive pixels come first in both lists of pattern 0; pattern 1 has none. */
+/* The pixels of the context, in reading order: first of the new bitmap, then of the reference. The
+ * adaptive pixels come first in both lists of template 0; template 1 has none. */
 struct Pattern {
-  std::array<Neighbour, 4> made;
-  std::array<Neighbour, 9> refined;
+  std::array<Neighbor, 4> made;
+  std::array<Neighbor, 9> refined;
   size_t refinedCount;
   bool adaptive;
 };

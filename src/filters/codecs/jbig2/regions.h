@@ -1,5 +1,5 @@
-/* The decoding procedures of ITU-T T.88, clause 6. They draw into bitmaps that exist, so that what was
- * decoded before an error stands there. */
+/* The decoding procedures of ITU-T T.88, clause 6. They draw into existing bitmaps, so that what was
+ * decoded before an error is kept. */
 #pragma once
 
 #include <array>
@@ -19,7 +19,7 @@ struct JBIG2Offset {
 /* ---- Generic regions (6.2) ---- */
 
 struct JBIG2GenericParameters {
-  uint8_t pattern = 0; /* GBTEMPLATE: which neighbours make the context */
+  uint8_t pattern = 0; /* GBTEMPLATE: which neighbors make the context */
   bool typical = false;
   std::array<JBIG2Offset, 4> adaptive = {{{3, -1}, {-3, -1}, {2, -2}, {-2, -2}}};
   const JBIG2Bitmap* skip = nullptr;
@@ -33,7 +33,7 @@ void JBIG2GenericDecode(JBIG2MqDecoder& decoder, JBIG2Contexts& contexts,
 void JBIG2GenericEncode(JBIG2MqEncoder& encoder, JBIG2Contexts& contexts,
                         const JBIG2GenericParameters& parameters, const JBIG2Bitmap& bitmap);
 
-/* Fax coding; leaves the reader behind the data. */
+/* MMR (fax) coding; leaves the reader after the data. */
 void JBIG2MmrDecode(JBIG2ByteReader& in, JBIG2Bitmap& bitmap);
 
 /* ---- Refinement regions (6.3) ---- */
@@ -65,11 +65,11 @@ struct JBIG2TextParameters {
   JBIG2RefinementParameters refinement;
 };
 
-/* Where the numbers of a text region come from: one of the two ways of coding. */
+/* The source of a text region's numbers: arithmetic or Huffman coding. */
 class JBIG2TextSource : public BXAlloc {
  public:
   virtual ~JBIG2TextSource() = default;
-  /* Nothing means out of band; only distances within a strip (IADS) may be. */
+  /* Empty means out of band (OOB), which only IADS may be. */
   virtual std::optional<int32_t> integer(JBIG2Integer kind) = 0;
   virtual uint32_t stripPosition(int bits) = 0;
   virtual uint32_t symbol() = 0;
@@ -126,7 +126,7 @@ void JBIG2TextRegionDecode(JBIG2Budget& budget, JBIG2TextSource& source,
                            const JBIG2TextParameters& parameters, std::span<const JBIG2Symbol> symbols,
                            JBIG2Bitmap& bitmap, Vector<bool>* used = nullptr);
 
-/* The bits that number `count` things. */
+/* The bits needed to number `count` things. */
 int JBIG2CodeLength(uint64_t count);
 
 }  // namespace tovk

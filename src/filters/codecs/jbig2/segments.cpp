@@ -15,8 +15,7 @@ bool isKnown(uint8_t type) {
   return std::ranges::binary_search(known, type);
 }
 
-/* Skips the identification of a file, if there is one. Only files with one page, in order, can be an image.
- */
+/* Skips the file header, if there is one. Only sequential files with one page are accepted. */
 void skipFileHeader(JBIG2ByteReader& in) {
   constexpr std::array<uint8_t, 8> identification = {0x97, 0x4A, 0x42, 0x32, 0x0D, 0x0A, 0x1A, 0x0A};
   std::span<const uint8_t> start = in.rest();
@@ -39,8 +38,8 @@ uint32_t referenceCount(JBIG2ByteReader& in) {
   return count;
 }
 
-/* The length of a generic region that does not state it: a mark ends it, and the number of its rows follows.
- */
+/* The length of a generic region that does not state it: an end marker is followed by the number of its
+ * rows. */
 size_t findLength(std::span<const uint8_t> data) {
   constexpr size_t flagsAt = 17;
   require(data.size() > flagsAt, JBIG2Error::damaged);

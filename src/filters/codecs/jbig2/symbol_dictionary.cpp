@@ -29,7 +29,7 @@ JBIG2SymbolDictHeader::JBIG2SymbolDictHeader(JBIG2ByteReader& in) {
 
 namespace {
 
-/* Both ways of coding share the order of things: classes of one height, and in each the widths of its
+/* Arithmetic and Huffman coding share the structure: height classes, and in each the widths of its
  * symbols. */
 class SymbolDictDecoder {
  public:
@@ -86,7 +86,7 @@ class SymbolDictDecoder {
   }
 
   void decodeHeightClass(uint32_t height) {
-    Vector<uint32_t> widths; /* of symbols whose pixels follow all at once */
+    Vector<uint32_t> widths; /* of the symbols of a collective bitmap */
     int64_t width = 0, allWidths = 0;
     while (std::optional<int32_t> more = integer(IADW, widths_)) {
       require(symbols_.size() + widths.size() < total_, JBIG2Error::tooManyEntries);
@@ -109,7 +109,7 @@ class SymbolDictDecoder {
       decodeCollective(static_cast<uint32_t>(allWidths), height, widths);
   }
 
-  /* The symbols of a class side by side, plain or fax coded. */
+  /* A collective bitmap: the symbols of a class side by side, uncompressed or MMR coded. */
   void decodeCollective(uint32_t allWidths, uint32_t height, const Vector<uint32_t>& widths) {
     int32_t size = inBand(sizes_->decode(in_));
     require(size >= 0, JBIG2Error::damaged);

@@ -52,7 +52,7 @@ int32_t inBand(std::optional<int32_t> value) {
   return *value;
 }
 
-/* Positions may run far out of the region, but not for ever. */
+/* Positions may lie far outside the region, but must not overflow. */
 int64_t checked(int64_t position) {
   require(position >= INT32_MIN && position <= INT32_MAX, JBIG2Error::damaged);
   return position;
