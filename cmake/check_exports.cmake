@@ -1,4 +1,5 @@
-# Every name that the shared object shows is a function of the public headers. Needs -DLIBRARY, -DNM and -DHEADERS.
+# The shared object shows exactly the functions of the public headers, and each has a comment right above it. Needs
+# -DLIBRARY, -DNM and -DHEADERS.
 execute_process(COMMAND ${NM} -D --defined-only ${LIBRARY} OUTPUT_VARIABLE symbols COMMAND_ERROR_IS_FATAL ANY)
 file(GLOB_RECURSE headers ${HEADERS}/*.h)
 foreach(header ${headers})
@@ -13,4 +14,21 @@ list(REMOVE_ITEM strangers ${declared})
 list(LENGTH shown count)
 if(strangers OR count LESS 50)
   message(FATAL_ERROR "${count} names are visible; these are in no public header: ${strangers}")
+endif()
+
+# Without semicolons, which would split the matches into lists.
+string(REPLACE ";" "," interface "${interface}")
+set(function "TOVK_API[^(]*\\(")
+string(REGEX MATCHALL "\n${function}" absent "${interface}")
+list(TRANSFORM absent REPLACE ".*[ *\n]([A-Za-z0-9_]+)\\(" "\\1")
+list(TRANSFORM shown REPLACE "@*\n" "")
+list(REMOVE_ITEM absent ${shown})
+if(absent)
+  message(FATAL_ERROR "These functions are declared but not exported: ${absent}")
+endif()
+
+string(REGEX REPLACE "\n/\\*([^*]|\\*[^/])*\\*/\nTOVK_API" "\n" interface "${interface}")
+string(REGEX MATCHALL "\n${function}" uncommented "${interface}")
+if(uncommented)
+  message(FATAL_ERROR "These functions have no comment above them: ${uncommented}")
 endif()
