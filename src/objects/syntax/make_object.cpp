@@ -95,7 +95,7 @@ void KelObjEntryLoadFromParser(KelIndirectEntry* entry, ObjParser& parser, bool 
 
 KelReadScope::KelReadScope(KelDoc doc, const BXStmRec& stream, uint64_t place)
     : doc_(doc), stream_(stream), place_(place), exceptions_(std::uncaught_exceptions()) {
-  require(doc->wastedBytes <= limits::readInVain || doc->readInVain <= 4 * doc->input->Length(),
+  require(doc->wastedBytes <= limits::wastedBytes || doc->wastedBytes <= 4 * doc->input->Length(),
           err::tooComplex);
 }
 
