@@ -12,7 +12,8 @@ const std::string goldInk =
 TEST(PrintTransparency, LooksAsItIsDrawnAlsoInTiles) {
   const TestDoc doc(
       pagesWith({"1 0 0 rg 10 10 60 60 re f q /H gs 0 0 1 rg 30 30 60 60 re f Q 0 g 60 0 9 99 re f",
-                 "1 1 0 rg 0 0 70 70 re f /M gs 0 1 1 rg 30 30 70 70 re f"},
+                 "1 1 0 rg 0 0 70 70 re f /M gs 0 1 1 rg 30 30 70 70 re f",
+                 "0 1 0 0 k 0 0 70 70 re f /H gs .5 g 30 30 70 70 re f"},
                 halfOpaque));
   expectPrintsAsDrawn(doc);
 
@@ -22,7 +23,7 @@ TEST(PrintTransparency, LooksAsItIsDrawnAlsoInTiles) {
   PrintParamsRec params = paramsFor(2);
   params.flattenerSettings = &tiles;
   const std::string job = printed(doc, params);
-  EXPECT_EQ(occurrences(job, "%Tile 9 End"), 2u);
+  EXPECT_EQ(occurrences(job, "%Tile 9 End"), 3u);
   EXPECT_LT(difference(ghostscript(job).pages.at(0), drawn(doc)), 0.005);
 }
 

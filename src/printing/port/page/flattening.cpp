@@ -4,6 +4,7 @@
 
 #include "document/preferences.h"
 #include "graphics/color/color_settings.h"
+#include "graphics/color/monitor.h"
 #include "graphics/resources/shown_resources.h"
 #include "objects/type_tests.h"
 #include "printing/error_codes.h"
@@ -123,7 +124,11 @@ class PageFlattener {
   CQELColorSpace blendingSpace() const {
     if (page_.outputIntent && page_.outputIntent->family <= Space::cmyk) return page_.outputIntent;
     const bool hasInks = reason_.overprint || !job_.plates.empty();
-    if (!hasInks && port_.conversionSpace()->family == Space::rgb) return Space::device(Space::rgb);
+    if (!hasInks && port_.conversionSpace()->family == Space::rgb) {
+      /* With a profile, so that CMYK colors look as a press prints them. */
+      const CQELColorSpace standard = PDGetDefaultRGBColorSpace();
+      return standard ? standard : Space::device(Space::rgb);
+    }
     return PDAcquireColorSettings()->GetWorkingSpace(workingCMYK);
   }
 
