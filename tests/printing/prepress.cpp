@@ -69,7 +69,7 @@ TEST(FlattenerSettings, LeaveOverprintingToThePrinterUnlessItIsSimulated) {
 
 TEST(HostPlates, OverprintAsADeviceDoes) {
   const TestDoc doc(pagesWith({"1 0 0 0 k 0 0 99 99 re f /O gs 0 1 0 0 k 0 0 20 20 re f .5 g 20 0 20 20 re f "
-                               "/Z gs 0 1 0 0 k 40 0 20 20 re f"},
+                               "/Z gs 0 1 0 0 k 40 0 20 20 re f 0 0 0 rg 60 0 20 20 re f"},
                               halfOpaque));
   TestJob host(doc);
   host.separate({"Cyan", "Magenta", "Yellow", "Black"});
@@ -80,6 +80,7 @@ TEST(HostPlates, OverprintAsADeviceDoes) {
   EXPECT_EQ(inksAt(plates, 10, 10), (std::vector{4, 4, 0, 0}));
   EXPECT_EQ(inksAt(plates, 30, 10), (std::vector{0, 0, 0, 2}));
   EXPECT_EQ(inksAt(plates, 50, 10), (std::vector{0, 4, 0, 0}));
+  EXPECT_EQ(inksAt(plates, 70, 10), (std::vector{0, 0, 0, 4}));
 }
 
 TEST(PlateScreens, ReachEachPlateOrTheDevice) {

@@ -1,6 +1,7 @@
 /* The port itself: its errors, and the scopes of pages and bodies. */
 #include "printing/port/print_port.h"
 
+#include "graphics/color/function.h"
 #include "graphics/color/monitor.h"
 #include "support/limits.h"
 
@@ -107,6 +108,9 @@ graphics::Matrix PDPSPrintPortImpl::toUser(const Matrix& toDevice) const {
 graphics::ColorOptions PDPSPrintPortImpl::colorOptions() const {
   graphics::ColorOptions options;
   graphics::takeColorOptions(state(), options);
+  /* The function of zeros stands for the device's own. Here we are the device, and black goes to its ink. */
+  for (graphics::FunctionRef* function : {&options.blackGeneration, &options.undercolorRemoval})
+    if (*function == zeroFunction()) *function = {};
   return options;
 }
 
