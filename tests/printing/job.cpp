@@ -3,6 +3,8 @@
 #include "printing.h"
 #include "printing/job/page_sequence.h"
 #include "printing/job/resource_tree.h"
+#include "printing/port/print_port.h"
+#include "printing/test_printer.h"
 #include "raises.h"
 #include "tovk/pd/resources.h"
 
@@ -217,6 +219,18 @@ TEST(PrintPlacement, PutsThePageWhereTheSettingsSay) {
             expected.pixels.end(), 3,
             x >= test.mark[0] && x < test.mark[2] && y >= test.mark[1] && y < test.mark[3] ? 0 : 255);
     EXPECT_EQ(difference(printout.pages.at(0), expected), 0);
+  }
+}
+
+/* Ghostscript has every operator, so for LanguageLevel 1 `where` is made to deny those that came later. */
+TEST(PrintProcsets, DoWhatTheJobExpectsOfThem) {
+  const std::string oldPrinter =
+      "/later [/xshow /yshow /xyshow /selectfont /undef /setglobal /pdfmark /languagelevel] def\n"
+      "/where {false later {2 index eq or} forall {pop false} {//systemdict /where get exec} ifelse} def\n";
+  const auto check = [](PDPSPrintPortImpl& port) { port.out.write(contentsOfFile("data/procsets.ps")); };
+  for (const int level : {1, 2, 3}) {
+    const Printout printout = ghostscript((level == 1 ? oldPrinter : "") + jobWriting(level, false, check));
+    EXPECT_EQ(printout.messages, "checked\nstacks 0 3\n") << "level " << level;
   }
 }
 

@@ -260,6 +260,11 @@ TEST(PrintFonts, ShareTheirOutlinesAndKeepTheirNamesWhenAsked) {
   }
 }
 
+TEST(PrintFonts, OfTheSetupGetEachGlyphOnce) {
+  const TestDoc doc(pagesWith({show("F", "(a) Tj"), show("F", "(a) Tj")}, "/Font<</F 3 0 R>>", {{3, simpleFont("Courier")}}));
+  EXPECT_EQ(occurrences(printed(doc, paramsFor(2)), "dup /a <"), 1u);
+}
+
 TEST(PrintFonts, OfType3AreProceduresWhereTheirGlyphsAllow) {
   const TestDoc doc(pagesWith(
       {"1 0 0 rg " + show("T", "(abcab) Tj") + "0 g 9 w " + show("T", "(bed) Tj", "5 5"),

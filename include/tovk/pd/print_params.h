@@ -142,13 +142,13 @@ typedef struct PrintParamsRec {
   uint16_t fontPolicyBase13; /* Courier, Helvetica, Times and Symbol, when not embedded */
   uint16_t fontPolicyEmbedded;
   uint16_t fontPolicyType1; /* not embedded, as TrueType and Type0 */
-  uint16_t fontPolicyAux;
+  uint16_t fontPolicyAux; /* not used */
   uint16_t fontPolicyTrueType;
   uint16_t fontPolicyType0;
   uint16_t procsetPolicy; /* other than kPDSendInSetup: the procsets are not written */
   int16_t resourcePolicy;
   uint16_t reserved1;
-  uint32_t fontVMBudget; /* bytes of printer memory after which fonts are flushed; 0 for never */
+  uint32_t fontVMBudget; /* bytes after which kPDSendAtFirstUse fonts leave local memory; 0 for never */
 
   BXBool pageSaveRestore;    /* each page between save and restore, and followed by showpage */
   BXBool trueTypeFlag;       /* reported */
@@ -166,14 +166,14 @@ typedef struct PrintParamsRec {
   BXBool emitPSXObjects; /* runs PostScript code of the document: only for files that are trusted */
   BXBool center;
   BXBool decodedJPEG2000;
-  BXBool emitHalftonesAlt;
+  BXBool emitHalftonesAlt; /* not used */
   BXFixedRect boundingBox; /* all 0: that of the pages */
   BXBool fontNameOption;   /* downloaded fonts keep the names that the document gives them */
   BXBool usePageMatrix;    /* pages are only turned upright, not placed on a medium */
   BXBool reverseOrder;
   uint16_t reserved2;
   BXFixedRect* pageArea; /* NULL: the crop box */
-  BXBool clipEPSToBBox;
+  BXBool clipEPSToBBox; /* with emitDSC */
   BXBool emitTransfer;
   BXBool emitBlackGeneration;
   BXBool emitUndercolorRemoval;

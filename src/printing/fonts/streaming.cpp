@@ -10,15 +10,17 @@ namespace {
 /* Its codes stay: the job gives the downloaded font their encoding. */
 class SimpleEntry final : public DownloadEntry {
  public:
-  explicit SimpleEntry(DownloadedFontRef font) : DownloadEntry(Kind::simple) {
+  SimpleEntry(DownloadedFontRef font, bool incremental) : DownloadEntry(Kind::simple), incremental_(incremental) {
     addComponent({}, std::move(font));
   }
 
  private:
   PrinterCode translateCode(PDRealizedFont& realized, const ShownCode& code) override {
     const uint32_t glyph = realized.glyphOf(code);
-    return {.value = code.code, .length = glyph != noGlyph, .glyph = glyph};
+    return {.value = code.code, .length = glyph != noGlyph, .glyph = incremental_ ? glyph : noGlyph};
   }
+
+  const bool incremental_; /* else it has all its glyphs from the start */
 };
 
 /* A CID-keyed font for each component of the font layer's font. Codes are glyph numbers. */
@@ -51,10 +53,10 @@ class SplitEntry final : public DownloadEntry {
  public:
   SplitEntry(PDFontDownloadContextRec& context, gv::FontRef font, std::string_view wishedName)
       : DownloadEntry(Kind::split), context_(context), font_(std::move(font)), stem_(wishedName) {
-    constexpr size_t glyphsCounted = 254;
+    constexpr size_t glyphsCounted = 254, mostAtFirst = 8; /* more components are added when these are full */
     const size_t glyphs = font_->GetNumGlyphs();
-    for (size_t count = glyphs <= glyphsCounted ? 1 : glyphs / glyphsCounted + 1; count > 0; --count)
-      addSimpleFont();
+    const size_t count = glyphs <= glyphsCounted ? 1 : std::min(glyphs / glyphsCounted + 1, mostAtFirst);
+    while (componentCount() < count) addSimpleFont();
     GlyphCodeMapLookup(0);
   }
 
@@ -107,7 +109,7 @@ DownloadEntryPtr PDFontPSStreamSimpleFont(PDFontDownloadContextRec& context, PDR
       GVFontStreamThroughGenerator(context, realized.font, FontKeying::byName,
                                    PSFontPostScriptName(realized.pdFont, context.params().fontNameOption),
                                    incremental ? Vector<uint32_t>() : codeGlyphsOf(realized));
-  return font ? std::make_unique<SimpleEntry>(std::move(font)) : nullptr;
+  return font ? std::make_unique<SimpleEntry>(std::move(font), incremental) : nullptr;
 }
 
 /* A font that may not be downloaded makes way for a substitute that may. */
