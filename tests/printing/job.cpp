@@ -6,6 +6,7 @@
 #include "printing/port/print_port.h"
 #include "printing/test_printer.h"
 #include "raises.h"
+#include "support/streams/kinds.h"
 #include "tovk/pd/resources.h"
 
 namespace tovk {
@@ -118,6 +119,97 @@ TEST(PrintJob, ReportsAWriteThatFailsAtTheLastByte) {
     return std::string_view(bytes, count).ends_with("%%EOF\r\n") ? count - 1 : count;
   };
   EXPECT_RAISE(err::writeError, job.run());
+}
+
+Objects pagesWithFontsAndAnInk() {
+  const std::string text = "/S cs 1 sc BT /F 9 Tf (a) Tj /H 9 Tf (a) Tj ET";
+  return pagesWith({text, text}, "/Font<</F 3 0 R/H 4 0 R>>/ColorSpace<</S 5 0 R>>",
+                   {{3, "<</Type/Font/Subtype/Type1/BaseFont/ZapfDingbats>>"},
+                    {4, "<</Type/Font/Subtype/Type1/BaseFont/Optima/Encoding/WinAnsiEncoding>>"},
+                    {5, "[/Separation/A/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>]"}});
+}
+
+TEST(PrintJob, ReportsAnyWriteThatFailsAndAnyErrorOfAFontProcedure) {
+  const TestDoc doc(pagesWithFontsAndAnInk());
+  static int blocksLeft;
+  for (int failing = 0;; ++failing) {
+    TestJob job(doc);
+    blocksLeft = failing;
+    job.client.writeProc = [](const char*, int32_t count, PrintClientRec*) { return blocksLeft-- ? count : 0; };
+    const BXErrorCode error = attempt([&] { job.run(); });
+    if (blocksLeft >= 0) break;
+    EXPECT_EQ(error, err::writeError) << "block " << failing;
+  }
+  TestJob job(doc);
+  job.params.fontPolicyType1 = kPDSendAtFirstUse;
+  job.client.downloadFontProc = [](auto...) -> BXBool { BXRaise(kPDPrintRaiseToStop); };
+  EXPECT_RAISE(kPDPrintRaiseToStop, job.run()); /* a page that ends among its marks is not complete */
+}
+
+TEST(PrintJob, CallsTheClientAtEveryStage) {
+  const TestDoc doc(pagesWithFontsAndAnInk());
+  TestJob job(doc, 2);
+  PrintPageRange first = {0, 0, PrintRangeAll};
+  job.params.pageRanges = &first;
+  job.params.numPageRanges = 1;
+  PrintClientRec& c = job.client;
+  using Client = PrintClientRec*;
+  logProcedures(job);
+  c.fontDownloadQueryProc = [](PDFont font, Client c) -> BXBool {
+    note(c, "ask");
+    return KelObjGetID(PDFontGetKelObj(font)) == 3;
+  };
+  c.beginJobProc = [](const PrintPageRange*, int32_t count, BXStm, int32_t, Client c) { note(c, "job", count); };
+  c.docSetupProc = [](const PrintPageRange*, int32_t, BXStm, Client c) -> BXBool {
+    note(c, "setup");
+    return true;
+  };
+  c.procsetProc = [](BXStm, int32_t id, Client c) { note(c, "#", id); };
+  c.fontSetupProc = [](BXStm, PDFont, Client c) { note(c, "font"); };
+  c.encodingQueryProc = [](PDFont, Client) -> int16_t { return kPDFontTranslateCodes; };
+  c.encodingEndProc = [](BXStm, PDFont, Client c) { note(c, "encoded"); };
+  c.endDocSetupProc = [](BXStm, Client c) { note(c, "/setup"); };
+  c.beginPageProc = [](int32_t page, Client c) { note(c, "page", page); };
+  c.pageSetupBeginProc = [](BXStm, int32_t, int32_t, Client c) { note(c, "place"); };
+  c.mediaSizeProc = [](Client, BXFixed* height, BXFixed* width) {
+    *height = 300 << 16;
+    *width = 200 << 16;
+  };
+  c.resourceBeginProc = [](BXStm, BXAtom category, const char*, KelObj, Client c) { note(c, BXAtomGetString(category)); };
+  c.pageSetupEndProc = [](BXStm, int32_t, Client c) { note(c, "/place"); };
+  c.fontResourceBeginProc = [](BXStm, PDFont, Client c) { note(c, "send"); };
+  c.releaseFontProc = [](BXStm, PDFont, BXBool emit, Client c) -> BXBool {
+    note(c, "release", emit);
+    return true;
+  };
+  c.endPageContentProc = [](BXStm, int32_t, Client c) { note(c, "/marks"); };
+  static std::string prolog;
+  c.writePrologProc = [](const char* bytes, int32_t count, Client) {
+    prolog.append(bytes, static_cast<size_t>(count));
+    return count;
+  };
+  job.run();
+  EXPECT_EQ(job.log,
+            "ask ask job1 setup #2 font font #3 #4 #6 #18 #7 #101 #102 #13 encoded /setup "
+            "page0 place ColorSpace /place send encoded release1 /marks last0 end ");
+  EXPECT_TRUE(prolog.starts_with("%%BeginProlog") && prolog.ends_with("%%EndSetup\r\n"));
+  EXPECT_EQ(occurrences(prolog, "%%IncludeResource: font Optima\r") + occurrences(prolog, "/N4/Optima -2 TZ"), 2u);
+  EXPECT_EQ(occurrences(prolog + job.text, "%%BeginResource: procset"), 0u);
+  EXPECT_EQ(occurrences(job.text, "/PageSize [200.0 300.0]"), 1u);
+  EXPECT_EQ(occurrences(job.text, "%%DocumentNeededResources:\r\n%%+ font Optima\r"), 1u);
+}
+
+TEST(PrintJob, LeavesOutTheFontsThatThePrinterIsSaidToHave) {
+  const TestDoc doc(pagesWithFontsAndAnInk());
+  Vector<uint8_t> bytes;
+  const IOStm stream = BXVectorWriteStmNew(bytes);
+  const char* const names[] = {nullptr, "Optima"};
+  TOVKPrintParamsRec print = {
+      .size = sizeof print, .printToFile = 1, .outStream = stream.get(), .numResidentFonts = 2, .residentFonts = names};
+  ASSERT_EQ(TOVKPrintDoc(doc, &print), 0u);
+  const std::string job(bytes.begin(), bytes.end());
+  EXPECT_EQ(occurrences(job, "/FontType 1 "), 1u);
+  EXPECT_EQ(occurrences(job, "/N4/Optima 1 TZ"), 1u);
 }
 
 TEST(PrintJob, OfAnEncryptedDocumentNeedsItsPermission) {

@@ -7,6 +7,7 @@ using namespace tovk;
 void PDFontDownloadContextRec::begin(BXStm to) {
   require(to && client->params);
   stream = to;
+  writeError = 0;
   client->printerMemory = 0;
 }
 

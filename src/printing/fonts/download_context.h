@@ -14,6 +14,7 @@ struct PDFontDownloadContextRec : tovk::BXAlloc {
   const PrintParamsRec& params() const { return *client->params; }
   /* Begins an operation that may write to `to`, and adds up the printer memory that it takes. */
   void begin(BXStm to);
+  void raiseWriteError() const { tovk::require(!writeError, writeError); }
   tovk::PSOutput output() const { return {stream, params().psLevel, false}; }
 
   /* For a font that is being defined. Outside a job nothing is known of `save` and `restore`. */

@@ -81,7 +81,7 @@ void DownloadedFont::define(std::span<const uint32_t> glyphs, const CodeToGID* c
     if (memory <= smallestTrueFigure) memory += GVFontEstimatePrinterMemory(*font_, keying_, missing.size());
   }
   context_.client->printerMemory = saturate<uint32_t>(context_.client->printerMemory + memory);
-  if (const BXErrorCode error = std::exchange(context_.writeError, 0)) BXRaise(error);
+  context_.raiseWriteError();
 }
 
 void DownloadedFont::DownloadIncr(std::span<const uint32_t> glyphs, const CodeToGID* codes) {

@@ -73,7 +73,8 @@ EncodingCode writeResidentEncoding(PrintJob& job, PDFont font) {
   return fromNames;
 }
 
-void writeStyle(PSOutput& out, const String& name, uint8_t style) {
+/* Italics are left to the font matrix. */
+void PSFontStyleProc(PSOutput& out, const String& name, uint8_t style) {
   if (style == kFontBold || style == (kFontBold | kFontItalic)) out.print("/%s /%s MakeBold\n", name, name);
 }
 
@@ -93,7 +94,7 @@ void writeSimpleEncoding(PrintJob& job, PDFont font) {
   const int code = writeResidentEncoding(job, font);
   const ResidentName resident = printerNameOf(job, font);
   out.print("\n/%s%N%d TZ\n", name, resident.name, code);
-  writeStyle(out, name, resident.style);
+  PSFontStyleProc(out, name, resident.style);
 }
 
 /* The font's own names stand in for those that `component` lacks. */
@@ -113,7 +114,7 @@ void writeCompositeSetup(PrintJob& job, PDFont font, size_t index, const PDFontP
                       : PDFontNameEscape(atomText(font->glyphFont().cidSystemInfo)));
   const auto kind = static_cast<size_t>(component.characterClass);
   out.print("[ /%s ] %d TZzero\n", classes[kind < std::size(classes) ? kind : 0], font->wMode);
-  writeStyle(out, name, component.fontName ? component.style : descendant.style);
+  PSFontStyleProc(out, name, component.fontName ? component.style : descendant.style);
 }
 
 void writeCompositeEncoding(PrintJob& job, PDFont font) {

@@ -130,8 +130,7 @@ bool JobFonts::callDownloadProc(PDFont font) {
   if (client.fontResourceBeginProc) client.fontResourceBeginProc(job_.stm(), font, &client);
   if (params.useGlobalVM) PSGlobalVMBegin(job_.out, params);
   client.printerMemory = 0;
-  bool sent = false;
-  unlessDamaged([&] { sent = client.downloadFontProc(job_.stm(), font, &client, flags); });
+  const bool sent = client.downloadFontProc(job_.stm(), font, &client, flags);
   countPrinterMemory();
   if (params.useGlobalVM) PSGlobalVMEnd(job_.out, params);
   if (client.fontResourceEndProc) client.fontResourceEndProc(job_.stm(), font, &client);

@@ -131,6 +131,24 @@ bool isLeftToPrinter(PDFont font, const PrintParamsRec& params) {
          !PDFontCheckEmbedded(font) && findCJKCollection(font->glyphFont().cidSystemInfo);
 }
 
+bool streamByKind(PDFontDownloadContext context, PDFont font, bool incremental) {
+  const PrintParamsRec& params = context->params();
+  PDRealizedFont* realized = realizedFontOf(font);
+  if (!realized) return false;
+  if (params.fontPolicyBase13 == kPDSendNever && (PSIsBase13Font(font) || PSRealizedNameIsBase13(font)))
+    return true;
+  if (!font->isType0())
+    return PDFontDownloadContextSet(*context, font,
+                                    PDFontPSStreamSimpleFont(*context, *realized, incremental));
+
+  const DownloadEntry* present = PDFontDownloadContextGet(context, font);
+  if (isLeftToPrinter(font, params))
+    return params.compositeFontMode == kPDUsePrinterFonts &&
+           PDFontDownloadContextSet(*context, font, PDFontPSPrepareResidentCJKFont(*context, font, true));
+  return (present && present->kind == DownloadEntry::Kind::composite) ||
+         PDFontDownloadContextSet(*context, font, PDFontPSStreamCompositeFont(*context, *realized));
+}
+
 }  // namespace
 
 DownloadEntryPtr streamByGlyphs(PDFontDownloadContextRec& context, const gv::FontRef& font,
@@ -147,22 +165,12 @@ DownloadEntryPtr streamByGlyphs(PDFontDownloadContextRec& context, const gv::Fon
 
 bool PDFontStreamPSEx(PDFont font, BXStm stream, PDFontDownloadContext context, bool incremental) {
   require(context);
+  PDFontValidate(font);
   context->begin(stream);
-  const PrintParamsRec& params = context->params();
-  PDRealizedFont* realized = realizedFontOf(&checked(font));
-  if (!realized) return false;
-  if (params.fontPolicyBase13 == kPDSendNever && (PSIsBase13Font(font) || PSRealizedNameIsBase13(font)))
-    return true;
-  if (!font->isType0())
-    return PDFontDownloadContextSet(*context, font,
-                                    PDFontPSStreamSimpleFont(*context, *realized, incremental));
-
-  const DownloadEntry* present = PDFontDownloadContextGet(context, font);
-  if (isLeftToPrinter(font, params))
-    return params.compositeFontMode == kPDUsePrinterFonts &&
-           PDFontDownloadContextSet(*context, font, PDFontPSPrepareResidentCJKFont(*context, font, true));
-  return (present && present->kind == DownloadEntry::Kind::composite) ||
-         PDFontDownloadContextSet(*context, font, PDFontPSStreamCompositeFont(*context, *realized));
+  bool sent = false;
+  unlessDamaged([&] { sent = streamByKind(context, font, incremental); });
+  context->raiseWriteError();
+  return sent;
 }
 
 }  // namespace tovk

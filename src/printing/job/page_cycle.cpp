@@ -19,16 +19,16 @@ std::optional<BXErrorCode> raisedBy(F&& work) {
   }
 }
 
-/* Sets `cancelled` when an error without a number ends them. */
-void emitMarks(PrintJob& job, int32_t pageNumber) {
+/* Returns the error that ended them, or 0. One without a number sets `cancelled` instead. */
+BXErrorCode emitMarks(PrintJob& job, int32_t pageNumber) {
   BXNotifyDocWillPrintPage(job.doc(), pageNumber, job.stm());
   const std::optional<BXErrorCode> error = raisedBy([&] { PrintPageWithFlattener(job); });
   if (error && (job.cancelled || (*error & 0xFFFF) == 0)) {
     job.cancelled = 1;
-    return;
+    return 0;
   }
   BXNotifyDocDidPrintPage(job.doc(), pageNumber, job.stm(), error.value_or(0));
-  if (error) BXRaise(*error);
+  return error.value_or(0);
 }
 
 void PrintJobEndPage(PrintJob& job, int32_t pageNumber) {
@@ -51,16 +51,19 @@ void PrintJobEndPage(PrintJob& job, int32_t pageNumber) {
   job.stream->Flush();
 }
 
-void emitPage(PrintJob& job, int32_t pageNumber, bool isLast) {
+/* Returns the error of the page's marks, or 0: whatever its value, that is no wish to stop. */
+BXErrorCode emitPage(PrintJob& job, int32_t pageNumber, bool isLast) {
   PrintClientRec& client = job.client;
   PSPageSetupBegin(job, pageNumber);
+  BXErrorCode error = 0;
   if (client.printPageProc)
     client.printPageProc(job.stm(), pageNumber, job.page, &client);
   else if (job.params.emitDocStructure)
-    emitMarks(job, pageNumber);
-  if (job.cancelled) return;
+    error = emitMarks(job, pageNumber);
+  if (error || job.cancelled) return error;
   if (job.params.emitDocStructure) PrintJobEndPage(job, pageNumber);
   if (client.afterPageProc) client.afterPageProc(job.stm(), pageNumber, isLast, &client);
+  return 0;
 }
 
 }  // namespace
@@ -78,7 +81,9 @@ void PrintJobEmitPage(PrintJob& job, int32_t pageNumber, bool isLast) {
   job.page = page;
   if (job.params.tileMode) job.params.scale = 100;
 
-  const std::optional<BXErrorCode> error = raisedBy([&] { emitPage(job, pageNumber, isLast); });
+  BXErrorCode marksError = 0;
+  const std::optional<BXErrorCode> error = raisedBy([&] { marksError = emitPage(job, pageNumber, isLast); });
+  require(!marksError, marksError);
   if (error == kPDPrintRaiseToStop)
     job.stopped = true;
   else if (error == kPDPrintRaiseToCancel)

@@ -29,7 +29,7 @@ String glyphNameOf(PDFont font, uint8_t code) {
   return name == ".notdef" || name.size() > longestName ? ".c" + String(std::to_string(code)) : String(name);
 }
 
-void writeGlyphMetrics(PSOutput& out, const Type3GlyphMetrics& metrics) {
+void Type3GlyphMetricsHook(PSOutput& out, const Type3GlyphMetrics& metrics) {
   const graphics::Rect& box = metrics.bounds;
   if (box.empty() || isUnbounded(box)) return out.print("%F 0 setcharwidth\n", metrics.width);
   out.print("%F 0 %F %F %F %F setcachedevice\n", metrics.width, box.x0, box.y0, box.x1, box.y1);
@@ -42,7 +42,7 @@ bool writeGlyphProc(PDPSPrintPortImpl& port, PDFont font, Type3Source& glyphs, u
     const Type3GlyphMetrics metrics = glyphs.measure(code);
     port.out.print("/%s %d %N", fontResourceName(font), code, glyphNameOf(font, code));
     port.writeBody({.isGlyph = true, .colorForbidden = true, .toDevice = toDevice}, [&] {
-      writeGlyphMetrics(port.out, metrics);
+      Type3GlyphMetricsHook(port.out, metrics);
       glyphs.paint(code);
     });
     port.out.print(" bind pdf_addglyph\n");
