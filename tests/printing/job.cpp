@@ -135,7 +135,9 @@ TEST(PrintJob, ReportsAnyWriteThatFailsAndAnyErrorOfAFontProcedure) {
   for (int failing = 0;; ++failing) {
     TestJob job(doc);
     blocksLeft = failing;
-    job.client.writeProc = [](const char*, int32_t count, PrintClientRec*) { return blocksLeft-- ? count : 0; };
+    job.client.writeProc = [](const char*, int32_t count, PrintClientRec*) {
+      return blocksLeft-- ? count : 0;
+    };
     const BXErrorCode error = attempt([&] { job.run(); });
     if (blocksLeft >= 0) break;
     EXPECT_EQ(error, err::writeError) << "block " << failing;
@@ -159,7 +161,9 @@ TEST(PrintJob, CallsTheClientAtEveryStage) {
     note(c, "ask");
     return KelObjGetID(PDFontGetKelObj(font)) == 3;
   };
-  c.beginJobProc = [](const PrintPageRange*, int32_t count, BXStm, int32_t, Client c) { note(c, "job", count); };
+  c.beginJobProc = [](const PrintPageRange*, int32_t count, BXStm, int32_t, Client c) {
+    note(c, "job", count);
+  };
   c.docSetupProc = [](const PrintPageRange*, int32_t, BXStm, Client c) -> BXBool {
     note(c, "setup");
     return true;
@@ -175,7 +179,9 @@ TEST(PrintJob, CallsTheClientAtEveryStage) {
     *height = 300 << 16;
     *width = 200 << 16;
   };
-  c.resourceBeginProc = [](BXStm, BXAtom category, const char*, KelObj, Client c) { note(c, BXAtomGetString(category)); };
+  c.resourceBeginProc = [](BXStm, BXAtom category, const char*, KelObj, Client c) {
+    note(c, BXAtomGetString(category));
+  };
   c.pageSetupEndProc = [](BXStm, int32_t, Client c) { note(c, "/place"); };
   c.fontResourceBeginProc = [](BXStm, PDFont, Client c) { note(c, "send"); };
   c.releaseFontProc = [](BXStm, PDFont, BXBool emit, Client c) -> BXBool {
@@ -193,7 +199,8 @@ TEST(PrintJob, CallsTheClientAtEveryStage) {
             "ask ask job1 setup #2 font font #3 #4 #6 #18 #7 #101 #102 #13 encoded /setup "
             "page0 place ColorSpace /place send encoded release1 /marks last0 end ");
   EXPECT_TRUE(prolog.starts_with("%%BeginProlog") && prolog.ends_with("%%EndSetup\r\n"));
-  EXPECT_EQ(occurrences(prolog, "%%IncludeResource: font Optima\r") + occurrences(prolog, "/N4/Optima -2 TZ"), 2u);
+  EXPECT_EQ(occurrences(prolog, "%%IncludeResource: font Optima\r") + occurrences(prolog, "/N4/Optima -2 TZ"),
+            2u);
   EXPECT_EQ(occurrences(prolog + job.text, "%%BeginResource: procset"), 0u);
   EXPECT_EQ(occurrences(job.text, "/PageSize [200.0 300.0]"), 1u);
   EXPECT_EQ(occurrences(job.text, "%%DocumentNeededResources:\r\n%%+ font Optima\r"), 1u);
@@ -204,8 +211,11 @@ TEST(PrintJob, LeavesOutTheFontsThatThePrinterIsSaidToHave) {
   Vector<uint8_t> bytes;
   const IOStm stream = BXVectorWriteStmNew(bytes);
   const char* const names[] = {nullptr, "Optima"};
-  TOVKPrintParamsRec print = {
-      .size = sizeof print, .printToFile = 1, .outStream = stream.get(), .numResidentFonts = 2, .residentFonts = names};
+  TOVKPrintParamsRec print = {.size = sizeof print,
+                              .printToFile = 1,
+                              .outStream = stream.get(),
+                              .numResidentFonts = 2,
+                              .residentFonts = names};
   ASSERT_EQ(TOVKPrintDoc(doc, &print), 0u);
   const std::string job(bytes.begin(), bytes.end());
   EXPECT_EQ(occurrences(job, "/FontType 1 "), 1u);

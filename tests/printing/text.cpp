@@ -261,7 +261,8 @@ TEST(PrintFonts, ShareTheirOutlinesAndKeepTheirNamesWhenAsked) {
 }
 
 TEST(PrintFonts, OfTheSetupGetEachGlyphOnce) {
-  const TestDoc doc(pagesWith({show("F", "(a) Tj"), show("F", "(a) Tj")}, "/Font<</F 3 0 R>>", {{3, simpleFont("Courier")}}));
+  const TestDoc doc(pagesWith({show("F", "(a) Tj"), show("F", "(a) Tj")}, "/Font<</F 3 0 R>>",
+                              {{3, simpleFont("Courier")}}));
   EXPECT_EQ(occurrences(printed(doc, paramsFor(2)), "dup /a <"), 1u);
 }
 

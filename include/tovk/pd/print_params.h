@@ -142,7 +142,7 @@ typedef struct PrintParamsRec {
   uint16_t fontPolicyBase13; /* Courier, Helvetica, Times and Symbol, when not embedded */
   uint16_t fontPolicyEmbedded;
   uint16_t fontPolicyType1; /* not embedded, as TrueType and Type0 */
-  uint16_t fontPolicyAux; /* not used */
+  uint16_t fontPolicyAux;   /* not used */
   uint16_t fontPolicyTrueType;
   uint16_t fontPolicyType0;
   uint16_t procsetPolicy; /* other than kPDSendInSetup: the procsets are not written */
@@ -173,7 +173,7 @@ typedef struct PrintParamsRec {
   BXBool reverseOrder;
   uint16_t reserved2;
   BXFixedRect* pageArea; /* NULL: the crop box */
-  BXBool clipEPSToBBox; /* with emitDSC */
+  BXBool clipEPSToBBox;  /* with emitDSC */
   BXBool emitTransfer;
   BXBool emitBlackGeneration;
   BXBool emitUndercolorRemoval;

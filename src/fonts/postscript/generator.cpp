@@ -157,8 +157,8 @@ class Generator : public gv::PSFontGenerator {
     constexpr size_t longestName = 64;
     Text& given = glyphNames_[glyph];
     if (!given.empty()) return given;
-    given = font_->glyphName(glyph);
-    if (given.empty() || given == ".notdef" || given.size() > longestName)
+    given = glyph == 0 ? ".notdef" : font_->glyphName(glyph);
+    if (glyph != 0 && (given.empty() || given == ".notdef" || given.size() > longestName))
       given = "g" + std::to_string(glyph);
     while (!givenNames_.insert(given).second) given += "." + std::to_string(glyph);
     return given;
@@ -257,9 +257,10 @@ class Generator : public gv::PSFontGenerator {
     for (Vector<uint32_t> waiting(1, first); !waiting.empty();) {
       const uint32_t glyph = waiting.back();
       waiting.pop_back();
-      if (glyph == 0 || (outlines_ && glyph >= outlines_->size()) || !glyphs_.insert(glyph).second) continue;
-      directory_ += "dup " + std::to_string(glyph) +
-                    string(outlines_ ? outlines_->data(glyph, cidKeyed_) : charstring(glyph)) + "put\n";
+      if ((outlines_ && glyph >= outlines_->size()) || !glyphs_.insert(glyph).second) continue;
+      if (glyph != 0) /* it came with the font, but its parts did not */
+        directory_ += "dup " + std::to_string(glyph) +
+                      string(outlines_ ? outlines_->data(glyph, cidKeyed_) : charstring(glyph)) + "put\n";
       if (!outlines_) continue;
       for (uint16_t part : outlines_->parts(glyph)) waiting.push_back(part);
     }

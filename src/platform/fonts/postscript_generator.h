@@ -34,7 +34,7 @@ class PSFontGenerator : public TAVObject {
    * fails is latched as the thread's pending error. */
   virtual size_t DownloadIncr(const PSGlyphs& wanted) = 0;
   /* The name that a glyph has, or will get, in a font of single bytes: its own, where that is usable and
-   * tells it from all others. It is never ".notdef", which some printers do not paint. */
+   * tells it from all others. */
   virtual const std::string& GetGlyphName(uint32_t glyph) = 0;
   /* The printer has forgotten the glyphs: they will be written again. */
   virtual void ClearIncrGlyphList() = 0;

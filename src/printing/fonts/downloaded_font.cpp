@@ -39,7 +39,8 @@ size_t GVFontEstimatePrinterMemory(const gv::Font& font, FontKeying keying, size
 DownloadedFont::DownloadedFont(PDFontDownloadContextRec& context, gv::FontRef font, FontKeying keying,
                                std::string_view wishedName)
     : context_(context), font_(std::move(font)), keying_(keying), name_(fitForDownload(wishedName)) {
-  for (uint64_t salt = context.fontsByName.size(); context.isNameTaken(name_); ++salt) name_ = UniqueFontName(name_, salt).text();
+  for (uint64_t salt = context.fontsByName.size(); context.isNameTaken(name_); ++salt)
+    name_ = UniqueFontName(name_, salt).text();
   makeGenerator();
   context.fontsByName[name_] = this;
 }

@@ -39,7 +39,7 @@ void writeDownloadedNames(PSOutput& out, PDRealizedFont& realized, DownloadedFon
   GlyphNameTable names = {};
   for (uint16_t code = 0; code < 256; ++code) {
     const uint32_t glyph = realized.glyphOf({.code = code, .cid = code});
-    if (glyph != noGlyph) names[code] = downloaded.glyphName(glyph).c_str();
+    if (glyph != noGlyph && glyph != 0) names[code] = downloaded.glyphName(glyph).c_str();
   }
   writeNames(out, names);
 }

@@ -10,7 +10,8 @@ namespace {
 /* Its codes stay: the job gives the downloaded font their encoding. */
 class SimpleEntry final : public DownloadEntry {
  public:
-  SimpleEntry(DownloadedFontRef font, bool incremental) : DownloadEntry(Kind::simple), incremental_(incremental) {
+  SimpleEntry(DownloadedFontRef font, bool incremental)
+      : DownloadEntry(Kind::simple), incremental_(incremental) {
     addComponent({}, std::move(font));
   }
 
