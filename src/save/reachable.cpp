@@ -8,7 +8,7 @@
 #include "objects/array.h"
 #include "objects/dictionary.h"
 #include "objects/streams/stream.h"
-#include "objects/syntax/parser.h"
+#include "objects/syntax/peek.h"
 #include "save/error_codes.h"
 #include "save/saver.h"
 
@@ -48,10 +48,7 @@ class Search {
 
   /* An object that cannot be parsed is loaded, which repairs it or raises. */
   void look(KelIndirectEntry* entry) {
-    bool parsed = false;
-    if (entry->state == kelAtOffset) parsed = !attempt([&] { KelObjEntryParse(entry, tree_); });
-    if (entry->state == kelInObjStm) unlessDamaged([&] { parsed = KelObjStmParseMember(entry, tree_); });
-    if (parsed) return markParsedReferences();
+    if (KelObjEntryPeek(entry, tree_)) return markParsedReferences();
     lookInside(KelObjFromEntry(entry));
     followInside();
   }

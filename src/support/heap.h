@@ -1,6 +1,6 @@
 /* The heap of one thread.
  *
- * Small blocks come from pages of 64 KB that each hold blocks of one size, so that taking a block and giving
+ * Small blocks come from pages of 16 KB that each hold blocks of one size, so that taking a block and giving
  * it back are a few instructions, and a page that has become empty can go back or serve another size. Larger
  * blocks come from the client one by one. The word before every payload names its page, or none for a large
  * block. */
@@ -42,9 +42,9 @@ class Heap {
   struct Large;
   struct Sizes;
 
-  static constexpr size_t pageSize = 65024;
-  static constexpr size_t largestStride = 8192; /* of a small block; seven fit into a page */
-  static constexpr int classCount = 55;
+  static constexpr size_t pageSize = 16256;
+  static constexpr size_t largestStride = 2048; /* of a small block; seven fit into a page */
+  static constexpr int classCount = 39;
   static const Sizes sizes;
 
   void* allocateSlowly(int sizeClass);

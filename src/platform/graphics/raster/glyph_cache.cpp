@@ -13,7 +13,7 @@ struct tovk::GlyphState {
 namespace tovk::graphics {
 namespace {
 
-constexpr size_t budget = 4 << 20;
+constexpr size_t budget = 2 << 20;
 constexpr size_t overheadBytes = 128; /* of an entry, an outline or a glyph */
 constexpr int32_t purgePriority = 150;
 constexpr double largestEm = 200; /* pixels */

@@ -40,11 +40,14 @@ template <int components, int part = 0>
 template <int components>
 TOVK_VECTORIZED void mixStamp(uint8_t* __restrict pixels, ptrdiff_t rowBytes, const uint8_t* __restrict color,
                               const uint8_t* __restrict stamp, int width, int rows) {
-  for (int y = 0; y < rows; ++y, pixels += rowBytes) {
+  constexpr Bytes lanes = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
+  const Bytes withinRow = Bytes(lanes <= static_cast<uint8_t>((width - 1) % Stamp::vectorBytes)); /* of the last vector */
+  for (int y = 0; y < rows; ++y, pixels += rowBytes, stamp += width) {
     __builtin_prefetch(pixels + 128, 1); /* for the glyphs that follow on the line */
-    for (int x = 0; x < width; x += Stamp::vectorBytes, stamp += Stamp::vectorBytes) {
+    for (int x = 0; x < width; x += Stamp::vectorBytes) {
       Bytes coverage;
-      std::memcpy(&coverage, stamp, sizeof coverage);
+      std::memcpy(&coverage, stamp + x, sizeof coverage);
+      if (x + Stamp::vectorBytes >= width) coverage &= withinRow;
       mixGroup<components>(pixels + x * components, color, coverage, (width - x) * components);
     }
   }
@@ -66,7 +69,7 @@ void mixBlocks(uint8_t* bytes, const uint8_t* block, int blockBytes, int part, p
 Stamp::Stamp(const Shape& shape, const IntRect& bounds)
     : coverage(std::make_unique<uint8_t[]>(bytes(bounds))) {
   uint8_t* row = coverage.get();
-  for (int y = bounds.y0; y < bounds.y1; ++y, row += rowBytes(bounds))
+  for (int y = bounds.y0; y < bounds.y1; ++y, row += bounds.width())
     for (const Run& run : shape.row(y)) {
       row[run.x - bounds.x0] = run.coverage;
       if (run.length > 1) std::memset(row + (run.x - bounds.x0), run.coverage, run.length);
@@ -74,7 +77,7 @@ Stamp::Stamp(const Shape& shape, const IntRect& bounds)
 }
 
 void Stamp::toShape(const IntRect& bounds, Shape& shape) const {
-  shape.assign(coverage.get(), rowBytes(bounds), bounds);
+  shape.assign(coverage.get(), bounds.width(), bounds);
 }
 
 SolidBrush::SolidBrush(Surface& surface, const uint8_t* color, int alpha) : surface_(surface), alpha_(alpha) {
@@ -88,7 +91,7 @@ SolidBrush::SolidBrush(Surface& surface, const uint8_t* color, int alpha) : surf
 
 bool SolidBrush::paint(const Stamp& stamp, const IntRect& place) {
   if (alpha_ != 255 || layers_.size() != 1 || surface_.ownAlpha) return false;
-  if (Stamp::rowBytes(place) > surface_.bounds.x1 - place.x0) return false;
+  if (Stamp::paddedWidth(place) > surface_.bounds.x1 - place.x0) return false;
   for (int y = place.y0; surface_.alpha && y < place.y1; ++y)
     if (!allAre(255, surface_.at(surface_.alpha, place.x0, y), place.width())) return false;
   const Plane& plane = surface_.colors[0];

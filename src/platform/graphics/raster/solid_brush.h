@@ -6,16 +6,18 @@
 
 namespace tovk::graphics {
 
-/* A small shape as a byte of coverage for each pixel, in rows that are padded with 0 to whole vectors. */
+/* A small shape as a byte of coverage for each pixel, row after row. */
 struct Stamp {
   static constexpr int vectorBytes = 16;
   static constexpr int maxWidth = 64; /* pixels */
 
-  static int rowBytes(const IntRect& bounds) {
+  /* The pixels of a row that painting touches: whole vectors. */
+  static int paddedWidth(const IntRect& bounds) {
     return (bounds.width() + vectorBytes - 1) / vectorBytes * vectorBytes;
   }
+  /* With room for reading a whole vector at the end. */
   static size_t bytes(const IntRect& bounds) {
-    return static_cast<size_t>(rowBytes(bounds)) * bounds.height();
+    return static_cast<size_t>(bounds.width()) * bounds.height() + vectorBytes - 1;
   }
 
   Stamp() = default;

@@ -1,0 +1,21 @@
+#include "objects/syntax/peek.h"
+
+#include "objects/document.h"
+#include "objects/streams/object_stream.h"
+#include "objects/xref/xref_section.h"
+
+namespace tovk {
+
+bool KelObjEntryPeek(KelIndirectEntry* entry, ObjTree& tree) {
+  bool parsed = false;
+  if (entry->state == kelAtOffset) parsed = !attempt([&] { KelObjEntryParse(entry, tree); });
+  if (entry->state == kelInObjStm) unlessDamaged([&] { parsed = KelObjStmParseMember(entry, tree); });
+  return parsed;
+}
+
+bool KelObjPeek(KelObj object, ObjTree& tree) {
+  KelObjEntry* entry = object.indirect ? KelObjFindEntry(object) : nullptr;
+  return entry && KelObjEntryPeek(static_cast<KelIndirectEntry*>(entry), tree);
+}
+
+}  // namespace tovk
