@@ -68,6 +68,7 @@ struct CloseHook : DocumentPart {
   ~CloseHook() override {
     ignoreErrors([&] { documentCloses(doc); });
   }
+  bool goesFirst() const override { return true; }
   KelDoc doc = nullptr;
 };
 

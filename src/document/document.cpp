@@ -44,6 +44,15 @@ PDDoc newDocument() {
 }
 
 /* Nothing here may fail: each step is tried, and the next one follows whatever came of it. */
+/* Each leaves the map before it is destroyed: its destructor may look for another. */
+void dropParts(PDDocRec& doc) {
+  while (!doc.parts.empty()) {
+    const auto first = std::find_if(doc.parts.begin(), doc.parts.end(),
+                                    [](const auto& entry) { return entry.second && entry.second->goesFirst(); });
+    doc.parts.extract(first != doc.parts.end() ? first : doc.parts.begin());
+  }
+}
+
 void tearDown(PDDoc doc) {
   doc->closing = true;
   if (doc->announced) {
@@ -51,7 +60,7 @@ void tearDown(PDDoc doc) {
     BXNotifyDocDidClose(doc);
   }
   auto step = [](auto&& body) { ignoreErrors(body); };
-  step([&] { doc->parts.clear(); });
+  step([&] { dropParts(*doc); });
   step([&] { PDDocFreePageRecords(doc); });
   step([&] { doc->linearized.reset(); });
   step([&] { releasePermissions(*doc); });

@@ -34,6 +34,8 @@ class PDLinFileRec; /* document/read_ahead.h */
 /* What a part of the library keeps with a document. It goes before the document's objects do. */
 struct DocumentPart {
   virtual ~DocumentPart() = default;
+  /* True for a part whose destructor still needs the others, such as the fonts. */
+  virtual bool goesFirst() const { return false; }
 };
 
 struct NotedError {
@@ -110,6 +112,8 @@ void PDDocSetGuardFlag(PDDoc doc, BXBool on);
 /* Adds a new record to the thread's list, or takes it out and frees it with everything it holds. */
 PDDoc newDocument();
 void tearDown(PDDoc doc);
+/* Destroys all DocumentParts, also those that are made meanwhile. */
+void dropParts(PDDocRec& doc);
 /* Ends documents that nothing refers to any more. */
 void closeUnreferenced();
 

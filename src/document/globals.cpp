@@ -15,7 +15,7 @@ constexpr int32_t documentCachePriority = 150;
 
 /* Page records and thumbnails that nobody holds give way when memory runs short: those of one document at a
  * time, since this is asked again while it is not enough. */
-BXBool purgeDocumentCaches(size_t, void*) {
+BXBool PDPurgeDocCachesProc(size_t, void*) {
   for (PDDoc doc : globals().documents) {
     bool any = false;
     ignoreErrors([&] { any = PDDocFlushPageCache(doc); });
@@ -53,7 +53,7 @@ void PDLayerInit() {
   PDSetHostEncoding(hostEncoding(), 0); /* makes the thread's record */
   KelSetMaxDocStorage(objectStorage);
   KelSetFileSpecProc(PDKelFileSpecProc);
-  BXMemoryPurgeProcAdd(purgeDocumentCaches, nullptr, documentCachePriority);
+  BXMemoryPurgeProcAdd(PDPurgeDocCachesProc, nullptr, documentCachePriority);
   registerCryptFilter();
   PDRegisterCryptHandler(PDMakeStdSecurityHandler(), "Standard");
 }
@@ -61,7 +61,7 @@ void PDLayerInit() {
 void PDLayerTerm() {
   PDDocCloseAll();
   unregisterCryptFilter();
-  BXMemoryPurgeProcRemove(purgeDocumentCaches, nullptr);
+  BXMemoryPurgeProcRemove(PDPurgeDocCachesProc, nullptr);
   delete std::exchange(block().pd, nullptr);
 }
 

@@ -32,6 +32,9 @@ struct PDGlobals {
   /* Getters that would swallow an error raise it; set while pages of a served file are read. */
   bool raiseOriginalErrors = false;
 
+  /* Set by the interpreter: drops what it has built from the objects of a document. */
+  void (*purgeResources)(KelDoc doc) = nullptr;
+
   PDPreferences preferences;
 };
 

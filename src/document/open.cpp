@@ -204,7 +204,7 @@ bool sameValue(KelObj a, KelObj b, int32_t depth) {
 /* Swaps the newly read state into `doc`; the old one is freed with `fresh`. */
 void exchange(PDDocRec& doc, PDDocRec& fresh, bool newSecurity) {
   constexpr uint32_t ofTheFile = kPDDocLinearized | kPDDocNewerMajorVersion;
-  doc.parts.clear();
+  dropParts(doc);
   std::swap(doc.file, fresh.file);
   std::swap(doc.kel, fresh.kel);
   std::swap(doc.linearized, fresh.linearized);

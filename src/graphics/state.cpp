@@ -1,6 +1,6 @@
 #include "graphics/state.h"
 
-#include "interactive/state.h"
+#include "document/globals.h"
 
 namespace tovk {
 namespace {
@@ -14,13 +14,13 @@ BXBool purgeResources(size_t, void*) { return ResCachePurgeAll(); }
 void IPThreadInit() {
   block().graphics = new GraphicsState;
   BXMemoryPurgeProcAdd(purgeResources, nullptr, purgePriority);
-  interactiveState().appearanceChanged = ResCachePurgeDoc;
+  globals().purgeResources = ResCachePurgeDoc;
 }
 
 void IPThreadTerm() {
   if (!block().graphics) return;
   BXMemoryPurgeProcRemove(purgeResources, nullptr);
-  interactiveState().appearanceChanged = nullptr;
+  globals().purgeResources = nullptr;
   ResCachePurgeAll();
   delete std::exchange(block().graphics, nullptr);
 }

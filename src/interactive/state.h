@@ -11,8 +11,6 @@ namespace tovk {
 struct InteractiveState : BXAlloc {
   HandlerList<PDAnnotHandler> annotHandlers;
   HandlerList<PDActionHandler> actionHandlers;
-  /* Set by whoever caches resources: a client changed an appearance of this document. */
-  void (*appearanceChanged)(KelDoc doc) = nullptr;
 };
 
 inline InteractiveState& interactiveState() { return *block().interactive; }

@@ -26,6 +26,10 @@ PDPageRec* findRecord(PDPage page) {
   return nullptr;
 }
 
+void PDPageRecordPurgeResCache(const PDPageRec& record) {
+  if (globals().purgeResources) globals().purgeResources(record.doc->kel);
+}
+
 void freeRecord(PDPageRec& record) {
   record.index = -1;
   record.page = {};
@@ -191,6 +195,7 @@ void PDPageContentsChanged(PDPage page) {
   PDPageRec& record = checked(page);
   PDPageFlushCachedContent(record);
   ++record.contentStamp;
+  PDPageRecordPurgeResCache(record);
 }
 
 bool PDPageLastAnnotIsTrapNet(PDPage page) {

@@ -1,5 +1,6 @@
 #include "interactive/annotations/annotation.h"
 
+#include "document/globals.h"
 #include "interactive/state.h"
 #include "tovk/pd/pages.h"
 
@@ -89,7 +90,7 @@ void PDAnnotNotifyWillChange(PDAnnot annot, BXAtom key) {
 void PDAnnotNotifyDidChange(PDAnnot annot, BXAtom key, BXErrorCode error) {
   ignoreErrors([&] {
     BXNotifyAnnotDidChange(annot, key, error);
-    const auto flush = interactiveState().appearanceChanged;
+    const auto flush = globals().purgeResources;
     if (key == atoms::AP && flush && PDAnnotIsValid(annot)) flush(KelObjGetDoc(annot));
   });
 }
