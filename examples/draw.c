@@ -140,8 +140,8 @@ static void drawPage(void* data) {
   const BXFixedMatrix zoom = {FloatToBXFixed(scale), 0, 0, FloatToBXFixed(scale), 0, 0};
   PDPageGetFlippedMatrix(job->page, &matrix);
   BXFixedMatrixConcat(&matrix, &zoom, &matrix);
-  PDPageDrawContentsToWindowEx(job->page, &job->picture, NULL, false, &matrix, kPDDrawAnnotations, NULL, NULL,
-                               NULL);
+  PDPageDrawContentsToWindowEx(job->page, &job->picture, NULL, false, &matrix,
+                               kPDDrawAnnotations | kPDDrawPrinterMarks, NULL, NULL, NULL);
 }
 
 /* A damaged page may have thousands of faults. */

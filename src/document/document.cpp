@@ -47,8 +47,9 @@ PDDoc newDocument() {
 /* Each leaves the map before it is destroyed: its destructor may look for another. */
 void dropParts(PDDocRec& doc) {
   while (!doc.parts.empty()) {
-    const auto first = std::find_if(doc.parts.begin(), doc.parts.end(),
-                                    [](const auto& entry) { return entry.second && entry.second->goesFirst(); });
+    const auto first = std::find_if(doc.parts.begin(), doc.parts.end(), [](const auto& entry) {
+      return entry.second && entry.second->goesFirst();
+    });
     doc.parts.extract(first != doc.parts.end() ? first : doc.parts.begin());
   }
 }

@@ -4,6 +4,7 @@
 #include "drawn_page.h"
 #include "graphics/interpreter/parser.h"
 #include "objects/type_tests.h"
+#include "support/limits.h"
 
 namespace tovk {
 namespace {
@@ -49,11 +50,13 @@ TEST(ContentParsing, AFaultCostsOnlyItsOperator) {
       {"BX 1 foo EX 3 w EX", "3 w;", {err::unexpectedOperator}},
       {"1.2.3 w 4 w", "4 w;", {err::unknownToken, err::tooFewOperands}},
       {"BT BT ET ET BT", "BT;ET;BT;ET;BT;ET;", {err::operatorInText, err::operatorOutsideText}},
-      {"EMC /A BMC /B<</K>>BDC /B<<1 2>>BDC EMC EMC",
-       "BMC;EMC;",
+      {"EMC /A BMC /B<</K>>BDC /B<<1 2>>BDC EMC EMC 1 w EMC EMC",
+       "BMC;1 w;EMC;",
        {err::oddDictionary, err::tooFewOperands, err::badDictKey, err::tooFewOperands}},
       {repeated("[", 300) + " 1 w", "1 w;", {err::tooComplex, err::tooManyArguments}},
       {"BI /W 1/H 1/BPC 8/CS/G ID x EI 1 w BI /H 1 ID xx EI 2 w", "ID;1 w;2 w;", {err::badImage}},
+      {"1w .5g 2x 3 w", "1 w;0.5 g;3 w;", {err::unknownOperator}},
+      {"BT (" + repeated("a", limits::shownBytes + 1) + ")Tj ET", "BT;ET;", {err::tooComplex}},
       {"1 w (open", "1 w;", {err::unterminatedString}},
   };
   for (const auto& test : cases) {

@@ -1,7 +1,12 @@
 /* The exported ways to draw a page, its annotations, its box and its thumbnail. */
 #include "drawn_page.h"
+#include "graphics/drawing/pixel_buffer.h"
 #include "graphics/interpreter/bounds.h"
+#include "graphics/interpreter/port_colors.h"
+#include "objects/syntax/peek.h"
+#include "optional_content/visibility.h"
 #include "support/atoms.h"
+#include "tovk/pd/annotations.h"
 
 namespace tovk {
 namespace {
@@ -96,6 +101,76 @@ TEST(PageDrawing, WhichAnnotationsAreDrawn) {
     const Picture picture = page.draw(20, test.flags | kPDDrawBackground);
     EXPECT_EQ(picture.at(15, 10), test.drawn ? 0 : 255) << test.entries << " " << test.flags;
     EXPECT_EQ(picture.at(5, 10), 255);
+  }
+}
+
+TEST(PageDrawing, AnAppearanceHasItsBoxAndTheResourcesOfItsPage) {
+  DrawnPage page("", "/ExtGState<</A<</ca .5>>>>",
+                 {formOf("/A gs -50 -50 99 99 re f", "/Matrix[1 1 -1 1 0 0]")},
+                 "/Annots[<</Subtype/Ink/Rect[0 0 20 20]/AP<</N 11 0 R>>>>]");
+  const Picture picture = page.draw();
+  EXPECT_NEAR(picture.at(10, 10), 128, 1);
+  EXPECT_EQ(picture.at(2, 2), 255);
+}
+
+TEST(PageDrawing, LinksAreLoadedOnlyWhenOneHasAnAppearance) {
+  for (const bool hasAppearance : {false, true}) {
+    DrawnPage page(
+        "", "",
+        {formOf(fillLeft), "<</Subtype/Link/Rect[0 0 9 9]>>",
+         std::string("<</Subtype/Link/Rect[0 0 20 20]") + (hasAppearance ? "/AP<</N 11 0 R>>>>" : ">>")},
+        "/Annots[12 0 R 13 0 R]");
+    EXPECT_EQ(page.draw().at(5, 10), hasAppearance ? 0 : 255);
+    ObjTree tree;
+    EXPECT_EQ(KelObjPeek(PDPageGetAnnot(page.handle, 0), tree), !hasAppearance);
+  }
+}
+
+extern "C" void PDPageDrawContentsAndAnnots(PDPage, void*, const PDDrawProcs*, BXFixed, uint32_t,
+                                            const BXFixedRect*, BXCancelProc, void*, PDOCContext, uint32_t,
+                                            uint32_t, void*, void*);
+
+TEST(PageDrawing, IntoAPortOfTheCaller) {
+  DrawnPage page("0 0 20 10 re f", "", {formOf("0 0 20 20 re f")},
+                 "/Annots[<</Subtype/Ink/Rect[0 10 20 20]/AP<</N 11 0 R>>>>]");
+  struct Counting : PDDrawProcs {
+    mutable int runs = 0;
+  } procs = {
+      {.willDraw = [](const PDDrawProcs* self) { return ++static_cast<const Counting*>(self)->runs; }}};
+  Picture picture{20};
+  const CQELPort port = newMemoryPort({picture.pixels.data(), {0, 0, 20, 20}, 20, qel::ColorSpace::gray});
+  port->Concat(toMatrix(picture.matrix()));
+  auto corners = [&] {
+    return std::vector{picture.at(5, 5), picture.at(5, 15), picture.at(15, 5), picture.at(15, 15)};
+  };
+
+  const CQELDisplayListPort leftHalf = newRecordingPort();
+  clipToRect(*leftHalf, {0, 0, 10, 20});
+  PDPageDrawContentsAndAnnots(page.handle, port.get(), &procs, 0x10000, kPDDrawAnnotations, nullptr, nullptr,
+                              nullptr, nullptr, 0, 0, leftHalf.get(), nullptr);
+  EXPECT_EQ(corners(), (std::vector{0, 0, 200, 200}));
+  EXPECT_EQ(procs.runs, 2);
+  PDPageDrawContentsPlaced(page.handle, port.get(), &procs, 0x10000, 0, nullptr, nullptr, nullptr);
+  EXPECT_EQ(corners(), (std::vector{0, 0, 0, 200}));
+  EXPECT_EQ(procs.runs, 3);
+  PDPageDrawContentsPlacedEx(page.handle, nullptr, &procs, 0x10000, 0, nullptr, nullptr, nullptr, nullptr);
+  EXPECT_EQ(procs.runs, 3);
+}
+
+TEST(PageDrawing, WithAContextOfTheCaller) {
+  DrawnPage page("/OC/L BDC" + fillLeft + "EMC", "/Properties<</L 11 0 R>>", {"<</Type/OCG/Name(off)>>"}, "",
+                 "/OCProperties<</OCGs[11 0 R]/D<</OFF[11 0 R]>>>>");
+  const OCContextHolder everything(PDOCContextNewWithOCDisabled(page));
+  for (const PDOCContext context : {PDOCContext{}, everything.get()}) {
+    Picture ofPage{20}, ofObject{20};
+    PDPixelBuffer buffer = ofPage.buffer();
+    PDPageDrawParams params = {sizeof params, &buffer, nullptr, ofPage.matrix(), 0, fixedRect(0, 0, 20, 20)};
+    params.ocContext = context;
+    PDPageDrawContentsPlacedWithParams(page.handle, &params);
+    buffer = ofObject.buffer();
+    PDDrawKelObjWithParams(page.page(), &params);
+    EXPECT_EQ(ofPage.at(5, 10), context ? 0 : 200);
+    EXPECT_EQ(ofObject.pixels, ofPage.pixels);
   }
 }
 

@@ -18,6 +18,8 @@ TEST(Running, StateAndPaths) {
       {"a singular matrix", "q 1 0 0 0 0 0 cm" + fillLeft + "Q" + fillRight, 255, 0, {err::wrongOperandType}},
       {"clip, and its end", "q 0 0 10 20 re W n 0 0 20 20 re f Q .5 g" + fillRight, 0, 128},
       {"painted before it clips", "30 w 5 0 m 5 20 l W S 1 g" + fillRight, 0, 0},
+      {"a clip without a path", "W n" + fillLeft + fillRight, 0, 0},
+      {"a point has no square caps", "2 J 8 w 5 10 m 5 10 l S 1 J 15 10 m 15 10 l S", 255, 0},
       {"even-odd", "0 0 20 20 re 10 0 10 20 re f*", 0, 255},
       {"a thin rule does not vanish", "5 0 .01 20 re f", 0, 255},
       {"a widened hairline leaves the width alone",
@@ -69,6 +71,7 @@ TEST(Running, Forms) {
        {err::xObjectNotFound, err::unknownXObjectType},
        formX,
        {streamOf("/Subtype/Movie", "")}},
+      {"d1 belongs to glyphs", "/X Do", 128, 255, {}, formX, {formOf("0 0 0 0 1 1 d1 .5 g" + fillLeft)}},
       {"hidden by its layer",
        "/X Do" + fillRight,
        255,
@@ -94,6 +97,61 @@ TEST(Running, FormsThatDoubleEndWithAnError) {
   DrawnPage page(fillLeft + "/X Do", formX, forms);
   EXPECT_EQ(page.draw().at(5, 10), 0);
   EXPECT_EQ(page.faults, std::vector{err::tooComplex});
+}
+
+/* Objects 11 and up, each of which uses the next one as `level` says; "#" stands for its number. */
+std::vector<std::string> chainOf(const std::string& level, int length, const std::string& last) {
+  std::vector<std::string> objects;
+  for (int next = 12; next < 12 + length; ++next)
+    objects.push_back(std::string(level).replace(level.find('#'), 1, std::to_string(next) + " 0 R"));
+  objects.push_back(last);
+  return objects;
+}
+
+TEST(Running, RepeatedPaintingUsesUpTheBudgetSooner) {
+  const std::string whole = " 0 0 20 20 re f ";
+  const std::string doubling = formOf("/X Do /X Do", "/Resources<</XObject<</X #>>>>");
+  const std::string cell = "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 20 20]/XStep 20/YStep 20";
+  const std::string group = "/Group<</S/Transparency/CS/DeviceGray>>";
+  const struct {
+    const char* name;
+    std::string content, resources;
+    std::vector<std::string> objects;
+    bool exceeds = true;
+  } cases[] = {
+      {"small marks", "/X Do", formX, chainOf(doubling, 16, formOf("0 0 1 1 re f")), false},
+      {"large marks", "/X Do", formX, chainOf(doubling, 16, formOf(whole))},
+      {"large marks, each written out", "/X Do", formX, {formOf(repeated(whole, 1 << 16))}, false},
+      {"patterns", "/Pattern cs/P scn" + whole, "/Pattern<</P 11 0 R>>",
+       chainOf(streamOf(cell + "/Resources<</Pattern<</P #>>>>", "/Pattern cs/P scn" + whole + whole), 16,
+               streamOf(cell + "/Resources<<>>", whole))},
+      {"soft masks", "/M gs" + whole, "/ExtGState<</M<</SMask<</S/Alpha/G 11 0 R>>>>>>",
+       chainOf(formOf("/M gs" + whole + "/M gs" + whole,
+                      group + "/Resources<</ExtGState<</M<</SMask<</S/Alpha/G #>>>>>>>>"),
+               16, formOf(whole, group))},
+  };
+  for (const auto& test : cases) {
+    DrawnPage page(test.content, test.resources, test.objects);
+    page.draw();
+    EXPECT_EQ(page.faults, std::vector(test.exceeds, err::tooComplex)) << test.name;
+  }
+}
+
+TEST(Running, AnnotationsShareTheBudgetOfTheirPage) {
+  DrawnPage page(
+      "", "",
+      {formOf(repeated("0 0 20 20 re f ", 1 << 12)), "<</Subtype/Ink/Rect[0 0 20 20]/AP<</N 11 0 R>>>>"},
+      "/Annots[" + repeated("12 0 R ", 9) + "]");
+  page.draw();
+  EXPECT_EQ(page.faults, std::vector{err::tooComplex});
+}
+
+TEST(Running, ADamagedStreamOfAnArrayCostsOnlyItself) {
+  DrawnPage page("", "", {streamOf("/Filter/Unknown", "x"), streamOf("", fillLeft)}, "/Other[11 0 R 12 0 R]");
+  KelDictPut(page.page(), atoms::Contents,
+             KelObjCopy(KelDictGetKeyString(page.page(), "Other"), page.kel(), false));
+  EXPECT_EQ(page.draw().at(5, 10), 0);
+  EXPECT_EQ(page.faults.size(), 1u);
 }
 
 struct Events {
@@ -169,7 +227,10 @@ TEST(ResourceCache, KeepsWhatIsUsedUntilTheDocumentChanges) {
   EXPECT_NE(Resource<Ballast>(number(0)), oldest);
 
   KelDictPut(KelStreamDict(doc.object()), atoms::FormType, number(1));
-  EXPECT_NE(Resource<Form>(doc.object()), form);
+  const Resource<Form> changed(doc.object());
+  EXPECT_NE(changed, form);
+  PDPageNotifyContentsDidChange(AcquiredPDPage(doc, 0));
+  EXPECT_NE(Resource<Form>(doc.object()), changed);
 }
 
 }  // namespace

@@ -64,6 +64,20 @@ TEST(TextShowing, TextOfAnAppearanceIsPlacedOnThePage) {
   EXPECT_EQ(page.faults, std::vector{err::fontResourceNotFound});
 }
 
+/* Each of these resources is damaged, so building it would be reported. */
+TEST(TextShowing, ARunForTextAloneBuildsNothingThatOnlyPaints) {
+  std::vector<std::string> objects = type3Font("1 0 d0 Q");
+  objects.push_back(
+      streamOf("/Subtype/Image/Width 9/Height 9/BitsPerComponent 8/ColorSpace/DeviceGray", "x"));
+  DrawnPage page("/I Do /S sh q/Pattern cs/P scn" + fillLeft + "Q q/M gs Q BT/T 9 Tf 1 2 Td(b)Tj ET",
+                 "/XObject<</I 14 0 R>>/Shading<</S<<>>>>/Pattern<</P<<>>>>/ExtGState<</M<</SMask<<>>>>>>",
+                 objects);
+  EXPECT_EQ(origins(page), "1,2 ");
+  EXPECT_EQ(page.faults, std::vector<BXErrorCode>{});
+  page.draw();
+  EXPECT_GE(page.faults.size(), 5u);
+}
+
 TEST(TextShowing, RenderModes) {
   const std::string stem = " /H 100 Tf -9 -20 Td (I)Tj "; /* covers the left half */
   const std::string halfAlpha = "/ExtGState<</A<</ca .5>>/K<</TK false>>>>";
@@ -89,7 +103,10 @@ TEST(TextShowing, RenderModes) {
 TEST(TextShowing, Type3Glyphs) {
   auto show = [](const char* codes) { return std::string(".5 g BT /T 10 Tf 0 5 Td (") + codes + ")Tj ET"; };
   const std::string stencil = "1 0 0 0 1 1 d1 2 0 0 1 0 0 cm BI/W 2/H 1/IM true ID \x80 EI";
+  std::vector<std::string> withResources = type3Font();
+  withResources[2] = streamOf("/Resources<</ExtGState<</A<</ca .5>>>>>>", "1 0 d0 /A gs 0 g 0 0 1 1 re f");
   expectHalves({
+      {"a glyph with resources of its own", show("b"), 128, 255, {}, "", withResources},
       {"a code without a procedure keeps its place", show("ca"), 255, 128, {}, "", type3Font()},
       {"a colored glyph", show("ba"), 0, 128, {}, "", type3Font("1 0 d0 0 g 0 0 1 1 re f")},
       {"after d1 colors do not count",

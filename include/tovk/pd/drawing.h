@@ -51,29 +51,30 @@ enum { kPDAntialiasText = 0x1, kPDAntialiasLineArt = 0x2, kPDAntialiasImages = 0
 
 /* ---- What to draw ---- */
 
+/* The `flags` of the drawing functions. Bits without a name are ignored. */
 enum {
-  kPDDrawBackground = 0x1, /* paints the page in the paper color first */
-  kPDDrawIgnorePortError = 0x10,
+  kPDDrawBackground = 0x1,       /* paint the page in the paper color first */
+  kPDDrawIgnorePortError = 0x10, /* a port that ends with an error is not reported */
   kPDDrawAnnotations = 0x40,
-  kPDDrawForPrinting = 0x80, /* with form fields, and annotations only as they print */
-  kPDDrawOverprintPreview = 0x100,
-  kPDDrawAnnotationsOnly = 0x200,
-  kPDDrawProgressiveImages = 0x400,
-  kPDDrawDeviceDependent = 0x800,
-  kPDDrawPrinterMarks = 0x2000, /* TrapNet and PrinterMark annotations too */
-  kPDDrawConvertComposite = 0x4000,
-  kPDDrawForPrinter = 0x8000, /* as kPDDrawForPrinting */
-  kPDDrawPlaced = 0x10000,
-  kPDDrawNoBuiltFonts =
-      0x200000, /* these two keep a printer without PostScript from getting temporary fonts */
-  kPDDrawNoEmbeddedFonts = 0x400000,
-  kPDDrawNotifyChange = 0x800000, /* tells listeners that the contents changed, before and after */
-  kPDDrawNeverComposite = 0x2000000,
-  kPDDrawPrintColors = 0x4000000,
-  kPDDrawStamps = 0x8000000, /* when printing: stamps, watermarks and 3D annotations too */
-  kPDDrawZeroWidthLines = 0x10000000,
-  kPDDrawPrinterProfile = 0x40000000
+  kPDDrawForPrinting = 0x80,          /* with form fields, and annotations only as they print */
+  kPDDrawOverprintPreview = 0x100,    /* simulate overprint and spot inks */
+  kPDDrawAnnotationsOnly = 0x200,     /* when printing: form fields without the contents */
+  kPDDrawProgressiveImages = 0x400,   /* no effect: images always come at full quality */
+  kPDDrawDeviceDependent = 0x800,     /* no effect on pixel buffers: text is never hinted */
+  kPDDrawPrinterMarks = 0x2000,       /* TrapNet and PrinterMark annotations too */
+  kPDDrawConvertComposite = 0x4000,   /* convert simulated inks for a CMYK target too */
+  kPDDrawForPrinter = 0x8000,         /* as kPDDrawForPrinting */
+  kPDDrawPlaced = 0x10000,            /* added by PDPageDrawContentsPlaced; no effect */
+  kPDDrawNoBuiltFonts = 0x200000,     /* build no temporary fonts for a plain printer */
+  kPDDrawNoEmbeddedFonts = 0x400000,  /* nor install embedded ones for it */
+  kPDDrawNotifyChange = 0x800000,     /* tell listeners that the contents changed, before and after */
+  kPDDrawNeverComposite = 0x2000000,  /* simulate no inks; when printing, no page group either */
+  kPDDrawPrintColors = 0x4000000,     /* treat colors as printing does, but not annotations */
+  kPDDrawStamps = 0x8000000,          /* when printing: stamps, watermarks and 3D annotations too */
+  kPDDrawZeroWidthLines = 0x10000000, /* every stroke as thin as the device can draw */
+  kPDDrawPrinterProfile = 0x40000000  /* when printing: colors go through the printer's profile */
 };
+/* With kPDDrawPrinterProfile: so does the white of the paper. */
 #define kPDDrawPaperThroughProfile 0x80000000u
 
 typedef struct PDPageDrawParams {
@@ -89,29 +90,35 @@ typedef struct PDPageDrawParams {
 } PDPageDrawParams;
 
 /* ---- Into a pixel buffer ----
- * These raise kBXErrNoRasterPort for a buffer that is missing or inconsistent. Those called "Placed" need the
- * permission to export the document, and raise kBXErrNotPermitted. `unused` is ignored. */
+ * `window` or `displayContext` is a PDPixelBuffer; kBXErrNoRasterPort is raised when it is missing or
+ * inconsistent. `unused` is ignored. Smoothing follows PDPrefSetAntialiasLevel. */
 
-/* With kPDDrawBackground and kPDDrawAnnotations. */
+/* Draws the page with its background and its annotations. */
 TOVK_API void PDPageDrawContentsToWindow(PDPage page, void* window, void* displayContext, BXBool unused,
                                          const BXFixedMatrix* matrix, const BXFixedRect* updateRect,
                                          BXCancelProc cancel, void* cancelData);
+/* As PDPageDrawContentsToWindow, but raises kBXErrNotPermitted unless the document may be exported. */
 TOVK_API void PDPageDrawContentsPlacedToWindow(PDPage page, void* window, void* displayContext, BXBool unused,
                                                const BXFixedMatrix* matrix, const BXFixedRect* updateRect,
                                                BXCancelProc cancel, void* cancelData);
-/* With the given kPDDraw flags. */
+/* Draws the page as the kPDDraw `flags` say. With a printing flag, a page that cannot be finished raises
+ * kBXErrDrawingFailed; otherwise warning handlers are told. */
 TOVK_API void PDPageDrawContentsToWindowEx(PDPage page, void* window, void* displayContext, BXBool unused,
                                            const BXFixedMatrix* matrix, uint32_t flags,
                                            const BXFixedRect* updateRect, BXCancelProc cancel,
                                            void* cancelData);
+/* As PDPageDrawContentsToWindowEx, with an optional-content context. Raises kBXErrBadParameter for NULL. */
 TOVK_API void PDPageDrawContentsWithParams(PDPage page, const PDPageDrawParams* params);
+/* As PDPageDrawContentsWithParams, but raises kBXErrNotPermitted unless the document may be exported. */
 TOVK_API void PDPageDrawContentsPlacedWithParams(PDPage page, const PDPageDrawParams* params);
 
 /* Draws a form XObject or a page dictionary, without background and annotations. The form's own Matrix is not
- * applied, and the flags of `params` are ignored. Raises when BBox is not four numbers. */
+ * applied. Raises when BBox is not four numbers, and kBXErrDrawingFailed when the content cannot be finished.
+ */
 TOVK_API void PDDrawKelObjToWindow(KelObj object, void* window, void* displayContext, BXBool unused,
                                    const BXFixedMatrix* matrix, const BXFixedRect* updateRect,
                                    BXCancelProc cancel, void* cancelData);
+/* As PDDrawKelObjToWindow, with an optional-content context. The flags of `params` are ignored. */
 TOVK_API void PDDrawKelObjWithParams(KelObj object, const PDPageDrawParams* params);
 
 /* Copies the palette of an indexed buffer, filled up with white to 256 colors. False for any other buffer.
@@ -135,12 +142,21 @@ TOVK_API int32_t PDPageDrawContentsToMemory(PDPage page, uint32_t flags, const B
 
 /* ---- Into a port of the graphics manager ---- */
 
-/* The caller has set the port's matrix; a NULL port draws nothing. `scale` is the zoom; `drawProcs` is
- * ignored. Both need the permission to export the document. */
-TOVK_API void PDPageDrawContentsPlaced(PDPage page, void* port, const void* drawProcs, BXFixed scale,
+/* Callbacks of a client that draws into a port. */
+typedef struct PDDrawProcs {
+  void (*reserved[7])(void); /* never called */
+  /* Called before the contents are run, and before each appearance. May be NULL; its result is ignored. */
+  int32_t (*willDraw)(const struct PDDrawProcs* procs);
+} PDDrawProcs;
+
+/* Draws the page into a port whose matrix the caller has set; a NULL port draws nothing. `scale` is the zoom,
+ * which decides what text is too small to read. `drawProcs` may be NULL. Raises kBXErrNotPermitted unless the
+ * document may be exported. */
+TOVK_API void PDPageDrawContentsPlaced(PDPage page, void* port, const PDDrawProcs* drawProcs, BXFixed scale,
                                        uint32_t flags, const BXFixedRect* updateRect, BXCancelProc cancel,
                                        void* cancelData);
-TOVK_API void PDPageDrawContentsPlacedEx(PDPage page, void* port, const void* drawProcs, BXFixed scale,
+/* The same with an optional-content context; NULL is the document's. */
+TOVK_API void PDPageDrawContentsPlacedEx(PDPage page, void* port, const PDDrawProcs* drawProcs, BXFixed scale,
                                          uint32_t flags, const BXFixedRect* updateRect, BXCancelProc cancel,
                                          void* cancelData, PDOCContext ocContext);
 
@@ -170,9 +186,10 @@ typedef struct PDThumbCreationRec {
 TOVK_API void PDDocCreateThumbs(PDDoc doc, int32_t first, int32_t last, const PDThumbCreationRec* creation,
                                 const BXProgressMonitorProcs* monitor, void* monitorData, BXCancelProc cancel,
                                 void* cancelData);
-/* Removes the thumbnails of the range. */
+/* Removes the thumbnails of the range; `monitor` may be NULL. Raises as PDDocCreateThumbs does. */
 TOVK_API void PDDocDeleteThumbs(PDDoc doc, int32_t first, int32_t last, const BXProgressMonitorProcs* monitor,
                                 void* monitorData);
+/* Whether the page has a Thumb entry; the image is not read. */
 TOVK_API BXBool PDPageHasThumb(PDPage page);
 /* `image` is an image stream of the page's document; the null object removes the thumbnail. */
 TOVK_API void PDPageSetThumb(PDPage page, KelObj image);

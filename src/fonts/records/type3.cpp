@@ -11,6 +11,15 @@ namespace tovk {
 namespace {
 
 constexpr size_t glyphBudget = 16 << 20; /* bytes of compiled glyphs in one document */
+constexpr size_t fontsPerTrim = 64;
+
+/* Returns whether there were any glyphs. */
+bool PDType3FontClearGlyphCache(Type3Font& record) {
+  if (!record.glyphs) return false;
+  record.glyphs.reset();
+  record.unusable = false;
+  return true;
+}
 
 /* Drops the glyphs of the fonts that were used longest ago, until the rest fits the budget. */
 void trimGlyphs(const DocResourcesRec& resources) {
@@ -41,15 +50,15 @@ Type3Lock PDFontAcquireType3Font(PDFont font) {
     font->type3 = std::move(record);
   }
   font->type3->lastUse = ++resources.type3Clock;
-  if (!font->type3->glyphs && !font->type3->unusable) trimGlyphs(resources);
+  /* Trimming looks at all fonts, so among thousands of them only every few new ones ask for it. */
+  const size_t interval = 1 + resources.type3Fonts.size() / fontsPerTrim;
+  if (!font->type3->glyphs && !font->type3->unusable && font->tableIndex % interval == 0)
+    trimGlyphs(resources);
   return Type3Lock(*font->type3);
 }
 
 bool PDFontPurgeType3GlyphCache(PDFont font) {
-  if (!font->type3 || font->type3->lockCount > 0 || !font->type3->glyphs) return false;
-  font->type3->glyphs.reset();
-  font->type3->unusable = false;
-  return true;
+  return font->type3 && font->type3->lockCount == 0 && PDType3FontClearGlyphCache(*font->type3);
 }
 
 bool PDDocPurgeType3GlyphCaches(PDDoc doc) {

@@ -5,6 +5,7 @@
 #include "interactive/annotations/annotation.h"
 #include "interactive/annotations/appearance.h"
 #include "interactive/handler_list.h"
+#include "objects/syntax/peek.h"
 #include "objects/type_tests.h"
 #include "support/atoms.h"
 #include "tovk/pd/pages.h"
@@ -30,7 +31,26 @@ int32_t AnnotGetDrawLayer(PDPage page, PageAnnotSet& all, PDAnnot annot) {
   return layer;
 }
 
+bool isBareLink(PDAnnot annot, ObjTree& scratch) {
+  if (!KelObjPeek(annot, scratch))
+    return subtypeOf(annot) == atoms::Link && isNull(entryOf(annot, atoms::AP));
+  const ObjValue dict = scratch.value();
+  if (dict.Type() != kelDict) return false;
+  const ObjValue subtype = dict.Get("Subtype");
+  return subtype.Type() == kelName && subtype.AsName() == "Link" && !dict.Get("AP").IsNotNull();
+}
+
 }  // namespace
+
+bool hasOnlyBareLinks(PDPage page) {
+  ObjTree scratch;
+  bool onlyLinks = true;
+  const BXErrorCode fault = unlessDamaged([&] {
+    for (const PDAnnot annot : elementsOf(entryOf(PDPageGetKelObj(page), atoms::Annots)))
+      onlyLinks = onlyLinks && isBareLink(annot, scratch);
+  });
+  return onlyLinks && !fault;
+}
 
 bool AnnotHandlerWantsDraw(PDAnnot annot) {
   if (subtypeOf(annot) == BXAtomNull) return false;

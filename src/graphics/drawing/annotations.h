@@ -21,6 +21,10 @@ bool isPartOfDocument(PDAnnot annot);
 /* All annotations of the page when one of them would be drawn, else 0. */
 int32_t PDPageCountDrawableAnnots(PDPage page, bool countAll, bool stampsToo);
 
+/* Whether all annotations of the page, if any, are links without an appearance, as in most manuals. They are
+ * not loaded for this. */
+bool hasOnlyBareLinks(PDPage page);
+
 Vector<PDAnnot> PDPageGetAnnotsInPageOrder(PDPage page);
 /* Lower layers first, and without replies. Empty `subtypes` stand for all. */
 Vector<PDAnnot> PDPageGetAnnotsInLayerOrder(PDPage page, std::span<const BXAtom> subtypes = {});

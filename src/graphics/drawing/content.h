@@ -21,6 +21,7 @@ class PDContent : public CachedRes {
   /* A blend mode that gives another result on white paper than on nothing. */
   bool hasPaperDependentBlending(uint32_t walkOptions);
   const SpotColorSpaceList& spotColors(uint32_t walkOptions);
+  bool IPHasSpotColorsCached(uint32_t walkOptions) { return !spotColors(walkOptions).empty(); }
 
   const PDDoc doc;
   const ParserRef parser;
@@ -76,16 +77,22 @@ struct RunOptions {
   CQELColorSpace outputIntentSpace; /* in place of the content's */
   PDOCContext ocContext = nullptr;  /* null: the document's */
   bool useOCAsIs = false;           /* else a copy is used */
+  const PDDrawProcs* drawProcs = nullptr;
+  RunBudget* budget = nullptr; /* null: the run has its own */
 
   /* Of pages only. */
   bool layerOrder = true;
   uint32_t pageWidth = 0, pageHeight = 0; /* of the paper in points, for fixed watermarks; 0 when unknown */
+  /* Played into the port before the contents and before each annotation, to set its matrix or clip. The
+   * second takes the place of the first for a fixed watermark. Either may be empty. */
+  CQELDisplayListPort contentsList, fixedPrintList;
   /* Asked before each annotation, with the monitor's client data; false skips it and all that follow. */
   AnnotationProc annotationProc = nullptr;
 
   /* Of an annotation's appearance only. */
   graphics::Matrix clientMatrix;
   KelObj annotation = {};
+  KelObj resources = {};             /* those of its page, for an appearance without any */
   PageT3Usage* type3Usage = nullptr; /* that of its page */
 
   bool printing() const { return flags & (kPDDrawForPrinting | kPDDrawForPrinter); }

@@ -44,7 +44,7 @@ RunSettings settingsOf(const RunOptions& options) {
               (options.flags & (kPDDrawNoBuiltFonts | kPDDrawNoEmbeddedFonts)) >> fontOptionsShift};
 }
 
-DrawingContext drawingContextOf(const PDContent& content, const RunOptions& options) {
+DrawingContext DrawingContextInitForDevice(const PDContent& content, const RunOptions& options) {
   DrawingContext drawing(options.port ? options.port : QELNewNullPort(), content.box, options.scale);
   /* A printer or a reader of the content is also given what lies outside the crop box. */
   if (drawing.port->GetPortType() != graphics::Port::raster && !options.measure)
@@ -52,10 +52,15 @@ DrawingContext drawingContextOf(const PDContent& content, const RunOptions& opti
   drawing.antialiasLevel = options.antialiasLevel.value_or(drawing.antialiasLevel);
   drawing.deviceDependentRendering |= (options.flags & kPDDrawDeviceDependent) != 0;
   if (options.replaceColors) drawing.replacement = preferredColorReplacement();
+  if (options.drawProcs && options.drawProcs->willDraw) options.drawProcs->willDraw(options.drawProcs);
   return drawing;
 }
 
-void PDContentSetUpMachine(IPMachine& machine, PDContent& content, const RunOptions& options) {
+std::unique_ptr<IPMachine> PDContentMakeMachine(PDContent& content, const RunOptions& options) {
+  auto made = std::make_unique<IPMachine>(content.parser, DrawingContextInitForDevice(content, options),
+                                          options.resources, options.ocContext, options.useOCAsIs);
+  IPMachine& machine = *made;
+  if (options.budget) machine.budget = options.budget;
   machine.settings = settingsOf(options);
   machine.callbacks = options.callbacks;
   machine.callbacks.errorData = options.reportErrors ? content.doc : nullptr;
@@ -70,12 +75,25 @@ void PDContentSetUpMachine(IPMachine& machine, PDContent& content, const RunOpti
   machine.context().annotation = options.annotation;
   if (options.preloadFonts)
     machine.type3Usage = options.type3Usage ? options.type3Usage : &content.type3Usage;
+  return made;
 }
 
 void failOrNote(PDDoc doc, const RunOptions& options, BXErrorCode cause) {
   require(!options.mustFinish && !options.printing(), err::drawingFailed);
   warnOfContent(kelNullObj, cause, nullptr);
   PDDocNoteError(doc, cause, nullptr);
+}
+
+RunResult PDContentRunMachine(IPMachine& machine, PDContent& content, const RunOptions& options) {
+  RunResult result;
+  const BXErrorCode error = unlessDamaged([&] {
+    static_cast<PDContentDrawResult&>(result) = machine.Draw(options.bounds.value_or(unboundedRect));
+  });
+  CachedResResize(content);
+  require(error == 0 || machine.draws(), error);
+  if (error) failOrNote(content.doc, options, error);
+  result.marks = machine.markBBox;
+  return result;
 }
 
 }  // namespace
@@ -93,18 +111,7 @@ void checkPortError(PDDoc doc, const RunOptions& options) {
 }
 
 RunResult PDContentDraw(PDContent& content, const RunOptions& options) {
-  const auto machine = std::make_unique<IPMachine>(content.parser, drawingContextOf(content, options),
-                                                   kelNullObj, options.ocContext, options.useOCAsIs);
-  PDContentSetUpMachine(*machine, content, options);
-  RunResult result;
-  const BXErrorCode error = unlessDamaged([&] {
-    static_cast<PDContentDrawResult&>(result) = machine->Draw(options.bounds.value_or(unboundedRect));
-  });
-  CachedResResize(content);
-  require(error == 0 || machine->draws(), error);
-  if (error) failOrNote(content.doc, options, error);
-  result.marks = machine->markBBox;
-  return result;
+  return PDContentRunMachine(*PDContentMakeMachine(content, options), content, options);
 }
 
 RunResult PDContentDrawWithOCContext(PDContent& content, RunOptions options) {

@@ -55,18 +55,21 @@ void PDPageDrawContentsPlacedCore(PDPage page, const WindowRequest& request) {
   PDPageDrawContentsCore(page, placeOn(window, request));
 }
 
-void PDDrawKelObjCore(KelObj object, const WindowRequest& request) {
-  require(isDictOrStream(object));
+void PDDrawKelObjRender(KelObj object, RunOptions options) {
   const auto doc = static_cast<PDDoc>(KelDocGetPDDoc(KelObjGetDoc(object)));
   require(doc, err::noSuchDocument);
-  const WindowPort window(request.window, request.displayContext);
   const ContentRef content = PDContentCreate(doc, object);
   if (!isNull(entryOf(object, atoms::BBox))) content->box = rectEntry(object);
-  RunOptions options = placeOn(window, request);
   options.flags = 0;
   options.reportErrors = false;
   options.mustFinish = true;
   PDContentDraw(*content, options);
+}
+
+void PDDrawKelObjCore(KelObj object, const WindowRequest& request) {
+  require(isDictOrStream(object));
+  const WindowPort window(request.window, request.displayContext);
+  PDDrawKelObjRender(object, placeOn(window, request));
 }
 
 /* The pixels that a client's rectangle stands for, without their address. */
@@ -118,6 +121,28 @@ extern "C" int32_t PDPageDrawContentsToMemoryCore(PDPage page, uint32_t flags, c
       options.bounds = toRect(*updateRect).normalised();
     PDPageDrawContentsCore(page, options);
     return size;
+  });
+}
+
+/* For plug-ins: PDPageDrawContentsPlacedEx without its permission check, and with the paper size and the
+ * display lists of RunOptions. The lists may be null. */
+extern "C" void PDPageDrawContentsAndAnnots(PDPage page, void* port, const PDDrawProcs* drawProcs,
+                                            BXFixed scale, uint32_t flags, const BXFixedRect* updateRect,
+                                            BXCancelProc cancel, void* cancelData, PDOCContext ocContext,
+                                            uint32_t pageWidth, uint32_t pageHeight, void* contentsList,
+                                            void* fixedPrintList) {
+  edge([&] {
+    PDPageDrawContentsCore(page, {.port = static_cast<graphics::Port*>(port),
+                                  .flags = flags,
+                                  .bounds = boundsOf(updateRect),
+                                  .scale = BXFixedToDouble(scale),
+                                  .callbacks = {.cancelProc = cancel, .cancelData = cancelData},
+                                  .ocContext = ocContext,
+                                  .drawProcs = drawProcs,
+                                  .pageWidth = pageWidth,
+                                  .pageHeight = pageHeight,
+                                  .contentsList = static_cast<qel::DisplayListPort*>(contentsList),
+                                  .fixedPrintList = static_cast<qel::DisplayListPort*>(fixedPrintList)});
   });
 }
 
@@ -189,22 +214,19 @@ int32_t PDPageDrawContentsToMemory(PDPage page, uint32_t flags, const BXFixedMat
                                         bitsPerComponent, destRect, buffer, bufferSize, cancel, cancelData);
 }
 
-void PDPageDrawContentsPlaced(PDPage page, void* port, const void* drawProcs, BXFixed scale, uint32_t flags,
-                              const BXFixedRect* updateRect, BXCancelProc cancel, void* cancelData) {
+void PDPageDrawContentsPlaced(PDPage page, void* port, const PDDrawProcs* drawProcs, BXFixed scale,
+                              uint32_t flags, const BXFixedRect* updateRect, BXCancelProc cancel,
+                              void* cancelData) {
   PDPageDrawContentsPlacedEx(page, port, drawProcs, scale, flags | kPDDrawPlaced, updateRect, cancel,
                              cancelData, nullptr);
 }
 
-void PDPageDrawContentsPlacedEx(PDPage page, void* port, const void*, BXFixed scale, uint32_t flags,
-                                const BXFixedRect* updateRect, BXCancelProc cancel, void* cancelData,
-                                PDOCContext ocContext) {
+void PDPageDrawContentsPlacedEx(PDPage page, void* port, const PDDrawProcs* drawProcs, BXFixed scale,
+                                uint32_t flags, const BXFixedRect* updateRect, BXCancelProc cancel,
+                                void* cancelData, PDOCContext ocContext) {
   edge([&] {
     requireExport(page);
-    PDPageDrawContentsCore(page, {.port = static_cast<graphics::Port*>(port),
-                                  .flags = flags,
-                                  .bounds = boundsOf(updateRect),
-                                  .scale = BXFixedToDouble(scale),
-                                  .callbacks = {.cancelProc = cancel, .cancelData = cancelData},
-                                  .ocContext = ocContext});
+    PDPageDrawContentsAndAnnots(page, port, drawProcs, scale, flags, updateRect, cancel, cancelData,
+                                ocContext, 0, 0, nullptr, nullptr);
   });
 }

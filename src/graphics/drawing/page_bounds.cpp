@@ -8,7 +8,7 @@
 namespace tovk {
 namespace {
 
-graphics::Rect measure(PDContent& content, PDOCContext context, bool visibleOnly) {
+graphics::Rect measureMarks(PDContent& content, PDOCContext context, bool visibleOnly) {
   const OCContextHolder copy(PDOCContextMakeCopy(context));
   PDOCContextSetFlags(copy.get(), kOCSkipHiddenContent, visibleOnly);
   return PDContentDraw(content, {.measure = true, .ocContext = copy.get(), .useOCAsIs = true}).marks;
@@ -16,14 +16,14 @@ graphics::Rect measure(PDContent& content, PDOCContext context, bool visibleOnly
 
 graphics::Rect marksOf(PDPage page) {
   const ContentRef content = PDPageAcquirePDContent(page);
-  if (!content->marksBox) content->marksBox = measure(*content, PDDocGetOCContext(page->doc), false);
+  if (!content->marksBox) content->marksBox = measureMarks(*content, PDDocGetOCContext(page->doc), false);
   return *content->marksBox;
 }
 
 graphics::Rect visibleMarksOf(PDPage page, PDOCContext context) {
   const ContentRef content = PDPageAcquirePDContent(page);
   if (PDOCContextCheckChanged(context, &content->visibleMarksStamp)) content->visibleMarksBox.reset();
-  if (!content->visibleMarksBox) content->visibleMarksBox = measure(*content, context, true);
+  if (!content->visibleMarksBox) content->visibleMarksBox = measureMarks(*content, context, true);
   return *content->visibleMarksBox;
 }
 
@@ -41,7 +41,7 @@ graphics::Rect withAnnotations(graphics::Rect marks, PDPage page, PDOCContext co
   return marks;
 }
 
-BXFixedRect answer(const graphics::Rect& marks) {
+BXFixedRect toFixedBox(const graphics::Rect& marks) {
   return holdsNothing(marks) ? BXFixedRect{} : toFixedRect(marks);
 }
 
@@ -53,7 +53,7 @@ using namespace tovk;
 void PDPageGetBBox(PDPage page, BXFixedRect* box) {
   edge([&] {
     require(box);
-    *box = answer(marksOf(page));
+    *box = toFixedBox(marksOf(page));
   });
 }
 
@@ -61,7 +61,7 @@ void PDPageGetBBoxWithAnnots(PDPage page, BXFixedRect* box) {
   edge([&] {
     require(box);
     const PDOCContext context = PDDocGetOCContext(checked(page).doc);
-    *box = answer(withAnnotations(marksOf(page), page, context));
+    *box = toFixedBox(withAnnotations(marksOf(page), page, context));
   });
 }
 
@@ -70,6 +70,6 @@ void PDPageGetVisibleBBox(PDPage page, PDOCContext ocContext, BXBool includeAnno
     require(box);
     const PDOCContext context = ocContext ? ocContext : PDDocGetOCContext(checked(page).doc);
     const graphics::Rect marks = visibleMarksOf(page, context);
-    *box = answer(includeAnnotations ? withAnnotations(marks, page, context) : marks);
+    *box = toFixedBox(includeAnnotations ? withAnnotations(marks, page, context) : marks);
   });
 }

@@ -2,6 +2,7 @@
 
 #include "document/document.h"
 #include "graphics/color/separation_images.h"
+#include "graphics/drawing/annotations.h"
 #include "graphics/drawing/page_run.h"
 #include "graphics/interpreter/color_environment.h"
 #include "graphics/interpreter/port_colors.h"
@@ -31,12 +32,18 @@ class RasterPage {
   RunOptions options_;
   const ContentRef content_;
   const graphics::Matrix toDevice_;
-  const uint32_t walk_;
+  uint32_t walk_;            /* kPDWalk options for questions about the page */
   graphics::IntRect pixels_; /* that are drawn */
 };
 
 graphics::Rect areaOf(const graphics::IntRect& pixels) {
   return {1.0 * pixels.x0, 1.0 * pixels.y0, 1.0 * pixels.x1, 1.0 * pixels.y1};
+}
+
+bool IPParserGroupIsKnockout(const IPParser& parser) {
+  const KelObj group = dictOf(parser.owner(), atoms::Group);
+  return nameOf(group, atoms::S) == atoms::Transparency &&
+         asBoolean(entryOf(group, atoms::K)).value_or(false);
 }
 
 RasterPage::RasterPage(PDPage page, CQELRasterPort target, const RunOptions& options)
@@ -45,7 +52,13 @@ RasterPage::RasterPage(PDPage page, CQELRasterPort target, const RunOptions& opt
       options_(options),
       content_(PDPageAcquirePDContent(page)),
       toDevice_(target_->state().matrix),
-      walk_(kPDWalkAnnotations | (options.printing() ? kPDWalkForPrinting : 0)) {
+      walk_(options.printing() ? kPDWalkAnnotations | kPDWalkForPrinting : 0) {
+  if (!options.printing() && has(kPDDrawAnnotations)) {
+    if (hasOnlyBareLinks(page))
+      options_.flags &= ~kPDDrawAnnotations;
+    else
+      walk_ = kPDWalkAnnotations;
+  }
   constexpr double roundingError = 0.01; /* of a pixel; matrices come as 16.16 numbers */
   const graphics::Rect area = content_->box & options.bounds.value_or(unboundedRect);
   if (!area.empty())
@@ -80,16 +93,16 @@ void RasterPage::draw() {
 bool RasterPage::simulatesInks() const {
   if (has(kPDDrawNeverComposite)) return false;
   if (has(kPDDrawOverprintPreview))
-    return content_->IPHasOverprintCached(walk_) || !content_->spotColors(walk_).empty();
+    return content_->IPHasOverprintCached(walk_) || content_->IPHasSpotColorsCached(walk_);
   return options_.printing() && content_->IPHasTransparencyCached(walk_) &&
-         !content_->spotColors(walk_).empty();
+         content_->IPHasSpotColorsCached(walk_);
 }
 
 /* A page is an isolated group, put on the paper when it is complete. Mostly, painting straight onto the paper
  * comes to the same. */
 bool RasterPage::needsPageGroup(const CQELColorSpace& space) const {
   if (options_.printing() && has(kPDDrawNeverComposite)) return false;
-  const bool knockout = asBoolean(entryOf(dictOf(page_->page, atoms::Group), atoms::K)).value_or(false);
+  const bool knockout = IPParserGroupIsKnockout(*content_->parser);
   const bool otherFamily = space && space->family != PortBlendSpace(options_.port)->family;
   return ((knockout || otherFamily) && content_->IPHasTransparencyCached(walk_)) ||
          content_->hasPaperDependentBlending(walk_);
@@ -102,8 +115,7 @@ void RasterPage::drawInto(const CQELPort& port) {
   const bool opensGroup = needsPageGroup(space);
   if (opensGroup) {
     IPSetPortColorDefaults(*port);
-    const bool knockout = asBoolean(entryOf(dictOf(page_->page, atoms::Group), atoms::K)).value_or(false);
-    port->StartTransparencyGroup(*options_.bounds, space, true, knockout);
+    port->StartTransparencyGroup(*options_.bounds, space, true, IPParserGroupIsKnockout(*content_->parser));
   }
   const auto endGroup = onExit([&] {
     if (opensGroup) port->EndTransparencyGroup();

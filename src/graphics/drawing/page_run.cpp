@@ -17,6 +17,20 @@ struct PlacedAppearance {
   KelObj form;
   graphics::Matrix matrix; /* from form space to the page */
   graphics::Rect clip;     /* on the page */
+  std::optional<graphics::Rect> formBox;
+  bool isFixedPrint = false; /* placed on the paper, not on the page */
+};
+
+/* Saves the state of a port for as long as it lives. */
+class SavedPort {
+ public:
+  explicit SavedPort(graphics::Port& port) : port_(port) { port.GSave(); }
+  ~SavedPort() { port_.GRestore(); }
+  SavedPort(const SavedPort&) = delete;
+  SavedPort& operator=(const SavedPort&) = delete;
+
+ private:
+  graphics::Port& port_;
 };
 
 class AnnotationPass {
@@ -26,7 +40,8 @@ class AnnotationPass {
         options_(options),
         type3Usage_(content.type3Usage),
         outputIntent_(content.outputIntentSpace) {}
-  void run();
+  /* After contents that were `interrupted` nothing is drawn, but listeners still hear of the pass. */
+  void run(bool interrupted);
 
  private:
   bool has(uint32_t flag) const { return options_.flags & flag; }
@@ -44,7 +59,8 @@ class AnnotationPass {
   bool stopped_ = false;
 };
 
-void AnnotationPass::run() {
+void AnnotationPass::run(bool interrupted) {
+  stopped_ = interrupted;
   const bool printing = options_.printing();
   if (!(printing || drawsAll()) || PDPageCountDrawableAnnots(page_, drawsAll(), has(kPDDrawStamps)) == 0)
     return;
@@ -81,18 +97,22 @@ std::optional<PlacedAppearance> AnnotationPass::place(PDAnnot annot) const {
   if (!isStream(form) || !isWanted(annot) || !PDAnnotIsCurrentlyVisible(annot, context)) return {};
 
   BXFixedRect fixedRect;
-  PDAnnotGetRectEx(annot, &fixedRect, options_.pageWidth, options_.pageHeight);
+  const bool isFixedPrint = PDAnnotGetRectEx(annot, &fixedRect, options_.pageWidth, options_.pageHeight);
   if (toRect(fixedRect) == graphics::Rect{}) return {};
   if (KelObj fitted; PDAnnotHandlerGetAppearance(annot, mode(), &fixedRect, &fitted)) form = fitted;
 
-  FloatRect rect, clip;
+  FloatRect rect, clip, formBox;
   FloatMatrix matrix;
   BXFixedRectToFloatRect(&rect, &fixedRect);
   const uint32_t flags = PDAnnotGetFlags(annot);
   const float zoom = PDPrefGetAnnotZoomFactor();
-  PDAnnotFitAppearanceToRect(rect, flags, form, zoom, page_->rotation, &matrix, nullptr);
+  PDAnnotFitAppearanceToRect(rect, flags, form, zoom, page_->rotation, &matrix, &formBox);
   PDAnnotGetNoZoomNoRotateMatrix(&clip, rect, flags, zoom, page_->rotation, nullptr);
-  return PlacedAppearance{form, toMatrix(matrix), toRect(clip).normalised()};
+  PlacedAppearance placed = {form, toMatrix(matrix), toRect(clip).normalised(), {}, isFixedPrint};
+  /* Unless the form is turned, its box is the annotation's rectangle. */
+  const bool isOblique = (matrix.a != 0 || matrix.d != 0) && (matrix.b != 0 || matrix.c != 0);
+  if (isOblique && !toRect(formBox).empty()) placed.formBox = toRect(formBox);
+  return placed;
 }
 
 /* Its form is made in the document, which is not to count as a change. */
@@ -111,15 +131,19 @@ void AnnotationPass::PDPageDrawAnnotAppearance(PDAnnot annot, const PlacedAppear
   options.useOCAsIs = false;
   options.clientMatrix = placed.matrix;
   options.annotation = annot;
+  options.resources = PDPageGetKelResources(page_);
   options.type3Usage = &type3Usage_;
   if (!options.outputIntentSpace) options.outputIntentSpace = outputIntent_;
+  const bool onPaper = placed.isFixedPrint && options.fixedPrintList;
+  if (onPaper) options.bounds = placed.clip;
   if (options.bounds) options.bounds = unmapBounds(*options.bounds, placed.matrix);
 
   graphics::Port& port = *options.port;
-  port.GSave();
-  const auto restore = onExit([&] { port.GRestore(); });
+  const SavedPort saved(port);
+  if (const auto& list = onPaper ? options.fixedPrintList : options.contentsList) list->Play(port);
   clipToRect(port, placed.clip);
   port.Concat(placed.matrix);
+  if (placed.formBox) clipToRect(port, *placed.formBox);
   stopped_ = PDContentDraw(*PDContentCreate(page_->doc, placed.form), options).interrupted;
 }
 
@@ -160,11 +184,17 @@ RunResult PDPageRunContentsAndAnnots(PDPage page, const RunOptions& given) {
   RunOptions options = given;
   if (!options.port) options.port = QELNewNullPort();
   require(static_cast<bool>(options.port), err::drawingFailed);
-  options.port->NewPath();
+  RunBudget budget;
+  options.budget = &budget;
 
   RunResult result;
-  if (!(options.flags & kPDDrawAnnotationsOnly)) result = PDContentDraw(*content, options);
-  if (!result.interrupted) AnnotationPass(page, *content, options).run();
+  if (!(options.flags & kPDDrawAnnotationsOnly)) {
+    const SavedPort saved(*options.port);
+    if (options.contentsList) options.contentsList->Play(*options.port);
+    options.port->NewPath();
+    result = PDContentDraw(*content, options);
+  }
+  AnnotationPass(page, *content, options).run(result.interrupted);
   checkPortError(page->doc, options);
   return result;
 }
@@ -188,19 +218,24 @@ void PDPageParseContentsAndAnnotAppearances(PDPage page, const RunCallbacks& cal
   const PDDoc doc = checked(page).doc;
   const OCContextHolder context(PDOCContextNewWithOCDisabled(doc));
   PDOCContextCreateVisCache(context.get());
-  RunOptions options = {
-      .callbacks = callbacks, .reportErrors = reportErrors, .ocContext = context.get(), .useOCAsIs = true};
+  RunBudget budget;
+  RunOptions options = {.callbacks = callbacks,
+                        .reportErrors = reportErrors,
+                        .ocContext = context.get(),
+                        .useOCAsIs = true,
+                        .budget = &budget};
 
   bool stopped = false;
   if ((parts & pageContents) && mayHaveText(page->page))
     stopped = PDContentDraw(*PDPageAcquirePDContent(page, false), options).interrupted;
-  if (parts & pageAnnotations) {
+  if ((parts & pageAnnotations) && !hasOnlyBareLinks(page)) {
     for (const PDAnnot annot : PDPageGetAnnotsInPageOrder(page)) {
       std::optional<PlacedAppearance> placed;
       if (!stopped) unlessDamaged([&] { placed = placeForReading(page, annot, context.get()); });
       if (!placed) continue;
       options.clientMatrix = placed->matrix;
       options.annotation = annot;
+      options.resources = PDPageGetKelResources(page);
       PDOCContextPushOCMD(context.get(), PDAnnotGetOCMD(annot));
       unlessDamaged(
           [&] { stopped = PDContentDraw(*PDContentCreate(doc, placed->form), options).interrupted; });

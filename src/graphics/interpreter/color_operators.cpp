@@ -150,6 +150,7 @@ void IPMachine::OpShFill(Operands operands) {
   if (holdsNothing(bounds)) return;
   AddToMarkBBox(bounds);
   if (!draws() || !contentVisible() || IsCulled(bounds)) return;
+  chargeForArea(bounds, cost::ofComplexPaint);
 
   SendFillColor(false);
   /* Pixels are cut by the clip itself; a second edge in the same place would be smoothed twice. */

@@ -105,6 +105,7 @@ struct CompiledContent {
   Vector<Operand> operands; /* inside property lists */
   Vector<std::unique_ptr<InlineImageRecord>> inlineImages;
   size_t inlineImageBytes = 0;
+  uint64_t sourceBytes = 0; /* decoded bytes that it was compiled from */
 
   std::span<const Operator> segmentsOf(const PathRecord& path) const {
     return {segments.data() + path.firstSegment, path.segmentCount};

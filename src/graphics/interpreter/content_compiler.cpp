@@ -206,9 +206,10 @@ void ContentCompiler::ParsePathSegment() {
   path_.add(op_, coordinates);
 }
 
+/* A W without a path ends here too: it would cut the rest of the page down to whatever is painted next. */
 void ContentCompiler::ParsePathPaint() {
-  if (!path_.isOpen()) return;
-  emit(Operator::path, {}, path_.finish(paintFlags(op_) | std::exchange(pendingClip_, 0)));
+  const uint16_t flags = paintFlags(op_) | std::exchange(pendingClip_, 0);
+  if (path_.isOpen()) emit(Operator::path, {}, path_.finish(flags));
 }
 
 void ContentCompiler::ParseClip() {
@@ -249,6 +250,10 @@ void ContentCompiler::ParseET() {
 }
 
 void ContentCompiler::emitText(size_t firstElement, std::span<const Operand> numbers) {
+  size_t bytes = 0;
+  for (const TextElement& element : std::span(out_.textElements).subspan(firstElement))
+    bytes += element.length;
+  require(bytes <= limits::shownBytes, err::tooComplex);
   emit(op_, numbers, nextIndex(out_.texts));
   out_.texts.push_back({static_cast<uint32_t>(firstElement),
                         static_cast<uint32_t>(out_.textElements.size() - firstElement),
@@ -284,12 +289,16 @@ void ContentCompiler::ParseShowArray() {
 
 /* ---- Marked content ---- */
 
+/* A sequence whose first operator is left out loses its EMC too, which would end the enclosing one. */
 void ContentCompiler::ParseBMC() {
+  openSequences_.push_back(false);
   ParsePlain();
-  ++markedContentDepth_;
+  openSequences_.back() = true;
 }
 
 void ContentCompiler::ParseMarkedContent() {
+  const bool begins = op_ == Operator::beginMarkedContentWithProperties;
+  if (begins) openSequences_.push_back(false);
   const auto operands = takeOperands(2);
   const Operand::Type type = operands[1].type;
   require(operands[0].type == Operand::name && (type == Operand::name || type == Operand::dictionary),
@@ -297,14 +306,14 @@ void ContentCompiler::ParseMarkedContent() {
   emit(op_, {}, nextIndex(out_.markedContent));
   out_.markedContent.push_back({operands[0].index, operands[1]});
   keptOperands_ = out_.operands.size();
-  if (op_ == Operator::beginMarkedContentWithProperties) ++markedContentDepth_;
+  if (begins) openSequences_.back() = true;
 }
 
 void ContentCompiler::ParseEMC() {
-  if (markedContentDepth_ == 0)
+  if (openSequences_.empty())
     return warnOfContent(listener_.content, err::unexpectedOperator, operatorName(op_));
-  --markedContentDepth_;
-  emit(op_);
+  if (openSequences_.back()) emit(op_);
+  openSequences_.pop_back();
 }
 
 /* ---- The rest ---- */

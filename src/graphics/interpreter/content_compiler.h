@@ -85,7 +85,7 @@ class ContentCompiler {
   PathBuilder path_;
   uint16_t pendingClip_ = 0;
   bool inText_ = false;
-  size_t markedContentDepth_ = 0;
+  Vector<bool> openSequences_; /* of marked content: whether the operator that began each was compiled */
   size_t compatibilityDepth_ = 0;
   size_t unknownOperators_ = 0;
 };

@@ -21,6 +21,18 @@ std::string_view textOf(const uint8_t* start, const uint8_t* end) {
 
 bool isDigitByte(uint8_t byte) { return static_cast<uint8_t>(byte - '0') < 10; }
 
+/* The end of a run of regular characters; null when it has an escape or goes on behind the buffer. */
+const uint8_t* wordEnd(const uint8_t* at, const uint8_t* end) {
+  while (at < end && !(classesOf(*at) & (kelEndsToken | kelNameEscape))) ++at;
+  return at < end && *at != '#' ? at : nullptr;
+}
+
+/* Some producers leave out the space between a number and its operator, as in "0 0 5 5re". */
+bool isOperatorAfterDigit(const uint8_t* at, const uint8_t* end) {
+  const uint8_t* word = isDigitByte(at[-1]) ? wordEnd(at, end) : nullptr;
+  return word && IPOperatorLookup(textOf(at, word)) != Operator::none;
+}
+
 /* An optional minus, digits, an optional fraction. Returns its end, or null when it is no such number. */
 const uint8_t* readNumber(const uint8_t* at, const uint8_t* end, double& value, bool& isInteger) {
   static constexpr double powers[exactDigits + 1] = {1,   1e1, 1e2,  1e3,  1e4,  1e5,  1e6,  1e7,
@@ -33,17 +45,12 @@ const uint8_t* readNumber(const uint8_t* at, const uint8_t* end, double& value, 
   isInteger = at == end || *at != '.';
   const uint8_t* fraction = isInteger ? at : ++at;
   while (at < end && isDigitByte(*at)) digits = digits * 10 + (*at++ - '0');
-  if (at == end || at - first > exactDigits || !(classesOf(*at) & kelEndsToken)) return nullptr;
+  if (at == end || at - first > exactDigits) return nullptr;
+  if (!(classesOf(*at) & kelEndsToken) && (at == first || !isOperatorAfterDigit(at, end))) return nullptr;
   value = static_cast<double>(static_cast<int64_t>(digits));
   if (!isInteger) value /= powers[at - fraction];
   if (negative) value = -value;
   return at;
-}
-
-/* The end of a run of regular characters; null when it has an escape or goes on behind the buffer. */
-const uint8_t* wordEnd(const uint8_t* at, const uint8_t* end) {
-  while (at < end && !(classesOf(*at) & (kelEndsToken | kelNameEscape))) ++at;
-  return at < end && *at != '#' ? at : nullptr;
 }
 
 /* The closing parenthesis of a string in which every byte stands for itself, or null. */
@@ -64,7 +71,9 @@ void ContentCompiler::run() {
       if (brokenToken) more = skipBrokenToken();
       if (!brokenToken || openMarks_ == 0) dropOperands();
     }
-    require(out_.memorySize() <= limits::compiledContent, err::tooComplex);
+    out_.sourceBytes = input_->Tell();
+    require(out_.memorySize() <= limits::compiledContent && out_.sourceBytes <= limits::contentBytes,
+            err::tooComplex);
   }
   EndOfContent();
 }

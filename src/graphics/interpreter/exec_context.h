@@ -22,6 +22,7 @@ struct IPExecContext {
   ParserRef parser;
   const Instruction* invokingRecord = nullptr; /* the operator of `outer` that runs this content */
   const Instruction* current = nullptr;
+  bool repeated = false; /* the page has run this stream before; see run_budget.h */
 
   KelObj owner = {};         /* the page, the stream of a form or cell, or the Type 3 font */
   KelObj annotation = {};    /* whose appearance this is, if it is one */
@@ -42,6 +43,7 @@ struct IPExecContext {
   bool inTextObject = false;
   bool textGroupOpen = false;       /* the text object is drawn as a knockout group */
   graphics::TextList textClipItems; /* they clip when the text object ends */
+  size_t textClipGlyphs = 0;        /* in all of those */
 
   size_t stackFloor = 0;         /* no Q goes below this depth */
   size_t ignoredSaves = 0;       /* q operators beyond limits::savedStates, whose Q is ignored too */

@@ -80,7 +80,7 @@ GroupReport::~GroupReport() {
 }
 
 GroupReport GroupReport::ofDocument(IPMachine& machine) {
-  if (!reportsGroups(machine)) return {};
+  if (!IPMachineWantsMarkedContent(machine)) return {};
   const PDDoc doc = PDOCContextGetPDDoc(machine.ocContext());
   BeginEndGroupInfo info("PDFDoc");
   if (machine.settings.reportMarkedContent)
@@ -91,7 +91,7 @@ GroupReport GroupReport::ofDocument(IPMachine& machine) {
 }
 
 GroupReport GroupReport::ofPage(IPMachine& machine) {
-  if (!reportsGroups(machine)) return {};
+  if (!IPMachineWantsMarkedContent(machine)) return {};
   const KelObj owner = machine.context().owner;
   const int32_t number =
       isDict(owner) && nameOf(owner, atoms::Type) == atoms::Page ? PDPageNumFromKelObj(owner) : -1;
@@ -104,7 +104,7 @@ GroupReport GroupReport::ofPage(IPMachine& machine) {
 }
 
 GroupReport GroupReport::ofXObject(IPMachine& machine, KelObj stream, const char* groupType) {
-  if (!reportsGroups(machine)) return {};
+  if (!IPMachineWantsMarkedContent(machine)) return {};
   BeginEndGroupInfo info(groupType);
   const KelObj membership = dictOf(stream, atoms::OC);
   if (machine.settings.reportMarkedContent && !isNull(membership))

@@ -8,7 +8,7 @@
 
 namespace tovk {
 
-inline bool reportsGroups(const IPMachine& machine) {
+inline bool IPMachineWantsMarkedContent(const IPMachine& machine) {
   return machine.settings.reportMetadata || machine.settings.reportMarkedContent;
 }
 

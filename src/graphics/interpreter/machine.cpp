@@ -1,5 +1,6 @@
 #include "graphics/interpreter/machine.h"
 
+#include "document/document.h"
 #include "graphics/interpreter/color_environment.h"
 #include "graphics/interpreter/group_reports.h"
 #include "graphics/interpreter/port_colors.h"
@@ -8,6 +9,7 @@
 #include "objects/document.h"
 #include "objects/guarded_walks.h"
 #include "optional_content/error_codes.h"
+#include "support/files/file_classes.h"
 
 namespace tovk {
 namespace {
@@ -33,7 +35,8 @@ double cullMargin(const DrawingContext& drawing) {
 IPMachine::IPMachine(ParserRef parser, DrawingContext drawing, KelObj resources, PDOCContext ocContext,
                      bool shareOC)
     : drawingContext(std::move(drawing)) {
-  attach(std::move(parser), resources, ocContext, shareOC);
+  attach(std::move(parser), resources);
+  IPMachineSetupOCContext(ocContext, shareOC);
 }
 
 IPMachine::IPMachine(IPMachine& parent, ParserRef parser, graphics::PortRef port, PDOCContext ocContext)
@@ -45,16 +48,18 @@ IPMachine::IPMachine(IPMachine& parent, ParserRef parser, graphics::PortRef port
       drawingContext(parent.drawingContext, std::move(port)),
       outputIntentSpace(parent.outputIntentSpace),
       type3Usage(parent.type3Usage),
+      budget(parent.budget),
       run_(parent.run_) {
   settings.measureBBox = false;
   settings.paintPageBackground = false;
   settings.printFlag4 = false;
-  attach(std::move(parser), parent.context().resources, ocContext ? ocContext : parent.ocContext_, false);
+  attach(std::move(parser), parent.context().resources);
+  IPMachineSetupOCContext(ocContext ? ocContext : parent.ocContext_, false);
 }
 
 IPMachine::~IPMachine() = default;
 
-void IPMachine::attach(ParserRef parser, KelObj resources, PDOCContext ocContext, bool shareOC) {
+void IPMachine::attach(ParserRef parser, KelObj resources) {
   IPExecContext& context = topContext_;
   context.parser = std::move(parser);
   context.owner = context.parser->owner();
@@ -63,6 +68,12 @@ void IPMachine::attach(ParserRef parser, KelObj resources, PDOCContext ocContext
       isNull(context.resourceOwner) ? resources : KelDictGet(context.resourceOwner, atoms::Resources);
   if (isNull(context.resourceOwner)) context.resourceOwner = context.owner;
 
+  draws_ = port().GetPortType() != graphics::Port::null;
+  printPort_ = dynamic_cast<PrintPort*>(&port());
+  cullMargin_ = cullMargin(drawingContext);
+}
+
+void IPMachine::IPMachineSetupOCContext(PDOCContext ocContext, bool shareOC) {
   auto* doc = static_cast<PDDoc>(KelDocGetPDDoc(document()));
   require(doc, err::noSuchDocument);
   require(!ocContext || PDOCContextGetPDDoc(ocContext) == doc, err::differentDocuments);
@@ -71,10 +82,6 @@ void IPMachine::attach(ParserRef parser, KelObj resources, PDOCContext ocContext
   heldOCContext_.reset(shares ? PDOCContextAddRef(ocContext)
                               : PDOCContextMakeCopy(ocContext ? ocContext : ofDocument));
   ocContext_ = heldOCContext_.get();
-
-  draws_ = port().GetPortType() != graphics::Port::null;
-  printPort_ = dynamic_cast<PrintPort*>(&port());
-  cullMargin_ = cullMargin(drawingContext);
 }
 
 PDContentDrawResult IPMachine::Draw(const graphics::Rect& bounds) {
@@ -89,7 +96,7 @@ PDContentDrawResult IPMachine::Draw(const graphics::Rect& bounds) {
     require(error == 0, error);
     return {.finished = true};
   }
-  require(run_ == &ownRun_, err::userCanceled); /* half a pattern cell must not be kept */
+  require(!isRecording(), err::userCanceled); /* half a pattern cell must not be kept */
   require(run_->failure == 0, run_->failure);
   return {.interrupted = true};
 }
@@ -97,8 +104,9 @@ PDContentDrawResult IPMachine::Draw(const graphics::Rect& bounds) {
 void IPMachine::DrawContent(const graphics::Rect& bounds) {
   /* A callback may ask about the page that is being run. */
   const RecursionGuard guard(isStream(topContext_.owner) ? topContext_.owner : kelNullObj, atoms::Contents);
-  Parse(*topContext_.parser);
-  if (run_ != &ownRun_) spendBudget(std::ssize(topContext_.parser->content().instructions));
+  const BXFile file = PDOCContextGetPDDoc(ocContext_)->file;
+  const BXFileModeScope waitForBytes(file, false, file != nullptr);
+  compileAndCharge(*topContext_.parser);
   if (settings.preloadFonts) preloadFonts();
 
   const SavedState saved(*this);
@@ -117,7 +125,7 @@ void IPMachine::BeginContent(const graphics::Rect& bounds) {
   if (draws_) {
     if (port().GetPortType() == graphics::Port::raster) port().SetStrokeAdjust(true);
     IPSetPortColorDefaults(port());
-    if (!settings.printing && run_ == &ownRun_) {
+    if (!settings.printing && !isRecording()) {
       port().PortOptions(PortOptions::replace, drawingContext.antialiasLevel);
       port().SetLinearizationFunction(settings.overprintPreview ? CQELFunction() : gammaFunction());
     }
@@ -151,12 +159,13 @@ KelObj IPMachine::LookupResource(BXAtom category, KelObj name) const {
 
 /* ---- Bounds ---- */
 
-bool IPMachine::markCounts() const {
-  return settings.measureBBox && (contentVisible_ || !PDOCContextTestFlags(ocContext_, kOCSkipHiddenContent));
+/* Whether hidden content is measured too. */
+bool IPMachine::IPMachineOCDrawsAll() const {
+  return !PDOCContextTestFlags(ocContext_, kOCSkipHiddenContent);
 }
 
 void IPMachine::AddToMarkBBox(const graphics::Rect& bounds) {
-  if (!markCounts()) return;
+  if (!settings.measureBBox || !(contentVisible_ || IPMachineOCDrawsAll())) return;
   const graphics::Rect seen = mapBounds(bounds, state().ctm) & state().clipBounds;
   if (!holdsNothing(seen)) markBBox = unite(markBBox, seen);
 }

@@ -13,9 +13,9 @@
 #include "graphics/interpreter/callbacks.h"
 #include "graphics/interpreter/drawing_context.h"
 #include "graphics/interpreter/exec_context.h"
+#include "graphics/interpreter/run_budget.h"
 #include "graphics/text/text_buffers.h"
 #include "optional_content/visibility.h"
-#include "support/limits.h"
 
 namespace tovk {
 
@@ -74,6 +74,8 @@ class IPMachine : public BXAlloc {
   uint32_t shownCharCount = 0;
   PageT3Usage* type3Usage = nullptr; /* filled while fonts are preloaded */
   String actualText;                 /* of the Span that was begun last, while recording */
+  RunBudget* budget = &ownBudget_;   /* the machines of one page may share theirs */
+  double replayCost = 0;             /* of playing what was recorded for a pattern cell or a soft mask */
 
   /* ---- For handlers and callbacks ---- */
 
@@ -113,8 +115,9 @@ class IPMachine : public BXAlloc {
   /* The bounds, in the present user space, of what `run` would mark. The port and the callbacks hear nothing,
    * and the graphics state is put back. */
   graphics::Rect MeasureSilently(const std::function<void()>& run);
-  /* For a monitor procedure: runs the form of an xObject event now, in place of after the event. */
-  void RunXObjectRecord(const MonitorEvent& event);
+  /* Charges the budget for painting `count` areas like `bounds`, in user space. `costOfPage` is what covering
+   * the whole page in that way costs. */
+  void chargeForArea(const graphics::Rect& bounds, double costOfPage, size_t count = 1);
 
   /* ---- Color (color_*.cpp) ---- */
 
@@ -161,14 +164,16 @@ class IPMachine : public BXAlloc {
 
   /* What a machine shares with those of its pattern cells and soft masks. */
   struct Run {
-    int64_t operatorsLeft = limits::nestedOperators;
     std::optional<uint32_t> lastCancelCheck; /* in ticks */
     bool stopped = false;
     BXErrorCode failure = 0; /* why it was stopped, unless somebody wanted that */
   };
 
   /* ---- Running (machine.cpp, run_loop.cpp) ---- */
-  void attach(ParserRef parser, KelObj resources, PDOCContext ocContext, bool shareOC);
+  void attach(ParserRef parser, KelObj resources);
+  void IPMachineSetupOCContext(PDOCContext ocContext, bool shareOC);
+  void PushExecContext(IPExecContext& context, ContentKind kind, KelObj owner);
+  void PopExecContext() { context_ = context_->outer; }
   void DrawContent(const graphics::Rect& bounds);
   void BeginContent(const graphics::Rect& bounds);
   void Parse(IPParser& parser);
@@ -177,12 +182,19 @@ class IPMachine : public BXAlloc {
   void execute(const Instruction*& next, const Instruction* end);
   void unwindContext() noexcept;
   void tellErrorProc(BXErrorCode code, const char* detail);
-  void spendBudget(int64_t operators);
   void stopUnless(BXErrorCode failure, bool goOn);
   bool monitors() const { return callbacks.monitorProc && contentVisible_; }
   void Monitor(const MonitorEvent& event);
   void Monitor(MonitorEvent::Kind kind, Operands operands) { Monitor({kind, operands, noBounds, 0, {}}); }
   void OpNothing(Operands) {}
+
+  /* ---- The budget (run_budget.cpp) ---- */
+  bool isRecording() const { return run_ != &ownRun_; } /* a pattern cell or a soft mask */
+  bool countsMarks() const { return draws_ && (context_->repeated || isRecording()); }
+  void spend(double units);
+  /* Spends them when the current content is a repeated one. */
+  void charge(double units);
+  void compileAndCharge(IPParser& parser);
 
   /* ---- The graphics state (state_operators.cpp, ext_gstate_operator.cpp) ---- */
   void OpGSave(Operands operands);
@@ -208,6 +220,7 @@ class IPMachine : public BXAlloc {
   void StrokePath(const PathRecord& path);
   void FillAndStrokePath(const PathRecord& path);
   void ClipPath(const PathRecord& path);
+  void chargeForPath(const PathRecord& path, const graphics::Rect& bounds);
   bool fillAsHairline(const PathRecord& path);
   double visibleLineWidth(double width) const;
   bool IPPathCoversDeviceBounds(const PathRecord& path) const;
@@ -216,6 +229,7 @@ class IPMachine : public BXAlloc {
   void OpDo(Operands operands);
   void ExecInlineImage(Operands operands);
   void DoImage(KelObj stream, Operands operands);
+  void chargeForImage(double samples);
   void DoForm(KelObj stream, Operands operands);
   void RunForm(const Form& form);
   void runFormContent(const Form& form);
@@ -231,7 +245,7 @@ class IPMachine : public BXAlloc {
   void tellSequenceProc(MonitorEvent::Kind kind, BXAtom tag = BXAtomNull, KelObj properties = {});
   void pushMembership(PDOCMD membership);
   void popMembership();
-  bool markCounts() const;
+  bool IPMachineOCDrawsAll() const;
 
   /* ---- Text (graphics/text) ---- */
   void OpBeginText(Operands operands);
@@ -257,13 +271,16 @@ class IPMachine : public BXAlloc {
   void preloadFonts();
   void beginTextKnockout(const Instruction& begin);
   void endTextKnockout();
+  void QueueTextClip(graphics::TextRef text, size_t glyphCount);
   void ApplyTextClip();
+  void IPMachineMeasureText();
   void ShowText(Operands operands, MonitorEvent::Kind kind);
   void reportStrings(bool fromArray);
 
   IEGStackRec stack_;
   IPExecContext topContext_;
   IPExecContext* context_ = &topContext_;
+  RunBudget ownBudget_;
   Run ownRun_;
   Run* run_ = &ownRun_;
   PrintPort* printPort_ = nullptr;
@@ -273,7 +290,6 @@ class IPMachine : public BXAlloc {
   bool draws_ = false;
   bool contentVisible_ = true;
   bool finished_ = false;
-  bool xObjectHandled_ = false;
   TextBuffers textBuffers_;
 };
 

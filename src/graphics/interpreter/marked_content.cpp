@@ -32,7 +32,7 @@ void IPMachine::OpBMC(Operands operands) {
   pushMembership(nullptr);
   ++context_->markedContentDepth;
   tellSequenceProc(MonitorEvent::beginMarkedContent, KelNameValue(operands.name()));
-  if (reportsGroups(*this))
+  if (IPMachineWantsMarkedContent(*this))
     beginMarkedContentGroup(*this, {.tag = settings.reportMarkedContent ? operands.name() : kelNullObj});
 }
 
@@ -70,7 +70,7 @@ void IPMachine::OpBDCDP(Operands operands, bool isPoint) {
     ++context_->markedContentDepth;
     tellSequenceProc(MonitorEvent::beginMarkedContentWithProperties, KelNameValue(info.tag), info.properties);
   }
-  if (reportsGroups(*this)) beginMarkedContentGroup(*this, info);
+  if (IPMachineWantsMarkedContent(*this)) beginMarkedContentGroup(*this, info);
   if (mayReplaceText) actualText = stringBytes(entryOf(info.properties, atoms::ActualText));
   if (fault) ReportError(fault);
 }
@@ -85,7 +85,7 @@ void IPMachine::endMarkedContent() {
   --context_->markedContentDepth;
   tellSequenceProc(MonitorEvent::endMarkedContent);
   popMembership();
-  if (reportsGroups(*this)) BeginEndGroupInfo::End(port());
+  if (IPMachineWantsMarkedContent(*this)) BeginEndGroupInfo::End(port());
   actualText.clear();
 }
 

@@ -4,33 +4,36 @@
 
 namespace tovk {
 
-NestedContent::NestedContent(IPMachine& machine, ContentKind kind, KelObj owner) : machine_(machine) {
-  IPExecContext& outer = machine.context();
-  context_.kind = kind;
-  context_.outer = &outer;
-  context_.parser = outer.parser;
-  context_.invokingRecord = outer.current;
-  context_.owner = owner;
-  context_.annotation = outer.annotation;
-  context_.resources = dictOf(owner, atoms::Resources);
-  context_.resourceOwner = owner;
-  if (isNull(context_.resources)) {
-    context_.resources = outer.resources;
-    context_.resourceOwner = outer.resourceOwner;
-    context_.pageFonts = outer.pageFonts;
+void IPMachine::PushExecContext(IPExecContext& context, ContentKind kind, KelObj owner) {
+  IPExecContext& outer = *context_;
+  context.kind = kind;
+  context.outer = &outer;
+  context.parser = outer.parser;
+  context.invokingRecord = outer.current;
+  context.owner = owner;
+  context.annotation = outer.annotation;
+  context.resources = dictOf(owner, atoms::Resources);
+  context.resourceOwner = owner;
+  if (isNull(context.resources)) {
+    context.resources = outer.resources;
+    context.resourceOwner = outer.resourceOwner;
+    context.pageFonts = outer.pageFonts;
   }
-  context_.startState = outer.startState;
-  context_.colors = outer.colors;
-  context_.blendSpace = outer.blendSpace;
-  context_.inKnockoutGroup = outer.inKnockoutGroup;
-  machine.context_ = &context_;
+  context.startState = outer.startState;
+  context.colors = outer.colors;
+  context.blendSpace = outer.blendSpace;
+  context.inKnockoutGroup = outer.inKnockoutGroup;
+  context_ = &context;
 }
 
 void NestedContent::run(const ParserRef& parser) {
-  constexpr int64_t costOfEntering = 64;
-  const RecursionGuard guard(parser->owner(), atoms::Contents);
-  machine_.Parse(*parser);
-  machine_.spendBudget(costOfEntering + std::ssize(parser->content().instructions));
+  const KelObj stream = parser->owner();
+  /* A glyph procedure may have resources of its own, which come before those of its font. */
+  if (!isStream(context_.owner) && !isNull(dictOf(stream, atoms::Resources)))
+    return NestedContent(machine_, context_.kind, stream).run(parser);
+
+  const RecursionGuard guard(stream, atoms::Contents);
+  machine_.compileAndCharge(*parser);
   context_.parser = parser;
   machine_.RunContext();
 }

@@ -9,8 +9,10 @@ namespace tovk {
  * of the enclosing content. The caller saves the graphics state around it. */
 class NestedContent {
  public:
-  NestedContent(IPMachine& machine, ContentKind kind, KelObj owner);
-  ~NestedContent() { machine_.context_ = context_.outer; }
+  NestedContent(IPMachine& machine, ContentKind kind, KelObj owner) : machine_(machine) {
+    machine.PushExecContext(context_, kind, owner);
+  }
+  ~NestedContent() { machine_.PopExecContext(); }
   NestedContent(const NestedContent&) = delete;
   NestedContent& operator=(const NestedContent&) = delete;
 

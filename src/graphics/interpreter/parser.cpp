@@ -20,10 +20,10 @@ size_t bytesOf(const Tables&... tables) {
 }
 
 /* Content of ordinary size is read into memory, where the reader of a damaged inline image can go back. */
-IOStm OpenContents(KelObj contents) {
+IOStm OpenContents(KelObj contents, BXErrorCode& damage) {
   constexpr size_t firstStep = 1 << 12, mostInMemory = 1 << 20;
   require(isStream(contents) || isArray(contents), err::wrongContentsType);
-  const IOStm input = KelContentsOpenStm(contents);
+  const IOStm input = KelContentsOpenStm(contents, &damage);
   Vector<uint8_t> data;
   const BXErrorCode fault = unlessDamaged([&] {
     data.reserve(firstStep);
@@ -31,7 +31,8 @@ IOStm OpenContents(KelObj contents) {
     for (size_t size; data.size() <= mostInMemory && (size = input->Peek(part)) > 0; input->Consume(size))
       data.insert(data.end(), part, part + size);
   });
-  return fault || data.size() > mostInMemory ? KelContentsOpenStm(contents)
+  if (input->broken && !damage) damage = err::sourceTooShort;
+  return fault || data.size() > mostInMemory ? KelContentsOpenStm(contents, &damage)
                                              : BXVectorReadStmNew(std::move(data));
 }
 
@@ -108,12 +109,15 @@ void IPParser::ParseAll(KelObj resources, ParseListener listener) {
   if (parsed_) return;
   listener.content = isStream(owner_) ? owner_ : KelDictGet(owner_, atoms::Contents);
   const auto forget = onFailure([&] { Clear(); });
+  BXErrorCode damage = 0; /* of the data itself; what can be read of it is compiled */
   IOStm input;
   if (const BXErrorCode fault = unlessDamaged([&] {
-        if (!isNull(listener.content)) input = OpenContents(listener.content);
+        if (!isNull(listener.content)) input = OpenContents(listener.content, damage);
       }))
-    listener.report(fault, nullptr);
-  if (input) ContentCompiler(std::move(input), document_, resources, listener, content_).run();
+    damage = fault;
+  if (input) ContentCompiler(input, document_, resources, listener, content_).run();
+  if (input && input->broken && !damage) damage = err::sourceTooShort;
+  if (damage) listener.report(damage, nullptr);
   parsed_ = true;
 }
 

@@ -45,7 +45,7 @@ void PathBuilder::addLine(BXRealPoint to) {
 }
 
 /* One `re`, or a move and the lines around four corners. */
-bool PathBuilder::isRectangle() const {
+bool PathBuilder::IPPathIsRect() const {
   std::span<const Operator> segments = out_.segmentsOf(path_);
   const bool closed = segments.back() == Operator::closePath;
   if (closed) segments = segments.first(segments.size() - 1);
@@ -66,7 +66,7 @@ bool PathBuilder::isRectangle() const {
 uint32_t PathBuilder::finish(uint16_t flags) {
   path_.flags = flags;
   if (flags & PathRecord::close) addLine(subpathStart_);
-  path_.isRectangle = isRectangle();
+  path_.isRectangle = IPPathIsRect();
   out_.paths.push_back(std::exchange(path_, {}));
   return static_cast<uint32_t>(out_.paths.size() - 1);
 }

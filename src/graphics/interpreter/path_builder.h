@@ -18,7 +18,7 @@ class PathBuilder {
  private:
   void addPoint(BXRealPoint point);
   void addLine(BXRealPoint to);
-  bool isRectangle() const;
+  bool IPPathIsRect() const;
 
   CompiledContent& out_;
   PathRecord path_ = {};

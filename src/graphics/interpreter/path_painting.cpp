@@ -1,4 +1,6 @@
 /* Filling, stroking and clipping with a compiled path. */
+#include <numeric>
+
 #include "graphics/interpreter/knockout_group.h"
 #include "graphics/interpreter/machine.h"
 #include "graphics/interpreter/print_port.h"
@@ -35,6 +37,7 @@ void IPMachine::OpPaintPath(Operands operands) {
   if (monitors()) Monitor({MonitorEvent::path, operands, state().ctm.map(bounds), 0, {}});
 
   if (draws_ && marks && contentVisible_ && !IsCulled(bounds)) {
+    if (countsMarks()) chargeForPath(path, bounds);
     const auto clipAnyway = onFailure([&] {
       port().NewPath();
       if (path.clips()) ClipPath(path);
@@ -48,6 +51,17 @@ void IPMachine::OpPaintPath(Operands operands) {
     }
   }
   if (path.clips()) ClipPath(path);
+}
+
+/* Every dash counts as a segment. */
+void IPMachine::chargeForPath(const PathRecord& path, const graphics::Rect& bounds) {
+  constexpr double mostDashes = 1 << 16; /* that a port draws along one path */
+  chargeForArea(bounds, cost::ofPlainPaint);
+  const DashPattern& dash = state().dash;
+  const double period = std::accumulate(dash.lengths.begin(), dash.lengths.begin() + dash.count, 0.0);
+  const graphics::Rect box = toRect(path.bounds);
+  if (path.strokes() && period > 0)
+    charge(cost::ofSegment * std::min(mostDashes, dash.count * (box.width() + box.height()) / period));
 }
 
 graphics::Rect IPMachine::paintedBounds(const PathRecord& path, bool strokes) const {
@@ -125,6 +139,7 @@ void IPMachine::ClipPath(const PathRecord& path) {
   current.clipBounds =
       current.clipBounds & outset(current.ctm.map(toRect(path.bounds)), draws_ ? cullMargin_ : 0);
   if (!draws_ || holdsNothing(current.clipBounds)) return; /* everything is culled from here on */
+  if (!path.isRectangle || !isUpright(current.ctm)) chargeForArea(toRect(path.bounds), cost::ofPlainPaint);
   RunPathSegments(path);
   if (path.flags & PathRecord::clip) {
     port().Clip();

@@ -30,6 +30,7 @@ void IPMachine::unwindContext() noexcept {
   IPExecContext& context = *context_;
   if (context.textGroupOpen) ignoreErrors([&] { endTextKnockout(); });
   context.textClipItems.clear();
+  context.textClipGlyphs = 0;
   context.ignoredSaves = 0;
   while (context.markedContentDepth > 0) ignoreErrors([&] { endMarkedContent(); });
   while (stack_.depth() > context.stackFloor) GRestore();
@@ -54,12 +55,6 @@ void IPMachine::execute(const Instruction*& next, const Instruction* end) {
     context.current = &instruction;
     (this->*handlers[static_cast<size_t>(instruction.op)])(Operands(content, instruction));
   }
-}
-
-/* Thirty forms that each draw the next one twice would run for hours. */
-void IPMachine::spendBudget(int64_t operators) {
-  run_->operatorsLeft -= operators;
-  if (run_->operatorsLeft < 0) stopUnless(err::tooComplex, false);
 }
 
 void IPMachine::stopUnless(BXErrorCode failure, bool goOn) {
@@ -89,6 +84,7 @@ void IPMachine::Monitor(const MonitorEvent& event) {
 }
 
 void IPMachine::ReportError(BXErrorCode code, const char* detail) {
+  charge(cost::ofFault);
   warnOfContent(context_->parser->owner(), code, detail);
   tellErrorProc(code, detail);
 }

@@ -55,10 +55,12 @@ void IPMachine::OpDo(Operands operands) {
 void IPMachine::DoImage(KelObj stream, Operands operands) {
   if (!draws_ && !settings.measureBBox && !callbacks.monitorProc) return;
   const bool visible = contentVisible_ && PDOCContextXObjectIsVisible(ocContext_, stream);
-  if (visible || !PDOCContextTestFlags(ocContext_, kOCSkipHiddenContent)) AddToMarkBBox(unitSquare);
+  if (visible || IPMachineOCDrawsAll()) AddToMarkBBox(unitSquare);
   if (!visible) return;
   Monitor({MonitorEvent::xObject, operands, roundOutward(state().ctm.map(unitSquare)), 0, stream});
   if (!draws_ || IsCulled(unitSquare)) return;
+  const auto side = [&](BXAtom key) { return std::fabs(asNumber(entryOf(stream, key)).value_or(0)); };
+  if (countsMarks()) chargeForImage(side(atoms::Width) * side(atoms::Height));
 
   const GroupReport imageGroup = GroupReport::ofXObject(*this, stream, "Image");
   const GroupReport opiGroup = GroupReport::ofOPI(*this, stream);
@@ -69,8 +71,15 @@ void IPMachine::ExecInlineImage(Operands operands) {
   AddToMarkBBox(unitSquare);
   if (monitors())
     Monitor({MonitorEvent::inlineImage, operands, roundOutward(state().ctm.map(unitSquare)), 0, {}});
-  if (draws_ && contentVisible_ && !IsCulled(unitSquare))
-    DrawInlineImage(*operands.content().inlineImages[operands.record()]);
+  if (!draws_ || !contentVisible_ || IsCulled(unitSquare)) return;
+  InlineImageRecord& image = *operands.content().inlineImages[operands.record()];
+  chargeForImage(1.0 * image.data.geometry.width * image.data.geometry.height);
+  DrawInlineImage(image);
+}
+
+void IPMachine::chargeForImage(double samples) {
+  charge(cost::ofEntering + cost::ofImageSample * samples);
+  chargeForArea(unitSquare, cost::ofComplexPaint);
 }
 
 /* ---- Forms ---- */
@@ -83,19 +92,10 @@ void IPMachine::DoForm(KelObj stream, Operands operands) {
   AddToMarkBBox(bounds);
   if (!contentVisible_) return;
 
-  if (monitors()) {
-    xObjectHandled_ = false;
+  if (monitors())
     Monitor({MonitorEvent::xObject, operands, roundOutward(state().ctm.map(bounds)), 0, stream});
-    if (std::exchange(xObjectHandled_, false)) return;
-  }
   const bool isRead = callbacks.textProc || callbacks.monitorProc || settings.preloadFonts;
   if (isRead || (draws_ && !IsCulled(bounds))) RunForm(*form);
-}
-
-void IPMachine::RunXObjectRecord(const MonitorEvent& event) {
-  if (event.kind != MonitorEvent::xObject || xObjectKind(event.object) != atoms::Form) return;
-  RunForm(*Resource<Form>(event.object));
-  xObjectHandled_ = true;
 }
 
 /* A PostScript printer may take the form as a whole, or put another picture in its place. */
@@ -123,6 +123,7 @@ void IPMachine::runFormContent(const Form& form) {
   if (opensGroup) SendFillColor(false);
   Concat(form.matrix);
   ClipToRect(form.bounds);
+  if (opensGroup) chargeForArea(form.bounds, cost::ofGroup);
 
   NestedContent nested(*this, ContentKind::form, stream);
   IPMachineSetupColorEnvironment(*this, stream);

@@ -73,6 +73,7 @@ class ResourceCache::Removal {
 
   void take(Entries::iterator entry) {
     cache_.bytes_ -= entry->bytes;
+    if (entry->bytes >= cache_.allowance_) cache_.allowance_ = 0;
     cache_.index_.erase(entry->key);
     taken_.splice(taken_.end(), cache_.entries_, entry);
   }
@@ -120,12 +121,12 @@ void ResourceCache::resize(const CachedRes& resource) {
 /* An entry that exceeds the budget by itself stays until it is the oldest: it must not push out all others,
  * nor be pushed out by the next small one. */
 void ResourceCache::trim() {
-  if (bytes_ <= budget) return;
+  if (bytes_ <= budget + allowance_) return;
   size_t largest = 0;
   for (const Entry& entry : entries_) largest = std::max(largest, entry.bytes);
-  const size_t allowance = largest > budget / 2 ? largest : 0;
+  allowance_ = largest > budget / 2 ? largest : 0;
   Removal evicted(*this);
-  while (entries_.size() > 1 && bytes_ > budget * 3 / 4 + allowance) evicted.take(std::prev(entries_.end()));
+  while (entries_.size() > 1 && bytes_ > budget * 3 / 4 + allowance_) evicted.take(std::prev(entries_.end()));
 }
 
 void ResourceCache::removeForContext(const IPExecContext* context) noexcept {

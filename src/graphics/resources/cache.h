@@ -43,6 +43,7 @@ class ResourceCache {
   HashMap<CacheKey, Entries::iterator, KeyHash> index_;
   HashMap<const IPExecContext*, Vector<CacheKey>> keysOfContext_;
   size_t bytes_ = 0;
+  size_t allowance_ = 0; /* beyond the budget, for one very large entry */
   bool busy_ = false;
 };
 

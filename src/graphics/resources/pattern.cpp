@@ -43,6 +43,7 @@ Resource<BXPatternPrototype> TilingPatternResCreate(KelObj stream, IPMachine& ma
   cell.Draw(made->bounds);
   if (cell.settings.measureBBox)
     made->bounds = made->bounds & outset(cell.markBBox, std::fabs(made->xStep) + std::fabs(made->yStep));
+  made->replayCost = cell.replayCost;
   return made;
 }
 

@@ -23,7 +23,8 @@ class BXPatternPrototype : public CachedRes {
   /* The paint, for a content that started in `state`. */
   virtual CQELPaint MakePaint(const IEGStateRec& state, bool zeroWidthLines) const = 0;
 
-  qel::Matrix matrix; /* pattern space to the default space of the content */
+  qel::Matrix matrix;    /* pattern space to the default space of the content */
+  double replayCost = 0; /* of a cell, in the units of a RunBudget */
 };
 
 class TilingPatternPrototype : public BXPatternPrototype {

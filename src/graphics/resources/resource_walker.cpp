@@ -115,6 +115,10 @@ void KelResourceEnumerator::EnumAnnot(KelObj annotation) {
 std::span<const BXAtom> KelResourceEnumerator::GetCategories() const { return categories; }
 
 void KelResourceEnumerator::EnumResourcesDict(KelObj resources) {
+  /* Thousands of forms may share the dictionary that lists them; the outer walk will come to them all. */
+  if (std::ranges::count(openResources_, identityOf(resources)) > 0) return;
+  openResources_.push_back(identityOf(resources));
+  const auto leave = onExit([&] { openResources_.pop_back(); });
   for (BXAtom category : GetCategories()) {
     if (stopped) return;
     const KelObj entries = entryOf(resources, category);

@@ -70,6 +70,7 @@ class KelResourceEnumerator : public BXAlloc {
   void enumGroupOf(KelObj owner);
 
   HashSet<uint64_t> visited_;
+  Vector<uint64_t> openResources_; /* dictionaries that are being walked */
   int depth_ = 0;
 };
 

@@ -55,7 +55,7 @@ void inheritState(const IPMachine& outer, IPMachine& inner) {
 }
 
 CQELDisplayListPort recordGroup(const Form& form, KelObj group, const CQELColorSpace& space,
-                                IPMachine& machine) {
+                                IPMachine& machine, double& replayCost) {
   const auto flag = [&](BXAtom key) { return asBoolean(entryOf(group, key)).value_or(false); };
   const CQELDisplayListPort list = newRecordingPort();
   if (!form.matrix.inverse()) return list;
@@ -67,6 +67,7 @@ CQELDisplayListPort recordGroup(const Form& form, KelObj group, const CQELColorS
   inheritState(machine, inner);
   inner.Draw(form.bounds);
   list->EndTransparencyGroup();
+  replayCost += inner.replayCost;
   return list;
 }
 
@@ -109,8 +110,11 @@ Resource<SoftMask> SoftMask::create(KelObj dict, IPMachine& machine) {
   const KelObj backdrop = KelDictGet(dict, atoms::BC);
   parts.space = readGroupSpace(group, parts.kind, backdrop);
   if (parts.kind == qel::SoftMaskPaint::luminosity) parts.backdrop = readBackdrop(backdrop, *parts.space);
-  parts.group = recordGroup(*form, group, parts.space, machine);
-  return makeResource<SoftMask>(QELNewSoftMaskServer(std::move(parts)));
+  double replayCost = cost::ofComplexPaint;
+  parts.group = recordGroup(*form, group, parts.space, machine, replayCost);
+  const Resource<SoftMask> mask = makeResource<SoftMask>(QELNewSoftMaskServer(std::move(parts)));
+  mask->replayCost = replayCost;
+  return mask;
 }
 
 }  // namespace tovk

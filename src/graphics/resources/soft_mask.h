@@ -20,6 +20,7 @@ class SoftMask : public CachedRes {
 
   /* Its space is the user space of the gs operator that installs it. */
   const TAVRef<qel::SoftMaskPaint> paint;
+  double replayCost = 0; /* of its group, in the units of a RunBudget */
 };
 
 }  // namespace tovk

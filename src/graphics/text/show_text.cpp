@@ -28,12 +28,7 @@ void IPMachine::ShowText(Operands operands, MonitorEvent::Kind kind) {
   shownCharCount += static_cast<uint32_t>(textBuffers_.bytes.size());
   const auto advance = onExit([&] { changeState().text.position = end; });
 
-  if (font->isType3() && PDFontHasEmptyBBox(font) && settings.measureBBox) {
-    TextBuffers placed = std::move(textBuffers_); /* glyph procedures may show text themselves */
-    IPExecType3Glyph(*this, font, placed.bytes);
-    textBuffers_ = std::move(placed);
-  }
-  if (settings.measureBBox) AddToMarkBBox(IPTextStringBounds(state(), textBuffers_));
+  if (settings.measureBBox) IPMachineMeasureText();
   if (!contentVisible_) return;
   if (monitors())
     Monitor({kind,
@@ -46,6 +41,16 @@ void IPMachine::ShowText(Operands operands, MonitorEvent::Kind kind) {
 
   const bool marks = !textBuffers_.codes.empty() && state().text.renderMode != TextRenderMode::invisible;
   if (marks && (draws_ || (settings.preloadFonts && font->isType3()))) TextPainter(*this).ShowRequest();
+}
+
+void IPMachine::IPMachineMeasureText() {
+  const PDFont font = state().text.font;
+  if (font->isType3() && PDFontHasEmptyBBox(font)) {
+    TextBuffers placed = std::move(textBuffers_); /* glyph procedures may show text themselves */
+    IPExecType3Glyph(*this, font, placed.bytes);
+    textBuffers_ = std::move(placed);
+  }
+  AddToMarkBBox(IPTextStringBounds(state(), textBuffers_));
 }
 
 void IPMachine::reportStrings(bool fromArray) {

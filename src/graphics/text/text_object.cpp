@@ -67,11 +67,18 @@ void IPMachine::endTextKnockout() {
   IPMachineApplyStrokeParams(state(), port(), settings.zeroWidthLines);
 }
 
+void IPMachine::QueueTextClip(graphics::TextRef text, size_t glyphCount) {
+  require(context_->textClipGlyphs + glyphCount <= limits::clippingGlyphs, err::tooComplex);
+  context_->textClipItems.push_back(std::move(text));
+  context_->textClipGlyphs += glyphCount;
+}
+
 void IPMachine::ApplyTextClip() {
   graphics::TextList& items = context_->textClipItems;
   if (items.empty()) return;
   port().TextClip(items);
   items.clear();
+  context_->textClipGlyphs = 0;
 }
 
 }  // namespace tovk

@@ -96,7 +96,9 @@ void IPMachine::OpNextLine(Operands) {
 void IPMachine::OpSetCharWidth(Operands operands) { Monitor(MonitorEvent::charWidth, operands); }
 
 void IPMachine::OpSetCacheDevice(Operands operands) {
-  if (state().inGlyph || isStream(context_->owner)) changeState().colorIgnored = true;
+  const KelObj owner = context_->owner; /* a glyph procedure may also be run by itself */
+  if (state().inGlyph || (isStream(owner) && nameOf(owner, atoms::Subtype) != atoms::Form))
+    changeState().colorIgnored = true;
   Monitor(MonitorEvent::cacheDevice, operands);
 }
 

@@ -26,8 +26,7 @@ Type3Procedures::Type3Procedures(PDFont font) : fontMatrix(toMatrix(type3FontMat
 
 size_t Type3Procedures::byteCount() const {
   size_t bytes = sizeof *this + outlines->byteCount();
-  for (const ParserRef& procedure : procedures_)
-    if (procedure) bytes += sizeof(IPParser) + procedure->content().memorySize();
+  for (const IPParser* procedure : found_) bytes += sizeof(IPParser) + procedure->content().memorySize();
   return bytes;
 }
 
@@ -36,7 +35,10 @@ const ParserRef& Type3Procedures::procedureOf(uint8_t code) {
     const char* name = PDFontEncodingArray(font_, true).GetName(code);
     const KelObj stream =
         name ? KelDictGetKeyString(KelDictGet(font_->fontDict, atoms::CharProcs), name) : kelNullObj;
-    if (isStream(stream)) procedures_[code] = IPParser::make(stream);
+    if (isStream(stream)) {
+      procedures_[code] = IPParser::make(stream);
+      found_.push_back(procedures_[code].get());
+    }
     lookedUp_[code] = true;
   }
   return procedures_[code];

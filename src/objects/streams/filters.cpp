@@ -59,13 +59,19 @@ class FilterInput final : public DecodeFilter {
 /* An array of content streams, read one after the other. */
 class ContentArrayStm final : public BufferIOStm {
  public:
-  explicit ContentArrayStm(KelObj streams) : streams_(streams), count_(KelArrayLength(streams)) {}
+  ContentArrayStm(KelObj streams, BXErrorCode* skipped)
+      : streams_(streams), count_(KelArrayLength(streams)), skipped_(skipped) {}
 
  private:
   size_t Pull(uint8_t* data, size_t room) override {
     while (next_ < count_) {
-      if (!open_) open_ = Open(KelArrayGet(streams_, next_));
-      size_t got = open_ ? open_->Read(data, room) : 0;
+      size_t got = 0;
+      const BXErrorCode fault = unlessDamaged([&] {
+        if (!open_) open_ = Open(KelArrayGet(streams_, next_));
+        if (open_) got = open_->Read(data, room);
+      });
+      require(!fault || skipped_, fault);
+      if (fault) *skipped_ = fault;
       if (got > 0) return got;
       broken |= open_ && open_->broken;
       bool wasThere = static_cast<bool>(open_);
@@ -84,6 +90,7 @@ class ContentArrayStm final : public BufferIOStm {
 
   KelObj streams_;
   int32_t count_;
+  BXErrorCode* skipped_;
   int32_t next_ = 0;
   IOStm open_;
 };
@@ -149,9 +156,9 @@ IOStm KelStreamOpenExternalFilters(KelDoc doc, KelObj dict, IOStm stream) {
                             true, std::move(stream), 0);
 }
 
-IOStm KelContentsOpenStm(KelObj contents) {
+IOStm KelContentsOpenStm(KelObj contents, BXErrorCode* skipped) {
   if (isStream(contents)) return KelStreamGetDataStm(contents, KelStmModeDecoded);
-  return makeStream<ContentArrayStm>(contents);
+  return makeStream<ContentArrayStm>(contents, skipped);
 }
 
 }  // namespace tovk

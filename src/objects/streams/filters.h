@@ -38,8 +38,9 @@ IOStm KelStreamOpenDecodeFilters(KelObj streamOrDict, KelObj params, bool decode
 /* The chain for the external file that the dictionary names. */
 IOStm KelStreamOpenExternalFilters(KelDoc doc, KelObj dict, IOStm stream);
 
-/* The decoded data of a page's contents: a stream, or an array of streams with a space between each two. */
-IOStm KelContentsOpenStm(KelObj contents);
+/* The decoded data of a page's contents: a stream, or an array of streams with a space between each two.
+ * With `skipped`, a stream of an array that cannot be decoded is left out, and its error is stored there. */
+IOStm KelContentsOpenStm(KelObj contents, BXErrorCode* skipped = nullptr);
 
 /* The standard filter of a full or abbreviated name, or null. */
 const KelFilterRec* KelStandardFilter(BXAtom name);

@@ -6,8 +6,8 @@
 
 namespace tovk {
 
-/* Parses the object into `tree`; its strings are not deciphered. Returns false for one that is loaded already,
- * or that can only be had by loading it. */
+/* Parses the object into `tree`; its strings are not deciphered. Returns false for one that is loaded
+ * already, or that can only be had by loading it. */
 bool KelObjEntryPeek(KelIndirectEntry* entry, ObjTree& tree);
 /* The same for a reference; false for any other object. */
 bool KelObjPeek(KelObj object, ObjTree& tree);

@@ -100,7 +100,9 @@ ProcessConverter::ProcessConverter(const ColorSpaceRef& from, const ColorSpaceRe
   if (sameFamily && source->equals(*target)) copies_ = true;
   if (copies_) return;
   /* These two have the same tone curve, and most pages need no other conversion. */
-  if (from->family == ColorSpace::gray && target->equals(*color::Profile::sRgb()) && source->equals(*color::Profile::sGray())) return;
+  if (from->family == ColorSpace::gray && target->equals(*color::Profile::sRgb()) &&
+      source->equals(*color::Profile::sGray()))
+    return;
   transform_ = EngineTransform::make(source, target, options.intent);
 }
 

@@ -17,6 +17,7 @@ inline constexpr int latticeRow = 1 << 18; /* vertices */
 inline constexpr int functionDepth = 32; /* stitching functions and calculator procedures inside each other */
 inline constexpr size_t calculatorSteps = 1 << 16;
 inline constexpr int savedStates = 10000;
+inline constexpr size_t clipBytes = size_t{1} << 28; /* of a clip and of those that it was made within */
 inline constexpr int64_t imageBytes = int64_t{1} << 32;
 inline constexpr int64_t groupBytes = int64_t{1} << 29; /* of all open groups; further ones draw directly */
 inline constexpr size_t groups = 100;                   /* inside each other; likewise */

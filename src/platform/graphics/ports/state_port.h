@@ -11,6 +11,7 @@ namespace tovk::graphics {
 struct ClipArea {
   IntRect box;
   std::shared_ptr<const Shape> shape;
+  size_t savedBytes = 0; /* of the shapes before it that saved states still hold */
 };
 
 struct DrawingState {

@@ -311,6 +311,8 @@ void RasterPort::clipPath(bool evenOdd) {
 
 void RasterPort::clipTo(Shape shape) {
   ClipArea& clip = changed().clip;
+  if (clip.shape && clip.shape.use_count() > 1) clip.savedBytes += clip.shape->bytes();
+  require(clip.savedBytes <= limits::clipBytes, err::tooComplex);
   if (clip.shape) shape = intersection(shape, *clip.shape);
   clip.box = shape.bounds() & clip.box;
   if (clip.box.empty() || shape.isBox())

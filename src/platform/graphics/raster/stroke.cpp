@@ -264,6 +264,11 @@ double periodOf(const LineStyle& style, double scale) {
   return std::isfinite(sum) && std::isfinite(style.phase) && sum * scale >= finestPeriod ? sum : 0;
 }
 
+/* A subpath without length has none, so square caps cannot be placed on it. */
+bool hasDirection(std::span<const Point> points) {
+  return std::adjacent_find(points.begin(), points.end(), std::not_equal_to<>()) != points.end();
+}
+
 }  // namespace
 
 void stroke(const Path& path, const LineStyle& style, const Matrix& matrix, const IntRect& visible,
@@ -297,7 +302,7 @@ void stroke(const Path& path, const LineStyle& style, const Matrix& matrix, cons
     const Point* points = chains.points.data() + start;
     if (period > 0)
       dasher.chain(points, chain.end - start, chain.closed);
-    else
+    else if (style.cap != LineCap::square || hasDirection({points, chain.end - start}))
       outliner.chain(points, chain.end - start, chain.closed);
     start = chain.end;
   }

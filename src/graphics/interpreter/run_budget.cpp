@@ -1,0 +1,60 @@
+/* What a machine charges to its RunBudget. */
+#include "graphics/interpreter/machine.h"
+#include "graphics/resources/pattern.h"
+#include "graphics/resources/soft_mask.h"
+#include "objects/type_tests.h"
+
+namespace tovk {
+namespace {
+
+constexpr double usualPageArea = 612 * 792; /* stands in where a port has no bounds */
+
+double areaOf(const graphics::Rect& box) { return holdsNothing(box) ? 0 : box.width() * box.height(); }
+
+double replayCostOf(const IEColorRec& color) {
+  return color.pattern ? color.pattern->prototype->replayCost : 0;
+}
+
+}  // namespace
+
+void IPMachine::spend(double units) {
+  if (!budget->spend(units)) stopUnless(err::tooComplex, false);
+}
+
+void IPMachine::charge(double units) {
+  replayCost += units;
+  if (context_->repeated) spend(units);
+}
+
+void IPMachine::compileAndCharge(IPParser& parser) {
+  context_->repeated = isStream(parser.owner()) && budget->isRepeated(parser.owner());
+  charge(0); /* a budget that is used up stops the run before it parses */
+  if (!parser.parsed()) {
+    Parse(parser);
+    if (context_->repeated) spend(cost::ofParsedByte * parser.content().sourceBytes);
+  }
+  const double units = cost::ofRunning(parser.content());
+  replayCost += units;
+  if (context_->repeated) spend(isRecording() ? units * cost::recordingFactor : units);
+}
+
+void IPMachine::chargeForArea(const graphics::Rect& bounds, double costOfPage, size_t count) {
+  if (!countsMarks()) return;
+  const IEGStateRec& current = state();
+  const graphics::Rect& whole = topContext_.startState->clipBounds;
+  const double area = std::min(areaOf(mapBounds(bounds, current.ctm)), areaOf(current.clipBounds));
+  const double ratio = area / (isUnbounded(whole) ? usualPageArea : areaOf(whole));
+  const double pages = (ratio < 1 ? ratio : 1) * count;
+
+  /* Cells and masks are played once more for this mark, even when the content itself runs for the first time.
+   */
+  const double nested = replayCostOf(current.fill) + replayCostOf(current.stroke) +
+                        (current.softMask ? current.softMask->replayCost : 0);
+  const bool isPlain =
+      !current.isTransparent() && !current.softMask && !current.fill.pattern && !current.stroke.pattern;
+  charge(pages * (isPlain ? costOfPage : cost::ofComplexPaint));
+  replayCost += pages * nested;
+  spend(pages * nested);
+}
+
+}  // namespace tovk

@@ -1,0 +1,52 @@
+/* Keeps content that is run again and again from taking all time.
+ *
+ * Thirty forms that each draw the next one twice make a billion runs from a few kilobytes, and so do
+ * patterns, soft masks and Type 3 glyphs. So each page has a budget. The first run of a stream is free: its
+ * cost is in proportion to its size. Every further run pays for its operators and for the area that it
+ * paints. A unit is roughly ten nanoseconds, but the count depends neither on the clock nor on the
+ * resolution. */
+#pragma once
+
+#include "graphics/interpreter/compiled_content.h"
+#include "objects/value.h"
+#include "support/limits.h"
+
+namespace tovk {
+
+namespace cost {
+
+inline constexpr double ofEntering = 256; /* a form, a glyph procedure, a cell or a mask */
+inline constexpr double ofOperator = 4;
+inline constexpr double ofSegment = 32;
+inline constexpr double ofTextByte = 32;
+inline constexpr double ofParsedByte = 1;
+inline constexpr double ofImageSample = 1.0 / 32;
+inline constexpr double ofFault = 512;
+inline constexpr double recordingFactor = 8; /* a display list takes memory for every operator */
+
+/* Of covering the whole page. */
+inline constexpr double ofPlainPaint = 1 << 14;   /* an opaque color, or a clip */
+inline constexpr double ofComplexPaint = 1 << 18; /* an image, a shading, a pattern, or transparency */
+inline constexpr double ofGroup = 1 << 17;
+
+/* Of one run, without the area that it paints. */
+inline double ofRunning(const CompiledContent& content) {
+  return ofEntering + ofOperator * content.instructions.size() + ofSegment * content.segments.size() +
+         ofTextByte * content.bytes.size();
+}
+
+}  // namespace cost
+
+class RunBudget {
+ public:
+  /* Notes a run of `stream`, and returns whether there was one before. */
+  bool isRepeated(KelObj stream) { return !streamsRun_.insert(KelObjIdentity(stream)).second; }
+  /* Returns false once the budget is used up. */
+  bool spend(double units) { return (left_ -= units) >= 0; }
+
+ private:
+  HashSet<uint64_t> streamsRun_;
+  double left_ = limits::repeatedWork;
+};
+
+}  // namespace tovk
