@@ -1,5 +1,5 @@
 # Installs into an empty folder, and builds and runs a client there the way a newcomer would. Needs -DBUILD, -DFOLDER,
-# -DCC and -DCLIENT.
+# -DSOURCE, -DCC and -DCLIENT.
 file(REMOVE_RECURSE ${FOLDER})
 execute_process(COMMAND ${CMAKE_COMMAND} --install ${BUILD} --prefix ${FOLDER}/prefix OUTPUT_QUIET COMMAND_ERROR_IS_FATAL ANY)
 file(GLOB_RECURSE package ${FOLDER}/prefix/yarv70.pc)
@@ -19,4 +19,11 @@ file(GLOB_RECURSE headers ${FOLDER}/prefix/include/*.h)
 foreach(language "c;-std=c99" "c++;-std=c++11")
   execute_process(COMMAND ${CC} -x ${language} -fsyntax-only -Wall -Wextra -Werror -I${FOLDER}/prefix/include ${headers}
     COMMAND_ERROR_IS_FATAL ANY)
+endforeach()
+
+# The C code in the README and the guides compiles and links.
+file(GLOB texts ${SOURCE}/README.md ${SOURCE}/docs/*.md)
+foreach(text ${texts})
+  execute_process(COMMAND sh -c "sed -n '/^```c$/,/^```$/{/^```/!p}' '${text}' | ${CC} -x c - -shared -fPIC -Wall -Werror \
+    -Wl,--no-undefined $(pkg-config --cflags --libs yarv70) -o snippet.so" WORKING_DIRECTORY ${FOLDER} COMMAND_ERROR_IS_FATAL ANY)
 endforeach()

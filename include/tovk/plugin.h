@@ -1,14 +1,14 @@
 /* For authors of plug-ins.
  *
  * A plug-in is a shared object with the ending .ppi in the folder pdfplug_ins beside the program, or in a
- * folder in there. It exports PlugInMain, and the library starts it in steps; each answers false to give up:
+ * folder in there. It exports PlugInMain, and the library starts it in steps; each returns false to give up:
  *
  *   1. PlugInMain stores the version of this protocol, kBXPlugInVersion, and the setup procedure.
- *   2. The setup procedure gets the table of core functions, from which all others can be had by name. It
- * stores the handshake procedure.
- *   3. The handshake procedure stores the plug-in's name and the procedures that it wants to be called later.
- *   4. Every plug-in makes its own tables (first phase), then replaces what it wants in others (second
- * phase), then does the rest (third phase).
+ *   2. The setup procedure gets the table of core functions, which leads to all other tables, and stores
+ *      the handshake procedure.
+ *   3. The handshake procedure stores the plug-in's name and the procedures for the next step.
+ *   4. Every plug-in makes its own tables (first phase), then replaces entries of others (second phase),
+ *      then does the rest (third phase).
  *
  * What it serves, replaces and registers until then goes with the plug-in when the library stops on the
  * thread. Each thread loads and starts the plug-ins for itself. */
