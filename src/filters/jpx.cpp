@@ -44,7 +44,7 @@ std::vector<uint8_t> readUpTo(uint64_t length, BXStmRec& source) {
   return data;
 }
 
-/* Collects the whole image, and compresses it at the end. */
+/* Compresses each row of tiles as soon as its samples are there. The file is written at the end. */
 class JPXEncoder final : public EncodeFilter {
  public:
   JPXEncoder(IOStm target, bool finishTarget, const jpx::EncoderOptions& options)
@@ -55,19 +55,30 @@ class JPXEncoder final : public EncodeFilter {
 
  private:
   size_t Encode(const uint8_t* data, size_t count) override {
-    const size_t all = stride_ * static_cast<size_t>(options_.height);
-    image_.insert(image_.end(), data, data + std::min(count, all - image_.size()));
+    for (size_t done = 0; done < count && tileRow_ < encoder_.tilesHigh();) {
+      const size_t taken = std::min(count - done, bandBytes() - band_.size());
+      band_.insert(band_.end(), data + done, data + done + taken);
+      done += taken;
+      if (band_.size() == bandBytes()) compressBand();
+    }
     return count;
+  }
+
+  size_t bandBytes() const { return stride_ * static_cast<size_t>(encoder_.tileBox(0, tileRow_).height()); }
+
+  /* Samples that never came are zeros. */
+  void compressBand() {
+    band_.resize(bandBytes());
+    for (int column = 0; column < encoder_.tilesWide(); ++column)
+      encoder_.compressTile(cutTile(encoder_.tileBox(column, tileRow_)));
+    band_.clear();
+    ++tileRow_;
   }
 
   void EncodeEnd(const uint8_t* data, size_t count) override {
     Encode(data, count);
-    const size_t all = stride_ * static_cast<size_t>(options_.height);
-    const bool complete = image_.size() == all;
-    image_.resize(all);
-    for (int row = 0; row < encoder_.tilesHigh(); ++row)
-      for (int column = 0; column < encoder_.tilesWide(); ++column)
-        encoder_.compressTile(cutTile(encoder_.tileBox(column, row)));
+    const bool complete = tileRow_ == encoder_.tilesHigh();
+    while (tileRow_ < encoder_.tilesHigh()) compressBand();
     std::vector<uint8_t> file = encoder_.finish();
     target->Write(file.data(), file.size());
     require(complete, err::writeError);
@@ -77,7 +88,7 @@ class JPXEncoder final : public EncodeFilter {
     const size_t wide = static_cast<size_t>(box.width()) * pixelBits_, tileStride = (wide + 7) / 8;
     std::vector<uint8_t> tile(tileStride * static_cast<size_t>(box.height()));
     for (int y = 0; y < box.height(); ++y) {
-      const uint8_t* row = image_.data() + static_cast<size_t>(box.y0 + y) * stride_;
+      const uint8_t* row = band_.data() + static_cast<size_t>(y) * stride_;
       uint8_t* out = tile.data() + static_cast<size_t>(y) * tileStride;
       for (size_t bit = 0, from = static_cast<size_t>(box.x0) * pixelBits_; bit < wide;
            bit += 8, from += 8, ++out) {
@@ -92,7 +103,8 @@ class JPXEncoder final : public EncodeFilter {
   jpx::EncoderOptions options_;
   jpx::Encoder encoder_;
   size_t pixelBits_, stride_;
-  Vector<uint8_t> image_;
+  int tileRow_ = 0;
+  Vector<uint8_t> band_; /* what has come of that row of tiles */
 };
 
 }  // namespace

@@ -2,6 +2,9 @@
 #include "content/writer/write_buffer.h"
 #include "page.h"
 #include "support/streams/kinds.h"
+#include "graphics/conversion/kel_streams.h"
+#include "platform/jpx/encoder.h"
+#include "tovk/jpx.h"
 
 using namespace tovk;
 
@@ -262,6 +265,48 @@ TEST(Images, DeepJPEG2000DataIsDeliveredInEightBits) {
   const auto selfDescribed = own(PDEImageCreateFromKelObj(&stream, &fixedIdentity, nullptr, nullptr));
   EXPECT_EQ(PDEColorSpaceGetNumComps(PDEImageGetColorSpace(selfDescribed.get())), 1);
   EXPECT_EQ(samplesOf(selfDescribed.get()).size(), 2u);
+}
+
+TEST(Images, ListTheColorSpecificationsAndThePaletteOfJPEG2000) {
+  const ContentPage page("");
+  jpx::EncoderOptions options = {.width = 1, .height = 1, .lossless = true};
+  const std::array<uint32_t, 7> lab = {100, 1, 170, 2, 200, 3, jpx::temperatureMark | 5000};
+  options.header.colors = {{.space = jpx::sRgbSpace},
+                           {.method = jpx::ColorMethod::anyIcc, .precedence = 2, .icc = {1, 2, 3}},
+                           {.precedence = 1, .space = jpx::labSpace, .lab = lab}};
+  options.header.palette = jpx::Palette{2, {16, 16, 16}, {{0x0102, 0x0708}, {0x0304, 0x090A}, {0x0506, 0x0B0C}}};
+  jpx::Encoder encoder(options);
+  encoder.compressTile(std::array<uint8_t, 1>{1});
+  const std::vector<uint8_t> file = encoder.finish();
+  KelObj stream = QELBytesToKelStream(page.kel(), file, FilterList::FromAtoms(page.kel(), std::array<BXAtom, 1>{atoms::JPXDecode}));
+  KelDictPut(stream, atoms::Subtype, nameObj(atoms::Image));
+  KelDictPut(stream, atoms::ColorSpace, nameObj(atoms::DeviceRGB));
+  for (BXAtom key : {atoms::Width, atoms::Height}) KelDictPut(stream, key, KelNewInteger(page.kel(), false, 1));
+  const auto image = own(PDEImageCreateFromKelObj(&stream, &fixedIdentity, nullptr, nullptr));
+  const PDEImageJPX view = PDEImageAcquireImageJPX(image.get());
+
+  const JPXColorSpace first = PDEImageJPXAcquireJPXColorSpace(view), second = JPXColorSpaceAcquireNext(first),
+                      third = JPXColorSpaceAcquireNext(second);
+  uint8_t profile[2];
+  EXPECT_EQ(JPXColorSpaceGetProfile(first, nullptr, 0), 3);
+  EXPECT_EQ(JPXColorSpaceGetProfile(first, profile, sizeof profile), 2);
+  JPXCSEnumAttrs attrs;
+  EXPECT_FALSE(JPXColorSpaceGetEnumAttrs(first, &attrs));
+  ASSERT_TRUE(JPXColorSpaceGetEnumAttrs(second, &attrs));
+  EXPECT_EQ(attrs.illuminant, lab.back());
+  EXPECT_FALSE(attrs.isStandardIlluminant);
+  EXPECT_EQ(JPXColorSpaceGetType(third), kJPXColorSpaceEnumerated);
+  EXPECT_EQ(JPXColorSpaceAcquireNext(third), nullptr);
+
+  const JPXPalette palette = PDEImageJPXAcquirePalette(view);
+  int32_t size = 0;
+  const BXStm table = JPXPaletteGetTable(palette, &size);
+  char entries[13] = {};
+  BXStmRead(entries, 1, 12, table);
+  BXStmClose(table);
+  EXPECT_EQ(size, 12);
+  EXPECT_STREQ(entries, "\1\2\3\4\5\6\7\10\11\12\13\14");
+  for (void* object : std::initializer_list<void*>{palette, third, second, first, view}) PDERelease(static_cast<PDEObject>(object));
 }
 
 TEST(Colors, NewSpacesAndTheirColorsInSRGB) {

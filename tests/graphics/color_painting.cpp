@@ -147,6 +147,20 @@ TEST(ColorPainting, ADamagedResourceIsReadOnceInARun) {
          {err::expectedArray, err::invalidFunction, err::invalidFunction}});
 }
 
+TEST(ColorPainting, PreferredColorsReplaceThePaperAndBlackLines) {
+  const std::string content = "1 g 0 0 1 1 re f .2 w 0 G .1 0 m .1 1 l S 1 0 0 RG .9 0 m .9 1 l S";
+  for (const bool allColors : {false, true}) {
+    ImagePage page({"null"}, content);
+    page.draw({0, 0, ImagePage::size, ImagePage::size}, [&](IPMachine& machine) {
+      machine.drawingContext.replacement = {true, allColors, true, {0, 0, 1}, {0, 1, 0}};
+      machine.drawingContext.deviceBounds = {0, 0, ImagePage::size, ImagePage::size};
+    });
+    page.expectNear(10, 10, blue);
+    page.expectNear(2, 10, green);
+    page.expectNear(18, 10, allColors ? green : red);
+  }
+}
+
 TEST(ColorPainting, PatternsAndShadings) {
   const std::string pattern = "/Pattern<</P 11 0 R>>/ColorSpace<</C[/Pattern/DeviceRGB]>>";
   const std::string colored = tiling("/PaintType 1/Resources<<>>", "1 0 0 rg");

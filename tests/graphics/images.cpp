@@ -3,6 +3,7 @@
 #include "document/globals.h"
 #include "filters/image_filters.h"
 #include "graphics/images/image_cache.h"
+#include "frame/built_in_tables.h"
 #include "image_page.h"
 #include "support/streams/kinds.h"
 #include "tovk/pd/alternate_images.h"
@@ -288,6 +289,53 @@ TEST(Images, OfferTheirStoredData) {
   size_t count = 0;
   ASSERT_FALSE(stream->Read(count, bytes, sizeof bytes));
   EXPECT_EQ(std::string(bytes, count), stored);
+}
+
+/* A plug-in's choice: the first alternate, in the left half of the image's place. */
+KelObj selectAndShrink(KelObj image, BXBool, uint32_t, BXBool* baseUsed, void* context) {
+  BXFixedRect clip;
+  BXFixedMatrix matrix, toDevice;
+  PDImageSelGetGeoAttr(context, &clip, &matrix, &toDevice);
+  EXPECT_EQ(toDevice.d, -matrix.d);
+  BXBool isValid = false;
+  uint32_t bitsPerPixel = 0;
+  BXAtom device = BXAtomNull;
+  PDImageSelGetDeviceAttr(context, &isValid, &bitsPerPixel, &device);
+  EXPECT_EQ(atomText(device), "Display");
+  EXPECT_EQ(bitsPerPixel, 24u);
+  matrix.a /= 2;
+  PDImageSelAdjustMatrix(context, matrix);
+  *baseUsed = false;
+  return KelDictGet(KelArrayGet(KelDictGet(image, atoms::Alternates), 0), atoms::Image);
+}
+
+TEST(Images, CanBeChosenAndPlacedByAPlugIn) {
+  const HFT table = BXGetHFTByNameAndVersion(atomFromText("PDModel"), 0x70000);
+  const auto selector = static_cast<int32_t>(PDModelSelector::selectAlternateImage);
+  const auto procedure = reinterpret_cast<BXProcedure>(selectAndShrink);
+  HFTReplaceEntry(table, selector, procedure, kHFTEntryReplaceable);
+  ImagePage page({redAndBlue("/Alternates[<</Image 12 0 R>>]"), pairOf(gray8, "00 80")});
+  page.draw();
+  HFTUnreplaceEntry(table, selector, procedure);
+  page.expectNear(2, 10, black);
+  page.expectNear(8, 10, 0x808080);
+  page.expectNear(17, 10, white);
+}
+
+TEST(Images, ReachAPlainPrinterInStripsWhenTheyLieOnTheirSide) {
+  struct Printer : graphics::StatePort {
+    Type GetPortType() const override { return plainPrinter; }
+    void Fill() override { ++fills; }
+    int fills = 0;
+  };
+  for (const auto& [matrix, fills] : {std::pair("1 0 0 1 0 0", 1), std::pair("0 1 -1 0 1 0", 3)}) {
+    const ImagePage page({imageOf("/Width 1000/Height 1000" + gray8, "")}, std::string(matrix) + " cm /I Do");
+    const auto printer = TAVMake<Printer>();
+    IPMachine machine(IPParser::make(page.doc.page()), DrawingContext(printer));
+    machine.settings.printing = true;
+    machine.Draw();
+    EXPECT_EQ(printer->fills, fills);
+  }
 }
 
 TEST(Images, HaveAlternatesForPrinting) {

@@ -14,22 +14,28 @@
  * data that is no profile of the family. Raises kBXErrBadParameter for a negative length, or NULL with a
  * length. */
 TOVK_API BRError PDPrefSetWorkingGray(const void* iccData, int32_t length);
+/* As PDPrefSetWorkingGray, for DeviceRGB. */
 TOVK_API BRError PDPrefSetWorkingRGB(const void* iccData, int32_t length);
+/* As PDPrefSetWorkingGray, for DeviceCMYK. */
 TOVK_API BRError PDPrefSetWorkingCMYK(const void* iccData, int32_t length);
 
-/* The same with a profile of the color engine. The caller keeps its own reference. */
+/* As PDPrefSetWorkingGray, with a profile of the color engine. The caller keeps its own reference. */
 TOVK_API BRError PDPrefSetWorkingGray_UMV(BRProfile profile);
+/* As PDPrefSetWorkingRGB, with a profile of the color engine. The caller keeps its own reference. */
 TOVK_API BRError PDPrefSetWorkingRGB_UMV(BRProfile profile);
+/* As PDPrefSetWorkingCMYK, with a profile of the color engine. The caller keeps its own reference. */
 TOVK_API BRError PDPrefSetWorkingCMYK_UMV(BRProfile profile);
 
 /* ---- Conversion ---- */
 
-/* 1 turns black point compensation on for printing, any other value off. The getter returns the value set. */
+/* 1 turns black point compensation on for printing, any other value off. */
 TOVK_API void PDPrefSetBlackPointCompensation(uint16_t value);
+/* Returns the value that PDPrefSetBlackPointCompensation was last given; 1 at first. */
 TOVK_API uint16_t PDPrefGetBlackPointCompensation(void);
 
-/* Whether a document's PDF/X or PDF/A output intent replaces the working space of its family. On at first. */
+/* Sets whether a document's PDF/X or PDF/A output intent replaces the working space of its family. */
 TOVK_API void PDPrefSetUseOutputIntents(BXBool on);
+/* Returns whether output intents are used; they are at first. */
 TOVK_API BXBool PDPrefGetUseOutputIntents(void);
 
 /* CIE chromaticity. */
@@ -75,9 +81,9 @@ enum {
   kPDWalkFormFieldsOnly = 0x4, /* when printing: only if the page has form fields or the like */
 };
 
-/* Calls `procedure` once for each ink: first the process inks of the page's device color spaces, then the
- * colorants of its Separation and DeviceN spaces. `options` holds kPDWalk flags; the first form uses none. */
+/* Calls `procedure` once for each ink, until it returns 0: first the process inks of the device color spaces in the page's resources, then the colorants of its Separation and DeviceN spaces. Raises kBXErrBadParameter for a NULL page or procedure. */
 TOVK_API void PDPageEnumInks(PDPage page, PDPageEnumInksProc procedure, void* clientData);
+/* As PDPageEnumInks; `options` holds kPDWalk flags, which say what else is looked at. */
 TOVK_API void PDPageEnumInksEx(PDPage page, uint32_t options, PDPageEnumInksProc procedure, void* clientData);
 
 /* ---- Functions ---- */

@@ -1,6 +1,4 @@
 /* The color engine for clients. Most calls are passed on unchanged. */
-#include <new>
-
 #include "frame/bindings/umv.h"
 #include "graphics/color/color_settings.h"
 #include "tovk/br.h"
@@ -28,9 +26,6 @@ static_assert(alike(&UMVInterface2::ApplyTransform, &BRApplyTransform));
 static_assert(alike(&UMVInterface2::ApplyGeneral, BRApplyGeneralProc()));
 static_assert(alike(&UMVInterface2::UnReferenceTransform, &BRUnReferenceTransform));
 
-/* There are no presets, but a list of them. */
-struct PresetList : TAVObject {};
-
 }  // namespace
 }  // namespace tovk
 
@@ -57,8 +52,8 @@ BRError BRProfileFromDescription(BRProfile* profile, BRString description) {
 BRError BRProfileFromCode(BRProfile* profile, uint32_t code) {
   return UMVProfileFromCode(as<UMVProfile*>(profile), code);
 }
-BRError BRMonitorProfile(BRProfile* profile, uint32_t) {
-  return UMVMainMonitorProfile(as<UMVProfile*>(profile));
+BRError BRMonitorProfile(BRProfile* profile, uint32_t display) {
+  return UMVMonitorProfile(as<UMVProfile*>(profile), display);
 }
 BRError BRMakeBufferProfile(BRProfile* profile, const void* iccData, uint32_t length) {
   return UMVMakeBufferProfile(as<UMVProfile*>(profile), iccData, length);
@@ -97,9 +92,10 @@ BRError BRProfileData(BRProfile profile, void* buffer) {
   return UMVProfileData(as<UMVProfile>(profile), buffer);
 }
 BRError BRProfilesMatch(BRProfile a, BRProfile b, BXBool* same) {
-  uint32_t match = 0;
-  const BRError error = UMVProfilesMatch(as<UMVProfile>(a), as<UMVProfile>(b), &match);
-  *same = match == 1;
+  if (!same) return umvGeneralError;
+  uint32_t matches = 0;
+  const BRError error = UMVProfilesMatch(as<UMVProfile>(a), as<UMVProfile>(b), &matches);
+  *same = matches == 1;
   return error;
 }
 
@@ -124,13 +120,13 @@ BRError BRStringUnicode(BRString string, char16_t* buffer, uint32_t reserved, ui
   return UMVStringUnicode(as<UMVString>(string), buffer, reserved, size);
 }
 BRError BRStringLocalized(BRString string, char* buffer, uint32_t reserved, uint32_t size) {
-  return UMVStringASCII(as<UMVString>(string), buffer, reserved, size);
+  return UMVStringLocalized(as<UMVString>(string), buffer, reserved, size);
 }
 
 BRError BRMakeSettings(BRSettings* settings, uint32_t kind) {
   return UMVMakeSettings(as<UMVSettings*>(settings), kind);
 }
-BRError BRLoadSettings(BRSettings*, const char*) { return umvGeneralError; }
+BRError BRLoadSettings(BRSettings* settings, const char* path) { return UMVLoadSettings(as<UMVSettings*>(settings), path); }
 BRError BRGetSettingsProfile(BRSettings settings, uint32_t key, BRProfile* profile) {
   return UMVGetSettingsProfile(as<UMVSettings>(settings), key, as<UMVProfile*>(profile));
 }
@@ -141,28 +137,14 @@ BRError BRGetSettingsUnsigned32(BRSettings settings, uint32_t key, uint32_t* val
   return UMVGetSettingsUnsigned32(as<UMVSettings>(settings), key, value);
 }
 
-BRError BRMakePresetList(BRPresetList* list) {
-  if (!UMVAvailable()) return umvGeneralError;
-  auto* made = new (std::nothrow) PresetList;
-  if (!made) return umvGeneralError;
-  made->AddRef();
-  *list = as<BRPresetListRec>(made);
-  return 0;
+BRError BRMakePresetList(BRPresetList* list) { return UMVMakePresetList(as<UMVPresetList*>(list)); }
+BRError BRPresetListCount(BRPresetList list, uint32_t* count) { return UMVPresetListCount(as<UMVPresetList>(list), count); }
+BRError BRPresetListItemFile(BRPresetList list, uint32_t index, BRString* path) {
+  return UMVPresetListItemFile(as<UMVPresetList>(list), index, as<UMVString*>(path));
 }
-BRError BRPresetListCount(BRPresetList list, uint32_t* count) {
-  if (!list) return umvGeneralError;
-  *count = 0;
-  return 0;
-}
-BRError BRPresetListItemFile(BRPresetList, uint32_t, BRString*) { return umvGeneralError; }
-BRError BRPresetFileToName(const char*, BRString*) { return umvGeneralError; }
+BRError BRPresetFileToName(const char* path, BRString* name) { return UMVPresetFileToName(path, as<UMVString*>(name)); }
 
-BRError BRUnReferencePresetList(BRPresetList list) {
-  if (!list) return umvGeneralError;
-  as<PresetList>(list)->Release();
-  return 0;
-}
-
+BRError BRUnReferencePresetList(BRPresetList list) { return UMVUnReferencePresetList(as<UMVPresetList>(list)); }
 BRError BRUnReferenceProfileList(BRProfileList list) {
   return UMVUnReferenceProfileList(as<UMVProfileList>(list));
 }

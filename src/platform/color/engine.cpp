@@ -14,365 +14,385 @@ namespace {
 
 using namespace color;
 
-constexpr uint32_t absent = fourCharacters("none");
+constexpr uint32_t notFound = fourCharacters("none");
+constexpr uint32_t compensationOption = fourCharacters("kptc");
+constexpr uint32_t chunk = 256; /* pixels that are converted at a time */
 
-/* Hands an object out with a reference of the receiver's; an error when there is none. */
+/* The functions below raise when they fail. `method<function>` returns 'gen ' instead, and otherwise what the
+ * function returns, or 0. */
+template <auto function>
+struct Method;
+
+template <class Result, class... Parameters, Result (*function)(Parameters...)>
+struct Method<function> {
+  static uint32_t call(Parameters... parameters) {
+    uint32_t result = 0;
+    const BXErrorCode error = attempt([&] {
+      if constexpr (std::is_void_v<Result>)
+        function(parameters...);
+      else
+        result = function(parameters...);
+    });
+    return error ? umvGeneralError : result;
+  }
+};
+
+template <auto function>
+constexpr auto method = Method<function>::call;
+
 template <class T>
-uint32_t give(T** out, const TAVRef<T>& object) {
-  if (!out || !object) return umvGeneralError;
+T& notNull(T* pointer) {
+  require(pointer != nullptr);
+  return *pointer;
+}
+
+/* Hands an object out with a reference that belongs to the receiver. */
+template <class T>
+void give(T** out, const TAVRef<T>& object) {
+  require(out && object);
   object->AddRef();
   *out = object.get();
-  return 0;
-}
-
-/* Runs a method; nothing is raised to those who look up by name. */
-template <class F>
-uint32_t safely(F&& work) {
-  uint32_t result = umvGeneralError;
-  return attempt([&] { result = work(); }) ? umvGeneralError : result;
 }
 
 template <class T>
-uint32_t find(const std::map<uint32_t, T>& in, uint32_t key, T& out) {
-  const auto found = in.find(key);
-  if (found == in.end()) return absent;
-  out = found->second;
+void release(T* object) {
+  notNull(object).Release();
+}
+
+/* ---- Options and engines ---- */
+
+uint32_t getOption(uint32_t code, uint32_t* value) {
+  if (code != compensationOption) return notFound;
+  notNull(value) = blackPointCompensation();
   return 0;
 }
 
-/* A key has one value, of one type. */
-template <class T>
-uint32_t store(UMVSettings* settings, std::map<uint32_t, T> UMVSettings::*where, uint32_t key, T value) {
-  if (!settings) return umvGeneralError;
-  return safely([&] {
-    settings->profiles.erase(key), settings->strings.erase(key), settings->numbers.erase(key);
-    (settings->*where)[key] = std::move(value);
-    return 0;
-  });
-}
-
-/* An installed profile is the real one, where ours only stands in for a press. */
-ProfileRef profileOf(const std::string& description) {
-  const ProfileRef own = builtInByDescription(description);
-  if (own && own->space() != Space::cmyk) return own;
-  const ProfileRef installed = installedByDescription(description);
-  return installed ? installed : own;
-}
-
-uint32_t codeOf(Space space) {
-  switch (space) {
-    case Space::gray: return fourCharacters("GRAY");
-    case Space::rgb: return fourCharacters("RGB ");
-    case Space::cmyk: return fourCharacters("CMYK");
-    default: return fourCharacters("Lab ");
-  }
-}
-
-/* Takes one reference back. */
-uint32_t release(TAVObject* object) {
-  if (!object) return umvGeneralError;
-  object->Release();
+uint32_t setOption(uint32_t code, uint32_t value) {
+  if (code != compensationOption) return notFound;
+  setBlackPointCompensation(value != 0);
   return 0;
 }
 
-const UMVProfileList::Item* itemOf(const UMVProfileList* list, uint32_t index) {
-  return list && index < list->items.size() ? &list->items[index] : nullptr;
+void engineCount(uint32_t* count) { notNull(count) = 1; }
+
+uint32_t engineInfo(uint32_t index, UMVString** name) {
+  if (index != 0) return notFound;
+  give(name, TAVMake<UMVString>("Built-in color engine"));
+  return 0;
 }
 
-/* Whether pixels of this space can lie so. "abc " is whatever the profile has. */
-bool fits(uint32_t layout, Space space) {
+void setEngine(uint32_t /* engine */, uint32_t /* module */) {}
+
+/* ---- Lists of profiles ---- */
+
+void makeProfileList(UMVProfileList** list) {
+  const TAVRef<UMVProfileList> made = TAVMake<UMVProfileList>();
+  for (const BuiltIn& entry : builtIns)
+    if (entry.description) made->items.push_back({entry.description, entry.code});
+  for (const InstalledProfile& profile : installedProfiles())
+    if (!builtInByDescription(profile.description)) made->items.push_back({profile.description, 0});
+  give(list, made);
+}
+
+const UMVProfileList::Item& itemOf(const UMVProfileList* list, uint32_t index) {
+  require(index < notNull(list).items.size());
+  return list->items[index];
+}
+
+void profileListCount(const UMVProfileList* list, uint32_t* count) {
+  notNull(count) = static_cast<uint32_t>(notNull(list).items.size());
+}
+
+void profileListItemDescription(const UMVProfileList* list, uint32_t index, UMVString** description) {
+  give(description, TAVMake<UMVString>(itemOf(list, index).description));
+}
+
+void profileListItemCode(const UMVProfileList* list, uint32_t index, uint32_t* code) {
+  notNull(code) = itemOf(list, index).code;
+}
+
+/* ---- Profiles ---- */
+
+/* The built-in CMYK profile is only a model of a press: an installed one of the same name is preferred. */
+void profileFromDescription(UMVProfile** made, const UMVString* description) {
+  const ProfileRef builtIn = builtInByDescription(notNull(description).text);
+  if (builtIn && builtIn->space() != Space::cmyk) return give(made, builtIn);
+  const ProfileRef installed = installedByDescription(description->text);
+  give(made, installed ? installed : builtIn);
+}
+
+void profileFromCode(UMVProfile** made, uint32_t code) { give(made, builtInByCode(code)); }
+void mainMonitorProfile(UMVProfile** made) { give(made, Profile::sRgb()); }
+void monitorProfile(UMVProfile** made, uint32_t /* display */) { mainMonitorProfile(made); }
+
+void makeBufferProfile(UMVProfile** made, const void* data, uint32_t length) {
+  require(data != nullptr);
+  give(made, Profile::fromIcc({static_cast<const uint8_t*>(data), length}));
+}
+
+template <class Calibration, class Record>
+void makeCalibrated(UMVProfile** made, const Record* record, uint32_t /* reserved */, uint32_t /* reserved2 */) {
+  give(made, Profile::make(std::bit_cast<Calibration>(notNull(record))));
+}
+
+void profileFromJPXLabParams(UMVProfile** made, const uint8_t* depths, const uint32_t* parameters) {
+  require(depths && parameters);
+  give(made, makePictureLab(depths, parameters));
+}
+
+void profileSize(const UMVProfile* profile, uint32_t* size) {
+  notNull(size) = static_cast<uint32_t>(notNull(profile).data().size());
+}
+
+void profileData(const UMVProfile* profile, void* buffer) {
+  require(profile && buffer);
+  std::memcpy(buffer, profile->data().data(), profile->data().size());
+}
+
+void profileOutputCapable(const UMVProfile* profile, uint32_t* capable) {
+  notNull(capable) = notNull(profile).isOutput();
+}
+
+void profileColorSpace(const UMVProfile* profile, uint32_t* code) {
+  constexpr uint32_t codes[] = {fourCharacters("GRAY"), fourCharacters("RGB "), fourCharacters("CMYK"),
+                                fourCharacters("Lab ")}; /* by Space */
+  notNull(code) = codes[static_cast<int>(notNull(profile).space())];
+}
+
+void profileDescription(const UMVProfile* profile, UMVString** text) {
+  give(text, TAVMake<UMVString>(notNull(profile).description()));
+}
+
+void profilesMatch(const UMVProfile* a, const UMVProfile* b, uint32_t* same) {
+  notNull(same) = a && b && a->equals(*b);
+}
+
+void extractCSA(const UMVProfile* profile, uint32_t intent, char* buffer, uint32_t* count, uint32_t size) {
+  require(profile && profile->handle() && count);
+  *count = cmsGetPostScriptCSA(nullptr, profile->handle(), intent, 0, buffer, buffer ? size : 0);
+  require(*count > 0);
+}
+
+/* A baseline JPEG 2000 reader only takes gray by a curve, and RGB by curves and primaries. */
+void restrictJPEG2000(UMVProfile* profile, UMVProfile** restricted, uint32_t* isRestricted) {
+  notNull(isRestricted) = notNull(profile).isSimple();
+  if (!*isRestricted) give(restricted, profile->space() == Space::gray ? Profile::sGray() : Profile::sRgb());
+}
+
+/* ---- Transforms ---- */
+
+void makeTransform(UMVTransform** made, const ProfileRef& from, const ProfileRef& to, Intent intent) {
+  require(from && to);
+  const TAVRef<UMVTransform> transform = TAVMake<UMVTransform>();
+  transform->from = from->space();
+  transform->to = to->space();
+  transform->colors = Transform::get(from, to, intent);
+  require(static_cast<bool>(transform->colors));
+  give(made, transform);
+}
+
+void makeColorTransform(UMVTransform** made, UMVProfile* from, UMVProfile* to, uint32_t intent) {
+  constexpr uint32_t lastIntent = 3;
+  makeTransform(made, from, to, static_cast<Intent>(std::min(intent, lastIntent)));
+}
+
+/* 'abc ' stands for whatever the profile has. */
+bool suitsLayout(Space space, uint32_t layout) {
   if (layout == fourCharacters("abc ") || layout == umvLayoutOf(space)) return true;
   return channels(space) == 3 && (layout == fourCharacters("rgb ") || layout == fourCharacters("lab "));
 }
 
-uint32_t makeTransform(UMVTransform** made, const ProfileRef& from, const ProfileRef& to, Intent intent) {
-  if (!from || !to) return umvGeneralError;
-  const TAVRef<UMVTransform> transform = TAVMake<UMVTransform>();
-  transform->from = from->space(), transform->to = to->space();
-  transform->colors = Transform::get(from, to, intent);
-  return transform->colors ? give(made, transform) : umvGeneralError;
+void applyTransform(const UMVTransform* transform, const void* from, void* to, uint32_t pixels,
+                    uint32_t fromLayout, uint32_t toLayout) {
+  require(transform && suitsLayout(transform->from, fromLayout) && suitsLayout(transform->to, toLayout));
+  require(pixels == 0 || (from && to));
+  transform->colors->apply(static_cast<const uint8_t*>(from), static_cast<uint8_t*>(to), pixels);
 }
 
-uint32_t applyGeneral(const UMVTransform* transform, const BRSampleLayout* from, const BRSampleLayout* to,
-                      uint32_t pixels) {
-  if (!transform) return umvGeneralError;
-  const uint32_t inputs = static_cast<uint32_t>(channels(transform->from));
+void applyGeneral(const UMVTransform* transform, const BRSampleLayout* from, const BRSampleLayout* to,
+                  uint32_t pixels) {
+  const uint32_t inputs = static_cast<uint32_t>(channels(notNull(transform).from));
   const uint32_t outputs = static_cast<uint32_t>(channels(transform->to));
-  if (from->components < inputs || to->components < outputs) return umvGeneralError;
-  constexpr uint32_t chunk = 256;
+  require(notNull(from).components >= inputs && notNull(to).components >= outputs);
   uint16_t in[chunk * 4], out[chunk * 4];
   auto sample = [](const BRSampleChannel& channel, uint32_t pixel) {
     return static_cast<char*>(channel.base) + static_cast<ptrdiff_t>(pixel) * channel.stride;
   };
   for (uint32_t done = 0; done < pixels; done += chunk) {
-    const uint32_t now = std::min(chunk, pixels - done);
-    for (uint32_t i = 0; i < now; ++i)
+    const uint32_t count = std::min(chunk, pixels - done);
+    for (uint32_t i = 0; i < count; ++i)
       for (uint32_t c = 0; c < inputs; ++c)
-        std::memcpy(&in[i * inputs + c], sample(from->channels[c], done + i), 2);
+        std::memcpy(&in[i * inputs + c], sample(from->channels[c], done + i), sizeof *in);
     if (pixels == 1)
       transform->colors->applyToOne(in, out);
     else
-      transform->colors->apply(in, out, now);
-    for (uint32_t i = 0; i < now; ++i)
+      transform->colors->apply(in, out, count);
+    for (uint32_t i = 0; i < count; ++i)
       for (uint32_t c = 0; c < outputs; ++c)
-        std::memcpy(sample(to->channels[c], done + i), &out[i * outputs + c], 2);
+        std::memcpy(sample(to->channels[c], done + i), &out[i * outputs + c], sizeof *out);
   }
-  return 0;
 }
 
-uint32_t convertDepth(const UMVTransform* transform, const uint16_t* from, uint8_t* to, uint32_t pixels) {
-  if (!transform) return umvGeneralError;
-  const int inputs = channels(transform->from), outputs = channels(transform->to);
-  constexpr uint32_t chunk = 256;
+/* ---- From 16 bits to 8 ---- */
+
+uint32_t profileCodeOf(uint32_t spaceCode) {
+  if (spaceCode == fourCharacters("sGry")) return fourCharacters("sGra");
+  if (spaceCode == fourCharacters("sYCC")) return fourCharacters("sYC8");
+  if (spaceCode == fourCharacters("esYC")) return fourCharacters("esY8");
+  return spaceCode;
+}
+
+void newColorSpaceConverter(uint32_t spaceCode, UMVProfile* to, UMVTransform** made) {
+  makeTransform(made, builtInByCode(profileCodeOf(spaceCode)), to, Intent::relativeColorimetric);
+}
+
+void newProfileConverter(UMVProfile* from, UMVProfile* to, UMVTransform** made) {
+  makeTransform(made, from, to, Intent::relativeColorimetric);
+}
+
+void convertDepth(const UMVTransform* transform, const uint16_t* from, uint8_t* to, uint32_t pixels) {
+  const int inputs = channels(notNull(transform).from), outputs = channels(transform->to);
   uint16_t out[chunk * 4];
   for (uint32_t done = 0; done < pixels; done += chunk) {
-    const uint32_t now = std::min(chunk, pixels - done);
-    transform->colors->apply(from + static_cast<size_t>(done) * inputs, out, now);
-    for (uint32_t i = 0; i < now * outputs; ++i) *to++ = static_cast<uint8_t>((out[i] + 128u) / 257);
+    const uint32_t count = std::min(chunk, pixels - done);
+    transform->colors->apply(from + static_cast<size_t>(done) * inputs, out, count);
+    for (uint32_t i = 0; i < count * outputs; ++i) *to++ = static_cast<uint8_t>((out[i] + 128u) / 257);
   }
-  return 0;
 }
 
-uint32_t extractCsa(const UMVProfile* profile, uint32_t intent, char* buffer, uint32_t* count,
-                    uint32_t size) {
-  if (!profile || !profile->handle() || !count) return umvGeneralError;
-  *count = cmsGetPostScriptCSA(nullptr, profile->handle(), intent, 0, buffer, buffer ? size : 0);
-  return *count ? 0 : umvGeneralError;
+/* ---- Strings ---- */
+
+void makeString(UMVString** made, const char* text, uint32_t /* reserved */) {
+  give(made, TAVMake<UMVString>(text ? text : ""));
 }
 
-/* What a baseline reader of JPEG 2000 can take: gray by a curve, RGB by curves and primaries. */
-uint32_t restrictJpeg2000(UMVProfile* profile, UMVProfile** restricted, uint32_t* isRestricted) {
-  if (!profile || !isRestricted) return umvGeneralError;
-  *isRestricted = profile->isSimple();
-  if (*isRestricted) return 0;
-  return give(restricted, profile->space() == Space::gray ? Profile::sGray() : Profile::sRgb());
+/* Copies as much as fits, and always a terminating zero. */
+void copyText(const UMVString* string, char* buffer, uint32_t /* reserved */, uint32_t size) {
+  require(string && buffer && size > 0);
+  buffer[string->text.copy(buffer, size - 1)] = 0;
 }
 
-uint32_t codeOfSpace(uint32_t space) {
-  if (space == fourCharacters("sGry")) return fourCharacters("sGra");
-  if (space == fourCharacters("sYCC")) return fourCharacters("sYC8");
-  if (space == fourCharacters("esYC")) return fourCharacters("esY8");
-  return space;
-}
-
-/* Text as far as it fits, always ended by a zero. */
-uint32_t copyText(const UMVString* string, char* buffer, uint32_t, uint32_t size) {
-  if (!string || !buffer || size == 0) return umvGeneralError;
-  const size_t length = std::min<size_t>(string->text.size(), size - 1);
-  std::memcpy(buffer, string->text.data(), length);
-  buffer[length] = 0;
-  return 0;
-}
-
-/* Descriptions are ASCII, and clients' texts Latin-1 or UTF-8: what is no sound UTF-8 stands for itself. */
-uint32_t copyUnicode(const UMVString* string, char16_t* buffer, uint32_t, uint32_t size) {
-  if (!string || !buffer || size == 0) return umvGeneralError;
-  const std::string& text = string->text;
-  uint32_t out = 0;
-  for (size_t i = 0; i < text.size() && out + 1 < size; ++i) {
-    const uint8_t first = static_cast<uint8_t>(text[i]);
-    auto follows = [&](size_t k) {
-      return i + k < text.size() && (static_cast<uint8_t>(text[i + k]) & 0xC0) == 0x80;
-    };
-    auto bits = [&](size_t k) { return static_cast<uint8_t>(text[i + k]) & 0x3F; };
-    if (first >= 0xC2 && first < 0xE0 && follows(1)) {
-      buffer[out++] = static_cast<char16_t>((first & 0x1F) << 6 | bits(1)), i += 1;
-    } else if (first >= 0xE0 && first < 0xF0 && follows(1) && follows(2)) {
-      buffer[out++] = static_cast<char16_t>((first & 0x0F) << 12 | bits(1) << 6 | bits(2)), i += 2;
-    } else {
-      buffer[out++] = first;
-    }
+/* Takes one character off the front. Clients' texts are UTF-8 or Latin-1: a byte that starts no UTF-8 sequence
+ * of two or three bytes stands for itself. */
+char16_t takeCharacter(std::string_view& text) {
+  const uint8_t first = static_cast<uint8_t>(text[0]);
+  const size_t length = first >= 0xE0 && first < 0xF0 ? 3 : first >= 0xC2 && first < 0xE0 ? 2 : 1;
+  const auto continues = [](char byte) { return (byte & 0xC0) == 0x80; };
+  if (length == 1 || length > text.size() || !std::ranges::all_of(text.substr(1, length - 1), continues)) {
+    text.remove_prefix(1);
+    return first;
   }
-  buffer[out] = 0;
+  int character = first & 0xFF >> (length + 1);
+  for (const char byte : text.substr(1, length - 1)) character = character << 6 | (byte & 0x3F);
+  text.remove_prefix(length);
+  return static_cast<char16_t>(character);
+}
+
+void copyUnicode(const UMVString* string, char16_t* buffer, uint32_t /* reserved */, uint32_t size) {
+  require(string && buffer && size > 0);
+  for (std::string_view text = string->text; !text.empty() && size > 1; --size) *buffer++ = takeCharacter(text);
+  *buffer = 0;
+}
+
+/* ---- Settings ---- */
+
+void makeSettings(UMVSettings** made, uint32_t /* kind */) { give(made, TAVMake<UMVSettings>()); }
+
+template <class T, std::map<uint32_t, TAVRef<T>> UMVSettings::*objects>
+uint32_t getObject(const UMVSettings* settings, uint32_t key, T** value) {
+  if (!(notNull(settings).*objects).contains(key)) return notFound;
+  give(value, (settings->*objects).at(key));
   return 0;
+}
+
+uint32_t getNumber(const UMVSettings* settings, uint32_t key, uint32_t* value) {
+  if (!notNull(settings).numbers.contains(key)) return notFound;
+  notNull(value) = settings->numbers.at(key);
+  return 0;
+}
+
+/* A key has one value, of one type. */
+template <auto values, class Value>
+void setValue(UMVSettings* settings, uint32_t key, Value value) {
+  notNull(settings).profiles.erase(key);
+  settings->strings.erase(key);
+  settings->numbers.erase(key);
+  (settings->*values)[key] = value;
+}
+
+/* This engine has no format for files of settings, and so no presets. */
+uint32_t loadSettings(UMVSettings** /* made */, const char* /* path */) { return umvGeneralError; }
+uint32_t presetFileToName(const char* /* path */, UMVString** /* name */) { return umvGeneralError; }
+uint32_t presetListItemFile(const UMVPresetList*, uint32_t /* index */, UMVString** /* path */) {
+  return umvGeneralError;
+}
+void makePresetList(UMVPresetList** made) { give(made, TAVMake<UMVPresetList>()); }
+
+void presetListCount(const UMVPresetList* list, uint32_t* count) {
+  require(list != nullptr);
+  notNull(count) = 0;
 }
 
 }  // namespace
 
 void UMVRegister() {
-  constexpr uint32_t compensation = fourCharacters("kptc");
   TAVRegister(UMVInterface2{
-      .GetOption =
-          [](uint32_t code, uint32_t* value) {
-            if (code != compensation) return absent;
-            *value = blackPointCompensation();
-            return 0u;
-          },
-      .SetOption =
-          [](uint32_t code, uint32_t value) {
-            if (code != compensation) return absent;
-            setBlackPointCompensation(value != 0);
-            return 0u;
-          },
-      .EngineCount = [](uint32_t* count) { return *count = 1, 0u; },
-      .EngineInfo =
-          [](uint32_t index, UMVString** name) {
-            return index ? absent
-                         : safely([&] { return give(name, TAVMake<UMVString>("Built-in color engine")); });
-          },
-      .SetEngine = [](uint32_t, uint32_t) { return 0u; },
-      .MakeProfileList =
-          [](UMVProfileList** list) {
-            return safely([&] {
-              const TAVRef<UMVProfileList> made = TAVMake<UMVProfileList>();
-              for (const BuiltIn& entry : builtIns)
-                if (entry.description) made->items.push_back({entry.description, entry.code});
-              for (const InstalledProfile& profile : installedProfiles())
-                if (!builtInByDescription(profile.description))
-                  made->items.push_back({profile.description, 0});
-              return give(list, made);
-            });
-          },
-      .ProfileListCount =
-          [](const UMVProfileList* list, uint32_t* count) {
-            return list ? (*count = static_cast<uint32_t>(list->items.size()), 0u) : umvGeneralError;
-          },
-      .ProfileListItemDescription =
-          [](const UMVProfileList* list, uint32_t index, UMVString** description) {
-            const auto* item = itemOf(list, index);
-            return item ? safely([&] { return give(description, TAVMake<UMVString>(item->description)); })
-                        : umvGeneralError;
-          },
-      .ProfileListItemCode =
-          [](const UMVProfileList* list, uint32_t index, uint32_t* code) {
-            const auto* item = itemOf(list, index);
-            return item ? (*code = item->code, 0u) : umvGeneralError;
-          },
-      .UnReferenceProfileList = [](UMVProfileList* list) { return release(list); },
-      .ProfileFromDescription =
-          [](UMVProfile** made, const UMVString* text) {
-            return text ? safely([&] { return give(made, profileOf(text->text)); }) : umvGeneralError;
-          },
-      .ProfileFromCode =
-          [](UMVProfile** made, uint32_t code) {
-            return safely([&] { return give(made, builtInByCode(code)); });
-          },
-      .MainMonitorProfile =
-          [](UMVProfile** made) { return safely([&] { return give(made, Profile::sRgb()); }); },
-      .MakeBufferProfile =
-          [](UMVProfile** made, const void* data, uint32_t length) {
-            return safely([&] {
-              return give(made, Profile::fromIcc({static_cast<const uint8_t*>(data), length}));
-            });
-          },
-      .MakeCalGray =
-          [](UMVProfile** made, const BRCalGray* parts, uint32_t, uint32_t) {
-            return safely([&] { return give(made, Profile::make(std::bit_cast<CalGray>(*parts))); });
-          },
-      .MakeCalRGB =
-          [](UMVProfile** made, const BRCalRGB* parts, uint32_t, uint32_t) {
-            return safely([&] { return give(made, Profile::make(std::bit_cast<CalRgb>(*parts))); });
-          },
-      .MakeCalLab =
-          [](UMVProfile** made, const BRCalLab* parts, uint32_t, uint32_t) {
-            return safely([&] { return give(made, Profile::make(std::bit_cast<CalLab>(*parts))); });
-          },
-      .ProfileSize =
-          [](const UMVProfile* profile, uint32_t* size) {
-            return safely([&] {
-              require(profile);
-              return *size = static_cast<uint32_t>(profile->data().size()), 0u;
-            });
-          },
-      .ProfileData =
-          [](const UMVProfile* profile, void* buffer) {
-            return safely([&] {
-              require(profile && buffer);
-              return std::memcpy(buffer, profile->data().data(), profile->data().size()), 0u;
-            });
-          },
-      .ProfileOutputCapable =
-          [](const UMVProfile* profile, uint32_t* capable) {
-            return profile ? (*capable = profile->isOutput(), 0u) : umvGeneralError;
-          },
-      .ProfileColorSpace =
-          [](const UMVProfile* profile, uint32_t* code) {
-            return profile ? (*code = codeOf(profile->space()), 0u) : umvGeneralError;
-          },
-      .ProfileDescription =
-          [](const UMVProfile* profile, UMVString** text) {
-            return profile ? safely([&] { return give(text, TAVMake<UMVString>(profile->description())); })
-                           : umvGeneralError;
-          },
-      .ProfilesMatch =
-          [](const UMVProfile* a, const UMVProfile* b, uint32_t* same) {
-            return safely([&] { return *same = a && b && a->equals(*b), 0u; });
-          },
-      .UnReferenceProfile = [](UMVProfile* profile) { return release(profile); },
-      .ExtractCSA = extractCsa,
-      .RestrictJPEG2000 = restrictJpeg2000,
-      .ProfileFromJPXLabParams =
-          [](UMVProfile** made, const uint8_t* depths, const uint32_t* parameters) {
-            return safely([&] { return give(made, makePictureLab(depths, parameters)); });
-          },
-      .MakeColorTransform =
-          [](UMVTransform** made, UMVProfile* from, UMVProfile* to, uint32_t intent) {
-            return safely(
-                [&] { return makeTransform(made, from, to, static_cast<Intent>(std::min(intent, 3u))); });
-          },
-      .ApplyTransform =
-          [](const UMVTransform* transform, const void* from, void* to, uint32_t pixels, uint32_t fromFormat,
-             uint32_t toFormat) {
-            if (!transform || !fits(fromFormat, transform->from) || !fits(toFormat, transform->to))
-              return umvGeneralError;
-            return safely([&] {
-              transform->colors->apply(static_cast<const uint8_t*>(from), static_cast<uint8_t*>(to), pixels);
-              return 0u;
-            });
-          },
-      .ApplyGeneral = applyGeneral,
-      .UnReferenceTransform = [](UMVTransform* transform) { return release(transform); },
-      .MakeString =
-          [](UMVString** made, const char* text, uint32_t) {
-            return safely([&] { return give(made, TAVMake<UMVString>(text ? text : "")); });
-          },
-      .StringASCII = copyText,
-      .StringUnicode = copyUnicode,
-      .UnReferenceString = [](UMVString* string) { return release(string); },
-      .MakeSettings = [](UMVSettings** made,
-                         uint32_t) { return safely([&] { return give(made, TAVMake<UMVSettings>()); }); },
-      .GetSettingsProfile =
-          [](const UMVSettings* settings, uint32_t key, UMVProfile** value) {
-            ProfileRef profile;
-            const uint32_t error = settings ? find(settings->profiles, key, profile) : umvGeneralError;
-            return error ? error : give(value, profile);
-          },
-      .SetSettingsProfile =
-          [](UMVSettings* settings, uint32_t key, UMVProfile* value) {
-            return store(settings, &UMVSettings::profiles, key, ProfileRef(value));
-          },
-      .GetSettingsString =
-          [](const UMVSettings* settings, uint32_t key, UMVString** value) {
-            TAVRef<UMVString> string;
-            const uint32_t error = settings ? find(settings->strings, key, string) : umvGeneralError;
-            return error ? error : give(value, string);
-          },
-      .SetSettingsString =
-          [](UMVSettings* settings, uint32_t key, UMVString* value) {
-            return store(settings, &UMVSettings::strings, key, TAVRef<UMVString>(value));
-          },
-      .GetSettingsUnsigned32 =
-          [](const UMVSettings* settings, uint32_t key, uint32_t* value) {
-            return settings ? find(settings->numbers, key, *value) : umvGeneralError;
-          },
-      .SetSettingsUnsigned32 =
-          [](UMVSettings* settings, uint32_t key, uint32_t value) {
-            return store(settings, &UMVSettings::numbers, key, value);
-          },
-      .UnReferenceSettings = [](UMVSettings* settings) { return release(settings); },
+      .GetOption = method<getOption>,
+      .SetOption = method<setOption>,
+      .EngineCount = method<engineCount>,
+      .EngineInfo = method<engineInfo>,
+      .SetEngine = method<setEngine>,
+      .MakeProfileList = method<makeProfileList>,
+      .ProfileListCount = method<profileListCount>,
+      .ProfileListItemDescription = method<profileListItemDescription>,
+      .ProfileListItemCode = method<profileListItemCode>,
+      .UnReferenceProfileList = method<release<UMVProfileList>>,
+      .ProfileFromDescription = method<profileFromDescription>,
+      .ProfileFromCode = method<profileFromCode>,
+      .MainMonitorProfile = method<mainMonitorProfile>,
+      .MonitorProfile = method<monitorProfile>,
+      .MakeBufferProfile = method<makeBufferProfile>,
+      .MakeCalGray = method<makeCalibrated<CalGray, BRCalGray>>,
+      .MakeCalRGB = method<makeCalibrated<CalRgb, BRCalRGB>>,
+      .MakeCalLab = method<makeCalibrated<CalLab, BRCalLab>>,
+      .ProfileSize = method<profileSize>,
+      .ProfileData = method<profileData>,
+      .ProfileOutputCapable = method<profileOutputCapable>,
+      .ProfileColorSpace = method<profileColorSpace>,
+      .ProfileDescription = method<profileDescription>,
+      .ProfilesMatch = method<profilesMatch>,
+      .UnReferenceProfile = method<release<UMVProfile>>,
+      .ExtractCSA = method<extractCSA>,
+      .RestrictJPEG2000 = method<restrictJPEG2000>,
+      .ProfileFromJPXLabParams = method<profileFromJPXLabParams>,
+      .MakeColorTransform = method<makeColorTransform>,
+      .ApplyTransform = method<applyTransform>,
+      .ApplyGeneral = method<applyGeneral>,
+      .UnReferenceTransform = method<release<UMVTransform>>,
+      .MakeString = method<makeString>,
+      .StringASCII = method<copyText>,
+      .StringUnicode = method<copyUnicode>,
+      .StringLocalized = method<copyText>,
+      .UnReferenceString = method<release<UMVString>>,
+      .MakeSettings = method<makeSettings>,
+      .GetSettingsProfile = method<getObject<UMVProfile, &UMVSettings::profiles>>,
+      .SetSettingsProfile = method<setValue<&UMVSettings::profiles, UMVProfile*>>,
+      .GetSettingsString = method<getObject<UMVString, &UMVSettings::strings>>,
+      .SetSettingsString = method<setValue<&UMVSettings::strings, UMVString*>>,
+      .GetSettingsUnsigned32 = method<getNumber>,
+      .SetSettingsUnsigned32 = method<setValue<&UMVSettings::numbers, uint32_t>>,
+      .LoadSettings = method<loadSettings>,
+      .MakePresetList = method<makePresetList>,
+      .PresetListCount = method<presetListCount>,
+      .PresetListItemFile = method<presetListItemFile>,
+      .PresetFileToName = method<presetFileToName>,
+      .UnReferencePresetList = method<release<UMVPresetList>>,
+      .UnReferenceSettings = method<release<UMVSettings>>,
   });
   TAVRegister(UMVBitDepthConverterInterface{
-      .NewColorSpaceConverter =
-          [](uint32_t space, UMVProfile* to, UMVTransform** made) {
-            return safely([&] {
-              return makeTransform(made, builtInByCode(codeOfSpace(space)), to, Intent::relativeColorimetric);
-            });
-          },
-      .NewProfileConverter =
-          [](UMVProfile* from, UMVProfile* to, UMVTransform** made) {
-            return safely([&] { return makeTransform(made, from, to, Intent::relativeColorimetric); });
-          },
-      .Convert = convertDepth,
+      .NewColorSpaceConverter = method<newColorSpaceConverter>,
+      .NewProfileConverter = method<newProfileConverter>,
+      .Convert = method<convertDepth>,
   });
 }
 

@@ -1,8 +1,8 @@
 /* The color engine as it is looked up by name: profiles, transforms, and a small store of color settings.
  * Clients may put their own methods in the place of some of these (tovk/br.h).
  *
- * Every method answers 0 or an error of four characters; new objects come back through the first argument
- * with a reference that is the caller's. What nobody asks for is left out. */
+ * Every method returns 0 or a four-character error code, 'gen ' for a null argument among others, and none
+ * raises. A new object comes with one reference, which belongs to the caller. */
 #pragma once
 
 #include <map>
@@ -46,7 +46,10 @@ struct UMVProfileList : TAVObject {
   std::vector<Item> items;
 };
 
-/* How a byte for each component lies in memory, for ApplyTransform. */
+/* The color settings files that came with the machine. The built-in engine has none. */
+struct UMVPresetList : TAVObject {};
+
+/* The layout code of packed 8-bit pixels of a space, for ApplyTransform. */
 constexpr uint32_t umvLayoutOf(color::Space space) {
   return space == color::Space::gray   ? fourCharacters("g8k0")
          : space == color::Space::rgb  ? fourCharacters("rgb ")
@@ -71,14 +74,15 @@ constexpr uint32_t umvLayoutOf(color::Space space) {
          const UMVString*)                                                                                   \
   METHOD(ProfileFromCode, "UMV_ProfileFromCodeProc2", uint32_t, UMVProfile** made, uint32_t code)            \
   METHOD(MainMonitorProfile, "UMV_MainMonitorProfileProc2", uint32_t, UMVProfile** made)                     \
+  METHOD(MonitorProfile, "UMV_MonitorProfileProc2", uint32_t, UMVProfile** made, uint32_t display) \
   METHOD(MakeBufferProfile, "UMV_MakeBufferProfileProc2", uint32_t, UMVProfile** made, const void* data,     \
          uint32_t length)                                                                                    \
-  METHOD(MakeCalGray, "UMV_MakeCalGrayProc2", uint32_t, UMVProfile** made, const BRCalGray*, uint32_t,       \
-         uint32_t)                                                                                           \
-  METHOD(MakeCalRGB, "UMV_MakeCalRGBProc2", uint32_t, UMVProfile** made, const BRCalRGB*, uint32_t,          \
-         uint32_t)                                                                                           \
-  METHOD(MakeCalLab, "UMV_MakeCalLabProc2", uint32_t, UMVProfile** made, const BRCalLab*, uint32_t,          \
-         uint32_t)                                                                                           \
+  METHOD(MakeCalGray, "UMV_MakeCalGrayProc2", uint32_t, UMVProfile** made, const BRCalGray*, uint32_t reserved, \
+ uint32_t reserved2)                                                                                         \
+  METHOD(MakeCalRGB, "UMV_MakeCalRGBProc2", uint32_t, UMVProfile** made, const BRCalRGB*, uint32_t reserved, \
+ uint32_t reserved2)                                                                                         \
+  METHOD(MakeCalLab, "UMV_MakeCalLabProc2", uint32_t, UMVProfile** made, const BRCalLab*, uint32_t reserved, \
+ uint32_t reserved2)                                                                                         \
   METHOD(ProfileSize, "UMV_ProfileSizeProc2", uint32_t, const UMVProfile*, uint32_t* size)                   \
   METHOD(ProfileData, "UMV_ProfileDataProc2", uint32_t, const UMVProfile*, void* buffer)                     \
   METHOD(ProfileOutputCapable, "UMV_ProfileOutputCapableProc2", uint32_t, const UMVProfile*,                 \
@@ -106,6 +110,7 @@ constexpr uint32_t umvLayoutOf(color::Space space) {
          uint32_t size)                                                                                      \
   METHOD(StringUnicode, "UMV_StringUnicodeProc2", uint32_t, const UMVString*, char16_t* buffer, uint32_t,    \
          uint32_t size)                                                                                      \
+  METHOD(StringLocalized, "UMV_StringLocalizedProc2", uint32_t, const UMVString*, char* buffer, uint32_t reserved, uint32_t size) \
   METHOD(UnReferenceString, "UMV_UnReferenceStringProc2", uint32_t, UMVString*)                              \
   METHOD(MakeSettings, "UMV_MakeSettingsProc2", uint32_t, UMVSettings** made, uint32_t kind)                 \
   METHOD(GetSettingsProfile, "UMV_GetSettingsProfileProc2", uint32_t, const UMVSettings*, uint32_t key,      \
@@ -119,6 +124,12 @@ constexpr uint32_t umvLayoutOf(color::Space space) {
          uint32_t key, uint32_t*)                                                                            \
   METHOD(SetSettingsUnsigned32, "UMV_SetSettingsUnsigned32Proc2", uint32_t, UMVSettings*, uint32_t key,      \
          uint32_t)                                                                                           \
+  METHOD(LoadSettings, "UMV_LoadSettingsProc2", uint32_t, UMVSettings** made, const char* path) \
+  METHOD(MakePresetList, "UMV_MakePresetListProc2", uint32_t, UMVPresetList** made) \
+  METHOD(PresetListCount, "UMV_PresetListCountProc2", uint32_t, const UMVPresetList*, uint32_t* count) \
+  METHOD(PresetListItemFile, "UMV_PresetListItemFileProc2", uint32_t, const UMVPresetList*, uint32_t index, UMVString** path) \
+  METHOD(PresetFileToName, "UMV_PresetFileToNameProc2", uint32_t, const char* path, UMVString** name) \
+  METHOD(UnReferencePresetList, "UMV_UnReferencePresetListProc2", uint32_t, UMVPresetList*) \
   METHOD(UnReferenceSettings, "UMV_UnReferenceSettingsProc2", uint32_t, UMVSettings*)
 TAV_INTERFACE(UMVInterface2, UMV_METHODS)
 
@@ -132,7 +143,7 @@ TAV_INTERFACE(UMVInterface2, UMV_METHODS)
          uint8_t* to, uint32_t pixels)
 TAV_INTERFACE(UMVBitDepthConverterInterface, UMV_BIT_DEPTH_METHODS)
 
-/* Answers for both, from the start of the process until its end. */
+/* Registers the built-in engine under both interface names, and takes it out again. */
 void UMVRegister();
 void UMVUnregister();
 
