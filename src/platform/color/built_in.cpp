@@ -15,7 +15,7 @@ namespace {
 
 /* ---- sRGB and what is built around it ---- */
 
-/* The curve goes on beyond black and white. */
+/* The sRGB curve, extended below 0 and above 1. */
 double linear(double v) {
   const double size = std::fabs(v);
   return std::copysign(size <= 0.04045 ? size / 12.92 : std::pow((size + 0.055) / 1.055, 2.4), v);
@@ -32,7 +32,7 @@ Lab labOf(double red, double green, double blue) {
   return {lab.L, lab.a, lab.b};
 }
 
-/* Numbers with room below black and above white. */
+/* Decodes an extended-range value, which has room below black and above white. */
 double extended(double part) { return (part - 0.375) / 0.498; }
 
 Lab labOfYcc(double y, double blueness, double redness) {
@@ -67,7 +67,8 @@ ProfileRef gray22() { return Profile::make(CalGray{{0.9642f, 1, 0.8249f}, {0, 0,
 
 constexpr BuiltIn all[] = {
     {fourCharacters("sRGB"), "sRGB IEC61966-2.1", [] { return Profile::sRgb(); }},
-    {fourCharacters("mRGB"), nullptr, [] { return Profile::sRgb(); }}, /* the monitor: there is none to ask */
+    {fourCharacters("mRGB"), nullptr,
+     [] { return Profile::sRgb(); }}, /* the monitor, which is taken to be sRGB */
     {fourCharacters("sGra"), "Gray with the curve of sRGB", [] { return Profile::sGray(); }},
     {fourCharacters("GG22"), "Gray Gamma 2.2", gray22},
     {fourCharacters("esRG"), "e-sRGB", extendedRgb},
@@ -104,7 +105,7 @@ ProfileRef builtInByDescription(std::string_view description) {
 }
 
 ProfileRef makePictureLab(const uint8_t* depths, const uint32_t* rangesAndOffsets) {
-  double range[3], offset[3]; /* as parts of the full number */
+  double range[3], offset[3]; /* as fractions of the largest sample */
   for (int i = 0; i < 3; ++i) {
     if (depths[i] < 1 || depths[i] > 32) return {};
     range[i] = rangesAndOffsets[2 * i];

@@ -12,12 +12,12 @@ struct BuiltIn {
 };
 extern const std::span<const BuiltIn> builtIns;
 
-/* Each is made once; empty for what is not there. */
+/* Each profile is made once. Returns null for an unknown code or description. */
 ProfileRef builtInByCode(uint32_t code);
 ProfileRef builtInByDescription(std::string_view description);
 
-/* Three numbers of a picture that stand for Lab: each component's depth in bits, then the range and offset of
- * L, a and b. */
+/* A profile for the Lab samples of a JPEG 2000 image. Takes the depth of each component in bits, and the
+ * range and offset of L, a and b. */
 ProfileRef makePictureLab(const uint8_t* depths, const uint32_t* rangesAndOffsets);
 
 }  // namespace tovk::color

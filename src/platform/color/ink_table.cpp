@@ -11,7 +11,7 @@ constexpr int nodeBits = 4, nodesPerInk = 1 << nodeBits;
 constexpr int nodeStep = 255 / (nodesPerInk - 1);
 constexpr int fullWeight = 256;
 
-/* For each value of an ink: the node below it, and above bit 8 how far it is to the next. */
+/* For each ink value: the grid node below it, and above bit 8 the fraction of the way to the next. */
 constexpr auto places = [] {
   std::array<uint32_t, 256> table{};
   for (int value = 0; value < 256; ++value) {

@@ -1,5 +1,5 @@
-/* Four inks to RGB or gray through a table, several times as fast as the engine's general interpolation.
- * Images in CMYK spend most of their time here. */
+/* Converts CMYK to RGB or gray through a lookup table, several times as fast as the engine's general
+ * interpolation. CMYK images spend most of their time here. */
 #pragma once
 
 #include <cstddef>
@@ -11,7 +11,7 @@ namespace tovk::color {
 
 class InkTable {
  public:
-  /* Converts `pixels` colors of four 16-bit numbers to colors of `outputs` such numbers. */
+  /* Converts `pixels` colors from 16-bit CMYK to `outputs` 16-bit components. */
   using Convert = std::function<void(const uint16_t* in, uint16_t* out, size_t pixels)>;
   /* `outputs` is 1 or 3. */
   InkTable(int outputs, const Convert& convert);

@@ -1,5 +1,4 @@
-/* The color profiles that are installed on this machine: those in the folder where all programs look, and
- * below it. */
+/* The ICC profiles that are installed in the system's profile folder and its subfolders. */
 #pragma once
 
 #include "platform/color/profile.h"
@@ -10,13 +9,13 @@ struct InstalledProfile {
   std::string description, path;
 };
 
-/* The profiles of a folder in the order of their descriptions, one for each. Only their beginnings are read.
- */
+/* The profiles of a folder, sorted by description and without duplicates. Only the start of each file is
+ * read. */
 std::vector<InstalledProfile> findProfiles(const std::string& folder);
 
-/* Those of the machine, as they were when somebody first asked. */
+/* The system's profiles. The folder is scanned once, at the first call. */
 const std::vector<InstalledProfile>& installedProfiles();
-/* Empty when there is none, or it cannot be used. */
+/* Returns null when there is no such profile, or it is unusable. */
 ProfileRef installedByDescription(std::string_view description);
 
 }  // namespace tovk::color

@@ -1,7 +1,6 @@
-/* What four halftoned inks look like, by Neugebauer's equations: the mean of the sixteen ways in which full
- * dots can overlap, each weighted with the area it takes. Dots grow in print, most in the middle tones. The
- * way back, from a color to inks, is found by iteration, with black taking the place of gray made of three
- * inks. */
+/* A model of CMYK halftone printing by the Neugebauer equations: a color is the mean of the sixteen
+ * overprints of solid inks, weighted by their areas, with dot gain that peaks in the midtones. The inverse,
+ * from a color to inks, is found by iteration, with gray component replacement. */
 #include "platform/color/press.h"
 
 #include <lcms2.h>
@@ -23,7 +22,7 @@ constexpr cmsCIELab solids[16] = {{95, 0, -2},  {55, -37, -50}, {48, 74, -3}, {2
                                   {89, -5, 93}, {50, -66, 26},  {47, 68, 48}, {23, 0, 0},
                                   {16, 0, 0},   {12, -3, -5},   {12, 5, 0},   {9, 1, -5},
                                   {15, 0, 4},   {10, -3, 2},    {11, 4, 3},   {8, 0, 0}};
-constexpr double growth[4] = {0.14, 0.14, 0.14, 0.17}; /* of a half-tone dot */
+constexpr double growth[4] = {0.14, 0.14, 0.14, 0.17}; /* dot gain at 50 % */
 
 using Triple = std::array<double, 3>;
 using Overlaps = std::array<Triple, 8>;
@@ -35,7 +34,7 @@ Triple between(const Triple& from, const Triple& to, double part) {
           from[2] + (to[2] - from[2]) * part};
 }
 
-/* A color as X, Y and Z, and how fast those change with cyan, magenta and yellow. */
+/* A color in XYZ, with its derivatives by cyan, magenta and yellow. */
 struct Mixture {
   Triple color;
   Triple slopes[3];
@@ -74,7 +73,7 @@ cmsCIELab labOf(const Triple& color) {
   return lab;
 }
 
-/* How far a mixture is from a color in L, a and b, and how that changes with each ink. */
+/* The difference between a mixture and a color in Lab, with its derivatives by each ink. */
 struct Fit {
   Triple error;
   Triple slopes[3];
@@ -162,7 +161,7 @@ class Press {
     return inks;
   }
 
-  std::array<Triple, 16> xyz_; /* as parts of the paper's */
+  std::array<Triple, 16> xyz_; /* relative to the paper */
 };
 
 }  // namespace

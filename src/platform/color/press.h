@@ -1,4 +1,4 @@
-/* The profile for four inks that belong to no profile of their own. */
+/* The default CMYK profile. */
 #pragma once
 
 #include "platform/color/profile.h"

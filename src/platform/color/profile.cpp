@@ -94,7 +94,7 @@ ProfileRef Profile::make(const CalGray& parts) {
   return withParts(adopt(grayProfile(Curve(parts.gamma).get())), parts);
 }
 
-/* The standard's primaries count from its own white; profiles count from D50. */
+/* A CalRGB matrix is relative to its own white point; ICC profiles are relative to D50. */
 ProfileRef Profile::make(const CalRgb& parts) {
   if (!isWhite(parts.white)) return {};
   for (float gamma : parts.gamma)

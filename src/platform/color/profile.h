@@ -1,4 +1,4 @@
-/* Color profiles: how the numbers of a device or of a calibrated space look. */
+/* ICC profiles, read from data or made from the parameters of a calibrated color space. */
 #pragma once
 
 #include <mutex>
@@ -14,10 +14,10 @@ namespace tovk::color {
 enum class Space { gray, rgb, cmyk, lab };
 inline int channels(Space space) { return space == Space::gray ? 1 : space == Space::cmyk ? 4 : 3; }
 
-/* The numbers of the PDF standard. */
+/* Rendering intents, numbered as in ICC profiles. */
 enum class Intent { perceptual, relativeColorimetric, saturation, absoluteColorimetric };
 
-/* The parts of the calibrated spaces, white and black as CIE XYZ. */
+/* The parameters of the calibrated spaces. White and black points are CIE XYZ. */
 struct CalGray {
   float white[3], black[3], gamma;
 };
@@ -31,7 +31,7 @@ struct CalLab {
 
 class Profile : public TAVObject {
  public:
-  /* Empty when the data is no profile that colors can be converted from. */
+  /* Returns null unless the data is an ICC profile that can be the source of a transform. */
   static TAVRef<Profile> fromIcc(std::span<const uint8_t> data);
   static TAVRef<Profile> make(const CalGray& parts);
   static TAVRef<Profile> make(const CalRgb& parts);
@@ -41,7 +41,7 @@ class Profile : public TAVObject {
   static const TAVRef<Profile>& sRgb();
   static const TAVRef<Profile>& sGray(); /* gray with the curve of sRGB */
   static const TAVRef<Profile>& lab();
-  static const TAVRef<Profile>& press(); /* four inks on coated paper */
+  static const TAVRef<Profile>& press(); /* CMYK on coated paper */
   static const TAVRef<Profile>& standard(Space space);
 
   ~Profile() override;
@@ -49,7 +49,7 @@ class Profile : public TAVObject {
   Space space() const { return space_; }
   const std::vector<uint8_t>& data() const; /* as an ICC file */
   std::string description() const;
-  /* Whether colors can be converted into it, too. */
+  /* Whether it can also be the destination of a transform. */
   bool isOutput() const;
   /* Whether it is a matrix and curves, or one curve for gray, and no tables. */
   bool isSimple() const;
@@ -57,13 +57,13 @@ class Profile : public TAVObject {
   /* What a calibrated profile was made from. */
   const std::variant<std::monostate, CalGray, CalRgb, CalLab>& parts() const { return parts_; }
 
-  /* The engine's; null when a deferred profile could not be made. */
+  /* The engine's handle; null when a deferred profile could not be made. */
   void* handle() const;
 
   Profile(void* handle, Space space, std::vector<uint8_t> data = {})
       : handle_(handle), space_(space), data_(std::move(data)) {}
 
-  /* A profile that is costly to compute, and is therefore made when it is first looked into. */
+  /* A deferred profile: one that is costly to compute, and is made on first use. */
   Profile(TAVRef<Profile> (*make)(), Space space) : space_(space), make_(make) {}
 
  private:
@@ -74,7 +74,7 @@ class Profile : public TAVObject {
   const Space space_;
   TAVRef<Profile> (*const make_)() = nullptr;
   mutable std::once_flag made_;
-  mutable std::once_flag saved_; /* profiles serve all threads */
+  mutable std::once_flag saved_; /* profiles are shared between threads */
   mutable std::vector<uint8_t> data_;
   std::variant<std::monostate, CalGray, CalRgb, CalLab> parts_;
 };

@@ -32,7 +32,7 @@ bool writeTable(cmsHPROFILE profile, cmsTagSignature tag, int grid, int inputs, 
   cmsPipeline* pipeline = cmsPipelineAlloc(nullptr, inputs, outputs);
   cmsStage* table = cmsStageAllocCLut16bit(nullptr, grid, inputs, outputs, nullptr);
   bool done = pipeline && table && cmsStageSampleCLut16bit(table, sample, const_cast<void*>(procedure), 0);
-  /* Files want curves around a table. */
+  /* The ICC format requires curves before and after a table. */
   done = done &&
          cmsPipelineInsertStage(pipeline, cmsAT_END, cmsStageAllocToneCurves(nullptr, inputs, nullptr)) &&
          cmsPipelineInsertStage(pipeline, cmsAT_END, table) &&

@@ -1,5 +1,4 @@
-/* Profiles given by a procedure instead of curves: it is asked for a grid of colors, and what lies between
- * them is interpolated. */
+/* Builds table-based ICC profiles by sampling a callback on a grid. */
 #pragma once
 
 #include <functional>
@@ -12,8 +11,8 @@ struct Lab {
   double L, a, b;
 };
 
-/* A part of each component's range, 0 to 1, and the color that it stands for; and for output the way back.
- */
+/* Callbacks between Lab and device components, which are normalized to 0..1. Only output profiles need
+ * both. */
 using ToLab = std::function<Lab(const double* parts)>;
 using FromLab = std::function<void(const Lab& color, double* parts)>;
 

@@ -28,7 +28,7 @@ cmsUInt32Number formatOf(Space space, int bytes) {
 }  // namespace tovk::color
 
 struct tovk::ColorState {
-  std::list<color::TransformRef> kept; /* the latest first */
+  std::list<color::TransformRef> kept; /* most recently used first */
   bool compensation = true;
 };
 
@@ -79,8 +79,8 @@ void Transform::apply(const uint16_t* in, uint16_t* out, size_t pixels) const {
   cmsDoTransform(deep_ ? deep_.get() : exact_.get(), in, out, static_cast<cmsUInt32Number>(pixels));
 }
 
-/* Most RGB profiles in documents are sRGB in other bytes. Curves and primaries have no room for surprises
- * between the colors that are tried. */
+/* Most RGB profiles in documents are equivalent to sRGB. For matrix profiles, trying a few colors is enough
+ * to tell. */
 bool Transform::changesNothing() const {
   if (ends.from->space() != Space::rgb || ends.to->space() != Space::rgb) return false;
   if (!ends.from->isSimple() || !ends.to->isSimple()) return false;

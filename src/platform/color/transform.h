@@ -8,11 +8,11 @@
 
 namespace tovk::color {
 
-/* Numbers lie packed, 8 or 16 bits each in the machine's order, ink growing with the number. Lab is L from 0
- * to 100 and a and b from -128 on, over the whole range of the number.
+/* Samples are interleaved, of 8 or 16 bits in native byte order; in CMYK, 0 is no ink. Lab spans the whole
+ * sample range, with L from 0 to 100 and a and b starting at -128.
  *
- * Single colors go through the profiles themselves. Rows of pixels use tables, which take milliseconds to
- * make and are therefore made when they are first needed. A transform belongs to one thread. */
+ * Single colors go through the profiles themselves. Rows of pixels use lookup tables, which take milliseconds
+ * to build and are made on first use. A transform belongs to one thread. */
 class Transform : public TAVObject {
  public:
   struct Ends {
@@ -22,7 +22,7 @@ class Transform : public TAVObject {
     friend bool operator==(const Ends&, const Ends&) = default;
   };
 
-  /* Transforms are kept for the next caller. Empty when the profiles do not allow it. */
+  /* Returns a cached or new transform; null when the profiles allow none. */
   static TAVRef<Transform> get(const ProfileRef& from, const ProfileRef& to, Intent intent);
 
   void applyToOne(const uint16_t* in, uint16_t* out) const;
@@ -52,11 +52,11 @@ class Transform : public TAVObject {
 
 using TransformRef = TAVRef<Transform>;
 
-/* The thread's own part: made when the library starts on a thread, and released when it stops. */
+/* Creates and destroys the thread's transform cache, when the library starts and stops on that thread. */
 void start();
 void stop();
 
-/* Whether dark ends are matched, too; the thread's setting. */
+/* The thread's setting for black point compensation. */
 bool blackPointCompensation();
 void setBlackPointCompensation(bool on);
 

@@ -70,7 +70,7 @@ ColorSpaceRef ColorSpace::makeDeviceN(std::vector<CTAVStringAtom> names, ColorSp
 
 namespace {
 
-/* No color at all: paper. */
+/* The None colorant has no color, so it looks like paper. */
 std::vector<float> paper(const ColorSpace& space) {
   std::vector<float> color(space.colorComponents(), space.family == ColorSpace::cmyk ? 0.0f : 1.0f);
   if (space.family == ColorSpace::lab) color = {100, 0, 0};
@@ -91,7 +91,7 @@ ColorSpaceRef ColorSpace::makeSeparationOfColor(CTAVStringAtom name, ColorSpaceR
   return space;
 }
 
-/* Of the first three families. */
+/* Indexed by family: gray, RGB and CMYK. */
 static constexpr const char* processInks[3][4] = {
     {"Gray"}, {"Red", "Green", "Blue"}, {"Cyan", "Magenta", "Yellow", "Black"}};
 

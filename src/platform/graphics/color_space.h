@@ -1,4 +1,4 @@
-/* Color spaces: what the numbers of a color mean. Converting between them is convert.h's work. */
+/* Color spaces: what the components of a color mean. Conversion between them is in convert.h. */
 #pragma once
 
 #include "platform/color/profile.h"
@@ -20,9 +20,10 @@ class ColorSpace : public TAVObject {
   /* A device space, or with a profile one that is calibrated. Lab takes the range of a and b. */
   static ColorSpaceRef device(Family family, uint32_t flags = 0);
   static ColorSpaceRef calibrated(ProfileRef profile, uint32_t flags = 0, std::vector<Interval> range = {});
-  /* RGB that brings functions of its own for the way to four inks; either may be empty. */
+  /* DeviceRGB with its own undercolor removal and black generation for conversion to CMYK. Either may be
+   * null. */
   static ColorSpaceRef deviceRgbWithBlack(FunctionRef undercolorRemoval, FunctionRef blackGeneration);
-  /* Empty when the parts do not fit each other, as are the others. */
+  /* This and the following factories return null when the arguments are inconsistent. */
   static ColorSpaceRef makeIndexed(ColorSpaceRef base, std::vector<uint8_t> table, int entries,
                                    int bytesPerEntry);
   static ColorSpaceRef makeSeparation(CTAVStringAtom name, ColorSpaceRef alternate, FunctionRef tint,
@@ -30,13 +31,13 @@ class ColorSpace : public TAVObject {
   static ColorSpaceRef makeDeviceN(std::vector<CTAVStringAtom> names, ColorSpaceRef alternate,
                                    FunctionRef tint);
 
-  /* The same by the color of the full ink, in place of a function. */
+  /* A Separation space given by its color at full tint, instead of a tint transform. */
   static ColorSpaceRef makeSeparationOfColor(CTAVStringAtom name, ColorSpaceRef alternate,
                                              std::vector<float> fullInk, bool isSpot, uint32_t flags = 0);
-  /* One ink of a process space by itself. */
+  /* A Separation space for one component of a process space. */
   static ColorSpaceRef makeProcessInk(ColorSpaceRef process, int component);
-  /* A DeviceN space whose inks each have a space of their own, of one component. Without an alternate and a
-   * tint function, its colors are mixed from those of the inks. */
+  /* A DeviceN space with a one-component space for each colorant. Without an alternate space and a tint
+   * transform, its colors are mixed from those of the colorants. */
   static ColorSpaceRef makeNChannel(std::vector<ColorSpaceRef> inks, ColorSpaceRef alternate = {},
                                     FunctionRef tint = {});
 
@@ -52,12 +53,12 @@ class ColorSpace : public TAVObject {
   int bytesPerEntry = 0;
 
   std::vector<CTAVStringAtom> colorants; /* of Separation and DeviceN */
-  FunctionRef tint;                      /* from them to the alternate */
+  FunctionRef tint;                      /* the tint transform: from the colorants to the alternate space */
   bool isSpot = false;
-  std::vector<float> fullInk;          /* the color that the tint function was made from, if it was */
-  std::vector<ColorSpaceRef> channels; /* the inks' own spaces, of an NChannel space */
+  std::vector<float> fullInk;          /* the color at full tint, if the tint transform was made from one */
+  std::vector<ColorSpaceRef> channels; /* the space of each colorant of an NChannel space */
 
-  FunctionRef undercolorRemoval, blackGeneration; /* of an RGB space that brings its own */
+  FunctionRef undercolorRemoval, blackGeneration; /* see deviceRgbWithBlack */
 
   bool isProcess() const { return family <= lab; }
   bool hasAlpha() const { return flags & 1; }
@@ -69,9 +70,9 @@ class ColorSpace : public TAVObject {
   Interval rangeOf(int component) const;
   /* The bytes of an indexed space's table for an index, which is clamped and rounded down. */
   const uint8_t* entryAt(float index) const;
-  /* The component of a process space that is the ink of this name, or -1. */
+  /* The index of the process component with this colorant name, or -1. */
   int inkNamed(const CTAVStringAtom& name) const;
-  /* The color that a page starts with, black where there is one. */
+  /* The color that selecting this space sets: black, where the space has it. */
   std::vector<float> initialColor() const;
   bool equals(const ColorSpace& other) const;
 

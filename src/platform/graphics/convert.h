@@ -1,8 +1,9 @@
-/* Colors of one space in the inks of a surface.
+/* Converts colors from a color space to the inks of a surface.
  *
- * Device colors convert by the formulas of the PDF standard, unless a profile speaks for one side: then the
- * color engine converts, and the other side takes the default profile of its family. Separations go to inks
- * of their own where the surface has them, and through their tint function where it has not. */
+ * Device colors convert by the formulas of the PDF standard. If either side has an ICC profile, the color
+ * engine converts instead, and the other side uses the default profile of its family. A Separation or DeviceN
+ * colorant goes to the surface's ink of the same name if there is one, and otherwise through the tint
+ * transform. */
 #pragma once
 
 #include "platform/color/engine.h"
@@ -11,22 +12,22 @@
 namespace tovk::graphics {
 
 struct ColorOptions {
-  ProfileRef gray, rgb, cmyk; /* for device colors; none: the formulas */
-  ProfileRef destination;     /* what the device colors of the surface mean */
+  ProfileRef gray, rgb, cmyk; /* for device colors; null: the formulas are used */
+  ProfileRef destination;     /* the profile of a surface that has a device space */
   color::Intent intent = color::Intent::relativeColorimetric;
   FunctionRef undercolorRemoval, blackGeneration;
-  bool keepsNumbers = false; /* within one family, whatever the profiles say */
+  bool keepsNumbers = false; /* no conversion within one family, whatever the profiles */
   friend bool operator==(const ColorOptions&, const ColorOptions&) = default;
 };
 
-/* A transform of whoever answers for the color engine, which may be a client. */
+/* A transform made by the registered color engine, which a client may have replaced. */
 class EngineTransform : public TAVObject {
  public:
-  /* Empty when the engine refuses, or there is none. */
+  /* Returns null when there is no engine, or it fails. */
   static TAVRef<EngineTransform> make(const ProfileRef& from, const ProfileRef& to, color::Intent intent);
   ~EngineTransform() override;
 
-  /* One color, each number over its whole range. */
+  /* Converts one color. Each component spans 0 to 65535. */
   void one(uint16_t* in, uint16_t* out) const;
   void row(const uint8_t* in, uint8_t* out, int count) const;
 
@@ -41,7 +42,7 @@ class ProcessConverter {
  public:
   ProcessConverter(const ColorSpaceRef& from, const ColorSpaceRef& to, const ColorOptions& options);
 
-  /* Numbers in the source's range become parts of the target's, 0 to 1. */
+  /* Takes components in the source's ranges, and writes the target's, normalized to 0..1. */
   void one(const float* in, float* out) const;
   void row(const uint8_t* in, uint8_t* out, int count) const;
 
@@ -54,8 +55,7 @@ class ProcessConverter {
   bool copies_ = false;
   TAVRef<EngineTransform> transform_;
   FunctionRef undercolorRemoval_, blackGeneration_;
-  /* For L, a and b: a byte over the range of the space as a byte over that of the engine. Made on first use.
-   */
+  /* For L, a and b: maps a byte in the range of the space to one in the engine's range. Made on first use. */
   mutable std::vector<std::array<uint8_t, 256>> labCodes_;
 };
 
@@ -63,16 +63,16 @@ class Converter {
  public:
   Converter(const ColorSpaceRef& from, const Inks& to, const ColorOptions& options);
 
-  /* Numbers as PDF operators give them become all inks of the surface: as parts of their ranges, 0 to 1, or
-   * as bytes over them. */
+  /* Converts one color, given as the operands of a color operator, to all inks of the surface: normalized to
+   * 0..1, or as bytes. */
   void exact(const float* in, float* out) const;
   void one(const float* in, uint8_t* out) const;
-  /* Pixels of a byte for each component, over its range (indexes as they are). */
+  /* Converts 8-bit pixels. Samples span the range of their component; indexes are not scaled. */
   void row(const uint8_t* in, uint8_t* out, int count) const;
 
-  /* The inks that the space speaks of, a bit each. Overprinting leaves the others alone. */
+  /* One bit for each ink of the surface that this space paints. Overprinting preserves the others. */
   uint64_t named() const { return named_; }
-  /* Colors of inks called None mark nothing. */
+  /* Whether all colorants are None, so that nothing is painted. */
   bool invisible() const { return invisible_; }
 
  private:
@@ -87,17 +87,16 @@ class Converter {
   const ColorSpaceRef from_;
   const int inputs_, inks_, process_;
   const bool additive_;
-  std::vector<int> inkOf_; /* where each colorant has an ink of its own; else empty */
+  std::vector<int> inkOf_; /* the ink of each colorant; empty unless the surface has them all */
   bool all_ = false, invisible_ = false;
-  bool darkens_ = false; /* the surface's only ink takes what would be gray */
+  bool darkens_ = false; /* the surface has a single ink, which gets the inverted gray value */
   uint64_t named_ = 0;
-  std::vector<Converter> channels_;         /* of inks that each have a space, mixed by dimming each other */
-  std::vector<ProcessConverter> processes_; /* one, of the space itself or its base */
-  mutable std::vector<uint8_t>
-      table_; /* the results of all 256 values of a single component, once asked for */
+  std::vector<Converter> channels_;         /* one for each NChannel colorant; their results are multiplied */
+  std::vector<ProcessConverter> processes_; /* at most one: for the space itself, or its base */
+  mutable std::vector<uint8_t> table_; /* a lookup table for a space of one component, made on first use */
 };
 
-/* A color of one space in the numbers of another. */
+/* Converts one color between two spaces. */
 std::vector<float> convertColor(const ColorSpaceRef& from, const ColorSpaceRef& to,
                                 const std::vector<float>& color, const ColorOptions& options);
 

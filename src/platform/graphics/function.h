@@ -1,7 +1,7 @@
-/* Functions of numbers: tint transforms, shadings, transfer functions and spot functions are made of them.
+/* PDF functions, as used by tint transforms, shadings, transfer functions and spot functions.
  *
- * Each kind keeps the parts that it was made from, as its users gave them. Arguments are clipped to the
- * domain and results to the range. */
+ * Each type keeps the parameters that it was made from, for printing. Inputs are clipped to the domain and
+ * outputs to the range. */
 #pragma once
 
 #include <array>
@@ -72,7 +72,7 @@ class SampledFunction : public Function {
  public:
   struct Parts {
     int order = 1;
-    std::vector<Interval> encode, decode; /* empty: as the sizes and the range say */
+    std::vector<Interval> encode, decode; /* empty: the defaults of the PDF standard */
     std::vector<int> sizes;
     Samples samples;
   };

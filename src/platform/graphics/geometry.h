@@ -41,7 +41,7 @@ struct Matrix {
   Point map(Point p) const { return {a * p.x + c * p.y + e, b * p.x + d * p.y + f}; }
   Point mapVector(Point p) const { return {a * p.x + c * p.y, b * p.x + d * p.y}; }
   double determinant() const { return a * d - b * c; }
-  /* How much lengths grow, in the mean. */
+  /* The mean factor by which lengths are scaled. */
   double scale() const { return std::sqrt(std::fabs(determinant())); }
   bool axisParallel() const { return (b == 0 && c == 0) || (a == 0 && d == 0); }
 
@@ -51,7 +51,7 @@ struct Matrix {
     return Matrix{d / k, -b / k, -c / k, a / k, (c * f - d * e) / k, (b * e - a * f) / k};
   }
 
-  /* The box around the image of a rectangle. */
+  /* The bounding box of the transformed rectangle. */
   Rect map(const Rect& r) const {
     const Point corners[] = {map(Point{r.x0, r.y0}), map(Point{r.x1, r.y0}), map(Point{r.x0, r.y1}),
                              map(Point{r.x1, r.y1})};
@@ -76,7 +76,7 @@ struct IntRect {
   int width() const { return x1 - x0; }
   int height() const { return y1 - y0; }
   bool contains(const IntRect& r) const { return x0 <= r.x0 && y0 <= r.y0 && x1 >= r.x1 && y1 >= r.y1; }
-  /* The smallest that holds both. */
+  /* The bounding box of both. */
   friend IntRect operator|(const IntRect& r, const IntRect& s) {
     if (r.empty() || s.empty()) return r.empty() ? s : r;
     return {std::min(r.x0, s.x0), std::min(r.y0, s.y0), std::max(r.x1, s.x1), std::max(r.y1, s.y1)};
@@ -97,8 +97,8 @@ inline int pixelAbove(double v) {
   return v != v ? 0 : static_cast<int>(std::ceil(std::clamp(v, -farAway, farAway)));
 }
 
-/* The whole pixels that stand for a rectangle: all that it reaches into, so that neighbors leave no gap.
- * Where it is thinner than a pixel, only the one that its middle lies in. */
+/* Rounds a rectangle outward to whole pixels, so that neighbors leave no gap. Along an axis where it is
+ * thinner than a pixel, the result is the one pixel that holds its center. */
 inline IntRect fittedPixels(const Rect& r) {
   auto fit = [](double low, double high) {
     constexpr double roundingError = 0.01;

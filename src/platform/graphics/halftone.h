@@ -1,5 +1,4 @@
-/* Halftones and records of picture servers. Nothing here is drawn with: printers get these back as they were
- * given. */
+/* Halftones and OPI records. Raster ports ignore both; they are only carried along for printer ports. */
 #pragma once
 
 #include "platform/graphics/function.h"
@@ -11,11 +10,11 @@ namespace tovk::graphics {
 struct Halftone;
 using HalftoneRef = TAVRef<Halftone>;
 
-/* Of the kinds that PDF numbers 1, 5, 6, 10 and 16. */
+/* A halftone of type 1, 5, 6, 10 or 16. */
 struct Halftone : TAVObject {
   int type = 1;
   FunctionRef transfer;
-  CTAVStringAtom halftoneName; /* by which a printer may know it; may be empty */
+  CTAVStringAtom halftoneName; /* the HalftoneName entry; may be empty */
 
   /* Type 1 */
   float frequency = 0, angle = 0;
@@ -32,7 +31,7 @@ struct Halftone : TAVObject {
   std::vector<std::pair<CTAVStringAtom, HalftoneRef>> colorants;
 };
 
-/* Where an image's full-size original is, for the comments of a print job. */
+/* Locates the full-resolution original of an image, for the OPI comments of a print job. */
 struct OpiRecord : TAVObject {
   Rect imageBounds, cropRect;
   std::string fileName, imageId;

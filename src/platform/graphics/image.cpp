@@ -71,7 +71,7 @@ ImageRef instantiate(const ImageRef& image, const ImageRequest& request, IntRect
 
 namespace {
 
-/* The eight bytes, 0 or 1, that the bits of a byte stand for. */
+/* Expands each bit of a byte to a byte of 0 or 1. */
 constexpr auto bitsAsBytes = [] {
   std::array<std::array<uint8_t, 8>, 256> table{};
   for (int byte = 0; byte < 256; ++byte)
@@ -125,7 +125,7 @@ void copyBits(const uint8_t* from, int64_t count, uint8_t* row, int64_t firstBit
 
 namespace {
 
-/* Samples of a row over 16 bits, or indexes as they are. */
+/* Scales the samples of a row to 16 bits. Indexes are not scaled. */
 void widenSamples(const Image& image, int y, std::vector<uint8_t>& bytes, std::vector<uint16_t>& out) {
   const uint8_t* row = image.row(y);
   const bool isIndexed = image.parts.space->family == ColorSpace::indexed;
@@ -168,7 +168,7 @@ ImageRef resample(const ImageRef& image, int width, int height, bool sixteenBits
     const int bottom = std::max(top + 1, static_cast<int>(int64_t{y + 1} * source->height() / height));
     std::fill(sums.begin(), sums.end(), 0);
     std::fill(weights.begin(), weights.end(), 0);
-    /* Indexes have no mean: the first one stands for all. */
+    /* Indexes cannot be averaged, so the first one is taken. */
     for (int row = top; row < (isIndexed ? top + 1 : bottom); ++row) {
       widenSamples(*source, source->parts.bounds.y0 + row, bytes, samples);
       for (int x = 0; x < width; ++x) {

@@ -21,19 +21,18 @@ class Image : public TAVObject {
     ColorSpaceRef space;
     IntRect bounds; /* row 0 is the top row */
     int bitsPerPixel = 8;
-    CTAVSharedBuff buffer; /* none: the image makes its own */
-    int64_t rowBytes = 0;  /* 0: rows are packed to whole bytes */
-    std::vector<Interval>
-        decode; /* what the lowest and the highest sample mean; empty: the component's range */
+    CTAVSharedBuff buffer;        /* null: the image allocates one */
+    int64_t rowBytes = 0;         /* 0: rows are packed to whole bytes */
+    std::vector<Interval> decode; /* the Decode array; empty: each component's range */
     std::vector<std::pair<uint8_t, uint8_t>>
-        colorKey;             /* pixels whose samples all lie within are not painted */
-    std::vector<float> matte; /* the color that the pixels were mixed with, by their opacity */
+        colorKey;             /* color key masking: a range of samples for each component */
+    std::vector<float> matte; /* the Matte color that the pixels were preblended with */
     TAVRef<OpiRecord> opi;
-    TAVRef<ImageProducer> producer; /* of the samples, in place of a buffer */
-    bool isStencil = false; /* a stencil mask whose samples never change, so that its shape may be kept */
+    TAVRef<ImageProducer> producer; /* supplies the samples, instead of a buffer */
+    bool isStencil = false;         /* a stencil mask whose samples never change, so that it may be cached */
   };
 
-  /* Empty when there is no such image: bounds that overflow, samples of an odd size, a short buffer. */
+  /* Returns null when the bounds overflow, the sample depth is unsupported or the buffer is too short. */
   static ImageRef make(Parts parts);
 
   const Parts parts;
@@ -54,7 +53,7 @@ struct ImageTile {
   int64_t rowBytes = 0;
 };
 
-/* Tiles in any size, from the top down; an empty buffer is the end. */
+/* Yields tiles of any size from the top down. A tile without a buffer marks the end. */
 class ImageIterator : public TAVObject {
  public:
   virtual CTAVError next(ImageTile& tile) = 0;
@@ -69,8 +68,8 @@ struct ImageRequest {
 
 class ImageProducer : public TAVObject {
  public:
-  /* Puts another image in the place of `image`, complete or with an iterator for its samples. When it answers
-   * a reduced picture, `covered` is set to the part of the image that it shows. */
+  /* Replaces `image` by one that either holds its samples or comes with an iterator for them. If that has a
+   * lower resolution, `covered` is set to the part of the original that it shows. */
   virtual CTAVError makeIterator(ImageRef& image, const ImageRequest& request,
                                  TAVRef<ImageIterator>& iterator, IntRect& covered) = 0;
 
@@ -80,19 +79,19 @@ class ImageProducer : public TAVObject {
   virtual CTAVError GetExistingCompressionStream(TAVRef<TAVSimpleStream>& stream);
 };
 
-/* An image with all its samples in memory: the image itself unless a producer feeds it. `covered` becomes the
- * part of the image that it shows: its own bounds, unless the producer reduced it. Samples that the producer
- * still owes are 0, and their rows count as `missing`. */
+/* Returns the image with all its samples in memory: the image itself unless it has a producer. `covered` is
+ * set to the part of the original that the result shows. Rows that the producer did not deliver are 0, and
+ * count as `missing`. */
 ImageRef instantiate(const ImageRef& image, const ImageRequest& request, IntRect& covered,
                      int* missing = nullptr);
 
-/* Samples of a row as bytes: scaled up to 255, or for indexes as they are. */
+/* Unpacks samples to bytes, scaled to 0..255. Indexes are not scaled. */
 void unpackSamples(const uint8_t* row, int first, int count, int bits, bool scale, uint8_t* out);
 
 /* Puts `count` bits into `row`, from `firstBit` on, where it must hold zeros. */
 void copyBits(const uint8_t* from, int64_t count, uint8_t* row, int64_t firstBit);
 
-/* A copy of another size, each pixel the mean of those it stands for. Its samples have 8 bits, or 16. */
+/* Returns a copy of another size, with 8 or 16 bits per sample. Each pixel is the mean of those it covers. */
 ImageRef resample(const ImageRef& image, int width, int height, bool sixteenBits = false);
 
 }  // namespace tovk::graphics

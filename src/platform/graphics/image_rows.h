@@ -10,7 +10,7 @@ class ImageRows {
  public:
   ImageRows(const ImageRef& image, const ImageRequest& request);
 
-  /* What the rows belong to: the image, or what its producer put in its place. Empty when that failed. */
+  /* The image that the rows belong to: the original, or its producer's replacement. Null after a failure. */
   const ImageRef& source() const { return source_; }
   /* The part of the image that the source shows. */
   const IntRect& covered() const { return covered_; }
@@ -18,9 +18,10 @@ class ImageRows {
   /* Whether the source holds all its samples itself. */
   bool inMemory() const { return inMemory_; }
 
-  /* Row `y` of the source, valid until the next call; null when it is missing. `y` must not fall. */
+  /* Returns row `y` of the source, valid until the next call; null when it is missing. `y` must not
+   * decrease. */
   const uint8_t* row(int y);
-  /* Lets the producer come to its end. */
+  /* Reads the remaining tiles, so that the producer can finish. */
   void finish();
 
  private:
@@ -30,7 +31,7 @@ class ImageRows {
   ImageRef source_;
   IntRect covered_;
   bool inMemory_ = false;
-  TAVRef<ImageIterator> iterator_; /* empty after its last tile */
+  TAVRef<ImageIterator> iterator_; /* null after its last tile */
   ImageTile band_;                 /* as wide as the source */
 };
 

@@ -1,5 +1,5 @@
-/* The ways to make objects of the drawing layer, as they are looked up by name. What can be done with an
- * object comes with its class. Everything answers an empty reference when it refuses. */
+/* The factory interfaces of the drawing layer, which are looked up by name. All other operations are methods
+ * of the objects' classes. A factory returns null when it rejects its arguments. */
 #pragma once
 
 #include "platform/graphics/paints/replay_paint.h"
@@ -74,8 +74,8 @@ TAV_INTERFACE(QELNewImageInterface, QEL_NEW_IMAGE)
   METHOD(NewCompositeServer, "QELNewCompositeServerProcV4", TAVRef<qel::CompositePaint>, qel::ImageList)
 TAV_INTERFACE(QELNewPaintInterface, QEL_NEW_PAINT)
 
-/* Windows and device contexts belong to a window system. There is none here, so that our layer answers
- * nothing for them; a client's library may. Memory is painted on through an image. */
+/* Windows and device contexts belong to a window system, so the built-in layer returns null for them; a
+ * client's implementation may support them. To draw into memory, wrap it in an image. */
 #define QEL_NEW_RASTER_PORT(METHOD)                                                                        \
   METHOD(NewImagePort, "QELRasterPortNewImagePortV3Proc", TAVRef<qel::RasterPort>, qel::ImageRef)          \
   METHOD(NewWindowPort, "QELRasterPortNewWindowPortV3Proc", TAVRef<qel::RasterPort>, void* window)         \
@@ -99,7 +99,7 @@ TAV_INTERFACE(QELMultiPlexPortInterface, QEL_MULTIPLEX_PORT)
          qel::ColorSpaceRef, const qel::Rect&)
 TAV_INTERFACE(QELFlatteningPortInterface, QEL_FLATTENING_PORT)
 
-/* Answers for all of these, from the start of the process until its end. */
+/* Registers the built-in implementation of all these interfaces, and takes it out again. */
 void QELRegister();
 void QELUnregister();
 

@@ -1,5 +1,5 @@
-/* What the drawing layer is willing to do for a document from a stranger. Each limit lies far above what
- * sound files need. */
+/* Limits on the time and memory that the drawing layer spends on an untrusted document. Each lies far above
+ * what valid files need. */
 #pragma once
 
 #include <cstddef>

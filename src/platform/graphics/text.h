@@ -10,7 +10,8 @@ namespace tovk::graphics {
 
 class GlyphSource : public TAVObject {
  public:
-  /* The outline in ems, y growing downward, to be filled by the non-zero rule. False when there is none. */
+  /* Gets the outline in ems, y growing downward, for the non-zero winding rule. Returns false when there is
+   * none. */
   virtual bool outline(uint32_t glyph, Path& out) = 0;
 };
 
@@ -35,7 +36,7 @@ class Text : public TAVObject {
   Text(TAVRef<GlyphSource> font, const Matrix& matrix, std::vector<Glyph> glyphs)
       : font(std::move(font)), matrix(matrix), glyphs(std::move(glyphs)) {}
 
-  const TAVRef<GlyphSource> font; /* none: a text that only carries what is registered on it */
+  const TAVRef<GlyphSource> font; /* null for a text that only carries attached data */
   const Matrix matrix;            /* from ems to user space; its translation does not count */
   const std::vector<Glyph> glyphs;
 

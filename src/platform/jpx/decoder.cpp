@@ -27,7 +27,7 @@ Box reduced(const Box& box, int times) {
           ceilDivide(box.y1, unit)};
 }
 
-/* Looks at the sizes that a code stream begins with before the codec makes room for them. */
+/* Checks the sizes in the code stream's SIZ marker before the codec allocates memory for them. */
 void checkSizes(Source& source, int64_t start) {
   uint8_t data[42] = {};
   for (size_t done = 0; done < sizeof data;) {
@@ -51,18 +51,21 @@ void checkSizes(Source& source, int64_t start) {
   require(components <= mostComponents && across * down * components <= mostTileParts, err::tooComplex);
 }
 
-/* Where the data ends, at `most` at the latest. The codec believes lengths in the code stream as far as that,
- * and makes room for them. */
+/* Finds the end of the data, up to `most`. The codec trusts lengths in the code stream up to this end, and
+ * allocates memory for them. */
 int64_t endOf(Source& source, int64_t start, int64_t most) {
-  /* What is still to come counts as there. */
+  /* Data that has not arrived yet counts as present. */
   auto there = [&](int64_t position) {
     uint8_t byte;
     size_t read = 1;
     ignoreErrors([&] { read = source.read(position, &byte, 1); });
     return read == 1;
   };
-  int64_t low = start, step = 4096; /* all before `low` is there */
-  while (low + step < most && there(low + step - 1)) low += step, step *= 2;
+  int64_t low = start, step = 4096; /* everything before `low` is present */
+  while (low + step < most && there(low + step - 1)) {
+    low += step;
+    step *= 2;
+  }
   int64_t high = std::min(low + step, most);
   while (low < high) {
     const int64_t middle = low + (high - low) / 2;
@@ -76,9 +79,8 @@ int64_t endOf(Source& source, int64_t start, int64_t most) {
 
 }  // namespace
 
-/* What completes a code stream that was cut off. The packet that it ends in is filled up with ones, which
- * give it no more detail. Behind it come packets without anything: a zero each, and where the stream marks
- * the ends of packet headers that mark. */
+/* The bytes that complete a truncated code stream. The last packet is padded with ones, which add no detail.
+ * Empty packets follow: a zero byte each, and an EPH marker if the stream uses them. */
 struct Decoder::Completion {
   int tile = 0;          /* that the data ends in */
   int64_t packetEnd = 0; /* of the packet that was cut off */
@@ -145,7 +147,7 @@ struct Decoder::Stream {
   }
   ~Stream() { opj_stream_destroy(handle); }
 
-  /* Raises when a call of the codec did not succeed. */
+  /* Raises when a call of the codec failed. */
   void check(bool succeeded) {
     if (failure) std::rethrow_exception(failure);
     require(succeeded, err::badParameter);
@@ -187,7 +189,8 @@ Decoder::Decoder(std::unique_ptr<Source> source, int64_t length) : source_(std::
   const int64_t across = std::min<int64_t>(width, image_.width()),
                 down = std::min<int64_t>(height, image_.height());
   require(across > 0 && down > 0 && across * down * image.numcomps <= mostTilePixels, err::tooComplex);
-  tileX_ = static_cast<int>(x), tileY_ = static_cast<int>(y);
+  tileX_ = static_cast<int>(x);
+  tileY_ = static_cast<int>(y);
   tileWidth_ = static_cast<int>(std::min<int64_t>(width, INT32_MAX));
   tileHeight_ = static_cast<int>(std::min<int64_t>(height, INT32_MAX));
   for (uint32_t i = 0; i < image.numcomps; ++i) {
@@ -202,7 +205,7 @@ Decoder::Decoder(std::unique_ptr<Source> source, int64_t length) : source_(std::
 
 Decoder::~Decoder() = default;
 
-/* Which components hold what. */
+/* Finds the components that hold the colors and the opacity. */
 void Decoder::findColors() {
   std::vector<std::pair<int, int>> ordered;
   const int count = static_cast<int>(depths_.size());
@@ -225,7 +228,7 @@ void Decoder::findColors() {
   if (colors_.empty()) colors_.push_back(0);
 }
 
-/* A codec that is ready for tiles. */
+/* Creates the codec and has it read the main header. */
 void Decoder::open() {
   codec_.reset(); /* first: it may still look at the stream */
   stream_ = std::make_unique<Stream>(*source_, header_.codeStream, end_, completion_.get());
@@ -233,13 +236,12 @@ void Decoder::open() {
   require(codec_->codec != nullptr, err::outOfMemory);
   opj_dparameters_t parameters;
   opj_set_default_decoder_parameters(&parameters);
-  /* Strictly: asked to make do with truncated data, the codec reads beyond it. We complete the data instead.
-   */
+  /* Strict mode: in lenient mode the codec reads past truncated data. We complete the data instead. */
   stream_->check(opj_setup_decoder(codec_->codec, &parameters));
   stream_->check(opj_read_header(stream_->handle, codec_->codec, &codec_->image));
 }
 
-/* How the data has to be completed; null when it is whole, or beyond help. */
+/* Returns how to complete the data; null when it is not truncated, or cannot be repaired. */
 std::unique_ptr<Decoder::Completion> Decoder::findCut() const {
   auto number = [&](int64_t position, int bytes) {
     int64_t value = 0;
@@ -260,7 +262,7 @@ std::unique_ptr<Decoder::Completion> Decoder::findCut() const {
     found->tile = static_cast<int>(number(at + 4, 2));
     at += length;
   }
-  /* No sound tile is much longer than its samples. */
+  /* No valid tile is much longer than its raw samples. */
   const int64_t pixels =
       std::min<int64_t>(tileWidth_, image_.width()) * std::min<int64_t>(tileHeight_, image_.height());
   const int64_t longest = pixels * std::accumulate(depths_.begin(), depths_.end(), 0) / 4 + 65536;
@@ -270,12 +272,11 @@ std::unique_ptr<Decoder::Completion> Decoder::findCut() const {
 }
 
 void Decoder::complete() {
-  /* A source that raises has more to come. */
+  /* If the source raises, its data is still arriving and is not truncated. */
   if (attempt([&] { completion_ = findCut(); }) || !completion_) return;
-  /* Where a packet ends is only written in its header, but the codec tells: ones beyond the end are no sound
-   * header of the next. Each answer can take it as long as the picture itself, which a few bytes may call
-   * huge. Without more of them the packet is filled up with zeros: a little noise, where most would be lost.
-   */
+  /* Only a packet's header gives its length, so the end is found by trial: ones past the end are not a valid
+   * next header, and the codec fails. Each trial can take as long as decoding the image, which a hostile file
+   * can make huge. When the time is up the packet is padded with zeros, which only adds some noise. */
   const auto latest = std::chrono::steady_clock::now() + longestSearch;
   int64_t low = end_, high = completion_->tileEnd;
   while (low < high && std::chrono::steady_clock::now() < latest) {

@@ -1,8 +1,8 @@
-/* Reads JPEG 2000 pictures, a tile at a time, at any of their sizes.
+/* Decodes JPEG 2000 images, a tile at a time, at any resolution level.
  *
- * Levels count up to levels(), the full size; each lower one is half as large. Whatever the source raises
- * ends the call with the same error; the decoder cannot be used after it. Of a picture that was cut off come
- * the tiles that have begun, the last one with as much detail as there is. */
+ * Level levels() is the full size; each lower one is half as large. An error raised by the source passes
+ * through, and the decoder cannot be used after it. Of a truncated image, the tiles that have begun are
+ * decoded, the last one with the detail that is present. */
 #pragma once
 
 #include <memory>
@@ -22,12 +22,12 @@ struct Box {
 struct SampleFormat {
   std::vector<int> components;
   int bits = 8;         /* 1, 2, 4, 8 or 16 */
-  bool indexes = false; /* they keep their values, where others are scaled to the range of `bits` */
+  bool indexes = false; /* samples keep their values, instead of being scaled to `bits` */
 };
 
 class Decoder {
  public:
-  /* Reads the header; raises when that is not sound, or the picture beyond all limits. */
+  /* Reads the header. Raises when it is invalid, or the image exceeds the limits. */
   explicit Decoder(std::unique_ptr<Source> source, int64_t length = 0);
   ~Decoder();
 

@@ -56,13 +56,15 @@ Encoder::Encoder(const EncoderOptions& options) : options_(options) {
           o.bits <= 16);
   const int tileWidth = o.tileWidth > 0 ? std::min(o.tileWidth, o.width) : o.width;
   const int tileHeight = o.tileHeight > 0 ? std::min(o.tileHeight, o.height) : o.height;
-  tilesWide_ = (o.width + tileWidth - 1) / tileWidth, tilesHigh_ = (o.height + tileHeight - 1) / tileHeight;
+  tilesWide_ = (o.width + tileWidth - 1) / tileWidth;
+  tilesHigh_ = (o.height + tileHeight - 1) / tileHeight;
   require(int64_t{tilesWide_} * tilesHigh_ <= 65535, err::tooComplex);
 
   opj_cparameters_t parameters;
   opj_set_default_encoder_parameters(&parameters);
   parameters.tile_size_on = OPJ_TRUE;
-  parameters.cp_tdx = tileWidth, parameters.cp_tdy = tileHeight;
+  parameters.cp_tdx = tileWidth;
+  parameters.cp_tdy = tileHeight;
   parameters.tcp_numlayers = 1;
   parameters.irreversible = !o.lossless;
   parameters.tcp_mct = o.components == 3 && o.mixesComponents;
@@ -79,7 +81,7 @@ Encoder::Encoder(const EncoderOptions& options) : options_(options) {
     parameters.cp_disto_alloc = 1;
     parameters.tcp_rates[0] = static_cast<float>(std::max(1.0, o.components * o.bits / o.bitsPerPixel));
   } else {
-    parameters.cp_fixed_quality = 1; /* as noise in decibels */
+    parameters.cp_fixed_quality = 1; /* the quality is a signal-to-noise ratio in decibels */
     parameters.tcp_distoratio[0] = static_cast<float>(25 + std::clamp(o.quality, 1, 100) * 0.3);
   }
 
@@ -87,14 +89,16 @@ Encoder::Encoder(const EncoderOptions& options) : options_(options) {
   for (opj_image_cmptparm_t& part : parts) {
     part = {};
     part.dx = part.dy = 1;
-    part.w = static_cast<OPJ_UINT32>(o.width), part.h = static_cast<OPJ_UINT32>(o.height);
+    part.w = static_cast<OPJ_UINT32>(o.width);
+    part.h = static_cast<OPJ_UINT32>(o.height);
     part.prec = static_cast<OPJ_UINT32>(o.bits);
   }
   codec_ = std::make_unique<Codec>();
   codec_->image = opj_image_tile_create(static_cast<OPJ_UINT32>(o.components), parts.data(),
                                         o.components >= 3 ? OPJ_CLRSPC_SRGB : OPJ_CLRSPC_GRAY);
   require(codec_->image != nullptr, err::outOfMemory);
-  codec_->image->x1 = static_cast<OPJ_UINT32>(o.width), codec_->image->y1 = static_cast<OPJ_UINT32>(o.height);
+  codec_->image->x1 = static_cast<OPJ_UINT32>(o.width);
+  codec_->image->y1 = static_cast<OPJ_UINT32>(o.height);
   codec_->check(opj_setup_encoder(codec_->codec, &parameters, codec_->image));
   codec_->check(opj_start_compress(codec_->codec, codec_->image, codec_->stream));
 }

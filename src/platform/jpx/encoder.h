@@ -17,9 +17,8 @@ struct EncoderOptions {
   double bitsPerPixel = 0;     /* in place of the quality */
   bool mixesComponents = true; /* the color transform, of three components */
   int levels = 6;
-  int smallestSize =
-      0;         /* in place of the levels: the picture's smallest size is at most so many pixels long */
-  Header header; /* colors, palette, channels and resolution */
+  int smallestSize = 0; /* instead of `levels`: the longest side of the lowest resolution, in pixels */
+  Header header;        /* colors, palette, channels and resolution */
 };
 
 class Encoder {

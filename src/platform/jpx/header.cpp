@@ -98,7 +98,7 @@ void readBoxes(const std::vector<uint8_t>& data, size_t from, size_t to, int dep
     const Reader body(ByteSpan(data).first(from + length), from + 8);
     switch (type) {
       case code("colr"): readColor(body, header); break;
-      case code("pclr"): /* there is one; thousands would take a few bytes and long to read */
+      case code("pclr"): /* only the first counts: thousands would be small in the file but slow to read */
         if (!header.palette) readPalette(body, header);
         break;
       case code("cdef"): readChannels(body, header); break;
@@ -222,8 +222,11 @@ void writePalette(Writer& out, const Palette& palette) {
         out.number(palette.columns[c][i], palette.depths[c] > 8 ? 2 : 1);
   });
   out.box(code("cmap"), [&] {
-    for (size_t c = 0; c < palette.columns.size(); ++c)
-      out.number(0, 2), out.number(1, 1), out.number(static_cast<uint32_t>(c), 1);
+    for (size_t c = 0; c < palette.columns.size(); ++c) {
+      out.number(0, 2); /* the component that holds the index */
+      out.number(1, 1); /* mapped through the palette */
+      out.number(static_cast<uint32_t>(c), 1);
+    }
   });
 }
 
@@ -231,16 +234,17 @@ void writeResolution(Writer& out, const std::array<double, 2>& resolution) {
   out.box(code("res "), [&] {
     out.box(code("resc"), [&] {
       uint32_t exponents[2];
-      for (int i : {1, 0}) { /* down comes first */
+      for (int i : {1, 0}) { /* vertical first */
         double value = resolution[i];
         int exponent = 0;
-        while (value > 65535) value /= 10, ++exponent;
-        while (value > 0 && value < 6553.5) value *= 10, --exponent;
+        for (; value > 65535 && exponent < INT8_MAX; ++exponent) value /= 10;
+        for (; value > 0 && value < 6553.5 && exponent > INT8_MIN; --exponent) value *= 10;
         out.number(static_cast<uint32_t>(value + 0.5), 2);
         out.number(1, 2);
         exponents[i] = static_cast<uint8_t>(exponent);
       }
-      out.number(exponents[1], 1), out.number(exponents[0], 1);
+      out.number(exponents[1], 1);
+      out.number(exponents[0], 1);
     });
   });
 }
@@ -266,14 +270,21 @@ std::vector<uint8_t> writeHeader(const Header& header, int width, int height,
                                  const std::vector<int>& depths) {
   Writer out;
   out.box(code("jP  "), [&] { out.number(0x0D0A870A, 4); });
-  out.box(code("ftyp"), [&] { out.number(code("jp2 "), 4), out.number(0, 4), out.number(code("jp2 "), 4); });
+  out.box(code("ftyp"), [&] {
+    out.number(code("jp2 "), 4); /* brand */
+    out.number(0, 4);            /* minor version */
+    out.number(code("jp2 "), 4); /* compatibility list */
+  });
   out.box(code("jp2h"), [&] {
     const bool alike = std::all_of(depths.begin(), depths.end(), [&](int d) { return d == depths[0]; });
     out.box(code("ihdr"), [&] {
-      out.number(static_cast<uint32_t>(height), 4), out.number(static_cast<uint32_t>(width), 4);
+      out.number(static_cast<uint32_t>(height), 4);
+      out.number(static_cast<uint32_t>(width), 4);
       out.number(static_cast<uint32_t>(depths.size()), 2);
       out.number(alike ? static_cast<uint32_t>(depths[0] - 1) : 255, 1);
-      out.number(7, 1), out.number(0, 1), out.number(0, 1);
+      out.number(7, 1); /* compression type: JPEG 2000 */
+      out.number(0, 1); /* the color space is known */
+      out.number(0, 1); /* no box of intellectual property rights */
     });
     if (!alike)
       out.box(code("bpcc"), [&] {

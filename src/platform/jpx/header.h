@@ -13,7 +13,7 @@ namespace tovk::jpx {
 class Source {
  public:
   virtual ~Source() = default;
-  /* How many bytes it read; 0 is the end. May raise, and whatever it raises reaches the one who asked. */
+  /* Returns the number of bytes read; 0 at the end. What it raises reaches the caller of the decoder. */
   virtual size_t read(int64_t position, void* buffer, size_t count) = 0;
 };
 
@@ -75,7 +75,7 @@ struct Header {
   std::vector<ColorSpec> colors; /* in the order of the file; none in a bare code stream */
   std::optional<Palette> palette;
   std::vector<Channel> channels;                   /* none: each component is a color */
-  std::optional<std::array<double, 2>> resolution; /* pixels to the metre, across and down */
+  std::optional<std::array<double, 2>> resolution; /* pixels per meter, horizontal and vertical */
   int64_t codeStream = 0;                          /* where it begins */
 
   /* The one that readers should follow: of the highest precedence, the first among equals. */
@@ -85,9 +85,9 @@ struct Header {
 /* Raises when there is no code stream. `length` ends the file earlier than its source; 0 does not. */
 Header readHeader(Source& source, int64_t length = 0);
 
-/* Completes the colors that a file is to have, of which each counts more than the one before: readers that
- * know no profiles, or only simple ones, learn what they can use. `channels` are those of the picture, or of
- * its palette. */
+/* Adds fallback color specifications for readers that support no ICC profiles, or only restricted ones. Later
+ * entries take precedence over earlier ones. `channels` is the number of channels of the image, or of its
+ * palette. */
 void completeColors(std::vector<ColorSpec>& colors, int channels);
 
 /* The file up to the beginning of its code stream, which must be all that follows. */

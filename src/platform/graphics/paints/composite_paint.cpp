@@ -1,4 +1,4 @@
-/* What a composite port has drawn, as a paint for another port. */
+/* Paints the result of a composite port onto another port. */
 #include <cstring>
 
 #include "platform/graphics/paints/sample_reader.h"
@@ -16,8 +16,7 @@ TAVRef<CompositePaint> CompositePaint::make(ImageList images) {
 }
 
 std::unique_ptr<Shader> CompositePaint::shader(const ShaderTarget& target) const {
-  /* Pixel for pixel. Inks that the surface lacks are mixed into its process colors, each dimming what it
-   * lies on. */
+  /* Copies pixel for pixel. Spot inks that the surface lacks are multiplied into its process colors. */
   class Layers : public Shader {
    public:
     Layers(const CompositePaint& paint, const ShaderTarget& target)

@@ -22,10 +22,10 @@ constexpr double largestSmoothedSample = 3.3; /* pixels */
 struct Placement {
   int width, height;
   Matrix toPicture;
-  bool onPixels; /* its pixels are those of the surface */
+  bool onPixels; /* its pixels coincide with those of the surface */
 };
 
-/* `toSurface` maps the unit square, which the image fills. Empty when nothing can be seen of it. */
+/* `toSurface` maps the unit square, which the image fills. Returns nothing when the image is invisible. */
 std::optional<Placement> place(const Image& image, Matrix toSurface) {
   const Rect box = toSurface.map(Rect{0, 0, 1, 1});
   constexpr double negligible = 0.01; /* pixels over the whole image */
@@ -51,7 +51,7 @@ std::optional<Placement> place(const Image& image, Matrix toSurface) {
 }
 
 /* The pixels of the picture that an area of the surface shows, with their neighbors. Beyond its borders the
- * picture goes on as its last pixels are. */
+ * edge pixels repeat. */
 IntRect windowOf(const Placement& placement, const IntRect& area) {
   const IntRect seen = pixelsOf(placement.toPicture.map(rectOf(area)));
   const int margin = placement.onPixels ? 0 : 1;
@@ -123,7 +123,7 @@ class PictureMaker {
     Surface picture;
     picture.bounds = window;
     picture.inks = inks_;
-    picture.colors = {picture.newPlane(inkCount_)}; /* all inks lie together */
+    picture.colors = {picture.newPlane(inkCount_)}; /* all inks interleaved in one plane */
     if (reader_.transparent()) picture.alpha = picture.newPlane(1);
     std::vector<uint8_t> scaled(static_cast<size_t>(width) * channels);
     for (int y = window.y0; y < window.y1; ++y) {
@@ -188,7 +188,7 @@ class PictureMaker {
   SampleReader reader_;
   const Inks inks_;
   const int inkCount_;
-  const int samples_; /* that are used of each row */
+  const int samples_; /* how many of each row are used */
   bool convertsLast_ = false;
   std::vector<uint8_t> colors_, alpha_;
 };

@@ -35,7 +35,7 @@ class TrianglePainter {
 
   int components() const { return components_; }
   bool exhausted() const { return workLeft_ <= 0; }
-  /* Whether a box around these points lies in sight. */
+  /* Whether the bounding box of these points intersects the area. */
   bool sees(const Point* points, int count) const {
     Rect box{points->x, points->y, points->x, points->y};
     for (int i = 1; i < count; ++i)
@@ -61,7 +61,8 @@ class TrianglePainter {
  private:
   static constexpr int parts = 4; /* of a pixel, across and down */
 
-  /* Calls f(y, start, end) for the cells whose centres lie within, `scale` of them to a pixel. */
+  /* Calls f(y, start, end) for each row of subpixels whose centers lie inside. A pixel has `scale` subpixels
+   * along each axis. */
   template <class F>
   void eachSpan(Point a, Point b, Point c, int scale, F&& f) {
     for (Point* corner : {&a, &b, &c}) *corner = *corner * scale;
@@ -144,7 +145,7 @@ class TrianglePainter {
     for (Span& span : spans) span = {};
   }
 
-  /* A pixel whose centre lies outside takes the color of a neighbour. */
+  /* A partly covered pixel whose center lies outside the mesh takes the color of a neighbor. */
   void smoothEdges() {
     const IntRect& in = picture_.bounds;
     const uint16_t* covered = covered_.data();
@@ -187,7 +188,7 @@ class TrianglePainter {
   void row(const Vertex& a, const Vertex& b, const Vertex& c, double area, int x, int end, int y) {
     const int count = end - x;
     workLeft_ -= count + 4;
-    /* The weights of b and c grow evenly along the row. */
+    /* The barycentric weights of b and c are linear along the row. */
     const Point p = Point{x + 0.5, y + 0.5} - a.at;
     const double ofB = cross(p, c.at - a.at) / area, ofC = cross(b.at - a.at, p) / area;
     const double stepB = (c.at.y - a.at.y) / area, stepC = -(b.at.y - a.at.y) / area;

@@ -1,7 +1,7 @@
 /* What marks are colored with, and what masks them: constant colors, images, shadings, patterns.
  *
- * A paint keeps the parts that it was made from. To be painted it makes a shader for one surface, which
- * answers the colors of rows of pixels. A mask is a paint too: its gray is the opacity. */
+ * A paint keeps the parameters that it was made from. To be painted it makes a shader for one surface, which
+ * computes the colors of rows of pixels. A mask is a paint too: its gray value is the opacity. */
 #pragma once
 
 #include <memory>
@@ -16,7 +16,7 @@ class Shader {
   virtual ~Shader() = default;
   /* The colors of `count` pixels from (x, y) on, all inks of each, and their opacities. */
   virtual void row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) = 0;
-  /* How much of each pixel from (x, y) on it covers at all; null for all of it. */
+  /* The shape (coverage) of the pixels from (x, y) on; null when they are fully covered. */
   virtual const uint8_t* shape(int, int) const { return nullptr; }
 };
 
@@ -27,14 +27,14 @@ struct ShaderTarget {
   ColorOptions options;
   bool smoothImages = true;
   bool smoothEdges = true;          /* of shadings */
-  bool background = true;           /* of shadings; fills by a shading alone have none */
-  std::shared_ptr<int64_t> replays; /* calls that patterns and masks may still make */
+  bool background = true;           /* whether a shading's Background is painted; not for the sh operator */
+  std::shared_ptr<int64_t> replays; /* the remaining budget of calls for patterns and masks */
   int depth = 0;                    /* of cells and groups being replayed inside each other */
 };
 
 class Paint : public TAVObject {
  public:
-  /* The numbers that callers compare. */
+  /* The values are part of the interface. */
   enum Type {
     constant = 0,
     image = 1,
@@ -48,11 +48,11 @@ class Paint : public TAVObject {
     composite = 10
   };
   const Type type;
-  const ColorSpaceRef space; /* may be empty, for patterns */
+  const ColorSpaceRef space; /* may be null for a pattern */
 
-  /* Empty when there is nothing to see. */
+  /* Returns null when nothing would be painted. */
   virtual std::unique_ptr<Shader> shader(const ShaderTarget& target) const = 0;
-  /* The inks that the paint speaks of on such a surface; overprinting leaves the others alone. */
+  /* One bit for each ink of the surface that this paint sets. Overprinting preserves the others. */
   virtual uint64_t namedInks(const ShaderTarget& target) const;
 
  protected:
@@ -88,8 +88,8 @@ class ImagePaint : public Paint {
       : Paint(image, picture->parts.space), picture(picture), matrix(matrix), flags(flags) {}
 };
 
-/* What a composite port has drawn: an image of process colors, then one for each spot ink. An ink whose
- * image decodes to nothing does not show. */
+/* The result of a composite port: an image of process colors, then one for each spot ink. An ink whose decode
+ * range is empty is not shown. */
 class CompositePaint : public Paint {
  public:
   static TAVRef<CompositePaint> make(ImageList images);

@@ -1,5 +1,5 @@
-/* Paints that are drawn themselves: the cells of tiling patterns, and soft masks made of transparency groups.
- */
+/* Paints that are made by replaying a display list: tiling patterns, and soft masks from transparency
+ * groups. */
 #pragma once
 
 #include "platform/graphics/ports/display_list.h"

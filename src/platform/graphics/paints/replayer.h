@@ -7,7 +7,7 @@
 
 namespace tovk::graphics {
 
-/* Draws a list on a surface of its own, as deep inside other replays as the target is. */
+/* Draws a display list on a new surface, one level of nesting below the target. */
 class Replayer {
  public:
   Replayer(Surface surface, const ShaderTarget& target)
@@ -27,7 +27,7 @@ class Replayer {
   TAVRef<RasterPort> port_;
 };
 
-/* Whether `calls` more may be made; patterns inside patterns would multiply without end. */
+/* Whether the budget allows `calls` more calls. Nested patterns would otherwise take exponential time. */
 inline bool mayReplay(const ShaderTarget& target, int64_t calls) {
   if (target.depth >= limits::replayDepth || !target.replays) return false;
   *target.replays -= calls;

@@ -75,7 +75,7 @@ void SampleReader::keyOut(const uint8_t* samples, uint8_t* alpha, int count) con
   }
 }
 
-/* Parts opacity from color, which was mixed with the matte by it. */
+/* Separates opacity from color, and undoes the preblending with the matte color. */
 void SampleReader::removeMatte(const uint8_t* pixels, uint8_t* samples, uint8_t* alpha, int count) const {
   const bool hasMatte = !parts_.matte.empty();
   float matte[mostComponents] = {};

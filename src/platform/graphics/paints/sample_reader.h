@@ -1,4 +1,4 @@
-/* Makes colors of the samples of an image: unpacks them, and applies decode ranges, color key and matte. */
+/* Turns image samples into colors: unpacks them, and applies the decode ranges, color key and matte. */
 #pragma once
 
 #include "platform/graphics/paints/paint.h"
@@ -11,14 +11,14 @@ class SampleReader {
   SampleReader(const Image& image, const ShaderTarget& target);
 
   bool transparent() const { return !parts_.colorKey.empty() || stored_ > components_; }
-  /* Whether means can be taken of samples before they are converted. */
+  /* Whether samples may be averaged before their colors are converted. */
   bool averagesSamples() const { return !isIndexed_ && !transparent(); }
   int components() const { return components_; }
 
   /* `count` pixels of `row`, from the image's column `x` on, as a byte for each component over its range, or
    * as indexes. `alpha` receives their opacities, and may be null unless the image is transparent. */
   void read(const uint8_t* row, int x, int count, uint8_t* samples, uint8_t* alpha);
-  /* What `read` gave, in the inks of the surface. */
+  /* Converts the output of `read` to the inks of the surface. */
   void convert(const uint8_t* samples, uint8_t* colors, int count) const {
     converter_.row(samples, colors, count);
   }
@@ -38,7 +38,7 @@ class SampleReader {
   const bool isIndexed_;
   const Converter converter_;
   std::vector<uint8_t> decode_; /* 256 bytes for each stored component; empty when samples stay as they are */
-  bool inverts_ = false;        /* all tables just turn their component round */
+  bool inverts_ = false;        /* every table only inverts its component */
   std::vector<uint8_t> pixels_, samples_;
 };
 

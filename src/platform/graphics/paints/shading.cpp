@@ -55,10 +55,10 @@ std::unique_ptr<Shader> Shading::shader(const ShaderTarget& target) const {
 
 namespace {
 
-/* The parameter of a point is a part of the domain, from 0 to 1, or this where the point has no color. */
+/* Marks a point without a color. Other points have a parameter from 0 to 1 along the domain. */
 constexpr double noColor = -1;
 
-/* A point beyond the ends takes the color of the end, or none. */
+/* Applies Extend: a point beyond an end takes the color of that end, or has none. */
 struct Ends {
   Ends(bool extendStart, bool extendEnd)
       : before(extendStart ? 0 : noColor), after(extendEnd ? 1 : noColor) {}
@@ -82,9 +82,9 @@ class AxisGeometry {
   const Ends ends_;
 };
 
-/* The circles between the two lie one over the other, the later on top. A point takes the color of the last
- * one whose border runs through it: the larger solution of |p - center(s)| = radius(s) that counts. That is
- * the quadratic equation a s s - 2 b s + c = 0. */
+/* The geometry of a radial shading. Later circles cover earlier ones, so a point takes its color from the
+ * larger valid solution of |p - center(s)| = radius(s), which is the quadratic equation a s^2 - 2 b s + c =
+ * 0. */
 class CirclesGeometry {
  public:
   explicit CirclesGeometry(const RadialShading::Circles& circles)

@@ -56,7 +56,7 @@ class Shading : public Paint {
 
  protected:
   Shading(Type type, ShadingParts given) : Paint(type, given.space), parts(std::move(given)) {}
-  /* Whether the functions take `inputs` numbers and make whole colors. */
+  /* Whether the functions have `inputs` inputs, and together one output for each color component. */
   static bool suits(const ShadingParts& parts, int inputs);
 
  private:

@@ -10,7 +10,7 @@
 namespace tovk::graphics {
 namespace {
 
-/* By the device formulas, whatever the space: through a profile, black ink would not hide all. */
+/* Uses the device formulas in every space: through a profile, black ink would not mask completely. */
 void luminosities(ColorSpace::Family family, const uint8_t* colors, uint8_t* out, int count) {
   const auto weighted = [](const uint8_t* color) {
     return (77 * color[0] + 151 * color[1] + 28 * color[2] + 128) >> 8;
@@ -25,7 +25,7 @@ void luminosities(ColorSpace::Family family, const uint8_t* colors, uint8_t* out
   }
 }
 
-/* The gray that it gives is the opacity. */
+/* Its gray value is the opacity. */
 class MaskShader : public Shader {
  public:
   MaskShader(const SoftMaskPaint::Parts& parts, const ShaderTarget& target)

@@ -34,7 +34,7 @@ int64_t cellIndex(double place) {
   return place == place ? static_cast<int64_t>(std::clamp(place, -1e15, 1e15)) : 0;
 }
 
-/* Empty when that would be too much work. `toSurface` maps the cell with the indexes 0, 0. */
+/* Returns nothing when the work exceeds the budget. `toSurface` maps the cell with the indexes 0, 0. */
 std::optional<Surface> drawCells(const PatternPaint::Parts& parts, const CellRange& cells,
                                  const IntRect& area, const Matrix& toSurface, const ShaderTarget& target) {
   constexpr double costOfCell = 8;
@@ -62,7 +62,7 @@ std::unique_ptr<Shader> cellByCell(const PatternPaint::Parts& parts, const Matri
   return picture ? std::make_unique<PictureShader>(std::move(*picture), Matrix{}, false) : nullptr;
 }
 
-/* Each pixel is the mean of a block of `fine`, whose colors count by their opacity. */
+/* Each pixel is the mean of a block of `fine`, weighted by opacity. */
 Surface reduced(const Surface& fine, const IntRect& bounds) {
   Surface coarse = newSurface(bounds, fine.inks, false);
   const int across = fine.bounds.width() / bounds.width(), down = fine.bounds.height() / bounds.height();
@@ -90,7 +90,7 @@ Matrix cellToTile(const PatternPaint::Parts& parts, const IntRect& tile) {
          Matrix{tile.width() / parts.xStep, 0, 0, tile.height() / parts.yStep, 0, 0};
 }
 
-/* A side of very few pixels is drawn finer and reduced: marks far below a pixel do not add up right. */
+/* A tile of very few pixels is supersampled: marks much smaller than a pixel do not add up correctly. */
 std::shared_ptr<const Surface> drawTile(const PatternPaint::Parts& parts, const IntRect& bounds,
                                         const ShaderTarget& target) {
   const auto finer = [](int side) { return side < 4 ? 8 * side : side; };
@@ -120,7 +120,7 @@ std::shared_ptr<const Surface> tileOf(const PatternPaint::Parts& parts, const In
   return tile.pixels;
 }
 
-/* Repeats a tile whose sides run along those of the surface, without mixing its pixels. */
+/* Repeats an axis-aligned tile without interpolation. */
 class UprightTileShader : public Shader {
  public:
   UprightTileShader(std::shared_ptr<const Surface> tile, const Matrix& toTile, const IntRect& area)
@@ -159,7 +159,7 @@ class UprightTileShader : public Shader {
 
   const std::shared_ptr<const Surface> tile_;
   const Matrix toTile_;
-  const bool turned_; /* by a quarter: a row of the surface runs down a column of the tile */
+  const bool turned_; /* by 90 degrees: a row of the surface runs down a column of the tile */
   const int left_;
   std::vector<int> alongRow_; /* for each column of the area */
 };
@@ -208,8 +208,8 @@ std::unique_ptr<Shader> PatternPaint::shader(const ShaderTarget& target) const {
                        std::max(width, height) > longestTileSide;
   if (isLarge && std::min(width, height) >= 1) return cellByCell(parts, toSurface, *toCell, target);
 
-  /* An upright tile is rounded down: a row of it may then show twice, but none is ever skipped. A turned one
-   * is finer than the surface, since mixing blurs it. */
+  /* The size of an axis-aligned tile is rounded down: a row of it may then show twice, but none is skipped. A
+   * rotated tile is finer than the surface, since interpolation blurs it. */
   const auto side = [&](double size) {
     const double pixels = upright || size < 2 ? size + 0.01 : 1.5 * size;
     return static_cast<int>(std::clamp(pixels, 1.0, longestTileSide));

@@ -7,7 +7,10 @@ void drawPath(const Path& path, Port& port) {
   for (Path::Step step : path.steps) switch (step) {
       case Path::move: port.MoveTo(*p++); break;
       case Path::line: port.LineTo(*p++); break;
-      case Path::curve: port.CurveTo(p[0], p[1], p[2]), p += 3; break;
+      case Path::curve:
+        port.CurveTo(p[0], p[1], p[2]);
+        p += 3;
+        break;
       case Path::close: port.ClosePath(); break;
     }
 }

@@ -1,5 +1,5 @@
-/* A port that records the calls it gets, to make them again on other ports: pattern cells, soft masks and
- * pages that are drawn more than once. Objects are kept by reference, not copied. */
+/* A port that records calls, to replay them on other ports: for pattern cells, soft masks and pages that are
+ * drawn more than once. Objects are kept by reference, not copied. */
 #pragma once
 
 #include <functional>
@@ -8,13 +8,13 @@
 
 namespace tovk::graphics {
 
-/* Adds the path to the port's. */
+/* Appends the path to the port's current path. */
 void drawPath(const Path& path, Port& port);
 
 class DisplayListPort : public Port {
  public:
-  /* Makes all calls again, in order, over the target's present matrix and clip. States and groups that the
-   * list leaves open are closed, and it never closes one of the target's. */
+  /* Replays all calls under the target's current matrix and clip. States and groups that the list leaves open
+   * are closed; those of the target never are. */
   void Play(Port& target) const;
   size_t size() const { return calls_.size(); }
 
@@ -28,7 +28,7 @@ class DisplayListPort : public Port {
   void StartTransparencyGroup(const Rect& bounds, ColorSpaceRef space, bool isolated, bool knockout) override;
   void EndTransparencyGroup() override;
 
-  /* The path is recorded in pieces, when something else is called. */
+  /* Path segments are collected, and recorded together at the next call of another kind. */
   void MoveTo(Point p) override { state_.MoveTo(p); }
   void RMoveTo(Point p) override { state_.RMoveTo(p); }
   void LineTo(Point p) override { state_.LineTo(p); }
@@ -82,7 +82,7 @@ class DisplayListPort : public Port {
     Matrix start; /* the target's matrix when the replay began */
   };
 
-  /* Records the call, and makes it on the state that this port answers for. */
+  /* Records the call, and applies it to this port's own graphics state. */
   template <class... Parameters, class... Arguments>
   void call(void (Port::*method)(Parameters...), const Arguments&... arguments) {
     keepError([&] {

@@ -15,7 +15,7 @@
 
 namespace tovk::graphics {
 
-/* What says how colors convert, as callers hand it around: names with objects or flags. */
+/* A dictionary of color conversion settings: names with objects or flags. */
 class Dictionary : public TAVObject {
  public:
   struct Entry {
@@ -39,8 +39,8 @@ struct DrawingState;
 
 class Port : public Dictionary {
  public:
-  /* Who draws looks at these. A null port gets no marks, and one for recording gets all that some other port
-   * may want to know, such as the characters of a text. */
+  /* Callers adapt to the type: a null port gets no marks, and a recording port gets everything that any other
+   * port may need, such as the characters of a text. */
   enum Type { raster = 0, postScript = 1, recording = 3, null = 4, plainPrinter = 5 };
 
   virtual Type GetPortType() const { return null; }
@@ -48,18 +48,18 @@ class Port : public Dictionary {
   const CTAVError& GetTAVError() const { return error_; }
   CTAVError takeError() { return std::exchange(error_, {}); }
 
-  /* Smoothing and pixel rules, a word of bits. */
+  /* Flags for anti-aliasing and pixel rules. */
   enum Options { smoothText = 0x1, smoothLines = 0x2, smoothImages = 0x10, wholePixels = 0x400000 };
   enum class OptionsChange { read, replace, turnOn, turnOff };
   virtual uint32_t PortOptions(OptionsChange change, uint32_t options) { return 0; }
 
-  /* Ports that keep a graphics state answer it, and take any matrix in place of the current one. */
+  /* Ports that keep a graphics state return it, and allow the current matrix to be replaced. */
   virtual const DrawingState* drawingState() const { return nullptr; }
   virtual void SetMatrix(const Matrix& matrix) {}
 
   virtual void GSave() {}
   virtual void GRestore() {}
-  /* First the argument, then the matrix as it was. */
+  /* Multiplies as the cm operator does: `matrix` applies before the current matrix. */
   virtual void Concat(const Matrix& matrix) {}
   void Translate(double x, double y) { Concat({1, 0, 0, 1, x, y}); }
   void Scale(double x, double y) { Concat({x, 0, 0, y, 0, 0}); }
@@ -90,12 +90,12 @@ class Port : public Dictionary {
   virtual void SetSmoothness(double smoothness) {}
   virtual void SetStrokeAdjust(bool on) {}
   virtual void SetHalftone(HalftoneRef halftone) {}
-  /* Four functions, each empty for none: three colors, then gray. */
+  /* Four transfer functions: three for colors, then one for gray. Null is the identity. */
   virtual void SetTransfer(FunctionList functions) {}
 
   /* `toUser` maps the paint's space to user space. */
   virtual void SetColorServer(PaintRef paint, const Matrix& toUser, bool alphaIsShape) {}
-  /* Sets the soft mask; an empty paint removes it. */
+  /* Sets the soft mask; null removes it. */
   virtual void SetAlphaServer(PaintRef mask, const Matrix& toUser, bool alphaIsShape) {}
   virtual void SetAlpha(double alpha, bool alphaIsShape) {}
   virtual void SetBlendingMode(BlendMode mode) {}
@@ -127,7 +127,7 @@ class Port : public Dictionary {
   virtual bool IsSpotColorCs(const ColorSpace& space) { return false; }
 
  protected:
-  /* Runs `work` and keeps its failure. */
+  /* Runs `work`, and stores what it raises as the port's error. */
   template <class F>
   void keepError(F&& work) {
     if (const BXErrorCode code = attempt(work); code && !error_) error_ = errorOf(code);

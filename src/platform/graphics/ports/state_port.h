@@ -1,5 +1,4 @@
-/* A port with a graphics state. By itself it only keeps and answers it; ports that draw or record derive from
- * it. */
+/* A port that tracks the graphics state and draws nothing. Ports that draw or record derive from it. */
 #pragma once
 
 #include "platform/graphics/ports/port.h"
@@ -39,10 +38,10 @@ struct DrawingState {
   DictionaryRef colorOptions;
   FunctionList transfer;
 
-  uint64_t colorSerial = 0; /* states with the same serial color marks alike, but for the mask */
+  uint64_t colorSerial = 0; /* states with the same serial paint alike, except for the soft mask */
 };
 
-/* What the state says about converting colors replaces what the options say. */
+/* Overrides the options by the color conversion settings of the state. */
 void takeColorOptions(const DrawingState& state, ColorOptions& options);
 
 class StatePort : public Port {
@@ -115,7 +114,7 @@ class StatePort : public Port {
 
  protected:
   DrawingState& changed() { return states_.back(); }
-  /* The state, about to change in what colors marks: whatever was made of it no longer counts. */
+  /* Returns the state for a change of how marks are colored, and invalidates what was cached for it. */
   DrawingState& recolored() {
     changed().colorSerial = ++colorSerials_;
     return changed();

@@ -84,7 +84,8 @@ void each(Row& row, F&& blend) {
   }
 }
 
-/* Black goes with the luminosity. A single gray has nothing else. */
+/* The non-separable modes. Black ink is taken from the side that gives the luminosity; gray is only
+ * luminosity. */
 void eachWhole(Row& row, BlendMode mode) {
   const bool lightFromPaint = mode == BlendMode::luminosity;
   for (int i = 0; i < row.count; ++i) {
@@ -94,7 +95,9 @@ void eachWhole(Row& row, BlendMode mode) {
         return Rgb{row.value(colors, i, 0), row.value(colors, i, 1), row.value(colors, i, 2)};
       };
       const Rgb blended = blendWhole(mode, rgb(row.backdrop), rgb(row.paint));
-      row.set(i, 0, blended.r), row.set(i, 1, blended.g), row.set(i, 2, blended.b);
+      row.set(i, 0, blended.r);
+      row.set(i, 1, blended.g);
+      row.set(i, 2, blended.b);
     }
     for (int c = row.components >= 3 ? 3 : 0; c < row.components; ++c)
       row.set(i, c, row.value(lightFromPaint ? row.paint : row.backdrop, i, c));

@@ -5,9 +5,8 @@
 
 namespace tovk::graphics {
 
-/* Replaces the colors of the paint by what they become over the backdrop, by as much as the backdrop is
- * opaque (null: fully). Spot inks know only the modes that act on each ink alone and leave white white; all
- * others are Normal for them. */
+/* Replaces the paint's colors by their blend with the backdrop, weighted by the backdrop's opacity (null:
+ * opaque). For spot inks, only separable, white-preserving modes apply; all others act as Normal. */
 void blendRow(BlendMode mode, bool subtractive, bool isSpot, int components, const uint8_t* backdrop,
               const uint8_t* backdropAlpha, uint8_t* paint, int count);
 

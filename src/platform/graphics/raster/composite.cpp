@@ -10,14 +10,14 @@ namespace {
 
 constexpr int chunk = 256; /* pixels that are worked on at a time */
 
-/* Colors of one plane in place of the part of `colors` (all inks) that belongs to it. */
+/* Copies the components of one plane out of `colors`, which has all inks interleaved. */
 void pick(const uint8_t* colors, int inks, int first, int components, int count, uint8_t* out) {
   for (int i = 0; i < count; ++i)
     for (int c = 0; c < components; ++c) out[i * components + c] = colors[i * inks + first + c];
 }
 
-/* In a knockout group every mark meets the backdrop alone: what stood there before goes by the mark's shape.
- */
+/* In a knockout group each mark is composited with the group's backdrop, and replaces earlier marks in
+ * proportion to its shape. */
 struct KnockoutWeights {
   float old, backdrop, paint;
 };

@@ -6,7 +6,7 @@
 
 namespace tovk::graphics {
 
-/* The numbers that callers pass. */
+/* The values are part of the interface. */
 enum class BlendMode {
   normal,
   multiply,
@@ -30,7 +30,7 @@ struct PaintRow {
   int x, y, count;       /* within the surface */
   const uint8_t* colors; /* all inks of each pixel */
   const uint8_t* shape;  /* how much of each pixel the mark covers */
-  const uint8_t* alpha;  /* that times its opacity */
+  const uint8_t* alpha;  /* the shape times the opacity */
 };
 
 /* `keep` has a bit for each ink that overprinting leaves as it is. */

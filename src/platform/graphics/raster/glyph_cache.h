@@ -45,7 +45,7 @@ struct PlacedGlyph {
 
 class GlyphCache {
  public:
-  /* For the thread's own cache, which lives from the start of the library there until its stop. */
+  /* Creates and destroys the thread's cache, when the library starts and stops on that thread. */
   static void start();
   static void stop();
   static size_t bytesInUse();
@@ -64,7 +64,7 @@ class GlyphCache {
   };
   struct Entry {
     Key key;
-    TAVRef<TAVObject> owner; /* held, so that its address stays its own */
+    TAVRef<TAVObject> owner; /* held, so that no other object can reuse its address */
     std::unordered_map<uint32_t, Path> outlines;
     GlyphTable glyphs;
     size_t bytes = 0;
@@ -125,7 +125,8 @@ class GlyphStrike {
 
   /* The translation of the matrices does not count. */
   GlyphStrike(GlyphSource& font, const Matrix& emToDevice);
-  /* A small stencil mask in memory as the only glyph, number 0: the glyphs of bitmap fonts come so. */
+  /* Treats a small stencil mask in memory as a font with the single glyph 0. Bitmap fonts draw their glyphs
+   * this way. */
   GlyphStrike(Image& stencil, const Matrix& samplesToDevice);
 
   /* `origin` is in device space. The result is valid until the next call. */

@@ -7,7 +7,7 @@ namespace {
 
 constexpr double fixedOne = 65536;
 
-/* A coordinate counted in 1/65536, far from overflow whatever the matrix. */
+/* Converts to fixed point with 16 fraction bits, clamped so that no matrix causes an overflow. */
 int64_t fixed(double v) { return v == v ? static_cast<int64_t>(std::clamp(v, -1e9, 1e9) * fixedOne) : 0; }
 
 }  // namespace
@@ -34,7 +34,7 @@ void PictureShader::row(int x, int y, int count, uint8_t* colors, uint8_t* alpha
 
 void PictureShader::cutOff(Point at, int count, uint8_t* alpha) const {
   const Point step{toPicture_.a, toPicture_.b};
-  /* A pixel that the border runs through may have its centre outside. */
+  /* A pixel that the border runs through may have its center outside. */
   const double x = std::fabs(toPicture_.a) + std::fabs(toPicture_.c),
                y = std::fabs(toPicture_.b) + std::fabs(toPicture_.d);
   const Rect seen{ends_->x0 - x, ends_->y0 - y, ends_->x1 + x, ends_->y1 + y};
@@ -88,7 +88,7 @@ void PictureShader::nearest(Point from, int count, uint8_t* colors, uint8_t* alp
   }
 }
 
-/* Between the centres of four pixels, each counting by its nearness and its opacity. */
+/* Bilinear interpolation, weighted by opacity. */
 void PictureShader::mixed(Point from, int count, uint8_t* colors, uint8_t* alpha) const {
   int64_t u = fixed(from.x - 0.5), v = fixed(from.y - 0.5);
   const int64_t du = fixed(toPicture_.a), dv = fixed(toPicture_.b);

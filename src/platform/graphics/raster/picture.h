@@ -8,10 +8,11 @@ namespace tovk::graphics {
 
 class PictureShader : public Shader {
  public:
-  /* `toPicture` maps surface pixels to pixels of the picture. Beyond its borders the picture starts
-   * again, or goes on as its last pixels are. `smooth` mixes neighbours. */
+  /* `toPicture` maps surface pixels to pixels of the picture. Beyond its borders either the whole picture
+   * repeats, or its edge pixels do. `smooth` selects bilinear interpolation. */
   PictureShader(Surface picture, const Matrix& toPicture, bool smooth, bool repeats = false);
-  /* Leaves out what lies further beyond these bounds, in pixels of the surface, than a soft edge does. */
+  /* Makes everything outside these bounds transparent, except for a margin for anti-aliased edges. They are
+   * in pixels of the surface. */
   void endAt(const Rect& bounds) { ends_ = bounds; }
   void row(int x, int y, int count, uint8_t* colors, uint8_t* alpha) override;
 

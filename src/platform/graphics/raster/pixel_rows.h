@@ -12,7 +12,7 @@ namespace tovk::graphics {
 inline uint8_t byteOf(float part) {
   return static_cast<uint8_t>((part > 0 ? part < 1 ? part : 1 : 0) * 255 + 0.5f);
 }
-/* A product of two parts of 255. */
+/* a * b / 255, rounded. */
 inline int times(int a, int b) {
   const uint16_t v = static_cast<uint16_t>(a * b + 128);
   return static_cast<uint16_t>(v + (v >> 8)) >> 8;

@@ -1,4 +1,4 @@
-/* Paths as the rasteriser takes them: chains of points in device space, curves cut into lines. */
+/* Paths as the rasterizer takes them: polylines in device space, with curves flattened. */
 #pragma once
 
 #include <vector>
@@ -7,8 +7,8 @@
 
 namespace tovk::graphics {
 
-/* Brings a point within reach: nothing drawn lies so far out, and there arithmetic stays exact to a
- * thousandth of a pixel. False for what is no point. */
+/* Clamps a point to a range that lies far outside any surface, and in which arithmetic stays exact to a
+ * thousandth of a pixel. Returns false for NaN. */
 inline bool bringNear(Point& p) {
   constexpr double horizon = 1e12;
   if (!(p.x == p.x && p.y == p.y)) return false;
@@ -32,8 +32,8 @@ struct Polygons {
   Rect bounds() const;
 };
 
-/* Adds `path`, mapped by `matrix`, to `out`. The lines stay within `tolerance` of the curves. Points that are
- * no numbers are left out. */
+/* Adds `path`, mapped by `matrix`, to `out`. The lines stay within `tolerance` of the curves. Points with a
+ * NaN coordinate are left out. */
 void flatten(const Path& path, const Matrix& matrix, double tolerance, Polygons& out);
 
 }  // namespace tovk::graphics

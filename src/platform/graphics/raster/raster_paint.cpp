@@ -52,7 +52,7 @@ class GroupShader : public Shader {
   }
 
  private:
-  /* The group's colors still hold what lay under it. */
+  /* Removes the contribution of the backdrop from the colors of a non-isolated group. */
   void removeBackdrop(size_t p, int x, int y, int count, const uint8_t* alpha) {
     const Surface& base = *group_.backdrop;
     const int n = group_.colors[p].components;
@@ -75,7 +75,7 @@ class GroupShader : public Shader {
   std::vector<uint8_t> plane_, converted_;
 };
 
-/* Tables for each ink of a surface; functions always see light, not darkness. */
+/* Makes a lookup table for each ink of a surface. Transfer functions always work on additive values. */
 std::vector<uint8_t> makeTransferTables(const FunctionList& functions, const Surface& surface) {
   std::vector<uint8_t> tables;
   if (std::none_of(functions.begin(), functions.end(),
@@ -167,8 +167,8 @@ ShaderTarget RasterPort::shaderTarget(const Inks& inks, const Matrix& matrix, co
 
 /* ---- Painting ---- */
 
-/* Paints and masks are made ready for the mark alone at first, and for all that is in sight when more marks
- * come. */
+/* Shaders for the paint and the mask are first made for this mark's bounds only, and for the whole visible
+ * area when more marks follow. */
 void RasterPort::prepareBrush(const IntRect& mark, const IntRect& sight) {
   const DrawingState& s = state();
   if (brush_ && brush_->isGroup) return;
@@ -275,7 +275,7 @@ void RasterPort::paint(const Shape& shape, const IntRect& bounds, Offset offset,
   }
 }
 
-/* A stretch of a row whose coverage stands in coverage_. A constant color already stands in colors_. */
+/* Paints a span whose coverage is in coverage_. A constant color is already in colors_. */
 void RasterPort::paintPixels(int x, int y, int count, Shader* mask) {
   const DrawingState& s = state();
   Surface& to = target();

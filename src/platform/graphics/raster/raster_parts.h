@@ -13,16 +13,16 @@ struct RasterPort::Group {
   bool direct = false; /* drawn on the surface below, where that makes no difference */
 };
 
-/* The current color, as it meets the present target. */
+/* The current color, prepared for the current target surface. */
 struct RasterPort::Brush {
   uint64_t serial = 0;    /* of the state that it was made from */
   uint32_t smoothing = 0; /* the options that its shader was made with */
   bool isGroup = false;
   uint64_t keep = 0; /* inks that overprinting leaves alone */
   int alpha = 255;
-  std::optional<SolidBrush> solid; /* one color, and nothing that needs rows */
-  std::vector<uint8_t> color;      /* one color */
-  std::unique_ptr<Shader> shader;  /* any other */
+  std::optional<SolidBrush> solid; /* for a constant color that needs no general compositing */
+  std::vector<uint8_t> color;      /* for a constant color */
+  std::unique_ptr<Shader> shader;  /* for any other paint */
   IntRect area;                    /* that the shader was made for */
   std::vector<uint8_t> transfer;   /* tables for each ink, or none */
 };

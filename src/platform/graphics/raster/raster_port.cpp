@@ -35,7 +35,7 @@ Plane planeOf(const Image& image) {
   return {image.parts.buffer.data(), static_cast<ptrdiff_t>(image.parts.rowBytes), image.components()};
 }
 
-/* Bits are painted as bytes, and go into the image when the port is asked for it or ends. */
+/* A 1-bit image is painted in 8 bits, and packed when the port is asked for the image or is destroyed. */
 bool isBitmap(const Image& image) { return image.parts.bitsPerPixel == 1; }
 
 }  // namespace
@@ -219,7 +219,7 @@ void RasterPort::pathShape(bool evenOdd, const IntRect& area) {
 
 namespace {
 
-/* Where a stroke of whole pixels must lie: odd widths on the centres of pixels, even ones between them. */
+/* Snaps a stroke to the pixel grid: odd widths go on pixel centers, even ones on pixel borders. */
 std::optional<Path> onWholePixels(const Path& path, const Matrix& matrix, double width) {
   if (!matrix.axisParallel()) return std::nullopt;
   Path snapped;

@@ -16,25 +16,25 @@ struct PlacedGlyph;
 
 class RasterPort : public StatePort {
  public:
-  /* Empty when the image cannot be painted on. Its pixels stay as they are. */
+  /* Returns null when the image cannot be painted on. The image is not erased. */
   static TAVRef<RasterPort> make(ImageRef image);
   /* Paints on all images at once, each taking its own ink, and keeps the opacity in the mask, if there is
    * one. The first image has the process colors, unless all are plates of single inks. */
   static TAVRef<RasterPort> makeComposite(ImageList images, ImageRef mask);
-  /* Over a surface that outlives the port. `depth` counts the replays that it stands in. */
+  /* The surface's memory must outlive the port. `depth` is the number of enclosing pattern and mask
+   * replays. */
   explicit RasterPort(Surface surface, int depth = 0, std::shared_ptr<int64_t> replays = nullptr);
   ~RasterPort() override;
 
   Type GetPortType() const override { return raster; }
-  ImageRef GetImage(size_t index); /* in order; empty past the last */
-  /* Paper: white, or no ink and no coverage where there is opacity. */
+  ImageRef GetImage(size_t index); /* null past the last one */
+  /* Clears to white, or to transparent where the surface has opacity. */
   void Erase();
-  /* What device colors of the image mean; whether it was taken. */
+  /* Sets the profile of the image's device colors. Returns whether it was accepted. */
   bool SetDstProfile(ProfileRef profile);
-  /* Fills as Fill does, but takes colors of the surface's family as they are. */
+  /* Like Fill, but colors of the surface's family are not converted. */
   void SourceCopy();
-  /* Brings images that are not painted in place, those of single bits and plates of process inks, up to date.
-   */
+  /* Updates the images that are not painted in place: 1-bit images and plates of process inks. */
   void Flush();
 
   void Fill() override { fillPath(false); }
@@ -60,7 +60,7 @@ class RasterPort : public StatePort {
   /* For shaders that replay into a port of their own. */
   Surface takeSurface() { return std::move(base_); }
   void setColorOptions(const ColorOptions& options) { givenOptions_ = options; }
-  /* All marks take this color, whatever colors are set: cells that only bring shapes. */
+  /* Paints all marks with this paint and ignores later color changes, for uncolored patterns. */
   void lockColor(PaintRef paint, const Matrix& matrix);
   void SetColorServer(PaintRef paint, const Matrix& matrix, bool alphaIsShape) override;
 
@@ -81,7 +81,7 @@ class RasterPort : public StatePort {
 
   void pathShape(bool evenOdd, const IntRect& area);
   void strokeShape(const Path& path, const IntRect& area);
-  /* Without smoothing a pixel is painted or not. */
+  /* Thresholds the coverage when anti-aliasing is off. */
   void harden(Shape& shape, uint32_t smoothing = smoothLines) const;
   void fillPath(bool evenOdd);
   void clipPath(bool evenOdd);
@@ -103,7 +103,7 @@ class RasterPort : public StatePort {
   void paintPixels(int x, int y, int count, Shader* mask);
   void prepareBrush(const IntRect& mark, const IntRect& sight);
   void makeConstantBrush(const ConstantPaint& paint);
-  /* When the target changes, or something else that the state does not tell. */
+  /* Call this when the target changes, or anything else that the color serial does not reflect. */
   void dropBrushes();
   Shader* maskShader(const IntRect& mark, const IntRect& sight);
 

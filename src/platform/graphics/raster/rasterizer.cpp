@@ -68,8 +68,8 @@ void Rasterizer::fill(const Polygons& polygons, bool evenOdd, const IntRect& cli
   }
 }
 
-/* Hands an edge on row by row. Its points are in 1/256 pixels from the corner of the band. Where it crosses a
- * row or a column follows from its ends alone, so a pixel gets the same coverage under any clip. */
+/* Splits an edge into rows. Its points are in 1/256 pixels from the corner of the band. The crossings are
+ * computed from its end points alone, so a pixel gets the same coverage under any clip. */
 void Rasterizer::edge(Point from, Point to) {
   int sign = 1;
   if (from.y > to.y) {
@@ -132,7 +132,8 @@ void Rasterizer::sweep(bool evenOdd, int left, Shape& out) {
     uint64_t carry = 0;
     auto change = [&](int x, int next) {
       if (coverage && x > start) out.add(left + start, left + x, coverage);
-      start = x, coverage = next;
+      start = x;
+      coverage = next;
     };
     for (size_t word = 0; word < words_; ++word) {
       const uint64_t marks = touched[word];

@@ -14,7 +14,7 @@ namespace tovk::graphics {
 
 /* One direction of the scaling: pixel i stands for the samples from origin + i * step on. */
 struct ScalerAxis {
-  int low = 0, high = 0; /* the samples that there are */
+  int low = 0, high = 0; /* the range of available samples */
   double origin = 0, step = 1;
   double window = 1;        /* in samples: `step` averages, 1 interpolates, 0 takes the nearest */
   int first = 0, count = 0; /* the pixels that are wanted */
@@ -42,8 +42,8 @@ class Scaler {
   const ScalerTaps& rows() const { return rows_; }
 
   void start(int channels, ReadRow read);
-  /* Makes the wanted row `index`, counted from 0; indexes must rise. Returns false when its first source row
-   * is missing. Later ones that are missing are replaced by the last one that there is. */
+  /* Writes output row `index`, counted from 0; indexes must increase. Returns false when its first source row
+   * is missing. Later missing rows are replaced by the last available one. */
   bool row(int index, uint8_t* out);
 
  private:

@@ -1,5 +1,5 @@
 /* An area of pixels with soft edges, as runs of equal coverage. Fills, strokes, glyphs and clips are all
- * shapes: the rasteriser makes them, and the compositor paints through them. */
+ * shapes: the rasterizer makes them, and the compositor paints through them. */
 #pragma once
 
 #include <memory>
@@ -39,7 +39,7 @@ class Shape {
   }
   void endRow() { ends_.push_back(static_cast<uint32_t>(runs_.size())); }
 
-  /* Becomes the shape of a byte of coverage for each pixel of `box`. */
+  /* Sets the shape from one byte of coverage for each pixel of `box`. */
   void assign(const uint8_t* coverage, ptrdiff_t rowBytes, const IntRect& box);
 
   int top() const { return top_; }
@@ -63,7 +63,7 @@ class Shape {
   std::vector<uint32_t> ends_;
 };
 
-/* Where both cover, their product. */
+/* Multiplies the coverages of two shapes. */
 Shape intersection(const Shape& a, const Shape& b);
 
 /* Calls f(x, end, coverage) for the part of `row`, moved by `dx`, between `left` and `right`. Its coverage is

@@ -12,7 +12,7 @@ namespace {
 constexpr double finestPeriod = 0.1;   /* of a dash pattern, in pixels */
 constexpr double mostDashes = 20000;   /* of one line */
 constexpr size_t mostPoints = 1 << 23; /* of the outlines of one stroke */
-constexpr double finestArc = 0.01;     /* the least turn between two points of it */
+constexpr double finestArc = 0.01;     /* the smallest angle between two points of an arc, in radians */
 
 class Outliner {
  public:
@@ -22,7 +22,7 @@ class Outliner {
     arcStep_ = std::max(2 * std::acos(1 - sagitta), finestArc);
   }
 
-  /* Whether there are so many outlines that no more are made. */
+  /* Whether the limit on outline points is reached. */
   bool full() const { return out_.points.size() > mostPoints; }
 
   void chain(const Point* points, size_t count, bool closed) {
@@ -63,7 +63,7 @@ class Outliner {
   }
   static Point leftOf(Point direction) { return {-direction.y, direction.x}; }
 
-  /* A subpath without length: caps alone. */
+  /* A subpath of zero length: only its caps are drawn. */
   void speck() {
     if (style_.cap == LineCap::butt) return;
     cap(points_[0], {-1, 0});
@@ -75,9 +75,19 @@ class Outliner {
   void cap(Point p, Point direction) {
     const Point side = leftOf(direction) * radius_, ahead = direction * radius_;
     switch (style_.cap) {
-      case LineCap::butt: emit(p + side), emit(p - side); break;
-      case LineCap::square: emit(p + side + ahead), emit(p - side + ahead); break;
-      case LineCap::round: emit(p + side), arc(p, side, -std::numbers::pi), emit(p - side); break;
+      case LineCap::butt:
+        emit(p + side);
+        emit(p - side);
+        break;
+      case LineCap::square:
+        emit(p + side + ahead);
+        emit(p - side + ahead);
+        break;
+      case LineCap::round:
+        emit(p + side);
+        arc(p, side, -std::numbers::pi);
+        emit(p - side);
+        break;
     }
   }
 
@@ -101,7 +111,10 @@ class Outliner {
       /* The inner side. Where both edges are long enough their sides cross at the tip. */
       const double reach = radius_ * sine / (1 + cosine);
       if (2 * reach <= std::min(lengths_[before], lengths_[after])) return emit(p + tip);
-      return emit(p + sideIn), emit(p), emit(p + sideOut);
+      emit(p + sideIn);
+      emit(p);
+      emit(p + sideOut);
+      return;
     }
     const bool smooth = cosine > 0.97; /* inside a curve, mostly */
     if (smooth ||
@@ -173,14 +186,16 @@ class Dasher {
     left_ = dashes_[index_ % dashes_.size()];
   }
 
-  /* How far along a line from p it can be seen, and until where; nowhere: the second is the smaller. */
+  /* The range of distances from `p` in which a line is visible. It is reversed when the line is invisible. */
   std::pair<double, double> inSight(Point p, Point direction) const {
     double first = 1e300, last = -1e300, left = 1e300, right = -1e300;
     for (Point corner : {Point{visible_.x0, visible_.y0}, Point{visible_.x1, visible_.y0},
                          Point{visible_.x0, visible_.y1}, Point{visible_.x1, visible_.y1}}) {
       const double along = dot(corner - p, direction), aside = cross(direction, corner - p);
-      first = std::min(first, along), last = std::max(last, along);
-      left = std::min(left, aside), right = std::max(right, aside);
+      first = std::min(first, along);
+      last = std::max(last, along);
+      left = std::min(left, aside);
+      right = std::max(right, aside);
     }
     if (!(left <= reach_ && right >= -reach_)) return {0, -1};
     return {first - reach_, last + reach_};
@@ -191,11 +206,12 @@ class Dasher {
     if (total == 0) return;
     const Point direction = (q - p) * (1 / total);
     auto [from, to] = inSight(p, direction);
-    from = std::max(from, 0.0), to = std::min(to, total);
+    from = std::max(from, 0.0);
+    to = std::min(to, total);
     if (!(from < to)) from = to = total;
     double at = 0;
     if (from > 2 * period_) {
-      /* Out of sight: only the state matters. The dash under way ends somewhere out there. */
+      /* Invisible: only the dash phase is advanced. The current dash ends outside the visible area. */
       finish();
       advance(from);
       at = from;
@@ -206,7 +222,8 @@ class Dasher {
       const Point solid[] = {p + direction * at, p + direction * end};
       outliner_.chain(solid, 2, false);
       finish();
-      at = end, left_ = 0;
+      at = end;
+      left_ = 0;
     }
     while (at + left_ <= end && !outliner_.full()) {
       at += left_;
@@ -275,8 +292,7 @@ void stroke(const Path& path, const LineStyle& style, const Matrix& matrix, cons
             double tolerance, Polygons& out) {
   const std::optional<Matrix> back = matrix.inverse();
   const double scale = matrix.scale();
-  /* The thinnest line is a pixel wide, however the pixels lie in user space; so is any line on a flattened
-   * plane. */
+  /* A line of width 0 is one device pixel wide, and so is any line under a singular matrix. */
   const bool thinnest = !(style.width > 0) || !back;
   const double width = thinnest ? 1 : std::min(style.width, 1e12);
   const Matrix toDevice = thinnest ? Matrix{} : matrix;

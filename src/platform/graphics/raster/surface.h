@@ -1,9 +1,7 @@
-/* What is painted on: pixels of one or more inks, and where they can be transparent their opacity.
+/* What is painted on: pixels of one or more inks, optionally with opacity.
  *
- * Colors are plain, not multiplied by the opacity. The process colors lie interleaved in the first plane;
- * every spot ink has a plane of its own. All planes may be memory of somebody else: a caller's bitmap is
- * painted in place.
- */
+ * Colors are not premultiplied. The process colors are interleaved in the first plane; every spot ink has a
+ * plane of its own. Planes need not own their memory: a caller's bitmap is painted in place. */
 #pragma once
 
 #include <cstdlib>
@@ -14,7 +12,7 @@
 
 namespace tovk::graphics {
 
-/* What the numbers of a pixel stand for. */
+/* The colorants of a surface. */
 struct Inks {
   ColorSpaceRef space;               /* of the process colors */
   std::vector<CTAVStringAtom> spots; /* the names of the further inks */
@@ -36,9 +34,8 @@ struct Surface {
   std::vector<Plane> colors; /* the process plane, then one for each spot ink */
   Plane alpha;               /* none: opaque */
 
-  /* Groups keep more. A group that is not isolated starts from a copy of what lies under it, its backdrop,
-   * and counts its own opacity apart. One inside a knockout group must tell where it painted, however thinly.
-   */
+  /* For groups. A non-isolated group starts from a copy of its backdrop, and tracks its own opacity
+   * separately. A group inside a knockout group also tracks its shape. */
   const Surface* backdrop = nullptr;
   bool knockout = false;
   Plane ownAlpha; /* without the backdrop's; none: `alpha` is its own */
@@ -49,7 +46,7 @@ struct Surface {
   Surface(Surface&&) = default;
   Surface& operator=(Surface&&) = default;
 
-  /* Whether numbers of a plane grow with darkness. */
+  /* Whether larger values in a plane are darker. */
   bool subtractive(size_t plane) const {
     const ColorSpace::Family family = inks.space->family;
     return plane > 0 || family == ColorSpace::cmyk || family == ColorSpace::separation ||
@@ -60,7 +57,7 @@ struct Surface {
            static_cast<ptrdiff_t>(x - bounds.x0) * plane.components;
   }
 
-  /* A plane in memory of the surface's own, all 0. */
+  /* Allocates a zeroed plane that the surface owns. */
   Plane newPlane(int components);
 
  private:
@@ -70,7 +67,7 @@ struct Surface {
   std::vector<std::unique_ptr<uint8_t, Free>> memory_;
 };
 
-/* A transparent surface of its own memory, with a plane for the shape when asked. */
+/* Allocates a transparent surface, with a plane for the shape on request. */
 Surface newSurface(const IntRect& bounds, const Inks& inks, bool withShape);
 
 /* Makes a new group's surface start from what lies under it. */
