@@ -1,7 +1,7 @@
 /* Color management: profiles, the conversion of pixels between them, and color settings.
  *
- * Each call returns 0 or a four-character error code: 'gen ' for a NULL pointer, an argument out of range or a
- * missing color engine. Nothing raises, unless its comment says so. An object that a call hands out belongs
+ * Each call returns 0 or a four-character error code: 'gen ' for a NULL pointer, an argument out of range or
+ * a missing color engine. Nothing raises, unless its comment says so. An object that a call hands out belongs
  * to the caller, who releases it with the BRUnReference call of its kind. Pass 0 for arguments named
  * `reserved`. */
 #ifndef TOVK_BR_H
@@ -69,15 +69,15 @@ TOVK_API BRError BRMakeCalLab(BRProfile* profile, const BRCalLab* parts, uint32_
                               uint32_t reserved2);
 
 /* Gets the color space of a profile: 'GRAY', 'RGB ', 'CMYK' or 'Lab '. */
-TOVK_API BRError BRProfileColorSpace(BRProfile profile,
-                                     uint32_t* code);
+TOVK_API BRError BRProfileColorSpace(BRProfile profile, uint32_t* code);
 /* Gets the description of a profile. */
 TOVK_API BRError BRProfileDescription(BRProfile profile, BRString* description);
 /* Gets the size of a profile's ICC data, in bytes. */
 TOVK_API BRError BRProfileSize(BRProfile profile, uint32_t* bytes);
 /* Copies a profile's ICC data to `buffer`, which has room for as many bytes as BRProfileSize gives. */
 TOVK_API BRError BRProfileData(BRProfile profile, void* buffer);
-/* Gets the profile that this thread takes device colors to be in: `selector` is 0 for gray, 1 for RGB, 2 for CMYK. Returns 'bPro' when there is none. Raises when memory runs out. */
+/* Gets the profile that this thread takes device colors to be in: `selector` is 0 for gray, 1 for RGB, 2 for
+ * CMYK. Returns 'bPro' when there is none. Raises when memory runs out. */
 TOVK_API BRError BRGetWorkingSpaceProfile(int32_t selector, BRProfile* profile);
 /* Chooses a working space by the description of its profile; one that begins with "Monitor RGB - " stands for
  * the monitor's. Returns 'gen ' for another selector or a NULL description. */
@@ -89,10 +89,12 @@ TOVK_API BRError BRUnReferenceProfile(BRProfile profile);
 
 /* ---- Pixels ---- */
 
-/* Makes a transform between two profiles, which may be released afterwards. `intent` is 0 for perceptual, 1 for relative colorimetric, 2 for saturation and 3 for absolute colorimetric. */
+/* Makes a transform between two profiles, which may be released afterwards. `intent` is 0 for perceptual, 1
+ * for relative colorimetric, 2 for saturation and 3 for absolute colorimetric. */
 TOVK_API BRError BRMakeColorTransform(BRTransform* transform, BRProfile source, BRProfile destination,
                                       uint32_t intent);
-/* Converts packed pixels of 8 bits a component. The layouts are 'rgb ', 'g8k0' for gray, 'cmyw' for CMYK, 'lab ', and 'abc ' for whatever the profile has. Fails when a layout does not suit its profile. */
+/* Converts packed pixels of 8 bits a component. The layouts are 'rgb ', 'g8k0' for gray, 'cmyw' for CMYK,
+ * 'lab ', and 'abc ' for whatever the profile has. Fails when a layout does not suit its profile. */
 TOVK_API BRError BRApplyTransform(BRTransform transform, const void* source, void* destination,
                                   uint32_t pixels, uint32_t sourceLayout, uint32_t destinationLayout);
 /* Releases one reference to a transform. */
@@ -117,7 +119,8 @@ TOVK_API BRError BRUnReferenceString(BRString string);
 TOVK_API BRError BRMakeSettings(BRSettings* settings, uint32_t kind);
 /* Reads settings from a file. The built-in engine has no such files, and always fails. */
 TOVK_API BRError BRLoadSettings(BRSettings* settings, const char* path);
-/* Gets the profile that is stored under a four-character key. Returns 'none' when the key holds no profile. */
+/* Gets the profile that is stored under a four-character key. Returns 'none' when the key holds no profile.
+ */
 TOVK_API BRError BRGetSettingsProfile(BRSettings settings, uint32_t key, BRProfile* profile);
 /* Gets the string that is stored under a four-character key. Returns 'none' when the key holds no string. */
 TOVK_API BRError BRGetSettingsString(BRSettings settings, uint32_t key, BRString* string);

@@ -1,9 +1,9 @@
 /* What clients ask of elements and do to them. */
 #include "content/writer/write_buffer.h"
-#include "page.h"
-#include "support/streams/kinds.h"
 #include "graphics/conversion/kel_streams.h"
+#include "page.h"
 #include "platform/jpx/encoder.h"
+#include "support/streams/kinds.h"
 #include "tovk/jpx.h"
 
 using namespace tovk;
@@ -274,14 +274,17 @@ TEST(Images, ListTheColorSpecificationsAndThePaletteOfJPEG2000) {
   options.header.colors = {{.space = jpx::sRgbSpace},
                            {.method = jpx::ColorMethod::anyIcc, .precedence = 2, .icc = {1, 2, 3}},
                            {.precedence = 1, .space = jpx::labSpace, .lab = lab}};
-  options.header.palette = jpx::Palette{2, {16, 16, 16}, {{0x0102, 0x0708}, {0x0304, 0x090A}, {0x0506, 0x0B0C}}};
+  options.header.palette =
+      jpx::Palette{2, {16, 16, 16}, {{0x0102, 0x0708}, {0x0304, 0x090A}, {0x0506, 0x0B0C}}};
   jpx::Encoder encoder(options);
   encoder.compressTile(std::array<uint8_t, 1>{1});
   const std::vector<uint8_t> file = encoder.finish();
-  KelObj stream = QELBytesToKelStream(page.kel(), file, FilterList::FromAtoms(page.kel(), std::array<BXAtom, 1>{atoms::JPXDecode}));
+  KelObj stream = QELBytesToKelStream(
+      page.kel(), file, FilterList::FromAtoms(page.kel(), std::array<BXAtom, 1>{atoms::JPXDecode}));
   KelDictPut(stream, atoms::Subtype, nameObj(atoms::Image));
   KelDictPut(stream, atoms::ColorSpace, nameObj(atoms::DeviceRGB));
-  for (BXAtom key : {atoms::Width, atoms::Height}) KelDictPut(stream, key, KelNewInteger(page.kel(), false, 1));
+  for (BXAtom key : {atoms::Width, atoms::Height})
+    KelDictPut(stream, key, KelNewInteger(page.kel(), false, 1));
   const auto image = own(PDEImageCreateFromKelObj(&stream, &fixedIdentity, nullptr, nullptr));
   const PDEImageJPX view = PDEImageAcquireImageJPX(image.get());
 
@@ -306,7 +309,8 @@ TEST(Images, ListTheColorSpecificationsAndThePaletteOfJPEG2000) {
   BXStmClose(table);
   EXPECT_EQ(size, 12);
   EXPECT_STREQ(entries, "\1\2\3\4\5\6\7\10\11\12\13\14");
-  for (void* object : std::initializer_list<void*>{palette, third, second, first, view}) PDERelease(static_cast<PDEObject>(object));
+  for (void* object : std::initializer_list<void*>{palette, third, second, first, view})
+    PDERelease(static_cast<PDEObject>(object));
 }
 
 TEST(Colors, NewSpacesAndTheirColorsInSRGB) {

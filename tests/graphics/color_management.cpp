@@ -36,7 +36,8 @@ TEST(ColorManagement, ConvertsBetweenProfilesThatWereListedMadeAndCopied) {
   for (BRProfile profile : {listed, copied, lab}) BRUnReferenceProfile(profile);
   const uint8_t middleGray[] = {128, 128, 128}; /* L = 50 */
   uint8_t rgb[4];
-  EXPECT_EQ(BRApplyTransform(transform, middleGray, rgb, 1, fourCharacters("lab "), fourCharacters("rgb ")), 0u);
+  EXPECT_EQ(BRApplyTransform(transform, middleGray, rgb, 1, fourCharacters("lab "), fourCharacters("rgb ")),
+            0u);
   for (int c = 0; c < 3; ++c) EXPECT_NEAR(rgb[c], 119, 2);
   EXPECT_EQ(BRApplyTransform(transform, middleGray, rgb, 1, fourCharacters("lab "), fourCharacters("cmyw")),
             umvGeneralError);
@@ -65,9 +66,10 @@ TEST(ColorManagement, RefusesNullPointers) {
   BRProfile made;
   for (const BRError error :
        {BREngineCount(nullptr), BRMakePresetList(nullptr), BRPresetListCount(presets, nullptr),
-        BRMakeCalRGB(&made, nullptr, 0, 0), BRMakeBufferProfile(&made, nullptr, 200), BRProfileSize(profile, nullptr),
-        BRProfileColorSpace(profile, nullptr), BRProfilesMatch(profile, profile, nullptr),
-        BRGetSettingsUnsigned32(nullptr, 0, nullptr), BRUnReferenceTransform(nullptr)})
+        BRMakeCalRGB(&made, nullptr, 0, 0), BRMakeBufferProfile(&made, nullptr, 200),
+        BRProfileSize(profile, nullptr), BRProfileColorSpace(profile, nullptr),
+        BRProfilesMatch(profile, profile, nullptr), BRGetSettingsUnsigned32(nullptr, 0, nullptr),
+        BRUnReferenceTransform(nullptr)})
     EXPECT_EQ(error, umvGeneralError);
   BRUnReferencePresetList(presets);
   BRUnReferenceProfile(profile);

@@ -2,8 +2,8 @@
 
 #include "document/globals.h"
 #include "filters/image_filters.h"
-#include "graphics/images/image_cache.h"
 #include "frame/built_in_tables.h"
+#include "graphics/images/image_cache.h"
 #include "image_page.h"
 #include "support/streams/kinds.h"
 #include "tovk/pd/alternate_images.h"

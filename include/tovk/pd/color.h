@@ -81,7 +81,9 @@ enum {
   kPDWalkFormFieldsOnly = 0x4, /* when printing: only if the page has form fields or the like */
 };
 
-/* Calls `procedure` once for each ink, until it returns 0: first the process inks of the device color spaces in the page's resources, then the colorants of its Separation and DeviceN spaces. Raises kBXErrBadParameter for a NULL page or procedure. */
+/* Calls `procedure` once for each ink, until it returns 0: first the process inks of the device color spaces
+ * in the page's resources, then the colorants of its Separation and DeviceN spaces. Raises kBXErrBadParameter
+ * for a NULL page or procedure. */
 TOVK_API void PDPageEnumInks(PDPage page, PDPageEnumInksProc procedure, void* clientData);
 /* As PDPageEnumInks; `options` holds kPDWalk flags, which say what else is looked at. */
 TOVK_API void PDPageEnumInksEx(PDPage page, uint32_t options, PDPageEnumInksProc procedure, void* clientData);

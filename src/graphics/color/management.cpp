@@ -126,7 +126,9 @@ BRError BRStringLocalized(BRString string, char* buffer, uint32_t reserved, uint
 BRError BRMakeSettings(BRSettings* settings, uint32_t kind) {
   return UMVMakeSettings(as<UMVSettings*>(settings), kind);
 }
-BRError BRLoadSettings(BRSettings* settings, const char* path) { return UMVLoadSettings(as<UMVSettings*>(settings), path); }
+BRError BRLoadSettings(BRSettings* settings, const char* path) {
+  return UMVLoadSettings(as<UMVSettings*>(settings), path);
+}
 BRError BRGetSettingsProfile(BRSettings settings, uint32_t key, BRProfile* profile) {
   return UMVGetSettingsProfile(as<UMVSettings>(settings), key, as<UMVProfile*>(profile));
 }
@@ -138,13 +140,19 @@ BRError BRGetSettingsUnsigned32(BRSettings settings, uint32_t key, uint32_t* val
 }
 
 BRError BRMakePresetList(BRPresetList* list) { return UMVMakePresetList(as<UMVPresetList*>(list)); }
-BRError BRPresetListCount(BRPresetList list, uint32_t* count) { return UMVPresetListCount(as<UMVPresetList>(list), count); }
+BRError BRPresetListCount(BRPresetList list, uint32_t* count) {
+  return UMVPresetListCount(as<UMVPresetList>(list), count);
+}
 BRError BRPresetListItemFile(BRPresetList list, uint32_t index, BRString* path) {
   return UMVPresetListItemFile(as<UMVPresetList>(list), index, as<UMVString*>(path));
 }
-BRError BRPresetFileToName(const char* path, BRString* name) { return UMVPresetFileToName(path, as<UMVString*>(name)); }
+BRError BRPresetFileToName(const char* path, BRString* name) {
+  return UMVPresetFileToName(path, as<UMVString*>(name));
+}
 
-BRError BRUnReferencePresetList(BRPresetList list) { return UMVUnReferencePresetList(as<UMVPresetList>(list)); }
+BRError BRUnReferencePresetList(BRPresetList list) {
+  return UMVUnReferencePresetList(as<UMVPresetList>(list));
+}
 BRError BRUnReferenceProfileList(BRProfileList list) {
   return UMVUnReferenceProfileList(as<UMVProfileList>(list));
 }

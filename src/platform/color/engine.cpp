@@ -131,7 +131,8 @@ void makeBufferProfile(UMVProfile** made, const void* data, uint32_t length) {
 }
 
 template <class Calibration, class Record>
-void makeCalibrated(UMVProfile** made, const Record* record, uint32_t /* reserved */, uint32_t /* reserved2 */) {
+void makeCalibrated(UMVProfile** made, const Record* record, uint32_t /* reserved */,
+                    uint32_t /* reserved2 */) {
   give(made, Profile::make(std::bit_cast<Calibration>(notNull(record))));
 }
 
@@ -272,8 +273,8 @@ void copyText(const UMVString* string, char* buffer, uint32_t /* reserved */, ui
   buffer[string->text.copy(buffer, size - 1)] = 0;
 }
 
-/* Takes one character off the front. Clients' texts are UTF-8 or Latin-1: a byte that starts no UTF-8 sequence
- * of two or three bytes stands for itself. */
+/* Takes one character off the front. Clients' texts are UTF-8 or Latin-1: a byte that starts no UTF-8
+ * sequence of two or three bytes stands for itself. */
 char16_t takeCharacter(std::string_view& text) {
   const uint8_t first = static_cast<uint8_t>(text[0]);
   const size_t length = first >= 0xE0 && first < 0xF0 ? 3 : first >= 0xC2 && first < 0xE0 ? 2 : 1;
@@ -290,7 +291,8 @@ char16_t takeCharacter(std::string_view& text) {
 
 void copyUnicode(const UMVString* string, char16_t* buffer, uint32_t /* reserved */, uint32_t size) {
   require(string && buffer && size > 0);
-  for (std::string_view text = string->text; !text.empty() && size > 1; --size) *buffer++ = takeCharacter(text);
+  for (std::string_view text = string->text; !text.empty() && size > 1; --size)
+    *buffer++ = takeCharacter(text);
   *buffer = 0;
 }
 

@@ -74,15 +74,15 @@ constexpr uint32_t umvLayoutOf(color::Space space) {
          const UMVString*)                                                                                   \
   METHOD(ProfileFromCode, "UMV_ProfileFromCodeProc2", uint32_t, UMVProfile** made, uint32_t code)            \
   METHOD(MainMonitorProfile, "UMV_MainMonitorProfileProc2", uint32_t, UMVProfile** made)                     \
-  METHOD(MonitorProfile, "UMV_MonitorProfileProc2", uint32_t, UMVProfile** made, uint32_t display) \
+  METHOD(MonitorProfile, "UMV_MonitorProfileProc2", uint32_t, UMVProfile** made, uint32_t display)           \
   METHOD(MakeBufferProfile, "UMV_MakeBufferProfileProc2", uint32_t, UMVProfile** made, const void* data,     \
          uint32_t length)                                                                                    \
-  METHOD(MakeCalGray, "UMV_MakeCalGrayProc2", uint32_t, UMVProfile** made, const BRCalGray*, uint32_t reserved, \
- uint32_t reserved2)                                                                                         \
+  METHOD(MakeCalGray, "UMV_MakeCalGrayProc2", uint32_t, UMVProfile** made, const BRCalGray*,                 \
+         uint32_t reserved, uint32_t reserved2)                                                              \
   METHOD(MakeCalRGB, "UMV_MakeCalRGBProc2", uint32_t, UMVProfile** made, const BRCalRGB*, uint32_t reserved, \
- uint32_t reserved2)                                                                                         \
+         uint32_t reserved2)                                                                                 \
   METHOD(MakeCalLab, "UMV_MakeCalLabProc2", uint32_t, UMVProfile** made, const BRCalLab*, uint32_t reserved, \
- uint32_t reserved2)                                                                                         \
+         uint32_t reserved2)                                                                                 \
   METHOD(ProfileSize, "UMV_ProfileSizeProc2", uint32_t, const UMVProfile*, uint32_t* size)                   \
   METHOD(ProfileData, "UMV_ProfileDataProc2", uint32_t, const UMVProfile*, void* buffer)                     \
   METHOD(ProfileOutputCapable, "UMV_ProfileOutputCapableProc2", uint32_t, const UMVProfile*,                 \
@@ -110,7 +110,8 @@ constexpr uint32_t umvLayoutOf(color::Space space) {
          uint32_t size)                                                                                      \
   METHOD(StringUnicode, "UMV_StringUnicodeProc2", uint32_t, const UMVString*, char16_t* buffer, uint32_t,    \
          uint32_t size)                                                                                      \
-  METHOD(StringLocalized, "UMV_StringLocalizedProc2", uint32_t, const UMVString*, char* buffer, uint32_t reserved, uint32_t size) \
+  METHOD(StringLocalized, "UMV_StringLocalizedProc2", uint32_t, const UMVString*, char* buffer,              \
+         uint32_t reserved, uint32_t size)                                                                   \
   METHOD(UnReferenceString, "UMV_UnReferenceStringProc2", uint32_t, UMVString*)                              \
   METHOD(MakeSettings, "UMV_MakeSettingsProc2", uint32_t, UMVSettings** made, uint32_t kind)                 \
   METHOD(GetSettingsProfile, "UMV_GetSettingsProfileProc2", uint32_t, const UMVSettings*, uint32_t key,      \
@@ -124,12 +125,13 @@ constexpr uint32_t umvLayoutOf(color::Space space) {
          uint32_t key, uint32_t*)                                                                            \
   METHOD(SetSettingsUnsigned32, "UMV_SetSettingsUnsigned32Proc2", uint32_t, UMVSettings*, uint32_t key,      \
          uint32_t)                                                                                           \
-  METHOD(LoadSettings, "UMV_LoadSettingsProc2", uint32_t, UMVSettings** made, const char* path) \
-  METHOD(MakePresetList, "UMV_MakePresetListProc2", uint32_t, UMVPresetList** made) \
-  METHOD(PresetListCount, "UMV_PresetListCountProc2", uint32_t, const UMVPresetList*, uint32_t* count) \
-  METHOD(PresetListItemFile, "UMV_PresetListItemFileProc2", uint32_t, const UMVPresetList*, uint32_t index, UMVString** path) \
-  METHOD(PresetFileToName, "UMV_PresetFileToNameProc2", uint32_t, const char* path, UMVString** name) \
-  METHOD(UnReferencePresetList, "UMV_UnReferencePresetListProc2", uint32_t, UMVPresetList*) \
+  METHOD(LoadSettings, "UMV_LoadSettingsProc2", uint32_t, UMVSettings** made, const char* path)              \
+  METHOD(MakePresetList, "UMV_MakePresetListProc2", uint32_t, UMVPresetList** made)                          \
+  METHOD(PresetListCount, "UMV_PresetListCountProc2", uint32_t, const UMVPresetList*, uint32_t* count)       \
+  METHOD(PresetListItemFile, "UMV_PresetListItemFileProc2", uint32_t, const UMVPresetList*, uint32_t index,  \
+         UMVString** path)                                                                                   \
+  METHOD(PresetFileToName, "UMV_PresetFileToNameProc2", uint32_t, const char* path, UMVString** name)        \
+  METHOD(UnReferencePresetList, "UMV_UnReferencePresetListProc2", uint32_t, UMVPresetList*)                  \
   METHOD(UnReferenceSettings, "UMV_UnReferenceSettingsProc2", uint32_t, UMVSettings*)
 TAV_INTERFACE(UMVInterface2, UMV_METHODS)
 

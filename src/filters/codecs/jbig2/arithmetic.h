@@ -52,6 +52,15 @@ class JBIG2MqDecoder {
     return bit;
   }
 
+  /* Takes `count` bits at once if they are all 0 and need no renormalization, and returns whether it did. */
+  bool skipZeros(uint8_t context, uint32_t count) {
+    const uint32_t step = count * JBIG2MqStates[context >> 1].estimate;
+    if ((context & 1) || interval_ < 0x8000 + step || code_ >> 16 < step) return false;
+    interval_ -= step;
+    code_ -= step << 16;
+    return true;
+  }
+
   /* Past the end the decoder supplies ones. Truncated data needs only a few of them for what it holds.
    * Data that ends with its marker may need any number, since an encoder may strip trailing 7F FF pairs. */
   bool exhausted() const { return madeUp_ > 8 && end_ - next_ < 2; }

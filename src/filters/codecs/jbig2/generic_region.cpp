@@ -129,6 +129,13 @@ class ContextWalk {
     for (size_t byte = 0; byte < stride; ++byte) {
       const uint32_t uppers = nextEight(upper, byte), lowers = nextEight(lower, byte);
       const int unused = static_cast<int>(8 - std::min<size_t>(8, bitmap_.width - 8 * byte));
+      /* Most of a scan is blank paper: eight white pixels that all have the context 0. */
+      const bool amidWhite = ((context << 1 & shifted) | uppers | lowers | (pixels & 1)) == 0;
+      if (amidWhite && unused == 0 && decoder.skipZeros(contexts[0], 8)) {
+        context = pixels = 0;
+        row[byte] = 0;
+        continue;
+      }
       for (int bit = 7; bit >= unused; --bit) {
         context =
             (context << 1 & shifted) | (uppers >> bit & upperBit) | (lowers >> bit & lowerBit) | (pixels & 1);
