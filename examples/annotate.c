@@ -1,7 +1,8 @@
 /* Adds notes, links and bookmarks to a document, and exchanges notes as FDF.
  *
- *     annotate add FILE OUT TEXT          a note and a link to the last page on the first, a bookmark per
- * page annotate export FILE NOTES.fdf annotate import FILE NOTES.fdf OUT
+ *     annotate add FILE OUT TEXT            adds a note, a link to the last page and a bookmark per page
+ *     annotate export FILE NOTES.fdf        writes the notes to an FDF file
+ *     annotate import FILE NOTES.fdf OUT    adds the notes of an FDF file
  */
 #include "common.h"
 

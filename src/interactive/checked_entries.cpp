@@ -1,5 +1,5 @@
-/* What plug-ins get in place of some functions: the same, after asking whether the document allows it. The
- * first table of "PDModel" holds them (library/tables/pd_model.def). */
+/* Variants of some functions that first ask the document for permission. Plug-ins get them through the
+ * first "PDModel" table (library/tables/pd_model.def). */
 #include "document/document.h"
 #include "tovk/pd/annotations.h"
 #include "tovk/pd/notes.h"

@@ -80,7 +80,7 @@ const PDColorValueRec& checkedRGB(const PDColorValueRec* color) {
   return *color;
 }
 
-bool looksTheSame(const PDColorValueRec& a, const PDColorValueRec& b) {
+bool isSameColor(const PDColorValueRec& a, const PDColorValueRec& b) {
   return PDColorValueNearlyEqual(a, b, fixedOne / 256);
 }
 
@@ -90,8 +90,8 @@ KeepModifiedFlag::~KeepModifiedFlag() {
   ignoreErrors([&] { KelDocSetDirty(doc_, modified_); });
 }
 
-void raiseIfOriginalErrorsWanted(BXErrorCode code) {
-  if (code && PDGetRaiseOriginalErrors()) BXRaise(code);
+void raiseUnlessHideable(BXErrorCode code) {
+  if (code == err::outOfMemory || (code && PDGetRaiseOriginalErrors())) BXRaise(code);
 }
 
 }  // namespace tovk

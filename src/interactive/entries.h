@@ -26,7 +26,7 @@ std::string_view clientBytes(const char* bytes, int32_t length);
 
 /* Turns kPDAfterLast, kPDBeforeFirst or an index to insert after into the index of the new element. */
 int32_t insertionIndex(KelObj array, int32_t addAfter);
-/* The array under `key`, which replaces anything else there. */
+/* The array under `key`. When there is none, a new empty one replaces whatever is stored there. */
 KelObj ensureArray(KelObj dict, BXAtom key, bool indirect);
 
 inline constexpr PDColorValueRec rgbBlack = {kPDDeviceRGB, {}};
@@ -38,9 +38,9 @@ void putColorEntry(KelObj dict, const PDColorValueRec& rgb);
 /* Raises for a null color and for one that is not RGB. */
 const PDColorValueRec& checkedRGB(const PDColorValueRec* color);
 /* Whether no component differs by more than 1/256. */
-bool looksTheSame(const PDColorValueRec& a, const PDColorValueRec& b);
+bool isSameColor(const PDColorValueRec& a, const PDColorValueRec& b);
 
-/* What is changed while it lives does not mark the document as modified. */
+/* Changes made during its lifetime do not mark the document as modified. */
 class KeepModifiedFlag {
  public:
   explicit KeepModifiedFlag(KelDoc doc);
@@ -53,21 +53,22 @@ class KeepModifiedFlag {
   bool modified_;
 };
 
-/* Raises `code` when the thread wants errors as they are, as it does while a file arrives in pieces. */
-void raiseIfOriginalErrorsWanted(BXErrorCode code);
+/* Raises `code` when it must not be hidden: out of memory, and any error while the thread asks for
+ * original errors, as it does while a file arrives in pieces. */
+void raiseUnlessHideable(BXErrorCode code);
 
-/* The result of `read`, or `fallback` when that raises. */
+/* The result of `read`, or `fallback` when that raises an error that may be hidden. */
 template <class T, class F>
 T readOr(T fallback, F&& read) {
-  raiseIfOriginalErrorsWanted(attempt([&] { fallback = read(); }));
+  raiseUnlessHideable(attempt([&] { fallback = read(); }));
   return fallback;
 }
 
-/* Runs `body`, and raises `code` in place of its errors. */
+/* Runs `body`, and raises `code` in place of any error that may be hidden. */
 template <class F>
 void reportErrorsAs(BXErrorCode code, F&& body) {
   const BXErrorCode original = attempt(body);
-  raiseIfOriginalErrorsWanted(original);
+  raiseUnlessHideable(original);
   require(!original, code);
 }
 

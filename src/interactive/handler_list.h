@@ -13,7 +13,7 @@
 
 namespace tovk {
 
-/* The records stay their owners'. */
+/* The list does not own the records. */
 template <class Handler>
 class HandlerList {
  public:
@@ -35,8 +35,8 @@ class HandlerList {
     return replaced == handler ? nullptr : replaced;
   }
 
-  /* Calls nothing: the plug-in may have freed its records already. */
-  void forgetThoseOf(BXExtension owner) {
+  /* Drops the handlers of a plug-in without calling Destroy: it may have freed the records already. */
+  void removeOwnedBy(BXExtension owner) {
     std::erase_if(entries_, [&](const Entry& entry) { return entry.owner == owner; });
   }
 

@@ -1,40 +1,34 @@
 #include "interactive/state.h"
 
-#include "interactive/actions/action_data.h"
-#include "interactive/annotations/built_in_handlers.h"
 #include "interactive/replies/page_info_cache.h"
 #include "support/extension_unload.h"
 
 namespace tovk {
 namespace {
 
-void forgetHandlersOf(BXExtension plugIn) {
+void removeHandlersOf(BXExtension plugIn) {
   if (!block().interactive) return;
-  interactiveState().annotHandlers.forgetThoseOf(plugIn);
-  interactiveState().actionHandlers.forgetThoseOf(plugIn);
+  interactiveState().annotHandlers.removeOwnedBy(plugIn);
+  interactiveState().actionHandlers.removeOwnedBy(plugIn);
 }
 
 }  // namespace
 
-void interactiveStart() {
+void PDAnnotHandlersInit() {
   block().interactive = new InteractiveState;
-  BXRegisterExtensionUnloadProc(forgetHandlersOf);
+  BXRegisterExtensionUnloadProc(removeHandlersOf);
   PDPageAnnotInfoCacheInit();
-  PDActionHandlerListCreate();
-  PDLinkAnnotHandlerRegister();
-  PDWatermarkAnnotHandlerRegister();
 }
 
-void destroyInteractiveHandlers() {
-  interactiveState().actionHandlers.destroyAll();
-  interactiveState().annotHandlers.destroyAll();
-}
-
-void interactiveStop() {
+void PDAnnotHandlersTerm() {
   if (!block().interactive) return;
-  destroyInteractiveHandlers();
+  PDAnnotHandlersDestroyAll();
   PDPageAnnotInfoCacheTerm();
   delete std::exchange(block().interactive, nullptr);
 }
+
+void PDAnnotHandlersDestroyAll() { interactiveState().annotHandlers.destroyAll(); }
+
+void PDActionHandlersDestroyAll() { interactiveState().actionHandlers.destroyAll(); }
 
 }  // namespace tovk

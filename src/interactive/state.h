@@ -1,4 +1,4 @@
-/* What annotations and actions keep for a thread, with their start and stop. */
+/* The per-thread state of annotations and actions, and its start and stop. */
 #pragma once
 
 #include "interactive/handler_list.h"
@@ -15,9 +15,17 @@ struct InteractiveState : BXAlloc {
 
 inline InteractiveState& interactiveState() { return *block().interactive; }
 
-void interactiveStart();
-/* Calls Destroy of every handler. Runs while the plug-ins that own some are still loaded. */
-void destroyInteractiveHandlers();
-void interactiveStop();
+/* Makes and frees the state, with both handler lists and the listeners of the reply index. */
+void PDAnnotHandlersInit();
+void PDAnnotHandlersTerm();
+
+/* Register the built-in handlers on this thread. */
+void PDActionHandlerListCreate();       /* nine subtypes of actions */
+void PDLinkAnnotHandlerRegister();      /* copies and pastes links, with their actions */
+void PDWatermarkAnnotHandlerRegister(); /* draws watermarks below all other annotations */
+
+/* Call Destroy of every handler and empty the list. They must run while plug-ins are still loaded. */
+void PDAnnotHandlersDestroyAll();
+void PDActionHandlersDestroyAll();
 
 }  // namespace tovk

@@ -214,4 +214,32 @@ TEST(Links, PastedIntoAnotherDocumentLeadToTheSamePage) {
   PDAnnotDestroyClipboardData(data);
 }
 
+TEST(Annotations, SettersWriteTheirEntriesAndEmptyValuesRemoveThem) {
+  TestDoc doc(withPages({{5, note("/A<</S/Named>>/Dest/Intro")}, {6, "<</Subtype/Popup/Parent 5 0 R>>"}}));
+  const PDAnnot annot = object(doc, 5), popup = object(doc, 6);
+  const BXFixedRect rect = fixedRect(3, 4, 1, 2);
+  BXTimeRec date = {2005, 1, 2, 3, 4, 5};
+  PDAnnotSetRect(annot, &rect);
+  PDAnnotSetFlags(annot, kPDAnnotPrint);
+  PDAnnotSetTitle(popup, "me", 2);
+  PDAnnotSetDate(popup, &date);
+  PDLinkAnnotRemoveAction(annot);
+  EXPECT_TRUE(stringOf(annot, atoms::M).starts_with("D:20050102030405"));
+  PDAnnotSetDate(popup, nullptr);
+  EXPECT_FALSE(PDAnnotGetDate(annot, &date));
+  EXPECT_EQ(show(annot), "<</F 4/Rect [3 4 1 2]/Subtype /Text/T (me)>>");
+  PDAnnotSetFlags(annot, 0);
+  PDAnnotSetTitle(popup, "me", 0);
+  EXPECT_EQ(show(annot), "<</Rect [3 4 1 2]/Subtype /Text>>");
+
+  FloatRect displayed;
+  PDAnnotSetFlags(annot, kPDAnnotNoZoom);
+  PDAnnotGetViewPlacement(&displayed, annot, 2, 0, nullptr, 0, 0);
+  EXPECT_EQ((std::vector{displayed.x0, displayed.y0, displayed.x1, displayed.y1}),
+            (std::vector<float>{1, 3, 2, 4}));
+  EXPECT_RAISE(err::badAnnotation, PDAnnotFromKelObj(popup)); /* it has no Rect */
+  EXPECT_RAISE(err::badParameter, PDAnnotSetRect(annot, nullptr));
+  EXPECT_FALSE(PDAnnotCanCopy(nullptr, annot));
+}
+
 }  // namespace

@@ -148,4 +148,49 @@ TEST(Threads, KeepTheirOrderThroughEditsAndALinearizedSave) {
   BXFileSysReleasePathName(params.fileSys, path);
 }
 
+TEST(Bookmarks, SettersWriteTheirEntriesAndDefaultsRemoveThem) {
+  TestDoc doc(withPages({{5, "<</Dest/Intro>>"}}));
+  const PDBookmark item = object(doc, 5);
+  const PDColorValueRec red = {kPDDeviceRGB, {1 << 16, 0, 0}};
+  PDBookmarkSetTitle(item, "a", 1);
+  PDBookmarkSetColor(item, &red);
+  PDBookmarkSetFlags(item, kPDBookmarkBold);
+  PDBookmarkSetAction(item, PDActionNew(doc, atoms::Named));
+  EXPECT_EQ(show(item), "<</A <</S /Named>>/C [1 0 0]/F 2/Title (a)>>");
+  EXPECT_EQ(PDBookmarkGetFlags(item), kPDBookmarkBold);
+
+  PDColorValueRec color;
+  EXPECT_TRUE(PDBookmarkGetColor(item, &color));
+  color.components[0] = 1; /* as good as black */
+  PDBookmarkSetColor(item, &color);
+  PDBookmarkSetFlags(item, 0);
+  PDBookmarkRemoveAction(item);
+  EXPECT_EQ(show(item), "<</Title (a)>>");
+  EXPECT_RAISE(err::badBookmark, PDBookmarkFromKelObj(KelNewNull()));
+}
+
+TEST(Threads, HaveInfoAndTheirBeadsMoveBetweenPages) {
+  TestDoc doc(withPages({}));
+  const PDThread second = PDThreadNew(doc), first = PDThreadNew(doc);
+  EXPECT_EQ(PDDocGetThreadIndex(doc, second), -1);
+  PDDocAddThread(doc, kPDAfterLast, second);
+  PDDocAddThread(doc, kPDBeforeFirst, first);
+  EXPECT_EQ(PDDocGetThreadIndex(doc, second), 1);
+  char title[4];
+  EXPECT_EQ(PDThreadGetInfo(first, "Title", title, sizeof title), 0);
+  PDThreadSetInfo(first, "Title", "Sports", 6);
+  EXPECT_EQ(PDThreadGetInfo(first, "Title", title, sizeof title), 3);
+  EXPECT_STREQ(title, "Spo");
+
+  const BXFixedRect rect = fixedRect(0, 0, 1, 1);
+  const PDBead bead = PDBeadNew(AcquiredPDPage(doc, 0), &rect);
+  PDBeadSetPage(bead, AcquiredPDPage(doc, 1));
+  EXPECT_EQ(show(KelDictGet(object(doc, 3), atoms::B)), "[]");
+  const PDPage page = PDBeadAcquirePage(bead, doc);
+  EXPECT_EQ(PDPageGetNumber(page), 1);
+  PDPageRelease(page);
+  PDDocDeletePages(doc, 1, 1, nullptr, nullptr);
+  EXPECT_EQ(PDBeadAcquirePage(bead, doc), nullptr);
+}
+
 }  // namespace

@@ -116,4 +116,22 @@ TEST(Notes, NeedPermissionToBeImportedButNotToBeExported) {
       PDPageAddNewAnnotChecked(AcquiredPDPage(unlocked, 0), kPDAfterLast, atoms::Text, &rect)));
 }
 
+TEST(Notes, ListedTwiceArriveOnceUnderTheirName) {
+  TestDoc source(withPages({{5, note("/NM(a)")}}, "/Annots[5 0 R 5 0 R]")), target(withPages({}));
+  EXPECT_EQ(PDDocImportNotes(target, source, nullptr, nullptr, nullptr), 1);
+  EXPECT_EQ(stringOf(PDPageGetAnnot(AcquiredPDPage(target, 0), 0), atoms::NM), "a");
+}
+
+TEST(Notes, ReachTheOtherPagesWhenOneFails) {
+  TestDoc source(withPages({{5, note()}, {6, note()}}, "/Annots[5 0 R]", "/Annots[6 0 R]"));
+  TestDoc target(withPages({}));
+  const PDDocImportFilterProc spoilFirst = [](PDDoc, PDPage page, KelObj copy) -> BXBool {
+    if (PDPageGetNumber(page) == 0) KelObjDestroy(copy);
+    return true;
+  };
+  EXPECT_NE(attempt([&] { PDDocImportNotes(target, source, nullptr, nullptr, spoilFirst); }), 0u);
+  EXPECT_EQ(PDPageGetNumAnnots(AcquiredPDPage(target, 0)), 0);
+  EXPECT_EQ(PDPageGetNumAnnots(AcquiredPDPage(target, 1)), 1);
+}
+
 }  // namespace

@@ -96,4 +96,11 @@ TEST(RichContents, StayInStepWithContents) {
   EXPECT_FALSE(KelDictKnown(annot, atoms::RC));
 }
 
+TEST(RichText, AFailedParseLeavesEarlierRunsAsTheyWere) {
+  const CabHolder runs = parse("<p>a</p>");
+  const TextHolder broken(textFromUnits(u"<p><br/>b"));
+  EXPECT_TRUE(PDRichTextParseText(broken.get(), runs.get(), nullptr));
+  EXPECT_EQ(write(runs.get()), "a&lt;p&gt;&lt;br/&gt;b");
+}
+
 }  // namespace

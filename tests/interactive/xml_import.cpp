@@ -70,6 +70,7 @@ TEST(XMLImport, ToleratesElementsInTheWrongPlace) {
       {"<ARRAY><INT VAL=' +1x'/><STRING ENCODING='HEX'>41 <x>42</x></STRING></ARRAY>", "[[1 (AB)]]"},
       {"<x><ARRAY><DICT REF='later'/><NAME VAL='a%20%4'/></ARRAY><BOOL DEFINE='later'/></x>",
        "[[null /a %4] false]"},
+      {"<x REF=''><INT DEFINE='i'/><y REF='i'/></x>", "[0]"},
       {"<DICT><INT VAL='1'/><DATA>x</DATA><INT KEY='a%25b'/></DICT>", "[<</a%b 0>>]"},
       {"<x><STREAM DEFINE='s'><INT KEY='N' VAL='1'/></STREAM><STREAM REF='s'/></x>", "[stream stream]"},
   };
@@ -114,6 +115,24 @@ TEST(XMLImport, AClientsProceduresComeFirst) {
   EXPECT_EQ(importer.parse("<x>ab<ARRAY><INT/></ARRAY><BOOL/>c</x>"), 0u);
   EXPECT_EQ(show(importer.list), "[0 false]");
   EXPECT_EQ(calls, "x4 I0. A0. B0. x2. ");
+}
+
+TEST(XMLImport, ProceduresSeeTheOpenElementsAndShareAStackOfObjects) {
+  Importer importer;
+  const XMLStartElementProc pushList = [](const char16_t* name, const char16_t* const*,
+                                          void* data) -> BXBool {
+    const auto parser = static_cast<XMLParserRec*>(data);
+    if (std::u16string_view(name) != u"INT") return false;
+    EXPECT_EQ(std::u16string_view(BXTextGetUnicode(XMLParserGetElement(parser, 0))), u"x");
+    EXPECT_EQ(XMLParserGetObjectKind(parser, XMLParserGetObjectTop(parser)), -1);
+    XMLParserPushObject(parser, XMLParserGetObject(parser, 0), 7);
+    return false;
+  };
+  XMLParserAddStartElementProc(importer.parser, pushList, importer.parser);
+  EXPECT_EQ(importer.parse("<x><INT/></x>"), 0u);
+  EXPECT_TRUE(KelObjEqual(XMLParserGetObject(importer.parser, 0), importer.list));
+  EXPECT_EQ(XMLParserPopObject(importer.parser), 1);
+  EXPECT_EQ(XMLParserPopObject(importer.parser), 0);
 }
 
 }  // namespace

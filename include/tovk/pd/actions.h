@@ -9,29 +9,30 @@
 
 typedef KelObj PDAction;
 
-/* A new indirect action of the subtype, such as URI, for the caller to fill. */
+/* A new indirect action of the subtype, such as URI. Add its other entries with KelDictPut. */
 TOVK_API PDAction PDActionNew(PDDoc doc, BXAtom subtype);
-/* A GoTo action when `destDoc` is `doc`, else a GoToR action that names the file of `destDoc`. Raises
- * kBXErrNotPermitted when `doc` may not be modified. */
+/* A GoTo action when `destDoc` is `doc`, else a GoToR action that names the file of `destDoc`. A direct
+ * `dest` of `doc` becomes part of the action, so it can be used only once. Raises kBXErrNotPermitted when
+ * `doc` may not be modified, and kBXErrBadAction when the other document has no file. */
 TOVK_API PDAction PDActionNewFromDest(PDDoc doc, PDViewDest dest, PDDoc destDoc);
 /* A new action whose F entry is the file specification. */
 TOVK_API PDAction PDActionNewFromFileSpec(PDDoc doc, BXAtom subtype, PDFileSpec file);
 /* Destroys the action's object; references to it then read as the null object. */
 TOVK_API void PDActionDestroy(PDAction action);
 
-/* Takes any object. */
+/* Whether the object is a dictionary with an S entry, or a destination. Takes any object. */
 TOVK_API BXBool PDActionIsValid(PDAction action);
 /* Whether both are the same object. */
 TOVK_API BXBool PDActionEqual(PDAction action, PDAction other);
-/* The null object when the action is not valid. */
+/* The action's object; the null object when the action is not valid. */
 TOVK_API KelObj PDActionGetKelObj(PDAction action);
-/* Raises kBXErrBadAction when the object is not a valid action. */
+/* The object as an action. Raises kBXErrBadAction when it is not a valid one. */
 TOVK_API PDAction PDActionFromKelObj(KelObj obj);
-/* BXAtomNull for what is no action. */
+/* The S entry, such as URI; GoTo for a bare destination. BXAtomNull when the object is not an action. */
 TOVK_API BXAtom PDActionGetSubtype(PDAction action);
 /* The D entry, or the bare destination itself. PDViewDestResolve looks up a named one. */
 TOVK_API PDViewDest PDActionGetDest(PDAction action);
-/* The F entry; the null object when there is none. */
+/* The F entry of an action dictionary; the null object when there is none. Raises for a bare destination. */
 TOVK_API PDFileSpec PDActionGetFileSpec(PDAction action);
 
 /* ---- Copy and paste ----
@@ -50,7 +51,7 @@ TOVK_API BXBool PDActionCanPaste(PDDoc doc, PDActionClipboardData* data);
 /* Makes the actions in `doc`, as one linear chain, and returns the first. Raises kBXErrCannotPaste for NULL,
  * when `doc` may not be modified, and for a destination on a page that `doc` does not have. */
 TOVK_API PDAction PDActionPaste(PDDoc doc, PDActionClipboardData* data);
-/* NULL is ignored. */
+/* Frees what PDActionCopy returned. NULL is ignored. */
 TOVK_API void PDActionDestroyClipboardData(PDActionClipboardData* data);
 
 /* Copies and pastes one subtype. Every procedure but GetType may be NULL; `data` is what Copy returned. */

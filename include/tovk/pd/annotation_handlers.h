@@ -44,7 +44,7 @@ struct PDAnnotHandler {
 /* Registers it for the calling thread, in place of an earlier handler of the subtype. The record stays the
  * caller's and must stay valid. NULL and a record without GetType are ignored. */
 TOVK_API void PDRegisterAnnotHandler(PDAnnotHandler* handler);
-/* NULL when the subtype has no handler. */
+/* The calling thread's handler of the subtype; NULL when there is none. */
 TOVK_API PDAnnotHandler* PDGetAnnotHandlerByName(BXAtom subtype);
 
 typedef struct PDAnnotClipboardData PDAnnotClipboardData;
@@ -52,14 +52,15 @@ typedef struct PDAnnotClipboardData PDAnnotClipboardData;
 /* Whether the annotation has a handler that agrees to copy it. `page` may be NULL. */
 TOVK_API BXBool PDAnnotCanCopy(PDPage page, PDAnnot annot);
 /* A copy that outlives the document; free it with PDAnnotDestroyClipboardData. NULL when no handler copies
- * the subtype. */
+ * the subtype. Ask PDAnnotCanCopy first: the copy of an annotation that its handler refuses cannot be
+ * pasted. */
 TOVK_API PDAnnotClipboardData* PDAnnotCopy(PDPage page, PDAnnot annot);
 /* Whether PDAnnotPaste would be accepted. Never raises. */
 TOVK_API BXBool PDAnnotCanPaste(PDPage page, const BXFixedPoint* center, PDAnnotClipboardData* data);
 /* Adds an annotation to the page. A link is centered on `center`, or on the crop box when that is NULL.
  * Raises kBXErrCannotPaste without data, and kBXErrTransferNotPermitted for a link that is refused. */
 TOVK_API PDAnnot PDAnnotPaste(PDPage page, const BXFixedPoint* center, PDAnnotClipboardData* data);
-/* NULL is ignored. */
+/* Frees what PDAnnotCopy returned. NULL is ignored. */
 TOVK_API void PDAnnotDestroyClipboardData(PDAnnotClipboardData* data);
 
 #endif

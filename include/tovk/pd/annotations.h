@@ -21,21 +21,24 @@ enum { kPDBeforeFirst = -1, kPDAfterLast = -2 };
 
 /* The length of the page's Annots array, or 0. Elements that are no annotations count too. */
 TOVK_API int32_t PDPageGetNumAnnots(PDPage page);
-/* The element at `index`, from 0 and unchecked: test it with PDAnnotIsValid. */
+/* The element of Annots at `index`, from 0; the null object for an index out of range. A damaged file can
+ * hold anything there, so test it with PDAnnotIsValid. Raises when the page has no Annots array. */
 TOVK_API PDAnnot PDPageGetAnnot(PDPage page, int32_t index);
-/* -1 when the annotation is not on the page. */
+/* The annotation's index in Annots; -1 when it is not on the page. Takes any object. */
 TOVK_API int32_t PDPageGetAnnotIndex(PDPage page, PDAnnot annot);
 /* The annotation's rank, from 1, among those whose handler gives them kPDAnnotTakesSequenceNumber. -1 when it
  * has none. Never raises. */
 TOVK_API int32_t PDPageGetAnnotSequence(PDPage page, PDAnnot annot);
-/* Makes an annotation in the page's document. PDPageAddAnnot puts it on the page. */
+/* Makes an annotation in the page's document; `rect` is in default user space. It is on no page until
+ * PDPageAddAnnot. */
 TOVK_API PDAnnot PDPageCreateAnnot(PDPage page, BXAtom subtype, const BXFixedRect* rect);
-/* Inserts it after the index `addAfter`, or at kPDBeforeFirst or kPDAfterLast. It replaces an annotation of
- * the page that has the same NM. */
+/* Inserts it after the index `addAfter`, or at kPDBeforeFirst or kPDAfterLast. It must belong to the page's
+ * document. It replaces an annotation of the page that has the same NM, and takes over its replies. */
 TOVK_API void PDPageAddAnnot(PDPage page, int32_t addAfter, PDAnnot annot);
-/* PDPageCreateAnnot, then PDPageAddAnnot. */
+/* PDPageCreateAnnot, then PDPageAddAnnot. Returns the new annotation. */
 TOVK_API PDAnnot PDPageAddNewAnnot(PDPage page, int32_t addAfter, BXAtom subtype, const BXFixedRect* rect);
-/* Takes the element at `index` off the page, without destroying it. It and its replies lose their IRT. */
+/* Takes the element at `index` off the page, without destroying it or its pop-up. It and its replies lose
+ * their IRT. Raises kBXErrBadParameter for an index out of range. */
 TOVK_API void PDPageRemoveAnnot(PDPage page, int32_t index);
 
 /* ---- Any annotation ---- */
@@ -56,46 +59,53 @@ enum {
 TOVK_API BXBool PDAnnotIsValid(PDAnnot annot);
 /* The dictionary; the null object when the annotation is not valid. */
 TOVK_API KelObj PDAnnotGetKelObj(PDAnnot annot);
-/* Raises kBXErrBadAnnotation when the object is not a valid annotation. */
+/* The object as an annotation. Raises kBXErrBadAnnotation when it is not a valid one. */
 TOVK_API PDAnnot PDAnnotFromKelObj(KelObj obj);
 /* Whether both are the same object. */
 TOVK_API BXBool PDAnnotEqual(PDAnnot annot, PDAnnot other);
-/* BXAtomNull when Subtype is missing or no name. */
+/* The Subtype entry, such as Text or Link. BXAtomNull when it is missing or not a name. */
 TOVK_API BXAtom PDAnnotGetSubtype(PDAnnot annot);
 
-/* Call these around a change that you make to the entry `key` yourself. They never raise. */
+/* Call this before you change the entry `key` of the dictionary yourself. Never raises. */
 TOVK_API void PDAnnotNotifyWillChange(PDAnnot annot, BXAtom key);
+/* Call this after such a change, with the error that it raised or 0. After a change of AP it makes the next
+ * drawing use the new appearance. Never raises. */
 TOVK_API void PDAnnotNotifyDidChange(PDAnnot annot, BXAtom key, BXErrorCode error);
 
-/* The rectangle in default user space. It is returned normalized. */
+/* The rectangle in default user space, normalized. All zeros when Rect is missing; raises when it is not four
+ * numbers. */
 TOVK_API void PDAnnotGetRect(PDAnnot annot, BXFixedRect* rect);
+/* Sets the rectangle, in default user space. The appearance is scaled to fit it. */
 TOVK_API void PDAnnotSetRect(PDAnnot annot, const BXFixedRect* rect);
-/* kPDAnnotHidden and the other flags above. */
+/* kPDAnnotHidden and the other flags above; 0 when there is no F entry. */
 TOVK_API uint32_t PDAnnotGetFlags(PDAnnot annot);
+/* Replaces all the flags. Without kPDAnnotPrint an annotation is not printed. */
 TOVK_API void PDAnnotSetFlags(PDAnnot annot, uint32_t flags);
 /* The color as RGB. Without one, returns 0 and the default: light yellow for notes, else black. */
 TOVK_API BXBool PDAnnotGetColor(PDAnnot annot, PDColorValue color);
-/* Raises kBXErrColorNotRGB for another space. The default color removes the entry. */
+/* Sets the color. Raises kBXErrColorNotRGB for another space. The default color removes the entry. */
 TOVK_API void PDAnnotSetColor(PDAnnot annot, const PDColorValueRec* color);
-/* Copies at most `size` - 1 bytes of PDF text and a zero, and returns the number of bytes copied. With a NULL
- * buffer, returns the whole length. */
+/* The title, usually the author's name. Copies at most `size` - 1 bytes of PDF text and a zero, and returns
+ * the number of bytes copied. With a NULL buffer, returns the whole length. */
 TOVK_API int32_t PDAnnotGetTitle(PDAnnot annot, char* buffer, int32_t size);
-/* NULL or an empty title removes it. */
+/* Sets the title to `length` bytes of PDF text. NULL or an empty title removes it. */
 TOVK_API void PDAnnotSetTitle(PDAnnot annot, const char* title, int32_t length);
 /* The date of the last change. Returns 0 when it is no PDF date, or when there is none: then `date` is not
  * touched. */
 TOVK_API BXBool PDAnnotGetDate(PDAnnot annot, BXTimeRec* date);
-/* NULL removes the date. */
+/* Sets the date of the last change. NULL removes it. */
 TOVK_API void PDAnnotSetDate(PDAnnot annot, const BXTimeRec* date);
 
 /* ---- Notes ---- */
 
-/* As PDAnnotGetTitle; the rest of the buffer is filled with zeros. */
+/* The text of an annotation of any subtype, copied as by PDAnnotGetTitle. The rest of the buffer is filled
+ * with zeros. */
 TOVK_API int32_t PDTextAnnotGetContents(PDAnnot annot, char* buffer, int32_t size);
-/* Takes PDF text, and sets the date to now. */
+/* Sets the text to `length` bytes of PDF text, and the date to now. */
 TOVK_API void PDTextAnnotSetContents(PDAnnot annot, const char* contents, int32_t length);
-/* Whether the note is shown open. Changing that does not mark the document as modified. */
+/* Whether a viewer shows the note open at first. */
 TOVK_API BXBool PDTextAnnotIsOpen(PDAnnot annot);
+/* Opens or closes the note. This does not mark the document as modified. */
 TOVK_API void PDTextAnnotSetOpen(PDAnnot annot, BXBool open);
 
 /* ---- Links ---- */
@@ -115,7 +125,9 @@ TOVK_API void PDLinkAnnotGetBorder(PDAnnot annot, PDLinkAnnotBorder* border);
 TOVK_API void PDLinkAnnotSetBorder(PDAnnot annot, const PDLinkAnnotBorder* border);
 /* The link's destination, or else its action; the null object when it has neither. */
 TOVK_API PDAction PDLinkAnnotGetAction(PDAnnot annot);
-/* Takes an action, a destination or the null object; raises kBXErrBadAction for anything else. */
+/* Takes an action, a destination or the null object, and replaces the link's former one. Raises
+ * kBXErrBadAction for anything else, and for a direct object that is already part of another one: copy that
+ * with KelObjCopy. */
 TOVK_API void PDLinkAnnotSetAction(PDAnnot annot, PDAction action);
 /* Removes the action and the destination. */
 TOVK_API void PDLinkAnnotRemoveAction(PDAnnot annot);

@@ -25,16 +25,21 @@ TOVK_API BXBool PDBookmarkIsValid(PDBookmark bookmark);
 TOVK_API BXBool PDBookmarkEqual(PDBookmark bookmark, PDBookmark other);
 /* The item's dictionary. */
 TOVK_API KelObj PDBookmarkGetKelObj(PDBookmark bookmark);
-/* Raises kBXErrBadBookmark for the null object. */
+/* The object as a bookmark. Raises kBXErrBadBookmark for the null object. */
 TOVK_API PDBookmark PDBookmarkFromKelObj(KelObj obj);
 
 /* ---- The tree ---- */
 
-/* Each returns the null object when there is no such item, or when it is given the null object. */
+/* The item above it, which is the root for a top-level item. The null object for the root and for the null
+ * object. */
 TOVK_API PDBookmark PDBookmarkGetParent(PDBookmark bookmark);
+/* The first item below it. The null object when there is none, and for the null object. */
 TOVK_API PDBookmark PDBookmarkGetFirstChild(PDBookmark bookmark);
+/* The last item directly below it. The null object when there is none, and for the null object. */
 TOVK_API PDBookmark PDBookmarkGetLastChild(PDBookmark bookmark);
+/* The next sibling. The null object for the last one, and for the null object. */
 TOVK_API PDBookmark PDBookmarkGetNext(PDBookmark bookmark);
+/* The previous sibling. The null object for the first one, and for the null object. */
 TOVK_API PDBookmark PDBookmarkGetPrev(PDBookmark bookmark);
 /* Whether it has a first child. */
 TOVK_API BXBool PDBookmarkHasChildren(PDBookmark bookmark);
@@ -47,14 +52,19 @@ TOVK_API int32_t PDBookmarkGetIndent(PDBookmark bookmark);
 TOVK_API PDBookmark PDBookmarkGetByTitle(PDBookmark bookmark, const char* title, int32_t length,
                                          int32_t depth);
 
-/* Make an item and link it as the last child, or as the next sibling. The title ends in a zero byte or, when
- * it begins with a UTF-16 byte-order mark, in a zero unit. */
+/* Makes an item, links it as the last child of `parent` and returns it. The title is PDF text that ends in a
+ * zero byte or, when it begins with a UTF-16 byte-order mark, in two. Raises kBXErrBadBookmark when `parent`
+ * is not an item or the root. */
 TOVK_API PDBookmark PDBookmarkAddNewChild(PDBookmark parent, const char* title);
+/* As PDBookmarkAddNewChild, but the new item follows `bookmark`. */
 TOVK_API PDBookmark PDBookmarkAddNewSibling(PDBookmark bookmark, const char* title);
-/* Link an item that is in no tree, with all below it: as the last child, after `bookmark`, or before it. They
- * raise kBXErrBadOutline when it would stand below itself. */
+/* Links `item`, with all below it, as the last child of `parent`. An item that is in a tree is unlinked
+ * first. Raises kBXErrBadOutline when it would stand below itself, and kBXErrBadBookmark unless both are
+ * indirect dictionaries of one document. */
 TOVK_API void PDBookmarkAddChild(PDBookmark parent, PDBookmark item);
+/* As PDBookmarkAddChild, but `item` becomes the sibling after `bookmark`. */
 TOVK_API void PDBookmarkAddNext(PDBookmark bookmark, PDBookmark item);
+/* As PDBookmarkAddChild, but `item` becomes the sibling before `bookmark`. */
 TOVK_API void PDBookmarkAddPrev(PDBookmark bookmark, PDBookmark item);
 /* Gives the root of another outline, already copied into this document, a title and links it as the last
  * child. Raises kBXErrBadOutline when that outline is empty. */
@@ -72,21 +82,25 @@ enum { kPDBookmarkItalic = 0x1, kPDBookmarkBold = 0x2 };
  * returns the number of bytes copied. With a NULL buffer, returns the whole length. Without a title, returns
  * 0 and does not touch the buffer. */
 TOVK_API int32_t PDBookmarkGetTitle(PDBookmark bookmark, char* buffer, int32_t size);
+/* Sets the title to `length` bytes of PDF text. */
 TOVK_API void PDBookmarkSetTitle(PDBookmark bookmark, const char* title, int32_t length);
-/* Whether its children are shown; an item without any is open. Changing that does not mark the document as
- * modified. */
+/* Whether its children are shown. An item without children is open. */
 TOVK_API BXBool PDBookmarkIsOpen(PDBookmark bookmark);
+/* Shows or hides its children. This does not mark the document as modified. */
 TOVK_API void PDBookmarkSetOpen(PDBookmark bookmark, BXBool open);
 /* The color as RGB. Without one, returns 0 and black. */
 TOVK_API BXBool PDBookmarkGetColor(PDBookmark bookmark, PDColorValue color);
-/* Raises kBXErrColorNotRGB for another space. */
+/* Sets the color of the title. Raises kBXErrColorNotRGB for another space. Black removes the entry. */
 TOVK_API void PDBookmarkSetColor(PDBookmark bookmark, const PDColorValueRec* color);
-/* kPDBookmarkItalic and kPDBookmarkBold. */
+/* The style of the title: kPDBookmarkItalic, kPDBookmarkBold, both or 0. */
 TOVK_API int32_t PDBookmarkGetFlags(PDBookmark bookmark);
+/* Sets the style of the title. */
 TOVK_API void PDBookmarkSetFlags(PDBookmark bookmark, int32_t flags);
 /* Its destination, or else its action; the null object when it has neither. */
 TOVK_API PDAction PDBookmarkGetAction(PDBookmark bookmark);
-/* Takes an action, a destination or the null object; raises kBXErrBadAction for anything else. */
+/* Takes an action, a destination or the null object, and replaces the item's former one. Raises
+ * kBXErrBadAction for anything else, and for a direct object that is already part of another one: copy that
+ * with KelObjCopy. */
 TOVK_API void PDBookmarkSetAction(PDBookmark bookmark, PDAction action);
 /* Removes the action and the destination. */
 TOVK_API void PDBookmarkRemoveAction(PDBookmark bookmark);

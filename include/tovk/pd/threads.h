@@ -14,14 +14,16 @@ typedef KelObj PDBead;
 /* ---- The threads of a document ----
  * Adding and removing raise kBXErrNotPermitted when the document may not be modified. */
 
+/* The number of threads that the catalog lists. */
 TOVK_API int32_t PDDocGetNumThreads(PDDoc doc);
-/* `index` counts from 0. */
+/* The thread at `index`, from 0. Raises kBXErrBadThread when there is none. */
 TOVK_API PDThread PDDocGetThread(PDDoc doc, int32_t index);
-/* -1 when the document does not list the thread. */
+/* The thread's index; -1 when the document does not list it. */
 TOVK_API int32_t PDDocGetThreadIndex(PDDoc doc, PDThread thread);
 /* Lists the thread after the index `addAfter`; -1 puts it first, -2 last. */
 TOVK_API void PDDocAddThread(PDDoc doc, int32_t addAfter, PDThread thread);
-/* Removes the thread, and destroys it with its beads. */
+/* Removes the thread at `index`, and destroys it with its beads. Raises kBXErrBadThread for an index out of
+ * range. */
 TOVK_API void PDDocRemoveThread(PDDoc doc, int32_t index);
 
 /* ---- Threads ---- */
@@ -32,16 +34,19 @@ TOVK_API PDThread PDThreadNew(PDDoc doc);
 TOVK_API void PDThreadDestroy(PDThread thread);
 /* Whether the object is a dictionary. */
 TOVK_API BXBool PDThreadIsValid(PDThread thread);
-/* The null object when the thread is not valid. */
+/* The thread's dictionary; the null object when the thread is not valid. */
 TOVK_API KelObj PDThreadGetKelObj(PDThread thread);
-/* Raises when the object is not a valid thread. */
+/* The object as a thread. Raises kBXErrBadThread when it is not a dictionary. */
 TOVK_API PDThread PDThreadFromKelObj(KelObj obj);
-/* The null object for an empty thread, both ways. */
+/* The bead at which the article starts; the null object for an empty thread. */
 TOVK_API PDBead PDThreadGetFirstBead(PDThread thread);
+/* Makes the article start at `bead`, whose whole ring then belongs to the thread. The null object empties the
+ * thread. */
 TOVK_API void PDThreadSetFirstBead(PDThread thread, PDBead bead);
 /* Copies at most `size` - 1 bytes of an entry such as "Title" and a zero, and returns the number of bytes
  * copied. With a NULL buffer, returns the whole length. 0 when there is no such entry. */
 TOVK_API int32_t PDThreadGetInfo(PDThread thread, const char* key, char* buffer, int32_t size);
+/* Sets an entry such as "Title" or "Author" to `length` bytes of PDF text. */
 TOVK_API void PDThreadSetInfo(PDThread thread, const char* key, const char* value, int32_t length);
 
 /* ---- Beads ---- */
@@ -50,29 +55,33 @@ TOVK_API void PDThreadSetInfo(PDThread thread, const char* key, const char* valu
 TOVK_API PDBead PDBeadNew(PDPage page, const BXFixedRect* rect);
 /* Takes the bead out of its ring and off its page, and destroys it. */
 TOVK_API void PDBeadDestroy(PDBead bead);
-/* Puts `newBead` into the ring after `bead`. */
+/* Puts `newBead` into the ring after `bead`. When it is in a ring with other beads, it leaves that first.
+ * Raises kBXErrBadBead unless they are two beads of one document. */
 TOVK_API void PDBeadInsert(PDBead bead, PDBead newBead);
 /* Whether the object is a dictionary with a rectangle. */
 TOVK_API BXBool PDBeadIsValid(PDBead bead);
 /* Whether both are the same object. */
 TOVK_API BXBool PDBeadEqual(PDBead bead, PDBead other);
-/* The null object when the bead is not valid. */
+/* The bead's dictionary; the null object when the bead is not valid. */
 TOVK_API KelObj PDBeadGetKelObj(PDBead bead);
-/* Raises kBXErrBadBead when the object is not a valid bead. */
+/* The object as a bead. Raises kBXErrBadBead when it is not a valid one. */
 TOVK_API PDBead PDBeadFromKelObj(KelObj obj);
-/* The neighbors in the ring: the first bead follows the last. */
+/* The next bead of the ring: the first follows the last. The null object for the null object. */
 TOVK_API PDBead PDBeadGetNext(PDBead bead);
+/* The previous bead of the ring: the last precedes the first. The null object for the null object. */
 TOVK_API PDBead PDBeadGetPrev(PDBead bead);
-/* The null object when the ring belongs to no thread. */
+/* The thread that the bead's ring belongs to, or the null object. */
 TOVK_API PDThread PDBeadGetThread(PDBead bead);
 /* Its place in its thread, from 0; -1 when it has none. */
 TOVK_API int32_t PDBeadGetIndex(PDBead bead);
-/* Release the page with PDPageRelease. NULL when the bead's page is not in the document. */
+/* The page that the bead lies on; release it with PDPageRelease. `doc` is the bead's document. NULL when that
+ * page has been deleted. */
 TOVK_API PDPage PDBeadAcquirePage(PDBead bead, PDDoc doc);
-/* Moves the bead to the page. */
+/* Moves the bead to another page of its document. Its place in the ring stays. */
 TOVK_API void PDBeadSetPage(PDBead bead, PDPage page);
-/* The rectangle in default user space. */
+/* The rectangle in default user space; all zeros when the bead has none. */
 TOVK_API void PDBeadGetRect(PDBead bead, BXFixedRect* rect);
+/* Sets the rectangle, in default user space. */
 TOVK_API void PDBeadSetRect(PDBead bead, const BXFixedRect* rect);
 
 #endif

@@ -27,7 +27,8 @@ auto readAction(F read) {
   return result;
 }
 
-/* Names the file of `target`, relative to that of `doc` when both lie on one file system. */
+/* A file specification for the file of `target`; relative to the file of `doc` when both are on one file
+ * system. */
 PDFileSpec fileSpecOf(PDDoc target, PDDoc doc) {
   const BXFile targetFile = PDDocGetFile(target);
   require(targetFile);
@@ -44,7 +45,7 @@ PDFileSpec fileSpecOf(PDDoc target, PDDoc doc) {
   return PDFileSpecNewFromBXPath(doc, fileSys, path, base);
 }
 
-/* A new action with one entry. It does not stay behind when the entry is refused. */
+/* A new action with one entry. The action is destroyed again when the entry cannot be stored. */
 PDAction newActionWith(PDDoc doc, BXAtom subtype, BXAtom key, KelObj value) {
   const PDAction action = PDActionNew(doc, subtype);
   auto undo = onFailure([&] { KelObjDestroy(action); });
@@ -52,7 +53,8 @@ PDAction newActionWith(PDDoc doc, BXAtom subtype, BXAtom key, KelObj value) {
   return action;
 }
 
-/* A destination in another file names its page by index, since it cannot refer to the page's object. */
+/* Copies a destination of another document into `doc`. Its page becomes an index, since an object cannot
+ * refer into another file. */
 KelObj remoteDestination(PDViewDest dest, PDDoc doc) {
   const KelObj page = lengthOf(dest) > 0 ? KelArrayGet(dest, 0) : kelNullObj;
   const KelObj copy = KelObjCopy(dest, PDDocGetKelDoc(doc), false);
@@ -152,6 +154,7 @@ PDAction PDActionNewFromDest(PDDoc doc, PDViewDest dest, PDDoc destDoc) {
       const bool foreign = KelObjHasEntry(dest) && KelObjGetDoc(dest) != checked(doc).kel;
       const KelObj place = foreign ? remoteDestination(dest, doc) : dest;
       const PDAction action = newActionWith(doc, atoms::GoToR, atoms::F, fileSpecOf(destDoc, doc));
+      auto undo = onFailure([&] { KelObjDestroy(action); });
       KelDictPut(action, atoms::D, place);
       return action;
     });

@@ -8,28 +8,28 @@
 
 namespace tovk {
 
-/* A dictionary goes under A, a destination under Dest, and the other key is removed. The null object removes
- * both. */
+/* Stores an action dictionary as A or a destination as Dest, and removes the other key. The null object
+ * removes both. */
 void PDDictSetAction(KelObj dict, PDAction action);
 /* Dest, or else A; the null object when `dict` is no dictionary. */
 KelObj PDDictGetActionOrDest(KelObj dict);
 void PDDictRemoveAction(KelObj dict);
 
-/* What stands under A, then under each key of AA; unchecked. */
+/* The A entry, then the values of the AA dictionary. They are not checked for being actions. */
 Vector<KelObj> actionsOfAnnot(PDAnnot annot);
 
 /* Whether it is a go-to dictionary whose D is a name or a string. */
 bool PDActionHasNamedDest(PDAction action);
-/* Does nothing unless both are valid. */
+/* Stores `next` as the Next entry of `previous`. Does nothing unless both are valid actions. */
 void PDActionSetNext(PDAction previous, PDAction next);
 
 /* Returns false to stop the walk. */
 using ActionVisitor = std::function<bool(PDAction action)>;
 
-/* Visits an action and then, depth first, those that follow it; each once. Returns false when it was stopped
- * or `action` is not valid. Raises at a follower that is no action. */
+/* Visits an action and then, depth first, the actions that follow it by Next; each once. Returns false
+ * when `visit` stopped it or `action` is not valid. Raises badAction when Next holds something else. */
 bool PDActionWalkChain(PDAction action, const ActionVisitor& visit);
-/* The same walk without the checks: `visit` gets whatever stands in an action's place and is not yet in
+/* The same walk without the checks: `visit` gets any object found in place of an action, unless it is in
  * `visited`. */
 bool walkActionObjects(KelObj first, Visited& visited, const ActionVisitor& visit);
 

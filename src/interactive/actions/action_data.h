@@ -1,5 +1,5 @@
-/* What the built-in handlers keep of a copied action: its content, in a form that does not depend on the
- * source document. Strings keep all their bytes, zeros too.
+/* The clipboard data of the built-in action handlers: an action's content, in a form that does not depend
+ * on the source document. Strings keep all their bytes, zeros too.
  *
  * Each constructor reads an action and raises when it is malformed. Each `paste` fills a new action of the
  * same subtype. */
@@ -13,9 +13,6 @@
 
 namespace tovk {
 
-/* Registers the nine built-in handlers on this thread. */
-void PDActionHandlerListCreate();
-
 /* The F and NewWindow entries. */
 struct ActionFile {
   ActionFile() = default;
@@ -27,7 +24,7 @@ struct ActionFile {
   std::optional<bool> newWindow;
 };
 
-/* One step on the way to an embedded document. */
+/* One target dictionary of a GoToE action: a step on the path to an embedded document. */
 struct CGoToETarget : CPDFileAttachmentOpenParams {
   BXAtom relationship = BXAtomNull; /* P: to the parent; C: to a child */
 };
@@ -71,7 +68,7 @@ class CNamedActionData {
   BXAtom name_;
 };
 
-/* Only fields that are given by name can travel. */
+/* Only targets that are field names can be copied, not annotation dictionaries. */
 class CHideActionData {
  public:
   explicit CHideActionData(PDAction action);
@@ -107,7 +104,7 @@ class CThreadActionData {
   ActionFile file_;
 };
 
-/* Groups cannot travel, so this one fits only the document that it came from. */
+/* Optional-content groups are not copied, so this action can be pasted only into its own document. */
 class CSetOCGStateActionData {
  public:
   explicit CSetOCGStateActionData(PDAction action);
@@ -119,7 +116,7 @@ class CSetOCGStateActionData {
     BXAtom state;
     HashSet<uint64_t> groups; /* by KelObjIdentity */
   };
-  uint32_t sourceSerial_; /* no later document of the thread has it */
+  uint32_t sourceSerial_; /* identifies the source document, also after it closed */
   bool preserveRB_;
   Vector<StateInfo> states_;
 };

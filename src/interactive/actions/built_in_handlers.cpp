@@ -4,6 +4,7 @@
 
 #include "interactive/actions/action_data.h"
 #include "interactive/entries.h"
+#include "interactive/state.h"
 
 namespace tovk {
 namespace {
@@ -34,7 +35,7 @@ ActionContent readContent(BXAtom subtype, PDAction action) {
 /* Null when the action is malformed or of another subtype. */
 std::unique_ptr<CPDActionHandlerData> PDActionNewHandlerData(PDAction action) {
   std::unique_ptr<CPDActionHandlerData> data;
-  ignoreErrors([&] {
+  unlessDamaged([&] {
     const BXAtom subtype = PDActionGetSubtype(action);
     data.reset(new CPDActionHandlerData{{}, subtype, readContent(subtype, action)});
   });

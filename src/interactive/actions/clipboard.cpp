@@ -6,7 +6,7 @@
 
 using namespace tovk;
 
-/* A slot for each action of the chain. Those from where the copy stopped have no handler. */
+/* One slot for each action of the chain. When the copy stopped early, the remaining slots have no handler. */
 struct PDActionClipboardData : BXAlloc {
   struct Slot {
     PDActionHandler* handler = nullptr;
@@ -18,7 +18,7 @@ struct PDActionClipboardData : BXAlloc {
 namespace tovk {
 namespace {
 
-/* A bare name belongs to no document, so nobody can object. */
+/* A direct name belongs to no document, so there is no permission to ask for. */
 bool mayCopy(PDAction action) {
   if (!KelObjHasEntry(action)) return true;
   const PDDoc doc = PDDocFromKelDoc(KelObjGetDoc(action));
@@ -34,7 +34,9 @@ PDActionHandler* handlerOf(PDAction action) { return PDGetActionHandlerByType(PD
 bool copyInto(PDActionClipboardData::Slot& slot, PDAction action) {
   PDActionHandler* handler = handlerOf(action);
   if (!mayCopy(action) || !TOVK_HAS_PROC(handler, Copy)) return false;
-  return attempt([&] { slot = {handler, handler->Copy(handler, action)}; }) == 0;
+  const BXErrorCode error = attempt([&] { slot = {handler, handler->Copy(handler, action)}; });
+  require(error != err::outOfMemory, error);
+  return !error;
 }
 
 }  // namespace

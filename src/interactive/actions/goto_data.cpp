@@ -10,7 +10,7 @@ constexpr int32_t firstParameter = 2; /* [page view parameters...] */
 constexpr int32_t maxParameters = 4;
 constexpr size_t maxTargets = 999;
 
-/* How many leading parameters of a view may be null, which keeps the present value. */
+/* How many leading parameters of a view may be null, which tells a viewer to keep its current value. */
 int32_t nullableParameters(BXAtom view) {
   switch (view) {
     case atoms::XYZ: return 3;

@@ -7,13 +7,13 @@ namespace {
 
 constexpr size_t npos = std::string_view::npos;
 
-/* The length of "http:" or its like at the front; 0 for a relative address. */
+/* The length of the scheme with its colon, as in "http:"; 0 for a relative address. */
 size_t schemeLength(std::string_view address) {
   const size_t end = address.find_first_of(":/?#");
   return end != npos && end > 0 && address[end] == ':' ? end + 1 : 0;
 }
 
-/* The front of `base` that a relative address keeps (RFC 3986, section 5.2). */
+/* The prefix of `base` that goes before a relative address (RFC 3986, section 5.2). */
 String keptOfBase(std::string_view base, std::string_view relative) {
   const size_t scheme = schemeLength(base);
   if (relative.starts_with("//")) return String(base.substr(0, scheme));

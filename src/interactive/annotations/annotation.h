@@ -27,22 +27,23 @@ void changeAnnot(PDAnnot annot, BXAtom key, F&& change) {
 extern "C" PDAnnot PDAnnotPopupOwner(PDAnnot annot);
 bool PDAnnotIsPopupWithParent(PDAnnot annot);
 
-/* False for what is no valid annotation. */
+/* These return false for an object that is not a valid annotation. */
 bool PDAnnotIsWidget(PDAnnot annot);
 bool PDAnnotIsScreen(PDAnnot annot);
 bool PDAnnotIsTrapNetOrPrinterMark(PDAnnot annot);
-/* Raises for what is no dictionary. */
+/* A FreeText annotation with the typewriter intent. Raises badAnnotation unless it is a dictionary. */
 bool PDAnnotIsTypewriter(PDAnnot annot);
 
 /* As PDTextAnnotSetContents, without notifications for Contents. */
 void PDTextAnnotSetContentsInternal(PDAnnot annot, std::string_view contents);
-/* As PDAnnotGetDate. */
+/* As PDAnnotGetDate, for CreationDate. */
 bool PDAnnotGetCreationDate(PDAnnot annot, BXTimeRec* date);
-/* How a link shows that it is clicked: N, I, O or P. */
+/* The H entry of a link, its highlighting mode: N, I, O or P. */
 BXAtom PDAnnotGetHighlightMode(PDAnnot annot);
 void PDAnnotSetHighlightMode(PDAnnot annot, BXAtom mode);
 
-/* The annotations of a page for one drawing of it. They are read when a reply first asks. */
+/* The set of a page's annotations, for one drawing of the page. It is filled at the first call of
+ * `contains`. */
 class PageAnnotSet {
  public:
   explicit PageAnnotSet(PDPage page) : page_(page) {}

@@ -19,7 +19,7 @@ FloatRect transformed(FloatRect rect, const FloatMatrix& matrix) {
   return rect;
 }
 
-/* The identity unless the entry is an array of six. */
+/* The Matrix entry; the identity unless that is an array of six elements. */
 FloatMatrix matrixOf(KelObj dict) {
   const KelObj array = entryOf(dict, atoms::Matrix);
   float m[6];

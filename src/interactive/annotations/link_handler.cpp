@@ -1,8 +1,8 @@
-/* Copy and paste of link annotations. Clients can call the procedures of the record, so each runs in `edge`.
- */
+/* The built-in handler that copies and pastes links. Clients can call its procedures directly, so they run
+ * in `edge`. */
 #include "document/document.h"
 #include "interactive/annotations/annotation.h"
-#include "interactive/annotations/built_in_handlers.h"
+#include "interactive/state.h"
 #include "support/fixed.h"
 
 namespace tovk {
@@ -25,7 +25,7 @@ struct ClipData : BXAlloc {
   ActionData previousAction; /* PA; may be null */
 };
 
-/* Both are the null object when the entry is no valid action. */
+/* Both return the null object when the entry is not a valid action. */
 PDAction actionOf(PDAnnot link) { return PDActionGetKelObj(PDLinkAnnotGetAction(link)); }
 PDAction previousActionOf(PDAnnot link) { return PDActionGetKelObj(KelDictGet(link, atoms::PA)); }
 
@@ -51,8 +51,8 @@ BXBool canCopy(PDAnnotHandler*, PDPage page, PDAnnot link) {
       PDDocRequirePerm(doc, kPDPermObjLink, kPDPermOprExport);
     });
     if (refused || PDAnnotGetSubtype(link) != atoms::Link) return false;
-    auto travels = [](PDAction action) { return isNull(action) || PDActionCanCopy(action); };
-    return travels(actionOf(link)) && travels(previousActionOf(link));
+    auto isCopyable = [](PDAction action) { return isNull(action) || PDActionCanCopy(action); };
+    return isCopyable(actionOf(link)) && isCopyable(previousActionOf(link));
   });
 }
 

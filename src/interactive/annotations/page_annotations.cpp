@@ -90,6 +90,8 @@ void PDPageAddAnnot(PDPage page, int32_t addAfter, PDAnnot annot) {
     PDPageCheckValid(page);
     BXNotifyPageWillAddAnnot(page, addAfter, annot);
     const BXErrorCode error = attempt([&] {
+      checkedAnnot(annot);
+      require(addAfter >= kPDAfterLast, err::arrayBounds);
       const KelObj annots = ensureArray(checked(page).page, atoms::Annots, true);
       KelArrayInsert(annots, insertionIndex(annots, addAfter), annot);
     });
@@ -107,7 +109,7 @@ PDAnnot PDPageAddNewAnnot(PDPage page, int32_t addAfter, BXAtom subtype, const B
 void PDPageRemoveAnnot(PDPage page, int32_t index) {
   edge([&] {
     const KelObj annots = annotsOf(page);
-    require(index >= 0 && index < KelArrayLength(annots));
+    require(index >= 0 && index < lengthOf(annots));
     const PDAnnot annot = KelArrayGet(annots, index);
     BXNotifyPageWillRemoveAnnot(page, index);
     const BXErrorCode error = attempt([&] { removeElement(page, annots, index, annot); });

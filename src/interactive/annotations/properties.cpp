@@ -1,4 +1,4 @@
-/* The entries that all annotations have, and those of notes. */
+/* The entries common to all annotations, and those of text annotations. */
 #include <cstring>
 
 #include "document/host_text.h"
@@ -14,7 +14,7 @@ namespace {
 constexpr size_t dateBufferSize = 64;
 
 PDColorValueRec defaultColor(PDAnnot annot) {
-  constexpr PDColorValueRec lightYellow = {kPDDeviceRGB, {fixedOne, fixedOne, 0x9999, 0}};
+  constexpr PDColorValueRec lightYellow = {kPDDeviceRGB, {fixedOne, fixedOne, fixedOne * 3 / 5, 0}};
   const BXAtom subtype = nameOf(annot, atoms::Subtype);
   return subtype == atoms::Text || subtype == atoms::Popup ? lightYellow : rgbBlack;
 }
@@ -86,13 +86,13 @@ BXBool PDAnnotGetColor(PDAnnot annot, PDColorValue color) {
 void PDAnnotSetColor(PDAnnot annot, const PDColorValueRec* color) {
   edge([&] {
     checkedAnnot(annot);
-    if (looksTheSame(checkedRGB(color), defaultColor(annot))) {
+    if (isSameColor(checkedRGB(color), defaultColor(annot))) {
       if (KelDictKnown(annot, atoms::C))
         changeAnnot(annot, atoms::C, [&] { KelDictRemove(annot, atoms::C); });
       return;
     }
     const auto stored = colorEntry(annot);
-    if (!stored || !looksTheSame(*stored, *color))
+    if (!stored || !isSameColor(*stored, *color))
       changeAnnot(annot, atoms::C, [&] { putColorEntry(annot, *color); });
   });
 }
@@ -153,7 +153,9 @@ BXBool PDTextAnnotIsOpen(PDAnnot annot) {
 void PDTextAnnotSetOpen(PDAnnot annot, BXBool open) {
   edge([&] {
     if (asBoolean(KelDictGet(checkedAnnot(annot), atoms::Open)) == (open != 0)) return;
-    const KeepModifiedFlag unmodified(KelObjGetDoc(annot));
-    changeAnnot(annot, atoms::Open, [&] { putBoolean(annot, atoms::Open, open); });
+    changeAnnot(annot, atoms::Open, [&] {
+      const KeepModifiedFlag unmodified(KelObjGetDoc(annot));
+      putBoolean(annot, atoms::Open, open);
+    });
   });
 }

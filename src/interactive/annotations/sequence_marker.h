@@ -7,14 +7,14 @@
 
 namespace tovk {
 
-/* The form, or the null object when the annotation has no sequence number. The upper-left corner of `anchor`
- * is the point that the marker hangs on; `box` is its place on a page that is not rotated. */
+/* The form, or the null object when the annotation has no sequence number. The marker is placed from the
+ * upper-left corner of `anchor`; `box` is its rectangle on an unrotated page. */
 KelObj PDAnnotGetSequenceMarker(PDPage page, PDAnnot annot, BXFixedRect* anchor, BXFixedRect* box);
 /* The same form, with its place on the page as it is rotated and the matrix that draws it there upright. */
 KelObj PDAnnotGetPlacedSequenceMarker(PDPage page, PDAnnot annot, BXFixedRect* box, BXFixedMatrix* matrix);
 
-/* Turns `rect` about its upper-left corner, and sets `matrix` to draw the form, turned alike, onto it. On
- * entry `matrix` stands for the Matrix of a form that has none. */
+/* Rotates `rect` about its upper-left corner, and sets `matrix` to draw the form onto it with the same
+ * rotation. On entry, `matrix` is the default for a form without Matrix. */
 void PDAnnotFitFormToRectFixed(KelObj form, const BXFixedMatrix& rotation, BXFixedRect* rect,
                                BXFixedMatrix* matrix);
 

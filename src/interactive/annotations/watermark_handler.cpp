@@ -1,4 +1,5 @@
-#include "interactive/annotations/built_in_handlers.h"
+/* The built-in handler of watermarks, which puts them on the lowest drawing layer. */
+#include "interactive/state.h"
 #include "support/atoms.h"
 #include "tovk/pd/annotation_handlers.h"
 

@@ -59,6 +59,23 @@ int32_t storedCount(PDBookmark item) {
   return isNumber(count) ? KelIntegerValue(count) : 0;
 }
 
+int32_t countVisibleBelow(PDBookmark root) {
+  int32_t count = -1; /* the root is visited too */
+  Visited listed;
+  listed.first(root);
+  Vector<PDBookmark> pending{root};
+  while (!pending.empty()) {
+    const PDBookmark item = pending.back();
+    pending.pop_back();
+    ++count;
+    if (count > 0 && storedCount(item) <= 0) continue;
+    for (KelObj child = KelDictGet(item, atoms::First); isDict(child) && listed.first(child);
+         child = KelDictGet(child, atoms::Next))
+      pending.push_back(child);
+  }
+  return count;
+}
+
 void PDBookmarkAdjustOpenCount(PDBookmark item, int64_t delta) {
   Visited visited;
   for (; isDict(item) && visited.first(item); item = KelDictGet(item, atoms::Parent)) {
@@ -123,7 +140,9 @@ BXBool PDBookmarkIsOpen(PDBookmark bookmark) {
 
 void PDBookmarkSetOpen(PDBookmark bookmark, BXBool open) {
   edge([&] {
-    const int32_t count = std::max(storedCount(bookmark), -INT32_MAX);
+    int32_t count = std::max(storedCount(bookmark), -INT32_MAX);
+    /* An item that has children but no Count is closed. */
+    if (open && count == 0 && isDict(bookmark)) count = -countVisibleBelow(bookmark);
     if (open ? count >= 0 : count <= 0) return;
     BXNotifyBookmarkWillChange(bookmark, atoms::Count);
     BXNotifyBookmarkWillChangeOpenState(bookmark, open);
@@ -149,9 +168,9 @@ BXBool PDBookmarkGetColor(PDBookmark bookmark, PDColorValue color) {
 
 void PDBookmarkSetColor(PDBookmark bookmark, const PDColorValueRec* color) {
   edge([&] {
-    if (looksTheSame(checkedRGB(color), colorEntry(bookmark).value_or(rgbBlack))) return;
+    if (isSameColor(checkedRGB(color), colorEntry(bookmark).value_or(rgbBlack))) return;
     changeBookmark(bookmark, atoms::C, [&] {
-      if (looksTheSame(*color, rgbBlack)) return KelDictRemove(bookmark, atoms::C);
+      if (isSameColor(*color, rgbBlack)) return KelDictRemove(bookmark, atoms::C);
       putColorEntry(bookmark, *color);
     });
   });

@@ -1,4 +1,4 @@
-/* What the tree of bookmarks and its items share. */
+/* What the outline (outline.cpp) and the entries of its items (bookmark.cpp) share. */
 #pragma once
 
 #include "support/notifications.h"
@@ -18,7 +18,11 @@ void changeBookmark(PDBookmark item, BXAtom key, F&& change) {
  * that opening a closed item would show. */
 int32_t storedCount(PDBookmark item);
 
-/* `delta` more items show below `item`. Corrects it and its ancestors, up to the first closed one. */
+/* Counts the descendants that are visible when `root` is open, whatever its own Count says. */
+int32_t countVisibleBelow(PDBookmark root);
+
+/* Adds `delta` visible descendants to the Count of `item` and of its ancestors, up to the first closed
+ * one. */
 void PDBookmarkAdjustOpenCount(PDBookmark item, int64_t delta);
 
 }  // namespace tovk

@@ -1,4 +1,4 @@
-/* The tree of bookmarks: following, making and cutting its links. */
+/* The document outline: walking, linking and unlinking bookmarks. */
 #include "document/document.h"
 #include "document/read_ahead.h"
 #include "interactive/bookmarks/bookmark.h"
@@ -9,10 +9,10 @@
 namespace tovk {
 namespace {
 
-/* The keys that lead along a row of siblings, in one direction or the other. */
+/* The keys that lead along a list of siblings, in one direction or the other. */
 struct Direction {
   BXAtom onward, back;
-  BXAtom end; /* the parent's link to the item where the row ends */
+  BXAtom end; /* the parent's key for the item at which the list ends */
 };
 constexpr Direction forward = {atoms::Next, atoms::Prev, atoms::Last};
 constexpr Direction backward = {atoms::Prev, atoms::Next, atoms::First};
@@ -21,8 +21,8 @@ PDBookmark follow(PDBookmark item, BXAtom key) {
   return edge([&] { return isNull(item) ? kelNullObj : KelDictGet(item, key); });
 }
 
-/* The rows that an item takes in its parent's Count: its own and those visible below it. */
-int64_t rowsOf(PDBookmark item) { return int64_t{1} + PDBookmarkGetCount(item); }
+/* What an item adds to its parent's Count: itself and its visible descendants. */
+int64_t visibleCount(PDBookmark item) { return int64_t{1} + PDBookmarkGetCount(item); }
 
 /* A title that ends in a zero byte or, after a byte-order mark, in a zero unit. */
 std::string_view terminatedTitle(const char* title) {
@@ -34,29 +34,52 @@ std::string_view terminatedTitle(const char* title) {
   return {title, length};
 }
 
+/* Raises unless `item` can be linked below or beside `place`. Only indirect objects can link to each other.
+ */
 void requireLinkable(PDBookmark item, PDBookmark place) {
-  require(isDict(item) && isDict(place), err::badBookmark);
+  require(isDict(item) && isDict(place) && item.indirect && place.indirect, err::badBookmark);
+  require(KelObjGetDoc(item) == KelObjGetDoc(place), err::badBookmark);
   const KelObj ancestor =
       findAlong(place, atoms::Parent, [&](KelObj other) { return KelObjEqual(other, item); });
   require(isNull(ancestor), err::badOutline);
 }
 
-/* Some files have First without Last. */
+/* In damaged files Last is missing, or names an earlier child. */
 PDBookmark lastChild(PDBookmark parent) {
   PDBookmark last = dictOf(parent, atoms::Last);
-  if (isNull(last))
-    forEachAlong(KelDictGet(parent, atoms::First), atoms::Next, [&](KelObj child) { last = child; });
+  if (isNull(last)) last = dictOf(parent, atoms::First);
+  forEachAlong(last, atoms::Next, [&](KelObj child) { last = child; });
   return last;
+}
+
+/* The sibling whose Next is `item`, or the null object. Viewers follow only First and Next, so a wrong or
+ * missing Prev goes unnoticed in a file; trusting it would cut the other siblings off. */
+PDBookmark previousSibling(PDBookmark item) {
+  auto precedesItem = [&](KelObj other) { return KelObjEqual(entryOf(other, atoms::Next), item) != 0; };
+  const PDBookmark first = dictOf(dictOf(item, atoms::Parent), atoms::First);
+  if (KelObjEqual(first, item)) return kelNullObj;
+  const PDBookmark stated = dictOf(item, atoms::Prev);
+  return precedesItem(stated) ? stated : findAlong(first, atoms::Next, precedesItem);
+}
+
+void repairPrev(PDBookmark item) { KelDictPut(item, atoms::Prev, previousSibling(item)); }
+
+/* An item that is still in a tree is moved: left in both places, it would join their lists of siblings. */
+void prepareLinking(PDBookmark item, PDBookmark place) {
+  requireLinkable(item, place);
+  const bool isFirstChild = KelObjEqual(entryOf(dictOf(item, atoms::Parent), atoms::First), item);
+  if (isFirstChild || !isNull(previousSibling(item))) PDBookmarkUnlink(item);
 }
 
 void finishLinking(PDBookmark item, PDBookmark parent) {
   KelDictPut(item, atoms::Parent, parent);
-  PDBookmarkAdjustOpenCount(parent, rowsOf(item));
+  PDBookmarkAdjustOpenCount(parent, visibleCount(item));
   BXNotifyBookmarkDidAdd(item);
 }
 
 void linkBeside(PDBookmark sibling, PDBookmark item, const Direction& direction) {
-  requireLinkable(item, sibling);
+  prepareLinking(item, sibling);
+  repairPrev(sibling);
   const PDBookmark parent = dictOf(sibling, atoms::Parent);
   const PDBookmark neighbor = dictOf(sibling, direction.onward);
   KelDictPut(sibling, direction.onward, item);
@@ -69,7 +92,7 @@ void linkBeside(PDBookmark sibling, PDBookmark item, const Direction& direction)
   finishLinking(item, parent);
 }
 
-/* Makes the links that lead to `item` from one side pass over it. */
+/* Makes the sibling or parent on one side of `item` link to the sibling on its other side. */
 void bypass(PDBookmark item, PDBookmark parent, const Direction& direction) {
   const PDBookmark behind = dictOf(item, direction.back);
   if (const PDBookmark ahead = dictOf(item, direction.onward); !isNull(ahead))
@@ -84,7 +107,7 @@ void finishUnlinking(PDBookmark item) {
 
 PDBookmark addNewItem(PDBookmark place, const char* title, void (*link)(PDBookmark place, PDBookmark item)) {
   const std::string_view bytes = terminatedTitle(title);
-  require(isDict(place), err::badBookmark);
+  require(isDict(place) && place.indirect, err::badBookmark);
   const PDBookmark item = KelNewDict(KelObjGetDoc(place), true, 3);
   putString(item, atoms::Title, bytes);
   link(place, item);
@@ -92,21 +115,19 @@ PDBookmark addNewItem(PDBookmark place, const char* title, void (*link)(PDBookma
   return item;
 }
 
-int32_t countVisibleBelow(PDBookmark root) {
-  int32_t count = -1; /* the root is visited too */
-  Visited listed;
-  listed.first(root);
-  Vector<PDBookmark> pending{root};
-  while (!pending.empty()) {
-    const PDBookmark item = pending.back();
-    pending.pop_back();
-    ++count;
-    if (count > 0 && storedCount(item) <= 0) continue;
-    for (KelObj child = KelDictGet(item, atoms::First); isDict(child) && listed.first(child);
-         child = KelDictGet(child, atoms::Next))
-      pending.push_back(child);
+/* `direct` is null, or a root that a damaged catalog holds directly. Its children cannot name that as their
+ * Parent, so the new root adopts them. */
+PDBookmark newOutlineRoot(KelDoc doc, KelObj direct) {
+  const PDBookmark root = KelNewDict(doc, true, 2);
+  putInteger(root, atoms::Count, storedCount(direct));
+  putName(root, atoms::Type, atoms::Outlines);
+  for (BXAtom key : {atoms::First, atoms::Last}) {
+    const KelObj child = dictOf(direct, key);
+    KelDictPut(root, key, child.indirect ? child : KelObjCopy(child, doc, false));
   }
-  return count;
+  forEachAlong(KelDictGet(root, atoms::First), atoms::Next,
+               [&](KelObj child) { KelDictPut(child, atoms::Parent, root); });
+  return root;
 }
 
 /* One step of destroying a subtree: an item is announced before its children and destroyed after them. */
@@ -137,7 +158,7 @@ Vector<DestroyStep> planDestruction(PDBookmark top) {
   return plan;
 }
 
-/* Items below the top leave the Counts alone: unlinking the top takes all their rows at once. */
+/* Descendants do not adjust any Count: unlinking the top item subtracts them all at once. */
 void unlinkForDestruction(const DestroyStep& step) {
   if (isNull(step.parent)) return PDBookmarkUnlink(step.item);
   const PDBookmark next = dictOf(step.item, atoms::Next);
@@ -172,12 +193,10 @@ PDBookmark PDDocGetBookmarkRoot(PDDoc doc) {
   return edge([&] {
     PDDocRec& record = checked(doc);
     PDDocReadAheadBookmarks(doc);
-    PDBookmark root = PDDocOutlineRoot(doc);
-    if (!isNull(root)) return root;
+    const PDBookmark stored = PDDocOutlineRoot(doc);
+    if (stored.indirect) return stored;
     const KeepModifiedFlag unmodified(record.kel);
-    root = KelNewDict(record.kel, true, 2);
-    putInteger(root, atoms::Count, 0);
-    putName(root, atoms::Type, atoms::Outlines);
+    const PDBookmark root = newOutlineRoot(record.kel, stored);
     KelDictPut(record.catalog, atoms::Outlines, root);
     return root;
   });
@@ -211,7 +230,7 @@ PDBookmark PDBookmarkAddNewSibling(PDBookmark bookmark, const char* title) {
 
 void PDBookmarkAddChild(PDBookmark parent, PDBookmark item) {
   edge([&] {
-    requireLinkable(item, parent);
+    prepareLinking(item, parent);
     const PDBookmark last = lastChild(parent);
     require(!KelObjEqual(last, item), err::badOutline);
     if (isNull(last))
@@ -253,7 +272,8 @@ void PDBookmarkUnlink(PDBookmark bookmark) {
   edge([&] {
     require(isDict(bookmark), err::badBookmark);
     const PDBookmark parent = dictOf(bookmark, atoms::Parent);
-    PDBookmarkAdjustOpenCount(parent, -rowsOf(bookmark));
+    repairPrev(bookmark);
+    PDBookmarkAdjustOpenCount(parent, -visibleCount(bookmark));
     bypass(bookmark, parent, forward);
     bypass(bookmark, parent, backward);
     finishUnlinking(bookmark);

@@ -15,14 +15,14 @@
 namespace tovk {
 namespace {
 
-/* They lead back into the source: to its pages, its structure tree or its other annotations. */
+/* Entries that refer back into the source: to its pages, its structure tree or its other annotations. */
 constexpr BXAtom sourceKeys[] = {atoms::P, atoms::Page, atoms::Parent, atoms::IRT, atoms::StructParent};
 
 bool isAnnotation(KelObj obj) {
   return isDict(obj) && KelDictKnown(obj, atoms::Rect) && KelDictKnown(obj, atoms::Subtype);
 }
 
-/* Programs that know no rich text show Contents. */
+/* Gives an annotation with only RC a Contents entry, for viewers that cannot show rich text. */
 void deriveContents(PDAnnot annot) {
   if (!KelDictKnown(annot, atoms::RC) || KelDictKnown(annot, atoms::Contents)) return;
   unlessDamaged([&] {
@@ -130,7 +130,7 @@ AnnotCopy CPDAnnotCopier::CopyAnnot(PDAnnot annot, int32_t page) {
   AnnotCopy copy = {newCopyOf(annot), kelNullObj, page};
   if (isDict(popup) && nameOf(popup, atoms::Subtype) == atoms::Popup) copy.popup = newCopyOf(popup);
 
-  /* A viewer can make any appearance anew but that of a stamp. */
+  /* A viewer can regenerate any appearance except that of a stamp. */
   copyEntries(annot, copy.annot, !source_ || nameOf(annot, atoms::Subtype) == atoms::Stamp);
   if (chosenNames_.contains(KelObjIdentity(annot))) putString(copy.annot, atoms::NM, nameOfCopy(annot));
   const KelObj parent = KelDictGet(annot, atoms::IRT);
@@ -148,20 +148,29 @@ AnnotCopy CPDAnnotCopier::CopyAnnot(PDAnnot annot, int32_t page) {
   return copy;
 }
 
-void CPDAnnotCopier::discardLastCopy() {
-  for (const Made& made : std::exchange(lastMade_, {})) {
-    copies_.erase(KelObjIdentity(made.source));
-    KelObjDestroy(made.copy);
-  }
+AnnotCopy CPDAnnotCopier::CopyToFDF(PDAnnot annot, int32_t page) {
+  const AnnotCopy copy = CopyAnnot(annot, page);
+  putInteger(copy.annot, atoms::Page, page);
+  return copy;
 }
 
-void resolvePageIndexes(PDAnnot copy, PDDoc doc, Visited& resolved) {
-  resolvePageIndex(KelDictGet(copy, atoms::Dest), doc);
-  for (KelObj first : actionsOfAnnot(copy)) {
-    walkActionObjects(first, resolved, [&](PDAction action) {
+AnnotCopy CPDAnnotCopier::CopyToDoc(PDDoc doc, PDAnnot annot, int32_t page) {
+  const AnnotCopy copy = CopyAnnot(annot, page);
+  resolvePageIndex(KelDictGet(copy.annot, atoms::Dest), doc);
+  for (KelObj first : actionsOfAnnot(copy.annot)) {
+    walkActionObjects(first, resolvedActions_, [&](PDAction action) {
       if (PDActionGetSubtype(action) == atoms::GoTo) resolvePageIndex(PDActionGetDest(action), doc);
       return true;
     });
+  }
+  return copy;
+}
+
+void CPDAnnotCopier::discardLastCopy() {
+  for (const Made& made : std::exchange(lastMade_, {})) {
+    copies_.erase(KelObjIdentity(made.source));
+    resolvedActions_.forget(made.copy);
+    KelObjDestroy(made.copy);
   }
 }
 

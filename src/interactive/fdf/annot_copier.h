@@ -15,7 +15,7 @@
 namespace tovk {
 
 struct AnnotCopy {
-  PDAnnot annot = {}; /* indirect, without Page; IRT is a string or missing */
+  PDAnnot annot = {}; /* indirect; IRT is a string or missing */
   PDAnnot popup = {}; /* may be null */
   int32_t page = -1;
 };
@@ -29,11 +29,15 @@ class CPDAnnotCopier {
    * for parents that have none, and for an annotation of a page whose name another one there has. */
   void chooseNames(std::span<const PDAnnot> annots);
 
-  AnnotCopy CopyAnnot(PDAnnot annot, int32_t page);
-  /* Destroys all that the last call of CopyAnnot made. */
+  /* The copy has the page index as Page. */
+  AnnotCopy CopyToFDF(PDAnnot annot, int32_t page);
+  /* The page indexes in the copy's destinations become pages of `doc`, the destination document. */
+  AnnotCopy CopyToDoc(PDDoc doc, PDAnnot annot, int32_t page);
+  /* Destroys all the objects that the last copy made. */
   void discardLastCopy();
 
  private:
+  AnnotCopy CopyAnnot(PDAnnot annot, int32_t page);
   String nameOfCopy(PDAnnot annot) const;
   bool isPageOrCatalog(KelObj obj) const;
   KelCopyAnswer decide(KelObj obj, KelObj container, int32_t index, KelObj* replacement) const;
@@ -51,11 +55,8 @@ class CPDAnnotCopier {
     KelObj source, copy;
   };
   Vector<Made> lastMade_;
-  Vector<Made> roots_; /* the annotation that is being copied, and its pop-up */
+  Vector<Made> roots_;      /* the annotation that is being copied, and its pop-up */
+  Visited resolvedActions_; /* copied actions whose page indexes are resolved */
 };
-
-/* Turns the page indexes in the destinations of a copy into the pages of `doc`. `resolved` holds the actions
- * that other copies share with it and that are done. */
-void resolvePageIndexes(PDAnnot copy, PDDoc doc, Visited& resolved);
 
 }  // namespace tovk

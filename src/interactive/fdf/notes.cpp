@@ -1,8 +1,9 @@
-/* Export and import of notes. The annotations come from the pages of a document or from an FDF document, and
- * go to an FDF document or, through `Import`, onto pages. */
+/* Export and import of notes. A source (the pages of a document, or an FDF document) gives its annotations to
+ * a consumer, which copies them into an FDF document or onto pages. */
 #include "tovk/pd/notes.h"
 
-#include <functional>
+#include <algorithm>
+#include <span>
 
 #include "document/document.h"
 #include "document/progress.h"
@@ -19,13 +20,13 @@ struct Monitor {
   void* data;
 };
 
-bool canTravel(PDAnnot annot) {
+bool isTransferable(PDAnnot annot) {
   constexpr std::string_view excluded[] = {"Link", "Movie", "Widget", "Popup", "Screen", "Watermark", "3D"};
   return isDict(annot) &&
          std::count(std::begin(excluded), std::end(excluded), atomText(nameOf(annot, atoms::Subtype))) == 0;
 }
 
-/* A procedure that raises does not object. */
+/* A callback that raises counts as accepting. */
 template <class F>
 bool isVetoedBy(F&& accepts) {
   bool accepted = true;
@@ -50,99 +51,65 @@ bool mayImport(PDPage page, KelObj copy, PDDocImportFilterProc filter) {
   return !filter || !isVetoedBy([&] { return filter(doc, page, copy); });
 }
 
-Vector<PDAnnot> listOf(KelObj array) {
-  Vector<PDAnnot> annots;
-  for (PDAnnot annot : elementsOf(array)) annots.push_back(annot);
-  return annots;
+/* An annotation that is listed twice is still one annotation. */
+template <class Annots>
+Vector<PDAnnot> withoutRepeats(const Annots& annots) {
+  Vector<PDAnnot> list;
+  Visited listed;
+  for (PDAnnot annot : annots) {
+    if (listed.first(annot)) list.push_back(annot);
+  }
+  return list;
 }
 
-int32_t objectCount(const AnnotCopy& copy) { return isNull(copy.popup) ? 1 : 2; }
+class CPDAnnotConsumer {
+ public:
+  /* `source` is null when the annotations come from an FDF document. */
+  CPDAnnotConsumer(PDDoc source, KelDoc destination) : copier(source, destination) {}
+  virtual ~CPDAnnotConsumer() = default;
 
-struct PageSource {
-  PDDoc doc;
-  int32_t pageCount;
-  const PDPageAnnotList* selection; /* null: all annotations */
-  PDDocExportFilterProc filter;
-  Monitor monitor;
+  /* Copies an annotation of the page with this index. The copy is then taken, or discarded by the copier. */
+  virtual AnnotCopy copy(PDAnnot annot, int32_t page) = 0;
+  virtual void take(const AnnotCopy& copy) = 0;
+
+  CPDAnnotCopier copier;
 };
 
-/* Gives `take` the copy of each annotation that may leave its page. */
-void copyFromPages(const PageSource& source, CPDAnnotCopier& copier,
-                   const std::function<void(const AnnotCopy&)>& take) {
-  ProgressScope progress(source.monitor.procs, source.monitor.data, std::max(source.pageCount - 1, 0));
-  for (int32_t index = 0; index < source.pageCount; ++index) {
-    const PDPageAnnotList* chosen = source.selection ? &source.selection[index] : nullptr;
-    if (chosen && chosen->count <= 0) continue;
-    require(!chosen || chosen->annots);
-    const AcquiredPDPage page(source.doc, index);
-    progress.step(index);
-    const Vector<PDAnnot> annots = chosen ? Vector<PDAnnot>(chosen->annots, chosen->annots + chosen->count)
-                                          : listOf(KelDictGet(PDPageGetKelObj(page), atoms::Annots));
-    copier.chooseNames(annots);
-    for (PDAnnot annot : annots) {
-      if (!canTravel(annot)) continue;
-      const AnnotCopy copy = copier.CopyAnnot(annot, index);
-      putInteger(copy.annot, atoms::Page, index);
-      if (mayExport(page, annot, copy.annot, source.filter))
-        take(copy);
-      else
-        copier.discardLastCopy();
-    }
-  }
-}
-
-KelObj newFileIDs(PDDoc doc, KelDoc fdf) {
-  const KelObj ids = KelNewArray(fdf, false, 2);
-  for (int32_t which = 0; which < 2; ++which) {
-    uint8_t bytes[256];
-    const int32_t length = PDDocGetID(doc, which, bytes, sizeof bytes);
-    const KelObj id = KelNewString(fdf, false, reinterpret_cast<const char*>(bytes), length);
-    KelStringSetHexFlag(id, true);
-    append(ids, id);
-  }
-  return ids;
-}
-
-KelDoc exportNotes(const PageSource& source, int32_t* count) {
-  const KelDoc fdf = KelDocCreate(0);
-  auto close = onFailure([&] { KelDocClose(fdf); });
-  BXNotifyDocWillExportAnnots(source.doc);
-  const KelObj dict = KelNewDict(fdf, false, 2);
-  KelDictPutKeyString(KelDocGetRoot(fdf), "FDF", dict);
-  const KelObj annots = ensureArray(dict, atoms::Annots, false);
-  CPDAnnotCopier copier(source.doc, fdf);
-  copyFromPages(source, copier, [&](const AnnotCopy& copy) {
-    append(annots, copy.annot);
-    if (!isNull(copy.popup)) append(annots, copy.popup);
-  });
-  if (count) *count = KelArrayLength(annots);
-  KelDictPut(dict, atoms::ID, newFileIDs(source.doc, fdf));
-  BXNotifyDocDidExportAnnots(source.doc);
-  return fdf;
-}
-
-/* Collects copies and places them at the end, so that a failed copy leaves the pages as they were. */
-class Import {
+/* Appends the copies to the Annots array of an FDF document. */
+class CFDFPDAnnotConsumer final : public CPDAnnotConsumer {
  public:
-  Import(PDDoc doc, PDDoc source, PDDocImportFilterProc filter)
-      : doc_(doc), filter_(filter), copier_(source, doc->kel) {
+  CFDFPDAnnotConsumer(PDDoc source, KelObj annots)
+      : CPDAnnotConsumer(source, KelObjGetDoc(annots)), annots_(annots) {}
+
+  AnnotCopy copy(PDAnnot annot, int32_t page) override { return copier.CopyToFDF(annot, page); }
+
+  void take(const AnnotCopy& copy) override {
+    append(annots_, copy.annot);
+    if (!isNull(copy.popup)) append(annots_, copy.popup);
+  }
+
+ private:
+  KelObj annots_;
+};
+
+/* Collects the copies and puts them on the pages in `Finish`, so that a failed copy leaves the pages as they
+ * were. */
+class CPDDocPDAnnotConsumer final : public CPDAnnotConsumer {
+ public:
+  CPDDocPDAnnotConsumer(PDDoc doc, PDDoc source, PDDocImportFilterProc filter)
+      : CPDAnnotConsumer(source, doc->kel), doc_(doc), filter_(filter) {
     BXNotifyDocWillImportAnnots(doc);
   }
 
-  CPDAnnotCopier& copier() { return copier_; }
+  AnnotCopy copy(PDAnnot annot, int32_t page) override { return copier.CopyToDoc(doc_, annot, page); }
 
-  /* Takes the copier's last copy. */
-  void offer(const AnnotCopy& copy) {
-    KelDictRemove(copy.annot, atoms::Page);
-    resolvePageIndexes(copy.annot, doc_, resolved_);
-    if (!mayImport(AcquiredPDPage(doc_, copy.page), copy.annot, filter_)) {
-      resolved_ = {}; /* the numbers of its objects will be used again */
-      return copier_.discardLastCopy();
-    }
+  void take(const AnnotCopy& copy) override {
+    if (!mayImport(AcquiredPDPage(doc_, copy.page), copy.annot, filter_)) return copier.discardLastCopy();
     byPage_[copy.page].push_back(copy);
-    count_ += objectCount(copy);
+    count_ += isNull(copy.popup) ? 1 : 2;
   }
 
+  /* Returns the number of annotations and pop-ups. Raises the first error after trying every page. */
   int32_t Finish() {
     BXErrorCode firstError = 0;
     for (const auto& entry : byPage_) {
@@ -170,24 +137,80 @@ class Import {
 
   PDDoc doc_;
   PDDocImportFilterProc filter_;
-  CPDAnnotCopier copier_;
-  Visited resolved_;
   Map<int32_t, Vector<AnnotCopy>> byPage_;
   int32_t count_ = 0;
 };
 
-void copyFromFDF(KelDoc fdf, int32_t pageCount, Monitor monitor, Import& importer) {
+struct PageSource {
+  PDDoc doc;
+  int32_t pageCount;
+  const PDPageAnnotList* selection; /* null: all annotations */
+  PDDocExportFilterProc filter;
+  Monitor monitor;
+};
+
+void copyFromPages(const PageSource& source, CPDAnnotConsumer& consumer) {
+  ProgressScope progress(source.monitor.procs, source.monitor.data, std::max(source.pageCount - 1, 0));
+  for (int32_t index = 0; index < source.pageCount; ++index) {
+    const PDPageAnnotList* chosen = source.selection ? &source.selection[index] : nullptr;
+    if (chosen && chosen->count <= 0) continue;
+    require(!chosen || chosen->annots);
+    const AcquiredPDPage page(source.doc, index);
+    progress.step(index);
+    const Vector<PDAnnot> annots =
+        chosen ? withoutRepeats(std::span(chosen->annots, static_cast<size_t>(chosen->count)))
+               : withoutRepeats(elementsOf(KelDictGet(PDPageGetKelObj(page), atoms::Annots)));
+    consumer.copier.chooseNames(annots);
+    for (PDAnnot annot : annots) {
+      if (!isTransferable(annot)) continue;
+      const AnnotCopy copy = consumer.copy(annot, index);
+      if (mayExport(page, annot, copy.annot, source.filter))
+        consumer.take(copy);
+      else
+        consumer.copier.discardLastCopy();
+    }
+  }
+}
+
+/* Annotations for pages from `pageCount` on are skipped. */
+void copyFromFDF(KelDoc fdf, int32_t pageCount, Monitor monitor, CPDAnnotConsumer& consumer) {
   const KelObj dict = entryOf(KelDocGetRoot(fdf), atomFromText("FDF"));
-  const Vector<PDAnnot> annots = listOf(entryOf(dict, atoms::Annots));
+  const Vector<PDAnnot> annots = withoutRepeats(elementsOf(entryOf(dict, atoms::Annots)));
   ProgressScope progress(monitor.procs, monitor.data, static_cast<int32_t>(annots.size()));
-  importer.copier().chooseNames(annots);
+  consumer.copier.chooseNames(annots);
   int32_t done = 0;
   for (PDAnnot annot : annots) {
     const int32_t page = asInteger(entryOf(annot, atoms::Page)).value_or(-1);
-    if (canTravel(annot) && page >= 0 && page < pageCount)
-      importer.offer(importer.copier().CopyAnnot(annot, page));
+    if (isTransferable(annot) && page >= 0 && page < pageCount) consumer.take(consumer.copy(annot, page));
     progress.step(++done);
   }
+}
+
+KelObj newFileIDs(PDDoc doc, KelDoc fdf) {
+  const KelObj ids = KelNewArray(fdf, false, 2);
+  for (int32_t which = 0; which < 2; ++which) {
+    uint8_t bytes[256];
+    const int32_t length = PDDocGetID(doc, which, bytes, sizeof bytes);
+    const KelObj id = KelNewString(fdf, false, reinterpret_cast<const char*>(bytes), length);
+    KelStringSetHexFlag(id, true);
+    append(ids, id);
+  }
+  return ids;
+}
+
+KelDoc exportNotes(const PageSource& source, int32_t* count) {
+  const KelDoc fdf = KelDocCreate(0);
+  auto close = onFailure([&] { KelDocClose(fdf); });
+  BXNotifyDocWillExportAnnots(source.doc);
+  const KelObj dict = KelNewDict(fdf, false, 2);
+  KelDictPutKeyString(KelDocGetRoot(fdf), "FDF", dict);
+  const KelObj annots = ensureArray(dict, atoms::Annots, false);
+  CFDFPDAnnotConsumer consumer(source.doc, annots);
+  copyFromPages(source, consumer);
+  if (count) *count = KelArrayLength(annots);
+  KelDictPut(dict, atoms::ID, newFileIDs(source.doc, fdf));
+  BXNotifyDocDidExportAnnots(source.doc);
+  return fdf;
 }
 
 void requireTransfer(PDDoc doc, int32_t operation) {
@@ -220,11 +243,10 @@ int32_t PDDocImportNotes(PDDoc doc, PDDoc source, const BXProgressMonitorProcs* 
   return edge([&] {
     requireTransfer(source, kPDPermOprExport);
     requireTransfer(doc, kPDPermOprImport);
-    Import importer(doc, source, filter);
+    CPDDocPDAnnotConsumer consumer(doc, source, filter);
     const int32_t pageCount = std::min(PDDocGetNumPages(doc), PDDocGetNumPages(source));
-    copyFromPages({source, pageCount, nullptr, nullptr, {monitor, monitorData}}, importer.copier(),
-                  [&](const AnnotCopy& copy) { importer.offer(copy); });
-    return importer.Finish();
+    copyFromPages({source, pageCount, nullptr, nullptr, {monitor, monitorData}}, consumer);
+    return consumer.Finish();
   });
 }
 
@@ -234,8 +256,8 @@ int32_t PDDocImportKelDocNotes(PDDoc doc, KelDoc fdf, void*, void*, void*,
   return edge([&] {
     require(fdf);
     requireTransfer(doc, kPDPermOprImport);
-    Import importer(doc, nullptr, filter);
-    copyFromFDF(fdf, PDDocGetNumPages(doc), {monitor, monitorData}, importer);
-    return importer.Finish();
+    CPDDocPDAnnotConsumer consumer(doc, nullptr, filter);
+    copyFromFDF(fdf, PDDocGetNumPages(doc), {monitor, monitorData}, consumer);
+    return consumer.Finish();
   });
 }

@@ -14,7 +14,7 @@ bool PDAnnotIsGroupMember(PDAnnot annot) {
 
 class Groups {
  public:
-  explicit Groups(PDPage page) : info_(acquirePageAnnotInfo(page)) {}
+  explicit Groups(PDPage page) : info_(CPDPageAnnotInfoCache::AcquireInfo(page)) {}
 
   Vector<PDAnnot> membersOf(PDAnnot leader) {
     Vector<PDAnnot> members;
@@ -68,7 +68,7 @@ class Groups {
     return found == replies.end() ? kelNullObj : *found;
   }
 
-  /* A failure is told to the listeners only. */
+  /* Sets or removes RT. A failure is only reported to the did-change listeners. */
   static void markAsMember(PDAnnot annot, bool member) {
     ignoreErrors([&] {
       changeAnnot(annot, atoms::RT, [&] {

@@ -69,8 +69,8 @@ CPDPageAnnotInfo::CPDPageAnnotInfo(KelObj page) : page_(page) {
   linkChains(annots);
 }
 
-/* Follows each chain up to an annotation that was met before, so every link is read once. When this very walk
- * met it, the last link closes a loop. */
+/* Links every reply to its parent and cuts bad IRT entries, in linear time: each chain is followed only up
+ * to an annotation that was met before. When the current walk met that one, the last link closes a loop. */
 void CPDPageAnnotInfo::linkChains(std::span<const PDAnnot> annots) {
   HashMap<uint64_t, size_t> metInWalk;
   for (size_t walk = 0; walk < annots.size(); ++walk) {
@@ -128,6 +128,16 @@ std::span<const PDAnnot> CPDPageAnnotInfo::replies(PDAnnot annot) {
   return found->replies;
 }
 
+int32_t CPDPageAnnotInfo::GetNumReplies(PDAnnot annot) const {
+  const Record* found = find(annot);
+  return found ? static_cast<int32_t>(found->replies.size()) : -1;
+}
+
+PDAnnot CPDPageAnnotInfo::GetReply(PDAnnot annot, int32_t index) {
+  const auto all = replies(annot);
+  return index >= 0 && index < std::ssize(all) ? all[static_cast<size_t>(index)] : kelNullObj;
+}
+
 int32_t CPDPageAnnotInfo::GetReplyIndex(PDAnnot annot) {
   const auto siblings = replies(GetParent(annot));
   if (siblings.empty()) return -1;
@@ -139,7 +149,8 @@ int32_t CPDPageAnnotInfo::GetReplyIndex(PDAnnot annot) {
 bool CPDPageAnnotInfo::isInThreadOf(PDAnnot annot, PDAnnot ancestor) const {
   const Record* wanted = find(ancestor);
   if (!wanted) return false;
-  if (wanted->replies.empty()) return find(annot) == wanted; /* saves the climb while a long thread grows */
+  /* Avoids the climb while a long thread is built. */
+  if (wanted->replies.empty()) return find(annot) == wanted;
   const Record* current = find(annot);
   while (current && current != wanted) current = find(current->parent);
   return current != nullptr;
@@ -189,8 +200,8 @@ void CPDPageAnnotInfo::link(Record& reply, PDAnnot parent) {
   reply.parent = owner.annot;
 }
 
-/* Takes it out of its parent's replies and out of the names. Its own replies stay. Entries of `waiting_` stay
- * too: they count only while `awaitedName` agrees. */
+/* Removes a record from its parent's replies and from `names_`. Its own replies stay. So do its entries in
+ * `waiting_`, which count only while `awaitedName` matches. */
 void CPDPageAnnotInfo::unfile(Record& entry) {
   if (Record* parent = find(std::exchange(entry.parent, kelNullObj)))
     eraseObject(parent->replies, entry.annot);
@@ -198,14 +209,14 @@ void CPDPageAnnotInfo::unfile(Record& entry) {
   entry.awaitedName.clear();
 }
 
-void CPDPageAnnotInfo::removeNamesake(PDAnnot newcomer, std::string_view name) {
-  const PDAnnot namesake = GetAnnotByName(name);
-  if (isNull(namesake)) return;
+void CPDPageAnnotInfo::removeFormerOwnerOfName(PDAnnot newcomer, std::string_view name) {
+  const PDAnnot former = GetAnnotByName(name);
+  if (isNull(former)) return;
   const PDPage page = PDPageAcquireFromKelObj(page_);
   if (!page) return;
   auto release = onExit([&] { PDPageRelease(page); });
-  const PDAnnot popup = dictOf(namesake, atoms::Popup);
-  for (PDAnnot annot : {namesake, popup}) {
+  const PDAnnot popup = dictOf(former, atoms::Popup);
+  for (PDAnnot annot : {former, popup}) {
     if (isNull(annot) || KelObjEqual(annot, newcomer) ||
         KelObjEqual(annot, KelDictGet(newcomer, atoms::Popup)))
       continue;
@@ -217,7 +228,7 @@ void CPDPageAnnotInfo::removeNamesake(PDAnnot newcomer, std::string_view name) {
 
 void CPDPageAnnotInfo::InsertAnnot(PDAnnot annot) {
   const String name = record(annot).name;
-  removeNamesake(annot, name);
+  removeFormerOwnerOfName(annot, name);
   if (!ContainsAnnot(annot)) return; /* a listener removed it meanwhile */
 
   Record& entry = record(annot);

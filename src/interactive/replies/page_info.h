@@ -17,7 +17,7 @@
 
 namespace tovk {
 
-/* The bytes of NM; empty when it is missing or no string, which both mean "no name". */
+/* The bytes of NM; empty when it is missing or not a string, which both mean "no name". */
 std::string_view PDAnnotGetNMString(PDAnnot annot);
 /* With notifications. An empty name removes NM. */
 void PDAnnotSetNM(PDAnnot annot, std::string_view name);
@@ -36,6 +36,10 @@ class CPDPageAnnotInfo {
   PDAnnot GetAnnotByName(std::string_view name) const;
   /* Oldest first; none for an annotation that is not recorded. Valid until the next change. */
   std::span<const PDAnnot> replies(PDAnnot annot);
+  /* -1 for an annotation that is not recorded. */
+  int32_t GetNumReplies(PDAnnot annot) const;
+  /* The null object for an index out of range. */
+  PDAnnot GetReply(PDAnnot annot, int32_t index);
   /* -1 when it is no reply. */
   int32_t GetReplyIndex(PDAnnot annot);
   /* Whether `annot` is `ancestor` or one of the replies below it. */
@@ -43,7 +47,7 @@ class CPDPageAnnotInfo {
 
   /* Whether both are on the page and the link would close no loop. */
   bool canReplyTo(PDAnnot annot, PDAnnot parent) const;
-  /* Does nothing unless `canReplyTo`. What is no valid annotation removes the parent. */
+  /* Does nothing unless `canReplyTo`. A `parent` that is not a valid annotation removes IRT. */
   void SetParent(PDAnnot annot, PDAnnot parent);
   /* When no annotation has the name yet, `annot` waits for one that does. */
   void SetParentByName(PDAnnot annot, std::string_view name);
@@ -57,7 +61,7 @@ class CPDPageAnnotInfo {
   struct Record {
     PDAnnot annot = {};
     PDAnnot parent = {};
-    std::optional<int64_t> created; /* in seconds */
+    std::optional<int64_t> created; /* CreationDate, in seconds since 1970 */
     String name;
     String awaitedName;
     Vector<PDAnnot> replies;
@@ -72,7 +76,7 @@ class CPDPageAnnotInfo {
   void link(Record& reply, PDAnnot parent);
   void unfile(Record& record);
   void waitFor(PDAnnot annot, const String& name);
-  void removeNamesake(PDAnnot newcomer, std::string_view name);
+  void removeFormerOwnerOfName(PDAnnot newcomer, std::string_view name);
   void linkChains(std::span<const PDAnnot> annots);
 
   KelObj page_;

@@ -1,22 +1,11 @@
 #include "interactive/replies/page_info_cache.h"
 
-#include "document/document.h"
 #include "interactive/annotations/annotation.h"
 #include "interactive/annotations/sequence_marker.h"
 
 namespace tovk {
 namespace {
 
-/* By KelObjIdentity: page numbers shift, and annotations need not name their page. */
-struct CPDPageAnnotInfoCache : DocumentPart {
-  HashMap<uint64_t, std::shared_ptr<CPDPageAnnotInfo>> infoOfPage;
-  HashMap<uint64_t, uint64_t> pageOfAnnot;
-
-  std::shared_ptr<CPDPageAnnotInfo> find(uint64_t page) const {
-    const auto found = infoOfPage.find(page);
-    return found == infoOfPage.end() ? nullptr : found->second;
-  }
-};
 constexpr char cacheKey = 0;
 
 CPDPageAnnotInfoCache& cacheOf(PDDoc doc) {
@@ -29,7 +18,7 @@ bool isIndexed(PDAnnot annot) { return isDict(annot) && !PDAnnotIsPopupWithParen
 
 void pageWillAddAnnot(PDPage page, int32_t, PDAnnot annot, void*) {
   if (isIndexed(annot) && (KelDictKnown(annot, atoms::NM) || KelDictKnown(annot, atoms::IRT)))
-    acquirePageAnnotInfo(page);
+    CPDPageAnnotInfoCache::AcquireInfo(page);
 }
 
 void pageDidAddAnnot(PDPage page, PDAnnot annot, BXErrorCode error, void*) {
@@ -41,10 +30,10 @@ void pageDidAddAnnot(PDPage page, PDAnnot annot, BXErrorCode error, void*) {
 }
 
 void pageWillRemoveAnnot(PDPage page, int32_t index, void*) {
-  acquirePageAnnotInfo(page)->RemoveAnnot(PDPageGetAnnot(page, index));
+  CPDPageAnnotInfoCache::AcquireInfo(page)->RemoveAnnot(PDPageGetAnnot(page, index));
 }
 
-/* The index remembers what it filed an annotation under, so it need not hear of the change beforehand. */
+/* A record keeps the old name and parent, so the index needs no will-change notification. */
 void annotDidChange(PDAnnot annot, BXAtom key, BXErrorCode, void*) {
   if (key != atoms::IRT && key != atoms::NM && key != atoms::CreationDate) return;
   const CPDPageAnnotInfoCache& cache = cacheOf(PDDocFromKelDoc(KelObjGetDoc(annot)));
@@ -54,20 +43,19 @@ void annotDidChange(PDAnnot annot, BXAtom key, BXErrorCode, void*) {
   if (info && info->ContainsAnnot(annot)) info->InsertAnnot(annot);
 }
 
-void forgetPages(PDDoc doc, int32_t first, int32_t last) {
-  auto& infos = cacheOf(doc).infoOfPage;
-  for (int32_t index = first; index <= last && !infos.empty(); ++index)
-    infos.erase(KelObjIdentity(PDDocGetPageObjByNum(doc, index)));
+void docWillDeletePages(PDDoc doc, int32_t first, int32_t last, void*) {
+  CPDPageAnnotInfoCache::InvalidatePages(doc, first, last);
 }
-
-void docWillDeletePages(PDDoc doc, int32_t first, int32_t last, void*) { forgetPages(doc, first, last); }
 
 void docDidChangePages(PDDoc doc, PDPagesChange change, int32_t first, int32_t last, BXErrorCode, void*) {
-  if (change == kPDPagesReplaced) forgetPages(doc, first, last);
+  if (change == kPDPagesReplaced) CPDPageAnnotInfoCache::InvalidatePages(doc, first, last);
 }
 
-void docDidSave(PDDoc doc, BXErrorCode error, void*) {
-  if (error) return;
+void docWillSave(PDDoc doc, void*) { cacheOf(doc).fileBeforeSave = PDDocGetFile(doc); }
+
+/* Other saves keep the indexes, and so the replies that wait for a parent. */
+void docDidSave(PDDoc doc, BXErrorCode, void*) {
+  if (cacheOf(doc).fileBeforeSave == PDDocGetFile(doc)) return;
   checked(doc).parts.erase(&cacheKey);
   PDAnnotMarkerCacheFlush(doc);
 }
@@ -84,12 +72,13 @@ void forEachListener(Visit visit) {
   visit(kBXNotifyAnnotDidChange, BXNotifyAnnotDidChangeProc{annotDidChange}, beforeClients);
   visit(kBXNotifyDocWillDeletePages, BXNotifyDocWillDeletePagesProc{docWillDeletePages}, afterClients);
   visit(kBXNotifyDocDidChangePages, BXNotifyDocDidChangePagesProc{docDidChangePages}, beforeClients);
+  visit(kBXNotifyDocWillSave, BXNotifyDocWillSaveProc{docWillSave}, afterClients);
   visit(kBXNotifyDocDidSave, BXNotifyDocDidSaveProc{docDidSave}, beforeClients);
 }
 
 }  // namespace
 
-std::shared_ptr<CPDPageAnnotInfo> acquirePageAnnotInfo(PDPage page) {
+std::shared_ptr<CPDPageAnnotInfo> CPDPageAnnotInfoCache::AcquireInfo(PDPage page) {
   CPDPageAnnotInfoCache& cache = cacheOf(PDPageGetDoc(page));
   const KelObj dict = PDPageGetKelObj(page);
   if (auto info = cache.find(KelObjIdentity(dict))) return info;
@@ -99,6 +88,17 @@ std::shared_ptr<CPDPageAnnotInfo> acquirePageAnnotInfo(PDPage page) {
   }
   cache.infoOfPage.emplace(KelObjIdentity(dict), info);
   return info;
+}
+
+void CPDPageAnnotInfoCache::InvalidatePages(PDDoc doc, int32_t first, int32_t last) {
+  auto& infos = cacheOf(doc).infoOfPage;
+  for (int32_t index = first; index <= last && !infos.empty(); ++index)
+    infos.erase(KelObjIdentity(PDDocGetPageObjByNum(doc, index)));
+}
+
+std::shared_ptr<CPDPageAnnotInfo> CPDPageAnnotInfoCache::find(uint64_t page) const {
+  const auto found = infoOfPage.find(page);
+  return found == infoOfPage.end() ? nullptr : found->second;
 }
 
 void PDPageAnnotInfoCacheInit() {

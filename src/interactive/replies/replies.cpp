@@ -6,7 +6,7 @@
 namespace tovk {
 namespace {
 
-/* Not a change of state, and not a member of a group. */
+/* False for a reply that only sets a review state, and for a member of a group. */
 bool PDAnnotIsCountedReply(PDAnnot annot) {
   const BXAtom kind = nameOf(annot, atoms::RT);
   return isNull(entryOf(annot, atoms::State)) && (kind == BXAtomNull || kind == atoms::R);
@@ -31,7 +31,7 @@ ThreadPosition threadPosition(CPDPageAnnotInfo& info, PDAnnot annot) {
     pending.pop_back();
     const bool isWanted = KelObjEqual(current, annot);
     if (isWanted) position.index = position.count;
-    /* With nothing counted before it, the annotation starts the conversation whatever it is. */
+    /* The annotation itself always counts when it is the first of its thread. */
     if (PDAnnotIsCountedReply(current) || (isWanted && position.count == 0)) ++position.count;
     const auto replies = info.replies(current);
     pending.insert(pending.end(), replies.rbegin(), replies.rend());
@@ -42,30 +42,23 @@ ThreadPosition threadPosition(CPDPageAnnotInfo& info, PDAnnot annot) {
 }  // namespace
 
 int32_t PDPageAnnotInfoGetNumReplies(PDPage page, PDAnnot annot) {
-  return edge([&] {
-    const auto info = acquirePageAnnotInfo(page);
-    return info->ContainsAnnot(annot) ? static_cast<int32_t>(info->replies(annot).size()) : -1;
-  });
+  return edge([&] { return CPDPageAnnotInfoCache::AcquireInfo(page)->GetNumReplies(annot); });
 }
 
 PDAnnot PDPageAnnotInfoGetReply(PDPage page, PDAnnot annot, int32_t index) {
-  return edge([&] {
-    const auto info = acquirePageAnnotInfo(page);
-    const auto replies = info->replies(annot);
-    return index >= 0 && index < std::ssize(replies) ? replies[static_cast<size_t>(index)] : kelNullObj;
-  });
+  return edge([&] { return CPDPageAnnotInfoCache::AcquireInfo(page)->GetReply(annot, index); });
 }
 
 PDAnnot PDPageAnnotInfoGetParent(PDPage page, PDAnnot annot) {
-  return edge([&] { return acquirePageAnnotInfo(page)->GetParent(annot); });
+  return edge([&] { return CPDPageAnnotInfoCache::AcquireInfo(page)->GetParent(annot); });
 }
 
 int32_t PDPageAnnotInfoGetReplyIndex(PDPage page, PDAnnot annot) {
-  return edge([&] { return acquirePageAnnotInfo(page)->GetReplyIndex(annot); });
+  return edge([&] { return CPDPageAnnotInfoCache::AcquireInfo(page)->GetReplyIndex(annot); });
 }
 
 void PDPageAnnotInfoSetParent(PDPage page, PDAnnot annot, PDAnnot parent) {
-  edge([&] { acquirePageAnnotInfo(page)->SetParent(annot, parent); });
+  edge([&] { CPDPageAnnotInfoCache::AcquireInfo(page)->SetParent(annot, parent); });
 }
 
 void PDPageAnnotInfoAddReply(PDPage page, PDAnnot parent, PDAnnot reply) {
@@ -79,17 +72,17 @@ void PDPageAnnotInfoRemoveReply(PDPage page, PDAnnot annot, int32_t index) {
 void PDPageAnnotInfoSetParentByName(PDPage page, PDAnnot annot, const char* name, int32_t length) {
   edge([&] {
     const String bytes(clientBytes(name, length));
-    acquirePageAnnotInfo(page)->SetParentByName(annot, bytes);
+    CPDPageAnnotInfoCache::AcquireInfo(page)->SetParentByName(annot, bytes);
   });
 }
 
 PDAnnot PDPageAnnotInfoGetThreadRoot(PDPage page, PDAnnot annot) {
-  return edge([&] { return threadRoot(*acquirePageAnnotInfo(page), annot); });
+  return edge([&] { return threadRoot(*CPDPageAnnotInfoCache::AcquireInfo(page), annot); });
 }
 
 void PDPageAnnotInfoGetThreadPosition(PDPage page, PDAnnot annot, int32_t* index, int32_t* count) {
   edge([&] {
-    const ThreadPosition position = threadPosition(*acquirePageAnnotInfo(page), annot);
+    const ThreadPosition position = threadPosition(*CPDPageAnnotInfoCache::AcquireInfo(page), annot);
     if (index) *index = position.index;
     if (count) *count = position.count;
   });
@@ -97,7 +90,7 @@ void PDPageAnnotInfoGetThreadPosition(PDPage page, PDAnnot annot, int32_t* index
 
 char* PDPageAnnotInfoGetName(PDPage page, PDAnnot annot, int32_t* length) {
   return edge([&]() -> char* {
-    acquirePageAnnotInfo(page); /* which may rename it */
+    CPDPageAnnotInfoCache::AcquireInfo(page); /* building the index renames duplicates */
     int32_t size = 0;
     char* name =
         PDAnnotGetNMString(annot).empty() ? nullptr : KelCopyStringValue(KelDictGet(annot, atoms::NM), &size);
@@ -109,7 +102,7 @@ char* PDPageAnnotInfoGetName(PDPage page, PDAnnot annot, int32_t* length) {
 void PDPageAnnotInfoSetName(PDPage page, PDAnnot annot, const char* name, int32_t length) {
   edge([&] {
     const String bytes(clientBytes(name, length));
-    acquirePageAnnotInfo(page); /* so that it follows the change */
+    CPDPageAnnotInfoCache::AcquireInfo(page); /* so that the index hears of the change */
     PDAnnotSetNM(annot, bytes);
   });
 }
@@ -121,7 +114,7 @@ BXBool PDPageAnnotInfoIsNameUsed(PDPage page, const char* name, int32_t length) 
 PDAnnot PDPageAnnotInfoGetAnnotByName(PDPage page, const char* name, int32_t length) {
   return edge([&] {
     const String bytes(clientBytes(name, length));
-    return acquirePageAnnotInfo(page)->GetAnnotByName(bytes);
+    return CPDPageAnnotInfoCache::AcquireInfo(page)->GetAnnotByName(bytes);
   });
 }
 

@@ -1,8 +1,8 @@
-/* Conversations among the annotations of a page: replies, names and groups.
+/* Reply threads, names and groups of the annotations of a page.
  *
  * A reply has its parent as IRT. A group is a leader with those of its replies whose RT is Group. The null
- * object stands for no annotation, and a name is the bytes of NM. Plug-ins reach all this through a table, so
- * it has C linkage. */
+ * object stands for no annotation, and a name is the bytes of NM. Plug-ins reach all this through a table,
+ * so it has C linkage. */
 #pragma once
 
 #include "tovk/pd/types.h"
@@ -26,10 +26,10 @@ void PDPageAnnotInfoRemoveReply(PDPage page, PDAnnot annot, int32_t index);
 /* When no annotation has the name, the link is made as soon as one does. An empty name removes the parent. */
 void PDPageAnnotInfoSetParentByName(PDPage page, PDAnnot annot, const char* name, int32_t length);
 
-/* The annotation that starts the conversation. */
+/* The annotation that starts the reply thread. */
 PDAnnot PDPageAnnotInfoGetThreadRoot(PDPage page, PDAnnot annot);
-/* Its place in the conversation, read depth first, and the conversation's length. Changes of state and
- * members of groups are not counted. Both pointers may be null. */
+/* Its index in the reply thread, depth first, and the length of the thread. State changes and members of
+ * groups are not counted. Both pointers may be null. */
 void PDPageAnnotInfoGetThreadPosition(PDPage page, PDAnnot annot, int32_t* index, int32_t* count);
 
 /* ---- Names ---- */

@@ -90,7 +90,7 @@ std::optional<uint32_t> rgbColor(Text value) {
   if (numbers.size() < 3) return std::nullopt;
   uint32_t packed = 0;
   for (Text number : std::span(numbers).first(3)) {
-    const double scale = number.find('%') == Text::npos ? 1 : 2.55;
+    const double scale = number.find('%') == Text::npos ? 1 : 255.0 / 100;
     packed = packed << 8 | static_cast<uint32_t>(std::clamp(BXatofChecked(number) * scale, 0.0, 255.0) + 0.5);
   }
   return packed;
@@ -103,8 +103,8 @@ void readColor(BXCab style, Text value) {
   if (packed) BXCabPutCab(style, runKey::textColor, ColorCabFromPackedColor(*packed, kPDDeviceRGB).release());
 }
 
-/* Only the direction is kept. A sign counts before a zero too: the writer gives "+0.0pt" when it knows no
- * size. */
+/* Only the direction is kept, not the amount. The sign of a zero counts too: the writer emits "+0.0pt"
+ * when it has no font size. */
 void readVerticalAlignment(BXCab style, Text value) {
   const bool isUnsigned = !value.empty() && (isDigit(value[0]) || value[0] == '.');
   const bool raised = value == "super" || value.starts_with('+') || (isUnsigned && BXatofChecked(value) > 0);
@@ -115,7 +115,7 @@ void readVerticalAlignment(BXCab style, Text value) {
   if (raised || lowered) BXCabPutBool(style, raised ? runKey::superscript : runKey::subscript, true);
 }
 
-/* Every run copies the list, so it is bounded. */
+/* The list is limited in length, because every run copies it. */
 void appendFamilies(BXCab families, Text names) {
   for (Text name : split(names, ',')) {
     if (name.size() >= 2 && isQuote(name.front()) && name.back() == name.front())

@@ -1,4 +1,5 @@
-/* Each function here returns the value of one property, or nothing when the base style says the same. */
+/* From a style to CSS. Each function here returns the value of one property, or nothing when the base
+ * style has the same. */
 #include <algorithm>
 #include <charconv>
 #include <cmath>
@@ -13,7 +14,7 @@ namespace {
 
 using Value = std::optional<String>;
 
-/* The style's name under `key`, unless it is the base's, or `usual` where the base has none. */
+/* The name under `key`; nothing when it equals that of `base`, whose default is `usual`. */
 Value changedName(BXCab style, BXCab base, const char* key, std::string_view usual) {
   const BXAtom inherited = RichTextCabGetAtom(base, key, atomFromText(usual));
   const BXAtom own = RichTextCabGetAtom(style, key, inherited);
@@ -28,7 +29,7 @@ BXAtom underlineOf(BXCab style) {
                                         : BXCabGetAtom(style, runKey::underline, BXAtomNull);
 }
 
-/* Decorations add to the inherited ones, so "none" comes first where one of those has to go. */
+/* Decorations add to the inherited ones, so "none" comes first when one of those must be switched off. */
 Value decoration(BXCab style, BXCab base) {
   const bool statesUnderline = BXCabKnown(style, runKey::underline);
   const BXAtom underline = underlineOf(statesUnderline ? style : base);
@@ -52,7 +53,7 @@ double changedSize(BXCab style, BXCab base) {
 }
 
 String points(double size) {
-  char digits[320]; /* the largest double has 309 */
+  char digits[320]; /* the largest double has 309 digits */
   return String(digits, std::to_chars(digits, std::end(digits), size, std::chars_format::fixed, 1).ptr) +
          "pt";
 }

@@ -16,7 +16,7 @@ namespace {
 
 String utf8(std::u16string_view text) { return writeUnicode(text, kBXTextUTF8); }
 
-/* A name may come with its namespace before it, or bare. */
+/* Strips `nameSpace` from the front of a name; a bare name is returned as it is. */
 String localName(std::u16string_view name, std::string_view nameSpace) {
   const String full = utf8(name);
   return full.starts_with(nameSpace) ? full.substr(nameSpace.size()) : full;
@@ -99,8 +99,8 @@ class CRichTextParser final : public XMLParser {
   BXCab runs_;
   BXCab baseStyle_;
   Vector<CabHolder> styles_;
-  bool inRun_ = false;   /* text goes on with the last run, until the next tag */
-  String16 pendingText_; /* of the last run; appending to a BXText would copy it each time */
+  bool inRun_ = false;   /* text is appended to the last run until the next tag */
+  String16 pendingText_; /* for the last run; appending to a BXText would copy it each time */
 };
 
 }  // namespace
@@ -135,9 +135,12 @@ BXBool PDRichTextParseText(BXText text, BXCab runs, BXCab baseStyle) {
   return edge([&]() -> BXBool {
     require(text && runs);
     const int32_t countBefore = BXCabNumEntries(runs);
+    const BXCab last = PDRichTextLastRun(runs); /* a leading p or br changes it */
+    CabHolder lastBefore(last ? BXCabDup(last) : nullptr);
     if (parseRichText(textUnits(text), runs, baseStyle)) return false;
     for (int32_t index = BXCabNumEntries(runs); index-- > countBefore;)
       BXCabRemove(runs, indexKey(index).c_str());
+    if (lastBefore) BXCabPutCab(runs, indexKey(countBefore - 1).c_str(), lastBefore.release());
     CabHolder run = copyOfStyle(baseStyle);
     BXCabPutText(run.get(), runKey::text, BXTextDup(text));
     PDRichTextAppendRun(runs, std::move(run));

@@ -15,7 +15,7 @@ String16 textEntry(PDAnnot annot, BXAtom key) {
   return String16(textUnits(text.get()));
 }
 
-/* After a failed parse, the runs that were read until then. */
+/* The runs of RC. After a parse error, the runs that were read until then. */
 CabHolder PDAnnotParseRC(PDAnnot owner) {
   CabHolder runs(BXCabNew());
   if (const String16 markup = textEntry(owner, atoms::RC); !markup.empty())
@@ -23,8 +23,9 @@ CabHolder PDAnnotParseRC(PDAnnot owner) {
   return runs;
 }
 
-/* Producers differ in how they end a line, and in whether a paragraph's text holds its end. */
-bool saysTheSame(BXCab runs, std::u16string_view contents) {
+/* Whether the runs hold the text `contents`. Producers differ in how they end a line, and in whether a
+ * paragraph's text includes its line end. */
+bool matchesContents(BXCab runs, std::u16string_view contents) {
   auto matches = [&](const String16& plain) {
     auto lineEndAsReturn = [](char16_t c) { return c == u'\n' ? u'\r' : c; };
     return std::equal(plain.begin(), plain.end(), contents.begin(), contents.end(),
@@ -64,7 +65,7 @@ BXCab PDAnnotGetRichContents(PDAnnot annot) {
     const PDAnnot owner = PDAnnotPopupOwner(annot);
     CabHolder runs = PDAnnotParseRC(owner);
     const String16 contents = textEntry(owner, atoms::Contents);
-    if (!contents.empty() && !saysTheSame(runs.get(), contents))
+    if (!contents.empty() && !matchesContents(runs.get(), contents))
       return PDRichTextFromPlainText(contents).release();
     return BXCabNumEntries(runs.get()) > 0 ? runs.release() : nullptr;
   });

@@ -61,11 +61,11 @@ void PDRichTextAppendRun(BXCab runs, CabHolder run);
 CabHolder PDRichTextFromPlainText(std::u16string_view text);
 /* Empty when it has none; valid until the run changes. */
 std::u16string_view textOfRun(BXCab run);
-/* As the first run says. */
+/* The `ownMarkup` flag of the first run. */
 bool isOwnMarkup(BXCab runs);
 /* With `breakParagraphs`, a carriage return goes between paragraphs. */
 String16 joinRuns(BXCab runs, bool breakParagraphs);
-/* Of every run; tabs and line ends stay. */
+/* Removes the characters below U+0020 from every run, except tabs and line ends. */
 void PDRichTextRemoveControlChars(BXCab runs);
 
 /* ---- Attributes, which clients may give in several types ---- */

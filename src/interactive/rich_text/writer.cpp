@@ -33,7 +33,8 @@ class CRichTextOutput {
     out_ += "><p>";
   }
 
-  /* We name ourselves as the producer, so the end of a paragraph has to stand in the text too. */
+  /* Markup with our APIVersion has its paragraph ends in the text too; `addCarriageReturn` supplies one
+   * that the run lacks. */
   void WriteRun(BXCab run, bool addCarriageReturn) {
     const String attributes = attributesOf(run, base_.get());
     const char* target = BXCabGetString(run, runKey::href);
@@ -70,7 +71,7 @@ class CRichTextOutput {
 
   static String escaped(std::string_view utf8) { return escaped(readUnicode(utf8, kBXTextUTF8)); }
 
-  /* Empty when the style adds nothing to the base. */
+  /* The dir and style attributes; empty when the style adds nothing to the base. */
   static String attributesOf(BXCab style, BXCab base) {
     const String css = writeCSS(style, base);
     const BXAtom direction = RichTextCabGetAtom(style, runKey::dir, BXAtomNull);

@@ -13,8 +13,8 @@ void PDBeadAddToPageBeadArray(PDBead bead) {
   append(ensureArray(KelDictGet(bead, atoms::P), atoms::B, false), bead);
 }
 
-void removeFromPageBeadArray(PDBead bead) {
-  const KelObj beads = arrayOf(KelDictGet(bead, atoms::P), atoms::B);
+void removeFromBeadArray(KelObj page, PDBead bead) {
+  const KelObj beads = arrayOf(page, atoms::B);
   if (!isNull(beads)) KelArrayRemove(beads, bead);
 }
 
@@ -23,14 +23,26 @@ void linkBeads(PDBead first, PDBead second) {
   if (isDict(second)) KelDictPut(second, atoms::V, first);
 }
 
+/* The bead whose N is `bead`. Trusting a wrong or missing V would cut the ring. */
+PDBead previousBead(PDBead bead) {
+  auto precedesBead = [&](PDBead other) { return KelObjEqual(entryOf(other, atoms::N), bead) != 0; };
+  const PDBead stated = KelDictGet(bead, atoms::V);
+  return precedesBead(stated) ? stated : findAlong(bead, atoms::N, precedesBead);
+}
+
+/* The null object for a bead that is alone in its ring. */
+PDBead nextOtherBead(PDBead bead) {
+  const PDBead next = KelDictGet(bead, atoms::N);
+  return KelObjEqual(next, bead) || !PDBeadIsValid(next) ? kelNullObj : next;
+}
+
 void unlinkFromRing(PDBead bead) {
-  const PDBead previous = KelDictGet(bead, atoms::V);
-  PDBead next = KelDictGet(bead, atoms::N);
-  if (KelObjEqual(next, bead) || !PDBeadIsValid(next)) next = kelNullObj;
+  const PDBead next = nextOtherBead(bead);
   const PDThread thread = PDBeadGetThread(bead);
   if (KelObjEqual(entryOf(thread, atoms::F), bead)) PDThreadSetFirstBead(thread, next);
-  if (!isNull(next)) linkBeads(previous, next);
+  if (!isNull(next)) linkBeads(previousBead(bead), next);
   linkBeads(bead, bead);
+  KelDictRemove(bead, atoms::T);
 }
 
 PDBead neighbor(PDBead bead, BXAtom key) {
@@ -48,9 +60,14 @@ Vector<PDBead> beadsOf(PDThread thread) {
   return beads;
 }
 
+void destroyWithoutUnlinking(PDBead bead) {
+  removeFromBeadArray(KelDictGet(bead, atoms::P), bead);
+  KelObjDestroy(bead);
+}
+
 void PDDocFixBeadThreadLinks(PDDoc doc) {
   for (PDThread thread : elementsOf(threadsOf(doc))) {
-    if (!thread.indirect) continue; /* nothing can refer to it */
+    if (!thread.indirect) continue; /* a bead cannot refer to a direct object */
     for (PDBead bead : beadsOf(thread)) {
       if (!KelDictKnown(bead, atoms::T)) KelDictPut(bead, atoms::T, thread);
     }
@@ -103,14 +120,15 @@ PDBead PDBeadNew(PDPage page, const BXFixedRect* rect) {
 void PDBeadDestroy(PDBead bead) {
   edge([&] {
     unlinkFromRing(bead);
-    removeFromPageBeadArray(bead);
-    KelObjDestroy(bead);
+    destroyWithoutUnlinking(bead);
   });
 }
 
 void PDBeadInsert(PDBead bead, PDBead newBead) {
   edge([&] {
-    require(isDict(bead) && isDict(newBead), err::badBead);
+    require(isDict(bead) && isDict(newBead) && !KelObjEqual(bead, newBead), err::badBead);
+    require(KelObjGetDoc(bead) == KelObjGetDoc(newBead), err::badBead);
+    if (KelObjEqual(entryOf(nextOtherBead(newBead), atoms::V), newBead)) unlinkFromRing(newBead);
     const PDBead next = KelDictGet(bead, atoms::N);
     linkBeads(bead, newBead);
     linkBeads(newBead, next);
@@ -159,9 +177,9 @@ PDPage PDBeadAcquirePage(PDBead bead, PDDoc doc) {
 
 void PDBeadSetPage(PDBead bead, PDPage page) {
   edge([&] {
-    const KelObj dict = PDPageGetKelObj(page);
-    removeFromPageBeadArray(bead);
-    KelDictPut(bead, atoms::P, dict);
+    const KelObj formerPage = KelDictGet(bead, atoms::P);
+    KelDictPut(bead, atoms::P, PDPageGetKelObj(page)); /* first, since it fails for another document */
+    removeFromBeadArray(formerPage, bead);
     PDBeadAddToPageBeadArray(bead);
   });
 }

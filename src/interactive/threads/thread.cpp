@@ -6,6 +6,7 @@
 #include "objects/accessors.h"
 #include "objects/array.h"
 #include "support/notifications.h"
+#include "tovk/pd/annotations.h"
 
 using namespace tovk;
 
@@ -33,6 +34,8 @@ int32_t PDDocGetThreadIndex(PDDoc doc, PDThread thread) {
 void PDDocAddThread(PDDoc doc, int32_t addAfter, PDThread thread) {
   edge([&] {
     PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprModify);
+    require(isDict(thread), err::badThread);
+    require(addAfter >= kPDAfterLast, err::arrayBounds);
     const KelObj threads = ensureArray(checked(doc).catalog, atoms::Threads, true);
     KelArrayInsert(threads, insertionIndex(threads, addAfter), thread);
     BXNotifyDocDidAddThread(doc, thread);
@@ -41,13 +44,14 @@ void PDDocAddThread(PDDoc doc, int32_t addAfter, PDThread thread) {
 
 void PDDocRemoveThread(PDDoc doc, int32_t index) {
   edge([&] {
-    BXNotifyDocWillRemoveThread(doc, index);
+    BXNotifyDocWillRemoveThread(&checked(doc), index);
     PDDocRequirePerm(doc, kPDPermObjDocument, kPDPermOprModify);
-    const PDThread thread = PDDocGetThread(doc, index);
-    for (PDBead bead : beadsOf(thread)) PDBeadDestroy(bead);
     const KelObj threads = threadsOf(doc);
+    require(index >= 0 && index < lengthOf(threads), err::badThread);
+    const PDThread thread = KelArrayGet(threads, index); /* null after PDThreadDestroy */
+    for (PDBead bead : beadsOf(thread)) destroyWithoutUnlinking(bead);
     KelArrayRemoveNth(threads, index);
-    KelObjDestroy(thread);
+    if (isDict(thread)) KelObjDestroy(thread);
     if (KelArrayLength(threads) == 0) KelDictRemove(checked(doc).catalog, atoms::Threads);
     BXNotifyDocDidRemoveThread(doc, index);
   });

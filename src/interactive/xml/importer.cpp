@@ -3,6 +3,7 @@
  * An element makes its object when it starts and adds it to the innermost container; a string, whose bytes
  * are its text, does so when it ends. DEFINE makes an object indirect and gives it an id, by which a later
  * REF names it. Elements that are unknown or in the wrong place are ignored. */
+#include <algorithm>
 #include <charconv>
 #include <optional>
 
@@ -104,13 +105,20 @@ Attributes XMLKelParseAttributes(const char16_t* const* list) {
   return attributes;
 }
 
+/* Other elements are ignored with their attributes, but the elements inside them are read. */
+bool isValueOrData(Name element) {
+  constexpr Name known[] = {u"NULL", u"BOOL",  u"INT",    u"FIXED",  u"NAME",
+                            u"DICT", u"ARRAY", u"STRING", u"STREAM", u"DATA"};
+  return std::find(std::begin(known), std::end(known), element) != std::end(known);
+}
+
 enum class Kind { container, stream, string, data };
 
-/* An element whose end is awaited. */
+/* An element that has started and not yet ended. */
 struct OpenElement {
   Kind kind;
   int32_t depth;
-  KelObj container = {}; /* takes the values inside; null drops them */
+  KelObj container = {}; /* receives the values inside; null: they are dropped */
   KelObj stream = {};    /* until it has its data; `container` is then its future dictionary */
   int directNesting = 0;
   Attributes attributes;
@@ -126,7 +134,7 @@ String bytesOf(const OpenElement& element) {
   return String(reinterpret_cast<const char*>(element.text.data()), element.text.size() * sizeof(char16_t));
 }
 
-/* So that the next dump lists the keys as this one did. */
+/* Restores the order in which the keys were added, so that the next dump lists them as this one did. */
 void keepOrderOfKeys(KelObj dict) {
   KelObjEntryGetDictValue(KelObjResolve(dict, kelDict).entry).reverseBuckets();
 }
@@ -160,6 +168,7 @@ class XMLKelImporterState : public BXAlloc {
     dropOpenFrom(depth);
     if (collectsText()) return;
     const Section section = std::exchange(section_, sectionOf(name));
+    if (!isValueOrData(name)) return;
     Attributes attributes = XMLKelParseAttributes(attributeList);
     if (name == u"DATA") {
       if (!isNull(open_.back().stream) && open_.back().depth == depth - 1)
@@ -168,9 +177,10 @@ class XMLKelImporterState : public BXAlloc {
       open_.push_back({.kind = Kind::string, .depth = depth, .attributes = std::move(attributes)});
     } else if (name == u"DICT" && section != Section::none) {
       startSectionDict(section, attributes, depth);
-    } else if (const auto value = valueOf(name, attributes)) {
-      store(*value, attributes);
-      if (name == u"DICT" || name == u"ARRAY" || name == u"STREAM") openContainer(*value, attributes, depth);
+    } else {
+      const KelObj value = valueOf(name, attributes);
+      store(value, attributes);
+      if (name == u"DICT" || name == u"ARRAY" || name == u"STREAM") openContainer(value, attributes, depth);
     }
   }
 
@@ -197,7 +207,7 @@ class XMLKelImporterState : public BXAlloc {
 
   bool collectsText() const { return open_.back().kind == Kind::string || open_.back().kind == Kind::data; }
 
-  /* A plug-in's procedure may have hidden their ends from us. */
+  /* Drops the open elements at `depth` and deeper, whose ends a plug-in's procedure has hidden from us. */
   void dropOpenFrom(int32_t depth) {
     while (open_.back().depth >= depth) open_.pop_back();
   }
@@ -207,11 +217,10 @@ class XMLKelImporterState : public BXAlloc {
     return found == ids_.end() ? kelNullObj : found->second;
   }
 
-  /* Empty for an element that stands for no value. */
-  std::optional<KelObj> valueOf(Name name, const Attributes& attributes) const {
+  /* The object that an element makes or refers to. */
+  KelObj valueOf(Name name, const Attributes& attributes) const {
     const bool indirect = attributes.defines;
     if (attributes.refers()) return referred(attributes);
-    if (name == u"NULL") return kelNullObj;
     if (name == u"BOOL") return KelNewBoolean(doc_, indirect, attributes.value == u"true");
     if (name == u"INT") return KelNewInteger64(doc_, indirect, integerFrom(attributes.value));
     if (name == u"FIXED")
@@ -220,7 +229,7 @@ class XMLKelImporterState : public BXAlloc {
     if (name == u"DICT") return KelNewDict(doc_, indirect, 1);
     if (name == u"ARRAY") return KelNewArray(doc_, indirect, 1);
     if (name == u"STREAM") return KelNewEmptyStream(doc_);
-    return std::nullopt;
+    return kelNullObj;
   }
 
   void store(KelObj value, const Attributes& attributes) {
@@ -248,7 +257,8 @@ class XMLKelImporterState : public BXAlloc {
 
   /* The dumped entries go into the document's own dictionary. */
   void startSectionDict(Section section, const Attributes& attributes, int32_t depth) {
-    const KelObj known = attributes.refers() ? referred(attributes) : kelNullObj; /* met below the catalog */
+    /* Info can be defined below the catalog already. */
+    const KelObj known = attributes.refers() ? referred(attributes) : kelNullObj;
     if (section == Section::info && !isDict(KelDocGetInfoDict(doc_)))
       KelDocSetInfoDict(doc_, isDict(known) ? known : KelNewDict(doc_, true, 1));
     const KelObj dict = section == Section::info ? KelDocGetInfoDict(doc_) : KelDocGetRoot(doc_);
