@@ -13,7 +13,7 @@ namespace tovk {
 
 using ByteReader = CheckedReader<err::badFontProgram>;
 
-/* A stretch of the data, which must have it. */
+/* A subspan. Raises badFontProgram when it lies outside the data. */
 inline ByteSpan bytesAt(ByteSpan data, size_t offset, size_t length) {
   require(rangeFits(offset, length, data.size()), err::badFontProgram);
   return data.subspan(offset, length);
@@ -34,7 +34,7 @@ class ByteWriter {
   void u32(uint32_t value) { number(4, value); }
   void bytes(ByteSpan bytes) { data.insert(data.end(), bytes.begin(), bytes.end()); }
   void text(std::string_view text) { data.insert(data.end(), text.begin(), text.end()); }
-  /* Writes over what stands at a place. */
+  /* Overwrites a number that was written before. */
   void patch(size_t offset, size_t bytes, uint32_t value) {
     for (size_t i = 0; i < bytes; ++i) data[offset + i] = static_cast<uint8_t>(value >> 8 * (bytes - 1 - i));
   }

@@ -10,6 +10,7 @@
 #include "fonts/sfnt/cmap_table.h"
 #include "fonts/sfnt/truetype.h"
 #include "platform/fonts/interfaces.h"
+#include "platform/fonts/sfnt_ids.h"
 
 namespace tovk {
 namespace {
@@ -45,20 +46,21 @@ gv::CMapRef findCMap(std::string_view name) {
  * theirs. */
 std::optional<Vector<uint8_t>> cmapOfSubset(const gv::Font& font, bool cidKeyed,
                                             const Vector<uint16_t>& glyphs) {
-  constexpr uint16_t windows = 3, symbols = 0, unicode = 1;
+  using namespace sfnt;
   if (cidKeyed) return Vector<uint8_t>();
-  if (!font.hasCmap(windows, unicode) || font.hasCmap(windows, symbols) || !font.UsesStandardEncoding())
+  if (!font.hasCmap(windows, windowsUnicode) || font.hasCmap(windows, windowsSymbol) ||
+      !font.UsesStandardEncoding())
     return std::nullopt;
-  CmapTable cmap = {.windowsEncoding = unicode};
+  CmapTable cmap = {.windowsEncoding = windowsUnicode};
   for (uint16_t character = 0; character < UINT16_MAX; ++character) {
-    const auto glyph = static_cast<uint16_t>(font.glyphOfCode(windows, unicode, character));
+    const auto glyph = static_cast<uint16_t>(font.glyphOfCode(windows, windowsUnicode, character));
     if (glyph != 0 && std::binary_search(glyphs.begin(), glyphs.end(), glyph))
       cmap.windows[character] = glyph;
   }
   return writeCmap(cmap);
 }
 
-/* A Type 1 font is drawn anew, in thousandths of an em. */
+/* Makes a CFF font of any font's outlines, at 1000 units to the em and without hints. */
 Vector<uint8_t> convertOutlines(gv::Font& font, bool cidKeyed, const Vector<uint16_t>& glyphs,
                                 std::string_view name) {
   FontTopDict top;
@@ -92,7 +94,10 @@ Vector<uint8_t> convertOutlines(gv::Font& font, bool cidKeyed, const Vector<uint
     graphics::Path path;
     font.outline(number, path);
     const gv::Point* p = path.points.data();
-    auto next = [&] { return GlyphPoint{std::round(p->x * 1000), std::round((p++)->y * -1000)}; };
+    auto next = [&] {
+      const gv::Point point = *p++;
+      return GlyphPoint{std::round(point.x * 1000), std::round(point.y * -1000)};
+    };
     for (graphics::Path::Step step : path.steps) {
       if (step == graphics::Path::move) writer.Move(next());
       if (step == graphics::Path::line) writer.Line(next());
@@ -121,7 +126,7 @@ Vector<uint8_t> GVFontDictStreamForPDF(gv::Font& font, bool cidKeyed, const Vect
   require(font.GetPermissions() & gv::mayBeEmbedded, err::badFontProgram);
   Vector<uint16_t> wanted = glyphs;
   if (subsetName.empty()) {
-    wanted.resize(0x10000); /* CIDs can be higher than there are glyphs */
+    wanted.resize(0x10000); /* a CID can exceed the number of glyphs */
     std::iota(wanted.begin(), wanted.end(), uint16_t{0});
   } else if (wanted.empty() || wanted[0] != 0) {
     wanted.insert(wanted.begin(), 0);

@@ -1,5 +1,5 @@
-/* What the font layer and the font formats do for each other: named CMaps and PostScript fonts for the layer,
- * and the layer's fonts written for PDF files. */
+/* Writes the font layer's fonts as programs for PDF files, and registers the services that the layer needs
+ * from the font formats. */
 #pragma once
 
 #include "fonts/bytes.h"
@@ -8,8 +8,8 @@
 namespace tovk {
 
 /* A program for FontFile2 (TrueType) or FontFile3 (bare CFF). With a subset name it has only the listed
- * glyphs, which are sorted, and what those are made of. Glyphs keep their numbers: where they have CIDs as
- * those. Raises badFontProgram when the font cannot be written. */
+ * glyphs, which are sorted, and their components. Glyphs keep their glyph IDs or CIDs. Raises badFontProgram
+ * when the font cannot be written. */
 Vector<uint8_t> GVFontDictStreamForPDF(gv::Font& font, bool cidKeyed, const Vector<uint16_t>& glyphs,
                                        std::string_view subsetName);
 
@@ -17,7 +17,7 @@ Vector<uint8_t> GVFontDictStreamForPDF(gv::Font& font, bool cidKeyed, const Vect
  * are empty. Only for fonts that are OpenType themselves. */
 Vector<uint8_t> GVFontDictStreamOTForPDF(gv::Font& font, const Vector<uint16_t>& glyphs);
 
-/* CMaps and PostScript fonts for the layer. */
+/* Register and unregister the CMap finder and the PostScript font generator. */
 void serveFontLayer();
 void leaveFontLayer();
 

@@ -6,8 +6,8 @@
 namespace tovk {
 
 /* Two subsets of one font as a single program, under a new name when one is given. An empty stream when they
- * do not go together: then both have to stay. The glyphs of a CFF font without CIDs keep their names and
- * codes, but not their numbers, so it cannot serve a font that shows them by those. */
+ * conflict: then both have to stay. The glyphs of a CFF font without CIDs keep their names and
+ * codes, but not their numbers, so it cannot serve a font that selects glyphs by ID. */
 IOStm MergeCFFFontPrograms(BXStmRec& first, BXStmRec& second, std::string_view newName = {});
 IOStm MergeTrueTypeFontPrograms(BXStmRec& first, BXStmRec& second, std::string_view newName = {});
 

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "fonts/cff/charstring_operators.h"
 #include "fonts/cff/reader.h"
 #include "fonts/embedding.h"
 #include "fonts/sfnt/truetype.h"
@@ -31,10 +32,10 @@ constexpr uint32_t kept[] = {sfntTag("BASE"),
                              sfntTag("vhea"),
                              sfntTag("vmtx")};
 
-/* Finds the glyphs that accented ones are made of. */
-struct Parts : GlyphCallbacks {
-  Parts(const CffFont& font, Vector<bool>& wanted) : font(font), wanted(wanted) {}
-  Wish Begin(const FontGlyphInfo& info) override {
+/* Collects the components of accented glyphs. */
+struct Components : GlyphCallbacks {
+  Components(const CffFont& font, Vector<bool>& wanted) : font(font), wanted(wanted) {}
+  Extent Begin(const FontGlyphInfo& info) override {
     return wanted[static_cast<size_t>(&info - font.glyphs.data())] ? outline : nothing;
   }
   void Accented(GlyphPoint, uint8_t base, uint8_t accent) override {
@@ -45,7 +46,7 @@ struct Parts : GlyphCallbacks {
   Vector<uint16_t> found;
 };
 
-/* Ends the charstrings that nobody needs at once. They keep their length, which costs nothing once it is
+/* Overwrites the unused charstrings with endchar. They keep their length, which costs nothing once it is
  * compressed. */
 void emptyOthers(Vector<uint8_t>& table, const Vector<uint16_t>& glyphs) {
   const Vector<uint8_t> original = table;
@@ -54,14 +55,13 @@ void emptyOthers(Vector<uint8_t>& table, const Vector<uint16_t>& glyphs) {
   for (uint16_t glyph : glyphs) listed[glyph] = true;
   for (size_t i = 0; i < wanted.size(); ++i)
     wanted[i] = i == 0 || listed[font->top.cidKeyed ? font->glyphs[i].CID : i];
-  Parts parts(*font, wanted);
-  CffReadIterateGlyphs(*font, parts, false);
-  for (uint16_t part : parts.found) wanted[part] = true;
-  constexpr uint8_t endchar = 14;
+  Components components(*font, wanted);
+  CffReadIterateGlyphs(*font, components, false);
+  for (uint16_t component : components.found) wanted[component] = true;
   for (size_t i = 0; i < wanted.size(); ++i)
     if (!wanted[i])
       std::fill_n(table.begin() + (font->glyphs[i].charstring.data() - original.data()),
-                  font->glyphs[i].charstring.size(), endchar);
+                  font->glyphs[i].charstring.size(), uint8_t{charstring::endchar});
 }
 
 }  // namespace

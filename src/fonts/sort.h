@@ -15,7 +15,7 @@ inline void QSort4IfUnsorted(void* base, size_t count, RecordCompare compare) {
   QSortIfUnsorted(base, count, 4, compare);
 }
 
-/* The record for which `compare(key, record)` answers 0, or null. */
+/* The record for which `compare(key, record)` returns 0, or null. */
 const void* BSearchRecords(const void* key, const void* base, size_t count, size_t size,
                            RecordCompare compare);
 

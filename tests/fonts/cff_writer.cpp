@@ -50,7 +50,7 @@ Vector<uint8_t> makeFont(const std::vector<Letter>& letters, FontTopDict top = {
 struct Summary : GlyphCallbacks {
   std::map<std::string, std::string> glyphs;
   std::string* now = nullptr;
-  Wish Begin(const FontGlyphInfo& info) override {
+  Extent Begin(const FontGlyphInfo& info) override {
     now = &glyphs[info.name.empty() ? std::to_string(info.CID) : std::string(info.name)];
     for (uint8_t code : info.codes) *now += std::to_string(code) + ' ';
     return outline;

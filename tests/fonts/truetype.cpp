@@ -179,7 +179,7 @@ TEST(TrueType, FontsGetNewNames) {
   const Vector<uint8_t> renamed = TrueTypeRename(SfntRead(font), "New-Bold");
   std::map<int, std::string> windows;
   for (const NameRecord& record : readNames(SfntRead(renamed).Table(sfntTag("name"))))
-    if (record.platform == 3) windows[record.kind] = record.text;
+    if (record.platform == 3) windows[record.nameID] = record.text;
   EXPECT_EQ(windows[1], std::string("\0N\0e\0w", 6));
   EXPECT_EQ(windows[4], std::string("\0N\0e\0w\0-\0B\0o\0l\0d", 16));
   EXPECT_EQ(readNames(SfntRead(renamed).Table(sfntTag("name")))[0].text, "(c)");

@@ -7,7 +7,13 @@
 
 namespace tovk::charstring {
 
-constexpr size_t mostOperands = 48;
+constexpr size_t mostOperands = 48, mostStems = 96;
+constexpr uint16_t firstEscaped = 0x100;
+/* A 16.16 fixed-point operand follows this byte. */
+constexpr uint8_t fixedPrefix = 255;
+constexpr double fixedOne = 65536;
+/* The depth of the flex operators that have none as an operand, in hundredths of a pixel. */
+constexpr double standardFlexDepth = 50;
 
 enum Operator : uint16_t {
   hstem = 1,

@@ -1,4 +1,4 @@
-/* Runs the program of a glyph: a Type 2 charstring. */
+/* An interpreter for Type 2 charstrings. */
 #pragma once
 
 #include <functional>
@@ -11,13 +11,13 @@ namespace tovk {
 struct T2ParseParams {
   CffIndex globalSubrs, localSubrs;
   double defaultWidth = 0, nominalWidth = 0;
-  bool countersAsGiven = false; /* no three stems are special (LanguageGroup 1) */
-  /* The charstring for a code of the standard encoding. With it accented glyphs are drawn, without it they
-   * are reported as such. */
+  bool countersAsGiven = false; /* no counter mask stands for stem3 (LanguageGroup 1) */
+  /* Returns the charstring for a code of StandardEncoding. When it is set, accented glyphs are drawn from
+   * their components; otherwise GlyphCallbacks::Accented is called. */
   std::function<ByteSpan(uint8_t code)> component;
 };
 
-/* Answers how many numbers and operators it took. A charstring that breaks the rules raises badFontProgram.
+/* Returns the number of operands and operators run. Raises badFontProgram for a malformed charstring.
  */
 uint32_t T2ParseGlyph(ByteSpan charstring, const T2ParseParams& params, GlyphCallbacks& glyph,
                       bool widthOnly = false);

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <tuple>
 
-#include "fonts/cff/charstring_operators.h"
+#include "fonts/cff/numbers.h"
 
 namespace tovk {
 
@@ -12,34 +12,29 @@ using namespace charstring;
 
 namespace {
 
+constexpr size_t stemsPerOperator = (mostOperands - 1) / 2; /* leaves room for the width */
+
 bool isMove(uint8_t op) { return op == rmoveto || op == hmoveto || op == vmoveto; }
 bool isChain(uint8_t op) { return op == hlineto || op == vlineto || op == vhcurveto || op == hvcurveto; }
 
 }  // namespace
 
 void writeCharstringNumber(ByteWriter& out, double value) {
-  require(std::fabs(value) <= 32767, err::badFontProgram);
+  require(std::fabs(value) <= INT16_MAX, err::badFontProgram);
   const auto whole = static_cast<int32_t>(value);
   if (whole != value) {
-    out.u8(255);
-    out.u32(static_cast<uint32_t>(static_cast<int32_t>(std::round(value * 65536))));
-  } else if (whole >= -107 && whole <= 107) {
-    out.u8(static_cast<uint32_t>(whole + 139));
-  } else if (std::abs(whole) <= 1131) {
-    const uint32_t rest = static_cast<uint32_t>(std::abs(whole) - 108);
-    out.u8((whole > 0 ? 247 : 251) + (rest >> 8));
-    out.u8(rest);
+    out.u8(fixedPrefix);
+    out.u32(static_cast<uint32_t>(static_cast<int32_t>(std::round(value * fixedOne))));
   } else {
-    out.u8(28);
-    out.u16(static_cast<uint32_t>(whole));
+    cffNumbers::writeInteger(out, whole);
   }
 }
 
-CharstringWriter::Wish CharstringWriter::Begin(const FontGlyphInfo& info) {
+CharstringWriter::Extent CharstringWriter::Begin(const FontGlyphInfo& info) {
   info_ = &info;
   width_ = 0;
   body_.data.clear();
-  at_ = {};
+  current_ = {};
   open_ = false;
   pending_ = 0;
   operands_.clear();
@@ -51,145 +46,135 @@ CharstringWriter::Wish CharstringWriter::Begin(const FontGlyphInfo& info) {
 
 /* ---- The path ---- */
 
-/* How far it is to a point. What cannot be written exactly is rounded, and counted from there on. */
-GlyphPoint CharstringWriter::Step(GlyphPoint to) {
-  const GlyphPoint by{std::round((to.x - at_.x) * 65536) / 65536, std::round((to.y - at_.y) * 65536) / 65536};
-  at_ = {at_.x + by.x, at_.y + by.y};
+/* Returns the delta to a point, rounded to 16.16. The current point follows the rounded value, so that errors
+ * do not add up. */
+GlyphPoint CharstringWriter::deltaTo(GlyphPoint to) {
+  const GlyphPoint by{std::round((to.x - current_.x) * fixedOne) / fixedOne,
+                      std::round((to.y - current_.y) * fixedOne) / fixedOne};
+  current_ = {current_.x + by.x, current_.y + by.y};
   return by;
 }
 
-void CharstringWriter::Flush() {
+void CharstringWriter::flush() {
   for (double operand : operands_) writeCharstringNumber(body_, operand);
   if (pending_) body_.u8(isChain(pending_) ? chain_ : pending_);
   operands_.clear();
   pending_ = 0;
 }
 
-void CharstringWriter::Room(size_t operands) {
-  if (operands_.size() + operands > mostOperands) Flush();
+void CharstringWriter::makeRoom(size_t operands) {
+  if (operands_.size() + operands > mostOperands) flush();
 }
 
-void CharstringWriter::Pend(uint8_t op, std::initializer_list<double> operands) {
-  Flush();
+void CharstringWriter::beginOperator(uint8_t op, std::initializer_list<double> operands) {
+  flush();
   pending_ = chain_ = op;
   operands_.insert(operands_.end(), operands);
 }
 
-/* To what is pending, which `op` takes the place of. */
-void CharstringWriter::Add(uint8_t op, std::initializer_list<double> operands) {
+/* Appends to the pending operands; `op` replaces the pending operator. */
+void CharstringWriter::extendOperator(uint8_t op, std::initializer_list<double> operands) {
   pending_ = op;
   operands_.insert(operands_.end(), operands);
 }
 
-void CharstringWriter::WriteNow(uint16_t op, std::initializer_list<double> operands) {
-  Flush();
+void CharstringWriter::appendAfter(uint8_t previous, uint8_t op, std::initializer_list<double> operands) {
+  if (pending_ == previous) return extendOperator(op, operands);
+  beginOperator(op, operands);
+}
+
+void CharstringWriter::writeOperator(uint16_t op, std::initializer_list<double> operands) {
+  flush();
   for (double operand : operands) writeCharstringNumber(body_, operand);
-  if (op >= 0x100) body_.u8(escape);
+  if (op >= firstEscaped) body_.u8(escape);
   body_.u8(op & 0xFF);
 }
 
 void CharstringWriter::Move(GlyphPoint to) {
-  if (isMove(pending_)) { /* the last one led nowhere */
-    if (pending_ != vmoveto) at_.x -= operands_.front();
-    if (pending_ != hmoveto) at_.y -= operands_.back();
+  if (isMove(pending_)) { /* it replaces the previous move */
+    if (pending_ != vmoveto) current_.x -= operands_.front();
+    if (pending_ != hmoveto) current_.y -= operands_.back();
     operands_.clear();
     pending_ = 0;
   }
-  const GlyphPoint by = Step(to);
+  const GlyphPoint by = deltaTo(to);
   if (by.x == 0)
-    Pend(vmoveto, {by.y});
+    beginOperator(vmoveto, {by.y});
   else if (by.y == 0)
-    Pend(hmoveto, {by.x});
+    beginOperator(hmoveto, {by.x});
   else
-    Pend(rmoveto, {by.x, by.y});
+    beginOperator(rmoveto, {by.x, by.y});
   open_ = true;
 }
 
 void CharstringWriter::Line(GlyphPoint to) {
-  OpenPath();
-  const GlyphPoint by = Step(to);
-  Room(2);
-  if (by.x == 0)
-    pending_ == hlineto ? Add(vlineto, {by.y}) : Pend(vlineto, {by.y});
-  else if (by.y == 0)
-    pending_ == vlineto ? Add(hlineto, {by.x}) : Pend(hlineto, {by.x});
-  else if (pending_ == rlineto)
-    Add(rlineto, {by.x, by.y});
-  else if (pending_ == rrcurveto)
-    Add(rcurveline, {by.x, by.y}), Flush();
-  else
-    Pend(rlineto, {by.x, by.y});
+  openPath();
+  const GlyphPoint by = deltaTo(to);
+  makeRoom(2);
+  if (by.x == 0) return appendAfter(hlineto, vlineto, {by.y});
+  if (by.y == 0) return appendAfter(vlineto, hlineto, {by.x});
+  if (pending_ != rrcurveto) return appendAfter(rlineto, rlineto, {by.x, by.y});
+  extendOperator(rcurveline, {by.x, by.y});
+  flush();
 }
 
+/* The forms that end in flush() cannot be extended. */
 void CharstringWriter::Curve(GlyphPoint p, GlyphPoint q, GlyphPoint r) {
-  OpenPath();
-  const GlyphPoint a = Step(p), b = Step(q), c = Step(r);
-  Room(6);
+  openPath();
+  const GlyphPoint a = deltaTo(p), b = deltaTo(q), c = deltaTo(r);
+  makeRoom(6);
   if (a.x != 0 && a.y != 0) {
-    if (c.x == 0)
-      Pend(vvcurveto, {a.x, a.y, b.x, b.y, c.y});
-    else if (c.y == 0)
-      Pend(hhcurveto, {a.y, a.x, b.x, b.y, c.x});
-    else if (pending_ == rlineto)
-      Add(rlinecurve, {a.x, a.y, b.x, b.y, c.x, c.y}), Flush();
-    else if (pending_ == rrcurveto)
-      Add(rrcurveto, {a.x, a.y, b.x, b.y, c.x, c.y});
-    else
-      Pend(rrcurveto, {a.x, a.y, b.x, b.y, c.x, c.y});
+    if (c.x == 0) return beginOperator(vvcurveto, {a.x, a.y, b.x, b.y, c.y});
+    if (c.y == 0) return beginOperator(hhcurveto, {a.y, a.x, b.x, b.y, c.x});
+    if (pending_ != rlineto) return appendAfter(rrcurveto, rrcurveto, {a.x, a.y, b.x, b.y, c.x, c.y});
+    extendOperator(rlinecurve, {a.x, a.y, b.x, b.y, c.x, c.y});
   } else if (a.x != 0) {
-    if (c.x == 0)
-      pending_ == vhcurveto ? Add(hvcurveto, {a.x, b.x, b.y, c.y}) : Pend(hvcurveto, {a.x, b.x, b.y, c.y});
-    else if (c.y == 0)
-      pending_ == hhcurveto ? Add(hhcurveto, {a.x, b.x, b.y, c.x}) : Pend(hhcurveto, {a.x, b.x, b.y, c.x});
-    else if (pending_ == vhcurveto)
-      Add(hvcurveto, {a.x, b.x, b.y, c.y, c.x}), Flush();
-    else
-      Pend(hvcurveto, {a.x, b.x, b.y, c.y, c.x}), Flush();
+    if (c.x == 0) return appendAfter(vhcurveto, hvcurveto, {a.x, b.x, b.y, c.y});
+    if (c.y == 0) return appendAfter(hhcurveto, hhcurveto, {a.x, b.x, b.y, c.x});
+    appendAfter(vhcurveto, hvcurveto, {a.x, b.x, b.y, c.y, c.x});
   } else {
-    if (c.y == 0)
-      pending_ == hvcurveto ? Add(vhcurveto, {a.y, b.x, b.y, c.x}) : Pend(vhcurveto, {a.y, b.x, b.y, c.x});
-    else if (c.x == 0)
-      pending_ == vvcurveto ? Add(vvcurveto, {a.y, b.x, b.y, c.y}) : Pend(vvcurveto, {a.y, b.x, b.y, c.y});
-    else if (pending_ == hvcurveto)
-      Add(vhcurveto, {a.y, b.x, b.y, c.x, c.y}), Flush();
-    else
-      Pend(vhcurveto, {a.y, b.x, b.y, c.x, c.y}), Flush();
+    if (c.y == 0) return appendAfter(hvcurveto, vhcurveto, {a.y, b.x, b.y, c.x});
+    if (c.x == 0) return appendAfter(vvcurveto, vvcurveto, {a.y, b.x, b.y, c.y});
+    appendAfter(hvcurveto, vhcurveto, {a.y, b.x, b.y, c.x, c.y});
   }
+  flush();
 }
 
 void CharstringWriter::Flex(double depth, const std::array<GlyphPoint, 6>& points) {
-  OpenPath();
-  const GlyphPoint start = at_;
+  openPath();
+  const GlyphPoint start = current_;
   std::array<GlyphPoint, 6> d;
-  for (size_t i = 0; i < 6; ++i) d[i] = Step(points[i]);
-  const double acrossX = std::fabs(at_.x - d[5].x - start.x), acrossY = std::fabs(at_.y - d[5].y - start.y);
-  const bool level = at_.y == start.y, upright = at_.x == start.x;
-  if (depth == 50 && level && d[2].y == 0 && d[3].y == 0) {
+  for (size_t i = 0; i < 6; ++i) d[i] = deltaTo(points[i]);
+  const double acrossX = std::fabs(current_.x - d[5].x - start.x),
+               acrossY = std::fabs(current_.y - d[5].y - start.y);
+  const bool level = current_.y == start.y, upright = current_.x == start.x;
+  if (depth == standardFlexDepth && level && d[2].y == 0 && d[3].y == 0) {
     if (d[0].y == 0 && d[5].y == 0)
-      WriteNow(hflex, {d[0].x, d[1].x, d[1].y, d[2].x, d[3].x, d[4].x, d[5].x});
+      writeOperator(hflex, {d[0].x, d[1].x, d[1].y, d[2].x, d[3].x, d[4].x, d[5].x});
     else
-      WriteNow(hflex1, {d[0].x, d[0].y, d[1].x, d[1].y, d[2].x, d[3].x, d[4].x, d[4].y, d[5].x});
-  } else if (depth == 50 && ((level && acrossX > acrossY) || (!level && upright && acrossY >= acrossX))) {
-    WriteNow(flex1, {d[0].x, d[0].y, d[1].x, d[1].y, d[2].x, d[2].y, d[3].x, d[3].y, d[4].x, d[4].y,
-                     level ? d[5].x : d[5].y});
+      writeOperator(hflex1, {d[0].x, d[0].y, d[1].x, d[1].y, d[2].x, d[3].x, d[4].x, d[4].y, d[5].x});
+  } else if (depth == standardFlexDepth &&
+             ((level && acrossX > acrossY) || (!level && upright && acrossY >= acrossX))) {
+    writeOperator(flex1, {d[0].x, d[0].y, d[1].x, d[1].y, d[2].x, d[2].y, d[3].x, d[3].y, d[4].x, d[4].y,
+                          level ? d[5].x : d[5].y});
   } else {
-    WriteNow(flex, {d[0].x, d[0].y, d[1].x, d[1].y, d[2].x, d[2].y, d[3].x, d[3].y, d[4].x, d[4].y, d[5].x,
-                    d[5].y, depth});
+    writeOperator(flex, {d[0].x, d[0].y, d[1].x, d[1].y, d[2].x, d[2].y, d[3].x, d[3].y, d[4].x, d[4].y,
+                         d[5].x, d[5].y, depth});
   }
 }
 
 void CharstringWriter::Accented(GlyphPoint offset, uint8_t base, uint8_t accent) {
-  Flush();
+  flush();
   for (double value : {offset.x, offset.y}) writeCharstringNumber(body_, value);
   for (uint8_t code : {base, accent}) writeCharstringNumber(body_, code);
 }
 
 /* ---- Hints ---- */
 
-std::optional<size_t> CharstringWriter::NumberOf(bool vertical, double edge, double otherEdge) {
+std::optional<size_t> CharstringWriter::findOrAddStem(bool vertical, double edge, double otherEdge) {
   const double width = otherEdge - edge;
-  if (width < 0 && width != -20 && width != -21)
-    std::swap(edge, otherEdge); /* those two mark a single edge */
+  constexpr double topEdgeHint = -20, bottomEdgeHint = -21;
+  if (width < 0 && width != topEdgeHint && width != bottomEdgeHint) std::swap(edge, otherEdge);
   auto key = [](const StemRecord& stem) { return std::tuple(stem.vertical, stem.edge, stem.otherEdge); };
   const StemRecord stem{vertical, edge, otherEdge, stems_.size()};
   auto place =
@@ -199,20 +184,20 @@ std::optional<size_t> CharstringWriter::NumberOf(bool vertical, double edge, dou
   return stems_.insert(place, stem)->number;
 }
 
-void CharstringWriter::BeginHints() {
+void CharstringWriter::beginHints() {
   if (!pending_ && hints_.size() > 1 && hints_.back().position == body_.data.size()) {
     hints_.back().mask.reset(); /* nothing was drawn with the last set */
     return;
   }
-  Flush();
+  flush();
   hints_.push_back({body_.data.size(), {}});
 }
 
 void CharstringWriter::Stem(uint8_t flags, double edge, double otherEdge) {
   if (open_ ? (flags & stemNewHints) || stems_.empty() : (flags & stemNewHints) && !stems_.empty())
-    BeginHints();
-  const std::optional<size_t> found = NumberOf(flags & stemVertical, edge, otherEdge);
-  if (!found) return; /* hints are of use, but not needed */
+    beginHints();
+  const std::optional<size_t> found = findOrAddStem(flags & stemVertical, edge, otherEdge);
+  if (!found) return; /* the glyph can do without it */
   const size_t number = *found;
   if (flags & (stemCounterOnly | stemCounterToo)) {
     if ((flags & stemNewCounters) || counters_.empty()) counters_.emplace_back();
@@ -221,26 +206,27 @@ void CharstringWriter::Stem(uint8_t flags, double edge, double otherEdge) {
   if (!(flags & stemCounterOnly)) hints_.back().mask.set(number);
 }
 
-/* At most 23 stems fit one operator; the first one takes what is over. */
-void CharstringWriter::WriteStems(ByteWriter& out, bool vertical, bool masked, bool lastIsImplied) const {
+/* The first operator takes the remainder; the others are full. */
+void CharstringWriter::writeStems(ByteWriter& out, bool vertical, bool masked, bool lastIsImplied) const {
   auto first =
       std::find_if(stems_.begin(), stems_.end(), [&](auto& stem) { return stem.vertical == vertical; });
   auto left = static_cast<size_t>(
       std::count_if(first, stems_.end(), [&](auto& stem) { return stem.vertical == vertical; }));
   while (left > 0) {
-    const size_t count = (left - 1) % 23 + 1;
+    const size_t count = (left - 1) % stemsPerOperator + 1;
     double edge = 0;
-    for (size_t i = 0; i < count; ++i, ++first) {
-      writeCharstringNumber(out, first->edge - edge);
-      writeCharstringNumber(out, first->otherEdge - first->edge);
-      edge = first->otherEdge;
+    for (size_t i = 0; i < count; ++i) {
+      const StemRecord& stem = *first++;
+      writeCharstringNumber(out, stem.edge - edge);
+      writeCharstringNumber(out, stem.otherEdge - stem.edge);
+      edge = stem.otherEdge;
     }
     left -= count;
     if (left > 0 || !lastIsImplied) out.u8(vertical ? masked ? vstemhm : vstem : masked ? hstemhm : hstem);
   }
 }
 
-void CharstringWriter::WriteMask(ByteWriter& out, uint8_t op, const Mask& mask) const {
+void CharstringWriter::writeMask(ByteWriter& out, uint8_t op, const Mask& mask) const {
   out.u8(op);
   std::array<uint8_t, mostStems / 8> bytes{};
   for (size_t i = 0; i < stems_.size(); ++i)
@@ -253,26 +239,26 @@ void CharstringWriter::End() {
     pending_ = 0;
     operands_.clear();
   }
-  Flush();
+  flush();
   body_.u8(endchar);
 
   ByteWriter out;
   size_t copied = 0;
   if (!stems_.empty()) {
-    Mask written; /* without a mask all stems count */
+    Mask written; /* without a mask all stems apply */
     for (size_t i = 0; i < stems_.size(); ++i) written.set(i);
     const bool masked =
         std::any_of(hints_.begin(), hints_.end(), [&](const HintSet& set) { return set.mask != written; });
     const bool maskFollows = !counters_.empty() || hints_[0].mask != written ||
                              (hints_.size() > 1 && hints_[1].position == 0 && hints_[1].mask != written);
-    WriteStems(out, false, masked, false);
-    WriteStems(out, true, masked, maskFollows);
-    for (const Mask& group : counters_) WriteMask(out, cntrmask, group);
+    writeStems(out, false, masked, false);
+    writeStems(out, true, masked, maskFollows);
+    for (const Mask& group : counters_) writeMask(out, cntrmask, group);
     for (const HintSet& set : hints_) {
       if (set.mask == written) continue;
       out.bytes(ByteSpan(body_.data).subspan(copied, set.position - copied));
       copied = set.position;
-      WriteMask(out, hintmask, set.mask);
+      writeMask(out, hintmask, set.mask);
       written = set.mask;
     }
   }

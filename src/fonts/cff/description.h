@@ -1,5 +1,6 @@
 /* A font as plain records: what the CFF reader finds, and what the CFF writer makes a font of. The fields
- * have the names that the keys have in CFF dictionaries. An empty text or array stands for an absent one. */
+ * have the names that the keys have in CFF dictionaries. An empty string or array stands for an absent one.
+ */
 #pragma once
 
 #include "fonts/bytes.h"
@@ -16,7 +17,7 @@ struct FontPrivateDict {
   bool operator==(const FontPrivateDict&) const = default;
 };
 
-/* Fonts with CIDs can have several of these, and each glyph belongs to one; others have exactly one. */
+/* A Font DICT. CID-keyed fonts can have several, and each glyph belongs to one; others have exactly one. */
 struct FontFDDict {
   String FontName;
   double PaintType = 0;
@@ -28,14 +29,14 @@ struct FontFDDict {
 
 struct FontTopDict {
   bool cidKeyed = false;
-  String name; /* that the font is called by */
+  String name; /* from the Name INDEX */
   String Registry, Ordering;
   double Supplement = 0;
   String version, Notice, Copyright, FullName, FamilyName, Weight, PostScript, BaseFontName;
   double isFixedPitch = 0, ItalicAngle = 0, UnderlinePosition = -100, UnderlineThickness = 50;
   double UniqueID = -1, StrokeWidth = 0;
   Vector<double> FontBBox, XUID, BaseFontBlend;
-  Vector<double> FontMatrix; /* of fonts with CIDs, in front of the matrices of their parts */
+  Vector<double> FontMatrix; /* of CID-keyed fonts; combined with those of the FDArray */
   double CIDFontVersion = 0, CIDFontRevision = 0, CIDCount = 8720, UIDBase = -1;
   int32_t FSType = -1;       /* permissions, as the OS/2 table has them; -1: unknown */
   int32_t OrigFontType = -1; /* 0 Type 1, 1 CID, 2 TrueType, 3 OCF */
@@ -44,9 +45,9 @@ struct FontTopDict {
 
 struct FontGlyphInfo {
   std::string_view name; /* of glyphs without a CID */
-  Vector<uint8_t> codes; /* that show it, in the font's own encoding */
+  Vector<uint8_t> codes; /* in the built-in encoding */
   uint16_t CID = 0;
-  uint8_t FD = 0; /* place in FDArray */
+  uint8_t FD = 0; /* index in FDArray */
   ByteSpan charstring;
 };
 

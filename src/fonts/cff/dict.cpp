@@ -2,8 +2,12 @@
 
 #include <charconv>
 
+#include "fonts/cff/numbers.h"
+
 namespace tovk {
 namespace {
+
+constexpr size_t longestReal = 62, mostOperands = 48;
 
 /* A number as text, four bits for each character. */
 double readReal(ByteReader& reader) {
@@ -11,26 +15,22 @@ double readReal(ByteReader& reader) {
   for (;;) {
     const uint8_t byte = reader.u8();
     for (const int nibble : {byte >> 4, byte & 15}) {
-      if (nibble == 15) {
+      if (nibble == nibbleEnd) {
         double value = 0;
         const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
         require(error == std::errc() && end == text.data() + text.size(), err::badFontProgram);
         return value;
       }
-      require(nibble != 13 && text.size() < 62, err::badFontProgram);
+      require(nibble != nibbleReserved && text.size() < longestReal, err::badFontProgram);
       text += "0123456789.EE?-"[nibble];
-      if (nibble == 12) text += '-';
+      if (nibble == nibbleNegativeExponent) text += '-';
     }
   }
 }
 
 double readOperand(uint8_t byte, ByteReader& reader) {
-  if (byte == 28) return reader.i16();
-  if (byte == 29) return static_cast<int32_t>(reader.u32());
-  if (byte == 30) return readReal(reader);
-  if (byte <= 246) return byte - 139;
-  if (byte <= 250) return (byte - 247) * 256 + reader.u8() + 108;
-  return -(byte - 251) * 256 - reader.u8() - 108;
+  if (byte == cffInt32Prefix) return static_cast<int32_t>(reader.u32());
+  return byte == cffRealPrefix ? readReal(reader) : cffNumbers::readInteger(byte, reader);
 }
 
 }  // namespace
@@ -40,11 +40,12 @@ void cffReadDict(ByteSpan dict, const std::function<void(uint16_t, const Vector<
   Vector<double> operands;
   while (reader.left() > 0) {
     const uint8_t byte = reader.u8();
-    if ((byte >= 28 && byte <= 30) || (byte >= 32 && byte < 255)) {
-      require(operands.size() < 48, err::badFontProgram);
+    if (byte == cffInt32Prefix || byte == cffRealPrefix || cffNumbers::startsInteger(byte)) {
+      require(operands.size() < mostOperands, err::badFontProgram);
       operands.push_back(readOperand(byte, reader));
     } else {
-      entry(byte == 12 ? static_cast<uint16_t>(0x0C00 + reader.u8()) : byte, operands);
+      entry(byte == cffFirstEscaped >> 8 ? static_cast<uint16_t>(cffFirstEscaped + reader.u8()) : byte,
+            operands);
       operands.clear();
     }
   }

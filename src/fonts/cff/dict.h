@@ -1,5 +1,5 @@
-/* The dictionaries of CFF fonts. One list for each kind says which operator stands for which field of the
- * records in description.h; reading and writing both go by it. */
+/* CFF DICT data. A table for each kind of DICT maps operators to the fields of the records in description.h,
+ * for both reading and writing. */
 #pragma once
 
 #include <functional>
@@ -18,6 +18,8 @@ enum CffOperator : uint16_t {
   cffSubrs = 19,
   cffDefaultWidthX = 20,
   cffNominalWidthX = 21,
+  cffFirstEscaped = 0x0C00,
+  cffCopyright = 0x0C00,
   cffPaintType = 0x0C05,
   cffCharstringType = 0x0C06,
   cffFontMatrix = 0x0C07,
@@ -33,6 +35,19 @@ enum CffOperator : uint16_t {
   cffChameleon = 0x0C27
 };
 
+/* The first bytes of operands that only DICT data has. */
+inline constexpr uint8_t cffInt32Prefix = 29, cffRealPrefix = 30;
+
+/* The half-bytes of a real number, besides the digits. */
+enum CffNibble : uint8_t {
+  nibblePoint = 10,
+  nibbleExponent,
+  nibbleNegativeExponent,
+  nibbleReserved,
+  nibbleMinus,
+  nibbleEnd
+};
+
 template <class Record>
 struct CffField {
   uint16_t op;
@@ -45,7 +60,7 @@ struct CffField {
 inline const CffField<FontTopDict> cffTopFields[] = {
     {0, &FontTopDict::version, 1, false, false},
     {1, &FontTopDict::Notice},
-    {0x0C00, &FontTopDict::Copyright, 1, false, false}, /* kept where there is no Notice */
+    {cffCopyright, &FontTopDict::Copyright, 1, false, false}, /* kept where there is no Notice */
     {2, &FontTopDict::FullName, 1, false, false},
     {3, &FontTopDict::FamilyName, 1, false, false},
     {4, &FontTopDict::Weight},

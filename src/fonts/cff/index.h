@@ -1,4 +1,4 @@
-/* The lists of CFF files. Nothing is copied: an element is looked up, and checked, when it is asked for. */
+/* A CFF INDEX. Nothing is copied: an element is looked up, and checked, when it is asked for. */
 #pragma once
 
 #include "fonts/bytes.h"
@@ -8,20 +8,20 @@ namespace tovk {
 class CffIndex {
  public:
   CffIndex() = default;
-  /* Reads the list that begins at the reader, and leaves the reader behind its end. */
+  /* Reads the INDEX at the reader's position, and moves the reader past it. */
   explicit CffIndex(ByteReader& reader) : count_(reader.u16()) {
     if (count_ == 0) return;
     offsetSize_ = reader.u8();
     require(offsetSize_ >= 1 && offsetSize_ <= 4, err::badFontProgram);
     offsets_ = reader.bytes((count_ + 1) * offsetSize_);
-    require(Offset(0) == 1 && Offset(count_) >= 1, err::badFontProgram);
-    data_ = reader.bytes(Offset(count_) - 1);
+    require(offsetOf(0) == 1 && offsetOf(count_) >= 1, err::badFontProgram);
+    data_ = reader.bytes(offsetOf(count_) - 1);
   }
 
   size_t size() const { return count_; }
   ByteSpan operator[](size_t i) const {
     require(i < count_, err::badFontProgram);
-    const uint32_t begin = Offset(i), end = Offset(i + 1);
+    const uint32_t begin = offsetOf(i), end = offsetOf(i + 1);
     require(begin >= 1 && begin <= end, err::badFontProgram);
     return bytesAt(data_, begin - 1, end - begin);
   }
@@ -31,7 +31,7 @@ class CffIndex {
   }
 
  private:
-  uint32_t Offset(size_t i) const { return ByteReader(offsets_, i * offsetSize_).number(offsetSize_); }
+  uint32_t offsetOf(size_t i) const { return ByteReader(offsets_, i * offsetSize_).number(offsetSize_); }
 
   size_t count_ = 0;
   uint8_t offsetSize_ = 0;

@@ -3,22 +3,15 @@
 #include <algorithm>
 
 #include "fonts/cff/writer.h"
+#include "fonts/records/font.h"
 
 namespace tovk {
 namespace {
 
-/* A name without the six capitals and the plus sign that mark a subset. */
-std::string_view withoutTag(std::string_view name) {
-  const bool tagged =
-      name.size() >= 7 && name[6] == '+' &&
-      std::all_of(name.begin(), name.begin() + 6, [](char c) { return c >= 'A' && c <= 'Z'; });
-  return tagged ? name.substr(7) : name;
-}
-
 FontTopDict renamed(FontTopDict top, std::string_view name) {
   if (name.empty()) return top;
   top.name = name;
-  if (!top.BaseFontName.empty()) top.BaseFontName = withoutTag(name);
+  if (!top.BaseFontName.empty()) top.BaseFontName = withoutSubsetTag(name);
   return top;
 }
 
@@ -27,7 +20,7 @@ class Subset : public CffWrite {
   Subset(const CffFont& font, const Vector<uint16_t>& glyphs, bool cidKeyed)
       : CffWrite(cidKeyed), font_(font), glyphs_(glyphs) {}
 
-  Wish Begin(const FontGlyphInfo& info) override {
+  Extent Begin(const FontGlyphInfo& info) override {
     const uint16_t number =
         font_.top.cidKeyed ? info.CID : static_cast<uint16_t>(&info - font_.glyphs.data());
     if (number != 0 && !std::binary_search(glyphs_.begin(), glyphs_.end(), number)) return nothing;
@@ -45,7 +38,7 @@ class Subset : public CffWrite {
   const Vector<uint16_t>& glyphs_;
   FontGlyphInfo info_;
   String name_;
-  Set<String> names_; /* some fonts call several glyphs the same */
+  Set<String> names_; /* some fonts give several glyphs the same name */
 };
 
 }  // namespace
@@ -74,7 +67,7 @@ Vector<uint8_t> CffSubset(const CffFont& font, const Vector<uint16_t>& glyphs, b
   cidKeyed |= font.top.cidKeyed;
   Subset writer(font, glyphs, cidKeyed);
   writer.MergeFDs(font.top.FDArray);
-  CffReadIterateGlyphs(font, writer, true); /* so that no accented glyph misses its parts */
+  CffReadIterateGlyphs(font, writer, true); /* a subset may lack the components of accented glyphs */
   FontTopDict top = renamed(font.top, newName);
   if (cidKeyed && !font.top.cidKeyed) {
     top.Registry = "Adobe";

@@ -15,7 +15,7 @@ namespace {
 void check(bool condition) { require(condition, err::badFontProgram); }
 
 /* A flag other than 0 and 1 counts as 0. */
-void mendFlag(double& flag) {
+void normalizeFlag(double& flag) {
   if (flag != 1) flag = 0;
 }
 
@@ -23,8 +23,8 @@ class CffReader {
  public:
   CffReader(ByteSpan data, uint32_t number) : font_(new CffFont), data_(data), number_(number) {}
 
-  std::unique_ptr<CffFont> Read() {
-    if (SfntRead::Recognises(data_)) Unwrap();
+  std::unique_ptr<CffFont> read() {
+    if (SfntRead::Recognises(data_)) unwrapOpenType();
     ByteReader reader(data_);
     check(reader.u8() == 1);
     reader.skip(1);
@@ -34,30 +34,31 @@ class CffReader {
     globalSubrs_ = CffIndex(reader);
     check(names.size() == 1);
     top_.name = names.text(0);
-    ReadTop(topDicts[0]);
-    ReadCharStrings();
-    ReadCharset();
+    readTopDict(topDicts[0]);
+    readCharStrings();
+    readCharset();
     if (top_.cidKeyed)
-      ReadFDSelect();
+      readFDSelect();
     else
-      ReadEncoding();
+      readEncoding();
     return std::move(font_);
   }
 
  private:
   /* Takes the CFF table out of an OpenType font, and its permissions. */
-  void Unwrap() {
+  void unwrapOpenType() {
+    constexpr size_t fsTypeOffset = 8, singPermissionsOffset = 6;
     const SfntRead sfnt(data_, number_);
     check(sfnt.version() == sfntTag("OTTO"));
-    if (const ByteSpan os2 = sfnt.Table(sfntTag("OS/2")); !os2.empty()) top_.FSType = u16At(os2, 8);
+    if (const ByteSpan os2 = sfnt.Table(sfntTag("OS/2")); !os2.empty())
+      top_.FSType = u16At(os2, fsTypeOffset);
     const ByteSpan sing = sfnt.Table(sfntTag("SING"));
-    if (!sing.empty() && !sfnt.Find(sfntTag("name"))) top_.FSType = u16At(sing, 6);
+    if (!sing.empty() && !sfnt.Find(sfntTag("name"))) top_.FSType = u16At(sing, singPermissionsOffset);
     data_ = sfnt.Table(sfntTag("CFF "));
   }
 
-  /* Everything may name the same string, and everything gets a copy. Private dictionaries are counted with
-   * them. */
-  std::string_view Text(double number) {
+  /* Many entries may share one string or Private DICT, and each gets a copy, so the total is limited. */
+  std::string_view stringOf(double number) {
     const auto id = saturate<uint16_t>(number);
     const std::string_view text =
         id < cffStandardStrings ? cffStandardString(id) : strings_.text(id - cffStandardStrings);
@@ -68,8 +69,8 @@ class CffReader {
   /* ---- Dictionaries ---- */
 
   template <class Record, size_t count>
-  bool Store(const CffField<Record> (&fields)[count], Record& record, uint16_t op,
-             const Vector<double>& operands) {
+  bool storeField(const CffField<Record> (&fields)[count], Record& record, uint16_t op,
+                  const Vector<double>& operands) {
     auto field =
         std::find_if(std::begin(fields), std::end(fields), [&](const auto& f) { return f.op == op; });
     if (field == std::end(fields)) return false;
@@ -77,7 +78,7 @@ class CffReader {
     if (auto* number = std::get_if<double Record::*>(&field->place)) {
       record.** number = operands[0];
     } else if (auto* text = std::get_if<String Record::*>(&field->place)) {
-      record.** text = Text(operands[0]);
+      record.** text = stringOf(operands[0]);
     } else {
       check(operands.size() <= field->most);
       Vector<double>& values = record.*std::get<Vector<double> Record::*>(field->place);
@@ -87,34 +88,34 @@ class CffReader {
     return true;
   }
 
-  void ReadTop(ByteSpan dict) {
+  void readTopDict(ByteSpan dict) {
     FontFDDict only;
     cffReadDict(dict, [&](uint16_t op, const Vector<double>& operands) {
-      if (Store(cffTopFields, top_, op, operands)) return;
+      if (storeField(cffTopFields, top_, op, operands)) return;
       switch (op) {
         case cffROS:
           check(operands.size() >= 3);
           top_.cidKeyed = true;
-          top_.Registry = Text(operands[0]);
-          top_.Ordering = Text(operands[1]);
+          top_.Registry = stringOf(operands[0]);
+          top_.Ordering = stringOf(operands[1]);
           top_.Supplement = operands[2];
           break;
-        case cffFontMatrix: top_.FontMatrix = Matrix(operands); break;
+        case cffFontMatrix: top_.FontMatrix = matrixOf(operands); break;
         case cffCIDFontType: check(!operands.empty() && operands[0] == 0); break;
-        case cffCharset: charset_ = Place(operands); break;
-        case cffEncodingOp: encoding_ = Place(operands); break;
-        case cffCharStrings: charStrings_ = Place(operands); break;
-        case cffFDArray: fdArray_ = Place(operands); break;
-        case cffFDSelect: fdSelect_ = Place(operands); break;
-        default: TakeFontEntry(only, op, operands);
+        case cffCharset: charset_ = offsetOf(operands); break;
+        case cffEncodingOp: encoding_ = offsetOf(operands); break;
+        case cffCharStrings: charStrings_ = offsetOf(operands); break;
+        case cffFDArray: fdArray_ = offsetOf(operands); break;
+        case cffFDSelect: fdSelect_ = offsetOf(operands); break;
+        default: readFontDictEntry(only, op, operands);
       }
     });
-    mendFlag(top_.isFixedPitch);
-    TakePostScript();
+    normalizeFlag(top_.isFixedPitch);
+    readPostScript();
     if (!top_.cidKeyed) {
       only.FontName = top_.name;
-      only.FontMatrix = withoutUsual(std::exchange(top_.FontMatrix, {}));
-      AddFont(std::move(only));
+      only.FontMatrix = emptyIfDefault(std::exchange(top_.FontMatrix, {}));
+      addFontDict(std::move(only));
       return;
     }
     check(fdArray_ != 0);
@@ -126,19 +127,22 @@ class CffReader {
       privateSeen_ = false;
       cffReadDict(dicts[i], [&](uint16_t op, const Vector<double>& operands) {
         if (op == cffFontMatrix)
-          fd.FontMatrix = withoutUsual(Matrix(operands));
+          fd.FontMatrix = emptyIfDefault(matrixOf(operands));
         else
-          TakeFontEntry(fd, op, operands);
+          readFontDictEntry(fd, op, operands);
       });
-      AddFont(std::move(fd));
+      addFontDict(std::move(fd));
     }
   }
 
-  void TakeFontEntry(FontFDDict& fd, uint16_t op, const Vector<double>& operands) {
-    auto first = [&] { return check(!operands.empty()), operands[0]; };
+  void readFontDictEntry(FontFDDict& fd, uint16_t op, const Vector<double>& operands) {
+    auto first = [&] {
+      check(!operands.empty());
+      return operands[0];
+    };
     switch (op) {
       case cffPaintType: fd.PaintType = first(); break;
-      case cffFontName: fd.FontName = Text(first()); break;
+      case cffFontName: fd.FontName = stringOf(first()); break;
       case cffCharstringType: check(first() == 2); break;
       case cffPrivate:
         check(operands.size() >= 2);
@@ -148,33 +152,33 @@ class CffReader {
       case cffSyntheticBase:
       case cffMultipleMaster:
       case cffChameleon: check(false);
-      default: break; /* reserved, or of no use any more */
+      default: break; /* reserved or obsolete */
     }
   }
 
-  static Vector<double> Matrix(const Vector<double>& operands) {
+  static Vector<double> matrixOf(const Vector<double>& operands) {
     check(operands.size() >= 6);
     check(std::any_of(operands.begin(), operands.begin() + 4, [](double v) { return v != 0; }));
     return {operands.begin(), operands.begin() + 6};
   }
-  static Vector<double> withoutUsual(Vector<double> matrix) {
+  static Vector<double> emptyIfDefault(Vector<double> matrix) {
     return matrix == Vector<double>{0.001, 0, 0, 0.001, 0, 0} ? Vector<double>() : matrix;
   }
 
-  uint32_t Place(const Vector<double>& operands) const {
+  uint32_t offsetOf(const Vector<double>& operands) const {
     check(!operands.empty() && operands[0] >= 0);
     return saturate<uint32_t>(operands[0]);
   }
 
-  /* A font dictionary is complete with its private one and the subroutines. */
-  void AddFont(FontFDDict fd) {
+  /* Completes a Font DICT with its Private DICT and local subroutines. */
+  void addFontDict(FontFDDict fd) {
     check(privateSeen_ && (sharedBytes_ += private_.size()) <= limits::fontTexts);
     T2ParseParams& program = font_->programs.emplace_back();
     program.globalSubrs = globalSubrs_;
     cffReadDict(private_, [&](uint16_t op, const Vector<double>& operands) {
-      if (Store(cffPrivateFields, fd.Private, op, operands)) return;
+      if (storeField(cffPrivateFields, fd.Private, op, operands)) return;
       if (op == cffSubrs) {
-        ByteReader reader(data_, static_cast<size_t>(private_.data() - data_.data()) + Place(operands));
+        ByteReader reader(data_, static_cast<size_t>(private_.data() - data_.data()) + offsetOf(operands));
         program.localSubrs = CffIndex(reader);
       } else if (op == cffDefaultWidthX || op == cffNominalWidthX) {
         check(!operands.empty());
@@ -183,22 +187,22 @@ class CffReader {
         check(operands.size() == 1 && operands[0] == -1);
       }
     });
-    mendFlag(fd.Private.ForceBold);
-    mendFlag(fd.Private.LanguageGroup);
+    normalizeFlag(fd.Private.ForceBold);
+    normalizeFlag(fd.Private.LanguageGroup);
     program.countersAsGiven = fd.Private.LanguageGroup == 1;
     top_.FDArray.push_back(std::move(fd));
   }
 
-  /* Two settings travel in the font's PostScript text. An OS/2 table knows the permissions better. */
-  void TakePostScript() {
+  /* Takes FSType and OrigFontType out of the PostScript string. The fsType of an OS/2 table has priority. */
+  void readPostScript() {
     String& text = top_.PostScript;
-    if (const String value = TakeSetting(text, "/FSType"); !value.empty()) {
+    if (const String value = takeSetting(text, "/FSType"); !value.empty()) {
       uint32_t type = 0;
       const auto [end, error] = std::from_chars(value.data(), value.data() + value.size(), type);
       check(error == std::errc() && end == value.data() + value.size() && type <= 0xFFFF);
       if (top_.FSType == -1) top_.FSType = static_cast<int32_t>(type);
     }
-    if (const String value = TakeSetting(text, "/OrigFontType"); !value.empty()) {
+    if (const String value = takeSetting(text, "/OrigFontType"); !value.empty()) {
       constexpr std::string_view types[] = {"/Type1", "/CID", "/TrueType", "/OCF"};
       const auto* found = std::find(std::begin(types), std::end(types), value);
       check(found != std::end(types));
@@ -207,8 +211,8 @@ class CffReader {
     if (text.find_first_not_of(" \t\r\n\f") == text.npos) text.clear();
   }
 
-  /* Cuts "KEY VALUE def" out of the text and answers the value. */
-  static String TakeSetting(String& text, std::string_view key) {
+  /* Cuts "KEY VALUE def" out of the text and returns the value. */
+  static String takeSetting(String& text, std::string_view key) {
     constexpr const char* space = " \t\r\n\f";
     const size_t at = text.find(key);
     if (at == text.npos) return {};
@@ -223,7 +227,7 @@ class CffReader {
 
   /* ---- Glyphs ---- */
 
-  void ReadCharStrings() {
+  void readCharStrings() {
     check(charStrings_ != 0);
     ByteReader reader(data_, charStrings_);
     const CffIndex charStrings(reader);
@@ -235,8 +239,8 @@ class CffReader {
     }
   }
 
-  /* What names each glyph: its CID, or the number of a string. */
-  void ReadCharset() {
+  /* The CID or string ID of each glyph. */
+  void readCharset() {
     const size_t count = font_->glyphs.size();
     ids_.assign(count, 0);
     if (charset_ <= 2) {
@@ -256,10 +260,10 @@ class CffReader {
       if (top_.cidKeyed)
         font_->glyphs[i].CID = ids_[i];
       else
-        font_->glyphs[i].name = Text(ids_[i]);
+        font_->glyphs[i].name = stringOf(ids_[i]);
     }
     if (top_.cidKeyed) return;
-    const auto& standard = cffEncoding(0);
+    const auto& standard = cffEncoding(cffStandardEncoding);
     Vector<uint16_t> glyphOf(cffStandardStrings);
     for (size_t i = 0; i < count; ++i)
       if (ids_[i] < cffStandardStrings) glyphOf[ids_[i]] = static_cast<uint16_t>(i);
@@ -267,9 +271,9 @@ class CffReader {
       if (standard[code] != 0) font_->standardGlyphs[code] = glyphOf[standard[code]];
   }
 
-  void ReadEncoding() {
+  void readEncoding() {
     Vector<FontGlyphInfo>& glyphs = font_->glyphs;
-    if (encoding_ <= 1) {
+    if (encoding_ <= cffExpertEncoding) {
       const auto& encoding = cffEncoding(static_cast<int>(encoding_));
       std::array<uint8_t, cffStandardStrings> codeOf{};
       for (size_t code = 0; code < 256; ++code)
@@ -280,14 +284,14 @@ class CffReader {
     }
     ByteReader reader(data_, encoding_);
     const uint8_t format = reader.u8();
-    check((format & 0x7F) <= 1);
+    check((format & ~cffHasSupplements) <= 1);
     size_t glyph = 1;
     for (uint8_t entries = reader.u8(); entries > 0; --entries) {
       uint8_t code = reader.u8();
-      size_t run = 1 + ((format & 0x7F) == 0 ? 0 : reader.u8());
+      size_t run = 1 + ((format & ~cffHasSupplements) == 0 ? 0 : reader.u8());
       for (; run > 0 && glyph < glyphs.size(); --run) glyphs[glyph++].codes.push_back(code++);
     }
-    if (!(format & 0x80)) return;
+    if (!(format & cffHasSupplements)) return;
     for (uint8_t entries = reader.u8(); entries > 0; --entries) {
       const uint8_t code = reader.u8();
       const auto found = std::find(ids_.begin(), ids_.end(), reader.u16());
@@ -296,7 +300,7 @@ class CffReader {
     }
   }
 
-  void ReadFDSelect() {
+  void readFDSelect() {
     Vector<FontGlyphInfo>& glyphs = font_->glyphs;
     check(fdSelect_ != 0);
     ByteReader reader(data_, fdSelect_);
@@ -331,7 +335,7 @@ class CffReader {
 
 }  // namespace
 
-std::unique_ptr<CffFont> CffRead(ByteSpan data, uint32_t font) { return CffReader(data, font).Read(); }
+std::unique_ptr<CffFont> CffRead(ByteSpan data, uint32_t font) { return CffReader(data, font).read(); }
 
 void CffReadIterateGlyphs(const CffFont& font, GlyphCallbacks& glyphs, bool drawAccented) {
   Vector<T2ParseParams> programs = font.programs;
@@ -344,9 +348,9 @@ void CffReadIterateGlyphs(const CffFont& font, GlyphCallbacks& glyphs, bool draw
   }
   uint64_t steps = 0;
   for (const FontGlyphInfo& glyph : font.glyphs) {
-    const GlyphCallbacks::Wish wish = glyphs.Begin(glyph);
-    if (wish == GlyphCallbacks::nothing) continue;
-    steps += T2ParseGlyph(glyph.charstring, programs[glyph.FD], glyphs, wish == GlyphCallbacks::widthOnly);
+    const GlyphCallbacks::Extent extent = glyphs.Begin(glyph);
+    if (extent == GlyphCallbacks::nothing) continue;
+    steps += T2ParseGlyph(glyph.charstring, programs[glyph.FD], glyphs, extent == GlyphCallbacks::widthOnly);
     check(steps <= limits::fontSteps);
     glyphs.End();
   }

@@ -5,7 +5,7 @@
 
 namespace tovk {
 
-/* A font as it was found. It points into the data, which must outlive it. */
+/* A parsed font. It points into the data, which must outlive it. */
 struct CffFont : BXAlloc {
   FontTopDict top;
   Vector<FontGlyphInfo> glyphs;
@@ -13,10 +13,11 @@ struct CffFont : BXAlloc {
   std::array<uint16_t, 256> standardGlyphs{}; /* by their codes in the standard encoding; 0 for none */
 };
 
-/* Raises badFontProgram for what is no sound CFF font. Of a collection it reads one font. */
+/* Raises badFontProgram for malformed data. `font` selects one font of a collection. */
 std::unique_ptr<CffFont> CffRead(ByteSpan data, uint32_t font = 0);
 
-/* Hands every glyph to the callbacks. Accented glyphs are drawn out of their parts, or just told as such. */
+/* Passes every glyph to the callbacks. With `drawAccented` accented glyphs are drawn from their components;
+ * otherwise GlyphCallbacks::Accented is called. */
 void CffReadIterateGlyphs(const CffFont& font, GlyphCallbacks& glyphs, bool drawAccented);
 
 }  // namespace tovk

@@ -1,4 +1,4 @@
-/* What every CFF font can refer to without containing it: strings, charsets and encodings. */
+/* The standard strings, and the predefined charsets and encodings of CFF. */
 #pragma once
 
 #include <array>
@@ -9,14 +9,18 @@
 namespace tovk {
 
 inline constexpr uint16_t cffStandardStrings = 391;
+/* The bit of an encoding's format byte that announces supplementary codes. */
+inline constexpr uint8_t cffHasSupplements = 0x80;
+
+enum CffPredefinedEncoding { cffStandardEncoding = 0, cffExpertEncoding = 1 };
 
 std::string_view cffStandardString(uint16_t id); /* below cffStandardStrings */
 std::optional<uint16_t> cffStandardStringId(std::string_view text);
 
-/* The string that names a glyph in charset 0, 1 or 2; nothing behind its end. */
+/* The string ID of a glyph in predefined charset 0, 1 or 2; nothing past its end. */
 std::optional<uint16_t> cffCharsetString(int charset, size_t glyph);
 
-/* The string for each code in the standard (0) or the expert encoding (1); 0 for none. */
+/* The string ID for each code of a CffPredefinedEncoding; 0 for none. */
 const std::array<uint16_t, 256>& cffEncoding(int encoding);
 
 }  // namespace tovk

@@ -4,8 +4,8 @@
 #include <charconv>
 #include <cmath>
 
-#include "fonts/cff/charstring_writer.h"
 #include "fonts/cff/dict.h"
+#include "fonts/cff/numbers.h"
 #include "fonts/cff/standard.h"
 
 namespace tovk {
@@ -15,7 +15,8 @@ uint16_t CffStrings::Id(const String& text) {
   const size_t next = cffStandardStrings + custom_.size();
   const auto [entry, isNew] = ids_.try_emplace(text, static_cast<uint16_t>(next));
   if (isNew) {
-    require(next < 65000, err::badFontProgram);
+    constexpr size_t lastStringID = 64999;
+    require(next <= lastStringID, err::badFontProgram);
     custom_.push_back({reinterpret_cast<const uint8_t*>(entry->first.data()), entry->first.size()});
   }
   return entry->second;
@@ -79,10 +80,13 @@ void writeEncoding(ByteWriter& out, const Vector<const Vector<uint8_t>*>& codes,
   }
   const bool inRuns = 2 * runs.size() <= encoded;
   require((inRuns || encoded <= 0xFF) && more <= 0xFF, err::badFontProgram);
-  out.u8((more ? 0x80 : 0) | inRuns);
+  out.u8((more ? cffHasSupplements : 0) | inRuns);
   out.u8(static_cast<uint32_t>(inRuns ? runs.size() : encoded));
   for (size_t i = 0; i < encoded && !inRuns; ++i) out.u8(codes[i]->front());
-  for (size_t i = 0; i < runs.size() && inRuns; ++i) out.u8(runs[i].first), out.u8(runs[i].more);
+  for (size_t i = 0; i < runs.size() && inRuns; ++i) {
+    out.u8(runs[i].first);
+    out.u8(runs[i].more);
+  }
   if (!more) return;
   out.u8(static_cast<uint32_t>(more));
   for (size_t i = 0; i < encoded; ++i) {
@@ -114,7 +118,7 @@ void writeFDSelect(ByteWriter& out, const Vector<uint8_t>& fds) {
 
 namespace {
 
-void writeOperator(ByteWriter& out, uint16_t op) { out.number(op >= 0x0C00 ? 2 : 1, op); }
+void writeOperator(ByteWriter& out, uint16_t op) { out.number(op >= cffFirstEscaped ? 2 : 1, op); }
 
 /* As text with up to eight digits, four bits for each character. */
 void writeReal(ByteWriter& out, double value) {
@@ -127,14 +131,14 @@ void writeReal(ByteWriter& out, double value) {
   for (; c != end; ++c) {
     if (*c == '+') continue;
     if (*c == 'e') {
-      nibbles.push_back(c[1] == '-' ? 12 : 11);
+      nibbles.push_back(c[1] == '-' ? nibbleNegativeExponent : nibbleExponent);
       c += c[1] == '-';
     } else {
-      nibbles.push_back(static_cast<uint8_t>(*c == '.' ? 10 : *c == '-' ? 14 : *c - '0'));
+      nibbles.push_back(static_cast<uint8_t>(*c == '.' ? nibblePoint : *c == '-' ? nibbleMinus : *c - '0'));
     }
   }
-  nibbles.resize(nibbles.size() + 2 - nibbles.size() % 2, 15);
-  out.u8(30);
+  nibbles.resize(nibbles.size() + 2 - nibbles.size() % 2, nibbleEnd);
+  out.u8(cffRealPrefix);
   for (size_t i = 0; i < nibbles.size(); i += 2)
     out.u8(static_cast<uint32_t>(nibbles[i] << 4 | nibbles[i + 1]));
 }
@@ -142,8 +146,8 @@ void writeReal(ByteWriter& out, double value) {
 void writeDictNumber(ByteWriter& out, double value) {
   const auto whole = saturate<int32_t>(value);
   if (whole != value) return writeReal(out, value);
-  if (whole >= -32767 && whole <= 32767) return writeCharstringNumber(out, value);
-  out.u8(29);
+  if (whole >= -INT16_MAX && whole <= INT16_MAX) return cffNumbers::writeInteger(out, whole);
+  out.u8(cffInt32Prefix);
   out.u32(static_cast<uint32_t>(whole));
 }
 
@@ -153,15 +157,15 @@ void writeDictText(ByteWriter& out, uint16_t op, const String& text, CffStrings&
   writeOperator(out, op);
 }
 
-/* Writes the fields of a record that differ from those of a fresh one. */
+/* Writes the fields of a record that differ from their defaults. */
 template <class Record, size_t count>
 void writeFields(ByteWriter& out, const CffField<Record> (&fields)[count], const Record& record,
                  CffStrings& strings) {
-  static const Record fresh;
+  static const Record defaults;
   for (const CffField<Record>& field : fields) {
     if (!field.embedded) continue;
     if (auto* number = std::get_if<double Record::*>(&field.place)) {
-      if (record.**number != fresh.**number) writeDictEntry(out, field.op, {record.**number});
+      if (record.**number != defaults.**number) writeDictEntry(out, field.op, {record.**number});
     } else if (auto* text = std::get_if<String Record::*>(&field.place)) {
       writeDictText(out, field.op, record.**text, strings);
     } else if (const auto& values = record.*std::get<Vector<double> Record::*>(field.place);
@@ -181,7 +185,7 @@ void writeDictEntry(ByteWriter& out, uint16_t op, const Vector<double>& operands
 
 void writeDictOffset(ByteWriter& out, uint16_t op, std::initializer_list<size_t> offsets) {
   for (size_t offset : offsets) {
-    out.u8(29);
+    out.u8(cffInt32Prefix);
     out.u32(checkedCast<uint32_t>(offset, err::badFontProgram));
   }
   writeOperator(out, op);
@@ -193,10 +197,9 @@ void writeTopDict(ByteWriter& out, const FontTopDict& top, CffStrings& strings) 
     writeDictNumber(out, strings.Id(top.Ordering));
     writeDictEntry(out, cffROS, {top.Supplement});
   }
-  if (top.Notice.empty()) writeDictText(out, 0x0C00, top.Copyright, strings);
+  if (top.Notice.empty()) writeDictText(out, cffCopyright, top.Copyright, strings);
   writeFields(out, cffTopFields, top, strings);
-  /* Without an entry the matrices of the font dictionaries stand alone, and those have thousandths for a
-   * start. */
+  /* Without this entry only the matrices of the Font DICTs apply, whose default is thousandths. */
   if (!top.FontMatrix.empty() && top.FontMatrix != Vector<double>{1, 0, 0, 1, 0, 0})
     writeDictEntry(out, cffFontMatrix, top.FontMatrix);
 }
@@ -233,20 +236,29 @@ CffWidths chooseWidths(Vector<double> widths) {
   if (kinds.size() == 1) return {kinds[0].width, 0};
 
   auto size = [](double v) {
-    return v != std::trunc(v) ? 5 : std::fabs(v) <= 107 ? 1 : std::fabs(v) <= 1131 ? 2 : 3;
+    return v != std::trunc(v)                              ? 5
+           : std::fabs(v) <= cffNumbers::largestInOneByte  ? 1
+           : std::fabs(v) <= cffNumbers::largestInTwoBytes ? 2
+                                                           : 3;
   };
   CffWidths best;
   size_t bestCost = SIZE_MAX;
-  const size_t candidates = std::min<size_t>(kinds.size(), 500); /* the commonest widths */
+  constexpr size_t mostCandidates = 500;
+  const size_t candidates = std::min(kinds.size(), mostCandidates);
   for (size_t i = 0; i < candidates; ++i) {
-    const double nominal = kinds[i].width + 107; /* from that width on, 215 take one byte */
+    /* Makes the candidate the lowest width that takes one byte. */
+    const double nominal = kinds[i].width + cffNumbers::largestInOneByte;
     size_t cost = 0, saved = 0, standard = 0;
     for (size_t k = 0; k < kinds.size(); ++k) {
       const size_t all = static_cast<size_t>(size(kinds[k].width - nominal)) * kinds[k].count;
       cost += all;
-      if (all > saved) saved = all, standard = k;
+      if (all <= saved) continue;
+      saved = all;
+      standard = k;
     }
-    if (cost - saved < bestCost) bestCost = cost - saved, best = {kinds[standard].width, nominal};
+    if (cost - saved >= bestCost) continue;
+    bestCost = cost - saved;
+    best = {kinds[standard].width, nominal};
   }
   return best;
 }

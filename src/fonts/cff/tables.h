@@ -1,11 +1,11 @@
-/* The parts that a written CFF font consists of. */
+/* Writes the data structures of a CFF font. */
 #pragma once
 
 #include "fonts/cff/description.h"
 
 namespace tovk {
 
-/* The strings of a font; the standard ones need no room. */
+/* Assigns string IDs. The standard strings are not stored. */
 class CffStrings {
  public:
   uint16_t Id(const String& text);
@@ -18,18 +18,18 @@ class CffStrings {
 
 void writeCffIndex(ByteWriter& out, const Vector<ByteSpan>& elements);
 
-/* What names the glyphs from the second on. */
+/* `ids` are the string IDs or CIDs of all glyphs but .notdef. */
 void writeCharset(ByteWriter& out, const Vector<uint16_t>& ids);
-/* The glyphs from the second on with their codes, those without any last; `ids` are their names. */
+/* The codes and string IDs of all glyphs but .notdef. Unencoded glyphs must come last. */
 void writeEncoding(ByteWriter& out, const Vector<const Vector<uint8_t>*>& codes, const Vector<uint16_t>& ids);
 void writeFDSelect(ByteWriter& out, const Vector<uint8_t>& fds);
 
-/* Dictionaries. An offset always takes the same room, so that it can be filled in later. */
+/* DICT data. An offset always takes five bytes, so that it can be filled in later. */
 void writeDictEntry(ByteWriter& out, uint16_t op, const Vector<double>& operands, bool deltas = false);
 void writeDictOffset(ByteWriter& out, uint16_t op, std::initializer_list<size_t> offsets);
 void writeTopDict(ByteWriter& out, const FontTopDict& top, CffStrings& strings);
-void writeFontDict(ByteWriter& out, const FontFDDict& fd,
-                   CffStrings& strings); /* without its Private entry */
+/* Without its Private entry. */
+void writeFontDict(ByteWriter& out, const FontFDDict& fd, CffStrings& strings);
 void writePrivateDict(ByteWriter& out, const FontPrivateDict& dict);
 
 struct CffWidths {

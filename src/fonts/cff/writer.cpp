@@ -6,7 +6,6 @@
 
 #include "fonts/cff/dict.h"
 #include "fonts/cff/standard.h"
-#include "fonts/cff/tables.h"
 #include "support/limits.h"
 
 namespace tovk {
@@ -14,7 +13,7 @@ namespace {
 
 void check(bool condition) { require(condition, err::badFontProgram); }
 
-/* Permissions and origin travel in the font's PostScript text. */
+/* FSType and OrigFontType are stored in the PostScript string of the Top DICT. */
 void addSettings(FontTopDict& top) {
   constexpr const char* origins[] = {"Type1", "CID", "TrueType", "OCF"};
   if (top.FSType != -1)
@@ -56,7 +55,7 @@ void CffWrite::MergeFDs(const Vector<FontFDDict>& fds) {
 }
 
 void CffWrite::Store(const FontGlyphInfo& info, double width, Vector<uint8_t> charstring) {
-  check(info.FD < fdMap_.size() && std::fabs(width) <= 32767);
+  check(info.FD < fdMap_.size() && std::fabs(width) <= INT16_MAX);
   const auto [number, isNew] = [&] {
     if (cidKeyed_) {
       const auto [entry, inserted] = byCID_.try_emplace(info.CID, glyphs_.size());
@@ -72,10 +71,10 @@ void CffWrite::Store(const FontGlyphInfo& info, double width, Vector<uint8_t> ch
   } else {
     check(glyphs_[number].charstring == charstring && glyphs_[number].FD == fdMap_[info.FD]);
   }
-  if (!cidKeyed_) AddCodes(number, info.codes);
+  if (!cidKeyed_) addCodes(number, info.codes);
 }
 
-void CffWrite::AddCodes(size_t glyph, const Vector<uint8_t>& codes) {
+void CffWrite::addCodes(size_t glyph, const Vector<uint8_t>& codes) {
   for (uint8_t code : codes) {
     const auto [entry, isNew] = byCode_.try_emplace(code, glyph);
     check(entry->second == glyph);
@@ -83,124 +82,148 @@ void CffWrite::AddCodes(size_t glyph, const Vector<uint8_t>& codes) {
   }
 }
 
-void CffWrite::DropUnusedFDs() {
-  Vector<int> newPlace(fds_.size(), -1);
-  for (const Glyph& glyph : glyphs_) newPlace[glyph.FD] = 0;
+void CffWrite::dropUnusedFDs() {
+  Vector<int> newIndex(fds_.size(), -1);
+  for (const Glyph& glyph : glyphs_) newIndex[glyph.FD] = 0;
   int next = 0;
   for (size_t i = 0; i < fds_.size(); ++i) {
-    if (newPlace[i] < 0) continue;
-    newPlace[i] = next;
+    if (newIndex[i] < 0) continue;
+    newIndex[i] = next;
     if (static_cast<size_t>(next) != i) fds_[static_cast<size_t>(next)] = std::move(fds_[i]);
     ++next;
   }
   fds_.resize(static_cast<size_t>(next));
-  for (Glyph& glyph : glyphs_) glyph.FD = static_cast<uint8_t>(newPlace[glyph.FD]);
+  for (Glyph& glyph : glyphs_) glyph.FD = static_cast<uint8_t>(newIndex[glyph.FD]);
 }
 
-Vector<uint8_t> CffWrite::Write(FontTopDict top) {
-  /* The glyph for missing characters comes first, then those with a code. */
+/* .notdef comes first, then the glyphs by CID or by code; unencoded ones last. */
+void CffWrite::sortGlyphs() {
   auto key = [&](const Glyph& glyph) {
     const bool isFirst = cidKeyed_ ? glyph.CID == 0 : glyph.name == ".notdef";
-    const int code = glyph.codes.empty() ? 0x100 : glyph.codes.front();
+    const int code = glyph.codes.empty() ? UINT8_MAX + 1 : glyph.codes.front();
     return std::tuple(!isFirst, cidKeyed_ ? glyph.CID : code, std::string_view(glyph.name));
   };
   std::sort(glyphs_.begin(), glyphs_.end(), [&](const Glyph& a, const Glyph& b) { return key(a) < key(b); });
   check(!glyphs_.empty() && !std::get<0>(key(glyphs_[0])));
-  DropUnusedFDs();
+}
+
+/* Chooses the default and nominal width of each Font DICT, and puts the other widths into the charstrings. */
+Vector<CffWidths> CffWrite::prependWidths() {
+  Vector<Vector<double>> byFD(fds_.size());
+  for (const Glyph& glyph : glyphs_) byFD[glyph.FD].push_back(glyph.width);
+  Vector<CffWidths> widths;
+  for (Vector<double>& all : byFD) widths.push_back(chooseWidths(std::move(all)));
+  for (Glyph& glyph : glyphs_) {
+    if (glyph.width == widths[glyph.FD].standard) continue;
+    ByteWriter width;
+    writeCharstringNumber(width, glyph.width - widths[glyph.FD].nominal);
+    glyph.charstring.insert(glyph.charstring.begin(), width.data.begin(), width.data.end());
+  }
+  return widths;
+}
+
+/* What follows the INDEXes at the head of the font, beginning with the charset. Offsets count from there. */
+struct CffWrite::Body {
+  ByteWriter out;
+  std::optional<CffPredefinedEncoding> predefinedEncoding;
+  size_t encodingOrFDSelect = 0, charStrings = 0;
+  Vector<size_t> privates, privateSizes;
+};
+
+CffWrite::Body CffWrite::writeBody(CffStrings& strings) {
+  const Vector<CffWidths> widths = prependWidths();
+  Vector<uint16_t> ids;
+  Vector<const Vector<uint8_t>*> codes;
+  Vector<uint8_t> fds;
+  Vector<ByteSpan> charstrings;
+  for (const Glyph& glyph : glyphs_) {
+    fds.push_back(glyph.FD);
+    charstrings.push_back(glyph.charstring);
+    if (&glyph == &glyphs_.front()) continue;
+    ids.push_back(cidKeyed_ ? glyph.CID : strings.Id(glyph.name));
+    codes.push_back(&glyph.codes);
+  }
+
+  Body body;
+  ByteWriter& out = body.out;
+  writeCharset(out, ids);
+  body.encodingOrFDSelect = out.data.size();
+  if (cidKeyed_)
+    writeFDSelect(out, fds);
+  else if (isPredefined(cffStandardEncoding, codes, ids))
+    body.predefinedEncoding = cffStandardEncoding;
+  else if (isPredefined(cffExpertEncoding, codes, ids))
+    body.predefinedEncoding = cffExpertEncoding;
+  else
+    writeEncoding(out, codes, ids);
+  body.charStrings = out.data.size();
+  writeCffIndex(out, charstrings);
+  for (size_t i = 0; i < fds_.size(); ++i) {
+    body.privates.push_back(out.data.size());
+    writePrivateDict(out, fds_[i].Private);
+    if (widths[i].standard != 0) writeDictEntry(out, cffDefaultWidthX, {widths[i].standard});
+    if (widths[i].nominal != 0) writeDictEntry(out, cffNominalWidthX, {widths[i].nominal});
+    body.privateSizes.push_back(out.data.size() - body.privates.back());
+  }
+  return body;
+}
+
+/* `start` is the offset of the body, here and below. */
+void CffWrite::writeFDArray(ByteWriter& out, const Body& body, size_t start, CffStrings& strings) const {
+  Vector<ByteWriter> dicts(fds_.size());
+  Vector<ByteSpan> elements;
+  for (size_t i = 0; i < fds_.size(); ++i) {
+    writeFontDict(dicts[i], fds_[i], strings);
+    writeDictOffset(dicts[i], cffPrivate, {body.privateSizes[i], start + body.privates[i]});
+    elements.push_back(dicts[i].data);
+  }
+  writeCffIndex(out, elements);
+}
+
+/* The header, and the INDEXes of names, Top DICTs, strings and global subroutines. */
+ByteWriter CffWrite::writeHead(const FontTopDict& top, const Body& body, size_t start,
+                               CffStrings& strings) const {
+  ByteWriter dict;
+  writeTopDict(dict, top, strings);
+  if (glyphs_.size() > 1) writeDictOffset(dict, cffCharset, {start});
+  if (!cidKeyed_ && body.predefinedEncoding != cffStandardEncoding)
+    writeDictOffset(dict, cffEncodingOp,
+                    {body.predefinedEncoding ? size_t{cffExpertEncoding} : start + body.encodingOrFDSelect});
+  writeDictOffset(dict, cffCharStrings, {start + body.charStrings});
+  if (cidKeyed_) {
+    writeDictOffset(dict, cffFDSelect, {start + body.encodingOrFDSelect});
+    writeDictOffset(dict, cffFDArray, {start + body.out.data.size()});
+    for (const FontFDDict& fd : fds_)
+      if (!fd.FontName.empty()) strings.Id(fd.FontName);
+  } else {
+    if (fds_[0].PaintType != 0) writeDictEntry(dict, cffPaintType, {fds_[0].PaintType});
+    if (!fds_[0].FontMatrix.empty()) writeDictEntry(dict, cffFontMatrix, fds_[0].FontMatrix);
+    writeDictOffset(dict, cffPrivate, {body.privateSizes[0], start + body.privates[0]});
+  }
+  constexpr uint8_t major = 1, minor = 0, headerSize = 4, offsetSize = 4;
+  ByteWriter head = {{major, minor, headerSize, offsetSize}};
+  writeCffIndex(head, {ByteSpan(reinterpret_cast<const uint8_t*>(top.name.data()), top.name.size())});
+  writeCffIndex(head, {ByteSpan(dict.data)});
+  writeCffIndex(head, strings.custom());
+  writeCffIndex(head, {});
+  return head;
+}
+
+Vector<uint8_t> CffWrite::Write(FontTopDict top) {
+  sortGlyphs();
+  dropUnusedFDs();
   top.cidKeyed = cidKeyed_;
+  if (cidKeyed_) top.CIDCount = glyphs_.back().CID + 1;
   addSettings(top);
 
   CffStrings strings;
-  Vector<uint16_t> ids;
-  Vector<const Vector<uint8_t>*> codes;
-  Vector<uint8_t> fds(1, glyphs_[0].FD);
-  for (size_t i = 1; i < glyphs_.size(); ++i) {
-    const Glyph& glyph = glyphs_[i];
-    ids.push_back(cidKeyed_ ? glyph.CID : strings.Id(glyph.name));
-    codes.push_back(&glyph.codes);
-    fds.push_back(glyph.FD);
-  }
-
-  /* Each charstring begins with the width, unless that is the commonest of its dictionary. */
-  Vector<CffWidths> widths;
-  for (size_t fd = 0; fd < fds_.size(); ++fd) {
-    Vector<double> all;
-    for (const Glyph& glyph : glyphs_)
-      if (glyph.FD == fd) all.push_back(glyph.width);
-    widths.push_back(chooseWidths(std::move(all)));
-  }
-  Vector<ByteSpan> charstrings;
-  for (Glyph& glyph : glyphs_) {
-    if (const CffWidths& w = widths[glyph.FD]; glyph.width != w.standard) {
-      ByteWriter width;
-      writeCharstringNumber(width, glyph.width - w.nominal);
-      glyph.charstring.insert(glyph.charstring.begin(), width.data.begin(), width.data.end());
-    }
-    charstrings.push_back(glyph.charstring);
-  }
-
-  /* What stands behind the dictionaries. Offsets count from there until its place is known. */
-  ByteWriter body;
-  writeCharset(body, ids);
-  const size_t encoding = body.data.size();
-  int predefined = -1;
-  if (cidKeyed_) {
-    top.CIDCount = glyphs_.back().CID + 1;
-    writeFDSelect(body, fds);
-  } else {
-    for (int i : {1, 0})
-      if (isPredefined(i, codes, ids)) predefined = i;
-    if (predefined < 0) writeEncoding(body, codes, ids);
-  }
-  const size_t charStrings = body.data.size();
-  writeCffIndex(body, charstrings);
-  Vector<size_t> privates, privateSizes;
-  for (size_t i = 0; i < fds_.size(); ++i) {
-    privates.push_back(body.data.size());
-    writePrivateDict(body, fds_[i].Private);
-    if (widths[i].standard != 0) writeDictEntry(body, cffDefaultWidthX, {widths[i].standard});
-    if (widths[i].nominal != 0) writeDictEntry(body, cffNominalWidthX, {widths[i].nominal});
-    privateSizes.push_back(body.data.size() - privates.back());
-  }
-  const size_t fdArray = body.data.size();
-
-  /* The first round finds out how much room the dictionaries take. */
-  const ByteSpan name(reinterpret_cast<const uint8_t*>(top.name.data()), top.name.size());
-  ByteWriter head, tail;
-  for (size_t start = 0, round = 0; round < 2; ++round, start = head.data.size()) {
-    head = {};
-    head.u32(0x01000404);
-    writeCffIndex(head, {name});
-    ByteWriter dict;
-    writeTopDict(dict, top, strings);
-    if (!ids.empty()) writeDictOffset(dict, cffCharset, {start});
-    if (predefined == 1 || (!cidKeyed_ && predefined < 0))
-      writeDictOffset(dict, cffEncodingOp, {predefined < 0 ? start + encoding : 1});
-    writeDictOffset(dict, cffCharStrings, {start + charStrings});
-    tail = {};
-    if (cidKeyed_) {
-      writeDictOffset(dict, cffFDSelect, {start + encoding});
-      writeDictOffset(dict, cffFDArray, {start + fdArray});
-      Vector<ByteWriter> dicts(fds_.size());
-      Vector<ByteSpan> elements;
-      for (size_t i = 0; i < fds_.size(); ++i) {
-        writeFontDict(dicts[i], fds_[i], strings);
-        writeDictOffset(dicts[i], cffPrivate, {privateSizes[i], start + privates[i]});
-        elements.push_back(dicts[i].data);
-      }
-      writeCffIndex(tail, elements);
-    } else {
-      if (fds_[0].PaintType != 0) writeDictEntry(dict, cffPaintType, {fds_[0].PaintType});
-      if (!fds_[0].FontMatrix.empty()) writeDictEntry(dict, cffFontMatrix, fds_[0].FontMatrix);
-      writeDictOffset(dict, cffPrivate, {privateSizes[0], start + privates[0]});
-    }
-    writeCffIndex(head, {ByteSpan(dict.data)});
-    writeCffIndex(head, strings.custom());
-    head.u16(0); /* no global subroutines */
-  }
-  head.bytes(body.data);
-  head.bytes(tail.data);
-  return std::move(head.data);
+  const Body body = writeBody(strings);
+  /* The size of the head does not depend on the offsets in it. */
+  const size_t start = writeHead(top, body, 0, strings).data.size();
+  ByteWriter out = writeHead(top, body, start, strings);
+  out.bytes(body.out.data);
+  if (cidKeyed_) writeFDArray(out, body, start, strings);
+  return std::move(out.data);
 }
 
 }  // namespace tovk

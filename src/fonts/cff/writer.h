@@ -1,9 +1,10 @@
-/* Writes one CFF font, out of the glyphs of one font or of several. A glyph that comes again must be the
- * same, and a code of the built-in encoding must always mean the same glyph; whatever does not fit together,
- * or outgrows the format, raises badFontProgram. */
+/* Writes one CFF font from the glyphs of one or more fonts. A glyph that is added twice must be identical,
+ * and a code of the built-in encoding must always mean the same glyph. Conflicts, and data too large for the
+ * format, raise badFontProgram. */
 #pragma once
 
 #include "fonts/cff/charstring_writer.h"
+#include "fonts/cff/tables.h"
 
 namespace tovk {
 
@@ -11,11 +12,11 @@ class CffWrite : public CharstringWriter {
  public:
   explicit CffWrite(bool cidKeyed) : cidKeyed_(cidKeyed) {}
 
-  /* Says which font dictionaries the next glyphs refer to. One that an earlier font had too becomes one with
-   * it; another one under the same name does not go with it. */
+  /* Sets the Font DICTs that the next glyphs refer to. One that equals a DICT of an earlier font is shared; a
+   * different one of the same name is a conflict. */
   void MergeFDs(const Vector<FontFDDict>& fds);
 
-  /* `top` describes the font; its FDArray does not count. */
+  /* `top` describes the font; its FDArray is ignored. */
   Vector<uint8_t> Write(FontTopDict top);
 
  protected:
@@ -30,14 +31,20 @@ class CffWrite : public CharstringWriter {
     double width;
     Vector<uint8_t> charstring;
   };
+  struct Body;
 
-  void AddCodes(size_t glyph, const Vector<uint8_t>& codes);
-  void DropUnusedFDs();
+  void addCodes(size_t glyph, const Vector<uint8_t>& codes);
+  void dropUnusedFDs();
+  void sortGlyphs();
+  Vector<CffWidths> prependWidths();
+  Body writeBody(CffStrings& strings);
+  void writeFDArray(ByteWriter& out, const Body& body, size_t start, CffStrings& strings) const;
+  ByteWriter writeHead(const FontTopDict& top, const Body& body, size_t start, CffStrings& strings) const;
 
   const bool cidKeyed_;
   uint64_t bytes_ = 0; /* of all charstrings */
   Vector<FontFDDict> fds_;
-  Vector<uint8_t> fdMap_; /* from the present font's to ours */
+  Vector<uint8_t> fdMap_; /* from the current font's FD indices to ours */
   Vector<Glyph> glyphs_;
   Map<String, size_t> byName_;
   Map<uint16_t, size_t> byCID_;

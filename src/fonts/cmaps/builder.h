@@ -1,4 +1,4 @@
-/* Collects the ranges of a CMap, in any order; what is defined later counts. A range that makes no sense
+/* Collects the ranges of a CMap, in any order; later definitions override earlier ones. An invalid range
  * raises badCMap. */
 #pragma once
 
@@ -15,7 +15,7 @@ class CMapBuilder {
   void AddStringRange(uint32_t low, uint32_t high, uint8_t length, std::string_view text);
   void AddCodeSpace(uint32_t low, uint32_t high, uint8_t length);
   void SetFont(uint8_t font) { font_ = font; } /* for what follows */
-  /* Takes over another CMap. */
+  /* The usecmap operator. */
   void Import(const PDCMap& cmap);
 
   std::shared_ptr<PDCMap> Finish();

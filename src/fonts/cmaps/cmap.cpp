@@ -12,7 +12,7 @@ const CMapRange* find(const Vector<CMapRange>& ranges, uint32_t code) {
 }
 
 /* How many leading bytes of the code lie between those of the range. */
-int agreement(const CMapRange& range, uint32_t code) {
+int matchingBytes(const CMapRange& range, uint32_t code) {
   int bytes = 0;
   for (int shift = 24; bytes < range.length; shift -= 8, ++bytes) {
     const uint8_t byte = static_cast<uint8_t>(code >> shift);
@@ -22,15 +22,17 @@ int agreement(const CMapRange& range, uint32_t code) {
   return bytes;
 }
 
-/* The length of a code without a meaning: that of the code space range which it follows furthest. */
+/* The length of an unmapped code: that of the codespace range that matches most of its bytes. */
 uint8_t lengthOfUnknown(const PDCMap& cmap, uint32_t code, uint8_t shortest, uint8_t longest) {
   uint8_t length = shortest;
   int best = 0;
   if (shortest == longest) return length;
   for (const CMapRange& range : cmap.codeSpace) {
-    const int score = agreement(range, code);
-    if (score > best || (score == best && score > 0 && range.length < length))
-      best = score, length = range.length;
+    const int score = matchingBytes(range, code);
+    if (score > best || (score == best && score > 0 && range.length < length)) {
+      best = score;
+      length = range.length;
+    }
   }
   return length;
 }

@@ -15,21 +15,21 @@ namespace tovk {
 enum class CMapKind : uint8_t {
   text = 0, /* up to 4 bytes, as a number */
   cid = 1,
-  undefined = 2, /* stands for a CID that shows a missing character */
+  undefined = 2, /* from a notdef range */
   glyphName = 3, /* only from the reader of a one-byte encoding */
   longText = 5
 };
 
 struct CMapRange {
-  uint32_t low, high; /* both ends belong to it */
-  uint32_t value;     /* of the first code; for long texts a place among them */
+  uint32_t low, high; /* inclusive */
+  uint32_t value;     /* of the first code; for long texts an index in longTexts */
   uint8_t length;     /* of its codes, in bytes */
   uint8_t size;       /* of the text, in bytes; for long texts what is added to the last byte */
   uint8_t font;
   CMapKind kind;
 };
 
-/* What stands at the start of a string. */
+/* A decoded code. */
 struct CMapCode {
   uint32_t code = 0;
   uint8_t length = 0;
@@ -44,24 +44,25 @@ struct PDCMap : BXAlloc {
   Vector<CMapRange> mappings, undefined;
   Vector<CMapRange> codeSpace; /* in the order of definition */
   Vector<String> longTexts;
-  uint8_t shortest = 0, longest = 4; /* code of the code space */
+  uint8_t shortest = 0, longest = 4; /* lengths of the codespace ranges */
 
-  /* What its file tells beside the ranges. */
+  /* From the CMap file. */
   String name, registry, ordering;
   int32_t supplement = 0;
   bool vertical = false;
 };
 
 /* Takes the next code off the string; false at its end. A code that the CMap does not have is undefined, with
- * value 0 and the length that fits the code space best. With `undefinedOnly` the mappings are passed over. */
+ * value 0 and the length that fits the code space best. With `undefinedOnly` the mappings are ignored. */
 bool CMapDecodeNext(const PDCMap& cmap, std::string_view& text, CMapCode& result, bool undefinedOnly = false);
 
 /* Takes the next code off, and writes what it stands for when it fits into the buffer, whose first four bytes
- * are cleared before. Answers its size, or -1 at the end of the string. */
+ * are cleared before. Returns its size, or -1 at the end of the string. */
 int32_t CMapMapNext(const PDCMap& cmap, std::string_view& text, char* buffer, size_t room,
                     uint16_t* font = nullptr);
 
-uint32_t CMapNextCode(const PDCMap& cmap, std::string_view& text); /* takes it off */
+/* Takes the next code off the string, and returns it. */
+uint32_t CMapNextCode(const PDCMap& cmap, std::string_view& text);
 /* By the code space alone, except for codes that are declared undefined. 0 at the end of the string. */
 uint32_t CMapCodeLength(const PDCMap& cmap, std::string_view text);
 

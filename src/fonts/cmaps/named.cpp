@@ -105,8 +105,7 @@ void CMapFileCacheFree() {
 
 std::shared_ptr<const PDCMap> PDCMapAcquireByName(std::string_view name) {
   auto& known = block().fonts->cmaps;
-  const auto entry =
-      known.try_emplace(String(name)); /* empty while it loads: a CMap cannot build on itself */
+  const auto entry = known.try_emplace(String(name)); /* empty while it loads: a CMap cannot use itself */
   std::shared_ptr<const PDCMap>& cmap = entry.first->second;
   auto forget = onFailure([&] { known.erase(String(name)); }); /* lack of memory is not the CMap's fault */
   if (entry.second && isIdentity(name)) {

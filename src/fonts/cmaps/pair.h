@@ -6,7 +6,7 @@
 
 namespace tovk {
 
-/* The readers belong to others. A client frees the record with BXfree. */
+/* The readers are borrowed. A client frees the record with BXfree. */
 struct BXCMapPair {
   const PDCodeReader* first;
   const PDCodeReader* second; /* or null */
@@ -26,8 +26,8 @@ BXCMapPair* BXCMapPairNew(); /* empty */
  * 0. */
 int32_t BXCMapPairFromFontEncoding(BXCMapPair* pair, PDFont font);
 
-/* Answers the length of the whole result in bytes, negated when the buffer is too small for it. CIDs are
- * written as two bytes, and nothing for codes without a meaning. */
+/* Returns the length of the whole result in bytes, negated when the buffer is too small for it. CIDs are
+ * written as two bytes, and nothing for unmapped codes. */
 int32_t BXCMapPairTranslate(const BXCMapPair* pair, const char* bytes, int32_t length, char* out,
                             int32_t outSize, int32_t* status);
 

@@ -60,7 +60,7 @@ class CMapParser {
     return token_.type != kelTokenNone;
   }
 
-  /* The values that stand behind names outside the sections. */
+  /* The values of keys outside the range sections. */
   void KeepValue(std::string_view name) {
     if (token_.isCount() && name == "/WMode") declared_.vertical = token_.integer == 1;
     if (token_.isCount() && name == "/Supplement")

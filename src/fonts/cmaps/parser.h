@@ -6,7 +6,7 @@
 
 namespace tovk {
 
-/* Raises badCMap for what is no sound CMap, or builds on one that cannot be had. */
+/* Raises badCMap for a malformed CMap, or one whose usecmap cannot be found. */
 std::shared_ptr<const PDCMap> CMapParse(BXStmRec& stream);
 
 }  // namespace tovk

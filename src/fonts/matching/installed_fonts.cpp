@@ -4,6 +4,7 @@
 
 #include "fonts/encodings/tables.h"
 #include "fonts/matching/font_index.h"
+#include "platform/fonts/sfnt_ids.h"
 
 namespace tovk {
 namespace {
@@ -91,8 +92,9 @@ gv::FontRef PDFindInstalledFontForPDFont(PDFont font, std::string_view name) {
   if (!found || found->GetFontTechnology() != gv::technologyTrueType) return found;
 
   if (wantsType1 && PDFontGetEncodingNameAtom(font) != atoms::WinAnsiEncoding) return {};
-  const bool knowsNoLatinCodes =
-      found->GetWritingScript() != gv::scriptOther && !found->hasCmap(3, 1) && !found->hasCmap(1, 0);
+  const bool knowsNoLatinCodes = found->GetWritingScript() != gv::scriptOther &&
+                                 !found->hasCmap(sfnt::windows, sfnt::windowsUnicode) &&
+                                 !found->hasCmap(sfnt::macintosh, sfnt::macRoman);
   return font->charSet == kPDStandardRomanCharSet && knowsNoLatinCodes ? gv::FontRef() : found;
 }
 

@@ -17,9 +17,8 @@ enum Operator : uint8_t {
 
 class Writer {
  public:
-  explicit Writer(int unitsPerEm) : scale_(unitsPerEm) {
-    out_.u32(0);
-  } /* four bytes without a meaning come first */
+  /* Begins with the four bytes that lenIV skips. */
+  explicit Writer(int unitsPerEm) : scale_(unitsPerEm) { out_.u32(0); }
 
   void add(std::initializer_list<int32_t> operands, Operator op) {
     for (int32_t value : operands) number(value);
@@ -40,10 +39,11 @@ class Writer {
   }
 
   Vector<uint8_t> encrypted() {
-    uint16_t key = 4330;
+    constexpr uint32_t charstringKey = 4330, multiplier = 52845, increment = 22719;
+    uint16_t key = charstringKey;
     for (uint8_t& byte : out_.data) {
       byte ^= static_cast<uint8_t>(key >> 8);
-      key = static_cast<uint16_t>((byte + key) * 52845u + 22719u);
+      key = static_cast<uint16_t>((byte + key) * multiplier + increment);
     }
     return std::move(out_.data);
   }

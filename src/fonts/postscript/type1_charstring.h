@@ -1,4 +1,4 @@
-/* Outlines as Type 1 charstrings, encrypted as PostScript wants them. */
+/* Outlines as Type 1 charstrings, with charstring encryption. */
 #pragma once
 
 #include "fonts/bytes.h"
@@ -6,7 +6,7 @@
 
 namespace tovk {
 
-/* Path and width are in ems, the path with y growing downward; the charstring counts in so many units to the
+/* Path and width are in ems, the path with y growing downward; the charstring has `unitsPerEm` units to the
  * em. */
 Vector<uint8_t> Type1Charstring(const graphics::Path& path, double width, int unitsPerEm);
 

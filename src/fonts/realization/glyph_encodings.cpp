@@ -8,6 +8,7 @@
 #include "fonts/records/standard_fonts.h"
 #include "frame/bindings/gv.h"
 #include "objects/type_tests.h"
+#include "platform/fonts/sfnt_ids.h"
 #include "support/strings.h"
 
 namespace tovk {
@@ -58,7 +59,8 @@ void takeNamesOfProgram(PDFont font, const gv::Font& program, gv::GlyphNames& na
 
 void PDFontCheckSymbolGlyphs(PDFont font, const gv::Font& realized, const gv::GlyphNames& names) {
   if (font->encodingIndex < kPDFirstCustomEncoding || font->charSet != kPDStandardRomanCharSet ||
-      font->subtype != atoms::TrueType || realized.hasCmap(3, 1) || !realized.hasCmap(1, 0))
+      font->subtype != atoms::TrueType || realized.hasCmap(sfnt::windows, sfnt::windowsUnicode) ||
+      !realized.hasCmap(sfnt::macintosh, sfnt::macRoman))
     return;
   const auto isAmbiguous = [&](const std::string& name) {
     return PDGlyphNameIsSpecialSymbol(name) &&
@@ -88,8 +90,10 @@ Encodings trueTypeEncodings(PDFont font, const gv::Font& realized) {
 
   Encodings order;
   if (namesFirst) order.push_back(byName);
-  if (realized.hasCmap(3, 0)) order.push_back(GVEncodingNewFromcmap(3, 0));
-  if (realized.hasCmap(1, 0) && !namesFirst) order.push_back(GVEncodingNewFromcmap(1, 0));
+  if (realized.hasCmap(sfnt::windows, sfnt::windowsSymbol))
+    order.push_back(GVEncodingNewFromcmap(sfnt::windows, sfnt::windowsSymbol));
+  if (realized.hasCmap(sfnt::macintosh, sfnt::macRoman) && !namesFirst)
+    order.push_back(GVEncodingNewFromcmap(sfnt::macintosh, sfnt::macRoman));
   if (!namesFirst) order.push_back(byName);
   /* An installed font has a glyph for any code, but not the one that a name asks for. */
   if (!realized.WasEmbedded() && font->encodingIndex != kPDBuiltInEncoding) return order;

@@ -6,6 +6,7 @@
 #include "fonts/sfnt/cmap_table.h"
 #include "fonts/sfnt/name_table.h"
 #include "fonts/sfnt/writer.h"
+#include "platform/fonts/sfnt_ids.h"
 
 namespace tovk {
 namespace {
@@ -207,7 +208,7 @@ Vector<uint8_t> TtBuild::post() const {
 }
 
 Vector<uint8_t> TtBuild::cmap() const {
-  CmapTable table = {.macintoshFormat = 0, .windowsEncoding = 0};
+  CmapTable table = {.macintoshFormat = 0, .windowsEncoding = sfnt::windowsSymbol};
   for (uint16_t code = 0; code < codes_.size(); ++code) {
     if (codes_[code] == 0) continue;
     table.macintosh[code] = codes_[code];
@@ -217,12 +218,11 @@ Vector<uint8_t> TtBuild::cmap() const {
 }
 
 Vector<uint8_t> TtBuild::name() const {
-  constexpr uint16_t macintosh = 1, windows = 3, english = 0x409;
   NameRecords records, wide;
   for (uint16_t id = 0; id < info_.names.size(); ++id) {
     if (info_.names[id].empty()) continue;
-    records.push_back({macintosh, 0, 0, id, info_.names[id]});
-    wide.push_back({windows, 0, english, id, {}});
+    records.push_back({sfnt::macintosh, sfnt::macRoman, sfnt::macEnglish, id, info_.names[id]});
+    wide.push_back({sfnt::windows, sfnt::windowsSymbol, sfnt::windowsEnglish, id, {}});
     for (char c : info_.names[id]) wide.back().text.append({'\0', c});
   }
   records.insert(records.end(), wide.begin(), wide.end());

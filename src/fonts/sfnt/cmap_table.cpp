@@ -2,10 +2,13 @@
 
 #include <bit>
 
+#include "platform/fonts/sfnt_ids.h"
 #include "support/limits.h"
 
 namespace tovk {
 namespace {
+
+enum Format { byteFormat = 0, segmentFormat = 4, trimmedFormat = 6 };
 
 void check(bool condition) { require(condition, err::badFontProgram); }
 
@@ -67,7 +70,7 @@ void writeSegments(ByteWriter& out, const CodeMap& map) {
   const size_t count = segments.size(), length = 8 * count + 16;
   check(length <= 0xFFFF);
   const int selector = std::bit_width(count) - 1;
-  out.u16(4);
+  out.u16(segmentFormat);
   out.u16(static_cast<uint32_t>(length));
   out.u16(0);
   out.u16(static_cast<uint32_t>(2 * count));
@@ -87,8 +90,9 @@ void writeMacintosh(ByteWriter& out, const CodeMap& map, int format) {
     return found == map.end() ? uint16_t{0} : found->second;
   };
   out.u16(static_cast<uint32_t>(format));
-  if (format == 0) {
-    out.u16(262);
+  if (format == byteFormat) {
+    constexpr uint16_t length = 6 + 256;
+    out.u16(length);
     out.u16(0);
     for (uint32_t code = 0; code < 256; ++code) {
       check(glyph(code) <= 0xFF);
@@ -119,20 +123,24 @@ CmapTable readCmap(ByteSpan table) {
     const uint16_t platform = reader.u16(), encoding = reader.u16();
     const uint32_t offset = reader.u32();
     const uint16_t format = u16At(table, offset);
-    const ByteSpan subtable = bytesAt(table, offset, format <= 6 ? u16At(table, size_t{offset} + 2) : 0);
-    if (platform == 1) {
-      check(encoding == 0 && (format == 0 || format == 6));
+    const ByteSpan subtable =
+        bytesAt(table, offset, format <= trimmedFormat ? u16At(table, size_t{offset} + 2) : 0);
+    if (platform == sfnt::macintosh) {
+      check(encoding == sfnt::macRoman && (format == byteFormat || format == trimmedFormat));
       cmap.macintoshFormat = format;
-      format == 0 ? readBytes(subtable, cmap.macintosh) : readTrimmed(subtable, cmap.macintosh);
-    } else if (platform == 3) {
-      check(format == 4);
-      if (encoding > 1) continue;
+      if (format == byteFormat)
+        readBytes(subtable, cmap.macintosh);
+      else
+        readTrimmed(subtable, cmap.macintosh);
+    } else if (platform == sfnt::windows) {
+      check(format == segmentFormat);
+      if (encoding > sfnt::windowsUnicode) continue;
       cmap.hasBothWindows |= cmap.windowsEncoding >= 0 && cmap.windowsEncoding != encoding;
       cmap.windowsEncoding = encoding;
       cmap.windows.clear();
       readSegments(subtable, cmap.windows);
     } else {
-      check(platform == 0 && encoding == 3 && format == 4);
+      check(platform == sfnt::unicodePlatform && encoding == sfnt::unicodeBMP && format == segmentFormat);
       cmap.hasUnicode = true;
       readSegments(subtable, cmap.unicode);
     }
@@ -147,12 +155,13 @@ Vector<uint8_t> writeCmap(const CmapTable& cmap) {
   };
   Vector<Subtable> subtables;
   auto add = [&](int platform, int encoding) -> ByteWriter& {
-    return subtables.push_back({static_cast<uint16_t>(platform), static_cast<uint16_t>(encoding), {}}),
-           subtables.back().data;
+    subtables.push_back({static_cast<uint16_t>(platform), static_cast<uint16_t>(encoding), {}});
+    return subtables.back().data;
   };
-  if (cmap.hasUnicode) writeSegments(add(0, 3), cmap.unicode);
-  if (cmap.macintoshFormat >= 0) writeMacintosh(add(1, 0), cmap.macintosh, cmap.macintoshFormat);
-  if (cmap.windowsEncoding >= 0) writeSegments(add(3, cmap.windowsEncoding), cmap.windows);
+  if (cmap.hasUnicode) writeSegments(add(sfnt::unicodePlatform, sfnt::unicodeBMP), cmap.unicode);
+  if (cmap.macintoshFormat >= 0)
+    writeMacintosh(add(sfnt::macintosh, sfnt::macRoman), cmap.macintosh, cmap.macintoshFormat);
+  if (cmap.windowsEncoding >= 0) writeSegments(add(sfnt::windows, cmap.windowsEncoding), cmap.windows);
 
   ByteWriter out;
   out.u16(0);

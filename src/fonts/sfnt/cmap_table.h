@@ -1,4 +1,4 @@
-/* The cmap table: which glyph shows a character code, for one or more kinds of codes. */
+/* The cmap table: subtables that map character codes to glyph IDs. */
 #pragma once
 
 #include "fonts/bytes.h"
@@ -15,10 +15,10 @@ struct CmapTable {
   bool hasBothWindows = false; /* symbols and Unicode, of which only the last is here */
 };
 
-/* Raises badFontProgram for what it cannot read, and for subtables of other kinds. */
+/* Raises badFontProgram for malformed data, and for subtables of other kinds. */
 CmapTable readCmap(ByteSpan table);
 
-/* Raises it when the codes do not fit the format. */
+/* Raises badFontProgram when the codes do not fit the format. */
 Vector<uint8_t> writeCmap(const CmapTable& cmap);
 
 }  // namespace tovk

@@ -5,26 +5,26 @@
 
 namespace tovk {
 
-/* Raises badFontProgram where the font's tables do not hold together. */
+/* Raises badFontProgram when the glyf, loca and maxp tables are inconsistent. */
 class TrueTypeGlyphs {
  public:
   explicit TrueTypeGlyphs(const SfntRead& font);
   size_t size() const { return count_; }
-  bool wide() const { return wide_; } /* offsets have four bytes */
+  bool hasLongOffsets() const { return longOffsets_; }
   ByteSpan operator[](size_t glyph) const;
 
  private:
-  size_t Offset(size_t i) const;
+  size_t offsetOf(size_t i) const;
 
   ByteSpan data_, offsets_;
   size_t count_;
-  bool wide_;
+  bool longOffsets_;
 };
 
-/* The numbers of the glyphs that a composite glyph is made of. */
+/* The glyph IDs of the components of a composite glyph; empty for a simple one. */
 Vector<uint16_t> partsOfGlyph(ByteSpan glyph);
 
-/* The listed glyphs below `count`, and all that they are made of. */
+/* Marks, by glyph ID, the listed glyphs that exist and all their components. */
 Vector<bool> withParts(const TrueTypeGlyphs& all, Vector<uint16_t> glyphs);
 
 }  // namespace tovk

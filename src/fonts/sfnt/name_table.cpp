@@ -3,12 +3,13 @@
 #include <algorithm>
 #include <tuple>
 
+#include "platform/fonts/sfnt_ids.h"
 #include "support/limits.h"
 
 namespace tovk {
 namespace {
 
-enum Kind : uint16_t {
+enum NameID : uint16_t {
   copyright = 0,
   family = 1,
   style = 2,
@@ -17,11 +18,10 @@ enum Kind : uint16_t {
   postScriptName = 6,
   trademark = 7
 };
-constexpr uint16_t english = 0x409;
 
-String wide(std::string_view text) {
+String toUTF16BE(std::string_view text) {
   String result;
-  for (char c : text) (result += '\0') += c;
+  for (char c : text) result.append({'\0', c});
   return result;
 }
 
@@ -35,7 +35,7 @@ NameRecords readNames(ByteSpan table) {
   uint64_t bytes = 0; /* records may share their texts */
   for (uint16_t i = 0; i < count; ++i) {
     NameRecord& record = names.emplace_back();
-    for (uint16_t* field : {&record.platform, &record.encoding, &record.language, &record.kind})
+    for (uint16_t* field : {&record.platform, &record.encoding, &record.language, &record.nameID})
       *field = reader.u16();
     const size_t length = reader.u16(), offset = size_t{texts} + reader.u16();
     require((bytes += length) <= limits::fontTexts, err::badFontProgram);
@@ -53,7 +53,7 @@ Vector<uint8_t> writeNames(const NameRecords& names) {
   out.u16(static_cast<uint32_t>(names.size()));
   out.u16(checkedCast<uint16_t>(head, err::badFontProgram));
   for (const NameRecord& record : names) {
-    for (uint16_t field : {record.platform, record.encoding, record.language, record.kind}) out.u16(field);
+    for (uint16_t field : {record.platform, record.encoding, record.language, record.nameID}) out.u16(field);
     out.u16(checkedCast<uint16_t>(record.text.size(), err::badFontProgram));
     out.u16(checkedCast<uint16_t>(texts.size(), err::badFontProgram));
     texts += record.text;
@@ -65,19 +65,22 @@ Vector<uint8_t> writeNames(const NameRecords& names) {
 NameRecords renamed(const NameRecords& names, std::string_view name, bool forSymbols) {
   NameRecords result;
   for (const NameRecord& record : names)
-    if ((record.kind == copyright || record.kind == trademark) &&
-        (record.platform != 1 || record.language == 0))
+    if ((record.nameID == copyright || record.nameID == trademark) &&
+        (record.platform != sfnt::macintosh || record.language == sfnt::macEnglish))
       result.push_back(record);
-  for (uint16_t kind : {uniqueId, fullName, postScriptName}) {
-    result.push_back({1, 0, 0, kind, String(name)});
-    result.push_back({3, static_cast<uint16_t>(!forSymbols), english, kind, wide(name)});
+  const uint16_t encoding = forSymbols ? sfnt::windowsSymbol : sfnt::windowsUnicode;
+  const auto addForWindows = [&](uint16_t nameID, std::string_view text) {
+    result.push_back({sfnt::windows, encoding, sfnt::windowsEnglish, nameID, toUTF16BE(text)});
+  };
+  for (uint16_t nameID : {uniqueId, fullName, postScriptName}) {
+    result.push_back({sfnt::macintosh, sfnt::macRoman, sfnt::macEnglish, nameID, String(name)});
+    addForWindows(nameID, name);
   }
-  result.push_back(
-      {3, static_cast<uint16_t>(!forSymbols), english, family, wide(name.substr(0, name.find('-')))});
-  result.push_back({3, static_cast<uint16_t>(!forSymbols), english, style, wide("Regular")});
+  addForWindows(family, name.substr(0, name.find('-')));
+  addForWindows(style, "Regular");
   std::stable_sort(result.begin(), result.end(), [](const NameRecord& a, const NameRecord& b) {
-    return std::tie(a.platform, a.encoding, a.language, a.kind) <
-           std::tie(b.platform, b.encoding, b.language, b.kind);
+    return std::tie(a.platform, a.encoding, a.language, a.nameID) <
+           std::tie(b.platform, b.encoding, b.language, b.nameID);
   });
   return result;
 }

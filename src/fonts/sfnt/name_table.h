@@ -6,8 +6,8 @@
 namespace tovk {
 
 struct NameRecord {
-  uint16_t platform, encoding, language, kind;
-  String text; /* bytes, as the platform has them */
+  uint16_t platform, encoding, language, nameID;
+  String text; /* in the record's encoding */
 };
 using NameRecords = Vector<NameRecord>;
 

@@ -25,11 +25,11 @@ SfntRead::SfntRead(ByteSpan data, uint32_t font) : data_(data) {
   const uint16_t count = reader.u16();
   reader.skip(6);
   require(count <= limits::fontTables && reader.left() / 16 >= count, err::badFontProgram);
-  uint64_t bytes = 0; /* tables that lie over each other would make a copy much larger than the font */
+  uint64_t bytes = 0; /* tables that overlap would make a copy much larger than the font */
   for (uint16_t i = 0; i < count; ++i) {
     SfntTableEntry entry;
     for (uint32_t* field : {&entry.tag, &entry.checksum, &entry.offset, &entry.length}) *field = reader.u32();
-    if (Find(entry.tag)) continue; /* nobody would find a second one */
+    if (Find(entry.tag)) continue; /* only the first table with a tag is used */
     bytes += std::min<uint64_t>(entry.length, data.size());
     tables_.push_back(entry);
   }

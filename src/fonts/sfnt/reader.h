@@ -1,4 +1,4 @@
-/* The frame that TrueType and OpenType fonts share: a directory of tables. */
+/* Reads the table directory of TrueType and OpenType fonts. */
 #pragma once
 
 #include "fonts/bytes.h"
@@ -18,7 +18,7 @@ struct SfntTableEntry {
 /* The data must outlive it. */
 class SfntRead {
  public:
-  /* Of a collection one of its fonts. Raises badFontProgram for what is no sfnt font. */
+  /* `font` selects one font of a collection. Raises badFontProgram for other data than an sfnt. */
   explicit SfntRead(ByteSpan data, uint32_t font = 0);
   static bool Recognises(ByteSpan data);
 

@@ -5,6 +5,7 @@
 #include "fonts/sfnt/cmap_table.h"
 #include "fonts/sfnt/glyphs.h"
 #include "fonts/sfnt/name_table.h"
+#include "platform/fonts/sfnt_ids.h"
 
 namespace tovk {
 namespace {
@@ -13,11 +14,14 @@ constexpr uint32_t cmap = sfntTag("cmap"), glyf = sfntTag("glyf"), loca = sfntTa
                    name = sfntTag("name"), head = sfntTag("head"), maxp = sfntTag("maxp"),
                    hhea = sfntTag("hhea"), hmtx = sfntTag("hmtx");
 
+constexpr size_t headSize = 54, headMagicNumberOffset = 12;
+constexpr uint16_t firstSymbolCode = 0xF000;
+
 void check(bool condition) { require(condition, err::badFontProgram); }
 bool equal(ByteSpan a, ByteSpan b) { return std::equal(a.begin(), a.end(), b.begin(), b.end()); }
 Vector<uint8_t> copyOf(ByteSpan data) { return {data.begin(), data.end()}; }
 
-void checkKind(const SfntRead& font) {
+void requireTrueType(const SfntRead& font) {
   check(font.version() == 0x00010000 || font.version() == sfntTag("true"));
 }
 
@@ -26,32 +30,32 @@ void checkKind(const SfntRead& font) {
 /* Writes glyf and loca together. */
 class GlyphTables {
  public:
-  explicit GlyphTables(bool wide) : wide_(wide) { AddOffset(); }
-  void Add(ByteSpan glyph) {
+  explicit GlyphTables(bool longOffsets) : longOffsets_(longOffsets) { addOffset(); }
+  void add(ByteSpan glyph) {
     glyf_.bytes(glyph);
     if (glyf_.data.size() % 2) glyf_.u8(0);
-    AddOffset();
+    addOffset();
   }
-  void MoveTo(SfntTables& tables) {
-    if (glyf_.data.empty()) glyf_.u32(0); /* some readers miss an empty table */
+  void moveTo(SfntTables& tables) {
+    if (glyf_.data.empty()) glyf_.u32(0); /* some readers take an empty table for a missing one */
     tables[glyf] = std::move(glyf_.data);
     tables[loca] = std::move(loca_.data);
   }
 
  private:
-  void AddOffset() {
+  void addOffset() {
     const size_t offset = glyf_.data.size();
-    check(offset <= (wide_ ? 0xFFFFFFFF : 2 * 0xFFFF));
-    wide_ ? loca_.u32(static_cast<uint32_t>(offset)) : loca_.u16(static_cast<uint32_t>(offset / 2));
+    check(offset <= (longOffsets_ ? 0xFFFFFFFF : 2 * 0xFFFF));
+    loca_.number(longOffsets_ ? 4 : 2, static_cast<uint32_t>(longOffsets_ ? offset : offset / 2));
   }
 
-  const bool wide_;
+  const bool longOffsets_;
   ByteWriter glyf_, loca_;
 };
 
 /* ---- Merging ---- */
 
-/* Whether all other tables say the same, so that either font's can stand in the merged one. */
+/* Whether all other tables are equal, so that the merged font can take either. */
 bool sameTables(const SfntRead& first, const SfntRead& second) {
   constexpr uint32_t needed[] = {sfntTag("cvt "), sfntTag("fpgm"), head, hhea, hmtx, maxp,
                                  sfntTag("prep"), sfntTag("OS/2")};
@@ -63,8 +67,9 @@ bool sameTables(const SfntRead& first, const SfntRead& second) {
       continue;
     }
     if (entry.tag == head) { /* without the revision and the checksum */
-      check(a.size() >= 54 && b.size() >= 54);
-      a = a.subspan(12), b = b.subspan(12);
+      check(a.size() >= headSize && b.size() >= headSize);
+      a = a.subspan(headMagicNumberOffset);
+      b = b.subspan(headMagicNumberOffset);
     }
     if (!equal(a, b)) return false;
   }
@@ -96,21 +101,20 @@ Vector<uint8_t> mergeCmaps(ByteSpan first, ByteSpan second) {
 
 void mergeGlyphs(SfntTables& tables, const SfntRead& first, const SfntRead& second) {
   const TrueTypeGlyphs a(first), b(second);
-  GlyphTables merged(a.wide());
+  GlyphTables merged(a.hasLongOffsets());
   for (size_t i = 0; i < a.size(); ++i) {
     const ByteSpan glyph = a[i], other = b[i];
     check(glyph.empty() || other.empty() || equal(glyph, other));
-    merged.Add(glyph.empty() ? other : glyph);
+    merged.add(glyph.empty() ? other : glyph);
   }
-  merged.MoveTo(tables);
+  merged.moveTo(tables);
 }
 
-/* Whether the codes are those of a symbol font. Equal tables of codes need not be of a kind that can be
- * merged. */
+/* Whether the cmap table is that of a symbol font. One that was copied unmerged may be unreadable. */
 bool isForSymbols(const SfntTables& tables) {
   bool forSymbols = false;
   if (const auto codes = tables.find(cmap); codes != tables.end())
-    unlessDamaged([&] { forSymbols = readCmap(codes->second).windowsEncoding == 0; });
+    unlessDamaged([&] { forSymbols = readCmap(codes->second).windowsEncoding == sfnt::windowsSymbol; });
   return forSymbols;
 }
 
@@ -137,8 +141,8 @@ void clearMetricsOfOthers(SfntTables& tables, const Vector<bool>& wanted) {
 }  // namespace
 
 Vector<uint8_t> TrueTypeMerge(const SfntRead& first, const SfntRead& second, std::string_view newName) {
-  checkKind(first);
-  checkKind(second);
+  requireTrueType(first);
+  requireTrueType(second);
   check(sameTables(first, second));
   SfntTables tables;
   for (const SfntRead* font : {&first, &second})
@@ -154,24 +158,25 @@ Vector<uint8_t> TrueTypeMerge(const SfntRead& first, const SfntRead& second, std
 }
 
 Vector<uint8_t> TrueTypeRename(const SfntRead& font, std::string_view newName) {
-  checkKind(font);
-  check(font.Table(head).size() >= 54);
+  requireTrueType(font);
+  check(font.Table(head).size() >= headSize);
   const CmapTable codes = readCmap(font.Table(cmap));
-  check(!codes.windows.empty() && (codes.windowsEncoding == 1 || codes.windows.begin()->first >= 0xF000));
+  check(!codes.windows.empty() &&
+        (codes.windowsEncoding == sfnt::windowsUnicode || codes.windows.begin()->first >= firstSymbolCode));
   SfntTables tables;
   for (const SfntTableEntry& entry : font.tables())
     tables.try_emplace(entry.tag, copyOf(font.Table(entry.tag)));
-  rename(tables, newName, codes.windowsEncoding == 0);
+  rename(tables, newName, codes.windowsEncoding == sfnt::windowsSymbol);
   return SfntWrite(font.version(), std::move(tables));
 }
 
 Vector<uint8_t> TrueTypeSubset(const SfntRead& font, const Vector<uint16_t>& glyphs,
                                std::optional<Vector<uint8_t>> newCmap) {
-  checkKind(font);
+  requireTrueType(font);
   const TrueTypeGlyphs all(font);
-  Vector<uint16_t> wished = glyphs;
-  wished.push_back(0);
-  const Vector<bool> wanted = withParts(all, std::move(wished));
+  Vector<uint16_t> listed = glyphs;
+  listed.push_back(0);
+  const Vector<bool> wanted = withParts(all, std::move(listed));
   SfntTables tables;
   for (uint32_t tag :
        {cmap, sfntTag("cvt "), sfntTag("fpgm"), head, hhea, hmtx, maxp, sfntTag("prep"), sfntTag("OS/2")})
@@ -179,9 +184,9 @@ Vector<uint8_t> TrueTypeSubset(const SfntRead& font, const Vector<uint16_t>& gly
   if (newCmap) tables[cmap] = std::move(*newCmap);
   if (tables[cmap].empty()) tables.erase(cmap);
   clearMetricsOfOthers(tables, wanted);
-  GlyphTables kept(all.wide());
-  for (size_t i = 0; i < all.size(); ++i) kept.Add(wanted[i] ? all[i] : ByteSpan());
-  kept.MoveTo(tables);
+  GlyphTables kept(all.hasLongOffsets());
+  for (size_t i = 0; i < all.size(); ++i) kept.add(wanted[i] ? all[i] : ByteSpan());
+  kept.moveTo(tables);
   return SfntWrite(font.version(), std::move(tables));
 }
 

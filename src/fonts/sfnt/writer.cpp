@@ -5,6 +5,10 @@
 namespace tovk {
 namespace {
 
+/* The checksum adjustment in the head table makes this the sum of the whole font. */
+constexpr uint32_t fontChecksum = 0xB1B0AFBA;
+constexpr size_t adjustmentOffset = 8;
+
 constexpr size_t padded(size_t length) { return (length + 3) / 4 * 4; }
 
 /* The sum of all 32-bit words; what is missing from the last one counts as 0. */
@@ -18,9 +22,8 @@ uint32_t sumOf(ByteSpan data) {
 
 Vector<uint8_t> SfntWrite(uint32_t version, SfntTables tables) {
   const auto head = tables.find(sfntTag("head"));
-  const bool adjusted = head != tables.end() && head->second.size() >= 12;
-  if (adjusted)
-    std::fill_n(head->second.begin() + 8, 4, uint8_t{0}); /* makes the sum of the whole font a fixed number */
+  const bool adjusted = head != tables.end() && head->second.size() >= adjustmentOffset + 4;
+  if (adjusted) std::fill_n(head->second.begin() + adjustmentOffset, 4, uint8_t{0});
 
   const auto count = checkedCast<uint16_t>(tables.size(), err::badFontProgram);
   const int selector = std::bit_width(std::max<unsigned>(count, 1)) - 1;
@@ -45,7 +48,7 @@ Vector<uint8_t> SfntWrite(uint32_t version, SfntTables tables) {
     out.bytes(data);
     out.data.resize(padded(out.data.size()));
   }
-  if (adjusted) out.patch(headOffset + 8, 4, 0xB1B0AFBA - sumOf(out.data));
+  if (adjusted) out.patch(headOffset + adjustmentOffset, 4, fontChecksum - sumOf(out.data));
   return std::move(out.data);
 }
 

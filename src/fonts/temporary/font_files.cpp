@@ -40,8 +40,8 @@ void takeNames(const NameRecords& records, TrueTypeNames& names) {
     for (const NameRecord& record : records) {
       if (record.platform != platform || record.language != (platform == windows ? english : 0)) continue;
       const String text = platform == windows ? narrowed(record.text) : record.text;
-      if (record.kind == familyID) names.family = text;
-      if (record.kind == fullNameID) names.fullName = text;
+      if (record.nameID == familyID) names.family = text;
+      if (record.nameID == fullNameID) names.fullName = text;
     }
     if (!names.family.empty() || !names.fullName.empty()) return;
   }

@@ -15,7 +15,7 @@ int codePageOf(WritingScript script) {
                                               : 1252;
 }
 
-/* The CMaps that choose between components give their own name as their Ordering, so the script tells. */
+/* The CMaps that choose between components give their own name as their Ordering, so the script decides. */
 CharacterCollection collectionOf(const CMap& cmap, WritingScript script) {
   CharacterCollection collection = cmap.GetROS();
   if (script == scriptJapanese) collection.ordering = "Japan1";

@@ -1,5 +1,5 @@
-/* Several fonts that stand together for one with CIDs which is not there. A CMap tells for each CID which
- * component shows it, and under which code. */
+/* A composite of several fonts that substitutes for a missing CIDFont. A CMap maps each CID to a component
+ * and a code in it. */
 #pragma once
 
 #include "platform/fonts/encoding.h"
@@ -8,9 +8,9 @@ namespace tovk::gv {
 
 struct Font::Component {
   FontRef font;
-  Matrix matrix = {}; /* from the component's ems to the composite's, y growing upward */
-  EncodingRef encoding =
-      {}; /* of the codes from the CMap; without one they are CIDs, or text of the font's country */
+  Matrix matrix = {};        /* from the component's ems to the composite's, y growing upward */
+  EncodingRef encoding = {}; /* of the codes from the CMap; without one they are CIDs, or text in the legacy
+                                encoding of the font's script */
 };
 using ComponentFonts = std::vector<Font::Component>;
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "platform/fonts/sfnt_ids.h"
+
 namespace tovk::gv {
 namespace {
 
@@ -18,7 +20,9 @@ uint8_t characterSetOf(const Font& font) {
     case scriptKorean: return hangul;
     case scriptSimplifiedChinese: return gb2312;
     case scriptTraditionalChinese: return big5;
-    default: return font.hasCmap(3, 0) || !font.UsesStandardEncoding() ? symbols : western;
+    default:
+      return font.hasCmap(sfnt::windows, sfnt::windowsSymbol) || !font.UsesStandardEncoding() ? symbols
+                                                                                              : western;
   }
 }
 

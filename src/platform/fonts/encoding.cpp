@@ -220,7 +220,7 @@ EncodingRef Encoding::fromPredefined(int number) {
 EncodingRef Encoding::fromCodePage(int number) {
   if (number == -999 || number == 99999) return fromCmap(3, 0);
   if (number == -10000) return fromCmap(1, 0);
-  /* What the Macintosh has for these scripts differs from Windows in a few signs only. */
+  /* The Macintosh encodings of these scripts differ from those of Windows in only a few characters. */
   constexpr int32_t macintosh[] = {932, 936, 949, 950};
   const CodePage* page = findCodePage(number >= -9999 && number <= -9996 ? macintosh[number + 9999] : number);
   return page ? EncodingRef(TAVMake<CodePageEncoding>(*page, 0)) : EncodingRef();

@@ -1,4 +1,4 @@
-/* How codes choose glyphs. */
+/* Encodings: mappings from character codes to glyphs. */
 #pragma once
 
 #include <array>
@@ -7,7 +7,7 @@
 
 namespace tovk::gv {
 
-/* A CMap by its name. The layer has none of its own: whoever reads them registers a finder. */
+/* A CMap by its name. The layer has none of its own: the code that parses CMaps registers a finder. */
 class CMap : public TAVObject {
  public:
   struct Code {
@@ -27,13 +27,13 @@ using CMapFinder = CMapRef (*)(std::string_view name);
 void GVSetCMapFinder(CMapFinder finder);
 CMapRef GVFindCMap(std::string_view name);
 
-/* What the CIDs of a collection mean to fonts that do not have them. */
+/* Maps the CIDs of a collection to characters, for fonts that are not keyed by them. */
 struct CIDMeaning {
   explicit CIDMeaning(const CharacterCollection& collection);
   uint32_t glyph(const Font& font, uint32_t cid) const;
 
   const std::string ordering;
-  const CMapRef characters; /* empty where nobody tells them: then CIDs are taken for glyphs */
+  const CMapRef characters; /* when empty, CIDs are used as glyph IDs */
 };
 
 using GlyphNames = std::array<std::string, 256>;
@@ -64,20 +64,24 @@ class Encoding : public TAVObject {
   /* One-byte codes that are the numbers of their glyphs. */
   static EncodingRef fromGlyphNumbers();
   /* A code shows the glyph of the first of several one-byte encodings that has one for it. Empty ones are
-   * passed over. */
+   * skipped. */
   static EncodingRef firstOf(std::vector<EncodingRef> encodings);
 
   /* The glyph for the first code, and how many bytes that took: none at the end of the text. */
   virtual uint32_t glyph(const Font& font, std::string_view text, size_t& length) const = 0;
   virtual bool suits(const Font&) const { return true; }
 
-  /* Of encodings for text: the first character of it, and the code of a character; nothing where there is
+  /* For text encodings: the first character of a text, and the code of a character; nothing where there is
    * none. */
-  virtual char32_t character(std::string_view, size_t& length) const { return length = 0, 0; }
+  virtual char32_t character(std::string_view, size_t& length) const {
+    length = 0;
+    return 0;
+  }
   virtual std::string code(char32_t) const { return {}; }
 
   virtual std::string GetNthName(uint8_t) const { return {}; }
-  virtual int GetWhichPreDefined() const { return 0; } /* 1 more than the number of a predefined one */
+  /* The PredefinedEncoding plus 1; 0 for other encodings. */
+  virtual int GetWhichPreDefined() const { return 0; }
   virtual CMapRef GetCMap() const { return {}; }
   virtual std::pair<uint16_t, uint16_t> GetSFNTEncoding() const { return {3, 1}; } /* platform and encoding */
 };

@@ -22,7 +22,7 @@ FT_MemoryRec_ memory = {
     [](FT_Memory, void* block) { std::free(block); },
     [](FT_Memory, long, long size, void* block) { return std::realloc(block, static_cast<size_t>(size)); }};
 
-/* One for each thread. It goes when the thread and the last of its faces have gone. */
+/* One for each thread. It is freed when the thread has ended and the last of its faces is closed. */
 FT_Library threadLibrary() {
   struct Holder {
     FT_Library library = nullptr;
@@ -112,12 +112,12 @@ bool Face::has(uint32_t glyph) {
   return isCIDKeyed ? indices().contains(glyph) : glyph < static_cast<uint32_t>(face_->num_glyphs);
 }
 
-/* Outlines are programs. FreeType stops those that would never end, but late, and a small font can have
- * thousands of them: after some seconds the rest stays out. No sound glyph comes near the limit, even on a
- * slow machine. What was slow is read once more by the clock of this thread, since others may have been busy.
+/* FreeType stops a charstring that never ends, but late, and a small font can have thousands of them. After a
+ * few seconds spent on slow glyphs, all further reads of the face fail. No valid glyph comes near the limit.
+ * A slow read is timed again by the thread's CPU clock, since the machine may just have been busy.
  */
 template <class F>
-bool Face::patiently(F&& read) {
+bool Face::withTimeLimit(F&& read) {
   constexpr double slow = 0.05, mostLost = 3;
   if (secondsLost_ > mostLost) return false;
   const auto start = std::chrono::steady_clock::now();
@@ -132,13 +132,13 @@ bool Face::patiently(F&& read) {
 }
 
 bool Face::load(uint32_t glyph) {
-  return patiently(
+  return withTimeLimit(
       [&] { return FT_Load_Glyph(face_, indexOf(glyph), FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING) == 0; });
 }
 
 FT_Fixed Face::advance(uint32_t glyph) {
   FT_Fixed advance = 0;
-  const bool read = patiently([&] {
+  const bool read = withTimeLimit([&] {
     return FT_Get_Advance(face_, indexOf(glyph), FT_LOAD_NO_SCALE | FT_LOAD_NO_HINTING, &advance) == 0;
   });
   return read ? advance : 0;

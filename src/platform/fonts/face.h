@@ -19,7 +19,7 @@ inline constexpr size_t largestProgram = 1 << 28;
 
 class Face {
  public:
-  /* Null when this is no font that can be read. */
+  /* Null when the data is not a readable font. */
   static std::shared_ptr<Face> open(std::vector<uint8_t> program, int index = 0);
   static std::shared_ptr<Face> openFile(const std::string& path, int index);
   Face() = default;
@@ -30,7 +30,7 @@ class Face {
   FT_Face operator->() const { return face_; }
   FT_Face get() const { return face_; }
 
-  /* Glyphs of fonts with CIDs are numbered by those, also where FreeType has an index of its own. */
+  /* Glyphs of CID-keyed fonts are numbered by CID, even where FreeType has an index of its own. */
   FT_UInt indexOf(uint32_t glyph);
   uint32_t numberOf(FT_UInt index) const;
   bool has(uint32_t glyph);
@@ -38,7 +38,7 @@ class Face {
   /* Leaves the glyph in the face's slot, in font units. */
   bool load(uint32_t glyph);
   FT_Fixed advance(uint32_t glyph); /* likewise; 0 for a glyph that cannot be read */
-  /* Above all numbers of glyphs, which have gaps in fonts with CIDs. */
+  /* Greater than every glyph number; CIDs can have gaps. */
   uint32_t glyphCount();
   uint32_t glyphOfName(std::string_view name); /* by the font's own names; 0 for none */
   char32_t characterOfGlyph(uint32_t glyph);
@@ -50,7 +50,7 @@ class Face {
   std::string path;
   int index = 0;
   bool isCIDKeyed = false;
-  bool redesigned = false; /* drawn between its masters, otherwise than the program says */
+  bool redesigned = false; /* has another design vector than the program */
 
  private:
   static std::shared_ptr<Face> checked(std::shared_ptr<Face> face);
@@ -61,7 +61,7 @@ class Face {
   bool hasOwnIndex() const { return isCIDKeyed && FT_IS_SFNT(face_); }
   uint32_t cidOf(FT_UInt index) const;
   template <class F>
-  bool patiently(F&& read);
+  bool withTimeLimit(F&& read);
   const std::unordered_map<uint32_t, FT_UInt>& indices();
 
   double secondsLost_ = 0; /* on glyphs that take far too long */

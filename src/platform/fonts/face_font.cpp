@@ -18,6 +18,7 @@
 #include FT_TRUETYPE_IDS_H
 #include FT_TRUETYPE_TABLES_H
 #include FT_TYPE1_TABLES_H
+#include "platform/fonts/sfnt_ids.h"
 
 namespace tovk::gv {
 namespace {
@@ -218,8 +219,8 @@ WritingScript FaceFont::GetWritingScript() const {
     if (ros->ordering == "Korea1") return scriptKorean;
     if (ros->ordering == "GB1") return scriptSimplifiedChinese;
   }
-  /* A font that covers one such code page was made for it; of others the names tell, in the language of the
-   * country. */
+  /* A font that covers one such code page was made for it; for others the language of the localized names
+   * decides. */
   const TT_OS2* os2 = os2Of(face_->get());
   const auto pages = os2 && os2->version >= 1 ? os2->ulCodePageRange1 >> 17 & 0xF : 0;
   if (pages == 0) return scriptOther;
@@ -236,7 +237,7 @@ WritingScript FaceFont::GetWritingScript() const {
   return scriptOther;
 }
 
-/* The bits of the OS/2 table. A font without it tells by its characters. */
+/* The bits of the OS/2 table. Without that table the characters of the font decide. */
 std::vector<FontCodePage> FaceFont::codePages() const {
   struct Bit {
     int bit;
@@ -266,7 +267,8 @@ std::vector<FontCodePage> FaceFont::codePages() const {
   if (pages == 0) {
     for (const Bit& bit : bits)
       if (script != scriptOther && bit.script == script && bit.bit != 21) pages |= 1u << bit.bit;
-    if (pages == 0) pages = hasCmap(3, 0) || !UsesStandardEncoding() ? 1u << 31 : 1;
+    if (pages == 0)
+      pages = hasCmap(sfnt::windows, sfnt::windowsSymbol) || !UsesStandardEncoding() ? 1u << 31 : 1;
   }
   std::vector<FontCodePage> all;
   bool named = false;
@@ -288,8 +290,8 @@ int FaceFont::GetWeightClass() const {
   return os2 && os2->usWeightClass ? os2->usWeightClass : GetStyle() & styleBold ? 700 : 400;
 }
 
-/* By the class or the PANOSE numbers. Fonts without either tell by their I, which is a mere stem without
- * serifs. */
+/* By the class or the PANOSE numbers. Without either, the letter I decides: in a sans serif font it is a
+ * plain stem. */
 bool FaceFont::hasSerifs(const FontDesc& desc) const {
   if (const TT_OS2* os2 = os2Of(face_->get())) {
     const int family = os2->sFamilyClass >> 8, style = os2->panose[0] == 2 ? os2->panose[1] : 0;
@@ -306,9 +308,9 @@ FontDesc FaceFont::GetFontDesc() const {
   const double em = (*face_)->units_per_EM;
   const double weight = GetWeightClass() / 65.0;
   PS_PrivateRec hints;
-  const bool tellsStem = FT_Get_PS_Font_Private(face_->get(), &hints) == 0 && hints.standard_height[0] > 0;
+  const bool hasStemHint = FT_Get_PS_Font_Private(face_->get(), &hints) == 0 && hints.standard_height[0] > 0;
   desc.stemWidth =
-      tellsStem ? hints.standard_height[0] : 50 + weight * weight; /* close enough for text fonts */
+      hasStemHint ? hints.standard_height[0] : 50 + weight * weight; /* close enough for text fonts */
   auto height = [&](char32_t letter) { return -box(glyphOfCharacter(letter)).y0 * 1000; };
   const TT_OS2* os2 = os2Of(face_->get());
   const bool tells = os2 && os2->version >= 2;
@@ -398,9 +400,10 @@ uint32_t FaceFont::glyphOfName(std::string_view name, bool ownNamesFirst) const 
     if (const uint32_t glyph = face_->glyphOfName(name)) return glyph;
   const char32_t character = unicodeOfGlyphName(name);
   for (char32_t same : {character, twinOf(character)})
-    if (const uint32_t glyph = same ? glyphOfCode(3, 1, same) : 0) return glyph;
+    if (const uint32_t glyph = same ? glyphOfCode(sfnt::windows, sfnt::windowsUnicode, same) : 0)
+      return glyph;
   if (const uint8_t code = macRomanCode(character))
-    if (const uint32_t glyph = glyphOfCode(1, 0, code)) return glyph;
+    if (const uint32_t glyph = glyphOfCode(sfnt::macintosh, sfnt::macRoman, code)) return glyph;
   const uint32_t named = face_->glyphOfName(name);
   return named || character == 0 ? named : glyphOfCharacter(character);
 }
@@ -414,7 +417,7 @@ double FaceFont::width(uint32_t glyph) const {
   FT_Fixed advance = 0;
   if (!hasMasters)
     advance = face_->advance(glyph);
-  else if (face_->load(glyph)) /* the quick way does not know about masters */
+  else if (face_->load(glyph)) /* FT_Get_Advance ignores the design vector */
     advance = (*face_)->glyph->metrics.horiAdvance;
   return static_cast<double>(advance) / (*face_)->units_per_EM;
 }
@@ -428,8 +431,8 @@ Rect FaceFont::box(uint32_t glyph) const {
           static_cast<double>(box.xMax) / em, -static_cast<double>(box.yMin) / em};
 }
 
-/* TrueType fonts tell it only by side bearings, which often no longer fit their outlines: their glyphs are
- * spaced more evenly by the usual origin. */
+/* TrueType fonts give the vertical origin only by side bearings, which often no longer fit their outlines:
+ * their glyphs are spaced more evenly by the usual origin. */
 Point FaceFont::verticalOrigin(uint32_t glyph) const {
   if (isTrueType(*face_) || !FT_HAS_VERTICAL(face_->get()) || !face_->load(glyph))
     return Font::verticalOrigin(glyph);

@@ -1,11 +1,11 @@
-/* The font technology layer: fonts, encodings, and what comes of both. It stands on FreeType; the objects are
+/* The font technology layer: fonts, encodings and font instances. It is built on FreeType; the objects are
  * made through the interfaces in interfaces.h.
  *
  * A font is one face, or a composite of several. It stays the same object as long as anyone holds it, and a
  * copy under another name is another font over the same face. A program that cannot be read makes no font.
- * Glyphs are numbered as in the font program; in a font with CIDs they are the CIDs, and in a composite the
- * upper 16 bits tell the component. Lengths are in ems; y grows downward in all boxes, as it does in
- * outlines. A font belongs to the thread that made it. */
+ * Glyphs are numbered as in the font program; in a CID-keyed font they are the CIDs, and in a composite the
+ * upper 16 bits are the index of the component. Lengths are in ems; y grows downward in all boxes, as it does
+ * in outlines. A font belongs to the thread that made it. */
 #pragma once
 
 #include <memory>
@@ -38,14 +38,14 @@ enum FontFlags : uint32_t {
   italic = 0x40
 };
 
-/* What is wished of a new font. */
+/* Overrides for a new font. */
 struct FontValues {
   std::string fontName; /* empty: the program's own */
   std::optional<int> writingScript;
   std::optional<FontDesc> fontDesc;
   bool wasEmbedded = false;
   bool emboldened = false;        /* its strokes are thickened, to imitate a bold face */
-  std::vector<uint8_t> cfma = {}; /* of a composite: the table that tells how its components are placed */
+  std::vector<uint8_t> cfma = {}; /* of a composite: the placement of its components */
 };
 
 struct AvailableCmap {
@@ -103,7 +103,7 @@ class Font : public graphics::GlyphSource {
   static FontRef fromData(TAVRef<TAVDataStore> program, const FontValues& values);
   static FontRef fromBytes(std::vector<uint8_t> program, const FontValues& values);
   static FontRef fromFile(const std::string& path, int index);
-  /* What `values` leave open stays as it is. */
+  /* Empty fields of `values` keep the current values. */
   static FontRef copy(const FontRef& font, const FontValues& values);
 
   explicit Font(FontValues values) : values_(std::move(values)) {}
@@ -156,13 +156,13 @@ class Font : public graphics::GlyphSource {
   virtual std::string GetNthDefaultT1EncGlyphName(uint8_t) const { return {}; }
   virtual std::string glyphName(uint32_t) const { return {}; }
 
-  /* In a TrueType font a name stands for a character first, unless its own names shall count before. */
+  /* In a TrueType font a name stands for a character first, unless its own glyph names are preferred. */
   virtual uint32_t glyphOfName(std::string_view name, bool ownNamesFirst = false) const = 0;
   virtual uint32_t glyphOfCharacter(char32_t character) const = 0;
   virtual uint32_t glyphOfCode(uint16_t platform, uint16_t encoding, uint32_t code) const = 0;
   virtual uint32_t glyphOfCID(uint32_t cid) const = 0;
 
-  /* The way back: the lowest character that a glyph shows, or 0. */
+  /* The inverse: the lowest character that a glyph shows, or 0. */
   virtual char32_t characterOfGlyph(uint32_t glyph) const = 0;
 
   virtual double width(uint32_t glyph) const = 0;
@@ -170,7 +170,7 @@ class Font : public graphics::GlyphSource {
   /* Where the glyph's origin for vertical writing lies. */
   virtual Point verticalOrigin(uint32_t glyph) const { return {width(glyph) / 2, -0.88}; }
 
-  /* Glyphs that stand in for others: vertical forms, small capitals, ligatures. */
+  /* Glyph substitutions: vertical forms, small capitals, ligatures. */
   virtual const Layout& layout() const;
   bool HasFeature(std::string_view tag) const;
   /* The glyph for vertical writing: the same one, but for punctuation and the like. */
@@ -189,7 +189,7 @@ class Font : public graphics::GlyphSource {
   /* How the font reads text that comes without an encoding. */
   virtual TAVRef<Encoding> ownEncoding() const;
 
-  /* The whole program, and which of its fonts this is. Empty when glyphs look otherwise than there: then only
+  /* The whole program, and which of its fonts this is. Empty when the glyphs are modified: then only
    * their outlines can be written. */
   virtual std::span<const uint8_t> program() const { return {}; }
   virtual int programIndex() const { return 0; }

@@ -18,7 +18,7 @@ class FontInstance : public TAVObject {
   FontInstance(const FontRef& font, const Matrix& matrix, bool vertical, const EncodingRef& encoding)
       : font(font), matrix(matrix), vertical(vertical), encoding(encoding) {}
 
-  /* Of the first code; `length` tells how many bytes it took. 0 for an unknown code. */
+  /* Of the first code; `length` receives how many bytes it took. 0 for an unknown code. */
   uint32_t GetGlyphID(std::string_view text, size_t& length) const {
     return encoding->glyph(*font, text, length);
   }
@@ -26,7 +26,7 @@ class FontInstance : public TAVObject {
   double GetWidth(uint32_t glyph) const { return font->width(glyph) * matrix.a; }
   /* With y growing downward. In vertical writing from the glyph's origin there. */
   Rect GetBBox(uint32_t glyph) const;
-  /* Replaces glyphs as a feature ("vert") says; false when it leaves them all alone. */
+  /* Applies a feature such as "vert". Returns false when no glyph changed. */
   bool ApplyFeatures(std::span<uint32_t> glyphs, std::string_view feature) const;
 
   const FontRef font;

@@ -1,9 +1,9 @@
 /* Fonts by name. A set holds the fonts that were added to it, and finds those in its folders; these are
- * opened when they are asked for. Names must match exactly: nobody gets a font that merely comes near. Only
+ * opened when they are asked for. Names must match exactly. Only
  * the fourteen standard fonts of PDF have stand-ins with their metrics, which are listed under the standard
  * names.
  *
- * A TrueType font and a PostScript font can share a name. Else the font that was added last counts, and of
+ * A TrueType font and a PostScript font can share a name. Otherwise the font that was added last wins, and of
  * those in folders the one whose folder was named first. */
 #pragma once
 
@@ -28,7 +28,7 @@ class FontSet : public TAVObject {
   void AddFont(const FontRef& font);
   void RemoveFont(const FontRef& font);
 
-  /* By the PostScript name. A name can end in that of a CMap, which is then told: "Font-Identity-H". */
+  /* By the PostScript name. A name can end in that of a CMap, which is then returned: "Font-Identity-H". */
   FontRef FindFontSimple(std::string_view name, std::string* cmapName = nullptr,
                          std::optional<Technology> technology = {});
   /* One of the family that has the script. */

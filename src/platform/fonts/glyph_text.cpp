@@ -27,10 +27,10 @@ void Translator::collectCodes() {
 
 std::string Translator::TranslateGlyphID(uint32_t glyph) {
   if (!font) return {};
-  const bool isOwn = encoding->GetWhichPreDefined() == 1; /* whatever the font has */
+  const bool isOwn = encoding->GetWhichPreDefined() == predefinedOwn + 1;
   const char32_t character = isOwn ? 0 : font->characterOfGlyph(glyph);
   if (const std::string code = character == 0 ? "" : encoding->code(character); !code.empty()) return code;
-  if (encoding->GetWhichPreDefined() > 1) return {};
+  if (encoding->GetWhichPreDefined() > predefinedOwn + 1) return {};
   if (codes_.empty()) collectCodes();
   const auto found = codes_.find(glyph);
   return found == codes_.end() ? std::string() : found->second;

@@ -28,7 +28,7 @@ class Translator : public TAVObject {
   std::unordered_map<uint32_t, std::string> codes_;
 };
 
-/* Characters from which features lead to a glyph: "f" and "i" to a ligature. */
+/* The characters that OpenType features turn into a glyph: "f" and "i" for a ligature. */
 struct AccessPath {
   std::u16string text;
   std::string feature;

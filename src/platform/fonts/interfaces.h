@@ -1,5 +1,5 @@
-/* The ways to make objects of the font layer, as they are looked up by name. What can be done with an object
- * comes with its class. Everything answers an empty reference when it refuses. */
+/* The factory functions of the font layer, in interfaces that are looked up by name. All return an empty
+ * reference on failure. */
 #pragma once
 
 #include "platform/fonts/composite_font.h"

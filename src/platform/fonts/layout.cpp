@@ -8,20 +8,28 @@ namespace tovk::gv {
 namespace {
 
 constexpr size_t mostSteps = 1 << 19;
-constexpr int longestChain = 16; /* of replacements of replacements */
+constexpr int longestChain = 16; /* of substitutions that build on each other */
+
+enum LookupType : uint16_t {
+  singleLookup = 1,
+  multipleLookup,
+  alternateLookup,
+  ligatureLookup,
+  extensionLookup = 7
+};
 
 class Reader {
  public:
   Reader(std::span<const uint8_t> data, std::vector<Layout::Substitution>& found)
       : data_(data), found_(found) {}
 
-  uint16_t u16(size_t at) const { return CheckedReader<zerosPastEnd>(data_, at).u16(); }
-  uint32_t u32(size_t at) const { return CheckedReader<zerosPastEnd>(data_, at).u32(); }
-  std::string tag(size_t at) const {
-    return at + 4 <= data_.size() ? std::string(reinterpret_cast<const char*>(&data_[at]), 4) : "";
+  uint16_t u16(size_t offset) const { return CheckedReader<zerosPastEnd>(data_, offset).u16(); }
+  uint32_t u32(size_t offset) const { return CheckedReader<zerosPastEnd>(data_, offset).u32(); }
+  std::string tag(size_t offset) const {
+    return offset + 4 <= data_.size() ? std::string(reinterpret_cast<const char*>(&data_[offset]), 4) : "";
   }
 
-  /* The features that scripts have when no language is told. */
+  /* The features of each script's default language system. */
   std::set<uint16_t> defaultFeatures() {
     std::set<uint16_t> indices;
     const size_t scripts = u16(4);
@@ -35,7 +43,7 @@ class Reader {
     return indices;
   }
 
-  /* Whether there may be another step: everything here that counts on numbers of the font asks. */
+  /* Whether the work limit allows another step. Every loop over a count from the font calls it. */
   bool step() { return ++steps_ < mostSteps; }
 
   void lookup(const std::string& feature, uint16_t index) {
@@ -43,13 +51,13 @@ class Reader {
     if (index >= u16(lookups)) return;
     const size_t table = lookups + u16(lookups + 2 + size_t{2} * index);
     for (size_t i = 0; i < u16(table + 4) && step(); ++i) {
-      size_t part = table + u16(table + 6 + 2 * i);
-      uint16_t kind = u16(table);
-      if (kind == 7) { /* somewhere further away */
-        kind = u16(part + 2);
-        part += u32(part + 4);
+      size_t subtable = table + u16(table + 6 + 2 * i);
+      uint16_t type = u16(table);
+      if (type == extensionLookup) {
+        type = u16(subtable + 2);
+        subtable += u32(subtable + 4);
       }
-      if (kind >= 1 && kind <= 4) substitutions(feature, kind, part);
+      if (type >= singleLookup && type <= ligatureLookup) substitutions(feature, type, subtable);
     }
   }
 
@@ -58,44 +66,45 @@ class Reader {
     if (step()) found_.push_back({feature, std::move(from), std::move(to)});
   }
 
-  std::vector<char16_t> coverage(size_t at) {
+  std::vector<char16_t> coverage(size_t offset) {
     std::vector<char16_t> glyphs;
-    const size_t count = u16(at + 2);
-    if (u16(at) == 1)
-      for (size_t i = 0; i < count && step(); ++i) glyphs.push_back(u16(at + 4 + 2 * i));
-    if (u16(at) == 2)
+    const size_t count = u16(offset + 2);
+    if (u16(offset) == 1)
+      for (size_t i = 0; i < count && step(); ++i) glyphs.push_back(u16(offset + 4 + 2 * i));
+    if (u16(offset) == 2)
       for (size_t i = 0; i < count && step(); ++i)
-        for (uint32_t glyph = u16(at + 4 + 6 * i); glyph <= u16(at + 6 + 6 * i) && step(); ++glyph)
+        for (uint32_t glyph = u16(offset + 4 + 6 * i); glyph <= u16(offset + 6 + 6 * i) && step(); ++glyph)
           glyphs.push_back(static_cast<char16_t>(glyph));
     return glyphs;
   }
 
-  Layout::Glyphs sequence(size_t at, size_t count) {
+  Layout::Glyphs sequence(size_t offset, size_t count) {
     Layout::Glyphs glyphs;
-    for (size_t i = 0; i < count && step(); ++i) glyphs += static_cast<char16_t>(u16(at + 2 * i));
+    for (size_t i = 0; i < count && step(); ++i) glyphs += static_cast<char16_t>(u16(offset + 2 * i));
     return glyphs;
   }
 
-  void substitutions(const std::string& feature, uint16_t kind, size_t at) {
-    const std::vector<char16_t> covered = coverage(at + u16(at + 2));
+  void substitutions(const std::string& feature, uint16_t type, size_t offset) {
+    const std::vector<char16_t> covered = coverage(offset + u16(offset + 2));
     for (size_t i = 0; i < covered.size(); ++i) {
       const Layout::Glyphs from(1, covered[i]);
-      if (kind == 1 && u16(at) == 1) {
-        add(feature, from, {static_cast<char16_t>(covered[i] + u16(at + 4))});
+      if (type == singleLookup && u16(offset) == 1) {
+        add(feature, from, {static_cast<char16_t>(covered[i] + u16(offset + 4))});
         continue;
       }
-      if (i >= u16(at + 4)) return;
-      const uint16_t entry = u16(at + 6 + 2 * i); /* a glyph, or where its table is */
-      const size_t table = at + entry;
-      if (kind == 1) add(feature, from, {static_cast<char16_t>(entry)});
-      if (kind == 2) add(feature, from, sequence(table + 2, u16(table)));
-      if (kind == 3)
+      if (i >= u16(offset + 4)) return;
+      const uint16_t entry = u16(offset + 6 + 2 * i); /* a glyph, or the offset of its table */
+      const size_t table = offset + entry;
+      if (type == singleLookup) add(feature, from, {static_cast<char16_t>(entry)});
+      if (type == multipleLookup) add(feature, from, sequence(table + 2, u16(table)));
+      if (type == alternateLookup)
         for (char16_t glyph : sequence(table + 2, u16(table))) add(feature, from, {glyph});
-      if (kind == 4)
+      if (type == ligatureLookup)
         for (size_t k = 0; k < u16(table) && step(); ++k) {
-          const size_t ligature = table + u16(table + 2 + 2 * k), parts = u16(ligature + 2);
-          if (parts > 0)
-            add(feature, from + sequence(ligature + 4, parts - 1), {static_cast<char16_t>(u16(ligature))});
+          const size_t ligature = table + u16(table + 2 + 2 * k), components = u16(ligature + 2);
+          if (components > 0)
+            add(feature, from + sequence(ligature + 4, components - 1),
+                {static_cast<char16_t>(u16(ligature))});
         }
     }
   }

@@ -1,6 +1,6 @@
-/* What the features of an OpenType font do to glyphs: vertical forms, ligatures, small capitals and the like.
- * Only replacements that do not depend on the glyphs around count. The table may be broken: what lies outside
- * of it reads as 0, and there is an end to how much is read. */
+/* The GSUB table of an OpenType font: vertical forms, ligatures, small capitals and the like.
+ * Contextual substitutions are ignored. In a damaged table, reads past the end return 0, and the total work
+ * is limited. */
 #pragma once
 
 #include <cstdint>
@@ -26,9 +26,9 @@ class Layout {
   explicit Layout(std::span<const uint8_t> gsub);
 
   bool has(std::string_view feature) const { return features_.contains(feature); }
-  /* The glyph that a feature puts in the place of another: that one when it does nothing. */
+  /* Returns the substitute that a feature has for a glyph, or the glyph itself. */
   uint16_t replaced(std::string_view feature, uint16_t glyph) const;
-  /* The glyphs and all that features make of them, sorted. */
+  /* The glyphs and all that substitutions lead to from them, sorted. */
   std::vector<uint16_t> reachable(std::span<const uint16_t> glyphs) const;
   /* For fonts whose glyphs have other numbers than the table. */
   template <class Number>
@@ -44,7 +44,7 @@ class Layout {
   std::set<std::string, std::less<>> features_;
   std::vector<Substitution> substitutions_;
 
-  /* By feature, the first glyph for each that has one of its own. */
+  /* Indexes the one-to-one substitutions by feature and glyph; the first one wins. */
   void findSingles();
   std::map<std::string, std::unordered_map<char16_t, char16_t>, std::less<>> singles_;
 };

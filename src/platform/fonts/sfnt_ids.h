@@ -1,0 +1,12 @@
+/* The platform, encoding and language IDs of the cmap and name tables. */
+#pragma once
+
+#include <cstdint>
+
+namespace tovk::sfnt {
+
+inline constexpr uint16_t unicodePlatform = 0, unicodeBMP = 3;
+inline constexpr uint16_t macintosh = 1, macRoman = 0, macEnglish = 0;
+inline constexpr uint16_t windows = 3, windowsSymbol = 0, windowsUnicode = 1, windowsEnglish = 0x409;
+
+}  // namespace tovk::sfnt
