@@ -171,6 +171,7 @@ TOVK_API void PDFontXlateWidths(PDFont font, const int16_t* widths, int16_t* out
  * CMap that is damaged or missing. */
 TOVK_API int32_t PDFontXlateToHost(PDFont font, const uint8_t* codes, int32_t length, uint8_t* out,
                                    int32_t size);
+/* As PDFontXlateToHost, into UTF-16 with the high byte first. */
 TOVK_API int32_t PDFontXlateToUCS(PDFont font, const uint8_t* codes, int32_t length, uint8_t* out,
                                   int32_t size);
 

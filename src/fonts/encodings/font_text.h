@@ -11,7 +11,7 @@
 namespace tovk {
 
 /* The characters of a string: by the ToUnicode CMap, else by the character collection or the glyph names.
- * Empty for a font that tells none. Raises for a missing or damaged CMap. */
+ * Empty for a font that has none. Raises for a missing or damaged CMap. */
 String16 unicodeOfCodes(PDFont font, std::string_view codes);
 
 /* The same in the host encoding, as PDFontXlateToHost gives them. */

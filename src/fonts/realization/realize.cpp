@@ -136,7 +136,7 @@ bool cjkSubstitute(Search& search) {
   return search.font->isType0() && PDFontMakeCIDSubstitute(search.result, !search.useLocalFonts);
 }
 
-/* Where the CIDs are the glyph indexes of a font that is not there, what tells their characters. */
+/* The CMap to characters, where the CIDs are the glyph IDs of a missing font. */
 std::optional<PDCodeReader> charactersOfGlyphs(const Search& search) {
   PDFont font = search.font;
   std::optional<PDCodeReader> characters;

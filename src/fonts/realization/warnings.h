@@ -34,7 +34,7 @@ class FontWarning {
   void AddItem(const FontWarningItem& item) { items_.push_back(item); }
   /* Notes the items on the document, unless all are recoverable. */
   void ReportToDocument() const;
-  /* Tells the warning handlers of each item. */
+  /* Calls the warning handlers for each item. */
   void Report() const;
   void Clear() { items_.clear(); }
   bool empty() const { return items_.empty(); }

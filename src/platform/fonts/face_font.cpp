@@ -313,9 +313,9 @@ FontDesc FaceFont::GetFontDesc() const {
       hasStemHint ? hints.standard_height[0] : 50 + weight * weight; /* close enough for text fonts */
   auto height = [&](char32_t letter) { return -box(glyphOfCharacter(letter)).y0 * 1000; };
   const TT_OS2* os2 = os2Of(face_->get());
-  const bool tells = os2 && os2->version >= 2;
-  desc.capHeight = tells && os2->sCapHeight ? os2->sCapHeight * 1000 / em : height('H');
-  desc.xHeight = tells && os2->sxHeight ? os2->sxHeight * 1000 / em : height('x');
+  const bool hasHeights = os2 && os2->version >= 2;
+  desc.capHeight = hasHeights && os2->sCapHeight ? os2->sCapHeight * 1000 / em : height('H');
+  desc.xHeight = hasHeights && os2->sxHeight ? os2->sxHeight * 1000 / em : height('x');
   if (const auto* post = static_cast<const TT_Postscript*>(FT_Get_Sfnt_Table(face_->get(), FT_SFNT_POST)))
     desc.italicAngle = static_cast<double>(post->italicAngle) / 65536;
   else if (PS_FontInfoRec info; FT_Get_PS_Font_Info(face_->get(), &info) == 0)
