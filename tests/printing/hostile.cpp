@@ -11,7 +11,8 @@ using namespace std::string_literals;
 
 const std::string code = "\n(RAN) =\n";
 /* Whatever it stands in, it tries to end that first. */
-const std::string breakOut = "\n%%EndOfPassThruData\n%%EndData\n%%EndBinary\n~>\n>)}]" + code + "%%Evil\n";
+const std::string breakOut =
+    "\n%%EndOfPassThruData\n%%EndData\n%%EndBinary\n~>\n>)}]" + code + "%%Evil\n\x1B%-12345X";
 const std::string evilName = "a#0A#29#7D#28RAN#29#20=#0A#25#25Evil#0A";
 const std::string evilString = "(a\\n\\)}\\(RAN\\) =\\n%%Evil\\n)";
 
@@ -147,6 +148,7 @@ bool hasEvilComment(std::string job) {
 
 void expectHarmless(const std::string& job) {
   EXPECT_FALSE(hasEvilComment(job));
+  EXPECT_EQ(occurrences(job, "\x1B%-12345X"), 0u);
   const Printout printout = ghostscript(job);
   ASSERT_TRUE(printout.ok) << printout.messages;
   EXPECT_EQ(occurrences(printout.messages, "RAN"), 0u);
@@ -161,6 +163,7 @@ void expectHarmless(const Attack& attack) {
       pagesWith({"q " + attack.content + " Q 0 g 80 80 20 20 re f"}, attack.resources, objects));
   for (const auto& [level, binary] : {std::pair{1, true}, {2, true}, {3, true}, {3, false}}) {
     PrintParamsRec params = paramsFor(level, binary);
+    params.noCompression = level == 2; /* the bytes stand in the job as they are */
     params.emitHalftones = params.delimitPassThrough = params.trappingHints = params.externalData = true;
     expectHarmless(printed(doc, params));
   }

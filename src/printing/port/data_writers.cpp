@@ -80,10 +80,29 @@ class EncodingWriter::Spool final : public BufferOutIOStm {
     return BXFileReadStmNew(file_);
   }
 
+  bool holdsExitSequence() {
+    Flush();
+    return matched_ == exitSequence.size();
+  }
+
  private:
   static constexpr size_t mostInMemory = 16 << 20;
 
+  /* Its first byte does not occur in it again. */
+  void searchExitSequence(std::string_view data) {
+    for (size_t at = 0; at < data.size() && matched_ < exitSequence.size();) {
+      if (matched_ == 0 && (at = data.find(exitSequence[0], at)) == data.npos) return;
+      if (data[at] == exitSequence[matched_]) {
+        ++matched_;
+        ++at;
+      } else {
+        matched_ = 0;
+      }
+    }
+  }
+
   size_t Push(const uint8_t* data, size_t count) override {
+    searchExitSequence({reinterpret_cast<const char*>(data), count});
     if (!file_ && memory_.size() + count > mostInMemory) {
       file_ = File::Open(TempPathName(BXGetTempFileSys()), kBXFileRead | kBXFileWrite | kBXFileCreate);
       fileStream_ = BXFileWriteStmNew(file_.Get(), size_t{1} << 16);
@@ -100,6 +119,7 @@ class EncodingWriter::Spool final : public BufferOutIOStm {
   Vector<uint8_t> memory_;
   File file_;
   IOStm fileStream_;
+  size_t matched_ = 0; /* bytes of the exit sequence */
 };
 
 EncodingWriter::EncodingWriter(PSOutput& out, PSFilterChain chain)
@@ -119,12 +139,16 @@ EncodingWriter::Spool& EncodingWriter::finished() {
   return *spool_;
 }
 
+bool EncodingWriter::goesBinary() {
+  return out_.level() >= 2 && out_.binaryOK() && !finished().holdsExitSequence();
+}
+
 void EncodingWriter::writeFiles() {
   require(!out_.inBody(), err::internal);
   const uint64_t count = finished().Tell();
   out_.write("[currentfile ");
   if (out_.level() >= 2) {
-    if (out_.binaryOK())
+    if (goesBinary())
       out_.print("%d () /SubFileDecode filter dup ", checkedCast<int32_t>(count));
     else
       out_.write("/ASCII85Decode filter dup ");
@@ -137,7 +161,7 @@ void EncodingWriter::writeBehind(std::string_view reader) {
   require(!out_.inBody(), err::internal);
   CountedPointer<Spool> data(&finished());
   const bool isHex = out_.level() == 1;
-  if (isHex || !out_.binaryOK()) {
+  if (!goesBinary()) {
     data = CountedPointer<Spool>(new Spool);
     const IOStm encoder = isHex ? ASCIIHexEncodeFilterNew(guardedText(*data), true, false)
                                 : ASCII85EncodeFilterNew(guardedText(*data), true);
@@ -149,7 +173,7 @@ void EncodingWriter::writeBehind(std::string_view reader) {
     out_.print("\n%%%%BeginData: %d Hex Lines\n", 1 + lineCount(*data->read()));
   else
     out_.print("\n%%%%BeginData: %d %s Bytes\n", reader.size() + lineEnd + data->Tell() + lineEnd,
-               out_.binaryOK() ? "Binary" : "ASCII");
+               goesBinary() ? "Binary" : "ASCII");
   out_.print("%s\n", reader);
   IOStmCopyBytes(toTheEnd, *data->read(), &out_.stream());
   out_.print("\n%%%%EndData\n");

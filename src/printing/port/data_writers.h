@@ -76,6 +76,7 @@ class EncodingWriter {
   class Spool;
 
   Spool& finished();
+  bool goesBinary();
 
   PSOutput& out_;
   const PSFilterChain chain_;

@@ -17,7 +17,7 @@ class LineGuard final : public BufferOutIOStm {
     const uint8_t* unwritten = data;
     for (const uint8_t* at = data; (at = std::find(at, end, '%')) != end; ++at) {
       const uint8_t before = at == data ? last_ : at[-1];
-      if (before != '\r' && before != '\n') continue;
+      if (before != '\r' && before != '\n' && before != exitSequence[0]) continue;
       target_.Write(unwritten, static_cast<size_t>(at - unwritten));
       target_.Write(replacement_.data(), replacement_.size());
       unwritten = at + 1;

@@ -6,8 +6,12 @@
 
 namespace tovk {
 
-/* A stream that passes its bytes on, but writes `replacement` for a percent sign behind a line end. It never
- * flushes or closes `target`, which must outlive it. */
+/* The Universal Exit Language command. A printer ends the job wherever it stands, and takes what follows for
+ * a new one. */
+inline constexpr std::string_view exitSequence = "\x1B%-12345X";
+
+/* A stream that passes its bytes on, but writes `replacement` for a percent sign that begins a line or could
+ * belong to that command. It never flushes or closes `target`, which must outlive it. */
 IOStm newLineGuard(BXStmRec& target, std::string_view replacement);
 
 /* A literal string in lines of limited length. With `raw`, bytes beyond ASCII are not escaped. */
