@@ -53,6 +53,10 @@ TEST(DamagedOutlines, ADirectRootTakesItemsAndAnItemWithoutCountOpens) {
   EXPECT_TRUE(PDBookmarkIsOpen(object(doc, 5)));
   EXPECT_EQ(PDBookmarkGetCount(root), 3);
 
+  KelDictRemove(root, atoms::Count);
+  PDBookmarkDestroy(PDBookmarkAddNewChild(root, "d"));
+  EXPECT_EQ(PDBookmarkGetCount(root), 3);
+
   TestDoc other(withPages({}));
   EXPECT_RAISE(err::badBookmark, PDBookmarkAddChild(PDDocGetBookmarkRoot(other), object(doc, 5)));
   EXPECT_EQ(childTitles(root), "ac");

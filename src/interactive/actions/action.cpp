@@ -101,13 +101,6 @@ Vector<KelObj> actionsOfAnnot(PDAnnot annot) {
   return actions;
 }
 
-bool PDActionHasNamedDest(PDAction action) {
-  const BXAtom subtype = nameOf(action, atoms::S);
-  if (subtype != atoms::GoTo && subtype != atoms::GoToR && subtype != atoms::GoToE) return false;
-  const KelObj dest = KelDictGet(action, atoms::D);
-  return isName(dest) || isString(dest);
-}
-
 void PDActionSetNext(PDAction previous, PDAction next) {
   if (isAction(previous) && isAction(next)) KelDictPut(previous, atoms::Next, next);
 }

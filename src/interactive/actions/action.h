@@ -18,8 +18,6 @@ void PDDictRemoveAction(KelObj dict);
 /* The A entry, then the values of the AA dictionary. They are not checked for being actions. */
 Vector<KelObj> actionsOfAnnot(PDAnnot annot);
 
-/* Whether it is a go-to dictionary whose D is a name or a string. */
-bool PDActionHasNamedDest(PDAction action);
 /* Stores `next` as the Next entry of `previous`. Does nothing unless both are valid actions. */
 void PDActionSetNext(PDAction previous, PDAction next);
 

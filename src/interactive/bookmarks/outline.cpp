@@ -73,7 +73,10 @@ void prepareLinking(PDBookmark item, PDBookmark place) {
 
 void finishLinking(PDBookmark item, PDBookmark parent) {
   KelDictPut(item, atoms::Parent, parent);
-  PDBookmarkAdjustOpenCount(parent, visibleCount(item));
+  /* A parent without Count becomes open, which also shows the children that it had before. */
+  const bool hasSiblings = KelDictKnown(item, atoms::Prev) || KelDictKnown(item, atoms::Next);
+  const bool opens = hasSiblings && isDict(parent) && storedCount(parent) == 0;
+  PDBookmarkAdjustOpenCount(parent, opens ? countVisibleBelow(parent) : visibleCount(item));
   BXNotifyBookmarkDidAdd(item);
 }
 
