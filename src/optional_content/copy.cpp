@@ -64,6 +64,7 @@ class OCCopier {
 
   void run() {
     if (!source_.HasOC() || !copyGroups()) return;
+    target_.knowsMembershipsOfPages = false;
     PDOCConfigMergeFrom(target_.GetDefaultConfig(), source_.GetDefaultConfig());
     const Vector<PDOCConfig> existing = target_.alternateConfigs();
     for (PDOCConfig config : source_.alternateConfigs()) {

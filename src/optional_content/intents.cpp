@@ -14,8 +14,9 @@ template <class Visit>
 void forEachIntent(KelObj dict, Visit&& visit) {
   const KelObj entry = entryOf(dict, atoms::Intent);
   if (!isArray(entry)) return visit(isName(entry) ? KelNameValue(entry) : atoms::View);
-  for (KelObj element : elementsOf(entry)) {
-    if (isName(element)) visit(KelNameValue(element));
+  constexpr int32_t mostIntents = 64; /* the standard knows two, and each is held against each */
+  for (int32_t i = 0; i < std::min(lengthOf(entry), mostIntents); ++i) {
+    if (const KelObj element = KelArrayGet(entry, i); isName(element)) visit(KelNameValue(element));
   }
 }
 

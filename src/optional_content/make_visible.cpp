@@ -12,6 +12,10 @@
 namespace tovk {
 namespace {
 
+/* Content can lie in thousands of memberships, each as large as an expression may be. */
+constexpr size_t mostNodes = size_t{limits::visibilityNodes} * limits::nesting;
+constexpr size_t mostNodesVisited = size_t{limits::visibilityNodes} * limits::visibilityTries;
+
 /* A group that must be ON, or a policy over other conditions. With neither it is empty, and asks nothing. */
 struct VE {
   PDOCG group = nullptr;
@@ -45,6 +49,12 @@ VE conditionOf(PDOCMD membership, const PDOCContextRec& context) {
   return condition;
 }
 
+size_t countNodes(const VE& node) {
+  size_t count = 1;
+  for (const VE& child : node.children) count += countNodes(child);
+  return count;
+}
+
 class StateSearch {
  public:
   StateSearch(const VE& root, size_t groupCount) : root_(root), marks_(groupCount) {
@@ -58,7 +68,8 @@ class StateSearch {
     for (PDOCG group : groups_) {
       if (marks_[group->index].uses > 1) shared.push_back(&marks_[group->index]);
     }
-    for (uint32_t tried = 0; tried < limits::visibilityTries; ++tried) {
+    const size_t tries = std::min<size_t>(limits::visibilityTries, mostNodesVisited / countNodes(root_));
+    for (uint32_t tried = 0; tried < tries; ++tried) {
       uint32_t digits = tried;
       for (Mark* mark : shared) {
         mark->on = (digits & 1) != 0;
@@ -127,7 +138,13 @@ BXBool PDOCMDsMakeContentVisible(const PDOCMD* memberships, PDOCContext context)
     if (PDOCMDsAreCurrentlyVisible(memberships, context)) return true;
 
     VE root;
-    for (PDOCMD membership : itemsOf(memberships)) root.add(conditionOf(membership, *context));
+    size_t nodes = 0;
+    for (PDOCMD membership : itemsOf(memberships)) {
+      VE condition = conditionOf(membership, *context);
+      nodes += countNodes(condition);
+      if (nodes > mostNodes) return false;
+      root.add(std::move(condition));
+    }
     StateSearch search(root, context->states.size());
     if (!search.run()) return false;
     PDOCContextToggleOCGStates(context, search.groupsToSwitch(*context));

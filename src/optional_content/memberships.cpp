@@ -9,6 +9,8 @@
 #include "optional_content/expression.h"
 #include "optional_content/intents.h"
 #include "optional_content/lists.h"
+#include "objects/document.h"
+#include "objects/lifetime.h"
 
 namespace tovk {
 namespace {
@@ -46,6 +48,24 @@ PDOCMDVisPolicy GetVisPolicy(const PDOCMDRec& membership) {
   return static_cast<PDOCMDVisPolicy>(found - policyNames);
 }
 
+bool evaluate(const PDOCMDRec& membership, const PDOCContextRec& context) {
+  const KelObj expression = entryOf(membership.dict, atoms::VE);
+  if (isArray(expression)) return OCEvalVE(expression, context).value_or(true);
+
+  bool anyOn = false;
+  bool anyOff = false;
+  forEachListedGroup(membership, [&](PDOCG group) {
+    if (sharesIntent(group->dict, context.intent)) (context.GetOCGState(group) ? anyOn : anyOff) = true;
+  });
+  if (!anyOn && !anyOff) return true;
+  switch (GetVisPolicy(membership)) {
+    case kPDOCAllOn: return !anyOff;
+    case kPDOCAnyOff: return anyOff;
+    case kPDOCAllOff: return !anyOn;
+    default: return anyOn;
+  }
+}
+
 }  // namespace
 
 void sortGroups(Vector<PDOCG>& groups) {
@@ -62,22 +82,16 @@ Vector<PDOCG> GetAllOCGs(const PDOCMDRec& membership) {
   return groups;
 }
 
+/* Content may name one long membership a million times. */
 bool isVisible(const PDOCMDRec& membership, const PDOCContextRec& context) {
-  const KelObj expression = entryOf(membership.dict, atoms::VE);
-  if (isArray(expression)) return OCEvalVE(expression, context).value_or(true);
-
-  bool anyOn = false;
-  bool anyOff = false;
-  forEachListedGroup(membership, [&](PDOCG group) {
-    if (sharesIntent(group->dict, context.intent)) (context.GetOCGState(group) ? anyOn : anyOff) = true;
-  });
-  if (!anyOn && !anyOff) return true;
-  switch (GetVisPolicy(membership)) {
-    case kPDOCAllOn: return !anyOff;
-    case kPDOCAnyOff: return anyOff;
-    case kPDOCAllOff: return !anyOn;
-    default: return anyOn;
-  }
+  /* The changes of a direct dictionary are counted only once it has a container. */
+  if (!membership.dict.indirect && KelObjIsNullValue(KelObjGetContainer(membership.dict)))
+    return evaluate(membership, context);
+  const uint64_t objectChanges = membership.registry->kelDoc()->changeCount;
+  PDOCMDRec::Answer& last = membership.lastAnswer;
+  if (last.askedBy != context.stamp || last.objectChanges != objectChanges)
+    last = {evaluate(membership, context), context.stamp, objectChanges};
+  return last.visible;
 }
 
 void checkMembershipArguments(const OCProperties& registry, std::span<const PDOCG> groups,

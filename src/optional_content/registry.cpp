@@ -73,6 +73,7 @@ void OCProperties::load(PDDoc doc) {
   forEachListed(*this, atoms::OCGs, [&](KelObj dict) {
     if (!FindOCG(dict)) AddOCG(dict);
   });
+  unlessDamaged([&] { listedCount_ = lengthOf(entryOf(GetOCPropertiesDict(), atoms::OCGs)); });
   forEachListed(*this, atoms::Configs, [&](KelObj dict) {
     if (!FindConfig(dict)) add(dict, configs_, configOf_);
   });
@@ -120,7 +121,13 @@ PDOCG OCProperties::AddOCG(KelObj dict) {
 }
 
 PDOCG OCProperties::CreateOCG(KelObj dict) {
-  OCArrayAddUnique(OCDictGetOrCreateArray(GetOrCreateOCPropertiesDict(), atoms::OCGs), dict);
+  const KelObj listed = OCDictGetOrCreateArray(GetOrCreateOCPropertiesDict(), atoms::OCGs);
+  if (lengthOf(listed) == listedCount_) { /* the client has added none, so a search would find nothing */
+    OCArrayAppend(listed, dict);
+    ++listedCount_;
+  } else {
+    OCArrayAddUnique(listed, dict);
+  }
   /* Only here: empty arrays in an alternate configuration would hide the ones that it inherits. */
   const KelObj config = defaultConfig_.GetOrCreateDict();
   for (BXAtom key : {atoms::Order, atoms::RBGroups}) {

@@ -1,6 +1,6 @@
 /* The optional content of one document: a handle for each group, membership and configuration dictionary.
  *
- * Handles hold their dictionary and nothing that could be read from it, so clients may edit the dictionaries
+ * Handles keep nothing from their dictionary across a change of it, so clients may edit the dictionaries
  * themselves. Context stacks, the visibility tree and clients all point to handles; therefore none is deleted
  * before the registry. A destroyed handle only loses its dictionary, and is called dead. */
 #pragma once
@@ -32,6 +32,14 @@ struct PDOCGRec : tovk::KelObjContainer {
 struct PDOCMDRec : tovk::KelObjContainer {
   /* Whether the dictionary is a group, which stands for a membership of itself alone. */
   bool IsOCG() const { return tovk::nameOf(dict, tovk::atoms::Type) == tovk::atoms::OCG; }
+
+  /* Holds until the context or any object of the document changes. */
+  struct Answer {
+    bool visible = true;
+    tovk::OCContextStamp askedBy;
+    uint64_t objectChanges = 0;
+  };
+  mutable Answer lastAnswer;
 };
 
 struct PDOCConfigRec : tovk::KelObjContainer {
@@ -123,6 +131,7 @@ class OCProperties final : public DocumentPart, public BXAlloc {
   Vector<BXAtom> intents_{atoms::All, atoms::View, atoms::Design};
   uint32_t changeCount_ = 0;
   uint32_t lastSerial_ = 0;
+  int32_t listedCount_ = 0; /* the length of OCGs when all its groups were known */
 };
 
 /* Raises for a null handle. */

@@ -24,13 +24,27 @@ class KEL2VYS {
  public:
   CVYSObject Convert(KelObj obj, int depth = 0) {
     if (depth >= limits::nesting) return {};
+    deepest_ = std::max(deepest_, depth);
     if (!obj.indirect) return convertValue(obj, depth);
-    const auto [known, isNew] = converted_.try_emplace(KelObjIdentity(obj));
-    if (isNew) known->second = convertValue(obj, depth);
-    return known->second;
+    const auto [place, isNew] = converted_.try_emplace(KelObjIdentity(obj));
+    Converted& known = place->second;
+    if (isNew) {
+      const int before = std::exchange(deepest_, depth);
+      known.value = convertValue(obj, depth);
+      known.levels = std::exchange(deepest_, before) - depth;
+    }
+    if (depth + known.levels >= limits::nesting) return {};
+    deepest_ = std::max(deepest_, depth + known.levels);
+    return known.value;
   }
 
  private:
+  /* A shared value brings its levels to each place, and freeing values recurses through them. */
+  struct Converted {
+    CVYSObject value;
+    int levels = 0; /* below it */
+  };
+
   CVYSObject convertValue(KelObj obj, int depth) {
     switch (KelObjGetType(obj)) {
       case KelTypeInteger:
@@ -62,7 +76,8 @@ class KEL2VYS {
     return array;
   }
 
-  Map<uint64_t, CVYSObject> converted_;
+  Map<uint64_t, Converted> converted_;
+  int deepest_ = 0; /* that the object being converted reaches */
 };
 
 }  // namespace

@@ -14,14 +14,9 @@ uint32_t OCVisCache::FindOrAddChild(uint32_t parent, PDOCMD membership) {
   return child;
 }
 
-bool OCVisCache::NodeIsVisible(const PDOCContextRec& context, uint32_t node) {
+bool OCVisCache::NodeIsVisible(const PDOCContextRec& context, uint32_t node) const {
   for (node = known(node); node != 0; node = nodes_[node].parent) {
-    OCVisCacheEntry& entry = nodes_[node];
-    if (entry.askedBy != context.stamp) {
-      entry.visible = isVisible(*entry.membership, context);
-      entry.askedBy = context.stamp;
-    }
-    if (!entry.visible) return false;
+    if (!isVisible(*nodes_[node].membership, context)) return false;
   }
   return true;
 }

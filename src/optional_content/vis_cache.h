@@ -1,8 +1,7 @@
 /* The tree of all nestings of memberships that recording contexts have met in a document.
  *
  * A node is a membership inside its parent node; node 0 is outside all of them. The tree only grows, so a
- * node number means the same on every page and in every run. Each node remembers its last answer together
- * with the state of the context that asked. */
+ * node number means the same on every page and in every run. */
 #pragma once
 
 #include "optional_content/visibility.h"
@@ -14,15 +13,13 @@ class OCVisCache {
  public:
   uint32_t FindOrAddChild(uint32_t parent, PDOCMD membership);
   /* In both, a number that was never given out counts as 0. */
-  bool NodeIsVisible(const PDOCContextRec& context, uint32_t node);
+  bool NodeIsVisible(const PDOCContextRec& context, uint32_t node) const;
   Vector<PDOCMD> GetOCMDPath(uint32_t node) const; /* innermost first */
 
  private:
   struct OCVisCacheEntry {
     uint32_t parent = 0;
     PDOCMD membership = nullptr;
-    OCContextStamp askedBy;
-    bool visible = true;
   };
 
   uint32_t known(uint32_t node) const { return node < nodes_.size() ? node : 0; }

@@ -94,6 +94,12 @@ const FlatteningCase flatteningCases[] = {
      "",
      false},
     {"plain container without non-OC drawing", "/P BMC" + bar(0) + twoLayers + "EMC", {}, "10", "", false},
+    {"plain forms are skipped whole without non-OC drawing",
+     "/X Do /Z Do" + inLayer("C", "1 0 0 1 50 0 cm/Y Do"),
+     {{21, form("", bar(0) + "/Y Do")}, {22, form("", twoLayers + bar(30))}, {23, form("", bar(40))}},
+     "60 80",
+     "",
+     false},
     {"all drawn", inLayer("B", "/X Do"), {{21, form("/OC@b", twoLayers)}}, "10 20", "", true, kPDOCDrawAll},
     {"none drawn",
      bar(0) + twoLayers + "/X Do",
@@ -158,6 +164,19 @@ TEST(Flattening, APageLeavesTheOthersTheirLayers) {
     EXPECT_EQ(barsOn(doc, 0, opposite.get()), test.bars);
     EXPECT_EQ(barsOn(doc, 1, opposite.get()), before);
   }
+}
+
+TEST(Flattening, AContentChangesNothingUntilItIsWrittenBack) {
+  const LayeredDoc doc = pagesWith(inLayer("B", bar(0)) + "/X Do", {{21, form("/OC@a", twoLayers)}});
+  const OCContextHolder all = doc.context("abc");
+  const AcquiredPDPage page(doc, 0);
+  const HeldPageContent content(page);
+  EXPECT_TRUE(PDEContentFlattenOC(content, PDDocGetOCContext(doc)));
+  EXPECT_FALSE(PDEContentFlattenOC(content, PDDocGetOCContext(doc)));
+  EXPECT_EQ(barsOn(doc, 0, all.get()), "0 10 20");
+  content.writeBack();
+  EXPECT_EQ(barsOn(doc, 0, all.get()), "10");
+  EXPECT_EQ(barsOn(doc, 1, all.get()), "0 10 20");
 }
 
 TEST(Flattening, EndsOnAFormThatPaintsItself) {

@@ -2,7 +2,7 @@
  *
  * - Groups, memberships and configurations belong to their document and are never freed by the client. They
  *   are valid until the document is closed or read again (PDDocSync). One that was destroyed or flattened
- * away can still be passed: it reads as empty, and changing or storing it raises kBXErrBadLayerValue.
+ *   away can still be passed: it reads as empty, and changing or storing it raises kBXErrBadLayerValue.
  * - Handles of different documents in one call raise kBXErrDifferentDocuments. A NULL handle raises
  *   kBXErrBadParameter unless the function says what NULL means.
  * - A function that changes the document raises kBXErrNotPermitted unless the document may be modified. It
