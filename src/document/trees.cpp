@@ -6,6 +6,7 @@
 #include "document/document.h"
 #include "objects/error_codes.h"
 #include "objects/guarded_walks.h"
+#include "objects/strings.h"
 #include "support/notifications.h"
 
 namespace tovk {
@@ -35,9 +36,13 @@ struct Key {
   auto operator<=>(const Key& other) const {
     return isName ? std::string_view(name) <=> std::string_view(other.name) : number <=> other.number;
   }
-  bool operator==(const Key& other) const { return (*this <=> other) == 0; }
   BXAtom pairsName() const { return isName ? atoms::Names : atoms::Nums; }
   bool fits(KelObj obj) const { return KelObjGetType(obj) == (isName ? KelTypeString : KelTypeInteger); }
+  /* With a key of a node, which is not copied. Unordered when that is of another kind. */
+  std::partial_ordering compare(KelObj obj) const {
+    if (!fits(obj)) return std::partial_ordering::unordered;
+    return isName ? std::string_view(name) <=> KelStringValueAsView(obj) : number <=> KelInteger64Value(obj);
+  }
 };
 
 int32_t pairCount(KelObj pairs) { return lengthOf(pairs) / 2; }
@@ -45,38 +50,40 @@ int32_t pairCount(KelObj pairs) { return lengthOf(pairs) / 2; }
 enum class Side { below, inside, above, unknown };
 
 Side limitsSide(KelObj node, const Key& key) {
-  KelObj limits = isDict(node) ? arrayOf(node, atoms::Limits) : KelNewNull();
-  if (lengthOf(limits) < 2 || !key.fits(KelArrayGet(limits, 0)) || !key.fits(KelArrayGet(limits, 1)))
-    return Side::unknown;
-  Key low(KelArrayGet(limits, 0)), high(KelArrayGet(limits, 1));
-  if (high < low) return Side::unknown;
-  return key < low ? Side::below : high < key ? Side::above : Side::inside;
+  const KelObj limits = isDict(node) ? KelDictGet(node, atoms::Limits) : KelNewNull();
+  if (lengthOf(limits) < 2) return Side::unknown;
+  const std::partial_ordering toLow = key.compare(KelArrayGet(limits, 0));
+  const KelObj high = KelArrayGet(limits, 1);
+  const std::partial_ordering toHigh = key.compare(high);
+  if (toLow == std::partial_ordering::unordered || toHigh == std::partial_ordering::unordered) return Side::unknown;
+  if (toLow >= 0 && toHigh <= 0) return Side::inside;
+  if (Key(high).compare(KelArrayGet(limits, 0)) < 0) return Side::unknown;
+  return toLow < 0 ? Side::below : Side::above;
 }
 
-constexpr int32_t noKid = -1;
-constexpr int32_t anyKid = -2; /* a kid has no usable Limits, so all must be tried */
+struct KidSearch {
+  Side side;     /* unknown: a kid has no usable limits, and all must be tried */
+  int32_t index; /* of the kid whose limits hold the key; else of the last one before it, or 0 */
+};
 
-/* The index of the kid whose Limits hold the key. */
-int32_t kidFor(KelObj kids, const Key& key) {
+KidSearch searchKids(KelObj kids, const Key& key) {
   int32_t low = 0, high = lengthOf(kids) - 1;
   while (low <= high) {
-    int32_t middle = low + (high - low) / 2;
-    switch (limitsSide(KelArrayGet(kids, middle), key)) {
-      case Side::below: high = middle - 1; break;
-      case Side::above: low = middle + 1; break;
-      case Side::inside: return middle;
-      case Side::unknown: return anyKid;
-    }
+    const int32_t middle = low + (high - low) / 2;
+    const Side side = limitsSide(KelArrayGet(kids, middle), key);
+    if (side == Side::inside || side == Side::unknown) return {side, middle};
+    if (side == Side::below)
+      high = middle - 1;
+    else
+      low = middle + 1;
   }
-  return noKid;
+  return {low > 0 ? Side::above : Side::below, std::max(high, 0)};
 }
 
 /* The position of a key's pair in a leaf, or -1. The search is linear, since files have unsorted leaves. */
 int32_t pairFor(KelObj pairs, const Key& key) {
-  for (int32_t i = 0; i < pairCount(pairs); ++i) {
-    KelObj candidate = KelArrayGet(pairs, 2 * i);
-    if (key.fits(candidate) && Key(candidate) == key) return i;
-  }
+  for (int32_t i = 0, count = pairCount(pairs); i < count; ++i)
+    if (key.compare(KelArrayGet(pairs, 2 * i)) == 0) return i;
   return -1;
 }
 
@@ -111,10 +118,10 @@ Found find(KelObj root, const Key& key) {
     found.pair = pairFor(arrayOf(node, key.pairsName()), key);
     if (found.pair >= 0) return found;
     KelObj kids = arrayOf(node, atoms::Kids);
-    int32_t kid = kidFor(kids, key);
-    if (kid >= 0) {
-      stack.push_back({{KelArrayGet(kids, kid), kid}, open.depth + 1});
-    } else if (kid == anyKid) {
+    const KidSearch kid = searchKids(kids, key);
+    if (kid.side == Side::inside) {
+      stack.push_back({{KelArrayGet(kids, kid.index), kid.index}, open.depth + 1});
+    } else if (kid.side == Side::unknown) {
       for (int32_t i = lengthOf(kids); i-- > 0;) {
         Side side = limitsSide(KelArrayGet(kids, i), key);
         if (side == Side::inside || side == Side::unknown)
@@ -135,25 +142,41 @@ bool lookUp(KelObj root, const Key& key, KelObj* value) {
 /* ---- Changing ---- */
 
 /* Leaves of a file may be out of order. Limits written from their ends, also after a split, would hide keys.
- */
-void sortPairs(KelObj pairs, const Key& kind) {
+ * Returns the position at which `key` belongs. */
+int32_t sortPairs(KelObj pairs, const Key& key) {
   struct Pair {
     Key key;
-    KelObj name, value;
+    int32_t position;
   };
   Vector<Pair> sorted;
-  for (int32_t i = 0; i < pairCount(pairs); ++i) {
-    KelObj name = KelArrayGet(pairs, 2 * i);
-    if (kind.fits(name)) sorted.push_back({Key(name), name, KelArrayGet(pairs, 2 * i + 1)});
-  }
+  const int32_t count = pairCount(pairs);
+  sorted.reserve(static_cast<size_t>(count));
+  for (int32_t i = 0; i < count; ++i)
+    if (const KelObj name = KelArrayGet(pairs, 2 * i); key.fits(name)) sorted.push_back({Key(name), i});
   auto before = [](const Pair& a, const Pair& b) { return a.key < b.key; };
-  if (std::is_sorted(sorted.begin(), sorted.end(), before)) return;
-  std::stable_sort(sorted.begin(), sorted.end(), before);
-  for (int32_t i = lengthOf(pairs); i-- > 0;) KelArrayRemoveNth(pairs, i);
-  for (const Pair& pair : sorted) {
-    KelArrayInsert(pairs, lengthOf(pairs), pair.name);
-    KelArrayInsert(pairs, lengthOf(pairs), pair.value);
+  if (!std::is_sorted(sorted.begin(), sorted.end(), before)) {
+    std::stable_sort(sorted.begin(), sorted.end(), before);
+    Vector<KelObj> old;
+    for (KelObj element : elementsOf(pairs)) old.push_back(element);
+    for (int32_t i = lengthOf(pairs); i-- > 0;) KelArrayRemoveNth(pairs, i);
+    for (Pair& pair : sorted) {
+      const size_t from = 2 * static_cast<size_t>(std::exchange(pair.position, pairCount(pairs)));
+      for (KelObj element : {old[from], old[from + 1]}) KelArrayInsert(pairs, lengthOf(pairs), element);
+    }
   }
+  const auto next = std::partition_point(sorted.begin(), sorted.end(), [&](const Pair& pair) { return pair.key < key; });
+  return next == sorted.begin() ? 0 : std::prev(next)->position + 1;
+}
+
+/* For kids of which some have no usable limits. */
+int32_t scanKids(KelObj kids, const Key& key) {
+  int32_t chosen = 0;
+  for (int32_t i = 0, count = lengthOf(kids); i < count; ++i) {
+    const Side side = limitsSide(KelArrayGet(kids, i), key);
+    if (side == Side::inside) return i;
+    if (side == Side::above) chosen = i;
+  }
+  return chosen;
 }
 
 /* Where the pair of a new key belongs. */
@@ -164,17 +187,9 @@ Path pathTo(KelObj root, const Key& key) {
     KelObj node = path.back().node;
     require(isDict(node) && visited.first(node), err::objectSyntax);
     KelObj kids = arrayOf(node, atoms::Kids);
-    int32_t n = lengthOf(kids);
-    if (n == 0) return path;
-    int32_t chosen = 0;
-    for (int32_t i = 0; i < n; ++i) {
-      Side side = limitsSide(KelArrayGet(kids, i), key);
-      if (side == Side::inside) {
-        chosen = i;
-        break;
-      }
-      if (side == Side::above) chosen = i;
-    }
+    if (lengthOf(kids) == 0) return path;
+    const KidSearch kid = searchKids(kids, key);
+    const int32_t chosen = kid.side == Side::unknown ? scanKids(kids, key) : kid.index;
     path.push_back({KelArrayGet(kids, chosen), chosen});
   }
 }
@@ -265,15 +280,11 @@ void put(KelObj root, const Key& key, KelObj keyObj, KelObj value) {
     KelDictPut(leaf, key.pairsName(), KelNewArray(KelObjGetDoc(root), false, 2));
     pairs = arrayOf(leaf, key.pairsName());
   }
-  sortPairs(pairs, key);
-  int32_t place = 0;
-  while (place < pairCount(pairs) && key.fits(KelArrayGet(pairs, 2 * place)) &&
-         Key(KelArrayGet(pairs, 2 * place)) < key) {
-    ++place;
-  }
+  const int32_t place = sortPairs(pairs, key);
   KelArrayInsert(pairs, 2 * place, keyObj);
   KelArrayInsert(pairs, 2 * place + 1, value);
   writeLimitsAlong(path, key.pairsName());
+  if (pairCount(pairs) <= fullNode) return;
   splitFull(path, key.pairsName());
   writeLimitsAlong(path, key.pairsName());
 }
