@@ -8,7 +8,8 @@ typedef struct Job {
   const char* watermark; /* NULL: none */
   bool optimize;
   const char* out;
-  char** inputs; /* ends with NULL */
+  char** inputs;              /* ends with NULL */
+  char current[FILENAME_MAX]; /* the file that an error is reported for */
 } Job;
 
 /* `input` is a file name, which may end in a colon and a range of pages. */
@@ -37,9 +38,13 @@ static void addWatermark(PDDoc doc, const char* utf8) {
 }
 
 static void merge(void* data) {
-  const Job* job = data;
+  Job* job = data;
   PDDoc target = PDDocCreate();
-  for (char** input = job->inputs; *input; ++input) appendFile(target, *input);
+  for (char** input = job->inputs; *input; ++input) {
+    snprintf(job->current, sizeof job->current, "%s", *input);
+    appendFile(target, *input);
+  }
+  snprintf(job->current, sizeof job->current, "%s", job->out);
   if (job->watermark) addWatermark(target, job->watermark);
   PDDocSaveParamsRec params = {.flags = kPDSaveFull};
   if (job->optimize)
@@ -65,5 +70,5 @@ int main(int argc, char** argv) {
   }
   job.out = argv[first];
   job.inputs = argv + first + 1;
-  return runWithLibrary(job.out, merge, &job);
+  return runWithLibrary(job.current, merge, &job);
 }

@@ -55,7 +55,8 @@ Side limitsSide(KelObj node, const Key& key) {
   const std::partial_ordering toLow = key.compare(KelArrayGet(limits, 0));
   const KelObj high = KelArrayGet(limits, 1);
   const std::partial_ordering toHigh = key.compare(high);
-  if (toLow == std::partial_ordering::unordered || toHigh == std::partial_ordering::unordered) return Side::unknown;
+  if (toLow == std::partial_ordering::unordered || toHigh == std::partial_ordering::unordered)
+    return Side::unknown;
   if (toLow >= 0 && toHigh <= 0) return Side::inside;
   if (Key(high).compare(KelArrayGet(limits, 0)) < 0) return Side::unknown;
   return toLow < 0 ? Side::below : Side::above;
@@ -164,7 +165,8 @@ int32_t sortPairs(KelObj pairs, const Key& key) {
       for (KelObj element : {old[from], old[from + 1]}) KelArrayInsert(pairs, lengthOf(pairs), element);
     }
   }
-  const auto next = std::partition_point(sorted.begin(), sorted.end(), [&](const Pair& pair) { return pair.key < key; });
+  const auto next =
+      std::partition_point(sorted.begin(), sorted.end(), [&](const Pair& pair) { return pair.key < key; });
   return next == sorted.begin() ? 0 : std::prev(next)->position + 1;
 }
 

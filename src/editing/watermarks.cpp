@@ -7,8 +7,10 @@
 
 #include "content/fonts/font_source.h"
 #include "content/held_page_content.h"
+#include "document/document.h"
+#include "editing/containers.h"
 #include "editing/form_xobjects.h"
-#include "editing/forms/defaults.h"
+#include "interactive/entries.h"
 #include "objects/accessors.h"
 #include "support/checked.h"
 #include "support/text/text.h"

@@ -3,14 +3,14 @@
 #include <optional>
 #include <variant>
 
+#include "objects/document.h"
+#include "objects/lifetime.h"
 #include "optional_content/arrays.h"
 #include "optional_content/context.h"
 #include "optional_content/edits.h"
 #include "optional_content/expression.h"
 #include "optional_content/intents.h"
 #include "optional_content/lists.h"
-#include "objects/document.h"
-#include "objects/lifetime.h"
 
 namespace tovk {
 namespace {

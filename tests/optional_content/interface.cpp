@@ -15,7 +15,8 @@ TEST(LayerPanel, ReadsAndEditsAConfiguration) {
   PDOCConfigSetCreator(config, textOf("中").get());
   EXPECT_EQ(utf8(PDOCConfigGetCreator(config)), "中");
   const Owned<BXAtom> intent(PDOCConfigGetIntent(config));
-  EXPECT_EQ(std::pair(intent.get()[0], intent.get()[1]), std::pair(BXAtom{atoms::Design}, BXAtom{BXAtomNull}));
+  EXPECT_EQ(std::pair(intent.get()[0], intent.get()[1]),
+            std::pair(BXAtom{atoms::Design}, BXAtom{BXAtomNull}));
 
   PDOCConfigBaseState base = kPDOCBaseStateOn;
   PDOCG *on = nullptr, *off = nullptr;
@@ -64,7 +65,8 @@ TEST(LayerPanel, ReadsGroupsMembershipsAndAContext) {
   EXPECT_EQ(PDOCContextGetOCDrawEnumType(context), kPDOCDrawVisible);
   EXPECT_TRUE(PDOCContextGetNonOCDrawing(context));
 
-  const PDOCMD memberships[] = {PDOCMDFindOrCreate(doc, groups.data(), kPDOCAnyOn), doc.membership(20), nullptr};
+  const PDOCMD memberships[] = {PDOCMDFindOrCreate(doc, groups.data(), kPDOCAnyOn), doc.membership(20),
+                                nullptr};
   EXPECT_EQ(PDOCMDGetPDDoc(memberships[0]), doc);
   EXPECT_EQ(PDOCMDGetVisPolicy(memberships[1]), kPDOCAnyOff);
   EXPECT_FALSE(PDOCMDGetVisibilityExpression(memberships[0], nullptr));
@@ -72,7 +74,8 @@ TEST(LayerPanel, ReadsGroupsMembershipsAndAContext) {
   ASSERT_TRUE(PDOCMDGetVisibilityExpression(memberships[1], &expression));
   EXPECT_TRUE(PDOCMDsAreCurrentlyVisible(memberships, context));
   KelArrayPut(expression, 1, doc.object(10));
-  EXPECT_FALSE(PDOCMDsAreCurrentlyVisible(memberships, context)) << "an edit of the dictionary counts at once";
+  EXPECT_FALSE(PDOCMDsAreCurrentlyVisible(memberships, context))
+      << "an edit of the dictionary counts at once";
 }
 
 /* Each array is converted at the top, and holds the one before. Freeing such a chain would recurse. */

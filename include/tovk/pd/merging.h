@@ -17,9 +17,17 @@ enum {
 };
 
 /* Copies `numPages` pages (or kPDAllPages) from `startPage` on behind page `insertAfter` (or
- * kPDBeforeFirstPage, kPDLastPage), with their annotations, form fields, layers and tags. A cancel raises
- * nothing and keeps the pages copied so far, which are the last of the range. When copying fails, the new
- * pages are removed again; when only bookmarks, threads or tags fail, they stay and the error is raised. */
+ * kPDBeforeFirstPage, kPDLastPage), with their annotations, layers and tags, and nothing of the other pages.
+ * Links to pages that stay behind lead nowhere; links by name work only with kPDInsertAll. Fonts that the
+ * target has already are merged with them.
+ *
+ * Form fields join the target's form. A field of the same full name keeps its value and gains the widgets; a
+ * widget of another field type is left out, which is noted on the document.
+ *
+ * A cancel raises nothing and keeps the pages copied so far, which are the last of the range. When copying
+ * fails, the new pages are removed again; when only bookmarks, threads or tags fail, they stay and the error
+ * is raised. Raises kBXErrSourceTooNew for a source of PDF 2.0 or later, and kBXErrNoSpaceForPages when the
+ * target's volume is too full. */
 TOVK_API void PDDocInsertPages(PDDoc target, int32_t insertAfter, PDDoc source, int32_t startPage,
                                int32_t numPages, uint16_t flags, const BXProgressMonitorProcs* monitor,
                                void* monitorData, BXCancelProc cancel, void* cancelData);

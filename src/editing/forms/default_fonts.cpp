@@ -52,25 +52,18 @@ KelObj defaultEncodingFor(KelObj fonts) {
   return newDefaultEncoding(KelObjGetDoc(fonts));
 }
 
-KelObj newFont(KelDoc doc, const DefaultFont& standard, KelObj encoding) {
-  const KelObj font = KelNewDict(doc, true, 0);
+void addFont(KelObj fonts, const DefaultFont& standard) {
+  if (KelDictKnownKeyString(fonts, standard.resourceName)) return;
+  const KelObj font = KelNewDict(KelObjGetDoc(fonts), true, 0);
   putName(font, atoms::Type, atoms::Font);
   putName(font, atoms::Subtype, atoms::Type1);
   putName(font, atoms::Name, atomFromText(standard.resourceName));
   putName(font, atoms::BaseFont, atomFromText(standard.baseFont));
-  KelDictPut(font, atoms::Encoding, encoding);
-  return font;
-}
-
-void addFont(KelObj fonts, const DefaultFont& standard) {
-  if (KelDictKnownKeyString(fonts, standard.resourceName)) return;
-  const KelObj encoding = standard.isSymbolic ? kelNullObj : defaultEncodingFor(fonts);
-  KelDictPutKeyString(fonts, standard.resourceName, newFont(KelObjGetDoc(fonts), standard, encoding));
+  if (!standard.isSymbolic) KelDictPut(font, atoms::Encoding, defaultEncodingFor(fonts));
+  KelDictPutKeyString(fonts, standard.resourceName, font);
 }
 
 }  // namespace
-
-KelObj newDefaultTextFont(KelDoc doc) { return newFont(doc, defaultFonts[0], newDefaultEncoding(doc)); }
 
 void addDefaultFont(KelObj form, std::string_view resourceName) {
   const auto named = [](std::string_view name) {

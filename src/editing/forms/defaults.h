@@ -7,9 +7,6 @@
 
 namespace tovk {
 
-/* A new dictionary for Helvetica in PDFDocEncoding. */
-KelObj newDefaultTextFont(KelDoc doc);
-
 /* The catalog's form dictionary, direct or not; the null object when there is none. */
 KelObj FormGetFormDict(PDDoc doc);
 /* False also for a form that is marked as being of an early, incompatible version. */

@@ -34,11 +34,20 @@ String withSuffix(const String& name, int64_t number) {
   return result;
 }
 
-String PDMergeNewDestName(const String& name, const NamedDests& target, const Set<String>& sourceNames) {
-  return withSuffix(name, findFreeNumber(0, [&](int64_t number) {
-                      const String candidate = withSuffix(name, number);
-                      return target.has(candidate) || sourceNames.contains(candidate);
-                    }));
+/* Many files have the same names, such as page.1, so the search goes on where the last one ended. */
+struct NextSuffixes : DocumentPart {
+  Map<String, int64_t> byName;
+};
+
+String PDMergeNewDestName(PDDoc doc, const String& name, const NamedDests& target,
+                          const Set<String>& sourceNames) {
+  static const char key = 0;
+  int64_t& next = documentPart<NextSuffixes>(*doc, &key).byName[name];
+  next = findFreeNumber(next, [&](int64_t number) {
+    const String candidate = withSuffix(name, number);
+    return sourceNames.contains(candidate) || target.has(candidate);
+  });
+  return withSuffix(name, next++);
 }
 
 /* Of a name or a string; empty for any other object. */
@@ -125,7 +134,7 @@ PDMergeDestRenames PDMergeNamedDests(PDMergeCtx& context) {
   for (const DictEntry& entry : inTree) names.insert(textOf(entry.key));
   PDMergeDestRenames renames;
   for (const String& name : names)
-    if (target.has(name)) renames.emplace(name, PDMergeNewDestName(name, target, names));
+    if (target.has(name)) renames.emplace(name, PDMergeNewDestName(context.target, name, target, names));
 
   for (const DictEntry& entry : inDict)
     PDMergeDestsDictEntry(context, renamed(renames, textOf(entry.key)), entry.value);

@@ -32,6 +32,7 @@ struct PDDocMergedFontRec : DocumentPart {
   PDDocMergedFontData pageFonts;
   PDDocMergedFontData formFonts;
   Visited arrivingFormFonts;
+  bool programsMayHaveChanged = false; /* of fonts that absorbed others */
 };
 
 PDDocMergedFontRec* findRecord(PDDoc doc) {
@@ -66,13 +67,18 @@ BXBool PDDocMergeFontsEnumProc(PDFont font, PDFontFlags* flags, void* data) {
   PDDocMergedFontData& fonts = ofForm ? record.formFonts : record.pageFonts;
   const size_t merges = fonts.merges();
   unlessDamaged([&] { fonts.ProcessFont(font->fontDict); });
-  if (fonts.merges() != merges) unlessDamaged([&] { PDFontReread(font); });
+  if (fonts.merges() == merges) return true;
+  record.programsMayHaveChanged = true;
+  unlessDamaged([&] { PDFontReread(font); });
   return true;
 }
 
 void PDDocMergeFontsInPages(PDDoc doc, int32_t first, int32_t last) {
   PDDocMergedFontRec& record = PDDocMergedFontRecAcquire(doc);
   const auto done = onExit([&] { release(doc); });
+  const auto refresh = onExit([&] {
+    if (std::exchange(record.programsMayHaveChanged, false)) PDDocUnrealizeFonts(doc);
+  });
   PDDocEnumFonts(doc, first, last, PDDocMergeFontsEnumProc, &record, nullptr, nullptr);
 }
 
@@ -95,10 +101,7 @@ bool PDDocMergeFontsInRange(PDDoc doc, int32_t first, int32_t count, const Progr
   if (PDDocGetNumPages(doc) == 0) return true;
   int32_t last = count == kPDAllPages ? kPDLastPage : first + count - 1;
   PDDocCheckPageRange(doc, &first, &last, &count);
-  const auto refresh = onExit([&] {
-    PDDocUnrealizeFonts(doc); /* those that absorbed others have new programs */
-    PDDocRefreshTempFontState(doc);
-  });
+  const auto refresh = onExit([&] { PDDocRefreshTempFontState(doc); });
   auto forget = onExit([&] { PDDocFreeMergedFontData(doc); });
   if (!mergeInBlocks(doc, first, last, progress)) return false;
   forget.dismiss();
