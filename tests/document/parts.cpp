@@ -271,11 +271,10 @@ TEST(Thumbnails, AreStoredAndReadAgain) {
   PDThumbRelease(thumb);
   EXPECT_FALSE(BXMemoryPurgeRound(1));
   PDThumbRelease(thumb);
-  PDDocTrimThumbCache(doc, 0); /* the stream outlives the thumbnail */
-  EXPECT_EQ(BXStmRead(pixels, 1, sizeof pixels, palette), 10);
-  BXStmClose(palette);
   EXPECT_RAISE(0x40000005, PDThumbRelease(thumb));
   EXPECT_TRUE(BXMemoryPurgeRound(1)); /* nobody holds it now */
+  EXPECT_EQ(BXStmRead(pixels, 1, sizeof pixels, palette), 10); /* the stream outlives the thumbnail */
+  BXStmClose(palette);
   EXPECT_RAISE(0x40000003, PDThumbRelease(thumb));
   page.Release();
   PDDocClose(doc);
