@@ -42,17 +42,25 @@ KelObj PDDocMakeLabelString(PDDoc labelled, KelDoc target) {
   return stringFromText(target, name.get());
 }
 
-bool sameText(KelObj a, KelObj b) {
-  if (!isString(a) || !isString(b)) return isString(a) == isString(b);
-  return textUnits(TextHolder(textFromString(a)).get()) == textUnits(TextHolder(textFromString(b)).get());
-}
+/* What is equal for configurations of different documents that are meant as the same one. */
+struct ConfigKey {
+  explicit ConfigKey(KelObj config) : intent(OCIntentGet(config)) {
+    std::ranges::sort(intent);
+    for (BXAtom key : {atoms::Name, atoms::Creator}) {
+      const KelObj text = entryOf(config, key);
+      if (!isString(text)) continue;
+      const TextHolder decoded(textFromString(text));
+      const auto units = textUnits(decoded.get());
+      texts[key].assign(units.begin(), units.end());
+    }
+  }
+  bool operator<(const ConfigKey& other) const {
+    return std::tie(texts, intent) < std::tie(other.texts, other.intent);
+  }
 
-/* Whether two configurations of different documents are meant as the same one. */
-bool correspond(KelObj a, KelObj b) {
-  return sameText(entryOf(a, atoms::Name), entryOf(b, atoms::Name)) &&
-         sameText(entryOf(a, atoms::Creator), entryOf(b, atoms::Creator)) &&
-         std::ranges::is_permutation(OCIntentGet(a), OCIntentGet(b));
-}
+  Map<BXAtom, Vector<char16_t>> texts;
+  Vector<BXAtom> intent;
+};
 
 class OCCopier {
  public:
@@ -66,14 +74,14 @@ class OCCopier {
     if (!source_.HasOC() || !copyGroups()) return;
     target_.knowsMembershipsOfPages = false;
     PDOCConfigMergeFrom(target_.GetDefaultConfig(), source_.GetDefaultConfig());
-    const Vector<PDOCConfig> existing = target_.alternateConfigs();
+    Map<ConfigKey, PDOCConfig> existing;
+    for (PDOCConfig config : target_.alternateConfigs()) existing.emplace(ConfigKey(config->dict), config);
     for (PDOCConfig config : source_.alternateConfigs()) {
-      const auto match = std::ranges::find_if(
-          existing, [&](PDOCConfig other) { return correspond(config->dict, other->dict); });
+      const auto match = existing.find(ConfigKey(config->dict));
       if (match == existing.end()) {
         PDOCConfigCopyToDoc(config);
       } else {
-        PDOCConfigMergeFrom(*match, config);
+        PDOCConfigMergeFrom(match->second, config);
       }
     }
     target_.noteChange();

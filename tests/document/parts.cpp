@@ -272,7 +272,7 @@ TEST(Thumbnails, AreStoredAndReadAgain) {
   EXPECT_FALSE(BXMemoryPurgeRound(1));
   PDThumbRelease(thumb);
   EXPECT_RAISE(0x40000005, PDThumbRelease(thumb));
-  EXPECT_TRUE(BXMemoryPurgeRound(1)); /* nobody holds it now */
+  EXPECT_TRUE(BXMemoryPurgeRound(1));                          /* nobody holds it now */
   EXPECT_EQ(BXStmRead(pixels, 1, sizeof pixels, palette), 10); /* the stream outlives the thumbnail */
   BXStmClose(palette);
   EXPECT_RAISE(0x40000003, PDThumbRelease(thumb));

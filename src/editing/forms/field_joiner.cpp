@@ -40,20 +40,6 @@ void setPartialName(KelObj field, std::span<const String> parts) {
   KelDictPut(field, atoms::T, stringFromText(KelObjGetDoc(field), text.get()));
 }
 
-/* Takes the actions for which `isTaken` holds off a widget. It gets a new AA, since others may share the old.
- */
-template <class IsTaken>
-void removeFieldActions(KelObj widget, IsTaken&& isTaken) {
-  const KelObj actions = dictOf(widget, atoms::AA);
-  KelObj rest = kelNullObj;
-  for (BXAtom trigger : fieldTriggers) {
-    if (isNull(entryOf(actions, trigger)) || !isTaken(trigger)) continue;
-    if (isNull(rest)) rest = KelObjCopy(actions, KelObjGetDoc(widget), false);
-    KelDictRemove(rest, trigger);
-  }
-  if (!isNull(rest)) KelDictPut(widget, atoms::AA, dictEntries(rest).empty() ? kelNullObj : rest);
-}
-
 /* A check box or radio button shows the state that the value names, if it has it. */
 void applyValue(KelObj widget, KelObj value) {
   if (!KelDictKnown(widget, atoms::AS)) return;
@@ -240,10 +226,26 @@ void FieldJoiner::giveUpFieldEntries(const Arrival& arrival, const FormFieldRec&
   const bool keepsTip = !KelDictKnownKeyString(record.dict, "TU");
   for (std::string_view key : ownFieldKeys)
     if (key != "TU" || !keepsTip) KelDictRemove(widget, atomFromText(key));
-  const KelObj fieldActions = dictOf(record.dict, atoms::AA);
-  removeFieldActions(widget, [&](BXAtom trigger) { return !isNull(entryOf(fieldActions, trigger)); });
+  removeFieldActions(widget, record.dict);
   if (const int32_t flags = asInteger(KelDictGet(record.dict, atoms::F)).value_or(0))
     putInteger(widget, atoms::F, flags | asInteger(KelDictGet(widget, atoms::F)).value_or(0));
+}
+
+/* Takes the actions off a widget that its field has too. It gets a new AA, since others may share the old. */
+void FieldJoiner::removeFieldActions(KelObj widget, KelObj field) {
+  const KelObj actions = dictOf(widget, atoms::AA);
+  Vector<BXAtom> triggers;
+  for (BXAtom trigger : fieldTriggers)
+    if (!isNull(entryOf(actions, trigger)) && !isNull(entryOf(dictOf(field, atoms::AA), trigger)))
+      triggers.push_back(trigger);
+  if (triggers.empty()) return;
+  const auto [rest, isFirst] = remainingActions_.try_emplace({KelObjIdentity(actions), triggers}, kelNullObj);
+  if (isFirst) {
+    const KelObj copy = indirectCopy(actions);
+    for (BXAtom trigger : triggers) KelDictRemove(copy, trigger);
+    if (!dictEntries(copy).empty()) rest->second = copy;
+  }
+  KelDictPut(widget, atoms::AA, rest->second);
 }
 
 /* A button's Opt has an export value for each kid, and grows with them. A list keeps its own choices when the
@@ -292,7 +294,7 @@ void FieldJoiner::split(FormFieldRec& record) {
   index_.assign(field, record);
   attach(widget, record);
   for (BXAtom key : keys) KelDictRemove(widget, key);
-  removeFieldActions(widget, [](BXAtom) { return true; });
+  removeFieldActions(widget, field);
 }
 
 void FieldJoiner::reject(KelObj field, BXErrorCode reason) {

@@ -41,6 +41,7 @@ class FieldJoiner {
 
   void joinWidget(const Arrival& arrival, FormFieldRec& record);
   void giveUpFieldEntries(const Arrival& arrival, const FormFieldRec& record, const InheritedValues& present);
+  void removeFieldActions(KelObj widget, KelObj field);
   void joinOptions(const Arrival& arrival, FormFieldRec& record);
   void split(FormFieldRec& record);
   void reject(KelObj field, BXErrorCode reason);
@@ -51,6 +52,7 @@ class FieldJoiner {
   std::deque<Arrival, Allocator<Arrival>> pending_;
   HashMap<uint64_t, KelObj> sharedValues_; /* indirect copies of long direct values */
   Map<std::pair<uint64_t, uint64_t>, bool> comparisons_;
+  Map<std::pair<uint64_t, Vector<BXAtom>>, KelObj> remainingActions_; /* of an AA without some triggers */
   Visited rejected_;
   bool anyRejected_ = false;
 };

@@ -13,7 +13,10 @@ namespace {
 template <class Walker>
 class OCEnumerator final : public Walker {
  public:
-  using Walker::Walker;
+  template <class... Options>
+  explicit OCEnumerator(Options... options) : Walker(options...) {
+    this->eachListOnce = true;
+  }
 
   void EnumAnnot(KelObj annotation) override {
     Walker::EnumAnnot(annotation);

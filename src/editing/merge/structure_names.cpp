@@ -14,22 +14,32 @@ std::string_view PDStructStripNumberSuffix(std::string_view name) {
   return hasSuffix ? name.substr(0, plus) : name;
 }
 
-/* The first of name+1, name+2 ... that is not taken. */
+/* The first of name+1, name+2 ... that is not taken. `lastNumbers` tells by stem where to go on. */
 template <class IsTaken>
-String numberedName(std::string_view name, IsTaken&& isTaken) {
+String numberedName(std::string_view name, Map<String, int64_t>& lastNumbers, IsTaken&& isTaken) {
   const String stem = String(PDStructStripNumberSuffix(name)) + '+';
-  return stem + toString(findFreeNumber(1, [&](int64_t number) { return isTaken(stem + toString(number)); }));
+  int64_t& last = lastNumbers[stem];
+  last = findFreeNumber(last + 1, [&](int64_t number) { return isTaken(stem + toString(number)); });
+  return stem + toString(last);
 }
 
 bool hasId(KelObj root, const String& id) { return nameTreeHas(dictOf(root, atoms::IDTree), id); }
 
 bool mapHas(KelObj root, BXAtom mapKey, BXAtom name) { return !isNull(entryOf(dictOf(root, mapKey), name)); }
 
+using Copies = HashMap<uint64_t, KelObj>;
+
+/* The client data are the copies made so far. */
 constexpr KelCopyOptions PDMergeSimpleCopyProcs = {
-    [](void*, KelObj child, KelObj, KelObj, int32_t, KelDoc, KelObj*) -> int32_t {
-      return isDictOrStream(child) ? kelCopyNull : kelCopyObject;
+    [](void* copies, KelObj child, KelObj, KelObj, int32_t, KelDoc, KelObj* known) -> int32_t {
+      if (isDictOrStream(child)) return kelCopyNull;
+      *known = (*static_cast<Copies*>(copies))[KelObjIdentity(child)];
+      return known->indirect ? kelCopyReplace : kelCopyObject;
     },
-    nullptr, nullptr};
+    [](void* copies, KelObj source, KelObj copy) {
+      (*static_cast<Copies*>(copies))[KelObjIdentity(source)] = copy;
+    },
+    nullptr};
 
 }  // namespace
 
@@ -76,11 +86,12 @@ BXAtom StructureNames::renamed(const Renames& renames, BXAtom name) {
 }
 
 BXAtom StructureNames::PDStructMergeNewName(BXAtom name, BXAtom mapKey) {
-  const BXAtom result = atomFromText(numberedName(BXAtomGetString(name), [&](const String& candidate) {
-    const BXAtom atom = atomFromText(candidate);
-    return usedNames_.contains(atom) || mapHas(targetRoot_, mapKey, atom) ||
-           mapHas(sourceRoot_, mapKey, atom);
-  }));
+  const BXAtom result =
+      atomFromText(numberedName(BXAtomGetString(name), lastNumbers_[mapKey], [&](const String& candidate) {
+        const BXAtom atom = atomFromText(candidate);
+        return usedNames_.contains(atom) || mapHas(targetRoot_, mapKey, atom) ||
+               mapHas(sourceRoot_, mapKey, atom);
+      }));
   usedNames_.insert(result);
   return result;
 }
@@ -90,7 +101,9 @@ const String& StructureNames::PDStructMergeNewId(const String& id) {
   const auto isTaken = [&](const String& other) {
     return usedIds.contains(other) || sourceIds_.contains(other) || hasId(targetRoot_, other);
   };
-  const String newId = hasId(targetRoot_, id) || usedIds.contains(id) ? numberedName(id, isTaken) : id;
+  const String newId = hasId(targetRoot_, id) || usedIds.contains(id)
+                           ? numberedName(id, lastNumbers_[atoms::IDTree], isTaken)
+                           : id;
   usedIds.insert(newId);
   return idRenames.emplace(id, newId).first->second;
 }
@@ -98,6 +111,7 @@ const String& StructureNames::PDStructMergeNewId(const String& id) {
 /* A table cell names its header cells by their IDs. */
 void StructureNames::renameHeaders(KelObj attributes) {
   const KelObj headers = arrayOf(attributes, atomFromText("Headers"));
+  if (!renamedHeaders_.first(headers)) return;
   for (int32_t i = 0; i < lengthOf(headers); ++i) {
     const KelObj id = KelArrayGet(headers, i);
     if (isString(id))
@@ -110,7 +124,7 @@ KelObj StructureNames::PDStructMergeCopyAttrObj(KelObj attributes) {
   KelObj& known = attributeCopies_[KelObjIdentity(attributes)];
   if (known.indirect) return known;
   const KelObj copy =
-      KelObjCopyToDoc(attributes, KelObjGetDoc(targetRoot_), &PDMergeSimpleCopyProcs, nullptr);
+      KelObjCopyToDoc(attributes, KelObjGetDoc(targetRoot_), &PDMergeSimpleCopyProcs, &attributeCopies_);
   known = copy.indirect ? copy : indirectCopy(copy);
   renameHeaders(known);
   return known;

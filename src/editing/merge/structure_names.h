@@ -38,6 +38,8 @@ class StructureNames {
   Map<String, String> idRenames;
   Set<String> usedIds;
   Set<String> sourceIds_;
+  Map<BXAtom, Map<String, int64_t>> lastNumbers_; /* by the root's key of a map, and by stem */
+  Visited renamedHeaders_;
   HashMap<uint64_t, KelObj> attributeCopies_; /* by the identity of the source */
 };
 

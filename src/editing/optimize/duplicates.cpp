@@ -12,8 +12,9 @@ namespace {
 
 class DuplicateRemover final : public KelResourceEnumerator {
  public:
-  DuplicateRemover(const ProgressProcs& progress, ProgressScope& scope)
-      : progress_(progress), scope_(scope) {}
+  DuplicateRemover(const ProgressProcs& progress, ProgressScope& scope) : progress_(progress), scope_(scope) {
+    eachListOnce = true;
+  }
 
   void EnumPage(KelObj page) override {
     scope_.step(pagesDone_++);
@@ -28,11 +29,11 @@ class DuplicateRemover final : public KelResourceEnumerator {
 
   /* Property lists may be told apart by their identity, and fonts have a pass of their own. */
   void EnumResourcesDict(KelObj resources) override {
-    if (isDict(resources) && !WasVisited(resources)) {
+    if (isFirstVisit(resources)) {
       for (const auto& [category, entries] : dictEntries(resources)) {
         const bool skipped = isName(category, atoms::ProcSet) || isName(category, atoms::Properties) ||
                              isName(category, atoms::Font);
-        if (skipped || !lists_.first(entries)) continue;
+        if (skipped || !isFirstVisit(entries)) continue;
         for (const DictEntry& entry : dictEntries(entries)) consider({entries, entry.key}, entry.value);
       }
     }
@@ -55,6 +56,10 @@ class DuplicateRemover final : public KelResourceEnumerator {
     int32_t index = 0; /* in an array */
   };
 
+  bool isFirstVisit(KelObj list) {
+    return KelObjHasEntry(list) && lists_.insert(KelObjIdentity(list)).second;
+  }
+
   void consider(const Place& place, KelObj value) {
     const KelObj replacement = digests_.replacementFor(value);
     if (value.indirect && !KelObjEqual(replacement, value)) replacements_.emplace_back(place, replacement);
@@ -65,7 +70,7 @@ class DuplicateRemover final : public KelResourceEnumerator {
     const KelObj contents = KelDictGet(page, atoms::Contents);
     if (isStream(contents))
       consider({page, KelNewName(KelObjGetDoc(page), false, atoms::Contents)}, contents);
-    if (!lists_.first(contents)) return;
+    if (!isFirstVisit(contents)) return;
     for (int32_t i = 0; i < lengthOf(contents); ++i)
       consider({contents, kelNullObj, i}, KelArrayGet(contents, i));
   }
@@ -74,7 +79,7 @@ class DuplicateRemover final : public KelResourceEnumerator {
   ProgressScope& scope_;
   int32_t pagesDone_ = 0;
   ObjectDigests digests_;
-  Visited lists_; /* categories of resources, and arrays of contents */
+  HashSet<uint64_t> lists_; /* resources, their categories, and arrays of contents */
   Vector<std::pair<Place, KelObj>> replacements_;
 };
 

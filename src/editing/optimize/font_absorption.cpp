@@ -15,9 +15,15 @@ namespace {
 
 bool isCIDFont(BXAtom subtype) { return subtype == atoms::CIDFontType0 || subtype == atoms::CIDFontType2; }
 
+/* It only says which programs to compare, and subsets differ in their first bytes. */
+KelObjDigest digestOfStart(KelObj program) {
+  constexpr uint64_t startBytes = 4096;
+  return digestOfStreamData(program, startBytes);
+}
+
 KelObjDigest digestOfProgram(KelObj descriptor) {
   const BXAtom key = fontFileKey(descriptor);
-  return key == BXAtomNull ? KelObjDigest{} : digestOfStreamData(KelDictGet(descriptor, key));
+  return key == BXAtomNull ? KelObjDigest{} : digestOfStart(KelDictGet(descriptor, key));
 }
 
 /* Whether text looks the same with either descriptor. With a program only the flags count that decide which
@@ -142,7 +148,7 @@ bool AbsorbedPrograms::contains(KelObj own, KelObj program, const KelObjDigest& 
 }
 
 void AbsorbedPrograms::add(KelObj before, KelObj after, KelObj program, const KelObjDigest& digest) {
-  if (!KelObjEqual(before, own_)) programs_ = {{digestOfStreamData(before), before}};
+  if (!KelObjEqual(before, own_)) programs_ = {{digestOfStart(before), before}};
   programs_.emplace(digest, program);
   own_ = after;
 }

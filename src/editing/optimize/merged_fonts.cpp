@@ -32,8 +32,11 @@ KelObj PDMFSubsetList<Item>::FindMergeTarget(const Item& item) {
 }
 
 std::optional<PDMFEncoding> PDMFEncoding::of(KelObj encoding) {
+  constexpr int32_t longestDifferences = 2 * 256; /* a number and a name for each code */
   const KelObj differences = arrayOf(encoding, atoms::Differences);
-  if (!encoding.indirect || !isDict(encoding) || lengthOf(differences) == 0) return std::nullopt;
+  const int32_t length = lengthOf(differences);
+  if (!encoding.indirect || !isDict(encoding) || length == 0 || length > longestDifferences)
+    return std::nullopt;
   PDMFEncoding result = {nameOf(encoding, atoms::BaseEncoding), {}};
   size_t unread = 0;
   for (KelObj element : elementsOf(differences)) unread += !isInteger(element);

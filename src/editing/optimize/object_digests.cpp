@@ -66,12 +66,15 @@ void collectReferences(KelObj obj, Vector<KelObj>& references, int depth = 0) {
 
 }  // namespace
 
-KelObjDigest digestOfStreamData(KelObj stream) {
+KelObjDigest digestOfStreamData(KelObj stream, uint64_t mostBytes) {
   MD5Context context;
   MD5Init(&context);
   const IOStm data = KelStreamGetDataStm(stream, KelStmModeDecryptedOwnData);
   uint8_t block[4096];
-  while (const size_t size = data->Read(block, sizeof block)) MD5Update(&context, block, size);
+  while (const size_t size = data->Read(block, std::min<uint64_t>(sizeof block, mostBytes))) {
+    MD5Update(&context, block, size);
+    mostBytes -= size;
+  }
   return finish(context);
 }
 

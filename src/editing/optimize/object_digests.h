@@ -15,8 +15,8 @@ namespace tovk {
 
 using KelObjDigest = std::array<uint8_t, 16>;
 
-/* Of the stream's own data as it is encoded. */
-KelObjDigest digestOfStreamData(KelObj stream);
+/* Of the stream's own data as it is encoded, up to `mostBytes`. */
+KelObjDigest digestOfStreamData(KelObj stream, uint64_t mostBytes = UINT64_MAX);
 
 class ObjectDigests {
  public:

@@ -15,7 +15,9 @@ using ObjectSet = HashSet<uint64_t>;
 class FontEnumerator : public KelResourceEnumerator {
  public:
   FontEnumerator(PDDoc doc, PDFontEnumProc procedure, void* clientData, const ObjectSet* formFonts)
-      : doc_(doc), procedure_(procedure), clientData_(clientData), formFonts_(formFonts) {}
+      : doc_(doc), procedure_(procedure), clientData_(clientData), formFonts_(formFonts) {
+    eachListOnce = true;
+  }
 
   /* Damage ends only the page. An error of the callback is raised, which the walk would take for damage. */
   void enumFontsOf(KelObj page) {

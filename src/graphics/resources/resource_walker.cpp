@@ -88,8 +88,14 @@ void KelResourceEnumerator::EnumPage(KelObj page) {
   });
 }
 
+bool KelResourceEnumerator::skipsList(KelObj list, BXAtom key) {
+  return eachListOnce && KelObjHasEntry(list) && !visitedLists_.emplace(identityOf(list), key).second;
+}
+
 void KelResourceEnumerator::enumAnnotsOf(KelObj page) {
-  for (KelObj annotation : elementsOf(KelDictGet(page, atoms::Annots)))
+  const KelObj annotations = KelDictGet(page, atoms::Annots);
+  if (skipsList(annotations, atoms::Annots)) return;
+  for (KelObj annotation : elementsOf(annotations))
     if (!stopped) skippingDamage([&] { EnumAnnot(annotation); });
 }
 
@@ -122,6 +128,7 @@ void KelResourceEnumerator::EnumResourcesDict(KelObj resources) {
   for (BXAtom category : GetCategories()) {
     if (stopped) return;
     const KelObj entries = entryOf(resources, category);
+    if (skipsList(entries, category)) continue;
     if (category == atoms::ProcSet)
       for (KelObj name : elementsOf(entries))
         if (stopped || !EnumResource(name, name, category, entries)) break;

@@ -52,6 +52,10 @@ class KelResourceEnumerator : public BXAlloc {
   bool stopped = false; /* set by a subclass to end the walk */
 
  protected:
+  /* Set by a subclass that need not hear again of a category of resources, or an array of annotations, which
+   * many pages share. */
+  bool eachListOnce = false;
+
   /* Runs `walk`; damage ends it, unless the thread raises original errors. */
   template <class Walk>
   static void skippingDamage(Walk&& walk) {
@@ -68,8 +72,10 @@ class KelResourceEnumerator : public BXAlloc {
   template <class Visit>
   void forEachEntry(KelObj dict, Visit&& visit);
   void enumGroupOf(KelObj owner);
+  bool skipsList(KelObj list, BXAtom key);
 
   HashSet<uint64_t> visited_;
+  Set<std::pair<uint64_t, BXAtom>> visitedLists_;
   Vector<uint64_t> openResources_; /* dictionaries that are being walked */
   int depth_ = 0;
 };
