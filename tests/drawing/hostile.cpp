@@ -123,6 +123,27 @@ TEST_F(Hostile, PatternsWithoutEnd) {
   port->Rectangle(0, 0, 200, 200), port->Fill();
 }
 
+/* Cells this large are not kept as tiles, so that each level doubles the pixels to paint. */
+TEST_F(Hostile, LargeCellsThatUseTheNextTwice) {
+  PatternPaint::Parts parts;
+  parts.box = {0, 0, 900, 900};
+  parts.xStep = parts.yStep = 900;
+  PaintRef paint;
+  for (int level = 0; level < 28; ++level) {
+    const auto cell = TAVMake<DisplayListPort>();
+    for (int use = 0; use < 2; ++use) {
+      if (paint) cell->SetColorServer(paint, Matrix{1, 0, 0, 1, -1.0 * use, 0}, false);
+      cell->Rectangle(0, 0, 200, 200);
+      cell->Fill();
+    }
+    parts.cell = cell;
+    paint = PatternPaint::make(parts);
+  }
+  port->SetColorServer(paint, Matrix{}, false);
+  port->Rectangle(0, 0, 200, 200);
+  port->Fill();
+}
+
 TEST_F(Hostile, Meshes) {
   ShadingParts parts;
   parts.space = ColorSpace::device(ColorSpace::gray);

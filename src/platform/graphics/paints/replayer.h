@@ -27,10 +27,14 @@ class Replayer {
   TAVRef<RasterPort> port_;
 };
 
-/* Whether the budget allows `calls` more calls. Nested patterns would otherwise take exponential time. */
-inline bool mayReplay(const ShaderTarget& target, int64_t calls) {
+/* Whether the budget allows `calls` more calls on a new surface of `area`. Nested patterns would otherwise
+ * take exponential time. Pixels are free for the marks of the page itself, and cost more with each level of
+ * nesting. */
+inline bool mayReplay(const ShaderTarget& target, int64_t calls, const IntRect& area) {
+  constexpr int64_t pixelsPerCall = 128;
   if (target.depth >= limits::replayDepth || !target.replays) return false;
-  *target.replays -= calls;
+  const int64_t pixels = int64_t{area.width()} * area.height();
+  if (*target.replays >= 0) *target.replays -= calls + pixels / pixelsPerCall * target.depth;
   return *target.replays >= 0;
 }
 

@@ -95,7 +95,8 @@ TAVRef<SoftMaskPaint> SoftMaskPaint::make(Parts parts) {
 }
 
 std::unique_ptr<Shader> SoftMaskPaint::shader(const ShaderTarget& target) const {
-  if (target.inks.count() != 1 || target.area.empty() || !mayReplay(target, std::ssize(*parts.group)))
+  if (target.inks.count() != 1 || target.area.empty() ||
+      !mayReplay(target, std::ssize(*parts.group), target.area))
     return nullptr;
   return std::make_unique<MaskShader>(parts, target);
 }

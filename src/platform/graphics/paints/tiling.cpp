@@ -39,7 +39,7 @@ std::optional<Surface> drawCells(const PatternPaint::Parts& parts, const CellRan
                                  const IntRect& area, const Matrix& toSurface, const ShaderTarget& target) {
   constexpr double costOfCell = 8;
   const double calls = cells.count() * (static_cast<double>(parts.cell->size()) + costOfCell);
-  if (calls == 0 || !mayReplay(target, cellIndex(calls))) return std::nullopt;
+  if (calls == 0 || !mayReplay(target, cellIndex(calls), area)) return std::nullopt;
   Replayer replayer(newSurface(area, target.inks, false), target);
   if (parts.flags & PatternPaint::uncolored && parts.underlying)
     replayer.port().lockColor(parts.underlying, target.matrix);
