@@ -136,6 +136,8 @@ bool streamByKind(PDFontDownloadContext context, PDFont font, bool incremental) 
   const PrintParamsRec& params = context->params();
   PDRealizedFont* realized = realizedFontOf(font);
   if (!realized) return false;
+  if (const std::string actual = realized->font->GetFontName(); !font->isType0() && actual != font->name())
+    PDFontSetRealizedFontName(font, actual);
   if (params.fontPolicyBase13 == kPDSendNever && (PSIsBase13Font(font) || PSRealizedNameIsBase13(font)))
     return true;
   if (!font->isType0())
