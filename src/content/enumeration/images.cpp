@@ -66,7 +66,7 @@ InlineImageRecord& recordOf(PDInlineImage image) {
 KelObj colorSpaceObjectOf(PDInlineImage image) {
   const KelObj value = inlineImageEntry(recordOf(image).dict, atoms::ColorSpace);
   if (const BXAtom device = inlineDeviceSpace(value); device != BXAtomNull) return nameObj(device);
-  return isName(value) ? image->machine.LookupResource(atoms::ColorSpace, value) : value;
+  return isName(value) ? image->machine.IPMachineLookupResource(atoms::ColorSpace, value) : value;
 }
 
 const InlineImage& imageOf(PDInlineImage image) {

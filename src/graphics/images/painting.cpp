@@ -123,7 +123,7 @@ void IPMachine::DrawInlineImage(InlineImageRecord& record) {
     const KelObj space = inlineImageEntry(record.dict, atoms::ColorSpace);
     const bool isNamed = isName(space) && inlineDeviceSpace(space) == BXAtomNull;
     record.image = std::make_shared<InlineImage>(
-        record.dict, isNamed ? LookupResource(atoms::ColorSpace, space) : kelNullObj, record.data);
+        record.dict, isNamed ? IPMachineLookupResource(atoms::ColorSpace, space) : kelNullObj, record.data);
   }
   DrawImage(*this, *record.image);
 }

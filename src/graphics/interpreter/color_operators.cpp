@@ -22,7 +22,7 @@ const IEColorRec& currentColor(const IPMachine& machine, InstalledColor which) {
 
 IEColorRec& changeColor(IPMachine& machine, InstalledColor which) {
   IEGStateRec& state = machine.changeState();
-  if (state.installedColor == which) state.installedColor = InstalledColor::none;
+  if (state.installedColor == which) state.ForgetInstalledColor();
   return which == fillColor ? state.fill : state.stroke;
 }
 
@@ -56,7 +56,7 @@ Resource<ColorSpace> lookUpSpace(IPMachine& machine, KelObj name) {
     case atoms::__WorkingCMYK: return namedColorSpace(atoms::DeviceCMYK);
     case atoms::Pattern: return namedColorSpace(atoms::Pattern);
   }
-  const KelObj object = machine.LookupResource(atoms::ColorSpace, name);
+  const KelObj object = machine.IPMachineLookupResource(atoms::ColorSpace, name);
   if (!isNull(object)) return Resource<ColorSpace>(object);
   machine.ReportError(err::colorSpaceNotFound, name);
   return {};
@@ -93,7 +93,7 @@ void setPattern(IPMachine& machine, InstalledColor which, Operands operands) {
   if (!maySetColor(machine)) return;
   const Resource<ColorSpace> space = currentColor(machine, which).space;
   changeColor(machine, which).pattern = nullptr;
-  const KelObj object = machine.LookupResource(atoms::Pattern, operands.name());
+  const KelObj object = machine.IPMachineLookupResource(atoms::Pattern, operands.name());
   if (isNull(object)) return machine.ReportError(err::patternNotFound, operands.name());
   require(space->Family() == atoms::Pattern, err::badColorSpace);
   if (!machine.draws()) return;
@@ -116,7 +116,7 @@ void IPMachine::ResetColors() {
   IEGStateRec& state = changeState();
   for (IEColorRec* color : {&state.fill, &state.stroke})
     *color = {.space = deviceColorSpace(1), .pattern = nullptr, .alpha = color->alpha};
-  state.installedColor = InstalledColor::none;
+  state.ForgetInstalledColor();
 }
 
 void IPMachine::OpSetFillColorSpace(Operands operands) { SetColorSpace(*this, fillColor, operands.name()); }
@@ -142,14 +142,14 @@ void IPMachine::OpSetStrokeColorN(Operands operands) { setPattern(*this, strokeC
 
 void IPMachine::OpShFill(Operands operands) {
   if (!draws() && !settings.measureBBox) return;
-  const KelObj object = LookupResource(atoms::Shading, operands.name());
+  const KelObj object = IPMachineLookupResource(atoms::Shading, operands.name());
   if (isNull(object)) return ReportError(err::namedResourceMissing, operands.name());
   const Resource<ShadingDict> shading(object);
   const graphics::Rect clip = state().userClipBounds();
   const graphics::Rect bounds = clip & shading->paint->parts.box.value_or(unboundedRect);
   if (holdsNothing(bounds)) return;
   AddToMarkBBox(bounds);
-  if (!draws() || !contentVisible() || IsCulled(bounds)) return;
+  if (!draws() || !contentVisible() || IPRectOutsideVisible(bounds)) return;
   chargeForArea(bounds, cost::ofComplexPaint);
 
   SendFillColor(false);
@@ -158,7 +158,7 @@ void IPMachine::OpShFill(Operands operands) {
   const bool clipsExactly = type == graphics::Port::raster || type == graphics::Port::recording;
   port().ShadingFill(clipsExactly ? CQELPaint(shading->paint)
                                   : ClipShadingServer(shading->paint, clip, false));
-  changeState().installedColor = InstalledColor::none;
+  changeState().ForgetInstalledColor();
 }
 
 }  // namespace tovk

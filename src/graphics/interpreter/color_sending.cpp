@@ -57,7 +57,7 @@ void install(IPMachine& machine, InstalledColor which, const IEColorRec& color, 
   if (state.colorIgnored) return;
   if (replaces(replacement, color, machine)) {
     setPaint(machine, replacementPaint(*replacement.color));
-    machine.changeState().installedColor = InstalledColor::none;
+    machine.changeState().ForgetInstalledColor();
   } else if (state.installedColor != which &&
              (state.installedColor == InstalledColor::none || !ColorsEqual(state.fill, state.stroke))) {
     SetOnPort(color, machine);
@@ -118,7 +118,7 @@ void IPMachine::SendDeviceColor(std::span<const float> components, BXAtom family
   color.space = namedColorSpace(family);
   color.space->ReadColor(components, color.components);
   SetOnPort(color, *this);
-  changeState().installedColor = InstalledColor::none;
+  changeState().ForgetInstalledColor();
 }
 
 void IPMachine::PaintPageBackground(const graphics::Rect& userRect, bool widen) {

@@ -54,7 +54,7 @@ void copyParameters(const EGState& source, IEGStateRec& state) {
   if (source.has(EGState::smoothness)) state.smoothness = given.smoothness;
   if (source.has(EGState::transfer)) state.transfer = given.transfer;
   if (source.has(EGState::undercolorRemoval)) state.undercolorRemoval = given.undercolorRemoval;
-  state.installedColor = InstalledColor::none;
+  state.ForgetInstalledColor();
 }
 
 /* Alpha and overprint reach the port with the color, the font with the text. */
@@ -110,7 +110,7 @@ void IPMachine::ApplyExtGState(const EGState& source) {
 }
 
 void IPMachine::OpSetExtGState(Operands operands) {
-  const KelObj dict = LookupResource(atoms::ExtGState, operands.name());
+  const KelObj dict = IPMachineLookupResource(atoms::ExtGState, operands.name());
   if (isNull(dict)) return ReportError(err::extGStateNotFound, operands.name());
   ApplyExtGState(*Resource<EGState>(dict));
 }

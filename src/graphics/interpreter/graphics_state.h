@@ -105,14 +105,18 @@ struct IEGStateRec : BXAlloc {
   bool inGlyph = false;      /* of a Type 3 font; halftone and transfer do not reach the port */
 
   graphics::Rect userClipBounds() const { return unmapBounds(clipBounds, ctm); }
-  bool isTransparent() const {
-    return fill.alpha != 1 || stroke.alpha != 1 || blendMode != graphics::BlendMode::normal;
-  }
   bool hasInitialLineStyle() const;
+  /* After this, the next mark sends its color to the port again. */
+  void ForgetInstalledColor() { installedColor = InstalledColor::none; }
   bool setsDeviceParameters() const { return !colorIgnored && !patternCell && !inGlyph; }
   /* Opaque, without a soft mask, blending normally: as a group or a pattern cell begins. */
   void ResetTransparency();
 };
+
+/* By alpha or blend mode; a soft mask does not count. */
+inline bool IPStateIsTransparent(const IEGStateRec& state) {
+  return state.fill.alpha != 1 || state.stroke.alpha != 1 || state.blendMode != graphics::BlendMode::normal;
+}
 
 /* A saved state shares its record with the current one until that changes. Records stay where they are, and
  * are used again by later saves. */

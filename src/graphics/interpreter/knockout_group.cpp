@@ -17,7 +17,7 @@ void KnockoutGroup::begin(IPMachine& machine, const graphics::Rect& bounds, bool
 void KnockoutGroup::end(IPMachine& machine) {
   machine.port().EndTransparencyGroup();
   machine.port().GRestore();
-  machine.changeState().installedColor = InstalledColor::none;
+  machine.changeState().ForgetInstalledColor();
 }
 
 }  // namespace tovk

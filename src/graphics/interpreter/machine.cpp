@@ -121,7 +121,7 @@ void IPMachine::BeginContent(const graphics::Rect& bounds) {
   contentVisible_ = PDOCContextContentIsVisible(ocContext_);
   IEGStateRec& start = changeState();
   start.clipBounds = start.clipBounds & drawingContext.deviceBounds & bounds;
-  start.installedColor = InstalledColor::none;
+  start.ForgetInstalledColor();
   if (draws_) {
     if (port().GetPortType() == graphics::Port::raster) port().SetStrokeAdjust(true);
     IPSetPortColorDefaults(port());
@@ -147,7 +147,7 @@ void IPMachine::Parse(IPParser& parser) {
                    .cancels = [this] { return CheckCancel(); }});
 }
 
-KelObj IPMachine::LookupResource(BXAtom category, KelObj name) const {
+KelObj IPMachine::IPMachineLookupResource(BXAtom category, KelObj name) const {
   /* Many forms name resources that only the page has, though the standard no longer allows it. */
   for (const IPExecContext* context = context_; context; context = context->outer) {
     const KelObj entries = dictOf(context->resources, category);
@@ -188,7 +188,7 @@ graphics::Rect IPMachine::MeasureSilently(const std::function<void()>& run) {
   return markBBox;
 }
 
-bool IPMachine::IsCulled(const graphics::Rect& bounds) const {
+bool IPMachine::IPRectOutsideVisible(const graphics::Rect& bounds) const {
   const graphics::Rect& clip = state().clipBounds;
   return holdsNothing(clip) || holdsNothing(outset(state().ctm.map(bounds), cullMargin_) & clip);
 }

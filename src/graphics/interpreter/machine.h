@@ -99,7 +99,7 @@ class IPMachine : public BXAlloc {
   void ClipToRect(const graphics::Rect& rect);
 
   /* The entry of the current resources; the null object when there is none. */
-  KelObj LookupResource(BXAtom category, KelObj name) const;
+  KelObj IPMachineLookupResource(BXAtom category, KelObj name) const;
   /* Tells the error procedure, or raises `code` when there is none. */
   void ReportError(BXErrorCode code, const char* detail = nullptr);
   void ReportError(BXErrorCode code, KelObj name);
@@ -111,7 +111,7 @@ class IPMachine : public BXAlloc {
   /* Counts a mark, given in user space, when the machine measures. */
   void AddToMarkBBox(const graphics::Rect& bounds);
   /* Whether nothing of a mark, given in user space, can be seen. */
-  bool IsCulled(const graphics::Rect& bounds) const;
+  bool IPRectOutsideVisible(const graphics::Rect& bounds) const;
   /* The bounds, in the present user space, of what `run` would mark. The port and the callbacks hear nothing,
    * and the graphics state is put back. */
   graphics::Rect MeasureSilently(const std::function<void()>& run);

@@ -57,7 +57,7 @@ void IPMachine::OpBDCDP(Operands operands, bool isPoint) {
     if (!isOptional && !mayReplaceText && !monitors() && !callbacks.sequenceProc && !settings.reportMetadata)
       return;
     info.properties = context_->parser->properties(operands.record());
-    if (named) info.properties = LookupResource(atoms::Properties, info.properties);
+    if (named) info.properties = IPMachineLookupResource(atoms::Properties, info.properties);
     if (isOptional && isDict(info.properties)) info.membership = PDOCMDGetFromKelObj(info.properties);
   });
   if (monitors()) {

@@ -36,7 +36,7 @@ void IPMachine::OpPaintPath(Operands operands) {
   if (marks && settings.measureBBox) AddToMarkBBox(bounds);
   if (monitors()) Monitor({MonitorEvent::path, operands, state().ctm.map(bounds), 0, {}});
 
-  if (draws_ && marks && contentVisible_ && !IsCulled(bounds)) {
+  if (draws_ && marks && contentVisible_ && !IPRectOutsideVisible(bounds)) {
     if (countsMarks()) chargeForPath(path, bounds);
     const auto clipAnyway = onFailure([&] {
       port().NewPath();
@@ -126,7 +126,7 @@ void IPMachine::StrokePath(const PathRecord& path) {
 /* Under transparency the stroke replaces the fill where it covers it. */
 void IPMachine::FillAndStrokePath(const PathRecord& path) {
   std::optional<KnockoutGroup> group;
-  if (state().isTransparent()) {
+  if (IPStateIsTransparent(state())) {
     const bool overprints = state().stroke.overprint && state().stroke.alpha == state().fill.alpha;
     group.emplace(*this, outset(paintedBounds(path, true), visibleLineWidth(0)), !overprints);
   }

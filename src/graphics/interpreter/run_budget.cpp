@@ -51,7 +51,7 @@ void IPMachine::chargeForArea(const graphics::Rect& bounds, double costOfPage, s
   const double nested = replayCostOf(current.fill) + replayCostOf(current.stroke) +
                         (current.softMask ? current.softMask->replayCost : 0);
   const bool isPlain =
-      !current.isTransparent() && !current.softMask && !current.fill.pattern && !current.stroke.pattern;
+      !IPStateIsTransparent(current) && !current.softMask && !current.fill.pattern && !current.stroke.pattern;
   charge(pages * (isPlain ? costOfPage : cost::ofComplexPaint));
   replayCost += pages * nested;
   spend(pages * nested);

@@ -36,7 +36,7 @@ bool inheritsNothing(const IEGStateRec& state) {
 
 void IPMachine::OpDo(Operands operands) {
   KelObj stream = kelNullObj;
-  unlessDamaged([&] { stream = LookupResource(atoms::XObject, operands.name()); });
+  unlessDamaged([&] { stream = IPMachineLookupResource(atoms::XObject, operands.name()); });
   if (!isStream(stream)) return ReportError(err::xObjectNotFound, operands.name());
 
   switch (const BXAtom kind = xObjectKind(stream)) {
@@ -58,7 +58,7 @@ void IPMachine::DoImage(KelObj stream, Operands operands) {
   if (visible || IPMachineOCDrawsAll()) AddToMarkBBox(unitSquare);
   if (!visible) return;
   Monitor({MonitorEvent::xObject, operands, roundOutward(state().ctm.map(unitSquare)), 0, stream});
-  if (!draws_ || IsCulled(unitSquare)) return;
+  if (!draws_ || IPRectOutsideVisible(unitSquare)) return;
   const auto side = [&](BXAtom key) { return std::fabs(asNumber(entryOf(stream, key)).value_or(0)); };
   if (countsMarks()) chargeForImage(side(atoms::Width) * side(atoms::Height));
 
@@ -71,7 +71,7 @@ void IPMachine::ExecInlineImage(Operands operands) {
   AddToMarkBBox(unitSquare);
   if (monitors())
     Monitor({MonitorEvent::inlineImage, operands, roundOutward(state().ctm.map(unitSquare)), 0, {}});
-  if (!draws_ || !contentVisible_ || IsCulled(unitSquare)) return;
+  if (!draws_ || !contentVisible_ || IPRectOutsideVisible(unitSquare)) return;
   InlineImageRecord& image = *operands.content().inlineImages[operands.record()];
   chargeForImage(1.0 * image.data.geometry.width * image.data.geometry.height);
   DrawInlineImage(image);
@@ -95,7 +95,7 @@ void IPMachine::DoForm(KelObj stream, Operands operands) {
   if (monitors())
     Monitor({MonitorEvent::xObject, operands, roundOutward(state().ctm.map(bounds)), 0, stream});
   const bool isRead = callbacks.textProc || callbacks.monitorProc || settings.preloadFonts;
-  if (isRead || (draws_ && !IsCulled(bounds))) RunForm(*form);
+  if (isRead || (draws_ && !IPRectOutsideVisible(bounds))) RunForm(*form);
 }
 
 /* A PostScript printer may take the form as a whole, or put another picture in its place. */

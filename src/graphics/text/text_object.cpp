@@ -34,7 +34,7 @@ void IPMachine::OpBeginText(Operands operands) {
   text.lineMatrix = {};
   text.position = {};
   context_->inTextObject = true;
-  if (draws_ && text.knockout && state().isTransparent()) beginTextKnockout(operands.instruction());
+  if (draws_ && text.knockout && IPStateIsTransparent(state())) beginTextKnockout(operands.instruction());
 }
 
 void IPMachine::OpEndText(Operands) {
@@ -55,7 +55,7 @@ void IPMachine::beginTextKnockout(const Instruction& begin) {
   }
   if (shows < 2) return;
   const graphics::Rect bounds = MeasureSilently([&] { PDContentInterpRun({first, end}); });
-  if (holdsNothing(bounds) || IsCulled(bounds)) return;
+  if (holdsNothing(bounds) || IPRectOutsideVisible(bounds)) return;
   /* A font's box is not always right. */
   KnockoutGroup::begin(*this, outset(bounds, std::min(bounds.width(), bounds.height()) / 2), true);
   context_->textGroupOpen = true;

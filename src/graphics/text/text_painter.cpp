@@ -56,8 +56,8 @@ bool TextPainter::isOutOfSight() const {
   const double reach = glyphReach * largestScale(matrix_) +
                        (text_.strokes() ? machine_.state().lineWidth * machine_.state().miterLimit : 0);
   const Point first = placed_.codes[0].origin;
-  return machine_.IsCulled(outset({first.x, first.y, first.x, first.y}, reach)) &&
-         machine_.IsCulled(outset(IPTextStringBounds(machine_.state(), placed_), reach));
+  return machine_.IPRectOutsideVisible(outset({first.x, first.y, first.x, first.y}, reach)) &&
+         machine_.IPRectOutsideVisible(outset(IPTextStringBounds(machine_.state(), placed_), reach));
 }
 
 /* Text that is too small to read becomes a gray bar. */
@@ -90,7 +90,7 @@ bool TextPainter::GreekText() {
 void TextPainter::ShowRun(PDRealizedFont& realized) {
   const IEGStateRec& state = machine_.state();
   const bool both = text_.fills() && text_.strokes();
-  const bool transparent = state.isTransparent();
+  const bool transparent = IPStateIsTransparent(state);
   if ((transparent && !text_.knockout) || (both && (transparent || !haveSameColor(state.fill, state.stroke))))
     return showGlyphByGlyph(realized);
 
@@ -106,7 +106,7 @@ void TextPainter::ShowRun(PDRealizedFont& realized) {
 
 void TextPainter::showGlyphByGlyph(PDRealizedFont& realized) {
   const IEGStateRec& state = machine_.state();
-  const bool needsGroup = text_.fills() && text_.strokes() && state.isTransparent();
+  const bool needsGroup = text_.fills() && text_.strokes() && IPStateIsTransparent(state);
   const bool overprints = state.stroke.overprint && state.stroke.alpha == state.fill.alpha;
   const double reach = 3 * largestScale(matrix_) + std::max(1.0f, state.lineWidth * state.miterLimit / 2);
   std::string_view bytes = placed_.bytes;

@@ -34,7 +34,7 @@ PDFont IPMachine::GetPageFont(KelObj name) {
   const auto doc = static_cast<PDDoc>(KelDocGetPDDoc(document()));
   PDFont font = nullptr;
   unlessDamaged([&] {
-    const KelObj dictionary = LookupResource(atoms::Font, name);
+    const KelObj dictionary = IPMachineLookupResource(atoms::Font, name);
     if (isDict(dictionary)) font = PDFontTableFindOrAdd(doc, dictionary);
   });
   if (!font) {
