@@ -14,7 +14,8 @@ struct RegisteredFileSpecHandler {
   void* clientData;
 };
 
-/* A file name as a specification has it: text, or UTF-8, which some writers put there. */
+/* Decodes the file name of a file specification: as UTF-8 when it is valid as such (some producers write
+ * that), else as a PDF text string. */
 TextHolder fileNameText(std::string_view bytes);
 
 PDFileSpec PDFileSpecNewKelObjFromString(PDDoc doc, std::string_view path);

@@ -198,7 +198,7 @@ void KelObjEntryUnload(KelObjEntry* entry) {
   KelObjEntryDropSaved(entry);
 }
 
-/* ---- Single facts ---- */
+/* ---- Accessors of flags and numbers ---- */
 
 void KelObjEntryReset(KelObjEntry* entry) {
   KelDoc doc = entry->doc();

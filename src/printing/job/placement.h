@@ -26,7 +26,8 @@ void PSSelectMedia(PSOutput& out, PDPage page, PrintClientRec& client);
 /* How far the page is moved right and down on the medium, the margin included. */
 graphics::Point tileOffsetOf(const DeviceMediaRec& media);
 bool PSPageNeedsTiling(const PrintParamsRec& params, PDPage page);
-/* Writes the call of ASR for the page or its tile. `sheet` is the medium, if the caller knows it. */
+/* Writes the PostScript that scales, rotates and centers the page or its tile (the procedure ASR).
+ * `sheet` is the medium, if the caller knows it. */
 void placeOnMedium(PSOutput& out, PDPage page, PrintClientRec& client,
                    const std::optional<graphics::Rect>& sheet = {});
 

@@ -26,7 +26,7 @@ BidiKind bidiKindOf(char32_t code, uint32_t classes);
 struct BidiItem {
   BidiKind kind;
   uint8_t level; /* odd for right to left */
-  size_t index;  /* the caller's */
+  size_t index;  /* the caller's own number; it moves with the item */
 };
 
 /* Gives the items their levels, and reorders them. */

@@ -1,6 +1,6 @@
 /* Puts the characters of one line into reading order: first by their places, then, with Hebrew or Arabic
- * among them, by a reduced form of the Unicode Bidirectional Algorithm (UAX #9). The characters of one code
- * always stay together and in their order. */
+ * among them, by a reduced form of the Unicode Bidirectional Algorithm (UAX #9). The characters that one PDF
+ * character code stands for (a ligature, say) always stay together and in their order. */
 #pragma once
 
 #include <span>
@@ -19,7 +19,7 @@ struct LineOrderOptions {
  * its new end. */
 size_t reorderLine(RunChain& chain, size_t start, size_t end, const LineOrderOptions& options);
 
-/* Reverses the order of the codes of one run. */
+/* Reverses one run, but keeps the characters of each character code in their order. */
 void reverseCodes(std::span<PDTextRunChar> characters);
 
 }  // namespace tovk

@@ -18,7 +18,7 @@ OutputColorSpace convertedToDevice(const ColorSpaceRef& space) {
   return {true, deviceSpaceBehind(*space), space};
 }
 
-/* The same with a device space in the place of a calibrated one. */
+/* Returns `space` with its calibrated process space or base replaced by a device space. Lab stays. */
 ColorSpaceRef UncalibratedColorSpace(const ColorSpaceRef& space) {
   if (space->isProcess())
     return space->profile && space->family != Space::lab ? deviceSpaceBehind(*space) : space;
@@ -54,7 +54,7 @@ bool printerTakesInks(const PDPSPrintPortImpl& port, const Space& inks) {
   return keepsSpotInks(port, inks);
 }
 
-/* The printer is to get the numbers alone, whatever profile the space has. */
+/* Whether color values are sent unchanged in a device space, without the profile of their own space. */
 bool wantsDeviceColors(const PDPSPrintPortImpl& port) {
   const PrintParamsRec& params = port.job.params;
   return port.out.level() == 1 || port.flattening ||
@@ -73,7 +73,8 @@ OutputColorSpace chooseForProcess(PDPSPrintPortImpl& port, const ColorSpaceRef& 
   } else if (params.useProofProfile) {
     output = {true, target, target};
   } else if (port.flattening) {
-    /* Opaque marks must match the pictures beside them. Device gray does so in any space. */
+    /* Vector marks are converted like the flattened images next to them, so that no seam shows. DeviceGray
+     * needs no conversion. */
     const bool matches =
         !process.profile && (process.family == Space::gray || process.family == port.flattenerSpace->family);
     if (!matches) output = convertedToDevice(port.flattenerSpace);
@@ -88,7 +89,7 @@ OutputColorSpace chooseForProcess(PDPSPrintPortImpl& port, const ColorSpaceRef& 
   return output;
 }
 
-/* For inks that the printer is not told of. */
+/* For a Separation or DeviceN space that is not sent: its colors are converted to the alternate space. */
 OutputColorSpace AlternateConversionSpaces(PDPSPrintPortImpl& port, const Space& inks) {
   const bool hasAlternate = inks.base && inks.base->family != Space::lab;
   OutputColorSpace output = chooseForProcess(port, hasAlternate ? inks.base : deviceSpaceBehind(inks));

@@ -9,7 +9,8 @@ namespace {
 using graphics::Matrix;
 using graphics::Point;
 
-/* Old printers hold 500 operands, and an array is built of them. */
+/* Per show operator. Its array of displacements, two for each glyph, is built on the operand stack, which
+ * holds 500 entries in old printers. */
 constexpr size_t mostGlyphs = 200, mostCodeBytes = 4;
 
 enum Displacements { none, alongX, alongY, alongBoth };
@@ -49,7 +50,8 @@ void PSWriteShowString(PSOutput& out, std::string_view codes, std::span<const Po
   out.print("] %s\n", showProcedure(use, kind));
 }
 
-/* The horizontal origin of each code for each of its bytes, counted from `start`. */
+/* The positions of a PDFontPSInputRun: x and y of each glyph's origin for horizontal writing, relative to
+ * `start`, repeated for every byte of its code. */
 Vector<float> positionsOf(const IETextInstance& instance, const Matrix& toUser, Point start) {
   Vector<float> positions;
   positions.reserve(2 * instance.codes.size());
@@ -63,7 +65,7 @@ Vector<float> positionsOf(const IETextInstance& instance, const Matrix& toUser, 
   return positions;
 }
 
-/* A vertical font of the printer holds each glyph by the middle of its top. */
+/* Moves the origins to the top center of each glyph, where a vertical PostScript font has them. */
 void ApplyVerticalDisplacements(std::span<Point> origins, PDFont font, std::string_view codes,
                                 const Matrix& fontMatrix) {
   constexpr double usualTop = 0.88;
