@@ -92,6 +92,35 @@ TEST(NewFonts, EachDocumentGetsItsOwnSubsetAndNewCodesAskForAnother) {
   EXPECT_RAISE(0, PDEFontCreateWidthsNow(font.get(), unused.kel));
 }
 
+TEST(NewFonts, ANewSubsetSparesTheFontsThatMergingHasJoinedToIt) {
+  for (const uint32_t codes : {0u, uint32_t{kPDEFontCreateTwoByteCodes}}) {
+    const NewDocument document;
+    const FontRef font = newFont(installed("DejaVuSerif"), {}, kPDEFontCreateSubset | codes);
+    const KelObj dict = document.finish(font, "a");
+    const KelObj joined = KelObjCopy(dict, document.kel, false);
+    if (codes)
+      KelDictPut(joined, atoms::DescendantFonts,
+                 KelObjCopy(entryOf(dict, atoms::DescendantFonts), document.kel, false));
+    const auto programIn = [](KelObj font) { return dataOf(entryOf(descriptorOf(font), atoms::FontFile2)); };
+    const std::string before = programIn(joined);
+    document.finish(font, "b");
+    EXPECT_TRUE(programIn(joined) == before);
+    EXPECT_FALSE(programIn(dict) == before);
+  }
+}
+
+TEST(NewFonts, AFontInUseLearnsOfItsNewSubset) {
+  const NewDocument document;
+  const FontRef font =
+      newFont(installed("DejaVuSerif"), {}, kPDEFontCreateSubset | kPDEFontCreateDeferWidths);
+  const PDFont inUse = PDFontFromKelObj(document.finish(font, "i"));
+  int16_t widths[256];
+  PDFontGetWidths(inUse, widths);
+  document.finish(font, "W");
+  PDFontGetWidths(inUse, widths);
+  EXPECT_EQ(widths['W'], PDEFontSumWidths(font.get(), "W", 1));
+}
+
 TEST(NewFonts, WhatDependsOnNoTextIsThereAtOnce) {
   const FontRef standard = newFont(installed("Helvetica"), {}, 0);
   EXPECT_EQ(show(standard->kelObj()),

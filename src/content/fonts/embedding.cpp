@@ -70,6 +70,8 @@ void putProgram(const PDEFontRec& font, KelObj descriptor, const Vector<uint8_t>
     putName(KelStreamDict(stream), atoms::Subtype, atoms::OpenType);
   else
     putName(KelStreamDict(stream), atoms::Subtype, font.isMultiByte() ? atoms::CIDFontType0C : atoms::Type1C);
+  /* What merging has taken over from another font does not describe this program. */
+  for (BXAtom key : {atoms::FontFile, atoms::CharSet, atoms::CIDSet}) KelDictRemove(descriptor, key);
   KelDictPut(descriptor, isTrueType(font) ? atoms::FontFile2 : atoms::FontFile3, stream);
 }
 
@@ -136,9 +138,11 @@ void PDEFontEmbed(PDEFontRec& font, KelDoc doc) {
   if (isNull(dict)) dict = font.copyKelObjToDoc(doc);
   const uint32_t before = font.createFlags;
   const auto undo = onFailure([&] { font.createFlags = before; });
+  unshareDescriptor(font, dict);
   embedProgram(font, dict);
   PDEFontDoWidths(font, dict);
   PDEFontDoToUnicode(font, dict);
+  rereadInDocument(dict);
   finishWork(font, dict, kPDEFontNeedsEmbedding);
   if (font.createFlags & fontFromDictionary && doc == font.doc()) font.createFlags = fontHasGivenEncoding;
 }

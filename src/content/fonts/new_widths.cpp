@@ -147,7 +147,10 @@ void PDEFontCreateWidthsNow(PDEFont font, KelDoc doc) {
     for (const FontRef& component : componentsInUse(*font, doc)) PDEFontCreateWidthsNow(component.get(), doc);
     const KelObj dict = PDEDocFontCopy(*font, doc);
     if (isNull(dict)) return;
-    font->isComposite() ? finishWork(*font, dict, kPDEFontNeedsWidths) : PDEFontDoWidths(*font, dict);
+    if (font->isComposite()) return finishWork(*font, dict, kPDEFontNeedsWidths);
+    if (font->isMultiByte()) unshareDescriptor(*font, dict);
+    PDEFontDoWidths(*font, dict);
+    rereadInDocument(dict);
   });
 }
 

@@ -1,5 +1,7 @@
 #include "content/fonts/pending_work.h"
 
+#include "fonts/records/font_table.h"
+#include "objects/document.h"
 #include "support/streams/kinds.h"
 
 namespace tovk {
@@ -34,6 +36,22 @@ Vector<FontRef> componentsInUse(const PDEFontRec& font, KelDoc doc) {
 }
 
 void PDEFontRestoreFlags(PDEFontRec& font) { font.createFlags |= font.savedCreateFlags & fontWorkPending; }
+
+void unshareDescriptor(const PDEFontRec& font, KelObj dict) {
+  const KelDoc doc = KelObjGetDoc(dict);
+  if (doc == font.doc()) return;
+  KelObj owner = dict;
+  if (const KelObj fonts = arrayOf(dict, atoms::DescendantFonts); lengthOf(fonts) > 0) {
+    owner = KelObjCopy(KelArrayGet(fonts, 0), doc, false);
+    KelArrayPut(fonts, 0, owner);
+  }
+  KelDictPut(owner, atoms::FontDescriptor, KelObjCopy(KelDictGet(owner, atoms::FontDescriptor), doc, false));
+}
+
+void rereadInDocument(KelObj dict) {
+  const auto doc = static_cast<PDDoc>(KelDocGetPDDoc(KelObjGetDoc(dict)));
+  if (const PDFont loaded = doc ? PDFontTableFind(doc, dict) : nullptr) PDFontReread(loaded);
+}
 
 void finishWork(PDEFontRec& font, KelObj dict, uint32_t work) {
   if (KelObjGetDoc(dict) != font.doc()) return;

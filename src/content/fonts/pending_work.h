@@ -17,6 +17,11 @@ KelObj PDEDocFontCopy(PDEFontRec& font, KelDoc doc);
 Vector<FontRef> componentsInUse(const PDEFontRec& font, KelDoc doc);
 /* Makes the work pending again, after a new code. */
 void PDEFontRestoreFlags(PDEFontRec& font);
+/* Gives a document's copy of the font a CIDFont and a descriptor that are its alone. Merging fonts makes
+ * several share them, and the others would lose their glyphs and widths by the work on this one. */
+void unshareDescriptor(const PDEFontRec& font, KelObj dict);
+/* Makes drawing, printing and text extraction see what has changed in the dictionary. */
+void rereadInDocument(KelObj dict);
 /* Clears the bits of `work` if `dict` is the font's own. */
 void finishWork(PDEFontRec& font, KelObj dict, uint32_t work);
 

@@ -1,22 +1,9 @@
 /* Completes a client's font from a system font, by way of a temporary PDEFont. */
 #include "content/fonts/pending_work.h"
-#include "fonts/records/font_table.h"
 #include "interactive/entries.h"
 #include "objects/accessors.h"
-#include "tovk/pd/documents.h"
 
 using namespace tovk;
-
-namespace {
-
-/* Drawing and text extraction keep a record of their own for the dictionary. */
-void rereadPDFont(const PDEFontRec& font) {
-  PDDoc doc = nullptr;
-  if (attempt([&] { doc = PDDocFromKelDoc(font.doc()); })) return;
-  if (const PDFont loaded = PDFontTableFind(doc, font.kelObj())) PDFontReread(loaded);
-}
-
-}  // namespace
 
 void PDEmbedSysFontForPDEFont(PDEFont font, uint32_t flags) {
   edge([&] {
@@ -33,7 +20,7 @@ void PDEmbedSysFontForPDEFont(PDEFont font, uint32_t flags) {
     putName(font->kelObj(), atoms::BaseFont, nameOf(embedded->kelObj(), atoms::BaseFont));
     putName(font->kelObj(), atoms::Subtype, embedded->subtype);
     font->subtype = embedded->subtype;
-    rereadPDFont(*font);
+    rereadInDocument(font->kelObj());
   });
 }
 
