@@ -222,6 +222,17 @@ TEST(Images, SixteenBitsAreReadAndReplacedAsEight) {
   EXPECT_EQ(samplesOf(elementAt<PDEImageRec>(page.parse(), 0)), "CD");
 }
 
+TEST(Images, ThoseInJPEGOrJBIG2TakeNewSamplesWithoutLoss) {
+  for (const BXAtom filter : {atoms::DCTDecode, atoms::JBIG2Decode}) {
+    const PDEFilterArray filters = {1, {{.name = filter}}};
+    const PDEImageAttrs attrs = {.flags = kPDEImageExternal, .width = 16, .height = 1, .bitsPerComponent = 1};
+    const auto image = own(PDEImageCreate(&attrs, sizeof attrs, &fixedIdentity, kPDEImageEncodedData,
+                                          deviceGray(), nullptr, &filters, nullptr, "old", 3));
+    PDEImageSetData(image.get(), 0, "CD", 0);
+    EXPECT_EQ(samplesOf(image.get()), "CD");
+  }
+}
+
 TEST(Images, NewOnesAreWrittenAndReadBack) {
   const ContentPage page("");
   const PDEFilterArray hex = {1, {{.name = atoms::ASCIIHexDecode}}};

@@ -1,4 +1,6 @@
 /* Reading and replacing the samples of an image. */
+#include <algorithm>
+
 #include "content/elements/image.h"
 #include "content/elements/jpx_source.h"
 #include "objects/streams/stream.h"
@@ -35,8 +37,14 @@ IOStm openDecoded(PDEImageRec& image) {
   return PDEImageIs16Bit(image) ? makeStream<HighBytes>(data) : data;
 }
 
-/* Decoded data has the form in which the image delivers it, which for two kinds of image is not the stored
- * one. */
+/* These encoders need parameters that a stream's dictionary does not keep, and JPEG would alter the samples.
+ */
+bool needsEncodeParms(const PDEFilterSpec& filter) {
+  return filter.name == atoms::DCTDecode || filter.name == atoms::JBIG2Decode;
+}
+
+/* Prepares the dictionary for new decoded data. That has the form in which the image delivers its samples,
+ * which for JPEG 2000 and 16-bit images is not the stored one. */
 void describeDeliveredForm(PDEImageRec& image, KelObj dict) {
   const ImageGeometry geometry = image.decodedGeometry();
   if (image.jpx()) {
@@ -44,6 +52,8 @@ void describeDeliveredForm(PDEImageRec& image, KelObj dict) {
     putFilters(dict, {{.name = atoms::FlateDecode}});
   } else if (PDEImageIs16Bit(image)) {
     putFilters(dict, contentFiltersOf(dict));
+  } else if (std::ranges::any_of(image.filters(), needsEncodeParms)) {
+    putFilters(dict, {{.name = atoms::FlateDecode}});
   } else {
     return;
   }
