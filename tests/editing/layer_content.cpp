@@ -34,6 +34,8 @@ TEST(ElementLayers, AreSetAndRemoved) {
   EXPECT_EQ(names(PDPageGetOCGs(page)), "b");
   PDEElementRemoveOCMD(wrapper);
   EXPECT_EQ(PDEElementGetOCMD(wrapper), nullptr);
+  PDEElementSetOCMD(wrapper, membership);
+  EXPECT_EQ(PDEElementGetOCMD(wrapper), membership);
 }
 
 TEST(ElementLayers, VisibilityDependsOnEveryPlace) {

@@ -39,7 +39,9 @@ void PDEElementSetOCMD(PDEElement element, PDOCMD membership) {
     const PDEContainer container = PDEObjectAs<PDEContainerRec>(element);
     if (!container) return;
     const PDEMark mark(atoms::OC, referenceTo(membership), false);
-    if (PDEElementGetOCMD(element)) {
+    const bool isBareLayer =
+        PDEContainerGetMCTag(container) == atoms::OC && !PDEContainerGetDict(container, nullptr, nullptr);
+    if (isBareLayer || PDEElementGetOCMD(element)) {
       container->mark = mark;
       return;
     }
