@@ -92,7 +92,8 @@ PagePDEContentCache::Key PagePDEContentCache::keyOf(PDDoc doc, KelObj page) {
 }
 
 PagePDEContentCache::Entry PagePDEContentCache::find(PDPage page) const {
-  const auto found = entries_.find(keyOf(checked(page).doc, page->page));
+  const PDPageRec& record = checked(page);
+  const auto found = entries_.find(keyOf(record.doc, record.page));
   return found != entries_.end() && found->second->content ? found->second : nullptr;
 }
 

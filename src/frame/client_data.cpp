@@ -34,7 +34,7 @@ void clientDataFree() {
 using namespace tovk;
 
 void* TOVKInitThreadLocalData(pthread_key_t* key, size_t size) {
-  void* data = threadBlock && slot() ? BXcalloc(size, 1) : nullptr;
+  void* data = key && threadBlock && slot() ? BXcalloc(size, 1) : nullptr;
   if (!data) return nullptr;
   clientDataFree();
   block().clientData = data;

@@ -169,10 +169,10 @@ struct OpenDict {
  * do. */
 KelKey findKey(KelDoc doc, BXAtom key) { return doc->names.find(key); }
 KelKey findKey(KelDoc doc, KelObj key) { return KelFindKeyOfName(doc, key); }
-KelKey findKey(KelDoc doc, const char* key) { return doc->names.find(std::string_view(key)); }
+KelKey findKey(KelDoc doc, const char* key) { return doc->names.find(std::string_view(&required(key))); }
 KelKey addKey(KelDoc doc, BXAtom key) { return doc->names.add(key); }
 KelKey addKey(KelDoc doc, KelObj key) { return KelKeyFromName(doc, key); }
-KelKey addKey(KelDoc doc, const char* key) { return doc->names.add(std::string_view(key)); }
+KelKey addKey(KelDoc doc, const char* key) { return doc->names.add(std::string_view(&required(key))); }
 
 template <class Key>
 KelObj get(KelObj obj, Key key) {

@@ -241,7 +241,9 @@ KelObj KelDocGetRoot(KelDoc doc) {
 KelObj KelDocGetInfoDict(KelDoc doc) {
   return edge([&] { return required(doc).info; });
 }
-void KelDocSetDirty(KelDoc doc, BXBool dirty) { KelDocSetDirtyFlag(doc, dirty != 0); }
+void KelDocSetDirty(KelDoc doc, BXBool dirty) {
+  edge([&] { KelDocSetDirtyFlag(&required(doc), dirty != 0); });
+}
 BXBool KelDocHasFullCompression(KelDoc doc) {
   return edge([&] { return required(doc).fullCompression; });
 }
@@ -251,7 +253,7 @@ BXBool KelDocHasPartialCompression(KelDoc doc) {
 
 BXBool KelDocGetID(KelDoc doc, const char** changing, const char** permanent, int32_t* changingLength,
                    int32_t* permanentLength) {
-  if (doc->changingID.empty() && doc->permanentID.empty()) return false;
+  if (!doc || (doc->changingID.empty() && doc->permanentID.empty())) return false;
   if (changing) *changing = doc->changingID.data();
   if (permanent) *permanent = doc->permanentID.data();
   if (changingLength) *changingLength = static_cast<int32_t>(doc->changingID.size());

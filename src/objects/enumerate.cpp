@@ -60,6 +60,7 @@ BXBool KelObjEnum(KelObj obj, KelObjEnumProc procedure, void* clientData) {
 BXBool KelDocEnumIndirect(KelDoc doc, KelObjEnumProc procedure, void* clientData) {
   return edge([&]() -> BXBool {
     require(procedure, err::expectedProcedure);
+    require(doc);
     return KelDocForEachIndirect(doc, 1, [&](KelIndirectEntry* entry) {
       if (entry->state == kelFree) return true;
       KelObj obj = KelObjFromEntry(entry);

@@ -135,6 +135,7 @@ KelObj KelNewName(KelDoc doc, BXBool indirect, BXAtom name) {
 
 KelObj KelNewNameFromString(KelDoc doc, BXBool indirect, const char* name) {
   return edge([&] {
+    require(name);
     std::string_view text(name);
     require(text.size() <= kelLongestName, err::tokenTooLong);
     BXAtom atom = findAtom(text);

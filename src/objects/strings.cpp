@@ -42,6 +42,7 @@ using namespace tovk;
 KelObj KelNewString(KelDoc doc, BXBool indirect, const char* bytes, int32_t length) {
   return edge([&] {
     require(length >= 0, err::outOfRange);
+    require(bytes || length == 0);
     std::string_view text(bytes, static_cast<size_t>(length));
     return KelNewTableHeld(doc, indirect, std::make_unique<KelStringRec>(text), kelString);
   });

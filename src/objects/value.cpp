@@ -182,6 +182,7 @@ KelDoc KelObjGetDoc(KelObj obj) {
 
 KelObj KelDocGetObjByID(KelDoc doc, int32_t number) {
   return edge([&] {
+    require(doc);
     if (number < 0 || static_cast<uint32_t>(number) >= doc->indirect.size) return kelNullObj;
     KelObjEntry* entry = KelDocGetLoadedEntry(doc, static_cast<uint32_t>(number));
     return entry->state == kelFree ? kelNullObj : KelObjFromEntry(entry);

@@ -72,4 +72,7 @@ uint32_t DebugThreadGetID() { return threadBlock ? threadBlock->serial : 0; }
 
 void DebugThreadSetAllocFailure() {}
 
-uint32_t* DebugThreadGetMemoryUsage(uintptr_t, uint32_t usage[3]) { return std::fill_n(usage, 3, 0u) - 3; }
+uint32_t* DebugThreadGetMemoryUsage(uintptr_t, uint32_t usage[3]) {
+  if (usage) std::fill_n(usage, 3, 0u);
+  return usage;
+}

@@ -43,7 +43,10 @@ bool reportSegment(Operator segment, const BXFixedPoint* p, const PathEnumMonito
 }  // namespace
 
 void PDGraphicGetBBox(PDGraphic graphic, BXFixedRect* box) {
-  edge([&] { required(box) = boundsOf(required(graphic).machine, graphic->event); });
+  edge([&] {
+    require(graphic && box);
+    *box = boundsOf(graphic->machine, graphic->event);
+  });
 }
 
 void PDGraphicGetCurrentMatrix(PDGraphic graphic, BXFixedMatrix* matrix) {

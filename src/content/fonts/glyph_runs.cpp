@@ -95,7 +95,8 @@ bool goesIntoCMap(const CheckedGlyphs& glyphs, const PDEGlyphCluster& cluster) {
 }  // namespace
 
 CheckedGlyphs checkGlyphs(PDEFontRec& font, const PDEGlyphText* given) {
-  CheckedGlyphs glyphs = {clientArray(required(given).glyphs, given->numGlyphs),
+  require(given);
+  CheckedGlyphs glyphs = {clientArray(given->glyphs, given->numGlyphs),
                           clientArray(given->characters, given->numCharacters)};
   for (uint32_t character : glyphs.characters) require(character < characterLimit);
   for (const PDEGlyphRun& glyph : glyphs.records) {

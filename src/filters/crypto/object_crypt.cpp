@@ -145,7 +145,7 @@ int32_t KelEncryptGetMaxKeyBytes(int32_t cryptVersion) { return KelDecryptGetMax
 /* These two use only the first 5 bytes of a key, as documents of crypt version 1 do. */
 void KelDecryptData(const void* source, int32_t length, void* target, const void* key, int32_t keyLength) {
   edge([&] {
-    require(length >= 0 && keyLength > 0);
+    require(length >= 0 && key && keyLength > 0 && (length == 0 || (source && target)));
     KelRC4CryptBuffer(static_cast<const uint8_t*>(source), static_cast<size_t>(length),
                       static_cast<uint8_t*>(target),
                       {static_cast<const uint8_t*>(key), static_cast<size_t>(std::min(keyLength, 5))});

@@ -31,7 +31,7 @@ static_assert(alike(&UMVInterface2::UnReferenceTransform, &BRUnReferenceTransfor
 
 using namespace tovk;
 
-BRError BREngineCount(uint32_t* count) { return UMVEngineCount(count); }
+BRError BREngineCount(uint32_t* count) { return count ? UMVEngineCount(count) : umvGeneralError; }
 BRError BREngineInfo(uint32_t index, BRString* name) { return UMVEngineInfo(index, as<UMVString*>(name)); }
 BRError BRSetEngine(uint32_t engine, uint32_t module) { return UMVSetEngine(engine, module); }
 
@@ -59,12 +59,15 @@ BRError BRMakeBufferProfile(BRProfile* profile, const void* iccData, uint32_t le
   return UMVMakeBufferProfile(as<UMVProfile*>(profile), iccData, length);
 }
 BRError BRMakeCalGray(BRProfile* profile, const BRCalGray* parts, uint32_t reserved, uint32_t reserved2) {
+  if (!parts) return umvGeneralError;
   return UMVMakeCalGray(as<UMVProfile*>(profile), parts, reserved, reserved2);
 }
 BRError BRMakeCalRGB(BRProfile* profile, const BRCalRGB* parts, uint32_t reserved, uint32_t reserved2) {
+  if (!parts) return umvGeneralError;
   return UMVMakeCalRGB(as<UMVProfile*>(profile), parts, reserved, reserved2);
 }
 BRError BRMakeCalLab(BRProfile* profile, const BRCalLab* parts, uint32_t reserved, uint32_t reserved2) {
+  if (!parts) return umvGeneralError;
   return UMVMakeCalLab(as<UMVProfile*>(profile), parts, reserved, reserved2);
 }
 
@@ -139,7 +142,9 @@ BRError BRGetSettingsUnsigned32(BRSettings settings, uint32_t key, uint32_t* val
   return UMVGetSettingsUnsigned32(as<UMVSettings>(settings), key, value);
 }
 
-BRError BRMakePresetList(BRPresetList* list) { return UMVMakePresetList(as<UMVPresetList*>(list)); }
+BRError BRMakePresetList(BRPresetList* list) {
+  return list ? UMVMakePresetList(as<UMVPresetList*>(list)) : umvGeneralError;
+}
 BRError BRPresetListCount(BRPresetList list, uint32_t* count) {
   return UMVPresetListCount(as<UMVPresetList>(list), count);
 }

@@ -42,6 +42,7 @@ BXPathName pathFromText(BXCab value, BXFileSys fileSys) {
 
 void BXCabGetPathName(BXCab cabinet, const char* key, BXFileSys* fileSys, BXPathName* path) {
   edge([&] {
+    require(fileSys && path);
     *fileSys = nullptr;
     *path = nullptr;
     BXCab value = BXCabGetCab(cabinet, key);

@@ -62,6 +62,7 @@ BXErrorCode rewind(BXFileRec& file) {
 
 BXErrorCode openWith(OpenProcedure open, BXFileSys fileSys, BXPathName path, uint16_t mode, int64_t limit,
                      BXFile* result) {
+  if (!result) return err::badParameter;
   *result = nullptr;
   auto file = std::allocate_shared<BXFileRec>(Allocator<BXFileRec>());
   file->fileSys = fileSys;

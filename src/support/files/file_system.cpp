@@ -102,6 +102,7 @@ char* BXFileSysURLFromPath(BXFileSys fileSys, BXPathName path) {
 
 BXErrorCode BXFileSysAcquirePlatformPath(BXFileSys fileSys, BXPathName path, BXAtom type,
                                          BXPlatformPath* result) {
+  if (!result) return err::badParameter;
   return callOr(err::notImplemented, fileSys, &BXFileSysRec::acquirePlatformPath, path, type, result);
 }
 
@@ -111,7 +112,9 @@ void BXFileSysReleasePlatformPath(BXFileSys fileSys, BXPlatformPath path) {
   });
 }
 
-char* BXPlatformPathGetCstringPtr(BXPlatformPath path) { return static_cast<char*>(path->data); }
+char* BXPlatformPathGetCstringPtr(BXPlatformPath path) {
+  return path ? static_cast<char*>(path->data) : nullptr;
+}
 void* BXPlatformPathGetFSSpecPtr(BXPlatformPath) { return nullptr; }
 void* BXPlatformPathGetFSRefPtr(BXPlatformPath) { return nullptr; }
 void* BXPlatformPathGetFSRefWithCFStringRefRecPtr(BXPlatformPath) { return nullptr; }

@@ -72,7 +72,7 @@ BXBool BXFileSysNextFolderItem(BXFileSys fileSys, BXFolderIterator iterator,
   return edge([&]() -> BXBool {
     prepare(properties, item);
     auto next = procedureOf(orDefault(fileSys), &BXFileSysRec::nextFolderItem);
-    return next && next(iterator, properties, item);
+    return iterator && next && next(iterator, properties, item);
   });
 }
 

@@ -1,0 +1,43 @@
+/* A missing handle or pointer is an error, never a crash. */
+#include "check.h"
+#include "tovk/tovk.h"
+
+#define CHECK_REFUSED(call)                  \
+  do {                                       \
+    BXExceptionFrame frame;                  \
+    BXPushExceptionFrame(&frame, NULL);      \
+    if (_setjmp(frame.jump) == 0) {          \
+      call;                                  \
+      CHECK(!#call);                         \
+    }                                        \
+    CHECK(frame.code == kBXErrBadParameter); \
+  } while (0)
+
+static void raisers(KelDoc doc, PDEText text, PDEFont font) {
+  BXFixedRect box;
+  CHECK_REFUSED(KelDocGetObjByID(NULL, 1));
+  CHECK_REFUSED(KelDocSetDirty(NULL, true));
+  CHECK_REFUSED(KelNewNameFromString(doc, false, NULL));
+  CHECK_REFUSED(KelNewString(doc, false, NULL, 1));
+  CHECK_REFUSED(KelDictGetKeyString(KelDocGetRoot(doc), NULL));
+  CHECK_REFUSED(KelDictPutKeyString(KelDocGetRoot(doc), NULL, KelNewBoolean(doc, false, true)));
+  CHECK_REFUSED(KelEncryptData("a", 1, NULL, "key", 3));
+  CHECK_REFUSED(BXCabGetPathNameCopy(NULL, "key", NULL, NULL));
+  CHECK_REFUSED(PDGraphicGetBBox(NULL, &box));
+  CHECK_REFUSED(PDETextAddGlyphs(text, kPDETextRun, 0, NULL, font, NULL, 0, NULL, 0, NULL));
+}
+
+int main(void) {
+  TOVKInitRec start = {.size = sizeof start};
+  CHECK(TOVKInit(&start) == 0);
+  const PDEFontAttrs courier = {.name = BXAtomFromString("Courier"), .type = BXAtomFromString("Type1")};
+  raisers(PDDocGetKelDoc(PDDocCreate()), PDETextCreate(),
+          PDEFontCreate(&courier, 0, 0, 0, NULL, NULL, BXAtomNull, NULL, 0, 0, 0));
+
+  CHECK(BXFileSysOpenFile(NULL, NULL, kBXFileRead, NULL) == kBXErrBadParameter);
+  CHECK(!BXFileSysNextFolderItem(NULL, NULL, NULL, NULL));
+  CHECK(!KelDocGetID(NULL, NULL, NULL, NULL, NULL));
+  CHECK(BREngineCount(NULL) != 0);
+  TOVKTerm();
+  return 0;
+}
