@@ -39,8 +39,8 @@ struct BXExceptionFrame {
   jmp_buf jump;
 };
 
-/* Makes `frame` the innermost one of this thread. It must stay where it is until it is popped. With a NULL
- * `handler`, an error pops the frame and jumps to its buffer. */
+/* Makes `frame` (never NULL) the innermost one of this thread. It must stay where it is until it is popped.
+ * With a NULL `handler`, an error pops the frame and jumps to its buffer. */
 TOVK_API void BXPushExceptionFrame(BXExceptionFrame* frame, BXExceptionHandler handler);
 /* Removes the innermost frame, when the calls under it have returned. */
 TOVK_API void BXPopExceptionFrame(void);

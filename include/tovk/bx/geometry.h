@@ -1,4 +1,4 @@
-/* Fixed-point numbers, points, rectangles and matrices. */
+/* Fixed-point numbers, points, rectangles and matrices. The matrix functions do not check for NULL. */
 #ifndef TOVK_BX_GEOMETRY_H
 #define TOVK_BX_GEOMETRY_H
 

@@ -1,4 +1,4 @@
-/* UUIDs. */
+/* UUIDs. These functions do not check for NULL. */
 #ifndef TOVK_BX_UUIDS_H
 #define TOVK_BX_UUIDS_H
 

@@ -130,10 +130,10 @@ TOVK_API BXBool PDPageGetPalette(PDPage page, void* displayContext, uint8_t pale
 enum { kPDSmoothText = 0x1, kPDSmoothLineArt = 0x2, kPDSmoothImages = 0x4 };
 
 /* Draws the pixels of `destRect` into `buffer`, whose rows are padded to four bytes, and returns the size of
- * the image; with a NULL buffer only the size. `colorSpace` is DeviceGray (1 or 8 bits), DeviceRGB or
- * DeviceCMYK (8 bits). An `updateRect` of zeros counts as NULL. Needs the permission to export the document.
- * Raises kBXErrBadParameter for a buffer that is too small or an image beyond 2 GB, and kBXErrDrawingFailed
- * when the page could not be finished. */
+ * the image; with a NULL buffer only the size. Pixels outside the page stay as they are, so clear the buffer
+ * first. `colorSpace` is DeviceGray (1 or 8 bits), DeviceRGB or DeviceCMYK (8 bits). An `updateRect` of zeros
+ * counts as NULL. Needs the permission to export the document. Raises kBXErrBadParameter for a buffer that is
+ * too small or an image beyond 2 GB, and kBXErrDrawingFailed when the page could not be finished. */
 TOVK_API int32_t PDPageDrawContentsToMemory(PDPage page, uint32_t flags, const BXFixedMatrix* matrix,
                                             const FloatRect* updateRect, uint32_t smoothFlags,
                                             BXAtom colorSpace, int32_t bitsPerComponent,

@@ -24,7 +24,7 @@ typedef struct PDWatermarkParamsRec {
 typedef struct PDWatermarkTextParamsRec {
   uint32_t size; /* sizeof(PDWatermarkTextParamsRec) */
   BXText text;
-  PDSysFont font;
+  PDSysFont font;         /* required; see PDFindSysFont */
   PDSysEncoding encoding; /* NULL: the font's default one, or glyph IDs where that lacks a character */
   BXFixed fontSize;
   PDColorValueRec color;

@@ -45,7 +45,9 @@ TOVK_API PDEContent PDEContentCreateFromKelObj(const KelObj* contents, const Kel
 TOVK_API void PDEEnumElements(const KelObj* contents, const KelObj* resources, uint32_t flags,
                               PDEElementEnumProc procedure, void* clientData);
 /* Writes the content as a new stream of `doc`, with a new direct resource dictionary. Resources of other
- * documents are copied, each once. NULL `attrs` stands for the content's own; `filters` may be NULL. */
+ * documents are copied, each once. NULL `attrs` stands for the content's own; `filters` may be NULL. A form
+ * takes its BBox from `attrs`: a new content has an empty one, which hides all. Give both results to
+ * PDEFormCreateFromKelObj to place the form. */
 TOVK_API void PDEContentToKelObj(PDEContent content, uint32_t flags, const PDEContentAttrs* attrs,
                                  uint32_t attrsSize, KelDoc doc, const PDEFilterArray* filters,
                                  KelObj* stream, KelObj* resources);

@@ -76,8 +76,8 @@ TOVK_API void PDEFontGetAttrs(PDEFont font, PDEFontAttrs* attrs, uint32_t size);
 TOVK_API BXBool PDEFontIsMultiByte(PDEFont font);
 /* Whether the descriptor of the font's own dictionary has a font program. */
 TOVK_API BXBool PDEFontIsEmbedded(PDEFont font);
-/* Stores the widths of the 256 codes of a simple font. Raises kBXErrBadParameter for a Type 0 font, and when
- * the dictionary has no usable widths. */
+/* Stores the widths of the 256 codes of a simple font; those of a Type 3 font are in its own glyph space.
+ * Raises kBXErrBadParameter for a Type 0 font, and when the dictionary has no usable widths. */
 TOVK_API void PDEFontGetWidths(PDEFont font, int16_t widths[256]);
 /* Returns the advance of `length` bytes of codes, as PDETextAdd takes them; in vertical writing it is
  * negative. */

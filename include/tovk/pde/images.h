@@ -34,8 +34,9 @@ typedef struct PDEImageAttrs {
 TOVK_API PDEImage PDEImageCreateFromKelObj(const KelObj* stream, const BXFixedMatrix* matrix,
                                            PDEColorSpace space, const PDEColorValue* color);
 /* Makes an image from `dataStream` (left open) or `data`. With kPDEImageEncodedData these are `encodedLength`
- * bytes as `filters` has encoded them. `color`, for masks, and `filters` may be NULL. Too little data raises
- * kBXErrLessImageData. */
+ * bytes as `filters` has encoded them. Without it an XObject is encoded by `filters` (see PDEFilterSpec), and
+ * an inline image is written unencoded. `color`, for masks, and `filters` may be NULL; `space` is required,
+ * for a mask too. Too little data raises kBXErrLessImageData. */
 TOVK_API PDEImage PDEImageCreate(const PDEImageAttrs* attrs, uint32_t attrsSize, const BXFixedMatrix* matrix,
                                  uint32_t flags, PDEColorSpace space, const PDEColorValue* color,
                                  const PDEFilterArray* filters, BXStm dataStream, const void* data,
@@ -80,8 +81,9 @@ TOVK_API int32_t PDEImageGetDataLen(PDEImage image);
 /* Copies that many bytes, or the encoded data of an inline image that holds such. `flags` is not read. Too
  * little data raises kBXErrLessImageData. */
 TOVK_API void PDEImageGetData(PDEImage image, uint32_t flags, void* buffer);
-/* Replaces the data by as many decoded bytes, or with kPDEImageEncodedData by `encodedLength` encoded ones.
- */
+/* Replaces the data by PDEImageGetDataLen decoded bytes, or with kPDEImageEncodedData by `encodedLength`
+ * encoded ones. Decoded data for a JPEG, JBIG2 or JPEG 2000 image is stored with FlateDecode; an alpha
+ * channel inside the old JPEG 2000 data is lost. */
 TOVK_API void PDEImageSetData(PDEImage image, uint32_t flags, const void* data, int32_t encodedLength);
 /* Opens the data of an XObject; close it with BXStmClose. */
 TOVK_API BXStm PDEImageGetDataStm(PDEImage image, uint32_t flags);

@@ -8,7 +8,15 @@
  * Writing text gives its document a copy of the font dictionary, and notes which codes it uses. The widths,
  * the ToUnicode CMap and the font program depend on those codes, so they are pending until the client asks
  * for them: for each document, after its last text is written and before it is saved. The functions that do
- * so return at once when their work is not pending, and may be called again after more text. */
+ * so return at once when their work is not pending, and may be called again after more text.
+ *
+ * A save does not do that work: without PDEFontSubsetNow the font is silently left out of the file. Nor can
+ * it be made up for afterwards, since a save, like PDEPurgeCache, forgets the copy: later text gets a new
+ * one.
+ *
+ * Text beyond WinAnsiEncoding is given in a code page (PDSysEncodingCreateFromCodePage), in a CMap for a
+ * Chinese, Japanese or Korean font, or as glyph IDs (tovk/pde/glyph_runs.h). UTF-8 is no encoding of fonts.
+ */
 #ifndef TOVK_PDE_NEW_FONTS_H
 #define TOVK_PDE_NEW_FONTS_H
 
@@ -39,7 +47,7 @@ TOVK_API PDEFont PDEFontCreateFromGVFont(void* gvFont, uint32_t flags, BXAtom na
 typedef struct PDEFontSysFontParams {
   uint32_t size; /* sizeof(PDEFontSysFontParams) */
   uint32_t flags;
-  BXAtom name; /* BXAtomNull: that of the system font */
+  BXAtom name; /* BXAtomNull, which is not 0: that of the system font */
   uint32_t reserved;
   int32_t codePage; /* 0: none */
   BXAtom cmapName;  /* 0 or BXAtomNull: none */

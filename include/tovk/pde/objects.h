@@ -141,6 +141,13 @@ TOVK_API uint32_t PEDebugGetFlags(void);
  * shared, and a stream of `target` is its own copy. */
 TOVK_API KelObj PDEKelCopyRecursive(KelDoc target, KelObj source, BXBool indirect);
 
+/* The image filters must be told the size of what they encode; otherwise they raise.
+ *
+ *     DCTDecode       encodeParms: Columns, Rows, Colors; QFactor if wanted
+ *     JPXDecode       encodeParms: Width, Height, Colors; Quality or EncodeLosslessly if wanted
+ *     JBIG2Decode     encodeParms: Width, Height
+ *     CCITTFaxDecode  decodeParms: Columns; K and the other entries of the PDF standard if wanted
+ */
 typedef struct PDEFilterSpec {
   KelObj decodeParms; /* a dictionary, or the null object */
   KelObj encodeParms; /* the null object: encode with `decodeParms` */

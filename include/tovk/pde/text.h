@@ -38,14 +38,18 @@ typedef struct PDETextState {
 
 /* Returns a text without runs. */
 TOVK_API PDEText PDETextCreate(void);
-/* Inserts a run in front of the addressed run or character; an index past the end appends. `state`,
- * `textState` and `matrix` may be NULL for the defaults. */
+/* Inserts a run in front of the addressed run or character; an index past the end appends. `codes` are
+ * `length` bytes in the font's encoding, not UTF-8. `state`, `textState` and `matrix` may be NULL for the
+ * defaults: black, a font size of 1, and the identity. So {12, 0, 0, 12, x, y}, in BXFixed, puts 12-point
+ * text at (x, y). */
 TOVK_API void PDETextAdd(PDEText text, uint32_t flags, int32_t index, const void* codes, int32_t length,
                          PDEFont font, const PDEGraphicState* state, uint32_t stateSize,
                          const PDETextState* textState, uint32_t textStateSize, const BXFixedMatrix* matrix);
 /* Removes `count` runs or characters. */
 TOVK_API void PDETextRemove(PDEText text, uint32_t flags, int32_t index, int32_t count);
-/* Replaces the codes of a run, or overwrites its bytes from a character on. */
+/* Replaces the codes of a run, or overwrites its bytes from a character on. These are stored codes, as
+ * PDETextGetText returns them: for a font with kPDEFontCreateTwoByteCodes glyph IDs, which only PDETextAdd
+ * and PDETextItemCreate make of text. */
 TOVK_API void PDETextReplaceChars(PDEText text, uint32_t flags, int32_t index, const void* codes,
                                   int32_t length);
 /* Makes a character the first of its run. Nothing moves. */
@@ -145,7 +149,7 @@ TOVK_API void PDETextItemSetTextMatrix(PDETextItem item, const BXFixedMatrix* ma
 TOVK_API int32_t PDETextItemGetTextLen(PDETextItem item);
 /* The same, and copies up to `size` of them. */
 TOVK_API int32_t PDETextItemCopyText(PDETextItem item, void* buffer, uint32_t size);
-/* Replaces all codes; NULL empties the run. */
+/* Replaces all codes, which are as for PDETextReplaceChars; NULL empties the run. */
 TOVK_API void PDETextItemReplaceText(PDETextItem item, const void* codes, int32_t length);
 /* Overwrites the bytes from a character on, and extends the run where needed. */
 TOVK_API void PDETextItemReplaceChars(PDETextItem item, int32_t character, const void* codes, int32_t length);

@@ -11,7 +11,8 @@
 
 /* NULL when it has none. */
 TOVK_API PDOCMD PDEElementGetOCMD(PDEElement element);
-/* A container that has no membership keeps its tag: its elements move into a new OC container inside it. */
+/* A container with a membership, or with the tag OC and no property list, gets this one. Any other keeps its
+ * tag, and its elements move into a new OC container inside it. */
 TOVK_API void PDEElementSetOCMD(PDEElement element, PDOCMD membership);
 /* A container keeps its tag OC, and loses its property list. */
 TOVK_API void PDEElementRemoveOCMD(PDEElement element);
