@@ -156,11 +156,11 @@ TEST(Memory, RoomThatCachesMakeIsUsed) {
     std::vector<void*> cached;
     BXMemoryPurgeProcAdd(drop, &cached, 0);
     for (blocksGained = 0; blocksGained < 3; ++blocksGained) {
-      for (int n = 0; n < 200; ++n) cached.push_back(BXmalloc(3000));
+      for (int n = 0; n < 200; ++n) cached.push_back(BXmalloc(750));
       blocksLeft = 0;
       std::vector<void*> held;
       while (!cached.empty()) {
-        held.push_back(BXmalloc(5000));
+        held.push_back(BXmalloc(1250));
         ASSERT_TRUE(held.back()) << blocksGained;
       }
       for (void* block : held) BXfree(block);
