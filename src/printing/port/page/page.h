@@ -34,6 +34,7 @@ struct PageToPrint {
   graphics::ColorSpaceRef outputIntent; /* may be empty */
   BXCancelProc cancelProc = nullptr;
   void* cancelData = nullptr;
+  RunBudget* budget = nullptr; /* shared by the content and the annotations; null: each run has its own */
 };
 
 /* For the job's present page, or with a null `page` for a form or a pattern cell by itself. */
@@ -44,7 +45,7 @@ graphics::Rect printedArea(PDPage page, const PrintParamsRec& params);
 
 /* Draws content and annotations, clipped to the printed area, into a port whose units are points. Faults of
  * the content are noted on the document. Raises err::userCanceled after a cancel. */
-void PrintPageIntoPort(const PageToPrint& page, const graphics::PortRef& target);
+void PrintPageIntoPort(PageToPrint page, const graphics::PortRef& target);
 
 /* Clips the port to the printed area and gives it the page's units. Returns the area in those. */
 graphics::Rect enterPageSpace(const PageToPrint& page, graphics::Port& target);

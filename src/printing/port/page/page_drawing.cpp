@@ -1,4 +1,5 @@
 #include "document/document.h"
+#include "graphics/interpreter/run_budget.h"
 #include "printing/job/placement.h"
 #include "printing/port/page/annotations.h"
 #include "printing/port/page/page.h"
@@ -43,6 +44,7 @@ void drawForPrinting(const PageToPrint& page, PDContent& content, const graphics
   options.callbacks = {.cancelProc = page.cancelProc, .cancelData = page.cancelData};
   options.outputIntentSpace = page.outputIntent;
   options.ocContext = page.ocContext;
+  options.budget = page.budget;
 
   const BXErrorCode damage = unlessDamaged(
       [&] { require(!PDContentDrawWithOCContext(content, options).interrupted, err::userCanceled); });
@@ -51,7 +53,9 @@ void drawForPrinting(const PageToPrint& page, PDContent& content, const graphics
   if (damage) PDDocNoteDrawError(content.doc, damage, nullptr);
 }
 
-void PrintPageIntoPort(const PageToPrint& page, const graphics::PortRef& target) {
+void PrintPageIntoPort(PageToPrint page, const graphics::PortRef& target) {
+  RunBudget budget;
+  page.budget = &budget;
   {
     const SavedPortState saved(*target);
     drawForPrinting(page, *page.content, target, enterPageSpace(page, *target));
