@@ -228,7 +228,9 @@ TEST(NewFonts, AnotherEncodingReachesTheCopiesWithItsWidths) {
   const NewDocument doc;
   const KelObj copy = doc.finish(font, "\x80");
   const SysEncodingRef mac = own(PDSysEncodingCreateFromBaseName(atoms::MacRomanEncoding, nullptr));
+  const PDFont inUse = PDFontFromKelObj(copy);
   PDEFontSetSysEncoding(font.get(), mac.get());
+  EXPECT_EQ(PDFontGetEncodingIndex(inUse), kPDMacRomanEncoding);
   EXPECT_EQ(PDEFontGetSysEncoding(font.get()), mac.get());
   EXPECT_EQ(nameOf(copy, atoms::Encoding), atoms::MacRomanEncoding);
   EXPECT_EQ(unicodeOf(asRead(copy), "\x80"), u"Ä");

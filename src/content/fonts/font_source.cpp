@@ -67,7 +67,10 @@ void changeEncoding(PDEFontRec& font, PDSysEncodingRec& encoding) {
   font.forgetMetrics();
   PDEFontRestoreFlags(font);
   for (const auto& [doc, data] : contentState().documents)
-    if (const KelObj dict = PDEDocFontCopy(font, doc); !isNull(dict)) PDEFontPropagateEncoding(font, dict);
+    if (const KelObj dict = PDEDocFontCopy(font, doc); !isNull(dict)) {
+ PDEFontPropagateEncoding(font, dict);
+ rereadInDocument(dict);
+}
 }
 
 }  // namespace

@@ -153,6 +153,7 @@ void PDEFontCreateToUnicodeNow(PDEFont font, KelDoc doc) {
       const KelObj dict = PDEDocFontCopy(*font, doc);
       require(!isNull(dict));
       PDEFontDoToUnicode(*font, dict);
+      rereadInDocument(dict);
     }
   });
 }
