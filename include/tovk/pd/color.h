@@ -9,9 +9,10 @@
  *
  * A working space says what DeviceGray, DeviceRGB or DeviceCMYK colors mean where the document does not. */
 
-/* Sets a working space from ICC data, which is copied. NULL turns the working space off, and the output intent with it: colors of that family are then plain device colors, and CMYK is drawn with the built-in profile. Returns 0 or an error of the color engine; 'bPro' for
- * data that is no profile of the family. Raises kBXErrBadParameter for a negative length, or NULL with a
- * length. */
+/* Sets a working space from ICC data, which is copied. NULL turns the working space off, and the output
+ * intent with it: colors of that family are then plain device colors, and CMYK is drawn with the built-in
+ * profile. Returns 0 or an error of the color engine; 'bPro' for data that is no profile of the family.
+ * Raises kBXErrBadParameter for a negative length, or NULL with a length. */
 TOVK_API BRError PDPrefSetWorkingGray(const void* iccData, int32_t length);
 /* As PDPrefSetWorkingGray, for DeviceRGB. */
 TOVK_API BRError PDPrefSetWorkingRGB(const void* iccData, int32_t length);

@@ -68,9 +68,9 @@ void changeEncoding(PDEFontRec& font, PDSysEncodingRec& encoding) {
   PDEFontRestoreFlags(font);
   for (const auto& [doc, data] : contentState().documents)
     if (const KelObj dict = PDEDocFontCopy(font, doc); !isNull(dict)) {
- PDEFontPropagateEncoding(font, dict);
- rereadInDocument(dict);
-}
+      PDEFontPropagateEncoding(font, dict);
+      rereadInDocument(dict);
+    }
 }
 
 }  // namespace

@@ -24,17 +24,17 @@ struct PDFontDownloadContextRec : tovk::BXAlloc {
   bool isNameTaken(const tovk::String& name) const {
     return fontsByName.contains(name) || residentNames.contains(name);
   }
-  /* The one that is there for these outlines, or a new one. */
+  /* Returns the downloaded font with these outlines, and creates it if there is none. */
   tovk::DownloadedFontRef sharedFont(const tovk::gv::FontRef& font, tovk::FontKeying keying,
                                      std::string_view wishedName);
-  /* Forgets all fonts, without a word to the printer. */
+  /* Forgets all fonts, and writes no PostScript for that. */
   void clear();
 
   PrintClientRec* client;                   /* during a job, the job's copy */
   const tovk::SaveLevels* levels = nullptr; /* of that job */
   bool servesLibrary = false;               /* no client sees the fonts, so pages get only what they show */
-  BXStm stream = nullptr;                   /* that the generators write to just now */
-  BXErrorCode writeError = 0;               /* which they do not pass on */
+  BXStm stream = nullptr;                   /* where the font generators currently write */
+  BXErrorCode writeError = 0;               /* kept here, since the generators do not raise it */
 
   tovk::Set<tovk::String> residentNames; /* a download under one of them would hide the printer's font */
   tovk::Map<tovk::String, tovk::DownloadedFont*> fontsByName;

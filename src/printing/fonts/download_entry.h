@@ -10,7 +10,7 @@ struct PrinterCode {
   uint32_t value = 0;
   uint8_t length = 0; /* in bytes; 0 for a code that shows nothing */
   uint16_t component = 0;
-  uint32_t glyph = noGlyph; /* that a downloaded component must have for it */
+  uint32_t glyph = noGlyph; /* must be downloaded before the code is shown */
 };
 
 class DownloadEntry : public BXAlloc {
@@ -23,7 +23,7 @@ class DownloadEntry : public BXAlloc {
   }
   /* For an entry that downloads all of its font. */
   virtual PrinterCode codeOfGlyph(uint32_t glyph);
-  /* Those that the component lacks. */
+  /* Downloads those of the glyphs that the component lacks. */
   virtual void sendGlyphs(uint16_t component, std::span<const uint32_t> glyphs);
   /* Gives up its fonts; with `emit` those that no other entry uses are undefined. */
   void releaseFonts(bool emit);

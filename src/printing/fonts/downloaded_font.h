@@ -26,7 +26,7 @@ class DownloadedFont : public BXAlloc {
   DownloadedFont& operator=(const DownloadedFont&) = delete;
 
   const String& name() const { return name_; }
-  /* By which text selects it. The CIDs of a CID-keyed font are its glyph numbers. */
+  /* The name by which text selects the font. The CIDs of a CID-keyed font are its glyph numbers. */
   String selectionName() const;
   const std::string& glyphName(uint32_t glyph) { return generator_->GetGlyphName(glyph); }
 

@@ -31,7 +31,7 @@ String PDFontAppendIdentityHSuffix(bool cidKeyed, std::string_view name);
 
 /* Courier, Helvetica and Times in their four styles, and Symbol, when not embedded. */
 bool PSIsBase13Font(PDFont font);
-/* Whether one of them stands in, unchanged, for a realized font. */
+/* Whether the font was realized as one of those 13, unchanged. */
 bool PSRealizedNameIsBase13(PDFont font);
 
 }  // namespace tovk

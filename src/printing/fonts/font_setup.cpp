@@ -15,7 +15,7 @@ namespace {
 /* The last operand of `TZ`. */
 enum EncodingCode { fromTranslations = -2, fromNames = -1, macRomanCode = 0, winAnsiCode = 1 };
 
-/* As Differences has them. Null names are left out. */
+/* Writes the glyph names in the form of a Differences array. Null names are left out. */
 void writeNames(PSOutput& out, const GlyphNameTable& names) {
   constexpr int namesPerLine = 6;
   constexpr size_t longestName = 127;

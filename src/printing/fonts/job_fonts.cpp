@@ -29,7 +29,7 @@ int PSFontPolicy(PDFont font, const CPDRes* node, const PrintParamsRec& params) 
   return withPage ? kPDSendWithPage : policy;
 }
 
-/* Null for one that is damaged. */
+/* Returns null for a damaged font. */
 PDFont PSFontFromResource(const CPDRes& node) {
   PDFont font = nullptr;
   unlessDamaged([&] { font = PDFontFromKelObj(node.object); });
@@ -197,8 +197,8 @@ std::array<SaveMark, 256>& JobFonts::emitType3Font(PDFont font, bool forBody,
   return *download.type3Glyphs;
 }
 
-/* Where no client can tell, the fonts of a page wait for their first use: it often names many more than it
- * shows. A Type 3 font always does, since only the interpreter has its glyphs. */
+/* Unless a client would notice, the fonts of a page are sent at their first use: a page often names many more
+ * than it shows. A Type 3 font always does, since only the interpreter has its glyphs. */
 void JobFonts::PSEmitFontForResource(CPDRes& node) {
   PDFont font = PSFontFromResource(node);
   if (!font || font->isType3()) return;

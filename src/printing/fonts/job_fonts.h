@@ -32,7 +32,7 @@ struct FontSelection {
 
 class JobFonts {
  public:
-  /* The job is complete but for this, its last member. */
+  /* This is the last member of `job` to be constructed, so all the others may be used. */
   explicit JobFonts(_t_PDPrintController& job);
   ~JobFonts();
 
@@ -74,7 +74,7 @@ class JobFonts {
   void PrintJobReportFontWarnings();
 
  private:
-  /* What holds while the printer has the font. */
+  /* The state of a font while the printer has it. */
   struct Download {
     SaveMark sent, encoded;
     SaveMark body; /* of the outermost body that names it */
@@ -85,7 +85,7 @@ class JobFonts {
   };
   struct Record {
     bool supplied = false;    /* the job downloads it */
-    bool isListed = false;    /* in the comments */
+    bool isListed = false;    /* in the DSC comments */
     bool wasRealized = false; /* before the job */
     Download download;
   };
@@ -106,7 +106,7 @@ class JobFonts {
   uint64_t printerMemory_ = 0;               /* an estimate, since the last flush */
   uint64_t lastDefinition_ = 0;
   HashMap<PDFont, Record> records_;
-  Vector<PDFont> order_;     /* in which they were met */
+  Vector<PDFont> order_;     /* in the order in which they were met */
   Vector<PDFont> pageFonts_; /* those that go when the page ends, or earlier */
   Set<String> suppliedNames_, neededNames_;
 };

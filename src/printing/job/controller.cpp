@@ -58,7 +58,7 @@ bool _t_PDPrintController::askCancel() {
   return cancelled;
 }
 
-/* The procedures for the hints need LanguageLevel 2, and plates are past trapping. */
+/* The procedures for the hints need LanguageLevel 2, and separated plates cannot be trapped any more. */
 bool _t_PDPrintController::wantsTrappingHints() const {
   return (params.trappingHints || PDPrintGetTrappingSetting()) && params.psLevel >= 2 && !plates.onHost();
 }

@@ -20,7 +20,7 @@ namespace tovk {
 class PDContent;
 class PDPSPrintPortImpl;
 
-/* Numbered as the policies that send something in them. */
+/* Each phase has the value of the kPDSend policy whose resources are sent in it. */
 enum class PrintPhase {
   documentSetup = kPDSendInSetup,
   pageContent = kPDSendWithPage,
@@ -30,7 +30,7 @@ enum class PrintPhase {
 
 enum class XMPState { none, written, contentOpen, contentClosed };
 
-/* What the comments name as procsets; it says nothing of what is sent. */
+/* The procsets that the DSC comments list. It does not decide which are sent. */
 struct ProcsetUsage {
   bool text = false;
   bool images = false;
@@ -46,7 +46,7 @@ struct _t_PDPrintController : BXAlloc {
   PDDoc doc() const { return client.doc; }
   /* What client procedures and notifications are given to write to; null without a `writeProc`. */
   BXStm stm() const { return stream ? &out.stream() : nullptr; }
-  /* Asks the client, and remembers a yes. */
+  /* Calls the client's cancelQueryProc. A cancel is remembered. */
   bool askCancel();
   bool wantsTrappingHints() const;
 
@@ -84,7 +84,7 @@ using PrintJob = _t_PDPrintController;
 
 /* ---- The stages, in their order ---- */
 
-/* Fills the resource tree, and learns of the fonts and inks. */
+/* Fills the resource tree, and collects the fonts and inks of the job. */
 void PrintJobPrescan(PrintJob& job);
 /* Returns the creation date that it wrote. */
 BXTimeRec PrintJobEmitHeader(PrintJob& job);

@@ -10,7 +10,7 @@ inline bool hasGlobalVM(const PrintParamsRec& params) { return !params.epsMode &
 /* Whether downloaded fonts go there, and so outlive their page. */
 inline bool usesGlobalVM(const PrintParamsRec& params) { return params.useGlobalVM && hasGlobalVM(params); }
 
-/* Around what is to live there. They do not nest. */
+/* Write these two around definitions that belong in global memory. They do not nest. */
 inline void PSGlobalVMBegin(PSOutput& out, const PrintParamsRec& params) {
   if (hasGlobalVM(params)) out.print("userdict /pdf_svglb currentglobal put true setglobal\n");
 }

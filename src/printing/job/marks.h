@@ -7,7 +7,7 @@
 
 namespace tovk {
 
-/* Those that the client's parameters ask for. */
+/* Draws the marks that the client's parameters ask for. */
 void PrintMarksDraw(graphics::Port& port, const graphics::Rect& pageBox, PDPage page,
                     const PrintClientRec& client);
 
@@ -18,7 +18,7 @@ void PrintMarksPageInfo(graphics::Port& port, const graphics::Rect& bleedBox, PD
 /* A Separation space whose alternate has the tint in all four inks. That of All marks every plate. */
 graphics::ColorSpaceRef markInk(BXAtom colorant);
 void setMarkColor(graphics::Port& port, const graphics::ColorSpaceRef& space, std::vector<float> values);
-/* None without a plate list. */
+/* Empty without a plate list. */
 std::span<const PrintPlateRec> platesOf(const PrintClientRec& client);
 
 }  // namespace tovk

@@ -19,7 +19,8 @@ std::optional<BXErrorCode> raisedBy(F&& work) {
   }
 }
 
-/* Returns the error that ended them, or 0. One without a number sets `cancelled` instead. */
+/* Writes the page's marks. Returns the error that ended them, or 0. A raised code of 0 sets `cancelled`
+ * instead. */
 BXErrorCode emitMarks(PrintJob& job, int32_t pageNumber) {
   BXNotifyDocWillPrintPage(job.doc(), pageNumber, job.stm());
   const std::optional<BXErrorCode> error = raisedBy([&] { PrintPageWithFlattener(job); });

@@ -28,7 +28,7 @@ class PrintPageSequence {
 
   bool endsCopy() const { return cursor_ + 1 == pages_.size(); }
   bool IsLast() const { return endsCopy() && copy_ + 1 == copies_; }
-  /* False after the last page, on which it stays. */
+  /* Moves to the next page. Returns false after the last one, and stays there. */
   bool Next();
 
  private:

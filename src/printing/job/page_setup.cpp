@@ -1,4 +1,4 @@
-/* What stands before the marks of a page: its comments, its medium, its resources, its save level, its place.
+/* The page setup: DSC comments, medium, resources, save level and placement.
  */
 #include <algorithm>
 

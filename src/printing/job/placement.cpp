@@ -32,7 +32,7 @@ Rect inPoints(const BXFixedRect& box, PDPage page) {
   return scaled(toRect(box), PDPageGetUserUnitSize(page));
 }
 
-/* From the origin, as the page is seen. */
+/* A rectangle at the origin, with width and height swapped for a page that is rotated sideways. */
 Rect uprightSheet(double width, double height, PDPage page) {
   return pageRotation(page) % 180 == 0 ? Rect{0, 0, width, height} : Rect{0, 0, height, width};
 }

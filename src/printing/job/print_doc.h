@@ -1,4 +1,4 @@
-/* The ways behind TOVKPrintDoc. */
+/* The internal functions of TOVKPrintDoc. */
 #pragma once
 
 #include "tovk/pd/printing.h"

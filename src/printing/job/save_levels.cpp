@@ -31,7 +31,7 @@ int32_t SaveLevels::FindColorSpace(const graphics::ColorSpace& space) const {
 }
 
 int32_t SaveLevels::AddColorSpace(graphics::ColorSpaceRef space) {
-  constexpr size_t mostCompared = 256; /* so that a page of very many spaces does not take their square */
+  constexpr size_t mostCompared = 256; /* avoids quadratic time on a page with very many color spaces */
   const int32_t number = AddObject(space);
   if (levels_.back().spaces.size() < mostCompared)
     levels_.back().spaces.emplace_back(std::move(space), number);

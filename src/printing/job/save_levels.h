@@ -10,7 +10,7 @@
 
 namespace tovk {
 
-/* The default one never holds. */
+/* Identifies the save level of a definition. A default-constructed mark never holds. */
 struct SaveMark {
   uint32_t depth = 0;
   uint64_t serial = 0;
@@ -47,7 +47,8 @@ class SaveLevels {
   int32_t FindColorSpace(const graphics::ColorSpace& space) const;
   int32_t AddColorSpace(graphics::ColorSpaceRef space);
 
-  /* Until it ends, the levels above `depth` do not exist: for text that goes ahead of their bodies. */
+  /* While it lives, the levels above `depth` are hidden: for PostScript that is written ahead of their
+   * bodies. */
   class Hidden {
    public:
     Hidden(SaveLevels& levels, uint32_t depth);
@@ -68,7 +69,7 @@ class SaveLevels {
 
 using IDcache = SaveLevels;
 
-/* A level for as long as it lives. */
+/* Opens a save level, and closes it on destruction. */
 class IDcacheSaver {
  public:
   explicit IDcacheSaver(SaveLevels& levels) : levels_(levels) { levels.PushScope(); }

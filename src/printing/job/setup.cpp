@@ -8,7 +8,7 @@
 namespace tovk {
 namespace {
 
-/* Each switch in capitals when it is on. */
+/* Writes the comment on the job's settings. A switch that is on is written in capitals. */
 void writePrintSettings(PrintJob& job) {
   constexpr uint32_t irtOn = 4;
   const PrintParamsRec& p = job.params;
@@ -79,7 +79,7 @@ void emitTextOperators(PrintJob& job) {
   PSGlobalVMEnd(job.out, job.params);
 }
 
-/* What a client's `docSetupProc` can do without. */
+/* The part of the setup that is left out when the client's `docSetupProc` returns 0. */
 void emitOwnSetup(PrintJob& job, const std::optional<BXTimeRec>& created) {
   job.phase = PrintPhase::documentSetup;
   BXNotifyPSEmitPrintSettings(job.doc(), job.stm());

@@ -1,4 +1,4 @@
-/* Everything that a print job says goes through one PSOutput, which knows the LanguageLevel and whether the
+/* All output of a print job goes through one PSOutput, which knows the LanguageLevel and whether the
  * channel takes binary data.
  *
  * A document must never become code. So its bytes reach the job only through the directives that quote them,

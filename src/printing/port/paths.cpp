@@ -74,7 +74,7 @@ class PDPSPrintPortImpl::SimpleOp final : public MarkingOp {
   const char* const clipOp_;
 };
 
-/* What the printer still lacks of it. */
+/* Writes the segments of the current path that have not been written yet. */
 void PDPSPrintPortImpl::writePath() {
   const Path& wanted = state().path;
   PrintGStateRec& record = written();

@@ -46,7 +46,7 @@ class PlateSet {
 void forEachPlate(_t_PDPrintController& job, const std::function<void(size_t plate)>& write);
 void PSWritePlateColorComments(_t_PDPrintController& job, int32_t pageNumber);
 
-/* What a color says about a plate. */
+/* Whether a color has a tint for a plate. */
 enum class PlateState : uint8_t {
   unnamed,
   painted,

@@ -54,7 +54,7 @@ PrintGStateRec initialRecord() {
 
 }  // namespace
 
-/* Saves the state without a word to the printer. No GRestore goes below it. */
+/* Saves the port's state, and writes no PostScript for that. No GRestore goes below it. */
 class PDPSPrintPortImpl::GStackPusher {
  public:
   explicit GStackPusher(PDPSPrintPortImpl& port) : port_(port), floor_(port.floor_) {

@@ -21,7 +21,7 @@ struct PrinterGroup;
 /* A path or a text that is about to be painted. */
 class MarkingOp {
  public:
-  /* With the current color, which the printer has. */
+  /* Paints it in the current color, which has been written already. */
   virtual void Mark() = 0;
   /* Makes its shape the clip instead. */
   virtual void Clip() = 0;
@@ -115,7 +115,7 @@ class PDPSPrintPortImpl final : public PrintPort {
 
   /* ---- For the writers ---- */
 
-  /* How every override runs its work: not at all after an error, and keeping its own. */
+  /* Runs the body of an override. It is skipped after an error; an error of its own is stored, not raised. */
   template <class F>
   void guarded(F&& work) {
     if (!pendingError_) SetRealError(attempt(work));
@@ -128,7 +128,7 @@ class PDPSPrintPortImpl final : public PrintPort {
 
   PrintGStateRec& written() { return records_.back(); }
   const PrintGStateRec& written() const { return records_.back(); }
-  /* All saved ones too, for what they must all forget. */
+  /* The current record and all saved ones, to invalidate something in each. */
   std::span<PrintGStateRec> allWritten() { return records_; }
 
   /* False under a singular matrix, which the printer is never given, and for hidden marks. Nothing may be
@@ -136,7 +136,7 @@ class PDPSPrintPortImpl final : public PrintPort {
   bool canMark() const { return printerHasMatrix() && !written().isHidden; }
   /* `toDevice`, as the state keeps it for paints, in terms of user space. */
   Matrix toUser(const Matrix& toDevice) const;
-  /* Holds the clip, in user space; may be `unboundedRect`. */
+  /* A bounding box of the clip, in user space; may be `unboundedRect`. */
   Rect clipBounds() const { return unmapBounds(written().clipBox, state().matrix); }
   graphics::ColorOptions colorOptions() const;
   void WriteRenderIntent(color::Intent intent);
@@ -210,7 +210,7 @@ class PDPSPrintPortImpl final : public PrintPort {
 
 TAVRef<PDPSPrintPortImpl> NewPDPSPrintPort(PrintJob& job);
 
-/* Between "q" and "Q" for as long as it lives. */
+/* Writes "q", and "Q" on destruction. */
 class SavedPortState {
  public:
   explicit SavedPortState(graphics::Port& port) : port_(port) { port.GSave(); }

@@ -28,7 +28,7 @@ struct FontRecord {
 
 struct PrintGStateRec {
   graphics::Matrix matrix;
-  graphics::Rect clipBox = unboundedRect; /* holds the clip; in device space */
+  graphics::Rect clipBox = unboundedRect; /* bounding box of the clip, in device space */
   size_t pathSteps = 0, pathPoints = 0;   /* how much of the path the printer has */
 
   std::optional<double> lineWidth, miterLimit, flatness, smoothness;
@@ -43,7 +43,7 @@ struct PrintGStateRec {
   std::optional<graphics::FunctionRef> blackGeneration, undercolorRemoval;
   std::optional<graphics::FunctionList> transfer;
 
-  /* Where the text stands. */
+  /* The context in which the PostScript will run. */
   bool colorForbidden = false; /* in an uncolored pattern cell, or a glyph that is cached */
   bool inPatternCell = false;
   bool inGlyph = false;

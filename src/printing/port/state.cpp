@@ -9,14 +9,14 @@ namespace {
 
 using graphics::Matrix;
 
-/* Also when it only becomes so in the printer's six digits. */
+/* Also true for a matrix that only becomes singular when it is rounded to six digits. */
 bool isSingular(const Matrix& m) {
   constexpr double digits = 1e-6, smallest = 1e-24;
   const double size = std::fabs(m.a * m.d) + std::fabs(m.b * m.c);
   return !m.inverse() || std::fabs(m.determinant()) < std::max(size * digits, smallest);
 }
 
-/* Drops what the division left of a zero. */
+/* Sets elements that are only rounding noise to 0. */
 Matrix tidied(Matrix m) {
   const double noise = 1e-12 * std::max({std::fabs(m.a), std::fabs(m.b), std::fabs(m.c), std::fabs(m.d)});
   for (double* entry : {&m.a, &m.b, &m.c, &m.d})

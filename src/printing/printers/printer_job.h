@@ -12,7 +12,7 @@ struct WinPrintRec {
   TOVKPrintParamsRec request = {};
   OCContextHolder ocContext; /* with the changes for printing */
   std::unique_ptr<printer::Printer> printer;
-  int32_t firstPage = 0; /* from 0, as the next */
+  int32_t firstPage = 0; /* from 0, like lastPage */
   int32_t lastPage = -1;
   bool lowResolutionOnly = false; /* the document allows no better */
   bool imageMode = false;         /* pages are drawn here, and the printer gets only pixels */
@@ -29,7 +29,7 @@ bool modelContains(const WinPrintRec& job, std::string_view text);
 struct Resolution {
   int x, y; /* dots per inch */
 };
-/* At which the library itself makes pixels for this printer. */
+/* The resolution at which the library renders pages for this printer. */
 Resolution WinChooseRenderResolution(const WinPrintRec& job);
 
 /* Each prints the job and ends the document. They raise the first error, err::userCanceled after an abort. */

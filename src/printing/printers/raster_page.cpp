@@ -77,7 +77,7 @@ CQELImage dithered(const graphics::Image& gray) {
   return result;
 }
 
-/* The marks from which on a flattened region goes as one picture; empty for never. */
+/* The number of marks above which a flattened region becomes one image; empty for no limit. */
 std::optional<size_t> complexityLevelOf(int32_t quality) {
   switch (quality) {
     case 1: return 0;

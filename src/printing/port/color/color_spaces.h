@@ -10,14 +10,14 @@ class PSOutput;
 
 struct OutputColorSpace {
   bool convert = false;               /* values must go to convSpace */
-  graphics::ColorSpaceRef writeSpace; /* what the printer is told that they are */
+  graphics::ColorSpaceRef writeSpace; /* the space that is written for those values */
   graphics::ColorSpaceRef convSpace;
 };
 
-/* Not for the plates of the host. What is converted goes to a process space. */
+/* Not used for host-based separations. Converted colors always go to a process space. */
 OutputColorSpace ChooseOutputColorSpace(PDPSPrintPortImpl& port, const graphics::ColorSpaceRef& space);
 
-/* At the end of its bases and alternates; null when there is none. */
+/* Returns the process space at the end of the chain of bases and alternates, or null. */
 const graphics::ColorSpace* processSpaceBehind(const graphics::ColorSpace& space);
 /* The device space nearest to that. */
 graphics::ColorSpaceRef deviceSpaceBehind(const graphics::ColorSpace& space);
@@ -31,7 +31,7 @@ bool isNoneColorant(const CTAVStringAtom& name);
 /* Of a DeviceN space. Such a space is written as two, and a printer that has all its real inks takes the one
  * without the others. */
 bool HasNoneColorant(const graphics::ColorSpace& space);
-/* Leaves whether the printer does so. */
+/* Writes a test that leaves a boolean on the operand stack: whether the printer has all those inks. */
 void writeKnownColorantsTest(PSOutput& out, const graphics::ColorSpace& space);
 
 /* Leaves the space, one that ChooseOutputColorSpace returned, on the operand stack. An Indexed one has no

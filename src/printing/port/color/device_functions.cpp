@@ -16,7 +16,7 @@ bool CQELFunctionsEqual(const FunctionRef& a, const FunctionRef& b) {
   return a == b || (a && b && a->equals(*b));
 }
 
-/* No function is the identity. */
+/* An empty function is written as the identity. */
 void writeTransfer(PDPSPrintPortImpl& port, const FunctionRef& function) {
   function ? WritePSFunction(port, function, ResKind::transferFunction) : port.out.write("{} ");
 }

@@ -13,7 +13,8 @@ void WritePlateHalftones(PDPSPrintPortImpl& port);
 /* Leaves its dictionary on the operand stack, or the device's for one that the LanguageLevel does not have.
  */
 void WriteHalftoneInline(PDPSPrintPortImpl& port, const graphics::HalftoneRef& halftone);
-/* Whether the dictionary can be set more than once: thresholds in a file are used up. */
+/* Whether the dictionary can be set more than once. Thresholds that are read from a file can be read only
+ * once. */
 bool isReusable(const graphics::Halftone& halftone);
 
 }  // namespace tovk

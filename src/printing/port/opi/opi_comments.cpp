@@ -106,7 +106,7 @@ void PDPSPrintPortImpl::endOPI() {
   SetMatrix(state().matrix);
 }
 
-/* A dictionary that cannot be read costs its comments, and not the proxy. */
+/* For an unreadable OPI dictionary no comments are written, but the proxy is still drawn. */
 bool PDPSPrintPortImpl::StartOPI(KelObj opi) {
   bool drawsProxy = false;
   guarded([&] {

@@ -32,7 +32,7 @@ void readCounts(KelObj array, int32_t (&values)[count]) {
   }
 }
 
-/* The place of the name in the list. */
+/* Returns the index of the name in `choices`. */
 int32_t readChoice(KelObj name, std::initializer_list<std::string_view> choices) {
   const auto found = std::find(choices.begin(), choices.end(), atomText(KelNameValue(name)));
   requireRange(found != choices.end());

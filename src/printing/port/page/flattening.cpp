@@ -120,7 +120,7 @@ class PageFlattener {
   }
 
  private:
-  /* A device that is fed RGB gets RGB pictures too, unless inks are what the page is about. */
+  /* A device that is fed RGB gets RGB pictures too, unless the page's inks must be kept apart. */
   CQELColorSpace blendingSpace() const {
     if (page_.outputIntent && page_.outputIntent->family <= Space::cmyk) return page_.outputIntent;
     const bool hasInks = reason_.overprint || !job_.plates.empty();

@@ -19,7 +19,7 @@ using graphics::Paint;
 using graphics::RadialShading;
 using graphics::Shading;
 
-/* What the functions are asked for. */
+/* The ranges of the inputs at which the shading evaluates its functions. */
 std::vector<Interval> domainOf(const Shading& shading) {
   auto between = [](double a, double b) {
     return Interval{static_cast<float>(std::min(a, b)), static_cast<float>(a == b ? a + 1 : std::max(a, b))};

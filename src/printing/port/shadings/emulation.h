@@ -6,10 +6,10 @@
 
 namespace tovk {
 
-/* An axial or a radial one. */
+/* For axial and radial shadings. */
 void paintFromRamp(PDPSPrintPortImpl& port, const graphics::Shading& shading, ShadingUse use,
                    const graphics::Rect& area);
-/* Any other. */
+/* For function-based and mesh shadings. */
 void paintAsPicture(PDPSPrintPortImpl& port, const graphics::Shading& shading, ShadingUse use,
                     const graphics::Rect& area);
 

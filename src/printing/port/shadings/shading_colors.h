@@ -15,7 +15,7 @@ class ShadingColors {
   /* The gray of one plate. */
   ShadingColors(PDPSPrintPortImpl& port, const graphics::ColorSpaceRef& space, const PrintPlateRec& plate);
 
-  /* That the printer is told. */
+  /* The color space that is written for the shading. */
   const graphics::ColorSpaceRef& space() const { return writeSpace_; }
   /* Of the components that `map` makes. */
   const std::vector<graphics::Interval>& ranges() const { return ranges_; }
@@ -24,7 +24,7 @@ class ShadingColors {
   void map(const float* color, float* out) const;
   /* The same for the color that the functions give at a place. */
   void evaluate(const graphics::FunctionList& functions, const float* place, float* out) const;
-  /* Each component and a space. */
+  /* Writes each component, followed by a blank. */
   void write(PSOutput& out, const float* color) const;
 
  private:

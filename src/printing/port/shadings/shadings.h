@@ -25,7 +25,7 @@ bool isEmulated(const PDPSPrintPortImpl& port, const graphics::Shading& shading)
 void WriteShadingOrRef(PDPSPrintPortImpl& port, const graphics::Shading& shading, ShadingUse use);
 void WriteShadingDict(PDPSPrintPortImpl& port, const graphics::Shading& shading, ShadingUse use);
 
-/* In user space: holds all that the clip lets be seen, and is never larger than a sheet can be. */
+/* A bounding box of the clip in user space, limited to the largest possible sheet. */
 graphics::Rect visibleArea(const PDPSPrintPortImpl& port);
 
 }  // namespace tovk

@@ -59,7 +59,8 @@ std::optional<PreparedText> prepare(PDPSPrintPortImpl& port, const TextRef& text
   return prepared;
 }
 
-/* Holds the glyphs, also where the printer's differ a little. Empty when none has an outline. */
+/* A bounding box of the glyphs, with a margin since the printer's font may differ. Empty when none has an
+ * outline. */
 std::optional<Rect> boundsOf(const graphics::Text& text, const Matrix& toUser) {
   constexpr double slack = 0.25; /* ems */
   std::optional<Rect> all;
