@@ -198,7 +198,7 @@ std::array<SaveMark, 256>& JobFonts::emitType3Font(PDFont font, bool forBody,
 }
 
 /* Unless a client would notice, the fonts of a page are sent at their first use: a page often names many more
- * than it shows. A Type 3 font always does, since only the interpreter has its glyphs. */
+ * than it shows. Type 3 fonts always are, since only the interpreter has its glyphs. */
 void JobFonts::PSEmitFontForResource(CPDRes& node) {
   PDFont font = PSFontFromResource(node);
   if (!font || font->isType3()) return;

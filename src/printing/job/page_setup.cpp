@@ -1,5 +1,4 @@
-/* The page setup: DSC comments, medium, resources, save level and placement.
- */
+/* The page setup: DSC comments, medium, resources, save level and placement. */
 #include <algorithm>
 
 #include "document/document.h"
