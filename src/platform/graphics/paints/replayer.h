@@ -13,11 +13,6 @@ class Replayer {
   Replayer(Surface surface, const ShaderTarget& target)
       : port_(TAVMake<RasterPort>(std::move(surface), target.depth + 1, target.replays)) {
     port_->setColorOptions(target.options);
-    /* Deep inside other replays, a large surface costs far more than the few calls that may fill it. */
-    constexpr int64_t pixelsPerCall = 32, freeLevels = 3;
-    const IntRect& box = port_->state().clip.box;
-    if (target.depth >= freeLevels && target.replays)
-      *target.replays -= int64_t{box.width()} * box.height() / pixelsPerCall;
   }
   RasterPort& port() { return *port_; }
   void play(const DisplayListPort& list, const Matrix& matrix) {
