@@ -31,7 +31,7 @@ graphics::Matrix matrixEntry(KelObj dict, BXAtom key) {
   const KelObj array = entryOf(dict, key);
   if (isNull(array)) return {};
   float m[] = {1, 0, 0, 1, 0, 0};
-  readNumbersOver(m, array);
+  optionally([&] { readNumbersOver(m, array); });
   return {m[0], m[1], m[2], m[3], m[4], m[5]};
 }
 

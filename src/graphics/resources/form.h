@@ -25,7 +25,7 @@ class Form : public CachedRes {
  * absent or 1. */
 void checkFormType(KelObj stream);
 
-/* The Matrix of a form, a pattern or the like; the identity when it has none. Another count than six
+/* The Matrix of a form, a pattern or the like; the identity when it has none. Anything but six
  * numbers is damage (see damage.h). */
 graphics::Matrix matrixEntry(KelObj dict, BXAtom key = atoms::Matrix);
 /* A normalized rectangle. Raises unless the entry begins with four numbers. */

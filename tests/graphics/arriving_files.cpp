@@ -1,0 +1,94 @@
+/* Drawing a page of a file whose bytes come only when they are asked for. */
+#include "drawn_page.h"
+#include "support/files/error_codes.h"
+
+namespace tovk {
+namespace {
+
+class ArrivingFile : public testing::Test {
+ protected:
+  static inline std::string bytes;
+  static inline uint32_t mode;
+  static inline BXErrorCode requestError;
+  static inline Vector<BXFileRange>* requests;
+  static inline BXFile file;
+
+  void SetUp() override {
+    const std::string padding(300000, ' ');
+    bytes = makePDF({{1, "<</Type/Catalog/Pages 2 0 R>>"},
+                     {2, "<</Type/Pages/Count 1/Kids[3 0 R]>>"},
+                     {3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 20 20]/Contents 4 0 R>>"},
+                     {4, streamOf("", padding + fillLeft + padding)}});
+    mode = 0;
+    requestError = 0;
+    requests = &pending_;
+    ASSERT_EQ(BXFileSysOpenFile(&fileSys_, reinterpret_cast<BXPathName>(&bytes), kBXFileRead, &file), 0u);
+    doc_ = PDDocOpenFromBXFile(file, nullptr, false);
+    page_.Acquire(doc_, 0);
+  }
+  void TearDown() override {
+    page_.Release();
+    PDDocClose(doc_);
+    BXFileClose(file);
+  }
+
+  int drawLeftHalf() {
+    Picture picture{20};
+    PDPixelBuffer buffer = picture.buffer();
+    const BXFixedMatrix matrix = picture.matrix();
+    PDPageDrawContentsToWindow(page_, &buffer, nullptr, false, &matrix, nullptr, nullptr, nullptr);
+    return picture.at(5, 10);
+  }
+
+ private:
+  static BXFileSysRec makeFileSys() {
+    BXFileSysRec procs = {.size = sizeof procs};
+    procs.open = [](BXPathName path, uint16_t, BXMDFile* handle) -> BXErrorCode {
+      *handle = reinterpret_cast<BXMDFile>(path);
+      return 0;
+    };
+    procs.close = [](BXMDFile) -> BXErrorCode { return 0; };
+    procs.setPos = [](BXMDFile, int32_t) -> BXErrorCode { return 0; };
+    procs.getEOF = [](BXMDFile, int32_t* end) -> BXErrorCode {
+      *end = static_cast<int32_t>(bytes.size());
+      return 0;
+    };
+    procs.copyPathName = [](BXPathName path) { return path; };
+    procs.disposePathName = [](BXPathName) {};
+    procs.getFileFlags = [](BXMDFile) -> uint32_t { return kBXFileTakesRequests | kBXFilePushed; };
+    procs.getStatus = [](BXMDFile) -> uint32_t { return 0; };
+    procs.setMode = [](BXMDFile, uint32_t value, uint32_t mask) {
+      return std::exchange(mode, (mode & ~mask) | (value & mask));
+    };
+    procs.mreadRequest = [](BXMDFile, BXFile, const BXFileRange* ranges, int32_t count) {
+      if (!requestError) requests->insert(requests->end(), ranges, ranges + count);
+      return requestError;
+    };
+    procs.yield = [](BXMDFile) {
+      for (const BXFileRange& range : std::exchange(*requests, {}))
+        BXFilePushData(file, bytes.data() + range.offset, range.offset, range.length);
+    };
+    return procs;
+  }
+
+  BXFileSysRec fileSys_ = makeFileSys();
+  Vector<BXFileRange> pending_;
+  PDDoc doc_ = nullptr;
+  AcquiredPDPage page_;
+};
+
+TEST_F(ArrivingFile, DrawingWaitsForItsBytes) {
+  mode = kBXFileNoWait;
+  EXPECT_EQ(drawLeftHalf(), 0);
+  EXPECT_EQ(mode, kBXFileNoWait);
+}
+
+TEST_F(ArrivingFile, APageThatCouldNotBeReadIsNotDamaged) {
+  requestError = err::fileIO;
+  EXPECT_RAISE(err::fileIO, drawLeftHalf());
+  requestError = 0;
+  EXPECT_EQ(drawLeftHalf(), 0);
+}
+
+}  // namespace
+}  // namespace tovk
