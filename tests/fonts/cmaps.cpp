@@ -99,6 +99,8 @@ TEST(CMaps, RefuseWhatMakesNoSense) {
     EXPECT_RAISE(err::badCMap, parse(text)) << text;
   }
   EXPECT_RAISE(err::badCMap, parse("1 beginbfchar <41> <" + std::string(512, '0') + "> endbfchar"));
+  EXPECT_RAISE(err::badCMap,
+               parse("1 begincidrange <00000000> <0EFFFF00> 0 endcidrange")); /* a million runs */
   EXPECT_RAISE(err::badCMap, parse("/No-Such-CMap usecmap"));
 }
 

@@ -63,7 +63,28 @@ TEST(FontWidths, RangesAreNotExpanded) {
   for (int i = 0; i < 80000; ++i) array += "0 65535 500 ";
   const FontDoc doc(type0("/Identity-H", "Identity", "/W[" + array + "]"));
   EXPECT_FLOAT_EQ(doc.advance("\0\2\0\3"sv), 0.501f);
-  EXPECT_EQ(PDFontFindOrMakeWidthsRec(doc.font()).cidFonts()[0].wTable.ranges.size(), 65536u);
+  EXPECT_EQ(PDFontFindOrMakeWidthsRec(doc.font()).cidFonts()[0].wTable->ranges.size(), 65536u);
+}
+
+TEST(FontWidths, FontsShareWhatTheyReadFromOneObjectUntilItChanges) {
+  const std::string entries = type0("4 0 R", "Identity", "/W 5 0 R");
+  const FontDoc doc(entries, {{4, streamOf("1 begincidrange <00> <FF> 0 endcidrange")},
+                              {5, "[1[100]]"},
+                              {6, "<<" + entries + ">>"},
+                              {7, "<<" + entries + ">>"}});
+  const PDFontWidthsRec& first = PDFontFindOrMakeWidthsRec(doc.font());
+  const PDFontWidthsRec& second = PDFontFindOrMakeWidthsRec(doc.font(6));
+  EXPECT_EQ(first.reader().cmap(), second.reader().cmap());
+  EXPECT_EQ(first.cidFonts()[0].wTable, second.cidFonts()[0].wTable);
+  KelArrayPut(KelArrayGet(doc.object(5), 1), 0, KelNewInteger(nullptr, false, 300));
+  EXPECT_FLOAT_EQ(PDFontFindOrMakeWidthsRec(doc.font(7)).advance("\1"), 0.3f);
+}
+
+TEST(FontWidths, ADamagedCMapIsNotReadForEveryString) {
+  const FontDoc doc(type0("4 0 R", "Identity"), {{4, streamOf(std::string(1 << 22, ' ') + "endcidrange")}});
+  const clock_t start = clock();
+  for (int i = 0; i < 5000; ++i) EXPECT_RAISE(err::badCMap, doc.advance("ab"));
+  EXPECT_LT(clock() - start, 5 * CLOCKS_PER_SEC);
 }
 
 TEST(FontWidths, OnePassGivesCodesCIDsAndVerticalMetrics) {

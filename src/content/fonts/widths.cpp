@@ -52,9 +52,9 @@ void PDEFontLoadCIDWidths(KelObj cidFont, PDFontCIDWidths& widths) {
   require(isDict(cidFont));
   widths.defaultWidth =
       static_cast<float>(asNumber(entryOf(cidFont, atoms::DW)).value_or(widths.defaultWidth));
-  widths.wTable = PDFontReadCIDWidths(cidFont, atoms::W);
+  widths.wTable = sharedCIDWidths(cidFont, atoms::W);
   widths.dw2 = PDFontReadDW2(cidFont).value_or(widths.dw2);
-  widths.w2Table = PDFontReadCIDWidths(cidFont, atoms::W2);
+  widths.w2Table = sharedCIDWidths(cidFont, atoms::W2);
 }
 
 /* From the units of the widths to thousandths of the font size. */

@@ -9,6 +9,9 @@
 namespace tovk {
 namespace {
 
+/* A range with gaps is split into its runs, of which one line of a CMap could make millions. */
+constexpr size_t mostSplits = 1 << 14;
+
 /* The bits below a code of this length, and the distance between two of them. */
 constexpr uint32_t below(uint8_t length) {
   return static_cast<uint32_t>((uint64_t{1} << (32 - 8 * length)) - 1);
@@ -108,6 +111,7 @@ void CMapBuilder::AddRange(uint32_t low, uint32_t high, uint8_t length, uint32_t
       upper = (upper & ~(one * 0xFF)) | (low & (one * 0xFF));
     }
     if (byte < 0) return;
+    require(++splits_ <= mostSplits, err::badCMap);
   }
 }
 

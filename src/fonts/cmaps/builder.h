@@ -25,6 +25,7 @@ class CMapBuilder {
 
   PDCMap made_;
   uint8_t font_ = 0;
+  size_t splits_ = 0;
 };
 
 }  // namespace tovk

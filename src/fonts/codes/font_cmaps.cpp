@@ -3,6 +3,7 @@
 #include "fonts/cmaps/named.h"
 #include "fonts/cmaps/parser.h"
 #include "fonts/codes/collections.h"
+#include "fonts/shared_tables.h"
 #include "objects/type_tests.h"
 #include "support/atoms.h"
 #include "support/text/host_encodings.h"
@@ -27,7 +28,9 @@ String16 sampleOfTexts(const PDCMap& cmap) {
 CMapRef PDCMapFromKelObj(KelObj entry) {
   if (isName(entry)) return PDCMapAcquireByName(atomText(KelNameValue(entry)));
   if (!isStream(entry)) return nullptr;
-  return CMapParse(*BXStmToIOStm(KelStreamOpenStm(entry, KelStmModeDecoded), false));
+  return std::static_pointer_cast<const PDCMap>(readSharedTable(entry, atoms::CMap, [&] {
+    return CMapParse(*BXStmToIOStm(KelStreamOpenStm(entry, KelStmModeDecoded), false));
+  }));
 }
 
 CMapWithScript PDCMapFromKelObjWithCharset(KelObj entry, uint32_t preferredCharset) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "fonts/records/problems.h"
+#include "fonts/shared_tables.h"
 #include "objects/type_tests.h"
 #include "support/limits.h"
 
@@ -103,6 +104,15 @@ CIDWidthTable PDFontReadCIDWidths(KelObj cidFont, BXAtom key) {
   return WidthArrayReader(key != atoms::W).read(array);
 }
 
+std::shared_ptr<const CIDWidthTable> sharedCIDWidths(KelObj cidFont, BXAtom key) {
+  const KelObj array = entryOf(cidFont, key);
+  if (isNull(array)) return nullptr;
+  require(isArray(array), err::badFontWidths);
+  return std::static_pointer_cast<const CIDWidthTable>(readSharedTable(array, key, [&] {
+    return std::allocate_shared<CIDWidthTable>(Allocator<CIDWidthTable>(), PDFontReadCIDWidths(cidFont, key));
+  }));
+}
+
 std::optional<DefaultVerticalMetrics> PDFontReadDW2(KelObj cidFont) {
   const KelObj array = entryOf(cidFont, atoms::DW2);
   constexpr DefaultVerticalMetrics usual;
@@ -119,21 +129,21 @@ PDFontCIDWidths PDFontMakeCIDWidths(PDFont cidFont) {
     const std::optional<DefaultVerticalMetrics> dw2 = PDFontReadDW2(cidFont->fontDict);
     require(dw2.has_value(), err::badFontWidths);
     widths.dw2 = *dw2;
-    widths.wTable = PDFontReadCIDWidths(cidFont->fontDict, atoms::W);
-    widths.w2Table = PDFontReadCIDWidths(cidFont->fontDict, atoms::W2);
+    widths.wTable = sharedCIDWidths(cidFont->fontDict, atoms::W);
+    widths.w2Table = sharedCIDWidths(cidFont->fontDict, atoms::W2);
   });
-  if (error || widths.wTable.clamped || widths.w2Table.clamped)
+  if (error || (widths.wTable && widths.wTable->clamped) || (widths.w2Table && widths.w2Table->clamped))
     PDFontReportError(cidFont, err::badFontWidths);
   return widths;
 }
 
 float PDFontCIDWidth(const PDFontCIDWidths& widths, uint16_t cid) {
-  const CIDWidthRange* range = widths.wTable.find(cid);
+  const CIDWidthRange* range = widths.wTable ? widths.wTable->find(cid) : nullptr;
   return range ? range->width : widths.defaultWidth;
 }
 
 CIDWidthRange PDFontCIDVerticalMetrics(const PDFontCIDWidths& widths, uint16_t cid) {
-  if (const CIDWidthRange* range = widths.w2Table.find(cid)) return *range;
+  if (const CIDWidthRange* range = widths.w2Table ? widths.w2Table->find(cid) : nullptr) return *range;
   return {cid, cid, widths.dw2.displacement, PDFontCIDWidth(widths, cid) / 2, widths.dw2.positionY};
 }
 

@@ -3,6 +3,7 @@
  */
 #pragma once
 
+#include <memory>
 #include <optional>
 
 #include "support/memory.h"
@@ -27,6 +28,8 @@ struct CIDWidthTable {
 /* Reads the array under `key`, W or W2; empty when there is none. A CID that is listed twice keeps its first
  * metrics. Raises badFontWidths, or an error of the object layer, for a malformed array. */
 CIDWidthTable PDFontReadCIDWidths(KelObj cidFont, BXAtom key);
+/* The same as one table for all fonts with that array; null when there is none. */
+std::shared_ptr<const CIDWidthTable> sharedCIDWidths(KelObj cidFont, BXAtom key);
 
 struct DefaultVerticalMetrics {
   float positionY = 880, displacement = -1000;
@@ -37,7 +40,7 @@ std::optional<DefaultVerticalMetrics> PDFontReadDW2(KelObj cidFont);
 struct PDFontCIDWidths {
   float defaultWidth = 1000;
   DefaultVerticalMetrics dw2;
-  CIDWidthTable wTable, w2Table;
+  std::shared_ptr<const CIDWidthTable> wTable, w2Table; /* null for none */
 };
 
 /* What is malformed is noted on the document and left at its default. */

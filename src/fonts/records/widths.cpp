@@ -59,7 +59,8 @@ bool getASCIIWidths(PDFont font, int16_t* widths) {
 
   bool any = false;
   for (int code = ' '; code <= '~'; ++code) {
-    const CIDWidthRange* range = cidWidths.wTable.find(static_cast<uint16_t>(code - ' ' + 1));
+    const CIDWidthRange* range =
+        cidWidths.wTable ? cidWidths.wTable->find(static_cast<uint16_t>(code - ' ' + 1)) : nullptr;
     if (range) widths[code] = glyphUnits(range->width);
     any |= range != nullptr;
   }
