@@ -229,6 +229,15 @@ TEST(RoundTrip, NestingIsLimited) {
     EXPECT_RAISE(err::tooComplex, ContentPage(content).parse());
 }
 
+TEST(RoundTrip, CopiesOfAnExtGStateCountAgainstTheLimit) {
+  const TestDoc doc({{1, "<</Type/Catalog/Pages 2 0 R>>"},
+                     {2, "<</Type/Pages/Kids[]/Count 0>>"},
+                     {3, streamObject("", repeated("1 0 0 1 1 0 cm /G gs ", 400))},
+                     {4, "<</ExtGState<</G<</SMask<</Unused[" + repeated("0 ", 50000) + "]>>>>>>>>"}});
+  const KelDoc kel = PDDocGetKelDoc(doc);
+  EXPECT_RAISE(err::tooComplex, parse(KelDocGetObjByID(kel, 3), KelDocGetObjByID(kel, 4)));
+}
+
 TEST(RoundTrip, ARepairKeepsSequencesBeyondTheNestingLimit) {
   const uint16_t on = 1, off = 0;
   PDEPrefSet(BXAtomFromString("RepairContent"), &on);

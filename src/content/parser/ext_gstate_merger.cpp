@@ -1,6 +1,7 @@
 #include "content/parser/ext_gstate_merger.h"
 
 #include "content/kel_copy.h"
+#include "content/kel_utilities.h"
 
 namespace tovk {
 namespace {
@@ -34,6 +35,16 @@ Entries mergedEntries(KelObj earlier, KelObj dict) {
   return entries;
 }
 
+/* Roughly the memory of a copy of the value, which has all that lies directly in it. */
+size_t bytesOfCopy(KelObj value) {
+  constexpr size_t bytesPerObject = 96;
+  if (value.indirect || KelObjIsDirectScalar(value)) return bytesPerObject;
+  size_t bytes = bytesPerObject + stringBytes(value).size();
+  for (KelObj element : elementsOf(value)) bytes += bytesOfCopy(element);
+  for (const auto& entry : entriesOf(value)) bytes += bytesOfCopy(entry.second);
+  return bytes;
+}
+
 }  // namespace
 
 PDEExtGState ExtGStateMerger::apply(PDEExtGState earlier, KelObj dict, const PDEDoubleMatrix& ctm) {
@@ -44,7 +55,11 @@ PDEExtGState ExtGStateMerger::apply(PDEExtGState earlier, KelObj dict, const PDE
   std::array<uint64_t, 8> step = {reinterpret_cast<uintptr_t>(earlier), KelObjIdentity(dict)};
   std::copy_n(bitsOf(maskMatrix).begin(), 6, step.begin() + 2);
   auto found = steps_.find(step);
-  if (found == steps_.end()) found = steps_.emplace(step, sum(earlier, dict, maskMatrix)).first;
+  if (found == steps_.end()) {
+    constexpr size_t stepBytes = 768;
+    found = steps_.emplace(step, sum(earlier, dict, maskMatrix)).first;
+    bytes_ += stepBytes;
+  }
   return found->second.get();
 }
 
@@ -62,8 +77,10 @@ ExtGStateRef ExtGStateMerger::sum(PDEExtGState earlier, KelObj dict, const PDEDo
 
   const KelDoc doc = KelObjGetDoc(dict);
   const ExtGStateRef state = newOwnedExtGState(doc);
-  for (const auto& [name, value] : entries)
+  for (const auto& [name, value] : entries) {
     KelDictPut(state->kelObj(), name, PDEResourceValueForDoc(doc, value));
+    bytes_ += bytesOfCopy(value);
+  }
   state->maskMatrix = maskMatrix;
   sums_.emplace(std::move(key), state);
   return state;

@@ -13,8 +13,8 @@ class ExtGStateMerger {
   /* The state after `dict` was applied to `earlier` (which may be null) under `ctm`. It lives as long as the
    * merger, and is null while nothing is set. */
   PDEExtGState apply(PDEExtGState earlier, KelObj dict, const PDEDoubleMatrix& ctm);
-  /* How many results it remembers. */
-  size_t steps() const { return steps_.size(); }
+  /* Roughly the memory that it has taken since the last call. */
+  size_t takeBytes() { return std::exchange(bytes_, 0); }
 
  private:
   using Key = Vector<uint64_t>;
@@ -23,6 +23,7 @@ class ExtGStateMerger {
 
   Map<std::array<uint64_t, 8>, ExtGStateRef> steps_; /* by the arguments of `sum` */
   Map<Key, ExtGStateRef> sums_;                      /* by the entries and the matrix */
+  size_t bytes_ = 0;
 };
 
 }  // namespace tovk

@@ -68,11 +68,9 @@ void PDEContentParser::opExtGState() {
   if (!isDict(dict)) return;
   if (const KelObj dash = entryOf(dict, atoms::D); lengthOf(dash) == 2)
     require(lengthOf(KelArrayGet(dash, 0)) <= kPDEMaxDashes, repairs_ ? err::tooComplex : err::invalidDash);
-  constexpr size_t stepBytes = 768;
-  const size_t steps = extGStates_.steps();
   PDEGraphicState& state = changeGraphics(kPDEExtGStateWasSet);
   state.extGState = extGStates_.apply(state.extGState, dict, state_.ctm);
-  charge((extGStates_.steps() - steps) * stepBytes);
+  charge(extGStates_.takeBytes());
   applyExtGStateFields(dict, state);
   if (const KelObj font = entryOf(dict, atoms::Font); lengthOf(font) == 2)
     setFont(KelArrayGet(font, 0), BXFloatToFixed(asNumber(KelArrayGet(font, 1)).value_or(0)));
