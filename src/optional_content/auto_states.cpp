@@ -8,16 +8,25 @@
 namespace tovk {
 namespace {
 
+/* Pairs of a group and a category. Applications may share their arrays, so the size of a file does not bound
+ * these. */
+constexpr uint64_t mostUsages = 1 << 22;
+
 /* The groups whose state differs from what the event asks for, in the order in which AS names them. */
 Vector<PDOCG> findChanges(PDOCContext context, PDOCConfig config, BXAtom event) {
   const OCProperties& registry = *synced(context, config).registry;
   Vector<PDOCG> named;
   UsageMarks marks;
+  uint64_t usages = 0;
   for (KelObj application : elementsOf(entryOf(config->GetDict(), atoms::AS))) {
     if (!isName(entryOf(application, atoms::Event), event)) continue;
-    const Vector<PDOCG> groups = registry.OCGListFromKelArray(entryOf(application, atoms::OCGs));
+    const KelObj listed = entryOf(application, atoms::OCGs);
+    const KelObj categories = entryOf(application, atoms::Category);
+    usages += (uint64_t{1} + lengthOf(listed)) * (uint64_t{1} + lengthOf(categories));
+    require(usages <= mostUsages, err::tooComplex);
+    const Vector<PDOCG> groups = registry.OCGListFromKelArray(listed);
     named.insert(named.end(), groups.begin(), groups.end());
-    for (KelObj category : elementsOf(entryOf(application, atoms::Category))) {
+    for (KelObj category : elementsOf(categories)) {
       const UsageHandler* handler =
           isName(category) ? UsageHandler::forCategory(KelNameValue(category)) : nullptr;
       if (handler) handler->Apply(groups, context, event, marks);

@@ -135,6 +135,7 @@ class OCCopier {
   }
 
   void mergeStates(PDOCConfig target, PDOCConfig source) {
+    mapping_.countWork(source_.groupCount());
     const KelObj dict = target->GetOrCreateDict();
     PDOCConfigBaseState base = GetBaseState(dict);
     const bool sourceUnchanged = GetBaseState(source->GetDict()) == kPDOCBaseStateUnchanged;

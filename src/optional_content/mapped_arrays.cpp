@@ -14,6 +14,7 @@ class ArrayCopier {
 
   void copyElements(KelObj target, KelObj source, int depth) {
     if (!visited_.first(source)) return;
+    mapping_.countWork(lengthOf(source));
     for (KelObj element : elementsOf(source)) {
       const KelObj copy = copyOf(element, depth);
       if (!isNull(copy)) OCArrayAppend(target, copy);
@@ -26,6 +27,7 @@ class ArrayCopier {
     if (isDict(element)) return mapping_(element);
     if (!isString(element) || kind_ != OCArrayKind::order) return kelNullObj;
     const std::string_view label = stringBytes(element);
+    mapping_.countWork(label.size());
     return KelNewString(mapping_.target, false, label.data(), static_cast<int32_t>(label.size()));
   }
 
@@ -57,6 +59,12 @@ KelObj OCMapping::operator()(KelObj source) const {
   return map(source, &copy, clientData) && isDictOrStream(copy) ? copy : kelNullObj;
 }
 
+void OCMapping::countWork(size_t items) const {
+  constexpr uint64_t mostWork = 1 << 23;
+  work += items;
+  require(work <= mostWork, err::tooComplex);
+}
+
 void KelArrayCopyMapped(KelObj target, KelObj source, OCArrayKind kind, const OCMapping& mapping) {
   ArrayCopier(kind, mapping).copyElements(target, source, 0);
 }
@@ -67,6 +75,7 @@ KelObj KelUsageEntryCopyMapped(KelObj source, const OCMapping& mapping) {
   const KelObj groups = OCDictGetOrCreateArray(copy, atoms::OCGs);
   KelArrayCopyMapped(groups, entryOf(source, atoms::OCGs), OCArrayKind::groups, mapping);
   const KelObj categories = OCDictGetOrCreateArray(copy, atoms::Category);
+  mapping.countWork(lengthOf(entryOf(source, atoms::Category)));
   for (KelObj category : elementsOf(entryOf(source, atoms::Category))) {
     if (isName(category)) OCArrayAppend(categories, KelNewName(doc, false, KelNameValue(category)));
   }

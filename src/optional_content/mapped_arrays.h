@@ -9,9 +9,13 @@ struct OCMapping {
   KelDoc target;
   OCMapProc map;
   void* clientData;
+  mutable uint64_t work = 0;
 
   /* The copy of a group dictionary, or the null object. */
   KelObj operator()(KelObj source) const;
+  /* Counts elements and bytes of labels, and raises tooComplex for too many. Configurations may share their
+   * arrays and labels, and each gets a copy. */
+  void countWork(size_t items) const;
 };
 
 enum class OCArrayKind {

@@ -1,5 +1,6 @@
 #include "optional_content/vis_cache.h"
 
+#include "objects/document.h"
 #include "optional_content/context.h"
 #include "optional_content/memberships.h"
 
@@ -14,11 +15,21 @@ uint32_t OCVisCache::FindOrAddChild(uint32_t parent, PDOCMD membership) {
   return child;
 }
 
-bool OCVisCache::NodeIsVisible(const PDOCContextRec& context, uint32_t node) const {
+/* Sequences may nest without limit, so the walk up ends at the first node that knows its answer. */
+bool OCVisCache::NodeIsVisible(const PDOCContextRec& context, uint32_t node) {
+  const uint64_t objectChanges = context.registry->kelDoc()->changeCount;
+  Vector<uint32_t> unanswered;
   for (node = known(node); node != 0; node = nodes_[node].parent) {
-    if (!isVisible(*nodes_[node].membership, context)) return false;
+    if (nodes_[node].askedBy == context.stamp && nodes_[node].objectChanges == objectChanges) break;
+    unanswered.push_back(node);
   }
-  return true;
+  bool visible = nodes_[node].visible;
+  for (; !unanswered.empty(); unanswered.pop_back()) {
+    OCVisCacheEntry& entry = nodes_[unanswered.back()];
+    visible = visible && isVisible(*entry.membership, context);
+    entry = {entry.parent, entry.membership, visible, context.stamp, objectChanges};
+  }
+  return visible;
 }
 
 Vector<PDOCMD> OCVisCache::GetOCMDPath(uint32_t node) const {

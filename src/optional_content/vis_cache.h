@@ -13,13 +13,17 @@ class OCVisCache {
  public:
   uint32_t FindOrAddChild(uint32_t parent, PDOCMD membership);
   /* In both, a number that was never given out counts as 0. */
-  bool NodeIsVisible(const PDOCContextRec& context, uint32_t node) const;
+  bool NodeIsVisible(const PDOCContextRec& context, uint32_t node);
   Vector<PDOCMD> GetOCMDPath(uint32_t node) const; /* innermost first */
 
  private:
   struct OCVisCacheEntry {
     uint32_t parent = 0;
     PDOCMD membership = nullptr;
+    /* With all that enclose it. Holds until the context or any object of the document changes. */
+    bool visible = true;
+    OCContextStamp askedBy = {};
+    uint64_t objectChanges = 0;
   };
 
   uint32_t known(uint32_t node) const { return node < nodes_.size() ? node : 0; }

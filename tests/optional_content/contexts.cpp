@@ -126,6 +126,14 @@ TEST(AutoStates, FollowTheUsageDictionaries) {
   }
 }
 
+TEST(AutoStates, AreNotSearchedThroughMillionsOfRepeats) {
+  const LayeredDoc doc(
+      "/D<</AS[" + repeated("20 0 R ", 999) + "]>>",
+      {{20, "<</Event/View/Category[" + repeated("/View", 999) + "]/OCGs[" + repeated("@a", 999) + "]>>"}});
+  EXPECT_RAISE(err::tooComplex,
+               PDOCContextFindAutoStateChanges(PDDocGetOCContext(doc), doc.config(0), atoms::View));
+}
+
 TEST(AutoStates, YieldToTheUserAndToTheHost) {
   const LayeredDoc doc =
       withUsage("/View<</ViewState/OFF>>/Print<</PrintState/OFF>>", "/View<</ViewState/ON>>");

@@ -133,6 +133,18 @@ void copyLayers(PDDoc target, const std::string& properties, bool byDocument, co
   EXPECT_EQ(Description(source.catalog()).text, before);
 }
 
+TEST(Copying, RefusesToMultiplyASharedLabel) {
+  const LayeredDoc target;
+  const LayeredDoc source("/D<</Order[" + repeated("20 0 R ", 999) + "]>>",
+                          {{20, "(" + repeated("x", 60000) + ")"}});
+  KelObj copy = KelObjCopy(source.object(10), PDDocGetKelDoc(target), true);
+  const OCMapProc map = [](KelObj, KelObj* mapped, void* only) -> BXBool {
+    *mapped = *static_cast<KelObj*>(only);
+    return true;
+  };
+  EXPECT_RAISE(err::tooComplex, PDDocCopyOCFromDoc(target, source, map, &copy, false));
+}
+
 TEST(Copying, MergesTheDefaultConfigurations) {
   const LayeredDoc doc("/D<</Order[@a]/OFF[@b]>>");
   forbidEverything(doc);

@@ -16,6 +16,12 @@ namespace tovk {
 
 using Objects = std::map<int, std::string>;
 
+inline std::string repeated(const std::string& text, int times) {
+  std::string all;
+  while (times-- > 0) all += text;
+  return all;
+}
+
 /* Replaces @a, @b and @c by references to the three groups. */
 inline std::string withGroups(std::string text) {
   for (size_t at; (at = text.find('@')) != std::string::npos;)

@@ -22,3 +22,16 @@ TEST(LayeredWords, ThoseOfAHiddenAnnotationCanBeMadeVisibleAfterOtherPages) {
   EXPECT_TRUE(PDWordMakeVisible(hidden, 0, nullptr));
   EXPECT_EQ(finder.text(), "plain\nhidden");
 }
+
+TEST(LayeredWords, AreJudgedInLinearTimeHoweverDeepTheyLie) {
+  std::string content;
+  for (int i = 0; i < 100000; ++i)
+    content +=
+        "/OC/On BDC 1 0 0 1 " + std::to_string(i % 500) + " " + std::to_string(i / 500 * 3) + " Tm(x)Tj ";
+  const TestDoc doc(onePage("/F 1 Tf " + content + "/OC/Off BDC/OC/On BDC(y)Tj", twoLayers));
+  const clock_t start = clock();
+  const std::string text = Finder(doc).text();
+  EXPECT_EQ(std::ranges::count(text, 'x'), 100000);
+  EXPECT_EQ(std::ranges::count(text, 'y'), 0);
+  EXPECT_LT(clock() - start, 20 * CLOCKS_PER_SEC);
+}
