@@ -142,6 +142,15 @@ TEST(DeletingPages, DropsTheirKidsAndKeepsWhatOtherPagesShare) {
   expectSoundLinks(doc);
 }
 
+TEST(DeletingPages, MakesNoSlotForAnMCIDThatHadNone) {
+  const std::string kid = "/K<</Type/MCR/Stm 30 0 R/MCID 1000000>>>>";
+  const TaggedDoc doc("/K[10 0 R 11 0 R]", {{10, "<</S/P/P 5 0 R/Pg 3 0 R" + kid},
+                                            {11, "<</S/P/P 5 0 R/Pg 4 0 R" + kid},
+                                            {30, streamOf("/Subtype/Form", "")}});
+  PDDocDeletePages(doc, 0, 0, nullptr, nullptr);
+  EXPECT_EQ(lengthOf(findInParentTree(doc.object(30), atoms::StructParents)), 0);
+}
+
 TEST(DeletingPages, ADuplicateTakesNotTheKeyOfItsOriginal) {
   const TaggedDoc doc(
       "/K 10 0 R/ParentTree<</Nums[0[10 0 R]]>>",

@@ -93,6 +93,9 @@ class PageRemoval {
       if (heir.indirect) PDSRegisterOBJParent(kid.object, heir);
       return;
     }
+    /* Only a link that exists is passed on: making one for an MCID that a kid claims could take megabytes. */
+    if (!KelObjEqual(ownerInSlot(findInParentTree(kid.stream, atoms::StructParents), kid.mcid), holder))
+      return;
     PDSUnregisterMC(kid.stream, kid.mcid, holder);
     if (heir.indirect) PDSRegisterMCParent(kid.stream, kid.mcid, heir);
     removeStructParentsIfUnused(kid.stream);
