@@ -102,6 +102,7 @@ TEST(ColorSpaces, RefuseWhatIsNotValid) {
       {err::badColorSpace, {"[/DeviceN[/A]/DeviceRGB " + toRGB + "<</Subtype/NChannel>>]"}},
       {err::wrongOperandType,
        {"[/DeviceN[/A]/DeviceRGB 11 0 R<</Colorants<</A[/Separation/B/DeviceRGB 11 0 R]>>>>]", toRGB}},
+      {err::badColorSpace, {"[/Pattern[/Pattern/DeviceGray]]"}},
       {err::badNestedContent, {"[/Pattern 10 0 R]"}},
   });
 }

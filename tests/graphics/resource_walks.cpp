@@ -89,6 +89,22 @@ TEST(ResourceWalks, CountOnlyTheAnnotationsThatAreDrawn) {
   }
 }
 
+TEST(ResourceWalks, ReadAListThatManyFormsShareOnce) {
+  struct Counter : ResourceEnumerator {
+    using ResourceEnumerator::ResourceEnumerator;
+    void EnumForm(KelObj object) override {
+      ++forms;
+      ResourceEnumerator::EnumForm(object);
+    }
+    int forms = 0;
+  } counter(0);
+  const std::string shared = "/XObject 10 0 R";
+  const ObjectsDoc doc({"<</A 11 0 R/B 12 0 R>>", form(shared), form(shared)},
+                       "/Resources<<" + shared + ">>");
+  counter.EnumOwner(doc.page());
+  EXPECT_EQ(counter.forms, 2);
+}
+
 TEST(ResourceWalks, ListEachInkOnce) {
   const ObjectsDoc doc(
       {form("/ColorSpace<</A" + separation("Gold") + "/B/DeviceGray>>"),

@@ -2,6 +2,7 @@
 #include "drawn_page.h"
 #include "graphics/drawing/page_run.h"
 #include "graphics/text/text_instance.h"
+#include "graphics/text/type3.h"
 
 namespace tovk {
 namespace {
@@ -126,6 +127,18 @@ TEST(TextShowing, Type3Glyphs) {
        type3Font("1 0 d0 BT /T 1 Tf (b)Tj ET 0 0 1 1 re f")},
       {"a glyph that shows another", show("ba"), 128, 128, {}, "", type3Font("1 0 d0 BT /T 1 Tf (a)Tj ET")},
   });
+}
+
+TEST(TextShowing, CodesWithOneGlyphProcedureCompileItOnce) {
+  const TestDoc doc(
+      {{1, "<</Type/Catalog/Pages 2 0 R>>"},
+       {2, "<</Type/Pages/Kids[]/Count 0>>"},
+       {3,
+        "<</Subtype/Type3/FontMatrix[1 0 0 1 0 0]/Encoding<</Differences[0/a/a]>>/CharProcs<</a 4 0 R>>>>"},
+       {4, "<</Length 6>>stream\n1 0 d0\nendstream"}});
+  Type3Procedures procedures(PDFontFromKelObj(KelDocGetObjByID(PDDocGetKelDoc(doc), 3)));
+  ASSERT_TRUE(procedures.procedureOf(0));
+  EXPECT_EQ(procedures.procedureOf(0).get(), procedures.procedureOf(1).get());
 }
 
 TEST(TextShowing, AType3FontWithoutABoxGetsOneFromItsGlyphs) {

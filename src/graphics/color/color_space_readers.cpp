@@ -80,7 +80,9 @@ Resource<ColorSpace> readPattern(KelObj array) {
   const int32_t length = KelArrayLength(array);
   require(length <= 2, err::wrongOperandType);
   if (length == 1) return namedColorSpace(atoms::Pattern);
-  return makeResource<PatternCS>(Resource<ColorSpace>(KelArrayGet(array, 1)));
+  const Resource<ColorSpace> underlying(KelArrayGet(array, 1));
+  require(underlying->Family() != atoms::Pattern, err::badColorSpace);
+  return makeResource<PatternCS>(underlying);
 }
 
 }  // namespace

@@ -13,11 +13,6 @@ class BlendingDetector : public ResourceEnumerator {
  public:
   using ResourceEnumerator::ResourceEnumerator;
 
-  void EnumResourcesDict(KelObj resources) override {
-    if (WasVisited(resources)) return;
-    MarkVisited(resources);
-    ResourceEnumerator::EnumResourcesDict(resources);
-  }
   std::span<const BXAtom> GetCategories() const override {
     static constexpr BXAtom categories[] = {atoms::ExtGState, atoms::XObject};
     return categories;

@@ -17,12 +17,6 @@ class Detector : public ResourceEnumerator {
  public:
   using ResourceEnumerator::ResourceEnumerator;
 
-  /* Thousands of forms may share one dictionary that lists them all. */
-  void EnumResourcesDict(KelObj resources) override {
-    if (WasVisited(resources)) return;
-    MarkVisited(resources);
-    ResourceEnumerator::EnumResourcesDict(resources);
-  }
   std::span<const BXAtom> GetCategories() const override {
     const std::span<const BXAtom> all = ResourceEnumerator::GetCategories();
     return all.first(all.size() - 1); /* all but Properties */

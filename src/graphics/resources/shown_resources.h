@@ -11,7 +11,7 @@ namespace tovk {
 class ResourceEnumerator : public KelResourceEnumerator {
  public:
   /* `options` holds kPDWalk flags. */
-  explicit ResourceEnumerator(uint32_t options) : options_(options) {}
+  explicit ResourceEnumerator(uint32_t options) : options_(options) { eachListOnce = true; }
 
   /* A page as a page; anything else as a holder of Resources, or as a resources dictionary. */
   void EnumOwner(KelObj owner);

@@ -26,7 +26,8 @@ Type3Procedures::Type3Procedures(PDFont font) : fontMatrix(toMatrix(type3FontMat
 
 size_t Type3Procedures::byteCount() const {
   size_t bytes = sizeof *this + outlines->byteCount();
-  for (const IPParser* procedure : found_) bytes += sizeof(IPParser) + procedure->content().memorySize();
+  for (const auto& [stream, procedure] : byStream_)
+    bytes += sizeof(IPParser) + procedure->content().memorySize();
   return bytes;
 }
 
@@ -36,8 +37,9 @@ const ParserRef& Type3Procedures::procedureOf(uint8_t code) {
     const KelObj stream =
         name ? KelDictGetKeyString(KelDictGet(font_->fontDict, atoms::CharProcs), name) : kelNullObj;
     if (isStream(stream)) {
-      procedures_[code] = IPParser::make(stream);
-      found_.push_back(procedures_[code].get());
+      const uint64_t identity = KelObjIdentity(stream);
+      if (!byStream_.contains(identity)) byStream_.emplace(identity, IPParser::make(stream));
+      procedures_[code] = byStream_[identity];
     }
     lookedUp_[code] = true;
   }

@@ -23,7 +23,7 @@ class Type3Procedures : public Type3Glyphs {
  private:
   const PDFont font_;
   std::array<ParserRef, 256> procedures_;
-  Vector<const IPParser*> found_; /* those of them that are not null */
+  Map<uint64_t, ParserRef> byStream_; /* codes may share a procedure */
   std::bitset<256> lookedUp_;
 };
 
