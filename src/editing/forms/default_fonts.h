@@ -1,6 +1,8 @@
 /* The 14 standard fonts under the short names that forms have for them: Helv, TiRo, ZaDb and so on. */
 #pragma once
 
+#include <string_view>
+
 #include "objects/value.h"
 
 namespace tovk {

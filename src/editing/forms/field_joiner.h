@@ -4,6 +4,8 @@
  * field that gets another parent takes along what it had inherited. */
 #pragma once
 
+#include <span>
+
 #include "editing/forms/field_index.h"
 #include "editing/merge/context.h"
 

@@ -2,6 +2,8 @@
  * intro.000, and the copied bookmarks and annotations follow it. */
 #pragma once
 
+#include <span>
+
 #include "editing/merge/context.h"
 
 namespace tovk {

@@ -2,6 +2,7 @@
 #include "document/progress.h"
 #include "editing/containers.h"
 #include "editing/error_codes.h"
+#include "editing/optimize/font_absorption.h"
 #include "editing/optimize/object_digests.h"
 #include "editing/optimize/optimizing.h"
 #include "graphics/resources/resource_walker.h"
@@ -40,6 +41,18 @@ class DuplicateRemover final : public KelResourceEnumerator {
     KelResourceEnumerator::EnumResourcesDict(resources);
   }
 
+  /* Fonts stay apart, but may share their bulky parts. */
+  void EnumFont(KelObj name, KelObj font) override {
+    if (isDict(font) && isFirstVisit(font)) {
+      for (const auto& [key, value] : dictEntries(font)) {
+        if (isName(key, atoms::Widths) || isName(key, atoms::ToUnicode)) consider({font, key}, value);
+        if (isName(key, atoms::CharProcs)) considerGlyphs({font, key}, value);
+        if (isName(key, atoms::FontDescriptor)) considerProgram(value);
+      }
+    }
+    KelResourceEnumerator::EnumFont(name, font);
+  }
+
   /* Only after the walk, so that one that fails changes nothing. */
   void apply() const {
     for (const auto& [place, object] : replacements_) {
@@ -65,6 +78,19 @@ class DuplicateRemover final : public KelResourceEnumerator {
     if (value.indirect && !KelObjEqual(replacement, value)) replacements_.emplace_back(place, replacement);
   }
 
+  /* Font merging passes over descriptors without Type, which old producers wrote. */
+  void considerProgram(KelObj descriptor) {
+    const BXAtom key = fontFileKey(descriptor);
+    if (key != BXAtomNull)
+      consider({descriptor, KelNewName(KelObjGetDoc(descriptor), false, key)}, KelDictGet(descriptor, key));
+  }
+
+  void considerGlyphs(const Place& place, KelObj glyphs) {
+    consider(place, glyphs);
+    if (!isFirstVisit(glyphs)) return;
+    for (const DictEntry& glyph : dictEntries(glyphs)) consider({glyphs, glyph.key}, glyph.value);
+  }
+
   /* Each page keeps its own array, which a client may extend. */
   void considerContents(KelObj page) {
     const KelObj contents = KelDictGet(page, atoms::Contents);
@@ -79,7 +105,7 @@ class DuplicateRemover final : public KelResourceEnumerator {
   ProgressScope& scope_;
   int32_t pagesDone_ = 0;
   ObjectDigests digests_;
-  HashSet<uint64_t> lists_; /* resources, their categories, and arrays of contents */
+  HashSet<uint64_t> lists_; /* resources, their categories, fonts, and arrays of contents */
   Vector<std::pair<Place, KelObj>> replacements_;
 };
 

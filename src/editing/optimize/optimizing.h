@@ -7,7 +7,8 @@
 
 namespace tovk {
 
-/* Makes resources and page contents that are equal refer to one object. Fonts are left to font_merging.h. */
+/* Makes resources and page contents that are equal refer to one object. Of fonts only the programs, widths,
+ * ToUnicode maps and Type 3 glyphs are shared; the rest is left to font_merging.h. */
 void PDDocRemoveDuplicateObjects(PDDoc doc, const ProgressProcs& progress);
 
 /* Gives every content stream FlateDecode. Pages that share one of more than `threshold` bytes go on sharing
