@@ -65,7 +65,7 @@ OCProperties* OCProperties::FromKelObj(KelObj dict) {
 OCProperties::OCProperties() { defaultConfig_.registry = this; }
 
 OCProperties::~OCProperties() {
-  for (PDOCContext context : contexts_) context->detach();
+  for (PDOCContext context : OCContextSet) context->detach();
 }
 
 void OCProperties::load(PDDoc doc) {
@@ -75,7 +75,7 @@ void OCProperties::load(PDDoc doc) {
   });
   unlessDamaged([&] { listedCount_ = lengthOf(entryOf(GetOCPropertiesDict(), atoms::OCGs)); });
   forEachListed(*this, atoms::Configs, [&](KelObj dict) {
-    if (!FindConfig(dict)) add(dict, configs_, configOf_);
+    if (!FindConfig(dict)) add(dict, configs_, OCConfigCache);
   });
   docContext_ = std::make_unique<PDOCContextRec>(*this);
   unlessDamaged([&] { docContext_->InitFromConfig(&defaultConfig_); });
@@ -103,18 +103,18 @@ bool OCProperties::HasOC() const { return lengthOf(entryOf(GetOCPropertiesDict()
 
 void OCProperties::RemoveOptionalContent() {
   KelDictRemove(doc_->catalog, atoms::OCProperties);
-  for (const auto& group : groups_) kill(*group, groupOf_);
-  for (const auto& membership : memberships_) kill(*membership, membershipOf_);
-  for (const auto& config : configs_) kill(*config, configOf_);
+  for (const auto& group : groups_) kill(*group, OCGCache);
+  for (const auto& membership : memberships_) kill(*membership, OCMDCache);
+  for (const auto& config : configs_) kill(*config, OCConfigCache);
   noteChange();
 }
 
 /* ---- Groups ---- */
 
-PDOCG OCProperties::FindOCG(KelObj dict) const { return findIn(groupOf_, dict); }
+PDOCG OCProperties::FindOCG(KelObj dict) const { return findIn(OCGCache, dict); }
 
 PDOCG OCProperties::AddOCG(KelObj dict) {
-  const PDOCG group = add(dict, groups_, groupOf_);
+  const PDOCG group = add(dict, groups_, OCGCache);
   group->index = static_cast<uint32_t>(groups_.size() - 1);
   noteChange();
   return group;
@@ -137,7 +137,7 @@ PDOCG OCProperties::CreateOCG(KelObj dict) {
 }
 
 void OCProperties::RemoveOCG(PDOCG group) {
-  kill(*group, groupOf_);
+  kill(*group, OCGCache);
   noteChange();
 }
 
@@ -154,12 +154,12 @@ Vector<PDOCG> OCProperties::OCGListFromKelArray(KelObj array) const {
 /* ---- Memberships ---- */
 
 PDOCMD OCProperties::GetOCMDForKelObj(KelObj dict) {
-  if (const PDOCMD known = findIn(membershipOf_, dict)) return known;
+  if (const PDOCMD known = findIn(OCMDCache, dict)) return known;
   const BXAtom type = nameOf(dict, atoms::Type);
-  return type == atoms::OCMD || type == atoms::OCG ? add(dict, memberships_, membershipOf_) : nullptr;
+  return type == atoms::OCMD || type == atoms::OCG ? add(dict, memberships_, OCMDCache) : nullptr;
 }
 
-void OCProperties::DestroyOCMD(PDOCMD membership) { kill(*membership, membershipOf_); }
+void OCProperties::DestroyOCMD(PDOCMD membership) { kill(*membership, OCMDCache); }
 
 Vector<PDOCMD> OCProperties::knownMemberships() const {
   Vector<PDOCMD> known = living(memberships_);
@@ -169,17 +169,17 @@ Vector<PDOCMD> OCProperties::knownMemberships() const {
 
 /* ---- Configurations ---- */
 
-PDOCConfig OCProperties::FindConfig(KelObj dict) const { return findIn(configOf_, dict); }
+PDOCConfig OCProperties::FindConfig(KelObj dict) const { return findIn(OCConfigCache, dict); }
 
 PDOCConfig OCProperties::CreateConfig() {
   const KelObj dict = KelNewDict(kelDoc(), true, 0);
   OCArrayAppend(OCDictGetOrCreateArray(GetOrCreateOCPropertiesDict(), atoms::Configs), dict);
-  return add(dict, configs_, configOf_);
+  return add(dict, configs_, OCConfigCache);
 }
 
 void OCProperties::DestroyConfig(PDOCConfig config) {
   const KelObj dict = config->dict;
-  kill(*config, configOf_);
+  kill(*config, OCConfigCache);
   OCArrayRemoveAll(entryOf(GetOCPropertiesDict(), atoms::Configs), dict);
   /* A file may list its default configuration among the others. */
   if (!sameObject(dict, defaultConfig_.GetDict())) KelObjDestroy(dict);
@@ -191,7 +191,7 @@ Vector<PDOCConfig> OCProperties::alternateConfigs() const { return living(config
 
 PDOCContext OCProperties::NewContext() {
   auto context = std::make_unique<PDOCContextRec>(*this);
-  contexts_.insert(context.get());
+  OCContextSet.insert(context.get());
   return context.release();
 }
 
@@ -201,8 +201,9 @@ uint32_t OCProperties::NextSerial() {
 }
 
 size_t OCProperties::IntentIndex(BXAtom intent) {
-  const auto index = static_cast<size_t>(std::ranges::find(intents_, intent) - intents_.begin());
-  if (index == intents_.size()) intents_.push_back(intent);
+  const auto index =
+      static_cast<size_t>(std::ranges::find(IntentIdxToAtomVec, intent) - IntentIdxToAtomVec.begin());
+  if (index == IntentIdxToAtomVec.size()) IntentIdxToAtomVec.push_back(intent);
   return index;
 }
 

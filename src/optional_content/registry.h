@@ -75,7 +75,7 @@ class OCProperties final : public DocumentPart, public BXAlloc {
   PDOCG CreateOCG(KelObj dict); /* also lists it in OCGs */
   void RemoveOCG(PDOCG group);  /* only from the registry */
   Vector<PDOCG> GetOCGs() const;
-  size_t groupCount() const { return groupOf_.size(); }
+  size_t groupCount() const { return OCGCache.size(); }
   size_t nextGroupIndex() const { return groups_.size(); }
   /* The known groups among the elements, in order. None when `array` is no array. */
   Vector<PDOCG> OCGListFromKelArray(KelObj array) const;
@@ -98,7 +98,7 @@ class OCProperties final : public DocumentPart, public BXAlloc {
   /* ---- Contexts ---- */
   PDOCContext GetDocContext() const { return docContext_.get(); }
   PDOCContext NewContext(); /* with one reference, for the caller */
-  void forgetContext(PDOCContext context) { contexts_.erase(context); }
+  void forgetContext(PDOCContext context) { OCContextSet.erase(context); }
   uint32_t NextSerial();
   /* Numbers intents in the order of their first use, after All, View and Design. */
   size_t IntentIndex(BXAtom intent);
@@ -122,13 +122,13 @@ class OCProperties final : public DocumentPart, public BXAlloc {
   Handles<PDOCGRec> groups_; /* by index */
   Handles<PDOCMDRec> memberships_;
   Handles<PDOCConfigRec> configs_;
-  ByIdentity<PDOCGRec> groupOf_;
-  ByIdentity<PDOCMDRec> membershipOf_;
-  ByIdentity<PDOCConfigRec> configOf_;
+  ByIdentity<PDOCGRec> OCGCache;
+  ByIdentity<PDOCMDRec> OCMDCache;
+  ByIdentity<PDOCConfigRec> OCConfigCache;
   PDOCConfigRec defaultConfig_;
   std::unique_ptr<PDOCContextRec> docContext_;
-  HashSet<PDOCContext> contexts_; /* those of clients, who own them */
-  Vector<BXAtom> intents_{atoms::All, atoms::View, atoms::Design};
+  HashSet<PDOCContext> OCContextSet; /* those of clients, who own them */
+  Vector<BXAtom> IntentIdxToAtomVec{atoms::All, atoms::View, atoms::Design};
   uint32_t changeCount_ = 0;
   uint32_t lastSerial_ = 0;
   int32_t listedCount_ = 0; /* the length of OCGs when all its groups were known */

@@ -81,15 +81,15 @@ TEST(Optimizing, ADocumentMergedWithItselfIsLittleLarger) {
   std::string noise;
   for (uint32_t state = 1; noise.size() < 40000; state = state * 1664525 + 1013904223)
     noise += char(state >> 24);
-  const TestDoc doc(
-      withPages("", {"/Contents[10 0 R 10 0 R]/Resources<</XObject<</I 11 0 R>>/Font<</F 12 0 R/T 15 0 R>>>>"},
-                {{10, streamOf("", noise)},
-                 {11, streamOf("/Subtype/Image", noise + "image")},
-                 {12, "<</Type/Font/Subtype/Type1/BaseFont/ABCDEF+X/FontDescriptor 13 0 R>>"},
-                 {13, "<</Type/FontDescriptor/FontName/ABCDEF+X/FontFile 14 0 R>>"},
-                 {14, streamOf("", noise + "font")},
- {15, "<</Type/Font/Subtype/Type3/CharProcs<</a 16 0 R>>>>"},
- {16, streamOf("", noise + "glyph")}}));
+  const TestDoc doc(withPages(
+      "", {"/Contents[10 0 R 10 0 R]/Resources<</XObject<</I 11 0 R>>/Font<</F 12 0 R/T 15 0 R>>>>"},
+      {{10, streamOf("", noise)},
+       {11, streamOf("/Subtype/Image", noise + "image")},
+       {12, "<</Type/Font/Subtype/Type1/BaseFont/ABCDEF+X/FontDescriptor 13 0 R>>"},
+       {13, "<</Type/FontDescriptor/FontName/ABCDEF+X/FontFile 14 0 R>>"},
+       {14, streamOf("", noise + "font")},
+       {15, "<</Type/Font/Subtype/Type3/CharProcs<</a 16 0 R>>>>"},
+       {16, streamOf("", noise + "glyph")}}));
   const size_t before = savedBytes(doc).size();
   for (int i = 0; i < 10; ++i) insertPages(doc, doc, 0, 1);
   const uint32_t all = kPDSaveMergeFonts | kPDSaveRemoveDuplicates | kPDSaveConsolidateBackgrounds;
