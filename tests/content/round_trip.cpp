@@ -238,6 +238,20 @@ TEST(RoundTrip, CopiesOfAnExtGStateCountAgainstTheLimit) {
   EXPECT_RAISE(err::tooComplex, parse(KelDocGetObjByID(kel, 3), KelDocGetObjByID(kel, 4)));
 }
 
+TEST(RoundTrip, AGlyphProcedureWithManyNamesIsSearchedOnce) {
+  std::string glyphs;
+  for (int i = 0; i < 5000; ++i) glyphs += "/g" + std::to_string(i) + " 5 0 R";
+  const TestDoc doc({{1, "<</Type/Catalog/Pages 2 0 R>>"},
+                     {2, "<</Type/Pages/Kids[]/Count 0>>"},
+                     {3, streamObject("", "BT /T 9 Tf (a)Tj ET")},
+                     {4, "<</Font<</T<</Subtype/Type3/CharProcs<<" + glyphs + ">>>>>>>>"},
+                     {5, streamObject("", repeated("0 i ", 300000))}});
+  const KelDoc kel = PDDocGetKelDoc(doc);
+  const clock_t start = clock();
+  write(parse(KelDocGetObjByID(kel, 3), KelDocGetObjByID(kel, 4)), kel);
+  EXPECT_LT(clock() - start, 10 * CLOCKS_PER_SEC);
+}
+
 TEST(RoundTrip, ARepairKeepsSequencesBeyondTheNestingLimit) {
   const uint16_t on = 1, off = 0;
   PDEPrefSet(BXAtomFromString("RepairContent"), &on);

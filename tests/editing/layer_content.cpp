@@ -188,6 +188,21 @@ TEST(Flattening, EndsOnAFormThatPaintsItself) {
   EXPECT_FALSE(PDDocFlattenOC(doc, nullptr));
 }
 
+TEST(Flattening, UnlistsManyHiddenXObjectsInLinearTime) {
+  Objects objects = {{3, "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Resources<</XObject<</X 20 0 R>>>>>>"},
+                     {20, stream("/Subtype/Form/BBox[0 0 1 1]/Resources<</XObject 21 0 R>>", "")}};
+  for (int number = 22; number < 40000; ++number) {
+    objects[number] = hiddenImage;
+    objects[21] += "/I" + std::to_string(number) + " " + std::to_string(number) + " 0 R";
+  }
+  objects[21] = "<<" + objects[21] + ">>";
+  const LayeredDoc doc("/D<</OFF[@b]>>", objects);
+  const clock_t start = clock();
+  EXPECT_TRUE(PDDocFlattenOC(doc, nullptr));
+  EXPECT_EQ(KelDictGetCount(doc.object(21)), 0);
+  EXPECT_LT(clock() - start, 20 * CLOCKS_PER_SEC);
+}
+
 TEST(Flattening, NeverUncoversWhatItCouldNotRead) {
   const LayeredDoc doc = pagesWith(twoLayers + "BI/W(", {}, "<</Subtype/Stamp/OC@b>>");
   EXPECT_NE(attempt([&] { PDDocFlattenOC(doc, nullptr); }), 0u);

@@ -2,6 +2,7 @@
 
 #include "content/kel_copy.h"
 #include "content/kel_utilities.h"
+#include "objects/guarded_walks.h"
 #include "objects/images/inline_image.h"
 #include "objects/streams/stream.h"
 #include "objects/syntax/tokenizer.h"
@@ -29,9 +30,11 @@ void collectNames(KelObj glyph, KelObj pageResources, Set<String>& names) {
 
 KelObj resourcesOfGlyphs(KelObj charProcs, KelObj pageResources, KelDoc target) {
   Set<String> names;
+  Visited glyphs;
   for (const auto& entry : entriesOf(charProcs)) {
     const PDEKelDocDirtyGuard guard(KelObjGetDoc(charProcs));
-    if (isStream(entry.second)) unlessDamaged([&] { collectNames(entry.second, pageResources, names); });
+    if (isStream(entry.second) && glyphs.first(entry.second))
+      unlessDamaged([&] { collectNames(entry.second, pageResources, names); });
   }
   const KelObj resources = KelNewDict(target, true, 0);
   for (const auto& [category, entries] : entriesOf(pageResources)) {

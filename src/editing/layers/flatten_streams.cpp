@@ -26,19 +26,32 @@ void flattenContentOf(const LayerGraph::Layered& stream, PDOCContext context) {
   PDEMergeResourcesDict(&stream.resources, KelObjGetDoc(stream.object), &own);
 }
 
+/* Takes the objects with these identities out of a dictionary or an array. */
+void removeFrom(KelObj holder, const HashSet<uint64_t>& identities) {
+  const auto goes = [&](KelObj value) {
+    return KelObjHasEntry(value) && identities.contains(KelObjIdentity(value));
+  };
+  for (int32_t i = lengthOf(holder) - 1; i >= 0; --i) {
+    if (goes(KelArrayGet(holder, i))) KelArrayRemoveNth(holder, i);
+  }
+  if (!isDict(holder)) return;
+  for (const KelDictItem& item : KelDictItems(holder)) {
+    if (goes(item.value)) KelDictRemoveKey(holder, KelNameFromKey(KelObjGetDoc(holder), item.key));
+  }
+}
+
 /* Nothing paints a hidden XObject any more, but resource dictionaries may still list it. A form is also
  * emptied, since the logical structure may keep it in the file. */
-void discard(const LayerGraph::Layered& hidden) {
-  if (isStream(hidden.object) && nameOf(hidden.object, atoms::Subtype) == atoms::Form)
-    writeIntoStream(*newContent(), hidden.object);
-  for (KelObj holder : hidden.holders) {
-    OCArrayRemoveAll(holder, hidden.object);
-    if (!isDict(holder)) continue;
-    for (const KelDictItem& item : KelDictItems(holder)) {
-      if (sameObject(item.value, hidden.object))
-        KelDictRemoveKey(holder, KelNameFromKey(KelObjGetDoc(holder), item.key));
-    }
+void discard(const Vector<const LayerGraph::Layered*>& hidden) {
+  HashSet<uint64_t> identities;
+  Map<uint64_t, KelObj> holders; /* each once: one may list thousands */
+  for (const LayerGraph::Layered* each : hidden) {
+    if (isStream(each->object) && nameOf(each->object, atoms::Subtype) == atoms::Form)
+      writeIntoStream(*newContent(), each->object);
+    identities.insert(KelObjIdentity(each->object));
+    for (KelObj holder : each->holders) holders.emplace(KelObjIdentity(holder), holder);
   }
+  for (const auto& [identity, holder] : holders) removeFrom(holder, identities);
 }
 
 /* Copies what leads to layers, each object once, and shares all the rest with the original. */
@@ -64,10 +77,12 @@ bool flattenStreamsInPlace(std::span<const KelObj> roots, PDOCContext context) {
     if (isDict(stream.resources) && !isHidden(stream)) flattenContentOf(stream, context);
   }
   /* Only now, when all who paint them have been judged. */
+  Vector<const LayerGraph::Layered*> hidden;
   for (const LayerGraph::Layered& layered : graph.layered()) {
-    if (isHidden(layered)) discard(layered);
-    KelDictRemove(layered.object, atoms::OC);
+    if (isHidden(layered)) hidden.push_back(&layered);
   }
+  discard(hidden);
+  for (const LayerGraph::Layered& layered : graph.layered()) KelDictRemove(layered.object, atoms::OC);
   return !graph.layered().empty();
 }
 
