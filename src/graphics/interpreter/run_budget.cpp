@@ -8,6 +8,7 @@ namespace tovk {
 namespace {
 
 constexpr double usualPageArea = 612 * 792; /* stands in where a port has no bounds */
+constexpr double blendingFactor = 4;
 
 double areaOf(const graphics::Rect& box) { return holdsNothing(box) ? 0 : box.width() * box.height(); }
 
@@ -28,8 +29,9 @@ void IPMachine::charge(double units) {
 
 void IPMachine::compileAndCharge(IPParser& parser) {
   context_->repeated = isStream(parser.owner()) && budget->isRepeated(parser.owner());
-  charge(0); /* a budget that is used up stops the run before it parses */
   if (!parser.parsed()) {
+    charge(0); /* a budget that is used up stops the run before it opens the stream */
+    require(!run_->stopped, err::userCanceled);
     Parse(parser);
     if (context_->repeated) spend(cost::ofParsedByte * parser.content().sourceBytes);
   }
@@ -52,7 +54,8 @@ void IPMachine::chargeForArea(const graphics::Rect& bounds, double costOfPage, s
                         (current.softMask ? current.softMask->replayCost : 0);
   const bool isPlain =
       !IPStateIsTransparent(current) && !current.softMask && !current.fill.pattern && !current.stroke.pattern;
-  charge(pages * (isPlain ? costOfPage : cost::ofComplexPaint));
+  const double factor = current.blendMode == graphics::BlendMode::normal ? 1 : blendingFactor;
+  charge(pages * (isPlain ? costOfPage : cost::ofComplexPaint * factor));
   replayCost += pages * nested;
   spend(pages * nested);
 }
