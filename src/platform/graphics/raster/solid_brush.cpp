@@ -41,8 +41,8 @@ template <int components>
 TOVK_VECTORIZED void mixStamp(uint8_t* __restrict pixels, ptrdiff_t rowBytes, const uint8_t* __restrict color,
                               const uint8_t* __restrict stamp, int width, int rows) {
   constexpr Bytes lanes = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
-  const Bytes withinRow =
-      Bytes(lanes <= static_cast<uint8_t>((width - 1) % Stamp::vectorBytes)); /* of the last vector */
+  const uint8_t lastLane = static_cast<uint8_t>((width - 1) % Stamp::vectorBytes);
+  const Bytes withinRow = Bytes(lanes <= lastLane); /* of the last vector */
   for (int y = 0; y < rows; ++y, pixels += rowBytes, stamp += width) {
     __builtin_prefetch(pixels + 128, 1); /* for the glyphs that follow on the line */
     for (int x = 0; x < width; x += Stamp::vectorBytes) {
