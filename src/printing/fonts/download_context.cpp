@@ -16,7 +16,8 @@ SaveMark PDFontDownloadContextRec::mark() const {
   return usesGlobalVM(params()) ? levels->jobMark() : levels->mark();
 }
 
-/* At LanguageLevel 1 the dictionary of a font's glyphs cannot grow for a second encoding. */
+/* Fonts are not shared at LanguageLevel 1, where a font's CharStrings dictionary cannot grow to hold the
+ * glyphs of a second encoding. */
 DownloadedFontRef PDFontDownloadContextRec::sharedFont(const gv::FontRef& font, FontKeying keying,
                                                        std::string_view wishedName) {
   if (params().psLevel < 2) return std::make_shared<DownloadedFont>(*this, font, keying, wishedName);

@@ -1,8 +1,7 @@
-/* The fonts that one job has streamed.
+/* Tracks the fonts that one print job has downloaded to the printer.
  *
- * Each font of the document has an entry (download_entry.h), which translates its codes. Entries share the
- * fonts that were defined in the printer for them (downloaded_font.h). Glyphs are those that drawing shows.
- */
+ * Each PDF font has an entry (download_entry.h), which translates its character codes. Entries share the
+ * PostScript fonts defined for them (downloaded_font.h). The glyphs sent are the same that rendering uses. */
 #pragma once
 
 #include "printing/fonts/download_entry.h"
@@ -12,12 +11,14 @@ struct PDFontDownloadContextRec : tovk::BXAlloc {
   explicit PDFontDownloadContextRec(PrintClientRec* owner) : client(owner) {}
 
   const PrintParamsRec& params() const { return *client->params; }
-  /* Begins an operation that may write to `to`, and adds up the printer memory that it takes. */
+  /* Starts an operation that may write to `to`. Resets the write error and the client's `printerMemory`,
+   * in which the operation accumulates the printer VM it uses. */
   void begin(BXStm to);
   void raiseWriteError() const { tovk::require(!writeError, writeError); }
   tovk::PSOutput output() const { return {stream, params().psLevel, false}; }
 
-  /* For a font that is being defined. Outside a job nothing is known of `save` and `restore`. */
+  /* Returns the save level in which a font defined now will live. Outside a job save levels are not
+   * tracked, and `holds` is true for every mark. */
   tovk::SaveMark mark() const;
   bool holds(tovk::SaveMark mark) const { return !levels || levels->holds(mark); }
 
@@ -31,12 +32,13 @@ struct PDFontDownloadContextRec : tovk::BXAlloc {
   void clear();
 
   PrintClientRec* client;                   /* during a job, the job's copy */
-  const tovk::SaveLevels* levels = nullptr; /* of that job */
-  bool servesLibrary = false;               /* no client sees the fonts, so pages get only what they show */
-  BXStm stream = nullptr;                   /* where the font generators currently write */
-  BXErrorCode writeError = 0;               /* kept here, since the generators do not raise it */
+  const tovk::SaveLevels* levels = nullptr; /* the job's save levels; null outside a job */
+  /* Only the library uses the fonts, so they can be sent on demand. */
+  bool servesLibrary = false;
+  BXStm stream = nullptr;     /* where the font generators currently write */
+  BXErrorCode writeError = 0; /* first error from `stream`; the generators do not raise it */
 
-  tovk::Set<tovk::String> residentNames; /* a download under one of them would hide the printer's font */
+  tovk::Set<tovk::String> residentNames; /* printer-resident fonts, which a download must not shadow */
   tovk::Map<tovk::String, tovk::DownloadedFont*> fontsByName;
   tovk::Map<std::pair<const tovk::gv::Font*, tovk::FontKeying>, std::weak_ptr<tovk::DownloadedFont>>
       generators;
@@ -46,25 +48,27 @@ struct PDFontDownloadContextRec : tovk::BXAlloc {
 
 namespace tovk {
 
-/* Null when there is none, and for a null context. */
+/* Returns the font's entry, owned by the context. Returns null if there is none or `context` is null. */
 DownloadEntry* PDFontDownloadContextGet(PDFontDownloadContext context, PDFont font);
-/* Replaces the entry of a realized font; an empty one removes it. Returns whether it has one now. */
+/* Replaces the entry of a realized font; a null `entry` removes it. Returns whether the font now has one. */
 bool PDFontDownloadContextSet(PDFontDownloadContextRec& context, PDFont font, DownloadEntryPtr entry);
 
-/* PDFontStreamPS; with `incremental` the glyphs of a simple font follow as they are used, too. */
+/* Like PDFontStreamPS. With `incremental`, the glyphs of a simple font are also downloaded only when used. */
 bool PDFontStreamPSEx(PDFont font, BXStm stream, PDFontDownloadContext context, bool incremental);
 
 /* ---- Procedures for a PrintClientRec ---- */
 
-/* A `downloadFontProc`. */
+/* The library's `downloadFontProc` callback. Returns false if the font could not be downloaded. */
 BXBool PDFontPSStreamFont(BXStm stream, PDFont font, PrintClientRec* client, uint32_t flags);
-/* A `fontDownloadQueryProc`: whether the font's permissions allow it. */
+/* The library's `fontDownloadQueryProc` callback. Returns whether the font's embedding permissions allow
+ * downloading it. */
 BXBool PDFontPSCanDownload(PDFont font, PrintClientRec* client);
-/* A `releaseFontProc`. */
+/* The library's `releaseFontProc` callback. Removes the font's entry; with `emit`, also undefines the
+ * PostScript fonts that no other entry uses. */
 BXBool PDFontPSReleaseFont(BXStm stream, PDFont font, BXBool emit, PrintClientRec* client);
 
-/* Gives a client record the library's font procedures, and a download context that lives as long as this. A
- * `downloadFontProc` that the record has stays. */
+/* Installs the library's font callbacks in a client record, with a download context owned by this object.
+ * An existing `downloadFontProc` is kept. */
 class LibraryFontProcs {
  public:
   explicit LibraryFontProcs(PrintClientRec& client);

@@ -1,4 +1,4 @@
-/* How the codes of one font of the document become codes of fonts in the printer, its components. */
+/* Maps the character codes of one PDF font to codes of one or more PostScript fonts, its "components". */
 #pragma once
 
 #include "fonts/realization/realized_font.h"
@@ -17,24 +17,25 @@ class DownloadEntry : public BXAlloc {
  public:
   virtual ~DownloadEntry();
 
-  /* `realized` is that of the entry's font. */
+  /* Translates one character code. `realized` must be the realized form of this entry's PDF font. */
   PrinterCode translate(PDRealizedFont& realized, const ShownCode& code) {
     return translateCode(substitute_ ? substitute() : realized, code);
   }
-  /* For an entry that downloads all of its font. */
+  /* Returns the code that shows a glyph ID. Only entries made by `streamByGlyphs` implement this; the
+   * others return a code of length 0. */
   virtual PrinterCode codeOfGlyph(uint32_t glyph);
   /* Downloads those of the glyphs that the component lacks. */
   virtual void sendGlyphs(uint16_t component, std::span<const uint32_t> glyphs);
-  /* Gives up its fonts; with `emit` those that no other entry uses are undefined. */
+  /* Releases the entry's fonts. With `emit`, writes PostScript to undefine those that no other entry uses. */
   void releaseFonts(bool emit);
 
-  /* From now on glyphs are those of this realized font, which the entry releases. */
+  /* Takes ownership of a realized substitute font, in which `translate` looks up glyphs from now on. */
   void ownSubstitute(int32_t handle) { substitute_ = handle; }
   bool hasSubstitute() const { return substitute_ != 0; }
 
   std::span<PDFontPSComponent> componentNames() { return names_; }
   size_t componentCount() const { return names_.size(); }
-  /* Null for a component that the printer has. */
+  /* Returns null for a printer-resident component. */
   DownloadedFont* fontOf(size_t component) const { return fonts_[component].get(); }
 
   enum class Kind { simple, composite, split, resident };
@@ -43,9 +44,9 @@ class DownloadEntry : public BXAlloc {
  protected:
   explicit DownloadEntry(Kind kind) : kind(kind) {}
 
-  /* By default, the code of the glyph that drawing would show. */
+  /* The default looks up the glyph that rendering would use, and returns `codeOfGlyph` of it. */
   virtual PrinterCode translateCode(PDRealizedFont& realized, const ShownCode& code);
-  /* A downloaded font gives the record its names and flags. */
+  /* Appends a component. If `font` is given, it sets the record's font name, style and flags. */
   void addComponent(const PDFontPSComponent& names, DownloadedFontRef font = {});
 
  private:
@@ -58,18 +59,19 @@ class DownloadEntry : public BXAlloc {
 
 using DownloadEntryPtr = std::unique_ptr<DownloadEntry>;
 
-/* A text that lasts as long as the thread's atoms, for the fields of a PDFontPSComponent. */
+/* Returns a copy of `text` that lives as long as the thread's atom table, for use in a PDFontPSComponent. */
 const char* internedText(std::string_view text);
 
 /* ---- The kinds (streaming.cpp, resident_cjk.cpp) ---- */
 
-/* Makes the entry for a font whose glyphs are asked for by their numbers, as they are used: CID-keyed fonts,
- * or simple ones where those cannot be. Empty for a font that may not be downloaded. */
+/* Creates an entry that downloads glyphs on demand, by glyph ID. It uses CID-keyed fonts, or simple fonts
+ * at LanguageLevel 1 and for name-keyed CFF. Returns null if the font may not be downloaded. */
 DownloadEntryPtr streamByGlyphs(PDFontDownloadContextRec& context, const gv::FontRef& font,
                                 std::string_view wishedName);
 
-/* Makes the entry for a Type 0 font that the printer is to have. With `emit` it sends what printers may lack:
- * proportional Latin letters, characters outside the usual code page, a rare CMap. Empty when that fails. */
+/* Creates the entry for a Type 0 font assumed to be printer-resident. With `emit`, sends what printers may
+ * lack: proportional Latin letters, characters outside the usual code page, a rare CMap. Returns null on
+ * failure. */
 DownloadEntryPtr PDFontPSPrepareResidentCJKFont(PDFontDownloadContextRec& context, PDFont font, bool emit);
 
 }  // namespace tovk

@@ -29,7 +29,7 @@ bool hasCIDOutlines(const gv::Font& font, FontKeying keying) {
          (technology == gv::technologyTrueType && keying == FontKeying::byCID);
 }
 
-/* In bytes: what a font takes beside the data of its glyphs. */
+/* Estimates the printer VM, in bytes, that a font needs in addition to its glyph data. */
 size_t GVFontEstimatePrinterMemory(const gv::Font& font, FontKeying keying, size_t glyphCount) {
   return hasCIDOutlines(font, keying) ? (glyphCount + 40) * 500 : (glyphCount + 200) * 100;
 }
@@ -65,7 +65,7 @@ void DownloadedFont::makeGenerator() {
 }
 
 void DownloadedFont::define(std::span<const uint32_t> glyphs, const CodeToGID* codes) {
-  constexpr size_t smallestTrueFigure = 10000; /* bytes; less than that is only the glyphs' share */
+  constexpr size_t smallestTrueFigure = 10000; /* bytes; a smaller figure covers only the glyph data */
   if (defined_ && !context_.holds(*defined_)) {
     makeGenerator();
     defined_.reset();

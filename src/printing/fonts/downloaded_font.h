@@ -1,5 +1,5 @@
-/* One PostScript font that a job defines in the printer: the generator that writes it, and the glyphs that it
- * has been given. Fonts of the document that have the same outlines share one. */
+/* One PostScript font that a job defines in the printer: the generator that writes it, and the set of
+ * glyphs sent so far. PDF fonts with the same outlines share one. */
 #pragma once
 
 #include <memory>
@@ -18,7 +18,7 @@ enum class FontKeying { byName, byCID };
 
 class DownloadedFont : public BXAlloc {
  public:
-  /* It gets `wishedName` unless another font has that. Nothing is written yet. */
+  /* The font is named `wishedName`, or a unique variant if that name is taken. Writes nothing yet. */
   DownloadedFont(PDFontDownloadContextRec& context, gv::FontRef font, FontKeying keying,
                  std::string_view wishedName);
   ~DownloadedFont();
@@ -30,12 +30,13 @@ class DownloadedFont : public BXAlloc {
   String selectionName() const;
   const std::string& glyphName(uint32_t glyph) { return generator_->GetGlyphName(glyph); }
 
-  /* Defines it with these glyphs, or adds them. `codes` go into the Encoding of a font that is keyed by name.
-   * Raises what the stream raises. */
+  /* Defines the font with `glyphs`, or adds the missing ones if it is already defined. `codes` fills the
+   * Encoding of a name-keyed font. Raises the stream's write errors. */
   void define(std::span<const uint32_t> glyphs = {}, const CodeToGID* codes = nullptr);
-  /* The same while pages are written. It also chooses the kind of printer memory. */
+  /* Like `define`, for use during a page: switches to global VM for the first definition if the job keeps
+   * its fonts there. */
   void DownloadIncr(std::span<const uint32_t> glyphs, const CodeToGID* codes = nullptr);
-  /* The printer has forgotten glyphs: each is sent again when it is next needed. */
+  /* Forgets which glyphs were sent, so that each is sent again when next needed. */
   void ClearIncrGlyphList();
   void writeUndefinition() const;
 
@@ -53,16 +54,17 @@ class DownloadedFont : public BXAlloc {
 
 using DownloadedFontRef = std::shared_ptr<DownloadedFont>;
 
-/* An EPS file is handed on as a document is, so its fonts must allow embedding. */
+/* Returns false if the output is EPS and the font forbids embedding: EPS files are distributed like
+ * documents. */
 bool GVFontMayDownload(const gv::Font& font, const PrintParamsRec& params);
 
-/* Defines the font with `glyphs`, unless the printer has it already: then they are added. Empty for a font
- * that may not be downloaded. */
+/* Defines the font with `glyphs`, or adds them if it was already downloaded. Returns null if the font may
+ * not be downloaded. */
 DownloadedFontRef GVFontStreamThroughGenerator(PDFontDownloadContextRec& context, const gv::FontRef& font,
                                                FontKeying keying, std::string_view wishedName,
                                                std::span<const uint32_t> glyphs = {});
 
-/* Gives up one use of the font. With `emit`, the last one undefines it in the printer. */
+/* Releases one reference. With `emit`, releasing the last one undefines the font in the printer. */
 void GVFontRelease(DownloadedFontRef font, bool emit);
 
 }  // namespace tovk

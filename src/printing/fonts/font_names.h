@@ -1,5 +1,5 @@
-/* What fonts are called in the printer. Names come from the document, and a printer may look for a file by a
- * font's name, so all that are returned here have their delimiters escaped. */
+/* The PostScript names of fonts. Names come from the untrusted document, and a printer may use a font name
+ * as a file name, so every name returned here has its delimiters escaped. */
 #pragma once
 
 #include "fonts/records/font.h"
@@ -10,7 +10,7 @@ namespace tovk {
 /* The name by which pages select a font of the document, such as "N12" or "N12Component3". */
 String fontResourceName(PDFont font, size_t component = 0);
 
-/* A font that the printer has, and the FontStyle that is to be imitated with it. */
+/* The name of a printer-resident font, and the FontStyle bits to synthesize from it. */
 struct ResidentName {
   String name;
   uint8_t style = 0;
@@ -18,20 +18,21 @@ struct ResidentName {
 /* The BaseFont without its subset tag and without a suffix such as ",Bold". */
 ResidentName residentNameOf(PDFont font);
 
-/* The name under which a font is downloaded if no other has it. Only some of its glyphs are sent, so it has a
- * subset tag, which also keeps it from hiding a font of the printer. */
+/* Returns the preferred name for downloading a font. It has a subset tag, because only some glyphs are
+ * sent; the tag also keeps it from shadowing a resident font. */
 String downloadNameOf(const gv::Font& font);
-/* The same for a realized font of the document; with `fontNameOption` its BaseFont instead. */
+/* Like `downloadNameOf`, for a realized PDF font. With `fontNameOption`, returns its BaseFont instead. */
 String PSFontPostScriptName(PDFont font, bool fontNameOption);
-/* Keeps such a name apart from resource names and from those of composed fonts. */
+/* Adjusts a download name so that it cannot collide with a `fontResourceName` or the name of a composed
+ * font. */
 String fitForDownload(std::string_view name);
 
-/* The name of the composite font over a CID-keyed one; `name` itself unless `cidKeyed`. */
+/* Returns the name of the Type 0 font that wraps the CIDFont `name`, or `name` itself unless `cidKeyed`. */
 String PDFontAppendIdentityHSuffix(bool cidKeyed, std::string_view name);
 
-/* Courier, Helvetica and Times in their four styles, and Symbol, when not embedded. */
+/* Whether the font is a non-embedded Courier, Helvetica or Times (in any of the four styles) or Symbol. */
 bool PSIsBase13Font(PDFont font);
-/* Whether the font was realized as one of those 13, unchanged. */
+/* Whether the font was realized as one of those 13 standard fonts, unmodified. */
 bool PSRealizedNameIsBase13(PDFont font);
 
 }  // namespace tovk

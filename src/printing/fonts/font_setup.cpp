@@ -12,7 +12,7 @@
 namespace tovk {
 namespace {
 
-/* The last operand of `TZ`. */
+/* The last operand of the procset's re-encoding procedure `TZ`: says where the encoding comes from. */
 enum EncodingCode { fromTranslations = -2, fromNames = -1, macRomanCode = 0, winAnsiCode = 1 };
 
 /* Writes the glyph names in the form of a Differences array. Null names are left out. */
@@ -44,7 +44,8 @@ void writeDownloadedNames(PSOutput& out, PDRealizedFont& realized, DownloadedFon
   writeNames(out, names);
 }
 
-/* A standard text font shows nothing for a code without a name. Others keep their own glyph there. */
+/* Writes the glyph names of the PDF font's encoding. Unnamed codes become "space" in a standard Latin
+ * font; in other fonts they keep the built-in glyph. */
 void writeDocumentNames(PSOutput& out, PDFont font, bool isLatinStandard) {
   const PDFontEncodingArray encoding(font, true);
   if (encoding.empty()) return;
@@ -57,7 +58,8 @@ void writeDocumentNames(PSOutput& out, PDFont font, bool isLatinStandard) {
   writeNames(out, names);
 }
 
-/* For a font of the printer or the client: writes the items of `TZ`, and returns its code. */
+/* For a resident or client-supplied font: writes the encoding operands of `TZ`, and returns its last
+ * operand. */
 EncodingCode writeResidentEncoding(PrintJob& job, PDFont font) {
   const int answer = job.client.encodingQueryProc ? job.client.encodingQueryProc(font, &job.client) : 0;
   if (answer == kPDFontKeepOwnEncoding) return fromNames;
@@ -73,7 +75,7 @@ EncodingCode writeResidentEncoding(PrintJob& job, PDFont font) {
   return fromNames;
 }
 
-/* Italics are left to the font matrix. */
+/* Synthesizes bold with `MakeBold`. Italic is synthesized through the font matrix instead. */
 void PSFontStyleProc(PSOutput& out, const String& name, uint8_t style) {
   if (style == kFontBold || style == (kFontBold | kFontItalic)) out.print("/%s /%s MakeBold\n", name, name);
 }
@@ -97,7 +99,8 @@ void writeSimpleEncoding(PrintJob& job, PDFont font) {
   PSFontStyleProc(out, name, resident.style);
 }
 
-/* The font's own names stand in for those that `component` lacks. */
+/* Writes the `TZzero` call that composes one component. Names that are null in `component` come from the
+ * PDF font. */
 void writeCompositeSetup(PrintJob& job, PDFont font, size_t index, const PDFontPSComponent& component) {
   constexpr const char* classes[] = {"Serif", "SansSerif", "RoundSansSerif"};
   PSOutput& out = job.out;

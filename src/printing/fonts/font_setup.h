@@ -1,4 +1,5 @@
-/* Gives a font that is in the printer the document's encoding, under the name by which pages select it. */
+/* Re-encodes a PostScript font with the PDF font's encoding, and defines it under the name that pages
+ * select. */
 #pragma once
 
 #include "printing/fonts/font_names.h"
@@ -7,19 +8,19 @@
 
 namespace tovk {
 
-/* The name by which the printer is asked for a simple font. One that was to be sent may be another name for a
- * standard font, which was then left to the printer. */
+/* Returns the name under which a simple font is requested from the printer. If the font is an alias of a
+ * standard font and standard fonts are never downloaded, this is the standard font's name. */
 ResidentName printerNameOf(PrintJob& job, PDFont font);
 
-/* With the client's procedures around it. Components that are simple fonts are left to
- * `writeSimpleComponent`, since most are never used. */
+/* Writes the re-encoding, between the client's `encodingBeginProc` and `encodingEndProc`. Components that
+ * are simple fonts are left to `writeSimpleComponent`, since most are never used. */
 void PSEmitFontEncoding(PrintJob& job, PDFont font);
 void writeSimpleComponent(PrintJob& job, PDFont font, size_t index, const PDFontPSComponent& component);
 
-/* What the client's `componentFontListProc` returns; none for a font that is not Type 0. */
+/* Returns the list from the client's `componentFontListProc`; empty unless the font is Type 0. */
 std::span<PDFontPSComponent> componentsOf(PrintClientRec& client, PDFont font);
 
-/* MacRomanEncoding or WinAnsiEncoding as codes and names. */
+/* Writes MacRomanEncoding or WinAnsiEncoding in the form of a Differences array. */
 void writeEncodingList(PSOutput& out, bool winAnsi);
 
 }  // namespace tovk

@@ -1,4 +1,5 @@
-/* Before a string is shown: its codes become those of one component, which gets the glyphs that it lacks. */
+/* Prepares a string for showing: translates its codes to those of one component font, and downloads the
+ * glyphs that component lacks. */
 #include <algorithm>
 
 #include "document/document.h"
@@ -14,7 +15,8 @@ struct Translation {
   Vector<uint32_t> glyphs;
 };
 
-/* Until the output is full or the component changes. Without `entry` the codes stay as they are. */
+/* Translates codes until the output is full or the component changes. A null `entry` copies them
+ * unchanged. */
 void translate(PDFont font, DownloadEntry* entry, const PDFontPSInputRun& input, PDFontPSOutputRun& output,
                Translation& done) {
   const PDFontWidthsRec& widths = PDFontFindOrMakeWidthsRec(font);

@@ -20,7 +20,7 @@ int policyOfKind(PDFont font, const PrintParamsRec& params) {
   return font->subtype == atoms::TrueType ? params.fontPolicyTrueType : params.fontPolicyType1;
 }
 
-/* `node` may be null. */
+/* Returns the kPDSend policy that says when the font is downloaded. `node` may be null. */
 int PSFontPolicy(PDFont font, const CPDRes* node, const PrintParamsRec& params) {
   const int policy = policyOfKind(font, params);
   if (policy == kPDSendNever) return policy;
@@ -46,7 +46,7 @@ bool isVerticalCMap(std::string_view name) { return name == "V" || name.ends_wit
 
 }  // namespace
 
-/* The context must see the job's copies of the client's records. */
+/* Points the download context at the job's copy of the client record; the destructor restores it. */
 JobFonts::JobFonts(PrintJob& job) : job_(job) {
   PDFontDownloadContext context = job.client.fontDownloadContext;
   if (!context) return;
@@ -92,7 +92,8 @@ bool JobFonts::hasListedFonts(bool supplied) const {
   });
 }
 
-/* The library may leave a font, or a component of it, to the printer although it was to be sent. */
+/* Adds `name` to the DSC list of supplied or of needed fonts. The download entry decides which, because
+ * the library may use a resident font although the policy asked for a download. */
 void JobFonts::noteInList(PDFont font, size_t component, std::string_view name) {
   const Record& record = recordOf(font);
   if (!record.isListed) return;
@@ -121,7 +122,8 @@ void JobFonts::PrintJobReportFontWarnings() {
 
 /* ---- Sending ---- */
 
-/* A failure is noted on the document, and the job goes on. */
+/* Calls the client's `downloadFontProc`. A failure is recorded on the document and returns false; the job
+ * continues. */
 bool JobFonts::callDownloadProc(PDFont font) {
   PrintClientRec& client = job_.client;
   const PrintParamsRec& params = job_.params;
@@ -153,7 +155,8 @@ void JobFonts::PSEmitFontResource(PDFont font, Record& record) {
   const DownloadEntry* entry = PDFontDownloadContextGet(job_.client.fontDownloadContext, font);
   FontSource source =
       entry && entry->kind != DownloadEntry::Kind::resident ? FontSource::download : FontSource::printer;
-  /* A composite font that the printer cannot have would paint nothing. */
+  /* Fall back to outlines if the printer cannot have this Type 0 font: the text would be missing
+   * otherwise. */
   const bool isUnknown = PDFontCheckEmbedded(font) || !findCJKCollection(font->glyphFont().cidSystemInfo);
   if (source == FontSource::printer && font->isType0() && (params.psLevel < 2 || (failed && isUnknown)))
     source = FontSource::outlines;
@@ -197,8 +200,8 @@ std::array<SaveMark, 256>& JobFonts::emitType3Font(PDFont font, bool forBody,
   return *download.type3Glyphs;
 }
 
-/* Unless a client would notice, the fonts of a page are sent at their first use: a page often names many more
- * than it shows. Type 3 fonts always are, since only the interpreter has its glyphs. */
+/* With the library's own font callbacks, page fonts are deferred to their first use, since a page often
+ * lists many more than it shows. Type 3 fonts are always deferred: only the interpreter has their glyphs. */
 void JobFonts::PSEmitFontForResource(CPDRes& node) {
   PDFont font = PSFontFromResource(node);
   if (!font || font->isType3()) return;
@@ -255,7 +258,8 @@ void JobFonts::release(PDFont font, bool emit) {
     (client.releaseFontProc ? client.releaseFontProc : PDFontPSReleaseFont)(job_.stm(), font, emit, &client);
 }
 
-/* The glyphs that the remaining fonts got meanwhile count as lost, too. */
+/* Releases the page fonts for which `goes` returns true. Unless fonts are in global VM, the remaining
+ * fonts must also send their glyphs again. */
 void JobFonts::releaseWhere(const std::function<bool(PDFont, const Download&)>& goes, bool emit) {
   PrintClientRec& client = job_.client;
   if (!usesGlobalVM(job_.params)) {
@@ -295,7 +299,8 @@ void JobFonts::PrintFlushFontsIfDue() {
       true);
 }
 
-/* A body that was defined outside the page's save level serves later pages too, and its fonts with it. */
+/* Fonts are kept if a form or pattern defined outside the page's save level uses them, since later pages
+ * may run it. */
 void JobFonts::PrintJobReleasePageFonts() {
   const uint32_t depth = job_.levels.depth();
   const bool endsPage = depth == 1;

@@ -1,5 +1,8 @@
-/* The fonts of one job: which the printer has, when the others are sent, and when they go again. The job
- * calls this at each of its stages. The fonts themselves are written by the client's procedures. */
+/* Font management for one job: which fonts are printer-resident, when the others are downloaded, and when
+ * they are undefined. The job calls it at each stage; the client's callbacks write the fonts.
+ *
+ * A "body" is the PostScript procedure of a form, pattern or Type 3 glyph, which runs later than it is
+ * written. */
 #pragma once
 
 #include <array>
@@ -16,16 +19,16 @@ struct CPDRes;
 
 /* Where the glyphs of a font come from. */
 enum class FontSource {
-  download, /* they are those that drawing shows */
+  download, /* a downloaded font with the glyphs that rendering uses */
   printer,
   outlines /* there is no font: text is written as paths */
 };
 
-/* A font of the printer, as text selects it. */
+/* The PostScript font that a text operator selects. */
 struct FontSelection {
   String name;
-  uint64_t definition = 0; /* tells it from earlier fonts of that name */
-  double shift = 0;        /* of its baseline, in ems */
+  uint64_t definition = 0; /* serial number; changes when the name is redefined */
+  double shift = 0;        /* baseline shift, in ems */
   bool isVertical = false; /* the printer places its glyphs by their vertical origins */
   bool operator==(const FontSelection&) const = default;
 };
@@ -38,46 +41,50 @@ class JobFonts {
 
   /* ---- Before the pages ---- */
 
-  /* In the pre-scan, for each font of the resource tree. */
+  /* Registers a font. The pre-scan calls this for each font of the resource tree. */
   void PrintJobCensusFont(CPDRes& node);
-  /* Whether the job is to download it. */
+  /* Whether the job will download the font. */
   bool isSupplied(PDFont font) { return recordOf(font).supplied; }
-  /* Whether the comments have fonts to list that the job supplies, or that the printer must have. */
+  /* Whether the DSC comments list any supplied font (`supplied`) or any needed font (otherwise). */
   bool hasListedFonts(bool supplied) const;
-  /* Before the procsets: the client's `fontSetupProc` for each font. */
+  /* Calls the client's `fontSetupProc` for each font, before the procsets are written. */
   void PSSetupFonts();
-  /* Downloads or requests the font and gives it its encoding, if its policy says so in the job's phase. */
+  /* Downloads or requests the font and re-encodes it, if its policy matches the job's current phase. */
   void PSEmitFontForResource(CPDRes& node);
 
   /* ---- For text; not inside a body ---- */
 
-  /* The same now, unless the printer has it. A font that a body is to name must then stay. */
+  /* Downloads or requests the font and re-encodes it now, unless already done. With `forBody`, the font
+   * stays defined as long as the body that refers to it. */
   FontSource PSEmitFontAtFirstUse(PDFont font, bool forBody);
-  /* The same for a Type 3 font, which `define` writes without glyphs. Returns, by code, where its glyphs were
-   * defined. */
+  /* Like PSEmitFontAtFirstUse for a Type 3 font; `define` writes the font without glyphs. Returns, for
+   * each character code, the save level in which its glyph was defined. */
   std::array<SaveMark, 256>& emitType3Font(PDFont font, bool forBody, const std::function<void()>& define);
-  /* Sets the component up if need be. Empty when the font has no such component. */
+  /* Returns how to select a component, defining it first if necessary. Empty if there is no such
+   * component. */
   std::optional<FontSelection> selectionOf(PDFont font, uint16_t component);
-  /* Takes over the client's `printerMemory`. */
+  /* Adds the client's `printerMemory` to the job's VM estimate, and resets it to 0. */
   void countPrinterMemory();
   /* When `fontVMBudget` is used up, undefines the fonts that were sent at their first use. */
   void PrintFlushFontsIfDue();
 
   /* ---- After them ---- */
 
-  /* Just before the job's innermost save level, a page's or an OPI object's, is restored. */
+  /* Releases the fonts of the innermost save level (a page's or an OPI object's). Call just before its
+   * `restore`. */
   void PrintJobReleasePageFonts();
-  /* After the last page that uses it: frees its program on the host, if only this job has loaded that. */
+  /* Frees the font program in host memory if this job loaded it. Called after the last page that uses the
+   * font. */
   void unloadFont(const CPDRes& node);
-  /* In the trailer: a "%%+ font" line for each. */
+  /* Writes a "%%+ font" trailer line for each supplied font, or for each needed font. */
   void PSListFontResources(bool supplied);
   void PrintJobReportFontWarnings();
 
  private:
-  /* The state of a font while the printer has it. */
+  /* The state of a font while it is defined in the printer. */
   struct Download {
     SaveMark sent, encoded;
-    SaveMark body; /* of the outermost body that names it */
+    SaveMark body; /* save level of the outermost body that uses the font */
     FontSource source = FontSource::outlines;
     uint64_t definition = 0;
     Vector<SaveMark> simpleComponents;
@@ -85,8 +92,8 @@ class JobFonts {
   };
   struct Record {
     bool supplied = false;    /* the job downloads it */
-    bool isListed = false;    /* in the DSC comments */
-    bool wasRealized = false; /* before the job */
+    bool isListed = false;    /* appears in the DSC resource comments */
+    bool wasRealized = false; /* was already loaded before the job */
     Download download;
   };
 
@@ -102,12 +109,12 @@ class JobFonts {
   bool FontMemoryLimitReached() const;
 
   _t_PDPrintController& job_;
-  PrintClientRec* contextsClient_ = nullptr; /* before the job */
-  uint64_t printerMemory_ = 0;               /* an estimate, since the last flush */
+  PrintClientRec* contextsClient_ = nullptr; /* the download context's client before the job */
+  uint64_t printerMemory_ = 0;               /* estimated bytes of printer VM used since the last flush */
   uint64_t lastDefinition_ = 0;
   HashMap<PDFont, Record> records_;
-  Vector<PDFont> order_;     /* in the order in which they were met */
-  Vector<PDFont> pageFonts_; /* those that go when the page ends, or earlier */
+  Vector<PDFont> order_;     /* all fonts, in order of first appearance */
+  Vector<PDFont> pageFonts_; /* fonts to release at the end of the page, or earlier */
   Set<String> suppliedNames_, neededNames_;
 };
 

@@ -35,7 +35,8 @@ PDFontPSComponent residentComponent(PDFont font, std::string_view cmapName) {
   return names;
 }
 
-/* One component, which takes the document's codes, or CIDs where the printer cannot know the CMap. */
+/* A resident font with one component. It takes the PDF's character codes, or CIDs if the CMap is embedded
+ * and so unknown to the printer. */
 class ResidentEntry final : public DownloadEntry {
  public:
   explicit ResidentEntry(PDFont font)
@@ -58,7 +59,7 @@ class ResidentEntry final : public DownloadEntry {
 
 class JapaneseEntry final : public DownloadEntry {
  public:
-  /* Raises err::noCMap without the converter. */
+  /* Raises err::noCMap if the converter CMap is not installed. */
   JapaneseEntry(PDFontDownloadContextRec& context, PDFont font, bool emit)
       : DownloadEntry(Kind::resident),
         converter_(
@@ -82,7 +83,8 @@ class JapaneseEntry final : public DownloadEntry {
  private:
   static constexpr uint16_t restComponent = 3; /* takes the CIDs that have no code in the others */
 
-  /* CIDs 1 to 95 as the codes of ASCII, in the widths that the document has for them. */
+  /* Downloads CIDs 1 to 95 as a simple font with ASCII codes and the document's widths. Returns null if no
+   * font is available or allowed. */
   DownloadedFontRef sendLatinLetters(PDFontDownloadContextRec& context, PDFont font) {
     constexpr uint16_t lastCID = 95;
     const int32_t handle = font->realized->composite ? 0 : PDFontRealizeCIDSubstitute(font);
@@ -126,7 +128,8 @@ class JapaneseEntry final : public DownloadEntry {
   std::optional<std::pair<gv::FontRef, gv::CIDMeaning>> fallback_;
 };
 
-/* The files have the comments of a whole document. The vertical CMap builds on the horizontal one. */
+/* Sends the ETenms-B5 CMaps, which printers often lack. CMap files have their own DSC comments, hence
+ * BeginDocument. The vertical CMap depends on the horizontal one. */
 void sendRareCMap(PSOutput& out, std::string_view name) {
   constexpr std::string_view horizontal = "ETenms-B5-H", vertical = "ETenms-B5-V";
   if (name != horizontal && name != vertical) return;

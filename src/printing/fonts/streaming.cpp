@@ -1,4 +1,4 @@
-/* What is sent for a font, by its kind. */
+/* Downloads a font, with one DownloadEntry subclass for each way of representing it in the printer. */
 #include "fonts/realization/cid_substitute.h"
 #include "platform/fonts/composite_font.h"
 #include "printing/fonts/download_context.h"
@@ -7,7 +7,7 @@
 namespace tovk {
 namespace {
 
-/* Its codes stay: the job gives the downloaded font their encoding. */
+/* A simple font. Character codes are unchanged, because the job re-encodes the downloaded font. */
 class SimpleEntry final : public DownloadEntry {
  public:
   SimpleEntry(DownloadedFontRef font, bool incremental)
@@ -21,10 +21,10 @@ class SimpleEntry final : public DownloadEntry {
     return {.value = code.code, .length = glyph != noGlyph, .glyph = incremental_ ? glyph : noGlyph};
   }
 
-  const bool incremental_; /* else it has all its glyphs from the start */
+  const bool incremental_; /* false if all glyphs were sent with the font */
 };
 
-/* A CID-keyed font for each component of the font layer's font. Codes are glyph numbers. */
+/* Downloads one CID-keyed font for each component of a gv::Font. Character codes are glyph IDs. */
 class CompositeEntry final : public DownloadEntry {
  public:
   CompositeEntry() : DownloadEntry(Kind::composite) {}
@@ -48,8 +48,8 @@ class CompositeEntry final : public DownloadEntry {
   }
 };
 
-/* Simple fonts of 256 glyphs each, which get their codes in the order of their first use. A component is
- * defined with its first glyph: few of those that a large font could fill are ever needed. */
+/* Splits a font into simple fonts of 256 glyphs each; codes are assigned in order of first use. A
+ * component is downloaded only with its first glyph, since a large font rarely needs them all. */
 class SplitEntry final : public DownloadEntry {
  public:
   SplitEntry(PDFontDownloadContextRec& context, gv::FontRef font, std::string_view wishedName)
@@ -77,7 +77,7 @@ class SplitEntry final : public DownloadEntry {
     addComponent({}, std::make_shared<DownloadedFont>(context_, font_, FontKeying::byName, name.text()));
   }
 
-  /* Returns 256 times the component, plus the code. */
+  /* Returns component * 256 + code for the glyph, assigning the next free code on first use. */
   uint32_t GlyphCodeMapLookup(uint32_t glyph) {
     const auto [found, isNew] = gidMap_.try_emplace(glyph, static_cast<uint32_t>(gidMap_.size()));
     const uint32_t place = found->second;
@@ -113,7 +113,7 @@ DownloadEntryPtr PDFontPSStreamSimpleFont(PDFontDownloadContextRec& context, PDR
   return font ? std::make_unique<SimpleEntry>(std::move(font), incremental) : nullptr;
 }
 
-/* A font that may not be downloaded makes way for a substitute that may. */
+/* If a non-embedded font may not be downloaded, a substitute is tried. Returns null if that fails too. */
 DownloadEntryPtr PDFontPSStreamCompositeFont(PDFontDownloadContextRec& context, PDRealizedFont& realized) {
   const String name = PSFontPostScriptName(realized.pdFont, context.params().fontNameOption);
   if (DownloadEntryPtr entry = streamByGlyphs(context, realized.font, name)) return entry;
@@ -125,8 +125,7 @@ DownloadEntryPtr PDFontPSStreamCompositeFont(PDFontDownloadContextRec& context, 
   return entry;
 }
 
-/* Only for the standard collections can a printer be expected to have fonts, and only from LanguageLevel 2.
- */
+/* Whether to rely on a resident CJK font. That needs a standard character collection and LanguageLevel 2. */
 bool isLeftToPrinter(PDFont font, const PrintParamsRec& params) {
   return params.compositeFontMode != kPDSendSubstituteFonts && params.psLevel >= 2 &&
          !PDFontCheckEmbedded(font) && findCJKCollection(font->glyphFont().cidSystemInfo);

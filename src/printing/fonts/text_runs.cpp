@@ -8,7 +8,7 @@ namespace {
 
 gv::Font* TextRunGetFontDict(const graphics::Text& text) { return dynamic_cast<gv::Font*>(text.font.get()); }
 
-/* `m` is for outlines, whose y grows downward. */
+/* `m` maps from glyph outline space, where y points down, so its y axis is flipped here. */
 void PSWriteSelectFont(PSOutput& out, std::string_view name, const graphics::Matrix& m) {
   if (m.a == -m.d && m.b == 0 && m.c == 0)
     out.print("%N%F selectfont\n", name, m.a);

@@ -1,20 +1,21 @@
-/* Text that comes with a font of the font layer and not with one of the document, as the page information
- * among the printer's marks does. Its fonts last until the page ends. */
+/* Prints text whose font is a gv::Font and not a PDF font, such as the page information in the printer's
+ * marks. These fonts stay defined until the end of the page. */
 #pragma once
 
 #include "printing/fonts/download_context.h"
 
 namespace tovk {
 
-/* Sends the font and the glyphs that the printer lacks. Returns false when the text has no such font, when
- * that may not be downloaded, and for a client without a download context. */
+/* Downloads the font and any glyphs not yet sent. Returns false if the text has no gv::Font, the font may
+ * not be downloaded, or the client has no download context. */
 bool PDFontPSDownloadTextRun(BXStm stream, const graphics::Text& text, PrintClientRec& client);
 
-/* After that: selects the font, and shows each glyph at its place with the procedure `paint`. */
+/* Selects the font and shows each glyph at its position with the PostScript procedure `paint`.
+ * PDFontPSDownloadTextRun must have succeeded for this text. */
 void PDFontPSShowTextRun(PSOutput& out, const graphics::Text& text, const graphics::Matrix& toUser,
                          const char* paint, const PrintClientRec& client);
 
-/* Forgets all their fonts, and with `emit` undefines them. */
+/* Releases all text run fonts; with `emit`, also undefines them in the printer. */
 void PDFontPSReleaseTextRunFonts(BXStm stream, bool emit, PrintClientRec& client);
 
 }  // namespace tovk

@@ -1,4 +1,4 @@
-/* What plug-ins get in place of PDDocEnumResources: the same, after asking whether the document allows it. */
+/* The version of PDDocEnumResources given to plug-ins: it first checks the document's export permission. */
 #include "document/document.h"
 #include "tovk/pd/resources.h"
 

@@ -13,7 +13,7 @@ namespace {
 
 using graphics::Rect;
 
-/* Returns whether the document has such an entry. */
+/* Writes the Info entry `key` as a DSC comment. Returns false if the entry is missing or empty. */
 bool writeInfo(PrintJob& job, const char* comment, const char* key) {
   char text[80];
   int32_t length = 0;
@@ -48,7 +48,7 @@ Rect boxOfAllPages(PrintJob& job) {
   return all;
 }
 
-/* The list of what the printer needs, or of what the job supplies. */
+/* Returns the DSC keyword for the list of supplied or of needed resources. */
 const char* listName(bool supplied) {
   return supplied ? "DocumentSuppliedResources" : "DocumentNeededResources";
 }

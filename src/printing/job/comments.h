@@ -1,4 +1,4 @@
-/* Pieces of the header comments that pages and their marks need too. */
+/* Helpers for the DSC header comments, shared with page comments and printer's marks. */
 #pragma once
 
 #include "printing/port/output.h"
@@ -6,14 +6,14 @@
 
 namespace tovk {
 
-/* In the forms of the C locale: "13:05:09" and "12/31/04". */
+/* Format a time as "13:05:09" and a date as "12/31/04", whatever the locale. */
 String timeText(const BXTimeRec& time);
 String dateText(const BXTimeRec& time);
 
-/* At most `longest` bytes of the label. Where the labels are damaged, the page's number from 1. */
+/* Returns the page label, cut to `longest` bytes, or the 1-based page number if the labels are damaged. */
 String pageLabelText(PDDoc doc, int32_t page, int32_t longest);
 
-/* In whole points, and then exactly. `prefix` is "Page" or empty. */
+/* Writes the BoundingBox (rounded to points) and HiResBoundingBox comments. `prefix` is "Page" or empty. */
 void writeBoundingBox(PSOutput& out, const char* prefix, const graphics::Rect& box);
 
 }  // namespace tovk

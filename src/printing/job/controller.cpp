@@ -8,7 +8,7 @@
 namespace tovk {
 namespace {
 
-/* Hands the job to one of the client's procedures, block by block. */
+/* A buffered stream that passes the job's output to a client write callback. */
 class ClientStream final : public BufferOutIOStm {
  public:
   ClientStream(PrintWriteProc write, PrintClientRec& client)
@@ -58,7 +58,7 @@ bool _t_PDPrintController::askCancel() {
   return cancelled;
 }
 
-/* The procedures for the hints need LanguageLevel 2, and separated plates cannot be trapped any more. */
+/* The hint procedures need LanguageLevel 2, and plates separated on the host can no longer be trapped. */
 bool _t_PDPrintController::wantsTrappingHints() const {
   return (params.trappingHints || PDPrintGetTrappingSetting()) && params.psLevel >= 2 && !plates.onHost();
 }

@@ -30,23 +30,24 @@ enum class PrintPhase {
 
 enum class XMPState { none, written, contentOpen, contentClosed };
 
-/* The procsets that the DSC comments list. It does not decide which are sent. */
+/* Which procsets the DSC comments list. This does not affect which procsets are sent. */
 struct ProcsetUsage {
   bool text = false;
   bool images = false;
 };
 
 struct _t_PDPrintController : BXAlloc {
-  /* Raises err::badParameter for a record that is not complete. */
+  /* Raises err::badParameter if the client record or its parameters are null or invalid. */
   explicit _t_PDPrintController(const PrintClientRec* given);
   ~_t_PDPrintController();
   _t_PDPrintController(const _t_PDPrintController&) = delete;
   _t_PDPrintController& operator=(const _t_PDPrintController&) = delete;
 
   PDDoc doc() const { return client.doc; }
-  /* What client procedures and notifications are given to write to; null without a `writeProc`. */
+  /* The output stream passed to client callbacks and notifications; null without a `writeProc`. */
   BXStm stm() const { return stream ? &out.stream() : nullptr; }
-  /* Calls the client's cancelQueryProc. A cancel is remembered. */
+  /* Calls the client's `cancelQueryProc` and returns whether the job is cancelled. Once true, it stays
+   * true. */
   bool askCancel();
   bool wantsTrappingHints() const;
 
@@ -56,7 +57,7 @@ struct _t_PDPrintController : BXAlloc {
   PlateSet plates; /* empty without a plate list */
 
   IOStm stream;
-  IOStm prologStream; /* may be the same */
+  IOStm prologStream; /* same as `stream` unless the client has a `writePrologProc` */
   PSOutput out;
   SaveLevels levels;
 
@@ -69,11 +70,11 @@ struct _t_PDPrintController : BXAlloc {
   graphics::Rect boundingBox;
 
   PrintPhase phase = PrintPhase::documentSetup;
-  PDPage page = nullptr;       /* while one is being printed */
-  Resource<PDContent> content; /* of that page, compiled once */
+  PDPage page = nullptr;       /* the page being printed, else null */
+  Resource<PDContent> content; /* compiled content of `page` */
   int64_t pageOrdinal = 0;
   XMPState xmpState = XMPState::none;
-  uint16_t cancelled = 0; /* the client's answer; only 1 calls its cancelledProc */
+  uint16_t cancelled = 0; /* nonzero if cancelled; only 1 triggers `cancelledProc` */
   bool stopped = false;
 
   TAVRef<PDPSPrintPortImpl> port;
@@ -86,19 +87,19 @@ using PrintJob = _t_PDPrintController;
 
 /* Fills the resource tree, and collects the fonts and inks of the job. */
 void PrintJobPrescan(PrintJob& job);
-/* Returns the creation date that it wrote. */
+/* Writes the DSC header comments, and returns the creation date written in them. */
 BXTimeRec PrintJobEmitHeader(PrintJob& job);
 void PrintJobEmitSetup(PrintJob& job, const std::optional<BXTimeRec>& created);
 void PSEmitProcsets(PrintJob& job);
 void PrintJobEmitXMP(PrintJob& job, const std::optional<BXTimeRec>& created);
-/* One page, with its setup and trailer. May set `cancelled` or `stopped`. */
+/* Writes one page, with its setup and trailer. May set `cancelled` or `stopped`. */
 void PrintJobEmitPage(PrintJob& job, int32_t pageNumber, bool isLast);
 void PSPageSetupBegin(PrintJob& job, int32_t pageNumber);
 void PSEmitTrailer(PrintJob& job);
 
-/* Sends the resource if the policies want it in the job's present phase. */
+/* Defines the resource in the printer if its policy matches the job's current phase. */
 void PSEmitPageResource(PrintJob& job, CPDRes& node);
-/* Undefines it after the last page that uses it, if the policies want that. */
+/* Called after the last page that uses the resource; undefines it if the resource policy asks for that. */
 void PSReleasePageResource(PrintJob& job, CPDRes& node);
 
 }  // namespace tovk

@@ -22,7 +22,7 @@ bool isPrinted(BXAtom name, const PrintPlateListRec* list) {
          });
 }
 
-/* The Separation space that the attributes of a DeviceN space have for one of its colorants; may be empty. */
+/* Returns the Separation space for `colorant` from a DeviceN space's Colorants attribute, or null. */
 CQELColorSpace ownSpaceOf(KelObj deviceN, BXAtom colorant) {
   constexpr int32_t attributes = 4;
   const KelObj object = lengthOf(deviceN) > attributes

@@ -1,4 +1,5 @@
-/* The inks that a job needs, for its comments: a print manager prepares separations from them. */
+/* Collects the process and spot colors that a job uses, for the DSC color comments from which a print
+ * manager prepares separations. */
 #pragma once
 
 #include <array>
@@ -16,17 +17,17 @@ BXAtom colorantAtom(const CTAVStringAtom& name);
 
 class DocumentColors {
  public:
-  /* Notes a process ink, or all four for All. Other names change nothing. */
+  /* Marks a process colorant as used, or all four for All. Other names are ignored. */
   void MarkProcessPlate(BXAtom colorant);
-  /* Notes the process inks of a color; without `values`, all that the space can paint. */
+  /* Marks the process colorants that a color uses; without `values`, all that the space can use. */
   void MarkPlatesUsedByColorSpace(const graphics::ColorSpace& space, std::span<const float> values = {});
 
-  /* The colorants of a color space of the document. */
+  /* Records the colorants of a Separation or DeviceN color space. Other spaces are ignored. */
   void PSCollectSpaceColors(KelObj space);
-  /* Those that the OPI dictionary of an image or form names. */
+  /* Records the colorants named in the OPI dictionary of an image or form. */
   void PSCollectOPIColors(KelObj opi);
 
-  /* Only spot inks that `plates` prints are listed, when there is such a list. */
+  /* Writes the DSC custom color comments. With a plate list, only spot colors that it prints are listed. */
   void writeCustomColors(PSOutput& out, const PrintPlateListRec* plates) const;
   void writeProcessColors(PSOutput& out) const;
 
@@ -39,7 +40,7 @@ class DocumentColors {
 
   bool PSColorIsKnown(BXAtom name) const;
   void PSAddCustomColorCMYK(BXAtom name, const float* cmyk);
-  /* The color of ink number `index` of the space, at its full tint. */
+  /* Records `name` with the alternate color of colorant `index` of `space` at full tint. */
   void PSAddCustomColor(BXAtom name, const graphics::ColorSpace& space, size_t index);
   void add(const CustomColor& color);
   static void PSEmitCustomColor(PSOutput& out, const CustomColor& color);

@@ -1,4 +1,4 @@
-/* The printer's global memory, which no `restore` touches. EPS files and LanguageLevel 1 cannot use it. */
+/* Whether the job can use global VM, which `restore` does not affect. EPS and LanguageLevel 1 cannot. */
 #pragma once
 
 #include "printing/port/output.h"
@@ -7,10 +7,10 @@
 namespace tovk {
 
 inline bool hasGlobalVM(const PrintParamsRec& params) { return !params.epsMode && params.psLevel >= 2; }
-/* Whether downloaded fonts go there, and so outlive their page. */
+/* Whether downloaded fonts are put in global VM, and so outlive their page. */
 inline bool usesGlobalVM(const PrintParamsRec& params) { return params.useGlobalVM && hasGlobalVM(params); }
 
-/* Write these two around definitions that belong in global memory. They do not nest. */
+/* Call this pair around definitions that belong in global VM. Pairs must not nest. */
 inline void PSGlobalVMBegin(PSOutput& out, const PrintParamsRec& params) {
   if (hasGlobalVM(params)) out.print("userdict /pdf_svglb currentglobal put true setglobal\n");
 }

@@ -14,9 +14,9 @@ using Space = graphics::ColorSpace;
 
 constexpr double millimeter = 72 / 25.4;
 constexpr double longMark = 10 * millimeter, markGap = 3 * millimeter;
-constexpr double outerDistance = longMark + 2; /* of targets and strips from their box */
+constexpr double outerDistance = longMark + 2; /* distance of targets and strips from their box */
 
-/* A corner of a box, or the middle of a side, and the way out of the box from there. */
+/* A corner or side midpoint of a box, and the direction pointing out of the box. */
 struct Anchor {
   Point at, outward;
 };
@@ -43,7 +43,7 @@ void PrintMarksPolyline(Port& port, std::initializer_list<Point> points) {
 void PrintMarksLine(Port& port, Point from, Point to) { PrintMarksPolyline(port, {from, to}); }
 
 void PrintMarksCircle(Port& port, Point center, double radius) {
-  constexpr double handle = 0.55228472; /* of a quarter circle's Bézier curve */
+  constexpr double handle = 0.55228472; /* Bézier control point distance for a unit quarter circle */
   Point spoke{radius, 0};
   port.MoveTo(center + spoke);
   for (int quarter = 0; quarter < 4; ++quarter) {
@@ -59,7 +59,8 @@ void strokeCross(Port& port, Point center, double arm) {
   PrintMarksLine(port, center - Point{0, arm}, center + Point{0, arm});
 }
 
-/* A hairline on every plate, over a wider white line that sets it off from what lies below. */
+/* Calls `stroke` twice: for a wide white line that separates the mark from its background, then for a
+ * hairline on every plate. */
 void inTwoPasses(Port& port, const std::function<void()>& stroke) {
   const graphics::ColorSpaceRef registration = markInk(atoms::All);
   setMarkColor(port, registration, {0});
@@ -70,7 +71,7 @@ void inTwoPasses(Port& port, const std::function<void()>& stroke) {
   stroke();
 }
 
-/* Two lines at each corner that continue its edges, from `start` outside the box on. */
+/* Draws two lines at each corner that extend the box's edges, beginning `start` points outside it. */
 void drawCornerLines(Port& port, const Rect& box, double start, double length) {
   inTwoPasses(port, [&] {
     for (const Anchor& corner : cornersOf(box))

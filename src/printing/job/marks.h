@@ -1,5 +1,5 @@
-/* Printer's marks: what a print shop needs outside the trimmed page. They are drawn through a port as any
- * other paths and texts are. Boxes are in points. */
+/* Printer's marks (crop marks, registration targets, color bars, page information) outside the trimmed
+ * page. They are drawn through a port like ordinary paths and text. Boxes are in points. */
 #pragma once
 
 #include "platform/graphics/ports/port.h"
@@ -11,14 +11,15 @@ namespace tovk {
 void PrintMarksDraw(graphics::Port& port, const graphics::Rect& pageBox, PDPage page,
                     const PrintClientRec& client);
 
-/* File name, page number and date below the bleed box, and the names of the plates. */
+/* Draws the file name, page number, date and plate names below the bleed box. */
 void PrintMarksPageInfo(graphics::Port& port, const graphics::Rect& bleedBox, PDPage page,
                         const PrintClientRec& client);
 
-/* A Separation space whose alternate has the tint in all four inks. That of All marks every plate. */
+/* Returns a Separation space for `colorant` whose tint transform sets all four CMYK components to the
+ * tint. The colorant All paints on every plate. */
 graphics::ColorSpaceRef markInk(BXAtom colorant);
 void setMarkColor(graphics::Port& port, const graphics::ColorSpaceRef& space, std::vector<float> values);
-/* Empty without a plate list. */
+/* Returns the client's plates; empty if it has no plate list. */
 std::span<const PrintPlateRec> platesOf(const PrintClientRec& client);
 
 }  // namespace tovk

@@ -1,4 +1,4 @@
-/* One page of a job, from the client's first procedure to its trailer. */
+/* Prints one page of a job, from the client's `beginPageProc` to the page trailer. */
 #include "document/document.h"
 #include "printing/job/controller.h"
 #include "printing/port/page/page.h"
@@ -7,7 +7,8 @@
 namespace tovk {
 namespace {
 
-/* Unlike `attempt`, this tells an error of value 0 from none. */
+/* Runs `work` and returns the code it raised, if any. Unlike `attempt`, this distinguishes a raised 0 from
+ * success. */
 template <class F>
 std::optional<BXErrorCode> raisedBy(F&& work) {
   BXExceptionFrameGuard guard;
@@ -19,8 +20,8 @@ std::optional<BXErrorCode> raisedBy(F&& work) {
   }
 }
 
-/* Writes the page's marks. Returns the error that ended them, or 0. A raised code of 0 sets `cancelled`
- * instead. */
+/* Writes the page content. Returns the error that interrupted it, or 0. A raised code of 0 sets
+ * `cancelled` instead. */
 BXErrorCode emitMarks(PrintJob& job, int32_t pageNumber) {
   BXNotifyDocWillPrintPage(job.doc(), pageNumber, job.stm());
   const std::optional<BXErrorCode> error = raisedBy([&] { PrintPageWithFlattener(job); });
@@ -52,7 +53,8 @@ void PrintJobEndPage(PrintJob& job, int32_t pageNumber) {
   job.stream->Flush();
 }
 
-/* Returns the error of the page's marks, or 0: whatever its value, that is no wish to stop. */
+/* Returns the error from writing the page content, or 0. It is returned, not raised, so that it cannot be
+ * mistaken for kPDPrintRaiseToStop or kPDPrintRaiseToCancel. */
 BXErrorCode emitPage(PrintJob& job, int32_t pageNumber, bool isLast) {
   PrintClientRec& client = job.client;
   PSPageSetupBegin(job, pageNumber);

@@ -20,7 +20,7 @@ constexpr double textSize = 6, indent = 18;
 
 String16 widened(std::string_view ascii) { return {ascii.begin(), ascii.end()}; }
 
-/* Courier, or for a text of another script a font that has it. May be empty. */
+/* Returns Courier, or a font that covers the script of `text`. Returns null if none is found. */
 gv::FontRef PrintMarksPageInfoFont(std::u16string_view text) {
   constexpr int32_t lastScript = 31;
   const TAVRef<gv::FontSet> fonts = PDGetGVFontSet();
@@ -32,7 +32,7 @@ gv::FontRef PrintMarksPageInfoFont(std::u16string_view text) {
   return font ? font : fonts->FindFontSimple("Courier");
 }
 
-/* Without a font the text is left out. */
+/* Shows one line of text at `start`, or nothing if no font is found. */
 void showLine(Port& port, std::u16string_view text, Point start) {
   const gv::FontRef font = PrintMarksPageInfoFont(text);
   if (!font) return;

@@ -8,21 +8,21 @@
 
 namespace tovk {
 
-/* Cuts each range to the document and to its odd or even pages. Moves those that keep a page to the front,
- * and returns their number. */
+/* Clamps each range to the document and to its odd or even pages. Moves the non-empty ranges to the front
+ * and returns their count. */
 int32_t PrintPageRangesNormalize(PrintPageRange* ranges, int32_t count, int32_t lastPage);
 
 /* The pages of normalized ranges. */
 using PrintPageList = Vector<int32_t>;
 PrintPageList pagesOfRanges(std::span<const PrintPageRange> ranges);
 
-/* A list that is not empty, once for each collated copy. */
+/* Iterates over a non-empty page list, once for each collated copy. */
 class PrintPageSequence {
  public:
   PrintPageSequence(PrintPageList pages, bool reverse, uint32_t copies);
 
   int32_t page() const { return pages_[cursor_]; }
-  /* Within the copy, from 0. */
+  /* The 0-based index of the current page within the copy. */
   int32_t position() const { return static_cast<int32_t>(cursor_); }
   int32_t count() const { return static_cast<int32_t>(pages_.size()); }
 

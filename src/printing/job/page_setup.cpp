@@ -30,7 +30,7 @@ void WritePageComment(PrintJob& job, std::string_view label, bool quoted) {
   forEachPlate(job, [&](size_t) { job.out.print("%%%%Page: %W %d\n", label, ++job.pageOrdinal); });
 }
 
-/* The label of a page that is one plate of a separated document has the colorant before a colon. */
+/* Writes the %%Page comment. In a pre-separated document, the label's "colorant:" prefix is removed. */
 void writeLabel(PrintJob& job, int32_t pageNumber) {
   constexpr int32_t longestLabel = 60;
   const String whole = pageLabelText(job.doc(), pageNumber, longestLabel);
@@ -64,7 +64,8 @@ void emitResources(PrintJob& job, int32_t pageNumber, PrintPhase phase) {
   for (CPDRes* node : job.resources.ofPage(pageNumber)) PSEmitPageResource(job, *node);
 }
 
-/* A client that writes the marks itself needs the page's Type 3 glyphs, which only running it finds. */
+/* Defines the page's Type 3 glyphs for a client that writes the page content itself. They can only be
+ * found by interpreting the page. */
 void PreflightType3Glyphs(PrintJob& job, int32_t pageNumber) {
   const auto isType3 = [](const CPDRes* node) {
     return node->kind == ResKind::font && nameOf(node->object, atoms::Subtype) == atoms::Type3;
@@ -107,7 +108,8 @@ void PSEmitPageSetup(PrintJob& job, int32_t pageNumber) {
       out.printText("%F %F %F %F rectclip\n", box.x0, box.y0, box.width(), box.height());
     PSPlacePage(job);
   }
-  /* Whatever the client says, the marks that follow need their fonts. */
+  /* If the library writes the page content, it needs the resources even when `pageSetupProc` returned
+   * false. */
   if (goesOn || !client.printPageProc) emitResources(job, pageNumber, PrintPhase::pageContent);
   if (goesOn && client.printPageProc) PreflightType3Glyphs(job, pageNumber);
   if (goesOn && client.pageSetupEndProc) client.pageSetupEndProc(job.stm(), pageNumber, &client);

@@ -11,8 +11,8 @@ namespace tovk {
 
 void PrintParamsInitDefaults(PrintParamsRec* params);
 
-/* Lays a client's record over `copy`, as far as its size word reaches. Raises err::badParameter for a size
- * that no record has. */
+/* Copies the first `given->size` bytes of a client's record over `copy`; later fields keep their values.
+ * Raises err::badParameter for a null record or an implausible size. */
 template <class Record>
 void overlayRecord(Record& copy, const Record* given) {
   constexpr uint32_t largestRecord = 65536;
@@ -21,12 +21,14 @@ void overlayRecord(Record& copy, const Record* given) {
   copy.size = sizeof copy;
 }
 
-/* A complete record whose values are all in range, with the rules for EPS files applied. */
+/* Returns a full-size copy of `given` with all values brought into range and the EPS restrictions applied. */
 PrintParamsRec settledParams(const PrintParamsRec* given);
-/* The client's, with the defaults and the resolutions of `params` where its record is missing or short. */
+/* Returns the client's flattener settings. Missing fields get the defaults, and the resolutions of
+ * `params`. */
 FlattenerSettingsRec settledFlattenerSettings(const PrintParamsRec& params);
 
-/* `given`, or for null a copy of the document's with the automatic changes for printing. */
+/* Returns `given`, or if it is null a copy of the document's optional content context with the Print usage
+ * applied. */
 OCContextHolder printingOCContext(PDDoc doc, PDOCContext given = nullptr);
 
 bool PrintParamsHasBoundingBox(const PrintParamsRec& params);

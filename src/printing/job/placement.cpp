@@ -15,9 +15,9 @@ using graphics::Rect;
 
 enum Fit { keepSize = 0, shrinkOrExpand = 1, shrinkOnly = 2 };
 
-/* The operands of ASR. */
+/* The operands of the procset's page placement procedure `ASR`. */
 struct Placement {
-  Rect device; /* all 0: the printer's own clip */
+  Rect device; /* target area; all 0 means the printer's clipping path */
   Rect page;
   Fit fit = keepSize;
   int angle = 0;
@@ -50,7 +50,8 @@ Rect imageableArea(const DeviceMediaRec& media) {
   return {left, bottom, left + media.imageableWidth, bottom + media.imageableHeight};
 }
 
-/* What a page is fitted into: the imageable area, or the medium within the smaller of each two margins. */
+/* Returns the area a page is fitted into: the imageable area, or the medium inset symmetrically by the
+ * smaller of each pair of opposite margins. */
 Rect fittingArea(const PrintParamsRec& params) {
   const DeviceMediaRec& media = *params.deviceMedia;
   const Rect area = imageableArea(media);
@@ -60,7 +61,7 @@ Rect fittingArea(const PrintParamsRec& params) {
   return {x, y, media.mediaWidth - x, media.mediaHeight - y};
 }
 
-/* In the units that the job's `scale` makes. */
+/* Returns the target area for `ASR`, in user space after the job's `scale` is applied. */
 Rect deviceArea(PDPage page, PrintClientRec& client, const std::optional<Rect>& sheet) {
   constexpr double inset = 0.25;
   const PrintParamsRec& params = *client.params;
@@ -102,7 +103,7 @@ void PSEmitASR(PSOutput& out, PDPage page, PrintClientRec& client, const std::op
   write(out, placement);
 }
 
-/* A tile is never scaled. */
+/* Writes the placement of one tile of a page. Tiles are never scaled. */
 void PSEmitTilePlacement(PSOutput& out, PDPage page, const PrintParamsRec& params) {
   const DeviceMediaRec& media = *params.deviceMedia;
   const int angle = (360 - media.tileRotation % 360) % 360;
@@ -174,7 +175,7 @@ void PSSelectMedia(PSOutput& out, PDPage page, PrintClientRec& client) {
     params.mediaHeight = graphics::pixelBelow(sheet.height());
     out.print("mark {<</DeferredMediaSelection false >> setpagedevice }stopped cleartomark\n");
   }
-  /* A device that refuses leaves the request on the stack. */
+  /* `cleartomark` removes the dictionary that a failed `setpagedevice` leaves on the stack. */
   out.printText("mark {<</PageSize [%F %F] /Policies <</PageSize 1>> >> setpagedevice }stopped cleartomark\n",
                 sheet.width(), sheet.height());
 }

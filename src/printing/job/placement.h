@@ -1,4 +1,4 @@
-/* Where a page lands on the medium. Lengths are points: a page's UserUnit is multiplied in. */
+/* Positions a page on the medium. Lengths are in points, with the page's UserUnit already applied. */
 #pragma once
 
 #include <optional>
@@ -12,14 +12,15 @@ namespace tovk {
 int pageRotation(PDPage page);
 /* The page's clipping area. */
 graphics::Rect pageClipBox(PDPage page);
-/* Turns that area upright, and leaves its lower left corner where it is. Empty for a page that is upright. */
+/* Returns the matrix that applies the page's Rotate to its clip box, keeping the lower left corner in
+ * place. Empty for an unrotated page. */
 std::optional<graphics::Matrix> PSPageRotationMatrix(PDPage page);
-/* What the bounding box comments say of a page. */
+/* Returns the page's box for the DSC BoundingBox comments. */
 graphics::Rect pageBoundingBox(const PrintParamsRec& params, PDPage page);
-/* The same size without negative coordinates. */
+/* Translates the box just enough to have no negative coordinates. */
 graphics::Rect movedIntoFirstQuadrant(graphics::Rect box);
 
-/* The medium as the client gives it, else the page's media box. */
+/* Returns the size from the client's `mediaSizeProc`, or else the page's media box. */
 graphics::Rect PSPageMediaBox(PDPage page, PrintClientRec& client);
 void PSSelectMedia(PSOutput& out, PDPage page, PrintClientRec& client);
 

@@ -1,5 +1,5 @@
-/* Before anything is written: what the pages use, and from that the fonts, inks and procsets that the
- * comments announce. */
+/* The pre-scan: before any output, collects the pages' resources and from them the fonts, colorants and
+ * procsets to list in the DSC header. */
 #include <algorithm>
 
 #include "document/pages/page.h"

@@ -19,7 +19,7 @@ constexpr uint16_t letterWidth = 612, letterHeight = 792;
 struct FileJob {
   const TOVKPrintParamsRec& print;
   BXStmRec& target;
-  int32_t pageToPlace = -1; /* the blank sheet between copies has none */
+  int32_t pageToPlace = -1; /* -1 for the blank sheet between copies */
 };
 
 FileJob& fileJobOf(PrintClientRec* client) { return *static_cast<FileJob*>(client->clientData); }
@@ -86,7 +86,7 @@ uint32_t flattenerLevelOf(int32_t quality, uint32_t otherwise) {
 void WinPrintFile(PDDoc doc, const TOVKPrintParamsRec& print) {
   require(print.outStream && print.outStream->writes);
   PrintParamsRec params = paramsForFile(print);
-  std::optional<ScratchStm> postScript; /* waits there for the header of a file with a preview */
+  std::optional<ScratchStm> postScript; /* buffers the PostScript, whose length the preview header needs */
   if (params.epsMode >= kPDPrintEPSWithPreview) postScript.emplace();
   FileJob file{print, postScript ? *postScript->Target() : *print.outStream};
   PrintClientRec client = {.size = sizeof client, .doc = doc, .params = &params};

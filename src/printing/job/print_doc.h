@@ -5,10 +5,10 @@
 
 namespace tovk {
 
-/* Writes the job to `print.outStream`, and flushes that. Raises. */
+/* Writes the job to `print.outStream` and flushes it. Raises on any error. */
 void WinPrintFile(PDDoc doc, const TOVKPrintParamsRec& print);
 
-/* The level of the flattener that a `quality` of 1 to 5 stands for; `otherwise` for any other. */
+/* Maps a `quality` of 1 to 5 to a flattener level. Returns `otherwise` for any other value. */
 uint32_t flattenerLevelOf(int32_t quality, uint32_t otherwise);
 
 }  // namespace tovk

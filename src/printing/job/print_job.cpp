@@ -66,7 +66,8 @@ void reportProgress(PrintJob& job, const PrintPageSequence& sequence, float perc
         client.progressProc(sequence.position() + 1, sequence.count(), percent, 0, 0, client.progressData);
 }
 
-/* So that a printer that uses both sides can begin the next copy on a new sheet. */
+/* Calls the client's page callbacks for a blank page, so that a duplex printer can start the next copy on
+ * a new sheet. */
 void offerBlankSheet(PrintJob& job, int32_t page) {
   PrintClientRec& client = job.client;
   if (client.pageSetupBeginProc) client.pageSetupBeginProc(job.stm(), page, 0, &client);

@@ -14,7 +14,7 @@ uint64_t identityOf(KelObj object) {
   return object.indirect ? KelObjIdentity(object) : std::bit_cast<uint64_t>(object);
 }
 
-/* All that `roots` reach, children first. A resource that uses itself is listed once. */
+/* Returns all resources reachable from `roots`, children first. Each is listed once, even in a cycle. */
 Vector<CPDRes*> inDependencyOrder(const Vector<CPDRes*>& roots) {
   struct Step {
     CPDRes* node;

@@ -1,5 +1,5 @@
-/* The resources of a set of pages: each once, after those that it uses, with the pages that use it. The tree
- * holds objects of the document, and must go before that does. */
+/* The resources of a set of pages, each listed once and after its dependencies, with its first and last
+ * page. The tree holds objects of the document, so destroy it before closing the document. */
 #pragma once
 
 #include <span>
@@ -12,16 +12,17 @@ namespace tovk {
 struct CPDRes : BXAlloc {
   CPDRes(KelObj object, ResKind kind) : object(object), kind(kind) {}
 
-  /* Whether it has no name that could be referred to at this LanguageLevel. */
+  /* Whether the resource must be written at each use because it cannot be defined by name at this
+   * LanguageLevel. */
   bool isInline(int languageLevel) const;
 
   const KelObj object;
   const ResKind kind;
   int32_t firstUser = -1, lastUser = -1; /* page numbers, in the order in which the pages were added */
   bool singlePage = true;
-  bool perPage = false; /* it is a direct object, or uses one */
+  bool perPage = false; /* the resource or one of its children is a direct object */
   int32_t useCount = 0; /* how often a form is drawn, if the pre-scan has counted */
-  SaveMark defined;     /* holds while the printer has it by name */
+  SaveMark defined;     /* the save level in which it was defined by name */
   Vector<CPDRes*> children;
 };
 
@@ -30,13 +31,13 @@ class CPDResTree : private ResourceEnumerator {
   /* `options` holds kPDWalk flags. */
   explicit CPDResTree(uint32_t options = kPDWalkForPrinting) : ResourceEnumerator(options) {}
 
-  /* Adds what the page's resources reach, and the appearances that will be drawn on it. A page that is there
-   * already only becomes the last user of its resources again. Damaged resources are passed over. */
+  /* Adds the resources reachable from the page and from its annotation `appearances`. Adding a page again
+   * only updates `lastUser`. Damaged resources are skipped. */
   void AddPage(PDPage page, std::span<const KelObj> appearances = {});
 
-  /* Null when there is none. */
+  /* Returns null if the resource is not in the tree. */
   CPDRes* Find(KelObj object, ResKind kind) const;
-  /* Both have each resource after those that it uses. */
+  /* Both lists are in dependency order: a resource follows those it uses. */
   std::span<CPDRes* const> all() const { return all_; }
   std::span<CPDRes* const> ofPage(int32_t page) const;
 
@@ -62,8 +63,8 @@ class CPDResTree : private ResourceEnumerator {
 
   HashMap<Key, std::unique_ptr<CPDRes>, KeyHash> nodes_;
   Vector<CPDRes*> all_;
-  Vector<CPDRes*>* siblings_ = nullptr; /* of the resource that the walk meets next */
-  Vector<Vector<CPDRes*>> lists_;       /* neighboring pages with the same resources share one */
+  Vector<CPDRes*>* siblings_ = nullptr; /* the list to which the next visited resource is added */
+  Vector<Vector<CPDRes*>> lists_;       /* resource lists; consecutive pages share an identical one */
   HashMap<int32_t, size_t> listOfPage_;
 };
 

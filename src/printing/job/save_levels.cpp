@@ -45,7 +45,7 @@ SaveLevels::Hidden::Hidden(SaveLevels& levels, uint32_t depth) : levels_(levels)
   all.erase(first, all.end());
 }
 
-SaveLevels::Hidden::~Hidden() { /* the vector still has their room */
+SaveLevels::Hidden::~Hidden() { /* cannot throw: the vector kept its capacity */
   for (Level& level : hidden_) levels_.levels_.push_back(std::move(level));
 }
 

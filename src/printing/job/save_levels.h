@@ -1,8 +1,9 @@
-/* What the printer knows at each moment. A definition lasts until the `restore` of the level in which it was
- * made, so whoever defines something keeps a SaveMark, and refers to it by name only while that mark holds.
+/* Tracks the printer's save levels, and so which definitions still exist. A definition lasts until the
+ * `restore` of its level, so code that defines something keeps a SaveMark and uses the name only while
+ * `holds(mark)` is true.
  *
- * Level 0 is the job's. Pages and OPI objects open levels with their `save`. So does each body, since what it
- * defines does not exist before it runs. */
+ * Level 0 is the job. Pages and OPI objects open a level with their `save`. So does each body (the
+ * procedure of a form, pattern or Type 3 glyph), since its definitions do not exist until it runs. */
 #pragma once
 
 #include "platform/graphics/color_space.h"
@@ -19,7 +20,8 @@ struct SaveMark {
 class SaveLevels {
   struct Level {
     uint64_t serial;
-    std::array<HashMap<const TAVObject*, std::pair<CTAVContainer, int32_t>>, 2> numbers; /* by form */
+    /* Indexed by `secondForm`. */
+    std::array<HashMap<const TAVObject*, std::pair<CTAVContainer, int32_t>>, 2> numbers;
     Vector<std::pair<graphics::ColorSpaceRef, int32_t>> spaces;
   };
 
@@ -31,24 +33,24 @@ class SaveLevels {
   void PopScope() noexcept;
   uint32_t depth() const { return static_cast<uint32_t>(levels_.size() - 1); }
 
-  /* For something that is being defined now. */
+  /* Returns the mark of the current level. */
   SaveMark mark() const { return {depth(), levels_.back().serial}; }
-  /* For something that no `restore` of the job takes away. */
+  /* Returns the mark of level 0, which holds for the whole job. */
   SaveMark jobMark() const { return {0, levels_[0].serial}; }
   bool holds(SaveMark mark) const {
     return mark.depth <= depth() && levels_[mark.depth].serial == mark.serial;
   }
 
-  /* Objects of the graphics manager that are defined as /E1, /E2 and so on. Finding returns 0 for one that is
-   * not. An object is found by its address, and a color space also by its contents. A function
-   * has a second form, its dictionary. */
+  /* The cache of graphics objects defined in the printer as /E1, /E2 and so on. Find returns the number,
+   * or 0 if the object is not defined; Add assigns a new number. Objects are matched by address, color
+   * spaces also by value. `secondForm` selects a function's dictionary instead of its procedure. */
   int32_t FindObject(const TAVObject& object, bool secondForm = false) const;
   int32_t AddObject(CTAVContainer object, bool secondForm = false);
   int32_t FindColorSpace(const graphics::ColorSpace& space) const;
   int32_t AddColorSpace(graphics::ColorSpaceRef space);
 
-  /* While it lives, the levels above `depth` are hidden: for PostScript that is written ahead of their
-   * bodies. */
+  /* Hides the levels above `depth` for this object's lifetime. Used while writing definitions that are
+   * placed before the open bodies. */
   class Hidden {
    public:
     Hidden(SaveLevels& levels, uint32_t depth);

@@ -1,4 +1,4 @@
-/* The prolog and the setup of a job: a record of its settings, the procsets, and what several pages share. */
+/* Writes the prolog and document setup: a comment with the settings, the procsets, and shared resources. */
 #include "printing/fonts/font_setup.h"
 #include "printing/job/controller.h"
 #include "printing/job/global_vm.h"

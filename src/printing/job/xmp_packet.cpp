@@ -1,4 +1,4 @@
-/* The document's metadata travel in the job as pdfmark operations, for devices that make a PDF file again. */
+/* Writes the document's XMP metadata as pdfmark operations, for devices that convert the job back to PDF. */
 #include <cstring>
 
 #include "document/metadata/info_and_xmp.h"
@@ -9,7 +9,7 @@ namespace tovk {
 namespace {
 
 constexpr std::string_view endMarker = "% &end XMP packet& %";
-constexpr size_t longestPacket = 65535; /* one PostScript string */
+constexpr size_t longestPacket = 65535; /* bytes; the limit of a PostScript string */
 
 String textOf(BXText owned) { return BXTextToUnicodeString(TextHolder(owned).get()); }
 
@@ -28,10 +28,10 @@ String derivedPacket(PDDoc doc, bool eps, const std::optional<BXTimeRec>& create
   return metadata.Serialize(XMPForm::packet);
 }
 
-/* The same XML without a line that looks like a comment of the job, without control characters, by which a
- * channel may end the job, and with `sevenBit` in ASCII. */
+/* Escapes as XML character references: a "%" at the start of a line (it would look like a DSC comment),
+ * control characters (they may end the job) and, with `sevenBit`, all non-ASCII characters. */
 String fitForChannel(std::string_view packet, bool sevenBit) {
-  constexpr char32_t byteOrderMark = 0xFEFF; /* the packet's first attribute may as well be empty */
+  constexpr char32_t byteOrderMark = 0xFEFF; /* dropped, not escaped: an empty `begin` attribute is valid */
   String result;
   while (!packet.empty()) {
     const std::string_view before = packet;

@@ -16,7 +16,7 @@ using Bytes = Vector<uint8_t>;
 
 constexpr double largestSide = 4096; /* pixels */
 
-/* Little-endian, as both the header and the TIFF file are. */
+/* Appends `value` as `size` little-endian bytes, the byte order of both the EPS header and the TIFF file. */
 void append(Bytes& bytes, size_t size, size_t value) {
   for (size_t i = 0; i < size; ++i) bytes.push_back(static_cast<uint8_t>(value >> 8 * i));
 }
@@ -28,7 +28,7 @@ struct Preview {
   Bytes rgb;
 };
 
-/* One pixel for each point, unless that makes too many. */
+/* Renders the page at 72 dpi, or less if a side would exceed `largestSide`. */
 Preview drawPreview(PDPage page, const PrintParamsRec& params) {
   const double unit = PDPageGetUserUnitSize(page);
   const graphics::Matrix upright = PSPageRotationMatrix(page).value_or(graphics::Matrix{});

@@ -7,7 +7,8 @@
 
 namespace tovk {
 
-/* A page that cannot be drawn gets no preview; the file is complete all the same. */
+/* Writes the header, `postScript` and the preview to `target`. If the page cannot be rendered, the file is
+ * written without a preview. */
 void EPSPreviewWrite(BXStmRec& target, BXStmRec& postScript, PDPage page, const PrintParamsRec& params);
 
 }  // namespace tovk

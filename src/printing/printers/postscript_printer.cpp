@@ -1,4 +1,5 @@
-/* A printer that takes PostScript: the job of PDDocPrintPages, inside the document that the driver frames. */
+/* Prints to a PostScript printer: runs PDDocPrintPages inside the document structure that the driver
+ * writes. */
 #include "document/document.h"
 #include "printing/fonts/download_context.h"
 #include "printing/job/params.h"
@@ -24,14 +25,15 @@ int32_t sendPageData(const char* bytes, int32_t count, PrintClientRec* client) {
   return count;
 }
 
-/* The media box as the page is seen. */
+/* Returns the size of the media box after the page's rotation. */
 graphics::Rect WinPageSize(PDPage page, PrintClientRec& client) {
   const graphics::Rect box = PSPageMediaBox(page, client);
   return pageRotation(page) % 180 == 0 ? graphics::Rect{0, 0, box.width(), box.height()}
                                        : graphics::Rect{0, 0, box.height(), box.width()};
 }
 
-/* The paper is chosen outside the page's save level, whose restore would erase the page. */
+/* The `pageSetupProc` callback. Selects the paper before the page's `save`, because restoring a paper
+ * change would erase the page. */
 BXBool WinPageStart(BXStm stm, int32_t pageNumber, PrintClientRec* client) {
   printer::Printer& printer = *jobOf(client).printer;
   const AcquiredPDPage page(client->doc, pageNumber);
@@ -86,7 +88,8 @@ void takeRequest(PrintParamsRec& params, const WinPrintRec& job) {
   params.ocContext = job.ocContext.get();
 }
 
-/* The driver writes the comments and shows the pages; the printer manages its colors. */
+/* Turns off what the driver does itself (DSC comments, `showpage`), and leaves color management to the
+ * printer. */
 void leaveToPrinter(PrintParamsRec& params, const WinPrintRec& job) {
   params.epsMode = kPDPrintPostScript;
   params.separationsEPS = false;
