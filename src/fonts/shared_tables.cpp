@@ -10,7 +10,7 @@ struct SharedTables : DocumentPart {
   struct Entry {
     std::weak_ptr<const void> table;
     BXErrorCode damage = 0;
-    uint64_t changeCount = 0; /* of the document, when it was read */
+    uint64_t changeCount = 0; /* the document's changeCount when the table was read */
   };
   Map<std::pair<uint64_t, BXAtom>, Entry> entries;
 };

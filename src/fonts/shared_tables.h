@@ -1,7 +1,7 @@
-/* Tables that several fonts read from one object: a CMap stream, or an array of widths.
+/* A cache of tables that several fonts read from the same object: a CMap stream, or an array of widths.
  *
- * Such a table may take megabytes, and a font dictionary that refers to it takes a line. So it is read once,
- * and shared for as long as a font holds it and the document does not change. Damage is remembered too. */
+ * Such a table may take megabytes, and many small font dictionaries can refer to it. So it is parsed once,
+ * and shared as long as a font holds it and the document does not change. Parse errors are cached too. */
 #pragma once
 
 #include <functional>
@@ -13,7 +13,8 @@ namespace tovk {
 
 using SharedTable = std::shared_ptr<const void>;
 
-/* Returns what `read` makes of `source`, or raises what it raises. `kind` tells different readings apart. */
+/* Returns the cached table for `source`, calling `read` on a miss, or raises the error of `read`. `kind`
+ * distinguishes different tables parsed from the same object. */
 SharedTable readSharedTable(KelObj source, BXAtom kind, const std::function<SharedTable()>& read);
 
 }  // namespace tovk

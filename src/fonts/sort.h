@@ -7,7 +7,7 @@
 
 namespace tovk {
 
-/* Above 0 when the first record belongs after the second. */
+/* Returns a positive value if the first record sorts after the second. */
 using RecordCompare = int16_t (*)(const void* first, const void* second);
 
 void QSortIfUnsorted(void* base, size_t count, size_t size, RecordCompare compare);

@@ -1,4 +1,4 @@
-/* What a thread keeps of fonts. */
+/* Per-thread font state. */
 #pragma once
 
 #include "fonts/cmaps/cmap.h"
@@ -7,8 +7,8 @@
 namespace tovk {
 
 struct FontState : BXAlloc {
-  Map<String, String> cmapFiles;                    /* the name that a file declares, and its path */
-  Map<String, std::shared_ptr<const PDCMap>> cmaps; /* by name; null for one that cannot be had */
+  Map<String, String> cmapFiles;                    /* CMap name -> path of the file that declares it */
+  Map<String, std::shared_ptr<const PDCMap>> cmaps; /* cache by name; null for a CMap that failed to load */
   TAVRef<gv::FontSet> installed, embedded;          /* made when they are first needed */
 };
 

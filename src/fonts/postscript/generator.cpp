@@ -19,7 +19,7 @@ namespace {
 
 using Text = std::string;
 
-constexpr size_t longestString = 65534; /* that all printers take */
+constexpr size_t longestString = 65534; /* the longest string, in bytes, that all printers accept */
 
 /* ---- Pieces of PostScript ---- */
 
@@ -41,13 +41,15 @@ Text hexadecimal(ByteSpan bytes) {
   return text + ">";
 }
 
-/* A spooler that took such bytes for a comment could cut the job there, and the rest would run as code. */
+/* Whether binary data contains "%%", "%!" or "%-". A spooler could take that for a structuring comment and
+ * split the job there, and the rest of the data would run as PostScript code. */
 bool looksLikeComment(ByteSpan bytes) {
   const auto begins = [](uint8_t a, uint8_t b) { return a == '%' && (b == '%' || b == '!' || b == '-'); };
   return std::adjacent_find(bytes.begin(), bytes.end(), begins) != bytes.end();
 }
 
-/* Names come out of fonts, and may hold anything. */
+/* Returns PostScript code for a name object. Names come from font programs and may contain any byte, so an
+ * unusual name is written as a hexadecimal string followed by `cvn`. */
 Text name(std::string_view text) {
   const bool plain = std::all_of(text.begin(), text.end(),
                                  [](char c) { return c > ' ' && c <= '~' && !std::strchr("()<>[]{}/%", c); });
@@ -70,7 +72,8 @@ class Outlines {
   size_t size() const { return glyphs_.size(); }
   Vector<uint16_t> parts(uint32_t glyph) const { return partsOfGlyph(glyphs_[glyph]); }
 
-  /* With metrics, width and bearing stand before the outline. */
+  /* Returns the glyph's data from the glyf table; `withMetrics` prefixes its advance width and left side
+   * bearing. */
   Vector<uint8_t> data(uint32_t glyph, bool withMetrics) const {
     if (!withMetrics) return {glyphs_[glyph].begin(), glyphs_[glyph].end()};
     const size_t last = std::min<size_t>(glyph, metricsCount_ - 1u);
@@ -82,7 +85,8 @@ class Outlines {
     return std::move(out.data);
   }
 
-  /* All other tables, in strings that begin with a table where they can. */
+  /* Returns the sfnts array: the tables that a printer needs, without glyph data. Strings are split at
+   * table boundaries where possible. */
   Text strings(bool withMetrics) const {
     SfntTables tables;
     if (withMetrics) tables[sfntTag("hmtx")] = {metrics_.begin(), metrics_.end()};
@@ -194,8 +198,8 @@ class Generator : public gv::PSFontGenerator {
     return "/FontMatrix[" + number(scale) + " 0 0 " + number(scale) + " 0 0]def\n";
   }
 
-  /* What both kinds of fonts with TrueType outlines have. A box of zeros leaves it open how large glyphs are.
-   */
+  /* The entries that Type 42 fonts and Type 2 CIDFonts share. Their FontBBox is all zeros, which makes no
+   * claim about the size of glyphs. */
   Text trueTypeParts() const {
     return matrix(1) + "/GlyphDirectory 256 dict def/sfnts" + outlines_->strings(!cidKeyed_) + "def\n";
   }
@@ -258,7 +262,7 @@ class Generator : public gv::PSFontGenerator {
       const uint32_t glyph = waiting.back();
       waiting.pop_back();
       if ((outlines_ && glyph >= outlines_->size()) || !glyphs_.insert(glyph).second) continue;
-      if (glyph != 0) /* it came with the font, but its parts did not */
+      if (glyph != 0) /* glyph 0 is part of the font definition; only its components are missing */
         directory_ += "dup " + std::to_string(glyph) +
                       string(outlines_ ? outlines_->data(glyph, cidKeyed_) : charstring(glyph)) + "put\n";
       if (!outlines_) continue;
@@ -268,8 +272,9 @@ class Generator : public gv::PSFontGenerator {
 
   Text find() const { return name(fontName_) + (cidKeyed_ ? "/CIDFont findresource" : "findfont"); }
 
-  /* Puts entries into a dictionary of the font. They must be in the same kind of memory as the dictionary.
-   * It is never opened with `begin`: a glyph could then take the place of an operator of the same name. */
+  /* Returns PostScript code that adds `entries` to one of the font's dictionaries. The allocation mode
+   * (local or global VM) is switched to that of the dictionary. The code avoids `begin`, since a glyph
+   * name could then shadow an operator. */
   Text filled(const char* dictionary, const Text& entries) const {
     if (entries.empty()) return {};
     return find() + "/" + dictionary +
@@ -282,16 +287,16 @@ class Generator : public gv::PSFontGenerator {
   const bool isRenamed_;
   const Text fontName_;
   const bool cidKeyed_;
-  std::unique_ptr<Outlines> outlines_; /* none: glyphs are drawn anew */
+  std::unique_ptr<Outlines> outlines_; /* null: glyphs are converted to Type 1 charstrings */
   std::array<uint32_t, 256> ownCodes_ = {};
 
   bool begun_ = false;
   size_t size_ = 0;
   std::unordered_map<uint32_t, Text> glyphNames_;
   std::unordered_set<Text> givenNames_;
-  std::set<Text> names_; /* written ones */
+  std::set<Text> names_; /* the glyph names already written to CharStrings */
   std::set<uint32_t> glyphs_;
-  Text directory_, charStrings_, encoding_; /* what the present call adds to them */
+  Text directory_, charStrings_, encoding_; /* entries collected by the current DownloadIncr call */
 };
 
 }  // namespace

@@ -1,11 +1,12 @@
-/* The generator of PostScript fonts that the font layer hands out. */
+/* Writes a gv::Font as a PostScript font (Type 1, Type 42 or CIDFont), adding glyphs incrementally. */
 #pragma once
 
 #include "platform/fonts/postscript_generator.h"
 
 namespace tovk {
 
-/* Empty without a stream, and for a composite font that is given no name. */
+/* Returns null if `font` or `options.stream` is null, or if the font is composite and `options.fontName`
+ * is empty. */
 gv::PSFontGeneratorRef NewPSFontGenerator(const gv::FontRef& font, const gv::PSFontOptions& options);
 
 }  // namespace tovk

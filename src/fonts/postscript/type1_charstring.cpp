@@ -17,7 +17,7 @@ enum Operator : uint8_t {
 
 class Writer {
  public:
-  /* Begins with the four bytes that lenIV skips. */
+  /* The charstring starts with four padding bytes (the default lenIV). */
   explicit Writer(int unitsPerEm) : scale_(unitsPerEm) { out_.u32(0); }
 
   void add(std::initializer_list<int32_t> operands, Operator op) {

@@ -6,8 +6,8 @@
 
 namespace tovk {
 
-/* Path and width are in ems, the path with y growing downward; the charstring has `unitsPerEm` units to the
- * em. */
+/* Returns the encrypted charstring of a glyph. `path` (y growing downward) and `width` are in ems and are
+ * scaled by `unitsPerEm`. */
 Vector<uint8_t> Type1Charstring(const graphics::Path& path, double width, int unitsPerEm);
 
 }  // namespace tovk

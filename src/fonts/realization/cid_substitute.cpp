@@ -15,9 +15,10 @@ namespace {
 
 constexpr int16_t halfWidth = 500;
 constexpr double widthTolerance = 0.001; /* in ems */
-constexpr int componentShift = 16;       /* in the glyph numbers of a composite font */
+/* A composite font's glyph number has the component index above this many bits. */
+constexpr int componentShift = 16;
 
-/* CMaps whose Latin letters are the half-width ones. */
+/* Whether a predefined CMap maps Latin letters to half-width CIDs. */
 bool isLocallyScoped(std::string_view cmap) {
   constexpr std::string_view stems[] = {"GB-EUC",   "ETen-B5", "CNS-EUC", "90ms-RKSJ", "Add-RKSJ",
                                         "Ext-RKSJ", "RKSJ",    "KSC-EUC", "KSC-Johab"};
@@ -25,7 +26,8 @@ bool isLocallyScoped(std::string_view cmap) {
   return std::ranges::count(stems, cmap.substr(0, cmap.size() - 2)) != 0;
 }
 
-/* Latin letters with the widths of the missing font. Some CJK fonts have none of their own. */
+/* Substitutes for the Latin letters, which some CJK fonts lack: one with the missing font's widths, one
+ * half-width. */
 struct LatinFonts {
   gv::FontRef proportional, halfWidth;
 };
@@ -44,7 +46,8 @@ gv::FontRef makeComposite(const CompositeFontSpec& spec, const CJKCollection& co
                                     {.fontName = std::string(name), .writingScript = collection.script});
 }
 
-/* Of the components that have the character, the one whose glyph comes closest to the width. */
+/* Returns the glyph for `character` whose width (in ems) is closest to `width`, searching all components;
+ * 0 if none has the character. */
 uint32_t closestGlyph(const gv::Font& composite, char32_t character, double width) {
   uint32_t best = 0;
   const auto components = composite.components();
@@ -92,7 +95,7 @@ bool PDFontMakeCIDSubstitute(PDRealizedFont& realized, bool embeddableOnly) {
   const bool addsCharacters = general && general->GetFontName() != fallbackName;
   for (const gv::FontRef& spare :
        {latin.proportional, latin.halfWidth, addsCharacters ? styled(general) : gv::FontRef()})
-    if (spare) spec.components.push_back({spare}); /* behind those that the CMap chooses */
+    if (spare) spec.components.push_back({spare}); /* extra components, which the CMap never selects */
 
   realized.font = makeComposite(spec, *collection, realized.reserveName(PDFontNameEscape(cidFont->name())));
   if (!realized.font) {
@@ -119,7 +122,7 @@ uint32_t glyphInCIDSubstitute(const PDRealizedFont& realized, uint16_t cid) {
   if (cid == 0) return 0;
   uint32_t glyph = realized.font->glyphOfCID(cid);
   const double width = PDFontCIDWidth(PDFontFindOrMakeWidthsRec(realized.pdFont).cidFonts()[0], cid) / 1000;
-  /* Fonts that are addressed by characters map half-width CIDs to their proportional letters. */
+  /* A component that is not CID-keyed returns its proportional letter for a half-width CID. */
   const bool isMisfit =
       width == halfWidth / 1000.0 && std::abs(realized.font->width(glyph) - width) > widthTolerance;
   if ((glyph == 0 || isMisfit) && realized.characters)

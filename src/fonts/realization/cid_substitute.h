@@ -6,15 +6,16 @@
 
 namespace tovk {
 
-/* Fills in the font of `realized` and what goes with it. Returns false, with a note on the document where
- * something is missing, when no substitute can be made. */
+/* Builds the substitute and stores it in `realized`. Returns false if none can be made; a missing font or
+ * CMap is also noted as an error on the document. */
 bool PDFontMakeCIDSubstitute(PDRealizedFont& realized, bool embeddableOnly);
 
-/* A substitute of embeddable fonts even where the font itself is at hand, for printers that cannot take that.
- * Returns a handle that the caller gives to PDRealizedFontRelease before the document closes, or 0. */
+/* Builds a substitute from embeddable fonts even if the font itself is available, for printers that cannot
+ * use the original. Returns 0 on failure, else a handle that the caller passes to PDRealizedFontRelease
+ * before the document closes. */
 int32_t PDFontRealizeCIDSubstitute(PDFont font);
 
-/* The glyph for a CID in such a substitute; 0 when no component has its character. */
+/* Returns the substitute's glyph for a CID; 0 if no component has the character. */
 uint32_t glyphInCIDSubstitute(const PDRealizedFont& realized, uint16_t cid);
 
 }  // namespace tovk

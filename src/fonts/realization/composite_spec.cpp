@@ -24,7 +24,8 @@ HostCMaps hostCMapsOf(const CJKCollection& collection) {
   }
 }
 
-/* A font of another collection is addressed by characters, whatever supplement they belong to. */
+/* Returns the highest supplement of `collection` that the font covers. A font of another collection is
+ * accessed by character, so it counts as covering all supplements. */
 int32_t supplementOf(const gv::Font& font, const CJKCollection& collection) {
   constexpr uint32_t glyphsOfJapan1Supplement4 = 15444;
   const std::optional<gv::CharacterCollection> own = font.GetROS();

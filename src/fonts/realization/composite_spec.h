@@ -1,5 +1,5 @@
-/* The recipe of a composite font that stands in for a CJK font: a CMap that sends each CID to one of several
- * components, and those components in the CMap's order. */
+/* Describes a composite font that substitutes for a CJK font: a CMap that maps each CID to one of several
+ * component fonts, and those fonts in the CMap's order. */
 #pragma once
 
 #include "fonts/codes/collections.h"
@@ -12,8 +12,8 @@ struct CJKSubstitutionRequest {
   const CJKCollection& collection;
   int32_t wMode = 0;
   gv::FontRef matched;       /* the installed font that resembles the missing one */
-  gv::FontRef fallback;      /* for what that lacks; may be empty */
-  gv::FontRef supplementary; /* for proportional Latin letters; may be empty */
+  gv::FontRef fallback;      /* for characters that `matched` lacks; may be null */
+  gv::FontRef supplementary; /* for proportional Latin letters; may be null */
 };
 
 struct CompositeFontSpec {
@@ -24,11 +24,12 @@ struct CompositeFontSpec {
   int32_t wMode = 0;
 };
 
-/* A CID-keyed match is addressed by CID, one component for each supplement; any other by the codes of the
- * collection's code page. */
+/* Chooses the CMap and the components. If `request.matched` is CID-keyed, glyphs are selected by CID, with
+ * one component for each supplement; otherwise by codes of the collection's code page. */
 CompositeFontSpec CJKCompositeFontSpecBuild(const CJKSubstitutionRequest& request);
 
-/* The one-byte half of a collection's code page: ASCII, with a yen sign for the backslash in Japanese. */
+/* Returns an encoding for the single-byte codes of a collection's code page: ASCII, with a yen sign for
+ * the backslash in Japanese. */
 gv::EncodingRef CJKHostEncodingNew(const CJKCollection& collection);
 
 }  // namespace tovk

@@ -15,7 +15,7 @@ struct PDEmbeddedFontRec {
   ~PDEmbeddedFontRec() { realizationState().embeddedPrograms.erase(key); }
 
   EmbeddedProgramKey key;
-  std::unique_ptr<TemporaryFontFile> file; /* when the program is read through one */
+  std::unique_ptr<TemporaryFontFile> file; /* null unless the program was installed as a file */
   gv::FontRef font;
 };
 
@@ -35,7 +35,8 @@ class FontStmDataStoreAdaptor : public TAVDataStore {
   const std::vector<uint8_t> bytes_;
 };
 
-/* Leaves the record as it is for a program that cannot be installed, such as a subset without names. */
+/* Loads the program by installing it as a temporary font file. Leaves `program` unchanged if it cannot be
+ * installed, such as a subset without a name table. */
 void installAsFile(ByteSpan bytes, PDEmbeddedFontRec& program) {
   auto file = std::make_unique<TemporaryFontFile>();
   file->write(bytes);
@@ -44,7 +45,8 @@ void installAsFile(ByteSpan bytes, PDEmbeddedFontRec& program) {
   program.file = std::move(file);
 }
 
-/* Null when the program is damaged. */
+/* Returns the font's embedded program, from the cache if it is already loaded; null if it cannot be
+ * parsed. */
 std::shared_ptr<PDEmbeddedFontRec> PDFontProgramLoad(PDFont font) {
   const KelObj stream = fontProgramStream(font);
   const EmbeddedProgramKey key = {font->doc->serial, KelObjIdentity(stream),

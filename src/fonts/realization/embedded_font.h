@@ -5,8 +5,9 @@
 
 namespace tovk {
 
-/* Fills in the font of `realized`. Returns false, with a note on the document, when the program cannot be
- * read; that is final for the PDFont. Raises bytesNotReady while it has not arrived. */
+/* Sets `realized.font` from the embedded program. If the program cannot be read, notes an error on the
+ * document and returns false; the PDFont never tries again. Raises bytesNotReady if the stream's data has
+ * not arrived yet. */
 bool realizeEmbeddedProgram(PDRealizedFont& realized);
 
 }  // namespace tovk

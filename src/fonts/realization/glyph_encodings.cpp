@@ -16,7 +16,8 @@ namespace {
 
 using Encodings = std::vector<gv::EncodingRef>;
 
-/* Signs that the Macintosh has and Windows lacks, so that a TrueType font may know them in two ways. */
+/* Glyphs that the Macintosh character set has and Windows lacks. In a TrueType font, look-up by glyph name
+ * and by character may give different glyphs for them. */
 constexpr std::string_view specialSymbols[] = {
     "Delta",     "Euro",    "Omega",    "apple",       "approxequal", "greaterequal", "infinity", "integral",
     "lessequal", "lozenge", "notequal", "partialdiff", "pi",          "radical",      "summation"};
@@ -27,7 +28,8 @@ bool PDGlyphNameIsSpecialSymbol(std::string_view name) {
 
 bool isTrueType(const gv::Font& font) { return font.GetFontTechnology() == gv::technologyTrueType; }
 
-/* What the codes mean where the dictionary is silent; null when only the font program knows. */
+/* Returns the glyph names for codes that the font dictionary does not define; null if only the font
+ * program has them. */
 const GlyphNameTable* impliedNames(PDFont font) {
   if (font->charSet == kPDStandardRomanCharSet) return &glyphNamesOf(NamedEncoding::standard);
   const StandardFont* standard = PDFontCheckEmbedded(font) ? nullptr : findStandardFontOrAlias(font->name());
@@ -95,7 +97,8 @@ Encodings trueTypeEncodings(PDFont font, const gv::Font& realized) {
   if (realized.hasCmap(sfnt::macintosh, sfnt::macRoman) && !namesFirst)
     order.push_back(GVEncodingNewFromcmap(sfnt::macintosh, sfnt::macRoman));
   if (!namesFirst) order.push_back(byName);
-  /* An installed font has a glyph for any code, but not the one that a name asks for. */
+  /* The fallbacks below would find some glyph in an installed font for any code, but not the glyph that
+   * the encoding names. */
   if (!realized.WasEmbedded() && font->encodingIndex != kPDBuiltInEncoding) return order;
   order.push_back(GVEncodingNewFromPreDefEncoding(gv::predefinedOwn));
   order.push_back(GVEncodingNewFromPreDefEncoding(gv::predefinedSubstitute));
@@ -117,7 +120,8 @@ Encodings type1Encodings(PDFont font, const gv::Font& realized) {
 
 gv::EncodingRef cmapEncoding(PDFont font, const gv::Font& realized) {
   std::string name(atomText(PDFontGetEncodingNameAtom(font)));
-  if (isTrueType(realized) && name.ends_with("-V")) name.back() = 'H'; /* it has no vertical CIDs */
+  /* TrueType fonts have no vertical CIDs. */
+  if (isTrueType(realized) && name.ends_with("-V")) name.back() = 'H';
   return name.empty() ? gv::EncodingRef() : GVEncodingNewFromGVCMap(gv::GVFindCMap(name));
 }
 

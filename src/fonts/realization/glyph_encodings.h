@@ -1,4 +1,4 @@
-/* From the codes of a PDFont to the glyphs of the font that realizes it (ISO 32000-1, 9.6.6). */
+/* Maps the character codes of a PDFont to the glyphs of its realized font (ISO 32000-1, 9.6.6). */
 #pragma once
 
 #include "fonts/records/font.h"
@@ -6,15 +6,17 @@
 
 namespace tovk {
 
-/* For a simple font the rule of the standard comes first. A code for which that finds no glyph tries the
- * other ways that the font offers, since files often state the wrong one. For a Type 0 font it is the
- * predefined CMap, and empty when the CMap is embedded. */
+/* Returns the mapping from codes to glyphs of `realized`. For a simple font, the rule of the PDF standard
+ * is tried first, then the font program's other mappings, since files often declare the wrong encoding.
+ * For a Type 0 font, returns the predefined CMap, or null if the CMap is embedded. */
 gv::EncodingRef PDFontBuildEncoding(PDFont font, const gv::Font& realized);
 
-/* The glyph names of a simple font as its dictionary gives them, for any font that knows the usual names. */
+/* Returns an encoding with the glyph names that a simple font's dictionary defines; it works with any font
+ * that uses the standard names. */
 gv::EncodingRef encodingByGlyphNames(PDFont font);
 
-/* Whether a font that stands in for ZapfDingbats knows those glyphs by their characters only. */
+/* Whether `realized` substitutes for ZapfDingbats but lacks its glyph names ("a1"...), so that glyphs must
+ * be looked up by Unicode character. */
 bool servesAsPiFont(PDFont font, const gv::Font& realized);
 
 }  // namespace tovk

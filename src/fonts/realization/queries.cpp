@@ -18,7 +18,8 @@ BXAtom kindOfTechnology(gv::Technology technology) {
   }
 }
 
-/* The installed font at the heart of a substitute, with the style that is imitated. */
+/* Returns the name of the substitute's main installed font, with a suffix such as ",Bold" for a simulated
+ * style. */
 String nameOfSubstitute(const PDRealizedFont& realized) {
   if (!realized.name.empty()) return realized.name;
   const gv::FontRef main = PDRealizedFontGetComponent(realized.handle, 0);
@@ -90,7 +91,8 @@ PDFontEncodingArray::PDFontEncodingArray(PDFont font, int32_t realizedFont, bool
           !fallback_ && fromProgram ? PDRealizedFontGlyphNames(realizedFont) : nullptr)
     fallback_ = own->data();
   const PDRealizedFont* realized = PDRealizedFontLookup(realizedFont);
-  if (realized && realized->has(kRealizedPiFont)) names_ = nullptr; /* it knows none of them */
+  /* It lacks the ZapfDingbats glyph names. */
+  if (realized && realized->has(kRealizedPiFont)) names_ = nullptr;
 }
 
 std::optional<gv::WritingScript> PDFontGetRealizedWritingScript(PDFont font) {

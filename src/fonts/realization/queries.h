@@ -1,5 +1,5 @@
-/* What stands behind a realized font, for printing and for plug-ins. A handle that is not in use gives 0 or
- * an empty result. */
+/* Queries about a realized font, for printing and for plug-ins. For an invalid handle they return 0 or
+ * null. */
 #pragma once
 
 #include "fonts/realization/realized_font.h"
@@ -13,26 +13,27 @@ enum RealizedStatus : uint32_t {
   kStatusCIDFont = 0x8,
   kStatusDefault = 0x10
 };
-/* Returns those bits. `kind`, which may be null, gets Type1 or TrueType by the font's technology; `subtype`
- * itself when that is Type3 or a CIDFont's; else BXAtomNull. */
+/* Returns RealizedStatus bits. `kind`, which may be null, receives `subtype` if that is Type3 or a CIDFont
+ * subtype; otherwise Type1 or TrueType according to the font's technology, or BXAtomNull. */
 uint32_t PDRealizedFontGetStatus(int32_t handle, BXAtom subtype, BXAtom* kind = nullptr);
 
-/* A component of a composite font, empty beyond the last; any other font itself. */
+/* Returns component `index` of a composite font, or null if `index` is out of range. For any other font,
+ * returns the font itself. */
 gv::FontRef PDRealizedFontGetComponent(int32_t handle, size_t index);
 
-/* The names that a Type 1 font's own encoding gives the codes, valid as long as the realized font. Null for
- * other fonts, and when it names none. */
+/* Returns the built-in encoding of a Type 1 font; the table lives as long as the realized font. Null for
+ * other fonts, and if the encoding is empty. */
 const GlyphNameTable* PDRealizedFontGlyphNames(int32_t handle);
 
 /* Empty for a font that is not realized. */
 std::optional<gv::WritingScript> PDFontGetRealizedWritingScript(PDFont font);
 
-/* Plug-ins reach these through a table, so they have C linkage. */
+/* C linkage: plug-ins call these through a function table. */
 extern "C" {
 /* Realizes the font, and returns its first component with a reference for the caller; null for Type 3. */
 gv::Font* PDFontAcquireGVFont(PDFont font);
-/* The status of a realized font, with the name and the kind of the font that stands in for it. `name` and
- * `kind` may be null. Returns 0 for a font that is not realized. */
+/* Returns the RealizedStatus bits, or 0 if the font is not realized. `name` and `kind`, which may be null,
+ * receive the name and type of the font that is actually used. */
 uint32_t PDFontGetActualFontInfo(PDFont font, char* name, int32_t size, BXAtom* kind);
 }
 

@@ -1,4 +1,4 @@
-/* Chooses the font that draws a PDFont: the first that one of the steps below comes up with. */
+/* Chooses the font that draws a PDFont: the steps in `searchSteps` are tried in order until one succeeds. */
 #include "document/preferences.h"
 #include "fonts/encodings/encoding_record.h"
 #include "fonts/font_sets.h"
@@ -25,7 +25,8 @@ struct Search {
   bool useAliases, useLocalFonts;
 };
 
-/* Takes a font that has the right name but for `style`, which is imitated. */
+/* Makes `found` the result of the search, simulating the FontStyle bits in `style`. Returns false if
+ * `found` is null. */
 bool takeInstalled(Search& search, gv::FontRef found, uint8_t style = 0) {
   PDRealizedFont& result = search.result;
   if (found && search.font->isType0()) {
@@ -98,8 +99,8 @@ bool fontOfAnotherDocument(Search& search) {
   return static_cast<bool>(search.result.font);
 }
 
-/* The name must not look like that of a multiple-master instance, nor like that of the font that is avoided.
- */
+/* Returns the name for a faux font (a substitute scaled to the PDFont's widths). It must not parse as a
+ * multiple-master instance name, nor equal the name of an installed font that is being bypassed. */
 String fauxFontName(const Search& search) {
   String name(search.font->name());
   if (name.find('_') != name.npos)
@@ -119,7 +120,8 @@ bool hasMostNamedGlyphs(const gv::Font& faux, const gv::Encoding& encoding) {
   return 2 * found > named;
 }
 
-/* Producers also flag text fonts as symbolic; their encoding still tells which letters they have. */
+/* Some producers flag text fonts as symbolic, so a symbolic font also gets a faux font if that has most of
+ * the glyphs that the encoding names. */
 bool fauxFont(Search& search) {
   PDFont font = search.font;
   if (font->isType0() || font->encodingIndex == kPDBuiltInEncoding) return false;
@@ -136,7 +138,8 @@ bool cjkSubstitute(Search& search) {
   return search.font->isType0() && PDFontMakeCIDSubstitute(search.result, !search.useLocalFonts);
 }
 
-/* The CMap to characters, where the CIDs are the glyph IDs of a missing font. */
+/* Returns a reader from CIDs to Unicode for a missing font whose CIDs are glyph IDs; nullopt if no mapping
+ * is known. */
 std::optional<PDCodeReader> charactersOfGlyphs(const Search& search) {
   PDFont font = search.font;
   std::optional<PDCodeReader> characters;
@@ -165,7 +168,8 @@ constexpr bool (*searchSteps[])(Search&) = {
     embeddedProgram,       standardAlias,         styledSymbolFont, installedFont, multipleMasterInstance,
     installedIdentityFont, fontOfAnotherDocument, fauxFont,         cjkSubstitute, substituteByCharacters};
 
-/* Where the characters are not known, each shows as a bullet. */
+/* The last resort: uses the default text font. Unless the PDFont is a Latin text font, every code shows as
+ * a bullet. */
 void takeDefaultFont(PDRealizedFont& result) {
   PDFont font = result.pdFont;
   PDFontMarkSubstitutionFailed(font, hostBullet);
@@ -201,7 +205,8 @@ PDRealizedFont& PDFontCreateRealizedFont(PDFont font) {
   return PDRealizedFontRegister(std::move(result));
 }
 
-/* A faux font was made while the program was to be ignored, because it had not arrived. */
+/* Whether the font was substituted while its embedded program was ignored (its data had not arrived), and
+ * the program can now be tried. */
 bool programHasBecomeUsable(PDFont font) {
   constexpr uint32_t settled = kFontProgramFailed | kFontProgramIgnored | kFontProgramRead;
   return font->has(kFontFauxed) && !(font->flags & settled) && PDFontCheckEmbedded(font);

@@ -49,8 +49,7 @@ uint32_t PDRealizedFont::lookUpGlyph(uint16_t cid) {
     glyph = isBlank ? 0 : glyphOfByte(pdFont->substitutionCode);
   else
     glyph = pdFont->isType0() ? glyphOfCID(cid) : glyphOfByte(static_cast<uint8_t>(cid));
-  /* Only the document's own font shows its .notdef glyph, and not for the white space that subsets leave out.
-   */
+  /* Only an embedded font shows its .notdef glyph, and never for white space, which subsets often omit. */
   const bool isWhiteSpace = isBlank && pdFont->encodingIndex != kPDBuiltInEncoding;
   if (glyph == 0 && (isWhiteSpace || !has(kRealizedEmbedded))) glyph = noGlyph;
 

@@ -29,9 +29,9 @@ enum RealizedFlag : uint32_t {
   kRealizedRenamed = 0x4,     /* a substitute under another name */
   kRealizedComposite = 0x8,   /* a CJK substitute made of several fonts */
   kRealizedByCID = 0x20,      /* CIDs choose glyphs directly, or through the CIDToGIDMap */
-  kRealizedTaggedCopy = 0x80, /* an installed font under a name of the document's own */
+  kRealizedTaggedCopy = 0x80, /* an installed font, renamed with a tag of the document */
   kRealizedEmbeddedCMap = 0x200,
-  kRealizedDefault = 0x400,  /* nothing fitted */
+  kRealizedDefault = 0x400,  /* no font matched; the default font is used */
   kRealizedPiFont = 0x800,   /* ZapfDingbats, served by a font with Unicode glyph names */
   kRealizedInstance = 0x1000 /* of a multiple-master font */
 };
@@ -52,35 +52,35 @@ class PDRealizedFont : public BXAlloc {
 
   bool has(RealizedFlag flag) const { return (flags & flag) != 0; }
 
-  /* The glyph of `font` that shows a code, or noGlyph. */
+  /* Returns the glyph of `font` for a character code, or noGlyph. */
   uint32_t glyphOf(const ShownCode& code) {
     if (code.cid < glyphs_.size() && glyphs_[code.cid] != notLookedUp) return glyphs_[code.cid];
     return lookUpGlyph(code.cid);
   }
 
-  /* From the PDFont's codes to glyphs, made on first use. Of a Type 0 font it is only the predefined CMap,
-   * without the CIDToGIDMap; it is empty for an embedded CMap and for a CJK substitute. */
+  /* Returns the mapping from the PDFont's codes to glyphs, built on first use. For a Type 0 font it is
+   * only the predefined CMap, without the CIDToGIDMap; null for an embedded CMap and for a CJK substitute. */
   const gv::EncodingRef& encoding();
   void setEncoding(gv::EncodingRef encoding) { encoding_ = std::move(encoding); }
 
-  /* A subset name for a font that is made for this one; see UniqueFontName. */
+  /* Returns `stem` with a unique subset tag, reserved until this object is destroyed; see UniqueFontName. */
   const String& reserveName(std::string_view stem, uint64_t salt = 0);
 
   const PDFont pdFont;
-  int32_t handle = 0; /* never given twice on a thread */
+  int32_t handle = 0; /* never reused within a thread */
   gv::FontRef font;
   uint32_t flags = 0; /* RealizedFlag */
   /* To imitate italics: x moves by -skew for each unit of height. It is negative for a slant to the right. */
   float skew = 0;
-  uint8_t style = 0; /* the FontStyle that is imitated: by `skew`, and by thicker outlines in `font` */
-  String name;       /* of the font that stands in, when that differs from the BaseFont */
+  uint8_t style = 0; /* the simulated FontStyle: italic by `skew`, bold by thicker outlines in `font` */
+  String name;       /* the name of the font actually used, if it differs from the BaseFont */
   std::vector<float> designVector;            /* of a multiple-master instance; `font` has it applied */
-  std::shared_ptr<PDEmbeddedFontRec> program; /* with kRealizedEmbedded */
+  std::shared_ptr<PDEmbeddedFontRec> program; /* set only with kRealizedEmbedded */
 
-  /* Of a substitute for a Type 0 font. */
+  /* These three are set only when a Type 0 font is substituted. */
   std::optional<PDCodeReader> characters; /* from CIDs to Unicode */
   std::optional<CompositeFontSpec> composite;
-  std::optional<gv::Technology> matchTechnology; /* of the installed font inside it */
+  std::optional<gv::Technology> matchTechnology; /* of the installed font that was matched */
 
   std::optional<GlyphNameTable> glyphNames; /* see PDRealizedFontGlyphNames */
   FontWarning warnings;
@@ -94,25 +94,27 @@ class PDRealizedFont : public BXAlloc {
   uint32_t glyphOfCID(uint16_t cid);
 
   std::optional<gv::EncodingRef> encoding_;
-  Vector<uint32_t> glyphs_; /* by CID or one-byte code */
+  Vector<uint32_t> glyphs_; /* glyph cache, indexed by CID or one-byte code */
   Vector<std::unique_ptr<UniqueFontName>> names_;
 };
 
-/* The name by which a font's program is known: the one with a subset tag if the dictionaries have one, else
- * the BaseFont of the font or of its CIDFont. */
+/* Returns the name of the font's program: a name with a subset tag if the font's dictionaries have one,
+ * else the BaseFont of the font or of its CIDFont. */
 std::string_view programNameOf(PDFont font);
 
-/* Realizes the font if need be; null for a Type 3 font. It always finds a font, as long as the machine has
- * one: problems are noted on the document. Raises bytesNotReady while the program has not arrived. */
+/* Returns the realized font, creating it on first use; null for a Type 3 font. Falls back on a substitute
+ * as long as any font is installed, and notes problems on the document. Raises bytesNotReady if the
+ * embedded program's data has not arrived yet. */
 PDRealizedFont* realizedFontOf(PDFont font);
 
 /* Null for a handle that is not, or no longer, in use. */
 PDRealizedFont* PDRealizedFontLookup(int32_t handle);
-/* Gives the font its handle. */
+/* Assigns a handle to the font and moves it into the thread's table, which owns it until
+ * PDRealizedFontRelease. */
 PDRealizedFont& PDRealizedFontRegister(std::unique_ptr<PDRealizedFont> font);
 void PDRealizedFontRelease(int32_t handle);
 
-/* Plug-ins reach these through a table, so they have C linkage. */
+/* C linkage: plug-ins call these through a function table. */
 extern "C" {
 /* As realizedFontOf, but returns the handle, or noRealizedFont. */
 int32_t PDFontRealize(PDFont font);

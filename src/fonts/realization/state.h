@@ -1,5 +1,5 @@
-/* What a thread keeps to realize fonts. Nothing in it is filled before it is needed: a page whose fonts are
- * all embedded never looks at those of the machine. */
+/* Per-thread state of font realization. It is filled lazily: a page whose fonts are all embedded never
+ * scans the installed fonts. */
 #pragma once
 
 #include "fonts/matching/lookup_cache.h"
@@ -8,22 +8,22 @@
 
 namespace tovk {
 
-/* Lets a client name installed fonts in the way of its own toolkit. */
+/* Callbacks through which a client supplies its own names for installed fonts. */
 struct PDFontClientProcs {
-  /* Writes a name for the font and returns true, or returns false. May be null. */
+  /* Writes the font's name to `buffer` and returns true; returns false if it has no name. May be null. */
   BXBool (*getFontName)(PDFontClientProcs* procs, const gv::Font* font, char* buffer, int32_t size);
   /* Called when the record is replaced or the thread ends. May be null. */
   void (*release)(PDFontClientProcs* procs);
 };
 void PDFontSetClientProcs(PDFontClientProcs* procs);
-/* What the client calls the font; empty when it has no name for it. */
+/* Returns the name from the client's getFontName callback; empty if there is none. */
 String clientFontName(const gv::Font& font);
 
 struct FontRealizationState : BXAlloc {
   TemporaryFontFiles temporaryFiles;
   bool programsThroughFiles = false; /* see PDFontStateSetActive */
 
-  Set<String> subsetNames; /* that realized fonts carry */
+  Set<String> subsetNames; /* the names held by UniqueFontName objects */
   Map<EmbeddedProgramKey, std::weak_ptr<PDEmbeddedFontRec>> embeddedPrograms;
   HashMap<int32_t, std::unique_ptr<PDRealizedFont>> fonts;
   int32_t lastHandle = 0;

@@ -23,7 +23,7 @@ namespace {
 constexpr uint32_t styleFlags = kPDFontSerif | kPDFontItalic | kPDFontAllCap | kPDFontSmallCap;
 constexpr double regularStem = 85, boldStem = 140;
 
-/* Gives a code without a width that of another code with the same glyph. */
+/* Gives each code of width 0 the width of another code with the same glyph name. */
 void PDFontFillMissingWidths(const gv::Encoding& encoding, std::array<int16_t, 256>& widths) {
   std::map<std::string, int16_t> byName;
   for (int code = 0; code < 256; ++code)
@@ -40,7 +40,8 @@ gv::FontRef newFauxFont(PDFont font, const gv::FauxValues& faux, std::string_vie
                                {.fontName = std::string(name), .writingScript = gv::scriptOther});
 }
 
-/* The collection whose fonts have a character that the standard fonts lack; BXAtomNull for any other. */
+/* Returns the CJK character collection for a kana, ideograph or Hangul character; BXAtomNull for other
+ * characters. */
 BXAtom collectionOfCharacter(char32_t character) {
   static constexpr struct {
     char32_t first, last;
@@ -55,7 +56,8 @@ BXAtom collectionOfCharacter(char32_t character) {
 
 }  // namespace
 
-/* Descriptors are often incomplete or carry dummy stems, so the flags and the name have a say. */
+/* Descriptors are often incomplete or have dummy stem widths, so the flags and the font name are also
+ * used. */
 gv::FontDesc fontDescOf(PDFont font) {
   PDFontMetrics metrics = {};
   unlessDamaged([&] { metrics = PDFontFillMetrics(font); });
@@ -86,7 +88,7 @@ gv::FontRef PDFontMakeFauxFont(PDFont font, const gv::EncodingRef& encoding, std
 }
 
 CMapRef charactersOfCoreFontGlyphs() {
-  /* The order is that of the Macintosh character set, less the signs that Windows lacks. */
+  /* The glyphs are in Mac Roman order, without three characters that these fonts omit. */
   constexpr uint32_t spaceGlyph = 3;
   constexpr uint8_t deleteCode = 0x7F, noBreakSpace = 0xCA, apple = 0xF0;
   CMapBuilder builder;
@@ -114,7 +116,8 @@ gv::FontRef makeFontForCharacters(PDFont font, const PDCodeReader& toUnicode, st
     if (range.length != 2) continue;
     for (uint32_t cid = range.low >> 16; cid <= range.high >> 16; ++cid) {
       const char32_t character = characterOfCode(toUnicode, static_cast<uint16_t>(cid));
-      const bool isListed = range.high - range.low < UINT32_MAX / 2; /* an identity map lists every script */
+      /* Skip identity ranges, which cover every script. */
+      const bool isListed = range.high - range.low < UINT32_MAX / 2;
       if (const BXAtom collection = isListed ? collectionOfCharacter(character) : BXAtomNull;
           collection != BXAtomNull)
         if (const char* fallback = PDFindCJKFallbackFont(collection, !(font->descriptorFlags & kPDFontSerif)))

@@ -1,5 +1,5 @@
-/* Fonts that are made up for a PDFont that is neither embedded nor installed, and copies of fonts under other
- * names. Each returns an empty reference when the font layer has nothing to make it from. */
+/* Substitutes for a PDFont that is neither embedded nor installed, and renamed copies of fonts. The
+ * functions return a null font if no suitable source font exists. */
 #pragma once
 
 #include <array>
@@ -10,32 +10,35 @@
 
 namespace tovk {
 
-/* The look of a font, as far as its descriptor and its name tell. */
+/* Returns the font's style (flags, stem width, heights, italic angle), derived from its descriptor and its
+ * name. */
 gv::FontDesc fontDescOf(PDFont font);
 
-/* The standard font that comes closest, with every glyph scaled to the PDFont's width for its code. */
+/* Returns a faux font: the closest standard font, with every glyph scaled to the PDFont's width for its
+ * code. */
 gv::FontRef PDFontMakeFauxFont(PDFont font, const gv::EncodingRef& encoding, std::string_view name);
-/* The same with widths of the caller's, in glyph units. */
+/* Like PDFontMakeFauxFont, with the given widths in glyph units. */
 gv::FontRef makeFauxFont(PDFont font, const gv::EncodingRef& encoding, std::string_view name,
                          const std::array<int16_t, 256>& widths);
-/* The same for a Type 0 font whose CIDs mean nothing without its program, by the characters that `toUnicode`
- * gives them. A font for ideographs is taken as it is. */
+/* Returns a faux font for a Type 0 font whose CIDs are only glyph IDs; `toUnicode` maps them to
+ * characters. If those include CJK characters, returns an installed CJK font, unscaled. */
 gv::FontRef makeFontForCharacters(PDFont font, const PDCodeReader& toUnicode, std::string_view name);
 
-/* The characters of the Latin glyphs of Arial, Times New Roman and Courier New by their index, which is the
- * same in all versions of those fonts. */
+/* Returns a CMap from glyph ID to Unicode for the Latin glyphs of Arial, Times New Roman and Courier New,
+ * whose glyph order is the same in all versions. */
 CMapRef charactersOfCoreFontGlyphs();
 
-/* The first character of the text that a CMap has for a two-byte code; 0 for none. */
+/* Returns the first Unicode character that `texts` maps a two-byte code to; 0 if unmapped. */
 char32_t characterOfCode(const PDCodeReader& texts, uint16_t code);
 
 gv::FontRef GVFontMakeRenamedCopy(const gv::FontRef& font, std::string_view name);
-/* With thicker strokes, under the font's name with ",Bold" appended. */
+/* Returns a copy with thicker strokes and ",Bold" appended to its name. */
 gv::FontRef makeBoldCopy(const gv::FontRef& font);
-/* Under the font's name, or `name` when it has none, behind a tag of the PDFont's document. */
+/* Returns a copy whose name starts with a subset tag unique to `owner`'s document. `name` is used if the
+ * font has no name. */
 gv::FontRef GVFontMakeTaggedCopy(const gv::FontRef& font, std::string_view name, PDFont owner);
 
-/* The `skew` that imitates the italic angle of a font; that of 13 degrees when it has none. */
+/* Returns the PDRealizedFont::skew for the font's italic angle, or for 13 degrees if that angle is 0. */
 float PDFontGetSyntheticSkew(PDFont font);
 
 }  // namespace tovk

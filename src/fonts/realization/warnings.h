@@ -1,4 +1,4 @@
-/* What went wrong with the glyphs of one realized font, kept until it is reported. */
+/* Collects glyph problems of one realized font until they are reported. */
 #pragma once
 
 #include "fonts/records/font.h"

@@ -13,8 +13,8 @@ namespace {
 constexpr double largestWidth = 32768;
 constexpr int64_t lastCID = UINT16_MAX;
 
-/* Ranges are never expanded into single CIDs, and those that are taken are merged, so the work is bounded by
- * the length of the array whatever it lists. */
+/* Parses a W or W2 array. Ranges are never expanded into single CIDs, and ranges already seen are merged,
+ * so the work is bounded by the length of the array. */
 class WidthArrayReader {
  public:
   explicit WidthArrayReader(bool vertical) : vertical_(vertical) {}
@@ -81,7 +81,7 @@ class WidthArrayReader {
 
   const bool vertical_;
   CIDWidthTable table_;
-  Map<int64_t, int64_t> taken_; /* runs of CIDs that have metrics: the first by the last */
+  Map<int64_t, int64_t> taken_; /* ranges of CIDs that already have metrics: last CID -> first CID */
   size_t numbersRead_ = 0;
 };
 

@@ -14,7 +14,7 @@ namespace tovk {
 /* CIDs with equal metrics. */
 struct CIDWidthRange {
   uint16_t first, last;
-  float width;          /* of W2: the vertical displacement */
+  float width;          /* in W2, the vertical displacement */
   float vx = 0, vy = 0; /* the position vector of W2 */
 };
 
@@ -28,13 +28,14 @@ struct CIDWidthTable {
 /* Reads the array under `key`, W or W2; empty when there is none. A CID that is listed twice keeps its first
  * metrics. Raises badFontWidths, or an error of the object layer, for a malformed array. */
 CIDWidthTable PDFontReadCIDWidths(KelObj cidFont, BXAtom key);
-/* The same as one table for all fonts with that array; null when there is none. */
+/* Like PDFontReadCIDWidths, but the table is shared by all fonts that use the same array; null if there is
+ * no array. */
 std::shared_ptr<const CIDWidthTable> sharedCIDWidths(KelObj cidFont, BXAtom key);
 
 struct DefaultVerticalMetrics {
   float positionY = 880, displacement = -1000;
 };
-/* The defaults when there is no DW2; nothing when it is not an array of two elements. */
+/* Returns the defaults if there is no DW2, and nullopt if it is not an array of two elements. */
 std::optional<DefaultVerticalMetrics> PDFontReadDW2(KelObj cidFont);
 
 struct PDFontCIDWidths {
@@ -43,7 +44,8 @@ struct PDFontCIDWidths {
   std::shared_ptr<const CIDWidthTable> wTable, w2Table; /* null for none */
 };
 
-/* What is malformed is noted on the document and left at its default. */
+/* Reads DW, DW2, W and W2. A malformed entry is noted as an error on the document; it and the entries
+ * after it keep their defaults. */
 PDFontCIDWidths PDFontMakeCIDWidths(PDFont cidFont);
 
 float PDFontCIDWidth(const PDFontCIDWidths& widths, uint16_t cid);

@@ -1,4 +1,4 @@
-/* What the font layer keeps for a document and for a thread. Only the font layer includes this. */
+/* Per-document and per-thread font state. Private to src/fonts. */
 #pragma once
 
 #include "document/document.h"
@@ -13,18 +13,18 @@ struct DocResourcesRec : DocumentPart, BXAlloc {
 
   Vector<std::unique_ptr<PDFontRec>> fontTable;
   HashMap<uint64_t, PDFont> fontsByDict;
-  HashMap<BXAtom, PDFont> fontsByName; /* those without a dictionary */
+  HashMap<BXAtom, PDFont> fontsByName; /* fonts that have no dictionary */
 
-  HashMap<uint64_t, int32_t> encodingIndexes; /* of the indirect Encoding objects */
+  HashMap<uint64_t, int32_t> encodingIndexes; /* by the identity of an indirect Encoding object */
   int32_t nextEncodingIndex = kPDFirstCustomEncoding;
 
   Vector<PDFont> type3Fonts;
   uint64_t type3Clock = 0;
 };
 
-/* Made on the first request. */
+/* Returns the document's font state, creating it on first use. */
 DocResourcesRec& resourcesOf(PDDoc doc);
-/* Null when there has been none, and while the document closes. It allocates nothing. */
+/* Returns null if the state has not been created, or while the document closes. Never allocates. */
 DocResourcesRec* findResources(PDDoc doc);
 
 struct PDFontState : BXAlloc {
@@ -38,8 +38,9 @@ struct PDFontState : BXAlloc {
   HashMap<const void*, ClientHold> clientHolds; /* by the address that the client was given */
 };
 
-/* Keeps `record`, which `address` points into, until that address is released as often. It thereby outlives
- * its font, which goes when the document is closed or read again. */
+/* Keeps `record`, which `address` points into, alive until releaseClientHold(address) has been called once
+ * for each hold. The record can thus outlive its font, which is destroyed when the document is closed or
+ * reloaded. */
 void holdForClient(const void* address, std::shared_ptr<const void> record);
 /* Ignores an address that is not held. */
 void releaseClientHold(const void* address);

@@ -1,8 +1,9 @@
-/* The record of one font dictionary, through which every layer measures, decodes and draws text.
+/* The parsed form of a font dictionary, used to measure, decode and draw text.
  *
- * A record is built once and keeps its address until its document closes, so a PDFont is a plain pointer that
- * needs no reference. What costs time (encoding, widths, metrics, the font program) is made on first use. The
- * functions here do not check their font; the exported ones in tovk/pd/fonts.h do. */
+ * A record is built once and keeps its address until its document closes, so a PDFont is a plain pointer
+ * without reference counting. Expensive parts (encoding, widths, metrics, the font program) are loaded on
+ * first use. The functions here do not validate their PDFont argument; the exported ones in
+ * tovk/pd/fonts.h do. */
 #pragma once
 
 #include <memory>
@@ -43,7 +44,7 @@ enum FontFlag : uint32_t {
 
 enum FontStyle : uint8_t { kFontItalic = 0x1, kFontBold = 0x2 };
 
-inline constexpr BXFixed unsetBBoxMarker = 0x7FFFFFFE; /* as the left edge of a Type 3 font's box */
+inline constexpr BXFixed unsetBBoxMarker = 0x7FFFFFFE; /* in fontBBox.left: a Type 3 font's box is unknown */
 inline constexpr int32_t scriptNotDetermined = -2;
 
 }  // namespace tovk
@@ -67,7 +68,7 @@ struct PDFontRec : tovk::BXAlloc {
 
   const PDDoc doc;
   KelObj fontDict;            /* the null object for a font made from a name alone */
-  KelObj ownerResources = {}; /* of the page or form where an enumeration last handed the font out */
+  KelObj ownerResources = {}; /* Resources of the page or form in which the font was last enumerated */
   uint32_t tableIndex = 0;
   BXAtom subtype = tovk::atoms::Type1;
   BXAtom baseFont = tovk::atoms::empty;
@@ -75,9 +76,9 @@ struct PDFontRec : tovk::BXAlloc {
   int32_t encodingIndex = kPDBuiltInEncoding;
   int32_t charSet = kPDUnknownCharSet;
   uint32_t flags = 0;
-  uint32_t descriptorFlags = 0; /* as the file has them */
+  uint32_t descriptorFlags = 0; /* the descriptor's Flags, unrepaired */
   uint8_t styleBits = 0;        /* FontStyle, from the name and the descriptor */
-  uint8_t realizedKind = 0;     /* FontStyle that realization adds to the font that it found */
+  uint8_t realizedKind = 0;     /* the FontStyle that the realized font simulates */
   uint8_t substitutionCode = 0;
   int16_t wMode = 0; /* 1 for vertical writing */
   int16_t missingWidth = 0;
@@ -85,7 +86,7 @@ struct PDFontRec : tovk::BXAlloc {
   BXFixedRect fontBBox = {}; /* in text space: 1 is the font size */
   int32_t script = tovk::scriptNotDetermined;
   int32_t toUnicodeScript = tovk::scriptNotDetermined;
-  tovk::Vector<PDFont> descendants; /* CIDFonts of the same table */
+  tovk::Vector<PDFont> descendants; /* CIDFonts; owned by the document's font table */
   tovk::String realizedName;
 
   /* Made on first use. The first three are shared with the clients that have acquired them. */
@@ -99,7 +100,7 @@ struct PDFontRec : tovk::BXAlloc {
 
 namespace tovk {
 
-/* Raises badParameter unless it is a font of one of the thread's open documents. */
+/* Raises badParameter unless `font` belongs to one of the thread's open documents. */
 void PDFontValidate(PDFont font);
 PDFontRec& checked(PDFont font);
 
@@ -108,10 +109,10 @@ inline uint32_t PDFontGetTableIndex(PDFont font) { return font->tableIndex; }
 inline BXAtom PDFontGetBaseFontAtom(PDFont font) { return font->baseFont; }
 inline bool PDFontIsCIDFont(PDFont font) { return font->isCIDFont(); }
 inline int PDFontGetCodeBytes(PDFont font) { return font->isType0() || font->isCIDFont() ? 2 : 1; }
-/* Raises badParameter unless it is a Type 0 font with that many descendants. */
+/* Raises badParameter unless `font` is a Type 0 font with more than `index` descendants. */
 PDFont PDFontGetDescendant(PDFont font, size_t index);
 
-/* Plug-ins reach these through a table, so they have C linkage. */
+/* C linkage: plug-ins call these through a function table. */
 extern "C" {
 int16_t PDFontGetWMode(PDFont font);
 uint8_t PDFontGetStyleBits(PDFont font);
@@ -128,7 +129,8 @@ FloatRect PDFontGetFloatBBox(PDFont font);
 
 /* ---- Entries of the dictionary ---- */
 
-/* That of the first descendant when a Type 0 font has none; the null object when there is no dictionary. */
+/* Returns the FontDescriptor, or that of the first descendant if a Type 0 font has none; else the null
+ * object. */
 KelObj PDFontGetFontDescriptor(PDFont font);
 /* The Encoding when it is a name, else the empty atom. */
 BXAtom PDFontGetEncodingNameAtom(PDFont font);
@@ -139,17 +141,19 @@ BXAtom PDFontGetLangAtom(PDFont font);
 
 /* ---- The embedded program ---- */
 
-/* PDFontIsEmbedded, without the check of the font. */
+/* Like PDFontIsEmbedded, but does not validate `font`. */
 bool PDFontCheckEmbedded(PDFont font);
-/* While `ignored`, a Latin text font counts as not embedded. Returns the previous setting. */
+/* While `ignored` is true, a Latin text font is treated as not embedded. Returns the previous setting. */
 bool PDFontSetEmbeddedFlag(PDFont font, bool ignored);
 inline bool PDFontEmbeddedFlagIsSet(PDFont font) { return font->has(kFontProgramIgnored); }
 
 /* ---- Realization ---- */
 
-/* The name under which printing sent the font, where that is not its own; empty to clear it. */
+/* Records the name under which the font was sent to the printer, if different from its own; an empty name
+ * clears it. */
 inline void PDFontSetRealizedFontName(PDFont font, std::string_view name) { font->realizedName = name; }
-/* Notes cannotFindFont. Unless it is a Latin text font, every code of it then shows the glyph of `code`. */
+/* Notes cannotFindFont on the document. Unless the font is a Latin text font, all its codes then show the
+ * glyph of `code`. */
 void PDFontMarkSubstitutionFailed(PDFont font, uint8_t code);
 
 /* ---- Subsets ---- */
@@ -157,7 +161,8 @@ void PDFontMarkSubstitutionFailed(PDFont font, uint8_t code);
 /* Whether a name starts with six capitals and a plus sign. */
 bool hasSubsetTag(std::string_view name);
 std::string_view withoutSubsetTag(std::string_view name);
-/* The tagged name of a font dictionary, its descendant or its descriptor; BXAtomNull when none has a tag. */
+/* Returns the first name with a subset tag in the font dictionary, its descendant or its descriptor;
+ * BXAtomNull if there is none. */
 BXAtom PDFontDictFindSubsetTag(KelObj dictionary);
 inline bool PDFontDictHasSubsetTag(KelObj dictionary) {
   return PDFontDictFindSubsetTag(dictionary) != BXAtomNull;

@@ -29,7 +29,7 @@ BXAtom PDFontReadCIDSystemInfo(PDFontRec& font) {
     return atoms::Unknown;
   }
   String name(stringBytes(registry));
-  name.resize(std::min(name.size(), name.find('\0'))); /* some producers pad it */
+  name.resize(std::min(name.size(), name.find('\0'))); /* some producers pad the Registry with NUL bytes */
   name += '-';
   name += stringBytes(ordering);
   return atomFromText(std::string_view(name).substr(0, longestCollectionName));
@@ -97,7 +97,7 @@ void readBoxOrDefault(PDFontRec& font) {
   if (font.baseFont != atoms::empty) PDFontReportError(&font, err::badFontBBox);
 }
 
-/* Which of the codes of white space the encoding leaves without a glyph. */
+/* Returns the kFontLacks flags of the white-space codes that have no glyph in the font's encoding. */
 uint32_t readCodeGaps(PDFontRec& font) {
   constexpr uint32_t lineEndsAndSpace = kFontLacksReturn | kFontLacksLineFeed | kFontLacksSpace;
   const bool latin = font.charSet == kPDStandardRomanCharSet;

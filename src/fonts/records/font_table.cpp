@@ -12,7 +12,7 @@
 namespace tovk {
 namespace {
 
-constexpr int32_t mostDescendants = 256; /* a CMap has one byte to choose between them */
+constexpr int32_t mostDescendants = 256; /* a CMap's font number is one byte */
 constexpr int32_t type3PurgePriority = 180;
 constexpr char resourcesKey = 0;
 
@@ -23,7 +23,8 @@ PDFont PDFontTableAdd(std::unique_ptr<PDFontRec> font) {
   return table.emplace_back(std::move(font)).get();
 }
 
-/* CIDFonts have no descendants of their own, so a font that lists itself ends here. */
+/* Only CIDFonts are accepted, and they have no descendants, so a font that lists itself cannot cause
+ * endless recursion. */
 Vector<PDFont> readDescendants(PDDoc doc, KelObj dictionary) {
   const KelObj array = entryOf(dictionary, atoms::DescendantFonts);
   require(lengthOf(array) >= 1 && lengthOf(array) <= mostDescendants, err::badFont);

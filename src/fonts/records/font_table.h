@@ -5,22 +5,22 @@
 
 namespace tovk {
 
-/* Returns the font of a dictionary. For the null object it returns the font that is made from `name` alone.
- * Raises badFont, or an error of the object layer, for a dictionary that is no font. */
+/* Returns the font of a dictionary, creating it on first use. For the null object, returns a font made
+ * from `name` alone. Raises badFont, or an error of the object layer, for an invalid font dictionary. */
 PDFont PDFontTableFindOrAdd(PDDoc doc, KelObj dictionary, std::string_view name = "Helvetica");
-/* Null when the dictionary has not been asked for yet. */
+/* Returns null if no font has been created for the dictionary yet. */
 PDFont PDFontTableFind(PDDoc doc, KelObj dictionary);
 
-/* By `tableIndex`; raises badParameter beyond the last font. */
+/* Returns the font with that `tableIndex`; raises badParameter if `index` is out of range. */
 PDFont PDFontTableGetFont(PDDoc doc, uint32_t index);
 uint32_t PDFontTableCount(PDDoc doc);
 
-/* The same for a handle that a client keeps: it holds the document open until it is released. Caches of the
- * document itself keep a plain PDFont. Null may be released. */
+/* Like PDFontTableGetFont, but keeps the document open until PDFontTableReleaseFont, which accepts null.
+ * Meant for handles given to clients; the document's own caches store a plain PDFont. */
 PDFont PDFontTableAcquireFont(PDDoc doc, uint32_t index);
 void PDFontTableReleaseFont(PDFont font);
 
-/* Takes name, encoding, widths and descendants from the dictionary again, after it was edited. */
+/* Rereads the name, encoding, widths and descendants after the font dictionary was edited. */
 void PDFontReread(PDFont font);
 /* Gives the font another dictionary, and rereads it. */
 void PDFontReplaceDict(PDFont font, KelObj dictionary);

@@ -18,7 +18,7 @@ namespace {
 static_assert(sizeof(PDFontMetrics) == 52);
 
 constexpr uint16_t preferSansSerif = 1, preferSerif = 2;
-constexpr double usualBaseline = 0.88; /* below the top of a CJK em square */
+constexpr double usualBaseline = 0.88; /* distance from the top of a CJK em square to the baseline, in ems */
 
 struct NumberEntry {
   BXAtom key;
@@ -37,7 +37,7 @@ constexpr NumberEntry numberEntries[] = {{atoms::Ascent, &PDFontMetrics::ascent,
                                          {atoms::StemH, &PDFontMetrics::stemH},
                                          {atoms::XHeight, &PDFontMetrics::xHeight}};
 
-/* A `complete` descriptor raises when it lacks an entry that the standard requires. */
+/* If `complete` is true, raises badFont when an entry that the PDF standard requires is missing. */
 PDFontMetrics PDFontReadDescriptor(KelObj descriptor, bool complete) {
   PDFontMetrics metrics = {};
   const auto wanted = [&](BXAtom key, bool required) {

@@ -11,19 +11,20 @@ struct PDFontDescInfo : BXAlloc {
   Map<BXAtom, PDFontMetrics> fdMetrics; /* of the glyph classes in the FD entry of a CIDFont's descriptor */
 };
 
-/* Read on first use. A damaged descriptor gives the metrics of Helvetica. Raises badFont for a font that has
- * no descriptor and is not a standard font. */
+/* Returns the font's metrics, read on first use. A damaged descriptor gives the metrics of Helvetica.
+ * Raises badFont for a font that has no descriptor and is not a standard font. */
 const PDFontDescInfo& PDFontAcquireDescInfo(PDFont font);
 
-/* The metrics of the font, of the CIDFont for a Type 0 font; those of a glyph class when `key` names one. */
+/* Returns the font's metrics (for a Type 0 font, its CIDFont's), or those of a glyph class if `key` names
+ * one in the FD dictionary. */
 PDFontMetrics PDFontFillMetrics(PDFont font, BXAtom key = atoms::Default);
-/* Their flags; 0 for a Type 0 font. */
+/* Returns the flags of PDFontFillMetrics; 0 for a Type 0 font. */
 uint32_t PDFontGetDescFlags(PDFont font);
 
 enum class CJKStyleClass { serif = 0, sansSerif = 1, rounded = 2 };
 CJKStyleClass PDFontGetCJKStyleClass(PDFont type0Font);
 
-/* The font's own descriptor, which is made when it has none. */
+/* Returns the font's FontDescriptor dictionary, creating one if it has none. */
 KelObj PDFontDescriptorEnsure(PDFont font);
 
 }  // namespace tovk

@@ -10,7 +10,7 @@ namespace {
 constexpr uint32_t notedFontError = 0x1;
 constexpr uint32_t notedMissingResource = 0x100;
 constexpr uint32_t notedMissingCharacters = 0x200;
-constexpr uint32_t notedWithMissingCMap = 0x55; /* it explains what drawing would go on to note */
+constexpr uint32_t notedWithMissingCMap = 0x55; /* suppresses the follow-up errors of a missing CMap */
 
 }  // namespace
 

@@ -1,22 +1,23 @@
-/* Problems with fonts are noted on the document rather than raised: the text is still shown, with a default
- * or a substitute. So that a damaged file does not fill the list, most kinds are noted once. */
+/* Font problems are added to the document's error list ("noted") rather than raised: the text is still
+ * shown, with a default or a substitute. Most kinds are noted only once, so that a damaged file does not
+ * flood the list. */
 #pragma once
 
 #include "fonts/records/font.h"
 
 namespace tovk {
 
-/* Notes `code` with the font's name, unless the document has had a font problem noted this way. */
+/* Notes `code` with the font's name. Only the first call for a document has any effect. */
 void PDFontReportError(PDDoc doc, BXErrorCode code, std::string_view name);
 inline void PDFontReportError(PDFont font, BXErrorCode code) {
   PDFontReportError(font->doc, code, font->name());
 }
 
-/* Notes substituteLacksCharacters once for each document, and one of the other codes once. A missing CJK font
- * or CMap gets a second note that names the language. */
+/* Notes `code` with the font's name: substituteLacksCharacters once per document, and only the first of
+ * all other codes. A missing CJK font or CMap adds a second error that names the language. */
 void PDFontReportOnce(PDFont font, BXErrorCode code);
 
-/* Notes noCMap, and the language that it belongs to. */
+/* Notes noCMap, followed by an error that names the language support that the font needs. */
 void reportMissingCMap(PDFont font);
 
 }  // namespace tovk

@@ -12,7 +12,7 @@ namespace {
 
 constexpr int64_t endstreamLength = 10;
 
-/* Asks for the whole stream at once, so that it does not arrive block by block. */
+/* On a slow or partly loaded file, requests all of the stream's bytes at once rather than block by block. */
 void requestBytes(PDDoc doc, KelObj stream) {
   if (!doc->file || !(BXFileGetFlags(doc->file) & (kBXFileSlow | kBXFileServedInPieces))) return;
   ignoreErrors([&] {
@@ -34,7 +34,8 @@ std::vector<uint8_t> decoded(KelObj object) {
   return bytes;
 }
 
-/* A Type 1 program starts at its "%!" and ends in 512 zeros and "cleartomark", which PDF lets a file omit. */
+/* Strips white space before the "%!" of a Type 1 program, and appends the trailer (512 zeros and
+ * "cleartomark") that PDF allows a file to omit. Other programs are left unchanged. */
 void completeType1(std::vector<uint8_t>& bytes) {
   constexpr size_t zeroLines = 8, zerosInLine = 64;
   constexpr std::string_view lastLine = "cleartomark\r";

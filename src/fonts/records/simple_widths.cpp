@@ -15,7 +15,7 @@
 namespace tovk {
 namespace {
 
-constexpr double largestWidth = 32767; /* in text space: what a BXFixed holds */
+constexpr double largestWidth = 32767; /* in text space: the largest BXFixed */
 
 PDFontSimpleWidths PDFontBase14Widths(PDFont font, const StandardFont& standard) {
   const PDFontEncodingRec* encoding = PDFontGetEncodingRec(font);
@@ -25,7 +25,7 @@ PDFontSimpleWidths PDFontBase14Widths(PDFont font, const StandardFont& standard)
   for (int code = 0; code < 256; ++code) {
     const char* name = encoding ? encoding->glyphName(static_cast<uint8_t>(code)) : nullptr;
     std::optional<int16_t> width = standard.width(viewOf(name ? name : ownNames[code]));
-    if (!width && !standard.isLatin()) /* producers put Latin encodings on symbol fonts, and mean their own */
+    if (!width && !standard.isLatin()) /* a Latin encoding on a symbol font means its built-in one */
       width = standard.width(viewOf(ownNames[code]));
     const bool unused = standard.encoding == NamedEncoding::zapfDingbats && code < ' ';
     result.widths[code] = width.value_or(unused ? 0 : missing) / 1000.0f;
@@ -40,7 +40,7 @@ void takeBox(PDFont font, const StandardFont& standard) {
                     inTextSpace(standard.box.right), inTextSpace(standard.box.bottom)};
 }
 
-/* Nothing when the array or its range of codes is unusable. */
+/* Returns nullopt if Widths is not an array, or FirstChar and LastChar are invalid. */
 std::optional<PDFontSimpleWidths> readWidthsArray(PDFont font, KelObj array) {
   const int32_t first = asInteger(entryOf(font->fontDict, atoms::FirstChar)).value_or(0);
   const int32_t last = asInteger(entryOf(font->fontDict, atoms::LastChar)).value_or(0);

@@ -5,8 +5,8 @@
 
 namespace tovk {
 
-/* From the Widths array, or the metrics of a standard font. A font that has neither, or whose array is
- * unusable, is noted on the document and measured as Helvetica. */
+/* Returns the widths from the Widths array, or from the metrics of a standard font. If there is neither,
+ * or the array is unusable, notes an error on the document and returns the widths of Helvetica. */
 PDFontSimpleWidths PDFontReadSimpleWidths(PDFont font);
 
 }  // namespace tovk

@@ -23,10 +23,10 @@ struct StandardFont {
     int16_t left, bottom, right, top;
   } box;
   int16_t stemV, stemH, capHeight, xHeight, ascent, descent, italicAngle;
-  NamedEncoding encoding;             /* its own */
+  NamedEncoding encoding;             /* the built-in encoding */
   std::span<const GlyphWidth> widths; /* sorted by name */
 
-  /* Nothing for a glyph that the font lacks. */
+  /* Returns nullopt for a glyph that the font lacks. */
   std::optional<int16_t> width(std::string_view glyphName) const;
   bool isLatin() const { return encoding == NamedEncoding::standard; }
 };
@@ -34,18 +34,18 @@ struct StandardFont {
 /* Times, Helvetica and Courier, each regular, bold, italic and bold italic; then Symbol and ZapfDingbats. */
 std::span<const StandardFont> standardFonts();
 
-/* By one of the 14 names; null for any other. */
+/* Returns null unless `name` is one of the 14 standard names. */
 const StandardFont* findStandardFont(std::string_view name);
-/* Also by the names of Arial, TimesNewRoman and CourierNew, with ",Bold", ",Italic" or ",BoldItalic". */
+/* Also accepts Arial, TimesNewRoman and CourierNew, optionally with ",Bold", ",Italic" or ",BoldItalic". */
 const StandardFont* findStandardFontOrAlias(std::string_view name);
 /* The position in standardFonts(), or -1. */
 int PDFontGetBase14Index(BXAtom name);
 
 PDFontMetrics metricsOf(const StandardFont& font);
 
-/* For plug-ins: the metrics, with the box in plain integers, and 256 widths by PDFDocEncoding code (for
- * Symbol and ZapfDingbats by their own codes). Raises badParameter for a name that findStandardFontOrAlias
- * lacks. */
+/* For plug-ins. Fills `metrics` (the box in plain integers, not 16.16) and 256 `widths`, indexed by
+ * PDFDocEncoding code or, for Symbol and ZapfDingbats, by built-in code. Raises badParameter if
+ * findStandardFontOrAlias does not know `name`. */
 extern "C" void PDGetBase14Metrics(const char* name, PDFontMetrics* metrics, int16_t* widths);
 
 }  // namespace tovk

@@ -21,7 +21,7 @@ bool PDType3FontClearGlyphCache(Type3Font& record) {
   return true;
 }
 
-/* Drops the glyphs of the fonts that were used longest ago, until the rest fits the budget. */
+/* Evicts the glyphs of the least recently used fonts until the rest fit into glyphBudget. */
 void trimGlyphs(const DocResourcesRec& resources) {
   Vector<PDFont> active;
   size_t bytes = 0;
@@ -50,7 +50,7 @@ Type3Lock PDFontAcquireType3Font(PDFont font) {
     font->type3 = std::move(record);
   }
   font->type3->lastUse = ++resources.type3Clock;
-  /* Trimming looks at all fonts, so among thousands of them only every few new ones ask for it. */
+  /* trimGlyphs visits every font, so with many fonts only one in `interval` triggers it. */
   const size_t interval = 1 + resources.type3Fonts.size() / fontsPerTrim;
   if (!font->type3->glyphs && !font->type3->unusable && font->tableIndex % interval == 0)
     trimGlyphs(resources);

@@ -1,7 +1,5 @@
-/* What a document keeps of a Type 3 font: its compiled glyph procedures. The content interpreter makes them;
- * here they are only owned, and dropped when the fonts of a document outgrow their budget or memory runs
- * short.
- */
+/* The cache of compiled Type 3 glyph procedures. The content interpreter compiles them; this cache owns
+ * them, and evicts them when a document exceeds its budget or memory runs short. */
 #pragma once
 
 #include <bitset>
@@ -10,10 +8,10 @@
 
 namespace tovk {
 
-/* The interpreter derives its record from this. */
+/* Base class of the interpreter's compiled glyphs. */
 struct Type3Glyphs : BXAlloc {
   virtual ~Type3Glyphs() = default;
-  /* About how much memory it holds. */
+  /* Returns the approximate memory use, in bytes. */
   virtual size_t byteCount() const = 0;
 };
 
@@ -24,7 +22,7 @@ struct Type3Font : BXAlloc {
   uint64_t lastUse = 0;
 };
 
-/* Keeps the glyphs of a font for as long as it lives. */
+/* Prevents a font's glyphs from being evicted while the lock exists. */
 class Type3Lock {
  public:
   explicit Type3Lock(Type3Font& font) : font_(font) { ++font_.lockCount; }
@@ -39,8 +37,8 @@ class Type3Lock {
   Type3Font& font_;
 };
 
-/* The record of a Type 3 font, locked. When it has no glyphs, those of the fonts that were used longest ago
- * may be dropped to make room. */
+/* Returns the locked cache entry of a Type 3 font. If it has no glyphs yet, those of the least recently
+ * used fonts may be evicted to make room. */
 Type3Lock PDFontAcquireType3Font(PDFont font);
 
 /* Both return whether anything was dropped. Locked fonts keep their glyphs. */

@@ -24,11 +24,11 @@ Vector<uint16_t> PDFontLoadCIDToGIDMap(PDFont font) {
     for (int high; glyphs.size() <= UINT16_MAX && (high = stream->GetByte()) >= 0;)
       glyphs.push_back(static_cast<uint16_t>(high << 8 | std::max(stream->GetByte(), 0)));
   });
-  if (glyphs.empty()) glyphs.push_back(0); /* an empty stream is not the identity */
+  if (glyphs.empty()) glyphs.push_back(0); /* an empty vector would mean Identity */
   return glyphs;
 }
 
-/* Two codes of an encoding that show the same glyph. */
+/* Gives two codes of the same glyph the same width: `usual`, unless that is 0. */
 void makeAgree(int16_t& usual, int16_t& second) {
   if (usual != 0)
     second = usual;

@@ -19,18 +19,18 @@
 namespace tovk {
 
 struct ShownCode {
-  uint32_t code = 0;       /* its bytes as a number */
-  uint16_t cid = 0;        /* in a simple font the code again */
+  uint32_t code = 0;       /* the code's bytes as a big-endian number */
+  uint16_t cid = 0;        /* in a simple font, equal to `code` */
   uint8_t length = 1;      /* in bytes */
-  uint8_t descendant = 0;  /* the CIDFont of a Type 0 font that shows it */
+  uint8_t descendant = 0;  /* index of the CIDFont within a Type 0 font */
   float width = 0;         /* along the writing direction: negative in vertical writing */
   BXRealPoint origin = {}; /* the position vector of vertical writing; zero in horizontal writing */
 
-  /* Word spacing applies to it. */
+  /* Whether word spacing applies to this code. */
   bool isSpace() const { return code == ' ' && length == 1; }
 };
 
-/* What the text state adds to a glyph's width, already divided by the font size. */
+/* Character and word spacing, already divided by the font size. */
 struct TextSpacing {
   float character = 0, word = 0;
 
@@ -40,7 +40,7 @@ struct TextSpacing {
 };
 
 struct PDFontSimpleWidths {
-  int firstCode = 0, lastCode = 255; /* the range that the dictionary gives */
+  int firstCode = 0, lastCode = 255; /* FirstChar and LastChar */
   std::array<float, 256> widths = {};
 };
 
@@ -50,38 +50,39 @@ class PDFontWidthsRec : public BXAlloc {
  public:
   explicit PDFontWidthsRec(PDFont font);
 
-  /* Takes the next code off `text`, which is not empty. Raises badCMap for a code that selects no CID. */
+  /* Removes the next code from `text`, which must not be empty. Raises badCMap for a code that selects no
+   * CID. */
   ShownCode next(std::string_view& text) const {
     if (!cidFonts_.empty()) return nextComposite(text, vertical_);
     const auto byte = static_cast<uint8_t>(text[0]);
     text.remove_prefix(1);
     return {.code = byte, .cid = byte, .width = simple_.widths[byte]};
   }
-  /* The same with the horizontal width, also in a vertical font. */
+  /* Like next(), but returns the horizontal width even for a vertical font. */
   ShownCode nextHorizontal(std::string_view& text) const {
     return vertical_ ? nextComposite(text, false) : next(text);
   }
-  /* How far a whole string moves the pen. */
+  /* Returns the total advance of a string, in text space. */
   float advance(std::string_view text, TextSpacing spacing = {}) const;
 
   bool isVertical() const { return vertical_; }
   const PDCodeReader& reader() const { return reader_; }
   const PDFontSimpleWidths& simple() const { return simple_; }          /* zeros for a Type 0 font */
-  const Vector<PDFontCIDWidths>& cidFonts() const { return cidFonts_; } /* empty for any other */
+  const Vector<PDFontCIDWidths>& cidFonts() const { return cidFonts_; } /* empty for a simple font */
 
  private:
   ShownCode nextComposite(std::string_view& text, bool vertical) const;
 
-  const PDFontWidthsProcs* procs_; /* first: plug-ins call through it */
+  const PDFontWidthsProcs* procs_; /* must be the first member: plug-ins call through it */
   PDCodeReader reader_;
   bool vertical_ = false;
   Vector<PDFontCIDWidths> cidFonts_;
   PDFontSimpleWidths simple_;
 };
 
-/* Builds the font's record. Unusable widths are noted on the document and replaced by those of Helvetica.
- * Raises what PDFontAcquireEncodingRec raises for a Type 0 font, and bytesNotReady; the next call then tries
- * again. */
+/* Builds the font's widths record. Unusable widths are noted on the document and replaced by those of
+ * Helvetica. Raises bytesNotReady and, for a Type 0 font, the errors of PDFontAcquireEncodingRec; the next
+ * call then tries again. */
 const PDFontWidthsRec& PDFontNewWidthsRec(PDFont font);
 inline const PDFontWidthsRec& PDFontFindOrMakeWidthsRec(PDFont font) {
   return font->widthsRec ? *font->widthsRec : PDFontNewWidthsRec(font);

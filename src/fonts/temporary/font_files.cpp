@@ -23,7 +23,7 @@ struct TrueTypeNames {
   bool italic = false;
 };
 
-/* Empty for a name with a character beyond Latin-1. */
+/* Converts UTF-16BE to Latin-1; returns an empty string if a character does not fit. */
 String narrowed(std::string_view utf16) {
   String text;
   for (; utf16.size() >= 2; utf16.remove_prefix(2)) {
@@ -33,7 +33,7 @@ String narrowed(std::string_view utf16) {
   return text;
 }
 
-/* The English names for Windows, or else those for the Macintosh. */
+/* Reads the family and full name from the English Windows records, or else from the Macintosh ones. */
 void takeNames(const NameRecords& records, TrueTypeNames& names) {
   constexpr uint16_t macintosh = 1, windows = 3, english = 0x409, familyID = 1, fullNameID = 4;
   for (const uint16_t platform : {windows, macintosh}) {
@@ -64,7 +64,8 @@ TrueTypeNames TrueTypeFileReadNames(ByteSpan program) {
   return names;
 }
 
-/* Sets the face name under which the description leads to `font`; false when neither of its names does. */
+/* Sets the face name of `description` to the family or full name, whichever makes a look-up return `font`.
+ * Returns false if neither does. */
 bool WinFontResolveFaceName(LOGFONTA& description, const TrueTypeNames& names, const gv::FontRef& font) {
   for (const String& name : {names.family, names.fullName}) {
     gv::setFaceName(description, name);

@@ -1,7 +1,7 @@
-/* TrueType files that are installed for a while, so that they can be asked for by description.
+/* Temporarily installed TrueType files, which can be looked up by LOGFONTA description.
  *
- * They may hold the fonts of encrypted documents, so each thread keeps its own in a private folder, which
- * goes when the thread stops the library. */
+ * They may hold fonts from encrypted documents, so each thread keeps its files in a private folder, which
+ * is deleted when the thread stops the library. */
 #pragma once
 
 #include "fonts/bytes.h"
@@ -9,7 +9,7 @@
 
 namespace tovk {
 
-/* One file in the thread's folder. It is uninstalled and deleted when this goes. */
+/* One file in the thread's folder. The destructor uninstalls and deletes it. */
 class TemporaryFontFile {
  public:
   /* Chooses a new name; raises when the folder cannot be made. */
@@ -24,9 +24,10 @@ class TemporaryFontFile {
   /* Creates the file; raises when that fails. */
   void write(ByteSpan program);
 
-  /* Installs the file. Returns false when it is no TrueType font, or cannot be found by its own names. */
+  /* Installs the file. Returns false if it is not a TrueType font, or a look-up by its own names does not
+   * find it. */
   bool WinTempFontInstallFile();
-  /* Both are set once it is installed. */
+  /* Both are valid after WinTempFontInstallFile has succeeded. */
   const gv::FontRef& font() const { return font_; }
   const LOGFONTA& description() const { return description_; }
 
@@ -36,9 +37,10 @@ class TemporaryFontFile {
   LOGFONTA description_ = {};
 };
 
-/* The temporary or installed font of a description. Raises badFont when there is none. */
+/* Returns the temporary or installed font that matches a description. Raises badFont if there is none. */
 gv::FontRef WinFontCacheFind(const LOGFONTA& description);
-/* Copies bytes of that font's file and returns how many: 0 from its end on. */
+/* Copies bytes from `offset` of the matching font's file to `out`. Returns the count; 0 at or past the
+ * end. */
 size_t WinFontReadData(const LOGFONTA& description, size_t offset, std::span<uint8_t> out);
 
 struct TemporaryFontFiles {

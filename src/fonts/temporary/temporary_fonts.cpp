@@ -16,7 +16,8 @@ namespace {
 
 constexpr double unitsPerEm = 1000;
 
-/* A built font has its codes in reverse, so that nothing on the way to the printer takes them for letters. */
+/* A font built from outlines stores codes above 32 in reverse order, so that no software on the way to the
+ * printer interprets them as letters. */
 uint8_t reversedCode(uint8_t code) { return code > ' ' ? static_cast<uint8_t>(0x120 - code) : code; }
 
 bool isEligible(const PDRealizedFont& realized) {
@@ -29,7 +30,8 @@ bool isEligible(const PDRealizedFont& realized) {
          (technology == gv::technologyType1 || technology == gv::technologyTrueType);
 }
 
-/* Code 32 of an installed font is always blank, so it must be that in the PDFont too. */
+/* Returns the code of the "space" glyph. Code 32 of an installed font is always blank, so this raises
+ * badFont if the PDFont has another glyph there. */
 uint8_t findSpaceCode(const PDFontEncodingArray& names) {
   const std::string_view atSpace = viewOf(names.GetName(' '));
   require(atSpace.empty() || atSpace == "space" || atSpace == ".notdef", err::badFont);
@@ -47,7 +49,8 @@ void addFixedGlyphs(TtBuild& builder) {
   builder.AddGlyph(' ', 0);
 }
 
-/* Raises badFont for a font that draws nothing, or draws at code 32. */
+/* Builds a TrueType program from the font's outlines. Raises badFont if all glyphs are empty, or code 32
+ * is not. */
 Vector<uint8_t> WinTempFontBuild(PDRealizedFont& realized, std::string_view name) {
   constexpr size_t longestName = 64;
   const String family(name), source(realized.font->GetFullName().substr(0, longestName));

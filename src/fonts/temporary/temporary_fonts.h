@@ -1,6 +1,6 @@
-/* A printer that takes text rather than outlines needs an installed TrueType font for it. A simple font gets
- * one for as long as it stays realized: its embedded TrueType program under a new name, or else a font that
- * is built from its outlines. */
+/* A printer that takes text rather than outlines needs an installed TrueType font. This installs a
+ * temporary one for a simple font, for as long as the font stays realized: either its embedded TrueType
+ * program, renamed, or a font built from its outlines. */
 #pragma once
 
 #include "fonts/records/font.h"
@@ -11,13 +11,13 @@ namespace tovk {
 struct PDFontClientProcs; /* fonts/realization/state.h */
 
 struct TemporaryFont : BXAlloc {
-  /* The code of `file.font()` that shows a code of the PDFont. */
+  /* Converts a code of the PDFont to the corresponding code of `file.font()`. */
   uint8_t recode(uint8_t code) const;
   /* The glyph of `file.font()` for a code of the PDFont; 0 for none. */
   uint32_t glyphOf(uint8_t code) const;
 
   TemporaryFontFile file;
-  gv::EncodingRef encoding; /* of the recoded text */
+  gv::EncodingRef encoding; /* maps the results of recode() to glyphs */
   bool built = false;
   uint8_t spaceCode = ' ';
 };
@@ -27,16 +27,18 @@ struct TemporaryFontKinds {
   bool embeddedPrograms = true;
 };
 
-/* The font to show `text` with, made on first use. Null where the realized font has to serve: for other fonts
- * than Type 1 and TrueType, for text with control codes, and after any failure, which is final. Raises
- * nothing. */
+/* Returns the temporary font for `text`, installing it on first use; `realized` owns it. Returns null if
+ * the caller must use the realized font instead: for fonts other than Type 1 and TrueType, for text with
+ * control codes, and after a failed installation, which is not retried. Never raises. */
 const TemporaryFont* WinFontTempInstall(PDRealizedFont& realized, std::string_view text,
                                         TemporaryFontKinds allowed = {});
 
-/* Writes the FontFile2 of a font under another name; false when it has none that can be installed. */
+/* Writes the font's FontFile2 program to `path`, renamed to `name`. Returns false if there is none or
+ * writing fails. */
 bool WriteRenamedTrueTypeFile(PDFont font, std::string_view name, const char* path);
 
-/* A print job holds pixels or fonts of its own, so no job ever needs the files. */
+/* Always true: a print job contains pixels or its own copies of fonts, so it never needs the temporary
+ * files. */
 constexpr bool WinTempFontMayDelete() { return true; }
 
 struct TemporaryFontFlags {
@@ -45,14 +47,14 @@ struct TemporaryFontFlags {
 };
 TemporaryFontFlags& temporaryFontFlagsOf(PDDoc doc);
 extern "C" BXBool PDDocGetUsedTempFonts(PDDoc doc); /* for plug-ins */
-/* Works out `removeFiles`. */
+/* Updates the document's `removeFiles` flag. */
 void PDDocRefreshTempFontState(PDDoc doc);
 
-/* While it is on, embedded TrueType programs are read through installed files instead of from memory. It
- * starts off. Plug-ins reach it through a table. */
+/* While on, embedded TrueType programs are installed as temporary files instead of being read from memory.
+ * Off by default. Plug-ins call this through a function table. */
 extern "C" void PDFontStateSetActive(BXBool on);
 
-/* The client procedures that call installed fonts by the face name of their description. */
+/* Returns the default PDFontClientProcs, which name an installed font by its LOGFONTA face name. */
 PDFontClientProcs* PDWinFontProcsInit();
 
 }  // namespace tovk
