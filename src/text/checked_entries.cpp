@@ -1,5 +1,5 @@
-/* What plug-ins get in place of the functions that hand out text: the same, after asking whether the document
- * allows copying. The first tables of "PDModel" and "CoreTool" hold them (library/tables). */
+/* Wrappers, for plug-ins, of the functions that return text: each first checks that the document permits
+ * copying. They are entered in the first tables of "PDModel" and "CoreTool" (library/tables). */
 #include "document/document.h"
 #include "text/access/text_access.h"
 #include "text/selection/selection.h"
@@ -8,7 +8,7 @@ using namespace tovk;
 
 namespace {
 
-/* Of a finder or a selection, which may be null. */
+/* Raises unless the document of `holder` permits copying. `holder` is a finder, a selection or null. */
 void requireCopying(const DocumentObserver* holder) {
   edge([&] { PDDocRequirePerm(holder ? holder->doc : nullptr, kPDPermObjDocument, kPDPermOprExport); });
 }
@@ -58,7 +58,7 @@ void PDTextSelectEnumTextUCSChecked(PDTextSelect selection, PDTextSelectTextProc
   PDTextSelectEnumTextUCS(selection, procedure, clientData);
 }
 
-/* These two return null in place of raising. */
+/* These two return null instead of raising when copying is not permitted. */
 
 PDDocTextObj CoreToolTextAccessNewChecked(PDDoc doc, PDWordFinder finder, uint32_t flags,
                                           const PDTextKindPair* kinds, uint16_t kindCount) {

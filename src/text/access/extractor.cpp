@@ -31,7 +31,7 @@ struct PDWordExtractorRec : BXAlloc {
   WordList list;
   WordWriter writer;
   std::optional<WordBuilder> builder;
-  size_t delivered = 0; /* of the words in the list */
+  size_t delivered = 0; /* number of words in `list` already passed to the callback */
   uint32_t offset = 0;
 
   const PDWordExtractorProc procedure;
@@ -62,7 +62,7 @@ PDColorValueRec fillColorOf(PDEText text, int32_t run) {
   return color;
 }
 
-/* In the space of a font size of 1. */
+/* Returns the glyphs of `codes` with their origins, for a font size of 1. */
 Vector<PlacedCode> layOut(PDFont font, std::string_view codes, TextSpacing spacing) {
   const PDFontWidthsRec& widths = PDFontFindOrMakeWidthsRec(font);
   Vector<PlacedCode> glyphs;
@@ -72,7 +72,8 @@ Vector<PlacedCode> layOut(PDFont font, std::string_view codes, TextSpacing spaci
   return glyphs;
 }
 
-/* All of the text is at one offset. A box is shared out evenly. */
+/* Appends a run whose characters all have the same `offset`. The width of `box`, which may be null, is
+ * divided evenly among them. */
 void PDTextRunFromText(PDWordFinderRec& finder, std::u16string_view text, const BXFixedRect* box,
                        uint32_t offset) {
   const size_t first = finder.chain.chars.size();

@@ -16,12 +16,13 @@ enum { kPDWordExtractorNoProcedure = 2, kPDWordExtractorBadVersion = 3 };
 
 extern "C" {
 
-/* `version` is 1 or less. Returns null for a bad argument, and stores which unless `error` is null. */
+/* `version` must be 1 or less. For a bad argument, returns null and stores the reason in `error` unless
+ * that is null. */
 PDWordExtractor PDWordExtractorNew(PDPage page, int16_t version, PDWordExtractorProc procedure,
                                    void* clientData, uint8_t* error, void* extra);
 void PDWordExtractorDestroy(PDWordExtractor extractor);
-/* `matrix` takes the element to the page. It, `control`, `box` and the text may be null. With the hint
- * `breakAfter` the last word is complete too. */
+/* `matrix` maps the element to page space. `matrix`, `control`, `box` and `text` may be null. With the
+ * hint `breakAfter` the last word is delivered too. */
 void PDWordExtractorAddRun(PDWordExtractor extractor, PDEText text, int32_t run, const BXFixedMatrix* matrix,
                            PDWordAccessControl* control);
 void PDWordExtractorAddString(PDWordExtractor extractor, BXText text, PDWordAccessControl* control,

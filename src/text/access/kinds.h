@@ -7,7 +7,7 @@
 
 typedef struct PDDocTextObjRec* PDDocTextObj;
 
-/* What a kind tells about each word. */
+/* The information that a kind supplies with each word. */
 struct PDTextWordInfo {
   uint32_t size = sizeof(PDTextWordInfo);
   uint32_t ocTag = 0;
@@ -21,7 +21,7 @@ struct PDTextWordInfo {
 struct PDTextRange {
   int32_t page;
   uint16_t part;
-  uint16_t first, last; /* character offsets; both belong to it */
+  uint16_t first, last; /* character offsets, inclusive */
 };
 
 struct PDTextKindPair {
@@ -35,19 +35,19 @@ enum { kPDTextInXYOrder = 0x1 };
 typedef BXBool (*PDTextCollectProc)(PDWordFinder finder, PDWord word, const PDTextWordInfo* info,
                                     void* clientData);
 
-/* What lies beyond `size` counts as null, and any procedure may be. */
+/* The callbacks of a kind. Fields beyond `size` count as null, and any callback may be null. */
 struct PDTextKindRec {
   uint32_t size;
   const char* name;
   uint32_t value;
-  BXBool isDefault; /* objects that name no kinds get it */
+  BXBool isDefault; /* used by objects created without a list of kinds */
   uint16_t id;
-  void* (*create)(PDDocTextObj object, PDDoc doc); /* returns the instance that the others are given */
+  void* (*create)(PDDocTextObj object, PDDoc doc); /* returns the `instance` for the other callbacks */
   void (*destroy)(void* instance);
   void (*invalidate)(void* instance);
-  int32_t (*pageItemCount)(void* instance, int32_t page); /* the "parts" of a page */
+  int32_t (*pageItemCount)(void* instance, int32_t page); /* the number of parts of the page */
   int32_t (*preparePage)(void* instance, int32_t page, uint16_t part, PDTextWordInfo* settings);
-  /* Returns false when it was stopped. */
+  /* Calls `procedure` for each word of one part of a page. Returns false when it was stopped. */
   BXBool (*collectPage)(void* instance, uint32_t flags, int32_t page, const PDTextWordInfo* settings,
                         uint16_t part, PDTextCollectProc procedure, void* clientData);
   void* (*makeSelection)(void* instance, const PDTextRange* ranges, int32_t count, BXAtom* type);
@@ -62,17 +62,18 @@ namespace tovk {
 
 extern const PDTextKindRec builtInTextKind;
 
-/* The kinds of one thread. */
+/* The kinds registered on one thread. */
 class TextKinds {
  public:
   TextKinds() { add(builtInTextKind); }
 
-  /* Copies the record; it replaces one of the same name. One without a name, or too large, is ignored. */
+  /* Registers a copy of the record, replacing a kind of the same name. A record without a name or with too
+   * large a `size` is ignored. */
   void add(const PDTextKindRec& record);
-  /* An empty record for an unknown name. */
+  /* Returns a zeroed record for an unknown name. */
   PDTextKindRec find(BXAtom name) const;
 
-  /* Valid until the next kind is added. */
+  /* All kinds, and those with `isDefault`. Pointers into these are valid until the next `add`. */
   Vector<PDTextKindPair> all, defaults;
 
  private:

@@ -1,4 +1,4 @@
-/* Ranges of character offsets that a plug-in gathers, and the selections that kinds make of them. */
+/* Lists of character offset ranges, which a plug-in collects and a kind turns into a selection. */
 #include "support/errors.h"
 #include "text/access/text_access.h"
 
@@ -32,7 +32,7 @@ PDTextRangeNode* PDTextRangeListNew() {
 
 void PDTextRangeListFree(PDTextRangeNode* list) { RangeListDeleter()(list); }
 
-/* The offsets that a node covers; for one `character` of it, which is not 0xFFFF, always 1. */
+/* Returns the number of offsets that the node covers when `character` is 0xFFFF, otherwise 1. */
 uint32_t PDTextRangeGetLength(const PDTextRangeNode* node, uint16_t character) {
   return edge([&] {
     const bool isEmpty = required(node).page == PDTextRangeNode::noPage;

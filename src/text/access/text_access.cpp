@@ -14,7 +14,8 @@ CountedPointer<PDWordFinderRec> finderFor(PDDoc doc, PDWordFinder given) {
   return CountedPointer(given);
 }
 
-/* Calls a procedure of a kind about a page, or about -1. Returns `otherwise` when there is no such thing. */
+/* Calls a callback of the kind at `index` for `page`, which may be -1. Returns `otherwise` when the kind,
+ * the callback or the page does not exist. */
 template <class Result, class Procedure, class... Arguments>
 Result askKind(PDDocTextObj object, uint16_t index, Procedure PDTextKindRec::*procedure, Result otherwise,
                int32_t page, Arguments... arguments) {
@@ -57,7 +58,7 @@ PDDocTextObj CoreToolTextAccessNew(PDDoc doc, PDWordFinder finder, uint32_t flag
     object->flags = flags;
     if (flags & kPDTextInXYOrder) {
       object->finder->creationFlags |= kPDWordFinderXYTable;
-      object->finder->isStale = true; /* the lists that it has may lack the table */
+      object->finder->isStale = true; /* its cached word lists may lack the XY table */
     }
     object->pairs =
         kinds ? Vector<PDTextKindPair>(kinds, kinds + kindCount) : textAccessState().kinds.defaults;
@@ -103,7 +104,7 @@ uint16_t PDDocTextObjGetKinds(PDDocTextObj object, const PDTextKindPair** pairs)
   });
 }
 
-/* 0xFFFF when it has none of that name. */
+/* Returns the index of the object's kind of that name, or 0xFFFF when there is none. */
 uint16_t PDDocTextObjFindKind(PDDocTextObj object, BXAtom name) {
   return edge([&] {
     const auto found = std::ranges::find(required(object).pairs, name, &PDTextKindPair::name);

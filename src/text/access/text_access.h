@@ -1,16 +1,16 @@
-/* Text-access objects: how a plug-in that indexes or searches reads a whole document.
+/* Text-access objects let an indexing or search plug-in read a whole document.
  *
- * An object asks its kinds (kinds.h) for the words of a page, keeps them as records of plain text and
- * offsets, and hands them out in lists. A page that nobody holds stays cached for a while. What the plug-in
- * finds it gathers in a range list, of which a kind makes a selection. All of it is reached through the table
- * "CoreTool" alone, hence the C linkage. A `kind` is an index into the object's kinds; null handles raise
- * badParameter. */
+ * An object asks its kinds (kinds.h) for the words of a page, stores them as records of plain text and
+ * offsets, and returns them in lists. A page stays cached for a while after its last list is released. The
+ * plug-in collects its hits in a range list, which a kind turns into a selection. These functions are
+ * reached only through the table "CoreTool", hence the C linkage. A `kind` is an index into the object's
+ * kinds; null handles raise badParameter. */
 #pragma once
 
 #include "text/access/kinds.h"
 #include "text/finder/finder.h"
 
-/* A list is its first node, which is empty while its page is `noPage`. */
+/* A node of a linked list of offset ranges. An empty list is a single node whose page is `noPage`. */
 struct PDTextRangeNode : tovk::BXAlloc {
   static constexpr int32_t noPage = -2;
 
@@ -29,15 +29,15 @@ struct RangeListDeleter {
 };
 using RangeList = std::unique_ptr<PDTextRangeNode, RangeListDeleter>;
 
-/* Widens the first node that the range touches, or appends one. */
+/* Merges `range` into the first node that it overlaps or adjoins, or else appends a new node. */
 void addRange(PDTextRangeNode& list, PDTextRangeNode range);
 
 }  // namespace tovk
 
 struct PDTextWordRec {
   enum Flag : uint16_t {
-    fromAttr = 0x880F,   /* the bits that are those of PDWordGetAttr */
-    fromAttrEx = 0x0030, /* and those of its group 1 */
+    fromAttr = 0x880F,   /* bits copied from PDWordGetAttr */
+    fromAttrEx = 0x0030, /* bits copied from attribute group 1 */
     hasEncodingProblem = 0x40,
     alwaysVisible = 0x80,
     endsInIgnorable = 0x200,
@@ -47,7 +47,7 @@ struct PDTextWordRec {
   tovk::String16 text; /* high byte first, without ignorable characters */
   uint16_t flags;
   PDTextWordInfo info;
-  tovk::RangeList ranges; /* not empty; they tell its page, kind and part */
+  tovk::RangeList ranges; /* never empty; also gives the word's page, kind and part */
 };
 
 namespace tovk {
@@ -55,7 +55,7 @@ namespace tovk {
 /* The words of one part of a page in one kind. */
 struct TextPageRecord : BXAlloc {
   Vector<PDTextWordRec> words;
-  size_t size = 0;     /* about its bytes */
+  size_t size = 0;     /* approximate memory use in bytes */
   uint32_t expiry = 0; /* in ticks */
 };
 using TextPageRef = std::shared_ptr<TextPageRecord>;
@@ -73,7 +73,7 @@ typedef PDTextWordListRec* PDTextWordList;
 struct PDDocTextObjRec : tovk::BXAlloc {
   struct Kind {
     PDTextKindRec handler;
-    void* instance; /* null when the kind is unknown, or would not work here */
+    void* instance; /* null when the kind is unknown or created no instance */
   };
   struct PageKey {
     int32_t page;
@@ -92,7 +92,7 @@ struct PDDocTextObjRec : tovk::BXAlloc {
   /* Null for a kind without an instance. */
   const Kind* usableKind(uint16_t kind) const;
   int32_t partCount(int32_t page, uint16_t kind) const;
-  /* From the cache, or collected now. */
+  /* Returns the cached record, or collects the words and caches them. */
   tovk::TextPageRef recordOf(PageKey key);
   void purge();
 
@@ -102,7 +102,7 @@ struct PDDocTextObjRec : tovk::BXAlloc {
   tovk::Vector<Kind> kinds; /* in the order of `pairs` */
 
   tovk::Map<PageKey, tovk::TextPageRef> records;
-  tovk::Set<PDTextWordList> lists; /* handed out */
+  tovk::Set<PDTextWordList> lists; /* the lists that clients have not released yet */
   int32_t currentPage = -1;
   uint32_t lastPurge = 0;
   int32_t references = 0;
@@ -114,21 +114,23 @@ extern "C" {
 
 /* ---- Objects (text_access.cpp) ---- */
 
-/* `finder` may be null; else it is a Unicode finder of the document, of version 3 or 4. Without `kinds` the
- * object gets the default ones. `flags` may have kPDTextInXYOrder. */
+/* Creates a text-access object. `finder` is null, or a Unicode finder of `doc` of version 3 or 4. Null
+ * `kinds` selects the default kinds. `flags` may have kPDTextInXYOrder. */
 PDDocTextObj CoreToolTextAccessNew(PDDoc doc, PDWordFinder finder, uint32_t flags,
                                    const PDTextKindPair* kinds, uint16_t kindCount);
-/* It goes with the last of its lists. */
+/* Drops the caller's reference. The object is freed once all its word lists are released too. */
 void PDDocTextObjRelease(PDDocTextObj object);
-/* Asks one kind, or kPDTextAllKinds, whether the document has changed, and then forgets that kind's pages. */
+/* Asks one kind, or kPDTextAllKinds, whether the document has changed, and if so drops that kind's cached
+ * pages. */
 BXBool PDDocTextObjCheckStale(PDDocTextObj object, uint16_t kind);
 
 /* ---- Lists of words (word_records.cpp) ---- */
 
-/* The words of a page; `kind` and `part` may mean all. Raises enumerationCanceled when a kind gives up. */
+/* Returns the words of a page; free the list with PDTextWordListRelease. `kind` may be kPDTextAllKinds and
+ * `part` kPDTextAllParts. Raises enumerationCanceled when a kind's `collectPage` returns false. */
 PDTextWordList CoreToolTextAccessNewForObj(PDDocTextObj object, int32_t page, uint16_t kind, uint16_t part);
 void PDTextWordListRelease(PDTextWordList list);
-/* The word that has a character offset, or null. Stores its index unless `index` is null. */
+/* Returns the word that contains the character offset, or null. Stores its index unless `index` is null. */
 const PDTextWordRec* PDTextWordListFindOffset(PDTextWordList list, uint16_t kind, uint16_t part,
                                               uint16_t offset, uint32_t* index);
 
@@ -136,13 +138,15 @@ const PDTextWordRec* PDTextWordListFindOffset(PDTextWordList list, uint16_t kind
 
 PDTextRangeNode* PDTextRangeListNew();
 void PDTextRangeListFree(PDTextRangeNode* list);
-/* A `count` of 0 adds the whole word at `first`, in kinds with an id below 3. */
+/* Adds `count` offsets starting at `first`. For kinds with an id below 3, a `count` of 0 adds the whole
+ * word at `first`. */
 void PDTextRangeListAdd(PDDocTextObj object, PDTextRangeNode* list, int32_t page, uint16_t kind,
                         uint16_t part, uint16_t first, uint16_t count);
 void PDTextRangeListAddWord(PDTextRangeNode* list, const PDTextWordRec* word);
-/* What the kind of the first range makes of the ranges of that kind; stores its type. Null when it cannot. */
+/* Asks the kind of the first range to make a selection from all ranges of that kind, and stores the
+ * selection's type. Returns null when the kind cannot make one. */
 void* PDDocTextObjMakeSelection(PDDocTextObj object, const PDTextRangeNode* list, BXAtom* type);
-/* Returns whether one of the kinds knew the type. */
+/* Frees a selection made by PDDocTextObjMakeSelection. Returns whether one of the kinds knew `type`. */
 BXBool PDDocTextObjReleaseSelection(PDDocTextObj object, void* selection, BXAtom type);
 
 }  // extern "C"

@@ -8,7 +8,8 @@ using namespace tovk;
 
 namespace {
 
-/* In ticks. */
+/* In ticks: how long a released page stays cached, the least time between purges, and the longest pause
+ * after which pages still expire. */
 constexpr int32_t lifetime = 900, betweenPurges = 60, longestPause = 300;
 constexpr size_t cacheKeptAnyway = 10000;
 
@@ -55,7 +56,7 @@ void appendPart(PDTextWordListRec& list, uint16_t kind, uint16_t part) {
   for (const PDTextWordRec& word : record->words) list.words.push_back(&word);
 }
 
-/* Leaves the list empty. */
+/* Empties the list and restarts the expiry time of its pages. */
 void letGo(PDTextWordListRec& list) {
   for (const TextPageRef& record : list.records) record->expiry = BXTickCount() + lifetime;
   list.words.clear();
@@ -86,7 +87,7 @@ void PDDocTextObjRec::purge() {
   size_t total = 0;
   for (const auto& [key, record] : records) {
     total += record->size;
-    /* Time in which the object was not used does not count. */
+    /* After a long idle time, expired pages get a new lifetime instead of being dropped. */
     if (pause > longestPause && static_cast<int32_t>(now - record->expiry) >= 0)
       record->expiry = now + lifetime;
   }

@@ -41,7 +41,8 @@ void resolveWeakTypes(Items items) {
   changeDigitsAfter(items, leftToRight, leftToRight);
 }
 
-/* Neutrals take the direction of both sides when these agree. Digits count as right to left. */
+/* Neutral characters take the direction of their neighbors if both agree, else that of the paragraph.
+ * Digits count as right to left. */
 void resolveNeutrals(Items items, BidiKind paragraph) {
   const auto directionOf = [](const BidiItem& item) {
     return item.kind == leftToRight ? leftToRight : rightToLeft;

@@ -14,8 +14,8 @@ enum class BidiKind : uint8_t {
   arabicLetter,
   europeanDigit,
   arabicDigit,
-  besideNumber, /* a sign or a currency */
-  inNumber,     /* a separator of digits */
+  besideNumber, /* a plus, minus or currency sign */
+  inNumber,     /* a separator between digits */
   solidus,
   neutral
 };
@@ -29,7 +29,7 @@ struct BidiItem {
   size_t index;  /* the caller's own number; it moves with the item */
 };
 
-/* Gives the items their levels, and reorders them. */
+/* Assigns each item its embedding level, and reorders the items into reading order. */
 void resolveBidiOrder(std::span<BidiItem> items, bool paragraphIsLeftToRight);
 
 }  // namespace tovk

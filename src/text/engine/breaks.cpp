@@ -1,5 +1,5 @@
-/* Whether a word ends after a character: one small rule after the other, each of which sets or clears flags.
- * A "solid" character is neither a space nor dropped. */
+/* The rules that decide whether a word ends after a character. They run in sequence, and each sets or
+ * clears RunCharFlag bits. A "solid" character is one that is neither a space nor dropped. */
 #include <algorithm>
 
 #include "text/engine/word_builder.h"
@@ -14,7 +14,8 @@ bool isLatinLetter(const PDTextRunChar& character) {
   return character.is(kCharUpperCase) || (character.is(kCharLetter) && inLatinRange);
 }
 
-/* Old Thai fonts keep shifted forms of vowels and tone marks in the private use area. */
+/* Old Thai fonts keep shifted forms of vowels and tone marks in the private use area. Maps these back to
+ * the standard characters. */
 void mapPrivateUse(PDTextRunChar& character, const PDTextRunChar& neighbor) {
   constexpr char32_t firstPrivate = 0xE000, lastPrivate = 0xF8FF;
   char16_t letter;
@@ -28,14 +29,15 @@ void mapPrivateUse(PDTextRunChar& character, const PDTextRunChar& neighbor) {
 
 }  // namespace
 
-/* The size of the chain when there is none. */
+/* Returns the index of the first solid character after `at`, or chars_.size() when there is none. */
 size_t WordBuilder::nextSolid(size_t at) {
   nextSolid_ = std::max(nextSolid_, at + 1);
   while (nextSolid_ < chars_.size() && chars_[nextSolid_].isBlank()) ++nextSolid_;
   return nextSolid_;
 }
 
-/* A space that is text, and so a word, gathers them only up to the next one of its kind. */
+/* Returns the union of the flags from `at` up to the next solid character. When `at` is itself a space
+ * that counts as text, stops at the next such space. */
 uint32_t WordBuilder::flagsUpToNextSolid(size_t at) {
   const bool fromSpace = chars_[at].isBlank();
   uint32_t flags = chars_[at].flags;
@@ -65,7 +67,8 @@ void WordBuilder::decideBreak(size_t at) {
   applyNeighbor(character, chars_[at + 1]);
 }
 
-/* Fake bold draws every glyph twice: the last one stays. */
+/* Fake bold draws every glyph twice. Drops the character at `at` and returns true if the next glyph
+ * repeats it at the same position. */
 bool WordBuilder::dropDuplicate(size_t at) {
   const PDTextRunChar& character = chars_[at];
   if (character.isContinuation() || character.is(kCharSpace)) return false;
@@ -80,7 +83,7 @@ bool WordBuilder::dropDuplicate(size_t at) {
   const PDTextRun &run = chain_.runOf(character), &twinRun = chain_.runOf(twin);
   if (!run.hasBox || !twinRun.hasBox || !run.hasDirectionOf(twinRun) || run.ocTag != twinRun.ocTag)
     return false;
-  /* A font without widths puts all glyphs of a string in one place. */
+  /* In a font without widths all glyphs of a string share one position without being duplicates. */
   if (character.advance == 0 && twin.run == character.run) return false;
   const float tolerance = std::max(character.advance, run.height() / 3) / 8;
   if (std::abs(twin.position - character.position) > tolerance ||
@@ -109,8 +112,8 @@ void WordBuilder::testGap(size_t at) {
   const PDTextRun& run = chain_.runOf(character);
   if (options_.noGapBreak || character.has(kWhiteSpace | kGapTested) || next.isContinuation()) return;
   if ((next.run == character.run && run.charSpacing <= 0) || !hasGap(chain_, character, next)) return;
-  /* Tagged text ought to have a space between words, and often has not. Only its letter spacing is trusted.
-   */
+  /* Tagged text should have explicit spaces between words but often lacks them. So a gap between runs
+   * still ends the word; only a gap within a run is taken as letter spacing. */
   character.flags |= isTagged(run) && next.run == character.run ? kGapFollows : kSpaceBreak;
 }
 
@@ -127,7 +130,7 @@ void WordBuilder::normalizeThai(size_t at) {
     std::swap(character.code, next.code);
     std::swap(character.classes, next.classes);
   } else if (character.code == nikhahit && next.code == saraAa) {
-    /* The two become one, in the second entry, which the scan has yet to meet. */
+    /* Combines both into SARA AM, stored in the second entry, which the scan has not reached yet. */
     next.code = saraAm;
     next.position = std::min(next.position, character.position);
     next.advance += character.advance;
@@ -158,7 +161,8 @@ bool WordBuilder::hyphenJoins(size_t at) {
          (!next.is(kCharUpperCase) || previous.is(kCharUpperCase));
 }
 
-/* At the end of a line, spaces behind the hyphen do not part the halves. */
+/* Marks the hyphen at `at` as joining two halves of a word. At the end of a line, spaces after it are
+ * dropped. */
 void WordBuilder::join(size_t at) {
   PDTextRunChar& hyphen = chars_[at];
   hyphen.flags |= kJoins;
@@ -187,14 +191,14 @@ void WordBuilder::applyNeighbor(PDTextRunChar& character, PDTextRunChar& next) c
   }
   const PDTextRun &run = chain_.runOf(character), &nextRun = chain_.runOf(next);
 
-  /* Punctuation stays together, as in "...". */
+  /* Consecutive punctuation is not split, as in "...". */
   const bool onlyByClass =
       (character.flags & (kBreak | kBreakBefore | kWhiteSpace | kHardLineEnd | kLineEnds)) == kBreak;
   if (onlyByClass && next.is(kCharWordDelimiter) && !next.is(kCharThai | kCharSpace) &&
       character.is(kCharPunctuation) == next.is(kCharPunctuation) && run.ocTag == nextRun.ocTag)
     character.flags &= ~kBreak;
 
-  /* An ideograph is a word of its own, and a gap behind it is no space. */
+  /* An ideograph is a word of its own, and a gap after it does not count as a space. */
   if (character.is(kCharUnlisted) || next.is(kCharUnlisted)) {
     character.flags |= kBreak;
     next.flags |= kBreakBefore;

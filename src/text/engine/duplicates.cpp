@@ -1,5 +1,5 @@
-/* Shadows and fake bold draw words twice. One pass finds them: every word that stays goes into a hash table
- * under its text and the cell of a grid in which its corner lies. */
+/* Merges words that are drawn twice for a shadow or fake bold. It takes one pass: each word that is kept
+ * goes into a hash table, keyed by its text and by the grid cell of its top left corner. */
 #include <algorithm>
 #include <bit>
 
@@ -18,14 +18,15 @@ bool isDuplicate(const PDWordRec& a, const PDWordRec& b) {
   if (a.textHash != b.textHash || a.length != b.length || a.style != b.style || a.ocTag != b.ocTag ||
       (a.attr ^ b.attr) & (kPDWordRotated | kPDWordVertical))
     return false;
-  if (a.charOffset == b.charOffset) return false; /* two words of one replacement text */
+  if (a.charOffset == b.charOffset) return false; /* two words of one ActualText */
   const int64_t tolerance = toleranceOf(a);
   return std::abs(int64_t{a.box.left} - b.box.left) <= tolerance &&
          std::abs(int64_t{a.box.top} - b.box.top) <= tolerance &&
          std::ranges::equal(a.bytes(), b.bytes(), {}, &PDWordChar::text, &PDWordChar::text);
 }
 
-/* Words without a box, or in a font without widths, share a place and are no copies. */
+/* Words with an empty box (no geometry, or a font without widths) can share a position without being
+ * duplicates. */
 bool canBeDuplicate(const PDWordRec& word) {
   return word.box.left != word.box.right && word.box.top != word.box.bottom;
 }
@@ -45,7 +46,7 @@ class PlacedWords {
   }
 
   void add(PDWordRec& word) {
-    constexpr int longestSearch = 64; /* only a file made for it has more: the word is not looked for then */
+    constexpr int longestSearch = 64; /* probe limit against crafted files; beyond it the word is not added */
     const int shift = cellShiftOf(word);
     size_t slot = slotOf(word, int64_t{word.box.left} >> shift, int64_t{word.box.top} >> shift);
     for (int step = 0; slots_[slot]; slot = (slot + 1) & (slots_.size() - 1))
@@ -54,7 +55,8 @@ class PlacedWords {
   }
 
  private:
-  /* A cell is 16 to 32 tolerances wide, so that a search seldom needs a second one. */
+  /* Returns log2 of the grid cell size. A cell is 16 to 32 tolerances wide, so a search seldom needs a
+   * second cell. */
   static int cellShiftOf(const PDWordRec& word) {
     return static_cast<int>(std::bit_width(static_cast<uint64_t>(toleranceOf(word)))) + 4;
   }

@@ -1,5 +1,5 @@
-/* The roff formatters draw a line font by font, so the pieces of one word lie apart in the content. They are
- * neighbors in the table sorted by place, and are joined there. */
+/* Joins word fragments. Some producers draw a line font by font, so the pieces of one word are far apart
+ * in the content stream. They are neighbors in the XY table, and are joined there. */
 #include <algorithm>
 
 #include "support/fixed.h"
@@ -17,7 +17,7 @@ bool onOneBaseline(PDWord a, PDWord b) {
 }
 int64_t distance(PDWord left, PDWord right) { return int64_t{right->box.left} - left->box.right; }
 
-/* Whether the word at `last` ends a line that has no wide gap, as a row of a table would. */
+/* Whether the word at `last` ends a line of evenly spaced words. A wide gap suggests a table row instead. */
 bool endsEvenLine(Table table, size_t last) {
   if (last == 0) return true;
   if (onOneBaseline(table[last], table[last + 1]) || !onOneBaseline(table[last], table[last - 1]))
@@ -39,7 +39,8 @@ bool continuesOnLine(PDWord first, PDWord second) {
          std::abs(distance(first, second)) <= (int64_t{first->box.top} - first->box.bottom) / 8;
 }
 
-/* The piece that was drawn later becomes the whole word, and is returned. The other gets the length 0. */
+/* Joins two fragments into the record of the one drawn later, and returns that record. The other gets
+ * length 0. */
 PDWord join(PDWord first, PDWord second, bool acrossLines, PDWordStrPool& pool) {
   const PDWord kept = second->serial > first->serial ? second : first;
   PDWordRec whole = *kept;

@@ -34,7 +34,8 @@ void LegacyEngine::addRun(size_t first) {
 
 void LegacyEngine::finish() { flush(chars_.size()); }
 
-/* Single characters above the line before them are the mark of a producer that draws words in pieces. */
+/* Counts single characters drawn above the preceding run. Two of them indicate a producer that draws words
+ * in fragments. */
 void LegacyEngine::countScriptRun(const PDTextRun& last, const PDTextRun& run) {
   if (last.orientation != Orientation::rightward || run.orientation != Orientation::rightward) return;
   const bool isRaised = run.bottom > last.top && run.bottom < last.bottom + 3 * run.height();
@@ -112,7 +113,7 @@ bool LegacyEngine::isPunctuation(size_t at) const {
                             : character.is(kCharWordDelimiter);
 }
 
-/* An ideograph, for one. */
+/* Whether the character forms a word by itself, as an ideograph does. */
 bool LegacyEngine::standsAlone(size_t at) const {
   return !hasNamedGlyphs(at) &&
          !chars_[at].is(kCharLetter | kCharDigit | kCharPunctuation | kCharHyphen | kCharSpace);

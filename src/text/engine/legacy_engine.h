@@ -1,8 +1,9 @@
-/* The engine of versions 1 and 2, for clients that stored word numbers or offsets made by it.
+/* The word engine of finder versions 1 and 2, for clients that stored its word numbers or offsets.
  *
- * It cuts one line at a time, in the order of the content, and reorders nothing. In a simple font without
- * ToUnicode it knows spaces and punctuation by their glyph names, in any other by their class. Unless
- * kPDWordFinderShownOffsets is set, offsets count the bytes of words and of the spaces between them. */
+ * It splits one line at a time into words, in content order, and reorders nothing. It recognizes spaces
+ * and punctuation by glyph name in a simple font without ToUnicode, and by character class in other fonts.
+ * Unless kPDWordFinderShownOffsets is set, offsets count the bytes of words and of the spaces between
+ * them. */
 #pragma once
 
 #include "text/engine/word_writer.h"
@@ -40,11 +41,11 @@ class LegacyEngine : public WordEngine {
   const bool countsOwnOffsets_;
 
   size_t wordStart_ = 0;
-  size_t lineEnd_ = 0; /* while a line is cut */
-  float gapSum_ = 0;   /* between the runs of the line so far */
+  size_t lineEnd_ = 0; /* end of the line that `flush` is splitting */
+  float gapSum_ = 0;   /* sum of the gaps between the line's runs so far */
   uint32_t gapCount_ = 0;
   uint32_t offset_ = 0;
-  uint32_t pendingOffsets_ = 0; /* carriage returns that were strings of their own */
+  uint32_t pendingOffsets_ = 0; /* offsets of carriage returns that were shown as separate strings */
   int scriptRuns_ = 0;
 };
 

@@ -9,7 +9,7 @@ namespace {
 
 using Characters = Vector<PDTextRunChar>;
 
-/* Characters that move together. */
+/* An index range of characters that stay together when the line is reordered. */
 struct Cluster {
   size_t first, end;
 };
@@ -38,7 +38,8 @@ bool collide(const PDTextRunChar& a, const PDTextRunChar& b) {
          !(a.is(kCharSpace) && b.is(kCharSpace));
 }
 
-/* Two texts that were drawn over each other, as an entry over its row of dots, stay as they came. */
+/* Sorts the line by position along the baseline. With `keepOverlaid`, a line in which two texts overlap
+ * (such as an entry over its dot leader) keeps its content order. */
 void sortByPlace(const RunChain& chain, Characters& line, bool keepOverlaid) {
   const PDTextRun& frame = chain.runOf(line[0]);
   const auto isParallel = [&](const PDTextRunChar& c) { return chain.runOf(c).hasDirectionOf(frame); };
@@ -58,7 +59,7 @@ bool liesOver(const PDTextRunChar& mark, const PDTextRunChar& base) {
   return middle >= base.position - base.advance / 8 && middle < base.end();
 }
 
-/* Puts each combining mark behind the character that it belongs to. */
+/* Moves each combining mark to just after its base character. */
 void attachMarks(Characters& line) {
   const Vector<Cluster> codes = codesOf(line);
   Vector<Cluster> ordered, waiting;
@@ -79,7 +80,7 @@ void attachMarks(Characters& line) {
   line = inOrder(line, ordered);
 }
 
-/* Gaps can only be seen while neighbors on the page are neighbors in the line. Each becomes a space. */
+/* Inserts a space for each gap. Must run before bidi reordering, while the line is still in visual order. */
 void spellOutGaps(const RunChain& chain, Characters& line) {
   Characters spaced;
   const PDTextRunChar* previous = nullptr;
@@ -98,7 +99,7 @@ void spellOutGaps(const RunChain& chain, Characters& line) {
   line = std::move(spaced);
 }
 
-/* Codes, each with the combining marks behind it. */
+/* Returns one cluster for each character code, including the combining marks that follow it. */
 Vector<Cluster> clustersOf(const Characters& line) {
   Vector<Cluster> clusters;
   for (const Cluster& code : codesOf(line)) {

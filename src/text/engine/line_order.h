@@ -15,8 +15,8 @@ struct LineOrderOptions {
   bool gapsEndWords;
 };
 
-/* Reorders the characters from `start` up to `end`. A right-to-left line gets a space for each gap; returns
- * its new end. */
+/* Reorders the characters in [start, end). A line with right-to-left text gets a space for each gap.
+ * Returns the new end of the line. */
 size_t reorderLine(RunChain& chain, size_t start, size_t end, const LineOrderOptions& options);
 
 /* Reverses one run, but keeps the characters of each character code in their order. */

@@ -33,7 +33,7 @@ void RunChain::clear(bool wiping) {
 }
 
 bool onDifferentLines(const PDTextRun& a, const PDTextRun& b) {
-  float bottom = b.bottom, top = b.top; /* across `a` */
+  float bottom = b.bottom, top = b.top; /* the extent of `b`, measured across the direction of `a` */
   if (!a.hasDirectionOf(b)) {
     if (std::abs(dot(a.direction(), b.direction())) <= cosine20Degrees) return true;
     bottom = a.across(b.pointAt(b.start, b.bottom));
@@ -41,7 +41,7 @@ bool onDifferentLines(const PDTextRun& a, const PDTextRun& b) {
     if (top < bottom) std::swap(top, bottom);
   }
   if (bottom == a.bottom) return false;
-  /* The middle of the taller one must lie within the other. */
+  /* The runs share a line if the middle of the taller one lies within the height of the other. */
   if (top - bottom < a.height()) {
     const float middle = (a.top + a.bottom) / 2;
     return middle > top || middle < bottom;

@@ -1,8 +1,8 @@
-/* What the engines make words from: the characters of a page in one vector, and for each shown string a run
- * with what its characters share.
+/* The input of the word engines: all characters of a page in one vector, and for each shown string a run
+ * that holds the properties common to its characters.
  *
- * Places are kept in the frame of the run: "along" its writing direction and "across" it, to the left. For
- * ordinary text these are x and y. So one rule serves text at every angle. */
+ * Positions use the run's own coordinates: "along" its writing direction, and "across" it, positive to the
+ * left. For ordinary text these are x and y. So the same rules work for text at any angle. */
 #pragma once
 
 #include <cmath>
@@ -16,30 +16,30 @@ namespace tovk {
 class PDWordFontInfo;
 
 enum RunCharFlag : uint32_t {
-  kWordEnds = 0x1,     /* after this character */
+  kWordEnds = 0x1,     /* a word ends after this character */
   kGapFollows = 0x2,   /* letter spacing in tagged text, which ends no word */
   kJoins = 0x4,        /* a hyphen that joins the halves of a word */
-  kDropped = 0x8,      /* it is part of no word */
+  kDropped = 0x8,      /* the character belongs to no word */
   kTurns = 0x10,       /* the next character has another orientation */
-  kRightToLeft = 0x20, /* it is read against the direction of its run */
-  kWithoutText = 0x40, /* its font does not tell which character it is */
+  kRightToLeft = 0x20, /* read against the direction of its run */
+  kWithoutText = 0x40, /* the font gives no Unicode value for the code */
   kLineEnds = 0x80,
-  kApart = 0x100, /* the next word does not merely go on in another font */
+  kApart = 0x100, /* a real word break, not just a change of font */
   kHardLineEnd = 0x200,
   kDelimiter = 0x400, /* a space between words */
   kWhiteSpace = 0x800,
   kBreakBefore = 0x1000,
-  kGapTested = 0x2000, /* the next character was moved here: its place says nothing about a gap */
-  kExpanded = 0x4000,  /* one of several characters of a code */
+  kGapTested = 0x2000, /* the next character was reordered: skip the gap test */
+  kExpanded = 0x4000,  /* one of several characters from one character code */
   kAfterForcedBreak = 0x8000,
-  kCutInString = 0x10000, /* by the legacy engine */
+  kCutInString = 0x10000, /* the legacy engine ended a word inside a string */
 
   kBreak = kWordEnds | kApart,
   kSpaceBreak = kBreak | kWhiteSpace
 };
 
-/* One code point. A code that stands for several has an entry for each, all in one place; the later ones are
- * its "continuations". */
+/* One Unicode code point. A character code that maps to several has an entry for each, all at the same
+ * position; the entries after the first are its "continuations". */
 struct PDTextRunChar {
   bool is(uint32_t someClasses) const { return classes & someClasses; }
   bool has(uint32_t someFlags) const { return flags & someFlags; }
@@ -48,13 +48,13 @@ struct PDTextRunChar {
   float end() const { return position + advance; }
 
   char32_t code;
-  uint32_t classes; /* CharClass */
-  uint32_t flags;   /* RunCharFlag */
+  uint32_t classes; /* CharClass bits */
+  uint32_t flags;   /* RunCharFlag bits */
   uint32_t offset;
   uint32_t run;
-  float position, advance; /* along */
+  float position, advance; /* along the run's direction */
   uint16_t sourceCode;     /* the low 16 bits of the shown code */
-  uint16_t byteCount;      /* the character offsets that it covers */
+  uint16_t byteCount;      /* number of character offsets it covers */
 };
 
 enum class Orientation : uint8_t { rightward, leftward, upward, downward, rotated };
@@ -78,21 +78,21 @@ struct PDTextRun {
     return orientation == Orientation::leftward || orientation == Orientation::downward;
   }
 
-  PDWordFontInfo* fontInfo = nullptr; /* null for text that no font shows */
+  PDWordFontInfo* fontInfo = nullptr; /* null for text without a font */
   float dx = 1, dy = 0;
-  float baseline = 0, bottom = 0, top = 0; /* across */
-  float start = 0, end = 0;                /* along */
+  float baseline = 0, bottom = 0, top = 0; /* across the writing direction */
+  float start = 0, end = 0;                /* along the writing direction */
   float averageAdvance = 0;
-  float spaceWidth = 0;  /* four times the least gap between words */
-  float charSpacing = 0; /* on the page */
-  uint32_t count = 0;    /* of its codes */
+  float spaceWidth = 0;  /* a gap of a quarter of this separates words */
+  float charSpacing = 0; /* in page space */
+  uint32_t count = 0;    /* number of character codes */
   uint32_t styleIndex = 0;
   uint32_t ocTag = 0;
   int32_t mcid = -1;
   Orientation orientation = Orientation::rightward;
   bool hasBox = false;
   bool verticalWriting = false;
-  bool isReplacement = false; /* an ActualText */
+  bool isReplacement = false; /* the text comes from an ActualText entry */
   bool isArtifact = false;    /* on a tagged page: text that no structure element owns */
   bool startsBlock = false;
   bool reversedChars = false; /* its codes stand in the reverse of reading order */
@@ -100,7 +100,7 @@ struct PDTextRun {
 
 struct RunChain {
   const PDTextRun& runOf(const PDTextRunChar& character) const { return runs[character.run]; }
-  /* With `wiping` the characters are overwritten. */
+  /* Empties the chain. With `wiping` the characters' memory is overwritten first. */
   void clear(bool wiping);
 
   Vector<PDTextRun> runs;
@@ -110,11 +110,11 @@ struct RunChain {
 /* ---- Measuring runs against each other ---- */
 
 bool onDifferentLines(const PDTextRun& a, const PDTextRun& b);
-/* Where a character of `run` starts, along `frame`. */
+/* Converts a position along `run` into a position along the direction of `frame`. */
 inline float positionIn(const PDTextRun& frame, const PDTextRun& run, float position) {
   return frame.hasDirectionOf(run) ? position : frame.along(run.pointAt(position, run.baseline));
 }
-/* Whether a reader sees a gap between two characters, or a step back. */
+/* Whether `next` is visibly apart from `character`, or starts before it. */
 bool hasGap(const RunChain& chain, const PDTextRunChar& character, const PDTextRunChar& next);
 /* Whether negative character spacing has pulled `next` back over the space before it. */
 inline bool PDTextRunOverlapsNext(const PDTextRunChar& previous, const PDTextRunChar& space,
@@ -128,9 +128,9 @@ bool isIdeographOrKana(char32_t code);
 class WordEngine : public BXAlloc {
  public:
   virtual ~WordEngine() = default;
-  /* The last run of the chain is new; its characters, at least one, stand from `first` on. */
+  /* Processes the run just appended to the chain. Its characters (at least one) start at index `first`. */
   virtual void addRun(size_t first) = 0;
-  /* No more runs follow for now: all that is left becomes words. */
+  /* Turns all pending characters into words. More runs may be added afterwards. */
   virtual void finish() = 0;
 };
 

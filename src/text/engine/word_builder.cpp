@@ -8,9 +8,9 @@
 namespace tovk {
 namespace {
 
-constexpr size_t mostRunsReordered = 1000; /* on one line */
+constexpr size_t mostRunsReordered = 1000; /* a line with more runs keeps its content order */
 
-/* Whether no rule can have anything to say between two characters. True inside most words. */
+/* Fast path: true when no break rule can apply between the two characters, as inside most words. */
 bool plainlyContinues(const PDTextRunChar& character, const PDTextRunChar& next, const PDTextRun& run) {
   constexpr uint32_t plainClasses =
       kCharLetter | kCharUpperCase | kCharDigit | kCharLigature | kCharLeftToRight;
@@ -64,7 +64,7 @@ void WordBuilder::takeFinishedWords() {
   if (!line_.hasRightToLeft && !line_.stepsBack) settleLine(chars_.size());
 }
 
-/* Returns whether there is Hebrew or Arabic among them. */
+/* Flags the spaces that separate words. Returns whether the characters include Hebrew or Arabic. */
 bool WordBuilder::markDelimiters(std::span<PDTextRunChar> characters) const {
   uint32_t allClasses = 0;
   for (PDTextRunChar& character : characters) {
@@ -81,7 +81,8 @@ bool WordBuilder::markDelimiters(std::span<PDTextRunChar> characters) const {
   return allClasses & (kCharHebrew | kCharArabic);
 }
 
-/* Marks what changes between the new run and the one before it. Returns whether they are ordered apart. */
+/* Sets the break flags between the new run and the previous one. Returns true if the new run starts a new
+ * line for the purpose of reordering. */
 bool WordBuilder::relateToLastRun(size_t first) {
   const PDTextRun &run = chain_.runs.back(), &last = chain_.runs.end()[-2];
   PDTextRunChar& end = chars_[first - 1];
@@ -95,7 +96,7 @@ bool WordBuilder::relateToLastRun(size_t first) {
     end.flags |= kLineEnds | kBreak;
     return true;
   }
-  /* Two layers may have different text in one place, which must not be sorted into each other. */
+  /* Two layers may show different text at the same position; sorting must not interleave it. */
   if (run.isVertical() != last.isVertical() || run.isArtifact != last.isArtifact || run.ocTag != last.ocTag)
     return true;
 
@@ -112,7 +113,8 @@ void WordBuilder::settleLine(size_t end) {
                        .paragraphIsLeftToRight = writer_.finder.leftToRight,
                        .gapsEndWords = !options_.noGapBreak});
   }
-  /* The scan looks ahead to the next code that is no space, and stops before the last of these. */
+  /* The break rules look ahead to the next non-space code, so the scan stops before the line's last such
+   * code. */
   for (size_t at = end; at > line_.start; --at) {
     if (chars_[at - 1].isBlank() || chars_[at - 1].isContinuation()) continue;
     takeWords(at - 1);

@@ -1,9 +1,9 @@
-/* The engine of versions 3 and 4.
+/* The word engine of finder versions 3 and 4.
  *
- * Runs gather until their line ends. A line with right-to-left text, or one that was not drawn from its start
- * to its end, is put into reading order (line_order.h); then it is "settled". A scan follows over the settled
- * characters, decides after each whether a word ends (breaks.cpp), and writes the words. It stays one
- * character behind, since a hyphen may join two lines. */
+ * Runs are collected until their line ends. A line with right-to-left text, or one that was drawn out of
+ * order, is put into reading order (line_order.h); after that the line is "settled". A scan over the
+ * settled characters decides after each whether a word ends (breaks.cpp), and writes the words. The scan
+ * stays one character behind, since a hyphen may join two lines. */
 #pragma once
 
 #include "text/engine/word_writer.h"
@@ -16,11 +16,11 @@ class WordBuilder : public WordEngine {
 
   void addRun(size_t first) override;
   void finish() override;
-  /* Writes the words that are complete, without waiting for the end of a line that is in order so far. */
+  /* Writes the complete words without waiting for the end of the line, unless the line needs reordering. */
   void takeFinishedWords();
 
  private:
-  /* What is known of the line that is not settled yet. */
+  /* The state of the current line, which is not settled yet. */
   struct Line {
     size_t start = 0;
     size_t runCount = 0;
@@ -35,7 +35,7 @@ class WordBuilder : public WordEngine {
   void takeWords(size_t end);
 
   /* ---- Breaks (breaks.cpp) ---- */
-  /* Tagged text is drawn in reading order, and its hyphens are real ones. */
+  /* Tagged text is drawn in reading order, and its hyphens are hard hyphens, which never join lines. */
   bool isTagged(const PDTextRun& run) const { return inStructureOrder_ && !run.isArtifact; }
   size_t nextSolid(size_t at);
   uint32_t flagsUpToNextSolid(size_t at);

@@ -1,4 +1,4 @@
-/* What is done with the words of a page once all are found. */
+/* Passes over a page's word list that run after all words are found. */
 #pragma once
 
 #include "text/words/word_list.h"
@@ -8,12 +8,13 @@ namespace tovk {
 /* Keeps one of the words that were drawn several times in one place and one layer (duplicates.cpp). */
 void mergeDuplicateWords(WordList& list);
 
-/* Both make the table sorted by place (xy_order.cpp): by blocks of lines, or for the legacy engine's pages
- * without a Type 0 font line by line across the whole page. */
+/* Both build the XY table, the words sorted by position (xy_order.cpp). sortByBlocks sorts blocks of
+ * lines. sortByLines sorts lines across the whole page; the legacy engine uses it for pages without a Type
+ * 0 font. */
 void sortByBlocks(WordList& list);
 void sortByLines(WordList& list);
 
-/* Joins neighbors in that table that are pieces of one word (fragments.cpp). */
+/* Joins neighbors in the XY table that are fragments of one word (fragments.cpp). */
 void joinFragments(WordList& list);
 
 }  // namespace tovk

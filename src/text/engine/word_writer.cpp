@@ -49,7 +49,7 @@ void WordWriter::write(std::span<const PDTextRunChar> characters, uint32_t endin
     characters = characters.subspan(characters[0].has(kDropped) ? 1 : writeOne(characters, ending));
 }
 
-/* Returns how many characters it took. */
+/* Writes one word from the start of `characters`. Returns the number of characters consumed. */
 size_t WordWriter::writeOne(std::span<const PDTextRunChar> characters, uint32_t ending) {
   const auto encodeAsUnicode = [](const PDTextRunChar& character) {
     const auto high = [](char32_t unit) { return static_cast<uint8_t>(unit >> 8); };

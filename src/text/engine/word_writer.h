@@ -1,5 +1,5 @@
 /* Turns the characters between two breaks into a word of the list: its bytes in the finder's encoding, its
- * offsets, boxes, styles and attributes. Both engines end here. */
+ * offsets, boxes, styles and attributes. Both word engines use it. */
 #pragma once
 
 #include "text/engine/runs.h"
@@ -9,12 +9,13 @@ namespace tovk {
 
 class WordWriter {
  public:
-  /* Words that do not meet `cropBox` are left out. With `unicode` the finder's own encoding is overruled. */
+  /* Words entirely outside `cropBox` are left out. `unicode` forces Unicode output, whatever the finder's
+   * encoding. */
   WordWriter(PDWordFinderRec& finder, WordList& list, const BXFixedRect& cropBox, bool unicode = false);
   ~WordWriter();
 
-  /* Dropped characters are passed over. `ending` has the RunCharFlag bits of the break. What is too long for
-   * one word becomes several. */
+  /* Appends the characters as a word, skipping those with kDropped. `ending` has the RunCharFlag bits of
+   * the break after it. Text longer than longestWord is split into several words. */
   void write(std::span<const PDTextRunChar> characters, uint32_t ending);
 
   PDWordFinderRec& finder;
@@ -27,7 +28,7 @@ class WordWriter {
     uint8_t length;
     uint8_t encFlags;
   };
-  /* A stretch of the word in one direction and on one line, in the frame of `run`. */
+  /* A part of the word with one direction and on one line, in the coordinates of `run`. */
   struct Piece {
     const PDTextRun* run;
     float start, end, bottom, top;

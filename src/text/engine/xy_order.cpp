@@ -1,7 +1,7 @@
-/* The table of words sorted by place. Lines that start below each other form a block; blocks that stand above
- * each other go from top to bottom, and blocks side by side keep the order of the content.
+/* Builds the XY table, the words sorted by position. Consecutive lines with aligned starts form a block.
+ * Blocks above each other are sorted top to bottom; blocks side by side keep their content order.
  *
- * The comparisons here are not transitive, so only std::stable_sort may be given them. */
+ * The comparisons here are not transitive, so use them only with std::stable_sort. */
 #include <algorithm>
 
 #include "support/fixed.h"
@@ -11,7 +11,7 @@
 namespace tovk {
 namespace {
 
-/* Wide enough for sums and differences of edges. */
+/* A rectangle with 64-bit edges, so that sums and differences cannot overflow. */
 struct Box {
   Box(const BXFixedRect& box) : left(box.left), top(box.top), right(box.right), bottom(box.bottom) {}
   int64_t width() const { return right - left; }
@@ -136,7 +136,8 @@ void absorbNestedBlocks(Groups& groups) {
   groups = std::move(outer);
 }
 
-/* A single character shows no direction of its own. */
+/* Gives the words the writing mode of their block, and one-character words, which show no direction, its
+ * orientation too. */
 void adoptDirection(const PDWordGroup& group) {
   uint16_t writingMode = 0;
   for (const PDWord word : group.words) writingMode |= word->attrEx2 & kPDWordVerticalWriting;

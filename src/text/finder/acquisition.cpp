@@ -1,4 +1,4 @@
-/* Finding the words of a page, keeping them for the next request, and handing them out. */
+/* Finds the words of a page, caches them in the finder, and returns them to clients. */
 #include "document/catalog.h"
 #include "document/document.h"
 #include "document/read_ahead.h"
@@ -66,7 +66,8 @@ void loadPage(PDWordFinderRec& finder, int32_t pageNumber) {
   finder.pageNumber = pageNumber;
 }
 
-/* `context` is null for all words. Counts one more outstanding list. */
+/* Returns the words of `page` that are visible in `context`, or all words if it is null. Increments
+ * outstandingLists. */
 WordListRef acquire(PDWordFinderRec& finder, int32_t page, PDOCContext context) {
   require(finder.doc && !finder.isBuilding && page >= 0 && page < PDDocGetNumPages(finder.doc));
   finder.isBuilding = true;
@@ -91,9 +92,10 @@ PDOCContext orDefault(PDOCContext context, const PDWordFinderRec& finder) {
   return context ? context : PDDocGetOCContext(finder.doc);
 }
 
-/* Where a client wants its list. */
+/* The output parameters through which a client receives a word list. */
 struct ListOutputs {
-  /* False when there is nothing to do. */
+  /* Checks the arguments and zeroes `*count`. For invalid ones it returns false, or raises if `count` is
+   * null. */
   bool accept(PDWordFinder finder, int32_t page) const {
     const bool isValid = finder && first && page >= 0 && finder->doc;
     require(isValid || count);

@@ -58,7 +58,7 @@ CharacterTables::CharacterTables(const PDWordFinderOptionsRec& options) {
   readClasses(unitsOf(options.charTypeTable, options.charTypeTableBytes));
 }
 
-/* The first entry for a character holds. */
+/* If a character has several entries, the first one wins. */
 void CharacterTables::readExpansions(std::u16string_view table) {
   while (!table.empty()) {
     const char32_t key = takeFromTable(table);

@@ -1,4 +1,5 @@
-/* A finder's classes and expansions of characters: the client's tables over the built-in ones. */
+/* A finder's character classes and expansions (such as ligatures). The client's tables override the
+ * built-in ones. */
 #pragma once
 
 #include "support/memory.h"
@@ -29,7 +30,8 @@ class CharacterTables {
   Vector<ClassRange> classes_; /* sorted by `first` */
 };
 
-/* Takes one code point off text that is not empty. A single surrogate is returned as it is. */
+/* Removes the first code point from `text`, which must not be empty, and returns it. An unpaired surrogate
+ * is returned as it is. */
 char32_t takeCodePoint(std::u16string_view& text);
 
 }  // namespace tovk

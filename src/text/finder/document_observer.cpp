@@ -8,7 +8,8 @@
 namespace tovk {
 namespace {
 
-constexpr int32_t beforeClients = -2000; /* their listeners may ask for words */
+/* Listener priority: client listeners, run later, may ask for words. */
+constexpr int32_t beforeClients = -2000;
 
 DocumentText* findDocumentText(PDDoc doc) {
   if (!block().textAccess) return nullptr;
@@ -16,7 +17,7 @@ DocumentText* findDocumentText(PDDoc doc) {
   return found == textAccessState().documents.end() ? nullptr : &found->second;
 }
 
-/* Goes with the document's objects. */
+/* Destroyed together with the document's objects; its destructor notifies the observers. */
 struct DropSignal : DocumentPart, BXAlloc {
   ~DropSignal() override {
     DocumentText* text = findDocumentText(doc);

@@ -1,5 +1,5 @@
-/* Finders, selections and text-access objects belong to clients and may outlive their document. As observers
- * they hear of its edits and of its end, and so never keep a dangling PDDoc. */
+/* Finders, selections and text-access objects belong to clients and may outlive their document. As
+ * observers they are notified when it is edited or closed, and so never keep a dangling PDDoc. */
 #pragma once
 
 #include "support/memory.h"
@@ -8,27 +8,27 @@
 namespace tovk {
 
 enum class TextChange {
-  pages,       /* inserted, deleted, moved, replaced, or given another box */
-  resources,   /* of a page */
-  contents,    /* of a page */
-  annotations, /* one was added, removed or changed */
-  appearance   /* of an annotation */
+  pages,       /* pages were inserted, deleted, moved or replaced, or a page box changed */
+  resources,   /* a page's resources changed */
+  contents,    /* a page's contents changed */
+  annotations, /* an annotation was added, removed or changed */
+  appearance   /* an annotation's appearance changed */
 };
 
 class DocumentObserver : public BXAlloc {
  public:
-  /* Null observes nothing. Raises badParameter unless it is an open document. */
+  /* `document` may be null. Raises badParameter if it is neither null nor an open document. */
   explicit DocumentObserver(PDDoc document);
   virtual ~DocumentObserver();
   DocumentObserver(const DocumentObserver&) = delete;
   DocumentObserver& operator=(const DocumentObserver&) = delete;
 
-  /* Neither may fail, or make or destroy an observer. */
+  /* These two callbacks must not raise, and must not create or destroy an observer. */
   virtual void documentChanged(TextChange) {}
-  /* The objects and fonts of the document go: it closes, or is read again. */
+  /* Called when the document's objects and fonts are freed, because it is closed or reloaded. */
   virtual void documentDropped() = 0;
 
-  PDDoc doc; /* null once it has closed */
+  PDDoc doc; /* null once the document is closed */
 };
 
 void PDDocTextInit();

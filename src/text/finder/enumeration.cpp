@@ -1,4 +1,4 @@
-/* Calling a client for each word of a page, a document or a string. */
+/* Enumerates the words of a page, a document or a string through a client's callback. */
 #include "support/errors.h"
 #include "text/engine/word_builder.h"
 #include "text/finder/finder.h"
@@ -21,7 +21,7 @@ struct Visitor {
   void* clientData;
 };
 
-/* `context` is one argument for visible words, and none for all. */
+/* Pass one `context` to visit only the words visible in it, or none to visit all words. */
 template <class... Context>
 bool visitPages(PDWordFinder handle, int32_t page, const Visitor& visitor, Context... context) {
   const CountedPointer finder(handle);
@@ -59,7 +59,7 @@ BXBool PDWordFinderEnumWordsStr(PDWordFinder finder, const uint16_t* text, uint3
     const CountedPointer held(finder);
     finder->PDWordFinderReleaseCurrentList();
 
-    /* An extractor may have runs waiting in the finder's chain. */
+    /* A word extractor may have pending runs in the finder's chain: set them aside and restore them. */
     RunChain waiting = std::exchange(finder->chain, {});
     WordList list;
     {

@@ -1,4 +1,4 @@
-/* Making and destroying finders, and those that a document keeps for itself. */
+/* Creates and destroys word finders, including those that a document owns. */
 #include "text/finder/finder.h"
 
 #include <algorithm>
@@ -160,7 +160,7 @@ void PDWordFinderGetAlgVersion(PDWordFinder finder, uint16_t* version, uint16_t*
   if (variant) *variant = finder ? finder->variant : 0;
 }
 
-/* Only before the finder has words. */
+/* Does nothing once the finder holds or is building a word list. */
 void PDWordFinderSetAlgVersion(PDWordFinder finder, uint16_t version, uint16_t variant) {
   constexpr uint16_t lastVariantOfVersion2 = 3;
   if (!finder || finder->list || finder->isBuilding || finder->outstandingLists > 0) return;

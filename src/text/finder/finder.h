@@ -1,8 +1,8 @@
-/* The word finder: its settings, what it remembers from page to page, and the words of one page.
+/* The word finder: its settings, its caches across pages, and the words of one page.
  *
- * The way of a page: the content walk (walk/page_walk.h) makes a run of each shown string, with the help of
- * the font information (walk/font_info.h); an engine (engine/word_builder.h, engine/legacy_engine.h) cuts the
- * runs into words; and engine/word_tables.h merges and sorts them. */
+ * A page is processed in three steps. The content walk (walk/page_walk.h) makes a run of each shown
+ * string, using the font information (walk/font_info.h). An engine (engine/word_builder.h,
+ * engine/legacy_engine.h) splits the runs into words. Then engine/word_tables.h merges and sorts them. */
 #pragma once
 
 #include "support/counted_pointer.h"
@@ -24,7 +24,7 @@ inline constexpr uint16_t latestFinderVersion = 4;
 enum class OutputMode { clientEncoding, host, unicode };
 
 struct FinderProgress {
-  /* Calls the procedure when it is due. False when it cancels. */
+  /* Calls the progress callback if its interval has passed. Returns false if the callback cancels. */
   bool goesOn();
 
   PDWordFinderProgressProc procedure = nullptr;
@@ -58,7 +58,7 @@ struct PDWordFinderRec : tovk::DocumentObserver {
   uint16_t creationFlags;
   const PDWordFinderOptionsRec options; /* its two tables are only read at creation */
   const tovk::CharacterTables characters;
-  const uint16_t* charTypes = nullptr; /* the client's, or null */
+  const uint16_t* charTypes = nullptr; /* the client's table of character types, or null */
   const char* const* outputEncoding;   /* 256 glyph names */
   const char* const* ligatureNames;
   const bool leftToRight; /* the reading direction of the document */
@@ -74,8 +74,8 @@ struct PDWordFinderRec : tovk::DocumentObserver {
   /* ---- The current page ---- */
   int32_t pageNumber = -1;
   tovk::WordListRef list;
-  tovk::WordListRef visibleList;         /* made from `list` for the context that was asked last */
-  tovk::WordList* currentList = nullptr; /* the one of these that was acquired last */
+  tovk::WordListRef visibleList;         /* the words of `list` visible in the last context used */
+  tovk::WordList* currentList = nullptr; /* `list` or `visibleList`, whichever was acquired last */
   bool isStale = false;
   bool fontsAreStale = false;
   bool isBuilding = false;
@@ -87,13 +87,13 @@ struct PDWordFinderRec : tovk::DocumentObserver {
 
 namespace tovk {
 
-/* The words of a page for one of the library's own loops. They and the finder stay as they are while it
- * lives, whatever a callback does. */
+/* Holds the words of a page for a loop inside the library. The words and the finder stay valid for its
+ * lifetime, whatever a client's callback does. */
 class AcquiredWordList {
  public:
   /* All words. Raises badParameter for a finder without a document and for a page that does not exist. */
   AcquiredWordList(PDWordFinder finder, int32_t page);
-  /* Those that a context shows; null is the document's. */
+  /* Only the words visible in `context`; null means the document's default context. */
   AcquiredWordList(PDWordFinder finder, int32_t page, PDOCContext context);
   ~AcquiredWordList();
   AcquiredWordList(const AcquiredWordList&) = delete;

@@ -1,4 +1,4 @@
-/* What text extraction keeps for each thread. */
+/* The per-thread state of text extraction. */
 #pragma once
 
 #include "support/thread_block.h"
@@ -7,10 +7,11 @@
 
 namespace tovk {
 
-/* It outlives a rereading of the document, and so is no DocumentPart. */
+/* The text state of one document. It must survive a reload of the document, so it is not a DocumentPart. */
 struct DocumentText {
   HashSet<DocumentObserver*> observers;
-  /* The document's own finders, the latest last. One that was replaced stays, since a client may hold it. */
+  /* The finders that the document owns, newest last. A replaced one is kept, since a client may still hold
+   * it. */
   Vector<CountedPointer<PDWordFinderRec>> finders;
 };
 

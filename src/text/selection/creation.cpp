@@ -15,7 +15,7 @@ PDTextSelect unlessEmpty(Selection selection) {
   return selection->ranges.empty() ? nullptr : selection.release();
 }
 
-/* Adds the words from `first` up to `end`, to the last range if they follow it. */
+/* Adds the words [first, end), extending the last range if they directly follow it. */
 void addWords(PDTextSelectRec& selection, int32_t first, int32_t end) {
   if (!selection.ranges.empty() && selection.ranges.back().end == first)
     selection.ranges.back().end = end;
@@ -83,7 +83,7 @@ PDTextSelect selectOffsetRuns(PDPage page, const PDHiliteEntry* runs, int32_t co
   return selectOffsets(page, std::move(offsets), unicode, version);
 }
 
-/* Sorted, and none touching another. */
+/* Returns the ranges sorted, with overlapping and adjacent ones merged. */
 Vector<OffsetRange> disjoint(Vector<OffsetRange> ranges) {
   std::ranges::sort(ranges, {}, &OffsetRange::first);
   Vector<OffsetRange> merged;
@@ -109,7 +109,7 @@ PDTextSelect selectOffsets(PDPage page, Vector<OffsetRange> offsets, bool unicod
   selection->finderVersion = static_cast<int16_t>(list.finder()->version);
   for (const PDWordRec& word : list->words)
     if (std::ranges::any_of(offsetRangesOf(word), isWanted)) addWord(*selection, word);
-  /* These end with their last word, and not in the space behind it. */
+  /* Make each range end with its last word, excluding the space after it. */
   for (PDTextSelectRange& range : selection->ranges) range = {range.first, range.end - 1, 0, longestWord};
   return unlessEmpty(std::move(selection));
 }
@@ -174,7 +174,8 @@ PDTextSelect PDWordCreateTextSelect(PDPage page, const PDWord* words, uint32_t c
   });
 }
 
-/* For plug-ins: the words of `finder`, or of the document's own, that have these offsets. */
+/* For plug-ins: selects the words that contain these offsets. A null `finder` means the document's own.
+ * Returns null if no word matches. */
 extern "C" PDTextSelect PDTextSelectCreateFromOffsets(PDPage page, PDWordFinder finder,
                                                       const uint16_t* offsets, int32_t count) {
   return edge([&]() -> PDTextSelect {

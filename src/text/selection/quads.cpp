@@ -37,7 +37,8 @@ BXFixedRect boundsOf(PDTextSelect selection, bool unicode) {
   return box;
 }
 
-/* From the end of a word to the next one when that is near, else just the edge. */
+/* Returns the quad of the gap between `word` and `next`. If `next` is null or not close by, returns a
+ * zero-width quad at the end of `word`. */
 BXFixedQuad gapAfter(const PDWordRec& word, const PDWordRec* next) {
   const auto distance = [](BXFixed a, BXFixed b) { return std::abs(int64_t{a} - b); };
   const BXFixedQuad last = characterQuadOf(word, word.length - 1);
@@ -50,7 +51,7 @@ BXFixedQuad gapAfter(const PDWordRec& word, const PDWordRec* next) {
   return {last.p1, last.p1, last.p3, last.p3};
 }
 
-/* Returns false when the client stopped. */
+/* Passes each quad of the selection to the callback. Returns false when the callback stopped. */
 bool reportQuads(PDTextSelectRec& selection, PDTextSelectQuadProc procedure, void* clientData) {
   const int32_t page = selection.pageNumber();
   if (page < 0) return true;

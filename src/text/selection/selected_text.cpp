@@ -13,7 +13,7 @@ using namespace tovk;
 namespace {
 
 using ByteMarks = std::bitset<longestWord + 1>;
-/* The selected bytes of the words that have any, by their numbers. */
+/* Maps the number of each selected word to the set of its selected bytes. */
 using PDTextSelectHiliteSet = Map<uint32_t, ByteMarks>;
 
 constexpr std::string_view nothing = "", space = " ", lineBreak = "\r\n";
@@ -60,7 +60,8 @@ PDTextSelectHiliteSet marksOf(const PDTextSelectRec& selection, std::span<const 
   return marks;
 }
 
-/* Its methods return false when the client stopped. */
+/* Passes the text of a selection to a client's callback. The bool methods return false when the callback
+ * stopped. */
 class TextReport {
  public:
   TextReport(PDTextSelectTextProc procedure, void* clientData, bool unicode)
@@ -94,14 +95,15 @@ class TextReport {
     return true;
   }
 
-  /* A word that is hyphenated over two pages is finished first. */
+  /* Reports the line break between two pages. If a word is hyphenated across them, the break is delayed
+   * until after that word. */
   bool reportPageChange() {
     lineBreakIsDue_ = endsIgnorable_;
     return lineBreakIsDue_ || deliver({}, lineBreak);
   }
 
   bool reportWord(PDWordFinder finder, const PDWordRec& word, ByteMarks marks, std::string_view separator) {
-    /* A range may cut through a UTF-16 unit: its first byte decides. */
+    /* A range may split a UTF-16 unit. The unit is selected if its first byte is. */
     const auto isMarked = [&](size_t byte) { return marks[word.isUnicode() ? byte & ~size_t{1} : byte]; };
     PDStyleRec first = {word.styleRuns, word.style, 0, finder};
     for (PDStyle style = &first; style; style = style->next) {
@@ -131,7 +133,7 @@ class TextReport {
       text += character;
     }
     const auto length = static_cast<int32_t>(text.size());
-    text += '\0'; /* with the string's own, a whole unit */
+    text += '\0'; /* with the string's own terminator, this makes a UTF-16 null */
     PDColorValueRec color = color_;
     return length == 0 || procedure_(clientData_, font_, size_, &color, text.c_str(), length);
   }

@@ -1,4 +1,4 @@
-/* The selection on one page. Plug-ins link several into a chain, whose handle is the first. */
+/* A text selection on one page. Plug-ins link several into a chain, whose handle is its first selection. */
 #pragma once
 
 #include <functional>
@@ -11,12 +11,12 @@ struct PDTextSelectRec : tovk::DocumentObserver {
   void documentChanged(tovk::TextChange) override;
   void documentDropped() override { page = {}; }
 
-  /* -1 when the page is gone. */
+  /* Returns -1 when the page no longer exists. */
   int32_t pageNumber();
-  /* The next of the chain that a walk visits, or null. */
+  /* Returns the next selection of the chain to enumerate, or null. */
   PDTextSelect nextVisited() const { return singlePage ? nullptr : next; }
 
-  KelObj page; /* null after the document was read again: then it is found by its number */
+  KelObj page; /* null after the document was reloaded; then lastPageNumber is used */
   int32_t lastPageNumber;
   tovk::Vector<PDTextSelectRange> ranges;
   std::optional<BXFixedRect> bounds;
@@ -31,7 +31,8 @@ namespace tovk {
 /* The visible words of the selection's page, which must exist. */
 AcquiredWordList wordsOf(PDTextSelectRec& selection, bool unicode);
 
-/* The bytes of one word that a range covers. A range that begins or ends between words has an empty one. */
+/* The bytes [from, to) of one word that a range covers. A range that begins or ends between words yields
+ * an empty part there. */
 struct WordPart {
   bool isEmpty() const { return from >= to; }
   bool isWhole() const { return from == 0 && to == word.length; }
@@ -40,17 +41,18 @@ struct WordPart {
   size_t from, to;
 };
 
-/* Returns false when `visit` did. */
+/* Calls `visit` for each selected part of a word. Stops and returns false when `visit` returns false. */
 bool forEachWordPart(const PDTextSelectRec& selection, std::span<const PDWordRec> words,
                      const std::function<bool(const WordPart&)>& visit);
 
-/* The whole words that have any of the offsets; null when there are none. */
+/* Returns a new selection of the whole words that contain any of the offsets; null when there are none. */
 PDTextSelect selectOffsets(PDPage page, Vector<OffsetRange> offsets, bool unicode = true,
                            int16_t version = 0);
 
 /* Plug-ins reach these through a table, so they have C linkage. */
 extern "C" {
-/* Takes over `added`: its ranges go to the chain's selection of that page, or it is linked at the end. */
+/* Takes ownership of `added`. Its ranges are merged into the chain's selection for the same page; if there
+ * is none, `added` is appended to the chain. */
 void PDTextSelectMerge(PDTextSelect chain, PDTextSelect added);
 }
 

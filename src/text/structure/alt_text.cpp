@@ -10,7 +10,7 @@ namespace {
 
 struct DescribedImage {
   BXFixedRect box; /* in page space */
-  KelObj element;  /* whose Alt describes it */
+  KelObj element;  /* the structure element whose Alt describes the image */
 };
 using WXEPointToTextTable = Vector<DescribedImage>;
 using WXEAltTextMap = PageLookups<WXEPointToTextTable, 10>;
@@ -27,7 +27,7 @@ void addImages(const WXEStructNode& leaf, KelObj element, WXEPointToTextTable& t
 WXEPointToTextTable makeTable(PDPage page) {
   WXEPointToTextTable table;
   WXEStructBuilder builder;
-  Vector<KelObj> describers{kelNullObj}; /* for the nodes of each depth */
+  Vector<KelObj> describers{kelNullObj}; /* for each depth, the nearest ancestor with an Alt */
   builder.Build(page)->walk([&](const WXEStructNode& node, size_t depth) {
     describers.resize(depth + 1);
     const KelObj inherited = describers.back();

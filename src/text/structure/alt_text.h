@@ -5,9 +5,9 @@
 
 namespace tovk {
 
-/* The Alt of the nearest element above that image which has one, as a new text; else null. Of overlapping
- * images the first in the order of the tree answers. Plug-ins reach it through a table, so it has C linkage.
- */
+/* Returns the Alt of the image's nearest structure ancestor that has one, as a new text that the caller
+ * frees; else null. If images overlap, the first in structure order wins. Plug-ins reach it through a
+ * table, so it has C linkage. */
 extern "C" BXText WXEGetAltTextAtPoint(PDPage page, BXFixed x, BXFixed y);
 
 }  // namespace tovk

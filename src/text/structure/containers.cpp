@@ -15,7 +15,8 @@ PDEMark& markOf(PDEElement container) {
   return marked->mark;
 }
 
-/* A content stream cannot refer to objects, such as the stream of a Metadata entry. */
+/* Whether the property list can be written inline. A content stream cannot hold indirect references, such
+ * as one to a Metadata stream. */
 bool canBeInline(KelObj properties) {
   return walkTree(properties, [](KelObj value, Vector<KelObj>& inside) {
     if (value.indirect && (isArray(value) || isDictOrStream(value))) return false;
@@ -25,8 +26,8 @@ bool canBeInline(KelObj properties) {
   });
 }
 
-/* A client that walks the tree asks for the containers of a page more or less in their order. Each search
- * begins at the top-level element of the last hit, and so stays short. */
+/* Caches the index of the top-level element where the last search succeeded. Clients that walk the
+ * structure tree ask for containers roughly in content order, so starting there keeps searches short. */
 struct LastHit : DocumentPart {
   static LastHit& of(PDDoc doc) {
     static const char key = 0;
@@ -35,7 +36,8 @@ struct LastHit : DocumentPart {
   int32_t index = 0;
 };
 
-/* Searches from the top-level element `index` on, and leaves there the one that holds the container. */
+/* Returns the container of `kid`, or null. Starts at the top-level element `index`, and sets `index` to
+ * the top-level element that holds the container. */
 PDEContainer PDEContentFindMCContainer(PDEContent content, const StructKid& kid, int32_t& index) {
   PDEContainer found = nullptr;
   Visited forms;

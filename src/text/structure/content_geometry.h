@@ -7,12 +7,13 @@
 
 namespace tovk {
 
-/* From the space of a character, with a font size of 1, to the page. */
+/* Returns the matrix from the character's text space, at a font size of 1, to page space. */
 PDEDoubleMatrix WXETextGetCharMatrix(PDEText text, int32_t character, const PDEDoubleMatrix& toPage);
 /* The character's font size on the page, measured at a right angle to its baseline. */
 BXFixed WXETextGetCharSize(PDEText text, int32_t character, const PDEDoubleMatrix& toPage);
 
-/* Around all elements of the content, which may be null. Text counts character by character. */
+/* Returns the bounding box, in page space, of all elements of `content`, which may be null. Text is
+ * measured character by character. */
 BXFixedRect WXEGetBBox(PDEContent content, const PDEDoubleMatrix& toPage);
 
 }  // namespace tovk

@@ -4,7 +4,7 @@
 #include "text/structure/containers.h"
 #include "tovk/pds/marked_content.h"
 
-/* The client and the container each hold a reference. */
+/* Reference-counted: the client and the container each hold one reference. */
 struct PDSMCRefRec final : tovk::PEMCInfoRec {
   void setPage(KelObj page) override { content.page = page; }
   void setStream(KelObj stream) override { content.stream = stream; }

@@ -26,7 +26,8 @@ BXFixedPoint centerOf(const BXFixedRect& box) {
   return {std::midpoint(box.left, box.right), std::midpoint(box.bottom, box.top)};
 }
 
-/* In the space of the element's content. */
+/* Returns the center of each text run, or of the graphic, in the coordinates of the content that holds
+ * `element`. */
 Vector<BXFixedPoint> centersOf(PDEElement element) {
   Vector<BXFixedPoint> centers;
   switch (element->type) {
@@ -68,7 +69,7 @@ KelObj nearestElement(const PagePoints& points, BXFixedPoint to) {
 void PDPageCollectElementPoints(PDPage page, PointList& points) {
   const HeldPageContent content(page, HeldPageContent::nullIfDamaged);
   OwnerArrays arrays;
-  Vector<KelObj> owners{kelNullObj}; /* of the elements at each depth */
+  Vector<KelObj> owners{kelNullObj}; /* for each depth, the structure element that owns the content */
   auto collect = [&](const ElementPlace& place) {
     owners.resize(place.depth + 1);
     KelObj owner = owners.back();
@@ -110,7 +111,8 @@ void PDPageMatchAnnotsToStructure(PDPage page, PDAnnotMatchProc procedure, void*
         static_cast<uint32_t>((int64_t{page->mediaBox.right} - page->mediaBox.left) / fixedOne);
     const auto height =
         static_cast<uint32_t>((int64_t{page->mediaBox.top} - page->mediaBox.bottom) / fixedOne);
-    std::shared_ptr<const PagePoints> points; /* held, since the callback is likely to change the document */
+    /* Kept here, since a callback that edits the document clears the cache. */
+    std::shared_ptr<const PagePoints> points;
     PageAnnotSet annots(page);
     for (int32_t i = 0; i < PDPageGetNumAnnots(page); ++i) {
       const PDAnnot annot = KelArrayGet(entryOf(page->page, atoms::Annots), i);

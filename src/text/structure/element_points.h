@@ -15,7 +15,8 @@ struct CPDSElementPoint final : CPointData {
  */
 void PDPageCollectElementPoints(PDPage page, PointList& points);
 
-/* The null object when the page has no tagged content. */
+/* Returns the structure element nearest to the point, or the null object when the page has no tagged
+ * content. */
 KelObj PDPageFindElementAtPoint(PDPage page, BXFixed x, BXFixed y);
 
 /* The element or its nearest ancestor that is not of type Annot; else the null object. `roleMap` may be null.

@@ -1,4 +1,5 @@
-/* The exported readers of kids. They parse a page only when the caller asks for a container. */
+/* The exported functions that read a structure element's kids. They parse a page only when the caller asks
+ * for a container. */
 #include "document/structure/kid_edits.h"
 #include "document/structure/parent_tree.h"
 #include "text/structure/containers.h"

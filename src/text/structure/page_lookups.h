@@ -1,5 +1,5 @@
-/* Keeps what was computed from the structure and content of the pages that were asked about last. It belongs
- * to the document, and any change of the document's objects drops it. */
+/* A per-document cache of lookup tables computed from a page's structure and content. It holds the
+ * `capacity` most recently used pages, and any change to the document's objects clears it. */
 #pragma once
 
 #include "content/per_page_cache.h"
@@ -11,7 +11,8 @@ namespace tovk {
 template <class Lookup, size_t capacity>
 class PageLookups final : public DocumentPart {
  public:
-  /* `make(page)` returns a Lookup. The result stays valid for as long as the caller holds it. */
+  /* Returns the page's cached Lookup, calling `make(page)` on a miss. The result stays valid while the
+   * caller holds it. */
   template <class Make>
   static std::shared_ptr<const Lookup> of(PDPage page, Make&& make) {
     static const char key = 0;
@@ -22,7 +23,7 @@ class PageLookups final : public DocumentPart {
 
     auto lookup = std::allocate_shared<const Lookup>(Allocator<Lookup>(), make(page));
     self.cache_.Insert(doc, page->index, std::make_unique<Cached>(lookup));
-    self.changeCount_ = doc->kel->changeCount; /* only now: parsing a page may touch objects too */
+    self.changeCount_ = doc->kel->changeCount; /* read after make(): parsing a page may change objects */
     return lookup;
   }
 

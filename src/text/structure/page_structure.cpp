@@ -70,7 +70,7 @@ void WXEStructBuilder::attach(const ElementPlace& place, int32_t mcid) {
   leaf.toPage = place.toPage;
 }
 
-/* The first call for an element makes a leaf for each of its marked-content kids on this page. */
+/* Returns the leaves for the element's marked-content kids on this page, creating them on the first call. */
 const WXEStructBuilder::Leaves& WXEStructBuilder::leavesOf(KelObj element) {
   const auto entry = leaves_.try_emplace(KelObjIdentity(element));
   Leaves& leaves = entry.first->second;
@@ -90,8 +90,8 @@ const WXEStructBuilder::Leaves& WXEStructBuilder::leavesOf(KelObj element) {
   return leaves;
 }
 
-/* Makes the nodes of the element and of its ancestors, up to the first that has one. Elements whose P entries
- * never reach the root stay outside the tree. */
+/* Returns the element's node, creating it and any missing ancestor nodes. Elements whose P entries never
+ * reach the root stay outside the tree. */
 WXEStructNode& WXEStructBuilder::nodeOf(KelObj element) {
   WXEStructNode* below = nullptr;
   auto adopt = [&](WXEStructNode& parent) {
@@ -118,7 +118,7 @@ WXEStructNode& WXEStructBuilder::nodeOf(KelObj element) {
 void WXEStructBuilder::addKid(WXEStructNode& parent, WXEStructNode& kid) {
   auto rank = [](const WXEStructNode* node) {
     return static_cast<uint32_t>(node->index);
-  }; /* -1 comes last */
+  }; /* an index of -1 sorts last */
   parent.kids.insert(std::ranges::upper_bound(parent.kids, rank(&kid), {}, rank), &kid);
   kid.parent = &parent;
 }

@@ -15,34 +15,36 @@ struct WXEStructNode {
   enum class Kind { root, element, markedContent };
 
   Kind kind;
-  KelObj object;            /* the root or element; of marked content, the page or form that holds it */
+  KelObj object;            /* the root or element; for marked content, its page or form */
   BXAtom type = BXAtomNull; /* the structure type, or the container's tag */
-  int32_t index = -1;       /* in the parent's K; -1 when it is not there */
+  int32_t index = -1;       /* position in the parent's K; -1 when not listed */
   WXEStructNode* parent = nullptr;
-  Vector<WXEStructNode*> kids; /* by index */
+  Vector<WXEStructNode*> kids; /* sorted by `index` */
 
-  /* Of marked content. */
+  /* These three are set only for marked content. */
   int32_t mcid = -1;
   PDEContainer container = nullptr; /* null when the content has no such sequence */
   PDEDoubleMatrix toPage;
 
-  /* Around all content below the node, in page space; inside out when there is none. */
+  /* Returns the bounding box of all content below the node, in page space; an inverted rectangle when
+   * there is none. */
   BXFixedRect GetBBox() const;
-  /* Visits the node and all below it, each before its kids, with its distance from this one. */
+  /* Visits this node and its descendants in preorder. `depth` is 0 for this node. */
   void walk(const std::function<void(const WXEStructNode&, size_t depth)>& visit) const;
 };
 
 class WXEStructBuilder {
  public:
-  /* Null for a document without structure. The tree is valid until the next page is built. What is damaged is
-   * left out, and noted in `contentDamaged` and `unownedContent`. */
+  /* Returns the root of the page's tree, or null for a document without structure. The tree is valid until
+   * the next Build. Damaged parts are left out, and reported in `contentDamaged` and `unownedContent`. */
   const WXEStructNode* Build(PDPage page);
 
   bool contentDamaged = false;
-  bool unownedContent = false; /* an MCID that no element claims */
+  bool unownedContent = false; /* the content has an MCID that no element claims */
 
  private:
-  using Leaves = Map<std::pair<uint64_t, int32_t>, WXEStructNode*>; /* by content and MCID */
+  /* Keyed by page or form identity, and MCID. */
+  using Leaves = Map<std::pair<uint64_t, int32_t>, WXEStructNode*>;
 
   void reset();
   void attach(const ElementPlace& place, int32_t mcid);
@@ -55,7 +57,7 @@ class WXEStructBuilder {
   OwnerArrays owners_;
   std::deque<WXEStructNode, Allocator<WXEStructNode>> nodes_; /* the root first */
   HashMap<uint64_t, WXEStructNode*> elementNodes_;
-  Map<uint64_t, Leaves> leaves_; /* by their element */
+  Map<uint64_t, Leaves> leaves_; /* keyed by the element's identity */
 };
 
 }  // namespace tovk

@@ -21,7 +21,7 @@ using PointList = Vector<std::unique_ptr<CPointData>>;
 
 class CPointDataSet : public BXAlloc {
  public:
-  /* Takes the points over, in place of any earlier ones. Raises for none. */
+  /* Takes ownership of `points`, replacing any earlier ones. Raises if the list is empty. */
   void BuildTree(PointList points);
   /* Raises `internal` when the set is empty. */
   const CPointData& FindNearest(BXFixed x, BXFixed y) const;
@@ -29,7 +29,7 @@ class CPointDataSet : public BXAlloc {
  private:
   struct Node {
     std::unique_ptr<CPointData> point;
-    int splitAxis = 0; /* of the range whose middle this is */
+    int splitAxis = 0; /* 0 for x, 1 for y; used when this node splits a range */
   };
   struct Search;
 
@@ -43,12 +43,12 @@ class CPointDataSet : public BXAlloc {
 
 struct PDPointRecord {
   BXFixed x, y;
-  void (*release)(void* clientData); /* called when the set goes; may be null */
+  void (*release)(void* clientData); /* called when the set is deleted; may be null */
   void* clientData;
 };
 
 extern "C" {
-/* When it raises, the client data stay the caller's. */
+/* The new set owns the records' client data. If the call raises, the caller still owns them. */
 CPointDataSet* CPointDataSetNewFromRecords(const PDPointRecord* records, int32_t count);
 PDPointRecord CPointDataSetFindNearestRecord(const CPointDataSet* set, BXFixed x, BXFixed y);
 void CPointDataSetDelete(CPointDataSet* set);

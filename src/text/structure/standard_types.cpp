@@ -39,8 +39,8 @@ WXERoleMap::WXERoleMap(PDDoc doc) {
     resolved_.try_emplace(atomFromText(name), atomFromText(standard));
 }
 
-/* Every type on the way gets its answer too, so that no link is followed twice. A chain that runs in a circle
- * meets a type that is entered but not yet resolved, and so resolves to nothing. */
+/* Follows the role map from `type` and stores the result for every type on the way, so that no link is
+ * followed twice. The types of a cycle resolve to BXAtomNull. */
 void WXERoleMap::ResolveChain(KelObj roleMap, BXAtom type) {
   Vector<BXAtom> chain;
   while (resolved_.try_emplace(type, BXAtomNull).second) {

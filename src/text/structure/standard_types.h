@@ -1,5 +1,5 @@
-/* Which standard structure type (ISO 32000-1, 14.8.4) a document's type stands for, and how that lays out
- * text. */
+/* Maps a document's structure types to the standard types (ISO 32000-1, 14.8.4), and those to their layout
+ * category. */
 #pragma once
 
 #include "support/memory.h"
@@ -8,10 +8,10 @@
 namespace tovk {
 
 enum class StructCategory {
-  other, /* parts of tables, and whatever is no standard type */
+  other, /* parts of tables, and non-standard types */
   grouping,
   block,
-  inlineLevel /* illustrations too */
+  inlineLevel /* includes illustration types */
 };
 
 /* A document's role map, resolved in advance. Later changes of the document are not seen. */
@@ -19,8 +19,8 @@ class WXERoleMap : public BXAlloc {
  public:
   explicit WXERoleMap(PDDoc doc);
 
-  /* Stores the standard type and returns true, or stores BXAtomNull. The document's mapping wins, even for a
-   * type that is standard itself. */
+  /* Stores the standard type for `type` and returns true, or stores BXAtomNull and returns false. The role
+   * map applies even to a type that is itself standard. */
   bool ResolveRole(BXAtom type, BXAtom* standard) const;
   StructCategory GetCategory(BXAtom standard) const;
 

@@ -1,5 +1,5 @@
-/* Making containers kids of elements, and undoing that. The tree is changed first, since that may be refused;
- * the container's MCID follows. */
+/* Adds marked-content containers as kids of structure elements, and removes them. The tree is changed
+ * first, since that step may fail; the container's MCID is changed afterwards. */
 #include "document/structure/kid_edits.h"
 #include "document/structure/parent_tree.h"
 #include "text/structure/containers.h"

@@ -31,7 +31,8 @@ String16 textIn(const CMapRef& cmap, uint32_t code, size_t length) {
   return text;
 }
 
-/* What stands for a code without text: a byte for itself, a longer code as a private-use character. */
+/* Returns the placeholder for a code without a Unicode value: a one-byte code itself, a private-use
+ * character for 0 and for two-byte codes, and a space for longer codes. */
 char32_t standInFor(const ShownCode& shown) {
   constexpr char32_t lastPlane = 0x100000;
   if (shown.length > 2) return ' ';
@@ -63,7 +64,8 @@ PDWordFontInfo::PDWordFontInfo(const PDWordFinderRec& finder, PDFont font)
   readExtent();
 }
 
-/* A few tall glyphs make the boxes of many fonts several lines high: then usual values serve better. */
+/* Sets ascent and descent from the font's bounding box. A few tall glyphs make many such boxes several
+ * lines high, so an implausible height is replaced by defaults. */
 void PDWordFontInfo::readExtent() {
   const FloatRect box = PDFontGetFloatBBox(font_);
   const bool vertical = font_->wMode != 0;
@@ -109,7 +111,7 @@ String16 PDWordFontInfo::textByToUnicode(const ShownCode& shown) const {
   constexpr char16_t firstSpecial = 0xFFF0;
   if (!textCMap_) return {};
   String16 text = textIn(textCMap_, shown.code, shown.length);
-  /* Many producers write the codes of a simple font with two bytes. */
+  /* Many producers write two-byte codes in the ToUnicode CMap of a simple font. */
   if (text.empty() && names_ && isStream(entryOf(font_->fontDict, atoms::ToUnicode)))
     text = textIn(textCMap_, shown.code, 2);
   if (names_ && text.size() == 1 && text[0] >= firstSpecial) text.clear();

@@ -1,6 +1,6 @@
-/* What the codes of a font mean to a word finder. Each code is worked out once, when it is first shown: by
- * the ToUnicode CMap, else by its glyph name or its character collection; then normalized, expanded and
- * classified. After that it costs one look into a table. */
+/* Maps the character codes of a font to Unicode for a word finder. A code is resolved when it is first
+ * shown: by the ToUnicode CMap, else by its glyph name or its character collection. The result is
+ * normalized, expanded, classified and cached, so later uses cost one table lookup. */
 #pragma once
 
 #include <bitset>
@@ -19,9 +19,9 @@ class PDWordFontInfo : public BXAlloc {
   };
   struct Meaning {
     Character first;
-    uint32_t firstOther; /* where the further characters stand */
-    uint16_t flags;      /* RunCharFlag */
-    uint16_t count;      /* of all characters; 0 until it is worked out */
+    uint32_t firstOther; /* index in others_ of the second character */
+    uint16_t flags;      /* RunCharFlag bits */
+    uint16_t count;      /* number of characters; 0 until the code is resolved */
   };
 
   /* A CMap that cannot be read is noted on the document, and its codes have no text. */
@@ -37,14 +37,15 @@ class PDWordFontInfo : public BXAlloc {
     return std::span(others_).subspan(meaning.firstOther, meaning.count - 1);
   }
 
-  /* The code of a character of this font in the finder's one-byte encoding. */
+  /* Returns the character's code in the finder's one-byte output encoding, if it has one. */
   std::optional<uint8_t> PDWordFontInfoOutputCode(const PDTextRunChar& character);
 
   bool isType0() const { return !names_; }
   bool hasToUnicode() const { return hasToUnicode_; }
-  /* A simple font without ToUnicode. */
+  /* True for a simple font without ToUnicode. */
   bool readsByName() const { return names_ && !hasToUnicode_; }
-  /* Both are for the legacy engine, and for codes of such a font that were shown. */
+  /* Both serve the legacy engine. They are valid only if readsByName(), for codes already passed to
+   * meaningOf. */
   bool PDWordFontInfoIsSpaceCode(uint16_t code) const { return spaceCodes_[code & 0xFF]; }
   bool isPunctuationCode(uint16_t code) const { return punctuation_[code & 0xFF]; }
 
@@ -56,7 +57,8 @@ class PDWordFontInfo : public BXAlloc {
  private:
   using Page = std::array<Meaning, 256>;
   using OutputCodes =
-      std::array<std::optional<std::optional<uint8_t>>, 256>; /* known? and then: is there one? */
+      /* Outer optional: already looked up; inner: the code, if any. */
+      std::array<std::optional<std::optional<uint8_t>>, 256>;
 
   void readExtent();
   Meaning& slotOfLongCode(const ShownCode& shown);
@@ -71,7 +73,7 @@ class PDWordFontInfo : public BXAlloc {
   const bool hasToUnicode_;
   std::optional<FontGlyphNames> names_;
   CMapRef textCMap_;
-  std::optional<CMapRef> collectionCMap_; /* looked for on first use */
+  std::optional<CMapRef> collectionCMap_; /* loaded on first use; holds null if there is none */
 
   Page oneByte_ = {};
   Vector<Vector<Meaning>> twoBytes_; /* by the high byte, then by the low one */
@@ -82,12 +84,12 @@ class PDWordFontInfo : public BXAlloc {
   std::bitset<256> spaceCodes_, punctuation_;
 };
 
-/* The records of a finder, by the fonts of its document. */
+/* A finder's cache of PDWordFontInfo, keyed by font. */
 class FontInfoCache {
  public:
-  /* Valid until the cache is trimmed. */
+  /* Returns the font's record, creating it if needed. It is valid until the cache is trimmed. */
   PDWordFontInfo& PDWordFontInfoGet(const PDWordFinderRec& finder, PDFont font);
-  /* Between pages: drops the records that were used longest ago, when there are too many. */
+  /* Evicts the least recently used records when there are too many. Call it only between pages. */
   void PDWordFontInfoTrim();
   void PDWordFontInfoFreeAll() { records_.clear(); }
 

@@ -41,7 +41,7 @@ bool isExpertName(std::string_view name) {
   return at != std::string_view::npos && !name.substr(at).starts_with("Expa");
 }
 
-/* The encoding that a font has by its kind, whatever its dictionary says. */
+/* Returns the encoding implied by the font's name or character set, or null. */
 const GlyphNameTable* ownNamesOf(PDFont font) {
   const std::string_view name = withoutSubsetTag(font->name());
   if (name == "Symbol") return &glyphNamesOf(NamedEncoding::symbol);
@@ -71,7 +71,7 @@ std::string_view stemOf(std::string_view name) {
 
 bool isPrivateUse(char32_t code) { return code >= 0xE000 && code <= 0xF8FF; }
 
-/* "f_f_i" names a ligature by its parts. */
+/* Returns the characters of a ligature name such as "f_f_i"; empty if a part is unknown. */
 String16 textOfParts(std::string_view name) {
   String16 text;
   while (!name.empty()) {
@@ -143,7 +143,7 @@ std::optional<uint8_t> PDWordGlyphNameToCode(std::string_view name, const char* 
 }
 
 String16 textOfGlyphName(std::string_view name, const char* const* ligatures) {
-  /* These two are letters of PDFDocEncoding, which only the table of expansions takes apart. */
+  /* OE and oe are letters of PDFDocEncoding: only the expansion table may split them. */
   const bool isLetter = name == "OE" || name == "oe";
   if (!isLetter && isLigatureName(ligatures, name)) return String16(name.begin(), name.end());
   String16 text = textOfParts(name.substr(0, name.find('.')));

@@ -14,9 +14,9 @@ class FontGlyphNames {
  public:
   FontGlyphNames(PDFont font, const PDWordFinderOptionsRec& options);
 
-  /* Null when no source has one. */
+  /* Returns null when no source has a name for the code. */
   const char* nameOf(uint8_t code);
-  /* Of the assumed base encoding alone. */
+  /* Like nameOf, but looks only in the assumed base encoding. */
   const char* baseNameOf(uint8_t code) const;
   bool isDingbats() const { return ownNames_ == &glyphNamesOf(NamedEncoding::zapfDingbats); }
 
@@ -30,18 +30,19 @@ class FontGlyphNames {
   uint8_t firstBaseCode_ = 0, lastBaseCode_ = 255;
 };
 
-/* Whether a name is in a list that ends with null, and short enough to be spelled out. */
+/* Whether `name` is in the null-terminated list `ligatures`, and short enough to be expanded into its
+ * letters. */
 bool isLigatureName(const char* const* ligatures, std::string_view name);
 
-/* The code among 256 `names` of a glyph name, of its stem ("Aacute", "Asmall"), or of a glyph that looks much
- * the same. `likelyCode` is tried first. */
+/* Looks for a glyph name among the 256 `names` and returns its code. Falls back to the name's stem ("A"
+ * for "Aacute" or "Asmall"), then to a similar-looking glyph. `likelyCode` is tried first. */
 std::optional<uint8_t> PDWordGlyphNameToCode(std::string_view name, const char* const* names,
                                              uint8_t likelyCode);
 
-/* The characters that a glyph name stands for; none when it tells nothing. */
+/* Returns the characters that a glyph name stands for; empty for an unknown name. */
 String16 textOfGlyphName(std::string_view name, const char* const* ligatures);
 
-/* What the legacy engine takes for punctuation. */
+/* Whether the legacy engine treats this glyph name as punctuation. */
 bool isPunctuationName(std::string_view name);
 
 }  // namespace tovk

@@ -27,7 +27,8 @@ PDColorValueRec colorOfText(const IEGStateRec& state) {
   return value;
 }
 
-/* The layer n4 of a signature's appearance tells the state of its validation, and is no text of the page. */
+/* Whether the form being run is layer n4 of a signature's appearance, which shows the validation status
+ * and is not page text. */
 bool isSignatureStatus(const IPExecContext& context) {
   const auto isNamed = [](const IPExecContext& form, std::string_view name) {
     const KelObj xObjects = entryOf(entryOf(form.outer->owner, atoms::Resources), atoms::XObject);
@@ -42,10 +43,11 @@ class PageWalk {
   bool run();
 
  private:
-  /* An ActualText waits for the end of its sequence, and takes the place of the glyphs in it. */
+  /* A pending ActualText. When its marked-content sequence ends, it replaces the glyphs shown in the
+   * sequence. */
   struct Replacement {
     KelObj text;
-    size_t depth; /* of its sequence */
+    size_t depth; /* nesting depth of its marked-content sequence */
     uint32_t firstOffset;
     PDTextRun run;
   };
@@ -146,7 +148,8 @@ void PageWalk::describe(PDTextRun& run, const IPMachine& machine) {
   applyAccessControl(run, control);
 }
 
-/* The replacement lies where its first string does, and reaches over the later ones on that line. */
+/* Adds a replaced string to the box of the pending ActualText. The first string sets the box; later ones
+ * on the same line widen it. */
 void PageWalk::coverByReplacement(const PDTextRun& run) {
   PDTextRun& covered = replacement_->run;
   if (!covered.hasBox) {
@@ -188,7 +191,7 @@ void PageWalk::endSequence() {
     engine_.addRun(first);
 }
 
-/* In a tagged page it may also stand for a picture, and then has no place. */
+/* An ActualText needs a box, except on a tagged page, where it may stand for a picture. */
 bool PageWalk::isUsable(const Replacement& replacement) const {
   return (replacement.run.hasBox || tags_) && finder_.chain.chars.size() <= limits::pageCharacters;
 }

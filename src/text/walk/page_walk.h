@@ -1,5 +1,5 @@
-/* Runs the contents of a page and the appearances of its annotations, in all layers, and gives an engine a
- * run for each shown string. Marked content may replace or hide strings. */
+/* Interprets a page's contents and annotation appearances, including hidden layers, and passes a run for
+ * each shown string to a word engine. Marked content may replace or hide strings. */
 #pragma once
 
 #include "text/finder/finder.h"

@@ -12,7 +12,7 @@ using graphics::Point;
 
 constexpr float narrowLetter = 0.55f, wideLetter = 0.65f; /* in em */
 
-/* Appends the characters of a code point, of which the first has the byte count. */
+/* Appends the expansion of `code` to the chain. Only its first character keeps the byte count of `entry`. */
 void appendExpanded(PDWordFinderRec& finder, char32_t code, PDTextRunChar entry) {
   Vector<char32_t> codes;
   finder.characters.appendExpansion(codes, code);
@@ -54,12 +54,14 @@ PDTextRun measureRun(const ShownString& string) {
   run.end =
       run.along(toPage.map(string.glyphs.back().origin)) + std::abs(string.glyphs.back().shown.width) * scale;
 
-  /* Spacing beyond half an em is a jump to the next column, and says nothing about the size of a space. */
+  /* Character spacing beyond half an em is a jump to the next column, so it is clamped when estimating the
+   * width of a space. */
   run.charSpacing = (backwards ? -string.charSpacing : string.charSpacing) * scale;
   const float em = string.font.em * scale, spacing = std::clamp(run.charSpacing, 0.0f, em / 2);
   const float meanWidth = std::abs(width) * scale / static_cast<float>(run.count);
   run.averageAdvance = meanWidth + spacing;
-  /* Kerning makes runs of a single M or i, whose width says nothing about it either. */
+  /* Kerning produces runs of a single M or i, whose width is a poor estimate of a space, so short runs are
+   * clamped. */
   run.spaceWidth =
       (run.count > 2 ? meanWidth : std::clamp(meanWidth, narrowLetter * em, wideLetter * em)) + spacing;
   return run;

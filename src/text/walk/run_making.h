@@ -4,7 +4,7 @@
 #include "graphics/text/text_buffers.h"
 #include "text/finder/finder.h"
 
-/* What the tags of a page say about a piece of text. Plug-ins pass it to a word extractor. */
+/* The tagging information for a piece of text. Plug-ins pass it to a word extractor. */
 struct PDWordAccessControl {
   enum Flag : uint32_t {
     reversedChars = 0x1,
@@ -32,13 +32,14 @@ struct ShownString {
   PDWordFontInfo& font;
   bool verticalWriting;
   std::span<const PlacedCode> glyphs;
-  const graphics::Matrix& glyphToUser; /* from units of the font size; its translation plays no part */
+  const graphics::Matrix& glyphToUser; /* from text space at font size 1; translation is ignored */
   const graphics::Matrix& userToPage;
   float charSpacing; /* in units of the font size */
   uint32_t firstOffset;
 };
 
-/* The run of a string, without characters. It has no box when its matrix makes no sense. */
+/* Returns the run for a string, without its characters. `hasBox` is false when the matrix is huge or not
+ * finite. */
 PDTextRun measureRun(const ShownString& string);
 void appendCharacters(RunChain& chain, const PDTextRun& run, const ShownString& string);
 /* The font size on the page. */
@@ -46,10 +47,11 @@ BXFixed sizeOnPage(const ShownString& string);
 
 void applyAccessControl(PDTextRun& run, const PDWordAccessControl& control);
 
-/* Text that no font shows, two character offsets for each unit. Returns false, and adds no run, when it has
- * no characters. */
+/* Appends a run for text without a font; each UTF-16 unit takes two character offsets. Returns false, and
+ * adds no run, when the text has no characters. */
 bool PDTextRunFromUnicode(PDWordFinderRec& finder, std::u16string_view text, uint32_t firstOffset);
-/* The same as one code that fills `run` and covers `offsetCount` offsets: an ActualText. */
+/* Like PDTextRunFromUnicode, for an ActualText: the whole text counts as one character code that fills
+ * `run` and covers `offsetCount` offsets. */
 bool PDWordReplaceWithActualText(PDWordFinderRec& finder, const PDTextRun& run, std::u16string_view text,
                                  uint32_t firstOffset, uint32_t offsetCount);
 

@@ -71,7 +71,7 @@ const StructKid& WXEStateMap::firstContentOf(KelObj element) {
   StructKid& first = entry->second;
   if (!isNew) return first;
   walkKids(element, [&](const StructKid& kid, const KidPlace& place) {
-    constexpr size_t deepest = 32; /* else a chain of elements would be walked from each of its links */
+    constexpr size_t deepest = 32; /* avoids quadratic time on a long chain of nested elements */
     if (place.depth > deepest) return WalkStep::stop;
     if (kid.kind != KidKind::markedContent || !KelObjEqual(kid.page, page_)) return WalkStep::enter;
     first = kid;
@@ -80,7 +80,7 @@ const StructKid& WXEStateMap::firstContentOf(KelObj element) {
   return first;
 }
 
-/* Coming back to a paragraph after a block inside it starts no new one. */
+/* Whether this marked content starts a new block. Returning to a paragraph after a nested block does not. */
 bool WXEStateMap::startsBlock(KelObj owner, int32_t mcid, KelObj stream) {
   const KelObj block = blockOf(owner);
   const std::optional<KelObj> last = std::exchange(lastBlock_, block);

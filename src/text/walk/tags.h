@@ -13,11 +13,11 @@ class WXEStateMap {
  public:
   WXEStateMap(const WXERoleMap& roles, KelObj page) : roles_(roles), page_(page) {}
 
-  /* A sequence begins in `stream`, which is the page or a form. `control` comes with the values of the
-   * enclosing one. Returns the ActualText string of an element that is met for the first time, or null; in
-   * the element's later sequences the text is hidden. */
+  /* Call when a marked-content sequence begins in `stream` (the page or a form). Updates `control`, which
+   * on entry has the values of the enclosing sequence. Returns the owning element's ActualText string the
+   * first time that element is met, else the null object; the element's later sequences are marked hidden. */
   KelObj beginSequence(PDWordAccessControl& control, BXAtom tag, KelObj properties, KelObj stream);
-  /* Text is shown under `control`: tells whether it is an artifact, and whether it starts a block. */
+  /* Call when text is shown. Sets the flags `artifact` and `startsBlock` in `control` where they apply. */
   void MarkTextShown(PDWordAccessControl& control);
 
  private:
@@ -32,7 +32,7 @@ class WXEStateMap {
   HashMap<uint64_t, StructKid> firstContents_;
   Visited replacedElements_;
   std::optional<KelObj> lastBlock_;
-  bool blockIsPending_ = false; /* one has begun, and shown no text yet */
+  bool blockIsPending_ = false; /* a block has begun but has shown no text yet */
 };
 
 }  // namespace tovk

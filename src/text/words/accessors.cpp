@@ -9,7 +9,8 @@ using namespace tovk;
 
 namespace {
 
-/* For functions that a client calls for every word, and that fail only for a null pointer. */
+/* Raises badParameter unless `given`. Cheaper than a full `edge` for accessors that run for every word and
+ * fail only on a null pointer. */
 void requireGiven(bool given) {
   if (!given) [[unlikely]]
     edge([] { BXRaise(err::badParameter); });
@@ -143,7 +144,7 @@ struct PDWordRunTagRec {
 uint16_t PDWordGetSecondAttr(PDWord word) { return given(word).attrEx; }
 
 uint16_t PDWordSetAttr(PDWord word, uint16_t attr) {
-  /* Whether it is rotated tells where its quads are kept, and cannot be changed. */
+  /* kPDWordRotated selects between `boxes` and `quads`, so clients cannot change it. */
   word->attr = (given(word).attr & kPDWordRotated) | (attr & ~kPDWordRotated);
   return word->attr;
 }

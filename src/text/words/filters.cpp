@@ -1,4 +1,4 @@
-/* Words and host strings without their punctuation, as a search wants them. */
+/* Removes punctuation from words and host-encoded strings, for searching. */
 #include <algorithm>
 #include <array>
 #include <string_view>
@@ -73,7 +73,7 @@ class WordFilter {
  private:
   static constexpr uint16_t alphanumeric = kPDCharTypeLetter | kPDCharTypeDigit;
 
-  /* A code without text counts as the ASCII character of that code. */
+  /* Whether the byte is an unmapped code, which is then classified as the ASCII character of that code. */
   bool isRaw(const PDWordChar& byte) const { return !isUnicode_ && byte.type & kPDCharTypeUnmapped; }
   bool rawIs(const PDWordChar& byte, uint16_t types) const {
     return isRaw(byte) && byte.text < 0x80 && WXEEncInfo[byte.text] & types;
@@ -112,7 +112,7 @@ class HostCharacters {
     rest_.remove_prefix(character.size());
     return character;
   }
-  /* 0 for a character of several bytes. */
+  /* Returns the kPDCharType bits; 0 for a multi-byte character. */
   uint16_t typeOf(std::string_view character) const {
     return character.size() == 1 ? types_[static_cast<uint8_t>(character[0])] : 0;
   }
@@ -125,7 +125,7 @@ class HostCharacters {
 
 String withoutPunctuation(HostCharacters text) {
   String out;
-  size_t kept = 0; /* what follows in `out` is a space or punctuation that no character has confirmed */
+  size_t kept = 0; /* length of `out` without its trailing space or punctuation */
   bool inWord = false;
   while (!text.atEnd()) {
     const std::string_view character = text.take();
@@ -147,7 +147,7 @@ String withoutPunctuation(HostCharacters text) {
   return out;
 }
 
-/* In Shift JIS. */
+/* Whether `character` is a full-width letter or digit in Shift JIS. */
 bool isFullWidthAlphanumeric(std::string_view character) {
   if (character.size() != 2 || character[0] != '\x82') return false;
   const auto code = static_cast<uint8_t>(character[1]);

@@ -1,5 +1,5 @@
-/* Where the words of one page keep their text, boxes and styles: a few chunks in place of a block for each
- * word. Nothing in it moves, and the next page uses the chunks again. */
+/* An arena for the text, boxes and styles of one page's words: a few chunks instead of an allocation per
+ * word. Pointers stay valid until `clear`, and the next page reuses the chunks. */
 #pragma once
 
 #include <cstring>
@@ -13,7 +13,7 @@ class PDWordStrPool {
  public:
   static constexpr size_t chunkSize = 1 << 15; /* more than any one array of a word needs */
 
-  /* Returns a copy. */
+  /* Copies the items into the pool and returns the copy. */
   template <class T>
   T* add(const T* items, size_t count) {
     static_assert(std::is_trivially_copyable_v<T> && alignof(T) <= alignment);
@@ -24,7 +24,7 @@ class PDWordStrPool {
     return static_cast<T*>(std::memcpy(place, items, size));
   }
 
-  /* Forgets everything; with `wiping` it is overwritten too. */
+  /* Invalidates all items but keeps the chunks. With `wiping` their memory is overwritten. */
   void clear(bool wiping) {
     for (size_t n = 0; wiping && n < chunksInUse_; ++n) wipe(chunks_[n].get(), chunkSize);
     chunksInUse_ = 0;
@@ -43,7 +43,7 @@ class PDWordStrPool {
 
   Vector<Owned<char>> chunks_;
   size_t chunksInUse_ = 0;
-  size_t used_ = chunkSize; /* of the last chunk in use */
+  size_t used_ = chunkSize; /* bytes used in the current chunk */
 };
 
 }  // namespace tovk

@@ -1,4 +1,4 @@
-/* The fonts, sizes and colors that a finder has met. Words name them by their index. */
+/* The combinations of font, size and color that a finder has seen. Words refer to them by index. */
 #pragma once
 
 #include "support/memory.h"
@@ -9,7 +9,7 @@ namespace tovk {
 struct PDWordStyleEntry {
   static constexpr uint32_t noFont = UINT32_MAX;
 
-  BXFixed fontSize = 0; /* on the page */
+  BXFixed fontSize = 0; /* in page space */
   PDColorValueRec color = {};
   uint32_t fontIndex = noFont; /* in the document's font table */
 };
@@ -18,7 +18,7 @@ class StyleTable {
  public:
   /* Returns the index of an equal entry, which is added if need be. */
   uint32_t PDWordRegisterStyle(const PDWordStyleEntry& style);
-  /* Null out of range. */
+  /* Returns null for an index out of range. */
   const PDWordStyleEntry* find(uint32_t index) const {
     return index < entries_.size() ? &entries_[index] : nullptr;
   }

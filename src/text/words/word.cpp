@@ -74,7 +74,7 @@ Vector<OffsetRange> offsetRangesOf(const PDWordRec& word) {
     for (const ByteOffsets& offsets : std::span(word.byteOffsets, word.length))
       if (offsets.count > 0) ranges.push_back({offsets.first, offsets.first + offsets.count - 1});
   }
-  /* A later word of a replacement text has no offsets of its own: it shares those of the first. */
+  /* The later words of an ActualText have no offsets of their own and share those of its first word. */
   if (ranges.empty()) ranges.push_back(PDWordGetOffsetRange(word));
   return ranges;
 }

@@ -35,7 +35,7 @@ struct PDWordQuadNode {
   uint16_t firstByte;
 };
 
-/* Both ends belong to it. */
+/* An inclusive range of character offsets. */
 struct OffsetRange {
   uint32_t first, last;
   bool overlaps(OffsetRange other) const { return first <= other.last && other.first <= last; }
@@ -68,17 +68,17 @@ struct PDWordRec {
   bool isUnicode() const { return attrEx & kPDWordUnicode; }
   bool hasIrregularOffsets() const { return attrEx & kPDWordIrregularOffsets; }
 
-  BXFixedRect box; /* the first one; of a rotated word, that around all its quads */
+  BXFixedRect box; /* the first box; for a rotated word, the bounds of all its quads */
   const tovk::PDWordChar* chars;
-  PDStyleRec* styleRuns;                /* the changes after byte 0 */
-  const tovk::PDWordBox* boxes;         /* of an unrotated word: the second and later ones */
-  const tovk::PDWordQuadNode* quads;    /* of a rotated word: all */
-  const tovk::ByteOffsets* byteOffsets; /* with kPDWordIrregularOffsets */
-  tovk::PDWordRange* ranges;            /* of the duplicates that were merged into it */
+  PDStyleRec* styleRuns;                /* the style changes after byte 0 */
+  const tovk::PDWordBox* boxes;         /* unrotated word: the boxes after the first */
+  const tovk::PDWordQuadNode* quads;    /* rotated word: all its quads */
+  const tovk::ByteOffsets* byteOffsets; /* only with kPDWordIrregularOffsets */
+  tovk::PDWordRange* ranges;            /* offsets of the duplicates merged into this word */
   PDDoc doc;
   uint32_t charOffset;
-  uint32_t index;  /* in the table sorted by place */
-  uint32_t serial; /* in reading order */
+  uint32_t index;  /* position in the XY table */
+  uint32_t serial; /* position in reading order */
   uint32_t style;
   uint32_t ocTag; /* the visibility node of its content; 0 outside all layers */
   int32_t runTag; /* the MCID, or -1 */
@@ -92,14 +92,14 @@ namespace tovk {
 
 /* ---- Places ---- */
 
-/* Of an unrotated word. */
+/* The word must not be rotated. */
 inline const BXFixedRect& PDWordGetNthBox(const PDWordRec& word, size_t index) {
   return index == 0 ? word.box : word.boxes[index - 1].box;
 }
 /* The first box, with the axes of a vertical word swapped. */
 BXFixedRect PDWordGetNthBoxUpright(const PDWordRec& word);
 BXFixedQuad quadOf(const PDWordRec& word, size_t index);
-/* `byte` lies in the word. */
+/* Returns the quad of the character at `byte`, which must be less than the word's length. */
 BXFixedQuad characterQuadOf(const PDWordRec& word, size_t byte);
 
 /* ---- Character offsets ---- */
@@ -109,9 +109,9 @@ OffsetRange PDWordGetOffsetRange(const PDWordRec& word);
 bool PDWordOverlapsOffsets(const PDWordRec& word, OffsetRange offsets);
 /* One range for a regular word, one for each shown code of an irregular one. */
 Vector<OffsetRange> offsetRangesOf(const PDWordRec& word);
-/* The attributes of group 1 that describe these offsets, of which there is at least one. */
+/* Returns the attrEx bits that describe the layout of `offsets`, which must not be empty. */
 uint16_t PDWordCheckOffsets(std::span<const ByteOffsets> offsets);
-/* For the 16-bit fields of older calls. */
+/* Clamps an offset for the 16-bit fields of older calls. */
 inline uint16_t shortOffset(uint32_t offset) { return static_cast<uint16_t>(std::min(offset, 0xFFFFu)); }
 
 /* ---- Text ---- */
@@ -121,7 +121,7 @@ String filteredText(const PDWordRec& word, uint32_t leftOut);
 /* Writes two zeros at `buffer[length]`, as far as `size` allows. */
 void terminateWordText(char* buffer, size_t length, size_t size);
 
-/* When a word is left out of a list, the line end or space behind it goes to the word before it. */
+/* Transfers the line break or space after a word that is left out of a list to the preceding word. */
 void passOnSeparator(const PDWordRec& removed, PDWordRec& previous);
 
 }  // namespace tovk

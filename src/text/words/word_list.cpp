@@ -44,7 +44,7 @@ WordListRef visibleWordsOf(const WordListRef& whole, int32_t pageNumber, PDOCCon
   list->whole = whole;
   list->hasType0Font = whole->hasType0Font;
 
-  Vector<uint32_t> copies; /* where each word of the whole list went */
+  Vector<uint32_t> copies; /* for each word of `whole`, its index in `list`, or `hidden` */
   for (const PDWordRec& word : whole->words) {
     const bool visible = isVisible(word.ocTag, page, context);
     copies.push_back(visible ? static_cast<uint32_t>(list->words.size()) : hidden);

@@ -1,7 +1,7 @@
-/* The words of one page, and those of them that an optional-content context shows.
+/* The words of one page, or the subset visible in an optional-content context.
  *
- * Both are shared: a loop that calls a client holds its list, which so outlives whatever the client does with
- * the finder or the document. */
+ * Lists are reference-counted. A loop that calls a client holds a reference, so the list stays valid
+ * whatever the client does with the finder or the document. */
 #pragma once
 
 #include <memory>
@@ -18,10 +18,10 @@ struct WordList : BXAlloc {
   WordList& operator=(const WordList&) = delete;
   ~WordList() { pool.clear(isProtected); }
 
-  /* Keeps the memory for another page. */
+  /* Empties the list but keeps its memory for another page. */
   void clear();
   void makeOrderTable();
-  /* Gives each word its place as `serial`. */
+  /* Sets each word's `serial` to its index in `words`. */
   void renumber();
 
   Vector<PDWordRec> words; /* in reading order */
@@ -29,13 +29,14 @@ struct WordList : BXAlloc {
   Vector<PDWord> orderTable;
   PDWordStrPool pool;
 
-  bool isProtected = false; /* the document forbids copying: the text is wiped when it goes */
+  bool isProtected = false; /* the document forbids copying: wipe the text when freeing it */
   bool hasOptionalContent = false;
   bool inStructureOrder = false;
   bool hasType0Font = false;
-  bool hasFragments = false; /* its producer draws words in pieces */
+  bool hasFragments = false; /* the producer draws words in fragments */
 
-  /* Of a list of visible words: the list into whose pool they point, and the context that chose them. */
+  /* Only for a list of visible words: the full list, whose pool they point into, and the stamp of the
+   * context that selected them. */
   std::shared_ptr<const WordList> whole;
   OCContextStamp stamp;
 };
@@ -44,7 +45,7 @@ using WordListRef = std::shared_ptr<WordList>;
 
 inline WordListRef newWordList() { return std::allocate_shared<WordList>(Allocator<WordList>()); }
 
-/* Copies of the words that `context` shows, with tables like those of `whole`. */
+/* Returns a new list with copies of the words visible in `context`, and its own XY and order tables. */
 WordListRef visibleWordsOf(const WordListRef& whole, int32_t page, PDOCContext context);
 
 }  // namespace tovk
