@@ -1,4 +1,4 @@
-/* What plug-ins get in place of some functions: the same, after asking whether the document allows it. */
+/* Variants of some functions for plug-ins: each checks the document's permissions first. */
 #include "content/doc_data.h"
 #include "content/elements/marked_content.h"
 #include "content/parser/parse.h"
@@ -23,7 +23,7 @@ bool allows(PDPage page, int32_t operation) {
   return attempt([&] { PDDocRequirePerm(checked(page).doc, kPDPermObjDocument, operation); }) == 0;
 }
 
-/* 0 when the page's document allows it. */
+/* Returns 0 if the page's document permits export. */
 int32_t requestExport(PDPage page) {
   return edge(
       [&] { return PDDocPermRequest(checked(page).doc, kPDPermObjDocument, kPDPermOprExport, nullptr); });

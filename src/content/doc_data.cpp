@@ -16,7 +16,7 @@ PDEDocData* findDocData(KelDoc doc) {
   return found == contentState().documents.end() ? nullptr : found->second.get();
 }
 
-/* Newest first. Holding them keeps the list sound while they are worked on. */
+/* Returns the objects of `list`, newest first. The references keep them alive while the caller iterates. */
 Vector<PDERef<PDEObjectRec>> objectsOn(BXDLList& list) {
   Vector<PDERef<PDEObjectRec>> objects;
   for (BXDLList* node = BXDLListNext(&list, nullptr); node; node = BXDLListNext(&list, node))
@@ -26,8 +26,8 @@ Vector<PDERef<PDEObjectRec>> objectsOn(BXDLList& list) {
 
 bool isScratch(KelDoc doc) { return contentState().scratch && contentState().scratch->kel == doc; }
 
-/* All are copied before any is changed, so that what they share stays shared. One that cannot be copied
- * stands for the null object from then on. */
+/* Copies all objects before repointing any, so that shared sub-objects stay shared. An object that cannot
+ * be copied wraps the null object from then on. */
 void PDEDocMoveObjectsToScratch(PDEDocData& data) {
   auto objects = objectsOn(data.liveList);
   std::erase_if(objects, [](const auto& object) { return KelObjIsNullValue(object->kelObj()); });
@@ -63,7 +63,7 @@ void documentCloses(KelDoc doc) {
   if (!wasScratch && !state.stopping) PDECloseScratchDocIfUnused();
 }
 
-/* The streams of a PDDoc can only be deciphered until its parts have gone. */
+/* Runs before the other parts of a PDDoc are destroyed, while its streams can still be decrypted. */
 struct CloseHook : DocumentPart {
   ~CloseHook() override {
     ignoreErrors([&] { documentCloses(doc); });
@@ -76,7 +76,7 @@ void kelDocCloses(KelDoc doc) {
   if (findDocData(doc)) ignoreErrors([&] { documentCloses(doc); });
 }
 
-/* The save drops what the document does not refer to, and copies that the cache knows may be among that. */
+/* Clears the cache: the save drops unreferenced objects, which may include cached copies. */
 void documentWillSave(PDDoc doc, void* params, void*) {
   const auto& save = *static_cast<const PDDocSaveParamsRec*>(params);
   PDEDocData* data = findDocData(doc->kel);
@@ -87,7 +87,7 @@ void documentWasReadAgain(PDDoc doc, void*) {
   if (PDEDocData* data = findDocData(doc->kel)) data->cache = {};
 }
 
-/* After the listeners of clients, which may still edit. */
+/* Runs after the listeners of clients, which may still edit the document. */
 constexpr int32_t lastPriority = INT32_MAX;
 
 }  // namespace

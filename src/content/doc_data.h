@@ -1,8 +1,9 @@
-/* What the page content model keeps about each document, and how its objects outlive one.
+/* Per-document data of the page content model, and how PDE objects outlive their document.
  *
- * An object that stands for something in a document is on that document's live list. When the document
- * closes, that something is copied into the scratch document, where objects that clients make from nothing
- * live too. The scratch document is made on first need and closed when nothing uses it any more. */
+ * A PDE object that wraps a KelObj is on the live list of that object's document. When the document
+ * closes, the KelObj is copied into the scratch document, which also holds the objects that clients create
+ * without a document. The scratch document is created on first use and closed when nothing uses it any
+ * more. */
 #pragma once
 
 #include "content/object_cache.h"
@@ -16,9 +17,9 @@ struct PDEDocData : BXAlloc {
   PDEObjCache cache;
 };
 
-/* Made on first need. */
+/* Returns the data of `doc`, creating it on first use. */
 PDEDocData& PDEDocDataGet(KelDoc doc);
-/* That of the thread for a null document. */
+/* Returns the live list of `doc`, or the thread's list if `doc` is null. */
 BXDLList& PDELiveListGet(KelDoc doc);
 
 KelDoc PDEGetScratchKelDoc();

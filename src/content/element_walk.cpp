@@ -7,8 +7,8 @@
 namespace tovk {
 namespace {
 
-/* Every use of a form is parsed anew and kept, and its elements take far more memory than a step takes time.
- */
+/* Costs counted against the walk's limit. A form costs more because each use of it is parsed again and its
+ * elements stay in memory. */
 constexpr uint32_t costOfForm = 256;
 constexpr uint32_t costInsideForm = 4;
 

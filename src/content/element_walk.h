@@ -10,14 +10,14 @@
 
 namespace tovk {
 
-/* Where the walk has met an element. The handles are borrowed. */
+/* The position of a visited element. The handles are borrowed. */
 struct ElementPlace {
   PDEElement element;
   PDEContent content;
   int32_t index;          /* in `content` */
   size_t depth;           /* 0 in the content where the walk began */
   KelObj form;            /* the stream of the innermost enclosing form, or the null object */
-  PDEDoubleMatrix toPage; /* from the space of `content` */
+  PDEDoubleMatrix toPage; /* maps the space of `content` to page space */
 };
 
 enum class ElementStep { enter, skip, stop };
@@ -28,8 +28,8 @@ struct ElementWalkOptions {
   PDEDoubleMatrix toPage = identityMatrix;
 };
 
-/* Visits each element before those inside it. The visitor must not add or remove elements. `content` may be
- * null. Returns false when it was stopped. */
+/* Visits each element before its children. The visitor must not add or remove elements. `content` may be
+ * null. Returns false if the visitor stopped the walk. */
 bool walkElements(PDEContent content, const std::function<ElementStep(const ElementPlace&)>& visit,
                   const ElementWalkOptions& options = {});
 

@@ -1,4 +1,5 @@
-/* The geometry of page content. Inside, it is in doubles; clients see it in 16.16 numbers, which saturate. */
+/* The geometry of page content. The library computes in doubles; clients get 16.16 fixed-point numbers,
+ * clamped to their range. */
 #pragma once
 
 #include "graphics/interpreter/bounds.h"
@@ -13,7 +14,7 @@ using PDEDoubleMatrix = graphics::Matrix; /* `m * n` applies m first */
 inline constexpr PDEDoubleMatrix identityMatrix = {};
 inline constexpr PDEDoubleRect unitSquare = {0, 0, 1, 1};
 
-/* Inside out, so that the first union with it is the other box. */
+/* An inverted box, so that its union with any box is that box. */
 inline constexpr BXFixedRect emptyBox = {fixedMax, fixedMin, fixedMin, fixedMax};
 inline constexpr BXFixedRect boundlessBox = {fixedMin, fixedMax, fixedMax, fixedMin};
 
@@ -61,7 +62,7 @@ inline bool PDEMatrixEqualLinear(const PDEDoubleMatrix& m, const PDEDoubleMatrix
   return m.a == n.a && m.b == n.b && m.c == n.c && m.d == n.d;
 }
 
-/* About how much the matrix enlarges, in the direction where it does so most. */
+/* Estimates the largest scale factor of the matrix in any direction. */
 inline double enlargement(const PDEDoubleMatrix& m) {
   return std::max({std::fabs(m.a), std::fabs(m.b), std::fabs(m.c), std::fabs(m.d)});
 }

@@ -7,12 +7,12 @@
 namespace tovk {
 namespace {
 
-/* One call of the object layer's copier. Its copies are only made known when they are complete. */
+/* One deep copy by KelObjCopyToDoc. The copies enter the copy map only after the whole copy has succeeded. */
 class Copy {
  public:
   explicit Copy(KelDoc target) : target_(target), map_(target) {}
 
-  /* As indirect as `source`. */
+  /* Returns the copy, which is indirect if `source` is. */
   KelObj run(KelObj source) {
     const KelCopyOptions options = {decide, copied, nullptr};
     const KelObj result = KelObjCopyToDoc(source, target_, &options, this);
@@ -35,7 +35,7 @@ class Copy {
   Vector<std::pair<KelObj, KelObj>> made_;
 };
 
-/* For a copy that is direct where the source is indirect, or the other way round. */
+/* Copies `source` when the copy must be direct and the source is indirect, or the other way round. */
 KelObj copyWithNewTop(KelDoc target, KelObj source, bool indirect) {
   switch (KelObjGetType(source)) {
     case KelTypeInteger: return KelNewInteger64(target, indirect, KelInteger64Value(source));

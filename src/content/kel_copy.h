@@ -1,17 +1,17 @@
-/* Copying objects between documents so that nothing is copied twice. PDEKelCopyRecursive, which clients have
- * too, is in tovk/pde/objects.h.
+/* Copies objects between documents without copying anything twice. The public PDEKelCopyRecursive is
+ * declared in tovk/pde/objects.h.
  *
- * What a PDE object stands for is copied into a document once for as long as that object lives. Anything else
- * is copied once for each PDEWriterCopyMap, which a whole write shares. An object of the target is its own
- * copy. */
+ * A KelObj that a PDE object wraps is copied into a document once during the life of that PDE object. Any
+ * other object is copied once per PDEWriterCopyMap, and one map serves a whole write. Objects that already
+ * belong to the target are not copied. */
 #pragma once
 
 #include "content/object.h"
 
 namespace tovk {
 
-/* While it lives, all copies into `target` share what they copy. A map inside another for the same target
- * joins that one. */
+/* While this map lives, each source object is copied into `target` at most once. A nested map for the same
+ * target shares the entries of the outer one. */
 class PDEWriterCopyMap {
  public:
   explicit PDEWriterCopyMap(KelDoc target);
@@ -19,7 +19,7 @@ class PDEWriterCopyMap {
   PDEWriterCopyMap(const PDEWriterCopyMap&) = delete;
   PDEWriterCopyMap& operator=(const PDEWriterCopyMap&) = delete;
 
-  /* The copy that the target has of an indirect object; the null object when it has none. */
+  /* Returns the target's copy of the indirect object `source`, or the null object if there is none. */
   KelObj lookUp(KelObj source) const;
   void put(KelObj source, KelObj copy) const;
 
@@ -32,11 +32,11 @@ class PDEWriterCopyMap {
   Copies& copies_;
 };
 
-/* `source` itself in its own document, otherwise an indirect copy, which may exist already. */
+/* Returns `source` if it belongs to `target`, otherwise an indirect copy, reusing an earlier one. */
 KelObj PDEKelCopyShared(KelDoc target, KelObj source);
 
-/* `value` as something that can be put into a container of `target`: a reference to an indirect object or to
- * its copy, or a new copy of a direct one. */
+/* Returns `value` in a form that an array or dictionary of `target` can hold: a reference to an indirect
+ * object or to its copy, or a new copy of a direct one. */
 KelObj PDEResourceValueForDoc(KelDoc target, KelObj value);
 
 }  // namespace tovk

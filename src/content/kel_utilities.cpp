@@ -25,7 +25,8 @@ std::optional<std::array<double, count>> exactNumbers(KelObj array) {
   return numbers;
 }
 
-/* One value for one filter, an array for several, the null object when no filter has any. */
+/* Builds a Filter or DecodeParms value: a single value for one filter, an array for several, the null
+ * object if `valueOf` is null for all. */
 template <class ValueOf>
 KelObj valuePerFilter(KelDoc doc, const PDEFilters& filters, ValueOf valueOf) {
   if (std::all_of(filters.begin(), filters.end(),

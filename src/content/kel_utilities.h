@@ -12,7 +12,8 @@
 
 namespace tovk {
 
-/* Null for a direct null, number, boolean or name, and for an object whose document is closed. */
+/* Returns the document of `obj`. Null for a direct null, number, boolean or name, and if the document is
+ * closed. */
 KelDoc PDEKelObjGetDoc(KelObj obj);
 
 /* A direct name that fits into any document. */
@@ -21,7 +22,8 @@ inline KelObj nameObj(BXAtom name) { return KelNewName(nullptr, false, name); }
 /* The keys (as names) and values of a dictionary or stream; none for anything else. */
 Vector<std::pair<KelObj, KelObj>> entriesOf(KelObj dict);
 
-/* Nothing unless the object is an array of exactly 4 or 6 numbers. The rectangle is normalized. */
+/* Return nullopt unless `array` holds exactly 4 (rectangle) or 6 (matrix) numbers. The rectangle is
+ * normalized. */
 std::optional<PDEDoubleRect> PDEKelArrayToRect(KelObj array);
 std::optional<PDEDoubleMatrix> PDEKelArrayToMatrix(KelObj array);
 /* Reads at most `count` numbers and returns how many; with null `values`, how many there are. */
@@ -30,10 +32,10 @@ KelObj PDEKelFixedsToArray(KelDoc doc, bool indirect, std::span<const BXFixed> v
 KelObj PDEKelMatrixToArray(KelDoc doc, const BXFixedMatrix& matrix);
 KelObj PDEKelRectToArray(KelDoc doc, const BXFixedRect& rect);
 
-/* What the library makes for itself while this lives does not mark the document as changed. */
+/* While this guard lives, changes to the document do not mark it as modified. */
 class PDEKelDocDirtyGuard {
  public:
-  explicit PDEKelDocDirtyGuard(KelDoc doc); /* which may be null */
+  explicit PDEKelDocDirtyGuard(KelDoc doc); /* `doc` may be null */
   ~PDEKelDocDirtyGuard();
   PDEKelDocDirtyGuard(const PDEKelDocDirtyGuard&) = delete;
   PDEKelDocDirtyGuard& operator=(const PDEKelDocDirtyGuard&) = delete;
@@ -47,20 +49,20 @@ class PDEKelDocDirtyGuard {
 
 using PDEFilters = Vector<PDEFilterSpec>;
 
-/* None for a null array. */
+/* Returns an empty list if `array` is null. */
 PDEFilters filtersOf(const PDEFilterArray* array);
 /* From the values of Filter and DecodeParms. */
 PDEFilters filtersOf(KelObj filter, KelObj decodeParms);
 PDEFilters PDEKelStreamGetFilters(KelObj stream);
-/* Those that page content can be written with again: the ASCII, LZW, Flate and RunLength filters, without
- * parameters. */
+/* Returns the stream's filters that can be reused to write page content: ASCII, LZW, Flate and RunLength,
+ * without their parameters. */
 PDEFilters contentFiltersOf(KelObj stream);
 
 /* Sets or removes Filter and DecodeParms, and returns the parameters to encode with. */
 KelObj putFilters(KelObj dict, const PDEFilters& filters);
 
 enum class StreamData { decoded, encoded };
-/* A new stream with all that is left of `data`. `dict` is direct, and gets the filters. */
+/* Creates a stream from the remaining bytes of `data`. `dict` must be direct; its filter entries are set. */
 KelObj newStream(KelObj dict, const PDEFilters& filters, IOStm data, StreamData form);
 
 }  // namespace tovk

@@ -26,14 +26,14 @@ namespace tovk {
 template <class T>
 using PDERef = CountedPointer<T>;
 
-/* Where the description of an object goes. */
+/* The callback and the depth for dumping an object as text. */
 struct PDEDump {
   int32_t depth;
   PDEObjectDumpProc procedure;
   void* clientData;
 
   void print(PDEObject object, const char* format, ...) const __attribute__((format(printf, 3, 4)));
-  /* Describes an object that the present one holds, if there is one and the depth allows it. */
+  /* Dumps a child object, unless it is null or the depth limit is reached. */
   void nested(PDEObject object) const;
 };
 
@@ -52,14 +52,15 @@ struct PDEObjectRec : tovk::BXAlloc, tovk::BXDLList {
   PDEObjectRec(const PDEObjectRec&) = delete;
   PDEObjectRec& operator=(const PDEObjectRec&) = delete;
 
-  /* The object of a document that this one stands for; the null object for none. */
+  /* Returns the KelObj that this object wraps, or the null object. */
   virtual KelObj kelObj() const { return {}; }
-  /* That object as `target` has it: itself in its own document, otherwise a copy that is made once. */
+  /* Returns the wrapped KelObj if it belongs to the given document, otherwise a copy there, made only
+   * once. */
   virtual KelObj copyKelObjToDoc(KelDoc) { return {}; }
   virtual void dump(const tovk::PDEDump&) {}
 
-  /* For objects on a document's live list. Those that stand for an object are given a copy of it before the
-   * document goes; the others are told that it does. */
+  /* Called for the objects on a document's live list when it closes: setKelObj gives an object that wraps
+   * a KelObj its copy, and documentCloses notifies the others. */
   virtual void setKelObj(KelObj) {}
   virtual void documentCloses() {}
 
@@ -84,13 +85,13 @@ PDERef<T> PDEObjectCreate(Arguments&&... arguments) {
 /* Moves the object to the live list of `doc`, or to that of the thread. */
 void PDELiveListMove(PDEObjectRec& object, KelDoc doc);
 
-/* Null for a null object and for one of another kind. */
+/* Downcasts `object`. Returns null if it is null or of another kind. */
 template <class T>
 T* PDEObjectAs(PDEObject object) {
   return object && object->type == T::kind ? static_cast<T*>(object) : nullptr;
 }
 
-/* The object behind a client's handle. Raises wrongPDEObjectType unless it is what its type claims. */
+/* Returns the object behind a client's handle. Raises wrongPDEObjectType if it is not a valid PDE object. */
 PDEObjectRec& PDECheckObject(const void* handle);
 template <std::derived_from<PDEObjectRec> T>
 requires requires { T::kind; }
@@ -99,7 +100,7 @@ T& checked(T* handle) {
   require(object.type == T::kind, err::wrongPDEObjectType);
   return static_cast<T&>(object);
 }
-/* The same for an optional argument: null stays null. */
+/* Like `checked`, for an optional argument: returns null for a null handle. */
 template <class T>
 PDERef<T> checkedOrNull(T* handle) {
   return PDERef<T>(handle ? &checked(handle) : nullptr);
@@ -110,7 +111,7 @@ const char* PDEObjectGetTypeName(PDEObject object);
 /* Copies the smaller of the two sizes and fills the rest of `target` with zeros. Raises for a null target. */
 void PDECopyAttrsToBuffer(void* target, size_t targetSize, const void* source, size_t sourceSize);
 
-/* A record for a client, and one from a client, whose size may be another than ours. */
+/* Copy a struct to or from a client, whose version of it may have a different size. */
 template <class Record>
 void giveRecord(const Record& record, Record* target, size_t size) {
   PDECopyAttrsToBuffer(target, size, &record, sizeof record);

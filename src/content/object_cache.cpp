@@ -7,7 +7,7 @@
 namespace tovk {
 namespace {
 
-/* Null for what cannot be cached. */
+/* Returns the cache of the document of `obj`, or null if `obj` has no document. */
 PDEObjCache* cacheOf(KelObj obj) {
   const KelDoc doc = PDEKelObjGetDoc(obj);
   return doc ? &PDEDocDataGet(doc).cache : nullptr;

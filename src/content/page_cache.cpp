@@ -40,7 +40,7 @@ bool mayChangeContents(PDPagesChange change) {
          (change >= kPDPageResourceAdded && change <= kPDPageContentsRemoved);
 }
 
-/* Holds the page of a dictionary, if it still has one. */
+/* Acquires the PDPage of a page dictionary; null if there is none any more. */
 auto pageOf(KelObj dict) {
   const auto release = [](PDPage page) { ignoreErrors([&] { PDPageRelease(page); }); };
   return std::unique_ptr<PDPageRec, decltype(release)>(PDPageAcquireFromKelObj(dict), release);
@@ -81,7 +81,7 @@ void PagePDEContentCache::listen(void (*change)(int32_t, BXExtension, BXProcedur
   };
   change(kBXNotifyDocWillDeletePages, nullptr, BXProcedure(dropPages), this);
   change(kBXNotifyDocWillClose, nullptr, BXProcedure(willClose), this);
-  change(kBXNotifyDocDidOpen, nullptr, BXProcedure(willClose), this); /* it was read again */
+  change(kBXNotifyDocDidOpen, nullptr, BXProcedure(willClose), this); /* the document was reloaded */
   change(kBXNotifyDocWillSaveEx, nullptr, BXProcedure(willSave), this);
   change(kBXNotifyPageContentsDidChange, nullptr, BXProcedure(contentsChanged), this);
   change(kBXNotifyDocDidChangePages, nullptr, BXProcedure(pagesChanged), this);
@@ -227,7 +227,8 @@ void PagePDEContentCache::changedFromOutside(PDPage page) {
   const Entry entry = find(page);
   if (!entry || entry->suspended || writingBack) return;
   entry->changed = true;
-  announceChange(page, reinterpret_cast<BXExtension>(this)); /* which is no client, not even the null one */
+  /* `this` matches no client, so all are notified. */
+  announceChange(page, reinterpret_cast<BXExtension>(this));
 }
 
 }  // namespace tovk

@@ -1,9 +1,9 @@
-/* The parsed contents of pages, shared by all clients of a thread.
+/* The cache of parsed page contents, shared by all clients of a thread.
  *
- * A content that nobody holds stays until its place is needed. One that stops being the page's (by a save, a
- * change from outside, or because the page goes) is retired: it lives until nobody holds anything of that
- * page. The procedures of clients may call back into the cache, so entries are shared, and lists are copied
- * before a call. */
+ * A content that no client holds stays cached until it is evicted. A content that becomes stale (by a
+ * save, an outside change, or deletion of the page) is retired: it lives until no client holds any content
+ * of that page. Client callbacks may re-enter the cache, so entries are shared pointers and lists are
+ * copied before a callback runs. */
 #pragma once
 
 #include "content/elements/content.h"
@@ -13,7 +13,7 @@ namespace tovk {
 
 struct PageContentHolder {
   BXExtension client;
-  PDPage handle; /* by which a page that was deleted is still known */
+  PDPage handle; /* identifies the page even after it was deleted */
 };
 
 struct PageContentEntry {
@@ -24,7 +24,7 @@ struct PageContentEntry {
   Vector<BXAtom> filters;
   uint32_t flags = 0;
   uint64_t lastUse = 0;
-  bool changed = false; /* from outside, since it was parsed */
+  bool changed = false; /* the page was changed outside the cache since it was parsed */
   bool suspended = false;
 };
 
@@ -45,9 +45,9 @@ class PagePDEContentCache : public BXAlloc {
   PDEContent acquire(PDPage page, BXExtension client);
   int32_t release(PDPage page, BXExtension client);
   void writeBack(PDPage page, BXExtension client);
-  /* Tells the holders, except `client`. */
+  /* Notifies all holders of the page's content, except `client`, of a change. */
   void announceChange(PDPage page, BXExtension client);
-  /* Drops the contents of the document that nobody holds. */
+  /* Evicts the document's contents that no client holds. */
   void dropIdle(PDDoc doc);
   /* Null unless the page's content is cached. */
   Entry find(PDPage page) const;
@@ -69,8 +69,8 @@ class PagePDEContentCache : public BXAlloc {
   void listen(void (*change)(int32_t, BXExtension, BXProcedure, void*));
 
   Map<Key, Entry> entries_;
-  /* A walk through the logical structure goes back and forth between a few pages. It grows when all entries
-   * are held. */
+  /* In pages. A walk through the logical structure alternates between a few pages. The capacity grows when
+   * all entries are held. */
   size_t capacity_ = 4;
   uint64_t useCounter_ = 0;
 };

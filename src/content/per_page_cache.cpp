@@ -22,7 +22,7 @@ CPerPageCache::CCachedData* CPerPageCache::Lookup(PDDoc doc, int32_t pageNumber)
   return nullptr;
 }
 
-/* The old data goes last, since its destructor may call a client who uses the cache. */
+/* The old data is destroyed last, since its destructor may call a client that re-enters the cache. */
 void CPerPageCache::Insert(PDDoc doc, int32_t pageNumber, std::unique_ptr<CCachedData> data) {
   const CCachedData* replaced = Lookup(doc, pageNumber);
   if (!replaced && entries_.size() == capacity_) replaced = entries_.front().data.get();

@@ -17,15 +17,15 @@ class CPerPageCache : public BXAlloc {
 
   explicit CPerPageCache(size_t capacity) : capacity_(capacity) {}
 
-  /* Null when the page has nothing. The cache stays the owner. */
+  /* Returns the page's data, or null. The cache keeps ownership. */
   CCachedData* Lookup(PDDoc doc, int32_t pageNumber) const;
-  /* Replaces what the page had. */
+  /* Takes ownership of `data` and replaces any earlier data of the page. */
   void Insert(PDDoc doc, int32_t pageNumber, std::unique_ptr<CCachedData> data);
   void forget(PDDoc doc);
 
  private:
   struct Entry {
-    uint32_t docSerial; /* a later document may get the address of a closed one, but not this */
+    uint32_t docSerial; /* not the PDDoc, whose address a later document may reuse */
     int32_t pageNumber;
     std::unique_ptr<CCachedData> data;
   };
@@ -41,9 +41,9 @@ struct PDPerPageCacheValue {
 };
 
 extern "C" {
-/* Null without memory, and for a capacity below 1. */
+/* Returns null if memory runs out or `capacity` is below 1. */
 CPerPageCache* CPerPageCacheNew(int32_t capacity);
-/* Inserting the value that the page has changes nothing. */
+/* Does nothing if the page already has this same value. */
 void CPerPageCacheInsertEntry(CPerPageCache* cache, PDDoc doc, int32_t pageNumber, void (*release)(void*),
                               void* argument);
 /* Returns whether the page has a value; `value` is all null otherwise. */

@@ -1,4 +1,4 @@
-/* PDE objects that stand for one object of a document: fonts, color spaces, XObjects, property lists. */
+/* PDE objects that wrap one KelObj: fonts, color spaces, XObjects, property lists. */
 #pragma once
 
 #include "content/kel_utilities.h"
@@ -15,26 +15,25 @@ class PDEResource : public PDEObjectRec {
   KelObj kelObj() const final { return obj_; }
   KelObj copyKelObjToDoc(KelDoc target) override;
   void setKelObj(KelObj obj) override;
-  /* Called for each new copy, which may still be empty, also when the object is only reached through another.
-   */
+  /* Called for each new copy of the wrapped object, also when it is copied as part of another object.
+   * `copy` may still be empty. */
   virtual void noteCopy(KelObj source, KelObj copy);
 
   KelDoc doc() const { return PDEKelObjGetDoc(obj_); }
-  /* Changes an entry. Copies that other documents have stay as they are, and are not used again. */
+  /* Sets a dictionary entry. Existing copies in other documents stay unchanged and are not reused. */
   virtual void put(BXAtom key, KelObj value);
 
-  /* Old files leave out the Resources of forms, patterns and Type 3 fonts, which then use those of the page.
-   * Writing the page renames these, so such a resource gets its own when it is written. */
+  /* Old files omit the Resources of forms, patterns and Type 3 fonts, which then use the page's. Writing
+   * the page renames its resources, so such an object gets its own Resources when it is written. */
   void inheritResources(KelObj resources);
-  /* Its own, or the inherited ones, or the null object. */
+  /* Returns the object's own Resources, else the inherited ones, else the null object. */
   KelObj resources() const;
 
-  /* It stands in for a resource that the content names but lacks, and is written as a name without an entry.
-   */
+  /* True for a placeholder for a missing resource. It is written as a name without a Resources entry. */
   bool isStandIn = false;
 
  protected:
-  /* What of `inherited` the resource needs, as an object of `target`. */
+  /* Returns the part of `inherited` that this resource needs, as an object of `target`. */
   virtual KelObj neededResources(KelObj inherited, KelDoc target) const;
 
  private:
@@ -42,7 +41,7 @@ class PDEResource : public PDEObjectRec {
   KelObj inheritedResources_ = {};
 };
 
-/* The one T that stands for `obj`; a new T(obj, arguments...) when there is none. */
+/* Returns the cached T that wraps `obj`, or creates T(obj, arguments...). */
 template <class T, class... Arguments>
 PDERef<T> PDEResourceFor(KelObj obj, Arguments... arguments) {
   if (const PDEObject known = PDEObjCacheLookup(obj, T::kind)) return PDERef<T>(static_cast<T*>(known));

@@ -21,7 +21,7 @@ void PDFEditInit() {
 
 void PDFEditWillTerm() { contentState().stopping = true; }
 
-/* What clients have not released goes with the thread's heap. */
+/* Objects that clients have not released are freed with the thread's heap. */
 void PDFEditTerm() {
   if (!block().content) return;
   ContentState& state = contentState();

@@ -1,4 +1,4 @@
-/* What the page content model keeps for a thread, and its start and stop. */
+/* The per-thread state of the page content model, and its initialization and shutdown. */
 #pragma once
 
 #include <array>
@@ -21,14 +21,14 @@ struct ContentState : BXAlloc {
   BXDLList liveList; /* of the objects that belong to no document */
   HashMap<KelDoc, std::unique_ptr<PDEDocData>> documents;
   PDDoc scratch = nullptr;
-  bool stopping = false; /* documents close for the last time: nothing is worth saving from them */
+  bool stopping = false; /* shutting down: objects of closing documents need not be copied */
 
   std::unique_ptr<PDEAttrTable> graphicStates;
   std::unique_ptr<PagePDEContentCache> pageCache;
   std::unique_ptr<PDSysFontList> sysFonts;
   PDEWriterCopyMap* copyMap = nullptr; /* of the innermost copy or write */
 
-  /* Objects that stand for a name, of which the thread has one each. */
+  /* Per-thread singletons for objects that are just a name: the device color spaces and soft mask None. */
   std::array<PDERef<PDEObjectRec>, 3> deviceSpaces;
   PDERef<PDEObjectRec> noSoftMask;
 
@@ -39,7 +39,7 @@ struct ContentState : BXAlloc {
 inline ContentState& contentState() { return *block().content; }
 
 void PDFEditInit();
-/* Before the documents that are still open are closed. */
+/* Called at shutdown, before the remaining open documents are closed. */
 void PDFEditWillTerm();
 void PDFEditTerm();
 

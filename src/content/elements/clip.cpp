@@ -8,8 +8,8 @@ namespace tovk {
 
 struct ClipList::Node : BXAlloc {
   ElementRef element;
-  Node* previous; /* counted */
-  /* An earlier node. The distances are those of skew binary numbers, which reach any node in few jumps. */
+  Node* previous; /* holds a reference */
+  /* A skip pointer to an earlier node. Skew-binary distances reach any node in O(log n) jumps. */
   Node* jump;
   size_t size;
   uint32_t references = 0;

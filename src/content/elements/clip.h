@@ -1,6 +1,6 @@
-/* Clips. A page narrows its clip step by step, and every element keeps the clip that was in force for it. So
- * the lists never change and share their beginnings: n steps cost n nodes, not n lists. A client that changes
- * a PDEClip makes it point to another list. */
+/* Clips. A page narrows its clip step by step, and every element keeps the clip that was in force for it.
+ * So clip lists are immutable and share their prefixes: n steps cost n nodes, not n lists. Changing a
+ * PDEClip makes it point to another list. */
 #pragma once
 
 #include <functional>
@@ -27,7 +27,7 @@ class ClipList {
   ClipList prefix(size_t count) const;
   /* The elements from `first` on. */
   Vector<ElementRef> from(size_t first) const;
-  /* How many elements at the beginning are the same objects in both; takes time for the others only. */
+  /* Returns the length of the common prefix. The time taken depends only on the elements after it. */
   size_t commonLength(const ClipList& other) const;
 
   /* Equal for lists that are copies of each other. */

@@ -1,4 +1,4 @@
-/* Between the colors of page content and those of the graphics manager. */
+/* Converts between the colors of page content and those of the graphics manager. */
 #include "content/doc_data.h"
 #include "content/elements/color_space.h"
 #include "graphics/color/color_space.h"

@@ -12,7 +12,7 @@ namespace {
 
 constexpr BXAtom deviceFamilies[] = {atoms::DeviceGray, atoms::DeviceRGB, atoms::DeviceCMYK};
 
-/* The elements of the arrays. */
+/* Indices into a color space array. */
 enum { baseIndex = 1, hivalIndex = 2, tableIndex = 3 };
 
 BXAtom fullName(BXAtom family) {
@@ -29,7 +29,7 @@ KelObj elementOf(KelObj space, int32_t index) {
   return isArray(space) ? KelArrayGet(space, index) : kelNullObj;
 }
 
-/* 0 for a malformed space. */
+/* Returns the number of color components, or 0 for a malformed space. */
 int32_t countComponents(KelObj space) {
   const KelObj base = elementOf(space, baseIndex);
   switch (familyOf(space)) {

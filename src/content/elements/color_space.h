@@ -1,4 +1,4 @@
-/* Color spaces, and the two kinds of color that are objects. */
+/* Color spaces, and the two color values that are PDE objects: DeviceN colors and patterns. */
 #pragma once
 
 #include "content/resource.h"
@@ -13,7 +13,7 @@ struct PDEColorSpaceRec final : tovk::PDEResource {
   bool isDevice() const;
   /* Raises unknownPDEColorSpace for a malformed space. */
   int32_t components() const;
-  /* The element of the array; the null object for a name. */
+  /* Returns an element of the color space array; the null object if the space is a name. */
   KelObj element(int32_t index) const;
   /* Whether colors are PDEDeviceNColors: in DeviceN, and for uncolored patterns over it. */
   bool hasDeviceNColors() const;
@@ -51,7 +51,7 @@ using ColorSpaceRef = PDERef<PDEColorSpaceRec>;
 ColorSpaceRef colorSpaceNamed(BXAtom family);
 /* Raises badParameter unless the object is a name or an array. */
 ColorSpaceRef colorSpaceOf(KelObj space);
-/* The thread's own, which lives as long as the thread. */
+/* Returns the thread's DeviceGray object, which lives as long as the thread. */
 PDEColorSpace deviceGray();
 
 /* The family of a name or array, not abbreviated; BXAtomNull for anything else. */
@@ -60,7 +60,7 @@ BXAtom familyOf(KelObj space);
 /* The table of an Indexed space, which may be shorter than its hival asks for. */
 Vector<uint8_t> colorTableOf(const PDEColorSpaceRec& space);
 
-/* The components of a color, wherever they are kept; as many as the space has. */
+/* Returns the components of a color, DeviceN included; as many as its color space has. */
 Vector<BXFixed> componentsOf(const PDEColorSpec& color);
 bool sameColor(const PDEColorSpec& a, const PDEColorSpec& b);
 

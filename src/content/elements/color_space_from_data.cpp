@@ -37,7 +37,7 @@ class SpaceBuilder {
     return space;
   }
 
-  /* A base or alternate space. */
+  /* Returns `space` as the base or alternate of the new space. Raises badParameter for a forbidden family. */
   KelObj inner(PDEColorSpace space, std::initializer_list<BXAtom> forbidden) {
     require(space);
     for (BXAtom family : forbidden) require(checked(space).family != family);

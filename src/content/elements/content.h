@@ -21,9 +21,10 @@ struct PDEContentRec final : PDEObjectRec {
 
   tovk::Vector<tovk::ElementRef> elements;
   PDEContentAttrs attrs = {};
-  tovk::PDERef<tovk::PDEKelObj> xuid; /* in place of that in `attrs` */
+  tovk::PDERef<tovk::PDEKelObj> xuid; /* replaces the XUID in `attrs` */
   std::array<tovk::ColorSpaceRef, 3> defaultSpaces;
-  /* The content of a form: what its elements have not set comes from where the form is painted. */
+  /* True for the content of a form: parameters that its elements have not set are inherited from the
+   * caller. */
   bool inheritsState = false;
 };
 
@@ -47,10 +48,10 @@ using ContentRef = PDERef<PDEContentRec>;
 ContentRef newContent(Vector<ElementRef> elements = {});
 void PDEContentSetAttrsRaw(PDEContentRec& content, const PDEContentAttrs& attrs);
 
-/* These take a null content as an empty one. */
+/* Both treat a null content as empty. */
 BXFixedRect PDEContentGetBBox(const PDEContentRec* content);
 void PDEContentEnumResources(const PDEContentRec* content, PDEResourceVisitor& visitor);
-/* With copies of the elements; null for null. */
+/* Returns a new content with copies of the elements; null if `content` is null. */
 ContentRef copyContent(const PDEContentRec* content, uint32_t flags);
 
 }  // namespace tovk

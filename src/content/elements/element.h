@@ -10,11 +10,11 @@
 struct PDEElementRec : PDEObjectRec {
   using PDEObjectRec::PDEObjectRec;
 
-  /* Around all that it paints, whatever its clip. */
+  /* Returns the bounding box of what the element paints, ignoring its clip. */
   virtual BXFixedRect bbox() { return tovk::emptyBox; }
   /* See PDEElementCopy. */
   virtual tovk::ElementRef copy(uint32_t flags);
-  /* Those of its graphics state and its clip; kinds add their own. */
+  /* Visits the resources of the graphics state and the clip; subclasses add their own. */
   virtual void enumResources(tovk::PDEResourceVisitor& visitor);
   /* The elements inside a container or group; null for other kinds, and when there are none. */
   virtual PDEContent innerContent() const { return nullptr; }
@@ -48,7 +48,7 @@ bool PDEObjectIsElement(const PDEObjectRec& object);
 /* Raises wrongPDEObjectType for anything but an element. */
 PDEElementRec& PDECheckElement(const void* handle);
 
-/* Where an element goes in a list of `count` when it is inserted after an index. */
+/* Returns the position for an element that is inserted after `index` in a list of `count` elements. */
 size_t positionAfter(int32_t index, size_t count);
 
 }  // namespace tovk

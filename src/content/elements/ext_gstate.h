@@ -1,5 +1,5 @@
-/* ExtGState dictionaries. That of an element holds all parameters that differ from those at the start of its
- * content, except the ones that PDEGraphicState has fields for. */
+/* ExtGState dictionaries. An element's ExtGState holds all parameters that differ from those at the start
+ * of its content, except the ones that PDEGraphicState has fields for. */
 #pragma once
 
 #include "content/resource.h"
@@ -14,12 +14,13 @@ struct PDEExtGStateRec final : tovk::PDEResource {
   void setKelObj(KelObj dict) override;
   void put(BXAtom key, KelObj value) override;
 
-  /* Itself, or a copy without the parameters that PDEGraphicState has fields for. */
+  /* Returns a copy without the parameters that PDEGraphicState has fields for, or this object if it has
+   * none. */
   PDEExtGState withoutFields();
 
-  /* A soft mask stays where the matrix at its `gs` operator has put it. */
+  /* The CTM at the `gs` operator that set the soft mask, which fixes the mask's position. */
   tovk::PDEDoubleMatrix maskMatrix;
-  /* The dictionary is direct, stands in no container, and is destroyed with this object. */
+  /* True if the dictionary is direct, is in no array or dictionary, and is destroyed with this object. */
   bool ownsDict = false;
 
  private:
@@ -33,14 +34,14 @@ using ExtGStateRef = PDERef<PDEExtGStateRec>;
 /* A parameter that only an ExtGState can set. */
 struct ExtGStateParameter {
   BXAtom key;
-  BXAtom olderKey; /* which sets the same parameter and gives way to `key`; BXAtomNull for most */
+  BXAtom olderKey; /* older key for the same parameter, overridden by `key`; or BXAtomNull */
   KelObj (*initialValue)();
 };
 std::span<const ExtGStateParameter> extGStateParameters();
 
 /* Whether the dictionary has parameters that PDEGraphicState has fields for, or a font. */
 bool setsGraphicStateFields(KelObj dict);
-/* Copies those parameters into the record. Malformed ones are ignored. */
+/* Copies the parameters that PDEGraphicState has fields for into `state`. Malformed ones are ignored. */
 void applyExtGStateFields(KelObj dict, PDEGraphicState& state);
 /* False for too many lengths, negative ones, or nothing but zeros. */
 bool isValidDash(std::span<const double> lengths);
@@ -50,10 +51,10 @@ PDEDash makeDash(std::span<const double> lengths, double phase);
 /* A new object that owns a new, empty dictionary of `doc`. */
 ExtGStateRef newOwnedExtGState(KelDoc doc);
 
-/* Whether `previous` sets a parameter that `next` leaves as it is. Either may be the null object. */
+/* Whether `previous` sets a parameter that `next` does not set. Either may be the null object. */
 bool leavesParameterBehind(KelObj previous, KelObj next);
-/* A new indirect dictionary of `doc` that sets what `next` sets, and the initial value of what only
- * `previous` sets. */
+/* Returns a new indirect dictionary of `doc` with the parameters of `next`, which also resets to its
+ * initial value each parameter that only `previous` sets. */
 KelObj PDEExtGStateMerge(KelObj previous, KelObj next, KelDoc doc);
 
 }  // namespace tovk

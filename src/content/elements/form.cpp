@@ -41,7 +41,7 @@ ContentRef parseForm(const PDEFormRec& form) {
 
 }  // namespace
 
-/* Readers let a form with a malformed BBox or Matrix paint anywhere. */
+/* A form with a malformed BBox or Matrix is unbounded, as viewers let it paint anywhere. */
 BXFixedRect PDEFormRec::bbox() {
   BXFixedRect box = boundlessBox;
   unlessDamaged([&] { box = PDERectToFixed((matrixOf(kelObj()) * matrix).map(boxOf(kelObj()))); });
@@ -68,7 +68,7 @@ PDEForm PDEFormCreateFromKelObj(const KelObj* stream, const KelObj* resources, c
     if (hasResources) {
       const PDEKelDocDirtyGuard guard(doc);
       form->xObject->inheritResources(*resources);
-      form->copyKelObjToDoc(doc); /* stores them */
+      form->copyKelObjToDoc(doc); /* stores the inherited resources in the form */
     }
     return form.detach();
   });

@@ -7,7 +7,7 @@
 
 namespace tovk {
 
-/* What the operators of a form may rely on without setting it, and what its elements cannot leave open. */
+/* State that a form may inherit from its caller, but that its parsed elements need concrete values for. */
 struct InheritedState {
   FontRef font;
   BXFixed fontSize = 0;
@@ -26,7 +26,7 @@ struct PDEFormRec final : tovk::PDEXObjectElement {
   void dump(const tovk::PDEDump& out) override { out.print(this, "Form\n"); }
 
   tovk::ContentRef content;
-  /* What the form's text inherits, beside the graphics state. */
+  /* The text state that the form inherits, in addition to the graphics state. */
   PDETextState textState = tovk::PDETextDefaultState;
   tovk::InheritedState inherited;
 };

@@ -18,7 +18,7 @@ void forEachObject(const PDEGraphicState& state, Visit visit) {
     if (object) visit(*object);
 }
 
-/* A dictionary of the file decides how many components count, so all of them are compared. */
+/* Compares all component slots, because the number in use depends on a dictionary of the file. */
 bool sameFields(const PDEColorSpec& a, const PDEColorSpec& b) {
   return a.space == b.space && a.value.deviceNColors == b.value.deviceNColors &&
          a.value.pattern == b.value.pattern &&

@@ -1,5 +1,5 @@
-/* The graphics states of elements. A page has few distinct ones, so each exists once in a table of the
- * thread: it never changes, holds the objects that it names, and two are equal when they are the same. */
+/* The graphics states of elements. A page has few distinct ones, so they are interned in a per-thread
+ * table. A state is immutable, holds references to its objects, and can be compared by address. */
 #pragma once
 
 #include <functional>
@@ -35,11 +35,13 @@ class PDEAttrTable : public BXAlloc {
   HashSet<const PDEGraphicState*, Hash, Equal> states;
 };
 
-/* The record has both color spaces, and an ExtGState without what the record has fields for. */
+/* Interns `state`. It must have both color spaces, and its ExtGState must not set parameters that
+ * PDEGraphicState has fields for. */
 GStateRef PDEAttrIntern(const PDEGraphicState& state);
-/* Checks a client's record and makes it so. A missing color space is DeviceGray. */
+/* Validates a client's graphics state, normalizes it for PDEAttrIntern and interns it. A missing color
+ * space becomes DeviceGray. */
 GStateRef graphicStateFromClient(const PDEGraphicState* state, size_t size);
-/* What PDEDefaultGState fills in, without the references. */
+/* Returns the values of PDEDefaultGState, without acquiring references. */
 PDEGraphicState defaultGraphicState();
 
 bool sameDash(const PDEDash& a, const PDEDash& b);
@@ -47,10 +49,10 @@ bool sameDash(const PDEDash& a, const PDEDash& b);
  * `lineWidth` may give the state's width more exactly. */
 GStateRef scaleLines(const PDEGraphicState& state, double factor, std::optional<double> lineWidth = {});
 
-/* Gets each resource that elements use, perhaps more than once. */
+/* `visit` is called for each resource that the elements use, possibly more than once. */
 struct PDEResourceVisitor {
   std::function<void(PDEObjectRec&)> visit;
-  HashSet<const void*> seenClips; /* many elements share them */
+  HashSet<const void*> seenClips; /* visited once, since many elements share a clip */
 };
 
 void PDEColorEnumResources(const PDEColorSpec& color, PDEResourceVisitor& visitor);

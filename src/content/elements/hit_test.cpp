@@ -9,9 +9,9 @@ using graphics::Point;
 using graphics::Polygons;
 using graphics::Rect;
 
-constexpr double flatteningTolerance = 0.1; /* cells */
+constexpr double flatteningTolerance = 0.1; /* in grid cells */
 
-/* Keeps the corners within 16,383 cells of the origin. */
+/* Returns the grid resolution, lowered to keep the corners of `rect` within 16,383 cells of the origin. */
 double cellsPerUnit(const Rect& rect) {
   const double extent = std::max({rect.x1, rect.y1, -rect.x0, -rect.y0});
   double scale = 16;
@@ -33,7 +33,7 @@ bool crosses(Point from, Point to, const Rect& box) {
 
 enum class FillRule { nonzero, evenOdd };
 
-/* Unless an edge passes through the box, all of the box is as its center is. */
+/* Whether the filled polygons overlap the box. If no edge crosses the box, testing its center is enough. */
 bool touches(const Polygons& polygons, FillRule rule, const Rect& box) {
   const Point center = {(box.x0 + box.x1) / 2, (box.y0 + box.y1) / 2};
   int winding = 0;
@@ -65,7 +65,7 @@ graphics::LineStyle lineStyleOf(const GStateRef& state) {
   return style;
 }
 
-/* A side without length gets a cell each way. */
+/* Converts `rect` to grid cells. A zero width or height is widened by one cell on each side. */
 Rect cellsOf(const Rect& rect, double scale) {
   const auto cell = [&](double value) { return std::floor(value * scale + 0.5); };
   Rect box = {cell(rect.x0), cell(rect.y0), cell(rect.x1), cell(rect.y1)};

@@ -1,5 +1,5 @@
-/* Whether a path paints at a place. Its outline is flattened on a grid of 16 cells to the unit (fewer far
- * from the origin), and tested against the cells that the place covers. */
+/* Hit testing of paths. The outline is flattened on a grid of 16 cells per unit (fewer far from the
+ * origin) and tested against the cells that the point or rectangle covers. */
 #pragma once
 
 #include "content/elements/path.h"

@@ -25,7 +25,7 @@ void takeDecode(KelObj array, PDEImageAttrs& attrs) {
     attrs.flags |= kPDEImageHaveDecode;
 }
 
-/* The dictionary of an XObject for an image that is none yet. */
+/* Builds the XObject dictionary for an inline image. */
 KelObj PDEImageBuildDict(PDEImageRec& image, KelDoc doc) {
   const PDEImageAttrs& attrs = image.attributes();
   const KelObj dict = KelNewDict(doc, false, 0);

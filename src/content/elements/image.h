@@ -28,18 +28,19 @@ struct PDEImageRec final : tovk::PDEXObjectElement {
   void enumResources(tovk::PDEResourceVisitor& visitor) override;
   void dump(const tovk::PDEDump& out) override;
 
-  /* An entry of its dictionary by the full name of the key. */
+  /* Returns an entry of the image dictionary. `key` is the unabbreviated name. */
   KelObj entry(BXAtom key) const;
-  /* 0 unless it is a number. Some producers write sizes as reals. */
+  /* Returns 0 unless the entry is a number. Some producers write sizes as reals. */
   int32_t integerEntry(BXAtom key) const;
   bool isMask() const;
   const PDEImageAttrs& attributes();
-  /* As the dictionary or the client has given it; null for a mask and where the data alone knows. */
+  /* Returns the color space given by the dictionary or the client. Null for an image mask, and if only the
+   * image data specifies it. */
   PDEColorSpace storedSpace();
-  /* That of the data as clients get it. */
+  /* Returns the color space of the decoded samples that clients get. */
   PDEColorSpace decodedSpace();
   tovk::ImageGeometry decodedGeometry();
-  /* The values of Decode; none without it. */
+  /* Returns the Decode array; empty if there is none. */
   tovk::Vector<BXFixed> decode();
   tovk::PDEFilters filters() const;
   /* Null unless the image is a JPEG 2000 XObject. */
@@ -48,16 +49,16 @@ struct PDEImageRec final : tovk::PDEXObjectElement {
   tovk::PDERef<tovk::PDEKelObj> inlineDict;
   tovk::PDERef<tovk::PDEKelObj> clientFilters; /* a dictionary with Filter and DecodeParms */
   tovk::Vector<uint8_t> inlineData;
-  bool isEncoded = false; /* `inlineData` is as the filters have left it */
+  bool isEncoded = false; /* `inlineData` is still encoded by the filters */
   std::optional<PDEImageAttrs> attrs;
   tovk::ColorSpaceRef colorSpace;
-  tovk::GStateRef maskPaint; /* a mask is painted in its fill color */
+  tovk::GStateRef maskPaint; /* supplies the fill color of an image mask */
   std::shared_ptr<tovk::JPXImageSource> jpxSource;
 };
 
 namespace tovk {
 
-/* The attributes that a dictionary states, with its own number of bits and without the size of JPEG 2000
+/* Returns the attributes as the dictionary states them: the stored bit depth, and no size from JPEG 2000
  * data. */
 PDEImageAttrs statedAttributes(PDEImageRec& image);
 

@@ -11,7 +11,7 @@ using namespace tovk;
 
 namespace {
 
-/* 16-bit samples as 8-bit ones of the same color space. */
+/* Reduces 16-bit samples to 8 bits by keeping the high byte. */
 class HighBytes final : public BufferIOStm {
  public:
   explicit HighBytes(IOStm source) : source_(std::move(source)) {}
@@ -43,8 +43,8 @@ bool needsEncodeParms(const PDEFilterSpec& filter) {
   return filter.name == atoms::DCTDecode || filter.name == atoms::JBIG2Decode;
 }
 
-/* Prepares the dictionary for new decoded data. That has the form in which the image delivers its samples,
- * which for JPEG 2000 and 16-bit images is not the stored one. */
+/* Updates the dictionary for new decoded data. The data has the format in which the image returns its
+ * samples, which for JPEG 2000 and 16-bit images differs from the stored format. */
 void describeDeliveredForm(PDEImageRec& image, KelObj dict) {
   const ImageGeometry geometry = image.decodedGeometry();
   if (image.jpx()) {

@@ -27,7 +27,7 @@ namespace {
 
 static_assert(sizeof(PDEImageJPXAttrs) == 220);
 
-/* Reads the header on first use. All stays empty for data that cannot be read. */
+/* Reads the header on first use. The fields stay empty if the data cannot be read. */
 PDEImageJPXRec& loaded(PDEImageJPX view) {
   if (checked(view).attrs.filled) return *view;
   const JPXStream data = JP2KStreamOpenImage(view->kelObj());

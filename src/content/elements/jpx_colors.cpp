@@ -7,7 +7,7 @@ using namespace tovk;
 namespace {
 
 constexpr size_t maxColumns = 24;
-constexpr int keptBits = 16; /* of a palette's values; deeper ones have lost their low bits */
+constexpr int keptBits = 16; /* bits kept of each palette value; deeper values lost their low bits */
 static_assert(sizeof(JPXCSEnumAttrs) == 36);
 
 JPXCSEnumAttrs enumeratedAttrs(const jpx::ColorSpec& spec) {
@@ -31,7 +31,7 @@ JPXColorSpaceRec::JPXColorSpaceRec(const jpx::ColorSpec& spec)
   if (method == kJPXColorSpaceEnumerated) attrs = enumeratedAttrs(spec);
 }
 
-/* A file can make the list longer than the stack is deep. */
+/* Frees the list iteratively: a file can make it long enough for recursion to overflow the stack. */
 JPXColorSpaceRec::~JPXColorSpaceRec() {
   while (next && next->references == 1) next = PDERef<JPXColorSpaceRec>(std::move(next->next));
 }

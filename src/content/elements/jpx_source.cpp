@@ -13,7 +13,8 @@ struct OpenImage {
   bool usesNamedSpace;
 };
 
-/* The Lab of JPEG 2000 has its own ranges, so that of the dictionary does not describe the samples. */
+/* A Lab ColorSpace entry is ignored: JPEG 2000 Lab data has its own ranges, which the entry does not
+ * describe. */
 OpenImage open(KelObj stream) {
   const KelObj named = entryOf(stream, atoms::ColorSpace);
   OpenImage image = {JP2KStreamOpenImage(stream), {}, !isNull(named) && familyOf(named) != atoms::Lab};

@@ -7,7 +7,7 @@ using namespace tovk;
 
 namespace tovk {
 
-/* An inline list is the element's alone, and need not be found again. */
+/* An inline property list belongs to this element alone, so it bypasses the object cache. */
 PDEMark::PDEMark(BXAtom tag, KelObj dict, bool isInline) : tag(tag), isInline(isInline) {
   if (!PDEKelObjGetDoc(dict) || isNull(dict)) return;
   properties = isInline ? PDEObjectCreate<PDEKelObj>(dict) : PDEKelObjCreate(dict);
@@ -115,7 +115,8 @@ BXText PDEContainerGetXAPMetadata(PDEContainer container) {
   });
 }
 
-/* The packet is a stream, which an inline list cannot refer to. */
+/* The XMP packet is a stream, which an inline property list cannot refer to, so the list becomes a
+ * resource. */
 void PDEContainerSetXAPMetadata(PDEContainer container, BXText metadata) {
   edge([&] {
     PDEMark& mark = checked(container).mark;

@@ -6,8 +6,9 @@
 
 namespace tovk {
 
-/* What the logical structure attaches to a sequence, to learn where it is written. The content that holds the
- * sequence, at whatever depth, passes on PDEContentSetPage and its kin. */
+/* Attached to a marked-content sequence by the logical structure, to learn which page and stream the
+ * sequence is written to. The enclosing content forwards PDEContentSetPage and similar calls to it, at any
+ * depth. */
 class PEMCInfoRec : public BXAlloc {
  public:
   virtual ~PEMCInfoRec() = default;

@@ -1,4 +1,4 @@
-/* Path elements. Their data is checked where it enters, so nobody who walks it has to. */
+/* Path elements. Path data is validated when it is set, so code that iterates over it need not check it. */
 #pragma once
 
 #include "content/elements/element.h"
@@ -13,7 +13,7 @@ struct PathSegmentKind {
   size_t operands;
 };
 
-/* By PDEPathSegment. */
+/* Indexed by PDEPathSegment. */
 inline constexpr PathSegmentKind pathSegmentKinds[] = {
     {"MoveTo", "m", 2},   {"LineTo", "l", 2}, {"CurveTo", "c", 6},  {"CurveToV", "v", 4},
     {"CurveToY", "y", 4}, {"Rect", "re", 4},  {"ClosePath", "h", 0}};

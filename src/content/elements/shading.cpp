@@ -6,7 +6,7 @@ namespace {
 
 enum ShadingType { functionBased = 1, axial, radial, firstMesh, lastMesh = 7 };
 
-/* Far enough to saturate under any matrix that a page can use. */
+/* A coordinate large enough to saturate a 16.16 number under any matrix that a page can use. */
 constexpr double endless = 1e18;
 constexpr PDEDoubleRect everywhere = {-endless, -endless, endless, endless};
 
@@ -25,7 +25,8 @@ bool isExtended(KelObj shading) {
   return false;
 }
 
-/* A band across the axis, which only has bounds when it runs along x or y. */
+/* An axial shading paints a band perpendicular to its axis. The band is bounded only if the axis is
+ * horizontal or vertical. */
 PDEDoubleRect axialExtent(KelObj coords) {
   const PDEDoubleRect axis =
       PDEDoubleRect{numberAt(coords, 0), numberAt(coords, 1), numberAt(coords, 2), numberAt(coords, 3)}

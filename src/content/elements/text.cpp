@@ -25,7 +25,7 @@ String printable(std::string_view codes) {
 
 auto runAt(PDETextRec& text, size_t run) { return text.runs.begin() + static_cast<ptrdiff_t>(run); }
 
-/* Returns the run that begins with the character now. */
+/* Splits a run before the addressed character. Returns the index of the run that now begins with it. */
 size_t splitAt(PDETextRec& text, TextAddress address) {
   if (address.character == 0) return address.run;
   PDETextItemRec& item = *text.runs[address.run];
@@ -36,7 +36,8 @@ size_t splitAt(PDETextRec& text, TextAddress address) {
   return address.run + 1;
 }
 
-/* Runs at the two ends stay, even empty, unless the characters are exactly one run. */
+/* The first and last affected runs are kept even if they become empty, unless exactly one whole run is
+ * removed. */
 void removeCharacters(PDETextRec& text, int32_t index, int32_t count) {
   if (count == 0) return;
   const TextAddress first = locate(text, kPDETextChar, index);

@@ -23,10 +23,10 @@ struct TextAddress {
   size_t character; /* within the run; 0 when a run is addressed */
 };
 
-/* What a client's `flags` and `index` address. Raises badParameter when that is nothing. */
+/* Resolves a client's `flags` and `index` to a run or character. Raises badParameter if there is none. */
 TextAddress locate(const PDETextRec& text, uint32_t flags, int32_t index);
 
-/* Inserts runs in front of a run or a character, splitting a run if need be. Any index will do. */
+/* Inserts runs before a run or a character, splitting a run if necessary. `index` is clamped to the text. */
 void PDETextAddRun(PDETextRec& text, uint32_t flags, int32_t index, std::span<const TextItemRef> items);
 
 }  // namespace tovk

@@ -1,6 +1,6 @@
-/* How a client's string or glyphs become runs. Most strings are one run; those of a composite font are one
- * for each stretch in the same component, and glyphs that the font stacks are one each. All runs are made
- * before the first is inserted, so an error leaves the text as it was. */
+/* Converts a client's string or glyphs to text runs. Most strings become one run. A composite font needs
+ * one run per sequence of characters in the same component, and vertically stacked glyphs need one run
+ * each. All runs are built before any is inserted, so an error leaves the text unchanged. */
 #include "content/elements/text.h"
 #include "content/fonts/font_source.h"
 #include "content/fonts/glyph_runs.h"
@@ -16,7 +16,7 @@ struct Pen {
   PDEDoubleMatrix matrix; /* with the origin of the next run */
   Vector<TextItemRef> runs;
 
-  /* A run at the pen, which does not move. */
+  /* Adds a run at the current position, without advancing. */
   PDETextItemRec& add(std::string_view codes, PDEFontRec& font) {
     runs.push_back(PDEObjectCreate<PDETextItemRec>(codes, FontRef(&font)));
     runs.back()->gstate = gstate;
@@ -55,8 +55,8 @@ void addStacked(Pen& pen, std::string_view codes, PDEFontRec& font) {
 
 /* ---- Composite fonts ---- */
 
-/* Whether each character of the component is a run of its own, which the component's matrix does not advance.
- */
+/* Whether each character of the component becomes its own run, with an advance that the component's matrix
+ * does not scale. */
 bool standsAlone(const PDEFontRec& composite, size_t component) {
   const CFMAEntry entry = PDSysFontGetCFMAEntry(*composite.source->sysFont, component);
   return (composite.wMode == 1 ? entry.verticalFlags : entry.horizontalFlags) & 1;
@@ -82,7 +82,7 @@ void addStretch(Pen& pen, const PDEFontRec& composite, size_t component, std::st
   PDEDoubleMatrix scaling = PDSysFontGetKRTComponent(sysFont, component);
   if (vertical && PDSysFontGetCFMAFlags(sysFont) & cfmaSwapsOffsetsVertically)
     std::swap(scaling.e, scaling.f);
-  scaling.e *= fontSize; /* they are in ems */
+  scaling.e *= fontSize; /* the offsets are in ems */
   scaling.f *= fontSize;
 
   PDETextItemRec& run = pen.add(dictionaryCodes(font, given), font);
@@ -95,7 +95,7 @@ void addStretch(Pen& pen, const PDEFontRec& composite, size_t component, std::st
   pen.advance(standsAlone(composite, component) ? advance : scaling.mapVector(advance));
 }
 
-/* A glyph that the component's encoding cannot name becomes its missing character. */
+/* Returns the code for `glyph`, or code 0 if the component's encoding has none. */
 String componentCodeOf(const PDEFontRec& font, uint32_t glyph) {
   const String code = givenCodeOf(font, glyph);
   return code.empty() ? String(font.sysEncoding->isUnicode ? 2 : 1, '\0') : code;
@@ -128,7 +128,8 @@ void PDETextAddString(Pen& pen, std::string_view text, PDEFontRec& font) {
 
 /* ---- Glyphs ---- */
 
-/* One run for the glyphs from `first` that are in the same font, at most to `end`. Returns where it ends. */
+/* Adds one run for the glyphs in [first, end) that share the first one's font. Returns the index after
+ * them. */
 size_t addGlyphRun(Pen& pen, const CheckedGlyphs& glyphs, size_t first, size_t end,
                    std::span<const uint32_t> characters) {
   PDEFontRec& font = *glyphs.codes[std::min(first, glyphs.codes.size() - 1)].font;

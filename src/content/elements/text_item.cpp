@@ -23,7 +23,7 @@ PDEDoubleRect stretch(const PDEDoubleRect& box, PDEDoublePoint by) {
           box.y1 + std::max(by.y, 0.0)};
 }
 
-/* In text space, from the origin of the first code, for glyphs that follow each other. */
+/* Returns the extent of consecutive glyphs, in text space relative to the origin of the first. */
 PDEDoubleRect extentOfRow(const TextSpan& span, uint32_t flags) {
   const PDEFontRec& font = *span.item.font;
   const PDEDoubleMatrix toText = PDEDoubleMatrix{0.001, 0, 0, 0.001, 0, 0} * fontMatrixOf(span.item.tstate);
@@ -39,7 +39,7 @@ PDEDoubleRect extentOfRow(const TextSpan& span, uint32_t flags) {
   return stretch(toText.map(box), TextSpan{span.item, span.offset, lastCode}.advance());
 }
 
-/* The same for any span: a glyph that has a position of its own begins another row. */
+/* Like extentOfRow, for any span: an explicitly positioned glyph begins a new row. */
 PDEDoubleRect extentOf(const TextSpan& span, uint32_t flags) {
   const PDETextItemRec& item = span.item;
   if (!item.glyphs) return extentOfRow(span, flags);
@@ -63,7 +63,7 @@ PDEDoubleRect extentOf(const TextSpan& span, uint32_t flags) {
   return all;
 }
 
-/* What says where each glyph is no longer fits other codes. */
+/* Also drops the per-glyph positions, which do not match the new codes. */
 void replaceCodes(PDETextItemRec& item, size_t offset, size_t length, std::string_view codes) {
   item.codes.replace(offset, length, codes);
   item.glyphs.reset();

@@ -9,36 +9,36 @@ namespace tovk {
 
 inline constexpr PDETextState PDETextDefaultState = {0, 0, 0, 0, fixedOne, 100 * fixedOne, 0};
 
-/* Modes 4 to 7 are these with clipping, which the model keeps in the clip. */
+/* Modes 4 to 7 are modes 0 to 3 plus clipping; the model stores their clipping part in the clip. */
 enum TextRenderMode : int32_t { textFill, textStroke, textFillStroke, textInvisible, textClipOnly = 7 };
 inline bool strokes(const PDETextState& state) {
   return state.renderMode == textStroke || state.renderMode == textFillStroke;
 }
 
-/* Where a run begins. The offsets are in text space, and keep apart what the operators of a content stream
- * do, so that the writer can do the same without relying on the widths of the font. */
+/* Where a run begins. The offsets are in text space. They are kept separate by the operator that caused
+ * them, so that the writer can repeat those operators without relying on the font's widths. */
 struct PDETextPlacement {
   PDEDoubleMatrix textMatrix;
-  PDEDoublePoint lineStart;    /* Td and its kin */
-  PDEDoublePoint textPosition; /* from there, by what was shown on the line before */
-  PDEDoublePoint displacement; /* from there, by numbers of a TJ array */
+  PDEDoublePoint lineStart;    /* set by Td, TD and T* */
+  PDEDoublePoint textPosition; /* from `lineStart`: the advance of earlier text on the line */
+  PDEDoublePoint displacement; /* from `textPosition`: the adjustments of a TJ array */
   bool hasPlacement = false;   /* the offsets come from a content stream */
 
   PDEDoublePoint origin() const { return lineStart + textPosition + displacement; }
 };
 
-/* Of runs whose glyphs a client has placed one by one. */
+/* Per-glyph data of a run whose glyphs a client has positioned individually. */
 struct PDEGlyphData : BXAlloc {
   Vector<uint32_t> glyphOffsets;         /* where each glyph begins in the codes */
-  Vector<PDEDoublePoint> glyphPositions; /* in the space of the content; (0, 0): behind the glyph before */
+  Vector<PDEDoublePoint> glyphPositions; /* in content space; (0, 0): follows the previous glyph */
   Vector<uint32_t> unicodes;             /* written as ActualText, unless empty */
 };
 
-/* In text space. */
+/* Returns the advance of `codes`, in text space. */
 PDEDoublePoint PDETextCodesAdvance(const PDEFontRec& font, const PDETextState& state, std::string_view codes);
-/* The same for one glyph of a font that stacks its glyphs. */
+/* Returns the advance of one glyph of a font that stacks its glyphs vertically, in text space. */
 PDEDoublePoint stackedAdvance(const PDETextState& state);
-/* The matrix with its origin at a point of the content. */
+/* Returns `m` with its translation replaced by `origin`. */
 inline PDEDoubleMatrix withOrigin(const PDEDoubleMatrix& m, PDEDoublePoint origin) {
   return {m.a, m.b, m.c, m.d, origin.x, origin.y};
 }
@@ -53,9 +53,9 @@ struct PDETextItemRec final : PDEObjectRec {
       : PDEObjectRec(kind), codes(codes), font(std::move(font)) {}
 
   size_t charCount() const { return tovk::PDEFontCountCodes(*font, codes); }
-  /* Raises badParameter beyond the end. */
+  /* Returns the byte offset of a character in `codes`. Raises badParameter beyond the end. */
   size_t offsetOf(size_t character) const { return tovk::PDEFontCodeOffset(*font, codes, character); }
-  /* The text matrix with its origin at a byte of the codes. */
+  /* Returns the text matrix, translated to the glyph at byte `offset` of the codes. */
   tovk::PDEDoubleMatrix matrixAt(size_t offset) const;
 
   tovk::String codes;
@@ -83,12 +83,12 @@ struct TextSpan {
 BXFixedRect PDETextItemGetBBox(const TextSpan& span, uint32_t flags);
 BXFixedQuad PDETextItemGetQuad(const TextSpan& span, uint32_t flags);
 
-/* With kPDECopyForClip, without the graphics state. */
+/* Copies a run. kPDECopyForClip leaves out the graphics state. */
 TextItemRef PDETextItemCopy(const PDETextItemRec& item, uint32_t flags);
-/* Two new runs that look like the one; the second begins with `character`. */
+/* Returns two new runs that together paint the same as `item`; the second begins with `character`. */
 std::pair<TextItemRef, TextItemRef> PDETextItemSplit(const PDETextItemRec& item, size_t character);
 
-/* The arguments of clients: a null state is the default one, and null codes are none. */
+/* Convert client arguments: a null state means the default state, null codes mean an empty string. */
 PDETextState textStateFromClient(const PDETextState* state, size_t size);
 std::string_view codesFromClient(const void* codes, int32_t length);
 

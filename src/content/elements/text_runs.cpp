@@ -1,4 +1,4 @@
-/* What clients ask and set about one run or character of a text. */
+/* The exported getters and setters for one run or character of a text element. */
 #include "content/elements/text.h"
 
 using namespace tovk;
@@ -20,7 +20,8 @@ TextSpan spanOf(PDEText text, uint32_t flags, int32_t index) {
 
 constexpr uint32_t flagsOfUnitSize = kPDECharSpacingWasSet | kPDEWordSpacingWasSet | kPDERenderModeWasSet;
 
-/* The state that looks the same once size, scale and rise are part of the matrix. */
+/* Returns the equivalent text state for when font size, horizontal scale and rise are folded into the
+ * matrix. */
 PDETextState PDETextItemGetNormalizedState(const PDETextState& state) {
   PDETextState unit = PDETextDefaultState;
   unit.wasSetFlags = state.wasSetFlags & flagsOfUnitSize;

@@ -11,7 +11,7 @@ namespace {
 
 bool isNone(PDESoftMask mask) { return isName(checked(mask).kelObj()); }
 
-/* Puts what `value` stands for into the dictionary of `resource`. */
+/* Stores the KelObj of `value` under `key` in the dictionary of `resource`, copying it if necessary. */
 void putObject(PDEResource& resource, BXAtom key, PDEObjectRec& value) {
   resource.put(key, PDEResourceValueForDoc(resource.doc(), value.copyKelObjToDoc(resource.doc())));
 }

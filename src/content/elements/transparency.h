@@ -9,7 +9,7 @@ struct PDESoftMaskRec final : tovk::PDEResource {
   explicit PDESoftMaskRec(KelObj mask) : PDEResource(kind, mask) {}
   void dump(const tovk::PDEDump& out) override { out.print(this, "SoftMask\n"); }
 
-  /* An ExtGState that would destroy the mask's direct dictionary with its own. */
+  /* Keeps alive the ExtGState whose dictionary owns the mask's direct dictionary. */
   tovk::PDERef<PDEObjectRec> container;
 };
 

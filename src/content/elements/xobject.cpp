@@ -2,7 +2,7 @@
 
 using namespace tovk;
 
-/* The keys of the structure tree mean something else in another document. */
+/* Removes StructParent(s) from a copied form: they index the source document's parent tree. */
 void PDEXObjectRec::noteCopy(KelObj source, KelObj copy) {
   PDEResource::noteCopy(source, copy);
   if (nameOf(copy, atoms::Subtype) != atoms::Form) return;

@@ -1,4 +1,4 @@
-/* Elements that paint a resource by its name. All that paint the same one share its PDEXObject. */
+/* Elements that paint a named resource. Elements that paint the same resource share one PDEXObject. */
 #pragma once
 
 #include "content/elements/element.h"

@@ -1,4 +1,4 @@
-/* What a client reads from the handle of a text or a path. */
+/* The exported getters for the text and path handles of a content enumeration. */
 #include <cstring>
 
 #include "content/enumeration/handles.h"

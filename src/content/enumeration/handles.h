@@ -1,5 +1,5 @@
-/* The handles that the walks over content and resources give to clients. Each lives on the stack for one
- * callback, and begins with its type, since C lets a client pass one for another. */
+/* The handles that content and resource enumerations pass to clients. Each lives on the stack for one
+ * callback. It begins with a type code, because C lets a client pass the wrong kind of handle. */
 #pragma once
 
 #include "graphics/interpreter/machine.h"
@@ -20,7 +20,7 @@ struct PDGraphicRec {
 struct PDXObjectRec {
   tovk::HandleType type;
   KelObj stream;
-  KelObj pageResources; /* for a form that has none */
+  KelObj pageResources; /* used by a form that has no Resources */
 };
 
 struct PDCharProcRec {
@@ -37,7 +37,8 @@ Handle& checkedHandle(Handle* handle, HandleType type) {
   return *handle;
 }
 
-/* The matrix and a box of base space as clients see them: in an annotation, placed on the page. */
+/* Return the CTM and the bounding box as clients see them: for an annotation's appearance, mapped onto the
+ * page. */
 inline BXFixedMatrix currentMatrixOf(const IPMachine& machine) {
   return toFixedMatrix(machine.state().ctm * machine.clientMatrix);
 }

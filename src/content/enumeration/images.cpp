@@ -1,4 +1,4 @@
-/* What a client reads from the handle of an image XObject or an inline image. */
+/* The exported getters for the handles of image XObjects and inline images. */
 #include <cstring>
 
 #include "content/enumeration/handles.h"
@@ -28,7 +28,7 @@ int32_t toDataLength(uint64_t bytes) {
 
 /* ---- XObjects ---- */
 
-/* An image mask and a JPEG 2000 image may leave it out. */
+/* An image mask (1 is returned) and a JPEG 2000 image (0) may omit BitsPerComponent. */
 int32_t bitsPerComponentOf(KelObj stream, bool isMask) {
   const KelObj bits = KelDictGet(stream, atoms::BitsPerComponent);
   if (isNull(bits) && isMask) return 1;

@@ -1,4 +1,4 @@
-/* What a client reads from the handle of any XObject, and from that of a form. */
+/* The exported getters for the handles of XObjects in general and of forms. */
 #include "content/enumeration/handles.h"
 #include "content/kel_utilities.h"
 #include "objects/accessors.h"

@@ -20,8 +20,8 @@ Glyphs glyphsOf(const UsedGlyphs& codes) {
   return {glyphs.begin(), glyphs.end()};
 }
 
-/* The tag is a hash (FNV-1a) of what the subset holds: different subsets differ, equal input gives equal
- * files. */
+/* The subset tag is an FNV-1a hash of the name and glyphs, so different subsets get different tags and
+ * output is reproducible. */
 String PDEFontMakeSubsetName(const PDEFontRec& font, const Glyphs& glyphs) {
   constexpr size_t tagLength = 6, longestName = 127, letters = 26;
   const std::string_view name = withoutSubsetTag(atomText(font.name));
@@ -35,7 +35,7 @@ String PDEFontMakeSubsetName(const PDEFontRec& font, const Glyphs& glyphs) {
   return (tagged + "+" + String(name)).substr(0, longestName);
 }
 
-/* Without a subset name, the whole program. */
+/* Returns the font program to embed; the whole font if `subsetName` is empty. */
 Vector<uint8_t> PDEFontStreamProgram(const PDEFontRec& font, std::string_view subsetName, Glyphs glyphs) {
   gv::Font& face = *PDEFontGetFontInstance(font).font;
   if (!(font.createFlags & kPDEFontCreateOpenType))
@@ -70,7 +70,7 @@ void putProgram(const PDEFontRec& font, KelObj descriptor, const Vector<uint8_t>
     putName(KelStreamDict(stream), atoms::Subtype, atoms::OpenType);
   else
     putName(KelStreamDict(stream), atoms::Subtype, font.isMultiByte() ? atoms::CIDFontType0C : atoms::Type1C);
-  /* What merging has taken over from another font does not describe this program. */
+  /* Font merging may have left these entries from another font; they do not describe this program. */
   for (BXAtom key : {atoms::FontFile, atoms::CharSet, atoms::CIDSet}) KelDictRemove(descriptor, key);
   KelDictPut(descriptor, isTrueType(font) ? atoms::FontFile2 : atoms::FontFile3, stream);
 }
@@ -81,7 +81,8 @@ void putNames(KelObj dict, BXAtom name) {
   putName(descriptorOf(dict), atoms::FontName, name);
 }
 
-/* Viewers find the glyphs of a compact font by name alone, where the font layer also tries the character. */
+/* Adds Differences with the program's own glyph names. Viewers look up the glyphs of a CFF font by name
+ * only, whereas the font layer also falls back to the character. */
 void nameGlyphsAsTheProgramDoes(const PDEFontRec& font, KelObj dict, const UsedGlyphs& codes) {
   PDSysEncodingRec& encoding = font.sysEncoding->base ? *font.sysEncoding->base : *font.sysEncoding;
   const GlyphNameTable* names = PDSysEncodingGetGlyphNames(encoding);
@@ -100,8 +101,8 @@ void nameGlyphsAsTheProgramDoes(const PDEFontRec& font, KelObj dict, const UsedG
   KelDictPut(dict, atoms::Encoding, PDSysEncodingMakeKelObj(*fitted, KelObjGetDoc(dict)));
 }
 
-/* The system font that was attached to an existing dictionary may be of another format than that expects, and
- * one of the standard 14 needs widths once it is embedded. */
+/* Corrects Subtype, since a system font attached to an existing dictionary may have another format, and
+ * adds the Widths that a standard 14 font needs once it is embedded. */
 void fitDictionaryToProgram(PDEFontRec& font, KelObj dict) {
   if (font.isMultiByte())
     return putName(descendantOf(dict), atoms::Subtype,

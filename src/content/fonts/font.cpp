@@ -17,7 +17,7 @@ BXAtom fontNameOf(KelObj dict) {
                                                                : name;
 }
 
-/* Without its CMap, most Type 0 fonts are best read as two-byte codes. */
+/* Falls back to Identity-H or Identity-V if the CMap cannot be read: most Type 0 fonts use two-byte codes. */
 CMapRef cmapOf(KelObj encoding) {
   CMapRef cmap;
   unlessDamaged([&] { cmap = PDCMapFromKelObj(encoding); });
@@ -54,14 +54,14 @@ void PDEFontRec::dump(const PDEDump& out) {
   out.print(this, "%s, %s", textOf(name).data(), textOf(subtype).data());
 }
 
-/* The copy is found as this font again, since the work that is pending for it is noted here. */
+/* Caches the copy as this same PDEFont, because this object tracks the copy's pending work. */
 void PDEFontRec::noteCopy(KelObj original, KelObj copy) {
   PDEObjCacheInsert(copy, this);
   if (subtype != atoms::Type3 && isDict(copy)) KelDictRemove(copy, atoms::Name);
   if (!isFromSysFont(*this)) return;
   PDEFontCodeUse& use = PDEFontCodeUseRegister(KelObjGetDoc(copy), this);
   if (const PDEFontCodeUse* earlier = PDEFontCodeUseGetTable(KelObjGetDoc(original), this))
-    use.insert(earlier->begin(), earlier->end()); /* a form that is copied brings its text along */
+    use.insert(earlier->begin(), earlier->end()); /* a copied form brings its text along */
 }
 
 KelObj PDEFontRec::neededResources(KelObj inherited, KelDoc target) const {

@@ -27,7 +27,7 @@ inline constexpr uint32_t fontHasGivenEncoding = 0x40000000;
 
 struct PDEFontCode {
   std::string_view bytes; /* at least one */
-  uint32_t code;          /* those as a number */
+  uint32_t code;          /* `bytes` as a big-endian number */
   uint16_t cid;           /* in a simple font, the code */
 };
 
@@ -50,7 +50,7 @@ struct PDEFontRec final : tovk::PDEResource {
 
   bool isMultiByte() const { return subtype == tovk::atoms::Type0; }
   bool isComposite() const { return subtype == tovk::atoms::DUZFont; }
-  /* The null object where there is none. */
+  /* Both return the null object if the font has none. */
   KelObj descendant() const;
   KelObj descriptor() const;
   /* Sets `reader` and `isVertical` from the Encoding entry. */
@@ -58,24 +58,24 @@ struct PDEFontRec final : tovk::PDEResource {
   /* The font writes downward but its dictionary does not, so each glyph is placed on its own. */
   bool stacksGlyphs() const { return wMode == 1 && !isVertical; }
 
-  /* Takes the next code off `text`, which is not empty. */
+  /* Removes the next code from `text`, which must not be empty, and returns it. */
   tovk::PDEFontCode next(std::string_view& text) const;
   /* The advance in the direction of writing, in thousandths of the font size. */
   double widthOf(const tovk::PDEFontCode& code) const;
   const tovk::PDEFontWidths& widths() const;
-  /* After the dictionary has changed. */
+  /* Clears the cached widths and glyph box. Call it after changing the dictionary. */
   void forgetMetrics();
   /* In thousandths of the font size, relative to the origin of a glyph in the direction of writing. */
   const tovk::PDEDoubleRect& glyphBox() const;
 
   BXAtom subtype;
   const BXAtom name;                            /* BXAtomNull for a Type 3 font without one */
-  const tovk::StandardFont* const standardFont; /* null unless the name is that of one */
+  const tovk::StandardFont* const standardFont; /* null unless it is a standard 14 font */
   uint32_t createFlags;
-  uint32_t savedCreateFlags = 0; /* has the work that is pending again when text uses a new code */
+  uint32_t savedCreateFlags = 0; /* the work bits to set again when text uses a new code */
   tovk::PDCodeReader reader;
-  bool isVertical = false;                     /* how viewers advance */
-  int16_t wMode = 0;                           /* how text that is added advances */
+  bool isVertical = false;                     /* the writing mode of the dictionary */
+  int16_t wMode = 0;                           /* the writing mode of newly added text */
   tovk::PDERef<PDSysEncodingRec> sysEncoding;  /* see sysEncodingOf */
   std::unique_ptr<tovk::PDEFontSource> source; /* null without a system font */
   tovk::CMapRef toUnicode;                     /* parsed on first use */
@@ -92,22 +92,22 @@ namespace tovk {
 
 using FontRef = PDERef<PDEFontRec>;
 
-/* Takes any dictionary, where PDEFontCreateFromKelObj asks for a complete one. */
+/* Accepts any dictionary, whereas PDEFontCreateFromKelObj requires a complete one. */
 FontRef PDEFontCreateFromKelDict(KelObj dict, uint32_t createFlags = fontFromDictionary);
 /* Raises badParameter unless the font has what the PDF standard requires of its kind. */
 void requireComplete(const PDEFontRec& font);
 
-/* The one that the font was created with; for other fonts it is made from the dictionary on first use. */
+/* Returns the encoding that the font was created with, or else one built from its dictionary on first use. */
 PDSysEncodingRec& sysEncodingOf(PDEFontRec& font);
 
-/* Of a Type 0 font dictionary; the null object for others. */
+/* Returns the CIDFont of a Type 0 font dictionary; the null object for other fonts. */
 KelObj descendantOf(KelObj dict);
-/* That of a font dictionary or of its descendant; the null object when there is none. */
+/* Returns the font descriptor of a font dictionary or of its CIDFont; the null object if there is none. */
 KelObj descriptorOf(KelObj dict);
 /* FontFile, FontFile2 or FontFile3; the null object when the font is not embedded. */
 KelObj PDEFontGetFontFile(const PDEFontRec& font);
-/* Puts the descriptor, or a copy in the font's document. Raises badParameter unless it is a simple font
- * without pending work. */
+/* Sets FontDescriptor, copying it into the font's document if necessary. Raises badParameter unless the
+ * font is a simple font without pending work. */
 void PDEFontSetFontDescriptor(PDEFontRec& font, KelObj descriptor);
 
 struct PDEFontWidthsArray {
@@ -115,19 +115,20 @@ struct PDEFontWidthsArray {
   int32_t firstChar, lastChar;
 };
 PDEFontWidthsArray PDEFontGetWidthsArray(const PDEFontRec& font);
-/* Puts the three entries, with a copy of the array in the font's document. */
+/* Sets FirstChar, LastChar and Widths, copying the array into the font's document. */
 void PDEFontSetWidthsArray(PDEFontRec& font, const PDEFontWidthsArray& array);
 
 /* The bytes of a code that is given as a number. */
 String codeBytes(uint32_t code, size_t length);
 size_t PDEFontCountCodes(const PDEFontRec& font, std::string_view text);
-/* Where code `index` begins; the length for the one behind the last. Raises badParameter beyond that. */
+/* Returns the byte offset of code number `index`, or the text's length if `index` is the number of codes.
+ * Raises badParameter beyond that. */
 size_t PDEFontCodeOffset(const PDEFontRec& font, std::string_view text, size_t index);
 
 /* Notes that text of `doc` uses these codes, if the font was made from a system font. */
 void PDEFontCodeUseRecord(KelDoc doc, PDEFontRec& font, std::string_view text);
 
-/* By its name or an alias; null for other fonts. */
+/* Looks up a standard 14 font by name or alias; null for other fonts. */
 const StandardFont* PDEFontStd14GetMetrics(BXAtom name);
 /* False for aliases. */
 bool PDEFontIsStd14Name(BXAtom name);

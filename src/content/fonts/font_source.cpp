@@ -11,7 +11,8 @@ namespace {
 constexpr gv::Matrix toThousandths = {1000, 0, 0, 1000, 0, 0};
 constexpr int winAnsiCodePage = 1252;
 
-/* How viewers read a font dictionary without Encoding; the font layer would read it in the host encoding. */
+/* Returns the font's built-in encoding, which viewers use when a dictionary has no Encoding. The font
+ * layer would default to the host encoding. */
 CGVEncoding builtInEncodingOf(const gv::Font& font) {
   gv::GlyphNames names;
   for (size_t code = 0; code < names.size(); ++code)
@@ -40,7 +41,8 @@ void attachSysFont(PDEFontRec& font, PDSysFontRec& sysFont) {
   font.source = std::move(source);
 }
 
-/* The widths and the ToUnicode CMap that a new simple font has got are by code, and change with it. */
+/* Writes the new Encoding. The Widths and ToUnicode CMap of a new simple font are indexed by code, so they
+ * are rewritten too. */
 void PDEFontPropagateEncoding(PDEFontRec& font, KelObj dict) {
   KelDictPut(dict, atoms::Encoding, encodingEntryOf(*font.sysEncoding, font.createFlags, KelObjGetDoc(dict)));
   if (!isFromSysFont(font) || font.isMultiByte()) return;

@@ -1,7 +1,7 @@
-/* What a font has once it knows a system font: the objects of the font layer that find and measure glyphs.
+/* The link from a PDEFont to its system font: the font layer objects that look up and measure glyphs.
  *
- * Text has two forms. A client gives it in the system encoding; runs and content streams hold the codes of
- * the font dictionary. They are the same except where `convertsText` is true. */
+ * Text has two forms. Clients pass it in the system encoding; runs and content streams hold the codes of
+ * the font dictionary. The two are identical unless `convertsText` is true. */
 #pragma once
 
 #include "content/fonts/font.h"
@@ -10,13 +10,13 @@
 
 namespace tovk {
 
-/* Of every glyph of a new vertical font, in thousandths of the font size. */
+/* The advance of every glyph of a new vertical font, in thousandths of the font size. */
 inline constexpr int32_t verticalAdvance = -1000;
 
 /* The number of the font layer's encoding for UTF-16BE. */
 inline constexpr int predefinedUnicode = 12;
 
-/* At 1000 units to the em. All are empty for a program that cannot be read. */
+/* Font instances at 1000 units per em. All members are null if the font program cannot be read. */
 struct PDEFontInstances {
   CGVFontInstance instance;           /* in the font's writing mode */
   CGVFontInstance horizontalInstance; /* only of vertical fonts */
@@ -30,7 +30,7 @@ struct PDEFontSource : BXAlloc, PDEFontInstances {
   bool madeTheFont = false;               /* false when it was attached to an existing dictionary */
   bool suppliesWidths = false;            /* the dictionary's widths are, or will be, those of the instance */
   Vector<FontRef> components;             /* of a composite font */
-  Map<uint32_t, String16> glyphToUnicode; /* by code: what the client has said that it stands for */
+  Map<uint32_t, String16> glyphToUnicode; /* by code: the Unicode text that the client gave */
 };
 
 inline bool isFromSysFont(const PDEFontRec& font) { return font.source && font.source->madeTheFont; }
@@ -44,15 +44,16 @@ inline bool isBuiltIn(const PDSysEncodingRec& encoding) {
   return encoding.encodingKind == PDSysEncodingKind::builtIn && !encoding.differences;
 }
 
-/* For a font with these create flags and writing mode. */
+/* Creates the instances for a font with these create flags and writing mode. */
 PDEFontInstances PDEFontSetupInstances(const PDSysFontRec& sysFont, PDSysEncodingRec& encoding,
                                        uint32_t createFlags, bool vertical);
 /* The Encoding entry for a font with these create flags. */
 KelObj encodingEntryOf(const PDSysEncodingRec& encoding, uint32_t createFlags, KelDoc doc);
 
-/* The font's system font, or one made from its embedded program, which it keeps; null when there is none. */
+/* Returns the font's system font, or creates and keeps one from its embedded program; null if it has
+ * neither. */
 PDSysFontRec* PDEFontFindSysFont(PDEFontRec& font);
-/* Raises badParameter when there is none. */
+/* Raises badParameter if the font has no instance. */
 const gv::FontInstance& PDEFontGetFontInstance(const PDEFontRec& font);
 /* Raises badParameter unless the font is a composite that has this component. */
 PDEFontRec& PDEFontGetComponent(const PDEFontRec& font, size_t index);
@@ -66,18 +67,18 @@ struct GivenGlyph {
   std::string_view bytes; /* at least one */
   uint32_t glyph;
 };
-/* Takes the next code off a client's `text`, which is not empty. */
+/* Removes the next code from a client's `text`, which must not be empty, and returns it with its glyph. */
 GivenGlyph nextGlyph(const PDEFontRec& font, std::string_view& text);
 /* The glyph of a code of the dictionary; 0 for none. */
 uint32_t glyphOf(const PDEFontRec& font, const PDEFontCode& code);
 /* The horizontal advance, in whole thousandths of the font size. */
 int32_t PDEFontGlyphWidth(const PDEFontRec& font, uint32_t glyph);
 
-/* A client's text as codes of the dictionary. Any font will do but a composite. */
+/* Converts a client's text to the codes of the font dictionary. The font must not be a composite. */
 String dictionaryCodes(PDEFontRec& font, std::string_view text);
-/* The code that a client gives for a glyph; empty when the encoding has none. */
+/* Returns the code of a glyph in the system encoding; empty if the encoding has none. */
 String givenCodeOf(const PDEFontRec& font, uint32_t glyph);
-/* Characters as a client's text; nothing when the font or its encoding lacks one. */
+/* Converts UTF-16 to the system encoding. Returns nullopt if the font or its encoding lacks a character. */
 std::optional<String> encodeText(const PDEFontRec& font, std::u16string_view characters);
 
 }  // namespace tovk

@@ -8,7 +8,7 @@
 namespace tovk {
 namespace {
 
-/* What PDEFontCreateFromSysFontAndEncoding is asked for. */
+/* The arguments of PDEFontCreateFromSysFontAndEncoding. */
 struct FontRequest {
   PDSysFontRec& sysFont;
   PDSysEncodingRec& encoding;
@@ -109,7 +109,7 @@ Vector<FontRef> makeComponents(const FontRequest& request) {
   return components;
 }
 
-/* What a simple font can have before it has text. */
+/* Does the pending work of a simple font that does not depend on the text shown in it. */
 void doFirstWork(PDEFontRec& font) {
   if (!(font.createFlags & kPDEFontCreateSubset)) PDEFontEmbedNow(&font, font.doc());
   if (!font.source->suppliesWidths) font.createFlags &= ~kPDEFontNeedsWidths;
@@ -117,7 +117,7 @@ void doFirstWork(PDEFontRec& font) {
   PDEFontCreateToUnicodeNow(&font, font.doc());
 }
 
-/* The entries by which a viewer chooses a substitute. */
+/* Adds the descriptor entries by which a viewer chooses a substitute font. */
 void describeFamily(PDEFontRec& font) {
   constexpr int32_t lightest = 100, heaviest = 900;
   const KelObj descriptor = font.descriptor();

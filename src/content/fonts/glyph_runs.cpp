@@ -42,7 +42,8 @@ FontAndCode resolve(PDEFontRec& given, uint32_t code) {
   return {&font, {nextGlyph(font, text).glyph, 2}};
 }
 
-/* False unless the font's ToUnicode CMap will give the glyph these characters. Only new fonts get a CMap. */
+/* Records the glyph's characters for the ToUnicode CMap. Returns false if the CMap cannot hold them. Only
+ * fonts created from a system font get a CMap. */
 bool PDEFontRecordGlyphUnicode(const FontAndCode& glyph, std::span<const uint32_t> characters) {
   constexpr size_t mostCharacters = 32;
   PDEFontRec& font = *glyph.font;
@@ -59,7 +60,7 @@ bool PDEFontRecordGlyphUnicode(const FontAndCode& glyph, std::span<const uint32_
   return true;
 }
 
-/* A cluster that adjoins the last one joins it. */
+/* Appends `cluster`, merging it with the last one if they are adjacent. */
 void PDEGlyphClusterListAdd(Vector<PDEGlyphCluster>& list, const PDEGlyphCluster& cluster) {
   if (list.empty() || list.back().firstGlyph + list.back().numGlyphs != cluster.firstGlyph)
     return list.push_back(cluster);
@@ -80,7 +81,8 @@ PDEGlyphCluster growCluster(const CheckedGlyphs& glyphs, const Vector<int32_t>& 
   return {firstGlyph, end - firstGlyph, firstCharacter, top - firstCharacter};
 }
 
-/* Whether the cluster is one glyph for its characters in their order, and the font has taken them. */
+/* Records the cluster for the ToUnicode CMap if it is a single glyph with its characters in order. Returns
+ * whether it was recorded. */
 bool goesIntoCMap(const CheckedGlyphs& glyphs, const PDEGlyphCluster& cluster) {
   const auto glyph = static_cast<size_t>(cluster.firstGlyph);
   const auto indices = indicesOf(glyphs.records[glyph]);
@@ -134,7 +136,7 @@ Vector<PDEGlyphCluster> PDEFontMapGlyphRuns(const CheckedGlyphs& glyphs) {
 
 using namespace tovk;
 
-/* The list and its clusters are one block. */
+/* The list and its clusters are returned in one allocation. */
 PDEGlyphClusterList* PDEFontAddGlyphs(PDEFont font, const PDEGlyphText* given) {
   return edge([&]() -> PDEGlyphClusterList* {
     checked(font);

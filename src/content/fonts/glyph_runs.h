@@ -21,8 +21,8 @@ struct CheckedGlyphs {
 /* Raises badParameter for missing arrays, codes that do not fit the font, and bad indices or characters. */
 CheckedGlyphs checkGlyphs(PDEFontRec& font, const PDEGlyphText* given);
 
-/* Tells the fonts the characters of the glyphs that a ToUnicode CMap can hold, and returns the clusters of
- * the others. */
+/* Records in the fonts the glyph-to-character mappings that a ToUnicode CMap can express, and returns the
+ * remaining clusters. */
 Vector<PDEGlyphCluster> PDEFontMapGlyphRuns(const CheckedGlyphs& glyphs);
 
 }  // namespace tovk

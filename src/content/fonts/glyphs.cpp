@@ -1,4 +1,4 @@
-/* Between the codes of a font and the glyphs of its system font. */
+/* Maps between the codes of a font and the glyphs of its system font. */
 #include "content/fonts/font_source.h"
 #include "support/text/unicode.h"
 
@@ -11,8 +11,7 @@ uint32_t inWritingMode(const gv::FontInstance& instance, uint32_t glyph) {
 
 size_t glyphIDLength(const PDEFontRec& font) { return font.isComposite() ? 4 : 2; }
 
-/* Several characters may share a glyph, so the font alone cannot tell which of them the client has written.
- */
+/* Records which character the client wrote for a glyph, since several characters may share one glyph. */
 void noteCharacter(PDEFontRec& font, const GivenGlyph& given) {
   size_t length = 0;
   const char32_t character = font.source->instance->encoding->character(given.bytes, length);

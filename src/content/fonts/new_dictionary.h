@@ -1,4 +1,4 @@
-/* What the dictionaries of all new fonts begin with. */
+/* The entries common to all new font dictionaries. */
 #pragma once
 
 #include "content/doc_data.h"

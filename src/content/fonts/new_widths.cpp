@@ -23,7 +23,7 @@ void sortByCID(Vector<Entry>& entries) {
 struct CIDMetrics {
   Vector<WEntry> widths;
   Vector<W2Entry> origins;
-  std::optional<int32_t> uniformVY; /* in place of `origins`, where DW2 can tell them all */
+  std::optional<int32_t> uniformVY; /* replaces `origins` if DW2 alone describes them all */
 };
 
 W2Entry verticalOriginOf(const PDEFontSource& source, const CodeAndGlyph& used) {

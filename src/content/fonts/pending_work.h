@@ -1,8 +1,10 @@
-/* The parts of a new font that depend on its text: widths, ToUnicode CMap and program.
+/* Pending work: the parts of a new font that depend on the text shown in it (widths, ToUnicode CMap and
+ * font program).
  *
- * The font's own dictionary is in the scratch document. Each document that uses the font has a copy of it and
- * a table of the codes in use, and the work is done on that copy; `dict` below is either. A pending bit is
- * only cleared by work on the font's own dictionary, since other documents may still need it. */
+ * The font's own dictionary is in the scratch document. Each document that uses the font has a copy of the
+ * dictionary and a table of the codes in use, and the work is done on that copy. `dict` below is the
+ * original or a copy. Only work on the original clears a pending bit, since other documents may still need
+ * the work. */
 #pragma once
 
 #include "content/fonts/font_source.h"
@@ -17,8 +19,8 @@ KelObj PDEDocFontCopy(PDEFontRec& font, KelDoc doc);
 Vector<FontRef> componentsInUse(const PDEFontRec& font, KelDoc doc);
 /* Makes the work pending again, after a new code. */
 void PDEFontRestoreFlags(PDEFontRec& font);
-/* Gives a document's copy of the font a CIDFont and a descriptor that are its alone. Merging fonts makes
- * several share them, and the others would lose their glyphs and widths by the work on this one. */
+/* Gives a document's copy of the font its own CIDFont and descriptor. After font merging several fonts
+ * share them, and rewriting them for this font would destroy the glyphs and widths of the others. */
 void unshareDescriptor(const PDEFontRec& font, KelObj dict);
 /* Makes drawing, printing and text extraction see what has changed in the dictionary. */
 void rereadInDocument(KelObj dict);
@@ -33,8 +35,8 @@ struct CodeAndGlyph {
 };
 using UsedGlyphs = Vector<CodeAndGlyph>;
 
-/* The codes of the document's text and those that were added, in order. All 256 of a simple font that is no
- * subset, or has none in use. Raises badParameter for a Type 0 font that the document does not know. */
+/* Returns, sorted, the codes used in `doc` and those added by the client; all 256 for a simple font that
+ * is not a subset or has no recorded use. Raises badParameter for a Type 0 font that is not used in `doc`. */
 UsedGlyphs PDEFontCodesUsed(PDEFontRec& font, KelDoc doc);
 /* Every code of a Type 0 font that has a glyph. */
 UsedGlyphs PDEFontAllCodesAndGlyphs(const PDEFontRec& font);
@@ -46,10 +48,10 @@ KelObj newCompressedStream(KelDoc doc, std::string_view data);
 
 /* Writes the widths if they are pending. */
 void PDEFontDoWidths(PDEFontRec& font, KelObj dict);
-/* FirstChar, LastChar and Widths. */
+/* Writes FirstChar, LastChar and Widths. */
 void PDEFontWriteSimpleWidths(PDEFontRec& font, KelObj dict);
 enum class WidthsOf { usedGlyphs, allGlyphs };
-/* DW, W and the vertical metrics of the descendant. Every failure is raised as noFontWidths. */
+/* Writes DW, W and the vertical metrics of the CIDFont. Every failure is raised as noFontWidths. */
 void PDEFontCreateCIDWidths(PDEFontRec& font, KelObj dict, WidthsOf which);
 
 struct WEntry {
@@ -60,7 +62,7 @@ struct W2Entry {
   uint16_t cid;
   int32_t vx, vy;
 };
-/* The arrays for entries in any order; the null object for none. */
+/* Build the W and W2 arrays from unsorted entries. Return the null object if there are no entries. */
 KelObj PDEFontBuildW(KelDoc doc, Vector<WEntry> entries);
 KelObj PDEFontBuildW2(KelDoc doc, Vector<W2Entry> entries);
 

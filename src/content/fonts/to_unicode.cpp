@@ -1,4 +1,4 @@
-/* ToUnicode CMaps: writing that of a new font, and translating by that of any font. */
+/* ToUnicode CMaps: writes the CMap of a new font, and translates text with the CMap of any font. */
 #include <cstdio>
 
 #include "content/fonts/pending_work.h"
@@ -66,7 +66,8 @@ String counted(size_t count, std::string_view word) {
   return String(std::to_string(count)) + " " + String(word);
 }
 
-/* The same as that of the font's encoding, so that both cut a string into the same codes. */
+/* Returns the codespace ranges of the font's encoding, so that both CMaps split a string into the same
+ * codes. */
 String codeSpaceOf(const PDEFontRec& font) {
   if (!font.isMultiByte()) return "1 begincodespacerange\n<00> <FF>\n";
   if (PDEFontUsesTwoByteCodes(font)) return "1 begincodespacerange\n<0000> <FFFF>\n";

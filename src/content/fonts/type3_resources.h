@@ -5,7 +5,7 @@
 
 namespace tovk {
 
-/* A new dictionary of `target` with all that the glyph procedures name of `pageResources`. */
+/* Returns a new dictionary of `target` with the entries of `pageResources` that the glyph procedures use. */
 KelObj resourcesOfGlyphs(KelObj charProcs, KelObj pageResources, KelDoc target);
 
 }  // namespace tovk

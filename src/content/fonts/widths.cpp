@@ -33,7 +33,7 @@ void PDEFontStd14Widths(const StandardFont& font, KelObj encoding, SimpleWidths&
   }
 }
 
-/* Takes what it can before it raises. */
+/* Stores the usable widths before raising an error for a damaged dictionary. */
 void PDEFontLoadSimpleWidths(const PDEFontRec& font, SimpleWidths& widths) {
   const KelObj dict = font.kelObj();
   const KelObj array = arrayOf(dict, atoms::Widths);
@@ -68,7 +68,7 @@ void PDEFontEnsureWidths(const PDEFontRec& font) {
   if (!measuresGlyphs(font)) require(font.widths().damage == 0, font.widths().damage);
 }
 
-/* Of text as a client gives it. */
+/* Sums the widths of text in the system encoding, in thousandths of the font size. */
 double PDEFontSumWidthsOf(const PDEFontRec& font, std::string_view text) {
   PDEFontEnsureWidths(font);
   double sum = 0;

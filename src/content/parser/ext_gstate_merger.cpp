@@ -35,7 +35,7 @@ Entries mergedEntries(KelObj earlier, KelObj dict) {
   return entries;
 }
 
-/* Roughly the memory of a copy of the value, which has all that lies directly in it. */
+/* Estimates the memory of a copy of `value`, including the direct objects nested in it. */
 size_t bytesOfCopy(KelObj value) {
   constexpr size_t bytesPerObject = 96;
   if (value.indirect || KelObjIsDirectScalar(value)) return bytesPerObject;

@@ -1,7 +1,7 @@
-/* The ExtGState of an element sums up all `gs` operators that are in force for it. Mostly that is the
- * dictionary of the last one; otherwise the sum is a direct dictionary that stands in no container, so that
- * the document does not change and the objects that it refers to keep their identity. Equal sums are made
- * once. */
+/* An element's ExtGState combines all `gs` operators in force for it. Usually that is the dictionary of
+ * the last one. Otherwise it is a merged direct dictionary that is not attached to the document, so that
+ * the document does not change and referenced objects keep their identity. Equal merged dictionaries are
+ * shared. */
 #pragma once
 
 #include "content/elements/ext_gstate.h"
@@ -13,7 +13,7 @@ class ExtGStateMerger {
   /* The state after `dict` was applied to `earlier` (which may be null) under `ctm`. It lives as long as the
    * merger, and is null while nothing is set. */
   PDEExtGState apply(PDEExtGState earlier, KelObj dict, const PDEDoubleMatrix& ctm);
-  /* Roughly the memory that it has taken since the last call. */
+  /* Returns the approximate number of bytes allocated since the last call. */
   size_t takeBytes() { return std::exchange(bytes_, 0); }
 
  private:

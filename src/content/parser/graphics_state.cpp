@@ -44,13 +44,13 @@ void PDEContentParser::opLineWidth() {
   changeGraphics(kPDELineWidthWasSet).lineWidth = BXFloatToFixed(state_.lineWidth);
 }
 
-/* An ExtGState may have set another width since. */
+/* Returns the unrounded operand of `w`, unless an ExtGState has set another width since. */
 double PDEContentParser::exactLineWidth() const {
   const bool stillHolds = BXFloatToFixed(state_.lineWidth) == working_.lineWidth;
   return stillHolds ? state_.lineWidth : BXFixedToDouble(working_.lineWidth);
 }
 
-/* Viewers differ on dashes that make no sense, so a repair keeps them as they are. */
+/* Viewers differ on invalid dash patterns, so repair mode keeps them unchanged. */
 void PDEContentParser::opDash() {
   const double phase = operands_.popNumber();
   Vector<double> lengths;
@@ -102,7 +102,7 @@ void PDEContentParser::setDeviceNColors(Paint paint, Vector<BXFixed> values) {
   changeColor(paint).value.deviceNColors = deviceNColors_[paint].get();
 }
 
-/* With the initial color of the space. */
+/* Also sets the initial color of the space. */
 void PDEContentParser::setColorSpace(Paint paint, PDEColorSpace space) {
   constexpr size_t black = 3;
   PDEGraphicState& state =

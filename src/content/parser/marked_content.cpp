@@ -1,8 +1,8 @@
 /* The parser's operators for marked content.
  *
- * A sequence that only narrows the clip belongs into the clip, which cannot be known until it ends or paints.
- * So each open sequence collects its elements. In stepwise mode it hands them out at the first painting,
- * behind a begin marker, and collects no more. */
+ * A sequence that only narrows the clip becomes part of the clip, which is not known until the sequence
+ * ends or paints. So each open sequence collects its elements. In stepwise mode, its first painting
+ * operator emits a begin marker and the collected elements, and later elements are emitted directly. */
 #include "content/parser/parser.h"
 #include "support/limits.h"
 
@@ -16,7 +16,7 @@ PDEMark PDEContentParser::popMark(Properties properties) {
   return PDEMark(atomFromText(operands_.popName()), dict, isInline);
 }
 
-/* The levels below one that has painted have painted too. */
+/* Marks all open sequences as having painted. */
 void PDEContentParser::markPainting() {
   size_t first = levels_.size();
   while (!levels_[first - 1].painted) --first;
@@ -55,7 +55,7 @@ void PDEContentParser::addPlace(Properties properties) {
   appendUnpainted(place);
 }
 
-/* A sequence with damaged operands is begun all the same, or its EMC would end the one around it. */
+/* A sequence with damaged operands is still opened; otherwise its EMC would end the enclosing sequence. */
 PDEMark PDEContentParser::popMarkOfSequence(Properties properties) {
   if (!repairs_) return popMark(properties);
   PDEMark mark(atomFromText("Span"), kelNullObj, false);
@@ -100,8 +100,8 @@ void PDEContentParser::endSequence() {
   level.painted ? append(container) : appendUnpainted(container);
 }
 
-/* The container takes the place of what it has added to the clip, and its own elements stand between those.
- */
+/* Replaces the clip elements that the sequence added with one container, which holds them interleaved with
+ * the sequence's own elements. */
 void PDEContentParser::moveIntoClip(PDEParserLevel level) {
   const size_t before = level.clip->elements.size();
   const Vector<ElementRef>& own = level.content->elements;

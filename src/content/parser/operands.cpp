@@ -10,7 +10,7 @@ namespace {
 
 bool isNameToken(const KelToken& token) { return token.type == kelTokenWord && token.text[0] == '/'; }
 
-/* Inside an array or dictionary. Returns false for the token that closes it. */
+/* Reads the next token of an array or dictionary. Returns false if it is `closing`. */
 bool readUnless(std::string_view closing, KelToken& token, BXStmRec& source) {
   KelReadToken(source, true, token);
   require(token.type != kelTokenNone, err::unterminatedOperand);
@@ -57,7 +57,7 @@ PDEParserOperand OperandStack::withText(PDEParserOperand::Kind kind, std::string
   return operand;
 }
 
-/* No operator looks at other elements than numbers and strings. */
+/* Keeps only the values of plain elements: operators use only the numbers and strings of an array. */
 void OperandStack::readArray(KelToken& token, BXStmRec& source) {
   const size_t first = elements_.size();
   while (readUnless("]", token, source)) {

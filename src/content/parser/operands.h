@@ -1,5 +1,5 @@
-/* The operands that wait for their operator. Numbers, names, strings and the arrays of TJ and d are plain
- * values in memory that is used again; only dictionaries become objects of the document. */
+/* The operand stack. Numbers, names, strings and the arrays of TJ and d are plain values in reused
+ * buffers; only dictionaries become objects of the document. */
 #pragma once
 
 #include <span>
@@ -23,7 +23,7 @@ struct PDEParserOperand {
  * returns is valid until `reset`. */
 class OperandStack {
  public:
-  /* With `repairs`, an array does without the keywords that stand in it. */
+  /* With `repairs`, stray keywords inside an array are skipped. */
   OperandStack(KelDoc doc, bool repairs) : doc_(doc), repairs_(repairs) {}
 
   /* Pushes the operand that `token` is or begins. Returns false for an operator. */

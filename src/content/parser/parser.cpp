@@ -137,14 +137,14 @@ PDEContentParser::PDEContentParser(ContentRef content, ContentSource source, Par
   if (state_.font) state_.text.fontSize = inherited_.fontSize;
   state_.leading = inherited_.leading;
   levels_.push_back({.content = content_, .painted = true});
-  token_.cutsLongNames = true; /* as the keys of a resource dictionary are cut */
+  token_.cutsLongNames = true; /* to match the truncated keys of resource dictionaries */
   token_.guesses = repairs_;
   readDefaultSpaces();
   if (isStream(source.contents) || isArray(source.contents)) source_ = KelContentsOpenStm(source.contents);
   if (source_ && repairs_) source_ = readIntoMemory(*source_);
 }
 
-/* There the reader of a damaged inline image can go back to find its end. */
+/* Buffers the stream, so that the parser can seek back to find the end of a damaged inline image. */
 IOStm PDEContentParser::readIntoMemory(BXStmRec& source) {
   Vector<uint8_t> data;
   const uint8_t* part;
@@ -155,8 +155,9 @@ IOStm PDEContentParser::readIntoMemory(BXStmRec& source) {
   return BXVectorReadStmNew(std::move(data));
 }
 
-/* Malformed words alone come from a careless producer. Together with damaged operators they are corrupted
- * data, which each viewer draws differently, so no repair could keep the look of the page. */
+/* Whether repair mode may skip the failed operator. Malformed tokens alone suggest a careless producer.
+ * Together with damaged operators they mean corrupted data, which each viewer draws differently, so no
+ * repair could preserve the page's appearance. */
 bool PDEContentParser::canSkip(BXErrorCode error) {
   return repairs_ && error != err::tooComplex && !token_.guessed &&
          ++skippedErrors_ <= limits::skippedOperators;
@@ -176,7 +177,7 @@ bool PDEContentParser::PDEContentParserStep() {
   return true;
 }
 
-/* To the end, or in stepwise mode until there is an element. */
+/* Parses to the end of the stream, or in stepwise mode until an element is ready. */
 void PDEContentParser::PDEContentParserRun() {
   while (source_ && (mode_ == ParseMode::whole || content_->elements.empty())) {
     KelReadToken(*source_, true, token_);
@@ -216,7 +217,8 @@ KelObj PDEContentParser::resource(BXAtom category, std::string_view name) const 
   return isNull(entries) ? kelNullObj : KelDictGetKeyString(entries, name.data());
 }
 
-/* A reader's client drops the elements as they come. */
+/* In stepwise mode the count restarts with each element, since the client releases elements as it reads
+ * them. */
 void PDEContentParser::charge(size_t bytes) {
   chargedBytes_ = mode_ == ParseMode::stepwise && !content_->elements.empty() ? bytes : chargedBytes_ + bytes;
   require(chargedBytes_ <= limits::parsedContentBytes, err::tooComplex);

@@ -1,7 +1,6 @@
-/* The parser follows the operators of a content stream as a renderer would, but makes an element where that
- * would paint. It changes no object of the document, and gives up at the first error, since what it has not
- * understood would be missing from what is written. Only when the client asks for repairs does it skip a
- * damaged operator.
+/* The parser interprets a content stream as a renderer would, but creates an element instead of painting.
+ * It does not modify the document. It stops at the first error, since anything it skipped would be lost
+ * when the content is written back. Only in repair mode does it skip a damaged operator.
  *
  * The operators are in files by subject: paths.cpp, graphics_state.cpp, text.cpp, xobjects.cpp and
  * marked_content.cpp. */
@@ -40,7 +39,7 @@ struct PDEParserLevel {
   ClipRef clip; /* at its beginning */
   bool painted = false;
   bool inText = false; /* it began inside a text object */
-  /* Until it has painted: how long the clip was for each of its elements. */
+  /* Until the sequence paints: the length of the clip list when each of its elements was added. */
   Vector<size_t> clipMarkers;
 };
 
@@ -62,7 +61,7 @@ class PDEContentParser : public BXAlloc {
   void PDEContentParserRun();
   void PDEContentParserDispatch(std::string_view name);
   void readDefaultSpaces();
-  /* The null object when there is none. */
+  /* Looks up a named resource. Returns the null object if it is missing. */
   KelObj resource(BXAtom category, std::string_view name) const;
   /* Holds the object for as long as the parser lives. */
   template <class T>
@@ -159,7 +158,7 @@ class PDEContentParser : public BXAlloc {
   ExtGStateMerger extGStates_;
   size_t chargedBytes_ = 0;
   size_t compatibilitySections_ = 0;
-  size_t flatSequences_ = 0; /* open ones beyond the nesting limit, which only markers stand for */
+  size_t flatSequences_ = 0; /* open sequences beyond the nesting limit, kept as begin/end markers */
 
   PDEParserGState state_;
   PDEGraphicState working_; /* its objects are held by `kept_`, `deviceNColors_` or `restored_` */
@@ -178,12 +177,11 @@ class PDEContentParser : public BXAlloc {
   PDETextPlacement position_;      /* its matrix is the text matrix alone */
   PDERef<PDETextRec> pendingText_; /* collects runs until another element comes */
   PDERef<PDETextRec> clipText_;    /* joins the clip at ET */
-  /* Runs that only clip, under which nothing has been painted yet, each with the depth of q at which it came.
-   */
+  /* Clip-only runs under which nothing has been painted yet, each with its q nesting depth. */
   Vector<std::pair<TextItemRef, size_t>> unusedClipText_;
   struct {
     bool open = false;
-    bool disturbed = false; /* Q or marked content reaches across its beginning */
+    bool disturbed = false; /* a Q or marked content is not properly nested with its BT */
     size_t levels = 0;
     ClipRef clip;
   } textObject_;

@@ -5,7 +5,7 @@ namespace tovk {
 namespace {
 
 constexpr double largestCoordinate = 32767;
-/* Under a matrix that enlarges more, the steps of a 16.16 number would show. */
+/* Above this scale factor, the rounding of 16.16 coordinates would be visible. */
 constexpr double largestEnlargement = 1024;
 
 /* The power of two that makes the coordinates and the line width fit 16.16 numbers; nearly always 1. */
@@ -32,7 +32,7 @@ void PDEContentParser::addSegment(PDEPathSegment segment) {
   for (size_t i = 0; i < count; ++i) path_.operands.push_back(numbers[i]);
 }
 
-/* A move that nothing follows does nothing. */
+/* Removes a trailing moveto, which has no effect. */
 void PDEContentParser::dropLastMove() {
   if (path_.segments.empty() || path_.segments.back() != kPDEMoveTo) return;
   path_.segments.pop_back();

@@ -30,7 +30,8 @@ void PDEContentParser::opFont() {
   state_.font->isStandIn = !isDict(dict);
 }
 
-/* Gives text whose font is missing its metrics. Which font it is shown in stays the choice of each viewer. */
+/* Returns a font that supplies metrics for text whose font is missing. Viewers still choose their own
+ * substitute. */
 KelObj PDEContentParser::substituteFont() {
   if (isDict(substituteFont_)) return substituteFont_;
   const KelObj font = KelNewDict(doc_, false, 0);
@@ -57,7 +58,7 @@ void PDEContentParser::opBeginText() {
   textObject_ = {.open = true, .levels = levels_.size(), .clip = state_.clip};
 }
 
-/* What the text object has added to the clip becomes one element of it. */
+/* Groups the clip elements that the text object added into one clip element. */
 void PDEContentParser::opEndText() {
   const bool hasClipText = static_cast<bool>(clipText_);
   if (hasClipText) setClip(clipList().with(ElementRef(std::exchange(clipText_, nullptr).get())));
@@ -72,13 +73,13 @@ void PDEContentParser::opEndText() {
   setClip(clipList().prefix(before).with(ElementRef(group.get())));
 }
 
-/* Runs of the open text object are not in the clip yet. */
+/* Records that something is painted under the clip. Runs of the open text object are not in the clip yet. */
 void PDEContentParser::noteClipInUse() {
   if (!clipText_) unusedClipText_.clear();
 }
 
-/* A clip is only written for the elements under it. Text that has clipped none can still be searched and
- * copied, so it stays as invisible text when its level of q ends. */
+/* A clip is written only for the elements under it. Clip-only text with no such elements must stay
+ * searchable, so it is kept as invisible text when its q level ends. */
 void PDEContentParser::keepUnusedClipText(size_t saveDepth) {
   const auto first = std::partition_point(unusedClipText_.begin(), unusedClipText_.end(),
                                           [&](const auto& run) { return run.second < saveDepth; });
@@ -94,7 +95,7 @@ void PDEContentParser::showText(std::string_view codes) {
   if (codes.empty()) return;
   require(state_.font || repairs_, err::fontNotSet);
   if (!state_.font) return;
-  require(!state_.font->isComposite() || repairs_); /* a dictionary does not tell its components */
+  require(!state_.font->isComposite() || repairs_); /* the dictionary does not name the components */
   const int32_t mode =
       state_.text.renderMode >= 0 && state_.text.renderMode <= textClipOnly ? state_.text.renderMode : 0;
   charge(sizeof(PDETextItemRec) + codes.size());
@@ -113,7 +114,7 @@ void PDEContentParser::showText(std::string_view codes) {
     item->gstate = graphics();
     unusedClipText_.push_back({item, saved_.size()});
   } else {
-    /* The run's matrix swallows the CTM, in whose space the line width was given. */
+    /* The CTM is folded into the run's matrix, so the line width must be scaled by it. */
     const bool scalesLines = strokes(item->tstate) && state_.ctm.scale() != 1;
     item->gstate = scalesLines ? scaleLines(*graphics(), state_.ctm.scale()) : graphics();
     markPainting();

@@ -65,7 +65,7 @@ void PDEContentParser::opShading() {
   appendPainted(*PDEObjectCreate<PDEShadingRec>(PDEXObjectNew(shading)));
 }
 
-/* Gives the image its color, and returns the layout of its data. */
+/* Sets the image's color space or mask color, and returns the layout of its data. */
 ImageGeometry PDEContentParser::describeInlineImage(PDEImageRec& image) {
   const int32_t width = image.integerEntry(atoms::Width), height = image.integerEntry(atoms::Height);
   if (image.isMask()) {

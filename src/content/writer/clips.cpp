@@ -98,7 +98,7 @@ bool PDEContentWriterState::writeClipElement(PDEElementRec& element, ClipNesting
   }
 }
 
-/* In the space of the content, so that the level leaves the CTM alone. */
+/* Writes the path transformed to content space, so that the clip's q level does not change the CTM. */
 void PDEContentWriterState::writeClipPath(const PDEPathRec& path) {
   endText();
   const PDEDoubleMatrix& matrix = path.matrix;

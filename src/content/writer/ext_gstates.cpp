@@ -6,7 +6,7 @@
 namespace tovk {
 namespace {
 
-/* Dictionaries that differ in a plain value or refer to different objects are not worth comparing. */
+/* Hashes scalar values and object identities, so that only likely matches need a deep comparison. */
 uint64_t hashOf(KelObj dict, const PDEDoubleMatrix& maskMatrix) {
   uint64_t hash = 0;
   const auto mix = [&](uint64_t value) { hash = (std::rotl(hash, 29) ^ value) * 0x9E3779B97F4A7C15; };

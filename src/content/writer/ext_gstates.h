@@ -20,7 +20,7 @@ class WrittenExtGStates {
 
   struct Step {
     const WrittenExtGState* next; /* the present one when no `gs` is needed */
-    bool resets;                  /* it returns parameters to their initial values */
+    bool resets;                  /* `next` resets some parameters to their initial values */
   };
   /* Either may be null, for a state without ExtGState. */
   Step step(const WrittenExtGState* present, PDEExtGState wanted);

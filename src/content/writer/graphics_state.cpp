@@ -5,7 +5,7 @@ namespace tovk {
 namespace {
 
 constexpr int colorDecimals = 3;
-/* Of a matrix that undoes another: what is left of the two must vanish in the rounding of what follows. */
+/* Decimals for an inverse matrix: its error must be smaller than the rounding of later coordinates. */
 constexpr int returningDecimals = 12;
 
 bool isSet(BXAtom intent) { return intent != atoms::empty && intent != BXAtomNull; }
@@ -14,8 +14,8 @@ bool isInitial(const PDEColorSpec& color) {
   return color.space->family == atoms::DeviceGray && color.value.color[0] == 0;
 }
 
-/* The parameters that do not come from outside the content: those that an operator has set, and those that a
- * client has changed. */
+/* Returns the parameters that are not inherited, as wasSetFlags bits: those set by an operator or changed
+ * by a client. */
 uint32_t ownParameters(const PDEGraphicState& state) {
   const auto when = [](bool condition, uint32_t bits) { return condition ? bits : 0; };
   return state.wasSetFlags | when(state.wasSetFlags & fillColor || !isInitial(state.fill), fillColor) |
@@ -31,7 +31,7 @@ uint32_t ownParameters(const Painting& painting) {
   return painting.fill ? (own & ~fillColor) | (ownParameters(*painting.fill) & fillColor) : own;
 }
 
-/* Colors that are written alike are the same. */
+/* Whether two colors are equal after rounding to the written precision. */
 bool writtenAlike(const PDEColorSpec& a, const PDEColorSpec& b) {
   const bool byFamily = a.space->isDevice() || (isName(a.space->kelObj()) && isName(b.space->kelObj()));
   if (a.space != b.space && !(byFamily && a.space->family == b.space->family)) return false;
@@ -102,7 +102,8 @@ void PDEContentWriterState::closeStateLevel() {
   if (std::exchange(stateLevelOpen_, false)) restore();
 }
 
-/* Only Q brings back the value that a form has inherited. */
+/* Writes Q if the element needs an inherited parameter that has been overwritten: nothing else restores
+ * it. */
 void PDEContentWriterState::regainInherited(const Painting& painting) {
   const PDEGraphicState& state = *painting.state;
   const uint32_t inherited = (painting.parameters | painting.passedOn) & ~ownParameters(painting);
@@ -113,7 +114,8 @@ void PDEContentWriterState::regainInherited(const Painting& painting) {
   if (overwritten || extGStates_.step(tracked_.extGState, state.extGState).resets) closeStateLevel();
 }
 
-/* The element's level is only open already for the later runs of a text, whose matrix is the identity. */
+/* The element's q level is already open only for the later runs of a text element, whose matrix is the
+ * identity. */
 void PDEContentWriterState::beginPainting(const Painting& given, const PDEDoubleMatrix& matrix,
                                           OwnLevel ownLevel) {
   Painting painting = given;

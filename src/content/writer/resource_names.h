@@ -8,7 +8,7 @@
 
 namespace tovk {
 
-/* Each has a prefix and a counter of its own. */
+/* Each kind has its own name prefix and counter. */
 enum class PDEResourceKind {
   otherFont,
   type1Font,
@@ -31,14 +31,14 @@ class ResourceNames {
  public:
   explicit ResourceNames(KelDoc doc) : doc_(doc), resources_(KelNewDict(doc, false, 0)) {}
 
-  /* Raises badParameter for an object that stands for nothing. */
+  /* Returns the resource name. Raises badParameter if `object` wraps no KelObj. */
   BXAtom nameOf(PDEObjectRec& object, PDEResourceKind kind);
   BXAtom nameOf(PDEFontRec& font);
-  /* For an object of the document. */
+  /* `obj` must belong to the target document. */
   BXAtom nameOf(KelObj obj, PDEResourceKind kind);
 
   KelObj resources() const { return resources_; }
-  /* Made when it is first asked for. */
+  /* Returns the resource subdictionary `key`, creating it on first use. */
   KelObj category(BXAtom key);
 
  private:

@@ -82,7 +82,7 @@ void PDEContentWriterState::writeRun(const PDETextItemRec& item, const PDETextSt
   if (!glyphs.unicodes.empty()) afterShowing().line("EMC ");
 }
 
-/* Their errors would add up along a line, so the numbers are not rounded. */
+/* Writes the text state unrounded, since rounding errors would add up along a line. */
 void PDEContentWriterState::writeTextState(const PDETextState& state, bool forced) {
   PDETextState& present = tracked_.text;
   const uint32_t firstUse = (inheritsState_ ? ownTextParameters(state)
@@ -124,7 +124,7 @@ void PDEContentWriterState::writePiece(const PDETextItemRec& item, const PDEText
                                  .extraDecimals = inheritsState_ ? 2 : 0}));
   if (pendingCodes_.size() + codes.size() > longestJoinedString) writePendingString();
   pendingCodes_ += codes;
-  /* A code that is cut off must not take a byte of the next string. */
+  /* End the string after an incomplete code, which would otherwise consume a byte of the next string. */
   if (font.isMultiByte() && font.reader.completeLength(codes) != codes.size()) writePendingString();
   cursor_.pen = cursor_.pen + PDETextCodesAdvance(font, item.tstate, codes);
 }

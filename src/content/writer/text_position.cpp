@@ -6,11 +6,11 @@ namespace tovk {
 namespace {
 
 constexpr double largestAdjustment = 32767;
-/* For text that does not come from a content stream: a longer move is no kerning. */
+/* For text that was not parsed from a content stream: the largest move that is written as a TJ adjustment. */
 constexpr double largestKerning = 5000;
 
-/* Text extractors decide on words by thresholds, which a move of a thousandth can cross. So text from a
- * content stream keeps the digits that such streams have. */
+/* Text extractors find word breaks by thresholds, which a shift of 0.001 can cross. So parsed text keeps
+ * the precision that content streams usually have. */
 constexpr int parsedLineDecimals = 6;
 
 /* Six significant digits, and at least four decimals. */
@@ -19,7 +19,7 @@ int decimalsOfMatrix(const PDEDoubleMatrix& matrix, int extraDecimals) {
   return std::max(4 + extraDecimals, 6 - decimalsFor(factor) + (factor > 0 ? decimalsFor(0.55 / factor) : 0));
 }
 
-/* Brings the cursor's matrix to that of the target; a translation alone can be left to the line. */
+/* Updates the cursor's matrix to the target's. A pure translation can be left to a line move (Td). */
 void takeMatrix(TextCursor& cursor, const TextTarget& target, TextMove& move) {
   const PDETextPlacement& place = target.placement;
   if (place.hasPlacement && place.textMatrix == cursor.wantedMatrix &&

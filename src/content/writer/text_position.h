@@ -1,8 +1,8 @@
-/* How the pen gets to the next piece of text: by Tm, by a move of the line, or by a number in a TJ array.
+/* Chooses how to reach the next piece of text: by Tm, by a line move, or by a number in a TJ array.
  *
- * The cursor follows the numbers as they are written, so rounding never adds up. Text from a content stream
- * is moved in the way that it was there, which holds even where a reader has other widths for the font than
- * we. */
+ * The cursor tracks the numbers as written, so rounding errors never add up. Parsed text is positioned
+ * with the same kind of operator as in its source, so it stays in place even if a viewer has other widths
+ * for the font. */
 #pragma once
 
 #include <optional>
@@ -14,26 +14,26 @@ namespace tovk {
 /* Of the numbers in a TJ array. */
 inline constexpr int adjustmentDecimals = 2;
 
-/* Where a reader's pen is. */
+/* The text position that a viewer has after the operators written so far. */
 struct TextCursor {
   PDEDoubleMatrix matrix; /* of the last Tm */
-  PDEDoublePoint line;    /* in its space */
+  PDEDoublePoint line;    /* the start of the line, in the space of `matrix` */
   PDEDoublePoint pen;     /* from the start of the line */
 
-  /* Kept for the next piece, which mostly has the same matrix. */
+  /* Cached for the next piece of text, which usually has the same matrix. */
   PDEDoubleMatrix wantedMatrix;
   PDEDoubleMatrix wantedToWritten;
 };
 
 struct TextTarget {
   PDETextPlacement placement;
-  double unit; /* what 1000 in a TJ array is, in text space */
+  double unit; /* the text space distance of 1000 TJ units */
   bool vertical = false;
   bool afterText = false; /* a string or an array is waiting to be ended */
   int extraDecimals = 0;  /* for content that may be enlarged */
 };
 
-/* To be written in this order. */
+/* The operators to write, in the order of the fields. */
 struct TextMove {
   bool setsMatrix = false; /* Tm with the cursor's matrix */
   int matrixDecimals = 0;
@@ -42,7 +42,7 @@ struct TextMove {
   double adjustment = 0;
 };
 
-/* Moves the cursor too. */
+/* Returns the operators that reach `target`, and updates `cursor`. */
 TextMove moveCursor(TextCursor& cursor, const TextTarget& target);
 
 }  // namespace tovk

@@ -26,7 +26,7 @@ int64_t scaledFixed(BXFixed value, int decimals) {
   return value < 0 ? -magnitude : magnitude;
 }
 
-/* A double has no more than 15 digits to give. */
+/* Limits `decimals` to the 15 significant digits of a double. */
 int usableDecimals(double value, int decimals) {
   decimals = std::clamp(decimals, 0, mostDecimals);
   while (decimals > 0 && std::fabs(value) * static_cast<double>(powerOfTen(decimals)) >= 1e15) --decimals;
@@ -50,8 +50,8 @@ PDEDoubleMatrix PDEMatrixRound(const PDEDoubleMatrix& matrix, int decimals) {
           round(matrix.d), round(matrix.e), round(matrix.f)};
 }
 
-/* The steps lie between the factors that files like, so that rounding a matrix does not move it across one.
- */
+/* The thresholds (2.345 × 10^n) avoid common scale factors, so that rounding a matrix does not change the
+ * result. */
 int decimalsFor(double factor) {
   int decimals = 0;
   for (double step = 2.345; factor > step && decimals < mostDecimals; step *= 10) ++decimals;
@@ -94,7 +94,7 @@ ContentTokens& ContentTokens::bareFixed(BXFixed value, int decimals) {
   return *this;
 }
 
-/* Readers take a number without a point for a 32-bit integer. */
+/* Values beyond 32 bits are written as reals: viewers parse a number without a point as a 32-bit integer. */
 ContentTokens& ContentTokens::number(double value, int decimals) {
   require(std::fabs(value) <= std::numeric_limits<float>::max(), err::outOfRange);
   if (std::fabs(value) > INT32_MAX) {
@@ -153,7 +153,7 @@ ContentTokens& ContentTokens::object(KelObj obj, int depth) {
       for (KelObj element : elementsOf(obj)) object(element, depth + 1);
       return text("]");
     case KelTypeDict: {
-      /* In an order that does not depend on the one in which the entries were read. */
+      /* Sort the keys, so that the output does not depend on the order in which they were read. */
       auto entries = entriesOf(obj);
       std::sort(entries.begin(), entries.end(), [](const auto& a, const auto& b) {
         return KelNameGetString(a.first) < KelNameGetString(b.first);

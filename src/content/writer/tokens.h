@@ -18,18 +18,19 @@ double PDEDoubleRound(double value, int decimals);
 PDEDoublePoint PDEPointRound(PDEDoublePoint point, int decimals);
 PDEDoubleMatrix PDEMatrixRound(const PDEDoubleMatrix& matrix, int decimals);
 
-/* The decimals that make up for a matrix which enlarges by `factor`: one for each power of ten. */
+/* Returns the extra decimals needed under a matrix that scales by `factor`: one per power of ten. */
 int decimalsFor(double factor);
 
 class ContentTokens {
  public:
   explicit ContentTokens(BXStmRec& out) : out_(out) {}
 
-  /* As it is. */
+  /* Writes `text` verbatim. */
   ContentTokens& text(std::string_view text);
   ContentTokens& line(std::string_view text) { return this->text(text).text("\n"); }
 
-  /* Each with a space behind it. Trailing zeros are left out. What no reader could hold raises outOfRange. */
+  /* Each writes a trailing space and omits trailing zeros. A value beyond the range of a float raises
+   * outOfRange. */
   ContentTokens& integer(int64_t value) { return bareInteger(value).text(" "); }
   ContentTokens& fixed(BXFixed value, int decimals) { return bareFixed(value, decimals).text(" "); }
   ContentTokens& number(double value, int decimals);
@@ -42,7 +43,7 @@ class ContentTokens {
   ContentTokens& fixedArray(std::span<const BXFixed> values, int decimals);
   ContentTokens& literalString(std::string_view bytes);
   ContentTokens& hexString(std::string_view bytes);
-  /* With all that it refers to. A stream raises badParameter. */
+  /* Writes `obj` with all referenced objects inlined. A stream raises badParameter. */
   ContentTokens& object(KelObj obj, int depth = 0);
 
  private:

@@ -1,4 +1,4 @@
-/* From the writer's bytes to a stream object: for a whole content, and for a PDEWriter. */
+/* Turns the writer's output into a stream object, for a whole content and for a PDEWriter. */
 #include "content/writer/write.h"
 
 #include "content/kel_copy.h"

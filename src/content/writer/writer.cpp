@@ -75,7 +75,7 @@ void PDEContentWriterState::write(PDEElementRec& element) {
   closeElementLevel();
 }
 
-/* A form may be enlarged by any matrix. */
+/* A form's content gets full precision, since the form may be painted at any scale. */
 int PDEContentWriterState::coordinateDecimals(const PDEDoubleMatrix& matrix) const {
   return inheritsState_ ? exactDecimals : plainDecimals + decimalsFor(enlargement(matrix));
 }
@@ -98,7 +98,7 @@ void PDEContentWriterState::writePath(const PDEPathRec& path) {
   out_.line(paintingOperator(path.paintOp));
 }
 
-/* It has text, but no fonts of its own. The search errs on the side of yes. */
+/* Whether the form has text but no Font resources. The search for BT may give false positives. */
 bool PDEContentWriterState::mayUseInheritedFont(PDEXObjectRec& form) {
   const KelObj stream = form.kelObj();
   if (!isNull(dictOf(dictOf(stream, atoms::Resources), atoms::Font))) return false;

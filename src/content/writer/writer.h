@@ -36,7 +36,7 @@ inline constexpr uint32_t strokeParameters = strokeColor | lineParameters | kPDE
 /* What a form or a Type 3 glyph may use without setting it. */
 inline constexpr uint32_t inheritedParameters = fillColor | strokeColor | lineParameters;
 
-/* What a reader has at one level of q. The flags of the two records say what has been written. */
+/* A viewer's state at one q level. The wasSetFlags of `graphics` and `text` say what has been written. */
 struct PDEWriterTrackedState {
   PDEGraphicState graphics;
   std::array<GStateRef, 2> colorOwners; /* hold the objects of its fill and stroke color */
@@ -49,14 +49,14 @@ struct PDEWriterTrackedState {
 /* What an element, or a run of text, needs before it paints. */
 struct Painting {
   const SharedGState* state; /* null: the default one */
-  uint32_t parameters = 0;   /* those that it uses, beside the intent and the ExtGState */
-  uint32_t passedOn = 0;     /* those that what it invokes may use */
+  uint32_t parameters = 0;   /* those it uses, besides the rendering intent and the ExtGState */
+  uint32_t passedOn = 0;     /* those that an invoked form or Type 3 glyph may inherit */
   const PDETextState* text = nullptr;
   const SharedGState* fill = nullptr; /* where the fill color comes from, if not from `state` */
   bool matrixLast = false;            /* `cm` stands right before the painting operator */
 };
 
-/* The text parameters that do not come from outside the content, as the bits of PDETextState.wasSetFlags. */
+/* Returns the text parameters that are not inherited, as bits of PDETextState.wasSetFlags. */
 uint32_t ownTextParameters(const PDETextState& state);
 
 class PDEContentWriterState : public BXAlloc {
@@ -110,7 +110,7 @@ class PDEContentWriterState : public BXAlloc {
     bool inSequence = false;
   };
   void setClip(PDEClip clip);
-  /* Returns whether it has clipped. */
+  /* Returns whether the element narrowed the clip. */
   bool writeClipElement(PDEElementRec& element, ClipNesting nesting);
   bool writeClipElements(const PDEContentRec* content, ClipNesting nesting);
   void writeClipPath(const PDEPathRec& path);
@@ -126,7 +126,7 @@ class PDEContentWriterState : public BXAlloc {
   void beginText();
   void endText();
   void writePendingString();
-  /* Ends the string or array that is waiting for its operator, and returns where to write the next one. */
+  /* Finishes any pending Tj or TJ, and returns the output for the next operator. */
   ContentTokens& afterShowing();
 
   /* ---- images.cpp ---- */

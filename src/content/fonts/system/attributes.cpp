@@ -16,7 +16,7 @@ static_assert(sizeof(PDSysFontMetrics) == 44 && sizeof(PDSysFontInfo) == 20);
 
 constexpr double glyphUnitsPerEm = 1000;
 
-/* What a font for a script has unless it says otherwise. The CMap names lack their "-H" or "-V". */
+/* The default character collection and CMaps for each CJK script. The CMap names omit "-H" or "-V". */
 struct CJKDefaults {
   gv::WritingScript script;
   BXAtom ordering;
@@ -69,7 +69,7 @@ BXAtom PDSysFontGetDefaultEncoding(const PDSysFontRec& font) {
   const auto cmap = [&](std::string_view name) {
     return atomFromText(String(name) + (font.isVertical ? "-V" : "-H"));
   };
-  /* No other CMap knows the CIDs of a font with a collection of its own. */
+  /* Only the Identity CMap fits a CID-keyed font with a nonstandard character collection. */
   if (font.fontKind == PDSysFontKind::cid && !collectionOf(font).isStandardCJK()) return cmap("Identity");
   const CJKDefaults* defaults = cjkDefaultsOf(*font.gvFont);
   if (!defaults && font.fontKind == PDSysFontKind::composite) defaults = &cjkDefaults[0];

@@ -53,7 +53,7 @@ constexpr CJKCodePage cjkCodePages[] = {{932, kPDCodePageMacJapanese, atoms::Jap
                                         {949, kPDCodePageMacKorean, atoms::Korea1, 1},
                                         {950, kPDCodePageMacTraditionalChinese, atoms::CNS1, 0}};
 
-/* The pages of other alphabets, for which PDF has no one-byte encoding. */
+/* Whether the code page is for a non-Western alphabet, for which PDF has no predefined one-byte encoding. */
 bool needsType0Font(int32_t codePage) {
   constexpr int32_t firstMacPage = -9995, lastMacPage = -9983;
   return codePage == 874 || (codePage >= 1250 && codePage <= 1258 && codePage != 1252) ||
@@ -132,8 +132,9 @@ KelObj makeDifferences(const GlyphNameTable& names, KelDoc doc) {
 
 /* ---- Encodings of the font layer ---- */
 
-/* A viewer applies an encoding without a base to the font's built-in one, so the glyphs that are measured and
- * embedded must be chosen in the same way. Nothing for a font that has no built-in glyph names. */
+/* Returns the font's built-in glyph names with the differences applied, as a viewer reads an encoding
+ * without a base, so that the same glyphs are measured and embedded. Nullopt if the font has no built-in
+ * names. */
 std::optional<gv::GlyphNames> builtInNames(const PDSysEncodingRec& encoding, const PDSysFontRec* font) {
   if (encoding.encodingKind != PDSysEncodingKind::builtIn || !font || !font->gvFont) return std::nullopt;
   gv::GlyphNames names;
@@ -164,7 +165,7 @@ gv::EncodingRef cmapGVEncoding(const PDSysEncodingRec& encoding, const PDSysFont
     return PDSysFontHasCmap(*font, windows, unicodeBMP) ? GVEncodingNewFromcmap(windows, unicodeBMP)
                                                         : gv::EncodingRef();
   }
-  /* TrueType glyphs are found by character, and the CIDs of vertical forms stand for none of their own. */
+  /* Use the horizontal CMap: TrueType glyphs are looked up by character, and vertical CIDs map to none. */
   String name(atomText(encoding.cmapName));
   if (isTrueType && name.ends_with("-V")) name.back() = 'H';
   return GVEncodingNewFromGVCMap(gv::GVFindCMap(name));
@@ -251,7 +252,7 @@ gv::EncodingRef PDSysEncodingAcquireGVEncoding(PDSysEncodingRec& encoding, const
   if (encoding.encodingKind == PDSysEncodingKind::cmapName) return cmapGVEncoding(encoding, font);
   if (encoding.encodingKind == PDSysEncodingKind::cmapStream) return {};
   require(font && PDSysFontHasCodePage(*font, encoding.codePage));
-  /* The base is what the font dictionary will say. */
+  /* Prefer the base encoding, since that is the one written to the font dictionary. */
   return encoding.base ? oneByteGVEncoding(*encoding.base, font)
                        : GVEncodingNewFromCodePage(encoding.codePage);
 }

@@ -1,6 +1,6 @@
-/* System encodings: the half of a PDEFont that says how codes are read. One can be written as the Encoding
- * entry of a font dictionary, and gives the font layer the encoding that finds the glyphs of a system font.
- * It never changes after it is created. */
+/* System encodings: the part of a PDEFont that says how codes are read. An encoding can be written as the
+ * Encoding entry of a font dictionary, and converted to the font layer's encoding to look up glyphs in a
+ * system font. It is immutable. */
 #pragma once
 
 #include "content/object.h"
@@ -21,7 +21,7 @@ struct CIDSystemInfo {
   /* Japan1, GB1, Korea1 or CNS1, of the standard registry. */
   bool isStandardCJK() const;
 };
-/* Of the registry that the collections of the PDF standard have. */
+/* Returns the collection with this ordering in the registry of the PDF standard's predefined collections. */
 CIDSystemInfo standardCollection(std::string_view ordering, int32_t supplement);
 
 using SysEncodingRef = PDERef<PDSysEncodingRec>;
@@ -53,9 +53,8 @@ struct PDSysEncodingRec final : PDEObjectRec {
 
 namespace tovk {
 
-/* The exported Create functions serve inside too:
- * `SysEncodingRef::adopt(PDSysEncodingCreateFromCMapName(n))`.
- */
+/* Library code uses the exported Create functions too:
+ * `SysEncodingRef::adopt(PDSysEncodingCreateFromCMapName(n))`. */
 
 /* From the Encoding entry of a simple font. Raises badParameter unless that is null, a name or a dictionary.
  */

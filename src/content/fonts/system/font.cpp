@@ -12,7 +12,8 @@ using namespace tovk;
 
 namespace {
 
-/* The tag depends on the program alone, so that equal input gives equal files. */
+/* Copies the font under a unique name. The tag is derived from the font program, so output is
+ * reproducible. */
 gv::FontRef PDSysFontMakeUniqueCopy(const gv::FontRef& font) {
   const std::string name = font->GetFontName();
   if (name.empty()) return font;
@@ -44,7 +45,7 @@ PDSysFontRec::PDSysFontRec(BXAtom name, gv::FontRef font, bool isVertical)
   designVector.assign(defaults.begin(), defaults.end());
 }
 
-/* A listed font outlives a client that releases one which it only borrowed. */
+/* A listed font is never deleted here, even if a client releases a reference that it only borrowed. */
 void PDSysFontRec::lastReferenceDropped() noexcept {
   if (isListed) return AddReference();
   delete this;
@@ -85,7 +86,7 @@ DesignVector PDSysFontGetDesignVector(const PDSysFontRec& font) {
 }
 
 bool PDSysFontHasCodePage(const PDSysFontRec& font, int32_t codePage) {
-  if (codePage == kPDCodePageWinSymbol) codePage = kPDCodePageSymbol; /* the font layer has one number */
+  if (codePage == kPDCodePageWinSymbol) codePage = kPDCodePageSymbol; /* the font layer has only this one */
   return font.gvFont &&
          std::ranges::count(font.gvFont->codePages(), codePage, &gv::FontCodePage::codePage) > 0;
 }

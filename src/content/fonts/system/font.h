@@ -59,7 +59,7 @@ using SysFontRef = PDERef<PDSysFontRec>;
 
 /* Raises badParameter for a composite font without components. */
 SysFontRef PDSysFontNew(BXAtom name, const gv::FontRef& font, bool isVertical = false);
-/* Over the program in a FontFile stream, under a name with a new subset tag. */
+/* Creates a system font from the program in a FontFile stream, named with a new subset tag. */
 SysFontRef PDSysFontCreateFromEmbeddedFont(KelObj stream);
 /* An instance of a multiple-master font; any other raises badParameter. BXAtomNull keeps the name. `vector`
  * is empty for the default design, or has a value for each axis. */
@@ -90,7 +90,8 @@ bool PDSysFontHasCmap(const PDSysFontRec& font, uint16_t platform, uint16_t enco
 /* The full name in the font's own code page; empty when it is plain ASCII, or there is no such page. */
 String PDSysFontGetCodePageFullName(const gv::Font& font);
 
-/* The `requested` create flags with those that the pair needs; nothing when the two cannot be combined. */
+/* Returns `requested` plus the create flags that the font and encoding need; nullopt if they are
+ * incompatible. */
 std::optional<uint32_t> PDSysFontComputeCreateFlags(const PDSysFontRec& font,
                                                     const PDSysEncodingRec& encoding, uint32_t requested);
 

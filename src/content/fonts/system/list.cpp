@@ -26,13 +26,13 @@ bool isBoldOrItalic(std::string_view style) { return isAnyOf(style, {"Bold", "It
 
 bool isCJK(const gv::Font& font) { return font.GetWritingScript() != gv::scriptOther; }
 
-/* What a font is found by besides its PostScript name. Each may be BXAtomNull. */
+/* The names by which a font is found besides its PostScript name. Each may be BXAtomNull. */
 struct OtherNames {
   BXAtom styled = BXAtomNull, full = BXAtomNull, codePageFull = BXAtomNull;
 };
 
 OtherNames otherNamesOf(const gv::Font& font) {
-  /* The stand-in for a standard font leaves its family name to the font that it is a copy of. */
+  /* A substitute for a standard font gets no other names: they belong to the font it is a copy of. */
   if (font.GetFontName() != font.faceName()) return {};
   const String family = PDFontNameStripSpaces(font.GetFamilyName());
   const String style = PDFontNameStripSpaces(font.GetStyleName());
@@ -77,8 +77,8 @@ PDSysFontRec* findName(const PDSysFontList& list, BXAtom name, bool isVertical,
   return nullptr;
 }
 
-/* The aliases of a standard font go to the best font of its group that is installed, and count as names of
- * Type 1 fonts whatever that one is. */
+/* Registers the aliases of a standard font for the best installed font of its group. They are listed as
+ * Type 1 names whatever that font's format. */
 void PDSysFontListAliases(PDSysFontList& list, const StandardFont& standard) {
   const std::span<const std::string_view> group = aliasesOf(standard);
   PDSysFontRec* font = findName(list, atomFromText(group.front()), false, {});
@@ -89,7 +89,7 @@ void PDSysFontListAliases(PDSysFontList& list, const StandardFont& standard) {
       list.names.try_emplace({name, false, PDSysFontKind::type1}, font);
 }
 
-/* Fonts that PDEFonts or clients hold live on, unlisted. */
+/* Empties the list. Fonts that PDEFonts or clients still reference stay alive. */
 void PDSysFontListDispose(PDSysFontList& list) {
   list.names.clear();
   list.registered.clear();

@@ -21,9 +21,9 @@ struct PDSysFontKey {
 struct PDSysFontList : BXAlloc {
   ~PDSysFontList();
 
-  std::optional<TAVRef<gv::FontSet>> context; /* what a client set; else the thread's installed fonts count */
+  std::optional<TAVRef<gv::FontSet>> context; /* set by a client; default: the installed fonts */
   bool isBuilt = false;
-  int enumerations = 0; /* that are under way */
+  int enumerations = 0; /* the number in progress */
 
   Vector<SysFontRef> horizontalFonts, verticalFonts; /* in the order of their families */
   Set<PDSysFontKey> registered;                      /* the PostScript names of those */
@@ -33,7 +33,7 @@ struct PDSysFontList : BXAlloc {
 void PDSysFontInit();
 void PDSysFontTerm();
 
-/* Empty when a client has set none. */
+/* Returns the font context in use; null if a client has set a null context. */
 TAVRef<gv::FontSet> sysFontContext();
 
 /* Null when no font has the name. Without a `kind`, Type 1 fonts come first, then multiple masters, TrueType,

@@ -18,12 +18,12 @@ namespace {
 
 static_assert(sizeof(FontMatchInfo) == 40);
 
-/* By width class, from 1. */
+/* Indexed by width class minus 1. */
 constexpr BXAtom stretches[] = {atoms::UltraCondensed, atoms::ExtraCondensed, atoms::Condensed,
                                 atoms::SemiCondensed,  atoms::Normal,         atoms::SemiExpanded,
                                 atoms::Expanded,       atoms::ExtraExpanded,  atoms::UltraExpanded};
 
-/* By PDFontGetCJKDefaultIndex. */
+/* Indexed by PDFontGetCJKDefaultIndex. */
 constexpr Script scriptsOfDefaultFonts[] = {kScriptJapanese,
                                             kScriptJapanese,
                                             kScriptTraditionalChinese,

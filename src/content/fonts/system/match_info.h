@@ -1,5 +1,5 @@
-/* A font reduced to what chooses a similar one: family, weight, width, slant and script. Plug-ins reach the
- * functions through a table, so they have C linkage. */
+/* The traits by which a similar font is chosen: family, weight, width, slant and script. Plug-ins reach
+ * the functions through a table, so they have C linkage. */
 #pragma once
 
 #include "tovk/pde/system_fonts.h"

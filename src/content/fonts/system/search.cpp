@@ -84,8 +84,8 @@ PDSysFontRec* findByAttributes(const PDEFontAttrs& attrs, uint32_t flags) {
   return nullptr;
 }
 
-/* The coordinates that `name` asks of a multiple-master font; nothing when the font layer does not know it.
- */
+/* Returns the design coordinates of the multiple-master instance `name`; nullopt if the font layer does
+ * not know it. */
 std::optional<std::vector<float>> designOf(const PDSysFontRec& font, std::string_view name) {
   const CGVFontSet installed = sysFontContext();
   MMInstance instance = GVFindFontWithMMInstance(installed, name);
